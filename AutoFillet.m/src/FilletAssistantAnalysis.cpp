@@ -16,7 +16,7 @@ using GroupSet = QORVUXFilletAssistantGroupSet;
 
 namespace {
 
-using Knot = QORAutoFilletPolyLineSupportGroup::Group;
+using Cluster = QORAutoFilletPolyLineSupportGroup::Group;
 
 /// The smooth skins of a part by number, through all its shells.
 struct Skins {
@@ -46,13 +46,13 @@ struct Skins {
 };
 
 /// Skins that meet at one vertex.
-std::set<Knot> FindCorners(const Skins& iParts) {
-  std::map<const QORVertex*, Knot> around;
+std::set<Cluster> FindCorners(const Skins& iParts) {
+  std::map<const QORVertex*, Cluster> around;
   for (const Skins::Contact& contact : iParts.contacts)
     for (const QORVertex* end : {contact.edge->GetStartVertex(), contact.edge->GetEndVertex()})
       around[end].insert(contact.skins, contact.skins + 2);
-  std::set<Knot> corners;
-  for (const auto& [vertex, knot] : around) corners.insert(knot);
+  std::set<Cluster> corners;
+  for (const auto& [vertex, cluster] : around) corners.insert(cluster);
   return corners;
 }
 
@@ -60,10 +60,10 @@ std::set<Knot> FindCorners(const Skins& iParts) {
 class Coupler {
  public:
   explicit Coupler(const std::vector<Group*>& iGroups) : _groups(iGroups) {}
-  void Couple(const Knot& iKnot, int iCentre = -1) {
-    if (!_known.AddGroup(iKnot) || QORFilletAssistantSubSet::GetDecouplingLevel() > 0) return;
+  void Couple(const Cluster& iCluster, int iCentre = -1) {
+    if (!_known.AddGroup(iCluster) || QORFilletAssistantSubSet::GetDecouplingLevel() > 0) return;
     FilletAssistantGroups groups;
-    for (int skin : iKnot)
+    for (int skin : iCluster)
       if (_groups[size_t(skin)]) groups.push_back(_groups[size_t(skin)]);
     FilletAssistantLinks links = FilletAssistantLinkSet(groups).GetInner();
     if (iCentre >= 0)
@@ -124,23 +124,24 @@ std::unique_ptr<GroupSet> CreateFilletAssistantGroupSet(QORBody* iBody, const Au
   BridgeRemoved(parts, iWish, groups);
 
   // Balls that touch three skins at once between their corners: the fillets round the middle one run into each other.
-  const std::set<Knot> corners = FindCorners(parts);
+  const std::set<Cluster> corners = FindCorners(parts);
   const auto meetAtCorner = [&](int one, int other) {
-    return std::ranges::any_of(corners, [&](const Knot& corner) { return corner.count(one) && corner.count(other); });
+    return std::ranges::any_of(corners,
+                               [&](const Cluster& corner) { return corner.count(one) && corner.count(other); });
   };
   Coupler coupler(groups);
   for (const SharpEdge& edge : iEdges)
     for (QORFace* obstacle : iRoom.FindObstacles(edge)) {
-      const Knot knot{parts.skinOf.at(edge.sides[0]), parts.skinOf.at(edge.sides[1]), parts.skinOf.at(obstacle)};
-      if (knot.size() < 3) continue;
-      for (const int centre : knot) {
-        Knot others = knot;
+      const Cluster cluster{parts.skinOf.at(edge.sides[0]), parts.skinOf.at(edge.sides[1]), parts.skinOf.at(obstacle)};
+      if (cluster.size() < 3) continue;
+      for (const int centre : cluster) {
+        Cluster others = cluster;
         others.erase(centre);
-        if (!meetAtCorner(*others.begin(), *others.rbegin())) coupler.Couple(knot, centre);
+        if (!meetAtCorner(*others.begin(), *others.rbegin())) coupler.Couple(cluster, centre);
       }
     }
   // Where more than three fillets meet, none can be made without the others.
-  for (const Knot& corner : corners)
+  for (const Cluster& corner : corners)
     if (corner.size() > 3) coupler.Couple(corner);
   return set;
 }

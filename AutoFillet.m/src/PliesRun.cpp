@@ -38,8 +38,8 @@ class Bodies {
   std::vector<QORBody*> _bodies;
 };
 
-/// Fillets that leave ever new sharp edges would go on for ever.
-class Patience {
+/// Ends a run whose fillets leave ever new sharp edges.
+class StallGuard {
  public:
   void Restart() { _fewest = INT_MAX, _idle = 0; }
   bool IsOver(int iOpenEdges, int iRibbons) {
@@ -165,10 +165,10 @@ int QORTopAutoFilletOnPliesImpl::Run() {
   Bodies bodies;
   QORVUXJournalList journal(place.configuration);
   Progress progress(GetTopOperator());
-  Patience patience;
+  StallGuard guard;
   for (const PliesPass pass : {PliesPass::Together, PliesPass::ByRules}) {
     state.TakeUpFailures();
-    patience.Restart();
+    guard.Restart();
     while (state.sharp.all.Size()) {
       const int open = state.CountOpen();
       QORFOPNet net;
@@ -188,7 +188,7 @@ int QORTopAutoFilletOnPliesImpl::Run() {
       if (attempt.body) attempt.journal.Duplicate(&journal);
       state = FollowAttempt(place, state, choice, attempt, _report);
 
-      if (!patience.IsOver(open, net.ribbons.Size())) continue;
+      if (!guard.IsOver(open, net.ribbons.Size())) continue;
       Warn(QORFilletWithoutEnd, state.sharp.all);  // what was done so far is good
       break;
     }

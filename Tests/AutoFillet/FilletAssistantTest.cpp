@@ -112,7 +112,8 @@ TEST(MetaFillet, GivesTheSameSolidAsOneRun) {
     OneRun single, meta;
     QORBody *const part = one.make(&single.factory), *const same = one.make(&meta.factory);
     QORBody* const expected =
-        single.Result(QORCreateTopAutoFillet(&single.factory, single.data, part, one.convex, one.concave));
+        single.Result(QORCreateTopSingleAutoFillet(&single.factory, single.data, part, one.convex, one.concave));
+    EXPECT_TRUE(ReplaysAlike(*single.operation));
     QORTopAutoFillet* const inSteps =
         QORCreateTopMetaAutoFillet(&meta.factory, meta.data, same, one.convex, one.concave);
     const QORVar<QORVUXProgressBar> progress(new QORVUXProgressBar);
