@@ -70,8 +70,8 @@ bool RoundingAttempt::IsBetterThan(RoundingAttempt& ioOther) {
   if (!_made->body) return false;
   const auto scoresMore = [&] {
     if (!ioOther._made->body) return true;
-    if (CountLost() != ioOther.CountLost()) return CountLost() < ioOther.CountLost();
     if (TakesFrom(ioOther)) return false;
+    if (CountLost() != ioOther.CountLost()) return CountLost() < ioOther.CountLost();
     const double resolution = _part->GetFactory()->GetResolution();
     const double less = ioOther.GetSharpLength() - GetSharpLength();
     if (std::abs(less) > resolution) return less > 0;

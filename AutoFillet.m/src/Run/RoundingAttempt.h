@@ -19,9 +19,9 @@ class RoundingAttempt {
   const Rounding& GetMade() const { return *_made; }
   std::unique_ptr<Rounding> Take() { return std::move(_made); }
 
-  /// The one score: as few edges as can be that stay sharp or have no strip of their own, then no sharp edges between
-  /// fillets, then the largest radii, of the smallest one first. An edge that had its radius keeps it, unless this way
-  /// means it to have less; and no piece of the part may be lost.
+  /// The one score. An edge that had its radius keeps it, unless this way means it to have less, and no piece of the
+  /// part may be lost. Then as few edges count as can be that stay sharp or have no strip of their own, then no sharp
+  /// edges between fillets, then the largest radii, of the smallest one first.
   bool IsBetterThan(RoundingAttempt& ioOther);
 
   size_t CountLost();
