@@ -8,7 +8,8 @@
 //   Pairing         two faces that face each other across a wall; AnalyzeUtil, GeoUtil: how they do
 //   FacesGroup      the pairings of one wall
 //   Graph           skins and how they face or meet each other; Junction: where walls meet; MinimalZone: one wall's
-//                   middle; JunctionSet: walls joined
+//                   middle
+//   JunctionSetBO   how the walls of a junction set are joined; BodyCreator joins them. For older versions only
 //   Operation       the run itself; Statistics: how well it went
 //
 // Positions count from 1, sides of a wall are 1 and 2. Questions answer S_OK, S_FALSE for "no" or "nothing", or a
@@ -35,7 +36,6 @@ QORAutoMidSurfaceObject(QORAutoMidSurfaceParasiteCrossedL);
 QORAutoMidSurfaceObject(QORAutoMidSurfaceManifoldComponent);
 QORAutoMidSurfaceObject(QORAutoMidSurfaceHole);
 QORAutoMidSurfaceObject(QORAutoMidSurfaceHoleSet);
-QORAutoMidSurfaceObject(QORAutoMidSurfaceHoleSetBO);
 
 QORAutoMidSurfaceObject(QORAutoMidSurfaceJunction);
 QORAutoMidSurfaceObject(QORAutoMidSurfaceInfoJunction);
@@ -64,10 +64,8 @@ QORAutoMidSurfaceObject(QORAutoMidSurfaceMacroHull);
 QORAutoMidSurfaceObject(QORAutoMidSurfaceMacroStructure);
 QORAutoMidSurfaceObject(QORAutoMidSurfaceJunctionSet);
 QORAutoMidSurfaceObject(QORAutoMidSurfaceJunctionSetBO);
-QORAutoMidSurfaceObject(QORAutoMidSurfaceLJunctionSetBO);
 
 QORAutoMidSurfaceObject(QORAutoMidSurfaceMinimalZone);
-QORAutoMidSurfaceObject(QORAutoMidSurfaceMZDependantBO);
 QORAutoMidSurfaceObject(QORAutoMidSurfaceConstraintBodyForHVO);
 QORAutoMidSurfaceObject(QORAutoMidSurfaceEdgesInJunction);
 QORAutoMidSurfaceObject(QORAutoMidSurfaceSameOffsetFaces);
