@@ -32,7 +32,7 @@
 
 namespace {
 
-constexpr double kPatience = 18;  // seconds of a usual core, for all ways to draft a part
+constexpr double kPatience = 20;  // seconds of a usual core, for all ways to draft a part
 
 constexpr char kSide[] = "they are the sides of steps beside inclined walls";
 constexpr char kBeside[] = "something beside them leaves no room for inclined ones";

@@ -138,7 +138,7 @@ void QORAutoDraftContext::Turn(const QORListPtrQORFace& iWalls, const QORListPtr
 std::vector<QORDraftRefusal> QORAutoDraftContext::Hang(QORListPtrQORFace iWalls, double iShare) {
   QORHangingWalls hanging(_half.solid->GetFactory(), _data, _now, iWalls, _pulling, _settings.angle, _settings.adds);
   // A twentieth of the walls is worth all the time that somebody would wait for a part.
-  constexpr double kMostSeconds = 6.5;
+  constexpr double kMostSeconds = 8;
   const double patience = std::min(_patience, kMostSeconds * std::min(1., 20 * iShare));
   hanging.SetPatience(patience);
   const auto error = QORTry([&] { hanging.Run(); });
