@@ -2,7 +2,8 @@
 // faces, with 8 plies of 0.2 % of the part's diagonal, which end one after the other along its longest side. Both sides
 // of each skin get a stack. A line for each stack: its layers made, those without room (somewhere the skin bends more
 // tightly than the plies are high), those refused all the same, neighbours that cross, layers that are cracked or lack
-// a part of their history, and seconds of processor time for a layer.
+// a part of their history, and seconds of processor time for a layer and for the longest refusal. Workers count, too,
+// and what all layers share counts in equal parts.
 //
 //   BenchmarkLayersCoverage [part of a name, or "" [plies [thickness in % of the diagonal [folded]]]]
 //
@@ -19,6 +20,7 @@
 #include <gp_Pln.hxx>
 
 #include <algorithm>
+#include <cctype>
 #include <cmath>
 #include <csignal>
 #include <cstdio>
@@ -26,10 +28,13 @@
 #include <cstring>
 #include <ctime>
 #include <filesystem>
+#include <fstream>
 #include <map>
 #include <memory>
 #include <random>
 #include <set>
+#include <sstream>
+#include <string>
 
 #include "Base/Progress.h"
 #include "Maths/Boxes.h"
@@ -201,15 +206,43 @@ bool IsCracked(QORBody* part, QORBody* layer, const QORVUXJournalList& journal) 
   return false;
 }
 
+/// Seconds of processor time that this process has taken, and its workers.
+double Work() {
+  rusage ended;
+  getrusage(RUSAGE_CHILDREN, &ended);
+  double work = double(std::clock()) / CLOCKS_PER_SEC;
+  for (const timeval& time : {ended.ru_utime, ended.ru_stime})
+    work += double(time.tv_sec) + 1e-6 * double(time.tv_usec);
+  for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
+    std::ifstream file(entry.path() / "stat");
+    std::string text;
+    if (!std::isdigit(entry.path().filename().string()[0]) || !std::getline(file, text)) continue;
+    std::istringstream fields(text.substr(text.rfind(')') + 1));
+    std::string skipped;
+    int parent = 0;
+    double user = 0, system = 0;
+    fields >> skipped >> parent;
+    for (int i = 0; i < 9; i++) fields >> skipped;
+    fields >> user >> system;
+    if (parent == getpid()) work += (user + system) / double(sysconf(_SC_CLK_TCK));
+  }
+  return work;
+}
+
 // When each layer was done, told by the checkpoints of the run.
-std::vector<std::clock_t> ticks;
+std::vector<double> ticks;
 unsigned char Tick(int checkpoint, int) {
-  constexpr int kLayerDone = 13121506;
-  if (checkpoint == kLayerDone) ticks.push_back(std::clock());
+  constexpr int kMorphing = 13121505, kLayerDone = 13121506;
+  if (checkpoint == kMorphing || checkpoint == kLayerDone) ticks.push_back(Work());
   return 0;
 }
 
-Tally Stack(const Laminate& laminate, double thickness, std::vector<double>& ioSeconds, bool tellsWhy) {
+struct Seconds {
+  std::vector<double> ofLayers;  // but the one on the skin
+  double longestRefusal = 0;
+};
+
+Tally Stack(const Laminate& laminate, double thickness, Seconds& ioSeconds, bool tellsWhy) {
   QORBody* const skin = laminate.skin;
   const int count = int(laminate.plies.size());
   QORVUXJournalList whole;
@@ -225,9 +258,10 @@ Tally Stack(const Laminate& laminate, double thickness, std::vector<double>& ioS
     offset->AppendFaceInfo({face->CastToFace(), layers, offsets, 1, 0, 0});
   }
   offset->EnableInterrupt(Tick);
-  ticks = {std::clock()};
+  ticks.clear();
+  const double start = Work();
   offset->Run();
-  for (size_t i = 1; i < ticks.size(); i++) ioSeconds.push_back(double(ticks[i] - ticks[i - 1]) / CLOCKS_PER_SEC);
+  const double shared = (Work() - start - (ticks.back() - ticks.front())) / (count - 1);
 
   Tally tally;
   const QORSkinMesh ground(skin, 0.02 * std::abs(thickness));
@@ -241,6 +275,9 @@ Tally Stack(const Laminate& laminate, double thickness, std::vector<double>& ioS
     const std::unique_ptr<QORVUXJournalList> journal(told);
     const std::unique_ptr<QORError> refusal(error);
     const bool isRoomy = HasRoom(ground, laminate, ply, thickness), isMade = body && Measures::IsValid(body);
+    const double seconds = shared + ticks[size_t(ply) + 1] - ticks[size_t(ply)];
+    ioSeconds.ofLayers.push_back(seconds);
+    if (!body) ioSeconds.longestRefusal = std::max(ioSeconds.longestRefusal, seconds);
     tally.layers++, tally.made += isMade, tally.roomy += isRoomy, tally.roomyMade += isRoomy && isMade;
     if (!isMade && tellsWhy)
       std::printf("    layer %d%s: %s\n", ply + 1, isRoomy ? "" : ", no room",
@@ -284,10 +321,11 @@ int main(int count, char** arguments) {
   const int plies = count > 2 ? std::max(3, std::atoi(arguments[2])) : 8;
   const double share = count > 3 ? 0.01 * std::atof(arguments[3]) : 0.002;
   const bool isFolded = count > 4 && !std::strcmp(arguments[4], "folded"), tellsWhy = std::getenv("HALVO_WHY");
-  std::printf("%-22s%11s%15s%17s%9s%9s%9s\n", "stack", "made", "of those with room", "crossing", "cracked", "untold",
-              "s/layer");
+  std::printf("%-22s%11s%15s%17s%9s%9s%9s%9s\n", "stack", "made", "of those with room", "crossing", "cracked", "untold",
+              "s/layer", "refusal");
   Tally all;
   std::vector<double> seconds;
+  double longestRefusal = 0;
   int lost = 0;
   for (const std::string& path : Parts::List()) {
     const std::string part = std::filesystem::path(path).stem();
@@ -309,15 +347,17 @@ int main(int count, char** arguments) {
       const Laminate laminate = isFolded ? Fold(solid, plies) : DropPlies(solid, plies, zone);
       for (double side : {1., -1.}) {
         if (!laminate.skin) break;
-        std::vector<double> times;
-        const Tally tally = Stack(laminate, side * thickness, times, tellsWhy);
+        Seconds spent;
+        const Tally tally = Stack(laminate, side * thickness, spent, tellsWhy);
+        std::vector<double>& times = spent.ofLayers;
         Tell((part + (side > 0 ? " +" : " -")).c_str(), tally);
         std::sort(times.begin(), times.end());
-        std::printf("%9.2f\n", times.empty() ? 0 : times[times.size() / 2]);
+        std::printf("%9.2f%9.2f\n", times.empty() ? 0 : times[times.size() / 2], spent.longestRefusal);
         std::fflush(stdout);
         const int number = int(times.size());
         if (write(ends[1], &tally, sizeof tally) < 0 || write(ends[1], &number, sizeof number) < 0 ||
-            write(ends[1], times.data(), times.size() * sizeof(double)) < 0)
+            write(ends[1], times.data(), times.size() * sizeof(double)) < 0 ||
+            write(ends[1], &spent.longestRefusal, sizeof(double)) < 0)
           _exit(1);
       }
       _exit(0);
@@ -327,7 +367,9 @@ int main(int count, char** arguments) {
     int number = 0;
     while (read(ends[0], &tally, sizeof tally) == sizeof tally && read(ends[0], &number, sizeof number) > 0) {
       all.Add(tally);
-      for (double time; number && read(ends[0], &time, sizeof time) > 0; number--) seconds.push_back(time);
+      double time;
+      for (; number && read(ends[0], &time, sizeof time) > 0; number--) seconds.push_back(time);
+      if (read(ends[0], &time, sizeof time) > 0) longestRefusal = std::max(longestRefusal, time);
     }
     close(ends[0]);
     int status = 0;
@@ -341,8 +383,10 @@ int main(int count, char** arguments) {
   std::sort(seconds.begin(), seconds.end());
   if (!seconds.empty())
     std::printf(
-        "\n%.1f %% made, %.1f %% of those with room; seconds for a layer: median %.2f, nine of ten %.2f, most %.2f",
+        "\n%.1f %% made, %.1f %% of those with room; seconds for a layer: median %.2f, nine of ten %.2f, most %.2f, "
+        "for a "
+        "refusal at most %.2f",
         Share(all.made, all.layers), Share(all.roomyMade, all.roomy), seconds[seconds.size() / 2],
-        seconds[seconds.size() * 9 / 10], seconds.back());
+        seconds[seconds.size() * 9 / 10], seconds.back(), longestRefusal);
   std::printf("; parts lost: %d\n", lost);
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -40,7 +41,9 @@ class QORExport QORSkinMesh {
   };
   /// Skins that end at each other touch there, and rounding alone would tell whether they cross. Sides count only that
   /// run through by more than iClear, and no nearer to the border of a triangle.
-  Meeting Meet(const QORSkinMesh& iOther, double iMost, double iClear = 0) const;
+  /// iCounts: whether these two triangles, the first one of this skin, may cross at all; preset: all may.
+  using Counts = std::function<bool(const Triangle&, const Triangle&)>;
+  Meeting Meet(const QORSkinMesh& iOther, double iMost, double iClear = 0, const Counts& iCounts = {}) const;
 
  private:
   friend class QORSkinReach;

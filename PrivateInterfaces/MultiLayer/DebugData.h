@@ -1,6 +1,6 @@
 #pragma once
 // Figures that the operators for layers leave while a test campaign runs, by the names of layers, and the files that
-// are written of them. One store for the process; nobody guards it.
+// are written of them. One store for the process: any thread may add to it; it is read when the runs are over.
 #include <map>
 #include <memory>
 #include <vector>

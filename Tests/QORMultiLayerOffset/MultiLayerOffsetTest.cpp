@@ -71,14 +71,17 @@ TEST(MultiLayerOffset, MovesALayerByWhatLiesBeneathIt) {
 }
 
 TEST(MultiLayerOffset, RefusesALayerThatRunsThroughAnother) {
-  // A floor, and a roof that rises from 4 to 8 over it. Layers 3 high on both meet in the middle.
+  // A floor, and a roof that rises from 4 to 8 over it. Layers 3 high on both meet in the middle. That no ply lies
+  // between the two on a third sheet, far off, excuses nothing here.
   OneRun run;
   TestLaminate laminate(
       TestLaminate::Join(&run.factory, {Shapes::Sheet(&run.factory, {0, 0, 0}, {40, 0, 0}, {0, 20, 0}),
-                                        Shapes::Sheet(&run.factory, {0, 0, 4}, {0, 20, 0}, {40, 0, 4})}));
+                                        Shapes::Sheet(&run.factory, {0, 0, 4}, {0, 20, 0}, {40, 0, 4}),
+                                        Shapes::Sheet(&run.factory, {100, 0, 0}, {40, 0, 0}, {0, 20, 0})}));
   QORFace *const floor = Shapes::FaceAt(laminate.skin, {20, 10, 0}), *const roof =
                                                                          Shapes::FaceAt(laminate.skin, {20, 10, 6});
   laminate.Lay({1, 2}, {0, 3}, floor), laminate.Lay({4, 3}, {0, 3}, roof);
+  laminate.Lay({1, 2, 3}, {0, 3, 0}, Shapes::FaceAt(laminate.skin, {120, 10, 0}));
   const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
   offset->Run();
   const MadeLayer second(*offset, 2), third(*offset, 3);

@@ -54,6 +54,31 @@ TEST(TransitionZone, HoldsTheVerticesAndEndsOfItsStrip) {
   }
 }
 
+TEST(TransitionZone, TellsOnWhichSideOfTheEndAVertexLies) {
+  // The layer ends at x = 0 from y = 0 to 30. Above, the plate goes on as far as x = -10: its corner lies behind the
+  // end.
+  OneRun run;
+  QORBody* const plate =
+      Shapes::FlatFace(&run.factory, {{0, 0, 0}, {15, 0, 0}, {15, 40, 0}, {-10, 40, 0}, {-10, 30, 0}, {0, 30, 0}});
+  for (const char* level : {"0", "1"}) {
+    SCOPED_TRACE(level);
+    setenv("QORTrZ_IVNegativeDistance", level, 1);
+    const std::unique_ptr<QORTopTransitionZoneOpe> zones(QORCreateTopTransitionZoneOpe(&run.factory, run.data, plate));
+    zones->Append(One(plate->GetFaces()[1]), One(Shapes::EdgeAt(plate, {0, 15, 0})), 20, QORMLVerticalZone);
+    zones->Run();
+    unsetenv("QORTrZ_IVNegativeDistance");
+    QORListPtrQORMultiLayerTransitionZone found;
+    zones->GetTransitionZones(found);
+    ASSERT_EQ(found.Size(), 1);
+    auto distanceOf = [&](const QORMathPoint& place) {
+      const int rank = found[1]->FindInsideVertex(Shapes::VertexAt(plate, place));
+      return rank ? found[1]->GetInsideVertex(rank)->GetTargetEdge().distance : 0;
+    };
+    EXPECT_NEAR(distanceOf({-10, 30, 0}), *level == '1' ? -10 : 10, 1e-6);
+    EXPECT_NEAR(distanceOf({15, 0, 0}), 15, 1e-6);
+  }
+}
+
 TEST(TransitionZone, GoesOnRoundTheEndsOfAStep) {
   OneRun run;
   SetMLOProjectLevel(QORMLOProjectPilot::MLO_BORDERWAVES, 1);

@@ -77,7 +77,8 @@ bool Pierces(const QORMathPoint& a, const QORMathPoint& b, const QORTriangleTree
 
 }  // namespace
 
-QORSkinMesh::Meeting QORSkinMesh::Meet(const QORSkinMesh& iOther, double iMost, double iClear) const {
+QORSkinMesh::Meeting QORSkinMesh::Meet(const QORSkinMesh& iOther, double iMost, double iClear,
+                                       const Counts& iCounts) const {
   Meeting meeting{iMost, 0, {}, {}};
   for (auto [from, to] : {std::pair(this, &iOther), std::pair(&iOther, this)}) {
     const std::vector<QORMathPoint>& points = from->GetPoints();
@@ -91,7 +92,10 @@ QORSkinMesh::Meeting QORSkinMesh::Meet(const QORSkinMesh& iOther, double iMost, 
             high(std::max(a[0], b[0]), std::max(a[1], b[1]), std::max(a[2], b[2]));
         to->_work->tree->ForEachInBox(low, high, [&](const QORTriangleTree::Triangle& met) {
           QORMathPoint place;
-          if (Pierces(a, b, met, iClear, place)) meeting.crossings++, meeting.crossing = place;
+          if (!Pierces(a, b, met, iClear, place)) return;
+          const Triangle& other = to->GetTriangles()[size_t(met.number) - 1];
+          if (iCounts && !(from == this ? iCounts(triangle, other) : iCounts(other, triangle))) return;
+          meeting.crossings++, meeting.crossing = place;
         });
       }
   }

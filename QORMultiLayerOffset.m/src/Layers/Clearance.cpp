@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 
 #include "Geometry/Factory.h"
 #include "QORMultiLayerOffsetMessages.h"
@@ -23,9 +24,12 @@ Clearance::Clearance(const Laminate& iLaminate) : _laminate(iLaminate) {
 }
 
 void Clearance::Add(const QORMLOPolyMorphingInput& iInput, int iID, Layer& ioLayer) {
-  if (ioLayer.body && std::isfinite(_sag))
-    _known.push_back(
-        {iID, &ioLayer, !iInput.IsMorphingNeeded(), std::make_unique<QORSkinMesh>(ioLayer.body, _sag), nullptr});
+  if (!ioLayer.body || !std::isfinite(_sag)) return;
+  _known.push_back(
+      {iID, &ioLayer, !iInput.IsMorphingNeeded(), std::make_unique<QORSkinMesh>(ioLayer.body, _sag), nullptr, {}});
+  for (QORFace* face : ioLayer.body->GetFaces())
+    for (QORCell* origin : OriginsOf(_known.back(), face))
+      for (QORCell* corner : CellsOf(origin, 0)) _known.back().corners[face].insert(corner);
 }
 
 // One that runs through many others is the one at fault. Of equals the later one goes.
@@ -50,10 +54,17 @@ bool Clearance::FindCrossings(const LayerMaker& iMaker, std::vector<Crossing>& o
   for (size_t i = 0; i < _known.size(); i++)
     for (size_t j = 0; j < i; j++) {
       if (iMaker.MustStop()) return false;
-      if ((_known[i].isSkin && _known[j].isSkin) || MayTouch(_known[i].id, _known[j].id)) continue;
-      if (!_known[i].mesh->Meet(*_known[j].mesh, 0).crossings) continue;
+      Known &one = _known[i], &other = _known[j];
+      if (one.isSkin && other.isSkin) continue;
+      const Corners common = FindCommonCorners(one.id, other.id);
+      auto counts = [&](const QORSkinMesh::Triangle& first, const QORSkinMesh::Triangle& second) {
+        const Corners &own = one.corners[first.face], &others = other.corners[second.face];
+        return std::none_of(common.begin(), common.end(),
+                            [&](const QORCell* corner) { return own.count(corner) && others.count(corner); });
+      };
+      if (!one.mesh->Meet(*other.mesh, 0, 0, counts).crossings) continue;
       // In places a mesh may lie farther off than it was asked to. Layers that end at each other only touch there.
-      const QORSkinMesh::Meeting meeting = FineMeshOf(_known[i]).Meet(FineMeshOf(_known[j]), 0, kTouch);
+      const QORSkinMesh::Meeting meeting = FineMeshOf(one).Meet(FineMeshOf(other), 0, kTouch, counts);
       if (meeting.crossings) oCrossings.push_back({i, j, meeting.crossing});
     }
   return true;
@@ -77,29 +88,43 @@ void Clearance::Refuse(size_t iRank, const std::vector<Crossing>& iCrossings) {
   for (QORMLODebugAreaData& area : layer.areas) area.isMissing = true;
 }
 
-// Those that go on in each other do, those without a ply between them, and those that both lie on the skin itself.
-bool Clearance::MayTouch(int iOne, int iOther) const {
-  if (_laminate.AreConnected(iOne, iOther)) return true;
-  bool isOneOnSkin = false, isOtherOnSkin = false;
+// Corners round which two layers may touch: where one goes on in the other, where no ply lies between them, and where
+// both lie on the skin itself. Elsewhere the same two must keep off each other.
+Clearance::Corners Clearance::FindCommonCorners(int iOne, int iOther) const {
+  Corners onOne, onOther, common;
+  const bool areConnected = _laminate.AreConnected(iOne, iOther);
   for (QORCell* face : CellsOf(_laminate.GetSkin(), 2)) {
     const Stack* const stack = _laminate.StackOn(face);
     if (!stack) continue;
     const int one = stack->Find(iOne), other = stack->Find(iOther);
-    if (one >= 0 && other >= 0 && std::abs(stack->HeightOf(one) - stack->HeightOf(other)) < QORResolution) return true;
-    isOneOnSkin |= one >= 0 && std::abs(stack->HeightOf(one)) < QORResolution;
-    isOtherOnSkin |= other >= 0 && std::abs(stack->HeightOf(other)) < QORResolution;
+    auto isOnSkin = [&](int position) { return std::abs(stack->HeightOf(position)) < QORResolution; };
+    const bool isSame =
+        one >= 0 && other >= 0 && std::abs(stack->HeightOf(one) - stack->HeightOf(other)) < QORResolution;
+    for (QORCell* corner : CellsOf(face, 0)) {
+      if (isSame) common.insert(corner);
+      if (one >= 0 && (areConnected || isOnSkin(one))) onOne.insert(corner);
+      if (other >= 0 && (areConnected || isOnSkin(other))) onOther.insert(corner);
+    }
   }
-  return isOneOnSkin && isOtherOnSkin;
+  std::set_intersection(onOne.begin(), onOne.end(), onOther.begin(), onOther.end(),
+                        std::inserter(common, common.end()));
+  return common;
+}
+
+QORListPtrQORCell Clearance::OriginsOf(const Known& iLayer, QORFace* iFace) const {
+  QORListPtrQORGeometry origins;
+  iLayer.layer->journal->FindFirsts(iFace, origins);
+  QORListPtrQORCell faces;
+  for (QORGeometry* origin : origins)
+    if (auto* const face = dynamic_cast<QORFace*>(origin); face && face->IsIn(_laminate.GetSkin()))
+      faces.AppendUnique(face);
+  return faces;
 }
 
 void Clearance::AddFaces(const Known& iLayer, const QORMathPoint& iPlace, QORListPtrQORCell& ioFaces) const {
   QORSkinMesh::Near near;
   if (!iLayer.mesh->GetNearest(iPlace, near, HUGE_VAL)) return;
-  QORListPtrQORGeometry origins;
-  iLayer.layer->journal->FindFirsts(iLayer.mesh->GetTriangles()[near.triangle].face, origins);
-  for (QORGeometry* origin : origins)
-    if (auto* const face = dynamic_cast<QORFace*>(origin); face && face->IsIn(_laminate.GetSkin()))
-      ioFaces.AppendUnique(face);
+  for (QORCell* face : OriginsOf(iLayer, iLayer.mesh->GetTriangles()[near.triangle].face)) ioFaces.AppendUnique(face);
 }
 
 }  // namespace layers

@@ -1,5 +1,7 @@
 #pragma once
+#include <map>
 #include <memory>
+#include <set>
 #include <vector>
 
 #include "Layers/LayerMaker.h"
@@ -17,19 +19,22 @@ class Clearance {
   bool Settle(const LayerMaker& iMaker);
 
  private:
+  using Corners = std::set<const QORCell*>;
   struct Known {
     int id;
     Layer* layer;
     bool isSkin;                                  // as it is
     std::unique_ptr<QORSkinMesh> mesh, fineMesh;  // the second one once it is needed
+    std::map<const QORFace*, Corners> corners;    // of the skin, round the faces from which its own come
   };
   struct Crossing {
     size_t one, other;
     QORMathPoint place;
   };
-  bool MayTouch(int iOne, int iOther) const;
+  Corners FindCommonCorners(int iOne, int iOther) const;
   bool FindCrossings(const LayerMaker& iMaker, std::vector<Crossing>& oCrossings);
   const QORSkinMesh& FineMeshOf(Known& ioLayer) const;
+  QORListPtrQORCell OriginsOf(const Known& iLayer, QORFace* iFace) const;
   void Refuse(size_t iRank, const std::vector<Crossing>& iCrossings);
   void AddFaces(const Known& iLayer, const QORMathPoint& iPlace, QORListPtrQORCell& ioFaces) const;
 

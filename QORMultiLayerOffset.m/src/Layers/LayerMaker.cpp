@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cmath>
 
+#include "Base/AtEnd.h"
 #include "Geometry/Factory.h"
 #include "Operators/GeneralFuse.h"
 #include "Operators/Simplify.h"
@@ -16,9 +17,9 @@ namespace layers {
 
 namespace {
 
-/// A move may take so much work, in seconds of a usual core, and each that is tried instead: a user waits no longer for
-/// a refusal.
-constexpr double kMostOfMove = 5, kMostOfOther = 2, kMostOfLast = 0.25;
+/// A move may take so much work, in seconds of a usual core, each that is tried instead, and all for one layer: a user
+/// waits no longer for a refusal.
+constexpr double kMostOfMove = 5, kMostOfOther = 2, kMostOfLayer = 8;
 constexpr double kMostBend = 0.4;  // of a ply: the next layer may bend towards this one as far
 
 /// Tells the steps of a layer when the caller interrupts.
@@ -178,21 +179,39 @@ class Making {
 
   // ---------------------------------------------------------------- the move
 
-  // Where no place fits all the layers beside it, fewer of them tell where this one ends: only those towards which it
-  // rises, then none. Elsewhere its borders stand upright above the skin. Where it rises towards all of them it is
-  // refused.
+  // Where no place fits all the layers beside it, fewer of them tell where this one ends: those that do not touch the
+  // faces at fault, those towards which it rises, then none. Elsewhere its borders stand upright above the skin.
   std::unique_ptr<QORError> Move() {
+    constexpr int kMostRounds = 3;
     const Division::State before = _division->GetState();
-    std::set<const QORCell*> all, walls = FindWalls();
-    for (const auto& [face, height] : _neighbours) all.insert(face);
-    std::unique_ptr<QORError> refusal = MoveBeside(all);
-    for (const auto& fewer : {walls, {}}) {
-      if (!refusal || fewer.size() == all.size()) break;
+    std::set<const QORCell*> beside;
+    for (const auto& [face, height] : _neighbours) beside.insert(face);
+    std::set<std::set<const QORCell*>> tried;
+    std::unique_ptr<QORError> first;
+    auto isMade = [&](const std::set<const QORCell*>& neighbours) {
+      if (!tried.insert(neighbours).second || _secondsLeft <= 0) return false;
       _division->ReturnTo(before);
-      if (!MoveBeside(fewer)) return nullptr;
-      all = fewer;
+      std::unique_ptr<QORError> refusal = MoveBeside(neighbours);
+      const bool isDone = !refusal;
+      if (!first) first = std::move(refusal);
+      return isDone;
+    };
+    for (int round = 0; round < kMostRounds; round++) {
+      if (isMade(beside)) return nullptr;
+      DropNeighboursAtFault(beside);
     }
-    return refusal;
+    return isMade(FindWalls()) || isMade({}) ? nullptr : std::move(first);
+  }
+
+  /// Those that share a corner with faces that could not be moved.
+  void DropNeighboursAtFault(std::set<const QORCell*>& ioNeighbours) const {
+    std::set<const QORCell*> corners;
+    for (QORCell* face : _atFault)
+      for (QORCell* vertex : CellsOf(face, 0)) corners.insert(vertex);
+    std::erase_if(ioNeighbours, [&](const QORCell* face) {
+      const QORListPtrQORCell own = CellsOf(const_cast<QORCell*>(face), 0);
+      return std::any_of(own.begin(), own.end(), [&](QORCell* vertex) { return corners.count(vertex); });
+    });
   }
 
   // Where all faces live on it is quick. Else tight fillets may vanish. What crosses the skin crosses itself beside it:
@@ -206,9 +225,9 @@ class Making {
     bool isMoved = false;
     for (const Way way : {Simply, EndingAtCrossings, BentToCorners}) {
       if (way == EndingAtCrossings && (!isMoved || _between.Size())) continue;
-      if (way == BentToCorners && !areAll) break;
+      if ((way == BentToCorners && !areAll) || _secondsLeft <= 0) break;
       std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] {
-        MoveByHeights(way, !areAll ? kMostOfLast : way == Simply ? kMostOfMove : kMostOfOther);
+        MoveByHeights(way, std::min(_secondsLeft, areAll && way == Simply ? kMostOfMove : kMostOfOther));
         KeepNeighbours({});
         isMoved = true;
         CheckRoom();
@@ -216,6 +235,7 @@ class Making {
       if (!error) return nullptr;
       if (!error->IsSoft()) QORError::Throw(error.release());
       refusal = ShownOnSkin(std::move(error), *_division);
+      for (QORCell* face : FacesAtFault(*refusal)) _atFault.insert(face);
       _division->ReturnTo(before);
     }
     return refusal;
@@ -254,6 +274,7 @@ class Making {
       offset->GetInternalOperator()->EnableInterrupt(Interruption::MustStop);
       offset->SetWorker(iMostSeconds);
       offset->SetNbMaxTries(0);  // the first refusal will do, which comes soon
+      const QORAtEnd count([&] { _secondsLeft -= offset->GetWork(); });
       return Division::ResultOf(*offset);
     });
   }
@@ -392,6 +413,8 @@ class Making {
   std::unique_ptr<Division> _division;
   std::map<double, QORListPtrQORCell> _areas;
   QORListPtrQORCell _between;
+  std::set<QORCell*> _atFault;  // faces of the skin at which moves failed
+  double _secondsLeft = kMostOfLayer;
 };
 
 }  // namespace

@@ -140,4 +140,20 @@ std::unique_ptr<QORError> ShownOnSkin(std::unique_ptr<QORError> iError, const Di
   return iError;
 }
 
+QORListPtrQORCell FacesAtFault(const QORError& iError) {
+  QORListPtrQORCell faces;
+  auto* const located = dynamic_cast<const QORTopOpInError*>(&iError);
+  if (!located) return faces;
+  QORListPtrQORVUXDiagnosis messages;
+  located->GetDiagnosisList(messages);
+  for (QORVUXDiagnosis* message : messages) {
+    QORListPtrQORBody places, context;
+    message->GetLocation(places, context);
+    for (QORBody* place : places)
+      for (QORCell* face : CellsOf(place, 2)) faces.AppendUnique(face);
+    message->Release();
+  }
+  return faces;
+}
+
 }  // namespace layers

@@ -90,5 +90,6 @@ class Division {
 
 /// An error of a step, at the faces of the skin from which its own come. Takes it over.
 std::unique_ptr<QORError> ShownOnSkin(std::unique_ptr<QORError> iError, const Division& iDivision);
+QORListPtrQORCell FacesAtFault(const QORError& iError);
 
 }  // namespace layers

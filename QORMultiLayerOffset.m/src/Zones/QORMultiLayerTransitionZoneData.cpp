@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
+#include "Base/System.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Geometry/PointOnGeometry.h"
@@ -53,6 +55,20 @@ QORListPtrQORFace FacesAt(QOREdge* iEdge, QORBody* iBody) {
   QORListPtrQORFace faces;
   for (QORCell* face : cells) faces.AppendUnique(face->CastToFace());
   return faces;
+}
+
+/// Whether a place lies on the far side of the end of the layer, round which the skin goes on.
+bool IsBehind(const QORMathPoint& iPlace, const QORTrZoneTarget& iTarget) {
+  QORPCurve* const curve = iTarget.edge->GetPCurve(iTarget.face);
+  QORCrvParam onCurve;
+  QORSurParam onFace;
+  QORMathVector normal, along;
+  if (!curve || iTarget.edge->ConvertParam(iTarget.param, curve, onCurve) < 0 || !curve->EvalUV(onCurve, onFace))
+    return false;
+  iTarget.face->EvalNormal(onFace, normal), iTarget.edge->EvalTangent(iTarget.param, along);
+  // Faces lie on the left of their loops.
+  const QORMathVector inwards = (normal ^ along) * (iTarget.edge->GetSide(iTarget.face) == -1 ? -1 : 1);
+  return (iPlace - iTarget.point) * inwards < -QORResolution;
 }
 
 template <class Point>
@@ -275,6 +291,8 @@ QORTrZoneTarget Data::ProjectOnMovingWire(const QORMathPoint& iPoint, const Movi
 
 bool Data::ComputeInsideVertices(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone) const {
   bool areAllTold = true;
+  const char* const level = QORGetEnv("QORTrZ_IVNegativeDistance");
+  const bool areSidesTold = level && !std::strcmp(level, "1");
   QORListPtrQORVertex onWire, candidates;
   QORGMLumoShapeUtilities::GetVerticesFromEdges(inputEdges, onWire);
   QORGMLumoShapeUtilities::GetVerticesFromFaces(iWire.faces, candidates);
@@ -283,11 +301,12 @@ bool Data::ComputeInsideVertices(const MovingWire& iWire, QORMultiLayerTransitio
     vertex->GetMathPoint(place);
     const double distance = onWire.Locate(vertex) ? 0 : _reach->GetDistance(place);
     if (distance <= _tolerance || distance > GetOffsetValue() + _tolerance || ioZone.FindInsideVertex(vertex)) continue;
-    const QORTrZoneTarget target = ProjectOnMovingWire(place, iWire);
+    QORTrZoneTarget target = ProjectOnMovingWire(place, iWire);
     if (!target.face) {
       areAllTold = false;
       continue;
     }
+    if (areSidesTold && IsBehind(place, target)) target.distance = -target.distance;
     QORListPtrQORFace around, own;
     QORGMLumoShapeUtilities::GetAdjacentFaces(nullptr, vertex, _layer, around);
     bool isFilletBeside = false, areAllFillets = true;

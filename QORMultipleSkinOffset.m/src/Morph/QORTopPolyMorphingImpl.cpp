@@ -27,7 +27,9 @@ using Told = QORPolyMorphingInputData;
 int QORTopPolyMorphingImpl::RunPersistentOperator() {
   if (const QORContextForFastRun* const old = GetContextForFastRun(); old && old->GetStatus())
     return TakeOldResult(*old);
-  if (const char* const level = QORGetEnv("TVD2_MLOUTPUT_MULTI_CORE"); mayUseWorker && level && std::atoi(level) >= 1)
+  // Figures of a campaign are kept in this process.
+  const char* const level = QORGetEnv("TVD2_MLOUTPUT_MULTI_CORE");
+  if (mayUseWorker && level && std::atoi(level) >= 1 && !GetMLOProjectLevel(Pilot::POLYMORPH_QUALITY))
     return RunInWorker();
   std::vector<QORMorphingArea> areas = CreateAreas();
   for (size_t i = 0; i < areas.size(); i++) {
@@ -199,10 +201,10 @@ int QORTopPolyMorphingImpl::FindCracks() {
   given.Append(GetInputPersistentBody());
   GetPersistentCellInfra().FillVUXJournal(GetPersistentResultBody(), &journal, given);
   journal.AddRef();  // it outlives the check
-  QORMLOCheckUtilities::CheckCracks(GetTopData().GetSoftwareConfiguration(), GetInputBody(), GetResult(), &journal,
-                                    layerName, &edges, false);
+  const int cracks = QORMLOCheckUtilities::CheckCracks(GetTopData().GetSoftwareConfiguration(), GetInputBody(),
+                                                       GetResult(), &journal, layerName, &edges, false);
   if (edges.Size()) Warn(QORPolyMorphingCracks, edges);
-  return edges.Size();
+  return cracks;
 }
 
 void QORTopPolyMorphingImpl::TellCampaign(const std::vector<QORMorphingArea>& iAreas, int iCracks) const {

@@ -22,6 +22,7 @@ struct Task {
 struct Answer {
   QORShapeOutcome outcome;
   QORShapes tricky, vanished;  // faces of the task
+  double seconds = 0;          // of work, when a worker has counted it
 };
 
 Answer Run(const Task& iTask, const Poll& iPoll, const std::function<Message_ProgressRange()>& iProgress);

@@ -143,10 +143,14 @@ Answer RunInWorker(const Task& iTask, double iMostSeconds, const Poll& iPoll) {
   QORWorkerLimits limits{.cpuSeconds = iMostSeconds};
   limits.interrupted = [&] { return iPoll(), false; };
   const QORWorkerAnswer answer = QORWorkerPool::Get().Run(moveTask, {Packed(iTask)}, limits)[0];
-  if (answer.state == QORWorkerAnswer::Done) return AnswerFrom(answer.message);
+  if (answer.state == QORWorkerAnswer::Done) {
+    Answer made = AnswerFrom(answer.message);
+    made.seconds = answer.cpuSeconds;
+    return made;
+  }
   const char* const reason =
       answer.state == QORWorkerAnswer::TooSlow ? "Moving these faces takes too long" : "These faces cannot be moved";
-  return {{{}, {}, {{cutting::CellsOf(iTask.skin, TopAbs_FACE), reason}}}, {}, {}};
+  return {{{}, {}, {{cutting::CellsOf(iTask.skin, TopAbs_FACE), reason}}}, {}, {}, answer.cpuSeconds};
 }
 
 }  // namespace varoffset
