@@ -36,6 +36,9 @@ inline const QORMessageKey QORFilletNothingCreated("TopOpInAutoFilletNoFilletCou
                                                    "No fillet could be created.");
 inline const QORMessageKey QORFilletRadiusReduced("TopOpInAutoFilletRadiusReduced",
                                                   "These edges got a radius of /p1: /p2.");
+inline const QORMessageKey QORFilletGetsNarrower(
+    "TopOpInAutoFilletGetsNarrower",
+    "The fillets of these edges get narrower towards an end, down to a radius of /p1: there is no room for more.");
 inline const QORMessageKey QORFilletStopsEarly(
     "TopOpInAutoFilletStopsEarly",
     "These edges are round but for a short piece at an end, where no fillet could go on.");

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <functional>
 #include <map>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "AutoBase/CheckData.h"
@@ -83,6 +84,49 @@ bool IsLeft(QOREdge* iEdge, const Rounding& iRounding) {
   });
 }
 
+/// Edges that have their radius but for an end, where a corner leaves the ball less room, with the least one there.
+/// Those are left out that pass into a radius which was asked for beside them.
+std::vector<Rounding::Reduced> FindNarrower(const std::vector<SharpEdge>& iEdges, const Rounding& iRounding) {
+  constexpr double kSame = 0.99;  // of the radius
+  if (!iRounding.body) return {};
+  std::unordered_map<const QOREdge*, double> least;
+  for (QORFace* face : iRounding.body->GetFaces()) {
+    const auto* const strip = dynamic_cast<QORFilletSurface*>(face->GetSurface());
+    QORListPtrQORGeometry supports;
+    if (strip && !strip->IsConstant()) iRounding.journal.FindFirsts(face, supports);
+    if (supports.Size() != 2) continue;
+    QORListPtrQORCell corners;
+    face->GetCells(0, corners);
+    double radius = strip->GetRadius();
+    QORMathPoint corner;
+    for (QORCell* cell : corners) {
+      QORSurParam place;
+      cell->CastToVertex()->GetMathPoint(corner);
+      face->GetSurface()->GetParamOf(corner, place);
+      radius = std::min(radius, strip->GetRadius(place));
+    }
+    const SharpEdge* nearest = nullptr;
+    double gap = 0;
+    for (const SharpEdge& one : iEdges) {
+      if (!supports.Locate(one.sides[0]) || !supports.Locate(one.sides[1])) continue;
+      const double length = NearestOn(one.edge, corner).DistanceTo(corner);
+      if (!nearest || length < gap) nearest = &one, gap = length;
+    }
+    const auto isMeant = [&](const SharpEdge& one) {
+      return radius > kSame * one.radius && one.radius > kSame * radius;
+    };
+    if (!nearest || radius > kSame * nearest->radius || std::ranges::any_of(iEdges, isMeant)) continue;
+    const auto [known, isNew] = least.try_emplace(nearest->edge, radius);
+    if (!isNew) known->second = std::min(known->second, radius);
+  }
+  for (const Rounding::Failure& one : iRounding.sharp) least.erase(one.edge);
+  for (const Rounding::Reduced& one : iRounding.reduced) least.erase(one.edge);
+  std::vector<Rounding::Reduced> narrower;
+  for (const SharpEdge& one : iEdges)
+    if (const auto found = least.find(one.edge); found != least.end()) narrower.push_back({one.edge, found->second});
+  return narrower;
+}
+
 /// One message for each reason and each radius, so that every edge is named once.
 QORListPtrQORVUXDiagnosis Explain(QORGeoFactory* iFactory, const std::vector<SharpEdge>& iEdges,
                                   const std::vector<QOREdge*>& iContinuations, const Rounding& iRounding) {
@@ -113,6 +157,10 @@ QORListPtrQORVUXDiagnosis Explain(QORGeoFactory* iFactory, const std::vector<Sha
         .Append(one.edge);
   }
   for (const auto& [radii, edges] : smaller) tell(QORFilletRadiusReduced, edges, {radii.first, radii.second});
+
+  std::map<std::string, QORListPtrQOREdge> narrower;
+  for (const Rounding::Reduced& one : FindNarrower(iEdges, iRounding)) narrower[InMm(one.radius)].Append(one.edge);
+  for (const auto& [radius, edges] : narrower) tell(QORFilletGetsNarrower, edges, {radius});
 
   const auto tellOf = [&](const char* key, const std::vector<QOREdge*>& edges) {
     if (!edges.empty()) tell(key, QORListPtrQOREdge(edges.data(), int(edges.size())), {});

@@ -398,6 +398,26 @@ TEST(AutoFillet, AnEdgeWithinASmoothRimHasItsOwnRadius) {
   }
 }
 
+// The top of a bar is 20 wide, and only 1 at its end. There the ball has no room for its radius of 2: the fillet gets
+// narrower just before, and says so. It takes (1 - pi/4) r^2 for each unit of length, so between 4 times 34 and 40 of
+// it.
+TEST(AutoFillet, OnlyTheEndGetsNarrowerWhereThereIsNoRoom) {
+  OneRun run;
+  QORBody* const bar = Shapes::Bar(
+      &run.factory, {{0, 0, 0}, {40, 0, 0}, {40, 1, 0}, {39.3, 1, 0}, {39.3, 20, 0}, {0, 20, 0}}, {0, 0, 10});
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, bar, 2, 2);
+  for (const QORMathPoint& place : {QORMathPoint(20, 0, 5), QORMathPoint(20, 10, 10)})
+    fillet->AddOnlyFace(Shapes::FaceAt(bar, place));
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  const double taken = Measures::Volume(bar) - Measures::Volume(rounded), strip = 4 - std::acos(-1.);
+  EXPECT_GT(taken, 34 * strip);
+  EXPECT_LT(taken, 40 * strip);
+  const std::unique_ptr<QORTopOpInError> warning(run.operation->GetWarning());
+  ASSERT_TRUE(warning);
+  EXPECT_STREQ(warning->GetKey(), QORFilletGetsNarrower);
+}
+
 // Between two edges of different radii, the fillet of the upright edge has left an arc in the rim. It becomes round
 // with one of them.
 TEST(AutoFillet, NothingStaysSharpBetweenTwoRadii) {

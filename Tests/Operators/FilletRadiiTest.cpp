@@ -3,6 +3,7 @@
 #include <cmath>
 #include <memory>
 
+#include "Geometry/Surfaces.h"
 #include "Operators/Fillet.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
@@ -56,4 +57,27 @@ TEST(FilletRadii, ChangeWhereThereIsRoom) {
   const double taken = TakenFrom(run, bar, {{{0.5, 0, 0}, 1}, {{10, 0, 0}, 0.5}, {{19.4, 0, 0}, 0.25}});
   const double inLong = 2 * MeanSquare(1, 0.5) + 15 * 0.25 + 1 * MeanSquare(0.5, 0.25);
   EXPECT_NEAR(taken, kStrip * (1 * 1 + inLong + 0.8 * 0.0625), 1e-5);
+}
+
+// The strip between both tells its radius at each place: a mean one half-way, those beside it at its ends.
+TEST(FilletRadii, TellHowTheyChange) {
+  OneRun run;
+  TakenFrom(run, Shapes::SplitBar(&run.factory), {{{5, 0, 0}, 2}, {{15, 0, 0}, 1}});
+  std::vector<double> found;
+  for (QORFace* face : run.operation->GetResult()->GetFaces()) {
+    const auto* const strip = dynamic_cast<QORFilletSurface*>(face->GetSurface());
+    if (!strip || strip->IsConstant()) continue;
+    found.push_back(strip->GetRadius());
+    QORListPtrQORCell corners;
+    face->GetCells(0, corners);
+    for (QORCell* corner : corners) {
+      QORMathPoint point;
+      QORSurParam place;
+      corner->CastToVertex()->GetMathPoint(point);
+      face->GetSurface()->GetParamOf(point, place);
+      EXPECT_NEAR(strip->GetRadius(place), point[0] < 11 ? 2 : 1, 1e-3) << point[0];
+    }
+  }
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_NEAR(found[0], 1.5, 1e-3);
 }

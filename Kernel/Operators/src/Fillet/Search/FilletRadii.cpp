@@ -1,5 +1,6 @@
 #include "Fillet/Search/FilletRadii.h"
 
+#include <BRep_Tool.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
 
@@ -11,6 +12,14 @@ bool Touches(const TopoDS_Shape& cell, const TopoDS_Vertex& vertex) {
   if (cell.IsSame(vertex)) return true;
   return cell.ShapeType() == TopAbs_EDGE &&
          (StartOf(TopoDS::Edge(cell)).IsSame(vertex) || EndOf(TopoDS::Edge(cell)).IsSame(vertex));
+}
+
+// Whether it is an edge that the ball reaches from there: past short edges a strip ends at those behind them.
+bool IsNear(const TopoDS_Shape& cell, const TopoDS_Vertex& vertex, double radius) {
+  if (cell.ShapeType() != TopAbs_EDGE) return false;
+  const gp_Pnt place = BRep_Tool::Pnt(vertex);
+  return std::min(BRep_Tool::Pnt(StartOf(TopoDS::Edge(cell))).Distance(place),
+                  BRep_Tool::Pnt(EndOf(TopoDS::Edge(cell))).Distance(place)) < 2 * radius;
 }
 
 double LengthOf(const TopoDS_Edge& edge) { return Guide({{edge}, false}).GetLength(); }
@@ -28,8 +37,10 @@ bool GiveWay(const QORShapes& cells, double smaller, Lay& ioLay) {
       continue;
     }
     if (!ioLay.chain.closed)
-      for (const bool atEnd : {false, true})
-        if (Touches(cell, atEnd ? EndOf(edges.back()) : StartOf(edges.front()))) isNew |= shrink(ioLay.ends[atEnd]);
+      for (const bool atEnd : {false, true}) {
+        const TopoDS_Vertex end = atEnd ? EndOf(edges.back()) : StartOf(edges.front());
+        if (Touches(cell, end) || IsNear(cell, end, ioLay.radius)) isNew |= shrink(ioLay.ends[atEnd]);
+      }
     for (size_t i = ioLay.chain.closed ? 0 : 1; i < edges.size(); i++) {
       const size_t before = (i + edges.size() - 1) % edges.size();
       if (before != i && Touches(cell, StartOf(edges[i])))
