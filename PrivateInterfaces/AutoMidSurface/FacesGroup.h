@@ -30,9 +30,6 @@ class QORExport QORAutoMidSurfaceFacesGroup : public QORkyvAutoMidSurfaceAlgoElt
   long AddSmoothFace(QORFace* iFace);
   long AddSmoothFacePaired(QORFace* iFace);
   long AddPairArc(QORAutoMidSurfaceArc* iArc);
-  /// Faces without a pairing that lie inside the outline of a side, joined smoothly with it all round or up to the rim.
-  long AddImmersedFaces(const QORListPtrQORFace& iFree, const QORListPtrQORFace& iExcluded,
-                        const QORListPtrQOREdge& iLateralEdges, QORListPtrQORFace* ioFound = 0, short iCollectOnly = 0);
 
   // Faces. A side is 1 or 2; outputs are replaced, and left alone when there is nothing (S_FALSE).
   void UpdateSmoothFaces(bool iForce);
@@ -40,8 +37,6 @@ class QORExport QORAutoMidSurfaceFacesGroup : public QORkyvAutoMidSurfaceAlgoElt
   long GetSmoothFacesPaired(QORListPtrQORFace& oFaces);
   long GetSmoothFaces(int iSide, QORListPtrQORFace& oFaces);
   virtual void GetAllFaces(QORListPtrQORFace& oFaces, bool iWithoutWork);
-  long GetAddedFaces(int iSide, QORListPtrQORFace& ioFaces) const;
-  long GetAddedFacesBorders(int iSide, QORListPtrQOREdge& ioEdges) const;
   /// Faces of the skins on which the wall lies that touch these; without those of the wall itself, if wanted.
   long GetNodeSkinNeighbourFaces(const QORListPtrQORFace& iFaces, int iSide, QORListPtrQORFace& ioFaces,
                                  bool iWithoutOwn) const;
@@ -132,7 +127,6 @@ class QORExport QORAutoMidSurfaceFacesGroup : public QORkyvAutoMidSurfaceAlgoElt
   QORBody* GetInputBody() const;
 
   QORListPtrQORFace _Sides[2];  // a face for each pairing, in their order
-  QORListPtrQORFace _ListOfAddedFaces[2];
   Pairings _ListOfPairingFaces, _ListOfQuasiPairingFaces;
   bool _SmoothFacesUpToDate = false;
   int _SidePreference = Pairing::NoSide, _BuildableType = Pairing::NotComputed;

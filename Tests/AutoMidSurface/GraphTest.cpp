@@ -24,6 +24,13 @@ QORBody* Cross(QORGeoFactory* iFactory) {
                  Shapes::Box(iFactory, 2, 30, 42, {20, 0, 0}));
 }
 
+/// Its upper side rises to the middle, and falls again.
+template <int PerMille>
+QORBody* Kinked(QORGeoFactory* iFactory) {
+  return Shapes::Bar(
+      iFactory, {{0, 0, 0}, {100, 0, 0}, {100, 0, 2}, {50, 0, 2 + 0.05 * PerMille}, {0, 0, 2}, {0, 0, 0}}, {0, 60, 0});
+}
+
 struct GraphCase {
   const char* name;
   QORBody* (*make)(QORGeoFactory*);
@@ -37,6 +44,8 @@ const GraphCase graphCases[] = {
     {"Cross", Cross, 8, 4, 4, 0, 0},
     {"Box", ThinSolids::OpenBox, 10, 5, 8, 8, 0},
     {"Bend", Shapes::BentSheet, 2, 1, 0, 0, 0},
+    {"AlmostFlat", Kinked<8>, 2, 1, 0, 0, 0},
+    {"Kinked", Kinked<20>, 3, 2, 0, 1, 0},
 };
 
 }  // namespace

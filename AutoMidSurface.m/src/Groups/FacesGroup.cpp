@@ -88,21 +88,6 @@ void Group::GetAllFaces(QORListPtrQORFace& oFaces, bool iWithoutWork) {
         if (face) oFaces.AppendUnique(face);
 }
 
-long Group::GetAddedFaces(int iSide, QORListPtrQORFace& ioFaces) const {
-  if (iSide < 1 || iSide > 2) return E_FAIL;
-  return ioFaces.Append(_ListOfAddedFaces[iSide - 1]), S_OK;
-}
-long Group::GetAddedFacesBorders(int iSide, QORListPtrQOREdge& ioEdges) const {
-  long result = S_OK;
-  for (int side = 1; side <= 2; side++) {
-    if (!(iSide & side)) continue;
-    QORListPtrQOREdge outer, inner;
-    result = QORAutoMidSurfaceTopoUtil::ComputeBorderEdges(_ListOfAddedFaces[side - 1], outer, inner);
-    ioEdges.Append(outer), ioEdges.Append(inner);
-  }
-  return result;
-}
-
 long Group::GetNodeSkinNeighbourFaces(const QORListPtrQORFace& iFaces, int iSide, QORListPtrQORFace& ioFaces,
                                       bool iWithoutOwn) const {
   if (!iFaces.Size()) return S_OK;
@@ -360,8 +345,6 @@ void Group::Dump(QORVUXOutput& ioOut) const {
             << QORAutoMidSurfaceDebug::GetTag(_Sides[1][i]) << ")";
     ioOut << "\n";
   }
-  list("  _ListOfAddedFaces[0] : ", _ListOfAddedFaces[0]);
-  list("  _ListOfAddedFaces[1] : ", _ListOfAddedFaces[1]);
   list("  _lateralFaces : ", _lateralFaces);
   list("  _lateralEdges : ", _lateralEdges);
   ioOut << "  _IsSelfConnectedFaces/Paired : (" << _IsSelfConnected[0] << ", " << _IsSelfConnected[1] << ")\n";

@@ -142,12 +142,11 @@ bool Group::IsParasite() {
 }
 
 long Group::CleanBorderPairings() {
+  if (IsParasite()) return S_OK;
   short changed = 0;
   const Pairings pairings = _ListOfPairingFaces;
   for (QORAutoMidSurfacePairing* pairing : pairings)
     if (!pairing->_TrustLevel) RemovePairing(pairing, changed);
-  if (changed) ComputeSmoothFaceBorders(true, 3);
-  if (!_ListOfPairingFaces.Size()) _TrustLevel = 0;
   return S_OK;
 }
 
@@ -174,9 +173,10 @@ int Group::HasSmoothAdjacentFaces() const {
   return around.Size() > 0;
 }
 
-// Two walls that share a side are one when their other sides go on into each other without a bend.
+// Two walls that share a side are one when their other sides go on into each other almost without a bend. What tapers
+// stays apart from what does not.
 short Group::CanBeMergedWith(QORAutoMidSurfaceFacesGroup* iOther) {
-  if (!_Context || !iOther) return 0;
+  if (!_Context || !iOther || !_Box.IsIntersecting(iOther->_Box)) return 0;
   UpdateSmoothFaces(false), iOther->UpdateSmoothFaces(false);
   const QORListPtrQORFace *mine = nullptr, *others = nullptr;
   int shared = 0;
@@ -187,6 +187,11 @@ short Group::CanBeMergedWith(QORAutoMidSurfaceFacesGroup* iOther) {
       if (common.Size()) mine = &_Sides[1 - i], others = &iOther->_Sides[1 - k], shared++;
     }
   if (shared != 1) return 0;
+  int exact[2], variable[2], quasi, mirror[2];
+  CountPairingsByType(exact[0], variable[0], quasi, mirror[0]);
+  iOther->CountPairingsByType(exact[1], variable[1], quasi, mirror[1]);
+  const bool isTapered = mirror[0] && mirror[1] && !exact[0] && !exact[1] && !variable[0] && !variable[1];
+  if ((mirror[0] || mirror[1]) && !isTapered) return 0;
   QORListPtrQOREdge seam;
   QORGMLumoShapeUtilities::GetCommonEdges(*mine, *others, seam);
   const auto isFlat = [&](QOREdge* iEdge) {
@@ -197,38 +202,6 @@ short Group::CanBeMergedWith(QORAutoMidSurfaceFacesGroup* iOther) {
     return QORPI - std::abs(angle) < 20 * _Context->GetAngularTolerance();
   };
   return seam.Size() && std::all_of(seam.begin(), seam.end(), isFlat);
-}
-
-long Group::AddImmersedFaces(const QORListPtrQORFace& iFree, const QORListPtrQORFace& iExcluded,
-                             const QORListPtrQOREdge& iLateralEdges, QORListPtrQORFace* ioFound, short iCollectOnly) {
-  if (!_Context) return E_POINTER;
-  if (ComputeSmoothFaceBorders(false, 3) != S_OK) return S_FALSE;
-  for (const int side : {0, 1}) {
-    QORListPtrQOREdge outline = _Outlines[side].outer;
-    outline.Append(_Outlines[side].inner);
-    QORListPtrQORFace around, candidates;
-    QORGMLumoShapeUtilities::GetAdjacentFaces(_Context->GetSoftwareConfiguration(), outline, GetInputBody(), around);
-    for (QORFace* face : around)
-      if (iFree.Locate(face) && !iExcluded.Locate(face)) candidates.Append(face);
-    QORListPtrListPOfQORFace groups;
-    QORGMLumoShapeUtilities::GetGroupsOfConnexFaces(GetInputBody(), candidates, groups);
-    for (QORListPtrQORFace* group : groups) {
-      QORListPtrQOREdge border, common;
-      QORGMLumoShapeUtilities::GetBorders(*group, border);
-      const bool isInside = std::all_of(border.begin(), border.end(), [&](QOREdge* iEdge) {
-        return outline.Locate(iEdge) || iLateralEdges.Locate(iEdge);
-      });
-      QORListPtrQOREdge::Intersection(border, outline, common);
-      const int continuity =
-          QORGMLumoShapeUtilities::GetEdgeContinuity(_Context->GetSoftwareConfiguration(), GetInputBody(), common);
-      if (isInside && continuity != 1) {
-        if (!iCollectOnly) _ListOfAddedFaces[side].Append(*group);
-        if (ioFound) ioFound->Append(*group);
-      }
-      delete group;
-    }
-  }
-  return S_OK;
 }
 
 // ------------------------------------------------------------------ how much of it reached the result

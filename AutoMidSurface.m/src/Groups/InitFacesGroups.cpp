@@ -53,6 +53,15 @@ class Sets {
   std::vector<int> _parents;
 };
 
+/// Changes the sides of a pairing.
+void Turn(QORAutoMidSurfacePairing* ioPairing) {
+  QORListPtrQORFace first;
+  first.Append(ioPairing->_Face2);
+  QORListPtrQORAutoMidSurfacePairing one;
+  one.Append(ioPairing);
+  QORAutoMidSurfacePairing::OrientPairings(first, one);
+}
+
 /// Turns the pairings of a wall so that all first faces lie on one side: from one to the next over smooth edges.
 void Orient(const QORListPtrQORAutoMidSurfacePairing& ioPairings, const SmoothNeighbours& iSmooth) {
   QORListPtrQORAutoMidSurfacePairing done, left = ioPairings;
@@ -65,17 +74,40 @@ void Orient(const QORListPtrQORAutoMidSurfacePairing& ioPairings, const SmoothNe
       const bool straight = iSmooth.Are(from->_Face1, to->_Face1) && iSmooth.Are(from->_Face2, to->_Face2);
       const bool crossed = iSmooth.Are(from->_Face1, to->_Face2) && iSmooth.Are(from->_Face2, to->_Face1);
       if (!straight && !crossed) continue;
-      if (!straight) {
-        QORListPtrQORFace first;
-        first.Append(to->_Face2);
-        QORListPtrQORAutoMidSurfacePairing one;
-        one.Append(to);
-        QORAutoMidSurfacePairing::OrientPairings(first, one);
-      }
+      if (!straight) Turn(to);
       done.Append(to);
       left.RemovePosition(k);
     }
   }
+}
+
+/// Adds the pairings of a wall to one that has a face in common with it, with their sides in its order.
+void TakeIn(QORAutoMidSurfaceFacesGroup& ioGroup, QORAutoMidSurfaceFacesGroup& iOther) {
+  QORListPtrQORAutoMidSurfacePairing pairings;
+  iOther.GetPairings(pairings);
+  const auto isShared = [&](int iSide, int iOtherSide) {
+    QORListPtrQORFace own, others, common;
+    ioGroup.GetSmoothFaces(iSide, own), iOther.GetSmoothFaces(iOtherSide, others);
+    QORListPtrQORFace::Intersection(own, others, common);
+    return common.Size() > 0;
+  };
+  if (!isShared(1, 1) && !isShared(2, 2))
+    for (QORAutoMidSurfacePairing* pairing : pairings) Turn(pairing);
+  ioGroup.AddPairing(pairings);
+  ioGroup.ComputeDistances();
+}
+
+/// Walls that share a side and are kinked only a little on the other, as on parts that were drawn in pieces, are one.
+void MergeConnectedFaceGroups(QORListPtrQORAutoMidSurfaceFacesGroup& ioGroups) {
+  for (int i = 1; i <= ioGroups.Size(); i++)
+    for (int k = i + 1; k <= ioGroups.Size(); k++) {
+      QORAutoMidSurfaceFacesGroup* const next = ioGroups[k];
+      if (!ioGroups[i]->CanBeMergedWith(next)) continue;
+      TakeIn(*ioGroups[i], *next);
+      ioGroups.RemovePosition(k);
+      delete next;
+      k = i;  // what is larger now may reach others
+    }
 }
 
 }  // namespace
@@ -108,5 +140,6 @@ long QORAutoMidSurfaceOpeImpl::InitFacesGroupByPropagation(Groups& ioGroups) {
     if (group) ioGroups.Append(group);
     if (FAILED(result)) return result;
   }
+  MergeConnectedFaceGroups(ioGroups);
   return S_OK;
 }

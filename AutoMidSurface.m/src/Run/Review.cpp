@@ -151,8 +151,7 @@ QORListPtrQORFace Operation::WarnOfMissingWalls(const QORSkinMesh& iMiddle) {
     const double share = coverage.GetShare(*pairing), area = pairing->ComputeAbsoluteWeight();
     const bool isEnough = share > kEnough;
     if (isEnough && wall.faces.empty()) {
-      short changed = 0;
-      if (pairing->_FacesGroup) pairing->_FacesGroup->RemovePairing(pairing, changed);
+      pairing->_TrustLevel = 0;  // what it stands for, others do
       continue;
     }
     Share& whole = shares[pairing->_FacesGroup];
@@ -163,14 +162,17 @@ QORListPtrQORFace Operation::WarnOfMissingWalls(const QORSkinMesh& iMiddle) {
     QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(_Context.get(), QORMidSurfaceWallLeftOut, faces);
     named.AppendUnique(faces);
   }
-  std::vector<QORAutoMidSurfaceMinimalZoneAlgoElt*> none;  // what they stand for, others do
+  for (auto* group : _Context->GetElements<QORAutoMidSurfaceFacesGroup>(QORkyvAutoMidSurfaceAlgoElt::FacesGroupChain))
+    group->CleanBorderPairings();
+  std::vector<QORAutoMidSurfaceMinimalZoneAlgoElt*> none;
   for (auto* zone :
        _Context->GetElements<QORAutoMidSurfaceMinimalZoneAlgoElt>(QORkyvAutoMidSurfaceAlgoElt::MinimalZoneChain)) {
-    const auto found = shares.find(zone->_pMinimalZone->GetPairArc()->GetFacesGroup());
-    if (found == shares.end())
+    const QORAutoMidSurfaceArc* const arc = zone->_pMinimalZone->GetPairArc();
+    const Share& share = shares[arc->GetFacesGroup()];
+    if (arc->IsParasite())
       none.push_back(zone);
-    else if (found->second.area > 0)
-      zone->SetReconnection(std::clamp(found->second.covered / found->second.area, 0.0, 1.0));
+    else if (share.area > 0)
+      zone->SetReconnection(std::clamp(share.covered / share.area, 0.0, 1.0));
   }
   for (QORAutoMidSurfaceMinimalZoneAlgoElt* zone : none) delete zone;
   return named;
