@@ -35,7 +35,7 @@ class QORExport QORTopMiddle : public QORTopOperator {
   /// A place where a face has another one opposite, but the result does not lie midway: in a wall that was left out, or
   /// in something that is none.
   struct Bare {
-    QORFace* face;
+    QORFace *face, *opposite;
     QORMathPoint middle;
     double thickness, area;  // area: of the face, for which the place stands
   };

@@ -144,6 +144,24 @@ double AreaOfNecked() {
   return 2 * pi * (19 * low + 19.3 * 0.6 / std::sin(half) + 19.6 * (70 - high));
 }
 
+/// A cup of several thicknesses with a pad on its floor: the ring of the step in its skirt sees the far floor.
+QORBody* SteppedCup(QORGeoFactory* factory) {
+  return Shapes::Turned(factory, {{0, 0, 0},
+                                  {30, 0, 0},
+                                  {30, 0, 25},
+                                  {28.5, 0, 25},
+                                  {28.5, 0, 12},
+                                  {27.5, 0, 12},
+                                  {27.5, 0, 2},
+                                  {12, 0, 2},
+                                  {12, 0, 3.5},
+                                  {0, 0, 3.5}});
+}
+double AreaOfSteppedCup() {
+  const double floor = 28.75 * 28.75 + 2 * 12 * 0.75, step = 29.25 * 29.25 - 28.75 * 28.75;
+  return pi * (floor + 2 * 28.75 * 11 + step + 2 * 29.25 * 13);
+}
+
 struct Case {
   const char* name;
   QORBody* (*make)(QORGeoFactory*);
@@ -171,6 +189,7 @@ const Case cases[] = {
     {"RibsBesideALump", RibsBesideALump, 8, 6000 + 19 * 100 + 19 * 60},
     {"Nut", Nut, 0, 16 * pi * 24},
     {"Necked", Necked, 0, AreaOfNecked()},
+    {"SteppedCup", SteppedCup, 0, AreaOfSteppedCup()},
     {"WallOnTube", WallOnTube, 0, 38 * pi * 50 + (49.5 - 19) * 50},
 };
 
@@ -224,6 +243,20 @@ TEST(Middle, LeavesOutWallsThickerThanAllowed) {
   double bare = 0;
   for (const QORTopMiddle::Bare& place : middle.GetBare()) bare += place.area;
   EXPECT_NEAR(bare, 2 * (60 - 2) * 40, 50);  // both sides of the plate, but not where the rib stands
+}
+
+// Each flat is too small for a wall of its own. The bore tells that they are one, and its middle is as round.
+TEST(Middle, OfManyFlatsRoundABoreIsRound) {
+  OneRun run;
+  std::vector<QORMathPoint> flats;
+  const double corner = 20 / std::cos(pi / 24);
+  for (int i = 0; i < 24; i++) flats.push_back({corner * std::cos(i * pi / 12), corner * std::sin(i * pi / 12), 0});
+  QORTopMiddle middle(&run.factory, run.data,
+                      Without(&run.factory, Shapes::Bar(&run.factory, flats, {0, 0, 3}),
+                              {Shapes::Cylinder(&run.factory, 18, 5, {0, 0, -1})}));
+  middle.Run();
+  EXPECT_EQ(middle.GetResult()->GetFaces().Size(), 2);                       // the halves of a cylinder
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), 2 * pi * 19.04 * 3, 0.5);  // walls are 2 to 2.17 thick
 }
 
 TEST(Middle, OfGivenSidesOnly) {

@@ -209,7 +209,8 @@ void Operation::WarnOfLumps(const QORSkinMesh& iMiddle, double iReach, const QOR
 void Operation::FindBareFaces(const QORSkinMesh& iMiddle, const QORListPtrQORFace& iNamed, QORListPtrQORFace& ioWalls,
                               QORListPtrQORFace& oSmall) {
   struct Area {
-    double own = 0, squares = 0;  // squares: of the thickness there
+    double own = 0, squares = 0;                       // squares: of the thickness there
+    std::map<QORFace*, double, QORCellLess> opposite;  // the same by what lies behind
   };
   std::map<QORFace*, Area, QORCellLess> bare;
   for (const QORTopMiddle::Bare& place : _Bare) {
@@ -218,6 +219,7 @@ void Operation::FindBareFaces(const QORSkinMesh& iMiddle, const QORListPtrQORFac
     if (isTooThick || iMiddle.GetNearest(place.middle, near, place.thickness / 2)) continue;
     bare[place.face].own += place.area;
     bare[place.face].squares += place.area / (place.thickness * place.thickness);
+    bare[place.face].opposite[place.opposite] += place.area;
   }
   double all = 0, together = 0;
   std::map<QORFace*, double, QORCellLess> walls;  // area of each face that is the side of one
@@ -241,9 +243,11 @@ void Operation::FindBareFaces(const QORSkinMesh& iMiddle, const QORListPtrQORFac
     const double whole = isSide ? area.own + known->second : _Context->_TopoUtil.ComputeFaceArea(face);
     const bool isSpot = area.own <= kLeastShare * whole;
     if (isSpot && isSide) continue;
-    if (!isSpot && area.squares > kLeastSquares && area.own > letter)
+    if (!isSpot && area.squares > kLeastSquares && area.own > letter) {
       ioWalls.AppendUnique(face);
-    else
+      for (const auto& [opposite, share] : area.opposite)  // only a spot of that may look back
+        if (share > kLeastShare * area.own) ioWalls.AppendUnique(opposite);
+    } else
       oSmall.Append(face), together += area.own;
   }
   if (GetStatus() != AutoMidSurface_PARTIAL && !ioWalls.Size() && together < kLeastOfAll * all) oSmall.RemoveAll();

@@ -74,8 +74,11 @@ int QORTopMiddle::RunOperator() {
       [&](QORShapeRun&, QORBody*) {
         for (const int i : found.bare) {
           const walls::Sample& sample = pairing.samples[i];
-          if (QORCell* face = QOROcctBridge::FindCell(pairing.skin.Face(sample.face)))
-            _bare.push_back({face->CastToFace(), walls::PointOf(sample.GetMiddle()), sample.length, sample.area});
+          QORCell* const face = QOROcctBridge::FindCell(pairing.skin.Face(sample.face));
+          QORCell* const opposite = QOROcctBridge::FindCell(pairing.skin.Face(sample.opposite));
+          if (face && opposite)
+            _bare.push_back({face->CastToFace(), opposite->CastToFace(), walls::PointOf(sample.GetMiddle()),
+                             sample.length, sample.area});
         }
         for (size_t i = 0; i < pairing.pairs.size(); i++) {
           const walls::Pair& pair = pairing.pairs[i];

@@ -9,6 +9,8 @@ namespace middles {
 
 namespace {
 
+constexpr double kThickest = 3;  // of the wall beside: what is thicker is no wall
+
 class FlightFinder {
  public:
   FlightFinder(const walls::Sides& iSides, const std::vector<walls::Side>& iChosen)
@@ -89,12 +91,14 @@ class FlightFinder {
     return true;
   }
 
-  /// A narrow ring that still sees the wall goes to its middle; a step stays.
+  /// A narrow ring that still sees the wall goes to its middle; a step stays, also one that sees a far wall of a box.
   double DepthOf(int iFace, int iSide) const {
     double depth = 0;
     for (const int wall : _behind[iSide]) {
       const walls::Pair* const pair = _sides.GetPairing().Find(iFace, wall);
-      if (pair && pair->SeenFrom(iFace) > 0.5 * _sides.GetPairing().areas[iFace]) depth = pair->thickness / 2;
+      if (pair && pair->SeenFrom(iFace) > 0.5 * _sides.GetPairing().areas[iFace] &&
+          pair->thickness < kThickest * _sides.ThicknessOf(wall))
+        depth = pair->thickness / 2;
     }
     return depth;
   }

@@ -9,17 +9,23 @@ namespace middles {
 
 namespace {
 
+constexpr double kSame = 0.02;  // between thicknesses
+constexpr double kStep = 0.3;   // the same of even walls beside a step: beyond a higher one lies another middle
+
 /// The middle of each face, also of those on the other side of its wall.
 std::vector<Foot> MiddlesOfAll(const walls::Sides& iSides, const std::vector<BuiltSide>& iBuilt) {
   std::vector<Foot> middles(iSides.GetPairing().skin.Count());
   for (const BuiltSide& side : iBuilt)
     for (const int face : side.side) middles[face] = side.layout.MiddleOf(face);
+  std::vector<double> offs(middles.size(), kStep);
   for (const BuiltSide& side : iBuilt)
     for (const int face : side.side)
-      for (const walls::Sides::Opposite& opposite : iSides.OppositesOf(face))
-        if (!middles[opposite.face] &&
-            std::abs(opposite.pair->thickness - 2 * side.layout.DepthOf(face)) < 0.04 * side.layout.DepthOf(face))
-          middles[opposite.face] = side.layout.MiddleOf(face);
+      for (const walls::Sides::Opposite& opposite : iSides.OppositesOf(face)) {
+        const double off = std::abs(1 - 2 * side.layout.DepthOf(face) / opposite.pair->thickness);
+        const bool isOwn = middles[opposite.face] && offs[opposite.face] == kStep;
+        if (isOwn || off >= offs[opposite.face] || (off > kSame && !opposite.pair->IsEven(kSame))) continue;
+        offs[opposite.face] = off, middles[opposite.face] = side.layout.MiddleOf(face);
+      }
   return middles;
 }
 

@@ -46,6 +46,19 @@ bool FindOneThickness(const walls::Sides& iSides, int iFace, double& oThickness)
   return most > 0;
 }
 
+/// One depth for many small faces before a large one, as near to the middle of the thickest as of the thinnest place.
+bool FindDepthOfFacets(const walls::Sides& iSides, int iFace, double& oDepth) {
+  double low = 1e300, high = 0, seen = 0, facets = 0;
+  for (const walls::Sides::Opposite& opposite : iSides.OppositesOf(iFace)) {
+    seen += opposite.pair->SeenFrom(iFace);
+    if (!opposite.pair->isFacet) continue;
+    facets += opposite.pair->SeenFrom(iFace);
+    low = std::min(low, opposite.pair->low), high = std::max(high, opposite.pair->high);
+  }
+  oDepth = low * high / (low + high);
+  return facets > kMainOnly * seen;
+}
+
 /// The plane between two, with the parameters of the first one as far as that goes.
 Handle(Geom_Surface) PlaneBetween(const gp_Pln& iPlane, const gp_Pln& iOther) {
   gp_Ax3 axes = walls::PlaneBetween(iPlane, iOther).Position();
@@ -225,6 +238,7 @@ MiddleSurface MiddleOf(const walls::Sides& iSides, int iFace, bool iWithRoundBen
   const std::vector<walls::Sides::Opposite>& opposites = iSides.OppositesOf(iFace);
   double thickness = iSides.ThicknessOf(iFace);
   if (FindOneThickness(iSides, iFace, thickness)) return {MovedInto(skin.Face(iFace), thickness / 2), thickness / 2};
+  if (double depth; FindDepthOfFacets(iSides, iFace, depth)) return {MovedInto(skin.Face(iFace), depth), depth};
   const walls::Sides::Opposite& main = *std::max_element(
       opposites.begin(), opposites.end(), [](const auto& a, const auto& b) { return a.pair->Seen() < b.pair->Seen(); });
   const GeomAdaptor_Surface own(skin.Surface(iFace)), other(skin.Surface(main.face));

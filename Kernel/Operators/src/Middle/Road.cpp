@@ -15,6 +15,7 @@
 #include "Middle/BoardPlan.h"
 #include "Middle/ByPieces.h"
 #include "Middle/Facing.h"
+#include "Middle/FlatSides.h"
 #include "Middle/Flights.h"
 #include "Middle/GrownTogether.h"
 #include "Middle/JoinedSides.h"
@@ -25,13 +26,14 @@
 // What is tried, in this order:
 //   1. a board, where flat walls across one direction explain the solid: pockets and steps on both sides. If the caller
 //      wants no steps where only the thickness changes, it is laid on one level
-//   2. sides that differ only in thickness are moved as one, with the steps between them
+//   2. sides that differ only in thickness are moved as one, with the steps between them; or else the side behind
 //   3. every other side by itself; where that loses faces, on one level, then the other side of the same walls
 //   4. where these are apart or end in the matter, they are moved on to each other's middles and cut each other
 //   5. and where that leaves gaps, on to the far side of what they meet
-//   6. what is still apart grows over its borders until it meets the rest, at last without what spans air
-//   7. where much is still missing, open or apart, all walls are laid out as sheets and cut into pieces
-// Of the last five the best counts.
+//   6. a board that only most of the solid is: pins and hooks stand on it
+//   7. what is still apart grows over its borders until it meets the rest, at last without what spans air
+//   8. where much is still missing, open or apart, all walls are laid out as sheets and cut into pieces
+// Of the last six the best counts.
 namespace middles {
 
 namespace {
@@ -46,6 +48,7 @@ constexpr double kSeveralTimes = 4;
 constexpr double kMissed = 0.015;   // of the worth: with less missing the pieces are not worth their time
 constexpr size_t kMostCuts = 1000;  // by faces of the solid: a few milliseconds each
 constexpr double kInMatter = 0.95;  // share of a face that lies midway: the rest may be air, as over a pocket
+constexpr double kDone = 0.8;       // share of a side that another one holds
 constexpr double kEven = 2e-3;      // change of thickness: surfaces of real files are no better
 constexpr double kFull = 0.93;      // share of a side that must be wall, or else both sides tell where the middle is
 
@@ -66,19 +69,29 @@ class Road {
   Road(const walls::Pairing& iPairing, const Wishes& iWishes)
       : _pairing(iPairing), _wishes(iWishes), _sides(iPairing) {}
 
-  Found Walk() {
+  Found Run() {
     if (_wishes.isFlat && !_wishes.isApart)
-      if (Found board = Counted(FindBoard(kMostlyWalls, true), Census::kWithin); board.census.IsWhole()) return board;
-    std::vector<walls::Side> chosen = _wishes.sides.empty() ? _sides.Choose() : _wishes.sides;
-    if ((chosen.size() > 1 || HasMore(chosen)) && !_wishes.isApart) {
+      if (Found board = Counted(FindBoard(kMostlyWalls, true)); board.census.IsWhole()) return board;
+    Found found = Walk();
+    std::vector<walls::Side> flat;
+    for (const BuiltSide& built : _built)
+      if (_wishes.isFlat) flat.push_back(built.side);
+    return flat.empty() ? found : Counted(WithSteps(_sides, flat, found.shape, FuzzOf(_pairing)));
+  }
+
+ private:
+  Found Walk() {
+    _open = _wishes.sides.empty() ? _sides.Choose() : _wishes.sides;
+    if ((_open.size() > 1 || HasMore(_open)) && !_wishes.isApart) {
       if (const TopoDS_Shape board = FindBoard(BoardPlan::kAllOver); !board.IsNull()) return Counted(board);
-      MoveFlights(chosen);
+      if (_wishes.isFlat) MovePlainSides();
+      MoveFlights();
     }
-    _isAlone = chosen.size() + _built.size() == 1;
-    while (!chosen.empty()) {
-      const walls::Side side = chosen.front();
-      chosen.erase(chosen.begin());
-      for (const walls::Side& part : MoveSide(side)) chosen.push_back(part);
+    _isAlone = _open.size() + _built.size() == 1;
+    while (!_open.empty()) {
+      const walls::Side side = _open.front();
+      _open.erase(_open.begin());
+      for (const walls::Side& part : MoveSide(side)) _open.push_back(part);
     }
     QORShapes sheets;
     for (const BuiltSide& side : _built) sheets.push_back(side.moved.shell);
@@ -108,12 +121,11 @@ class Road {
     return best;
   }
 
- private:
-  Found Counted(const TopoDS_Shape& iShape, double iNear = Census::kMidway) const {
+  Found Counted(const TopoDS_Shape& iShape) const {
     QORShapes faces = DividedAlongInner(cutting::CellsOf(iShape, TopAbs_FACE), FuzzOf(_pairing), _wishes.progress);
     cutting::Orient(faces);
     const TopoDS_Shape shells = cutting::Assembled(faces);
-    return {shells, Census(_pairing, shells, iNear), {}};
+    return {shells, Census(_pairing, shells, _wishes.isFlat ? Census::kWithin : Census::kMidway), {}};
   }
   Found Trimmed(Found iFound) const {
     const TopoDS_Shape trimmed = WithoutOvershoot(iFound.census);
@@ -173,19 +185,34 @@ class Road {
     return CountPieces(board) == 1 ? board : TopoDS_Shape();
   }
 
-  void MoveFlights(std::vector<walls::Side>& ioChosen) {
-    for (const Flight& flight : FindFlights(_sides, ioChosen)) {
+  void MoveFlights() {
+    for (const Flight& flight : FindFlights(_sides, _open)) {
       _wishes.poll();
       BuiltSide built = Build(_store, flight.walls, {.between = flight.between});
       if (!built.moved.lost.empty() || built.moved.shell.IsNull()) continue;
-      for (const size_t side : flight.sides) ioChosen[side].clear();
+      for (const size_t side : flight.sides) _open[side].clear();
       _built.push_back(std::move(built));
     }
-    std::erase_if(ioChosen, [](const walls::Side& side) { return side.empty(); });
+    std::erase_if(_open, [](const walls::Side& side) { return side.empty(); });
+  }
+
+  void MovePlainSides() {
+    for (const walls::Side& plain : FindPlainSides(_sides, _open)) {
+      _wishes.poll();
+      std::optional<BuiltSide> flat = BuildFlat(_store, plain);
+      if (!flat) continue;
+      std::erase_if(_open, [&](const walls::Side& side) {
+        const Held held = HeldBy(side, *flat);
+        return flat->moved.faces.contains(side[0]) || held.there > kDone * held.seen;
+      });
+      _built.push_back(std::move(*flat));
+    }
   }
 
   BuiltSide BuildBest(const walls::Side& iSide) {
     _wishes.poll();
+    if (_wishes.isFlat)
+      if (std::optional<BuiltSide> flat = BuildFlat(_store, iSide)) return std::move(*flat);
     BuiltSide built = Build(_store, iSide);
     if (built.moved.lost.empty()) return built;
     std::optional<BuiltSide> levelled;
@@ -245,6 +272,20 @@ class Road {
       }
     }
     return {odd / seen, seen / area};
+  }
+
+  /// How much of what a side sees has its middle on another one already.
+  struct Held {
+    double seen = 0, there = 0;
+  };
+  Held HeldBy(const walls::Side& iSide, const BuiltSide& iOther) const {
+    Held held;
+    for (const int face : iSide)
+      for (const walls::Sides::Opposite& opposite : _sides.OppositesOf(face)) {
+        held.seen += opposite.pair->Seen();
+        if (iOther.moved.faces.contains(opposite.face)) held.there += opposite.pair->Seen();
+      }
+    return held;
   }
 
   /// Gives the parts that are still to be moved, where a side had to be divided.
@@ -339,6 +380,7 @@ class Road {
   const Wishes& _wishes;
   const walls::Sides _sides;
   MiddleStore _store{_sides};
+  std::vector<walls::Side> _open;  // still to be moved
   std::vector<BuiltSide> _built;
   std::set<walls::Side> _divided;          // each once: a part may turn over to the other side, and come back whole
   std::map<walls::Side, size_t> _goApart;  // how many faces next go by themselves, of what others have left; else one
@@ -361,7 +403,7 @@ void WidenEnds(Found& ioFound) {
 }  // namespace
 
 Found FindMiddle(const walls::Pairing& iPairing, const Wishes& iWishes) {
-  Found found = Road(iPairing, iWishes).Walk();
+  Found found = Road(iPairing, iWishes).Run();
   found.bare = found.census.FindBare(iPairing);
   found.shape = Facing(iPairing, found.census, found.shape);
   if (!found.shape.IsNull()) WidenEnds(found);

@@ -18,8 +18,11 @@ constexpr double kUneven = 0.2;     // thickness that changes so much over a nar
 constexpr double kEven = 0.1;       // a neck between walls
 constexpr double kNeck = 0.05, kBend = 0.5;  // change of thickness to the wall that goes on
 constexpr double kHollow = -0.1;             // curvature × thickness of faces that curve away from the matter
-constexpr double kPatch = 8;     // area over thickness² of both sides together: two thicknesses wide and long
-constexpr double kSmallest = 8;  // area over thickness², where no one thickness is: letters, notches
+constexpr double kPatch = 8;       // area over thickness² of both sides together: two thicknesses wide and long
+constexpr size_t kManyFacets = 6;  // before one face
+constexpr double kFacets = 0.4;    // share of that face from which they can be seen with room
+constexpr double kAsOne = 1.3;     // between their thicknesses: one depth lies near to the middle of all
+constexpr double kSmallest = 8;    // area over thickness², where no one thickness is: letters, notches
 
 class Sieve {
  public:
@@ -32,6 +35,7 @@ class Sieve {
     DropRims();
     TakeNecks();
     DropSmall();
+    TakeFacets();
   }
 
  private:
@@ -127,6 +131,30 @@ class Sieve {
           !(IsBend(pair) && CountWallsBeside(pair, kBend) > 1))
         small.push_back(&pair);
     for (Pair* pair : small) pair->isWall = false;
+  }
+  /// Each of them is too small for a wall, or curves away from it; the large face tells that together they are one.
+  void TakeFacets() {
+    std::vector<std::vector<Pair*>> before(_skin.Count());
+    for (Pair& pair : _pairing.pairs)
+      for (const int face : pair.faces) before[face].push_back(&pair);
+    for (int face = 0; face < _skin.Count(); face++) {
+      std::vector<Pair*>& pairs = before[face];
+      std::erase_if(pairs, [&](const Pair* pair) {
+        return pair->isWall || pair->SeenFrom(face) > _pairing.areas[face] / kManyFacets ||
+               pair->high > kAsOne * pair->low;
+      });
+      if (pairs.size() < kManyFacets) continue;
+      std::ranges::stable_sort(pairs, {}, [](const Pair* pair) { return pair->thickness; });
+      const double thickness = pairs[pairs.size() / 2]->thickness;
+      double seen = 0, low = 1e300, high = 0;
+      std::erase_if(pairs, [&](const Pair* pair) { return std::abs(pair->thickness - thickness) > kEven * thickness; });
+      for (const Pair* pair : pairs) {
+        seen += pair->balls[face == pair->faces[0] ? 0 : 1];
+        low = std::min(low, pair->low), high = std::max(high, pair->high);
+      }
+      if (pairs.size() < kManyFacets || seen < kFacets * _pairing.areas[face] || high > kAsOne * low) continue;
+      for (Pair* pair : pairs) pair->isWall = pair->isFacet = true;
+    }
   }
   /// Outside a wall bulges where it is hollow inside. In drafted covers the thickness changes round such a bend.
   bool IsBend(const Pair& iPair) const {

@@ -131,7 +131,12 @@ std::vector<Side> Sides::WithStepsOutside(const std::vector<Side>& iSides) const
   std::vector<Side> sides;
   for (const Side& side : iSides) {
     const Side other = OtherOf(side);
-    const bool isFree = std::none_of(other.begin(), other.end(), [&](int face) { return taken.count(face) > 0; });
+    // Another side may have its walls there, too: these would lie twice.
+    const bool isFree = std::ranges::none_of(other, [&](int face) {
+      return taken.count(face) > 0 || std::ranges::any_of(_opposites[face], [&](const Opposite& opposite) {
+               return taken.count(opposite.face) && !std::ranges::binary_search(side, opposite.face);
+             });
+    });
     double area = 0;
     for (const int face : side) area += _pairing.areas[face];
     const double mixed = MixedOn(side);
@@ -140,6 +145,8 @@ std::vector<Side> Sides::WithStepsOutside(const std::vector<Side>& iSides) const
       continue;
     }
     for (const Side& part : PartsOf(other)) sides.push_back(part);
+    for (const int face : side) taken.erase(face);
+    taken.insert(other.begin(), other.end());
   }
   return sides;
 }
