@@ -35,7 +35,7 @@ class QORExport QORAutoMidSurfaceGraphUtil {
   static long DetectHoles(Context* iContext, const Arcs& iArcs, QORListPtrQORAutoMidSurfaceHole& oHoles, int& oCount,
                           short iMode);
 
-  /// A set for each row of holes that share corners.
+  /// Sets of holes with the same junctions round them, as on both sides of a wall that ends in a corner.
   static long GroupHoles(Context* iContext, const QORListPtrQORAutoMidSurfaceHole& iHoles,
                          const QORListPtrQORAutoMidSurfaceJunction& iJunctions,
                          QORListPtrQORAutoMidSurfaceHoleSet& ioSets);

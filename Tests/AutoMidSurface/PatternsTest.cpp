@@ -325,12 +325,22 @@ TEST(Patterns, HolesLieInTheCornersOfABox) {
   EXPECT_EQ(holes.Size(), 4);
 }
 
+// A wall across the box makes two holes at either end: the junctions with it lie round both.
 TEST(Patterns, OfOlderVersionsCountHoles) {
-  double rate;
-  QORAutoMidSurfaceRunCounts counts;
-  Findings box(ThinSolids::OpenBox, 16015);  // the last that joined walls kind by kind
-  box.middle.GetAMSRunCounts(rate, counts);
-  EXPECT_EQ(counts[counts.HoleSets], (QORAutoMidSurfaceRunCounts::Count{1, 1}));
+  const std::pair<QORBody* (*)(QORGeoFactory*), int> cases[] = {{ThinSolids::OpenBox, 4},
+                                                                {[](QORGeoFactory* iFactory) {
+                                                                   return ThinSolids::Combine(
+                                                                       iFactory, 1, ThinSolids::OpenBox(iFactory),
+                                                                       Shapes::Box(iFactory, 2, 38, 29, {29, 1, 1}));
+                                                                 },
+                                                                 6}};
+  for (const auto& [make, sets] : cases) {
+    double rate;
+    QORAutoMidSurfaceRunCounts counts;
+    Findings box(make, 16015);  // the last that joined walls kind by kind
+    box.middle.GetAMSRunCounts(rate, counts);
+    EXPECT_EQ(counts[counts.HoleSets], (QORAutoMidSurfaceRunCounts::Count{sets, sets}));
+  }
 }
 
 TEST(Patterns, AreExportedWithTheirGraph) {

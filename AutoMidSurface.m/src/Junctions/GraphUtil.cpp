@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 
 #include "AutoMidSurface/Context.h"
 #include "AutoMidSurface/Junction.h"
@@ -166,27 +167,80 @@ long Graph::RunHoleDetection() {
   return result;
 }
 
+namespace {
+
+/// Holes that are closed together: on both sides of a wall that ends in a corner the same junctions lie round two of
+/// them. Each belongs to one set only.
+class HoleGrouping {
+ public:
+  using Holes = QORListPtrQORAutoMidSurfaceHole;
+  using Junctions = QORListPtrQORAutoMidSurfaceJunction;
+  HoleGrouping(const Holes& iHoles, const Junctions& iJunctions) : _holes(iHoles), _junctions(iJunctions) {}
+
+  /// None when it is in a set already, or other than three junctions lie round it.
+  void Grow(QORAutoMidSurfaceHole* iSeed, Holes& ioGroup, Junctions& ioRound) {
+    Junctions involved;
+    iSeed->GetListOfInvolvedJunction(_junctions, involved);
+    if (!_visited.insert(iSeed).second || involved.Size() != 3) return;
+    ioGroup.Append(iSeed), ioRound.AppendUnique(involved);
+    for (QORAutoMidSurfaceHole* next : _holes)
+      if (!_visited.count(next) && CountCorners(next, involved) >= 2 &&
+          std::ranges::none_of(ioGroup, [&](const auto* iOther) { return next->IsConnectedTo(iOther); }))
+        Grow(next, ioGroup, ioRound);
+  }
+  /// What joins the same skins belongs to them, too.
+  void Complete(Junctions& ioRound) const {
+    QORListPtrQORAutoMidSurfaceNode nodes;
+    for (const QORAutoMidSurfaceJunction* junction : ioRound) nodes.AppendUnique(junction->GetListOfNodes());
+    for (QORAutoMidSurfaceJunction* junction : _junctions)
+      if (std::ranges::all_of(junction->GetListOfNodes(), [&](Node* iNode) { return nodes.Locate(iNode) > 0; }))
+        ioRound.AppendUnique(junction);
+  }
+
+ private:
+  static int CountCorners(const QORAutoMidSurfaceHole* iHole, const Junctions& iJunctions) {
+    int corners = 0;
+    for (const QORAutoMidSurfaceJunction* junction : iJunctions)
+      for (Arc* arc : junction->GetListOfArcs(Arc::Edge)) corners += iHole->GetListOfArcs().Locate(arc) > 0;
+    return corners;
+  }
+  const Holes& _holes;
+  const Junctions& _junctions;
+  std::set<const QORAutoMidSurfaceHole*> _visited;
+};
+
+void WriteKinds(const QORListPtrQORAutoMidSurfaceJunction& iJunctions, QORVUXOutput& ioOut) {
+  const std::pair<int, const char*> kinds[] = {
+      {Graph::LJunction, "L"}, {Graph::RibJunction, "Rib"}, {Graph::TJunction, "T"},      {Graph::YJunction, "Y"},
+      {Graph::KJunction, "K"}, {Graph::XJunction, "X"},     {Graph::HullJunction, "Hull"}};
+  const char* separator = " (";
+  for (const auto& [type, name] : kinds) {
+    ioOut << separator
+          << int(std::ranges::count_if(iJunctions, [&](const auto* one) { return one->GetType() == type; })) << name;
+    separator = ", ";
+  }
+  ioOut << ")\n";
+}
+
+}  // namespace
+
 long GraphUtil::GroupHoles(Context* iContext, const QORListPtrQORAutoMidSurfaceHole& iHoles,
                            const QORListPtrQORAutoMidSurfaceJunction& iJunctions,
                            QORListPtrQORAutoMidSurfaceHoleSet& ioSets) {
   if (!iContext) return E_FAIL;
   iContext->_Debug.WriteTitle("Start : Hole grouping");
-  for (QORListPtrQORAutoMidSurfaceHole left = iHoles; left.Size();) {
+  HoleGrouping grouping(iHoles, iJunctions);
+  for (QORAutoMidSurfaceHole* hole : iHoles) {
     QORListPtrQORAutoMidSurfaceHole group;
     QORListPtrQORAutoMidSurfaceJunction round;
-    group.Append(left[1]);
-    for (int i = 1; i <= group.Size(); i++) {
-      QORListPtrQORAutoMidSurfaceJunction involved;
-      for (QORAutoMidSurfaceHole* hole : left)
-        if (hole->IsConnectedTo(group[i])) group.AppendUnique(hole);
-      group[i]->GetListOfInvolvedJunction(iJunctions, involved);
-      round.AppendUnique(involved);
-    }
-    left.Remove(group);
+    grouping.Grow(hole, group, round);
+    if (!group.Size()) continue;
+    grouping.Complete(round);
     ioSets.Append(new QORAutoMidSurfaceHoleSet(iContext, group, round));
-    if (iContext->_Debug.IsDebugOn())
-      QORVUXOutput::GetOut() << "     - Hole group " << ioSets.Size() << " : " << group.Size() << " holes and "
-                             << round.Size() << " junctions\n";
+    if (!iContext->_Debug.IsDebugOn()) continue;
+    QORVUXOutput::GetOut() << "     - Hole group " << ioSets.Size() << " : " << group.Size() << " holes and "
+                           << round.Size() << " junctions";
+    WriteKinds(round, QORVUXOutput::GetOut());
   }
   if (iContext->_Debug.IsDebugOn())
     QORVUXOutput::GetOut() << "\n     Number of hole group : " << ioSets.Size() << "\n\n";
