@@ -5,7 +5,7 @@
 #include "QORTopAutoFillet.h"
 
 /// What a caller asks for.
-struct AutoFilletWish {
+struct AutoFilletOptions {
   double convexRadius = 0, concaveRadius = 0;
   QORListValQORAutoFilletRadiusData radii;  // of single edges
   QORListPtrQORFace keepFaces, removeFaces, onlyFaces;
@@ -32,13 +32,13 @@ class QORTopAutoFilletImpl : public QORExtTopOperator {
   static Implementation* Create(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, double iConvexRadius,
                                 double iConcaveRadius, const QORTopAutoFilletImpl* iOptions = nullptr) {
     auto* const made = new Implementation(QORVUXCheck(iFactory), iData, iBody);
-    if (iOptions) made->wish = iOptions->wish;
-    made->wish.convexRadius = iConvexRadius;
-    made->wish.concaveRadius = iConcaveRadius;
+    if (iOptions) made->options = iOptions->options;
+    made->options.convexRadius = iConvexRadius;
+    made->options.concaveRadius = iConcaveRadius;
     return made;
   }
 
-  AutoFilletWish wish;
+  AutoFilletOptions options;
   QORListPtrQORAutoBaseScan previewScans;  // owned
   QORListPtrQORFace missingSlivers;        // or cracks, that fillets have swallowed
 

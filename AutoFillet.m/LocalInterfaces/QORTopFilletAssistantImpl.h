@@ -14,5 +14,5 @@ class QORTopFilletAssistantImpl : public QORTopAutoFilletImpl {
 
 /// A group for each smooth skin that is to be rounded, with its links and what couples them.
 std::unique_ptr<QORVUXFilletAssistantGroupSet> CreateFilletAssistantGroupSet(
-    QORBody* iBody, const AutoFilletWish& iWish, const std::vector<struct SharpEdge>& iEdges,
+    QORBody* iBody, const AutoFilletOptions& iOptions, const std::vector<struct SharpEdge>& iEdges,
     const class BallRoom& iRoom);

@@ -29,10 +29,10 @@ struct EdgeMiddle {
 };
 QORExport EdgeMiddle FindMiddle(const SharpEdge& iEdge);
 
-/// The faces whose edges a wish is about. Closed faces have been cut in two: who chooses one half means both.
+/// The faces whose edges the options are about. Closed faces have been cut in two: who chooses one half means both.
 class MeantFaces {
  public:
-  MeantFaces(QORBody* iBody, const AutoFilletWish& iWish);
+  MeantFaces(QORBody* iBody, const AutoFilletOptions& iOptions);
   bool IsKept(QORFace* iFace) const { return _keep.count(iFace) > 0; }
   bool Has(QORFace* iFace) const { return !_keep.count(iFace) && (_only.empty() || _only.count(iFace)); }
 
@@ -40,9 +40,9 @@ class MeantFaces {
   std::unordered_set<QORFace*> _keep, _only;
 };
 
-/// The sharp edges that a wish is about, in the order of the body. Those that go on smoothly from edges of kept faces
-/// are not among them: no fillet could stop between them.
-std::vector<SharpEdge> FindSharpEdges(QORBody* iBody, const AutoFilletWish& iWish,
+/// The sharp edges that the options are about, in the order of the body. Those that go on smoothly from edges of kept
+/// faces are not among them: no fillet could stop between them.
+std::vector<SharpEdge> FindSharpEdges(QORBody* iBody, const AutoFilletOptions& iOptions,
                                       std::vector<QOREdge*>* oContinuations = nullptr);
 
 /// As messages tell it.

@@ -80,8 +80,8 @@ class Coupler {
 };
 
 /// Links of faces that have no part in the rounding: faces that may go join those on their sides.
-void BridgeRemoved(const Skins& iParts, const AutoFilletWish& iWish, const std::vector<Group*>& iGroups) {
-  for (QORFace* removed : iWish.removeFaces) {
+void BridgeRemoved(const Skins& iParts, const AutoFilletOptions& iOptions, const std::vector<Group*>& iGroups) {
+  for (QORFace* removed : iOptions.removeFaces) {
     const auto found = iParts.skinOf.find(removed);
     Group* const across = found == iParts.skinOf.end() ? nullptr : iGroups[size_t(found->second)];
     if (!across) continue;
@@ -103,12 +103,12 @@ void BridgeRemoved(const Skins& iParts, const AutoFilletWish& iWish, const std::
 
 }  // namespace
 
-std::unique_ptr<GroupSet> CreateFilletAssistantGroupSet(QORBody* iBody, const AutoFilletWish& iWish,
+std::unique_ptr<GroupSet> CreateFilletAssistantGroupSet(QORBody* iBody, const AutoFilletOptions& iOptions,
                                                         const std::vector<SharpEdge>& iEdges, const BallRoom& iRoom) {
   FilletSketch sketch(iBody, iEdges, nullptr);
   const Skins parts(sketch.GetOperation());
   auto set = std::make_unique<GroupSet>();
-  const MeantFaces wanted(iBody, iWish);
+  const MeantFaces wanted(iBody, iOptions);
   std::vector<Group*> groups;  // by skin; null where nothing is to be rounded
   for (const QORListPtrQORFace& skin : parts.faces) {
     QORListPtrQORFace meant;
@@ -121,7 +121,7 @@ std::unique_ptr<GroupSet> CreateFilletAssistantGroupSet(QORBody* iBody, const Au
   for (const Skins::Contact& contact : parts.contacts)
     if (meantEdges.count(contact.edge))
       groups[size_t(contact.skins[0])]->AddLink(*groups[size_t(contact.skins[1])], contact.convexity);
-  BridgeRemoved(parts, iWish, groups);
+  BridgeRemoved(parts, iOptions, groups);
 
   // Balls that touch three skins at once between their corners: the fillets round the middle one run into each other.
   const std::set<Cluster> corners = FindCorners(parts);

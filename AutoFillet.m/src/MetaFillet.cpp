@@ -33,9 +33,9 @@ class FilletSteps {
   /// False when an edge among these faces stays sharp, or gets less than it should. Unless that may be, all stays as it
   /// was then. The range is of the operator's progress.
   bool Round(const Faces& iFaces, bool iMayLeaveEdges, double iFrom, double iTo) {
-    return Round(MakeWish(iFaces), iMayLeaveEdges, iFrom, iTo);
+    return Round(MakeOptions(iFaces), iMayLeaveEdges, iFrom, iTo);
   }
-  bool RoundAll(double iFrom, double iTo) { return Round(_operator.wish, true, iFrom, iTo); }
+  bool RoundAll(double iFrom, double iTo) { return Round(_operator.options, true, iFrom, iTo); }
 
   QORBody* GetBody() const { return _current == _input ? nullptr : _current; }
   QORBody* TakeBody() { return std::exchange(_current, _input); }
@@ -52,8 +52,8 @@ class FilletSteps {
   }
 
  private:
-  bool Round(const AutoFilletWish& iWish, bool iMayLeaveEdges, double iFrom, double iTo);
-  AutoFilletWish MakeWish(const Faces& iFaces) const;
+  bool Round(const AutoFilletOptions& iOptions, bool iMayLeaveEdges, double iFrom, double iTo);
+  AutoFilletOptions MakeOptions(const Faces& iFaces) const;
   QORListPtrQORGeometry FindOrigins(QORGeometry* iObject) const;
   QORListPtrQORVUXDiagnosis TellOfInput(const QORTopOpInError* iMessages) const;
   void GoOnFrom(QORBody* iBody, const QORVUXJournalList& iJournal, const QORListPtrQORFace& iMissingSlivers);
@@ -98,10 +98,11 @@ QORListPtrQORGeometry FilletSteps::FindOrigins(QORGeometry* iObject) const {
   return origins;
 }
 
-/// What is wanted of the input, among these faces, as a wish for the current body. Fillets between them belong to them.
-AutoFilletWish FilletSteps::MakeWish(const Faces& iFaces) const {
-  const AutoFilletWish& wish = _operator.wish;
-  AutoFilletWish made = wish;
+/// What is wanted of the input, among these faces, as options for the current body. Fillets between them belong to
+/// them.
+AutoFilletOptions FilletSteps::MakeOptions(const Faces& iFaces) const {
+  const AutoFilletOptions& options = _operator.options;
+  AutoFilletOptions made = options;
   for (QORListPtrQORFace* faces : {&made.keepFaces, &made.onlyFaces, &made.removeFaces}) faces->RemoveAll();
   QORListPtrQORCell faces, edges;
   _current->GetCells(2, faces);
@@ -109,12 +110,12 @@ AutoFilletWish FilletSteps::MakeWish(const Faces& iFaces) const {
     const QORListPtrQORGeometry origins = FindOrigins(face);
     if (std::ranges::all_of(origins, [&](const QORGeometry* one) { return iFaces.count(one) > 0; }))
       made.onlyFaces.Append(face->CastToFace());
-    if (std::ranges::any_of(wish.removeFaces, [&](QORFace* removed) { return origins.Locate(removed); }))
+    if (std::ranges::any_of(options.removeFaces, [&](QORFace* removed) { return origins.Locate(removed); }))
       made.removeFaces.Append(face->CastToFace());
   }
-  if (!wish.radii.Size()) return made;
+  if (!options.radii.Size()) return made;
   std::map<const QORGeometry*, double> radii;
-  for (const QORAutoFilletRadiusData& own : wish.radii) radii[own.GetEdge()] = own.GetRadius();
+  for (const QORAutoFilletRadiusData& own : options.radii) radii[own.GetEdge()] = own.GetRadius();
   made.radii = {};
   _current->GetCells(1, edges);
   for (QORCell* edge : edges)
@@ -153,14 +154,14 @@ void Advance(const QORTopAutoFilletImpl& iOperator, double iTo) {
   if (QORVUXProgressBar* const bar = iOperator.GetProgressBar()) bar->SetProgress(iTo);
 }
 
-bool FilletSteps::Round(const AutoFilletWish& iWish, bool iMayLeaveEdges, double iFrom, double iTo) {
+bool FilletSteps::Round(const AutoFilletOptions& iOptions, bool iMayLeaveEdges, double iFrom, double iTo) {
   QORGeoFactory* const factory = _input->GetFactory();
   QORSoftwareConfiguration* const configuration = _operator.GetTopData().GetSoftwareConfiguration();
   QORVUXJournalList journal(configuration);
   const QORTopData data(configuration, &journal);
   auto* const step = new QORTopSingleAutoFilletImpl(factory, data, _current);
   QORTopAutoFillet fillet(factory, data, step);
-  step->wish = iWish;
+  step->options = iOptions;
   step->SetParentProgressBar(_operator.GetProgressBar(), iFrom, iTo);
   auto error = QORTry([&] { fillet.Run(); });
   Advance(_operator, iTo);
@@ -243,7 +244,7 @@ void RoundInSteps(const QORTopAutoFilletImpl& iOperator, double iFrom, FilletSte
   const QORTopData data(iOperator.GetTopData().GetSoftwareConfiguration());
   auto* const proposal = new QORTopFilletAssistantImpl(iOperator.GetFactory(), data, iOperator.GetInputBody());
   QORTopFilletAssistant assistant(iOperator.GetFactory(), data, proposal);
-  proposal->wish = iOperator.wish;
+  proposal->options = iOperator.options;
   assistant.Run();
   const QORTopFilletAssistantGroupSet& groups = *proposal->groupSet;
   const QORTopFilletAssistantOperationSet& steps = *proposal->operationSet;
@@ -272,7 +273,7 @@ void RoundInSteps(const QORTopAutoFilletImpl& iOperator, double iFrom, FilletSte
 int QORTopMetaAutoFilletImpl::RunOperator() {
   RemoveAllWarning();  // of a run before
   // Partings and previews are of the whole part.
-  if (wish.preview || !wish.partings.empty()) return QORTopSingleAutoFilletImpl::RunOperator();
+  if (options.preview || !options.partings.empty()) return QORTopSingleAutoFilletImpl::RunOperator();
   if (GetFreezeMode() == QORBodyFreezeOff) Fail(QORFilletNeedsFrozenResult);
   CheckRadii();
   // Most corners can be made at once all the same, and then no fillet has to run on over another one.
@@ -296,7 +297,7 @@ int QORTopMetaAutoFilletImpl::RunOperator() {
   missingSlivers = best->GetMissingSlivers();
   if (GetJournal()) best->GetJournal().Duplicate(GetJournal());
   SetResult(best->TakeBody());
-  if (wish.attachesCheckData) GetResult()->PutAttribute(best->TakeCounts());
+  if (options.attachesCheckData) GetResult()->PutAttribute(best->TakeCounts());
   return 0;
 }
 

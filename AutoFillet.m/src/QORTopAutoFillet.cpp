@@ -29,7 +29,7 @@ QORTopQWTAutoFillet* Create(QORGeoFactory* iFactory, const QORTopData& iData, QO
   auto* const implementation =
       QORTopAutoFilletImpl::Create<QORTopSingleAutoFilletImpl>(iFactory, iData, iBody, iConvexRadius, iConcaveRadius);
   for (const char* name : {"QORForceAutoFilletV1", "QORAutoFilletForceV1"})
-    implementation->wish.firstGeneration |= QORMathDebug::integerGetEnv(name) != 0;
+    implementation->options.firstGeneration |= QORMathDebug::integerGetEnv(name) != 0;
   return new QORTopQWTAutoFillet(iFactory, iData, implementation);
 }
 
@@ -98,52 +98,52 @@ const QORString* QORTopAutoFillet::GetDefaultOperatorId() {
 
 // ------------------------------------------------------------------ options
 
-void QORTopAutoFillet::AddKeepFace(QORFace* iFace) { GetAutoFilletImpl().wish.keepFaces.Append(QORVUXCheck(iFace)); }
+void QORTopAutoFillet::AddKeepFace(QORFace* iFace) { GetAutoFilletImpl().options.keepFaces.Append(QORVUXCheck(iFace)); }
 void QORTopAutoFillet::AddRemoveFace(QORFace* iFace) {
-  GetAutoFilletImpl().wish.removeFaces.Append(QORVUXCheck(iFace));
+  GetAutoFilletImpl().options.removeFaces.Append(QORVUXCheck(iFace));
 }
-void QORTopAutoFillet::AddOnlyFace(QORFace* iFace) { GetAutoFilletImpl().wish.onlyFaces.Append(QORVUXCheck(iFace)); }
+void QORTopAutoFillet::AddOnlyFace(QORFace* iFace) { GetAutoFilletImpl().options.onlyFaces.Append(QORVUXCheck(iFace)); }
 
 void QORTopAutoFillet::SetMinRadiusForCheck(double iRadius, int) {
-  AutoFilletWish& wish = GetAutoFilletImpl().wish;
-  wish.checksCurvature = true;
-  wish.curvatureRadius = iRadius;
+  AutoFilletOptions& options = GetAutoFilletImpl().options;
+  options.checksCurvature = true;
+  options.curvatureRadius = iRadius;
 }
 
 void QORTopAutoFillet::SetFatalMinRadiusForCheck(double iRadius, int) {
-  AutoFilletWish& wish = GetAutoFilletImpl().wish;
-  wish.refusesCurvature = true;
-  wish.fatalCurvatureRadius = iRadius;
+  AutoFilletOptions& options = GetAutoFilletImpl().options;
+  options.refusesCurvature = true;
+  options.fatalCurvatureRadius = iRadius;
 }
 
 void QORTopAutoFillet::AddPartingElement(QORPGMTopAutoFilletParting* iParting) {
-  GetAutoFilletImpl().wish.partings.push_back(QORVUXCheck(iParting)->StealAutoFilletPartingImpl());
+  GetAutoFilletImpl().options.partings.push_back(QORVUXCheck(iParting)->StealAutoFilletPartingImpl());
 }
 
-void QORTopAutoFillet::ForceAutoFilletV1() { GetAutoFilletImpl().wish.firstGeneration = true; }
-void QORTopAutoFillet::SetPreviewOnly(unsigned char iOn) { GetAutoFilletImpl().wish.preview = iOn; }
+void QORTopAutoFillet::ForceAutoFilletV1() { GetAutoFilletImpl().options.firstGeneration = true; }
+void QORTopAutoFillet::SetPreviewOnly(unsigned char iOn) { GetAutoFilletImpl().options.preview = iOn; }
 void QORTopAutoFillet::SetRadData(const QORListValQORAutoFilletRadiusData& iRadii) {
-  GetAutoFilletImpl().wish.radii = iRadii;
+  GetAutoFilletImpl().options.radii = iRadii;
 }
 void QORTopAutoFillet::SetRadData(const QORListPtrQORAutoFilletRadiusData& iRadii) {
   for (const QORAutoFilletRadiusData* own : iRadii)
-    if (own) GetAutoFilletImpl().wish.radii.Append(*own);
+    if (own) GetAutoFilletImpl().options.radii.Append(*own);
 }
 
 void QORTopQWTAutoFillet::UseBlendForLinearZones(unsigned char iOn) {
-  GetAutoFilletImpl().wish.blendsLinearZones = iOn;
+  GetAutoFilletImpl().options.blendsLinearZones = iOn;
 }
-void QORTopQWTAutoFillet::FitTrimRibbon(unsigned char iOn) { GetAutoFilletImpl().wish.fitsTrimRibbon = iOn; }
+void QORTopQWTAutoFillet::FitTrimRibbon(unsigned char iOn) { GetAutoFilletImpl().options.fitsTrimRibbon = iOn; }
 void QORTopQWTAutoFillet::UseEnhancedHardZonesManagement(unsigned char iOn) {
-  GetAutoFilletImpl().wish.enhancesHardZones = iOn;
+  GetAutoFilletImpl().options.enhancesHardZones = iOn;
 }
-void QORTopQWTAutoFillet::SewOnlyOneByOne(unsigned char iOn) { GetAutoFilletImpl().wish.sewsOneByOne = iOn; }
-void QORTopQWTAutoFillet::ForceParanoidMode() { GetAutoFilletImpl().wish.forcesParanoidMode = true; }
+void QORTopQWTAutoFillet::SewOnlyOneByOne(unsigned char iOn) { GetAutoFilletImpl().options.sewsOneByOne = iOn; }
+void QORTopQWTAutoFillet::ForceParanoidMode() { GetAutoFilletImpl().options.forcesParanoidMode = true; }
 void QORTopQWTAutoFillet::SetAttachCheckDataOnResult(unsigned char iOn) {
-  GetAutoFilletImpl().wish.attachesCheckData = iOn;
+  GetAutoFilletImpl().options.attachesCheckData = iOn;
 }
-void QORTopQWTAutoFillet::SetDoNotForceParanoidMode() { GetAutoFilletImpl().wish.neverForcesParanoidMode = true; }
-void QORTopQWTAutoFillet::SetFirstFilletThrow() { GetAutoFilletImpl().wish.firstThrows = true; }
+void QORTopQWTAutoFillet::SetDoNotForceParanoidMode() { GetAutoFilletImpl().options.neverForcesParanoidMode = true; }
+void QORTopQWTAutoFillet::SetFirstFilletThrow() { GetAutoFilletImpl().options.firstThrows = true; }
 
 // ------------------------------------------------------------------ previews
 

@@ -32,8 +32,8 @@ QORAutoFilletScan* QORTopAutoFilletImpl::TakeScan(QORAutoBaseScan::ScanType iTyp
 
 void QORTopAutoFilletImpl::CheckRadii() const {
   const double smallest = QORAutoFilletBoxSizeTool(*GetFactory()->GetTolerance()).GetToleranceStep();
-  std::vector<double> radii{wish.convexRadius, wish.concaveRadius};
-  for (const QORAutoFilletRadiusData& own : wish.radii) radii.push_back(own.GetRadius());
+  std::vector<double> radii{options.convexRadius, options.concaveRadius};
+  for (const QORAutoFilletRadiusData& own : options.radii) radii.push_back(own.GetRadius());
   for (const double radius : radii) {
     if (!(radius > smallest)) Fail(QORFilletRadiusTooSmall);
     if (!std::isfinite(radius)) Fail(QORFilletRadiusTooLarge);
@@ -49,8 +49,8 @@ bool QORTopAutoFilletImpl::FitsNowhere(const std::vector<SharpEdge>& iEdges, con
 // ------------------------------------------------------------------ after the run
 
 void QORTopAutoFilletImpl::AddDeclarativeManifoldAgents(QORCellManifoldsManager* ioManager) {
-  if (std::abs(wish.convexRadius - wish.concaveRadius) > GetFactory()->GetResolution()) return;
-  auto* const agent = new QORFilletManifoldCreator(wish.convexRadius);
+  if (std::abs(options.convexRadius - options.concaveRadius) > GetFactory()->GetResolution()) return;
+  auto* const agent = new QORFilletManifoldCreator(options.convexRadius);
   QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
   agent->SetCellFollower(
       new QORVUXJournalCellFollower(configuration, GetFactory(), new QORTopJournalSpy(configuration)));
@@ -70,8 +70,8 @@ void QORTopAutoFilletImpl::RequireDefinitionOfInputAndOutputObjects() {
   if (IsFullyDefinedForInputAndOutputObjects()) return;
   RemoveInputObjects();
   AddInputBody(_body, QORTopOtherInput);
-  for (const auto& parting : wish.partings) AddInputBody(parting->GetBody(), QORTopOtherInput);
-  for (const QORListPtrQORFace* faces : {&wish.keepFaces, &wish.removeFaces, &wish.onlyFaces})
+  for (const auto& parting : options.partings) AddInputBody(parting->GetBody(), QORTopOtherInput);
+  for (const QORListPtrQORFace* faces : {&options.keepFaces, &options.removeFaces, &options.onlyFaces})
     for (QORFace* face : *faces) AddInputObject(face, QORTopOtherInput);
   SetFullyDefinedForInputAndOutputObjects(1);
 }
@@ -80,8 +80,8 @@ void QORTopAutoFilletImpl::Describe(QORRecordFields& ioFields) {
   short version = 7;
   ioFields("iVersion", version);
   if (version < 1 || version > 7) ioFields.Refuse("this version of its block is not known here");
-  int keep = wish.keepFaces.Size(), remove = wish.removeFaces.Size(), only = wish.onlyFaces.Size();
-  int partings = int(wish.partings.size());
+  int keep = options.keepFaces.Size(), remove = options.removeFaces.Size(), only = options.onlyFaces.Size();
+  int partings = int(options.partings.size());
   ioFields("NbKeepFaces", keep);
   ioFields("NbRemoveFaces", remove);
   if (version >= 3) ioFields("NbOnlyFaces", only);
@@ -89,13 +89,13 @@ void QORTopAutoFilletImpl::Describe(QORRecordFields& ioFields) {
   if (ioFields.IsReading()) {
     QORListPtrQORBody bodies;
     ioFields.TakeCells(partings, bodies);
-    for (QORBody* body : bodies) wish.partings.push_back(std::make_shared<QORAutoFilletParting>(body));
-    ioFields.TakeCells(keep, wish.keepFaces);
-    ioFields.TakeCells(remove, wish.removeFaces);
-    ioFields.TakeCells(only, wish.onlyFaces);
+    for (QORBody* body : bodies) options.partings.push_back(std::make_shared<QORAutoFilletParting>(body));
+    ioFields.TakeCells(keep, options.keepFaces);
+    ioFields.TakeCells(remove, options.removeFaces);
+    ioFields.TakeCells(only, options.onlyFaces);
   }
-  ioFields.Length("ConvexRadius", wish.convexRadius);
-  ioFields.Length("ConcaveRadius", wish.concaveRadius);
+  ioFields.Length("ConvexRadius", options.convexRadius);
+  ioFields.Length("ConcaveRadius", options.concaveRadius);
 
   // Settings of earlier generations keep their places.
   double unused = 0;
@@ -103,24 +103,24 @@ void QORTopAutoFilletImpl::Describe(QORRecordFields& ioFields) {
   for (const char* label : {"MaxLength", "Accuracy", "SmoothAccuracy", "IterationsMax", "Sag"}) ioFields(label, unused);
   for (const char* label : {"LinkRadii", "SmoothBorders", "DivideMovables", "RunSmoothing"})
     ioFields(label, unusedFlag);
-  ioFields("UseBlendForLinearZones", wish.blendsLinearZones);
-  ioFields("UseEnhancedHardZonesManagement", wish.enhancesHardZones);
-  ioFields("PreviewOnly", wish.preview);
-  ioFields("SewOnlyOneByOne", wish.sewsOneByOne);
-  if (version >= 2) ioFields("FitTrimRibbon", wish.fitsTrimRibbon);
+  ioFields("UseBlendForLinearZones", options.blendsLinearZones);
+  ioFields("UseEnhancedHardZonesManagement", options.enhancesHardZones);
+  ioFields("PreviewOnly", options.preview);
+  ioFields("SewOnlyOneByOne", options.sewsOneByOne);
+  if (version >= 2) ioFields("FitTrimRibbon", options.fitsTrimRibbon);
   if (version >= 5) {
-    ioFields("DoNotForceParanoidMode", wish.neverForcesParanoidMode);
-    ioFields("FirstFilletThrow", wish.firstThrows);
+    ioFields("DoNotForceParanoidMode", options.neverForcesParanoidMode);
+    ioFields("FirstFilletThrow", options.firstThrows);
   }
-  if (ioFields.IsReading()) wish.forcesParanoidMode = !wish.neverForcesParanoidMode;
+  if (ioFields.IsReading()) options.forcesParanoidMode = !options.neverForcesParanoidMode;
   if (version >= 6) {
-    ioFields("CurvatureCheck", wish.checksCurvature);
-    ioFields.Length("CurvatureCheckRadius", wish.curvatureRadius);
-    ioFields("FatalCurvatureCheck", wish.refusesCurvature);
-    ioFields.Length("FatalCurvatureCheckRadius", wish.fatalCurvatureRadius);
+    ioFields("CurvatureCheck", options.checksCurvature);
+    ioFields.Length("CurvatureCheckRadius", options.curvatureRadius);
+    ioFields("FatalCurvatureCheck", options.refusesCurvature);
+    ioFields.Length("FatalCurvatureCheckRadius", options.fatalCurvatureRadius);
   }
   if (version < 7) return;
-  std::vector<QORAutoFilletRadiusData> radii(wish.radii.begin(), wish.radii.end());
+  std::vector<QORAutoFilletRadiusData> radii(options.radii.begin(), options.radii.end());
   ioFields.Each("RadiusData", radii, [](QORRecordFields& ioRecord, QORAutoFilletRadiusData& ioOwn) {
     QOREdge* edge = ioOwn.GetEdge();
     double radius = ioOwn.GetRadius();
@@ -128,7 +128,7 @@ void QORTopAutoFilletImpl::Describe(QORRecordFields& ioFields) {
     ioRecord.Length("", radius);
     ioOwn = QORAutoFilletRadiusData(edge, radius);
   });
-  if (ioFields.IsReading()) wish.radii = QORListValQORAutoFilletRadiusData(radii.data(), int(radii.size()));
+  if (ioFields.IsReading()) options.radii = QORListValQORAutoFilletRadiusData(radii.data(), int(radii.size()));
 }
 
 void QORTopAutoFilletImpl::Dump(QORVUXOutput& ioOut) {
@@ -140,27 +140,27 @@ void QORTopAutoFilletImpl::Dump(QORVUXOutput& ioOut) {
     ioOut << "\n";
   };
   ioOut << "**** AutoFillet operation ****\nInputBody : " << (_body ? _body->GetPersistentTag() : 0) << "\n";
-  tags("Keep Faces : ", wish.keepFaces);
-  tags("Remove Faces : ", wish.removeFaces);
-  tags("Only Faces : ", wish.onlyFaces);
+  tags("Keep Faces : ", options.keepFaces);
+  tags("Remove Faces : ", options.removeFaces);
+  tags("Only Faces : ", options.onlyFaces);
   ioOut << "PartingElements : ";
-  for (const auto& parting : wish.partings) ioOut << parting->GetBody()->GetPersistentTag() << " ";
-  ioOut << "\nConvex Radius : " << wish.convexRadius << "\nConcave Radius : " << wish.concaveRadius << "\n";
-  if (wish.radii.Size()) ioOut << "Radius Data:";
-  for (const QORAutoFilletRadiusData& own : wish.radii)
+  for (const auto& parting : options.partings) ioOut << parting->GetBody()->GetPersistentTag() << " ";
+  ioOut << "\nConvex Radius : " << options.convexRadius << "\nConcave Radius : " << options.concaveRadius << "\n";
+  if (options.radii.Size()) ioOut << "Radius Data:";
+  for (const QORAutoFilletRadiusData& own : options.radii)
     ioOut << " (Edge" << own.GetEdgeTag() << ",R=" << own.GetRadius() << ")";
-  if (wish.radii.Size()) ioOut << "\n";
-  ioOut << "Use Blend For Linear Zones : " << word(wish.blendsLinearZones)
-        << "\nFit Trim Ribbon : " << word(wish.fitsTrimRibbon)
-        << "\nUse Enhanced Hard Zones Management : " << word(wish.enhancesHardZones)
-        << "\nPreview Only : " << word(wish.preview)
-        << "\nDoNotForceParanoidMode : " << word(wish.neverForcesParanoidMode)
-        << "\nFirstFilletThrow : " << word(wish.firstThrows) << "\n";
+  if (options.radii.Size()) ioOut << "\n";
+  ioOut << "Use Blend For Linear Zones : " << word(options.blendsLinearZones)
+        << "\nFit Trim Ribbon : " << word(options.fitsTrimRibbon)
+        << "\nUse Enhanced Hard Zones Management : " << word(options.enhancesHardZones)
+        << "\nPreview Only : " << word(options.preview)
+        << "\nDoNotForceParanoidMode : " << word(options.neverForcesParanoidMode)
+        << "\nFirstFilletThrow : " << word(options.firstThrows) << "\n";
   const auto check = [&](const char* iTitle, bool iIsOn, double iRadius) {
     ioOut << iTitle << word(iIsOn);
     if (iIsOn) ioOut << ", " << iRadius;
     ioOut << "\n";
   };
-  check("CurvatureCheck : ", wish.checksCurvature, wish.curvatureRadius);
-  check("FatalCurvatureCheck : ", wish.refusesCurvature, wish.fatalCurvatureRadius);
+  check("CurvatureCheck : ", options.checksCurvature, options.curvatureRadius);
+  check("FatalCurvatureCheck : ", options.refusesCurvature, options.fatalCurvatureRadius);
 }

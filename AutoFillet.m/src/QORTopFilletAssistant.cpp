@@ -19,8 +19,8 @@ QORTopFilletAssistant::QORTopFilletAssistant(QORGeoFactory* iFactory, const QORT
 QORTopFilletAssistant* QORCreateTopFilletAssistant(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,
                                                    double iConvexRadius, double iConcaveRadius) {
   auto* const implementation = new QORTopFilletAssistantImpl(QORVUXCheck(iFactory), iData, iBody);
-  implementation->wish.convexRadius = iConvexRadius;
-  implementation->wish.concaveRadius = iConcaveRadius;
+  implementation->options.convexRadius = iConvexRadius;
+  implementation->options.concaveRadius = iConcaveRadius;
   return new QORTopFilletAssistant(iFactory, iData, implementation);
 }
 
@@ -37,13 +37,13 @@ int QORTopFilletAssistantImpl::RunOperator() {
   QORAUTOOPDEBUG::Init();
   QORBody* const body = QORVUXCheck(GetInputBody());
   CheckRadii();
-  const std::vector<SharpEdge> edges = FindSharpEdges(body, wish);
+  const std::vector<SharpEdge> edges = FindSharpEdges(body, options);
   if (edges.empty()) Fail(QORFilletNoSharpEdge);
   const BallRoom room(body, std::ranges::min_element(edges, {}, &SharpEdge::radius)->radius);
   if (FitsNowhere(edges, room)) Fail(QORFilletRadiusTooLarge);
-  const QORListPtrQORCell present = FindFilletsOfRadius(body, wish.convexRadius, wish.concaveRadius);
+  const QORListPtrQORCell present = FindFilletsOfRadius(body, options.convexRadius, options.concaveRadius);
   if (present.Size()) Warn(QORFilletsOfSameRadius, present);
-  groupSet = CreateFilletAssistantGroupSet(body, wish, edges, room);
+  groupSet = CreateFilletAssistantGroupSet(body, options, edges, room);
   operationSet.reset(QORFilletAssistantOperationBuilder(*groupSet, body, GetTopData().GetSoftwareConfiguration())
                          .ComputeOperationSet());
   if (QORVUXProgressBar* const progress = GetProgressBar()) progress->ForceComplete();

@@ -39,16 +39,16 @@
 /// Cells that are not of the part, such as those of a former version of it, would be overlooked without a word.
 void QORTopSingleAutoFilletImpl::CheckCells() {
   QORListPtrQORCell foreign;
-  for (const QORListPtrQORFace* faces : {&wish.keepFaces, &wish.removeFaces, &wish.onlyFaces})
+  for (const QORListPtrQORFace* faces : {&options.keepFaces, &options.removeFaces, &options.onlyFaces})
     for (QORFace* face : *faces)
       if (!face->IsIn(_body)) foreign.AppendUnique(face);
-  for (const QORAutoFilletRadiusData& own : wish.radii)
+  for (const QORAutoFilletRadiusData& own : options.radii)
     if (own.GetEdge() && !own.GetEdge()->IsIn(_body)) foreign.AppendUnique(own.GetEdge());
   if (foreign.Size()) Warn(QORFilletForeignCells, foreign);
 }
 
 void QORTopSingleAutoFilletImpl::CheckPartings() const {
-  for (const auto& parting : wish.partings) {
+  for (const auto& parting : options.partings) {
     QORListPtrQORCell faces;
     parting->GetBody()->GetCells(2, faces);
     if (!parting->CutsInTwo(_body)) Fail(QORFilletPartingBeside, faces);
@@ -291,10 +291,10 @@ static void Advance(QORVUXProgressBar* ioProgress, double iTo) {
 
 /// On the engine alone, unless its result has lost a piece of the part: of open skins it would leave the fillets only.
 static std::unique_ptr<Rounding> RoundByFirstGeneration(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
-                                                        const AutoFilletWish& iWish,
+                                                        const AutoFilletOptions& iOptions,
                                                         QORSoftwareConfiguration* iConfiguration,
                                                         QORVUXProgressBar* iProgress) {
-  std::unique_ptr<Rounding> made = RoundByForcedZones(iBody, iEdges, iWish, iConfiguration, iProgress);
+  std::unique_ptr<Rounding> made = RoundByForcedZones(iBody, iEdges, iOptions, iConfiguration, iProgress);
   if (!made->body || !IsDamaged(iBody, made->body, iEdges)) return made;
   iBody->GetFactory()->Remove(made->body, 1);
   return RoundEdges(iBody, iEdges, iConfiguration, iProgress);
@@ -303,7 +303,7 @@ static std::unique_ptr<Rounding> RoundByFirstGeneration(QORBody* iBody, const st
 /// Rounds the edges; those whose fillets would bend too tightly stay sharp.
 std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(const std::vector<SharpEdge>& iEdges) {
   QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
-  const double limit = wish.refusesCurvature ? wish.fatalCurvatureRadius : 0;
+  const double limit = options.refusesCurvature ? options.fatalCurvatureRadius : 0;
   std::vector<SharpEdge> edges = iEdges;
   for (SharpEdge& one : edges) one.smallest = std::min(one.radius, 10 * GetFactory()->GetResolution());
   std::vector<Rounding::Failure> givenUp;
@@ -316,25 +316,26 @@ std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(const std::vector<Sh
   const QORVar<QORVUXProgressBar> progress(all ? all->CreateChild(kAfterChecks, kAfterRounding) : nullptr);
   if (progress) progress->Release();  // it is kept above
   const RoundingRun round = [&](QORBody* body, const std::vector<SharpEdge>& these) {
-    if (ForcesZones(wish)) return RoundByFirstGeneration(body, these, wish, configuration, progress);
+    if (ForcesZones(options)) return RoundByFirstGeneration(body, these, options, configuration, progress);
     return RoundEdges(body, these, configuration, progress);
   };
   QORListPtrQORCell kept;
-  for (const QORListPtrQORFace* faces : {&wish.keepFaces, &wish.removeFaces})
+  for (const QORListPtrQORFace* faces : {&options.keepFaces, &options.removeFaces})
     for (QORFace* face : *faces) kept.Append(face);
-  const bool meansAll = wish.keepFaces.Size() == 0 && wish.onlyFaces.Size() == 0;
+  const bool meansAll = options.keepFaces.Size() == 0 && options.onlyFaces.Size() == 0;
   const RoundingRun pastSeams = [&](QORBody* body, const std::vector<SharpEdge>& these) {
     return RoundPastSeams(body, these, round, kept, configuration);
   };
   const RoundingRun roundAll = [&](QORBody* body, const std::vector<SharpEdge>& these) {
     return meansAll ? pastSeams(body, these)
-                    : RoundPastKeptFeatures(body, these, wish.keepFaces, configuration, pastSeams);
+                    : RoundPastKeptFeatures(body, these, options.keepFaces, configuration, pastSeams);
   };
   QORListPtrQORCell staying;
   const auto roundWithout = [&](const std::vector<SharpEdge>& these) {
     staying.RemoveAll();
     std::unique_ptr<Rounding> without;
-    if (wish.removeFaces.Size()) without = RoundWithoutFaces(_body, these, wish, configuration, roundAll, staying);
+    if (options.removeFaces.Size())
+      without = RoundWithoutFaces(_body, these, options, configuration, roundAll, staying);
     return without && without->body ? std::move(without) : roundAll(_body, these);
   };
   auto rounding = std::make_unique<Rounding>(configuration);
@@ -362,17 +363,17 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
   CheckCells();
   CheckPartings();
   std::vector<QOREdge*> continuations;
-  const std::vector<SharpEdge> edges = FindSharpEdges(_body, wish, &continuations);
+  const std::vector<SharpEdge> edges = FindSharpEdges(_body, options, &continuations);
   if (edges.empty()) Fail(QORFilletNoSharpEdge);
   if (_body->GetNbDomains() > 1) Warn(QORFilletSeveralShells);
-  const QORListPtrQORCell present = FindFilletsOfRadius(_body, wish.convexRadius, wish.concaveRadius);
+  const QORListPtrQORCell present = FindFilletsOfRadius(_body, options.convexRadius, options.concaveRadius);
   if (present.Size()) Warn(QORFilletsOfSameRadius, present);
   Advance(GetProgressBar(), kAfterChecks);
-  if (wish.preview) return Preview(edges), Advance(GetProgressBar(), 100), 0;
+  if (options.preview) return Preview(edges), Advance(GetProgressBar(), 100), 0;
 
   const bool fitsNowhere =
       FitsNowhere(edges, BallRoom(_body, std::ranges::min_element(edges, {}, &SharpEdge::radius)->radius));
-  if (fitsNowhere && !wish.MayRunPast()) Fail(QORFilletRadiusTooLarge, EdgesOf(edges));
+  if (fitsNowhere && !options.MayRunPast()) Fail(QORFilletRadiusTooLarge, EdgesOf(edges));
 
   QORVUXOutput::GetOut() << "SharpEdges in input = " << edges.size() << "\n";
   const std::unique_ptr<Rounding> rounding = Round(edges);
@@ -386,7 +387,7 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
   }
   std::vector<SharpEdge> staying = edges;
   std::erase_if(staying, [&](const SharpEdge& one) {
-    return wish.removeFaces.Locate(one.sides[0]) || wish.removeFaces.Locate(one.sides[1]);
+    return options.removeFaces.Locate(one.sides[0]) || options.removeFaces.Locate(one.sides[1]);
   });
   WarnOfThinWalls(staying);
   const RoundNeighbours neighbours(_body, edges, *rounding);
@@ -394,15 +395,15 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
   if (neighbours.nearlyRadius.Size()) Warn(QORFilletBesideNearlyRadius, neighbours.nearlyRadius);
   if (const QORListPtrQORCell steps = FindSteps(_body, edges, *rounding); steps.Size()) Warn(QORFilletsCross, steps);
   TraceScore(rounding->sharp.size(), edges.size());
-  missingSlivers = FindSwallowedSkins(_body, &rounding->journal, wish.removeFaces);
+  missingSlivers = FindSwallowedSkins(_body, &rounding->journal, options.removeFaces);
 
-  if (wish.checksCurvature) {
-    const QORListPtrQORCell tight = FindTightFillets(*rounding, wish.curvatureRadius);
+  if (options.checksCurvature) {
+    const QORListPtrQORCell tight = FindTightFillets(*rounding, options.curvatureRadius);
     if (tight.Size()) Warn(QORAutoLowCurvature, tight);
   }
   SetResult(rounding->body);
   if (GetJournal()) rounding->journal.Duplicate(GetJournal());
-  if (wish.attachesCheckData) AttachCheckData(*rounding);
+  if (options.attachesCheckData) AttachCheckData(*rounding);
   Advance(GetProgressBar(), 100);
   return 0;
 }
@@ -426,18 +427,18 @@ void QORTopSingleAutoFilletImpl::Preview(const std::vector<SharpEdge>& iEdges) {
   FilletSketch sketch(_body, iEdges, GetTopData().GetSoftwareConfiguration(), this);
   if (interruption) sketch.GetOracle().SetVUXProgressBar(interruption);
   sketch.DrawLines();
-  if (!wish.MayRunPast() && !sketch.FitsSomewhere()) Fail(QORFilletRadiusTooLarge, EdgesOf(iEdges));
+  if (!options.MayRunPast() && !sketch.FitsSomewhere()) Fail(QORFilletRadiusTooLarge, EdgesOf(iEdges));
   sketch.WarnOfThinWalls();
   sketch.GetOracle().ReallySendWarnings();
   for (const QORAutoBaseScan::ScanType kind : {QORAutoFilletScan::Tracks, QORAutoFilletScan::NonFilletBorders})
     previewScans.Append(new QORAutoFilletScan(kind));
   sketch.Draw(previewScans);
   SetResult(GetFactory()->CreateBody());
-  if (wish.attachesCheckData) AttachCheckData(Rounding(GetTopData().GetSoftwareConfiguration()));
+  if (options.attachesCheckData) AttachCheckData(Rounding(GetTopData().GetSoftwareConfiguration()));
 }
 
 void QORTopSingleAutoFilletImpl::AttachCheckData(const Rounding& iRounding) {
   auto* const data = new QORQWTAutoBaseCheckData;
-  wish.preview ? data->SetCheckPreview(previewScans) : CountZones(iRounding, *data);
+  options.preview ? data->SetCheckPreview(previewScans) : CountZones(iRounding, *data);
   GetResult()->PutAttribute(data);
 }

@@ -44,7 +44,7 @@ EdgeMiddle FindMiddle(const SharpEdge& iEdge) {
   return middle;
 }
 
-MeantFaces::MeantFaces(QORBody* iBody, const AutoFilletWish& iWish) {
+MeantFaces::MeantFaces(QORBody* iBody, const AutoFilletOptions& iOptions) {
   const auto addWithHalves = [&](const QORListPtrQORFace& faces, std::unordered_set<QORFace*>& ioSet) {
     std::vector<QORFace*> open(faces.begin(), faces.end());
     while (!open.empty()) {
@@ -59,8 +59,8 @@ MeantFaces::MeantFaces(QORBody* iBody, const AutoFilletWish& iWish) {
           open.push_back(beside);
     }
   };
-  addWithHalves(iWish.keepFaces, _keep);
-  addWithHalves(iWish.onlyFaces, _only);
+  addWithHalves(iOptions.keepFaces, _keep);
+  addWithHalves(iOptions.onlyFaces, _only);
 }
 
 /// Takes out what goes on smoothly from edges that stay.
@@ -95,11 +95,11 @@ std::string InMm(double iLength) {
   return text;
 }
 
-std::vector<SharpEdge> FindSharpEdges(QORBody* iBody, const AutoFilletWish& iWish,
+std::vector<SharpEdge> FindSharpEdges(QORBody* iBody, const AutoFilletOptions& iOptions,
                                       std::vector<QOREdge*>* oContinuations) {
   std::unordered_map<unsigned, double> ownRadii;
-  for (const QORAutoFilletRadiusData& own : iWish.radii) ownRadii[own.GetEdgeTag()] = own.GetRadius();
-  const MeantFaces faces(iBody, iWish);
+  for (const QORAutoFilletRadiusData& own : iOptions.radii) ownRadii[own.GetEdgeTag()] = own.GetRadius();
+  const MeantFaces faces(iBody, iOptions);
 
   std::vector<SharpEdge> found;
   std::vector<QOREdge*> staying;
@@ -111,13 +111,13 @@ std::vector<SharpEdge> FindSharpEdges(QORBody* iBody, const AutoFilletWish& iWis
     if (faces.IsKept(one.sides[0]) || faces.IsKept(one.sides[1])) staying.push_back(one.edge);
     if (!faces.Has(one.sides[0]) || !faces.Has(one.sides[1])) continue;
     const auto own = ownRadii.find(one.edge->GetPersistentTag());
-    one.radius = own != ownRadii.end() ? own->second : one.isConvex ? iWish.convexRadius : iWish.concaveRadius;
+    one.radius = own != ownRadii.end() ? own->second : one.isConvex ? iOptions.convexRadius : iOptions.concaveRadius;
     one.smallest = one.radius;
     found.push_back(one);
   }
   const std::vector<QOREdge*> continuations = TakeContinuations(found, std::move(staying));
   if (oContinuations) *oContinuations = continuations;
-  for (const auto& parting : iWish.partings) {
+  for (const auto& parting : iOptions.partings) {
     std::vector<QOREdge*> those;
     for (const SharpEdge& one : found) those.push_back(one.edge);
     const std::vector<QOREdge*> between = parting->FindBetween(those);

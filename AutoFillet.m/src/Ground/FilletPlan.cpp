@@ -36,7 +36,7 @@ constexpr double kOther = 1.05;     // of a radius: more than it is widened for 
 struct Star {
   struct Spoke {
     QOREdge* edge;
-    int wish;  // number of the edge among those to round, or -1
+    int request;  // number of the edge among those to round, or -1
   };
   std::vector<Spoke> spokes;
   std::vector<SmoothFan> fans;
@@ -228,7 +228,7 @@ class Planner {
   }
 
   bool IsConvex(const Star::Spoke& iSpoke) const {
-    if (iSpoke.wish >= 0) return _edges[size_t(iSpoke.wish)].isConvex;
+    if (iSpoke.request >= 0) return _edges[size_t(iSpoke.request)].isConvex;
     QORListPtrQORFace faces;
     QORTopSharpness sharpness;
     TopologicalBasic::GetBnddFaces(iSpoke.edge, _body, faces);
@@ -242,7 +242,7 @@ class Planner {
   bool HasManyRadii(const Star& iStar) const {
     std::vector<double> radii;
     for (const Star::Spoke& spoke : iStar.spokes)
-      if (spoke.wish >= 0) radii.push_back(_edges[size_t(spoke.wish)].radius);
+      if (spoke.request >= 0) radii.push_back(_edges[size_t(spoke.request)].radius);
     std::ranges::sort(radii);
     const auto isConvex = [&](const Star::Spoke& spoke) { return IsConvex(spoke); };
     return radii.size() == 3 && std::ranges::count_if(iStar.spokes, isConvex) % 3 == 0 && radii[1] > kOther * radii[0];
@@ -250,64 +250,65 @@ class Planner {
 
   /// The edge that must be rounded before the others at a vertex of three, or -1.
   int LeaderAt(const Star& iStar) const {
-    std::vector<int> wishes;
+    std::vector<int> asked;
     for (const Star::Spoke& spoke : iStar.spokes)
-      if (spoke.wish >= 0) wishes.push_back(spoke.wish);
-    if (wishes.size() < 2) return -1;
+      if (spoke.request >= 0) asked.push_back(spoke.request);
+    if (asked.size() < 2) return -1;
     const auto isConvex = [&](const Star::Spoke& spoke) { return IsConvex(spoke); };
     const auto convex = std::ranges::count_if(iStar.spokes, isConvex);
     for (const Star::Spoke& spoke : iStar.spokes)
-      if (spoke.wish >= 0 && convex % 3 && isConvex(spoke) == (convex == 1)) return spoke.wish;
+      if (spoke.request >= 0 && convex % 3 && isConvex(spoke) == (convex == 1)) return spoke.request;
     // A ball that keeps its radius across a narrow face takes the ends of that face away; one that touches the face
     // rolls on over fillets there.
     std::vector<int> spanning, others;
-    for (const int wish : wishes) {
-      const NarrowFace& narrow = _narrow[size_t(wish)];
-      if (narrow.face && !narrow.touches) return wish;
-      (narrow.face ? spanning : others).push_back(wish);
+    for (const int request : asked) {
+      const NarrowFace& narrow = _narrow[size_t(request)];
+      if (narrow.face && !narrow.touches) return request;
+      (narrow.face ? spanning : others).push_back(request);
     }
     if (spanning.size() == 1) return spanning[0];
     if (spanning.size() == 2 && others.size() == 1) return others[0];
     if (HasManyRadii(iStar)) return -1;
     // The larger ball leaves room for the smaller one.
-    const auto radiusOf = [&](int wish) { return _edges[size_t(wish)].radius; };
-    const int largest = *std::ranges::max_element(wishes, {}, radiusOf);
-    const bool areEqual = std::ranges::all_of(wishes, [&](int wish) { return radiusOf(wish) == radiusOf(largest); });
-    return areEqual && wishes.size() == 3 && convex % 3 == 0 ? -1 : largest;
+    const auto radiusOf = [&](int request) { return _edges[size_t(request)].radius; };
+    const int largest = *std::ranges::max_element(asked, {}, radiusOf);
+    const bool areEqual =
+        std::ranges::all_of(asked, [&](int request) { return radiusOf(request) == radiusOf(largest); });
+    return areEqual && asked.size() == 3 && convex % 3 == 0 ? -1 : largest;
   }
 
-  Way WayAt(int iWish, QORVertex* iVertex) {
-    if (_narrow[size_t(iWish)].face) return WayAcross(iWish, iVertex);
-    const Way way = StraightWayAt(iWish, iVertex);
-    return way.kind == Way::Stuck && _detours.kind != FilletDetours::None ? StopAt(iWish, iVertex, way.reason) : way;
+  Way WayAt(int iRequest, QORVertex* iVertex) {
+    if (_narrow[size_t(iRequest)].face) return WayAcross(iRequest, iVertex);
+    const Way way = StraightWayAt(iRequest, iVertex);
+    return way.kind == Way::Stuck && _detours.kind != FilletDetours::None ? StopAt(iRequest, iVertex, way.reason) : way;
   }
 
-  Way StraightWayAt(int iWish, QORVertex* iVertex) {
+  Way StraightWayAt(int iRequest, QORVertex* iVertex) {
     const Star& star = GetStar(iVertex);
-    const SharpEdge& own = _edges[size_t(iWish)];
+    const SharpEdge& own = _edges[size_t(iRequest)];
     const size_t count = star.spokes.size();
     if (count == 2) {
       const Star::Spoke& other = star.spokes[star.spokes[0].edge == own.edge];
-      if (other.wish < 0 || _edges[size_t(other.wish)].isConvex != own.isConvex)
+      if (other.request < 0 || _edges[size_t(other.request)].isConvex != own.isConvex)
         return {.reason = "the fillet would have to stop where the edge goes on"};
-      if (_turns[size_t(other.wish)] >= 0) return {.kind = Way::AtBall, .ball = _turns[size_t(other.wish)]};
-      if (std::abs(_edges[size_t(other.wish)].radius - own.radius) > 1e-9)
+      if (_turns[size_t(other.request)] >= 0) return {.kind = Way::AtBall, .ball = _turns[size_t(other.request)]};
+      if (std::abs(_edges[size_t(other.request)].radius - own.radius) > 1e-9)
         return {.reason = "the edge goes on with another radius"};
       short code = 0;
       double angle = 0;
       iVertex->GetContinuity(own.edge, other.edge, code, kStraightOn, &angle);
       if (code != 2) return {.reason = "the edge bends sharply within smooth faces"};
-      return {.kind = Way::GoesOn, .next = other.wish};
+      return {.kind = Way::GoesOn, .next = other.request};
     }
     if (count != 3) return {.reason = count < 2 ? "the edge fades out" : "too many sharp edges meet here"};
     const int leader = LeaderAt(star);
-    if (leader >= 0 && leader != iWish) _awaited.push_back(_edges[size_t(leader)].edge);
-    if (leader >= 0 && leader != iWish)
+    if (leader >= 0 && leader != iRequest) _awaited.push_back(_edges[size_t(leader)].edge);
+    if (leader >= 0 && leader != iRequest)
       return {.kind = Way::Waits, .reason = "another fillet at its end has to be laid first"};
     size_t at = 0;
     while (star.spokes[at].edge != own.edge) at++;
     if (leader < 0 && HasManyRadii(star)) return {.reason = "fillets of different radii meet in this corner"};
-    if (leader < 0 && std::ranges::all_of(star.spokes, [](const Star::Spoke& spoke) { return spoke.wish >= 0; }))
+    if (leader < 0 && std::ranges::all_of(star.spokes, [](const Star::Spoke& spoke) { return spoke.request >= 0; }))
       return BallAt(iVertex, star, own);
     if (_detours.kind != FilletDetours::None) {
       // Matter goes on beyond the end of a ridge beside a notch that stays sharp, and the other way round.
@@ -321,20 +322,20 @@ class Planner {
   }
 
   /// The fillet across a narrow face goes on with that face, or runs out on what ends it.
-  Way WayAcross(int iWish, QORVertex* iVertex) {
+  Way WayAcross(int iRequest, QORVertex* iVertex) {
     const Star& star = GetStar(iVertex);
-    const SharpEdge& own = _edges[size_t(iWish)];
-    const NarrowFace& narrow = _narrow[size_t(iWish)];
+    const SharpEdge& own = _edges[size_t(iRequest)];
+    const NarrowFace& narrow = _narrow[size_t(iRequest)];
     if (narrow.fades[iVertex == own.edge->GetEndVertex()]) return {.kind = Way::Stops, .fades = true};
     if (star.spokes.size() == 2) {
-      const int next = star.spokes[star.spokes[0].edge == own.edge].wish;
+      const int next = star.spokes[star.spokes[0].edge == own.edge].request;
       const SmoothFan* const fan = star.FanOf(narrow.face);
       if (next < 0 || !fan || !std::ranges::count(*fan, _narrow[size_t(next)].face) ||
           _narrow[size_t(next)].touches != narrow.touches || _narrow[size_t(next)].steps != narrow.steps)
         return {.reason = "a narrow face ends here"};
       return {.kind = Way::GoesOn, .next = next};
     }
-    return star.spokes.size() == 3 ? StraightWayAt(iWish, iVertex) : Way{.reason = "a narrow face ends here"};
+    return star.spokes.size() == 3 ? StraightWayAt(iRequest, iVertex) : Way{.reason = "a narrow face ends here"};
   }
 
   // ---------------------------------------------------------------- detours
@@ -358,7 +359,7 @@ class Planner {
   /// How far from a vertex a fillet has parted from those beside it, and a little more.
   double SetbackAt(const Star& iStar, size_t iSpoke, QORVertex* iVertex) const {
     const size_t count = iStar.spokes.size();
-    const SharpEdge& own = _edges[size_t(iStar.spokes[iSpoke].wish)];
+    const SharpEdge& own = _edges[size_t(iStar.spokes[iSpoke].request)];
     const double reach = ReachOf(own);
     const QORMathVector away = AwayFrom(iVertex, own.edge);
     double clear = own.radius / 2;
@@ -366,7 +367,7 @@ class Planner {
       const Star::Spoke& other = iStar.spokes[(iSpoke + step) % count];
       if (other.edge == own.edge) continue;
       const double along = away * AwayFrom(iVertex, other.edge), across = std::sqrt(std::max(1e-4, 1 - along * along));
-      const double beside = other.wish < 0 ? 0 : ReachOf(_edges[size_t(other.wish)]);
+      const double beside = other.request < 0 ? 0 : ReachOf(_edges[size_t(other.request)]);
       const double part = (beside + reach * along) / across;
       // Fillets that nearly run on into each other part late or never.
       clear = std::max(clear, along < 0 ? std::min(part, std::max(beside, reach)) : part);
@@ -374,17 +375,17 @@ class Planner {
     return 1.3 * clear;
   }
 
-  Way StopAt(int iWish, QORVertex* iVertex, const char* iReason) {
+  Way StopAt(int iRequest, QORVertex* iVertex, const char* iReason) {
     const Star& star = GetStar(iVertex);
     const size_t count = star.spokes.size();
     size_t at = 0;
-    while (at < count && star.spokes[at].wish != iWish) at++;
+    while (at < count && star.spokes[at].request != iRequest) at++;
     if (at == count) return {.reason = iReason};
     if (count == 1) return {.kind = Way::Stops, .fades = true};
     Way way{.kind = Way::Stops, .setback = SetbackAt(star, at, iVertex)};
     short code = 0;
     if (count == 2) iVertex->GetContinuity(star.spokes[0].edge, star.spokes[1].edge, code, kStraightOn);
-    if (code == 2) way.setback = kStub * _edges[size_t(iWish)].radius;
+    if (code == 2) way.setback = kStub * _edges[size_t(iRequest)].radius;
     if (code != 2) way.corner = CornerAt(iVertex, star);
     return way.corner < 0 && code != 2 ? Way{.reason = iReason} : way;
   }
@@ -398,8 +399,8 @@ class Planner {
     const size_t count = iStar.spokes.size();
     for (size_t i = 0; i < count; i++) {
       const Star::Spoke& spoke = iStar.spokes[i];
-      if (spoke.wish < 0) return -1;
-      const SharpEdge& edge = _edges[size_t(spoke.wish)];
+      if (spoke.request < 0) return -1;
+      const SharpEdge& edge = _edges[size_t(spoke.request)];
       const bool turned = !std::ranges::count(iStar.fans[i], edge.sides[1]);
       corner.spokes.push_back({spoke.edge, {edge.sides[turned], edge.sides[!turned]}});
     }
@@ -436,9 +437,9 @@ class Planner {
         ball.contacts.push_back({iStar.fans[i], nullptr, {}});
         // Narrow faces may go on smoothly in others on which the ball finds its place.
         for (const Star::Spoke& spoke : iStar.spokes)
-          for (QORFace* side : _edges[size_t(spoke.wish)].sides)
+          for (QORFace* side : _edges[size_t(spoke.request)].sides)
             if (std::ranges::count(iStar.fans[i], side))
-              for (QORFace* beyond : FindRoomBeyond(_edges[size_t(spoke.wish)], side))
+              for (QORFace* beyond : FindRoomBeyond(_edges[size_t(spoke.request)], side))
                 if (!std::ranges::count(ball.contacts[i].fan, beyond)) ball.contacts[i].fan.push_back(beyond);
       }
       QORMathPoint corner;
@@ -463,8 +464,8 @@ class Planner {
   }
 
   /// The end of a fillet of the same size, laid before: there the ball turns on the spot.
-  void FindTurn(int iWish) {
-    const SharpEdge& own = _edges[size_t(iWish)];
+  void FindTurn(int iRequest) {
+    const SharpEdge& own = _edges[size_t(iRequest)];
     QORVertex* const ends[2] = {own.edge->GetStartVertex(), own.edge->GetEndVertex()};
     if (ends[0] == ends[1]) return;
     for (const int side : {0, 1}) {
@@ -495,7 +496,7 @@ class Planner {
       for (const int end : {0, 1}) {
         const Star& star = GetStar(ends[end]);
         if (star.spokes.size() != 2) return;
-        const int next = star.spokes[star.spokes[0].edge == own.edge].wish;
+        const int next = star.spokes[star.spokes[0].edge == own.edge].request;
         if (next < 0 || _edges[size_t(next)].isConvex != own.isConvex) return;
         const SmoothFan* const fan = star.FanOf(strip);
         for (QORFace* face : _edges[size_t(next)].sides)
@@ -508,7 +509,7 @@ class Planner {
       for (size_t i = 0; i < 3; i++) ball.contacts.push_back({{faces[i]}, faces[i], {}});
       if (const SmoothFan* const ground = GetStar(ends[0]).FanOf(faces[0])) ball.contacts[0].fan = *ground;
       if (!FindKnown(own.edge, faces, starts, own, ball)) return;
-      _turns[size_t(iWish)] = int(_balls.size());
+      _turns[size_t(iRequest)] = int(_balls.size());
       _balls.push_back(ball);
       return;
     }

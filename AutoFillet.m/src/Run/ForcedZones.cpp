@@ -14,10 +14,11 @@ namespace {
 
 /// Its zones are laid by the kernel, not sewn.
 struct Tool : QORAutoConstantFilletTool {
-  Tool(QORTopOracle* iOracle, const std::vector<SharpEdge>& iEdges, const AutoFilletWish& iWish, RoundedPart& ioPart)
+  Tool(QORTopOracle* iOracle, const std::vector<SharpEdge>& iEdges, const AutoFilletOptions& iOptions,
+       RoundedPart& ioPart)
       : QORAutoConstantFilletTool(iOracle), edges(iEdges), part(ioPart) {
-    FitTrimRibbon(&iWish.fitsTrimRibbon);
-    UseEnhancedHardZonesManagement(&iWish.enhancesHardZones);
+    FitTrimRibbon(&iOptions.fitsTrimRibbon);
+    UseEnhancedHardZonesManagement(&iOptions.enhancesHardZones);
     double radii[2] = {0, 0};  // convex, concave
     QORListValQORAutoFilletRadiusData own;
     for (const SharpEdge& one : iEdges) {
@@ -49,8 +50,8 @@ struct Operation : QORAutoFilletBody {
 }  // namespace
 
 std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
-                                             const AutoFilletWish& iWish, QORSoftwareConfiguration* iConfiguration,
-                                             QORVUXProgressBar* iProgress) {
+                                             const AutoFilletOptions& iOptions,
+                                             QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress) {
   const unsigned before = iBody->GetFactory()->GetNewestTag();
   RoundedPart part(iBody, iConfiguration, iProgress);
   // What the engine cannot read, such as skins that meet in more than two faces, is laid at once below.
@@ -61,8 +62,8 @@ std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<S
     QORPersistentCellFactory names(&newest);
     QORAutoBaseOracle oracle(&newest, *iBody->GetFactory()->GetTolerance(), &thread, &names);
     if (iProgress) oracle.SetVUXProgressBar(iProgress);
-    oracle.ActivateOracleSwitch(!iWish.firstGeneration);
-    Tool tool(&oracle, iEdges, iWish, part);
+    oracle.ActivateOracleSwitch(!iOptions.firstGeneration);
+    Tool tool(&oracle, iEdges, iOptions, part);
     Operation operation(tool);
     QORListPtrQORAutoBaseAtomicOperation shells;
     operation.SetInputBody(names.CreatePersistentBodyHelper(&thread, iBody, 1, true, true, true), shells);

@@ -4,10 +4,10 @@
 /// Rounds edges zone by zone: the engine finds ribbons and corners, the kernel lays those that hang together. Edges
 /// that no zone is for, and what zones leave, are laid in the end, with smaller radii where they have to be.
 std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
-                                             const AutoFilletWish& iWish, QORSoftwareConfiguration* iConfiguration,
-                                             QORVUXProgressBar* iProgress);
+                                             const AutoFilletOptions& iOptions,
+                                             QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress);
 
 /// By the first generation, or by an option that is about zones.
-inline bool ForcesZones(const AutoFilletWish& iWish) {
-  return iWish.firstGeneration || iWish.fitsTrimRibbon || iWish.enhancesHardZones;
+inline bool ForcesZones(const AutoFilletOptions& iOptions) {
+  return iOptions.firstGeneration || iOptions.fitsTrimRibbon || iOptions.enhancesHardZones;
 }

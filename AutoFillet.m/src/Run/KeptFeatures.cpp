@@ -457,12 +457,12 @@ struct WithoutFaces {
   std::unordered_map<QOREdge*, std::vector<QOREdge*>> origins;
 };
 
-WithoutFaces FindEdgesWithout(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const AutoFilletWish& iWish,
+WithoutFaces FindEdgesWithout(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const AutoFilletOptions& iOptions,
                               const Rounding& iForm, const std::function<bool(QORFace*)>& iIsGone) {
-  std::unordered_map<QOREdge*, const SharpEdge*> wished;
+  std::unordered_map<QOREdge*, const SharpEdge*> asked;
   std::vector<QOREdge*> border;
   for (const SharpEdge& one : iEdges) {
-    wished[one.edge] = &one;
+    asked[one.edge] = &one;
     if (std::ranges::any_of(one.sides, iIsGone)) border.push_back(one.edge);
   }
   WithoutFaces found;
@@ -477,12 +477,12 @@ WithoutFaces FindEdgesWithout(QORBody* iBody, const std::vector<SharpEdge>& iEdg
     for (QORGeometry* first : firsts) {
       auto* const origin = dynamic_cast<QOREdge*>(first);
       isOld = isOld || origin;
-      if (wished.count(origin)) origins.push_back(origin);
+      if (asked.count(origin)) origins.push_back(origin);
     }
     if (origins.empty() && isOld) continue;  // it is not meant
-    one.radius = !origins.empty() ? wished.at(origins[0])->radius
-                 : one.isConvex   ? iWish.convexRadius
-                                  : iWish.concaveRadius;
+    one.radius = !origins.empty() ? asked.at(origins[0])->radius
+                 : one.isConvex   ? iOptions.convexRadius
+                                  : iOptions.concaveRadius;
     one.smallest = std::min(one.radius, 10 * iBody->GetFactory()->GetResolution());
     if (origins.empty() && !border.empty()) {  // it is told as the edge of a face that is gone
       const QORMathPoint middle = FindMiddle(one).point;
@@ -539,23 +539,23 @@ std::unique_ptr<Rounding> RoundPastKeptFeatures(QORBody* iBody, const std::vecto
 }
 
 std::unique_ptr<Rounding> RoundWithoutFaces(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
-                                            const AutoFilletWish& iWish, QORSoftwareConfiguration* iConfiguration,
+                                            const AutoFilletOptions& iOptions, QORSoftwareConfiguration* iConfiguration,
                                             const RoundingRun& iRound, QORListPtrQORCell& ioStaying) {
   auto made = std::make_unique<Rounding>(iConfiguration);
-  AutoFilletWish halves;  // of closed faces go together
-  halves.keepFaces = iWish.removeFaces;
+  AutoFilletOptions halves;  // of closed faces go together
+  halves.keepFaces = iOptions.removeFaces;
   const MeantFaces meant(iBody, halves);
   const auto isMeant = [&](QORFace* face) { return meant.IsKept(face); };
   std::vector<Faces> gone = FaceSets(iBody).Divide(true, isMeant);
   QORBody* const form = TakeOutWhatGoes(iBody, gone, iConfiguration, &made->journal);
   if (!form) gone.clear();
-  for (QORFace* face : iWish.removeFaces)
+  for (QORFace* face : iOptions.removeFaces)
     if (std::ranges::none_of(gone, [&](const Faces& set) { return std::ranges::count(set, face) > 0; }))
       ioStaying.AppendUnique(face);
   if (!form) return made;
   made->body = form;
   made->journal.Tass();
-  const WithoutFaces now = FindEdgesWithout(iBody, iEdges, iWish, *made, isMeant);
+  const WithoutFaces now = FindEdgesWithout(iBody, iEdges, iOptions, *made, isMeant);
   const std::unique_ptr<Rounding> rounded =
       now.edges.empty() ? std::make_unique<Rounding>(iConfiguration) : iRound(form, now.edges);
   for (const Rounding::Failure& one : rounded->sharp)

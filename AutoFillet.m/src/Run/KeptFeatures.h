@@ -12,5 +12,5 @@ std::unique_ptr<Rounding> RoundPastKeptFeatures(QORBody* iBody, const std::vecto
 /// their fillets with the others. Appends the faces that stay, since no gap can be closed there. No body: none can go,
 /// or nothing could be rounded then.
 std::unique_ptr<Rounding> RoundWithoutFaces(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
-                                            const AutoFilletWish& iWish, QORSoftwareConfiguration* iConfiguration,
+                                            const AutoFilletOptions& iOptions, QORSoftwareConfiguration* iConfiguration,
                                             const RoundingRun& iRound, QORListPtrQORCell& ioStaying);
