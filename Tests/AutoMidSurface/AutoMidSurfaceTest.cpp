@@ -102,39 +102,40 @@ TEST(AutoMidSurface, OfAWedgeLiesOnTheBisectingPlane) {
     EXPECT_NEAR(Measures::Distance(middle->GetResult(), corner), 0, 1e-3);
 }
 
-// The middle of the thin part goes on through what is thicker.
+// The middle of the thin part goes on through what is thicker, and an edge lies round that.
 TEST(AutoMidSurface, TakesNoStepsInAFlatShape) {
   struct {
+    QORBody* (*make)(QORGeoFactory*);  // 2 thick
     QORMathPoint at;
-    double size[3], thickness;  // of what stands on a plate 100 x 60 x 2
-    double area;                // with steps
-  } const cases[] = {{{50, 0, 0}, {50, 60, 4}, 4, 6000 + 60}, {{20, 20, 0}, {40, 20, 3}, 3, 6000 + 120 * 0.5}};
-  for (const auto& [at, size, thickness, area] : cases)
+    double size[3];        // of a block on it, 3 high
+    double flat, stepped;  // areas
+  } const cases[] = {
+      {ThinSolids::Plate, {50, 0, 0}, {50, 60, 3}, 6000, 6000 + 60 * 0.5},
+      {ThinSolids::Plate, {20, 20, 0}, {40, 20, 3}, 6000, 6000 + 120 * 0.5},
+      {ThinSolids::Bracket, {20, 5, 0}, {15, 15, 3}, (49 + 39) * 30, (49 + 39) * 30 + 60 * 0.5},
+      {ThinSolids::Bracket, {30, 0, 0}, {20, 30, 3}, (49 + 39) * 30, (49 + 39) * 30 + 30 * 0.5},
+  };
+  for (const auto& [make, at, size, flat, stepped] : cases)
     for (const bool isFlat : {false, true}) {
       OneRun run;
-      QORBody* const solid = ThinSolids::Combine(&run.factory, 1, ThinSolids::Plate(&run.factory),
+      QORBody* const solid = ThinSolids::Combine(&run.factory, 1, make(&run.factory),
                                                  Shapes::Box(&run.factory, size[0], size[1], size[2], at));
       const auto middle = MiddleOf(run, solid);
       middle->SetFlatShapeMode(isFlat);
       middle->Run();
-      QORBody* const result = middle->GetResult();
       EXPECT_EQ(middle->GetStatus(), 0);
       EXPECT_EQ(middle->GetWarning(), nullptr);
-      EXPECT_NEAR(Measures::Area(result), isFlat ? 6000 : area, 0.01);
-      EXPECT_TRUE(JournalIsComplete({solid}, result, &run.journal));
-      if (!isFlat) continue;
-      EXPECT_EQ(result->GetNbDomains(), 1);
-      for (QORFace* face : result->GetFaces()) {
-        QORMathBox box;
+      EXPECT_EQ(middle->GetResult()->GetNbDomains(), 1);
+      EXPECT_NEAR(Measures::Area(middle->GetResult()), isFlat ? flat : stepped, 0.01);
+      EXPECT_TRUE(JournalIsComplete({solid}, middle->GetResult(), &run.journal));
+      double thick = 0;
+      for (QORFace* face : middle->GetResult()->GetFaces()) {
         double least, most, mean;
-        face->GetBox(box);
-        EXPECT_NEAR(box.GetLow()[2], 1, 1e-3);
-        EXPECT_NEAR(box.GetHigh()[2], 1, 1e-3);
         static_cast<QORMidSurfaceAttr*>(face->GetAttribute(&QORMidSurfaceAttr::_UAID))
             ->GetThicknesses(least, most, mean);
-        const bool isThick = std::abs(Measures::Area(face) - size[0] * size[1]) < 0.01 && box.GetHigh()[0] > 50;
-        EXPECT_NEAR(mean, isThick ? thickness : 2, 1e-3);
+        if (mean > 2.99) thick += Measures::Area(face);
       }
+      EXPECT_NEAR(thick, size[0] * size[1], 0.01);
     }
 }
 
