@@ -116,3 +116,15 @@ TEST(Zones, StayApartWhenOnlyTheyAreWanted) {
   EXPECT_EQ(middle.GetResult()->GetFaces().Size(), 2);
   EXPECT_EQ(middle.GetWarning(), nullptr);
 }
+
+TEST(Zones, AreAllThatPartitioningMakes) {
+  OneRun run;
+  auto* const operation = new QORAutoMidSurfaceOpeImpl(&run.factory, ThinSolids::Bracket(&run.factory), nullptr);
+  QORAutoMidSurfaceOpe middle(&run.factory, run.data, operation);
+  operation->GetContext()->SetPartitioningMode(1);
+  const auto error = QORTry([&] { middle.Run(); });
+  ASSERT_TRUE(error);
+  EXPECT_STREQ(error->GetKey(), "TopOpInAutoMidSurfaceCurrentRestriction_ERR_8611");
+  EXPECT_FALSE(middle.GetResult());
+  EXPECT_EQ(operation->GetContext()->GetChain(QORkyvAutoMidSurfaceAlgoElt::MinimalZoneChain)->GetNumberOfElements(), 2);
+}

@@ -24,10 +24,21 @@
 
 using Operation = QORAutoMidSurfaceOpeImpl;
 
+namespace {
+
+/// For developers: the part is divided into its walls, and that is all.
+int ReadPartitioningMode() {
+  const char* const wish = QORVUXDebugAvailable() ? QORGetEnv("AUTOPARTITIONING_PROTO") : nullptr;
+  return !wish ? 0 : !std::strcmp(wish, "Partitioning3D") ? 1 : !std::strcmp(wish, "Partitioning2D3D") ? 2 : 0;
+}
+
+}  // namespace
+
 Operation::QORAutoMidSurfaceOpeImpl(QORGeoFactory* iFactory, QORBody* iSolid, QORSoftwareConfiguration* iConfiguration)
     : QORPersistentExtTopOperator(iFactory, iSolid, iConfiguration),
       _Context(std::make_unique<QORkyvAutoMidSurfaceContext>(iFactory, this)) {
   SetComputeNonManifoldResult(0);
+  _Context->SetPartitioningMode(ReadPartitioningMode());
 }
 
 Operation::~QORAutoMidSurfaceOpeImpl() {
@@ -114,6 +125,10 @@ bool Operation::Find(Groups& ioGroups) {
 
 void Operation::Build() {
   QORPersistentBody* result = nullptr;
+  if (_Context->GetPartitioningMode()) {
+    if (RunMidSurface(result, true) == S_OK) TakeResult(result), BuildMinimalZones(), ForgetResults();
+    return _Context->SetStatusOf(E_FAIL);  // walls by themselves are no result
+  }
   const bool isByKind = JoinsByKind() && !GetBuildOnlyMinimalZones();
   long code = BuildMiddle(result, isByKind);
   if (isByKind && (code != S_OK || !IsWhole(result))) {  // what junction sets leave open may close at once

@@ -40,6 +40,8 @@ long QORAutoMidSurfaceMinimalZoneUtil::RunMidSurfaceMinimal(QORAutoMidSurfaceFac
   if (!iWall || !middle) return E_INVALIDARG;
   QORListPtrQORFace all;
   bool isWhole = true;
+  int type, side;
+  iWall->ComputeBuildableType(type);
   for (const QORTopMiddle::Wall& wall : operation->GetWalls()) {
     const QORAutoMidSurfacePairing* const pairing = operation->GetPairingOfWall(wall.pair);
     if (!pairing || pairing->_FacesGroup != iWall) continue;
@@ -50,15 +52,12 @@ long QORAutoMidSurfaceMinimalZoneUtil::RunMidSurfaceMinimal(QORAutoMidSurfaceFac
     for (QORFace* face : wall.faces) faces.Append(face);
     _pContext->GetPersistentCellInfra().GetListOfPersistentFacesInContainer(faces, middle, names);
     double least = wall.least, most = wall.most;
-    if (most - least > _pContext->GetLengthTolerance()) MeasureAtCorners(*pairing, faces, least, most);
+    if (type != QORAutoMidSurfacePairing::Constant) MeasureAtCorners(*pairing, faces, least, most);
     _pMinimalZone->AddAttrValues(names, least, most, wall.mean, wall.mean / 2);
     all.AppendUnique(faces);
   }
   if (!all.Size()) return E_FAIL;
-  if (_pContext->_Debug.IsDebugOn()) {  // for the dump of the wall
-    int type, side;
-    iWall->ComputeBuildableType(type), iWall->ComputeSidePreference(0, side);
-  }
+  if (_pContext->_Debug.IsDebugOn()) iWall->ComputeSidePreference(0, side);  // for the dump of the wall
   if (_pContext->_Debug.IsDebugMMSActive())
     _pContext->_Debug.CreateDebugBody(
         all, ("MidSurfaceMinimal#" + std::to_string(_pMinimalZone->GetMinimalZoneNumber())).c_str());
