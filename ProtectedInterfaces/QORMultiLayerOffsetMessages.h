@@ -30,6 +30,7 @@ inline const QORMessageKey QORTrZoneFailure("TopOpInOneTransitionZoneFailure_ERR
 inline const QORMessageKey QORTrZoneLimitPointFailure("TopOpInOneTransitionZoneLimitPointFailure_ERR_8908",
                                                       "The end of this zone meets the border of the layer nowhere.");
 inline const QORMessageKey QORTrZoneInsideVertexFailure("TopOpInOneTransitionZoneInsideVertexFailure_ERR_8909",
-                                                        "The vertices inside this zone could not be told.");
+                                                        "This zone holds no vertex of the layer, or one that "
+                                                        "lies beside none of its edges.");
 inline const QORMessageKey QORTrZoneEmptyZone("TopOpInOneTransitionZoneEmptyZone_ERR_8910",
                                               "This zone holds no vertices and ends at no edge.");

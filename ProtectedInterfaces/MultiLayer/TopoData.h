@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "Base/CellLists.h"
+#include "Base/Text.h"
 #include "Geometry/Parameters.h"
 #include "Maths/PointVector.h"
 #include "MultiLayer/TransitionZone.h"
@@ -120,10 +121,11 @@ class QORExport QORMLOTopoData {
   QORMLOTopoFace* GetTopoFace(const QORFace* iFace) const;
   void GetTransitionZones(int iLayerID, QORListPtrQORMultiLayerTransitionZone& ioZones) const;
 
-  /// Whether each point of this reference is in the result, in any order.
-  bool CompareWithReference(const QORMLOTopoData& iResult, double iTolerance) const;
-  /// The ways of all points of a layer in one body; null when it has none.
-  QORBody* CreateInputVectorFieldBody(int iLayerID, QORGeoFactory* iFactory) const;
+  /// Whether each point of this reference is in the result, in any order. The numbers of those that are not are
+  /// appended when the list is given and both have as many points.
+  bool CompareWithReference(const QORMLOTopoData& iResult, double iTolerance, std::vector<int>* ioLost = 0) const;
+  /// The ways of all points of a layer in one body, named after iName; null when it has none.
+  QORBody* CreateInputVectorFieldBody(int iLayerID, const QORUnicodeString& iName, QORGeoFactory* iFactory) const;
   void Dump(QORVUXOutput& ioOut) const;
   void Stream(QORVUXStream& ioStream) const;                     // without ties and zones
   void Unstream(QORVUXStream& ioStream, double iModelSize = 1);  // lengths are read that many times as large

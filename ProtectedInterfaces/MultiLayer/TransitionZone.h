@@ -117,7 +117,9 @@ class QORExport QORMultiLayerTransitionZone {
   const QORListPtrQOREdge& GetInputEdges() const { return _inputEdges; }
   double GetSize() const { return _size; }
   QORMLTransitionZoneType GetType() const { return _type; }
-  void SetType(QORMLTransitionZoneType iType) { _type = iType; }
+  void SetType(QORMLTransitionZoneType iType) {
+    _type = iType == QORMLVerticalZone || iType == QORMLHorizontalZone ? iType : QORMLUndefinedZone;
+  }
   int GetStatus() const { return _status; }  // 0 not told, 1 good, 2 a step failed, 3 too long, 4 both
   void SetStatus(int iStatus) { _status = iStatus; }
 

@@ -57,6 +57,7 @@ class QORMultiLayerOffsetImpl : public QORPersistentExtTopMultiResult {
     std::vector<QORMLOKQICrack> cracks;
   };
 
+  std::vector<QORMLOLayerInfoForMLR> GetLayersToMove() const;
   bool StepProgress(int iCheckpoint, const char* iMessage = nullptr, double iIncrement = 1);
   void MorphLayers(layers::LayerMaker& ioMaker, layers::Clearance& ioClearance);
   void AddLayerResult(const QORMLOLayerInfoForMLR& iLayer, const QORMLOPolyMorphingInput& iInput, layers::Layer iMade);

@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "MultiLayer/DebugAttributes.h"
 #include "MultiLayer/TopoData.h"
 #include "Persistence/PersistentOperator.h"
 #include "QORMLORecords.h"
@@ -49,7 +50,10 @@ class QORMultiLayerTopoBuilderImpl : public QORPersistentExtTopOperator {
     std::unique_ptr<QORMultiLayerTransitionZone> zone;
   };
 
-  void CreateTopoFaces();
+  std::vector<QORMLOFaceLayeringInfo> FindSoundStacks();
+  std::vector<QORMLOLayerInfoForMLR> FindLayersOf(const std::vector<QORMLOFaceLayeringInfo>& iStacks) const;
+  const QORMLOLayerInfoForMLR* FindLayer(int iID) const;  // null: nobody told of it
+  void CreateTopoFaces(const std::vector<QORMLOFaceLayeringInfo>& iStacks);
   void CreatePolygons();
   Point* CreateCorner(QORMLOTopoFace& iFace, QORMLOPolygon& ioPolygon, QOREdge* iEdge, short iSide);
   void DiscretizeEdges();
@@ -67,6 +71,8 @@ class QORMultiLayerTopoBuilderImpl : public QORPersistentExtTopOperator {
   void SetTransitionZoneOffsetVectors();
   void TellWarnings();
   void CreateDebugPolygonPointBodies() const;  // its points, to look at
+  std::vector<QORMLOFacet> ComputePointFacets(const Point& iPoint) const;
+  void ShowLayerOf(int iPoint) const;
 
   double _modelSize = 1;  // presets and steps grow with a model that is replayed in another size
   std::unique_ptr<QORMLOTopoData> _topoData = std::make_unique<QORMLOTopoData>(), _referenceTopoData;

@@ -103,7 +103,7 @@ double QORMLOSamplingPilotImpl::GetFaceBoxValue() const {
       face->GetOBB(box);
       sizes.push_back(box.GetBox().GetDiagonal());
     }
-  if (sizes.empty()) return 5;
+  if (sizes.empty()) return 5 * GetModelSize();
   std::sort(sizes.begin(), sizes.end());
   return sizes[(sizes.size() + 9) / 10 - 1] / 5;
 }

@@ -1,9 +1,11 @@
 #include "QORMultiLayerOffsetImpl.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "Base/AtEnd.h"
 #include "Base/Progress.h"
+#include "Base/System.h"
 #include "Geometry/Factory.h"
 #include "Harness/Queries.h"
 #include "Layers/Clearance.h"
@@ -56,7 +58,7 @@ int QORMultiLayerOffsetImpl::RunPersistentOperator() {
     if (!isWhole) ClearLayerResults();
   });
   bool goesOn = StepProgress(Topology);
-  const layers::Laminate laminate(GetInputBodyWithCheck(), layers, faces, connections,
+  const layers::Laminate laminate(GetInputBodyWithCheck(), GetLayersToMove(), faces, connections,
                                   layers::GetModelSize(GetTopOperator()));
   goesOn = goesOn && StepProgress(LayerFaces) && StepProgress(Extraction) && StepProgress(Inputs);
   if (goesOn) {
@@ -68,6 +70,16 @@ int QORMultiLayerOffsetImpl::RunPersistentOperator() {
   JoinResults();
   isWhole = true;
   return 0;
+}
+
+// For who looks at the parts of the skin alone: with a way of moving that does not exist, all layers stay there.
+std::vector<QORMLOLayerInfoForMLR> QORMultiLayerOffsetImpl::GetLayersToMove() const {
+  const char* const way = QORGetEnv("MLO_EDGEINPUT");
+  if (!way || std::atoi(way) == 0 || std::atoi(way) == 1) return layers;
+  std::vector<QORMLOLayerInfoForMLR> resting;
+  for (const QORMLOLayerInfoForMLR& layer : layers)
+    resting.emplace_back(layer.GetLayerID(), NameOf(layer), layer.GetLayerThickness(), layer.DoNotMesh(), 1);
+  return resting;
 }
 
 bool QORMultiLayerOffsetImpl::StepProgress(int iCheckpoint, const char* iMessage, double iIncrement) {

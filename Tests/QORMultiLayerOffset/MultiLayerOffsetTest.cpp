@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "Laminates.h"
+#include "Maths/Boxes.h"
 #include "Meshes/SkinMesh.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
@@ -98,6 +99,21 @@ TEST(MultiLayerOffset, RefusesALayerThatRunsThroughAnother) {
   ASSERT_EQ(places.Size(), 1);
   EXPECT_EQ(places[1]->GetFaces().Size(), 2);  // both
   messages[1]->Release();
+}
+
+TEST(MultiLayerOffset, LeavesLayersOnTheSkinWhenNoWayOfMovingThemIsKnown) {
+  OneRun run;
+  TestLaminate plate(Shapes::Rectangle(&run.factory, 100, 60));
+  plate.Lay({1, 2}, {0, 2});
+  const auto offset = plate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, plate.skin));
+  for (const auto& [way, height] : std::map<const char*, double>{{"1", 2}, {"2", 0}}) {
+    setenv("MLO_EDGEINPUT", way, 1);
+    offset->Run();
+    unsetenv("MLO_EDGEINPUT");
+    QORMathBox box;
+    MadeLayer(*offset, 2).body->GetBox(box);
+    EXPECT_NEAR(box.GetHigh()[2], height, 1e-6) << way;
+  }
 }
 
 TEST(MultiLayerOffset, RunsDownBesideAPlyThatEnds) {

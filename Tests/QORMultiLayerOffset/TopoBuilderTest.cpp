@@ -76,6 +76,71 @@ TEST(TopoBuilder, TellsWhereTheCornersOfLayersLie) {
   EXPECT_NEAR(MoveAt(*folded, 2, {40, 20, 0}), 1, 1e-9);
 }
 
+TEST(TopoBuilder, LeavesOutFacesWhoseRecordsDoNotFit) {
+  OneRun run;
+  QORBody* const skin =
+      TestLaminate::Join(&run.factory, {Shapes::Sheet(&run.factory, {0, 0, 0}, {50, 0, 0}, {0, 60, 0}),
+                                        Shapes::Sheet(&run.factory, {50, 0, 0}, {50, 0, 0}, {0, 60, 0})});
+  QORFace *const sound = Shapes::FaceAt(skin, {25, 30, 0}), *const other = Shapes::FaceAt(skin, {75, 30, 0}),
+                 *const foreign = Shapes::Rectangle(&run.factory, 5, 5)->GetFaces()[1];
+  const int ids[] = {1, 2};
+  const double offsets[] = {0, 2, 5};
+  const struct {
+    const char* name;
+    QORFace* face;
+    int offsets, base;
+    bool isTold;
+  } cases[] = {{"too few offsets", other, 1, 1, true},
+               {"no such layer to lie on", other, 2, 3, true},
+               {"no offsets", other, 0, 1, false},
+               {"of another body", foreign, 2, 1, false}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.name);
+    const std::unique_ptr<QORMultiLayerTopoBuilderOpe> builder(
+        QORCreateMultiLayerTopoBuilderOpe(&run.factory, run.data, skin));
+    // Nobody tells of the layers themselves. An offset too many has no meaning.
+    builder->AppendFaceInfo({sound, QORRawCollint(ids, 2), QORRawColldouble(offsets, 3), 1, 0, 0});
+    builder->AppendFaceInfo(
+        {test.face, QORRawCollint(ids, 2), QORRawColldouble(offsets, test.offsets), test.base, 0, 0});
+    builder->Run();
+    QORMultiLayerTopoResultImpl* made;
+    builder->GetTopoResult(made);
+    const Result result(made);
+    QORMLOTopoFace* face;
+    EXPECT_EQ(result->GetTopoFace(sound, face), S_OK);
+    EXPECT_EQ(result->GetTopoFace(test.face, face), E_FAIL);
+    EXPECT_NEAR(MoveAt(*result, 2, {0, 0, 0}), 2, 1e-9);
+    const std::unique_ptr<QORTopOpInError> warning(builder->GetWarning());
+    ASSERT_EQ(warning != nullptr, test.isTold);
+    if (warning) {
+      EXPECT_STREQ(warning->GetKey(), "TopOpInMultiLayerOffsetOpe_ERR_9196");
+    }
+  }
+}
+
+TEST(TopoBuilder, ReadsRecordsOfItsFirstVersion) {
+  QORVUXStream written(1);
+  written.WriteShort(1, "iVersion");
+  for (const int count : {0, 1}) written.WriteLong(count);  // no faces, a polygon
+  written.WriteShort(1, "iVersion");
+  for (const int field : {2, 1, 7, 8, 1, 33, 5}) written.WriteLong(field);  // with one corner, in layer 5
+  for (const int field : {0, 1, 5, 1, 1}) written.WriteLong(field);         // no points; layer 5 on face 1
+  for (const int field : {1, 10, 11}) written.WriteLong(field);             // what is no longer needed
+  written.WriteLong(99);
+  const QORMathStreamBuffer bytes = written.GetBuffer();
+  QORVUXStream stream(66, &bytes);
+  QORMLOTopoData data;
+  data.Unstream(stream);
+  ASSERT_EQ(data._polygonList.size(), 1u);
+  EXPECT_EQ(data._polygonList[0]->_cornerIDs, std::vector<int>{33});
+  EXPECT_EQ(data._polygonList[0]->_layerID, 5);
+  EXPECT_EQ(data._polygonList[0]->_ID, -1);
+  EXPECT_EQ(data.GetLayerIDs(), std::vector<int>{5});
+  int next = 0;
+  stream.ReadLong(next);
+  EXPECT_EQ(next, 99);
+}
+
 TEST(TopoBuilder, TiesPointsOfOneLayerAndOfConnectedOnes) {
   OneRun run;
   QORBody* const skin =
@@ -148,5 +213,17 @@ TEST(TopoBuilder, ShowsItsPointsWhenAsked) {
     QORMathPoint shown, place;
     vertex->GetMathPoint(shown), result->GetOffsetCoordinates(id, place);
     EXPECT_LT(shown.DistanceTo(place), 1e-9);
+    auto* const told =
+        dynamic_cast<QORMLOPolygonPointAttribute*>(vertex->GetAttribute(&QORMLOPolygonPointAttribute::_UAID));
+    ASSERT_TRUE(told) << id;
+    ASSERT_EQ(told->GetFacets().size(), told->GetType() == QORMLODebugCorner ? 1u : 2u);
+    const bool isInMiddle = (place[0] >= 20 && place[0] <= 80) || (place[1] >= 20 && place[1] <= 40);
+    for (const QORMLOFacet& facet : told->GetFacets()) {
+      EXPECT_NEAR(facet.size, 0.25, 1e-12);
+      for (const QORMathPoint& corner : facet.corners)  // over the plate
+        EXPECT_TRUE(!isInMiddle ||
+                    (corner[0] > -1e-9 && corner[0] < 100 + 1e-9 && corner[1] > -1e-9 && corner[1] < 60 + 1e-9))
+            << id;
+    }
   }
 }

@@ -96,6 +96,31 @@ TEST(TransitionZone, GoesOnRoundTheEndsOfAStep) {
   EXPECT_EQ(found[1]->GetNbLimitPoints(), 2);
 }
 
+TEST(TransitionZone, StopsAtARoundThatBendsTooTightlyForIt) {
+  OneRun run;
+  QORBody* const bent = Shapes::BentSheet(&run.factory);  // the round begins at x = 30, with a radius of 5
+  const struct {
+    double length;
+    int vertices, limitPoints;
+  } cases[] = {{6, 0, 2}, {40, 2, 0}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.length);
+    const std::unique_ptr<QORTopTransitionZoneOpe> zones(QORCreateTopTransitionZoneOpe(&run.factory, run.data, bent));
+    zones->Append(One(Shapes::FaceAt(bent, {15, 10, 0})), One(Shapes::EdgeAt(bent, {0, 10, 0})), test.length,
+                  QORMLVerticalZone);
+    zones->Run();
+    QORListPtrQORMultiLayerTransitionZone found;
+    zones->GetTransitionZones(found);
+    ASSERT_EQ(found.Size(), 1);
+    EXPECT_EQ(found[1]->GetNbLimitPoints(), test.limitPoints);
+    ASSERT_EQ(found[1]->GetNbInsideVertices(), test.vertices);
+    for (int i = 1; i <= test.vertices; i++) {
+      EXPECT_NEAR(found[1]->GetInsideVertex(i)->GetTargetEdge().distance, 30, 1e-3);
+      EXPECT_TRUE(found[1]->GetInsideVertex(i)->IsOnConceptFillet());
+    }
+  }
+}
+
 TEST(TransitionZone, RefusesAGroupWithoutAnEdge) {
   OneRun run;
   QORBody* const plate = Shapes::Rectangle(&run.factory, 60, 40);
@@ -122,11 +147,13 @@ TEST(TransitionZone, ServesModelsOfOlderLevelsInTheirOldWay) {
     SCOPED_TRACE(test.name);
     OneRun run;
     QORSoftwareConfiguration configuration(test.level);
+    SetWeekVersioning("J8W", "TrZone_OffsetValueAdapter", 1);
     QORBody* const plate = Shapes::Rectangle(&run.factory, test.width, 40);
     const std::unique_ptr<QORTopTransitionZoneOpe> zones(
         QORCreateTopTransitionZoneOpe(&run.factory, QORTopData(&configuration), plate));
     zones->Append(plate->GetFaces(), One(Shapes::EdgeAt(plate, {0, 20, 0})), test.length, QORMLVerticalZone);
     zones->Run();
+    SetWeekVersioning("J8W", "TrZone_OffsetValueAdapter", -1);
     QORListPtrQORMultiLayerTransitionZone found;
     zones->GetTransitionZones(found);
     ASSERT_EQ(found.Size(), 1);

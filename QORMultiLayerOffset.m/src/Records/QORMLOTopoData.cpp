@@ -5,6 +5,7 @@
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "MultiLayer/TopoData.h"
+#include "Topology/Debug.h"
 #include "Topology/Objects.h"
 #include "Topology/RecordFields.h"
 #include "Topology/ShapeUtilities.h"
@@ -69,12 +70,13 @@ void QORMLOPolygon::Dump(QORVUXOutput& ioOut) const {
 
 double QORMLOTopoFace::GetLayerOffset(int iLayerID) const {
   const auto found = std::find(_layerIDs.begin(), _layerIDs.end(), iLayerID);
-  return found == _layerIDs.end() ? 0 : _layerOffsets[size_t(found - _layerIDs.begin())];
+  const size_t position = size_t(found - _layerIDs.begin());
+  return position < std::min(_layerIDs.size(), _layerOffsets.size()) ? _layerOffsets[position] : 0;
 }
 
 double QORMLOTopoFace::ComputeOffsetFromBaseLayer(int iLayerID) const {
   const int position = int(std::find(_layerIDs.begin(), _layerIDs.end(), iLayerID) - _layerIDs.begin());
-  if (position == int(_layerIDs.size())) return 0;
+  if (position == int(_layerIDs.size()) || _layerOffsets.size() < _layerIDs.size()) return 0;
   double offset = 0;
   for (int i = _baseLayer + 1; i <= position; i++) offset += _layerOffsets[size_t(i)];
   for (int i = position; i < _baseLayer; i++) offset += _layerOffsets[size_t(i)];
@@ -161,10 +163,12 @@ void QORMLOTopoData::GetTransitionZones(int iLayerID, QORListPtrQORMultiLayerTra
   for (auto& zone : found->second) ioZones.Append(zone.get());
 }
 
-bool QORMLOTopoData::CompareWithReference(const QORMLOTopoData& iResult, double iTolerance) const {
+bool QORMLOTopoData::CompareWithReference(const QORMLOTopoData& iResult, double iTolerance,
+                                          std::vector<int>* ioLost) const {
   if (_polygonPointList.size() != iResult._polygonPointList.size()) return false;
   const size_t count = _polygonPointList.size();
   std::vector<bool> isUsed(count);
+  bool isSame = true;
   for (size_t i = 0; i < count; i++) {
     const QORMLOPolygonPoint& point = *_polygonPointList[i];
     // Cells of a record are others than those of the model: places alone tell.
@@ -176,13 +180,19 @@ bool QORMLOTopoData::CompareWithReference(const QORMLOTopoData& iResult, double 
     while (tried < count &&
            (isUsed[(i + tried) % count] || !isPartner(*iResult._polygonPointList[(i + tried) % count])))
       tried++;
-    if (tried == count) return false;
-    isUsed[(i + tried) % count] = true;
+    if (tried < count) {
+      isUsed[(i + tried) % count] = true;
+      continue;
+    }
+    isSame = false;
+    if (!ioLost) break;
+    ioLost->push_back(int(i) + 1);
   }
-  return true;
+  return isSame;
 }
 
-QORBody* QORMLOTopoData::CreateInputVectorFieldBody(int iLayerID, QORGeoFactory* iFactory) const {
+QORBody* QORMLOTopoData::CreateInputVectorFieldBody(int iLayerID, const QORUnicodeString& iName,
+                                                    QORGeoFactory* iFactory) const {
   QORListPtrQORBody ways;
   for (auto& point : _polygonPointList)
     if (point->_pPolygon && point->_pPolygon->_layerID == iLayerID)
@@ -190,22 +200,24 @@ QORBody* QORMLOTopoData::CreateInputVectorFieldBody(int iLayerID, QORGeoFactory*
   if (!ways.Size()) return nullptr;
   QORBody* const all = QORGMLumoShapeUtilities::CreateNewBodyByMergingBodyList(nullptr, ways);
   for (QORBody* way : ways) iFactory->Remove(way);
+  QORPGMBodyPutName(all, iName + QORUnicodeString("_InputVectorField"));
   return all;
 }
 
 void QORMLOTopoData::Dump(QORVUXOutput& ioOut) const {
   ioOut << "====================\n|  QORMLOTopoData  |\n====================\n";
-  auto each = [&](const char* title, const char* one, auto& list) {
+  auto each = [&](const char* title, const char* one, const char* rule, auto& list) {
     ioOut << "---- " << title << " (" << int(list.size()) << ") ----\n";
     for (size_t i = 0; i < list.size(); i++) {
-      ioOut << "-----------------------\n---- " << one << " : " << int(i) + 1 << "\n";
+      ioOut << rule << "---- " << one << " : " << int(i) + 1 << "\n";
       list[i]->Dump(ioOut);
-      ioOut << "-----------------------\n";
+      ioOut << rule;
     }
   };
-  each("TopoFace list", "Topo Face", _topoFaceList);
-  each("Polygons list", "Polygon", _polygonList);
-  each("Polygon points list", "Polygon point", _polygonPointList);
+  constexpr const char *kRule = "-----------------------\n", *kLongRule = "-----------------------------\n";
+  each("TopoFace list", "Topo Face", kRule, _topoFaceList);
+  each("Polygons list", "Polygon", kRule, _polygonList);
+  each("Polygon points list", "Polygon point", kLongRule, _polygonPointList);
   ioOut << "---- Map Layer to TopoFace (" << int(_mapLayerToTopoFace.size()) << ") ----\n---- Map Face to TopoFace ("
         << int(_mapFaceToTopoFace.size()) << ") ----\n";
 }
@@ -253,7 +265,8 @@ struct TopoRecord {
     int face = int(ioPolygon._topoFace);
     fields("iVersion", version), fields("", ioPolygon._type), fields("", face), fields("", ioPolygon._nextPolygon);
     fields("", ioPolygon._nextLayerPolygon), Row(ioPolygon._cornerIDs);
-    fields("", ioPolygon._layerID), fields("", ioPolygon._ID);
+    fields("", ioPolygon._layerID);
+    if (version >= 2) fields("", ioPolygon._ID);
     ioPolygon._topoFace = face;
   }
   void Describe(QORMLOPolygonPoint& ioPoint) {
@@ -270,8 +283,9 @@ struct TopoRecord {
     } else {
       stream.WriteCrvParam(ioPoint._crvParam), stream.WriteSurParam(ioPoint._surParam);
     }
+    for (int i = version < 3 ? 9 : version < 4 ? 1 : 0, tie; i > 0; i--) stream.ReadLong(tie);  // once there were more
     fields("", type), fields("", ioPoint._oriEdgeToLoop), fields("", ioPoint._oriPCurveToEdge);
-    fields("", ioPoint._computingType);
+    if (version >= 2) fields("", ioPoint._computingType);
     ioPoint._type = QORMLOPolygonPoint::Type(type);
   }
 };
@@ -296,6 +310,7 @@ void QORMLOTopoData::Unstream(QORVUXStream& ioStream, double iModelSize) {
   TopoRecord record{ioStream, iModelSize};
   short version = 0;
   ioStream.ReadShort(version, "iVersion");
+  if (version < 1 || version > 2) ioStream.Refuse("layers of this version cannot be read");
   auto describe = [&](auto& one) { record.Describe(one); };
   record.Each(_topoFaceList, describe), record.Each(_polygonList, describe), record.Each(_polygonPointList, describe);
   int layers = 0;
@@ -304,6 +319,11 @@ void QORMLOTopoData::Unstream(QORVUXStream& ioStream, double iModelSize) {
     int layer = 0, count = 0, face = 0;
     ioStream.ReadLong(layer), ioStream.ReadCount(count);
     for (int k = 0; k < count; k++) ioStream.ReadLong(face), _mapLayerToTopoFace[layer].push_back(face);
+  }
+  if (version < 2) {  // pairs that nobody needs any more
+    int pairs = 0, first = 0, second = 0;
+    ioStream.ReadCount(pairs);
+    for (int i = 0; i < pairs; i++) ioStream.ReadLong(first), ioStream.ReadLong(second);
   }
   for (auto& face : _topoFaceList)
     if (face->_face) _mapFaceToTopoFace[face->_face] = face.get();

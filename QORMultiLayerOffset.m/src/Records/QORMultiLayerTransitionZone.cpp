@@ -5,6 +5,7 @@
 #include "Base/Trace.h"
 #include "Maths/Tolerance.h"
 #include "MultiLayer/TransitionZone.h"
+#include "Operators/Compare.h"
 #include "Topology/Objects.h"
 #include "Topology/RecordFields.h"
 
@@ -50,7 +51,9 @@ long QORTrZoneInsideVertex::SetTargetEdge(const QORTrZoneTarget& iTarget) {
 QORMultiLayerTransitionZone::QORMultiLayerTransitionZone(unsigned iNumber, unsigned iInputDataNumber,
                                                          const QORListPtrQOREdge& iEdges, double iSize,
                                                          QORMLTransitionZoneType iType)
-    : _type(iType), _size(iSize), _inputEdges(iEdges), _number(iNumber), _inputDataNumber(iInputDataNumber) {}
+    : _size(iSize), _inputEdges(iEdges), _number(iNumber), _inputDataNumber(iInputDataNumber) {
+  SetType(iType);
+}
 
 QORMultiLayerTransitionZone::QORMultiLayerTransitionZone(const QORMultiLayerTransitionZone& iOther)
     : _type(iOther._type),
@@ -100,6 +103,10 @@ QORMathPoint PointOf(QORVertex* iVertex) {
   QORMathPoint point;
   iVertex->GetMathPoint(point);
   return point;
+}
+
+const char* NameOf(QORMLTransitionZoneType iType) {
+  return iType == QORMLVerticalZone ? "Vertical" : iType == QORMLHorizontalZone ? "Horizontal" : "Unknown";
 }
 
 bool AreEqual(double iOne, double iOther, double iTolerance) {
@@ -161,12 +168,14 @@ long QORMultiLayerTransitionZone::CheckPoints(QORVUXOutput& ioOut, double iToler
   };
   for (size_t i = 0; i < _limitPoints.size(); i++) {
     const QORTrZoneLimitPoint& point = *_limitPoints[i];
-    isSound &= Lies(point._edge, point._edgeParam, point._point, iTolerance, name("limit point #", i), ioOut);
+    isSound &= point.GetSupportFace() &&
+               Lies(point._edge, point._edgeParam, point._point, iTolerance, name("limit point #", i), ioOut);
   }
   for (size_t i = 0; i < _insideVertices.size(); i++) check(_insideVertices[i]->_target, name("inside vertex #", i));
   for (size_t i = 0; i < _additionalPoints.size(); i++) {
     const QORTrZoneAdditionalPoint& point = *_additionalPoints[i];
-    isSound &= Lies(point._edge, point._edgeParam, point._point, iTolerance, name("additional point #", i), ioOut);
+    isSound &= point.GetSupportFace() &&
+               Lies(point._edge, point._edgeParam, point._point, iTolerance, name("additional point #", i), ioOut);
     check(point._target, name("additional point #", i));
   }
   return isSound ? S_OK : E_FAIL;
@@ -175,7 +184,10 @@ long QORMultiLayerTransitionZone::CheckPoints(QORVUXOutput& ioOut, double iToler
 // Cells of a record are others than those of the model: places tell which is which.
 bool QORMultiLayerTransitionZone::IsMappedOn(const QORMultiLayerTransitionZone& iReference, double iTolerance,
                                              QORVUXOutput& ioOut) const {
-  auto matches = [&](auto& points, auto& references, auto placeOf, const char* kind) {
+  if (_inputEdges.Size() != iReference._inputEdges.Size()) return false;
+  ioOut << "-------------------------------------------------\nMapping between ResultTrZone# " << _number
+        << " and RefTrZone# " << iReference._number << "\n";
+  auto matches = [&](auto& points, auto& references, auto placeOf, auto isAlike, const char* kind) {
     if (points.size() != references.size()) {
       ioOut << "Mapping " << kind << " size FAILED between ResultTrZone# " << int(points.size()) << " and TrZoneRef#"
             << int(references.size()) << "\n";
@@ -185,7 +197,8 @@ bool QORMultiLayerTransitionZone::IsMappedOn(const QORMultiLayerTransitionZone& 
     for (size_t i = 0; i < points.size(); i++) {
       if (RankOf(references, [&](auto& reference) {
             return placeOf(reference).DistanceTo(placeOf(*points[i])) <= iTolerance &&
-                   (reference._deformVector - points[i]->_deformVector).Norm() <= iTolerance;
+                   (reference._deformVector - points[i]->_deformVector).Norm() <= iTolerance &&
+                   isAlike(reference, *points[i]);
           }))
         continue;
       ioOut << "Mapping ResultTrZone# " << _number << " " << kind << "[" << int(i) + 1
@@ -195,14 +208,38 @@ bool QORMultiLayerTransitionZone::IsMappedOn(const QORMultiLayerTransitionZone& 
     return isMapped;
   };
   auto placeOfPoint = [](auto& point) { return point._point; };
-  bool isMapped = _inputEdges.Size() == iReference._inputEdges.Size() && _type == iReference._type &&
-                  AreEqual(_size, iReference._size, iTolerance) &&
-                  _parallelWires.Size() == iReference._parallelWires.Size();
-  isMapped &= matches(_limitPoints, iReference._limitPoints, placeOfPoint, "LimitPoint");
+  auto isOnAsManyFaces = [](auto& one, auto& other) { return one._uvFaces.Size() == other._uvFaces.Size(); };
+  auto hasTarget = [&](auto& one, auto& other) {
+    return AreEqual(one._target.distance, other._target.distance, iTolerance) &&
+           one._target.point.DistanceTo(other._target.point) <= iTolerance;
+  };
+  bool isMapped = true;
+  auto fail = [&](const char* what, auto result, auto reference) {
+    ioOut << "ERROR Mapping TransitionZone " << what << ", res = " << result << ", ref = " << reference << "\n";
+    isMapped = false;
+  };
+  if (_type != iReference._type) fail("Type", NameOf(_type), NameOf(iReference._type));
+  isMapped &= matches(_limitPoints, iReference._limitPoints, placeOfPoint, isOnAsManyFaces, "LimitPoint");
   isMapped &= matches(
       _insideVertices, iReference._insideVertices, [](auto& inside) { return PointOf(inside._vertex); },
+      [&](auto& one, auto& other) {
+        return hasTarget(one, other) && one._isOnConceptFillet == other._isOnConceptFillet;
+      },
       "InsideVertex");
-  isMapped &= matches(_additionalPoints, iReference._additionalPoints, placeOfPoint, "AdditionalPoint");
+  isMapped &= matches(
+      _additionalPoints, iReference._additionalPoints, placeOfPoint,
+      [&](auto& one, auto& other) { return isOnAsManyFaces(one, other) && hasTarget(one, other); }, "AdditionalPoint");
+  if (!AreEqual(_size, iReference._size, iTolerance)) fail("Size", _size, iReference._size);
+  if (_parallelWires.Size() != iReference._parallelWires.Size())
+    fail("Parallel Wire Bodies size", _parallelWires.Size(), iReference._parallelWires.Size());
+  for (int i = 1; isMapped && i <= _parallelWires.Size(); i++) {
+    const std::unique_ptr<QORBodiesMapping> mapping(
+        CreateBodiesMapping(iReference._parallelWires[i], _parallelWires[i]));
+    if (mapping) mapping->SetTolerance(iTolerance), mapping->Run();
+    if (mapping && !mapping->HasUnmappedCells()) continue;
+    ioOut << "Could not map bodies at index " << i << "\n";
+    isMapped = false;
+  }
   if (isMapped) ioOut << "--> OK\n";
   return isMapped;
 }
@@ -210,8 +247,7 @@ bool QORMultiLayerTransitionZone::IsMappedOn(const QORMultiLayerTransitionZone& 
 // ------------------------------------------------------------------ dump and record
 
 void QORMultiLayerTransitionZone::Dump(QORVUXOutput& ioOut) const {
-  static const char* const types[] = {"Unknown", "Vertical", "Horizontal"};
-  ioOut << "Type:" << types[_type] << "\nInputEdges";
+  ioOut << "Type:" << NameOf(_type) << "\nInputEdges";
   for (QOREdge* edge : _inputEdges) ioOut << " " << edge->GetPersistentTag();
   const unsigned label = _inputDataNumber ? _inputDataNumber : _number;
   auto head = [&](const char* kind, size_t i) -> QORVUXOutput& {
@@ -251,38 +287,48 @@ void QORMultiLayerTransitionZone::Dump(QORVUXOutput& ioOut) const {
   ioOut << "\n TrZone#" << label << " Size : " << _size << "\n";
 }
 
-/// One description of all fields, for writing and reading.
+/// One description of all fields, for writing and reading. Older versions lack the later ones.
 struct QORMultiLayerTransitionZone::Writer {
   QORVUXStream& stream;
   double size = 1;  // of the model, against that of the record
   QORRecordFields fields{stream, 1, false, nullptr, size};
 
+  short Version(short iNewest) {
+    short version = iNewest;
+    fields("iVersion", version);
+    if (version < 1 || version > iNewest) stream.Refuse("zones of this version cannot be read");
+    return version;
+  }
   void Point(const char* iLabel, QORMathPoint& ioPoint) {
     if (!fields.IsReading()) return stream.WritePoint(ioPoint, iLabel);
     stream.ReadPoint(ioPoint, iLabel);
     ioPoint = QORMathPoint() + size * (ioPoint - QORMathPoint());
   }
-  void Param(const char* iLabel, QORCrvParam& ioParam, QOREdge* iEdge) {
-    if (fields.IsReading())
-      stream.ReadCrvParam(ioParam, iEdge ? iEdge->GetCurve() : nullptr, iLabel);
-    else
-      stream.WriteCrvParam(ioParam, iLabel);
-  }
-  void Common(QORTrZonePoint& ioPoint) {
-    short type = ioPoint._type;
-    fields("", ioPoint._boundedFaces), fields("Type", type);
-    ioPoint._type = QORTrZonePoint::Type(type);
+  void DeformVector(QORTrZonePoint& ioPoint) {
     QORMathPoint end = QORMathPoint() + ioPoint._deformVector;
     Point("DeformVect", end);
     ioPoint._deformVector = end - QORMathPoint();
   }
-  void OnEdge(QORTrZoneEdgePoint& ioPoint) {
-    Point("Point", ioPoint._point), fields("", ioPoint._edge);
-    Param("edgeParam", ioPoint._edgeParam, ioPoint._edge);
-    Common(ioPoint);
-    fields("", ioPoint._uvFaces);
-    ioPoint._uvParams.resize(size_t(ioPoint._uvFaces.Size()));
-    for (int i = 1; i <= ioPoint._uvFaces.Size(); i++) {
+  void Type(const char* iLabel, QORTrZonePoint& ioPoint) {
+    short type = ioPoint._type;
+    fields(iLabel, type);
+    ioPoint._type = type ? QORTrZonePoint::Constraint : QORTrZonePoint::Free;
+  }
+  void Param(const char* iLabel, QORCrvParam& ioParam, QOREdge* iEdge, bool iHasCurve) {
+    QORCurve* other = nullptr;  // than that of the edge
+    if (iHasCurve) fields("", other);
+    if (fields.IsReading())
+      stream.ReadCrvParam(ioParam, other ? other : iEdge ? iEdge->GetCurve() : nullptr, iLabel);
+    else
+      stream.WriteCrvParam(ioParam, iLabel);
+  }
+  void OnEdge(QORTrZoneEdgePoint& ioPoint, short iVersion) {
+    Point("Point", ioPoint._point), fields("", ioPoint._uvFaces);
+    int count = int(ioPoint._uvParams.size());
+    fields("NbSurParam", count);
+    if (count != ioPoint._uvFaces.Size()) stream.Refuse("a point of a zone has no place on one of its faces");
+    ioPoint._uvParams.resize(size_t(count));
+    for (int i = 1; i <= count; i++) {
       QORSurParam& param = ioPoint._uvParams[size_t(i) - 1];
       if (!ioPoint._uvFaces[i]) stream.Refuse("a point of a zone lies on no face");
       if (fields.IsReading())
@@ -290,13 +336,16 @@ struct QORMultiLayerTransitionZone::Writer {
       else
         stream.WriteSurParam(param, "UVParam");
     }
+    fields("", ioPoint._edge), Param("edgeParam", ioPoint._edgeParam, ioPoint._edge, iVersion >= 2);
+    fields("", ioPoint._boundedFaces);
   }
-  void Target(QORTrZoneTarget& ioTarget) {
-    fields("", ioTarget.edge), Param("crvParam", ioTarget.param, ioTarget.edge), fields("", ioTarget.face);
+  void Target(QORTrZoneTarget& ioTarget, short iVersion) {
+    fields("", ioTarget.edge), Param("crvParam", ioTarget.param, ioTarget.edge, iVersion >= 2);
+    fields("", ioTarget.face);
     fields.Length("OffsetDist", ioTarget.distance), Point("ProjectPoint", ioTarget.point);
   }
   template <class Points, class Describe>
-  void Each(const char* iLabel, Points& ioPoints, Describe iDescribe) {
+  void Each(const char* iLabel, Points& ioPoints, unsigned iZone, Describe iDescribe) {
     int count = int(ioPoints.size());
     if (fields.IsReading())
       stream.ReadCount(count, iLabel);
@@ -305,25 +354,48 @@ struct QORMultiLayerTransitionZone::Writer {
     ioPoints.resize(size_t(count));
     for (auto& point : ioPoints) {
       if (!point) point = std::make_unique<typename Points::value_type::element_type>();
+      point->_zone = iZone;
       iDescribe(*point);
     }
   }
 
+  void Describe(QORTrZoneLimitPoint& ioPoint) {
+    const short version = Version(4);
+    OnEdge(ioPoint, version);
+    if (version >= 3) DeformVector(ioPoint);
+    if (version == 3) ioPoint._type = QORTrZonePoint::Constraint;
+    if (version >= 4) Type("LPType", ioPoint);
+  }
+  void Describe(QORTrZoneInsideVertex& ioInside) {
+    const short version = Version(4);
+    fields("", ioInside._vertex), fields("", ioInside._boundedFaces), Target(ioInside._target, version);
+    if (!ioInside._vertex) stream.Refuse("a vertex of a zone is missing");
+    if (version >= 3) Type("IVType", ioInside);
+    if (ioInside._type == QORTrZonePoint::Constraint) DeformVector(ioInside);
+    if (version >= 4) fields("", ioInside._isOnConceptFillet);
+  }
+  void Describe(QORTrZoneAdditionalPoint& ioPoint) {
+    const short version = Version(3);
+    OnEdge(ioPoint, version), Target(ioPoint._target, version);
+    if (version >= 3) Type("APType", ioPoint);
+    if (ioPoint._type == QORTrZonePoint::Constraint) DeformVector(ioPoint);
+  }
   void Describe(QORMultiLayerTransitionZone& ioZone) {
-    short version = 6, type = ioZone._type;
+    const short version = Version(6);
+    short type = ioZone._type;
     int number = int(ioZone._number), input = int(ioZone._inputDataNumber);
-    fields("iVersion", version), fields("ID", number), fields("InputDataID", input);
-    fields("TrZoneType", type), fields.Length("TrZoneSize", ioZone._size);
+    auto describe = [&](auto& point) { Describe(point); };
+    fields("ID", number), fields("", ioZone._inputEdges);
+    ioZone._number = unsigned(number);
+    Each("NbLimitPoints", ioZone._limitPoints, ioZone._number, describe);
+    Each("NbInsideVertices", ioZone._insideVertices, ioZone._number, describe);
+    if (version >= 2) fields("InputDataID", input);
+    if (version >= 3) Each("NbAdditionalPoints", ioZone._additionalPoints, ioZone._number, describe);
+    if (version >= 4) fields("TrZoneType", type);
+    if (version >= 5) fields.Length("TrZoneSize", ioZone._size);
+    if (version >= 6) fields("ParallelWireBodies", ioZone._parallelWires);
     if (type < 0 || type > QORMLHorizontalZone) stream.Refuse("there is no zone of this type");
-    ioZone._number = unsigned(number), ioZone._inputDataNumber = unsigned(input);
-    ioZone._type = QORMLTransitionZoneType(type);
-    fields("", ioZone._inputEdges), fields("ParallelWireBodies", ioZone._parallelWires);
-    Each("NbLimitPoints", ioZone._limitPoints, [&](auto& point) { OnEdge(point); });
-    Each("NbInsideVertices", ioZone._insideVertices, [&](auto& inside) {
-      fields("", inside._vertex), Common(inside), Target(inside._target), fields("", inside._isOnConceptFillet);
-      if (!inside._vertex) stream.Refuse("a vertex of a zone is missing");
-    });
-    Each("NbAdditionalPoints", ioZone._additionalPoints, [&](auto& point) { OnEdge(point), Target(point._target); });
+    ioZone._inputDataNumber = unsigned(input), ioZone._type = QORMLTransitionZoneType(type);
   }
 };
 

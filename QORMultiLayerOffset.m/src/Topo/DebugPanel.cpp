@@ -14,6 +14,34 @@ void QORMultiLayerTopoBuilderImpl::JustAfterRunPersistentOperator() {
   if (IsPolygonPointTraceMode() && !QORVUXIsUnderQWT::IsUnderQWT()) CreateDebugPolygonPointBodies();
 }
 
+// How the layer lies round a point, roughly: for each polygon that has one there a triangle between its sides, or two
+// where these go nearly straight on.
+std::vector<QORMLOFacet> QORMultiLayerTopoBuilderImpl::ComputePointFacets(const Point& iPoint) const {
+  const double size = 20 * _modelSize;
+  constexpr double kNearlyStraight = 120;  // degrees
+  const QORMLOLayerInfoForMLR* const layer = FindLayer(iPoint.GetLayerID());
+  const double half = layer ? 0.5 * layer->GetLayerThickness() : 0;
+  std::vector<QORMLOFacet> facets;
+  const Point* point = &iPoint;
+  do {
+    const QORMathPoint& top = point->_offsetCoord;
+    auto towards = [&](QORMathVector way) {
+      way.Normalize();
+      return top + size * way;
+    };
+    const QORMathVector back = point->_pPrevPolygonPoint->_baseCoord - point->_baseCoord,
+                        on = point->_pNextPolygonPoint->_baseCoord - point->_baseCoord;
+    if (back.AngleTo(on) < kNearlyStraight) {
+      facets.push_back({{top, towards(on), towards(back)}, half});
+    } else {
+      const QORMathPoint inwards = towards(point->_normal ^ point->_tangent);
+      facets.push_back({{top, towards(on), inwards}, half}), facets.push_back({{top, inwards, towards(back)}, half});
+    }
+    point = point->_pNextLinkedPolygonPoint;
+  } while (point && point != &iPoint);
+  return facets;
+}
+
 void QORMultiLayerTopoBuilderImpl::CreateDebugPolygonPointBodies() const {
   QORGeoFactory* const factory = GetFactory();
   std::map<int, QORListPtrQORBody> points;  // by layer
@@ -22,12 +50,12 @@ void QORMultiLayerTopoBuilderImpl::CreateDebugPolygonPointBodies() const {
     points[point->GetLayerID()].Append(QORkyvBodyUtil::CreateVertexBody(factory, point->_offsetCoord, vertex));
     auto* const attribute = new QORMLOPolygonPointAttribute;
     attribute->SetPolygonPoint(unsigned(point->_ID), point->GetLayerID(), *point);
+    attribute->SetFacets(ComputePointFacets(*point));
     vertex->PutAttribute(attribute);
   }
   for (auto& [id, bodies] : points) {
     QORUnicodeString name;
-    for (const QORMLOLayerInfoForMLR& layer : layers)
-      if (layer.GetLayerID() == id) layer.GetLayerName(name);
+    if (const QORMLOLayerInfoForMLR* const layer = FindLayer(id)) layer->GetLayerName(name);
     QORBody* const whole =
         QORGMLumoShapeUtilities::CreateNewBodyByMergingBodyList(GetTopData().GetSoftwareConfiguration(), bodies);
     QORPGMBodyPutName(whole, name + QORUnicodeString("_DebugPolygonPoints"));

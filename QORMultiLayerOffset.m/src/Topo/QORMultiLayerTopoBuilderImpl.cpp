@@ -30,9 +30,10 @@ int Impl::RunPersistentOperator() {
   _topoData = std::make_unique<QORMLOTopoData>();
   _edgeStarts.clear(), _vertexPoints.clear(), _samples.clear(), _zoneRecords.clear(), _layerWarnings.clear();
   _modelSize = layers::GetModelSize(GetTopOperator());
-  const layers::Laminate laminate(GetInputBodyWithCheck(), layers, faces, connections, _modelSize);
+  const std::vector<QORMLOFaceLayeringInfo> stacks = FindSoundStacks();
+  const layers::Laminate laminate(GetInputBodyWithCheck(), FindLayersOf(stacks), stacks, connections, _modelSize);
   const std::function<void()> steps[] = {
-      [&] { CreateTopoFaces(); },
+      [&] { CreateTopoFaces(stacks); },
       [&] { CreatePolygons(); },
       [&] { DiscretizeEdges(); },
       [&] { BuildZoneRecords(laminate); },
@@ -42,16 +43,56 @@ int Impl::RunPersistentOperator() {
       [&] { ComputeOffsetPositions(laminate); },
   };
   double done = 0;
-  for (auto& step : steps) {
-    step();
-    if (!GetRunContext()->SetProgress(done += 100. / std::size(steps), 100)) return 1;
+  bool goesOn = true;
+  for (size_t i = 0; i < std::size(steps) && goesOn; i++) {
+    steps[i]();
+    goesOn = GetRunContext()->SetProgress(done += 100. / std::size(steps), 100);
   }
   SetTransitionZoneOffsetVectors();
   TellWarnings();
-  return 0;
+  return goesOn ? 0 : 1;
 }
 
 void Impl::RequireDefinitionOfInputAndOutputObjects() { AddInputBody(GetInputBodyWithCheck(), QORTopOtherInput); }
+
+// ------------------------------------------------------------------ what it was given
+
+// Faces whose layers and offsets do not fit together get no polygons; a warning names them.
+std::vector<QORMLOFaceLayeringInfo> Impl::FindSoundStacks() {
+  std::vector<QORMLOFaceLayeringInfo> sound;
+  QORListPtrQORCell unfit;
+  for (const QORMLOFaceLayeringInfo& face : faces) {
+    QORRawCollint ids;
+    QORRawColldouble offsets;
+    face.GetLayerIDList(ids), face.GetLayerOffsetList(offsets);
+    if (!face.GetFace() || !face.GetFace()->IsIn(GetInputBodyWithCheck()) || !offsets.Size()) continue;
+    const int base = face.GetBaseLayerID();
+    if (offsets.Size() >= ids.Size() && std::all_of(ids.begin(), ids.end(), [](int id) { return id >= 1; }) &&
+        (face.IsBaseWithoutProperty() || (base >= 1 && base <= ids.Size())))
+      sound.push_back(face);
+    else
+      unfit.AppendUnique(face.GetFace());
+  }
+  if (unfit.Size()) Warn(QORMLOUnfitRecords, unfit);
+  return sound;
+}
+
+// Of layers with one number the first one counts. One that only faces speak of has no name and no thickness.
+std::vector<QORMLOLayerInfoForMLR> Impl::FindLayersOf(const std::vector<QORMLOFaceLayeringInfo>& iStacks) const {
+  std::vector<QORMLOLayerInfoForMLR> known;
+  auto add = [&](const QORMLOLayerInfoForMLR& layer) {
+    const int id = layer.GetLayerID();
+    if (id >= 1 && std::none_of(known.begin(), known.end(), [id](auto& one) { return one.GetLayerID() == id; }))
+      known.push_back(layer);
+  };
+  for (const QORMLOLayerInfoForMLR& layer : layers) add(layer);
+  for (const QORMLOFaceLayeringInfo& stack : iStacks) {
+    QORRawCollint ids;
+    stack.GetLayerIDList(ids);
+    for (const int id : ids) add({id, "", 0, 0, 0});
+  }
+  return known;
+}
 
 // ------------------------------------------------------------------ faces
 
@@ -75,15 +116,15 @@ void RemoveDuplicateLayers(QORMLOTopoFace& ioFace) {
 
 }  // namespace
 
-void Impl::CreateTopoFaces() {
-  for (const QORMLOFaceLayeringInfo& info : faces) {
+void Impl::CreateTopoFaces(const std::vector<QORMLOFaceLayeringInfo>& iStacks) {
+  for (const QORMLOFaceLayeringInfo& info : iStacks) {
     QORRawCollint ids;
     QORRawColldouble offsets;
     info.GetLayerIDList(ids), info.GetLayerOffsetList(offsets);
-    if (!info.GetFace() || !offsets.Size()) continue;
     auto face = std::make_unique<QORMLOTopoFace>();
     face->_face = info.GetFace(), face->_baseLayer = info.GetBaseLayerID() - 1;
-    face->_layerIDs.assign(ids.begin(), ids.end()), face->_layerOffsets.assign(offsets.begin(), offsets.end());
+    face->_layerIDs.assign(ids.begin(), ids.end()),
+        face->_layerOffsets.assign(offsets.begin(), offsets.begin() + ids.Size());
     if (QORkyvOrientationUtil::ComputeOrientationFaceVsShell(info.GetFace(), GetInputBody()) < 0) {
       for (double& offset : face->_layerOffsets) offset = -offset;
     } else {
@@ -279,6 +320,10 @@ void Impl::CreateTransitionZones() {
       carriers.AppendUnique(_topoData->_topoFaceList[size_t(face) - 1]->_face);
     const std::unique_ptr<QORTopTransitionZoneOpe> zones(QORCreateTopTransitionZoneOpe(
         GetFactory(), QORTopData(GetTopData().GetSoftwareConfiguration()), scratch.Extract(GetInputBody(), carriers)));
+    QORUnicodeString name;
+    if (const QORMLOLayerInfoForMLR* const info = FindLayer(layer))
+      info->GetLayerName(name), zones->SetLayerThickness(info->GetLayerThickness());
+    zones->SetLayerName(name);
     if (_modelSize != 1) zones->SetVUXQWTScaleManager(new QORVUXQWTScaleManager);  // it has presets, too
     std::vector<size_t> accepted;  // records by the number of their group
     for (end = first; end < _zoneRecords.size() && _zoneRecords[end].layer == layer; end++) {
@@ -393,6 +438,12 @@ void Impl::LinkGroup(const Points& iPoints, Point* Point::*iLink) {
           ring.push_back(iPoints[k]), isPlaced[k] = grows = true;
     TieRing(ring, iLink);
   }
+}
+
+const QORMLOLayerInfoForMLR* Impl::FindLayer(int iID) const {
+  for (const QORMLOLayerInfoForMLR& layer : layers)
+    if (layer.GetLayerID() == iID) return &layer;
+  return nullptr;
 }
 
 int Impl::FindLayerConnection(int iOne, int iOther) const {
@@ -529,14 +580,21 @@ unsigned char Impl::ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, 
     _referenceTopoData = std::make_unique<QORMLOTopoData>();
     _referenceTopoData->Unstream(ioStream, layers::GetModelSize(GetTopOperator()));
   }
-  const bool isSame = _referenceTopoData->CompareWithReference(*_topoData, GetFactory()->GetResolution() * _modelSize);
-  if (isSame) return 1;
+  std::vector<int> lost;
+  if (_referenceTopoData->CompareWithReference(*_topoData, GetFactory()->GetResolution() * _modelSize, &lost)) return 1;
   ioOut << "The points of the layers lie elsewhere than in the record.\n";
-  if (QORVUXIsUnderQWT::IsUnderQWT()) return 0;
-  for (const int layer : _topoData->GetLayerIDs())  // where they go now, to look at
-    if (QORBody* const ways = _topoData->CreateInputVectorFieldBody(layer, GetFactory()))
-      QORPGMBodyPutName(ways, "KOLayer_Result");
+  if (!lost.empty() && !QORVUXIsUnderQWT::IsUnderQWT()) ShowLayerOf(lost[0]);
   return 0;
+}
+
+// To look at: the ways of all points of its layer, as recorded and as they are now. The record does not tell to which
+// polygons its points belong, but those with the same numbers here do.
+void Impl::ShowLayerOf(int iPoint) const {
+  for (size_t i = 0; i < _topoData->_polygonPointList.size(); i++)
+    _referenceTopoData->_polygonPointList[i]->_pPolygon = _topoData->_polygonPointList[i]->_pPolygon;
+  const int layer = _topoData->GetPolygonPoint(iPoint)->GetLayerID();
+  _referenceTopoData->CreateInputVectorFieldBody(layer, "KOLayer_Reference", GetFactory());
+  _topoData->CreateInputVectorFieldBody(layer, "KOLayer_Result", GetFactory());
 }
 
 void Impl::Dump(QORVUXOutput& ioOut) {

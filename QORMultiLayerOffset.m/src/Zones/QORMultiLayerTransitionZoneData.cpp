@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <cstring>
 
+#include "Base/Configuration.h"
 #include "Base/System.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
@@ -19,6 +21,16 @@
 using Data = QORMultiLayerTransitionZoneData;
 
 namespace {
+
+/// Faces that turn by no more than this go on in each other.
+double SmoothAngle() {
+  constexpr double kPreset = 0.04;
+  static const double given = [] {
+    const char* const text = QORVUXDebugAvailable() ? QORGetEnv("QORTrZone_AngleTol") : nullptr;
+    return text ? std::atof(text) : 0;
+  }();
+  return given == 0 ? kPreset : given;
+}
 
 /// The nearest place of an edge, its ends included.
 struct Foot {
@@ -92,12 +104,20 @@ long Data::CheckInput() const {
 }
 
 void Data::Describe(QORRecordFields& ioFields) {
-  short version = 3, zoneType = trZoneType, valueType = inputValueType;
-  ioFields("iVersion", version), ioFields("", inputEdges), ioFields("", inputFaces);
+  constexpr short kVersion = 3;
+  short version = kVersion, zoneType = trZoneType, valueType = inputValueType;
+  ioFields("iVersion", version);
+  if (version < 1 || version > kVersion) ioFields.Refuse("groups of this version cannot be read");
+  QORBody* none = nullptr;  // it was never told
+  ioFields("", none), ioFields("", inputEdges), ioFields("", inputFaces);
   std::vector<double> values(offsetValues.begin(), offsetValues.end());
   ioFields.Each("", values, [](QORRecordFields& ioValue, double& ioLength) { ioValue.Length("", ioLength); });
   offsetValues = QORRawColldouble(values.data(), int(values.size()));
-  ioFields("TrZoneType", zoneType), ioFields("Type", valueType), ioFields.Length("StepHeight", stepHeight);
+  if (version >= 2) ioFields("TrZoneType", zoneType);
+  if (version >= 3)
+    ioFields("Type", valueType), ioFields.Length("StepHeight", stepHeight);
+  else
+    valueType = Offset;  // there were no others
   if (zoneType < 0 || zoneType > QORMLHorizontalZone) ioFields.Refuse("there is no zone of this type");
   trZoneType = QORMLTransitionZoneType(zoneType), inputValueType = InputValueType(valueType);
 }
@@ -133,21 +153,22 @@ void Data::Clean() {
 // ------------------------------------------------------------------ the faces of the zone
 
 long Data::ComputeSmoothArea(QORBody* iLayer, double iTolerance) {
-  constexpr double kAngle = 0.04;  // of faces that go on in each other
-  Clean();
+  Clean(), adaptedOffsetValues.RemoveAll();
   _layer = iLayer, _tolerance = iTolerance, _scratch = std::make_unique<layers::Scratch>(iLayer->GetFactory());
   for (QOREdge* edge : inputEdges)
     if (!edge->IsIn(iLayer)) return E_FAIL;
   QORListPtrQORFace stops, seeds, area;
   if (StopsAtEnds()) QORGMLumoShapeUtilities::GetAdjacentFaces(nullptr, inputEdges, iLayer, stops);
   stops.Remove(inputFaces);
-  if (StopsAtConceptFillets())
-    QORMultiLayerOffsetUtilities::ComputeConceptFilletFaces(iLayer->GetFactory(), nullptr, iLayer, GetOffsetValue(),
-                                                            _conceptFilletFaces, nullptr, nullptr, &inputEdges);
+  const double length = GetOffsetValue();
+  if (StopsAtConceptFillets())  // those round which the zone would run down: they bend more tightly than it is long
+    QORMultiLayerOffsetUtilities::ComputeConceptFilletFaces(iLayer->GetFactory(), nullptr, iLayer, _tolerance,
+                                                            _conceptFilletFaces, nullptr, &length, &inputEdges);
   for (QORFace* face : inputFaces)
     if (!_conceptFilletFaces.Locate(face)) seeds.Append(face);
   stops.Append(_conceptFilletFaces);
-  if (seeds.Size()) QORGMLumoShapeUtilities::GetSmoothAdjacentFaces(nullptr, seeds, iLayer, area, kAngle, &stops);
+  if (seeds.Size())
+    QORGMLumoShapeUtilities::GetSmoothAdjacentFaces(nullptr, seeds, iLayer, area, SmoothAngle(), &stops);
   for (QORFace* face : inputFaces) area.AppendUnique(face);
 
   // Faces that touch the end of the layer at one of its corners only.
@@ -203,9 +224,10 @@ double Data::DistanceAt(QOREdge* iEdge, double iParam) const {
 
 // ------------------------------------------------------------------ its border
 
-// Too long a zone would take all that is left: nine tenths of it are kept in mind.
+// Too long a zone takes all that is left. Where that is asked for, it gets nine tenths of it.
 long Data::AdaptOffsetValue() {
-  adaptedOffsetValues.RemoveAll();
+  const double length = Data::GetOffsetValue();  // as it was given
+  adaptedOffsetValues = offsetValues;
   QORListPtrQORVertex vertices, ends;
   QORListPtrQOREdge border;
   QORGMLumoShapeUtilities::GetFreeBorderEdges(_smoothArea, nullptr, border);
@@ -219,8 +241,9 @@ long Data::AdaptOffsetValue() {
     vertex->GetMathPoint(place);
     farthest = std::max(farthest, _reach->GetDistance(place));
   }
-  if (farthest > GetOffsetValue() + _tolerance) return S_OK;
-  for (int i = 0; i < inputEdges.Size(); i++) adaptedOffsetValues.Append(0.9 * farthest);
+  if (farthest > length + _tolerance) return S_OK;
+  if (!GetWeekVersioning("J8W", 4, "TrZone_OffsetValueAdapter", 0) || !ShortensZones()) return E_FAIL;
+  for (int i = 1; i <= adaptedOffsetValues.Size(); i++) adaptedOffsetValues[i] = 0.9 * farthest;
   return E_FAIL;
 }
 
@@ -290,7 +313,7 @@ QORTrZoneTarget Data::ProjectOnMovingWire(const QORMathPoint& iPoint, const Movi
 }
 
 bool Data::ComputeInsideVertices(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone) const {
-  bool areAllTold = true;
+  bool areAllTold = true, isAnyThere = false;
   const char* const level = QORGetEnv("QORTrZ_IVNegativeDistance");
   const bool areSidesTold = level && !std::strcmp(level, "1");
   QORListPtrQORVertex onWire, candidates;
@@ -299,7 +322,9 @@ bool Data::ComputeInsideVertices(const MovingWire& iWire, QORMultiLayerTransitio
   for (QORVertex* vertex : candidates) {
     QORMathPoint place;
     vertex->GetMathPoint(place);
-    const double distance = onWire.Locate(vertex) ? 0 : _reach->GetDistance(place);
+    if (onWire.Locate(vertex)) continue;
+    isAnyThere = true;
+    const double distance = _reach->GetDistance(place);
     if (distance <= _tolerance || distance > GetOffsetValue() + _tolerance || ioZone.FindInsideVertex(vertex)) continue;
     QORTrZoneTarget target = ProjectOnMovingWire(place, iWire);
     if (!target.face) {
@@ -317,11 +342,12 @@ bool Data::ComputeInsideVertices(const MovingWire& iWire, QORMultiLayerTransitio
       else
         isFilletBeside |= isFillet;
     }
-    QORTrZoneInsideVertex* const inside = ioZone.AddInsideVertex(vertex, &own);
+    const bool isLayerOnly = GetWeekVersioning("J8W", 13, "IV_AdjacentFaces", 1);
+    QORTrZoneInsideVertex* const inside = ioZone.AddInsideVertex(vertex, isLayerOnly ? &own : &around);
     inside->SetTargetEdge(target);
     inside->SetOnConceptFillet(own.Size() < around.Size() && (areAllFillets || isFilletBeside));
   }
-  return areAllTold;
+  return areAllTold && (!isAnyThere || ioZone.GetNbInsideVertices());
 }
 
 bool Data::ComputeLimitPoints(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone) const {

@@ -44,6 +44,7 @@ class QORMultiLayerTransitionZoneData {
   virtual bool StopsAtEnds() const { return true; }
   virtual bool StopsAtConceptFillets() const { return true; }
   virtual bool HasWireForEachShell() const { return true; }
+  virtual bool ShortensZones() const { return true; }  // that are too long, where that is asked for
 
  private:
   struct MovingWire {
@@ -51,7 +52,7 @@ class QORMultiLayerTransitionZoneData {
     QORListPtrQORFace faces;  // of the shell that holds them
   };
   QORTrZoneTarget ProjectOnMovingWire(const QORMathPoint& iPoint, const MovingWire& iWire) const;
-  // False: one has no place.
+  // False: one has no place, or (of vertices) there are some, but none of them in the zone.
   bool ComputeInsideVertices(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone) const;
   bool ComputeLimitPoints(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone) const;
   bool ComputeLimitPointOnEdge(QOREdge* iEdge, double iNear, double iFar, QORMultiLayerTransitionZone& ioZone) const;

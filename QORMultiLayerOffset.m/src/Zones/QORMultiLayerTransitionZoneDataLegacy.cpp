@@ -19,9 +19,7 @@ constexpr short QORVUXVersionLevel_TransitionZoneOpe_Level006 = 18011;
 }  // namespace
 
 double Data::GetOffsetValue() const {
-  return adaptedOffsetValues.Size() && _level >= QORVUXVersionLevel_TransitionZoneOpe_Level002
-             ? adaptedOffsetValues[1]
-             : QORMultiLayerTransitionZoneData::GetOffsetValue();
+  return adaptedOffsetValues.Size() ? adaptedOffsetValues[1] : QORMultiLayerTransitionZoneData::GetOffsetValue();
 }
 
 long Data::ComputeParallelWires() {
@@ -31,6 +29,7 @@ long Data::ComputeParallelWires() {
 }
 
 bool Data::StopsAtEnds() const { return _level >= QORVUXVersionLevel_TransitionZoneOpe_Level001; }
+bool Data::ShortensZones() const { return _level >= QORVUXVersionLevel_TransitionZoneOpe_Level002; }
 bool Data::HasWireForEachShell() const { return _level >= QORVUXVersionLevel_TransitionZoneOpe_Level001; }
 bool Data::StopsAtConceptFillets() const {
   return _level >= QORVUXVersionLevel_TransitionZoneOpe_Level003 || GetMLOProjectStatus(Pilot::TRZONE_CONCEPTFILLET);

@@ -12,6 +12,7 @@ class QORMultiLayerTransitionZoneDataLegacy : public QORMultiLayerTransitionZone
   bool StopsAtEnds() const override;
   bool StopsAtConceptFillets() const override;
   bool HasWireForEachShell() const override;
+  bool ShortensZones() const override;
 
  private:
   const short _level;

@@ -62,7 +62,9 @@ long QORTopTransitionZoneImpl::Append(std::unique_ptr<QORMultiLayerTransitionZon
                                << "th element\n";
   };
   tell(iGroup->inputEdges, "Edge"), tell(iGroup->inputFaces, "Face");
-  if (std::any_of(_groups.begin(), _groups.end(), [&](auto& group) { return IsSame(*group, *iGroup); })) return E_FAIL;
+  if (GetWeekVersioning("J8W", 22, "TrZone_Append", 1) &&
+      std::any_of(_groups.begin(), _groups.end(), [&](auto& group) { return IsSame(*group, *iGroup); }))
+    return E_FAIL;
   _groups.push_back(std::move(iGroup));
   return S_OK;
 }
@@ -219,11 +221,16 @@ void QORTopTransitionZoneImpl::CreateDebugBodies() const {
 
 void QORTopTransitionZoneImpl::Describe(QORRecordFields& ioFields) {
   ioFields("PartialResult", allowPartialResult), ioFields.Length("", _tolerance);
-  ioFields("LayerName", layerName), ioFields.Length("LayerThickness", layerThickness);
+  if (ioFields.GetVersion() < 2) allowPartialResult = true;  // it had no effect then
+  ioFields("LayerName", layerName);
+  if (ioFields.GetVersion() >= 3) ioFields.Length("LayerThickness", layerThickness);
   ioFields.Each("", _groups, [this](QORRecordFields& ioGroup, auto& ioOne) {
     if (!ioOne) ioOne = CreateInputData();
     ioOne->Describe(ioGroup);
   });
+  // Who looks for a fault may replay one group alone.
+  const int only = ioFields.IsReading() ? GetMLOProjectLevel(Pilot::TRZONE_KEEPDATA) : 0;
+  if (only >= 1 && only <= int(_groups.size())) _groups = {_groups[size_t(only) - 1]};
 }
 
 void QORTopTransitionZoneImpl::WriteOutput(QORVUXStream& ioStream) {
@@ -237,7 +244,7 @@ void QORTopTransitionZoneImpl::ReadOutput(QORVUXStream& ioStream) {
   short version = 0;
   int count = 0;
   ioStream.ReadShort(version, "iVersion");
-  if (version != 3) ioStream.Refuse("zones of this version cannot be read");
+  if (version < 1 || version > 3) ioStream.Refuse("zones of this version cannot be read");
   ioStream.ReadCount(count, "nbResult");
   for (int i = 0; i < count; i++) {
     _referenceZones.push_back(std::make_unique<QORMultiLayerTransitionZone>());
@@ -255,17 +262,24 @@ unsigned char QORTopTransitionZoneImpl::ValidateOutput(QORVUXStream& ioStream, Q
   }
   const double tolerance = GetFactory()->GetResolution() * layers::GetModelSize(GetTopOperator());
   std::vector<bool> isMatched(_referenceZones.size());
-  bool isMapped = true;
+  std::vector<unsigned> failed;
   for (auto& zone : _transitionZones) {
     size_t i = 0;
     while (i < isMatched.size() && (isMatched[i] || !zone->IsMappedOn(*_referenceZones[i], tolerance, ioOut))) i++;
     if (i < isMatched.size())
       isMatched[i] = true;
     else
-      isMapped = false;
+      failed.push_back(zone->GetNumber());
   }
-  ioOut << " TrZone Mapping : " << (isMapped ? "Succeeded \n" : "FAILED \n");
-  return isMapped;
+  ioOut << " TrZone Mapping : " << (failed.empty() ? "Succeeded \n" : "FAILED \n");
+  if (failed.empty()) return 1;
+  constexpr const char* kRule = "===================================================\n";
+  QORVUXOutput& out = QORVUXOutput::GetOut();
+  out << kRule << "TrZone Mapping Result : failure on " << int(failed.size())
+      << (failed.size() < 2 ? " Zone (" : " Zones (");
+  for (size_t i = 0; i < failed.size(); i++) out << (i ? "," : "") << failed[i];
+  out << ")\n" << kRule;
+  return 0;
 }
 
 int QORTopTransitionZoneImpl::CheckOutput(QORVUXOutput& ioOut) {
@@ -288,7 +302,9 @@ void QORTopTransitionZoneImpl::Dump(QORVUXOutput& ioOut) {
   ioOut << "_Tolerance:" << _tolerance << "\n_LayerName:" << layerName
         << "\n_AllowPartialResult: " << text(allowPartialResult) << "_UseLegacyData: " << text(_useLegacyData);
   if (!GetMLOProjectStatus(Pilot::TRZONE_QUALITY)) ioOut << "set QORTrZone_Quality=1 to dump TrZoneDebugStatus.\n";
-  ioOut << "\n\n" << kRule << "    Number of InputData : " << int(_groups.size()) << "\n" << kRule;
+  ioOut << "\n\n"
+        << kRule << "   Dump of TransitionZoneInputData \n    Number of InputData : " << int(_groups.size()) << "\n"
+        << kRule;
   for (auto& group : _groups) group->DumpObj(ioOut);
 }
 

@@ -21,7 +21,9 @@ std::unique_ptr<Data> MakeGroup(const QORTopTransitionZoneImpl& iImplementation,
                                 const QORListPtrQOREdge& iEdges, double iLength, QORMLTransitionZoneType iType,
                                 Data::InputValueType iKind, double iModelSize) {
   auto group = iImplementation.CreateInputData();
-  group->inputFaces = iFaces, group->inputEdges = iEdges, group->trZoneType = iType, group->inputValueType = iKind;
+  const bool isTypeKnown = iType == QORMLVerticalZone || iType == QORMLHorizontalZone;
+  group->inputFaces = iFaces, group->inputEdges = iEdges, group->inputValueType = iKind;
+  group->trZoneType = isTypeKnown ? iType : QORMLUndefinedZone;
   const double given = GetMLOProjectValue(QORMLOProjectPilot::TRZONE_OFFSETVALUE);
   for (int i = 0; i < iEdges.Size(); i++) group->offsetValues.Append(given >= 0 ? given * iModelSize : iLength);
   return group;
@@ -59,7 +61,10 @@ void QORTopTransitionZoneOpe::GetTransitionZones(QORListPtrQORMultiLayerTransiti
   for (auto& zone : _implementation->GetZones()) ioZones.Append(zone.get());
 }
 
-void QORTopTransitionZoneOpe::Dump(QORVUXOutput& ioOut) { _implementation->Dump(ioOut); }
+void QORTopTransitionZoneOpe::Dump(QORVUXOutput& ioOut) {
+  _implementation->Dump(ioOut);
+  QORPersistentOperator::Dump(ioOut);
+}
 void QORTopTransitionZoneOpe::DumpOutput(QORVUXOutput& ioOut) { _implementation->DumpOutput(ioOut); }
 void QORTopTransitionZoneOpe::DumpOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) {
   if (iVersion >= 1) _implementation->DumpStoredOutput(ioStream, ioOut);
@@ -77,7 +82,10 @@ QORTopTransitionZoneOpe* QORCreateTopTransitionZoneOpe(QORGeoFactory* iFactory, 
       new QORTopTransitionZoneImpl(iFactory, QORVUXCheck(iLayer), iData.GetSoftwareConfiguration()));
 }
 
-void QORTopTransitionZoneOpe::Describe(QORRecordFields& ioFields) { _implementation->Describe(ioFields); }
+void QORTopTransitionZoneOpe::Describe(QORRecordFields& ioFields) {
+  _implementation->Describe(ioFields);
+  if (ioFields.IsReading()) SetLayerName(QORUnicodeString(_implementation->layerName));
+}
 
 QORImplementRecord(QORTopTransitionZoneOpe, QORTopTransitionZone, .header = "", .version = 3) {
   return QORCreateTopTransitionZoneOpe(iFactory, iData, iInputs.Other(1));
