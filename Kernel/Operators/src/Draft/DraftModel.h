@@ -14,6 +14,8 @@
 //   model.Build()                DraftShape.cpp    the shape; cells that nothing has changed stay as they are
 //
 // Heights are measured along the pulling direction. A level line or plane is square to it.
+#include <NCollection_DataMap.hxx>
+#include <TopTools_ShapeMapHasher.hxx>
 #include <gp_Dir.hxx>
 #include <memory>
 #include <optional>
@@ -277,6 +279,7 @@ class Model {
   Sheet MovedChamfer(int iFace, double iBy) const;
   Sheet MovedFree(int iRound, double iBy);
   Sheet Rolled(int iRound);
+  Sheet RolledAnew(int iRound);
   std::array<double, 2> RangeAlong(int iFace, int iEdge) const;
   Sheet Bevelled(int iFace) const;
   gp_Pnt HeldBall(int iBall) const;
@@ -315,6 +318,7 @@ class Model {
   void FindKept();
   void BuildOwnEdge(int iEdge);
   void BuildOwnFace(int iFace);
+  std::vector<gp_Pnt2d> LayOn(const offsets::Face& iFace, offsets::Edge& ioEdge);
   void JoinPrints(const offsets::Face& iFace, const offsets::Loop& iLoop, std::vector<std::vector<gp_Pnt2d>>& ioPrints);
   bool JoinSteps();
   bool IsTight(int iFace) const;
@@ -337,12 +341,15 @@ class Model {
   double _tan, _sin, _cos, _size = 1;
   std::vector<Role> _roles;
   std::vector<std::optional<Role>> _rolling;  // roles that take their place when a chain rolls
-  std::vector<Sheet> _old;                    // the surfaces as they were; those of now are in the faces
-  std::vector<Border> _borders;               // of each edge
-  std::vector<Star> _stars;                   // of each vertex
-  std::vector<std::array<bool, 2>> _along;    // whether an edge runs along the border of each of its faces
-  std::vector<char> _isMoved;                 // vertices
-  bool _hasParted = false;                    // the place at hand failed where a wall leaves a smooth face
+  /// Of all tries: places in the middle of old faces.
+  using Middles = NCollection_DataMap<TopoDS_Shape, gp_Pnt, TopTools_ShapeMapHasher>;
+  std::shared_ptr<Middles> _middles = std::make_shared<Middles>();
+  std::vector<Sheet> _old;                  // the surfaces as they were; those of now are in the faces
+  std::vector<Border> _borders;             // of each edge
+  std::vector<Star> _stars;                 // of each vertex
+  std::vector<std::array<bool, 2>> _along;  // whether an edge runs along the border of each of its faces
+  std::vector<char> _isMoved;               // vertices
+  bool _hasParted = false;                  // the place at hand failed where a wall leaves a smooth face
   std::vector<char> _keepsVertex, _keepsEdge, _keepsFace, _grows;
 };
 

@@ -89,9 +89,12 @@ gp_Pnt Model::MiddleOf(int iEdge) const {
 }
 
 gp_Pnt Model::MiddleOf(const TopoDS_Face& iFace) const {
+  if (const gp_Pnt* const known = _middles->Seek(iFace)) return *known;
   double u0, u1, v0, v1;
   BRepTools::UVBounds(iFace, u0, u1, v0, v1);
-  return BRep_Tool::Surface(iFace)->Value(0.5 * (u0 + u1), 0.5 * (v0 + v1));
+  const gp_Pnt middle = BRep_Tool::Surface(iFace)->Value(0.5 * (u0 + u1), 0.5 * (v0 + v1));
+  _middles->Bind(iFace, middle);
+  return middle;
 }
 
 /// As seen from where a wall leaves the mold.

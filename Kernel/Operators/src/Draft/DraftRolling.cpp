@@ -11,6 +11,7 @@
 #include <algorithm>
 
 #include "Base/OcctGuard.h"
+#include "Draft/DraftMemory.h"
 #include "Draft/DraftModel.h"
 #include "Maths/Constants.h"
 #include "Maths/Tolerance.h"
@@ -240,6 +241,31 @@ std::array<double, 2> Model::RangeAlong(int iFace, int iEdge) const {
 }
 
 Sheet Model::Rolled(int iRound) {
+  Role& role = _roles[iRound];
+  const offsets::Edge& rim = solid.edges[role.rim];
+  Mark mark;
+  mark << role.radius << role.bulge << solid._most << _size << *_old[iRound];
+  for (const int side : role.sides) mark << solid.faces[side].on;
+  mark.Add(*rim.guide, rim.first, rim.last) << GuessShift(std::array{iRound}, MiddleOf(role.rim)).XYZ();
+  for (const offsets::Loop& loop : solid.faces[iRound].loops)
+    for (const offsets::Use& use : loop) mark << solid.vertices[Start(use)].from.XYZ();
+  if (const KnownRound* const known = Recall<KnownRound>(mark)) {
+    if (!known->sheet) throw Standard_Failure(known->why.c_str());
+    role.fences = known->fences;
+    return known->sheet;
+  }
+  try {
+    const Sheet sheet = RolledAnew(iRound);
+    Keep(mark, KnownRound{sheet, role.fences, {}});
+    return sheet;
+  } catch (const Standard_Failure& failure) {
+    QORPassOnMishap(failure);
+    Keep(mark, KnownRound{{}, {}, failure.GetMessageString()});
+    throw;
+  }
+}
+
+Sheet Model::RolledAnew(int iRound) {
   constexpr int kAlong = 40, kAcross = 18;
   Role& role = _roles[iRound];
   const Carrier& one = solid.faces[role.sides[0]].on;

@@ -10,6 +10,7 @@
 
 #include "Base/OcctGuard.h"
 #include "Base/ParallelFor.h"
+#include "Draft/DraftMemory.h"
 #include "Draft/DraftModel.h"
 #include "Maths/Tolerance.h"
 #include "Meshes/ShapeFolds.h"
@@ -155,6 +156,28 @@ void Model::JoinPrints(const offsets::Face& iFace, const offsets::Loop& iLoop,
   }
 }
 
+std::vector<gp_Pnt2d> Model::LayOn(const offsets::Face& iFace, offsets::Edge& ioEdge) {
+  Mark mark;
+  mark << iFace.on << ioEdge.tolerance;
+  mark.Add(*iFace.moved, iFace.on.Middle(), iFace.on.Size()).Add(*ioEdge.curve, ioEdge.start, ioEdge.end);
+  for (const offsets::Loop& loop : iFace.loops)  // at a pole any place fits
+    for (const offsets::Use& use : loop)
+      if (solid.edges[use.edge].pole)
+        for (const int vertex : ioEdge.vertices) mark << (End(use.edge, false) == Root(vertex));
+  const BRep_Builder make;
+  if (const KnownPrint* const known = Recall<KnownPrint>(mark)) {
+    ioEdge.tolerance = known->tolerance;
+    make.UpdateEdge(ioEdge.made, Handle(Geom2d_Curve)::DownCast(known->flat->Copy()), iFace.made, ioEdge.tolerance);
+    make.Range(ioEdge.made, iFace.made, ioEdge.start, ioEdge.end);
+    return known->places;
+  }
+  const std::vector<gp_Pnt2d> places = solid.LayOn(iFace, ioEdge);
+  double first, last;
+  const Handle(Geom2d_Curve) flat = BRep_Tool::CurveOnSurface(ioEdge.made, iFace.made, first, last);
+  if (!flat.IsNull()) Keep(mark, KnownPrint{Handle(Geom2d_Curve)::DownCast(flat->Copy()), places, ioEdge.tolerance});
+  return places;
+}
+
 void Model::BuildOwnFace(int iFace) {
   offsets::Face& face = solid.faces[iFace];
   face.outlines.clear();
@@ -178,7 +201,7 @@ void Model::BuildOwnFace(int iFace) {
     for (int k = 0; k < n; k++) {
       offsets::Edge& edge = solid.edges[loop[k].edge];
       if (edge.pole || (_keepsEdge[loop[k].edge] && stays)) continue;
-      prints[k] = solid.LayOn(face, edge);
+      prints[k] = LayOn(face, edge);
       if (!loop[k].forward) std::reverse(prints[k].begin(), prints[k].end());
     }
     JoinPrints(face, loop, prints);

@@ -1,10 +1,14 @@
 #include "Draft/DraftSpots.h"
 
 #include <BRepBndLib.hxx>
+#include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
+#include <TopoDS.hxx>
 #include <algorithm>
 #include <cmath>
 #include <gp_Trsf.hxx>
+#include <utility>
+#include <vector>
 
 #include "Cut/SolidBoolean.h"
 #include "Ground/ShapeGroups.h"
@@ -37,15 +41,40 @@ QORShapes ColumnsOver(const std::vector<gp_Pnt>& iSpots, const gp_Ax3& iFrame, d
   return columns;
 }
 
+/// An exact box takes long on curved faces: only those are looked at whose rough one reaches beyond all others.
+std::pair<double, double> HeightsOf(const TopoDS_Shape& iUpright) {
+  constexpr double kSame = 1e-6;
+  const QORShapes faces = cutting::CellsOf(iUpright, TopAbs_FACE);
+  double ends[2] = {1e100, 1e100};  // lowest height, highest one with the opposite sign
+  for (const TopoDS_Shape& vertex : cutting::CellsOf(iUpright, TopAbs_VERTEX)) {
+    const double height = BRep_Tool::Pnt(TopoDS::Vertex(vertex)).Z();
+    ends[0] = std::min(ends[0], height), ends[1] = std::min(ends[1], -height);
+  }
+  const auto endOf = [](const Bnd_Box& iBox, int iEnd) { return iEnd ? -iBox.CornerMax().Z() : iBox.CornerMin().Z(); };
+  std::vector<Bnd_Box> boxes(faces.size());
+  for (size_t i = 0; i < faces.size(); i++) BRepBndLib::Add(faces[i], boxes[i], false);
+  for (const int end : {0, 1}) {
+    std::vector<std::pair<double, size_t>> reaches;
+    for (size_t i = 0; i < faces.size(); i++) reaches.push_back({endOf(boxes[i], end), i});
+    std::sort(reaches.begin(), reaches.end());
+    for (const auto& [reach, face] : reaches) {
+      if (reach > ends[end] - kSame) break;
+      Bnd_Box exact;
+      BRepBndLib::AddOptimal(faces[face], exact, false, false);
+      ends[end] = std::min(ends[end], endOf(exact, end));
+    }
+  }
+  return {ends[0], -ends[1]};
+}
+
 }  // namespace
 
 Columns CutRound(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iSpots, const Terms& iTerms) {
   const gp_Ax3 frame(gp_Pnt(), iTerms.up);
   gp_Trsf upright;
   upright.SetTransformation(frame);
-  Bnd_Box box;
-  BRepBndLib::AddOptimal(iSolid.Moved(TopLoc_Location(upright)), box, false, false);
-  const double low = box.CornerMin().Z(), high = box.CornerMax().Z(), slope = 1.01 * std::tan(iTerms.angle);
+  const auto [low, high] = HeightsOf(iSolid.Moved(TopLoc_Location(upright)));
+  const double slope = 1.01 * std::tan(iTerms.angle);
   // Where a side of a column happens to touch the part others may do better.
   for (const double more : {1., 1.2, 1.5}) {
     const double room = more * (2 * (high - low) * slope + 20 * QORResolution);

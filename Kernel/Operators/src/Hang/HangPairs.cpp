@@ -146,6 +146,8 @@ class NearPairs : public BOPDS_Iterator {
 }  // namespace
 
 void NearFiller::Init(const Message_ProgressRange& iProgress) {
+  // Boxes along the axes of each cell take longer than its pieces, and these tell more.
+  SetUseOBB(false);
   BOPAlgo_PaveFiller::Init(iProgress);
   if (HasErrors()) return;
   delete myIterator;

@@ -1,0 +1,88 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <Geom2d_Curve.hxx>
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "Base/ParallelFor.h"
+#include "Base/Run.h"
+#include "Offset/OffsetModel.h"
+
+/// Most tries change few walls: all else comes out as it did before, in the same run. It is found again by numbers that
+/// tell the surfaces and curves it was made from, to the last digit.
+namespace drafts {
+
+class Mark {
+ public:
+  Mark& operator<<(double iValue) {
+    _values.push_back(iValue);
+    return *this;
+  }
+  Mark& operator<<(const gp_XYZ& iPlace) { return *this << iPlace.X() << iPlace.Y() << iPlace.Z(); }
+  Mark& operator<<(const offsets::Carrier& iOn) {
+    *this << iOn.type << iOn.side;
+    return Add(*iOn.surface, iOn.Middle(), iOn.Size());
+  }
+  /// At places that lie unevenly, so that no symmetry hides a difference.
+  Mark& Add(const Geom_Surface& iSurface, gp_Pnt2d iMiddle, gp_XY iSize) {
+    constexpr std::array<std::array<double, 2>, 6> kPlaces{
+        {{0, 0}, {-.47, -.41}, {.43, -.37}, {.31, .49}, {-.29, .23}, {.11, -.17}}};
+    for (const auto& [u, v] : kPlaces)
+      *this << iSurface
+                   .Value(iMiddle.X() + u * (iSize.X() > 0 ? iSize.X() : 1),
+                          iMiddle.Y() + v * (iSize.Y() > 0 ? iSize.Y() : 1))
+                   .XYZ();
+    return *this;
+  }
+  Mark& Add(const Geom_Curve& iCurve, double iFirst, double iLast) {
+    *this << iFirst << iLast;
+    for (const double share : {0., .07, .19, .37, .53, .71, .89, 1.})
+      *this << iCurve.Value(std::lerp(iFirst, iLast, share)).XYZ();
+    return *this;
+  }
+  bool IsFinite() const {
+    return std::ranges::all_of(_values, [](double value) { return std::isfinite(value); });
+  }
+  auto operator<=>(const Mark&) const = default;
+
+ private:
+  std::vector<double> _values;
+};
+
+/// Null where it is to be found out.
+template <class Found>
+const Found* Recall(const Mark& iMark) {
+  if (!QORRunOfThread()) return nullptr;
+  const std::map<Mark, Found>& known = QORKeptForRun<std::map<Mark, Found>>();
+  const auto found = iMark.IsFinite() ? known.find(iMark) : known.end();
+  return found == known.end() ? nullptr : &found->second;
+}
+template <class Found>
+void Keep(const Mark& iMark, Found iFound) {
+  if (!QORRunOfThread()) return;
+  constexpr size_t kMost = 5000;  // some 20 kB each
+  std::map<Mark, Found>& known = QORKeptForRun<std::map<Mark, Found>>();
+  if (known.size() >= kMost) known.clear();
+  if (iMark.IsFinite()) known.emplace(iMark, std::move(iFound));
+}
+
+/// A round that was rolled, with the sheets through its borders; or why it could not be.
+struct KnownRound {
+  std::shared_ptr<const offsets::Carrier> sheet;
+  std::array<std::shared_ptr<const offsets::Carrier>, 2> fences;
+  std::string why;
+};
+
+/// An edge on the surface of a face.
+struct KnownPrint {
+  Handle(Geom2d_Curve) flat;
+  std::vector<gp_Pnt2d> places;
+  double tolerance;
+};
+
+}  // namespace drafts
