@@ -10,9 +10,11 @@
 #include "QORMLORecords.h"
 
 class QORRecordFields;
+class QORTopTransitionZoneOpe;
 namespace layers {
 class Laminate;
-}
+class Scratch;
+}  // namespace layers
 
 /// The run of a topology builder. It answers from what the layers are made of: the same plies, heights and zones.
 class QORMultiLayerTopoBuilderImpl : public QORPersistentExtTopOperator {
@@ -38,14 +40,16 @@ class QORMultiLayerTopoBuilderImpl : public QORPersistentExtTopOperator {
  private:
   using Point = QORMLOPolygonPoint;
   using Points = std::vector<Point*>;
-  /// An edge at which a layer steps, and the lower face beside it.
+  /// An edge at which a layer steps or draws back, the face on which its zone lies, and how far it moves there.
   struct MLOLayerStep {
     QOREdge* edge;
     QORFace* low;
+    double height;
   };
   /// One zone to be made; its steps follow each other.
   struct MLOZoneRecord {
     int layer;
+    QORMLTransitionZoneType type;
     std::vector<MLOLayerStep> steps;
     std::unique_ptr<QORMultiLayerTransitionZone> zone;
   };
@@ -59,8 +63,13 @@ class QORMultiLayerTopoBuilderImpl : public QORPersistentExtTopOperator {
   void DiscretizeEdges();
   void InsertSample(Points& ioStarts, const QORCrvParam& iPlace, Point::Type iType);
   std::vector<MLOLayerStep> DetectLayerSteps(const layers::Laminate& iLaminate, int iLayerID) const;
-  void BuildZoneRecords(const layers::Laminate& iLaminate);
-  void CreateTransitionZones();
+  std::vector<MLOLayerStep> DetectCreaseSteps(int iLayerID) const;
+  void BuildZoneRecords(int iLayerID, QORMLTransitionZoneType iType, const std::vector<MLOLayerStep>& iSteps);
+  std::unique_ptr<QORTopTransitionZoneOpe> CreateZoneOperator(int iLayerID, layers::Scratch& ioScratch) const;
+  void CreateTransitionZones(size_t iFirst);  // of the records from this one on
+  void InsertLimitPoints(const QORMultiLayerTransitionZone& iZone);
+  static bool AreZonesKept();
+  void CreateCreaseZones();
   void CreateLayerPolygons();
   void LinkPoints();
   void LinkGroup(const Points& iPoints, Point* Point::*iLink);

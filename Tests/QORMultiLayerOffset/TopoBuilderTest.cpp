@@ -195,6 +195,27 @@ TEST(TopoBuilder, KeepsTheZoneOfAPlyDropWithItsMoves) {
   }
 }
 
+TEST(TopoBuilder, KeepsAZoneWhereALayerDrawsBackAtABend) {
+  OneRun run;
+  const DividedFaces kept;
+  TestLaminate laminate(
+      TestLaminate::Join(&run.factory, {Shapes::Sheet(&run.factory, {0, 0, 0}, {40, 0, 0}, {0, 20, 0}),
+                                        Shapes::Sheet(&run.factory, {0, 0, 0}, {0, 20, 0}, {0, 0, 30})}));
+  laminate.Lay({1, 2}, {0, 1}, Shapes::FaceAt(laminate.skin, {20, 10, 0}));
+  laminate.Lay({3}, {0}, Shapes::FaceAt(laminate.skin, {0, 10, 15}));  // it ends above the two on the floor
+  const Result result = Build(laminate, run.data);
+  EXPECT_GT(MoveAt(*result, 3, {0, 0, 0}), 1);
+  EXPECT_EQ(MoveAt(*result, 3, {0, 0, 30}), 0);
+  QORListPtrQORMultiLayerTransitionZone zones;
+  result->GetTransitionZones(3, zones);
+  ASSERT_EQ(zones.Size(), 1);
+  EXPECT_EQ(zones[1]->GetType(), QORMLHorizontalZone);
+  ASSERT_EQ(zones[1]->GetNbLimitPoints(), 2);
+  QORMathPoint place;
+  zones[1]->GetLimitPoint(1)->GetPoint(place);
+  EXPECT_NEAR(place[2], 8, 1e-4);
+}
+
 TEST(TopoBuilder, ShowsItsPointsWhenAsked) {
   OneRun run;
   TestLaminate plate(Shapes::Rectangle(&run.factory, 100, 60));

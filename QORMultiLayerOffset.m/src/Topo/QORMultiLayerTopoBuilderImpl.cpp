@@ -11,7 +11,6 @@
 #include "MultiLayer/OffsetUtilities.h"
 #include "MultiLayer/ProjectPilot.h"
 #include "QORMultiLayerOffsetMessages.h"
-#include "QORTopTransitionZoneOpe.h"
 #include "Topo/Mitre.h"
 #include "Topology/Debug.h"
 #include "Topology/Places.h"
@@ -36,8 +35,11 @@ int Impl::RunPersistentOperator() {
       [&] { CreateTopoFaces(stacks); },
       [&] { CreatePolygons(); },
       [&] { DiscretizeEdges(); },
-      [&] { BuildZoneRecords(laminate); },
-      [&] { CreateTransitionZones(); },
+      [&] {
+        for (const int layer : _topoData->GetLayerIDs())
+          BuildZoneRecords(layer, QORMLVerticalZone, DetectLayerSteps(laminate, layer));
+      },
+      [&] { CreateTransitionZones(0); },
       [&] { CreateLayerPolygons(); },
       [&] { LinkPoints(); },
       [&] { ComputeOffsetPositions(laminate); },
@@ -48,7 +50,10 @@ int Impl::RunPersistentOperator() {
     steps[i]();
     goesOn = GetRunContext()->SetProgress(done += 100. / std::size(steps), 100);
   }
-  SetTransitionZoneOffsetVectors();
+  if (AreZonesKept()) {
+    if (goesOn) CreateCreaseZones();
+    SetTransitionZoneOffsetVectors();
+  }
   TellWarnings();
   return goesOn ? 0 : 1;
 }
@@ -268,104 +273,6 @@ void Impl::InsertSample(Points& ioStarts, const QORCrvParam& iPlace, Point::Type
   _samples.push_back(placed);
 }
 
-// ------------------------------------------------------------------ zones
-
-/// Where a layer goes on smoothly but changes its height by more than a tenth.
-std::vector<Impl::MLOLayerStep> Impl::DetectLayerSteps(const layers::Laminate& iLaminate, int iLayerID) const {
-  constexpr double kLeastStep = 0.1, kSteepest = QORPI / 4;
-  std::vector<MLOLayerStep> steps;
-  auto heightOn = [&](QORFace* face) {
-    const layers::Stack* const stack = iLaminate.StackOn(face);
-    return stack && stack->Carries(iLayerID) ? stack->HeightOf(stack->Find(iLayerID)) : std::nan("");
-  };
-  for (QORCell* edge : CellsOf(GetInputBody(), 1)) {
-    const QORListPtrQORFace pair = layers::PairAt(GetInputBody(), edge);
-    if (!pair.Size()) continue;
-    const double heights[2] = {heightOn(pair[1]), heightOn(pair[2])};
-    if (!(std::abs(heights[0] - heights[1]) > kLeastStep * _modelSize)) continue;
-    double angle = 0;
-    QORTopTools::LocalAngleComputation(edge->CastToEdge(), pair[1], pair[2], 0.5, angle);
-    if (std::abs(angle - QORPI) < kSteepest)
-      steps.push_back({edge->CastToEdge(), pair[std::abs(heights[0]) < std::abs(heights[1]) ? 1 : 2]});
-  }
-  return steps;
-}
-
-/// A record for each chain of steps.
-void Impl::BuildZoneRecords(const layers::Laminate& iLaminate) {
-  for (int layer : _topoData->GetLayerIDs()) {
-    const std::vector<MLOLayerStep> steps = DetectLayerSteps(iLaminate, layer);
-    QORListPtrQOREdge edges;
-    for (const MLOLayerStep& step : steps) edges.Append(step.edge);
-    QORListPtrListPOfQOREdge chains;
-    if (edges.Size()) QORGMLumoShapeUtilities::GetGroupsOfConnexEdges(GetInputBody(), edges, chains);
-    for (QORListPtrQOREdge* chain : chains) {
-      MLOZoneRecord record{layer, {}, nullptr};
-      for (const MLOLayerStep& step : steps)
-        if (chain->Locate(step.edge)) record.steps.push_back(step);
-      _zoneRecords.push_back(std::move(record));
-      delete chain;
-    }
-  }
-}
-
-/// One operator for each layer. Where its zones end, all polygons along the edge get a point.
-void Impl::CreateTransitionZones() {
-  const bool dividesFaces = GetMLOProjectStatus(QORMLOProjectPilot::POLYMORPH_DIVIDEFACES);
-  for (size_t first = 0, end; first < _zoneRecords.size(); first = end) {
-    const int layer = _zoneRecords[first].layer;
-    layers::Scratch scratch(GetFactory());
-    QORListPtrQORCell carriers;
-    for (long long face : _topoData->GetTopoFacesOfLayer(layer))
-      carriers.AppendUnique(_topoData->_topoFaceList[size_t(face) - 1]->_face);
-    const std::unique_ptr<QORTopTransitionZoneOpe> zones(QORCreateTopTransitionZoneOpe(
-        GetFactory(), QORTopData(GetTopData().GetSoftwareConfiguration()), scratch.Extract(GetInputBody(), carriers)));
-    QORUnicodeString name;
-    if (const QORMLOLayerInfoForMLR* const info = FindLayer(layer))
-      info->GetLayerName(name), zones->SetLayerThickness(info->GetLayerThickness());
-    zones->SetLayerName(name);
-    if (_modelSize != 1) zones->SetVUXQWTScaleManager(new QORVUXQWTScaleManager);  // it has presets, too
-    std::vector<size_t> accepted;  // records by the number of their group
-    for (end = first; end < _zoneRecords.size() && _zoneRecords[end].layer == layer; end++) {
-      QORListPtrQORFace low;
-      QORListPtrQOREdge edges;
-      double height = 0;
-      for (const MLOLayerStep& step : _zoneRecords[end].steps) {
-        low.AppendUnique(step.low), edges.Append(step.edge);
-        for (QORFace* face : layers::PairAt(GetInputBody(), step.edge))
-          height = std::max(height, std::abs(_topoData->GetTopoFace(face)->ComputeOffsetFromBaseLayer(layer)));
-      }
-      const long status = dividesFaces
-                              ? zones->AppendWithStepHeight(low, edges, height, QORMLVerticalZone)
-                              : zones->Append(low, edges, QORMLOZoneLength(height, _modelSize), QORMLVerticalZone);
-      if (status == S_OK) accepted.push_back(end);
-    }
-    if (QORTry([&] { zones->Run(); })) continue;  // the layer gets no zones
-    QORListPtrQORMultiLayerTransitionZone found;
-    zones->GetTransitionZones(found);
-    for (QORMultiLayerTransitionZone* zone : found) {
-      _zoneRecords[accepted[zone->GetInputDataNumber() - 1]].zone =
-          std::make_unique<QORMultiLayerTransitionZone>(*zone);
-      for (int i = 1; i <= zone->GetNbLimitPoints(); i++) {
-        QORCrvParam place;
-        QORListPtrQORFace around;
-        QORMathPoint point;
-        QOREdge* const edge = zone->GetLimitPoint(i)->GetCutEdge(place, around);
-        zone->GetLimitPoint(i)->GetPoint(point);
-        Points& starts = _edgeStarts[edge->GetPersistentTag()];
-        constexpr double kNear = 0.5;  // a point of the polygon that lies so near stands for it
-        bool isThere = starts.empty();
-        for (Point* at = isThere ? nullptr : starts[0]; at && !isThere; at = at->_pNextPolygonPoint) {
-          isThere = at->_baseCoord.DistanceTo(point) < kNear * _modelSize;
-          if (isThere && at->_type == Point::Sibling) at->_type = Point::Limit;
-          if (at == starts[0]->_pNextCorner) break;
-        }
-        if (!isThere) InsertSample(starts, place, Point::Limit);
-      }
-    }
-  }
-}
-
 // ------------------------------------------------------------------ polygons of the layers
 
 /// Each further layer of a face gets its own copy of the polygons: those below the base first, the nearest before the
@@ -529,36 +436,6 @@ void Impl::ComputeOffsetPositions(const layers::Laminate& iLaminate) {
         if (way.Norm() > 0) linked->_offsetNormal.Normalize();
       }
     }
-  }
-}
-
-/// The points of the zones move as the layer does there.
-void Impl::SetTransitionZoneOffsetVectors() {
-  if (GetMLOProjectLevel(QORMLOProjectPilot::MLO_BORDERWAVES) <= 0 &&
-      GetMLOProjectLevel(QORMLOProjectPilot::POLYMORPH_DIVIDEFACES) < 1)
-    return;
-  for (MLOZoneRecord& record : _zoneRecords) {
-    if (!record.zone) continue;
-    auto follow = [&](auto& zonePoint, const QORMathPoint& place) {
-      constexpr double kNear = 0.5;
-      const Point* nearest = nullptr;
-      for (auto& point : _topoData->_polygonPointList)
-        if (point->GetLayerID() == record.layer && point->_baseCoord.DistanceTo(place) < kNear * _modelSize &&
-            (!nearest || point->_baseCoord.DistanceTo(place) < nearest->_baseCoord.DistanceTo(place)))
-          nearest = point.get();
-      if (nearest) zonePoint.SetDeformVector(nearest->_offsetCoord - nearest->_baseCoord);
-    };
-    for (int i = 1; i <= record.zone->GetNbLimitPoints(); i++) {
-      QORMathPoint place;
-      record.zone->GetLimitPoint(i)->GetPoint(place);
-      follow(*record.zone->GetLimitPoint(i), place);
-    }
-    for (int i = 1; i <= record.zone->GetNbInsideVertices(); i++) {
-      QORMathPoint place;
-      record.zone->GetInsideVertex(i)->GetVertex()->GetMathPoint(place);
-      follow(*record.zone->GetInsideVertex(i), place);
-    }
-    _topoData->_mapLayerToTrZones[record.layer].push_back(std::move(record.zone));
   }
 }
 
