@@ -27,8 +27,6 @@ class QORExport QORAutoMidSurfaceFacesGroup : public QORkyvAutoMidSurfaceAlgoElt
   long AddPairing(const QORListPtrQORAutoMidSurfacePairing& iPairings);
   /// The flag is set when a side has lost a face with it.
   long RemovePairing(QORAutoMidSurfacePairing* iPairing, short& ioBordersChanged);
-  long AddSmoothFace(QORFace* iFace);
-  long AddSmoothFacePaired(QORFace* iFace);
   long AddPairArc(QORAutoMidSurfaceArc* iArc);
 
   // Faces. A side is 1 or 2; outputs are replaced, and left alone when there is nothing (S_FALSE).
@@ -37,24 +35,12 @@ class QORExport QORAutoMidSurfaceFacesGroup : public QORkyvAutoMidSurfaceAlgoElt
   long GetSmoothFacesPaired(QORListPtrQORFace& oFaces);
   long GetSmoothFaces(int iSide, QORListPtrQORFace& oFaces);
   virtual void GetAllFaces(QORListPtrQORFace& oFaces, bool iWithoutWork);
-  /// Faces of the skins on which the wall lies that touch these; without those of the wall itself, if wanted.
-  long GetNodeSkinNeighbourFaces(const QORListPtrQORFace& iFaces, int iSide, QORListPtrQORFace& ioFaces,
-                                 bool iWithoutOwn) const;
 
   // Outline of each side: outer edges, and those of its holes. Side 3: both sides.
   long ComputeSmoothFaceBorders(bool iForce, int iSide);
   long GetSmoothFaceBorders(QORListPtrQOREdge& oOuter, QORListPtrQOREdge& oInner) const;
   long GetSmoothFacePairedBorders(QORListPtrQOREdge& oOuter, QORListPtrQOREdge& oInner) const;
   long GetSmoothFaceBorders(int iSide, QORListPtrQOREdge& oOuter, QORListPtrQOREdge& oInner) const;
-  long SetSmoothFaceBorders(const QORListPtrQOREdge& iOuter, const QORListPtrQOREdge& iInner);
-  long SetSmoothFacePairedBorders(const QORListPtrQOREdge& iOuter, const QORListPtrQOREdge& iInner);
-  long GetSmoothFaceBorderFaces(QORListPtrQORFace& oFaces) const;
-  long GetSmoothFacePairedBorderFaces(QORListPtrQORFace& oFaces) const;
-  long SetSmoothFaceBorderFaces(const QORListPtrQORFace& iFaces);
-  long SetSmoothFacePairedBorderFaces(const QORListPtrQORFace& iFaces);
-  long ComputeBorderFaces(QORListPtrQORFace& ioFaces, int iSide) const;    // faces of the wall at its outline
-  long GetSmoothBorderEdges(int iSide, QORListPtrQOREdge& ioEdges) const;  // where the part goes on smoothly
-  long FillBorderEdgeTable(QOREdgeHashTable& oEdges, bool iForce);
 
   // The rim.
   long GetLateralFaces(QORListPtrQORFace& oFaces) const;
@@ -70,15 +56,7 @@ class QORExport QORAutoMidSurfaceFacesGroup : public QORkyvAutoMidSurfaceAlgoElt
   long GetPairingsByType(Pairings& oExact, Pairings& oVariable, Pairings& oQuasi, Pairings& oMirror) const;
   long GetPairingsByType(Pairings& oExact, Pairings& oVariable, Pairings& oMirror) const;
   long CountPairingsByType(int& oExact, int& oVariable, int& oQuasi, int& oMirror) const;
-  long GetFilletVariablePairings(Pairings& ioPairings) const;
-  long GetNeighbourPairings(QORAutoMidSurfacePairing* iPairing, Pairings& ioPairings, int iSide);
-  int HasExactPairingOfFace(const QORFace* iFace) const;
-  bool HasSidePreferenceSetPairing() const;
   bool HasNoExactOrQuasiPairing() const;
-  int GetPairingPositionOfFace1(const QORFace* iFace) const;  // 0 = none
-  int GetPairingPositionOfFace2(const QORFace* iFace) const;
-  long ContainsFacePair(const QORFace* iOne, const QORFace* iOther);
-  long ContainsPairingFaces(const QORAutoMidSurfacePairing* iPairing) const;
   const QORListPtrQORAutoMidSurfaceArc& GetPairArcs() const { return _ListOfPairArcs; }
 
   // Thickness, and where the middle lies.
@@ -114,16 +92,13 @@ class QORExport QORAutoMidSurfaceFacesGroup : public QORkyvAutoMidSurfaceAlgoElt
   bool IsCountedInSuccessRate();
 
   void Dump(QORVUXOutput& ioOut) const override;
-  long DumpFaces() const;
 
   short _TrustLevel = 4;  // 0: a parasite
 
  private:
   struct Outline {
     QORListPtrQOREdge outer, inner;
-    QORListPtrQORFace faces;  // next to it
   };
-  long SetOutline(int iSide, const QORListPtrQOREdge& iOuter, const QORListPtrQOREdge& iInner);
   QORBody* GetInputBody() const;
 
   QORListPtrQORFace _Sides[2];  // a face for each pairing, in their order

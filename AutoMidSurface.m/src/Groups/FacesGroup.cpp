@@ -52,8 +52,6 @@ long Group::RemovePairing(QORAutoMidSurfacePairing* iPairing, short& ioBordersCh
   return S_OK;
 }
 
-long Group::AddSmoothFace(QORFace* iFace) { return iFace ? _Sides[0].Append(iFace), S_OK : S_FALSE; }
-long Group::AddSmoothFacePaired(QORFace* iFace) { return iFace ? _Sides[1].Append(iFace), S_OK : S_FALSE; }
 long Group::AddPairArc(QORAutoMidSurfaceArc* iArc) {
   if (!iArc || iArc->GetFlag() != QORAutoMidSurfaceArc::Pair) return E_FAIL;
   return _ListOfPairArcs.AppendUnique(iArc), S_OK;
@@ -88,20 +86,6 @@ void Group::GetAllFaces(QORListPtrQORFace& oFaces, bool iWithoutWork) {
         if (face) oFaces.AppendUnique(face);
 }
 
-long Group::GetNodeSkinNeighbourFaces(const QORListPtrQORFace& iFaces, int iSide, QORListPtrQORFace& ioFaces,
-                                      bool iWithoutOwn) const {
-  if (!iFaces.Size()) return S_OK;
-  if (!_Context || _ListOfPairArcs.Size() != 1) return E_FAIL;
-  QORAutoMidSurfaceNode* nodes[2];
-  _ListOfPairArcs[1]->GetNodes(nodes[0], nodes[1]);
-  const int side = iSide == 2;
-  QORListPtrQORFace near, common;
-  QORGMLumoShapeUtilities::GetAdjacentFaces(_Context->GetSoftwareConfiguration(), iFaces, GetInputBody(), near);
-  QORListPtrQORFace::Intersection(near, nodes[side]->GetSmoothSkin(), common);
-  if (iWithoutOwn) common.Remove(_Sides[side]);
-  return ioFaces.Append(common), S_OK;
-}
-
 // ------------------------------------------------------------------ outline
 
 long Group::ComputeSmoothFaceBorders(bool iForce, int iSide) {
@@ -124,57 +108,6 @@ long Group::GetSmoothFaceBorders(QORListPtrQOREdge& oOuter, QORListPtrQOREdge& o
 }
 long Group::GetSmoothFacePairedBorders(QORListPtrQOREdge& oOuter, QORListPtrQOREdge& oInner) const {
   return GetSmoothFaceBorders(2, oOuter, oInner);
-}
-long Group::SetOutline(int iSide, const QORListPtrQOREdge& iOuter, const QORListPtrQOREdge& iInner) {
-  if (!iOuter.Size()) return S_FALSE;
-  _Outlines[iSide - 1].outer = iOuter;
-  if (iInner.Size()) _Outlines[iSide - 1].inner = iInner;
-  return S_OK;
-}
-long Group::SetSmoothFaceBorders(const QORListPtrQOREdge& iOuter, const QORListPtrQOREdge& iInner) {
-  return SetOutline(1, iOuter, iInner);
-}
-long Group::SetSmoothFacePairedBorders(const QORListPtrQOREdge& iOuter, const QORListPtrQOREdge& iInner) {
-  return SetOutline(2, iOuter, iInner);
-}
-long Group::GetSmoothFaceBorderFaces(QORListPtrQORFace& oFaces) const { return oFaces = _Outlines[0].faces, S_OK; }
-long Group::GetSmoothFacePairedBorderFaces(QORListPtrQORFace& oFaces) const {
-  return oFaces = _Outlines[1].faces, S_OK;
-}
-long Group::SetSmoothFaceBorderFaces(const QORListPtrQORFace& iFaces) { return _Outlines[0].faces = iFaces, S_OK; }
-long Group::SetSmoothFacePairedBorderFaces(const QORListPtrQORFace& iFaces) {
-  return _Outlines[1].faces = iFaces, S_OK;
-}
-
-long Group::ComputeBorderFaces(QORListPtrQORFace& ioFaces, int iSide) const {
-  for (int side = 1; side <= 2; side++) {
-    if (!(iSide & side)) continue;
-    if (!_Outlines[side - 1].outer.Size()) return E_FAIL;
-    QORListPtrQORFace around;
-    QORGMLumoShapeUtilities::GetAdjacentFaces(_Context->GetSoftwareConfiguration(), _Outlines[side - 1].outer,
-                                              GetInputBody(), around);
-    for (QORFace* face : around)
-      if (_Sides[side - 1].Locate(face)) ioFaces.AppendUnique(face);
-  }
-  return S_OK;
-}
-
-long Group::GetSmoothBorderEdges(int iSide, QORListPtrQOREdge& ioEdges) const {
-  for (int side = 1; side <= 2; side++)
-    if (iSide & side)
-      for (QOREdge* edge : _Outlines[side - 1].outer)
-        if (QORGMLumoShapeUtilities::GetEdgeContinuity(_Context->GetSoftwareConfiguration(), GetInputBody(), edge) == 2)
-          ioEdges.Append(edge);
-  return S_OK;
-}
-
-long Group::FillBorderEdgeTable(QOREdgeHashTable& oEdges, bool iForce) {
-  oEdges.RemoveAll();
-  if (const long result = ComputeSmoothFaceBorders(iForce, 3); result != S_OK) return result;
-  for (const Outline& outline : _Outlines)
-    for (const QORListPtrQOREdge* edges : {&outline.outer, &outline.inner})
-      for (QOREdge* edge : *edges) oEdges.Insert(edge);
-  return S_OK;
 }
 
 long Group::GetLateralFaces(QORListPtrQORFace& oFaces) const { return oFaces = _lateralFaces, S_OK; }
@@ -216,64 +149,11 @@ long Group::CountPairingsByType(int& oExact, int& oVariable, int& oQuasi, int& o
   oExact = exact.Size(), oVariable = variable.Size(), oQuasi = quasi.Size(), oMirror = mirror.Size();
   return S_OK;
 }
-long Group::GetFilletVariablePairings(Pairings& ioPairings) const {
-  for (QORAutoMidSurfacePairing* pairing : _ListOfPairingFaces)
-    if (auto* const variable = pairing->GetAsVariable(); variable && variable->GetIsFillet())
-      ioPairings.Append(pairing);
-  return S_OK;
-}
 
-long Group::GetNeighbourPairings(QORAutoMidSurfacePairing* iPairing, Pairings& ioPairings, int iSide) {
-  if (!iPairing || !_Context || !iPairing->_Face1 || !iPairing->_Face2) return E_POINTER;
-  UpdateSmoothFaces(false);
-  QORListPtrQORFace from, among, near;
-  for (int side = 1; side <= 2; side++)
-    if (iSide == side || iSide < 1 || iSide > 2) from.Append(iPairing->GetFace(side)), among.Append(_Sides[side - 1]);
-  QORGMLumoShapeUtilities::GetAdjacentFaces(_Context->GetSoftwareConfiguration(), from, GetInputBody(), near);
-  for (QORAutoMidSurfacePairing* pairing : _ListOfPairingFaces)
-    for (QORFace* face : near)
-      if (among.Locate(face) && !iPairing->GetSide(face) && pairing->GetSide(face) && !pairing->GetAsWork())
-        ioPairings.AppendUnique(pairing);
-  return S_OK;
-}
-
-int Group::HasExactPairingOfFace(const QORFace* iFace) const {
-  return std::any_of(_ListOfPairingFaces.begin(), _ListOfPairingFaces.end(), [&](QORAutoMidSurfacePairing* iPairing) {
-    return iPairing->GetAsExact() && iPairing->GetSide(iFace);
-  });
-}
-bool Group::HasSidePreferenceSetPairing() const {
-  return std::any_of(_ListOfPairingFaces.begin(), _ListOfPairingFaces.end(),
-                     [](QORAutoMidSurfacePairing* iPairing) { return iPairing->IsSidePreferenceSet(); });
-}
 bool Group::HasNoExactOrQuasiPairing() const {
   return std::none_of(_ListOfPairingFaces.begin(), _ListOfPairingFaces.end(), [](QORAutoMidSurfacePairing* iPairing) {
     return iPairing->GetAsExact() || iPairing->GetAsQuasi();
   });
-}
-int Group::GetPairingPositionOfFace1(const QORFace* iFace) const {
-  for (int i = 1; i <= _ListOfPairingFaces.Size(); i++)
-    if (_ListOfPairingFaces[i]->_Face1 == iFace) return i;
-  return 0;
-}
-int Group::GetPairingPositionOfFace2(const QORFace* iFace) const {
-  for (int i = 1; i <= _ListOfPairingFaces.Size(); i++)
-    if (_ListOfPairingFaces[i]->_Face2 == iFace) return i;
-  return 0;
-}
-long Group::ContainsFacePair(const QORFace* iOne, const QORFace* iOther) {
-  if (!iOne || !iOther) return E_FAIL;
-  UpdateSmoothFaces(false);
-  const auto face = [&](int iSide, const QORFace* iFace) { return _Sides[iSide].Locate(iFace) > 0; };
-  return (face(0, iOne) && face(1, iOther)) || (face(0, iOther) && face(1, iOne)) ? S_OK : S_FALSE;
-}
-long Group::ContainsPairingFaces(const QORAutoMidSurfacePairing* iPairing) const {
-  if (!iPairing || !iPairing->_Face1 || !iPairing->_Face2) return E_FAIL;
-  const QORFace *const one = iPairing->_Face1, *const other = iPairing->_Face2;
-  return (GetPairingPositionOfFace1(one) && GetPairingPositionOfFace2(other)) ||
-                 (GetPairingPositionOfFace1(other) && GetPairingPositionOfFace2(one))
-             ? S_OK
-             : S_FALSE;
 }
 
 // ------------------------------------------------------------------ thickness
@@ -352,15 +232,4 @@ void Group::Dump(QORVUXOutput& ioOut) const {
         << "     _OffsetDist : " << _OffsetDist << "\n";
   ioOut << "  _SidePreference : " << _SidePreference << "  _BuildableType : " << types[_BuildableType]
         << "  _TrustLevel : " << _TrustLevel << "\n\n";
-}
-
-long Group::DumpFaces() const {
-  if (!_Context) return E_FAIL;
-  QORVUXOutput& out = QORVUXOutput::GetOut();
-  for (QORAutoMidSurfacePairing* pairing : _ListOfPairingFaces) {
-    out << " GroupFaces #" << GetNumber() << "  ";
-    pairing->Dump(out);
-  }
-  out << " " << std::string(60, '-') << "\n";
-  return S_OK;
 }
