@@ -162,6 +162,15 @@ double AreaOfSteppedCup() {
   return pi * (floor + 2 * 28.75 * 11 + step + 2 * 29.25 * 13);
 }
 
+/// A folded sheet, 2 thick, without an inner radius: round only outside.
+QORBody* SharplyFolded(QORGeoFactory* factory) {
+  QORBody* const bar =
+      Shapes::Moved(factory, Shapes::Cylinder(factory, 2, 30, {2, 0, 2}), {2, 0, 2}, QORMathVector(1, 0, 0), -pi / 2);
+  return United(
+      factory, Shapes::Box(factory, 48, 30, 2, {2, 0, 0}),
+      {Shapes::Box(factory, 2, 30, 38, {0, 0, 2}), Combined(factory, 2, bar, {Shapes::Box(factory, 2, 30, 2)})});
+}
+
 struct Case {
   const char* name;
   QORBody* (*make)(QORGeoFactory*);
@@ -190,6 +199,7 @@ const Case cases[] = {
     {"Nut", Nut, 0, 16 * pi * 24},
     {"Necked", Necked, 0, AreaOfNecked()},
     {"SteppedCup", SteppedCup, 0, AreaOfSteppedCup()},
+    {"SharplyFolded", SharplyFolded, 3, (48 + 38 + pi / 2) * 30},
     {"WallOnTube", WallOnTube, 0, 38 * pi * 50 + (49.5 - 19) * 50},
 };
 

@@ -11,6 +11,7 @@
 #include <optional>
 
 #include "Ground/CutSoundness.h"
+#include "Ground/Roots.h"
 #include "Ground/ShapeGroups.h"
 #include "Middle/BoardPlan.h"
 #include "Middle/ByPieces.h"
@@ -82,6 +83,7 @@ class Road {
  private:
   Found Walk() {
     _open = _wishes.sides.empty() ? _sides.Choose() : _wishes.sides;
+    if (!_wishes.isApart) UniteOverFolds();
     if ((_open.size() > 1 || HasMore(_open)) && !_wishes.isApart) {
       if (const TopoDS_Shape board = FindBoard(BoardPlan::kAllOver); !board.IsNull()) return Counted(board);
       if (_wishes.isFlat) MovePlainSides();
@@ -288,6 +290,50 @@ class Road {
     return held;
   }
 
+  /// The walls beyond folds without an inner radius. Their outer one is as large as the sheet is thick: only from there
+  /// its middle is round, too.
+  walls::Side BeyondSharpFolds(int iFace) const {
+    const walls::Skin& skin = _pairing.skin;
+    const auto meetInside = [&](int other) {
+      for (const walls::Sides::Opposite& behind : _sides.OppositesOf(iFace))
+        for (const walls::Skin::Neighbour& next : skin.Neighbours(behind.face))
+          if (next.turn == walls::Turn::Concave &&
+              std::ranges::any_of(_sides.OppositesOf(other), [&](const auto& one) { return one.face == next.face; }))
+            return true;
+      return false;
+    };
+    walls::Side beyond;
+    for (const walls::Skin::Neighbour& fold : skin.Neighbours(iFace)) {
+      if (fold.turn != walls::Turn::Smooth || _sides.IsWall(fold.face)) continue;
+      const GeomAdaptor_Surface surface(skin.Surface(fold.face));
+      const double thickness = _sides.ThicknessOf(iFace);
+      if (surface.GetType() != GeomAbs_Cylinder ||
+          std::abs(surface.Cylinder().Radius() - thickness) > kEven * thickness)
+        continue;
+      for (const walls::Skin::Neighbour& far : skin.Neighbours(fold.face))
+        if (far.turn == walls::Turn::Smooth && far.face != iFace && meetInside(far.face)) beyond.push_back(far.face);
+    }
+    return beyond;
+  }
+
+  /// Sides on the outside of such folds are moved as one.
+  void UniteOverFolds() {
+    std::map<int, int> sideOf;
+    for (size_t i = 0; i < _open.size(); i++)
+      for (const int face : _open[i]) sideOf[face] = int(i);
+    cutting::Roots roots(_open.size());
+    for (const auto& [face, side] : sideOf)
+      for (const int far : BeyondSharpFolds(face))
+        if (const auto known = sideOf.find(far); known != sideOf.end()) roots.Unite(side, known->second);
+    for (size_t i = _open.size(); i-- > 0;) {
+      const size_t first = size_t(roots.Of(int(i)));
+      if (first == i) continue;
+      _open[first].insert(_open[first].end(), _open[i].begin(), _open[i].end());
+      std::ranges::sort(_open[first]);
+      _open.erase(_open.begin() + long(i));
+    }
+  }
+
   /// Gives the parts that are still to be moved, where a side had to be divided.
   std::vector<walls::Side> MoveSide(const walls::Side& iSide) {
     BuiltSide built = BuildBest(iSide);
@@ -295,6 +341,10 @@ class Road {
     const Sight there = SightOf(other, iSide), here = SightOf(iSide, other);
     const bool isOtherClean = there.odd < 1e-3 && there.full > kClean,
                isPartial = here.full < kFull && there.full < kFull;
+    if (isOtherClean && std::ranges::any_of(other, [&](int face) { return !BeyondSharpFolds(face).empty(); }))
+      if (BuiltSide outside = BuildBest(other);
+          outside.moved.lost.empty() && !outside.moved.shell.IsNull() && outside.moved.open <= built.moved.open)
+        built = std::move(outside);
     if (!built.moved.lost.empty() || (built.moved.open && isOtherClean) || isPartial) {
       BuiltSide opposite = BuildBest(other);
       const MovedSide &one = built.moved, &two = opposite.moved;
