@@ -34,7 +34,6 @@ class QORExport QORMultiLayerOffsetOpe : public QORPersistentMultiResult {
   long GetResultByLayerID(int iLayerID, QORBody*& oBody, QORVUXJournalList*& oJournal, QORError*& oError,
                           QORTopOpInError*& oWarning);
 
-  void Dump(QORVUXOutput& ioOut) override;
   void DumpOutput(QORVUXOutput& ioOut) override;
   void DumpOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) override;  // how good recorded layers were
 

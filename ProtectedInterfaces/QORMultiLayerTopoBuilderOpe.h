@@ -75,7 +75,6 @@ class QORExport QORMultiLayerTopoBuilderOpe : public QORPersistentOperator {
   long AppendLayerConnection(const QORMLOLayerConnection& iConnection);
   long GetTopoResult(QORMultiLayerTopoResultImpl*& oResult) const;
 
-  void Dump(QORVUXOutput& ioOut) override;
   void DumpOutput(QORVUXOutput& ioOut) override;
   void DumpOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) override;
   void WriteOutput(QORVUXStream& ioStream) override;

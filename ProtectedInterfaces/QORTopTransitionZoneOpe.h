@@ -35,7 +35,6 @@ class QORExport QORTopTransitionZoneOpe : public QORPersistentOperator {
   /// They stay the operator's: copy those that must outlive it.
   void GetTransitionZones(QORListPtrQORMultiLayerTransitionZone& ioZones) const;
 
-  void Dump(QORVUXOutput& ioOut) override;
   void DumpOutput(QORVUXOutput& ioOut) override;
   void DumpOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) override;
   int CheckOutput(QORVUXOutput& ioOut) override;

@@ -26,10 +26,6 @@ long QORMultiLayerOffsetOpe::GetResultByLayerID(int iLayerID, QORBody*& oBody, Q
   return _implementation->GetResultByLayerID(iLayerID, oBody, oJournal, oError, oWarning);
 }
 
-void QORMultiLayerOffsetOpe::Dump(QORVUXOutput& ioOut) {
-  QORPersistentMultiResult::Dump(ioOut);
-  _implementation->Dump(ioOut);
-}
 void QORMultiLayerOffsetOpe::DumpOutput(QORVUXOutput& ioOut) { _implementation->DumpOutput(ioOut); }
 void QORMultiLayerOffsetOpe::DumpOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int) {
   _implementation->DumpReferenceOutput(ioStream, ioOut);

@@ -246,6 +246,7 @@ TEST(MultiLayerOffset, RefusesRecordsThatDoNotFitTogether) {
       {"no such layer", {1}, {1, 2}, {0, 1}, 1},
       {"a base outside the list", {1, 2}, {1, 2}, {0, 1}, 3},
       {"a base before it", {1, 2}, {1, 2}, {0, 1}, 0},
+      {"an offset that is no number", {1, 2}, {1, 2}, {0, std::nan("")}, 1},
   };
   for (const auto& test : cases) {
     SCOPED_TRACE(test.name);

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "Base/Trace.h"
 #include "Laminates.h"
 #include "MultiLayer/DebugAttributes.h"
 #include "MultiLayer/ProjectPilot.h"
@@ -116,6 +117,22 @@ TEST(TopoBuilder, LeavesOutFacesWhoseRecordsDoNotFit) {
       EXPECT_STREQ(warning->GetKey(), "TopOpInMultiLayerOffsetOpe_ERR_9196");
     }
   }
+}
+
+TEST(TopoBuilder, TellsOnceWhatItWasGiven) {
+  OneRun run;
+  QORBody* const skin =
+      TestLaminate::Join(&run.factory, {Shapes::Sheet(&run.factory, {0, 0, 0}, {50, 0, 0}, {0, 60, 0}),
+                                        Shapes::Sheet(&run.factory, {50, 0, 0}, {50, 0, 0}, {0, 60, 0})});
+  TestLaminate laminate(skin);
+  laminate.Lay({1, 2}, {0, 1}, Shapes::FaceAt(skin, {25, 30, 0})),
+      laminate.Lay({1}, {0}, Shapes::FaceAt(skin, {75, 30, 0}));
+  const auto builder = laminate.On(QORCreateMultiLayerTopoBuilderOpe(&run.factory, run.data, skin));
+  QORVUXOutput out("", 3);
+  builder->Dump(out);
+  const std::string text = out.Get(), stacked = " Nb stacking faces : 1 / Nb faces : 2 (50%)\n";
+  ASSERT_NE(text.find(stacked), std::string::npos) << text;
+  EXPECT_EQ(text.find(stacked), text.rfind(stacked));
 }
 
 TEST(TopoBuilder, ReadsRecordsOfItsFirstVersion) {

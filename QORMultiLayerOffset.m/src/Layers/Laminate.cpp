@@ -93,6 +93,7 @@ Stack Laminate::StackFrom(const QORMLOFaceLayeringInfo& iFace) const {
   bool fits = offsets.Size() >= ids.Size() && (!isBaseLayer || !ids.Size() || (base >= 1 && base <= ids.Size()));
   for (int id : ids)
     fits &= std::any_of(_layers.begin(), _layers.end(), [id](auto& layer) { return layer.GetLayerID() == id; });
+  fits &= std::all_of(offsets.begin(), offsets.end(), [](double offset) { return std::isfinite(offset); });
   if (!fits) QORFail(QORMLOUnfitRecords, _skin->GetFactory(), iFace.GetFace());
 
   Stack stack{iFace.GetFace(), {ids.begin(), ids.end()}, {offsets.begin(), offsets.begin() + ids.Size()}};

@@ -227,7 +227,8 @@ class Making {
       if (way == EndingAtCrossings && (!isMoved || _between.Size())) continue;
       if ((way == BentToCorners && !areAll) || _secondsLeft <= 0) break;
       std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] {
-        MoveByHeights(way, std::min(_secondsLeft, areAll && way == Simply ? kMostOfMove : kMostOfOther));
+        MoveByHeights(
+            way, std::min(_secondsLeft, (areAll && way == Simply) || iNeighbours.empty() ? kMostOfMove : kMostOfOther));
         KeepNeighbours({});
         isMoved = true;
         CheckRoom();

@@ -73,6 +73,7 @@ std::vector<QORMLOFaceLayeringInfo> Impl::FindSoundStacks() {
     if (!face.GetFace() || !face.GetFace()->IsIn(GetInputBodyWithCheck()) || !offsets.Size()) continue;
     const int base = face.GetBaseLayerID();
     if (offsets.Size() >= ids.Size() && std::all_of(ids.begin(), ids.end(), [](int id) { return id >= 1; }) &&
+        std::all_of(offsets.begin(), offsets.end(), [](double offset) { return std::isfinite(offset); }) &&
         (face.IsBaseWithoutProperty() || (base >= 1 && base <= ids.Size())))
       sound.push_back(face);
     else

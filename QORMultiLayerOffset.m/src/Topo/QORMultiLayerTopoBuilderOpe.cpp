@@ -26,10 +26,6 @@ long QORMultiLayerTopoBuilderOpe::GetTopoResult(QORMultiLayerTopoResultImpl*& oR
   return S_OK;
 }
 
-void QORMultiLayerTopoBuilderOpe::Dump(QORVUXOutput& ioOut) {
-  _implementation->Dump(ioOut);
-  QORPersistentOperator::Dump(ioOut);
-}
 void QORMultiLayerTopoBuilderOpe::DumpOutput(QORVUXOutput& ioOut) { _implementation->GetTopoData().Dump(ioOut); }
 void QORMultiLayerTopoBuilderOpe::DumpOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int) {
   QORMLOTopoData recorded;

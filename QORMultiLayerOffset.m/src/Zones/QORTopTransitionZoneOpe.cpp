@@ -61,10 +61,6 @@ void QORTopTransitionZoneOpe::GetTransitionZones(QORListPtrQORMultiLayerTransiti
   for (auto& zone : _implementation->GetZones()) ioZones.Append(zone.get());
 }
 
-void QORTopTransitionZoneOpe::Dump(QORVUXOutput& ioOut) {
-  _implementation->Dump(ioOut);
-  QORPersistentOperator::Dump(ioOut);
-}
 void QORTopTransitionZoneOpe::DumpOutput(QORVUXOutput& ioOut) { _implementation->DumpOutput(ioOut); }
 void QORTopTransitionZoneOpe::DumpOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) {
   if (iVersion >= 1) _implementation->DumpStoredOutput(ioStream, ioOut);
