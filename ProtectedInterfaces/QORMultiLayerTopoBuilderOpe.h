@@ -75,11 +75,6 @@ class QORExport QORMultiLayerTopoBuilderOpe : public QORPersistentOperator {
   long AppendLayerConnection(const QORMLOLayerConnection& iConnection);
   long GetTopoResult(QORMultiLayerTopoResultImpl*& oResult) const;
 
-  void DumpOutput(QORVUXOutput& ioOut) override;
-  void DumpOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) override;
-  void WriteOutput(QORVUXStream& ioStream) override;
-  unsigned char ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) override;
-
  private:
   QORMultiLayerTopoBuilderImpl* _implementation;
 };

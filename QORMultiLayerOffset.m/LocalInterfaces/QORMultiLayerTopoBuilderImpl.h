@@ -29,6 +29,8 @@ class QORMultiLayerTopoBuilderImpl : public QORPersistentExtTopOperator {
   void RequireDefinitionOfInputAndOutputObjects() override;
   void Describe(QORRecordFields& ioFields);
   void Dump(QORVUXOutput& ioOut) override;
+  void DumpOutput(QORVUXOutput& ioOut) override;
+  void DumpOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) override;
   void WriteOutput(QORVUXStream& ioStream) override;
   unsigned char ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) override;
   const QORMLOTopoData& GetTopoData() const { return *_topoData; }
@@ -79,6 +81,7 @@ class QORMultiLayerTopoBuilderImpl : public QORPersistentExtTopOperator {
   void ComputeOffsetPositions(const layers::Laminate& iLaminate);
   void SetTransitionZoneOffsetVectors();
   void TellWarnings();
+  const QORMLOTopoData& ReadOutput(QORVUXStream& ioStream);  // once
   void CreateDebugPolygonPointBodies() const;  // its points, to look at
   std::vector<QORMLOFacet> ComputePointFacets(const Point& iPoint) const;
   void ShowLayerOf(int iPoint) const;

@@ -453,13 +453,24 @@ void Impl::Describe(QORRecordFields& ioFields) {
 
 void Impl::WriteOutput(QORVUXStream& ioStream) { _topoData->Stream(ioStream); }
 
-unsigned char Impl::ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int) {
+const QORMLOTopoData& Impl::ReadOutput(QORVUXStream& ioStream) {
   if (!_referenceTopoData) {
-    _referenceTopoData = std::make_unique<QORMLOTopoData>();
-    _referenceTopoData->Unstream(ioStream, layers::GetModelSize(GetTopOperator()));
+    auto recorded = std::make_unique<QORMLOTopoData>();
+    recorded->Unstream(ioStream, layers::GetModelSize(GetTopOperator()));
+    _referenceTopoData = std::move(recorded);
   }
+  return *_referenceTopoData;
+}
+
+void Impl::DumpOutput(QORVUXOutput& ioOut) { _topoData->Dump(ioOut); }
+void Impl::DumpOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) {
+  if (iVersion >= 1) ReadOutput(ioStream).Dump(ioOut);
+}
+
+unsigned char Impl::ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int) {
   std::vector<int> lost;
-  if (_referenceTopoData->CompareWithReference(*_topoData, GetFactory()->GetResolution() * _modelSize, &lost)) return 1;
+  if (ReadOutput(ioStream).CompareWithReference(*_topoData, GetFactory()->GetResolution() * _modelSize, &lost))
+    return 1;
   ioOut << "The points of the layers lie elsewhere than in the record.\n";
   if (!lost.empty() && !QORVUXIsUnderQWT::IsUnderQWT()) ShowLayerOf(lost[0]);
   return 0;

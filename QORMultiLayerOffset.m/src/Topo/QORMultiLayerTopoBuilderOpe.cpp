@@ -1,6 +1,5 @@
 #include "QORMultiLayerTopoBuilderOpe.h"
 
-#include "Layers/Laminate.h"
 #include "QORMultiLayerTopoBuilderImpl.h"
 
 QORVUXImplementMetaClass(QORMultiLayerTopoBuilderOpe, QORPersistentOperator);
@@ -24,17 +23,6 @@ long QORMultiLayerTopoBuilderOpe::AppendLayerConnection(const QORMLOLayerConnect
 long QORMultiLayerTopoBuilderOpe::GetTopoResult(QORMultiLayerTopoResultImpl*& oResult) const {
   oResult = new QORMultiLayerTopoResultImpl(_implementation->GetTopoData());
   return S_OK;
-}
-
-void QORMultiLayerTopoBuilderOpe::DumpOutput(QORVUXOutput& ioOut) { _implementation->GetTopoData().Dump(ioOut); }
-void QORMultiLayerTopoBuilderOpe::DumpOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int) {
-  QORMLOTopoData recorded;
-  recorded.Unstream(ioStream, layers::GetModelSize(this));
-  recorded.Dump(ioOut);
-}
-void QORMultiLayerTopoBuilderOpe::WriteOutput(QORVUXStream& ioStream) { _implementation->WriteOutput(ioStream); }
-unsigned char QORMultiLayerTopoBuilderOpe::ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) {
-  return _implementation->ValidateOutput(ioStream, ioOut, iVersion);
 }
 
 QORMultiLayerTopoBuilderOpe* QORCreateMultiLayerTopoBuilderOpe(QORGeoFactory* iFactory, const QORTopData& iData,
