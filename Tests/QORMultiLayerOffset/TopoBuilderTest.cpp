@@ -4,11 +4,13 @@
 
 #include "Base/Trace.h"
 #include "Laminates.h"
+#include "Maths/Boxes.h"
 #include "MultiLayer/DebugAttributes.h"
 #include "MultiLayer/ProjectPilot.h"
 #include "QORMultiLayerTopoBuilderOpe.h"
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
+#include "Topology/Debug.h"
 #include "Topology/Objects.h"
 
 namespace {
@@ -116,6 +118,39 @@ TEST(TopoBuilder, LeavesOutFacesWhoseRecordsDoNotFit) {
     if (warning) {
       EXPECT_STREQ(warning->GetKey(), "TopOpInMultiLayerOffsetOpe_ERR_9196");
     }
+  }
+}
+
+TEST(TopoBuilder, ShowsALayerThatLiesElsewhereThanInTheRecord) {
+  OneRun run;
+  const auto build = [&](double height) {
+    TestLaminate plate(Shapes::Rectangle(&run.factory, 100, 60));
+    plate.Lay({1, 2}, {0, height});
+    auto builder = plate.On(QORCreateMultiLayerTopoBuilderOpe(&run.factory, run.data, plate.skin));
+    builder->Run();
+    return builder;
+  };
+  QORVUXStream written(1);
+  build(2)->WriteOutput(written);
+  const QORMathStreamBuffer bytes = written.GetBuffer();
+  for (const double height : {2., 3.}) {
+    SCOPED_TRACE(height);
+    QORGeoFactory recorded;
+    QORVUXStream stream(66, &bytes);
+    stream.SetFactory(&recorded);
+    QORVUXOutput out("", 3);
+    EXPECT_EQ(build(height)->ValidateOutput(stream, out, 1), height == 2);
+    std::map<std::string, double> shown;  // how far up the ways in each body go
+    for (QORGeometry* next = nullptr; (next = run.factory.Next(next, 0x8000004));) {
+      auto* const body = static_cast<QORBody*>(next);
+      const QORUnicodeString name = QORPGMBodyGetName(body);
+      QORMathBox box;
+      if (!name.IsEmpty()) body->GetBox(box), shown[name.CastToCharPtr()] = box.GetHigh()[2];
+    }
+    ASSERT_EQ(shown.size(), height == 2 ? 0u : 2u);
+    if (height == 2) continue;
+    EXPECT_NEAR(shown["KOLayer_Reference_InputVectorField"], 2, 1e-6);
+    EXPECT_NEAR(shown["KOLayer_Result_InputVectorField"], 3, 1e-6);
   }
 }
 
