@@ -116,6 +116,21 @@ TEST(MultiLayerOffset, LeavesLayersOnTheSkinWhenNoWayOfMovingThemIsKnown) {
   }
 }
 
+TEST(MultiLayerOffset, MovesOneFaceAloneWhenAsked) {
+  OneRun run;
+  TestLaminate laminate(TwoSheets(&run.factory));
+  laminate.Lay({1, 2}, {0, 2});
+  const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+  QORFace* const face = Shapes::FaceAt(laminate.skin, {25, 30, 0});
+  setenv("MLO_FACETAGONLY", std::to_string(face->GetPersistentTag()).c_str(), 1);
+  offset->Run();
+  unsetenv("MLO_FACETAGONLY");
+  QORBody* const layer = MadeLayer(*offset, 2).body;
+  ASSERT_TRUE(layer);
+  EXPECT_EQ(layer->GetFaces().Size(), 1);
+  EXPECT_TRUE(Shapes::FaceAt(layer, {25, 30, 2}));
+}
+
 TEST(MultiLayerOffset, RunsDownBesideAPlyThatEnds) {
   OneRun run;
   TestLaminate laminate(TwoSheets(&run.factory));

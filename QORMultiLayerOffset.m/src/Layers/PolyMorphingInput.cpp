@@ -1,7 +1,10 @@
 #include "Layers/PolyMorphingInput.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <sstream>
+
+#include "Base/System.h"
 
 using Input = QORMLOPolyMorphingInput;
 
@@ -11,7 +14,16 @@ Input::QORMLOPolyMorphingInput(const layers::Laminate& iLaminate, int iID, layer
       _finest(ioGround.GetFinest()),
       _faces(iLaminate.FacesOf(iID)),
       _heights(iLaminate.PliesTo(iID), ioGround),
-      _neighbours(layers::FindNeighbours(iLaminate, iID, _faces, _heights)) {}
+      _neighbours(layers::FindNeighbours(iLaminate, iID, _faces, _heights)) {
+  // Who looks for a fault may have one face moved alone.
+  const char* const only = QORGetEnv("MLO_FACETAGONLY");
+  const unsigned tag = only ? unsigned(std::atoi(only)) : 0;
+  if (!tag) return;
+  QORListPtrQORCell moved;
+  for (QORCell* face : _faces)
+    if (face->GetPersistentTag() == tag) moved.Append(face);
+  moved.Size() ? void(_faces = moved) : void(_isIndependent = true);
+}
 
 bool Input::IsMorphingNeeded() const {
   return !_isIndependent && (!_heights.GetPlies().empty() || !_neighbours.empty());
