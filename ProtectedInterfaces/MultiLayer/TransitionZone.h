@@ -36,6 +36,7 @@ class QORExport QORTrZoneEdgePoint : public QORTrZonePoint {
  public:
   explicit QORTrZoneEdgePoint(const QORMathPoint& iPoint = {}) : _point(iPoint) {}
   void GetPoint(QORMathPoint& oPoint) const { oPoint = _point; }
+  void GetPoint(double& oX, double& oY, double& oZ) const { oX = _point[0], oY = _point[1], oZ = _point[2]; }
   QORFace* GetSupportFace() const { return _boundedFaces.Size() ? _boundedFaces[1] : nullptr; }
   void AddUVParam(const QORSurParam& iParam, QORFace* iFace);
   const std::vector<QORSurParam>& GetUVParams() const { return _uvParams; }  // on those of the next list
@@ -58,6 +59,13 @@ struct QORTrZoneTarget {
   QORFace* face = nullptr;
   double distance = 0;
   QORMathPoint point;
+
+  /// Its edge; without one the others stay as they are.
+  QOREdge* Get(QORCrvParam& oParam, QORFace*& oFace, double& oDistance, QORMathPoint* oPoint) const {
+    if (edge) oParam = param, oFace = face, oDistance = distance;
+    if (edge && oPoint) *oPoint = point;
+    return edge;
+  }
 };
 
 /// Where the border of the zone meets an edge of the layer.
@@ -78,6 +86,9 @@ class QORExport QORTrZoneInsideVertex : public QORTrZonePoint {
   void AddBoundedFaces(const QORListPtrQORFace& iFaces) { _boundedFaces.Append(iFaces); }
   long SetTargetEdge(const QORTrZoneTarget& iTarget);  // E_FAIL without an edge and its face
   const QORTrZoneTarget& GetTargetEdge() const { return _target; }
+  QOREdge* GetTargetEdge(QORCrvParam& oParam, QORFace*& oFace, double& oDistance, QORMathPoint* oPoint = 0) const {
+    return _target.Get(oParam, oFace, oDistance, oPoint);
+  }
   /// On a face that bends as tightly as a fillet does.
   bool IsOnConceptFillet() const { return _isOnConceptFillet; }
   void SetOnConceptFillet(bool iYes) { _isOnConceptFillet = iYes; }
@@ -99,6 +110,9 @@ class QORExport QORTrZoneAdditionalPoint : public QORTrZoneEdgePoint {
   QOREdge* GetHVEdge(QORCrvParam& oParam, QORListPtrQORFace& ioFaces) const;
   long SetTargetEdge(const QORTrZoneTarget& iTarget);
   const QORTrZoneTarget& GetTargetEdge() const { return _target; }
+  QOREdge* GetTargetEdge(QORCrvParam& oParam, QORFace*& oFace, double& oDistance, QORMathPoint* oPoint = 0) const {
+    return _target.Get(oParam, oFace, oDistance, oPoint);
+  }
 
  private:
   friend class QORMultiLayerTransitionZone;
@@ -141,6 +155,7 @@ class QORExport QORMultiLayerTransitionZone {
   /// The lines where it ends, as bodies of the model.
   void SetParallelWireBodies(const QORListPtrQORBody& iWires) { _parallelWires = iWires; }
   const QORListPtrQORBody& GetParallelWireBodies() const { return _parallelWires; }
+  void GetParallelWires(QORListPtrQORBody& ioWires) const { ioWires.Append(_parallelWires); }
 
   /// Whether each point lies where it says; complaints go to the output.
   long CheckPoints(QORVUXOutput& ioOut, double iTolerance) const;

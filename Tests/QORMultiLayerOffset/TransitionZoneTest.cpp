@@ -47,8 +47,14 @@ TEST(TransitionZone, HoldsTheVerticesAndEndsOfItsStrip) {
     QORMathPoint place;
     found[1]->GetInsideVertex(i)->GetVertex()->GetMathPoint(place);
     EXPECT_NEAR(place[0], 15, 1e-9);
-    EXPECT_NEAR(found[1]->GetInsideVertex(i)->GetTargetEdge().distance, 15, 1e-6);
-    EXPECT_NEAR(found[1]->GetInsideVertex(i)->GetTargetEdge().point[0], 0, 1e-9);
+    QORCrvParam param;
+    QORFace* beside = nullptr;
+    double distance = 0;
+    QORMathPoint foot;
+    EXPECT_EQ(found[1]->GetInsideVertex(i)->GetTargetEdge(param, beside, distance, &foot), edge[1]);
+    EXPECT_EQ(beside, face[1]);
+    EXPECT_NEAR(distance, 15, 1e-6);
+    EXPECT_NEAR(foot[0], 0, 1e-9);
     found[1]->GetLimitPoint(i)->GetPoint(place);
     EXPECT_NEAR(place[0], 20, 1e-6);
   }
