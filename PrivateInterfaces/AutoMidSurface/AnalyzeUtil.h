@@ -25,9 +25,6 @@ class QORExport QORAutoMidSurfaceAnalyzeUtil {
   static QORAutoMidSurfacePairing* CreatePairing(Context* iContext, QORFace* iFace1, QORFace* iFace2,
                                                  const Facing& iFacing);
   static long IsExactPair(Context* iContext, QORFace* iFace1, QORFace* iFace2, QORBody* iBody);
-  /// The same in the codes of QORFacePairingAnalyzerOpe.
-  static long AnalyzeFacePair(Context* iContext, QORBody* iBody, QORFace* iFace1, QORFace* iFace2, int* oType = 0,
-                              double* oLeast = 0, double* oMost = 0, double* oRatio1 = 0, double* oRatio2 = 0);
 
   /// 1 on a rounding; radii at both its ends, the convexity as QORGMLumoFilletUtilities has it. ioSupports: two lists,
   /// the faces on either side are appended.
@@ -36,11 +33,9 @@ class QORExport QORAutoMidSurfaceAnalyzeUtil {
   /// 1 when the surface itself is known as one.
   static int IsFillet(Context* iContext, QORPersistentBody* iBody, QORFace* iFace, int& oConvexity, short& oHasRadius,
                       double& oRadius, QORListPtrQORFace* ioSupports);
-  static int IsFilletFace(Context* iContext, QORPersistentBody* iBody, QORFace* iFace);
   static int IsPlanarFace(Context* iContext, QORBody* iBody, QORFace* iFace);
   static int AreFacesPlanar(const QORListPtrQORFace& iFaces);
 
   /// 1 one plane, 2 nearly, 0 two planes. The sense of normals doesn't matter.
   static int ComparePlanes(Context* iContext, const QORMathPlane& iOne, const QORMathPlane& iOther);
-  static void MergePlanes(Context* iContext, const QORMathPlane& iOne, const QORMathPlane& iOther, QORMathPlane& oMean);
 };

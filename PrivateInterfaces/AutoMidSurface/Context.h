@@ -73,7 +73,6 @@ class QORExport QORkyvAutoMidSurfaceContext : public QORkyvPersistentContext {
 
   // Rims of the part.
   bool AreAllLateralFacesLyingOnSpecSurfaces();
-  bool AreLateralFacesSelfIntersecting();
 
   // Junctions that the hull of the part goes through. A macro junction stands for its micro junctions.
   long AddToHullContext(QORAutoMidSurfaceJunction* iJunction);                 // 1: it is there already

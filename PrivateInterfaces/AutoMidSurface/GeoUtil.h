@@ -31,14 +31,8 @@ class QORExport QORAutoMidSurfaceGeoUtil {
                               QORCell** oCellOfOther = 0);
   static long ComputeDistanceBetweenFaces(Context* iContext, const QORListPtrQOREdge& iOnes,
                                           const QORListPtrQOREdge& iOthers, double& oDistance);  // of their borders
-  static long ComputeDistanceBetweenCurves(Context* iContext, QORCurve* iOne, QORCurve* iOther, double& oDistance,
-                                           QORMathPoint& oOnOne, QORMathPoint& oOnOther, const QORCrvLimits* iOfOne = 0,
-                                           const QORCrvLimits* iOfOther = 0);
   static long ProjectPointOnCurve(Context* iContext, const QORMathPoint& iPoint, QORCurve* iCurve, QORMathPoint& oFoot,
                                   const QORCrvLimits* iLimits = 0);
-  /// Where edges come closest when each goes on past its vertex by a length.
-  static long ComputeExtrapolationMeetingPoint(Context* iContext, double iLength, const QORListPtrQORVertex& iVertices,
-                                               const QORListPtrQOREdge& iEdges, QORMathPoint* oPoint);
   static long ComputeBarycenter(const QORListPtrQORMathPoint& iPoints, QORMathPoint* oPoint);
   static long ComputeBarycenter(const QORListPtrQORPoint& iPoints, QORMathPoint* oPoint);
   static long ComputeBarycenter(const QORListValQORMathPoint& iPoints, QORMathPoint& oPoint);
@@ -79,5 +73,4 @@ class QORExport QORAutoMidSurfaceGeoUtil {
                               QORListPtrQORFace ioFaces[2]);
   static long AreAllFillets(Context* iContext, const QORListPtrQORFace& iFaces, short& oYes);
   static long ComputeEdgesConvexity(Context* iContext, const QORListPtrQOREdge& iEdges, int& oConvexity);
-  static long ComputeFilletFacesConvexity(Context* iContext, const QORListPtrQORFace& iFaces, int& oConvexity);
 };

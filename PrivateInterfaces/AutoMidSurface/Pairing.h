@@ -85,8 +85,6 @@ class QORExport QORAutoMidSurfacePairing : public QORkyvAutoMidSurfaceAlgoElt {
   QORFace* GetPreferredSideFace() const { return GetFace(_SidePreference); }
   const QORMathBox& GetBox();  // round both faces, and the resolution
   const QORListPtrQOREdge& GetBorders();
-  int HaveCommonBorders(QORAutoMidSurfacePairing* iOther);
-  int AreBoxesIntersecting(QORAutoMidSurfacePairing* iOther);
   void SetFacesGroup(QORAutoMidSurfaceFacesGroup* iGroup) { _FacesGroup = iGroup; }
 
   // Lists of pairings. What is found is appended.
@@ -98,25 +96,13 @@ class QORExport QORAutoMidSurfacePairing : public QORkyvAutoMidSurfaceAlgoElt {
   static void GetPairings(const List& iPairings, const QORListPtrQORFace& iFaces, List& ioFound);
   static void GetFaces(const List& iPairings, QORListPtrQORFace& ioFaces, int iSide);  // 3: of both
   static void GetFaces(const List& iPairings, QORListPtrQORFace* ioFaces1, QORListPtrQORFace* ioFaces2);
-  static void GetOppositeFaces(const List& iPairings, const QORFace* iFace, QORListPtrQORFace& ioFaces);
-  static void GetOppositeFacesInChain(QORkyvAutoMidSurfaceContext* iContext, const QORListPtrQORFace& iFaces,
-                                      QORListPtrQORFace& ioFaces);
   /// All of the run that have the face. Levels of trust count only under the test level PairingsTL.
   static void GetListOfPairings(QORkyvAutoMidSurfaceContext* iContext, const QORFace* iFace, List& oFound,
                                 bool iFirstOnly = false, short iLeastTrust = 0, short iMostTrust = 4);
   static int GetPosition(const List& iPairings, const QORFace* iFace);  // of the first one, 0 = none
   static int GetPosition(const List& iPairings, const QORFace* iOne, const QORFace* iOther);
-  /// Position of the first one between the two sets; with a list all of them are appended to it.
-  static int FindPairingsBetween(const List& iPairings, const QORListPtrQORFace& iOnes,
-                                 const QORListPtrQORFace& iOthers, List* ioFound = 0);
   /// Turns those whose first face is not among the faces.
   static void OrientPairings(const QORListPtrQORFace& iFaces, const List& ioPairings);
-  static void BuildFaceToPairingsTable(const List& iPairings, std::map<unsigned, List>& oTable);  // by tags of faces
-  static double GetMaxOfMaxDistances(const List& iPairings);
-  static int CompareByMinDistance(QORAutoMidSurfacePairing* iOne, QORAutoMidSurfacePairing* iOther);
-  static bool IsLowerMinDistance(QORAutoMidSurfacePairing* iOne, QORAutoMidSurfacePairing* iOther) {
-    return CompareByMinDistance(iOne, iOther) < 0;
-  }
 
   QORFace *_Face1, *_Face2;
   double _MinDistance = 0;                                                   // as first measured

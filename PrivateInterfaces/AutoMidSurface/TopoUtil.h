@@ -21,9 +21,6 @@ class QORExport QORAutoMidSurfaceTopoUtil {
 
   /// The border of some faces: their outer edges, and those of holes that only they surround. Both lists are replaced.
   static long ComputeBorderEdges(const QORListPtrQORFace& iFaces, QORListPtrQOREdge& oOuter, QORListPtrQOREdge& oInner);
-  /// S_OK when two faces meet smoothly along a common edge, else S_FALSE.
-  static long AreFacesSmoothlyConnected(QORkyvAutoMidSurfaceContext* iContext, QORBody* iBody, QORFace* iFirst,
-                                        QORFace* iSecond);
   /// Those that touch both a face of the one set and one of the other.
   static void GetCommonAdjacentFaces(const QORListPtrQORFace& iAmong, const QORListPtrQORFace& iOnes,
                                      const QORListPtrQORFace& iOthers, QORListPtrQORFace& ioFaces);

@@ -99,20 +99,6 @@ bool QORkyvAutoMidSurfaceContext::AreAllLateralFacesLyingOnSpecSurfaces() {
   return true;
 }
 
-bool QORkyvAutoMidSurfaceContext::AreLateralFacesSelfIntersecting() {
-  if (!_Operator) return false;
-  QORListPtrQORCell faces;
-  faces.Append(_Operator->GetListOfLateralFaces());
-  QORBody* body = QORAutoMidSurfaceTopoUtil::CreateBodyFromCells(this, faces);
-  if (!body) return false;
-  const bool crosses = QORTopLightUtil::CallBodyChecker_DebugMode(GetFactory(), GetSoftwareConfiguration(), body) != 0;
-  if (_Debug.IsDebugVerbose())
-    QORBodyPutName(body, "LateralFaces");
-  else
-    RemoveBody(body);
-  return crosses;
-}
-
 // ------------------------------------------------------------------ bodies between the steps
 
 void QORkyvAutoMidSurfaceContext::RemovePersistentBody(QORPersistentBody*& ioBody) {

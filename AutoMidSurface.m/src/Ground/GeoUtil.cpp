@@ -211,23 +211,6 @@ long GeoUtil::ComputeDistanceBetweenFaces(Context* iContext, const QORListPtrQOR
   return S_OK;
 }
 
-long GeoUtil::ComputeDistanceBetweenCurves(Context* iContext, QORCurve* iOne, QORCurve* iOther, double& oDistance,
-                                           QORMathPoint& oOnOne, QORMathPoint& oOnOther, const QORCrvLimits* iOfOne,
-                                           const QORCrvLimits* iOfOther) {
-  oOnOne = oOnOther = QORMathPoint();
-  if (!iContext || !iContext->GetFactory() || !iOne || !iOther) return E_INVALIDARG;
-  return QORTry([&] {
-    QORDistanceMin minimum(iContext->GetFactory(), iContext->GetSoftwareConfiguration(), iOne, iOther);
-    if (iOfOne && iOfOther) minimum.SetLimits(*iOfOne, *iOfOther);
-    QORCrvParam one, other;
-    minimum.GetParams(one, other);
-    iOne->EvalPoint(one, oOnOne), iOther->EvalPoint(other, oOnOther);
-    oDistance = minimum.GetDistance();
-  })
-             ? E_FAIL
-             : S_OK;
-}
-
 long GeoUtil::ProjectPointOnCurve(Context* iContext, const QORMathPoint& iPoint, QORCurve* iCurve, QORMathPoint& oFoot,
                                   const QORCrvLimits* iLimits) {
   if (!iContext || !iContext->GetFactory() || !iCurve) return E_INVALIDARG;
@@ -240,35 +223,6 @@ long GeoUtil::ProjectPointOnCurve(Context* iContext, const QORMathPoint& iPoint,
   })
              ? E_FAIL
              : S_OK;
-}
-
-long GeoUtil::ComputeExtrapolationMeetingPoint(Context* iContext, double iLength, const QORListPtrQORVertex& iVertices,
-                                               const QORListPtrQOREdge& iEdges, QORMathPoint* oPoint) {
-  if (!iContext || !iContext->GetFactory() || !oPoint || iVertices.Size() < iEdges.Size()) return E_FAIL;
-  std::vector<std::unique_ptr<TemporaryBody>> wires;
-  for (int i = 1; i <= iEdges.Size(); i++) {
-    if (!iEdges[i] || !iVertices[i]) return E_FAIL;
-    const TemporaryBody edge(iContext->GetFactory(),
-                             QORTopTools::CreateBodyMonoWireMonoEdge(iContext->GetFactory(), iEdges[i]));
-    QORBody* wire = nullptr;
-    const auto error = QORTry([&] {
-      QORTopExtrapolWireOpe longer(iContext->GetFactory(), DataOf(iContext), edge.Get(), nullptr);
-      longer.SetExtrapolation(iVertices[i], iLength);
-      longer.Run();
-      wire = longer.GetResult();
-    });
-    if (error || !wire) return E_FAIL;
-    wires.push_back(std::make_unique<TemporaryBody>(iContext->GetFactory(), wire));
-  }
-  QORListValQORMathPoint nearest;
-  for (size_t i = 0; i < wires.size(); i++)
-    for (size_t k = i + 1; k < wires.size(); k++) {
-      QORMathPoint one, other;
-      double distance;
-      if (FAILED(ComputeDistance(iContext, wires[i]->Get(), wires[k]->Get(), distance, one, other))) return E_FAIL;
-      nearest.Append(one), nearest.Append(other);
-    }
-  return ComputeBarycenter(nearest, *oPoint) == S_OK ? S_OK : E_FAIL;
 }
 
 long GeoUtil::ComputeBarycenter(const QORListPtrQORMathPoint& iPoints, QORMathPoint* oPoint) {

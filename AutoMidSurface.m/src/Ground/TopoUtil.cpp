@@ -70,16 +70,6 @@ long QORAutoMidSurfaceTopoUtil::ComputeBorderEdges(const QORListPtrQORFace& iFac
   return oOuter.Size() ? S_OK : E_FAIL;
 }
 
-long QORAutoMidSurfaceTopoUtil::AreFacesSmoothlyConnected(QORkyvAutoMidSurfaceContext* iContext, QORBody* iBody,
-                                                          QORFace* iFirst, QORFace* iSecond) {
-  QORListPtrQOREdge common;
-  if (!iContext || !iBody || !iFirst || !iSecond) return E_FAIL;
-  QORGMLumoShapeUtilities::GetCommonEdges(iFirst, iSecond, common);
-  for (QOREdge* edge : common)
-    if (QORGMLumoShapeUtilities::GetEdgeContinuity(iContext->GetSoftwareConfiguration(), iBody, edge) == 2) return S_OK;
-  return S_FALSE;
-}
-
 void QORAutoMidSurfaceTopoUtil::GetCommonAdjacentFaces(const QORListPtrQORFace& iAmong, const QORListPtrQORFace& iOnes,
                                                        const QORListPtrQORFace& iOthers, QORListPtrQORFace& ioFaces) {
   const auto touches = [](QORFace* iFace, const QORListPtrQORFace& iFaces) {

@@ -79,23 +79,6 @@ long AnalyzeUtil::IsExactPair(Context* iContext, QORFace* iFace1, QORFace* iFace
                                                                                                               : S_FALSE;
 }
 
-long AnalyzeUtil::AnalyzeFacePair(Context* iContext, QORBody* iBody, QORFace* iFace1, QORFace* iFace2, int* oType,
-                                  double* oLeast, double* oMost, double* oRatio1, double* oRatio2) {
-  if (!iContext || !iBody || !iFace1 || !iFace2) return S_FALSE;
-  const auto analyzer = Ask(iContext, iBody, iFace1, iFace2);
-  if (!analyzer) return S_OK;
-  int type, mode;
-  double least, most, ratio1, ratio2;
-  analyzer->GetRecognizedPairingType(type, mode);
-  analyzer->GetMinMaxDistance(least, most), analyzer->GetSideFacingRatios(ratio1, ratio2);
-  if (oType) *oType = type;
-  if (oLeast) *oLeast = least;
-  if (oMost) *oMost = most;
-  if (oRatio1) *oRatio1 = ratio1;
-  if (oRatio2) *oRatio2 = ratio2;
-  return S_OK;
-}
-
 // ------------------------------------------------------------------ kinds of faces
 
 int AnalyzeUtil::IsFillet(Context* iContext, QORBody* iBody, QORFace* iFace, double& oRadiusA, double& oRadiusB,
@@ -137,13 +120,6 @@ int AnalyzeUtil::IsFillet(Context* iContext, QORPersistentBody* iBody, QORFace* 
   return 1;
 }
 
-int AnalyzeUtil::IsFilletFace(Context* iContext, QORPersistentBody* iBody, QORFace* iFace) {
-  int convexity;
-  short hasRadius;
-  double radius;
-  return IsFillet(iContext, iBody, iFace, convexity, hasRadius, radius, nullptr);
-}
-
 int AnalyzeUtil::IsPlanarFace(Context* iContext, QORBody* iBody, QORFace* iFace) {
   if (!iContext || !iBody || !iFace) return 0;
   if (IsFlat(iFace)) return 1;
@@ -166,17 +142,4 @@ int AnalyzeUtil::ComparePlanes(Context* iContext, const QORMathPlane& iOne, cons
   if (distance < resolution) return 1;
   if (distance < near || between.Norm() < near) return 2;
   return std::abs(iOne.GetNormal().GetAngleTo(between) - QORPI / 2) <= iContext->GetAngularTolerance() ? 2 : 0;
-}
-
-void AnalyzeUtil::MergePlanes(Context* iContext, const QORMathPlane& iOne, const QORMathPlane& iOther,
-                              QORMathPlane& oMean) {
-  if (!iContext) return;
-  const auto merge = [](const QORMathVector& iA, const QORMathVector& iB) {
-    const double cosine = iA * iB;
-    return QORMathDirection(cosine > QORSmoothAngle ? iA + iB : cosine < -QORSmoothAngle ? iA - iB : iA);
-  };
-  const QORMathDirection along = merge(iOne.GetFirstDirection(), iOther.GetFirstDirection());
-  const QORMathDirection normal = merge(iOne.GetNormal(), iOther.GetNormal());
-  oMean = QORMathPlane(iOne.GetOrigin() + (iOther.GetOrigin() - iOne.GetOrigin()) / 2, along,
-                       QORMathDirection(normal ^ along));
 }

@@ -244,18 +244,3 @@ long GeoUtil::ComputeEdgesConvexity(Context* iContext, const QORListPtrQOREdge& 
   oConvexity = common > 0 ? Convex : common < 0 ? Concave : Undetermined;
   return S_OK;
 }
-
-long GeoUtil::ComputeFilletFacesConvexity(Context* iContext, const QORListPtrQORFace& iFaces, int& oConvexity) {
-  if (!iContext) return E_FAIL;
-  oConvexity = Undetermined;
-  int common = 0;
-  for (QORFace* face : iFaces) {
-    if (!face) continue;
-    const int here = QORGMLumoFilletUtilities::GetFilletFaceConvexity(iContext->GetSoftwareConfiguration(), face,
-                                                                      iContext->GetInputBody());
-    if (!here || (common && here != common)) return S_FALSE;
-    common = here;
-  }
-  oConvexity = common > 0 ? Convex : common < 0 ? Concave : Undetermined;
-  return S_OK;
-}

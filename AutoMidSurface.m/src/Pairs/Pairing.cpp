@@ -210,15 +210,6 @@ const QORListPtrQOREdge& Pairing::GetBorders() {
   return _Borders;
 }
 
-int Pairing::HaveCommonBorders(QORAutoMidSurfacePairing* iOther) {
-  QORListPtrQOREdge common;
-  if (iOther) QORListPtrQOREdge::Intersection(GetBorders(), iOther->GetBorders(), common);
-  return common.Size() > 0;
-}
-int Pairing::AreBoxesIntersecting(QORAutoMidSurfacePairing* iOther) {
-  return !iOther || GetBox().IsEmpty() || iOther->GetBox().IsEmpty() || GetBox().IsIntersecting(iOther->GetBox());
-}
-
 void Pairing::Dump(QORVUXOutput& ioOut) const {
   if (_Context) ioOut << "  " << QORAutoMidSurfaceDebug::PairingTypeToString(GetType());
   if (_FacesGroup) ioOut << " - Grp{" << QORkyvObjName(_FacesGroup) << "}";
@@ -253,19 +244,6 @@ void Pairing::GetFaces(const List& iPairings, QORListPtrQORFace* ioFaces1, QORLi
   if (ioFaces1) GetFaces(iPairings, *ioFaces1, 1);
   if (ioFaces2) GetFaces(iPairings, *ioFaces2, 2);
 }
-void Pairing::GetOppositeFaces(const List& iPairings, const QORFace* iFace, QORListPtrQORFace& ioFaces) {
-  for (QORAutoMidSurfacePairing* pairing : iPairings)
-    if (QORFace* const opposite = pairing ? pairing->GetOppositeFace(iFace) : nullptr) ioFaces.Append(opposite);
-}
-void Pairing::GetOppositeFacesInChain(Context* iContext, const QORListPtrQORFace& iFaces, QORListPtrQORFace& ioFaces) {
-  if (!iContext) return;
-  for (auto* pairing : iContext->GetElements<QORAutoMidSurfacePairing>(PairingChain))
-    for (QORFace* face : {pairing->_Face1, pairing->_Face2})
-      if (iFaces.Locate(face)) {
-        ioFaces.Append(pairing->GetOppositeFace(face));
-        break;
-      }
-}
 void Pairing::GetListOfPairings(Context* iContext, const QORFace* iFace, List& oFound, bool iFirstOnly,
                                 short iLeastTrust, short iMostTrust) {
   if (!iContext || !iFace) return;
@@ -288,21 +266,6 @@ int Pairing::GetPosition(const List& iPairings, const QORFace* iOne, const QORFa
     if (iPairings[i] && iPairings[i]->HasFaces(iOne, iOther)) return i;
   return 0;
 }
-int Pairing::FindPairingsBetween(const List& iPairings, const QORListPtrQORFace& iOnes,
-                                 const QORListPtrQORFace& iOthers, List* ioFound) {
-  int position = 0;
-  for (int i = 1; i <= iPairings.Size(); i++) {
-    const QORAutoMidSurfacePairing* const pairing = iPairings[i];
-    if (!pairing) continue;
-    const bool joins = (iOnes.Locate(pairing->_Face1) && iOthers.Locate(pairing->_Face2)) ||
-                       (iOnes.Locate(pairing->_Face2) && iOthers.Locate(pairing->_Face1));
-    if (!joins) continue;
-    if (!position) position = i;
-    if (!ioFound) break;
-    ioFound->Append(iPairings[i]);
-  }
-  return position;
-}
 
 void Pairing::OrientPairings(const QORListPtrQORFace& iFaces, const List& ioPairings) {
   const auto turn = [](int& ioSide) { ioSide = ioSide == Side1 ? Side2 : ioSide == Side2 ? Side1 : ioSide; };
@@ -312,26 +275,4 @@ void Pairing::OrientPairings(const QORListPtrQORFace& iFaces, const List& ioPair
     std::swap(pairing->_Side1FacingRatio, pairing->_Side2FacingRatio);
     turn(pairing->_SidePreference), turn(pairing->_InitialSidePreference);
   }
-}
-
-void Pairing::BuildFaceToPairingsTable(const List& iPairings, std::map<unsigned, List>& oTable) {
-  oTable.clear();
-  for (QORAutoMidSurfacePairing* pairing : iPairings)
-    if (pairing)
-      for (QORFace* face : {pairing->_Face1, pairing->_Face2})
-        if (face) oTable[face->GetPersistentTag()].AppendUnique(pairing);
-}
-
-double Pairing::GetMaxOfMaxDistances(const List& iPairings) {
-  double most = 0;
-  for (QORAutoMidSurfacePairing* pairing : iPairings)
-    if (pairing) most = std::max(most, pairing->GetMaxDistance());
-  return most;
-}
-
-int Pairing::CompareByMinDistance(QORAutoMidSurfacePairing* iOne, QORAutoMidSurfacePairing* iOther) {
-  if (!iOne || !iOther || !iOne->_Context) return 0;
-  const double difference = iOne->GetMinDistance() - iOther->GetMinDistance();
-  if (std::abs(difference) <= iOne->_Context->GetLengthTolerance()) return 0;
-  return difference < 0 ? -1 : 1;
 }
