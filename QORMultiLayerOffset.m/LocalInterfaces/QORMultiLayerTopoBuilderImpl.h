@@ -42,10 +42,11 @@ class QORMultiLayerTopoBuilderImpl : public QORPersistentExtTopOperator {
  private:
   using Point = QORMLOPolygonPoint;
   using Points = std::vector<Point*>;
-  /// An edge at which a layer steps or draws back, the face on which its zone lies, and how far it moves there.
+  /// An edge at which a layer steps or draws back, the face on which its zone lies, the other one, and how far it moves
+  /// there.
   struct MLOLayerStep {
     QOREdge* edge;
-    QORFace* low;
+    QORFace *low, *high;
     double height;
   };
   /// One zone to be made; its steps follow each other.
@@ -66,7 +67,7 @@ class QORMultiLayerTopoBuilderImpl : public QORPersistentExtTopOperator {
   void InsertSample(Points& ioStarts, const QORCrvParam& iPlace, Point::Type iType);
   std::vector<MLOLayerStep> DetectLayerSteps(const layers::Laminate& iLaminate, int iLayerID) const;
   std::vector<MLOLayerStep> DetectCreaseSteps(int iLayerID) const;
-  void BuildZoneRecords(int iLayerID, QORMLTransitionZoneType iType, const std::vector<MLOLayerStep>& iSteps);
+  void BuildZoneRecords(int iLayerID, QORMLTransitionZoneType iType, std::vector<MLOLayerStep> iSteps);
   std::unique_ptr<QORTopTransitionZoneOpe> CreateZoneOperator(int iLayerID, layers::Scratch& ioScratch) const;
   void CreateTransitionZones(size_t iFirst);  // of the records from this one on
   void InsertLimitPoints(const QORMultiLayerTransitionZone& iZone);
@@ -82,7 +83,7 @@ class QORMultiLayerTopoBuilderImpl : public QORPersistentExtTopOperator {
   void SetTransitionZoneOffsetVectors();
   void TellWarnings();
   const QORMLOTopoData& ReadOutput(QORVUXStream& ioStream);  // once
-  void CreateDebugPolygonPointBodies() const;  // its points, to look at
+  void CreateDebugPolygonPointBodies() const;                // its points, to look at
   std::vector<QORMLOFacet> ComputePointFacets(const Point& iPoint) const;
   void ShowLayerOf(int iPoint) const;
 

@@ -247,6 +247,24 @@ TEST(TopoBuilder, KeepsTheZoneOfAPlyDropWithItsMoves) {
   }
 }
 
+TEST(TopoBuilder, KeepsZonesApartThatRunDownToAFaceAndFromIt) {
+  OneRun run;
+  const DividedFaces kept;
+  QORBody* const skin =
+      TestLaminate::Join(&run.factory, {Shapes::Sheet(&run.factory, {0, 0, 0}, {50, 0, 0}, {0, 80, 0}),
+                                        Shapes::Sheet(&run.factory, {50, 0, 0}, {50, 0, 0}, {0, 40, 0}),
+                                        Shapes::Sheet(&run.factory, {50, 40, 0}, {50, 0, 0}, {0, 40, 0})});
+  TestLaminate laminate(skin);
+  laminate.Lay({1, 2, 3, 4}, {0, 1, 1, 1}, Shapes::FaceAt(skin, {25, 40, 0}));
+  laminate.Lay({1, 2, 4}, {0, 1, 1}, Shapes::FaceAt(skin, {75, 20, 0}));
+  laminate.Lay({1, 4}, {0, 1}, Shapes::FaceAt(skin, {75, 60, 0}));
+  const Result result = Build(laminate, run.data);
+  QORListPtrQORMultiLayerTransitionZone zones;
+  result->GetTransitionZones(4, zones);
+  ASSERT_EQ(zones.Size(), 2);
+  EXPECT_EQ(zones[1]->GetInputEdges().Size() + zones[2]->GetInputEdges().Size(), 3);
+}
+
 TEST(TopoBuilder, KeepsAZoneWhereALayerDrawsBackAtABend) {
   OneRun run;
   const DividedFaces kept;

@@ -38,8 +38,8 @@ std::vector<Impl::MLOLayerStep> Impl::DetectLayerSteps(const layers::Laminate& i
     if (!pair.Size()) continue;
     const double heights[2] = {heightOn(pair[1]), heightOn(pair[2])};
     if (!(std::abs(heights[0] - heights[1]) > kLeastStep * _modelSize) || !GoesOn(edge->CastToEdge(), pair)) continue;
-    const bool isFirstLow = std::abs(heights[0]) < std::abs(heights[1]);
-    steps.push_back({edge->CastToEdge(), pair[isFirstLow ? 1 : 2], std::abs(heights[isFirstLow])});
+    const int low = std::abs(heights[0]) < std::abs(heights[1]) ? 1 : 2;
+    steps.push_back({edge->CastToEdge(), pair[low], pair[3 - low], std::abs(heights[2 - low])});
   }
   return steps;
 }
@@ -62,25 +62,36 @@ std::vector<Impl::MLOLayerStep> Impl::DetectCreaseSteps(int iLayerID) const {
         continue;
       const double most = std::max(start->_baseCoord.SquareDistanceTo(start->_offsetCoord),
                                    end->_baseCoord.SquareDistanceTo(end->_offsetCoord));
-      steps.push_back({start->_pEdge, start->_pFace, std::sqrt(most)});
+      steps.push_back({start->_pEdge, start->_pFace, pair[start->_pFace == pair[1] ? 2 : 1], std::sqrt(most)});
       break;
     }
   }
   return steps;
 }
 
-/// A record for each chain of steps.
-void Impl::BuildZoneRecords(int iLayerID, QORMLTransitionZoneType iType, const std::vector<MLOLayerStep>& iSteps) {
-  QORListPtrQOREdge edges;
-  for (const MLOLayerStep& step : iSteps) edges.Append(step.edge);
-  QORListPtrListPOfQOREdge chains;
-  if (edges.Size()) QORGMLumoShapeUtilities::GetGroupsOfConnexEdges(GetInputBody(), edges, chains);
-  for (QORListPtrQOREdge* chain : chains) {
-    MLOZoneRecord record{iLayerID, iType, {}, nullptr};
-    for (const MLOLayerStep& step : iSteps)
-      if (chain->Locate(step.edge)) record.steps.push_back(step);
-    _zoneRecords.push_back(std::move(record));
-    delete chain;
+/// A record for each chain of steps. A face on which the layer runs down from some edges of a chain and up to others
+/// would get both in one zone: such edges go apart.
+void Impl::BuildZoneRecords(int iLayerID, QORMLTransitionZoneType iType, std::vector<MLOLayerStep> iSteps) {
+  auto meet = [](const MLOLayerStep& one, const MLOLayerStep& other) {
+    QORListPtrQORVertex common;
+    QORGMLumoShapeUtilities::GetCommonVertices(one.edge, other.edge, common);
+    return common.Size() > 0;
+  };
+  auto fit = [](const MLOLayerStep& one, const MLOLayerStep& other) {
+    return one.low != other.high && one.high != other.low;
+  };
+  while (!iSteps.empty()) {
+    std::vector<MLOLayerStep> chain{iSteps.front()};
+    iSteps.erase(iSteps.begin());
+    for (size_t next = 0; next < iSteps.size();) {
+      const MLOLayerStep step = iSteps[next];
+      if (std::any_of(chain.begin(), chain.end(), [&](auto& one) { return meet(one, step); }) &&
+          std::all_of(chain.begin(), chain.end(), [&](auto& one) { return fit(one, step); }))
+        chain.push_back(step), iSteps.erase(iSteps.begin() + long(next)), next = 0;
+      else
+        next++;
+    }
+    _zoneRecords.push_back({iLayerID, iType, std::move(chain), nullptr});
   }
 }
 
