@@ -21,7 +21,7 @@ class QORExport QORMultiLayerTopoResultImpl : public QORVUXVirtual {
   long GetLayerIDs(std::vector<int>& oIDs) const;                                    // replaced, ascending
   long GetTopoFacesOfLayer(int iLayerID, std::vector<long long>& oTopoFaces) const;  // replaced
   long GetTopoFace(const QORFace* iFace, QORMLOTopoFace*& oTopoFace) const;
-  long GetTopoFaceOfCell(int iTag, QORMLOTopoFace*& oTopoFace) const;  // of the face with this tag
+  long GetTopoFaceOfCell(int iTag, QORMLOTopoFace*& oTopoFace) const;                // of the face with this tag
   long GetBasePolygonsOfTopoFace(int iTopoFace, std::vector<int>& oPolygons) const;  // replaced
   long GetPolygonsOfTopoFaceInLayer(const QORMLOTopoFace* iTopoFace, int iLayerID, std::vector<int>& ioPolygons) const;
   long GetPolygonsOfLayer(int iLayerID, std::vector<int>& ioPolygons) const;
@@ -62,6 +62,8 @@ using QORIPGMMultiLayerTopoResult = QORMultiLayerTopoResultImpl;
 ///   builder->Run();
 ///   QORMultiLayerTopoResultImpl* result;  // the caller's
 ///   builder->GetTopoResult(result);
+///
+/// Faces whose record does not fit are left out, and a warning names them. Layers need no record of their own.
 class QORExport QORMultiLayerTopoBuilderOpe : public QORPersistentOperator {
   QORVUXDeclareMetaClass(QORMultiLayerTopoBuilderOpe);
   QORDeclareRecord();

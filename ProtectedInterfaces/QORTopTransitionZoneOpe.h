@@ -7,7 +7,8 @@
 class QORTopTransitionZoneImpl;
 
 /// The zones in which one layer runs down beside its ends: for each group of edges where it ends, the strip of the
-/// layer within a length of them, measured over its faces.
+/// layer within a length of them, measured over its faces. It stops at sharp edges, and at rounds whose radius is less
+/// than three quarters of the length.
 ///
 ///   std::unique_ptr<QORTopTransitionZoneOpe> zones(QORCreateTopTransitionZoneOpe(factory, data, layer));
 ///   zones->Append(faces, edges, 20, QORMLVerticalZone);  // the faces along the edges, on the side of the zone
