@@ -26,6 +26,7 @@ class QORExport QORAutoMidSurfaceOpe : public QORPersistentOperator {
   // Settings. What is thicker than the maximum is no wall; without one all that looks like a wall is.
   long SetMaxThickness(double iThickness);
   long SetAutoMaxThickness(short iOn);  // measured by the run
+  /// 1: where only the thickness of a wall changes, the middle has an edge instead of a step.
   long SetFlatShapeMode(short iMode);
   long SetExpectedAMSRunCounts(double iSuccessRate, int iNbAttributes, int iNbTrickyEdges, int iNbTrickyBoundaries,
                                const QORAutoMidSurfaceRunCounts& iCounts);  // for dumps

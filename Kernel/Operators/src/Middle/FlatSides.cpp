@@ -140,6 +140,12 @@ std::optional<BuiltSide> BuildFlat(MiddleStore& ioStore, const walls::Side& iSid
         depth = known->second, isMoving = true;
       }
   }
+  const bool hasSteps = std::ranges::any_of(wishes.between, [&](const auto& moved) {
+    return std::ranges::any_of(sides.OppositesOf(moved.first), [&](const walls::Sides::Opposite& opposite) {
+      return opposite.pair->thickness > (1 + kAlike) * 2 * moved.second;
+    });
+  });
+  if (!hasSteps) return {};
   BuiltSide built = Build(ioStore, {}, wishes);
   if (!built.moved.lost.empty() || built.moved.shell.IsNull()) return {};
   return built;

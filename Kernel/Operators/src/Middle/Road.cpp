@@ -71,13 +71,15 @@ class Road {
       : _pairing(iPairing), _wishes(iWishes), _sides(iPairing) {}
 
   Found Run() {
-    if (_wishes.isFlat && !_wishes.isApart)
+    _isFlat = _wishes.isFlat && !_wishes.isApart;
+    if (_isFlat)
       if (Found board = Counted(FindBoard(kMostlyWalls, true)); board.census.IsWhole()) return board;
+    _isFlat = false;
     Found found = Walk();
-    std::vector<walls::Side> flat;
-    for (const BuiltSide& built : _built)
-      if (_wishes.isFlat) flat.push_back(built.side);
-    return flat.empty() ? found : Counted(WithSteps(_sides, flat, found.shape, FuzzOf(_pairing)));
+    if (!_isFlat) return found;
+    std::vector<walls::Side> sides;
+    for (const BuiltSide& built : _built) sides.push_back(built.side);
+    return Counted(WithSteps(_sides, sides, found.shape, FuzzOf(_pairing)));
   }
 
  private:
@@ -127,7 +129,7 @@ class Road {
     QORShapes faces = DividedAlongInner(cutting::CellsOf(iShape, TopAbs_FACE), FuzzOf(_pairing), _wishes.progress);
     cutting::Orient(faces);
     const TopoDS_Shape shells = cutting::Assembled(faces);
-    return {shells, Census(_pairing, shells, _wishes.isFlat ? Census::kWithin : Census::kMidway), {}};
+    return {shells, Census(_pairing, shells, _isFlat ? Census::kWithin : Census::kMidway), {}};
   }
   Found Trimmed(Found iFound) const {
     const TopoDS_Shape trimmed = WithoutOvershoot(iFound.census);
@@ -203,6 +205,7 @@ class Road {
       _wishes.poll();
       std::optional<BuiltSide> flat = BuildFlat(_store, plain);
       if (!flat) continue;
+      _isFlat = true;
       std::erase_if(_open, [&](const walls::Side& side) {
         const Held held = HeldBy(side, *flat);
         return flat->moved.faces.contains(side[0]) || held.there > kDone * held.seen;
@@ -213,8 +216,11 @@ class Road {
 
   BuiltSide BuildBest(const walls::Side& iSide) {
     _wishes.poll();
-    if (_wishes.isFlat)
-      if (std::optional<BuiltSide> flat = BuildFlat(_store, iSide)) return std::move(*flat);
+    if (_wishes.isFlat && !_wishes.isApart)
+      if (std::optional<BuiltSide> flat = BuildFlat(_store, iSide)) {
+        _isFlat = true;
+        return std::move(*flat);
+      }
     BuiltSide built = Build(_store, iSide);
     if (built.moved.lost.empty()) return built;
     std::optional<BuiltSide> levelled;
@@ -435,6 +441,7 @@ class Road {
   std::set<walls::Side> _divided;          // each once: a part may turn over to the other side, and come back whole
   std::map<walls::Side, size_t> _goApart;  // how many faces next go by themselves, of what others have left; else one
   bool _isAlone = false;                   // there is one side only
+  bool _isFlat = false;                    // steps were left out: walls are held off their middles, too
 };
 
 /// Edges that met loosely are wider than their ends. What ends right on an edge of the solid may share it with the
