@@ -259,6 +259,9 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
   /// An edge that cannot be rounded costs no other: it stays sharp, and a warning tells why. Only when none can be
   /// rounded there is an error.
   void SetMultiRibbonSafeMode(bool iOn) { _partial = iOn; }
+  /// Only to see what the fillets do to what lies around: the first attempt is the result. To look for better ones
+  /// takes most of the time where some edges cannot be rounded.
+  void SetTrial() { _isTrial = true; }
   void GetSharpEdges(QORListPtrQOREdge& ioEdges) const { ioEdges.Append(_sharp); }  // of the input, after the run
 
   // All ribbons of a run are treated together, each edge as far as it goes.
@@ -282,7 +285,7 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
 
   QORBody* _body;
   std::vector<QORDynFilletRibbon*> _ribbons;
-  bool _onlyStrips = false, _numbersRails = false, _hasNear = false, _partial = false;
+  bool _onlyStrips = false, _numbersRails = false, _hasNear = false, _partial = false, _isTrial = false;
   QORListPtrQOREdge _sharp;
   QORMathPoint _near;
   std::vector<Limit> _limits;

@@ -59,7 +59,7 @@ std::vector<Rounding::Reduced> FindReduced(const std::vector<SharpEdge>& iEdges,
 
 std::unique_ptr<Rounding> RunKernel(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                     QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
-                                    const std::vector<Stop>& iStops) {
+                                    const std::vector<Stop>& iStops, bool iIsTrial = false) {
   auto made = std::make_unique<Rounding>(iConfiguration);
   struct Ribbon {
     explicit Ribbon(const SharpEdge& iEdge) : radius(iEdge.radius), smallest(iEdge.smallest) {}
@@ -80,6 +80,7 @@ std::unique_ptr<Rounding> RunKernel(QORBody* iBody, const std::vector<SharpEdge>
   QORTopData data(iConfiguration, &made->journal);
   const std::unique_ptr<QORDynAdvancedFillet> fillet(QORCreateDynAdvancedFillet(iBody->GetFactory(), data, iBody));
   fillet->SetMultiRibbonSafeMode(true);
+  if (iIsTrial) fillet->SetTrial();
   fillet->RequireExtensible()->SetParentProgressBar(iProgress, 0, 0);
   for (Ribbon& ribbon : ribbons) {
     QORListPtrQORDynFilletRadius radii;
@@ -320,4 +321,10 @@ std::unique_ptr<Rounding> RoundByKernel(QORBody* iBody, const std::vector<SharpE
     made->sharp = crossing;
     return made;
   }
+}
+
+std::unique_ptr<Rounding> TryByKernel(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
+                                      QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
+                                      const std::vector<Stop>& iStops) {
+  return RunKernel(iBody, iEdges, iConfiguration, iProgress, iStops, true);
 }

@@ -16,3 +16,8 @@ Stop StopNear(const SharpEdge& iEdge, bool iAtEnd, double iLength);
 std::unique_ptr<Rounding> RoundByKernel(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                         QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
                                         const std::vector<Stop>& iStops);
+
+/// Its first attempt, which may leave more edges sharp and cross others: to see what else the fillets would change.
+std::unique_ptr<Rounding> TryByKernel(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
+                                      QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
+                                      const std::vector<Stop>& iStops);

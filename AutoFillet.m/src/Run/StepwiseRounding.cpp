@@ -479,29 +479,46 @@ class Rounder {
       return FindExact(beside, *made);
     };
     const std::unordered_set<QOREdge*> before = findExact(Rounding(_configuration), GetBody());
+    const auto findLost = [&](const Rounding& next) {
+      std::unordered_set<QOREdge*> lost = before;
+      for (QOREdge* edge : findExact(next, next.body)) lost.erase(edge);
+      return lost;
+    };
+    // To look for the best radii takes long: a first attempt tells most of those that others would lose by.
+    if (const auto trial = TryByKernel(GetBody(), edges, _configuration, _progress, StopsBeforeOthers(edges));
+        trial->body) {
+      edges = AwayFrom(findLost(*trial), edges);
+      _body->GetFactory()->Remove(trial->body, 1);
+    }
     for (int tries = 0; tries < 2 && !edges.empty(); tries++) {
       const std::unique_ptr<Rounding> next = Try(edges, StopsBeforeOthers(edges));
       if (!next || !next->body) return GoOn;
-      std::unordered_set<QOREdge*> lost = before;
-      for (QOREdge* edge : findExact(*next, next->body)) lost.erase(edge);
+      const std::unordered_set<QOREdge*> lost = findLost(*next);
       if (lost.empty() && !FindHarm(*next, edges)) return Adopt(*next), GoOn;
       _body->GetFactory()->Remove(next->body, 1);
-      const auto isNearLost = [&](size_t i) {
-        QORMathBox own, other;
-        edges[i].edge->GetBox(own);
-        return std::ranges::any_of(lost, [&](QOREdge* edge) {
-          edge->GetBox(other);
-          return own.SquareDistanceTo(other) < edges[i].radius * edges[i].radius;
-        });
-      };
-      std::vector<SharpEdge> rest;
-      for (const std::vector<size_t>& group : FindConnected(edges))
-        if (std::ranges::none_of(group, isNearLost))
-          for (const size_t i : group) rest.push_back(edges[i]);
+      const std::vector<SharpEdge> rest = AwayFrom(lost, edges);
       if (rest.size() == edges.size()) return GoOn;
       edges = rest;
     }
     return GoOn;
+  }
+
+  /// Groups that hang together of which no edge lies near these.
+  static std::vector<SharpEdge> AwayFrom(const std::unordered_set<QOREdge*>& iOthers,
+                                         const std::vector<SharpEdge>& iEdges) {
+    const auto isNear = [&](size_t i) {
+      QORMathBox own, other;
+      iEdges[i].edge->GetBox(own);
+      return std::ranges::any_of(iOthers, [&](QOREdge* edge) {
+        edge->GetBox(other);
+        return own.SquareDistanceTo(other) < iEdges[i].radius * iEdges[i].radius;
+      });
+    };
+    std::vector<SharpEdge> rest;
+    for (const std::vector<size_t>& group : FindConnected(iEdges))
+      if (std::ranges::none_of(group, isNear))
+        for (const size_t i : group) rest.push_back(iEdges[i]);
+    return rest;
   }
 
   /// An edge that no ball can follow would keep all from having their radius that go on into it. So they stop before

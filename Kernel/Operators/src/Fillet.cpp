@@ -155,7 +155,7 @@ int QORDynAdvancedFillet::RoundEdges() {
     std::vector<QORFilletLimit> limits;
     for (const auto& [point, towards] : _planes) limits.push_back({QORToOcct(point), gp_Dir(QORToOcct(towards))});
     QORFilletOutcome outcome = QORFilletShape(
-        shape, wishes, [&] { run.Poll(); }, corners, limits);
+        shape, wishes, [&] { run.Poll(); }, corners, limits, _isTrial);
     fillets::HoldBorders(shape, outcome.shape);
     if (!alone.cells.empty()) outcome.faults.push_back(alone);
     if (outcome.faults.empty() && outcome.strips.empty()) {

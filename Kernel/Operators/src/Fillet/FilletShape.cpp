@@ -401,7 +401,7 @@ Attempt TryByHalves(const Order& order, const Attempt& before, const QORShapes& 
 
 QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QORFilletWish>& iWishes,
                                 const std::function<void()>& iPoll, const std::vector<QORFilletCorner>& iCorners,
-                                const std::vector<QORFilletLimit>& iLimits) {
+                                const std::vector<QORFilletLimit>& iLimits, bool iIsTrial) {
   const unsigned formerRun = QORBeginRun();
   const QORAtEnd endRun([&] { QOREndRun(formerRun); });
   Prepare(iShape);
@@ -415,6 +415,7 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
   const Order order{iShape, iWishes, iCorners, start, iPoll, known, given, kept, groups};
   KnownRequests requests;
   Attempt first = TryTogether(order, false, iCorners.empty(), requests);
+  if (iIsTrial) return first.GetOutcome();
   TryWhole(order, start, first, requests);
   Attempt best = first;
   if (iCorners.empty()) {

@@ -51,8 +51,9 @@
 #include "Fillet/Work/FilletWish.h"
 
 /// Rounds edges of a solid or shell. The ball rolls on through tangent edges that are asked for too. An edge that
-/// cannot be rounded costs no other. The shape must be the caller's own: its edges get p-curves.
+/// cannot be rounded costs no other. The shape must be the caller's own: its edges get p-curves. A trial ends with the
+/// first attempt, which may leave more edges sharp than need be, and unsound faces.
 QORExport QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QORFilletWish>& iWishes,
                                           const std::function<void()>& iPoll = {},
                                           const std::vector<QORFilletCorner>& iCorners = {},
-                                          const std::vector<QORFilletLimit>& iLimits = {});
+                                          const std::vector<QORFilletLimit>& iLimits = {}, bool iIsTrial = false);
