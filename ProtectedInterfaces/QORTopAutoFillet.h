@@ -124,8 +124,8 @@ QORExport QORTopQWTAutoFillet* QORCreateTopQWTAutoFillet(QORGeoFactory* iFactory
                                                          QORBody* iBody, double iConvexRadius, double iConcaveRadius,
                                                          const QORListPtrQORAutoFilletRadiusData* iRadii = 0);
 
-/// One run over the whole part, whatever it leaves. What QORCreateTopAutoFillet makes chooses between this and the
-/// steps of QORTopMetaAutoFillet.
+/// One run over the whole part, whatever it leaves, as QORCreateTopAutoFillet makes it, too. QORTopMetaAutoFillet goes
+/// on in steps where such a run leaves edges.
 class QORExport QORTopSingleAutoFillet : public QORTopQWTAutoFillet {
  public:
   using QORTopQWTAutoFillet::QORTopQWTAutoFillet;

@@ -165,7 +165,10 @@ bool FilletSteps::Round(const AutoFilletOptions& iOptions, bool iMayLeaveEdges, 
   step->SetParentProgressBar(_operator.GetProgressBar(), iFrom, iTo);
   auto error = QORTry([&] { fillet.Run(); });
   Advance(_operator, iTo);
-  if (error && std::string(error->GetKey()) == std::string(QORFilletNoSharpEdge)) return true;  // all round already
+  if (error && std::string(error->GetKey()) == std::string(QORFilletNoSharpEdge)) {  // all round already
+    if (!_error) _error = std::move(error);
+    return true;
+  }
 
   const std::unique_ptr<QORTopOpInError> warning(fillet.GetWarning());
   QORListPtrQORVUXDiagnosis messages =
@@ -241,10 +244,13 @@ Entry Walk(const QORTopFilletAssistantGroupSet& iGroups, const QORTopFilletAssis
 
 /// As the assistant proposes. All faces at once are no step of its own.
 void RoundInSteps(const QORTopAutoFilletImpl& iOperator, double iFrom, FilletSteps& ioSteps) {
+  constexpr double kProposal = 3;  // of the progress
+  const double start = iFrom + kProposal;
   const QORTopData data(iOperator.GetTopData().GetSoftwareConfiguration());
   auto* const proposal = new QORTopFilletAssistantImpl(iOperator.GetFactory(), data, iOperator.GetInputBody());
   QORTopFilletAssistant assistant(iOperator.GetFactory(), data, proposal);
   proposal->options = iOperator.options;
+  proposal->SetParentProgressBar(iOperator.GetProgressBar(), iFrom, start);
   assistant.Run();
   const QORTopFilletAssistantGroupSet& groups = *proposal->groupSet;
   const QORTopFilletAssistantOperationSet& steps = *proposal->operationSet;
@@ -255,14 +261,14 @@ void RoundInSteps(const QORTopAutoFilletImpl& iOperator, double iFrom, FilletSte
     return ++fillets;
   });
   if (fillets < 2) return;
-  double done = iFrom;
+  double done = start;
   bool isFinished = false;
   Walk(groups, steps, [&](const QORTopFilletAssistantOperation& step, const Entry& entry) {
     const bool isLast = step.IsFinalFillet() || step.IsFinalMergedGroupFillet();
-    const double start = std::exchange(done, done + (100 - iFrom) * double(entry.faces.size()) / work);
+    const double from = std::exchange(done, done + (100 - start) * double(entry.faces.size()) / work);
     if (entry.isGood ? step.IsFinalMergedGroupFillet() : !isLast) return entry.isGood;
     isFinished |= isLast;
-    return ioSteps.Round(entry.faces, isLast, start, done);
+    return ioSteps.Round(entry.faces, isLast, from, done);
   });
   // Steps that all succeeded may have left out edges between them.
   if (!isFinished) ioSteps.Round(all.faces, true, done, 100);
@@ -281,8 +287,10 @@ int QORTopMetaAutoFilletImpl::RunOperator() {
   FilletSteps atOnce(*this), inSteps(*this);
   FilletSteps* best = &atOnce;
   if (!atOnce.RoundAll(0, kMiddle)) {
-    RoundInSteps(*this, kMiddle, inSteps);
-    if (inSteps.GetBody() && (!atOnce.GetBody() || inSteps.CountMissedEdges() < atOnce.CountMissedEdges()))
+    // Where the assistant finds no room for any ball, what was made at once may still have run past kept faces.
+    auto error = QORTry([&] { RoundInSteps(*this, kMiddle, inSteps); });
+    if (error && !atOnce.GetBody()) QORError::Throw(error.release());
+    if (!error && inSteps.GetBody() && (!atOnce.GetBody() || inSteps.CountMissedEdges() < atOnce.CountMissedEdges()))
       best = &inSteps;
   }
 

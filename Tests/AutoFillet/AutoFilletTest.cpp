@@ -14,6 +14,7 @@
 #include "Operators/Assemble.h"
 #include "QORAutoBaseMessages.h"
 #include "QORAutoFilletMessages.h"
+#include "QORTopFilletAssistant.h"
 #include "RoundNeighbours.h"
 #include "SideFaces.h"
 #include "Support/JournalChecker.h"
@@ -131,7 +132,15 @@ TEST(AutoFillet, RefusesWhatCannotBeRounded) {
   EXPECT_EQ(keyFor(Shapes::Box(&run.factory, 10, 10, 10), 0), std::string(QORFilletRadiusTooSmall));
   for (double radius : {6, 12, 40})
     EXPECT_EQ(keyFor(Shapes::Box(&run.factory, 10, 10, 10), radius), std::string(QORFilletRadiusTooLarge)) << radius;
-  EXPECT_EQ(keyFor(Shapes::Sphere(&run.factory, 10), 1), std::string(QORFilletNoSharpEdge));
+  for (const bool inSteps : {false, true}) {
+    QORBody* const ball = Shapes::Sphere(&run.factory, 10);
+    EXPECT_EQ(KeyOf([&] {
+                run.Result(inSteps ? QORCreateTopMetaAutoFillet(&run.factory, run.data, ball, 1, 1)
+                                   : QORCreateTopAutoFillet(&run.factory, run.data, ball, 1, 1));
+              }),
+              std::string(QORFilletNoSharpEdge))
+        << inSteps;
+  }
 }
 
 // Such as those of a former version of the part.
@@ -398,6 +407,32 @@ TEST(AutoFillet, AnEdgeWithinASmoothRimHasItsOwnRadius) {
   }
 }
 
+// The arc of a rim is too short for the fillets beside it to change in it, so they get narrower before: to the radius
+// that was asked for there, which is nothing to be told.
+TEST(AutoFillet, PassingToTheRadiusOfAShortEdgeIsAsItShouldBe) {
+  OneRun run;
+  QORBody* const box = Shapes::Box(&run.factory, 40, 30, 20);
+  QORTopAutoFillet* const upright = QORCreateTopAutoFillet(&run.factory, run.data, box, 2, 2);
+  for (const QORMathPoint& place : {QORMathPoint(20, 0, 10), QORMathPoint(0, 15, 10)})
+    upright->AddOnlyFace(Shapes::FaceAt(box, place));
+  QORBody* const block = run.Result(upright);
+  const std::unique_ptr<QORTopOperator> owner(std::move(run.operation));
+  const double gap = 2 * (1 - std::sqrt(.5));
+  QORListValQORAutoFilletRadiusData own;
+  own.Append(QORAutoFilletRadiusData(Shapes::EdgeAt(block, {gap, gap, 20}), 0.5));
+  auto* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, block, 1.5, 1.5, own);
+  for (const QORMathPoint& place :
+       {QORMathPoint(20, 0, 10), QORMathPoint(0, 15, 10), QORMathPoint(gap, gap, 10), QORMathPoint(20, 15, 20)})
+    fillet->AddOnlyFace(Shapes::FaceAt(block, place));
+  QORBody* const rounded = run.Result(fillet);
+  const auto isChanging = [](QORFace* face) {
+    const auto* const strip = dynamic_cast<QORFilletSurface*>(face->GetSurface());
+    return strip && !strip->IsConstant();
+  };
+  EXPECT_EQ(std::ranges::count_if(rounded->GetFaces(), isChanging), 2);
+  EXPECT_EQ(fillet->GetWarning(), nullptr);
+}
+
 // The top of a bar is 20 wide, and only 1 at its end. There the ball has no room for its radius of 2: the fillet gets
 // narrower just before, and says so. It takes (1 - pi/4) r^2 for each unit of length, so between 4 times 34 and 40 of
 // it.
@@ -416,6 +451,45 @@ TEST(AutoFillet, OnlyTheEndGetsNarrowerWhereThereIsNoRoom) {
   const std::unique_ptr<QORTopOpInError> warning(run.operation->GetWarning());
   ASSERT_TRUE(warning);
   EXPECT_STREQ(warning->GetKey(), QORFilletGetsNarrower);
+}
+
+// The same end, on a part that has a notch elsewhere. Its edge is to have just the radius that the end is left with,
+// but that is no reason for the end to have it: only a radius that was asked for right behind it would be.
+TEST(AutoFillet, AnEndThatGetsNarrowerIsToldWhateverOtherEdgesAreToHave) {
+  constexpr double kLeft = 0.985;  // nearly all of the 1 that there is room for
+  OneRun run;
+  QORBody* const bar = Shapes::Bar(
+      &run.factory,
+      {{0, 0, 0}, {40, 0, 0}, {40, 1, 0}, {39.3, 1, 0}, {39.3, 20, 0}, {20, 20, 0}, {20, 40, 0}, {0, 40, 0}},
+      {0, 0, 10});
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, bar, 2, kLeft);
+  for (const QORMathPoint& place :
+       {QORMathPoint(20, 0, 5), QORMathPoint(15, 10, 10), QORMathPoint(20, 30, 5), QORMathPoint(30, 20, 5)})
+    fillet->AddOnlyFace(Shapes::FaceAt(bar, place));
+  double least = 2;
+  for (QORFace* face : run.Result(fillet)->GetFaces()) {
+    const auto* const strip = dynamic_cast<QORFilletSurface*>(face->GetSurface());
+    QORListPtrQORCell corners;
+    if (strip && !strip->IsConstant()) face->GetCells(0, corners);
+    for (QORCell* corner : corners) {
+      QORSurParam place;
+      corner->CastToVertex()->GetParamOnFace(face, place);
+      least = std::min(least, strip->GetRadius(place));
+    }
+  }
+  EXPECT_NEAR(least, kLeft, 0.01 * kLeft);
+  const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+  ASSERT_TRUE(warning);
+  QORListPtrQORVUXDiagnosis messages;
+  warning->GetDiagnosisList(messages);
+  const auto isOfEnd = [&](QORVUXDiagnosis* message) {
+    QORListPtrQORBody places, context;
+    message->GetLocation(places, context);
+    return QORFilletGetsNarrower == message->GetKey() && places.Size() == 1 &&
+           places[1]->Contains(Shapes::EdgeAt(bar, {20, 0, 10}));
+  };
+  EXPECT_EQ(std::ranges::count_if(messages, isOfEnd), 1);
+  for (QORVUXDiagnosis* message : messages) message->Release();
 }
 
 // Between two edges of different radii, the fillet of the upright edge has left an arc in the rim. It becomes round

@@ -207,11 +207,11 @@ class QORAutoKeepFaceShellExtrapolationData {
  public:
   QORAutoKeepFaceShellExtrapolationData(QORBody* iBody, const QORListPtrQORCell& iFaces, double iLength,
                                         const QORTopData& iData) {
-    const std::unique_ptr<QORExtractCellsOpe> extract(
-        QORCreateExtractCellsOpe(iBody->GetFactory(), QORTopData(), iBody, iFaces));
-    extract->Run();
-    _skin = extract->GetResult();
     const auto failure = QORTry([&] {
+      const std::unique_ptr<QORExtractCellsOpe> extract(
+          QORCreateExtractCellsOpe(iBody->GetFactory(), QORTopData(), iBody, iFaces));
+      extract->Run();
+      _skin = extract->GetResult();
       QORSkinExtrapolThickPlus growth(_skin, iData);
       growth.SetDefaultExtrapolationValue(iLength);
       growth.SetExtremitiesMode(1);
@@ -223,7 +223,7 @@ class QORAutoKeepFaceShellExtrapolationData {
   QORAutoKeepFaceShellExtrapolationData(const QORAutoKeepFaceShellExtrapolationData&) = delete;
   ~QORAutoKeepFaceShellExtrapolationData() {
     if (_larger && _larger != _skin) _larger->GetFactory()->Remove(_larger, 1);
-    _skin->GetFactory()->Remove(_skin, 1);
+    if (_skin) _skin->GetFactory()->Remove(_skin, 1);
   }
   QORBody* GetLarger() const { return _larger; }  // null: the skin cannot be led on
 
