@@ -32,7 +32,9 @@
 
 namespace {
 
-constexpr double kPatience = 20;  // seconds of a usual core, for all ways to draft a part
+/// Seconds of a usual core, for all ways to draft a part. Where another way has to be compared it starts with as much as
+/// the first one, and readings that tell whether it is worth its time don't count.
+constexpr double kPatience = 20;
 
 constexpr char kSide[] = "they are the sides of steps beside inclined walls";
 constexpr char kBeside[] = "something beside them leaves no room for inclined ones";
@@ -193,13 +195,12 @@ QORVUXDiagnosis* TellOf(const QORListPtrQORFace& iLeft, const std::string& iWhy,
 /// Where the search has named no face that is in the way, the part itself may show one.
 class Obstacles {
  public:
-  Obstacles(QORBody* iSolid, const QORAutoDraftTool& iSettings)
-      : _solid(iSolid), _settings(iSettings), _faces(iSolid, iSettings.pulling, iSettings.angle) {}
+  Obstacles(QORBody* iSolid, const QORAutoDraftTool& iSettings) : _solid(iSolid), _settings(iSettings) {}
 
   QORListPtrQORFace Find(const QORListPtrQORFace& iLeft, bool iAreUndercut) {
     QORListPtrQORFace found;
     for (QORFace* face : iLeft) {
-      if (!iAreUndercut && (!_settings.adds || !_faces.IsWall(face))) continue;
+      if (!iAreUndercut && !IsWallToTurn(face)) continue;
       if (!_sight) _sight.emplace(_solid, _settings.pulling);
       if (QORFace* const one = iAreUndercut ? _sight->FindBelow(face) : _sight->FindInTheWay(face, _settings.angle))
         found.AppendUnique(one);
@@ -208,9 +209,15 @@ class Obstacles {
   }
 
  private:
+  bool IsWallToTurn(QORFace* iFace) {
+    if (!_settings.adds) return false;
+    if (!_faces) _faces.emplace(_solid, _settings.pulling, _settings.angle);
+    return _faces->IsWall(iFace);
+  }
+
   QORBody* _solid;
   const QORAutoDraftTool& _settings;
-  const QORAutoDraftShell _faces;
+  std::optional<QORAutoDraftShell> _faces;  // both measure the whole part, so only where something is left
   std::optional<Sight> _sight;
 };
 

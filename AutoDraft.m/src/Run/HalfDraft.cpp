@@ -185,7 +185,8 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
     double forReading = iHalf.patience;
     const WallReading reading = start.Read(forReading);
     const WallWay way = reading.GetUsual();
-    // Places alone tell in a tenth of the time how much of the walls a way leaves at least.
+    // Places alone tell in a tenth of the time how much of the walls a way leaves at least. Each reading has as much
+    // patience as the drafts have left, and takes none from them: on large parts they would lose walls for it.
     const auto leastLeft = [&](WallWay iWay) {
       forReading = iHalf.patience > 0 ? iHalf.patience : 0;
       reading.Read(iWay);

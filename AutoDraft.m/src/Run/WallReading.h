@@ -27,7 +27,8 @@ bool IsBeside(QORBody* iSolid, QORFace* iWall, const QORListPtrQORFace& iOthers)
 /// and asks here whether another one is worth its time.
 class WallReading {
  public:
-  /// The solid may have changed since its plan was made. A reading takes from the patience. Only previews want lines.
+  /// The solid may have changed since its plan was made. Readings take from this patience, which may be apart from that
+  /// of the drafts. Only previews want lines.
   WallReading(const QORAutoDraftTool& iTool, QORBody* iSolid, const WallPlan& iPlan, bool iWithLines,
               double& ioPatience);
 
