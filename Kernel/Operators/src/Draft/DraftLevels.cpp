@@ -158,8 +158,9 @@ std::vector<Level> FindLevels(const Model& iModel, const Terms& iTerms) {
 }
 
 QORShapeOutcome JoinAt(const Level& iLevel, const QORShapeOutcome& iAbove, const QORShapeOutcome& iBelow) {
-  const QORShapeOutcome joined = JoinedAt(iLevel.risers, iAbove, iBelow);
-  const bool isLess = !joined.shape.IsNull() && QORRoughVolume(joined.shape) < QORRoughVolume(iAbove.shape);
+  const double above = QORRoughVolume(iAbove.shape);
+  const QORShapeOutcome joined = JoinedAt(iLevel.risers, iAbove, iBelow, above);
+  const bool isLess = !joined.shape.IsNull() && QORRoughVolume(joined.shape) < above;
   return isLess ? joined : QORShapeOutcome();
 }
 

@@ -10,6 +10,7 @@
 #include "Ground/ShapeGroups.h"
 #include "Join/ShapeSimplify.h"
 #include "Maths/Tolerance.h"
+#include "Topology/RoughMass.h"
 #include "Topology/Soundness.h"
 
 namespace drafts {
@@ -79,11 +80,13 @@ bool IsInOnePiece(const QORShapeOutcome& iOutcome) {
   return !iOutcome.shape.IsNull() && iOutcome.shape.ShapeType() == TopAbs_SOLID;
 }
 
-QORShapeOutcome JoinedAt(const QORShapes& iBounds, const QORShapeOutcome& iWithin, const QORShapeOutcome& iOutside) {
+QORShapeOutcome JoinedAt(const QORShapes& iBounds, const QORShapeOutcome& iWithin, const QORShapeOutcome& iOutside,
+                         double iMost) {
   const TopoDS_Shape bounds = cutting::Together(iBounds);
-  QORShapeOutcome within = cutting::Combine(BOPAlgo_COMMON, iWithin.shape, bounds, QORResolution),
-                  outside = cutting::Combine(BOPAlgo_CUT, iOutside.shape, bounds, QORResolution);
-  if (within.shape.IsNull() || outside.shape.IsNull()) return {};
+  QORShapeOutcome within = cutting::Combine(BOPAlgo_COMMON, iWithin.shape, bounds, QORResolution);
+  if (within.shape.IsNull()) return {};
+  QORShapeOutcome outside = cutting::Combine(BOPAlgo_CUT, iOutside.shape, bounds, QORResolution);
+  if (outside.shape.IsNull() || QORRoughVolume(within.shape) + QORRoughVolume(outside.shape) > iMost) return {};
   within.history = QORChained(iWithin.history, within.history);
   outside.history = QORChained(iOutside.history, outside.history);
   within.faults = iWithin.faults;

@@ -27,8 +27,10 @@ std::vector<Plot> Joined(std::vector<Plot> iPlots);
 /// narrower by the slope on all sides. Null when nothing would be left at the end.
 TopoDS_Shape SolidOn(const gp_Ax3& iFrame, const Plot& iPlot, double iFrom, double iTo, double iSlope);
 
-/// One draft of a solid within some other solids, and another one outside them. Null without a sound solid.
-QORShapeOutcome JoinedAt(const QORShapes& iBounds, const QORShapeOutcome& iWithin, const QORShapeOutcome& iOutside);
+/// One draft of a solid within some other solids, and another one outside them. Null without a sound solid, and where
+/// it would have more than a volume.
+QORShapeOutcome JoinedAt(const QORShapes& iBounds, const QORShapeOutcome& iWithin, const QORShapeOutcome& iOutside,
+                         double iMost);
 
 /// Two parts of a solid that touch, each with its own history, as one. Faces and edges of the bodies before they were
 /// cut apart stay as they are.

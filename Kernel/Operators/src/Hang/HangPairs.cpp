@@ -9,12 +9,18 @@
 #include <BRepTools.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
+#include <NCollection_DataMap.hxx>
+#include <TopTools_ShapeMapHasher.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <map>
+#include <memory>
 #include <vector>
+
+#include "Base/ParallelFor.h"
+#include "Base/Run.h"
 
 namespace hanging {
 namespace {
@@ -33,14 +39,20 @@ class Pieces {
   }
   bool Meet(const Pieces& iOther) const {
     if (_whole.IsOut(iOther._whole)) return false;
-    for (const Bnd_Box& one : _boxes)
-      if (!one.IsOut(iOther._whole))
-        for (const Bnd_Box& other : iOther._boxes)
-          if (!one.IsOut(other)) return true;
-    return false;
+    const std::vector<const Bnd_Box*> near = FindNear(iOther), others = iOther.FindNear(*this);
+    return std::ranges::any_of(near, [&](const Bnd_Box* one) {
+      return std::ranges::any_of(others, [&](const Bnd_Box* other) { return !one->IsOut(*other); });
+    });
   }
 
  private:
+  std::vector<const Bnd_Box*> FindNear(const Pieces& iOther) const {
+    std::vector<const Bnd_Box*> near;
+    for (const Bnd_Box& box : _boxes)
+      if (!box.IsOut(iOther._whole)) near.push_back(&box);
+    return near;
+  }
+
   /// Round three points of a curve. Between them it strays from their polygon by an eighth of their second difference,
   /// and more where its curvature changes.
   static double Stray(const gp_Pnt& iFirst, const gp_Pnt& iMiddle, const gp_Pnt& iLast) {
@@ -89,6 +101,19 @@ class Pieces {
   std::vector<Bnd_Box> _boxes;
 };
 
+/// Cells of the solid come again in the next try.
+std::shared_ptr<const Pieces> PiecesOf(const TopoDS_Shape& iCell, bool iIsOfSolid, double iGap) {
+  using Known = NCollection_DataMap<TopoDS_Shape, std::shared_ptr<const Pieces>, TopTools_ShapeMapHasher>;
+  if (!iIsOfSolid || !QORRunOfThread()) return std::make_shared<Pieces>(iCell, iGap);
+  Known& known = QORKeptForRun<std::map<double, Known>>()[iGap];
+  if (const auto* const found = known.Seek(iCell)) return *found;
+  constexpr int kMost = 3000;  // some 15 kB each
+  if (known.Extent() >= kMost) known.Clear();
+  const auto pieces = std::make_shared<const Pieces>(iCell, iGap);
+  known.Bind(iCell, pieces);
+  return pieces;
+}
+
 /// Roughly, in milliseconds.
 double CostOf(const TopoDS_Shape& iOne, const TopoDS_Shape& iOther) {
   const auto kindOf = [](const TopoDS_Shape& iCell) {  // 0 straight, 1 round, 2 free
@@ -115,12 +140,11 @@ class NearPairs : public BOPDS_Iterator {
   void Intersect(const Handle(IntTools_Context) & iContext, const Standard_Boolean iUsesObb,
                  const Standard_Real iTolerance) override {
     BOPDS_Iterator::Intersect(iContext, iUsesObb, iTolerance);
-    std::map<int, Pieces> pieces;
+    std::map<int, std::shared_ptr<const Pieces>> pieces;
     const auto piecesOf = [&](int iRank) -> const Pieces& {
-      const auto found = pieces.find(iRank);
-      return found != pieces.end()
-                 ? found->second
-                 : pieces.emplace(iRank, Pieces(myDS->Shape(iRank), iTolerance + Precision::Confusion())).first->second;
+      std::shared_ptr<const Pieces>& known = pieces[iRank];
+      if (!known) known = PiecesOf(myDS->Shape(iRank), myDS->Rank(iRank) == 0, iTolerance + Precision::Confusion());
+      return *known;
     };
     for (const auto& [one, other] : {std::pair(TopAbs_EDGE, TopAbs_EDGE), std::pair(TopAbs_EDGE, TopAbs_FACE),
                                      std::pair(TopAbs_FACE, TopAbs_FACE)}) {

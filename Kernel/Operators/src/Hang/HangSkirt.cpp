@@ -17,8 +17,10 @@
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <map>
+#include <string>
 #include <utility>
 
+#include "Draft/DraftMemory.h"
 #include "Ground/CutSoundness.h"
 #include "Ground/ShapeGroups.h"
 #include "Ground/ShapeItems.h"
@@ -36,7 +38,9 @@ namespace {
 
 constexpr double kCrumbs = .01;  // share of a wall
 
+/// Flat faces with straight sides are quick by corners; on others a hundredth does not matter here.
 double AreaOf(const TopoDS_Shape& iFace) {
+  if (BRepAdaptor_Surface(TopoDS::Face(iFace), false).GetType() == GeomAbs_Plane) return QORRoughArea(iFace);
   GProp_GProps area;
   BRepGProp::SurfaceProperties(iFace, area);
   return area.Mass();
@@ -319,7 +323,52 @@ class Skirt {
   double GetEffort() const { return double(_walls.CountFaces()) / 8; }  // to look at the whole part, in milliseconds
 
   QORShapeOutcome BuildIn(double iTolerance, Patience& ioPatience, const Message_ProgressRange& iProgress) const {
-    const Cut cut(_solid, _cutters, iTolerance, ioPatience, iProgress);
+    const cutting::NearAndFar sorted = Cut::Sorted(_solid, _cutters, iTolerance);
+    const drafts::Mark mark = MarkOf(iTolerance);
+    if (const KnownFailure* const known = drafts::Recall<KnownFailure>(mark); known && known->IsOf(sorted.near[0])) {
+      // As if it had been tried again: what is tried next does not depend on what is known.
+      if (known->cost > ioPatience.left * ioPatience.share) return {{}, {}, {{_given, kTooLong}}};
+      ioPatience.left -= known->cost;
+      return {{}, {}, {{_given, known->reason}}};
+    }
+    const double before = ioPatience.left;
+    const QORShapeOutcome outcome = BuildAnew(sorted, iTolerance, ioPatience, iProgress);
+    if (outcome.shape.IsNull() && !outcome.faults.empty() && outcome.faults[0].reason != kTooLong)
+      drafts::Keep(mark, KnownFailure{sorted.near[0], outcome.faults[0].reason, before - ioPatience.left});
+    return outcome;
+  }
+
+ private:
+  /// The same surfaces between the same faces come again where walls are tried in another way.
+  struct KnownFailure {
+    QORShapes near;  // faces of the solid
+    std::string reason;
+    double cost;
+    bool IsOf(const QORShapes& iNear) const {
+      return std::ranges::equal(near, iNear, [](const TopoDS_Shape& a, const TopoDS_Shape& b) { return a.IsSame(b); });
+    }
+  };
+  drafts::Mark MarkOf(double iTolerance) const {
+    drafts::Mark mark;
+    mark << iTolerance << _pull.angle << _pull.Up().XYZ();
+    for (const Wall& wall : _walls.GetWalls())
+      mark << _walls.ChainOf(wall).neutral << _walls.ChainOf(wall).round << wall.lean;
+    for (const TopoDS_Shape& cutter : _cutters)
+      for (TopExp_Explorer faces(cutter, TopAbs_FACE); faces.More(); faces.Next()) {
+        const BRepAdaptor_Surface surface(TopoDS::Face(faces.Current()));
+        const gp_XY first(surface.FirstUParameter(), surface.FirstVParameter()),
+            last(surface.LastUParameter(), surface.LastVParameter());
+        mark << surface.GetType() << faces.Current().Orientation();
+        mark.Add(*BRep_Tool::Surface(TopoDS::Face(faces.Current())), 0.5 * (first + last), last - first);
+        for (TopExp_Explorer vertices(faces.Current(), TopAbs_VERTEX); vertices.More(); vertices.Next())
+          mark << BRep_Tool::Pnt(TopoDS::Vertex(vertices.Current())).XYZ();
+      }
+    return mark;
+  }
+
+  QORShapeOutcome BuildAnew(const cutting::NearAndFar& iSorted, double iTolerance, Patience& ioPatience,
+                            const Message_ProgressRange& iProgress) const {
+    const Cut cut(_solid, _cutters, iSorted, iTolerance, ioPatience, iProgress);
     if (cut.TakesTooLong()) return {{}, {}, {{_given, kTooLong}}};
     if (!cut.IsDone()) return {{}, {}, {{_given, "The part cannot be cut along these walls"}}};
     const Rooms rooms(cut, _walls, _laid, _pull);
@@ -340,7 +389,6 @@ class Skirt {
     return outcome;
   }
 
- private:
   /// Whether the part has the volume that it must have. A skin that folds over itself passes all checks of OCCT.
   bool HasGrownBy(double iVolume, const TopoDS_Shape& iLater) const {
     const gp_Pnt from = BRep_Tool::Pnt(TopoDS::Vertex(cutting::CellsOf(iLater, TopAbs_VERTEX)[0]));
