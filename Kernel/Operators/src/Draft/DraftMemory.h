@@ -28,8 +28,10 @@ class Mark {
     *this << iOn.type << iOn.side;
     return Add(*iOn.surface, iOn.Middle(), iOn.Size());
   }
-  /// At places that lie unevenly, so that no symmetry hides a difference.
+  /// At places that lie unevenly, so that no symmetry hides a difference. Their parameters count as well: the same
+  /// plane may have another origin.
   Mark& Add(const Geom_Surface& iSurface, gp_Pnt2d iMiddle, gp_XY iSize) {
+    *this << iMiddle.X() << iMiddle.Y() << iSize.X() << iSize.Y();
     constexpr std::array<std::array<double, 2>, 6> kPlaces{
         {{0, 0}, {-.47, -.41}, {.43, -.37}, {.31, .49}, {-.29, .23}, {.11, -.17}}};
     for (const auto& [u, v] : kPlaces)
