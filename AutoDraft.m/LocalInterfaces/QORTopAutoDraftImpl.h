@@ -39,5 +39,5 @@ class QORTopAutoDraftImpl : public QORExtTopOperator {
   struct FaceCounts {
     int inclined = 0, left = 0, corners = 0;
   };
-  void AttachCheckData(const FaceCounts& iCounts);
+  void TellCheckData(const FaceCounts& iCounts);
 };

@@ -5,6 +5,7 @@
 #include <optional>
 #include <set>
 
+#include "AutoBase/Debug.h"
 #include "Base/System.h"
 #include "Base/Trace.h"
 #include "DraftLevels.h"
@@ -32,8 +33,8 @@
 
 namespace {
 
-/// Seconds of a usual core, for all ways to draft a part. Where another way has to be compared it starts with as much as
-/// the first one, and readings that tell whether it is worth its time don't count.
+/// Seconds of a usual core, for all ways to draft a part. Where another way has to be compared it starts with as much
+/// as the first one, and readings that tell whether it is worth its time don't count.
 constexpr double kPatience = 20;
 
 constexpr char kSide[] = "they are the sides of steps beside inclined walls";
@@ -123,10 +124,13 @@ void QORTopAutoDraftImpl::CheckInputs() const {
   QORVUXCheck(settings.body)->GetDomains(domains);
   bool isSolid = domains.Size() > 0, hasVoids = false;
   for (QORDomain* domain : domains) {
-    isSolid &= domain->GetDimension() == 3 && domain->GetNbCells() == 1;
+    const bool isVolume = domain->GetDimension() == 3, isOne = isVolume && domain->GetNbCells() == 1;
+    if (!isOne) QORVUXOutput::GetOut() << "Input Body invalide" << (isVolume ? "\n" : " car non-volumique\n");
+    isSolid &= isOne;
     hasVoids |= isSolid && domain->GetCell(1)->GetNbDomains() > 1;
   }
-  if (!isSolid) Fail(QORDraftInputNoSolid);
+  constexpr int kInvalidInput = 14;  // callers know it by this number
+  if (!isSolid) QORError::Throw(new QORTopOpInError(kInvalidInput, QORDraftInputNoSolid, "QORTopologicalOperators"));
   if (!(settings.pulling.Norm() > 0) || !std::isfinite(settings.pulling.Norm())) Fail(QORDraftNoDirection);
   if (settings.parting) QORAutoDraftWorkBodyCreator(settings).CheckParting(GetFactory(), configuration);
   const double tolerance = QORGetDefaultTolerance().GetSmallLength();
@@ -405,10 +409,6 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, QO
 
 /// What the draft would do, on both sides of the parting if the caller wants that, as lines.
 void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, const QORTopData& iData, Bodies& ioBodies) {
-  for (QORAutoBaseScan* scan : previewScans) delete scan;
-  previewScans.RemoveAll();
-  for (const int kind : {QORDraftLine::Neutral, QORDraftLine::Reflect, QORDraftLine::Landing})
-    previewScans.Append(new QORAutoBaseScan(QORAutoBaseScan::ScanType(kind)));
   bool needsDraft = false;
   Reasons reasons, inTheWay;
   std::vector<QORDraftLine> lines;
@@ -452,11 +452,18 @@ void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, const QORTopData& i
     FailWithReasons(reasons, inTheWay, settings);
   FillScans(lines, GetFactory()->GetResolution(), previewScans);
   SetResult(GetFactory()->CreateBody());
-  if (attachesCheckData) AttachCheckData({});
+  if (GetProgressBar()) GetProgressBar()->ForceComplete();
+  TellCheckData({});
 }
 
 int QORTopAutoDraftImpl::RunOperator() {
+  const struct DebuggedRun {
+    DebuggedRun() { QORAUTOOPDEBUG::Init(); }
+    ~DebuggedRun() { QORAUTOOPDEBUG::Clean(); }  // after an error, too
+  } switches;
   RemoveAllWarning();  // of a run before
+  for (QORAutoBaseScan* scan : previewScans) delete scan;
+  previewScans.RemoveAll();
   CheckInputs();
   QORGeoFactory* const factory = GetFactory();
   QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
@@ -474,8 +481,7 @@ int QORTopAutoDraftImpl::RunOperator() {
   if (settings.parting) halves = QORAutoDraftWorkBodyCreator(settings).CreateWorkBodies(solid, data);
   bodies.Keep(halves.upper), bodies.Keep(halves.lower);
   for (QORBody* body : halves.made) bodies.Keep(body);
-  if (ShowsBothSides() && !(halves.upper && halves.lower)) Fail(QORDraftPartingBeside, settings.parting->GetFaces());
-  if (!halves.upper) Fail(QORDraftNothingToDo);
+  if (!halves.upper || (ShowsBothSides() && !halves.lower)) Fail(QORDraftPartingBeside, settings.parting->GetFaces());
   if (settings.previewOnly) return Preview(halves, data, bodies), 0;
   if (settings.bothSides) Fail(QORDraftNothingCreated);  // the draft of both sides exists as a preview only
 
@@ -519,9 +525,12 @@ int QORTopAutoDraftImpl::RunOperator() {
   }
   journal.Tass();
   if (settings.parting) ForgetParting(journal, halves);
-  if (GetJournal()) journal.Duplicate(GetJournal());
+  if (GetJournal()) {
+    journal.Duplicate(GetJournal());
+    if (QORAUTOOPDEBUG::IsJournalDebugEnabled()) GetJournal()->Dump(QORVUXOutput::GetOut());
+  }
   SetResult(bodies.Release(result));
   if (GetProgressBar()) GetProgressBar()->ForceComplete();
-  if (attachesCheckData) AttachCheckData(counts);
+  TellCheckData(counts);
   return 0;
 }

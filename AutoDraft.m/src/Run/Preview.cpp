@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "AutoBase/Debug.h"
+#include "Base/Trace.h"
 #include "Operators/HangingWalls.h"
 #include "Operators/Measure.h"
 #include "Run/WallReading.h"
@@ -74,14 +76,18 @@ void SketchHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::vecto
       ioLines);
 }
 
-void FillScans(const std::vector<QORDraftLine>& iLines, double iTolerance, const QORListPtrQORAutoBaseScan& iScans) {
+void FillScans(const std::vector<QORDraftLine>& iLines, double iTolerance, QORListPtrQORAutoBaseScan& ioScans) {
   std::vector<Row> rows[3];
   for (const QORDraftLine& line : iLines) rows[line.kind - 1].push_back({line.points, line.normal});
   for (const int kind : {QORDraftLine::Neutral, QORDraftLine::Reflect, QORDraftLine::Landing}) {
     Join(rows[kind - 1], iTolerance);
+    ioScans.Append(new QORAutoBaseScan(QORAutoBaseScan::ScanType(kind)));
     for (const Row& row : rows[kind - 1]) {
-      for (const QORMathPoint& point : row.points) iScans[kind]->AddPoint(point, row.normal);
-      iScans[kind]->EndOfScan();
+      for (const QORMathPoint& point : row.points) ioScans[kind]->AddPoint(point, row.normal);
+      ioScans[kind]->EndOfScan();
     }
   }
+  if (!QORAUTOOPDEBUG::IsDumpPreviewEnabled()) return;
+  constexpr const char* kNames[] = {"NeutralDraftWire", "ReflectDraftWire", "LimitingWire"};
+  for (int i = 0; i < 3; i++) ioScans[i + 1]->GenerateCode(QORVUXOutput::GetOut(), kNames[i]);
 }

@@ -9,5 +9,5 @@
 /// built: walls that turn are placed only, and surfaces that would hang from borders are followed by their rulings.
 void SketchHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::vector<QORDraftLine>& ioLines);
 
-/// One row for each line that goes on without a break. The scans are those of the kinds of lines, in their order.
-void FillScans(const std::vector<QORDraftLine>& iLines, double iTolerance, const QORListPtrQORAutoBaseScan& iScans);
+/// Makes a scan for each kind of line, in their order, with one row for each line that goes on without a break.
+void FillScans(const std::vector<QORDraftLine>& iLines, double iTolerance, QORListPtrQORAutoBaseScan& ioScans);

@@ -1,6 +1,7 @@
 #include "QORTopAutoDraft.h"
 
 #include <algorithm>
+#include <memory>
 
 #include "AutoBase/CheckData.h"
 #include "AutoBase/Validation.h"
@@ -23,8 +24,15 @@ void QORTopAutoDraft::GetPreviewScans(QORListPtrQORAutoBaseScan& oScans) {
   oScans = std::exchange(GetAutoDraftImpl().previewScans, {});
 }
 void QORTopAutoDraft::ActivateBothSidesMode() { GetAutoDraftImpl().settings.bothSides = true; }
-void QORTopAutoDraft::AddKeepFace(QORFace* iFace) { GetAutoDraftImpl().settings.keepFaces.Append(QORVUXCheck(iFace)); }
-void QORTopAutoDraft::SetPartingBody(QORBody* iParting) { GetAutoDraftImpl().settings.parting = iParting; }
+// What was declared for recording changes with these two.
+void QORTopAutoDraft::AddKeepFace(QORFace* iFace) {
+  GetAutoDraftImpl().settings.keepFaces.Append(QORVUXCheck(iFace));
+  SetFullyDefinedForInputAndOutputObjects(0);
+}
+void QORTopAutoDraft::SetPartingBody(QORBody* iParting) {
+  GetAutoDraftImpl().settings.parting = iParting;
+  SetFullyDefinedForInputAndOutputObjects(0);
+}
 
 const QORString* QORTopAutoDraft::GetDefaultOperatorId() {
   static const QORString id("TopAutoDraft");
@@ -112,19 +120,22 @@ void QORTopAutoDraftImpl::Describe(QORRecordFields& ioFields) {
   ioFields.TakeCells(hasParting, parting);
   if (hasParting) settings.parting = parting[1];
   ioFields.TakeCells(kept, settings.keepFaces);
+  QORVUXDebug::PutColor(settings.body, 15, 15, 15);
+  if (settings.parting) QORVUXDebug::PutColor(settings.parting, 0, 9, 0);
+  for (const QORFace* face : settings.keepFaces) QORVUXDebug::PutColor(face, 9, 7, 15);
 }
 
 unsigned char QORTopAutoDraft::ValidateTopOutput(QORTopCheckJournal* iRecorded, QORVUXOutput& ioOut) {
   QORBody* const recorded = GetOutputBody(QORVUXCheck(iRecorded));
   const bool sameCounts = QORHaveAsManySharpEdges(GetResult(), recorded, ioOut);
-  // A preview has an empty body; its lines are among the numbers of the run.
+  // Of previews, whose body is empty, older records hold no history.
   const bool sameCells = GetAutoDraftImpl().settings.previewOnly || QORTopOperator::ValidateTopOutput(iRecorded, ioOut);
   const bool sameWork = QORHaveSameCheckData(GetResult(), recorded, ioOut);
   return (QORComparesSharpEdges() ? sameCounts : sameCells) && sameWork;
 }
 
-void QORTopAutoDraftImpl::AttachCheckData(const FaceCounts& iCounts) {
-  auto* const data = new QORQWTAutoBaseCheckData;
+void QORTopAutoDraftImpl::TellCheckData(const FaceCounts& iCounts) {
+  auto data = std::make_unique<QORQWTAutoBaseCheckData>();
   if (settings.previewOnly) {
     data->SetCheckPreview(previewScans);
   } else {
@@ -132,7 +143,8 @@ void QORTopAutoDraftImpl::AttachCheckData(const FaceCounts& iCounts) {
     for (int i = 0; i < iCounts.left; i++) data->AddFailedLinearZone();
     data->SetNumberOfRemainingConicalFaces(iCounts.corners);
   }
-  GetResult()->PutAttribute(data);
+  data->Dump(QORVUXOutput::GetOut());
+  if (attachesCheckData) GetResult()->PutAttribute(data.release());
 }
 
 // ------------------------------------------------------------------ telling

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "AutoBase/Debug.h"
 #include "Geometry/Factory.h"
 #include "Operators/HangingWalls.h"
 #include "Operators/Measure.h"
@@ -11,6 +12,7 @@
 #include "Walls/DraftShell.h"
 
 Bodies::~Bodies() {
+  if (QORAUTOOPDEBUG::IsNoCleanDebugEnabled()) return;  // developers look at them
   for (auto body = _bodies.rbegin(); body != _bodies.rend(); ++body) (*body)->GetFactory()->Remove(*body, 1);
 }
 QORBody* Bodies::Keep(QORBody* iBody) {
@@ -120,6 +122,7 @@ void QORAutoDraftContext::Turn(const QORListPtrQORFace& iWalls, const QORListPtr
   draft.SetLeavesColumns(iLeavesColumns);
   const double reserve = _patience > 0 ? _patience / 3 : 0;  // for the zones of walls that cannot turn
   draft.SetPatience(_patience - reserve);
+  const QORAutoBaseCpuScope cpu("QORDynAdvancedDraft");
   const bool isDone = !QORTry([&] { draft.Run(); });
   _patience = draft.GetPatience() + reserve;
   _leavesFromBelow = false;

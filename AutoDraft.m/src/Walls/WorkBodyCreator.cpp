@@ -4,6 +4,8 @@
 #include <cmath>
 #include <memory>
 
+#include "AutoBase/Debug.h"
+#include "Base/Trace.h"
 #include "DraftLevels.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
@@ -247,11 +249,18 @@ void QORAutoDraftWorkBodyCreator::CheckParting(QORGeoFactory* iFactory,
   const bool mayBeInfinite = faces.Size() == 1 && dynamic_cast<QORPlane*>(faces[1]->GetSurface()) &&
                              DraftReaches(QORVUXVersionLevel_AutoDraft_PreProcessUpgrade, iConfiguration);
   const bool mayHaveShells = DraftReaches(QORVUXVersionLevel_AutoDraft_R19SP3, iConfiguration);
-  if (!isSheet || (_tool.parting->IsInfinite() && !mayBeInfinite) || (domains.Size() > 1 && !mayHaveShells))
-    QORFail(QORDraftPartingUnusable, iFactory, faces);
+  bool isUsable = true;
+  const auto refuseIf = [&](bool iIsSo, const char* iWhy) {
+    if (iIsSo) QORVUXOutput::GetOut() << "Parting Body invalide car " << iWhy << "\n", isUsable = false;
+  };
+  refuseIf(_tool.parting->IsInfinite() && !mayBeInfinite, "infini");
+  refuseIf(domains.Size() > 1 && !mayHaveShells, "multi-shell");
+  refuseIf(!isSheet, "non surfacique");
+  if (!isUsable) QORFail(QORDraftPartingUnusable, iFactory, faces);
 }
 
 MoldHalves QORAutoDraftWorkBodyCreator::CreateWorkBodies(QORBody* iSolid, const QORTopData& iData) const {
+  const QORAutoBaseCpuScope cpu("AutoDraft_BuildWorkBodies_WithPartingBody");
   QORGeoFactory* const factory = iSolid->GetFactory();
   const QORListPtrQORFace faces = _tool.parting->GetFaces();
   QORBody* parting = _tool.parting;
