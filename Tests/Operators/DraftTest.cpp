@@ -5,7 +5,9 @@
 #include <cmath>
 #include <functional>
 #include <memory>
+#include <utility>
 
+#include "Base/Run.h"
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
 #include "Operators/Domains.h"
@@ -128,6 +130,20 @@ TEST(WallDraft, VolumesByHand) {
     EXPECT_TRUE(draft->GetLeft().empty());
     EXPECT_TRUE(JournalIsComplete({solid}, drafted, &run.journal));
   }
+}
+
+// A run remembers what it found out of surfaces and edges: that must not reach drafts by another angle, or elsewhere.
+TEST(WallDraft, DraftsOfOneRunDoNotMix) {
+  const unsigned outside = QORBeginRun();
+  for (const auto& [degrees, aside] : {std::pair(2., 0.), {5., 0.}, {5., 3.}, {2., 3.}}) {
+    OneRun run;
+    QORBody* const solid = Rounded(run, Shapes::Box(&run.factory, 10, 10, 10, {aside, 0, 0}), 1);
+    QORBody* const drafted = run.Result(new QORWallDraft(&run.factory, run.data, solid, kUp, degrees));
+    const double volume = RoundedFrustum(8, 8, degrees * kDegree, 1);
+    EXPECT_NEAR(Measures::Volume(drafted), volume, 2e-6 * volume) << degrees << " degrees at " << aside;
+    EXPECT_TRUE(Measures::IsValid(drafted));
+  }
+  QOREndRun(outside);
 }
 
 TEST(WallDraft, AChamferedHoleKeepsItsChamfer) {
