@@ -98,11 +98,19 @@ const QORString* QORTopAutoFillet::GetDefaultOperatorId() {
 
 // ------------------------------------------------------------------ options
 
-void QORTopAutoFillet::AddKeepFace(QORFace* iFace) { GetAutoFilletImpl().options.keepFaces.Append(QORVUXCheck(iFace)); }
+// With each cell that is named here what was declared for recording changes.
+void QORTopAutoFillet::AddKeepFace(QORFace* iFace) {
+  GetAutoFilletImpl().options.keepFaces.Append(QORVUXCheck(iFace));
+  SetFullyDefinedForInputAndOutputObjects(0);
+}
 void QORTopAutoFillet::AddRemoveFace(QORFace* iFace) {
   GetAutoFilletImpl().options.removeFaces.Append(QORVUXCheck(iFace));
+  SetFullyDefinedForInputAndOutputObjects(0);
 }
-void QORTopAutoFillet::AddOnlyFace(QORFace* iFace) { GetAutoFilletImpl().options.onlyFaces.Append(QORVUXCheck(iFace)); }
+void QORTopAutoFillet::AddOnlyFace(QORFace* iFace) {
+  GetAutoFilletImpl().options.onlyFaces.Append(QORVUXCheck(iFace));
+  SetFullyDefinedForInputAndOutputObjects(0);
+}
 
 void QORTopAutoFillet::SetMinRadiusForCheck(double iRadius, int) {
   AutoFilletOptions& options = GetAutoFilletImpl().options;
@@ -118,6 +126,7 @@ void QORTopAutoFillet::SetFatalMinRadiusForCheck(double iRadius, int) {
 
 void QORTopAutoFillet::AddPartingElement(QORPGMTopAutoFilletParting* iParting) {
   GetAutoFilletImpl().options.partings.push_back(QORVUXCheck(iParting)->StealAutoFilletPartingImpl());
+  SetFullyDefinedForInputAndOutputObjects(0);
 }
 
 void QORTopAutoFillet::ForceAutoFilletV1() { GetAutoFilletImpl().options.firstGeneration = true; }

@@ -53,6 +53,7 @@ QORListPtrQORVertex QORTopAutoFilletOnPliesImpl::FindVerticesForPatch() {
 
 void QORTopAutoFilletOnPliesImpl::RequireDefinitionOfInputAndOutputObjects() {
   if (IsFullyDefinedForInputAndOutputObjects()) return;
+  RemoveInputObjects();  // of a run before
   AddInputBody(_settings.body, _settings.previewOnly ? QORTopOtherInput : QORTopMainInput);
   for (QORFace* face : _settings.keepFaces) AddInputObject(face, QORTopOtherInput);
   for (QOREdge* edge : _settings.slopeEdges) AddInputObject(edge, QORTopOtherInput);

@@ -635,6 +635,8 @@ TEST(AutoFillet, IsRecorded) {
   radii.Append(QORAutoFilletRadiusData(Shapes::EdgeAt(bracket, {40, 10, 10}), 1));
   fillet->SetRadData(radii);
   EXPECT_TRUE(ReplaysAlike(*fillet));
+  fillet->AddKeepFace(Shapes::FaceAt(bracket, {20, 0, 5}));
+  EXPECT_TRUE(ReplaysAlike(*fillet)) << "with an option that came after the first run";
 }
 
 // On a real part with a radius as large as some of its steps: who looks for a sharp edge finds a message at it, and so
