@@ -113,11 +113,13 @@ double Source::WayPast(const Nearest& iNearest, const gp_Pnt& iPoint) const {
   return (way - Solve(normals)).Magnitude();
 }
 
-Source::Miss Source::GetMiss(const gp_Pnt& iPoint, bool iLower) const {
+// Where faces move by different distances one passes beneath the layer of the other before they meet.
+Source::Miss Source::GetMiss(const gp_Pnt& iPoint, bool iLower, double iOwn) const {
   constexpr double kLeaning = 3;  // a layer that leans over its border is wider there than high
   const Nearest nearest = Ask(iPoint);
   const double height = std::max(std::abs(nearest.low), std::abs(nearest.high));
-  const bool near = nearest.distance < (1 - kExact) * std::abs(iLower ? nearest.low : nearest.high);
+  const double least = std::min(std::abs(iLower ? nearest.low : nearest.high), std::abs(iOwn));
+  const bool near = nearest.distance < (1 - kExact) * least;
   return {near ? nearest.faces : QORShapes(), !near && WayPast(nearest, iPoint) > kLeaning * height};
 }
 
@@ -291,7 +293,7 @@ Fault CheckDistances(const Built& iBuilt, const Model& iModel, const Source& iSo
   Fault fault;
   for (auto& [point, rank] : TestPoints(iBuilt, iModel)) {
     const bool lower = iModel.faces[rank].lower;
-    const Source::Miss miss = iSource.GetMiss(point, lower);
+    const Source::Miss miss = iSource.GetMiss(point, lower, iModel.faces[rank].on.distance);
     if (miss.beyondBorder && fault.missed.empty()) {
       fault.reason = "The offset reaches beyond the border of the shape";
       fault.faces.insert(rank);

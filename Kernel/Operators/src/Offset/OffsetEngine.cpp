@@ -71,9 +71,13 @@ QORShapeOutcome MoveOnce(const Part& iPart, const Terms& iTerms) {
   return outcome;
 }
 
-// Guides take part in it as all others do, and go afterwards.
+// Faces that cross end at each other. Where trimming does not close, as when holes on both sides of an edge grow
+// through it, those at fault are cut by each other. Guides take part in it as all others do, and go afterwards.
 QORShapeOutcome Trim(const Part& iPart, const Terms& iTerms) {
   QORShapeOutcome outcome = Follow(iPart, MoveAndTrim, iTerms.progress());
+  if (outcome.shape.IsNull())
+    if (const QORShapeOutcome mended = Follow(iPart, MoveAndMend, iTerms.progress()); !mended.shape.IsNull())
+      outcome = mended;
   if (outcome.shape.IsNull() || iPart.guides.empty()) return outcome;
   auto isGuide = [&](const TopoDS_Shape& cell) {
     return std::ranges::any_of(iPart.guides, [&](auto& guide) { return guide.IsSame(cell); });

@@ -24,8 +24,14 @@ void Model::Contract(int iEdge) {
 }
 
 // Edges too short to tell which way they run, and faces too narrow between two edges: the move would pull their ends
-// apart, or past each other.
+// apart, or past each other. Where the surface has no pole an edge without length is one, too.
 void Model::DropCrumbs() {
+  for (size_t i = 0; i < edges.size(); i++) {
+    if (!edges[i].alive || !edges[i].pole || edges[i].faces[0] < 0) continue;
+    const Carrier& on = faces[edges[i].faces[0]].on;
+    const gp_Pnt2d place = on.Locate(vertices[End(i, false)].from);
+    if (on.type > GeomAbs_Torus && !on.IsPole(place) && !on.IsPole(place, true)) Contract(i);
+  }
   for (size_t i = 0; i < edges.size(); i++) {
     const Edge& edge = edges[i];
     if (!edge.alive || edge.pole || edge.faces[1] < 0 || !Moves(edge.faces) || End(i, false) == End(i, true)) continue;
