@@ -503,8 +503,8 @@ int QORTopAutoDraftImpl::RunOperator() {
   }
   if (pieces.size() > 1) {
     QORTopSimplify merge(factory, data, result);
-    merge.Run();
-    result = bodies.Keep(merge.GetResult());
+    // Faces that end at the parting are better than no part.
+    if (!QORTry([&] { merge.Run(); }) && merge.GetResult()) result = bodies.Keep(merge.GetResult());
   }
 
   QORListPtrQORFace undercuts = FindUndercuts(result, halves, QORMathDirection(settings.pulling), settings.angle);
@@ -512,6 +512,9 @@ int QORTopAutoDraftImpl::RunOperator() {
   if (undercuts.Size()) drafted.left[kUndercut] = undercuts;
   const QORListPtrQORFace corners = ImagesOf(drafted.corners, journal, result);
   if (corners.Size()) Warn(QORDraftCornersLeft, corners);
+  if (GetWarningMode() == QORVUXWarningOff)
+    for (int i = 1; i <= corners.Size(); i++)
+      QORVUXOutput::GetOut() << "Tricky Face #" << i << " " << corners[i]->GetPersistentTag() << "\n";
   FaceCounts counts{drafted.inclined.Size() + drafted.fromBelow.Size(), 0, corners.Size()};
   Obstacles obstacles(result, settings);
   for (const auto& [why, left] : drafted.left) {

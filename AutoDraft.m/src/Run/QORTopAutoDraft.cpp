@@ -114,6 +114,7 @@ void QORTopAutoDraftImpl::Describe(QORRecordFields& ioFields) {
   ioFields("", kept);
   ioFields("", hasParting);
   if (!ioFields.IsReading()) return;
+  if (kept < 0) ioFields.Refuse("it has no number of kept faces");
   settings.pulling = QORMathDirection(x, y, z);
   settings.adds = mode != QORTopAutoDraft::Remove;
   QORListPtrQORBody parting;
