@@ -487,7 +487,7 @@ TEST(AutoDraft, WallsThatHangOver) {
     return Shapes::Bar(&run.factory, {{-5, -10, 10}, {5, -10, 10}, {8, -10, 20}, {-8, -10, 20}}, {0, 20, 0});
   };
   const double foot = 30 + 10 * kSlope, ground = M_PI * 10 / 3 * (30 * 30 + 30 * foot + foot * foot);
-  const double ring = 10 + 10 * kSlope;
+  const double ring = 10 + 10 * kSlope, tip = 5 - 10 * kSlope;
   const struct {
     const char* name;
     QORBody* (*post)(OneRun&);  // on a plate
@@ -501,6 +501,11 @@ TEST(AutoDraft, WallsThatHangOver) {
          return Shapes::Cone(&run.factory, 5, 10, 10, {0, 0, 10});
        },
        kAdd, M_PI * 10 / 3 * (100 + 10 * ring + ring * ring)},
+      {"cone, taken away",
+       [](OneRun& run) {
+         return Shapes::Cone(&run.factory, 5, 10, 10, {0, 0, 10});
+       },
+       kRemove, M_PI * 10 / 3 * (25 + 5 * tip + tip * tip)},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);

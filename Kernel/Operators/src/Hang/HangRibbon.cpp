@@ -336,7 +336,7 @@ class Laying {
     const gp_Vec out = _pull.Level(gp_Vec(centre, iWall.middle)).Normalized();
     const double boss = out * iWall.level > 0 ? 1 : -1, grows = boss * _pull.Sense();
     radius += grows * _walls.ShiftAt(iWall, neutral);
-    if (radius + grows * iExtent.reach < 10 * QORResolution)
+    if (radius + grows * (neutral - iExtent.bottom) * _pull.Slope() < 10 * QORResolution)
       throw Standard_Failure("Inclined walls would meet before they end: there is not enough room between them");
     // Its axis points to where it gets wider. Angles are counted from the side opposite to the wall.
     const gp_Vec wider = grows > 0 ? -up : up;
