@@ -81,6 +81,8 @@ int Operation::RunPersistentOperator() {
 void Operation::ForgetLastRun() {
   _Context->SetStatus(AutoMidSurface_UNDEFINED);
   _IsBackupResult = 0;
+  for (QORVUXDiagnosis* warning : _Warnings) warning->Release();  // of a run that an error ended
+  _Warnings.RemoveAll();
   _Context->SetGraph(nullptr);
   _Graph.reset();
   _Statistics.reset();
