@@ -162,6 +162,9 @@ class Judgement {
 
   /// At a rim the matter ends, too; at the side of a wall it goes on above and below.
   bool ComesOutOfSide(const AtBorder& iAt) const {
+    const gp_XYZ within = iAt.place - iAt.out * (0.1 * _thickness);
+    const double above = _solid.Cast(within, iAt.up, 0), below = _solid.Cast(within, iAt.up.Reversed(), 0);
+    if (above > 0 && below > 0 && above + below < 2 * _thickness) return false;  // the rim of a thicker wall
     int sides = 0;
     for (const double height : {-0.8, 0.8}) {
       const gp_XYZ from = iAt.place + iAt.up * (height * _thickness) + iAt.out * (0.3 * _thickness);

@@ -18,7 +18,7 @@ constexpr double kOwn = 0.4;         // share of a piece that lies midway in its
 constexpr double kOwnInLump = 0.25;  // the same where that is a whole wall: posts stand half in the corner of a housing
 constexpr double kWall = 8;          // thickness²
 constexpr double kSliver = 0.01;     // thickness²: a smaller piece stays only where it joins others
-constexpr double kForeign = 0.5;     // that lies in another wall
+constexpr double kGrazing = 0.5;     // thicknesses that a wall runs on in another one until it meets the middle
 constexpr double kOpen = 3;          // thicknesses: a gap of that width is closed, and a boss of that radius
 constexpr double kDeadEnd = 3;  // times its area: what only leads to the skin closes a third of that, as at round rims
 constexpr double kApart = 10;   // thickness²: the price of one body more
@@ -33,6 +33,7 @@ PieceChoice::PieceChoice(const WallSheets& iSheets, const std::vector<SheetPiece
   for (size_t i = 0; i < _pieces.size(); i++) {
     const double square = _pieces[i].thickness * _pieces[i].thickness, own = _pieces[i].own;
     const bool isWall = own > kOwn || (own > kOwnInLump && own * _pieces[i].area > kWall * square);
+    _isForeign.push_back(IsForeign(_pieces[i], kGrazing));
     _isCore.push_back(_pieces[i].sheet == -2 ||
                       (_pieces[i].area > kSliver * square && isWall && own > _pieces[i].foreign));
     for (TopExp_Explorer x(_pieces[i].face, TopAbs_EDGE); x.More(); x.Next()) {
@@ -65,7 +66,7 @@ PieceChoice::PieceChoice(const WallSheets& iSheets, const std::vector<SheetPiece
   }
   for (size_t i = 0; i < _pieces.size(); i++)
     _prices.push_back(_isCore[i] ? 0 : _pieces[i].area * (1 - std::clamp(_pieces[i].own - _pieces[i].foreign, 0., 1.)));
-  for (size_t i = 0; i < _pieces.size(); i++) _kept.push_back(_isCore[i] || _pieces[i].foreign <= kForeign);
+  for (size_t i = 0; i < _pieces.size(); i++) _kept.push_back(_isCore[i] || _pieces[i].foreign <= 0.5);
   // Once all stand at first, and what is not needed goes; once only the middles do, and gaps are closed piece by piece.
   Shrink(), Grow(false), Shrink();
   const Set first = _kept;
@@ -225,7 +226,7 @@ double PieceChoice::GainOf(const std::vector<int>& iMore, int& oLongest) const {
 /// From an open border on, piece by piece, each beyond the longest border that the last ones leave open.
 bool PieceChoice::GrowFrom(int iEdge, bool iWithJoining) {
   const auto isFree = [&](int piece) {
-    return !_kept[piece] && _pieces[piece].foreign <= kForeign && (iWithJoining || _pieces[piece].sheet != -1);
+    return !_kept[piece] && !_isForeign[piece] && (iWithJoining || _pieces[piece].sheet != -1);
   };
   std::vector<int> best;
   double most = 1e-9 * _usual * _usual;

@@ -45,7 +45,7 @@ class PieceChoice {
   };
   std::vector<Edge> _edges;
   std::vector<std::vector<int>> _edgesOf;
-  Set _isCore, _kept;
+  Set _isCore, _isForeign, _kept;
   std::vector<double> _prices;  // of the pieces, as areas: none of what lies midway in its walls
   double _usual;
 };

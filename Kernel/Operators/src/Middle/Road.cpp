@@ -46,6 +46,8 @@ constexpr double kMostlyWalls = 0.5;    // the same: with less, lumps part the w
 constexpr double kBetter =
     0.003;  // of the worth: for less, pieces of sheets do not replace sides that were moved whole
 constexpr double kSeveralTimes = 4;
+constexpr double kAll = 0.98;       // share of all walls that a middle has to cover
+constexpr double kMostLost = 0.05;  // share of all walls that may go where they are joined
 constexpr double kMissed = 0.015;   // of the worth: with less missing the pieces are not worth their time
 constexpr size_t kMostCuts = 1000;  // by faces of the solid: a few milliseconds each
 constexpr double kInMatter = 0.95;  // share of a face that lies midway: the rest may be air, as over a pocket
@@ -65,12 +67,20 @@ bool IsBetter(const Census& iPieces, const Census& iSides) {
   return won > kBetter && lost < std::max(kBetter / 3, won / kSeveralTimes);
 }
 
+/// Whether walls are better joined than apart: a gap is closed by hand more quickly than a wall is made anew.
+bool IsBetterJoined(const Census& iJoined, const Census& iApart) {
+  return iJoined.GetWorth() > iApart.GetWorth() && iJoined.covered > iApart.covered - kMostLost;
+}
+
 class Road {
  public:
   Road(const walls::Pairing& iPairing, const Wishes& iWishes)
       : _pairing(iPairing), _wishes(iWishes), _sides(iPairing) {}
 
-  Found Run() {
+  Found Run() { return Sound(Find()); }
+
+ private:
+  Found Find() {
     _isFlat = _wishes.isFlat && !_wishes.isApart;
     if (_isFlat)
       if (Found board = Counted(FindBoard(kMostlyWalls, true)); board.census.IsWhole()) return board;
@@ -82,7 +92,6 @@ class Road {
     return Counted(WithSteps(_sides, sides, found.shape, FuzzOf(_pairing)));
   }
 
- private:
   Found Walk() {
     _open = _wishes.sides.empty() ? _sides.Choose() : _wishes.sides;
     if (!_wishes.isApart) UniteOverFolds();
@@ -107,10 +116,15 @@ class Road {
       const TopoDS_Shape joined = Join(_sides, _built, isFar, _wishes.progress);
       if (joined.IsNull()) continue;
       Found next = Trimmed(Counted(joined));
-      if (next.census.GetWorth() > best.census.GetWorth()) best = std::move(next);
+      if (IsBetterJoined(next.census, best.census)) next = Sound(std::move(next));
+      if (IsBetterJoined(next.census, best.census)) best = std::move(next);
     }
     if (best.census.GetWorth() < 1 - kMissed)
-      if (Found board = Counted(FindBoard(kMostlyWalls)); IsBetter(board.census, best.census)) best = std::move(board);
+      if (Found board = Counted(FindBoard(kMostlyWalls)); IsBetter(board.census, best.census)) {
+        best = std::move(board);
+        // Pieces of sheets would only lie twice where its levels are near to each other.
+        if (best.census.covered > kAll) return best;
+      }
     const QORShapes starts{cutting::Together(sheets), best.shape};  // the second one may have gone too far already
     for (const TopoDS_Shape& apart : starts) GrowIfApart(best, apart);
     if (best.census.pieces > 1) GrowIfApart(best, WithoutAir(Counted(starts[0]).census));
@@ -131,6 +145,18 @@ class Road {
     const TopoDS_Shape shells = cutting::Assembled(faces);
     return {shells, Census(_pairing, shells, _isFlat ? Census::kWithin : Census::kMidway), {}};
   }
+
+  /// Without faces that are not sound: their walls count as missing.
+  Found Sound(Found iFound) const {
+    const QORShapes unsound = iFound.shape.IsNull() ? QORShapes() : cutting::FindUnsound(iFound.shape, {});
+    if (unsound.empty()) return iFound;
+    QORShapes faces = cutting::CellsOf(iFound.shape, TopAbs_FACE);
+    std::erase_if(faces, [&](const TopoDS_Shape& face) {
+      return std::ranges::any_of(unsound, [&](const TopoDS_Shape& other) { return other.IsSame(face); });
+    });
+    return Counted(cutting::Together(faces));
+  }
+
   Found Trimmed(Found iFound) const {
     const TopoDS_Shape trimmed = WithoutOvershoot(iFound.census);
     const int count = int(cutting::CellsOf(trimmed, TopAbs_FACE).size());
@@ -238,7 +264,6 @@ class Road {
 
   /// All but some bends: splines through these would take most of the time, and leave their neighbours.
   bool HasOneThickness(const walls::Side& iSide) const {
-    constexpr double kAll = 0.98;  // as much as a middle has to cover
     double all = 0, alike = 0, thickness = 0, most = 0;
     for (const bool isSecond : {false, true})
       for (const int face : iSide)

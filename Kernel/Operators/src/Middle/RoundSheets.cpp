@@ -17,6 +17,50 @@ struct Place {
   double along, radius;
 };
 
+/// A cylinder or cone as a line over its axis.
+struct Profile {
+  double along, radius, slope;  // at the middle of its places
+  double OffOf(const Place& iPlace) const {
+    return std::abs(iPlace.radius - radius - slope * (iPlace.along - along)) / std::hypot(1, slope);
+  }
+  size_t CountOff(const std::vector<Place>& iPlaces, double iPlay) const {
+    return std::ranges::count_if(iPlaces, [&](const Place& place) { return OffOf(place) > iPlay; });
+  }
+};
+
+/// By least squares.
+Profile ProfileOf(const std::vector<Place>& iPlaces) {
+  double along = 0, radius = 0, square = 0, mixed = 0;
+  for (const Place& place : iPlaces) along += place.along / iPlaces.size(), radius += place.radius / iPlaces.size();
+  for (const Place& place : iPlaces) {
+    const double off = place.along - along;
+    square += off * off, mixed += off * (place.radius - radius);
+  }
+  return {along, radius, square > 0 ? mixed / square : 0};
+}
+
+/// Where one side of a tube is thicker than the other, or faces a flat wall, least squares leave the smaller one aside.
+/// So both ends are moved until as many places as can be are near enough.
+Profile NearestToMost(const std::vector<Place>& iPlaces, double iPlay) {
+  constexpr int kSteps = 8;  // of the play, either way
+  const Profile middle = ProfileOf(iPlaces);
+  double low = 0, high = 0;
+  for (const Place& place : iPlaces)
+    low = std::min(low, place.along - middle.along), high = std::max(high, place.along - middle.along);
+  Profile best = middle;
+  size_t least = best.CountOff(iPlaces, iPlay);
+  double nearest = 0;  // of the ways from the start that are as good
+  for (int i = -kSteps; i <= kSteps && low < high; i++)
+    for (int k = -kSteps; k <= kSteps; k++) {
+      const double first = i * iPlay / kSteps, last = k * iPlay / kSteps, slope = (last - first) / (high - low);
+      const Profile next{middle.along, middle.radius + first - slope * low, middle.slope + slope};
+      const size_t off = next.CountOff(iPlaces, iPlay);
+      const double way = std::hypot(first, last);
+      if (off < least || (off == least && way < nearest)) best = next, least = off, nearest = way;
+    }
+  return best;
+}
+
 }  // namespace
 
 bool FindAxis(const Adaptor3d_Surface& iSurface, gp_Ax1& oAxis) {
@@ -38,28 +82,21 @@ bool FindAxis(const Adaptor3d_Surface& iSurface, gp_Ax1& oAxis) {
 Handle(Geom_Surface) RoundThrough(const gp_Ax1& iAxis, const std::vector<gp_XYZ>& iPlaces, double iPlay) {
   const gp_XYZ way = iAxis.Direction().XYZ();
   std::vector<Place> places;
-  double along = 0, radius = 0;
   for (const gp_XYZ& place : iPlaces) {
     const gp_XYZ from = place - iAxis.Location().XYZ();
     places.push_back({from.Dot(way), from.Crossed(way).Modulus()});
-    along += places.back().along / iPlaces.size(), radius += places.back().radius / iPlaces.size();
   }
-  double square = 0, mixed = 0, reach = 0;
+  if (places.empty()) return {};
+  const Profile line = NearestToMost(places, iPlay);
+  double reach = 0;
   for (const Place& place : places) {
-    const double off = place.along - along;
-    square += off * off, mixed += off * (place.radius - radius), reach = std::max(reach, std::abs(off));
+    if (line.OffOf(place) > kFarther * iPlay) return {};
+    reach = std::max(reach, std::abs(place.along - line.along));
   }
-  const double slope = square > 0 ? mixed / square : 0;
-  size_t off = 0;
-  for (const Place& place : places) {
-    const double gap = std::abs(place.radius - radius - slope * (place.along - along)) / std::hypot(1, slope);
-    if (gap > kFarther * iPlay) return {};
-    off += gap > iPlay;
-  }
-  if (places.empty() || off > places.size() / 10) return {};
-  const gp_Ax3 frame(iAxis.Location().XYZ() + way * along, iAxis.Direction());
-  if (std::abs(slope) * reach < kLevel * iPlay) return new Geom_CylindricalSurface(frame, radius);
-  return new Geom_ConicalSurface(frame, std::atan(slope), radius);
+  if (line.CountOff(places, iPlay) > places.size() / 10) return {};
+  const gp_Ax3 frame(iAxis.Location().XYZ() + way * line.along, iAxis.Direction());
+  if (std::abs(line.slope) * reach < kLevel * iPlay) return new Geom_CylindricalSurface(frame, line.radius);
+  return new Geom_ConicalSurface(frame, std::atan(line.slope), line.radius);
 }
 
 }  // namespace middles

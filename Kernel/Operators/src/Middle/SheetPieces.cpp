@@ -270,11 +270,19 @@ std::vector<std::pair<double, size_t>> SpreadOver(const std::vector<std::pair<do
 
 }  // namespace
 
+bool IsForeign(const SheetPiece& iPiece, double iReach) {
+  if (iPiece.foreign < 0.5) return false;
+  double border = 0;
+  for (const TopoDS_Shape& edge : cutting::CellsOf(iPiece.face, TopAbs_EDGE))
+    if (!BRep_Tool::Degenerated(TopoDS::Edge(edge))) border += cutting::LengthOf(edge);
+  return 2 * iPiece.area > iReach * iPiece.thickness * border;
+}
+
 void Weigh(const WallSheets& iSheets, std::vector<SheetPiece>& ioPieces) {
   if (ioPieces.empty()) return;
   const double usual = iSheets.GetThickness();
   QORShapes faces;
-  for (const SheetPiece& piece : ioPieces) faces.push_back(piece.face);
+  for (const SheetPiece& piece : ioPieces) faces.push_back(cutting::WithoutInternals(piece.face));  // else no mesh
   const QORShapeMesh mesh = QORMeshShape(cutting::Together(faces), {0.05 * usual, 1e300, 0.4, 0, 0.5 * usual});
   std::vector<std::vector<std::pair<double, size_t>>> triangles(mesh.faces.Extent());
   const auto corner = [&](size_t i, int k) -> const gp_XYZ& {
@@ -284,8 +292,9 @@ void Weigh(const WallSheets& iSheets, std::vector<SheetPiece>& ioPieces) {
     const double area = (corner(i, 1) - corner(i, 0)).Crossed(corner(i, 2) - corner(i, 0)).Modulus() / 2;
     if (area > 1e-14) triangles[mesh.triangles[i].face - 1].push_back({area, i});
   }
-  for (SheetPiece& piece : ioPieces) {
-    std::vector<std::pair<double, size_t>>& own = triangles[mesh.faces.FindIndex(piece.face) - 1];
+  for (size_t rank = 0; rank < ioPieces.size(); rank++) {
+    SheetPiece& piece = ioPieces[rank];
+    std::vector<std::pair<double, size_t>>& own = triangles[mesh.faces.FindIndex(faces[rank]) - 1];
     piece.area = piece.own = piece.foreign = 0;
     for (const auto& [area, i] : own) piece.area += area;
     if (piece.sheet < 0 || own.empty()) continue;
@@ -361,7 +370,8 @@ std::optional<QORShapes> WithinSolid(const WallSheets& iSheets, const Uncut& iFa
   }
   QORShapes inside;
   const double deep = 0.01 * iSheets.GetThickness();
-  for (const TopoDS_Shape& piece : pieces) {
+  for (const TopoDS_Shape& image : pieces) {
+    const TopoDS_Shape piece = cutting::WithoutInternals(image.Oriented(TopAbs_FORWARD));  // else no mesh
     const QORShapeMesh mesh = QORMeshShape(piece, {0.05 * iSheets.GetThickness()});
     double all = 0, in = 0;
     for (const QORShapeMesh::Triangle& triangle : mesh.triangles) {
@@ -371,7 +381,7 @@ std::optional<QORShapes> WithinSolid(const WallSheets& iSheets, const Uncut& iFa
       all += area;
       if (iSheets.IsInside((a + b + c) / 3, deep)) in += area;
     }
-    if (in > 0.5 * all) inside.push_back(cutting::WithoutInternals(piece.Oriented(TopAbs_FORWARD)));
+    if (in > 0.5 * all) inside.push_back(piece);
   }
   return inside;
 } catch (const Standard_Failure& failure) {
@@ -393,7 +403,7 @@ std::vector<SheetPiece> PiecesOf(const WallSheets& iSheets, int iSheet, const st
   for (const SheetPiece& piece : pieces) own += piece.own * piece.area;
   const double thickness = iSheets.GetAll()[iSheet].thickness;
   if (own < kLeastArea * thickness * thickness) return {};
-  std::erase_if(pieces, [&](const SheetPiece& piece) { return piece.area <= 0 || piece.foreign >= 0.5; });
+  std::erase_if(pieces, [&](const SheetPiece& piece) { return piece.area <= 0 || IsForeign(piece, 1); });
   return pieces;
 }
 
