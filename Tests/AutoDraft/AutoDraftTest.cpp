@@ -534,6 +534,40 @@ TEST(AutoDraft, AWallThatHangsOverALittle) {
   EXPECT_NEAR(Measures::Volume(drafted), M_PI * 10 / 3 * (foot * foot + foot * top + top * top), 5e-3);
 }
 
+// Two walls of a tilted box hang over. Planes of the draft angle through their upper edges and through their upright
+// ones take their places, and its bottom goes on below its lowest corner to meet them.
+TEST(AutoDraft, TiltedPulls) {
+  const double sine = std::sin(5 * M_PI / 180);
+  // How far a plane comes out, for each unit of way from a line across which the pull has these two components.
+  const auto slope = [&](double outwards, double away) {
+    return std::tan(std::asin(sine / std::hypot(outwards, away)) + std::atan2(outwards, away));
+  };
+  for (const QORMathVector& pull : {QORMathVector(.3, .2, 1), QORMathVector(.6, .2, 1)}) {
+    SCOPED_TRACE(pull[0]);
+    OneRun run;
+    QORBody* const box = Shapes::Box(&run.factory, 100, 60, 40);
+    QORBody* const drafted = run.Result(QORCreateTopAutoDraft(&run.factory, &run.data, box, 5, pull, kAdd));
+    const QORMathVector up = pull * (1 / pull.Norm());
+    const double x = slope(up[0], up[2]), y = slope(up[1], up[2]);
+    // At a depth t the section is a rectangle of 100 + x t by 60 + y t without two corners.
+    const double corners = x * x / slope(up[0], up[1]) / 2 + y * y / slope(up[1], up[0]) / 2;
+    const double volume = 240000 + (100 * y + 60 * x) * 40 * 40 / 2 + (x * y - corners) * 40 * 40 * 40 / 3;
+    EXPECT_NEAR(Measures::Volume(drafted), volume, 1e-6 * volume);
+    EXPECT_TRUE(Measures::IsValid(drafted));
+    EXPECT_EQ(AreaOfWarning(*run.operation, QORDraftFacesLeft), 0);
+  }
+  // Tilted by less than 7° three walls need a draft, and the fourth has it.
+  OneRun run;
+  const QORMathVector pull(.1, .06, 1);
+  QORBody* const drafted =
+      run.Result(QORCreateTopAutoDraft(&run.factory, &run.data, Shapes::Box(&run.factory, 100, 60, 40), 5, pull, kAdd));
+  int steep = 0;
+  for (const auto& face : QORMeasureSlopes(drafted, drafted->GetFaces(), QORMathDirection(pull)))
+    steep += face.least > sine - 1e-6;
+  EXPECT_EQ(steep, 5);  // the four walls and the top
+  EXPECT_EQ(drafted->GetFaces().Size(), 6);
+}
+
 TEST(AutoDraft, HousingsThatAreOpenBelow) {
   for (const bool hasParting : {true, false})
     for (const bool adds : {true, false}) {

@@ -211,6 +211,18 @@ class Rooms {
           _bottom = std::min(_bottom, _pull.HeightOf(BRep_Tool::Pnt(TopoDS::Vertex(vertices.Current()))));
   }
 
+  /// Whether a place lies on the plane of a face on which one of these walls ends below. Where the pull is tilted to
+  /// such a face, it goes on below the lowest corner of the part.
+  bool IsOnFloor(const gp_Pnt& iPlace, const std::set<int>& iTouched) const {
+    return std::ranges::any_of(_walls.GetWalls(), [&](const Wall& wall) {
+      return iTouched.count(wall.face) && std::ranges::any_of(wall.borders, [&](const Border& border) {
+               if (!border.IsFoot() || _walls.Moves(border.beyond)) return false;
+               const BRepAdaptor_Surface floor(_walls.FaceAt(border.beyond), false);
+               return floor.GetType() == GeomAbs_Plane && floor.Plane().Distance(iPlace) < 10 * QORResolution;
+             });
+    });
+  }
+
   /// Inclined walls leave their old places slowly. A room that goes far from the walls beside it lies between surfaces
   /// that were continued too far.
   bool IsNearTo(const TopoDS_Shape& iRoom, const std::set<int>& iTouched) const {
@@ -225,7 +237,7 @@ class Rooms {
     for (const TopoDS_Shape& vertex : cutting::CellsOf(iRoom, TopAbs_VERTEX)) {
       const gp_Pnt place = BRep_Tool::Pnt(TopoDS::Vertex(vertex)), seen = place.Transformed(_upright);
       const double height = _pull.HeightOf(place);
-      if (height < _bottom - 10 * QORResolution) return false;
+      if (height < _bottom - 10 * QORResolution && !IsOnFloor(place, iTouched)) return false;
       if (std::none_of(boxes.begin(), boxes.end(), [&](const auto& one) {
             const gp_Pnt low = one.second.CornerMin(), high = one.second.CornerMax();
             const double reach = kCorner * std::max(0., _walls.ReachAt(*one.first, height)) + 10 * QORResolution;
