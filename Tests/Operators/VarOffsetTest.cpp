@@ -225,6 +225,31 @@ TEST_F(VarOffset, FacesThatRunThroughEachOtherAreNoResult) {
   }
 }
 
+TEST_F(VarOffset, ALowFacePassesBeneathAHigherOneUntilTheyMeet) {
+  // A ridge 0.4 wide rises by 0.1, as the slope on its left. The right one rises by 0.3, so that they meet far over it.
+  const double angle = 10 * QORPI / 180;
+  const QORMathVector down(10 * std::cos(angle), 0, -10 * std::sin(angle)), across(0, 20, 0);
+  QORListPtrQORBody sheets;
+  sheets.Append(Shapes::Sheet(&factory, {-down[0], 0, down[2]}, {down[0], 0, -down[2]}, across));
+  sheets.Append(Shapes::Sheet(&factory, {0, 0, 0}, {0.4, 0, 0}, across));
+  sheets.Append(Shapes::Sheet(&factory, {0.4, 0, 0}, down, across));
+  QORBody* const roof = Result(QORCreateTopAssemble(&factory, QORTopData(), sheets));
+  QORListPtrQORFace low, high;
+  low.Append(Shapes::FaceAt(roof, {-5, 10, -5 * std::tan(angle)})), low.Append(Shapes::FaceAt(roof, {0.2, 10, 0}));
+  high.Append(Shapes::FaceAt(roof, {5.4, 10, -5 * std::tan(angle)}));
+  const auto offset = Make(roof);
+  offset->AppendConstantFaces(low, 0.1), offset->AppendConstantFaces(high, 0.3);
+  offset->SetCrossing(1);
+  const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { offset->Run(); }));
+  ASSERT_FALSE(error) << error->GetMessageText().CastToCharPtr();
+  QORBody* const result = offset->GetResult();
+  ASSERT_TRUE(result);
+  EXPECT_TRUE(Measures::IsValid(result));
+  const double start = -0.1 * std::tan(angle / 2), end = 0.4 + (0.3 - 0.1 * std::cos(angle)) / std::sin(angle);
+  EXPECT_NEAR(Measures::Area(Shapes::FaceAt(result, {0.8, 10, 0.1})), 20 * (end - start), 1e-3);
+  EXPECT_TRUE(JournalIsComplete({roof}, result, &journal));
+}
+
 TEST_F(VarOffset, TheLastValueOfAFaceCountsAndSomeMayHaveNone) {
   QORListPtrQORBody sheets;
   sheets.Append(Shapes::Sheet(&factory, {0, 0, 0}, {100, 0, 0}, {0, 60, 0}));
