@@ -121,6 +121,21 @@ TEST(TopoBuilder, LeavesOutFacesWhoseRecordsDoNotFit) {
   }
 }
 
+TEST(TopoBuilder, KeepsTheBaseThatAFaceNamesTwice) {
+  OneRun run;
+  const int ids[] = {1, 1, 2};
+  const double offsets[] = {0, 0, 2};
+  for (const int base : {1, 2}) {
+    SCOPED_TRACE(base);
+    TestLaminate plate(Shapes::Rectangle(&run.factory, 100, 60));
+    plate.faces.push_back({plate.skin->GetFaces()[1], QORRawCollint(ids, 3), QORRawColldouble(offsets, 3), base, 0, 0});
+    const Result result = Build(plate, run.data);
+    EXPECT_EQ(result->GetData()._polygonList.size(), 2u);
+    EXPECT_NEAR(MoveAt(*result, 1, {0, 0, 0}), 0, 1e-9);
+    EXPECT_NEAR(MoveAt(*result, 2, {0, 0, 0}), 2, 1e-9);
+  }
+}
+
 TEST(TopoBuilder, ShowsALayerThatLiesElsewhereThanInTheRecord) {
   OneRun run;
   const auto build = [&](double height) {

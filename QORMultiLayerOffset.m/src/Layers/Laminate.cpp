@@ -46,14 +46,15 @@ double Stack::HeightOf(int iPosition) const {
 
 namespace {
 
-// Of a layer that a face names twice the one nearer to the base stays.
+// Of a layer that a face names twice the one nearer to the base stays. Where the base itself goes, its twin before it
+// takes its place.
 void DropRepeated(Stack& ioStack) {
   for (int i = 0; i < int(ioStack.ids.size()); i++)
     for (int j = i + 1; j < int(ioStack.ids.size()); j++) {
       if (ioStack.ids[i] != ioStack.ids[j]) continue;
       const int dropped = j - i > 1 && std::abs(ioStack.base - j) < std::abs(ioStack.base - i) ? i : j;
       ioStack.ids.erase(ioStack.ids.begin() + dropped), ioStack.offsets.erase(ioStack.offsets.begin() + dropped);
-      if (ioStack.base > dropped) ioStack.base--;
+      if (ioStack.base >= dropped) ioStack.base--;
       i = -1;
       break;
     }

@@ -53,8 +53,9 @@ std::vector<Impl::MLOLayerStep> Impl::DetectCreaseSteps(int iLayerID) const {
   };
   std::vector<MLOLayerStep> steps;
   for (auto& [tag, starts] : _edgeStarts) {
+    if (starts.size() < 2) continue;
     const QORListPtrQORFace pair = layers::PairAt(GetInputBody(), starts[0]->_pEdge);
-    if (starts.size() < 2 || !pair.Size() || GoesOn(starts[0]->_pEdge, pair)) continue;
+    if (!pair.Size() || GoesOn(starts[0]->_pEdge, pair)) continue;
     for (const Point* start : starts) {
       const Point* const end = start->_pNextCorner;
       if (start->GetLayerID() != iLayerID ||

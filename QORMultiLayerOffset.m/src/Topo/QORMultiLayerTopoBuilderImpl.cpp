@@ -106,7 +106,8 @@ namespace {
 
 constexpr int kPseudoLayer = 1000000;  // the face itself, where it is no layer
 
-// Of a layer that a face names twice the one nearer to the base stays.
+// Of a layer that a face names twice the one nearer to the base stays. Where the base itself goes, its twin before it
+// takes its place.
 void RemoveDuplicateLayers(QORMLOTopoFace& ioFace) {
   std::vector<int>& ids = ioFace._layerIDs;
   for (int i = 0; i < int(ids.size()); i++)
@@ -114,7 +115,7 @@ void RemoveDuplicateLayers(QORMLOTopoFace& ioFace) {
       if (ids[size_t(i)] != ids[size_t(j)]) continue;
       const int gone = j - i > 1 && std::abs(ioFace._baseLayer - j) < std::abs(ioFace._baseLayer - i) ? i : j;
       ids.erase(ids.begin() + gone), ioFace._layerOffsets.erase(ioFace._layerOffsets.begin() + gone);
-      if (ioFace._baseLayer > gone) ioFace._baseLayer--;
+      if (ioFace._baseLayer >= gone) ioFace._baseLayer--;
       i = -1;
       break;
     }
