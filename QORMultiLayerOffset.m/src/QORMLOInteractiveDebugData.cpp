@@ -104,7 +104,10 @@ void QORMLODebugAddTrZData(const QORUnicodeString& iLayer, double iThickness,
                                         zone->GetNbAdditionalPoints(), zone->GetSize()};
 }
 
-void QORMLODebugDelete() { only.reset(); }
+void QORMLODebugDelete() {
+  const std::scoped_lock lock(adding);
+  only.reset();
+}
 
 bool QORMLODebugPolyMorphIsAllFastRun(QORUnicodeString& ioMessage) {
   bool areAllFast = true;

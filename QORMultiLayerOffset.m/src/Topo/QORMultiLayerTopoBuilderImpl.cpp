@@ -480,10 +480,11 @@ unsigned char Impl::ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, 
 // To look at: the ways of all points of its layer, as recorded and as they are now. The record does not tell to which
 // polygons its points belong, but those with the same numbers here do.
 void Impl::ShowLayerOf(int iPoint) const {
+  const QORMLOTopoData recorded(*_referenceTopoData);  // the next run replaces these polygons
   for (size_t i = 0; i < _topoData->_polygonPointList.size(); i++)
-    _referenceTopoData->_polygonPointList[i]->_pPolygon = _topoData->_polygonPointList[i]->_pPolygon;
+    recorded._polygonPointList[i]->_pPolygon = _topoData->_polygonPointList[i]->_pPolygon;
   const int layer = _topoData->GetPolygonPoint(iPoint)->GetLayerID();
-  _referenceTopoData->CreateInputVectorFieldBody(layer, "KOLayer_Reference", GetFactory());
+  recorded.CreateInputVectorFieldBody(layer, "KOLayer_Reference", GetFactory());
   _topoData->CreateInputVectorFieldBody(layer, "KOLayer_Result", GetFactory());
 }
 
