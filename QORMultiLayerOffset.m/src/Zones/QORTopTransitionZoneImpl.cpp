@@ -246,10 +246,12 @@ void QORTopTransitionZoneImpl::ReadOutput(QORVUXStream& ioStream) {
   ioStream.ReadShort(version, "iVersion");
   if (version < 1 || version > 3) ioStream.Refuse("zones of this version cannot be read");
   ioStream.ReadCount(count, "nbResult");
+  decltype(_referenceZones) recorded;  // all or none: what is refused half-way is no reference
   for (int i = 0; i < count; i++) {
-    _referenceZones.push_back(std::make_unique<QORMultiLayerTransitionZone>());
-    _referenceZones.back()->Unstream(ioStream, layers::GetModelSize(GetTopOperator()));
+    recorded.push_back(std::make_unique<QORMultiLayerTransitionZone>());
+    recorded.back()->Unstream(ioStream, layers::GetModelSize(GetTopOperator()));
   }
+  _referenceZones = std::move(recorded);
 }
 
 unsigned char QORTopTransitionZoneImpl::ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int) {
