@@ -109,9 +109,15 @@ QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms, const Detour& iDet
   constexpr size_t kFew = 3;
   constexpr double kMostOfRoad = 10;                  // most real parts need less than half of it
   constexpr double kMostToArrange = 2 * kMostOfRoad;  // what is told beforehand may be twice as much
+  constexpr double kUsualMove = 2.5;                  // before roads that succeeded it failed within this
   if (iTerms.onlyTrims) return Trim(iPart, iTerms);
+  const double before = iTerms.moves;
   QORShapeOutcome best = MoveOnce(iPart, iTerms);
   if (!best.shape.IsNull()) return best;
+  // Each road moves and checks the faces once more, and does its own work besides: where that alone takes too long, it
+  // leads nowhere in time.
+  const double move = iPart.kind == Part::ThickSkin ? 0 : before - iTerms.moves;  // two skins take longer
+  const double most = kMostOfRoad - std::max(0., move - kUsualMove);
   if (iTerms.trims)
     if (const QORShapeOutcome trimmed = Trim(iPart, iTerms); !trimmed.shape.IsNull()) return trimmed;
   if (iDetour && !iTerms.onlyMoves && !iTerms.here)
@@ -123,15 +129,15 @@ QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms, const Detour& iDet
       best.faults[0].cells = cutting::CellsOf(iPart.shape, TopAbs_FACE);
     return best;
   }
-  // All side by side: arrangements take longest, and end as soon as one that is trimmed is sound.
-  std::vector<Road> roads{MoveAndTrim,    FoldAndTrim,    MoveAndProlong, MoveAndPart,
-                          MoveAndArrange, FoldAndArrange, TrimAndMend,    MoveAndMend};
-  if (best.faults[0].cells.size() > kFew) std::swap(roads[0], roads[1]), std::swap(roads[4], roads[5]);
+  // All side by side: arrangements of all faces take longest, and end as soon as one before them is sound.
+  std::vector<Road> roads{MoveAndTrim, FoldAndTrim, MoveAndProlong, MoveAndPart,
+                          TrimAndMend, MoveAndMend, MoveAndArrange, FoldAndArrange};
+  if (best.faults[0].cells.size() > kFew) std::swap(roads[0], roads[1]), std::swap(roads[6], roads[7]);
   if (WorkToArrange(cutting::CellsOf(iPart.shape, TopAbs_FACE)) > kMostToArrange)
     std::erase_if(roads, [](const Road road) { return road == MoveAndArrange || road == FoldAndArrange; });
   if (best.faults[0].reason == kNotBuilt) std::erase_if(roads, [](const Road road) { return !IsFolding(road); });
-  if (iTerms.cuts && !iTerms.here && iTerms.work > 0 && best.faults[0].reason != kTooLong)
-    for (QORShapeOutcome& outcome : FollowInWorkers(iPart, roads, kMostOfRoad, iTerms.work, iTerms.poll)) {
+  if (iTerms.cuts && !iTerms.here && iTerms.work > 0 && best.faults[0].reason != kTooLong && move < most)
+    for (QORShapeOutcome& outcome : FollowInWorkers(iPart, roads, most, iTerms.work, iTerms.poll)) {
       if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
       const size_t known = best.faults[0].cells.size(), named = outcome.faults[0].cells.size();
       if (named && (!known || named < known)) best = outcome;
