@@ -73,7 +73,8 @@ class QORExport QORTopAutoFillet : public QORTopOperator {
   virtual QORAutoFilletScan* GetFilletTracksPolyLines();  // of a preview: where fillets will end; the caller's, or null
   virtual QORAutoFilletScan* GetNonFilletBordersPolyLines();        // and which borders have none
   virtual void GetPreviewScans(QORListPtrQORAutoBaseScan& oScans);  // all of them, the caller's; once
-  /// Faces of the part that the fillets have swallowed, as they do with slivers and cracks narrower than they are.
+  /// Faces of the part that the fillets have swallowed, as they do with slivers and cracks narrower than they are. A
+  /// preview names all that are too narrow, though some stay where edges get a smaller radius in the run.
   virtual void GetPotentiallyMissingSliversAndCracks(QORListPtrQORFace& oFaces);
   virtual void AddPartingElement(QORPGMTopAutoFilletParting* iParting);
   virtual void ForceAutoFilletV1();                    // the first generation of the algorithm

@@ -23,8 +23,7 @@ struct AutoFilletOptions {
 /// What every automatic fillet has: what it was asked for, what it found besides the body, and its record.
 class QORTopAutoFilletImpl : public QORExtTopOperator {
  public:
-  QORTopAutoFilletImpl(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody)
-      : QORExtTopOperator(iFactory, iData), _body(iBody) {}
+  QORTopAutoFilletImpl(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody);
   ~QORTopAutoFilletImpl() override;
 
   /// For a factory function: with the options of another one, if any, and these radii.
@@ -40,7 +39,7 @@ class QORTopAutoFilletImpl : public QORExtTopOperator {
 
   AutoFilletOptions options;
   QORListPtrQORAutoBaseScan previewScans;  // owned
-  QORListPtrQORFace missingSlivers;        // or cracks, that fillets have swallowed
+  QORListPtrQORFace missingSlivers;        // or cracks, that fillets swallow
 
   QORBody* GetInputBody() const { return _body; }
   QORAutoFilletScan* TakeScan(QORAutoBaseScan::ScanType iType);  // the last one, from now on the caller's; or null
@@ -56,6 +55,8 @@ class QORTopAutoFilletImpl : public QORExtTopOperator {
   virtual bool ValidateCheckData(QORTopCheckJournal* iRecorded, QORVUXOutput& ioOut);
 
  protected:
+  /// Forgets what the run before has found, and refuses what no run can work on.
+  void StartRun();
   void CheckRadii() const;
   bool FitsNowhere(const std::vector<struct SharpEdge>& iEdges, const class BallRoom& iRoom) const;
 

@@ -14,5 +14,5 @@ class QORTopSingleAutoFilletImpl : public QORTopAutoFilletImpl {
   std::unique_ptr<struct Rounding> Round(const std::vector<struct SharpEdge>& iEdges);
   void WarnOfThinWalls(const std::vector<struct SharpEdge>& iEdges);
   void Preview(const std::vector<struct SharpEdge>& iEdges);
-  void AttachCheckData(const struct Rounding& iRounding);
+  void TellCheckData(const struct Rounding& iRounding);
 };

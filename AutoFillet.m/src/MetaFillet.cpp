@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "AutoBase/CheckData.h"
+#include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "QORAutoFilletMessages.h"
 #include "QORTopFilletAssistantImpl.h"
@@ -277,10 +278,9 @@ void RoundInSteps(const QORTopAutoFilletImpl& iOperator, double iFrom, FilletSte
 }  // namespace
 
 int QORTopMetaAutoFilletImpl::RunOperator() {
-  RemoveAllWarning();  // of a run before
+  StartRun();
   // Partings and previews are of the whole part.
   if (options.preview || !options.partings.empty()) return QORTopSingleAutoFilletImpl::RunOperator();
-  if (GetFreezeMode() == QORBodyFreezeOff) Fail(QORFilletNeedsFrozenResult);
   CheckRadii();
   // Most corners can be made at once all the same, and then no fillet has to run on over another one.
   constexpr double kMiddle = 40;
@@ -297,7 +297,9 @@ int QORTopMetaAutoFilletImpl::RunOperator() {
   Advance(*this, 100);
   if (!best->GetBody()) best->Fail();
   // Later steps find the fillets of those before them in the part.
-  const auto isOfPart = [](const QORVUXDiagnosis* message) { return QORFilletsOfSameRadius == message->GetKey(); };
+  const auto isOfPart = [](const QORVUXDiagnosis* message) {
+    return QORFilletsOfSameRadius == message->GetKey() || QORFilletBesideNearlyRadius == message->GetKey();
+  };
   for (QORVUXDiagnosis* message : atOnce.GetMessages())
     if (isOfPart(message)) AppendWarning(message);
   for (QORVUXDiagnosis* message : best->GetMessages())
@@ -305,7 +307,12 @@ int QORTopMetaAutoFilletImpl::RunOperator() {
   missingSlivers = best->GetMissingSlivers();
   if (GetJournal()) best->GetJournal().Duplicate(GetJournal());
   SetResult(best->TakeBody());
-  if (options.attachesCheckData) GetResult()->PutAttribute(best->TakeCounts());
+  if (options.attachesCheckData) {
+    QORQWTAutoBaseCheckData* const counts = best->TakeCounts();
+    QORVUXOutput::GetOut() << "Check data attached on result :\n";
+    counts->Dump(QORVUXOutput::GetOut());
+    GetResult()->PutAttribute(counts);
+  }
   return 0;
 }
 

@@ -1,6 +1,7 @@
 #include "QORTopAutoFillet.h"
 
 #include "AutoBase/CheckData.h"
+#include "Base/Configuration.h"
 #include "Base/System.h"
 #include "Base/Trace.h"
 #include "QORTopSingleAutoFilletImpl.h"
@@ -24,12 +25,16 @@ class QORTopAutoFilletParting : public QORPGMTopAutoFilletParting {
   std::shared_ptr<QORAutoFilletParting> _parting;
 };
 
+/// Data of older versions keep the first generation of the algorithm.
+constexpr short QORVUXVersionLevel_Fillet_R18SP1 = 4000;
+
 QORTopQWTAutoFillet* Create(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, double iConvexRadius,
                             double iConcaveRadius) {
   auto* const implementation =
       QORTopAutoFilletImpl::Create<QORTopSingleAutoFilletImpl>(iFactory, iData, iBody, iConvexRadius, iConcaveRadius);
-  for (const char* name : {"QORForceAutoFilletV1", "QORAutoFilletForceV1"})
-    implementation->options.firstGeneration |= QORMathDebug::integerGetEnv(name) != 0;
+  const QORSoftwareConfiguration* const configuration = iData.GetSoftwareConfiguration();
+  const bool isOld = configuration && !QORTopCheckRibVersion(QORVUXVersionLevel_Fillet_R18SP1, configuration);
+  if (isOld || QORMathDebug::integerGetEnv("QORForceAutoFilletV1")) implementation->options.firstGeneration = true;
   return new QORTopQWTAutoFillet(iFactory, iData, implementation);
 }
 

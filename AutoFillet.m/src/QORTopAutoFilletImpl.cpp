@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "BallRoom.h"
+#include "Base/System.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Ground/NarrowFaces.h"
@@ -13,6 +14,11 @@
 #include "Topology/FilletRecognition.h"
 #include "Topology/JournalTools.h"
 #include "Topology/Objects.h"
+
+QORTopAutoFilletImpl::QORTopAutoFilletImpl(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody)
+    : QORExtTopOperator(iFactory, iData), _body(iBody) {
+  options.firstGeneration = QORMathDebug::integerGetEnv("QORAutoFilletForceV1") != 0;
+}
 
 QORTopAutoFilletImpl::~QORTopAutoFilletImpl() {
   for (QORAutoBaseScan* scan : previewScans) delete scan;
@@ -29,6 +35,18 @@ QORAutoFilletScan* QORTopAutoFilletImpl::TakeScan(QORAutoBaseScan::ScanType iTyp
 }
 
 // ------------------------------------------------------------------ what every run asks first
+
+void QORTopAutoFilletImpl::StartRun() {
+  RemoveAllWarning();
+  for (QORAutoBaseScan* scan : previewScans) delete scan;
+  previewScans.RemoveAll();
+  missingSlivers.RemoveAll();
+  QORVUXCheck(_body);
+  QORVUXCheck(GetFactory());
+  if (GetFreezeMode() != QORBodyFreezeOff) return;
+  QORVUXOutput::GetOut() << "AutoFillet : QORBodyFreezeOff mode is UNSUPPORTED\n";
+  Fail(QORFilletNeedsFrozenResult);
+}
 
 void QORTopAutoFilletImpl::CheckRadii() const {
   const double smallest = QORAutoFilletBoxSizeTool(*GetFactory()->GetTolerance()).GetToleranceStep();
@@ -58,6 +76,7 @@ void QORTopAutoFilletImpl::AddDeclarativeManifoldAgents(QORCellManifoldsManager*
 }
 
 int QORTopAutoFilletImpl::CheckOutput(QORVUXOutput& ioOut) {
+  RequireDefinitionOfInputAndOutputObjects();
   const bool hasResult = GetResult();
   if (!hasResult) ioOut << "<** No Result\n";
   QORVUXOutput::GetStatus() << "   BodyResult existence : " << (hasResult ? "OK\n" : "KO\n");
@@ -86,6 +105,7 @@ void QORTopAutoFilletImpl::Describe(QORRecordFields& ioFields) {
   ioFields("NbRemoveFaces", remove);
   if (version >= 3) ioFields("NbOnlyFaces", only);
   if (version >= 4) ioFields("NbPartingElements", partings);
+  if (std::min({keep, remove, only, partings}) < 0) ioFields.Refuse("it counts less than no cells");
   if (ioFields.IsReading()) {
     QORListPtrQORBody bodies;
     ioFields.TakeCells(partings, bodies);
@@ -93,6 +113,9 @@ void QORTopAutoFilletImpl::Describe(QORRecordFields& ioFields) {
     ioFields.TakeCells(keep, options.keepFaces);
     ioFields.TakeCells(remove, options.removeFaces);
     ioFields.TakeCells(only, options.onlyFaces);
+    for (const QORFace* face : options.keepFaces) QORVUXDebug::PutColor(face, 9, 7, 15);
+    for (const QORFace* face : options.onlyFaces) QORVUXDebug::PutColor(face, 7, 15, 9);
+    for (const QORFace* face : options.removeFaces) QORVUXDebug::PutColor(face, 15, 0, 0);
   }
   ioFields.Length("ConvexRadius", options.convexRadius);
   ioFields.Length("ConcaveRadius", options.concaveRadius);

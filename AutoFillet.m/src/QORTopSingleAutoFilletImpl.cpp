@@ -9,6 +9,7 @@
 #include <unordered_set>
 
 #include "AutoBase/CheckData.h"
+#include "AutoBase/Debug.h"
 #include "BallRoom.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
@@ -346,7 +347,9 @@ static std::unique_ptr<Rounding> RoundByFirstGeneration(QORBody* iBody, const st
 /// Rounds the edges; those whose fillets would bend too tightly stay sharp.
 std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(const std::vector<SharpEdge>& iEdges) {
   QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
-  const double limit = options.refusesCurvature ? options.fatalCurvatureRadius : 0;
+  double limit = options.refusesCurvature ? options.fatalCurvatureRadius : 0;
+  if (options.checksCurvature && QORAUTOOPDEBUG::ForceHighCurvatureFailure())
+    limit = std::max(limit, options.curvatureRadius);
   std::vector<SharpEdge> edges = iEdges;
   for (SharpEdge& one : edges) one.smallest = std::min(one.radius, 10 * GetFactory()->GetResolution());
   std::vector<Rounding::Failure> givenUp;
@@ -398,17 +401,21 @@ std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(const std::vector<Sh
 }
 
 int QORTopSingleAutoFilletImpl::RunOperator() {
-  RemoveAllWarning();  // of a run before
-  QORVUXCheck(_body);
-  QORGeoFactory* const factory = QORVUXCheck(GetFactory());
-  if (GetFreezeMode() == QORBodyFreezeOff) Fail(QORFilletNeedsFrozenResult);
+  const struct DebuggedRun {
+    DebuggedRun() { QORAUTOOPDEBUG::Init(); }
+    ~DebuggedRun() { QORAUTOOPDEBUG::Clean(); }  // after an error, too
+  } switches;
+  StartRun();
+  QORGeoFactory* const factory = GetFactory();
   CheckRadii();
   CheckCells();
   CheckPartings();
   std::vector<QOREdge*> continuations;
   const std::vector<SharpEdge> edges = FindSharpEdges(_body, options, &continuations);
   if (edges.empty()) Fail(QORFilletNoSharpEdge);
-  if (_body->GetNbDomains() > 1) Warn(QORFilletSeveralShells);
+  int lumps, shells, wires, points;
+  GetNbDomainsPerDimension(_body, lumps, shells, wires, points);
+  if (lumps + shells > 1) Warn(QORFilletSeveralShells);
   const QORListPtrQORCell present = FindFilletsOfRadius(_body, options.convexRadius, options.concaveRadius);
   if (present.Size()) Warn(QORFilletsOfSameRadius, present);
   Advance(GetProgressBar(), kAfterChecks);
@@ -445,8 +452,11 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
     if (tight.Size()) Warn(QORAutoLowCurvature, tight);
   }
   SetResult(rounding->body);
-  if (GetJournal()) rounding->journal.Duplicate(GetJournal());
-  if (options.attachesCheckData) AttachCheckData(*rounding);
+  if (GetJournal()) {
+    rounding->journal.Duplicate(GetJournal());
+    if (QORAUTOOPDEBUG::IsJournalDebugEnabled()) GetJournal()->Dump(QORVUXOutput::GetOut());
+  }
+  TellCheckData(*rounding);
   Advance(GetProgressBar(), 100);
   return 0;
 }
@@ -476,12 +486,18 @@ void QORTopSingleAutoFilletImpl::Preview(const std::vector<SharpEdge>& iEdges) {
   for (const QORAutoBaseScan::ScanType kind : {QORAutoFilletScan::Tracks, QORAutoFilletScan::NonFilletBorders})
     previewScans.Append(new QORAutoFilletScan(kind));
   sketch.Draw(previewScans);
+  if (QORAUTOOPDEBUG::IsDumpPreviewEnabled()) {
+    previewScans[1]->GenerateCode(QORVUXOutput::GetOut(), "FilletScan");
+    previewScans[2]->GenerateCode(QORVUXOutput::GetOut(), "NonFilletScan");
+  }
+  missingSlivers = sketch.FindSwallowedSkins(options.removeFaces);
   SetResult(GetFactory()->CreateBody());
-  if (options.attachesCheckData) AttachCheckData(Rounding(GetTopData().GetSoftwareConfiguration()));
+  TellCheckData(Rounding(GetTopData().GetSoftwareConfiguration()));
 }
 
-void QORTopSingleAutoFilletImpl::AttachCheckData(const Rounding& iRounding) {
-  auto* const data = new QORQWTAutoBaseCheckData;
+void QORTopSingleAutoFilletImpl::TellCheckData(const Rounding& iRounding) {
+  auto data = std::make_unique<QORQWTAutoBaseCheckData>();
   options.preview ? data->SetCheckPreview(previewScans) : CountZones(iRounding, *data);
-  GetResult()->PutAttribute(data);
+  data->Dump(QORVUXOutput::GetOut());
+  if (options.attachesCheckData) GetResult()->PutAttribute(data.release());
 }

@@ -9,11 +9,13 @@
 #include <unordered_set>
 
 #include "AutoBase/CheckData.h"
+#include "Base/Configuration.h"
 #include "Geometry/Surfaces.h"
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
 #include "QORAutoBaseMessages.h"
 #include "QORAutoFilletMessages.h"
+#include "QORTopAutoFilletImpl.h"
 #include "QORTopFilletAssistant.h"
 #include "RoundNeighbours.h"
 #include "SideFaces.h"
@@ -130,6 +132,7 @@ TEST(AutoFillet, RefusesWhatCannotBeRounded) {
     return KeyOf([&] { run.Result(QORCreateTopAutoFillet(&run.factory, run.data, body, radius, radius)); });
   };
   EXPECT_EQ(keyFor(Shapes::Box(&run.factory, 10, 10, 10), 0), std::string(QORFilletRadiusTooSmall));
+  EXPECT_TRUE(QORTry([&] { run.Result(QORCreateTopMetaAutoFillet(&run.factory, run.data, nullptr, 1, 1)); }));
   for (double radius : {6, 12, 40})
     EXPECT_EQ(keyFor(Shapes::Box(&run.factory, 10, 10, 10), radius), std::string(QORFilletRadiusTooLarge)) << radius;
   for (const bool inSteps : {false, true}) {
@@ -637,6 +640,7 @@ TEST(AutoFillet, IsRecorded) {
   EXPECT_TRUE(ReplaysAlike(*fillet));
   fillet->AddKeepFace(Shapes::FaceAt(bracket, {20, 0, 5}));
   EXPECT_TRUE(ReplaysAlike(*fillet)) << "with an option that came after the first run";
+  EXPECT_TRUE(ReplaysAlike(*fillet, 2)) << "radii of single edges grow with the part";
 }
 
 // On a real part with a radius as large as some of its steps: who looks for a sharp edge finds a message at it, and so
@@ -697,6 +701,51 @@ TEST(AutoFillet, SliversThatWereSwallowedAreNamed) {
   EXPECT_EQ(swallowed[1], chamfer);
   mayGo.Append(chamfer);
   EXPECT_EQ(FindSwallowedSkins(part, &run.journal, mayGo).Size(), 0);
+
+  // A preview knows it beforehand: from each edge of the chamfer, which is 1.41 wide, fillets of 2 mm reach
+  // 2 tan 22.5° = 0.83 far.
+  for (const auto& [radius, count] : {std::pair(1.5, 0), {2., 1}}) {
+    SCOPED_TRACE(radius);
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, QORTopData(), part, radius, radius);
+    fillet->SetPreviewOnly();
+    run.Result(fillet);
+    QORListPtrQORFace missing;
+    fillet->GetPotentiallyMissingSliversAndCracks(missing);
+    ASSERT_EQ(missing.Size(), count);
+    if (count) {
+      EXPECT_EQ(missing[1], chamfer);
+    }
+  }
+}
+
+TEST(AutoFillet, PreviewsHoldTheLinesOfTheLastRunAlone) {
+  OneRun run;
+  QORTopAutoFillet* const fillet =
+      QORCreateTopAutoFillet(&run.factory, run.data, Shapes::Box(&run.factory, 10, 20, 30), 1, 1);
+  fillet->SetPreviewOnly();
+  run.Result(fillet);
+  fillet->Run();
+  QORListPtrQORAutoBaseScan scans;
+  fillet->GetPreviewScans(scans);
+  EXPECT_EQ(scans.Size(), 2);
+  for (QORAutoBaseScan* scan : scans) delete scan;
+  fillet->Run();
+  fillet->SetPreviewOnly(0);
+  fillet->Run();
+  EXPECT_EQ(fillet->GetFilletTracksPolyLines(), nullptr);
+}
+
+TEST(AutoFillet, OldDataKeepTheFirstGeneration) {
+  QORGeoFactory factory;
+  QORBody* const box = Shapes::Box(&factory, 10, 20, 30);
+  for (const auto& [level, isFirst] : {std::pair(short(3999), true), {short(4000), false}}) {
+    QORSoftwareConfiguration configuration(level);
+    const std::unique_ptr<QORTopAutoFillet> fillet(
+        QORCreateTopAutoFillet(&factory, QORTopData(&configuration, nullptr), box, 1, 1));
+    EXPECT_EQ(static_cast<QORTopAutoFilletImpl*>(fillet->RequireExtensible())->options.firstGeneration, isFirst);
+    fillet->Run();
+    EXPECT_NEAR(Measures::Volume(fillet->GetResult()), 5949.835, 5e-3);
+  }
 }
 
 // Beside the side x = 60 of a block, nearer than the fillet reaches: a hole and a slot keep their walls all the way

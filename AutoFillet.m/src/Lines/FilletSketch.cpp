@@ -6,9 +6,10 @@
 #include <unordered_map>
 
 #include "AutoBase/AtomicOperation.h"
-#include "AutoBase/Debug.h"
 #include "AutoBase/PolyLine.h"
+#include "AutoBase/Support.h"
 #include "Geometry/Factory.h"
+#include "Ground/NarrowFaces.h"
 #include "Lines/FilletShell.h"
 #include "Lines/PolyPointData.h"
 
@@ -19,7 +20,6 @@ FilletSketch::FilletSketch(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
       _oracle(iConfiguration ? iConfiguration : &_newest, *iBody->GetFactory()->GetTolerance(), &_thread, &_names),
       _tool(&_oracle),
       _operation(&_oracle, &_tool) {
-  QORAUTOOPDEBUG::Init();
   if (iOperator) _oracle.SetMasterOperator(iOperator);
   std::array<double, 2> radii{};  // the largest: convex, concave
   QORListValQORAutoFilletRadiusData edges;
@@ -58,6 +58,46 @@ bool FilletSketch::FitsSomewhere() const {
 
 void FilletSketch::Draw(const QORListPtrQORAutoBaseScan& iScans) const {
   ForEachLine([&](QORAutoBasePolyLine& line) { line.ComputeSubIntervalSets(iScans); });
+}
+
+QORListPtrQORFace FilletSketch::FindSwallowedSkins(const QORListPtrQORFace& iMayGo) {
+  struct Fillets {
+    std::vector<FilletContact> contacts;
+    std::unordered_map<QOREdge*, double> reaches;  // how far from each edge its fillet ends
+  };
+  std::unordered_map<const QORAutoBasePolyLineSupport*, Fillets> skins;
+  ForEachLine([&](const QORAutoBasePolyLine& line) {
+    Fillets& own = skins[line.GetSupport()];
+    for (int p = 1; p <= line.GetNumberOfPoints(); p++) {
+      const FilletContact& contact = QORAutoFilletPolyPointData::Of(line.GetPolyPoint(p)).GetContact();
+      double& reach = own.reaches[contact.edge];
+      reach = std::max(reach, contact.at.point.DistanceTo(contact.onEdge));
+      own.contacts.push_back(contact);
+    }
+  });
+  // Some of a skin stays where one of its fillets ends outside of all others.
+  const auto isOutside = [](const FilletContact& contact, const Fillets& all) {
+    constexpr double kSame = 0.99;  // of its reach: there both end in one point, as at a corner
+    return std::ranges::none_of(all.reaches, [&](const auto& other) {
+      const QORMathPoint& place = contact.at.point;
+      return other.first != contact.edge && NearestOn(other.first, place).DistanceTo(place) < kSame * other.second;
+    });
+  };
+  const auto stays = [&](const Fillets& all) {
+    return std::ranges::any_of(all.contacts, [&](const FilletContact& contact) {
+      return contact.radius == 0 || (contact.at.status == QORBallContact::OnFace && isOutside(contact, all));
+    });
+  };
+  std::unordered_map<const QORAutoBasePolyLineSupport*, bool> gone;
+  for (const auto& [skin, fillets] : skins) gone[skin] = !stays(fillets);
+  QORListPtrQORFace swallowed;
+  _operation.GetPotentiallyMissingSliversAndCracks(
+      [&](QORFace* face) {
+        const auto skin = gone.find(QORAutoBasePolyLineSupport::GetSupportOfCell(face));
+        return skin != gone.end() && skin->second && !iMayGo.Locate(face);
+      },
+      swallowed);
+  return swallowed;
 }
 
 void FilletSketch::WarnOfThinWalls() {

@@ -26,6 +26,8 @@ class FilletSketch {
   /// The same edges; those along thin walls with radii that fit side by side there. In walls just two radii thick, both
   /// fillets end in one line: many can be laid so, but not round every corner. Those give way only if asked.
   std::vector<SharpEdge> ChooseRadii(const std::vector<SharpEdge>& iEdges, bool iAtTwoRadii) const;
+  /// Slivers and cracks that the fillets along their borders cover.
+  QORListPtrQORFace FindSwallowedSkins(const QORListPtrQORFace& iMayGo);
   /// Tells of walls that are thinner than two radii.
   void WarnOfThinWalls();
   QORAutoFilletBody& GetOperation() { return _operation; }

@@ -6,6 +6,7 @@
 #include <map>
 #include <unordered_set>
 
+#include "AutoBase/Debug.h"
 #include "Base/ParallelFor.h"
 #include "FilletReasons.h"
 #include "Geometry/Factory.h"
@@ -96,7 +97,10 @@ std::unique_ptr<Rounding> RunKernel(QORBody* iBody, const std::vector<SharpEdge>
     inwards.Append(QORMathDirection(stop.inwards));
   }
   fillet->CreateLimitingBodiesFrom(places, inwards);
-  const auto error = QORTry([&] { fillet->Run(); });
+  const auto error = QORTry([&] {
+    const QORAutoBaseCpuScope cpu("QORDynSolidFillet");
+    fillet->Run();
+  });
   if (!error) made->body = fillet->GetResult();
   const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
   ReadFilletReasons(error ? dynamic_cast<const QORTopOpInError*>(error.get()) : warning.get(), made->sharp);
