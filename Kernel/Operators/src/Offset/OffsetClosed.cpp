@@ -19,6 +19,7 @@
 #include <algorithm>
 
 #include "Cut/SolidBoolean.h"
+#include "Ground/CutSoundness.h"
 #include "Ground/EdgeLeaf.h"
 #include "Ground/ShapeGroups.h"
 #include "Maths/Tolerance.h"
@@ -198,6 +199,7 @@ std::optional<Hollowed> Hollow(const TopoDS_Shape& iLarger, const TopoDS_Shape& 
   if (hollowed.rings.empty() || !cutting::BorderOf(border).empty()) return {};
   hollowed.shape = cutting::Solids(border);
   if (hollowed.shape.IsNull() || hollowed.shape.ShapeType() != TopAbs_SOLID) return {};
+  if (!cutting::IsSound(hollowed.shape, {iLarger, iSmaller})) return {};
   return hollowed;
 }
 

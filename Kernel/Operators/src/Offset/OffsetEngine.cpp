@@ -114,8 +114,8 @@ QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms, const Detour& iDet
   const double before = iTerms.moves;
   QORShapeOutcome best = MoveOnce(iPart, iTerms);
   if (!best.shape.IsNull()) return best;
-  // Each road moves and checks the faces once more, and does its own work besides: where that alone takes too long, it
-  // leads nowhere in time.
+  // Each road moves and checks the faces once more, and does at least half as much besides: where that takes too long,
+  // it leads nowhere in time.
   const double move = iPart.kind == Part::ThickSkin ? 0 : before - iTerms.moves;  // two skins take longer
   const double most = kMostOfRoad - std::max(0., move - kUsualMove);
   if (iTerms.trims)
@@ -136,7 +136,7 @@ QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms, const Detour& iDet
   if (WorkToArrange(cutting::CellsOf(iPart.shape, TopAbs_FACE)) > kMostToArrange)
     std::erase_if(roads, [](const Road road) { return road == MoveAndArrange || road == FoldAndArrange; });
   if (best.faults[0].reason == kNotBuilt) std::erase_if(roads, [](const Road road) { return !IsFolding(road); });
-  if (iTerms.cuts && !iTerms.here && iTerms.work > 0 && best.faults[0].reason != kTooLong && move < most)
+  if (iTerms.cuts && !iTerms.here && iTerms.work > 0 && best.faults[0].reason != kTooLong && 1.5 * move < most)
     for (QORShapeOutcome& outcome : FollowInWorkers(iPart, roads, most, iTerms.work, iTerms.poll)) {
       if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
       const size_t known = best.faults[0].cells.size(), named = outcome.faults[0].cells.size();
