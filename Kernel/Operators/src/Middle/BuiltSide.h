@@ -11,6 +11,7 @@ struct BuiltSide {
   Layout layout;
   MovedSide moved;
   bool hasRoundBends = false;
+  bool isFlat = false;  // steps were left out
 };
 
 struct BuildWishes {

@@ -148,11 +148,13 @@ std::optional<BuiltSide> BuildFlat(MiddleStore& ioStore, const walls::Side& iSid
   if (!hasSteps) return {};
   BuiltSide built = Build(ioStore, {}, wishes);
   if (!built.moved.lost.empty() || built.moved.shell.IsNull()) return {};
+  built.isFlat = true;
   return built;
 }
 
 TopoDS_Shape WithSteps(const walls::Sides& iSides, const std::vector<walls::Side>& iFlat, const TopoDS_Shape& iMiddle,
-                       double iFuzzy) {
+                       double iFuzzy, const std::function<void()>& iPoll,
+                       const std::function<Message_ProgressRange()>& iProgress) {
   const walls::Pairing& pairing = iSides.GetPairing();
   TopTools_IndexedMapOfShape outlines;  // of the thicker walls: steps among others
   double thickest = 0;
@@ -170,15 +172,18 @@ TopoDS_Shape WithSteps(const walls::Sides& iSides, const std::vector<walls::Side
   std::vector<Bnd_Box> boxes;
   std::ranges::transform(faces, std::back_inserter(boxes), BoxOf);
   QORShapes steps;
-  for (int i = 1; i <= outlines.Extent(); i++)
+  for (int i = 1; i <= outlines.Extent(); i++) {
+    iPoll();
     for (const TopoDS_Shape& step : StepsOn(pairing, faces, boxes, outlines(i), thickest)) steps.push_back(step);
+  }
   if (steps.empty()) return iMiddle;
   BOPAlgo_Builder builder;
   builder.AddArgument(iMiddle);  // as one, so that its faces do not cut each other
   for (const TopoDS_Shape& step : steps) builder.AddArgument(step);
   builder.SetNonDestructive(true);
   builder.SetFuzzyValue(iFuzzy);
-  builder.Perform();
+  builder.Perform(iProgress());
+  iPoll();
   if (builder.HasErrors()) return iMiddle;
   return cutting::Together(cutting::CellsOf(builder.Shape(), TopAbs_FACE));
 }

@@ -1,5 +1,7 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
+#include <Message_ProgressRange.hxx>
+#include <functional>
 #include <optional>
 
 #include "Middle/BuiltSide.h"
@@ -16,6 +18,7 @@ std::optional<BuiltSide> BuildFlat(MiddleStore& ioStore, const walls::Side& iSid
 
 /// A middle with an edge wherever the walls of these sides get thinner.
 TopoDS_Shape WithSteps(const walls::Sides& iSides, const std::vector<walls::Side>& iFlat, const TopoDS_Shape& iMiddle,
-                       double iFuzzy);
+                       double iFuzzy, const std::function<void()>& iPoll,
+                       const std::function<Message_ProgressRange()>& iProgress);
 
 }  // namespace middles

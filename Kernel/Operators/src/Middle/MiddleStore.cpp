@@ -26,14 +26,13 @@ Foot FootBeyond(const Handle(Geom_Surface) & iMiddle, double iDepth) {
   return FootOn(iMiddle);
 }
 
-/// The faces of a side that one joins smoothly, and itself: over a sharp corner another wall is near.
-walls::Side PartAround(const walls::Sides& iSides, const walls::Side& iSide, int iFace) {
-  std::set<int> left(iSide.begin(), iSide.end());
-  left.erase(iFace);
+/// Takes the faces that one joins smoothly, and itself, from a side: over a sharp corner another wall is near.
+walls::Side TakePartAround(const walls::Sides& iSides, std::set<int>& ioLeft, int iFace) {
+  ioLeft.erase(iFace);
   walls::Side part{iFace};
   for (size_t i = 0; i < part.size(); i++)
     for (const walls::Skin::Neighbour& next : iSides.GetPairing().skin.Neighbours(part[i]))
-      if (next.turn == walls::Turn::Smooth && left.erase(next.face)) part.push_back(next.face);
+      if (next.turn == walls::Turn::Smooth && ioLeft.erase(next.face)) part.push_back(next.face);
   std::ranges::sort(part);
   return part;
 }
@@ -49,14 +48,18 @@ const Foot& MiddleStore::GetMoved(int iFace, double iDepth) {
 std::vector<MiddleStore::Laid> MiddleStore::Lay(const walls::Side& iSide, const std::vector<Wish>& iWishes) {
   LayPlain(iWishes);
   std::vector<SplineKey> splines(iWishes.size());
-  std::map<int, const DepthField*> fields;
+  std::map<int, const DepthField*> fields;  // by face
+  std::set<int> left(iSide.begin(), iSide.end());
   for (size_t i = 0; i < iWishes.size(); i++) {
     const Wish& wish = iWishes[i];
     const Plain* const plain = wish.depth > 0 ? nullptr : &_plain.at({wish.face, 0, wish.hasRoundBends});
     if (plain && !plain->isSpline) continue;
-    const auto [field, isNew] = fields.try_emplace(wish.face);
-    if (isNew) field->second = FieldFor(iSide, wish.face);
-    splines[i] = {wish.face, plain ? plain->laid.depth : wish.depth, field->second};
+    if (!fields.contains(wish.face)) {
+      const walls::Side part = TakePartAround(_sides, left, wish.face);
+      const DepthField* const field = FieldOf(part);
+      for (const int face : part) fields[face] = field;
+    }
+    splines[i] = {wish.face, plain ? plain->laid.depth : wish.depth, fields[wish.face]};
   }
   LaySplines(splines);
   std::vector<Laid> laid;
@@ -93,8 +96,8 @@ void MiddleStore::LaySplines(const std::vector<SplineKey>& iWanted) {
   });
 }
 
-const DepthField* MiddleStore::FieldFor(const walls::Side& iSide, int iFace) {
-  const auto [known, isNew] = _fields.try_emplace(PartAround(_sides, iSide, iFace));
+const DepthField* MiddleStore::FieldOf(const walls::Side& iPart) {
+  const auto [known, isNew] = _fields.try_emplace(iPart);
   if (isNew) known->second = std::make_unique<const DepthField>(_sides, known->first);
   return known->second.get();
 }

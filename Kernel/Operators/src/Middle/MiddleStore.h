@@ -37,7 +37,7 @@ class MiddleStore {
   using SplineKey = std::tuple<int, double, const DepthField*>;
   void LayPlain(const std::vector<Wish>& iWishes);
   void LaySplines(const std::vector<SplineKey>& iWanted);
-  const DepthField* FieldFor(const walls::Side& iSide, int iFace);
+  const DepthField* FieldOf(const walls::Side& iPart);
 
   const walls::Sides& _sides;
   std::map<std::pair<int, double>, Foot> _moved;

@@ -89,7 +89,7 @@ class Road {
     if (!_isFlat) return found;
     std::vector<walls::Side> sides;
     for (const BuiltSide& built : _built) sides.push_back(built.side);
-    return Counted(WithSteps(_sides, sides, found.shape, FuzzOf(_pairing)));
+    return Counted(WithSteps(_sides, sides, found.shape, FuzzOf(_pairing), _wishes.poll, _wishes.progress));
   }
 
   Found Walk() {
@@ -231,22 +231,23 @@ class Road {
       _wishes.poll();
       std::optional<BuiltSide> flat = BuildFlat(_store, plain);
       if (!flat) continue;
-      _isFlat = true;
       std::erase_if(_open, [&](const walls::Side& side) {
         const Held held = HeldBy(side, *flat);
         return flat->moved.faces.contains(side[0]) || held.there > kDone * held.seen;
       });
-      _built.push_back(std::move(*flat));
+      Keep(std::move(*flat));
     }
+  }
+
+  void Keep(BuiltSide iBuilt) {
+    _isFlat |= iBuilt.isFlat;
+    _built.push_back(std::move(iBuilt));
   }
 
   BuiltSide BuildBest(const walls::Side& iSide) {
     _wishes.poll();
     if (_wishes.isFlat && !_wishes.isApart)
-      if (std::optional<BuiltSide> flat = BuildFlat(_store, iSide)) {
-        _isFlat = true;
-        return std::move(*flat);
-      }
+      if (std::optional<BuiltSide> flat = BuildFlat(_store, iSide)) return std::move(*flat);
     BuiltSide built = Build(_store, iSide);
     if (built.moved.lost.empty()) return built;
     std::optional<BuiltSide> levelled;
@@ -391,7 +392,7 @@ class Road {
       if (parts.size() == 1) parts = WithLostApart(parts[0], built.moved);
       if (parts.size() > 1 && _divided.insert(iSide).second) return parts;
     }
-    if (!built.moved.shell.IsNull()) _built.push_back(std::move(built));
+    if (!built.moved.shell.IsNull()) Keep(std::move(built));
     return {};
   }
 
