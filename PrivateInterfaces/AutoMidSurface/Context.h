@@ -13,7 +13,7 @@ enum QORAutoMidSurfaceResultStatus {
   AutoMidSurface_UNDEFINED = 1,  // before the end of a run
   AutoMidSurface_INTERNAL_ERROR = 2,
   AutoMidSurface_PARTIAL = 4,
-  AutoMidSurface_INTERRUPT = 8  // stays
+  AutoMidSurface_INTERRUPT = 8  // stays until the next run
 };
 
 /// Gathers what was found wrong during a run, and raises it as one error at its end.
@@ -22,6 +22,7 @@ class QORExport QORAutoMidSurfaceErrorManager {
   explicit QORAutoMidSurfaceErrorManager(QORkyvAutoMidSurfaceContext*) {}
   ~QORAutoMidSurfaceErrorManager();
   void AddDiagnosis(QORVUXDiagnosis* iDiagnosis) { _Diagnoses.Append(iDiagnosis); }  // takes the caller's reference
+  void Forget();
   [[noreturn]] void ThrowPartialResultError();
   [[noreturn]] void ThrowCurrentRestrictionError();
 
@@ -52,6 +53,9 @@ class QORExport QORkyvAutoMidSurfaceContext : public QORkyvPersistentContext {
   QORMidSurfaceElements<Class> GetElements(QORkyvAutoMidSurfaceAlgoElt::Chain iChain) const {
     return QORMidSurfaceElements<Class>(GetChain(iChain));
   }
+
+  /// What an earlier run found out about its end, its graph and its joints. Elements stay in their chains.
+  void ForgetLastRun();
 
   QORAutoMidSurfaceResultStatus GetStatus() const { return _Status; }
   void SetStatus(QORAutoMidSurfaceResultStatus iStatus);
@@ -84,6 +88,9 @@ class QORExport QORkyvAutoMidSurfaceContext : public QORkyvPersistentContext {
   // Bodies between the steps. The pointers are nulled; what the run keeps stays.
   void RemovePersistentBody(QORPersistentBody*& ioBody);
   void RemoveBody(QORBody*& ioBody, bool iWithPairingAttributes = false);
+  /// An earlier form of the result: zones know the middles of their walls by its names until the run ends.
+  void RemoveAtEnd(QORPersistentBody* iBody);
+  void RemoveDelayedBodies();
   static bool StillExists(QORPersistentBody* iBody);
   /// Says from which bodies a new one was made. Only the very first ones of a row are kept as its origins.
   void RegisterBodyOrigins(QORPersistentBody* iBody, const QORListPtrQORPersistentBody& iSources);
@@ -121,7 +128,7 @@ class QORExport QORkyvAutoMidSurfaceContext : public QORkyvPersistentContext {
   QORAutoMidSurfaceGraph* _Graph = nullptr;
   int _PartitioningMode = 0;
   QORListPtrQORAutoMidSurfaceJunction _HullContext;
-  QORListPtrQORPersistentBody _DelayedBodies;  // to be removed at the end of the run
+  QORListPtrQORPersistentBody _DelayedBodies;  // to be removed at the end of the run, or with this class
   std::unordered_map<QORPersistentBody*, QORListPtrQORPersistentBody> _BodyOrigins;
   QORListPtrQORPersistentEdge _JunctionEdges, _LateralJunctionEdges;
 };

@@ -57,7 +57,6 @@ class QORExport QORAutoMidSurfaceFacesGroup : public QORkyvAutoMidSurfaceAlgoElt
   long GetPairingsByType(Pairings& oExact, Pairings& oVariable, Pairings& oMirror) const;
   long CountPairingsByType(int& oExact, int& oVariable, int& oQuasi, int& oMirror) const;
   bool HasNoExactOrQuasiPairing() const;
-  const QORListPtrQORAutoMidSurfaceArc& GetPairArcs() const { return _ListOfPairArcs; }
 
   // Thickness, and where the middle lies.
   long ComputeDistances();
@@ -73,7 +72,6 @@ class QORExport QORAutoMidSurfaceFacesGroup : public QORkyvAutoMidSurfaceAlgoElt
   long ComputeBuildableType(int& oType);
   long ComputeSidePreference(int iMode, int& oSide);
   long GetSidePreference(int& oSide) const { return oSide = _SidePreference, S_OK; }
-  void SetSidePreference(int iSide) { _SidePreference = iSide; }
   bool IsSidePreferenceImposed() const { return _SidePreferenceImposed; }  // by a rule of last resort
   /// Whether one plane lies midway all over the wall; else whether a wire along its rim can be swept.
   long AnalyzeMirrorPlane(short& oIsMirrorPlane, short& oIsMiddleWireExtrusion) const;

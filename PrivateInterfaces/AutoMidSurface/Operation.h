@@ -125,7 +125,10 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   void Build();
   long BuildMiddle(QORPersistentBody*& oResult, bool iByKind);
   bool IsWhole(const QORPersistentBody* iResult) const;  // nothing open, apart, missing or too much
+  void ForgetZones();
   void TakeResult(QORPersistentBody* iResult);
+  void ReplaceResult(QORPersistentBody*& ioResult, QORPersistentBody* iNext);  // by one that was made of it
+  void RemoveFormerResults(QORPersistentBody* iResult);
   int End();
   void Review(QORBody* iResult);
   QORListPtrQORFace WarnOfMissingWalls(const QORSkinMesh& iMiddle);  // gives those that it named

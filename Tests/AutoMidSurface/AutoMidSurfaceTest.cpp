@@ -2,9 +2,13 @@
 
 #include <cmath>
 #include <cstring>
+#include <string>
+#include <vector>
 
 #include "AutoMidSurface/Operation.h"
 #include "AutoMidSurface/WarningUtil.h"
+#include "Base/Configuration.h"
+#include "Base/VersionLevels.h"
 #include "Maths/Boxes.h"
 #include "QORAutoMidSurfaceMessages.h"
 #include "Support/JournalChecker.h"
@@ -264,6 +268,48 @@ TEST(AutoMidSurface, StopsWhenAsked) {
   }
   EXPECT_EQ(middle->GetStatus(), 8);
   EXPECT_FALSE(middle->GetResult());
+}
+
+// Asked where faces are paired, and when the first zone is built.
+TEST(AutoMidSurface, RunsAnewAfterAnInterruption) {
+  static int place;
+  OneRun run;
+  const auto middle = MiddleOf(run, ThinSolids::OpenBox(&run.factory));
+  for (const int checkpoint : {44441100, 44441801}) {
+    place = checkpoint;
+    middle->EnableInterrupt([](int iCheckpoint, int) { return (unsigned char)(iCheckpoint == place); });
+    EXPECT_THROW(middle->Run(), QORError*);
+    EXPECT_EQ(middle->GetStatus(), 8);
+    EXPECT_FALSE(middle->GetResult());
+    middle->EnableInterrupt(nullptr);
+    middle->Run();
+    EXPECT_EQ(middle->GetStatus(), 0);
+    EXPECT_EQ(middle->GetResult()->GetFaces().Size(), 5);
+  }
+}
+
+// Where middles are joined kind by kind, or an opening is closed, one body replaces another.
+TEST(AutoMidSurface, LeavesNothingBesideItsResult) {
+  for (const short level : {short(QORVUXVersionLevel_Newest), short(16015)})
+    for (const WholeCase& part : wholeCases) {
+      SCOPED_TRACE(part.name + std::to_string(level));
+      OneRun run;
+      QORSoftwareConfiguration configuration(level);
+      QORBody* const solid = part.make(&run.factory);
+      const auto bodies = [&] {
+        std::vector<QORGeometry*> all;
+        for (QORGeometry* body = nullptr; (body = run.factory.Next(body, solid->GetType()));) all.push_back(body);
+        return all;
+      };
+      std::vector<QORGeometry*> expected = bodies();
+      const std::unique_ptr<QORAutoMidSurfaceOpe> middle(
+          QORCreateAutoMidSurfaceOperator(&run.factory, QORTopData(&configuration, &run.journal), solid));
+      middle->SetAutoMaxThickness(1);
+      middle->Run();
+      expected.push_back(middle->GetResult());
+      EXPECT_EQ(bodies(), expected);
+      EXPECT_NEAR(middle->GetComputedSuccessRate(), 1, 1e-6);  // asks for zones and junctions
+    }
 }
 
 TEST(AutoMidSurface, ForgetsAnEarlierRun) {

@@ -78,8 +78,8 @@ QORBody* WallOnChamfers(QORGeoFactory* iFactory) {
                      {0, 40, 0});
 }
 /// A wall in the middle of a plate, its foot rounded as much as the plate is thick: the roundings face the underside.
-QORBody* WallOnFillets(QORGeoFactory* iFactory) {
-  QORBody* wall = PlateWithWalls(iFactory, {49});
+QORBody* WallOnFillets(QORGeoFactory* iFactory, QORBody* iPlate) {
+  QORBody* wall = Combine(iFactory, 1, iPlate, Shapes::Box(iFactory, 2, 60, 21, {49, 0, 1}));
   for (const double side : {-1, 1}) {
     QORBody* const round = Shapes::Moved(iFactory, Shapes::Cylinder(iFactory, 2, 60, {50 + 3 * side, -4, 0}), {0, 0, 0},
                                          QORMathVector(1, 0, 0), -QORPIBY2);
@@ -180,7 +180,20 @@ const PatternCase patternCases[] = {
      2,
      58 * 38 + (2 * (58 + 38) + 38) * 29},
     {"Chamfers", WallOnChamfers, {{Graph::TJunction, 1}}, 3, (60 + 29) * 40},
-    {"Fillets", WallOnFillets, {{Graph::TJunction, 1}}, 3, 6000 + 60 * 21},
+    {"Fillets",
+     [](QORGeoFactory* factory) { return WallOnFillets(factory, ThinSolids::Plate(factory)); },
+     {{Graph::TJunction, 1}},
+     3,
+     6000 + 60 * 21},
+    {"FilletsAboveTwoFaces",
+     [](QORGeoFactory* factory) {
+       return WallOnFillets(
+           factory,
+           Shapes::Bar(factory, {{0, 0, 0}, {0, 30, 0}, {0, 60, 0}, {0, 60, 2}, {0, 0, 2}, {0, 0, 0}}, {100, 0, 0}));
+     },
+     {{Graph::TJunction, 1}},
+     3,
+     6000 + 60 * 21},
     {"Step", Step, {{Graph::SimpleFreeFormJunction, 1}}, 2, 6000 + 60},
     {"Tray", Tray, {{Graph::LJunction, 1}}, 2, 98 * 58 - (4 - QORPI) * 16 + (280 + 8 * QORPI) * 29},
     {"CrossedRibs",

@@ -28,6 +28,7 @@ class Feet {
       for (const int side : {1, 2}) {
         QORListPtrQORFace faces;
         group->GetSmoothFaces(side, faces);
+        faces.RemoveDuplicates();  // one for each pairing
         for (QORFace* face : faces) _sides[face].emplace_back(group, side);
       }
   }
@@ -102,6 +103,7 @@ class Skins {
       for (const int side : {1, 2}) {
         QORListPtrQORFace faces;
         group->GetSmoothFaces(side, faces);
+        faces.RemoveDuplicates();  // one for each pairing
         for (QORFace* face : QORListPtrQORFace(faces))
           if (faces.Size() > 1 && feet.Has(face)) faces.RemoveValue(face);
         for (QORFace* face : faces) skinOf.emplace(face, int(skinOf.size()));

@@ -16,8 +16,10 @@ QORVUXImplementMetaClass(QORkyvAutoMidSurfaceContext, QORkyvPersistentContext);
 
 // ------------------------------------------------------------------ errors
 
-QORAutoMidSurfaceErrorManager::~QORAutoMidSurfaceErrorManager() {
+QORAutoMidSurfaceErrorManager::~QORAutoMidSurfaceErrorManager() { Forget(); }
+void QORAutoMidSurfaceErrorManager::Forget() {
   for (QORVUXDiagnosis* diagnosis : _Diagnoses) diagnosis->Release();
+  _Diagnoses.RemoveAll();
 }
 void QORAutoMidSurfaceErrorManager::Throw(const char* iKey) {
   auto* const error = new QORTopOpInError(iKey, "QORTopologicalOperators");
@@ -57,6 +59,18 @@ QORkyvAutoMidSurfaceContext::~QORkyvAutoMidSurfaceContext() {
   }
   for (QORPersistentBody* body : _DelayedBodies)
     if (!_KeptBodies.Locate(body)) MyRemoveBodyWithCheck(body);
+}
+
+void QORkyvAutoMidSurfaceContext::ForgetLastRun() {
+  _Status = AutoMidSurface_UNDEFINED;
+  _ErrorManager.Forget();
+  _Graph = nullptr;
+  _HullContext.RemoveAll(), _StructureContext.Reset();
+  _JunctionEdges.RemoveAll(), _LateralJunctionEdges.RemoveAll();
+  // What went with an interrupted run must not be taken for a new body at its address.
+  for (QORListPtrQORPersistentBody* list : {&_KeptBodies, &_DelayedBodies})
+    for (QORPersistentBody* body : QORListPtrQORPersistentBody(*list))
+      if (!StillExists(body)) list->RemoveValue(body);
 }
 
 bool QORkyvAutoMidSurfaceContext::IsInterrupted(short iFlag, int iCheckpoint, const char* iSource) {
@@ -107,6 +121,16 @@ void QORkyvAutoMidSurfaceContext::RemovePersistentBody(QORPersistentBody*& ioBod
   if (GetLevel(QORAutoMidSurfacePilot::DelayCleanBodies)) return void(_DelayedBodies.AppendUnique(body));
   _DelayedBodies.RemoveValue(body);
   MyRemoveBodyWithCheck(body);
+}
+
+void QORkyvAutoMidSurfaceContext::RemoveAtEnd(QORPersistentBody* iBody) {
+  if (iBody) _DelayedBodies.AppendUnique(iBody);
+}
+
+void QORkyvAutoMidSurfaceContext::RemoveDelayedBodies() {
+  if (_Debug.IsDebugVerbose() || GetLevel(QORAutoMidSurfacePilot::DelayCleanBodies)) return;
+  for (QORPersistentBody* body : QORListPtrQORPersistentBody(_DelayedBodies)) RemovePersistentBody(body);
+  _DelayedBodies.RemoveAll();
 }
 
 void QORkyvAutoMidSurfaceContext::RemoveBody(QORBody*& ioBody, bool iWithPairingAttributes) {

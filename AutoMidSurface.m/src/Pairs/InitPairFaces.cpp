@@ -30,7 +30,7 @@ long QORAutoMidSurfaceOpeImpl::InitPairFaces() {
     QORAutoMidSurfaceAnalyzeUtil::ComputePairingType(_Context.get(), one, other, GetInputBody(), facing);
     auto* const pairing = QORAutoMidSurfaceAnalyzeUtil::CreatePairing(_Context.get(), one, other, facing);
     if (!pairing) continue;
-    _Pairings.Append(pairing);
+    SetListOfPairingFaces(pairing, true);
     _PairingOfWall[i] = pairing;
   }
   if (!_Pairings.Size()) Fail(QORMidSurfaceNoWall, GetInputBody()->GetFaces());

@@ -197,10 +197,12 @@ long Util::RemoveHoles(QORkyvAutoMidSurfaceContext* iContext, QORPersistentBody*
     if (chain->Size() < 2 || !IsMatterBetween(*chain, iSkin, iThickest)) continue;
     if (!AreClosed(*chain) && !IsFlatNotch(iContext, oResult->GetBody(), *chain)) continue;
     if (RunAutoSkinFiller(iContext, oResult, *chain, filled) != S_OK) continue;
-    if (CheckFillFacesOfHoles(filled->GetBody(), oResult->GetBody(), iSkin, iThickest))
-      oResult = filled;
-    else
+    if (!CheckFillFacesOfHoles(filled->GetBody(), oResult->GetBody(), iSkin, iThickest)) {
       iContext->MyRemoveBodyWithCheck(filled);
+      continue;
+    }
+    if (oResult != iMiddle) iContext->RemoveAtEnd(oResult);
+    oResult = filled;
   }
   return oResult == iMiddle ? S_FALSE : S_OK;
 }

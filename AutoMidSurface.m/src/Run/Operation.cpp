@@ -4,9 +4,11 @@
 #include <cstdlib>
 #include <cstring>
 #include <set>
+#include <utility>
 
 #include "AutoMidSurface/FacesGroup.h"
 #include "AutoMidSurface/Graph.h"
+#include "AutoMidSurface/MinimalZone.h"
 #include "AutoMidSurface/OpUtil.h"
 #include "AutoMidSurface/WarningUtil.h"
 #include "Base/AtEnd.h"
@@ -79,16 +81,14 @@ int Operation::RunPersistentOperator() {
 }
 
 void Operation::ForgetLastRun() {
-  _Context->SetStatus(AutoMidSurface_UNDEFINED);
+  _Context->ForgetLastRun();
   _IsBackupResult = 0;
   for (QORVUXDiagnosis* warning : _Warnings) warning->Release();  // of a run that an error ended
   _Warnings.RemoveAll();
-  _Context->SetGraph(nullptr);
   _Graph.reset();
   _Statistics.reset();
   _MicroJunctions.clear(), _MacroJunctions.clear(), _JunctionSets.RemoveAll();
-  _MiddleOfGroup.clear(), _Context->ResetHullContext(), _Context->_StructureContext.Reset();
-  _TrickyEdges.RemoveAll();
+  _MiddleOfGroup.clear(), _Walls.clear(), _Bare.clear(), _TrickyEdges.RemoveAll();
   for (int chain = 0; chain <= QORkyvAutoMidSurfaceAlgoElt::ManifoldComponentChain; chain++)
     _Context->GetChain(QORkyvAutoMidSurfaceAlgoElt::Chain(chain))->DeleteAllObjects();
 }
@@ -133,14 +133,17 @@ void Operation::Build() {
   }
   const bool isByKind = JoinsByKind() && !GetBuildOnlyMinimalZones();
   long code = BuildMiddle(result, isByKind);
-  if (isByKind && (code != S_OK || !IsWhole(result))) {  // what junction sets leave open may close at once
-    for (const auto chain :
-         {QORkyvAutoMidSurfaceAlgoElt::JunctionSetBOChain, QORkyvAutoMidSurfaceAlgoElt::MinimalZoneChain})
-      _Context->GetChain(chain)->DeleteAllObjects();
-    _MiddleOfGroup.clear();
-    code = BuildMiddle(result, false);
-    _IsBackupResult = 1;
+  if (isByKind && code != E_ABORT && (code != S_OK || !IsWhole(result))) {  // what sets leave open may close at once
+    QORPersistentBody* atOnce = nullptr;
+    const long second = BuildMiddle(atOnce, false);
+    if (second == E_FAIL && code == S_OK) {
+      _Context->SetStatus(AutoMidSurface_PARTIAL);
+    } else {
+      _Context->RemoveAtEnd(std::exchange(result, atOnce));
+      code = second, _IsBackupResult = 1;
+    }
   }
+  if (code == E_ABORT) return _Context->SetStatusOf(code);
   if (code != S_OK) {
     QORListPtrQORFace faces;
     QORAutoMidSurfacePairing::GetFaces(_Pairings, faces, 3);
@@ -157,18 +160,29 @@ void Operation::Build() {
   if (const char* const colors = QORGetEnv("QORAutoMidSurface_Attr_Thickness_Color_Faces"); colors && std::atoi(colors))
     QORAutoMidSurfaceDebug::ColorFacesWithMidSurfaceAttr(result->GetBody());
   _Context->_KeptBodies.AppendUnique(result);
+  RemoveFormerResults(result);
 }
 
+// E_FAIL: there is no middle, and what an earlier attempt has found is still there.
 long Operation::BuildMiddle(QORPersistentBody*& oResult, bool iByKind) {
   const bool isApart = GetBuildOnlyMinimalZones();
   if (const long code = RunMidSurface(oResult, isApart || iByKind); code != S_OK) return code;
+  ForgetZones();
   TakeResult(oResult);
   BuildMinimalZones();
+  if (GetStatus() == AutoMidSurface_INTERRUPT) return E_ABORT;
   if (iByKind) RunJunctionSets(oResult);
   AttachAutoMidSurfaceAttr(oResult);
   TreatMissingAttributes(oResult);
   if (!isApart) RunTrickyEdgeDetection(oResult), RunRemoveHolesPostTreatment(oResult);
   return S_OK;
+}
+
+void Operation::ForgetZones() {
+  for (const auto chain :
+       {QORkyvAutoMidSurfaceAlgoElt::JunctionSetBOChain, QORkyvAutoMidSurfaceAlgoElt::MinimalZoneChain})
+    _Context->GetChain(chain)->DeleteAllObjects();
+  _MiddleOfGroup.clear();
 }
 
 bool Operation::IsWhole(const QORPersistentBody* iResult) const {
@@ -199,6 +213,27 @@ void Operation::TakeResult(QORPersistentBody* iResult) {
   SetPersistentBodyResultAndLastJournalResult(iResult, journal);
   QORVUXOutput::GetOut() << line << " END : FillZUDJournal for Operator : OK\n" << line;
   if (_Context->_Debug.IsDebugVerbose()) QORBodyPutName(iResult->GetBody(), "AMS-RESULT");
+}
+
+void Operation::ReplaceResult(QORPersistentBody*& ioResult, QORPersistentBody* iNext) {
+  for (QORTopMiddle::Wall& wall : _Walls) {
+    QORListPtrQORFace faces, images;
+    QORListPtrQORPersistentFace names;
+    for (QORFace* face : wall.faces) faces.Append(face);
+    GetPersistentCellInfra().GetListOfPersistentFacesInContainer(faces, ioResult, names);
+    GetPersistentCellInfra().GetListOfPersistentFacesRepresentation(names, iNext, images);
+    wall.faces.assign(images.begin(), images.end());
+  }
+  _MiddleOfGroup.clear();
+  _Context->RemoveAtEnd(ioResult);
+  TakeResult(ioResult = iNext);
+}
+
+void Operation::RemoveFormerResults(QORPersistentBody* iResult) {
+  for (auto* zone :
+       _Context->GetElements<QORAutoMidSurfaceMinimalZoneAlgoElt>(QORkyvAutoMidSurfaceAlgoElt::MinimalZoneChain))
+    zone->_pMinimalZone->SetResultPBody(iResult);
+  _Context->RemoveDelayedBodies();
 }
 
 int Operation::End() {
@@ -253,8 +288,9 @@ long Operation::RunMidSurface(QORPersistentBody*& oResult, bool iApart) {
   inputs.Append(GetInputPersistentBody());
   const auto error =
       QORTry([&] { GetPersistentCellInfra().RunTopOperatorRethrowingError(&middle, inputs, oResult, _Context.get()); });
+  if (error || !oResult) return E_FAIL;
   _Walls = middle.GetWalls(), _Bare = middle.GetBare();
-  return error || !oResult ? E_FAIL : S_OK;
+  return S_OK;
 }
 
 long Operation::TreatMissingAttributes(QORPersistentBody* iResult) {

@@ -108,11 +108,10 @@ long QORAutoMidSurfaceOpUtil::CreateWarningBody(QORkyvAutoMidSurfaceContext* iCo
 }
 
 long Operation::RunTrickyEdgeDetection(QORPersistentBody* iResult) {
-  _TrickyEdges.RemoveAll();
+  QORListPtrQOREdge open;
   if (iResult && iResult->GetBody())
-    QORAutoMidSurfaceOpUtil::ComputeTrickyEdges(_Context.get(), iResult->GetBody(), _WallsOfPart->GetSkin(),
-                                                _TrickyEdges);
-  return S_OK;
+    QORAutoMidSurfaceOpUtil::ComputeTrickyEdges(_Context.get(), iResult->GetBody(), _WallsOfPart->GetSkin(), open);
+  return SetTrickyEdges(open);
 }
 
 long Operation::RunRemoveHolesPostTreatment(QORPersistentBody*& ioResult) {
@@ -122,8 +121,7 @@ long Operation::RunRemoveHolesPostTreatment(QORPersistentBody*& ioResult) {
       QORAutoMidSurfaceOpUtil::RemoveHoles(_Context.get(), ioResult, _TrickyEdges, _WallsOfPart->GetSkin(),
                                            std::max(_MaxThickness, _RealMaxThickness), closed);
   if (code != S_OK) return code;
-  ioResult = closed;
-  TakeResult(ioResult);
+  ReplaceResult(ioResult, closed);
   TreatMissingAttributes(ioResult);
   return RunTrickyEdgeDetection(ioResult);
 }
@@ -172,7 +170,7 @@ QORListPtrQORFace Operation::WarnOfMissingWalls(const QORSkinMesh& iMiddle) {
     if (arc->IsParasite())
       none.push_back(zone);
     else if (share.area > 0)
-      zone->SetReconnection(std::clamp(share.covered / share.area, 0.0, 1.0));
+      zone->_pMinimalZone->SetPercReconnection(std::clamp(share.covered / share.area, 0.0, 1.0));
   }
   for (QORAutoMidSurfaceMinimalZoneAlgoElt* zone : none) delete zone;
   return named;

@@ -101,24 +101,29 @@ void Statistics::ComputeSuccessRate() {
   struct Share {
     const char* title;
     Element::Chain chain;
-    double weight = 0, reached = 0;
+    QORListPtrQORkyvAutoMidSurfaceAlgoElt elements = {};
+    double weight = 0, reached = 0;  // reached: as a share of all
   } shares[] = {{"Minimal zones Contribution      = ", Element::MinimalZoneChain},
                 {"Junctions Contribution          = ", Element::JunctionSetBOChain},
                 {"HolesContribution               = ", Element::HoleSetBOChain},
                 {"ResidualFacesGroupsContribution = ", Element::FacesGroupChain}};
   double total = 0, rate = 0;
-  for (Share& share : shares)
+  for (Share& share : shares) {
     for (auto* element : _Context->GetElements<Element>(share.chain)) {
       const bool isGroup = share.chain == Element::FacesGroupChain;
       if (isGroup && (mode < 3 || !static_cast<QORAutoMidSurfaceFacesGroup*>(element)->IsCountedInSuccessRate()))
         continue;
-      const bool counts = share.chain == Element::MinimalZoneChain || !operation->GetIsBackupResult();
-      const double weight = element->ComputeAbsoluteWeight();
-      share.weight += weight, total += weight;
-      if (counts) share.reached += weight * element->ComputeSuccessRate(result);
+      share.elements.Append(element);
     }
+    total += share.weight = Element::ComputeTotalWeight(share.elements);
+  }
   if (total <= 0) return;
-  for (const Share& share : shares) rate += share.reached / total;
+  for (Share& share : shares) {
+    if (share.chain != Element::MinimalZoneChain && operation->GetIsBackupResult()) continue;
+    for (auto* element : share.elements)
+      share.reached += element->ComputeRelativeWeight(total) * element->ComputeSuccessRate(result);
+    rate += share.reached;
+  }
   const bool isPenalised = mode >= 4 && _Context->GetLevel(QORAutoMidSurfacePilot::UseJunctionSolverOpe);
   const double penalty = isPenalised ? ComputePenalty() / total : 0;
   _SuccessRate = std::clamp(rate - penalty, 0.0, 1.0);
@@ -126,7 +131,7 @@ void Statistics::ComputeSuccessRate() {
   QORVUXOutput& out = QORVUXOutput::GetOut();
   out << "\nSuccess Rate                    = " << Percent(_SuccessRate) << "%\n";
   for (const Share& share : shares)
-    out << share.title << Percent(share.reached / total) << "% (Max : " << Percent(share.weight / total) << "%)\n";
+    out << share.title << Percent(share.reached) << "% (Max : " << Percent(share.weight / total) << "%)\n";
   if (isPenalised) out << "totalTrickyEdgesPenalty         = " << -Percent(penalty) << "%\n";
 }
 

@@ -177,14 +177,6 @@ long QORAutoMidSurfaceOpeImpl::RunJunctionSets(QORPersistentBody*& ioMiddle) {
   const long code = creator.Run(ioMiddle);
   creator.GetResult(joined);
   if (!joined) return code;
-  for (QORTopMiddle::Wall& wall : _Walls) {
-    QORListPtrQORFace faces, images;
-    QORListPtrQORPersistentFace names;
-    for (QORFace* face : wall.faces) faces.Append(face);
-    GetPersistentCellInfra().GetListOfPersistentFacesInContainer(faces, ioMiddle, names);
-    GetPersistentCellInfra().GetListOfPersistentFacesRepresentation(names, joined, images);
-    wall.faces.assign(images.begin(), images.end());
-  }
-  TakeResult(ioMiddle = joined);
+  ReplaceResult(ioMiddle, joined);
   return S_OK;
 }

@@ -18,7 +18,9 @@ Impl::QORMidSurfaceJunctionSolverImpl(QORGeoFactory* iFactory, QORBody* iMidSurf
       _Context(std::make_unique<QORkyvMSJSContext>(iMidSurface, this)) {
   _SimplifyMode = _Context->_Pilot._Simplify != 0;
 }
-Impl::~QORMidSurfaceJunctionSolverImpl() = default;
+Impl::~QORMidSurfaceJunctionSolverImpl() {
+  for (QORPersistentBody* skin : _InputSkins) QORMSJSTopoUtil::RemoveIntermediateBody(_Context.get(), skin);
+}
 
 void Impl::SetSimplifyMode(unsigned char iOn) {
   if (_Context->_Pilot._Simplify == 1) _SimplifyMode = iOn;
