@@ -21,7 +21,7 @@ struct AutoFilletOptions {
 };
 
 /// What every automatic fillet has: what it was asked for, what it found besides the body, and its record.
-class QORTopAutoFilletImpl : public QORExtTopOperator {
+class QORExport QORTopAutoFilletImpl : public QORExtTopOperator {
  public:
   QORTopAutoFilletImpl(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody);
   ~QORTopAutoFilletImpl() override;

@@ -2,6 +2,7 @@
 
 #include "AutoBase/CheckData.h"
 #include "Base/Configuration.h"
+#include "Base/Replay.h"
 #include "Base/System.h"
 #include "Base/Trace.h"
 #include "QORTopSingleAutoFilletImpl.h"
@@ -183,6 +184,11 @@ QORImplementRecord(QORTopAutoFillet, TopAutoFillet, .header = "") {
   made->SetAttachCheckDataOnResult(1);
   return made;
 }
+
+extern "C" QORExport QORVUXOperator* QORLoadTopSwitchAutoFillet(QORVUXStream& ioStream, short, short iVersion) {
+  return QORTopAutoFillet::recordFrame.Load(ioStream, iVersion);
+}
+static const QORReplayLoader switchLoader("TopSwitchAutoFillet", &QORLoadTopSwitchAutoFillet);
 
 void QORTopSingleAutoFillet::Describe(QORRecordFields& ioFields) { GetAutoFilletImpl().Describe(ioFields); }
 

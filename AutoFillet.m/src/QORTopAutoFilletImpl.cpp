@@ -96,7 +96,7 @@ void QORTopAutoFilletImpl::RequireDefinitionOfInputAndOutputObjects() {
 }
 
 void QORTopAutoFilletImpl::Describe(QORRecordFields& ioFields) {
-  short version = 7;
+  short version = ioFields.IsReading() ? -1 : 7;
   ioFields("iVersion", version);
   if (version < 1 || version > 7) ioFields.Refuse("this version of its block is not known here");
   int keep = options.keepFaces.Size(), remove = options.removeFaces.Size(), only = options.onlyFaces.Size();

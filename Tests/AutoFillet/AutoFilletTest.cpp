@@ -643,6 +643,38 @@ TEST(AutoFillet, IsRecorded) {
   EXPECT_TRUE(ReplaysAlike(*fillet, 2)) << "radii of single edges grow with the part";
 }
 
+TEST(AutoFillet, RecordsOfOlderVersionsAreRead) {
+  QORGeoFactory factory;
+  QORBody* const box = Shapes::Box(&factory, 10, 20, 30);
+  const auto read = [&](short version, int faces) {
+    QORVUXStream written(1);
+    written.WriteShort(version);
+    for (int i = 0; i < 2 + (version >= 3) + (version >= 4); i++) written.WriteLong(faces);
+    for (const double value : {2, 3, 0, 0, 0, 0, 0}) written.WriteDouble(value);  // radii come first
+    for (const bool flag : {0, 0, 0, 0, 0, 0, 0, 1}) written.WriteBoolean(flag);  // the last one: SewOnlyOneByOne
+    if (version >= 2) written.WriteBoolean(1);                                    // FitTrimRibbon
+    const QORMathStreamBuffer buffer = written.GetBuffer();
+    QORVUXStream stream(66, &buffer);
+    QORRecordFields fields(stream, 2, false, nullptr, 10);
+    const std::unique_ptr<QORTopAutoFillet> made(QORCreateTopAutoFillet(&factory, QORTopData(), box, 0, 0));
+    auto& implementation = *static_cast<QORTopAutoFilletImpl*>(made->RequireExtensible());
+    implementation.Describe(fields);
+    return implementation.options;
+  };
+  for (const short version : {1, 2, 3, 4}) {
+    SCOPED_TRACE(version);
+    const AutoFilletOptions options = read(version, 0);
+    EXPECT_EQ(options.convexRadius, 20);
+    EXPECT_EQ(options.concaveRadius, 30);
+    EXPECT_TRUE(options.sewsOneByOne);
+    EXPECT_EQ(options.fitsTrimRibbon, version >= 2);
+    EXPECT_TRUE(options.forcesParanoidMode);
+    EXPECT_FALSE(options.checksCurvature || options.refusesCurvature);
+  }
+  for (const auto& [version, faces] : {std::pair(0, 0), {8, 0}, {4, -1}, {4, 1}})
+    EXPECT_TRUE(QORTry([&] { read(short(version), faces); })) << version << " " << faces;
+}
+
 // On a real part with a radius as large as some of its steps: who looks for a sharp edge finds a message at it, and so
 // do the four edges over which the corners at their ends have closed.
 TEST(AutoFillet, EveryEdgeThatIsNotRoundIsNamed) {
