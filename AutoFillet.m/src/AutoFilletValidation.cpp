@@ -12,7 +12,8 @@ bool QORTopAutoFilletImpl::ValidateCheckData(QORTopCheckJournal* iRecorded, QORV
 
 unsigned char QORTopAutoFillet::ValidateTopOutput(QORTopCheckJournal* iRecorded, QORVUXOutput& ioOut) {
   const bool sameCounts = GetAutoFilletImpl().ValidateSharpEdgesCount(iRecorded, ioOut);
-  const bool sameCells = QORTopOperator::ValidateTopOutput(iRecorded, ioOut);
+  // The body of a preview is empty and has no history: its lines tell.
+  const bool sameCells = GetAutoFilletImpl().options.preview || QORTopOperator::ValidateTopOutput(iRecorded, ioOut);
   const bool sameWork = GetAutoFilletImpl().ValidateCheckData(iRecorded, ioOut);
   return (QORComparesSharpEdges() ? sameCounts : sameCells) && sameWork;
 }

@@ -641,6 +641,8 @@ TEST(AutoFillet, IsRecorded) {
   fillet->AddKeepFace(Shapes::FaceAt(bracket, {20, 0, 5}));
   EXPECT_TRUE(ReplaysAlike(*fillet)) << "with an option that came after the first run";
   EXPECT_TRUE(ReplaysAlike(*fillet, 2)) << "radii of single edges grow with the part";
+  fillet->SetPreviewOnly();
+  EXPECT_TRUE(ReplaysAlike(*fillet, 2));
 }
 
 TEST(AutoFillet, RecordsOfOlderVersionsAreRead) {
