@@ -19,6 +19,8 @@
 #include <TopoDS.hxx>
 #include <algorithm>
 
+#include "Base/OcctGuard.h"
+#include "Cut/ShapeCheck.h"
 #include "Cut/SolidBoolean.h"
 #include "Ground/CutSoundness.h"
 #include "Ground/EdgeLeaf.h"
@@ -162,11 +164,12 @@ struct Hollowed {
 
 // A closed skin and its offset meet nowhere but in the planes of the caps, where the border of the one runs round that
 // of the other. So the loops there bound the rims of the layer, and all other faces stay: to cut two solids that lie so
-// close together, each face by the nearest ones of the other, takes minutes. Nothing when the borders touch.
+// close together, each face by the nearest ones of the other, takes minutes. Nothing when the borders touch, or when
+// the skins meet all the same: volume and validity do not tell it, as each face is sound by itself.
 std::optional<Hollowed> Hollow(const TopoDS_Shape& iLarger, const TopoDS_Shape& iSmaller) {
   const QORShapes outer = cutting::CellsOf(iLarger, TopAbs_FACE), inner = cutting::CellsOf(iSmaller, TopAbs_FACE);
   Hollowed hollowed;
-  QORShapes border;
+  QORShapes outside, inside;  // of the layer; the rims count as outside
   TopTools_MapOfShape gone;
   for (const TopoDS_Shape& face : inner) {
     const BRepAdaptor_Surface surface(TopoDS::Face(face), false);
@@ -179,7 +182,7 @@ std::optional<Hollowed> Hollow(const TopoDS_Shape& iLarger, const TopoDS_Shape& 
     if (Touch(rim.edges, others)) return {};
     for (const TopoDS_Shape& edge : others) rim.edges.push_back(edge.Reversed());
     const QORShapes rings = CapsOf(rim);
-    border.insert(border.end(), rings.begin(), rings.end());
+    outside.insert(outside.end(), rings.begin(), rings.end());
     for (const TopoDS_Shape& old : within) gone.Add(old);
     for (const TopoDS_Shape& old : around) {
       gone.Add(old);
@@ -194,15 +197,27 @@ std::optional<Hollowed> Hollow(const TopoDS_Shape& iLarger, const TopoDS_Shape& 
     }
   }
   for (const TopoDS_Shape& face : outer)
-    if (!gone.Contains(face)) border.push_back(face);
+    if (!gone.Contains(face)) outside.push_back(face);
   for (const TopoDS_Shape& face : inner)
-    if (!gone.Contains(face)) border.push_back(face.Reversed());
+    if (!gone.Contains(face)) inside.push_back(face.Reversed());
+  QORShapes border = outside;
+  border.insert(border.end(), inside.begin(), inside.end());
   if (hollowed.rings.empty() || !cutting::BorderOf(border).empty()) return {};
   hollowed.shape = cutting::Solids(border);
   if (hollowed.shape.IsNull() || hollowed.shape.ShapeType() != TopAbs_SOLID) return {};
   if (!cutting::IsSound(hollowed.shape, {iLarger, iSmaller}) || !BRepCheck_Analyzer(hollowed.shape).IsValid())
     return {};
+  if (!cutting::FindContacts({cutting::Together(outside), cutting::Together(inside)}, QORResolution).empty()) return {};
   return hollowed;
+}
+
+std::optional<Hollowed> TryToHollow(const TopoDS_Shape& iLarger, const TopoDS_Shape& iSmaller) {
+  try {
+    return Hollow(iLarger, iSmaller);
+  } catch (const Standard_Failure& failure) {
+    QORPassOnMishap(failure);
+    return {};  // then it is cut
+  }
 }
 
 }  // namespace
@@ -224,7 +239,7 @@ QORShapeOutcome Carve(const TopoDS_Shape& iLarger, const TopoDS_Shape& iSmaller,
   constexpr double kSame = 1e-4;
   auto isRight = [&](const TopoDS_Shape& shape) { return std::abs(QORRoughVolume(shape) - volume) <= kSame * volume; };
   std::optional<Hollowed> hollowed;
-  if (!layer.shape.IsNull()) hollowed = Hollow(layer.shape, iSmaller);
+  if (!layer.shape.IsNull()) hollowed = TryToHollow(layer.shape, iSmaller);
   if (hollowed && isRight(hollowed->shape))
     layer.shape = hollowed->shape;
   else
