@@ -530,14 +530,15 @@ void Carrier::Prolong(double iLength) {
   FillGrid();
 }
 
+constexpr int kBendPlaces = 128;  // where the bend of a line is measured
+
 // The angle by which the line in the middle of the face turns in all.
 double Carrier::BendAlong(bool iInU) const {
-  constexpr int kPlaces = 128;
   const gp_Pnt2d middle = Middle();
   double bend = 0;
   gp_Vec last;
-  for (int i = 0; i <= kPlaces; i++) {
-    const double share = double(i) / kPlaces;
+  for (int i = 0; i <= kBendPlaces; i++) {
+    const double share = double(i) / kBendPlaces;
     gp_Pnt point;
     gp_Vec u, v;
     surface->D1(iInU ? std::lerp(_u0, _u1, share) : middle.X(), iInU ? middle.Y() : std::lerp(_v0, _v1, share), point,
@@ -552,12 +553,14 @@ double Carrier::BendAlong(bool iInU) const {
 
 void Carrier::FillGrid() {
   constexpr double kRound = 3 * M_PI, kStep = M_PI / 8;  // from one and a half turns on it is a spring
-  _winds = false;
-  for (const bool inU : {true, false}) {
-    const double bend = BendAlong(inU);
-    _lines[inU ? 0 : 1] = bend > kRound ? size_t(bend / kStep) + 1 : kGrid;
-    _winds |= bend > kRound;
-  }
+  // Between two places where the bend is measured, no more than a quarter turn can be told from a turn back.
+  constexpr double kMostBend = kBendPlaces * M_PI / 2;
+  // A spring winds along its wire only. Ripples may bend a face as much both ways.
+  const std::array<double, 2> bends{BendAlong(true), BendAlong(false)};
+  const size_t along = bends[0] > bends[1] ? 0 : 1;
+  _winds = bends[along] > kRound;
+  _lines = {kGrid, kGrid};
+  if (_winds) _lines[along] = size_t(std::min(bends[along], kMostBend) / kStep) + 1;
   _grid.clear();
   for (size_t i = 0; i < _lines[0] * _lines[1]; i++) {
     const gp_Pnt2d place = OnGrid(i);
