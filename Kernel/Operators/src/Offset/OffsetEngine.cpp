@@ -109,15 +109,15 @@ QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms, const Detour& iDet
   constexpr size_t kFew = 3;
   constexpr double kMostOfRoad = 10;                  // most real parts need less than half of it
   constexpr double kMostToArrange = 2 * kMostOfRoad;  // what is told beforehand may be twice as much
-  constexpr double kUsualMove = 2.5;                  // before roads that succeeded it failed within this
   if (iTerms.onlyTrims) return Trim(iPart, iTerms);
   const double before = iTerms.moves;
   QORShapeOutcome best = MoveOnce(iPart, iTerms);
   if (!best.shape.IsNull()) return best;
-  // Each road moves and checks the faces once more, and does at least half as much besides: where that takes too long,
-  // it leads nowhere in time.
+  // What the faces took to fail beyond what so many of them ask for is taken from the roads. Yet each moves and checks
+  // the faces once more, and does at least half as much besides: so long it may take, as far as any road may.
+  const double asked = WorkToArrange(cutting::CellsOf(iPart.shape, TopAbs_FACE));
   const double move = iPart.kind == Part::ThickSkin ? 0 : before - iTerms.moves;  // two skins take longer
-  const double most = kMostOfRoad - std::max(0., move - kUsualMove);
+  const double most = std::min(kMostOfRoad, std::max(kMostOfRoad - std::max(0., move - asked), 1.5 * move));
   if (iTerms.trims)
     if (const QORShapeOutcome trimmed = Trim(iPart, iTerms); !trimmed.shape.IsNull()) return trimmed;
   if (iDetour && !iTerms.onlyMoves && !iTerms.here)
@@ -133,10 +133,10 @@ QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms, const Detour& iDet
   std::vector<Road> roads{MoveAndTrim, FoldAndTrim, MoveAndProlong, MoveAndPart,
                           TrimAndMend, MoveAndMend, MoveAndArrange, FoldAndArrange};
   if (best.faults[0].cells.size() > kFew) std::swap(roads[0], roads[1]), std::swap(roads[6], roads[7]);
-  if (WorkToArrange(cutting::CellsOf(iPart.shape, TopAbs_FACE)) > kMostToArrange)
+  if (asked > kMostToArrange)
     std::erase_if(roads, [](const Road road) { return road == MoveAndArrange || road == FoldAndArrange; });
   if (best.faults[0].reason == kNotBuilt) std::erase_if(roads, [](const Road road) { return !IsFolding(road); });
-  if (iTerms.cuts && !iTerms.here && iTerms.work > 0 && best.faults[0].reason != kTooLong && 1.5 * move < most)
+  if (iTerms.cuts && !iTerms.here && iTerms.work > 0 && best.faults[0].reason != kTooLong)
     for (QORShapeOutcome& outcome : FollowInWorkers(iPart, roads, most, iTerms.work, iTerms.poll)) {
       if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
       const size_t known = best.faults[0].cells.size(), named = outcome.faults[0].cells.size();
