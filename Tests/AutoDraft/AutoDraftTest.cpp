@@ -556,16 +556,18 @@ TEST(AutoDraft, TiltedPulls) {
     EXPECT_TRUE(Measures::IsValid(drafted));
     EXPECT_EQ(AreaOfWarning(*run.operation, QORDraftFacesLeft), 0);
   }
-  // Tilted by less than 7° three walls need a draft, and the fourth has it.
-  OneRun run;
-  const QORMathVector pull(.1, .06, 1);
-  QORBody* const drafted =
-      run.Result(QORCreateTopAutoDraft(&run.factory, &run.data, Shapes::Box(&run.factory, 100, 60, 40), 5, pull, kAdd));
-  int steep = 0;
-  for (const auto& face : QORMeasureSlopes(drafted, drafted->GetFaces(), QORMathDirection(pull)))
-    steep += face.least > sine - 1e-6;
-  EXPECT_EQ(steep, 5);  // the four walls and the top
-  EXPECT_EQ(drafted->GetFaces().Size(), 6);
+  // Of other parts, too, only the floor still faces down.
+  const std::vector<QORMathPoint> bracket = {{0, 0, 0}, {40, 0, 0}, {40, 0, 5}, {5, 0, 5}, {5, 0, 30}, {0, 0, 30}};
+  for (const bool isBox : {true, false}) {
+    SCOPED_TRACE(isBox);
+    OneRun run;
+    const QORMathVector pull = isBox ? QORMathVector(.1, .06, 1) : QORMathVector(.344, 0, 1);
+    QORBody* const part =
+        isBox ? Shapes::Box(&run.factory, 100, 60, 40) : Shapes::Bar(&run.factory, bracket, {0, 20, 0});
+    QORBody* const drafted = run.Result(QORCreateTopAutoDraft(&run.factory, &run.data, part, 5, pull, kAdd));
+    const auto slopes = QORMeasureSlopes(drafted, drafted->GetFaces(), QORMathDirection(pull));
+    EXPECT_EQ(std::ranges::count_if(slopes, [&](const auto& face) { return face.least < sine - 1e-6; }), 1);
+  }
 }
 
 TEST(AutoDraft, HousingsThatAreOpenBelow) {

@@ -85,6 +85,7 @@ class Rooms {
     if (!above.empty())
       for (const TopoDS_Shape& room : RoomsWithin(others))
         if (IsNew(room)) Judge(room);
+    if (_rooms.empty()) JudgeClosest(near);
     Settle();
   }
 
@@ -127,6 +128,20 @@ class Rooms {
     return near;
   }
 
+  /// Where surfaces that were continued far cross each other again OCCT loses rooms between them. No room that counts
+  /// has a corner out there.
+  void JudgeClosest(const QORShapes& iNear) {
+    std::set<int> all;
+    for (const auto* walls : {&_walls.GetWalls(), &_walls.GetHeels()})
+      for (const Wall& wall : *walls) all.insert(wall.face);
+    const Surroundings around = FindSurroundings(all);
+    QORShapes closest;
+    for (const TopoDS_Shape& face : iNear)
+      if (IsWithin(face, around)) closest.push_back(face);
+    if (closest.size() < iNear.size())
+      for (const TopoDS_Shape& room : RoomsWithin(closest)) Judge(room);
+  }
+
   bool IsNew(const TopoDS_Shape& iRoom) const {
     for (TopExp_Explorer faces(iRoom, TopAbs_FACE); faces.More(); faces.Next())
       if (const int rank = _pieces.FindIndex(faces.Current()) - 1; _gone.count(rank) || _new.count(rank)) return false;
@@ -146,7 +161,7 @@ class Rooms {
       if (_walls.Moves(_origins[size_t(rank)])) touched.insert(_origins[size_t(rank)]);
     }
     if (isOther || touched.empty()) return;
-    if (!IsNearTo(iRoom, touched) || !IsBehind(iRoom, touched)) return;
+    if (!IsWithin(iRoom, FindSurroundings(touched)) || !IsBehind(iRoom, touched)) return;
     Take(iRoom);
   }
 
@@ -211,34 +226,38 @@ class Rooms {
           _bottom = std::min(_bottom, _pull.HeightOf(BRep_Tool::Pnt(TopoDS::Vertex(vertices.Current()))));
   }
 
-  /// Whether a place lies on the plane of a face on which one of these walls ends below. Where the pull is tilted to
-  /// such a face, it goes on below the lowest corner of the part.
-  bool IsOnFloor(const gp_Pnt& iPlace, const std::set<int>& iTouched) const {
-    return std::ranges::any_of(_walls.GetWalls(), [&](const Wall& wall) {
-      return iTouched.count(wall.face) && std::ranges::any_of(wall.borders, [&](const Border& border) {
-               if (!border.IsFoot() || _walls.Moves(border.beyond)) return false;
-               const BRepAdaptor_Surface floor(_walls.FaceAt(border.beyond), false);
-               return floor.GetType() == GeomAbs_Plane && floor.Plane().Distance(iPlace) < 10 * QORResolution;
-             });
-    });
+  /// Where rooms beside some walls may lie.
+  struct Surroundings {
+    std::vector<std::pair<const Wall*, Bnd_Box>> walls;  // seen along the pull
+    std::vector<gp_Pln> floors;                          // on which they end below
+  };
+  Surroundings FindSurroundings(const std::set<int>& iTouched) const {
+    Surroundings around;
+    for (const auto* walls : {&_walls.GetWalls(), &_walls.GetHeels()})
+      for (const Wall& wall : *walls) {
+        if (!iTouched.count(wall.face)) continue;
+        around.walls.push_back({&wall, {}});
+        BRepBndLib::Add(_walls.FaceAt(wall.face).Moved(TopLoc_Location(_upright)), around.walls.back().second, false);
+        for (const Border& border : wall.borders)
+          if (border.IsFoot() && !_walls.Moves(border.beyond))
+            if (const BRepAdaptor_Surface floor(_walls.FaceAt(border.beyond), false); floor.GetType() == GeomAbs_Plane)
+              around.floors.push_back(floor.Plane());
+      }
+    return around;
   }
 
-  /// Inclined walls leave their old places slowly. A room that goes far from the walls beside it lies between surfaces
-  /// that were continued too far.
-  bool IsNearTo(const TopoDS_Shape& iRoom, const std::set<int>& iTouched) const {
+  /// Inclined walls leave their old places slowly. What goes far from the walls beside it lies between surfaces that
+  /// were continued too far. Only floors to which the pull is tilted go on below the lowest corner of the part.
+  bool IsWithin(const TopoDS_Shape& iShape, const Surroundings& iAround) const {
     constexpr double kCorner = 4;  // how much farther than each ribbon their corner goes out between two walls at 30°
-    std::vector<std::pair<const Wall*, Bnd_Box>> boxes;
-    for (const auto* walls : {&_walls.GetWalls(), &_walls.GetHeels()})
-      for (const Wall& wall : *walls)
-        if (iTouched.count(wall.face)) {
-          boxes.push_back({&wall, {}});
-          BRepBndLib::Add(_walls.FaceAt(wall.face).Moved(TopLoc_Location(_upright)), boxes.back().second, false);
-        }
-    for (const TopoDS_Shape& vertex : cutting::CellsOf(iRoom, TopAbs_VERTEX)) {
+    for (const TopoDS_Shape& vertex : cutting::CellsOf(iShape, TopAbs_VERTEX)) {
       const gp_Pnt place = BRep_Tool::Pnt(TopoDS::Vertex(vertex)), seen = place.Transformed(_upright);
       const double height = _pull.HeightOf(place);
-      if (height < _bottom - 10 * QORResolution && !IsOnFloor(place, iTouched)) return false;
-      if (std::none_of(boxes.begin(), boxes.end(), [&](const auto& one) {
+      if (height < _bottom - 10 * QORResolution && std::ranges::none_of(iAround.floors, [&](const gp_Pln& floor) {
+            return floor.Distance(place) < 10 * QORResolution;
+          }))
+        return false;
+      if (std::none_of(iAround.walls.begin(), iAround.walls.end(), [&](const auto& one) {
             const gp_Pnt low = one.second.CornerMin(), high = one.second.CornerMax();
             const double reach = kCorner * std::max(0., _walls.ReachAt(*one.first, height)) + 10 * QORResolution;
             return height < _walls.ChainOf(*one.first).neutral + 10 * QORResolution && seen.X() > low.X() - reach &&
