@@ -91,6 +91,9 @@ QORExport void QORMLODebugDumpOffsetStudyInACSVFile(QORGeoFactory* iFactory);
 QORExport void QORMLODebugDumpSummaryInACSVFile(QORGeoFactory* iFactory, const QORUnicodeString& iFolder);
 QORExport void QORMLODebugDumpSummaryInAFile(QORGeoFactory* iFactory, const QORUnicodeString& iFolder);
 QORExport void QORMLODebugDumpPolyMorphSummaryInAFile(QORGeoFactory* iFactory, const QORUnicodeString& iFolder);
+/// The same of figures that one run has kept to itself, as others may run beside it.
+QORExport void QORMLODebugDumpPolyMorphSummaryOf(const QORMLOInteractiveDebugData& iOwn,
+                                                 const QORUnicodeString& iFolder);
 /// The heads of the four assessment files; who checks layers writes the rest.
 struct QORMLODebugAssessment {
   std::unique_ptr<QORVUXOutput> cracks, intersections, topology, allMetrics;

@@ -7,6 +7,7 @@
 #include "Persistence/PersistentOperator.h"
 #include "QORMLORecords.h"
 
+class QORMLOInteractiveDebugData;
 class QORMLOPolyMorphingInput;
 class QORMultiLayerOffsetOpe;
 class QORRecordFields;
@@ -60,7 +61,9 @@ class QORMultiLayerOffsetImpl : public QORPersistentExtTopMultiResult {
   std::vector<QORMLOLayerInfoForMLR> GetLayersToMove() const;
   bool StepProgress(int iCheckpoint, const char* iMessage = nullptr, double iIncrement = 1);
   void MorphLayers(layers::LayerMaker& ioMaker, layers::Clearance& ioClearance);
-  void AddLayerResult(const QORMLOLayerInfoForMLR& iLayer, const QORMLOPolyMorphingInput& iInput, layers::Layer iMade);
+  /// Figures for a campaign go to the store of the run, or without one to that of the process.
+  void AddLayerResult(const QORMLOLayerInfoForMLR& iLayer, const QORMLOPolyMorphingInput& iInput, layers::Layer iMade,
+                      QORMLOInteractiveDebugData* ioOwn);
   void FindCracks(const QORMLOPolyMorphingInput& iInput, Result& ioResult) const;
   void ClearLayerResults();
   void JoinResults();
@@ -69,7 +72,8 @@ class QORMultiLayerOffsetImpl : public QORPersistentExtTopMultiResult {
   // Layers of an earlier run, marked with what they were made of.
   bool TakeEarlierLayer(int iLayerID, const std::string& iSignature, layers::Layer& oLayer) const;
   void PutFastRunAttribute(const Result& iResult, const std::string& iSignature) const;
-  void TellCampaign(const QORMLOLayerInfoForMLR& iLayer, const layers::Layer& iMade, int iCracks) const;
+  void TellCampaign(const QORMLOLayerInfoForMLR& iLayer, const layers::Layer& iMade, int iCracks,
+                    QORMLOInteractiveDebugData* ioOwn) const;
 
   // How good the layers are. Null when they could not be checked.
   const QORMLOKQIResult* GetQualityResult();

@@ -21,7 +21,7 @@ using Pilot = QORMLOProjectPilot;
 namespace {
 
 std::unique_ptr<Store> only;
-std::mutex adding;  // runs on several threads tell what they found
+std::mutex guard;  // of the store and its files: runs on several threads tell what they found
 
 /// Sum over the layers of what iOf answers.
 template <class Of>
@@ -62,39 +62,39 @@ void Store::WriteCracks(QORVUXOutput& ioOut) const {
 }
 
 void QORMLODebugAddCrackData(const QORUnicodeString& iLayer, double iThickness, int iCracks) {
-  const std::scoped_lock lock(adding);
+  const std::scoped_lock lock(guard);
   Store::GetOrCreateInstance().FindOrCreateLayerDatum(iLayer, iThickness).cracks = iCracks;
 }
 void QORMLODebugAddIntersectionData(long long iNumber) {
-  const std::scoped_lock lock(adding);
+  const std::scoped_lock lock(guard);
   Store::GetOrCreateInstance().intersections = iNumber;
 }
 void QORMLODebugAddIntersectionTypeData(const QORUnicodeString& iFirst, const QORUnicodeString& iSecond, unsigned iOne,
                                         unsigned iTwo, int iThree) {
-  const std::scoped_lock lock(adding);
+  const std::scoped_lock lock(guard);
   Store::GetOrCreateInstance().intersectionTypes.push_back({iFirst, iSecond, iOne, iTwo, iThree});
 }
 void QORMLODebugAddOffsetabilityData(const QORUnicodeString& iLayer, double iThickness, long long iNumber) {
-  const std::scoped_lock lock(adding);
+  const std::scoped_lock lock(guard);
   Store::GetOrCreateInstance().FindOrCreateLayerDatum(iLayer, iThickness).notOffsetable = iNumber;
 }
 void QORMLODebugAddPolyMorphData(const QORUnicodeString& iLayer, double iThickness, int iCracks,
                                  const std::vector<Area>& iAreas) {
-  const std::scoped_lock lock(adding);
+  const std::scoped_lock lock(guard);
   Layer& layer = Store::GetOrCreateInstance().FindOrCreateLayerDatum(iLayer, iThickness);
   layer.areas.insert(layer.areas.end(), iAreas.begin(), iAreas.end());
   layer.cracks = iCracks;
 }
 void QORMLODebugAddPolyMorphRunStatus(const QORUnicodeString& iLayer, double iThickness,
                                       Layer::QORMLOInteractiveDebugRunStatus iStatus) {
-  const std::scoped_lock lock(adding);
+  const std::scoped_lock lock(guard);
   Store::GetOrCreateInstance().FindOrCreateLayerDatum(iLayer, iThickness).runStatus = iStatus;
 }
 
 void QORMLODebugAddTrZData(const QORUnicodeString& iLayer, double iThickness,
                            const QORTopTransitionZoneOpe* iOperator) {
   if (!iOperator) return;
-  const std::scoped_lock lock(adding);
+  const std::scoped_lock lock(guard);
   Layer& layer = Store::GetOrCreateInstance().FindOrCreateLayerDatum(iLayer, iThickness);
   QORListPtrQORMultiLayerTransitionZone zones;
   iOperator->GetTransitionZones(zones);
@@ -105,11 +105,12 @@ void QORMLODebugAddTrZData(const QORUnicodeString& iLayer, double iThickness,
 }
 
 void QORMLODebugDelete() {
-  const std::scoped_lock lock(adding);
+  const std::scoped_lock lock(guard);
   only.reset();
 }
 
 bool QORMLODebugPolyMorphIsAllFastRun(QORUnicodeString& ioMessage) {
+  const std::scoped_lock lock(guard);
   bool areAllFast = true;
   if (only)
     for (auto& layer : only->layers)
@@ -119,6 +120,7 @@ bool QORMLODebugPolyMorphIsAllFastRun(QORUnicodeString& ioMessage) {
 }
 
 void QORMLODebugResetAllPolyMorphRunStatus() {
+  const std::scoped_lock lock(guard);
   for (auto& layer : Store::GetOrCreateInstance().layers) layer->runStatus = Layer::None;
 }
 
@@ -149,6 +151,7 @@ std::unique_ptr<QORVUXOutput> Open(const QORUnicodeString& iFolder, const char* 
 }  // namespace
 
 void QORMLODebugDumpIntersectionsStudyInACSVFile(QORGeoFactory*) {
+  const std::scoped_lock lock(guard);
   const auto file = Open("", "CheckLayers_InteractiveDebugData_Intersections.csv");
   if (!file) return;
   for (const Store::Intersection& one : only->intersectionTypes)
@@ -157,6 +160,7 @@ void QORMLODebugDumpIntersectionsStudyInACSVFile(QORGeoFactory*) {
 }
 
 void QORMLODebugDumpKPIsInACSVFile(QORGeoFactory*) {
+  const std::scoped_lock lock(guard);
   const auto file = Open("", "RQE_InteractiveDebugData_KPIs.csv");
   if (!file) return;
   const auto bumps = [](const Layer& layer) { return layer.Sum([](const Area& area) { return area.hasBumps; }); };
@@ -165,6 +169,7 @@ void QORMLODebugDumpKPIsInACSVFile(QORGeoFactory*) {
 }
 
 void QORMLODebugDumpOffsetStudyInACSVFile(QORGeoFactory*) {
+  const std::scoped_lock lock(guard);
   const auto file = Open("", "RQE_InteractiveDebugData_OffsetStudy.csv");
   if (!file) return;
   *file << TestName() << "\nNb faces,No Change,Offset,Var Offset,Quasi Offset,No Offset\n";
@@ -202,6 +207,7 @@ struct Zones {
 }  // namespace
 
 void QORMLODebugDumpSummaryInACSVFile(QORGeoFactory*, const QORUnicodeString& iFolder) {
+  const std::scoped_lock lock(guard);
   const auto file = Open(iFolder, "RQE_InteractiveDebugData_Summary.csv", true);
   if (!file) return;
   const Zones zones;
@@ -214,6 +220,7 @@ void QORMLODebugDumpSummaryInACSVFile(QORGeoFactory*, const QORUnicodeString& iF
 }
 
 void QORMLODebugDumpSummaryInAFile(QORGeoFactory*, const QORUnicodeString& iFolder) {
+  const std::scoped_lock lock(guard);
   const auto file = Open(iFolder, "RQE_InteractiveDebugData_Summary.txt", true);
   if (!file) return;
   double least = QORMathInfinite, most = 0;
@@ -311,7 +318,7 @@ void WriteArea(QORVUXOutput& ioFile, const Area& iArea) {
          << "\n\t\tDeform CPU Time (ms) : " << iArea.milliseconds << "\n\n";
 }
 
-void WriteText(const std::string& iPath, int iDetail) {
+void WriteText(const Store& iStore, const std::string& iPath, int iDetail) {
   QORVUXOutput file(iPath.c_str(), 2);
   auto write = [&](const char* indent, auto sumOf) {
     for (const Column& column : columns)
@@ -319,12 +326,12 @@ void WriteText(const std::string& iPath, int iDetail) {
         file << indent << column.inText << int(sumOf([&](const Layer& layer) { return layer.Sum(column.of); })) << "\n";
     file << indent << "Deform CPU Time (ms) : " << sumOf(MillisecondsOf) << "\n";
   };
-  file << "Number of layers : " << int(only->layers.size()) << "\nNumber of cracks :" << only->GetTotalNumberOfCracks()
-       << "\nNumber of non-offsetable faces : "
-       << int(SumOf(*only, [](const Layer& layer) { return layer.notOffsetable; }))
+  file << "Number of layers : " << int(iStore.layers.size())
+       << "\nNumber of cracks :" << iStore.GetTotalNumberOfCracks() << "\nNumber of non-offsetable faces : "
+       << int(SumOf(iStore, [](const Layer& layer) { return layer.notOffsetable; }))
        << "\nNumber of intersecting layers : -1\n";
-  write("", [](auto of) { return SumOf(*only, of); });
-  for (auto& layer : only->layers) {
+  write("", [&](auto of) { return SumOf(iStore, of); });
+  for (auto& layer : iStore.layers) {
     if (iDetail < 1) return;
     file << "\tLayer name : " << layer->layerName << "\n\tLayer thickness : " << layer->layerThickness
          << "\n\tNumber of cracks :" << layer->cracks << "\n\tNumber of non-offsetable faces : " << layer->notOffsetable
@@ -335,10 +342,8 @@ void WriteText(const std::string& iPath, int iDetail) {
   }
 }
 
-}  // namespace
-
-void QORMLODebugDumpPolyMorphSummaryInAFile(QORGeoFactory*, const QORUnicodeString& iFolder) {
-  if (!only || only->layers.empty()) return;
+void WritePolyMorphSummary(const Store& iStore, const QORUnicodeString& iFolder) {
+  if (iStore.layers.empty()) return;
   const std::string folder =
       std::filesystem::path(PathOf(iFolder, "")).parent_path().string() + "/RQE_InteractiveDebugData_PolyMorph";
   const std::string base = folder + "/RQE_PolyMorphKPISummary";
@@ -347,17 +352,17 @@ void QORMLODebugDumpPolyMorphSummaryInAFile(QORGeoFactory*, const QORUnicodeStri
   const std::string name = given ? given : !TestName().empty() ? TestName() : "InteractiveModel";
   const int format = GetMLOProjectLevel(Pilot::POLYMORPH_QUALITY_FILEFORMAT),
             detail = GetMLOProjectLevel(Pilot::POLYMORPH_QUALITY_DETAIL);
-  if (format == 1 || format == 10) WriteText(base + ".txt", detail);
+  if (format == 1 || format == 10) WriteText(iStore, base + ".txt", detail);
   if (format != 0 && format != 10) return;
   std::vector<const Layer*> all;
-  for (auto& layer : only->layers) all.push_back(layer.get());
+  for (auto& layer : iStore.layers) all.push_back(layer.get());
   const auto faces = [](const Area& area) { return area.faces; };
   Append(base + ".csv", [&](QORVUXOutput& file, bool isNew) {
     if (isNew)
       WriteHead(file, "QWT Name,Number of layers,Number of cracks,Number of intersecting layers,Number of total faces,",
                 &Column::name);
-    file << name << "," << int(all.size()) << "," << only->GetTotalNumberOfCracks() << ",0,"
-         << int(SumOf(*only, [&](const Layer& layer) { return layer.Sum(faces); })) << ",";
+    file << name << "," << int(all.size()) << "," << iStore.GetTotalNumberOfCracks() << ",0,"
+         << int(SumOf(iStore, [&](const Layer& layer) { return layer.Sum(faces); })) << ",";
     WriteSums(file, all);
   });
   if (detail < 1) return;
@@ -371,6 +376,18 @@ void QORMLODebugDumpPolyMorphSummaryInAFile(QORGeoFactory*, const QORUnicodeStri
   });
   if (detail >= 2)
     for (const Layer* layer : all) WriteAreas(folder + "/" + name, *layer);
+}
+
+}  // namespace
+
+void QORMLODebugDumpPolyMorphSummaryInAFile(QORGeoFactory*, const QORUnicodeString& iFolder) {
+  const std::scoped_lock lock(guard);
+  if (only) WritePolyMorphSummary(*only, iFolder);
+}
+
+void QORMLODebugDumpPolyMorphSummaryOf(const Store& iOwn, const QORUnicodeString& iFolder) {
+  const std::scoped_lock lock(guard);
+  WritePolyMorphSummary(iOwn, iFolder);
 }
 
 QORMLODebugAssessment QORMLODebugDumpForAssessment() {

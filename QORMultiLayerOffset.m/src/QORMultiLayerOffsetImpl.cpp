@@ -123,16 +123,14 @@ void QORMultiLayerOffsetImpl::MorphLayers(layers::LayerMaker& ioMaker, layers::C
     if (!(goesOn = StepProgress(LayerDone, NameOf(layer).CastToCharPtr()))) break;
   }
   goesOn = goesOn && ioClearance.Settle(ioMaker);
+  // While a campaign is traced, who checks its layers writes all files.
+  const bool writesFiles = GetMLOProjectStatus(Pilot::POLYMORPH_QUALITY) &&
+                           !(GetMLOProjectStatus(Pilot::RQE_INTERACTIVEDEBUGTRACE) && QORVUXIsUnderQWT::IsUnderQWT());
+  QORMLOInteractiveDebugData own;
   for (const QORMLOLayerInfoForMLR& layer : layers)
     if (auto one = made.extract(layer.GetLayerID()))
-      AddLayerResult(layer, *ioMaker.GetInput(one.key()), std::move(one.mapped()));
-  if (!goesOn) return;
-  // While a campaign is traced, who checks its layers writes all files.
-  if (!GetMLOProjectStatus(Pilot::POLYMORPH_QUALITY) ||
-      (GetMLOProjectStatus(Pilot::RQE_INTERACTIVEDEBUGTRACE) && QORVUXIsUnderQWT::IsUnderQWT()))
-    return;
-  QORMLODebugDumpPolyMorphSummaryInAFile(GetFactory(), "");
-  QORMLODebugDelete();
+      AddLayerResult(layer, *ioMaker.GetInput(one.key()), std::move(one.mapped()), writesFiles ? &own : nullptr);
+  if (goesOn && writesFiles) QORMLODebugDumpPolyMorphSummaryOf(own, "");
 }
 
 // ------------------------------------------------------------------ layers of an earlier run
@@ -162,7 +160,7 @@ void QORMultiLayerOffsetImpl::PutFastRunAttribute(const Result& iResult, const s
 // ------------------------------------------------------------------ results
 
 void QORMultiLayerOffsetImpl::AddLayerResult(const QORMLOLayerInfoForMLR& iLayer, const QORMLOPolyMorphingInput& iInput,
-                                             layers::Layer iMade) {
+                                             layers::Layer iMade, QORMLOInteractiveDebugData* ioOwn) {
   if (!iMade.body && !iMade.error) return;  // the caller has interrupted
   QORPersistentBody* named = nullptr;
   if (iMade.body) {
@@ -179,7 +177,7 @@ void QORMultiLayerOffsetImpl::AddLayerResult(const QORMLOLayerInfoForMLR& iLayer
       _results.emplace_back(Result{iLayer.GetLayerID(), iMade.body, journal, std::move(iMade.error), {}, {}});
   if (result.body && iInput.IsMorphingNeeded()) FindCracks(iInput, result);
   if (GetContextForFastRun()) PutFastRunAttribute(result, iInput.GetSignature());
-  TellCampaign(iLayer, iMade, int(result.cracks.size()));
+  TellCampaign(iLayer, iMade, int(result.cracks.size()), ioOwn);
 }
 
 void QORMultiLayerOffsetImpl::FindCracks(const QORMLOPolyMorphingInput& iInput, Result& ioResult) const {
@@ -240,14 +238,20 @@ long QORMultiLayerOffsetImpl::GetResultByLayerID(int iLayerID, QORBody*& oBody, 
 
 // ------------------------------------------------------------------ for who looks how layers are made
 
-void QORMultiLayerOffsetImpl::TellCampaign(const QORMLOLayerInfoForMLR& iLayer, const layers::Layer& iMade,
-                                           int iCracks) const {
+void QORMultiLayerOffsetImpl::TellCampaign(const QORMLOLayerInfoForMLR& iLayer, const layers::Layer& iMade, int iCracks,
+                                           QORMLOInteractiveDebugData* ioOwn) const {
   const bool isTraced = GetMLOProjectStatus(Pilot::RQE_INTERACTIVEDEBUGTRACE),
              areAreasWanted = GetMLOProjectStatus(Pilot::POLYMORPH_QUALITY) ||
                               (isTraced && GetMLOProjectStatus(Pilot::RQE_AUGMENTEDDUMPFORASSESSMENT));
   const QORUnicodeString name = NameOf(iLayer);
   const double thickness = iLayer.GetLayerThickness();
   using Datum = QORMLOInteractiveDebugLayerDatum;
+  if (ioOwn) {
+    Datum& datum = ioOwn->FindOrCreateLayerDatum(name, thickness);
+    datum.runStatus = iMade.isEarlier ? Datum::Fast : Datum::Full, datum.cracks = iCracks;
+    datum.areas.insert(datum.areas.end(), iMade.areas.begin(), iMade.areas.end());
+    return;
+  }
   if (isTraced || areAreasWanted)
     QORMLODebugAddPolyMorphRunStatus(name, thickness, iMade.isEarlier ? Datum::Fast : Datum::Full);
   if (isTraced) QORMLODebugAddCrackData(name, thickness, iCracks);

@@ -100,6 +100,21 @@ TEST_F(Campaign, WritesHowLayersWereDeformed) {
             std::string::npos);
 }
 
+TEST_F(Campaign, RunsWriteTheirOwnLayersOnly) {
+  const Level quality(Pilot::POLYMORPH_QUALITY, 1), text(Pilot::POLYMORPH_QUALITY_FILEFORMAT, 1);
+  QORMLODebugAddCrackData("Of a run that goes on", 1, 2);
+  TestLaminate laminate(Shapes::Rectangle(&factory, 100, 60));
+  laminate.Lay({1, 2}, {0, 0.5});
+  setenv("VRK_QWT_OUT", folder.c_str(), 1);
+  laminate.On(QORCreateMultiLayerOffsetOpe(&factory, data, laminate.skin))->Run();
+  unsetenv("VRK_QWT_OUT");
+  const std::string told = Read("RQE_InteractiveDebugData_PolyMorph/RQE_PolyMorphKPISummary.txt");
+  EXPECT_EQ(told.find("Number of layers : 2\nNumber of cracks :0\n"), 0u) << told;
+  const QORMLOInteractiveDebugData* const others = QORMLOInteractiveDebugData::GetInstance();
+  ASSERT_TRUE(others && others->layers.size() == 1);
+  EXPECT_EQ(others->GetTotalNumberOfCracks(), 2);
+}
+
 TEST_F(Campaign, CountsZonesThatEndAtEdges) {
   const Level traced(Pilot::RQE_INTERACTIVEDEBUGTRACE, 1);
   QORBody* const plate = Shapes::Rectangle(&factory, 60, 40);
