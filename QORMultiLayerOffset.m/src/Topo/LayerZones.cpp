@@ -16,6 +16,8 @@ using Pilot = QORMLOProjectPilot;
 
 namespace {
 
+constexpr double kLeastStep = 0.1;  // less counts as the same height
+
 /// Whether two faces go on in each other, bent by less than 45 degrees.
 bool GoesOn(QOREdge* iEdge, const QORListPtrQORFace& iPair) {
   double angle = 0;
@@ -27,7 +29,6 @@ bool GoesOn(QOREdge* iEdge, const QORListPtrQORFace& iPair) {
 
 /// Where a layer goes on smoothly but changes its height by more than a tenth.
 std::vector<Impl::MLOLayerStep> Impl::DetectLayerSteps(const layers::Laminate& iLaminate, int iLayerID) const {
-  constexpr double kLeastStep = 0.1;
   std::vector<MLOLayerStep> steps;
   auto heightOn = [&](QORFace* face) {
     const layers::Stack* const stack = iLaminate.StackOn(face);
@@ -47,7 +48,7 @@ std::vector<Impl::MLOLayerStep> Impl::DetectLayerSteps(const layers::Laminate& i
 /// Where the layer on a face itself draws back before what lies across a sharp edge, but not all over the face: it is
 /// pushed together beside the edge.
 std::vector<Impl::MLOLayerStep> Impl::DetectCreaseSteps(int iLayerID) const {
-  const double leastSquare = 0.1 * _modelSize * _modelSize;
+  const double leastSquare = kLeastStep * kLeastStep * _modelSize * _modelSize;
   auto isMoved = [&](const Point* corner) {
     return corner->_baseCoord.SquareDistanceTo(corner->_offsetCoord) > leastSquare;
   };
