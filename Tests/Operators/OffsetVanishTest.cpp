@@ -140,3 +140,13 @@ TEST(Thickening, ClosedSkinNeverLosesItsOuterSide) {
     error->Flush();
   }
 }
+
+// Both stand on one plane, where the border of the one runs round that of the other. The higher one comes out above.
+TEST(Thickening, SkinsThatCrossBoundNoLayer) {
+  QORGeoFactory factory;
+  QORBody* const larger = Shapes::Box(&factory, 20, 20, 20);
+  QORBody* const layer = LayerBetween(&factory, larger, Shapes::Box(&factory, 10, 10, 10, {5, 5, 0}));
+  ASSERT_TRUE(layer);
+  EXPECT_NEAR(Measures::Volume(layer), 8000 - 1000, 1e-6);
+  EXPECT_FALSE(LayerBetween(&factory, larger, Shapes::Box(&factory, 10, 10, 30, {5, 5, 0})));
+}

@@ -28,7 +28,8 @@ struct Column {
 };
 
 /// The larger solid without the columns and the smaller one. The items tell what is left of each cell of both.
-QORShapeOutcome Carve(const TopoDS_Shape& iLarger, const TopoDS_Shape& iSmaller, const std::vector<Column>& iColumns);
+QORExport QORShapeOutcome Carve(const TopoDS_Shape& iLarger, const TopoDS_Shape& iSmaller,
+                                const std::vector<Column>& iColumns);
 /// The same in a worker.
 QORShapeOutcome CarveInWorker(const TopoDS_Shape& iLarger, const TopoDS_Shape& iSmaller,
                               const std::vector<Column>& iColumns, double& ioWork, const std::function<void()>& iPoll);
