@@ -360,20 +360,23 @@ class Skirt {
       // As if it had been tried again: what is tried next does not depend on what is known.
       if (known->cost > ioPatience.left * ioPatience.share) return {{}, {}, {{_given, kTooLong}}};
       ioPatience.left -= known->cost;
-      return {{}, {}, {{_given, known->reason}}};
+      return {{}, {}, {{known->fault.cells.empty() ? _given : known->fault.cells, known->fault.reason}}};
     }
     const double before = ioPatience.left;
     const QORShapeOutcome outcome = BuildAnew(sorted, iTolerance, ioPatience, iProgress);
-    if (outcome.shape.IsNull() && !outcome.faults.empty() && outcome.faults[0].reason != kTooLong)
-      drafts::Keep(mark, KnownFailure{sorted.near[0], outcome.faults[0].reason, before - ioPatience.left});
+    if (outcome.shape.IsNull() && !outcome.faults.empty() && outcome.faults[0].reason != kTooLong) {
+      QORShapeFault fault = outcome.faults[0];
+      if (fault.cells == _given) fault.cells.clear();
+      drafts::Keep(mark, KnownFailure{sorted.near[0], fault, before - ioPatience.left});
+    }
     return outcome;
   }
 
  private:
   /// The same surfaces between the same faces come again where walls are tried in another way.
   struct KnownFailure {
-    QORShapes near;  // faces of the solid
-    std::string reason;
+    QORShapes near;       // faces of the solid
+    QORShapeFault fault;  // without cells it names the walls that are given each time
     double cost;
     bool IsOf(const QORShapes& iNear) const {
       return std::ranges::equal(near, iNear, [](const TopoDS_Shape& a, const TopoDS_Shape& b) { return a.IsSame(b); });
