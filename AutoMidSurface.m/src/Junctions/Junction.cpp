@@ -1,6 +1,7 @@
 #include "AutoMidSurface/Junction.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "AutoMidSurface/FacesGroup.h"
 #include "AutoMidSurface/GeoUtil.h"
@@ -118,22 +119,24 @@ bool Junction::IsBuilt() {
   for (QORAutoMidSurfaceFacesGroup* group : groups) left.push_back(operation->GetMiddleOfGroup(group));
   if (std::any_of(left.begin(), left.end(), [](const QORListPtrQORFace& iFaces) { return !iFaces.Size(); }))
     return false;
-  QORListPtrQORFace reached = left.back(), between = operation->GetMiddleOfGroup(nullptr);
-  left.pop_back();
-  const auto touches = [&](const QORAnyCells& iFaces) {
-    QORListPtrQOREdge common;
-    QORGMLumoShapeUtilities::GetCommonEdges(reached, iFaces, common);
-    return common.Size() > 0;
+  QORListPtrQORFace between = operation->GetMiddleOfGroup(nullptr);
+  std::unordered_set<const QOREdge*> reached;  // of all faces that hang together with the last wall
+  const auto isReached = [&](const QORAnyCells& iFaces) {
+    QORListPtrQOREdge edges;
+    QORGMLumoShapeUtilities::GetEdgesFromFaces(iFaces, edges);
+    if (!reached.empty() &&
+        std::none_of(edges.begin(), edges.end(), [&](const QOREdge* iEdge) { return reached.contains(iEdge); }))
+      return false;
+    reached.insert(edges.begin(), edges.end());
+    return true;
   };
-  for (int before = 0; !left.empty() && reached.Size() > before;) {
-    before = reached.Size();
+  isReached(left.back());
+  left.pop_back();
+  for (bool more = true; more && !left.empty();) {
+    more = std::erase_if(left, isReached) > 0;
+    if (left.empty()) break;
     for (QORFace* face : QORListPtrQORFace(between))
-      if (touches(face)) reached.AppendUnique(face), between.RemoveValue(face);
-    std::erase_if(left, [&](const QORListPtrQORFace& iFaces) {
-      const bool isReached = touches(iFaces);
-      if (isReached) reached.AppendUnique(iFaces);
-      return isReached;
-    });
+      if (isReached(face)) between.RemoveValue(face), more = true;
   }
   return left.empty();
 }

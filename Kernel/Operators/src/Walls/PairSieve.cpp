@@ -53,8 +53,10 @@ class Sieve {
     const auto rankOf = [&](size_t i) {
       return _pairing.Find(_pairing.samples[i].face, _pairing.samples[i].opposite) - _pairing.pairs.data();
     };
-    for (const int i :
-         FindInWalls(_pairing.samples, [&](size_t k) { return !IsMostlyFree(_pairing.pairs[rankOf(k)]); }))
+    std::vector<char> isAsked;  // of the others, patches would tell nothing
+    for (const Pair& pair : _pairing.pairs)
+      isAsked.push_back(!IsMostlyFree(pair) && pair.Seen() >= kPatch * pair.thickness * pair.thickness);
+    for (const int i : FindInWalls(_pairing.samples, [&](size_t k) { return isAsked[rankOf(k)]; }))
       _patches[rankOf(i)] += _pairing.samples[i].area;
   }
 
