@@ -64,6 +64,60 @@ class Coverage {
   std::map<QORFace*, std::vector<const QORSkinMesh::Triangle*>, QORCellLess> _ofFace;
 };
 
+/// The thickness at a place of the skin, where the largest ball in the matter below touches the side opposite; 0 where
+/// it touches something beside, as below rims. No ball is wider than iMost.
+double ThicknessBelow(const QORSkinMesh& iSkin, const QORMathPoint& iPlace, const QORMathVector& iInwards, double iMost,
+                      QORFace*& oOpposite) {
+  constexpr double kSettled = 0.999, kOpposite = 0.95;  // ratio of two radii; cosine
+  double radius = iMost / 2, cosine = 0;
+  for (int i = 0; i < 20; i++) {
+    QORSkinMesh::Near near;
+    if (!iSkin.GetNearest(iPlace + iInwards * radius, near, radius * kSettled)) break;
+    const QORMathVector way = near.point - iPlace;
+    const double height = way * iInwards, length = way.Norm();
+    if (height <= 0) return 0;
+    oOpposite = iSkin.GetTriangles()[near.triangle].face;
+    cosine = height / length, radius = length * length / (2 * height);
+  }
+  return cosine > kOpposite ? 2 * radius : 0;
+}
+
+/// Faces with a place of some size that has a side opposite, but no middle between.
+QORListPtrQORFace FindFacesWithoutMiddle(const QORSkinMesh& iSkin, const QORSkinMesh& iMiddle,
+                                         const QORListPtrQORFace& iKnown, double iMost) {
+  constexpr size_t kAsked = 40;          // triangles of a face
+  constexpr double kLeastSquares = .25;  // of the thickness: less is the end of a place beside
+  std::map<QORFace*, std::vector<const QORSkinMesh::Triangle*>, QORCellLess> ofFace;
+  for (const QORSkinMesh::Triangle& triangle : iSkin.GetTriangles()) ofFace[triangle.face].push_back(&triangle);
+  QORListPtrQORFace found;
+  for (const auto& [face, triangles] : ofFace) {
+    if (iKnown.Locate(face)) continue;
+    const size_t step = (triangles.size() + kAsked - 1) / kAsked;
+    double squares = 0;
+    QORListPtrQORFace opposite;
+    for (size_t i = 0; i < triangles.size() && squares < kLeastSquares; i += step) {
+      const QORMathPoint& corner = iSkin.GetPoints()[triangles[i]->corners[0]];
+      const QORMathVector one = iSkin.GetPoints()[triangles[i]->corners[1]] - corner;
+      const QORMathVector other = iSkin.GetPoints()[triangles[i]->corners[2]] - corner, normal = one ^ other;
+      if (normal.Norm() <= 0) continue;
+      const QORMathVector inwards = normal * (-1 / normal.Norm());
+      // The middle of a large triangle may lie beside the place: it is asked nearer to its corners as well.
+      for (const auto& [u, v] : {std::pair{1 / 3., 1 / 3.}, {1 / 6., 1 / 6.}, {2 / 3., 1 / 6.}, {1 / 6., 2 / 3.}}) {
+        const QORMathPoint place = corner + one * u + other * v;
+        QORFace* behind = nullptr;
+        const double thickness = ThicknessBelow(iSkin, place, inwards, iMost, behind);
+        QORSkinMesh::Near near;
+        if (thickness <= 0 || iMiddle.GetNearest(place + inwards * (thickness / 2), near, thickness / 2)) continue;
+        squares += double(step) * normal.Norm() / 8 / (thickness * thickness);
+        if (behind) opposite.AppendUnique(behind);
+      }
+    }
+    if (squares < kLeastSquares) continue;
+    found.AppendUnique(face), found.AppendUnique(opposite);
+  }
+  return found;
+}
+
 }  // namespace
 
 // A border of the middle is open where the part goes on beyond it: farther than the rim of the wall, which may be
@@ -196,6 +250,12 @@ void Operation::WarnOfLumps(const QORSkinMesh& iMiddle, double iReach, const QOR
   for (QORListPtrQORFace* group : groups) {
     QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(_Context.get(), QORMidSurfaceWallLeftOut, *group);
     delete group;
+  }
+  // Where walls are missing anyway, no place without a middle goes unnamed, however small.
+  if (GetStatus() == AutoMidSurface_PARTIAL) {
+    QORListPtrQORFace known = iNamed;
+    known.AppendUnique(lumps), known.AppendUnique(small);
+    small.AppendUnique(FindFacesWithoutMiddle(_WallsOfPart->GetSkin(), iMiddle, known, iReach));
   }
   small.Remove(lumps);
   if (small.Size()) QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(_Context.get(), QORMidSurfaceWallLeftOut, small);
