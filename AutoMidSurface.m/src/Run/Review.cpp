@@ -86,7 +86,7 @@ double ThicknessBelow(const QORSkinMesh& iSkin, const QORMathPoint& iPlace, cons
 QORListPtrQORFace FindFacesWithoutMiddle(const QORSkinMesh& iSkin, const QORSkinMesh& iMiddle,
                                          const QORListPtrQORFace& iKnown, double iMost) {
   constexpr size_t kAsked = 40;          // triangles of a face
-  constexpr double kLeastSquares = .25;  // of the thickness: less is the end of a place beside
+  constexpr double kLeastSquares = 0.5;  // of the thickness: less is the end of a place beside
   std::map<QORFace*, std::vector<const QORSkinMesh::Triangle*>, QORCellLess> ofFace;
   for (const QORSkinMesh::Triangle& triangle : iSkin.GetTriangles()) ofFace[triangle.face].push_back(&triangle);
   QORListPtrQORFace found;
@@ -107,9 +107,10 @@ QORListPtrQORFace FindFacesWithoutMiddle(const QORSkinMesh& iSkin, const QORSkin
         QORFace* behind = nullptr;
         const double thickness = ThicknessBelow(iSkin, place, inwards, iMost, behind);
         QORSkinMesh::Near near;
-        if (thickness <= 0 || iMiddle.GetNearest(place + inwards * (thickness / 2), near, thickness / 2)) continue;
+        if (thickness <= 0 || behind == face) continue;  // no side, or that of a pin
+        if (iMiddle.GetNearest(place + inwards * (thickness / 2), near, thickness / 2)) continue;
         squares += double(step) * normal.Norm() / 8 / (thickness * thickness);
-        if (behind) opposite.AppendUnique(behind);
+        opposite.AppendUnique(behind);
       }
     }
     if (squares < kLeastSquares) continue;
@@ -255,7 +256,9 @@ void Operation::WarnOfLumps(const QORSkinMesh& iMiddle, double iReach, const QOR
   if (GetStatus() == AutoMidSurface_PARTIAL) {
     QORListPtrQORFace known = iNamed;
     known.AppendUnique(lumps), known.AppendUnique(small);
-    small.AppendUnique(FindFacesWithoutMiddle(_WallsOfPart->GetSkin(), iMiddle, known, iReach));
+    QORListPtrQORFace others = FindFacesWithoutMiddle(_WallsOfPart->GetSkin(), iMiddle, known, iReach);
+    others.Remove(known);
+    small.AppendUnique(others);
   }
   small.Remove(lumps);
   if (small.Size()) QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(_Context.get(), QORMidSurfaceWallLeftOut, small);
