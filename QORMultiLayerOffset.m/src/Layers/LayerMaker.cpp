@@ -18,8 +18,8 @@ namespace layers {
 namespace {
 
 /// A move may take so much work, in seconds of a usual core, each that is tried instead, and all for one layer: a user
-/// should wait no more than ten seconds for a refusal. Work is counted to a third or so, and checks come on top.
-constexpr double kMostOfMove = 5, kMostOfOther = 2, kMostOfLayer = 6;
+/// waits no longer for a refusal.
+constexpr double kMostOfMove = 5, kMostOfOther = 2, kMostOfLayer = 8;
 constexpr double kMostBend = 0.4;  // of a ply: the next layer may bend towards this one as far
 
 /// Tells the steps of a layer when the caller interrupts.
