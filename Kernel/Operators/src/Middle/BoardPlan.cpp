@@ -155,15 +155,24 @@ void BoardPlan::SettleUnsure() {
       }
 }
 
-/// Differences too small for a step vanish into the larger cell.
-void BoardPlan::UniteLevels() {
+std::vector<std::vector<int>> BoardPlan::GetCellsAround() const {
   std::vector<std::vector<int>> around(slabs.size());
   for (const std::array<int, 2>& sides : beside)
     if (sides[1] >= 0) around[sides[0]].push_back(sides[1]), around[sides[1]].push_back(sides[0]);
+  return around;
+}
+
+std::vector<int> BoardPlan::GetCellsBySize() const {
   std::vector<int> order(slabs.size());
   std::iota(order.begin(), order.end(), 0);
   std::stable_sort(order.begin(), order.end(), [&](int a, int b) { return _areas[a] > _areas[b]; });
-  for (const int seed : order)
+  return order;
+}
+
+/// Differences too small for a step vanish into the larger cell.
+void BoardPlan::UniteLevels() {
+  const std::vector<std::vector<int>> around = GetCellsAround();
+  for (const int seed : GetCellsBySize())
     for (const Slab& slab : slabs[seed]) {
       std::vector<int> open{seed};
       while (!open.empty()) {
@@ -187,14 +196,9 @@ void BoardPlan::UniteLevels() {
 /// thick as the thinnest at least. That is where the level lies: below a step, in the middle of the thin part.
 void BoardPlan::Flatten() {
   constexpr double kInside = 0.5;
-  std::vector<std::vector<int>> around(slabs.size());
-  for (const std::array<int, 2>& sides : beside)
-    if (sides[1] >= 0) around[sides[0]].push_back(sides[1]), around[sides[1]].push_back(sides[0]);
-  std::vector<int> order(slabs.size());
-  std::iota(order.begin(), order.end(), 0);
-  std::stable_sort(order.begin(), order.end(), [&](int a, int b) { return _areas[a] > _areas[b]; });
+  const std::vector<std::vector<int>> around = GetCellsAround();
   std::set<const Slab*> taken;
-  for (const int seed : order)
+  for (const int seed : GetCellsBySize())
     for (Slab& slab : slabs[seed]) {
       if (!taken.insert(&slab).second) continue;
       double low = slab.low, high = slab.high, thinnest = high - low;

@@ -39,6 +39,8 @@ struct BoardPlan {
   bool LayCells(const walls::Pairing& iPairing);
   void ReadSlabs(const walls::Pairing& iPairing);
   void SettleUnsure();
+  std::vector<std::vector<int>> GetCellsAround() const;  // of each cell
+  std::vector<int> GetCellsBySize() const;               // the largest first
   void UniteLevels();
   void Flatten();
   void NumberHeights(double iPlay);
