@@ -401,10 +401,7 @@ std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(const std::vector<Sh
 }
 
 int QORTopSingleAutoFilletImpl::RunOperator() {
-  const struct DebuggedRun {
-    DebuggedRun() { QORAUTOOPDEBUG::Init(); }
-    ~DebuggedRun() { QORAUTOOPDEBUG::Clean(); }  // after an error, too
-  } switches;
+  const QORAutoBaseDebuggedRun switches;
   StartRun();
   QORGeoFactory* const factory = GetFactory();
   CheckRadii();

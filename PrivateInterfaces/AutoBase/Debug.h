@@ -130,6 +130,14 @@ class QORExport QORAUTOOPDEBUG {
   static bool IsOn(Switch iSwitch);
 };
 
+/// Reads the switches of a run and tells its times at its end, after an error, too.
+class QORAutoBaseDebuggedRun {
+ public:
+  QORAutoBaseDebuggedRun() { QORAUTOOPDEBUG::Init(); }
+  ~QORAutoBaseDebuggedRun() { QORAUTOOPDEBUG::Clean(); }
+  QORAutoBaseDebuggedRun(const QORAutoBaseDebuggedRun&) = delete;
+};
+
 /// Counts the CPU time of a scope under a name.
 class QORAutoBaseCpuScope {
  public:

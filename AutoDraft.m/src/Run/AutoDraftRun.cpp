@@ -457,10 +457,7 @@ void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, const QORTopData& i
 }
 
 int QORTopAutoDraftImpl::RunOperator() {
-  const struct DebuggedRun {
-    DebuggedRun() { QORAUTOOPDEBUG::Init(); }
-    ~DebuggedRun() { QORAUTOOPDEBUG::Clean(); }  // after an error, too
-  } switches;
+  const QORAutoBaseDebuggedRun switches;
   RemoveAllWarning();  // of a run before
   for (QORAutoBaseScan* scan : previewScans) delete scan;
   previewScans.RemoveAll();

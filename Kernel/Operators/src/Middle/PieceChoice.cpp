@@ -66,7 +66,7 @@ PieceChoice::PieceChoice(const WallSheets& iSheets, const std::vector<SheetPiece
   }
   for (size_t i = 0; i < _pieces.size(); i++)
     _prices.push_back(_isCore[i] ? 0 : _pieces[i].area * (1 - std::clamp(_pieces[i].own - _pieces[i].foreign, 0., 1.)));
-  for (size_t i = 0; i < _pieces.size(); i++) _kept.push_back(_isCore[i] || _pieces[i].foreign <= 0.5);
+  for (size_t i = 0; i < _pieces.size(); i++) _kept.push_back(_isCore[i] || _pieces[i].foreign <= kForeign);
   // Once all stand at first, and what is not needed goes; once only the middles do, and gaps are closed piece by piece.
   Shrink(), Grow(false), Shrink();
   const Set first = _kept;

@@ -271,7 +271,7 @@ std::vector<std::pair<double, size_t>> SpreadOver(const std::vector<std::pair<do
 }  // namespace
 
 bool IsForeign(const SheetPiece& iPiece, double iReach) {
-  if (iPiece.foreign < 0.5) return false;
+  if (iPiece.foreign < kForeign) return false;
   double border = 0;
   for (const TopoDS_Shape& edge : cutting::CellsOf(iPiece.face, TopAbs_EDGE))
     if (!BRep_Tool::Degenerated(TopoDS::Edge(edge))) border += cutting::LengthOf(edge);

@@ -16,6 +16,8 @@ struct SheetPiece {
   double area = 0, own = 0, foreign = 0;  // shares: midway between its walls; in another wall, which has its own middle
 };
 
+inline constexpr double kForeign = 0.5;  // share from which a piece lies mostly in another wall
+
 /// Whether a piece lies in another wall, and not only on the last bit of the way to its middle: where two walls meet at
 /// a grazing angle, one ends in the other.
 bool IsForeign(const SheetPiece& iPiece, double iReach);
