@@ -49,6 +49,9 @@ class QORExport QORWalls {
   /// The sides that carry the middles: never both sides of a pair, faces that are wall all over first.
   const std::vector<QORWallSide>& GetSides() const { return _sides; }
 
+  /// Of a face of the solid, by its triangles: as good as they are, and known already.
+  double GetArea(QORFace* iFace) const;
+
   /// The triangles by which the solid was read, for questions on what is near.
   const QORSkinMesh& GetSkin() const { return *_skin; }
 

@@ -13,6 +13,8 @@ class QORExport QORAutoMidSurfaceTopoUtil {
   double ComputeFaceArea(QORFace* iFace);
   double ComputeEdgeLength(QOREdge* iEdge);
   long ComputeArea(const QORListPtrQORFace& iFaces, double& oArea);
+  /// For faces whose area is known already.
+  void KeepFaceArea(QORFace* iFace, double iArea) { _FaceAreaCache[iFace->GetPersistentTag()] = iArea; }
 
   // The same for once.
   static double ComputeFaceArea(QORkyvAutoMidSurfaceContext* iContext, QORFace* iFace);

@@ -74,6 +74,7 @@ int Operation::RunPersistentOperator() {
     Fail(QORMidSurfaceNoWall);
   }
   _WallsOfPart = QORWalls::Of(GetInputBody());
+  for (QORFace* face : GetInputBody()->GetFaces()) _Context->_TopoUtil.KeepFaceArea(face, _WallsOfPart->GetArea(face));
   _Context->_KeptBodies.AppendUnique(GetInputPersistentBody());
   Groups groups;
   if (Find(groups) && !_Context->GetLevel(QORAutoMidSurfacePilot::SimulationMode)) Build();
@@ -180,7 +181,8 @@ long Operation::BuildMiddle(QORPersistentBody*& oResult, bool iByKind) {
 
 void Operation::ForgetZones() {
   for (const auto chain :
-       {QORkyvAutoMidSurfaceAlgoElt::JunctionSetBOChain, QORkyvAutoMidSurfaceAlgoElt::MinimalZoneChain})
+       {QORkyvAutoMidSurfaceAlgoElt::HoleSetBOChain, QORkyvAutoMidSurfaceAlgoElt::JunctionSetBOChain,
+        QORkyvAutoMidSurfaceAlgoElt::MinimalZoneChain})
     _Context->GetChain(chain)->DeleteAllObjects();
   _MiddleOfGroup.clear();
 }
@@ -194,7 +196,8 @@ bool Operation::IsWhole(const QORPersistentBody* iResult) const {
     if (wall.faces.empty()) return false;
     ofWalls += _WallsOfPart->GetPairs()[wall.pair].area;
   }
-  for (const QORTopMiddle::Bare& place : _Bare) bare += place.area;
+  for (const QORTopMiddle::Bare& place : _Bare)
+    if (place.isInWall) bare += place.area;
   _Context->_TopoUtil.ComputeArea(iResult->GetBody()->GetFaces(), area);
   // The shortest walls, 1.5 thicknesses long, grow by half of one at each end. What is larger lies in no wall.
   constexpr double kMost = 1 + 2 * 0.5 / 1.5;

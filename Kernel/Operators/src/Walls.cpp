@@ -61,6 +61,11 @@ QORWalls::QORWalls(QORBody* iSolid)
   _explained = _pairing->explained;
 }
 
+double QORWalls::GetArea(QORFace* iFace) const {
+  const int rank = _pairing->skin.Rank(QOROcctBridge::ToOcct(iFace));
+  return rank < 0 ? 0 : _pairing->areas[rank];
+}
+
 std::shared_ptr<const QORWalls> QORWalls::Of(QORBody* iSolid) {
   static std::mutex guard;
   static std::map<QORBody*, std::weak_ptr<const QORWalls>> known;  // those alive keep their body's address

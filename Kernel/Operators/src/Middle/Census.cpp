@@ -118,7 +118,7 @@ Census::Census(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, doub
   std::vector<double> held(faces.Extent(), 0);  // area of the walls whose middle lies on each face
   for (size_t i = 0; i < on.size(); i++) {
     const walls::Sample& sample = iPairing.samples[i];
-    if (!sample.HasRoom()) continue;
+    if (!sample.hasRoom) continue;
     const walls::Pair* const pair = iPairing.Find(sample.face, sample.opposite);
     if (!pair->isWall) continue;
     Wall& wall = walls[pair - iPairing.pairs.data()];

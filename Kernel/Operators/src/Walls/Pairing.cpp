@@ -48,7 +48,7 @@ PairMap Collect(const std::vector<Sample>& iSamples) {
     Pair& pair = pairs.try_emplace(faces, Pair{{faces.first, faces.second}}).first->second;
     pair.seen[side] += sample.area;
     pair.volume += sample.length * sample.area / 2, pair.middle += sample.share * sample.area / 2;
-    if (sample.HasRoom()) pair.balls[side] += sample.area;
+    if (sample.hasRoom) pair.balls[side] += sample.area;
   }
   return pairs;
 }

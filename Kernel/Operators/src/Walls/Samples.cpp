@@ -72,7 +72,7 @@ void LookThrough(const SolidRays& iRays, const SkinReader& iReader, double iStar
   ioSample.share = (1 - bends[0] / 2) * (1 - bends[1] / 2);
   ioSample.bulge = std::abs(bends[0]) > std::abs(bends[1]) ? bends[0] : bends[1];
   if (ioSample.IsFacing())
-    ioSample.ball = iRays.GetBall(ioSample.place, ioSample.inward, ioSample.face, ioSample.length);
+    ioSample.hasRoom = iRays.HasRoom(ioSample.place, ioSample.inward, ioSample.face, Sample::kBall * ioSample.length);
 }
 
 /// The places on one face, in a row, and the box round them.
@@ -156,7 +156,7 @@ std::vector<int> FindInWalls(const std::vector<Sample>& iSamples, const std::fun
             other.inward.Dot(own.inward) < kSameWay)
           continue;
         whole += step * other.area;
-        if (other.HasRoom() && other.length < kAlike * own.length && own.length < kAlike * other.length)
+        if (other.hasRoom && other.length < kAlike * own.length && own.length < kAlike * other.length)
           wall += step * other.area;
       }
     }

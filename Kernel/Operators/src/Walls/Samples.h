@@ -16,13 +16,13 @@ struct Sample {
   gp_XY there;        // about where on it
   double length = 0;  // of the ray: triangles are a little off, so never a thickness
   double cosine = 0;  // between the ray and the normal where it ends
-  double ball = 0;    // diameter of the largest one that touches the place and fits into the matter
   double share = 1;   // area of the middle beside that of the wall: more or less than 1 in bends
   double bulge = 0;   // curvature × length where the face curves most; above 0 round the matter
+  /// Whether both look at each other and a ball as thick as the matter there fits between the two sides: not so beside
+  /// a rim or another wall.
+  bool hasRoom = false;
   /// Whether both places look at each other.
   bool IsFacing() const { return opposite >= 0 && opposite != face && cosine >= kFacing && share >= kLeastShare; }
-  /// Whether a ball as thick as the matter there fits between the two sides: not so beside a rim or another wall.
-  bool HasRoom() const { return IsFacing() && ball >= kBall * length; }
   gp_XYZ GetMiddle() const { return place + inward * (length * cosine / (1 + cosine)); }
 
   static constexpr double kFacing = 0.8;      // cosine: up to 37°, so drafted walls belong to it

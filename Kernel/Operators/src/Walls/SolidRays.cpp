@@ -71,9 +71,10 @@ bool SolidRays::IsInside(const gp_XYZ& iPlace) const {
   return Cast(iPlace, any, hit) && hit.out.Dot(any) > 0;
 }
 
-double SolidRays::GetBall(const gp_XYZ& iPlace, const gp_XYZ& iInward, int iFace, double iMost) const {
+bool SolidRays::HasRoom(const gp_XYZ& iPlace, const gp_XYZ& iInward, int iFace, double iDiameter) const {
   int stop = 0;
-  return 2 * _tree->GetLargestSphere(PointOf(iPlace), VectorOf(iInward), _sag, iMost, stop, iFace + 1);
+  const double most = iDiameter / 2;
+  return _tree->GetLargestSphere(PointOf(iPlace), VectorOf(iInward), _sag, most, stop, iFace + 1) >= most;
 }
 
 }  // namespace walls

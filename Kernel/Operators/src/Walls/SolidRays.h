@@ -36,8 +36,8 @@ class SolidRays {
   std::vector<Hit> CastThrough(const gp_XYZ& iFrom, const gp_XYZ& iWay) const;
   bool FindNearest(const gp_XYZ& iPlace, Hit& oHit, double iMost = Endless) const;
   bool IsInside(const gp_XYZ& iPlace) const;  // in the matter
-  /// Diameter of the largest ball that touches the skin there and fits into the matter, up to a limit.
-  double GetBall(const gp_XYZ& iPlace, const gp_XYZ& iInward, int iFace, double iMost) const;
+  /// Whether a ball of that diameter, which touches the skin there, fits into the matter.
+  bool HasRoom(const gp_XYZ& iPlace, const gp_XYZ& iInward, int iFace, double iDiameter) const;
 
   const QORShapeMesh& GetMesh() const { return _mesh; }
   const QORTriangleTree& GetTree() const { return *_tree; }  // its triangles by their ranks, from 1
