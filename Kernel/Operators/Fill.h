@@ -1,6 +1,8 @@
 #pragma once
+#include <optional>
 #include <vector>
 
+#include "Maths/PointVector.h"
 #include "Topology/Operator.h"
 
 /// A skin bounded exactly by closed wires, planar when they are.
@@ -82,6 +84,9 @@ class QORExport QORAutoSkinFillerOpe : public QORTopOperator {
   void SetBoundaryClosureContinuity(short iOrder) { _closure = iOrder; }  // -1 automatic, 0 a line
   /// Only fills that are found at once, as above: other openings stay.
   void SetQuick(bool iOn) { _quick = iOn; }
+  /// Closes only the opening that the first border edge belongs to, round a point where the faces beside it would meet:
+  /// each goes on to there.
+  void SetCentre(const QORMathPoint& iCentre) { _centre = iCentre; }
   const QORListPtrQOREdge& GetUnfilledBorderEdges() const { return _unfilled; }  // cells of the result
   int RunOperator() override;
 
@@ -92,6 +97,7 @@ class QORExport QORAutoSkinFillerOpe : public QORTopOperator {
   QORBody* _skin;
   std::vector<QOREdge*> _edges;
   QORListPtrQOREdge _unfilled;
+  std::optional<QORMathPoint> _centre;
   bool _open = false, _quick = false;
   short _closure = -1;
 };

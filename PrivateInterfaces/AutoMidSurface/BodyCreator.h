@@ -5,7 +5,9 @@
 //   QORAutoMidSurfaceBodyCreator creator(context);
 //   creator.AddJunctionSetBOs(objects);
 //   if (creator.Run(middles) == S_OK) creator.GetResult(joined);
-#include "AutoMidSurface/JunctionSetBO.h"
+//   creator.AddHoleSetBOs(holes);                                                        // built on what was joined
+//   if (creator.CloseHoles(joined) == S_OK) creator.GetResult(closed);
+#include "AutoMidSurface/HoleSetBO.h"
 
 /// Puts junctions into sets.
 class QORExport QORAutoMidSurfaceJunctionSorter {
@@ -34,6 +36,25 @@ class QORExport QORAutoMidSurfaceInitBOUtil {
   static long CreateJunctionSetBOs(QORTopOracle* iOracle, QORkyvAutoMidSurfaceContext* iContext,
                                    const QORListPtrQORAutoMidSurfaceJunctionSet& iSets,
                                    QORListPtrQORAutoMidSurfaceJunctionSetBO& oObjects);
+  /// One for each hole set of the run.
+  static long CreateHoleSetBOs(QORTopOracle* iOracle, QORkyvAutoMidSurfaceContext* iContext,
+                               QORListPtrQORAutoMidSurfaceHoleSetBO& oObjects);
+};
+
+/// Tells junction sets and hole sets of which walls they are built, and hole sets for which junction sets they wait.
+/// Junction sets do not wait for each other, as all of them are joined at once.
+class QORExport QORAutoMidSurfaceBOSorter {
+ public:
+  void AddHoleSets(const QORListPtrQORAutoMidSurfaceHoleSetBO& iSets) { _HoleSets.Append(iSets); }
+  void AddJunctionSets(const QORListPtrQORAutoMidSurfaceJunctionSetBO& iSets) { _JunctionSets.Append(iSets); }
+  void AddMinimalZone(QORAutoMidSurfaceMinimalZone* iZone) { _MinimalZones.Append(iZone); }
+  long Sort();  // E_INVALIDARG: there are no walls
+
+ private:
+  static bool HaveCommonJunctions(const QORAutoMidSurfaceHoleSetBO* iHoles, const QORAutoMidSurfaceJunctionSetBO* iSet);
+  QORListPtrQORAutoMidSurfaceHoleSetBO _HoleSets;
+  QORListPtrQORAutoMidSurfaceJunctionSetBO _JunctionSets;
+  QORListPtrQORAutoMidSurfaceMinimalZone _MinimalZones;
 };
 
 /// Joins the middles of walls by what the junction sets say.
@@ -41,12 +62,16 @@ class QORExport QORAutoMidSurfaceBodyCreator {
  public:
   explicit QORAutoMidSurfaceBodyCreator(QORkyvAutoMidSurfaceContext* iContext) : _Context(iContext) {}
   void AddJunctionSetBOs(const QORListPtrQORAutoMidSurfaceJunctionSetBO& iObjects) { _JunctionSetBOs.Append(iObjects); }
+  void AddHoleSetBOs(const QORListPtrQORAutoMidSurfaceHoleSetBO& iObjects) { _HoleSetBOs.Append(iObjects); }
   /// A shell for each wall or more. S_FALSE: nothing is to be joined.
   long Run(QORPersistentBody* iMiddles);
+  /// The walls round each hole go on to where they meet. S_FALSE: there is none, or all stay open.
+  long CloseHoles(QORPersistentBody* iJoined);
   long GetResult(QORPersistentBody*& oBody) const { return oBody = _Result, S_OK; }
 
  private:
   QORkyvAutoMidSurfaceContext* const _Context;
   QORListPtrQORAutoMidSurfaceJunctionSetBO _JunctionSetBOs;
+  QORListPtrQORAutoMidSurfaceHoleSetBO _HoleSetBOs;
   QORPersistentBody* _Result = nullptr;
 };

@@ -98,6 +98,7 @@ class QORExport QORAutoMidSurfaceFacesGroup : public QORkyvAutoMidSurfaceAlgoElt
     QORListPtrQOREdge outer, inner;
   };
   QORBody* GetInputBody() const;
+  int ComputeThicknessModes();  // gives the buildable type
 
   QORListPtrQORFace _Sides[2];  // a face for each pairing, in their order
   Pairings _ListOfPairingFaces, _ListOfQuasiPairingFaces;

@@ -22,17 +22,34 @@ class QORExport QORAutoMidSurfaceJunctionUtil {
                                      const QORListPtrQORFace& iMiddle, QORBody* iBody, QORListPtrQOREdge& oEdges);
 };
 
+/// What is built of the middles of some walls: how these are joined, or go on round a hole.
+class QORExport QORAutoMidSurfaceMZDependantBO : public QORAutoBaseBuildableObject {
+  QORVUXDeclareMetaClass(QORAutoMidSurfaceMZDependantBO);
+
+ public:
+  using Zones = QORListPtrQORAutoMidSurfaceMinimalZone;
+  QORAutoMidSurfaceMZDependantBO(QORTopOracle* iOracle, QORkyvAutoMidSurfaceContext* iContext);
+  virtual void CreateConstructor() = 0;
+  QORkyvAutoMidSurfaceContext* GetContext() const { return _context; }
+  /// The middles that it needs.
+  void AddExpectedMinimalZone(QORAutoMidSurfaceMinimalZone* iZone) { _listOfExpectedMinimalZones.AppendUnique(iZone); }
+  const Zones& GetListOfExpectedMinimalZones() const { return _listOfExpectedMinimalZones; }
+  QORAutoMidSurfaceMinimalZone* FindExpectedMinimalZone(const QORAutoMidSurfaceArc* iWall) const;  // or null
+
+ private:
+  QORkyvAutoMidSurfaceContext* const _context;
+  Zones _listOfExpectedMinimalZones;
+};
+
 /// A junction set as something that is built once the middles of its walls are there. What it gives is how these are to
 /// be joined; all sets are joined at once, or corners that several of them share would stay open.
-class QORExport QORAutoMidSurfaceJunctionSetBO : public QORAutoBaseBuildableObject {
+class QORExport QORAutoMidSurfaceJunctionSetBO : public QORAutoMidSurfaceMZDependantBO {
   QORVUXDeclareMetaClass(QORAutoMidSurfaceJunctionSetBO);
 
  public:
   /// Belongs to its element, which belongs to the context.
   QORAutoMidSurfaceJunctionSetBO(QORTopOracle* iOracle, QORkyvAutoMidSurfaceContext* iContext,
                                  QORAutoMidSurfaceJunctionSet* iSet);
-  virtual void CreateConstructor() = 0;
-  QORkyvAutoMidSurfaceContext* GetContext() const { return _context; }
   QORAutoMidSurfaceJunctionSet* GetJunctionSet() const { return _junctionSet; }
   int GetNumber() const;
 
@@ -40,7 +57,6 @@ class QORExport QORAutoMidSurfaceJunctionSetBO : public QORAutoBaseBuildableObje
   const std::vector<QORMidSurfaceJunctionInput>& GetJunctionInputs() const { return _inputs; }
 
  private:
-  QORkyvAutoMidSurfaceContext* const _context;
   QORAutoMidSurfaceJunctionSet* const _junctionSet;
   QORAutoMidSurfaceJunctionSetBOAlgoElt* const _algoElt;
   std::vector<QORMidSurfaceJunctionInput> _inputs;

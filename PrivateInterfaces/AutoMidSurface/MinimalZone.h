@@ -47,6 +47,7 @@ class QORExport QORAutoMidSurfaceMinimalZone : public QORAutoBaseBuildableObject
   void AddAttrValues(const QORListPtrQORPersistentFace& iFaces, double iLeast, double iMost, double iMean,
                      double iOffset);
   const QORAutoMidSurfaceAttrData& GetAttrData() const { return _AttrData; }
+  void GetFacesIn(QORPersistentBody* iMiddle, QORListPtrQORFace& ioFaces) const;  // what they are in a later middle
   void SetBuildStatus(BuildStatus iStatus) { _BuildStatus = iStatus; }
   BuildStatus GetBuildStatus() const { return _BuildStatus; }
   // Whether its wall stands on the hull of the part, or on a framework.

@@ -9,7 +9,8 @@
 //   FacesGroup      the pairings of one wall
 //   Graph           skins and how they face or meet each other; Junction: where walls meet; MinimalZone: one wall's
 //                   middle
-//   JunctionSetBO   how the walls of a junction set are joined; BodyCreator joins them. For older versions only
+//   JunctionSetBO   how the walls of a junction set are joined; HoleSetBO: where they stop before a corner. BodyCreator
+//                   joins them. For older versions only
 //   Operation       the run itself; Statistics: how well it went
 //
 // Positions count from 1, sides of a wall are 1 and 2. Questions answer S_OK, S_FALSE for "no" or "nothing", or a
@@ -64,6 +65,7 @@ QORAutoMidSurfaceObject(QORAutoMidSurfaceMacroHull);
 QORAutoMidSurfaceObject(QORAutoMidSurfaceMacroStructure);
 QORAutoMidSurfaceObject(QORAutoMidSurfaceJunctionSet);
 QORAutoMidSurfaceObject(QORAutoMidSurfaceJunctionSetBO);
+QORAutoMidSurfaceObject(QORAutoMidSurfaceHoleSetBO);
 
 QORAutoMidSurfaceObject(QORAutoMidSurfaceMinimalZone);
 QORAutoMidSurfaceObject(QORAutoMidSurfaceConstraintBodyForHVO);

@@ -34,7 +34,8 @@ class QORExport QORAutoMidSurfaceOpUtil {
                           QORPersistentBody*& oResult);
   /// The steps of it. Of one opening: the body with its fills, null when it stays open.
   static long RunAutoSkinFiller(QORkyvAutoMidSurfaceContext* iContext, QORPersistentBody* iMiddle,
-                                const QORListPtrQOREdge& iEdges, QORPersistentBody*& oResult);
+                                const QORListPtrQOREdge& iEdges, QORPersistentBody*& oResult,
+                                const QORMathPoint* iCentre = 0);  // where the faces beside it go on to
   /// Whether the faces that one body has more than the other lie in the matter: midway where it is a wall, anywhere
   /// where it is thicker than any wall.
   static bool CheckFillFacesOfHoles(QORBody* iFilled, QORBody* iBefore, const QORSkinMesh& iSkin, double iThickest);

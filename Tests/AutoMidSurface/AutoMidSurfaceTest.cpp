@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "AutoMidSurface/Operation.h"
+#include "AutoMidSurface/Pairing.h"
 #include "AutoMidSurface/WarningUtil.h"
 #include "Base/Configuration.h"
 #include "Base/VersionLevels.h"
@@ -141,6 +142,37 @@ TEST(AutoMidSurface, TakesNoStepsInAFlatShape) {
       }
       EXPECT_NEAR(thick, size[0] * size[1], 0.01);
     }
+}
+
+// Both sides of the bend have roundings of their own, whose centres do not lie in one place.
+TEST(AutoMidSurface, TakesTheThicknessOfABendFromItsNeighbours) {
+  OneRun run;
+  QORBody* const outer = Shapes::Box(&run.factory, 40, 20, 30);
+  QORBody* const inner = Shapes::Box(&run.factory, 40, 20, 30, {2, 0, 2});
+  const auto round = [&](QORBody* iBody, const QORMathPoint& iEdge, double iRadius) {
+    const QORMathPoint centre(iEdge[0] + iRadius, -1, iEdge[2] + iRadius);
+    QORBody* const corner = Shapes::Box(&run.factory, iRadius, 22, iRadius, {iEdge[0], -1, iEdge[2]});
+    QORBody* const bar = Shapes::Moved(&run.factory, Shapes::Cylinder(&run.factory, iRadius, 22, centre), centre,
+                                       QORMathVector(1, 0, 0), -QORPIBY2);
+    return ThinSolids::Combine(&run.factory, 3, iBody, ThinSolids::Combine(&run.factory, 3, corner, bar));
+  };
+  QORBody* const sheet = ThinSolids::Combine(&run.factory, 3, round(outer, {0, 0, 0}, 5.1), round(inner, {2, 0, 2}, 3));
+  auto* const operation = new QORAutoMidSurfaceOpeImpl(&run.factory, sheet, nullptr);
+  QORAutoMidSurfaceOpe middle(&run.factory, run.data, operation);
+  middle.SetAutoMaxThickness(1);
+  middle.Run();
+  EXPECT_EQ(middle.GetStatus(), 0);
+  QORListPtrQORAutoMidSurfacePairing pairings;
+  operation->GetListOfPairingFaces(pairings);
+  int bends = 0;
+  for (QORAutoMidSurfacePairing* pairing : pairings)
+    if (auto* const bend = pairing->GetAsFillet()) {
+      bends++;
+      EXPECT_NEAR(bend->GetMinDistance(), 5.1 - 3 - 0.1 * std::sqrt(2.), 0.01);  // half-way round
+      EXPECT_NEAR(bend->_OffsetDistance, 1, 1e-3);
+      EXPECT_EQ(bend->GetBuildableType(nullptr), QORAutoMidSurfacePairing::Constant);
+    }
+  EXPECT_EQ(bends, 1);
 }
 
 TEST(AutoMidSurface, NeedsAWall) {

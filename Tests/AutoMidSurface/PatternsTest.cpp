@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstdio>
 #include <fstream>
 #include <regex>
@@ -353,6 +354,31 @@ TEST(Patterns, OfOlderVersionsCountHoles) {
     Findings box(make, 16015);  // the last that joined walls kind by kind
     box.middle.GetAMSRunCounts(rate, counts);
     EXPECT_EQ(counts[counts.HoleSets], (QORAutoMidSurfaceRunCounts::Count{sets, sets}));
+  }
+}
+
+// The walls of a box end at a ball round one of its corners. In a solid one they go on to where they meet; one that was
+// cut out stays open.
+TEST(Patterns, OfOlderVersionsGoOnThroughAThickCorner) {
+  constexpr double radius = 4, inMiddle = radius * radius - 1;  // the middles lie 1 beside the centre
+  const double angle = QORPIBY2 - 2 * std::asin(1 / std::sqrt(inMiddle));
+  const double cut = inMiddle / 2 * angle - std::sqrt(inMiddle - 1) + 1;  // in each of three walls
+  for (const bool isSolid : {true, false}) {
+    OneRun run;
+    QORSoftwareConfiguration configuration(16015);  // the last that joined walls kind by kind
+    QORBody* const ball = Shapes::Sphere(&run.factory, radius);
+    QORBody* const outside = Combine(&run.factory, isSolid ? 1 : 3, Shapes::Box(&run.factory, 60, 40, 30), ball);
+    QORBody* const box = Combine(&run.factory, 3, outside, Shapes::Box(&run.factory, 56, 36, 30, {2, 2, 2}));
+    const std::unique_ptr<QORAutoMidSurfaceOpe> middle(
+        QORCreateAutoMidSurfaceOperator(&run.factory, QORTopData(&configuration, &run.journal), box));
+    middle->SetAutoMaxThickness(1);
+    middle->Run();
+    short isBackup = 1;
+    EXPECT_NEAR(middle->GetComputedSuccessRate(&isBackup), 1, 1e-6);
+    EXPECT_FALSE(isBackup);
+    EXPECT_EQ(middle->GetResult()->GetFaces().Size(), 5);
+    EXPECT_NEAR(Measures::Area(middle->GetResult()), 7772 - (isSolid ? 0 : 3 * cut), 0.01);
+    EXPECT_TRUE(JournalIsComplete({box}, middle->GetResult(), &run.journal));
   }
 }
 

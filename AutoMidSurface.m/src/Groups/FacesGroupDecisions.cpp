@@ -49,7 +49,7 @@ long Group::ComputeBuildableType(int& oType) {
   int exact, variable, quasi, mirror;
   CountPairingsByType(exact, variable, quasi, mirror);
   const double play = 100 * _Context->GetLengthTolerance();
-  oType = Pairing::Constant;
+  oType = ComputeThicknessModes();
   if (mirror && !exact && !variable)
     oType = Pairing::MirrorPlane;
   else if ((mirror || variable) && _MaxDist - _MinDist > play)
@@ -61,6 +61,22 @@ long Group::ComputeBuildableType(int& oType) {
   }
   _BuildableType = oType;
   return S_OK;
+}
+
+// What is nearly even is as thick as the exact pairings beside it.
+int Group::ComputeThicknessModes() {
+  int type = Pairing::Constant;
+  for (QORAutoMidSurfacePairing* pairing : _ListOfPairingFaces) {
+    QORAutoMidSurfacePairingFromNeighbours* const uneven = pairing->GetAsFilletOrQuasi();
+    if (!uneven) continue;
+    Pairings beside;
+    for (QORAutoMidSurfacePairing* other : _ListOfPairingFaces)
+      if (other->GetAsExact() && QORGMLumoShapeUtilities::AreConnected(pairing->GetBorders(), other->GetBorders()))
+        beside.Append(other);
+    uneven->ComputeThicknessMode(beside);
+    if (uneven->GetBuildableType(this) == Pairing::VariableOffset) type = Pairing::VariableOffset;
+  }
+  return type;
 }
 
 long Group::AnalyzeMirrorPlane(short& oIsMirrorPlane, short& oIsMiddleWireExtrusion) const {

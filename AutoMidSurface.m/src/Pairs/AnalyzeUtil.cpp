@@ -25,6 +25,16 @@ std::unique_ptr<Analyzer> Ask(QORkyvAutoMidSurfaceContext* iContext, QORBody* iB
   return analyzer;
 }
 
+/// Of a sheet that is not quite as thick all over, as where it was bent or its file rounds. What was moulded may taper.
+Pairing::Type TypeOfUneven(QORkyvAutoMidSurfaceContext* iContext, QORBody* iBody, QORFace* iFace1, QORFace* iFace2) {
+  if (iContext->_CastedParts || iContext->GetLevel(QORAutoMidSurfacePilot::UseFacePairingAnalyzerOpe))
+    return Pairing::Variable;
+  const std::unique_ptr<QORWallFacesAnalyzer> wall(QORCreateWallFacesAnalyzer(
+      iContext->GetFactory(), iContext->GetSoftwareConfiguration(), iFace1, iFace2, 1, 1, 1, iBody));
+  if (!wall || wall->Run()) return Pairing::Variable;
+  return wall->IsFilletOffset() ? Pairing::Fillet : wall->IsQuasiOffset() ? Pairing::Quasi : Pairing::Variable;
+}
+
 bool IsFlat(QORFace* iFace) {
   QORSurface* const surface = iFace ? iFace->GetSurface() : nullptr;
   return surface && dynamic_cast<QORPlane*>(surface->GetReferenceSurface());
@@ -50,20 +60,22 @@ long AnalyzeUtil::ComputePairingType(Context* iContext, QORFace* iFace1, QORFace
   oFacing.side = reference == 0 ? Pairing::Side1 : reference == 1 ? Pairing::Side2 : Pairing::NoSide;
   oFacing.type = type == Analyzer::Exact      ? Pairing::Exact
                  : type == Analyzer::Mirror   ? Pairing::Mirror
-                 : type == Analyzer::Variable ? Pairing::Variable
+                 : type == Analyzer::Variable ? TypeOfUneven(iContext, iBody, iFace1, iFace2)
                                               : Pairing::NoPairing;
   return oFacing.type ? S_OK : E_FAIL;
 }
 
 Pairing* AnalyzeUtil::CreatePairing(Context* iContext, QORFace* iFace1, QORFace* iFace2, const Facing& iFacing) {
   const double least = iFacing.least, most = iFacing.most, mean = iFacing.mean;
-  Pairing* const pairing = iFacing.type == Pairing::Exact
-                               ? Pairing::CreateExact(iContext, iFace1, iFace2, mean, iFacing.mode)
-                           : iFacing.type == Pairing::Mirror
-                               ? Pairing::CreateMirror(iContext, iFace1, iFace2, least, most, mean, iFacing.plane)
-                           : iFacing.type == Pairing::Variable
-                               ? Pairing::CreateVariable(iContext, iFace1, iFace2, least, most, mean, iFacing.isFillet)
-                               : nullptr;
+  Pairing* const pairing =
+      iFacing.type == Pairing::Exact ? Pairing::CreateExact(iContext, iFace1, iFace2, mean, iFacing.mode)
+      : iFacing.type == Pairing::Mirror
+          ? Pairing::CreateMirror(iContext, iFace1, iFace2, least, most, mean, iFacing.plane)
+      : iFacing.type == Pairing::Fillet ? Pairing::CreateFillet(iContext, iFace1, iFace2, least, most, mean)
+      : iFacing.type == Pairing::Quasi  ? Pairing::CreateQuasi(iContext, iFace1, iFace2, least, most, mean)
+      : iFacing.type == Pairing::Variable
+          ? Pairing::CreateVariable(iContext, iFace1, iFace2, least, most, mean, iFacing.isFillet)
+          : nullptr;
   if (!pairing) return nullptr;
   pairing->_TrustLevel = short(iFacing.trust);
   pairing->_SidePreference = pairing->_InitialSidePreference = iFacing.side;

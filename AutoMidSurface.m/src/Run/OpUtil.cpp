@@ -167,13 +167,15 @@ bool Util::CheckFillFacesOfHoles(QORBody* iFilled, QORBody* iBefore, const QORSk
 // ------------------------------------------------------------------ the fills
 
 long Util::RunAutoSkinFiller(QORkyvAutoMidSurfaceContext* iContext, QORPersistentBody* iMiddle,
-                             const QORListPtrQOREdge& iEdges, QORPersistentBody*& oResult) {
+                             const QORListPtrQOREdge& iEdges, QORPersistentBody*& oResult,
+                             const QORMathPoint* iCentre) {
   oResult = nullptr;
   if (!iContext || !iMiddle) return E_POINTER;
   const std::unique_ptr<QORAutoSkinFillerOpe> filler(QORCreateAutoSkinFillerOpe(
       iContext->GetFactory(), QORTopData(iContext->GetSoftwareConfiguration()), iMiddle->GetBody()));
   filler->SetBorderEdges(iEdges);
   filler->SetAllowOpenBoundary(!AreClosed(iEdges));
+  if (iCentre) filler->SetCentre(*iCentre);
   filler->SetQuick(true);  // a plate over a ragged opening may take a minute, and is no middle of a wall
   QORListPtrQORPersistentBody inputs;
   inputs.Append(iMiddle);

@@ -180,9 +180,8 @@ long Operation::BuildMiddle(QORPersistentBody*& oResult, bool iByKind) {
 }
 
 void Operation::ForgetZones() {
-  for (const auto chain :
-       {QORkyvAutoMidSurfaceAlgoElt::HoleSetBOChain, QORkyvAutoMidSurfaceAlgoElt::JunctionSetBOChain,
-        QORkyvAutoMidSurfaceAlgoElt::MinimalZoneChain})
+  for (const auto chain : {QORkyvAutoMidSurfaceAlgoElt::HoleSetBOChain, QORkyvAutoMidSurfaceAlgoElt::JunctionSetBOChain,
+                           QORkyvAutoMidSurfaceAlgoElt::MinimalZoneChain})
     _Context->GetChain(chain)->DeleteAllObjects();
   _MiddleOfGroup.clear();
 }

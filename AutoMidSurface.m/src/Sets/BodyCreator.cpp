@@ -5,8 +5,10 @@
 
 #include "AutoMidSurface/Context.h"
 #include "AutoMidSurface/MacroJunction.h"
+#include "AutoMidSurface/OpUtil.h"
 #include "AutoMidSurface/Operation.h"
 #include "Geometry/Factory.h"
+#include "Operators/Simplify.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "QORMidSurfaceJunctionSolverOpe.h"
 
@@ -126,6 +128,46 @@ long QORAutoMidSurfaceInitBOUtil::CreateJunctionSetBOs(QORTopOracle* iOracle, QO
   return S_OK;
 }
 
+long QORAutoMidSurfaceInitBOUtil::CreateHoleSetBOs(QORTopOracle* iOracle, QORkyvAutoMidSurfaceContext* iContext,
+                                                   QORListPtrQORAutoMidSurfaceHoleSetBO& oObjects) {
+  oObjects.RemoveAll();
+  if (!iContext) return E_INVALIDARG;
+  for (auto* set : iContext->GetElements<QORAutoMidSurfaceHoleSet>(QORkyvAutoMidSurfaceAlgoElt::HoleSetChain)) {
+    oObjects.Append(new QORAutoMidSurfaceHoleSetBO(iOracle, iContext, set));
+    oObjects[oObjects.Size()]->CreateConstructor();
+  }
+  return S_OK;
+}
+
+bool QORAutoMidSurfaceBOSorter::HaveCommonJunctions(const QORAutoMidSurfaceHoleSetBO* iHoles, const SetBO* iSet) {
+  return std::ranges::any_of(iHoles->GetHoleSet()->GetListOfJunction(), [&](QORAutoMidSurfaceJunction* iJunction) {
+    return iSet->GetJunctionSet()->ListJunctions().Locate(iJunction) > 0;
+  });
+}
+
+long QORAutoMidSurfaceBOSorter::Sort() {
+  if (!_MinimalZones.Size()) return E_INVALIDARG;
+  const auto addZones = [&](QORAutoMidSurfaceMZDependantBO* ioSet, const auto& iJunctions, bool iAll) {
+    QORListPtrQORAutoMidSurfaceArc walls;
+    for (const QORAutoMidSurfaceJunction* junction : iJunctions)
+      walls.AppendUnique(junction->GetListOfArcs(QORAutoMidSurfaceArc::Pair));
+    for (QORAutoMidSurfaceMinimalZone* zone : _MinimalZones)
+      if (iAll || walls.Locate(zone->GetPairArc())) ioSet->AddExpectedMinimalZone(zone);
+  };
+  for (SetBO* set : _JunctionSets) {
+    // A hull or framework has taken in corners with walls that are none of its own.
+    const int type = set->GetJunctionSet()->GetType();
+    addZones(set, set->GetJunctionSet()->ListJunctions(),
+             type == Graph::HullJunction || type == Graph::StructureJunction);
+  }
+  for (QORAutoMidSurfaceHoleSetBO* holes : _HoleSets) {
+    addZones(holes, holes->GetHoleSet()->GetListOfJunction(), false);
+    for (SetBO* set : _JunctionSets)
+      if (HaveCommonJunctions(holes, set)) holes->AddExpectedJunctionSet(set);
+  }
+  return S_OK;
+}
+
 // ------------------------------------------------------------------ the joined middle
 
 long QORAutoMidSurfaceBodyCreator::Run(QORPersistentBody* iMiddles) {
@@ -154,6 +196,47 @@ long QORAutoMidSurfaceBodyCreator::Run(QORPersistentBody* iMiddles) {
   return S_OK;
 }
 
+namespace {
+
+/// What a wall has grown by becomes one face with it, where it lies on the same surface.
+long RunSimplify(QORkyvAutoMidSurfaceContext* iContext, QORPersistentBody* iGrown, QORBody* iBefore,
+                 QORPersistentBody*& oResult) {
+  QORListPtrQORFace grown = iGrown->GetBody()->GetFaces(), around;
+  grown.Remove(iBefore->GetFaces());
+  for (QORFace* face : grown) face->GetNeighbours(iGrown->GetBody(), around);
+  QORListPtrQORCell cells;
+  cells.Append(grown), cells.AppendUnique(around);
+  const std::unique_ptr<QORTopSimplify> simplify(QORCreateTopSimplify(
+      iContext->GetFactory(), QORTopData(iContext->GetSoftwareConfiguration()), iGrown->GetBody()));
+  simplify->SetCellsToSimplify(cells);
+  QORListPtrQORPersistentBody inputs;
+  inputs.Append(iGrown);
+  return iContext->GetPersistentCellInfra().RunTopOperator(simplify.get(), inputs, oResult, iContext);
+}
+
+}  // namespace
+
+long QORAutoMidSurfaceBodyCreator::CloseHoles(QORPersistentBody* iJoined) {
+  _Result = iJoined;
+  if (!_Context || !iJoined || !iJoined->GetBody()) return E_POINTER;
+  for (QORAutoMidSurfaceHoleSetBO* set : _HoleSetBOs)
+    for (const QORAutoMidSurfaceHoleResolution& hole : set->_Resolutions) {
+      QORPersistentBody* closed = nullptr;
+      if (QORAutoMidSurfaceOpUtil::RunAutoSkinFiller(_Context, _Result, hole._Border, closed, &hole._Center) != S_OK)
+        continue;
+      set->_NbConnectionsFilled += int(hole._Connections.size());
+      if (_Result != iJoined) _Context->RemoveAtEnd(_Result);
+      _Result = closed;
+    }
+  if (_Result == iJoined) return S_FALSE;
+  QORPersistentBody* simple = nullptr;
+  if (RunSimplify(_Context, _Result, iJoined->GetBody(), simple) == S_OK && simple) {
+    _Context->RemoveAtEnd(_Result);
+    _Result = simple;
+  }
+  return S_OK;
+}
+
 // ------------------------------------------------------------------ their place in the run
 
 bool QORAutoMidSurfaceOpeImpl::JoinsByKind() const {
@@ -163,20 +246,39 @@ bool QORAutoMidSurfaceOpeImpl::JoinsByKind() const {
 long QORAutoMidSurfaceOpeImpl::RunJunctionSets(QORPersistentBody*& ioMiddle) {
   if (std::ranges::any_of(_Walls, [](const auto& iWall) { return iWall.faces.empty(); })) return S_FALSE;  // in vain
   QORListPtrQORAutoMidSurfaceJunctionSetBO sets;
-  QORListPtrQORAutoBaseBuildableObject objects;
+  QORListPtrQORAutoMidSurfaceHoleSetBO holes;
   QORAutoMidSurfaceInitBOUtil::CreateJunctionSetBOs(_Oracle.get(), _Context.get(), _JunctionSets, sets);
-  for (SetBO* set : sets) objects.Append(set);
-  QORAutoBaseConstructionContext construction(_Oracle.get(), GetPersistentCellInfra().GetThreadContext());
-  QORAutoBaseObjectBuilder builder(_Oracle.get(), &construction, true);
-  builder.AppendObjects(objects, QORRawCollint());
-  builder.Run();
+  if (_Context->GetLevel(Pilot::MultiJunction))
+    QORAutoMidSurfaceInitBOUtil::CreateHoleSetBOs(_Oracle.get(), _Context.get(), holes);
+  QORAutoMidSurfaceBOSorter sorter;
+  sorter.AddHoleSets(holes), sorter.AddJunctionSets(sets);
+  for (auto* zone :
+       _Context->GetElements<QORAutoMidSurfaceMinimalZoneAlgoElt>(QORkyvAutoMidSurfaceAlgoElt::MinimalZoneChain))
+    sorter.AddMinimalZone(zone->_pMinimalZone.get());
+  if (FAILED(sorter.Sort())) return E_FAIL;
 
+  const auto build = [&](const auto& iObjects) {
+    QORListPtrQORAutoBaseBuildableObject objects;
+    for (auto* object : iObjects) objects.Append(object);
+    QORAutoBaseConstructionContext construction(_Oracle.get(), GetPersistentCellInfra().GetThreadContext());
+    QORAutoBaseObjectBuilder builder(_Oracle.get(), &construction, true);
+    builder.AppendObjects(objects, QORRawCollint());
+    builder.Run();
+  };
   QORAutoMidSurfaceBodyCreator creator(_Context.get());
-  QORPersistentBody* joined = nullptr;
+  const auto take = [&] {
+    QORPersistentBody* made = nullptr;
+    creator.GetResult(made);
+    if (made && made != ioMiddle) ReplaceResult(ioMiddle, made);
+    return made != nullptr;
+  };
+  build(sets);
   creator.AddJunctionSetBOs(sets);
   const long code = creator.Run(ioMiddle);
-  creator.GetResult(joined);
-  if (!joined) return code;
-  ReplaceResult(ioMiddle, joined);
+  if (!take()) return code;
+  build(holes);  // in the joined middle
+  creator.AddHoleSetBOs(holes);
+  creator.CloseHoles(ioMiddle);
+  take();
   return S_OK;
 }

@@ -12,7 +12,8 @@
 #include "Persistence/PersistentCellInfra.h"
 #include "Topology/ShapeUtilities.h"
 
-QORVUXImplementMetaClass(QORAutoMidSurfaceJunctionSetBO, QORAutoBaseBuildableObject);
+QORVUXImplementMetaClass(QORAutoMidSurfaceMZDependantBO, QORAutoBaseBuildableObject);
+QORVUXImplementMetaClass(QORAutoMidSurfaceJunctionSetBO, QORAutoMidSurfaceMZDependantBO);
 QORVUXImplementMetaClass(QORAutoMidSurfaceJunctionSetBOAlgoElt, QORkyvAutoMidSurfaceAlgoElt);
 QORVUXImplementMetaClass(QORAutoMidSurfaceJunctionSetBOConstructor, QORAutoBaseConstructor);
 
@@ -50,14 +51,23 @@ using Graph = QORAutoMidSurfaceGraph;
 using Micro = QORAutoMidSurfaceMicroJunction;
 using Micros = QORListPtrQORAutoMidSurfaceMicroJunction;
 using SetBO = QORAutoMidSurfaceJunctionSetBO;
-using ZoneElement = QORAutoMidSurfaceMinimalZoneAlgoElt;
 
 // ------------------------------------------------------------------ the set
 
+QORAutoMidSurfaceMZDependantBO::QORAutoMidSurfaceMZDependantBO(QORTopOracle* iOracle,
+                                                               QORkyvAutoMidSurfaceContext* iContext)
+    : QORAutoBaseBuildableObject(iOracle), _context(QORVUXCheck(iContext)) {}
+
+QORAutoMidSurfaceMinimalZone* QORAutoMidSurfaceMZDependantBO::FindExpectedMinimalZone(
+    const QORAutoMidSurfaceArc* iWall) const {
+  for (QORAutoMidSurfaceMinimalZone* zone : _listOfExpectedMinimalZones)
+    if (zone->GetPairArc() == iWall) return zone;
+  return nullptr;
+}
+
 SetBO::QORAutoMidSurfaceJunctionSetBO(QORTopOracle* iOracle, QORkyvAutoMidSurfaceContext* iContext,
                                       QORAutoMidSurfaceJunctionSet* iSet)
-    : QORAutoBaseBuildableObject(iOracle),
-      _context(QORVUXCheck(iContext)),
+    : QORAutoMidSurfaceMZDependantBO(iOracle, iContext),
       _junctionSet(QORVUXCheck(iSet)),
       _algoElt(new QORAutoMidSurfaceJunctionSetBOAlgoElt(iContext, this)) {}
 
@@ -144,16 +154,14 @@ void Constructor::ConstructBuildableObject(QORAutoBaseConstructionContext*, QORP
 }
 
 long Constructor::Connect(const Junction* iJunction, const Arcs& iMains, QORMSJSConnectionType iType) {
-  QORkyvAutoMidSurfaceContext* const context = _junctionSetBO->GetContext();
   QORMidSurfaceJunctionInput input;
   for (Arc* wall : iJunction->GetListOfArcs(Arc::Pair)) {
-    const ZoneElement* const element = ZoneElement::FindFromPairArc(context, wall);
+    const QORAutoMidSurfaceMinimalZone* const zone = _junctionSetBO->FindExpectedMinimalZone(wall);
     QORPersistentBody* middles = nullptr;
-    if (!element || element->_pMinimalZone->GetResultBody(middles) != S_OK) continue;
+    if (!zone || zone->GetResultBody(middles) != S_OK) continue;
     QORListPtrQORFace faces;
-    for (const QORAutoMidSurfaceAttrData::Entry& entry : element->_pMinimalZone->GetAttrData()._Entries)
-      context->GetPersistentCellInfra().GetListOfPersistentFacesRepresentation(entry.faces, middles, faces);
-    const auto border = GetEdgesToExtrapolate(iJunction, *element->_pMinimalZone, faces);
+    zone->GetFacesIn(middles, faces);
+    const auto border = GetEdgesToExtrapolate(iJunction, *zone, faces);
     if (border._Edges.Size())
       input.AddConnection(border._Edges, iType == QORMSJSExtrapol ? border._Distance : 0, iType,
                           iMains.Locate(wall) > 0);

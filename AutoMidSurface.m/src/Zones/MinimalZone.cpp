@@ -54,6 +54,11 @@ void Zone::AddAttrValues(const QORListPtrQORPersistentFace& iFaces, double iLeas
   _AttrData._Entries.push_back({iFaces, iLeast, iMost, iMean, iOffset});
 }
 
+void Zone::GetFacesIn(QORPersistentBody* iMiddle, QORListPtrQORFace& ioFaces) const {
+  for (const QORAutoMidSurfaceAttrData::Entry& entry : _AttrData._Entries)
+    _pContext->GetPersistentCellInfra().GetListOfPersistentFacesRepresentation(entry.faces, iMiddle, ioFaces);
+}
+
 long Zone::GetAttributeData(QORListPtrQORPersistentFace& oFaces, double& oLeast, double& oMost, double& oMean,
                             double& oOffset) const {
   if (_AttrData._Entries.empty() || !_pResultPBody) return E_FAIL;

@@ -1,5 +1,7 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
+#include <gp_Pnt.hxx>
+
 #include "Topology/ShapeHistory.h"
 
 namespace skins {
@@ -15,6 +17,10 @@ enum class Closure { None, Line, Smooth };
 /// Closes the openings to which the given free edges belong.
 SkinCaps CapOpenings(const TopoDS_Shape& iSkin, const QORShapes& iEdges, Closure iClosure, double iTolerance,
                      bool iHasPlates = true);
+
+/// Closes the opening to which a free edge belongs round a point: each face beside it goes on to there. All of it or
+/// nothing.
+SkinCaps CapAround(const TopoDS_Shape& iSkin, const TopoDS_Shape& iEdge, const gp_Pnt& iCentre, double iTolerance);
 
 /// A solid from a shell whose openings are flat, null when others stay.
 QORShapeOutcome Closed(const TopoDS_Shape& iShell, double iTolerance);

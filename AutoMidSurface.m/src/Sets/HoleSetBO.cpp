@@ -1,0 +1,188 @@
+#include "AutoMidSurface/HoleSetBO.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "AutoMidSurface/GeoUtil.h"
+#include "AutoMidSurface/OpUtil.h"
+#include "AutoMidSurface/Operation.h"
+#include "Base/Trace.h"
+#include "Geometry/Curves.h"
+#include "Meshes/SkinMesh.h"
+#include "Operators/Walls.h"
+#include "Topology/ShapeUtilities.h"
+
+QORVUXImplementMetaClass(QORAutoMidSurfaceHoleSetBO, QORAutoMidSurfaceMZDependantBO);
+QORVUXImplementMetaClass(QORAutoMidSurfaceHoleSetBOAlgoElt, QORkyvAutoMidSurfaceAlgoElt);
+QORVUXImplementMetaClass(QORAutoMidSurfaceHoleSetBOConstructor, QORAutoBaseConstructor);
+
+using Constructor = QORAutoMidSurfaceHoleSetBOConstructor;
+using SetBO = QORAutoMidSurfaceHoleSetBO;
+using Zone = QORAutoMidSurfaceMinimalZone;
+
+// ------------------------------------------------------------------ the set
+
+SetBO::QORAutoMidSurfaceHoleSetBO(QORTopOracle* iOracle, QORkyvAutoMidSurfaceContext* iContext,
+                                  QORAutoMidSurfaceHoleSet* iSet)
+    : QORAutoMidSurfaceMZDependantBO(iOracle, iContext),
+      _holeSet(QORVUXCheck(iSet)),
+      _algoElt(new QORAutoMidSurfaceHoleSetBOAlgoElt(iContext, this)) {}
+
+void SetBO::CreateConstructor() { SetConstructor(new Constructor(this)); }
+int SetBO::GetNumber() const { return _algoElt->GetNumber(); }
+
+double QORAutoMidSurfaceHoleSetBOAlgoElt::ComputeSuccessRate(QORPersistentBody* iResult) {
+  if (!iResult || !IsBuilt()) return 0;
+  if (_holeSetBO->_NbConnectionsFilled >= _holeSetBO->_NbConnectionsToFill) return 1;
+  return _holeSetBO->_NbConnectionsFilled ? 0.5 : 0;
+}
+
+void QORAutoMidSurfaceHoleSetBOAlgoElt::Dump(QORVUXOutput& ioOut) const {
+  const int wanted = _holeSetBO->_NbConnectionsToFill, filled = _holeSetBO->_NbConnectionsFilled;
+  ioOut << "  _holeSet : " << QORkyvObjName(_holeSetBO->GetHoleSet()) << "\n  _listOfExpectedMinimalZones :";
+  for (const Zone* zone : _holeSetBO->GetListOfExpectedMinimalZones())
+    ioOut << " MinimalZone#" << zone->GetMinimalZoneNumber();
+  ioOut << "\n  _listOfExpectedJunctionSets :";
+  for (const QORAutoMidSurfaceJunctionSetBO* set : _holeSetBO->GetListOfExpectedJunctionSets())
+    ioOut << " JunctionSetBO#" << set->GetNumber();
+  ioOut << "\n  _NbConnectionsToFill : " << wanted << "\n  _NbConnectionsFilled : " << filled << " "
+        << (!wanted           ? ""
+            : !filled         ? "(FAILURE)"
+            : filled < wanted ? "(PARTIAL)"
+                              : "(SUCCESS)")
+        << "\n  _BuildStatus : " << QORAutoMidSurfaceDebug::BuildableObjectStatusToString(_holeSetBO->GetStatus())
+        << "\n";
+}
+
+// ------------------------------------------------------------------ what is open
+
+void Constructor::DeclareExpectations() {
+  for (QORAutoMidSurfaceJunctionSetBO* set : _holeSetBO->GetListOfExpectedJunctionSets()) SetExpecting(set);
+}
+
+void Constructor::ConstructBuildableObject(QORAutoBaseConstructionContext*, QORPersistentCellsJournal*) {
+  QORVUXOutput& out = QORVUXOutput::GetOut();
+  const std::string name = std::string(GetClassName()) + "::ConstructBuildableObject--";
+  out << name << "BEGIN\n";
+  const bool isStopped = _holeSetBO->GetContext()->IsInterrupted(0, 44441802, GetClassName());
+  if (!isStopped && SUCCEEDED(ComputeHoleResolution())) {
+    SetBuilt();
+  } else {
+    SetFailure();
+    out << "Build KO : " << (isStopped ? "interruption requested" : "ComputeConnection KO") << "\n";
+  }
+  out << name << "END\n";
+}
+
+long Constructor::ComputeHoleResolution() {
+  const QORAutoMidSurfaceOpeImpl* const operation = _holeSetBO->GetContext()->GetOperator();
+  QORPersistentBody* const middle = operation ? operation->GetPersistentResultBody() : nullptr;
+  if (!middle) return E_FAIL;
+  std::vector<Resolution> found;
+  ComputeConnections(middle, found);
+  for (Resolution& hole : found) {
+    if (ComputeHoleCenter(hole) != S_OK) continue;
+    _holeSetBO->_NbConnectionsToFill += int(hole._Connections.size());
+    _holeSetBO->_Resolutions.push_back(hole);
+  }
+  return S_OK;
+}
+
+void Constructor::ComputeConnections(QORPersistentBody* iMiddle, std::vector<Resolution>& ioFound) const {
+  QORBody* const body = iMiddle->GetBody();
+  std::map<QORFace*, const Zone*, QORCellLess> wallOf;
+  for (const Zone* zone : _holeSetBO->GetListOfExpectedMinimalZones()) {
+    QORListPtrQORFace faces;
+    zone->GetFacesIn(iMiddle, faces);
+    for (QORFace* face : faces) wallOf[face] = zone;
+  }
+  QORListPtrQOREdge border;
+  QORListPtrQORFace faces;
+  QORListPtrListPOfQOREdge chains;
+  QORGMLumoShapeUtilities::GetFreeBorderEdges(body, nullptr, border, &faces);
+  QORGMLumoShapeUtilities::GetGroupsOfConnexEdges(body, border, chains);
+  for (QORListPtrQOREdge* chain : chains) {
+    const std::unique_ptr<QORListPtrQOREdge> owner(chain);
+    Resolution hole;
+    hole._Border = *chain;
+    std::set<const Zone*> walls;
+    std::map<QORVertex*, std::set<const Zone*>, QORCellLess> wallsAt;
+    for (QOREdge* edge : *chain) {
+      const auto wall = wallOf.find(faces[border.Locate(edge)]);
+      const Zone* const zone = wall == wallOf.end() ? nullptr : wall->second;
+      walls.insert(zone);
+      for (QORVertex* end : {edge->GetStartVertex(), edge->GetEndVertex()}) wallsAt[end].insert(zone);
+    }
+    if (walls.size() < 3 || walls.count(nullptr)) continue;
+    for (const auto& [vertex, meeting] : wallsAt) {
+      QORListPtrQOREdge edges;
+      QORGMLumoShapeUtilities::GetAdjacentEdges(nullptr, vertex, body, edges);
+      edges.Remove(*chain);
+      if (meeting.size() > 1 && edges.Size()) hole._Connections.push_back({vertex, edges[1]});
+    }
+    ioFound.push_back(hole);
+  }
+}
+
+// ------------------------------------------------------------------ where the walls would meet
+
+namespace {
+
+/// How an edge goes on beyond one of its ends.
+struct Ray {
+  QORMathPoint from;
+  QORMathVector along;
+  bool IsAhead(const QORMathPoint& iPoint) const { return (iPoint - from) * along > 0; }
+};
+
+bool GetRay(const QORAutoMidSurfaceHoleResolution::Connection& iConnection, Ray& oRay) {
+  QORCrvLimits limits;
+  QORCrvParam place;
+  if (FAILED(iConnection.edge->GetLimits(limits)) || FAILED(iConnection.vertex->GetMathPoint(oRay.from))) return false;
+  const bool isEnd = iConnection.vertex == iConnection.edge->GetEndVertex();
+  place.SetParam(isEnd ? 1 : 0, limits);
+  if (!iConnection.edge->GetCurve()->EvalTangent(place, oRay.along)) return false;
+  if (!isEnd) oRay.along = -oRay.along;
+  return true;
+}
+
+/// The place midway where two of them come nearest to each other.
+QORMathPoint MeetingPoint(const Ray& iOne, const Ray& iOther) {
+  const QORMathVector between = iOther.from - iOne.from;
+  const double cosine = iOne.along * iOther.along, square = 1 - cosine * cosine;
+  const double one = (iOne.along * between - cosine * (iOther.along * between)) / square;
+  const double other = (cosine * (iOne.along * between) - iOther.along * between) / square;
+  const QORMathPoint onOne = iOne.from + iOne.along * one, onOther = iOther.from + iOther.along * other;
+  return onOne + (onOther - onOne) / 2;
+}
+
+}  // namespace
+
+long Constructor::ComputeHoleCenter(Resolution& ioHole) const {
+  QORkyvAutoMidSurfaceContext* const context = _holeSetBO->GetContext();
+  std::vector<Ray> rays;
+  QORListValQORMathPoint meetings;
+  for (const Resolution::Connection& connection : ioHole._Connections)
+    if (Ray ray; GetRay(connection, ray)) rays.push_back(ray);
+  for (size_t i = 0; i < rays.size(); i++)
+    for (size_t k = 0; k < i; k++)
+      if (!rays[i].along.IsParallel(rays[k].along, context->GetAngularTolerance()))
+        meetings.Append(MeetingPoint(rays[i], rays[k]));
+  if (FAILED(QORAutoMidSurfaceGeoUtil::ComputeBarycenter(meetings, ioHole._Center))) return S_FALSE;
+  if (!std::ranges::all_of(rays, [&](const Ray& iRay) { return iRay.IsAhead(ioHole._Center); })) return S_FALSE;
+
+  const QORAutoMidSurfaceOpeImpl* const operation = context->GetOperator();
+  const QORSkinMesh& skin = QORWalls::Of(operation->GetInputBody())->GetSkin();
+  const auto isInMatter = [&](const QORMathPoint& iPoint) {
+    return QORAutoMidSurfaceOpUtil::IsInMatter(skin, iPoint, operation->GetRealMaxThickness());
+  };
+  // A place that is level with the side of a wall may be taken for one beside it: two are asked.
+  const auto isFullAt = [&](QOREdge* iEdge) {
+    QORMathPoint border;
+    iEdge->GetReferencePoint(border);
+    const QORMathVector way = ioHole._Center - border;
+    return isInMatter(border + way * 0.4) || isInMatter(border + way * 0.6);
+  };
+  return isInMatter(ioHole._Center) && std::ranges::all_of(ioHole._Border, isFullAt) ? S_OK : S_FALSE;
+}
