@@ -3,15 +3,14 @@
 #include <BRepMesh_CustomBaseMeshAlgo.hxx>
 #include <BRepMesh_CustomDelaunayBaseMeshAlgo.hxx>
 #include <BRepMesh_DefaultRangeSplitter.hxx>
-#include <BRepMesh_DelabellaBaseMeshAlgo.hxx>
 #include <BRepMesh_DelaunayNodeInsertionMeshAlgo.hxx>
 
 #include "Base/Export.h"
 
-/// OCCT's faster triangulation, a hull over the nodes. Of nodes on one circle, as round borders have them, rounding
-/// alone decides which triangles are in the hull: one face in some hundreds keeps it busy for ever. So the nodes are
-/// moved apart by a hair while it is at work.
-class QORExport QORHullTriangulation : public BRepMesh_DelabellaBaseMeshAlgo {
+/// The triangles with which the mesher begins, before it makes room for the border. OCCT's own search for them grows
+/// with the square of the nodes. Its faster one, by a hull, may never end: of nodes on one circle, as round borders
+/// have them, rounding decides which triangles it sees.
+class QORExport QORPlaneTriangulation : public BRepMesh_CustomBaseMeshAlgo {
  protected:
   void buildBaseTriangulation() override;
 };
@@ -19,4 +18,4 @@ class QORExport QORHullTriangulation : public BRepMesh_DelabellaBaseMeshAlgo {
 /// For faces on planes, whose nodes all lie along their borders.
 using QORPlaneMeshing =
     BRepMesh_DelaunayNodeInsertionMeshAlgo<BRepMesh_DefaultRangeSplitter,
-                                           BRepMesh_CustomDelaunayBaseMeshAlgo<QORHullTriangulation>>;
+                                           BRepMesh_CustomDelaunayBaseMeshAlgo<QORPlaneTriangulation>>;
