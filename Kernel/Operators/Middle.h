@@ -38,6 +38,7 @@ class QORExport QORTopMiddle : public QORTopOperator {
     QORFace *face, *opposite;
     QORMathPoint middle;
     double thickness, area;  // area: of the face, for which the place stands
+    bool isInWall;           // else a spot: little around it is as thick
   };
   const std::vector<Bare>& GetBare() const { return _bare; }
 

@@ -251,7 +251,8 @@ TEST(Middle, LeavesOutWallsThickerThanAllowed) {
   EXPECT_NEAR(middle.GetWalls()[0].mean, 2, 1e-6);
   EXPECT_EQ(FacesOf(middle).size(), 1u);
   double bare = 0;
-  for (const QORTopMiddle::Bare& place : middle.GetBare()) bare += place.area;
+  for (const QORTopMiddle::Bare& place : middle.GetBare())
+    if (place.isInWall) bare += place.area;
   EXPECT_NEAR(bare, 2 * (60 - 2) * 40, 50);  // both sides of the plate, but not where the rib stands
 }
 

@@ -64,58 +64,24 @@ class Coverage {
   std::map<QORFace*, std::vector<const QORSkinMesh::Triangle*>, QORCellLess> _ofFace;
 };
 
-/// The thickness at a place of the skin, where the largest ball in the matter below touches the side opposite; 0 where
-/// it touches something beside, as below rims. No ball is wider than iMost.
-double ThicknessBelow(const QORSkinMesh& iSkin, const QORMathPoint& iPlace, const QORMathVector& iInwards, double iMost,
-                      QORFace*& oOpposite) {
-  constexpr double kSettled = 0.999, kOpposite = 0.95;  // ratio of two radii; cosine
-  double radius = iMost / 2, cosine = 0;
-  for (int i = 0; i < 20; i++) {
+/// Faces of which most lies farther from the middle than so.
+QORListPtrQORFace FindFarFaces(const QORSkinMesh& iSkin, const QORSkinMesh& iMiddle, const QORListPtrQORFace& iAmong,
+                               double iReach) {
+  std::map<QORFace*, double, QORCellLess> far;  // area beyond, less that within
+  for (QORFace* face : iAmong) far[face] = 0;
+  for (const QORSkinMesh::Triangle& triangle : iSkin.GetTriangles()) {
+    const auto own = far.find(triangle.face);
+    if (own == far.end()) continue;
+    const QORMathPoint& corner = iSkin.GetPoints()[triangle.corners[0]];
+    const QORMathVector one = iSkin.GetPoints()[triangle.corners[1]] - corner;
+    const QORMathVector other = iSkin.GetPoints()[triangle.corners[2]] - corner;
     QORSkinMesh::Near near;
-    if (!iSkin.GetNearest(iPlace + iInwards * radius, near, radius * kSettled)) break;
-    const QORMathVector way = near.point - iPlace;
-    const double height = way * iInwards, length = way.Norm();
-    if (height <= 0) return 0;
-    oOpposite = iSkin.GetTriangles()[near.triangle].face;
-    cosine = height / length, radius = length * length / (2 * height);
+    const double area = (one ^ other).Norm();
+    own->second += iMiddle.GetNearest(corner + (one + other) / 3, near, iReach) ? -area : area;
   }
-  return cosine > kOpposite ? 2 * radius : 0;
-}
-
-/// Faces with a place of some size that has a side opposite, but no middle between.
-QORListPtrQORFace FindFacesWithoutMiddle(const QORSkinMesh& iSkin, const QORSkinMesh& iMiddle,
-                                         const QORListPtrQORFace& iKnown, double iMost) {
-  constexpr size_t kAsked = 40;          // triangles of a face
-  constexpr double kLeastSquares = 0.5;  // of the thickness: less is the end of a place beside
-  std::map<QORFace*, std::vector<const QORSkinMesh::Triangle*>, QORCellLess> ofFace;
-  for (const QORSkinMesh::Triangle& triangle : iSkin.GetTriangles()) ofFace[triangle.face].push_back(&triangle);
   QORListPtrQORFace found;
-  for (const auto& [face, triangles] : ofFace) {
-    if (iKnown.Locate(face)) continue;
-    const size_t step = (triangles.size() + kAsked - 1) / kAsked;
-    double squares = 0;
-    QORListPtrQORFace opposite;
-    for (size_t i = 0; i < triangles.size() && squares < kLeastSquares; i += step) {
-      const QORMathPoint& corner = iSkin.GetPoints()[triangles[i]->corners[0]];
-      const QORMathVector one = iSkin.GetPoints()[triangles[i]->corners[1]] - corner;
-      const QORMathVector other = iSkin.GetPoints()[triangles[i]->corners[2]] - corner, normal = one ^ other;
-      if (normal.Norm() <= 0) continue;
-      const QORMathVector inwards = normal * (-1 / normal.Norm());
-      // The middle of a large triangle may lie beside the place: it is asked nearer to its corners as well.
-      for (const auto& [u, v] : {std::pair{1 / 3., 1 / 3.}, {1 / 6., 1 / 6.}, {2 / 3., 1 / 6.}, {1 / 6., 2 / 3.}}) {
-        const QORMathPoint place = corner + one * u + other * v;
-        QORFace* behind = nullptr;
-        const double thickness = ThicknessBelow(iSkin, place, inwards, iMost, behind);
-        QORSkinMesh::Near near;
-        if (thickness <= 0 || behind == face) continue;  // no side, or that of a pin
-        if (iMiddle.GetNearest(place + inwards * (thickness / 2), near, thickness / 2)) continue;
-        squares += double(step) * normal.Norm() / 8 / (thickness * thickness);
-        opposite.AppendUnique(behind);
-      }
-    }
-    if (squares < kLeastSquares) continue;
-    found.AppendUnique(face), found.AppendUnique(opposite);
-  }
+  for (const auto& [face, more] : far)
+    if (more > 0) found.Append(face);
   return found;
 }
 
@@ -235,15 +201,10 @@ QORListPtrQORFace Operation::WarnOfMissingWalls(const QORSkinMesh& iMiddle) {
 // boss, a block. Roundings and the feet of ribs lie nearer. So do thin webs that were not taken for walls: these have
 // places between their sides that no middle is near.
 void Operation::WarnOfLumps(const QORSkinMesh& iMiddle, double iReach, const QORListPtrQORFace& iNamed) {
-  QORListPtrQORFace candidates = GetInputBody()->GetFaces(), paired, lumps, small;
+  QORListPtrQORFace candidates = GetInputBody()->GetFaces(), paired, small;
   QORAutoMidSurfacePairing::GetFaces(_Pairings, paired, 3);
   candidates.Remove(paired);
-  candidates.Remove(_LateralFaces);
-  for (QORFace* face : candidates) {
-    QORMathPoint inside;
-    QORSkinMesh::Near near;
-    if (SUCCEEDED(face->GetReferencePoint(inside)) && !iMiddle.GetNearest(inside, near, iReach)) lumps.Append(face);
-  }
+  QORListPtrQORFace lumps = FindFarFaces(_WallsOfPart->GetSkin(), iMiddle, candidates, iReach);
   FindBareFaces(iMiddle, iNamed, lumps, small);
   lumps.Remove(iNamed);
   QORListPtrListPOfQORFace groups;
@@ -252,21 +213,13 @@ void Operation::WarnOfLumps(const QORSkinMesh& iMiddle, double iReach, const QOR
     QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(_Context.get(), QORMidSurfaceWallLeftOut, *group);
     delete group;
   }
-  // Where walls are missing anyway, no place without a middle goes unnamed, however small.
-  if (GetStatus() == AutoMidSurface_PARTIAL) {
-    QORListPtrQORFace known = iNamed;
-    known.AppendUnique(lumps), known.AppendUnique(small);
-    QORListPtrQORFace others = FindFacesWithoutMiddle(_WallsOfPart->GetSkin(), iMiddle, known, iReach);
-    others.Remove(known);
-    small.AppendUnique(others);
-  }
   small.Remove(lumps);
   if (small.Size()) QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(_Context.get(), QORMidSurfaceWallLeftOut, small);
 }
 
 // Faces that have another one opposite but no middle between. A spot beside a wall or the stroke of a letter does not
-// make a whole result a partial one, unless such places add up to a share of all walls that counts. They are told
-// together.
+// make a whole result a partial one, unless such places add up to a share of all walls that counts. But where walls are
+// missing anyway none of them goes unnamed. They are told together.
 void Operation::FindBareFaces(const QORSkinMesh& iMiddle, const QORListPtrQORFace& iNamed, QORListPtrQORFace& ioWalls,
                               QORListPtrQORFace& oSmall) {
   struct Area {
@@ -274,10 +227,15 @@ void Operation::FindBareFaces(const QORSkinMesh& iMiddle, const QORListPtrQORFac
     std::map<QORFace*, double, QORCellLess> opposite;  // the same by what lies behind
   };
   std::map<QORFace*, Area, QORCellLess> bare;
+  std::map<QORFace*, double, QORCellLess> spots;  // squares that lack anything
+  // Only a limit that was asked for tells that thicker walls are not wanted.
+  const bool isLimited = _MaxThickness > 0 && !_AutoMaxThickness;
   for (const QORTopMiddle::Bare& place : _Bare) {
     QORSkinMesh::Near near;
-    const bool isTooThick = _MaxThickness > 0 && place.thickness > _MaxThickness + GetFactory()->GetResolution();
+    const bool isTooThick = isLimited && place.thickness > _MaxThickness + GetFactory()->GetResolution();
     if (isTooThick || iMiddle.GetNearest(place.middle, near, place.thickness / 2)) continue;
+    spots[place.face] += place.area / (place.thickness * place.thickness);
+    if (!place.isInWall) continue;
     bare[place.face].own += place.area;
     bare[place.face].squares += place.area / (place.thickness * place.thickness);
     bare[place.face].opposite[place.opposite] += place.area;
@@ -311,7 +269,13 @@ void Operation::FindBareFaces(const QORSkinMesh& iMiddle, const QORListPtrQORFac
     } else
       oSmall.Append(face), together += area.own;
   }
-  if (GetStatus() != AutoMidSurface_PARTIAL && !ioWalls.Size() && together < kLeastOfAll * all) oSmall.RemoveAll();
+  constexpr double kSpot = 0.5;  // squares: less is the end of a place beside
+  if (iNamed.Size() || ioWalls.Size()) {
+    for (const auto& [face, squares] : spots)
+      if (squares > kSpot && !iNamed.Locate(face)) oSmall.AppendUnique(face);
+  } else if (together < kLeastOfAll * all) {
+    oSmall.RemoveAll();
+  }
 }
 
 // Walls that hang together in the part should do so in its middle.

@@ -72,13 +72,16 @@ int QORTopMiddle::RunOperator() {
       },
       QORShapeRun::Bare,
       [&](QORShapeRun&, QORBody*) {
-        for (const int i : found.bare) {
+        const std::vector<int>& on = found.census.on;
+        for (size_t i = 0; i < on.size(); i++) {
           const walls::Sample& sample = pairing.samples[i];
+          const bool isInWall = std::ranges::binary_search(found.bare, int(i));
+          if (!isInWall && (on[i] >= 0 || !sample.hasRoom)) continue;
           QORCell* const face = QOROcctBridge::FindCell(pairing.skin.Face(sample.face));
           QORCell* const opposite = QOROcctBridge::FindCell(pairing.skin.Face(sample.opposite));
           if (face && opposite)
             _bare.push_back({face->CastToFace(), opposite->CastToFace(), walls::PointOf(sample.GetMiddle()),
-                             sample.length, sample.area});
+                             sample.length, sample.area, isInWall});
         }
         for (size_t i = 0; i < pairing.pairs.size(); i++) {
           const walls::Pair& pair = pairing.pairs[i];
