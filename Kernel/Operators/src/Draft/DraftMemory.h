@@ -11,6 +11,7 @@
 
 #include "Base/ParallelFor.h"
 #include "Base/Run.h"
+#include "Ground/GeometryBytes.h"
 #include "Offset/OffsetModel.h"
 
 /// Most tries change few walls: all else comes out as it did before, in the same run. It is found again by numbers that
@@ -50,27 +51,36 @@ class Mark {
   bool IsFinite() const {
     return std::ranges::all_of(_values, [](double value) { return std::isfinite(value); });
   }
+  size_t CountBytes() const { return _values.size() * sizeof(double); }
   auto operator<=>(const Mark&) const = default;
 
  private:
   std::vector<double> _values;
 };
 
+template <class Found>
+struct Memory {
+  std::map<Mark, Found> known;
+  size_t bytes = 0;
+};
+
 /// Null where it is to be found out.
 template <class Found>
 const Found* Recall(const Mark& iMark) {
   if (!QORRunOfThread()) return nullptr;
-  const std::map<Mark, Found>& known = QORKeptForRun<std::map<Mark, Found>>();
+  const std::map<Mark, Found>& known = QORKeptForRun<Memory<Found>>().known;
   const auto found = iMark.IsFinite() ? known.find(iMark) : known.end();
   return found == known.end() ? nullptr : &found->second;
 }
 template <class Found>
 void Keep(const Mark& iMark, Found iFound) {
   if (!QORRunOfThread()) return;
-  constexpr size_t kMost = 5000;  // some 20 kB each
-  std::map<Mark, Found>& known = QORKeptForRun<std::map<Mark, Found>>();
-  if (known.size() >= kMost) known.clear();
-  if (iMark.IsFinite()) known.emplace(iMark, std::move(iFound));
+  Memory<Found>& memory = QORKeptForRun<Memory<Found>>();
+  if (memory.bytes > QORMostKeptBytes) memory = {};
+  if (!iMark.IsFinite()) return;
+  memory.bytes += sizeof(Found) + iMark.CountBytes();
+  if constexpr (requires { iFound.CountBytes(); }) memory.bytes += iFound.CountBytes();
+  memory.known.emplace(iMark, std::move(iFound));
 }
 
 /// A round that was rolled, with the sheets through its borders; or why it could not be.
@@ -78,6 +88,13 @@ struct KnownRound {
   std::shared_ptr<const offsets::Carrier> sheet;
   std::array<std::shared_ptr<const offsets::Carrier>, 2> fences;
   std::string why;
+  size_t CountBytes() const {
+    constexpr size_t kGrid = 10'000;  // of points, which splines have for first guesses
+    size_t bytes = why.size();
+    for (const auto& one : {sheet, fences[0], fences[1]})
+      if (one) bytes += sizeof(*one) + QORBytesOf(one->surface) + kGrid;
+    return bytes;
+  }
 };
 
 /// An edge on the surface of a face.
@@ -85,6 +102,7 @@ struct KnownPrint {
   Handle(Geom2d_Curve) flat;
   std::vector<gp_Pnt2d> places;
   double tolerance;
+  size_t CountBytes() const { return QORBytesOf(flat) + places.size() * sizeof(gp_Pnt2d); }
 };
 
 }  // namespace drafts

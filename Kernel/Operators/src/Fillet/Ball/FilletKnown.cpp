@@ -6,6 +6,7 @@
 #include <sstream>
 
 #include "Base/Run.h"
+#include "Ground/GeometryBytes.h"
 
 namespace fillets {
 namespace {
@@ -27,23 +28,35 @@ void WriteSurface(const Handle(Geom_Surface) & surface, std::string& content) {
 }  // namespace
 
 KnownPatches& KnownPatches::OfRun() {
-  constexpr size_t kMost = 5000, kMostSpans = 1000;  // some kilobytes each, and some dozens
+  constexpr size_t kMore = 100;  // balls that share what they know of their places make it grow, so all are counted
   KnownPatches& known = QORKeptForRun<KnownPatches>();
-  if (known._patches.size() > kMost) known = KnownPatches();
-  if (known._spans.size() > kMostSpans) known._spans.clear();
+  const size_t count = known._patches.size() + known._spans.size() + known._numbers.size();
+  if (count < known._looked + kMore) return known;
+  known._looked = count;
+  if (known.CountBytes() > QORMostKeptBytes) known = KnownPatches();
   return known;
+}
+
+size_t KnownPatches::CountBytes() const {
+  size_t bytes = _bytes;
+  for (const auto& [way, patch] : _patches) bytes += way.size() * sizeof(double) + patch.CountBytes();
+  for (const KnownSpan& one : _spans) {
+    bytes += one.form.size() * sizeof(double);
+    if (one.span) bytes += QORBytesOf(one.span->GetSurface());
+  }
+  return bytes;
 }
 
 template <class Shape>
 double KnownPatches::NumberOf(const Handle(Shape) & shape, void (*write)(const Handle(Shape) &, std::string&)) {
-  constexpr size_t kMost = 5000;  // each step has copies of its own
-  if (_numbers.size() > kMost) _numbers.clear();
   const auto [known, isNew] = _numbers.try_emplace(shape.get());
   if (isNew) {
     std::string content;
     if (!shape.IsNull()) write(shape, content);
     known->second.shape = shape;
-    known->second.number = _contents.emplace(content, double(_contents.size())).first->second;
+    const auto [place, isNewContent] = _contents.emplace(content, double(_contents.size()));
+    known->second.number = place->second;
+    _bytes += content.size() * (isNewContent ? 2 : 1);  // a shape takes about as much as what is written of it
   }
   return known->second.number;
 }

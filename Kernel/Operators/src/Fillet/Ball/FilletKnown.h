@@ -25,6 +25,7 @@ class KnownPatches {
   /// Null when the way is new. Each has surfaces of its own, as if it were new.
   std::unique_ptr<Patch> Find(const Way& iWay) const;
   void Keep(const Way& iWay, const Patch& iPatch) { _patches.emplace(iWay, iPatch); }
+  size_t CountBytes() const;
 
   /// Corners stay as they were, too.
   KnownSpans& GetSpans() { return _spans; }
@@ -40,8 +41,10 @@ class KnownPatches {
   };
   std::unordered_map<const void*, Numbered> _numbers;
   std::unordered_map<std::string, double> _contents;
+  size_t _bytes = 0;  // of these contents, and of the shapes that are kept
   std::map<Way, Patch> _patches;
   KnownSpans _spans;
+  size_t _looked = 0;  // how many there were when their bytes were last counted
 };
 
 }  // namespace fillets

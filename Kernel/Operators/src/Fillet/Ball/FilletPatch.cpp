@@ -16,6 +16,7 @@
 #include <gce_MakeCirc.hxx>
 #include <gp_Circ.hxx>
 
+#include "Ground/GeometryBytes.h"
 #include "Ground/GridSurface.h"
 
 namespace fillets {
@@ -102,6 +103,12 @@ Patch Patch::Copied() const {
   copy._surface =
       _surface == _work ? Handle(Geom_Surface)(copy._work) : Handle(Geom_Surface)::DownCast(_surface->Copy());
   return copy;
+}
+
+size_t Patch::CountBytes() const {
+  constexpr size_t kNode = 4 * sizeof(void*);  // of the map
+  return QORBytesOf(_work) + QORBytesOf(_surface) + _sections.size() * (sizeof(Section) + sizeof(double)) +
+         _known->size() * (sizeof(Section) + kNode);
 }
 
 const Section* Patch::TipAt(double iPlace) const {

@@ -32,6 +32,7 @@ class Patch {
         double iFrom, double iTo, const std::vector<Tip>& iTips = {});
 
   Patch Copied() const;  // with surfaces of its own
+  size_t CountBytes() const;
 
   Section At(double iPlace) const;  // exact, throws where there is none; most places are asked for several times
   double GetFrom() const { return _places.front(); }
