@@ -195,7 +195,7 @@ class Net {
         if (_laid > kMostLaid || !Grow(guilty, best->lines)) break;
       } else if (others < kAttempts && LayOtherwise(guilty)) {
         others++, attempt--;  // no radius has changed
-      } else if ((attempt == 0 && !MayFit()) || !GiveWay(guilty)) {
+      } else if ((attempt == 0 && !MayFit(poll)) || !GiveWay(guilty)) {
         return {};
       }
     }
@@ -205,7 +205,7 @@ class Net {
 
   // Where not even the smallest radii fit, none in between do: one try tells it instead of one for each half. False
   // only when all lines are in the way of each other.
-  bool MayFit() {
+  bool MayFit(const std::function<void()>& poll) {
     constexpr size_t kMostTogether = 6;  // more hardly ever meet in one place
     if (_lines.size() > kMostTogether || std::ranges::none_of(_lines, CanShrink)) return true;
     const std::vector<Line> lines = _lines;
@@ -213,9 +213,11 @@ class Net {
     for (Line& line : _lines) line.radius = std::min(line.radius, line.task.smallest);
     LayRefusal::Places guilty;
     do {
+      if (poll) poll();
       Arrange();
       Change change;
       guilty = Lay(change);
+      _laid += _lines.size();
     } while (!guilty.empty() && LayOtherwise(guilty));
     const auto isAll = [&](const std::set<size_t>& place) { return place.size() == _lines.size(); };
     const bool mayFit = std::ranges::none_of(guilty, isAll);
