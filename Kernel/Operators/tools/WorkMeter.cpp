@@ -6,10 +6,13 @@
 #include <dlfcn.h>
 
 #include <BSplCLib.hxx>
+#include <NCollection_BaseSequence.hxx>
 #include <PLib.hxx>
 #include <Standard_Transient.hxx>
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
+#include <cstdlib>
 #include <utility>
 
 namespace {
@@ -17,6 +20,7 @@ namespace {
 // Nanoseconds of a usual core, for each call and for what comes with it. Fitted to offsets of real parts, whose time
 // they tell within a third or so.
 constexpr int kMemory = 25, kDerivatives = 100, kValue = 55, kValues = 130, kSplineValue = 210, kHandle = 40;
+constexpr int kNode = 2;
 
 constexpr int64_t kPortion = 5'000;  // threads tell the others in portions
 thread_local constinit int64_t own = 0;
@@ -70,6 +74,14 @@ void Standard_Transient::IncrementRefCounter() const {
       reinterpret_cast<Function*>(dlsym(RTLD_NEXT, "_ZNK18Standard_Transient19IncrementRefCounterEv"));
   Count(kHandle);
   hidden(this);
+}
+
+// A fillet that finds no end adds point after point to a list, and walks along it for each of them.
+NCollection_SeqNode* NCollection_BaseSequence::Find(const int iPlace) const {
+  static auto* const hidden = reinterpret_cast<NCollection_SeqNode* (*)(const NCollection_BaseSequence*, int)>(
+      dlsym(RTLD_NEXT, "_ZNK24NCollection_BaseSequence4FindEi"));
+  Count(kNode * std::max(0, std::min({iPlace, mySize - iPlace, std::abs(iPlace - myCurrentIndex)})));
+  return hidden(this, iPlace);
 }
 
 void BSplCLib::Bohm(const double iPlace, const int iDegree, const int iOrder, double& ioKnots, const int iDimension,
