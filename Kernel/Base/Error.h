@@ -151,6 +151,7 @@ class QORExport VUXTkCompatCtx {
   /// Crashes that were caught and allocations that failed in this process so far. OCCT treats both like failures of
   /// geometry and goes on: when the number has changed over a run, its result is to be had once more.
   static unsigned CountMishaps();
+  static unsigned CountCrashes();  // of these, the crashes
 
  private:
   static QORError* Guard(void (*iCall)(const void*), const void* iBody);

@@ -58,6 +58,14 @@ TEST(WorkerPool, LostTasksAreCarriedOutAgainThenRaised) {
   EXPECT_FALSE(error->IsSoft());  // nobody may take it for "not possible"
 }
 
+// It would crash again, and who waits for it must know how much work it has taken.
+TEST(WorkerPool, CrashesOfTheTaskAreAnswers) {
+  const Answer crash = Workers::Crash();
+  EXPECT_EQ(crash.state, "crashed");
+  EXPECT_GT(crash.work, 0);
+  EXPECT_EQ(StatesOf(Workers::RoundBoxes({1})), std::vector<std::string>{"done"});
+}
+
 TEST(WorkerPool, ExceptionsCostNoWorker) {
   struct OfTheCaller {};
   for (int i = 0; i < 4 * int(std::thread::hardware_concurrency()); i++)

@@ -180,7 +180,7 @@ QORError* MakeOcctError(const char* iKey, const Standard_Failure& iFailure, bool
 }  // namespace
 
 // An allocation that fails leaves its mark on the thread, also where an algorithm makes light of it.
-static std::atomic<unsigned> mishaps{0};
+static std::atomic<unsigned> mishaps{0}, crashes{0};
 
 namespace {
 constexpr int kMostOcctThreads = 16;
@@ -205,6 +205,8 @@ unsigned VUXTkCompatCtx::CountMishaps() {
       if (int failed = ENOMEM; std::atomic_ref(*mark).compare_exchange_strong(failed, 0)) ++mishaps;
   return mishaps;
 }
+
+unsigned VUXTkCompatCtx::CountCrashes() { return crashes; }
 
 QORError* VUXTkCompatCtx::Guard(void (*iCall)(const void*), const void* iBody) {
   CatchSignals();
@@ -252,7 +254,7 @@ struct sigaction formerActions[NSIG], occtActions[NSIG];
 /// it went before.
 void OnCrash(int iSignal, siginfo_t* iInfo, void* iContext) {
   if (Standard_ErrorHandler::IsInTryBlock()) {
-    ++mishaps;
+    ++mishaps, ++crashes;
     occtActions[iSignal].sa_sigaction(iSignal, iInfo, iContext);
     return;
   }

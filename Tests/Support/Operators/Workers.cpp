@@ -12,6 +12,8 @@
 
 namespace Workers {
 
+static constexpr const char* states[] = {"done", "failed", "crashed", "too slow", "not needed", "interrupted"};
+
 std::vector<Answer> RoundBoxes(const std::vector<double>& iRadii, const Limits& iLimits) {
   const QORWorkerTask fillet("fillet", QORWorkerTask::Find("fillet"));
   std::vector<QORWorkerMessage> tasks;
@@ -31,7 +33,6 @@ std::vector<Answer> RoundBoxes(const std::vector<double>& iRadii, const Limits& 
       return answer.state == QORWorkerAnswer::Done && ++done == iLimits.enough;
     };
 
-  const char* const states[] = {"done", "failed", "crashed", "too slow", "not needed", "interrupted"};
   std::vector<Answer> answers;
   const std::vector<QORWorkerAnswer> all =
       iLimits.meanwhile ? QORWorkerErrand(fillet, tasks, iLimits.cpuSeconds).Wait(iLimits.interrupted)
@@ -50,6 +51,15 @@ std::vector<Answer> RoundBoxes(const std::vector<double>& iRadii, const Limits& 
     answers.push_back(told);
   }
   return answers;
+}
+
+// An operator whose library makes it this way.
+Answer Crash() {
+  const QORWorkerTask create("operator", QORWorkerTask::Find("operator"));
+  const QORWorkerAnswer answer = QORWorkerPool::Get().Run(create, {{{}, {1}, {"libc.so.6", "abort", ""}}})[0];
+  Answer told{states[answer.state]};
+  told.work = answer.cpuSeconds;
+  return told;
 }
 
 std::vector<int> Processes() {

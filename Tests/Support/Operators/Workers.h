@@ -25,6 +25,9 @@ struct Limits {
 /// A radius of 0 makes a task that fails.
 QORExport std::vector<Answer> RoundBoxes(const std::vector<double>& iRadii, const Limits& iLimits = {});
 
+/// A task that ends its worker by itself.
+QORExport Answer Crash();
+
 QORExport std::vector<int> Processes();  // of the workers that live now
 
 }  // namespace Workers

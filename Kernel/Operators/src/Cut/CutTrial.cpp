@@ -25,6 +25,7 @@ void LocalBuilder::PostTreat(const Message_ProgressRange& iProgress) {
   const TopoDS_Shape result = myShape;
   const QORShapes arguments(myArguments.begin(), myArguments.end());
   myShape = NewParts(result, arguments);
+  AddMissingCurves(myShape);
   BOPAlgo_Builder::PostTreat(iProgress);
   NarrowVertices(myShape, arguments);
   MendTornBorders(myShape, arguments);
@@ -70,6 +71,7 @@ bool Engine::Trial::Intersect(const QORShapes& iArguments, double iTolerance, co
   filler.SetNonDestructive(true);
   filler.SetFuzzyValue(iTolerance);
   filler.SetUseOBB(true);
+  filler.SetRunParallel(true);
   filler.Perform(scope.Next(7));
   if (filler.HasErrors()) return false;
   FitSections(filler.DS());

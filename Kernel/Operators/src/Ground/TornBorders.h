@@ -9,4 +9,8 @@ namespace cutting {
 /// those that were in the bodies.
 void MendTornBorders(const TopoDS_Shape& iShape, const QORShapes& iBodies);
 
+/// Where a short edge of one face lies on another one, OCCT may find no curve for it there and cut all the same. It
+/// crashes then when it corrects the tolerances at the end, so this comes before. Raises where there is no curve.
+void AddMissingCurves(const TopoDS_Shape& iShape);
+
 }  // namespace cutting

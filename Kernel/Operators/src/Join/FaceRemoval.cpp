@@ -123,10 +123,9 @@ Attempt TryInTime(const TopoDS_Shape& iSolid, const QORShapes& iFaces, const std
   QORWorkerLimits limits{.cpuSeconds = most};
   if (iPoll) limits.interrupted = [&] { return iPoll(), false; };
   const QORWorkerAnswer answer = QORWorkerPool::Get().Run(rehearseTask, {task}, limits)[0];
-  const bool isDone = answer.state == QORWorkerAnswer::Done;
-  if (isDone && answer.message.numbers[0] != 0)
+  if (answer.state == QORWorkerAnswer::Done && answer.message.numbers[0] != 0)
     if (auto outcome = Try(iSolid, iFaces)) return {outcome};
-  ioWork -= isDone ? answer.cpuSeconds : most;  // nobody knows how far one came that crashed
+  ioWork -= answer.cpuSeconds;
   return {{}, answer.state == QORWorkerAnswer::TooSlow};
 }
 

@@ -22,6 +22,7 @@
 #include <gp_Lin.hxx>
 
 #include "Ground/ShapeGroups.h"
+#include "Ground/TornBorders.h"
 #include "Join/CellUnion.h"
 #include "Offset/OffsetInnerPoint.h"
 #include "Offset/OffsetWinding.h"
@@ -87,6 +88,14 @@ Ancestry AncestryOf(const Model& iModel) {
   return ancestry;
 }
 
+class Builder : public BOPAlgo_Builder {
+ protected:
+  void PostTreat(const Message_ProgressRange& iProgress) override {
+    cutting::AddMissingCurves(myShape);
+    BOPAlgo_Builder::PostTreat(iProgress);
+  }
+};
+
 // The outer loop counter-clockwise, holes clockwise, no crossing.
 bool IsClean(const Face& iFace) {
   for (auto& outline : iFace.outlines) {
@@ -129,7 +138,7 @@ QORShapes CutByOwnEdges(const Model& iModel, int iFace, const Handle(IntTools_Co
                         Ancestry& ioAncestry) {
   const Face& face = iModel.faces[iFace];
   // It may edit the edges: copies would have to be found to lie on their originals later, which takes most of the time.
-  BOPAlgo_Builder cut;
+  Builder cut;
   cut.AddArgument(Ground(face, 0));
   std::set<int> used;
   for (auto& loop : face.loops)
@@ -424,7 +433,7 @@ Built Arrange(const Model& iModel, const Verdict& iVerdict, const std::set<int>&
 
   Ancestry ancestry = AncestryOf(iModel);
   Handle(IntTools_Context) context = new IntTools_Context;
-  BOPAlgo_Builder all;
+  Builder all;
   all.SetNonDestructive(true);
   all.SetRunParallel(true);
   const QORShapes arguments = Arguments(iModel, longer, iOnly, context, ancestry);

@@ -60,8 +60,6 @@ QORWorkerAnswer AnswerFrom(const std::string& bytes, const QORWorkerMessage& tas
   QORWorkerMessage message = QORWorkerUnpack(bytes.substr(1));
   const size_t inputs = size_t(message.numbers.back());
   message.numbers.pop_back();
-  answer.cpuSeconds = message.numbers.back();
-  message.numbers.pop_back();
   const QORShapes copies(message.shapes.begin(), message.shapes.begin() + inputs);
   message.shapes.erase(message.shapes.begin(), message.shapes.begin() + inputs);
   answer.message = QORWorkerReunite(message, copies, task.shapes);
@@ -231,7 +229,7 @@ struct QORWorkerPool::Job {
   std::unique_ptr<Place> place;
   std::string out, in;
   size_t sent = 0, received = 0;
-  uint64_t size = 0;  // of the answer, first to come
+  QORWorkerHead head;  // of the answer
   // What the worker has computed so far, and how many seconds it has stood still.
   double cpuSeconds = -1;
   int still = 0;
@@ -248,19 +246,19 @@ struct QORWorkerPool::Job {
       sent += some;
     }
     for (;;) {
-      const bool isHead = received < sizeof size;
-      char* const to = isHead ? reinterpret_cast<char*>(&size) + received : in.data() + received - sizeof size;
-      const size_t left = (isHead ? sizeof size : sizeof size + in.size()) - received;
+      const bool isHead = received < sizeof head;
+      char* const to = isHead ? reinterpret_cast<char*>(&head) + received : in.data() + received - sizeof head;
+      const size_t left = (isHead ? sizeof head : sizeof head + in.size()) - received;
       const ssize_t some = recv(place->worker->line, to, left, 0);
       if (some < 0 && errno == EINTR) continue;
       if (some < 0 && (errno == EAGAIN || errno == EWOULDBLOCK)) return Working;
       if (some <= 0) return Gone;
       received += some;
-      if (received == sizeof size) {
-        if (size >= QORWorkerShort) return Answered;
-        in.resize(size);
+      if (received == sizeof head) {
+        if (head.size >= QORWorkerShort) return Answered;
+        in.resize(head.size);
       }
-      if (received >= sizeof size && received == sizeof size + in.size()) return Answered;
+      if (received >= sizeof head && received == sizeof head + in.size()) return Answered;
     }
   }
 
@@ -319,20 +317,19 @@ std::vector<QORWorkerAnswer> QORWorkerPool::Run(size_t iCount, const Write& iWri
     const size_t index = due.front();
     if (packed[index].empty()) pack();
     const std::string bytes = std::exchange(packed[index], {});
-    const uint64_t size = sizeof(double) + bytes.size();
+    const QORWorkerHead head{bytes.size(), iLimits.cpuSeconds};
     Job& job = jobs.emplace_back();
     job.index = index, job.place = std::move(place);
-    job.out.append(reinterpret_cast<const char*>(&size), sizeof size);
-    job.out.append(reinterpret_cast<const char*>(&iLimits.cpuSeconds), sizeof(double)).append(bytes);
+    job.out.append(reinterpret_cast<const char*>(&head), sizeof head).append(bytes);
     due.pop_front();
   };
 
   // What befell a worker says nothing about the task, so it is carried out once more. What happens twice comes from the
-  // task, unless the worker has just gone: somebody ends them.
+  // task, unless the worker has just gone: somebody ends them. A crash of the algorithm would come again.
   const auto finish = [&](Job& job, bool isGone) {
     QORWorkerAnswer& answer = answers[job.index];
-    const bool isMishap = isGone || job.size == QORWorkerCrashed || job.size == QORWorkerShort;
-    if (isMishap) {
+    const uint64_t signal = job.head.size;
+    if (isGone || signal == QORWorkerShort) {
       const bool wasIdle = isGone && job.place->worker->tasks > 0 && job.received == 0 && job.cpuSeconds < 0;
       job.place->End();
       if (!isSecond[job.index] || wasIdle) {
@@ -342,13 +339,14 @@ std::vector<QORWorkerAnswer> QORWorkerPool::Run(size_t iCount, const Write& iWri
       }
       if (isGone) QORError::Throw(QORVUXMishapCreation("A worker process was lost, twice in the same task"));
       answer.state = QORWorkerAnswer::Crashed;
-    } else if (job.size == QORWorkerUsedUp) {
-      answer.state = QORWorkerAnswer::TooSlow;
-      answer.cpuSeconds = iLimits.cpuSeconds;
+    } else if (signal == QORWorkerUsedUp || signal == QORWorkerCrashed) {
+      job.place->End();
+      answer.state = signal == QORWorkerUsedUp ? QORWorkerAnswer::TooSlow : QORWorkerAnswer::Crashed;
     } else {
       job.place->GiveBack();
       answer = iRead(job.in, job.index);
     }
+    answer.cpuSeconds = signal == QORWorkerUsedUp ? iLimits.cpuSeconds : job.head.cpuSeconds;
     isDone[job.index] = true;
   };
 

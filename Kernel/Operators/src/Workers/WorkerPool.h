@@ -6,7 +6,7 @@
 // are started when first needed, one per core at most, and end with the host.
 //
 // What befalls a worker from outside is no answer: the task is carried out once more, and an error that passes every
-// layer is raised when its worker is lost again.
+// layer is raised when its worker is lost again. A crash of the algorithm itself is one.
 //
 //   // beside the algorithm, at the file's level:
 //   QORWorkerMessage OffsetTask(const QORWorkerMessage& iTask) { … }          // runs in the worker
@@ -43,7 +43,7 @@ struct QORWorkerAnswer {
   enum State {
     Done,
     Failed,     // the task threw; `reason` holds what it said
-    Crashed,    // twice by itself, or it needs more memory than a worker may have
+    Crashed,    // or it needs more memory than a worker may have
     TooSlow,    // the work was used up
     NotNeeded,  // an earlier answer was enough
     Interrupted
