@@ -53,6 +53,8 @@ class QORExport QORAutoMidSurfaceHoleSetBOAlgoElt : public QORkyvAutoMidSurfaceA
  public:
   QORAutoMidSurfaceHoleSetBOAlgoElt(QORkyvAutoMidSurfaceContext* iContext, QORAutoMidSurfaceHoleSetBO* iSetBO)
       : QORkyvAutoMidSurfaceAlgoElt(iContext, HoleSetBOChain), _holeSetBO(iSetBO) {}
+  static QORAutoMidSurfaceHoleSetBOAlgoElt* FindFromHoleSet(QORkyvAutoMidSurfaceContext* iContext,
+                                                            const QORAutoMidSurfaceHoleSet* iSet);  // or null
   double ComputeAbsoluteWeight() override { return _holeSetBO->GetHoleSet()->ComputeAbsoluteWeight(); }
   double ComputeSuccessRate(QORPersistentBody* iResult) override;  // 1 whole, 0.5 in part
   bool IsBuilt() override { return _holeSetBO->GetStatus() == QORAutoBaseBuildableObject::Built; }

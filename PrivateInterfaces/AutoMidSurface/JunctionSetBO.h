@@ -13,9 +13,17 @@ struct QORAutoMidSurfaceEdgesToExtrapolate {
   double _Distance = -1;
 };
 
+/// The corners at which the sides of a wall end at a junction, and how far from them its middle does at most.
+struct QORAutoMidSurfaceConnectionThickness {
+  QORListPtrQOREdge _Edges;
+  double _Thickness = 0;
+};
+
 /// How the middles of walls lie at a junction.
 class QORExport QORAutoMidSurfaceJunctionUtil {
  public:
+  static long GetConnectionThickness(const QORAutoMidSurfaceMicroJunction* iJunction, const QORAutoMidSurfaceArc* iWall,
+                                     QORAutoMidSurfaceConnectionThickness& oCorners);
   /// Border edges of a wall's middle, all of whose faces are given, that run along the corners at which its sides end.
   /// S_FALSE: none, the wall runs through.
   static long ComputeConnectionEdges(const QORAutoMidSurfaceMicroJunction* iJunction, const QORAutoMidSurfaceArc* iWall,

@@ -7,15 +7,17 @@
 
 class QORAutoMidSurfaceMinimalZoneAlgoElt;
 
-/// How thick a wall is on the faces of its middle: an entry for each pair of faces, as thickness may change within a
-/// wall. The faces are known by name: they may be cut or joined afterwards.
+/// Faces of a middle that lie midway between the same two sides. They are known by name: they may be cut or joined
+/// afterwards.
+struct QORAutoMidSurfaceSameOffsetFaces {
+  QORListPtrQORPersistentFace faces;
+  double least, most, mean, offset;  // thickness there, and the way from a side to the middle
+};
+
+/// How thick a wall is on the faces of its middle. It may change within the wall.
 class QORExport QORAutoMidSurfaceAttrData {
  public:
-  struct Entry {
-    QORListPtrQORPersistentFace faces;
-    double least, most, mean, offset;  // from a side to the middle
-  };
-  std::vector<Entry> _Entries;
+  std::vector<QORAutoMidSurfaceSameOffsetFaces> _Entries;
 };
 
 /// The middle of one wall.

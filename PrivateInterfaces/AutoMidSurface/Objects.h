@@ -39,7 +39,6 @@ QORAutoMidSurfaceObject(QORAutoMidSurfaceHole);
 QORAutoMidSurfaceObject(QORAutoMidSurfaceHoleSet);
 
 QORAutoMidSurfaceObject(QORAutoMidSurfaceJunction);
-QORAutoMidSurfaceObject(QORAutoMidSurfaceInfoJunction);
 QORAutoMidSurfaceObject(QORAutoMidSurfaceMicroJunction);
 QORAutoMidSurfaceObject(QORAutoMidSurfaceRibJunction);
 QORAutoMidSurfaceObject(QORAutoMidSurfaceLJunction);
@@ -68,10 +67,6 @@ QORAutoMidSurfaceObject(QORAutoMidSurfaceJunctionSetBO);
 QORAutoMidSurfaceObject(QORAutoMidSurfaceHoleSetBO);
 
 QORAutoMidSurfaceObject(QORAutoMidSurfaceMinimalZone);
-QORAutoMidSurfaceObject(QORAutoMidSurfaceConstraintBodyForHVO);
-QORAutoMidSurfaceObject(QORAutoMidSurfaceEdgesInJunction);
-QORAutoMidSurfaceObject(QORAutoMidSurfaceSameOffsetFaces);
-QORAutoMidSurfaceObject(QORAutoMidSurfaceSubPBodyToOffset);
 using QORListPtrListPOfQORAutoMidSurfaceMinimalZones = QORListPtrListPOfQORAutoMidSurfaceMinimalZone;
 
 #undef QORAutoMidSurfaceObject

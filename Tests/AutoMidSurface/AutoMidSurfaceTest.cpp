@@ -302,12 +302,12 @@ TEST(AutoMidSurface, StopsWhenAsked) {
   EXPECT_FALSE(middle->GetResult());
 }
 
-// Asked where faces are paired, and when the first zone is built.
+// Asked where faces are paired, where junctions are grouped, and when the first zone is built.
 TEST(AutoMidSurface, RunsAnewAfterAnInterruption) {
   static int place;
   OneRun run;
   const auto middle = MiddleOf(run, ThinSolids::OpenBox(&run.factory));
-  for (const int checkpoint : {44441100, 44441801}) {
+  for (const int checkpoint : {44441100, 44441600, 44441801}) {
     place = checkpoint;
     middle->EnableInterrupt([](int iCheckpoint, int) { return (unsigned char)(iCheckpoint == place); });
     EXPECT_THROW(middle->Run(), QORError*);

@@ -222,7 +222,6 @@ short Group::CanBeMergedWith(QORAutoMidSurfaceFacesGroup* iOther) {
 
 // ------------------------------------------------------------------ how much of it reached the result
 
-// Where a run has zones, these stand for all its walls.
 // Zones stand for all walls. Where there are none, newer versions count only walls whose sides were paired loosely.
 bool Group::IsCountedInSuccessRate() {
   return _Context && !_Context->GetChain(MinimalZoneChain)->GetNumberOfElements() &&

@@ -6,6 +6,7 @@
 #include "AutoMidSurface/FacesGroup.h"
 #include "AutoMidSurface/GeoUtil.h"
 #include "AutoMidSurface/GraphUtil.h"
+#include "AutoMidSurface/HoleSetBO.h"
 #include "AutoMidSurface/Operation.h"
 #include "Base/Trace.h"
 #include "Topology/ShapeUtilities.h"
@@ -297,6 +298,7 @@ double QORAutoMidSurfaceHoleSet::ComputeAbsoluteWeight() {
   Arcs arcs;
   double weight = 0;
   for (const QORAutoMidSurfaceHole* hole : _ListOfHole) arcs.AppendUnique(hole->GetListOfArcs());
+  if (_Context->GetLevel(QORAutoMidSurfacePilot::SuccessRateComputation) < 4) return arcs.Size();
   for (Arc* arc : arcs) weight += arc->ComputeAbsoluteWeight();
   return weight;
 }
@@ -306,6 +308,8 @@ void QORAutoMidSurfaceHoleSet::Dump(QORVUXOutput& ioOut) const {
   ioOut << "\n  _ListOfJunction :";
   for (const Junction* junction : _ListOfJunction) ioOut << " " << QORkyvObjName(junction);
   ioOut << "\n";
+  if (const auto* const object = QORAutoMidSurfaceHoleSetBOAlgoElt::FindFromHoleSet(_Context, this))
+    ioOut << "  HoleSetBO : " << QORkyvObjName(object) << "\n";
 }
 
 long JunctionSet::AddJunction(Junction* iJunction) {

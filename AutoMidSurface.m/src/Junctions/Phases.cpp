@@ -18,12 +18,17 @@ long Operation::RunPatternDetection() {
   const bool exports = _Context->GetLevel(Pilot::ExportGraphAsGexf) == 1;
   if (exports) QORAutoMidSurfaceGraphUtil::ExportGraphAsGexf(GetGraph(), false);
   if (const long result = RunMicroPatternDetection(); FAILED(result)) return result;
+  if (IsStopped(44441600)) return E_ABORT;
   RunMacroPatternDetection();
-  if (exports) QORAutoMidSurfaceGraphUtil::ExportGraphAsGexf(GetGraph(), true);
   CreateJunctionSets();
+  if (JoinsByKind()) {
+    if (IsStopped(44441700)) return E_ABORT;
+    if (const long result = RunHoleDetection(); FAILED(result)) return result;
+  }
+  if (exports) QORAutoMidSurfaceGraphUtil::ExportGraphAsGexf(GetGraph(), true);
   if (_Context->GetLevel(Pilot::DumpJunctionsToDoc) == 1) DumpJunctionsToDoc();
   if (_Context->_Debug.IsDebugJunctionsActive()) InstanciateJunctionsBodies();
-  return JoinsByKind() ? RunHoleDetection() : S_OK;
+  return S_OK;
 }
 
 long Operation::RunHoleDetection() {

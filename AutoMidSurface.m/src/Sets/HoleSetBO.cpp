@@ -32,6 +32,13 @@ SetBO::QORAutoMidSurfaceHoleSetBO(QORTopOracle* iOracle, QORkyvAutoMidSurfaceCon
 void SetBO::CreateConstructor() { SetConstructor(new Constructor(this)); }
 int SetBO::GetNumber() const { return _algoElt->GetNumber(); }
 
+QORAutoMidSurfaceHoleSetBOAlgoElt* QORAutoMidSurfaceHoleSetBOAlgoElt::FindFromHoleSet(
+    QORkyvAutoMidSurfaceContext* iContext, const QORAutoMidSurfaceHoleSet* iSet) {
+  for (auto* element : iContext->GetElements<QORAutoMidSurfaceHoleSetBOAlgoElt>(HoleSetBOChain))
+    if (element->_holeSetBO->GetHoleSet() == iSet) return element;
+  return nullptr;
+}
+
 double QORAutoMidSurfaceHoleSetBOAlgoElt::ComputeSuccessRate(QORPersistentBody* iResult) {
   if (!iResult || !IsBuilt()) return 0;
   if (_holeSetBO->_NbConnectionsFilled >= _holeSetBO->_NbConnectionsToFill) return 1;

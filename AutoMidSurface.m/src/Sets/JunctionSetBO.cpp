@@ -90,8 +90,9 @@ void QORAutoMidSurfaceJunctionSetBOAlgoElt::Dump(QORVUXOutput& ioOut) const {
 
 namespace {
 
-/// All of an edge lies near some others.
-bool RunsAlong(QORkyvAutoMidSurfaceContext* iContext, QOREdge* iEdge, const QORListPtrQOREdge& iOthers, double iMost) {
+/// All of an edge lies near the corners.
+bool RunsAlong(QORkyvAutoMidSurfaceContext* iContext, QOREdge* iEdge,
+               const QORAutoMidSurfaceConnectionThickness& iCorners) {
   QORCrvLimits limits;
   if (FAILED(iEdge->GetLimits(limits))) return false;
   return std::ranges::all_of(std::array{0.02, 0.5, 0.98}, [&](double share) {
@@ -99,12 +100,12 @@ bool RunsAlong(QORkyvAutoMidSurfaceContext* iContext, QOREdge* iEdge, const QORL
     QORMathPoint point;
     place.SetParam(share, limits);
     iEdge->GetCurve()->EvalPoint(place, point);
-    return std::ranges::any_of(iOthers, [&](QOREdge* iOther) {
+    return std::ranges::any_of(iCorners._Edges, [&](QOREdge* iOther) {
       QORCrvLimits of;
       QORMathPoint foot;
       return SUCCEEDED(iOther->GetLimits(of)) &&
              SUCCEEDED(QORAutoMidSurfaceGeoUtil::ProjectPointOnCurve(iContext, point, iOther->GetCurve(), foot, &of)) &&
-             point.DistanceTo(foot) <= iMost;
+             point.DistanceTo(foot) <= iCorners._Thickness + iContext->GetLengthTolerance();
     });
   });
 }
@@ -112,25 +113,32 @@ bool RunsAlong(QORkyvAutoMidSurfaceContext* iContext, QOREdge* iEdge, const QORL
 }  // namespace
 
 // The border of a middle lies half a thickness away from that of its sides; beside a rounding, also by its width.
+long QORAutoMidSurfaceJunctionUtil::GetConnectionThickness(const Micro* iJunction, const Arc* iWall,
+                                                           QORAutoMidSurfaceConnectionThickness& oCorners) {
+  double least, mean;
+  if (!iJunction || !iWall || FAILED(iWall->GetPairDistance(least, oCorners._Thickness, mean))) return E_INVALIDARG;
+  Arcs corners;
+  for (Arc* corner : iJunction->GetListOfArcs(Arc::Edge)) {
+    if (!corner->IsConnectedTo(iWall)) continue;
+    corners.Append(corner);
+    oCorners._Thickness = std::max(oCorners._Thickness, iJunction->GetWidth(corner));
+  }
+  QORAutoMidSurfaceGraphUtil::GetEdgesOfArcs(corners, oCorners._Edges);
+  return S_OK;
+}
+
 long QORAutoMidSurfaceJunctionUtil::ComputeConnectionEdges(const Micro* iJunction, const Arc* iWall,
                                                            const QORListPtrQORFace& iMiddle, QORBody* iBody,
                                                            QORListPtrQOREdge& oEdges) {
-  double least, most, mean;
+  QORAutoMidSurfaceConnectionThickness corners;
   oEdges.RemoveAll();
-  if (!iJunction || !iWall || !iBody || FAILED(iWall->GetPairDistance(least, most, mean))) return E_INVALIDARG;
-  Arcs corners;
-  QORListPtrQOREdge along;
-  for (Arc* corner : iJunction->GetListOfArcs(Arc::Edge))
-    if (corner->IsConnectedTo(iWall)) corners.Append(corner), most = std::max(most, iJunction->GetWidth(corner));
-  QORAutoMidSurfaceGraphUtil::GetEdgesOfArcs(corners, along);
+  if (!iBody || FAILED(GetConnectionThickness(iJunction, iWall, corners))) return E_INVALIDARG;
   QORListPtrQOREdge edges;
   QORGMLumoShapeUtilities::GetBorders(iMiddle, edges);
   for (QOREdge* edge : edges) {
     QORListPtrQORCell faces;
     edge->GetBoundedCells(iBody, faces);
-    if (faces.Size() == 1 &&
-        RunsAlong(iJunction->_Context, edge, along, most + iJunction->_Context->GetLengthTolerance()))
-      oEdges.AppendUnique(edge);
+    if (faces.Size() == 1 && RunsAlong(iJunction->_Context, edge, corners)) oEdges.AppendUnique(edge);
   }
   return oEdges.Size() ? S_OK : S_FALSE;
 }

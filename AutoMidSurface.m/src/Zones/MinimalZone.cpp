@@ -55,7 +55,7 @@ void Zone::AddAttrValues(const QORListPtrQORPersistentFace& iFaces, double iLeas
 }
 
 void Zone::GetFacesIn(QORPersistentBody* iMiddle, QORListPtrQORFace& ioFaces) const {
-  for (const QORAutoMidSurfaceAttrData::Entry& entry : _AttrData._Entries)
+  for (const QORAutoMidSurfaceSameOffsetFaces& entry : _AttrData._Entries)
     _pContext->GetPersistentCellInfra().GetListOfPersistentFacesRepresentation(entry.faces, iMiddle, ioFaces);
 }
 
@@ -65,7 +65,7 @@ long Zone::GetAttributeData(QORListPtrQORPersistentFace& oFaces, double& oLeast,
   oFaces.RemoveAll();
   oLeast = QORMathInfinite, oMost = 0;
   double area = 0, thickness = 0, offset = 0;
-  for (const QORAutoMidSurfaceAttrData::Entry& entry : _AttrData._Entries) {
+  for (const QORAutoMidSurfaceSameOffsetFaces& entry : _AttrData._Entries) {
     oFaces.AppendUnique(entry.faces);
     oLeast = std::min(oLeast, entry.least), oMost = std::max(oMost, entry.most);
     QORListPtrQORFace faces;
@@ -205,7 +205,7 @@ long QORAutoMidSurfaceOpeImpl::AttachAutoMidSurfaceAttr(QORPersistentBody* iResu
     QORMidSurfaceAttr::AttachThicknessAttribute(ioFace, iLeast, iMost, iMean, iMean / 2);
   };
   for (auto* element : _Context->GetElements<ZoneElement>(ZoneElement::MinimalZoneChain))
-    for (const QORAutoMidSurfaceAttrData::Entry& entry : element->_pMinimalZone->GetAttrData()._Entries) {
+    for (const QORAutoMidSurfaceSameOffsetFaces& entry : element->_pMinimalZone->GetAttrData()._Entries) {
       QORListPtrQORFace faces;
       GetPersistentCellInfra().GetListOfPersistentFacesRepresentation(entry.faces, iResult, faces);
       for (QORFace* face : faces) attach(face, entry.least, entry.most, entry.mean);
