@@ -74,33 +74,90 @@ double LoosenessOf(const Patch& iPatch, const std::vector<std::pair<const Border
   return widest;
 }
 
-// A calm field in space that takes a face to its borders.
-void FindPull(const Grid& iGrid, const Gaps& iGaps, Patch& ioPatch) {
+// A calm field in space that goes these ways at their places. Only the given coefficients differ from zero.
+Eigen::MatrixXd CalmField(const Grid& iGrid, const Gaps& iGaps, const std::vector<bool>& iCounts) {
+  std::vector<int> ranks(iCounts.size(), -1);
+  int unknowns = 0;
+  for (size_t i = 0; i < ranks.size(); i++)
+    if (iCounts[i]) ranks[i] = unknowns++;
   std::vector<Eigen::Triplet<double>> entries;
-  Eigen::MatrixXd right = Eigen::MatrixXd::Zero(3 * iGrid.cellsU * iGrid.cellsV + int(iGaps.ways.size()), 3);
   int row = 0;
+  const auto add = [&](double u, double v, int inU, int inV, double scale) {
+    const size_t before = entries.size();
+    iGrid.Each(u, v, inU, inV, [&](int k, double weight) {
+      if (ranks[k] >= 0) entries.emplace_back(row, ranks[k], scale * weight);
+    });
+    row += entries.size() > before;
+  };
   constexpr double bending = 1e-2, ridge = 1e-9;
   const int derivatives[3][2] = {{2, 0}, {0, 2}, {1, 1}};
   for (int i = 0; i < iGrid.cellsU; i++)
     for (int j = 0; j < iGrid.cellsV; j++)
-      for (auto [inU, inV] : derivatives) {
-        const double scale = bending * std::pow(iGrid.StepU(), inU) * std::pow(iGrid.StepV(), inV);
-        iGrid.Each(iGrid.u0 + iGrid.StepU() * (i + 0.5), iGrid.v0 + iGrid.StepV() * (j + 0.5), inU, inV,
-                   [&](int k, double weight) { entries.emplace_back(row, k, scale * weight); });
-        row++;
-      }
-  for (auto& [place, way] : iGaps.ways) {
-    iGrid.Each(place.X(), place.Y(), 0, 0, [&](int k, double weight) { entries.emplace_back(row, k, weight); });
-    right.row(row++) = way.transpose();
-  }
-  Eigen::SparseMatrix<double> matrix(row, iGrid.Size()), identity(iGrid.Size(), iGrid.Size());
+      for (auto [inU, inV] : derivatives)
+        add(iGrid.u0 + iGrid.StepU() * (i + 0.5), iGrid.v0 + iGrid.StepV() * (j + 0.5), inU, inV,
+            bending * std::pow(iGrid.StepU(), inU) * std::pow(iGrid.StepV(), inV));
+  const int firstOfWays = row;
+  for (auto& [place, way] : iGaps.ways) add(place.X(), place.Y(), 0, 0, 1);
+  Eigen::MatrixXd right = Eigen::MatrixXd::Zero(row, 3);
+  for (size_t i = 0; i < iGaps.ways.size(); i++) right.row(firstOfWays + int(i)) = iGaps.ways[i].second.transpose();
+  Eigen::SparseMatrix<double> matrix(row, unknowns), identity(unknowns, unknowns);
   matrix.setFromTriplets(entries.begin(), entries.end());
   identity.setIdentity();
   const Eigen::SparseMatrix<double> system =
       Eigen::SparseMatrix<double>(matrix.transpose() * matrix) + ridge * identity;
   const Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>> solver(system);
-  ioPatch.pull = solver.solve(Eigen::MatrixXd(matrix.transpose() * right));
+  const Eigen::MatrixXd found = solver.solve(Eigen::MatrixXd(matrix.transpose() * right));
+  Eigen::MatrixXd field = Eigen::MatrixXd::Zero(iGrid.Size(), 3);
+  for (size_t i = 0; i < ranks.size(); i++)
+    if (ranks[i] >= 0) field.row(int(i)) = found.row(ranks[i]);
+  return field;
+}
+
+// Coefficients for cells of half the size, from those of one side of a grid.
+Eigen::MatrixXd Halving(int iCells) {
+  Eigen::MatrixXd finer = Eigen::MatrixXd::Zero(2 * iCells + 3, iCells + 3);
+  for (int i = 0; i < finer.rows(); i++)
+    if (i % 2)
+      finer(i, i / 2) = finer(i, i / 2 + 2) = 1. / 8, finer(i, i / 2 + 1) = 6. / 8;
+    else
+      finer(i, i / 2) = finer(i, i / 2 + 1) = 1. / 2;
+  return finer;
+}
+
+// The coefficients whose cells lie a few steps round these places.
+std::vector<bool> CoefficientsNear(const Grid& iGrid, const Gaps& iGaps) {
+  constexpr int reach = 8;
+  std::vector<bool> near(iGrid.Size());
+  for (auto& [place, way] : iGaps.ways) {
+    const auto cell = [](double at, int cells) { return std::clamp(int(at), 0, cells - 1); };
+    const int i = cell((place.X() - iGrid.u0) / iGrid.StepU(), iGrid.cellsU),
+              j = cell((place.Y() - iGrid.v0) / iGrid.StepV(), iGrid.cellsV);
+    for (int k = std::max(0, i - reach); k <= std::min(iGrid.cellsU + 2, i + 3 + reach); k++)
+      for (int l = std::max(0, j - reach); l <= std::min(iGrid.cellsV + 2, j + 3 + reach); l++)
+        near[k * (iGrid.cellsV + 3) + l] = true;
+  }
+  return near;
+}
+
+void FindPull(const Grid& iGrid, const Gaps& iGaps, Patch& ioPatch) {
+  ioPatch.pull = CalmField(iGrid, iGaps, std::vector<bool>(iGrid.Size(), true));
   ioPatch.pullGrid = iGrid;
+}
+
+// The same pull on cells of half the size. What it left open is closed near the borders alone: all over the face that
+// would take seconds.
+void RefinePull(const Grid& iGrid, const Gaps& iLeft, Patch& ioPatch) {
+  const Grid& before = ioPatch.pullGrid;
+  const Eigen::MatrixXd inU = Halving(before.cellsU), inV = Halving(before.cellsV);
+  Eigen::MatrixXd pull = CalmField(iGrid, iLeft, CoefficientsNear(iGrid, iLeft));
+  using ByRows = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
+  for (int axis : {0, 1, 2}) {
+    const Eigen::VectorXd coarse = ioPatch.pull.col(axis);
+    const ByRows fine =
+        inU * Eigen::Map<const ByRows>(coarse.data(), before.cellsU + 3, before.cellsV + 3) * inV.transpose();
+    pull.col(axis) += Eigen::Map<const Eigen::VectorXd>(fine.data(), fine.size());
+  }
+  ioPatch.pull = pull, ioPatch.pullGrid = iGrid;
 }
 
 // How a deformed face moves at places all over it.
@@ -301,15 +358,17 @@ Faults MakeSurfaces(Skin& ioSkin, const Poll& iPoll) {
     const bool meetsBorders = gaps.widest <= usual;
     if (meetsBorders) patch.made = SameKind(patch);
     if (!patch.made.IsNull()) continue;
+    Gaps left = gaps;
     const int finest = patch.goesTo ? 32 : 8;  // deformed borders may turn suddenly where they go on smoothly
     for (int finer = 1; !meetsBorders && finer <= finest; finer *= 2) {
       Grid grid = boxes[i];
       grid.cellsU = patch.grid.cellsU * finer, grid.cellsV = patch.grid.cellsV * finer;
       if (!patch.goesTo && grid.Size() > large && (leftForPulls -= grid.Size()) < 0) break;
       iPoll();
-      FindPull(grid, gaps, patch);
-      const double left = Gaps(patch, around[i]).widest;
-      if (left < std::max(kPrecision, usual) || (finer >= 8 && left < 0.3 * kWidestGap)) break;
+      constexpr int finestWhole = 2;
+      finer <= finestWhole ? FindPull(grid, gaps, patch) : RefinePull(grid, left, patch);
+      left = Gaps(patch, around[i]);
+      if (left.widest < std::max(kPrecision, usual) || (finer >= 8 && left.widest < 0.3 * kWidestGap)) break;
     }
     double error = 0;
     patch.made = SurfaceThrough([&](double u, double v) { return patch.Moved(u, v); }, KnotsOf(patch, boxes[i], true),
