@@ -570,6 +570,45 @@ TEST(AutoDraft, TiltedPulls) {
   }
 }
 
+// Seen along a tilted pull a round foot is an ellipse that slopes. The planes of the draft angle through its tangents
+// cut the walls off where they are too steep, and leave them where they are not.
+TEST(AutoDraft, RoundWallsAreCutUnderTiltedPulls) {
+  const struct {
+    const char* name;
+    double top, height, tilt;  // of a cone that stands on a circle of radius 10
+  } cases[] = {{"cylinder", 10, 20, 10}, {"cone", 5, 10, 35}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    OneRun run;
+    const double tilt = one.tilt * M_PI / 180, sine = std::sin(3 * M_PI / 180);
+    const QORMathDirection pull(std::sin(tilt), 0, std::cos(tilt));
+    QORBody* const body = one.top < 10 ? Shapes::Cone(&run.factory, 10, one.top, one.height)
+                                       : Shapes::Cylinder(&run.factory, 10, one.height, {0, 0, 0});
+    QORBody* const drafted = run.Result(QORCreateTopAutoDraft(&run.factory, &run.data, body, 3, pull, kRemove));
+    // Of a level section: what lies behind all planes, and within the wall as it was.
+    constexpr int kSides = 720, kSections = 100;
+    double volume = 0;
+    for (int k = 0; k < kSections; k++) {
+      const double height = one.height * (k + .5) / kSections;
+      std::vector<double> distances;  // of the planes from the axis
+      for (int i = 0; i < kSides; i++) {
+        const double out = std::sin(tilt) * std::cos(2 * M_PI * i / kSides), up = std::cos(tilt);
+        const double lean = std::asin(sine / std::hypot(out, up)) - std::atan2(out, up);
+        distances.push_back(std::min(10 - height * std::tan(lean), std::lerp(10, one.top, height / one.height)));
+      }
+      for (int i = 0; i < kSides; i++) {
+        double radius = 100;
+        for (int j = -kSides / 4 + 1; j < kSides / 4; j++)
+          radius = std::min(radius, distances[size_t(i + j + kSides) % kSides] / std::cos(2 * M_PI * j / kSides));
+        volume += radius * radius * M_PI / kSides * one.height / kSections;
+      }
+    }
+    EXPECT_NEAR(Measures::Volume(drafted), volume, 1e-4 * volume);
+    EXPECT_TRUE(Measures::IsValid(drafted));
+    EXPECT_EQ(AreaOfWarning(*run.operation, QORDraftFacesLeft), 0);
+  }
+}
+
 TEST(AutoDraft, HousingsThatAreOpenBelow) {
   for (const bool hasParting : {true, false})
     for (const bool adds : {true, false}) {

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "Cut/SolidBoolean.h"
+#include "Draft/DraftMemory.h"
 #include "Ground/ShapeGroups.h"
 #include "Maths/Tolerance.h"
 
@@ -67,9 +68,13 @@ std::pair<double, double> HeightsOf(const TopoDS_Shape& iUpright) {
   return {ends[0], -ends[1]};
 }
 
-}  // namespace
+/// The same places come again where some walls turn in another way.
+struct KnownColumns {
+  TopoDS_Shape solid;
+  Columns columns;
+};
 
-Columns CutRound(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iSpots, const Terms& iTerms) {
+Columns CutAnew(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iSpots, const Terms& iTerms) {
   const gp_Ax3 frame(gp_Pnt(), iTerms.up);
   gp_Trsf upright;
   upright.SetTransformation(frame);
@@ -84,6 +89,19 @@ Columns CutRound(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iSpots, 
     if (!cut.outside.shape.IsNull()) return {cut.within, cut.outside};
   }
   return {};
+}
+
+}  // namespace
+
+Columns CutRound(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iSpots, const Terms& iTerms) {
+  Mark mark;
+  mark << iTerms.up.XYZ() << iTerms.angle;
+  for (const gp_Pnt& spot : iSpots) mark << spot.XYZ();
+  if (const KnownColumns* const known = Recall<KnownColumns>(mark); known && known->solid.IsSame(iSolid))
+    return known->columns;
+  const Columns columns = CutAnew(iSolid, iSpots, iTerms);
+  Keep(mark, KnownColumns{iSolid, columns});
+  return columns;
 }
 
 }  // namespace drafts

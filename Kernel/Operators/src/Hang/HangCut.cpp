@@ -180,6 +180,7 @@ bool Cut::Try(const QORShapes& iOfSolid, const QORShapes& iCutters, double iTole
     algorithm.SetUseOBB(true);
   };
   prepare(*_filler);
+  _filler->SetRunParallel(true);
   _filler->Perform(scope.Next(7));
   if (_filler->HasErrors()) return false;
   prepare(*_builder);

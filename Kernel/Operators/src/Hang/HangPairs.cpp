@@ -17,6 +17,7 @@
 #include <cmath>
 #include <map>
 #include <memory>
+#include <set>
 #include <vector>
 
 #include "Base/ParallelFor.h"
@@ -101,18 +102,36 @@ class Pieces {
   std::vector<Bnd_Box> _boxes;
 };
 
-/// Cells of the solid come again in the next try.
-std::shared_ptr<const Pieces> PiecesOf(const TopoDS_Shape& iCell, bool iIsOfSolid, double iGap) {
-  using Known = NCollection_DataMap<TopoDS_Shape, std::shared_ptr<const Pieces>, TopTools_ShapeMapHasher>;
-  if (!iIsOfSolid || !QORRunOfThread()) return std::make_shared<Pieces>(iCell, iGap);
-  Known& known = QORKeptForRun<std::map<double, Known>>()[iGap];
-  if (const auto* const found = known.Seek(iCell)) return *found;
-  constexpr int kMost = 3000;  // some 15 kB each
-  if (known.Extent() >= kMost) known.Clear();
-  const auto pieces = std::make_shared<const Pieces>(iCell, iGap);
-  known.Bind(iCell, pieces);
-  return pieces;
-}
+/// Of many cells. Those of the solid come again in the next try.
+class AllPieces {
+ public:
+  AllPieces(const BOPDS_DS& iCells, const std::set<int>& iRanks, double iGap) {
+    using Known = NCollection_DataMap<TopoDS_Shape, std::shared_ptr<const Pieces>, TopTools_ShapeMapHasher>;
+    Known none, &known = QORRunOfThread() ? QORKeptForRun<std::map<double, Known>>()[iGap] : none;
+    constexpr int kMost = 3000;  // some 15 kB each
+    if (known.Extent() >= kMost) known.Clear();
+    std::vector<int> open;
+    for (const int rank : iRanks)
+      if (const auto* const found = known.Seek(iCells.Shape(rank)))
+        _pieces[rank] = *found;
+      else
+        _pieces[rank], open.push_back(rank);
+    QORParallelFor(0, open.size(), [&](size_t i) {
+      _pieces.at(open[i]) = std::make_shared<const Pieces>(iCells.Shape(open[i]), iGap);
+    });
+    for (const int rank : open)
+      if (iCells.Rank(rank) == 0) known.Bind(iCells.Shape(rank), _pieces.at(rank));
+  }
+  bool Meet(const BOPDS_Pair& iPair) const {
+    int first, second;
+    iPair.Indices(first, second);
+    return _pieces.at(first)->Meet(*_pieces.at(second));
+  }
+  size_t Count() const { return _pieces.size(); }
+
+ private:
+  std::map<int, std::shared_ptr<const Pieces>> _pieces;  // by the ranks of the cells
+};
 
 /// Roughly, in milliseconds.
 double CostOf(const TopoDS_Shape& iOne, const TopoDS_Shape& iOther) {
@@ -140,27 +159,32 @@ class NearPairs : public BOPDS_Iterator {
   void Intersect(const Handle(IntTools_Context) & iContext, const Standard_Boolean iUsesObb,
                  const Standard_Real iTolerance) override {
     BOPDS_Iterator::Intersect(iContext, iUsesObb, iTolerance);
-    std::map<int, std::shared_ptr<const Pieces>> pieces;
-    const auto piecesOf = [&](int iRank) -> const Pieces& {
-      std::shared_ptr<const Pieces>& known = pieces[iRank];
-      if (!known) known = PiecesOf(myDS->Shape(iRank), myDS->Rank(iRank) == 0, iTolerance + Precision::Confusion());
-      return *known;
-    };
-    for (const auto& [one, other] : {std::pair(TopAbs_EDGE, TopAbs_EDGE), std::pair(TopAbs_EDGE, TopAbs_FACE),
-                                     std::pair(TopAbs_FACE, TopAbs_FACE)}) {
-      BOPDS_VectorOfPair& list = myLists(BOPDS_Tools::TypeToInteger(one, other));
-      BOPDS_VectorOfPair near;
-      for (const BOPDS_Pair& pair : list) {
+    const std::array lists{&myLists(BOPDS_Tools::TypeToInteger(TopAbs_EDGE, TopAbs_EDGE)),
+                           &myLists(BOPDS_Tools::TypeToInteger(TopAbs_EDGE, TopAbs_FACE)),
+                           &myLists(BOPDS_Tools::TypeToInteger(TopAbs_FACE, TopAbs_FACE))};
+    std::set<int> ranks;
+    for (const BOPDS_VectorOfPair* list : lists)
+      for (const BOPDS_Pair& pair : *list) {
         int first, second;
         pair.Indices(first, second);
-        if (!piecesOf(first).Meet(piecesOf(second))) continue;
-        near.Append(pair);
+        ranks.insert(first), ranks.insert(second);
+      }
+    const AllPieces pieces(*myDS, ranks, iTolerance + Precision::Confusion());
+    for (BOPDS_VectorOfPair* list : lists) {
+      std::vector<char> meet(size_t(list->Length()));
+      QORParallelFor(0, meet.size(), [&](size_t i) { meet[i] = pieces.Meet(list->Value(int(i))); });
+      BOPDS_VectorOfPair near;
+      for (size_t i = 0; i < meet.size(); i++) {
+        if (!meet[i]) continue;
+        int first, second;
+        list->Value(int(i)).Indices(first, second);
+        near.Append(list->Value(int(i)));
         _cost += CostOf(myDS->Shape(first), myDS->Shape(second));
       }
-      list = near;
+      *list = near;
     }
     constexpr double kPieces = .07;  // milliseconds to divide a cell
-    _effort = kPieces * double(pieces.size());
+    _effort = kPieces * double(pieces.Count());
   }
 
  private:

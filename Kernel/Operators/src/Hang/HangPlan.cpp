@@ -296,7 +296,8 @@ QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, co
     std::vector<QORShapes> chains = GroupsOf(facesOf(left), isCorner);
     if (chains.size() == 1 && chains[0].size() == some.size()) {
       if (left[0].reason == kTooLong && !isLast) return tooLong.push_back(some);
-      if (iPull.adds && !plan.IsTired()) left = plan.Try(some, tops != Tops::Uneven, isLast);
+      // Where matter is taken away round walls stand on their feet, which lie at several heights under a tilted pull.
+      if (!plan.IsTired()) left = plan.Try(some, tops != Tops::Uneven, isLast);
       chains = GroupsOf(facesOf(left), isCorner);
       if (facesOf(left).size() == some.size()) return plan.Leave(left);
     }
