@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <functional>
 #include <memory>
@@ -495,6 +496,16 @@ TEST(AutoFillet, AnEndThatGetsNarrowerIsToldWhateverOtherEdgesAreToHave) {
   for (QORVUXDiagnosis* message : messages) message->Release();
 }
 
+static void ExpectSmooth(QORBody* iRounded) {
+  for (QOREdge* edge : iRounded->GetEdges()) {
+    QORFace* sides[2];
+    QORTopSharpness sharpness;
+    if (!FindSideFaces(iRounded, edge, sides)) continue;
+    edge->GetSharpness(QORTopData(), sides[0], sides[1], sharpness);
+    EXPECT_NE(sharpness.kind, 1) << edge->GetLength();
+  }
+}
+
 // Between two edges of different radii, the fillet of the upright edge has left an arc in the rim. It becomes round
 // with one of them.
 TEST(AutoFillet, NothingStaysSharpBetweenTwoRadii) {
@@ -504,13 +515,23 @@ TEST(AutoFillet, NothingStaysSharpBetweenTwoRadii) {
   own.Append(QORAutoFilletRadiusData(Shapes::EdgeAt(head, {-3 * std::sqrt(3.), -3, 0}), 0.5));
   QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, head, 1, 1, own));
   EXPECT_TRUE(Measures::IsValid(rounded));
-  for (QOREdge* edge : rounded->GetEdges()) {
-    QORFace* sides[2];
-    QORTopSharpness sharpness;
-    if (!FindSideFaces(rounded, edge, sides)) continue;
-    edge->GetSharpness(QORTopData(), sides[0], sides[1], sharpness);
-    EXPECT_NE(sharpness.kind, 1) << edge->GetLength();
-  }
+  ExpectSmooth(rounded);
+}
+
+// A block with a slot 2 wide, its edges in turn to have 0.9, 0.45 and 1.35 mm: three radii meet at the corners. Side by
+// side in the slot, 1.35 and 0.9 have no room. That must not leave steps between all the others.
+TEST(AutoFillet, SeveralRadiiPassIntoEachOther) {
+  OneRun run;
+  QORBody* const block = Shapes::Bar(
+      &run.factory, {{0, 0, 0}, {30, 0, 0}, {30, 0, 10}, {16, 0, 10}, {16, 0, 5}, {14, 0, 5}, {14, 0, 10}, {0, 0, 10}},
+      {0, 20, 0});
+  QORListValQORAutoFilletRadiusData own;
+  for (QOREdge* edge : block->GetEdges())
+    own.Append(QORAutoFilletRadiusData(edge, std::array{0.9, 0.45, 1.35}[size_t(own.Size() % 3)]));
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, block, 0.9, 0.9, own));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({block}, rounded, &run.journal));
+  ExpectSmooth(rounded);
 }
 
 // A comb with teeth 3, 6 and 3 thick is to be rounded by 9 mm. The balls of two edges share the 3 mm between them.

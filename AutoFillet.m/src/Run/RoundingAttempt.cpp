@@ -66,6 +66,23 @@ bool RoundingAttempt::TakesFrom(RoundingAttempt& ioOther) {
   });
 }
 
+double RoundingAttempt::SumUpFlaws(RoundingAttempt& ioOther) {
+  double flaws = GetSharpLength();
+  for (const SharpEdge& one : _edges) {
+    const double asked = std::max(one.radius, std::ranges::find(ioOther._edges, one.edge, &SharpEdge::edge)->radius);
+    const auto got = GetRadii().find(one.edge);
+    flaws += one.edge->GetLength() * (1 - (got == GetRadii().end() ? 0 : got->second) / asked);
+  }
+  return flaws;
+}
+
+bool RoundingAttempt::IsSmootherThan(RoundingAttempt& ioOther) {
+  if (!_made->body) return false;
+  const double resolution = _part->GetFactory()->GetResolution();
+  const bool isSmoother = !ioOther._made->body || SumUpFlaws(ioOther) < ioOther.SumUpFlaws(*this) - resolution;
+  return isSmoother && !IsDamaged(_part, _made->body, _edges);
+}
+
 bool RoundingAttempt::IsBetterThan(RoundingAttempt& ioOther) {
   if (!_made->body) return false;
   const auto scoresMore = [&] {

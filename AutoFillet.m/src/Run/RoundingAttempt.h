@@ -24,6 +24,10 @@ class RoundingAttempt {
   /// edges between fillets, then the largest radii, of the smallest one first.
   bool IsBetterThan(RoundingAttempt& ioOther);
 
+  /// The score where edges are to have several radii, which end in steps wherever one cannot pass into the next. All
+  /// that is wrong counts by its length: what is sharp in the result, and each edge by what it lacks of its radius.
+  bool IsSmootherThan(RoundingAttempt& ioOther);
+
   size_t CountLost();
   /// Of all sharp edges of the result, those included that fillets have left between them.
   double GetSharpLength();
@@ -33,6 +37,7 @@ class RoundingAttempt {
  private:
   void Remove();
   bool TakesFrom(RoundingAttempt& ioOther);
+  double SumUpFlaws(RoundingAttempt& ioOther);  // by the radii that either of them means edges to have
   std::pair<double, double> SumUp();  // the smallest radius, and the sum of all
 
   QORBody* _part;

@@ -41,6 +41,7 @@ class Search {
   RoundingPlan PlanWallsOfTwoRadii() { return PlanWalls(true); }
   RoundingPlan PlanWalls(bool iAtTwoRadii);
   bool HasSteps();
+  void TakeBetter(RoundingAttempt iNext);
 
   QORBody* _body;
   const std::vector<SharpEdge>& _edges;
@@ -71,6 +72,12 @@ void Search::BeginStepByStep() {
   _best.emplace(_body, _planned, std::move(made));
 }
 
+void Search::TakeBetter(RoundingAttempt iNext) {
+  const auto [least, largest] = std::ranges::minmax(_edges, {}, &SharpEdge::radius);
+  const bool isOfOneRadius = largest.radius - least.radius < _body->GetFactory()->GetResolution();
+  if (isOfOneRadius ? iNext.IsBetterThan(*_best) : iNext.IsSmootherThan(*_best)) _best = std::move(iNext);
+}
+
 void Search::TryAll() {
   for (const Way& way : kWays) {
     const RoundingPlan plan = (this->*way.plan)();
@@ -78,7 +85,7 @@ void Search::TryAll() {
     RoundingAttempt next(_body, plan.edges,
                          way.isAtOnce ? RoundByKernel(_body, plan.edges, _configuration, _progress, {})
                                       : RoundStepByStep(_body, plan, nullptr, _configuration, _progress));
-    if (next.IsBetterThan(*_best)) _best = std::move(next);
+    TakeBetter(std::move(next));
     if (!way.isAtOnce) _withoutRoom = _best->GetMade().reduced;
   }
 }
@@ -139,8 +146,7 @@ void Search::TryWithoutSeams(const RoundingRun& iRound, const QORListPtrQORCell&
   RoundOtherForm(_edges, iRound, *whole);
   if (!whole->body) return;
   whole->journal.Tass();
-  RoundingAttempt next(_body, _edges, std::move(whole));
-  if (next.IsBetterThan(*_best)) _best = std::move(next);
+  TakeBetter(RoundingAttempt(_body, _edges, std::move(whole)));
 }
 
 /// What edges have got less for is told, too.
