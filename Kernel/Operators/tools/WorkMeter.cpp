@@ -27,7 +27,7 @@ thread_local constinit int64_t own = 0;
 constinit std::atomic<int64_t> done = 0, most = INT64_MAX;
 constinit std::atomic<void (*)()> usedUp = nullptr;
 
-void Count(int iCost) {
+void Count(int64_t iCost) {
   if ((own += iCost) < kPortion) return;
   const int64_t now = done += std::exchange(own, 0);
   if (now > most)
@@ -51,7 +51,8 @@ const QORWorkerMeter workMeter{[](double seconds, void (*end)()) {
                                [] {
                                  usedUp = nullptr;
                                  return 1e-9 * double(done + own);
-                               }};
+                               },
+                               [](double seconds) { Count(int64_t(1e9 * seconds)); }};
 
 #ifndef __SANITIZE_ADDRESS__  // it has its own
 extern "C" {

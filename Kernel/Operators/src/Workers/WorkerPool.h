@@ -82,7 +82,12 @@ struct QORWorkerLimits {
 struct QORWorkerMeter {
   void (*start)(double iMost, void (*iUsedUp)());
   double (*stop)();
+  void (*add)(double iSeconds);
 };
+
+/// For long steps of our own that ask for nothing which the meter sees: how long a usual core takes for one. Counts in
+/// workers alone.
+void QORCountWork(double iSeconds);
 
 class QORExport QORWorkerPool {
  public:

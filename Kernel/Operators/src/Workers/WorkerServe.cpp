@@ -39,12 +39,16 @@ bool QORWorkerReceive(QORWorkerHead& oHead, std::string& oBytes) {
   return ReceiveAll(oBytes.data(), oHead.size);
 }
 
+static const QORWorkerMeter* meter = nullptr;
+
+void QORCountWork(double iSeconds) {
+  if (meter) meter->add(iSeconds);
+}
+
 namespace {
 
-double (*stopMeter)() = nullptr;
-
 void EndWith(QORWorkerSignal iSignal) {
-  const QORWorkerHead head{iSignal, stopMeter()};
+  const QORWorkerHead head{iSignal, meter->stop()};
   QORWorkerSend(&head, sizeof head);
   _exit(1);
 }
@@ -114,7 +118,7 @@ void EndWithHost() {
 }  // namespace
 
 int QORWorkerPool::Serve(const QORWorkerMeter& iMeter) {
-  stopMeter = iMeter.stop;
+  meter = &iMeter;
   // An overflowing stack leaves no room for the handler on it.
   static char spare[1 << 16];
   const stack_t stack{spare, 0, sizeof spare};
