@@ -7,7 +7,7 @@
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
-#include "Support/Shapes.h"
+#include "Support/ThinParts.h"
 
 namespace {
 
@@ -199,6 +199,7 @@ const Case cases[] = {
     {"Nut", Nut, 0, 16 * pi * 24},
     {"Necked", Necked, 0, AreaOfNecked()},
     {"SteppedCup", SteppedCup, 0, AreaOfSteppedCup()},
+    {"PlateWithHood", Shapes::PlateWithHood, 0, 4800 + 27 * pi * 18.5},
     {"SharplyFolded", SharplyFolded, 3, (48 + 38 + pi / 2) * 30},
     {"WallOnTube", WallOnTube, 0, 38 * pi * 50 + (49.5 - 19) * 50},
 };

@@ -1,7 +1,7 @@
 #pragma once
 #include "Support/Shapes.h"
 
-/// Parts with places that an offset by more than their thickness leaves out.
+/// Parts with thin walls, and with places that an offset by more than their thickness leaves out.
 namespace Shapes {
 
 /// A block 40 x 20 x 10 with a rib 6 wide and 1 high along its shorter way. The rib's upper edges are rounded by 1.
@@ -9,5 +9,9 @@ QORExport QORBody* BlockWithRoundedRib(QORGeoFactory* iFactory);
 
 /// A tube with radii of 5 and 2 and a plate 4 x 10 beside it, joined by a web 1 thick, all 10 high.
 QORExport QORBody* TubeOnWeb(QORGeoFactory* iFactory);
+
+/// A plate 80 x 60 x 2 with a hole, and over that a round hood 3 thick with radii of 15 and 12, which reaches 21 high.
+/// Where it stands on the plate it is rounded by 1.
+QORExport QORBody* PlateWithHood(QORGeoFactory* iFactory);
 
 }  // namespace Shapes

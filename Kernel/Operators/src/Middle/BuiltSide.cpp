@@ -24,28 +24,83 @@ bool PutInto(MiddleStore& ioStore, Layout& ioLayout, int iFace, double iDepth) {
   return true;
 }
 
+/// How far the border of some faces joins walls smoothly.
+struct Hold {
+  double border = 0, held = 0;  // lengths
+  double depth = 0;             // of those walls, times length
+  void Add(const Hold& iOther) { border += iOther.border, held += iOther.held, depth += iOther.depth; }
+  bool IsFirm() const { return held > kHeld * border; }
+};
+
 /// What joins the side smoothly and has no other side itself, such as the outside of a bend that is sharp inside.
-walls::Side FindBends(MiddleStore& ioStore, const walls::Side& iSide, Layout& ioLayout) {
-  const walls::Sides& sides = ioStore.GetSides();
-  const walls::Skin& skin = sides.GetPairing().skin;
-  const std::set<int> side(iSide.begin(), iSide.end());
-  std::set<int> beside;
-  for (const int face : iSide)
-    for (const walls::Skin::Neighbour& next : skin.Neighbours(face))
-      if (!side.count(next.face) && !sides.IsWall(next.face)) beside.insert(next.face);
-  walls::Side bends;
-  for (const int face : beside) {
-    double held = 0, depth = 0;
-    for (TopExp_Explorer x(skin.Face(face), TopAbs_EDGE); x.More(); x.Next()) {
-      const TopoDS_Edge& edge = TopoDS::Edge(x.Current());
-      const int next = BRep_Tool::Degenerated(edge) ? -1 : skin.Beyond(face, edge);
-      if (!side.count(next) || skin.Look(face, edge, 0.5).out.Dot(skin.Look(next, edge, 0.5).out) < kSmooth) continue;
-      const double length = cutting::LengthOf(edge);
-      held += length, depth += length * sides.ThicknessOf(next) / 2;
-    }
-    if (held > kHeld * cutting::LengthOf(skin.Face(face)) && PutInto(ioStore, ioLayout, face, depth / held))
-      bends.push_back(face);
+class BendFinder {
+ public:
+  BendFinder(const walls::Sides& iSides, const walls::Side& iSide)
+      : _sides(iSides), _skin(iSides.GetPairing().skin), _side(iSide.begin(), iSide.end()) {
+    for (const int face : iSide)
+      for (const walls::Skin::Neighbour& next : _skin.Neighbours(face))
+        if (!_side.count(next.face) && !_sides.IsWall(next.face)) _beside.insert(next.face);
   }
+
+  /// The depth of each.
+  std::map<int, double> Find() const {
+    std::map<int, double> bends;
+    std::set<int> others;
+    for (const int face : _beside)
+      if (const Hold hold = HoldOf(face, {}); hold.IsFirm())
+        bends[face] = hold.depth / hold.held;
+      else
+        others.insert(face);
+    while (!others.empty()) AddTogether(others, bends);
+    return bends;
+  }
+
+ private:
+  /// Borders between faces that bend together count for none of them.
+  Hold HoldOf(int iFace, const std::set<int>& iTogether) const {
+    Hold hold;
+    for (TopExp_Explorer x(_skin.Face(iFace), TopAbs_EDGE); x.More(); x.Next()) {
+      const TopoDS_Edge& edge = TopoDS::Edge(x.Current());
+      const int next = BRep_Tool::Degenerated(edge) ? -1 : _skin.Beyond(iFace, edge);
+      if (next >= 0 && iTogether.count(next)) continue;
+      const double length = cutting::LengthOf(edge);
+      hold.border += length;
+      if (!_side.count(next) || _skin.Look(iFace, edge, 0.5).out.Dot(_skin.Look(next, edge, 0.5).out) < kSmooth)
+        continue;
+      hold.held += length, hold.depth += length * _sides.ThicknessOf(next) / 2;
+    }
+    return hold;
+  }
+
+  /// The outside of a bend may be several faces side by side: each of them joins only one wall.
+  void AddTogether(std::set<int>& ioLeft, std::map<int, double>& ioBends) const {
+    std::set<int> together;
+    std::vector<int> open{*ioLeft.begin()};
+    while (!open.empty()) {
+      const int face = open.back();
+      open.pop_back();
+      if (!ioLeft.erase(face)) continue;
+      together.insert(face);
+      for (const walls::Skin::Neighbour& next : _skin.Neighbours(face))
+        if (next.turn == walls::Turn::Smooth && ioLeft.count(next.face)) open.push_back(next.face);
+    }
+    if (together.size() < 2) return;
+    Hold whole;
+    for (const int face : together) whole.Add(HoldOf(face, together));
+    if (!whole.IsFirm()) return;
+    for (const int face : together) ioBends[face] = whole.depth / whole.held;
+  }
+
+  const walls::Sides& _sides;
+  const walls::Skin& _skin;
+  const std::set<int> _side;
+  std::set<int> _beside;  // neighbours that are no walls
+};
+
+walls::Side FindBends(MiddleStore& ioStore, const walls::Side& iSide, Layout& ioLayout) {
+  walls::Side bends;
+  for (const auto& [face, depth] : BendFinder(ioStore.GetSides(), iSide).Find())
+    if (PutInto(ioStore, ioLayout, face, depth)) bends.push_back(face);
   return bends;
 }
 
@@ -60,8 +115,8 @@ double LevelOf(const walls::Sides& iSides, const walls::Side& iFaces) {
   return std::max(high - thickness, thickness - low) > kNear * thickness ? (low + high) / 4 : thickness / 2;
 }
 
-/// One depth for all faces that join smoothly.
-void Level(MiddleStore& ioStore, const walls::Side& iSide, Layout& ioLayout) {
+/// One depth for all faces that join smoothly, the bends between them included.
+void Level(MiddleStore& ioStore, const walls::Side& iSide, const walls::Side& iBends, Layout& ioLayout) {
   const walls::Sides& sides = ioStore.GetSides();
   const walls::Pairing& pairing = sides.GetPairing();
   std::set<int> left(iSide.begin(), iSide.end());
@@ -88,7 +143,7 @@ void Level(MiddleStore& ioStore, const walls::Side& iSide, Layout& ioLayout) {
     }
     const double depth = LevelOf(sides, level);
     for (const int face : level)
-      if (!ioLayout.MiddleOf(face)) PutInto(ioStore, ioLayout, face, depth);
+      if (!ioLayout.MiddleOf(face) || std::ranges::binary_search(iBends, face)) PutInto(ioStore, ioLayout, face, depth);
   }
 }
 
@@ -100,8 +155,9 @@ BuiltSide Build(MiddleStore& ioStore, const walls::Side& iSide, const BuildWishe
   walls::Side side = iSide;
   for (const auto& [face, depth] : iWishes.between)
     if (PutInto(ioStore, layout, face, depth)) side.push_back(face);
-  for (const int bend : FindBends(ioStore, side, layout)) side.push_back(bend);
-  if (iWishes.isLevelled) Level(ioStore, side, layout);
+  const walls::Side bends = FindBends(ioStore, side, layout);
+  side.insert(side.end(), bends.begin(), bends.end());
+  if (iWishes.isLevelled) Level(ioStore, side, bends, layout);
   std::vector<MiddleStore::Wish> open;
   for (const int face : side) {
     const double depth = layout.DepthOf(face) > 0 ? layout.DepthOf(face) : sides.ThicknessOf(face) / 2;

@@ -29,19 +29,37 @@ class IslandFinder {
           _floors.insert(floor.face);
   }
 
-  /// Whether there is matter at the middle just within an inner border: not so in a hole that something closes on the
-  /// other side, as below a pin.
+  /// Whether there is matter at the middle within an inner border: not so in a hole that something closes on the other
+  /// side, as below a pin, or where the wall opens into a box that stands on it. Asked beside the border and half way
+  /// from there to the centre.
   bool IsFilled(int iFace, const TopoDS_Shape& iBorder) const {
     const double depth = _layout.DepthOf(iFace);
-    int filled = 0, empty = 0;
+    const Foot& middle = _layout.MiddleOf(iFace);
+    struct Place {
+      gp_XYZ place;
+      gp_XY uv;
+    };
+    std::vector<Place> places;
+    int beside = 0, within = 0;  // how many more are in the matter than in the air
+    const auto ask = [&](const gp_XYZ& place) { return _layout.GetPairing().rays->IsInside(place) ? 1 : -1; };
+    gp_XYZ centre;
     for (TopoDS_Iterator x(iBorder); x.More(); x.Next()) {
       const TopoDS_Edge& edge = TopoDS::Edge(x.Value());
       if (BRep_Tool::Degenerated(edge)) continue;
-      const walls::OnBorder at = _skin.Look(iFace, edge, walls::Skin::kInside);
-      const gp_XYZ place = at.place - at.out * depth + _skin.WayOut(iFace, edge, at) * (kWithin * depth);
-      (_layout.GetPairing().rays->IsInside(place) ? filled : empty)++;
+      const walls::OnBorder inside = _skin.Look(iFace, edge, walls::Skin::kInside);
+      beside += ask(inside.place - inside.out * depth + _skin.WayOut(iFace, edge, inside) * (kWithin * depth));
+      for (const double share : {0.2, 0.4, 0.6, 0.8}) {
+        const walls::OnBorder at = _skin.Look(iFace, edge, share);
+        places.push_back({at.place - at.out * depth, at.uv});
+        centre += places.back().place;
+      }
     }
-    return filled >= empty;
+    for (auto& [place, uv] : places) {
+      gp_XYZ half = (place + centre / double(places.size())) / 2, normal;
+      if (middle) half -= normal * middle->Off(half, uv, normal);
+      within += ask(half);
+    }
+    return beside >= 0 && within >= 0;
   }
 
   /// The faces within an inner border; none where they lead to the other side of the wall, or to another wall.

@@ -15,16 +15,17 @@ constexpr double kFlattest = 2e-3;  // crossings of lower angles are left to the
 constexpr int kMostSteps = 20;
 
 /// The surfaces that differ in direction there, by position.
-std::vector<size_t> Independent(const gp_XYZ& iPlace, std::vector<On>& ioOn) {
+std::vector<size_t> Independent(const gp_XYZ& iPlace, std::vector<On>& ioOn, bool iIsOne) {
   std::vector<size_t> chosen;
   std::vector<gp_XYZ> normals;
   for (size_t i = 0; i < ioOn.size(); i++) {
     gp_XYZ normal;
     ioOn[i].surface->Off(iPlace, ioOn[i].uv, normal);
     bool isKnown = false;
-    for (size_t k = 0; k < chosen.size(); k++)
-      isKnown |=
-          std::abs(normals[k].Dot(normal)) > (ioOn[i].isMiddle && ioOn[chosen[k]].isMiddle ? kSameMiddle : kSame);
+    for (size_t k = 0; k < chosen.size(); k++) {
+      const bool areMiddles = ioOn[i].isMiddle && ioOn[chosen[k]].isMiddle;
+      isKnown |= (areMiddles && iIsOne) || std::abs(normals[k].Dot(normal)) > (areMiddles ? kSameMiddle : kSame);
+    }
     if (!isKnown) chosen.push_back(i), normals.push_back(normal);
   }
   return chosen;
@@ -34,7 +35,7 @@ std::vector<size_t> Independent(const gp_XYZ& iPlace, std::vector<On>& ioOn) {
 
 bool Meet(gp_XYZ& ioPlace, std::vector<On>& ioOn, const MeetingLimits& iLimits) {
   const gp_XYZ start = ioPlace;
-  const std::vector<size_t> chosen = Independent(ioPlace, ioOn);
+  const std::vector<size_t> chosen = Independent(ioPlace, ioOn, iLimits.isOne);
   const int count = int(chosen.size()), rows = count + (iLimits.across ? 1 : 0);
   Eigen::Matrix<double, Eigen::Dynamic, 3> normals(rows, 3);
   Eigen::VectorXd ways(rows);

@@ -24,6 +24,9 @@ struct MeetingLimits {
   double reach;                    // farther from the start is another place
   double gap;                      // to each surface: smooth edges of real files gape
   const gp_XYZ* across = nullptr;  // the place stays in the plane through the start with this normal
+  /// Middles that join smoothly lie along each other. Where splines do so but roughly, they cross anywhere near: then
+  /// the place keeps to the first of them, as long as the others are not farther than the gap.
+  bool isOne = false;
 };
 
 /// Moves a place onto all the surfaces at once, as near as can be to where it was. False when it runs away or there is

@@ -200,6 +200,7 @@ class Mover {
     }
     for (const int finer : {1, 6})  // what a few places miss many may find
       if (FollowSurfaces(ioPlan, finer)) return;
+    if (ioPlan.isSmooth && FollowSurfaces(ioPlan, 1, true)) return;
     if (ioPlan.hasRim) {  // it does not fit
       ioPlan.hasRim = false, ioPlan.rim.clear(), ioPlan.on.pop_back();
       if (FollowSurfaces(ioPlan, 1)) return;
@@ -218,7 +219,7 @@ class Mover {
     return isLine || curve->IsKind(STANDARD_TYPE(Geom_Circle)) ? 12 : 32;
   }
 
-  bool FollowSurfaces(Plan& ioPlan, int iFiner) const {
+  bool FollowSurfaces(Plan& ioPlan, int iFiner, bool iAsOne = false) const {
     const int spans = SpansOf(ioPlan) * iFiner;
     const double depth = DepthAt(ioPlan);
     const gp_XYZ atStart = _places[ioPlan.start] - ImageAt(ioPlan, 0), atEnd = _places[ioPlan.end] - ImageAt(ioPlan, 1);
@@ -232,7 +233,7 @@ class Mover {
         place = ImageAt(ioPlan, share) + atStart * (1 - share) + atEnd * share;
         const gp_XYZ along = ioPlan.carriers[0].border.At(share).along;
         MeetingLimits limits = LimitsFor(depth);
-        limits.across = &along;
+        limits.across = &along, limits.isOne = iAsOne;
         if (!Meet(place, on, limits)) return false;
       } else {
         gp_XYZ normal;
