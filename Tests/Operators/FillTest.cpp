@@ -228,6 +228,31 @@ TEST(Fill, AWallRoundTwoArcsIsATorus) {
   EXPECT_TRUE(JournalIsComplete({open}, closed, &run.journal));
 }
 
+// Three walls of 10 x 10, each of which lacks the square of 4 next to the corner where they would meet.
+TEST(Fill, FacesRoundAnOpeningGoOnToItsCentre) {
+  for (const bool isThere : {true, false}) {
+    OneRun run;
+    const QORMathVector axes[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+    QORListPtrQORBody walls;
+    for (int i = 0; i < 3; i++) {
+      std::vector<QORMathPoint> corners;
+      for (const auto& [u, v] : {std::pair{4, 0}, {10, 0}, {10, 10}, {0, 10}, {0, 4}, {4, 4}})
+        corners.push_back(QORMathPoint() + axes[i] * u + axes[(i + 1) % 3] * v);
+      walls.Append(Shapes::FlatFace(&run.factory, corners));
+    }
+    QORBody* const open = run.Result(QORCreateTopAssemble(&run.factory, QORTopData(), walls));
+    const std::unique_ptr<QORAutoSkinFillerOpe> filler(QORCreateAutoSkinFillerOpe(&run.factory, run.data, open));
+    QORListPtrQOREdge border;
+    border.Append(Shapes::EdgeAt(open, {4, 2, 0}));
+    filler->SetBorderEdges(border);
+    filler->SetCentre(isThere ? QORMathPoint() : QORMathPoint(4, 0, 0));  // on the border nothing is left to span
+    filler->Run();
+    EXPECT_NEAR(Measures::Area(filler->GetResult()), isThere ? 300 : 300 - 3 * 16, 1e-6);
+    EXPECT_EQ(filler->GetUnfilledBorderEdges().Size(), isThere ? 0 : 6);
+    EXPECT_TRUE(JournalIsComplete({open}, filler->GetResult(), &run.journal));
+  }
+}
+
 TEST(Fill, AShellWithFlatOpeningsBecomesASolid) {
   QORGeoFactory factory;
   QORBody* open = Shapes::OpenBox(&factory);
