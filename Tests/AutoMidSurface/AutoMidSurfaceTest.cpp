@@ -1,5 +1,6 @@
 #include "QORAutoMidSurfaceOpe.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <string>
@@ -259,6 +260,18 @@ TEST(AutoMidSurface, NamesAWebButNoLetter) {
     EXPECT_EQ(faces.Size(), named);
     for (QORFace* face : faces) EXPECT_NEAR(Measures::Area(face), length * height, 1e-6);
   }
+}
+
+// The floor of the pocket is 30 thick and a wall. The rest of the block is thicker than any wall.
+TEST(AutoMidSurface, NamesABlockThickerThanItsWalls) {
+  OneRun run;
+  QORBody* const solid = ThinSolids::Combine(&run.factory, 3, Shapes::Box(&run.factory, 150, 50, 40),
+                                             Shapes::Box(&run.factory, 30, 30, 20, {10, 10, 30}));
+  const auto middle = MiddleOf(run, solid);
+  middle->Run();
+  const QORListPtrQORFace named = FacesOfWarning(*middle, QORMidSurfaceWallLeftOut);
+  EXPECT_TRUE(std::ranges::any_of(
+      named, [](QORFace* face) { return std::abs(Measures::Area(face) - (150 * 50 - 30 * 30)) < 0.01; }));
 }
 
 TEST(AutoMidSurface, LeavesOutWallsThickerThanAskedFor) {

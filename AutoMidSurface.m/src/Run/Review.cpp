@@ -64,24 +64,27 @@ class Coverage {
   std::map<QORFace*, std::vector<const QORSkinMesh::Triangle*>, QORCellLess> _ofFace;
 };
 
-/// Faces of which most lies farther from the middle than so.
+/// Faces of which most, and more than an area, lies farther from the middle than so.
 QORListPtrQORFace FindFarFaces(const QORSkinMesh& iSkin, const QORSkinMesh& iMiddle, const QORListPtrQORFace& iAmong,
-                               double iReach) {
-  std::map<QORFace*, double, QORCellLess> far;  // area beyond, less that within
-  for (QORFace* face : iAmong) far[face] = 0;
+                               double iReach, double iLeast) {
+  struct Area {
+    double far = 0, near = 0;
+  };
+  std::map<QORFace*, Area, QORCellLess> areas;
+  for (QORFace* face : iAmong) areas[face] = {};
   for (const QORSkinMesh::Triangle& triangle : iSkin.GetTriangles()) {
-    const auto own = far.find(triangle.face);
-    if (own == far.end()) continue;
+    const auto own = areas.find(triangle.face);
+    if (own == areas.end()) continue;
     const QORMathPoint& corner = iSkin.GetPoints()[triangle.corners[0]];
     const QORMathVector one = iSkin.GetPoints()[triangle.corners[1]] - corner;
     const QORMathVector other = iSkin.GetPoints()[triangle.corners[2]] - corner;
     QORSkinMesh::Near near;
-    const double area = (one ^ other).Norm();
-    own->second += iMiddle.GetNearest(corner + (one + other) / 3, near, iReach) ? -area : area;
+    const bool isNear = iMiddle.GetNearest(corner + (one + other) / 3, near, iReach);
+    (isNear ? own->second.near : own->second.far) += (one ^ other).Norm() / 2;
   }
   QORListPtrQORFace found;
-  for (const auto& [face, more] : far)
-    if (more > 0) found.Append(face);
+  for (const auto& [face, area] : areas)
+    if (area.far > std::max(area.near, iLeast)) found.Append(face);
   return found;
 }
 
@@ -201,10 +204,15 @@ QORListPtrQORFace Operation::WarnOfMissingWalls(const QORSkinMesh& iMiddle) {
 // boss, a block. Roundings and the feet of ribs lie nearer. So do thin webs that were not taken for walls: these have
 // places between their sides that no middle is near.
 void Operation::WarnOfLumps(const QORSkinMesh& iMiddle, double iReach, const QORListPtrQORFace& iNamed) {
-  QORListPtrQORFace candidates = GetInputBody()->GetFaces(), paired, small;
+  QORListPtrQORFace candidates = GetInputBody()->GetFaces(), rims = _LateralFaces, paired, small;
   QORAutoMidSurfacePairing::GetFaces(_Pairings, paired, 3);
-  candidates.Remove(paired);
-  QORListPtrQORFace lumps = FindFarFaces(_WallsOfPart->GetSkin(), iMiddle, candidates, iReach);
+  candidates.Remove(paired), rims.Remove(paired);
+  candidates.Remove(rims);
+  // What bounds a small wall somewhere may be the top of a block all the same.
+  constexpr double kRim = 1.5;  // squares of the reach
+  const QORSkinMesh& skin = _WallsOfPart->GetSkin();
+  QORListPtrQORFace lumps = FindFarFaces(skin, iMiddle, candidates, iReach, 0);
+  lumps.AppendUnique(FindFarFaces(skin, iMiddle, rims, iReach, kRim * iReach * iReach));
   FindBareFaces(iMiddle, iNamed, lumps, small);
   lumps.Remove(iNamed);
   QORListPtrListPOfQORFace groups;
@@ -269,7 +277,7 @@ void Operation::FindBareFaces(const QORSkinMesh& iMiddle, const QORListPtrQORFac
     } else
       oSmall.Append(face), together += area.own;
   }
-  constexpr double kSpot = 0.5;  // squares: less is the end of a place beside
+  constexpr double kSpot = 0.2;  // squares: less is the end of a place beside
   if (iNamed.Size() || ioWalls.Size()) {
     for (const auto& [face, squares] : spots)
       if (squares > kSpot && !iNamed.Locate(face)) oSmall.AppendUnique(face);
