@@ -407,13 +407,26 @@ class Skirt {
     return mark;
   }
 
+  /// Round walls hang over on one side where the pull is tilted to their axis: surfaces of the angle may fold there.
+  std::string WhyOpen() const {
+    const bool areTilted = std::ranges::all_of(_given, [&](const TopoDS_Shape& iWall) {
+      const BRepAdaptor_Surface wall(TopoDS::Face(iWall), false);
+      const GeomAbs_SurfaceType type = wall.GetType();
+      if (type != GeomAbs_Cylinder && type != GeomAbs_Cone) return false;
+      const gp_Ax1 axis = type == GeomAbs_Cone ? wall.Cone().Axis() : wall.Cylinder().Axis();
+      return !axis.Direction().IsParallel(_pull.direction, QORSmoothAngle);
+    });
+    return areTilted ? "No inclined surface closes the part here, as the pull is tilted to the axis of this round wall"
+                     : "No inclined surface closes the part here";
+  }
+
   QORShapeOutcome BuildAnew(const cutting::NearAndFar& iSorted, double iTolerance, Patience& ioPatience,
                             const Message_ProgressRange& iProgress) const {
     const Cut cut(_solid, _cutters, iSorted, iTolerance, ioPatience, iProgress);
     if (cut.TakesTooLong()) return {{}, {}, {{_given, kTooLong}}};
     if (!cut.IsDone()) return {{}, {}, {{_given, "The part cannot be cut along these walls"}}};
     const Rooms rooms(cut, _walls, _laid, _pull);
-    if (!rooms.CountTaken()) return {{}, {}, {{_given, "No inclined surface closes the part here"}}};
+    if (!rooms.CountTaken()) return {{}, {}, {{_given, WhyOpen()}}};
     const QORShapes skin = rooms.GetSkin();
     if (const QORShapes open = cutting::BorderOf(skin); !open.empty())
       return {{}, {}, {{open, "The inclined walls and the part do not meet here"}}};
