@@ -75,9 +75,6 @@ class QORExport QORkyvAutoMidSurfaceContext : public QORkyvPersistentContext {
   void SetFlatShapeMode(short iMode) { _FlatShapeMode = iMode; }
   bool IsForFlatShape() const;  // by this setting, a test level or the environment
 
-  // Rims of the part.
-  bool AreAllLateralFacesLyingOnSpecSurfaces();
-
   // Junctions that the hull of the part goes through. A macro junction stands for its micro junctions.
   long AddToHullContext(QORAutoMidSurfaceJunction* iJunction);                 // 1: it is there already
   long GetHullContext(QORListPtrQORAutoMidSurfaceJunction& oJunctions) const;  // 1: none, and nothing changed
@@ -107,20 +104,17 @@ class QORExport QORkyvAutoMidSurfaceContext : public QORkyvPersistentContext {
   long GetLateralJunctionEdges(QORListPtrQORPersistentEdge& oEdges) const;
 
   // Read and written by the steps.
-  short _IsLogicalThickSurface = 0;  // the part was made by thickening a surface
   short _CastedParts = 0;            // a moulded part: tapered walls, fillets
   short _BuildOnlyMinimalZones = 0;
   short _IsProfiledPart = 0;
   int _ProfiledTrustLevel = 0;  // 1 to 3
   short _FlatShapeMode = 0;
-  bool _ArcJunctionInputsUsed = false;
   QORAutoMidSurfacePilot _Pilot;
   QORAutoMidSurfaceStructureContext _StructureContext;
   QORAutoMidSurfaceTopoUtil _TopoUtil;
   QORAutoMidSurfaceDebug _Debug;
   QORAutoMidSurfaceErrorManager _ErrorManager;
   QORListPtrQORPersistentBody _KeptBodies;
-  QORListPtrQORFace _NonPairingFilletFaces[3];  // along the feet of ribs, at their ends, at their tops
 
  private:
   QORAutoMidSurfaceOpeImpl* const _Operator;

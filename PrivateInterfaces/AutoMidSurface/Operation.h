@@ -6,6 +6,7 @@
 #include "AutoMidSurface/Context.h"
 #include "AutoMidSurface/Statistics.h"
 #include "Operators/Middle.h"
+#include "Persistence/BuildableObject.h"
 #include "Persistence/Oracle.h"
 #include "Persistence/PersistentOperator.h"
 
@@ -124,7 +125,8 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   long CheckProfile();
   void Build();
   long BuildMiddle(QORPersistentBody*& oResult, bool iByKind);
-  bool IsWhole(const QORPersistentBody* iResult) const;  // nothing open, apart, missing or too much
+  bool IsWhole(const QORPersistentBody* iResult) const;                     // nothing open, apart, missing or too much
+  void BuildObjects(const QORListPtrQORAutoBaseBuildableObject& iObjects);  // each after those that it waits for
   void ForgetZones();
   void TakeResult(QORPersistentBody* iResult);
   void ReplaceResult(QORPersistentBody*& ioResult, QORPersistentBody* iNext);  // by one that was made of it

@@ -103,16 +103,6 @@ bool QORkyvAutoMidSurfaceContext::HasJunctions() const {
   return !_Graph || GetChain(QORkyvAutoMidSurfaceAlgoElt::JunctionChain)->GetNumberOfElements() > 0;
 }
 
-// ------------------------------------------------------------------ rims
-
-bool QORkyvAutoMidSurfaceContext::AreAllLateralFacesLyingOnSpecSurfaces() {
-  if (!_Operator || !_Operator->GetListOfLateralFaces().Size()) return false;
-  for (QORFace* face : _Operator->GetListOfLateralFaces())
-    if (face && face->GetSurface() && !face->GetSurface()->IsATypeOf(0x6160004)) return false;
-  QORVUXOutput::GetOut() << "AreAllLateralFacesLyingOnSpecSurfaces is TRUE : OffsetMode authorized\n";
-  return true;
-}
-
 // ------------------------------------------------------------------ bodies between the steps
 
 void QORkyvAutoMidSurfaceContext::RemovePersistentBody(QORPersistentBody*& ioBody) {

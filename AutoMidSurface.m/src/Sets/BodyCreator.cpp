@@ -260,10 +260,7 @@ long QORAutoMidSurfaceOpeImpl::RunJunctionSets(QORPersistentBody*& ioMiddle) {
   const auto build = [&](const auto& iObjects) {
     QORListPtrQORAutoBaseBuildableObject objects;
     for (auto* object : iObjects) objects.Append(object);
-    QORAutoBaseConstructionContext construction(_Oracle.get(), GetPersistentCellInfra().GetThreadContext());
-    QORAutoBaseObjectBuilder builder(_Oracle.get(), &construction, true);
-    builder.AppendObjects(objects, QORRawCollint());
-    builder.Run();
+    BuildObjects(objects);
   };
   QORAutoMidSurfaceBodyCreator creator(_Context.get());
   const auto take = [&] {

@@ -7,6 +7,7 @@
 #include "AutoMidSurface/FacesGroup.h"
 #include "AutoMidSurface/Graph.h"
 #include "AutoMidSurface/Operation.h"
+#include "Base/AtEnd.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Persistence/PersistentCellInfra.h"
@@ -119,9 +120,11 @@ void ZoneElement::Dump(QORVUXOutput& ioOut) const {
 
 void QORAutoMidSurfaceMinimalZoneConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext*,
                                                                        QORPersistentCellsJournal*) {
+  QORVUXOutput& out = QORVUXOutput::GetOut();
+  const QORAtEnd end([&] { out << GetClassName() << "::ConstructBuildableObject--END\n"; });
   const auto fail = [&](const char* iReason) {
     SetFailure();
-    QORVUXOutput::GetOut() << "Build KO : " << iReason << "\n";
+    out << "Build KO : " << iReason << "\n";
   };
   const QORAutoMidSurfaceArc* const arc = _pMinimalZone->GetPairArc();
   QORkyvAutoMidSurfaceContext* const context = _pMinimalZone->GetContext();
@@ -153,11 +156,15 @@ long QORAutoMidSurfaceOpeImpl::BuildMinimalZones() {
     zone->CreateConstructor();
     zones.Append(zone);
   }
-  QORAutoBaseConstructionContext construction(_Oracle.get(), infra.GetThreadContext());
-  QORAutoBaseObjectBuilder builder(_Oracle.get(), &construction, true);
-  builder.AppendObjects(zones, QORRawCollint());
-  builder.Run();
+  BuildObjects(zones);
   return S_OK;
+}
+
+void QORAutoMidSurfaceOpeImpl::BuildObjects(const QORListPtrQORAutoBaseBuildableObject& iObjects) {
+  QORAutoBaseConstructionContext construction(_Oracle.get(), GetPersistentCellInfra().GetThreadContext());
+  QORAutoBaseObjectBuilder builder(_Oracle.get(), &construction, true);
+  builder.AppendObjects(iObjects, QORRawCollint());
+  builder.Run();
 }
 
 // Walls that one face carries, as those on either side of a rib, have their middle together: it would lie there twice.
