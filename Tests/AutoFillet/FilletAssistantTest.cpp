@@ -196,12 +196,12 @@ TEST(FilletAssistant, StepsFollowTheLinks) {
   // 1 and 2 meet along a concave edge, which hangs together with the convex ones round them.
   Graph corner(5);
   Link& odd = corner.Join(1, 2, Link::Concave);
-  std::vector<Link*> knot{&odd};
+  std::vector<Link*> ring{&odd};
   for (const auto& [one, other] : {std::pair<size_t, size_t>{2, 3}, {3, 4}, {4, 1}})
-    knot.push_back(&corner.Join(one, other, Link::Convex));
+    ring.push_back(&corner.Join(one, other, Link::Convex));
   corner.Join(5, 3, Link::Convex), corner.Join(5, 1, Link::Convex);
   EXPECT_EQ(corner.Program(), "1 2 3 4 5 F5");
-  Link::CoupleLinks(knot, 1);
+  Link::CoupleLinks(ring, 1);
   EXPECT_EQ(corner.Program(), "1 2 f2 3 4 5 F4");
 }
 

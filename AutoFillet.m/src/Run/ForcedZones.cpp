@@ -72,7 +72,7 @@ std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<S
     operation.GenerateBuildableObjects();
     operation.BuildObjects(nullptr);
   });
-  part.Lay(iEdges);
+  part.Round(iEdges);
   std::unique_ptr<Rounding> made = part.Release(iEdges);
   // What the engine has made on its way: copies of skins, and the part with some of its zones.
   QORRemoveBodiesOfRun(iBody->GetFactory(), before, made->body);

@@ -55,24 +55,24 @@ void RoundedPart::Add(const Rounding& iNext, const Origins& iOrigins) {
   _made->journal.Tass();
 }
 
-template <class Round>
-void RoundedPart::LayBy(const Round& iRound, const std::vector<SharpEdge>& iEdges) {
+template <class Way>
+void RoundedPart::RoundBy(const Way& iWay, const std::vector<SharpEdge>& iEdges) {
   std::vector<SharpEdge> now;
   Origins origins;
   for (const SharpEdge& one : iEdges)
     for (const SharpEdge& image : GetSharpImages(one))
       if (origins.emplace(image.edge, one.edge).second) now.push_back(image);
-  if (!now.empty()) Add(*iRound(now), origins);
+  if (!now.empty()) Add(*iWay(now), origins);
 }
-void RoundedPart::Lay(const std::vector<SharpEdge>& iEdges, const std::vector<Stop>& iStops) {
-  LayBy([&](const auto& now) { return RoundByKernel(GetBody(), now, _configuration, _progress, iStops); }, iEdges);
+void RoundedPart::Round(const std::vector<SharpEdge>& iEdges, const std::vector<Stop>& iStops) {
+  RoundBy([&](const auto& now) { return RoundByKernel(GetBody(), now, _configuration, _progress, iStops); }, iEdges);
 }
-void RoundedPart::LayByStrips(const std::vector<SharpEdge>& iEdges) {
-  LayBy([&](const auto& now) { return RoundByZones(GetBody(), now, _configuration, _progress); }, iEdges);
+void RoundedPart::RoundByStrips(const std::vector<SharpEdge>& iEdges) {
+  RoundBy([&](const auto& now) { return RoundByZones(GetBody(), now, _configuration, _progress); }, iEdges);
 }
 
-void RoundedPart::LayBySearch(const std::vector<SharpEdge>& iEdges) {
-  LayBy([&](const auto& now) { return RoundEdges(GetBody(), now, _configuration, _progress); }, iEdges);
+void RoundedPart::RoundBySearch(const std::vector<SharpEdge>& iEdges) {
+  RoundBy([&](const auto& now) { return RoundEdges(GetBody(), now, _configuration, _progress); }, iEdges);
 }
 
 std::unique_ptr<Rounding> RoundedPart::Tell(const std::vector<SharpEdge>& iEdges) const {

@@ -15,12 +15,12 @@ class RoundedPart {
   RoundedPart(const RoundedPart& iOther);
   RoundedPart& operator=(RoundedPart&& iOther) = default;
 
-  /// Lays edges by the kernel's fillet, as far as they are still sharp.
-  void Lay(const std::vector<SharpEdge>& iEdges, const std::vector<Stop>& iStops = {});
+  /// Rounds edges by the kernel's fillet, as far as they are still sharp.
+  void Round(const std::vector<SharpEdge>& iEdges, const std::vector<Stop>& iStops = {});
   /// By strips from face to face: over the top of a wall, too, and with patches in corners that no ball closes.
-  void LayByStrips(const std::vector<SharpEdge>& iEdges);
+  void RoundByStrips(const std::vector<SharpEdge>& iEdges);
   /// Step by step, as the whole run does.
-  void LayBySearch(const std::vector<SharpEdge>& iEdges);
+  void RoundBySearch(const std::vector<SharpEdge>& iEdges);
   void Add(const Rounding& iNext, const Origins& iOrigins);  // made of the part as it is now
   void Explain(QOREdge* iEdge, const std::string& iReason) { _reasons.emplace(iEdge, iReason); }  // if it stays sharp
 
@@ -34,8 +34,8 @@ class RoundedPart {
 
  private:
   struct Made;
-  template <class Round>
-  void LayBy(const Round& iRound, const std::vector<SharpEdge>& iEdges);
+  template <class Way>
+  void RoundBy(const Way& iWay, const std::vector<SharpEdge>& iEdges);
 
   QORBody* _given;
   QORSoftwareConfiguration* _configuration;

@@ -97,17 +97,17 @@ class Rounder {
 
   // ---------------------------------------------------------------- steps
 
-  Answer LayGroups() {
+  Answer RoundGroups() {
     // What hinders one group would make the others wait.
     const std::vector<std::vector<QOREdge*>> groups = Groups();
-    const auto layGroup = [&](const std::vector<QOREdge*>& group) { Lay(ImagesOf(group)); };
-    std::ranges::for_each(groups, layGroup);
+    const auto roundGroup = [&](const std::vector<QOREdge*>& group) { RoundAtOnce(ImagesOf(group)); };
+    std::ranges::for_each(groups, roundGroup);
     // Looking at the part takes as long as many a group: it is done once, and after each step only where it must be.
     _looksAtEachStep = true;
     if (!_made->body || !::IsDamaged(_body, _made->body, _exact)) return GoOn;
     StartAgain();
     // Where all at once damage the part too, the groups that don't are kept.
-    if (!Lay(_left)) std::ranges::for_each(groups, layGroup);
+    if (!RoundAtOnce(_left)) std::ranges::for_each(groups, roundGroup);
     return GoOn;
   }
 
@@ -116,13 +116,13 @@ class Rounder {
   Answer LearnThinRibs() { return _fine && _fine->FindThin(FindLeft()) ? BeginAnew : GoOn; }
 
   /// Fillets make room for others, and those that run on over them find their way now.
-  Answer LayOnceMore() {
-    Lay(_left);
+  Answer RoundOnceMore() {
+    RoundAtOnce(_left);
     return GoOn;
   }
 
-  Answer LayWithLess() {
-    LayCarefully(_left, true);
+  Answer RoundWithLess() {
+    RoundCarefully(_left, true);
     _made->isCramped = std::ranges::any_of(_made->reduced, [&](const Rounding::Reduced& one) {
       const auto found = _roomOf.find(one.edge);
       return found != _roomOf.end() && one.radius < kCramped * found->second;
@@ -173,7 +173,7 @@ class Rounder {
 
   /// Where hardly an edge can have its radius, that is too large for the part: then all of them share the room at once,
   /// instead of what the few have left of it. Nothing is done when that is not so or leaves edges sharp.
-  Answer LayWhatFits() {
+  Answer RoundWhatFits() {
     std::unordered_set<QOREdge*> left = FindLeft();
     left.insert(_rescued.begin(), _rescued.end());
     if (4 * left.size() < 3 * _edges.size()) return GoOn;
@@ -212,29 +212,29 @@ class Rounder {
       if (copies == all.end()) copies = all.insert(copies, {form, {}});
       copies->groups.push_back(group);
     }
-    for (const Copies& copies : all) LayCopies(copies.groups);
+    for (const Copies& copies : all) RoundCopies(copies.groups);
     return GoOn;
   }
 
   /// Groups of one form. The engine looks through the whole part each time: where it can lay one of them, it lays the
   /// others at once, and where it has failed with two, it is not asked again.
-  void LayCopies(const std::vector<std::vector<size_t>>& iGroups) {
+  void RoundCopies(const std::vector<std::vector<size_t>>& iGroups) {
     bool triesAll = true;
     int failures = 0;
     for (size_t i = 0; i < iGroups.size() && failures < 2; i++) {
-      if (!LayByEngine(iGroups[i], iGroups[i].size())) {
+      if (!RoundByEngine(iGroups[i], iGroups[i].size())) {
         failures++;
         continue;
       }
       std::vector<size_t> others;
       for (size_t k = i + 1; k < iGroups.size(); k++) others.insert(others.end(), iGroups[k].begin(), iGroups[k].end());
-      if (others.empty() || (std::exchange(triesAll, false) && LayByEngine(others, others.size()))) return;
+      if (others.empty() || (std::exchange(triesAll, false) && RoundByEngine(others, others.size()))) return;
     }
   }
 
   /// Groups of edges that the kernel would leave sharp in part, each by the engine where it rounds more of them; the
   /// others again by the kernel. False, and nothing done, when there are none.
-  bool LayWhereIncomplete(const std::vector<SharpEdge>& iEdges, Rounding& ioKernel) {
+  bool RoundWhereIncomplete(const std::vector<SharpEdge>& iEdges, Rounding& ioKernel) {
     std::unordered_set<QOREdge*> sharp, exact, rest, doubtful;
     for (const Rounding::Failure& failure : ioKernel.sharp) sharp.insert(_originals[failure.edge]);
     for (const SharpEdge& one : iEdges) rest.insert(_originals[one.edge]);
@@ -256,7 +256,7 @@ class Rounder {
     for (QOREdge* edge : FindExact(looked, ioKernel)) exact.insert(_originals[edge]);
     bool isDone = false;
     const auto lay = [&](const std::vector<size_t>& group) {
-      if (!LayByEngine(group, size_t(std::ranges::count_if(group, isExact)))) return false;
+      if (!RoundByEngine(group, size_t(std::ranges::count_if(group, isExact)))) return false;
       for (const size_t i : group) {
         rest.erase(_edges[i].edge);
         if (isSharp(i)) _rescued.insert(_edges[i].edge);
@@ -283,7 +283,7 @@ class Rounder {
       if (!others.empty()) lay(others);
     }
     if (!isDone) return false;
-    Lay(ImagesOf({rest.begin(), rest.end()}));
+    RoundAtOnce(ImagesOf({rest.begin(), rest.end()}));
     // Where they have no room beside each other, the others may have lost more by it than was won.
     std::unordered_set<QOREdge*> left;
     for (const SharpEdge& one : _left)
@@ -320,7 +320,7 @@ class Rounder {
 
   /// False, and nothing done, where it neither rounds them all nor more of them than the kernel, or when the engine has
   /// worked long enough.
-  bool LayByEngine(const std::vector<size_t>& iGroup, size_t iByKernel) {
+  bool RoundByEngine(const std::vector<size_t>& iGroup, size_t iByKernel) {
     // Where the kernel has rounded half of them, what stops it in the others stops the engine, too, or nothing does.
     const size_t mostSharp = 2 * iByKernel < iGroup.size() ? iGroup.size() - iByKernel - 1 : 0;
     if (size_t(std::ranges::count_if(iGroup, [&](size_t i) { return !MayFit(i); })) > mostSharp) return false;
@@ -459,7 +459,7 @@ class Rounder {
 
   /// Gives these what fits, unless another edge would lose the surface of its ball by it: then all that hangs together
   /// there is left as it is.
-  Answer LayAroundCorners() {
+  Answer RoundAroundCorners() {
     std::vector<SharpEdge> edges = _left;
     for (SharpEdge& one : edges)
       one.smallest =
@@ -523,7 +523,7 @@ class Rounder {
 
   /// An edge that no ball can follow would keep all from having their radius that go on into it. So they stop before
   /// it.
-  Answer LayBetweenStops() {
+  Answer RoundBetweenStops() {
     // A trial tells which edges can be laid at all.
     std::vector<SharpEdge> edges = _left;
     std::erase_if(edges, [](const SharpEdge& one) { return one.edge->GetLength() < kShort * one.radius; });
@@ -537,16 +537,16 @@ class Rounder {
 
     std::vector<QOREdge*> originals;
     for (const SharpEdge& one : edges) originals.push_back(_originals[one.edge]);
-    LayCarefully(edges, false);
+    RoundCarefully(edges, false);
     if (GetBody() == body && !FindHarm(*trial, edges)) return Adopt(*trial), GoOn;
     _body->GetFactory()->Remove(trial->body, 1);
-    LayCarefully(ImagesOf(originals), false, true);
+    RoundCarefully(ImagesOf(originals), false, true);
     return GoOn;
   }
 
   /// With stops before others, or at all ends. Where fillets take away more than their edges, the guilty ones are left
   /// out.
-  void LayCarefully(std::vector<SharpEdge> iEdges, bool iMayGetLess, bool iStopsAtAllEnds = false) {
+  void RoundCarefully(std::vector<SharpEdge> iEdges, bool iMayGetLess, bool iStopsAtAllEnds = false) {
     if (iEdges.empty()) return;
     if (iMayGetLess)
       for (SharpEdge& one : iEdges)
@@ -566,7 +566,7 @@ class Rounder {
       if (!std::ranges::count(harmless, _originals[one.edge]))
         _ledger.NoteSharp(_originals[one.edge], "its fillet would take other faces away");
     if (!harmless.empty() && harmless.size() < iEdges.size())
-      LayCarefully(ImagesOf(harmless), iMayGetLess, iStopsAtAllEnds);
+      RoundCarefully(ImagesOf(harmless), iMayGetLess, iStopsAtAllEnds);
   }
 
   bool IsDamaged(const Rounding& iNext, const std::vector<SharpEdge>& iEdges) {
@@ -678,7 +678,7 @@ class Rounder {
 
   /// One run of the fillet on the part as it is now. False when it cut off a part of it and was taken back, now or
   /// before.
-  bool Lay(const std::vector<SharpEdge>& iEdges, const std::vector<Stop>& iStops = {}) {
+  bool RoundAtOnce(const std::vector<SharpEdge>& iEdges, const std::vector<Stop>& iStops = {}) {
     if (iEdges.empty()) return true;
     const std::unique_ptr<Rounding> next = Try(iEdges, iStops);
     if (!next) return false;
@@ -690,9 +690,9 @@ class Rounder {
         others.push_back(one);
     if (others.size() < iEdges.size()) {  // a group of several radii may get less than it was to have
       if (next->body) next->body->GetFactory()->Remove(next->body, 1);
-      return Lay(others, iStops);
+      return RoundAtOnce(others, iStops);
     }
-    if (iStops.empty() && !next->sharp.empty() && LayWhereIncomplete(iEdges, *next)) {
+    if (iStops.empty() && !next->sharp.empty() && RoundWhereIncomplete(iEdges, *next)) {
       if (next->body) next->body->GetFactory()->Remove(next->body, 1);
       return true;
     }
@@ -764,7 +764,7 @@ class Rounder {
   std::vector<NarrowFace> _narrow;               // by edge
   std::unordered_set<QORFace*> _closed;          // all of them, see MayFit
   std::unique_ptr<BallRoom> _room;
-  size_t _work = 0;                               // of the engine so far, see LayByEngine
+  size_t _work = 0;                               // of the engine so far, see RoundByEngine
   std::vector<std::vector<double>> _failedForms;  // of groups that the engine has refused
   std::unordered_set<size_t> _refused;            // groups for which it could do no more than the kernel, by first edge
   std::unordered_set<QOREdge*> _rescued;          // that the kernel alone would have left sharp
@@ -775,15 +775,15 @@ class Rounder {
 
 const std::array<Rounder::Step, 10> Rounder::kSteps{{
     {"narrow faces", &Rounder::CloseNarrowFaces},
-    {"groups", &Rounder::LayGroups},
+    {"groups", &Rounder::RoundGroups},
     {"fine outlines", &Rounder::LearnFineOutlines},
-    {"what all can have", &Rounder::LayWhatFits},
-    {"once more", &Rounder::LayOnceMore},
+    {"what all can have", &Rounder::RoundWhatFits},
+    {"once more", &Rounder::RoundOnceMore},
     {"thin ribs", &Rounder::LearnThinRibs},
-    {"between stops", &Rounder::LayBetweenStops},
+    {"between stops", &Rounder::RoundBetweenStops},
     {"room", &Rounder::FindRoom},
-    {"around corners", &Rounder::LayAroundCorners},
-    {"with smaller radii", &Rounder::LayWithLess},
+    {"around corners", &Rounder::RoundAroundCorners},
+    {"with smaller radii", &Rounder::RoundWithLess},
 }};
 
 }  // namespace

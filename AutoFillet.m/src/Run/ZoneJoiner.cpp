@@ -101,7 +101,7 @@ QORPersistentBody* Joiner::Join(const QORAutoBaseSewingTrial& iTrial, QORPersist
   QORBody* const body = iBody->GetBody(context);
   const Group group = ReadGroup(iTrial.GetZones(), iBody);
   if (group.edges.empty()) return nullptr;
-  const std::unique_ptr<Rounding> made = LayMost(group, body);
+  const std::unique_ptr<Rounding> made = RoundMost(group, body);
   if (!made) return nullptr;
   QORPersistentBody* const next =
       _oracle->GetPersistentCellFactory()->CreatePersistentBody(context, FreezeQORBody(made->body));
@@ -186,7 +186,7 @@ std::array<Edges, 2> Joiner::GetOrder(const Group& iGroup, const RoundedPart& iT
 /// The most that one of several ways comes to. Over a wall there is one strip; elsewhere the kernel finds its way round
 /// corners better, and what is left then may ask for an order there. Large groups take the steps of a whole run at
 /// once: of so many edges that hang together some always fail in any other way.
-std::unique_ptr<Rounding> Joiner::LayMost(const Group& iGroup, QORBody* iBody) const {
+std::unique_ptr<Rounding> Joiner::RoundMost(const Group& iGroup, QORBody* iBody) const {
   constexpr size_t kFew = 60;  // edges
   const Edges &edges = iGroup.edges, exact = Exact(edges);
   double length = 0;
@@ -200,26 +200,26 @@ std::unique_ptr<Rounding> Joiner::LayMost(const Group& iGroup, QORBody* iBody) c
     if (!best || one.IsBetterThan(*best, little)) best.emplace(std::move(one));
     return best->sharp <= least;
   };
-  const auto anew = [&](void (RoundedPart::*iLay)(const Edges&)) {
+  const auto anew = [&](void (RoundedPart::*iRound)(const Edges&)) {
     RoundedPart part = Begin(iBody);
-    (part.*iLay)(edges);
+    (part.*iRound)(edges);
     return isEnough(part);
   };
-  const auto byStrips = [&] { return anew(&RoundedPart::LayByStrips); };
+  const auto byStrips = [&] { return anew(&RoundedPart::RoundByStrips); };
   RoundedPart together = Begin(iBody);
   const auto byKernel = [&] {
-    together.Lay(exact);
+    together.Round(exact);
     return isEnough(together);
   };
   const auto inOrder = [&] {
     const std::array<Edges, 2> steps = GetOrder(iGroup, together);
     if (steps[0].empty() || steps[1].empty()) return false;
     RoundedPart part = Begin(iBody);
-    for (const Edges& step : steps) part.Lay(step);
+    for (const Edges& step : steps) part.Round(step);
     return isEnough(part);
   };
   const bool isDone =
       edges.size() <= kFew && (iGroup.hasWalls ? byStrips() || byKernel() : byKernel() || byStrips() || inOrder());
-  if (!isDone) anew(&RoundedPart::LayBySearch);
+  if (!isDone) anew(&RoundedPart::RoundBySearch);
   return best->sharp < QORMathInfinite ? best->part.Release(edges) : nullptr;
 }

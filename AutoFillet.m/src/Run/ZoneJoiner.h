@@ -8,7 +8,7 @@
 #include "AutoBase/Dressmaker.h"
 #include "Run/RoundedPart.h"
 
-/// Lays the zones of a trial by the kernel's fillet.
+/// Rounds the zones of a trial by the kernel's fillet.
 class QORAutoFilletZoneJoiner : public QORAutoBaseZoneJoiner {
  public:
   /// What it does to the part is noted there.
@@ -33,7 +33,7 @@ class QORAutoFilletZoneJoiner : public QORAutoBaseZoneJoiner {
   };
   void Append(QORPersistentEdge* iName, QORPersistentBody* iBody, Group& ioGroup) const;
   Group ReadGroup(const QORListPtrQORAutoBaseZone& iZones, QORPersistentBody* iBody) const;
-  std::unique_ptr<Rounding> LayMost(const Group& iGroup, QORBody* iBody) const;
+  std::unique_ptr<Rounding> RoundMost(const Group& iGroup, QORBody* iBody) const;
   std::array<std::vector<SharpEdge>, 2> GetOrder(const Group& iGroup, const RoundedPart& iTogether) const;
   RoundedPart Begin(QORBody* iBody) const {
     return {iBody, _oracle->GetSoftwareConfiguration(), _oracle->GetVUXProgressBar()};

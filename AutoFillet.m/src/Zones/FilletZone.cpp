@@ -68,7 +68,7 @@ void QORAutoFilletGroupConstructor::ConstructBuildableObject(QORAutoBaseConstruc
   QORSoftwareConfiguration* const configuration = GetOracle()->GetSoftwareConfiguration();
   const FilletGroup& group = _zone->GetGroup();
   const QORVar<QORVUXJournalList> journal(new QORVUXJournalList(configuration));
-  const GroupSkin skin = LayGroup(_zone->GetPart()->GetBody(context), group, configuration, journal);
+  const GroupSkin skin = BuildGroupSkin(_zone->GetPart()->GetBody(context), group, configuration, journal);
   if (!skin.body) {
     _zone->SetReason(skin.reason);
     _zone->SetGuilty(skin.at, skin.open);

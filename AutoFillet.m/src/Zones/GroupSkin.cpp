@@ -53,10 +53,10 @@ struct Place {
   double share;
 };
 
-class Layer {
+class SkinBuilder {
  public:
-  Layer(QORBody* iBody, const FilletGroup& iGroup, QORSoftwareConfiguration* iConfiguration,
-        QORVUXJournalList* ioJournal, GroupSkin& oSkin)
+  SkinBuilder(QORBody* iBody, const FilletGroup& iGroup, QORSoftwareConfiguration* iConfiguration,
+              QORVUXJournalList* ioJournal, GroupSkin& oSkin)
       : _skin(oSkin),
         _body(iBody),
         _group(iGroup),
@@ -64,15 +64,15 @@ class Layer {
         _journal(ioJournal),
         _data(iConfiguration, ioJournal),
         _arcs(iGroup.balls.size()) {}
-  ~Layer() {
+  ~SkinBuilder() {
     for (QORBody* body : _helpers) _factory->Remove(body, 1);
   }
 
-  QORBody* Lay() {
+  QORBody* Build() {
     // All that fails is looked for at once.
     std::string reason;
     for (const FilletChain& chain : _group.chains) {
-      const auto error = QORTry([&] { LayChain(chain); });
+      const auto error = QORTry([&] { BuildChain(chain); });
       if (!error) continue;
       if (reason.empty()) reason = _skin.reason.empty() ? error->GetMessageText().CastToCharPtr() : _skin.reason;
       for (QOREdge* edge : EdgesOf(chain)) _skin.at.push_back(edge);
@@ -299,16 +299,16 @@ class Layer {
 
   // ---------------------------------------------------------------- strips
 
-  void LayChain(const FilletChain& iChain) {
+  void BuildChain(const FilletChain& iChain) {
     if (iChain.pieces[0].span.steps) {
-      for (size_t i = 0; i < iChain.pieces.size(); i++) LayStep(iChain, i);
+      for (size_t i = 0; i < iChain.pieces.size(); i++) BuildStep(iChain, i);
       return;
     }
     const std::vector<Place> cuts = FindCuts(iChain);
     if (iChain.closed) {
       for (size_t k = 0; k < cuts.size(); k++) {
         const Place &from = cuts[k], &to = cuts[(k + 1) % cuts.size()];
-        LayStrip(iChain, from, to, {Across(iChain, from, true), Across(iChain, to, false)});
+        BuildStrip(iChain, from, to, {Across(iChain, from, true), Across(iChain, to, false)});
       }
       return;
     }
@@ -319,10 +319,10 @@ class Layer {
     Limit start = LimitAt(iChain, false, from);
     for (const Place& cut : cuts) {
       if (wayTo(cut) <= wayTo(from) || wayTo(cut) >= wayTo(to)) continue;
-      LayStrip(iChain, from, cut, {start, Across(iChain, cut, false)});
+      BuildStrip(iChain, from, cut, {start, Across(iChain, cut, false)});
       from = cut, start = Across(iChain, cut, true);
     }
-    LayStrip(iChain, from, to, {start, LimitAt(iChain, true, to)});
+    BuildStrip(iChain, from, to, {start, LimitAt(iChain, true, to)});
   }
 
   /// A plane across the way.
@@ -353,7 +353,7 @@ class Layer {
   }
 
   /// Along one face of a step: two arcs where it is low, and both fillets beside each other where it has risen.
-  void LayStep(const FilletChain& iChain, size_t iPiece) {
+  void BuildStep(const FilletChain& iChain, size_t iPiece) {
     const FilletChain::Piece& piece = iChain.pieces[iPiece];
     const double size = piece.edge.radius + piece.span.radiusBeyond;
     const auto heightAt = [&](double share) {
@@ -383,7 +383,7 @@ class Layer {
       const QORMathPoint point = PointAt(iChain, {iPiece, low}, &along);
       if (fading == 0) along = -along;
       const Limit far = std::exchange(limits[0], Cut(point, along, 2 * size));
-      LayBeside(iChain, iPiece, {Cut(point, -along, 2 * size), far});
+      BuildBeside(iChain, iPiece, {Cut(point, -along, 2 * size), far});
     }
     QORListPtrQORFace above, below;
     above.Append(piece.edge.sides[0]), below.Append(piece.edge.sides[1]);
@@ -394,7 +394,7 @@ class Layer {
   }
 
   /// The fillets of a ridge and of the notch across the step, between the same planes.
-  void LayBeside(const FilletChain& iChain, size_t iPiece, const std::vector<Limit>& iLimits) {
+  void BuildBeside(const FilletChain& iChain, size_t iPiece, const std::vector<Limit>& iLimits) {
     const FilletChain::Piece& piece = iChain.pieces[iPiece];
     QORListPtrQORFace step;
     step.Append(piece.span.face);
@@ -529,7 +529,7 @@ class Layer {
     return walls;
   }
 
-  void LayStrip(const FilletChain& iChain, const Place& iFrom, const Place& iTo, const std::vector<Limit>& iLimits) {
+  void BuildStrip(const FilletChain& iChain, const Place& iFrom, const Place& iTo, const std::vector<Limit>& iLimits) {
     QORListPtrQORFace walls[2];
     for (const int side : {0, 1})
       for (QORFace* face : WallsOf(iChain, iFrom, iTo, size_t(side))) walls[side].Append(face);
@@ -687,10 +687,10 @@ class Layer {
 
 }  // namespace
 
-GroupSkin LayGroup(QORBody* iBody, const FilletGroup& iGroup, QORSoftwareConfiguration* iConfiguration,
-                   QORVUXJournalList* ioJournal) {
+GroupSkin BuildGroupSkin(QORBody* iBody, const FilletGroup& iGroup, QORSoftwareConfiguration* iConfiguration,
+                         QORVUXJournalList* ioJournal) {
   GroupSkin skin;
-  const auto error = QORTry([&] { skin.body = Layer(iBody, iGroup, iConfiguration, ioJournal, skin).Lay(); });
+  const auto error = QORTry([&] { skin.body = SkinBuilder(iBody, iGroup, iConfiguration, ioJournal, skin).Build(); });
   if (error && skin.reason.empty()) skin.reason = error->GetMessageText().CastToCharPtr();
   return skin;
 }

@@ -13,5 +13,5 @@ struct GroupSkin {
 };
 
 /// The journal tells from which faces of the part each face was made.
-GroupSkin LayGroup(QORBody* iBody, const FilletGroup& iGroup, QORSoftwareConfiguration* iConfiguration,
-                   QORVUXJournalList* ioJournal);
+GroupSkin BuildGroupSkin(QORBody* iBody, const FilletGroup& iGroup, QORSoftwareConfiguration* iConfiguration,
+                         QORVUXJournalList* ioJournal);
