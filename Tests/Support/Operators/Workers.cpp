@@ -12,7 +12,7 @@
 
 namespace Workers {
 
-static constexpr const char* states[] = {"done", "failed", "crashed", "too slow", "not needed", "interrupted"};
+static constexpr const char* kStates[] = {"done", "failed", "crashed", "too slow", "not needed", "interrupted"};
 
 std::vector<Answer> RoundBoxes(const std::vector<double>& iRadii, const Limits& iLimits) {
   const QORWorkerTask fillet("fillet", QORWorkerTask::Find("fillet"));
@@ -38,7 +38,7 @@ std::vector<Answer> RoundBoxes(const std::vector<double>& iRadii, const Limits& 
       iLimits.meanwhile ? QORWorkerErrand(fillet, tasks, iLimits.cpuSeconds).Wait(iLimits.interrupted)
                         : QORWorkerPool::Get().Run(fillet, tasks, limits);
   for (const QORWorkerAnswer& answer : all) {
-    Answer told{states[answer.state]};
+    Answer told{kStates[answer.state]};
     told.work = answer.cpuSeconds;
     if (iLimits.meanwhile) {
       answers.push_back(told);
@@ -57,7 +57,7 @@ std::vector<Answer> RoundBoxes(const std::vector<double>& iRadii, const Limits& 
 Answer Crash() {
   const QORWorkerTask create("operator", QORWorkerTask::Find("operator"));
   const QORWorkerAnswer answer = QORWorkerPool::Get().Run(create, {{{}, {1}, {"libc.so.6", "abort", ""}}})[0];
-  Answer told{states[answer.state]};
+  Answer told{kStates[answer.state]};
   told.work = answer.cpuSeconds;
   return told;
 }
