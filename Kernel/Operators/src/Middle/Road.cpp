@@ -148,13 +148,24 @@ class Road {
 
   /// Without faces that are not sound: their walls count as missing.
   Found Sound(Found iFound) const {
-    const QORShapes unsound = iFound.shape.IsNull() ? QORShapes() : cutting::FindUnsound(iFound.shape, {});
+    if (iFound.shape.IsNull() || IsMovedWhole(iFound)) return iFound;
+    const QORShapes unsound = cutting::FindUnsound(iFound.shape, {});
     if (unsound.empty()) return iFound;
     QORShapes faces = cutting::CellsOf(iFound.shape, TopAbs_FACE);
     std::erase_if(faces, [&](const TopoDS_Shape& face) {
       return std::ranges::any_of(unsound, [&](const TopoDS_Shape& other) { return other.IsSame(face); });
     });
     return Counted(cutting::Together(faces));
+  }
+
+  /// Nothing was cut or joined since the faces were moved, and each was looked at then.
+  bool IsMovedWhole(const Found& iFound) const {
+    TopTools_IndexedMapOfShape moved;
+    for (const BuiltSide& side : _built)
+      for (const auto& [face, image] : side.moved.faces) moved.Add(image);
+    for (int i = 1; i <= iFound.census.faces.Extent(); i++)
+      if (!moved.Contains(iFound.census.faces(i))) return false;
+    return true;
   }
 
   Found Trimmed(Found iFound) const {
