@@ -570,36 +570,44 @@ TEST(AutoDraft, TiltedPulls) {
   }
 }
 
-// Seen along a tilted pull a round foot is an ellipse that slopes. The planes of the draft angle through its tangents
-// cut the walls off where they are too steep, and leave them where they are not.
-TEST(AutoDraft, RoundWallsAreCutUnderTiltedPulls) {
+// Seen along a tilted pull a round border is an ellipse that slopes. The planes of the draft angle through its tangents
+// hang from the upper one, or cut the walls off from the lower one, and leave them where they are inclined enough.
+TEST(AutoDraft, RoundWallsUnderTiltedPulls) {
   const struct {
     const char* name;
-    double top, height, tilt;  // of a cone that stands on a circle of radius 10
-  } cases[] = {{"cylinder", 10, 20, 10}, {"cone", 5, 10, 35}};
+    QORTopAutoDraft::QORAutoDraftMode mode;
+    double foot, top, height, tilt;
+  } cases[] = {{"cylinder, taken away", kRemove, 10, 10, 20, 10},
+               {"cone, taken away", kRemove, 10, 5, 10, 35},
+               {"cylinder, filled", kAdd, 10, 10, 20, 20},
+               {"cone, filled", kAdd, 5, 10, 10, 35}};
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
     OneRun run;
     const double tilt = one.tilt * M_PI / 180, sine = std::sin(3 * M_PI / 180);
     const QORMathDirection pull(std::sin(tilt), 0, std::cos(tilt));
-    QORBody* const body = one.top < 10 ? Shapes::Cone(&run.factory, 10, one.top, one.height)
-                                       : Shapes::Cylinder(&run.factory, 10, one.height, {0, 0, 0});
-    QORBody* const drafted = run.Result(QORCreateTopAutoDraft(&run.factory, &run.data, body, 3, pull, kRemove));
-    // Of a level section: what lies behind all planes, and within the wall as it was.
+    QORBody* const body = one.foot != one.top ? Shapes::Cone(&run.factory, one.foot, one.top, one.height)
+                                              : Shapes::Cylinder(&run.factory, one.foot, one.height, {0, 0, 0});
+    QORBody* const drafted = run.Result(QORCreateTopAutoDraft(&run.factory, &run.data, body, 3, pull, one.mode));
+    // Of a level section: what lies behind all planes and the wall as it was.
     constexpr int kSides = 720, kSections = 100;
+    std::vector<double> cosines;
+    for (int i = 0; i < kSides / 4; i++) cosines.push_back(std::cos(2 * M_PI * i / kSides));
     double volume = 0;
     for (int k = 0; k < kSections; k++) {
       const double height = one.height * (k + .5) / kSections;
-      std::vector<double> distances;  // of the planes from the axis
+      const double wall = std::lerp(one.foot, one.top, height / one.height);
+      std::vector<double> distances;  // from the axis
       for (int i = 0; i < kSides; i++) {
         const double out = std::sin(tilt) * std::cos(2 * M_PI * i / kSides), up = std::cos(tilt);
-        const double lean = std::asin(sine / std::hypot(out, up)) - std::atan2(out, up);
-        distances.push_back(std::min(10 - height * std::tan(lean), std::lerp(10, one.top, height / one.height)));
+        const double lean = std::tan(std::asin(sine / std::hypot(out, up)) - std::atan2(out, up));
+        distances.push_back(one.mode == kAdd ? std::max(wall, one.top + (one.height - height) * lean)
+                                             : std::min(wall, one.foot - height * lean));
       }
       for (int i = 0; i < kSides; i++) {
         double radius = 100;
         for (int j = -kSides / 4 + 1; j < kSides / 4; j++)
-          radius = std::min(radius, distances[size_t(i + j + kSides) % kSides] / std::cos(2 * M_PI * j / kSides));
+          radius = std::min(radius, distances[size_t(i + j + kSides) % kSides] / cosines[size_t(std::abs(j))]);
         volume += radius * radius * M_PI / kSides * one.height / kSections;
       }
     }

@@ -82,8 +82,15 @@ double HangingRibbons::LengthBeyond(const Line& iLine, int iEnd, double iWidth) 
       any = true;
       turn = std::max(turn, one.Angle(two));
     }
-  // Nothing hangs beside it: the next ribbon comes from another height, and may go off at a small angle.
-  if (!any) return 6 * iWidth;
+  if (!any) {
+    // Where the ribbon touches its wall, that is inclined enough from there on: continued far the ribbon would fold.
+    gp_Vec own;
+    const TopoDS_Face& wall = _walls.FaceAt(_walls.GetWalls()[size_t(iLine.wall)].face);
+    if (cutting::NormalAt(wall, iLine.onWall->Value(iEnd ? iLine.last : iLine.first), own) &&
+        own.Angle(iLine.normals[iEnd]) < QORSmoothAngle)
+      return kSpare * iWidth;
+    return 6 * iWidth;  // the next one comes from another height, and may go off at a small angle
+  }
   if (turn < QORSmoothAngle) return 0;
   return kSpare * iWidth * std::max(1., std::tan(std::min(turn, 2.9) / 2));
 }
