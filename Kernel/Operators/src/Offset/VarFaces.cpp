@@ -18,6 +18,7 @@
 #include "Offset/VarSkin.h"
 #include "Offset/VarSpline.h"
 #include "Topology/JournalList.h"
+#include "Workers/WorkerPool.h"
 
 namespace varoffset {
 
@@ -76,6 +77,8 @@ double LoosenessOf(const Patch& iPatch, const std::vector<std::pair<const Border
 
 // A calm field in space that goes these ways at their places. Only the given coefficients differ from zero.
 Eigen::MatrixXd CalmField(const Grid& iGrid, const Gaps& iGaps, const std::vector<bool>& iCounts) {
+  constexpr double kWork = 1e-5;  // seconds for a coefficient, on grids of all sizes
+  QORCountWork(kWork * iGrid.Size());
   std::vector<int> ranks(iCounts.size(), -1);
   int unknowns = 0;
   for (size_t i = 0; i < ranks.size(); i++)
