@@ -4,6 +4,7 @@
 #include <BinTools_CurveSet.hxx>
 #include <BinTools_SurfaceSet.hxx>
 #include <sstream>
+#include <utility>
 
 #include "Base/Run.h"
 #include "Ground/GeometryBytes.h"
@@ -28,23 +29,27 @@ void WriteSurface(const Handle(Geom_Surface) & surface, std::string& content) {
 }  // namespace
 
 KnownPatches& KnownPatches::OfRun() {
-  constexpr size_t kMore = 100;  // balls that share what they know of their places make it grow, so all are counted
   KnownPatches& known = QORKeptForRun<KnownPatches>();
-  const size_t count = known._patches.size() + known._spans.size() + known._numbers.size();
-  if (count < known._looked + kMore) return known;
-  known._looked = count;
-  if (known.CountBytes() > QORMostKeptBytes) known = KnownPatches();
+  known.MakeRoom();
   return known;
 }
 
-size_t KnownPatches::CountBytes() const {
-  size_t bytes = _bytes;
-  for (const auto& [way, patch] : _patches) bytes += way.size() * sizeof(double) + patch.CountBytes();
-  for (const KnownSpan& one : _spans) {
-    bytes += one.form.size() * sizeof(double);
-    if (one.span) bytes += QORBytesOf(one.span->GetSurface());
+void KnownPatches::MakeRoom() {
+  constexpr size_t kMore = 50;  // balls that share what they know of their places make it grow, so all are counted
+  const size_t count = _patches.size() + _spans.size() + _numbers.size();
+  if (count < _looked + kMore) return;
+  _looked = count;
+  if (_bytes > QORMostKeptBytes / 2) {  // ways tell contents by their numbers, corners do not
+    KnownSpans spans = std::move(_spans);
+    *this = KnownPatches();
+    _spans = std::move(spans);
   }
-  return bytes;
+  size_t patches = 0, spans = 0;
+  for (const auto& [way, patch] : _patches) patches += way.size() * sizeof(double) + patch.CountBytes();
+  for (const KnownSpan& one : _spans)
+    spans += one.form.size() * sizeof(double) + (one.span ? QORBytesOf(one.span->GetSurface()) : 0);
+  if (spans > QORMostKeptBytes / 2) _spans.clear();
+  if (patches > QORMostKeptBytes / 2) _older = std::exchange(_patches, {}), _looked = 0;
 }
 
 template <class Shape>
@@ -66,7 +71,7 @@ void KnownPatches::Add(const Chain& iChain, Way& ioWay) {
   for (const TopoDS_Edge& edge : iChain.edges) {
     double first, last;
     const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, first, last);
-    if (curve.IsNull()) ioWay.push_back(double(_patches.size()));  // like no other
+    if (curve.IsNull()) ioWay.push_back(double(++_alone));  // like no other
     ioWay.insert(ioWay.end(), {NumberOf(curve, WriteCurve), first, last, double(edge.Orientation())});
   }
 }
@@ -85,7 +90,8 @@ void KnownPatches::Add(const Section& iSection, Way& ioWay) {
   }
 }
 
-std::unique_ptr<Patch> KnownPatches::Find(const Way& iWay) const {
+std::unique_ptr<Patch> KnownPatches::Find(const Way& iWay) {
+  if (auto older = _older.extract(iWay)) _patches.insert(std::move(older));
   const auto known = _patches.find(iWay);
   return known == _patches.end() ? nullptr : std::make_unique<Patch>(known->second.Copied());
 }

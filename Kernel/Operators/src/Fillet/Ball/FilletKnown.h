@@ -23,9 +23,8 @@ class KnownPatches {
   static void Add(const Section& iSection, Way& ioWay);
 
   /// Null when the way is new. Each has surfaces of its own, as if it were new.
-  std::unique_ptr<Patch> Find(const Way& iWay) const;
+  std::unique_ptr<Patch> Find(const Way& iWay);
   void Keep(const Way& iWay, const Patch& iPatch) { _patches.emplace(iWay, iPatch); }
-  size_t CountBytes() const;
 
   /// Corners stay as they were, too.
   KnownSpans& GetSpans() { return _spans; }
@@ -42,9 +41,12 @@ class KnownPatches {
   std::unordered_map<const void*, Numbered> _numbers;
   std::unordered_map<std::string, double> _contents;
   size_t _bytes = 0;  // of these contents, and of the shapes that are kept
-  std::map<Way, Patch> _patches;
+  size_t _alone = 0;  // ways that are like no other
+  // What nobody has asked for since the older ones were set apart goes with them.
+  std::map<Way, Patch> _patches, _older;
   KnownSpans _spans;
   size_t _looked = 0;  // how many there were when their bytes were last counted
+  void MakeRoom();
 };
 
 }  // namespace fillets
