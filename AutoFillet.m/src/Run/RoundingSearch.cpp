@@ -1,6 +1,7 @@
 #include "Run/RoundingSearch.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 
 #include "Geometry/Factory.h"
@@ -73,9 +74,10 @@ void Search::BeginStepByStep() {
 }
 
 void Search::TakeBetter(RoundingAttempt iNext) {
-  const auto [least, largest] = std::ranges::minmax(_edges, {}, &SharpEdge::radius);
-  const bool isOfOneRadius = largest.radius - least.radius < _body->GetFactory()->GetResolution();
-  if (isOfOneRadius ? iNext.IsBetterThan(*_best) : iNext.IsSmootherThan(*_best)) _best = std::move(iNext);
+  const double same = _body->GetFactory()->GetResolution();
+  const auto isOther = [&](const SharpEdge& one) { return std::abs(one.radius - _edges.front().radius) > same; };
+  const bool hasSeveralRadii = std::ranges::any_of(_edges, isOther);
+  if (hasSeveralRadii ? iNext.IsSmootherThan(*_best) : iNext.IsBetterThan(*_best)) _best = std::move(iNext);
 }
 
 void Search::TryAll() {
