@@ -209,7 +209,7 @@ Fault CheckCrossings(const Built& iBuilt, const Message_ProgressRange& iProgress
     crossing.Add(clash.first), crossing.Add(clash.second);
   if (iProgress.UserBreak()) return {"The search for crossings was interrupted", {}};
   if (crossing.IsEmpty()) return {};
-  Fault fault{"The offset faces cross here", {}};
+  Fault fault{kCrossing, {}};
   for (auto& [shape, origins] : iBuilt.cells)
     if (crossing.Contains(shape)) fault.faces.insert(origins.faces.begin(), origins.faces.end());
   return fault;

@@ -58,6 +58,9 @@ class Source {
   TopTools_IndexedDataMapOfShapeListOfShape _around;  // the faces round each edge and vertex
 };
 
+/// Why a result is unsound whose faces meet where they share no edge.
+constexpr char kCrossing[] = "The offset faces cross here";
+
 struct Fault {
   std::string reason = {};    // empty = sound
   std::set<int> faces = {};   // of the model, where it can be told

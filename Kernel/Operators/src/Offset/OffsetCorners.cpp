@@ -524,6 +524,36 @@ void Model::DropMissedFaces() {
   }
 }
 
+// Built vertices reach up to three times as far as they miss their faces. An edge no longer than that keeps its ends
+// apart only in name: what ends at one of them counts as crossing what ends at the other.
+bool Model::DropCoveredEdges(const QORShapes& iCrossing) {
+  constexpr double kReach = 3;
+  if (!_steps.empty()) return false;
+  std::set<int> ends;
+  for (size_t i = 0; i < edges.size(); i++)
+    for (const int face : edges[i].faces)
+      if (edges[i].alive && face >= 0 &&
+          std::ranges::any_of(iCrossing, [&](const TopoDS_Shape& old) { return old.IsSame(faces[face].old); }))
+        ends.insert(End(i, false)), ends.insert(End(i, true));
+  bool hasDropped = false;
+  for (size_t i = 0; i < edges.size(); i++) {
+    const Edge& edge = edges[i];
+    const int first = End(i, false), last = End(i, true);
+    if (!edge.alive || edge.pole || edge.faces[1] < 0 || first == last || AreGuides(edge.faces)) continue;
+    if (!ends.contains(first) && !ends.contains(last)) continue;
+    const double gap = std::max(vertices[first].gap, vertices[last].gap);
+    if (gap < kTight * _most || gap > kLoose * _most) continue;  // beyond that it meets nowhere
+    if (vertices[first].to.Distance(vertices[last].to) > kReach * gap) continue;
+    Model without = *this;
+    without.Contract(i);
+    without.PlaceVertices();
+    if (without.vertices[without.Root(first)].gap > kLoose * _most) continue;
+    *this = std::move(without);
+    hasDropped = true;
+  }
+  return hasDropped;
+}
+
 void Model::SettleSharp(bool iCollapse) {
   DropTurnedEdges();
   if (iCollapse) DropTurnedRings();

@@ -44,10 +44,10 @@ Known::iterator FindPart(Known& ioKnown, const TopoDS_Shape& iPart) {
   });
 }
 
-// What fails late is taken from the work that is left for failures, too.
+// What it takes to fail is taken from the work that is left for failures, too.
 QORShapeOutcome Move(const Part& iPart, const Terms& iTerms) {
   constexpr double kFace = 0.01;  // seconds, of one that moves quickly
-  constexpr double kSoon = 4;     // most of those that fail need less
+  constexpr double kFree = 4;  // that a skin does not move with its sides tells nothing of the solid that it closes to
   const Road road = iTerms.onlyMoves && !iTerms.trims ? MoveRoughly : MoveOnly;
   if (iTerms.here) return Follow(iPart, road, iTerms.progress());
   const bool isQuick = MovesQuickly(iPart.shape);
@@ -57,7 +57,7 @@ QORShapeOutcome Move(const Part& iPart, const Terms& iTerms) {
       isQuick ? Follow(iPart, road, iTerms.progress()) : FollowInWorkers(iPart, {road}, left, left, iTerms.poll)[0];
   if (outcome.shape.IsNull()) {
     if (isQuick) left -= kFace * cutting::CellsOf(iPart.shape, TopAbs_FACE).size();
-    iTerms.work -= std::max(0., iTerms.moves - left - (iTerms.onlyMoves ? 0 : kSoon));
+    iTerms.work -= std::max(0., iTerms.moves - left - (iPart.kind == Part::ThickSkin ? kFree : 0));
   }
   iTerms.moves = left;
   return outcome;
@@ -107,37 +107,35 @@ using Detour = std::function<QORShapeOutcome()>;
 // that names the fewest faces tells most.
 QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms, const Detour& iDetour = {}) {
   constexpr size_t kFew = 3;
-  constexpr double kMostOfRoad = 10;                  // most real parts need less than half of it
-  constexpr double kMostToArrange = 2 * kMostOfRoad;  // what is told beforehand may be twice as much
+  constexpr double kMostOfRoad = 10;  // most real parts need less than half of it
+  constexpr double kAgain = 1.5;      // each road moves and checks the faces once more, and does half as much besides
   if (iTerms.onlyTrims) return Trim(iPart, iTerms);
   const double before = iTerms.moves;
   QORShapeOutcome best = MoveOnce(iPart, iTerms);
   if (!best.shape.IsNull()) return best;
-  // What the faces took to fail beyond what so many of them ask for is taken from the roads. Yet each moves and checks
-  // the faces once more, and does at least half as much besides: so long it may take, as far as any road may.
-  const double asked = WorkToArrange(cutting::CellsOf(iPart.shape, TopAbs_FACE));
-  const double move = iPart.kind == Part::ThickSkin ? 0 : before - iTerms.moves;  // two skins take longer
-  const double most = std::min(kMostOfRoad, std::max(kMostOfRoad - std::max(0., move - asked), 1.5 * move));
+  const double move = before - iTerms.moves;
   if (iTerms.trims)
     if (const QORShapeOutcome trimmed = Trim(iPart, iTerms); !trimmed.shape.IsNull()) return trimmed;
   if (iDetour && !iTerms.onlyMoves && !iTerms.here)
     if (const QORShapeOutcome other = iDetour(); !other.shape.IsNull()) return other;
-  iTerms.moves = std::min({iTerms.moves, iTerms.work, kMostOfRoad});
   if (iTerms.onlyMoves) {
     // Where naming them takes too long, those that were named before have to do.
     if (best.faults[0].cells.empty() && best.faults[0].reason != kTooLong)
       best.faults[0].cells = cutting::CellsOf(iPart.shape, TopAbs_FACE);
     return best;
   }
+  const double most = std::min(kMostOfRoad, iTerms.work);
   // All side by side: arrangements of all faces take longest, and end as soon as one before them is sound.
   std::vector<Road> roads{MoveAndTrim, FoldAndTrim, MoveAndProlong, MoveAndPart,
                           TrimAndMend, MoveAndMend, MoveAndArrange, FoldAndArrange};
   if (best.faults[0].cells.size() > kFew) std::swap(roads[0], roads[1]), std::swap(roads[6], roads[7]);
-  if (asked > kMostToArrange)
+  if (WorkToArrange(cutting::CellsOf(iPart.shape, TopAbs_FACE)) > most)
     std::erase_if(roads, [](const Road road) { return road == MoveAndArrange || road == FoldAndArrange; });
   if (best.faults[0].reason == kNotBuilt) std::erase_if(roads, [](const Road road) { return !IsFolding(road); });
-  if (iTerms.cuts && !iTerms.here && iTerms.work > 0 && best.faults[0].reason != kTooLong)
+  const double left = iTerms.work;
+  if (iTerms.cuts && !iTerms.here && most > kAgain * move && best.faults[0].reason != kTooLong)
     for (QORShapeOutcome& outcome : FollowInWorkers(iPart, roads, most, iTerms.work, iTerms.poll)) {
+      if (!outcome.shape.IsNull()) iTerms.work = left;  // only what fails counts
       if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
       const size_t known = best.faults[0].cells.size(), named = outcome.faults[0].cells.size();
       if (named && (!known || named < known)) best = outcome;
@@ -187,14 +185,23 @@ QORShapeOutcome ThickenClosed(const Part& iPart, const Terms& iTerms) {
   const std::optional<ClosedSkin> closed = Close(iPart.shape);
   if (!closed) return {};
   const double outward = closed->inside ? -*way : *way;
+  const double work = iTerms.work;
+  double spent = 0;
   for (const double capWay : closed->upright ? std::vector{outward} : std::vector{0., outward}) {
+    iTerms.work = work;  // how one solid fails tells little of the other
     auto distance = [&](const TopoDS_Face& face) { return closed->caps.Contains(face) ? capWay : outward; };
     const QORShapeOutcome moved = Treat({Part::Solid, closed->solid, distance, {}, iPart.deviation}, iTerms);
-    if (moved.shape.IsNull()) continue;
+    if (moved.shape.IsNull()) {
+      spent += work - iTerms.work;
+      continue;
+    }
+    const double before = iTerms.moves;
     const QORShapeOutcome layer =
         LayerFrom(*closed, moved, {outward, capWay}, second.has_value(), iTerms.moves, iTerms.poll);
     if (!layer.shape.IsNull()) return layer;
+    spent += work - iTerms.work + before - iTerms.moves;
   }
+  iTerms.work = work - spent;
   return {};
 }
 
@@ -271,6 +278,13 @@ std::vector<QORShapeFault> GrowTogether(QORShapes& ioSolids, QORShapeHistory& io
   return {};
 }
 
+// A call has failed where one part does. Further tries tell which faces to leave out: where that helps, the others
+// move soon.
+void LeaveLess(const Terms& iTerms) {
+  constexpr double kSoon = 2;
+  iTerms.moves = std::min(iTerms.moves, std::max(iTerms.work, kSoon));
+}
+
 // Parts that do not touch are treated one by one.
 QORShapeOutcome ForEachPart(const QORShapes& iParts, const Terms& iTerms,
                             const std::function<QORShapeOutcome(const TopoDS_Shape&)>& iTreat) {
@@ -279,6 +293,7 @@ QORShapeOutcome ForEachPart(const QORShapes& iParts, const Terms& iTerms,
   whole.history.kind = QORShapeHistory::Moves;
   for (const TopoDS_Shape& part : iParts) {
     QORShapeOutcome outcome = TreatOnce(part, iTerms, iTreat);
+    if (outcome.shape.IsNull()) LeaveLess(iTerms);
     cutting::AppendParts(outcome.shape, results);
     whole.history.reach = std::max(whole.history.reach, outcome.history.reach);
     auto& items = whole.history.items;

@@ -153,6 +153,10 @@ class Model {
   /// lie over each other.
   bool PartCrossed();
 
+  /// Leaves out edges at these faces of the source that lie within the reach of their own ends. After Settle; false
+  /// when there are none. Other edges bend to the corners that are left, within what they may miss.
+  bool DropCoveredEdges(const QORShapes& iCrossing);
+
   /// Turns the faces inside out, for the lower side of a thickened skin. Before Build.
   void Reverse();
 
