@@ -49,6 +49,7 @@ class WallSheets {
   void Enlarge(int iSheet, int iPair, const std::vector<gp_XYZ>& iMiddles);
   void ReachBorders(WallSheet& ioSheet, const walls::Pair& iPair) const;
   void UniteRound(const std::vector<std::vector<gp_XYZ>>& iMiddles);
+  void CentreFacets();
   int FindThrough(const std::vector<gp_XYZ>& iMiddles, double iPlay) const;
   bool IsMeeting(int iPair, const std::vector<gp_XYZ>& iMiddles) const;
   int FindSame(const WallSheet& iSheet, const std::vector<gp_XYZ>& iMiddles) const;
