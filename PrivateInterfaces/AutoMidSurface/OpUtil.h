@@ -39,4 +39,7 @@ class QORExport QORAutoMidSurfaceOpUtil {
   /// Whether the faces that one body has more than the other lie in the matter: midway where it is a wall, anywhere
   /// where it is thicker than any wall.
   static bool CheckFillFacesOfHoles(QORBody* iFilled, QORBody* iBefore, const QORSkinMesh& iSkin, double iThickest);
+  /// What a middle has grown by becomes one face with its neighbours, where it lies on the same surface.
+  static long RunSimplify(QORkyvAutoMidSurfaceContext* iContext, QORPersistentBody* iGrown, QORBody* iBefore,
+                          QORPersistentBody*& oResult);
 };

@@ -21,8 +21,13 @@ class QORExport QORAutoMidSurfaceTopoUtil {
   static long ComputeArea(QORkyvAutoMidSurfaceContext* iContext, const QORListPtrQORFace& iFaces, double& oArea);
   static long ComputeArea(QORkyvAutoMidSurfaceContext* iContext, QORBody* iBody, double& oArea);
 
-  /// The border of some faces: their outer edges, and those of holes that only they surround. Both lists are replaced.
+  /// The border of some faces: their outer edges, and those of holes that a single face surrounds. Both lists are
+  /// replaced.
   static long ComputeBorderEdges(const QORListPtrQORFace& iFaces, QORListPtrQOREdge& oOuter, QORListPtrQOREdge& oInner);
+  /// How its two faces meet: 1 sharp, 2 smooth, 0 when they are not two.
+  static int ComputeEdgeSharpness(QORkyvAutoMidSurfaceContext* iContext, QOREdge* iEdge, QORBody* iBody);
+  /// Some border edges of a skin, and all others of the holes that they belong to.
+  static long ComputeListOfEdgesToFollow(QORBody* iBody, const QORListPtrQOREdge& iEdges, QORListPtrQOREdge& oEdges);
   /// Those that touch both a face of the one set and one of the other.
   static void GetCommonAdjacentFaces(const QORListPtrQORFace& iAmong, const QORListPtrQORFace& iOnes,
                                      const QORListPtrQORFace& iOthers, QORListPtrQORFace& ioFaces);

@@ -9,6 +9,8 @@ class QORExport QORAutoMidSurfaceWarningUtil {
   static void AddWarningOnBodies(QORkyvAutoMidSurfaceContext* iContext, const char* iKey, const QORAnyCells& iCells);
   /// A result in one piece that only has cracks narrower than anybody can see is whole.
   static void RemoveMicroHoleWarnings(QORkyvAutoMidSurfaceContext* iContext, QORBody* iResult);
+  /// Those of the run become the caller's.
+  static void TransferWarnings(QORkyvAutoMidSurfaceContext* iContext);
   /// For an error in place of a partial result: of each warning it has the result first, then the places.
   static void MoveWarningsToErrorManager(QORkyvAutoMidSurfaceContext* iContext, QORBody* iResult);
 };

@@ -6,12 +6,15 @@
 #include <string>
 #include <vector>
 
+#include "AutoMidSurface/OpUtil.h"
 #include "AutoMidSurface/Operation.h"
 #include "AutoMidSurface/Pairing.h"
 #include "AutoMidSurface/WarningUtil.h"
 #include "Base/Configuration.h"
 #include "Base/VersionLevels.h"
 #include "Maths/Boxes.h"
+#include "Operators/Walls.h"
+#include "Persistence/PersistentCellInfra.h"
 #include "QORAutoMidSurfaceMessages.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
@@ -237,9 +240,37 @@ TEST(AutoMidSurface, IsWholeWithACrackThatNobodySees) {
     }
     QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(operation->GetContext(), QORMidSurfaceOpenEdges, rim);
     EXPECT_EQ(middle.GetStatus(), 4);
+    QORListPtrQORFace bore = plate->GetFaces();  // as if it were matter without a middle
+    for (QORFace* face : QORListPtrQORFace(bore))
+      if (Measures::Distance(face, QORMathPoint(20, 20, 1)) > 1.01 * radius || Measures::Area(face) > 100)
+        bore.RemoveValue(face);
+    QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(operation->GetContext(), QORMidSurfaceWallLeftOut, bore);
     QORAutoMidSurfaceWarningUtil::RemoveMicroHoleWarnings(operation->GetContext(), middle.GetResult());
     EXPECT_EQ(middle.GetStatus(), radius > 0.1 ? 4 : 0);
   }
+}
+
+// Only three of the four edges of each slot were found open.
+TEST(AutoMidSurface, ClosesSlotsWhereThePartHasNone) {
+  OneRun run;
+  const auto slotted = [&](QORBody* iBody, double iX, double iWidth) {
+    return ThinSolids::Combine(&run.factory, 3, iBody, Shapes::Box(&run.factory, 10, iWidth, 6, {iX, 20, -2}));
+  };
+  QORBody* const solid = slotted(Shapes::Box(&run.factory, 60, 40, 2), 40, 3);
+  QORAutoMidSurfaceOpeImpl operation(&run.factory, solid, nullptr);
+  QORBody* middle = Shapes::Sheet(&run.factory, {0, 0, 1}, {60, 0, 0}, {0, 40, 0});
+  for (const auto& [x, width] : {std::pair{5, 0.01}, {20, 3.0}, {40, 3.0}}) middle = slotted(middle, x, width);
+  QORListPtrQOREdge open;
+  for (const double x : {5, 20, 40})
+    for (const QORMathPoint& place : {QORMathPoint(x + 5, 20, 1), {x + 5, 23, 1}, {x, 20.005, 1}})
+      open.AppendUnique(Shapes::EdgeAt(middle, place));
+  QORPersistentBody* closed = nullptr;
+  QORPersistentCellInfra& infra = operation.GetPersistentCellInfra();
+  ASSERT_EQ(QORAutoMidSurfaceOpUtil::RemoveHoles(operation.GetContext(), infra.CreatePersistentBodyWithNoInfo(middle),
+                                                 open, QORWalls::Of(solid)->GetSkin(), 2, closed),
+            S_OK);
+  EXPECT_EQ(closed->GetBody()->GetFaces().Size(), 1);
+  EXPECT_NEAR(Measures::Area(closed->GetBody()), 60 * 40 - 10 * 3, 1e-6);
 }
 
 // Both stand on a plate of 2, and are 0.4 thick: one hardly longer than that, as a dot of a letter, and a web.

@@ -65,8 +65,7 @@ class Feet {
  private:
   using Side = std::pair<QORAutoMidSurfaceFacesGroup*, int>;
   bool IsSmooth(QOREdge* iEdge) const {
-    return QORGMLumoShapeUtilities::GetEdgeContinuity(_context->GetSoftwareConfiguration(), _context->GetInputBody(),
-                                                      iEdge) == 2;
+    return QORAutoMidSurfaceTopoUtil::ComputeEdgeSharpness(_context, iEdge, _context->GetInputBody()) == 2;
   }
   bool IsOnSide(QORFace* iFace, const Side& iSide) const {
     return std::ranges::count(_sides.find(iFace)->second, iSide) > 0;
@@ -115,8 +114,7 @@ class Skins {
       if (faces.Size() != 2 || !skinOf.count(faces[1]->CastToFace()) || !skinOf.count(faces[2]->CastToFace()) ||
           skinOf[faces[1]->CastToFace()] == skinOf[faces[2]->CastToFace()])
         continue;
-      if (QORGMLumoShapeUtilities::GetEdgeContinuity(iContext->GetSoftwareConfiguration(), iContext->GetInputBody(),
-                                                     edge) == 2)
+      if (QORAutoMidSurfaceTopoUtil::ComputeEdgeSharpness(iContext, edge, iContext->GetInputBody()) == 2)
         unite(faces[1]->CastToFace(), faces[2]->CastToFace());
     }
     std::map<int, QORListPtrQORFace> skins;
@@ -290,8 +288,7 @@ long CreationUtil::BuildGraph(QORkyvAutoMidSurfaceContext* iContext, const Nodes
     QORListPtrQOREdge border, inner, sharp;
     QORGMLumoShapeUtilities::GetBorders(node->GetSmoothSkin(), border, &inner);
     for (QOREdge* edge : inner)
-      if (QORGMLumoShapeUtilities::GetEdgeContinuity(iContext->GetSoftwareConfiguration(), iContext->GetInputBody(),
-                                                     edge) == 1)
+      if (QORAutoMidSurfaceTopoUtil::ComputeEdgeSharpness(iContext, edge, iContext->GetInputBody()) == 1)
         sharp.Append(edge);
     node->SetEdgesConnection(sharp);
   }

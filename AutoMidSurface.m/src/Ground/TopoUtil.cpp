@@ -1,5 +1,6 @@
 #include "AutoMidSurface/TopoUtil.h"
 
+#include <algorithm>
 #include <memory>
 
 #include "AutoMidSurface/Context.h"
@@ -63,11 +64,39 @@ long QORAutoMidSurfaceTopoUtil::ComputeArea(QORkyvAutoMidSurfaceContext* iContex
 long QORAutoMidSurfaceTopoUtil::ComputeBorderEdges(const QORListPtrQORFace& iFaces, QORListPtrQOREdge& oOuter,
                                                    QORListPtrQOREdge& oInner) {
   oOuter.RemoveAll(), oInner.RemoveAll();
-  QORListPtrQOREdge border, holes;
-  QORGMLumoShapeUtilities::GetBorders(iFaces, border);
-  QORGMLumoShapeUtilities::GetEdgesFromInnerLoop(iFaces, holes);
-  for (QOREdge* edge : border) (holes.Locate(edge) ? oInner : oOuter).Append(edge);
+  if (!iFaces.Size()) return E_INVALIDARG;
+  QORGMLumoShapeUtilities::GetBorders(iFaces, oOuter);
+  for (QORFace* face : iFaces)
+    for (int i = 2; i <= face->GetNbDomains(); i++) {
+      const QORDomain* const loop = face->GetDomain(i);
+      QORListPtrQOREdge hole;
+      for (int k = 1; k <= loop->GetNbCells(); k++)
+        if (QOREdge* const edge = loop->GetCell(k)->CastToEdge(); oOuter.Locate(edge)) hole.Append(edge);
+      if (hole.Size() == loop->GetNbCells()) oInner.AppendUnique(hole);
+    }
+  oOuter.Remove(oInner);
   return oOuter.Size() ? S_OK : E_FAIL;
+}
+
+int QORAutoMidSurfaceTopoUtil::ComputeEdgeSharpness(QORkyvAutoMidSurfaceContext* iContext, QOREdge* iEdge,
+                                                    QORBody* iBody) {
+  return QORGMLumoShapeUtilities::GetEdgeContinuity(iContext->GetSoftwareConfiguration(), iBody, iEdge);
+}
+
+long QORAutoMidSurfaceTopoUtil::ComputeListOfEdgesToFollow(QORBody* iBody, const QORListPtrQOREdge& iEdges,
+                                                           QORListPtrQOREdge& oEdges) {
+  oEdges = iEdges;
+  if (!iBody) return E_INVALIDARG;
+  QORListPtrQOREdge outer, inner;
+  QORListPtrListPOfQOREdge holes;
+  ComputeBorderEdges(iBody->GetFaces(), outer, inner);
+  QORGMLumoShapeUtilities::GetGroupsOfConnexEdges(iBody, inner, holes);
+  for (const QORListPtrQOREdge* hole : holes) {
+    if (std::ranges::any_of(*hole, [&](QOREdge* iEdge) { return iEdges.Locate(iEdge) > 0; }))
+      oEdges.AppendUnique(*hole);
+    delete hole;
+  }
+  return S_OK;
 }
 
 void QORAutoMidSurfaceTopoUtil::GetCommonAdjacentFaces(const QORListPtrQORFace& iAmong, const QORListPtrQORFace& iOnes,
@@ -111,7 +140,7 @@ long QORAutoMidSurfaceTopoUtil::GetEdgesInBody(QORBody* iBody, const QORListPtrQ
                                                QORListPtrQOREdge& oEdges) {
   oEdges.RemoveAll();
   if (!iBody) return E_FAIL;
-  for (QOREdge* edge : iEdges)
-    if (edge && iBody->Contains(edge)) oEdges.Append(edge);
+  for (QOREdge* edge : iBody->GetEdges())
+    if (iEdges.Locate(edge)) oEdges.Append(edge);
   return S_OK;
 }

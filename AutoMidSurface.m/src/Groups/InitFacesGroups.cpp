@@ -14,10 +14,7 @@ class SmoothNeighbours {
     for (QOREdge* edge : iBody->GetEdges()) {
       QORListPtrQORCell faces;
       edge->GetBoundedCells(iBody, faces);
-      if (faces.Size() != 2) continue;
-      const bool smooth =
-          QORGMLumoShapeUtilities::GetEdgeContinuity(iContext->GetSoftwareConfiguration(), iBody, edge) == 2;
-      if (!smooth) continue;
+      if (faces.Size() != 2 || QORAutoMidSurfaceTopoUtil::ComputeEdgeSharpness(iContext, edge, iBody) != 2) continue;
       _neighbours[faces[1]].push_back(faces[2]), _neighbours[faces[2]].push_back(faces[1]);
     }
   }

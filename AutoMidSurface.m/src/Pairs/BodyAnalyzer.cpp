@@ -197,8 +197,7 @@ long BodyAnalyzer::CheckPlanarShapeBorders(Context* iContext, QORBody* iBody, co
   };
   for (const QORListPtrQOREdge& border : iShape.borders)
     for (QOREdge* edge : border)
-      if (QORGMLumoShapeUtilities::GetEdgeContinuity(iContext->GetSoftwareConfiguration(), iBody, edge) != 1 &&
-          !isRounded(edge))
+      if (QORAutoMidSurfaceTopoUtil::ComputeEdgeSharpness(iContext, edge, iBody) != 1 && !isRounded(edge))
         return S_FALSE;
   return S_OK;
 }

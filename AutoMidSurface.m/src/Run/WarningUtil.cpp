@@ -48,19 +48,23 @@ void QORAutoMidSurfaceWarningUtil::RemoveMicroHoleWarnings(QORkyvAutoMidSurfaceC
   const double size = 100 * iContext->GetLengthTolerance();
   QORListPtrQORVUXDiagnosis warnings;
   const auto isCrack = [&](QORBody* iPlace) {
+    QORListPtrQOREdge rim;
     QORListPtrListPOfQOREdge chains;
-    QORGMLumoShapeUtilities::GetGroupsOfConnexEdges(iPlace, iPlace->GetEdges(), chains);
+    const QORListPtrQORFace faces = iPlace->GetFaces();
+    faces.Size() ? QORGMLumoShapeUtilities::GetBorders(faces, rim) : void(rim = iPlace->GetEdges());
+    QORGMLumoShapeUtilities::GetGroupsOfConnexEdges(iPlace, rim, chains);
     const int count = chains.Size();
     for (QORListPtrQOREdge* chain : chains) delete chain;
     QORDetectMicroHoles detector(iContext->GetFactory(), iContext->GetSoftwareConfiguration(), iResult, size);
-    detector.SetListOfEdgesToAnalyze(iPlace->GetEdges());
+    detector.SetListOfEdgesToAnalyze(rim);
     return count && detector.Run() == count;
   };
   const auto isOfCracks = [&](const QORVUXDiagnosis* iWarning) {
     QORListPtrQORBody places, around;
     iWarning->GetLocation(places, around);
-    return !std::strcmp(iWarning->GetKey(), QORMidSurfaceOpenEdges) && places.Size() &&
-           std::all_of(places.begin(), places.end(), isCrack);
+    const bool mayBe = !std::strcmp(iWarning->GetKey(), QORMidSurfaceOpenEdges) ||
+                       !std::strcmp(iWarning->GetKey(), QORMidSurfaceWallLeftOut);
+    return mayBe && places.Size() && std::all_of(places.begin(), places.end(), isCrack);
   };
   iContext->GetOperator()->GetListOfWarnings(warnings, 1);
   if (iResult->GetNbDomains() != 1 || !warnings.Size() || !std::all_of(warnings.begin(), warnings.end(), isOfCracks))
@@ -68,6 +72,15 @@ void QORAutoMidSurfaceWarningUtil::RemoveMicroHoleWarnings(QORkyvAutoMidSurfaceC
   iContext->GetOperator()->GetListOfWarnings(warnings, 0);
   for (QORVUXDiagnosis* warning : warnings) warning->Release();
   iContext->SetStatus(AutoMidSurface_OK);
+}
+
+void QORAutoMidSurfaceWarningUtil::TransferWarnings(QORkyvAutoMidSurfaceContext* iContext) {
+  QORListPtrQORVUXDiagnosis warnings;
+  iContext->GetOperator()->GetListOfWarnings(warnings, 0);
+  for (QORVUXDiagnosis* warning : warnings) {
+    iContext->GetOperator()->AppendWarning(warning);
+    warning->Release();
+  }
 }
 
 void QORAutoMidSurfaceWarningUtil::MoveWarningsToErrorManager(QORkyvAutoMidSurfaceContext* iContext, QORBody* iResult) {

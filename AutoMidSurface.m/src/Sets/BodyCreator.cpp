@@ -8,7 +8,6 @@
 #include "AutoMidSurface/OpUtil.h"
 #include "AutoMidSurface/Operation.h"
 #include "Geometry/Factory.h"
-#include "Operators/Simplify.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "QORMidSurfaceJunctionSolverOpe.h"
 
@@ -196,26 +195,6 @@ long QORAutoMidSurfaceBodyCreator::Run(QORPersistentBody* iMiddles) {
   return S_OK;
 }
 
-namespace {
-
-/// What a wall has grown by becomes one face with it, where it lies on the same surface.
-long RunSimplify(QORkyvAutoMidSurfaceContext* iContext, QORPersistentBody* iGrown, QORBody* iBefore,
-                 QORPersistentBody*& oResult) {
-  QORListPtrQORFace grown = iGrown->GetBody()->GetFaces(), around;
-  grown.Remove(iBefore->GetFaces());
-  for (QORFace* face : grown) face->GetNeighbours(iGrown->GetBody(), around);
-  QORListPtrQORCell cells;
-  cells.Append(grown), cells.AppendUnique(around);
-  const std::unique_ptr<QORTopSimplify> simplify(QORCreateTopSimplify(
-      iContext->GetFactory(), QORTopData(iContext->GetSoftwareConfiguration()), iGrown->GetBody()));
-  simplify->SetCellsToSimplify(cells);
-  QORListPtrQORPersistentBody inputs;
-  inputs.Append(iGrown);
-  return iContext->GetPersistentCellInfra().RunTopOperator(simplify.get(), inputs, oResult, iContext);
-}
-
-}  // namespace
-
 long QORAutoMidSurfaceBodyCreator::CloseHoles(QORPersistentBody* iJoined) {
   _Result = iJoined;
   if (!_Context || !iJoined || !iJoined->GetBody()) return E_POINTER;
@@ -230,7 +209,7 @@ long QORAutoMidSurfaceBodyCreator::CloseHoles(QORPersistentBody* iJoined) {
     }
   if (_Result == iJoined) return S_FALSE;
   QORPersistentBody* simple = nullptr;
-  if (RunSimplify(_Context, _Result, iJoined->GetBody(), simple) == S_OK && simple) {
+  if (QORAutoMidSurfaceOpUtil::RunSimplify(_Context, _Result, iJoined->GetBody(), simple) == S_OK && simple) {
     _Context->RemoveAtEnd(_Result);
     _Result = simple;
   }
