@@ -1,5 +1,12 @@
 #pragma once
 #include "AutoMidSurface/MinimalZone.h"
+#include "Operators/Walls.h"
+
+/// Faces on one side of a wall, from which its middle is offset.
+struct QORAutoMidSurfaceSubPBodyToOffset : QORWallSide {
+  bool SharesFacesWith(const QORAutoMidSurfaceSubPBodyToOffset& iOther) const;
+  void Append(const QORAutoMidSurfaceSubPBodyToOffset& iOther);
+};
 
 /// The building of one zone. Made for each use.
 class QORExport QORAutoMidSurfaceMinimalZoneUtil {
@@ -9,6 +16,13 @@ class QORExport QORAutoMidSurfaceMinimalZoneUtil {
   /// Finds what lies midway between the sides of a wall in the middle of the part, and tells the zone how thick the
   /// wall is there. S_FALSE: parts of the wall have no middle; E_FAIL: none has one.
   long RunMidSurfaceMinimal(QORAutoMidSurfaceFacesGroup* iWall, QORPersistentBody*& oMiddle);
+
+  /// Where middles are to stay apart: which faces carry them, one record for each wall or more.
+  using SubPBodies = std::vector<QORAutoMidSurfaceSubPBodyToOffset>;
+  static long BuildSubPBodiesToOffset(QORkyvAutoMidSurfaceContext* iContext, SubPBodies& oSubPBodies);
+  /// Walls that one face carries, as those on either side of a rib, have their middle together: it would lie there
+  /// twice.
+  static void RegroupConnectedSubBodies(SubPBodies& ioSubPBodies);
 
  private:
   QORkyvAutoMidSurfaceContext* const _pContext;

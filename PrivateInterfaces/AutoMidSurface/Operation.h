@@ -120,7 +120,6 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
  private:
   void ForgetLastRun();
   bool IsStopped(int iCheckpoint);
-  std::vector<QORWallSide> GetSidesOfZones() const;  // those that carry the middles, one for each wall
   bool Find(Groups& ioGroups);
   long CheckProfile();
   void Build();

@@ -8,7 +8,7 @@
 
 #include "AutoMidSurface/FacesGroup.h"
 #include "AutoMidSurface/Graph.h"
-#include "AutoMidSurface/MinimalZone.h"
+#include "AutoMidSurface/MinimalZoneUtil.h"
 #include "AutoMidSurface/OpUtil.h"
 #include "AutoMidSurface/WarningUtil.h"
 #include "Base/AtEnd.h"
@@ -239,7 +239,6 @@ void Operation::RemoveFormerResults(QORPersistentBody* iResult) {
 }
 
 int Operation::End() {
-  QORListPtrQORVUXDiagnosis warnings;
   if (_Context->_Debug.IsColorizeInputBodyActive() && GetGraph()) {
     using Debug = QORAutoMidSurfaceDebug;
     Debug::ColorBody(GetInputBody(), Debug::Black, Debug::Black, Debug::Black);
@@ -250,15 +249,13 @@ int Operation::End() {
     QORAutoMidSurfaceWarningUtil::MoveWarningsToErrorManager(_Context.get(), GetResult());
     _Context->_ErrorManager.ThrowPartialResultError();
   }
-  GetListOfWarnings(warnings, 0);
   if (GetStatus() == AutoMidSurface_INTERNAL_ERROR) {
+    QORListPtrQORVUXDiagnosis warnings;
+    GetListOfWarnings(warnings, 0);
     for (QORVUXDiagnosis* warning : warnings) _Context->_ErrorManager.AddDiagnosis(warning);
     _Context->_ErrorManager.ThrowCurrentRestrictionError();
   }
-  for (QORVUXDiagnosis* warning : warnings) {
-    AppendWarning(warning);
-    warning->Release();
-  }
+  QORAutoMidSurfaceWarningUtil::TransferWarnings(_Context.get());
   return 0;
 }
 
@@ -285,7 +282,11 @@ long Operation::RunMidSurface(QORPersistentBody*& oResult, bool iApart) {
   QORTopMiddle middle(GetFactory(), QORTopData(GetTopData().GetSoftwareConfiguration(), &journal), GetInputBody());
   middle.SetMaxThickness(_MaxThickness > 0 ? _MaxThickness + GetFactory()->GetResolution() : 0);
   middle.SetFlat(_Context->IsForFlatShape());
-  if (iApart) middle.SetSides(GetSidesOfZones()), middle.SetApart(true);
+  if (iApart) {
+    QORAutoMidSurfaceMinimalZoneUtil::SubPBodies carriers;
+    QORAutoMidSurfaceMinimalZoneUtil::BuildSubPBodiesToOffset(_Context.get(), carriers);
+    middle.SetSides({carriers.begin(), carriers.end()}), middle.SetApart(true);
+  }
   QORListPtrQORPersistentBody inputs;
   inputs.Append(GetInputPersistentBody());
   const auto error =

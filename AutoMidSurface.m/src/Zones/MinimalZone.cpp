@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
 
 #include "AutoMidSurface/FacesGroup.h"
 #include "AutoMidSurface/Graph.h"
@@ -165,38 +164,6 @@ void QORAutoMidSurfaceOpeImpl::BuildObjects(const QORListPtrQORAutoBaseBuildable
   QORAutoBaseObjectBuilder builder(_Oracle.get(), &construction, true);
   builder.AppendObjects(iObjects, QORRawCollint());
   builder.Run();
-}
-
-// Walls that one face carries, as those on either side of a rib, have their middle together: it would lie there twice.
-std::vector<QORWallSide> QORAutoMidSurfaceOpeImpl::GetSidesOfZones() const {
-  std::vector<QORWallSide> sides;
-  for (const QORWallSide& whole : _WallsOfPart->GetSides()) {
-    std::map<int, QORWallSide> parts;  // by the number of their groups
-    for (const int pair : whole.pairs) {
-      const QORAutoMidSurfacePairing* const pairing = GetPairingOfWall(pair);
-      if (!pairing || !pairing->_FacesGroup) continue;
-      QORWallSide& part = parts[pairing->_FacesGroup->GetNumber()];
-      part.pairs.push_back(pair);
-      for (QORFace* face : _WallsOfPart->GetPairs()[pair].faces)
-        if (std::ranges::count(whole.faces, face) && !std::ranges::count(part.faces, face)) part.faces.push_back(face);
-    }
-    const size_t first = sides.size();
-    for (const auto& [group, part] : parts) {
-      QORWallSide united = part;
-      const auto takeIn = [&](const QORWallSide& iOther) {
-        const bool isShared = std::ranges::any_of(
-            iOther.faces, [&](QORFace* iFace) { return std::ranges::count(part.faces, iFace) > 0; });
-        if (!isShared) return false;
-        united.pairs.insert(united.pairs.end(), iOther.pairs.begin(), iOther.pairs.end());
-        for (QORFace* face : iOther.faces)
-          if (!std::ranges::count(united.faces, face)) united.faces.push_back(face);
-        return true;
-      };
-      sides.erase(std::remove_if(sides.begin() + long(first), sides.end(), takeIn), sides.end());
-      sides.push_back(united);
-    }
-  }
-  return sides;
 }
 
 // What is known of a face from several walls is united: it may lie in the middle of several pairs, where one side is in

@@ -1,6 +1,7 @@
 #include "AutoMidSurface/MinimalZoneUtil.h"
 
 #include <algorithm>
+#include <map>
 
 #include "AutoMidSurface/FacesGroup.h"
 #include "AutoMidSurface/Operation.h"
@@ -60,7 +61,57 @@ long QORAutoMidSurfaceMinimalZoneUtil::RunMidSurfaceMinimal(QORAutoMidSurfaceFac
   if (_pContext->_Debug.IsDebugOn()) iWall->ComputeSidePreference(0, side);  // for the dump of the wall
   if (_pContext->_Debug.IsDebugMMSActive())
     _pContext->_Debug.CreateDebugBody(
-        all, ("MidSurfaceMinimal#" + std::to_string(_pMinimalZone->GetMinimalZoneNumber())).c_str());
+        all, ("MMS#" + std::to_string(_pMinimalZone->GetMinimalZoneNumber()) + "-MidSurfaceMinimal").c_str());
   oMiddle = middle;
   return isWhole ? S_OK : S_FALSE;
+}
+
+// ------------------------------------------------------------------ from which faces middles are offset
+
+bool QORAutoMidSurfaceSubPBodyToOffset::SharesFacesWith(const QORAutoMidSurfaceSubPBodyToOffset& iOther) const {
+  return std::ranges::any_of(faces, [&](QORFace* iFace) { return std::ranges::count(iOther.faces, iFace) > 0; });
+}
+
+void QORAutoMidSurfaceSubPBodyToOffset::Append(const QORAutoMidSurfaceSubPBodyToOffset& iOther) {
+  pairs.insert(pairs.end(), iOther.pairs.begin(), iOther.pairs.end());
+  for (QORFace* face : iOther.faces)
+    if (!std::ranges::count(faces, face)) faces.push_back(face);
+}
+
+long QORAutoMidSurfaceMinimalZoneUtil::BuildSubPBodiesToOffset(QORkyvAutoMidSurfaceContext* iContext,
+                                                               SubPBodies& oSubPBodies) {
+  oSubPBodies.clear();
+  const QORAutoMidSurfaceOpeImpl* const operation = iContext ? iContext->GetOperator() : nullptr;
+  if (!operation) return E_FAIL;
+  const auto walls = QORWalls::Of(operation->GetInputBody());
+  for (const QORWallSide& side : walls->GetSides()) {
+    std::map<int, QORAutoMidSurfaceSubPBodyToOffset> ofWall;  // by the number of its group
+    for (const int pair : side.pairs) {
+      const QORAutoMidSurfacePairing* const pairing = operation->GetPairingOfWall(pair);
+      if (!pairing || !pairing->_FacesGroup) continue;
+      QORAutoMidSurfaceSubPBodyToOffset own;
+      own.pairs.push_back(pair);
+      for (QORFace* face : walls->GetPairs()[pair].faces)
+        if (std::ranges::count(side.faces, face)) own.faces.push_back(face);
+      ofWall[pairing->_FacesGroup->GetNumber()].Append(own);
+    }
+    SubPBodies parts;
+    for (const auto& [group, part] : ofWall) parts.push_back(part);
+    RegroupConnectedSubBodies(parts);
+    oSubPBodies.insert(oSubPBodies.end(), parts.begin(), parts.end());
+  }
+  return S_OK;
+}
+
+void QORAutoMidSurfaceMinimalZoneUtil::RegroupConnectedSubBodies(SubPBodies& ioSubPBodies) {
+  SubPBodies groups;
+  for (QORAutoMidSurfaceSubPBodyToOffset& part : ioSubPBodies) {
+    std::erase_if(groups, [&](const QORAutoMidSurfaceSubPBodyToOffset& iGroup) {
+      const bool isShared = part.SharesFacesWith(iGroup);
+      if (isShared) part.Append(iGroup);
+      return isShared;
+    });
+    groups.push_back(part);
+  }
+  ioSubPBodies = groups;
 }
