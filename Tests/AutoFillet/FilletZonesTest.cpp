@@ -336,6 +336,12 @@ TEST(FilletZones, NarrowFacesAreClosed) {
        2,
        -thin.area * 2 * 2 * M_PI * 8.5,
        {{150, 4}}},
+      {"tube just two radii thick",
+       [](Factory* f) { return Shapes::Tube(f, 10, 6, 20); },
+       2,
+       2,
+       -FullRound{2}.area * 2 * 2 * M_PI * 8,
+       {{200, 4}}},
       {"groove",
        [](Factory* f) {
          return Combine(f, kCut, Shapes::Box(f, 40, 30, 20), Shapes::Box(f, 3, 40, 20, {18.5, -1, 10}));

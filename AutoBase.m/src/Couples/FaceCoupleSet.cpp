@@ -32,11 +32,9 @@ bool QORAutoBaseFaceCoupleSet::ContainsAnyPersistentCell(const QORListPtrQORPers
   });
 }
 bool QORAutoBaseFaceCoupleSet::AreCoupled(const QORListPtrQORFace& iOnes, const QORListPtrQORFace& iOthers) const {
-  for (const QORFace* one : iOnes)
-    for (const QORFace* other : iOthers) {
-      const int first = _faces.Locate(one), second = _faces.Locate(other);
-      if (first && second && _numbers[first] == -_numbers[second]) return true;
-    }
+  for (int i = 1; i <= _faces.Size(); i++)  // a face may belong to several couples
+    for (int k = 1; iOnes.Locate(_faces[i]) && k <= _faces.Size(); k++)
+      if (_numbers[i] == -_numbers[k] && iOthers.Locate(_faces[k])) return true;
   return false;
 }
 

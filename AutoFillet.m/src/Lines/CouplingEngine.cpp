@@ -1,5 +1,8 @@
 #include "Lines/CouplingEngine.h"
 
+#include <cmath>
+
+#include "AutoBase/FaceCoupleSet.h"
 #include "AutoBase/PolyPoint.h"
 #include "AutoBase/Segmentation.h"
 #include "Lines/PolyPointData.h"
@@ -12,6 +15,11 @@ using Point = QORAutoBasePolyPoint;
 
 static const FilletContact& ContactOf(const Point* iPoint) {
   return QORAutoFilletPolyPointData::Of(iPoint).GetContact();
+}
+static QORListPtrQORFace FacesOf(const Point* iPoint) {
+  QORListPtrQORFace faces;
+  QORVUXCheck(iPoint->GetContextSet())->GetFaces(faces);
+  return faces;
 }
 
 // ------------------------------------------------------------------ what faces a contact
@@ -28,8 +36,9 @@ QOREdge* Criteria::SameSupport(const FilletContact& iContact) {
   return behind.room < 1 && behind.convexity == iContact.convexity ? behind.edge : nullptr;
 }
 QOREdge* Criteria::OffsetCentres(const FilletContact& iContact) {
+  constexpr double kPlay = 0.1;  // of both radii; the sides of the wall tell exactly
   const FilletContact::Neighbour& behind = iContact.behind;
-  return behind.room == 1 && behind.convexity == iContact.convexity ? behind.edge : nullptr;
+  return std::abs(behind.room - 1) < kPlay && behind.convexity == iContact.convexity ? behind.edge : nullptr;
 }
 
 // ------------------------------------------------------------------ the engine
@@ -55,6 +64,7 @@ void Engine::GetFacingPoints(Point* iPoint, QORListPtrQORAutoBasePolyPoint& oPoi
     const FilletContact& other = ContactOf(point);
     // Of its own edge the other side; of one across a skin the side beyond, which sees this edge in the same way.
     if (edge == own.edge ? other.side == own.side : _criterion(other) != own.edge) continue;
+    if (GetFaceCoupleSet() && !GetFaceCoupleSet()->AreCoupled(FacesOf(iPoint), FacesOf(point))) continue;
     const double distance = edge == own.edge ? std::abs(other.share - own.share) : other.onEdge.DistanceTo(own.onEdge);
     if (distance < least) least = distance, nearest = point;
   }

@@ -13,7 +13,7 @@ struct QORAutoFilletCollisionCriteria {
   static QOREdge* Reconvergence3X(const FilletContact& iContact);    // its own: one ball touches both sides
   static QOREdge* DifferentSupports(const FilletContact& iContact);  // over a step too low for a ridge and a notch
   static QOREdge* SameSupport(const FilletContact& iContact);        // over the top of a wall thinner than two radii
-  static QOREdge* OffsetCentres(const FilletContact& iContact);      // the same, just two radii thick
+  static QOREdge* OffsetCentres(const FilletContact& iContact);      // the same, about two radii thick
 };
 
 class QORAutoFilletCouplingEngine : public QORAutoBaseCouplingEngine {

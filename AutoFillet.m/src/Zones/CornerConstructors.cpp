@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "AutoBase/CheckData.h"
+#include "AutoBase/Debug.h"
 #include "AutoBase/ExtractTrack.h"
 #include "AutoBase/PolyPoint.h"
 #include "Geometry/Factory.h"
@@ -66,12 +67,14 @@ Constructor* QORAutoFilletCornerConstructor::CreateUnleashedConstructor(QORListP
 }
 
 bool QORAutoFilletSphericalZoneConstructor::Prepare(FilletRequest&) {
+  if (QORAUTOOPDEBUG::AreSphereZoneDisabled()) return false;
   if (!static_cast<QORAutoFilletTritangentZone*>(GetZone())->GetTritangentZoneInit()->HasBall()) return false;
   if (auto* const data = QORQWTAutoBaseCheckData::Of(GetOracle())) data->AddSuccessfullyBuiltSphere();
   return true;
 }
 
 bool QORAutoFilletMultiConvexityCornerZoneConstructor::Prepare(FilletRequest&) {
+  if (QORAUTOOPDEBUG::AreMultiCvZoneDisabled()) return false;
   auto& zone = static_cast<QORAutoFilletMultiConvexityCornerZone&>(*GetZone());
   if (!static_cast<QORAutoFilletHardZoneInit*>(zone.GetHardZoneInit())->IsComplete()) return false;
   if (auto* const data = QORQWTAutoBaseCheckData::Of(GetOracle())) data->AddSuccessfullyBuiltMultiCvCorner();

@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "AutoBase/AtomicOperation.h"
+#include "AutoBase/Debug.h"
 #include "AutoBase/Extract.h"
 #include "AutoBase/ExtractCouple.h"
 #include "AutoBase/Levels.h"
@@ -12,6 +13,7 @@
 #include "AutoBase/Segmentation.h"
 #include "AutoBase/Skeleton.h"
 #include "Lines/CouplingEngine.h"
+#include "Lines/OffsetCouples.h"
 #include "QORAutoConstantFilletTool.h"
 #include "Zones/ZoneCreators.h"
 
@@ -26,16 +28,20 @@ QORAutoTool* Generator::GetCoupleBuilderContext() { return _tool; }
 
 // ------------------------------------------------------------------ what faces what
 
-void Generator::RunCoupling(const Segmentations& iLines, int iKind, PointCouples& ioCouples) {
+void Generator::RunCoupling(QORAutoBaseAtomicOperation* iShell, const Segmentations& iLines, int iKind,
+                            PointCouples& ioCouples) {
   using Criteria = QORAutoFilletCollisionCriteria;
-  const auto run = [&](QORAutoFilletCouplingEngine&& coupling) {
+  const auto run = [&](QORAutoFilletCouplingEngine&& coupling, const QORAutoBaseFaceCoupleSet* sides = nullptr) {
+    coupling.SetFaceCoupleSet(sides);
     coupling.SetLines(iLines);
     coupling.Run(ioCouples);
   };
   if (iKind == 1) return run(QORAutoFilletToolCouplingEngine(GetOracle()));
   if (iKind == 2) return run({GetOracle(), &Criteria::DifferentSupports, 2});
-  run({GetOracle(), &Criteria::OffsetCentres, 3});
-  run({GetOracle(), &Criteria::SameSupport, 3});
+  if (iKind == 3) return run({GetOracle(), &Criteria::SameSupport, 3});
+  QORAutoFilletFindOffsetCouples sides(GetOracle(), _tool->GetConvexRadius(), _tool->GetConcaveRadius());
+  sides.Run(iShell->GetShell(GetOracle()->GetThreadContext()));
+  run({GetOracle(), &Criteria::OffsetCentres, 3}, &sides);
 }
 
 /// Where a fillet goes over a whole wall or step, those of its edges are none of their own.
@@ -67,9 +73,10 @@ void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, Q
   CreateSegmentations(iShell, lines, QORAutoBaseIsSharpEdgeInSmoothSkinActive(GetOracle()));
   GetSegmentations().Append(lines);
   PointCouples pointCouples, own;
+  if (!QORAUTOOPDEBUG::IsTightWallCouplingDisabled()) RunCoupling(iShell, lines, 5, pointCouples);
   if (!_subdivision || !_subdivision->enabled)
-    for (const int kind : {3, 2}) RunCoupling(lines, kind, pointCouples);
-  RunCoupling(lines, 1, own);
+    for (const int kind : {3, 2}) RunCoupling(iShell, lines, kind, pointCouples);
+  RunCoupling(iShell, lines, 1, own);
   FilterTightWallCouples(pointCouples, own);
   pointCouples.Append(own);
   QORListPtrQORAutoBasePolyLineExtractCouple couples;

@@ -22,8 +22,8 @@ class QORAutoFilletBuildableObjectsGenerator : public QORAutoBuildableObjectsGen
  private:
   using Segmentations = QORListPtrQORAutoBasePolyLineSegmentation;
   using PointCouples = QORListPtrQORAutoBasePolyPointCouple;
-  /// 1 both sides of an edge, 2 of a low step, 3 of a thin wall.
-  void RunCoupling(const Segmentations& iLines, int iKind, PointCouples& ioCouples);
+  /// 1 both sides of an edge, 2 of a low step, 3 of a thin wall, 5 of one just two radii thick.
+  void RunCoupling(QORAutoBaseAtomicOperation* iShell, const Segmentations& iLines, int iKind, PointCouples& ioCouples);
   void FilterTightWallCouples(const PointCouples& iAcross, PointCouples& ioOwn) const;
 
   QORAutoConstantFilletTool* _tool = nullptr;
