@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <numeric>
 #include <unordered_map>
 #include <utility>
@@ -9,8 +10,30 @@
 
 namespace {
 
-// Where a point lies nearly on a line or a circle, so many digits tell the side. It is never left to rounding.
-__extension__ using Wide = __float128;
+/// A number of twice as many digits, as the sum of two. Where a point lies nearly on a line or a circle, so many tell
+/// the side: it is never left to rounding. On rings of points that is so at most questions, and the compiler's own wide
+/// numbers took ten times as long.
+struct Wide {
+  double high, low = 0;
+
+  static Wide Sum(double iA, double iB) {
+    const double sum = iA + iB, part = sum - iA;
+    return {sum, (iA - (sum - part)) + (iB - part)};
+  }
+  friend Wide operator+(const Wide& iA, const Wide& iB) {
+    const Wide high = Sum(iA.high, iB.high), low = Sum(iA.low, iB.low), both = Sum(high.high, high.low + low.high);
+    return Sum(both.high, both.low + low.low);
+  }
+  friend Wide operator-(const Wide& iA, const Wide& iB) { return iA + Wide{-iB.high, -iB.low}; }
+  friend Wide operator*(const Wide& iA, const Wide& iB) {
+    const double product = iA.high * iB.high;
+    return Sum(product, std::fma(iA.high, iB.high, -product) + (iA.high * iB.low + iA.low * iB.high));
+  }
+  friend double operator/(const Wide& iA, const Wide& iB) { return iA.high / iB.high; }
+  friend bool operator<(const Wide& iA, const Wide& iB) {
+    return iA.high < iB.high || (iA.high == iB.high && iA.low < iB.low);
+  }
+};
 
 /// Triangles over the hull of some points, none of them within the circle about another triangle.
 class Triangulation {
@@ -28,7 +51,8 @@ class Triangulation {
   template <class Number>
   struct Offset {
     Number x, y;
-    Offset(const gp_XY& iFrom, const gp_XY& iTo) : x(Number(iTo.X()) - iFrom.X()), y(Number(iTo.Y()) - iFrom.Y()) {}
+    Offset(const gp_XY& iFrom, const gp_XY& iTo)
+        : x(Number{iTo.X()} - Number{iFrom.X()}), y(Number{iTo.Y()} - Number{iFrom.Y()}) {}
     Number Cross(const Offset& iOther) const { return x * iOther.y - y * iOther.x; }
     Number Square() const { return x * x + y * y; }
   };
@@ -38,7 +62,7 @@ class Triangulation {
     const Offset<double> way(At(iFrom), At(iTo)), own(At(iFrom), At(iPoint));
     const double area = way.Cross(own);
     if (area * area > kRounding * way.Square() * own.Square()) return area > 0 ? 1 : -1;
-    const Wide exact = Offset<Wide>(At(iFrom), At(iTo)).Cross({At(iFrom), At(iPoint)});
+    const double exact = Offset<Wide>(At(iFrom), At(iTo)).Cross({At(iFrom), At(iPoint)}).high;
     return exact > 0 ? 1 : exact < 0 ? -1 : 0;
   }
 
@@ -66,7 +90,7 @@ class Triangulation {
 
   /// By how much a point lies within a circle, as a share of what it could be.
   template <class Number>
-  Number DepthIn(const Triangle& iCircle, int iPoint) const {
+  double DepthIn(const Triangle& iCircle, int iPoint) const {
     const Offset<Number> a(At(iPoint), At(iCircle[0])), b(At(iPoint), At(iCircle[1])), c(At(iPoint), At(iCircle[2]));
     const Number aa = a.Square(), bb = b.Square(), cc = c.Square(), most = std::max({aa, bb, cc});
     return (aa * b.Cross(c) + bb * c.Cross(a) + cc * a.Cross(b)) / (most * most);
