@@ -216,8 +216,7 @@ class Net {
       if (poll) poll();
       Arrange();
       Change change;
-      guilty = Lay(change);
-      _laid += _lines.size();
+      guilty = Lay(change);  // these strips do not count: what is left for finer radii would depend on this question
     } while (!guilty.empty() && LayOtherwise(guilty));
     const auto isAll = [&](const std::set<size_t>& place) { return place.size() == _lines.size(); };
     const bool mayFit = std::ranges::none_of(guilty, isAll);
