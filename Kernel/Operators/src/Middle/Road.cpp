@@ -25,8 +25,8 @@
 #include "Middle/SheetPieces.h"
 
 // What is tried, in this order:
-//   1. a board, where flat walls across one direction explain the solid: pockets and steps on both sides. If the caller
-//      wants no steps where only the thickness changes, it is laid on one level
+//   1. a board, where flat walls across one direction explain the solid and no others stand on it: pockets and steps on
+//      both sides. If the caller wants no steps where only the thickness changes, it is laid on one level
 //   2. sides that differ only in thickness are moved as one, with the steps between them; or else the side behind
 //   3. every other side by itself; where that loses faces, on one level, then the other side of the same walls
 //   4. where these are apart or end in the matter, they are moved on to each other's middles and cut each other
@@ -72,6 +72,17 @@ bool IsBetterJoined(const Census& iJoined, const Census& iApart) {
   return iJoined.GetWorth() > iApart.GetWorth() && iJoined.covered > iApart.covered - kMostLost;
 }
 
+/// Of all walls those that a middle lacks as a whole, as the walls that stand on a board.
+double ShareWithout(const Census& iCensus) {
+  constexpr double kSome = 0.1;  // of a wall: its foot
+  double all = 0, without = 0;
+  for (const Census::Wall& wall : iCensus.walls) {
+    all += wall.area;
+    if (wall.covered < kSome * wall.area) without += wall.area;
+  }
+  return all > 0 ? without / all : 0;
+}
+
 class Road {
  public:
   Road(const walls::Pairing& iPairing, const Wishes& iWishes)
@@ -96,7 +107,9 @@ class Road {
     _open = _wishes.sides.empty() ? _sides.Choose() : _wishes.sides;
     if (!_wishes.isApart) UniteOverFolds();
     if ((_open.size() > 1 || HasMore(_open)) && !_wishes.isApart) {
-      if (const TopoDS_Shape board = FindBoard(BoardPlan::kAllOver); !board.IsNull()) return Counted(board);
+      if (const Found board = Counted(FindBoard(BoardPlan::kAllOver));
+          !board.shape.IsNull() && ShareWithout(board.census) < kMissed)
+        return board;
       if (_wishes.isFlat) MovePlainSides();
       MoveFlights();
     }
