@@ -96,8 +96,9 @@ bool RoundAtOnce(Work& ioWork) {
 }
 
 /// What a worker may do for each group. It is counted, not timed (see QORWorkerLimits): every machine gives the same
-/// result. On real parts three times as much rounds the same edges, and most groups that fail get nowhere with 6.
-constexpr double kMostCpuSeconds = 0.1;
+/// result. On real parts groups of some 90 edges took 0.18, 1 rounds the same edges, and most groups that fail get
+/// nowhere with 6.
+constexpr double kMostCpuSeconds = 0.3;
 
 static bool Round(const std::vector<Task>& tasks, Work& work, KnownRequests& known, const std::function<void()>& poll) {
   if (tasks.empty()) return false;
