@@ -72,6 +72,9 @@ QORBody* Bossed(QORGeoFactory* factory) {
   return Without(factory, United(factory, Plate(factory), {Shapes::Cylinder(factory, 8, 20, {50, 30, 0})}),
                  {Shapes::Cylinder(factory, 6, 30, {50, 30, -1})});
 }
+QORBody* RibOnALargePlate(QORGeoFactory* factory) {
+  return United(factory, Shapes::Box(factory, 300, 200, 2), {Shapes::Box(factory, 20, 2, 12, {100, 100, 0})});
+}
 /// Of the solid the boss is no more than a few hundredths.
 QORBody* SmallBossed(QORGeoFactory* factory) {
   return Without(factory, United(factory, Plate(factory), {Shapes::Cylinder(factory, 5, 12, {40, 30, 0})}),
@@ -194,6 +197,7 @@ const Case cases[] = {
     {"SteppedOnTwoFaces", SteppedOnTwoFaces, 3, 6000 + 60},
     {"Bossed", Bossed, 3, 6000 - 49 * pi + 14 * pi * 19},
     {"SmallBossed", SmallBossed, 0, 6000 - 16 * pi + 8 * pi * 11},
+    {"RibOnALargePlate", RibOnALargePlate, 3, 300 * 200 + 11 * 20},
     {"RibsIntoABoss", RibsIntoABoss, 8, 6000 + 19 * 100 + 19 * 60},
     {"Cover", Cover, 0, 98 * 58 + 24 * 2 * (98 + 58) + 10 * 98 + 15 * 58 + 2 * (6 * pi * 15)},
     {"RibbedCasting", RibbedCasting, 0, 98 * 58 - (4 - pi) * 16 + 24 * (280 + 8 * pi) + 10 * 98 + 15 * 58},

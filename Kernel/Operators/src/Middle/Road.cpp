@@ -97,6 +97,7 @@ class Road {
       if (Found board = Counted(FindBoard(kMostlyWalls, true)); board.census.IsWhole()) return board;
     _isFlat = false;
     Found found = Walk();
+    if (_board && _board->census.GetWorth() > found.census.GetWorth()) return *_board;
     if (!_isFlat) return found;
     std::vector<walls::Side> sides;
     for (const BuiltSide& built : _built) sides.push_back(built.side);
@@ -107,9 +108,8 @@ class Road {
     _open = _wishes.sides.empty() ? _sides.Choose() : _wishes.sides;
     if (!_wishes.isApart) UniteOverFolds();
     if ((_open.size() > 1 || HasMore(_open)) && !_wishes.isApart) {
-      if (const Found board = Counted(FindBoard(BoardPlan::kAllOver));
-          !board.shape.IsNull() && ShareWithout(board.census) < kMissed)
-        return board;
+      if (const TopoDS_Shape board = FindBoard(BoardPlan::kAllOver); !board.IsNull()) _board = Counted(board);
+      if (_board && ShareWithout(_board->census) < kBetter) return *_board;
       if (_wishes.isFlat) MovePlainSides();
       MoveFlights();
     }
@@ -488,6 +488,7 @@ class Road {
   MiddleStore _store{_sides};
   std::vector<walls::Side> _open;  // still to be moved
   std::vector<BuiltSide> _built;
+  std::optional<Found> _board;             // that is nearly all of the solid
   std::set<walls::Side> _divided;          // each once: a part may turn over to the other side, and come back whole
   std::map<walls::Side, size_t> _goApart;  // how many faces next go by themselves, of what others have left; else one
   bool _isAlone = false;                   // there is one side only
