@@ -11,6 +11,7 @@
 #include "QORAutoFilletMessages.h"
 #include "QORTopFilletAssistantImpl.h"
 #include "QORTopMetaAutoFilletImpl.h"
+#include "Run/RoundingReview.h"
 #include "Topology/Objects.h"
 #include "Topology/Places.h"
 
@@ -43,7 +44,9 @@ class FilletSteps {
   const QORVUXJournalList& GetJournal() const { return _journal; }  // from the input to the body
   // Of the last fillet that was free to leave edges, and what all of them have done.
   const QORListPtrQORVUXDiagnosis& GetMessages() const { return _messages; }
-  int CountMissedEdges() const;
+  int CountMissedEdges(bool iOnlySharp) const;
+  /// Steps may trade smaller fillets for sharp edges between larger ones.
+  bool IsBetterThan(const FilletSteps& iOther) const;
   QORQWTAutoBaseCheckData* TakeCounts() { return _counts.release(); }
   const QORListPtrQORFace& GetMissingSlivers() const { return _missingSlivers; }
   /// When no fillet at all was made.
@@ -78,16 +81,24 @@ FilletSteps::~FilletSteps() {
   if (GetBody()) _input->GetFactory()->Remove(_current, 1);
 }
 
-int FilletSteps::CountMissedEdges() const {
+/// Those that stay sharp, or all with less than they should have.
+int FilletSteps::CountMissedEdges(bool iOnlySharp) const {
   int count = 0;
   for (const QORVUXDiagnosis* message : _messages) {
     QORListPtrQORBody places, context;
     QORListPtrQORCell edges;
-    if (IsMissedEdge(message)) message->GetLocation(places, context);
+    if (iOnlySharp ? QORFilletEdgesStaySharp == message->GetKey() : IsMissedEdge(message))
+      message->GetLocation(places, context);
     for (QORBody* place : places) place->GetCells(1, edges);
     count += edges.Size();
   }
   return count;
+}
+
+bool FilletSteps::IsBetterThan(const FilletSteps& iOther) const {
+  if (!GetBody() || !iOther.GetBody()) return GetBody();
+  return CountMissedEdges(false) < iOther.CountMissedEdges(false) &&
+         GetSharpLength(_current) < GetSharpLength(iOther._current) + _input->GetFactory()->GetResolution();
 }
 
 // ------------------------------------------------------------------ from body to body
@@ -282,16 +293,16 @@ int QORTopMetaAutoFilletImpl::RunOperator() {
   // Partings and previews are of the whole part.
   if (options.preview || !options.partings.empty()) return QORTopSingleAutoFilletImpl::RunOperator();
   CheckRadii();
-  // Most corners can be made at once all the same, and then no fillet has to run on over another one.
+  // Most corners can be made at once all the same, and then no fillet has to run on over another one. What only got
+  // less than it should has no room, in steps either.
   constexpr double kMiddle = 40;
   FilletSteps atOnce(*this), inSteps(*this);
   FilletSteps* best = &atOnce;
-  if (!atOnce.RoundAll(0, kMiddle)) {
+  if (!atOnce.RoundAll(0, kMiddle) && (!atOnce.GetBody() || atOnce.CountMissedEdges(true) > 0)) {
     // Where the assistant finds no room for any ball, what was made at once may still have run past kept faces.
     auto error = QORTry([&] { RoundInSteps(*this, kMiddle, inSteps); });
     if (error && !atOnce.GetBody()) QORError::Throw(error.release());
-    if (!error && inSteps.GetBody() && (!atOnce.GetBody() || inSteps.CountMissedEdges() < atOnce.CountMissedEdges()))
-      best = &inSteps;
+    if (!error && inSteps.IsBetterThan(atOnce)) best = &inSteps;
   }
 
   Advance(*this, 100);

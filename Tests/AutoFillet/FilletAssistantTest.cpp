@@ -129,6 +129,20 @@ TEST(MetaFillet, GivesTheSameSolidAsOneRun) {
   }
 }
 
+// Beside a low step edges get less than their radius, but none stays sharp: steps have nothing to win.
+TEST(MetaFillet, SmallerFilletsAreNoReasonForSteps) {
+  double volumes[2];
+  for (const bool inSteps : {false, true}) {
+    OneRun run;
+    QORBody* const part =
+        Shapes::Bar(&run.factory, {{0, 0, 0}, {40, 0, 0}, {40, 0, 3}, {20, 0, 3}, {20, 0, 20}, {0, 0, 20}}, {0, 20, 0});
+    volumes[inSteps] =
+        Measures::Volume(run.Result(inSteps ? QORCreateTopMetaAutoFillet(&run.factory, run.data, part, 2, 2)
+                                            : QORCreateTopSingleAutoFillet(&run.factory, run.data, part, 2, 2)));
+  }
+  EXPECT_NEAR(volumes[true], volumes[false], 1e-6);
+}
+
 // This one is better in steps than at once. What the first steps have laid is no fillet of the part that was given.
 TEST(MetaFillet, StepsAreNotSeen) {
   OneRun run;

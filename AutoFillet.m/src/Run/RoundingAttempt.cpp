@@ -39,12 +39,7 @@ size_t RoundingAttempt::CountLost() {
 }
 
 double RoundingAttempt::GetSharpLength() {
-  if (_sharpLength) return *_sharpLength;
-  _sharpLength = 0;
-  for (QOREdge* edge : _made->body->GetEdges()) {
-    SharpEdge one{edge, 0, 0, true, {}};
-    if (IsSharp(_made->body, one)) *_sharpLength += edge->GetLength();
-  }
+  if (!_sharpLength) _sharpLength = ::GetSharpLength(_made->body);
   return *_sharpLength;
 }
 

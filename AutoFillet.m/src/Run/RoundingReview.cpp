@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -114,6 +115,16 @@ bool HasStrip(const SharpEdge& iEdge, const std::vector<Strip>& iStrips) {
 }
 
 }  // namespace
+
+double GetSharpLength(QORBody* iBody) {
+  const QORListPtrQOREdge edges = iBody->GetEdges();
+  std::vector<double> lengths(size_t(edges.Size()));
+  QORParallelFor(0, lengths.size(), [&](size_t i) {
+    SharpEdge one{edges[int(i) + 1], 0, 0, true, {}};
+    if (IsSharp(iBody, one)) lengths[i] = one.edge->GetLength();
+  });
+  return std::accumulate(lengths.begin(), lengths.end(), 0.);
+}
 
 double GetTurn(const SharpEdge& iEdge) {
   QORCrvLimits limits;

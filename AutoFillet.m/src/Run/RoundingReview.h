@@ -6,6 +6,9 @@
 /// By how much the faces turn at the middle of an edge, in rad: 0 = smooth.
 double GetTurn(const SharpEdge& iEdge);
 
+/// Of all sharp edges of a body. Where fillets have no room beside each other, they leave some of their own.
+double GetSharpLength(QORBody* iBody);
+
 /// Fillets change what lies along their edges. A result that lacks more has lost a piece of the part.
 bool HasLostPiece(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges);
 

@@ -2,12 +2,10 @@
 
 #include <algorithm>
 #include <array>
-#include <numeric>
 #include <optional>
 #include <unordered_set>
 
 #include "AutoBase/Zone.h"
-#include "Base/ParallelFor.h"
 #include "Geometry/Factory.h"
 #include "Ground/NarrowFaces.h"
 #include "Persistence/PersistentBody.h"
@@ -118,24 +116,6 @@ QORPersistentBody* Joiner::Join(const QORAutoBaseSewingTrial& iTrial, QORPersist
 
 // ------------------------------------------------------------------ how they are laid
 
-/// Where fillets have no room beside each other, they leave sharp edges of their own.
-static std::vector<QOREdge*> FindSharp(QORBody* iBody) {
-  const QORListPtrQOREdge all = iBody->GetEdges();
-  std::vector<char> isSharp(size_t(all.Size()));
-  QORParallelFor(0, isSharp.size(), [&](size_t i) {
-    SharpEdge one{all[int(i) + 1], 0, 0, true, {}};
-    isSharp[i] = IsSharp(iBody, one);
-  });
-  std::vector<QOREdge*> edges;
-  for (size_t i = 0; i < isSharp.size(); i++)
-    if (isSharp[i]) edges.push_back(all[int(i) + 1]);
-  return edges;
-}
-static double GetLength(const std::vector<QOREdge*>& iEdges) {
-  return std::accumulate(iEdges.begin(), iEdges.end(), 0.,
-                         [](double sum, QOREdge* one) { return sum + one->GetLength(); });
-}
-
 static Edges Exact(Edges iEdges) {
   for (SharpEdge& one : iEdges) one.smallest = one.radius;
   return iEdges;
@@ -160,7 +140,7 @@ Attempt Judge(const RoundedPart& iPart, QORBody* iBefore, const Edges& iEdges) {
   if (!iPart.IsRounded() || HasLostPiece(iBefore, iPart.GetBody(), iEdges)) return one;
   const std::unique_ptr<Rounding> told = iPart.Tell(iEdges);
   ReviewRounding(iEdges, *told);
-  one.sharp = GetLength(FindSharp(iPart.GetBody()));
+  one.sharp = GetSharpLength(iPart.GetBody());
   for (const Rounding::Reduced& edge : told->reduced) one.less += edge.edge->GetLength();
   for (QOREdge* edge : told->swallowed) one.less += edge->GetLength();
   return one;
@@ -191,7 +171,7 @@ std::unique_ptr<Rounding> Joiner::RoundMost(const Group& iGroup, QORBody* iBody)
   const Edges &edges = iGroup.edges, exact = Exact(edges);
   double length = 0;
   for (const SharpEdge& one : edges) length += one.edge->GetLength();
-  const double least = GetLength(FindSharp(iBody)) - length + 1e-3 * length;
+  const double least = GetSharpLength(iBody) - length + 1e-3 * length;
   const double little = kStub * std::ranges::min_element(edges, {}, &SharpEdge::radius)->radius;
 
   std::optional<Attempt> best;
