@@ -20,8 +20,10 @@ class QORExport QORSkinMesh {
   };
 
   QORSkinMesh(QORBody* iBody, double iSag);
-  /// Of a body that was meshed already, with the triangles by their ranks from 1.
-  QORSkinMesh(std::shared_ptr<const QORShapeMesh> iMesh, std::shared_ptr<const QORTriangleTree> iTree);
+  /// Of a body that was meshed already, with the triangles by their ranks from 1. Its faces, by rank, where the shape
+  /// that was meshed became cells only later.
+  QORSkinMesh(std::shared_ptr<const QORShapeMesh> iMesh, std::shared_ptr<const QORTriangleTree> iTree,
+              const std::vector<QORFace*>& iFaces = {});
   ~QORSkinMesh();
   const std::vector<QORMathPoint>& GetPoints() const;
   const std::vector<Triangle>& GetTriangles() const;

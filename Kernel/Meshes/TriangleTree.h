@@ -49,9 +49,10 @@ class QORExport QORTriangleTree {
   /// deeper than its sag, or than the slack where that is larger. The slack must be about the sag of the mesh: on
   /// curved walls the triangles round the point would stop any sphere. With the number of the surface on which the
   /// point lies it holds for those triangles only; endless, it leaves them out. ioStop: the triangle that ended the
-  /// last sphere, 0 for none; a neighbour starts well from it.
+  /// last sphere, 0 for none; a neighbour starts well from it. Once the sphere is smaller than iLeast its size does not
+  /// matter any more, and the search ends.
   double GetLargestSphere(const QORMathPoint& iPoint, const QORMathVector& iInwards, double iSlack, double iMost,
-                          int& ioStop, int iSurface = 0) const;
+                          int& ioStop, int iSurface = 0, double iLeast = 0) const;
 
   /// The same for one triangle, whatever its own sag: makes the radius smaller when the triangle demands it.
   static bool Shrink(const Triangle& iTriangle, const QORMathPoint& iPoint, const QORMathVector& iInwards,

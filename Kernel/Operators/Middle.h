@@ -42,11 +42,16 @@ class QORExport QORTopMiddle : public QORTopOperator {
   };
   const std::vector<Bare>& GetBare() const { return _bare; }
 
+  /// The triangles of the result by which its walls were counted: as fine as a fiftieth of their thickness. Null where
+  /// walls are missing: what lacks there is looked for with coarser ones, which pass over spots.
+  const std::shared_ptr<const QORSkinMesh>& GetSkin() const { return _skin; }
+
  private:
   QORBody* _solid;
   std::vector<QORWallSide> _sides;
   std::vector<Wall> _walls;
   std::vector<Bare> _bare;
+  std::shared_ptr<const QORSkinMesh> _skin;
   double _most = 0;
   bool _apart = false, _flat = false;
 };

@@ -159,6 +159,8 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   std::map<QORAutoMidSurfaceFacesGroup*, QORListPtrQORFace> _MiddleOfGroup;  // filled when first asked for
   std::vector<QORTopMiddle::Wall> _Walls;
   std::vector<QORTopMiddle::Bare> _Bare;  // places without a middle, before openings were closed
+  std::shared_ptr<const QORSkinMesh> _SkinOfMiddle;
+  QORBody* _MeshedMiddle = nullptr;  // to which that skin belongs: the result, until openings are closed or sets joined
   QORListPtrQORFace _LateralFaces, _CandidateLateralFaces, _RemainingFaces;
   mutable std::map<int, QORListPtrQORAutoMidSurfaceMicroJunction> _MicroJunctions;  // by the first type of their list
   mutable std::map<int, QORListPtrQORAutoMidSurfaceMacroJunction> _MacroJunctions;

@@ -90,6 +90,7 @@ void Operation::ForgetLastRun() {
   _Statistics.reset();
   _MicroJunctions.clear(), _MacroJunctions.clear(), _JunctionSets.RemoveAll();
   _MiddleOfGroup.clear(), _Walls.clear(), _Bare.clear(), _TrickyEdges.RemoveAll();
+  _SkinOfMiddle.reset(), _MeshedMiddle = nullptr;
   for (int chain = 0; chain <= QORkyvAutoMidSurfaceAlgoElt::ManifoldComponentChain; chain++)
     _Context->GetChain(QORkyvAutoMidSurfaceAlgoElt::Chain(chain))->DeleteAllObjects();
 }
@@ -293,6 +294,7 @@ long Operation::RunMidSurface(QORPersistentBody*& oResult, bool iApart) {
       QORTry([&] { GetPersistentCellInfra().RunTopOperatorRethrowingError(&middle, inputs, oResult, _Context.get()); });
   if (error || !oResult) return E_FAIL;
   _Walls = middle.GetWalls(), _Bare = middle.GetBare();
+  _SkinOfMiddle = middle.GetSkin(), _MeshedMiddle = oResult->GetBody();
   return S_OK;
 }
 

@@ -152,9 +152,10 @@ long Operation::RunRemoveHolesPostTreatment(QORPersistentBody*& ioResult) {
 
 void Operation::Review(QORBody* iResult) {
   const double reach = _MaxThickness > 0 ? std::min(_MaxThickness, _RealMaxThickness) : _RealMaxThickness;
-  const QORSkinMesh middle(iResult, reach / 10);
-  const QORListPtrQORFace named = WarnOfMissingWalls(middle);
-  WarnOfLumps(middle, reach, named);
+  if (!_SkinOfMiddle || _MeshedMiddle != iResult)
+    _SkinOfMiddle = std::make_shared<const QORSkinMesh>(iResult, reach / 10), _MeshedMiddle = iResult;
+  const QORListPtrQORFace named = WarnOfMissingWalls(*_SkinOfMiddle);
+  WarnOfLumps(*_SkinOfMiddle, reach, named);
   if (!GetBuildOnlyMinimalZones()) WarnOfPieces(iResult);
 }
 

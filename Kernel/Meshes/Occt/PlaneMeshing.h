@@ -1,9 +1,8 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
 #include <BRepMesh_CustomBaseMeshAlgo.hxx>
-#include <BRepMesh_CustomDelaunayBaseMeshAlgo.hxx>
 #include <BRepMesh_DefaultRangeSplitter.hxx>
-#include <BRepMesh_DelaunayNodeInsertionMeshAlgo.hxx>
+#include <BRepMesh_NodeInsertionMeshAlgo.hxx>
 
 #include "Base/Export.h"
 
@@ -15,7 +14,5 @@ class QORExport QORPlaneTriangulation : public BRepMesh_CustomBaseMeshAlgo {
   void buildBaseTriangulation() override;
 };
 
-/// For faces on planes, whose nodes all lie along their borders.
-using QORPlaneMeshing =
-    BRepMesh_DelaunayNodeInsertionMeshAlgo<BRepMesh_DefaultRangeSplitter,
-                                           BRepMesh_CustomDelaunayBaseMeshAlgo<QORPlaneTriangulation>>;
+/// For faces on planes, whose nodes all lie along their borders: none is inserted afterwards.
+using QORPlaneMeshing = BRepMesh_NodeInsertionMeshAlgo<BRepMesh_DefaultRangeSplitter, QORPlaneTriangulation>;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <memory_resource>
 #include <numeric>
 #include <unordered_map>
 #include <utility>
@@ -42,6 +43,7 @@ class Triangulation {
 
   explicit Triangulation(const std::vector<gp_XY>& iPoints) : _points(iPoints) {
     Sweep();
+    _beside.reserve(3 * _triangles.size());
     for (size_t i = 0; i < _triangles.size(); i++) Enter(i);
     Improve();
   }
@@ -128,7 +130,8 @@ class Triangulation {
   static constexpr double kRounding = 1e-26;  // the square on what it may change of such a share
   const std::vector<gp_XY>& _points;
   std::vector<Triangle> _triangles;
-  std::unordered_map<size_t, size_t> _beside;  // the triangle to the left of each side
+  std::pmr::unsynchronized_pool_resource _room;             // each turned diagonal takes and leaves some
+  std::pmr::unordered_map<size_t, size_t> _beside{&_room};  // the triangle to the left of each side
 };
 
 }  // namespace

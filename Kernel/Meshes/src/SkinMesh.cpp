@@ -25,13 +25,15 @@ struct QORSkinMesh::Work {
 QORSkinMesh::QORSkinMesh(QORBody* iBody, double iSag)
     : QORSkinMesh(std::make_shared<const QORShapeMesh>(QORMeshShape(QOROcctBridge::ToOcct(iBody), {iSag})), nullptr) {}
 
-QORSkinMesh::QORSkinMesh(std::shared_ptr<const QORShapeMesh> iMesh, std::shared_ptr<const QORTriangleTree> iTree)
+QORSkinMesh::QORSkinMesh(std::shared_ptr<const QORShapeMesh> iMesh, std::shared_ptr<const QORTriangleTree> iTree,
+                         const std::vector<QORFace*>& iFaces)
     : _work(new Work{.ofShape = std::move(iMesh), .points = {}, .triangles = {}, .tree = std::move(iTree)}) {
   Work& work = *_work;
   for (auto& vertex : work.mesh.vertices)
     work.points.emplace_back(vertex.point.X(), vertex.point.Y(), vertex.point.Z());
   std::vector<QORFace*> faces(size_t(work.mesh.faces.Extent()) + 1);
-  for (int i = 1; i <= work.mesh.faces.Extent(); i++) {
+  std::copy(iFaces.begin(), iFaces.end(), faces.begin() + 1);
+  for (int i = 1; i <= work.mesh.faces.Extent() && iFaces.empty(); i++) {
     QORCell* const cell = QOROcctBridge::FindCell(work.mesh.faces(i));
     faces[i] = cell ? cell->CastToFace() : nullptr;
   }

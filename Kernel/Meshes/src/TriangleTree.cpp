@@ -525,7 +525,7 @@ std::vector<QORTriangleTree::Hit> QORTriangleTree::CastThrough(const QORMathPoin
 }
 
 double QORTriangleTree::GetLargestSphere(const QORMathPoint& iPoint, const QORMathVector& iInwards, double iSlack,
-                                         double iMost, int& ioStop, int iSurface) const {
+                                         double iMost, int& ioStop, int iSurface, double iLeast) const {
   if (!IsWithinReach(iPoint) || !IsWithinReach(iInwards)) return 0;
   double radius = iMost;
   auto slackOf = [&](double sag, int surface) { return iSurface && surface != iSurface ? sag : std::max(sag, iSlack); };
@@ -558,7 +558,7 @@ double QORTriangleTree::GetLargestSphere(const QORMathPoint& iPoint, const QORMa
         for (; i < last; i++)
           if (shrink(_triangles[i])) shrunk = true, ioStop = _triangles[i].number;
         if (shrunk) move();
-        return radius > 2 * (iSurface ? 0 : iSlack) ? kHuge : -kHuge;
+        return radius > 2 * (iSurface ? 0 : iSlack) && radius >= iLeast ? kHuge : -kHuge;
       });
   return radius;
 }

@@ -55,10 +55,20 @@ QORShapeOutcome OutcomeOf(const walls::Pairing& iPairing, const middles::Found& 
   return outcome;
 }
 
+std::shared_ptr<const QORSkinMesh> SkinOf(const middles::Census& iCensus) {
+  const std::shared_ptr<const walls::SolidRays>& rays = iCensus.skin;
+  if (!rays || !iCensus.IsWhole()) return nullptr;
+  std::vector<QORFace*> faces;
+  for (int i = 1; i <= iCensus.faces.Extent(); i++)
+    faces.push_back(static_cast<QORFace*>(QOROcctBridge::FindCell(iCensus.faces(i))));
+  return std::make_shared<const QORSkinMesh>(std::shared_ptr<const QORShapeMesh>(rays, &rays->GetMesh()),
+                                             std::shared_ptr<const QORTriangleTree>(rays, &rays->GetTree()), faces);
+}
+
 }  // namespace
 
 int QORTopMiddle::RunOperator() {
-  _walls.clear(), _bare.clear();
+  _walls.clear(), _bare.clear(), _skin.reset();
   const std::shared_ptr<const QORWalls> known = QORWalls::Of(_solid);
   std::vector<walls::Side> sides;
   const walls::Pairing pairing = Wanted(*known, _sides, _most, sides);
@@ -72,6 +82,7 @@ int QORTopMiddle::RunOperator() {
       },
       QORShapeRun::Bare,
       [&](QORShapeRun&, QORBody*) {
+        _skin = SkinOf(found.census);
         const std::vector<int>& on = found.census.on;
         for (size_t i = 0; i < on.size(); i++) {
           const walls::Sample& sample = pairing.samples[i];

@@ -106,7 +106,8 @@ Census::Census(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, doub
   TopExp::MapShapes(iMiddle, TopAbs_FACE, faces);
   const double thinnest = ThinnestOf(iPairing);
   const double fine = std::min(2e-4 * iPairing.size, kFine * UsualThicknessOf(iPairing));
-  const walls::SolidRays middle(iMiddle, fine, iPairing.size, 10 * fine);
+  skin = std::make_shared<const walls::SolidRays>(iMiddle, fine, iPairing.size, 10 * fine);
+  const walls::SolidRays& middle = *skin;
   on.assign(iPairing.samples.size(), -1);
   QORParallelFor(0, on.size(), [&](size_t i) {
     const walls::Sample& sample = iPairing.samples[i];

@@ -74,7 +74,7 @@ bool SolidRays::IsInside(const gp_XYZ& iPlace) const {
 bool SolidRays::HasRoom(const gp_XYZ& iPlace, const gp_XYZ& iInward, int iFace, double iDiameter) const {
   int stop = 0;
   const double most = iDiameter / 2;
-  return _tree->GetLargestSphere(PointOf(iPlace), VectorOf(iInward), _sag, most, stop, iFace + 1) >= most;
+  return _tree->GetLargestSphere(PointOf(iPlace), VectorOf(iInward), _sag, most, stop, iFace + 1, most) >= most;
 }
 
 }  // namespace walls
