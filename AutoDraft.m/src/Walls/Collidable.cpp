@@ -48,13 +48,17 @@ QORFace* QORAutoDraftSingleCollidablePolyhedron::SweepPoint(const QORAutoDraftSt
 bool QORAutoDraftBothSidesCollidablePolyhedron::CollideWith(QORAutoBaseStructuringElement* iElement,
                                                             QORListPtrQORAutoBaseCollision& ioCollisions,
                                                             bool iCollectAll) {
-  return _first.CollideWith(iElement, ioCollisions, iCollectAll) ||
-         _second.CollideWith(iElement, ioCollisions, iCollectAll);
+  const bool collides = _first.CollideWith(iElement, ioCollisions, iCollectAll);
+  return (collides && !iCollectAll) || _second.CollideWith(iElement, ioCollisions, iCollectAll) || collides;
 }
 
 QORFace* QORAutoDraftBothSidesCollidablePolyhedron::SweepPoint(const QORAutoDraftStructuringElement& iElement,
                                                                const QORMathVector& iBack, double iDegrees,
                                                                double& oShare) const {
-  QORFace* const met = _first.SweepPoint(iElement, iBack, iDegrees, oShare);
-  return met ? met : _second.SweepPoint(iElement, iBack, iDegrees, oShare);
+  double shares[2];
+  QORFace* const met[2] = {_first.SweepPoint(iElement, iBack, iDegrees, shares[0]),
+                           _second.SweepPoint(iElement, iBack, iDegrees, shares[1])};
+  const bool isSecond = shares[1] > shares[0];
+  oShare = shares[isSecond];
+  return met[isSecond];
 }

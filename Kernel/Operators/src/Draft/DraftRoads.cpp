@@ -109,9 +109,11 @@ QORShapeOutcome DraftedApart(const TopoDS_Shape& iSolid, const Terms& iTerms, co
                              double& ioPatience, std::vector<gp_Pnt> spots) {
   constexpr size_t kMostRounds = 6, kQuickRounds = 2, kMostSpots = 60;
   const double small = 0.01 * iModel.wallArea;
+  double width = 1;
   for (size_t round = 0; round < kMostRounds && !spots.empty() && spots.size() < kMostSpots && ioPatience > 0;
        round++) {
-    const Columns cut = CutRound(iSolid, spots, iTerms);
+    const Columns cut = CutRound(iSolid, spots, iTerms, width);
+    width = cut.width;
     if (cut.columns.shape.IsNull() || cut.rest.shape.IsNull()) return {};
     double within = 0;
     TopTools_MapOfShape staying;

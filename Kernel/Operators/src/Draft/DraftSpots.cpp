@@ -74,32 +74,33 @@ struct KnownColumns {
   Columns columns;
 };
 
-Columns CutAnew(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iSpots, const Terms& iTerms) {
+Columns CutAnew(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iSpots, const Terms& iTerms, double iWidth) {
   const gp_Ax3 frame(gp_Pnt(), iTerms.up);
   gp_Trsf upright;
   upright.SetTransformation(frame);
   const auto [low, high] = HeightsOf(iSolid.Moved(TopLoc_Location(upright)));
   const double slope = 1.01 * std::tan(iTerms.angle);
   // Where a side of a column happens to touch the part others may do better.
-  for (const double more : {1., 1.2, 1.5}) {
-    const double room = more * (2 * (high - low) * slope + 20 * QORResolution);
+  for (const double width : {1., 1.2, 1.5}) {
+    if (width < iWidth) continue;
+    const double room = width * (2 * (high - low) * slope + 20 * QORResolution);
     const QORShapes columns = ColumnsOver(iSpots, frame, low, high, room, slope);
     if (std::ranges::any_of(columns, &TopoDS_Shape::IsNull)) return {};
     const cutting::Halves cut = cutting::Parted(iSolid, cutting::Together(columns), QORResolution);
-    if (!cut.outside.shape.IsNull()) return {cut.within, cut.outside};
+    if (!cut.outside.shape.IsNull()) return {cut.within, cut.outside, width};
   }
   return {};
 }
 
 }  // namespace
 
-Columns CutRound(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iSpots, const Terms& iTerms) {
+Columns CutRound(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iSpots, const Terms& iTerms, double iWidth) {
   Mark mark;
-  mark << iTerms.up.XYZ() << iTerms.angle;
+  mark << iTerms.up.XYZ() << iTerms.angle << iWidth;
   for (const gp_Pnt& spot : iSpots) mark << spot.XYZ();
   if (const KnownColumns* const known = Recall<KnownColumns>(mark); known && known->solid.IsSame(iSolid))
     return known->columns;
-  const Columns columns = CutAnew(iSolid, iSpots, iTerms);
+  const Columns columns = CutAnew(iSolid, iSpots, iTerms, iWidth);
   Keep(mark, KnownColumns{iSolid, columns});
   return columns;
 }
