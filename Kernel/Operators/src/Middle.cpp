@@ -71,13 +71,13 @@ int QORTopMiddle::RunOperator() {
   _walls.clear(), _bare.clear(), _skin.reset();
   const std::shared_ptr<const QORWalls> known = QORWalls::Of(_solid);
   std::vector<walls::Side> sides;
-  const walls::Pairing pairing = Wanted(*known, _sides, _most, sides);
+  walls::Pairing pairing = Wanted(*known, _sides, _most, sides);
   middles::Found found{{}, {pairing, {}}, {}};
   return QORRunAlgorithm(
       *this,
       [&](QORShapeRun& run) {
-        found = middles::FindMiddle(pairing,
-                                    {sides, _apart, [&] { run.Poll(); }, [&] { return run.GetProgress(); }, _flat});
+        found = middles::FindMiddle(
+            pairing, {sides, _apart, [&] { run.Poll(); }, [&] { return run.GetProgress(); }, _flat, _most});
         return OutcomeOf(pairing, found);
       },
       QORShapeRun::Bare,

@@ -17,12 +17,14 @@
 #include "Middle/ByPieces.h"
 #include "Middle/Facing.h"
 #include "Middle/FlatSides.h"
+#include "Middle/Flaws.h"
 #include "Middle/Flights.h"
 #include "Middle/GrownTogether.h"
 #include "Middle/JoinedSides.h"
 #include "Middle/Overshoot.h"
 #include "Middle/SheetCuts.h"
 #include "Middle/SheetPieces.h"
+#include "Walls/PairSieve.h"
 
 // What is tried, in this order:
 //   1. a board, where flat walls across one direction explain the solid and no others stand on it: pockets and steps on
@@ -34,7 +36,8 @@
 //   6. a board that only most of the solid is: pins and hooks stand on it
 //   7. what is still apart grows over its borders until it meets the rest, at last without what spans air
 //   8. where much is still missing, open or apart, all walls are laid out as sheets and cut into pieces
-// Of the last six the best counts.
+// Of the last six the best counts. Where that leaves out pairs that are walls only together with others, it is compared
+// with the result that takes them in.
 namespace middles {
 
 namespace {
@@ -49,6 +52,7 @@ constexpr double kSeveralTimes = 4;
 constexpr double kAll = 0.98;       // share of all walls that a middle has to cover
 constexpr double kMostLost = 0.05;  // share of all walls that may go where they are joined
 constexpr double kMissed = 0.015;   // of the worth: with less missing the pieces are not worth their time
+constexpr double kOwnWall = 0.05;   // share of all walls that each further piece has to win: one wall, not a shred
 constexpr size_t kMostCuts = 1000;  // by faces of the solid: a few milliseconds each
 constexpr double kInMatter = 0.95;  // share of a face that lies midway: the rest may be air, as over a pocket
 constexpr double kDone = 0.8;       // share of a side that another one holds
@@ -81,6 +85,11 @@ double ShareWithout(const Census& iCensus) {
     if (wall.covered < kSome * wall.area) without += wall.area;
   }
   return all > 0 ? without / all : 0;
+}
+
+/// Between lumps more pieces are no better, unless each is a wall that was missing.
+bool AreWorthPieces(const Census& iMore, const Census& iFewer) {
+  return iMore.covered - iFewer.covered >= kOwnWall * (iMore.pieces - iFewer.pieces);
 }
 
 class Road {
@@ -122,7 +131,7 @@ class Road {
     QORShapes sheets;
     for (const BuiltSide& side : _built) sheets.push_back(side.moved.shell);
     Found best = Counted(cutting::Together(sheets));
-    if (_wishes.isApart || sheets.empty()) return best;
+    if (_wishes.isApart || sheets.empty() || best.census.covered < _wishes.least) return best;
     for (const bool isFar : {false, true}) {
       if (best.census.IsWhole()) break;
       _wishes.poll();
@@ -141,11 +150,11 @@ class Road {
     const QORShapes starts{cutting::Together(sheets), best.shape};  // the second one may have gone too far already
     for (const TopoDS_Shape& apart : starts) GrowIfApart(best, apart);
     if (best.census.pieces > 1) GrowIfApart(best, WithoutAir(Counted(starts[0]).census));
-    if (_pairing.explained > kWallsCount && best.census.GetWorth() < 1 - kMissed) {
+    if (_pairing.explained > kWallsCount && best.census.GetWorth() < 1 - kMissed && _wishes.least <= 0) {
       _wishes.poll();
       const TopoDS_Shape pieces = FindByPieces(_sides, best.census, _wishes.poll, _wishes.progress);
       if (Found next = Counted(pieces);
-          (_pairing.explained > kMostlyWalls || next.census.pieces <= best.census.pieces) &&
+          (_pairing.explained > kMostlyWalls || AreWorthPieces(next.census, best.census)) &&
           IsBetter(next.census, best.census) && cutting::FindUnsound(next.shape, {}).empty())
         best = std::move(next);
     }
@@ -508,12 +517,46 @@ void WidenEnds(Found& ioFound) {
   ioFound.census.faces = faces;
 }
 
+/// Share of the walls that are new in a pairing and have no middle.
+double ShareLacking(const walls::Pairing& iPairing, const walls::Pairing& iMore, const Census& iCensus) {
+  double all = 0, lacking = 0;
+  for (size_t i = 0; i < iCensus.walls.size(); i++) {
+    const Census::Wall& wall = iCensus.walls[i];
+    all += wall.area;
+    if (iMore.pairs[i].isWall && !iPairing.pairs[i].isWall) lacking += wall.area - wall.covered;
+  }
+  return all > 0 ? lacking / all : 0;
+}
+
+/// What many faces make up, or what tapers, may be a wall only together. The middle that such pairs give counts where
+/// it holds more, and nothing else got worse for that.
+void TakeWithParts(Found& ioFound, walls::Pairing& ioPairing, Wishes iWishes) {
+  constexpr double kLeast = 0.02, kWon = 0.01;  // shares of all walls: that are worth the time, and the change
+  walls::Pairing more = ioPairing;
+  bool isAny = false;
+  for (const int i : walls::FindParts(ioPairing))
+    if (iWishes.mostThick <= 0 || more.pairs[i].thickness <= iWishes.mostThick) more.pairs[i].isWall = isAny = true;
+  if (!isAny) return;
+  const Census before(more, ioFound.shape);
+  if (ShareLacking(ioPairing, more, before) < kLeast) return;
+  iWishes.poll();
+  iWishes.least = before.covered + kWon;
+  Found next = Road(more, iWishes).Run();
+  if (next.census.covered < iWishes.least ||
+      !Flaws(more, next.shape).AreWorth(Flaws(more, ioFound.shape), next.census.covered - before.covered))
+    return;
+  ioFound = std::move(next);
+  ioPairing.pairs = more.pairs;
+}
+
 }  // namespace
 
-Found FindMiddle(const walls::Pairing& iPairing, const Wishes& iWishes) {
-  Found found = Road(iPairing, iWishes).Run();
-  found.bare = found.census.FindBare(iPairing);
-  found.shape = Facing(iPairing, found.census, found.shape);
+Found FindMiddle(walls::Pairing& ioPairing, const Wishes& iWishes) {
+  Found found = Road(ioPairing, iWishes).Run();
+  if (!found.shape.IsNull() && iWishes.sides.empty() && !iWishes.isApart && !iWishes.isFlat)
+    TakeWithParts(found, ioPairing, iWishes);
+  found.bare = found.census.FindBare(ioPairing);
+  found.shape = Facing(ioPairing, found.census, found.shape);
   if (!found.shape.IsNull()) WidenEnds(found);
   return found;
 }

@@ -14,6 +14,8 @@ struct Wishes {
   std::function<void()> poll;                       // raises when the caller interrupts
   std::function<Message_ProgressRange()> progress;  // for algorithms that end early then
   bool isFlat = false;                              // boards: no step where only the thickness changes
+  double mostThick = 0;                             // thicker pairs are no walls; 0: no limit
+  double least = 0;                                 // share of the walls: sides that hold less by themselves are left
 };
 
 struct Found {
@@ -21,7 +23,7 @@ struct Found {
   Census census;
   std::vector<int> bare;  // places of the skin, by rank, in something like a wall that has no middle
 };
-/// The middle of all walls.
-Found FindMiddle(const walls::Pairing& iPairing, const Wishes& iWishes);
+/// The middle of all walls. Pairs that turn out to be walls together with others are told as such.
+Found FindMiddle(walls::Pairing& ioPairing, const Wishes& iWishes);
 
 }  // namespace middles

@@ -24,6 +24,17 @@ constexpr double kFacets = 0.4;    // share of that face from which they can be 
 constexpr double kAsOne = 1.3;     // between their thicknesses: one depth lies near to the middle of all
 constexpr double kSmallest = 8;    // area over thickness², where no one thickness is: letters, notches
 
+/// By pair, the area of places that look like a wall by themselves.
+std::vector<double> AreasInWalls(const Pairing& iPairing, const std::vector<char>& iIsAsked) {
+  std::vector<double> areas(iPairing.pairs.size(), 0);
+  const auto rankOf = [&](size_t i) {
+    return iPairing.Find(iPairing.samples[i].face, iPairing.samples[i].opposite) - iPairing.pairs.data();
+  };
+  for (const int i : FindInWalls(iPairing.samples, [&](size_t k) { return iIsAsked[rankOf(k)]; }))
+    areas[rankOf(i)] += iPairing.samples[i].area;
+  return areas;
+}
+
 class Sieve {
  public:
   explicit Sieve(Pairing& ioPairing) : _pairing(ioPairing), _skin(ioPairing.skin) { FindSmooth(); }
@@ -49,15 +60,10 @@ class Sieve {
 
   /// Rims and other walls may be near in most places, and yet there is a wall in the rest.
   void FindPatches() {
-    _patches.assign(_pairing.pairs.size(), 0);
-    const auto rankOf = [&](size_t i) {
-      return _pairing.Find(_pairing.samples[i].face, _pairing.samples[i].opposite) - _pairing.pairs.data();
-    };
     std::vector<char> isAsked;  // of the others, patches would tell nothing
     for (const Pair& pair : _pairing.pairs)
       isAsked.push_back(!IsMostlyFree(pair) && pair.Seen() >= kPatch * pair.thickness * pair.thickness);
-    for (const int i : FindInWalls(_pairing.samples, [&](size_t k) { return isAsked[rankOf(k)]; }))
-      _patches[rankOf(i)] += _pairing.samples[i].area;
+    _patches = AreasInWalls(_pairing, isAsked);
   }
 
   bool LooksLikeWall(const Pair& iPair) const {
@@ -190,5 +196,18 @@ class Sieve {
 }  // namespace
 
 void SieveWalls(Pairing& ioPairing) { Sieve(ioPairing).Run(); }
+
+std::vector<int> FindParts(const Pairing& iPairing) {
+  constexpr double kLeast = 0.005, kMuch = 0.02;  // of all walls: one pair, and all of them together
+  double all = 0, together = 0;
+  for (const Pair& pair : iPairing.pairs) all += pair.isWall ? pair.Seen() : 0;
+  std::vector<char> isAsked;
+  for (const Pair& pair : iPairing.pairs) isAsked.push_back(!pair.isWall && pair.Seen() > kLeast * all);
+  const std::vector<double> areas = AreasInWalls(iPairing, isAsked);
+  std::vector<int> parts;
+  for (size_t i = 0; i < areas.size(); i++)
+    if (2 * areas[i] > iPairing.pairs[i].Seen()) parts.push_back(int(i)), together += iPairing.pairs[i].Seen();
+  return together > kMuch * (all + together) ? parts : std::vector<int>();
+}
 
 }  // namespace walls
