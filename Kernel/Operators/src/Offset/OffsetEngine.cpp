@@ -34,7 +34,7 @@ bool MovesQuickly(const TopoDS_Shape& iShape) {
          });
 }
 
-using Known = std::vector<std::pair<QORShapes, QORShapeOutcome>>;
+using Known = std::vector<std::pair<QORShapes, Tried>>;
 
 Known::iterator FindPart(Known& ioKnown, const TopoDS_Shape& iPart) {
   const QORShapes faces = cutting::CellsOf(iPart, TopAbs_FACE);
@@ -45,28 +45,29 @@ Known::iterator FindPart(Known& ioKnown, const TopoDS_Shape& iPart) {
 }
 
 // What it takes to fail is taken from the work that is left for failures, too.
-QORShapeOutcome Move(const Part& iPart, const Terms& iTerms) {
+Tried Move(const Part& iPart, const Terms& iTerms) {
   constexpr double kFace = 0.01;  // seconds, of one that moves quickly
   constexpr double kFree = 4;  // that a skin does not move with its sides tells nothing of the solid that it closes to
   const Road road = iTerms.onlyMoves && !iTerms.trims ? MoveRoughly : MoveOnly;
-  if (iTerms.here) return Follow(iPart, road, iTerms.progress());
-  const bool isQuick = MovesQuickly(iPart.shape);
-  if (iTerms.moves <= 0 && (!isQuick || iTerms.work <= 0)) return {{}, {}, {{{}, kTooLong}}};
+  if (iTerms.here) return {Follow(iPart, road, iTerms.progress())};
+  const bool isQuick = !iTerms.hasFailed && MovesQuickly(iPart.shape);  // what is left of a part may have odd corners
+  if (iTerms.moves <= 0 && (!isQuick || iTerms.work <= 0)) return {{{}, {}, {{{}, kTooLong}}}};
   double left = iTerms.moves;
-  const QORShapeOutcome outcome =
-      isQuick ? Follow(iPart, road, iTerms.progress()) : FollowInWorkers(iPart, {road}, left, left, iTerms.poll)[0];
+  Tried outcome = isQuick ? Tried{Follow(iPart, road, iTerms.progress())}
+                          : FollowInWorkers({{iPart, road}}, left, left, iTerms.poll)[0];
   if (outcome.shape.IsNull()) {
     if (isQuick) left -= kFace * cutting::CellsOf(iPart.shape, TopAbs_FACE).size();
     iTerms.work -= std::max(0., iTerms.moves - left - (iPart.kind == Part::ThickSkin ? kFree : 0));
   }
+  outcome.work = iTerms.moves - left;
   iTerms.moves = left;
   return outcome;
 }
 
-QORShapeOutcome MoveOnce(const Part& iPart, const Terms& iTerms) {
+Tried MoveOnce(const Part& iPart, const Terms& iTerms) {
   const auto known = FindPart(iTerms.moved, iPart.shape);
   if (known == iTerms.moved.end()) return Move(iPart, iTerms);
-  const QORShapeOutcome outcome = known->second;
+  const Tried outcome = known->second;
   iTerms.moved.erase(known);
   return outcome;
 }
@@ -102,18 +103,43 @@ QORShapeOutcome Trim(const Part& iPart, const Terms& iTerms) {
 /// Another way to the same, for what the moved topology does not do.
 using Detour = std::function<QORShapeOutcome()>;
 
+constexpr double kMostOfRoad = 10;  // most real parts need less than half of it
+
+// What may help where the moved faces fail. All side by side: arrangements of all faces take longest, and end as soon
+// as one before them is sound.
+std::vector<Try> TriesAfter(const Part& iPart, const Tried& iMoved, const Terms& iTerms, double iMost = kMostOfRoad) {
+  constexpr size_t kFew = 3;
+  constexpr double kAgain = 1.5;  // each road moves and checks the faces once more, and does half as much besides
+  const double most = std::min(iMost, iTerms.work);
+  const QORShapeFault& fault = iMoved.faults[0];
+  if (!iTerms.cuts || iTerms.here || most <= kAgain * iMoved.work || fault.reason == kTooLong) return {};
+  std::vector<Road> roads{MoveAndTrim, FoldAndTrim, MoveAndProlong, MoveAndPart,
+                          TrimAndMend, MoveAndMend, MoveAndArrange, FoldAndArrange};
+  if (fault.cells.size() > kFew) std::swap(roads[0], roads[1]), std::swap(roads[6], roads[7]);
+  if (WorkToArrange(cutting::CellsOf(iPart.shape, TopAbs_FACE)) > most)
+    std::erase_if(roads, [](const Road road) { return road == MoveAndArrange || road == FoldAndArrange; });
+  if (fault.reason == kNotBuilt) std::erase_if(roads, [](const Road road) { return !IsFolding(road); });
+  std::vector<Try> tries;
+  for (const Road road : roads) tries.push_back({iPart, road});
+  return tries;
+}
+
+// Only what fails counts as work.
+std::vector<Tried> FollowSideBySide(const std::vector<Try>& iTries, const Terms& iTerms, double iMost = kMostOfRoad) {
+  if (iTries.empty() || iTerms.work <= 0) return {};
+  const double left = iTerms.work;
+  std::vector<Tried> outcomes = FollowInWorkers(iTries, iMost, iTerms.work, iTerms.poll);
+  if (!outcomes.back().shape.IsNull()) iTerms.work = left;
+  return outcomes;
+}
+
 // The first sound result: of the moved topology, of one trimmed where it crosses itself, else of an arrangement. Where
 // the former has few faces at fault it is nearly right, and the arrangement starts from it. Of several failures the one
 // that names the fewest faces tells most.
 QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms, const Detour& iDetour = {}) {
-  constexpr size_t kFew = 3;
-  constexpr double kMostOfRoad = 10;  // most real parts need less than half of it
-  constexpr double kAgain = 1.5;      // each road moves and checks the faces once more, and does half as much besides
   if (iTerms.onlyTrims) return Trim(iPart, iTerms);
-  const double before = iTerms.moves;
-  QORShapeOutcome best = MoveOnce(iPart, iTerms);
+  Tried best = MoveOnce(iPart, iTerms);
   if (!best.shape.IsNull()) return best;
-  const double move = before - iTerms.moves;
   if (iTerms.trims)
     if (const QORShapeOutcome trimmed = Trim(iPart, iTerms); !trimmed.shape.IsNull()) return trimmed;
   if (iDetour && !iTerms.onlyMoves && !iTerms.here)
@@ -124,22 +150,11 @@ QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms, const Detour& iDet
       best.faults[0].cells = cutting::CellsOf(iPart.shape, TopAbs_FACE);
     return best;
   }
-  const double most = std::min(kMostOfRoad, iTerms.work);
-  // All side by side: arrangements of all faces take longest, and end as soon as one before them is sound.
-  std::vector<Road> roads{MoveAndTrim, FoldAndTrim, MoveAndProlong, MoveAndPart,
-                          TrimAndMend, MoveAndMend, MoveAndArrange, FoldAndArrange};
-  if (best.faults[0].cells.size() > kFew) std::swap(roads[0], roads[1]), std::swap(roads[6], roads[7]);
-  if (WorkToArrange(cutting::CellsOf(iPart.shape, TopAbs_FACE)) > most)
-    std::erase_if(roads, [](const Road road) { return road == MoveAndArrange || road == FoldAndArrange; });
-  if (best.faults[0].reason == kNotBuilt) std::erase_if(roads, [](const Road road) { return !IsFolding(road); });
-  const double left = iTerms.work;
-  if (iTerms.cuts && !iTerms.here && most > kAgain * move && best.faults[0].reason != kTooLong)
-    for (QORShapeOutcome& outcome : FollowInWorkers(iPart, roads, most, iTerms.work, iTerms.poll)) {
-      if (!outcome.shape.IsNull()) iTerms.work = left;  // only what fails counts
-      if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
-      const size_t known = best.faults[0].cells.size(), named = outcome.faults[0].cells.size();
-      if (named && (!known || named < known)) best = outcome;
-    }
+  for (const Tried& outcome : FollowSideBySide(TriesAfter(iPart, best, iTerms), iTerms)) {
+    if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
+    const size_t known = best.faults[0].cells.size(), named = outcome.faults[0].cells.size();
+    if (named && (!known || named < known)) best = outcome;
+  }
   if (best.faults[0].cells.empty()) best.faults[0].cells = cutting::CellsOf(iPart.shape, TopAbs_FACE);
   return best;
 }
@@ -175,34 +190,96 @@ std::optional<double> OneWay(const TopoDS_Shape& iSkin, const DistanceOf& iStill
   return way;
 }
 
-// A skin with flat openings is thickened as the solid that it closes to: the sides need no corners of their own. Caps
-// that the skin meets squarely or smoothly move along and are cut off again, which leaves the sides upright on the
-// skin. Others stand still, so that the layer ends in their planes, or move along where the skin cannot reach those.
-QORShapeOutcome ThickenClosed(const Part& iPart, const Terms& iTerms) {
-  const std::optional<double> second = OneWay(iPart.shape, iPart.first, iPart.second);
-  const std::optional<double> way = second ? second : OneWay(iPart.shape, iPart.second, iPart.first);
-  if (!way) return {};
-  const std::optional<ClosedSkin> closed = Close(iPart.shape);
-  if (!closed) return {};
-  const double outward = closed->inside ? -*way : *way;
-  const double work = iTerms.work;
-  double spent = 0;
-  for (const double capWay : closed->upright ? std::vector{outward} : std::vector{0., outward}) {
-    iTerms.work = work;  // how one solid fails tells little of the other
-    auto distance = [&](const TopoDS_Face& face) { return closed->caps.Contains(face) ? capWay : outward; };
-    const QORShapeOutcome moved = Treat({Part::Solid, closed->solid, distance, {}, iPart.deviation}, iTerms);
-    if (moved.shape.IsNull()) {
-      spent += work - iTerms.work;
-      continue;
+/// A skin with flat openings is thickened as the solid that it closes to: the sides need no corners of their own.
+class Closing {
+ public:
+  explicit Closing(const Part& iLayer) : _deviation(iLayer.deviation) {
+    const std::optional<double> second = OneWay(iLayer.shape, iLayer.first, iLayer.second);
+    const std::optional<double> way = second ? second : OneWay(iLayer.shape, iLayer.second, iLayer.first);
+    if (way) _skin = Close(iLayer.shape);
+    if (!_skin) return;
+    _outward = _skin->inside ? -*way : *way;
+    _isSkinFirst = second.has_value();
+    // Caps that the skin meets squarely or smoothly move along and are cut off again, which leaves the sides upright on
+    // the skin. Others stand still, so that the layer ends in their planes, or move along where the skin cannot reach
+    // those.
+    _capWays = _skin->upright ? std::vector{_outward} : std::vector{0., _outward};
+  }
+  bool IsPossible() const { return _skin.has_value(); }
+
+  /// The solid, with its caps one way or another.
+  std::vector<Part> GetSolids() const {
+    std::vector<Part> solids;
+    for (const double capWay : _capWays) {
+      auto distance = [this, capWay](const TopoDS_Face& face) {
+        return _skin->caps.Contains(face) ? capWay : _outward;
+      };
+      solids.push_back({Part::Solid, _skin->solid, distance, {}, _deviation});
     }
+    return solids;
+  }
+  /// What lies between one of the solids and its offset. Work counts when it fails.
+  QORShapeOutcome GetLayer(size_t iSolid, const QORShapeOutcome& iMoved, const Terms& iTerms) const {
     const double before = iTerms.moves;
     const QORShapeOutcome layer =
-        LayerFrom(*closed, moved, {outward, capWay}, second.has_value(), iTerms.moves, iTerms.poll);
-    if (!layer.shape.IsNull()) return layer;
-    spent += work - iTerms.work + before - iTerms.moves;
+        LayerFrom(*_skin, iMoved, {_outward, _capWays[iSolid]}, _isSkinFirst, iTerms.moves, iTerms.poll);
+    if (layer.shape.IsNull()) iTerms.work -= before - iTerms.moves;
+    return layer;
   }
-  iTerms.work = work - spent;
-  return {};
+
+ private:
+  double _deviation, _outward = 0;
+  bool _isSkinFirst = false;
+  std::optional<ClosedSkin> _skin;
+  std::vector<double> _capWays;
+};
+
+// The solids share what is left for failures: further ways are tried with both side by side.
+QORShapeOutcome ThickenClosed(const Closing& iClosing, const Terms& iTerms) {
+  constexpr double kLayer = 1.5;  // at least so much it takes to cut the layer out afterwards
+  constexpr double kMost = kMostOfRoad - kLayer;
+  std::vector<Try> tries;
+  std::vector<size_t> solidOf;
+  auto followTries = [&]() -> QORShapeOutcome {
+    while (!tries.empty()) {
+      const std::vector<Tried> outcomes = FollowSideBySide(tries, iTerms, kMost);
+      if (outcomes.empty() || outcomes.back().shape.IsNull()) break;
+      const size_t solid = solidOf[outcomes.size() - 1];
+      if (const QORShapeOutcome layer = iClosing.GetLayer(solid, outcomes.back(), iTerms); !layer.shape.IsNull())
+        return layer;
+      const size_t done = std::ranges::upper_bound(solidOf, solid) - solidOf.begin();
+      tries.erase(tries.begin(), tries.begin() + done), solidOf.erase(solidOf.begin(), solidOf.begin() + done);
+    }
+    tries.clear(), solidOf.clear();
+    return {};
+  };
+  if (!iClosing.IsPossible()) return {};
+  const std::vector<Part> solids = iClosing.GetSolids();
+  for (size_t i = 0; i < solids.size(); i++) {
+    const Tried moved = MoveOnce(solids[i], iTerms);
+    if (moved.shape.IsNull()) {
+      for (Try& next : TriesAfter(solids[i], moved, iTerms, kMost)) tries.push_back(next), solidOf.push_back(i);
+      continue;
+    }
+    if (const QORShapeOutcome layer = followTries(); !layer.shape.IsNull()) return layer;
+    if (const QORShapeOutcome layer = iClosing.GetLayer(i, moved, iTerms); !layer.shape.IsNull()) return layer;
+  }
+  return followTries();
+}
+
+// Faces that take long to move do so in the layer and in the solids of a closed skin side by side: where the first
+// fails, the others are needed.
+void MoveTogether(const Part& iLayer, const Closing& iClosing, const Terms& iTerms) {
+  if (!iClosing.IsPossible() || iTerms.onlyMoves || iTerms.here || iTerms.moves <= 0) return;
+  if (MovesQuickly(iLayer.shape) || FindPart(iTerms.moved, iLayer.shape) != iTerms.moved.end()) return;
+  std::vector<Try> tries{{iLayer, MoveOnly}};
+  for (const Part& solid : iClosing.GetSolids()) tries.push_back({solid, MoveOnly});
+  double left = iTerms.moves;
+  const std::vector<Tried> moved = FollowInWorkers(tries, left, left, iTerms.poll);
+  for (size_t i = 0; i < moved.size(); i++)
+    iTerms.moved.push_back({cutting::CellsOf(tries[i].part.shape, TopAbs_FACE), moved[i]});
+  if (moved.back().shape.IsNull()) iTerms.work -= iTerms.moves - left;
+  iTerms.moves = left;
 }
 
 // Edges at which more than two faces meet have no offset.
@@ -220,7 +297,7 @@ QORShapeOutcome TreatOnce(const TopoDS_Shape& iPart, const Terms& iTerms,
                           const std::function<QORShapeOutcome(const TopoDS_Shape&)>& iTreat) {
   if (const auto known = FindPart(iTerms.sound, iPart); known != iTerms.sound.end()) return known->second;
   QORShapeOutcome outcome = iTreat(iPart);
-  if (!outcome.shape.IsNull()) iTerms.sound.push_back({cutting::CellsOf(iPart, TopAbs_FACE), outcome});
+  if (!outcome.shape.IsNull()) iTerms.sound.push_back({cutting::CellsOf(iPart, TopAbs_FACE), {outcome}});
   return outcome;
 }
 
@@ -259,11 +336,20 @@ void ShareItems(std::vector<QORShapeItem>& ioItems) {
       item.type = skins::kSubdivision;
 }
 
+// A refusal must not wait for large parts that are to be joined after others were left out.
+bool TakesTooLongToJoin(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond, const Terms& iTerms) {
+  QORShapes faces = cutting::CellsOf(iFirst, TopAbs_FACE);
+  const QORShapes others = cutting::CellsOf(iSecond, TopAbs_FACE);
+  faces.insert(faces.end(), others.begin(), others.end());
+  return iTerms.hasFailed && WorkToArrange(faces) > iTerms.moves;
+}
+
 // Parts that stood apart may have grown into each other. Returns what cannot be joined.
 std::vector<QORShapeFault> GrowTogether(QORShapes& ioSolids, QORShapeHistory& ioHistory, const Terms& iTerms) {
   for (size_t i = 0; i < ioSolids.size(); i++)
     for (size_t j = i + 1; j < ioSolids.size(); j++) {
       if (!MayMeet(ioSolids[i], ioSolids[j])) continue;
+      if (TakesTooLongToJoin(ioSolids[i], ioSolids[j], iTerms)) return {{{ioSolids[i], ioSolids[j]}, kTooLong}};
       const QORShapeOutcome both =
           cutting::Combine(BOPAlgo_FUSE, ioSolids[i], ioSolids[j], QORResolution, iTerms.progress());
       if (!both.faults.empty()) return {{{ioSolids[i], ioSolids[j]}, "These parts grow into each other"}};
@@ -300,9 +386,19 @@ QORShapeOutcome ForEachPart(const QORShapes& iParts, const Terms& iTerms,
     items.insert(items.end(), outcome.history.items.begin(), outcome.history.items.end());
     whole.faults.insert(whole.faults.end(), outcome.faults.begin(), outcome.faults.end());
   }
-  if (whole.faults.empty() && iParts.size() > 1) whole.faults = GrowTogether(results, whole.history, iTerms);
+  if (whole.faults.empty() && iParts.size() > 1 && !iTerms.onlyMoves)
+    whole.faults = GrowTogether(results, whole.history, iTerms);
   if (whole.faults.empty()) whole.shape = cutting::Together(results);
   return whole;
+}
+
+// Once a try has failed, other ways than the moved topology are only for what is small.
+QORShapeOutcome Marked(const QORShapeOutcome& iOutcome, const Terms& iTerms) {
+  constexpr double kSmall = 1;
+  if (!iOutcome.shape.IsNull()) return iOutcome;
+  iTerms.work = std::min(iTerms.work, kSmall);
+  iTerms.hasFailed = true;
+  return iOutcome;
 }
 
 // Skins of which one runs through an opening of another bound a solid only together, as both sides of a plate do where
@@ -314,7 +410,7 @@ QORShapeOutcome ThickenNested(const TopoDS_Shape& iSkin, const QORShapes& iParts
     return Part{Part::ThickSkin, skin, iFirst, iSecond, iTerms.deviation};
   };
   const QORShapeOutcome moved = ForEachPart(iParts, iTerms, [&](const TopoDS_Shape& part) {
-    const QORShapeOutcome outcome = Move(layerOf(part), iTerms);
+    const Tried outcome = Move(layerOf(part), iTerms);
     if (outcome.shape.IsNull()) iTerms.moved.push_back({cutting::CellsOf(part, TopAbs_FACE), outcome});
     return outcome;
   });
@@ -323,7 +419,7 @@ QORShapeOutcome ThickenNested(const TopoDS_Shape& iSkin, const QORShapes& iParts
   Terms half = iTerms;
   half.work *= 0.5;
   const double before = half.work, share = 0.5 * iTerms.moves;
-  const QORShapeOutcome closed = ThickenClosed(layerOf(iSkin), half);
+  const QORShapeOutcome closed = ThickenClosed(Closing(layerOf(iSkin)), half);
   iTerms.work -= before - half.work;
   iTerms.moves = std::max(half.moves, share);
   return closed;
@@ -340,12 +436,13 @@ QORShapes SkinsOf(const QORShapes& iFaces) {
 QORShapeOutcome Offset(const TopoDS_Shape& iShape, const DistanceOf& iDistance, const Terms& iTerms) {
   QORShapes parts = cutting::CellsOf(iShape, TopAbs_SOLID);
   for (const TopoDS_Shape& skin : SkinsOf(cutting::CellsOf(iShape, TopAbs_FACE, TopAbs_SOLID))) parts.push_back(skin);
-  return ForEachPart(parts, iTerms, [&](const TopoDS_Shape& part) -> QORShapeOutcome {
+  const QORShapeOutcome outcome = ForEachPart(parts, iTerms, [&](const TopoDS_Shape& part) -> QORShapeOutcome {
     if (part.ShapeType() == TopAbs_SOLID) return Treat({Part::Solid, part, iDistance, {}, iTerms.deviation}, iTerms);
     if (auto branches = FindBranches(part)) return {{}, {}, {*branches}};
     if (BRep_Tool::IsClosed(part) && iTerms.guides.empty()) return TreatClosedSkin(part, iDistance, iTerms);
     return Treat({Part::OpenSkin, part, iDistance, {}, iTerms.deviation, iTerms.guides}, iTerms);
   });
+  return Marked(outcome, iTerms);
 }
 
 QORShapeOutcome Thicken(const TopoDS_Shape& iSkin, const DistanceOf& iFirst, const DistanceOf& iSecond,
@@ -353,11 +450,14 @@ QORShapeOutcome Thicken(const TopoDS_Shape& iSkin, const DistanceOf& iFirst, con
   const QORShapes parts = SkinsOf(cutting::CellsOf(iSkin, TopAbs_FACE));
   if (const QORShapeOutcome nested = ThickenNested(iSkin, parts, iFirst, iSecond, iTerms); !nested.shape.IsNull())
     return nested;
-  return ForEachPart(parts, iTerms, [&](const TopoDS_Shape& part) -> QORShapeOutcome {
+  const QORShapeOutcome outcome = ForEachPart(parts, iTerms, [&](const TopoDS_Shape& part) -> QORShapeOutcome {
     if (auto branches = FindBranches(part)) return {{}, {}, {*branches}};
     const Part layer{Part::ThickSkin, part, iFirst, iSecond, iTerms.deviation};
-    return Treat(layer, iTerms, [&] { return ThickenClosed(layer, iTerms); });
+    const Closing closing(layer);
+    MoveTogether(layer, closing, iTerms);
+    return Treat(layer, iTerms, [&] { return ThickenClosed(closing, iTerms); });
   });
+  return Marked(outcome, iTerms);
 }
 
 QORShapeOutcome WithAllFaces(const QORShapeOutcome& iOutcome, const TopoDS_Shape& iShape) {

@@ -49,9 +49,18 @@ enum Road {
 inline bool IsFolding(Road iRoad) { return iRoad == FoldAndTrim || iRoad == FoldAndArrange; }
 QORExport QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRange& iProgress);
 
-/// Roads side by side in workers; the first sound one counts. Each may use so much of the work that is left, and what
-/// the longest of those up to this one needed is taken from it.
-std::vector<QORShapeOutcome> FollowInWorkers(const Part& iPart, const std::vector<Road>& iRoads, double iMost,
-                                             double& ioWork, const std::function<void()>& iPoll);
+/// A part and a way to try with it.
+struct Try {
+  Part part;
+  Road road;
+};
+struct Tried : QORShapeOutcome {
+  double work = 0;
+};
+
+/// Tries side by side in workers; the first sound one counts, and is the last one returned. Each may use so much of the
+/// work that is left, and what the longest of those up to this one needed is taken from it.
+std::vector<Tried> FollowInWorkers(const std::vector<Try>& iTries, double iMost, double& ioWork,
+                                   const std::function<void()>& iPoll);
 
 }  // namespace offsets

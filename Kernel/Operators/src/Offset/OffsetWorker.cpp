@@ -94,8 +94,8 @@ QORShapeOutcome OutcomeOf(const QORWorkerAnswer& iAnswer) {
 
 }  // namespace
 
-std::vector<QORShapeOutcome> FollowInWorkers(const Part& iPart, const std::vector<Road>& iRoads, double iMost,
-                                             double& ioWork, const std::function<void()>& iPoll) {
+std::vector<Tried> FollowInWorkers(const std::vector<Try>& iTries, double iMost, double& ioWork,
+                                   const std::function<void()>& iPoll) {
   auto isSound = [](const QORWorkerAnswer& answer) {
     return answer.state == QORWorkerAnswer::Done && !answer.message.shapes[0].IsNull();
   };
@@ -103,13 +103,13 @@ std::vector<QORShapeOutcome> FollowInWorkers(const Part& iPart, const std::vecto
   limits.enough = isSound;
   if (iPoll) limits.interrupted = [&] { return iPoll(), false; };
   std::vector<QORWorkerMessage> tasks;
-  for (const Road road : iRoads) tasks.push_back(Packed(iPart, road));
+  for (const auto& [part, road] : iTries) tasks.push_back(Packed(part, road));
 
-  std::vector<QORShapeOutcome> outcomes;
+  std::vector<Tried> outcomes;
   double most = 0;  // they run side by side
   for (const QORWorkerAnswer& answer : QORWorkerPool::Get().Run(followTask, tasks, limits)) {
     most = std::max(most, answer.cpuSeconds);
-    outcomes.push_back(OutcomeOf(answer));
+    outcomes.push_back({OutcomeOf(answer), answer.cpuSeconds});
     if (isSound(answer)) break;  // how far the others came is left to chance
   }
   ioWork -= most;
