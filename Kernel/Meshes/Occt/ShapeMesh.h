@@ -17,6 +17,7 @@ struct QORShapeMeshLimits {
   double sagOnEdges = 0;                                  // 0 = sag
   double leastStep = 0;                                   // shorter sides are never cut
   int linesInU = 0, linesInV = 0;                         // cut sides that would cross more than one of so many lines
+  bool isQuick = false;  // triangles for the operator's own use: made sooner, but not those that users' records know
 };
 
 /// One conforming triangle mesh over all faces of a shape. Numbers count from 0, cells are ranks in the three maps.

@@ -81,9 +81,10 @@ class OnTori : public IMeshTools_MeshAlgo {
   const Handle(IMeshTools_MeshAlgo) _usual;
 };
 
-/// Planes have nodes along their borders alone. OCCT's usual search for circles grows with the square of their number;
-/// its other way, a hull over them, gives the same triangles several times as fast. With nodes inside it gains nothing.
-class FirstMeshes : public IMeshTools_MeshAlgoFactory {
+/// For the operator's own use. Planes have nodes along their borders alone: OCCT's usual search for circles grows with
+/// the square of their number, a sweep over them is several times as fast. Where nodes lie on one circle, or at the
+/// corners of a rectangle, it may turn other diagonals than OCCT does.
+class QuickMeshes : public IMeshTools_MeshAlgoFactory {
  public:
   Handle(IMeshTools_MeshAlgo) GetAlgo(GeomAbs_SurfaceType iType, const IMeshTools_Parameters& iLimits) const override {
     if (iType == GeomAbs_Plane) return new QORPlaneMeshing;
@@ -95,12 +96,12 @@ class FirstMeshes : public IMeshTools_MeshAlgoFactory {
   BRepMesh_MeshAlgoFactory _usual;
 };
 
-void MeshFirst(const TopoDS_Shape& iShape, IMeshTools_Parameters iLimits, const Message_ProgressRange& iRange) {
+void MeshQuickly(const TopoDS_Shape& iShape, IMeshTools_Parameters iLimits, const Message_ProgressRange& iRange) {
   const double finest = std::min(iLimits.Deflection, iLimits.DeflectionInterior);
   if (finest < Precision::Confusion()) throw Standard_NumericError("A mesh cannot be finer than a point");
   iLimits.MinSize = std::max(IMeshTools_Parameters::RelMinSize() * finest, Precision::Confusion());  // as OCCT has it
   const Handle(BRepMesh_Context) context = new BRepMesh_Context;
-  context->SetFaceDiscret(new BRepMesh_FaceDiscret(new FirstMeshes));
+  context->SetFaceDiscret(new BRepMesh_FaceDiscret(new QuickMeshes));
   BRepMesh_IncrementalMesh mesh;
   mesh.SetShape(iShape);
   mesh.ChangeParameters() = iLimits;
@@ -191,7 +192,10 @@ QORShapeMesh ShapeMesher::Run() {
   parameters.AngleInterior = M_PI;  // the sag alone counts there; slivers with inner points fail
   parameters.InParallel = true;
   Stop stop;
-  MeshFirst(_copy, parameters, stop.Watch());
+  if (_limits.isQuick)
+    MeshQuickly(_copy, parameters, stop.Watch());
+  else
+    BRepMesh_IncrementalMesh(_copy, parameters, stop.Watch());
   stop.Check();
 
   for (int i = 1; i <= _corners.Extent(); i++)

@@ -283,7 +283,9 @@ void Weigh(const WallSheets& iSheets, std::vector<SheetPiece>& ioPieces) {
   const double usual = iSheets.GetThickness();
   QORShapes faces;
   for (const SheetPiece& piece : ioPieces) faces.push_back(cutting::WithoutInternals(piece.face));  // else no mesh
-  const QORShapeMesh mesh = QORMeshShape(cutting::Together(faces), {0.05 * usual, 1e300, 0.4, 0, 0.5 * usual});
+  const QORShapeMesh mesh =
+      QORMeshShape(cutting::Together(faces),
+                   {.sag = 0.05 * usual, .step = 1e300, .angle = 0.4, .leastStep = 0.5 * usual, .isQuick = true});
   std::vector<std::vector<std::pair<double, size_t>>> triangles(mesh.faces.Extent());
   const auto corner = [&](size_t i, int k) -> const gp_XYZ& {
     return mesh.vertices[mesh.triangles[i].corners[k]].point;
@@ -372,7 +374,7 @@ std::optional<QORShapes> WithinSolid(const WallSheets& iSheets, const Uncut& iFa
   const double deep = 0.01 * iSheets.GetThickness();
   for (const TopoDS_Shape& image : pieces) {
     const TopoDS_Shape piece = cutting::WithoutInternals(image.Oriented(TopAbs_FORWARD));  // else no mesh
-    const QORShapeMesh mesh = QORMeshShape(piece, {0.05 * iSheets.GetThickness()});
+    const QORShapeMesh mesh = QORMeshShape(piece, {.sag = 0.05 * iSheets.GetThickness(), .isQuick = true});
     double all = 0, in = 0;
     for (const QORShapeMesh::Triangle& triangle : mesh.triangles) {
       const gp_XYZ &a = mesh.vertices[triangle.corners[0]].point, &b = mesh.vertices[triangle.corners[1]].point,

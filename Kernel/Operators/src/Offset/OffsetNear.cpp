@@ -35,7 +35,7 @@ NearSolid::NearSolid(const TopoDS_Shape& iSolid, const std::function<double(cons
   _side = most > 0 ? 1 : -1;
   _leastWay = std::min(std::abs(least), std::abs(most)), _mostWay = std::max(std::abs(least), std::abs(most));
   const double gap = ShapeAnalysis_ShapeTolerance().Tolerance(iSolid, 1, TopAbs_EDGE);
-  QORShapeMeshLimits limits{_sag = std::max(kSag * _leastWay, kFinest * gap)};
+  const QORShapeMeshLimits limits{.sag = _sag = std::max(kSag * _leastWay, kFinest * gap), .isQuick = true};
   const QORShapeMesh mesh = QORMeshShape(iSolid, limits);
   for (const int face : mesh.missing) {
     BRepBndLib::Add(mesh.faces(face), _open.emplace_back(), false);

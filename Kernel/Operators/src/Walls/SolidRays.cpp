@@ -9,7 +9,9 @@ constexpr double kTurn = 0.2;  // between neighbours along edges: a round edge n
 }  // namespace
 
 SolidRays::SolidRays(const TopoDS_Shape& iSolid, double iSag, double iLongest, double iShortest)
-    : _sag(iSag), _mesh(QORMeshShape(iSolid, {iSag, iLongest, kTurn, 0, iShortest})) {
+    : _sag(iSag),
+      _mesh(QORMeshShape(iSolid,
+                         {.sag = iSag, .step = iLongest, .angle = kTurn, .leastStep = iShortest, .isQuick = true})) {
   std::vector<QORTriangleTree::Triangle> triangles;
   for (const QORShapeMesh::Triangle& triangle : _mesh.triangles) {
     const gp_XYZ corners[] = {_mesh.vertices[triangle.corners[0]].point, _mesh.vertices[triangle.corners[1]].point,
