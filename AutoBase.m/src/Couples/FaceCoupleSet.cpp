@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_set>
 
 #include "Persistence/PersistentBody.h"
 #include "Topology/Objects.h"
@@ -32,9 +33,11 @@ bool QORAutoBaseFaceCoupleSet::ContainsAnyPersistentCell(const QORListPtrQORPers
   });
 }
 bool QORAutoBaseFaceCoupleSet::AreCoupled(const QORListPtrQORFace& iOnes, const QORListPtrQORFace& iOthers) const {
-  for (int i = 1; i <= _faces.Size(); i++)  // a face may belong to several couples
-    for (int k = 1; iOnes.Locate(_faces[i]) && k <= _faces.Size(); k++)
-      if (_numbers[i] == -_numbers[k] && iOthers.Locate(_faces[k])) return true;
+  std::unordered_set<int> opposite;  // a face may belong to several couples
+  for (int i = 1; i <= _faces.Size(); i++)
+    if (iOnes.Locate(_faces[i])) opposite.insert(-_numbers[i]);
+  for (int i = 1; i <= _faces.Size() && !opposite.empty(); i++)
+    if (opposite.contains(_numbers[i]) && iOthers.Locate(_faces[i])) return true;
   return false;
 }
 

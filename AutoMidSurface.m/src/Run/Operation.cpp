@@ -172,8 +172,8 @@ long Operation::BuildMiddle(QORPersistentBody*& oResult, bool iByKind) {
   ForgetZones();
   TakeResult(oResult);
   BuildMinimalZones();
+  if (iByKind && GetStatus() != AutoMidSurface_INTERRUPT) RunJunctionSets(oResult);
   if (GetStatus() == AutoMidSurface_INTERRUPT) return E_ABORT;
-  if (iByKind) RunJunctionSets(oResult);
   AttachAutoMidSurfaceAttr(oResult);
   TreatMissingAttributes(oResult);
   if (!isApart) RunTrickyEdgeDetection(oResult), RunRemoveHolesPostTreatment(oResult);

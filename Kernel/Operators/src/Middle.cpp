@@ -72,10 +72,12 @@ int QORTopMiddle::RunOperator() {
   const std::shared_ptr<const QORWalls> known = QORWalls::Of(_solid);
   std::vector<walls::Side> sides;
   walls::Pairing pairing = Wanted(*known, _sides, _most, sides);
+  const std::vector<walls::Pair> wanted = pairing.pairs;
   middles::Found found{{}, {pairing, {}}, {}};
   return QORRunAlgorithm(
       *this,
       [&](QORShapeRun& run) {
+        pairing.pairs = wanted;  // after a crash this runs again
         found = middles::FindMiddle(
             pairing, {sides, _apart, [&] { run.Poll(); }, [&] { return run.GetProgress(); }, _flat, _most});
         return OutcomeOf(pairing, found);

@@ -385,6 +385,9 @@ class Skirt {
     QORShapes near;       // faces of the solid
     QORShapeFault fault;  // without cells it names the walls that are given each time
     double cost;
+    size_t CountBytes() const {
+      return (near.size() + fault.cells.size()) * sizeof(TopoDS_Shape) + fault.reason.size();
+    }
     bool IsOf(const QORShapes& iNear) const {
       return std::ranges::equal(near, iNear, [](const TopoDS_Shape& a, const TopoDS_Shape& b) { return a.IsSame(b); });
     }

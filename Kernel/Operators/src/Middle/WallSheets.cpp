@@ -101,12 +101,14 @@ double OutsideOf(const walls::SurfaceFoot& iSurface, const gp_XYZ& iPlace) {
   return (iPlace - foot).Dot(from - way * from.Dot(way)) < 0 ? -off : off;
 }
 
+/// Null where a cone would begin beyond its tip.
 Handle(Geom_Surface) Widened(const GeomAdaptor_Surface& iRound, double iBy) {
   if (iRound.GetType() == GeomAbs_Cylinder)
     return new Geom_CylindricalSurface(iRound.Cylinder().Position(), iRound.Cylinder().Radius() + iBy);
   const gp_Cone cone = iRound.Cone();
-  return new Geom_ConicalSurface(cone.Position(), cone.SemiAngle(),
-                                 cone.RefRadius() + iBy / std::cos(cone.SemiAngle()));
+  const double radius = cone.RefRadius() + iBy / std::cos(cone.SemiAngle());
+  if (radius < 0) return {};
+  return new Geom_ConicalSurface(cone.Position(), cone.SemiAngle(), radius);
 }
 
 /// The turn begins in the widest gap between these angles.
@@ -203,7 +205,8 @@ void WallSheets::CentreFacets() {
         const double shift = side * k * kMidwayToo * _sheets[i].thickness / kSteps, area = areaNear(shift, false);
         if (area > most && areaNear(shift, true) >= own) most = area, best = shift;
       }
-    if (best != 0) _sheets[i].surface = FootOn(Widened(_sheets[i].surface->Adaptor(), best));
+    if (best == 0) continue;
+    if (const Foot moved = FootOn(Widened(_sheets[i].surface->Adaptor(), best))) _sheets[i].surface = moved;
   }
 }
 

@@ -48,7 +48,7 @@ void KnownPatches::MakeRoom() {
   for (const auto& [way, patch] : _patches) patches += way.size() * sizeof(double) + patch.CountBytes();
   for (const KnownSpan& one : _spans)
     spans += one.form.size() * sizeof(double) + (one.span ? QORBytesOf(one.span->GetSurface()) : 0);
-  if (spans > QORMostKeptBytes / 2) _spans.clear();
+  if (spans > QORMostKeptBytes / 2) _spans.clear(), _looked = 0;
   if (patches > QORMostKeptBytes / 2) _older = std::exchange(_patches, {}), _looked = 0;
 }
 
