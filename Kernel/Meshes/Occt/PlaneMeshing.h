@@ -2,6 +2,7 @@
 // For the kernel's own sources: this header knows OCCT.
 #include <BRepMesh_CustomBaseMeshAlgo.hxx>
 #include <BRepMesh_DefaultRangeSplitter.hxx>
+#include <BRepMesh_MeshAlgoFactory.hxx>
 #include <BRepMesh_NodeInsertionMeshAlgo.hxx>
 
 #include "Base/Export.h"
@@ -16,3 +17,13 @@ class QORExport QORPlaneTriangulation : public BRepMesh_CustomBaseMeshAlgo {
 
 /// For faces on planes, whose nodes all lie along their borders: none is inserted afterwards.
 using QORPlaneMeshing = BRepMesh_NodeInsertionMeshAlgo<BRepMesh_DefaultRangeSplitter, QORPlaneTriangulation>;
+
+/// All other faces are seen to by OCCT's own mesher.
+class QORMesherByKind : public BRepMesh_MeshAlgoFactory {
+ public:
+  Handle(IMeshTools_MeshAlgo)
+      GetAlgo(const GeomAbs_SurfaceType iType, const IMeshTools_Parameters& iLimits) const override {
+    if (iType == GeomAbs_Plane) return new QORPlaneMeshing;
+    return BRepMesh_MeshAlgoFactory::GetAlgo(iType, iLimits);
+  }
+};

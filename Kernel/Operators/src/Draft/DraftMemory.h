@@ -64,6 +64,13 @@ struct Memory {
   size_t bytes = 0;
 };
 
+template <class Found>
+size_t BytesOf(const Mark& iMark, const Found& iFound) {
+  const size_t bytes = sizeof(Found) + iMark.CountBytes();
+  if constexpr (requires { iFound.CountBytes(); }) return bytes + iFound.CountBytes();
+  return bytes;
+}
+
 /// Null where it is to be found out.
 template <class Found>
 const Found* Recall(const Mark& iMark) {
@@ -78,9 +85,10 @@ void Keep(const Mark& iMark, Found iFound) {
   Memory<Found>& memory = QORKeptForRun<Memory<Found>>();
   if (memory.bytes > QORMostKeptBytes) memory = {};
   if (!iMark.IsFinite()) return;
-  memory.bytes += sizeof(Found) + iMark.CountBytes();
-  if constexpr (requires { iFound.CountBytes(); }) memory.bytes += iFound.CountBytes();
-  memory.known.emplace(iMark, std::move(iFound));
+  if (const auto former = memory.known.find(iMark); former != memory.known.end())
+    memory.bytes -= BytesOf(iMark, former->second);
+  memory.bytes += BytesOf(iMark, iFound);
+  memory.known.insert_or_assign(iMark, std::move(iFound));
 }
 
 /// A round that was rolled, with the sheets through its borders; or why it could not be.

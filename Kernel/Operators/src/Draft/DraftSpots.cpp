@@ -12,6 +12,7 @@
 
 #include "Cut/SolidBoolean.h"
 #include "Draft/DraftMemory.h"
+#include "Ground/GeometryBytes.h"
 #include "Ground/ShapeGroups.h"
 #include "Maths/Tolerance.h"
 
@@ -72,6 +73,8 @@ std::pair<double, double> HeightsOf(const TopoDS_Shape& iUpright) {
 struct KnownColumns {
   TopoDS_Shape solid;
   Columns columns;
+  /// Their histories hold the whole cut, whose size nobody knows: some few of them are all that is kept.
+  size_t CountBytes() const { return QORMostKeptBytes / 8; }
 };
 
 Columns CutAnew(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iSpots, const Terms& iTerms, double iWidth) {

@@ -108,8 +108,6 @@ class AllPieces {
   AllPieces(const BOPDS_DS& iCells, const std::set<int>& iRanks, double iGap) {
     using Known = NCollection_DataMap<TopoDS_Shape, std::shared_ptr<const Pieces>, TopTools_ShapeMapHasher>;
     Known none, &known = QORRunOfThread() ? QORKeptForRun<std::map<double, Known>>()[iGap] : none;
-    constexpr int kMost = 3000;  // some 15 kB each
-    if (known.Extent() >= kMost) known.Clear();
     std::vector<int> open;
     for (const int rank : iRanks)
       if (const auto* const found = known.Seek(iCells.Shape(rank)))
@@ -119,8 +117,10 @@ class AllPieces {
     QORParallelFor(0, open.size(), [&](size_t i) {
       _pieces.at(open[i]) = std::make_shared<const Pieces>(iCells.Shape(open[i]), iGap);
     });
-    for (const int rank : open)
-      if (iCells.Rank(rank) == 0) known.Bind(iCells.Shape(rank), _pieces.at(rank));
+    constexpr int kMost = 3000;  // some 15 kB each
+    if (known.Extent() + int(open.size()) > kMost) known.Clear();
+    for (const auto& [rank, pieces] : _pieces)
+      if (iCells.Rank(rank) == 0 && known.Extent() < kMost) known.Bind(iCells.Shape(rank), pieces);
   }
   bool Meet(const BOPDS_Pair& iPair) const {
     int first, second;

@@ -210,6 +210,14 @@ Tops TopsOf(const Walls& iWalls) {
   return tops;
 }
 
+/// Where matter is taken away walls stand on their feet. Those of round ones lie at several heights under a tilted
+/// pull.
+bool HaveSlopingFeet(const Walls& iWalls) {
+  return std::ranges::any_of(iWalls.GetWalls(), [&](const Wall& wall) {
+    return BRepAdaptor_Surface(iWalls.FaceAt(wall.face), false).GetType() != GeomAbs_Plane && iWalls.IsUneven(wall);
+  });
+}
+
 std::vector<QORShapes> GroupsOf(const QORShapes& iWalls, const std::function<bool(const TopoDS_Shape&)>& iSeparates) {
   std::vector<QORShapes> groups;
   const std::vector<int> ranks = cutting::Groups(iWalls, iSeparates);
@@ -296,8 +304,8 @@ QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, co
     std::vector<QORShapes> chains = GroupsOf(facesOf(left), isCorner);
     if (chains.size() == 1 && chains[0].size() == some.size()) {
       if (left[0].reason == kTooLong && !isLast) return tooLong.push_back(some);
-      // Where matter is taken away round walls stand on their feet, which lie at several heights under a tilted pull.
-      if (!plan.IsTired()) left = plan.Try(some, tops != Tops::Uneven, isLast);
+      if (!plan.IsTired() && (iPull.adds || HaveSlopingFeet(Walls(iSolid, some, iPull))))
+        left = plan.Try(some, tops != Tops::Uneven, isLast);
       chains = GroupsOf(facesOf(left), isCorner);
       if (facesOf(left).size() == some.size()) return plan.Leave(left);
     }
