@@ -40,6 +40,10 @@ QOREdge* Criteria::OffsetCentres(const FilletContact& iContact) {
   const FilletContact::Neighbour& behind = iContact.behind;
   return std::abs(behind.room - 1) < kPlay && behind.convexity == iContact.convexity ? behind.edge : nullptr;
 }
+QOREdge* Criteria::TouchingFillets(const FilletContact& iContact) {
+  const FilletContact::Neighbour& behind = iContact.behind;
+  return behind.room == 1 && behind.convexity == iContact.convexity ? behind.edge : nullptr;
+}
 
 // ------------------------------------------------------------------ the engine
 
@@ -53,20 +57,27 @@ void Engine::SetLines(const QORListPtrQORAutoBasePolyLineSegmentation& iLines) {
     }
 }
 
+bool Engine::IsCoupled(const Point* iPoint) const {
+  QORListPtrQORAutoBasePolyPointCouple own, others;
+  iPoint->GetCouples(GetMode(), own, others);
+  return own.Size() > 0;
+}
+
 void Engine::GetFacingPoints(Point* iPoint, QORListPtrQORAutoBasePolyPoint& oPoints) {
   const FilletContact& own = ContactOf(iPoint);
   QOREdge* const edge = _criterion(own);
   const auto points = _points.find(edge);
-  if (!edge || points == _points.end()) return;
+  if (!edge || points == _points.end() || IsCoupled(iPoint)) return;
   Point* nearest = nullptr;
   double least = QORMathInfinite;
   for (Point* const point : points->second) {
     const FilletContact& other = ContactOf(point);
     // Of its own edge the other side; of one across a skin the side beyond, which sees this edge in the same way.
     if (edge == own.edge ? other.side == own.side : _criterion(other) != own.edge) continue;
-    if (GetFaceCoupleSet() && !GetFaceCoupleSet()->AreCoupled(FacesOf(iPoint), FacesOf(point))) continue;
     const double distance = edge == own.edge ? std::abs(other.share - own.share) : other.onEdge.DistanceTo(own.onEdge);
-    if (distance < least) least = distance, nearest = point;
+    if (!(distance < least)) continue;
+    if (GetFaceCoupleSet() && !GetFaceCoupleSet()->AreCoupled(FacesOf(iPoint), FacesOf(point))) continue;
+    least = distance, nearest = point;
   }
   if (nearest) oPoints.Append(nearest);
 }

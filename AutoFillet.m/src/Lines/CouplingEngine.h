@@ -14,6 +14,7 @@ struct QORAutoFilletCollisionCriteria {
   static QOREdge* DifferentSupports(const FilletContact& iContact);  // over a step too low for a ridge and a notch
   static QOREdge* SameSupport(const FilletContact& iContact);        // over the top of a wall thinner than two radii
   static QOREdge* OffsetCentres(const FilletContact& iContact);      // the same, about two radii thick
+  static QOREdge* TouchingFillets(const FilletContact& iContact);    // the same, where both fillets just meet
 };
 
 class QORAutoFilletCouplingEngine : public QORAutoBaseCouplingEngine {
@@ -31,6 +32,7 @@ class QORAutoFilletCouplingEngine : public QORAutoBaseCouplingEngine {
   QORAutoBasePolyPointCouple* CreateCouple(QORAutoBasePolyPoint* iFirst, QORAutoBasePolyPoint* iSecond) override;
 
  private:
+  bool IsCoupled(const QORAutoBasePolyPoint* iPoint) const;  // in the same way by an earlier run, which holds
   Criterion _criterion;
   std::unordered_map<const QOREdge*, std::vector<QORAutoBasePolyPoint*>> _points;
 };

@@ -1,7 +1,7 @@
 #include "Lines/OffsetCouples.h"
 
+#include <algorithm>
 #include <cmath>
-#include <vector>
 
 #include "Geometry/Surfaces.h"
 #include "Topology/Objects.h"
@@ -11,49 +11,60 @@ QORVUXImplementMetaClass(QORAutoFilletFindOffsetCouples, QORAutoBaseFaceCoupleSe
 
 using Couples = QORAutoFilletFindOffsetCouples;
 
-static const QORCylinder* CylinderOf(QORFace* iFace) { return dynamic_cast<const QORCylinder*>(iFace->GetSurface()); }
-static QORMathAxis AxisOf(QORFace* iFace) {
-  QORMathAxis axis;
-  CylinderOf(iFace)->GetAxis(axis);
-  return axis;
-}
-
 bool Couples::AreOffsetCandidates(const Side& iOne, const Side& iOther) {
-  if (!CylinderOf(iOne.face) || !CylinderOf(iOther.face))
-    return !CylinderOf(iOne.face) && !CylinderOf(iOther.face) && iOne.normal.IsParallel(iOther.normal);
-  const QORMathAxis one = AxisOf(iOne.face), other = AxisOf(iOther.face);
-  const QORMathVector between = other.GetOrigin() - one.GetOrigin();
-  return one.GetK().IsParallel(other.GetK()) &&
-         (between ^ one.GetK()).Norm() < 1e-6 * CylinderOf(iOne.face)->GetRadius();
+  if (!iOne.cylinder || !iOther.cylinder)
+    return !iOne.cylinder && !iOther.cylinder && iOne.normal.IsParallel(iOther.normal);
+  const QORMathVector between = iOther.axis.GetOrigin() - iOne.axis.GetOrigin();
+  return iOne.axis.GetK().IsParallel(iOther.axis.GetK()) &&
+         (between ^ iOne.axis.GetK()).Norm() < 1e-6 * iOne.cylinder->GetRadius();
 }
 
 bool Couples::IsNormalOutward(const Side& iRound) {
-  return (iRound.point - AxisOf(iRound.face).GetOrigin()) * iRound.normal > 0;  // the normal is square to the axis
+  return (iRound.point - iRound.axis.GetOrigin()) * iRound.normal > 0;  // the normal is square to the axis
 }
 
 double Couples::ComputeOffset(const Side& iFrom, const Side& iTo, int& oSense) {
-  if (!CylinderOf(iFrom.face)) {
+  if (!iFrom.cylinder) {
     oSense = iFrom.normal * iTo.normal > 0 ? 1 : -1;
     return (iTo.point - iFrom.point) * iFrom.normal;
   }
   oSense = IsNormalOutward(iFrom) == IsNormalOutward(iTo) ? 1 : -1;
-  const double further = CylinderOf(iTo.face)->GetRadius() - CylinderOf(iFrom.face)->GetRadius();
+  const double further = iTo.cylinder->GetRadius() - iFrom.cylinder->GetRadius();
   return IsNormalOutward(iFrom) ? further : -further;
 }
 
-void Couples::Run(QORShell* iShell) {
+std::vector<Couples::Side> Couples::FindSides(QORShell* iShell) const {
   QORListPtrQORCell cells;
   QORVUXCheck(iShell)->GetCells(2, cells);
   std::vector<Side> sides;
   for (QORCell* cell : cells) {
-    Side side{cell->CastToFace(), {}, {}};
+    Side side;
+    side.faces = {cell->CastToFace()};
+    QORFace* const face = side.faces.front();
+    side.cylinder = dynamic_cast<const QORCylinder*>(face->GetSurface());
+    if (side.cylinder)
+      side.cylinder->GetAxis(side.axis);
+    else if (!dynamic_cast<const QORPlane*>(face->GetSurface()))
+      continue;
     QORSurParam inside;
-    if (!CylinderOf(side.face) && !dynamic_cast<QORPlane*>(side.face->GetSurface())) continue;
-    side.face->GetInnerParam(inside);
-    side.face->GetSurface()->EvalPoint(inside, side.point);
-    QORTopTools::EvalNormalOnShell(side.face, side.normal, &inside, iShell);
-    sides.push_back(side);
+    face->GetInnerParam(inside);
+    face->GetSurface()->EvalPoint(inside, side.point);
+    QORTopTools::EvalNormalOnShell(face, side.normal, &inside, iShell);
+    const auto known = std::find_if(sides.begin(), sides.end(), [&](const Side& iKnown) {
+      int sense = 0;
+      return AreOffsetCandidates(iKnown, side) &&
+             std::abs(ComputeOffset(iKnown, side, sense)) <= GetOracle()->Tolerance().GetResolution() && sense > 0;
+    });
+    if (known == sides.end())
+      sides.push_back(side);
+    else
+      known->faces.push_back(face);
   }
+  return sides;
+}
+
+void Couples::Run(QORShell* iShell) {
+  const std::vector<Side> sides = FindSides(iShell);
   const double resolution = GetOracle()->Tolerance().GetResolution();
   QORListPtrQORFace faces;
   QORRawCollint numbers;
@@ -66,8 +77,8 @@ void Couples::Run(QORShell* iShell) {
       const double radius = offset > 0 ? _convex : _concave;
       if (sense > 0 || std::abs(2 * radius - std::abs(offset)) > resolution) continue;
       count++;
-      faces.Append(sides[i].face), numbers.Append(count);
-      faces.Append(sides[k].face), numbers.Append(-count);
+      for (QORFace* face : sides[i].faces) faces.Append(face), numbers.Append(count);
+      for (QORFace* face : sides[k].faces) faces.Append(face), numbers.Append(-count);
     }
   SetFaces(faces, numbers);
 }

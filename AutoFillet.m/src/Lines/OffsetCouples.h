@@ -1,5 +1,8 @@
 #pragma once
+#include <vector>
+
 #include "AutoBase/FaceCoupleSet.h"
+#include "Geometry/Surfaces.h"
 
 /// Walls and slots just two radii thick, between planes or about an axis: one fillet there goes from side to side.
 class QORAutoFilletFindOffsetCouples : public QORAutoBaseFaceCoupleSet {
@@ -11,11 +14,15 @@ class QORAutoFilletFindOffsetCouples : public QORAutoBaseFaceCoupleSet {
   void Run(QORShell* iShell);  // finds them anew
 
  private:
+  /// Faces on one plane or cylinder with the matter on the same side. A plate full of islands has few sides.
   struct Side {
-    QORFace* face;
-    QORMathPoint point;    // on it
-    QORMathVector normal;  // there, into the matter
+    std::vector<QORFace*> faces;
+    QORMathPoint point;                     // on the first
+    QORMathVector normal;                   // there, into the matter
+    const QORCylinder* cylinder = nullptr;  // null: a plane
+    QORMathAxis axis;                       // of the cylinder
   };
+  std::vector<Side> FindSides(QORShell* iShell) const;
   static bool AreOffsetCandidates(const Side& iOne, const Side& iOther);
   static bool IsNormalOutward(const Side& iRound);
   /// How far one lies behind another, in the matter. Sense +1: both have it on the same side.

@@ -42,6 +42,7 @@ void Generator::RunCoupling(QORAutoBaseAtomicOperation* iShell, const Segmentati
   QORAutoFilletFindOffsetCouples sides(GetOracle(), _tool->GetConvexRadius(), _tool->GetConcaveRadius());
   sides.Run(iShell->GetShell(GetOracle()->GetThreadContext()));
   run({GetOracle(), &Criteria::OffsetCentres, 3}, &sides);
+  run({GetOracle(), &Criteria::TouchingFillets, 3});  // between cones, free forms or edges with radii of their own
 }
 
 /// Where a fillet goes over a whole wall or step, those of its edges are none of their own.
