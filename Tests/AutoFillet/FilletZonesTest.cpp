@@ -342,6 +342,18 @@ TEST(FilletZones, NarrowFacesAreClosed) {
        2,
        -FullRound{2}.area * 2 * 2 * M_PI * 8,
        {{200, 4}}},
+      // Its ends lie square to it and as far from the middle of the wall, 12 from the axis.
+      {"funnel just two radii thick",
+       [](Factory* f) {
+         const QORMathVector along(5, 0, 5 * std::sqrt(3.)), across(std::sqrt(3.), 0, -1);
+         const QORMathPoint middle(12, 0, 0);
+         return Shapes::Turned(
+             f, {middle - along - across, middle - along + across, middle + along + across, middle + along - across});
+       },
+       2,
+       2,
+       -FullRound{2}.area * 2 * 2 * M_PI * 12,
+       {{200, 4}}},
       {"groove",
        [](Factory* f) {
          return Combine(f, kCut, Shapes::Box(f, 40, 30, 20), Shapes::Box(f, 3, 40, 20, {18.5, -1, 10}));
