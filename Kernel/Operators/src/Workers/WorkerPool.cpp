@@ -325,7 +325,8 @@ std::vector<QORWorkerAnswer> QORWorkerPool::Run(size_t iCount, const Write& iWri
   };
 
   // What befell a worker says nothing about the task, so it is carried out once more. What happens twice comes from the
-  // task, unless the worker has just gone: somebody ends them. A crash of the algorithm would come again.
+  // task, unless the worker has just gone: somebody ends them. A crash of the algorithm would come again. That holds
+  // for one on several cores, too: in workers it runs on the threads of OCCT's own pool, which share no table.
   const auto finish = [&](Job& job, bool isGone) {
     QORWorkerAnswer& answer = answers[job.index];
     const uint64_t signal = job.head.size;

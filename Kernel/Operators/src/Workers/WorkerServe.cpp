@@ -142,6 +142,8 @@ int QORWorkerPool::Serve(const QORWorkerMeter& iMeter) {
   const rlimit noCore{0, 0};
   setrlimit(RLIMIT_CORE, &noCore);
   std::thread(EndWithHost).detach();
+  // Before the first task: else its cuts run on threads that share a table of OCCT, and crash over it now and then.
+  VUXTkCompatCtx::CatchSignals();
   QORWorkerHead head;
   std::string task;
   while (QORWorkerReceive(head, task)) {
