@@ -142,6 +142,17 @@ QORBody* Nut(QORGeoFactory* factory) {
                  {Shapes::Cylinder(factory, 5, 26, {0, 0, -1})});
 }
 
+/// A wall between eight strips on either side, from 1 to 6 thick: some of them are too small for walls of their own.
+QORBody* FacetedWedgeOnAPlate(QORGeoFactory* factory) {
+  std::vector<QORMathPoint> profile;
+  for (int i = -8; i <= 8; i++) {
+    const double share = std::abs(i) / 8., half = (1 + 5 * share + 2 * share * (1 - share)) / 2;
+    if (i) profile.push_back({10 + 40 * share, i < 0 ? 30 - half : 30 + half, 0});
+    if (!i) profile.insert(profile.end(), {{10, 29.5, 0}, {10, 30.5, 0}});
+  }
+  return United(factory, Shapes::Box(factory, 60, 60, 2), {Shapes::Bar(factory, profile, {0, 0, 14})});
+}
+
 /// A tube that gets thicker over a short cone: that is no fillet, its middle goes on.
 QORBody* Necked(QORGeoFactory* factory) {
   return Shapes::Turned(factory, {{18, 0, 0}, {20, 0, 0}, {20, 0, 40}, {21.2, 0, 43}, {21.2, 0, 70}, {18, 0, 70}});
@@ -207,6 +218,7 @@ const Case cases[] = {
     {"PostInACorner", PostInACorner, 0, 10 * (6.5 * pi + 2 * (30 - 1.25))},
     {"RibsBesideALump", RibsBesideALump, 8, 6000 + 19 * 100 + 19 * 60},
     {"Nut", Nut, 0, 16 * pi * 24},
+    {"FacetedWedgeOnAPlate", FacetedWedgeOnAPlate, 0, 60 * 60 + 40 * 13},
     {"Necked", Necked, 0, AreaOfNecked()},
     {"SteppedCup", SteppedCup, 0, AreaOfSteppedCup()},
     {"PlateWithHood", Shapes::PlateWithHood, 0, 4800 + 27 * pi * 18.5},

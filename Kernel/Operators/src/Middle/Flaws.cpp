@@ -52,10 +52,10 @@ std::vector<Place> PlacesOn(const walls::SolidRays& iMiddle) {
 
 class Look {
  public:
-  Look(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle)
+  Look(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, const Census& iCensus)
       : _solid(*iPairing.rays),
         _fine(2e-4 * iPairing.size),
-        _middle(iMiddle, _fine, iPairing.size, 10 * _fine),
+        _middle(*iCensus.skin),
         _faces(cutting::CellsOf(iMiddle, TopAbs_FACE)) {}
 
   void AtFaces(Flaws& oFlaws) const {
@@ -151,15 +151,15 @@ class Look {
 
   const walls::SolidRays& _solid;
   const double _fine;
-  const walls::SolidRays _middle;
+  const walls::SolidRays& _middle;
   const QORShapes _faces;
 };
 
 }  // namespace
 
-Flaws::Flaws(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle) {
+Flaws::Flaws(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, const Census& iCensus) {
   if (iMiddle.IsNull()) return;
-  const Look look(iPairing, iMiddle);
+  const Look look(iPairing, iMiddle, iCensus);
   look.AtFaces(*this);
   look.AtBorders(*this);
 }

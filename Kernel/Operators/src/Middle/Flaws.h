@@ -1,12 +1,12 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
-#include "Walls/Pairing.h"
+#include "Middle/Census.h"
 
 namespace middles {
 
 /// What is wrong with a middle beside what it leaves out: shares of its area, or of the length of its edges.
 struct Flaws {
-  Flaws(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle);
+  Flaws(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, const Census& iCensus);
 
   double twice = 0;    // another face of it lies beside in the same wall
   double outside = 0;  // in the air

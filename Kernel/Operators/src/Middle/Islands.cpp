@@ -9,6 +9,8 @@
 #include <algorithm>
 #include <set>
 
+#include "Ground/ShapeGroups.h"
+
 namespace middles {
 
 namespace {
@@ -38,28 +40,30 @@ class IslandFinder {
     struct Place {
       gp_XYZ place;
       gp_XY uv;
+      double length;  // of its edge
     };
     std::vector<Place> places;
-    int beside = 0, within = 0;  // how many more are in the matter than in the air
+    double beside = 0, within = 0, all = 0;  // how much more of the border is in the matter than in the air
     const auto ask = [&](const gp_XYZ& place) { return _layout.GetPairing().rays->IsInside(place) ? 1 : -1; };
     gp_XYZ centre;
     for (TopoDS_Iterator x(iBorder); x.More(); x.Next()) {
       const TopoDS_Edge& edge = TopoDS::Edge(x.Value());
       if (BRep_Tool::Degenerated(edge)) continue;
+      const double length = cutting::LengthOf(edge);
       const walls::OnBorder inside = _skin.Look(iFace, edge, walls::Skin::kInside);
-      beside += ask(inside.place - inside.out * depth + _skin.WayOut(iFace, edge, inside) * (kWithin * depth));
+      beside += length * ask(inside.place - inside.out * depth + _skin.WayOut(iFace, edge, inside) * (kWithin * depth));
       for (const double share : {0.2, 0.4, 0.6, 0.8}) {
         const walls::OnBorder at = _skin.Look(iFace, edge, share);
-        places.push_back({at.place - at.out * depth, at.uv});
-        centre += places.back().place;
+        places.push_back({at.place - at.out * depth, at.uv, length});
+        centre += places.back().place * length, all += length;
       }
     }
-    for (auto& [place, uv] : places) {
-      gp_XYZ half = (place + centre / double(places.size())) / 2, normal;
+    for (auto& [place, uv, length] : places) {
+      gp_XYZ half = (place + centre / all) / 2, normal;
       if (middle) half -= normal * middle->Off(half, uv, normal);
-      within += ask(half);
+      within += length * ask(half);
     }
-    return beside >= 0 && within >= 0;
+    return std::min(beside, within) >= -1e-6 * all;  // half of it is enough
   }
 
   /// The faces within an inner border; none where they lead to the other side of the wall, or to another wall.

@@ -545,7 +545,8 @@ void TakeWithParts(Found& ioFound, walls::Pairing& ioPairing, Wishes iWishes) tr
   iWishes.least = before.covered + kWon;
   Found next = Road(more, iWishes).Run();
   if (next.census.covered < iWishes.least ||
-      !Flaws(more, next.shape).AreWorth(Flaws(more, ioFound.shape), next.census.covered - before.covered))
+      !Flaws(more, next.shape, next.census)
+           .AreWorth(Flaws(more, ioFound.shape, before), next.census.covered - before.covered))
     return;
   ioFound = std::move(next);
   ioPairing.pairs = more.pairs;
