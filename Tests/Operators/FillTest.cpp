@@ -230,7 +230,16 @@ TEST(Fill, AWallRoundTwoArcsIsATorus) {
 
 // Three walls of 10 x 10, each of which lacks the square of 4 next to the corner where they would meet.
 TEST(Fill, FacesRoundAnOpeningGoOnToItsCentre) {
-  for (const bool isThere : {true, false}) {
+  struct Case {
+    QORMathPoint centre;
+    std::vector<QORMathPoint> onEdges;
+    double area;
+    int unfilled;
+  };
+  const Case cases[] = {{{0, 0, 0}, {{4, 2, 0}}, 300, 0},
+                        {{4, 0, 0}, {{4, 2, 0}}, 300 - 3 * 16, 6},  // on the border nothing is left to span
+                        {{0, 0, 0}, {{4, 2, 0}, {10, 5, 0}}, 300 - 3 * 16, 2}};  // the outer border is another opening
+  for (const auto& [centre, onEdges, area, unfilled] : cases) {
     OneRun run;
     const QORMathVector axes[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
     QORListPtrQORBody walls;
@@ -243,12 +252,12 @@ TEST(Fill, FacesRoundAnOpeningGoOnToItsCentre) {
     QORBody* const open = run.Result(QORCreateTopAssemble(&run.factory, QORTopData(), walls));
     const std::unique_ptr<QORAutoSkinFillerOpe> filler(QORCreateAutoSkinFillerOpe(&run.factory, run.data, open));
     QORListPtrQOREdge border;
-    border.Append(Shapes::EdgeAt(open, {4, 2, 0}));
+    for (const QORMathPoint& place : onEdges) border.Append(Shapes::EdgeAt(open, place));
     filler->SetBorderEdges(border);
-    filler->SetCentre(isThere ? QORMathPoint() : QORMathPoint(4, 0, 0));  // on the border nothing is left to span
+    filler->SetCentre(centre);
     filler->Run();
-    EXPECT_NEAR(Measures::Area(filler->GetResult()), isThere ? 300 : 300 - 3 * 16, 1e-6);
-    EXPECT_EQ(filler->GetUnfilledBorderEdges().Size(), isThere ? 0 : 6);
+    EXPECT_NEAR(Measures::Area(filler->GetResult()), area, 1e-6);
+    EXPECT_EQ(filler->GetUnfilledBorderEdges().Size(), unfilled);
     EXPECT_TRUE(JournalIsComplete({open}, filler->GetResult(), &run.journal));
   }
 }

@@ -88,8 +88,16 @@ long Constructor::ComputeHoleResolution() {
   if (!middle) return E_FAIL;
   std::vector<Resolution> found;
   ComputeConnections(middle, found);
+  // Sets round the same three walls find the same holes: each is closed once.
+  const auto isKnown = [&](const Resolution& iHole) {
+    for (const auto* element : _holeSetBO->GetContext()->GetElements<QORAutoMidSurfaceHoleSetBOAlgoElt>(
+             QORkyvAutoMidSurfaceAlgoElt::HoleSetBOChain))
+      for (const Resolution& known : element->_holeSetBO->_Resolutions)
+        if (known._Border.Locate(iHole._Border[1])) return true;
+    return false;
+  };
   for (Resolution& hole : found) {
-    if (ComputeHoleCenter(hole) != S_OK) continue;
+    if (isKnown(hole) || ComputeHoleCenter(hole) != S_OK) continue;
     _holeSetBO->_NbConnectionsToFill += int(hole._Connections.size());
     _holeSetBO->_Resolutions.push_back(hole);
   }
@@ -123,10 +131,20 @@ void Constructor::ComputeConnections(QORPersistentBody* iMiddle, std::vector<Res
     }
     if (walls.size() < 3 || walls.count(nullptr)) continue;
     for (const auto& [vertex, meeting] : wallsAt) {
+      if (meeting.size() < 2) continue;
       QORListPtrQOREdge edges;
       QORGMLumoShapeUtilities::GetAdjacentEdges(nullptr, vertex, body, edges);
       edges.Remove(*chain);
-      if (meeting.size() > 1 && edges.Size()) hole._Connections.push_back({vertex, edges[1]});
+      const auto joinsThem = [&](QOREdge* iEdge) {
+        QORListPtrQORFace beside;
+        std::set<const Zone*> joined;
+        QORGMLumoShapeUtilities::GetAdjacentFaces(nullptr, iEdge, body, beside);
+        for (QORFace* face : beside)
+          if (const auto wall = wallOf.find(face); wall != wallOf.end()) joined.insert(wall->second);
+        return std::ranges::includes(joined, meeting);
+      };
+      if (const auto edge = std::ranges::find_if(edges, joinsThem); edge != edges.end())
+        hole._Connections.push_back({vertex, *edge});
     }
     ioFound.push_back(hole);
   }

@@ -18,9 +18,9 @@ enum class Closure { None, Line, Smooth };
 SkinCaps CapOpenings(const TopoDS_Shape& iSkin, const QORShapes& iEdges, Closure iClosure, double iTolerance,
                      bool iHasPlates = true);
 
-/// Closes the opening to which a free edge belongs round a point: each face beside it goes on to there. All of it or
-/// nothing.
-SkinCaps CapAround(const TopoDS_Shape& iSkin, const TopoDS_Shape& iEdge, const gp_Pnt& iCentre, double iTolerance);
+/// Closes the opening to which these free edges belong round a point: each face beside it goes on to there. All of it
+/// or nothing; nothing, too, where they belong to several openings.
+SkinCaps CapAround(const TopoDS_Shape& iSkin, const QORShapes& iEdges, const gp_Pnt& iCentre, double iTolerance);
 
 /// A solid from a shell whose openings are flat, null when others stay.
 QORShapeOutcome Closed(const TopoDS_Shape& iShell, double iTolerance);
