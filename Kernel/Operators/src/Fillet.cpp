@@ -126,7 +126,7 @@ int QORDynAdvancedFillet::RoundEdges() {
   QORMadeSurfaces surfaces(GetFactory());
   return QORRunAlgorithm(*this, [&](QORShapeRun& run) -> QORShapeOutcome {
     const TopoDS_Shape shape = InOrderOf(_body, run);
-    std::vector<QORFilletWish> wishes;
+    std::vector<QORFilletTarget> targets;
     QORShapeFault alone{{}, "this edge does not lie between two faces"};
     for (QORDynFilletRibbon* ribbon : _ribbons) {
       auto* const edges = dynamic_cast<QORDynEdgeFilletRibbon*>(ribbon);
@@ -134,12 +134,12 @@ int QORDynAdvancedFillet::RoundEdges() {
       double radius;
       if (const char* reason = ReadRadius(*ribbon, radius))
         return {{}, {}, {{run.GetShapes(edges->GetEdges()), reason}}};
-      QORFilletWish wish{{}, radius, std::min(radius, ribbon->GetSmallestRadius()), edges->Propagates(), {}};
+      QORFilletTarget target{{}, radius, std::min(radius, ribbon->GetSmallestRadius()), edges->Propagates(), {}};
       for (QOREdge* edge : edges->GetEdges())
-        (QORVUXCheck(edge)->GetNbBoundedCells(_body) == 2 ? wish.edges : alone.cells).push_back(run.GetShape(edge));
+        (QORVUXCheck(edge)->GetNbBoundedCells(_body) == 2 ? target.edges : alone.cells).push_back(run.GetShape(edge));
       for (QOREdge* keep : edges->GetKeepEdges())
-        if (keep && keep->IsIn(_body)) wish.stops.push_back(run.GetShape(keep));
-      wishes.push_back(wish);
+        if (keep && keep->IsIn(_body)) target.stops.push_back(run.GetShape(keep));
+      targets.push_back(target);
     }
     if (!alone.cells.empty() && !_partial) return {{}, {}, {alone}};
     std::vector<QORFilletCorner> corners;
@@ -155,13 +155,13 @@ int QORDynAdvancedFillet::RoundEdges() {
     std::vector<QORFilletLimit> limits;
     for (const auto& [point, towards] : _planes) limits.push_back({QORToOcct(point), gp_Dir(QORToOcct(towards))});
     QORFilletOutcome outcome = QORFilletShape(
-        shape, wishes, [&] { run.Poll(); }, corners, limits, _isTrial);
+        shape, targets, [&] { run.Poll(); }, corners, limits, _isTrial);
     fillets::HoldBorders(shape, outcome.shape);
     if (!alone.cells.empty()) outcome.faults.push_back(alone);
     if (outcome.faults.empty() && outcome.strips.empty()) {
       QORShapeFault smooth{{}, "this edge is smooth or nearly so"};
-      for (const QORFilletWish& wish : wishes)
-        smooth.cells.insert(smooth.cells.end(), wish.edges.begin(), wish.edges.end());
+      for (const QORFilletTarget& target : targets)
+        smooth.cells.insert(smooth.cells.end(), target.edges.begin(), target.edges.end());
       outcome.faults.push_back(smooth);
     }
     for (const QORShapeFault& fault : outcome.faults)
@@ -218,41 +218,42 @@ int QORDynAdvancedFillet::LayStrip(const QORDynFaceFaceFilletRibbon& iRibbon) {
   return QORRunAlgorithm(
       *this,
       [&](QORShapeRun& run) -> QORShapeOutcome {
-        fillets::BetweenWish wish;
+        fillets::BetweenRequest request;
         for (int i : {0, 1}) {
           const QORDynFaceFaceFilletRibbon::Wall& wall = iRibbon.GetWall(i + 1);
-          wish.walls[i].side = wall.side > 0 ? 1 : wall.side < 0 ? -1 : 0;
+          request.walls[i].side = wall.side > 0 ? 1 : wall.side < 0 ? -1 : 0;
           for (QORFace* face : wall.faces) {
             QORShell* const shell = wall.shell ? wall.shell : ShellOf(wall.body ? wall.body : _body, face);
-            wish.walls[i].faces.push_back(OrientedIn(run, shell, face));
+            request.walls[i].faces.push_back(OrientedIn(run, shell, face));
           }
         }
         if (auto* remove = dynamic_cast<const QORDynRemoveFaceFilletRibbon*>(&iRibbon))
           for (QORFace* face : remove->GetFacesToRemove())
-            wish.ground.push_back(OrientedIn(run, ShellOf(_body, face), face));
-        else if (const char* reason =
-                     dynamic_cast<const QORDynStepFilletRibbon*>(&iRibbon) ? nullptr : ReadRadius(iRibbon, wish.radius))
+            request.ground.push_back(OrientedIn(run, ShellOf(_body, face), face));
+        else if (const char* reason = dynamic_cast<const QORDynStepFilletRibbon*>(&iRibbon)
+                                          ? nullptr
+                                          : ReadRadius(iRibbon, request.radius))
           return {{}, {}, {{run.GetShapes(iRibbon.GetWall(1).faces), reason}}};
-        if (_hasNear) wish.near = QORToOcct(_near);
-        wish.toLonger = iRibbon.EndsWithLonger();
-        wish.alongBorders = iRibbon.EndsAlongBorders();
+        if (_hasNear) request.near = QORToOcct(_near);
+        request.toLonger = iRibbon.EndsWithLonger();
+        request.alongBorders = iRibbon.EndsAlongBorders();
         for (const Limit& limit : _limits) {
           QORShapes faces;
           for (int i = 1; i <= limit.shell->GetNbCells(); i++)
             faces.push_back(OrientedIn(run, limit.shell, limit.shell->GetCell(i)->CastToFace()));
-          wish.limits.push_back({ShellOf(faces), limit.side < 0 ? -1 : 1});
+          request.limits.push_back({ShellOf(faces), limit.side < 0 ? -1 : 1});
         }
         fillets::BetweenOutcome outcome;
         if (auto* step = dynamic_cast<const QORDynStepFilletRibbon*>(&iRibbon))
-          outcome = fillets::LayStep({TopoDS::Face(wish.walls[0].faces[0]),
+          outcome = fillets::LayStep({TopoDS::Face(request.walls[0].faces[0]),
                                       OrientedIn(run, ShellOf(_body, step->GetStep()), step->GetStep()),
-                                      TopoDS::Face(wish.walls[1].faces[0]),
+                                      TopoDS::Face(request.walls[1].faces[0]),
                                       TopoDS::Edge(run.GetShape(step->GetRidge())),
                                       {step->GetRadius(1), step->GetRadius(2)},
-                                      wish.limits,
+                                      request.limits,
                                       {step->IsFading(1), step->IsFading(-1)}});
         else
-          outcome = fillets::LayBetween(wish);
+          outcome = fillets::LayBetween(request);
         if (!_numbersRails)
           for (QORShapeItem& item : outcome.history.items) item.info = 0;
         laid = outcome.laid;

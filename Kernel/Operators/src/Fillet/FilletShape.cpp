@@ -28,7 +28,7 @@ namespace {
 // What the caller asks for.
 struct Order {
   const TopoDS_Shape& shape;
-  const std::vector<QORFilletWish>& wishes;
+  const std::vector<QORFilletTarget>& targets;
   const std::vector<QORFilletCorner>& corners;
   const Work& start;  // with its limits: edges that were cut anew for each try would never be known again
   const std::function<void()>& poll;
@@ -47,13 +47,13 @@ bool Has(const QORShapes& shapes, const TopoDS_Shape& one) {
 // What one try does otherwise than another.
 struct Manner {
   bool leavesRoom = false;       // patches reach less far where short edges need it
-  std::vector<int> urgent = {};  // wishes that go before the others
+  std::vector<int> urgent = {};  // targets that go before the others
 };
 
 // The road of what is open. Answers whether patches could reach less far.
 bool RoundOpen(Work& work, const Manner& manner, bool thoroughly, KnownRequests& requests,
                const std::function<void()>& poll) {
-  for (const int wish : manner.urgent) work.Wishes()[wish].urgent = true;
+  for (const int target : manner.urgent) work.Targets()[target].urgent = true;
   RoundUrgent(work, requests, poll);
   const bool couldLeaveRoom = [&] {
     const Ledger::Attempt attempt(work.GetLedger(), "corners");
@@ -123,11 +123,11 @@ Attempt TryTogether(const Order& order, bool thoroughly, bool mayWait, KnownRequ
 // Flat faces that lie there in parts stay so, unless that is in the way of a fillet.
 void TryWhole(const Order& order, Work& ioStart, Attempt& ioFirst, KnownRequests& requests) {
   const auto countFull = [](const Attempt& attempt) {
-    return std::ranges::count_if(attempt.GetWork().Wishes(),
-                                 [](const Wish& wish) { return wish.radius >= wish.asked; });
+    return std::ranges::count_if(attempt.GetWork().Targets(),
+                                 [](const Target& target) { return target.radius >= target.asked; });
   };
   const long full = countFull(ioFirst);
-  if (full == long(ioStart.Wishes().size()) && ioFirst.IsSound()) return;
+  if (full == long(ioStart.Targets().size()) && ioFirst.IsSound()) return;
   const Work parted = ioStart;
   if (!MakeWhole(ioStart)) return;
   const Ledger::Attempt name(order.known.GetLedger(), "flat faces made whole");
@@ -153,16 +153,16 @@ class Groups {
     for (const std::vector<Task>& tasks : Connected(_work.OpenTasks())) {
       std::vector<int> group;
       for (const Task& task : tasks) group.insert(group.end(), task.members.begin(), task.members.end());
-      const auto isFaulty = [&](int wish) {
-        return before.GetWork().Wishes()[wish].radius == 0 || Has(sharp, _work.Wishes()[wish].edge);
+      const auto isFaulty = [&](int target) {
+        return before.GetWork().Targets()[target].radius == 0 || Has(sharp, _work.Targets()[target].edge);
       };
       if (std::ranges::any_of(group, isFaulty)) faulty.push_back(group);
     }
     // A limit has put another edge in the place of the one that was given.
-    for (size_t i = 0; i < _work.Wishes().size(); i++)
-      if (Has(sharp, _work.Wishes()[i].edge)) {
-        _work.Wishes()[i].verdict = kFolds;
-        _work.Forget(_work.Wishes()[i].now);
+    for (size_t i = 0; i < _work.Targets().size(); i++)
+      if (Has(sharp, _work.Targets()[i].edge)) {
+        _work.Targets()[i].verdict = kFolds;
+        _work.Forget(_work.Targets()[i].now);
       }
     for (const std::vector<int>& group : faulty) Hold(group, true);
     RoundWithoutNarrow(order, _work, [&](Work& now) { RoundOpen(now, {}, thoroughly, requests, order.poll); });
@@ -174,7 +174,7 @@ class Groups {
 
  private:
   void Hold(const std::vector<int>& group, bool held) {
-    for (const int wish : group) _work.Wishes()[wish].held = held;
+    for (const int target : group) _work.Targets()[target].held = held;
   }
 
   // Groups ask the workers one after the other, and most of what they ask for fails after a second. So they are rounded
@@ -205,18 +205,19 @@ class Groups {
     RoundWithoutNarrow(_order, work, [&](Work& now) {
       _couldLeaveRoom = RoundOpen(now, manner, _thoroughly, _requests, _order.poll);
     });
-    for (const int wish : manner.urgent) work.Wishes()[wish].urgent = false;
+    for (const int target : manner.urgent) work.Targets()[target].urgent = false;
     return LeftOf(work, group);
   }
 
   static std::vector<int> LeftOf(const Work& work, const std::vector<int>& group) {
     std::vector<int> left;
-    std::ranges::copy_if(group, std::back_inserter(left), [&](int wish) { return work.Wishes()[wish].radius == 0; });
+    std::ranges::copy_if(group, std::back_inserter(left),
+                         [&](int target) { return work.Targets()[target].radius == 0; });
     return left;
   }
 
   static size_t CountLost(const Work& work, const std::vector<int>& group) {
-    const auto isCovered = [&](int wish) { return work.Wishes()[wish].covered; };
+    const auto isCovered = [&](int target) { return work.Targets()[target].covered; };
     return ::CountLost(LeftOf(work, group).size(), std::ranges::count_if(group, isCovered));
   }
 
@@ -243,13 +244,13 @@ class Groups {
   // As the shape was given: other groups may have changed what lies around.
   KnownRequests::Form FormOf(const std::vector<int>& group) const {
     Request request;
-    for (const int wish : group) {
-      request.edges.push_back(_order.start.Wishes()[wish].now);
-      request.radii.push_back(_work.Wishes()[wish].largest);
+    for (const int target : group) {
+      request.edges.push_back(_order.start.Targets()[target].now);
+      request.radii.push_back(_work.Targets()[target].largest);
     }
     KnownRequests::Form form = KnownRequests::FormOf(_order.start.GetSkin(), request);
-    for (const int wish : group)
-      form.push_back(_work.Wishes()[wish].smallest);  // a later step may be content with less
+    for (const int target : group)
+      form.push_back(_work.Targets()[target].smallest);  // a later step may be content with less
     return form;
   }
 
@@ -358,7 +359,7 @@ void SearchByGroups(const Order& order, Attempt& ioFirst, Attempt& ioBest, QORSh
 void TryToLean(const Order& order, Attempt& ioBest) {
   const Ledger::Attempt name(order.known.GetLedger(), "leaning on edges");
   const auto work = std::make_shared<Work>(ioBest.GetWork());
-  for (Wish& wish : work->Wishes()) wish.held = false;
+  for (Target& target : work->Targets()) target.held = false;
   if (!RoundLeaning(*work, true, order.poll)) return;
   const Attempt attempt(work, order.given);
   if (attempt.CountLeft() < ioBest.CountLeft() && attempt.IsSound()) ioBest = attempt;
@@ -373,10 +374,10 @@ Attempt TryByHalves(const Order& order, const Attempt& before, const QORShapes& 
     if (edges.size() > 1) halves.insert(halves.end(), {{edges.begin(), middle}, {middle, edges.end()}});
   };
   QORShapes all, kept;
-  for (const QORFilletWish& wish : order.wishes)
-    std::ranges::copy_if(wish.edges, std::back_inserter(all), [&](const auto& edge) { return !Has(sharp, edge); });
-  const auto work = std::make_shared<Work>(order.shape, order.wishes, order.known);
-  for (Wish& wish : work->Wishes()) wish.verdict = kFolds;
+  for (const QORFilletTarget& target : order.targets)
+    std::ranges::copy_if(target.edges, std::back_inserter(all), [&](const auto& edge) { return !Has(sharp, edge); });
+  const auto work = std::make_shared<Work>(order.shape, order.targets, order.known);
+  for (Target& target : work->Targets()) target.verdict = kFolds;
   Attempt best(work, order.given);
   std::vector<QORShapes> parts;
   halve(all, parts);
@@ -399,20 +400,20 @@ Attempt TryByHalves(const Order& order, const Attempt& before, const QORShapes& 
 
 }  // namespace
 
-QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QORFilletWish>& iWishes,
+QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTargets,
                                 const std::function<void()>& iPoll, const std::vector<QORFilletCorner>& iCorners,
                                 const std::vector<QORFilletLimit>& iLimits, bool iIsTrial) {
   const unsigned formerRun = QORBeginRun();
   const QORAtEnd endRun([&] { QOREndRun(formerRun); });
   Prepare(iShape);
   Layings known;
-  Given given(iShape, iWishes);
+  Given given(iShape, iTargets);
   KeptNarrow kept;
-  Work start(iShape, iWishes, known);
+  Work start(iShape, iTargets, known);
   SetLimits(start, iLimits);
   if (iCorners.empty() && !start.HasWalls()) RoundLowWalls(start, iPoll);
   std::vector<KnownGroup> groups = KnownGroup::OfRun();
-  const Order order{iShape, iWishes, iCorners, start, iPoll, known, given, kept, groups};
+  const Order order{iShape, iTargets, iCorners, start, iPoll, known, given, kept, groups};
   KnownRequests requests;
   Attempt first = TryTogether(order, false, iCorners.empty(), requests);
   if (iIsTrial) return first.GetOutcome();

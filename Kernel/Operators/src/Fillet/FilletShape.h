@@ -30,8 +30,8 @@
 //   Search   in which order, together with what, and with which radius; FilletAttempt.h tells which attempt is better
 //
 // Terms:
-//   wish      an edge that is to be rounded, with the largest and smallest radius it may get
-//   chain     edges that go on in each other smoothly: one ball rolls along all of them; a task is a chain of wishes
+//   target    an edge that is to be rounded, with the largest and smallest radius it may get
+//   chain     edges that go on in each other smoothly: one ball rolls along all of them; a task is a chain of targets
 //   ridge     a convex edge: the ball rolls inside the material. A notch is a concave one: it rolls outside
 //   rail      the line in which a strip touches a face beside its chain
 //   lay       a chain with its radius and how its strip is to end: what the strip builder is asked for
@@ -48,12 +48,12 @@
 //   change    the faces that go and those that come; nothing has happened until Work::Commit takes it
 //   refusal   why something could not be done, with the cells in the way
 // For the kernel's own sources: this header knows OCCT.
-#include "Fillet/Work/FilletWish.h"
+#include "Fillet/Work/FilletTarget.h"
 
 /// Rounds edges of a solid or shell. The ball rolls on through tangent edges that are asked for too. An edge that
 /// cannot be rounded costs no other. The shape must be the caller's own: its edges get p-curves. A trial ends with the
 /// first attempt, which may leave more edges sharp than need be, and unsound faces.
-QORExport QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QORFilletWish>& iWishes,
+QORExport QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTargets,
                                           const std::function<void()>& iPoll = {},
                                           const std::vector<QORFilletCorner>& iCorners = {},
                                           const std::vector<QORFilletLimit>& iLimits = {}, bool iIsTrial = false);

@@ -21,7 +21,7 @@ struct Limit {
   int side;
 };
 
-struct BetweenWish {
+struct BetweenRequest {
   std::array<Wall, 2> walls;
   double radius = 0;
   std::vector<TopoDS_Face> ground;  // the ball touches these too, and its radius follows
@@ -36,7 +36,7 @@ struct BetweenOutcome : QORShapeOutcome {
   std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> laid;  // border of the strip, face on which it lies
   std::vector<double> radii;                                // in the middle of each piece
 };
-BetweenOutcome LayBetween(const BetweenWish& iWish);
+BetweenOutcome LayBetween(const BetweenRequest& iRequest);
 
 /// The pieces of a strip on the right side of all limits.
 struct CutStrip {

@@ -33,14 +33,14 @@ gp_XY FootOn(const Support& support, const gp_Pnt& point) {
 // Where both arcs meet: between ridge and notch, as far from each as its ball is large. Edges between faces of one step
 // lean with its draft, and only there do the arcs pass from one face to the next at once. The ridge itself where the
 // step has another form.
-TopoDS_Edge MiddleOf(const StepWish& wish) {
-  const TopoDS_Edge ridge = TopoDS::Edge(wish.ridge.Oriented(TopAbs_FORWARD));
-  if (wish.fades[0] || wish.fades[1]) return ridge;
+TopoDS_Edge MiddleOf(const StepRequest& request) {
+  const TopoDS_Edge ridge = TopoDS::Edge(request.ridge.Oriented(TopAbs_FORWARD));
+  if (request.fades[0] || request.fades[1]) return ridge;
   TopTools_IndexedMapOfShape beside;
-  TopExp::MapShapes(wish.below, TopAbs_EDGE, beside);
+  TopExp::MapShapes(request.below, TopAbs_EDGE, beside);
   std::vector<TopoDS_Edge> notches;
   TopTools_IndexedMapOfShape border;
-  TopExp::MapShapes(wish.step, TopAbs_EDGE, border);
+  TopExp::MapShapes(request.step, TopAbs_EDGE, border);
   for (int i = 1; i <= border.Extent(); i++)
     if (beside.Contains(border(i))) notches.push_back(TopoDS::Edge(border(i)));
   if (border.Extent() != 4 || notches.size() != 1) return ridge;
@@ -52,13 +52,15 @@ TopoDS_Edge MiddleOf(const StepWish& wish) {
   const auto [first, last] = endsOf(notches[0]);
   const bool alike = start.Distance(first) < start.Distance(last);
   return MiddleBetween(ridge, TopoDS::Edge(notches[0].Oriented(alike ? TopAbs_FORWARD : TopAbs_REVERSED)),
-                       wish.radii[0] / (wish.radii[0] + wish.radii[1]));
+                       request.radii[0] / (request.radii[0] + request.radii[1]));
 }
 
 class Builder {
  public:
-  explicit Builder(const StepWish& wish)
-      : _wish(wish), _guide(Chain{{MiddleOf(wish)}}), _balls({wish.above, wish.below, wish.step}, wish.radii) {}
+  explicit Builder(const StepRequest& request)
+      : _request(request),
+        _guide(Chain{{MiddleOf(request)}}),
+        _balls({request.above, request.below, request.step}, request.radii) {}
 
   BetweenOutcome Run() {
     FindRange();
@@ -70,7 +72,7 @@ class Builder {
     for (int i : {0, 1}) {
       std::vector<Patch::Tip> tips;
       for (int end : {0, 1})
-        if (_wish.fades[end]) tips.push_back({_range[end], TipAt(_range[end], i)});
+        if (_request.fades[end]) tips.push_back({_range[end], TipAt(_range[end], i)});
       _patches[i] = std::make_unique<Patch>(_guide, _balls.Get(i), starts[i], middle, _range[0], _range[1], tips);
     }
     Draw();
@@ -84,10 +86,10 @@ class Builder {
     _range = {0, _guide.GetLength()};
     gp_Pnt point;
     gp_Dir along;
-    for (const Limit& limit : _wish.limits) {
+    for (const Limit& limit : _request.limits) {
       TopExp_Explorer face(limit.shell, TopAbs_FACE);
       const auto plane = Handle(Geom_Plane)::DownCast(BRep_Tool::Surface(TopoDS::Face(face.Current())));
-      if (plane.IsNull()) throw Refusal("a low step ends on a curved face", {_wish.step});
+      if (plane.IsNull()) throw Refusal("a low step ends on a curved face", {_request.step});
       const gp_Dir normal = plane->Pln().Axis().Direction();
       double place = 0, least = 1e300;
       for (const double end : _range) {
@@ -108,10 +110,10 @@ class Builder {
         _ends[end] = TopoDS::Face(face.Current());
         continue;
       }
-      _range[end] = place + (end ? 1 : -1) * (_wish.radii[0] + _wish.radii[1]);
+      _range[end] = place + (end ? 1 : -1) * (_request.radii[0] + _request.radii[1]);
       _cuts.push_back(limit);
     }
-    if (_range[1] - _range[0] < 1e-3) throw Refusal("no room for a strip on this step", {_wish.step});
+    if (_range[1] - _range[0] < 1e-3) throw Refusal("no room for a strip on this step", {_request.step});
   }
 
   // All meet in one point.
@@ -137,7 +139,7 @@ class Builder {
       const Section high = _patches[0]->At(_range[end]), low = _patches[1]->At(_range[end]);
       corners[end] = {skins::VertexAt(high.touch[0].point), skins::VertexAt(high.touch[1].point),
                       skins::VertexAt(low.touch[0].point)};
-      if (_wish.fades[end]) corners[end][1] = corners[end][2] = corners[end][0];
+      if (_request.fades[end]) corners[end][1] = corners[end][2] = corners[end][0];
     }
     const auto rail = [&](int ball, int touch) {
       return [this, ball, touch](double s) { return _patches[ball]->RailOn(s, touch); };
@@ -145,7 +147,7 @@ class Builder {
     const TopoDS_Edge meeting =
         FittedSmooth({{_patches[0]->GetSurface(), rail(0, 1)}, {_patches[1]->GetSurface(), rail(1, 1)}}, _range[0],
                      _range[1], corners[0][1], corners[1][1]);
-    const TopoDS_Face faces[] = {_wish.above, _wish.below};
+    const TopoDS_Face faces[] = {_request.above, _request.below};
     BRep_Builder builder;
     TopoDS_Shell shell;
     builder.MakeShell(shell);
@@ -166,7 +168,7 @@ class Builder {
       std::vector<Surgery::Use> uses{{0, border, rights}, {0, meeting, !rights}};
       for (int end : {0, 1}) {
         const double place = _range[end];
-        if (_wish.fades[end]) {
+        if (_request.fades[end]) {
           uses.push_back({0, PointOn(patch, place, corners[end][0]), rights == (end == 1)});
           continue;
         }
@@ -179,10 +181,10 @@ class Builder {
       const bool reversed = skins::FrameAt(patch.GetSurface(), uv).normal.Dot(out) < 0;
       const TopoDS_Face strip = Surgery::FaceWithin(patch.GetSurface(), reversed, uses, 0);
       builder.Add(shell, strip);
-      _outcome.history.items.push_back({kCreation, {faces[i], _wish.step}, {strip}});
+      _outcome.history.items.push_back({kCreation, {faces[i], _request.step}, {strip}});
       _outcome.history.items.push_back({kCreation, {faces[i]}, {border}, i ? 102 : 101});
       _outcome.laid.emplace_back(border, faces[i]);
-      _outcome.radii.push_back(_wish.radii[i]);
+      _outcome.radii.push_back(_request.radii[i]);
     }
     Prepare(shell);
     _outcome.shape = shell;
@@ -202,7 +204,7 @@ class Builder {
   }
 
   void CutAskew() {
-    const CutStrip cut = CutOff(TopoDS::Shell(_outcome.shape), _cuts, {_wish.step});
+    const CutStrip cut = CutOff(TopoDS::Shell(_outcome.shape), _cuts, {_request.step});
     _outcome.shape = cut.kept;
     for (QORShapeItem& item : _outcome.history.items) {
       QORShapes images;
@@ -218,7 +220,7 @@ class Builder {
     _outcome.laid = laid;
   }
 
-  const StepWish& _wish;
+  const StepRequest& _request;
   Guide _guide;
   StepBalls _balls;
   std::array<double, 2> _range;
@@ -277,9 +279,9 @@ std::array<Section, 2> StepBalls::SettleAt(const gp_Pnt& iMiddle, const gp_Dir& 
   return sections;
 }
 
-BetweenOutcome LayStep(const StepWish& iWish) {
+BetweenOutcome LayStep(const StepRequest& iRequest) {
   try {
-    return Builder(iWish).Run();
+    return Builder(iRequest).Run();
   } catch (const Refusal& refusal) {
     BetweenOutcome outcome;
     outcome.faults.push_back({refusal.cells, refusal.what()});

@@ -9,7 +9,7 @@
 namespace fillets {
 
 /// A step too low for the fillets of its ridge and its notch. Oriented normals point into the matter.
-struct StepWish {
+struct StepRequest {
   TopoDS_Face above, step, below;
   TopoDS_Edge ridge;            // between the step and the face above
   std::array<double, 2> radii;  // of ridge and notch
@@ -40,6 +40,6 @@ class StepBalls {
 
 /// Two arcs that meet on the step, tangent to each other and to the faces above and below. The normal points out of the
 /// matter.
-BetweenOutcome LayStep(const StepWish& iWish);
+BetweenOutcome LayStep(const StepRequest& iRequest);
 
 }  // namespace fillets

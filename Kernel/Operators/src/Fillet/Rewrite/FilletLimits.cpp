@@ -15,7 +15,7 @@ namespace {
 // The part of an edge that a limit has left over.
 struct Rest {
   TopoDS_Edge edge;
-  int wish;
+  int target;
 };
 
 constexpr double kNear = 1e-3;   // a limit lies on an edge
@@ -58,17 +58,17 @@ void SetLimit(Work& work, const QORFilletLimit& limit, std::vector<Rest>& rests)
     if (!here || (place && place->off <= here->off)) return false;
     return place = here, true;
   };
-  for (size_t i = 0; i < work.Wishes().size(); i++)
-    if (work.IsOpen(work.Wishes()[i].now) && look(work.Wishes()[i].now)) number = int(i);
+  for (size_t i = 0; i < work.Targets().size(); i++)
+    if (work.IsOpen(work.Targets()[i].now) && look(work.Targets()[i].now)) number = int(i);
   for (size_t i = 0; i < rests.size(); i++)
     if (look(rests[i].edge)) number = -1, rest = i;
   if (!place) throw Refusal("no edge that is to be rounded runs through the plane that should end its fillet");
   if (number < 0) {
     // Two fillets on one edge, with a sharp part between them.
-    number = work.AddPart(rests[rest].wish, rests[rest].edge);
+    number = work.AddPart(rests[rest].target, rests[rest].edge);
     rests.erase(rests.begin() + long(rest));
   }
-  const TopoDS_Edge edge = work.Wishes()[number].now;
+  const TopoDS_Edge edge = work.Targets()[number].now;
   gp_Pnt point;
   gp_Vec along;
   BRepAdaptor_Curve(edge).D1(place->at, point, along);
@@ -85,7 +85,7 @@ void SetLimit(Work& work, const QORFilletLimit& limit, std::vector<Rest>& rests)
     return work.Forget(edge);
   }
   const TopoDS_Edge before = TopoDS::Edge(change.modified[0].second);
-  // The wish goes on with the first that is named.
+  // The target goes on with the first that is named.
   change.modified.insert(change.modified.begin() + (way > 0 ? 0 : 1), {edge, beyond});
   work.Commit(change, 0, {});
   rests.push_back({way > 0 ? before : beyond, number});
@@ -108,7 +108,8 @@ void SetLimits(Work& ioWork, const std::vector<QORFilletLimit>& iLimits) {
   };
   for (const Rest& rest : rests)
     for (const TopoDS_Edge& edge : ChainThrough(ioWork.GetSkin(), rest.edge, isBehind).edges)
-      if (const int wish = ioWork.Find(edge); wish >= 0) ioWork.Wishes()[wish].spared = true, ioWork.Forget(edge);
+      if (const int target = ioWork.Find(edge); target >= 0)
+        ioWork.Targets()[target].spared = true, ioWork.Forget(edge);
 }
 
 }  // namespace fillets

@@ -6,7 +6,7 @@
 
 namespace fillets {
 
-/// Wishes, by number, whose narrow faces have to stay.
+/// Targets, by number, whose narrow faces have to stay.
 using KeptNarrow = std::set<int>;
 
 /// Chamfers and facets so narrow that a ball has passed them as soon as it lies against the faces on both sides. They

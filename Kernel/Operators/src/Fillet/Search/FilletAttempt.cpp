@@ -39,7 +39,7 @@ bool WorksOut(Given& given, const QORFilletOutcome& outcome, bool isValid, QORSh
   const double radius = LargestOf(outcome);
   if (radius == 0) return true;
   const TopTools_IndexedMapOfShape& before = given.GetFaces();
-  const std::vector<QORFilletWish>& wishes = given.GetWishes();
+  const std::vector<QORFilletTarget>& targets = given.GetTargets();
   const QORShapes fresh = given.FreshFacesOf(outcome.shape);
   const double sag = 0.1 * radius;
   QORShapes doubtful = fresh;
@@ -87,9 +87,9 @@ bool WorksOut(Given& given, const QORFilletOutcome& outcome, bool isValid, QORSh
         uses.Bind(edges(i), uses.IsBound(edges(i)) ? uses.Find(edges(i)) + 1 : 1);
     }
     const int least = origins.size() > 1 ? 2 : 1;
-    for (size_t i = 0; i < wishes.size(); i++)
-      for (size_t k = 0; k < wishes[i].edges.size(); k++) {
-        const TopoDS_Shape& edge = wishes[i].edges[k];
+    for (size_t i = 0; i < targets.size(); i++)
+      for (size_t k = 0; k < targets[i].edges.size(); k++) {
+        const TopoDS_Shape& edge = targets[i].edges[k];
         if (outcome.radii[i][k] > 0 && uses.IsBound(edge) && uses.Find(edge) >= least) oSpoilers.push_back(edge);
       }
   }
@@ -98,8 +98,8 @@ bool WorksOut(Given& given, const QORFilletOutcome& outcome, bool isValid, QORSh
 
 }  // namespace
 
-Given::Given(const TopoDS_Shape& iShape, const std::vector<QORFilletWish>& iWishes)
-    : _shape(iShape), _wishes(iWishes), _skin(iShape) {
+Given::Given(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTargets)
+    : _shape(iShape), _targets(iTargets), _skin(iShape) {
   TopExp::MapShapes(iShape, TopAbs_FACE, _faces);
 }
 
@@ -144,11 +144,11 @@ Attempt::Attempt(std::shared_ptr<const Work> iWork, Given& ioGiven)
     : _work(std::move(iWork)),
       _given(&ioGiven),
       _left(_work->CountOpen()),
-      _lost(fillets::CountLost(_left, std::ranges::count_if(_work->Wishes(), &Wish::covered))),
+      _lost(fillets::CountLost(_left, std::ranges::count_if(_work->Targets(), &Target::covered))),
       _findings(std::make_shared<Findings>()) {}
 
 const QORFilletOutcome& Attempt::GetOutcome() const {
-  if (!_findings->outcome) _findings->outcome = _work->GetOutcome(_given->GetWishes());
+  if (!_findings->outcome) _findings->outcome = _work->GetOutcome(_given->GetTargets());
   return *_findings->outcome;
 }
 

@@ -15,8 +15,8 @@ namespace fillets {
 /// needed.
 class Given {
  public:
-  Given(const TopoDS_Shape& iShape, const std::vector<QORFilletWish>& iWishes);
-  const std::vector<QORFilletWish>& GetWishes() const { return _wishes; }
+  Given(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTargets);
+  const std::vector<QORFilletTarget>& GetTargets() const { return _targets; }
   const TopTools_IndexedMapOfShape& GetFaces() const { return _faces; }
   bool IsValid();
   int GetFolds(double iSag);
@@ -29,7 +29,7 @@ class Given {
 
  private:
   const TopoDS_Shape& _shape;
-  const std::vector<QORFilletWish>& _wishes;
+  const std::vector<QORFilletTarget>& _targets;
   const Skin _skin;
   TopTools_IndexedMapOfShape _faces;
   std::optional<bool> _isValid;

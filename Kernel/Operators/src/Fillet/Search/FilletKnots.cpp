@@ -36,7 +36,7 @@ gp_Vec Towards(const TopoDS_Vertex& vertex, const TopoDS_Edge& edge, double way,
   return towards.Magnitude() > 0 ? towards.Normalized() : AwayFrom(vertex, edge);
 }
 
-// The task of each wish, while the skin stays as it is: a long chain is found again from each corner that it passes.
+// The task of each target, while the skin stays as it is: a long chain is found again from each corner that it passes.
 using KnownTasks = std::map<int, Task>;
 
 // Chains that meet in corners with patches, which are laid together.
@@ -50,10 +50,10 @@ class Net {
     TopTools_MapOfShape met;
     for (size_t i = 0; i < corners.size(); i++)
       for (const TopoDS_Edge& edge : _skin.EdgesAt(corners[i])) {
-        const int wish = work.Find(edge);
-        const auto has = [&](const Line& line) { return std::ranges::count(line.task.members, wish) > 0; };
+        const int target = work.Find(edge);
+        const auto has = [&](const Line& line) { return std::ranges::count(line.task.members, target) > 0; };
         if (!work.IsOpen(edge) || std::ranges::any_of(_lines, has)) continue;
-        Line line{FindTask(wish, ioKnown)};
+        Line line{FindTask(target, ioKnown)};
         const std::vector<TopoDS_Edge>& edges = line.task.chain.edges;
         if (line.task.chain.closed || work.EndsAtLimit(line.task.chain)) continue;
         line.ends = {StartOf(edges.front()), EndOf(edges.back())};
@@ -128,11 +128,11 @@ class Net {
     std::vector<Line> lines;
   };
 
-  Task FindTask(int wish, KnownTasks& ioKnown) {
-    if (const auto known = ioKnown.find(wish); known != ioKnown.end()) return _isSecondHand = true, known->second;
-    Task task = _work.TaskOf(wish);
+  Task FindTask(int target, KnownTasks& ioKnown) {
+    if (const auto known = ioKnown.find(target); known != ioKnown.end()) return _isSecondHand = true, known->second;
+    Task task = _work.TaskOf(target);
     const auto hasSameRange = [&](int member) {  // others may follow chains elsewhere
-      const Wish &own = _work.Wishes()[wish], &other = _work.Wishes()[member];
+      const Target &own = _work.Targets()[target], &other = _work.Targets()[member];
       return own.largest == other.largest && own.smallest == other.smallest;
     };
     for (const int member : task.members)
@@ -296,7 +296,7 @@ class Net {
 
   void Suspect(const Line& line, const Refusal& refusal) {
     for (const int member : line.task.members)
-      _work.GetLedger().NoteSuspicion(_work.Wishes()[member].edge, refusal.what());
+      _work.GetLedger().NoteSuspicion(_work.Targets()[member].edge, refusal.what());
   }
 
   // How many edges of a chain lie before the last joint beside a corner at which its faces change.
@@ -429,8 +429,8 @@ class Net {
         const double turn = std::abs(TurnAt(edge, _skin.GetFace(faces[0]), _skin.GetFace(faces[1])));
         width = std::tan(std::min(turn, 2.8) / 2);
       }
-      const int wish = _work.Find(edge);
-      const auto has = [&](const Line& line) { return std::ranges::count(line.task.members, wish) > 0; };
+      const int target = _work.Find(edge);
+      const auto has = [&](const Line& line) { return std::ranges::count(line.task.members, target) > 0; };
       spokes.push_back(
           {edge, AwayFrom(corner, edge), width, size_t(std::ranges::find_if(_lines, has) - _lines.begin()), &faces});
     }
@@ -551,7 +551,7 @@ class Net {
     _knots.push_back(merged);
   }
 
-  // Wishes whose middle lies under a patch that leads round a corner. Where strips go on into each other, it bends as
+  // Targets whose middle lies under a patch that leads round a corner. Where strips go on into each other, it bends as
   // the ball does.
   std::vector<int> FindCovered() const {
     std::vector<int> covered;
@@ -583,7 +583,7 @@ class Net {
         for (const int member : line.task.members) rounded.emplace_back(member, line.radius);
     const std::vector<int> covered = FindCovered();
     _work.Commit(change, rounded);
-    for (const int wish : covered) _work.Wishes()[wish].covered = _work.Wishes()[wish].radius > 0;
+    for (const int target : covered) _work.Targets()[target].covered = _work.Targets()[target].radius > 0;
   }
 
   Work& _work;
@@ -618,11 +618,11 @@ bool RoundKnots(Work& ioWork, bool iLeavesRoom, const std::function<void()>& iPo
   const auto add = [&](const TopoDS_Vertex& vertex) {
     if (seeds.Add(vertex)) order.push_back(vertex);
   };
-  for (const Wish& wish : ioWork.Wishes())
-    if (wish.urgent && ioWork.IsOpen(wish.now)) add(StartOf(wish.now)), add(EndOf(wish.now));
-  for (const Wish& wish : ioWork.Wishes())
-    if (ioWork.IsOpen(wish.now))
-      for (const TopoDS_Vertex& vertex : {StartOf(wish.now), EndOf(wish.now)})
+  for (const Target& target : ioWork.Targets())
+    if (target.urgent && ioWork.IsOpen(target.now)) add(StartOf(target.now)), add(EndOf(target.now));
+  for (const Target& target : ioWork.Targets())
+    if (ioWork.IsOpen(target.now))
+      for (const TopoDS_Vertex& vertex : {StartOf(target.now), EndOf(target.now)})
         if (IsTangled(ioWork, vertex) && !IsMirrored(ioWork, vertex)) add(vertex);
   TopTools_MapOfShape seen;
   bool couldLeaveRoom = false;
@@ -649,12 +649,12 @@ void RoundSetbacks(Work& ioWork, const std::vector<QORFilletCorner>& iCorners, b
   std::vector<std::vector<int>> members;
   for (const QORFilletCorner& corner : iCorners)
     for (const QORFilletCorner::Setback& setback : corner.setbacks) {
-      const int wish = ioWork.Find(setback.edge);
-      if (wish < 0) continue;
-      const auto isMember = [&](const std::vector<int>& known) { return std::ranges::count(known, wish) > 0; };
+      const int target = ioWork.Find(setback.edge);
+      if (target < 0) continue;
+      const auto isMember = [&](const std::vector<int>& known) { return std::ranges::count(known, target) > 0; };
       const size_t i = std::ranges::find_if(members, isMember) - members.begin();
       if (i == members.size()) {
-        const Task task = ioWork.TaskOf(wish);
+        const Task task = ioWork.TaskOf(target);
         lays.push_back(ioWork.LayOf(task.chain, task.largest));
         members.push_back(task.members);
       }
@@ -672,8 +672,8 @@ void RoundSetbacks(Work& ioWork, const std::vector<QORFilletCorner>& iCorners, b
     ioWork.Explain(all, refusal.what());
   }
   // Without its patch such a corner must not be closed in another way.
-  for (const int wish : all)
-    if (ioWork.Wishes()[wish].radius == 0) ioWork.Forget(ioWork.Wishes()[wish].now);
+  for (const int target : all)
+    if (ioWork.Targets()[target].radius == 0) ioWork.Forget(ioWork.Targets()[target].now);
 }
 
 }  // namespace fillets

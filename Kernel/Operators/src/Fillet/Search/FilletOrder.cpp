@@ -22,7 +22,7 @@ TopoDS_Edge UprightAt(const Work& work, const TopoDS_Vertex& vertex) {
 
 // A chain between two corners.
 struct Run {
-  std::vector<int> wishes;
+  std::vector<int> targets;
   std::array<TopoDS_Vertex, 2> ends;
   gp_Vec way;  // when it is straight
   double sign, length;
@@ -30,16 +30,16 @@ struct Run {
 
 std::vector<Run> OpenRuns(const Work& work) {
   std::vector<Run> runs;
-  std::vector<bool> seen(work.Wishes().size());
+  std::vector<bool> seen(work.Targets().size());
   const auto mayFollow = [&](const TopoDS_Edge& edge) { return work.IsOpen(edge); };
   for (size_t i = 0; i < seen.size(); i++) {
-    const TopoDS_Edge& first = work.Wishes()[i].now;
+    const TopoDS_Edge& first = work.Targets()[i].now;
     if (seen[i] || !work.IsOpen(first)) continue;
     const Chain chain = ChainThrough(work.GetSkin(), first, mayFollow);
     Run run{{}, {}, {}, work.SignOf(first), Guide(chain).GetLength()};
     for (const TopoDS_Edge& edge : chain.edges) {
-      run.wishes.push_back(work.Find(edge));
-      seen[run.wishes.back()] = true;
+      run.targets.push_back(work.Find(edge));
+      seen[run.targets.back()] = true;
     }
     if (chain.closed) continue;
     run.ends = {StartOf(chain.edges.front()), EndOf(chain.edges.back())};
@@ -98,7 +98,7 @@ void ChooseLeaders(Work& ioWork) {
   };
   const auto lead = [&](const Run& run) {
     // Where teeth stand in a row, ridges laid among notches leave steps too low for the next notch to end at.
-    for (const int wish : run.wishes) ioWork.Wishes()[wish].leads = run.sign < 0 ? 2 : 1;
+    for (const int target : run.targets) ioWork.Targets()[target].leads = run.sign < 0 ? 2 : 1;
     for (const TopoDS_Vertex& end : run.ends) led[corners.Find(end)] = true;
   };
 
@@ -108,13 +108,13 @@ void ChooseLeaders(Work& ioWork) {
       std::vector<size_t> line;
       for (const TopoDS_Edge& edge : MirrorEdges(ioWork, end))
         for (const size_t j : runsAt[corners.Find(end)])
-          if (std::ranges::count(runs[j].wishes, ioWork.Find(edge)) > 0) line.push_back(j);
+          if (std::ranges::count(runs[j].targets, ioWork.Find(edge)) > 0) line.push_back(j);
       if (line.size() == 2 && isFree(runs[line[0]]) && isFree(runs[line[1]])) lead(runs[line[0]]), lead(runs[line[1]]);
     }
   for (const Run& run : runs)
     for (const TopoDS_Vertex& end : run.ends) {
       const TopoDS_Edge upright = UprightAt(ioWork, end);
-      if (!upright.IsNull() && std::ranges::count(run.wishes, ioWork.Find(upright)) > 0 && isFree(run)) lead(run);
+      if (!upright.IsNull() && std::ranges::count(run.targets, ioWork.Find(upright)) > 0 && isFree(run)) lead(run);
     }
   for (const std::vector<size_t>& around : runsAt) {
     if (around.size() < 3) continue;
@@ -158,12 +158,12 @@ bool MustWait(const Work& iWork, const Chain& iChain) {
   return false;
 }
 
-int NextWish(const Work& iWork) {
+int NextTarget(const Work& iWork) {
   int best = -1, least = 8;
-  for (size_t i = 0; i < iWork.Wishes().size() && least > 0; i++) {
-    const Wish& wish = iWork.Wishes()[i];
-    const int rank = 4 * wish.waits + (wish.urgent ? 0 : 3 - wish.leads);
-    if (rank < least && !wish.tried && wish.radius == 0 && iWork.IsOpen(wish.now)) best = int(i), least = rank;
+  for (size_t i = 0; i < iWork.Targets().size() && least > 0; i++) {
+    const Target& target = iWork.Targets()[i];
+    const int rank = 4 * target.waits + (target.urgent ? 0 : 3 - target.leads);
+    if (rank < least && !target.tried && target.radius == 0 && iWork.IsOpen(target.now)) best = int(i), least = rank;
   }
   return best;
 }

@@ -18,7 +18,7 @@ void ChooseLeaders(Work& ioWork);
 /// Whether an odd edge at one of the ends, a notch among ridges or a ridge among notches, still has to go first.
 bool MustWait(const Work& iWork, const Chain& iChain);
 
-/// The wish that is next in turn, −1 = none.
-int NextWish(const Work& iWork);
+/// The target that is next in turn, −1 = none.
+int NextTarget(const Work& iWork);
 
 }  // namespace fillets

@@ -7,7 +7,7 @@ namespace fillets {
 /// Rounds a smooth chain whose edges have different radii, by a strip that passes from one to the next. False, and
 /// nothing done, when there is only one radius, or no such strip: then each is laid by itself, with a step between
 /// them.
-bool RoundAcrossRadii(Work& ioWork, int iWish, bool iThoroughly);
+bool RoundAcrossRadii(Work& ioWork, int iTarget, bool iThoroughly);
 
 /// Of a chain that has room for a smaller radius only, most edges mostly have room for the whole one: these keep it,
 /// and the strip becomes narrower at the places that hinder it. False, and nothing done, when that does not work out.

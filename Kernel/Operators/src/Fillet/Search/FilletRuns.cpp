@@ -128,7 +128,7 @@ class Runs {
     if (!IsValid(_work.GetSkin(), _found.change.faces)) return false;
     std::vector<int> members;
     for (size_t i = first; i <= last; i++)
-      if (const int wish = _work.Find(_edges[i]); wish >= 0) members.push_back(wish);
+      if (const int target = _work.Find(_edges[i]); target >= 0) members.push_back(target);
     const Change change = _found.change;
     _work.Commit(change, _found.radius, members);
     for (TopoDS_Edge& edge : _edges)
@@ -167,12 +167,12 @@ bool RoundLeaning(Work& ioWork, bool iThoroughly, const std::function<void()>& i
 bool RoundRuns(Work& ioWork, const std::function<void()>& iPoll) {
   bool progress = RoundLeaning(ioWork, false, iPoll);  // this leaves no part of a chain sharp
   while (RunOut(ioWork, false, iPoll)) progress = true, RoundInTurn(ioWork, false, iPoll);
-  for (size_t i = 0; i < ioWork.Wishes().size(); i++) {
-    Wish& wish = ioWork.Wishes()[i];
-    if (wish.ran || !ioWork.IsOpen(wish.now)) continue;
+  for (size_t i = 0; i < ioWork.Targets().size(); i++) {
+    Target& target = ioWork.Targets()[i];
+    if (target.ran || !ioWork.IsOpen(target.now)) continue;
     if (iPoll) iPoll();
     const Task task = ioWork.TaskOf(int(i));
-    for (const int member : task.members) ioWork.Wishes()[member].ran = true;
+    for (const int member : task.members) ioWork.Targets()[member].ran = true;
     if (task.smallest <= task.largest && !ioWork.EndsAtLimit(task.chain)) progress |= Runs(ioWork, task).Round();
   }
   if (!ioWork.HasWalls() && RoundLowRuns(ioWork, iPoll)) progress = true, RoundInTurn(ioWork, false, iPoll);

@@ -20,7 +20,7 @@ class Turn {
 
   bool Round() {
     std::vector<double> radii{_task.largest};
-    const auto sharesRoom = [&](int wish) { return _work.Wishes()[wish].largest < _work.Wishes()[wish].asked; };
+    const auto sharesRoom = [&](int target) { return _work.Targets()[target].largest < _work.Targets()[target].asked; };
     if (std::ranges::any_of(_task.members, sharesRoom)) radii.push_back(_task.largest - kLeft);
     double failed = 0;
     for (const double radius : radii) {
@@ -72,20 +72,20 @@ class Turn {
 }  // namespace
 
 void RoundInTurn(Work& ioWork, bool iThoroughly, const std::function<void()>& iPoll) {
-  std::vector<Wish>& wishes = ioWork.Wishes();
+  std::vector<Target>& targets = ioWork.Targets();
   for (bool progress = true; progress;) {
     progress = false;
-    for (Wish& wish : wishes) wish.tried = wish.waits = false;
-    for (int next; (next = NextWish(ioWork)) >= 0;) {
+    for (Target& target : targets) target.tried = target.waits = false;
+    for (int next; (next = NextTarget(ioWork)) >= 0;) {
       if (iPoll) iPoll();
       Turn turn(ioWork, ioWork.TaskOf(next), iThoroughly);
-      if (!wishes[next].waits && MustWait(ioWork, turn.GetTask().chain)) {
-        wishes[next].waits = true;
-        for (const int member : turn.GetTask().members) wishes[member].waits = true;
+      if (!targets[next].waits && MustWait(ioWork, turn.GetTask().chain)) {
+        targets[next].waits = true;
+        for (const int member : turn.GetTask().members) targets[member].waits = true;
         continue;
       }
-      wishes[next].tried = true;  // it may lie under another one by now, and so not in its own chain
-      for (const int member : turn.GetTask().members) wishes[member].tried = true;
+      targets[next].tried = true;  // it may lie under another one by now, and so not in its own chain
+      for (const int member : turn.GetTask().members) targets[member].tried = true;
       progress |= RoundAcrossRadii(ioWork, next, iThoroughly) || turn.Round();
     }
   }
@@ -93,9 +93,9 @@ void RoundInTurn(Work& ioWork, bool iThoroughly, const std::function<void()>& iP
 
 bool RunOut(Work& ioWork, bool iThoroughly, const std::function<void()>& iPoll) {
   bool progress = false;
-  std::vector<bool> seen(ioWork.Wishes().size());
+  std::vector<bool> seen(ioWork.Targets().size());
   for (size_t i = 0; i < seen.size(); i++) {
-    if (seen[i] || !ioWork.IsOpen(ioWork.Wishes()[i].now)) continue;
+    if (seen[i] || !ioWork.IsOpen(ioWork.Targets()[i].now)) continue;
     const Task longer = ioWork.TaskOf(int(i), true);
     for (const int member : longer.members) seen[member] = true;
     const std::vector<TopoDS_Edge>& edges = longer.chain.edges;

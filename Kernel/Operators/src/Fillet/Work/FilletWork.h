@@ -6,15 +6,15 @@
 #include "Fillet/Skin/FilletHistory.h"
 #include "Fillet/Strip/FilletStrip.h"
 #include "Fillet/Work/FilletMemory.h"
-#include "Fillet/Work/FilletWish.h"
+#include "Fillet/Work/FilletTarget.h"
 
 namespace fillets {
 
 /// An edge that is to be rounded.
-struct Wish {
+struct Target {
   TopoDS_Edge edge, now;  // as it was given, and as earlier fillets have left it
   double largest, smallest;
-  size_t group, rank;             // among the caller's wishes; a rank beyond its edges: the fillet has gone on to it
+  size_t group, rank;             // among the caller's targets; a rank beyond its edges: the fillet has gone on to it
   double radius = 0;              // that it got
   const char* verdict = nullptr;  // why it must stay sharp, whatever else is said of it in the ledger
   bool tried = false;
@@ -26,7 +26,7 @@ struct Wish {
   bool covered = false;  // by the patch of a corner, so that no ball has come to its middle
   bool spared = false;   // by a limit: it stays sharp
   double asked = 0;      // the largest radius before it had to share its room
-  int under = -1;        // the wish whose edge stands for this one's, too: the face between them has given way
+  int under = -1;        // the target whose edge stands for this one's, too: the face between them has given way
   int beside = -1;       // the same, for a short edge that came about with it
 };
 
@@ -39,10 +39,10 @@ struct Sharpened {
   double least;                      // a smaller ball would touch the face
 };
 
-/// A chain of wishes with the radii that suit them all.
+/// A chain of targets with the radii that suit them all.
 struct Task {
   Chain chain;
-  std::vector<int> members;  // numbers of wishes
+  std::vector<int> members;  // numbers of targets
   double largest = 1e300, smallest = 0;
   std::vector<double> radii = {};  // of each edge its own, if they may differ and do
 };
@@ -50,26 +50,26 @@ struct Task {
 /// Chains that meet in vertices, directly or by others.
 std::vector<std::vector<Task>> Connected(const std::vector<Task>& iTasks);
 
-/// The skin in work with all that is wished of it: each step takes chains from here and brings back what it has made.
+/// The skin in work with all that is to be rounded: each step takes chains from here and brings back what it has made.
 class Work {
  public:
-  Work(const TopoDS_Shape& iShape, const std::vector<QORFilletWish>& iWishes, Layings& ioKnown);
+  Work(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTargets, Layings& ioKnown);
 
   const Skin& GetSkin() const { return _skin; }
-  std::vector<Wish>& Wishes() { return _wishes; }
-  const std::vector<Wish>& Wishes() const { return _wishes; }
-  int Find(const TopoDS_Shape& iEdge) const;    // number of its wish, −1 = none
+  std::vector<Target>& Targets() { return _targets; }
+  const std::vector<Target>& Targets() const { return _targets; }
+  int Find(const TopoDS_Shape& iEdge) const;    // number of its target, −1 = none
   bool IsOpen(const TopoDS_Edge& iEdge) const;  // still to be rounded
   bool IsLeft(const TopoDS_Edge& iEdge) const;  // the same, if not in turn
   double SignOf(const TopoDS_Edge& iEdge) const { return _skin.SignOf(iEdge); }
-  /// Whether it came about with a strip, and so may carry a chain on from one wish to the next.
+  /// Whether it came about with a strip, and so may carry a chain on from one target to the next.
   bool Joins(const TopoDS_Edge& iEdge) const { return _joining.IsBound(iEdge); }
 
-  /// The chain that the ball follows through a wish. Edges between a strip and the face at its end carry it on from one
-  /// wish to the next; where it may run out, also beyond the last wish.
-  Task TaskOf(int iWish, bool iRunsOut = false) const;
+  /// The chain that the ball follows through a target. Edges between a strip and the face at its end carry it on from
+  /// one target to the next; where it may run out, also beyond the last target.
+  Task TaskOf(int iTarget, bool iRunsOut = false) const;
   /// The same through all that goes on smoothly, each edge with its own radius.
-  Task TaskAcrossRadii(int iWish) const;
+  Task TaskAcrossRadii(int iTarget) const;
   std::vector<Task> OpenTasks() const;
   /// How the strip of a chain ends of itself: at limits in a flat wall.
   Lay LayOf(const Chain& iChain, double iRadius) const;
@@ -92,8 +92,8 @@ class Work {
   std::vector<KnownNet>& KnownNets() { return _known->Nets(); }
 
   void Commit(const Change& iChange, double iRadius, const std::vector<int>& iMembers);
-  void Commit(const Change& iChange, const std::vector<std::pair<int, double>>& iRounded);  // wishes with their radii
-  /// Narrow faces give way to sharp edges, which take over the wishes of both their sides.
+  void Commit(const Change& iChange, const std::vector<std::pair<int, double>>& iRounded);  // targets with their radii
+  /// Narrow faces give way to sharp edges, which take over the targets of both their sides.
   void Sharpen(const Change& iChange, const std::vector<Sharpened>& iEdges);
   /// Notes why these could not be rounded, in the ledger that all copies have in common.
   void Explain(const std::vector<int>& iMembers, const char* iReason);
@@ -103,22 +103,22 @@ class Work {
   bool HasWalls() const { return !_walls.IsEmpty(); }
   bool IsWall(const TopoDS_Vertex& iVertex) const { return _walls.Contains(iVertex); }
   void AddWall(const TopoDS_Vertex& iVertex) { _walls.Add(iVertex); }
-  int AddPart(int iWish, const TopoDS_Edge& iPart);  // a second fillet on one edge
+  int AddPart(int iTarget, const TopoDS_Edge& iPart);  // a second fillet on one edge
   void Forget(const TopoDS_Edge& iEdge) { _edgeNow.UnBind(iEdge); }
   void Miss(const QORShapeFault& iFault) { _missed.push_back(iFault); }
 
-  size_t CountOpen() const;  // wishes without a fillet
-  QORFilletOutcome GetOutcome(const std::vector<QORFilletWish>& iWishes) const;
+  size_t CountOpen() const;  // targets without a fillet
+  QORFilletOutcome GetOutcome(const std::vector<QORFilletTarget>& iTargets) const;
 
  private:
-  void Add(const TopoDS_Edge& edge, const QORFilletWish& wish, size_t group, size_t rank);
-  void GoOn(const TopoDS_Edge& from, const QORFilletWish& wish, size_t group);
-  Task TaskThrough(int wish, bool runsOut, const std::function<bool(const Wish&)>& mayFollow) const;
+  void Add(const TopoDS_Edge& edge, const QORFilletTarget& target, size_t group, size_t rank);
+  void GoOn(const TopoDS_Edge& from, const QORFilletTarget& target, size_t group);
+  Task TaskThrough(int target, bool runsOut, const std::function<bool(const Target&)>& mayFollow) const;
 
   Skin _skin;
   Layings* _known;
   History _history;
-  std::vector<Wish> _wishes;
+  std::vector<Target> _targets;
   TopTools_DataMapOfShapeInteger _edgeNow, _joining;
   TopTools_MapOfShape _forks, _tips;  // where strips begin to lean on edges, and where they end
   TopTools_MapOfShape _walls;         // vertices at which a limit ends the fillet

@@ -6,7 +6,7 @@
 #include "Topology/ShapeHistory.h"
 
 /// Edges to round, each with the largest radius of a range that fits.
-struct QORFilletWish {
+struct QORFilletTarget {
   QORShapes edges;
   double largest;
   double smallest;       // = largest: this radius or none
@@ -31,7 +31,7 @@ struct QORFilletLimit {
 };
 
 struct QORFilletOutcome : QORShapeOutcome {
-  /// The radius that each edge got, wish by wish; 0 = it stays sharp, and a fault names it.
+  /// The radius that each edge got, target by target; 0 = it stays sharp, and a fault names it.
   std::vector<std::vector<double>> radii;
   QORShapes strips;  // the new faces
 };
