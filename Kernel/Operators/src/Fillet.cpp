@@ -245,15 +245,15 @@ int QORDynAdvancedFillet::LayStrip(const QORDynFaceFaceFilletRibbon& iRibbon) {
         }
         fillets::BetweenOutcome outcome;
         if (auto* step = dynamic_cast<const QORDynStepFilletRibbon*>(&iRibbon))
-          outcome = fillets::LayStep({TopoDS::Face(request.walls[0].faces[0]),
-                                      OrientedIn(run, ShellOf(_body, step->GetStep()), step->GetStep()),
-                                      TopoDS::Face(request.walls[1].faces[0]),
-                                      TopoDS::Edge(run.GetShape(step->GetRidge())),
-                                      {step->GetRadius(1), step->GetRadius(2)},
-                                      request.limits,
-                                      {step->IsFading(1), step->IsFading(-1)}});
+          outcome = fillets::BuildStep({TopoDS::Face(request.walls[0].faces[0]),
+                                        OrientedIn(run, ShellOf(_body, step->GetStep()), step->GetStep()),
+                                        TopoDS::Face(request.walls[1].faces[0]),
+                                        TopoDS::Edge(run.GetShape(step->GetRidge())),
+                                        {step->GetRadius(1), step->GetRadius(2)},
+                                        request.limits,
+                                        {step->IsFading(1), step->IsFading(-1)}});
         else
-          outcome = fillets::LayBetween(request);
+          outcome = fillets::BuildBetween(request);
         if (!_numbersRails)
           for (QORShapeItem& item : outcome.history.items) item.info = 0;
         laid = outcome.laid;

@@ -14,7 +14,7 @@
 #include "Fillet/Rewrite/FilletWhole.h"
 #include "Fillet/Search/FilletAttempt.h"
 #include "Fillet/Search/FilletByOcct.h"
-#include "Fillet/Search/FilletKnots.h"
+#include "Fillet/Search/FilletNets.h"
 #include "Fillet/Search/FilletOcct.h"
 #include "Fillet/Search/FilletOrder.h"
 #include "Fillet/Search/FilletRoom.h"
@@ -32,7 +32,7 @@ struct Order {
   const std::vector<QORFilletCorner>& corners;
   const Work& start;  // with its limits: edges that were cut anew for each try would never be known again
   const std::function<void()>& poll;
-  Layings& known;
+  KnownStrips& known;
   Given& given;
   KeptNarrow& kept;
   std::vector<KnownGroup>& groups;
@@ -57,7 +57,7 @@ bool RoundOpen(Work& work, const Manner& manner, bool thoroughly, KnownRequests&
   RoundUrgent(work, requests, poll);
   const bool couldLeaveRoom = [&] {
     const Ledger::Attempt attempt(work.GetLedger(), "corners");
-    return RoundKnots(work, manner.leavesRoom, poll);
+    return RoundNets(work, manner.leavesRoom, poll);
   }();
   ChooseLeaders(work);
   // Strips over low faces leave less of these to others: they come when nothing else can be laid.
@@ -406,7 +406,7 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
   const unsigned formerRun = QORBeginRun();
   const QORAtEnd endRun([&] { QOREndRun(formerRun); });
   Prepare(iShape);
-  Layings known;
+  KnownStrips known;
   Given given(iShape, iTargets);
   KeptNarrow kept;
   Work start(iShape, iTargets, known);

@@ -10,7 +10,7 @@
 // lie across its way cut it off (CutEnd finds where, DrawEnd draws the line). It ends in a point where its two faces
 // become tangent (DrawTip), in a flat wall at a limit (DrawWall), or it stops before the vertex (DrawSetback): then
 // several strips leave a hole there, which Corner/ closes, by the ball itself where it fits, else by a patch. Which of
-// these a chain gets says the search: Work::LayOf for limits, RoundKnots for corners that need a patch.
+// these a chain gets says the search: Work::PlanOf for limits, RoundNets for corners that need a patch.
 //
 // Where edges that go on in each other get different radii, the strip passes from one to the next: FilletGrowth.cpp in
 // Strip/ says where, ChangingBall rolls there, and FilletRadii.cpp in Search/ asks for it.
@@ -23,7 +23,7 @@
 //   Ball     the rolling ball, the line that guides it, and the surfaces that it leaves; no topology
 //   Skin     the faces in work, chains of their edges, changes of them, whether these are sound, and the journal
 //   Corner   closes what strips have left open round a vertex
-//   Strip    the way of the ball over the faces, and the strip with its ends and borders: LayStrips
+//   Strip    the way of the ball over the faces, and the strip with its ends and borders: BuildStrips
 //   Between  strips between two faces that have no edge in common, and over low steps
 //   Work     the skin together with what is asked for, and what has been tried before
 //   Rewrite  what is done before the ball comes: narrow faces give way to edges, low walls are rounded as a whole
@@ -34,14 +34,14 @@
 //   chain     edges that go on in each other smoothly: one ball rolls along all of them; a task is a chain of targets
 //   ridge     a convex edge: the ball rolls inside the material. A notch is a concave one: it rolls outside
 //   rail      the line in which a strip touches a face beside its chain
-//   lay       a chain with its radius and how its strip is to end: what the strip builder is asked for
+//   plan      a chain with its radius and how its strip is to end: what the strip builder is asked for
 //   crossing  a line across the strip, where the ball passes from one face to the next; a stretch lies between two
 //   ring      the edges that run away from the vertex where a strip ends: it cuts each of them off, or covers it
 //   cap       the part of the ball itself that shows where it turns on the spot
 //   lift      the radius with a sign: on which side of the faces the middle of the ball lies
 //   growth    where the radius of a strip passes into that of the next edge
 //   setback   how far before a vertex a strip stops, where a patch is to close the corner
-//   knot      vertices that one patch covers, with the short edges between them
+//   cluster   vertices that one patch covers, with the short edges between them
 //   net       chains that meet in such corners: their strips must be laid together
 //   lean      where a face is too narrow, the ball lies against its far edge instead
 //   low face  one narrower than the strip: the ball rolls over it and the strip ends on the face behind

@@ -781,7 +781,7 @@ CutStrip CutOff(const TopoDS_Shell& iStrip, const std::vector<Limit>& iLimits, c
   return cut;
 }
 
-BetweenOutcome LayBetween(const BetweenRequest& iRequest) {
+BetweenOutcome BuildBetween(const BetweenRequest& iRequest) {
   try {
     return Roll(iRequest).Run();
   } catch (const Refusal& refusal) {

@@ -36,7 +36,7 @@ struct BetweenOutcome : QORShapeOutcome {
   std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> laid;  // border of the strip, face on which it lies
   std::vector<double> radii;                                // in the middle of each piece
 };
-BetweenOutcome LayBetween(const BetweenRequest& iRequest);
+BetweenOutcome BuildBetween(const BetweenRequest& iRequest);
 
 /// The pieces of a strip on the right side of all limits.
 struct CutStrip {

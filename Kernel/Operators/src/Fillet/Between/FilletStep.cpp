@@ -279,7 +279,7 @@ std::array<Section, 2> StepBalls::SettleAt(const gp_Pnt& iMiddle, const gp_Dir& 
   return sections;
 }
 
-BetweenOutcome LayStep(const StepRequest& iRequest) {
+BetweenOutcome BuildStep(const StepRequest& iRequest) {
   try {
     return Builder(iRequest).Run();
   } catch (const Refusal& refusal) {

@@ -40,6 +40,6 @@ class StepBalls {
 
 /// Two arcs that meet on the step, tangent to each other and to the faces above and below. The normal points out of the
 /// matter.
-BetweenOutcome LayStep(const StepRequest& iRequest);
+BetweenOutcome BuildStep(const StepRequest& iRequest);
 
 }  // namespace fillets

@@ -34,8 +34,9 @@ gp_XY FootFrom(const Support& support, gp_XY uv, const gp_Pnt& point) {
 
 class Closer {
  public:
-  Closer(const Skin& skin, const Surroundings& around, const Knot& knot, const std::vector<const LooseEnd*>& ends)
-      : _skin(skin), _around(around), _knot(knot), _ends(ends) {}
+  Closer(const Skin& skin, const Surroundings& around, const VertexCluster& cluster,
+         const std::vector<const LooseEnd*>& ends)
+      : _skin(skin), _around(around), _cluster(cluster), _ends(ends) {}
 
   std::vector<Change::Strip> Close(Surgery& surgery) {
     FindSides();
@@ -43,11 +44,11 @@ class Closer {
     for (size_t i = 0; i < _ends.size(); i++) DrawStub(i);
     for (const std::unique_ptr<Ball>& ball : _balls)
       _strips.push_back({Surgery::FaceWithin(ball->cap->GetSurface(), ball->cap->GetOutward() < 0, ball->uses, 0),
-                         _knot.inner,
+                         _cluster.inner,
                          {FaceAt(ball->faces[0]), FaceAt(ball->faces[1])}});
     CheckStrips();
     for (const Surgery::Use& use : _borders) surgery.Add(use);
-    for (const TopoDS_Edge& edge : _knot.inner) surgery.Remove(edge);
+    for (const TopoDS_Edge& edge : _cluster.inner) surgery.Remove(edge);
     return _strips;
   }
 
@@ -71,9 +72,9 @@ class Closer {
     for (size_t i = 0; i < count; i++) {
       const int face = _ends[i]->faces[1];
       const auto isOn = [&](const TopoDS_Vertex& one) { return std::ranges::count(_skin.FacesOf(one), face) > 0; };
-      const auto known = std::ranges::find_if(_knot.vertices, isOn);
+      const auto known = std::ranges::find_if(_cluster.vertices, isOn);
       _supports.push_back(_around.Long(face));
-      _corners.push_back(PlaceOf(known == _knot.vertices.end() ? _ends[i]->vertex : *known, _skin.GetFace(face)));
+      _corners.push_back(PlaceOf(known == _cluster.vertices.end() ? _ends[i]->vertex : *known, _skin.GetFace(face)));
     }
     for (size_t i = 0; i < count; i++) {
       const std::array<size_t, 2> sides{(i + count - 1) % count, i};
@@ -220,7 +221,7 @@ class Closer {
     const TopoDS_Edge start = Meeting(*tube.patch, 0, first, here),
                       end = Meeting(*tube.patch, guide.GetLength(), second, there);
     AddFace(*tube.patch, {{0, start, false}, {0, tube.rails[0], true}, {0, end, true}, {0, tube.rails[1], false}},
-            _knot.inner, sides);
+            _cluster.inner, sides);
     first.uses.push_back({0, start, true});
     second.uses.push_back({0, end, false});
     _borders.push_back({_ends[from]->faces[1], tube.rails[0], false});
@@ -292,7 +293,7 @@ class Closer {
 
   const Skin& _skin;
   const Surroundings& _around;
-  const Knot& _knot;
+  const VertexCluster& _cluster;
   const std::vector<const LooseEnd*>& _ends;
   double _lift = 0;
   gp_Pnt _start;
@@ -307,8 +308,8 @@ class Closer {
 }  // namespace
 
 std::vector<Change::Strip> CloseByBalls(const Skin& iSkin, const Surroundings& iAround, Surgery& ioSurgery,
-                                        const Knot& iKnot, const std::vector<const LooseEnd*>& iEnds) {
-  return Closer(iSkin, iAround, iKnot, iEnds).Close(ioSurgery);
+                                        const VertexCluster& iCluster, const std::vector<const LooseEnd*>& iEnds) {
+  return Closer(iSkin, iAround, iCluster, iEnds).Close(ioSurgery);
 }
 
 }  // namespace fillets

@@ -9,6 +9,6 @@ namespace fillets {
 /// fillets. The ends are in cyclic order, counterclockwise as seen from outside. Throws a Refusal, with nothing done,
 /// where no such balls lie.
 std::vector<Change::Strip> CloseByBalls(const Skin& iSkin, const Surroundings& iAround, Surgery& ioSurgery,
-                                        const Knot& iKnot, const std::vector<const LooseEnd*>& iEnds);
+                                        const VertexCluster& iCluster, const std::vector<const LooseEnd*>& iEnds);
 
 }  // namespace fillets

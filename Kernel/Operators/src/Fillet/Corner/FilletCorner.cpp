@@ -39,8 +39,8 @@ TopoDS_Edge NextAround(const Skin& skin, int face, const TopoDS_Edge& edge, cons
 // What leaves a corner, counterclockwise as seen from outside.
 class Ring {
  public:
-  Ring(const Skin& skin, Surgery& surgery, const Knot& knot, const std::vector<LooseEnd>& ends)
-      : _skin(skin), _surgery(surgery), _knot(knot), _ends(ends) {
+  Ring(const Skin& skin, Surgery& surgery, const VertexCluster& cluster, const std::vector<LooseEnd>& ends)
+      : _skin(skin), _surgery(surgery), _cluster(cluster), _ends(ends) {
     const LooseEnd& first = ends.front();
     TopoDS_Edge edge = first.edge;
     TopoDS_Vertex vertex = first.vertex;
@@ -82,7 +82,7 @@ class Ring {
   };
 
   bool IsInner(const TopoDS_Edge& edge) const {
-    return std::ranges::any_of(_knot.inner, [&](const TopoDS_Edge& inner) { return inner.IsSame(edge); });
+    return std::ranges::any_of(_cluster.inner, [&](const TopoDS_Edge& inner) { return inner.IsSame(edge); });
   }
 
   const LooseEnd* EndAt(const TopoDS_Edge& edge, const TopoDS_Vertex& vertex) const {
@@ -108,7 +108,7 @@ class Ring {
     const skins::ArcLength lengths{BRepAdaptor_Curve(passed.edge)};
     const bool fromStart = StartOf(passed.edge).IsSame(passed.vertex);
     const double level = (gp_Vec(start, before) + gp_Vec(start, after)).Dot(AwayFrom(passed.vertex, passed.edge)) / 2;
-    const double out = _knot.isBend && level > 0 ? level : (start.Distance(before) + start.Distance(after)) / 2;
+    const double out = _cluster.isBend && level > 0 ? level : (start.Distance(before) + start.Distance(after)) / 2;
     const double way = std::min(out, 0.45 * lengths.GetLength());
     const double at = lengths.ParameterAt(fromStart ? way : lengths.GetLength() - way);
     const TopoDS_Vertex corner = skins::VertexAt(BRepAdaptor_Curve(passed.edge).Value(at));
@@ -120,22 +120,22 @@ class Ring {
 
   const Skin& _skin;
   Surgery& _surgery;
-  const Knot& _knot;
+  const VertexCluster& _cluster;
   const std::vector<LooseEnd>& _ends;
   std::vector<Spoke> _spokes;
   std::vector<Passed> _passed;
 };
 
 // Exactly as round as the strips, where only ridges meet or only notches. None: a patch has to do.
-std::vector<Change::Strip> CloseRound(const Skin& skin, const Surroundings& around, Surgery& surgery, const Knot& knot,
-                                      const std::vector<Spoke>& spokes) {
+std::vector<Change::Strip> CloseRound(const Skin& skin, const Surroundings& around, Surgery& surgery,
+                                      const VertexCluster& cluster, const std::vector<Spoke>& spokes) {
   std::vector<const LooseEnd*> ends;
   for (const Spoke& spoke : spokes) {
     if (!spoke.end) return {};
     ends.push_back(spoke.end);
   }
   try {
-    return CloseByBalls(skin, around, surgery, knot, ends);
+    return CloseByBalls(skin, around, surgery, cluster, ends);
   } catch (const Refusal&) {
   } catch (const Standard_Failure& failure) {
     QORPassOnMishap(failure);
@@ -143,12 +143,13 @@ std::vector<Change::Strip> CloseRound(const Skin& skin, const Surroundings& arou
   return {};
 }
 
-std::vector<Change::Strip> CloseCorner(const Skin& skin, const Surroundings& around, Surgery& surgery, const Knot& knot,
-                                       const std::vector<LooseEnd>& ends, KnownSpans* spans) {
+std::vector<Change::Strip> CloseCorner(const Skin& skin, const Surroundings& around, Surgery& surgery,
+                                       const VertexCluster& cluster, const std::vector<LooseEnd>& ends,
+                                       KnownSpans* spans) {
   const TopoDS_Vertex& vertex = ends.front().vertex;
-  const Ring ring(skin, surgery, knot, ends);
+  const Ring ring(skin, surgery, cluster, ends);
   const std::vector<Spoke>& spokes = ring.GetSpokes();
-  if (const std::vector<Change::Strip> balls = CloseRound(skin, around, surgery, knot, spokes); !balls.empty())
+  if (const std::vector<Change::Strip> balls = CloseRound(skin, around, surgery, cluster, spokes); !balls.empty())
     return balls;
   std::vector<CornerSide> sides;
   std::vector<Surgery::Use> uses;
@@ -158,8 +159,8 @@ std::vector<Change::Strip> CloseCorner(const Skin& skin, const Surroundings& aro
     const Support support = SupportOf(face);
     // Any vertex of the corner that lies on this face.
     const auto isOn = [&](const TopoDS_Vertex& one) { return std::ranges::count(skin.FacesOf(one), spoke.face) > 0; };
-    const auto known = std::ranges::find_if(knot.vertices, isOn);
-    const gp_XY corner = PlaceOf(known == knot.vertices.end() ? vertex : *known, face);
+    const auto known = std::ranges::find_if(cluster.vertices, isOn);
+    const gp_XY corner = PlaceOf(known == cluster.vertices.end() ? vertex : *known, face);
     const TopoDS_Edge line =
         Bridge(around.SurfaceOf(spoke.face), corner, spoke.corners[1], spoke.leaves, next.corners[0], next.arrives);
     surgery.Add({spoke.face, line, false});
@@ -178,40 +179,40 @@ std::vector<Change::Strip> CloseCorner(const Skin& skin, const Surroundings& aro
   }
   const Handle(Geom_Surface) surface = Spanned(sides, spans, vertex);
   for (const CornerSide& side : sides) BRep_Builder().Continuity(side.edge, surface, side.surface, {}, {}, GeomAbs_G1);
-  for (const TopoDS_Edge& edge : knot.inner) surgery.Remove(edge);
+  for (const TopoDS_Edge& edge : cluster.inner) surgery.Remove(edge);
   const LooseEnd& first = ends.front();
   return {{Surgery::FaceWithin(surface, false, uses, 0),
-           knot.inner,
+           cluster.inner,
            {skin.GetFace(first.faces[0]), skin.GetFace(first.faces[1])}}};
 }
 
 }  // namespace
 
 std::vector<Change::Strip> CloseCorners(const Skin& iSkin, const Surroundings& iAround, Surgery& ioSurgery,
-                                        const std::vector<LooseEnd>& iEnds, const std::vector<Knot>& iKnots,
+                                        const std::vector<LooseEnd>& iEnds, const std::vector<VertexCluster>& iClusters,
                                         KnownSpans* ioSpans) {
   std::vector<Change::Strip> patches;
-  LayRefusal::Places guilty;
+  StripRefusal::Places guilty;
   std::optional<Refusal> why;
   std::vector<LooseEnd> rest = iEnds;
   while (!rest.empty()) {
-    Knot knot{{rest.front().vertex}, {}};
-    const auto isIn = [](const Knot& one, const TopoDS_Vertex& vertex) {
+    VertexCluster cluster{{rest.front().vertex}, {}};
+    const auto isIn = [](const VertexCluster& one, const TopoDS_Vertex& vertex) {
       return std::ranges::any_of(one.vertices, [&](const TopoDS_Vertex& known) { return known.IsSame(vertex); });
     };
-    for (const Knot& one : iKnots)
-      if (isIn(one, rest.front().vertex)) knot = one;
-    const auto isElsewhere = [&](const LooseEnd& end) { return !isIn(knot, end.vertex); };
+    for (const VertexCluster& one : iClusters)
+      if (isIn(one, rest.front().vertex)) cluster = one;
+    const auto isElsewhere = [&](const LooseEnd& end) { return !isIn(cluster, end.vertex); };
     const auto here = std::stable_partition(rest.begin(), rest.end(), isElsewhere);
     const std::vector<LooseEnd> ends(here, rest.end());
     rest.erase(here, rest.end());
     const auto blame = [&](const Refusal& refusal) {
       if (!why) why = refusal;
       guilty.emplace_back();
-      for (const LooseEnd& end : ends) guilty.back().insert(end.lay);
+      for (const LooseEnd& end : ends) guilty.back().insert(end.rank);
     };
     try {
-      const std::vector<Change::Strip> closed = CloseCorner(iSkin, iAround, ioSurgery, knot, ends, ioSpans);
+      const std::vector<Change::Strip> closed = CloseCorner(iSkin, iAround, ioSurgery, cluster, ends, ioSpans);
       patches.insert(patches.end(), closed.begin(), closed.end());
     } catch (const Refusal& refusal) {
       blame(refusal);
@@ -220,7 +221,7 @@ std::vector<Change::Strip> CloseCorners(const Skin& iSkin, const Surroundings& i
       blame(RefusalOf(failure, {ends.front().vertex}));
     }
   }
-  if (why) throw LayRefusal(*why, guilty);
+  if (why) throw StripRefusal(*why, guilty);
   return patches;
 }
 

@@ -8,7 +8,7 @@
 namespace fillets {
 
 /// Vertices that one patch covers, with the short edges between them.
-struct Knot {
+struct VertexCluster {
   std::vector<TopoDS_Vertex> vertices;
   std::vector<TopoDS_Edge> inner;
   bool isBend = false;  // of one chain: the patch goes on in line with its strips
@@ -16,15 +16,15 @@ struct Knot {
 
 /// Chains that were laid together have failed: this tells for each place that does not work out which of them meet
 /// there, by rank.
-struct LayRefusal : Refusal {
+struct StripRefusal : Refusal {
   using Places = std::vector<std::set<size_t>>;
-  LayRefusal(const Refusal& iWhy, const Places& iPlaces) : Refusal(iWhy), places(iPlaces) {}
+  StripRefusal(const Refusal& iWhy, const Places& iPlaces) : Refusal(iWhy), places(iPlaces) {}
   Places places;
 };
 
 /// A strip that stops before a vertex. Right and left as seen from the vertex outwards.
 struct LooseEnd {
-  size_t lay;        // whose strip it is, by rank
+  size_t rank;       // of the strip plan
   TopoDS_Edge edge;  // that the strip has replaced, up to the vertex
   TopoDS_Vertex vertex;
   TopoDS_Edge end;
@@ -36,10 +36,10 @@ struct LooseEnd {
   gp_Vec inwards;  // along the strip towards the vertex
 };
 
-/// One face for each vertex or knot, tangent to the strips that stop round it and to the faces between them. Edges
-/// without a strip end in its border. Throws a LayRefusal that names the strips round all corners that stay open.
+/// One face for each vertex or cluster, tangent to the strips that stop round it and to the faces between them. Edges
+/// without a strip end in its border. Throws a StripRefusal that names the strips round all corners that stay open.
 std::vector<Change::Strip> CloseCorners(const Skin& iSkin, const Surroundings& iAround, Surgery& ioSurgery,
-                                        const std::vector<LooseEnd>& iEnds, const std::vector<Knot>& iKnots,
+                                        const std::vector<LooseEnd>& iEnds, const std::vector<VertexCluster>& iClusters,
                                         KnownSpans* ioSpans);
 
 }  // namespace fillets

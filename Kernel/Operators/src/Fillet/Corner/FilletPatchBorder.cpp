@@ -17,7 +17,7 @@ constexpr double kGap = 2e-3;  // a patch may lie this far off its borders
 
 // The edge keeps its place; it learns where that is on the patch.
 template <class PlaceOf>
-void LayOn(const TopoDS_Edge& edge, const Handle(Geom_Surface) & surface, const PlaceOf& placeOf) {
+void PutOnPatch(const TopoDS_Edge& edge, const Handle(Geom_Surface) & surface, const PlaceOf& placeOf) {
   double first, last;
   const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, first, last);
   std::vector<gp_Pnt2d> uv;
@@ -194,8 +194,8 @@ Handle(Geom_Surface) Spanned(const std::vector<CornerSide>& iSides, KnownSpans* 
   const Polygon polygon(sides);
   const Handle(Geom_Surface) surface(span->GetSurface());
   for (size_t i = 0; i < sides.size(); i++)
-    LayOn(sides[i].edge, surface,
-          [&](const gp_Pnt& point, double part) { return span->PlaceOf(point, polygon.At(i, part)); });
+    PutOnPatch(sides[i].edge, surface,
+               [&](const gp_Pnt& point, double part) { return span->PlaceOf(point, polygon.At(i, part)); });
   return surface;
 }
 

@@ -238,7 +238,7 @@ class Builder {
   }
 
   /// Throws a Refusal or Standard_Failure.
-  Change Lay() {
+  Change Build() {
     for (size_t i = 0; i < _walls.size(); i++) Roll(i);
     _joints.resize(_walls.size() + !_closed);
     for (size_t i = 0; i < _joints.size(); i++)
@@ -537,9 +537,9 @@ Rounded MembersOf(const Work& work, const Outline& outline, const Radii& radii) 
 }
 
 // With an outline that is smooth.
-void LayBoth(Work& work, const Outline& outline, const Radii& radii, const Rounded& members) {
+void RoundBoth(Work& work, const Outline& outline, const Radii& radii, const Rounded& members) {
   const Skin& skin = work.GetSkin();
-  const Change change = Builder(skin, outline, radii).Lay();
+  const Change change = Builder(skin, outline, radii).Build();
   Prepare(skin, change.faces);
   if (!IsSoundRun(skin, change, std::min(radii[0], radii[1])))
     throw Refusal("the strip would cut through its surroundings", {outline.walls[0].ridge});
@@ -562,15 +562,15 @@ void RoundSides(Work& work, const Outline& outline) {
     if (jump && std::ranges::count(targets, work.Find(jump->notch)) > 0)
       Round(work, {{*jump}}, {work.Targets()[target].asked, work.Targets()[work.Find(jump->notch)].asked});
   }
-  std::vector<Lay> lays;
+  std::vector<StripPlan> plans;
   Rounded rounded;
   for (const int target : targets) {
     const Target& one = work.Targets()[target];
     if (!work.IsOpen(one.now)) continue;
-    lays.push_back(work.LayOf({{one.now}, false}, one.asked));
+    plans.push_back(work.PlanOf({{one.now}, false}, one.asked));
     rounded.emplace_back(target, one.asked);
   }
-  if (!lays.empty()) work.Commit(work.Strips(lays), rounded);
+  if (!plans.empty()) work.Commit(work.Strips(plans), rounded);
 }
 
 void Round(Work& work, const Outline& outline, const Radii& radii) {
@@ -580,7 +580,7 @@ void Round(Work& work, const Outline& outline, const Radii& radii) {
     RoundSides(work, WithoutChamfers(work, outline, members, radii));
     smooth = FollowAgain(work, outline, members, radii);
   }
-  LayBoth(work, smooth, radii, members);
+  RoundBoth(work, smooth, radii, members);
 }
 
 // False, and nothing done, where there is none, or where the fillets of both borders have room beside each other.
@@ -604,7 +604,7 @@ bool RoundShoulder(Work& work, const TopoDS_Edge& ridge, std::set<int>& ioSeen) 
   const Rounded members = MembersOf(work, *shoulder, radii);
   for (const auto& [target, radius] : members) ioSeen.insert(target);
   try {
-    LayBoth(work, *shoulder, radii, members);
+    RoundBoth(work, *shoulder, radii, members);
     return true;
   } catch (const Refusal& refusal) {
   } catch (const Standard_Failure& failure) {
@@ -614,7 +614,7 @@ bool RoundShoulder(Work& work, const TopoDS_Edge& ridge, std::set<int>& ioSeen) 
 }
 
 // A single ball above or below walls that are lower than it. False, and nothing done, when it has no room.
-bool LayOne(Work& work, const std::vector<LowWall>& walls, Ends ends, double radius, bool below) {
+bool RoundOne(Work& work, const std::vector<LowWall>& walls, Ends ends, double radius, bool below) {
   const Skin& skin = work.GetSkin();
   const auto isLow = [&](const LowWall& wall) {
     return IsLow(skin, wall, below ? Radii{0, radius} : Radii{radius, 0});
@@ -622,7 +622,7 @@ bool LayOne(Work& work, const std::vector<LowWall>& walls, Ends ends, double rad
   if (radius == 0 || !std::ranges::all_of(walls, isLow)) return false;
   try {
     const auto isMeant = [&](const TopoDS_Edge& edge) { return work.IsOpen(edge); };
-    const Change change = LayShallow(skin, walls, ends, radius, below, isMeant);
+    const Change change = BuildShallow(skin, walls, ends, radius, below, isMeant);
     Prepare(skin, change.faces);
     if (!IsSoundRun(skin, change, radius)) return false;
     Rounded rounded;
@@ -642,13 +642,13 @@ bool LayOne(Work& work, const std::vector<LowWall>& walls, Ends ends, double rad
 // ridges, round a rib the notches. It has to be larger than the walls are high, for else it leaves a part of them and
 // needs no help.
 bool RoundShallow(Work& work, const Outline& outline, const Radii& radii) {
-  return outline.closed && (LayOne(work, outline.walls, kClosed, radii[0], false) ||
-                            LayOne(work, outline.walls, kClosed, radii[1], true));
+  return outline.closed && (RoundOne(work, outline.walls, kClosed, radii[0], false) ||
+                            RoundOne(work, outline.walls, kClosed, radii[1], true));
 }
 
 // Where the faces at its ends do not cut the strip off, it ends in flat faces. One shorter than its radius would be
 // more of a notch across the edge, and leave its neighbours no room.
-bool LayRun(Work& work, const std::vector<LowWall>& run, double radius, bool below) {
+bool RoundPart(Work& work, const std::vector<LowWall>& run, double radius, bool below) {
   const Skin& skin = work.GetSkin();
   double length = 0;
   for (const LowWall& wall : run)
@@ -657,7 +657,7 @@ bool LayRun(Work& work, const std::vector<LowWall>& run, double radius, bool bel
   const int smooth =
       (skin.IsSharp(run.front().sides[0]) ? 0 : kStopsAtStart) | (skin.IsSharp(run.back().sides[1]) ? 0 : kStopsAtEnd);
   for (const int ends : {0, 1, 2, 3})
-    if ((ends & smooth) == smooth && LayOne(work, run, Ends(ends), radius, below)) return true;
+    if ((ends & smooth) == smooth && RoundOne(work, run, Ends(ends), radius, below)) return true;
   return false;
 }
 
@@ -693,7 +693,7 @@ bool RoundRunAt(Work& work, const LowWall& start, double radius, bool below) {
     tried.push_back(run);
     std::vector<LowWall> part;
     for (long i = middle - run[0]; i <= middle + run[1]; i++) part.push_back(walls[size_t((i + count) % count)]);
-    if (LayRun(work, part, radius, below)) return true;
+    if (RoundPart(work, part, radius, below)) return true;
   }
   return false;
 }

@@ -52,7 +52,7 @@ class Builder {
         _around(skin, 6 * radius),
         _surgery(skin, _around) {}
 
-  Change Lay(const std::function<bool(const TopoDS_Edge&)>& isMeant) {
+  Change Build(const std::function<bool(const TopoDS_Edge&)>& isMeant) {
     for (size_t i = 0; i < _walls.size(); i++) _guides.emplace_back(Chain{{Own(i)}, false});
     for (size_t i = 0; i < _walls.size(); i++) Settle(i);
     for (size_t i = 0; i < _walls.size() + !_closed; i++)
@@ -635,12 +635,12 @@ bool HasRoom(const Skin& iSkin, const LowWall& iWall, double iRadius, bool iBelo
   return std::ranges::all_of(std::array{0.5, 0.1, 0.9, 0.3, 0.7}, hasRoom);
 }
 
-Change LayShallow(const Skin& iSkin, const std::vector<LowWall>& iWalls, Ends iEnds, double iRadius, bool iBelow,
-                  const std::function<bool(const TopoDS_Edge&)>& iIsMeant) {
+Change BuildShallow(const Skin& iSkin, const std::vector<LowWall>& iWalls, Ends iEnds, double iRadius, bool iBelow,
+                    const std::function<bool(const TopoDS_Edge&)>& iIsMeant) {
   Outline outline{iWalls, std::vector<std::vector<LowWall>>(iWalls.size()), iEnds};
   while (true) {
     try {
-      return Builder(iSkin, outline, iRadius, iBelow).Lay(iIsMeant);
+      return Builder(iSkin, outline, iRadius, iBelow).Build(iIsMeant);
     } catch (const NoRoom& place) {
       const long wall = long(place.wall);
       const bool isLast = iEnds != kClosed && (place.wall == 0 || place.wall + 1 == outline.walls.size());

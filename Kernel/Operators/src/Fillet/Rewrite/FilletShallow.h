@@ -18,8 +18,8 @@ enum Ends { kClosed = -1, kCut = 0, kStopsAtStart = 1, kStopsAtEnd = 2 };
 /// along the ridge or, below, along the notch, and what it leaves ends on the face beyond the walls. The other border
 /// stays sharp, for instance because the strokes of letters are too narrow for a ball. So do edges between two walls;
 /// but one in whose corner the ball has to turn gets its radius if it is meant. Throws a Refusal or Standard_Failure.
-Change LayShallow(const Skin& iSkin, const std::vector<LowWall>& iWalls, Ends iEnds, double iRadius, bool iBelow,
-                  const std::function<bool(const TopoDS_Edge&)>& iIsMeant);
+Change BuildShallow(const Skin& iSkin, const std::vector<LowWall>& iWalls, Ends iEnds, double iRadius, bool iBelow,
+                    const std::function<bool(const TopoDS_Edge&)>& iIsMeant);
 
 /// Whether such a ball has room all along a wall, and as much is left of the ground for the next sharp edge.
 bool HasRoom(const Skin& iSkin, const LowWall& iWall, double iRadius, bool iBelow);

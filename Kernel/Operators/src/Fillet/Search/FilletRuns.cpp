@@ -76,15 +76,15 @@ class Runs {
     if (_task.smallest < _task.largest) radii.push_back(_task.smallest);
     _blamed = 0;
     for (const double radius : radii) {
-      Lay lay{{{_edges.begin() + long(first), _edges.begin() + long(last) + 1}, false}, radius};
-      if (fromWall && !Enter(lay, _edges[first - 1], false)) return false;
-      if (toWall && !Enter(lay, _edges[last + 1], true)) return false;
+      StripPlan plan{{{_edges.begin() + long(first), _edges.begin() + long(last) + 1}, false}, radius};
+      if (fromWall && !Enter(plan, _edges[first - 1], false)) return false;
+      if (toWall && !Enter(plan, _edges[last + 1], true)) return false;
       // An open end is cut off by what lies there, or ends at its vertex.
       for (const int walls : {0, 1, 2, 3}) {
         if (((walls & 1) && fromWall) || ((walls & 2) && toWall)) continue;
-        if (!fromWall) lay.setbacks[0] = walls & 1 ? std::optional(0.) : std::nullopt;
-        if (!toWall) lay.setbacks[1] = walls & 2 ? std::optional(0.) : std::nullopt;
-        if (Lays(lay, first, last)) {
+        if (!fromWall) plan.setbacks[0] = walls & 1 ? std::optional(0.) : std::nullopt;
+        if (!toWall) plan.setbacks[1] = walls & 2 ? std::optional(0.) : std::nullopt;
+        if (Builds(plan, first, last)) {
           _found.radius = radius, _found.first = first, _found.last = last;
           return true;
         }
@@ -94,19 +94,19 @@ class Runs {
   }
 
   // As far as the ball is large, so that the wall stands clear of what leaves the vertex.
-  static bool Enter(Lay& lay, const TopoDS_Edge& edge, bool atEnd) {
+  static bool Enter(StripPlan& plan, const TopoDS_Edge& edge, bool atEnd) {
     const double length = skins::ArcLength(BRepAdaptor_Curve(edge)).GetLength();
-    const double way = std::min(lay.radius, 0.45 * length);
-    if (way < 0.1 * lay.radius) return false;
-    lay.chain.edges.insert(atEnd ? lay.chain.edges.end() : lay.chain.edges.begin(), edge);
-    lay.setbacks[atEnd] = length - way;
-    lay.enters[atEnd] = true;
+    const double way = std::min(plan.radius, 0.45 * length);
+    if (way < 0.1 * plan.radius) return false;
+    plan.chain.edges.insert(atEnd ? plan.chain.edges.end() : plan.chain.edges.begin(), edge);
+    plan.setbacks[atEnd] = length - way;
+    plan.enters[atEnd] = true;
     return true;
   }
 
-  bool Lays(const Lay& lay, size_t first, size_t last) {
+  bool Builds(const StripPlan& plan, size_t first, size_t last) {
     try {
-      _found.change = _work.Strips({lay});
+      _found.change = _work.Strips({plan});
       return true;
     } catch (const Refusal& refusal) {
       for (size_t i = first; i <= last; i++)

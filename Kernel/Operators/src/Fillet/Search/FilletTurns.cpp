@@ -41,16 +41,16 @@ class Turn {
   // Where the ball may lean on an edge at an end, it does so if it finds no other way to end, or when another one has
   // done so there before.
   bool Try(double radius) {
-    const Lay lay = _work.LayOf(_task.chain, radius);
-    Lay leaning = lay;
+    const StripPlan plan = _work.PlanOf(_task.chain, radius);
+    StripPlan leaning = plan;
     leaning.leans = _work.LeansOf(_task.chain);
-    if (leaning.leans == lay.leans) return Try(lay);
-    return _work.HasLeant(_task.chain) ? Try(leaning) || Try(lay) : Try(lay) || Try(leaning);
+    if (leaning.leans == plan.leans) return Try(plan);
+    return _work.HasLeant(_task.chain) ? Try(leaning) || Try(plan) : Try(plan) || Try(leaning);
   }
 
-  bool Try(const Lay& lay) {
+  bool Try(const StripPlan& plan) {
     try {
-      _best = _work.Strips({lay}, _thoroughly);
+      _best = _work.Strips({plan}, _thoroughly);
       return true;
     } catch (const Refusal& refusal) {
       _work.Explain(_task.members, refusal.what());

@@ -37,7 +37,7 @@ TopoDS_Edge BesideInCorner(const Skin& iSkin, int iFace, const TopoDS_Vertex& iV
 struct Fan {
   std::vector<TopoDS_Edge> edges;  // between from, faces[0], …, to
   std::vector<int> faces;          // one less than edges
-  bool whole = true;               // false: a free border or a knot of faces in the way
+  bool whole = true;               // false: a free border or a cluster of faces in the way
 };
 Fan FanAt(const Skin& iSkin, const TopoDS_Vertex& iVertex, int iFrom, const TopoDS_Edge& iFromEdge, int iTo,
           const TopoDS_Edge& iToEdge = {});

@@ -12,19 +12,19 @@ constexpr double kMostShare = 0.25;  // of an edge, at either end: most of it ke
 
 }  // namespace
 
-void Way::ReadRadii(const Lay& lay) {
-  const auto isSame = [&](double radius) { return std::abs(radius - lay.radii.front()) < 1e-9; };
-  const bool hasEnds = !_chain.closed && lay.ends != std::array<double, 2>{};
-  if (lay.radii.empty() || (std::ranges::all_of(lay.radii, isSame) && !hasEnds)) return;
+void Way::ReadRadii(const StripPlan& plan) {
+  const auto isSame = [&](double radius) { return std::abs(radius - plan.radii.front()) < 1e-9; };
+  const bool hasEnds = !_chain.closed && plan.ends != std::array<double, 2>{};
+  if (plan.radii.empty() || (std::ranges::all_of(plan.radii, isSame) && !hasEnds)) return;
   // The chain of a ring may begin elsewhere here.
   for (const TopoDS_Edge& edge : _chain.edges)
-    for (size_t i = 0; i < lay.radii.size(); i++)
-      if (lay.chain.edges[i].IsSame(edge)) _lifts.push_back(std::copysign(lay.radii[i], _lift));
-  _changesInLarger = lay.changesInLarger;
+    for (size_t i = 0; i < plan.radii.size(); i++)
+      if (plan.chain.edges[i].IsSame(edge)) _lifts.push_back(std::copysign(plan.radii[i], _lift));
+  _changesInLarger = plan.changesInLarger;
   for (const bool atEnd : {false, true})
-    _endLifts[atEnd] = lay.ends[atEnd] > 0 ? std::copysign(lay.ends[atEnd], _lift)
-                       : atEnd             ? _lifts.back()
-                                           : _lifts.front();
+    _endLifts[atEnd] = plan.ends[atEnd] > 0 ? std::copysign(plan.ends[atEnd], _lift)
+                       : atEnd              ? _lifts.back()
+                                            : _lifts.front();
 }
 
 // On both sides of a joint the ball is of one size, so that it finds the smooth edges there as always.

@@ -69,17 +69,17 @@ std::optional<Setbacks> SetbacksAt(const Skin& skin, const TopoDS_Edge& before, 
 
 class Divider {
  public:
-  Divider(const Skin& skin, const Lay& lay, size_t rank)
-      : _skin(skin), _lay(lay), _rank(rank), _edges(lay.chain.edges) {}
+  Divider(const Skin& skin, const StripPlan& plan, size_t rank)
+      : _skin(skin), _plan(plan), _rank(rank), _edges(plan.chain.edges) {}
 
   // False, and nothing done, when it stays as it is.
   bool Divide(Parts& ioParts) {
     std::vector<bool> isTight;
-    for (const TopoDS_Edge& edge : _edges) isTight.push_back(IsTight(_skin, edge, _lay.radius));
-    if (!_lay.radii.empty() || std::ranges::none_of(isTight, std::identity()) ||
+    for (const TopoDS_Edge& edge : _edges) isTight.push_back(IsTight(_skin, edge, _plan.radius));
+    if (!_plan.radii.empty() || std::ranges::none_of(isTight, std::identity()) ||
         std::ranges::all_of(isTight, std::identity()))
       return false;
-    if (_lay.chain.closed) {  // it begins behind a bend
+    if (_plan.chain.closed) {  // it begins behind a bend
       size_t first = 0;
       while (isTight[first] || !isTight[(first + isTight.size() - 1) % isTight.size()]) first++;
       std::rotate(_edges.begin(), _edges.begin() + long(first), _edges.end());
@@ -88,54 +88,55 @@ class Divider {
       return false;
     }
 
-    std::vector<Lay> lays;
-    std::vector<Knot> knots;
+    std::vector<StripPlan> plans;
+    std::vector<VertexCluster> clusters;
     for (size_t i = 0; i < _edges.size(); i++) {
       const bool begins = i == 0 || isTight[i] != isTight[i - 1];
-      if (begins && isTight[i]) knots.push_back({{StartOf(_edges[i])}, {}, true});
-      if (begins && !isTight[i]) lays.push_back({{{}, false}, _lay.radius}), lays.back().over = _lay.over;
+      if (begins && isTight[i]) clusters.push_back({{StartOf(_edges[i])}, {}, true});
+      if (begins && !isTight[i]) plans.push_back({{{}, false}, _plan.radius}), plans.back().over = _plan.over;
       if (!isTight[i]) {
-        lays.back().chain.edges.push_back(_edges[i]);
+        plans.back().chain.edges.push_back(_edges[i]);
         continue;
       }
-      knots.back().vertices.push_back(EndOf(_edges[i]));
-      knots.back().inner.push_back(TopoDS::Edge(_edges[i].Oriented(TopAbs_FORWARD)));
+      clusters.back().vertices.push_back(EndOf(_edges[i]));
+      clusters.back().inner.push_back(TopoDS::Edge(_edges[i].Oriented(TopAbs_FORWARD)));
     }
-    const auto takeEnd = [&](Lay& lay, bool atEnd) {
-      lay.setbacks[atEnd] = _lay.setbacks[atEnd], lay.enters[atEnd] = _lay.enters[atEnd];
-      lay.leans[atEnd] = _lay.leans[atEnd];
+    const auto takeEnd = [&](StripPlan& plan, bool atEnd) {
+      plan.setbacks[atEnd] = _plan.setbacks[atEnd], plan.enters[atEnd] = _plan.enters[atEnd];
+      plan.leans[atEnd] = _plan.leans[atEnd];
     };
-    if (!_lay.chain.closed) takeEnd(lays.front(), false), takeEnd(lays.back(), true);
-    for (size_t i = 0; i < knots.size(); i++) {
-      Lay &before = lays[i], &after = lays[(i + 1) % lays.size()];
-      const auto setbacks = SetbacksAt(_skin, before.chain.edges.back(), after.chain.edges.front(), _lay.radius);
+    if (!_plan.chain.closed) takeEnd(plans.front(), false), takeEnd(plans.back(), true);
+    for (size_t i = 0; i < clusters.size(); i++) {
+      StripPlan &before = plans[i], &after = plans[(i + 1) % plans.size()];
+      const auto setbacks = SetbacksAt(_skin, before.chain.edges.back(), after.chain.edges.front(), _plan.radius);
       if (!setbacks) return false;
       before.setbacks[1] = (*setbacks)[0], after.setbacks[0] = (*setbacks)[1];
     }
-    for (const Lay& lay : lays) {
-      double length = -lay.setbacks[0].value_or(0) - lay.setbacks[1].value_or(0);
-      for (const TopoDS_Edge& edge : lay.chain.edges) length += LengthOf(edge);
-      if (length < 0.1 * lay.radius) return false;
+    for (const StripPlan& plan : plans) {
+      double length = -plan.setbacks[0].value_or(0) - plan.setbacks[1].value_or(0);
+      for (const TopoDS_Edge& edge : plan.chain.edges) length += LengthOf(edge);
+      if (length < 0.1 * plan.radius) return false;
     }
-    ioParts.lays.insert(ioParts.lays.end(), lays.begin(), lays.end());
-    ioParts.origins.insert(ioParts.origins.end(), lays.size(), _rank);
-    ioParts.knots.insert(ioParts.knots.end(), knots.begin(), knots.end());
+    ioParts.plans.insert(ioParts.plans.end(), plans.begin(), plans.end());
+    ioParts.origins.insert(ioParts.origins.end(), plans.size(), _rank);
+    ioParts.clusters.insert(ioParts.clusters.end(), clusters.begin(), clusters.end());
     return true;
   }
 
  private:
   const Skin& _skin;
-  const Lay& _lay;
+  const StripPlan& _plan;
   const size_t _rank;
   std::vector<TopoDS_Edge> _edges;
 };
 
 }  // namespace
 
-Parts PartAtBends(const Skin& iSkin, const std::vector<Lay>& iLays, const std::vector<Knot>& iKnots) {
-  Parts parts{{}, {}, iKnots};
-  for (size_t i = 0; i < iLays.size(); i++)
-    if (!Divider(iSkin, iLays[i], i).Divide(parts)) parts.lays.push_back(iLays[i]), parts.origins.push_back(i);
+Parts PartAtBends(const Skin& iSkin, const std::vector<StripPlan>& iPlans,
+                  const std::vector<VertexCluster>& iClusters) {
+  Parts parts{{}, {}, iClusters};
+  for (size_t i = 0; i < iPlans.size(); i++)
+    if (!Divider(iSkin, iPlans[i], i).Divide(parts)) parts.plans.push_back(iPlans[i]), parts.origins.push_back(i);
   return parts;
 }
 

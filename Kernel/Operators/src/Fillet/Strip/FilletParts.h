@@ -4,15 +4,15 @@
 
 namespace fillets {
 
-/// Chains in parts that a ball can roll along, with the knots between them.
+/// Chains in parts that a ball can roll along, with the clusters between them.
 struct Parts {
-  std::vector<Lay> lays;
+  std::vector<StripPlan> plans;
   std::vector<size_t> origins;  // of each part: the rank of its chain
-  std::vector<Knot> knots;
+  std::vector<VertexCluster> clusters;
 };
 
 /// Where a chain goes round a short bend that is tighter than the ball, as along a plate with slightly rounded corners,
 /// no ball can follow it. The strips beside such a bend stop before it, and a patch covers it.
-Parts PartAtBends(const Skin& iSkin, const std::vector<Lay>& iLays, const std::vector<Knot>& iKnots);
+Parts PartAtBends(const Skin& iSkin, const std::vector<StripPlan>& iPlans, const std::vector<VertexCluster>& iClusters);
 
 }  // namespace fillets

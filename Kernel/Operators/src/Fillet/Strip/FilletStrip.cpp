@@ -51,10 +51,10 @@ std::vector<Overrun> StripBuilder::GetOverruns() const {
   }
   return all;
 }
-static Change BuildStrips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroughly,
-                          const std::vector<Knot>& iKnots, KnownSpans* ioSpans) {
+static Change BuildAtOnce(const Skin& iSkin, const std::vector<StripPlan>& iPlans, bool iThoroughly,
+                          const std::vector<VertexCluster>& iClusters, KnownSpans* ioSpans) {
   double largest = 0;
-  for (const Lay& lay : iLays) largest = std::max(largest, lay.radius);
+  for (const StripPlan& plan : iPlans) largest = std::max(largest, plan.radius);
   for (const double excess : {2.5, 10., 40.}) {
     try {
       Surroundings around(iSkin, std::max(4., 1.5 * excess) * largest);
@@ -63,15 +63,15 @@ static Change BuildStrips(const Skin& iSkin, const std::vector<Lay>& iLays, bool
       std::vector<LooseEnd> ends;
       // All that fail are found at once.
       std::optional<Refusal> why;
-      LayRefusal::Places guilty;
+      StripRefusal::Places guilty;
       const auto blame = [&](size_t rank, const Refusal& refusal) {
         if (!why) why = refusal;
         guilty.push_back({rank});
       };
-      for (size_t i = 0; i < iLays.size(); i++) {
+      for (size_t i = 0; i < iPlans.size(); i++) {
         try {
           builders.push_back(
-              std::make_unique<StripBuilder>(iSkin, around, surgery, iLays[i], i, excess * iLays[i].radius));
+              std::make_unique<StripBuilder>(iSkin, around, surgery, iPlans[i], i, excess * iPlans[i].radius));
           builders.back()->Draw();
           const std::vector<LooseEnd>& more = builders.back()->GetLooseEnds();
           ends.insert(ends.end(), more.begin(), more.end());
@@ -79,11 +79,11 @@ static Change BuildStrips(const Skin& iSkin, const std::vector<Lay>& iLays, bool
           blame(i, refusal);
         } catch (const Standard_Failure& failure) {
           QORPassOnMishap(failure);
-          blame(i, RefusalOf(failure, {iLays[i].chain.edges.front()}));
+          blame(i, RefusalOf(failure, {iPlans[i].chain.edges.front()}));
         }
       }
-      if (why) throw LayRefusal(*why, guilty);
-      const std::vector<Change::Strip> patches = CloseCorners(iSkin, around, surgery, ends, iKnots, ioSpans);
+      if (why) throw StripRefusal(*why, guilty);
+      const std::vector<Change::Strip> patches = CloseCorners(iSkin, around, surgery, ends, iClusters, ioSpans);
       std::vector<Overrun> overruns;
       for (const auto& builder : builders)
         for (const Overrun& one : builder->GetOverruns()) overruns.push_back(one);
@@ -106,28 +106,28 @@ static Change BuildStrips(const Skin& iSkin, const std::vector<Lay>& iLays, bool
     } catch (const TooShort&) {  // a face at the end lies at a flat angle
     }
   }
-  throw Refusal("the end of the strip is too long", {iLays.front().chain.edges.front()});
+  throw Refusal("the end of the strip is too long", {iPlans.front().chain.edges.front()});
 }
 
-Change LayStrips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroughly, const std::vector<Knot>& iKnots,
-                 KnownSpans* ioSpans) {
+Change BuildStrips(const Skin& iSkin, const std::vector<StripPlan>& iPlans, bool iThoroughly,
+                   const std::vector<VertexCluster>& iClusters, KnownSpans* ioSpans) {
   std::exception_ptr asTheyAre;
   try {
-    return BuildStrips(iSkin, iLays, iThoroughly, iKnots, ioSpans);
+    return BuildAtOnce(iSkin, iPlans, iThoroughly, iClusters, ioSpans);
   } catch (const Refusal&) {
     asTheyAre = std::current_exception();
   }
-  const Parts parts = PartAtBends(iSkin, iLays, iKnots);
-  if (parts.knots.size() == iKnots.size()) std::rethrow_exception(asTheyAre);
+  const Parts parts = PartAtBends(iSkin, iPlans, iClusters);
+  if (parts.clusters.size() == iClusters.size()) std::rethrow_exception(asTheyAre);
   try {
-    return BuildStrips(iSkin, parts.lays, iThoroughly, parts.knots, ioSpans);
-  } catch (const LayRefusal& refusal) {
-    LayRefusal::Places places;
+    return BuildAtOnce(iSkin, parts.plans, iThoroughly, parts.clusters, ioSpans);
+  } catch (const StripRefusal& refusal) {
+    StripRefusal::Places places;
     for (const std::set<size_t>& place : refusal.places) {
       places.emplace_back();
       for (const size_t part : place) places.back().insert(parts.origins[part]);
     }
-    throw LayRefusal(refusal, places);
+    throw StripRefusal(refusal, places);
   }
 }
 

@@ -11,7 +11,7 @@ namespace fillets {
 using Setbacks = std::array<std::optional<double>, 2>;
 
 /// A chain for a ball.
-struct Lay {
+struct StripPlan {
   Chain chain;
   double radius;
   Setbacks setbacks = {};
@@ -34,16 +34,16 @@ struct Lay {
 bool Narrows(const Skin& iSkin, const Chain& iChain, bool iAtEnd);
 
 /// A strip would cut through old edges: its cells.
-struct CutsThrough : LayRefusal {
-  using LayRefusal::LayRefusal;
+struct CutsThrough : StripRefusal {
+  using StripRefusal::StripRefusal;
 };
 
 /// Lets balls roll along chains and puts the surfaces they leave in the place of the edges, with one patch wherever
-/// strips stop round a vertex or a knot. Other ends are cut off by the faces they run into; those give way or grow.
-/// Throws a LayRefusal, a Refusal or Standard_Failure. New borders are checked against what lies near them; thoroughly
-/// means all that BRepCheck knows, which takes most of the time on large faces.
-Change LayStrips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroughly = false,
-                 const std::vector<Knot>& iKnots = {}, KnownSpans* ioSpans = nullptr);
+/// strips stop round a vertex or a cluster. Other ends are cut off by the faces they run into; those give way or grow.
+/// Throws a StripRefusal, a Refusal or Standard_Failure. New borders are checked against what lies near them;
+/// thoroughly means all that BRepCheck knows, which takes most of the time on large faces.
+Change BuildStrips(const Skin& iSkin, const std::vector<StripPlan>& iPlans, bool iThoroughly = false,
+                   const std::vector<VertexCluster>& iClusters = {}, KnownSpans* ioSpans = nullptr);
 
 /// Where a new edge meets another one of its face elsewhere than at their ends: both, or none. Only what is near is
 /// compared, for large faces have hundreds of edges.

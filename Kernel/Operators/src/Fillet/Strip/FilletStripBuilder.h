@@ -14,8 +14,9 @@ struct TooShort {};
 /// Puts what the ball has left in the place of the edges.
 class StripBuilder : Way {
  public:
-  StripBuilder(const Skin& skin, Surroundings& around, Surgery& surgery, const Lay& lay, size_t rank, double excess)
-      : Way(skin, around, lay, excess), _surgery(surgery), _rank(rank), _reachesOver(lay.over) {}
+  StripBuilder(const Skin& skin, Surroundings& around, Surgery& surgery, const StripPlan& plan, size_t rank,
+               double excess)
+      : Way(skin, around, plan, excess), _surgery(surgery), _rank(rank), _reachesOver(plan.over) {}
   void Draw();
   void AddStrips(Change& change) const;
   const std::vector<LooseEnd>& GetLooseEnds() const { return _looseEnds; }

@@ -79,7 +79,7 @@ void Verify(const Skin& skin, const Change& change, bool thoroughly,
   for (const TopoDS_Face& face : faces) BRep_Builder().Add(shell, face);
   if (QORIsSoundShape(shell)) return;
   // All places at once: each costs the strips that meet there, and the others are laid again.
-  LayRefusal::Places places;
+  StripRefusal::Places places;
   for (size_t i = 0; i < change.faces.size(); i++) {
     if (QORIsSoundShape(faces[i])) continue;
     std::vector<TopoDS_Edge>& edges = crossing[i];
@@ -90,7 +90,7 @@ void Verify(const Skin& skin, const Change& change, bool thoroughly,
     if (!guilty.empty() && std::ranges::count(places, guilty) == 0) places.push_back(guilty);
   }
   if (places.empty()) throw refusal;
-  throw LayRefusal(refusal, places);
+  throw StripRefusal(refusal, places);
 }
 
 std::vector<TopoDS_Edge> CrossingOn(const Skin& iSkin, const TopoDS_Face& iFace) {

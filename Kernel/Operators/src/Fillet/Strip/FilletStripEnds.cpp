@@ -1,4 +1,6 @@
-// How a strip ends at a corner: cut off by the faces there, in a point, in a wall of its own, or before the vertex.
+// How a strip ends at a corner: cut off by the faces there (CutEnd, DrawEnd), in a point (DrawTip), before the vertex
+// (DrawSetback), or in a wall of its own (DrawWall). StripBuilder::Draw in FilletStrip.cpp takes one of these for each
+// end. At a corner where this looks wrong, a breakpoint in CutEnd shows which edges cut the strip, and where.
 #include "Fillet/Strip/FilletStripBuilder.h"
 
 #include <BRep_Builder.hxx>
@@ -11,6 +13,8 @@
 
 namespace fillets {
 
+// Finds for each edge that runs away from the vertex where it leaves the strip. One that lies wholly under the strip
+// gives way to the edges beyond it, until all of the ring come out.
 void StripBuilder::CutEnd(bool atEnd) {
   const TopoDS_Edge& edge = atEnd ? _chain.edges.back() : _chain.edges.front();
   const TopoDS_Vertex vertex = atEnd ? EndOf(edge) : StartOf(edge);
@@ -41,6 +45,7 @@ void StripBuilder::CutEnd(bool atEnd) {
   _rings[atEnd] = ring;
 }
 
+// Cuts these edges off there, and joins the places by the lines in which the strip meets the faces between them.
 void StripBuilder::DrawEnd(bool atEnd) {
   const Ring& ring = _rings[atEnd];
   Crossing& crossing = atEnd ? _crossings.back() : _crossings.front();

@@ -22,23 +22,23 @@ Chain FromLongest(Chain chain) {
 
 }  // namespace
 
-Way::Way(const Skin& iSkin, Surroundings& iAround, const Lay& iLay, double iExcess)
+Way::Way(const Skin& iSkin, Surroundings& iAround, const StripPlan& iPlan, double iExcess)
     : _skin(iSkin),
-      _chain(FromLongest(iLay.chain)),
-      _radius(iLay.radius),
+      _chain(FromLongest(iPlan.chain)),
+      _radius(iPlan.radius),
       _excess(iExcess),
-      _setbacks(iLay.setbacks),
-      _enters(iLay.enters),
+      _setbacks(iPlan.setbacks),
+      _enters(iPlan.enters),
       _guide(_chain),
       _around(iAround) {
   FindSides();
-  ReadRadii(iLay);
+  ReadRadii(iPlan);
   for (const bool atEnd : {false, true})
-    if (iLay.leans[atEnd] && !Changes() && !_chain.closed && !IsSetBack(atEnd) && !IsPointed(atEnd))
+    if (iPlan.leans[atEnd] && !Changes() && !_chain.closed && !IsSetBack(atEnd) && !IsPointed(atEnd))
       _leans[atEnd] = FindLeans(atEnd);
   std::optional<Refusal> why;
   try {
-    RollAll(iLay.over);
+    RollAll(iPlan.over);
   } catch (const Refusal& refusal) {
     why = refusal;
   } catch (const Standard_Failure& failure) {
@@ -47,9 +47,9 @@ Way::Way(const Skin& iSkin, Surroundings& iAround, const Lay& iLay, double iExce
   }
   if (why) {
     if (Changes() || !FindBends()) throw *why;
-    RollAll(iLay.over);
+    RollAll(iPlan.over);
   }
-  if (iLay.over && !Changes()) FindDetours();
+  if (iPlan.over && !Changes()) FindDetours();
 }
 
 void Way::RollAll(bool over) {

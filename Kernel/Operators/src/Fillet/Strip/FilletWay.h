@@ -29,7 +29,7 @@ class Way {
  public:
   /// Open ends are made longer by the excess, so that the faces there can cut them off; or they end a length before the
   /// vertex, where a patch is to close the corner, or in a wall.
-  Way(const Skin& iSkin, Surroundings& iAround, const Lay& iLay, double iExcess);
+  Way(const Skin& iSkin, Surroundings& iAround, const StripPlan& iPlan, double iExcess);
 
  protected:
   // The side on which the ball turns on the spot, in the strip of an earlier one, or both.
@@ -143,7 +143,7 @@ class Way {
   RollingBall BallBetween(const std::array<int, 2>& faces, double lift) const;
   std::array<std::vector<Lean>, 2> _leans;  // at both ends of the chain, from there on
   // --- Radii that change along the chain: FilletGrowth.cpp
-  void ReadRadii(const Lay& lay);
+  void ReadRadii(const StripPlan& plan);
   bool Changes() const { return !_lifts.empty(); }
   double LiftOn(size_t edge) const { return Changes() ? _lifts[edge] : _lift; }
   double LiftAtJoint(size_t joint) const;

@@ -45,26 +45,26 @@ size_t CountBytes(const Skin& skin, const Change& change) {
 
 std::vector<KnownGroup>& KnownGroup::OfRun() { return QORKeptForRun<std::vector<KnownGroup>>(); }
 
-Change Layings::Strips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroughly,
-                       const std::vector<Knot>& iKnots) {
+Change KnownStrips::Strips(const Skin& iSkin, const std::vector<StripPlan>& iPlans, bool iThoroughly,
+                           const std::vector<VertexCluster>& iClusters) {
   Key key;
   const auto addEdge = [&](const TopoDS_Edge& edge) {
     key.first.push_back(edge.TShape().get());
     key.second.push_back(edge.Orientation());
   };
-  for (const Lay& lay : iLays) {
-    for (const TopoDS_Edge& edge : lay.chain.edges) addEdge(edge);
-    key.second.insert(key.second.end(), {double(lay.chain.closed), double(lay.over), lay.radius});
+  for (const StripPlan& plan : iPlans) {
+    for (const TopoDS_Edge& edge : plan.chain.edges) addEdge(edge);
+    key.second.insert(key.second.end(), {double(plan.chain.closed), double(plan.over), plan.radius});
     for (int end : {0, 1})
       key.second.insert(key.second.end(),
-                        {lay.setbacks[end].value_or(-1), double(lay.enters[end]), double(lay.leans[end])});
-    key.second.insert(key.second.end(), lay.radii.begin(), lay.radii.end());
-    if (!lay.radii.empty())
-      key.second.insert(key.second.end(), {double(lay.changesInLarger), lay.ends[0], lay.ends[1]});
+                        {plan.setbacks[end].value_or(-1), double(plan.enters[end]), double(plan.leans[end])});
+    key.second.insert(key.second.end(), plan.radii.begin(), plan.radii.end());
+    if (!plan.radii.empty())
+      key.second.insert(key.second.end(), {double(plan.changesInLarger), plan.ends[0], plan.ends[1]});
   }
-  for (const Knot& knot : iKnots) {
-    for (const TopoDS_Vertex& vertex : knot.vertices) key.first.push_back(vertex.TShape().get());
-    for (const TopoDS_Edge& edge : knot.inner) addEdge(edge);
+  for (const VertexCluster& cluster : iClusters) {
+    for (const TopoDS_Vertex& vertex : cluster.vertices) key.first.push_back(vertex.TShape().get());
+    for (const TopoDS_Edge& edge : cluster.inner) addEdge(edge);
   }
 
   const auto [first, last] = _answers.equal_range(key);
@@ -84,8 +84,8 @@ Change Layings::Strips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iT
     return change;
   }
 
-  const bool isSingle = iLays.size() == 1 && iKnots.empty();
-  const std::vector<TopoDS_Edge> around = isSingle ? EdgesAround(iSkin, iLays[0]) : std::vector<TopoDS_Edge>();
+  const bool isSingle = iPlans.size() == 1 && iClusters.empty();
+  const std::vector<TopoDS_Edge> around = isSingle ? EdgesAround(iSkin, iPlans[0]) : std::vector<TopoDS_Edge>();
   const auto [from, to] = _hindrances.equal_range(key);
   for (auto it = from; it != to; ++it) {
     const Hindrance& known = it->second;
@@ -94,11 +94,11 @@ Change Layings::Strips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iT
       std::rethrow_exception(known.refusal);
   }
 
-  Answer answer{iLays, iThoroughly, {}, {}, {}, {}};
+  Answer answer{iPlans, iThoroughly, {}, {}, {}, {}};
   QORShapes inTheWay;
   const Skin::Watch watch(iSkin);
   try {
-    answer.change = LayStrips(iSkin, iLays, iThoroughly, iKnots, &KnownPatches::OfRun().GetSpans());
+    answer.change = BuildStrips(iSkin, iPlans, iThoroughly, iClusters, &KnownPatches::OfRun().GetSpans());
     DropFlatFaces(iSkin, *answer.change);
     for (const int face : answer.change->gone) answer.gone.push_back(iSkin.GetFace(face));
   } catch (const CutsThrough& refusal) {
@@ -119,14 +119,14 @@ Change Layings::Strips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iT
   std::rethrow_exception(kept.refusal);
 }
 
-std::vector<TopoDS_Edge> Layings::EdgesAround(const Skin& iSkin, const Lay& iLay) {
+std::vector<TopoDS_Edge> KnownStrips::EdgesAround(const Skin& iSkin, const StripPlan& iPlan) {
   std::vector<TopoDS_Edge> around;
   const auto add = [&](const TopoDS_Vertex& vertex) {
     const std::vector<TopoDS_Edge> edges = iSkin.EdgesAt(vertex);
     around.insert(around.end(), edges.begin(), edges.end());
   };
-  add(StartOf(iLay.chain.edges.front()));
-  for (const TopoDS_Edge& edge : iLay.chain.edges) add(EndOf(edge));
+  add(StartOf(iPlan.chain.edges.front()));
+  for (const TopoDS_Edge& edge : iPlan.chain.edges) add(EndOf(edge));
   return around;
 }
 

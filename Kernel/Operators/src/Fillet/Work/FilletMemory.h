@@ -34,17 +34,17 @@ struct KnownGroup {
 
 /// What has been laid before, or could not be. The same chains come again in each manner that is tried, mostly beside
 /// the same neighbours: while the faces that were looked at are the same, so is the answer.
-class Layings {
+class KnownStrips {
  public:
-  /// As LayStrips. Throws a LayRefusal or a Refusal.
-  Change Strips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroughly,
-                const std::vector<Knot>& iKnots = {});
+  /// As BuildStrips. Throws a StripRefusal or a Refusal.
+  Change Strips(const Skin& iSkin, const std::vector<StripPlan>& iPlans, bool iThoroughly,
+                const std::vector<VertexCluster>& iClusters = {});
   std::vector<KnownNet>& Nets() { return _nets; }
   Ledger& GetLedger() { return _ledger; }
 
  private:
   struct Answer {
-    std::vector<Lay> lays;           // these and the faces keep their addresses in use
+    std::vector<StripPlan> plans;    // these and the faces keep their addresses in use
     bool thoroughly;                 // how it was looked at
     std::vector<TopoDS_Face> faces;  // that were looked at
     std::vector<TopoDS_Face> gone;
@@ -63,7 +63,7 @@ class Layings {
     QORShapes cells;                  // in its way
     std::exception_ptr refusal;
   };
-  static std::vector<TopoDS_Edge> EdgesAround(const Skin& iSkin, const Lay& iLay);
+  static std::vector<TopoDS_Edge> EdgesAround(const Skin& iSkin, const StripPlan& iPlan);
   std::multimap<Key, Hindrance> _hindrances;
   std::vector<KnownNet> _nets;
   Ledger _ledger;

@@ -8,7 +8,7 @@
 
 namespace fillets {
 
-Work::Work(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTargets, Layings& ioKnown)
+Work::Work(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTargets, KnownStrips& ioKnown)
     : _skin(iShape), _known(&ioKnown), _history(_skin) {
   for (size_t i = 0; i < iTargets.size(); i++)
     for (size_t j = 0; j < iTargets[i].edges.size(); j++) Add(TopoDS::Edge(iTargets[i].edges[j]), iTargets[i], i, j);
@@ -131,13 +131,13 @@ std::vector<Task> Work::OpenTasks() const {
   return tasks;
 }
 
-Lay Work::LayOf(const Chain& iChain, double iRadius) const {
-  Lay lay{iChain, iRadius};
-  lay.over = _reachesOver;
-  if (_walls.IsEmpty() || iChain.closed) return lay;
-  if (IsWall(StartOf(iChain.edges.front()))) lay.setbacks[0] = 0;
-  if (IsWall(EndOf(iChain.edges.back()))) lay.setbacks[1] = 0;
-  return lay;
+StripPlan Work::PlanOf(const Chain& iChain, double iRadius) const {
+  StripPlan plan{iChain, iRadius};
+  plan.over = _reachesOver;
+  if (_walls.IsEmpty() || iChain.closed) return plan;
+  if (IsWall(StartOf(iChain.edges.front()))) plan.setbacks[0] = 0;
+  if (IsWall(EndOf(iChain.edges.back()))) plan.setbacks[1] = 0;
+  return plan;
 }
 
 std::array<bool, 2> Work::LeansOf(const Chain& iChain) const {
@@ -152,7 +152,7 @@ std::array<bool, 2> Work::LeansOf(const Chain& iChain) const {
 }
 
 bool Work::EndsAtLimit(const Chain& iChain) const {
-  const Setbacks ends = LayOf(iChain, 0).setbacks;
+  const Setbacks ends = PlanOf(iChain, 0).setbacks;
   return ends[0] || ends[1];
 }
 

@@ -53,7 +53,7 @@ std::vector<std::vector<Task>> Connected(const std::vector<Task>& iTasks);
 /// The skin in work with all that is to be rounded: each step takes chains from here and brings back what it has made.
 class Work {
  public:
-  Work(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTargets, Layings& ioKnown);
+  Work(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTargets, KnownStrips& ioKnown);
 
   const Skin& GetSkin() const { return _skin; }
   std::vector<Target>& Targets() { return _targets; }
@@ -72,7 +72,7 @@ class Work {
   Task TaskAcrossRadii(int iTarget) const;
   std::vector<Task> OpenTasks() const;
   /// How the strip of a chain ends of itself: at limits in a flat wall.
-  Lay LayOf(const Chain& iChain, double iRadius) const;
+  StripPlan PlanOf(const Chain& iChain, double iRadius) const;
   bool EndsAtLimit(const Chain& iChain) const;
   /// At which ends a ball may lean on an edge: beside notches of the shape as it came.
   std::array<bool, 2> LeansOf(const Chain& iChain) const;
@@ -84,9 +84,10 @@ class Work {
   /// Balls may lean from now on also where fillets have made it so.
   void LeanAnywhere(bool iDoes) { _reachesOver |= iDoes, _leans = iDoes; }
 
-  /// As LayStrips on the skin, but nothing twice. Throws a LayRefusal or a Refusal.
-  Change Strips(const std::vector<Lay>& iLays, bool iThoroughly = false, const std::vector<Knot>& iKnots = {}) const {
-    return _known->Strips(_skin, iLays, iThoroughly, iKnots);
+  /// As BuildStrips on the skin, but nothing twice. Throws a StripRefusal or a Refusal.
+  Change Strips(const std::vector<StripPlan>& iPlans, bool iThoroughly = false,
+                const std::vector<VertexCluster>& iClusters = {}) const {
+    return _known->Strips(_skin, iPlans, iThoroughly, iClusters);
   }
 
   std::vector<KnownNet>& KnownNets() { return _known->Nets(); }
@@ -116,7 +117,7 @@ class Work {
   Task TaskThrough(int target, bool runsOut, const std::function<bool(const Target&)>& mayFollow) const;
 
   Skin _skin;
-  Layings* _known;
+  KnownStrips* _known;
   History _history;
   std::vector<Target> _targets;
   TopTools_DataMapOfShapeInteger _edgeNow, _joining;

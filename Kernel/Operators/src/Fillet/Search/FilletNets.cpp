@@ -1,4 +1,4 @@
-#include "Fillet/Search/FilletKnots.h"
+#include "Fillet/Search/FilletNets.h"
 
 #include <BRep_Tool.hxx>
 #include <NCollection_DataMap.hxx>
@@ -169,7 +169,7 @@ class Net {
     }
     Arrange();
     Change change;
-    if (Lay(change).empty() && !change.faces.empty()) return Commit(change), true;
+    if (Build(change).empty() && !change.faces.empty()) return Commit(change), true;
     _lines = before;
     return false;
   }
@@ -184,16 +184,16 @@ class Net {
       if (poll) poll();
       Arrange();
       Change change;
-      const LayRefusal::Places guilty = Lay(change);
+      const StripRefusal::Places guilty = Build(change);
       _laid += _lines.size();
       if (guilty.empty()) {
-        if (change.faces.empty()) break;  // nothing left to lay
+        if (change.faces.empty()) break;  // nothing left to build
         best = {change, _lines};
       }
       if (best) {
         more++;
         if (_laid > kMostLaid || !Grow(guilty, best->lines)) break;
-      } else if (others < kAttempts && LayOtherwise(guilty)) {
+      } else if (others < kAttempts && BuildOtherwise(guilty)) {
         others++, attempt--;  // no radius has changed
       } else if ((attempt == 0 && !MayFit(poll)) || !GiveWay(guilty)) {
         return {};
@@ -211,13 +211,13 @@ class Net {
     const std::vector<Line> lines = _lines;
     const TopTools_MapOfShape corners = _corners;
     for (Line& line : _lines) line.radius = std::min(line.radius, line.task.smallest);
-    LayRefusal::Places guilty;
+    StripRefusal::Places guilty;
     do {
       if (poll) poll();
       Arrange();
       Change change;
-      guilty = Lay(change);  // these strips do not count: what is left for finer radii would depend on this question
-    } while (!guilty.empty() && LayOtherwise(guilty));
+      guilty = Build(change);  // these strips do not count: what is left for finer radii would depend on this question
+    } while (!guilty.empty() && BuildOtherwise(guilty));
     const auto isAll = [&](const std::set<size_t>& place) { return place.size() == _lines.size(); };
     const bool mayFit = std::ranges::none_of(guilty, isAll);
     _lines = lines, _corners = corners;
@@ -257,29 +257,29 @@ class Net {
     if (!isAny) return;
     Arrange();
     Change change;
-    if (Lay(change).empty()) ioFound = {change, _lines};
+    if (Build(change).empty()) ioFound = {change, _lines};
   }
 
   // Places that do not work out, by the lines that meet there.
-  LayRefusal::Places Lay(Change& change) {
-    std::vector<fillets::Lay> lays;
+  StripRefusal::Places Build(Change& change) {
+    std::vector<StripPlan> plans;
     std::vector<size_t> ranks;
     for (size_t i = 0; i < _lines.size(); i++) {
       if (!_lines[i].IsLaid()) continue;
-      lays.push_back({_lines[i].task.chain, _lines[i].radius, _lines[i].setbacks});
-      lays.back().over = _lines[i].over == Line::kDoes;
-      if (lays.back().over) lays.back().leans = _work.LeansOf(_lines[i].task.chain);
+      plans.push_back({_lines[i].task.chain, _lines[i].radius, _lines[i].setbacks});
+      plans.back().over = _lines[i].over == Line::kDoes;
+      if (plans.back().over) plans.back().leans = _work.LeansOf(_lines[i].task.chain);
       ranks.push_back(i);
     }
-    if (lays.empty()) return {};
-    std::vector<Knot> knots = _knots;
-    for (size_t i = 0; i < lays.size(); i++)
-      if (_lines[ranks[i]].begins) BeginBeyondJoints(lays[i], knots);
+    if (plans.empty()) return {};
+    std::vector<VertexCluster> clusters = _clusters;
+    for (size_t i = 0; i < plans.size(); i++)
+      if (_lines[ranks[i]].begins) BeginBeyondJoints(plans[i], clusters);
     try {
-      change = _work.Strips(lays, true, knots);
+      change = _work.Strips(plans, true, clusters);
       return {};
-    } catch (const LayRefusal& refusal) {
-      LayRefusal::Places places;
+    } catch (const StripRefusal& refusal) {
+      StripRefusal::Places places;
       for (const std::set<size_t>& place : refusal.places) {
         places.emplace_back();
         for (const size_t i : place) {
@@ -300,10 +300,10 @@ class Net {
   }
 
   // How many edges of a chain lie before the last joint beside a corner at which its faces change.
-  size_t CountBefore(const fillets::Lay& lay, bool atEnd) const {
-    const std::vector<TopoDS_Edge>& edges = lay.chain.edges;
+  size_t CountBefore(const StripPlan& plan, bool atEnd) const {
+    const std::vector<TopoDS_Edge>& edges = plan.chain.edges;
     const auto edgeAt = [&](size_t i) { return atEnd ? edges[edges.size() - 1 - i] : edges[i]; };
-    double way = lay.setbacks[atEnd] ? -*lay.setbacks[atEnd] - kPast * lay.radius : 0;
+    double way = plan.setbacks[atEnd] ? -*plan.setbacks[atEnd] - kPast * plan.radius : 0;
     size_t count = 0;
     for (size_t i = 0; i + 1 < edges.size(); i++) {
       way += LengthsOf(edgeAt(i), _lengths).GetLength();
@@ -313,29 +313,29 @@ class Net {
     return count;
   }
 
-  void BeginBeyondJoints(fillets::Lay& ioLay, std::vector<Knot>& ioKnots) const {
-    std::vector<TopoDS_Edge>& edges = ioLay.chain.edges;
+  void BeginBeyondJoints(StripPlan& ioPlan, std::vector<VertexCluster>& ioClusters) const {
+    std::vector<TopoDS_Edge>& edges = ioPlan.chain.edges;
     for (const bool atEnd : {false, true})
-      for (size_t count = CountBefore(ioLay, atEnd); count > 0; count--) {
+      for (size_t count = CountBefore(ioPlan, atEnd); count > 0; count--) {
         const TopoDS_Edge edge = atEnd ? edges.back() : edges.front();
         const TopoDS_Vertex corner = atEnd ? EndOf(edge) : StartOf(edge), joint = atEnd ? StartOf(edge) : EndOf(edge);
-        const auto isHere = [&](const Knot& knot) {
-          return std::ranges::any_of(knot.vertices, [&](const TopoDS_Vertex& one) { return one.IsSame(corner); });
+        const auto isHere = [&](const VertexCluster& cluster) {
+          return std::ranges::any_of(cluster.vertices, [&](const TopoDS_Vertex& one) { return one.IsSame(corner); });
         };
-        auto knot = std::ranges::find_if(ioKnots, isHere);
-        if (knot == ioKnots.end()) knot = ioKnots.insert(knot, {{corner}, {}});
-        knot->vertices.push_back(joint);
-        knot->inner.push_back(TopoDS::Edge(edge.Oriented(TopAbs_FORWARD)));
+        auto cluster = std::ranges::find_if(ioClusters, isHere);
+        if (cluster == ioClusters.end()) cluster = ioClusters.insert(cluster, {{corner}, {}});
+        cluster->vertices.push_back(joint);
+        cluster->inner.push_back(TopoDS::Edge(edge.Oriented(TopAbs_FORWARD)));
         edges.erase(atEnd ? edges.end() - 1 : edges.begin());
-        double& setback = *ioLay.setbacks[atEnd];
-        setback = std::max(setback - LengthsOf(edge, _lengths).GetLength(), kPast * ioLay.radius);
+        double& setback = *ioPlan.setbacks[atEnd];
+        setback = std::max(setback - LengthsOf(edge, _lengths).GetLength(), kPast * ioPlan.radius);
       }
   }
 
   // A strip that fails by itself, among others, may begin just where its ball passes a smooth edge beside the corner.
   // Where the patches reach less far, it comes to that later, or it begins beyond. False when there is none to be laid
   // otherwise.
-  bool LayOtherwise(const LayRefusal::Places& guilty) {
+  bool BuildOtherwise(const StripRefusal::Places& guilty) {
     bool isOther = false;
     for (const std::set<size_t>& place : guilty) {
       Line& line = _lines[*place.begin()];
@@ -345,10 +345,10 @@ class Net {
       line.over = mayReachOver ? Line::kDoes : Line::kMustNot;
       if (mayReachOver) isOther = true;
       if (mayReachOver || _lines.size() == 1 || line.begins) continue;
-      const fillets::Lay lay{line.task.chain, line.radius, line.setbacks};
+      const StripPlan plan{line.task.chain, line.radius, line.setbacks};
       if (line.reach == kReach)
         line.reach = kClosest;
-      else if (CountBefore(lay, false) + CountBefore(lay, true) > 0)
+      else if (CountBefore(plan, false) + CountBefore(plan, true) > 0)
         line.reach = kReach, line.begins = true;
       else
         continue;
@@ -361,9 +361,9 @@ class Net {
 
   // Half the radius for all that meet at a place; where they have the smallest, one of them stays sharp. False when no
   // place is known.
-  bool GiveWay(const LayRefusal::Places& guilty) {
+  bool GiveWay(const StripRefusal::Places& guilty) {
     std::set<size_t> smaller, dropped;
-    LayRefusal::Places sorted = guilty;
+    StripRefusal::Places sorted = guilty;
     std::ranges::stable_sort(sorted, {}, &std::set<size_t>::size);
     for (const std::set<size_t>& place : sorted) {
       // What one of them has spoiled here may be well without it.
@@ -395,7 +395,7 @@ class Net {
   }
 
   // Next radii between those that fit and those that do not. False when they are close enough.
-  bool Grow(const LayRefusal::Places& guilty, const std::vector<Line>& fits) {
+  bool Grow(const StripRefusal::Places& guilty, const std::vector<Line>& fits) {
     for (const std::set<size_t>& place : guilty)
       for (const size_t i : place)
         if (_lines[i].radius > fits[i].radius) _lines[i].failed = _lines[i].radius;
@@ -470,23 +470,23 @@ class Net {
         clear = std::max(clear, along < 0 ? std::min(part, std::max(beside, width)) : part);
       }
     };
-    if (const Knot* const knot = FindKnot(vertex))
-      std::ranges::for_each(knot->vertices, passCorner);
+    if (const VertexCluster* const cluster = FindCluster(vertex))
+      std::ranges::for_each(cluster->vertices, passCorner);
     else
       passCorner(vertex);
     return offset + reach * clear;
   }
 
-  const Knot* FindKnot(const TopoDS_Vertex& vertex) const {
-    for (const Knot& knot : _knots)
-      if (std::ranges::any_of(knot.vertices, [&](const TopoDS_Vertex& one) { return one.IsSame(vertex); }))
-        return &knot;
+  const VertexCluster* FindCluster(const TopoDS_Vertex& vertex) const {
+    for (const VertexCluster& cluster : _clusters)
+      if (std::ranges::any_of(cluster.vertices, [&](const TopoDS_Vertex& one) { return one.IsSame(vertex); }))
+        return &cluster;
     return nullptr;
   }
 
-  Knot KnotAt(const TopoDS_Vertex& vertex) const {
-    const Knot* const knot = FindKnot(vertex);
-    return knot ? *knot : Knot{{vertex}, {}};
+  VertexCluster ClusterAt(const TopoDS_Vertex& vertex) const {
+    const VertexCluster* const cluster = FindCluster(vertex);
+    return cluster ? *cluster : VertexCluster{{vertex}, {}};
   }
 
   // Sets them for patches that reach so far. Answers how much they leave of the chain, in radii.
@@ -504,7 +504,7 @@ class Net {
   // Where a chain is too short for its setbacks, it and its neighbours get smaller radii; where that does not help,
   // both its corners become one.
   void Arrange() {
-    _knots.clear();
+    _clusters.clear();
     for (Line& line : _lines) line.swallowed = false;
     for (bool changed = true; changed;) {
       changed = false;
@@ -536,19 +536,20 @@ class Net {
 
   void Swallow(Line& line) {
     line.swallowed = true;
-    Knot merged;
+    VertexCluster merged;
     for (const TopoDS_Vertex& end : line.ends) {
       _corners.Add(end);
-      const Knot knot = KnotAt(end);
-      std::erase_if(_knots, [&](const Knot& one) { return one.vertices.front().IsSame(knot.vertices.front()); });
-      merged.vertices.insert(merged.vertices.end(), knot.vertices.begin(), knot.vertices.end());
-      merged.inner.insert(merged.inner.end(), knot.inner.begin(), knot.inner.end());
+      const VertexCluster cluster = ClusterAt(end);
+      std::erase_if(_clusters,
+                    [&](const VertexCluster& one) { return one.vertices.front().IsSame(cluster.vertices.front()); });
+      merged.vertices.insert(merged.vertices.end(), cluster.vertices.begin(), cluster.vertices.end());
+      merged.inner.insert(merged.inner.end(), cluster.inner.begin(), cluster.inner.end());
     }
     for (const TopoDS_Edge& edge : line.task.chain.edges) {
       merged.inner.push_back(TopoDS::Edge(edge.Oriented(TopAbs_FORWARD)));
       if (!EndOf(edge).IsSame(line.ends[1])) merged.vertices.push_back(EndOf(edge));
     }
-    _knots.push_back(merged);
+    _clusters.push_back(merged);
   }
 
   // Targets whose middle lies under a patch that leads round a corner. Where strips go on into each other, it bends as
@@ -589,8 +590,8 @@ class Net {
   Work& _work;
   const Skin& _skin;
   std::vector<Line> _lines;
-  TopTools_MapOfShape _corners;  // that get a patch
-  std::vector<Knot> _knots;      // of several vertices
+  TopTools_MapOfShape _corners;          // that get a patch
+  std::vector<VertexCluster> _clusters;  // of several vertices
   mutable Lengths _lengths;
   mutable NCollection_DataMap<TopoDS_Shape, std::vector<Spoke>, TopTools_ShapeMapHasher> _spokes;
   static constexpr size_t kMostLaid = 500;
@@ -612,7 +613,7 @@ bool IsMirrored(const Work& work, const TopoDS_Vertex& vertex) { return !MirrorE
 
 }  // namespace
 
-bool RoundKnots(Work& ioWork, bool iLeavesRoom, const std::function<void()>& iPoll) {
+bool RoundNets(Work& ioWork, bool iLeavesRoom, const std::function<void()>& iPoll) {
   TopTools_MapOfShape seeds;
   std::vector<TopoDS_Vertex> order;
   const auto add = [&](const TopoDS_Vertex& vertex) {
@@ -645,7 +646,7 @@ bool RoundKnots(Work& ioWork, bool iLeavesRoom, const std::function<void()>& iPo
 }
 
 void RoundSetbacks(Work& ioWork, const std::vector<QORFilletCorner>& iCorners, bool iThoroughly) {
-  std::vector<Lay> lays;
+  std::vector<StripPlan> plans;
   std::vector<std::vector<int>> members;
   for (const QORFilletCorner& corner : iCorners)
     for (const QORFilletCorner::Setback& setback : corner.setbacks) {
@@ -655,19 +656,19 @@ void RoundSetbacks(Work& ioWork, const std::vector<QORFilletCorner>& iCorners, b
       const size_t i = std::ranges::find_if(members, isMember) - members.begin();
       if (i == members.size()) {
         const Task task = ioWork.TaskOf(target);
-        lays.push_back(ioWork.LayOf(task.chain, task.largest));
+        plans.push_back(ioWork.PlanOf(task.chain, task.largest));
         members.push_back(task.members);
       }
       const TopoDS_Edge edge = TopoDS::Edge(setback.edge.Oriented(TopAbs_FORWARD));
       const TopoDS_Vertex vertex = setback.fromStart ? StartOf(edge) : EndOf(edge);
-      const bool atStart = StartOf(lays[i].chain.edges.front()).IsSame(vertex);
-      if (setback.length > 0) lays[i].setbacks[atStart ? 0 : 1] = setback.length;
+      const bool atStart = StartOf(plans[i].chain.edges.front()).IsSame(vertex);
+      if (setback.length > 0) plans[i].setbacks[atStart ? 0 : 1] = setback.length;
     }
   std::vector<int> all;
   for (const std::vector<int>& some : members) all.insert(all.end(), some.begin(), some.end());
   try {
-    const Change change = ioWork.Strips(lays, iThoroughly);
-    for (size_t i = 0; i < lays.size(); i++) ioWork.Commit(i == 0 ? change : Change(), lays[i].radius, members[i]);
+    const Change change = ioWork.Strips(plans, iThoroughly);
+    for (size_t i = 0; i < plans.size(); i++) ioWork.Commit(i == 0 ? change : Change(), plans[i].radius, members[i]);
   } catch (const Refusal& refusal) {
     ioWork.Explain(all, refusal.what());
   }

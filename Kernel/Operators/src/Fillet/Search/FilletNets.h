@@ -11,6 +11,6 @@ void RoundSetbacks(Work& ioWork, const std::vector<QORFilletCorner>& iCorners, b
 /// edges. There strips stop early, and a patch closes the corner. A chain that is in the way of the others gets a
 /// smaller radius, or none. Patches may reach less far, to leave room for strips on short edges: that helps as often as
 /// it does harm. Answers whether they could do so anywhere.
-bool RoundKnots(Work& ioWork, bool iLeavesRoom, const std::function<void()>& iPoll);
+bool RoundNets(Work& ioWork, bool iLeavesRoom, const std::function<void()>& iPoll);
 
 }  // namespace fillets
