@@ -6,21 +6,26 @@
 #include <dlfcn.h>
 
 #include <BSplCLib.hxx>
+#include <IntTools_BeanFaceIntersector.hxx>
 #include <NCollection_BaseSequence.hxx>
 #include <PLib.hxx>
 #include <Standard_Transient.hxx>
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <cstdlib>
+#include <set>
 #include <utility>
 
 namespace {
 
 // Nanoseconds of a usual core, for each call and for what comes with it. Fitted to offsets of real parts, whose time
 // they tell within a third or so.
-constexpr int kMemory = 25, kDerivatives = 100, kValue = 55, kValues = 130, kSplineValue = 210, kHandle = 40;
-constexpr int kNode = 2;
+constexpr int kMemory = 25, kDerivatives = 90, kValue = 52, kValues = 122, kSplineValue = 204, kHandle = 40;
+constexpr int kNode = 2, kRange = 5;
+// And for each number that goes into a point: many on surfaces of high degree, which cost several times as much.
+constexpr double kOfDerivatives = 0.5, kOfValue = 0.3, kOfSplineValue = 0.2;
 
 constexpr int64_t kPortion = 5'000;  // threads tell the others in portions
 thread_local constinit int64_t own = 0;
@@ -88,27 +93,54 @@ NCollection_SeqNode* NCollection_BaseSequence::Find(const int iPlace) const {
 void BSplCLib::Bohm(const double iPlace, const int iDegree, const int iOrder, double& ioKnots, const int iDimension,
                     double& ioPoles) {
   static auto* const hidden = Hidden(&BSplCLib::Bohm);
-  Count(kDerivatives);
+  Count(kDerivatives + int64_t(kOfDerivatives * iDegree * iOrder * iDimension));
   hidden(iPlace, iDegree, iOrder, ioKnots, iDimension, ioPoles);
 }
 
 void BSplCLib::Eval(const double iPlace, const int iDegree, double& ioKnots, const int iDimension, double& ioPoles) {
   using Function = void(double, int, double&, int, double&);
   static auto* const hidden = Hidden(static_cast<Function*>(&BSplCLib::Eval));
-  Count(kSplineValue);
+  Count(kSplineValue + int64_t(kOfSplineValue * iDegree * iDegree * iDimension));
   hidden(iPlace, iDegree, ioKnots, iDimension, ioPoles);
 }
 
 void PLib::EvalPolynomial(const double iPlace, const int iOrder, const int iDegree, const int iDimension,
                           double& ioCoefficients, double& ioResults) {
   static auto* const hidden = Hidden(&PLib::EvalPolynomial);
-  Count(kValues);
+  Count(kValues + int64_t(kOfValue * iDegree * (iOrder + 1) * iDimension));
   hidden(iPlace, iOrder, iDegree, iDimension, ioCoefficients, ioResults);
 }
 
 void PLib::NoDerivativeEvalPolynomial(const double iPlace, const int iDegree, const int iDimension, const int iLast,
                                       double& ioCoefficients, double& ioResults) {
   static auto* const hidden = Hidden(&PLib::NoDerivativeEvalPolynomial);
-  Count(kValue);
+  Count(kValue + int64_t(kOfValue * iDegree * iDimension));
   hidden(iPlace, iDegree, iDimension, iLast, ioCoefficients, ioResults);
+}
+
+// Where an edge runs within a face, this finds pieces of both that are near each other by the ten thousand. What
+// follows goes through all that are left for each piece of the face, for half a minute, and asks for nothing.
+bool IntTools_BeanFaceIntersector::LocalizeSolutions(
+    const IntTools_CurveRangeSample& iOnEdge, const Bnd_Box& iEdgeBox, const IntTools_SurfaceRangeSample& iOnFace,
+    const Bnd_Box& iFaceBox, IntTools_CurveRangeLocalizeData& ioEdgeData, IntTools_SurfaceRangeLocalizeData& ioFaceData,
+    IntTools_ListOfCurveRangeSample& oOnEdge, IntTools_ListOfSurfaceRangeSample& oOnFace) {
+  using Function =
+      bool(IntTools_BeanFaceIntersector*, const IntTools_CurveRangeSample&, const Bnd_Box&,
+           const IntTools_SurfaceRangeSample&, const Bnd_Box&, IntTools_CurveRangeLocalizeData&,
+           IntTools_SurfaceRangeLocalizeData&, IntTools_ListOfCurveRangeSample&, IntTools_ListOfSurfaceRangeSample&);
+  static auto* const hidden = reinterpret_cast<Function*>(
+      dlsym(RTLD_NEXT,
+            "_ZN28IntTools_BeanFaceIntersector17LocalizeSolutionsERK25IntTools_CurveRangeSampleRK7Bnd_"
+            "BoxRK27IntTools_SurfaceRangeSampleS5_R31IntTools_CurveRangeLocalizeDataR33IntTools_"
+            "SurfaceRangeLocalizeDataR16NCollection_ListIS0_ERSD_IS6_E"));
+  const bool isDone = hidden(this, iOnEdge, iEdgeBox, iOnFace, iFaceBox, ioEdgeData, ioFaceData, oOnEdge, oOnFace);
+  std::set<std::array<int, 4>> pieces;
+  int64_t left = oOnFace.Size(), steps = 0;
+  for (const IntTools_SurfaceRangeSample& piece : oOnFace) {
+    if (pieces.insert({piece.GetIndexU(), piece.GetIndexV(), piece.GetDepthU(), piece.GetDepthV()}).second)
+      steps += left;
+    left--;
+  }
+  Count(kRange * steps);
+  return isDone;
 }
