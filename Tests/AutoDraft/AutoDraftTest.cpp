@@ -859,6 +859,23 @@ TEST(AutoDraft, TellsOfCornersThatStayOpen) {
   EXPECT_EQ(run.operation->GetWarning(), nullptr);
 }
 
+/// What is printed of a run.
+std::string LedgerOf(QORTopAutoDraft& ioDraft) {
+  QORVUXActivateDebug(nullptr);
+  setenv("QORAutoDraftLedger", "1", 1);
+  QORVUXOutput ledger("", 3);
+  QORVUXOutput* const before = QORVUXOutput::SetCurrent(&ledger);
+  const auto error = QORTry([&] { ioDraft.Run(); });
+  QORVUXOutput::SetCurrent(before);
+  unsetenv("QORAutoDraftLedger");
+  return error ? "" : ledger.Get();
+}
+int CountIn(const std::string& iText, const std::string& iWord) {
+  int times = 0;
+  for (size_t at = iText.find(iWord); at != std::string::npos; at = iText.find(iWord, at + 1)) times++;
+  return times;
+}
+
 /// A hole of radius 1 through 40: at 3 degrees its walls would meet before they end. That is told, and not that other
 /// ways would take long; and the ledger has what was tried with each wall.
 TEST(AutoDraft, TellsWhyAWallStaysUpright) {
@@ -867,16 +884,9 @@ TEST(AutoDraft, TellsWhyAWallStaysUpright) {
       QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, Shapes::Box(&run.factory, 20, 20, 40),
                              Shapes::Cylinder(&run.factory, 1, 40, {10, 10, 0})));
   bore->Run();
-  QORVUXActivateDebug(nullptr);
-  setenv("QORAutoDraftLedger", "1", 1);
-  QORVUXOutput ledger("", 3);
-  QORVUXOutput* const before = QORVUXOutput::SetCurrent(&ledger);
   const std::unique_ptr<QORTopAutoDraft> draft(
       QORCreateTopAutoDraft(&run.factory, &run.data, bore->GetResult(), 3, {0, 0, 1}, QORTopAutoDraft::Add));
-  const auto error = QORTry([&] { draft->Run(); });
-  QORVUXOutput::SetCurrent(before);
-  unsetenv("QORAutoDraftLedger");
-  ASSERT_FALSE(error);
+  const std::string told = LedgerOf(*draft);
   const std::unique_ptr<QORTopOpInError> warning(draft->GetWarning());
   ASSERT_TRUE(warning);
   QORListPtrQORVUXDiagnosis messages;
@@ -884,14 +894,22 @@ TEST(AutoDraft, TellsWhyAWallStaysUpright) {
   ASSERT_EQ(messages.Size(), 1);
   EXPECT_NE(std::string(messages[1]->GetMessageText().CastToCharPtr()).find("not enough room"), std::string::npos);
   messages[1]->Release();
-  const std::string told = ledger.Get();
-  const auto count = [&](const std::string& word) {
-    int times = 0;
-    for (size_t at = told.find(word); at != std::string::npos; at = told.find(word, at + 1)) times++;
-    return times;
-  };
-  EXPECT_EQ(count(": stays, as "), 2);  // the halves of the hole
-  EXPECT_EQ(count(": inclined\n"), 4);
+  EXPECT_EQ(CountIn(told, ": stays, as "), 2) << told;  // the halves of the hole
+  EXPECT_EQ(CountIn(told, ": inclined\n"), 4);
+}
+
+/// A pad on a plate that nothing catches: with the four sides of the plate nothing is tried.
+TEST(AutoDraft, TellsOfFacesWithWhichNothingWasTried) {
+  OneRun run;
+  const std::unique_ptr<QORTopOperator> joining(
+      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::Box(&run.factory, 100, 80, 10),
+                             Shapes::Box(&run.factory, 60, 40, 20, {20, 20, 10})));
+  joining->Run();
+  const std::unique_ptr<QORTopAutoDraft> draft(
+      QORCreateTopAutoDraft(&run.factory, &run.data, joining->GetResult(), 5, {0, 0, 1}, QORTopAutoDraft::Add));
+  const std::string told = LedgerOf(*draft);
+  EXPECT_EQ(CountIn(told, ": stays, as they hang from faces on which others stand"), 4) << told;
+  EXPECT_EQ(CountIn(told, ": inclined\n"), 4);
 }
 
 /// A pad 30 high beside a hole: at 3 degrees its wall would end 1.57 farther out, over the hole, which begins after

@@ -380,6 +380,7 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, QO
             if (left.Locate(image) && isUpright(image)) return why;
         return std::string();
       };
+      ledger.AddFaces(solids[i]->GetFaces());
       ledger.Print(whyItStays, QORVUXOutput::GetOut()), below.Print(whyItStays, QORVUXOutput::GetOut());
     }
     if (drafted == solids[i]) continue;

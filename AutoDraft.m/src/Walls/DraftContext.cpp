@@ -1,6 +1,7 @@
 #include "Walls/DraftContext.h"
 
 #include <algorithm>
+#include <cctype>
 #include <utility>
 
 #include "AutoBase/Debug.h"
@@ -81,6 +82,13 @@ WallPlan::WallPlan(const QORAutoDraftTool& iTool, const MoldHalf& iHalf)
 namespace {
 constexpr char kSteep[] = "its zone is steeper than the angle";
 constexpr char kFixed[] = "they cannot be inclined in their places";
+
+/// What the kernel tells goes on in a sentence, in warnings and in the ledger.
+std::vector<QORDraftRefusal> InSentence(std::vector<QORDraftRefusal> iTold) {
+  for (QORDraftRefusal& one : iTold)
+    if (!one.why.empty()) one.why[0] = char(std::tolower(one.why[0]));
+  return iTold;
+}
 }  // namespace
 
 QORAutoDraftContext::QORAutoDraftContext(const QORAutoDraftTool& iTool, const MoldHalf& iHalf,
@@ -126,7 +134,8 @@ void QORAutoDraftContext::Turn(const QORListPtrQORFace& iWalls, const QORListPtr
   const bool isDone = !QORTry([&] { draft.Run(); });
   _patience = draft.GetPatience() + reserve;
   _leavesFromBelow = false;
-  for (const QORDraftRefusal& left : draft.GetLeft())
+  const std::vector<QORDraftRefusal> allLeft = InSentence(draft.GetLeft());
+  for (const QORDraftRefusal& left : allLeft)
     if (fromBelow.Locate(left.wall))
       _leavesFromBelow = true;
     else
@@ -134,7 +143,7 @@ void QORAutoDraftContext::Turn(const QORListPtrQORFace& iWalls, const QORListPtr
   if (!isDone && _left.empty()) _left[kFixed] = iWalls;
   QORListPtrQORFace all = iWalls;
   all.Append(fromBelow);
-  if (isDone || !draft.GetLeft().empty()) Note(WallLedger::Turning, all, draft.GetRefusals(), draft.GetLeft());
+  if (isDone || !allLeft.empty()) Note(WallLedger::Turning, all, InSentence(draft.GetRefusals()), allLeft);
   if (draft.GetResult()) _now = _bodies.Keep(draft.GetResult());
 }
 
@@ -146,10 +155,10 @@ std::vector<QORDraftRefusal> QORAutoDraftContext::Hang(QORListPtrQORFace iWalls,
   hanging.SetPatience(patience);
   const auto error = QORTry([&] { hanging.Run(); });
   _patience -= patience - hanging.GetPatience();
-  std::vector<QORDraftRefusal> left = hanging.GetLeft();
+  std::vector<QORDraftRefusal> left = InSentence(hanging.GetLeft());
   if (error)
     for (QORFace* wall : iWalls) left.push_back({wall, "its zone cannot be built"});
-  Note(WallLedger::Hanging, iWalls, hanging.GetRefusals(), left);
+  Note(WallLedger::Hanging, iWalls, InSentence(hanging.GetRefusals()), left);
   if (error || !hanging.GetResult()) return left;
   _now = _bodies.Keep(hanging.GetResult());
   for (const QORDraftRefusal& one : left) iWalls.RemoveValue(one.wall);

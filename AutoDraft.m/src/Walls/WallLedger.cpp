@@ -12,6 +12,10 @@ void WallLedger::Add(QORFace* iWall, const Attempt& iAttempt) {
   if (std::ranges::find(attempts, iAttempt) == attempts.end()) attempts.push_back(iAttempt);
 }
 
+void WallLedger::AddFaces(const QORListPtrQORFace& iFaces) {
+  for (QORFace* face : iFaces) _attempts[face];
+}
+
 const WallLedger::Attempt* WallLedger::FindRefusal(QORFace* iWall) const {
   const auto found = _attempts.find(iWall);
   if (found == _attempts.end()) return nullptr;
@@ -27,19 +31,33 @@ void WallLedger::Print(const std::function<std::string(QORFace*)>& iWhyItStays, 
     std::string why;  // it stays
     double area;
   };
+  struct Sum {
+    int count = 0;
+    double area = 0;
+    void Add(double iArea) { count++, area += iArea; }
+  };
   std::vector<Entry> entries;
-  double areas[2] = {};  // inclined, staying
+  Sum tried, staying, others;
   for (const auto& [wall, attempts] : _attempts) {
-    entries.push_back({wall, iWhyItStays(wall), QORMassProperties3DAPP(wall).GetArea()});
-    areas[!entries.back().why.empty()] += entries.back().area;
+    const Entry entry{wall, iWhyItStays(wall), QORMassProperties3DAPP(wall).GetArea()};
+    if (attempts.empty() && entry.why.empty()) continue;
+    entries.push_back(entry);
+    if (attempts.empty()) {
+      others.Add(entry.area);
+      continue;
+    }
+    tried.Add(entry.area);
+    if (!entry.why.empty()) staying.Add(entry.area);
   }
+  if (entries.empty()) return;
   // Who reads this asks for the large walls that stay, on parts with hundreds of others.
   std::ranges::stable_sort(entries, [](const Entry& one, const Entry& other) {
     return one.why.empty() != other.why.empty() ? other.why.empty() : one.area > other.area;
   });
-  ioOut << int(std::ranges::count_if(entries, [](const Entry& one) { return !one.why.empty(); })) << " of "
-        << int(entries.size()) << " walls stay, " << areas[1] << " of " << areas[0] + areas[1]
-        << " mm²; these come first\n";
+  ioOut << staying.count << " of " << tried.count << " walls stay, " << staying.area << " of " << tried.area << " mm²";
+  if (others.count)
+    ioOut << ", and " << others.count << " faces with which nothing was tried, " << others.area << " mm²";
+  ioOut << "; these come first\n";
   for (const auto& [wall, why, area] : entries) {
     QORMathPoint place;
     QORAutoDraftUtilities::FindInnerPoint(wall, place);

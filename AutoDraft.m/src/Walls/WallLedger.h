@@ -32,6 +32,8 @@ class WallLedger {
     bool operator==(const Attempt&) const = default;
   };
   void Add(QORFace* iWall, const Attempt& iAttempt);
+  /// Faces with which nothing may have been tried, such as round ones: those that stay are told, too.
+  void AddFaces(const QORListPtrQORFace& iFaces);
   /// How one of its zones meets others, in a run by zones.
   void AddZone(QORFace* iWall, const std::string& iZone) { _zones[iWall].insert(iZone); }
   /// A whole way to draft the part, by how much wall it leaves upright: the one that leaves the least is taken.

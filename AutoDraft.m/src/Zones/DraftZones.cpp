@@ -94,22 +94,27 @@ void QORAutoDraftLinearZoneInitConstructor::ConstructBuildableObject(QORAutoBase
 
 void QORAutoDraftHardZone::CreateConstructor() { SetConstructor(new QORAutoDraftHardZoneConstructor(this)); }
 
-static End::Junction JunctionOf(const QORAutoDraftLinearZone& iOne, const QORAutoDraftLinearZone& iOther) {
-  const int rounds = iOne.GetRibbon().IsReflect() + iOther.GetRibbon().IsReflect();
+End::Junction QORAutoDraftHardZoneConstructor::ComputeTransition(const QORAutoDraftLinearZone& iBefore,
+                                                                 const QORAutoDraftLinearZone& iAfter) {
+  const int rounds = iBefore.GetRibbon().IsReflect() + iAfter.GetRibbon().IsReflect();
   return rounds == 2 ? End::ReflectReflect : rounds == 1 ? End::ReflectNeutral : End::Direct;
 }
 
 /// Neighbours have a gap between them, on one ground.
-void QORAutoDraftHardZoneConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext*,
-                                                               QORPersistentCellsJournal*) {
+std::vector<QORAutoDraftHardZoneSubSector> QORAutoDraftHardZoneConstructor::CreateSubSectors() const {
   std::vector<QORAutoDraftHardZoneSubSector> subSectors;
   for (const QORAutoBaseHardZoneInit::Pair& pair : QORVUXCheck(_zone->GetHardZoneInit())->GetInitPairs()) {
     End before{QORVUXCheck(pair.first->GetAsDraftLinearZoneInit())};
     const End after{QORVUXCheck(pair.second->GetAsDraftLinearZoneInit())};
-    before.junction = JunctionOf(*before.GetZone(), *after.GetZone());
+    before.junction = ComputeTransition(*before.GetZone(), *after.GetZone());
     subSectors.push_back({{before, after}});
   }
-  _zone->SetSubSectors(std::move(subSectors));
+  return subSectors;
+}
+
+void QORAutoDraftHardZoneConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext*,
+                                                               QORPersistentCellsJournal*) {
+  _zone->SetSubSectors(CreateSubSectors());
   SetBuilt();
 }
 

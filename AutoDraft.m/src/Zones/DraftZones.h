@@ -199,6 +199,10 @@ class QORAutoDraftHardZoneConstructor : public QORAutoBaseConstructor {
   void ConstructBuildableObject(QORAutoBaseConstructionContext*, QORPersistentCellsJournal*) override;
 
  private:
+  std::vector<QORAutoDraftHardZoneSubSector> CreateSubSectors() const;
+  static QORAutoDraftHardZoneSubSubSector::Junction ComputeTransition(const QORAutoDraftLinearZone& iBefore,
+                                                                      const QORAutoDraftLinearZone& iAfter);
+
   QORAutoDraftHardZone* _zone;
 };
 
