@@ -61,6 +61,8 @@ class QORExport QORWallDraft : public QORTopOperator {
   /// What a run would do, without a body. Walls that would stay are told as after a run; who asks for no more can do
   /// without the lines.
   std::vector<QORDraftLine> Sketch(bool iWithLines = true);
+  /// After a sketch: whether a run would look for such columns, with which more walls may go than are told.
+  bool MayCutColumns() const { return _mayCutColumns; }
 
   // After the run.
   const std::vector<QORDraftRefusal>& GetLeft() const { return _left; }  // walls that had to stay
@@ -72,7 +74,7 @@ class QORExport QORWallDraft : public QORTopOperator {
   QORMathDirection _pulling;
   double _angle, _patience = 15, _patienceLeft = _patience;
   int _mode;
-  bool _leavesColumns = true;
+  bool _leavesColumns = true, _mayCutColumns = false;
   QORListPtrQORFace _kept, _fromBelow;
   std::vector<QORDraftRefusal> _left, _refusals;
 };

@@ -184,25 +184,34 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
   } else {
     double forReading = iHalf.patience;
     const WallReading reading = start.Read(forReading);
-    const WallWay way = reading.GetUsual();
+    WallWay way = reading.GetUsual();
     // Places alone tell in a tenth of the time how much of the walls a way leaves at least. Each reading has as much
     // patience as the drafts have left, and takes none from them: on large parts they would lose walls for it.
-    const auto leastLeft = [&](WallWay iWay) {
+    const auto read = [&](WallWay iWay) {
       forReading = iHalf.patience > 0 ? iHalf.patience : 0;
       reading.Read(iWay);
-      return iWay.areaStuck;
+      return iWay;
     };
+    // Walls from below turn with the others where all of them can. Else they wait for the other half of the mold: what
+    // some of them leave upright could not go with them any more. Mostly places tell that before anything is built.
+    double leastLeft = 0;
+    if (way.takesFromBelow) {
+      const WallWay together = read(way);
+      leastLeft = together.areaStuck;
+      if (together.leavesFromBelow && !together.mayCutColumns) {
+        start.LeaveWallsFromBelow(), way.takesFromBelow = false;
+        best = std::make_unique<HalfDraft>(start);
+      }
+    }
     iHalf.progress.SetProgress(10);
     const double patience = iHalf.patience;
     best->DraftWalls(way.hanging);
     iHalf.progress.SetProgress(40);
     const double worth = best->GetWorth();
-    // Walls from below turn with the others where all of them can. Else they wait for the other half: what some of them
-    // leave upright could not go with them any more.
     WallWay apart = way;
     apart.takesFromBelow = false;
     if (start.HasWallsFromBelow() &&
-        (best->LeavesAnyFromBelow() || (best->GetAreaLeft() > worth && leastLeft(apart) < leastLeft(way) - worth))) {
+        (best->LeavesAnyFromBelow() || (best->GetAreaLeft() > worth && read(apart).areaStuck < leastLeft - worth))) {
       auto other = std::make_unique<HalfDraft>(start);
       iHalf.patience = patience;  // as if nothing had been tried
       other->LeaveWallsFromBelow();
@@ -223,7 +232,7 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
     const WallWay swapped = reading.Swap(way);
     if (uneven.Size() &&
         (columns > (isSmall ? worth : kMostColumns * best->GetWallArea()) ||
-         (left > worth && best->LeavesAnyBeside(uneven) && (isSmall || leastLeft(swapped) < left - worth)))) {
+         (left > worth && best->LeavesAnyBeside(uneven) && (isSmall || read(swapped).areaStuck < left - worth)))) {
       auto other = std::make_unique<HalfDraft>(start);
       if (swapped.hanging.Size()) iHalf.patience = patience;  // hanging takes longer, and must not lose for that
       other->DraftWalls(swapped.hanging);

@@ -40,7 +40,7 @@ void WallReading::Read(WallWay& ioWay) const {
   draft.SetPatience(_patience);
   ioWay.lines = draft.Sketch(_withLines);
   _patience = draft.GetPatience();
-  ioWay.refusals = draft.GetRefusals();
+  ioWay.refusals = draft.GetRefusals(), ioWay.mayCutColumns = draft.MayCutColumns();
   QORListPtrQORFace others, stuck;
   for (const QORDraftRefusal& one : draft.GetLeft()) {
     ioWay.left.AppendUnique(one.wall);

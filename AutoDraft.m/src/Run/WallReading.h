@@ -15,6 +15,7 @@ struct WallWay {
   std::vector<QORDraftRefusal> refusals;  // what was in the way at first
   QORListPtrQORFace left;                 // walls that could not turn
   bool leavesFromBelow = false;           // some of them are from below
+  bool mayCutColumns = false;             // the draft may free some of them in a way that places don't tell
   double areaLeft = 0;                    // of the others
   double areaStuck = 0;                   // without those beside walls that hang: they may turn after these
 };

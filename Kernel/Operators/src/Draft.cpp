@@ -75,6 +75,7 @@ std::vector<QORDraftLine> QORWallDraft::Sketch(bool iWithLines) {
                             _leavesColumns,
                             &refusals};
   const drafts::Sketch sketch = drafts::SketchOf(QORShapeRun::GetOwnShape(_solid), terms, iWithLines, _patienceLeft);
+  _mayCutColumns = sketch.mayCutColumns;
   for (const QORShapeFault& fault : sketch.left) left.Add(fault);
   _left = left.As<QORDraftRefusal>(faceOf), _refusals = refusals.As<QORDraftRefusal>(faceOf);
   return QORToLines(sketch.lines);

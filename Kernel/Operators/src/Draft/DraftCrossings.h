@@ -12,7 +12,7 @@ class Crossings {
   std::map<int, int> FindNew(const Model& iModel, const offsets::Built& iBuilt);
 
  private:
-  bool CrossedBefore(const Model& iModel, int iOne, int iOther);
+  bool CrossedBefore(const Model& iModel, int iOne, int iOther, double& ioPatience) const;
 
   TopoDS_Shape _before;
   double _sag;        // of a rough mesh

@@ -53,13 +53,6 @@ bool IsSound(const TopoDS_Shape& iAfter, const TopoDS_Shape& iBefore, bool iIsCu
 
 namespace {
 
-double AreaLeft(const QORShapeOutcome& iOutcome) {
-  double area = 0;
-  for (const QORShapeFault& fault : iOutcome.faults)
-    for (const TopoDS_Shape& wall : fault.cells) area += QORRoughArea(wall);
-  return area;
-}
-
 QORShapeOutcome OutcomeOf(const Tries& iTries, const TopoDS_Shape& iShape) {
   QORShapeOutcome outcome{iShape, {}, {}};
   for (const Chain& chain : iTries.GetChains()) {
@@ -143,7 +136,8 @@ QORShapeOutcome DraftedApart(const TopoDS_Shape& iSolid, const Terms& iTerms, co
       if (!isDone && round >= kQuickRounds) {  // takes its time over each wall
         tries.emplace(solid, terms, false, ioPatience);
         tries->Run();
-        isDone = !tries->GetBuilt().shape.IsNull() && AreaLeft(OutcomeOf(*tries, tries->GetBuilt().shape)) < 4 * small;
+        isDone =
+            !tries->GetBuilt().shape.IsNull() && AreaOf(OutcomeOf(*tries, tries->GetBuilt().shape).faults) < 4 * small;
       }
       if (isDone) others.clear();
       spots.insert(spots.end(), others.begin(), others.end());
@@ -167,6 +161,18 @@ QORShapeOutcome DraftedApart(const TopoDS_Shape& iSolid, const Terms& iTerms, co
 
 }  // namespace
 
+double AreaOf(const std::vector<QORShapeFault>& iFaults) {
+  double area = 0;
+  for (const QORShapeFault& fault : iFaults)
+    for (const TopoDS_Shape& wall : fault.cells) area += QORRoughArea(wall);
+  return area;
+}
+
+bool MayCutColumns(const Model& iModel, const Terms& iTerms, double iAreaLeft) {
+  constexpr double kWorthApart = 0.25;  // share of the walls
+  return iTerms.leavesColumns && iAreaLeft > kWorthApart * iModel.wallArea && IsSimple(iModel);
+}
+
 QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioPatience) {
   constexpr double kForParts = 0.3;  // share of the patience that is kept for drafts of parts
   const double kept = kForParts * ioPatience;
@@ -184,9 +190,7 @@ QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms, double& i
   ioPatience += kept;
   QORShapeOutcome outcome = OutcomeOf(*tries, sound);
   // Columns stay upright for good, whereas a zone may still catch what is left of the walls.
-  constexpr double kWorthApart = 0.25;  // share of the walls
-  if (const double left = AreaLeft(outcome);
-      iTerms.leavesColumns && left > kWorthApart * tries->GetRead().wallArea && IsSimple(tries->GetRead())) {
+  if (const double left = AreaOf(outcome.faults); MayCutColumns(tries->GetRead(), iTerms, left)) {
     Tries whole = *tries;
     std::vector<gp_Pnt> spots;
     if (!whole.TryWhole(0, spots)) {

@@ -9,4 +9,8 @@ namespace drafts {
 /// The patience, in seconds of a usual core, pays for all tries; without any left the first sound result is taken.
 QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioPatience);
 
+/// Whether so much of the walls stays that columns are cut out for the sake of the others.
+bool MayCutColumns(const Model& iModel, const Terms& iTerms, double iAreaLeft);
+double AreaOf(const std::vector<QORShapeFault>& iFaults);
+
 }  // namespace drafts

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "Draft/DraftLevels.h"
+#include "Draft/DraftRoads.h"
 #include "Draft/DraftTries.h"
 #include "Maths/Constants.h"
 #include "Maths/Tolerance.h"
@@ -122,6 +123,7 @@ Sketch SketchOf(const TopoDS_Shape& iSolid, const Terms& iTerms, bool iWithLines
       if (!chain.drafted || tries.GetBest().IsLeft(wall)) fault.cells.push_back(tries.GetBest().solid.faces[wall].old);
     if (!fault.cells.empty()) sketch.left.push_back(fault);
   }
+  sketch.mayCutColumns = MayCutColumns(tries.GetRead(), iTerms, AreaOf(sketch.left));
   return sketch;
 }
 

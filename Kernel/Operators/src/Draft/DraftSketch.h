@@ -19,6 +19,7 @@ struct Line {
 struct Sketch {
   std::vector<Line> lines;
   std::vector<QORShapeFault> left;
+  bool mayCutColumns = false;  // which would free some of these walls
 };
 
 /// The same search as for the draft itself, on places alone: no face is built.

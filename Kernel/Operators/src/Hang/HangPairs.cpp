@@ -204,12 +204,9 @@ void NearFiller::Init(const Message_ProgressRange& iProgress) {
   myIterator->SetRunParallel(myRunParallel);
   myIterator->SetDS(myDS);
   myIterator->Prepare(myContext, myUseOBB, myFuzzyValue);
-  _patience.left -= pairs->GetEffort();
-  _tooLong = pairs->GetCost() > _patience.left * _patience.share;
-  if (_tooLong)
-    AddError(new BOPAlgo_AlertIntersectionFailed);
-  else
-    _patience.left -= pairs->GetCost();
+  _patience.Spend(pairs->GetEffort());
+  _tooLong = !_patience.Grants(pairs->GetCost());
+  if (_tooLong) AddError(new BOPAlgo_AlertIntersectionFailed);
 }
 
 }  // namespace hanging

@@ -1,14 +1,58 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
 #include <BOPAlgo_PaveFiller.hxx>
+#include <utility>
+#include <vector>
 
 namespace hanging {
 
 /// How much may still be done. One unit takes about a millisecond; counting instead of measuring gives the same result
 /// on every machine.
-struct Patience {
+class Patience {
+ public:
+  explicit Patience(double iLeft) : left(iLeft) {}
+
   double left;
   double share = .5;  // of it that one step may take
+
+  void Spend(double iCost) {
+    left -= iCost;
+    _steps.push_back({iCost, Spent});
+  }
+  /// Spends it, too, unless it is too much for one step.
+  bool Grants(double iCost) {
+    const bool isGranted = iCost <= left * share;
+    if (isGranted) left -= iCost;
+    _steps.push_back({iCost, isGranted ? Granted : Refused});
+    return isGranted;
+  }
+
+  /// With nothing written down yet.
+  Patience Fresh() const {
+    Patience fresh(left);
+    fresh.share = share;
+    return fresh;
+  }
+  /// Spends what another one has spent since it was fresh. False, with nothing spent, where not the same would be
+  /// granted.
+  bool Repeat(const Patience& iOther) {
+    Patience repeated = *this;
+    for (const Step& step : iOther._steps)
+      if (step.kind == Spent)
+        repeated.Spend(step.cost);
+      else if (repeated.Grants(step.cost) != (step.kind == Granted))
+        return false;
+    *this = std::move(repeated);
+    return true;
+  }
+
+ private:
+  enum Kind { Spent, Granted, Refused };
+  struct Step {
+    double cost;
+    Kind kind;
+  };
+  std::vector<Step> _steps;
 };
 
 /// OCCT crosses all edges and faces whose boxes meet. The box of a ribbon that goes round a part holds all of the part;

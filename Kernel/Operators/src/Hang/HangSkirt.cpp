@@ -39,6 +39,7 @@ namespace hanging {
 namespace {
 
 constexpr double kCrumbs = .01;  // share of a wall
+constexpr char kOpen[] = "No inclined surface closes the part here";
 
 /// Flat faces with straight sides are quick by corners; on others a hundredth does not matter here.
 double AreaOf(const TopoDS_Shape& iFace) {
@@ -363,18 +364,17 @@ class Skirt {
   QORShapeOutcome BuildIn(double iTolerance, Patience& ioPatience, const Message_ProgressRange& iProgress) const {
     const cutting::NearAndFar sorted = Cut::Sorted(_solid, _cutters, iTolerance);
     const drafts::Mark mark = MarkOf(iTolerance);
-    if (const KnownFailure* const known = drafts::Recall<KnownFailure>(mark); known && known->IsOf(sorted.near[0])) {
-      // As if it had been tried again: what is tried next does not depend on what is known.
-      if (known->cost > ioPatience.left * ioPatience.share) return {{}, {}, {{_given, kTooLong}}};
-      ioPatience.left -= known->cost;
+    // As if it had been tried again: what is tried next does not depend on what is known.
+    if (const KnownFailure* const known = drafts::Recall<KnownFailure>(mark);
+        known && known->IsOf(sorted.near[0]) && ioPatience.Repeat(known->patience))
       return {{}, {}, {{known->fault.cells.empty() ? _given : known->fault.cells, known->fault.reason}}};
-    }
-    const double before = ioPatience.left;
-    const QORShapeOutcome outcome = BuildAnew(sorted, iTolerance, ioPatience, iProgress);
+    Patience own = ioPatience.Fresh();
+    const QORShapeOutcome outcome = BuildAnew(sorted, iTolerance, own, iProgress);
+    ioPatience.Repeat(own);
     if (outcome.shape.IsNull() && !outcome.faults.empty() && outcome.faults[0].reason != kTooLong) {
       QORShapeFault fault = outcome.faults[0];
       if (fault.cells == _given) fault.cells.clear();
-      drafts::Keep(mark, KnownFailure{sorted.near[0], fault, before - ioPatience.left});
+      drafts::Keep(mark, KnownFailure{sorted.near[0], fault, own});
     }
     return outcome;
   }
@@ -384,7 +384,7 @@ class Skirt {
   struct KnownFailure {
     QORShapes near;       // faces of the solid
     QORShapeFault fault;  // without cells it names the walls that are given each time
-    double cost;
+    Patience patience;    // what it took
     size_t CountBytes() const {
       return (near.size() + fault.cells.size()) * sizeof(TopoDS_Shape) + fault.reason.size();
     }
@@ -420,7 +420,7 @@ class Skirt {
       return !axis.Direction().IsParallel(_pull.direction, QORSmoothAngle);
     });
     return areTilted ? "No inclined surface closes the part here, as the pull is tilted to the axis of this round wall"
-                     : "No inclined surface closes the part here";
+                     : kOpen;
   }
 
   QORShapeOutcome BuildAnew(const cutting::NearAndFar& iSorted, double iTolerance, Patience& ioPatience,
@@ -441,8 +441,7 @@ class Skirt {
     QORShapeOutcome outcome{simple.shape, cut.GetHistory(), {}};
     if (simple.history.modified) outcome.history = QORChained(outcome.history, simple.history);
     outcome.history.items = ItemsOf(cut, simple);
-    for (const int wall : rooms.GetStanding())
-      outcome.faults.push_back({{_walls.FaceAt(wall)}, "No inclined surface closes the part here"});
+    for (const int wall : rooms.GetStanding()) outcome.faults.push_back({{_walls.FaceAt(wall)}, kOpen});
     return outcome;
   }
 
@@ -517,16 +516,21 @@ QORShapeOutcome WithoutCuts(const TopoDS_Shape& iSolid, const TopoDS_Shape& iBef
 QORShapeOutcome InclinedTogether(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, bool iHangs,
                                  Patience& ioPatience, const Message_ProgressRange& iProgress) {
   const Skirt skirt(iSolid, iWalls, iPull, iHangs);
-  ioPatience.left -= skirt.GetEffort();
+  ioPatience.Spend(skirt.GetEffort());
   if (skirt.IsEmpty()) return {{}, {}, skirt.GetFaults()};
-  // Ribbons of walls that go smoothly into each other meet as well as these do. With a tolerance small gaps are closed.
+  // Ribbons of walls that go smoothly into each other meet as well as these do. With a tolerance small gaps are closed,
+  // as where a ribbon touches a round wall.
   Message_ProgressScope scope(iProgress, "Inclining walls", 2);
   QORShapeOutcome outcome = skirt.BuildIn(0, ioPatience, scope.Next());
   const bool isBad = !outcome.shape.IsNull() && HasBadFaces(outcome.shape, iSolid);
   if (!outcome.shape.IsNull() && !isBad) return outcome;
   // Of more walls fewer at once are the better next step. A round one comes in two pieces.
   constexpr char kUnmeshable[] = "The inclined walls and the part would leave faces that nobody can mesh";
-  if (iWalls.size() > 2) return isBad ? QORShapeOutcome{{}, {}, {{iWalls, kUnmeshable}}} : outcome;
+  const bool arePlanes = std::ranges::all_of(iWalls, [](const TopoDS_Shape& wall) {
+    return BRepAdaptor_Surface(TopoDS::Face(wall), false).GetType() == GeomAbs_Plane;
+  });
+  if (iWalls.size() > 2 || (arePlanes && (isBad || outcome.faults[0].reason == kOpen)))
+    return isBad ? QORShapeOutcome{{}, {}, {{iWalls, kUnmeshable}}} : outcome;
   if (!isBad && outcome.faults[0].reason == kTooLong) return outcome;
   outcome = skirt.BuildIn(QORResolution, ioPatience, scope.Next());
   if (outcome.shape.IsNull() || !HasBadFaces(outcome.shape, iSolid)) return outcome;

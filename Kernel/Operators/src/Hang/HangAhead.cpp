@@ -1,0 +1,61 @@
+#include "Hang/HangAhead.h"
+
+#include <algorithm>
+#include <thread>
+
+#include "Base/Error.h"
+#include "Base/ParallelFor.h"
+#include "Hang/HangSkirt.h"
+
+namespace hanging {
+
+bool Ahead::Try::operator==(const Try& iOther) const {
+  return hangs == iOther.hangs &&
+         std::ranges::equal(walls, iOther.walls,
+                            [](const TopoDS_Shape& a, const TopoDS_Shape& b) { return a.IsEqual(b); });
+}
+
+const Ahead::Made* Ahead::Find(const Try& iTry) const {
+  const auto found = std::ranges::find(_made, iTry, &Made::tried);
+  return found == _made.end() ? nullptr : &*found;
+}
+
+QORShapeOutcome Ahead::Incline(const TopoDS_Shape& iSolid, const Try& iTry, Patience& ioPatience,
+                               const Message_ProgressRange& iProgress, const FindNext& iFindNext) {
+  constexpr size_t kMost = 8;
+  const size_t cores = std::min<size_t>(kMost, std::thread::hardware_concurrency());
+  if (!_solid.IsSame(iSolid)) {  // where tries succeed those made ahead are lost
+    _most = std::max<size_t>(1, _most / 2);
+    _made.clear();
+    _solid = iSolid;
+  } else if (!Find(iTry)) {
+    _most *= 2;
+  }
+  if (const size_t most = std::min(_most, cores); most > 1 && !Find(iTry)) {
+    std::vector<Try> next = iFindNext(most);
+    next.insert(next.begin(), iTry);
+    LookAhead(next, most, ioPatience);
+  }
+  if (const Made* const made = Find(iTry); made && made->outcome && ioPatience.Repeat(made->patience))
+    return *made->outcome;
+  return InclinedTogether(iSolid, iTry.walls, _pull, iTry.hangs, ioPatience, iProgress);
+}
+
+void Ahead::LookAhead(std::vector<Try> ioNext, size_t iMost, const Patience& iPatience) {
+  QORParallelFor(1, ioNext.size(), [&](size_t i) { ioNext[i].walls = _prepare(ioNext[i]); });
+  std::vector<Made> made;  // the one at hand may be among those that follow, too
+  for (const Try& one : ioNext)
+    if (!one.walls.empty() && !Find(one) && made.size() < iMost &&
+        std::ranges::find(made, one, &Made::tried) == made.end())
+      made.push_back({one, iPatience.Fresh(), {}});
+  QORParallelFor(0, made.size(), [&](size_t i) {
+    Made& one = made[i];
+    QORError* const error = VUXTkCompatCtx::Run(
+        [&] { one.outcome = InclinedTogether(_solid, one.tried.walls, _pull, one.tried.hangs, one.patience); });
+    if (error) error->Flush();
+  });
+  for (Made& one : made)
+    if (one.outcome) _made.push_back(std::move(one));
+}
+
+}  // namespace hanging
