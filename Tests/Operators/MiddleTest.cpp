@@ -4,6 +4,7 @@
 #include <set>
 
 #include "Operators/Assemble.h"
+#include "Operators/Simplify.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -190,6 +191,32 @@ QORBody* SharplyFolded(QORGeoFactory* factory) {
       {Shapes::Box(factory, 2, 30, 38, {0, 0, 2}), Combined(factory, 2, bar, {Shapes::Box(factory, 2, 30, 2)})});
 }
 
+/// A flange, 20 deep, before a wall of 2 x 30: fields 2 and 3 thick, parted by a strip of 4 that is too narrow for a
+/// wall.
+QORBody* FlangeInFields(QORGeoFactory* factory) {
+  QORBody* const parts = United(factory, Shapes::Box(factory, 60, 2, 30),
+                                {Shapes::Box(factory, 60, 20, 2), Shapes::Box(factory, 2, 20, 4, {30, 0, 0}),
+                                 Shapes::Box(factory, 28, 20, 3, {32, 0, 0})});
+  QORTopSimplify whole(factory, QORTopData(), parts);  // its flat sides are one face each
+  whole.Run();
+  return whole.GetResult();
+}
+double AreaOfFlangeInFields() {
+  const double wall = 30 * 29 + 2 * 28 + 28 * 28.5, steps = 1 + 0.5;
+  return wall + 19 * (60 + steps);
+}
+
+/// Two walls in the form of a T, 6 thick, with feet just as round: each sees the far side of the other one.
+QORBody* RoundedT(QORGeoFactory* factory) {
+  QORBody* const feet = Shapes::Box(factory, 18, 200, 12, {21, 0, 0});
+  std::vector<QORBody*> rounds;
+  for (const double x : {21., 39.})
+    rounds.push_back(
+        Shapes::Moved(factory, Shapes::Cylinder(factory, 6, 200), {x, 0, 12}, QORMathVector(1, 0, 0), -pi / 2));
+  return United(factory, Shapes::Box(factory, 60, 200, 6),
+                {Shapes::Box(factory, 6, 200, 60, {27, 0, 0}), Without(factory, feet, rounds)});
+}
+
 struct Case {
   const char* name;
   QORBody* (*make)(QORGeoFactory*);
@@ -222,6 +249,8 @@ const Case cases[] = {
     {"Necked", Necked, 0, AreaOfNecked()},
     {"SteppedCup", SteppedCup, 0, AreaOfSteppedCup()},
     {"PlateWithHood", Shapes::PlateWithHood, 0, 4800 + 27 * pi * 18.5},
+    {"FlangeInFields", FlangeInFields, 0, AreaOfFlangeInFields()},
+    {"RoundedT", RoundedT, 0, 200 * (60 + 57)},
     {"SharplyFolded", SharplyFolded, 3, (48 + 38 + pi / 2) * 30},
     {"WallOnTube", WallOnTube, 0, 38 * pi * 50 + (49.5 - 19) * 50},
 };

@@ -56,7 +56,8 @@ class Look {
       : _solid(*iPairing.rays),
         _fine(2e-4 * iPairing.size),
         _middle(*iCensus.skin),
-        _faces(cutting::CellsOf(iMiddle, TopAbs_FACE)) {}
+        _faces(cutting::CellsOf(iMiddle, TopAbs_FACE)),
+        _thicknesses(ThicknessesOf(iPairing, iCensus)) {}
 
   void AtFaces(Flaws& oFlaws) const {
     const std::vector<Place> places = PlacesOn(_middle);
@@ -64,10 +65,10 @@ class Look {
     std::vector<char> isTwice(places.size(), false);
     QORParallelFor(0, places.size(), [&](size_t i) { isTwice[i] = IsTwice(places[i], thick[i]); });
     double all = 0, length = 0;
-    std::vector<double> areas(_faces.size(), 0), volumes = areas;
+    std::vector<double> areas(_faces.size(), 0);
     for (size_t i = 0; i < places.size(); i++) {
       const Place& place = places[i];
-      all += place.area, areas[place.face] += place.area, volumes[place.face] += place.area * thick[i];
+      all += place.area, areas[place.face] += place.area;
       if (thick[i] <= 0) oFlaws.outside += place.area;
       if (isTwice[i]) oFlaws.twice += place.area;
     }
@@ -75,7 +76,7 @@ class Look {
     for (size_t i = 0; i < _faces.size(); i++) {
       const double own = cutting::LengthOf(_faces[i]);
       length += own;
-      if (2 * areas[i] * areas[i] < kNarrow * volumes[i] * own) oFlaws.slivers += own;
+      if (2 * areas[i] < kNarrow * _thicknesses[i] * own) oFlaws.slivers += own;
     }
     oFlaws.slivers /= length;
   }
@@ -103,6 +104,23 @@ class Look {
   }
 
  private:
+  /// By face, that of the walls whose middles lie on it. A face that only joins others is measured by all walls: from a
+  /// step, or below another wall, the way to the skin is longer than any is thick.
+  static std::vector<double> ThicknessesOf(const walls::Pairing& iPairing, const Census& iCensus) {
+    std::vector<double> areas(iCensus.faces.Extent(), 0), volumes = areas;
+    double area = 0, volume = 0;
+    for (size_t i = 0; i < iCensus.on.size(); i++) {
+      const walls::Sample& sample = iPairing.samples[i];
+      if (iCensus.on[i] < 0 || !sample.hasRoom) continue;
+      areas[iCensus.on[i]] += sample.area, volumes[iCensus.on[i]] += sample.area * sample.length;
+      area += sample.area, volume += sample.area * sample.length;
+    }
+    std::vector<double> thicknesses;
+    for (size_t i = 0; i < areas.size(); i++)
+      thicknesses.push_back(areas[i] > 0 ? volumes[i] / areas[i] : volume / std::max(area, 1e-300));
+    return thicknesses;
+  }
+
   /// Both ways to the skin together; 0 in the air.
   double ThicknessAt(const gp_XYZ& iPlace, const gp_XYZ& iUp, double* oUp = nullptr) const {
     walls::SolidRays::Hit up, down;
@@ -153,6 +171,7 @@ class Look {
   const double _fine;
   const walls::SolidRays& _middle;
   const QORShapes _faces;
+  const std::vector<double> _thicknesses;
 };
 
 }  // namespace

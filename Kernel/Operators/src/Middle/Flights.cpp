@@ -32,9 +32,9 @@ class FlightFinder {
     std::set<int> seen;
     for (int seed = 0; seed < _skin.Count(); seed++) {
       if (!IsBetween(seed) || seen.count(seed)) continue;
-      std::set<int> touched;
-      const walls::Side part = Grow(seed, seen, touched);
-      if (touched.size() < 2 || !AreBeforeOneWall(touched)) continue;
+      std::set<int> touched, joined;
+      const walls::Side part = Grow(seed, seen, touched, joined);
+      if (touched.size() == 1 ? !AreParted(joined) : touched.empty() || !AreBeforeOneWall(touched)) continue;
       for (const int side : touched) _root.Unite(side, *touched.begin());
       steps.push_back({*touched.begin(), part});
     }
@@ -49,7 +49,7 @@ class FlightFinder {
     std::vector<Flight> several;
     for (auto& [root, flight] : flights) {
       std::sort(flight.walls.begin(), flight.walls.end());
-      if (flight.sides.size() > 1) several.push_back(flight);
+      if (flight.sides.size() > 1 || !flight.between.empty()) several.push_back(flight);
     }
     return several;
   }
@@ -64,7 +64,8 @@ class FlightFinder {
     });
   }
 
-  walls::Side Grow(int iSeed, std::set<int>& ioSeen, std::set<int>& oTouched) const {
+  /// Gives the faces between walls; besides, the sides and the faces of walls that they join.
+  walls::Side Grow(int iSeed, std::set<int>& ioSeen, std::set<int>& oTouched, std::set<int>& oJoined) const {
     walls::Side part, open{iSeed};
     ioSeen.insert(iSeed);
     while (!open.empty()) {
@@ -73,12 +74,22 @@ class FlightFinder {
       part.push_back(face);
       for (const walls::Skin::Neighbour& next : _skin.Neighbours(face)) {
         if (_of[next.face] >= 0)
-          oTouched.insert(_of[next.face]);
+          oTouched.insert(_of[next.face]), oJoined.insert(next.face);
         else if (IsBetween(next.face) && ioSeen.insert(next.face).second)
           open.push_back(next.face);
       }
     }
     return part;
+  }
+
+  /// Faces of one side may hang together elsewhere, as the fields of a flange do at its wall, and yet be parted by
+  /// steps.
+  bool AreParted(const std::set<int>& iFaces) const {
+    std::set<int> behind;
+    for (const int face : iFaces)
+      for (const walls::Sides::Opposite& opposite : _sides.OppositesOf(face))
+        if (!behind.insert(opposite.face).second) return true;
+    return false;
   }
 
   bool AreBeforeOneWall(const std::set<int>& iTouched) const {

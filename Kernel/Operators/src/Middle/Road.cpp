@@ -122,8 +122,8 @@ class Road {
       if (const TopoDS_Shape board = FindBoard(BoardPlan::kAllOver); !board.IsNull()) _board = Counted(board);
       if (_board && ShareWithout(_board->census) < kBetter) return *_board;
       if (_wishes.isFlat) MovePlainSides();
-      MoveFlights();
     }
+    if (!_wishes.isApart) MoveFlights();
     _isAlone = _open.size() + _built.size() == 1;
     while (!_open.empty()) {
       const walls::Side side = _open.front();
@@ -252,6 +252,10 @@ class Road {
 
   void MoveFlights() {
     for (const Flight& flight : FindFlights(_sides, _open)) {
+      if (flight.sides.size() == 1) {
+        _steps[_open[flight.sides[0]]] = flight.between;
+        continue;
+      }
       _wishes.poll();
       BuiltSide built = Build(_store, flight.walls, {.between = flight.between});
       if (!built.moved.lost.empty() || built.moved.shell.IsNull()) continue;
@@ -404,6 +408,10 @@ class Road {
   /// Gives the parts that are still to be moved, where a side had to be divided.
   std::vector<walls::Side> MoveSide(const walls::Side& iSide) {
     BuiltSide built = BuildBest(iSide);
+    if (const auto steps = _steps.find(iSide); steps != _steps.end() && built.moved.lost.empty() && built.moved.open)
+      if (BuiltSide whole = Build(_store, iSide, {.between = steps->second});
+          whole.moved.lost.empty() && whole.moved.open < built.moved.open)
+        built = std::move(whole);
     const walls::Side other = _sides.OtherOf(iSide);
     const Sight there = SightOf(other, iSide), here = SightOf(iSide, other);
     const bool isOtherClean = there.odd < 1e-3 && there.full > kClean,
@@ -499,7 +507,8 @@ class Road {
   MiddleStore _store{_sides};
   std::vector<walls::Side> _open;  // still to be moved
   std::vector<BuiltSide> _built;
-  std::optional<Found> _board;             // that is nearly all of the solid
+  std::optional<Found> _board;                          // that is nearly all of the solid
+  std::map<walls::Side, std::map<int, double>> _steps;  // within one side: faces between its walls, with their depth
   std::set<walls::Side> _divided;          // each once: a part may turn over to the other side, and come back whole
   std::map<walls::Side, size_t> _goApart;  // how many faces next go by themselves, of what others have left; else one
   bool _isAlone = false;                   // there is one side only

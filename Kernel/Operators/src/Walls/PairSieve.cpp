@@ -15,6 +15,7 @@ constexpr double kWithBall = 0.35;  // of what is seen: elsewhere rims and other
 constexpr double kRoomy = 0.6;      // the same of what is no fillet
 constexpr double kLeastSeen = 0.3;  // of curved faces: those at both feet of a rib see each other along a strip
 constexpr double kUneven = 0.2;     // thickness that changes so much over a narrow face: a fillet
+constexpr double kFootSeen = 0.6;   // share of a rounding: a quarter turn faces the wall at its foot for less than half
 constexpr double kEven = 0.1;       // a neck between walls
 constexpr double kNeck = 0.05, kBend = 0.5;  // change of thickness to the wall that goes on
 constexpr double kHollow = -0.1;             // curvature × thickness of faces that curve away from the matter
@@ -78,10 +79,18 @@ class Sieve {
   /// sides.
   bool IsFillet(const Pair& iPair) const {
     const bool hasRoom = std::min(iPair.balls[0] / iPair.seen[0], iPair.balls[1] / iPair.seen[1]) > kRoomy;
-    if (iPair.IsEven(kUneven) || (hasRoom && IsBend(iPair))) return false;
+    if ((iPair.IsEven(kUneven) && !IsFoot(iPair)) || (hasRoom && IsBend(iPair))) return false;
     return std::any_of(iPair.faces, iPair.faces + 2, [&](int face) {
       return !IsPlane(face) && 2 * _pairing.areas[face] / cutting::LengthOf(_skin.Face(face)) < 1.5 * iPair.thickness;
     });
+  }
+
+  /// A hollow face that soon turns away from a flat one: the rounding at the foot of another wall, or of a step.
+  bool IsFoot(const Pair& iPair) const {
+    const auto& bulges = _bulges[&iPair - _pairing.pairs.data()];
+    for (const int k : {0, 1})
+      if (bulges[k] < kHollow && IsPlane(iPair.faces[1 - k]) && ShareSeen(iPair, k) < kFootSeen) return true;
+    return false;
   }
 
   /// Of a bent wall one side is hollow where the other bulges. Two hollow ones are the roundings of what stands on a
