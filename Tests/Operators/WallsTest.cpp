@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "Meshes/SkinMesh.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
@@ -59,6 +60,35 @@ TEST(Walls, GoOnRoundABendAndNotOverARim) {
   ASSERT_EQ(walls->GetSides().size(), 1u);
   EXPECT_EQ(walls->GetSides()[0].faces.size(), 3u);
   EXPECT_EQ(walls->GetSides()[0].pairs.size(), 3u);
+}
+
+// Planes with holes, cylinders with and without a seam, cones.
+TEST(Walls, AreReadFromTrianglesThatFillEveryFace) {
+  const double pi = std::acos(-1.);
+  QORGeoFactory factory;
+  const struct {
+    QORBody* solid;
+    double area, volume;
+  } cases[] = {
+      {Shapes::Tube(&factory, 20, 16, 50), 2 * pi * 36 * 50 + 2 * pi * (400 - 256), pi * (400 - 256) * 50},
+      {Shapes::Cone(&factory, 10, 4, 8), pi * (14 * 10 + 100 + 16), pi * 8 * (100 + 40 + 16) / 3},
+      {Shapes::GroovedDisc(&factory), pi * (200 + 200 + 2 * 9 * 3), pi * (1000 - 9 * 3)},
+      {Shapes::BentSheet(&factory), 2 * 50 * 20 + pi / 2 * (8 * 20 + 16) + 2 * (50 + 20) * 2,
+       50 * 20 * 2 + pi / 4 * 16 * 20},
+  };
+  for (const auto& [solid, area, volume] : cases) {
+    const auto walls = QORWalls::Of(solid);
+    const QORSkinMesh& skin = walls->GetSkin();
+    double own = 0, within = 0;
+    for (QORFace* face : solid->GetFaces()) own += walls->GetArea(face);
+    for (const QORSkinMesh::Triangle& triangle : skin.GetTriangles()) {
+      QORMathVector ways[3];
+      for (int k : {0, 1, 2}) ways[k] = skin.GetPoints()[size_t(triangle.corners[k])] - QORMathPoint();
+      within += ways[0] * (ways[1] ^ ways[2]) / 6;  // negative where a triangle looks inwards
+    }
+    EXPECT_NEAR(own, area, 2e-3 * area);
+    EXPECT_NEAR(within, volume, 4e-3 * volume);
+  }
 }
 
 TEST(Walls, AreNoneInABlock) {

@@ -44,7 +44,10 @@ gp_XY QORMeshCell(const BRepAdaptor_Surface& iSurface, const QORShapeMeshLimits&
 
 QORFaceMesh::QORFaceMesh(const TopoDS_Face& iFace, const QORShapeMeshLimits& iLimits)
     : _limits(iLimits), _faceted(QORIsFaceted(iFace)), _cell(1e300, 1e300) {
-  if (!_faceted) _surface.Initialize(iFace);
+  if (!_faceted) _surface.Initialize(iFace, false);
+  // OCCT takes long to find the bounds of a face.
+  if (!_faceted && (iLimits.linesInU > 0 || iLimits.linesInV > 0 || _surface.GetType() > GeomAbs_Torus))
+    _surface.Initialize(iFace);
   _flat = _faceted || _surface.GetType() == GeomAbs_Plane;
   _limits.leastStep = std::min(_limits.leastStep, _limits.step / 2);
   _limits.sag *= kSagShare;
