@@ -39,7 +39,8 @@ long QORAutoMidSurfaceOpeImpl::InitPairFaces() {
   QORAutoMidSurfacePairing::GetFaces(_Pairings, paired, 3);
   _RemainingFaces.Remove(paired);
   _RemainingFaces.Remove(_LateralFaces);
-  return CheckProfile();
+  // Profiles matter where moulded parts are searched for their structure. To tell one takes a fifth of a quick run.
+  return _Context->_CastedParts ? CheckProfile() : S_OK;
 }
 
 // Parts drawn along one direction: their ends are rims.
