@@ -61,6 +61,10 @@ class QORExport QORTriangleTree {
   /// Triangles whose box meets the given one, in no order.
   void ForEachInBox(const QORMathPoint& iLow, const QORMathPoint& iHigh,
                     const std::function<void(const Triangle&)>& iJob) const;
+  /// Triangles that a straight way from one point to another may run through, in no order. Most that lie along it, as
+  /// those of a parallel skin do, are left out.
+  void ForEachOnWay(const QORMathPoint& iFrom, const QORMathPoint& iTo,
+                    const std::function<void(const Triangle&)>& iJob) const;
 
  private:
   struct Node;

@@ -85,14 +85,18 @@ QORSkinMesh::Meeting QORSkinMesh::Meet(const QORSkinMesh& iOther, double iMost, 
   for (auto [from, to] : {std::pair(this, &iOther), std::pair(&iOther, this)}) {
     const std::vector<QORMathPoint>& points = from->GetPoints();
     Near near;
-    for (const QORMathPoint& point : points)
-      if (to->GetNearest(point, near, meeting.distance)) meeting.distance = near.distance, meeting.where = point;
+    if (iMost > 0)
+      for (const QORMathPoint& point : points)
+        if (to->GetNearest(point, near, meeting.distance)) meeting.distance = near.distance, meeting.where = point;
+    const auto isInside = [&](int corner) {
+      return from->_work->mesh.vertices[size_t(corner)].place == QORShapeMesh::OnFace;
+    };
     for (const Triangle& triangle : from->GetTriangles())
       for (int k : {0, 1, 2}) {
-        const QORMathPoint &a = points[triangle.corners[k]], &b = points[triangle.corners[(k + 1) % 3]];
-        const QORMathPoint low(std::min(a[0], b[0]), std::min(a[1], b[1]), std::min(a[2], b[2])),
-            high(std::max(a[0], b[0]), std::max(a[1], b[1]), std::max(a[2], b[2]));
-        to->_work->tree->ForEachInBox(low, high, [&](const QORTriangleTree::Triangle& met) {
+        const int first = triangle.corners[k], last = triangle.corners[(k + 1) % 3];
+        if (first > last && (isInside(first) || isInside(last))) continue;  // the next triangle of this face has it
+        const QORMathPoint &a = points[size_t(first)], &b = points[size_t(last)];
+        to->_work->tree->ForEachOnWay(a, b, [&](const QORTriangleTree::Triangle& met) {
           QORMathPoint place;
           if (!Pierces(a, b, met, iClear, place)) return;
           const Triangle& other = to->GetTriangles()[size_t(met.number) - 1];

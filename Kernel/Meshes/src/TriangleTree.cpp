@@ -585,3 +585,23 @@ void QORTriangleTree::ForEachInBox(const QORMathPoint& iLow, const QORMathPoint&
         return kHuge;
       });
 }
+
+void QORTriangleTree::ForEachOnWay(const QORMathPoint& iFrom, const QORMathPoint& iTo,
+                                   const std::function<void(const Triangle&)>& iJob) const {
+  if (!IsWithinReach(iFrom) || !IsWithinReach(iTo)) return;
+  const QORMathVector start = iFrom - _middle, end = iTo - _middle;
+  Four origin[3], inverse[3], last[3];
+  Prepare(start, end - start, origin, inverse);
+  for (int k = 0; k < 3; k++) last[k] = All(static_cast<float>(end[k]));
+  Walk(
+      [&](const Node& node) {
+        Four from = All(0), to = All(0);  // heights of the ends between the planes of a child
+        for (int k = 0; k < 3; k++) from += node.normal[k] * origin[k], to += node.normal[k] * last[k];
+        const Four entries = Entries(node, origin, inverse, 0, 1);
+        return Most(from, to) < node.below || Least(from, to) > node.above ? All(kHuge) : entries;
+      },
+      [&](int i, int end) {
+        for (; i < end; i++) iJob(_triangles[i]);
+        return kHuge;
+      });
+}
