@@ -43,6 +43,17 @@ constexpr double kWidestPole = 0.1;  // the same where the face itself says so
 
 double Clamped(double iValue, double iFirst, double iLast) { return std::min(std::max(iValue, iFirst), iLast); }
 
+// An adaptor keeps the polynomials of the patch of a spline where it was last, but not on its own borders, where many
+// feet lie: it takes ten times as long there. So they stand a little beyond those of the surface.
+Handle(GeomAdaptor_Surface) Adapted(const Handle(Geom_Surface) & iSurface) {
+  const Handle(GeomAdaptor_Surface) adaptor = new GeomAdaptor_Surface(iSurface);
+  if (adaptor->GetType() != GeomAbs_BSplineSurface) return adaptor;
+  double u0, u1, v0, v1;
+  iSurface->Bounds(u0, u1, v0, v1);
+  const double u = u1 - u0, v = v1 - v0;
+  return new GeomAdaptor_Surface(adaptor->BSpline(), u0 - u, u1 + u, v0 - v, v1 + v);
+}
+
 }  // namespace
 
 Carrier::Carrier(const TopoDS_Face& iFace, double iDistance, double iReach)
@@ -54,11 +65,11 @@ Carrier::Carrier(const TopoDS_Face& iFace, double iDistance, double iReach)
   if (type > GeomAbs_Torus && distance != 0) RecognisePinched();
   if (type > GeomAbs_Torus && distance != 0) Recognise();
   if (type > GeomAbs_Torus) Prolong(iReach);
-  _adaptor = new GeomAdaptor_Surface(surface);
+  _adaptor = Adapted(surface);
 }
 
 Carrier::Carrier(const Handle(Geom_Surface) & iSurface, double iSide)
-    : surface(iSurface), side(iSide), _adaptor(new GeomAdaptor_Surface(iSurface)) {
+    : surface(iSurface), side(iSide), _adaptor(Adapted(iSurface)) {
   type = _adaptor->GetType();
   surface->Bounds(_u0, _u1, _v0, _v1);
   for (double* bound : {&_u0, &_u1, &_v0, &_v1})
@@ -128,7 +139,7 @@ bool Carrier::IsOnAxis(const gp_Pnt& iPoint) const {
 Carrier Carrier::On(const Handle(Geom_Surface) & iSurface) const {
   Carrier other = *this;
   other.surface = iSurface;
-  other._adaptor = new GeomAdaptor_Surface(iSurface);
+  other._adaptor = Adapted(iSurface);
   other.type = other._adaptor->GetType();
   if (type > GeomAbs_Torus) other.FillGrid();
   return other;
@@ -138,6 +149,14 @@ bool Carrier::IsBeyondApex(gp_Pnt2d iPlace) const {
   const gp_Cone cone = _adaptor->Cone();
   const double sine = std::sin(cone.SemiAngle());
   return (cone.RefRadius() + iPlace.Y() * sine) * (cone.RefRadius() + Middle().Y() * sine) < 0;
+}
+
+void Carrier::SlopesAt(gp_Pnt2d iPlace, gp_Vec& oU, gp_Vec& oV) const {
+  gp_Pnt point;
+  if (!_adaptor.IsNull() && _adaptor->GetType() == GeomAbs_BSplineSurface)
+    _adaptor->D1(iPlace.X(), iPlace.Y(), point, oU, oV);
+  else
+    surface->D1(iPlace.X(), iPlace.Y(), point, oU, oV);
 }
 
 gp_Vec Carrier::Normal(gp_Pnt2d iPlace) const {
@@ -152,12 +171,11 @@ gp_Vec Carrier::Normal(gp_Pnt2d iPlace) const {
     const gp_Vec normal = out * std::cos(iPlace.Y()) + gp_Vec(torus->Axis().Direction()) * std::sin(iPlace.Y());
     return normal * (torus->Position().Direct() ? side : -side);
   }
-  gp_Pnt point;
   gp_Vec u, v;
-  surface->D1(iPlace.X(), iPlace.Y(), point, u, v);
+  SlopesAt(iPlace, u, v);
   if (u.Crossed(v).Magnitude() < 1e-9 * (u.Magnitude() + v.Magnitude())) {  // a pole: step aside
     gp_Vec2d aside(iPlace, Middle());
-    surface->D1(iPlace.X() + 1e-4 * aside.X(), iPlace.Y() + 1e-4 * aside.Y(), point, u, v);
+    SlopesAt(iPlace.Translated(1e-4 * aside), u, v);
   }
   const gp_Vec normal = u.Crossed(v);
   // The faces of small rounded chamfers grow past the apex: there the surface turns round, but the face goes on.
@@ -200,9 +218,8 @@ bool Carrier::IsPole(gp_Pnt2d iPlace, bool iInV) const {
   const double near = 1e-3 * (iInV ? _u1 - _u0 : _v1 - _v0);
   for (const double pole : _poles[iInV])
     if (std::abs(pole - iPlace.Coord(2 - iInV)) < near) return true;
-  gp_Pnt point;
   gp_Vec u, v;
-  surface->D1(iPlace.X(), iPlace.Y(), point, u, v);
+  SlopesAt(iPlace, u, v);
   const double lengths[] = {u.Magnitude() * (_u1 - _u0), v.Magnitude() * (_v1 - _v0)};
   return lengths[iInV] < kPole * lengths[!iInV];
 }
@@ -648,7 +665,7 @@ void Carrier::CutOff(bool iInU, double iLine, bool iAfter) {
   surface->Bounds(u0, u1, v0, v1);
   const double first = iInU ? u0 : v0, last = iInU ? u1 : v1;
   surface = new Geom_RectangularTrimmedSurface(surface, iAfter ? first : iLine, iAfter ? iLine : last, iInU);
-  _adaptor = new GeomAdaptor_Surface(surface);
+  _adaptor = Adapted(surface);
   (iInU ? (iAfter ? _u1 : _u0) : (iAfter ? _v1 : _v0)) = iLine;
   FillGrid();
 }

@@ -77,6 +77,7 @@ class Carrier {
   double distance = 0;  // along the outward normal
 
  private:
+  void SlopesAt(gp_Pnt2d iPlace, gp_Vec& oU, gp_Vec& oV) const;
   bool IsBeyondApex(gp_Pnt2d iPlace) const;  // of a cone, seen from the face
   void FindPoles(const TopoDS_Face& iFace);
   void Recognise();

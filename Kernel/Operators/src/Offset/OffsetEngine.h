@@ -22,7 +22,7 @@ struct Terms {
   // Left for all that fails in a call, of all parts and in all tries: a refusal should come within twenty seconds. It
   // is counted, not timed, in seconds of a usual core, of the longest of those that run side by side, which slows them
   // to nearly half their speed. So a busy machine changes no result.
-  mutable double work = 11;
+  mutable double work = 13.5;
   // The same for faces that move without being cut, one at a time. Most shapes come through so; once one has failed,
   // less is left.
   mutable double moves = 16;
