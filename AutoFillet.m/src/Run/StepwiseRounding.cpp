@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <map>
 #include <optional>
 #include <unordered_map>
@@ -200,36 +201,43 @@ class Rounder {
     };
     std::vector<std::vector<int>> across;
     for (const NarrowFace& one : _narrow) across.push_back(one.across);
-    struct Copies {
-      std::vector<double> form;
-      std::vector<std::vector<size_t>> groups;
-    };
-    std::vector<Copies> all;
-    for (const std::vector<size_t>& group : FindConnected(_edges, across)) {
-      if (!isWorthIt(group)) continue;
-      const std::vector<double> form = FormOf(group, group.size());
-      auto copies = std::ranges::find_if(all, [&](const Copies& one) { return AreAlike(one.form, form); });
-      if (copies == all.end()) copies = all.insert(copies, {form, {}});
-      copies->groups.push_back(group);
-    }
-    for (const Copies& copies : all) RoundCopies(copies.groups);
+    std::vector<std::vector<size_t>> groups = FindConnected(_edges, across);
+    std::erase_if(groups, [&](const std::vector<size_t>& group) { return !isWorthIt(group); });
+    RoundGroupsByEngine(groups, [](size_t) { return true; });
     return GoOn;
   }
 
-  /// Groups of one form. The engine looks through the whole part each time: where it can lay one of them, it lays the
-  /// others at once, and where it has failed with two, it is not asked again.
-  void RoundCopies(const std::vector<std::vector<size_t>>& iGroups) {
-    bool triesAll = true;
-    int failures = 0;
-    for (size_t i = 0; i < iGroups.size() && failures < 2; i++) {
-      if (!RoundByEngine(iGroups[i], iGroups[i].size())) {
-        failures++;
+  /// Each group by the engine, where it rounds more of it than the kernel could. The engine looks through the whole
+  /// part each time, and parts have many pockets and teeth of one form: where it can lay one of them, it lays the
+  /// others at once, and where it has failed with two, it is not asked again. Gives back the edges that it has laid.
+  std::unordered_set<size_t> RoundGroupsByEngine(const std::vector<std::vector<size_t>>& iGroups,
+                                                 const std::function<bool(size_t iEdge)>& iCanKernel) {
+    std::unordered_set<size_t> laid;
+    const auto countByKernel = [&](const std::vector<size_t>& group) {
+      return size_t(std::ranges::count_if(group, iCanKernel));
+    };
+    const auto lay = [&](const std::vector<size_t>& group) {
+      if (!RoundByEngine(group, countByKernel(group))) return false;
+      laid.insert(group.begin(), group.end());
+      return true;
+    };
+    std::vector<std::vector<double>> forms;
+    for (const std::vector<size_t>& group : iGroups) forms.push_back(FormOf(group, countByKernel(group)));
+    for (size_t i = 0; i < iGroups.size(); i++) {
+      if (laid.count(iGroups[i][0])) continue;
+      const auto isAlike = [&](const std::vector<double>& one) { return AreAlike(one, forms[i]); };
+      if (std::ranges::count_if(_failedForms, isAlike) > 1) continue;
+      if (!lay(iGroups[i])) {
+        _failedForms.push_back(forms[i]);
         continue;
       }
+      if (std::ranges::find_if(forms, isAlike) != forms.begin() + std::ptrdiff_t(i)) continue;
       std::vector<size_t> others;
-      for (size_t k = i + 1; k < iGroups.size(); k++) others.insert(others.end(), iGroups[k].begin(), iGroups[k].end());
-      if (others.empty() || (std::exchange(triesAll, false) && RoundByEngine(others, others.size()))) return;
+      for (size_t k = i + 1; k < iGroups.size(); k++)
+        if (isAlike(forms[k])) others.insert(others.end(), iGroups[k].begin(), iGroups[k].end());
+      if (!others.empty()) lay(others);
     }
+    return laid;
   }
 
   /// Groups of edges that the kernel would leave sharp in part, each by the engine where it rounds more of them; the
@@ -254,35 +262,14 @@ class Rounder {
     std::vector<SharpEdge> looked = iEdges;
     std::erase_if(looked, [&](const SharpEdge& one) { return !doubtful.count(_originals[one.edge]); });
     for (QOREdge* edge : FindExact(looked, ioKernel)) exact.insert(_originals[edge]);
-    bool isDone = false;
-    const auto lay = [&](const std::vector<size_t>& group) {
-      if (!RoundByEngine(group, size_t(std::ranges::count_if(group, isExact)))) return false;
-      for (const size_t i : group) {
-        rest.erase(_edges[i].edge);
-        if (isSharp(i)) _rescued.insert(_edges[i].edge);
-      }
-      return isDone = true;
-    };
-    std::vector<std::vector<double>> forms;
+    const std::unordered_set<size_t> laid = RoundGroupsByEngine(groups, isExact);
     for (const std::vector<size_t>& group : groups)
-      forms.push_back(FormOf(group, size_t(std::ranges::count_if(group, isExact))));
-    for (size_t i = 0; i < groups.size(); i++) {
-      if (!rest.count(_edges[groups[i][0]].edge)) continue;
-      const auto isAlike = [&](const std::vector<double>& one) { return AreAlike(one, forms[i]); };
-      const bool isHopeless = std::ranges::count_if(_failedForms, isAlike) > 1;
-      if (isHopeless || !lay(groups[i])) {
-        _refused.insert(groups[i][0]);
-        if (!isHopeless) _failedForms.push_back(forms[i]);
-        continue;
-      }
-      // The others of this form at once: the engine looks through the whole part each time.
-      std::vector<size_t> others;
-      if (std::ranges::find_if(forms, isAlike) != forms.begin() + std::ptrdiff_t(i)) continue;
-      for (size_t k = i + 1; k < groups.size(); k++)
-        if (isAlike(forms[k])) others.insert(others.end(), groups[k].begin(), groups[k].end());
-      if (!others.empty()) lay(others);
+      if (!laid.count(group[0])) _refused.insert(group[0]);
+    if (laid.empty()) return false;
+    for (const size_t i : laid) {
+      rest.erase(_edges[i].edge);
+      if (isSharp(i)) _rescued.insert(_edges[i].edge);
     }
-    if (!isDone) return false;
     RoundAtOnce(ImagesOf({rest.begin(), rest.end()}));
     // Where they have no room beside each other, the others may have lost more by it than was won.
     std::unordered_set<QOREdge*> left;
@@ -298,8 +285,7 @@ class Rounder {
     return true;
   }
 
-  /// What does not depend on where a group lies: parts have many pockets and teeth of the same form, and where the
-  /// engine has done no more than the kernel with two of them, it does not with the others.
+  /// What does not depend on where a group lies.
   std::vector<double> FormOf(const std::vector<size_t>& iGroup, size_t iByKernel) const {
     std::vector<QORMathPoint> points;
     std::vector<double> distances, form{double(iByKernel)};
