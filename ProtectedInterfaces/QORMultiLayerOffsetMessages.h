@@ -11,6 +11,9 @@ inline const QORMessageKey QORMLONoRoom("TopOpInMultiLayerOffsetNoRoom",
                                         "plies beneath the layer are high.");
 inline const QORMessageKey QORMLOCrossing("TopOpInMultiLayerOffsetCrossing",
                                           "The layer would run through another one here.");
+inline const QORMessageKey QORMLOTorn("TopOpInMultiLayerOffsetTorn",
+                                      "The layer would tear here: beside each other, these faces cannot follow the "
+                                      "plies beneath it.");
 inline const QORMessageKey QORMLOFinishing("TopOpInMultiLayerOffset_MSG_8919", "/p1");
 
 // Of the topology builder.

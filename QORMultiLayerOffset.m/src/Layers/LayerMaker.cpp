@@ -231,6 +231,7 @@ class Making {
             way, std::min(_secondsLeft, (areAll && way == Simply) || iNeighbours.empty() ? kMostOfMove : kMostOfOther));
         KeepNeighbours({});
         isMoved = true;
+        CheckWhole();
         CheckRoom();
       }));
       if (!error) return nullptr;
@@ -328,6 +329,27 @@ class Making {
         if (sharpness.convexity * _heights.On(face) > 0) walls.insert(across);
       }
     return walls;
+  }
+
+  // Where faces or edges vanish, what is left beside them does not always close again.
+  void CheckWhole() {
+    QORBody *const skin = _laminate.GetSkin(), *const part = _scratch.Extract(skin, _own);
+    QORVUXJournalList history;
+    _division->FillJournal(skin, &history);
+    QORListPtrQORCell torn;
+    for (QORCell* edge : CellsOf(_division->GetBody(), 1)) {
+      if (edge->CastToEdge()->GetNbUses(_division->GetBody()) != 1) continue;
+      QORListPtrQORGeometry origins;
+      history.FindFirsts(edge, origins);
+      for (QORGeometry* origin : origins) {
+        auto* const old = dynamic_cast<QOREdge*>(origin);
+        if (!old || !old->IsIn(part) || old->GetNbUses(part) < 2) continue;
+        QORListPtrQORFace around;
+        TopologicalBasic::GetBnddFaces(old, part, around);
+        for (QORFace* face : around) torn.AppendUnique(face);
+      }
+    }
+    if (torn.Size()) QORFail(QORMLOTorn, _scratch.GetFactory(), torn);
   }
 
   // Offsets do not always see that faces cross after the move. Such a layer comes too near to the skin: where skin lies
