@@ -322,6 +322,50 @@ TEST(Middle, OfManyFlatsRoundABoreIsRound) {
   EXPECT_NEAR(Measures::Area(middle.GetResult()), 2 * pi * 19.04 * 3, 0.5);  // walls are 2 to 2.17 thick
 }
 
+// Three rows of flats round a tube, 2 thick at their centres and thicker at their corners. A wall that runs into it has
+// to be cut, with all that it meets: the one middle of the tube is then to lie near to that of all places.
+TEST(Middle, OfFlatsRoundATubeIsNearToTheirCorners) {
+  OneRun run;
+  constexpr int kFlats = 22;
+  const double corner = 20 / std::cos(pi / kFlats);
+  std::vector<QORBody*> others;
+  for (int row = 0; row < 3; row++) {
+    std::vector<QORMathPoint> flats;
+    for (int i = 0; i < kFlats; i++) {
+      const double angle = (2 * i + row % 2) * pi / kFlats;
+      flats.push_back({corner * std::cos(angle), corner * std::sin(angle), 6. + 5 * row});
+    }
+    others.push_back(Shapes::Bar(&run.factory, flats, {0, 0, 5}));
+  }
+  others.push_back(Shapes::Box(&run.factory, 40, 2, 6, {0, 18, 0}));
+  QORTopMiddle middle(&run.factory, run.data,
+                      Without(&run.factory, United(&run.factory, Shapes::Cylinder(&run.factory, 20, 6), others),
+                              {Shapes::Cylinder(&run.factory, 18, 23, {0, 0, -1})}));
+  middle.Run();
+  const double near = 0.04;  // of the thickness
+  EXPECT_LT(Measures::Distance(middle.GetResult(), {-19, 0, 3}), near * 2);
+  EXPECT_LT(Measures::Distance(middle.GetResult(), {-(18 + corner) / 2, 0, 8.5}), near * (corner - 18));
+}
+
+// The flats of a post between two walls are no walls by themselves. Together they would be, but with middles that come
+// apart: the one that was found without them stays.
+TEST(Middle, StaysInOnePieceWhereMoreWallsWouldDivideIt) {
+  OneRun run;
+  std::vector<QORMathPoint> flats;
+  const double corner = 8 / std::cos(pi / 16);
+  for (int i = 1; i < 32; i += 2)
+    flats.push_back({9 + corner * std::cos(i * pi / 16), 9 + corner * std::sin(i * pi / 16), 0});
+  QORBody* const walls = United(&run.factory, Shapes::Box(&run.factory, 38, 2, 10, {9, 1, 0}),
+                                {Shapes::Box(&run.factory, 2, 38, 10, {1, 9, 0})});
+  QORTopMiddle middle(&run.factory, run.data,
+                      Without(&run.factory, United(&run.factory, walls, {Shapes::Bar(&run.factory, flats, {0, 0, 10})}),
+                              {Shapes::Cylinder(&run.factory, 6.5, 12, {9, 9, -1})}));
+  middle.Run();
+  EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
+  const double wall = 38 - std::sqrt(7.25 * 7.25 - 7 * 7);                               // up to the middle of the post
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), 10 * (2 * wall + 2 * pi * 7.25), 12);  // 1.5 to 1.66 thick
+}
+
 TEST(Middle, OfGivenSidesOnly) {
   OneRun run;
   QORBody* const solid = RibInside(&run.factory);
