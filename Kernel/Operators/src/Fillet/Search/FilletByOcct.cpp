@@ -95,11 +95,6 @@ bool RoundAtOnce(Work& ioWork) {
   return false;
 }
 
-/// What a worker may do for each group. It is counted, not timed (see QORWorkerLimits): every machine gives the same
-/// result. On real parts groups of some 90 edges took 0.18, 1 rounds the same edges, and most groups that fail get
-/// nowhere with 6.
-constexpr double kMostCpuSeconds = 0.3;
-
 static bool Round(const std::vector<Task>& tasks, Work& work, KnownRequests& known, const std::function<void()>& poll) {
   if (tasks.empty()) return false;
   if (poll) poll();
@@ -120,7 +115,7 @@ static bool Round(const std::vector<Task>& tasks, Work& work, KnownRequests& kno
       asked.push_back(RequestFor(tasks[i], nextRadius(i)));
       places.push_back(i);
     }
-    std::vector<std::unique_ptr<Change>> found = RoundInWorkers(work.GetSkin(), asked, kMostCpuSeconds, known, poll);
+    std::vector<std::unique_ptr<Change>> found = RoundInWorkers(work.GetSkin(), asked, kMostWork, known, poll);
     for (size_t k = 0; k < places.size(); k++) {
       const size_t i = places[k];
       (found[k] ? fits : failed)[i] = asked[k].radii[0];

@@ -451,7 +451,12 @@ Change RoundInOrder(const Skin& skin, const TopoDS_Shape& piece, const Request& 
   return change;
 }
 
+// What a request may do grows with its edges. Those that succeeded took 0.05 for up to ten edges and 0.18 for 86; what
+// takes twice as much fails, mostly after all that it may do.
+double MostWorkFor(size_t edges) { return std::min(kMostWork, 0.08 + 0.003 * double(edges)); }
+
 QORWorkerMessage RoundTask(const QORWorkerMessage& task) {
+  QORCountWork(kMostWork - MostWorkFor(task.numbers.size()));  // the rest counts as done
   const Skin skin(task.shapes[0]);
   Request request;
   request.radii = task.numbers;
