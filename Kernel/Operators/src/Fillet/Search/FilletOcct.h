@@ -89,8 +89,8 @@ class KnownRequests {
   const unsigned _mishaps;  // before: a step in which an allocation failed tells nothing
 };
 
-/// What a worker may do for the largest request. It is counted, not timed (see QORWorkerLimits): every machine gives the
-/// same result.
+/// What a worker may do for the largest request. It is counted, not timed (see QORWorkerLimits): every machine gives
+/// the same result.
 constexpr double kMostWork = 0.3;
 
 /// The same in workers, side by side; null where it failed.
