@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <optional>
+#include <set>
 
 #include "Base/AtEnd.h"
 #include "Geometry/Factory.h"
@@ -17,9 +19,10 @@ namespace layers {
 
 namespace {
 
-/// A move may take so much work, in seconds of a usual core, each that is tried instead, and all for one layer: a user
-/// waits no longer for a refusal.
-constexpr double kMostOfMove = 5, kMostOfOther = 2, kMostOfLayer = 8;
+/// A move may take so much work, in seconds of a usual core, one whose faces end where they cross, each that is tried
+/// instead, and all for one layer: a user waits no longer for a refusal. On folded skins of real parts nine of ten
+/// moves that succeed take less than a tenth of it.
+constexpr double kMostOfMove = 4, kMostOfCrossing = 2, kMostOfOther = 0.8, kMostOfLayer = 7;
 constexpr double kMostBend = 0.4;  // of a ply: the next layer may bend towards this one as far
 
 /// Tells the steps of a layer when the caller interrupts.
@@ -37,6 +40,37 @@ class Interruption {
   const Interruption* const _former;
 };
 thread_local const Interruption* Interruption::_current = nullptr;
+
+/// Where a mesh ends.
+class MeshBorder {
+ public:
+  explicit MeshBorder(const QORSkinMesh& iMesh) : _points(iMesh.GetPoints()) {
+    for (const QORSkinMesh::Triangle& triangle : iMesh.GetTriangles())
+      for (int k : {0, 1, 2})
+        if (const Side side = SideOf(triangle, k); !_sides.insert(side).second) _sides.erase(side);
+    for (const auto& [first, last] : _sides) _corners.insert({first, last});
+  }
+  /// For a place on a triangle.
+  bool Holds(const QORMathPoint& iPlace, const QORSkinMesh::Triangle& iTriangle) const {
+    for (int k : {0, 1, 2}) {
+      const QORMathPoint &from = _points[iTriangle.corners[k]], &to = _points[iTriangle.corners[(k + 1) % 3]];
+      if (_corners.count(iTriangle.corners[k]) && iPlace.DistanceTo(from) < QORResolution) return true;
+      if (!_sides.count(SideOf(iTriangle, k))) continue;
+      const QORMathVector way = to - from;
+      if ((way ^ (iPlace - from)).Norm() < QORResolution * way.Norm()) return true;
+    }
+    return false;
+  }
+
+ private:
+  using Side = std::pair<int, int>;
+  static Side SideOf(const QORSkinMesh::Triangle& iTriangle, int iRank) {
+    return std::minmax({iTriangle.corners[iRank], iTriangle.corners[(iRank + 1) % 3]});
+  }
+  const std::vector<QORMathPoint>& _points;
+  std::set<Side> _sides;
+  std::set<int> _corners;
+};
 
 /// One layer on its way.
 class Making {
@@ -221,14 +255,17 @@ class Making {
     const bool areAll = iNeighbours.size() == _neighbours.size();
     KeepNeighbours(iNeighbours), Sort();
     const Division::State before = _division->GetState();
+    std::set<const QORCell*> origins;
+    for (QORCell* piece : CellsOf(before.body, 2)) origins.insert(_division->OriginOf(piece));
     std::unique_ptr<QORError> refusal;
     bool isMoved = false;
     for (const Way way : {Simply, EndingAtCrossings, BentToCorners}) {
       if (way == EndingAtCrossings && (!isMoved || _between.Size())) continue;
       if ((way == BentToCorners && !areAll) || _secondsLeft <= 0) break;
       std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] {
-        MoveByHeights(
-            way, std::min(_secondsLeft, (areAll && way == Simply) || iNeighbours.empty() ? kMostOfMove : kMostOfOther));
+        MoveByHeights(way, std::min(_secondsLeft, (areAll && way == Simply) || iNeighbours.empty() ? kMostOfMove
+                                                  : way == EndingAtCrossings                       ? kMostOfCrossing
+                                                                                                   : kMostOfOther));
         KeepNeighbours({});
         isMoved = true;
         CheckWhole();
@@ -237,7 +274,9 @@ class Making {
       if (!error) return nullptr;
       if (!error->IsSoft()) QORError::Throw(error.release());
       refusal = ShownOnSkin(std::move(error), *_division);
-      for (QORCell* face : FacesAtFault(*refusal)) _atFault.insert(face);
+      // One that took too long names all faces, and tells nothing of where it fails.
+      const QORListPtrQORCell faces = FacesAtFault(*refusal);
+      if (faces.Size() < int(origins.size())) _atFault.insert(faces.begin(), faces.end());
       _division->ReturnTo(before);
     }
     return refusal;
@@ -368,9 +407,13 @@ class Making {
     const double step = 0.5 * least, nearest = 0.5 * step,
                  between = std::max(nearest, least - 0.7 * thinnest);  // the rest is for the meshes
     QORListPtrQORCell crossed;
+    std::optional<MeshBorder> border;
     auto look = [&](const QORMathPoint& onSkin, const QORMathPoint& onLayer, const QORSkinMesh::Triangle& triangle) {
-      if (onSkin.DistanceTo(onLayer) < nearest || IsOver(onLayer - onSkin, triangle, ground.GetPoints()))
-        crossed.AppendUnique(triangle.face);
+      const bool runsThrough = onSkin.DistanceTo(onLayer) < nearest;
+      if (!runsThrough && !IsOver(onLayer - onSkin, triangle, ground.GetPoints())) return;
+      // Beside a border a layer passes that comes from another face, and ends lower.
+      if (!border) border.emplace(ground);
+      if (runsThrough || !border->Holds(onSkin, triangle)) crossed.AppendUnique(triangle.face);
     };
     QORSkinMesh::Near near;
     ForEachPlace(layer, step, [&](const QORMathPoint& place, const QORSkinMesh::Triangle&) {

@@ -2,12 +2,15 @@
 // For the kernel's own sources: this header knows OCCT.
 #include <Message_ProgressRange.hxx>
 #include <TopoDS_Face.hxx>
+#include <memory>
 
 #include "Topology/ShapeHistory.h"
 
 namespace offsets {
 
 using DistanceOf = std::function<double(const TopoDS_Face&)>;
+
+struct PartNear;
 
 /// A connected part and what is to become of it.
 struct Part {
@@ -21,6 +24,9 @@ struct Part {
   DistanceOf first, second;
   double deviation;       // gap that edges of the result may have, when more than the usual
   QORShapes guides = {};  // see Terms
+  // What tells quickly how far places are from it: made for the first road that asks, which may take as long as all the
+  // rest of it.
+  mutable std::shared_ptr<const PartNear> near = {};
 };
 
 /// What a solid answers that holds less than the distance.
