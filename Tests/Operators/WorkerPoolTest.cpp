@@ -108,8 +108,12 @@ TEST(WorkerPool, CountsTheSameWorkForTheSameTask) {
 }
 
 TEST(WorkerPool, TellsWhatBecameOfErrands) {
-  EXPECT_EQ(StatesOf(Workers::RoundBoxes({1, 0, 2, 100}, {.meanwhile = true})),
-            (std::vector<std::string>{"done", "failed", "done", "failed"}));
+  const std::vector<Answer> answers = Workers::RoundBoxes({1, 0, 2, 100}, {.meanwhile = true});
+  EXPECT_EQ(StatesOf(answers), (std::vector<std::string>{"done", "failed", "done", "failed"}));
+  for (const int i : {0, 2}) {
+    EXPECT_EQ(answers[i].newFaces, 5);
+    EXPECT_EQ(answers[i].ownFaces, 4);
+  }
   EXPECT_EQ(StatesOf(Workers::RoundBoxes({1}, {.cpuSeconds = 1e-5, .meanwhile = true})),
             std::vector<std::string>{"too slow"});
 }

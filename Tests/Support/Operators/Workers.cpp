@@ -40,10 +40,6 @@ std::vector<Answer> RoundBoxes(const std::vector<double>& iRadii, const Limits& 
   for (const QORWorkerAnswer& answer : all) {
     Answer told{kStates[answer.state]};
     told.work = answer.cpuSeconds;
-    if (iLimits.meanwhile) {
-      answers.push_back(told);
-      continue;
-    }
     // The task answers with the faces that go, then with those that come.
     const size_t gone = answer.state == QORWorkerAnswer::Done ? size_t(answer.message.numbers[0]) : 0;
     if (gone) told.newFaces = int(answer.message.numbers[1]);

@@ -19,7 +19,7 @@ struct Limits {
   double cpuSeconds = 30;
   int enough = 0;  // so many answers suffice, 0 = all
   std::function<bool()> interrupted = {};
-  bool meanwhile = false;  // as an errand: only the states are told
+  bool meanwhile = false;  // as an errand
 };
 
 /// A radius of 0 makes a task that fails.

@@ -120,17 +120,20 @@ class QORExport QORWorkerPool {
   const int _size;
 };
 
-/// Tasks that workers see to while the caller goes on. Only what becomes of them is told: no shapes come back.
+/// Tasks that workers see to while the caller goes on.
 class QORExport QORWorkerErrand {
  public:
-  /// The shapes may change as soon as this returns.
+  /// The shapes may change as soon as this returns, but then the answers tell of them as they were.
   QORWorkerErrand(const QORWorkerTask& iTask, const std::vector<QORWorkerMessage>& iMessages, double iCpuSeconds);
   /// Ends what still runs.
   ~QORWorkerErrand();
-  /// To be called once. Polls about fifty times a second.
+  /// To be called once. Polls about fifty times a second. The answers are read here, not before: meanwhile the caller
+  /// may be at work on the same cells.
   std::vector<QORWorkerAnswer> Wait(const std::function<void()>& iPoll = {});
 
  private:
+  const std::vector<QORWorkerMessage> _tasks;
+  std::vector<std::string> _bytes;  // of the answers
   std::atomic<bool> _isOver = false;
   std::future<std::vector<QORWorkerAnswer>> _answers;
 };

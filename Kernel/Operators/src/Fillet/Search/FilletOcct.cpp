@@ -667,7 +667,7 @@ void KnownRequests::Foresee(const Skin& iSkin, const std::vector<Request>& iRequ
                                                 return AreAlike(one.form, form);
                                               }) < 2;
     if (isAsked) tasks.push_back(TaskFor(iSkin, request));
-    _foreseen.push_back({skin, request, form, isAsked});
+    _foreseen.push_back({skin, request, form, isAsked, isAsked ? KeyOf(iSkin, request) : Key()});
   }
   if (!tasks.empty()) _errands.push_back(std::make_unique<QORWorkerErrand>(roundWorkerTask, tasks, iCpuSeconds));
 }
@@ -678,6 +678,13 @@ struct Question {
   const Skin& skin;
   const Request& request;
 };
+
+std::unique_ptr<Change> ChangeFrom(const QORWorkerAnswer& answer, const Skin& skin) {
+  if (answer.state != QORWorkerAnswer::Done) return nullptr;
+  std::unique_ptr<Change> change = ChangeFrom(answer.message, skin);
+  if (change) DropFlatFaces(skin, *change);  // here all that lies beside them is known
+  return change;
+}
 
 std::vector<std::unique_ptr<Change>> Ask(const std::vector<Question>& iQuestions, double iCpuSeconds,
                                          KnownRequests& ioKnown, const std::function<void()>& iPoll) {
@@ -723,8 +730,7 @@ std::vector<std::unique_ptr<Change>> Ask(const std::vector<Question>& iQuestions
       const auto& [i, form] = open[asked[k]];
       const auto& [skin, request] = iQuestions[i];
       const QORWorkerAnswer& answer = answers[k];
-      if (answer.state == QORWorkerAnswer::Done) changes[i] = ChangeFrom(answer.message, skin);
-      if (changes[i]) DropFlatFaces(skin, *changes[i]);  // here all that lies beside them is known
+      changes[i] = ChangeFrom(answer, skin);
       ioKnown.Add(skin, request, changes[i].get());
       if (answer.state == QORWorkerAnswer::Done)
         ioKnown.NoteSuccess(form);
@@ -744,16 +750,19 @@ bool KnownRequests::AskForeseen(const std::function<void()>& iPoll) {
   bool hasFailed = true;
   std::vector<Question> others;
   auto next = answers.begin();
-  for (const auto& [skin, request, form, isAsked] : _foreseen) {
+  for (const auto& [skin, request, form, isAsked, key] : _foreseen) {
     if (!isAsked) {
       others.push_back({*skin, request});
-    } else if (const QORWorkerAnswer::State state = (next++)->state; state == QORWorkerAnswer::Done) {
-      NoteSuccess(form);
-      hasFailed = false;
-    } else {
-      Add(*skin, request, nullptr);
-      NoteFailure(form, state == QORWorkerAnswer::TooSlow);
+      continue;
     }
+    const QORWorkerAnswer& answer = *next++;
+    const std::unique_ptr<Change> change = ChangeFrom(answer, *skin);
+    if (!change || KeyOf(*skin, request) == key) Add(*skin, request, change.get());
+    if (answer.state == QORWorkerAnswer::Done)
+      NoteSuccess(form);
+    else
+      NoteFailure(form, answer.state == QORWorkerAnswer::TooSlow);
+    hasFailed &= !change;
   }
   for (const std::unique_ptr<Change>& change : Ask(others, _cpuSeconds, *this, iPoll)) hasFailed &= !change;
   _errands.clear();

@@ -80,6 +80,7 @@ class KnownRequests {
     Request request;
     Form form;
     bool isAsked;  // in an errand; the others wait for what becomes of two of the same form
+    Key key;       // when it was asked: an answer holds for cells as they were then
   };
   bool _looksAhead = false;
   double _cpuSeconds = 0;  // for each request that is foreseen
