@@ -9,6 +9,7 @@
 #include <BRepTools.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
+#include <IntTools_FaceFace.hxx>
 #include <NCollection_DataMap.hxx>
 #include <TopTools_ShapeMapHasher.hxx>
 #include <TopoDS.hxx>
@@ -22,6 +23,7 @@
 
 #include "Base/ParallelFor.h"
 #include "Base/Run.h"
+#include "Workers/WorkerPool.h"
 
 namespace hanging {
 namespace {
@@ -133,27 +135,58 @@ class AllPieces {
   std::map<int, std::shared_ptr<const Pieces>> _pieces;  // by the ranks of the cells
 };
 
+/// 0 straight, 1 round, 2 free.
+int KindOf(const TopoDS_Shape& iCell) {
+  if (iCell.ShapeType() == TopAbs_EDGE) {
+    const GeomAbs_CurveType type = BRepAdaptor_Curve(TopoDS::Edge(iCell)).GetType();
+    return type == GeomAbs_Line ? 0 : type < GeomAbs_BezierCurve ? 1 : 2;
+  }
+  const GeomAbs_SurfaceType type = BRepAdaptor_Surface(TopoDS::Face(iCell), false).GetType();
+  return type == GeomAbs_Plane ? 0 : type < GeomAbs_Torus ? 1 : 2;
+}
+
 /// Roughly, in milliseconds.
 double CostOf(const TopoDS_Shape& iOne, const TopoDS_Shape& iOther) {
-  const auto kindOf = [](const TopoDS_Shape& iCell) {  // 0 straight, 1 round, 2 free
-    if (iCell.ShapeType() == TopAbs_EDGE) {
-      const GeomAbs_CurveType type = BRepAdaptor_Curve(TopoDS::Edge(iCell)).GetType();
-      return type == GeomAbs_Line ? 0 : type < GeomAbs_BezierCurve ? 1 : 2;
-    }
-    const GeomAbs_SurfaceType type = BRepAdaptor_Surface(TopoDS::Face(iCell), false).GetType();
-    return type == GeomAbs_Plane ? 0 : type < GeomAbs_Torus ? 1 : 2;
-  };
-  const int one = kindOf(iOne), other = kindOf(iOther);
+  const int one = KindOf(iOne), other = KindOf(iOther);
   if (iOne.ShapeType() == TopAbs_EDGE && iOther.ShapeType() == TopAbs_EDGE) return .07;
   if (one < 2 && other < 2) return .2;
   return one + other < 3 ? 2 : 9;
 }
+
+QORWorkerMessage CrossTask(const QORWorkerMessage& iTask) {
+  IntTools_FaceFace crossing;
+  crossing.SetParameters(true, true, true, Precision::Confusion());
+  crossing.SetFuzzyValue(iTask.numbers[0]);
+  crossing.Perform(TopoDS::Face(iTask.shapes[0]), TopoDS::Face(iTask.shapes[1]));
+  return {};
+}
+const QORWorkerTask crossTask("cross faces", CrossTask);
 
 class NearPairs : public BOPDS_Iterator {
  public:
   using BOPDS_Iterator::BOPDS_Iterator;
   double GetCost() const { return _cost; }      // to cross them all
   double GetEffort() const { return _effort; }  // it took to find them
+
+  /// OCCT may walk for ever along the line on which two free surfaces touch, and nothing stops it. So workers cross
+  /// such faces first.
+  bool AnyIsEndless(double iTolerance) {
+    constexpr double kMostSeconds = 1;  // a hundred times what it takes as a rule
+    std::vector<QORWorkerMessage> pairs;
+    for (const BOPDS_Pair& pair : myLists(BOPDS_Tools::TypeToInteger(TopAbs_FACE, TopAbs_FACE))) {
+      int first, second;
+      pair.Indices(first, second);
+      if (KindOf(myDS->Shape(first)) == 2 && KindOf(myDS->Shape(second)) == 2)
+        pairs.push_back({{myDS->Shape(first), myDS->Shape(second)}, {iTolerance}, {}, true});
+    }
+    if (pairs.empty()) return false;
+    const auto isEndless = [](const QORWorkerAnswer& answer) {
+      return answer.state == QORWorkerAnswer::TooSlow || answer.state == QORWorkerAnswer::Crashed;
+    };
+    const std::vector<QORWorkerAnswer> answers =
+        QORWorkerPool::Get().Run(crossTask, pairs, {.cpuSeconds = kMostSeconds, .enough = isEndless});
+    return std::ranges::any_of(answers, isEndless);
+  }
 
  protected:
   void Intersect(const Handle(IntTools_Context) & iContext, const Standard_Boolean iUsesObb,
@@ -205,7 +238,7 @@ void NearFiller::Init(const Message_ProgressRange& iProgress) {
   myIterator->SetDS(myDS);
   myIterator->Prepare(myContext, myUseOBB, myFuzzyValue);
   _patience.Spend(pairs->GetEffort());
-  _tooLong = !_patience.Grants(pairs->GetCost());
+  _tooLong = !_patience.Grants(pairs->GetCost()) || pairs->AnyIsEndless(myFuzzyValue);
   if (_tooLong) AddError(new BOPAlgo_AlertIntersectionFailed);
 }
 

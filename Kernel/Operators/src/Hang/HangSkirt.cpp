@@ -526,7 +526,12 @@ QORShapeOutcome InclinedTogether(const TopoDS_Shape& iSolid, const QORShapes& iW
   if (!outcome.shape.IsNull() && !isBad) return outcome;
   // Of more walls fewer at once are the better next step. A round one comes in two pieces.
   constexpr char kUnmeshable[] = "The inclined walls and the part would leave faces that nobody can mesh";
-  if (iWalls.size() > 2) return isBad ? QORShapeOutcome{{}, {}, {{iWalls, kUnmeshable}}} : outcome;
+  // Between planes nothing touches that would close with a tolerance.
+  const bool arePlanes = std::ranges::all_of(iWalls, [](const TopoDS_Shape& wall) {
+    return BRepAdaptor_Surface(TopoDS::Face(wall), false).GetType() == GeomAbs_Plane;
+  });
+  if (iWalls.size() > 2 || (arePlanes && (isBad || outcome.faults[0].reason == kOpen)))
+    return isBad ? QORShapeOutcome{{}, {}, {{iWalls, kUnmeshable}}} : outcome;
   if (!isBad && outcome.faults[0].reason == kTooLong) return outcome;
   outcome = skirt.BuildIn(QORResolution, ioPatience, scope.Next());
   if (outcome.shape.IsNull() || !HasBadFaces(outcome.shape, iSolid)) return outcome;
