@@ -124,30 +124,47 @@ TEST_F(DraftByZonesAlone, BallOnAnInclinedPlate) {
              segment(-above));
 }
 
-/// A block 10 high along x. One of its four walls ends above in a round, which runs out at both walls beside it.
+/// What a run tells of each wall, and how often some words come in there.
+class Ledger {
+ public:
+  Ledger(OneRun& ioRun, QORBody* iPart, const QORMathDirection& iPulling) {
+    setenv("QORAutoDraftLedger", "1", 1);
+    QORVUXOutput output("", 3);
+    QORVUXOutput* const before = QORVUXOutput::SetCurrent(&output);
+    const std::unique_ptr<QORTopAutoDraft> draft(
+        QORCreateTopAutoDraft(&ioRun.factory, &ioRun.data, iPart, 3, iPulling, QORTopAutoDraft::Add));
+    const auto error = QORTry([&] { draft->Run(); });
+    QORVUXOutput::SetCurrent(before);
+    unsetenv("QORAutoDraftLedger");
+    if (!error) told = output.Get();
+  }
+  int Count(const std::string& iWords) const {
+    int times = 0;
+    for (size_t at = told.find(iWords); at != std::string::npos; at = told.find(iWords, at + 1)) times++;
+    return times;
+  }
+  std::string told;
+};
+
+/// A block 10 high along x. One of its four walls ends above in a round of 3, which runs out at both walls beside it.
+/// There the inclined wall leaves it where it leans by the angle, too: at x = 7 + 3 sin 3°, y = 17 + 3 cos 3°.
 TEST_F(DraftByZonesAlone, TellsHowWallsMeet) {
   QORBody* const part = Joined(Joined(Shapes::Box(&run.factory, 7, 20, 20), Shapes::Box(&run.factory, 10, 17, 20)),
                                Shapes::Cylinder(&run.factory, 3, 20, {7, 17, 0}));
-  setenv("QORAutoDraftLedger", "1", 1);
-  QORVUXOutput ledger("", 3);
-  QORVUXOutput* const before = QORVUXOutput::SetCurrent(&ledger);
-  const std::unique_ptr<QORTopAutoDraft> draft(
-      QORCreateTopAutoDraft(&run.factory, &run.data, part, 3, {1, 0, 0}, QORTopAutoDraft::Add));
-  const auto error = QORTry([&] { draft->Run(); });
-  QORVUXOutput::SetCurrent(before);
-  unsetenv("QORAutoDraftLedger");
-  ASSERT_FALSE(error);
-  const std::string told = ledger.Get();
-  const auto count = [&](const std::string& word) {
-    int times = 0;
-    for (size_t at = told.find(word); at != std::string::npos; at = told.find(word, at + 1)) times++;
-    return times;
-  };
-  EXPECT_EQ(count("hangs from a round"), 1) << told;
-  EXPECT_EQ(count("hangs from a sharp line"), 3);
-  EXPECT_EQ(count("where a round runs out"), 4);  // two corners, told on both sides
-  EXPECT_EQ(count(" sharply"), 4);
-  EXPECT_EQ(count(": inclined\n"), 4);
+  const Ledger ledger(run, part, {1, 0, 0});
+  EXPECT_EQ(ledger.Count("hangs from a round"), 1) << ledger.told;
+  EXPECT_EQ(ledger.Count("hangs from a sharp line"), 3);
+  EXPECT_EQ(ledger.Count("where a round runs out at (7.15701, 19.9959, 0)"), 2);  // told on both sides of the corner
+  EXPECT_EQ(ledger.Count("where a round runs out at (7.15701, 19.9959, 20)"), 2);
+  EXPECT_EQ(ledger.Count(" sharply"), 4);
+  EXPECT_EQ(ledger.Count(": inclined\n"), 4);
+}
+
+TEST_F(DraftByZonesAlone, TellsInnerCornersFromOuterOnes) {
+  const std::vector<QORMathPoint> angle = {{0, 0, 0}, {30, 0, 0}, {30, 10, 0}, {10, 10, 0}, {10, 30, 0}, {0, 30, 0}};
+  const Ledger ledger(run, Shapes::Bar(&run.factory, angle, {0, 0, 10}), {0, 0, 1});
+  EXPECT_EQ(ledger.Count("at an outer corner"), 2 * 5) << ledger.told;
+  EXPECT_EQ(ledger.Count("at an inner corner"), 2 * 1);
 }
 
 /// Half of the bar ends 10 lower. Its top keeps its border, where the higher half shows as a ledge.

@@ -1,6 +1,7 @@
 #include "Zones/DraftByZones.h"
 
 #include <algorithm>
+#include <cmath>
 #include <memory>
 
 #include "AutoBase/Context.h"
@@ -12,6 +13,7 @@
 #include "Topology/Objects.h"
 #include "Zones/DraftZones.h"
 #include "Zones/DressmakerStrategist.h"
+#include "Zones/HardZones.h"
 #include "Zones/WallLines.h"
 #include "Zones/ZoneGenerator.h"
 
@@ -38,30 +40,6 @@ QORListPtrQORFace WallsOf(const Zones& iZones) {
     if (const QORAutoDraftRibbon* const ribbon = RibbonOf(zone))
       for (QORFace* wall : ribbon->GetWalls()) walls.AppendUnique(wall);
   return walls;
-}
-
-struct Meeting {
-  QORAutoDraftRibbon& other;
-  QORFace* wall;  // of the other, in that corner
-  QORAutoDraftHardZoneSubSubSector::Junction junction;
-};
-/// How a zone meets others in its corners.
-std::vector<Meeting> MeetingsOf(QORAutoBaseZone* iZone) {
-  std::vector<Meeting> meetings;
-  Zones corners;
-  iZone->GetNeighbourZones(corners, false, false, false);
-  corners.RemoveDuplicates();
-  for (QORAutoBaseZone* corner : corners) {
-    const QORAutoDraftHardZone* const hard =
-        corner->GetAsHardZone() ? corner->GetAsHardZone()->GetAsDraftHardZone() : nullptr;
-    if (!hard) continue;
-    for (const QORAutoDraftHardZoneSubSector& sector : hard->GetSubSectors())
-      for (size_t i = 0; i + 1 < sector.ends.size(); i++)
-        for (const size_t own : {i, i + 1})
-          if (const auto& other = sector.ends[2 * i + 1 - own]; sector.ends[own].GetZone() == iZone)
-            meetings.push_back({other.GetZone()->GetRibbon(), other.end->GetWall(), sector.ends[i].junction});
-  }
-  return meetings;
 }
 
 // ------------------------------------------------------------------ what the kernel gets
@@ -118,7 +96,8 @@ class Tool : public QORAutoTool {
     return new QORAutoDraftFrontiersExtractor(iShell, _task.walls, _task.context.GetPlan().fromBelow, _task.up);
   }
   QORAutoBuildableObjectsGenerator* CreateGenerator() override {
-    return new QORAutoDraftBuildableObjectsGenerator(this, _task.up);
+    return new QORAutoDraftBuildableObjectsGenerator(this, _task.up,
+                                                     std::sin(_task.context.GetTool().angle * QORPI / 180));
   }
   QORAutoBasePolyLineExtractCouple* CreatePolyLineExtractCouple(QORAutoBasePolyPointCouple* iModel) override {
     const int type = iModel->GetType();
@@ -161,22 +140,11 @@ QORVUXImplementMetaClass(QORAutoDraftBody, QORAutoBaseOperation);
 
 /// Tells each wall's zone, and how that meets others.
 void QORAutoDraftBody::OnZonesBuilt(const Zones& iZones) {
-  using End = QORAutoDraftHardZoneSubSubSector;
-  const auto nameOf = [](End::Junction junction) {
-    return junction == End::Direct           ? "sharply"
-           : junction == End::ReflectNeutral ? "where a round runs out"
-                                             : "round with round";
-  };
   for (QORAutoBaseZone* zone : iZones) {
     const QORAutoDraftRibbon* const ribbon = RibbonOf(zone);
     if (!ribbon) continue;
-    std::string text = std::string("hangs from ") + ribbon->GetLineName();
-    for (const Meeting& one : MeetingsOf(zone)) {
-      if (!one.wall) continue;
-      const std::string meets =
-          "; meets wall " + std::to_string(one.wall->GetPersistentTag()) + " " + nameOf(one.junction);
-      if (text.find(meets) == std::string::npos) text += meets;
-    }
+    const std::string text =
+        std::string("hangs from ") + ribbon->GetLineName() + QORAutoDraftHardZoneSubSectorUtilities(zone).Describe();
     for (QORFace* wall : ribbon->GetWalls()) _ledger.AddZone(wall, text);
   }
 }
@@ -192,7 +160,7 @@ static QORListPtrQORFace FindInTheWay(const Zones& iZones, const QORAutoDraftCon
   for (QORAutoBaseZone* zone : iZones) {
     const QORAutoDraftRibbon* const ribbon = left.Size() ? RibbonOf(zone) : nullptr;
     if (!ribbon || ribbon->GetMaker() != WallLedger::Hanging) continue;
-    if (stays(*ribbon) || std::ranges::any_of(MeetingsOf(zone), [&](const Meeting& one) { return stays(one.other); }))
+    if (stays(*ribbon) || QORAutoDraftHardZoneSubSectorUtilities(zone).MeetsAny(stays))
       for (QORFace* wall : ribbon->GetWalls()) walls.AppendUnique(wall);
   }
   return walls;

@@ -5,7 +5,7 @@
 #include "AutoBase/Extract.h"
 #include "AutoBase/Generator.h"
 #include "AutoBase/Skeleton.h"
-#include "Zones/WallLines.h"
+#include "Zones/HardZones.h"
 
 QORVUXImplementMetaClass(QORAutoDraftPolyLineExtractCouple, QORAutoBasePolyLineExtractCouple);
 QORVUXImplementMetaClass(QORAutoDraftRibbon, QORAutoBaseRibbon);
@@ -13,13 +13,9 @@ QORVUXImplementMetaClass(QORAutoDraftLinearZone, QORAutoBaseLinearZone);
 QORVUXImplementMetaClass(QORAutoDraftLinearZoneConstructor, QORAutoBaseConstructor);
 QORVUXImplementMetaClass(QORAutoDraftLinearZoneInit, QORAutoBaseLinearZoneInit);
 QORVUXImplementMetaClass(QORAutoDraftLinearZoneInitConstructor, QORAutoBaseLinearZoneInitConstructor);
-QORVUXImplementMetaClass(QORAutoDraftHardZone, QORAutoBaseHardZone);
-QORVUXImplementMetaClass(QORAutoDraftHardZoneConstructor, QORAutoBaseConstructor);
 QORVUXImplementMetaClass(QORAutoDraftLinearZoneCreator, QORAutoBaseLinearZoneCreator);
 QORVUXImplementMetaClass(QORAutoDraftHardZoneCreator, QORAutoBaseHardZoneCreator);
 QORVUXImplementMetaClass(QORAutoDraftMultiZoneCreator, QORAutoBaseMultiZoneCreator);
-
-using End = QORAutoDraftHardZoneSubSubSector;
 
 // ------------------------------------------------------------------ between two lines
 
@@ -86,35 +82,7 @@ void QORAutoDraftLinearZoneInitConstructor::ConstructBuildableObject(QORAutoBase
   GetInit()->GetExtremityPolyPoints(ends[0], ends[1]);
   for (const QORAutoBasePolyPoint* const end : ends)
     if (const WallPlace& place = QORAutoDraftPolyPointData::PlaceOf(end); place.wall && place.IsNeutral())
-      GetInit()->GetAsDraftLinearZoneInit()->SetWall(place.wall);
-  SetBuilt();
-}
-
-// ------------------------------------------------------------------ corners
-
-void QORAutoDraftHardZone::CreateConstructor() { SetConstructor(new QORAutoDraftHardZoneConstructor(this)); }
-
-End::Junction QORAutoDraftHardZoneConstructor::ComputeTransition(const QORAutoDraftLinearZone& iBefore,
-                                                                 const QORAutoDraftLinearZone& iAfter) {
-  const int rounds = iBefore.GetRibbon().IsReflect() + iAfter.GetRibbon().IsReflect();
-  return rounds == 2 ? End::ReflectReflect : rounds == 1 ? End::ReflectNeutral : End::Direct;
-}
-
-/// Neighbours have a gap between them, on one ground.
-std::vector<QORAutoDraftHardZoneSubSector> QORAutoDraftHardZoneConstructor::CreateSubSectors() const {
-  std::vector<QORAutoDraftHardZoneSubSector> subSectors;
-  for (const QORAutoBaseHardZoneInit::Pair& pair : QORVUXCheck(_zone->GetHardZoneInit())->GetInitPairs()) {
-    End before{QORVUXCheck(pair.first->GetAsDraftLinearZoneInit())};
-    const End after{QORVUXCheck(pair.second->GetAsDraftLinearZoneInit())};
-    before.junction = ComputeTransition(*before.GetZone(), *after.GetZone());
-    subSectors.push_back({{before, after}});
-  }
-  return subSectors;
-}
-
-void QORAutoDraftHardZoneConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext*,
-                                                               QORPersistentCellsJournal*) {
-  _zone->SetSubSectors(CreateSubSectors());
+      GetInit()->GetAsDraftLinearZoneInit()->SetPlace(place);
   SetBuilt();
 }
 
@@ -128,7 +96,7 @@ void QORAutoDraftHardZoneCreator::CreateZone(QORAutoBaseSkeletonElement* iElemen
   QORRawCollint orientations;
   CreateTracksForCouples(joint, tracks, orientations);
   ioTracks.Append(tracks);
-  auto* const zone = new QORAutoDraftHardZone(GetOracle());
+  auto* const zone = new QORAutoDraftHardZone(GetOracle(), _pulling, _sine);
   ioZones.Append(zone);
   zone->AddTracks(tracks, orientations);
   QORAutoBaseHardZoneInit* const init = QORVUXCheck(GetOwner())->CreateHardZoneInit(zone);
@@ -141,8 +109,9 @@ void QORAutoDraftHardZoneCreator::CreateZone(QORAutoBaseSkeletonElement* iElemen
 }
 
 QORAutoDraftMultiZoneCreator::QORAutoDraftMultiZoneCreator(QORTopOracle* iOracle,
-                                                           QORAutoBaseBuildableObjectsInstanciator* iOwner)
+                                                           QORAutoBaseBuildableObjectsInstanciator* iOwner,
+                                                           const QORMathDirection& iPulling, double iSine)
     : QORAutoBaseMultiZoneCreator(iOracle, iOwner) {
   AddCreator(new QORAutoDraftLinearZoneCreator(iOracle, iOwner));
-  AddCreator(new QORAutoDraftHardZoneCreator(iOracle, iOwner));
+  AddCreator(new QORAutoDraftHardZoneCreator(iOracle, iOwner, iPulling, iSine));
 }

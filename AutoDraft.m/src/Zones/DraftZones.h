@@ -1,15 +1,14 @@
 #pragma once
 // Walls between the line that they hang from and the one that they stand on are linear zones; where these meet sharply
-// lies a hard zone. The kernel inclines the walls: zones tell which of them it gets in one call, and how.
-#include <string>
-#include <vector>
+// lies a hard zone (HardZones.h). The kernel inclines the walls: zones tell which of them it gets in one call, and how.
+#include <optional>
 
 #include "AutoBase/CutEngine.h"
 #include "AutoBase/ExtractCouple.h"
-#include "AutoBase/HardZone.h"
 #include "AutoBase/LinearZone.h"
 #include "AutoBase/ZoneCreators.h"
 #include "Walls/WallLedger.h"
+#include "Zones/WallLines.h"
 
 // ------------------------------------------------------------------ between two lines
 
@@ -128,7 +127,7 @@ class QORAutoDraftLinearZoneConstructor : public QORAutoBaseConstructor {
   QORAutoDraftLinearZone* _zone;
 };
 
-/// The end of a zone at a corner. Of its walls one reaches there.
+/// The end of a zone at a corner.
 class QORAutoDraftLinearZoneInit : public QORAutoBaseLinearZoneInit {
   QORVUXDeclareMetaClass(QORAutoDraftLinearZoneInit);
 
@@ -136,74 +135,21 @@ class QORAutoDraftLinearZoneInit : public QORAutoBaseLinearZoneInit {
   using QORAutoBaseLinearZoneInit::QORAutoBaseLinearZoneInit;
   QORAutoDraftLinearZoneInit* GetAsDraftLinearZoneInit() override { return this; }
   void CreateConstructor() override;
-  QORFace* GetWall() const { return _wall; }  // null until it is built
-  void SetWall(QORFace* iWall) { _wall = iWall; }
+  /// The last one of the line from which the zone hangs, with the wall that reaches there. Null until it is built.
+  const WallPlace* GetPlace() const { return _place ? &*_place : nullptr; }
+  void SetPlace(const WallPlace& iPlace) { _place = iPlace; }
 
  private:
-  QORFace* _wall = nullptr;
+  std::optional<WallPlace> _place;
 };
 
-/// Finds that wall, by the last place of the line from which the zone hangs.
+/// Finds that place.
 class QORAutoDraftLinearZoneInitConstructor : public QORAutoBaseLinearZoneInitConstructor {
   QORVUXDeclareMetaClass(QORAutoDraftLinearZoneInitConstructor);
 
  public:
   using QORAutoBaseLinearZoneInitConstructor::QORAutoBaseLinearZoneInitConstructor;
   void ConstructBuildableObject(QORAutoBaseConstructionContext*, QORPersistentCellsJournal*) override;
-};
-
-// ------------------------------------------------------------------ corners
-
-/// The end of a ribbon at a corner, and how it meets the next one there.
-struct QORAutoDraftHardZoneSubSubSector {
-  enum Junction {
-    ReflectNeutral = 3,  // a round runs out at a sharp edge
-    ReflectReflect = 4,  // both rounds meet
-    Direct = 6,          // two planes or the like, in a sharp edge
-    Open = 7             // nothing is beyond it
-  };
-  QORAutoDraftLinearZoneInit* end;
-  Junction junction = Open;
-  QORAutoDraftLinearZone* GetZone() const { return end->GetLinearZone()->GetAsDraftLinearZone(); }
-};
-
-/// Ends of ribbons that follow each other on one ground.
-struct QORAutoDraftHardZoneSubSector {
-  std::vector<QORAutoDraftHardZoneSubSubSector> ends;
-};
-
-class QORAutoDraftHardZone : public QORAutoBaseHardZone {
-  QORVUXDeclareMetaClass(QORAutoDraftHardZone);
-
- public:
-  explicit QORAutoDraftHardZone(QORTopOracle* iOracle) : QORAutoBaseHardZone(iOracle) { SetSewWithoutShell(true); }
-  const char* GetZoneTypeName() override { return "DraftHardZone"; }
-  QORAutoDraftHardZone* GetAsDraftHardZone() override { return this; }
-  void CreateConstructor() override;
-  const std::vector<QORAutoDraftHardZoneSubSector>& GetSubSectors() const { return _subSectors; }
-  void SetSubSectors(std::vector<QORAutoDraftHardZoneSubSector> iSubSectors) { _subSectors = std::move(iSubSectors); }
-
- private:
-  std::vector<QORAutoDraftHardZoneSubSector> _subSectors;
-};
-
-/// Finds out how its ribbons meet.
-class QORAutoDraftHardZoneConstructor : public QORAutoBaseConstructor {
-  QORVUXDeclareMetaClass(QORAutoDraftHardZoneConstructor);
-
- public:
-  explicit QORAutoDraftHardZoneConstructor(QORAutoDraftHardZone* iZone)
-      : QORAutoBaseConstructor(QORVUXCheck(iZone)->GetOracle()), _zone(iZone) {
-    SetBuildableObject(iZone);
-  }
-  void ConstructBuildableObject(QORAutoBaseConstructionContext*, QORPersistentCellsJournal*) override;
-
- private:
-  std::vector<QORAutoDraftHardZoneSubSector> CreateSubSectors() const;
-  static QORAutoDraftHardZoneSubSubSector::Junction ComputeTransition(const QORAutoDraftLinearZone& iBefore,
-                                                                      const QORAutoDraftLinearZone& iAfter);
-
-  QORAutoDraftHardZone* _zone;
 };
 
 // ------------------------------------------------------------------ which zones there are
@@ -220,14 +166,22 @@ class QORAutoDraftHardZoneCreator : public QORAutoBaseHardZoneCreator {
   QORVUXDeclareMetaClass(QORAutoDraftHardZoneCreator);
 
  public:
-  using QORAutoBaseHardZoneCreator::QORAutoBaseHardZoneCreator;
+  /// The pulling direction, and the sine of the angle.
+  QORAutoDraftHardZoneCreator(QORTopOracle* iOracle, QORAutoBaseBuildableObjectsInstanciator* iOwner,
+                              const QORMathDirection& iPulling, double iSine)
+      : QORAutoBaseHardZoneCreator(iOracle, iOwner), _pulling(iPulling), _sine(iSine) {}
   void CreateZone(QORAutoBaseSkeletonElement* iElement, QORListPtrQORAutoBaseZone& ioZones,
                   QORListPtrQORAutoBaseTrack& ioTracks, QORListPtrQORAutoBaseBuildableObject& ioObjects) override;
+
+ private:
+  const QORMathDirection _pulling;
+  const double _sine;
 };
 
 class QORAutoDraftMultiZoneCreator : public QORAutoBaseMultiZoneCreator {
   QORVUXDeclareMetaClass(QORAutoDraftMultiZoneCreator);
 
  public:
-  QORAutoDraftMultiZoneCreator(QORTopOracle* iOracle, QORAutoBaseBuildableObjectsInstanciator* iOwner);
+  QORAutoDraftMultiZoneCreator(QORTopOracle* iOracle, QORAutoBaseBuildableObjectsInstanciator* iOwner,
+                               const QORMathDirection& iPulling, double iSine);
 };

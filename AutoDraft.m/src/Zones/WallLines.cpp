@@ -192,7 +192,8 @@ class GroundBorders {
     const Place::Kind kind = (isFromBelow ? rise >= 0 : rise <= 0) ? Place::Landing
                              : IsSmooth(iHalf, beyond)             ? Place::Reflect
                                                                    : Place::Neutral;
-    for (const QORMathPoint& place : points) ioPlaces.push_back({kind, place, beyond.face, isFromBelow, chain});
+    for (const QORMathPoint& place : points)
+      ioPlaces.push_back({kind, place, beyond.face, isFromBelow, chain, iHalf.edge, iHalf.face});
     if (iNext && int(_chains.Of(_walls.at(TwinOf(*iNext)->face))) == chain) return;
     (iHalf.isForward ? iHalf.edge->GetEndVertex() : iHalf.edge->GetStartVertex())->GetMathPoint(point);
     ioPlaces.push_back({Place::Corner, point});

@@ -26,9 +26,11 @@ struct WallPlace {
   } kind;
   QORMathPoint point;
   QORFace* wall = nullptr;
-  bool isFromBelow = false;  // the wall leans the other way, and so hangs from its lower border
-  int chain = 0;             // walls that go smoothly into each other have the same one
-  int piece = 0;             // of a line that both hangs from its walls and carries some: each has pieces of its own
+  bool isFromBelow = false;   // the wall leans the other way, and so hangs from its lower border
+  int chain = 0;              // walls that go smoothly into each other have the same one
+  QOREdge* edge = nullptr;    // on which it lies
+  QORFace* ground = nullptr;  // beyond that
+  int piece = 0;              // of a line that both hangs from its walls and carries some: each has pieces of its own
   bool IsNeutral() const { return kind == Neutral || kind == Reflect; }
 };
 

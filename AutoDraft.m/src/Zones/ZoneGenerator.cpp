@@ -10,8 +10,8 @@ QORVUXImplementMetaClass(QORAutoDraftBuildableObjectsGenerator, QORAutoBuildable
 
 using Generator = QORAutoDraftBuildableObjectsGenerator;
 
-Generator::QORAutoDraftBuildableObjectsGenerator(QORAutoTool* iTool, const QORMathVector& iUp)
-    : QORAutoBuildableObjectsGenerator(QORVUXCheck(iTool)->GetOracle()), _tool(iTool), _up(iUp) {}
+Generator::QORAutoDraftBuildableObjectsGenerator(QORAutoTool* iTool, const QORMathVector& iUp, double iSine)
+    : QORAutoBuildableObjectsGenerator(QORVUXCheck(iTool)->GetOracle()), _tool(iTool), _up(iUp), _sine(iSine) {}
 
 void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, QORListPtrQORAutoBaseZone& ioZones,
                                            QORListPtrQORAutoBaseBuildableObject& ioObjects, QORAutoBaseProgressBar*,
@@ -32,7 +32,7 @@ void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, Q
   QORAutoBaseSkeletonCreator(GetOracle()).CreateSkeleton(containers, couples, skeleton);
 
   QORAutoBaseBuildableObjectsInstanciator instanciator(GetOracle());
-  QORAutoDraftMultiZoneCreator creator(GetOracle(), &instanciator);
+  QORAutoDraftMultiZoneCreator creator(GetOracle(), &instanciator, _up, _sine);
   creator.SetSkin(iShell->GetSkinRepresentation());
   QORListPtrQORAutoBaseZone zones;
   QORListPtrQORAutoBaseTrack tracks;

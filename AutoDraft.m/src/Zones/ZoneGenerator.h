@@ -7,7 +7,8 @@ class QORAutoDraftBuildableObjectsGenerator : public QORAutoBuildableObjectsGene
   QORVUXDeclareMetaClass(QORAutoDraftBuildableObjectsGenerator);
 
  public:
-  QORAutoDraftBuildableObjectsGenerator(QORAutoTool* iTool, const QORMathVector& iUp);  // towards the neutral lines
+  /// Up: towards the neutral lines. The sine is that of the angle.
+  QORAutoDraftBuildableObjectsGenerator(QORAutoTool* iTool, const QORMathVector& iUp, double iSine);
   QORAutoTool* GetCoupleBuilderContext() override { return _tool; }
   void GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, QORListPtrQORAutoBaseZone& ioZones,
                                   QORListPtrQORAutoBaseBuildableObject& ioObjects, QORAutoBaseProgressBar* iBar,
@@ -16,4 +17,5 @@ class QORAutoDraftBuildableObjectsGenerator : public QORAutoBuildableObjectsGene
  private:
   QORAutoTool* _tool;
   QORMathVector _up;
+  double _sine;
 };
