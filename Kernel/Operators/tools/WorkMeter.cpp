@@ -7,6 +7,8 @@
 
 #include <BSplCLib.hxx>
 #include <IntTools_BeanFaceIntersector.hxx>
+#include <Intf_InterferencePolygon2d.hxx>
+#include <Intf_Polygon2d.hxx>
 #include <NCollection_BaseSequence.hxx>
 #include <PLib.hxx>
 #include <Standard_Transient.hxx>
@@ -23,7 +25,7 @@ namespace {
 // Nanoseconds of a usual core, for each call and for what comes with it. Fitted to offsets of real parts, whose time
 // they tell within a third or so.
 constexpr int kMemory = 25, kDerivatives = 90, kValue = 52, kValues = 122, kSplineValue = 204, kHandle = 40;
-constexpr int kNode = 2, kRange = 5;
+constexpr int kNode = 2, kRange = 5, kSides = 30;
 // And for each number that goes into a point: many on surfaces of high degree, which cost several times as much.
 constexpr double kOfDerivatives = 0.5, kOfValue = 0.3, kOfSplineValue = 0.2;
 
@@ -116,6 +118,16 @@ void PLib::NoDerivativeEvalPolynomial(const double iPlace, const int iDegree, co
   static auto* const hidden = Hidden(&PLib::NoDerivativeEvalPolynomial);
   Count(kValue + int64_t(kOfValue * iDegree * iDimension));
   hidden(iPlace, iDegree, iDimension, iLast, ioCoefficients, ioResults);
+}
+
+// Curves in the parameters of a face meet where their polygons do. Of long ones that run beside each other this
+// compares all sides, for half a minute in all.
+void Intf_InterferencePolygon2d::Interference(const Intf_Polygon2d& iOne, const Intf_Polygon2d& iOther) {
+  using Function = void(Intf_InterferencePolygon2d*, const Intf_Polygon2d&, const Intf_Polygon2d&);
+  static auto* const hidden = reinterpret_cast<Function*>(
+      dlsym(RTLD_NEXT, "_ZN26Intf_InterferencePolygon2d12InterferenceERK14Intf_Polygon2dS2_"));
+  Count(kSides * int64_t(iOne.NbSegments()) * iOther.NbSegments());
+  hidden(this, iOne, iOther);
 }
 
 // Where an edge runs within a face, this finds pieces of both that are near each other by the ten thousand. What
