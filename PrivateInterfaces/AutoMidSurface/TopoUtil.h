@@ -24,6 +24,8 @@ class QORExport QORAutoMidSurfaceTopoUtil {
   /// The border of some faces: their outer edges, and those of holes that a single face surrounds. Both lists are
   /// replaced.
   static long ComputeBorderEdges(const QORListPtrQORFace& iFaces, QORListPtrQOREdge& oOuter, QORListPtrQOREdge& oInner);
+  /// Looks at all edges of a body side by side: the next question is answered from there.
+  void KeepSharpness(QORBody* iBody);
   /// How its two faces meet: 1 sharp, 2 smooth, 0 when they are not two.
   static int ComputeEdgeSharpness(QORkyvAutoMidSurfaceContext* iContext, QOREdge* iEdge, QORBody* iBody);
   /// Some border edges of a skin, and all others of the holes that they belong to.
@@ -41,4 +43,6 @@ class QORExport QORAutoMidSurfaceTopoUtil {
  private:
   QORkyvAutoMidSurfaceContext* _Context = nullptr;
   std::unordered_map<unsigned, double> _FaceAreaCache, _EdgeLengthCache;  // by tags, which are never given again
+  std::unordered_map<unsigned, int> _SharpnessCache;                      // of the edges of one body
+  unsigned _SharpBody = 0;
 };

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "AutoMidSurface/Context.h"
+#include "Base/ParallelFor.h"
 #include "Geometry/Factory.h"
 #include "Operators/Domains.h"
 #include "Operators/Measure.h"
@@ -78,8 +79,23 @@ long QORAutoMidSurfaceTopoUtil::ComputeBorderEdges(const QORListPtrQORFace& iFac
   return oOuter.Size() ? S_OK : E_FAIL;
 }
 
+void QORAutoMidSurfaceTopoUtil::KeepSharpness(QORBody* iBody) {
+  const QORListPtrQOREdge edges = iBody->GetEdges();
+  std::vector<int> kinds(edges.Size());
+  QORParallelFor(0, kinds.size(), [&](size_t i) {
+    kinds[i] =
+        QORGMLumoShapeUtilities::GetEdgeContinuity(_Context->GetSoftwareConfiguration(), iBody, edges[int(i) + 1]);
+  });
+  _SharpBody = iBody->GetPersistentTag(), _SharpnessCache.clear();
+  for (int i = 1; i <= edges.Size(); i++) _SharpnessCache[edges[i]->GetPersistentTag()] = kinds[i - 1];
+}
+
 int QORAutoMidSurfaceTopoUtil::ComputeEdgeSharpness(QORkyvAutoMidSurfaceContext* iContext, QOREdge* iEdge,
                                                     QORBody* iBody) {
+  const QORAutoMidSurfaceTopoUtil& known = iContext->_TopoUtil;
+  if (iBody && iEdge && iBody->GetPersistentTag() == known._SharpBody)
+    if (const auto kind = known._SharpnessCache.find(iEdge->GetPersistentTag()); kind != known._SharpnessCache.end())
+      return kind->second;
   return QORGMLumoShapeUtilities::GetEdgeContinuity(iContext->GetSoftwareConfiguration(), iBody, iEdge);
 }
 

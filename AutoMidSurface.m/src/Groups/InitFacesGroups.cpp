@@ -11,6 +11,7 @@ namespace {
 class SmoothNeighbours {
  public:
   SmoothNeighbours(QORkyvAutoMidSurfaceContext* iContext, QORBody* iBody) {
+    iContext->_TopoUtil.KeepSharpness(iBody);
     for (QOREdge* edge : iBody->GetEdges()) {
       QORListPtrQORCell faces;
       edge->GetBoundedCells(iBody, faces);

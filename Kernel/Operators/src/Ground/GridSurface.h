@@ -9,7 +9,9 @@
 namespace skins {
 
 /// A spline of degree 3 through the points that a function gives for places. Throws Standard_Failure if there is none.
-Handle(Geom_BSplineSurface) SurfaceThrough(const std::array<std::vector<double>, 2>& iKnots,
-                                           const std::function<gp_Pnt(const gp_Pnt2d&)>& iPointAt);
+/// On all cores the function is asked for several places at once.
+Handle(Geom_BSplineSurface)
+    SurfaceThrough(const std::array<std::vector<double>, 2>& iKnots,
+                   const std::function<gp_Pnt(const gp_Pnt2d&)>& iPointAt, bool iOnAllCores = false);
 
 }  // namespace skins

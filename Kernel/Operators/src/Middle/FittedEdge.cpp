@@ -81,8 +81,7 @@ Handle(Geom2d_Curve)
 
 }  // namespace
 
-FittedEdge FitAlong(const Way& iWay, const TopoDS_Edge& iOld, const TopoDS_Vertex& iStart, const TopoDS_Vertex& iEnd,
-                    double iFine) {
+FittedEdge FitAlong(const Way& iWay, const TopoDS_Edge& iOld, double iFine) {
   FittedEdge fitted;
   try {
     skins::Samples samples{std::vector<double>(iWay.places.size()), {}};
@@ -98,20 +97,25 @@ FittedEdge FitAlong(const Way& iWay, const TopoDS_Edge& iOld, const TopoDS_Verte
     BRep_Builder make;
     TopoDS_Edge edge;
     make.MakeEdge(edge, curve, kLeast);
-    make.Add(edge, iStart.Oriented(TopAbs_FORWARD));
-    make.Add(edge, iEnd.Oriented(TopAbs_REVERSED));
     make.Range(edge, first, last);
     for (const Way::OnFace& on : iWay.surfaces)
       fitted.tolerance = std::max(fitted.tolerance, on.surface->IsPlane() ? OffPlane(curve, first, last, on)
                                                                           : LayOn(edge, curve, samples.parameters, on));
     make.UpdateEdge(edge, fitted.tolerance);
-    for (const TopoDS_Vertex& vertex : {iStart, iEnd}) make.UpdateVertex(vertex, fitted.tolerance + 1e-7);
     fitted.edge = edge;
   } catch (const Standard_Failure& failure) {
     QORPassOnMishap(failure);
     fitted.edge.Nullify();
   }
   return fitted;
+}
+
+void EndAt(const FittedEdge& iFitted, const TopoDS_Vertex& iStart, const TopoDS_Vertex& iEnd) {
+  const BRep_Builder make;
+  TopoDS_Edge edge = iFitted.edge;
+  make.Add(edge, iStart.Oriented(TopAbs_FORWARD));
+  make.Add(edge, iEnd.Oriented(TopAbs_REVERSED));
+  for (const TopoDS_Vertex& vertex : {iStart, iEnd}) make.UpdateVertex(vertex, iFitted.tolerance + 1e-7);
 }
 
 TopoDS_Edge PoleAt(const TopoDS_Edge& iOld, const TopoDS_Face& iFace, const Foot& iSurface,

@@ -13,6 +13,11 @@ inline Foot FootOn(const Handle(Geom_Surface) & iSurface) {
   return iSurface.IsNull() ? nullptr : std::make_shared<const walls::SurfaceFoot>(iSurface);
 }
 
+/// One to be asked beside others, on any thread: splines remember where they were asked last.
+inline Foot OwnFoot(const Foot& iFoot) {
+  return iFoot->Adaptor().GetType() <= GeomAbs_Torus ? iFoot : FootOn(iFoot->Surface());
+}
+
 /// A surface on which a place is to lie, with the parameters about there.
 struct On {
   Foot surface;

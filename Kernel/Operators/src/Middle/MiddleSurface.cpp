@@ -198,8 +198,8 @@ Handle(Geom_Surface) AsSpline(const Handle(Geom_Surface) & iSurface, double iPla
       std::array<std::vector<double>, 2> knots;
       for (const int k : {0, 1})
         for (int i = 0; i <= spans; i++) knots[k].push_back(low[k] + (high[k] - low[k]) * i / spans);
-      const Handle(Geom_Surface) spline =
-          skins::SurfaceThrough(knots, [&](const gp_Pnt2d& place) { return iSurface->Value(place.X(), place.Y()); });
+      const Handle(Geom_Surface) spline = skins::SurfaceThrough(
+          knots, [&](const gp_Pnt2d& uv) { return iSurface->Value(uv.X(), uv.Y()); }, true);
       double off = 0;
       for (int i = 0; i < spans && off < iPlay; i++)
         for (int k = 0; k < spans; k++) {
@@ -277,8 +277,8 @@ Handle(Geom_Surface) SplineBetween(const walls::Sides& iSides, int iFace, const 
     }
     if (oInward.Modulus() > 1e-14) oInward *= side / oInward.Modulus();
   };
-  DepthField::Feet feet;
   const auto depthAt = [&](const gp_XY& uv) {
+    DepthField::Feet feet;
     gp_XYZ place, inward;
     lookAt(uv, place, inward);
     return inward.Modulus() < 0.5 ? iDepth : iField.At(place, inward, iDepth, feet);
@@ -295,7 +295,7 @@ Handle(Geom_Surface) SplineBetween(const walls::Sides& iSides, int iFace, const 
     return place + inward * depth;
   };
   try {
-    return skins::SurfaceThrough(KnotsOver(face, surface), middleAt);
+    return skins::SurfaceThrough(KnotsOver(face, surface), middleAt, true);
   } catch (const Standard_Failure& failure) {
     QORPassOnMishap(failure);
     return {};

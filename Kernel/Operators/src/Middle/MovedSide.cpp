@@ -48,7 +48,7 @@ class Mover {
     for (int i = 1; i <= _edges.Extent(); i++) PlanEdge(TopoDS::Edge(_edges(i)));
     PlaceVertices();
     UniteVertices();
-    for (Plan& plan : _plans) MakeEdge(plan);
+    MakeEdges();
     for (const Plan& plan : _plans)
       if (plan.isBad && plan.carriers.size() == 2)
         _moved.apart.insert(std::minmax(plan.carriers[0].face, plan.carriers[1].face));
@@ -65,6 +65,7 @@ class Mover {
   /// What becomes of an edge of the side.
   struct Plan {
     TopoDS_Edge old, made;
+    FittedEdge fitted;
     std::vector<Carrier> carriers;  // faces of the side at it
     std::vector<On> on;             // their middles, then the rim
     std::vector<Carrier> rim;       // the face whose border leads along the rim, if any
@@ -100,7 +101,7 @@ class Mover {
     std::vector<gp_XYZ> outs;
     for (const Carrier& carrier : plan.carriers) {
       const walls::OnBorder at = carrier.border.At(0.5);
-      plan.on.push_back({_layout.MiddleOf(carrier.face), at.uv, true});
+      plan.on.push_back({OwnFoot(_layout.MiddleOf(carrier.face)), at.uv, true});
       outs.push_back(at.out);
     }
     if (outs.size() == 2) plan.isSmooth = outs[0].Dot(outs[1]) > kSmooth;
@@ -109,7 +110,7 @@ class Mover {
     _moved.open += rim.isOpen && !_islands.edges.Contains(iEdge);
     if (!rim.surface) return;
     plan.hasRim = true;
-    plan.on.push_back({rim.surface, rim.uv});
+    plan.on.push_back({OwnFoot(rim.surface), rim.uv});
     if (rim.face >= 0) plan.rim.push_back({rim.face, walls::Border(_skin.Face(rim.face), iEdge)});
   }
 
@@ -136,8 +137,8 @@ class Mover {
     int count = 0;
     double depth = 0;
     const auto add = [](std::vector<On>& list, const On& on) {
-      if (std::none_of(list.begin(), list.end(), [&](const On& known) { return known.surface == on.surface; }))
-        list.push_back(on);
+      const auto isSame = [&](const On& known) { return known.surface->Surface() == on.surface->Surface(); };
+      if (std::none_of(list.begin(), list.end(), isSame)) list.push_back(on);
     };
     for (const auto& [plan, share] : iEnds) {
       if (plan->isPole)
@@ -191,13 +192,24 @@ class Mover {
     for (int i = 0; i < int(same.size()); i++) _made[i] = _made[root(i)], _places[i] = _places[root(i)];
   }
 
-  void MakeEdge(Plan& ioPlan) {
-    if (ioPlan.isGone) return;
-    if (ioPlan.isPole) {
-      const int face = ioPlan.carriers[0].face;
-      ioPlan.made = PoleAt(ioPlan.old, _skin.Face(face), _layout.MiddleOf(face), _made[ioPlan.start]);
-      return;
+  /// Their ways side by side; the vertices that they share only then.
+  void MakeEdges() {
+    QORParallelFor(0, _plans.size(), [&](size_t i) {
+      if (!_plans[i].isGone && !_plans[i].isPole) FindWay(_plans[i]);
+    });
+    for (Plan& plan : _plans) {
+      if (plan.isGone || plan.isBad) continue;
+      if (plan.isPole) {
+        const int face = plan.carriers[0].face;
+        plan.made = PoleAt(plan.old, _skin.Face(face), _layout.MiddleOf(face), _made[plan.start]);
+      } else {
+        EndAt(plan.fitted, _made[plan.start], _made[plan.end]);
+        plan.made = plan.fitted.edge;
+      }
     }
+  }
+
+  void FindWay(Plan& ioPlan) const {
     for (const int finer : {1, 6})  // what a few places miss many may find
       if (FollowSurfaces(ioPlan, finer)) return;
     if (ioPlan.isSmooth && FollowSurfaces(ioPlan, 1, true)) return;
@@ -242,11 +254,8 @@ class Mover {
       way.places.push_back(place);
       for (size_t k = 0; k < way.surfaces.size(); k++) way.surfaces[k].uvs.push_back(on[k].uv);
     }
-    const FittedEdge fitted =
-        FitAlong(way, ioPlan.old, _made[ioPlan.start], _made[ioPlan.end], std::max(kLeastGap, 0.05 * kLoose * depth));
-    if (fitted.edge.IsNull() || fitted.tolerance > kLoose * depth) return false;
-    ioPlan.made = fitted.edge;
-    return true;
+    ioPlan.fitted = FitAlong(way, ioPlan.old, std::max(kLeastGap, 0.05 * kLoose * depth));
+    return !ioPlan.fitted.edge.IsNull() && ioPlan.fitted.tolerance <= kLoose * depth;
   }
 
   void MakeFaces() {
@@ -307,6 +316,10 @@ class Mover {
       wire.Closed(true);
       make.Add(face, wire);  // its edges have the orientation of a reversed wire already
     }
+    // OCCT would find them anew at each question on the middle.
+    if (_layout.MiddleOf(iFace)->IsPlane())
+      for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next())
+        BRepLib::BuildPCurveForEdgeOnPlane(TopoDS::Edge(edge.Current()), face);
     return face;
   }
 

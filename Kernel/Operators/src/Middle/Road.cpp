@@ -12,6 +12,7 @@
 #include <optional>
 
 #include "Base/OcctGuard.h"
+#include "Base/ParallelFor.h"
 #include "Ground/CutSoundness.h"
 #include "Ground/Roots.h"
 #include "Ground/ShapeGroups.h"
@@ -541,11 +542,11 @@ double ShareLacking(const walls::Pairing& iPairing, const walls::Pairing& iMore,
 
 /// What many faces make up, or what tapers, may be a wall only together. The middle that such pairs give counts where
 /// it holds more, and nothing else got worse for that.
-void TakeWithParts(Found& ioFound, walls::Pairing& ioPairing, Wishes iWishes) try {
+void TakeWithParts(Found& ioFound, walls::Pairing& ioPairing, const std::vector<int>& iParts, Wishes iWishes) try {
   constexpr double kLeast = 0.02, kWon = 0.01;  // shares of all walls: that are worth the time, and the change
   walls::Pairing more = ioPairing;
   bool isAny = false;
-  for (const int i : walls::FindParts(ioPairing))
+  for (const int i : iParts)
     if (iWishes.mostThick <= 0 || more.pairs[i].thickness <= iWishes.mostThick) more.pairs[i].isWall = isAny = true;
   if (!isAny) return;
   const Census before(more, ioFound.shape);
@@ -566,9 +567,17 @@ void TakeWithParts(Found& ioFound, walls::Pairing& ioPairing, Wishes iWishes) tr
 }  // namespace
 
 Found FindMiddle(walls::Pairing& ioPairing, const Wishes& iWishes) {
-  Found found = Road(ioPairing, iWishes).Run();
-  if (!found.shape.IsNull() && iWishes.sides.empty() && !iWishes.isApart && !iWishes.isFlat)
-    TakeWithParts(found, ioPairing, iWishes);
+  const bool mayHaveParts = iWishes.sides.empty() && !iWishes.isApart && !iWishes.isFlat;
+  Found found{{}, {ioPairing, {}}, {}};
+  std::vector<int> parts;
+  // The road walks mostly on one core, and this thread takes it: it alone may poll. The other question uses the rest.
+  QORParallelFor(0, mayHaveParts ? 2 : 1, [&](size_t i) {
+    if (i == 0)
+      found = Road(ioPairing, iWishes).Run();
+    else
+      parts = walls::FindParts(ioPairing);
+  });
+  if (!found.shape.IsNull()) TakeWithParts(found, ioPairing, parts, iWishes);
   found.bare = found.census.FindBare(ioPairing);
   found.shape = Facing(ioPairing, found.census, found.shape);
   if (!found.shape.IsNull()) WidenEnds(found);
