@@ -250,6 +250,41 @@ TEST_F(VarOffset, ALowFacePassesBeneathAHigherOneUntilTheyMeet) {
   EXPECT_TRUE(JournalIsComplete({roof}, result, &journal));
 }
 
+TEST_F(VarOffset, ASlopeJoinsFacesThatWouldMeetTooFarAway) {
+  // A roof with a gable. Its left side rises by 3, the right one, 5 degrees lower, by 1: they would meet 23 off the
+  // ridge, where the roof has ended. The slope begins over the ridge, ends 2 beside it, and runs into the gable.
+  const double angle = 5 * QORPI / 180, x = std::cos(angle), z = -std::sin(angle);
+  const QORMathPoint left(-10, 0, 0), top(0, 0, 0), right(10 * x, 0, 10 * z);
+  QORListPtrQORBody sides;
+  sides.Append(Shapes::FlatFace(&factory, {left, top, {0, 20, 0}, {-10, 20, 0}}));
+  sides.Append(Shapes::FlatFace(&factory, {top, right, {10 * x, 20, 10 * z}, {0, 20, 0}}));
+  sides.Append(Shapes::FlatFace(&factory, {{-10, 0, -10}, {10 * x, 0, -10}, right, top, left}));
+  QORBody* const house = Result(QORCreateTopAssemble(&factory, QORTopData(), sides));
+  const auto offset = Make(house);
+  const std::pair<QORMathPoint, double> values[] = {{{-5, 10, 0}, 3}, {{5 * x, 10, 5 * z}, 1}, {{0, 0, -5}, 0.5}};
+  for (const auto& [place, value] : values) {
+    QORListPtrQORFace one;
+    one.Append(Shapes::FaceAt(house, place));
+    offset->AppendConstantFaces(one, value);
+  }
+  offset->SetLocalRegularization(1), offset->SetWalls(1);
+  offset->Run();
+  QORBody* const result = offset->GetResult();
+  ASSERT_TRUE(result);
+  EXPECT_TRUE(Measures::IsValid(result));
+  EXPECT_EQ(result->GetFaces().Size(), 4);
+  const QORMathPoint start(0, 10, 3), end(2 * x - z, 10, 2 * z + x);
+  EXPECT_NEAR(Measures::Area(Shapes::FaceAt(result, start + (end - start) * 0.5)), 20.5 * start.DistanceTo(end), 1e-3);
+  EXPECT_NEAR(Measures::Area(Shapes::FaceAt(result, {-5, 10, 3})), 20.5 * 10, 1e-3);
+  EXPECT_NEAR(Measures::Area(Shapes::FaceAt(result, {5 * x - z, 10, 5 * z + x})), 20.5 * 8, 1e-3);
+  QORListPtrQORCell edges;
+  result->GetCells(1, edges);
+  int open = 0;
+  for (QORCell* edge : edges) open += edge->CastToEdge()->GetNbUses(result) == 1;
+  EXPECT_EQ(open, 8);  // two of each side of the roof, one of the slope, three of the gable
+  EXPECT_TRUE(JournalIsComplete({house}, result, &journal));
+}
+
 TEST_F(VarOffset, TheLastValueOfAFaceCountsAndSomeMayHaveNone) {
   QORListPtrQORBody sheets;
   sheets.Append(Shapes::Sheet(&factory, {0, 0, 0}, {100, 0, 0}, {0, 60, 0}));

@@ -311,6 +311,7 @@ class Making {
         }
       offset->SetLocalRegularization(iWay == Simply);
       offset->SetCrossing(iWay == EndingAtCrossings);
+      offset->SetWalls(iWay == Simply);
       if (iWay == BentToCorners) offset->SetMostBend(kMostBend * GetThinnest());
       offset->GetInternalOperator()->EnableInterrupt(Interruption::MustStop);
       offset->SetWorker(iMostSeconds);

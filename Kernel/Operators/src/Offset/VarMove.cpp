@@ -38,19 +38,24 @@ class Constants {
 
 /// One try, without some of the faces. Faces that stand in its way become faults.
 Faults Move(const Task& iTask, const TopTools_IndexedMapOfShape& iWithout, const Poll& iPoll, Skin& oSkin,
-            QORShapeOutcome& oOutcome) {
+            QORShapeOutcome& oOutcome, bool iWithWalls = false) {
+  const Faults noWalls = {{{}, "No walls stand there"}};
   oSkin = ReadSkin(iTask.skin, iWithout);
   const Constants constants(iTask);
   for (Patch& patch : oSkin.patches)
     if (const auto value = constants.Of(patch.old)) patch.constant = value;
   for (const TopoDS_Shape& guide : iTask.guides)
     for (Patch& patch : oSkin.patches) patch.isGuide |= patch.old.IsSame(guide);
-  if (!iTask.guides.empty()) PartCorners(oSkin);
+  if (iWithWalls && !PartAtWalls(oSkin)) return noWalls;
+  if (!iTask.guides.empty() || iWithWalls) PartCorners(oSkin);
+  if (iWithWalls && !PartWallEnds(oSkin)) return noWalls;
   SolveField(oSkin, iTask.held, iTask.isTangent, iPoll);
   Faults faults = FindFolds(oSkin);
   if (faults.empty()) faults = PlaceCorners(oSkin, iTask.mostBend);
+  JoinWallEnds(oSkin);
   if (faults.empty()) faults = PlaceEdges(oSkin, iPoll);
   if (faults.empty()) faults = MakeSurfaces(oSkin, iPoll);
+  if (faults.empty() && iWithWalls && !BuildWalls(oSkin)) faults = noWalls;
   if (faults.empty()) faults = MakeShape(oSkin, oOutcome);
   return faults;
 }
@@ -203,6 +208,7 @@ Answer RunWithoutFolds(const Task& iTask, const Poll& iPoll, const std::function
   Skin skin;
   oFirst = Move(iTask, {}, iPoll, skin, answer.outcome);
   if (oFirst.empty()) return answer;
+  if (Skin walled; iTask.hasWalls && Move(iTask, {}, iPoll, walled, answer.outcome, true).empty()) return answer;
   if (iTask.held.empty() &&
       std::ranges::all_of(skin.patches, [](const Patch& patch) { return patch.constant.has_value(); }))
     return MoveEach(iTask, iPoll, iProgress);

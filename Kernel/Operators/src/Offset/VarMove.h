@@ -17,6 +17,7 @@ struct Task {
   double mostBend = 0;       // to a corner, where more faces meet than one place can serve
   bool areCrossing = false;  // the moved faces are known to run through each other: they end where they do
   int tries = 0;             // without the faces that failed so far, to name them all
+  bool hasWalls = false;     // between faces that would meet far from their common edge
 };
 
 struct Answer {

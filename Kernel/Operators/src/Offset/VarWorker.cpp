@@ -10,12 +10,13 @@ namespace varoffset {
 namespace {
 
 // Shapes: the skin, the faces with one value, then the guides. Numbers: two flags, the most bend, another flag, the
-// tries, how many faces have one value, these values, how many guides there are, then ten of each place.
+// tries, another flag, how many faces have one value, these values, how many guides there are, then ten of each place.
 QORWorkerMessage Packed(const Task& iTask) {
-  QORWorkerMessage message{{iTask.skin},
-                           {double(iTask.isTangent), double(iTask.dropsFolds), iTask.mostBend,
-                            double(iTask.areCrossing), double(iTask.tries), double(iTask.constants.size())},
-                           {}};
+  QORWorkerMessage message{
+      {iTask.skin},
+      {double(iTask.isTangent), double(iTask.dropsFolds), iTask.mostBend, double(iTask.areCrossing),
+       double(iTask.tries), double(iTask.hasWalls), double(iTask.constants.size())},
+      {}};
   for (auto& [face, value] : iTask.constants) message.shapes.push_back(face), message.numbers.push_back(value);
   message.shapes.insert(message.shapes.end(), iTask.guides.begin(), iTask.guides.end());
   message.numbers.push_back(double(iTask.guides.size()));
@@ -29,10 +30,11 @@ QORWorkerMessage Packed(const Task& iTask) {
 
 Task TaskFrom(const QORWorkerMessage& iMessage) {
   const std::vector<double>& numbers = iMessage.numbers;
-  Task task{iMessage.shapes[0], {}, {}, {}, numbers[0] != 0, numbers[1] != 0, numbers[2], numbers[3] != 0,
-            int(numbers[4])};
-  size_t next = 6;
-  for (size_t i = 1; i <= size_t(numbers[5]); i++) task.constants.push_back({iMessage.shapes[i], numbers[next++]});
+  Task task{
+      iMessage.shapes[0], {}, {}, {}, numbers[0] != 0, numbers[1] != 0, numbers[2], numbers[3] != 0, int(numbers[4]),
+      numbers[5] != 0};
+  size_t next = 7;
+  for (size_t i = 1; i <= size_t(numbers[6]); i++) task.constants.push_back({iMessage.shapes[i], numbers[next++]});
   const auto guides = iMessage.shapes.begin() + long(task.constants.size()) + 1;
   task.guides.assign(guides, guides + long(numbers[next++]));
   for (; next + 10 <= numbers.size(); next += 10) {
