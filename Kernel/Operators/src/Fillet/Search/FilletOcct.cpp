@@ -756,13 +756,15 @@ bool KnownRequests::AskForeseen(const std::function<void()>& iPoll) {
       continue;
     }
     const QORWorkerAnswer& answer = *next++;
-    const std::unique_ptr<Change> change = ChangeFrom(answer, *skin);
-    if (!change || KeyOf(*skin, request) == key) Add(*skin, request, change.get());
-    if (answer.state == QORWorkerAnswer::Done)
-      NoteSuccess(form);
-    else
+    if (answer.state != QORWorkerAnswer::Done) {
+      Add(*skin, request, nullptr);
       NoteFailure(form, answer.state == QORWorkerAnswer::TooSlow);
-    hasFailed &= !change;
+      continue;
+    }
+    NoteSuccess(form);
+    hasFailed = false;
+    const std::unique_ptr<Change> change = KeyOf(*skin, request) == key ? ChangeFrom(answer, *skin) : nullptr;
+    if (change) Add(*skin, request, change.get());  // else it is asked for again
   }
   for (const std::unique_ptr<Change>& change : Ask(others, _cpuSeconds, *this, iPoll)) hasFailed &= !change;
   _errands.clear();
