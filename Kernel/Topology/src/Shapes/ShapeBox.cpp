@@ -115,6 +115,10 @@ class FaceReach {
   }
 
  private:
+  // Many faces reach farthest on their border and stand square there, too, as fillets do: what seems to lie farther out
+  // by so little is the border again. To ask whether it lies inside takes most of the time.
+  static constexpr double kNoise = 1e-7;  // mm: as exact as the question is
+
   const gp_XYZ& Point(int iU, int iV) const { return _points[iU * _v.size() + iV]; }
 
   // No neighbour lies farther out, and what it falls to them could carry it beyond what is known.
@@ -127,7 +131,7 @@ class FaceReach {
         if (there > here) return false;
         fall = std::max(fall, here - there);
       }
-    return fall > 0 && here + fall > _reach[iDirection] + 1e-9;
+    return fall > 0 && here + fall > _reach[iDirection] + kNoise;
   }
 
   // Newton's way to where the surface stands square to the direction, damped so that it never goes back.
@@ -157,7 +161,7 @@ class FaceReach {
       u = nextU, v = nextV, best = next, damping /= 10;
       if (gain < 1e-12) break;
     }
-    if (best > _reach[iDirection] && IsInside(u, v)) _reach.Add(_surface.Value(u, v));
+    if (best > _reach[iDirection] + kNoise && IsInside(u, v)) _reach.Add(_surface.Value(u, v));
   }
 
   bool IsInside(double iU, double iV) {
