@@ -192,18 +192,29 @@ QORBody* SharplyFolded(QORGeoFactory* factory) {
 }
 
 /// A flange, 20 deep, before a wall of 2 x 30: fields 2 and 3 thick, parted by a strip of 4 that is too narrow for a
-/// wall.
+/// wall. Its flat sides are divided there.
+QORBody* FlangeAsUnited(QORGeoFactory* factory) {
+  return United(factory, Shapes::Box(factory, 60, 2, 30),
+                {Shapes::Box(factory, 60, 20, 2), Shapes::Box(factory, 2, 20, 4, {30, 0, 0}),
+                 Shapes::Box(factory, 28, 20, 3, {32, 0, 0})});
+}
+/// The same with one face for each flat side.
 QORBody* FlangeInFields(QORGeoFactory* factory) {
-  QORBody* const parts = United(factory, Shapes::Box(factory, 60, 2, 30),
-                                {Shapes::Box(factory, 60, 20, 2), Shapes::Box(factory, 2, 20, 4, {30, 0, 0}),
-                                 Shapes::Box(factory, 28, 20, 3, {32, 0, 0})});
-  QORTopSimplify whole(factory, QORTopData(), parts);  // its flat sides are one face each
+  QORTopSimplify whole(factory, QORTopData(), FlangeAsUnited(factory));
   whole.Run();
   return whole.GetResult();
 }
 double AreaOfFlangeInFields() {
   const double wall = 30 * 29 + 2 * 28 + 28 * 28.5, steps = 1 + 0.5;
   return wall + 19 * (60 + steps);
+}
+
+/// Two tubes of one outer radius, 2 and 3 thick, end to end: outside they stay two faces.
+QORBody* TubesInLine(QORGeoFactory* factory) {
+  return United(factory,
+                Without(factory, Shapes::Cylinder(factory, 20, 50), {Shapes::Cylinder(factory, 18, 52, {0, 0, -1})}),
+                {Without(factory, Shapes::Cylinder(factory, 20, 30, {0, 0, 50}),
+                         {Shapes::Cylinder(factory, 17, 32, {0, 0, 49})})});
 }
 
 /// Two walls in the form of a T, 6 thick, with feet just as round: each sees the far side of the other one.
@@ -250,6 +261,8 @@ const Case cases[] = {
     {"SteppedCup", SteppedCup, 0, AreaOfSteppedCup()},
     {"PlateWithHood", Shapes::PlateWithHood, 0, 4800 + 27 * pi * 18.5},
     {"FlangeInFields", FlangeInFields, 0, AreaOfFlangeInFields()},
+    {"FlangeAsUnited", FlangeAsUnited, 0, AreaOfFlangeInFields()},
+    {"TubesInLine", TubesInLine, 0, (2 * 19 * 50 + 2 * 18.5 * 30 + 19 * 19 - 18.5 * 18.5) * pi},
     {"RoundedT", RoundedT, 0, 200 * (60 + 57)},
     {"SharplyFolded", SharplyFolded, 3, (48 + 38 + pi / 2) * 30},
     {"WallOnTube", WallOnTube, 0, 38 * pi * 50 + (49.5 - 19) * 50},

@@ -27,6 +27,7 @@
 #include "Middle/Overshoot.h"
 #include "Middle/SheetCuts.h"
 #include "Middle/SheetPieces.h"
+#include "Middle/Undivided.h"
 #include "Walls/PairSieve.h"
 
 // What is tried, in this order:
@@ -564,20 +565,43 @@ void TakeWithParts(Found& ioFound, walls::Pairing& ioPairing, const std::vector<
   QORPassOnMishap(failure);
 }
 
-}  // namespace
+/// The middle of the same solid with its divided faces made one, where that holds all walls and is sound. Else null.
+Found FindUndivided(const walls::Pairing& iPairing, const Wishes& iWishes) try {
+  constexpr double kFew = 0.01;  // beside low steps a middle lies twice
+  std::optional<walls::Pairing> whole = Undivided(iPairing);
+  if (!whole) return {{}, {iPairing, {}}, {}};
+  for (walls::Pair& pair : whole->pairs) pair.isWall &= iWishes.mostThick <= 0 || pair.thickness <= iWishes.mostThick;
+  Found found = Road(*whole, iWishes).Run();
+  found.census = Census(iPairing, found.shape);
+  const Flaws flaws(iPairing, found.shape, found.census);
+  const bool isRight = found.census.IsWhole() && std::max({flaws.twice, flaws.outside, flaws.open}) < kFew;
+  if (!isRight) found.shape.Nullify();
+  return found;
+} catch (const Standard_Failure& failure) {  // the solid as it is may do
+  QORPassOnMishap(failure);
+  return {{}, {iPairing, {}}, {}};
+}
 
-Found FindMiddle(walls::Pairing& ioPairing, const Wishes& iWishes) {
-  const bool mayHaveParts = iWishes.sides.empty() && !iWishes.isApart && !iWishes.isFlat;
+Found FindAsItIs(walls::Pairing& ioPairing, const Wishes& iWishes, bool iMayHaveParts) {
   Found found{{}, {ioPairing, {}}, {}};
   std::vector<int> parts;
   // The road walks mostly on one core, and this thread takes it: it alone may poll. The other question uses the rest.
-  QORParallelFor(0, mayHaveParts ? 2 : 1, [&](size_t i) {
+  QORParallelFor(0, iMayHaveParts ? 2 : 1, [&](size_t i) {
     if (i == 0)
       found = Road(ioPairing, iWishes).Run();
     else
       parts = walls::FindParts(ioPairing);
   });
   if (!found.shape.IsNull()) TakeWithParts(found, ioPairing, parts, iWishes);
+  return found;
+}
+
+}  // namespace
+
+Found FindMiddle(walls::Pairing& ioPairing, const Wishes& iWishes) {
+  const bool isFree = iWishes.sides.empty() && !iWishes.isApart && !iWishes.isFlat;
+  Found found = isFree ? FindUndivided(ioPairing, iWishes) : Found{{}, {ioPairing, {}}, {}};
+  if (found.shape.IsNull()) found = FindAsItIs(ioPairing, iWishes, isFree);
   found.bare = found.census.FindBare(ioPairing);
   found.shape = Facing(ioPairing, found.census, found.shape);
   if (!found.shape.IsNull()) WidenEnds(found);
