@@ -3,8 +3,11 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <cstdint>
 #include <optional>
 #include <set>
+#include <unordered_set>
+#include <utility>
 
 #include "Base/AtEnd.h"
 #include "Geometry/Factory.h"
@@ -22,7 +25,7 @@ namespace {
 /// A move may take so much work, in seconds of a usual core, one whose faces end where they cross, each that is tried
 /// instead, and all for one layer: a user waits no longer for a refusal. On folded skins of real parts nine of ten
 /// moves that succeed take less than a tenth of it.
-constexpr double kMostOfMove = 4, kMostOfCrossing = 2, kMostOfOther = 0.8, kMostOfLayer = 7;
+constexpr double kMostOfMove = 4, kMostOfCrossing = 2, kMostOfOther = 0.8, kMostOfLayer = 6.5;
 constexpr double kMostBend = 0.4;  // of a ply: the next layer may bend towards this one as far
 
 /// Tells the steps of a layer when the caller interrupts.
@@ -457,17 +460,25 @@ class Making {
     return up > kUpright * iWay.Norm() * normal.Norm();
   }
 
-  /// Along the sides of all triangles.
+  /// Along the sides of all triangles. Those of one face share most sides and corners, and one look at them will do.
   template <class Take>
   static void ForEachPlace(const QORSkinMesh& iMesh, double iStep, Take iTake) {
     constexpr int most = 200;  // on one side
-    for (const QORSkinMesh::Triangle& triangle : iMesh.GetTriangles())
+    const QORFace* face = nullptr;
+    std::vector<const QORFace*> cornerOf(iMesh.GetPoints().size());  // the last face that looked there
+    std::unordered_set<std::uint64_t> sides;
+    for (const QORSkinMesh::Triangle& triangle : iMesh.GetTriangles()) {
+      if (triangle.face != face) sides.clear(), face = triangle.face;
       for (int k : {0, 1, 2}) {
-        const QORMathPoint &from = iMesh.GetPoints()[triangle.corners[k]],
-                           &to = iMesh.GetPoints()[triangle.corners[(k + 1) % 3]];
+        const int first = triangle.corners[k], last = triangle.corners[(k + 1) % 3];
+        const QORMathPoint &from = iMesh.GetPoints()[first], &to = iMesh.GetPoints()[last];
+        if (!face || std::exchange(cornerOf[first], face) != face) iTake(from, triangle);
         const int steps = std::clamp(int(from.DistanceTo(to) / iStep), 1, most);
-        for (int i = 0; i < steps; i++) iTake(from + (to - from) * (double(i) / steps), triangle);
+        const auto [low, high] = std::minmax(first, last);
+        if (steps == 1 || !sides.insert(std::uint64_t(low) << 32 | std::uint64_t(high)).second) continue;
+        for (int i = 1; i < steps; i++) iTake(from + (to - from) * (double(i) / steps), triangle);
       }
+    }
   }
 
   const Interruption _interruption;
