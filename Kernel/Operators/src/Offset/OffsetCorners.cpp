@@ -482,45 +482,58 @@ bool Model::SplitVertices(bool iMayFold, const std::set<int>& iOnly) {
   return any;
 }
 
+// Faces that an offset may lose at vertices that miss them, the smallest first.
+std::vector<int> Model::FindSmallAt(const std::vector<int>& iVertices) const {
+  constexpr size_t kMostEdges = 5;
+  const std::set<int> ends(iVertices.begin(), iVertices.end());
+  std::vector<std::pair<double, int>> small;
+  for (size_t i = 0; i < faces.size(); i++) {
+    const Face& face = faces[i];
+    if (!face.alive || face.loops.size() != 1 || face.loops[0].size() > kMostEdges) continue;
+    if (std::ranges::none_of(face.loops[0], [&](const Use& use) { return ends.contains(Start(use)); })) continue;
+    double length = 0;
+    const bool isSmall = std::ranges::all_of(face.loops[0], [&](const Use& use) {
+      const Edge& edge = edges[use.edge];
+      if (edge.pole || edge.opens || edge.faces[1] < 0) return false;
+      const double way = edge.guide->Value(edge.first).Distance(edge.guide->Value(edge.last));
+      length += way;
+      return way <= 10 * _most;
+    });
+    if (isSmall) small.push_back({length, i});
+  }
+  std::ranges::sort(small);
+  std::vector<int> ranks;
+  for (const auto& [length, face] : small) ranks.push_back(face);
+  return ranks;
+}
+
 // A small face may lose its neighbours without turning round, as where a fillet ends at a step that sinks in. Its
-// corners meet nowhere then, and those of the others do when it goes.
+// corners meet nowhere then, and those of the others do when it goes. They may also do when a larger one beside it
+// goes, which is missing afterwards.
 void Model::DropMissedFaces() {
-  constexpr size_t kMostEdges = 5, kMany = 20;
-  std::vector<int> missing = GetMissing();
-  std::set<int> tried;  // a face may miss several corners
-  for (size_t k = 0; k < missing.size() && _steps.empty(); k++) {
-    for (const Wedge& wedge : WedgesAt(missing[k])) {
-      if (!tried.insert(wedge.face).second) continue;
-      const Face& face = faces[wedge.face];
-      if (face.loops.size() != 1 || face.loops[0].size() > kMostEdges) continue;
-      const Loop border = face.loops[0];
-      if (std::ranges::any_of(border, [&](const Use& use) {
-            const Edge& edge = edges[use.edge];
-            return edge.pole || edge.opens || edge.faces[1] < 0 ||
-                   edge.guide->Value(edge.first).Distance(edge.guide->Value(edge.last)) > 10 * _most;
-          }))
-        continue;
-      Model without = *this;
-      for (const Use& use : border)
-        if (without.edges[use.edge].alive) without.Contract(use.edge);
-      if (without.faces[wedge.face].alive) continue;
-      without.PlaceVertices();
-      std::set<int> around;  // where many miss, trying all of them again for each face takes the square of them
-      if (missing.size() > kMany)
-        for (const Use& use : border) around.insert({without.End(use.edge, false), without.End(use.edge, true)});
-      without.SplitVertices(false, around);
-      std::vector<int> left = without.GetMissing();
-      const bool meets = std::ranges::none_of(border, [&](const Use& use) {
-        return std::ranges::count(left, without.End(use.edge, false)) ||
-               std::ranges::count(left, without.End(use.edge, true));
-      });
-      if (!meets || left.size() >= missing.size()) continue;
-      *this = std::move(without);
-      missing = std::move(left);
-      tried.clear();
-      k = -1;
-      break;
-    }
+  constexpr size_t kMany = 20;
+  std::vector<int> missing = GetMissing(), small = FindSmallAt(missing);
+  for (size_t k = 0; k < small.size() && _steps.empty(); k++) {
+    const Loop border = faces[small[k]].loops[0];
+    Model without = *this;
+    for (const Use& use : border)
+      if (without.edges[use.edge].alive) without.Contract(use.edge);
+    if (without.faces[small[k]].alive) continue;
+    without.PlaceVertices();
+    std::set<int> around;  // where many miss, trying all of them again for each face takes the square of them
+    if (missing.size() > kMany)
+      for (const Use& use : border) around.insert({without.End(use.edge, false), without.End(use.edge, true)});
+    without.SplitVertices(false, around);
+    std::vector<int> left = without.GetMissing();
+    const bool meets = std::ranges::none_of(border, [&](const Use& use) {
+      return std::ranges::count(left, without.End(use.edge, false)) ||
+             std::ranges::count(left, without.End(use.edge, true));
+    });
+    if (!meets || left.size() >= missing.size()) continue;
+    *this = std::move(without);
+    missing = std::move(left);
+    small = FindSmallAt(missing);
+    k = -1;
   }
 }
 

@@ -271,6 +271,7 @@ class Model {
   bool SplitVertex(int iVertex, double iTight, bool iMayFold);
   std::vector<int> GetMissing() const;
   bool SplitVertices(bool iMayFold, const std::set<int>& iOnly = {});
+  std::vector<int> FindSmallAt(const std::vector<int>& iVertices) const;
   void DropMissedFaces();
   void SettleSharp(bool iCollapse);
   double FootOnGuide(const Edge& iEdge, const gp_Pnt& iPoint, double iGuess) const;

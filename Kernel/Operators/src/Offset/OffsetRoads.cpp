@@ -159,11 +159,13 @@ Fault ArrangeUntilFar(const Model& iModel, const Source& iSource, double iLoose,
 Fault MendUntilSound(const Model& iModel, const Source& iSource, const std::set<int>& iCrossing, double iLoose,
                      const Message_ProgressRange& iProgress, Built& oBuilt) {
   constexpr int kRounds = 4;
+  // A third of what a road may take: the faces have been moved and checked before, and are checked again afterwards.
+  constexpr double kMostToMend = 4;
   Message_ProgressScope progress(iProgress, "Mending offset faces", 2 * kRounds + 1);
   oBuilt = Assemble(iModel);
   Fault fault = CheckCandidate(oBuilt, iModel, iSource, iLoose, progress.Next());
   std::set<int> longer, only = iCrossing, before;
-  double work = HUGE_VAL;  // the worker ends it in time
+  double work = kMostToMend;
   for (int round = 0; round < kRounds && !fault.reason.empty() && fault.faces != before; round++) {
     if (progress.UserBreak()) break;
     before = fault.faces;
@@ -174,6 +176,7 @@ Fault MendUntilSound(const Model& iModel, const Source& iSource, const std::set<
     only.merge(more);
     longer.insert(fault.missed.begin(), fault.missed.end());
     oBuilt = Arrange(iModel, VerdictOf(iSource), longer, progress.Next(), work, only);
+    if (work < 0) break;
     fault = CheckCandidate(oBuilt, iModel, iSource, iLoose, progress.Next());
   }
   return fault;
