@@ -35,7 +35,7 @@ namespace {
 
 /// Seconds of a usual core, for all ways to draft a part. Where another way has to be compared it starts with as much
 /// as the first one, and readings that tell whether it is worth its time don't count.
-constexpr double kPatience = 20;
+constexpr double kBudget = 20;
 
 constexpr char kSide[] = "they are the sides of steps beside inclined walls";
 constexpr char kBeside[] = "something beside them leaves no room for inclined ones";
@@ -239,14 +239,14 @@ class Obstacles {
 
 /// The other half of the mold shapes those of its walls that have not turned with the others.
 DraftedHalf DraftFromBelow(const QORAutoDraftTool& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls,
-                           WallLedger& ioLedger, double& ioPatience, const QORTopData& iData, Bodies& ioBodies,
+                           WallLedger& ioLedger, double& ioBudget, const QORTopData& iData, Bodies& ioBodies,
                            QORVUXProgressBar& ioProgress) {
   const QORAutoDraftTool settings = FromBelow(iSettings);
   const QORAutoDraftShell faces(iSolid, settings.pulling, settings.angle);
   const QORListPtrQORFace own = ImagesOf(iWalls, *iData.GetJournal(), iSolid);
   if (std::ranges::none_of(own, [&](QORFace* wall) { return faces.IsWall(wall); })) return {};
   const QORListPtrQORFace others = FindOthers(faces, own);
-  return DraftHalf(settings, {iSolid, faces, others, {}, {}, ioProgress, ioLedger, ioPatience, false}, iData, ioBodies);
+  return DraftHalf(settings, {iSolid, faces, others, {}, {}, ioProgress, ioLedger, ioBudget, false}, iData, ioBodies);
 }
 
 /// Walls of voids, which no mold reaches. They stay, also where the parting cuts the void.
@@ -336,7 +336,7 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, QO
                                            Bodies& ioBodies, QORVUXProgressBar& ioProgress) {
   QORVUXJournalList& journal = *iData.GetJournal();
   DraftedSide side;
-  double patience = kPatience;
+  double budget = kBudget;
   const std::vector<QORBody*> solids = SolidsOf(iHalf, journal, ioBodies);
   const QORListPtrQORFace allVoids = VoidsOf(iSettings);
   for (size_t i = 0; i < solids.size(); i++) {
@@ -359,10 +359,10 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, QO
     };
     take({nullptr, solid.reasons});
     take(DraftHalf(iSettings,
-                   {solids[i], solid.faces, resting, solid.hanging, solid.fromBelow, progress, ledger, patience}, iData,
+                   {solids[i], solid.faces, resting, solid.hanging, solid.fromBelow, progress, ledger, budget}, iData,
                    ioBodies));
     if (solid.fromBelow.Size())
-      take(DraftFromBelow(iSettings, side.solids.back(), solid.fromBelow, below, patience, iData, ioBodies, progress));
+      take(DraftFromBelow(iSettings, side.solids.back(), solid.fromBelow, below, budget, iData, ioBodies, progress));
 
     QORBody* const drafted = side.solids.back();
     if (QORMathDebug::integerGetEnv("QORAutoDraftLedger")) {
@@ -428,10 +428,10 @@ void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, const QORTopData& i
       if (!looked.faces.NeedDraft()) continue;
       needsDraft = true;
       WallLedger ledger;
-      double patience = kPatience;
+      double budget = kBudget;
       QORListPtrQORFace resting = looked.kept;
       resting.Append(voids);
-      const MoldHalf half{solid, looked.faces, resting, looked.hanging, looked.fromBelow, progress, ledger, patience};
+      const MoldHalf half{solid, looked.faces, resting, looked.hanging, looked.fromBelow, progress, ledger, budget};
       SketchHalf(wish, half, lines);
       for (const auto& [why, left] : looked.reasons) reasons[why].Append(left);
       for (QORFace* wall : looked.faces.GetWalls())

@@ -55,7 +55,7 @@ class HalfDraft : public QORAutoDraftContext {
   void LeaveWallsFromBelow() { _plan.staying.Append(std::exchange(_plan.fromBelow, {})); }
 
   /// What is to become of the walls as they are now.
-  WallReading Read(double& ioPatience) const { return {_settings, _now, _plan, false, ioPatience}; }
+  WallReading Read(double& ioBudget) const { return {_settings, _now, _plan, false, ioBudget}; }
 
   /// Before the upright walls at their ends, which then turn with the sides that round bodies get. False when all stay.
   /// They have another chance after the walls, so this is for simple parts only.
@@ -152,14 +152,14 @@ class HalfDraft : public QORAutoDraftContext {
 /// By zones alone, which a user can force.
 std::unique_ptr<HalfDraft> DraftZoneByZone(HalfDraft& ioStart, const MoldHalf& iHalf) {
   auto best = std::make_unique<HalfDraft>(ioStart);
-  const double patience = iHalf.patience, worth = best->GetWorth();
+  const double budget = iHalf.budget, worth = best->GetWorth();
   QORListPtrQORFace inTheWay = DraftByZones(*best);
   // As below, walls from below wait for the other half of the mold where some of all walls stay.
   if (ioStart.HasWallsFromBelow() && (best->LeavesAnyFromBelow() || best->GetAreaLeft() > worth)) {
     HalfDraft without(ioStart);
     without.LeaveWallsFromBelow();
     auto other = std::make_unique<HalfDraft>(without);
-    iHalf.patience = patience;
+    iHalf.budget = budget;
     const QORListPtrQORFace others = DraftByZones(*other);
     if (best->LeavesAnyFromBelow() || other->GetAreaLeft() < best->GetAreaLeft() - worth)
       best = std::move(other), inTheWay = others, ioStart.LeaveWallsFromBelow();
@@ -182,13 +182,14 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
   if (QORMathDebug::integerGetEnv("QORAutoDraftOnlyZones")) {
     best = DraftZoneByZone(start, iHalf);
   } else {
-    double forReading = iHalf.patience;
+    double forReading = iHalf.budget;
     const WallReading reading = start.Read(forReading);
     WallWay way = reading.GetUsual();
-    // Places alone tell in a tenth of the time how much of the walls a way leaves at least. Each reading has as much
-    // patience as the drafts have left, and takes none from them: on large parts they would lose walls for it.
+    // Places alone tell in a tenth of the time how much of the walls a way leaves at least. Each reading may take as
+    // long as the budget of the drafts has left, and takes nothing from it: on large parts they would lose walls for
+    // it.
     const auto read = [&](WallWay iWay) {
-      forReading = iHalf.patience > 0 ? iHalf.patience : 0;
+      forReading = iHalf.budget > 0 ? iHalf.budget : 0;
       reading.Read(iWay);
       return iWay;
     };
@@ -204,7 +205,7 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
       }
     }
     iHalf.progress.SetProgress(10);
-    const double patience = iHalf.patience;
+    const double budget = iHalf.budget;
     best->DraftWalls(way.hanging);
     iHalf.progress.SetProgress(40);
     const double worth = best->GetWorth();
@@ -213,7 +214,7 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
     if (start.HasWallsFromBelow() &&
         (best->LeavesAnyFromBelow() || (best->GetAreaLeft() > worth && read(apart).areaStuck < leastLeft - worth))) {
       auto other = std::make_unique<HalfDraft>(start);
-      iHalf.patience = patience;  // as if nothing had been tried
+      iHalf.budget = budget;  // as if nothing had been tried
       other->LeaveWallsFromBelow();
       other->DraftWalls(way.hanging);
       iHalf.ledger.AddWay("both halves of the mold at once", best->GetAreaLeft());
@@ -234,7 +235,7 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
         (columns > (isSmall ? worth : kMostColumns * best->GetWallArea()) ||
          (left > worth && best->LeavesAnyBeside(uneven) && (isSmall || read(swapped).areaStuck < left - worth)))) {
       auto other = std::make_unique<HalfDraft>(start);
-      if (swapped.hanging.Size()) iHalf.patience = patience;  // hanging takes longer, and must not lose for that
+      if (swapped.hanging.Size()) iHalf.budget = budget;  // hanging takes longer, and must not lose for that
       other->DraftWalls(swapped.hanging);
       constexpr const char* kWays[] = {"all walls turning", "uneven walls hanging, the others turning"};
       const double others = other->GetAreaLeft() + other->GetStepArea();
@@ -248,11 +249,11 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
     // Zones beside walls that turned in their places end in steps. Where all walls are zones these meet in corners.
     const double mostSteps = isSmall ? .005 : kMostColumns;  // of all walls: less is not worth the time
     if (const double steps = best->GetStepArea(); steps > mostSteps * best->GetWallArea()) {
-      const double reserve = iHalf.patience > 0 ? iHalf.patience / 3 : 0;  // for round bodies
-      iHalf.patience -= reserve;
+      const double reserve = iHalf.budget > 0 ? iHalf.budget / 3 : 0;  // for round bodies
+      iHalf.budget -= reserve;
       auto other = std::make_unique<HalfDraft>(start);
       other->DraftAllAsZones();
-      iHalf.patience += reserve;
+      iHalf.budget += reserve;
       iHalf.ledger.AddWay("as many walls turning as can, the others hanging", best->GetAreaLeft() + steps);
       const double hanging = other->GetAreaLeft() + other->GetStepArea();
       iHalf.ledger.AddWay("all walls hanging", hanging);

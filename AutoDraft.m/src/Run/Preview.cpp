@@ -49,7 +49,7 @@ void Join(std::vector<Row>& ioRows, double iTolerance) {
 
 void SketchHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::vector<QORDraftLine>& ioLines) {
   const WallPlan plan(iTool, iHalf);
-  const WallWay way = WallReading(iTool, iHalf.solid, plan, true, iHalf.patience).Choose();
+  const WallWay way = WallReading(iTool, iHalf.solid, plan, true, iHalf.budget).Choose();
   for (const QORDraftRefusal& refusal : way.refusals)
     iHalf.ledger.Add(refusal.wall, {WallLedger::Turning, refusal.why, refusal.isOfTime, refusal.inTheWay});
   ioLines.insert(ioLines.end(), way.lines.begin(), way.lines.end());
@@ -72,7 +72,7 @@ void SketchHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::vecto
   const QORAutoDraftShell faces(iHalf.solid, below.pulling, below.angle);
   SketchHalf(
       below,
-      {iHalf.solid, faces, FindOthers(faces, waiting), {}, {}, iHalf.progress, iHalf.ledger, iHalf.patience, false},
+      {iHalf.solid, faces, FindOthers(faces, waiting), {}, {}, iHalf.progress, iHalf.ledger, iHalf.budget, false},
       ioLines);
 }
 

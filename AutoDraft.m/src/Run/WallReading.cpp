@@ -6,12 +6,12 @@
 #include "Topology/Objects.h"
 
 WallReading::WallReading(const QORAutoDraftTool& iTool, QORBody* iSolid, const WallPlan& iPlan, bool iWithLines,
-                         double& ioPatience)
+                         double& ioBudget)
     : _tool(iTool),
       _solid(iSolid),
       _plan(iPlan),
       _withLines(iWithLines),
-      _patience(ioPatience),
+      _budget(ioBudget),
       _uneven(FindUnevenWalls(iTool, iSolid, iPlan.turning)),
       _worth(kLeastWorth * (AreaOf(iPlan.turning) + AreaOf(iPlan.leaning))) {}
 
@@ -37,9 +37,9 @@ void WallReading::Read(WallWay& ioWay) const {
     draft.SetFromBelow(_plan.fromBelow);
   else
     draft.KeepFaces(_plan.fromBelow);
-  draft.SetPatience(_patience);
+  draft.SetPatience(_budget);
   ioWay.lines = draft.Sketch(_withLines);
-  _patience = draft.GetPatience();
+  _budget = draft.GetPatience();
   ioWay.refusals = draft.GetRefusals(), ioWay.mayCutColumns = draft.MayCutColumns();
   QORListPtrQORFace others, stuck;
   for (const QORDraftRefusal& one : draft.GetLeft()) {
@@ -67,11 +67,11 @@ bool WallReading::LeavesAnyBeside(const WallWay& iWay) const {
 }
 
 WallWay WallReading::Choose() const {
-  const double patience = _patience;
+  const double budget = _budget;
   WallWay best = GetUsual();
   Read(best);
   const auto tryOut = [&](WallWay iOther, bool iIsNeeded) {
-    _patience = patience;  // as if nothing had been tried
+    _budget = budget;  // as if nothing had been tried
     Read(iOther);
     if (iIsNeeded || iOther.areaLeft < best.areaLeft - _worth) best = std::move(iOther);
   };

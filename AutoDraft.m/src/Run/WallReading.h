@@ -28,10 +28,9 @@ bool IsBeside(QORBody* iSolid, QORFace* iWall, const QORListPtrQORFace& iOthers)
 /// and asks here whether another one is worth its time.
 class WallReading {
  public:
-  /// The solid may have changed since its plan was made. Readings take from this patience, which may be apart from that
+  /// The solid may have changed since its plan was made. Readings take from this budget, which may be apart from that
   /// of the drafts. Only previews want lines.
-  WallReading(const QORAutoDraftTool& iTool, QORBody* iSolid, const WallPlan& iPlan, bool iWithLines,
-              double& ioPatience);
+  WallReading(const QORAutoDraftTool& iTool, QORBody* iSolid, const WallPlan& iPlan, bool iWithLines, double& ioBudget);
 
   const QORListPtrQORFace& GetUneven() const { return _uneven; }
   /// The way that is tried first.
@@ -49,7 +48,7 @@ class WallReading {
   QORBody* const _solid;
   const WallPlan& _plan;
   const bool _withLines;
-  double& _patience;
+  double& _budget;
   const QORListPtrQORFace _uneven;
   const double _worth;  // by how much less another way must leave
 };

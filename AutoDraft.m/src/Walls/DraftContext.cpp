@@ -101,7 +101,7 @@ QORAutoDraftContext::QORAutoDraftContext(const QORAutoDraftTool& iTool, const Mo
       _bodies(ioBodies),
       _plan(iTool, iHalf),
       _wallArea(AreaOf(iHalf.faces.GetWalls()) + AreaOf(_plan.leaning)),
-      _patience(iHalf.patience),
+      _budget(iHalf.budget),
       _now(iHalf.solid) {}
 
 QORAutoDraftContext::QORAutoDraftContext(const QORAutoDraftContext& iStart)
@@ -113,7 +113,7 @@ QORAutoDraftContext::QORAutoDraftContext(const QORAutoDraftContext& iStart)
       _bodies(iStart._bodies),
       _plan(iStart._plan),
       _wallArea(iStart._wallArea),
-      _patience(iStart._patience),
+      _budget(iStart._budget),
       _now(iStart._now) {
   iStart._journal.Duplicate(&_journal);
 }
@@ -128,11 +128,11 @@ void QORAutoDraftContext::Turn(const QORListPtrQORFace& iWalls, const QORListPtr
   draft.KeepFaces(iResting);
   draft.SetFromBelow(fromBelow);
   draft.SetLeavesColumns(iLeavesColumns);
-  const double reserve = _patience > 0 ? _patience / 3 : 0;  // for the zones of walls that cannot turn
-  draft.SetPatience(_patience - reserve);
+  const double reserve = _budget > 0 ? _budget / 3 : 0;  // for the zones of walls that cannot turn
+  draft.SetPatience(_budget - reserve);
   const QORAutoBaseCpuScope cpu("QORDynAdvancedDraft");
   const bool isDone = !QORTry([&] { draft.Run(); });
-  _patience = draft.GetPatience() + reserve;
+  _budget = draft.GetPatience() + reserve;
   _leavesFromBelow = false;
   const std::vector<QORDraftRefusal> allLeft = InSentence(draft.GetLeft());
   for (const QORDraftRefusal& left : allLeft)
@@ -151,10 +151,10 @@ std::vector<QORDraftRefusal> QORAutoDraftContext::Hang(QORListPtrQORFace iWalls,
   QORHangingWalls hanging(_half.solid->GetFactory(), _data, _now, iWalls, _pulling, _settings.angle, _settings.adds);
   // A twentieth of the walls is worth all the time that somebody would wait for a part.
   constexpr double kMostSeconds = 8;
-  const double patience = std::min(_patience, kMostSeconds * std::min(1., 20 * iShare));
-  hanging.SetPatience(patience);
+  const double budget = std::min(_budget, kMostSeconds * std::min(1., 20 * iShare));
+  hanging.SetPatience(budget);
   const auto error = QORTry([&] { hanging.Run(); });
-  _patience -= patience - hanging.GetPatience();
+  _budget -= budget - hanging.GetPatience();
   std::vector<QORDraftRefusal> left = InSentence(hanging.GetLeft());
   if (error)
     for (QORFace* wall : iWalls) left.push_back({wall, "its zone cannot be built"});

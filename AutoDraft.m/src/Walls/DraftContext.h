@@ -42,7 +42,7 @@ struct MoldHalf {
   QORListPtrQORFace fromBelow;      // walls of hollows that are open below: they turn with the others, the other way
   QORVUXProgressBar& progress;
   WallLedger& ledger;     // of the solid
-  double& patience;       // for all that is to be drafted, in seconds
+  double& budget;         // for all that is to be drafted, in seconds
   bool hasRounds = true;  // that need a draft, too
 };
 
@@ -112,7 +112,7 @@ class QORAutoDraftContext {
   Bodies& _bodies;
   WallPlan _plan;
   double _wallArea;
-  double& _patience;  // left for all ways to draft it
+  double& _budget;  // left for all ways to draft it
   QORBody* _now;
   Reasons _left;
   bool _leavesFromBelow = false;

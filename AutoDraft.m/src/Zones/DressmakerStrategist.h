@@ -5,7 +5,7 @@
 class QORAutoDraftContext;
 
 /// At first all walls at once, since each call reads the whole part. Those that stay come again, with all that they
-/// meet in corners: the largest groups first, while there is patience.
+/// meet in corners: the largest groups first, while the budget lasts.
 class QORAutoDraftDressmakerStrategist : public QORAutoBaseDressmakerStrategist {
   QORVUXDeclareMetaClass(QORAutoDraftDressmakerStrategist);
 

@@ -34,7 +34,7 @@ static QOREdge* FindEdgeBetween(QORFace* iOne, QORFace* iOther, const QORMathPoi
 
 static End::Junction JunctionOf(const WallPlace& iBefore, const WallPlace& iAfter) {
   QOREdge* const edge = FindEdgeBetween(iBefore.wall, iAfter.wall, iBefore.point);
-  if (!edge) return End::Point;
+  if (!edge) return End::Apart;
   QORTopSharpness sharpness;
   edge->GetSharpness(QORTopData(), iBefore.wall, iAfter.wall, sharpness);
   if (sharpness.kind == 2) return End::Flat;
@@ -123,8 +123,8 @@ QORAutoDraftHardZoneSubSectorUtilities::QORAutoDraftHardZoneSubSectorUtilities(Q
         for (const size_t own : {i, i + 1}) {
           const End& other = sector.ends[2 * i + 1 - own];
           if (sector.ends[own].GetZone() != iZone) continue;
-          const WallPlace* const place = other.end->GetPlace();
-          _meetings.push_back({other.GetZone()->GetRibbon(), place ? place->wall : nullptr, sector.ends[i]});
+          _meetings.push_back(
+              {other.GetZone()->GetRibbon(), sector.ends[own].end->GetPlace(), other.end->GetPlace(), sector.ends[i]});
         }
   }
 }
@@ -137,18 +137,25 @@ bool QORAutoDraftHardZoneSubSectorUtilities::MeetsAny(
 std::string QORAutoDraftHardZoneSubSectorUtilities::Describe() const {
   std::string text;
   for (const Meeting& one : _meetings) {
-    if (!one.wall) continue;
-    const End::Junction junction = one.how.junction;
-    const int rounds = _own.IsReflect() + one.other.IsReflect();
+    if (!one.own || !one.beyond || one.own->wall == one.beyond->wall) continue;
     std::ostringstream meets;
-    meets << "; meets wall " << one.wall->GetPersistentTag()
-          << (junction == End::Concave  ? " at an inner corner"
-              : junction == End::Convex ? " at an outer corner"
-              : junction == End::Point  ? " in a point"
-                                        : "")
-          << (rounds == 0   ? ", sharply"
-              : rounds == 1 ? ", where a round runs out"
-                            : ", round with round");
+    meets << "; meets wall " << one.beyond->wall->GetPersistentTag();
+    if (one.own->isFromBelow != one.beyond->isFromBelow) meets << ", which leans the other way,";
+    switch (one.how.junction) {
+      case End::Concave:
+        meets << " at an inner corner";
+        break;
+      case End::Convex:
+        meets << " at an outer corner";
+        break;
+      case End::Apart:
+        meets << " without an edge between them";
+        break;
+      default:
+        break;
+    }
+    const int rounds = _own.IsReflect() + one.other.IsReflect();
+    meets << (rounds == 0 ? ", sharply" : rounds == 1 ? ", where a round runs out" : ", round with round");
     if (const auto& point = one.how.criticalPoint)
       meets << " at (" << point->GetX() << ", " << point->GetY() << ", " << point->GetZ() << ")";
     if (text.find(meets.str()) == std::string::npos) text += meets.str();

@@ -21,7 +21,7 @@ struct QORAutoDraftHardZoneSubSubSector {
   enum Junction {
     Concave = 0,  // an inner corner of the part
     Convex = 1,   // an outer one
-    Point = 2,    // the walls have no edge in common
+    Apart = 2,    // there is no edge between the walls
     Flat = 6,     // they go on into each other
     Open = 7      // nothing is beyond it
   };
@@ -94,7 +94,7 @@ class QORAutoDraftHardZoneSubSectorUtilities {
  private:
   struct Meeting {
     const QORAutoDraftRibbon& other;
-    QORFace* wall;                                // of the other, in that corner; or null
+    const WallPlace *own, *beyond;                // the last ones before that corner; null where none is known
     const QORAutoDraftHardZoneSubSubSector& how;  // the first one of both
   };
   const QORAutoDraftRibbon& _own;
