@@ -566,11 +566,13 @@ void TakeWithParts(Found& ioFound, walls::Pairing& ioPairing, const std::vector<
 }
 
 /// The middle of the same solid with its divided faces made one, where that holds all walls and is sound. Else null.
-Found FindUndivided(const walls::Pairing& iPairing, const Wishes& iWishes) try {
-  constexpr double kFew = 0.01;  // beside low steps a middle lies twice
+Found FindUndivided(const walls::Pairing& iPairing, Wishes iWishes) try {
+  constexpr double kFew = 0.01;    // beside low steps a middle lies twice
+  constexpr double kNearly = 0.9;  // of the walls: joining does not make up for sides that hold less
   std::optional<walls::Pairing> whole = Undivided(iPairing);
   if (!whole) return {{}, {iPairing, {}}, {}};
   for (walls::Pair& pair : whole->pairs) pair.isWall &= iWishes.mostThick <= 0 || pair.thickness <= iWishes.mostThick;
+  iWishes.least = kNearly;
   Found found = Road(*whole, iWishes).Run();
   found.census = Census(iPairing, found.shape);
   const Flaws flaws(iPairing, found.shape, found.census);
