@@ -167,6 +167,18 @@ TEST_F(DraftByZonesAlone, TellsInnerCornersFromOuterOnes) {
   EXPECT_EQ(ledger.Count("at an inner corner"), 2 * 1);
 }
 
+/// A slot from below that is open at one end. Its sides lean the other way than the wall that it opens.
+TEST_F(DraftByZonesAlone, TellsWallsThatLeanTheOtherWay) {
+  const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3,
+                                                                   Shapes::Box(&run.factory, 20, 20, 10),
+                                                                   Shapes::Box(&run.factory, 10, 15, 6, {5, -5, 0})));
+  cut->Run();
+  const Ledger ledger(run, cut->GetResult(), {0, 0, 1});
+  EXPECT_EQ(ledger.Count("which leans the other way, at an outer corner"), 2 * 2) << ledger.told;
+  EXPECT_EQ(ledger.Count("at an inner corner"), 2 * 2);
+  EXPECT_EQ(ledger.Count("without an edge between them"), 2 * 1);  // the sides, across the open end
+}
+
 /// Half of the bar ends 10 lower. Its top keeps its border, where the higher half shows as a ledge.
 TEST(DraftByZones, WallsThatEndAtSeveralHeightsKeepTheirBorders) {
   OneRun run;
