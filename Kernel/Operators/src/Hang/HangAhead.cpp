@@ -29,7 +29,7 @@ QORShapeOutcome Ahead::Incline(const TopoDS_Shape& iSolid, const Try& iTry, Pati
     _made.clear();
     _solid = iSolid;
   } else if (!Find(iTry)) {
-    _most *= 2;
+    _most = std::min(2 * _most, kMost);
   }
   if (const size_t most = std::min(_most, cores); most > 1 && !Find(iTry)) {
     std::vector<Try> next = iFindNext(most);
