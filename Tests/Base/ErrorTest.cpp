@@ -3,9 +3,12 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <csignal>
 #include <stdexcept>
+#include <thread>
 
 #include "Base/Diagnosis.h"
 #include "Base/ParallelFor.h"
@@ -62,6 +65,32 @@ TEST(Error, ForeignFailuresBecomeErrors) {
   EXPECT_THROW(VUXTkCompatCtx::Run([] { CauseFault(Fault::StandardException); }), std::runtime_error);
   EXPECT_EQ(VUXTkCompatCtx::Run([] {}), nullptr);
   EXPECT_EQ(VUXTkCompatCtx::Current(), nullptr);
+}
+
+TEST(Error, AFailureOfGeometryIsCaughtRoundAParallelLoopToo) {
+  EXPECT_EQ(VUXTkCompatCtx::Run([] { CauseFault(Fault::OcctCaughtFailure); }), nullptr);
+}
+
+TEST(Error, NobodyGoesOnWithWhatALoopLeftHalfDone) {
+  // One turn of the outer loop fails: that ends the loops within the others, too.
+  std::atomic<int> halfDone = 0;
+  for (int round = 0; round < 20; round++) {
+    const auto error = QORTry([&] {
+      QORParallelFor(0, 8, [&](size_t i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        if (i == 5) CauseFault(Fault::OcctFailure);
+        std::atomic<int> turns = 0;
+        QORParallelFor(0, 64, [&](size_t) {
+          std::this_thread::sleep_for(std::chrono::microseconds(100));
+          ++turns;
+        });
+        halfDone += turns < 64;
+      });
+    });
+    ASSERT_TRUE(error);  // the failure, not the end of the others
+    EXPECT_NE(std::string(error->GetShortMessage()).find("no surface"), std::string::npos);
+  }
+  EXPECT_EQ(halfDone, 0);
 }
 
 TEST(Error, AFailedAllocationIsNoticedOnTheThreadsOfOcct) {

@@ -2,24 +2,54 @@
 
 #include <tbb/blocked_range.h>
 #include <tbb/parallel_for.h>
+#include <tbb/task_group.h>
 
+#include <exception>
+#include <memory>
 #include <utility>
 
 #include "Base/AtEnd.h"
 #include "Base/Error.h"
+#include "Base/OcctGuard.h"
 
 unsigned& QORRunOfThread() {
   static thread_local unsigned run = 0;
   return run;
 }
 
+namespace {
+
+/// Crashes become errors here, for on this thread nobody else could catch them. Failures of geometry stay what they
+/// are: those who have another way catch them round the loop as they do elsewhere.
+template <class Body>
+void RunGuarded(const Body& iBody) {
+  std::exception_ptr failed;
+  std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] {
+    try {
+      iBody();
+    } catch (const Standard_Failure& failure) {
+      QORPassOnMishap(failure);
+      failed = std::current_exception();
+      throw;
+    }
+  }));
+  if (failed) std::rethrow_exception(failed);
+  if (error) QORError::Throw(error.release());
+}
+
+}  // namespace
+
 void QORParallelStretches(size_t iFrom, size_t iTo, const std::function<void(size_t, size_t)>& iBody) {
   const unsigned run = QORRunOfThread();
   VUXTkCompatCtx::CountMishaps();  // where threads start, calls of the system overwrite the mark of a failed allocation
-  tbb::parallel_for(tbb::blocked_range<size_t>(iFrom, iTo), [&](const tbb::blocked_range<size_t>& iRange) {
+  tbb::task_group_context group;
+  const auto runStretch = [&](const tbb::blocked_range<size_t>& iRange) {
     const unsigned former = std::exchange(QORRunOfThread(), run);  // a thread that waits may help another run
     const QORAtEnd putBack([&] { QORRunOfThread() = former; });
-    if (QORError* const error = VUXTkCompatCtx::Run([&] { iBody(iRange.begin(), iRange.end()); }))
-      QORError::Throw(error);
-  });
+    RunGuarded([&] { iBody(iRange.begin(), iRange.end()); });
+  };
+  tbb::parallel_for(tbb::blocked_range<size_t>(iFrom, iTo), runStretch, group);
+  // Where something fails in a loop round this one, this one ends early and in silence. What it was to make is not
+  // there: nobody may go on with that. The loop outside raises its own error, and drops this one.
+  if (group.is_group_execution_cancelled()) QORError::Throw(QORVUXInterruptCreation());
 }

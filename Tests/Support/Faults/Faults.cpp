@@ -12,6 +12,7 @@
 
 #include "Base/Diagnosis.h"
 #include "Base/OcctProgress.h"
+#include "Base/ParallelFor.h"
 
 /// Uses up the stack. The compiler must neither see that it never ends nor turn it into a loop.
 [[gnu::noinline]] static int Recurse(int iDepth) {
@@ -43,6 +44,12 @@ void CauseFault(Fault iFault) {
                       7);
     case Fault::OcctFailure:
       throw Standard_Failure("no surface");
+    case Fault::OcctCaughtFailure:
+      try {
+        QORParallelFor(0, 100, [](size_t) { CauseFault(Fault::OcctFailure); });
+      } catch (const Standard_Failure&) {
+      }
+      break;
     case Fault::OcctOutOfMemory:
       throw Standard_OutOfMemory("nothing left");
     case Fault::BadAlloc: {

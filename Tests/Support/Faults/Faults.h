@@ -6,6 +6,7 @@
 enum class Fault {
   OwnError,           // a QORTopOpInError with key "TopOpInTest_ERR_42"
   OcctFailure,        // a Standard_Failure "no surface"
+  OcctCaughtFailure,  // the same in a parallel loop, with a catch for it round the loop: nothing comes out
   OcctOutOfMemory,    // a Standard_OutOfMemory
   BadAlloc,           // std::bad_alloc, from a request that no machine can fulfil
   SegmentationFault,  // inside OCC_CATCH_SIGNALS
