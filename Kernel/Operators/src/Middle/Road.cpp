@@ -11,6 +11,7 @@
 #include <map>
 #include <optional>
 
+#include "Base/Error.h"
 #include "Base/OcctGuard.h"
 #include "Base/ParallelFor.h"
 #include "Ground/CutSoundness.h"
@@ -591,8 +592,8 @@ Found FindAsItIs(walls::Pairing& ioPairing, const Wishes& iWishes, bool iMayHave
   QORParallelFor(0, iMayHaveParts ? 2 : 1, [&](size_t i) {
     if (i == 0)
       found = Road(ioPairing, iWishes).Run();
-    else
-      parts = walls::FindParts(ioPairing);
+    else if (QORTry([&] { parts = walls::FindParts(ioPairing); }))
+      parts.clear();  // the road does without
   });
   if (!found.shape.IsNull()) TakeWithParts(found, ioPairing, parts, iWishes);
   return found;
