@@ -91,6 +91,13 @@ Handle(Geom2d_Curve)
   return new Geom2d_BSplineCurve(poles, knots, times, 1);
 }
 
+TopoDS_Edge CopyOf(const TopoDS_Edge& iEdge) {
+  const BRep_Builder builder;
+  TopoDS_Shape copy = iEdge.EmptyCopied();
+  for (TopoDS_Iterator vertices(iEdge); vertices.More(); vertices.Next()) builder.Add(copy, vertices.Value());
+  return TopoDS::Edge(copy);
+}
+
 }  // namespace
 
 cutting::NearAndFar Cut::Sorted(const TopoDS_Shape& iSolid, const QORShapes& iCutters, double iTolerance) {
@@ -144,17 +151,19 @@ void Cut::CloseSlits() {
           !RunAlong(stays, goes))
         continue;
       changed.Add(stays), changed.Add(goes);
+      const TopoDS_Edge both = CopyOf(stays);  // it may be the solid's own, which others cut at the same time
       for (const Piece& piece : _pieces)
         for (TopExp_Explorer edges(piece.shape, TopAbs_EDGE); edges.More(); edges.Next())
           if (edges.Current().IsSame(goes)) {
             const TopoDS_Face& face = TopoDS::Face(piece.shape);
-            double from, to, stray = BRep_Tool::Tolerance(stays);
+            double from, to, stray = BRep_Tool::Tolerance(both);
             const Handle(Geom2d_Curve) border = BRep_Tool::CurveOnSurface(goes, face, from, to);
             if (border.IsNull()) continue;
-            builder.UpdateEdge(stays, BorderOn(face, stays, border->Value(along ? from : to), stray), face, stray);
+            builder.UpdateEdge(both, BorderOn(face, both, border->Value(along ? from : to), stray), face, stray);
           }
-      changes->Replace(goes, stays.Oriented(along ? TopAbs_FORWARD : TopAbs_REVERSED));
-      _closed->Bind(goes, stays);
+      changes->Replace(stays, both);
+      changes->Replace(goes, both.Oriented(along ? TopAbs_FORWARD : TopAbs_REVERSED));
+      _closed->Bind(stays, both), _closed->Bind(goes, both);
     }
   if (changed.IsEmpty()) return;
   for (Piece& piece : _pieces)
