@@ -8,6 +8,11 @@ namespace drafts {
 
 constexpr char kTooLong[] = "To find where these inclined walls meet the part would take too long";
 
+/// The same, but no patience helps: it need not be tried again.
+constexpr char kEndless[] = "The search for where these inclined walls meet the part finds no end";
+
+inline bool IsOfTime(const std::string& iReason) { return iReason == kTooLong || iReason == kEndless; }
+
 /// What has been tried with the walls of a solid and came to nothing, in order. Each reason counts once for a wall.
 class Refusals {
  public:
@@ -24,7 +29,7 @@ class Refusals {
     std::vector<Refusal> told;
     for (const One& one : _all)
       if (auto* const wall = iFaceOf(one.wall))
-        told.push_back({wall, one.why, one.why == kTooLong, one.inTheWay.IsNull() ? nullptr : iFaceOf(one.inTheWay)});
+        told.push_back({wall, one.why, IsOfTime(one.why), one.inTheWay.IsNull() ? nullptr : iFaceOf(one.inTheWay)});
     return told;
   }
 

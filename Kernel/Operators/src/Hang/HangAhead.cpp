@@ -1,5 +1,6 @@
 #include "Hang/HangAhead.h"
 
+#include <Message_ProgressScope.hxx>
 #include <algorithm>
 #include <thread>
 
@@ -31,29 +32,37 @@ QORShapeOutcome Ahead::Incline(const TopoDS_Shape& iSolid, const Try& iTry, Pati
   } else if (!Find(iTry)) {
     _most = std::min(2 * _most, kMost);
   }
+  Message_ProgressScope scope(iProgress, "Inclining walls", 2);
   if (const size_t most = std::min(_most, cores); most > 1 && !Find(iTry)) {
     std::vector<Try> next = iFindNext(most);
     next.insert(next.begin(), iTry);
-    LookAhead(next, most, ioPatience);
+    LookAhead(next, most, ioPatience, scope.Next());
+    if (scope.UserBreak()) return {};
   }
   if (const Made* const made = Find(iTry); made && made->outcome && ioPatience.Repeat(made->patience))
     return *made->outcome;
-  return InclinedTogether(iSolid, iTry.walls, _pull, iTry.hangs, ioPatience, iProgress);
+  return InclinedTogether(iSolid, iTry.walls, _pull, iTry.hangs, ioPatience, scope.Next());
 }
 
-void Ahead::LookAhead(std::vector<Try> ioNext, size_t iMost, const Patience& iPatience) {
+void Ahead::LookAhead(std::vector<Try> ioNext, size_t iMost, const Patience& iPatience,
+                      const Message_ProgressRange& iProgress) {
   QORParallelFor(1, ioNext.size(), [&](size_t i) { ioNext[i].walls = _prepare(ioNext[i]); });
   std::vector<Made> made;  // the one at hand may be among those that follow, too
   for (const Try& one : ioNext)
     if (!one.walls.empty() && !Find(one) && made.size() < iMost &&
         std::ranges::find(made, one, &Made::tried) == made.end())
       made.push_back({one, iPatience.Fresh(), {}});
+  Message_ProgressScope scope(iProgress, "Inclining walls", double(made.size()));
+  std::vector<Message_ProgressRange> ranges;  // a scope gives them on one thread only
+  for (size_t i = 0; i < made.size(); i++) ranges.push_back(scope.Next());
   QORParallelFor(0, made.size(), [&](size_t i) {
     Made& one = made[i];
-    QORError* const error = VUXTkCompatCtx::Run(
-        [&] { one.outcome = InclinedTogether(_solid, one.tried.walls, _pull, one.tried.hangs, one.patience); });
+    QORError* const error = VUXTkCompatCtx::Run([&] {
+      one.outcome = InclinedTogether(_solid, one.tried.walls, _pull, one.tried.hangs, one.patience, ranges[i]);
+    });
     if (error) error->Flush();
   });
+  if (scope.UserBreak()) return;  // what was broken off has not failed
   for (Made& one : made)
     if (one.outcome) _made.push_back(std::move(one));
 }

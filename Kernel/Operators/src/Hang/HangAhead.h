@@ -37,7 +37,8 @@ class Ahead {
     std::optional<QORShapeOutcome> outcome;  // none where it has failed in another way: that has to come up in its turn
   };
   const Made* Find(const Try& iTry) const;
-  void LookAhead(std::vector<Try> ioNext, size_t iMost, const Patience& iPatience);
+  void LookAhead(std::vector<Try> ioNext, size_t iMost, const Patience& iPatience,
+                 const Message_ProgressRange& iProgress);
 
   const Pull& _pull;
   const Prepare _prepare;

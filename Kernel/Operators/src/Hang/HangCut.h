@@ -27,6 +27,7 @@ class Cut {
 
   bool IsDone() const { return _done; }
   bool TakesTooLong() const { return _filler && _filler->TakesTooLong(); }
+  bool IsEndless() const { return _filler && _filler->IsEndless(); }
   const std::vector<Piece>& GetPieces() const { return _pieces; }
   QORShapeHistory GetHistory() const;  // of the cells of the solid
 

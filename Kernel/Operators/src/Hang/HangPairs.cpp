@@ -170,7 +170,7 @@ class NearPairs : public BOPDS_Iterator {
 
   /// OCCT may walk for ever along the line on which two free surfaces touch, and nothing stops it. So workers cross
   /// such faces first.
-  bool AnyIsEndless(double iTolerance) {
+  bool AnyIsEndless(double iTolerance, const Message_ProgressRange& iProgress) {
     constexpr double kMostSeconds = 1;  // a hundred times what it takes as a rule
     std::vector<QORWorkerMessage> pairs;
     for (const BOPDS_Pair& pair : myLists(BOPDS_Tools::TypeToInteger(TopAbs_FACE, TopAbs_FACE))) {
@@ -183,8 +183,9 @@ class NearPairs : public BOPDS_Iterator {
     const auto isEndless = [](const QORWorkerAnswer& answer) {
       return answer.state == QORWorkerAnswer::TooSlow || answer.state == QORWorkerAnswer::Crashed;
     };
-    const std::vector<QORWorkerAnswer> answers =
-        QORWorkerPool::Get().Run(crossTask, pairs, {.cpuSeconds = kMostSeconds, .enough = isEndless});
+    const std::vector<QORWorkerAnswer> answers = QORWorkerPool::Get().Run(
+        crossTask, pairs,
+        {.cpuSeconds = kMostSeconds, .enough = isEndless, .interrupted = [&] { return iProgress.UserBreak(); }});
     return std::ranges::any_of(answers, isEndless);
   }
 
@@ -238,8 +239,9 @@ void NearFiller::Init(const Message_ProgressRange& iProgress) {
   myIterator->SetDS(myDS);
   myIterator->Prepare(myContext, myUseOBB, myFuzzyValue);
   _patience.Spend(pairs->GetEffort());
-  _tooLong = !_patience.Grants(pairs->GetCost()) || pairs->AnyIsEndless(myFuzzyValue);
-  if (_tooLong) AddError(new BOPAlgo_AlertIntersectionFailed);
+  _tooLong = !_patience.Grants(pairs->GetCost());
+  _endless = !_tooLong && pairs->AnyIsEndless(myFuzzyValue, iProgress);
+  if (_tooLong || _endless) AddError(new BOPAlgo_AlertIntersectionFailed);
 }
 
 }  // namespace hanging

@@ -61,13 +61,14 @@ class NearFiller : public BOPAlgo_PaveFiller {
  public:
   explicit NearFiller(Patience& ioPatience) : _patience(ioPatience) {}
   bool TakesTooLong() const { return _tooLong; }
+  bool IsEndless() const { return _endless; }  // however long it may take
 
  protected:
   void Init(const Message_ProgressRange& iProgress) override;
 
  private:
   Patience& _patience;
-  bool _tooLong = false;
+  bool _tooLong = false, _endless = false;
 };
 
 }  // namespace hanging

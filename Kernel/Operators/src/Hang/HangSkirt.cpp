@@ -427,6 +427,7 @@ class Skirt {
                             const Message_ProgressRange& iProgress) const {
     const Cut cut(_solid, _cutters, iSorted, iTolerance, ioPatience, iProgress);
     if (cut.TakesTooLong()) return {{}, {}, {{_given, kTooLong}}};
+    if (cut.IsEndless()) return {{}, {}, {{_given, kEndless}}};
     if (!cut.IsDone()) return {{}, {}, {{_given, "The part cannot be cut along these walls"}}};
     const Rooms rooms(cut, _walls, _laid, _pull);
     if (!rooms.CountTaken()) return {{}, {}, {{_given, WhyOpen()}}};
@@ -532,7 +533,7 @@ QORShapeOutcome InclinedTogether(const TopoDS_Shape& iSolid, const QORShapes& iW
   });
   if (iWalls.size() > 2 || (arePlanes && (isBad || outcome.faults[0].reason == kOpen)))
     return isBad ? QORShapeOutcome{{}, {}, {{iWalls, kUnmeshable}}} : outcome;
-  if (!isBad && outcome.faults[0].reason == kTooLong) return outcome;
+  if (!isBad && drafts::IsOfTime(outcome.faults[0].reason)) return outcome;
   outcome = skirt.BuildIn(QORResolution, ioPatience, scope.Next());
   if (outcome.shape.IsNull() || !HasBadFaces(outcome.shape, iSolid)) return outcome;
   return {{}, {}, {{iWalls, kUnmeshable}}};

@@ -8,6 +8,7 @@
 
 namespace hanging {
 
+using drafts::kEndless;
 using drafts::kTooLong;
 
 /// A solid with some of its walls inclined in one go. Where matter is added the room between each wall and its ribbon
