@@ -103,8 +103,6 @@ QORShapeOutcome Trim(const Part& iPart, const Terms& iTerms) {
 /// Another way to the same, for what the moved topology does not do.
 using Detour = std::function<QORShapeOutcome()>;
 
-constexpr double kMostOfRoad = 12;  // most real parts need less than half of it
-
 // What may help where the moved faces fail. All side by side: arrangements of all faces take longest, and end as soon
 // as one before them is sound.
 std::vector<Try> TriesAfter(const Part& iPart, const Tried& iMoved, const Terms& iTerms, double iMost = kMostOfRoad) {

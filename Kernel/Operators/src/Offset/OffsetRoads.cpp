@@ -159,8 +159,8 @@ Fault ArrangeUntilFar(const Model& iModel, const Source& iSource, double iLoose,
 Fault MendUntilSound(const Model& iModel, const Source& iSource, const std::set<int>& iCrossing, double iLoose,
                      const Message_ProgressRange& iProgress, Built& oBuilt) {
   constexpr int kRounds = 4;
-  // A third of what a road may take: the faces have been moved and checked before, and are checked again afterwards.
-  constexpr double kMostToMend = 4;
+  // The faces have been moved and checked before, and are checked again afterwards.
+  constexpr double kMostToMend = kMostOfRoad / 3;
   Message_ProgressScope progress(iProgress, "Mending offset faces", 2 * kRounds + 1);
   oBuilt = Assemble(iModel);
   Fault fault = CheckCandidate(oBuilt, iModel, iSource, iLoose, progress.Next());

@@ -52,6 +52,10 @@ enum Road {
   MoveAndMend,     // only faces that cross, or are at fault otherwise, are cut by each other
   TrimAndMend      // the same after trimming
 };
+
+/// The work that one of them may take, in seconds of a usual core: most real parts need less than half of it.
+constexpr double kMostOfRoad = 12;
+
 inline bool IsFolding(Road iRoad) { return iRoad == FoldAndTrim || iRoad == FoldAndArrange; }
 QORExport QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRange& iProgress);
 
