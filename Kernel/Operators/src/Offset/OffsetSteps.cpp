@@ -130,7 +130,17 @@ void Model::CloseSteps() {
     if (!edges[first].alive || !edges[second].alive) throw Standard_Failure("a step vanishes");
     const bool rises = faces[edges[second].faces[0]].on.distance > faces[edges[first].faces[0]].on.distance;
     AddSide(rises ? second : first, rises ? first : second, risers);
+    edges[first].placed = edges[second].placed = true;
   }
+  // From here on these sides are faces like any other, should the model be built again. Their edges are where they
+  // belong: those between both borders have no old ones to be laid from.
+  for (const auto& [ends, riser] : risers) {
+    Edge& edge = edges[riser];
+    if (!edge.guide.IsNull() || edge.curve.IsNull()) continue;
+    edge.guide = edge.curve, edge.first = edge.start, edge.last = edge.end;
+    edge.placed = true;
+  }
+  _steps.clear();
 }
 
 }  // namespace offsets
