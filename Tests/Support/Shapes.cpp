@@ -4,6 +4,7 @@
 #include <BRepAlgoAPI_Common.hxx>
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
+#include <BRepAlgoAPI_Splitter.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
@@ -43,6 +44,7 @@
 #include <TColgp_Array2OfPnt.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_ListOfShape.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Edge.hxx>
@@ -146,6 +148,18 @@ QORBody* Tube(QORGeoFactory* iFactory, double iRadius, double iInnerRadius, doub
   return FromOcct(iFactory, BRepAlgoAPI_Cut(OcctCylinder(gp::Origin(), gp::DZ(), iRadius, iHeight),
                                             OcctCylinder(gp_Pnt(0, 0, -1), gp::DZ(), iInnerRadius, iHeight + 2))
                                 .Shape());
+}
+
+QORBody* RingedCylinder(QORGeoFactory* iFactory, double iRadius, double iHeight) {
+  const gp_Circ ring(gp_Ax2(gp_Pnt(0, 0, iHeight / 2), gp::DZ()), iRadius);
+  TopTools_ListOfShape cylinder, cutters;
+  cylinder.Append(OcctCylinder(gp::Origin(), gp::DZ(), iRadius, iHeight));
+  cutters.Append(BRepBuilderAPI_MakeEdge(ring).Edge());
+  BRepAlgoAPI_Splitter splitter;
+  splitter.SetArguments(cylinder);
+  splitter.SetTools(cutters);
+  splitter.Build();
+  return FromOcct(iFactory, splitter.Shape());
 }
 
 QORBody* HollowBall(QORGeoFactory* iFactory, double iRadius, double iInnerRadius) {
@@ -498,6 +512,12 @@ QORBody* WireOf(QORBody* iBody, const std::vector<QORMathPoint>& iPointsOnEdges)
 QORBody* RectangleWithHole(QORGeoFactory* iFactory) {
   TopoDS_Shape plate = OcctRectangle(gp::Origin(), gp_Vec(20, 0, 0), gp_Vec(0, 20, 0));
   return FromOcct(iFactory, BRepAlgoAPI_Cut(plate, OcctCylinder(gp_Pnt(10, 10, -1), gp::DZ(), 5, 2)).Shape());
+}
+
+QORBody* SquareWithTouchingHole(QORGeoFactory* iFactory) {
+  BRepBuilderAPI_MakePolygon hole(gp::Origin(), gp_Pnt(2, 4, 0), gp_Pnt(4, 2, 0), true);
+  const TopoDS_Shape square = OcctRectangle(gp::Origin(), gp_Vec(10, 0, 0), gp_Vec(0, 10, 0));
+  return FromOcct(iFactory, BRepBuilderAPI_MakeFace(TopoDS::Face(square), hole).Face());
 }
 
 QORBody* SquareWithFatVertex(QORGeoFactory* iFactory, double iTolerance) {

@@ -25,6 +25,8 @@ QORExport QORBody* Torus(QORGeoFactory* iFactory, double iRadius, double iTubeRa
 QORExport QORBody* Turned(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iProfile);
 /// A hollow cylinder, open at both ends.
 QORExport QORBody* Tube(QORGeoFactory* iFactory, double iRadius, double iInnerRadius, double iHeight);
+/// A circle at half its height parts the round side of this cylinder: two faces on one surface object.
+QORExport QORBody* RingedCylinder(QORGeoFactory* iFactory, double iRadius, double iHeight);
 /// A ball with a smaller one taken out of its middle: two shells.
 QORExport QORBody* HollowBall(QORGeoFactory* iFactory, double iRadius, double iInnerRadius);
 /// A box 20 x 20 x 20 with a ball of radius 5 taken out of its middle: two shells.
@@ -96,6 +98,9 @@ QORExport QORBody* Plate(QORGeoFactory* iFactory, const QORMathPoint& iCorner, c
                          const QORMathVector& iV);
 /// Rectangle 20 x 20 with a round hole of radius 5 in the middle.
 QORExport QORBody* RectangleWithHole(QORGeoFactory* iFactory);
+/// The square 10 x 10 without the triangle (0, 0), (2, 4), (4, 2): the hole touches the outline at the corner, where it
+/// has a vertex of its own, as in many files.
+QORExport QORBody* SquareWithTouchingHole(QORGeoFactory* iFactory);
 /// The square 10 x 10 whose border stops short of the corner at the origin by 0.02 on either side: only the tolerance
 /// of the vertex there closes it.
 QORExport QORBody* SquareWithFatVertex(QORGeoFactory* iFactory, double iTolerance = 0.021);

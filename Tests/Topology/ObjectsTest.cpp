@@ -44,6 +44,7 @@ TEST(Objects, SolidsComeWithoutSeamsAndWithTheirVolume) {
       {"box", Shapes::Box(&factory, 1, 2, 3), 6, 22, {8, 12, 6, 1}},
       // Two half turns and two discs.
       {"cylinder", Shapes::Cylinder(&factory, 2, 3), 12 * pi, 20 * pi, {4, 6, 4, 1}},
+      {"cylinder with a ring", Shapes::RingedCylinder(&factory, 2, 3), 12 * pi, 20 * pi, {6, 10, 6, 1}},
       {"leaning post", Shapes::LeaningPost(&factory), 36 * pi, 0, {4, 6, 4, 1}},
       {"cone", Shapes::Cone(&factory, 3, 0, 4), 12 * pi, 24 * pi, {3, 4, 3, 1}},
       {"ball", Shapes::Sphere(&factory, 3), 36 * pi, 36 * pi, {2, 2, 2, 1}},
