@@ -236,6 +236,12 @@ TEST(Tessellation, FacesWithoutAreaAreNotRefined) {
 }
 
 // Lists of some megabytes live in memory of another kind.
+// Where borders touch, triangles between their points alone do not fill a face: it gets a first mesh after all.
+TEST(Tessellation, QuickMeshesFillFacesWhoseHolesTouchTheOutline) {
+  QORGeoFactory factory;
+  EXPECT_NEAR(Measures::AreaOfQuickMesh(Shapes::SquareWithTouchingHole(&factory), 0.1), 100 - 6, 1e-9);
+}
+
 TEST(Tessellation, LargeMeshesAreClosedToo) {
   QORGeoFactory factory;
   const double area = 400 * M_PI, step = 0.12;

@@ -16,6 +16,7 @@
 
 #include "Geometry/OcctGeometry.h"
 #include "Meshes/ShapeFolds.h"
+#include "Meshes/ShapeMesh.h"
 #include "Topology/OcctBridge.h"
 #include "Topology/ShapeMass.h"
 
@@ -78,6 +79,16 @@ double Distance(QORGeometry* iOne, QORGeometry* iOther) {
 bool IsValid(QORGeometry* iObject) { return BRepCheck_Analyzer(QOROcctBridge::ToOcct(iObject)).IsValid(); }
 
 bool CanBeMeshed(QORGeometry* iObject, double iSag) { return QORCanBeMeshed(QOROcctBridge::ToOcct(iObject), iSag); }
+
+double AreaOfQuickMesh(QORGeometry* iObject, double iSag) {
+  const QORShapeMesh mesh = QORMeshShape(QOROcctBridge::ToOcct(iObject), {.sag = iSag, .isQuick = true});
+  double sum = 0;
+  for (const QORShapeMesh::Triangle& triangle : mesh.triangles) {
+    const auto corner = [&](int k) { return mesh.vertices[triangle.corners[k]].point; };
+    sum += (corner(1) - corner(0)).Crossed(corner(2) - corner(0)).Modulus() / 2;
+  }
+  return sum;
+}
 
 QORMathPoint Middle(const TopoDS_Shape& iShape) {
   Bnd_Box box;

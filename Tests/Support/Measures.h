@@ -22,6 +22,7 @@ QORExport double Volume(const TopoDS_Shape& iShape, const QORMathPoint* iSeenFro
 QORExport std::vector<bool> AreInside(QORGeometry* iSolid, const std::vector<QORMathPoint>& iPoints);
 QORExport bool IsValid(QORGeometry* iObject);                   // by BRepCheck_Analyzer
 QORExport bool CanBeMeshed(QORGeometry* iObject, double iSag);  // no face has a border that folds or crosses itself
+QORExport double AreaOfQuickMesh(QORGeometry* iObject, double iSag);  // of the triangles that operators measure with
 
 /// The middle of the box round a shape.
 QORExport QORMathPoint Middle(const TopoDS_Shape& iShape);
