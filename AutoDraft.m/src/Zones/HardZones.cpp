@@ -36,10 +36,22 @@ static End::Junction JunctionOf(const WallPlace& iBefore, const WallPlace& iAfte
   QOREdge* const edge = FindEdgeBetween(iBefore.wall, iAfter.wall, iBefore.point);
   if (!edge) return End::Apart;
   QORTopSharpness sharpness;
-  edge->GetSharpness(QORTopData(), iBefore.wall, iAfter.wall, sharpness);
+  if (edge->GetSharpness(QORTopData(), iBefore.wall, iAfter.wall, sharpness)) return End::Unknown;
   if (sharpness.kind == 2) return End::Flat;
-  return sharpness.convexity < 0 ? End::Concave : End::Convex;
+  return sharpness.convexity < 0 ? End::Concave : sharpness.convexity > 0 ? End::Convex : End::Unknown;
 }
+
+namespace {
+
+/// Geometry that stays while its functions are used.
+struct Locked {
+  explicit Locked(const QORGeometry* iGeometry) : geometry(iGeometry) { geometry->Lock(); }
+  Locked(const Locked&) = delete;
+  ~Locked() { geometry->Unlock(); }
+  const QORGeometry* const geometry;
+};
+
+}  // namespace
 
 /// The normal of the round is square to the pulling direction at the wall and turns towards it along the edge.
 std::optional<QORMathPoint> QORAutoDraftHardZoneConstructor::ComputeCriticalPoint(const WallPlace& iNeutral) const {
@@ -51,6 +63,7 @@ std::optional<QORMathPoint> QORAutoDraftHardZoneConstructor::ComputeCriticalPoin
   if (!along || !surface->GetParamOf(iNeutral.point, place) || !surface->EvalNormal(place, normal)) return {};
   const QORMathVector towards = _zone->GetPullingDirection() * (normal * _zone->GetPullingDirection() < 0 ? -1 : 1);
 
+  const Locked ground(surface), line(along);
   QORMathFunctionXY *x, *y, *z;
   QORMathFunctionX *u, *v;
   surface->GetFunctions(x, y, z), along->GetFunctions(u, v);

@@ -23,7 +23,8 @@ struct QORAutoDraftHardZoneSubSubSector {
     Convex = 1,   // an outer one
     Apart = 2,    // there is no edge between the walls
     Flat = 6,     // they go on into each other
-    Open = 7      // nothing is beyond it
+    Open = 7,     // nothing is beyond it
+    Unknown = 8   // an edge that tells nothing
   };
   QORAutoDraftLinearZoneInit* end;
   Junction junction = Open;
