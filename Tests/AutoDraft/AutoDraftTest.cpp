@@ -15,6 +15,7 @@
 #include "QORAutoDraftMessages.h"
 #include "QORTopAutoDraft.h"
 #include "Support/JournalChecker.h"
+#include "Support/Ledger.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
@@ -477,6 +478,72 @@ TEST(AutoDraft, CutsRoundBodiesFromTheirFeetOn) {
   }
 }
 
+// Inclined walls that go on where the faces beside the old ones end: a post of radius 6 that touches the side of its
+// plate, half a ball of radius 15, and half a round groove of radius 8 in the top of a block.
+TEST(AutoDraft, RoundWallsThatEndBesideAnEdge) {
+  const double slope = std::tan(3 * M_PI / 180);
+  const auto combine = [](OneRun& run, int kind, QORBody* one, QORBody* other) {
+    const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(&run.factory, QORTopData(), kind, one, other));
+    both->Run();
+    return both->GetResult();
+  };
+  const auto post = [&](OneRun& run) {
+    return combine(run, 1, Shapes::Box(&run.factory, 60, 40, 5), Shapes::Cylinder(&run.factory, 6, 15, {6, 20, 5}));
+  };
+  const auto beyond = [](double radius, double off) {  // of a disc, behind a line at a distance from its middle
+    return off < radius ? radius * radius * std::acos(off / radius) - off * std::sqrt(radius * radius - off * off) : 0;
+  };
+  const struct {
+    const char* name;
+    QORTopAutoDraft::QORAutoDraftMode mode;
+    std::function<QORBody*(OneRun&)> body;
+    double height;
+    std::function<double(double)> section;  // of the result, at a height
+  } cases[] = {
+      {"post, matter added", kAdd, post, 20,
+       [&](double height) {
+         const double radius = 6 + (20 - height) * slope, out = (5 - height) * slope;
+         return out < 0 ? M_PI * radius * radius : (60 + 2 * out) * (40 + 2 * out) + beyond(radius, 6 + out);
+       }},
+      {"post, matter taken away", kRemove, post, 20,
+       [&](double height) {
+         const double radius = 6 - (height - 5) * slope, in = height * slope;
+         return height < 5 ? (60 - 2 * in) * (40 - 2 * in) : M_PI * radius * radius - beyond(radius, 6 - in);
+       }},
+      {"half a ball", kRemove,
+       [&](OneRun& run) {
+         return combine(run, 3, Shapes::Sphere(&run.factory, 15),
+                        Shapes::Box(&run.factory, 40, 40, 20, {-20, -20, -20}));
+       },
+       15, [&](double height) { return M_PI * std::min(225 - height * height, std::pow(15 - height * slope, 2)); }},
+      {"groove", kRemove,
+       [&](OneRun& run) {
+         QORBody* const tool = Shapes::Moved(&run.factory, Shapes::Cylinder(&run.factory, 8, 60, {20, 20, -10}),
+                                             {20, 20, 20}, {0, 1, 0}, M_PI / 2);
+         return combine(run, 3, Shapes::Box(&run.factory, 40, 40, 20), tool);
+       },
+       20,
+       [&](double height) {
+         const double depth = 20 - height, side = 40 - 2 * height * slope, steep = 8 * std::sin(3 * M_PI / 180);
+         const double half = depth < steep ? 8 / std::cos(3 * M_PI / 180) - depth * slope  // the tangent at 3°
+                                           : std::sqrt(std::max(0., 64 - depth * depth));
+         return side * (side - 2 * half);
+       }},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    OneRun run;
+    QORBody* const parting = Shapes::Plate(&run.factory, {-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+    QORBody* const drafted = run.Result(Draft(run, one.body(run), 3, one.mode, parting));
+    constexpr int kSteps = 100000;
+    double volume = 0;
+    for (int i = 0; i < kSteps; i++) volume += one.section(one.height * (i + .5) / kSteps) * one.height / kSteps;
+    EXPECT_NEAR(Measures::Volume(drafted), volume, 1e-2);
+    EXPECT_TRUE(Measures::IsValid(drafted));
+    EXPECT_EQ(AreaOfWarning(*run.operation, QORDraftFacesLeft), 0);
+  }
+}
+
 // Walls that hang over turn about the same borders as upright ones, and the room below them is filled or taken away.
 TEST(AutoDraft, WallsThatHangOver) {
   const auto frustum = [](double x, double y, double leaning) {  // 10 high, from its small end
@@ -578,6 +645,7 @@ TEST(AutoDraft, RoundWallsUnderTiltedPulls) {
     QORTopAutoDraft::QORAutoDraftMode mode;
     double foot, top, height, tilt;
   } cases[] = {{"cylinder, taken away", kRemove, 10, 10, 20, 10},
+               {"cylinder that leans by less than the angle", kRemove, 10, 10, 20, 2},
                {"cone, taken away", kRemove, 10, 5, 10, 35},
                {"cylinder, filled", kAdd, 10, 10, 20, 20},
                {"cone, filled", kAdd, 5, 10, 10, 35}};
@@ -859,23 +927,6 @@ TEST(AutoDraft, TellsOfCornersThatStayOpen) {
   EXPECT_EQ(run.operation->GetWarning(), nullptr);
 }
 
-/// What is printed of a run.
-std::string LedgerOf(QORTopAutoDraft& ioDraft) {
-  QORVUXActivateDebug(nullptr);
-  setenv("QORAutoDraftLedger", "1", 1);
-  QORVUXOutput ledger("", 3);
-  QORVUXOutput* const before = QORVUXOutput::SetCurrent(&ledger);
-  const auto error = QORTry([&] { ioDraft.Run(); });
-  QORVUXOutput::SetCurrent(before);
-  unsetenv("QORAutoDraftLedger");
-  return error ? "" : ledger.Get();
-}
-int CountIn(const std::string& iText, const std::string& iWord) {
-  int times = 0;
-  for (size_t at = iText.find(iWord); at != std::string::npos; at = iText.find(iWord, at + 1)) times++;
-  return times;
-}
-
 /// A hole of radius 1 through 40: at 3 degrees its walls would meet before they end. That is told, and not that other
 /// ways would take long; and the ledger has what was tried with each wall.
 TEST(AutoDraft, TellsWhyAWallStaysUpright) {
@@ -886,7 +937,7 @@ TEST(AutoDraft, TellsWhyAWallStaysUpright) {
   bore->Run();
   const std::unique_ptr<QORTopAutoDraft> draft(
       QORCreateTopAutoDraft(&run.factory, &run.data, bore->GetResult(), 3, {0, 0, 1}, QORTopAutoDraft::Add));
-  const std::string told = LedgerOf(*draft);
+  const Ledger ledger("QORAutoDraftLedger", *draft);
   const std::unique_ptr<QORTopOpInError> warning(draft->GetWarning());
   ASSERT_TRUE(warning);
   QORListPtrQORVUXDiagnosis messages;
@@ -894,8 +945,8 @@ TEST(AutoDraft, TellsWhyAWallStaysUpright) {
   ASSERT_EQ(messages.Size(), 1);
   EXPECT_NE(std::string(messages[1]->GetMessageText().CastToCharPtr()).find("not enough room"), std::string::npos);
   messages[1]->Release();
-  EXPECT_EQ(CountIn(told, ": stays, as "), 2) << told;  // the halves of the hole
-  EXPECT_EQ(CountIn(told, ": inclined\n"), 4);
+  EXPECT_EQ(ledger.Count(": stays, as "), 2) << ledger.told;  // the halves of the hole
+  EXPECT_EQ(ledger.Count(": inclined\n"), 4);
 }
 
 /// A pad on a plate that nothing catches: with the four sides of the plate nothing is tried.
@@ -907,9 +958,9 @@ TEST(AutoDraft, TellsOfFacesWithWhichNothingWasTried) {
   joining->Run();
   const std::unique_ptr<QORTopAutoDraft> draft(
       QORCreateTopAutoDraft(&run.factory, &run.data, joining->GetResult(), 5, {0, 0, 1}, QORTopAutoDraft::Add));
-  const std::string told = LedgerOf(*draft);
-  EXPECT_EQ(CountIn(told, ": stays, as they hang from faces on which others stand"), 4) << told;
-  EXPECT_EQ(CountIn(told, ": inclined\n"), 4);
+  const Ledger ledger("QORAutoDraftLedger", *draft);
+  EXPECT_EQ(ledger.Count(": stays, as they hang from faces on which others stand"), 4) << ledger.told;
+  EXPECT_EQ(ledger.Count(": inclined\n"), 4);
 }
 
 /// A pad 30 high beside a hole: at 3 degrees its wall would end 1.57 farther out, over the hole, which begins after

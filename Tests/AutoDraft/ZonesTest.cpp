@@ -11,6 +11,7 @@
 #include "QORAutoDraftMessages.h"
 #include "QORTopAutoDraft.h"
 #include "Support/JournalChecker.h"
+#include "Support/Ledger.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
@@ -53,6 +54,12 @@ class DraftByZonesAlone : public testing::Test {
     EXPECT_NEAR(Measures::Volume(draft->GetResult()), iVolume, 1e-6 * iVolume);
     EXPECT_TRUE(Measures::IsValid(draft->GetResult()));
     EXPECT_TRUE(JournalIsComplete({iPart}, draft->GetResult(), &run.journal, {iParting}));
+  }
+
+  Ledger LedgerOf(QORBody* iPart, const QORMathDirection& iPulling) {
+    const std::unique_ptr<QORTopAutoDraft> draft(
+        QORCreateTopAutoDraft(&run.factory, &run.data, iPart, 3, iPulling, QORTopAutoDraft::Add));
+    return {"QORAutoDraftLedger", *draft};
   }
 
   OneRun run;
@@ -124,34 +131,12 @@ TEST_F(DraftByZonesAlone, BallOnAnInclinedPlate) {
              segment(-above));
 }
 
-/// What a run tells of each wall, and how often some words come in there.
-class Ledger {
- public:
-  Ledger(OneRun& ioRun, QORBody* iPart, const QORMathDirection& iPulling) {
-    setenv("QORAutoDraftLedger", "1", 1);
-    QORVUXOutput output("", 3);
-    QORVUXOutput* const before = QORVUXOutput::SetCurrent(&output);
-    const std::unique_ptr<QORTopAutoDraft> draft(
-        QORCreateTopAutoDraft(&ioRun.factory, &ioRun.data, iPart, 3, iPulling, QORTopAutoDraft::Add));
-    const auto error = QORTry([&] { draft->Run(); });
-    QORVUXOutput::SetCurrent(before);
-    unsetenv("QORAutoDraftLedger");
-    if (!error) told = output.Get();
-  }
-  int Count(const std::string& iWords) const {
-    int times = 0;
-    for (size_t at = told.find(iWords); at != std::string::npos; at = told.find(iWords, at + 1)) times++;
-    return times;
-  }
-  std::string told;
-};
-
 /// A block 10 high along x. One of its four walls ends above in a round of 3, which runs out at both walls beside it.
 /// There the inclined wall leaves it where it leans by the angle, too: at x = 7 + 3 sin 3°, y = 17 + 3 cos 3°.
 TEST_F(DraftByZonesAlone, TellsHowWallsMeet) {
   QORBody* const part = Joined(Joined(Shapes::Box(&run.factory, 7, 20, 20), Shapes::Box(&run.factory, 10, 17, 20)),
                                Shapes::Cylinder(&run.factory, 3, 20, {7, 17, 0}));
-  const Ledger ledger(run, part, {1, 0, 0});
+  const Ledger ledger = LedgerOf(part, {1, 0, 0});
   EXPECT_EQ(ledger.Count("hangs from a round"), 1) << ledger.told;
   EXPECT_EQ(ledger.Count("hangs from a sharp line"), 3);
   EXPECT_EQ(ledger.Count("where a round runs out at (7.15701, 19.9959, 0)"), 2);  // told on both sides of the corner
@@ -162,7 +147,7 @@ TEST_F(DraftByZonesAlone, TellsHowWallsMeet) {
 
 TEST_F(DraftByZonesAlone, TellsInnerCornersFromOuterOnes) {
   const std::vector<QORMathPoint> angle = {{0, 0, 0}, {30, 0, 0}, {30, 10, 0}, {10, 10, 0}, {10, 30, 0}, {0, 30, 0}};
-  const Ledger ledger(run, Shapes::Bar(&run.factory, angle, {0, 0, 10}), {0, 0, 1});
+  const Ledger ledger = LedgerOf(Shapes::Bar(&run.factory, angle, {0, 0, 10}), {0, 0, 1});
   EXPECT_EQ(ledger.Count("at an outer corner"), 2 * 5) << ledger.told;
   EXPECT_EQ(ledger.Count("at an inner corner"), 2 * 1);
 }
@@ -173,7 +158,7 @@ TEST_F(DraftByZonesAlone, TellsWallsThatLeanTheOtherWay) {
                                                                    Shapes::Box(&run.factory, 20, 20, 10),
                                                                    Shapes::Box(&run.factory, 10, 15, 6, {5, -5, 0})));
   cut->Run();
-  const Ledger ledger(run, cut->GetResult(), {0, 0, 1});
+  const Ledger ledger = LedgerOf(cut->GetResult(), {0, 0, 1});
   EXPECT_EQ(ledger.Count("which leans the other way, at an outer corner"), 2 * 2) << ledger.told;
   EXPECT_EQ(ledger.Count("at an inner corner"), 2 * 2);
   EXPECT_EQ(ledger.Count("without an edge between them"), 2 * 1);  // the sides, across the open end
