@@ -16,6 +16,7 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <cstdio>
 #include <cstdlib>
 #include <set>
 #include <utility>
@@ -41,13 +42,42 @@ void Count(int64_t iCost) {
     if (void (*const end)() = usedUp.exchange(nullptr)) end();
 }
 
-// The function of OCCT that one of this program hides.
-template <class Function>
-Function* Hidden(Function* iOwn) {
-  Dl_info known{};
-  dladdr(reinterpret_cast<void*>(iOwn), &known);
-  return reinterpret_cast<Function*>(dlsym(RTLD_NEXT, known.dli_sname));
-}
+/// The functions of OCCT that those of this program hide, which call them. The first handle asks for them, while the
+/// libraries start: one that is not there must end the worker then, and not in the midst of a task.
+struct Hidden {
+  template <class Function>
+  struct Found {
+    explicit Found(const char* iName) : function(reinterpret_cast<Function*>(dlsym(RTLD_NEXT, iName))) {
+      if (function) return;
+      std::fprintf(stderr,
+                   "halvo-worker cannot run with this OpenCASCADE, which lacks %s. It needs the version that it was "
+                   "built with.\n",
+                   iName);
+      std::_Exit(EXIT_FAILURE);
+    }
+    Function* const function;
+  };
+  Found<void(const Standard_Transient*)> increment{"_ZNK18Standard_Transient19IncrementRefCounterEv"};
+  Found<NCollection_SeqNode*(const NCollection_BaseSequence*, int)> find{"_ZNK24NCollection_BaseSequence4FindEi"};
+  Found<void(double, int, int, double&, int, double&)> bohm{"_ZN8BSplCLib4BohmEdiiRdiS0_"};
+  Found<void(double, int, double&, int, double&)> eval{"_ZN8BSplCLib4EvalEdiRdiS0_"};
+  Found<void(double, int, int, int, double&, double&)> polynomial{"_ZN4PLib14EvalPolynomialEdiiiRdS0_"};
+  Found<void(double, int, int, int, double&, double&)> value{"_ZN4PLib26NoDerivativeEvalPolynomialEdiiiRdS0_"};
+  Found<void(Intf_InterferencePolygon2d*, const Intf_Polygon2d&, const Intf_Polygon2d&)> interference{
+      "_ZN26Intf_InterferencePolygon2d12InterferenceERK14Intf_Polygon2dS2_"};
+  Found<bool(IntTools_BeanFaceIntersector*, const IntTools_CurveRangeSample&, const Bnd_Box&,
+             const IntTools_SurfaceRangeSample&, const Bnd_Box&, IntTools_CurveRangeLocalizeData&,
+             IntTools_SurfaceRangeLocalizeData&, IntTools_ListOfCurveRangeSample&, IntTools_ListOfSurfaceRangeSample&)>
+      localize{
+          "_ZN28IntTools_BeanFaceIntersector17LocalizeSolutionsERK25IntTools_CurveRangeSampleRK7Bnd_"
+          "BoxRK27IntTools_SurfaceRangeSampleS5_R31IntTools_CurveRangeLocalizeDataR33IntTools_"
+          "SurfaceRangeLocalizeDataR16NCollection_ListIS0_ERSD_IS6_E"};
+
+  static const Hidden& Get() {
+    static const Hidden all;
+    return all;
+  }
+};
 
 }  // namespace
 
@@ -77,57 +107,44 @@ void* calloc(size_t iCount, size_t iSize) {
 #endif
 
 void Standard_Transient::IncrementRefCounter() const {
-  using Function = void(const Standard_Transient*);
-  static auto* const hidden =
-      reinterpret_cast<Function*>(dlsym(RTLD_NEXT, "_ZNK18Standard_Transient19IncrementRefCounterEv"));
   Count(kHandle);
-  hidden(this);
+  Hidden::Get().increment.function(this);
 }
 
 // A fillet that finds no end adds point after point to a list, and walks along it for each of them.
 NCollection_SeqNode* NCollection_BaseSequence::Find(const int iPlace) const {
-  static auto* const hidden = reinterpret_cast<NCollection_SeqNode* (*)(const NCollection_BaseSequence*, int)>(
-      dlsym(RTLD_NEXT, "_ZNK24NCollection_BaseSequence4FindEi"));
   Count(kNode * std::max(0, std::min({iPlace, mySize - iPlace, std::abs(iPlace - myCurrentIndex)})));
-  return hidden(this, iPlace);
+  return Hidden::Get().find.function(this, iPlace);
 }
 
 void BSplCLib::Bohm(const double iPlace, const int iDegree, const int iOrder, double& ioKnots, const int iDimension,
                     double& ioPoles) {
-  static auto* const hidden = Hidden(&BSplCLib::Bohm);
   Count(kDerivatives + int64_t(kOfDerivatives * iDegree * iOrder * iDimension));
-  hidden(iPlace, iDegree, iOrder, ioKnots, iDimension, ioPoles);
+  Hidden::Get().bohm.function(iPlace, iDegree, iOrder, ioKnots, iDimension, ioPoles);
 }
 
 void BSplCLib::Eval(const double iPlace, const int iDegree, double& ioKnots, const int iDimension, double& ioPoles) {
-  using Function = void(double, int, double&, int, double&);
-  static auto* const hidden = Hidden(static_cast<Function*>(&BSplCLib::Eval));
   Count(kSplineValue + int64_t(kOfSplineValue * iDegree * iDegree * iDimension));
-  hidden(iPlace, iDegree, ioKnots, iDimension, ioPoles);
+  Hidden::Get().eval.function(iPlace, iDegree, ioKnots, iDimension, ioPoles);
 }
 
 void PLib::EvalPolynomial(const double iPlace, const int iOrder, const int iDegree, const int iDimension,
                           double& ioCoefficients, double& ioResults) {
-  static auto* const hidden = Hidden(&PLib::EvalPolynomial);
   Count(kValues + int64_t(kOfValue * iDegree * (iOrder + 1) * iDimension));
-  hidden(iPlace, iOrder, iDegree, iDimension, ioCoefficients, ioResults);
+  Hidden::Get().polynomial.function(iPlace, iOrder, iDegree, iDimension, ioCoefficients, ioResults);
 }
 
 void PLib::NoDerivativeEvalPolynomial(const double iPlace, const int iDegree, const int iDimension, const int iLast,
                                       double& ioCoefficients, double& ioResults) {
-  static auto* const hidden = Hidden(&PLib::NoDerivativeEvalPolynomial);
   Count(kValue + int64_t(kOfValue * iDegree * iDimension));
-  hidden(iPlace, iDegree, iDimension, iLast, ioCoefficients, ioResults);
+  Hidden::Get().value.function(iPlace, iDegree, iDimension, iLast, ioCoefficients, ioResults);
 }
 
 // Curves in the parameters of a face meet where their polygons do. Of long ones that run beside each other this
 // compares all sides, for half a minute in all.
 void Intf_InterferencePolygon2d::Interference(const Intf_Polygon2d& iOne, const Intf_Polygon2d& iOther) {
-  using Function = void(Intf_InterferencePolygon2d*, const Intf_Polygon2d&, const Intf_Polygon2d&);
-  static auto* const hidden = reinterpret_cast<Function*>(
-      dlsym(RTLD_NEXT, "_ZN26Intf_InterferencePolygon2d12InterferenceERK14Intf_Polygon2dS2_"));
   Count(kSides * int64_t(iOne.NbSegments()) * iOther.NbSegments());
-  hidden(this, iOne, iOther);
+  Hidden::Get().interference.function(this, iOne, iOther);
 }
 
 // Where an edge runs within a face, this finds pieces of both that are near each other by the ten thousand. What
@@ -136,16 +153,8 @@ bool IntTools_BeanFaceIntersector::LocalizeSolutions(
     const IntTools_CurveRangeSample& iOnEdge, const Bnd_Box& iEdgeBox, const IntTools_SurfaceRangeSample& iOnFace,
     const Bnd_Box& iFaceBox, IntTools_CurveRangeLocalizeData& ioEdgeData, IntTools_SurfaceRangeLocalizeData& ioFaceData,
     IntTools_ListOfCurveRangeSample& oOnEdge, IntTools_ListOfSurfaceRangeSample& oOnFace) {
-  using Function =
-      bool(IntTools_BeanFaceIntersector*, const IntTools_CurveRangeSample&, const Bnd_Box&,
-           const IntTools_SurfaceRangeSample&, const Bnd_Box&, IntTools_CurveRangeLocalizeData&,
-           IntTools_SurfaceRangeLocalizeData&, IntTools_ListOfCurveRangeSample&, IntTools_ListOfSurfaceRangeSample&);
-  static auto* const hidden = reinterpret_cast<Function*>(
-      dlsym(RTLD_NEXT,
-            "_ZN28IntTools_BeanFaceIntersector17LocalizeSolutionsERK25IntTools_CurveRangeSampleRK7Bnd_"
-            "BoxRK27IntTools_SurfaceRangeSampleS5_R31IntTools_CurveRangeLocalizeDataR33IntTools_"
-            "SurfaceRangeLocalizeDataR16NCollection_ListIS0_ERSD_IS6_E"));
-  const bool isDone = hidden(this, iOnEdge, iEdgeBox, iOnFace, iFaceBox, ioEdgeData, ioFaceData, oOnEdge, oOnFace);
+  const bool isDone = Hidden::Get().localize.function(this, iOnEdge, iEdgeBox, iOnFace, iFaceBox, ioEdgeData,
+                                                      ioFaceData, oOnEdge, oOnFace);
   std::set<std::array<int, 4>> pieces;
   int64_t left = oOnFace.Size(), steps = 0;
   for (const IntTools_SurfaceRangeSample& piece : oOnFace) {
