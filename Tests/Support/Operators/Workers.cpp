@@ -34,9 +34,15 @@ std::vector<Answer> RoundBoxes(const std::vector<double>& iRadii, const Limits& 
     };
 
   std::vector<Answer> answers;
-  const std::vector<QORWorkerAnswer> all =
-      iLimits.meanwhile ? QORWorkerErrand(fillet, tasks, iLimits.cpuSeconds).Wait(iLimits.interrupted)
-                        : QORWorkerPool::Get().Run(fillet, tasks, limits);
+  std::vector<QORWorkerAnswer> all;
+  if (iLimits.meanwhile) {
+    QORWorkerErrand errand(fillet, tasks, iLimits.cpuSeconds);
+    all = errand.Wait(iLimits.interrupted);
+    for (size_t i = 0; i < all.size(); i++)
+      if (all[i].state == QORWorkerAnswer::Done) all[i].message = errand.Read(i);
+  } else {
+    all = QORWorkerPool::Get().Run(fillet, tasks, limits);
+  }
   for (const QORWorkerAnswer& answer : all) {
     Answer told{kStates[answer.state]};
     told.work = answer.cpuSeconds;

@@ -127,9 +127,11 @@ class QORExport QORWorkerErrand {
   QORWorkerErrand(const QORWorkerTask& iTask, const std::vector<QORWorkerMessage>& iMessages, double iCpuSeconds);
   /// Ends what still runs.
   ~QORWorkerErrand();
-  /// To be called once. Polls about fifty times a second. The answers are read here, not before: meanwhile the caller
-  /// may be at work on the same cells.
+  /// To be called once. Polls about fifty times a second. The answers come without their messages.
   std::vector<QORWorkerAnswer> Wait(const std::function<void()>& iPoll = {});
+  /// What a task that is done has answered. To be called once, and only where it is wanted: the caller may have been at
+  /// work on the same cells, and these may get p-curves by it.
+  QORWorkerMessage Read(size_t iTask);
 
  private:
   const std::vector<QORWorkerMessage> _tasks;

@@ -744,9 +744,16 @@ std::vector<std::unique_ptr<Change>> Ask(const std::vector<Question>& iQuestions
 }  // namespace
 
 bool KnownRequests::AskForeseen(const std::function<void()>& iPoll) {
-  std::vector<QORWorkerAnswer> answers;
-  for (const std::unique_ptr<QORWorkerErrand>& errand : _errands)
-    for (const QORWorkerAnswer& answer : errand->Wait(iPoll)) answers.push_back(answer);
+  struct Told {
+    QORWorkerErrand& errand;
+    size_t task;
+    QORWorkerAnswer answer;
+  };
+  std::vector<Told> answers;
+  for (const std::unique_ptr<QORWorkerErrand>& errand : _errands) {
+    size_t task = 0;
+    for (const QORWorkerAnswer& answer : errand->Wait(iPoll)) answers.push_back({*errand, task++, answer});
+  }
   bool hasFailed = true;
   std::vector<Question> others;
   auto next = answers.begin();
@@ -755,7 +762,7 @@ bool KnownRequests::AskForeseen(const std::function<void()>& iPoll) {
       others.push_back({*skin, request});
       continue;
     }
-    const QORWorkerAnswer& answer = *next++;
+    auto& [errand, task, answer] = *next++;
     if (answer.state != QORWorkerAnswer::Done) {
       Add(*skin, request, nullptr);
       NoteFailure(form, answer.state == QORWorkerAnswer::TooSlow);
@@ -763,8 +770,9 @@ bool KnownRequests::AskForeseen(const std::function<void()>& iPoll) {
     }
     NoteSuccess(form);
     hasFailed = false;
-    const std::unique_ptr<Change> change = KeyOf(*skin, request) == key ? ChangeFrom(answer, *skin) : nullptr;
-    if (change) Add(*skin, request, change.get());  // else it is asked for again
+    if (KeyOf(*skin, request) != key) continue;  // it is asked for again
+    answer.message = errand.Read(task);
+    if (const std::unique_ptr<Change> change = ChangeFrom(answer, *skin)) Add(*skin, request, change.get());
   }
   for (const std::unique_ptr<Change>& change : Ask(others, _cpuSeconds, *this, iPoll)) hasFailed &= !change;
   _errands.clear();
