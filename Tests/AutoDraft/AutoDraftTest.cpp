@@ -645,7 +645,6 @@ TEST(AutoDraft, RoundWallsUnderTiltedPulls) {
     QORTopAutoDraft::QORAutoDraftMode mode;
     double foot, top, height, tilt;
   } cases[] = {{"cylinder, taken away", kRemove, 10, 10, 20, 10},
-               {"cylinder that leans by less than the angle", kRemove, 10, 10, 20, 2},
                {"cone, taken away", kRemove, 10, 5, 10, 35},
                {"cylinder, filled", kAdd, 10, 10, 20, 20},
                {"cone, filled", kAdd, 5, 10, 10, 35}};
@@ -683,6 +682,20 @@ TEST(AutoDraft, RoundWallsUnderTiltedPulls) {
     EXPECT_TRUE(Measures::IsValid(drafted));
     EXPECT_EQ(AreaOfWarning(*run.operation, QORDraftFacesLeft), 0);
   }
+  // Beside plane walls, too, only the floor is not inclined: a post on a plate, tilted by less than the angle.
+  OneRun run;
+  const std::unique_ptr<QORTopOperator> unite(
+      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::Box(&run.factory, 60, 40, 5),
+                             Shapes::Cylinder(&run.factory, 6, 15, {20, 20, 5})));
+  unite->Run();
+  const QORMathDirection pull(0, std::sin(2 * M_PI / 180), std::cos(2 * M_PI / 180));
+  auto* const draft = QORCreateTopAutoDraft(&run.factory, &run.data, unite->GetResult(), 3, pull, kRemove);
+  draft->SetPartingBody(Shapes::Plate(&run.factory, {-100, -100, 0}, {200, 0, 0}, {0, 200, 0}));
+  QORBody* const drafted = run.Result(draft);
+  const auto slopes = QORMeasureSlopes(drafted, drafted->GetFaces(), pull);
+  EXPECT_EQ(slopes.size(), 9);
+  EXPECT_EQ(std::ranges::count_if(slopes, [](const auto& face) { return !face.IsInclined(std::sin(M_PI / 60)); }), 1);
+  EXPECT_TRUE(Measures::IsValid(drafted));
 }
 
 TEST(AutoDraft, HousingsThatAreOpenBelow) {

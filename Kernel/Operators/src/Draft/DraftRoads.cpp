@@ -15,6 +15,7 @@
 #include "Base/OcctGuard.h"
 #include "Draft/DraftCrossings.h"
 #include "Draft/DraftLevels.h"
+#include "Draft/DraftSlopes.h"
 #include "Draft/DraftSpots.h"
 #include "Draft/DraftTries.h"
 #include "Ground/ShapeGroups.h"
@@ -173,25 +174,39 @@ bool MayCutColumns(const Model& iModel, const Terms& iTerms, double iAreaLeft) {
   return iTerms.leavesColumns && iAreaLeft > kWorthApart * iModel.wallArea && IsSimple(iModel);
 }
 
-QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioPatience) {
+std::vector<QORShapeFault> FindUnfit(const Model& iModel, const Terms& iTerms) {
+  QORShapeFault unfit{{}, "it is round and leans, and no surface of the angle takes its place"};
+  for (size_t i = 0; i < iModel.solid.faces.size(); i++) {
+    const TopoDS_Face& face = iModel.solid.faces[i].old;
+    if (iModel.ChainOf(int(i)) >= 0 || (iTerms.stays && iTerms.stays(face))) continue;
+    const Slopes slopes = SlopesOf(face, iTerms.up);
+    const bool isFromBelow = iTerms.isFromBelow && iTerms.isFromBelow(face);
+    if ((isFromBelow ? slopes.FromBelow() : slopes).IsWall(std::sin(iTerms.angle))) unfit.cells.push_back(face);
+  }
+  return unfit.cells.empty() ? std::vector<QORShapeFault>() : std::vector<QORShapeFault>{unfit};
+}
+
+namespace {
+
+QORShapeOutcome DraftTurning(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioPatience,
+                             std::optional<Tries>& oTries) {
   constexpr double kForParts = 0.3;  // share of the patience that is kept for drafts of parts
   const double kept = kForParts * ioPatience;
   ioPatience -= kept;
-  std::optional<Tries> tries;
   TopoDS_Shape sound;
   for (const bool isCareful : {false, true}) {
-    tries.emplace(iSolid, iTerms, isCareful, ioPatience);
-    tries->Run();
-    tries->PartCrossing();
-    const TopoDS_Shape& shape = tries->GetBuilt().shape;
+    oTries.emplace(iSolid, iTerms, isCareful, ioPatience);
+    oTries->Run();
+    oTries->PartCrossing();
+    const TopoDS_Shape& shape = oTries->GetBuilt().shape;
     if (IsSound(shape, iSolid, iTerms.isCut)) sound = shape;
     if (!sound.IsNull() || shape.IsNull()) break;
   }
   ioPatience += kept;
-  QORShapeOutcome outcome = OutcomeOf(*tries, sound);
+  QORShapeOutcome outcome = OutcomeOf(*oTries, sound);
   // Columns stay upright for good, whereas a zone may still catch what is left of the walls.
-  if (const double left = AreaOf(outcome.faults); MayCutColumns(tries->GetRead(), iTerms, left)) {
-    Tries whole = *tries;
+  if (const double left = AreaOf(outcome.faults); MayCutColumns(oTries->GetRead(), iTerms, left)) {
+    Tries whole = *oTries;
     std::vector<gp_Pnt> spots;
     if (!whole.TryWhole(0, spots)) {
       const QORShapeOutcome apart = DraftedApart(iSolid, iTerms, whole.GetRead(), 0.7 * left, ioPatience, spots);
@@ -199,14 +214,23 @@ QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms, double& i
     }
   }
   if (sound.IsNull()) return outcome;
-  if (tries->GetRead().stacks) outcome = WithWallsJoined(outcome, iSolid);
+  if (oTries->GetRead().stacks) outcome = WithWallsJoined(outcome, iSolid);
   if (iTerms.isCut) return outcome;
-  for (const Level& level : FindLevels(tries->GetRead(), iTerms)) {
-    Tries lower = *tries;
+  for (const Level& level : FindLevels(oTries->GetRead(), iTerms)) {
+    Tries lower = *oTries;
     if (!lower.Lower(level)) continue;
     const QORShapeOutcome joined = JoinAt(level, outcome, OutcomeOf(lower, lower.GetBuilt().shape));
     if (!joined.shape.IsNull()) outcome = joined;
   }
+  return outcome;
+}
+
+}  // namespace
+
+QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioPatience) {
+  std::optional<Tries> tries;
+  QORShapeOutcome outcome = DraftTurning(iSolid, iTerms, ioPatience, tries);
+  for (const QORShapeFault& fault : FindUnfit(tries->GetRead(), iTerms)) outcome.faults.push_back(fault);
   return outcome;
 }
 

@@ -124,6 +124,7 @@ Sketch SketchOf(const TopoDS_Shape& iSolid, const Terms& iTerms, bool iWithLines
     if (!fault.cells.empty()) sketch.left.push_back(fault);
   }
   sketch.mayCutColumns = MayCutColumns(tries.GetRead(), iTerms, AreaOf(sketch.left));
+  for (const QORShapeFault& fault : FindUnfit(tries.GetRead(), iTerms)) sketch.left.push_back(fault);
   return sketch;
 }
 

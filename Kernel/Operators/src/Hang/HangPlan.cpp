@@ -328,11 +328,10 @@ QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, co
   };
   const auto isCorner = [&](const TopoDS_Shape& iEdge) { return corners.Contains(iEdge); };
   const auto hangsFirst = [&](const QORShapes& some) {
-    return iPull.adds && TopsOf(Walls(iSolid, some, iPull)) == Tops::Uneven;
+    return iPull.adds ? TopsOf(Walls(iSolid, some, iPull)) == Tops::Uneven : AreTilted(some, iPull);
   };
-  // Where matter is taken away round walls stand on their feet, which lie at several heights under a tilted pull.
   const auto hasOtherWay = [&](const QORShapes& some) {
-    return iPull.adds || HaveSlopingFeet(Walls(iSolid, some, iPull));
+    return iPull.adds || AreTilted(some, iPull) || HaveSlopingFeet(Walls(iSolid, some, iPull));
   };
   const auto addHalves = [](const std::vector<QORShapes>& chains, std::deque<QORShapes>& ioWaiting) {
     for (const bool isSecond : {false, true}) {

@@ -143,27 +143,41 @@ struct Extent {
   double bottom;
   double reach;  // its shift there
   double width;  // the largest shift of the ribbons beside it
+  bool falls;    // at some place nothing lies below it
 };
 
 Extent FindExtent(const Walls& iWalls, const Wall& iWall, const Pull& iPull, Ground& ioGround) {
   double bottom = 1e100;
+  bool falls = false;
   for (const Border& border : iWall.borders) {
     bottom = std::min(bottom, border.low);
     if (!border.IsFoot() || border.open) continue;
-    const BRepAdaptor_Curve curve(border.edge);
     for (double share : {.02, .1, .3, .5, .7, .9, .98}) {
-      const gp_Pnt place =
-          curve.Value(curve.FirstParameter() + share * (curve.LastParameter() - curve.FirstParameter()));
-      const double height = iPull.HeightOf(place), shift = iWalls.ReachAt(iWall, height);
-      const double depth = ioGround.DepthBelow(
-          place.Translated(iWall.level * (iPull.Sense() * (kSpare * shift + QORResolution)) + iPull.Up() * 1e-4));
-      if (depth < 1e50) bottom = std::min(bottom, height - depth);
+      cutting::Leaf leaf;
+      if (!cutting::LeafAt(border.edge, iWalls.FaceAt(iWall.face), share, leaf)) continue;
+      const gp_Pnt place = leaf.place;
+      gp_Vec level = iPull.Level(leaf.normal);  // round walls look another way at each place
+      if (level.Magnitude() < QORResolution) continue;
+      level.Normalize();
+      // On its way down the ribbon goes on outwards, where a round ground may fall away.
+      constexpr int kMostSteps = 5;
+      const double height = iPull.HeightOf(place);
+      double end = height;
+      for (int step = 0; step < kMostSteps; step++) {
+        const double shift = iWalls.ReachAt(iWall, end);
+        const double depth = ioGround.DepthBelow(
+            place.Translated(level * (iPull.Sense() * (kSpare * shift + QORResolution)) + iPull.Up() * 1e-4));
+        falls |= depth > 1e50;
+        if (depth > 1e50 || height - depth > end - QORResolution) break;
+        end = height - depth;
+      }
+      bottom = std::min(bottom, end);
     }
   }
   const double shift = iWalls.ReachAt(iWall, bottom);
   bottom -= std::max(shift, 10 * QORResolution);
   const double reach = iWalls.ReachAt(iWall, bottom);
-  return {bottom, reach, reach};
+  return {bottom, reach, reach, falls};
 }
 
 /// How much farther than along its wall a ribbon goes on at an end, so that it meets that of the next wall. Walls that
@@ -233,6 +247,15 @@ class Laying {
       _extents[wall.face] = FindExtent(iWalls, wall, iPull, ground);
       _reach = std::max(_reach, _extents[wall.face].reach);
     }
+    // Beside the edge of what a wall stands on its ribbon falls past that, to where the walls below end.
+    double lowest = 1e100;
+    for (const auto& [face, extent] : _extents) lowest = std::min(lowest, extent.bottom);
+    for (const Wall& wall : iWalls.GetWalls())
+      if (Extent& extent = _extents[wall.face]; iPull.adds && extent.falls) {
+        extent.bottom = lowest;
+        extent.reach = extent.width = iWalls.ReachAt(wall, lowest);
+        _reach = std::max(_reach, extent.reach);
+      }
     // Ribbons that go on smoothly share the line between them, down to its end. Those that hang from several heights
     // show beside each other below the lower ones, down to the end of all.
     for (bool changed = true; changed;) {
@@ -265,7 +288,7 @@ class Laying {
                          surface.Cylinder().Axis().Direction().IsParallel(_pull.direction, 1e-6);
     if (surface.GetType() == GeomAbs_Plane || GeomLib_IsPlanarSurface(surface.Surface().Surface(), 1e-6).IsPlanar())
       LayPlane(wall, extent, ribbon);
-    else if (upright ||
+    else if (upright || (surface.GetType() == GeomAbs_Sphere && FindTopLine(wall)) ||
              (surface.GetType() == GeomAbs_Cone && surface.Cone().Axis().Direction().IsParallel(_pull.direction, 1e-6)))
       LayCone(wall, extent, surface, ribbon);
     else
@@ -326,12 +349,16 @@ class Laying {
   void LayCone(const Wall& iWall, const Extent& iExtent, const BRepAdaptor_Surface& iSurface, Ribbon& oRibbon) const {
     const gp_Vec up = _pull.Up();
     const double neutral = _walls.ChainOf(iWall).neutral;
-    const bool cylinder = iSurface.GetType() == GeomAbs_Cylinder;
-    gp_Pnt centre = cylinder ? iSurface.Cylinder().Location() : iSurface.Cone().Location();
+    const GeomAbs_SurfaceType type = iSurface.GetType();
+    gp_Pnt centre = type == GeomAbs_Cylinder ? iSurface.Cylinder().Location()
+                    : type == GeomAbs_Sphere ? iSurface.Sphere().Location()
+                                             : iSurface.Cone().Location();
     const double rise = neutral - _pull.HeightOf(centre);
-    double radius = cylinder ? iSurface.Cylinder().Radius()
-                             : iSurface.Cone().RefRadius() + rise * std::tan(iSurface.Cone().SemiAngle()) *
-                                                                 (gp_Vec(iSurface.Cone().Axis().Direction()) * up);
+    double radius = type == GeomAbs_Cylinder ? iSurface.Cylinder().Radius()
+                    : type == GeomAbs_Sphere
+                        ? std::sqrt(std::max(0., std::pow(iSurface.Sphere().Radius(), 2) - rise * rise))
+                        : iSurface.Cone().RefRadius() + rise * std::tan(iSurface.Cone().SemiAngle()) *
+                                                            (gp_Vec(iSurface.Cone().Axis().Direction()) * up);
     centre.Translate(up * rise);
     const gp_Vec out = _pull.Level(gp_Vec(centre, iWall.middle)).Normalized();
     const double boss = out * iWall.level > 0 ? 1 : -1, grows = boss * _pull.Sense();
@@ -364,14 +391,21 @@ class Laying {
     };
   }
 
-  /// Ruled from the very curve that a wall hangs from; null when there is not one level edge on the neutral line.
-  Handle(Geom_BoundedSurface) HangFrom(const Wall& iWall, const Extent& iExtent) const {
+  /// The border that a wall hangs from; null when there is not one level edge on the neutral line.
+  const Border* FindTopLine(const Wall& iWall) const {
     const Chain& chain = _walls.ChainOf(iWall);
     const Border* top = nullptr;
     int count = 0;
     for (const Border& border : iWall.borders)
       if (border.IsTop()) count++, top = &border;
-    if (count != 1 || top->low < chain.neutral - QORResolution || chain.round > 0) return {};
+    return count != 1 || top->low < chain.neutral - QORResolution || chain.round > 0 ? nullptr : top;
+  }
+
+  /// Ruled from that very curve.
+  Handle(Geom_BoundedSurface) HangFrom(const Wall& iWall, const Extent& iExtent) const {
+    const Chain& chain = _walls.ChainOf(iWall);
+    const Border* const top = FindTopLine(iWall);
+    if (!top) return {};
     const TopoDS_Face& face = _walls.FaceAt(iWall.face);
     double first, last;
     const Handle(Geom2d_Curve) border = BRep_Tool::CurveOnSurface(top->edge, face, first, last);

@@ -412,15 +412,9 @@ class Skirt {
 
   /// Round walls hang over on one side where the pull is tilted to their axis: surfaces of the angle may fold there.
   std::string WhyOpen() const {
-    const bool areTilted = std::ranges::all_of(_given, [&](const TopoDS_Shape& iWall) {
-      const BRepAdaptor_Surface wall(TopoDS::Face(iWall), false);
-      const GeomAbs_SurfaceType type = wall.GetType();
-      if (type != GeomAbs_Cylinder && type != GeomAbs_Cone) return false;
-      const gp_Ax1 axis = type == GeomAbs_Cone ? wall.Cone().Axis() : wall.Cylinder().Axis();
-      return !axis.Direction().IsParallel(_pull.direction, QORSmoothAngle);
-    });
-    return areTilted ? "No inclined surface closes the part here, as the pull is tilted to the axis of this round wall"
-                     : kOpen;
+    return AreTilted(_given, _pull)
+               ? "No inclined surface closes the part here, as the pull is tilted to the axis of this round wall"
+               : kOpen;
   }
 
   QORShapeOutcome BuildAnew(const cutting::NearAndFar& iSorted, double iTolerance, Patience& ioPatience,

@@ -87,7 +87,7 @@ std::optional<Wall> Walls::Look(int iRank) const {
       border.steady = std::abs(bendAt(.1) - bendAt(.9)) < .01 * std::abs(border.bend) + 1e-6;
     }
     border.open = border.smooth ? border.bend > 1e-6 : _pull.Sense() * (beyond.inward * here.normal) < 0;
-    border.reflects = _pull.adds && border.smooth && border.IsTop() && std::abs(_pull.Spare(here.normal)) < 1e-4;
+    border.reflects = border.smooth && border.IsTop() && std::abs(_pull.Spare(here.normal)) < 1e-4;
     const double over = -here.normal * gp_Vec(_pull.direction);
     wall.lean = std::max(wall.lean, over < 1e-6 ? 0 : over / std::sqrt(std::max(1 - over * over, .2)));
     wall.borders.push_back(border);
@@ -164,6 +164,17 @@ double Walls::ShiftAt(const Wall& iWall, double iHeight) const {
 
 double Walls::ReachAt(const Wall& iWall, double iHeight) const {
   return ShiftAt(iWall, iHeight) + iWall.lean * (ChainOf(iWall).neutral - iHeight);
+}
+
+bool AreTilted(const QORShapes& iWalls, const Pull& iPull) {
+  return std::ranges::all_of(iWalls, [&](const TopoDS_Shape& iWall) {
+    const BRepAdaptor_Surface wall(TopoDS::Face(iWall), false);
+    const GeomAbs_SurfaceType type = wall.GetType();
+    if (type != GeomAbs_Cylinder && type != GeomAbs_Cone) return false;
+    const gp_Ax1 axis = type == GeomAbs_Cone ? wall.Cone().Axis() : wall.Cylinder().Axis();
+    const double angle = axis.Direction().Angle(iPull.direction), tilt = std::min(angle, QORPI - angle);
+    return tilt > 1e-6 && tilt <= iPull.angle + QORSmoothAngle;  // else they are steep in strips only
+  });
 }
 
 }  // namespace hanging
