@@ -130,7 +130,9 @@ bool MerelyTouch(const TopoDS_Shape& iOne, const TopoDS_Shape& iOther) {
       return from.Distance(place) + place.Distance(to) < from.Distance(to) + 10 * QORResolution;
     });
   };
-  BRepAlgoAPI_Section section(iOne, iOther);
+  BRepAlgoAPI_Section section(iOne, iOther, false);
+  section.SetNonDestructive(true);  // else it gives edges their curves on planes, which pairs beside this one read
+  section.Build();
   if (!section.IsDone()) return false;
   double crossing = 0;
   for (TopExp_Explorer x(section.Shape(), TopAbs_EDGE); x.More(); x.Next()) {
