@@ -151,12 +151,10 @@ bool Carrier::IsBeyondApex(gp_Pnt2d iPlace) const {
   return (cone.RefRadius() + iPlace.Y() * sine) * (cone.RefRadius() + Middle().Y() * sine) < 0;
 }
 
+// Not by the adaptor: beside a pole its rounding turns normals, which there decide how a corner is split.
 void Carrier::SlopesAt(gp_Pnt2d iPlace, gp_Vec& oU, gp_Vec& oV) const {
   gp_Pnt point;
-  if (!_adaptor.IsNull() && _adaptor->GetType() == GeomAbs_BSplineSurface)
-    _adaptor->D1(iPlace.X(), iPlace.Y(), point, oU, oV);
-  else
-    surface->D1(iPlace.X(), iPlace.Y(), point, oU, oV);
+  surface->D1(iPlace.X(), iPlace.Y(), point, oU, oV);
 }
 
 gp_Vec Carrier::Normal(gp_Pnt2d iPlace) const {
