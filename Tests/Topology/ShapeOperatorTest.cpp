@@ -548,3 +548,5 @@ TEST(Operators, CrashesLeaveNothingInTheFactory) {
   EXPECT_EQ(ObjectsIn(factory), before);
   EXPECT_NEAR(Measures::Volume(kept), 120, 1e-9);
 }
+
+TEST(Operators, PiecesThatAreJoinedAgainAreToldOnce) { EXPECT_EQ(Runs::CountImagesAfter(16), 1); }

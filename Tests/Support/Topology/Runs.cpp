@@ -292,6 +292,16 @@ QORTopOperator* Failing(QORGeoFactory* iFactory, const QORTopData& iData, QORBod
   });
 }
 
+size_t CountImagesAfter(int iTimes) {
+  TopTools_IndexedMapOfShape faces;
+  TopExp::MapShapes(BRepPrimAPI_MakeBox(1, 1, 1).Shape(), TopAbs_FACE, faces);
+  QORShapeTable parted, joined;
+  for (const int piece : {2, 3}) parted.Modified(faces(1), faces(piece)), joined.Modified(faces(piece), faces(1));
+  QORShapeHistory history = parted.GetHistory();
+  for (int i = 1; i < iTimes; i++) history = QORChained(QORChained(history, joined.GetHistory()), parted.GetHistory());
+  return QORChained(history, joined.GetHistory()).modified(faces(1)).size();
+}
+
 std::string StateOf(QORBody* iBody) {
   std::ostringstream state;
   state.precision(17);

@@ -41,6 +41,9 @@ enum Failure {
 };
 QORExport QORTopOperator* Failing(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid, Failure iHow);
 
+/// How many images a face has after a chain of steps that part it in two and make one of them again, so many times.
+QORExport size_t CountImagesAfter(int iTimes);
+
 /// CPU seconds that the algorithms of all these operators have taken, without the frame round them.
 QORExport double TimeInAlgorithms();
 
