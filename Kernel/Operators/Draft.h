@@ -52,8 +52,8 @@ class QORExport QORWallDraft : public QORTopOperator {
   void SetFromBelow(const QORListPtrQORFace& iWalls);
   /// For about how long it may look for better ways, in seconds. It counts its steps, so the result is the same on a
   /// slow machine.
-  void SetPatience(double iSeconds) { _patience = _patienceLeft = iSeconds; }
-  double GetPatience() const { return _patienceLeft; }  // after the run: what is left of it
+  void SetBudget(double iSeconds) { _budget = _budgetLeft = iSeconds; }
+  double GetBudget() const { return _budgetLeft; }  // after the run: what is left of it
   /// Where most walls cannot go together, columns round the places that are in the way may be left upright for the sake
   /// of all others. Without them a zone can still catch these walls.
   void SetLeavesColumns(bool iLeaves) { _leavesColumns = iLeaves; }
@@ -72,7 +72,7 @@ class QORExport QORWallDraft : public QORTopOperator {
  private:
   QORBody* _solid;
   QORMathDirection _pulling;
-  double _angle, _patience = 15, _patienceLeft = _patience;
+  double _angle, _budget = 15, _budgetLeft = _budget;
   int _mode;
   bool _leavesColumns = true, _mayCutColumns = false;
   QORListPtrQORFace _kept, _fromBelow;

@@ -21,8 +21,8 @@ class QORExport QORHangingWalls : public QORTopOperator {
                   const QORMathDirection& iPulling, double iDegrees, bool iAdds);
   /// For about how long it may look for a way, in seconds. It counts its steps, so the result is the same on a slow
   /// machine. Walls for which that is not enough stay. Afterwards: what is left of it.
-  void SetPatience(double iSeconds) { _patience = iSeconds; }
-  double GetPatience() const { return _patience; }
+  void SetBudget(double iSeconds) { _budget = iSeconds; }
+  double GetBudget() const { return _budget; }
   int RunOperator() override;                // no result when all walls stay
   std::vector<QORDraftLine> Sketch() const;  // where the new surfaces would hang, without a body
 
@@ -35,7 +35,7 @@ class QORExport QORHangingWalls : public QORTopOperator {
   QORBody* _solid;
   QORListPtrQORFace _walls;
   QORMathDirection _pulling;
-  double _degrees, _patience = 20;
+  double _degrees, _budget = 20;
   bool _adds;
   std::vector<QORDraftRefusal> _left, _refusals;
 };

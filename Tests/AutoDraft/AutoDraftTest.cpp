@@ -1136,12 +1136,12 @@ TEST(AutoDraft, OptionsThatChangeBetweenRunsAreRecorded) {
   EXPECT_TRUE(ReplaysAlike(*draft));
 }
 
-// Without patience six walls of the bent sheet stay, with it none does.
-TEST(AutoDraft, PatienceOfWallDraftsIsRecorded) {
+// Without a budget six walls of the bent sheet stay, with it none does.
+TEST(AutoDraft, BudgetOfWallDraftsIsRecorded) {
   OneRun run;
   QORWallDraft draft(&run.factory, run.data, Shapes::BentSheet(&run.factory), QORMathDirection(0, 1, 0), 3,
                      QORWallDraft::Remove);
-  draft.SetPatience(0);
+  draft.SetBudget(0);
   EXPECT_TRUE(ReplaysAlike(draft));
   EXPECT_EQ(draft.GetLeft().size(), 6u);
 }

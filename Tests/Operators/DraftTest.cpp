@@ -194,15 +194,15 @@ TEST(WallDraft, AWallLeavesWhatCannotGoWithIt) {
   EXPECT_NEAR(Measures::Volume(drafted) - Measures::Volume(simple), added, 1e-3 * added);
 }
 
-TEST(WallDraft, WithoutPatienceTheFirstSoundWayIsTaken) {
+TEST(WallDraft, WithoutABudgetTheFirstSoundWayIsTaken) {
   OneRun run;
   auto* const draft =
       new QORWallDraft(&run.factory, run.data, Shapes::Box(&run.factory, 10, 10, 10), QORMathDirection(0, 0, 1), 3);
-  draft->SetPatience(0);
+  draft->SetBudget(0);
   const double foot = 10 + 20 * std::tan(3 * kDegree);
   EXPECT_NEAR(Measures::Volume(run.Result(draft)), 10 * (100 + 10 * foot + foot * foot) / 3, 1e-3);
   EXPECT_TRUE(draft->GetLeft().empty());
-  EXPECT_LT(draft->GetPatience(), 0);  // what it did is counted all the same
+  EXPECT_LT(draft->GetBudget(), 0);  // what it did is counted all the same
 }
 
 TEST(WallDraft, AddTakesNothingAwayAndRemoveAddsNothing) {

@@ -37,9 +37,9 @@ void WallReading::Read(WallWay& ioWay) const {
     draft.SetFromBelow(_plan.fromBelow);
   else
     draft.KeepFaces(_plan.fromBelow);
-  draft.SetPatience(_budget);
+  draft.SetBudget(_budget);
   ioWay.lines = draft.Sketch(_withLines);
-  _budget = draft.GetPatience();
+  _budget = draft.GetBudget();
   ioWay.refusals = draft.GetRefusals(), ioWay.mayCutColumns = draft.MayCutColumns();
   QORListPtrQORFace others, stuck;
   for (const QORDraftRefusal& one : draft.GetLeft()) {

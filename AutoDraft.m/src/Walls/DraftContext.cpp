@@ -129,10 +129,10 @@ void QORAutoDraftContext::Turn(const QORListPtrQORFace& iWalls, const QORListPtr
   draft.SetFromBelow(fromBelow);
   draft.SetLeavesColumns(iLeavesColumns);
   const double reserve = _budget > 0 ? _budget / 3 : 0;  // for the zones of walls that cannot turn
-  draft.SetPatience(_budget - reserve);
+  draft.SetBudget(_budget - reserve);
   const QORAutoBaseCpuScope cpu("QORDynAdvancedDraft");
   const bool isDone = !QORTry([&] { draft.Run(); });
-  _budget = draft.GetPatience() + reserve;
+  _budget = draft.GetBudget() + reserve;
   _leavesFromBelow = false;
   const std::vector<QORDraftRefusal> allLeft = InSentence(draft.GetLeft());
   for (const QORDraftRefusal& left : allLeft)
@@ -152,9 +152,9 @@ std::vector<QORDraftRefusal> QORAutoDraftContext::Hang(QORListPtrQORFace iWalls,
   // A twentieth of the walls is worth all the time that somebody would wait for a part.
   constexpr double kMostSeconds = 8;
   const double budget = std::min(_budget, kMostSeconds * std::min(1., 20 * iShare));
-  hanging.SetPatience(budget);
+  hanging.SetBudget(budget);
   const auto error = QORTry([&] { hanging.Run(); });
-  _budget -= budget - hanging.GetPatience();
+  _budget -= budget - hanging.GetBudget();
   std::vector<QORDraftRefusal> left = InSentence(hanging.GetLeft());
   if (error)
     for (QORFace* wall : iWalls) left.push_back({wall, "its zone cannot be built"});

@@ -43,17 +43,17 @@ void QORWallDraft::Describe(QORRecordFields& ioFields) {
   ioFields("Angle", _angle);
   ioFields("Mode", _mode);
   ioFields.Cells("Kept", _kept);
-  if (ioFields.GetVersion() >= 3) ioFields("Patience", _patience);
+  if (ioFields.GetVersion() >= 3) ioFields("Budget", _budget);
   if (ioFields.GetVersion() >= 4) ioFields("LeavesColumns", _leavesColumns);
   if (ioFields.GetVersion() >= 5) ioFields.Cells("FromBelow", _fromBelow);
-  if (ioFields.IsReading()) SetPatience(_patience);
+  if (ioFields.IsReading()) SetBudget(_budget);
 }
 QORImplementRecord(QORWallDraft, WallDraft, .version = 5) {
   return new QORWallDraft(iFactory, iData, iInputs.Body(1), QORMathDirection(0, 0, 1), 1);
 }
 
 std::vector<QORDraftLine> QORWallDraft::Sketch(bool iWithLines) {
-  _patienceLeft = _patience;
+  _budgetLeft = _budget;
   std::unordered_map<const void*, std::vector<QORFace*>> faces;
   const auto keyOf = [](const TopoDS_Shape& shape) { return static_cast<const void*>(shape.TShape().get()); };
   for (QORFace* face : _solid->GetFaces()) faces[keyOf(QORShapeRun::GetOwnShape(face))].push_back(face);
@@ -74,7 +74,7 @@ std::vector<QORDraftLine> QORWallDraft::Sketch(bool iWithLines) {
                             QORPollOfRun,
                             _leavesColumns,
                             &refusals};
-  const drafts::Sketch sketch = drafts::SketchOf(QORShapeRun::GetOwnShape(_solid), terms, iWithLines, _patienceLeft);
+  const drafts::Sketch sketch = drafts::SketchOf(QORShapeRun::GetOwnShape(_solid), terms, iWithLines, _budgetLeft);
   _mayCutColumns = sketch.mayCutColumns;
   for (const QORShapeFault& fault : sketch.left) left.Add(fault);
   _left = left.As<QORDraftRefusal>(faceOf), _refusals = refusals.As<QORDraftRefusal>(faceOf);
@@ -85,7 +85,7 @@ int QORWallDraft::RunOperator() {
   return QORRunAlgorithm(*this, [&](QORShapeRun& run) {
     _left.clear(), _refusals.clear();
     drafts::Refusals refusals;
-    _patienceLeft = _patience;
+    _budgetLeft = _budget;
     TopTools_MapOfShape kept, fromBelow;
     for (const TopoDS_Shape& face : run.GetShapes(_kept)) kept.Add(face);
     for (const TopoDS_Shape& face : run.GetShapes(_fromBelow)) fromBelow.Add(face);
@@ -97,7 +97,7 @@ int QORWallDraft::RunOperator() {
                         [&] { run.Poll(); },
                         _leavesColumns,
                         &refusals};
-    const QORShapeOutcome outcome = drafts::Draft(run.GetShape(_solid), terms, _patienceLeft);
+    const QORShapeOutcome outcome = drafts::Draft(run.GetShape(_solid), terms, _budgetLeft);
     const auto faceOf = [&](const TopoDS_Shape& cell) {
       QORCell* const known = run.GetCell(cell);
       return known ? known->CastToFace() : nullptr;

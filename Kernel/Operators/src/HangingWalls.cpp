@@ -25,16 +25,16 @@ QORHangingWalls::QORHangingWalls(QORGeoFactory* iFactory, const QORTopData& iDat
 int QORHangingWalls::RunOperator() {
   const hanging::Pull pull{gp_Dir(_pulling.GetX(), _pulling.GetY(), _pulling.GetZ()), _degrees * QORDegreeToRadian,
                            _adds};
-  const double patience = 1e3 * _patience;
+  const double budget = 1e3 * _budget;
   return QORRunAlgorithm(*this, [&](QORShapeRun& run) {
     _left.clear(), _refusals.clear();
     drafts::Refusals refusals;
-    double left = patience;
+    double left = budget;
     QORShapeOutcome outcome = hanging::Inclined(run.GetShape(_solid), run.GetShapes(_walls), pull, left, refusals, [&] {
       run.Poll();
       return run.GetProgress();
     });
-    _patience = left / 1e3;
+    _budget = left / 1e3;
     const auto faceOf = [&](const TopoDS_Shape& wall) {
       QORCell* const cell = run.GetCell(wall);
       return cell ? cell->CastToFace() : nullptr;

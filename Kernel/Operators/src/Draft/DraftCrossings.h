@@ -7,16 +7,16 @@ namespace drafts {
 /// Faces that cross each other, which checkers overlook. Pairs that did so before the draft do not count.
 class Crossings {
  public:
-  Crossings(const TopoDS_Shape& iBefore, double& ioPatience);
+  Crossings(const TopoDS_Shape& iBefore, double& ioBudget);
   /// Chains of walls that run into others: of each pair the smaller one, with the face that it runs into.
   std::map<int, int> FindNew(const Model& iModel, const offsets::Built& iBuilt);
 
  private:
-  bool CrossedBefore(const Model& iModel, int iOne, int iOther, double& ioPatience) const;
+  bool CrossedBefore(const Model& iModel, int iOne, int iOther, double& ioBudget) const;
 
   TopoDS_Shape _before;
-  double _sag;        // of a rough mesh
-  double& _patience;  // pays for the meshes
+  double _sag;      // of a rough mesh
+  double& _budget;  // pays for the meshes
   std::map<std::pair<int, int>, bool> _former;
 };
 

@@ -8,7 +8,7 @@ namespace drafts {
 
 constexpr char kTooLong[] = "To find where these inclined walls meet the part would take too long";
 
-/// The same, but no patience helps: it need not be tried again.
+/// The same, but no budget helps: it need not be tried again.
 constexpr char kEndless[] = "The search for where these inclined walls meet the part finds no end";
 
 inline bool IsOfTime(const std::string& iReason) { return iReason == kTooLong || iReason == kEndless; }

@@ -90,7 +90,7 @@ QORShapeOutcome WithWallsJoined(const QORShapeOutcome& iOutcome, const TopoDS_Sh
   return joined;
 }
 
-/// Cutting free-form faces, and crossing them, takes many times as long as the patience counts.
+/// Cutting free-form faces, and crossing them, takes many times as long as the budget counts.
 bool IsSimple(const Model& iModel) {
   constexpr double kMostFree = 0.25;  // share of all faces
   const auto isFree = [](const offsets::Face& face) { return face.on.type > GeomAbs_Torus; };
@@ -100,12 +100,11 @@ bool IsSimple(const Model& iModel) {
 /// Cuts columns round the places that are in the way out of the part, and inclines all walls of the rest but some small
 /// ones. Null when more than an area would stay in the end.
 QORShapeOutcome DraftedApart(const TopoDS_Shape& iSolid, const Terms& iTerms, const Model& iModel, double iMost,
-                             double& ioPatience, std::vector<gp_Pnt> spots) {
+                             double& ioBudget, std::vector<gp_Pnt> spots) {
   constexpr size_t kMostRounds = 6, kQuickRounds = 2, kMostSpots = 60;
   const double small = 0.01 * iModel.wallArea;
   double width = 1;
-  for (size_t round = 0; round < kMostRounds && !spots.empty() && spots.size() < kMostSpots && ioPatience > 0;
-       round++) {
+  for (size_t round = 0; round < kMostRounds && !spots.empty() && spots.size() < kMostSpots && ioBudget > 0; round++) {
     const Columns cut = CutRound(iSolid, spots, iTerms, width);
     width = cut.width;
     if (cut.columns.shape.IsNull() || cut.rest.shape.IsNull()) return {};
@@ -131,11 +130,11 @@ QORShapeOutcome DraftedApart(const TopoDS_Shape& iSolid, const Terms& iTerms, co
     QORShapeOutcome outcome = cut.columns;
     const size_t before = spots.size();
     for (const TopoDS_Shape& solid : cutting::CellsOf(cut.rest.shape, TopAbs_SOLID)) {
-      std::optional<Tries> tries(std::in_place, solid, terms, false, ioPatience);
+      std::optional<Tries> tries(std::in_place, solid, terms, false, ioBudget);
       std::vector<gp_Pnt> others;
       bool isDone = tries->TryWhole(small, others);
       if (!isDone && round >= kQuickRounds) {  // takes its time over each wall
-        tries.emplace(solid, terms, false, ioPatience);
+        tries.emplace(solid, terms, false, ioBudget);
         tries->Run();
         isDone =
             !tries->GetBuilt().shape.IsNull() && AreaOf(OutcomeOf(*tries, tries->GetBuilt().shape).faults) < 4 * small;
@@ -188,28 +187,28 @@ std::vector<QORShapeFault> FindUnfit(const Model& iModel, const Terms& iTerms) {
 
 namespace {
 
-QORShapeOutcome DraftTurning(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioPatience,
+QORShapeOutcome DraftTurning(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioBudget,
                              std::optional<Tries>& oTries) {
-  constexpr double kForParts = 0.3;  // share of the patience that is kept for drafts of parts
-  const double kept = kForParts * ioPatience;
-  ioPatience -= kept;
+  constexpr double kForParts = 0.3;  // share of the budget that is kept for drafts of parts
+  const double kept = kForParts * ioBudget;
+  ioBudget -= kept;
   TopoDS_Shape sound;
   for (const bool isCareful : {false, true}) {
-    oTries.emplace(iSolid, iTerms, isCareful, ioPatience);
+    oTries.emplace(iSolid, iTerms, isCareful, ioBudget);
     oTries->Run();
     oTries->PartCrossing();
     const TopoDS_Shape& shape = oTries->GetBuilt().shape;
     if (IsSound(shape, iSolid, iTerms.isCut)) sound = shape;
     if (!sound.IsNull() || shape.IsNull()) break;
   }
-  ioPatience += kept;
+  ioBudget += kept;
   QORShapeOutcome outcome = OutcomeOf(*oTries, sound);
   // Columns stay upright for good, whereas a zone may still catch what is left of the walls.
   if (const double left = AreaOf(outcome.faults); MayCutColumns(oTries->GetRead(), iTerms, left)) {
     Tries whole = *oTries;
     std::vector<gp_Pnt> spots;
     if (!whole.TryWhole(0, spots)) {
-      const QORShapeOutcome apart = DraftedApart(iSolid, iTerms, whole.GetRead(), 0.7 * left, ioPatience, spots);
+      const QORShapeOutcome apart = DraftedApart(iSolid, iTerms, whole.GetRead(), 0.7 * left, ioBudget, spots);
       if (!apart.shape.IsNull()) return apart;
     }
   }
@@ -227,9 +226,9 @@ QORShapeOutcome DraftTurning(const TopoDS_Shape& iSolid, const Terms& iTerms, do
 
 }  // namespace
 
-QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioPatience) {
+QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioBudget) {
   std::optional<Tries> tries;
-  QORShapeOutcome outcome = DraftTurning(iSolid, iTerms, ioPatience, tries);
+  QORShapeOutcome outcome = DraftTurning(iSolid, iTerms, ioBudget, tries);
   for (const QORShapeFault& fault : FindUnfit(tries->GetRead(), iTerms)) outcome.faults.push_back(fault);
   return outcome;
 }

@@ -6,8 +6,8 @@ namespace drafts {
 
 /// The solid with as many of its walls inclined as can be. Those that stay are the faults, each group with its reason;
 /// without a shape there was nothing to incline, or nothing could be. It has no seams, and no two faces on one surface.
-/// The patience, in seconds of a usual core, pays for all tries; without any left the first sound result is taken.
-QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioPatience);
+/// The budget, in seconds of a usual core, pays for all tries; without any left the first sound result is taken.
+QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioBudget);
 
 /// Walls that have no inclined surface in their places, and that no try takes: round ones to whose axis the pull is
 /// tilted, and others that lean a little.

@@ -102,8 +102,8 @@ std::vector<Line> Model::FindLines() const {
   return lines;
 }
 
-Sketch SketchOf(const TopoDS_Shape& iSolid, const Terms& iTerms, bool iWithLines, double& ioPatience) {
-  Tries tries(iSolid, iTerms, false, ioPatience, Tries::Places);
+Sketch SketchOf(const TopoDS_Shape& iSolid, const Terms& iTerms, bool iWithLines, double& ioBudget) {
+  Tries tries(iSolid, iTerms, false, ioBudget, Tries::Places);
   tries.Run();
   Sketch sketch;
   // Until a try succeeds, the best model is the part as it was read, with all walls set to turn.

@@ -23,6 +23,6 @@ struct Sketch {
 };
 
 /// The same search as for the draft itself, on places alone: no face is built.
-Sketch SketchOf(const TopoDS_Shape& iSolid, const Terms& iTerms, bool iWithLines, double& ioPatience);
+Sketch SketchOf(const TopoDS_Shape& iSolid, const Terms& iTerms, bool iWithLines, double& ioBudget);
 
 }  // namespace drafts

@@ -45,12 +45,12 @@ class Tries {
   /// Places alone tell nearly always what a solid would: a preview needs no more.
   enum Depth { Places, Solids };
   /// Careful: chamfers are not laid anew, and no step opens beside a sharp edge.
-  Tries(const TopoDS_Shape& iSolid, const Terms& iTerms, bool iIsCareful, double& ioPatience, Depth iDepth = Solids)
+  Tries(const TopoDS_Shape& iSolid, const Terms& iTerms, bool iIsCareful, double& ioBudget, Depth iDepth = Solids)
       : _depth(iDepth),
         _read(iSolid, iTerms),
-        _crossings(iSolid, ioPatience),
+        _crossings(iSolid, ioBudget),
         _isCareful(iIsCareful),
-        _patience(ioPatience),
+        _budget(ioBudget),
         _refusals(iTerms.refusals) {
     for (Chain& chain : _read.chains) chain.hasBevels &= !iIsCareful;
   }
@@ -101,7 +101,7 @@ class Tries {
           Take(manner, blamed);
           return std::ranges::find(tried[chain], MannerOf(blamed)) == tried[chain].end();
         });
-        if (!isOpen || IsTired()) Leave(chain, _tried.chains[chain].why, _tried.chains[chain].inTheWay);
+        if (!isOpen || IsSpent()) Leave(chain, _tried.chains[chain].why, _tried.chains[chain].inTheWay);
       }
       if (!HasDrafted()) break;
       isDone = Try();
@@ -126,7 +126,7 @@ class Tries {
 
   /// A face that many walls share is spoiled by few of them: these are found by halves.
   void AddBack(std::span<const int> iChains) {
-    if (iChains.empty() || IsTired()) return;
+    if (iChains.empty() || IsSpent()) return;
     if (iChains.size() == 1) return AddBack(iChains[0]);
     std::vector<std::string> reasons;
     for (const int chain : iChains) {
@@ -147,7 +147,7 @@ class Tries {
     for (const Manner& manner : kManners) {
       Take(manner, chain);
       if (std::ranges::find(tried, MannerOf(chain)) != tried.end()) continue;
-      if (IsTired()) break;
+      if (IsSpent()) break;
       tried.push_back(MannerOf(chain));
       chain.drafted = true;
       if (Try(true, {&iChain, 1})) return;
@@ -157,7 +157,7 @@ class Tries {
 
   /// Beside neighbours that stay.
   void AddAlone(int iChain) {
-    if (IsTired()) return;
+    if (IsSpent()) return;
     Chain& chain = _read.chains[iChain];
     const std::string why = chain.why;
     chain.drafted = chain.isAlone = true;
@@ -179,7 +179,7 @@ class Tries {
         if (smallest != place.end() && _read.ChainOf(*smallest) == iChain) staying.insert(*smallest);
       }
       for (const int wall : staying) left -= _read.AreaOf(wall);
-      if (staying.empty() || left < 0.5 * chain.area || IsTired()) break;
+      if (staying.empty() || left < 0.5 * chain.area || IsSpent()) break;
       for (const int wall : staying) _read.Leave(wall);
       if (Try(false, {&iChain, 1})) return true;
     }
@@ -192,7 +192,7 @@ class Tries {
 
   bool TryFolded(const std::set<int>& iDropped) {
     std::set<int> opened = _opened;
-    for (size_t before = opened.size() + 1; before != opened.size() && _cutting > 0 && !IsTired();) {
+    for (size_t before = opened.size() + 1; before != opened.size() && _cutting > 0 && !IsSpent();) {
       before = opened.size();
       _tried = _read;
       _tried.folds = true;
@@ -249,7 +249,7 @@ class Tries {
     _built = {};
     bool isDone = Try();
     if (!isDone) _dropped.clear(), _opened.clear();
-    for (size_t i = 0; i < kManners.size() && !isDone && !IsTired(); i++) {
+    for (size_t i = 0; i < kManners.size() && !isDone && !IsSpent(); i++) {
       for (Chain* chain : lowered) Take(kManners[i], *chain);
       isDone = Try();
     }
@@ -268,7 +268,7 @@ class Tries {
     const std::vector<Chain> all = _read.chains;
     for (const Manner& manner : kManners) {
       _read.chains = all;
-      if (IsTired()) break;
+      if (IsSpent()) break;
       if (TryAll(manner)) return true;
       if (!_tried.spots.empty() && (oSpots.empty() || _tried.spots.size() < oSpots.size())) oSpots = _tried.spots;
       for (double left = AreaBlamed(); left < iSmall && !_tried.blamed.empty(); left += AreaBlamed()) {
@@ -286,19 +286,19 @@ class Tries {
   const Model& GetRead() const { return _read; }  // as it was, with what is known of its chains
 
  private:
-  /// Each step that takes long is counted, and nothing new is begun without patience.
-  bool IsTired() const { return _patience <= 0; }
+  /// Each step that takes long is counted, and nothing new is begun once the budget is spent.
+  bool IsSpent() const { return _budget <= 0; }
   bool Incline(std::span<const int> iNew) {
-    _patience -= kTry * double(_tried.solid.faces.size());
+    _budget -= kTry * double(_tried.solid.faces.size());
     if ((!iNew.empty() && !_tried.InclineAround(iNew)) || !_tried.Incline()) return false;
-    for (size_t face = 0; face < _tried.solid.faces.size(); face++) _patience -= _tried.Changes(face) ? kChange : 0;
+    for (size_t face = 0; face < _tried.solid.faces.size(); face++) _budget -= _tried.Changes(face) ? kChange : 0;
     return true;
   }
   offsets::Built CutCrossing(const Model& iModel) {
-    if (IsTired()) return {};
-    const double before = _cutting = std::min(_cutting, _patience);
+    if (IsSpent()) return {};
+    const double before = _cutting = std::min(_cutting, _budget);
     offsets::Built united = Unite(iModel, _crossings, _cutting);
-    if (_cutting > 0) _patience -= before - _cutting;
+    if (_cutting > 0) _budget -= before - _cutting;
     return united;
   }
 
@@ -333,7 +333,7 @@ class Tries {
   Crossings _crossings;
   bool _isCareful;
   std::set<int> _dropped, _opened;  // edges that are not in it, and those with a step
-  double& _patience;
+  double& _budget;
   Refusals* _refusals;
   double _cutting = kMostCutting;  // left for it
 };

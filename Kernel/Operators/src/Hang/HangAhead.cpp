@@ -21,7 +21,7 @@ const Ahead::Made* Ahead::Find(const Try& iTry) const {
   return found == _made.end() ? nullptr : &*found;
 }
 
-QORShapeOutcome Ahead::Incline(const TopoDS_Shape& iSolid, const Try& iTry, Patience& ioPatience,
+QORShapeOutcome Ahead::Incline(const TopoDS_Shape& iSolid, const Try& iTry, Budget& ioBudget,
                                const Message_ProgressRange& iProgress, const FindNext& iFindNext) {
   constexpr size_t kMost = 8;
   const size_t cores = std::min<size_t>(kMost, std::thread::hardware_concurrency());
@@ -36,29 +36,29 @@ QORShapeOutcome Ahead::Incline(const TopoDS_Shape& iSolid, const Try& iTry, Pati
   if (const size_t most = std::min(_most, cores); most > 1 && !Find(iTry)) {
     std::vector<Try> next = iFindNext(most);
     next.insert(next.begin(), iTry);
-    LookAhead(next, most, ioPatience, scope.Next());
+    LookAhead(next, most, ioBudget, scope.Next());
     if (scope.UserBreak()) return {};
   }
-  if (const Made* const made = Find(iTry); made && made->outcome && ioPatience.Repeat(made->patience))
+  if (const Made* const made = Find(iTry); made && made->outcome && ioBudget.Repeat(made->budget))
     return *made->outcome;
-  return InclinedTogether(iSolid, iTry.walls, _pull, iTry.hangs, ioPatience, scope.Next());
+  return InclinedTogether(iSolid, iTry.walls, _pull, iTry.hangs, ioBudget, scope.Next());
 }
 
-void Ahead::LookAhead(std::vector<Try> ioNext, size_t iMost, const Patience& iPatience,
+void Ahead::LookAhead(std::vector<Try> ioNext, size_t iMost, const Budget& iBudget,
                       const Message_ProgressRange& iProgress) {
   QORParallelFor(1, ioNext.size(), [&](size_t i) { ioNext[i].walls = _prepare(ioNext[i]); });
   std::vector<Made> made;  // the one at hand may be among those that follow, too
   for (const Try& one : ioNext)
     if (!one.walls.empty() && !Find(one) && made.size() < iMost &&
         std::ranges::find(made, one, &Made::tried) == made.end())
-      made.push_back({one, iPatience.Fresh(), {}});
+      made.push_back({one, iBudget.Fresh(), {}});
   Message_ProgressScope scope(iProgress, "Inclining walls", double(made.size()));
   std::vector<Message_ProgressRange> ranges;  // a scope gives them on one thread only
   for (size_t i = 0; i < made.size(); i++) ranges.push_back(scope.Next());
   QORParallelFor(0, made.size(), [&](size_t i) {
     Made& one = made[i];
     QORError* const error = VUXTkCompatCtx::Run([&] {
-      one.outcome = InclinedTogether(_solid, one.tried.walls, _pull, one.tried.hangs, one.patience, ranges[i]);
+      one.outcome = InclinedTogether(_solid, one.tried.walls, _pull, one.tried.hangs, one.budget, ranges[i]);
     });
     if (error) error->Flush();
   });

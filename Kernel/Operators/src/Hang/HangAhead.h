@@ -27,18 +27,17 @@ class Ahead {
   Ahead(const Pull& iPull, Prepare iPrepare) : _pull(iPull), _prepare(std::move(iPrepare)) {}
 
   /// As InclinedTogether.
-  QORShapeOutcome Incline(const TopoDS_Shape& iSolid, const Try& iTry, Patience& ioPatience,
+  QORShapeOutcome Incline(const TopoDS_Shape& iSolid, const Try& iTry, Budget& ioBudget,
                           const Message_ProgressRange& iProgress, const FindNext& iFindNext);
 
  private:
   struct Made {
     Try tried;
-    Patience patience;
+    Budget budget;
     std::optional<QORShapeOutcome> outcome;  // none where it has failed in another way: that has to come up in its turn
   };
   const Made* Find(const Try& iTry) const;
-  void LookAhead(std::vector<Try> ioNext, size_t iMost, const Patience& iPatience,
-                 const Message_ProgressRange& iProgress);
+  void LookAhead(std::vector<Try> ioNext, size_t iMost, const Budget& iBudget, const Message_ProgressRange& iProgress);
 
   const Pull& _pull;
   const Prepare _prepare;

@@ -107,8 +107,8 @@ cutting::NearAndFar Cut::Sorted(const TopoDS_Shape& iSolid, const QORShapes& iCu
 }
 
 Cut::Cut(const TopoDS_Shape& iSolid, const QORShapes& iCutters, const cutting::NearAndFar& iSorted, double iTolerance,
-         Patience& ioPatience, const Message_ProgressRange& iProgress)
-    : _patience(ioPatience), _solid(iSolid) {
+         Budget& ioBudget, const Message_ProgressRange& iProgress)
+    : _budget(ioBudget), _solid(iSolid) {
   Message_ProgressScope scope(iProgress, "Cutting", 2);
   const QORShapes faces = cutting::CellsOf(iSolid, TopAbs_FACE);
   for (const TopoDS_Shape& face : iSorted.far[0]) _far.Add(face);
@@ -178,7 +178,7 @@ bool Cut::Try(const QORShapes& iOfSolid, const QORShapes& iCutters, double iTole
   TopTools_ListOfShape arguments;
   arguments.Append(cutting::Together(iOfSolid));
   for (const TopoDS_Shape& cutter : iCutters) arguments.Append(cutter);
-  _filler = std::make_unique<NearFiller>(_patience);
+  _filler = std::make_unique<NearFiller>(_budget);
   _builder = std::make_shared<Builder>();
   _builder->whole = false;
   Message_ProgressScope scope(iProgress, "Cutting", 10);

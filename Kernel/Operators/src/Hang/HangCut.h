@@ -23,7 +23,7 @@ class Cut {
   /// Most faces of a large part are far from the cut.
   static cutting::NearAndFar Sorted(const TopoDS_Shape& iSolid, const QORShapes& iCutters, double iTolerance);
   Cut(const TopoDS_Shape& iSolid, const QORShapes& iCutters, const cutting::NearAndFar& iSorted, double iTolerance,
-      Patience& ioPatience, const Message_ProgressRange& iProgress);
+      Budget& ioBudget, const Message_ProgressRange& iProgress);
 
   bool IsDone() const { return _done; }
   bool TakesTooLong() const { return _filler && _filler->TakesTooLong(); }
@@ -38,7 +38,7 @@ class Cut {
   TopoDS_Shape Rebuilt(const TopoDS_Face& iFace) const;
   void CloseSlits();
 
-  Patience& _patience;
+  Budget& _budget;
   bool _done = false;
   TopoDS_Shape _solid;
   std::unique_ptr<NearFiller> _filler;

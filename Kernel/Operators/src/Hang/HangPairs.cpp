@@ -238,8 +238,8 @@ void NearFiller::Init(const Message_ProgressRange& iProgress) {
   myIterator->SetRunParallel(myRunParallel);
   myIterator->SetDS(myDS);
   myIterator->Prepare(myContext, myUseOBB, myFuzzyValue);
-  _patience.Spend(pairs->GetEffort());
-  _tooLong = !_patience.Grants(pairs->GetCost());
+  _budget.Spend(pairs->GetEffort());
+  _tooLong = !_budget.Grants(pairs->GetCost());
   _endless = !_tooLong && pairs->AnyIsEndless(myFuzzyValue, iProgress);
   if (_tooLong || _endless) AddError(new BOPAlgo_AlertIntersectionFailed);
 }

@@ -8,9 +8,9 @@ namespace hanging {
 
 /// How much may still be done. One unit takes about a millisecond; counting instead of measuring gives the same result
 /// on every machine.
-class Patience {
+class Budget {
  public:
-  explicit Patience(double iLeft) : left(iLeft) {}
+  explicit Budget(double iLeft) : left(iLeft) {}
 
   double left;
   double share = .5;  // of it that one step may take
@@ -28,15 +28,15 @@ class Patience {
   }
 
   /// With nothing written down yet.
-  Patience Fresh() const {
-    Patience fresh(left);
+  Budget Fresh() const {
+    Budget fresh(left);
     fresh.share = share;
     return fresh;
   }
   /// Spends what another one has spent since it was fresh. False, with nothing spent, where not the same would be
   /// granted.
-  bool Repeat(const Patience& iOther) {
-    Patience repeated = *this;
+  bool Repeat(const Budget& iOther) {
+    Budget repeated = *this;
     for (const Step& step : iOther._steps)
       if (step.kind == Spent)
         repeated.Spend(step.cost);
@@ -59,7 +59,7 @@ class Patience {
 /// here its pieces must meet those of the other cell, too. Refuses to start on what would take too long.
 class NearFiller : public BOPAlgo_PaveFiller {
  public:
-  explicit NearFiller(Patience& ioPatience) : _patience(ioPatience) {}
+  explicit NearFiller(Budget& ioBudget) : _budget(ioBudget) {}
   bool TakesTooLong() const { return _tooLong; }
   bool IsEndless() const { return _endless; }  // however long it may take
 
@@ -67,7 +67,7 @@ class NearFiller : public BOPAlgo_PaveFiller {
   void Init(const Message_ProgressRange& iProgress) override;
 
  private:
-  Patience& _patience;
+  Budget& _budget;
   bool _tooLong = false, _endless = false;
 };
 

@@ -29,13 +29,13 @@ constexpr double kDividing[] = {3., 300.};  // milliseconds to look for lines of
 /// The work on one solid, step by step.
 class Plan {
  public:
-  Plan(const TopoDS_Shape& iSolid, const Pull& iPull, double iPatience, drafts::Refusals& ioRefusals,
+  Plan(const TopoDS_Shape& iSolid, const Pull& iPull, double iBudget, drafts::Refusals& ioRefusals,
        const std::function<Message_ProgressRange()>& iProgress)
       : _solid(iSolid),
         _pull(iPull),
-        _patience{iPatience},
-        _tired(iPatience / 20),
-        _hopeless(.4 * iPatience),
+        _budget{iBudget},
+        _least(iBudget / 20),
+        _hopeless(.4 * iBudget),
         _refusals(ioRefusals),
         _progress(iProgress),
         _ahead(iPull, [this](const Ahead::Try& iTry) { return FindSteep(iTry); }) {}
@@ -50,8 +50,8 @@ class Plan {
     return left;
   }
   /// Where nothing has come of more than half of the time, nothing will.
-  bool IsTired() const { return _patience.left < (_inclines ? _tired : _hopeless); }
-  double GetPatience() const { return _patience.left; }
+  bool IsSpent() const { return _budget.left < (_inclines ? _least : _hopeless); }
+  double GetBudget() const { return _budget.left; }
   void Leave(const std::vector<QORShapeFault>& iLeft) {
     _faults.insert(_faults.end(), iLeft.begin(), iLeft.end());
     for (const QORShapeFault& fault : iLeft) _refusals.Add(fault);
@@ -66,8 +66,8 @@ class Plan {
 
  private:
   std::vector<QORShapeFault> Incline(const QORShapes& iWalls, bool iHangs, bool iIsLast) {
-    _patience.share = iIsLast ? .5 : .4;  // it may take several times as long, and something must be left for others
-    TopTools_IndexedMapOfShape images;    // walls may have become one
+    _budget.share = iIsLast ? .5 : .4;  // it may take several times as long, and something must be left for others
+    TopTools_IndexedMapOfShape images;  // walls may have become one
     for (const TopoDS_Shape& wall : iWalls)
       for (const TopoDS_Shape& image : ImagesOf(wall)) images.Add(image);
     QORShapes faces(images.cbegin(), images.cend());
@@ -75,7 +75,7 @@ class Plan {
     if (iHangs) AddRounds(faces);
     if (faces.empty()) return {};  // swallowed by what was inclined before
     const QORShapeOutcome step =
-        _ahead.Incline(_solid, {faces, iHangs}, _patience, _progress(), [&](size_t iMost) { return FindNext(iMost); });
+        _ahead.Incline(_solid, {faces, iHangs}, _budget, _progress(), [&](size_t iMost) { return FindNext(iMost); });
     if (step.shape.IsNull())
       return {{iWalls, step.faults.empty() ? "These walls cannot be inclined" : step.faults[0].reason}};
     std::vector<QORShapeFault> left;
@@ -123,7 +123,7 @@ class Plan {
     for (const TopoDS_Shape& face : ioFaces) {
       if (!_seen.Add(face)) continue;
       fresh.push_back(face);
-      _patience.left -= kDividing[BRepAdaptor_Surface(TopoDS::Face(face), false).GetType() > GeomAbs_Torus];
+      _budget.left -= kDividing[BRepAdaptor_Surface(TopoDS::Face(face), false).GetType() > GeomAbs_Torus];
     }
     const QORShapeOutcome divided = DividedWhereSteep(_solid, fresh, _pull, _progress());
     if (!divided.shape.IsNull() && divided.shape.ShapeType() == TopAbs_SOLID) {
@@ -163,7 +163,7 @@ class Plan {
     return QORShapes(above.cbegin(), above.cend());
   }
   void AddRounds(QORShapes& ioFaces) {
-    for (int round = 0; round < kMostRounds && !IsTired(); round++) {
+    for (int round = 0; round < kMostRounds && !IsSpent(); round++) {
       const QORShapes above = FindAbove(ioFaces);
       if (above.empty()) return;
       ioFaces.insert(ioFaces.end(), above.begin(), above.end());
@@ -214,8 +214,8 @@ class Plan {
 
   TopoDS_Shape _solid, _given = _solid;
   const Pull& _pull;
-  Patience _patience;
-  const double _tired, _hopeless;
+  Budget _budget;
+  const double _least, _hopeless;
   drafts::Refusals& _refusals;
   const std::function<Message_ProgressRange()>& _progress;
   Ahead _ahead;
@@ -265,7 +265,7 @@ std::vector<QORShapes> GroupsOf(const QORShapes& iWalls, const std::function<boo
 }
 
 /// Walls in groups that are inclined at once: those that meet, and small groups together, as each step looks at the
-/// whole part. The largest come first, while there is patience.
+/// whole part. The largest come first, while the budget lasts.
 std::deque<QORShapes> FirstTries(const QORShapes& iWalls) {
   std::deque<QORShapes> tries;
   for (const QORShapes& group : GroupsOf(iWalls, {})) {
@@ -313,14 +313,14 @@ QORShapes UnevenWalls(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const
   return uneven;
 }
 
-QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, double& ioPatience,
+QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, double& ioBudget,
                          drafts::Refusals& ioRefusals, const std::function<Message_ProgressRange()>& iProgress) {
   const Walls all(iSolid, iWalls, iPull);
   TopTools_IndexedMapOfShape corners;  // edges at which walls meet sharply
   for (const Wall& wall : all.GetWalls())
     for (const Border& border : wall.borders)
       if (!border.smooth) corners.Add(border.edge);
-  Plan plan(iSolid, iPull, ioPatience, ioRefusals, iProgress);
+  Plan plan(iSolid, iPull, ioBudget, ioRefusals, iProgress);
   const auto facesOf = [](const std::vector<QORShapeFault>& iLeft) {
     QORShapes faces;
     for (const QORShapeFault& fault : iLeft) faces.insert(faces.end(), fault.cells.begin(), fault.cells.end());
@@ -360,14 +360,14 @@ QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, co
     return next;
   });
   const auto tryOut = [&](const QORShapes& some, bool isLast) {
-    if (plan.IsTired()) return plan.Leave({{some, kTooLong}});
+    if (plan.IsSpent()) return plan.Leave({{some, kTooLong}});
     const bool hangs = hangsFirst(some);
     std::vector<QORShapeFault> left = plan.Try(some, hangs, isLast);
     if (left.empty()) return;
     std::vector<QORShapes> chains = GroupsOf(facesOf(left), isCorner);
     if (chains.size() == 1 && chains[0].size() == some.size()) {
       if (left[0].reason == kTooLong && !isLast) return tooLong.push_back(some);
-      if (!plan.IsTired() && hasOtherWay(some)) left = plan.Try(some, !hangs, isLast);
+      if (!plan.IsSpent() && hasOtherWay(some)) left = plan.Try(some, !hangs, isLast);
       chains = GroupsOf(facesOf(left), isCorner);
       if (facesOf(left).size() == some.size()) return plan.Leave(left);
     }
@@ -377,7 +377,7 @@ QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, co
     for (const QORShapes& some : std::exchange(tooLong, {})) waiting.push_back(some);
     for (; !waiting.empty(); waiting.pop_front()) tryOut(QORShapes(waiting.front()), isLast);
   }
-  ioPatience = plan.GetPatience();
+  ioBudget = plan.GetBudget();
   return plan.GetOutcome();
 }
 

@@ -13,8 +13,8 @@ namespace hanging {
 ///
 /// Walls that meet are tried together, so that their ribbons meet in sharp corners. Where that fails they are tried by
 /// smooth chains, one after the other: each then ends at the walls beside it, which may be inclined already. What takes
-/// longer than the patience, in milliseconds, stays.
-QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, double& ioPatience,
+/// longer than the budget, in milliseconds, stays.
+QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, double& ioBudget,
                          drafts::Refusals& ioRefusals, const std::function<Message_ProgressRange()>& iProgress);
 
 /// Walls that must hang from several heights, and whose borders there are sharp. Those that turn about one line are

@@ -361,16 +361,16 @@ class Skirt {
   bool IsEmpty() const { return _laid.ribbons.empty(); }
   double GetEffort() const { return double(_walls.CountFaces()) / 8; }  // to look at the whole part, in milliseconds
 
-  QORShapeOutcome BuildIn(double iTolerance, Patience& ioPatience, const Message_ProgressRange& iProgress) const {
+  QORShapeOutcome BuildIn(double iTolerance, Budget& ioBudget, const Message_ProgressRange& iProgress) const {
     const cutting::NearAndFar sorted = Cut::Sorted(_solid, _cutters, iTolerance);
     const drafts::Mark mark = MarkOf(iTolerance);
     // As if it had been tried again: what is tried next does not depend on what is known.
     if (const KnownFailure* const known = drafts::Recall<KnownFailure>(mark);
-        known && known->IsOf(sorted.near[0]) && ioPatience.Repeat(known->patience))
+        known && known->IsOf(sorted.near[0]) && ioBudget.Repeat(known->budget))
       return {{}, {}, {{known->fault.cells.empty() ? _given : known->fault.cells, known->fault.reason}}};
-    Patience own = ioPatience.Fresh();
+    Budget own = ioBudget.Fresh();
     const QORShapeOutcome outcome = BuildAnew(sorted, iTolerance, own, iProgress);
-    ioPatience.Repeat(own);
+    ioBudget.Repeat(own);
     if (outcome.shape.IsNull() && !outcome.faults.empty() && outcome.faults[0].reason != kTooLong) {
       QORShapeFault fault = outcome.faults[0];
       if (fault.cells == _given) fault.cells.clear();
@@ -384,7 +384,7 @@ class Skirt {
   struct KnownFailure {
     QORShapes near;       // faces of the solid
     QORShapeFault fault;  // without cells it names the walls that are given each time
-    Patience patience;    // what it took
+    Budget budget;        // what it took
     size_t CountBytes() const {
       return (near.size() + fault.cells.size()) * sizeof(TopoDS_Shape) + fault.reason.size();
     }
@@ -417,9 +417,9 @@ class Skirt {
                : kOpen;
   }
 
-  QORShapeOutcome BuildAnew(const cutting::NearAndFar& iSorted, double iTolerance, Patience& ioPatience,
+  QORShapeOutcome BuildAnew(const cutting::NearAndFar& iSorted, double iTolerance, Budget& ioBudget,
                             const Message_ProgressRange& iProgress) const {
-    const Cut cut(_solid, _cutters, iSorted, iTolerance, ioPatience, iProgress);
+    const Cut cut(_solid, _cutters, iSorted, iTolerance, ioBudget, iProgress);
     if (cut.TakesTooLong()) return {{}, {}, {{_given, kTooLong}}};
     if (cut.IsEndless()) return {{}, {}, {{_given, kEndless}}};
     if (!cut.IsDone()) return {{}, {}, {{_given, "The part cannot be cut along these walls"}}};
@@ -509,14 +509,14 @@ QORShapeOutcome WithoutCuts(const TopoDS_Shape& iSolid, const TopoDS_Shape& iBef
 }
 
 QORShapeOutcome InclinedTogether(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, bool iHangs,
-                                 Patience& ioPatience, const Message_ProgressRange& iProgress) {
+                                 Budget& ioBudget, const Message_ProgressRange& iProgress) {
   const Skirt skirt(iSolid, iWalls, iPull, iHangs);
-  ioPatience.Spend(skirt.GetEffort());
+  ioBudget.Spend(skirt.GetEffort());
   if (skirt.IsEmpty()) return {{}, {}, skirt.GetFaults()};
   // Ribbons of walls that go smoothly into each other meet as well as these do. With a tolerance small gaps are closed,
   // as where a ribbon touches a round wall.
   Message_ProgressScope scope(iProgress, "Inclining walls", 2);
-  QORShapeOutcome outcome = skirt.BuildIn(0, ioPatience, scope.Next());
+  QORShapeOutcome outcome = skirt.BuildIn(0, ioBudget, scope.Next());
   const bool isBad = !outcome.shape.IsNull() && HasBadFaces(outcome.shape, iSolid);
   if (!outcome.shape.IsNull() && !isBad) return outcome;
   // Of more walls fewer at once are the better next step. A round one comes in two pieces.
@@ -528,7 +528,7 @@ QORShapeOutcome InclinedTogether(const TopoDS_Shape& iSolid, const QORShapes& iW
   if (iWalls.size() > 2 || (arePlanes && (isBad || outcome.faults[0].reason == kOpen)))
     return isBad ? QORShapeOutcome{{}, {}, {{iWalls, kUnmeshable}}} : outcome;
   if (!isBad && drafts::IsOfTime(outcome.faults[0].reason)) return outcome;
-  outcome = skirt.BuildIn(QORResolution, ioPatience, scope.Next());
+  outcome = skirt.BuildIn(QORResolution, ioBudget, scope.Next());
   if (outcome.shape.IsNull() || !HasBadFaces(outcome.shape, iSolid)) return outcome;
   return {{}, {}, {{iWalls, kUnmeshable}}};
 }

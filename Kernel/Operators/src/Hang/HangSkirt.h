@@ -16,8 +16,7 @@ using drafts::kTooLong;
 /// while others move are the faults beside a shape. Each wall hangs from its own border, or those that go smoothly into
 /// each other from one height.
 QORShapeOutcome InclinedTogether(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, bool iHangs,
-                                 Patience& ioPatience,
-                                 const Message_ProgressRange& iProgress = Message_ProgressRange());
+                                 Budget& ioBudget, const Message_ProgressRange& iProgress = Message_ProgressRange());
 
 /// Pieces of faces that were cut for nothing are one again, and what lies in one plane with them. Null when the solid
 /// is invalid.
