@@ -1,8 +1,9 @@
 // How much of the upright walls of real parts the automatic draft inclines by 2 degrees, pulled along the thinnest side
 // of the part, on a parting plane at its lower end. A line for each part: the area of its upright walls as a share of
 // all its faces, how much of it is drafted, how much of the rest a warning names, how much matter was added, seconds,
-// whether the result is sound, and beside it what the bare draft of OpenCASCADE makes of the same walls. Below the
-// table stands why walls stay upright, the most frequent reason first.
+// then of its preview the seconds, how much of the result's neutral lines it shows and how much of what it shows are
+// such lines, whether the result is sound, and beside it what the bare draft of OpenCASCADE makes of the same walls.
+// Below the table stands why walls stay upright, the most frequent reason first.
 //
 //   BenchmarkDraftCoverage [part of a name, or "" [folder]]
 //
@@ -11,8 +12,15 @@
 // a process of its own, which ends after two minutes.
 #include <sys/wait.h>
 #include <unistd.h>
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepOffsetAPI_DraftAngle.hxx>
+#include <BRep_Tool.hxx>
+#include <GCPnts_TangentialDeflection.hxx>
+#include <Geom2d_Curve.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <gp_Pln.hxx>
 
@@ -28,6 +36,7 @@
 
 #include "Base/Error.h"
 #include "Maths/Boxes.h"
+#include "Maths/Tolerance.h"
 #include "Meshes/BodyPicture.h"
 #include "Operators/Draft.h"
 #include "QORAutoDraftMessages.h"
@@ -95,13 +104,13 @@ std::string DraftBare(QORBody* body, const QORListPtrQORFace& walls, const QORMa
 
 /// The answer of a call that may crash or never end.
 std::string Answer(const std::function<std::string()>& call) {
-  constexpr int kPatience = 20;
+  constexpr int kMostSeconds = 20;
   int ends[2];
   if (pipe(ends)) return "";
   std::fflush(stdout);
   const pid_t child = fork();
   if (!child) {
-    alarm(kPatience);
+    alarm(kMostSeconds);
     const std::string answer = call();
     _exit(write(ends[1], answer.data(), answer.size()) < 0);
   }
@@ -114,37 +123,18 @@ std::string Answer(const std::function<std::string()>& call) {
   return length > 0 ? std::string(answer, length) : WTERMSIG(status) == SIGALRM ? "hangs" : "crashes";
 }
 
-struct Tally {
-  double upright = 0, drafted = 0, named = 0, added = 0, seconds = 0;
-  std::string faults, bare;
-};
-
-Tally Draft(const std::string& path, const std::string& folder, Reasons& ioReasons) {
-  QORGeoFactory factory;
-  QORBody* const body = Parts::Read(&factory, path);
-  QORMathBox box;
-  body->GetBox(box);
-  const QORMathVector size = box.GetHigh() - box.GetLow();
-  int thinnest = 0;
-  for (int axis : {1, 2})
-    if (size[axis] < size[thinnest] - 1e-6) thinnest = axis;
-  if (const char* const side = std::getenv("HALVO_SIDE")) thinnest = (thinnest + std::atoi(side)) % 3;
-  const QORMathDirection pulling(thinnest == 0, thinnest == 1, thinnest == 2);
-  const double angle = std::getenv("HALVO_DRAFT") ? std::atof(std::getenv("HALVO_DRAFT")) : 2;
-  const QORListPtrQORFace walls = UprightFacesOf(body, pulling);
-  Tally tally;
-  const double area = AreaOf(walls);
-  tally.upright = area / AreaOf(body->GetFaces());
-  tally.bare =
-      Answer([&] { return DraftBare(body, walls, pulling, box.GetHigh()[thinnest], std::abs(angle) * M_PI / 180); });
-
-  QORVUXJournalList journal;
-  const QORTopData data(nullptr, &journal);
-  const std::unique_ptr<QORTopAutoDraft> draft(QORCreateTopAutoDraft(
-      &factory, &data, body, std::abs(angle), pulling, angle > 0 ? QORTopAutoDraft::Add : QORTopAutoDraft::Remove));
-  const char* const wish = std::getenv("HALVO_PARTING");
-  QORBody* parting = nullptr;
-  if (!wish || std::atoi(wish)) {
+/// A part with its draft, which has not run yet.
+struct Job {
+  explicit Job(const std::string& path) : body(Parts::Read(&factory, path)) {
+    body->GetBox(box);
+    const QORMathVector size = box.GetHigh() - box.GetLow();
+    for (int axis : {1, 2})
+      if (size[axis] < size[thinnest] - 1e-6) thinnest = axis;
+    if (const char* const side = std::getenv("HALVO_SIDE")) thinnest = (thinnest + std::atoi(side)) % 3;
+    pulling = QORMathDirection(thinnest == 0, thinnest == 1, thinnest == 2);
+    draft.reset(QORCreateTopAutoDraft(&factory, &data, body, std::abs(angle), pulling,
+                                      angle > 0 ? QORTopAutoDraft::Add : QORTopAutoDraft::Remove));
+    if (const char* const wish = std::getenv("HALVO_PARTING"); wish && !std::atoi(wish)) return;
     const QORMathVector one(thinnest == 2, thinnest == 0, thinnest == 1), other = pulling ^ one;
     const double reach = size.Norm();
     const QORMathPoint middle = box.GetLow() + size * 0.5;
@@ -152,9 +142,161 @@ Tally Draft(const std::string& path, const std::string& folder, Reasons& ioReaso
     parting = Shapes::Plate(&factory, corner, one * (2 * reach), other * (2 * reach));
     draft->SetPartingBody(parting);
   }
-  const std::clock_t start = std::clock();  // of all cores: the same on a busy machine
-  const auto error = QORTry([&] { draft->Run(); });
-  tally.seconds = double(std::clock() - start) / CLOCKS_PER_SEC;
+  /// Seconds of all cores: the same on a busy machine.
+  std::unique_ptr<QORError> Run(double& oSeconds) {
+    const std::clock_t start = std::clock();
+    std::unique_ptr<QORError> error = QORTry([&] { draft->Run(); });
+    oSeconds = double(std::clock() - start) / CLOCKS_PER_SEC;
+    return error;
+  }
+
+  QORGeoFactory factory;
+  QORBody *const body, *parting = nullptr;
+  QORMathBox box;
+  int thinnest = 0;
+  QORMathDirection pulling;
+  const double angle = std::getenv("HALVO_DRAFT") ? std::atof(std::getenv("HALVO_DRAFT")) : 2;
+  QORVUXJournalList journal;
+  const QORTopData data{nullptr, &journal};
+  std::unique_ptr<QORTopAutoDraft> draft;
+};
+
+// ------------------------------------------------------------------ the preview beside the result
+
+using Rows = std::vector<std::vector<gp_Pnt>>;
+
+/// Out of the part, in the middle of one of its edges.
+gp_Vec NormalAt(const TopoDS_Face& face, const TopoDS_Edge& edge) {
+  double first, last;
+  const Handle(Geom2d_Curve) border = BRep_Tool::CurveOnSurface(edge, face, first, last);
+  const gp_Pnt2d place = border->Value((first + last) / 2);
+  gp_Pnt point;
+  gp_Vec u, v;
+  BRepAdaptor_Surface(face, false).D1(place.X(), place.Y(), point, u, v);
+  const gp_Vec normal = u.Crossed(v);
+  return normal.Magnitude() < 1e-12 ? normal : normal.Normalized() * (face.Orientation() == TopAbs_REVERSED ? -1 : 1);
+}
+
+/// Of the result alone: the edges, sharp or smooth, from which its newly inclined faces hang. Beyond them lies a face
+/// that is neither upright nor inclined by the angle.
+Rows NeutralLinesOf(Job& job) {
+  const double sine = std::sin(std::abs(job.angle) * M_PI / 180);
+  const auto findInclined = [&](QORBody* body) {
+    const QORListPtrQORFace faces = body->GetFaces();
+    const std::vector<QORFaceSlopes> slopes = QORMeasureSlopes(body, faces, job.pulling);
+    QORListPtrQORFace inclined;
+    for (int i = 1; i <= faces.Size(); i++)
+      if (slopes[i - 1].HasDraft(sine) || slopes[i - 1].FromBelow().HasDraft(sine)) inclined.Append(faces[i]);
+    return inclined;
+  };
+  QORListPtrQORGeometry former;
+  for (QORFace* face : findInclined(job.body)) former.Append(face), job.journal.FindLasts(face, former);
+  TopTools_IndexedMapOfShape walls;
+  for (QORFace* face : findInclined(job.draft->GetResult()))
+    if (!former.Locate(face)) walls.Add(QOROcctBridge::ToOcct(face));
+
+  const TopoDS_Shape result = QOROcctBridge::ToOcct(job.draft->GetResult());
+  TopTools_IndexedDataMapOfShapeListOfShape sides;
+  TopExp::MapShapesAndAncestors(result, TopAbs_EDGE, TopAbs_FACE, sides);
+  const gp_Vec up(job.pulling.GetX(), job.pulling.GetY(), job.pulling.GetZ());
+  Rows rows;
+  for (TopExp_Explorer faces(result, TopAbs_FACE); faces.More(); faces.Next()) {
+    const TopoDS_Face& wall = TopoDS::Face(faces.Current());
+    if (!walls.Contains(wall)) continue;
+    for (TopExp_Explorer edges(wall, TopAbs_EDGE); edges.More(); edges.Next()) {
+      const TopoDS_Edge& edge = TopoDS::Edge(edges.Current());
+      const TopTools_ListOfShape& both = sides.FindFromKey(edge);
+      if (BRep_Tool::Degenerated(edge) || both.Extent() != 2) continue;
+      const TopoDS_Face& beyond = TopoDS::Face(both.First().IsSame(wall) ? both.Last() : both.First());
+      if (walls.Contains(beyond) || std::abs(NormalAt(beyond, edge) * up) < 1e-3) continue;
+      const BRepAdaptor_Curve curve(edge);
+      const gp_Vec normal = NormalAt(wall, edge);
+      const gp_Vec along = curve.DN((curve.FirstParameter() + curve.LastParameter()) / 2, 1);
+      const gp_Vec inside = normal.Crossed(edge.Orientation() == TopAbs_REVERSED ? -along : along);
+      // Added matter lies on the side of the line to which the wall gets wider.
+      if ((inside * up) * (normal * up) * job.angle >= 0 || std::abs(inside * up) < .05 * inside.Magnitude()) continue;
+      const GCPnts_TangentialDeflection points(curve, .1, QORResolution, 2);
+      rows.emplace_back();
+      for (int i = 1; i <= points.NbPoints(); i++) rows.back().push_back(points.Value(i));
+    }
+  }
+  return rows;
+}
+
+/// Its first two scans: where walls leave sharp edges, and rounds.
+Rows NeutralLinesOf(QORTopAutoDraft& preview) {
+  QORListPtrQORAutoBaseScan scans;
+  preview.GetPreviewScans(scans);
+  Rows rows;
+  for (QORAutoBaseScan* scan : scans) {
+    for (int row = 1; scan->GetType() <= 2 && row <= scan->GetNumberOfScans(); row++) {
+      rows.emplace_back();
+      for (int i = 1; i <= scan->GetNumberOfPointsInScan(row); i++) {
+        QORMathPoint point;
+        QORMathVector normal;
+        scan->GetPoint(row, i, point, normal);
+        rows.back().emplace_back(point.GetX(), point.GetY(), point.GetZ());
+      }
+    }
+    delete scan;
+  }
+  return rows;
+}
+
+/// How much of the length of some rows lies on others.
+double ShareOn(const Rows& rows, const Rows& others, double step) {
+  constexpr double kNear = 15 * QORResolution;  // the sides of a preview's polygon are up to 10 off their curve
+  const auto isOn = [&](const gp_Pnt& place) {
+    for (const std::vector<gp_Pnt>& row : others)
+      for (size_t i = 1; i < row.size(); i++) {
+        const gp_Vec side(row[i - 1], row[i]), way(row[i - 1], place);
+        const double square = side.SquareMagnitude(), share = square > 0 ? std::clamp(way * side / square, 0., 1.) : 0;
+        if ((way - side * share).SquareMagnitude() <= kNear * kNear) return true;
+      }
+    return false;
+  };
+  double all = 0, on = 0;
+  for (const std::vector<gp_Pnt>& row : rows)
+    for (size_t i = 1; i < row.size(); i++) {
+      const gp_Vec side(row[i - 1], row[i]);
+      const int count = 1 + int(side.Magnitude() / step);
+      all += side.Magnitude();
+      for (int k = 0; k < count; k++)
+        if (isOn(row[i - 1].Translated(side * ((k + .5) / count)))) on += side.Magnitude() / count;
+    }
+  return all > 0 ? on / all : 1;
+}
+
+// ------------------------------------------------------------------ one part
+
+struct Tally {
+  double upright = 0, drafted = 0, named = 0, added = 0, seconds = 0;
+  double previewSeconds = 0, shown = 0, right = 0;
+  std::string faults, bare;
+};
+
+/// The part is read anew: what the run has found out about it is of no help.
+void Preview(const std::string& path, Job& run, Tally& ioTally) {
+  Job preview(path);
+  preview.draft->SetPreviewOnly(1);
+  preview.Run(ioTally.previewSeconds);
+  const Rows real = NeutralLinesOf(run), shown = NeutralLinesOf(*preview.draft);
+  const double step = 2e-3 * (run.box.GetHigh() - run.box.GetLow()).Norm();
+  ioTally.shown = ShareOn(real, shown, step), ioTally.right = ShareOn(shown, real, step);
+}
+
+Tally Draft(const std::string& path, const std::string& folder, Reasons& ioReasons) {
+  Job job(path);
+  auto& [factory, body, parting, box, thinnest, pulling, angle, journal, data, draft] = job;
+  const QORMathVector size = box.GetHigh() - box.GetLow();
+  const QORListPtrQORFace walls = UprightFacesOf(body, pulling);
+  Tally tally;
+  const double area = AreaOf(walls);
+  tally.upright = area / AreaOf(body->GetFaces());
+  tally.bare =
+      Answer([&] { return DraftBare(body, walls, pulling, box.GetHigh()[thinnest], std::abs(angle) * M_PI / 180); });
+
+  const auto error = job.Run(tally.seconds);
   if (error) {
     tally.faults.append(" ").append(error->GetMessageText().CastToCharPtr());
     return tally;
@@ -199,6 +341,7 @@ Tally Draft(const std::string& path, const std::string& folder, Reasons& ioReaso
   if (Measures::CanBeMeshed(body, sag) && !Measures::CanBeMeshed(result, sag)) tally.faults += " unmeshable";
   if (!JournalIsComplete({body}, result, &journal, {parting})) tally.faults += " journal";
   if (tally.added * angle < 0) tally.faults += " volume";
+  Preview(path, job, tally);
   if (!folder.empty()) {
     std::filesystem::create_directories(folder);
     QORBodyWritePicture(result, folder + "/" + std::filesystem::path(path).stem().string());
@@ -211,11 +354,12 @@ constexpr int kMostSeconds = 120;
 }  // namespace
 
 int main(int count, char** arguments) {
-  std::printf("%-14s%9s%10s%8s%8s%7s  %-10s%s\n", "part", "upright %", "drafted %", "named %", "added %", "s", "bare",
-              "ours");
+  std::printf("%-14s%9s%10s%8s%8s%7s%10s%8s%8s  %-10s%s\n", "part", "upright %", "drafted %", "named %", "added %", "s",
+              "preview s", "shown %", "right %", "bare", "ours");
   // Lines of the children: numbers for the sums, and reasons.
-  int parts = 0, good = 0, sound = 0;
-  double drafted = 0;
+  int parts = 0, good = 0, sound = 0, wellShown = 0;
+  Tally sum;
+  double slowest = 0;
   Reasons reasons;
   for (const std::string& path : Parts::List()) {
     const std::string part = std::filesystem::path(path).stem();
@@ -228,23 +372,28 @@ int main(int count, char** arguments) {
       alarm(kMostSeconds);
       Reasons here;
       const Tally tally = Draft(path, count > 2 ? arguments[2] : "", here);
-      std::printf("%-14s%9.1f%10.1f%8.0f%8.2f%7.1f  %-10s%s\n", part.c_str(), 100 * tally.upright, 100 * tally.drafted,
-                  100 * tally.named, 100 * tally.added, tally.seconds, tally.bare.c_str(),
+      std::printf("%-14s%9.1f%10.1f%8.0f%8.2f%7.2f%10.2f%8.1f%8.1f  %-10s%s\n", part.c_str(), 100 * tally.upright,
+                  100 * tally.drafted, 100 * tally.named, 100 * tally.added, tally.seconds, tally.previewSeconds,
+                  100 * tally.shown, 100 * tally.right, tally.bare.c_str(),
                   tally.faults.empty() ? "sound" : tally.faults.c_str());
       std::fflush(stdout);
       FILE* const out = fdopen(ends[1], "w");
-      std::fprintf(out, "%g %d\n", tally.drafted, tally.faults.empty());
+      std::fprintf(out, "%g %d %g %g %g %g\n", tally.drafted, tally.faults.empty(), tally.seconds, tally.previewSeconds,
+                   tally.shown, tally.right);
       for (const auto& [reason, share] : here) std::fprintf(out, "%g %s\n", share, reason.c_str());
       std::fclose(out);
       _exit(0);
     }
     close(ends[1]);
     FILE* const in = fdopen(ends[0], "r");
-    double share = 0;
+    Tally one;
     int isSound = 0;
-    if (std::fscanf(in, "%lf %d\n", &share, &isSound) != 2)
+    if (std::fscanf(in, "%lf %d %lf %lf %lf %lf\n", &one.drafted, &isSound, &one.seconds, &one.previewSeconds,
+                    &one.shown, &one.right) != 6)
       std::printf("%-14s ended without an answer\n", part.c_str());
-    parts++, good += share >= 0.9, sound += isSound, drafted += share;
+    parts++, good += one.drafted >= 0.9, sound += isSound, wellShown += one.shown >= 0.95;
+    sum.drafted += one.drafted, sum.shown += one.shown, sum.right += one.right;
+    sum.seconds += one.seconds, sum.previewSeconds += one.previewSeconds, slowest = std::max(slowest, one.seconds);
     char line[1000];
     while (std::fgets(line, sizeof line, in)) {
       char* text = line;
@@ -257,7 +406,12 @@ int main(int count, char** arguments) {
     waitpid(child, nullptr, 0);
   }
   std::printf("\n%d parts, %d of them sound, %d with at least 90 %% drafted, %.1f %% on average\n", parts, sound, good,
-              100 * drafted / std::max(1, parts));
+              100 * sum.drafted / std::max(1, parts));
+  std::printf("%.1f s, %.1f at most; previews %.1f s\n", sum.seconds, slowest, sum.previewSeconds);
+  std::printf(
+      "Previews show %.1f %% of the neutral lines on average, 95 %% and more on %d parts; %.1f %% of theirs are "
+      "right\n",
+      100 * sum.shown / std::max(1, parts), wellShown, 100 * sum.right / std::max(1, parts));
   std::vector<std::pair<double, std::string>> sorted;
   for (const auto& [reason, share] : reasons) sorted.push_back({share / parts, reason});
   std::ranges::sort(sorted, std::greater());
