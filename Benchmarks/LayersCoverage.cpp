@@ -261,7 +261,11 @@ Tally Stack(const Laminate& laminate, double thickness, Seconds& ioSeconds, bool
   ticks.clear();
   const double start = Work();
   offset->Run();
-  const double shared = (Work() - start - (ticks.back() - ticks.front())) / (count - 1);
+  const double end = Work();
+  const size_t each = ticks.size() / size_t(count + 1);  // a checkpoint may be told several times
+  for (size_t i = 0; i <= size_t(count); i++) ticks[i] = ticks[i * each];
+  ticks.resize(size_t(count) + 1);
+  const double shared = (end - start - (ticks.back() - ticks.front())) / (count - 1);
 
   Tally tally;
   const QORSkinMesh ground(skin, 0.02 * std::abs(thickness));

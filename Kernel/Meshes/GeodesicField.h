@@ -42,7 +42,9 @@ class QORExport QORGeodesicField {
   static constexpr double Endless = 1e100;
 
   /// The guide is closed when it ends with its first vertex. Consecutive vertices that no side joins raise an error.
-  QORGeodesicField(Mesh iMesh, const std::vector<int>& iGuide, double iMost);
+  /// Triangles that hold a place at the largest distance are reached as a whole, unless that is not wanted: where some
+  /// are long it means all of the mesh.
+  QORGeodesicField(Mesh iMesh, const std::vector<int>& iGuide, double iMost, bool iWholeTriangles = true);
 
   const Mesh& GetMesh() const { return _mesh; }
   int GetTwin(int iSide) const { return _twins[iSide]; }

@@ -30,6 +30,8 @@ class QORExport QORTopParallelRow : public QORTopMultiResult {
   void SetInSpace(bool iOn) { _inSpace = iOn; }
   /// Lines go on round the ends of an open guide, at the same distance from them; preset: they end square to it.
   void SetRoundEnds(bool iOn) { _hasRoundEnds = iOn; }
+  /// The skin is a part of one with this diagonal: lines need not be finer than they would be there.
+  void SetSizeOfWhole(double iDiagonal) { _sizeOfWhole = iDiagonal; }
   int RunOperator() override;
 
   /// The longest stretch of the guide whose parallel is lost in a hole of the skin.
@@ -47,6 +49,7 @@ class QORExport QORTopParallelRow : public QORTopMultiResult {
   std::vector<Gap> _gaps;
   std::vector<bool> _laid;
   bool _inSpace = false, _hasRoundEnds = false;
+  double _sizeOfWhole = 0;
 };
 QORExport QORTopParallelRow* QORCreateTopParallelRow(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSkin,
                                                      QORBody* iGuide,

@@ -63,7 +63,7 @@ int QORMultiLayerOffsetImpl::RunPersistentOperator() {
   goesOn = goesOn && StepProgress(LayerFaces) && StepProgress(Extraction) && StepProgress(Inputs);
   if (goesOn) {
     layers::LayerMaker maker(laminate);
-    layers::Clearance clearance(laminate);
+    layers::Clearance clearance(laminate, maker.GetSag());
     if (StepProgress(Morphing)) MorphLayers(maker, clearance);
   }
   if (!StepProgress(End, "Finishing process...")) QORError::Throw(QORVUXInterruptCreation());

@@ -69,6 +69,17 @@ TEST_F(VarOffset, MovesFacesWithOneValueExactly) {
   EXPECT_NEAR(Measures::Area(offset->GetResult()), QORPI * 52 * 100, 1e-3);
 }
 
+TEST_F(VarOffset, SeesNoFoldAtThePolesOfABall) {
+  QORBody* const half = FacesAt(Shapes::Sphere(&factory, 10), {{0, 10, 0}});
+  for (const double value : {-9., -3., 3.}) {
+    const auto offset = Make(half);
+    offset->AppendConstantFaces(half->GetFaces(), value);
+    offset->Run();
+    ASSERT_TRUE(offset->GetResult()) << value;
+    EXPECT_NEAR(Measures::Area(offset->GetResult()), 2 * QORPI * std::pow(10 - value, 2), 1e-3) << value;
+  }
+}
+
 TEST_F(VarOffset, NamesOrLeavesOutWhatWouldFold) {
   // The inner side of a sheet with a bend of radius 3, moved in by 4 and 5: its sides meet in a corner.
   QORBody* const sheet = Shapes::BentSheet(&factory);

@@ -33,6 +33,16 @@ void ExpectKey(const char* key, TestLaminate& laminate, QORGeoFactory& factory) 
   EXPECT_STREQ(error->GetKey(), key);
 }
 
+/// Those that the one message of a refusal shows.
+QORListPtrQORFace FacesNamedBy(QORError* refusal) {
+  auto* const error = dynamic_cast<QORTopOpInError*>(refusal);
+  QORListPtrQORVUXDiagnosis messages;
+  if (error) error->GetDiagnosisList(messages);
+  QORListPtrQORBody places, around;
+  for (QORVUXDiagnosis* message : messages) message->GetLocation(places, around), message->Release();
+  return messages.Size() == 1 && places.Size() == 1 ? places[1]->GetFaces() : QORListPtrQORFace();
+}
+
 }  // namespace
 
 TEST(MultiLayerOffset, MovesALayerByWhatLiesBeneathIt) {
@@ -88,17 +98,9 @@ TEST(MultiLayerOffset, RefusesALayerThatRunsThroughAnother) {
   const MadeLayer second(*offset, 2), third(*offset, 3);
   EXPECT_TRUE(second.body);
   EXPECT_FALSE(third.body);
-  auto* const error = dynamic_cast<QORTopOpInError*>(third.error.get());
-  ASSERT_TRUE(error);
-  EXPECT_STREQ(error->GetKey(), "TopOpInMultiLayerOffsetCrossing");
-  QORListPtrQORVUXDiagnosis messages;
-  error->GetDiagnosisList(messages);
-  ASSERT_EQ(messages.Size(), 1);
-  QORListPtrQORBody places, around;
-  messages[1]->GetLocation(places, around);
-  ASSERT_EQ(places.Size(), 1);
-  EXPECT_EQ(places[1]->GetFaces().Size(), 2);  // both
-  messages[1]->Release();
+  ASSERT_TRUE(third.error);
+  EXPECT_STREQ(third.error->GetKey(), "TopOpInMultiLayerOffsetCrossing");
+  EXPECT_EQ(FacesNamedBy(third.error.get()).Size(), 2);  // both
 }
 
 TEST(MultiLayerOffset, LeavesLayersOnTheSkinWhenNoWayOfMovingThemIsKnown) {
@@ -282,17 +284,42 @@ TEST(MultiLayerOffset, NamesTheFacesWhereALayerHasNoRoom) {
   EXPECT_TRUE(MadeLayer(*offset, 2).body);
   const MadeLayer inner(*offset, 3);
   EXPECT_FALSE(inner.body);
-  auto* const error = dynamic_cast<QORTopOpInError*>(inner.error.get());
-  ASSERT_TRUE(error);
-  QORListPtrQORVUXDiagnosis messages;
-  error->GetDiagnosisList(messages);
-  ASSERT_EQ(messages.Size(), 1);
-  QORListPtrQORBody places, around;
-  messages[1]->GetLocation(places, around);
-  ASSERT_EQ(places.Size(), 1);
-  EXPECT_EQ(places[1]->GetFaces()[1], laminate.skin->GetFaces()[1]);
-  messages[1]->Release();
+  const QORListPtrQORFace named = FacesNamedBy(inner.error.get());
+  ASSERT_EQ(named.Size(), 1);
+  EXPECT_EQ(named[1], laminate.skin->GetFaces()[1]);
   EXPECT_FALSE(MadeLayer(*offset, 3).error) << "it is given away once";
+}
+
+// Over a flange that is lower than the layer nothing is left of it: the floor would end where the skin goes on.
+TEST(MultiLayerOffset, RefusesALayerThatWouldTear) {
+  OneRun run;
+  TestLaminate laminate(
+      TestLaminate::Join(&run.factory, {Shapes::Sheet(&run.factory, {0, 0, 0}, {40, 0, 0}, {0, 20, 0}),
+                                        Shapes::Sheet(&run.factory, {0, 0, 0}, {0, 20, 0}, {0, 0, 2})}));
+  laminate.Lay({1, 2, 3}, {0, 1.5, 1});
+  const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+  offset->Run();
+  const MadeLayer lower(*offset, 2), upper(*offset, 3);
+  ASSERT_TRUE(lower.body);
+  EXPECT_NEAR(Measures::Area(lower.body), 20 * (38.5 + 0.5), 1e-3);
+  EXPECT_FALSE(upper.body);
+  ASSERT_TRUE(upper.error);
+  EXPECT_STREQ(upper.error->GetKey(), "TopOpInMultiLayerOffsetTorn");
+  EXPECT_EQ(FacesNamedBy(upper.error.get()).Size(), 2);
+}
+
+// Its room is judged on meshes, whose sag must not count as a lack of it.
+TEST(MultiLayerOffset, HasRoomForAThinPlyOnAThickCore) {
+  for (const double side : {1., -1.}) {
+    OneRun run;  // a cone with a side of 50, whose normal leans by 3 in 5
+    TestLaminate laminate(Shapes::TurnedSheet(&run.factory, {{50, 0, 0}, {20, 0, 40}}, QORMathDirection(0, 0, 1), 2));
+    laminate.Lay({1, 2, 3}, {0, side * 9.9, side * 0.1});
+    const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+    offset->Run();
+    const MadeLayer top(*offset, 3);
+    ASSERT_TRUE(top.body) << side;
+    EXPECT_NEAR(Measures::Area(top.body), 2 * (35 + side * 8) * 50, 1e-3) << side;
+  }
 }
 
 TEST(MultiLayerOffset, KeepsNoLayerWhenItIsInterrupted) {

@@ -18,6 +18,7 @@ struct QORShapeMeshLimits {
   double leastStep = 0;                                   // shorter sides are never cut
   int linesInU = 0, linesInV = 0;                         // cut sides that would cross more than one of so many lines
   bool isQuick = false;  // triangles for the operator's own use: made sooner, but not those that users' records know
+  bool overlooksKnots = false;  // quick ones on splines: those that follow something calm may have very many
 };
 
 /// One conforming triangle mesh over all faces of a shape. Numbers count from 0, cells are ranks in the three maps.

@@ -384,15 +384,15 @@ struct QORGeodesicField::Spreading {
   }
 };
 
-QORGeodesicField::QORGeodesicField(Mesh iMesh, const std::vector<int>& iGuide, double iMost) : _mesh(std::move(iMesh)) {
+QORGeodesicField::QORGeodesicField(Mesh iMesh, const std::vector<int>& iGuide, double iMost, bool iWholeTriangles)
+    : _mesh(std::move(iMesh)) {
   if (iGuide.size() < 2) Refuse("The guide has no length");
   _closed = iGuide.front() == iGuide.back();
   Measure();
   _openings.resize(_mesh.corners.size());
   _holders.resize(_mesh.corners.size());
-  // Triangles that hold a place at that distance are reached as a whole.
   const double longest = *std::max_element(_mesh.lengths.begin(), _mesh.lengths.end());
-  Spreading spreading{*this, iMost + longest, {}};
+  Spreading spreading{*this, iWholeTriangles ? iMost + longest : iMost, {}};
   spreading.Start(iGuide);
   spreading.Run();
 }

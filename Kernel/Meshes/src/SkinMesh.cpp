@@ -8,9 +8,11 @@
 #include <cmath>
 #include <map>
 
+#include "Maths/Boxes.h"
 #include "Meshes/GeodesicField.h"
 #include "Meshes/ShapeMesh.h"
 #include "Meshes/TriangleTree.h"
+#include "Topology/Cells.h"
 #include "Topology/Objects.h"
 #include "Topology/OcctBridge.h"
 
@@ -23,7 +25,9 @@ struct QORSkinMesh::Work {
 };
 
 QORSkinMesh::QORSkinMesh(QORBody* iBody, double iSag)
-    : QORSkinMesh(std::make_shared<const QORShapeMesh>(QORMeshShape(QOROcctBridge::ToOcct(iBody), {iSag})), nullptr) {}
+    : QORSkinMesh(std::make_shared<const QORShapeMesh>(QORMeshShape(
+                      QOROcctBridge::ToOcct(iBody), {.sag = iSag, .isQuick = true, .overlooksKnots = true})),
+                  nullptr) {}
 
 QORSkinMesh::QORSkinMesh(std::shared_ptr<const QORShapeMesh> iMesh, std::shared_ptr<const QORTriangleTree> iTree,
                          const std::vector<QORFace*>& iFaces)
@@ -114,6 +118,7 @@ struct QORSkinReach::Work {
   const QORSkinMesh::Work& skin;
   const double most;
   std::vector<std::unique_ptr<QORGeodesicField>> fields;  // one for each chain
+  QORMathBox box;                                         // round all of them
 
   using Chain = std::vector<int>;
   static void Join(std::vector<Chain>& ioChains, Chain iChain);
@@ -163,7 +168,7 @@ std::vector<QORSkinReach::Work::Chain> QORSkinReach::Work::ChainsOf(const QORLis
 }
 
 QORSkinReach::QORSkinReach(const QORSkinMesh& iMesh, const QORListPtrQOREdge& iEdges, double iMost)
-    : _work(new Work{*iMesh._work, iMost, {}}) {
+    : _work(new Work{*iMesh._work, iMost, {}, {}}) {
   QORGeodesicField::Mesh mesh;
   mesh.nbVertices = int(iMesh.GetPoints().size());
   for (const QORSkinMesh::Triangle& triangle : iMesh.GetTriangles())
@@ -173,12 +178,16 @@ QORSkinReach::QORSkinReach(const QORSkinMesh& iMesh, const QORListPtrQOREdge& iE
           (iMesh.GetPoints()[triangle.corners[(k + 1) % 3]] - iMesh.GetPoints()[triangle.corners[k]]).Norm());
     }
   for (const Work::Chain& chain : _work->ChainsOf(iEdges))
-    _work->fields.push_back(std::make_unique<QORGeodesicField>(mesh, chain, iMost));
+    _work->fields.push_back(std::make_unique<QORGeodesicField>(mesh, chain, iMost, false));
+  for (QOREdge* edge : iEdges)
+    if (QORMathBox box; edge->GetBox(box) >= 0) _work->box.AddBox(box);
 }
 
 QORSkinReach::~QORSkinReach() = default;
 
 double QORSkinReach::GetDistance(const QORMathPoint& iPlace) const {
+  if (_work->box.IsEmpty() || _work->box.SquareDistanceTo(iPlace) > _work->most * _work->most)
+    return _work->most;  // no way is shorter
   QORTriangleTree::Hit hit;
   if (!_work->skin.tree->GetNearest(iPlace, hit)) return _work->most;
   const QORTriangleTree::Triangle& triangle = _work->skin.tree->GetTriangle(hit.triangle);

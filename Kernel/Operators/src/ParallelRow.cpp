@@ -170,10 +170,11 @@ struct Drawing {
   skins::GuideField field;
   bool isTurned;  // the oriented normals of a solid point into its matter, those of its faces out of it
 
-  Drawing(const TopoDS_Shape& iSkin, const TopoDS_Shape& iGuide, double iMost, const Message_ProgressRange& iProgress)
+  Drawing(const TopoDS_Shape& iSkin, const TopoDS_Shape& iGuide, double iMost, double iLeastSize,
+          const Message_ProgressRange& iProgress)
       : track(iGuide),
         ground(MakeGround(iSkin, track, iGuide, iProgress)),
-        field(ground.skin, ground.guide, iMost * (1 + 1e-6) + skins::kResolution),
+        field(ground.skin, ground.guide, iMost * (1 + 1e-6) + skins::kResolution, iLeastSize),
         isTurned(TopExp_Explorer(iSkin, TopAbs_SOLID).More()) {}
   Drawn Draw(const QORTopParallelRow::Line& iLine, bool iInSpace, bool iHasRoundEnds) const;
 };
@@ -233,7 +234,7 @@ int QORTopParallelRow::RunOperator() {
     for (const Line& line : _lines)
       if (std::isfinite(line.distance)) most = std::max(most, std::abs(line.distance));
     try {
-      const Drawing drawing(skin, wire, most, run.GetProgress());
+      const Drawing drawing(skin, wire, most, _sizeOfWhole, run.GetProgress());
       run.Poll();
       unmeasured.RemoveAll();
       for (TopoDS_Shape face : drawing.field.GetUnmeshed()) {

@@ -16,17 +16,10 @@ static constexpr double kFiner = 0.2;
 // Layers that end at each other miss each other by rounding, some 1e-7. Shallow crossings run through by little more.
 static constexpr double kTouch = 0.01 * QORResolution;
 
-Clearance::Clearance(const Laminate& iLaminate) : _laminate(iLaminate) {
-  double thinnest = HUGE_VAL;
-  for (const QORMLOLayerInfoForMLR& layer : iLaminate.GetLayers())
-    for (const Ply& ply : iLaminate.PliesTo(layer.GetLayerID())) thinnest = std::min(thinnest, std::abs(ply.thickness));
-  _sag = 0.05 * thinnest;  // meshes of two layers come nearer to each other by twice as much
-}
-
 void Clearance::Add(const QORMLOPolyMorphingInput& iInput, int iID, Layer& ioLayer) {
   if (!ioLayer.body || !std::isfinite(_sag)) return;
-  _known.push_back(
-      {iID, &ioLayer, !iInput.IsMorphingNeeded(), std::make_unique<QORSkinMesh>(ioLayer.body, _sag), nullptr, {}});
+  if (!ioLayer.mesh) ioLayer.mesh = std::make_unique<QORSkinMesh>(ioLayer.body, _sag);
+  _known.push_back({iID, &ioLayer, !iInput.IsMorphingNeeded(), std::move(ioLayer.mesh), nullptr, {}});
   for (QORFace* face : ioLayer.body->GetFaces())
     for (QORCell* origin : OriginsOf(_known.back(), face))
       for (QORCell* corner : CellsOf(origin, 0)) _known.back().corners[face].insert(corner);

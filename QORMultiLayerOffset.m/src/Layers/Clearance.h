@@ -12,7 +12,7 @@ namespace layers {
 /// refused.
 class Clearance {
  public:
-  explicit Clearance(const Laminate& iLaminate);
+  Clearance(const Laminate& iLaminate, double iSag) : _laminate(iLaminate), _sag(iSag) {}
   void Add(const QORMLOPolyMorphingInput& iInput, int iID, Layer& ioLayer);
   /// The layers that are refused lose their bodies, and tell the faces where they run through others. False when the
   /// caller has interrupted: then nothing has changed.
@@ -39,7 +39,7 @@ class Clearance {
   void AddFaces(const Known& iLayer, const QORMathPoint& iPlace, QORListPtrQORCell& ioFaces) const;
 
   const Laminate& _laminate;
-  double _sag;
+  const double _sag;
   std::vector<Known> _known;
 };
 

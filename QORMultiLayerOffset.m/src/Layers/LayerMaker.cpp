@@ -86,6 +86,7 @@ class Making {
         _own(iInput.GetFaces()),
         _heights(iInput.GetHeights()),
         _neighbours(iInput.GetNeighbours()),
+        _sag(iMaker.GetSag()),
         _scratch(iLaminate.GetSkin()->GetFactory()) {
     QORListPtrQORCell faces = _own;
     for (QORCell* face : CellsOf(iLaminate.GetSkin(), 2))
@@ -101,7 +102,7 @@ class Making {
     if (!IsOnSkin()) ioLayer.error = Move();
     TellAreas(ioLayer, std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
     if (ioLayer.error) return;
-    ioLayer.body = _division->GetBody();
+    ioLayer.body = _division->GetBody(), ioLayer.mesh = std::move(_mesh);
     _division->FillJournal(_laminate.GetSkin(), ioLayer.journal.get());
     _scratch.Release(ioLayer.body);
   }
@@ -265,6 +266,7 @@ class Making {
     for (const Way way : {Simply, EndingAtCrossings, BentToCorners}) {
       if (way == EndingAtCrossings && (!isMoved || _between.Size())) continue;
       if ((way == BentToCorners && !areAll) || _secondsLeft <= 0) break;
+      const bool wasMoved = isMoved;
       std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] {
         MoveByHeights(way, std::min(_secondsLeft, (areAll && way == Simply) || iNeighbours.empty() ? kMostOfMove
                                                   : way == EndingAtCrossings                       ? kMostOfCrossing
@@ -276,10 +278,11 @@ class Making {
       }));
       if (!error) return nullptr;
       if (!error->IsSoft()) QORError::Throw(error.release());
-      refusal = ShownOnSkin(std::move(error), *_division);
+      error = ShownOnSkin(std::move(error), *_division);
       // One that took too long names all faces, and tells nothing of where it fails.
-      const QORListPtrQORCell faces = FacesAtFault(*refusal);
+      const QORListPtrQORCell faces = FacesAtFault(*error);
       if (faces.Size() < int(origins.size())) _atFault.insert(faces.begin(), faces.end());
+      if (!wasMoved) refusal = std::move(error);  // what is wrong with a layer tells more than that there is none
       _division->ReturnTo(before);
     }
     return refusal;
@@ -404,8 +407,11 @@ class Making {
     if (least < QORResolution) return;
     std::unique_ptr<QORSkinMesh> part;  // a layer that ends at a wall may touch it there
     const bool isWhole = _own.Size() == CellsOf(_laminate.GetSkin(), 2).Size();
-    if (!isWhole) part = std::make_unique<QORSkinMesh>(_scratch.Extract(_laminate.GetSkin(), _own), 0.05 * least);
-    const QORSkinMesh &ground = isWhole ? _ground.GetMesh() : *part, layer(_division->GetBody(), 0.05 * least);
+    const double sag =
+        std::min(0.05 * least, 0.2 * thinnest);  // however high the layer lies, it is one ply that counts
+    if (!isWhole) part = std::make_unique<QORSkinMesh>(_scratch.Extract(_laminate.GetSkin(), _own), sag);
+    _mesh = std::make_unique<QORSkinMesh>(_division->GetBody(), _sag);
+    const QORSkinMesh &ground = isWhole ? _ground.GetMesh() : *part, &layer = *_mesh;
     // A layer may end half a ply above a face on which it does not lie, and faces that only touch there are as near.
     // One that runs through the skin has places within half a step of it.
     const double step = 0.5 * least, nearest = 0.5 * step,
@@ -487,8 +493,10 @@ class Making {
   const QORListPtrQORCell& _own;
   const Heights& _heights;
   const Neighbours& _neighbours;
+  const double _sag;
   Scratch _scratch;
   std::unique_ptr<Division> _division;
+  std::unique_ptr<QORSkinMesh> _mesh;  // of the last move, when its room was checked
   std::map<double, QORListPtrQORCell> _areas;
   QORListPtrQORCell _between;
   std::set<QORCell*> _atFault;  // faces of the skin at which moves failed
@@ -506,6 +514,8 @@ LayerMaker::LayerMaker(const Laminate& iLaminate)
   for (const QORMLOLayerInfoForMLR& layer : iLaminate.GetLayers())
     if (const int id = layer.GetLayerID(); !layer.DoNotMesh() && iLaminate.FacesOf(id).Size())
       _inputs[id] = std::make_unique<QORMLOPolyMorphingInput>(iLaminate, id, _ground);
+  for (const QORMLOLayerInfoForMLR& layer : iLaminate.GetLayers())
+    for (const Ply& ply : iLaminate.PliesTo(layer.GetLayerID())) _sag = std::min(_sag, 0.05 * std::abs(ply.thickness));
 }
 
 const QORMLOPolyMorphingInput* LayerMaker::GetInput(int iID) const {

@@ -1,4 +1,5 @@
 #pragma once
+#include <cmath>
 #include <thread>
 
 #include "Base/Progress.h"
@@ -13,6 +14,7 @@ struct Layer {
   QORBody* body = nullptr;
   std::unique_ptr<QORVUXJournalList> journal = std::make_unique<QORVUXJournalList>();  // from the skin on
   std::unique_ptr<QORError> error;
+  std::unique_ptr<QORSkinMesh> mesh;       // where making it has needed one
   std::vector<QORMLODebugAreaData> areas;  // that moved by one height each, and those between
   bool isEarlier = false;                  // an earlier run made it
 };
@@ -24,6 +26,9 @@ class LayerMaker {
   const QORMLOPolyMorphingInput* GetInput(int iID) const;  // null when no face carries the layer, or none is wanted
   Layer Make(int iID);
   bool MustStop() const;  // the caller has said so
+  /// Of the meshes on which layers are compared: two of them come nearer to each other by twice as much. Infinite when
+  /// no ply has a thickness.
+  double GetSag() const { return _sag; }
 
  private:
   Layer Take(const QORMLOPolyMorphingInput& iInput) const;
@@ -34,6 +39,7 @@ class LayerMaker {
   Heights::Ground _ground;
   ZoneBorders _borders;
   std::map<int, std::unique_ptr<QORMLOPolyMorphingInput>> _inputs;  // by layer
+  double _sag = HUGE_VAL;
 };
 
 }  // namespace layers

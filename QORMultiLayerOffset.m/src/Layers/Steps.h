@@ -8,6 +8,7 @@
 
 #include "Base/Diagnosis.h"
 #include "Layers/Laminate.h"
+#include "Maths/Boxes.h"
 #include "Topology/Journal.h"
 
 class QORPersistentBody;
@@ -41,12 +42,14 @@ class ZoneBorders {
   std::vector<QORBody*> Find(const Ply& iPly);
 
  private:
+  QORBody* FacesBeside(const Ply& iPly, const QORListPtrQORCell& iChain);
   QORBody* FindOne(const Ply& iPly, const QORListPtrQORCell& iChain);
 
   QORBody* _skin;
   Heights::Ground& _ground;
   Scratch _scratch;
   std::mutex _mutex;
+  std::map<QORCell*, QORMathBox> _boxes;                   // of faces
   std::map<std::pair<unsigned, double>, QORBody*> _known;  // by the first edge of the chain
 };
 

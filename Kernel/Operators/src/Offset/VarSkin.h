@@ -114,6 +114,7 @@ struct Skin {
     std::vector<int> faces;  // in which a wall ends between them, or which meet beside its end
   };
   std::vector<Link> links;
+  double extent = 1;  // of the largest face whose field has to be found
 };
 
 using Poll = std::function<void()>;
@@ -133,12 +134,15 @@ bool PartWallEnds(Skin& ioSkin);
 void JoinWallEnds(Skin& ioSkin);
 /// With all borders made. False when they leave a gap.
 bool BuildWalls(Skin& ioSkin);
+/// Cells of one size on all faces, and places for integrals over them. Faces with one value get their fields.
+void LayGrids(Skin& ioSkin);
 /// Least bending energy of all fields together, with the known values and no step or kink between faces. Beside faces
-/// with one value a kink may be allowed.
+/// with one value a kink may be allowed. After LayGrids.
 void SolveField(Skin& ioSkin, const std::vector<Held>& iHeld, bool iTangentToConstant, const Poll& iPoll);
 
 // The steps below mark faces that stand in the way as lost and tell why.
 using Faults = std::vector<QORShapeFault>;
+/// Among those that have their fields.
 Faults FindFolds(Skin& ioSkin);
 /// A corner may lie so far off its faces, which are bent to it later on: more than three seldom meet in one point when
 /// each moves by its own distance.

@@ -27,10 +27,10 @@ constexpr double kSharp = 1.5 * kAngle;  // what turns more is no smooth edge cu
 
 // The sag of edges counts in full in every distance, whatever the size of the part, that inside faces hardly: sides are
 // as long as their arcs.
-QORShapeMeshLimits LimitsFor(const TopoDS_Shape& iSkin) {
+QORShapeMeshLimits LimitsFor(const TopoDS_Shape& iSkin, double iLeastSize) {
   Bnd_Box box;
   BRepBndLib::Add(iSkin, box, false);
-  const double size = std::sqrt(box.SquareExtent());
+  const double size = std::max(iLeastSize, std::sqrt(box.SquareExtent()));
   QORShapeMeshLimits limits{1e-4 * size, size / 60, kAngle};
   limits.sagOnEdges = std::min(5e-5 * size, 4 * kResolution);
   return limits;
@@ -42,8 +42,8 @@ int NextSide(int iSide) { return iSide % 3 == 2 ? iSide - 2 : iSide + 1; }
 
 }  // namespace
 
-GuideField::GuideField(const TopoDS_Shape& iSkin, const QORShapes& iGuide, double iMost) {
-  const QORShapeMeshLimits limits = LimitsFor(iSkin);
+GuideField::GuideField(const TopoDS_Shape& iSkin, const QORShapes& iGuide, double iMost, double iLeastSize) {
+  const QORShapeMeshLimits limits = LimitsFor(iSkin, iLeastSize);
   _near = 10 * limits.sag + kResolution;
   _mesh = QORMeshShape(iSkin, limits);
   for (int face : _mesh.missing) _unmeshed.push_back(_mesh.faces(face));

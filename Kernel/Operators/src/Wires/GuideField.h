@@ -18,7 +18,8 @@ namespace skins {
 class GuideField {
  public:
   /// Nothing is asked beyond the largest distance. Throws Standard_Failure when the guide is no row of edges.
-  GuideField(const TopoDS_Shape& iSkin, const QORShapes& iGuide, double iMost);
+  /// The mesh is as fine as for a skin of the given size, when that is more than its own.
+  GuideField(const TopoDS_Shape& iSkin, const QORShapes& iGuide, double iMost, double iLeastSize);
 
   const QORGeodesicField& GetField() const { return *_field; }
   /// From the guide itself, not from the sides of the mesh along it: so the lines at one distance from a smooth guide
