@@ -8,7 +8,8 @@
 //   BenchmarkAutoFilletCoverage [share of the diagonal (0.002) [part of a name]]
 //
 // The parts are those of ../shared/parts and its neighbour more-parts, or of the folder HALVO_PARTS. Each has a process
-// of its own, which ends after five minutes.
+// of its own, which ends after five minutes. Called as `BenchmarkAutoFilletCoverage 0.002 - part.stp` it prints a line
+// for each edge, by which two builds can be compared.
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRep_Tool.hxx>
@@ -213,6 +214,11 @@ Tally Round(const std::string& iPath, double iShare) {
     const auto [middle, reach] = FindMiddle(Look(edge, body, radius));
     const bool isRound = left < std::min(0.2 * radius, 0.5 * edge->GetLength());
     const bool isExact = isRound && !named.notExact.count(edge) && fresh.HasBall(middle, reach, radius);
+    std::printf("edge (%.5g %.5g %.5g) %s%s\n", middle[0], middle[1], middle[2],
+                isExact   ? "exact"
+                : isRound ? "smaller"
+                          : "sharp",
+                room.free.count(edge) ? "" : ", no room");
     if (isExact) {
       tally.exact++;
       tally.exactOfRoom += room.free.count(edge) > 0, tally.exactOfTouching += room.touching.count(edge) > 0;
@@ -226,6 +232,9 @@ Tally Round(const std::string& iPath, double iShare) {
     std::printf("\t1\tunnamed, %s\t (%.4g %.4g %.4g)\n", isRound ? "smaller" : "sharp", middle[0], middle[1],
                 middle[2]);
   }
+  double steps = 0;
+  for (QOREdge* edge : result->GetEdges()) steps += IsSharp(edge, result) ? edge->GetLength() : 0;
+  std::printf("sharp in the result: %.2f radii\n", steps / radius);
   std::string faults;
   if (!Measures::IsValid(result)) faults += Measures::IsValid(body) ? " invalid" : " invalid like the part";
   if (!JournalIsComplete({body}, result, &journal)) faults += " journal";
