@@ -2,9 +2,11 @@
 #include <memory>
 #include <optional>
 
+#include "Maths/Boxes.h"
 #include "SharpEdgeRounding.h"
 
-/// Tells whether balls fit beside the edges of a body without running into it elsewhere.
+/// Tells whether balls fit beside the edges of a body without running into it elsewhere. Most balls lie in the open,
+/// which the surfaces near them tell; the body is meshed when the first one does not.
 class QORExport BallRoom {
  public:
   BallRoom(QORBody* iBody, double iSmallestRadius);
@@ -18,16 +20,22 @@ class QORExport BallRoom {
   /// narrower than the ball it touches neither, and never a face that bends more tightly than it does: there is no
   /// fillet of this radius.
   double GetTouchingShare(const SharpEdge& iEdge) const;
+  /// Whether balls lie in the open along most of the edge, and touch its faces. False tells nothing, but takes no mesh.
+  bool IsOpen(const SharpEdge& iEdge) const;
   /// The faces that balls on the edge run into, besides those on its sides.
   std::vector<QORFace*> FindObstacles(const SharpEdge& iEdge) const;
 
  private:
   using Ball = struct QORAutoFilletStructuringElement;
   std::vector<Ball> PlaceBalls(const SharpEdge& iEdge) const;
+  bool LiesOpen(const Ball& iBall) const;
+  class QORAutoFilletCollidablePolyhedron& GetWalls() const;
   std::optional<QORMathPoint> FindRest(const Ball& iBall, double iRadius) const;  // its centre, off all faces
   bool Touches(const QORMathPoint& iCentre, const SharpEdge& iEdge) const;
   bool IsOnTheSameSide(const QORMathPoint& iOnEdge, const QORMathPoint& iCentre, double iRadius) const;
 
   QORBody* _body;
-  std::shared_ptr<class QORAutoFilletCollidablePolyhedron> _walls;
+  double _smallestRadius;
+  mutable std::vector<std::pair<QORFace*, QORMathBox>> _boxes;
+  mutable std::shared_ptr<class QORAutoFilletCollidablePolyhedron> _walls;
 };

@@ -6,12 +6,17 @@
 #include "Meshes/TriangleTree.h"
 #include "Topology/Objects.h"
 
+/// What a triangle is tagged with.
+struct QORAutoFilletPolyhedronTriangleAttribute {
+  QORFace* face;
+};
+
 /// The triangles of a body. Those of neighbours have the corners on their common edges in common.
 struct QORAutoFilletPolyhedron {
   /// Neighbouring triangles of a bent face turn by the angle at most, whatever its radius.
   QORAutoFilletPolyhedron(QORBody* iBody, double iSag, double iAngle = 0.2);
   std::vector<QORTriangleTree::Triangle> triangles;  // numbered from 1; none for faces that cannot be meshed
-  std::vector<QORFace*> faces;                       // of each of them
+  std::vector<QORAutoFilletPolyhedronTriangleAttribute> attributes;  // of each of them
 };
 
 /// The same, to be found by their place.
@@ -19,11 +24,13 @@ class QORAutoFilletPolyhedronInRegularGrid {
  public:
   explicit QORAutoFilletPolyhedronInRegularGrid(const QORAutoFilletPolyhedron& iMesh);
   const QORTriangleTree* GetTree() const { return _tree.get(); }  // null: nothing could be meshed
-  QORFace* GetFace(const QORTriangleTree::Triangle& iTriangle) const { return _faces[size_t(iTriangle.number) - 1]; }
+  QORFace* GetFace(const QORTriangleTree::Triangle& iTriangle) const {
+    return _attributes[size_t(iTriangle.number) - 1].face;
+  }
 
  private:
   std::unique_ptr<QORTriangleTree> _tree;
-  std::vector<QORFace*> _faces;  // by triangle
+  std::vector<QORAutoFilletPolyhedronTriangleAttribute> _attributes;  // by triangle
 };
 
 /// Two faces that cross each other, or that come nearer to each other than triangles can tell, without being

@@ -7,6 +7,7 @@
 #include "Base/Run.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Measure.h"
+#include "Ground/NarrowFaces.h"
 #include "Maths/Boxes.h"
 #include "Operators/Domains.h"
 #include "QORAutoFilletCollidable.h"
@@ -40,6 +41,11 @@ bool BendsMore(QORFace* iFace, const QORMathPoint& iPoint, const QORMathVector& 
   return !noNormal && most * iRadius > kTight;
 }
 
+bool BendsMore(const QORAutoFilletStructuringElement& iBall) {
+  return BendsMore(iBall.edge->sides[0], iBall.onEdge, iBall.away[0], iBall.edge->radius) ||
+         BendsMore(iBall.edge->sides[1], iBall.onEdge, iBall.away[1], iBall.edge->radius);
+}
+
 }  // namespace
 
 QORAutoFilletCollidablePolyhedron::QORAutoFilletCollidablePolyhedron(QORBody* iBody, double iSmallestRadius)
@@ -66,12 +72,12 @@ bool QORAutoFilletCollidablePolyhedron::CollideWith(QORAutoBaseStructuringElemen
   return ioCollisions.Size() > before;
 }
 
-BallRoom::BallRoom(QORBody* iBody, double iSmallestRadius) : _body(iBody) {
-  const auto find = [&] { return std::make_shared<QORAutoFilletCollidablePolyhedron>(iBody, iSmallestRadius); };
-  if (QORRunOfThread() == 0) {  // nobody knows how long the body stays as it is
-    _walls = find();
-    return;
-  }
+BallRoom::BallRoom(QORBody* iBody, double iSmallestRadius) : _body(iBody), _smallestRadius(iSmallestRadius) {}
+
+QORAutoFilletCollidablePolyhedron& BallRoom::GetWalls() const {
+  if (_walls) return *_walls;
+  const auto find = [&] { return std::make_shared<QORAutoFilletCollidablePolyhedron>(_body, _smallestRadius); };
+  if (QORRunOfThread() == 0) return *(_walls = find());  // nobody knows how long the body stays as it is
   // One step after the other looks at the same part.
   struct Known {
     QORBody* body = nullptr;
@@ -81,19 +87,18 @@ BallRoom::BallRoom(QORBody* iBody, double iSmallestRadius) : _body(iBody) {
   };
   constexpr size_t kMost = 2;  // they are large
   std::deque<Known>& all = QORKeptForRun<std::deque<Known>>();
-  const int tag = int(iBody->GetPersistentTag());
+  const int tag = int(_body->GetPersistentTag());
   const auto known = std::ranges::find_if(
-      all, [&](const Known& one) { return one.body == iBody && one.tag == tag && one.radius == iSmallestRadius; });
-  if (known != all.end()) {
-    _walls = known->walls;
-    return;
-  }
+      all, [&](const Known& one) { return one.body == _body && one.tag == tag && one.radius == _smallestRadius; });
+  if (known != all.end()) return *(_walls = known->walls);
   _walls = find();
-  all.push_front({iBody, tag, iSmallestRadius, _walls});
+  all.push_front({_body, tag, _smallestRadius, _walls});
   if (all.size() > kMost) all.pop_back();
+  return *_walls;
 }
 
-BallRoom::BallRoom(QORBody* iBody, double iSmallestRadius, const std::vector<SharpEdge>& iEdges) : _body(iBody) {
+BallRoom::BallRoom(QORBody* iBody, double iSmallestRadius, const std::vector<SharpEdge>& iEdges)
+    : BallRoom(iBody, iSmallestRadius) {
   std::vector<QORMathBox> boxes(iEdges.size());
   for (size_t i = 0; i < iEdges.size(); i++) iEdges[i].edge->GetBox(boxes[i]);
   QORListPtrQORCell near;
@@ -143,8 +148,31 @@ std::vector<BallRoom::Ball> BallRoom::PlaceBalls(const SharpEdge& iEdge) const {
   return balls;
 }
 
+/// No surface whose face is near comes into the ball. Far from its edge it may lie beyond a thin wall.
+bool BallRoom::LiesOpen(const Ball& iBall) const {
+  constexpr double kNear = 2;  // in radii
+  const double radius = iBall.edge->radius;
+  if (iBall.centre.DistanceTo(iBall.onEdge) > kNear * radius) return false;
+  if (_boxes.empty())
+    for (QORFace* face : _body->GetFaces()) face->GetBox(_boxes.emplace_back(face, QORMathBox()).second);
+  return std::ranges::none_of(_boxes, [&](const auto& one) {
+    if (one.second.SquareDistanceTo(iBall.centre) > std::pow((2 - kFree) * radius, 2))
+      return std::ranges::count(iBall.edge->sides, one.first) > 0;  // it has left its own face
+    QORMathPoint foot;
+    one.first->GetSurface()->EvalPoint(NearestOn(one.first, iBall.centre), foot);
+    return foot.DistanceTo(iBall.centre) < (1 + kFree) / 2 * radius;  // triangles would lie a little nearer
+  });
+}
+
+bool BallRoom::IsOpen(const SharpEdge& iEdge) const {
+  int blocked = 0;
+  for (const Ball& ball : PlaceBalls(iEdge))
+    if ((!LiesOpen(ball) || BendsMore(ball)) && ++blocked > 1) return false;  // one may lie in a corner
+  return true;
+}
+
 bool BallRoom::HasRoom(const SharpEdge& iEdge) const {
-  return !_walls->GetTree() || std::ranges::any_of(PlaceBalls(iEdge), [&](const Ball& ball) {
+  return !GetWalls().GetTree() || std::ranges::any_of(PlaceBalls(iEdge), [&](const Ball& ball) {
     return FindRest(ball, iEdge.radius).has_value();
   });
 }
@@ -152,18 +180,17 @@ bool BallRoom::HasRoom(const SharpEdge& iEdge) const {
 double BallRoom::GetFreeShare(const SharpEdge& iEdge) const {
   const std::vector<Ball> balls = PlaceBalls(iEdge);
   const auto isFree = [&](const Ball& ball) { return FindRest(ball, iEdge.radius).has_value(); };
-  return _walls->GetTree() ? double(std::ranges::count_if(balls, isFree)) / kPlaces : 1;
+  return GetWalls().GetTree() ? double(std::ranges::count_if(balls, isFree)) / kPlaces : 1;
 }
 
 double BallRoom::GetTouchingShare(const SharpEdge& iEdge) const {
   const std::vector<Ball> balls = PlaceBalls(iEdge);
   const auto touches = [&](const Ball& ball) {
-    for (int side : {0, 1})
-      if (BendsMore(iEdge.sides[side], ball.onEdge, ball.away[side], iEdge.radius)) return false;
+    if (BendsMore(ball)) return false;
     const std::optional<QORMathPoint> rest = FindRest(ball, iEdge.radius);
     return rest && (rest->DistanceTo(ball.centre) == 0 || Touches(*rest, iEdge));
   };
-  return _walls->GetTree() ? double(std::ranges::count_if(balls, touches)) / kPlaces : 1;
+  return GetWalls().GetTree() ? double(std::ranges::count_if(balls, touches)) / kPlaces : 1;
 }
 
 /// Flat: a ball that only leans on the border of a face makes no fillet there.
@@ -171,8 +198,8 @@ bool BallRoom::Touches(const QORMathPoint& iCentre, const SharpEdge& iEdge) cons
   const double far = (2 - kFree) * iEdge.radius;
   const QORMathVector reach(far, far, far);
   bool touches = false;
-  _walls->GetTree()->ForEachInBox(iCentre - reach, iCentre + reach, [&](const QORTriangleTree::Triangle& triangle) {
-    QORFace* const face = _walls->GetFace(triangle);
+  GetWalls().GetTree()->ForEachInBox(iCentre - reach, iCentre + reach, [&](const QORTriangleTree::Triangle& triangle) {
+    QORFace* const face = GetWalls().GetFace(triangle);
     if (face != iEdge.sides[0] && face != iEdge.sides[1]) return;
     const QORMathVector there = QORTriangleTree::GetClosest(triangle, iCentre) - iCentre;
     const QORMathVector normal = (triangle.b - triangle.a) ^ (triangle.c - triangle.a);
@@ -186,7 +213,7 @@ std::vector<QORFace*> BallRoom::FindObstacles(const SharpEdge& iEdge) const {
   QORListPtrQORAutoBaseStructuringElement elements;
   QORListPtrQORAutoBaseCollision collisions;
   for (Ball& ball : balls) elements.Append(&ball);
-  _walls->Collide(elements, collisions, true);
+  GetWalls().Collide(elements, collisions, true);
   std::vector<QORFace*> faces;
   for (QORAutoBaseCollision* one : collisions) {
     faces.push_back(one->GetAsAutoFilletCollision()->GetFace());
@@ -201,7 +228,7 @@ bool BallRoom::IsOnTheSameSide(const QORMathPoint& iOnEdge, const QORMathPoint& 
   double last = 0;
   int crossings = 0;
   for (const QORTriangleTree::Hit& hit :
-       _walls->GetTree()->CastThrough(iOnEdge, (iCentre - iOnEdge) * (1 / length), apart, length)) {
+       GetWalls().GetTree()->CastThrough(iOnEdge, (iCentre - iOnEdge) * (1 / length), apart, length)) {
     crossings += hit.length > last + 1e-6 * iRadius;  // where triangles meet, each of them is hit
     last = hit.length;
   }
@@ -212,7 +239,7 @@ std::optional<QORMathPoint> BallRoom::FindRest(const Ball& iBall, double iRadius
   QORMathPoint centre = iBall.centre;
   for (int i = 0; i < kMostPushes; i++) {
     QORTriangleTree::Hit nearest;
-    _walls->GetTree()->GetNearest(centre, nearest);
+    GetWalls().GetTree()->GetNearest(centre, nearest);
     if (nearest.length >= kFree * iRadius) {
       const bool isNear = centre.DistanceTo(iBall.centre) < kMostWay * iRadius;
       return isNear && IsOnTheSameSide(iBall.onEdge, centre, iRadius) ? std::optional(centre) : std::nullopt;

@@ -63,13 +63,13 @@ QORAutoFilletPolyhedron::QORAutoFilletPolyhedron(QORBody* iBody, double iSag, do
     triangles.push_back(one);
     const std::unique_ptr<QORCldAttribute> record(mesh->GetTriangleAttribute(t));
     double u, v;
-    faces.push_back(record->GetFace(u, v));
+    attributes.push_back({record->GetFace(u, v)});
   }
   factory->Remove(mesh, 1);
 }
 
 QORAutoFilletPolyhedronInRegularGrid::QORAutoFilletPolyhedronInRegularGrid(const QORAutoFilletPolyhedron& iMesh)
-    : _faces(iMesh.faces) {
+    : _attributes(iMesh.attributes) {
   if (!iMesh.triangles.empty()) _tree = std::make_unique<QORTriangleTree>(iMesh.triangles);
 }
 
@@ -88,7 +88,7 @@ std::vector<FaceMeeting> FindMeetings(QORBody* iBody, const QORListPtrQORCell& i
   std::map<std::pair<QORFace*, QORFace*>, size_t> known;  // places in these
   for (size_t i = 0; i < facets.triangles.size(); i++) {
     const Triangle& one = facets.triangles[i];
-    QORFace* const face = facets.faces[i];
+    QORFace* const face = facets.attributes[i].face;
     const auto around = neighbours.find(face);
     if (around == neighbours.end()) continue;
     double low[3], high[3];

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -15,6 +16,7 @@
 #include "Ground/NarrowFaces.h"
 #include "Maths/Boxes.h"
 #include "Operators/Domains.h"
+#include "Operators/Intersect.h"
 #include "Operators/Measure.h"
 #include "QORAutoFilletPolyhedron.h"
 #include "Topology/Queries.h"
@@ -71,16 +73,36 @@ bool IsMoreThanStubs(double iLength, const SharpEdge& iEdge) {
 }
 
 /// Whether a strip bends as its ball there. Short pieces between patches may have its radius in name only.
-bool BendsAt(QORFace* iStrip, const QORMathPoint& iPoint, double iRadius) {
+bool BendsAt(QORFace* iStrip, const QORSurParam& iPlace, double iRadius) {
   double least = 0, most = 0;
-  const auto error = QORTry([&] {
-    QORSurParam place;
-    iStrip->GetSurface()->GetParamOf(iPoint, place);
-    QORLocalAnalysis2D(iStrip->GetSurface(), place).GetMinMaxCurvature(least, most);
-  });
+  const auto error = QORTry([&] { QORLocalAnalysis2D(iStrip->GetSurface(), iPlace).GetMinMaxCurvature(least, most); });
   constexpr double kStray = 0.03;  // splines near the tip of a strip bend a little otherwise
   const auto isSame = [&](double bend) { return std::abs(std::abs(bend) * iRadius - 1) < kStray; };
   return error || isSame(least) || isSame(most);  // no normal at a tip: the name has to do
+}
+
+/// The nearest place of a strip. Most lie right under the point, where a few steps from their middle find it; to search
+/// the whole face takes many times longer.
+QORMathPoint FindFoot(const Strip& iStrip, const SharpEdge& iEdge, const QORMathPoint& iPoint, QORSurParam& oPlace) {
+  QORGeoFactory* const factory = iStrip.face->GetFactory();
+  QORMathPoint foot;
+  if (iStrip.radius > 0 && iStrip.supports.Locate(iEdge.sides[0]) && iStrip.supports.Locate(iEdge.sides[1])) {
+    oPlace = NearestOn(iStrip.face, iPoint);
+    iStrip.face->GetSurface()->EvalPoint(oPlace, foot);
+    constexpr double kCurved = 1.2;  // between round faces it does not lie quite as deep as between their tangents
+    const double depth = iStrip.radius * (1 / std::cos(GetTurn(iEdge) / 2) - 1);
+    if (foot.DistanceTo(iPoint) < kCurved * depth &&
+        QORTopologicalOperator(factory, QORTopData()).CalculatePosition(iStrip.face, oPlace) != QORLocationOuter)
+      return foot;
+  }
+  QORListPtrQORGeometry face;
+  face.Append(iStrip.face);
+  QORDistancePointBody distance(factory, QORTopData(), face);
+  distance.SetPoint(iPoint);
+  distance.Run();
+  distance.GetClosestPoint(foot);
+  iStrip.face->GetSurface()->GetParamOf(foot, oPlace);
+  return foot;
 }
 
 /// Whether a ball of its radius lay at the middle of the edge, be it in a corner: the strip nearest to it tells.
@@ -98,18 +120,12 @@ bool HasStrip(const SharpEdge& iEdge, const std::vector<Strip>& iStrips) {
   for (const auto& [least, one] : near) {
     if (least > nearest + same) break;
     const Strip& strip = *one;
-    QORListPtrQORGeometry face;
-    face.Append(strip.face);
-    QORDistancePointBody distance(strip.face->GetFactory(), QORTopData(), face);
-    distance.SetPoint(middle);
-    distance.Run();
-    const double length = std::abs(distance.GetDistance());
+    QORSurParam place;
+    const double length = FindFoot(strip, iEdge, middle, place).DistanceTo(middle);
     if (length > nearest + same) continue;
     nearest = std::min(nearest, length);
-    QORMathPoint foot;
-    distance.GetClosestPoint(foot);
     found.emplace_back(length,
-                       std::abs(strip.radius - iEdge.radius) <= same && BendsAt(strip.face, foot, iEdge.radius));
+                       std::abs(strip.radius - iEdge.radius) <= same && BendsAt(strip.face, place, iEdge.radius));
   }
   return std::ranges::any_of(found, [&](const auto& one) { return one.second && one.first <= nearest + same; });
 }
@@ -199,30 +215,30 @@ constexpr double kTurnOfTriangles = 1.05;
 /// Triangles of faces: each step of a run leaves most of them as they were.
 class KnownTriangles {
  public:
-  std::vector<QORTriangleTree::Triangle> Of(QORBody* iBody, double iSag) {
+  std::vector<QORTriangleTree::Triangle> Of(QORBody* iBody, const std::vector<QORFace*>& iFaces, double iSag,
+                                            std::vector<QORFace*>& oOwners) {
     const std::pair<const QORGeoFactory*, double> kind(iBody->GetFactory(), iSag);
     if (std::exchange(_kind, kind) != kind) _faces.clear();
-    QORListPtrQORCell fresh;
     std::unordered_set<unsigned> present;
-    for (QORFace* face : iBody->GetFaces())
-      if (present.insert(face->GetPersistentTag()).second && !_faces.count(face->GetPersistentTag()))
-        fresh.Append(face);
+    for (QORFace* face : iBody->GetFaces()) present.insert(face->GetPersistentTag());
     std::erase_if(_faces, [&](const auto& one) { return !present.count(one.first); });
+    QORListPtrQORCell fresh;
+    for (QORFace* face : iFaces)
+      if (_faces.try_emplace(face->GetPersistentTag()).second) fresh.Append(face);  // some may have none
     if (fresh.Size() > 0) {
       const std::unique_ptr<QORExtractCellsOpe> extract(
           QORCreateExtractCellsOpe(iBody->GetFactory(), QORTopData(), iBody, fresh));
       extract->Run();
       const QORAutoFilletPolyhedron facets(extract->GetResult(), iSag, kTurnOfTriangles);
-      for (QORCell* face : fresh) _faces[face->GetPersistentTag()];  // some may have none
       for (size_t i = 0; i < facets.triangles.size(); i++)
-        _faces[facets.faces[i]->GetPersistentTag()].push_back(facets.triangles[i]);
+        _faces[facets.attributes[i].face->GetPersistentTag()].push_back(facets.triangles[i]);
       iBody->GetFactory()->Remove(extract->GetResult(), 1);
     }
     std::vector<QORTriangleTree::Triangle> all;
-    for (QORFace* face : iBody->GetFaces())
+    for (QORFace* face : iFaces)
       for (QORTriangleTree::Triangle one : _faces[face->GetPersistentTag()]) {
         one.number = int(all.size()) + 1;
-        all.push_back(one);
+        all.push_back(one), oOwners.push_back(face);
       }
     return all;
   }
@@ -232,43 +248,98 @@ class KnownTriangles {
   std::unordered_map<unsigned, std::vector<QORTriangleTree::Triangle>> _faces;  // by tag
 };
 
+/// Where points lie to the skin of a result. Most are near to a strip, whose normal tells the side: only the faces
+/// round them are meshed. For the others, all of them are, and rays tell it.
+class NewSkin {
+ public:
+  struct Place {
+    double off;
+    bool isInside;
+  };
+  NewSkin(QORBody* iBody, double iSag) : _body(iBody), _sag(iSag) {}
+
+  /// Of those faces that come within a reach of the points.
+  void MeshAround(const std::vector<QORMathPoint>& iPoints, double iReach) {
+    std::vector<QORFace*> near;
+    for (QORFace* face : _body->GetFaces()) {
+      QORMathBox box;
+      face->GetBox(box);
+      const auto isNear = [&](const QORMathPoint& point) { return box.SquareDistanceTo(point) < iReach * iReach; };
+      if (std::ranges::any_of(iPoints, isNear)) near.push_back(face);
+    }
+    _owners.clear(), _tree.reset(), _reach = iReach;
+    auto triangles = QORKeptForRun<KnownTriangles>().Of(_body, near, _sag, _owners);
+    if (!triangles.empty()) _tree.emplace(std::move(triangles));
+  }
+
+  /// None where it lies on the skin, as far as meshes can tell.
+  std::optional<Place> Locate(const QORMathPoint& iPoint) {
+    QORTriangleTree::Hit hit;
+    const bool isNear = _tree && _tree->GetNearest(iPoint, hit, _reach);
+    if (isNear && hit.length < 2 * _sag) return {};  // that of both meshes
+    if (_reach == kAll) return isNear ? std::optional(Place{hit.length, IsInside(iPoint)}) : std::nullopt;
+    if (isNear) {
+      constexpr double kSquare = 0.8;  // cosine: beside a sharp edge, the normal of one face tells nothing
+      QORFace* const face = _owners[size_t(hit.triangle) - 1];
+      const QORSurParam place = NearestOn(face, hit.point);
+      QORMathPoint foot;
+      face->GetSurface()->EvalPoint(place, foot);
+      const double in = (iPoint - hit.point) * QORkyvOrientationUtil::ComputeNormalVsShell(face, _body, place);
+      if (foot.DistanceTo(hit.point) < 2 * _sag && std::abs(in) > kSquare * hit.length)
+        return Place{hit.length, in > 0};
+    }
+    MeshAround({iPoint}, kAll);
+    return Locate(iPoint);
+  }
+
+ private:
+  static constexpr double kAll = QORTriangleTree::Endless;
+
+  bool IsInside(const QORMathPoint& iPoint) const {
+    int votes = 0;  // a ray may pass between triangles
+    for (const QORMathVector& way :
+         {QORMathVector(.6, .64, .48), QORMathVector(-.28, .576, -.768), QORMathVector(.8, -.36, -.48)})
+      votes += _tree->CastThrough(iPoint, way).size() % 2 ? 1 : -1;
+    return votes > 0;
+  }
+
+  QORBody* _body;
+  double _sag, _reach = 0;
+  std::optional<QORTriangleTree> _tree;
+  std::vector<QORFace*> _owners;  // of its triangles
+};
+
 /// Whether a hole, a slot or a pin has gone with the fillets beside it, which the volume does not tell. A ridge may
 /// only lose matter and a notch only gain some: a hole has ridges all round, and matter where it was.
 bool HasLostFeature(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges,
                     const std::vector<Gap>& gaps) {
   const auto [least, largest] = std::ranges::minmax(iEdges, {}, &SharpEdge::radius);
-  const double sag = 0.05 * least.radius, off = 2 * sag;  // farther apart than both meshes may be
-  const std::vector<QORTriangleTree::Triangle> now = QORKeptForRun<KnownTriangles>().Of(iRounded, sag);
-  if (now.empty()) return false;
-  const QORTriangleTree tree(now);
-  const auto isInside = [&](const QORMathPoint& point) {
-    int votes = 0;  // a ray may pass between triangles
-    for (const QORMathVector& way :
-         {QORMathVector(.6, .64, .48), QORMathVector(-.28, .576, -.768), QORMathVector(.8, -.36, -.48)})
-      votes += tree.CastThrough(point, way).size() % 2 ? 1 : -1;
-    return votes > 0;
-  };
+  const double sag = 0.05 * least.radius;
+  QORListPtrQORCell gone;
+  std::unordered_map<QORCell*, const Gap*> gapOf;
+  for (const Gap& gap : gaps)
+    for (QORCell* face : gap.faces) gone.Append(face), gapOf[face] = &gap;
+  const std::unique_ptr<QORExtractCellsOpe> extract(
+      QORCreateExtractCellsOpe(iBefore->GetFactory(), QORTopData(), iBefore, gone));
+  extract->Run();
+  const QORAutoFilletPolyhedron before(extract->GetResult(), sag, kTurnOfTriangles);
+  iBefore->GetFactory()->Remove(extract->GetResult(), 1);
+  std::vector<QORMathPoint> points;
+  for (const QORTriangleTree::Triangle& one : before.triangles)
+    points.push_back(one.a + ((one.b - one.a) + (one.c - one.a)) * (1 / 3.));
+
+  NewSkin skin(iRounded, sag);
+  skin.MeshAround(points, largest.radius);
   std::vector<BallReach> balls;
   for (const SharpEdge& edge : iEdges) balls.emplace_back(edge, largest.radius);
-  const auto isLost = [&](const QORMathPoint& point, const Gap& gap) {
-    QORTriangleTree::Hit hit;
-    if (tree.GetNearest(point, hit, off)) return false;
-    const bool hasGained = isInside(point);
-    if (hasGained ? gap.IsMostlyNotches() : gap.IsMostlyRidges()) return false;
-    tree.GetNearest(point, hit);
-    return std::ranges::none_of(balls, [&](const BallReach& ball) { return ball.Holds(point, hit.length, hasGained); });
-  };
-  return std::ranges::any_of(gaps, [&](const Gap& gap) {
-    const std::unique_ptr<QORExtractCellsOpe> extract(
-        QORCreateExtractCellsOpe(iBefore->GetFactory(), QORTopData(), iBefore, gap.faces));
-    extract->Run();
-    QORBody* const faces = extract->GetResult();
-    const QORAutoFilletPolyhedron before(faces, sag, kTurnOfTriangles);
-    iBefore->GetFactory()->Remove(faces, 1);
-    return std::ranges::any_of(before.triangles, [&](const QORTriangleTree::Triangle& one) {
-      return isLost(one.a + ((one.b - one.a) + (one.c - one.a)) * (1 / 3.), gap);
-    });
-  });
+  for (size_t i = 0; i < points.size(); i++) {
+    const std::optional<NewSkin::Place> place = skin.Locate(points[i]);
+    const Gap& gap = *gapOf.at(before.attributes[i].face);
+    if (!place || (place->isInside ? gap.IsMostlyNotches() : gap.IsMostlyRidges())) continue;
+    const auto holds = [&](const BallReach& ball) { return ball.Holds(points[i], place->off, place->isInside); };
+    if (std::ranges::none_of(balls, holds)) return true;
+  }
+  return false;
 }
 
 }  // namespace

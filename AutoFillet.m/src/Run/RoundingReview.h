@@ -13,7 +13,7 @@ double GetSharpLength(QORBody* iBody);
 bool HasLostPiece(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges);
 
 /// Whether a result has lost a piece, or is not sound while the part was. That takes longer than many a fillet, and a
-/// single step of the kernel or the engine has been checked by then: it is for several of them.
+/// single step of the kernel has been checked by then: it is for several of them.
 bool IsDamaged(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges);
 
 /// Looks at what has become of the edges, whatever the steps that rounded them have said: what is still sharp, or got
