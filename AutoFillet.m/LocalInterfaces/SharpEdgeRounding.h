@@ -61,8 +61,8 @@ struct Rounding {
   struct Reduced {
     QOREdge* edge;
     double radius;
-    bool isFine = false;    // its outline is too fine for the ball, all of it
-    bool isShared = false;  // the edge across a rib or a slot has got as much
+    bool isFine = false;       // its outline is too fine for the ball, all of it
+    bool isFullRound = false;  // its fillet closes over a narrow face, together with that of the edge across
   };
   std::vector<Reduced> reduced;     // edges that got less than they were to have
   std::vector<QOREdge*> stopped;    // round but for a short piece at an end
@@ -70,7 +70,3 @@ struct Rounding {
   bool isReviewed = false;          // all of these are known
   bool isCramped = false;           // an edge has got much less than there was room for
 };
-
-/// Rounds every edge with its own radius; what stays sharp then gets the largest smaller one that fits.
-std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
-                                     QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress);

@@ -60,8 +60,9 @@ void QORTopAutoFilletImpl::CheckRadii() const {
 
 /// Neither has an edge room, nor does a thin plate get round as a whole.
 bool QORTopAutoFilletImpl::FitsNowhere(const std::vector<SharpEdge>& iEdges, const BallRoom& iRoom) const {
-  return std::ranges::none_of(iEdges, [&](const SharpEdge& edge) { return iRoom.HasRoom(edge); }) &&
-         std::ranges::none_of(FindNarrowFaces(_body, iEdges, {}), &NarrowFace::face);
+  return std::ranges::none_of(iEdges, [&](const SharpEdge& edge) { return iRoom.IsOpen(edge); }) &&
+         std::ranges::none_of(iEdges, [&](const SharpEdge& edge) { return iRoom.HasRoom(edge); }) &&
+         std::ranges::none_of(FindNarrowFaces(_body, iEdges), &NarrowFace::face);
 }
 
 // ------------------------------------------------------------------ after the run

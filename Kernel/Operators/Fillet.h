@@ -120,30 +120,6 @@ class QORExport QORDynRemoveFaceFilletRibbon : public QORDynFaceFaceFilletRibbon
   QORListPtrQORFace _remove;
 };
 
-/// Two arcs over a step too low for the fillets of its ridge and its notch, each with its own radius: one lies against
-/// the face above, the other against the one below, and they meet on the step. Limits are planes square to the ridge.
-class QORExport QORDynStepFilletRibbon : public QORDynFaceFaceFilletRibbon {
- public:
-  QORDynStepFilletRibbon(const QORListPtrQORFace& iAbove, QORFace* iStep, const QORListPtrQORFace& iBelow,
-                         QOREdge* iRidge, double iRidgeRadius, double iNotchRadius)  // one face on either side
-      : QORDynFaceFaceFilletRibbon(iAbove, iBelow, QORListPtrQORDynFilletRadius()),
-        _step(iStep),
-        _ridge(iRidge),
-        _radii{iRidgeRadius, iNotchRadius} {}
-  /// Side +1 the start of the ridge, -1 its end: the step has no height left there, and both arcs end in a point.
-  void SetFading(short iSide) { _fades[iSide < 0] = true; }
-  QORFace* GetStep() const { return _step; }
-  QOREdge* GetRidge() const { return _ridge; }
-  double GetRadius(int iRank) const { return _radii[iRank - 1]; }
-  bool IsFading(short iSide) const { return _fades[iSide < 0]; }
-
- private:
-  QORFace* _step;
-  QOREdge* _ridge;
-  double _radii[2];
-  bool _fades[2] = {false, false};
-};
-
 /// Where the fillet of an edge stops before a vertex: at a share 0 … 1 of the edge, +1 when the edge starts there.
 class QORExport QORDynFilletBlendVertexSpec {
  public:
@@ -262,6 +238,9 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
   /// Only to see what the fillets do to what lies around: the first attempt is the result. To look for better ones
   /// takes most of the time where some edges cannot be rounded.
   void SetTrial() { _isTrial = true; }
+  /// Where the top of a wall or the floor of a groove is too narrow for the fillets of both its edges, one ball touches
+  /// it and both sides. Its radius follows from that, whatever the smallest one of the ribbon is.
+  void SetFullRounds() { _closesNarrow = true; }
   void GetSharpEdges(QORListPtrQOREdge& ioEdges) const { ioEdges.Append(_sharp); }  // of the input, after the run
 
   // All ribbons of a run are treated together, each edge as far as it goes.
@@ -286,6 +265,7 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
   QORBody* _body;
   std::vector<QORDynFilletRibbon*> _ribbons;
   bool _onlyStrips = false, _numbersRails = false, _hasNear = false, _partial = false, _isTrial = false;
+  bool _closesNarrow = false;
   QORListPtrQOREdge _sharp;
   QORMathPoint _near;
   std::vector<Limit> _limits;

@@ -119,10 +119,7 @@ class QORExport QORAutoBaseDressmaker : public QOROracleObject {
 
   void SetStrategist(QORAutoBaseDressmakerStrategist* iStrategist);  // taken over
   void SetFacesToKeep(const QORListPtrQORPersistentFace& iFaces) { _facesToKeep = iFaces; }
-  void SetTrimAllFaces(bool iOn) { _trimAllFaces = iOn; }  // else those beside the tracks
-  /// The borders of all zones lie on the body, so that none has to be trimmed: this is many times faster. The zones of
-  /// one trial may lie apart.
-  void SetZonesEndOnBody(bool iOn) { _endOnBody = iOn; }
+  void SetTrimAllFaces(bool iOn) { _trimAllFaces = iOn; }                     // else those beside the tracks
   void SetJoiner(QORAutoBaseZoneJoiner* iJoiner) { _joiner.reset(iJoiner); }  // taken over; nothing is sewn
   void SetSewingParameter(QORPersistentCellsJournal* iJournal) { _journal = iJournal; }
   void SetOperationFlag(bool iOn) { _operationFlag = iOn; }
@@ -148,7 +145,7 @@ class QORExport QORAutoBaseDressmaker : public QOROracleObject {
   QORPersistentBody *_current = nullptr, *_reference, *_construction;
   std::unique_ptr<QORAutoBaseDressmakerStrategist> _strategist;
   std::unique_ptr<QORAutoBaseZoneJoiner> _joiner;
-  bool _operationFlag = false, _marked = false, _trimAllFaces = false, _endOnBody = false;
+  bool _operationFlag = false, _marked = false, _trimAllFaces = false;
   QORListPtrQORPersistentCell _sewnCells;
   QORListPtrQORPersistentFace _facesToKeep;
   QORPersistentCellsJournal* _journal = nullptr;

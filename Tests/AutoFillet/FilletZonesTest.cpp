@@ -323,25 +323,26 @@ TEST(FilletZones, NarrowFacesAreClosed) {
     std::map<int, int> strips;
     std::vector<QORMathPoint> only = {};
   } cases[] = {
-      // The short edges get their radius, then one fillet goes round over all: eight straight parts, four bends.
+      // The short edges get their radius, then one ball goes round over all. It leaves a strip on either side of its
+      // crest, in four straight parts and four bends.
       {"sheet",
        [](Factory* f) { return Shapes::Box(f, 40, 30, 3); },
        2,
        2,
        -12 * 4 * side - thin.area * (2 * (36 + 26) + 2 * M_PI * (2 - thin.depth)),
-       {{150, 8}}},
+       {{150, 2 * 8}}},
       {"tube",
        [](Factory* f) { return Shapes::Tube(f, 10, 7, 20); },
        2,
        2,
        -thin.area * 2 * 2 * M_PI * 8.5,
-       {{150, 4}}},
+       {{150, 2 * 4}}},
       {"tube just two radii thick",
        [](Factory* f) { return Shapes::Tube(f, 10, 6, 20); },
        2,
        2,
        -FullRound{2}.area * 2 * 2 * M_PI * 8,
-       {{200, 4}}},
+       {{200, 2 * 4}}},
       // Its ends lie square to it and as far from the middle of the wall, 12 from the axis.
       {"funnel just two radii thick",
        [](Factory* f) {
@@ -353,7 +354,7 @@ TEST(FilletZones, NarrowFacesAreClosed) {
        2,
        2,
        -FullRound{2}.area * 2 * 2 * M_PI * 12,
-       {{200, 4}}},
+       {{200, 2 * 4}}},
       {"groove",
        [](Factory* f) {
          return Combine(f, kCut, Shapes::Box(f, 40, 30, 20), Shapes::Box(f, 3, 40, 20, {18.5, -1, 10}));
@@ -361,8 +362,21 @@ TEST(FilletZones, NarrowFacesAreClosed) {
        2,
        2,
        thin.area * 30,
-       {{150, 1}},
+       {{150, 2}},
        {{20, 15, 10}, {18.5, 15, 15}, {21.5, 15, 15}}},
+      // A sheet that is bent, 10 and 7 from the axis: the ball goes on from face to face on both sides of its rim,
+      // whose
+      // middle is 20 + 20 + 8.5 pi / 2 long and 30 wide.
+      {"bent sheet",
+       [](Factory* f) {
+         QORBody* const bend = Combine(f, kCommon, Shapes::Tube(f, 10, 7, 30), Shapes::Box(f, 20, 20, 30));
+         return Merge(f, kUnite, Combine(f, kUnite, bend, Shapes::Box(f, 3, 20, 30, {7, -20, 0})),
+                      Shapes::Box(f, 20, 3, 30, {-20, 7, 0}));
+       },
+       2,
+       2,
+       -12 * 4 * side - thin.area * (2 * (36 + 8.5 * M_PI / 2 + 26) + 2 * M_PI * (2 - thin.depth)),
+       {{150, 2 * 12}}},
       // Its sides part downwards, so that a ball of the full radius lies between them: the tip goes.
       {"tooth",
        [](Factory* f) {
@@ -392,19 +406,20 @@ TEST(FilletZones, NarrowFacesAreClosed) {
        {{150, 1}, {250, 1}},
        {{10, 15, 11}, {20, 15, 10.5}, {30, 15, 10}}},
   };
-  for (const auto& one : cases) {
-    SCOPED_TRACE(one.name);
-    OneRun run;
-    QORBody* const solid = one.make(&run.factory);
-    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, one.convex, one.concave);
-    fillet->ForceAutoFilletV1();
-    for (const QORMathPoint& place : one.only) fillet->AddOnlyFace(Shapes::FaceAt(solid, place));
-    QORBody* const rounded = run.Result(fillet);
-    EXPECT_NEAR(Measures::Volume(rounded) - Measures::Volume(solid), one.change, 1e-3);
-    EXPECT_TRUE(Measures::IsValid(rounded));
-    EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
-    EXPECT_EQ(CountStrips(rounded), one.strips);
-  }
+  for (const bool byZones : {true, false})
+    for (const auto& one : cases) {
+      SCOPED_TRACE(one.name);
+      OneRun run;
+      QORBody* const solid = one.make(&run.factory);
+      QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, one.convex, one.concave);
+      if (byZones) fillet->ForceAutoFilletV1();
+      for (const QORMathPoint& place : one.only) fillet->AddOnlyFace(Shapes::FaceAt(solid, place));
+      QORBody* const rounded = run.Result(fillet);
+      EXPECT_NEAR(Measures::Volume(rounded) - Measures::Volume(solid), one.change, 1e-3);
+      EXPECT_TRUE(Measures::IsValid(rounded));
+      EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
+      EXPECT_EQ(CountStrips(rounded), one.strips);
+    }
 }
 
 // A letter L, raised or engraved: its upright edges get their radius of 1 mm, then two arcs run round along its walls
@@ -460,6 +475,21 @@ TEST(FilletZones, LowDraftedBlocksAreRound) {
     EXPECT_TRUE(Measures::IsValid(rounded));
     EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
   }
+}
+
+// A pin stands a little off the middle of a wider one. The shoulder between them is 0.9 to 1.1 wide, too narrow for two
+// fillets of 0.8: both arcs keep their radius all round.
+TEST(FilletZones, AShoulderOffTheMiddleIsRound) {
+  OneRun run;
+  QORBody* const solid = Combine(&run.factory, kUnite, Shapes::Cylinder(&run.factory, 5, 10),
+                                 Shapes::Cylinder(&run.factory, 4, 10, {0.06, 0.08, 10}));
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 0.8, 0.8);
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()));
+  EXPECT_EQ(CountStrips(rounded).size(), 1u);
+  EXPECT_TRUE(CountStrips(rounded).count(80));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
 }
 
 // Fillets that are too large for a low pad and a hole beside it: some edges get less, and nothing else happens.
@@ -531,7 +561,7 @@ TEST(FilletZones, AThinWallIsRoundOnTop) {
       if (alone) fillet->ForceAutoFilletV1();
       QORBody* const rounded = run.Result(fillet);
       const FullRound top{thick / 2};
-      const double turn = std::max(2., 1.03 * thick / 2);  // the ball on top rolls on over these fillets
+      const double turn = 2;  // of its short edges: the ball on top rolls on over their fillets
       const double side = 1 - M_PI / 4, outwards = (5. / 6 - M_PI / 4) / side;  // of the middle of a notch, in radii
       const double wall =
           2 * thick * turn * turn * side + top.area * (2 * (10 - turn) + 30 - 2 * turn + M_PI * (turn - top.depth));
@@ -540,8 +570,8 @@ TEST(FilletZones, AThinWallIsRoundOnTop) {
       EXPECT_NEAR(Measures::Volume(rounded), 12000 + 300 * thick + plate.Change() - wall + foot, 1e-3);
       EXPECT_TRUE(Measures::IsValid(rounded));
       EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
-      if (alone && thick == 3) {
-        EXPECT_EQ(CountStrips(rounded), (std::map<int, int>{{150, 5}, {200, 12 + 4}}));
+      if (thick == 3) {  // two strips over each of five parts; round its foot the ball passes both crests
+        EXPECT_EQ(CountStrips(rounded), (std::map<int, int>{{150, 2 * 5}, {200, 12 + 4 + 2}}));
       }
       const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
       QORListPtrQORVUXDiagnosis messages;

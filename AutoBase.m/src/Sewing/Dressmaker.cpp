@@ -14,7 +14,6 @@
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Operators/Assemble.h"
-#include "Operators/SkinInsert.h"
 #include "Persistence/PersistentBody.h"
 #include "Topology/Journal.h"
 #include "Topology/Objects.h"
@@ -165,9 +164,8 @@ bool Dressmaker::SewShells(const Batch& iBatch, QORListPtrQORPersistentCell& oFa
   QORBody* const all =
       QORVUXCheck(_construction)->CreateExtractBodyFromShells(context, iBatch.shells, iBatch.shellIndexes);
   if (!all) return false;
-  const bool mayBeApart = iBatch.pieceByPiece || _endOnBody;
-  if (mayBeApart ? !all->GetNbDomains() : all->GetNbDomains() != 1) {
-    Trace(mayBeApart ? "#t : BodyToSew->GetNbDomains() == 0 !!!" : "#t : BodyToSew->GetNbDomains() != 1 !!!");
+  if (iBatch.pieceByPiece ? !all->GetNbDomains() : all->GetNbDomains() != 1) {
+    Trace(iBatch.pieceByPiece ? "#t : BodyToSew->GetNbDomains() == 0 !!!" : "#t : BodyToSew->GetNbDomains() != 1 !!!");
     factory->Remove(all);
     return false;
   }
@@ -283,17 +281,13 @@ QORPersistentBody* Dressmaker::TrimSew(QORBody* iToSew, const Batch& iBatch,
   const auto error = QORTry([&] {
     const QORAutoBaseCpuScope time("QORDynSolidTrimSew");
     const QORTopData data(configuration, journal);
-    if (_endOnBody) {
-      sewing.reset(QORCreateSkinInsert(factory, data, solid, copy));
-    } else {
-      auto* const trim = QORVUXCheck(QORCreateDynTrimSew(factory, data, solid));
-      sewing.reset(trim);
-      trim->SetFacesToTrim(offered, solid, shell, copy, shells[1]->CastToShell(), 1);
-      trim->SetFacesToKeep(kept);
-      trim->SetCapFaces(caps);
-      trim->SetSewnFaces(FacesOf(_sewnCells, context, iCurrent));
-      if (freeEnds.Size()) trim->SetEndVertices(freeEnds);
-    }
+    auto* const trim = QORVUXCheck(QORCreateDynTrimSew(factory, data, solid));
+    sewing.reset(trim);
+    trim->SetFacesToTrim(offered, solid, shell, copy, shells[1]->CastToShell(), 1);
+    trim->SetFacesToKeep(kept);
+    trim->SetCapFaces(caps);
+    trim->SetSewnFaces(FacesOf(_sewnCells, context, iCurrent));
+    if (freeEnds.Size()) trim->SetEndVertices(freeEnds);
     sewing->Run();
     result = sewing->GetResult();
   });

@@ -1,7 +1,10 @@
 #include "Ground/NarrowFaces.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <optional>
+#include <span>
 #include <unordered_map>
 #include <utility>
 
@@ -17,7 +20,6 @@ namespace {
 constexpr std::array kPlaces{.1, .3, .5, .7, .9};  // along an edge
 constexpr double kAcross = 0.3;                    // of the way over the face: how far it may lean along the edge
 constexpr double kDeepest = 1;                     // in radii: how far behind the narrow face a fillet may lie
-constexpr double kTip = 0.01;                      // rad, between edges that leave a point together
 constexpr double kMostTurn = 2.8;                  // rad: where faces nearly fold back
 
 QORMathPoint PointAt(QOREdge* iEdge, double iShare, QORMathVector* oAlong = nullptr) {
@@ -29,6 +31,27 @@ QORMathPoint PointAt(QOREdge* iEdge, double iShare, QORMathVector* oAlong = null
   iEdge->GetCurve()->EvalPoint(param, point);
   if (oAlong) iEdge->GetCurve()->EvalTangent(param, *oAlong);
   return point;
+}
+
+/// From a place on an edge straight across to another edge; endless where that does not lie across.
+double WidthTo(QOREdge* iOther, const QORMathPoint& iPoint, const QORMathVector& iAlong) {
+  const QORMathVector way = NearestOn(iOther, iPoint) - iPoint;
+  const bool isAcross =
+      way.Norm() > iOther->GetFactory()->GetResolution() && std::abs(way * iAlong) < kAcross * way.Norm();
+  return isAcross ? way.Norm() : QORMathInfinite;
+}
+
+double LeastWidth(QOREdge* iOne, QOREdge* iOther, double iMost, std::span<const double> iPlaces) {
+  QORMathBox box, around;
+  iOne->GetBox(box), iOther->GetBox(around);
+  double least = iMost;
+  if (box.SquareDistanceTo(around) > iMost * iMost) return least;
+  for (const double share : iPlaces) {
+    QORMathVector along;
+    const QORMathPoint point = PointAt(iOne, share, &along);
+    least = std::min(least, WidthTo(iOther, point, along));
+  }
+  return least;
 }
 
 /// Step by step to the foot of a point.
@@ -81,10 +104,56 @@ class Ground {
   double _side;
 };
 
+/// The radius of the ball that lies against the faces on both sides of a narrow one, in the plane across an edge at a
+/// point on it. `iAcross` lies on the other side of the narrow face. Newton, for the place of the centre and the
+/// radius.
+std::optional<double> FindSpanningBall(QORBody* iBody, const std::array<QORFace*, 2>& iSides, QORFace* iNarrow,
+                                       bool iTouches, const SharpEdge& iEdge, const QORMathPoint& iPoint,
+                                       const QORMathVector& iAlong, const QORMathPoint& iAcross) {
+  std::array grounds{Ground(iBody, iSides[0], iEdge.isConvex, iPoint),
+                     Ground(iBody, iSides[1], iEdge.isConvex, iAcross), Ground(iBody, iNarrow, iEdge.isConvex, iPoint)};
+  const QORMathVector way = iAcross - iPoint;
+  grounds[2].Follow(iPoint + way * .5);
+  struct {
+    QORMathPoint centre;
+    double radius;
+  } ball{iPoint + way * .5 + grounds[2].GetUp() * (way.Norm() / 2), iTouches ? way.Norm() / 2 : iEdge.radius};
+  QORMathVector u = way - iAlong * (way * iAlong);
+  u.Normalize();
+  const QORMathVector v = iAlong ^ u;
+  const double resolution = iBody->GetFactory()->GetResolution();
+  for (int step = 0; step < 50; step++) {
+    std::array<QORMathVector, 3> rows;
+    std::array<double, 3> gaps;
+    for (size_t i = 0; i < 3; i++) {
+      grounds[i].Follow(ball.centre);
+      rows[i] = QORMathVector(grounds[i].GetUp() * u, grounds[i].GetUp() * v, -1);
+      gaps[i] = ball.radius - (ball.centre - grounds[i].GetFoot()) * grounds[i].GetUp();
+    }
+    const double depth = -gaps[2];  // of the ball behind the narrow face
+    if (!iTouches) rows[2] = QORMathVector(0, 0, 1), gaps[2] = iEdge.radius - ball.radius;
+    const double off = (iPoint - ball.centre) * iAlong;
+    if (std::max({std::abs(gaps[0]), std::abs(gaps[1]), std::abs(gaps[2]), std::abs(off)}) < 1e-5 * resolution) {
+      const bool isRight =
+          iTouches ? ball.radius <= iEdge.radius + resolution : depth > resolution && depth < kDeepest * iEdge.radius;
+      if (!isRight || !grounds[0].IsBelow() || !grounds[1].IsBelow()) return {};
+      return ball.radius;
+    }
+    const double size = rows[0] * (rows[1] ^ rows[2]);
+    if (std::abs(size) < 1e-9) return {};
+    const QORMathVector move =
+        ((rows[1] ^ rows[2]) * gaps[0] + (rows[2] ^ rows[0]) * gaps[1] + (rows[0] ^ rows[1]) * gaps[2]) / size;
+    const double share = std::min(1., 2 * iEdge.radius / std::max(move.Norm(), 1e-300));
+    ball.centre = ball.centre + (u * move[0] + v * move[1]) * share + iAlong * off;
+    ball.radius += move[2] * share;
+    if (!(ball.radius > 0)) return {};
+  }
+  return {};
+}
+
 class Finder {
  public:
-  Finder(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const std::unordered_set<QORFace*>& iExcept)
-      : _body(iBody), _edges(iEdges), _except(iExcept) {
+  Finder(QORBody* iBody, const std::vector<SharpEdge>& iEdges) : _body(iBody), _edges(iEdges) {
     for (size_t i = 0; i < iEdges.size(); i++) {
       _reaches.push_back(ReachOf(iEdges[i]));
       for (QORFace* side : iEdges[i].sides) _onFace[side].push_back(int(i));
@@ -99,17 +168,13 @@ class Finder {
       if (sides[0].face && sides[1].face) continue;  // a post: no ball lies between two sides only
       found[i] = sides[0].face ? sides[0] : sides[1];
     }
-    for (size_t i = 0; i < _edges.size(); i++)
-      if (_edges[i].isConvex && !found[i].face)
-        for (const size_t side : {size_t(0), size_t(1)}) FindStep(int(i), side, found);
     // Both edges must see it in the same way.
     std::vector<bool> agrees(found.size());
     for (size_t i = 0; i < found.size(); i++)
-      agrees[i] =
-          found[i].face && std::ranges::all_of(found[i].across, [&](int other) {
-            const NarrowFace& back = found[size_t(other)];
-            return back.face == found[i].face && back.touches == found[i].touches && back.steps == found[i].steps;
-          });
+      agrees[i] = found[i].face && std::ranges::all_of(found[i].across, [&](int other) {
+                    const NarrowFace& back = found[size_t(other)];
+                    return back.face == found[i].face && back.touches == found[i].touches;
+                  });
     for (size_t i = 0; i < found.size(); i++)
       if (!agrees[i]) found[i] = {};
     return found;
@@ -118,10 +183,9 @@ class Finder {
  private:
   NarrowFace Across(int iEdge, size_t iSide) const {
     const SharpEdge& own = _edges[size_t(iEdge)];
-    NarrowFace narrow{own.sides[iSide], {}, {}};
-    if (_except.count(narrow.face)) return {};
+    NarrowFace narrow{own.sides[iSide], {}};
     const std::vector<int>& beside = _onFace.at(narrow.face);
-    std::optional<SpanningBall> middle;
+    std::optional<double> middle;
     for (const double share : kPlaces) {
       QORMathVector along;
       const QORMathPoint point = PointAt(own.edge, share, &along);
@@ -138,53 +202,9 @@ class Finder {
         if (middle) break;
       }
       if (!middle) return {};
-      narrow.radius = middle->radius;
+      narrow.radius = *middle;
     }
-    for (const int other : narrow.across)
-      if (QORFace* const face = BehindOf(_edges[size_t(other)], narrow.face); !std::ranges::count(narrow.beyond, face))
-        narrow.beyond.push_back(face);
     return narrow;
-  }
-
-  /// A notch all along a ridge, so near that neither fillet finds its place on the face between them, or one that the
-  /// ridge meets in a point from which the step rises.
-  void FindStep(int iRidge, size_t iSide, std::vector<NarrowFace>& ioFound) const {
-    const SharpEdge& own = _edges[size_t(iRidge)];
-    QORFace* const step = own.sides[iSide];
-    if (_except.count(step)) return;
-    for (const int notch : _onFace.at(step)) {
-      const SharpEdge& other = _edges[size_t(notch)];
-      if (other.isConvex || ioFound[size_t(notch)].face) continue;
-      const std::array<bool, 2> fades{IsTip(own.edge, other.edge, own.edge->GetStartVertex()),
-                                      IsTip(own.edge, other.edge, own.edge->GetEndVertex())};
-      const auto isShared = [&](QORVertex* vertex) {
-        return other.edge->GetStartVertex() == vertex || other.edge->GetEndVertex() == vertex;
-      };
-      if (fades[0] != isShared(own.edge->GetStartVertex()) || fades[1] != isShared(own.edge->GetEndVertex()) ||
-          (fades[0] && fades[1]))
-        continue;
-      const double most = _reaches[size_t(iRidge)] + _reaches[size_t(notch)];
-      const auto isLow = [&](double share) {
-        const QORMathPoint point = PointAt(own.edge, share);
-        const double height = NearestOn(other.edge, point).DistanceTo(point);
-        return height > _body->GetFactory()->GetResolution() && height < most;
-      };
-      if (!fades[0] && !fades[1] && !std::ranges::all_of(kPlaces, isLow)) continue;
-      ioFound[size_t(iRidge)] = {step, {notch}, {BehindOf(other, step)}, true, own.radius, true, fades};
-      ioFound[size_t(notch)] = {step, {iRidge}, {BehindOf(own, step)}, true, other.radius, true, {}};
-      return;
-    }
-  }
-
-  /// Both edges start there in the same direction.
-  static bool IsTip(QOREdge* iFirst, QOREdge* iSecond, QORVertex* iVertex) {
-    if (iSecond->GetStartVertex() != iVertex && iSecond->GetEndVertex() != iVertex) return false;
-    QORMathVector ways[2];
-    iFirst->EvalTangentAtVertex(iVertex, ways[0]);
-    iSecond->EvalTangentAtVertex(iVertex, ways[1]);
-    if (iFirst->GetEndVertex() == iVertex) ways[0] = -ways[0];
-    if (iSecond->GetEndVertex() == iVertex) ways[1] = -ways[1];
-    return (ways[0] - ways[1]).Norm() < kTip;
   }
 
   static QORFace* BehindOf(const SharpEdge& iEdge, QORFace* iFace) { return iEdge.sides[iEdge.sides[0] == iFace]; }
@@ -194,23 +214,23 @@ class Finder {
     const SharpEdge &own = _edges[size_t(iEdge)], &other = _edges[size_t(iOther)];
     if (iEdge == iOther || own.isConvex != other.isConvex || std::abs(own.radius - other.radius) > 1e-9) return false;
     const double reach = _reaches[size_t(iEdge)] + _reaches[size_t(iOther)] + _body->GetFactory()->GetResolution();
-    const QORMathVector way = NearestOn(other.edge, iPoint) - iPoint;
-    return way.Norm() > _body->GetFactory()->GetResolution() && way.Norm() < reach &&
-           std::abs(way * iAlong) < kAcross * way.Norm();
+    return WidthTo(other.edge, iPoint, iAlong) < reach;
   }
 
   QORBody* _body;
   const std::vector<SharpEdge>& _edges;
-  const std::unordered_set<QORFace*>& _except;
   std::vector<double> _reaches;
   std::unordered_map<QORFace*, std::vector<int>> _onFace;
 };
 
 }  // namespace
 
+double ShareBetween(const SharpEdge& iOne, const SharpEdge& iOther) {
+  const double both = ReachOf(iOne) + ReachOf(iOther);
+  return LeastWidth(iOne.edge, iOther.edge, both, kPlaces) / both;
+}
+
 bool IsCrowded(const SharpEdge& iEdge, const std::vector<SharpEdge>& iOthers) {
-  QORMathBox box, around;
-  iEdge.edge->GetBox(box);
   const double resolution = iEdge.edge->GetFactory()->GetResolution(), reach = ReachOf(iEdge);
   const auto meets = [&](QOREdge* other) {
     return std::ranges::any_of(std::array{iEdge.edge->GetStartVertex(), iEdge.edge->GetEndVertex()}, [&](auto* end) {
@@ -221,14 +241,7 @@ bool IsCrowded(const SharpEdge& iEdge, const std::vector<SharpEdge>& iOthers) {
     const auto isBeside = [&](QORFace* side) { return side == iEdge.sides[0] || side == iEdge.sides[1]; };
     if (std::ranges::none_of(other.sides, isBeside) || meets(other.edge)) continue;
     const double both = reach + ReachOf(other) - resolution;
-    other.edge->GetBox(around);
-    if (box.SquareDistanceTo(around) > both * both) continue;
-    for (const double share : {0., .1, .3, .5, .7, .9, 1.}) {
-      QORMathVector along;
-      const QORMathPoint point = PointAt(iEdge.edge, share, &along);
-      const QORMathVector way = NearestOn(other.edge, point) - point;
-      if (way.Norm() < both && std::abs(way * along) < kAcross * way.Norm()) return true;
-    }
+    if (LeastWidth(iEdge.edge, other.edge, both, std::array{0., .1, .3, .5, .7, .9, 1.}) < both) return true;
   }
   return false;
 }
@@ -275,51 +288,6 @@ QORSurParam NearestOn(QORFace* iFace, const QORMathPoint& iPoint) {
   return place;
 }
 
-std::vector<NarrowFace> FindNarrowFaces(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
-                                        const std::unordered_set<QORFace*>& iExcept) {
-  return Finder(iBody, iEdges, iExcept).Find();
-}
-
-// Newton in the plane, for the place of the centre and the radius.
-std::optional<SpanningBall> FindSpanningBall(QORBody* iBody, const std::array<QORFace*, 2>& iSides, QORFace* iNarrow,
-                                             bool iTouches, const SharpEdge& iEdge, const QORMathPoint& iPoint,
-                                             const QORMathVector& iAlong, const QORMathPoint& iAcross) {
-  std::array grounds{Ground(iBody, iSides[0], iEdge.isConvex, iPoint),
-                     Ground(iBody, iSides[1], iEdge.isConvex, iAcross), Ground(iBody, iNarrow, iEdge.isConvex, iPoint)};
-  const QORMathVector way = iAcross - iPoint;
-  grounds[2].Follow(iPoint + way * .5);
-  SpanningBall ball{
-      iPoint + way * .5 + grounds[2].GetUp() * (way.Norm() / 2), {}, iTouches ? way.Norm() / 2 : iEdge.radius};
-  QORMathVector u = way - iAlong * (way * iAlong);
-  u.Normalize();
-  const QORMathVector v = iAlong ^ u;
-  const double resolution = iBody->GetFactory()->GetResolution();
-  for (int step = 0; step < 50; step++) {
-    std::array<QORMathVector, 3> rows;
-    std::array<double, 3> gaps;
-    for (size_t i = 0; i < 3; i++) {
-      grounds[i].Follow(ball.centre);
-      rows[i] = QORMathVector(grounds[i].GetUp() * u, grounds[i].GetUp() * v, -1);
-      gaps[i] = ball.radius - (ball.centre - grounds[i].GetFoot()) * grounds[i].GetUp();
-    }
-    const double depth = -gaps[2];  // of the ball behind the narrow face
-    if (!iTouches) rows[2] = QORMathVector(0, 0, 1), gaps[2] = iEdge.radius - ball.radius;
-    const double off = (iPoint - ball.centre) * iAlong;
-    if (std::max({std::abs(gaps[0]), std::abs(gaps[1]), std::abs(gaps[2]), std::abs(off)}) < 1e-5 * resolution) {
-      const bool isRight =
-          iTouches ? ball.radius <= iEdge.radius + resolution : depth > resolution && depth < kDeepest * iEdge.radius;
-      if (!isRight || !grounds[0].IsBelow() || !grounds[1].IsBelow()) return {};
-      for (const size_t i : {size_t(0), size_t(1)}) ball.contacts[i] = grounds[i].GetFoot();
-      return ball;
-    }
-    const double size = rows[0] * (rows[1] ^ rows[2]);
-    if (std::abs(size) < 1e-9) return {};
-    const QORMathVector move =
-        ((rows[1] ^ rows[2]) * gaps[0] + (rows[2] ^ rows[0]) * gaps[1] + (rows[0] ^ rows[1]) * gaps[2]) / size;
-    const double share = std::min(1., 2 * iEdge.radius / std::max(move.Norm(), 1e-300));
-    ball.centre = ball.centre + (u * move[0] + v * move[1]) * share + iAlong * off;
-    ball.radius += move[2] * share;
-    if (!(ball.radius > 0)) return {};
-  }
-  return {};
+std::vector<NarrowFace> FindNarrowFaces(QORBody* iBody, const std::vector<SharpEdge>& iEdges) {
+  return Finder(iBody, iEdges).Find();
 }

@@ -71,30 +71,6 @@ class Touches {
   const BallRoom& _room;
 };
 
-/// How much of their radii two edges can have beside each other, where it is least; 1 where they don't lie so.
-double ShareBetween(const SharpEdge& iOne, const SharpEdge& iOther) {
-  constexpr double kAcross = 0.3;  // of the way between them: how far it may lean along the edge
-  const double both = ReachOf(iOne) + ReachOf(iOther), resolution = iOne.edge->GetFactory()->GetResolution();
-  QORMathBox box, around;
-  iOne.edge->GetBox(box), iOther.edge->GetBox(around);
-  if (box.SquareDistanceTo(around) > both * both) return 1;
-  QORCrvLimits limits;
-  iOne.edge->GetLimits(limits);
-  double least = 1;
-  for (const double share : {.1, .3, .5, .7, .9}) {
-    QORCrvParam place;
-    QORMathPoint point;
-    QORMathVector along;
-    place.SetParam(share, limits.GetLow(), limits.GetHigh());
-    iOne.edge->GetCurve()->EvalPoint(place, point);
-    iOne.edge->GetCurve()->EvalTangent(place, along);
-    const QORMathVector way = NearestOn(iOther.edge, point) - point;
-    if (way.Norm() > resolution && std::abs(way * along) < kAcross * way.Norm())
-      least = std::min(least, way.Norm() / both);
-  }
-  return least;
-}
-
 /// Whether a rim runs over a vertex without a corner.
 bool GoesOn(QOREdge* iFrom, QOREdge* iTo, QORVertex* iOver) {
   constexpr double kSmooth = 0.05;  // rad
@@ -114,6 +90,9 @@ FineOutlines::FineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges)
   const BallRoom room(iBody, SmallestOf(iEdges));
   const Touches touches(iEdges, room);
   for (const std::vector<size_t>& outline : outlines) {
+    size_t open = 0;
+    for (size_t k = 0; k < outline.size() && 2 * open < outline.size(); k++) open += room.IsOpen(iEdges[outline[k]]);
+    if (2 * open >= outline.size()) continue;
     const size_t free = touches.Count(outline, 1);
     if (2 * free >= outline.size()) continue;
     // A lone rib has room at its foot: a third of its edges. Where that is round already, only ridges are left.

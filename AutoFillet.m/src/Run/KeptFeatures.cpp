@@ -562,7 +562,7 @@ std::unique_ptr<Rounding> RoundWithoutFaces(QORBody* iBody, const std::vector<Sh
     for (QOREdge* origin : now.origins.at(one.edge)) made->sharp.push_back({origin, one.reason});
   for (const Rounding::Reduced& one : rounded->reduced)
     for (QOREdge* origin : now.origins.at(one.edge))
-      made->reduced.push_back({origin, one.radius, one.isFine, one.isShared});
+      made->reduced.push_back({origin, one.radius, one.isFine, one.isFullRound});
   made->body = rounded->body;
   rounded->journal.Duplicate(&made->journal);
   made->journal.Tass();

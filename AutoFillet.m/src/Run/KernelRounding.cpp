@@ -2,28 +2,26 @@
 
 #include <algorithm>
 #include <array>
-#include <list>
 #include <map>
 #include <unordered_set>
 
-#include "AutoBase/Debug.h"
 #include "Base/ParallelFor.h"
-#include "FilletReasons.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Maths/Boxes.h"
 #include "Operators/Check.h"
 #include "Operators/Domains.h"
-#include "Operators/Fillet.h"
 #include "QORAutoFilletPolyhedron.h"
+#include "Topology/JournalTools.h"
 #include "Topology/Objects.h"
+#include "Zones/FaceFaceFillet.h"
 
 namespace {
 
 constexpr double kSag = 0.01;  // of the triangles that tell which fillets cross, in radii
 constexpr double kReach = 4;   // from where a fillet stops, in radii: there it may cross others
 
-std::vector<Rounding::Reduced> FindReduced(const std::vector<SharpEdge>& iEdges, const Rounding& iRounding) {
+std::vector<Rounding::Reduced> FindReduced(const std::vector<SharpEdge>& iEdges, Rounding& iRounding) {
   // The journal tells between which faces a fillet lies. Two faces may have several edges in common: the nearest one
   // is meant.
   struct Strip {
@@ -45,6 +43,9 @@ std::vector<Rounding::Reduced> FindReduced(const std::vector<SharpEdge>& iEdges,
     strips[std::minmax(supports[1], supports[2])].push_back({middle, surface->GetRadius()});
   }
   const double resolution = iRounding.body->GetFactory()->GetResolution();
+  QORTopJournalSpy spy(nullptr);
+  spy.SetFollowOnlyUsingModifyOrders(1);
+  spy.SetDimension(2);
   std::vector<Rounding::Reduced> reduced;
   for (const SharpEdge& one : iEdges) {
     const auto found = strips.find(std::minmax<QORGeometry*>(one.sides[0], one.sides[1]));
@@ -53,7 +54,13 @@ std::vector<Rounding::Reduced> FindReduced(const std::vector<SharpEdge>& iEdges,
     const Strip& strip = *std::ranges::min_element(found->second, {},
                                                    [&](const Strip& other) { return (other.middle - middle).Norm(); });
     if (strip.radius >= one.radius - resolution) continue;
-    reduced.push_back({one.edge, strip.radius});
+    const auto isGone = [&](QORFace* side) {
+      QORListPtrQORCell images;
+      spy.SpyCell(side, &iRounding.journal, images, iRounding.body);
+      return images.Size() == 0;
+    };
+    reduced.push_back(
+        {.edge = one.edge, .radius = strip.radius, .isFullRound = std::ranges::any_of(one.sides, isGone)});
   }
   return reduced;
 }
@@ -62,56 +69,11 @@ std::unique_ptr<Rounding> RunKernel(QORBody* iBody, const std::vector<SharpEdge>
                                     QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
                                     const std::vector<Stop>& iStops, bool iIsTrial = false) {
   auto made = std::make_unique<Rounding>(iConfiguration);
-  struct Ribbon {
-    explicit Ribbon(const SharpEdge& iEdge) : radius(iEdge.radius), smallest(iEdge.smallest) {}
-    QORDynFilletRadius radius;
-    double smallest;
-    QORListPtrQOREdge edges;
-    std::unique_ptr<QORDynEdgeFilletRibbon> laid;
-  };
-  std::list<Ribbon> ribbons;  // one for each radius; they stand still, since the operator points at them
-  for (const SharpEdge& one : iEdges) {
-    auto ribbon = std::ranges::find_if(ribbons, [&](const Ribbon& other) {
-      return other.radius.GetRadius() == one.radius && other.smallest == one.smallest;
-    });
-    if (ribbon == ribbons.end()) ribbon = ribbons.emplace(ribbon, one);
-    ribbon->edges.Append(one.edge);
-  }
-
-  QORTopData data(iConfiguration, &made->journal);
-  const std::unique_ptr<QORDynAdvancedFillet> fillet(QORCreateDynAdvancedFillet(iBody->GetFactory(), data, iBody));
-  fillet->SetMultiRibbonSafeMode(true);
-  if (iIsTrial) fillet->SetTrial();
-  fillet->RequireExtensible()->SetParentProgressBar(iProgress, 0, 0);
-  for (Ribbon& ribbon : ribbons) {
-    QORListPtrQORDynFilletRadius radii;
-    radii.Append(&ribbon.radius);
-    ribbon.laid = std::make_unique<QORDynEdgeFilletRibbon>(ribbon.edges, radii, 0, QORListPtrQOREdge());
-    ribbon.laid->SetSmallestRadius(ribbon.smallest);
-    fillet->Append(ribbon.laid.get());
-  }
-  QORListValQORMathPoint places;
-  QORListValQORMathDirection inwards;
-  for (const Stop& stop : iStops) {
-    places.Append(stop.place);
-    inwards.Append(QORMathDirection(stop.inwards));
-  }
-  fillet->CreateLimitingBodiesFrom(places, inwards);
-  const auto error = QORTry([&] {
-    const QORAutoBaseCpuScope cpu("QORDynSolidFillet");
-    fillet->Run();
-  });
-  if (!error) made->body = fillet->GetResult();
-  const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
-  ReadFilletReasons(error ? dynamic_cast<const QORTopOpInError*>(error.get()) : warning.get(), made->sharp);
-  if (!error) {
-    made->reduced = FindReduced(iEdges, *made);
-    return made;
-  }
-  std::unordered_set<QOREdge*> named;
-  for (const Rounding::Failure& failure : made->sharp) named.insert(failure.edge);
-  for (const SharpEdge& one : iEdges)
-    if (!named.count(one.edge)) made->sharp.push_back({one.edge, error->GetMessageText().CastToCharPtr()});
+  QORAutoFilletFaceFaceFillet fillet(iBody, iConfiguration, iProgress, *made);
+  fillet.SetInputs(iEdges);
+  for (const Stop& stop : iStops) fillet.AddLimitingBody(stop.place, stop.inwards);
+  if (iIsTrial) fillet.SetTrial();
+  if (fillet.Run()) made->reduced = FindReduced(iEdges, *made);
   return made;
 }
 

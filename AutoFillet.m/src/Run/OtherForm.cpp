@@ -52,7 +52,7 @@ void RoundOtherForm(const std::vector<SharpEdge>& iEdges, const RoundingRun& iRo
     for (const Rounding::Reduced& one : made->reduced)
       for (QOREdge* origin : now.origins.at(one.edge))
         if (std::ranges::none_of(ioForm.reduced, [&](const auto& known) { return known.edge == origin; }))
-          ioForm.reduced.push_back({origin, one.radius, one.isFine, one.isShared});
+          ioForm.reduced.push_back({origin, one.radius, one.isFine, one.isFullRound});
     ioForm.body = made->body;
     made->journal.Duplicate(&ioForm.journal);
   }

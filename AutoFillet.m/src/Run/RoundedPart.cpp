@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "Geometry/Factory.h"
-#include "Run/ZoneRounding.h"
 #include "Topology/Objects.h"
 
 static constexpr double kStub = 0.1;  // in radii: what may stay sharp at the ends of an edge
@@ -21,7 +20,7 @@ struct RoundedPart::Made {
 
 RoundedPart::RoundedPart(QORBody* iBody, QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress)
     : _given(iBody), _configuration(iConfiguration), _progress(iProgress) {}
-RoundedPart::RoundedPart(const RoundedPart& iOther) = default;
+RoundedPart::~RoundedPart() = default;
 
 QORBody* RoundedPart::GetBody() const { return _made ? _made->body : _given; }
 
@@ -48,34 +47,23 @@ void RoundedPart::Add(const Rounding& iNext, const Origins& iOrigins) {
   for (const Rounding::Reduced& one : iNext.reduced)
     if (const auto origin = iOrigins.find(one.edge); origin != iOrigins.end())
       _reduced.push_back({origin->second, one.radius});
-  auto made = std::make_shared<Made>(iNext.body, _configuration);
+  auto made = std::make_unique<Made>(iNext.body, _configuration);
   if (_made) _made->journal.Duplicate(&made->journal);
   iNext.journal.Duplicate(&made->journal);
-  _made = made;
+  _made = std::move(made);
   _made->journal.Tass();
 }
 
-template <class Way>
-void RoundedPart::RoundBy(const Way& iWay, const std::vector<SharpEdge>& iEdges) {
+void RoundedPart::Round(const std::vector<SharpEdge>& iEdges) {
   std::vector<SharpEdge> now;
   Origins origins;
   for (const SharpEdge& one : iEdges)
     for (const SharpEdge& image : GetSharpImages(one))
       if (origins.emplace(image.edge, one.edge).second) now.push_back(image);
-  if (!now.empty()) Add(*iWay(now), origins);
-}
-void RoundedPart::Round(const std::vector<SharpEdge>& iEdges, const std::vector<Stop>& iStops) {
-  RoundBy([&](const auto& now) { return RoundByKernel(GetBody(), now, _configuration, _progress, iStops); }, iEdges);
-}
-void RoundedPart::RoundByStrips(const std::vector<SharpEdge>& iEdges) {
-  RoundBy([&](const auto& now) { return RoundByZones(GetBody(), now, _configuration, _progress); }, iEdges);
+  if (!now.empty()) Add(*RoundByKernel(GetBody(), now, _configuration, _progress, {}), origins);
 }
 
-void RoundedPart::RoundBySearch(const std::vector<SharpEdge>& iEdges) {
-  RoundBy([&](const auto& now) { return RoundEdges(GetBody(), now, _configuration, _progress); }, iEdges);
-}
-
-std::unique_ptr<Rounding> RoundedPart::Tell(const std::vector<SharpEdge>& iEdges) const {
+std::unique_ptr<Rounding> RoundedPart::Release(const std::vector<SharpEdge>& iEdges) {
   auto told = std::make_unique<Rounding>(_configuration);
   if (_made) {
     _made->journal.Duplicate(&told->journal);
@@ -88,10 +76,6 @@ std::unique_ptr<Rounding> RoundedPart::Tell(const std::vector<SharpEdge>& iEdges
     told->sharp.push_back({one.edge, reason == _reasons.end() ? "no ball has come as far as here" : reason->second});
     std::erase_if(told->reduced, [&](const Rounding::Reduced& reduced) { return reduced.edge == one.edge; });
   }
-  return told;
-}
-std::unique_ptr<Rounding> RoundedPart::Release(const std::vector<SharpEdge>& iEdges) {
-  std::unique_ptr<Rounding> told = Tell(iEdges);
   if (_made) _made->body = nullptr;
   _made = nullptr;
   return told;

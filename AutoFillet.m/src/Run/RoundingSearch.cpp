@@ -9,6 +9,7 @@
 #include "Run/KernelRounding.h"
 #include "Run/OtherForm.h"
 #include "Run/RoundingAttempt.h"
+#include "Run/RoundingReview.h"
 #include "Run/SeamlessRounding.h"
 #include "Run/StepwiseRounding.h"
 
@@ -23,7 +24,7 @@ class Search {
 
   void Begin(std::unique_ptr<Rounding> iMade) { _best.emplace(_body, _edges, std::move(iMade)); }
   void BeginStepByStep();
-  void TryAll();
+  void TryAll(const std::vector<QOREdge*>& iFirst);
   void TryWithoutSeams(const RoundingRun& iRound, const QORListPtrQORCell& iKeep);
   std::unique_ptr<Rounding> Finish();
 
@@ -36,6 +37,7 @@ class Search {
   static const Way kWays[];
   static constexpr size_t kFew = 100;  // edges: with more, to begin anew takes too long
 
+  RoundingPlan PlanInOrder();
   RoundingPlan PlanCramped();
   RoundingPlan PlanAsLaid();
   RoundingPlan PlanThinWalls() { return PlanWalls(false); }
@@ -50,17 +52,16 @@ class Search {
   QORVUXProgressBar* _progress;
   std::optional<FineOutlines> _outlines;
   std::vector<SharpEdge> _planned;  // with the radii that the outlines leave
-  std::vector<Rounding::Reduced> _withoutRoom;
+  std::vector<QOREdge*> _first;
   std::optional<FilletSketch> _sketch;
-  bool _isUnknown = false;  // the engine cannot read the part
+  bool _isUnknown = false;         // the engine cannot read the part
+  std::optional<double> _unmeant;  // the length of sharp edges that are to stay
   std::optional<RoundingAttempt> _best;
 };
 
 const Search::Way Search::kWays[] = {
-    {&Search::PlanCramped, false},
-    {&Search::PlanAsLaid, true},
-    {&Search::PlanThinWalls, true},
-    {&Search::PlanWallsOfTwoRadii, true},
+    {&Search::PlanInOrder, false},  {&Search::PlanCramped, false},        {&Search::PlanAsLaid, true},
+    {&Search::PlanThinWalls, true}, {&Search::PlanWallsOfTwoRadii, true},
 };
 
 void Search::BeginStepByStep() {
@@ -80,7 +81,8 @@ void Search::TakeBetter(RoundingAttempt iNext) {
   if (hasSeveralRadii ? iNext.IsSmootherThan(*_best) : iNext.IsBetterThan(*_best)) _best = std::move(iNext);
 }
 
-void Search::TryAll() {
+void Search::TryAll(const std::vector<QOREdge*>& iFirst) {
+  _first = iFirst;
   for (const Way& way : kWays) {
     const RoundingPlan plan = (this->*way.plan)();
     if (plan.edges.empty()) continue;
@@ -88,23 +90,33 @@ void Search::TryAll() {
                          way.isAtOnce ? RoundByKernel(_body, plan.edges, _configuration, _progress, {})
                                       : RoundStepByStep(_body, plan, nullptr, _configuration, _progress));
     TakeBetter(std::move(next));
-    if (!way.isAtOnce) _withoutRoom = _best->GetMade().reduced;
   }
+}
+
+/// The kernel may close a corner by a patch where, in another order, one ball rolls round the fillet of another.
+RoundingPlan Search::PlanInOrder() {
+  if (_first.empty() || !HasSteps()) return {};
+  return {.edges = _planned, .first = _first};
 }
 
 /// Between larger fillets, a smaller one may find no way to its corner. Laid together with them it does, and gets all
 /// the room that they leave.
 RoundingPlan Search::PlanCramped() {
-  _withoutRoom = _best->GetMade().reduced;
   if (!_best->GetMade().isCramped) return {};
   RoundingPlan plan{_planned};
-  for (const Rounding::Reduced& one : _withoutRoom) plan.yielding.insert(one.edge);
+  for (const Rounding::Reduced& one : _best->GetMade().reduced) plan.yielding.insert(one.edge);
   return plan;
 }
 
+/// Whether more is sharp than the edges that were not meant.
 bool Search::HasSteps() {
-  return _planned.size() <= kFew &&
-         (!_best->GetMade().body || _best->GetSharpLength() >= _body->GetFactory()->GetResolution());
+  if (_planned.size() > kFew) return false;
+  if (!_best->GetMade().body) return true;
+  if (!_unmeant) {
+    _unmeant = GetSharpLength(_body);
+    for (const SharpEdge& one : _edges) *_unmeant -= one.edge->GetLength();
+  }
+  return _best->GetSharpLength() >= *_unmeant + _body->GetFactory()->GetResolution();
 }
 
 /// Fillets that came one after the other end in steps where one has got a smaller radius than the next. Laid together,
@@ -161,12 +173,6 @@ std::unique_ptr<Rounding> Search::Finish() {
   const RoundingAttempt::Radii radii = _best->GetRadii();
   const std::unordered_set<QOREdge*> ofOutlines = _outlines->FindFine();
   std::unique_ptr<Rounding> made = _best->Take();
-  // Laid anew with what they had got, edges that had no room for more still count as such.
-  const auto hadNoRoom = [&](const SharpEdge& one) {
-    return std::ranges::any_of(_withoutRoom, [&](const Rounding::Reduced& known) {
-      return known.edge == one.edge && known.radius == one.radius;
-    });
-  };
   std::unordered_set<QOREdge*> told;
   for (Rounding::Reduced& one : made->reduced) {
     one.isFine |= ofOutlines.count(one.edge) > 0;  // even less
@@ -174,8 +180,7 @@ std::unique_ptr<Rounding> Search::Finish() {
   }
   for (const SharpEdge& one : fine) {
     const bool isFine = ofOutlines.count(one.edge) > 0;
-    if (radii.count(one.edge) && !told.count(one.edge))
-      made->reduced.push_back({one.edge, one.radius, isFine, !isFine && !hadNoRoom(one)});
+    if (radii.count(one.edge) && !told.count(one.edge)) made->reduced.push_back({one.edge, one.radius, isFine});
   }
   return made;
 }
@@ -183,10 +188,11 @@ std::unique_ptr<Rounding> Search::Finish() {
 }  // namespace
 
 std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
-                                     QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress) {
+                                     QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
+                                     const std::vector<QOREdge*>& iFirst) {
   Search search(iBody, iEdges, iConfiguration, iProgress);
   search.BeginStepByStep();
-  search.TryAll();
+  search.TryAll(iFirst);
   return search.Finish();
 }
 

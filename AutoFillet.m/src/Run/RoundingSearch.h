@@ -1,11 +1,24 @@
 #pragma once
-// How the automatic fillet searches. RoundEdges rounds a part step by step: the steps, each on the result of the one
-// before, are the list in StepwiseRounding.cpp. Where something is left to be desired, the part is rounded in further
-// ways, the list in RoundingSearch.cpp; RoundingAttempt has the score that decides which result stays. Zones that a
-// caller forces, and parts without their seams or kept features, go through the same.
+// How the automatic fillet searches. It builds no surface itself: every strip is laid by the kernel's fillet, which
+// also decides what becomes of a face without room for two (Fillet/Rewrite/FilletWidth.h). The search chooses which
+// edges go into a call, in what order, with which radii and where they stop.
+//
+//   attempt  one way to round the whole part: a plan of radii and order. The list is in RoundingSearch.cpp; those after
+//            the first are made only where something is left to be desired
+//   step     within an attempt, a call for what is left, on the result of the one before: StepwiseRounding.cpp. It
+//            remembers its calls, makes none twice, and notes what came of each edge in the ledger
+//   score    which attempt stays: RoundingAttempt::IsBetterThan
+//
+// Zones that a caller forces, and parts without their seams or kept features, go through the same.
 #include <functional>
 
 #include "SharpEdgeRounding.h"
+
+/// Rounds every edge with its own radius; what stays sharp then gets the largest smaller one that fits. Who knows which
+/// edges the others should run over at their corners can name them: that order is one more attempt.
+std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
+                                     QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
+                                     const std::vector<QOREdge*>& iFirst = {});
 
 using RoundingRun = std::function<std::unique_ptr<Rounding>(QORBody* iBody, const std::vector<SharpEdge>& iEdges)>;
 

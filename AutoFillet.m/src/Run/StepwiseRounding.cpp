@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <functional>
 #include <map>
 #include <optional>
 #include <unordered_map>
@@ -11,16 +10,13 @@
 
 #include "BallRoom.h"
 #include "Base/Error.h"
-#include "Base/ParallelFor.h"
 #include "Geometry/Factory.h"
 #include "Ground/NarrowFaces.h"
 #include "Maths/Boxes.h"
-#include "Operators/Check.h"
 #include "Operators/Measure.h"
 #include "Run/KernelRounding.h"
 #include "Run/RoundingLedger.h"
 #include "Run/RoundingReview.h"
-#include "Run/ZoneRounding.h"
 #include "Topology/JournalTools.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
@@ -44,15 +40,14 @@ class Rounder {
           QORVUXProgressBar* iProgress)
       : _body(iBody),
         _edges(iPlan.edges),
+        _first(iPlan.first),
         _configuration(iConfiguration),
         _progress(iProgress),
-        _interruption(iProgress ? iProgress->CreateChild(0, 0) : nullptr),
         _made(std::make_unique<Rounding>(iConfiguration)),
         _exact(iPlan.edges) {
     for (SharpEdge& one : _exact)
       if (!iPlan.yielding.count(one.edge)) one.smallest = one.radius;
     _left = _exact;
-    if (_interruption) _interruption->Release();  // it is kept above
     for (const SharpEdge& one : _edges) _originals[one.edge] = one.edge;
   }
 
@@ -78,19 +73,23 @@ class Rounder {
     const char* name;  // in the ledger
     Answer (Rounder::*take)();
   };
+  struct Group {
+    enum Kind {
+      ThinRim,  // a large one that may get round as a whole, unless others have taken from the faces beside it
+      Small,    // all of these
+      Large
+    } kind;
+    std::vector<QOREdge*> edges = {};
+  };
   static const std::array<Step, 10> kSteps;
 
-  static constexpr size_t kLargeGroup = 20;    // edges; smaller groups are taken together, and by the engine if need be
-  static constexpr int kMostFaces = 200;       // in larger parts the search for faces that cross takes too long
-  static constexpr size_t kMostByEngine = 60;  // edges that hang together: of more, some always fail
-  static constexpr size_t kMostWork = 20000;   // of the engine for single groups, in faces looked through: some seconds
-  static constexpr size_t kWorkAtEdge = 25;    // what an edge takes, in faces
-  static constexpr double kShort = 0.1;        // in radii: an edge on which no ball finds its place
-  static constexpr double kSmooth = 0.05;      // rad
-  static constexpr double kSliver = 0.5;       // in radii: the width of a face that fillets may swallow
-  static constexpr double kStub = 0.05;        // in radii: what stays sharp where a fillet stops before its end
-  static constexpr double kLittle = 0.1;       // of the radius: what gets less need not go around corners
-  static constexpr double kMostRest = 0.2;     // in radii: what may stay of an edge that counts as round
+  static constexpr size_t kLargeGroup = 20;  // edges; smaller groups are taken together
+  static constexpr double kShort = 0.1;      // in radii: an edge on which no ball finds its place
+  static constexpr double kSmooth = 0.05;    // rad
+  static constexpr double kSliver = 0.5;     // in radii: the width of a face that fillets may swallow
+  static constexpr double kStub = 0.05;      // in radii: what stays sharp where a fillet stops before its end
+  static constexpr double kLittle = 0.1;     // of the radius: what gets less need not go around corners
+  static constexpr double kMostRest = 0.2;   // in radii: what may stay of an edge that counts as round
 
   static constexpr double kCramped = 0.5;       // of the room
   static constexpr size_t kFew = 100;           // edges: with more, to begin anew takes too long
@@ -98,10 +97,19 @@ class Rounder {
 
   // ---------------------------------------------------------------- steps
 
+  Answer RoundFirst() {
+    if (_first.empty()) return GoOn;
+    RoundAtOnce(ImagesOf(_first));
+    RoundAtOnce(WithArcs(_left));
+    return GoOn;
+  }
+
   Answer RoundGroups() {
     // What hinders one group would make the others wait.
-    const std::vector<std::vector<QOREdge*>> groups = Groups();
-    const auto roundGroup = [&](const std::vector<QOREdge*>& group) { RoundAtOnce(ImagesOf(group)); };
+    const std::vector<Group> groups = Groups();
+    const auto roundGroup = [&](const Group& group) {
+      RoundAtOnce(ImagesOf(group.edges), group.kind == Group::Small && !_looksAtEachStep);
+    };
     std::ranges::for_each(groups, roundGroup);
     // Looking at the part takes as long as many a group: it is done once, and after each step only where it must be.
     _looksAtEachStep = true;
@@ -176,7 +184,6 @@ class Rounder {
   /// instead of what the few have left of it. Nothing is done when that is not so or leaves edges sharp.
   Answer RoundWhatFits() {
     std::unordered_set<QOREdge*> left = FindLeft();
-    left.insert(_rescued.begin(), _rescued.end());
     if (4 * left.size() < 3 * _edges.size()) return GoOn;
     std::unique_ptr<Rounding> former = std::exchange(_made, std::make_unique<Rounding>(_configuration));
     std::unique_ptr<Rounding> all = RoundByKernel(_body, _edges, _configuration, _progress, {});
@@ -185,171 +192,6 @@ class Rounder {
     for (const Rounding* other : {all.get(), former.get()})
       if (other && other->body) _body->GetFactory()->Remove(other->body, 1);
     return isBetter ? Done : GoOn;
-  }
-
-  /// Where the fillets of two edges have no room beside each other, as on thin walls, the kernel would give one of them
-  /// what the other leaves. The engine closes over the face between them. Where the walls part, as on teeth, the kernel
-  /// does so itself.
-  Answer CloseNarrowFaces() {
-    _narrow = FindNarrowFaces(_body, _exact, {});
-    QORListPtrQORCell faces;
-    _body->GetCells(2, faces);
-    const auto isNarrow = [&](size_t i) { return _narrow[i].touches; };
-    const auto isWorthIt = [&](const std::vector<size_t>& group) {
-      if (faces.Size() <= kMostFaces) return std::ranges::any_of(group, isNarrow);
-      return group.size() <= kMostByEngine && std::ranges::all_of(group, isNarrow);  // without corners that may fail
-    };
-    std::vector<std::vector<int>> across;
-    for (const NarrowFace& one : _narrow) across.push_back(one.across);
-    std::vector<std::vector<size_t>> groups = FindConnected(_edges, across);
-    std::erase_if(groups, [&](const std::vector<size_t>& group) { return !isWorthIt(group); });
-    RoundGroupsByEngine(groups, [](size_t) { return true; });
-    return GoOn;
-  }
-
-  /// Each group by the engine, where it rounds more of it than the kernel could. The engine looks through the whole
-  /// part each time, and parts have many pockets and teeth of one form: where it can lay one of them, it lays the
-  /// others at once, and where it has failed with two, it is not asked again. Gives back the edges that it has laid.
-  std::unordered_set<size_t> RoundGroupsByEngine(const std::vector<std::vector<size_t>>& iGroups,
-                                                 const std::function<bool(size_t iEdge)>& iCanKernel) {
-    std::unordered_set<size_t> laid;
-    const auto countByKernel = [&](const std::vector<size_t>& group) {
-      return size_t(std::ranges::count_if(group, iCanKernel));
-    };
-    const auto lay = [&](const std::vector<size_t>& group) {
-      if (!RoundByEngine(group, countByKernel(group))) return false;
-      laid.insert(group.begin(), group.end());
-      return true;
-    };
-    std::vector<std::vector<double>> forms;
-    for (const std::vector<size_t>& group : iGroups) forms.push_back(FormOf(group, countByKernel(group)));
-    for (size_t i = 0; i < iGroups.size(); i++) {
-      if (laid.count(iGroups[i][0])) continue;
-      const auto isAlike = [&](const std::vector<double>& one) { return AreAlike(one, forms[i]); };
-      if (std::ranges::count_if(_failedForms, isAlike) > 1) continue;
-      if (!lay(iGroups[i])) {
-        _failedForms.push_back(forms[i]);
-        continue;
-      }
-      if (std::ranges::find_if(forms, isAlike) != forms.begin() + std::ptrdiff_t(i)) continue;
-      std::vector<size_t> others;
-      for (size_t k = i + 1; k < iGroups.size(); k++)
-        if (isAlike(forms[k])) others.insert(others.end(), iGroups[k].begin(), iGroups[k].end());
-      if (!others.empty()) lay(others);
-    }
-    return laid;
-  }
-
-  /// Groups of edges that the kernel would leave sharp in part, each by the engine where it rounds more of them; the
-  /// others again by the kernel. False, and nothing done, when there are none.
-  bool RoundWhereIncomplete(const std::vector<SharpEdge>& iEdges, Rounding& ioKernel) {
-    std::unordered_set<QOREdge*> sharp, exact, rest, doubtful;
-    for (const Rounding::Failure& failure : ioKernel.sharp) sharp.insert(_originals[failure.edge]);
-    for (const SharpEdge& one : iEdges) rest.insert(_originals[one.edge]);
-    const auto isSharp = [&](size_t i) { return sharp.count(_edges[i].edge) > 0; };
-    const auto isExact = [&](size_t i) { return exact.count(_edges[i].edge) > 0; };
-    const auto isMeant = [&](size_t i) { return rest.count(_edges[i].edge) > 0; };
-    std::vector<std::vector<size_t>> groups = FindConnected(_edges);
-    std::erase_if(groups, [&](const std::vector<size_t>& group) {
-      return group.size() >= kLargeGroup || std::ranges::none_of(group, isSharp) ||
-             !std::ranges::all_of(group, isMeant) || _refused.count(group[0]);
-    });
-    if (groups.empty()) return false;
-    const std::vector<QOREdge*> meant(rest.begin(), rest.end());
-    std::unique_ptr<Rounding> byKernel = ioKernel.body ? Together(ioKernel) : nullptr;
-    for (const std::vector<size_t>& group : groups)
-      for (const size_t i : group) doubtful.insert(_edges[i].edge);
-    std::vector<SharpEdge> looked = iEdges;
-    std::erase_if(looked, [&](const SharpEdge& one) { return !doubtful.count(_originals[one.edge]); });
-    for (QOREdge* edge : FindExact(looked, ioKernel)) exact.insert(_originals[edge]);
-    const std::unordered_set<size_t> laid = RoundGroupsByEngine(groups, isExact);
-    for (const std::vector<size_t>& group : groups)
-      if (!laid.count(group[0])) _refused.insert(group[0]);
-    if (laid.empty()) return false;
-    for (const size_t i : laid) {
-      rest.erase(_edges[i].edge);
-      if (isSharp(i)) _rescued.insert(_edges[i].edge);
-    }
-    RoundAtOnce(ImagesOf({rest.begin(), rest.end()}));
-    // Where they have no room beside each other, the others may have lost more by it than was won.
-    std::unordered_set<QOREdge*> left;
-    for (const SharpEdge& one : _left)
-      if (std::ranges::count(meant, _originals[one.edge]) > 0) left.insert(_originals[one.edge]);
-    if (left.size() > sharp.size() && byKernel && !::IsDamaged(_body, ioKernel.body, _exact)) {
-      _made->body->GetFactory()->Remove(_made->body, 1);
-      _made = std::move(byKernel);
-      _made->body = std::exchange(ioKernel.body, nullptr);
-      _made->journal.Tass();
-      FollowSharpEdges();
-    }
-    return true;
-  }
-
-  /// What does not depend on where a group lies.
-  std::vector<double> FormOf(const std::vector<size_t>& iGroup, size_t iByKernel) const {
-    std::vector<QORMathPoint> points;
-    std::vector<double> distances, form{double(iByKernel)};
-    for (const size_t i : iGroup) {
-      form.push_back(_edges[i].isConvex ? _edges[i].radius : -_edges[i].radius);
-      for (const double share : {0., .3, .7, 1.}) points.push_back(PointAt(_edges[i].edge, share));
-    }
-    for (size_t i = 0; i < points.size(); i++)
-      for (size_t k = 0; k < i; k++) distances.push_back(points[i].DistanceTo(points[k]));
-    std::ranges::sort(distances);
-    form.insert(form.end(), distances.begin(), distances.end());
-    return form;
-  }
-  static bool AreAlike(const std::vector<double>& iOne, const std::vector<double>& iOther) {
-    constexpr double kSame = 1e-5;  // mm: what the same form differs by in its copies
-    return std::ranges::equal(iOne, iOther, [](double one, double other) { return std::abs(one - other) < kSame; });
-  }
-
-  /// False, and nothing done, where it neither rounds them all nor more of them than the kernel, or when the engine has
-  /// worked long enough.
-  bool RoundByEngine(const std::vector<size_t>& iGroup, size_t iByKernel) {
-    // Where the kernel has rounded half of them, what stops it in the others stops the engine, too, or nothing does.
-    const size_t mostSharp = 2 * iByKernel < iGroup.size() ? iGroup.size() - iByKernel - 1 : 0;
-    if (size_t(std::ranges::count_if(iGroup, [&](size_t i) { return !MayFit(i); })) > mostSharp) return false;
-    QORListPtrQORCell faces;
-    GetBody()->GetCells(2, faces);
-    const size_t work = size_t(faces.Size()) + kWorkAtEdge * iGroup.size();
-    if (_work + work > kMostWork) return false;
-    _work += work;
-    std::vector<QOREdge*> originals;
-    for (const size_t i : iGroup) originals.push_back(_edges[i].edge);
-    const std::vector<SharpEdge> edges = ImagesOf(originals);
-    const std::unique_ptr<Rounding> next = RoundByZones(GetBody(), edges, _configuration, _interruption, mostSharp);
-    if (!next->body) return false;
-    const bool isWhole = next->sharp.empty();
-    const size_t exact = FindExact(edges, *next).size();
-    if ((isWhole || exact > iByKernel) && !::IsDamaged(GetBody(), next->body, edges) && IsSoundWhereNew(next->body))
-      return Adopt(*next), true;
-    _body->GetFactory()->Remove(next->body, 1);
-    return false;
-  }
-
-  /// Whether no face that has come crosses another one. Those that were only cut have crossed none before.
-  bool IsSoundWhereNew(QORBody* iNext) {
-    std::unordered_set<QORSurface*> known;
-    for (QORFace* face : GetBody()->GetFaces()) known.insert(face->GetSurface());
-    QORListPtrQORCell fresh;
-    for (QORFace* face : iNext->GetFaces())
-      if (!known.count(face->GetSurface())) fresh.Append(face);
-    const std::unique_ptr<QORCheckerBody> check(
-        QORCreateBodyChecker(_body->GetFactory(), QORTopData(_configuration), iNext, &fresh));
-    check->Run();
-    return check->GetLogicalResult();
-  }
-
-  /// Whether a ball has room at an edge, or a fillet closes over a face beside it.
-  bool MayFit(size_t iEdge) {
-    if (!_room) {
-      _room = std::make_unique<BallRoom>(_body, std::ranges::min_element(_edges, {}, &SharpEdge::radius)->radius);
-      for (const NarrowFace& narrow : _narrow) _closed.insert(narrow.face);
-      _closed.erase(nullptr);
-    }
-    const SharpEdge& edge = _edges[iEdge];
-    return _narrow[iEdge].face || _closed.count(edge.sides[0]) || _closed.count(edge.sides[1]) || _room->HasRoom(edge);
   }
 
   /// How large a ball is that finds room all along an edge which is left, to a half. It tells nothing of its corners.
@@ -631,14 +473,22 @@ class Rounder {
     return near;
   }
 
-  /// What has to give way to each other is laid together: the kernel knows the order. First all the small groups.
-  std::vector<std::vector<QOREdge*>> Groups() const {
-    std::vector<std::vector<QOREdge*>> groups(1);
+  bool IsThinRim(const std::vector<size_t>& iGroup) const {
+    std::array<std::vector<SharpEdge>, 2> kinds;
+    for (const size_t i : iGroup) kinds[_edges[i].isConvex].push_back(_edges[i]);
+    const auto isThin = [&](size_t i) { return IsCrowded(_edges[i], kinds[_edges[i].isConvex]); };
+    return 2 * size_t(std::ranges::count_if(iGroup, isThin)) > iGroup.size();
+  }
+
+  /// What has to give way to each other is laid together: the kernel knows the order.
+  std::vector<Group> Groups() const {
+    std::vector<Group> groups{{Group::Small}};
     for (const std::vector<size_t>& group : FindConnected(_edges, FindNear())) {
-      if (group.size() >= kLargeGroup) groups.emplace_back();
-      std::vector<QOREdge*>& into = group.size() >= kLargeGroup ? groups.back() : groups.front();
-      for (const size_t k : group) into.push_back(_edges[k].edge);
+      if (group.size() >= kLargeGroup) groups.push_back({IsThinRim(group) ? Group::ThinRim : Group::Large});
+      Group& into = group.size() >= kLargeGroup ? groups.back() : groups.front();
+      for (const size_t k : group) into.edges.push_back(_edges[k].edge);
     }
+    std::ranges::stable_sort(groups, {}, &Group::kind);
     return groups;
   }
 
@@ -655,8 +505,6 @@ class Rounder {
     _made = std::make_unique<Rounding>(_configuration);
     _left = _exact;
     _tried.clear();
-    _rescued.clear();
-    _refused.clear();
     _originals.clear();
     _ledger.Forget();
     for (const SharpEdge& one : _exact) _originals[one.edge] = one.edge;
@@ -664,28 +512,52 @@ class Rounder {
 
   /// One run of the fillet on the part as it is now. False when it cut off a part of it and was taken back, now or
   /// before.
-  bool RoundAtOnce(const std::vector<SharpEdge>& iEdges, const std::vector<Stop>& iStops = {}) {
+  bool RoundAtOnce(const std::vector<SharpEdge>& iEdges, bool iMayReorder = false) {
     if (iEdges.empty()) return true;
-    const std::unique_ptr<Rounding> next = Try(iEdges, iStops);
+    const std::unique_ptr<Rounding> next = Try(iEdges, {});
     if (!next) return false;
     std::vector<SharpEdge> others;
     for (const SharpEdge& one : iEdges)
       if (one.smallest < one.radius || std::ranges::none_of(next->reduced, [&](const Rounding::Reduced& reduced) {
-            return reduced.edge == one.edge;
+            return reduced.edge == one.edge && !reduced.isFullRound;
           }))
         others.push_back(one);
     if (others.size() < iEdges.size()) {  // a group of several radii may get less than it was to have
       if (next->body) next->body->GetFactory()->Remove(next->body, 1);
-      return RoundAtOnce(others, iStops);
-    }
-    if (iStops.empty() && !next->sharp.empty() && RoundWhereIncomplete(iEdges, *next)) {
-      if (next->body) next->body->GetFactory()->Remove(next->body, 1);
-      return true;
+      return RoundAtOnce(others, iMayReorder);
     }
     if (!next->body) return true;
+    if (iMayReorder && RoundLostFirst(iEdges, *next)) return true;
     const bool isWhole = !IsDamaged(*next, iEdges);
     isWhole ? Adopt(*next) : void(_body->GetFactory()->Remove(next->body, 1));
     return isWhole;
+  }
+
+  /// Small groups of which all has stayed sharp, such as the rim of a hole, may have lost their room to fewer edges.
+  /// They go first then, and that stays which leaves less. False, and nothing done, where they fail by themselves, too.
+  bool RoundLostFirst(const std::vector<SharpEdge>& iEdges, const Rounding& iTogether) {
+    std::unordered_set<QOREdge*> sharp;
+    for (const Rounding::Failure& failure : iTogether.sharp) sharp.insert(failure.edge);
+    std::vector<SharpEdge> lost;
+    std::vector<QOREdge*> others;
+    for (const std::vector<size_t>& group : FindConnected(iEdges)) {
+      const bool isLost = std::ranges::all_of(group, [&](size_t i) { return sharp.count(iEdges[i].edge) > 0; });
+      for (const size_t i : group) isLost ? lost.push_back(iEdges[i]) : others.push_back(_originals[iEdges[i].edge]);
+    }
+    const std::unique_ptr<Rounding> first = lost.empty() ? nullptr : Try(lost, {});
+    if (!first || !first->body) return false;
+    std::unique_ptr<Rounding> together = Together(iTogether);
+    together->body = iTogether.body;
+    const size_t left = FindLeft().size() - iEdges.size() + sharp.size();
+    Adopt(*first);
+    RoundAtOnce(ImagesOf(others));
+    if (FindLeft().size() >= left) {
+      std::swap(_made, together);
+      _made->journal.Tass();
+      FollowSharpEdges();
+    }
+    _body->GetFactory()->Remove(together->body, 1);
+    return true;
   }
 
   /// What was made so far with another step, but for the body.
@@ -737,9 +609,9 @@ class Rounder {
 
   QORBody* _body;
   const std::vector<SharpEdge>& _edges;
+  const std::vector<QOREdge*>& _first;
   QORSoftwareConfiguration* _configuration;
   QORVUXProgressBar* _progress;
-  const QORVar<QORVUXProgressBar> _interruption;  // for the engine, which would tell of its own edges alone
   std::unique_ptr<Rounding> _made;
   std::vector<SharpEdge> _exact;  // the edges, without leave to get less
   std::vector<SharpEdge> _left;   // edges of the part as it is now
@@ -747,20 +619,13 @@ class Rounder {
   RoundingLedger _ledger;
   FineOutlines* _fine = nullptr;                 // null: the radii stay as they are
   std::unordered_map<QOREdge*, double> _roomOf;  // see FindRoom
-  std::vector<NarrowFace> _narrow;               // by edge
-  std::unordered_set<QORFace*> _closed;          // all of them, see MayFit
-  std::unique_ptr<BallRoom> _room;
-  size_t _work = 0;                               // of the engine so far, see RoundByEngine
-  std::vector<std::vector<double>> _failedForms;  // of groups that the engine has refused
-  std::unordered_set<size_t> _refused;            // groups for which it could do no more than the kernel, by first edge
-  std::unordered_set<QOREdge*> _rescued;          // that the kernel alone would have left sharp
   bool _looksAtEachStep = false;
   size_t _failures = 0;                        // edges that the kernel has left sharp, in all its runs
   std::map<std::vector<double>, bool> _tried;  // runs of the kernel, and whether a body came of them
 };
 
 const std::array<Rounder::Step, 10> Rounder::kSteps{{
-    {"narrow faces", &Rounder::CloseNarrowFaces},
+    {"ahead of others", &Rounder::RoundFirst},
     {"groups", &Rounder::RoundGroups},
     {"fine outlines", &Rounder::LearnFineOutlines},
     {"what all can have", &Rounder::RoundWhatFits},

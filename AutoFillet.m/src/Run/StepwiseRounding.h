@@ -7,6 +7,7 @@
 struct RoundingPlan {
   std::vector<SharpEdge> edges;                // with the radii that they are to have
   std::unordered_set<QOREdge*> yielding = {};  // these may get less from the first step on, others only in the last
+  std::vector<QOREdge*> first = {};            // these are laid before all others
 };
 
 /// Step by step, each on the result of the one before: first what hangs together, in the end what has no room for its

@@ -1,15 +1,12 @@
 #include "Run/ZoneJoiner.h"
 
 #include <algorithm>
-#include <array>
-#include <optional>
 #include <unordered_set>
 
 #include "AutoBase/Zone.h"
 #include "Geometry/Factory.h"
-#include "Ground/NarrowFaces.h"
 #include "Persistence/PersistentBody.h"
-#include "Run/RoundingReview.h"
+#include "Run/RoundingSearch.h"
 #include "Topology/JournalTools.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
@@ -18,8 +15,6 @@
 
 using Edges = std::vector<SharpEdge>;
 using Joiner = QORAutoFilletZoneJoiner;
-
-// ------------------------------------------------------------------ what zones ask for
 
 Joiner::QORAutoFilletZoneJoiner(QORTopOracle* iOracle, const Edges& iEdges, RoundedPart& ioPart)
     : _oracle(iOracle), _part(ioPart) {
@@ -67,7 +62,6 @@ Joiner::Group Joiner::ReadGroup(const QORListPtrQORAutoBaseZone& iZones, QORPers
   for (QORAutoBaseZone* zone : iZones) {
     const QORAutoFilletRequester* const one = QORAutoFilletRequester::Of(zone);
     if (!one) continue;
-    group.hasWalls = group.hasWalls || one->GetRequest().isOverWall;
     for (const FilletRequest::Edge& asked : one->GetRequest().edges) Append(asked.name, iBody, group);
     if (!one->GetRequest().ends.empty())
       group.corners.push_back(
@@ -86,11 +80,22 @@ Joiner::Group Joiner::ReadGroup(const QORListPtrQORAutoBaseZone& iZones, QORPers
     });
   }
   // In the order of the part, as in any other run.
-  Group ordered{.hasWalls = group.hasWalls, .corners = std::move(group.corners)};
+  Group ordered{.corners = std::move(group.corners)};
   const std::unordered_set<QORPersistentEdge*> meant(group.names.begin(), group.names.end());
   for (QORPersistentEdge* name : _names)
     if (meant.count(name)) Append(name, iBody, ordered);
   return ordered;
+}
+
+std::vector<QOREdge*> Joiner::Group::FindFirst() const {
+  std::unordered_set<QORPersistentEdge*> early, late;
+  for (const Corner& corner : corners)
+    for (QORPersistentEdge* name : corner.edges)
+      if (!corner.first.empty()) (corner.first.count(name) ? early : late).insert(name);
+  std::vector<QOREdge*> first;
+  for (size_t i = 0; i < edges.size(); i++)
+    if (early.count(names[i]) && !late.count(names[i])) first.push_back(edges[i].edge);
+  return first;
 }
 
 QORPersistentBody* Joiner::Join(const QORAutoBaseSewingTrial& iTrial, QORPersistentBody* iBody,
@@ -99,8 +104,9 @@ QORPersistentBody* Joiner::Join(const QORAutoBaseSewingTrial& iTrial, QORPersist
   QORBody* const body = iBody->GetBody(context);
   const Group group = ReadGroup(iTrial.GetZones(), iBody);
   if (group.edges.empty()) return nullptr;
-  const std::unique_ptr<Rounding> made = RoundMost(group, body);
-  if (!made) return nullptr;
+  const std::unique_ptr<Rounding> made = RoundEdges(body, group.edges, _oracle->GetSoftwareConfiguration(),
+                                                    _oracle->GetVUXProgressBar(), group.FindFirst());
+  if (!made->body) return nullptr;
   QORPersistentBody* const next =
       _oracle->GetPersistentCellFactory()->CreatePersistentBody(context, FreezeQORBody(made->body));
   QORTopJournalSpy spy(_oracle->GetSoftwareConfiguration());
@@ -112,94 +118,4 @@ QORPersistentBody* Joiner::Join(const QORAutoBaseSewingTrial& iTrial, QORPersist
       if (const auto given = _edges.find(name); given != _edges.end() && !corner.reason.empty())
         _part.Explain(given->second.edge, corner.reason);
   return next;
-}
-
-// ------------------------------------------------------------------ how they are laid
-
-static Edges Exact(Edges iEdges) {
-  for (SharpEdge& one : iEdges) one.smallest = one.radius;
-  return iEdges;
-}
-
-namespace {
-
-constexpr double kStub = 0.1;  // in radii: what may stay sharp at an end of an edge
-
-/// What a part has come to.
-struct Attempt {
-  RoundedPart part;
-  double sharp = QORMathInfinite, less = 0;  // lengths, of sharp edges anywhere and of smaller fillets
-  /// Lengths up to the last one make no difference.
-  bool IsBetterThan(const Attempt& iOther, double iLittle) const {
-    return sharp < iOther.sharp - iLittle || (sharp < iOther.sharp + iLittle && less < iOther.less - iLittle);
-  }
-};
-
-Attempt Judge(const RoundedPart& iPart, QORBody* iBefore, const Edges& iEdges) {
-  Attempt one{iPart};
-  if (!iPart.IsRounded() || HasLostPiece(iBefore, iPart.GetBody(), iEdges)) return one;
-  const std::unique_ptr<Rounding> told = iPart.Tell(iEdges);
-  ReviewRounding(iEdges, *told);
-  one.sharp = GetSharpLength(iPart.GetBody());
-  for (const Rounding::Reduced& edge : told->reduced) one.less += edge.edge->GetLength();
-  for (QOREdge* edge : told->swallowed) one.less += edge->GetLength();
-  return one;
-}
-
-}  // namespace
-
-/// Ribbons whose corner has failed come after all others, and after those that go first there.
-std::array<Edges, 2> Joiner::GetOrder(const Group& iGroup, const RoundedPart& iTogether) const {
-  const Edges exact = Exact(iGroup.edges);
-  std::unordered_set<QORPersistentEdge*> failed, late;
-  for (size_t i = 0; i < exact.size(); i++)
-    if (!iTogether.GetSharpImages(exact[i]).empty()) failed.insert(iGroup.names[i]);
-  for (const Corner& corner : iGroup.corners)
-    if (std::ranges::any_of(corner.edges, [&](QORPersistentEdge* edge) { return failed.count(edge) > 0; }))
-      for (QORPersistentEdge* edge : corner.edges)
-        if (!corner.first.count(edge)) late.insert(edge);
-  std::array<Edges, 2> steps;
-  for (size_t i = 0; i < exact.size(); i++) steps[late.count(iGroup.names[i])].push_back(exact[i]);
-  return steps;
-}
-
-/// The most that one of several ways comes to. Over a wall there is one strip; elsewhere the kernel finds its way round
-/// corners better, and what is left then may ask for an order there. Large groups take the steps of a whole run at
-/// once: of so many edges that hang together some always fail in any other way.
-std::unique_ptr<Rounding> Joiner::RoundMost(const Group& iGroup, QORBody* iBody) const {
-  constexpr size_t kFew = 60;  // edges
-  const Edges &edges = iGroup.edges, exact = Exact(edges);
-  double length = 0;
-  for (const SharpEdge& one : edges) length += one.edge->GetLength();
-  const double least = GetSharpLength(iBody) - length + 1e-3 * length;
-  const double little = kStub * std::ranges::min_element(edges, {}, &SharpEdge::radius)->radius;
-
-  std::optional<Attempt> best;
-  const auto isEnough = [&](const RoundedPart& part) {
-    Attempt one = Judge(part, iBody, edges);
-    if (!best || one.IsBetterThan(*best, little)) best.emplace(std::move(one));
-    return best->sharp <= least;
-  };
-  const auto anew = [&](void (RoundedPart::*iRound)(const Edges&)) {
-    RoundedPart part = Begin(iBody);
-    (part.*iRound)(edges);
-    return isEnough(part);
-  };
-  const auto byStrips = [&] { return anew(&RoundedPart::RoundByStrips); };
-  RoundedPart together = Begin(iBody);
-  const auto byKernel = [&] {
-    together.Round(exact);
-    return isEnough(together);
-  };
-  const auto inOrder = [&] {
-    const std::array<Edges, 2> steps = GetOrder(iGroup, together);
-    if (steps[0].empty() || steps[1].empty()) return false;
-    RoundedPart part = Begin(iBody);
-    for (const Edges& step : steps) part.Round(step);
-    return isEnough(part);
-  };
-  const bool isDone =
-      edges.size() <= kFew && (iGroup.hasWalls ? byStrips() || byKernel() : byKernel() || byStrips() || inOrder());
-  if (!isDone) anew(&RoundedPart::RoundBySearch);
-  return best->sharp < QORMathInfinite ? best->part.Release(edges) : nullptr;
 }

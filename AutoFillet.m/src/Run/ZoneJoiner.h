@@ -1,5 +1,4 @@
 #pragma once
-#include <array>
 #include <memory>
 #include <unordered_map>
 #include <unordered_set>
@@ -8,7 +7,7 @@
 #include "AutoBase/Dressmaker.h"
 #include "Run/RoundedPart.h"
 
-/// Rounds the zones of a trial by the kernel's fillet.
+/// Rounds the zones of a trial by the search of a whole run, with the order that their corners ask for.
 class QORAutoFilletZoneJoiner : public QORAutoBaseZoneJoiner {
  public:
   /// What it does to the part is noted there.
@@ -27,17 +26,12 @@ class QORAutoFilletZoneJoiner : public QORAutoBaseZoneJoiner {
   struct Group {
     std::vector<SharpEdge> edges = {};
     std::vector<QORPersistentEdge*> names = {};  // of each
-    bool hasWalls = false;                       // whose tops have no room for two fillets
     std::vector<Corner> corners = {};
     RoundedPart::Origins origins = {};
+    std::vector<QOREdge*> FindFirst() const;  // that others run over at a corner, and that run over none
   };
   void Append(QORPersistentEdge* iName, QORPersistentBody* iBody, Group& ioGroup) const;
   Group ReadGroup(const QORListPtrQORAutoBaseZone& iZones, QORPersistentBody* iBody) const;
-  std::unique_ptr<Rounding> RoundMost(const Group& iGroup, QORBody* iBody) const;
-  std::array<std::vector<SharpEdge>, 2> GetOrder(const Group& iGroup, const RoundedPart& iTogether) const;
-  RoundedPart Begin(QORBody* iBody) const {
-    return {iBody, _oracle->GetSoftwareConfiguration(), _oracle->GetVUXProgressBar()};
-  }
 
   QORTopOracle* _oracle;
   std::unordered_map<QORPersistentEdge*, SharpEdge> _edges;

@@ -1,24 +1,56 @@
 #include "Zones/FaceFaceFillet.h"
 
+#include <algorithm>
+#include <unordered_set>
+
+#include "AutoBase/Debug.h"
+#include "FilletReasons.h"
 #include "Topology/Objects.h"
 
-void QORAutoFilletFaceFaceFillet::AddLimitingBody(QORBody* iBody, int iSide) {
-  _fillet.AppendLimitingShell(iBody, iBody->GetDomain(1)->CastToShell(), iSide);
+QORAutoFilletFaceFaceFillet::QORAutoFilletFaceFaceFillet(QORBody* iBody, QORSoftwareConfiguration* iConfiguration,
+                                                         QORVUXProgressBar* iProgress, Rounding& oMade)
+    : _fillet(iBody->GetFactory(), QORTopData(iConfiguration, &oMade.journal), iBody), _made(oMade) {
+  _fillet.SetMultiRibbonSafeMode(true);
+  _fillet.SetFullRounds();
+  _fillet.RequireExtensible()->SetParentProgressBar(iProgress, 0, 0);
 }
 
-QORBody* QORAutoFilletFaceFaceFillet::Run(const QORListPtrQORFace& iFirst, const QORListPtrQORFace& iSecond, int iSide,
-                                          double iRadius) {
-  QORDynFilletRadius radius(iRadius);
-  QORListPtrQORDynFilletRadius radii;
-  radii.Append(&radius);
-  QORDynFaceFaceFilletRibbon ribbon(nullptr, nullptr, iSide, iFirst, nullptr, nullptr, iSide, iSecond, radii);
-  return Run(ribbon);
+void QORAutoFilletFaceFaceFillet::SetInputs(const std::vector<SharpEdge>& iEdges) {
+  for (const SharpEdge& one : iEdges) {
+    auto ribbon = std::ranges::find_if(_ribbons, [&](const Ribbon& other) {
+      return other.radius.GetRadius() == one.radius && other.smallest == one.smallest;
+    });
+    if (ribbon == _ribbons.end()) ribbon = _ribbons.emplace(ribbon, one);
+    ribbon->edges.Append(one.edge);
+  }
 }
 
-QORBody* QORAutoFilletFaceFaceFillet::Run(QORDynFilletRibbon& iRibbon) {
-  _fillet.Append(&iRibbon);
-  const auto error = QORTry([&] { _fillet.Run(); });
-  QORBody* const strip = error ? nullptr : _fillet.GetResult();
-  if (!strip) _reason = error ? error->GetMessageText().CastToCharPtr() : "no fillet lies here";
-  return strip;
+void QORAutoFilletFaceFaceFillet::AddLimitingBody(const QORMathPoint& iOnEdge, const QORMathVector& iInwards) {
+  QORListValQORMathPoint places;
+  QORListValQORMathDirection ways;
+  places.Append(iOnEdge), ways.Append(QORMathDirection(iInwards));
+  _fillet.CreateLimitingBodiesFrom(places, ways);
+}
+
+QORBody* QORAutoFilletFaceFaceFillet::Run() {
+  for (Ribbon& ribbon : _ribbons) {
+    QORListPtrQORDynFilletRadius radii;
+    radii.Append(&ribbon.radius);
+    ribbon.laid = std::make_unique<QORDynEdgeFilletRibbon>(ribbon.edges, radii, 0, QORListPtrQOREdge());
+    ribbon.laid->SetSmallestRadius(ribbon.smallest);
+    _fillet.Append(ribbon.laid.get());
+  }
+  const auto error = QORTry([&] {
+    const QORAutoBaseCpuScope cpu("QORDynSolidFillet");
+    _fillet.Run();
+  });
+  const std::unique_ptr<QORTopOpInError> warning(_fillet.GetWarning());
+  ReadFilletReasons(error ? dynamic_cast<const QORTopOpInError*>(error.get()) : warning.get(), _made.sharp);
+  if (!error) return _made.body = _fillet.GetResult();
+  std::unordered_set<QOREdge*> named;
+  for (const Rounding::Failure& failure : _made.sharp) named.insert(failure.edge);
+  for (const Ribbon& ribbon : _ribbons)
+    for (QOREdge* edge : ribbon.edges)
+      if (!named.count(edge)) _made.sharp.push_back({edge, error->GetMessageText().CastToCharPtr()});
+  return nullptr;
 }

@@ -1,22 +1,34 @@
 #pragma once
-#include <string>
+#include <list>
+#include <memory>
 
 #include "Operators/Fillet.h"
+#include "SharpEdgeRounding.h"
 
-/// The strip that the kernel's ball leaves between two sets of faces of a body, as a body of its own.
+/// One call of the kernel's fillet: balls between the two faces beside each of some edges, all laid into the body
+/// together. An edge that cannot be rounded costs no other.
 class QORAutoFilletFaceFaceFillet {
  public:
-  QORAutoFilletFaceFaceFillet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody)
-      : _fillet(iFactory, iData, iBody) {}
-  void AddLimitingBody(QORBody* iBody, int iSide);  // of one shell: what lies on that side of it stays
-  void SetBestInInSelectionPoint(const QORMathPoint& iPoint) { _fillet.SetBestInInSelectionPoint(iPoint); }
+  /// The rounding gets all that comes of it.
+  QORAutoFilletFaceFaceFillet(QORBody* iBody, QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
+                              Rounding& oMade);
+  void SetInputs(const std::vector<SharpEdge>& iEdges);
+  /// A plane across an edge: what the direction points to is rounded.
+  void AddLimitingBody(const QORMathPoint& iOnEdge, const QORMathVector& iInwards);
+  void SetTrial() { _fillet.SetTrial(); }
 
-  /// Null when no fillet lies there. Side +1: the ball lies where the oriented normals point.
-  QORBody* Run(const QORListPtrQORFace& iFirst, const QORListPtrQORFace& iSecond, int iSide, double iRadius);
-  QORBody* Run(QORDynFilletRibbon& iRibbon);  // one whose radius follows, or with two arcs
-  const std::string& GetReason() const { return _reason; }
+  /// Null when no fillet lies anywhere. Edges that stay sharp are named with their reasons, either way.
+  QORBody* Run();
 
  private:
+  struct Ribbon {
+    explicit Ribbon(const SharpEdge& iEdge) : radius(iEdge.radius), smallest(iEdge.smallest) {}
+    QORDynFilletRadius radius;
+    double smallest;
+    QORListPtrQOREdge edges;
+    std::unique_ptr<QORDynEdgeFilletRibbon> laid;
+  };
+  std::list<Ribbon> _ribbons;  // one for each radius; they stand still, since the operator points at them
   QORDynAdvancedFillet _fillet;
-  std::string _reason;
+  Rounding& _made;
 };

@@ -38,7 +38,7 @@ void Constructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iCont
     if (!edge.edge || !IsSharp(part, edge)) return SetFailure();
     edges.push_back(edge);
   }
-  const std::vector<NarrowFace> narrow = FindNarrowFaces(part, edges, {});
+  const std::vector<NarrowFace> narrow = FindNarrowFaces(part, edges);
   for (size_t i = 0; i < edges.size(); i++) {
     if (!narrow[i].touches || !IsTop(QORAutoBasePolyLineSupport::GetSupportOfCell(narrow[i].face))) return SetFailure();
     asked[i].radius = std::min(asked[i].radius, narrow[i].radius);

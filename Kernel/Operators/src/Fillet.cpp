@@ -13,7 +13,6 @@
 #include "ComputedOperator.h"
 #include "Fillet/Between/FilletBetween.h"
 #include "Fillet/Between/FilletBorders.h"
-#include "Fillet/Between/FilletStep.h"
 #include "Fillet/FilletShape.h"
 #include "Geometry/OcctGeometry.h"
 #include "Ground/MadeSurfaces.h"
@@ -135,6 +134,7 @@ int QORDynAdvancedFillet::RoundEdges() {
       if (const char* reason = ReadRadius(*ribbon, radius))
         return {{}, {}, {{run.GetShapes(edges->GetEdges()), reason}}};
       QORFilletTarget target{{}, radius, std::min(radius, ribbon->GetSmallestRadius()), edges->Propagates(), {}};
+      target.mayClose = _closesNarrow;
       for (QOREdge* edge : edges->GetEdges())
         (QORVUXCheck(edge)->GetNbBoundedCells(_body) == 2 ? target.edges : alone.cells).push_back(run.GetShape(edge));
       for (QOREdge* keep : edges->GetKeepEdges())
@@ -230,9 +230,7 @@ int QORDynAdvancedFillet::LayStrip(const QORDynFaceFaceFilletRibbon& iRibbon) {
         if (auto* remove = dynamic_cast<const QORDynRemoveFaceFilletRibbon*>(&iRibbon))
           for (QORFace* face : remove->GetFacesToRemove())
             request.ground.push_back(OrientedIn(run, ShellOf(_body, face), face));
-        else if (const char* reason = dynamic_cast<const QORDynStepFilletRibbon*>(&iRibbon)
-                                          ? nullptr
-                                          : ReadRadius(iRibbon, request.radius))
+        else if (const char* reason = ReadRadius(iRibbon, request.radius))
           return {{}, {}, {{run.GetShapes(iRibbon.GetWall(1).faces), reason}}};
         if (_hasNear) request.near = QORToOcct(_near);
         request.toLonger = iRibbon.EndsWithLonger();
@@ -243,17 +241,7 @@ int QORDynAdvancedFillet::LayStrip(const QORDynFaceFaceFilletRibbon& iRibbon) {
             faces.push_back(OrientedIn(run, limit.shell, limit.shell->GetCell(i)->CastToFace()));
           request.limits.push_back({ShellOf(faces), limit.side < 0 ? -1 : 1});
         }
-        fillets::BetweenOutcome outcome;
-        if (auto* step = dynamic_cast<const QORDynStepFilletRibbon*>(&iRibbon))
-          outcome = fillets::BuildStep({TopoDS::Face(request.walls[0].faces[0]),
-                                        OrientedIn(run, ShellOf(_body, step->GetStep()), step->GetStep()),
-                                        TopoDS::Face(request.walls[1].faces[0]),
-                                        TopoDS::Edge(run.GetShape(step->GetRidge())),
-                                        {step->GetRadius(1), step->GetRadius(2)},
-                                        request.limits,
-                                        {step->IsFading(1), step->IsFading(-1)}});
-        else
-          outcome = fillets::BuildBetween(request);
+        fillets::BetweenOutcome outcome = fillets::BuildBetween(request);
         if (!_numbersRails)
           for (QORShapeItem& item : outcome.history.items) item.info = 0;
         laid = outcome.laid;

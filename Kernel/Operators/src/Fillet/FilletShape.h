@@ -24,9 +24,10 @@
 //   Skin     the faces in work, chains of their edges, changes of them, whether these are sound, and the journal
 //   Corner   closes what strips have left open round a vertex
 //   Strip    the way of the ball over the faces, and the strip with its ends and borders: BuildStrips
-//   Between  strips between two faces that have no edge in common, and over low steps
+//   Between  strips between two faces that have no edge in common
 //   Work     the skin together with what is asked for, and what has been tried before
-//   Rewrite  what is done before the ball comes: narrow faces give way to edges, low walls are rounded as a whole
+//   Rewrite  what is done before the ball comes: narrow faces give way to edges, low and thin walls are rounded as a
+//            whole; FilletWidth.h tells which of these a face needs
 //   Search   in which order, together with what, and with which radius; FilletAttempt.h tells which attempt is better
 //
 // Terms:
@@ -45,6 +46,7 @@
 //   net       chains that meet in such corners: their strips must be laid together
 //   lean      where a face is too narrow, the ball lies against its far edge instead
 //   low face  one narrower than the strip: the ball rolls over it and the strip ends on the face behind
+//   full round  one ball over the top of a thin wall or in a groove: it touches both sides and the face between them
 //   change    the faces that go and those that come; nothing has happened until Work::Commit takes it
 //   refusal   why something could not be done, with the cells in the way
 // For the kernel's own sources: this header knows OCCT.

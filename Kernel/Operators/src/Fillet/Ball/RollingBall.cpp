@@ -200,6 +200,14 @@ bool WedgedBall::Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioS
   return false;
 }
 
+bool FullRoundBall::Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const {
+  if (!WedgedBall::Settle(iPoint, iAlong, ioSection)) return false;
+  ioSection.top.reset();
+  if (_lift < 0)
+    for (Touch& touch : ioSection.touch) touch.normal.Reverse();
+  return true;
+}
+
 // Newton on six parameters: both centres lie in the plane, as far apart as both balls are large, and between them lies
 // a point of the step.
 bool StepBall::Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const {

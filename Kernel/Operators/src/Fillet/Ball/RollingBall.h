@@ -120,6 +120,20 @@ class WedgedBall : public Roller {
   std::array<Support, 3> _supports;
 };
 
+/// The same ball by halves, over the top of a thin wall or in a groove: it leaves the arc from its own surface to the
+/// middle one. The ground of a section is the place beyond.
+class FullRoundBall : public WedgedBall {
+ public:
+  /// The lift is about that of a rolling ball of its size. Normals are those of a wedged one.
+  FullRoundBall(const Support& iOwn, const Support& iMiddle, const Support& iBeyond, double iLift)
+      : WedgedBall(iOwn, iMiddle, iBeyond), _lift(iLift) {}
+  bool Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const override;
+  double GetLift() const override { return _lift; }
+
+ private:
+  double _lift;
+};
+
 /// Two balls over a low step: the first lies against its surface on one side of it, inside the material if its lift is
 /// negative, the other one against the surface beyond. They touch each other on the step. This is the first of them.
 class StepBall : public Roller {

@@ -10,6 +10,9 @@ namespace fillets {
 /// edges between the walls get their fillets first, then two balls run along the whole outline, one on either side, and
 /// touch each other where the wall was. Where only one of them is asked for or has room, as in narrow strokes, it takes
 /// walls lower than itself alone. An outline is rounded as a whole or left as it is.
+///
+/// So are the tops of thin walls, rims of sheets and floors of grooves, between two ridges or two notches, where
+/// targets allow it. There both balls are one, as large as it fits: a full round.
 void RoundLowWalls(Work& ioWork, const std::function<void()>& iPoll);
 
 /// Those of them that have stayed sharp, where only a part of the outline has room for a ball: it takes that alone. The

@@ -8,14 +8,13 @@
 #include <cmath>
 
 #include "Base/OcctGuard.h"
+#include "Fillet/Rewrite/FilletWidth.h"
 #include "Fillet/Skin/FilletSurgery.h"
 
 namespace fillets {
 namespace {
 
-constexpr double kMostTurn = 2.8;                 // between the faces beyond: nearly parallel ones meet far away
-constexpr double kTip = 2 * M_PI / 3;             // between them: they may be walls of a tooth or a rib
-constexpr double kDeepest = 2;                    // in radii: more would cut a tooth short instead of rounding it
+constexpr double kTip = 2 * M_PI / 3;             // between the faces beyond: they may be walls of a tooth or a rib
 constexpr double kReach = 8;                      // in radii: so much longer the faces beyond may become
 constexpr double kGap = skins::kResolution / 10;  // between surfaces that are to meet in a point
 constexpr int kMostEdges = 12;                    // of a narrow face, or of one border of a ring
@@ -32,33 +31,17 @@ struct Narrow {
   std::array<TopoDS_Vertex, 2> opposite = {};  // of a piece: what lies across from the first side's start and end
 };
 
-// The ball that touches a face as wide as this and those beyond it, which turn away by these angles. None where the
-// ball asked for would lie too deep behind the face.
-double TouchingRadius(double width, double turn, double turnBeyond, double radius) {
-  if (turn + turnBeyond > kMostTurn) return 1e300;
-  const double touching = width / std::max(std::tan(turn / 2) + std::tan(turnBeyond / 2), 1e-9);
-  const double sinking = std::cos((turn - turnBeyond) / 2) / std::cos((turn + turnBeyond) / 2) - 1;
-  return (radius - touching) * sinking > kDeepest * radius ? 1e300 : touching;
-}
-
-// The same all along a face: a larger ball touches only those beyond two of its edges.
-double LeastRadius(const Skin& skin, int face, const std::array<TopoDS_Edge, 2>& sides,
-                   const std::array<int, 2>& beyond, double radius, bool& oIsTip) {
+// The radius from which on a ball touches only the faces beyond two edges of a face, all along them. None where the
+// ball asked for would lie too deep behind it.
+double LeastRadius(const Skin& skin, int face, const std::array<TopoDS_Edge, 2>& sides, double radius, bool& oIsTip) {
   double least = 0;
   oIsTip = false;
-  for (const int from : {0, 1}) {
-    const BRepAdaptor_Curve curve(sides[from]), other(sides[1 - from]);
+  for (const int from : {0, 1})
     for (const double share : {0.1, 0.3, 0.5, 0.7, 0.9}) {
-      double across;
-      const double first = curve.FirstParameter(), last = curve.LastParameter();
-      const double width = DistanceTo(other, curve.Value(first + share * (last - first)), across);
-      const double turn = std::abs(TurnAt(sides[from], skin.GetFace(face), skin.GetFace(beyond[from]), share));
-      const double turnBeyond =
-          std::abs(TurnAt(sides[1 - from], skin.GetFace(face), skin.GetFace(beyond[1 - from]), across));
-      oIsTip |= turn + turnBeyond > kTip;
-      least = std::max(least, TouchingRadius(width, turn, turnBeyond, radius));
+      const Width width(skin, face, sides[from], share, sides[1 - from]);
+      oIsTip |= width.turns[0] + width.turns[1] > kTip;
+      least = std::max(least, width.LetsPass(radius) ? width.GetTouching() : 1e300);
     }
-  }
   return least;
 }
 
@@ -92,7 +75,7 @@ std::optional<Narrow> LookAt(const Work& work, int number, const KeptNarrow& kep
       const double slim = DistanceTo(BRepAdaptor_Curve(sides[1]), middle, share) / length;
       if (slim >= 1 || (best && !best->isTip && slim >= slimmest)) continue;
       bool isTip;
-      const double least = 1.001 * LeastRadius(skin, number, sides, beyond, largest, isTip);
+      const double least = 1.001 * LeastRadius(skin, number, sides, largest, isTip);
       if (least > largest || (best && (isTip > best->isTip || (isTip == best->isTip && slim >= slimmest)))) continue;
       best = Narrow{number, sides, beyond, least, length, isTip};
       slimmest = slim;
@@ -686,10 +669,8 @@ class Band {
     const auto isOther = [&](const TopoDS_Edge& edge) { return work.SignOf(edge) != work.SignOf(_rims[0][0]); };
     if (_smallest > _largest || std::ranges::any_of(_rims[0], isOther) || std::ranges::any_of(_rims[1], isOther))
       return false;
-    const gp_Pnt middle = MiddleOf(_rims[0][0]);
-    const Foot across = FootOn(_rims[1], middle);
-    return TouchingRadius(middle.Distance(across.point), TurnOf(work, _rims[0][0]), TurnOf(work, across.edge),
-                          _largest) <= _largest;
+    const Width width(work.GetSkin(), _face, _rims[0][0], 0.5, FootOn(_rims[1], MiddleOf(_rims[0][0])).edge);
+    return width.LetsPass(_largest) && width.GetTouching() <= _largest;
   }
 
   /// Throws a Refusal.
@@ -708,7 +689,7 @@ class Band {
       piece.opposite = ends;
       for (const TopoDS_Edge& end : _ends)
         if (Has(end, StartOf(edge)) || Has(end, EndOf(edge))) piece.ends.push_back(end);
-      piece.least = 1.001 * LeastRadius(skin, _face, piece.sides, piece.beyond, _largest, piece.isTip);
+      piece.least = 1.001 * LeastRadius(skin, _face, piece.sides, _largest, piece.isTip);
       if (piece.beyond[0] == piece.beyond[1] || piece.least > _largest) throw refusal;
       pieces.push_back(piece);
     }
@@ -763,11 +744,6 @@ class Band {
     _rims = {pieces[0], pieces[other]};
     _corners = {{EndOf(pieces[0].back()), StartOf(pieces[other].front())},
                 {StartOf(pieces[0].front()), EndOf(pieces[other].back())}};
-  }
-
-  double TurnOf(const Work& work, const TopoDS_Edge& edge) const {
-    const Skin& skin = work.GetSkin();
-    return std::abs(TurnAt(edge, skin.GetFace(_face), skin.GetFace(Beyond(skin, edge, _face))));
   }
 
   // Finds what lies across from each vertex, or else where a border is to be cut for that.

@@ -4,11 +4,13 @@
 
 namespace fillets {
 
-/// A face between a ridge and a notch. Both run along the outline, in the same direction on all its walls.
+/// A face between a ridge and a notch; for a full round, both are of one kind. They run along the outline, in the same
+/// direction on all its walls.
 struct LowWall {
   int face, above, below;
   TopoDS_Edge ridge, notch;
-  std::array<TopoDS_Edge, 2> sides;  // at the start and at the end
+  std::array<TopoDS_Edge, 2> sides;  // at the start and at the end; null where the face goes on, or in a tip
+  std::array<bool, 2> tips = {};     // where it has no height left
 };
 
 /// How the strips of an outline end: not at all, cut off by the faces there, or in flat faces.

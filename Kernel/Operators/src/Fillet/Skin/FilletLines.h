@@ -130,4 +130,7 @@ class FlatWall {
 /// Widens the tolerance to what the edge's curves really keep to on these surfaces.
 void Measure(const TopoDS_Edge& iEdge, const std::vector<Handle(Geom_Surface)>& iSurfaces);
 
+/// The border of no length in which a strip ends at a place of its way.
+TopoDS_Edge PointOn(const Handle(Geom_Surface) & iStrip, double iPlace, const TopoDS_Vertex& iTip);
+
 }  // namespace fillets

@@ -82,15 +82,7 @@ void StripBuilder::DrawTip(bool atEnd) {
   const TopoDS_Vertex vertex = Joint(atEnd ? _chain.edges.size() : 0);
   crossing.corners = {vertex, vertex};
   crossing.rails = {crossing.place, crossing.place};
-  TopoDS_Edge point;
-  BRep_Builder builder;
-  builder.MakeEdge(point);
-  builder.UpdateEdge(point, new Geom2d_Line(gp_Pnt2d(crossing.place, 0), gp_Dir2d(0, 1)), patch.GetSurface(), {}, 1e-7);
-  builder.Add(point, vertex.Oriented(TopAbs_FORWARD));
-  builder.Add(point, vertex.Oriented(TopAbs_REVERSED));
-  builder.Range(point, 0, 1);
-  builder.Degenerated(point, true);
-  _stripUses.push_back({strip, point, atEnd});
+  _stripUses.push_back({strip, PointOn(patch.GetSurface(), crossing.place, vertex), atEnd});
 }
 
 // The strip ends with a section of its own; a patch will go on from there.

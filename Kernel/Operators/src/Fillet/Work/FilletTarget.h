@@ -9,9 +9,10 @@
 struct QORFilletTarget {
   QORShapes edges;
   double largest;
-  double smallest;       // = largest: this radius or none
-  bool goesOn = false;   // also along tangent edges that were not given …
-  QORShapes stops = {};  // … up to where one of these begins
+  double smallest;        // = largest: this radius or none
+  bool goesOn = false;    // also along tangent edges that were not given …
+  QORShapes stops = {};   // … up to where one of these begins
+  bool mayClose = false;  // a full round may close over a face beside them, with less than the smallest radius
 };
 
 /// A vertex at which fillets stop early, to be closed by one patch. All sharp edges there must be named.

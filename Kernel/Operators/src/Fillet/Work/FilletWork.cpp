@@ -32,6 +32,7 @@ void Work::Add(const TopoDS_Edge& edge, const QORFilletTarget& target, size_t gr
   _edgeNow.Bind(edge, int(_targets.size()));
   _targets.push_back({edge, edge, target.largest, target.smallest, group, rank});
   _targets.back().asked = target.largest;
+  _targets.back().mayClose = target.mayClose;
 }
 
 void Work::GoOn(const TopoDS_Edge& from, const QORFilletTarget& target, size_t group) {

@@ -1,0 +1,38 @@
+#include "Fillet/Rewrite/FilletWidth.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Fillet/Skin/FilletLines.h"
+
+namespace fillets {
+
+static constexpr double kMostTurn = 2.8;  // rad: faces that are nearly parallel meet far away
+
+double SpreadOf(double iTurn) { return std::tan(std::min(std::abs(iTurn), kMostTurn) / 2); }
+
+Width::Width(const Skin& iSkin, int iFace, const TopoDS_Edge& iEdge, double iShare, const TopoDS_Edge& iAcross) {
+  const BRepAdaptor_Curve curve(iEdge);
+  const gp_Pnt place = curve.Value(curve.FirstParameter() + iShare * (curve.LastParameter() - curve.FirstParameter()));
+  double across;
+  length = DistanceTo(BRepAdaptor_Curve(iAcross), place, across);
+  const auto turnAt = [&](const TopoDS_Edge& edge, double share) {
+    return std::abs(TurnAt(edge, iSkin.GetFace(iFace), iSkin.GetFace(Beyond(iSkin, edge, iFace)), share));
+  };
+  turns = {turnAt(iEdge, iShare), turnAt(iAcross, across)};
+}
+
+double Width::GetLack(const std::array<double, 2>& iRadii) const {
+  return iRadii[0] * SpreadOf(turns[0]) + iRadii[1] * SpreadOf(turns[1]) - length;
+}
+
+double Width::GetTouching() const { return length / std::max(SpreadOf(turns[0]) + SpreadOf(turns[1]), 1e-9); }
+
+bool Width::LetsPass(double iRadius) const {
+  constexpr double kDeepest = 2;  // in radii, behind the face
+  if (turns[0] + turns[1] > kMostTurn) return false;
+  const double sinking = std::cos((turns[0] - turns[1]) / 2) / std::cos((turns[0] + turns[1]) / 2) - 1;
+  return (iRadius - GetTouching()) * sinking <= kDeepest * iRadius;
+}
+
+}  // namespace fillets
