@@ -22,21 +22,26 @@ class QORExport QORAutoFilletRadiiSpecification {
   double _convex = 0, _concave = 0;
 };
 
+/// One of the two radii of a link; 0 until it is set.
+struct QORAutoFilletRadius {
+  double value = 0;
+};
+
 /// What is known of two supports that meet.
 class QORExport QORAutoFilletFaceLink {
  public:
   void SetKey(int iKey) { _key = iKey; }
   int GetKey() const { return _key; }  // +1 convex, -1 concave, 0 both
-  void SetFirstRadius(double iRadius) { _first = iRadius; }
-  double GetFirstRadius() const { return _first; }  // where it is convex
-  void SetSecondRadius(double iRadius) { _second = iRadius; }
-  double GetSecondRadius() const { return _second; }  // where it is concave
+  void SetFirstRadius(double iRadius) { _first = {iRadius}; }
+  double GetFirstRadius() const { return _first.value; }  // where it is convex
+  void SetSecondRadius(double iRadius) { _second = {iRadius}; }
+  double GetSecondRadius() const { return _second.value; }  // where it is concave
   void SetLinkFlag(bool iOn) { _bridged = iOn; }
   bool GetLinkFlag() const { return _bridged; }  // they meet across a third support
 
  private:
   int _key = 0;
-  double _first = 0, _second = 0;
+  QORAutoFilletRadius _first, _second;
   bool _bridged = false;
 };
 QORDeclareListPtr(QORAutoFilletFaceLink);
