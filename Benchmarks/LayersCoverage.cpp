@@ -2,8 +2,8 @@
 // faces, with 8 plies of 0.2 % of the part's diagonal, which end one after the other along its longest side. Both sides
 // of each skin get a stack. A line for each stack: its layers made, those without room (somewhere the skin bends more
 // tightly than the plies are high), those refused all the same, neighbours that cross, layers that are cracked or lack
-// a part of their history, and seconds of processor time for a layer and for the longest refusal. Workers count, too,
-// and what all layers share counts in equal parts.
+// a part of their history, refusals that name no face, and seconds of processor time for a layer and for the longest
+// refusal. Workers count, too, and what all layers share counts in equal parts.
 //
 //   BenchmarkLayersCoverage [part of a name, or "" [plies [thickness in % of the diagonal [folded]]]]
 //
@@ -36,6 +36,7 @@
 #include <sstream>
 #include <string>
 
+#include "Base/Diagnosis.h"
 #include "Base/Progress.h"
 #include "Maths/Boxes.h"
 #include "Meshes/SkinMesh.h"
@@ -53,10 +54,10 @@
 namespace {
 
 struct Tally {
-  int layers = 0, made = 0, roomy = 0, roomyMade = 0, pairs = 0, crossing = 0, cracked = 0, untold = 0;
+  int layers = 0, made = 0, roomy = 0, roomyMade = 0, pairs = 0, crossing = 0, cracked = 0, untold = 0, unnamed = 0;
   void Add(const Tally& iOther) {
     const int* from = &iOther.layers;
-    for (int* to = &layers; to <= &untold; to++) *to += *from++;
+    for (int* to = &layers; to <= &unnamed; to++) *to += *from++;
   }
 };
 
@@ -206,6 +207,22 @@ bool IsCracked(QORBody* part, QORBody* layer, const QORVUXJournalList& journal) 
   return false;
 }
 
+/// How many faces of the skin a refusal shows.
+int CountNamed(const QORError* refusal, QORBody* skin) {
+  auto* const located = dynamic_cast<const QORTopOpInError*>(refusal);
+  QORListPtrQORVUXDiagnosis messages;
+  if (located) located->GetDiagnosisList(messages);
+  std::set<QORFace*> named;
+  for (QORVUXDiagnosis* message : messages) {
+    QORListPtrQORBody places, around;
+    message->GetLocation(places, around), message->Release();
+    for (QORBody* place : places)
+      for (QORFace* face : place->GetFaces())
+        if (face->IsIn(skin)) named.insert(face);
+  }
+  return int(named.size());
+}
+
 /// Seconds of processor time that this process has taken, and its workers.
 double Work() {
   rusage ended;
@@ -283,9 +300,11 @@ Tally Stack(const Laminate& laminate, double thickness, Seconds& ioSeconds, bool
     ioSeconds.ofLayers.push_back(seconds);
     if (!body) ioSeconds.longestRefusal = std::max(ioSeconds.longestRefusal, seconds);
     tally.layers++, tally.made += isMade, tally.roomy += isRoomy, tally.roomyMade += isRoomy && isMade;
+    const int named = CountNamed(refusal.get(), skin);
+    tally.unnamed += !isMade && !named;
     if (!isMade && tellsWhy)
-      std::printf("    layer %d%s: %s\n", ply + 1, isRoomy ? "" : ", no room",
-                  refusal ? refusal->GetMessageText().CastToCharPtr() : "invalid");
+      std::printf("    layer %d%s: %s (%d faces, %.1f s)\n", ply + 1, isRoomy ? "" : ", no room",
+                  refusal ? refusal->GetMessageText().CastToCharPtr() : "invalid", named, seconds);
     if (!isMade) {
       before.reset();
       continue;
@@ -313,8 +332,8 @@ Tally Stack(const Laminate& laminate, double thickness, Seconds& ioSeconds, bool
 double Share(int part, int whole) { return whole ? 100. * part / whole : 100; }
 
 void Tell(const char* name, const Tally& tally) {
-  std::printf("%-22s%4d of %3d%8d of %3d%10d of %3d%9d%9d", name, tally.made, tally.layers, tally.roomyMade,
-              tally.roomy, tally.crossing, tally.pairs, tally.cracked, tally.untold);
+  std::printf("%-22s%4d of %3d%8d of %3d%10d of %3d%9d%9d%9d", name, tally.made, tally.layers, tally.roomyMade,
+              tally.roomy, tally.crossing, tally.pairs, tally.cracked, tally.untold, tally.unnamed);
 }
 
 constexpr int kMostSeconds = 120;
@@ -325,8 +344,8 @@ int main(int count, char** arguments) {
   const int plies = count > 2 ? std::max(3, std::atoi(arguments[2])) : 8;
   const double share = count > 3 ? 0.01 * std::atof(arguments[3]) : 0.002;
   const bool isFolded = count > 4 && !std::strcmp(arguments[4], "folded"), tellsWhy = std::getenv("HALVO_WHY");
-  std::printf("%-22s%11s%15s%17s%9s%9s%9s%9s\n", "stack", "made", "of those with room", "crossing", "cracked", "untold",
-              "s/layer", "refusal");
+  std::printf("%-22s%11s%15s%17s%9s%9s%9s%9s%9s\n", "stack", "made", "with room", "crossing", "cracked", "untold",
+              "unnamed", "s/layer", "refusal");
   Tally all;
   std::vector<double> seconds;
   double longestRefusal = 0;

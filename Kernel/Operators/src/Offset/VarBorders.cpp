@@ -454,6 +454,7 @@ Faults PlaceCorners(Skin& ioSkin, double iMostBend) {
 }
 
 Faults PlaceEdges(Skin& ioSkin, const Poll& iPoll) {
+  constexpr double kJump = 10 * kWidestGap;
   const Mover mover{ioSkin};
   QORShapeFault fault{{}, apart};
   for (Border& border : ioSkin.borders) {
@@ -471,9 +472,15 @@ Faults PlaceEdges(Skin& ioSkin, const Poll& iPoll) {
       continue;
     }
     border.after = SameKind(mover, border);
+    double error = 0;
     if (border.after.IsNull())
-      border.after =
-          CurveThrough([&](double at) { return mover.Placed(border, at); }, border.from, border.to, 0.01 * kPrecision);
+      border.after = CurveThrough([&](double at) { return mover.Placed(border, at); }, border.from, border.to,
+                                  0.01 * kPrecision, &error);
+    // It jumps where the moved faces meet no longer. To pull them to it would take seconds, and fail.
+    if (error > kJump) {
+      GiveUpOne(ioSkin, FacesOf(border), fault);
+      continue;
+    }
     std::erase_if(border.uses, isGuide);  // from here on it is an open border
     for (Border::Use& use : border.uses) use.made = CurveOn(ioSkin.patches[use.patch], border, use);
   }

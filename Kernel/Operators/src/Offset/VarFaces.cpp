@@ -347,7 +347,7 @@ bool IsCreased(const Skin& iSkin, const Border& iBorder) {
 }  // namespace
 
 Faults FindFolds(Skin& ioSkin) {
-  constexpr double leastLeft = 0.05;
+  constexpr double leastLeft = 0.01;
   QORShapeFault folded{{}, "These faces are more curved than the offset allows"},
       unfit{{}, "These faces have no border"};
   for (Patch& patch : ioSkin.patches) {

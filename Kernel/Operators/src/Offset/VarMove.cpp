@@ -14,6 +14,7 @@
 #include "Offset/OffsetEngine.h"
 #include "Offset/OffsetRoads.h"
 #include "Topology/Journal.h"
+#include "Workers/WorkerPool.h"
 
 namespace varoffset {
 
@@ -236,11 +237,15 @@ Answer RunWithoutFolds(const Task& iTask, const Poll& iPoll, const std::function
   }
   for (const Held& held : iTask.held) reach(held.value);
   constexpr double beyond = 1.1;
+  // Faces vanish one by one, and all corners are looked at after each: seconds for that, which no meter sees.
+  constexpr double kOfFold = 1e-4;
+  const size_t folds = size_t(std::ranges::count_if(skin.patches, &Patch::vanishesAt));
   offsets::Terms terms;
   terms.here = true;  // a skin that crosses itself after the move fails in any case
   terms.poll = iPoll, terms.progress = iProgress;
   for (double distance : {beyond * enough, farthest}) {
     if (!distance || (std::abs(distance) > std::abs(farthest) && distance != farthest)) continue;
+    QORCountWork(kOfFold * double(folds * skin.patches.size()));
     const AfterEvenOffset even(iTask, distance, terms);
     QORShapeOutcome rest;
     if (!even.IsDone() || !Move(even.GetRest(), {}, iPoll, skin, rest).empty()) continue;

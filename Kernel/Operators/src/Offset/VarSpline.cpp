@@ -1,6 +1,7 @@
 #include "Offset/VarSpline.h"
 
 #include <BSplCLib.hxx>
+#include <map>
 #include <memory>
 
 namespace varoffset {
@@ -72,27 +73,44 @@ Knots KnotsBetween(double iFrom, double iTo, int iCells, std::vector<double> iKi
   return knots;
 }
 
-Handle(Geom_BSplineCurve)
-    CurveThrough(const std::function<Vector(double)>& iFunction, double iFrom, double iTo, double iTolerance) {
+// Edges mostly turn in a few places, and each of their points is dear: only the cells that miss are halved.
+Handle(Geom_BSplineCurve) CurveThrough(const std::function<Vector(double)>& iFunction, double iFrom, double iTo,
+                                       double iTolerance, double* oError) {
+  constexpr int kMostTurns = 9;
+  constexpr size_t kMostCells = 256;
+  std::map<double, Vector> known;
+  const auto pointAt = [&](double at) {
+    const auto [point, isNew] = known.try_emplace(at);
+    if (isNew) point->second = iFunction(at);
+    return point->second;
+  };
   Knots knots = KnotsBetween(iFrom, iTo, 4);
-  constexpr int mostTurns = 7;
   for (int turn = 1;; turn++) {
     const Basis basis(knots);
     std::vector<double> values(3 * basis.Size());
-    for (int i = 0; i < basis.Size(); i++) Triple(values, i) = iFunction(basis[i]);
+    for (int i = 0; i < basis.Size(); i++) Triple(values, i) = pointAt(basis[i]);
     basis.Interpolate(values, 3);
     TColgp_Array1OfPnt poles(1, basis.Size());
     for (int i = 0; i < basis.Size(); i++) poles(i + 1) = ToPoint(Triple(values, i));
     const KnotArrays arrays(knots);
     Handle(Geom_BSplineCurve) curve = new Geom_BSplineCurve(poles, arrays.knots, arrays.multiplicities, 3);
-    double error = 0;
+    std::vector<double> errors(knots.size());  // by the knot at the end of a cell
     for (size_t i = 1; i < knots.size(); i++)
-      for (double share : {0.25, 0.5, 0.8}) {
-        const double at = knots[i - 1].first + share * (knots[i].first - knots[i - 1].first);
-        error = std::max(error, (ToVector(curve->Value(at)) - iFunction(at)).norm());
+      for (double share : {0.25, 0.5, 0.75}) {
+        const double at = std::lerp(knots[i - 1].first, knots[i].first, share);
+        errors[i] = std::max(errors[i], (ToVector(curve->Value(at)) - pointAt(at)).norm());
       }
-    if (error < iTolerance || turn == mostTurns) return curve;
-    knots = Halved(knots);
+    const double error = *std::ranges::max_element(errors);
+    if (oError) *oError = error;
+    if (error < iTolerance || turn == kMostTurns || knots.size() > kMostCells) return curve;
+    // Next to what the worst cell will miss after its halving, much smaller errors do not count yet.
+    const double enough = std::max(0.5 * iTolerance, error / 64);
+    Knots finer{knots.front()};
+    for (size_t i = 1; i < knots.size(); i++) {
+      if (errors[i] > enough) finer.push_back({std::lerp(knots[i - 1].first, knots[i].first, 0.5), 1});
+      finer.push_back(knots[i]);
+    }
+    knots = finer;
   }
 }
 
