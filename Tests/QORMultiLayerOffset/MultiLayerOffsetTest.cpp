@@ -152,6 +152,30 @@ TEST(MultiLayerOffset, RunsDownBesideAPlyThatEnds) {
   EXPECT_TRUE(JournalIsComplete({laminate.skin}, second.body, second.journal.get()));
 }
 
+TEST(MultiLayerOffset, RunsDownAllRoundAPatch) {
+  OneRun run;  // the patch lies on the middle one of 5 x 5 sheets; its zone of 20 reaches over those beside it
+  const double borders[] = {-50, -22, -10, 10, 22, 50};
+  std::vector<QORBody*> sheets;
+  for (int i = 0; i < 5; i++)
+    for (int j = 0; j < 5; j++)
+      sheets.push_back(Shapes::Sheet(&run.factory, {borders[i], borders[j], 0}, {borders[i + 1] - borders[i], 0, 0},
+                                     {0, borders[j + 1] - borders[j], 0}));
+  TestLaminate laminate(TestLaminate::Join(&run.factory, sheets));
+  laminate.Lay({1, 2, 3}, {0, 0.5, 0.5}, Shapes::FaceAt(laminate.skin, {0, 0, 0}));
+  laminate.Lay({1, 3}, {0, 0.5});
+  const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+  offset->Run();
+  const MadeLayer top(*offset, 3);
+  ASSERT_TRUE(top.body);
+  EXPECT_FALSE(top.warning);
+  // At 12 from the patch 0.4² · 2.2 of it is left. Round its corners the zone ends on arcs: 12² + 16² = 20².
+  const QORMathPoint places[] = {{0, 0, 1},    {22, 0, 0.676}, {0, -22, 0.676}, {-30, 0, 0.5},
+                                 {0, 35, 0.5}, {22, 26, 0.5},  {-25, -25, 0.5}};
+  for (const QORMathPoint& place : places)
+    EXPECT_NEAR(Measures::Distance(top.body, place), 0, 1e-3) << place[0] << " " << place[1];
+  EXPECT_TRUE(JournalIsComplete({laminate.skin}, top.body, top.journal.get()));
+}
+
 TEST(MultiLayerOffset, EndsLayersWhereStacksMeetAtABend) {
   for (double degrees : {90., 45., 135.})
     for (double side : {1., -1.}) {
