@@ -41,11 +41,15 @@ double WidthTo(QOREdge* iOther, const QORMathPoint& iPoint, const QORMathVector&
   return isAcross ? way.Norm() : QORMathInfinite;
 }
 
-double LeastWidth(QOREdge* iOne, QOREdge* iOther, double iMost, std::span<const double> iPlaces) {
+/// However sharp they are.
+bool AreFarApart(const SharpEdge& iOne, const SharpEdge& iOther) {
   QORMathBox box, around;
-  iOne->GetBox(box), iOther->GetBox(around);
+  iOne.edge->GetBox(box), iOther.edge->GetBox(around);
+  return box.SquareDistanceTo(around) > std::pow((iOne.radius + iOther.radius) * std::tan(kMostTurn / 2), 2);
+}
+
+double LeastWidth(QOREdge* iOne, QOREdge* iOther, double iMost, std::span<const double> iPlaces) {
   double least = iMost;
-  if (box.SquareDistanceTo(around) > iMost * iMost) return least;
   for (const double share : iPlaces) {
     QORMathVector along;
     const QORMathPoint point = PointAt(iOne, share, &along);
@@ -226,6 +230,7 @@ class Finder {
 }  // namespace
 
 double ShareBetween(const SharpEdge& iOne, const SharpEdge& iOther) {
+  if (AreFarApart(iOne, iOther)) return 1;
   const double both = ReachOf(iOne) + ReachOf(iOther);
   return LeastWidth(iOne.edge, iOther.edge, both, kPlaces) / both;
 }
@@ -239,7 +244,7 @@ bool IsCrowded(const SharpEdge& iEdge, const std::vector<SharpEdge>& iOthers) {
   };
   for (const SharpEdge& other : iOthers) {
     const auto isBeside = [&](QORFace* side) { return side == iEdge.sides[0] || side == iEdge.sides[1]; };
-    if (std::ranges::none_of(other.sides, isBeside) || meets(other.edge)) continue;
+    if (std::ranges::none_of(other.sides, isBeside) || meets(other.edge) || AreFarApart(iEdge, other)) continue;
     const double both = reach + ReachOf(other) - resolution;
     if (LeastWidth(iEdge.edge, other.edge, both, std::array{0., .1, .3, .5, .7, .9, 1.}) < both) return true;
   }
@@ -282,8 +287,10 @@ QORMathPoint NearestOn(QOREdge* iEdge, const QORMathPoint& iPoint) {
 }
 
 QORSurParam NearestOn(QORFace* iFace, const QORMathPoint& iPoint) {
+  QORSurLimits limits;
   QORSurParam place;
-  iFace->GetInnerParam(place);
+  iFace->GetLimits(limits);
+  place.SetParam(.5, .5, limits);
   MoveTo(iPoint, iFace->GetSurface(), place);
   return place;
 }

@@ -83,16 +83,22 @@ bool GoesOn(QOREdge* iFrom, QOREdge* iTo, QORVertex* iOver) {
 
 FineOutlines::FineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges) : _body(iBody), _edges(iEdges) {
   std::vector<std::vector<size_t>> outlines = FindConnected(iEdges);
+  const BallRoom whole(iBody, SmallestOf(iEdges));
+  const auto isMostlyOpen = [&](const std::vector<size_t>& outline) {
+    size_t open = 0;
+    for (size_t k = 0; k < outline.size() && 2 * open < outline.size(); k++) open += whole.IsOpen(iEdges[outline[k]]);
+    return 2 * open >= outline.size();
+  };
   std::erase_if(outlines, [&](const std::vector<size_t>& outline) {
-    return outline.size() < 4 || !IsFeature(iBody, iEdges, outline);
+    return outline.size() < 4 || !IsFeature(iBody, iEdges, outline) || isMostlyOpen(outline);
   });
   if (outlines.empty()) return;
-  const BallRoom room(iBody, SmallestOf(iEdges));
+  std::vector<SharpEdge> doubtful;
+  for (const std::vector<size_t>& outline : outlines)
+    for (const size_t i : outline) doubtful.push_back(iEdges[i]);
+  const BallRoom room(iBody, SmallestOf(iEdges), doubtful);
   const Touches touches(iEdges, room);
   for (const std::vector<size_t>& outline : outlines) {
-    size_t open = 0;
-    for (size_t k = 0; k < outline.size() && 2 * open < outline.size(); k++) open += room.IsOpen(iEdges[outline[k]]);
-    if (2 * open >= outline.size()) continue;
     const size_t free = touches.Count(outline, 1);
     if (2 * free >= outline.size()) continue;
     // A lone rib has room at its foot: a third of its edges. Where that is round already, only ridges are left.
@@ -159,6 +165,19 @@ bool FineOutlines::FindThin(const std::unordered_set<QOREdge*>& iLeft) {
     forget();
     return true;
   }
+  // To begin anew is worth it where ribs and slots are half of what is left.
+  const auto isWorthIt = [&] {
+    _mostLeft = 0;
+    for (size_t i = 0; i < _edges.size(); i++) _mostLeft += iLeft.count(_edges[i].edge) > 0 && _thin[i] == 1;
+    return _mostLeft < iLeft.size() && 2 * _mostLeft <= iLeft.size();
+  };
+  // Were all edges rims, more could not be found: that is told without a mesh.
+  std::array<std::vector<size_t>, 2> kinds;
+  for (size_t i = 0; i < _edges.size() && !iLeft.empty(); i++) kinds[_edges[i].isConvex].push_back(i);
+  _thin.assign(_edges.size(), 1);
+  for (const std::vector<size_t>& all : kinds) ShareOut(all);
+  if (!isWorthIt()) return forget(), LearnFrom(iLeft);
+
   _thin.assign(_edges.size(), 1);
   const std::unordered_set<QOREdge*> fine = FindFine();
   std::vector<bool> isDone;
@@ -169,7 +188,6 @@ bool FineOutlines::FindThin(const std::unordered_set<QOREdge*>& iLeft) {
   std::optional<BallRoom> room;
   QORMathBox part;
   _body->GetBox(part);
-  bool hasFound = false;
   for (size_t i = 0; i < _edges.size(); i++) {
     if (!iLeft.count(_edges[i].edge)) continue;
     if (!room) room.emplace(_body, SmallestOf(_edges));
@@ -195,18 +213,15 @@ bool FineOutlines::FindThin(const std::unordered_set<QOREdge*>& iLeft) {
         });
       }
     }
-    if (rim.size() > 2 && !runsOn && all.GetDiagonal() <= kFeature * part.GetDiagonal()) hasFound |= ShareOut(rim);
+    if (rim.size() > 2 && !runsOn && all.GetDiagonal() <= kFeature * part.GetDiagonal()) ShareOut(rim);
   }
-  _mostLeft = 0;
-  for (size_t i = 0; i < _edges.size(); i++) _mostLeft += iLeft.count(_edges[i].edge) > 0 && _thin[i] == 1;
-  // To begin anew is worth it where ribs and slots are half of what is left.
-  if (hasFound && 2 * _mostLeft <= iLeft.size()) return true;
+  if (isWorthIt()) return true;
   forget();
   return LearnFrom(iLeft);
 }
 
 /// Each gets what the edge across leaves; short ones at the ends of a rib go with those that they join.
-bool FineOutlines::ShareOut(const std::vector<size_t>& iRim) {
+void FineOutlines::ShareOut(const std::vector<size_t>& iRim) {
   constexpr double kLeast = 0.25;  // half a radius between them: fillets may swallow faces as narrow as this
   constexpr double kMost = 0.9;    // the other one would get 0.8 of it, which hardly shows
   constexpr double kRound = 0.9;   // of the way between two edges: the rest stays flat
@@ -233,7 +248,6 @@ bool FineOutlines::ShareOut(const std::vector<size_t>& iRim) {
   for (const size_t i : iRim)
     for (const size_t k : iRim)
       if (across[i] == 1 && across[k] < 1 && meet(i, k)) _thin[i] = std::min(_thin[i], across[k]);
-  return std::ranges::any_of(iRim, [&](size_t i) { return _thin[i] < 1; });
 }
 
 std::vector<SharpEdge> FineOutlines::GetEdges() const {

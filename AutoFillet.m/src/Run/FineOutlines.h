@@ -34,7 +34,7 @@ class FineOutlines {
     bool isFine, isRib;
   };
   bool IsTaken(const Feature& iFeature) const;
-  bool ShareOut(const std::vector<size_t>& iRim);
+  void ShareOut(const std::vector<size_t>& iRim);
 
   QORBody* _body;
   const std::vector<SharpEdge>& _edges;

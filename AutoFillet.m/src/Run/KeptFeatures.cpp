@@ -535,7 +535,7 @@ std::unique_ptr<Rounding> RoundPastKeptFeatures(QORBody* iBody, const std::vecto
   const bool keepsMore =
       !keepsAll && KeepsAll(iKeep, *without);  // a fillet less is better than a face that should stay
   RoundingAttempt usual(iBody, iEdges, std::move(plain)), other(iBody, iEdges, std::move(without));
-  return (keepsMore || other.IsBetterThan(usual) ? other : usual).Take();
+  return (keepsMore || other.IsBetterThan(usual, iEdges) ? other : usual).Take();
 }
 
 std::unique_ptr<Rounding> RoundWithoutFaces(QORBody* iBody, const std::vector<SharpEdge>& iEdges,

@@ -71,20 +71,15 @@ double RoundingAttempt::SumUpFlaws(RoundingAttempt& ioOther) {
   return flaws;
 }
 
-bool RoundingAttempt::IsSmootherThan(RoundingAttempt& ioOther) {
-  if (!_made->body) return false;
-  const double resolution = _part->GetFactory()->GetResolution();
-  const bool isSmoother = !ioOther._made->body || SumUpFlaws(ioOther) < ioOther.SumUpFlaws(*this) - resolution;
-  return isSmoother && !IsDamaged(_part, _made->body, _edges);
-}
-
-bool RoundingAttempt::IsBetterThan(RoundingAttempt& ioOther) {
+bool RoundingAttempt::IsBetterThan(RoundingAttempt& ioOther, const std::vector<SharpEdge>& iAsked) {
   if (!_made->body) return false;
   const auto scoresMore = [&] {
     if (!ioOther._made->body) return true;
+    const double resolution = _part->GetFactory()->GetResolution();
+    const auto isOther = [&](const SharpEdge& one) { return std::abs(one.radius - iAsked[0].radius) > resolution; };
+    if (std::ranges::any_of(iAsked, isOther)) return SumUpFlaws(ioOther) < ioOther.SumUpFlaws(*this) - resolution;
     if (TakesFrom(ioOther)) return false;
     if (CountLost() != ioOther.CountLost()) return CountLost() < ioOther.CountLost();
-    const double resolution = _part->GetFactory()->GetResolution();
     const double less = ioOther.GetSharpLength() - GetSharpLength();
     if (std::abs(less) > resolution) return less > 0;
     const auto [smallest, sum] = SumUp();

@@ -22,11 +22,10 @@ class RoundingAttempt {
   /// The one score. An edge that had its radius keeps it, unless this way means it to have less, and no piece of the
   /// part may be lost. Then as few edges count as can be that stay sharp or have no strip of their own, then no sharp
   /// edges between fillets, then the largest radii, of the smallest one first.
-  bool IsBetterThan(RoundingAttempt& ioOther);
-
-  /// The score where edges are to have several radii, which end in steps wherever one cannot pass into the next. All
-  /// that is wrong counts by its length: what is sharp in the result, and each edge by what it lacks of its radius.
-  bool IsSmootherThan(RoundingAttempt& ioOther);
+  ///
+  /// Several radii that are asked for end in steps wherever one cannot pass into the next. There all that is wrong
+  /// counts by its length: what is sharp in the result, and each edge by what it lacks of its radius.
+  bool IsBetterThan(RoundingAttempt& ioOther, const std::vector<SharpEdge>& iAsked);
 
   size_t CountLost();
   /// Of all sharp edges of the result, those included that fillets have left between them.
@@ -38,7 +37,7 @@ class RoundingAttempt {
   void Remove();
   bool TakesFrom(RoundingAttempt& ioOther);
   double SumUpFlaws(RoundingAttempt& ioOther);  // by the radii that either of them means edges to have
-  std::pair<double, double> SumUp();  // the smallest radius, and the sum of all
+  std::pair<double, double> SumUp();            // the smallest radius, and the sum of all
 
   QORBody* _part;
   std::vector<SharpEdge> _edges;

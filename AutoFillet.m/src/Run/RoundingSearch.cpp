@@ -75,10 +75,7 @@ void Search::BeginStepByStep() {
 }
 
 void Search::TakeBetter(RoundingAttempt iNext) {
-  const double same = _body->GetFactory()->GetResolution();
-  const auto isOther = [&](const SharpEdge& one) { return std::abs(one.radius - _edges.front().radius) > same; };
-  const bool hasSeveralRadii = std::ranges::any_of(_edges, isOther);
-  if (hasSeveralRadii ? iNext.IsSmootherThan(*_best) : iNext.IsBetterThan(*_best)) _best = std::move(iNext);
+  if (iNext.IsBetterThan(*_best, _edges)) _best = std::move(iNext);
 }
 
 void Search::TryAll(const std::vector<QOREdge*>& iFirst) {

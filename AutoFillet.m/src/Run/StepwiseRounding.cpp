@@ -474,10 +474,11 @@ class Rounder {
   }
 
   bool IsThinRim(const std::vector<size_t>& iGroup) const {
-    std::array<std::vector<SharpEdge>, 2> kinds;
-    for (const size_t i : iGroup) kinds[_edges[i].isConvex].push_back(_edges[i]);
-    const auto isThin = [&](size_t i) { return IsCrowded(_edges[i], kinds[_edges[i].isConvex]); };
-    return 2 * size_t(std::ranges::count_if(iGroup, isThin)) > iGroup.size();
+    std::vector<SharpEdge> edges;
+    for (const size_t i : iGroup) edges.push_back(_edges[i]);
+    const auto isMost = [&](long count) { return 2 * size_t(count) > edges.size(); };
+    return isMost(std::ranges::count_if(edges, [&](const SharpEdge& one) { return IsCrowded(one, edges); })) &&
+           isMost(std::ranges::count_if(FindNarrowFaces(_body, edges), &NarrowFace::touches));
   }
 
   /// What has to give way to each other is laid together: the kernel knows the order.
@@ -534,7 +535,7 @@ class Rounder {
   }
 
   /// Small groups of which all has stayed sharp, such as the rim of a hole, may have lost their room to fewer edges.
-  /// They go first then, and that stays which leaves less. False, and nothing done, where they fail by themselves, too.
+  /// They go first then, unless that leaves more. False, and nothing done, where they fail by themselves, too.
   bool RoundLostFirst(const std::vector<SharpEdge>& iEdges, const Rounding& iTogether) {
     std::unordered_set<QOREdge*> sharp;
     for (const Rounding::Failure& failure : iTogether.sharp) sharp.insert(failure.edge);
@@ -551,7 +552,7 @@ class Rounder {
     const size_t left = FindLeft().size() - iEdges.size() + sharp.size();
     Adopt(*first);
     RoundAtOnce(ImagesOf(others));
-    if (FindLeft().size() >= left) {
+    if (FindLeft().size() > left) {
       std::swap(_made, together);
       _made->journal.Tass();
       FollowSharpEdges();
