@@ -2,10 +2,10 @@
 
 #include <Message_ProgressScope.hxx>
 #include <algorithm>
-#include <thread>
 
 #include "Base/Error.h"
 #include "Base/ParallelFor.h"
+#include "Base/Thread.h"
 #include "Hang/HangSkirt.h"
 
 namespace hanging {
@@ -24,7 +24,7 @@ const Ahead::Made* Ahead::Find(const Try& iTry) const {
 QORShapeOutcome Ahead::Incline(const TopoDS_Shape& iSolid, const Try& iTry, Budget& ioBudget,
                                const Message_ProgressRange& iProgress, const FindNext& iFindNext) {
   constexpr size_t kMost = 8;
-  const size_t cores = std::min<size_t>(kMost, std::thread::hardware_concurrency());
+  static const size_t cores = std::min(kMost, size_t(QORVUXParallelComputing::GetNbPhysicalCores()));
   if (!_solid.IsSame(iSolid)) {  // where tries succeed those made ahead are lost
     _most = std::max<size_t>(1, _most / 2);
     _made.clear();

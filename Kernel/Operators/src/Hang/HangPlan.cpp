@@ -71,8 +71,7 @@ class Plan {
     for (const TopoDS_Shape& wall : iWalls)
       for (const TopoDS_Shape& image : ImagesOf(wall)) images.Add(image);
     QORShapes faces(images.cbegin(), images.cend());
-    Divide(faces);
-    if (iHangs) AddRounds(faces);
+    if (!Divide(faces) || (iHangs && !AddRounds(faces))) return {{iWalls, kTooLong}};
     if (faces.empty()) return {};  // swallowed by what was inclined before
     const QORShapeOutcome step =
         _ahead.Incline(_solid, {faces, iHangs}, _budget, _progress(), [&](size_t iMost) { return FindNext(iMost); });
@@ -116,15 +115,19 @@ class Plan {
     return faces;
   }
 
-  /// Of faces that are too steep in part only that part is left.
-  void Divide(QORShapes& ioFaces) {
+  /// Of faces that are too steep in part only that part is left. False: that alone would use up the budget.
+  bool Divide(QORShapes& ioFaces) {
     Orient(ioFaces);
     QORShapes fresh;
+    double cost = 0;
     for (const TopoDS_Shape& face : ioFaces) {
-      if (!_seen.Add(face)) continue;
+      if (_seen.Contains(face)) continue;
       fresh.push_back(face);
-      _budget.left -= kDividing[BRepAdaptor_Surface(TopoDS::Face(face), false).GetType() > GeomAbs_Torus];
+      cost += kDividing[BRepAdaptor_Surface(TopoDS::Face(face), false).GetType() > GeomAbs_Torus];
     }
+    _budget.left -= cost;
+    if (cost > 0 && _budget.left <= 0) return false;
+    for (const TopoDS_Shape& face : fresh) _seen.Add(face);
     const QORShapeOutcome divided = DividedWhereSteep(_solid, fresh, _pull, _progress());
     if (!divided.shape.IsNull() && divided.shape.ShapeType() == TopAbs_SOLID) {
       TopTools_IndexedMapOfShape now;
@@ -142,6 +145,7 @@ class Plan {
       Orient(ioFaces);
     }
     std::erase_if(ioFaces, [&](const TopoDS_Shape& iFace) { return !IsSteep(TopoDS::Face(iFace), _pull); });
+    return true;
   }
 
   /// Faces as they stand in the solid: else nobody knows which way they look.
@@ -162,13 +166,14 @@ class Plan {
           above.Add(walls.FaceAt(border.beyond));
     return QORShapes(above.cbegin(), above.cend());
   }
-  void AddRounds(QORShapes& ioFaces) {
+  bool AddRounds(QORShapes& ioFaces) {
     for (int round = 0; round < kMostRounds && !IsSpent(); round++) {
       const QORShapes above = FindAbove(ioFaces);
-      if (above.empty()) return;
+      if (above.empty()) break;
       ioFaces.insert(ioFaces.end(), above.begin(), above.end());
-      Divide(ioFaces);
+      if (!Divide(ioFaces)) return false;
     }
+    return true;
   }
 
   /// Inclined walls of several steps that became one face in the end stand in the journal once.

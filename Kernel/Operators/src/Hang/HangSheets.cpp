@@ -62,8 +62,9 @@ Handle(Geom_BoundedSurface) RuledFrom(const TopoDS_Edge& iEdge, const RulingAt& 
   Handle(Geom_Curve) basis = curve;
   if (const auto trimmed = Handle(Geom_TrimmedCurve)::DownCast(curve); !trimmed.IsNull()) basis = trimmed->BasisCurve();
   const bool keepsPace = !spline->IsRational() || !Handle(Geom_BSplineCurve)::DownCast(basis).IsNull();
-  // The other row has the pieces of this one, each halved until the rulings between are right, too.
-  for (int round = 0; round < 7; round++) {
+  // The other row has the pieces of this one, halved where the rulings between are not right, too. No others are: OCCT
+  // samples each piece anew for every edge and face that comes near.
+  for (int round = 0; round < 8; round++) {
     const int poles = spline->NbPoles(), degree = spline->Degree();
     TColStd_Array1OfReal knots(1, poles + degree + 1), places(1, poles);
     spline->KnotSequence(knots);
@@ -97,19 +98,18 @@ Handle(Geom_BoundedSurface) RuledFrom(const TopoDS_Edge& iEdge, const RulingAt& 
     const Handle(Geom_BSplineSurface) surface =
         spline->IsRational() ? new Geom_BSplineSurface(net, weights, along, across, times, twice, degree, 1)
                              : new Geom_BSplineSurface(net, along, across, times, twice, degree, 1);
-    double off = 0;
-    for (int i = 1; i < spline->NbKnots(); i++)
+    std::vector<double> halves;
+    for (int i = 1; i < spline->NbKnots(); i++) {
+      double off = 0;
       for (double share : {.1, .3, .5, .7, .9}) {  // on an ellipse the middle alone is right by symmetry
         const double place = along(i) + share * (along(i + 1) - along(i));
         if (iRulingAt(at(place), ruling))
           off = std::max(off, spline->Value(place).Translated(ruling).Distance(surface->Value(place, across(2))));
       }
-    if (off < QORResolution / 10) return Handle(Geom_BoundedSurface)(surface);
-    TColStd_Array1OfReal halves(1, along.Length() - 1);
-    TColStd_Array1OfInteger once(1, along.Length() - 1);
-    once.Init(1);
-    for (int i = 1; i < along.Length(); i++) halves(i) = (along(i) + along(i + 1)) / 2;
-    spline->InsertKnots(halves, once);
+      if (off >= QORResolution / 10) halves.push_back((along(i) + along(i + 1)) / 2);
+    }
+    if (halves.empty()) return Handle(Geom_BoundedSurface)(surface);
+    for (const double half : halves) spline->InsertKnot(half);
   }
   return {};
 }
