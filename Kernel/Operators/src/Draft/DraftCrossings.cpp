@@ -38,7 +38,7 @@ namespace {
 
 using Pairs = std::vector<std::array<TopoDS_Shape, 2>>;
 
-Pairs CrossingOnMesh(const TopoDS_Shape& iShape, double iSag, double iAngle, double& ioBudget) {
+Pairs CrossingOnMesh(const TopoDS_Shape& iShape, double iSag, double iAngle, int& oTriangles) {
   const TopoDS_Shape copy = BRepBuilderAPI_Copy(iShape, false, false).Shape();  // the mesh must not stay on the cells
   BRepMesh_IncrementalMesh mesh;
   mesh.SetShape(copy);
@@ -53,11 +53,11 @@ Pairs CrossingOnMesh(const TopoDS_Shape& iShape, double iSag, double iAngle, dou
   TopTools_IndexedMapOfShape faces, originals;  // in the same order
   TopExp::MapShapes(copy, TopAbs_FACE, faces);
   TopExp::MapShapes(iShape, TopAbs_FACE, originals);
-  constexpr double kTriangle = 4e-5;  // seconds
+  oTriangles = 0;
   for (TopExp_Explorer x(copy, TopAbs_FACE); x.More(); x.Next()) {
     TopLoc_Location place;
     const Handle(Poly_Triangulation) mesh = BRep_Tool::Triangulation(TopoDS::Face(x.Current()), place);
-    if (!mesh.IsNull()) ioBudget -= kTriangle * mesh->NbTriangles();
+    if (!mesh.IsNull()) oTriangles += mesh->NbTriangles();
   }
   Pairs pairs;
   for (BRepExtrema_MapOfIntegerPackedMapOfInteger::Iterator i(search.OverlapElements()); i.More(); i.Next())
@@ -94,8 +94,14 @@ TopoDS_Shape NearNew(const TopoDS_Shape& iShape, const TopTools_IndexedMapOfShap
 /// minute: only those come to it that the one before could not part. Pairs of the given faces do not count.
 Pairs CrossingFaces(const TopoDS_Shape& iShape, const TopTools_IndexedMapOfShape& iFormer, double iSag,
                     double& ioBudget) {
+  constexpr double kTriangle = 4e-5;  // seconds
+  // A tenth of the sag makes ten times the triangles of a face that is bent both ways, and the mesher's time grows with
+  // their square: from about so many on, the next mesh takes longer than all other work on a part.
+  constexpr int kMostToRefine = 5000;
+  int triangles = 0;
   const auto crossingIn = [&](const TopoDS_Shape& shape, double sag, double angle) {
-    Pairs pairs = CrossingOnMesh(shape, sag, angle, ioBudget);
+    Pairs pairs = CrossingOnMesh(shape, sag, angle, triangles);
+    ioBudget -= kTriangle * triangles;
     std::erase_if(pairs, [&](const auto& pair) { return iFormer.Contains(pair[0]) && iFormer.Contains(pair[1]); });
     return pairs;
   };
@@ -106,6 +112,10 @@ Pairs CrossingFaces(const TopoDS_Shape& iShape, const TopTools_IndexedMapOfShape
     for (const auto& pair : pairs)
       for (const TopoDS_Shape& face : pair) faces.Add(face);
     pairs = crossingIn(Together(faces), share * iSag, angle);
+    const auto isFree = [](const TopoDS_Shape& face) {
+      return BRepAdaptor_Surface(TopoDS::Face(face), false).GetType() > GeomAbs_Torus;
+    };
+    if (triangles > kMostToRefine && std::any_of(faces.cbegin(), faces.cend(), isFree)) break;
   }
   return pairs;
 }

@@ -213,6 +213,7 @@ class Model {
 
   // Reading.
   bool IsWall(int iFace) const;
+  void RecogniseRounds();
   void FindRounds();
   void FindBalls();
   void FindChamfers();
@@ -345,6 +346,7 @@ class Model {
   using Middles = NCollection_DataMap<TopoDS_Shape, gp_Pnt, TopTools_ShapeMapHasher>;
   std::shared_ptr<Middles> _middles = std::make_shared<Middles>();
   std::vector<Sheet> _old;                  // the surfaces as they were; those of now are in the faces
+  std::map<int, Sheet> _splines;            // of rounds that were recognised: they keep these unless they move
   std::vector<Border> _borders;             // of each edge
   std::vector<Star> _stars;                 // of each vertex
   std::vector<std::array<bool, 2>> _along;  // whether an edge runs along the border of each of its faces

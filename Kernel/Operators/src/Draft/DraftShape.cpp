@@ -309,6 +309,8 @@ std::vector<char> Model::FindSound() const {
 }
 
 offsets::Built Model::Build() {
+  for (const auto& [face, spline] : _splines)
+    if (!Changes(face)) solid.faces[face].on = *spline;
   FindKept();
   BRep_Builder make;
   for (size_t v = 0; v < solid.vertices.size(); v++) {
