@@ -303,7 +303,7 @@ Tally Draft(const std::string& path, const std::string& folder, Reasons& ioReaso
   }
   QORBody* const result = draft->GetResult();
   const QORListPtrQORFace left = UprightFacesOf(result, pulling);
-  tally.drafted = std::max(0., 1 - AreaOf(left) / area);
+  if (area > 0) tally.drafted = std::max(0., 1 - AreaOf(left) / area);
   tally.added = Measures::Volume(result) / Measures::Volume(body) - 1;
 
   QORListPtrQORFace named;
@@ -316,7 +316,7 @@ Tally Draft(const std::string& path, const std::string& folder, Reasons& ioReaso
       for (QORFace* face : left)
         for (QORBody* place : places)
           if (place->Contains(face) && named.AppendUnique(face))
-            ioReasons[message->GetMessageText().CastToCharPtr()] += Measures::Area(face) / area;
+            ioReasons[message->GetMessageText().CastToCharPtr()] += area > 0 ? Measures::Area(face) / area : 0;
     message->Release();
   }
   tally.named = left.Size() ? AreaOf(named) / AreaOf(left) : 1;
@@ -357,7 +357,7 @@ int main(int count, char** arguments) {
   std::printf("%-14s%9s%10s%8s%8s%7s%10s%8s%8s  %-10s%s\n", "part", "upright %", "drafted %", "named %", "added %", "s",
               "preview s", "shown %", "right %", "bare", "ours");
   // Lines of the children: numbers for the sums, and reasons.
-  int parts = 0, good = 0, sound = 0, wellShown = 0;
+  int parts = 0, good = 0, sound = 0, wellShown = 0, withWalls = 0;
   Tally sum;
   double slowest = 0;
   Reasons reasons;
@@ -378,8 +378,8 @@ int main(int count, char** arguments) {
                   tally.faults.empty() ? "sound" : tally.faults.c_str());
       std::fflush(stdout);
       FILE* const out = fdopen(ends[1], "w");
-      std::fprintf(out, "%g %d %g %g %g %g\n", tally.drafted, tally.faults.empty(), tally.seconds, tally.previewSeconds,
-                   tally.shown, tally.right);
+      std::fprintf(out, "%g %g %d %g %g %g %g\n", tally.upright, tally.drafted, tally.faults.empty(), tally.seconds,
+                   tally.previewSeconds, tally.shown, tally.right);
       for (const auto& [reason, share] : here) std::fprintf(out, "%g %s\n", share, reason.c_str());
       std::fclose(out);
       _exit(0);
@@ -387,11 +387,12 @@ int main(int count, char** arguments) {
     close(ends[1]);
     FILE* const in = fdopen(ends[0], "r");
     Tally one;
+    one.upright = 1;  // of a part without an answer nothing is drafted
     int isSound = 0;
-    if (std::fscanf(in, "%lf %d %lf %lf %lf %lf\n", &one.drafted, &isSound, &one.seconds, &one.previewSeconds,
-                    &one.shown, &one.right) != 6)
+    if (std::fscanf(in, "%lf %lf %d %lf %lf %lf %lf\n", &one.upright, &one.drafted, &isSound, &one.seconds,
+                    &one.previewSeconds, &one.shown, &one.right) != 7)
       std::printf("%-14s ended without an answer\n", part.c_str());
-    parts++, good += one.drafted >= 0.9, sound += isSound, wellShown += one.shown >= 0.95;
+    parts++, withWalls += one.upright > 0, good += one.drafted >= 0.9, sound += isSound, wellShown += one.shown >= 0.95;
     sum.drafted += one.drafted, sum.shown += one.shown, sum.right += one.right;
     sum.seconds += one.seconds, sum.previewSeconds += one.previewSeconds, slowest = std::max(slowest, one.seconds);
     char line[1000];
@@ -405,8 +406,9 @@ int main(int count, char** arguments) {
     std::fclose(in);
     waitpid(child, nullptr, 0);
   }
-  std::printf("\n%d parts, %d of them sound, %d with at least 90 %% drafted, %.1f %% on average\n", parts, sound, good,
-              100 * sum.drafted / std::max(1, parts));
+  std::printf(
+      "\n%d parts, %d of them sound; %d have upright walls, %d with at least 90 %% drafted, %.1f %% on average\n",
+      parts, sound, withWalls, good, 100 * sum.drafted / std::max(1, withWalls));
   std::printf("%.1f s, %.1f at most; previews %.1f s\n", sum.seconds, slowest, sum.previewSeconds);
   std::printf(
       "Previews show %.1f %% of the neutral lines on average, 95 %% and more on %d parts; %.1f %% of theirs are "
