@@ -61,6 +61,17 @@ std::vector<Task> TasksFor(const Work& work) {
   return tasks;
 }
 
+// Whether OCCT could know an end for it that we do not. It rolls on through all that is tangent, and where a chain runs
+// out between smooth edges it works until its time is up.
+bool MayEndByOcct(const Skin& skin, const Chain& chain) {
+  if (ChainThrough(skin, chain.edges.front()).edges.size() > chain.edges.size()) return false;
+  const auto isCorner = [&](const TopoDS_Vertex& end) {
+    const auto isSharp = [&](const TopoDS_Edge& edge) { return skin.IsSharp(edge) || skin.FacesOf(edge).size() == 1; };
+    return std::ranges::count_if(skin.EdgesAt(end), isSharp) > 1;
+  };
+  return chain.closed || (isCorner(StartOf(chain.edges.front())) && isCorner(EndOf(chain.edges.back())));
+}
+
 Request RequestFor(const Task& task, double radius) {
   return {task.chain.edges, std::vector<double>(task.chain.edges.size(), radius)};
 }
@@ -126,7 +137,9 @@ static bool Round(const std::vector<Task>& tasks, Work& work, KnownRequests& kno
 }
 
 bool RoundLeftovers(Work& ioWork, KnownRequests& ioKnown, const std::function<void()>& iPoll) {
-  return Round(TasksFor(ioWork), ioWork, ioKnown, iPoll);
+  std::vector<Task> tasks = TasksFor(ioWork);
+  std::erase_if(tasks, [&](const Task& task) { return !MayEndByOcct(ioWork.GetSkin(), task.chain); });
+  return Round(tasks, ioWork, ioKnown, iPoll);
 }
 
 void RoundUrgent(Work& ioWork, KnownRequests& ioKnown, const std::function<void()>& iPoll) {
