@@ -14,8 +14,8 @@ class QORExport QORSoundFaces {
   /// Those of the thread's run. Null outside of any.
   static QORSoundFaces* OfRun();
 
-  /// What is looked at: all of a face, only whether its edges cross each other, or whether it can be meshed.
-  enum Check { Whole, Crossings, Mesh };
+  /// What is looked at: all of a face, or whether it can be meshed.
+  enum Check { Whole, Mesh };
   /// 0: faces like this one are not remembered.
   size_t GetKey(const TopoDS_Face& iFace, Check iCheck = Whole);
   bool Has(size_t iKey) const { return iKey && _sound.count(iKey); }

@@ -26,12 +26,16 @@ TopoDS_Vertex EndOf(const TopoDS_Edge& iEdge);
 /// Direction of travel at an end of the edge.
 gp_Vec TangentAt(const TopoDS_Edge& iEdge, bool iAtEnd);
 
+/// Along an edge. Each is measured once in a run, in whichever copy of the part it comes.
+std::shared_ptr<const skins::ArcLength> LengthsOf(const TopoDS_Edge& iEdge);
+inline double LengthOf(const TopoDS_Edge& iEdge) { return LengthsOf(iEdge)->GetLength(); }
+
 /// The chain as one line by length. It goes on straight beyond open ends.
 class Guide {
  public:
   explicit Guide(const Chain& iChain);
-  double GetLength() const { return _starts.back(); }
-  double GetJoint(size_t i) const { return _starts[i]; }  // where edge i begins
+  double GetLength() const { return _line->starts.back(); }
+  double GetJoint(size_t i) const { return _line->starts[i]; }  // where edge i begins
   void At(double iPlace, gp_Pnt& oPoint, gp_Dir& oAlong) const;
 
   /// The same line between two joints only: it goes on straight beyond them, also on a ring and past its start.
@@ -41,13 +45,19 @@ class Guide {
   Guide Over(double iFrom, double iTo) const;
 
  private:
-  std::vector<BRepAdaptor_Curve> _curves;
-  std::vector<std::shared_ptr<const skins::ArcLength>> _lengths;
-  std::vector<bool> _reversed;
-  std::vector<double> _starts;
-  std::vector<std::array<gp_Vec, 2>> _bends;  // what turns the direction at an edge's ends to that of its neighbours
-  double _first, _last;                       // beyond these it is straight
-  double _origin = 0, _scale = 1;             // place = origin + scale * length
+  struct Piece {
+    BRepAdaptor_Curve curve;
+    std::shared_ptr<const skins::ArcLength> lengths;
+    bool isReversed;
+    std::array<gp_Vec, 2> bends = {};  // what turns the direction at its ends to that of its neighbours
+  };
+  struct Line {
+    std::vector<Piece> pieces;
+    std::vector<double> starts{0};
+  };
+  std::shared_ptr<const Line> _line;  // each stretch of a strip has a guide of its own
+  double _first, _last;               // beyond these it is straight
+  double _origin = 0, _scale = 1;     // place = origin + scale * length
 };
 
 }  // namespace fillets

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "Fillet/Ball/FilletGuide.h"
+#include "Fillet/Ball/FilletSpline.h"
 #include "Fillet/Ball/RollingBall.h"
 
 namespace fillets {
@@ -51,12 +52,11 @@ class Patch {
 
  private:
   gp_Pnt2d PlaceOf(const gp_Pnt& iPoint) const;
-  void Roll(const Section& iStart, double iStartPlace, double iFrom, double iTo, int iCount);
-  bool Refine();
+  void Roll(const Section& iStart, double iStartPlace);
+  bool Refine(const std::vector<bool>& iHalved, const std::vector<Section>& iMiddles);
   const Section* TipAt(double iPlace) const;
   void CheckProgress() const;
-  void Interpolate();
-  double Deviation() const;
+  Spline Interpolate() const;
   bool AsCylinder();
   bool AsTorus();
 

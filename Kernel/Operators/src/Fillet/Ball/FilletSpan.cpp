@@ -8,6 +8,8 @@
 #include <array>
 #include <cmath>
 
+#include "Fillet/Ball/FilletSurface.h"
+
 namespace fillets {
 namespace {
 
@@ -134,11 +136,10 @@ bool Folds(const Handle(Geom_BSplineSurface) & surface, const std::vector<Span::
   std::vector<gp_XY> ring;
   for (const Span::Place& place : border) ring.push_back(place.uv);
   std::ranges::sort(ring, {}, [&](const gp_XY& uv) { return std::atan2(uv.Y() - middle.Y(), uv.X() - middle.X()); });
+  const SurfaceReader reader(*surface);
   const auto normalAt = [&](const gp_XY& uv) {
-    gp_Pnt point;
-    gp_Vec alongU, alongV;
-    surface->D1(uv.X(), uv.Y(), point, alongU, alongV);
-    return alongU ^ alongV;
+    const SurfaceReader::Slopes at = reader.SlopesAt(uv);
+    return at.u ^ at.v;
   };
   const auto isInside = [&](const gp_XY& uv) {
     for (size_t i = 0; i < ring.size(); i++)

@@ -162,14 +162,17 @@ bool SolveLinear(std::array<std::array<double, N>, N>& ioRows, std::array<double
       if (std::abs(ioRows[j][i]) > std::abs(ioRows[best][i])) best = j;
     if (!(std::abs(ioRows[best][i]) > 1e-14)) return false;
     std::swap(ioRows[i], ioRows[best]), std::swap(ioRight[i], ioRight[best]);
-    for (size_t j = 0; j < N; j++) {
-      if (j == i) continue;
-      const double share = ioRows[j][i] / ioRows[i][i];
-      for (size_t k = i; k < N; k++) ioRows[j][k] -= share * ioRows[i][k];
+    ioRows[i][i] = 1 / ioRows[i][i];
+    for (size_t j = i + 1; j < N; j++) {
+      const double share = ioRows[j][i] * ioRows[i][i];
+      for (size_t k = i + 1; k < N; k++) ioRows[j][k] -= share * ioRows[i][k];
       ioRight[j] -= share * ioRight[i];
     }
   }
-  for (size_t i = 0; i < N; i++) ioRight[i] /= ioRows[i][i];
+  for (size_t i = N; i-- > 0;) {
+    for (size_t k = i + 1; k < N; k++) ioRight[i] -= ioRows[i][k] * ioRight[k];
+    ioRight[i] *= ioRows[i][i];
+  }
   return true;
 }
 

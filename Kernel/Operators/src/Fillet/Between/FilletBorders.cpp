@@ -84,13 +84,16 @@ void HoldBorders(const TopoDS_Shape& iBefore, const TopoDS_Shape& iRounded) {
   for (TopExp_Explorer face(iRounded, TopAbs_FACE); face.More(); face.Next())
     for (TopExp_Explorer wire(face.Current(), TopAbs_WIRE); wire.More(); wire.Next()) {
       const TopoDS_Face& on = TopoDS::Face(face.Current());
-      std::vector<TopoDS_Edge> edges;
-      for (BRepTools_WireExplorer edge(TopoDS::Wire(wire.Current()), on); edge.More(); edge.Next())
-        edges.push_back(edge.Current());
       const auto isFixed = [&](const TopoDS_Edge& edge) {
         return known.Contains(edge) || BRep_Tool::Tolerance(edge) < kLeast || BRep_Tool::IsClosed(edge, on);
       };
-      if (edges.size() < 2 || std::ranges::all_of(edges, isFixed)) continue;
+      TopExp_Explorer loose(wire.Current(), TopAbs_EDGE);
+      while (loose.More() && isFixed(TopoDS::Edge(loose.Current()))) loose.Next();
+      if (!loose.More()) continue;
+      std::vector<TopoDS_Edge> edges;
+      for (BRepTools_WireExplorer edge(TopoDS::Wire(wire.Current()), on); edge.More(); edge.Next())
+        edges.push_back(edge.Current());
+      if (edges.size() < 2) continue;
       for (size_t i = 0; i < edges.size(); i++)
         for (const bool isNext : {false, true}) {
           const TopoDS_Edge& other = edges[(i + (isNext ? 1 : edges.size() - 1)) % edges.size()];

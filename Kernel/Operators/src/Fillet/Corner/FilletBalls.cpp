@@ -134,7 +134,7 @@ class Closer {
       const double gap = GapTo(side, ball->centre, place, normal) * (_lift < 0 ? -1 : 1);
       if (gap < -kTouch) return {};
       if (gap > kTouch) continue;
-      if (side < from || side > to || _around.IsOutside(_ends[side]->faces[1], place)) return {};
+      if (side < from || side > to || _skin.IsOutside(_skin.GetFace(_ends[side]->faces[1]), place)) return {};
       ball->faces.push_back(side);
       ball->places.push_back(place);
     }

@@ -105,12 +105,12 @@ class Ring {
     const gp_Pnt before = BRep_Tool::Pnt(Neighbour(passed.spoke, -1).corners[1]);
     const gp_Pnt after = BRep_Tool::Pnt(Neighbour(passed.spoke, 1).corners[0]);
     const gp_Pnt start = BRep_Tool::Pnt(passed.vertex);
-    const skins::ArcLength lengths{BRepAdaptor_Curve(passed.edge)};
+    const auto lengths = LengthsOf(passed.edge);
     const bool fromStart = StartOf(passed.edge).IsSame(passed.vertex);
     const double level = (gp_Vec(start, before) + gp_Vec(start, after)).Dot(AwayFrom(passed.vertex, passed.edge)) / 2;
     const double out = _cluster.isBend && level > 0 ? level : (start.Distance(before) + start.Distance(after)) / 2;
-    const double way = std::min(out, 0.45 * lengths.GetLength());
-    const double at = lengths.ParameterAt(fromStart ? way : lengths.GetLength() - way);
+    const double way = std::min(out, 0.45 * lengths->GetLength());
+    const double at = lengths->ParameterAt(fromStart ? way : lengths->GetLength() - way);
     const TopoDS_Vertex corner = skins::VertexAt(BRepAdaptor_Curve(passed.edge).Value(at));
     _surgery.Trim(passed.edge, passed.vertex, at, corner);
     Spoke& spoke = _spokes[passed.spoke];

@@ -22,8 +22,6 @@ bool IsNear(const TopoDS_Shape& cell, const TopoDS_Vertex& vertex, double radius
                   BRep_Tool::Pnt(EndOf(TopoDS::Edge(cell))).Distance(place)) < 2 * radius;
 }
 
-double LengthOf(const TopoDS_Edge& edge) { return Guide({{edge}, false}).GetLength(); }
-
 // Gives the smaller radius to the place that a refusal names: an edge, an end of the chain, or the shorter edge at a
 // joint. False when it has it.
 bool GiveWay(const QORShapes& cells, double smaller, StripPlan& ioPlan) {

@@ -19,8 +19,7 @@ class Runs {
   Runs(Work& work, const Task& task) : _work(work), _task(task), _edges(task.chain.edges) {
     // A ring is entered and left by its shortest edge.
     if (!task.chain.closed) return;
-    const auto length = [](const TopoDS_Edge& edge) { return skins::ArcLength(BRepAdaptor_Curve(edge)).GetLength(); };
-    std::rotate(_edges.begin(), std::ranges::min_element(_edges, {}, length), _edges.end());
+    std::rotate(_edges.begin(), std::ranges::min_element(_edges, {}, LengthOf), _edges.end());
     _edges.push_back(_edges.front());
   }
 
@@ -95,7 +94,7 @@ class Runs {
 
   // As far as the ball is large, so that the wall stands clear of what leaves the vertex.
   static bool Enter(StripPlan& plan, const TopoDS_Edge& edge, bool atEnd) {
-    const double length = skins::ArcLength(BRepAdaptor_Curve(edge)).GetLength();
+    const double length = LengthOf(edge);
     const double way = std::min(plan.radius, 0.45 * length);
     if (way < 0.1 * plan.radius) return false;
     plan.chain.edges.insert(atEnd ? plan.chain.edges.end() : plan.chain.edges.begin(), edge);

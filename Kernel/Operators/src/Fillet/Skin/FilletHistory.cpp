@@ -10,7 +10,6 @@
 #include <algorithm>
 
 #include "Fillet/Skin/FilletLines.h"
-#include "Ground/ArcLength.h"
 #include "Ground/SurfaceWalk.h"
 
 namespace fillets {
@@ -123,7 +122,7 @@ History::Supports History::SupportsOf(const Change::Strip& strip, const Change& 
     for (const Neighbour& one : neighbours) {
       if (one.sharp != sharp || !_given->Contains(one.root) || Has(named[0], one.root) || Has(named[1], one.root))
         continue;
-      const double length = skins::ArcLength(BRepAdaptor_Curve(one.border)).GetLength();
+      const double length = LengthOf(one.border);
       if (length > longest) longest = length, found = &one;
     }
     return found;

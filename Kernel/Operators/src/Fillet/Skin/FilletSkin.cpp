@@ -34,6 +34,11 @@ namespace {
 
 const void* Key(const TopoDS_Shape& cell) { return cell.TShape().get(); }
 
+const void* SurfaceKey(const TopoDS_Face& face) {
+  TopLoc_Location location;
+  return BRep_Tool::Surface(face, location).get();
+}
+
 // Outward normal of the face, and the direction of the edge.
 struct Rim {
   gp_Vec normal, along;
@@ -68,6 +73,7 @@ Rim RimAt(const TopoDS_Edge& edge, const TopoDS_Face& face, double share) {
 bool KeepPace(const TopoDS_Edge& edge, const TopoDS_Face& face) {
   TopLoc_Location location;
   const Handle(Geom_Surface) surface = BRep_Tool::Surface(face, location);
+  if (BRep_Tool::Tolerance(edge) < skins::kFit) return false;
   if (BRep_Tool::Degenerated(edge) || !location.IsIdentity() || BRep_Tool::IsClosed(edge, face)) return false;
   double first, last;
   const Handle(Geom2d_Curve) place = BRep_Tool::CurveOnSurface(edge, face, first, last);
@@ -210,7 +216,11 @@ bool Skin::IsSharp(const TopoDS_Edge& iEdge) const {
 
 double Skin::SignOf(const TopoDS_Edge& iEdge) const {
   const std::vector<int>& faces = FacesOf(iEdge);
-  return TurnAt(iEdge, GetFace(faces[0]), GetFace(faces[1])) < 0 ? -1 : 1;
+  const auto [known, isNew] = _measured->signs.try_emplace(Key(iEdge));
+  const std::array surfaces{SurfaceKey(GetFace(faces[0])), SurfaceKey(GetFace(faces[1]))};
+  if (isNew || !std::ranges::is_permutation(surfaces, known->second.surfaces))
+    known->second = {iEdge, surfaces, TurnAt(iEdge, GetFace(faces[0]), GetFace(faces[1])) < 0 ? -1. : 1.};
+  return known->second.sign;
 }
 
 std::vector<TopoDS_Edge> Skin::EdgesAt(const TopoDS_Vertex& iVertex) const {
@@ -223,15 +233,25 @@ std::vector<TopoDS_Edge> Skin::EdgesAt(const TopoDS_Vertex& iVertex) const {
 }
 
 std::vector<TopoDS_Edge> Skin::BorderAt(int iFace, const TopoDS_Vertex& iVertex) const {
-  std::vector<TopoDS_Edge> edges;
-  for (TopoDS_Iterator wire(GetFace(iFace).Oriented(TopAbs_FORWARD)); wire.More(); wire.Next()) {
-    const Corners& corners = CornersOf(wire.Value());
-    const auto found = corners.edges.find(Key(iVertex));
-    if (found == corners.edges.end()) continue;
-    for (const TopoDS_Edge& edge : found->second)
-      edges.push_back(TopoDS::Edge(edge.Oriented(TopAbs::Compose(wire.Value().Orientation(), edge.Orientation()))));
+  const TopoDS_Face& face = GetFace(iFace);
+  const auto [wires, isNew] = _measured->wires.try_emplace(Key(face));
+  if (isNew) {
+    wires->second.face = face;
+    for (TopoDS_Iterator wire(face, false, false); wire.More(); wire.Next())
+      wires->second.corners.emplace_back(&CornersOf(wire.Value()), wire.Value().Orientation());
   }
+  std::vector<TopoDS_Edge> edges;
+  for (const auto& [corners, sense] : wires->second.corners)
+    if (const auto found = corners->edges.find(Key(iVertex)); found != corners->edges.end())
+      for (const TopoDS_Edge& edge : found->second)
+        edges.push_back(TopoDS::Edge(edge.Oriented(TopAbs::Compose(sense, edge.Orientation()))));
   return edges;
+}
+
+bool Skin::LiesLeftOf(int iFace, const TopoDS_Edge& iEdge) const {
+  const TopAbs_Orientation sense = TopAbs::Compose(GetFace(iFace).Orientation(), iEdge.Orientation());
+  return std::ranges::any_of(BorderAt(iFace, TopExp::FirstVertex(iEdge)),
+                             [&](const TopoDS_Edge& one) { return one.IsSame(iEdge) && one.Orientation() == sense; });
 }
 
 const Skin::Corners& Skin::CornersOf(const TopoDS_Shape& iWire) const {
@@ -270,30 +290,31 @@ Handle(Geom_Surface) Skin::GetProlonged(const Handle(Geom_Surface) & iSurface, d
   return known.prolonged;
 }
 
+bool Skin::Inside::LeavesOut(const gp_Pnt2d& iPlace, const Geom_Surface& iSurface) {
+  constexpr double kNear = 1e-4;  // to the border: the tolerances of its edges may count there
+  const std::optional<bool> isWithin = isHole ? wire->Encloses(iPlace, kNear) : std::nullopt;
+  if (isWithin && (*isWithin || *isHole || (!iSurface.IsUPeriodic() && !iSurface.IsVPeriodic())))
+    return *isWithin == *isHole;
+  const auto [known, isNew] = places.try_emplace({iPlace.X(), iPlace.Y()});
+  if (!isNew) return known->second;
+  if (!classifier) classifier = std::make_unique<BRepTopAdaptor_FClass2d>(face, 1e-7);
+  // It takes borders for polygons, and knows that parameters come again. The exact answer needs a hundred times as
+  // long.
+  return known->second = classifier->Perform(iPlace) == TopAbs_OUT &&
+                         (isWithin || BRepClass_FaceClassifier(face, iPlace, 1e-7).State() == TopAbs_OUT);
+}
+
 bool Skin::IsOutside(const TopoDS_Face& iFace, const gp_Pnt2d& iPlace) const {
   const TopoDS_Shape face = iFace.Oriented(TopAbs_FORWARD);
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace);
   for (TopoDS_Iterator wire(face); wire.More(); wire.Next()) {
     Inside& inside = _measured->insides[Key(wire.Value())];
-    if (!inside.classifier) {
+    if (!inside.wire) {
       inside.face = TopoDS::Face(face.EmptyCopied());
       BRep_Builder().Add(inside.face, wire.Value());
-      inside.classifier = std::make_unique<BRepTopAdaptor_FClass2d>(inside.face, 1e-7);
-      inside.isHole = inside.classifier->PerformInfinitePoint() != TopAbs_OUT;
-      if (GeomAdaptor_Surface(BRep_Tool::Surface(iFace)).GetType() == GeomAbs_Plane) {
-        inside.extent = GetExtent(wire.Value(), iFace);
-        inside.extent.Enlarge(QORResolution);
-      }
+      inside.isHole = inside.wire.emplace(TopoDS::Wire(wire.Value()), inside.face).IsHole();
     }
-    if (!inside.extent.IsVoid() && inside.extent.IsOut(iPlace)) {
-      if (inside.isHole) continue;
-      return true;
-    }
-    const auto [known, isNew] = inside.places.try_emplace({iPlace.X(), iPlace.Y()});
-    // It takes borders for polygons. The exact answer needs a hundred times as long on large faces.
-    if (isNew)
-      known->second = inside.classifier->Perform(iPlace) == TopAbs_OUT &&
-                      BRepClass_FaceClassifier(inside.face, iPlace, 1e-7).State() == TopAbs_OUT;
-    if (known->second) return true;
+    if (inside.LeavesOut(iPlace, *surface)) return true;
   }
   return false;
 }

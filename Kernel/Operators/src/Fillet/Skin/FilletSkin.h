@@ -6,14 +6,17 @@
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
 #include <TopoDS_Vertex.hxx>
+#include <array>
 #include <map>
 #include <memory>
+#include <optional>
 #include <stdexcept>
 #include <string>
 #include <unordered_map>
 #include <vector>
 
 #include "Maths/Tolerance.h"
+#include "Topology/FlatWire.h"
 #include "Topology/ShapeHistory.h"
 
 /// Rounding sharp edges: the skin in work, the strips that a rolling ball leaves, their place in the skin.
@@ -51,6 +54,8 @@ class Skin {
   /// Of one face only, as they run when it is FORWARD; a seam comes twice.
   std::vector<TopoDS_Edge> BorderAt(int iFace, const TopoDS_Vertex& iVertex) const;
 
+  /// Whether a face has an edge in its border that runs as this one is oriented.
+  bool LiesLeftOf(int iFace, const TopoDS_Edge& iEdge) const;
   /// The stretch of parameters that an edge or a wire takes on a face, measured once.
   const Bnd_Box2d& GetExtent(const TopoDS_Shape& iCell, const TopoDS_Face& iFace) const;
 
@@ -103,16 +108,27 @@ class Skin {
   };
   struct Inside {
     TopoDS_Face face;  // within this wire alone
+    std::optional<QORFlatWire> wire;
+    std::optional<bool> isHole;  // what lies beyond it belongs to the face
+    // For what the wire leaves open.
     std::unique_ptr<BRepTopAdaptor_FClass2d> classifier;
-    bool isHole = false;                               // what lies beyond it belongs to the face
-    Bnd_Box2d extent = {};                             // in a plane: elsewhere parameters may come again
     std::map<std::pair<double, double>, bool> places;  // that have been asked for: most come again
+    bool LeavesOut(const gp_Pnt2d& iPlace, const Geom_Surface& iSurface);
   };
   // The edges at all corners of a wire, as they run when it is FORWARD. Some faces have hundreds of wires, and are new
   // after each fillet.
   struct Corners {
     TopoDS_Shape wire;
     std::unordered_map<const void*, std::vector<TopoDS_Edge>> edges;  // by TShape of the vertex
+  };
+  struct Wires {
+    TopoDS_Face face;
+    std::vector<std::pair<const Corners*, TopAbs_Orientation>> corners;
+  };
+  struct Sign {
+    TopoDS_Edge edge;
+    std::array<const void*, 2> surfaces;  // beside it
+    double sign;
   };
   // What has been measured of cells holds wherever they are: copies share it.
   struct Prolonged {
@@ -123,6 +139,8 @@ class Skin {
     std::unordered_multimap<const void*, Extent> extents;  // by TShape
     std::unordered_map<const void*, Inside> insides;       // by TShape of the wire
     std::unordered_map<const void*, Corners> corners;      // by TShape of the wire
+    std::unordered_map<const void*, Wires> wires;          // by TShape of the face
+    std::unordered_map<const void*, Sign> signs;           // by TShape of the edge
   };
   std::shared_ptr<Measured> _measured = std::make_shared<Measured>();
   const Corners& CornersOf(const TopoDS_Shape& iWire) const;

@@ -101,15 +101,15 @@ std::vector<Way::Stop> Way::StopsAlong(size_t edge) const {
   std::vector<Stop> stops;
   if (TurnsAt(edge) >= 0) return stops;
   const BRepAdaptor_Curve curve(_chain.edges[edge]);
-  const skins::ArcLength lengths(curve);
+  const auto lengths = LengthsOf(_chain.edges[edge]);
   const RollingBall ball = BallBetween(_sides[edge], _lift);
   const std::array borders{Border(_chain.edges[edge], Face(_sides[edge][0])),
                            Border(_chain.edges[edge], Face(_sides[edge][1]))};
   const bool isReversed = _chain.edges[edge].Orientation() == TopAbs_REVERSED;
-  const double length = lengths.GetLength(), start = _guide.GetJoint(edge);
+  const double length = lengths->GetLength(), start = _guide.GetJoint(edge);
   const auto stopAt = [&](double way) -> std::optional<Stop> {
     Stop stop{edge, start + way, {}};
-    const double at = lengths.ParameterAt(isReversed ? length - way : way);
+    const double at = lengths->ParameterAt(isReversed ? length - way : way);
     for (size_t side : {0, 1}) stop.section.touch[side].uv = borders[side].At(at);
     gp_Pnt point;
     gp_Dir along;
@@ -209,7 +209,19 @@ bool Way::FindBends() {
   std::vector<Stop> stops;
   for (size_t edge = 0; edge < _chain.edges.size(); edge++)
     for (const Stop& stop : StopsAlong(edge)) stops.push_back(stop);
-  for (size_t i = 0; i + 3 < stops.size(); i++) {
+  // A way that crosses itself has turned by half a circle in between.
+  constexpr double kLeastTurn = 3;
+  std::vector<double> turned(stops.size());  // up to the step from each stop, on both sides together
+  std::array<gp_XY, 2> before;
+  for (size_t i = 0; i + 1 < stops.size(); i++) {
+    if (i > 0) turned[i] = turned[i - 1];
+    for (size_t side : {0, 1}) {
+      const gp_XY step = stops[i + 1].section.touch[side].uv - stops[i].section.touch[side].uv;
+      turned[i] += std::atan2(std::abs(before[side] ^ step), before[side] * step);
+      if (step.SquareModulus() > 0) before[side] = step;
+    }
+  }
+  for (size_t i = 0, far = 0; i + 3 < stops.size(); i++) {
     // Where two stretches of the way cross, as shares of them.
     const auto crossing = [&](size_t k, size_t other) -> std::optional<std::array<double, 2>> {
       const auto at = [&](size_t stop) { return stops[stop].section.touch[other].uv; };
@@ -219,9 +231,9 @@ bool Way::FindBends() {
       const auto isInside = [](double share) { return share >= 0 && share <= 1; };
       return std::ranges::all_of(shares, isInside) ? std::optional(shares) : std::nullopt;
     };
-    size_t far = i + 2;
+    far = std::max(far, i + 2);
     while (far + 2 < stops.size() && stops[far + 1].place - stops[i + 1].place < kFar * _radius) far++;
-    for (size_t k = far; k > i + 1; k--) {
+    for (size_t k = far; k > i + 1 && turned[k] - turned[i] > kLeastTurn; k--) {
       std::optional<Turning> found;
       for (size_t side : {0, 1}) {
         const auto isSame = [&](size_t stop) {

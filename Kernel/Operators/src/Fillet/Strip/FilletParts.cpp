@@ -8,7 +8,6 @@
 #include <optional>
 
 #include "Fillet/Skin/FilletLines.h"
-#include "Ground/ArcLength.h"
 
 namespace fillets {
 namespace {
@@ -16,8 +15,6 @@ namespace {
 constexpr double kReach = 1.3;  // of a patch, from where the strips have parted
 constexpr double kTurn = 1e-3;  // where the bend is as tight as the ball is round, that turns on the spot
 constexpr double kMost = 2.8;   // rad: where an edge turns back, strips on both sides of it never part
-
-double LengthOf(const TopoDS_Edge& edge) { return skins::ArcLength(BRepAdaptor_Curve(edge)).GetLength(); }
 
 // Whether the ball's centre would run back all along the edge.
 bool IsTight(const Skin& skin, const TopoDS_Edge& edge, double radius) {

@@ -94,6 +94,28 @@ bool Way::IsBeside(const std::array<int, 2>& faces) const {
   return has(0) && has(1);
 }
 
+bool Way::ComesToPoint(int face, const TopoDS_Vertex& vertex) const {
+  return std::ranges::any_of(_skin.BorderAt(face, vertex),
+                             [](const auto& edge) { return BRep_Tool::Degenerated(edge); });
+}
+
+// On its way from the middle of an edge to its end: the ball just before it leaves the face on one side.
+Section Way::LastInside(size_t edge, size_t side, const RollingBall& ball) const {
+  constexpr int kHalvings = 8;
+  Section inside = SectionInside(edge, ball);
+  double place = (_guide.GetJoint(edge) + _guide.GetJoint(edge + 1)) / 2, step = _guide.GetJoint(edge + 1) - place;
+  for (int i = 0; i < kHalvings; i++) {
+    try {
+      step /= 2;
+      const Section next = Follow(_guide, ball, inside, place, place + step);
+      if (!_skin.IsOutside(Face(_sides[edge][side]), next.touch[side].uv)) inside = next, place += step;
+    } catch (const Standard_Failure& failure) {
+      QORPassOnMishap(failure);
+    }
+  }
+  return inside;
+}
+
 // The joint nearest to this one at which the chain has a face on a side.
 size_t Way::JointOn(size_t joint, size_t side, int face) const {
   const size_t count = _chain.edges.size();
@@ -429,9 +451,19 @@ void Way::PassJoints(size_t first, size_t last, std::vector<Crossing>& ioCrossin
       // Beyond the joint the chain may bend so that the ball would not get ahead: the edge before it leads on.
       const double here = _guide.GetJoint(gate.joint);
       const Guide guide = _guide.Between(start, here);
-      crossing.start = IsBeside(faces) ? SectionAt(gate.joint, BallBetween(faces, LiftAtJoint(gate.joint)), faces)
-                                       : ioCrossings.back().start;
-      crossing.cuts = {PassOver(guide, gate.joint, int(side), faces, gate.edge, gate.from, crossing.start)};
+      const auto passFrom = [&](const Section& section) {
+        crossing.start = section;
+        crossing.cuts = {PassOver(guide, gate.joint, int(side), faces, gate.edge, gate.from, crossing.start)};
+      };
+      const RollingBall ball = BallBetween(faces, LiftAtJoint(gate.joint));
+      try {
+        passFrom(IsBeside(faces) ? SectionAt(gate.joint, ball, faces) : ioCrossings.back().start);
+      } catch (const Refusal&) {
+        // Beyond the tip of an earlier strip its surface may go anywhere, and the ball has left it before.
+        const size_t before = (gate.joint + _chain.edges.size() - 1) % _chain.edges.size();
+        if (_sides[before] != faces || !ComesToPoint(faces[side], Joint(gate.joint))) throw;
+        passFrom(LastInside(before, side, ball));
+      }
       if (Covers(crossing.cuts[0]) && !_passesBeyond) {
         const bool leaves = StartOf(gate.edge).IsSame(gate.from);
         const TopoDS_Vertex far = leaves ? EndOf(gate.edge) : StartOf(gate.edge);
