@@ -16,18 +16,19 @@
 #include "Topology/OcctBridge.h"
 #include "Topology/Queries.h"
 
-// Of this process and its workers.
+// Of this process and its workers, also of those that have been ended.
 inline double CpuSeconds() {
   double ticks = 0;
   const auto add = [&](const std::string& process) {
     std::ifstream file("/proc/" + process + "/stat");
     std::string text;
     std::getline(file, text);
-    unsigned long user = 0, system = 0;
+    unsigned long user = 0, system = 0, endedUser = 0, endedSystem = 0;
     const size_t name = text.rfind(')');
     if (name != std::string::npos)
-      std::sscanf(text.c_str() + name + 1, " %*c %*d %*d %*d %*d %*d %*u %*u %*u %*u %*u %lu %lu", &user, &system);
-    ticks += double(user + system);
+      std::sscanf(text.c_str() + name + 1, " %*c %*d %*d %*d %*d %*d %*u %*u %*u %*u %*u %lu %lu %lu %lu", &user,
+                  &system, &endedUser, &endedSystem);
+    ticks += double(user + system + endedUser + endedSystem);
   };
   add("self");
   for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
