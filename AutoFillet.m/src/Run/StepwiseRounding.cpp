@@ -75,7 +75,7 @@ class Rounder {
   };
   struct Group {
     enum Kind {
-      ThinRim,  // a large one that may get round as a whole, unless others have taken from the faces beside it
+      ThinRim,  // a large one that gets round as a whole, unless others have taken from the faces beside it
       Small,    // all of these
       Large
     } kind;
@@ -475,10 +475,14 @@ class Rounder {
 
   bool IsThinRim(const std::vector<size_t>& iGroup) const {
     std::vector<SharpEdge> edges;
-    for (const size_t i : iGroup) edges.push_back(_edges[i]);
+    for (const size_t i : iGroup) edges.push_back(_exact[i]);
     const auto isMost = [&](long count) { return 2 * size_t(count) > edges.size(); };
-    return isMost(std::ranges::count_if(edges, [&](const SharpEdge& one) { return IsCrowded(one, edges); })) &&
-           isMost(std::ranges::count_if(FindNarrowFaces(_body, edges), &NarrowFace::touches));
+    if (!isMost(std::ranges::count_if(edges, [&](const SharpEdge& one) { return IsCrowded(one, edges); })) ||
+        !isMost(std::ranges::count_if(FindNarrowFaces(_body, edges), &NarrowFace::touches)))
+      return false;
+    const std::unique_ptr<Rounding> trial = TryByKernel(_body, edges, _configuration, _progress, {});
+    if (trial->body) _body->GetFactory()->Remove(trial->body, 1);
+    return trial->sharp.empty();
   }
 
   /// What has to give way to each other is laid together: the kernel knows the order.
