@@ -149,7 +149,7 @@ Sheet Model::Bevelled(int iFace) const {
   }
   // Beyond its ends and sides it goes on: corners may lie there.
   const double speed = std::max(rim.guide->DN(0.5 * (rim.first + rim.last), 1).Magnitude(), 1e-9);
-  const double more = std::min(0.1 * (rim.last - rim.first), (width + solid._most) / speed);
+  const double more = std::min(0.1 * (rim.last - rim.first), (width + solid.GetMostDistance()) / speed);
   const double half = 0.5 * (rim.first + rim.last), turn = rim.guide->IsPeriodic() ? 0.49 * rim.guide->Period() : 1e100;
   const auto [least, most] = RangeAlong(iFace, role.rim);
   const double start = std::max(least - more, half - turn), end = std::min(most + more, half + turn);

@@ -168,7 +168,7 @@ bool Model::Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn
         break;
       }
   }
-  const double most = std::max(0.5 * length, solid._most / speed);
+  const double most = std::max(0.5 * length, solid.GetMostDistance() / speed);
   for (int i = 0; i < kSteps; i++) {
     GoAlong(*edge.guide, place, oPlace, along);
     const double height = (*steepest)(oPlace, normal), slope = normal * along;

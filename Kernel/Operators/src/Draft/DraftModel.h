@@ -2,7 +2,7 @@
 // For the kernel's own sources: this header knows OCCT.
 //
 // Draft by moving the topology: every wall gets an inclined surface, and its neighbours meet it anew. Each face keeps
-// its neighbours, as in offsets, whose model this one is.
+// its neighbours, as in offsets, whose model this one holds.
 //
 //   Model model(solid, terms);   DraftRead.cpp     which faces are walls, which rounds and chamfers go with them, and
 //                                                  which walls turn about one line
@@ -123,20 +123,11 @@ Handle(Geom_BSplineSurface) Ruled(const std::vector<gp_Pnt>& iLow, const std::ve
 
 struct Line;
 
-/// The offset's model and those of its steps that move any topology: drafts work on it, too.
-struct Topology : offsets::Model {
-  using offsets::Model::_most, offsets::Model::_secondHalves, offsets::Model::_steps;
-  using offsets::Model::AddSide, offsets::Model::OpenStep, offsets::Model::PartVertex;     // steps
-  using offsets::Model::Contract, offsets::Model::ShareLeft, offsets::Model::SplitVertex;  // DraftCorners.cpp
-  using offsets::Model::LayOn, offsets::Model::LayPole;                                    // DraftShape.cpp
-  using offsets::Model::Model;
-};
-
 class Model {
  public:
   Model(const TopoDS_Shape& iSolid, const Terms& iTerms);
 
-  Topology solid;  // as it is to be
+  offsets::Model solid;  // as it is to be
   std::vector<Chain> chains;
   double wallArea = 0, volume = 0;
   bool stacks = false;  // some walls go on behind others, and become one plane with them

@@ -35,20 +35,20 @@ double HeightRange(const TopoDS_Shape& iShape, const gp_Vec& iUp) {
 }
 
 /// All ways to draft a solid start from the same faces, and to prolong its splines takes longer than most tries.
-Topology Read(const TopoDS_Shape& iSolid, const Terms& iTerms) {
+offsets::Model Read(const TopoDS_Shape& iSolid, const Terms& iTerms) {
   struct Known {
     TopoDS_Shape solid;
     double reach = 0;
-    Topology topology;
+    offsets::Model model;
   };
   // Borders move by the height of the part times the slope at most, and twice that in sharp corners.
   const double reach = 2 * HeightRange(iSolid, iTerms.up) * std::tan(iTerms.angle);
   Known none, &known = QORRunOfThread() ? QORKeptForRun<Known>() : none;
   if (!known.solid.IsEqual(iSolid) || known.reach != reach)
     known = {iSolid, reach,
-             Topology(
+             offsets::Model(
                  iSolid, [](const TopoDS_Face&) { return 0; }, reach)};
-  return known.topology;
+  return known.model;
 }
 
 }  // namespace
@@ -461,7 +461,7 @@ void Model::Open(const std::set<int>& iEdges) {
     if (least > QORResolution) solid.PartVertex(vertex);
   }
   for (offsets::Face& face : solid.faces) face.on.distance = 0;
-  solid._most = std::max(solid._most, 1e-3 * _size);
+  solid.ReachAtLeast(1e-3 * _size);
   FindStars();
 }
 

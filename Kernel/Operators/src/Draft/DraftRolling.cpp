@@ -244,7 +244,7 @@ Sheet Model::Rolled(int iRound) {
   Role& role = _roles[iRound];
   const offsets::Edge& rim = solid.edges[role.rim];
   Mark mark;
-  mark << role.radius << role.bulge << solid._most << _size << *_old[iRound];
+  mark << role.radius << role.bulge << solid.GetMostDistance() << _size << *_old[iRound];
   for (const int side : role.sides) mark << solid.faces[side].on;
   mark.Add(*rim.guide, rim.first, rim.last) << GuessShift(std::array{iRound}, MiddleOf(role.rim)).XYZ();
   for (const offsets::Loop& loop : solid.faces[iRound].loops)
@@ -286,7 +286,7 @@ Sheet Model::RolledAnew(int iRound) {
           reach, std::min(corner.Distance(rim.guide->Value(rim.first)), corner.Distance(rim.guide->Value(rim.last))));
     }
   const double length = speed * (rim.last - rim.first);
-  reach = std::min(reach, length) + std::max(solid._most, 1e-3 * _size);
+  reach = std::min(reach, length) + std::max(solid.GetMostDistance(), 1e-3 * _size);
   const double more = std::min(reach, 1 / std::max(curvature, 1e-9)) / std::max(speed, 1e-9);
   struct Section {
     gp_Pnt centre;
@@ -337,7 +337,7 @@ Sheet Model::RolledAnew(int iRound) {
   const double end = findEnd(rim.last, std::min(most + more, centre + turn) - rim.last);
   // The arc goes on on both sides, by a quarter at most: a round may end on faces that it does not touch.
   const double beyond = std::min(0.25, 0.4 * (QORPI / half.normals[0].Angle(half.normals[1]) - 1));
-  const double width = std::max(role.radius, solid._most);
+  const double width = std::max(role.radius, solid.GetMostDistance());
   for (int i = 0; i <= kAlong; i++) {
     const Section section = roll(std::lerp(start, end, double(i) / kAlong));
     const double angle = section.normals[0].Angle(section.normals[1]);

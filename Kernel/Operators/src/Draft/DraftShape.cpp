@@ -71,7 +71,7 @@ void Model::FindKept() {
     if (_borders[e].way != Way::Stays || solid.edges[e].origins.empty() ||
         solid.edges[e].origins[0].ShapeType() != TopAbs_EDGE)
       _keepsEdge[e] = false;
-  for (const auto& [first, second] : solid._steps)  // both sides get new vertices, for the step between them
+  for (const auto& [first, second] : solid.GetSteps())  // both sides get new vertices, for the step between them
     for (const int e : {first, second})
       _keepsEdge[e] = _keepsVertex[End(e, false)] = _keepsVertex[End(e, true)] = false;
   do {
@@ -81,8 +81,9 @@ void Model::FindKept() {
       const int start = End(e, false), end = End(e, true);
       if (!_keepsVertex[start] || !_keepsVertex[end]) drop(_keepsEdge, e, again);
       // Of a ring the model has two halves: it stays only where both its faces do.
-      const bool isHalf = solid._secondHalves.count(e) ||
-                          std::ranges::any_of(solid._secondHalves, [&](auto& pair) { return pair.second == int(e); });
+      const bool isHalf =
+          solid.GetSecondHalves().count(e) ||
+          std::ranges::any_of(solid.GetSecondHalves(), [&](auto& pair) { return pair.second == int(e); });
       auto isRebuilt = [&](int face) { return face >= 0 && !_keepsFace[face]; };
       if (isHalf && std::ranges::any_of(solid.edges[e].faces, isRebuilt)) drop(_keepsEdge, e, again);
       if (isHalf && !_keepsEdge[e]) drop(_keepsVertex, start, again), drop(_keepsVertex, end, again);
@@ -232,7 +233,7 @@ bool Model::JoinSteps() {
     if (!solid.edges[e].alive || !solid.edges[e].opens) continue;
     risers[{End(e, false), End(e, true)}] = e;
   }
-  for (const auto& [first, second] : solid._steps) try {
+  for (const auto& [first, second] : solid.GetSteps()) try {
       if (!solid.edges[first].alive || !solid.edges[second].alive) throw Standard_Failure("a step vanishes");
       const double height = HeightOf(MiddleOf(first));
       const bool isOutside =

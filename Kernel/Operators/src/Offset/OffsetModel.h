@@ -173,7 +173,21 @@ class Model {
   /// Faces to name when all fails: invalid alone, or beside an edge or vertex that misses its surfaces.
   std::set<int> GetTricky(double iLoose) const;
 
- protected:                                     // drafts move the topology, too
+  // Single steps, for those who give the faces other surfaces and move the topology themselves, as drafts do.
+  void Contract(int iEdge);
+  double ShareLeft(int iEdge) const;
+  bool SplitVertex(int iVertex, double iTight, bool iMayFold);
+  void OpenStep(int iEdge);
+  void PartVertex(int iVertex);
+  void AddSide(int iUpper, int iLower, std::map<std::array<int, 2>, int>& ioRisers);
+  std::vector<gp_Pnt2d> LayOn(const Face& iFace, Edge& ioEdge, const std::optional<gp_Pnt2d>& iJoint = {},
+                              bool iAtEnd = false);
+  void LayPole(const Face& iFace, Edge& ioEdge, gp_Pnt2d iFrom, gp_Pnt2d iTo);
+  void ReachAtLeast(double iDistance) { _most = std::max(_most, iDistance); }
+  const std::map<int, int>& GetSecondHalves() const { return _secondHalves; }
+  const std::vector<std::pair<int, int>>& GetSteps() const { return _steps; }
+
+ protected:
   double SineBetween(const Edge& iEdge) const;  // of the angle between both faces, 2 when it is more than square
   void CutClosedEdge(int iEdge);
   int AddBehind(int iEdge, const Edge& iRest);
@@ -194,7 +208,6 @@ class Model {
     return std::all_of(iFaces.begin(), iFaces.end(), [&](int f) { return f < 0 || faces[f].guide; });
   }
 
-  void Contract(int iEdge);
   void DropCrumbs();
   void CloseGaps();
   bool CloseFace(int iFace);
@@ -208,7 +221,6 @@ class Model {
   bool DropTurnedRings();
   std::vector<std::vector<int>> FacesAtVertices() const;
   int FaceAround(int iEdge, const std::vector<std::vector<int>>& iAtVertices) const;
-  double ShareLeft(int iEdge) const;
   int FindReversedEdge() const;
   bool DropReversedEdge();
   int FindPartingEdge() const;
@@ -268,7 +280,6 @@ class Model {
   double AreaIn(int iFace, const Loop& iLoop) const;
   void PartFace(int iFace, int iVertex);
   double TurnCost(const Wedge& iWedge, const gp_Vec& iCut) const;
-  bool SplitVertex(int iVertex, double iTight, bool iMayFold);
   std::vector<int> GetMissing() const;
   bool SplitVertices(bool iMayFold, const std::set<int>& iOnly = {});
   std::vector<int> FindSmallAt(const std::vector<int>& iVertices) const;
@@ -291,9 +302,6 @@ class Model {
   void AddPoles(int iFace, Loop& ioLoop, std::vector<std::vector<gp_Pnt2d>>& ioPrints);
   void LayFace(int iFace);
   bool EndsAtPole(const Face& iFace, const Edge& iEdge, bool iLast) const;
-  std::vector<gp_Pnt2d> LayOn(const Face& iFace, Edge& ioEdge, const std::optional<gp_Pnt2d>& iJoint = {},
-                              bool iAtEnd = false);
-  void LayPole(const Face& iFace, Edge& ioEdge, gp_Pnt2d iFrom, gp_Pnt2d iTo);
   void FitTolerances();
 
   double PartingAt(int iEdge, bool iLast) const;
@@ -322,8 +330,6 @@ class Model {
   void OpenSteps();
   bool PassesGuide(int iEdge) const;
   void PlaceByOwnFaces(int iVertex);
-  void OpenStep(int iEdge);
-  void PartVertex(int iVertex);
   int TwinOf(int iVertex);
   void MoveEnds(const std::vector<Wedge>& iChain, size_t iFirst, size_t iLast, int iVertex);
   void OpenRiser(int iVertex, const std::vector<Wedge>& iChain);
@@ -331,7 +337,6 @@ class Model {
 
   int Facing(int iEdge, int iFirst, int iLast);
   int AddRiser(int iLower, int iUpper);
-  void AddSide(int iUpper, int iLower, std::map<std::array<int, 2>, int>& ioRisers);
 
   double _most = 0;  // largest distance
   double _loosest = 0;
