@@ -849,11 +849,21 @@ TEST(AutoDraft, PreviewShowsWhereInclinedFacesStartAndEnd) {
        4,
        false,
        {{1, 80}, {0, 0}, {1, 80 + 8 * 6 * kSlope}}},
-      {"box on both sides",
+      {"box on both sides: the lower half is fitted to the higher one",
        [](OneRun& run) { return Shapes::Box(&run.factory, 20, 20, 10); },
        4,
        true,
-       {{2, 160}, {0, 0}, {2, 160 + 8 * 10 * kSlope}}},
+       {{2, 160}, {0, 0}, {1, 80 + 8 * 6 * kSlope}}},
+      {"the same with halves of one height",
+       [](OneRun& run) { return Shapes::Box(&run.factory, 20, 20, 10); },
+       5,
+       true,
+       {{2, 160}, {0, 0}, {1, 80 + 8 * 5 * kSlope}}},
+      {"post that reaches farther below its parting",
+       [](OneRun& run) { return Shapes::Cylinder(&run.factory, 10, 10); },
+       7,
+       true,
+       {{2, 40 * M_PI}, {0, 0}, {1, 2 * M_PI * (10 + 7 * kSlope)}}},
       {"ball on an inclined plate",
        [](OneRun& run) {
          const std::unique_ptr<QORTopOperator> unite(
@@ -884,6 +894,20 @@ TEST(AutoDraft, PreviewShowsWhereInclinedFacesStartAndEnd) {
     }
     EXPECT_EQ(LinesOf(*preview).size(), 0u);  // they are handed over once
   }
+}
+
+// The ends of a lying bar are walls. They turn, and then its sides hang from two straight lines, each as long as the
+// bar.
+TEST(AutoDraft, PreviewShowsTheSidesOfRoundBodiesBetweenWalls) {
+  OneRun run;
+  QORTopAutoDraft* const preview = QORCreateTopAutoDraft(&run.factory, &run.data, Shapes::Cylinder(&run.factory, 5, 20),
+                                                         5, QORMathDirection(1, 0, 0), kAdd);
+  preview->SetPartingBody(Shapes::Plate(&run.factory, {-2, -50, -50}, {0, 100, 0}, {0, 0, 100}));
+  preview->SetPreviewOnly(1);
+  run.Result(preview);
+  const Lines reflect = LinesOf(*preview)[1];
+  EXPECT_EQ(reflect.rows, 2);
+  EXPECT_NEAR(reflect.length, 2 * 20, 2 * 2 * 5 * kSlope);
 }
 
 TEST(AutoDraft, PreviewEndsWhenTheCallerStopsIt) {

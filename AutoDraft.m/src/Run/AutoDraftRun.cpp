@@ -17,6 +17,7 @@
 #include "Operators/Simplify.h"
 #include "QORAutoDraftMessages.h"
 #include "QORTopAutoDraftImpl.h"
+#include "Run/FittedTrack.h"
 #include "Run/HalfDraft.h"
 #include "Run/Preview.h"
 #include "Run/Sight.h"
@@ -413,6 +414,7 @@ void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, const QORTopData& i
   bool needsDraft = false;
   Reasons reasons, inTheWay;
   std::vector<QORDraftLine> lines;
+  std::vector<QORAutoDraftPartingFittedTrack> tracks;  // of both halves
   QORVUXJournalList& journal = *iData.GetJournal();
   for (const bool isLower : {false, true}) {
     if (isLower && !ShowsBothSides()) break;
@@ -447,7 +449,11 @@ void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, const QORTopData& i
             },
             QORVUXOutput::GetOut());
     }
+    if (ShowsBothSides())
+      tracks.emplace_back(lines, isLower ? iHalves.lower : iHalves.upper, iHalves.made.back(),
+                          QORMathDirection(wish.pulling), wish.angle);
   }
+  for (size_t i = 0; i < tracks.size(); i++) tracks[i].AppendOwnLines(tracks[1 - i], i > 0, lines);
   if (!needsDraft) Fail(QORDraftNothingToDo);
   if (lines.empty() && DraftReaches(QORVUXVersionLevel_AutoDraft_PreviewError, GetTopData().GetSoftwareConfiguration()))
     FailWithReasons(reasons, inTheWay, settings);

@@ -1,4 +1,32 @@
 #pragma once
+// Drafts: the place to begin reading.
+//
+// A wall gets its angle from one of two makers. It turns in its place, and all faces keep their neighbours
+// (QORWallDraft, in the kernel's room Draft); or a new surface hangs from its border and is cut into the part
+// (QORHangingWalls, room Hang), which takes far longer but may change how faces meet. WallPlan and WallReading tell
+// which walls go to which maker, for the draft and its preview alike; DraftFrom tries the ways in their order.
+//
+// Why a wall stayed upright: the warning tells the first reason, and its words lead to the place that has refused. With
+// the variables QORVUXDebug=1 and QORAutoDraftLedger=1 each run prints all that was tried (Walls/WallLedger.h).
+//
+// Terms:
+//   pull          the direction in which the part leaves its mold; heights run along it, and level is square to it
+//   parting       the surface in which the two halves of the mold meet
+//   wall          a face that is nowhere inclined enough, and overhangs nowhere by more than the angle
+//   leaning wall  one that overhangs by more, as those of a dovetail
+//   from below    a wall of a hollow that is open below: the lower half of the mold shapes it, so it leans the other
+//   way uneven wall   one that ends at several heights on its neutral side round body    a face that is too steep in
+//   part only, such as a lying bar chain         walls that go smoothly into each other: they turn about one level line
+//   neutral line  the sharp border that stays while its wall is inclined
+//   reflect line  the same on a round face: where that leans by the angle
+//   landing line  where an inclined wall ends
+//   ribbon        the inclined surface that hangs from a neutral or reflect line; a cap closes the room behind it
+//   zone          walls that hang together, with their ribbons; a hard zone is a corner between such
+//   step          an upright face between an inclined wall and a neighbour that it no longer meets
+//   level         a lower height from which a chain turns, except round what rises higher: that saves matter
+//   column        a piece of the part, cut out along the pull, that stays upright so that all round it can turn
+//   way           which walls turn, hang or wait, for a whole half of the mold
+//   budget        the work that a search may take, in seconds of a usual core; counted, never timed
 #include "Walls/DraftContext.h"
 
 struct DraftedHalf {

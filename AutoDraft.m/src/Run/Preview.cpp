@@ -62,9 +62,14 @@ void SketchHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::vecto
     for (QORFace* left : way.left) hung.AppendUnique(left);
   hung.Remove(waiting);
   if (iHalf.hasRounds) {
-    const QORListPtrQORFace round = FindRoundBodies(iHalf.faces, iHalf.solid, plan.staying, false);
+    // Their turn comes when the walls at their ends are inclined: only those that stay keep them from it.
+    QORListPtrQORFace round, staying = plan.staying;
+    staying.Append(way.left);
+    for (QORFace* face : FindRoundBodies(iHalf.faces, iHalf.solid, plan.staying, true))
+      if (iHalf.faces.GetMoldability(face) == QORPartlyMoldable && !IsBeside(iHalf.solid, face, staying))
+        round.Append(face);
     const double walls = AreaOf(iHalf.faces.GetWalls()) + AreaOf(plan.leaning);
-    hung.Append(FindWorthHanging(round, iHalf.solid, iTool.pulling, walls));
+    Hang(iTool, iHalf.solid, FindWorthHanging(round, iHalf.solid, iTool.pulling, walls), ioLines);
   }
   Hang(iTool, iHalf.solid, hung, ioLines);
   if (!waiting.Size()) return;
