@@ -15,7 +15,6 @@
 #include "Fillet/Search/FilletAttempt.h"
 #include "Fillet/Search/FilletByOcct.h"
 #include "Fillet/Search/FilletNets.h"
-#include "Fillet/Search/FilletOcct.h"
 #include "Fillet/Search/FilletOrder.h"
 #include "Fillet/Search/FilletRoom.h"
 #include "Fillet/Search/FilletRuns.h"
@@ -32,10 +31,8 @@ struct Order {
   const std::vector<QORFilletCorner>& corners;
   const Work& start;  // with its limits: edges that were cut anew for each try would never be known again
   const std::function<void()>& poll;
-  KnownStrips& known;
+  Memory& memory;
   Given& given;
-  KeptNarrow& kept;
-  std::vector<KnownGroup>& groups;
 };
 
 constexpr const char* kFolds = "the faces beside this edge would fold";
@@ -51,10 +48,9 @@ struct Manner {
 };
 
 // The road of what is open. Answers whether patches could reach less far.
-bool RoundOpen(Work& work, const Manner& manner, bool thoroughly, KnownRequests& requests,
-               const std::function<void()>& poll) {
+bool RoundOpen(Work& work, const Manner& manner, bool thoroughly, const std::function<void()>& poll) {
   for (const int target : manner.urgent) work.Targets()[target].urgent = true;
-  RoundUrgent(work, requests, poll);
+  RoundUrgent(work, poll);
   const bool couldLeaveRoom = [&] {
     const Ledger::Attempt attempt(work.GetLedger(), "corners");
     return RoundNets(work, manner.leavesRoom, poll);
@@ -68,10 +64,11 @@ bool RoundOpen(Work& work, const Manner& manner, bool thoroughly, KnownRequests&
   work.ReachOver(false);
   RoundInTurn(work, thoroughly, poll);
   // Most leftovers fail, many after a second: the road goes on as if all did, and comes back if one has not.
+  KnownRequests& requests = work.GetMemory().requests;
   const bool isRehearsal = requests.LooksAhead();
   Work ahead = work;
   requests.LookAhead(true);
-  bool isRight = !RoundLeftovers(ahead, requests, poll);
+  bool isRight = !RoundLeftovers(ahead, poll);
   if (isRight) reachOver(ahead);
   if (!isRehearsal) {
     requests.LookAhead(false);
@@ -80,10 +77,10 @@ bool RoundOpen(Work& work, const Manner& manner, bool thoroughly, KnownRequests&
   if (isRight) {
     work = std::move(ahead);
   } else {
-    while (RoundLeftovers(work, requests, poll)) RoundInTurn(work, thoroughly, poll);
+    while (RoundLeftovers(work, poll)) RoundInTurn(work, thoroughly, poll);
     reachOver(work);
   }
-  while (RoundLeftovers(work, requests, poll)) RoundInTurn(work, thoroughly, poll);
+  while (RoundLeftovers(work, poll)) RoundInTurn(work, thoroughly, poll);
   return couldLeaveRoom;
 }
 
@@ -93,20 +90,20 @@ void RoundWithoutNarrow(const Order& order, Work& work, const std::function<void
   constexpr int kMostFailures = 3;  // each takes as long as the road
   for (int failures = 0; failures < kMostFailures; failures++) {
     Work now = work;
-    if (SharpenNarrow(now, order.kept)) ShareRoom(now);
+    if (SharpenNarrow(now, order.memory.narrow)) ShareRoom(now);
     road(now);
-    if (!FindSharpened(now, order.kept)) return void(work = std::move(now));
+    if (!FindSharpened(now, order.memory.narrow)) return void(work = std::move(now));
   }
   road(work);
 }
 
 // All edges at once. Seldom does a step pass its own check and leave the whole invalid; then each one is looked at
 // closely. What leaves edges sharp may wait for a better one, and is not looked at before.
-Attempt TryTogether(const Order& order, bool thoroughly, bool mayWait, KnownRequests& requests) {
-  const Ledger::Attempt name(order.known.GetLedger(), thoroughly ? "together, looked at closely" : "together");
+Attempt TryTogether(const Order& order, bool thoroughly, bool mayWait) {
+  const Ledger::Attempt name(order.memory.ledger, thoroughly ? "together, looked at closely" : "together");
   auto work = std::make_shared<Work>(order.start);
   if (order.corners.empty()) {
-    const bool isSharpened = !work->HasWalls() && SharpenNarrow(*work, order.kept);
+    const bool isSharpened = !work->HasWalls() && SharpenNarrow(*work, order.memory.narrow);
     const bool isRound = RoundAtOnce(*work);
     if (isRound)
       if (const Attempt atOnce(work, order.given); atOnce.IsSound()) return atOnce;
@@ -114,14 +111,14 @@ Attempt TryTogether(const Order& order, bool thoroughly, bool mayWait, KnownRequ
   }
   if (!order.corners.empty()) RoundSetbacks(*work, order.corners, thoroughly);
   ShareRoom(*work);
-  RoundWithoutNarrow(order, *work, [&](Work& now) { RoundOpen(now, {}, thoroughly, requests, order.poll); });
+  RoundWithoutNarrow(order, *work, [&](Work& now) { RoundOpen(now, {}, thoroughly, order.poll); });
   const Attempt attempt(work, order.given);
   if (thoroughly || (mayWait && attempt.CountLeft() > 0) || attempt.IsNoWorse()) return attempt;
-  return TryTogether(order, true, mayWait, requests);
+  return TryTogether(order, true, mayWait);
 }
 
 // Flat faces that lie there in parts stay so, unless that is in the way of a fillet.
-void TryWhole(const Order& order, Work& ioStart, Attempt& ioFirst, KnownRequests& requests) {
+void TryWhole(const Order& order, Work& ioStart, Attempt& ioFirst) {
   const auto countFull = [](const Attempt& attempt) {
     return std::ranges::count_if(attempt.GetWork().Targets(),
                                  [](const Target& target) { return target.radius >= target.asked; });
@@ -130,8 +127,8 @@ void TryWhole(const Order& order, Work& ioStart, Attempt& ioFirst, KnownRequests
   if (full == long(ioStart.Targets().size()) && ioFirst.IsSound()) return;
   const Work parted = ioStart;
   if (!MakeWhole(ioStart)) return;
-  const Ledger::Attempt name(order.known.GetLedger(), "flat faces made whole");
-  const Attempt whole = TryTogether(order, false, order.corners.empty(), requests);
+  const Ledger::Attempt name(order.memory.ledger, "flat faces made whole");
+  const Attempt whole = TryTogether(order, false, order.corners.empty());
   if (whole.IsBetterThan(ioFirst) || (!ioFirst.IsBetterThan(whole) && countFull(whole) >= full))
     ioFirst = whole;
   else
@@ -145,9 +142,8 @@ using Choices = std::map<int, Manner>;
 // is tried in other manners, at last with those first that have stayed sharp.
 class Groups {
  public:
-  Groups(const Order& order, const Attempt& before, const QORShapes& sharp, bool thoroughly, Choices& choices,
-         KnownRequests& requests)
-      : _order(order), _thoroughly(thoroughly), _choices(choices), _requests(requests), _work(order.start) {
+  Groups(const Order& order, const Attempt& before, const QORShapes& sharp, bool thoroughly, Choices& choices)
+      : _order(order), _thoroughly(thoroughly), _choices(choices), _work(order.start) {
     ShareRoom(_work);
     std::vector<std::vector<int>> faulty;
     for (const std::vector<Task>& tasks : Connected(_work.OpenTasks())) {
@@ -165,7 +161,7 @@ class Groups {
         _work.Forget(_work.Targets()[i].now);
       }
     for (const std::vector<int>& group : faulty) Hold(group, true);
-    RoundWithoutNarrow(order, _work, [&](Work& now) { RoundOpen(now, {}, thoroughly, requests, order.poll); });
+    RoundWithoutNarrow(order, _work, [&](Work& now) { RoundOpen(now, {}, thoroughly, order.poll); });
     if (RoundAhead(faulty)) return;
     for (const std::vector<int>& group : faulty) Round(group);
   }
@@ -184,16 +180,16 @@ class Groups {
     if (groups.size() < 4) return false;
     const Work work = _work;
     const Choices choices = _choices;
-    const KeptNarrow kept = _order.kept;
-    const std::vector<KnownGroup> known = _order.groups;
-    _requests.LookAhead(true);
+    const KeptNarrow kept = _order.memory.narrow;
+    const std::vector<KnownGroup> known = _order.memory.groups;
+    _order.memory.requests.LookAhead(true);
     for (const std::vector<int>& group : groups) Round(group);
-    _requests.LookAhead(false);
-    if (_requests.AskForeseen(_order.poll)) return true;
+    _order.memory.requests.LookAhead(false);
+    if (_order.memory.requests.AskForeseen(_order.poll)) return true;
     _work = work;
     _choices = choices;
-    _order.kept = kept;
-    _order.groups = known;
+    _order.memory.narrow = kept;
+    _order.memory.groups = known;
     return false;
   }
 
@@ -202,9 +198,8 @@ class Groups {
     const Ledger::Attempt name(work.GetLedger(), manner.leavesRoom       ? "group with smaller patches"
                                                  : manner.urgent.empty() ? "group"
                                                                          : "group with its sharp edges first");
-    RoundWithoutNarrow(_order, work, [&](Work& now) {
-      _couldLeaveRoom = RoundOpen(now, manner, _thoroughly, _requests, _order.poll);
-    });
+    RoundWithoutNarrow(_order, work,
+                       [&](Work& now) { _couldLeaveRoom = RoundOpen(now, manner, _thoroughly, _order.poll); });
     for (const int target : manner.urgent) work.Targets()[target].urgent = false;
     return LeftOf(work, group);
   }
@@ -228,7 +223,7 @@ class Groups {
       return Hold(group, true);
     }
     const KnownRequests::Form form = FormOf(group);
-    std::vector<KnownGroup>& groups = _order.groups;
+    std::vector<KnownGroup>& groups = _order.memory.groups;
     const auto alike =
         std::ranges::find_if(groups, [&](const KnownGroup& one) { return KnownRequests::AreAlike(one.form, form); });
     if (alike == groups.end()) {
@@ -311,17 +306,16 @@ class Groups {
   const Order& _order;
   const bool _thoroughly;
   Choices& _choices;
-  KnownRequests& _requests;
   bool _couldLeaveRoom = false;  // in the last one
   Work _work;
 };
 
 // None where it rounds no more than the best attempt so far.
 std::optional<Attempt> TryByGroups(const Order& order, const Attempt& before, const Attempt* best,
-                                   const QORShapes& sharp, Choices& choices, KnownRequests& requests) {
+                                   const QORShapes& sharp, Choices& choices) {
   std::optional<Attempt> attempt;
   for (const bool thoroughly : {false, true}) {
-    const Groups groups(order, before, sharp, thoroughly, choices, requests);
+    const Groups groups(order, before, sharp, thoroughly, choices);
     attempt.emplace(std::make_shared<Work>(groups.GetWork()), order.given);
     if (best && attempt->CountLost() >= best->CountLost() && best->IsSound()) return {};
     if (attempt->IsNoWorse()) break;
@@ -330,7 +324,7 @@ std::optional<Attempt> TryByGroups(const Order& order, const Attempt& before, co
 }
 
 // A few fillets may spoil the faces beside them: the others do without.
-void SearchByGroups(const Order& order, Attempt& ioFirst, Attempt& ioBest, QORShapes& oSharp, KnownRequests& requests) {
+void SearchByGroups(const Order& order, Attempt& ioFirst, Attempt& ioBest, QORShapes& oSharp) {
   const auto doWithout = [&](const QORShapes& spoilers) {
     std::ranges::copy_if(spoilers, std::back_inserter(oSharp), [&](const auto& edge) { return !Has(oSharp, edge); });
   };
@@ -339,13 +333,13 @@ void SearchByGroups(const Order& order, Attempt& ioFirst, Attempt& ioBest, QORSh
   Choices choices;
   for (int tries = 2; tries > 0 && (ioBest.CountLeft() > 0 || !ioBest.IsSound()); tries--) {
     const size_t before = oSharp.size();
-    const std::optional<Attempt> other = TryByGroups(order, ioFirst, &ioBest, oSharp, choices, requests);
+    const std::optional<Attempt> other = TryByGroups(order, ioFirst, &ioBest, oSharp, choices);
     if (!other) return;
     if (other->IsBetterThan(ioBest)) ioBest = *other;
     if (other->IsSound()) return;
     doWithout(other->GetSpoilers());
     if (!std::exchange(isFirstKnown, true) && !ioFirst.IsSound()) {
-      if (!ioFirst.IsNoWorse()) ioFirst = TryTogether(order, true, false, requests);
+      if (!ioFirst.IsNoWorse()) ioFirst = TryTogether(order, true, false);
       if (ioFirst.IsBetterThan(ioBest)) ioBest = ioFirst;
       doWithout(ioFirst.GetSpoilers());
       tries++;
@@ -357,18 +351,18 @@ void SearchByGroups(const Order& order, Attempt& ioFirst, Attempt& ioBest, QORSh
 // What is sharp to the last may end beside faces that narrow to nothing: the ball leans on their other edge. That takes
 // room from others, so it comes when they have theirs.
 void TryToLean(const Order& order, Attempt& ioBest) {
-  const Ledger::Attempt name(order.known.GetLedger(), "leaning on edges");
+  const Ledger::Attempt name(order.memory.ledger, "leaning on edges");
   const auto work = std::make_shared<Work>(ioBest.GetWork());
   for (Target& target : work->Targets()) target.held = false;
   if (!RoundLeaning(*work, true, order.poll)) return;
   const Attempt attempt(work, order.given);
-  if (attempt.CountLeft() < ioBest.CountLeft() && attempt.IsSound()) ioBest = attempt;
+  if (attempt.IsBetterThan(ioBest)) ioBest = attempt;
 }
 
 // Where nobody knows which fillets spoil the result, they are looked for by halves. None of them may be left in it.
-Attempt TryByHalves(const Order& order, const Attempt& before, const QORShapes& sharp, KnownRequests& requests) {
+Attempt TryByHalves(const Order& order, const Attempt& before, const QORShapes& sharp) {
   constexpr size_t kMostTries = 4;  // each takes as long as the whole run
-  const Ledger::Attempt name(order.known.GetLedger(), "by halves");
+  const Ledger::Attempt name(order.memory.ledger, "by halves");
   const auto halve = [](const QORShapes& edges, std::vector<QORShapes>& halves) {
     const auto middle = edges.begin() + long(edges.size() / 2);
     if (edges.size() > 1) halves.insert(halves.end(), {{edges.begin(), middle}, {middle, edges.end()}});
@@ -376,7 +370,7 @@ Attempt TryByHalves(const Order& order, const Attempt& before, const QORShapes& 
   QORShapes all, kept;
   for (const QORFilletTarget& target : order.targets)
     std::ranges::copy_if(target.edges, std::back_inserter(all), [&](const auto& edge) { return !Has(sharp, edge); });
-  const auto work = std::make_shared<Work>(order.shape, order.targets, order.known);
+  const auto work = std::make_shared<Work>(order.shape, order.targets, order.memory);
   for (Target& target : work->Targets()) target.verdict = kFolds;
   Attempt best(work, order.given);
   std::vector<QORShapes> parts;
@@ -387,7 +381,7 @@ Attempt TryByHalves(const Order& order, const Attempt& before, const QORShapes& 
     std::ranges::copy_if(all, std::back_inserter(without),
                          [&](const auto& edge) { return !Has(kept, edge) && !Has(part, edge); });
     Choices choices;
-    const Attempt attempt = *TryByGroups(order, before, nullptr, without, choices, requests);
+    const Attempt attempt = *TryByGroups(order, before, nullptr, without, choices);
     if (!attempt.IsSound()) {
       halve(part, parts);
       continue;
@@ -406,26 +400,23 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
   const unsigned formerRun = QORBeginRun();
   const QORAtEnd endRun([&] { QOREndRun(formerRun); });
   Prepare(iShape);
-  KnownStrips known;
+  Memory memory;
   Given given(iShape, iTargets);
-  KeptNarrow kept;
-  Work start(iShape, iTargets, known);
+  Work start(iShape, iTargets, memory);
   SetLimits(start, iLimits);
   if (iCorners.empty() && !start.HasWalls()) RoundLowWalls(start, iPoll);
-  std::vector<KnownGroup> groups = KnownGroup::OfRun();
-  const Order order{iShape, iTargets, iCorners, start, iPoll, known, given, kept, groups};
-  KnownRequests requests;
-  Attempt first = TryTogether(order, false, iCorners.empty(), requests);
+  const Order order{iShape, iTargets, iCorners, start, iPoll, memory, given};
+  Attempt first = TryTogether(order, false, iCorners.empty());
   if (iIsTrial) return first.GetOutcome();
-  TryWhole(order, start, first, requests);
+  TryWhole(order, start, first);
   Attempt best = first;
   if (iCorners.empty()) {
     QORShapes sharp;
-    SearchByGroups(order, first, best, sharp, requests);
-    if (!best.IsSound() && IsSpoilt(best, given)) best = TryByHalves(order, first, sharp, requests);
+    SearchByGroups(order, first, best, sharp);
+    if (!best.IsSound() && IsSpoilt(best, given)) best = TryByHalves(order, first, sharp);
     if (best.CountLeft() > 0 && best.IsSound()) TryToLean(order, best);
   }
-  if (requests.KeepForRun()) KnownGroup::OfRun() = groups;
-  known.GetLedger().Print();
+  memory.KeepForRun();
+  memory.ledger.Print();
   return best.GetOutcome();
 }

@@ -25,7 +25,7 @@
 //   Corner   closes what strips have left open round a vertex
 //   Strip    the way of the ball over the faces, and the strip with its ends and borders: BuildStrips
 //   Between  strips between two faces that have no edge in common
-//   Work     the skin together with what is asked for, and what has been tried before
+//   Work     the skin together with what is asked for, and the one Memory of what has been tried, by us or by OCCT
 //   Rewrite  what is done before the ball comes: narrow faces give way to edges, low and thin walls are rounded as a
 //            whole; FilletWidth.h tells which of these a face needs
 //   Search   in which order, together with what, and with which radius; FilletAttempt.h tells which attempt is better
@@ -39,6 +39,7 @@
 //   crossing  a line across the strip, where the ball passes from one face to the next; a stretch lies between two
 //   ring      the edges that run away from the vertex where a strip ends: it cuts each of them off, or covers it
 //   cap       the part of the ball itself that shows where it turns on the spot
+//   stations  the places of a way at which a spline is told where to go: dense only where they have to be
 //   lift      the radius with a sign: on which side of the faces the middle of the ball lies
 //   growth    where the radius of a strip passes into that of the next edge
 //   setback   how far before a vertex a strip stops, where a patch is to close the corner

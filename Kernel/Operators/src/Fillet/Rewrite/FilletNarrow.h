@@ -1,13 +1,8 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
-#include <set>
-
 #include "Fillet/Work/FilletWork.h"
 
 namespace fillets {
-
-/// Targets, by number, whose narrow faces have to stay.
-using KeptNarrow = std::set<int>;
 
 /// Chamfers and facets so narrow that a ball has passed them as soon as it lies against the faces on both sides. They
 /// give way: their neighbours are made longer until they meet in a sharp edge, which is to be rounded in the place of

@@ -106,7 +106,7 @@ bool RoundAtOnce(Work& ioWork) {
   return false;
 }
 
-static bool Round(const std::vector<Task>& tasks, Work& work, KnownRequests& known, const std::function<void()>& poll) {
+static bool Round(const std::vector<Task>& tasks, Work& work, const std::function<void()>& poll) {
   if (tasks.empty()) return false;
   if (poll) poll();
   // Where not even the smallest radius fits, no larger one does: most are found out by a part of the work. The largest
@@ -126,7 +126,8 @@ static bool Round(const std::vector<Task>& tasks, Work& work, KnownRequests& kno
       asked.push_back(RequestFor(tasks[i], nextRadius(i)));
       places.push_back(i);
     }
-    std::vector<std::unique_ptr<Change>> found = RoundInWorkers(work.GetSkin(), asked, kMostWork, known, poll);
+    std::vector<std::unique_ptr<Change>> found =
+        RoundInWorkers(work.GetSkin(), asked, kMostWork, work.GetMemory().requests, poll);
     for (size_t k = 0; k < places.size(); k++) {
       const size_t i = places[k];
       (found[k] ? fits : failed)[i] = asked[k].radii[0];
@@ -136,17 +137,17 @@ static bool Round(const std::vector<Task>& tasks, Work& work, KnownRequests& kno
   return Merge(work, changes, requests);
 }
 
-bool RoundLeftovers(Work& ioWork, KnownRequests& ioKnown, const std::function<void()>& iPoll) {
+bool RoundLeftovers(Work& ioWork, const std::function<void()>& iPoll) {
   std::vector<Task> tasks = TasksFor(ioWork);
   std::erase_if(tasks, [&](const Task& task) { return !MayEndByOcct(ioWork.GetSkin(), task.chain); });
-  return Round(tasks, ioWork, ioKnown, iPoll);
+  return Round(tasks, ioWork, iPoll);
 }
 
-void RoundUrgent(Work& ioWork, KnownRequests& ioKnown, const std::function<void()>& iPoll) {
+void RoundUrgent(Work& ioWork, const std::function<void()>& iPoll) {
   std::vector<Task> tasks = Meeting(TasksFor(ioWork));
   const auto isUrgent = [&](int target) { return ioWork.Targets()[target].urgent; };
   std::erase_if(tasks, [&](const Task& task) { return std::ranges::none_of(task.members, isUrgent); });
-  Round(tasks, ioWork, ioKnown, iPoll);
+  Round(tasks, ioWork, iPoll);
 }
 
 }  // namespace fillets

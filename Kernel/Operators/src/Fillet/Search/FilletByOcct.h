@@ -1,6 +1,5 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
-#include "Fillet/Search/FilletOcct.h"
 #include "Fillet/Work/FilletWork.h"
 
 namespace fillets {
@@ -10,10 +9,10 @@ bool RoundAtOnce(Work& ioWork);
 
 /// What our strips leave goes to OCCT chain by chain: it knows some ends that we do not. False = nothing more was
 /// rounded.
-bool RoundLeftovers(Work& ioWork, KnownRequests& ioKnown, const std::function<void()>& iPoll);
+bool RoundLeftovers(Work& ioWork, const std::function<void()>& iPoll);
 
 /// Urgent edges go to OCCT before all else, with all chains together that meet them: where a ring has given way to a
 /// sharp edge, ridges meet notches in its corners, and one after the other they find no end.
-void RoundUrgent(Work& ioWork, KnownRequests& ioKnown, const std::function<void()>& iPoll);
+void RoundUrgent(Work& ioWork, const std::function<void()>& iPoll);
 
 }  // namespace fillets

@@ -10,8 +10,8 @@
 #include <optional>
 #include <set>
 
-#include "Fillet/Search/FilletOcct.h"
 #include "Fillet/Search/FilletOrder.h"
+#include "Fillet/Work/FilletOcct.h"
 
 namespace fillets {
 namespace {
@@ -74,7 +74,7 @@ class Net {
   /// As others of the same form, if there are any.
   void Round(const std::function<void()>& poll) {
     const std::vector<double> form = GetForm();
-    std::vector<KnownNet>& nets = _work.KnownNets();
+    std::vector<KnownNet>& nets = _work.GetMemory().nets;
     const auto isAlike = [&](const KnownNet& one) { return KnownRequests::AreAlike(one.form, form); };
     auto known = std::ranges::find_if(nets, isAlike);
     if (known == nets.end()) known = nets.insert(nets.end(), {form});

@@ -7,9 +7,9 @@
 #include <algorithm>
 
 #include "Fillet/Rewrite/FilletLow.h"
-#include "Fillet/Search/FilletOcct.h"
 #include "Fillet/Search/FilletTurns.h"
 #include "Fillet/Skin/FilletSound.h"
+#include "Fillet/Work/FilletOcct.h"
 
 namespace fillets {
 namespace {

@@ -43,7 +43,11 @@ size_t CountBytes(const Skin& skin, const Change& change) {
 
 }  // namespace
 
-std::vector<KnownGroup>& KnownGroup::OfRun() { return QORKeptForRun<std::vector<KnownGroup>>(); }
+Memory::Memory() : groups(QORKeptForRun<std::vector<KnownGroup>>()) {}
+
+void Memory::KeepForRun() const {
+  if (requests.KeepForRun()) QORKeptForRun<std::vector<KnownGroup>>() = groups;
+}
 
 Change KnownStrips::Strips(const Skin& iSkin, const std::vector<StripPlan>& iPlans, bool iThoroughly,
                            const std::vector<VertexCluster>& iClusters) {

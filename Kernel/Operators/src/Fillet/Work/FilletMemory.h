@@ -3,9 +3,11 @@
 #include <exception>
 #include <map>
 #include <optional>
+#include <set>
 
 #include "Fillet/Strip/FilletStrip.h"
 #include "Fillet/Work/FilletLedger.h"
+#include "Fillet/Work/FilletOcct.h"
 
 namespace fillets {
 
@@ -29,7 +31,6 @@ struct KnownGroup {
   std::vector<double> form;
   int manner;
   size_t lost;  // edges that it has left
-  static std::vector<KnownGroup>& OfRun();
 };
 
 /// What has been laid before, or could not be. The same chains come again in each manner that is tried, mostly beside
@@ -39,8 +40,6 @@ class KnownStrips {
   /// As BuildStrips. Throws a StripRefusal or a Refusal.
   Change Strips(const Skin& iSkin, const std::vector<StripPlan>& iPlans, bool iThoroughly,
                 const std::vector<VertexCluster>& iClusters = {});
-  std::vector<KnownNet>& Nets() { return _nets; }
-  Ledger& GetLedger() { return _ledger; }
 
  private:
   struct Answer {
@@ -65,8 +64,25 @@ class KnownStrips {
   };
   static std::vector<TopoDS_Edge> EdgesAround(const Skin& iSkin, const StripPlan& iPlan);
   std::multimap<Key, Hindrance> _hindrances;
-  std::vector<KnownNet> _nets;
-  Ledger _ledger;
+};
+
+/// Targets beside narrow faces that have to stay.
+using KeptNarrow = std::set<int>;
+
+/// All that the search has found out: one for a call of the fillet, which all attempts and their copies of the work
+/// have in common. What is known by form or by place comes from the calls before it in the same run, and goes on to the
+/// next.
+struct Memory {
+  Memory();
+  /// Not after a mishap: a step in which an allocation failed tells nothing.
+  void KeepForRun() const;
+
+  KnownStrips strips;
+  KnownRequests requests;  // to OCCT
+  std::vector<KnownNet> nets;
+  std::vector<KnownGroup> groups;
+  KeptNarrow narrow;
+  Ledger ledger;
 };
 
 }  // namespace fillets

@@ -8,8 +8,8 @@
 
 namespace fillets {
 
-Work::Work(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTargets, KnownStrips& ioKnown)
-    : _skin(iShape), _known(&ioKnown), _history(_skin) {
+Work::Work(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTargets, Memory& ioMemory)
+    : _skin(iShape), _memory(&ioMemory), _history(_skin) {
   for (size_t i = 0; i < iTargets.size(); i++)
     for (size_t j = 0; j < iTargets[i].edges.size(); j++) Add(TopoDS::Edge(iTargets[i].edges[j]), iTargets[i], i, j);
   // Those that go on come last: what was asked for by itself keeps its own radius.

@@ -54,7 +54,7 @@ std::vector<std::vector<Task>> Connected(const std::vector<Task>& iTasks);
 /// The skin in work with all that is to be rounded: each step takes chains from here and brings back what it has made.
 class Work {
  public:
-  Work(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTargets, KnownStrips& ioKnown);
+  Work(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTargets, Memory& ioMemory);
 
   const Skin& GetSkin() const { return _skin; }
   std::vector<Target>& Targets() { return _targets; }
@@ -88,10 +88,10 @@ class Work {
   /// As BuildStrips on the skin, but nothing twice. Throws a StripRefusal or a Refusal.
   Change Strips(const std::vector<StripPlan>& iPlans, bool iThoroughly = false,
                 const std::vector<VertexCluster>& iClusters = {}) const {
-    return _known->Strips(_skin, iPlans, iThoroughly, iClusters);
+    return _memory->strips.Strips(_skin, iPlans, iThoroughly, iClusters);
   }
 
-  std::vector<KnownNet>& KnownNets() { return _known->Nets(); }
+  Memory& GetMemory() const { return *_memory; }
 
   void Commit(const Change& iChange, double iRadius, const std::vector<int>& iMembers);
   void Commit(const Change& iChange, const std::vector<std::pair<int, double>>& iRounded);  // targets with their radii
@@ -99,7 +99,7 @@ class Work {
   void Sharpen(const Change& iChange, const std::vector<Sharpened>& iEdges);
   /// Notes why these could not be rounded, in the ledger that all copies have in common.
   void Explain(const std::vector<int>& iMembers, const char* iReason);
-  Ledger& GetLedger() const { return _known->GetLedger(); }
+  Ledger& GetLedger() const { return _memory->ledger; }
 
   // For limits.
   bool HasWalls() const { return !_walls.IsEmpty(); }
@@ -118,7 +118,7 @@ class Work {
   Task TaskThrough(int target, bool runsOut, const std::function<bool(const Target&)>& mayFollow) const;
 
   Skin _skin;
-  KnownStrips* _known;
+  Memory* _memory;
   History _history;
   std::vector<Target> _targets;
   TopTools_DataMapOfShapeInteger _edgeNow, _joining;
