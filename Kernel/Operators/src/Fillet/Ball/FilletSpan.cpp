@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <span>
 
 #include "Fillet/Ball/FilletSurface.h"
 
@@ -31,56 +32,75 @@ void Blend(double t, std::array<double, 4>& value, std::array<double, 4>& slope)
   slope = {-s * s / 2, (3 * t * t - 4 * t) / 2, -(3 * s * s - 4 * s) / 2, t * t / 2};
 }
 
-// Equations for the poles, to be met as well as possible.
+// Equations for the poles, to be met as well as possible. Each pole has as many unknowns, and no equation reaches over
+// more than four poles in either direction: so each unknown has a short row of sums, for those that come after it.
 class Equations {
  public:
-  explicit Equations(int unknowns) : _right(Eigen::VectorXd::Zero(unknowns)), _places(unknowns, -1) {}
+  struct Term {
+    int i, j, unknown;  // of the pole
+    double factor;
+  };
 
-  // Sum of factors times unknowns = value. Many that follow each other are about the same unknowns: they are summed up.
-  void Add(const std::vector<std::pair<int, double>>& terms, double value, double weight) {
-    const auto isHere = [&](const auto& term) { return _places[term.first] >= 0; };
-    if (!std::ranges::all_of(terms, isHere)) {
-      if (_here.size() + terms.size() > kMostHere) Flush();
-      for (const auto& [i, a] : terms)
-        if (_places[i] < 0) _places[i] = int(_here.size()), _here.push_back(i);
-    }
-    for (const auto& [i, a] : terms) {
-      _right[i] += weight * a * value;
-      for (const auto& [j, b] : terms) _sums(_places[i], _places[j]) += weight * a * b;
+  Equations(const Grid& grid, int count)
+      : _grid(grid),
+        _count(count),
+        _row((kReach * kWide + kReach + 1) * count),
+        _right(Eigen::VectorXd::Zero(count * grid.Poles() * grid.Poles())),
+        _sums(size_t(_right.size() * _row)) {}
+
+  // Sum of factors times unknowns = value. The terms stand in the order of their unknowns.
+  void Add(std::span<const Term> terms, double value, double weight) {
+    const auto placeOf = [&](const Term& term) { return (term.i * kWide + term.j) * _count; };
+    for (size_t k = 0; k < terms.size(); k++) {
+      const Term& one = terms[k];
+      const int rank = _count * _grid.At(one.i, one.j) + one.unknown, start = rank * _row - placeOf(one);
+      _right[rank] += weight * one.factor * value;
+      for (const Term& other : terms.subspan(k))
+        _sums[size_t(start + placeOf(other) + other.unknown)] += weight * one.factor * other.factor;
     }
   }
 
-  std::optional<Eigen::VectorXd> Solve() {
-    Flush();
-    Eigen::SparseMatrix<double> matrix(_right.size(), _right.size());
-    matrix.setFromTriplets(_entries.begin(), _entries.end());
-    const Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>> solver(matrix);
+  // Little bending.
+  void AddStiffness(double bend) {
+    const auto add = [&](std::initializer_list<Term> terms, double weight) { Add(terms, 0, weight); };
+    for (int i = 0; i < _grid.Poles(); i++)
+      for (int j = 0; j < _grid.Poles(); j++)
+        for (int c = 0; c < _count; c++) {
+          if (i > 0 && i + 1 < _grid.Poles()) add({{i - 1, j, c, 1}, {i, j, c, -2}, {i + 1, j, c, 1}}, bend);
+          if (j > 0 && j + 1 < _grid.Poles()) add({{i, j - 1, c, 1}, {i, j, c, -2}, {i, j + 1, c, 1}}, bend);
+          if (i > 0 && j > 0) add({{i - 1, j - 1, c, 1}, {i - 1, j, c, -1}, {i, j - 1, c, -1}, {i, j, c, 1}}, 2 * bend);
+        }
+  }
+
+  std::optional<Eigen::VectorXd> Solve() const {
+    Eigen::SparseMatrix<double> lower(_right.size(), _right.size());
+    lower.reserve(Eigen::Index(_sums.size()) - std::ranges::count(_sums, 0.));
+    for (int rank = 0; rank < _right.size(); rank++) {
+      lower.startVec(rank);
+      for (int place = 0; place < _row; place++) {
+        const double sum = _sums[size_t(rank * _row + place)];
+        if (sum == 0) continue;
+        const int away = place / _count + kReach, pole = rank / _count + _grid.At(away / kWide, away % kWide - kReach);
+        lower.insertBack(_count * pole + place % _count, rank) = sum;
+      }
+    }
+    lower.finalize();
+    const Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>> solver(lower);
     if (solver.info() != Eigen::Success) return {};
     return solver.solve(_right);
   }
 
  private:
-  static constexpr size_t kMostHere = 96;
-
-  void Flush() {
-    for (size_t i = 0; i < _here.size(); i++) {
-      for (size_t j = 0; j < _here.size(); j++)
-        if (_sums(i, j) != 0) _entries.emplace_back(_here[i], _here[j], _sums(i, j));
-      _places[_here[i]] = -1;
-    }
-    _here.clear();
-    _sums.setZero();
-  }
-
-  std::vector<Eigen::Triplet<double>> _entries;
+  static constexpr int kReach = 3, kWide = 2 * kReach + 1;
+  const Grid _grid;
+  const int _count, _row;
   Eigen::VectorXd _right;
-  std::vector<int> _here, _places;  // the unknowns of the last equations, and where each of all has its sums
-  Eigen::MatrixXd _sums = Eigen::MatrixXd::Zero(kMostHere, kMostHere);
+  std::vector<double> _sums;
 };
 
 // What a place of the surface is made of, in parameters from −size to size.
 struct Mixture {
-  std::vector<std::pair<int, double>> point, alongU, alongV;  // poles with their shares; slopes for each span
+  std::array<Equations::Term, 16> point, alongU, alongV;  // poles with their shares; slopes for each span
   Mixture(const Grid& grid, const gp_XY& place, double size) {
     const double step = 2 * size / grid.spans;
     std::array<std::array<double, 4>, 2> value, slope;
@@ -92,28 +112,13 @@ struct Mixture {
     }
     for (int i = 0; i < 4; i++)
       for (int j = 0; j < 4; j++) {
-        const int pole = grid.At(first[0] + i, first[1] + j);
-        point.emplace_back(pole, value[0][i] * value[1][j]);
-        alongU.emplace_back(pole, slope[0][i] * value[1][j]);
-        alongV.emplace_back(pole, value[0][i] * slope[1][j]);
+        const auto term = [&](double share) { return Equations::Term{first[0] + i, first[1] + j, 0, share}; };
+        point[4 * i + j] = term(value[0][i] * value[1][j]);
+        alongU[4 * i + j] = term(slope[0][i] * value[1][j]);
+        alongV[4 * i + j] = term(value[0][i] * slope[1][j]);
       }
   }
 };
-
-// Little bending, for `count` unknowns at each pole.
-void AddStiffness(Equations& equations, const Grid& grid, int count, double bend) {
-  for (int c = 0; c < count; c++)
-    for (int i = 0; i < grid.Poles(); i++)
-      for (int j = 0; j < grid.Poles(); j++) {
-        const auto at = [&](int k, int l) { return count * grid.At(k, l) + c; };
-        if (i > 0 && i + 1 < grid.Poles())
-          equations.Add({{at(i - 1, j), 1}, {at(i, j), -2}, {at(i + 1, j), 1}}, 0, bend);
-        if (j > 0 && j + 1 < grid.Poles())
-          equations.Add({{at(i, j - 1), 1}, {at(i, j), -2}, {at(i, j + 1), 1}}, 0, bend);
-        if (i > 0 && j > 0)
-          equations.Add({{at(i, j), 1}, {at(i - 1, j), -1}, {at(i, j - 1), -1}, {at(i - 1, j - 1), 1}}, 0, 2 * bend);
-      }
-}
 
 Handle(Geom_BSplineSurface) SurfaceOf(const Grid& grid, const TColgp_Array2OfPnt& poles, double size) {
   // Even knots, also beyond the ends.
@@ -169,22 +174,24 @@ bool Folds(const Handle(Geom_BSplineSurface) & surface, const std::vector<Span::
 
 std::optional<Span> Span::InPolygon(const std::vector<Place>& iBorder, int iSpans, double iBend) {
   const Grid grid{iSpans};
-  Equations equations(3 * grid.Poles() * grid.Poles());
+  Equations equations(grid, 3);
   for (const Place& place : iBorder) {
     const Mixture mixture(grid, place.uv, kCircle);
     for (int c = 0; c < 3; c++) {
-      std::vector<std::pair<int, double>> terms;
-      for (const auto& [pole, part] : mixture.point) terms.emplace_back(3 * pole + c, part);
+      std::array terms = mixture.point;
+      for (Equations::Term& term : terms) term.unknown = c;
       equations.Add(terms, place.point.Coord(c + 1) - iBorder[0].point.Coord(c + 1), 1);
     }
     for (const auto* slope : {&mixture.alongU, &mixture.alongV}) {
-      std::vector<std::pair<int, double>> terms;
-      for (const auto& [pole, part] : *slope)
-        for (int c = 0; c < 3; c++) terms.emplace_back(3 * pole + c, part * place.normal.Coord(c + 1));
+      std::array<Equations::Term, 3 * 16> terms;
+      for (size_t k = 0; k < terms.size(); k++) {
+        terms[k] = (*slope)[k / 3];
+        terms[k].unknown = int(k % 3), terms[k].factor *= place.normal.Coord(terms[k].unknown + 1);
+      }
       equations.Add(terms, 0, kSlope * place.firm);
     }
   }
-  AddStiffness(equations, grid, 3, iBend);
+  equations.AddStiffness(iBend);
   const std::optional<Eigen::VectorXd> solved = equations.Solve();
   if (!solved) return {};
   TColgp_Array2OfPnt poles(1, grid.Poles(), 1, grid.Poles());
@@ -224,7 +231,7 @@ std::optional<Span> Span::OverPlane(const std::vector<Place>& iBorder, int iSpan
   }
   size *= 1.05;
   const double step = 2 * size / grid.spans;
-  Equations heights(grid.Poles() * grid.Poles());
+  Equations heights(grid, 1);
   for (size_t k = 0; k < iBorder.size(); k++) {
     const Mixture mixture(grid, {local[k].X(), local[k].Y()}, size);
     const gp_Vec& normal = iBorder[k].normal;
@@ -234,7 +241,7 @@ std::optional<Span> Span::OverPlane(const std::vector<Place>& iBorder, int iSpan
     heights.Add(mixture.alongU, -step * normal.Dot(frame.XDirection()) / up, slope);
     heights.Add(mixture.alongV, -step * normal.Dot(frame.YDirection()) / up, slope);
   }
-  AddStiffness(heights, grid, 1, kBend);
+  heights.AddStiffness(kBend);
   const std::optional<Eigen::VectorXd> solved = heights.Solve();
   if (!solved) return {};
   TColgp_Array2OfPnt poles(1, grid.Poles(), 1, grid.Poles());
