@@ -13,11 +13,12 @@
 
 namespace {
 
-void Hang(const QORAutoDraftTool& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls,
+void Hang(const QORAutoDraftTool& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls, double iShare,
           std::vector<QORDraftLine>& ioLines) {
   if (!iWalls.Size()) return;
-  const QORHangingWalls hanging(iSolid->GetFactory(), QORTopData(), iSolid, iWalls, iSettings.pulling, iSettings.angle,
-                                iSettings.adds);
+  QORHangingWalls hanging(iSolid->GetFactory(), QORTopData(), iSolid, iWalls, iSettings.pulling, iSettings.angle,
+                          iSettings.adds);
+  hanging.SetBudget(BudgetToHang(iShare));
   for (QORDraftLine& line : hanging.Sketch()) ioLines.push_back(std::move(line));
 }
 
@@ -69,9 +70,9 @@ void SketchHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::vecto
       if (iHalf.faces.GetMoldability(face) == QORPartlyMoldable && !IsBeside(iHalf.solid, face, staying))
         round.Append(face);
     const double walls = AreaOf(iHalf.faces.GetWalls()) + AreaOf(plan.leaning);
-    Hang(iTool, iHalf.solid, FindWorthHanging(round, iHalf.solid, iTool.pulling, walls), ioLines);
+    Hang(iTool, iHalf.solid, FindWorthHanging(round, iHalf.solid, iTool.pulling, walls), kMostShare, ioLines);
   }
-  Hang(iTool, iHalf.solid, hung, ioLines);
+  Hang(iTool, iHalf.solid, hung, 1, ioLines);
   if (!waiting.Size()) return;
   const QORAutoDraftTool below = FromBelow(iTool);
   const QORAutoDraftShell faces(iHalf.solid, below.pulling, below.angle);

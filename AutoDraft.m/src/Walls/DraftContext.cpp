@@ -79,6 +79,12 @@ WallPlan::WallPlan(const QORAutoDraftTool& iTool, const MoldHalf& iHalf)
 
 // ------------------------------------------------------------------ the kernel's work
 
+/// A twentieth of the walls is worth all the time that somebody would wait for a part.
+double BudgetToHang(double iShare) {
+  constexpr double kMostSeconds = 8;
+  return kMostSeconds * std::min(1., 20 * iShare);
+}
+
 namespace {
 constexpr char kSteep[] = "its zone is steeper than the angle";
 constexpr char kFixed[] = "they cannot be inclined in their places";
@@ -149,9 +155,7 @@ void QORAutoDraftContext::Turn(const QORListPtrQORFace& iWalls, const QORListPtr
 
 std::vector<QORDraftRefusal> QORAutoDraftContext::Hang(QORListPtrQORFace iWalls, double iShare) {
   QORHangingWalls hanging(_half.solid->GetFactory(), _data, _now, iWalls, _pulling, _settings.angle, _settings.adds);
-  // A twentieth of the walls is worth all the time that somebody would wait for a part.
-  constexpr double kMostSeconds = 8;
-  const double budget = std::min(_budget, kMostSeconds * std::min(1., 20 * iShare));
+  const double budget = std::min(_budget, BudgetToHang(iShare));
   hanging.SetBudget(budget);
   const auto error = QORTry([&] { hanging.Run(); });
   _budget -= budget - hanging.GetBudget();

@@ -66,6 +66,8 @@ QORListPtrQORFace FindUnevenWalls(const QORAutoDraftTool& iSettings, QORBody* iS
 
 constexpr double kLeastWorth = 1e-4;  // of all walls: by how much less another way to draft them must leave upright
 constexpr double kMostShare = .0125;  // of all work, for what upright walls can do without
+/// Seconds for walls with such a share of all work.
+double BudgetToHang(double iShare);
 
 /// Through this the draft of a solid talks to the kernel: walls turn in their places, or new faces hang from their
 /// borders. It knows the solid as it is by then, and notes all that was tried.

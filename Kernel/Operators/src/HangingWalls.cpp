@@ -5,6 +5,7 @@
 #include "ComputedOperator.h"
 #include "DraftLines.h"
 #include "Hang/HangPlan.h"
+#include "Hang/HangReflect.h"
 #include "Hang/HangSketch.h"
 
 QORVUXImplementMetaClass(QORHangingWalls, QORTopOperator);
@@ -51,7 +52,12 @@ std::vector<QORDraftLine> QORHangingWalls::Sketch() const {
   const hanging::Pull pull{gp_Dir(_pulling.GetX(), _pulling.GetY(), _pulling.GetZ()), _degrees * QORDegreeToRadian,
                            _adds};
   QORShapes walls;
-  for (QORFace* wall : _walls) walls.push_back(QORShapeRun::GetOwnShape(wall));
+  double cost = 0;
+  for (QORFace* wall : _walls) cost += hanging::CostOfDividing(walls.emplace_back(QORShapeRun::GetOwnShape(wall)));
+  // Where the budget does not pay for dividing all of them, a run gets no further than the simple ones.
+  if (const double budget = 1e3 * _budget; cost >= budget)
+    std::erase_if(walls,
+                  [&](const TopoDS_Shape& wall) { return hanging::CostOfDividing(wall) * _walls.Size() >= budget; });
   return QORToLines(hanging::LinesOf(QORShapeRun::GetOwnShape(_solid), walls, pull, QORPollOfRun));
 }
 

@@ -22,9 +22,8 @@
 namespace hanging {
 namespace {
 
-constexpr size_t kTogether = 16;            // walls
-constexpr int kMostRounds = 4;              // above each other
-constexpr double kDividing[] = {3., 300.};  // milliseconds to look for lines of one slope on a wall, a free-form one
+constexpr size_t kTogether = 16;  // walls
+constexpr int kMostRounds = 4;    // above each other
 
 /// The work on one solid, step by step.
 class Plan {
@@ -123,7 +122,7 @@ class Plan {
     for (const TopoDS_Shape& face : ioFaces) {
       if (_seen.Contains(face)) continue;
       fresh.push_back(face);
-      cost += kDividing[BRepAdaptor_Surface(TopoDS::Face(face), false).GetType() > GeomAbs_Torus];
+      cost += CostOfDividing(face);
     }
     _budget.left -= cost;
     if (cost > 0 && _budget.left <= 0) return false;

@@ -31,4 +31,8 @@ QORShapeOutcome DividedWhereSteep(const TopoDS_Shape& iSolid, const QORShapes& i
   return cutting::Imprint(iSolid, lines.outcome.shape, 0, iProgress);
 }
 
+double CostOfDividing(const TopoDS_Shape& iFace) {
+  return BRepAdaptor_Surface(TopoDS::Face(iFace), false).GetType() > GeomAbs_Torus ? 300 : 3;
+}
+
 }  // namespace hanging

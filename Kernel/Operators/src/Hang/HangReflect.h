@@ -14,4 +14,7 @@ bool IsSteep(const TopoDS_Face& iFace, const Pull& iPull);
 QORShapeOutcome DividedWhereSteep(const TopoDS_Shape& iSolid, const QORShapes& iFaces, const Pull& iPull,
                                   const Message_ProgressRange& iProgress = Message_ProgressRange());
 
+/// Milliseconds that this takes for one face.
+double CostOfDividing(const TopoDS_Shape& iFace);
+
 }  // namespace hanging
