@@ -16,6 +16,7 @@
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
+#include "Support/SplineRounds.h"
 #include "Topology/JournalTools.h"
 
 namespace {
@@ -192,6 +193,20 @@ TEST(WallDraft, AWallLeavesWhatCannotGoWithIt) {
   EXPECT_TRUE(draft->GetLeft().empty());
   const double added = 2 * M_PI * 27 * std::tan(2 * kDegree);
   EXPECT_NEAR(Measures::Volume(drafted) - Measures::Volume(simple), added, 1e-3 * added);
+}
+
+// Drafted it is a ball of radius 1 rolled over a frustum.
+TEST(WallDraft, SplinesThatAreToriGoWithTheirWalls) {
+  OneRun run;
+  QORBody* const post = Shapes::PostWithSplineRounds(&run.factory);
+  const double angle = 3 * kDegree, foot = 7 + 3 * std::tan(angle);
+  auto* const draft = new QORWallDraft(&run.factory, run.data, post, kUp, 3);
+  QORBody* const drafted = run.Result(draft);
+  EXPECT_TRUE(draft->GetLeft().empty());
+  EXPECT_TRUE(Measures::IsValid(drafted));
+  const double core = 49 + 7 * foot + foot * foot, surface = 49 + foot * foot + (7 + foot) * 3 / std::cos(angle);
+  const double turns = 3 + 7 * (M_PI / 2 - angle) + foot * (M_PI / 2 + angle);
+  EXPECT_NEAR(Measures::Volume(drafted), M_PI * (core + surface + turns + 4. / 3), 1e-4);
 }
 
 TEST(WallDraft, WithoutABudgetTheFirstSoundWayIsTaken) {
