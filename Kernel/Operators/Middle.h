@@ -42,6 +42,9 @@ class QORExport QORTopMiddle : public QORTopOperator {
   };
   const std::vector<Bare>& GetBare() const { return _bare; }
 
+  /// Faces of the result that have another one beside them in the same wall; none where that is little of it.
+  const std::vector<QORFace*>& GetTwice() const { return _twice; }
+
   /// The triangles of the result by which its walls were counted: as fine as a fiftieth of their thickness. Null where
   /// walls are missing: what lacks there is looked for with coarser ones, which pass over spots.
   const std::shared_ptr<const QORSkinMesh>& GetSkin() const { return _skin; }
@@ -51,6 +54,7 @@ class QORExport QORTopMiddle : public QORTopOperator {
   std::vector<QORWallSide> _sides;
   std::vector<Wall> _walls;
   std::vector<Bare> _bare;
+  std::vector<QORFace*> _twice;
   std::shared_ptr<const QORSkinMesh> _skin;
   double _most = 0;
   bool _apart = false, _flat = false;

@@ -159,6 +159,7 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   std::map<QORAutoMidSurfaceFacesGroup*, QORListPtrQORFace> _MiddleOfGroup;  // filled when first asked for
   std::vector<QORTopMiddle::Wall> _Walls;
   std::vector<QORTopMiddle::Bare> _Bare;  // places without a middle, before openings were closed
+  QORListPtrQORFace _Twice;               // sides of the walls in which two faces of the middle lie beside each other
   std::shared_ptr<const QORSkinMesh> _SkinOfMiddle;
   QORBody* _MeshedMiddle = nullptr;  // to which that skin belongs: the result, until openings are closed or sets joined
   QORListPtrQORFace _LateralFaces, _CandidateLateralFaces, _RemainingFaces;

@@ -142,6 +142,11 @@ QORBody* Nut(QORGeoFactory* factory) {
                  United(factory, Shapes::Bar(factory, hexagon, {0, 0, 12}), {Shapes::Cylinder(factory, 11, 24)}),
                  {Shapes::Cylinder(factory, 5, 26, {0, 0, -1})});
 }
+/// Between the bore and each flat lies a parabola, from -30 to 30 degrees.
+double AreaOfNut() {
+  const double secant = 1 / std::cos(pi / 12), tangent = std::tan(pi / 12), both = 12.8 * std::cos(pi / 6) + 5;
+  return 12 * (16 * pi + 6 * both * (secant * tangent + std::log(secant + tangent)));
+}
 
 /// A wall between eight strips on either side, from 1 to 6 thick: some of them are too small for walls of their own.
 QORBody* FacetedWedgeOnAPlate(QORGeoFactory* factory) {
@@ -233,6 +238,7 @@ struct Case {
   QORBody* (*make)(QORGeoFactory*);
   int faces;
   double area;
+  double play = 0.01;  // more where splines follow the midst
 };
 const Case cases[] = {
     {"RibInside", RibInside, 3, 6000 + 21 * 40},
@@ -253,9 +259,9 @@ const Case cases[] = {
     {"CornersRoundedApart", CornersRoundedApart, 8, 25 * (280 + 8 * pi)},
     {"RibsBetweenSuchCorners", RibsBetweenSuchCorners, 0,
      98 * 58 - (4 - pi) * 16 + 24 * (280 + 8 * pi) + 10 * 98 + 15 * 58},
-    {"PostInACorner", PostInACorner, 0, 10 * (6.5 * pi + 2 * (30 - 1.25))},
+    {"PostInACorner", PostInACorner, 0, 10 * (6.5 * pi + 2 * (30 - 1.25)), 1},
     {"RibsBesideALump", RibsBesideALump, 8, 6000 + 19 * 100 + 19 * 60},
-    {"Nut", Nut, 0, 16 * pi * 24},
+    {"Nut", Nut, 0, AreaOfNut(), 1.5},
     {"FacetedWedgeOnAPlate", FacetedWedgeOnAPlate, 0, 60 * 60 + 40 * 13},
     {"Necked", Necked, 0, AreaOfNecked()},
     {"SteppedCup", SteppedCup, 0, AreaOfSteppedCup()},
@@ -285,7 +291,7 @@ TEST_P(MiddleOf, IsOnePieceAndLeadsBackToTheWalls) {
   QORTopMiddle middle(&run.factory, run.data, solid);
   middle.Run();
   QORBody* const result = middle.GetResult();
-  EXPECT_NEAR(Measures::Area(result), expected.area, 0.01);
+  EXPECT_NEAR(Measures::Area(result), expected.area, expected.play);
   EXPECT_EQ(result->GetNbDomains(), 1);
   if (expected.faces) {
     EXPECT_EQ(result->GetFaces().Size(), expected.faces);
@@ -297,6 +303,88 @@ TEST_P(MiddleOf, IsOnePieceAndLeadsBackToTheWalls) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Walls, MiddleOf, testing::ValuesIn(cases), [](const auto& info) { return info.param.name; });
+
+// A ball has taken half of the thickness at the centre. No plane lies midway there, nor any other plain surface.
+TEST(Middle, FollowsADish) {
+  OneRun run;
+  QORBody* const solid = Without(&run.factory, Shapes::Box(&run.factory, 100, 60, 3),
+                                 {Shapes::Sphere(&run.factory, 120, {50, 30, 121.5})});
+  QORTopMiddle middle(&run.factory, run.data, solid);
+  middle.Run();
+  const double aside = (121.5 - std::sqrt(120 * 120 - 12 * 12)) / 2;
+  for (const QORMathPoint& midway : {QORMathPoint(50, 30, 0.75), {62, 30, aside}, {5, 5, 1.5}, {100, 30, 1.5}})
+    EXPECT_LT(Measures::Distance(middle.GetResult(), midway), 0.02);
+  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+  EXPECT_TRUE(JournalIsComplete({solid}, middle.GetResult(), &run.journal));
+}
+
+// A lid whose floor gets thinner over a slope: one strip joins both levels, and neither goes on beside the other.
+TEST(Middle, GoesOverASlopeOnce) {
+  OneRun run;
+  QORBody* const solid = Shapes::Turned(
+      &run.factory,
+      {{0, 0, 0}, {40, 0, 0}, {40, 0, 12}, {38.5, 0, 12}, {38.5, 0, 2}, {20, 0, 2}, {18, 0, 1}, {0, 0, 1}});
+  QORTopMiddle middle(&run.factory, run.data, solid);
+  middle.Run();
+  const double level = pi * 39.25 * 39.25 + 2 * pi * 39.25 * 11, step = 2 * pi * 19 * 0.5;
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), level + step / 2, step / 2);  // a slope is less than a step
+  EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
+  EXPECT_TRUE(middle.GetTwice().empty());
+  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+  EXPECT_TRUE(JournalIsComplete({solid}, middle.GetResult(), &run.journal));
+}
+
+// A groove, 1.5 deep in a plate of 3, with roundings of 1 at its floor: the middle steps up at its sides, not before.
+TEST(Middle, StaysLowBelowTheRoundingsOfAGroove) {
+  OneRun run;
+  std::vector<QORBody*> groove{Shapes::Box(&run.factory, 28, 60, 3, {36, 0, 1.5})};
+  for (const double x : {36., 64.})
+    groove.push_back(Shapes::Moved(&run.factory, Shapes::Cylinder(&run.factory, 1, 60, {x, 0, 2.5}), {x, 0, 2.5},
+                                   QORMathVector(1, 0, 0), -pi / 2));
+  groove.push_back(Shapes::Box(&run.factory, 30, 60, 3, {35, 0, 2.5}));
+  QORTopSimplify plate(&run.factory, QORTopData(),
+                       Without(&run.factory, Shapes::Box(&run.factory, 100, 60, 3), groove));
+  plate.Run();
+  QORTopMiddle middle(&run.factory, run.data, plate.GetResult());
+  middle.Run();
+  for (const double x : {35.1, 64.9}) EXPECT_LT(Measures::Distance(middle.GetResult(), {x, 30, 0.75}), 1e-6);
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), 6000 + 2 * 60 * 0.75, 0.01);
+}
+
+// Both walls meet the middle of the post at 23 degrees: for a stretch each runs beside it. A rib only branches off.
+TEST(Middle, TellsFacesThatLieBesideEachOther) {
+  OneRun run;
+  QORTopMiddle grazing(&run.factory, run.data, PostInACorner(&run.factory));
+  QORTopMiddle square(&run.factory, run.data, RibInside(&run.factory));
+  grazing.Run(), square.Run();
+  EXPECT_FALSE(grazing.GetTwice().empty());
+  EXPECT_TRUE(square.GetTwice().empty());
+}
+
+// A cup, 2 thick at its round foot and 1.85 above, with a collar that parts its outside. One depth serves both
+// thicknesses; beyond the collar it has to be the same, or the collar reaches only one half.
+TEST(Middle, KeepsItsDepthBeyondACollar) {
+  OneRun run;
+  const auto rounded = [&](double radius, double round, double floor, double top) {
+    const double inner = radius - round, z = floor + round;
+    QORBody* const ring = Shapes::Moved(&run.factory, Shapes::Torus(&run.factory, inner, round), {0, 0, z / 2},
+                                        QORMathVector(1, 0, 0), pi);
+    return United(&run.factory, Shapes::Cylinder(&run.factory, inner, top - floor, {0, 0, floor}),
+                  {ring, Shapes::Cylinder(&run.factory, radius, top - z, {0, 0, z})});
+  };
+  QORTopSimplify cup(
+      &run.factory, QORTopData(),
+      Without(&run.factory,
+              United(&run.factory, rounded(25, 5, 0, 70), {Shapes::Cylinder(&run.factory, 33, 2, {0, 0, 40})}),
+              {rounded(23, 2.4, 2, 30), Shapes::Cylinder(&run.factory, 23.15, 50, {0, 0, 25})}));
+  cup.Run();
+  QORTopMiddle middle(&run.factory, run.data, cup.GetResult());
+  middle.Run();
+  const double floor = pi * 20 * 20, foot = 2 * pi * (20 + 8 / pi) * 2 * pi, collar = pi * (33 * 33 - 24 * 24);
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), floor + foot + 2 * pi * 24 * 65 + collar, 70);  // 0.05 of the depth
+  EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
+  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+}
 
 TEST(Middle, OfSidesApartIsNotJoined) {
   OneRun run;

@@ -89,7 +89,7 @@ void Operation::ForgetLastRun() {
   _Graph.reset();
   _Statistics.reset();
   _MicroJunctions.clear(), _MacroJunctions.clear(), _JunctionSets.RemoveAll();
-  _MiddleOfGroup.clear(), _Walls.clear(), _Bare.clear(), _TrickyEdges.RemoveAll();
+  _MiddleOfGroup.clear(), _Walls.clear(), _Bare.clear(), _Twice.RemoveAll(), _TrickyEdges.RemoveAll();
   _SkinOfMiddle.reset(), _MeshedMiddle = nullptr;
   for (int chain = 0; chain <= QORkyvAutoMidSurfaceAlgoElt::ManifoldComponentChain; chain++)
     _Context->GetChain(QORkyvAutoMidSurfaceAlgoElt::Chain(chain))->DeleteAllObjects();
@@ -294,6 +294,10 @@ long Operation::RunMidSurface(QORPersistentBody*& oResult, bool iApart) {
       QORTry([&] { GetPersistentCellInfra().RunTopOperatorRethrowingError(&middle, inputs, oResult, _Context.get()); });
   if (error || !oResult) return E_FAIL;
   _Walls = middle.GetWalls(), _Bare = middle.GetBare();
+  _Twice.RemoveAll();
+  for (const QORTopMiddle::Wall& wall : _Walls)
+    if (std::ranges::find_first_of(wall.faces, middle.GetTwice()) != wall.faces.end())
+      for (QORFace* face : _WallsOfPart->GetPairs()[wall.pair].faces) _Twice.AppendUnique(face);
   _SkinOfMiddle = middle.GetSkin(), _MeshedMiddle = oResult->GetBody();
   return S_OK;
 }

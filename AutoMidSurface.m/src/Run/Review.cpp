@@ -156,7 +156,9 @@ void Operation::Review(QORBody* iResult) {
     _SkinOfMiddle = std::make_shared<const QORSkinMesh>(iResult, reach / 10), _MeshedMiddle = iResult;
   const QORListPtrQORFace named = WarnOfMissingWalls(*_SkinOfMiddle);
   WarnOfLumps(*_SkinOfMiddle, reach, named);
-  if (!GetBuildOnlyMinimalZones()) WarnOfPieces(iResult);
+  if (GetBuildOnlyMinimalZones()) return;
+  WarnOfPieces(iResult);
+  if (_Twice.Size()) QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(_Context.get(), QORMidSurfaceNotMerged, _Twice);
 }
 
 // What another middle already stands for is no wall of its own: a strip between a pocket and the rim of its plate.

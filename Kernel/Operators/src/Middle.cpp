@@ -68,7 +68,7 @@ std::shared_ptr<const QORSkinMesh> SkinOf(const middles::Census& iCensus) {
 }  // namespace
 
 int QORTopMiddle::RunOperator() {
-  _walls.clear(), _bare.clear(), _skin.reset();
+  _walls.clear(), _bare.clear(), _twice.clear(), _skin.reset();
   const std::shared_ptr<const QORWalls> known = QORWalls::Of(_solid);
   std::vector<walls::Side> sides;
   walls::Pairing pairing = Wanted(*known, _sides, _most, sides);
@@ -85,6 +85,9 @@ int QORTopMiddle::RunOperator() {
       QORShapeRun::Bare,
       [&](QORShapeRun&, QORBody*) {
         _skin = SkinOf(found.census);
+        for (const int face : found.twice)
+          if (QORCell* cell = QOROcctBridge::FindCell(found.census.faces(face + 1)))
+            _twice.push_back(cell->CastToFace());
         const std::vector<int>& on = found.census.on;
         for (size_t i = 0; i < on.size(); i++) {
           const walls::Sample& sample = pairing.samples[i];

@@ -127,14 +127,16 @@ void BoardPlan::ReadSlabs(const walls::Pairing& iPairing) {
       const double low = heightOf(hits[i]), high = heightOf(hits[i + 1]);
       if (high - low < kThinnest * thickness) continue;
       const bool isColumn = high - low > 1.5 * thickness && _widths[c] < high - low;
-      const bool isSure = !std::isnan(_flat[hits[i].face]) && !std::isnan(_flat[hits[i + 1].face]) && !isColumn;
-      slabs[c].push_back({low, high, (low + high) / 2, isSure});
+      const bool isFlat = !std::isnan(_flat[hits[i].face]) && !std::isnan(_flat[hits[i + 1].face]);
+      const bool isSure = isFlat && !isColumn;
+      slabs[c].push_back({low, high, (low + high) / 2, isSure, !isFlat && !isColumn});
       if (isSure) explained += (high - low) * _areas[c] / iPairing.volume;
     }
   }
 }
 
-/// Sinks, roundings and bosses take the height of the slab that they touch most.
+/// Sinks, roundings and bosses take the height of the slab that they touch most. Slopes lean to the nearer one: the
+/// rounding at the floor of a pocket goes with that floor.
 void BoardPlan::SettleUnsure() {
   std::vector<std::vector<std::pair<int, double>>> around(slabs.size());  // cells beside each, with the common length
   for (size_t e = 0; e < beside.size(); e++)
@@ -144,11 +146,13 @@ void BoardPlan::SettleUnsure() {
     for (size_t c = 0; c < slabs.size(); c++)
       for (Slab& slab : slabs[c]) {
         if (slab.isSure) continue;
-        std::map<double, double> lengths;  // by level
+        const bool leans = slab.isSloped && explained >= kAllOver;  // else slopes are flanks of threads or lumps
+        std::map<double, double> lengths;                           // by level
         for (const auto& [next, length] : around[c])
           for (const Slab& other : slabs[next])
             if (other.isSure && DoTouch(slab, other) && other.level > slab.low && other.level < slab.high)
-              lengths[other.level] += length;
+              lengths[other.level] +=
+                  leans ? length / (std::abs(other.level - slab.level) + kNoStep * thickness) : length;
         double most = 0;
         for (const auto& [level, length] : lengths)
           if (length > most) most = length, slab.level = level, slab.isSure = true;

@@ -19,6 +19,7 @@ struct BoardPlan {
   struct Slab {
     double low, high, level;  // level: where its middle lies
     bool isSure;              // flat below and above, and wider than thick
+    bool isSloped;            // a rounding or a chamfer, and no boss
     int height = 0;           // position in `heights`
   };
   gp_XYZ up;

@@ -116,7 +116,7 @@ double LevelOf(const walls::Sides& iSides, const walls::Side& iFaces) {
 }
 
 /// One depth for all faces that join smoothly, the bends between them included.
-void Level(MiddleStore& ioStore, const walls::Side& iSide, const walls::Side& iBends, Layout& ioLayout) {
+void Level(MiddleStore& ioStore, const walls::Side& iSide, const walls::Side& iBends, double iLevel, Layout& ioLayout) {
   const walls::Sides& sides = ioStore.GetSides();
   const walls::Pairing& pairing = sides.GetPairing();
   std::set<int> left(iSide.begin(), iSide.end());
@@ -141,7 +141,7 @@ void Level(MiddleStore& ioStore, const walls::Side& iSide, const walls::Side& iB
             (!sides.IsWall(next.face) || std::abs(sides.ThicknessOf(next.face) - thickness) < kOneLevel * thickness))
           left.erase(next.face), level.push_back(next.face);
     }
-    const double depth = LevelOf(sides, level);
+    const double depth = iLevel > 0 && seed == seeds[0] ? iLevel : LevelOf(sides, level);
     for (const int face : level)
       if (!ioLayout.MiddleOf(face) || std::ranges::binary_search(iBends, face)) PutInto(ioStore, ioLayout, face, depth);
   }
@@ -157,7 +157,7 @@ BuiltSide Build(MiddleStore& ioStore, const walls::Side& iSide, const BuildWishe
     if (PutInto(ioStore, layout, face, depth)) side.push_back(face);
   const walls::Side bends = FindBends(ioStore, side, layout);
   side.insert(side.end(), bends.begin(), bends.end());
-  if (iWishes.isLevelled) Level(ioStore, side, bends, layout);
+  if (iWishes.isLevelled) Level(ioStore, side, bends, iWishes.level, layout);
   std::vector<MiddleStore::Wish> open;
   for (const int face : side) {
     const double depth = layout.DepthOf(face) > 0 ? layout.DepthOf(face) : sides.ThicknessOf(face) / 2;
@@ -174,7 +174,7 @@ BuiltSide Build(MiddleStore& ioStore, const walls::Side& iSide, const BuildWishe
   }
   walls::Side good, lost;
   for (const int face : side) (layout.MiddleOf(face) ? good : lost).push_back(face);
-  BuiltSide built{good, layout, {}, hasRoundBends};
+  BuiltSide built{good, layout, {}, hasRoundBends, iWishes.isLevelled};
   if (!good.empty()) built.moved = Move(sides, built.layout, good);
   built.moved.lost.insert(built.moved.lost.end(), lost.begin(), lost.end());
   return built;

@@ -11,6 +11,7 @@ struct BuiltSide {
   Layout layout;
   MovedSide moved;
   bool hasRoundBends = false;
+  bool isLevelled = false;
   bool isFlat = false;  // steps were left out
 };
 
@@ -18,6 +19,7 @@ struct BuildWishes {
   /// One depth for all that joins smoothly: bends whose rounds have not one centre, flanges a little thinner. What
   /// moves alike stays joined; it is a little off.
   bool isLevelled = false;
+  double level = 0;           // that depth for the largest face; 0: as its walls ask for
   bool hasRoundBends = true;  // else bends whose sides were rounded apart get splines
   /// Splines by one field of depths for all that are walls: where the thickness changes from face to face, each by
   /// itself would miss its neighbours.

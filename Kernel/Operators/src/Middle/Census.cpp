@@ -24,18 +24,6 @@ double ThinnestOf(const walls::Pairing& iPairing) {
   return thinnest;
 }
 
-/// That of half the walls, by area. One sliver of a wall must not cut all others into millions of triangles.
-double UsualThicknessOf(const walls::Pairing& iPairing) {
-  std::vector<std::pair<double, double>> walls;
-  double all = 0, sum = 0;
-  for (const walls::Pair& pair : iPairing.pairs)
-    if (pair.isWall) walls.push_back({pair.thickness, pair.Seen()}), all += pair.Seen();
-  std::sort(walls.begin(), walls.end());
-  for (const auto& [thickness, area] : walls)
-    if ((sum += area) >= all / 2) return thickness;
-  return iPairing.size;
-}
-
 double ShareInside(const walls::Pairing& iPairing, const QORShapes& iFaces, double iThinnest) {
   double length = 0, inside = 0;
   for (const TopoDS_Shape& border : cutting::BorderOf(iFaces)) {
@@ -99,6 +87,17 @@ std::vector<double> CoresOf(const walls::Pairing& iPairing, const walls::SolidRa
 }
 
 }  // namespace
+
+double UsualThicknessOf(const walls::Pairing& iPairing) {
+  std::vector<std::pair<double, double>> walls;
+  double all = 0, sum = 0;
+  for (const walls::Pair& pair : iPairing.pairs)
+    if (pair.isWall) walls.push_back({pair.thickness, pair.Seen()}), all += pair.Seen();
+  std::sort(walls.begin(), walls.end());
+  for (const auto& [thickness, area] : walls)
+    if ((sum += area) >= all / 2) return thickness;
+  return iPairing.size;
+}
 
 Census::Census(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, double iNear)
     : walls(iPairing.pairs.size()) {

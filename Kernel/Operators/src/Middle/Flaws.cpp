@@ -19,6 +19,7 @@ constexpr double kSameWay = 0.8;  // cosine: what is steeper branches off
 constexpr double kNarrow = 0.1;   // of the thickness
 constexpr double kDeep = 0.15;    // of the thickness: borders nearer to the skin end at a rim
 constexpr double kLump = 1.5;     // of the thickness: what is thicker is another wall, or none
+constexpr double kSome = 0.1;     // of a face: less lies beside what branches off
 constexpr int kAtEdge = 4;        // places
 
 struct Place {
@@ -65,17 +66,18 @@ class Look {
     std::vector<char> isTwice(places.size(), false);
     QORParallelFor(0, places.size(), [&](size_t i) { isTwice[i] = IsTwice(places[i], thick[i]); });
     double all = 0, length = 0;
-    std::vector<double> areas(_faces.size(), 0);
+    std::vector<double> areas(_faces.size(), 0), twice = areas;
     for (size_t i = 0; i < places.size(); i++) {
       const Place& place = places[i];
       all += place.area, areas[place.face] += place.area;
       if (thick[i] <= 0) oFlaws.outside += place.area;
-      if (isTwice[i]) oFlaws.twice += place.area;
+      if (isTwice[i]) oFlaws.twice += place.area, twice[place.face] += place.area;
     }
     oFlaws.outside /= all, oFlaws.twice /= all;
     for (size_t i = 0; i < _faces.size(); i++) {
       const double own = cutting::LengthOf(_faces[i]);
       length += own;
+      if (twice[i] > kSome * areas[i]) oFlaws.doubled.push_back(int(i));
       if (2 * areas[i] < kNarrow * _thicknesses[i] * own) oFlaws.slivers += own;
     }
     oFlaws.slivers /= length;

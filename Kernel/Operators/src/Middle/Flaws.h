@@ -8,11 +8,12 @@ namespace middles {
 struct Flaws {
   Flaws(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, const Census& iCensus);
 
-  double twice = 0;    // another face of it lies beside in the same wall
-  double outside = 0;  // in the air
-  double slivers = 0;  // edges of faces much narrower than thick
-  double open = 0;     // borders where the wall goes on, and no lump begins
-  int apart = 0;       // pieces that neither an edge nor a lump joins to others
+  double twice = 0;          // another face of it lies beside in the same wall
+  double outside = 0;        // in the air
+  double slivers = 0;        // edges of faces much narrower than thick
+  double open = 0;           // borders where the wall goes on, and no lump begins
+  int apart = 0;             // pieces that neither an edge nor a lump joins to others
+  std::vector<int> doubled;  // faces that lie twice in some part, by rank from 0
 
   /// Whether a middle with these flaws may take the place of another one, of which it holds so much more.
   bool AreWorth(const Flaws& iOther, double iWon) const;

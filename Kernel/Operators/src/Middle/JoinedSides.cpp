@@ -9,8 +9,9 @@ namespace middles {
 
 namespace {
 
-constexpr double kSame = 0.02;  // between thicknesses
-constexpr double kStep = 0.3;   // the same of even walls beside a step: beyond a higher one lies another middle
+constexpr double kSame = 0.02;    // between thicknesses
+constexpr double kStep = 0.3;     // the same of even walls beside a step: beyond a higher one lies another middle
+constexpr double kFitted = 1e-3;  // of the thickness: no nearer do the edges of moved sides keep to their surfaces
 
 /// The middle of each face, also of those on the other side of its wall.
 std::vector<Foot> MiddlesOfAll(const walls::Sides& iSides, const std::vector<BuiltSide>& iBuilt) {
@@ -30,10 +31,10 @@ std::vector<Foot> MiddlesOfAll(const walls::Sides& iSides, const std::vector<Bui
 }
 
 TopoDS_Shape MoveOnToOthers(const walls::Sides& iSides, const BuiltSide& iBuilt, const std::vector<Foot>& iMiddles,
-                            bool iIsFar) {
+                            const Census& iMoved, bool iIsFar) {
   if (iBuilt.moved.faces.empty()) return iBuilt.moved.shell;  // it was cut out of both sides
   Layout layout = iBuilt.layout;
-  layout.SetOthers(&iMiddles);
+  layout.SetOthers(&iMiddles, &iMoved);
   layout.SetFar(iIsFar);
   walls::Side side;
   for (int face = 0; face < iSides.GetPairing().skin.Count(); face++)
@@ -41,19 +42,23 @@ TopoDS_Shape MoveOnToOthers(const walls::Sides& iSides, const BuiltSide& iBuilt,
       side.push_back(face);
     else
       layout.Forget(face);
-  const MovedSide moved = Move(iSides, layout, side);
+  MovedSide moved = Move(iSides, layout, side);
+  if (!moved.lost.empty() && !iIsFar) {  // borders that go farther may cross each other
+    layout.SetOthers(&iMiddles, nullptr);
+    moved = Move(iSides, layout, side);
+  }
   return moved.lost.empty() ? moved.shell : iBuilt.moved.shell;
 }
 
 }  // namespace
 
-TopoDS_Shape Join(const walls::Sides& iSides, const std::vector<BuiltSide>& iBuilt, bool iIsFar,
+TopoDS_Shape Join(const walls::Sides& iSides, const std::vector<BuiltSide>& iBuilt, const Census& iMoved, bool iIsFar,
                   const std::function<Message_ProgressRange()>& iProgress) {
   const std::vector<Foot> middles = MiddlesOfAll(iSides, iBuilt);
   QORShapes sheets;
-  for (const BuiltSide& side : iBuilt) sheets.push_back(MoveOnToOthers(iSides, side, middles, iIsFar));
+  for (const BuiltSide& side : iBuilt) sheets.push_back(MoveOnToOthers(iSides, side, middles, iMoved, iIsFar));
   if (sheets.size() < 2) return {};
-  return cutting::Together(CutByEachOther(sheets, FuzzOf(iSides.GetPairing()), iProgress()));
+  return cutting::Together(CutByEachOther(sheets, kFitted * UsualThicknessOf(iSides.GetPairing()), iProgress()));
 }
 
 }  // namespace middles

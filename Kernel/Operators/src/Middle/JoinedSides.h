@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "Middle/BuiltSide.h"
+#include "Middle/Census.h"
 
 namespace middles {
 
@@ -11,7 +12,7 @@ namespace middles {
 /// other. So T joints, ribs and bosses need no strips, no growing and no cut. Null when that does not work out.
 /// Where no face tells what comes next, as behind posts and roundings, they may go on to its far side: the overshoot
 /// has to go afterwards.
-TopoDS_Shape Join(const walls::Sides& iSides, const std::vector<BuiltSide>& iBuilt, bool iIsFar,
+TopoDS_Shape Join(const walls::Sides& iSides, const std::vector<BuiltSide>& iBuilt, const Census& iMoved, bool iIsFar,
                   const std::function<Message_ProgressRange()>& iProgress);
 
 }  // namespace middles

@@ -1,9 +1,13 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
+#include <algorithm>
+
 #include "Middle/Meeting.h"
 #include "Walls/Pairing.h"
 
 namespace middles {
+
+struct Census;
 
 /// Where the middle of each face lies, as far as it has one; others keep their own surface.
 class Layout {
@@ -20,11 +24,14 @@ class Layout {
   double DepthOf(int iFace) const { return _depth[iFace]; }
 
   /// Middles of other sides, by face of either side of their wall: borders go on to them. Must outlive the layout.
-  void SetOthers(const std::vector<Foot>* iOthers) { _others = iOthers; }
+  /// Where no face tells, they find them among the sides as these were moved before.
+  void SetOthers(const std::vector<Foot>* iOthers, const Census* iMoved) { _others = iOthers, _moved = iMoved; }
+  const Census* GetMoved() const { return _moved; }
   /// Borders go on through what they meet, up to its far side.
   void SetFar(bool iOn) { _isFar = iOn; }
   bool IsFar() const { return _isFar; }
   bool IsOther(int iFace) const { return _others && (*_others)[iFace]; }
+  bool IsOthers(const Foot& iMiddle) const { return _others && std::ranges::count(*_others, iMiddle); }
 
   Foot OwnOf(int iFace) const {
     if (!_own[iFace]) _own[iFace] = FootOn(_pairing->skin.Surface(iFace));
@@ -43,6 +50,7 @@ class Layout {
   mutable std::vector<Foot> _own;
   std::vector<double> _depth;
   const std::vector<Foot>* _others = nullptr;
+  const Census* _moved = nullptr;
   bool _isFar = false;
 };
 

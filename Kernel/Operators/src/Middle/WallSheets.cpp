@@ -16,6 +16,7 @@
 #include <cmath>
 
 #include "Ground/ShapeGroups.h"
+#include "Middle/Census.h"
 #include "Middle/CrossedFaces.h"
 #include "Middle/MiddleSurface.h"
 #include "Middle/RoundSheets.h"
@@ -39,17 +40,6 @@ gp_XYZ PointOn(const walls::SurfaceFoot& iSurface, const gp_XYZ& iNear, gp_XY& i
   gp_XYZ normal;
   iSurface.Off(iNear, ioUv, normal);
   return iSurface.Adaptor().Value(ioUv.X(), ioUv.Y()).XYZ();
-}
-
-double UsualThicknessOf(const walls::Pairing& iPairing) {
-  std::vector<std::pair<double, double>> walls;
-  double all = 0;
-  for (const walls::Pair& pair : iPairing.pairs)
-    if (pair.isWall) walls.push_back({pair.thickness, pair.Seen()}), all += pair.Seen();
-  std::sort(walls.begin(), walls.end());
-  for (const auto& [thickness, area] : walls)
-    if ((all -= 2 * area) <= 0) return thickness;
-  return iPairing.size;
 }
 
 /// A face with the borders of another one, whose parameters its surface has.

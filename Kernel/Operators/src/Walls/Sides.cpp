@@ -12,6 +12,7 @@ enum State { Free = 0, Taken = 1, Opposed = -1 };
 constexpr double kCorner = 2;      // thicknesses between the edges on both sides of a corner, also of a pointed one
 constexpr double kFullSeen = 0.7;  // share of a face: one that sees less is no wall all over
 constexpr double kWeb = 8;         // area over thickness² of what is hardly wider than thick
+constexpr double kLetter = 2e-3;   // share of all walls: with more a thin wall on a thick one counts
 
 }  // namespace
 
@@ -151,8 +152,20 @@ std::vector<Side> Sides::WithStepsOutside(const std::vector<Side>& iSides) const
   return sides;
 }
 
-/// Without what is hardly wider than thick, and by itself: webs beside holes, bars between pockets.
+/// Of the thickest wall that a side stands on; 0: of none.
+double Sides::ThicknessBelow(const Side& iSide) const {
+  double thickness = 0;
+  for (const int face : iSide)
+    for (const Skin::Neighbour& next : _pairing.skin.Neighbours(face))
+      if (next.turn == Turn::Concave) thickness = std::max(thickness, _thickness[next.face]);
+  return thickness;
+}
+
+/// Without what is hardly wider than thick, and by itself: webs beside holes, bars between pockets. Nor thin letters,
+/// which are small beside the wall that they stand on.
 std::vector<Side> Sides::WithoutWebs(const std::vector<Side>& iSides) const {
+  double all = 0;
+  for (const Pair& pair : _pairing.pairs) all += pair.isWall ? pair.Seen() / 2 : 0;
   std::vector<Side> sides;
   for (const Side& side : iSides) {
     double area = 0, thickness = 0;
@@ -160,7 +173,8 @@ std::vector<Side> Sides::WithoutWebs(const std::vector<Side>& iSides) const {
       for (const Opposite& opposite : _opposites[face]) area += opposite.pair->Seen() / 2;
       thickness = std::max(thickness, _thickness[face]);
     }
-    if (area > kWeb * thickness * thickness || sides.empty()) sides.push_back(side);
+    const bool isLetter = area < kWeb * thickness * ThicknessBelow(side) && area < kLetter * all;
+    if ((area > kWeb * thickness * thickness && !isLetter) || sides.empty()) sides.push_back(side);
   }
   return sides;
 }

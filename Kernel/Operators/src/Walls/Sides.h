@@ -47,6 +47,7 @@ class Sides {
   Side Grow(int iSeed, std::vector<int>& ioState, const std::vector<double>& iWorth) const;
   double MixedOn(const Side& iSide) const;
   std::vector<Side> WithStepsOutside(const std::vector<Side>& iSides) const;
+  double ThicknessBelow(const Side& iSide) const;
   std::vector<Side> WithoutWebs(const std::vector<Side>& iSides) const;
 
   const Pairing& _pairing;

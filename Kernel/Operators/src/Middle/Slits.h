@@ -1,0 +1,14 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <TopoDS_Shape.hxx>
+
+#include "Walls/Pairing.h"
+
+namespace middles {
+
+/// The middle with a strip between each two of its borders that run side by side through the matter and look at each
+/// other: a wall goes on below a bead or a low rib, which part its side into fields, and over a step that is rounded.
+/// Null where there are none.
+TopoDS_Shape WithSlitsClosed(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, double iThickness);
+
+}  // namespace middles
