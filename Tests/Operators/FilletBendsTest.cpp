@@ -1,9 +1,11 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <memory>
 #include <vector>
 
+#include "Geometry/Surfaces.h"
 #include "Operators/Assemble.h"
 #include "Operators/Fillet.h"
 #include "Support/JournalChecker.h"
@@ -56,6 +58,34 @@ TEST(FilletBends, LetTheBallTurn) {
     EXPECT_TRUE(JournalIsComplete({body}, result, &journal));
     EXPECT_NEAR(std::abs(Measures::Volume(body) - Measures::Volume(result)), area * length - 2 * pi * moment, 1e-4);
   }
+}
+
+// A quarter of an elliptic bar. Beyond the ends of its rim the ball is led on straight, and its speed changes at once:
+// the strip has to be exact all the same, without as many knots where it is smooth as it needs there.
+TEST(FilletBends, KnotsAreDenseAtKinksOnly) {
+  const double a = 10, b = 6, area = 1 - pi / 4, moment = 5. / 6 - pi / 4;
+  const double ratio = std::pow((a - b) / (a + b), 2);
+  const double length = pi / 4 * (a + b) * (1 + ratio / 4 + ratio * ratio / 64 + ratio * ratio * ratio / 256);
+  enum { kCommon = 2 };
+  QORGeoFactory factory;
+  const std::unique_ptr<QORTopOperator> quarter(QORPGMCreateDynBoolean(&factory, QORTopData(), kCommon,
+                                                                       Shapes::EllipticBar(&factory, a, b, 5),
+                                                                       Shapes::Box(&factory, 20, 20, 20, {0, 0, -5})));
+  quarter->Run();
+  QORVUXJournalList journal;
+  QORBody* const result = Round(quarter->GetResult(), {{0.6 * a, 0.8 * b, 5}}, 1, journal);
+  ASSERT_TRUE(result);
+  EXPECT_TRUE(Measures::IsValid(result));
+  EXPECT_NEAR(Measures::Volume(result), pi / 4 * a * b * 5 - (area * length - pi / 2 * moment), 1e-4);
+  std::vector<double> spans;
+  for (QORFace* face : result->GetFaces())
+    if (auto* const strip = dynamic_cast<QORFilletSurface*>(face->GetSurface())) {
+      const QORKnotVector *along, *across;
+      dynamic_cast<QORNupbsSurface&>(*strip->GetReferenceSurface()).GetKnotVectors(along, across);
+      for (int i = 1; i < along->GetNumberOfKnots(); i++) spans.push_back(along->GetKnot(i + 1) - along->GetKnot(i));
+    }
+  ASSERT_FALSE(spans.empty());
+  EXPECT_GT(std::ranges::max(spans), 10 * std::ranges::min(spans));
 }
 
 }  // namespace

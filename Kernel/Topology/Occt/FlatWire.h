@@ -11,7 +11,7 @@
 #include "Base/Export.h"
 
 /// Edges as they lie in the parameters of a face. Nearly all borders are plainly in order, and nearly all places
-/// plainly inside or outside: the poles of the curves prove that in a fiftieth of the time in which OCCT samples and
+/// plainly inside or outside: the poles of the curves prove that in a fraction of the time in which OCCT samples and
 /// intersects them. What they do not prove is left open here, for OCCT to decide.
 class QORExport QORFlatWire {
  public:

@@ -135,7 +135,7 @@ bool AreNested(const std::vector<QORFlatWire>& iWires) {
   return outlines == 1;
 }
 
-// What BRepCheck_Analyzer would say, in a tenth of its time. None for faces that are out of the ordinary, or seem to
+// What BRepCheck_Analyzer would say, in a fraction of its time. None for faces that are out of the ordinary, or seem to
 // leave their tolerances.
 std::optional<bool> LookQuickly(const TopoDS_Face& iFace) {
   TopLoc_Location location;

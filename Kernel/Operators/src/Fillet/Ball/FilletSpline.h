@@ -30,7 +30,7 @@ class Spline {
 
 /// The places of a way at which a spline is told where to go. They are few where the way is smooth. Where a strip runs
 /// on straight beyond a bend, or passes to the next piece of a surface, its speed changes at once: only there they get
-/// dense, which makes its curves a tenth as large as with even steps, for all who compute with them later.
+/// dense, which keeps its curves small for all who compute with them later.
 class Stations {
  public:
   Stations(double iFrom, double iTo);

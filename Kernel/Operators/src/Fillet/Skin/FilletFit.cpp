@@ -117,6 +117,8 @@ TopoDS_Edge FitBorder(const std::vector<skins::OnSurface>& iWays, double iFrom, 
     Row row{};
     for (size_t i = 0; i < iWays.size(); i++) iWays[i].place(place).Coord(row[ColumnOf(i)], row[ColumnOf(i) + 1]);
     surfaces[0].PointAt({row[ColumnOf(0)], row[ColumnOf(0) + 1]}).Coord(row[0], row[1], row[2]);
+    // Where the ways themselves lie apart, no more knots help.
+    if (!(OffOf(row, {row[0], row[1], row[2]}, surfaces) <= skins::kResolution)) throw Standard_Failure(kLeaves);
     return row;
   };
   Stations stations(iFrom, iTo);
@@ -124,21 +126,12 @@ TopoDS_Edge FitBorder(const std::vector<skins::OnSurface>& iWays, double iFrom, 
   for (const double place : stations.GetPlaces()) rows.push_back(rowAt(place));
   for (;;) {
     const Curves curves(rows);
-    // The ways may lie apart by themselves, as the faces of a rough part do: more knots are of no help there.
-    std::vector<double> apart;
-    for (const Row& row : rows) apart.push_back(OffOf(row, {row[0], row[1], row[2]}, surfaces));
-    double most = std::ranges::max(apart);
-    if (!(most <= skins::kResolution)) throw Standard_Failure(kLeaves);
     std::vector<double> off(stations.CountSpans());
     std::vector<bool> halved;
     // One look at each span tells most of those that are too long.
     for (const auto& shares : {std::vector{0.375}, {0.125, 0.625, 0.875}}) {
       for (size_t i = 0; i < off.size(); i++)
-        for (const double share : shares) {
-          const double here = curves.OffAt(i, share, surfaces);
-          off[i] = std::max(off[i], here - kMargin * std::max(apart[i], apart[i + 1]));
-          most = std::max(most, here);
-        }
+        for (const double share : shares) off[i] = std::max(off[i], curves.OffAt(i, share, surfaces));
       halved = stations.Refine(off, skins::kFit);
       if (!halved.empty()) break;
     }
@@ -146,6 +139,7 @@ TopoDS_Edge FitBorder(const std::vector<skins::OnSurface>& iWays, double iFrom, 
       AddMiddles(rows, halved, [&](size_t, size_t rank) { return rowAt(stations.GetPlaces()[rank]); });
       continue;
     }
+    const double most = std::ranges::max(off);
     if (most > skins::kResolution) throw Standard_Failure(kLeaves);
     const double tolerance = std::max(1e-7, kMargin * most);
     BRep_Builder builder;
