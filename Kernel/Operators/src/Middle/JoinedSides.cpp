@@ -9,9 +9,9 @@ namespace middles {
 
 namespace {
 
-constexpr double kSame = 0.02;    // between thicknesses
-constexpr double kStep = 0.3;     // the same of even walls beside a step: beyond a higher one lies another middle
-constexpr double kFitted = 1e-3;  // of the thickness: no nearer do the edges of moved sides keep to their surfaces
+constexpr double kSame = 0.02;  // between thicknesses
+constexpr double kStep = 0.3;   // the same of even walls beside a step: beyond a higher one lies another middle
+constexpr double kFitted = 10;  // times the fuzz of exact sheets: no nearer do fitted edges keep to their surfaces
 
 /// The middle of each face, also of those on the other side of its wall.
 std::vector<Foot> MiddlesOfAll(const walls::Sides& iSides, const std::vector<BuiltSide>& iBuilt) {
@@ -58,7 +58,7 @@ TopoDS_Shape Join(const walls::Sides& iSides, const std::vector<BuiltSide>& iBui
   QORShapes sheets;
   for (const BuiltSide& side : iBuilt) sheets.push_back(MoveOnToOthers(iSides, side, middles, iMoved, iIsFar));
   if (sheets.size() < 2) return {};
-  return cutting::Together(CutByEachOther(sheets, kFitted * UsualThicknessOf(iSides.GetPairing()), iProgress()));
+  return cutting::Together(CutByEachOther(sheets, kFitted * FuzzOf(iSides.GetPairing()), iProgress()));
 }
 
 }  // namespace middles

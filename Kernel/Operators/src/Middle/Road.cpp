@@ -144,6 +144,8 @@ class Road {
     for (const BuiltSide& side : _built) sheets.push_back(side.moved.shell);
     Found best = Counted(cutting::Together(sheets));
     if (_wishes.isApart || sheets.empty() || best.census.covered < _wishes.least) return best;
+    if (_wishes.isWholeOnly && std::ranges::any_of(_built, [](auto& side) { return !side.moved.lost.empty(); }))
+      return best;
     const Census moved = best.census;
     Found near = best;  // its borders have not gone through what they meet
     for (const bool isFar : {false, true}) {
@@ -619,7 +621,7 @@ Found FindUndivided(const walls::Pairing& iPairing, Wishes iWishes) try {
   std::optional<walls::Pairing> whole = Undivided(iPairing);
   if (!whole) return {{}, {iPairing, {}}, {}};
   for (walls::Pair& pair : whole->pairs) pair.isWall &= iWishes.mostThick <= 0 || pair.thickness <= iWishes.mostThick;
-  iWishes.least = kNearly;
+  iWishes.least = kNearly, iWishes.isWholeOnly = true;
   Found found = Road(*whole, iWishes).Run();
   found.census = Census(iPairing, found.shape);
   const Flaws flaws(iPairing, found.shape, found.census);

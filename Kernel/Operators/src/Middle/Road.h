@@ -16,6 +16,7 @@ struct Wishes {
   bool isFlat = false;                              // boards: no step where only the thickness changes
   double mostThick = 0;                             // thicker pairs are no walls; 0: no limit
   double least = 0;                                 // share of the walls: sides that hold less by themselves are left
+  bool isWholeOnly = false;                         // sides that have lost faces are left, too
 };
 
 struct Found {
