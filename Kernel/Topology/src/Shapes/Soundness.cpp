@@ -104,13 +104,15 @@ bool KeepsToFace(const TopoDS_Edge& iEdge, const GeomAdaptor_Surface& iSurface) 
       return false;
     way.Load(flat->PCurve(), flat->First(), flat->Last());
   }
+  // Where the edge has no curve on its plane, OCCT fits one, whose error comes on top: near the limit, it decides.
+  const double most = curves->onSurface ? edge.Tolerance() : edge.Tolerance() / 2;
   for (int i = 0; i <= kSteps; i++) {
     const double at = ((kSteps - i) * first + i * last) / kSteps;
     const gp_Pnt point = curve.Value(at);
     const gp_Pnt2d place = curves->onSurface ? way.Value(at) : gp_Pnt2d();
     const double off =
         curves->onSurface ? point.Distance(iSurface.Value(place.X(), place.Y())) : iSurface.Plane().Distance(point);
-    if (!(off < edge.Tolerance())) return false;
+    if (!(off < most)) return false;
   }
   return true;
 }
