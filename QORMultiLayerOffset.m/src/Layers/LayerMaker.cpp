@@ -25,7 +25,7 @@ namespace {
 /// A move may take so much work, in seconds of a usual core, one whose faces end where they cross, each that is tried
 /// instead, and all for one layer: a user waits no longer for a refusal. On folded skins of real parts nine of ten
 /// moves that succeed take less than a tenth of it.
-constexpr double kMostOfMove = 4, kMostOfCrossing = 2, kMostOfOther = 0.8, kMostOfLayer = 6.5;
+constexpr double kMostOfMove = 4, kMostOfCrossing = 2, kMostOfOther = 0.8, kMostOfLayer = 5.5;
 constexpr double kMostBend = 0.4;  // of a ply: the next layer may bend towards this one as far
 
 /// Tells the steps of a layer when the caller interrupts.
