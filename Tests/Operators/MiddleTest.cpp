@@ -318,6 +318,37 @@ TEST(Middle, FollowsADish) {
   EXPECT_TRUE(JournalIsComplete({solid}, middle.GetResult(), &run.journal));
 }
 
+// Midway between a ball and the plane below it lies a paraboloid. Its border has to close at the pole, or meshers fail.
+TEST(Middle, OfADishWithItsPoleIsAParaboloid) {
+  for (const auto& [radius, depth] : {std::pair{40., 2.}, {80., 2.}, {80., 1.2}, {40., 0.5}}) {
+    SCOPED_TRACE(testing::Message() << radius << " " << depth);
+    OneRun run;
+    const double centre = 3 + radius - depth, both = centre + radius;
+    QORTopSimplify plate(&run.factory, QORTopData(),
+                         Without(&run.factory, Shapes::Box(&run.factory, 70, 40, 3),
+                                 {Shapes::Sphere(&run.factory, radius, {40, 20, centre})}));
+    plate.Run();
+    QORTopMiddle middle(&run.factory, run.data, plate.GetResult());
+    middle.Run();
+    const double disc = pi * both * depth, dish = 2 * pi * both * both / 3 * (std::pow(1 + depth / both, 1.5) - 1);
+    EXPECT_NEAR(Measures::Area(middle.GetResult()), 70 * 40 - disc + dish, 0.03);
+    EXPECT_LT(Measures::Distance(middle.GetResult(), {40, 20, (3 - depth) / 2}), 0.01);
+    EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+    EXPECT_TRUE(Measures::CanBeMeshed(middle.GetResult(), 0.01));
+  }
+}
+
+// Where a wall runs into the post, the midst leaves the circle round the bore for a parabola.
+TEST(Middle, LeavesTheCircleWhereAPostGetsThicker) {
+  OneRun run;
+  QORTopMiddle middle(&run.factory, run.data, PostInACorner(&run.factory));
+  middle.Run();
+  const double angle = pi / 12, radius = 6.5 / (1 + std::cos(angle));  // 0.056 beyond the circle
+  const double far = 5 - radius * std::cos(angle), along = 5 + radius * std::sin(angle);
+  for (const QORMathPoint& midway : {QORMathPoint(far, along, 5), {along, far, 5}})
+    EXPECT_LT(Measures::Distance(middle.GetResult(), midway), 0.02);
+}
+
 // A lid whose floor gets thinner over a slope: one strip joins both levels, and neither goes on beside the other.
 TEST(Middle, GoesOverASlopeOnce) {
   OneRun run;

@@ -231,6 +231,15 @@ class Mover {
     return isLine || curve->IsKind(STANDARD_TYPE(Geom_Circle)) ? 12 : 32;
   }
 
+  /// Of a spline. Edges end there at the parameters that they had: a foot would slide along the pole, and the border
+  /// would cross itself on the parameters, which OCCT's check does not see, but every mesher does.
+  bool IsFreePole(int iVertex, int iFace) const {
+    return _layout.MiddleOf(iFace)->Adaptor().GetType() > GeomAbs_Torus &&
+           std::ranges::any_of(_plans, [&](const Plan& plan) {
+             return plan.isPole && plan.start == iVertex && plan.carriers[0].face == iFace;
+           });
+  }
+
   bool FollowSurfaces(Plan& ioPlan, int iFiner, bool iAsOne = false) const {
     const int spans = SpansOf(ioPlan) * iFiner;
     const double depth = DepthAt(ioPlan);
@@ -249,7 +258,9 @@ class Mover {
         if (!Meet(place, on, limits)) return false;
       } else {
         gp_XYZ normal;
-        for (On& end : on) end.surface->Off(place, end.uv, normal);
+        for (size_t k = 0; k < on.size(); k++)
+          if (k >= ioPlan.carriers.size() || !IsFreePole(i == 0 ? ioPlan.start : ioPlan.end, ioPlan.carriers[k].face))
+            on[k].surface->Off(place, on[k].uv, normal);
       }
       way.places.push_back(place);
       for (size_t k = 0; k < way.surfaces.size(); k++) way.surfaces[k].uvs.push_back(on[k].uv);
