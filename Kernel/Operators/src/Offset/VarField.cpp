@@ -94,7 +94,7 @@ class Rows {
   double _known = 0;               // of the row that is being filled
 };
 
-constexpr int most = 24, along = 16, least = 4;  // cells of a field: at most, along the longest side, at least
+constexpr int kMostCells = 24, kCellsAlong = 16, kLeastCells = 4;  // of a field; along: on the longest side
 
 // Two Gauss points in each direction of a cell.
 void Sample(Patch& ioPatch) {
@@ -449,7 +449,7 @@ class FieldSolver {
   const std::vector<Held>& _given;
   const bool _isTangent;
   const Poll& _poll;
-  const double _extent = _skin.extent, _cell = _extent / along;
+  const double _extent = _skin.extent, _cell = _extent / kCellsAlong;
   int _unknowns = 0;
   std::vector<Place> _places;
   std::vector<std::map<double, double>> _onBorders;     // values that are held, by parameter
@@ -477,10 +477,10 @@ void LayGrids(Skin& ioSkin) {
     if (!patch.constant) extent = std::max({extent, sizeU, sizeV});
   }
   if (extent) ioSkin.extent = extent;
-  const double cell = ioSkin.extent / along;
+  const double cell = ioSkin.extent / kCellsAlong;
   for (size_t i = 0; i < ioSkin.patches.size(); i++) {
     Patch& patch = ioSkin.patches[i];
-    auto cellsFor = [&](double size) { return std::clamp(int(std::ceil(size / cell)), least, most); };
+    auto cellsFor = [&](double size) { return std::clamp(int(std::ceil(size / cell)), kLeastCells, kMostCells); };
     patch.grid.cellsU = cellsFor(sizes[i].first), patch.grid.cellsV = cellsFor(sizes[i].second);
     Sample(patch);
     if (patch.constant) patch.field = Eigen::VectorXd::Constant(patch.grid.Size(), *patch.constant);
