@@ -1,6 +1,8 @@
 // Fillets that are laid zone by zone: the engine finds ribbons and corners, the kernel lays them.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <functional>
 #include <map>
@@ -15,6 +17,7 @@
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
+#include "Support/TubePiece.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
 
@@ -364,9 +367,16 @@ TEST(FilletZones, NarrowFacesAreClosed) {
        thin.area * 30,
        {{150, 2}},
        {{20, 15, 10}, {18.5, 15, 15}, {21.5, 15, 15}}},
+      // The ball lies 8.5 from the axis and 1.5 from the end: the sector up to its middle goes, but for half of it.
+      {"end of a curved wall along a former seam",
+       [](Factory* f) { return Shapes::TubePiece(f, 10, 7, 30, 2); },
+       2,
+       2,
+       -30 * (std::asin(1.5 / 8.5) * (100 - 49) / 2 - M_PI * 1.5 * 1.5 / 2),
+       {{150, 2}},
+       {{8.5, 0, 15}, {0, 7, 15}, {0, 10, 15}}},
       // A sheet that is bent, 10 and 7 from the axis: the ball goes on from face to face on both sides of its rim,
-      // whose
-      // middle is 20 + 20 + 8.5 pi / 2 long and 30 wide.
+      // whose middle is 20 + 20 + 8.5 pi / 2 long and 30 wide.
       {"bent sheet",
        [](Factory* f) {
          QORBody* const bend = Combine(f, kCommon, Shapes::Tube(f, 10, 7, 30), Shapes::Box(f, 20, 20, 30));
@@ -420,6 +430,40 @@ TEST(FilletZones, NarrowFacesAreClosed) {
       EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
       EXPECT_EQ(CountStrips(rounded), one.strips);
     }
+}
+
+// Round a bore that lies off the middle, a full round grows with the wall: from 1.5 to 2.5 thick, it has half of that.
+// On one from 1 to 5 it would outgrow the radius.
+TEST(FilletZones, UnevenTubesGetNoMoreThanTheRadius) {
+  for (const auto& [outer, off, most] : {std::array{11., 0.5, 1.25}, {12., 2., 2.}}) {
+    SCOPED_TRACE(off);
+    OneRun run;
+    QORBody* const tube = Combine(&run.factory, kCut, Shapes::Cylinder(&run.factory, outer, 20),
+                                  Shapes::Cylinder(&run.factory, 9, 30, {off, 0, -5}));
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, tube, 2, 2);
+    double largest = 0;
+    for (QORFace* face : run.Result(fillet)->GetFaces())
+      if (auto* const strip = dynamic_cast<QORFilletSurface*>(face->GetSurface())) {
+        QORListPtrQORCell corners;
+        face->GetCells(0, corners);
+        for (QORCell* cell : corners) {
+          QORMathPoint corner;
+          QORSurParam place;
+          cell->CastToVertex()->GetMathPoint(corner);
+          strip->GetParamOf(corner, place);
+          largest = std::max(largest, strip->GetRadius(place));
+        }
+      }
+    EXPECT_NEAR(largest, most, 0.01);
+    const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+    ASSERT_TRUE(warning);
+    QORListPtrQORVUXDiagnosis messages;
+    warning->GetDiagnosisList(messages);
+    for (QORVUXDiagnosis* message : messages) {
+      EXPECT_TRUE(QORFilletRadiusReduced == message->GetKey());
+      message->Release();
+    }
+  }
 }
 
 // A letter L, raised or engraved: its upright edges get their radius of 1 mm, then two arcs run round along its walls

@@ -82,9 +82,13 @@ void QORMadeSurfaces::EnterFillets(const QORShapes& iStrips, const std::vector<d
         fillet.radius = radius;
         fillet.iso = alongU ? 2 : 1;
       }
+    // On an uneven tube the lines along the strip are nearly arcs, too: those of the ball are the tighter ones.
+    const bool isConstant = fillet.radius > 0;
     for (const bool alongU : {true, false}) {
-      if (fillet.radius > 0) break;
-      fillet.radius = ChangingRadius(surface, u, v, alongU, fillet.sign);
+      short sign = 0;
+      const double radius = isConstant ? 0 : ChangingRadius(surface, u, v, alongU, sign);
+      if (!(radius > 0) || (fillet.radius > 0 && fillet.radius <= radius)) continue;
+      fillet.radius = radius, fillet.sign = sign;
       fillet.constant = false;
       fillet.iso = alongU ? 2 : 1;
     }

@@ -754,6 +754,12 @@ bool MayClose(const Work& work, const TopoDS_Edge& edge) {
   return work.IsOpen(edge) && work.Targets()[size_t(work.Find(edge))].mayClose;
 }
 
+// Only the ledger tells it: these edges get their own fillets next.
+void NoteRefused(const Work& work, const Rounded& members, const char* reason) {
+  for (const auto& [target, radius] : members)
+    work.GetLedger().NoteSuspicion(work.Targets()[size_t(target)].edge, reason);
+}
+
 // False, and nothing done, where there is none, or where the fillets of both borders have room beside each other.
 bool RoundShoulder(Work& work, const TopoDS_Edge& ridge, int face, std::set<int>& ioSeen) {
   if (ioSeen.count(face) > 0) return false;
@@ -768,15 +774,18 @@ bool RoundShoulder(Work& work, const TopoDS_Edge& ridge, int face, std::set<int>
   for (size_t i = 0; i < shoulder->walls.size(); i++) {
     const LowWall& wall = shoulder->walls[i];
     if (AskedFor(work, wall.ridge) != radii[0] || AskedFor(work, wall.notch) != radii[1]) return false;
-    gp_Pnt middle;
-    gp_Dir along;
-    double share;
-    guide.At((shoulder->joints[i] + shoulder->joints[i + 1]) / 2, middle, along);
-    DistanceTo(BRepAdaptor_Curve(wall.ridge), middle, share);
-    const Width width = WidthOf(skin, wall, share);
-    // Where they just have it, nothing is left of the shoulder either.
-    if (width.GetLack(radii) < -skins::kResolution || (isFull && width.LetsPass(radii[0]))) return false;
-    touching = std::min(touching, width.GetTouching());
+    // A full round takes the size of the wall, which may be thicker elsewhere: it must not outgrow the radius there.
+    for (const double part : isFull ? std::vector{0.5, 0., 0.25, 0.75, 1.} : std::vector{0.5}) {
+      gp_Pnt place;
+      gp_Dir along;
+      double share;
+      guide.At(std::lerp(shoulder->joints[i], shoulder->joints[i + 1], part), place, along);
+      DistanceTo(BRepAdaptor_Curve(wall.ridge), place, share);
+      const Width width = WidthOf(skin, wall, share);
+      // Where they just have it, nothing is left of the shoulder either.
+      if (width.GetLack(radii) < -skins::kResolution || (isFull && width.LetsPass(radii[0]))) return false;
+      touching = std::min(touching, width.GetTouching());
+    }
   }
   if (isFull) radii = {touching, touching};
   const Rounded members = MembersOf(work, *shoulder, radii);
@@ -785,8 +794,10 @@ bool RoundShoulder(Work& work, const TopoDS_Edge& ridge, int face, std::set<int>
     RoundBoth(work, *shoulder, radii, members);
     return true;
   } catch (const Refusal& refusal) {
+    NoteRefused(work, members, refusal.what());
   } catch (const Standard_Failure& failure) {
     QORPassOnMishap(failure);
+    NoteRefused(work, members, RefusalOf(failure).what());
   }
   return false;
 }
@@ -828,8 +839,10 @@ void RoundThin(Work& ioWork, int face, double asked, std::set<int>& ioFaces) {
         return void(ioWork = std::move(work));
       }
   } catch (const Refusal& refusal) {
+    NoteRefused(ioWork, members, refusal.what());
   } catch (const Standard_Failure& failure) {
     QORPassOnMishap(failure);
+    NoteRefused(ioWork, members, RefusalOf(failure).what());
   }
 }
 
@@ -921,6 +934,7 @@ bool RoundRunAt(Work& work, const LowWall& start, double radius, bool below) {
 }  // namespace
 
 void RoundLowWalls(Work& ioWork, const std::function<void()>& iPoll) {
+  const Ledger::Attempt attempt(ioWork.GetLedger(), "low and thin walls");
   std::set<int> seen, seenFaces;
   for (size_t i = 0, count = ioWork.Targets().size(); i < count; i++)
     if (const TopoDS_Edge edge = ioWork.Targets()[i].now; MayClose(ioWork, edge))

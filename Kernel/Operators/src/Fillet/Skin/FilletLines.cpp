@@ -171,6 +171,22 @@ void Measure(const TopoDS_Edge& edge, const std::vector<Handle(Geom_Surface)>& s
   }
 }
 
+// What was the seam of a whole cylinder keeps two curves on a piece of it, a period apart. Its orientation chooses one.
+static TopoDS_Edge AsUsedBy(const TopoDS_Face& iFace, const TopoDS_Edge& iEdge) {
+  TopoDS_Edge used = iEdge;
+  if (!BRep_Tool::IsClosed(iEdge, iFace)) return used;
+  for (TopExp_Explorer it(iFace, TopAbs_EDGE); it.More(); it.Next()) {
+    if (it.Current().IsEqual(iEdge)) return iEdge;
+    if (it.Current().IsSame(iEdge)) used = TopoDS::Edge(it.Current());
+  }
+  return used;
+}
+
+Border::Border(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace)
+    : curve(BRep_Tool::CurveOnSurface(AsUsedBy(iFace, iEdge), iFace, first, last)) {
+  if (curve.IsNull()) throw Refusal("an edge has no curve on its face", {iEdge});
+}
+
 int Beyond(const Skin& iSkin, const TopoDS_Edge& iEdge, int iFace) {
   const std::vector<int>& faces = iSkin.FacesOf(iEdge);
   return faces[0] == iFace ? faces[1] : faces[0];

@@ -35,9 +35,7 @@ bool SolveTwo(const Function& f, double& x, double& y, double stepX, double step
 
 /// An edge as a face sees it.
 struct Border {
-  Border(const TopoDS_Edge& edge, const TopoDS_Face& face) : curve(BRep_Tool::CurveOnSurface(edge, face, first, last)) {
-    if (curve.IsNull()) throw Refusal("an edge has no curve on its face", {edge});
-  }
+  Border(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace);
   gp_XY At(double t) const { return curve->Value(t).XY(); }
   gp_XY Start() const { return At(first); }
   gp_XY End() const { return At(last); }
