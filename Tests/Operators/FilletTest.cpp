@@ -116,6 +116,30 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"AlongOneDirection", [](auto* factory) { return ChamferedBox(factory, 0, .5, 0); }, {}, 1, roundBox, 26},
         Case{"OfDifferentWidths", [](auto* factory) { return ChamferedBox(factory, .3, .5, 0); }, {}, 1, roundBox, 26},
         Case{"AtAllEdges", [](auto* factory) { return ChamferedBox(factory, .4, .4, .4); }, {}, 1, roundBox, 26},
+        // Where a chamfer runs out into a round, its end is tangent to its border, as if the face were narrow there.
+        Case{"RunningOutIntoRounds",
+             [](auto* factory) {
+               QORBody* const box = Shapes::Box(factory, 20, 30, 10);
+               Filleted round;
+               Fillet(round, box, EdgesAt(box, {{0, 0, 5}, {20, 0, 5}, {20, 30, 5}, {0, 30, 5}}), 1);
+               return ResultOf(
+                   QORPGMCreateDynBoolean(factory, QORTopData(), 2, round.body, ChamferedBox(factory, 0, .5, 0)));
+             },
+             {},
+             1,
+             roundBox,
+             26},
+        // A ledge 0.2 wide between a square ridge and a slope of 1 in 5. The ball takes as much as if the slope went on
+        // to the wall, at a height of 9.96.
+        Case{"BeforeASlightNotch",
+             [](auto* factory) {
+               return Shapes::Bar(
+                   factory, {{0, 0, 0}, {20, 0, 0}, {20, 0, 10}, {19.8, 0, 10}, {9.8, 0, 12}, {0, 0, 12}}, {0, 40, 0});
+             },
+             {{20, 20, 10}, {19.8, 20, 10}},
+             1,
+             40 * (9.8 * 12 + 10.2 * (12 + 9.96) / 2 - (std::tan(std::atan(5) / 2) - std::atan(5) / 2)),
+             8},
         // A bar 40 long whose section is a triangle 20 high with half a tip of 180 / 7 degrees, cut off to a width of
         // 0.4. The ball takes as much as of the whole tip: the kite to its centre without the sector between the sides.
         Case{"OnATip",

@@ -28,6 +28,12 @@ double Width::GetLack(const std::array<double, 2>& iRadii) const {
 
 double Width::GetTouching() const { return length / std::max(SpreadOf(turns[0]) + SpreadOf(turns[1]), 1e-9); }
 
+double Width::GetCovering() const {
+  const auto [slight, strong] = std::ranges::minmax(turns);
+  if (strong > kMostTurn) return 1e300;
+  return length * std::sin(strong) / std::max(1 - std::cos(strong - slight), 1e-12);
+}
+
 bool Width::LetsPass(double iRadius) const {
   constexpr double kDeepest = 2;  // in radii, behind the face
   if (turns[0] + turns[1] > kMostTurn) return false;

@@ -8,6 +8,7 @@ namespace fillets {
 /// where it has not.
 ///
 ///   between a ridge and a notch            two balls touch each other where the face was     FilletLow
+///   the same, and one ball passes both     it gives way to the faces beyond                  FilletNarrow
 ///   two of a kind, and the ball passes it  it gives way to the faces beyond                  FilletNarrow
 ///   two of a kind, and it does not         a smaller ball touches all three: a full round    FilletLow
 ///   none of these works out                both get less, each its half                      FilletRoom in Search/
@@ -21,6 +22,9 @@ struct Width {
   /// Whether a ball that lies against the faces beyond stays near: between nearly parallel ones it would cut a tooth
   /// short instead of rounding it.
   bool LetsPass(double iRadius) const;
+  /// Between a ridge and a notch of which one turns less: the radius from which on the ball of the other one has passed
+  /// both the face and that edge, and lies against the face beyond.
+  double GetCovering() const;
 
   double length;
   std::array<double, 2> turns;  // by which the faces beyond turn away from it, without sign
