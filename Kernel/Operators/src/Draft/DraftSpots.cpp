@@ -29,11 +29,17 @@ QORShapes ColumnsOver(const std::vector<gp_Pnt>& iSpots, const gp_Ax3& iFrame, d
   std::vector<Plot> plots;
   for (const gp_Pnt& spot : iSpots) {
     seen.push_back(spot.Transformed(upright));
-    plots.emplace_back().Add(seen.back().X(), seen.back().Y(), iRoom);
+    // Walls move the less, the nearer a place lies to the height about which they turn: the top, or the bottom.
+    const double share = std::max(iHigh - seen.back().Z(), seen.back().Z() - iLow) / (iHigh - iLow);
+    plots.emplace_back().Add(seen.back().X(), seen.back().Y(), share * iRoom);
   }
   QORShapes columns;
   const double top = iHigh + iRoom;
-  for (const Plot& plot : Joined(plots)) {
+  // Columns that are apart at their feet must not run into each other farther up.
+  const double widening = (top - iLow + iRoom) * iSlope;
+  for (Plot& plot : plots) plot = plot.Grown(widening);
+  for (const Plot& above : Joined(plots)) {
+    const Plot plot = above.Grown(-widening);
     double foot = iHigh;
     for (const gp_Pnt& spot : seen)
       if (plot.Holds(spot.X(), spot.Y())) foot = std::min(foot, spot.Z() - iRoom);
