@@ -26,8 +26,10 @@
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
 #include <optional>
+#include <set>
 
 #include "Base/ParallelFor.h"
+#include "Draft/DraftMemory.h"
 #include "Maths/Tolerance.h"
 #include "Meshes/PlaneMeshing.h"
 #include "Offset/OffsetInnerPoint.h"
@@ -60,10 +62,12 @@ Pairs CrossingOnMesh(const TopoDS_Shape& iShape, double iSag, double iAngle, int
     if (!mesh.IsNull()) oTriangles += mesh->NbTriangles();
   }
   Pairs pairs;
+  std::set<std::pair<int, int>> seen;  // the search tells a pair from both of its sides
   for (BRepExtrema_MapOfIntegerPackedMapOfInteger::Iterator i(search.OverlapElements()); i.More(); i.Next())
     for (TColStd_MapIteratorOfPackedMapOfInteger k(i.Value()); k.More(); k.Next())
-      pairs.push_back({originals(faces.FindIndex(search.GetSubShape(i.Key()))),
-                       originals(faces.FindIndex(search.GetSubShape(k.Key())))});
+      if (seen.emplace(std::min(i.Key(), k.Key()), std::max(i.Key(), k.Key())).second)
+        pairs.push_back({originals(faces.FindIndex(search.GetSubShape(i.Key()))),
+                         originals(faces.FindIndex(search.GetSubShape(k.Key())))});
   return pairs;
 }
 
@@ -151,6 +155,24 @@ bool MerelyTouch(const TopoDS_Shape& iOne, const TopoDS_Shape& iOther) {
       crossing += GCPnts_AbscissaPoint::Length(curve);
   }
   return crossing < 10 * QORResolution;
+}
+
+/// Whether two faces of a part cross as they are given. Each way to draft the part asks that anew.
+struct KnownPair {
+  TopoDS_Shape one, other;
+  bool cross;
+  double cost;  // in seconds
+};
+
+/// None unless both are faces of the part.
+std::optional<Mark> MarkOf(const TopoDS_Shape& iOne, const TopoDS_Shape& iOther, double iSag) {
+  if (iOne.IsNull() || iOther.IsNull()) return {};
+  Mark mark;
+  mark << iSag;
+  for (const TopoDS_Shape& face : {iOne, iOther})
+    for (TopExp_Explorer x(face, TopAbs_VERTEX); x.More(); x.Next())
+      mark << BRep_Tool::Pnt(TopoDS::Vertex(x.Current())).XYZ();
+  return mark;
 }
 
 }  // namespace
@@ -267,16 +289,26 @@ std::map<int, int> Crossings::FindNew(const Model& iModel, const offsets::Built&
     std::optional<bool> crossedBefore;
     bool crosses = false;
     double budget = 0;
+    std::optional<KnownPair> known;  // from another way
   };
+  const auto oldOf = [&](int face) { return face < 0 ? TopoDS_Face() : iModel.solid.faces[face].old; };
+  const auto markOf = [&](const Suspect& suspect) { return MarkOf(oldOf(suspect.one), oldOf(suspect.other), _sag); };
   std::vector<Suspect> suspects;
   for (const auto& pair : pairs) {
     Suspect& suspect = suspects.emplace_back(rankOf(pair[0]), rankOf(pair[1]));
     if (const auto known = _former.find(std::minmax(suspect.one, suspect.other)); known != _former.end())
       suspect.crossedBefore = known->second;
+    if (const std::optional<Mark> mark = markOf(suspect))
+      if (const KnownPair* const known = Recall<KnownPair>(*mark);
+          known && known->one.IsSame(oldOf(suspect.one)) && known->other.IsSame(oldOf(suspect.other)))
+        suspect.known = *known;
   }
   QORParallelFor(0, pairs.size(), [&](size_t i) {
     Suspect& suspect = suspects[i];
     if (meetAtStep(pairs[i]) || suspect.crossedBefore.value_or(false) || MerelyTouch(pairs[i][0], pairs[i][1])) return;
+    // As if it had been found out again: what is tried next does not depend on what is known.
+    if (!suspect.crossedBefore && suspect.known)
+      suspect.crossedBefore = suspect.known->cross, suspect.budget = -suspect.known->cost;
     if (!suspect.crossedBefore)
       suspect.crossedBefore = CrossedBefore(iModel, suspect.one, suspect.other, suspect.budget);
     suspect.crosses = !*suspect.crossedBefore;
@@ -286,6 +318,8 @@ std::map<int, int> Crossings::FindNew(const Model& iModel, const offsets::Built&
     const int one = suspect.one, other = suspect.other;
     _budget += suspect.budget;
     if (suspect.crossedBefore) _former[std::minmax(one, other)] = *suspect.crossedBefore;
+    if (suspect.budget < 0)
+      Keep(*markOf(suspect), KnownPair{oldOf(one), oldOf(other), *suspect.crossedBefore, -suspect.budget});
     if (!suspect.crosses) continue;
     std::set<int> chains = chainsOf(one);
     chains.merge(chainsOf(other));

@@ -65,6 +65,7 @@ class NearFiller : public BOPAlgo_PaveFiller {
 
  protected:
   void Init(const Message_ProgressRange& iProgress) override;
+  void PerformInternal(const Message_ProgressRange& iProgress) override;
 
  private:
   Budget& _budget;
