@@ -311,8 +311,9 @@ class Rooms {
 bool IsBad(const TopoDS_Shape& iFace, double iCoarse) {
   const double width = cutting::WidthOf(iFace), area = AreaOf(iFace);
   const double sag = std::max(10 * QORResolution, width / 100);
-  if (width < QORResolution)  // wider ones may touch themselves as long as all of them is meshed
-    return !QORCanBeMeshed(iFace, sag) || !QORCanBeMeshed(iFace, iCoarse);
+  if (!QORCanBeMeshed(iFace, iCoarse)) return true;
+  if (width < QORResolution)  // wider ones may touch themselves in a fine mesh as long as all of them is meshed
+    return !QORCanBeMeshed(iFace, sag);
   BRepBuilderAPI_Copy copy(iFace);  // the mesh stays with the shape
   const BRepMesh_IncrementalMesh mesh(copy.Shape(), sag, false, .2);
   TopLoc_Location place;
