@@ -1,9 +1,11 @@
 #pragma once
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "Maths/PointVector.h"
 #include "Operators/Draft.h"
+#include "Topology/DraftCorners.h"
 #include "Topology/Operator.h"
 
 /// Walls of a solid inclined against the way it leaves its mold, by new surfaces that hang from their neutral lines:
@@ -23,6 +25,7 @@ class QORExport QORHangingWalls : public QORTopOperator {
   /// machine. Walls for which that is not enough stay. Afterwards: what is left of it.
   void SetBudget(double iSeconds) { _budget = iSeconds; }
   double GetBudget() const { return _budget; }
+  void SetCorners(QORDraftCorners iCorners) { _corners = std::move(iCorners); }
   int RunOperator() override;                // no result when all walls stay
   std::vector<QORDraftLine> Sketch() const;  // where the new surfaces would hang, without a body
 
@@ -37,6 +40,7 @@ class QORExport QORHangingWalls : public QORTopOperator {
   QORMathDirection _pulling;
   double _degrees, _budget = 20;
   bool _adds;
+  std::optional<QORDraftCorners> _corners;
   std::vector<QORDraftRefusal> _left, _refusals;
 };
 

@@ -14,6 +14,7 @@
 #include <cmath>
 #include <gce_MakeCirc.hxx>
 
+#include "Geometry/OcctGeometry.h"
 #include "Ground/EdgeLeaf.h"
 #include "Hang/HangSheets.h"
 #include "Maths/Tolerance.h"
@@ -37,9 +38,34 @@ HangingRibbons::HangingRibbons(const Walls& iWalls, const Pull& iPull) : _walls(
 
 std::vector<Ribbon> HangingRibbons::Lay(int iWall, double iBottom, double iWidth) const {
   std::vector<Ribbon> ribbons;
-  for (const Line& line : _lines)
-    if (line.wall == iWall) ribbons.push_back(LayFrom(line, iBottom, iWidth));
+  for (const Line& line : _lines) {
+    if (line.wall != iWall) continue;
+    ribbons.push_back(LayFrom(line, iBottom, iWidth));
+    for (int end : {0, 1}) {
+      const gp_Vec& normal = line.normals[end];
+      if (const QORDraftCorners::Skin* const skin = FindSkin(_pull, PlaceOf(line, end)))
+        ribbons.push_back(LaySkin(*skin, normal, iWall, _pull, iBottom, iWidth));
+      else if (const QORDraftCorners::Cone* const cone = ConeAt(line, end);
+               cone && QORToOcct(cone->normals[0] - cone->normals[1]) * normal > 0)  // the first of both lays it
+        ribbons.push_back(hanging::LayCone(*cone, iWall, _pull, iBottom));
+    }
+  }
   return ribbons;
+}
+
+gp_Pnt HangingRibbons::PlaceOf(const Line& iLine, int iEnd) const {
+  return BRep_Tool::Pnt(TopoDS::Vertex(_corners(iLine.corners[iEnd])));
+}
+
+/// Null where none is ordered, or the other wall is not inclined with this one.
+const QORDraftCorners::Cone* HangingRibbons::ConeAt(const Line& iLine, int iEnd) const {
+  const QORDraftCorners::Cone* const cone = FindCone(_pull, PlaceOf(iLine, iEnd), iLine.normals[iEnd]);
+  if (!cone || cone->isAlone) return cone;
+  for (const Line& other : _lines)
+    for (int end : {0, 1})
+      if ((&other != &iLine || end != iEnd) && FindCone(_pull, PlaceOf(other, end), other.normals[end]) == cone)
+        return cone;
+  return nullptr;
 }
 
 /// That of the inclined surface which holds the line there, out of the part.
@@ -72,6 +98,7 @@ gp_Vec HangingRibbons::Down(const gp_Vec& iNormal) const {
 /// How much farther than its line a ribbon goes on, so that it meets the next one. Those that go on smoothly share a
 /// line there.
 double HangingRibbons::LengthBeyond(const Line& iLine, int iEnd, double iWidth) const {
+  if (FindSkin(_pull, PlaceOf(iLine, iEnd)) || ConeAt(iLine, iEnd)) return 0;
   double turn = 0;
   bool any = false;
   for (const Line& other : _lines)
@@ -82,6 +109,9 @@ double HangingRibbons::LengthBeyond(const Line& iLine, int iEnd, double iWidth) 
       any = true;
       turn = std::max(turn, one.Angle(two));
     }
+  if (const QORDraftCorners::End* const end = FindEnd(_pull, PlaceOf(iLine, iEnd), iLine.normals[iEnd]);
+      end && (any || end->isAlone))
+    return end->width * iWidth;
   if (!any) {
     // Where the ribbon touches its wall, that is inclined enough from there on: continued far the ribbon would fold.
     gp_Vec own;

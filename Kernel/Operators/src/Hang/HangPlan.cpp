@@ -15,6 +15,7 @@
 #include "Ground/ShapeGroups.h"
 #include "Ground/ShapeItems.h"
 #include "Hang/HangAhead.h"
+#include "Hang/HangCorners.h"
 #include "Hang/HangReflect.h"
 #include "Hang/HangSkirt.h"
 #include "Maths/Tolerance.h"
@@ -71,6 +72,7 @@ class Plan {
       for (const TopoDS_Shape& image : ImagesOf(wall)) images.Add(image);
     QORShapes faces(images.cbegin(), images.cend());
     if (!Divide(faces) || (iHangs && !AddRounds(faces))) return {{iWalls, kTooLong}};
+    if (iHangs) TakeDivided(DividedAtSkins(_solid, faces, _pull, _progress()), faces);
     if (faces.empty()) return {};  // swallowed by what was inclined before
     const QORShapeOutcome step =
         _ahead.Incline(_solid, {faces, iHangs}, _budget, _progress(), [&](size_t iMost) { return FindNext(iMost); });
@@ -127,24 +129,26 @@ class Plan {
     _budget.left -= cost;
     if (cost > 0 && _budget.left <= 0) return false;
     for (const TopoDS_Shape& face : fresh) _seen.Add(face);
-    const QORShapeOutcome divided = DividedWhereSteep(_solid, fresh, _pull, _progress());
-    if (!divided.shape.IsNull() && divided.shape.ShapeType() == TopAbs_SOLID) {
-      TopTools_IndexedMapOfShape now;
-      TopExp::MapShapes(divided.shape, TopAbs_FACE, now);
-      TopTools_IndexedMapOfShape pieces;
-      for (const TopoDS_Shape& face : ioFaces)
-        if (now.Contains(face))
-          pieces.Add(face);
-        else
-          for (const TopoDS_Shape& piece : divided.history.modified(face)) pieces.Add(piece);
-      ioFaces.assign(pieces.cbegin(), pieces.cend());
-      for (const TopoDS_Shape& face : ioFaces) _seen.Add(face);
-      Go(divided);
-      _divided = true;
-      Orient(ioFaces);
-    }
+    TakeDivided(DividedWhereSteep(_solid, fresh, _pull, _progress()), ioFaces);
     std::erase_if(ioFaces, [&](const TopoDS_Shape& iFace) { return !IsSteep(TopoDS::Face(iFace), _pull); });
     return true;
+  }
+
+  void TakeDivided(const QORShapeOutcome& iDivided, QORShapes& ioFaces) {
+    if (iDivided.shape.IsNull() || iDivided.shape.ShapeType() != TopAbs_SOLID) return;
+    TopTools_IndexedMapOfShape now;
+    TopExp::MapShapes(iDivided.shape, TopAbs_FACE, now);
+    TopTools_IndexedMapOfShape pieces;
+    for (const TopoDS_Shape& face : ioFaces)
+      if (now.Contains(face))
+        pieces.Add(face);
+      else
+        for (const TopoDS_Shape& piece : iDivided.history.modified(face)) pieces.Add(piece);
+    ioFaces.assign(pieces.cbegin(), pieces.cend());
+    for (const TopoDS_Shape& face : ioFaces) _seen.Add(face);
+    Go(iDivided);
+    _divided = true;
+    Orient(ioFaces);
   }
 
   /// Faces as they stand in the solid: else nobody knows which way they look.
@@ -332,6 +336,7 @@ QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, co
   };
   const auto isCorner = [&](const TopoDS_Shape& iEdge) { return corners.Contains(iEdge); };
   const auto hangsFirst = [&](const QORShapes& some) {
+    if (iPull.corners && HaveOwnFaces(Walls(iSolid, some, iPull), iPull)) return true;
     return iPull.adds ? TopsOf(Walls(iSolid, some, iPull)) == Tops::Uneven : AreTilted(some, iPull);
   };
   const auto hasOtherWay = [&](const QORShapes& some) {

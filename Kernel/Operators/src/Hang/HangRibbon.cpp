@@ -33,6 +33,7 @@
 #include "Base/Run.h"
 #include "Ground/EdgeLeaf.h"
 #include "Hang/HangBorders.h"
+#include "Hang/HangCorners.h"
 #include "Hang/HangSheets.h"
 #include "Maths/Tolerance.h"
 
@@ -542,13 +543,15 @@ bool GoesOnBeside(const Walls& iWalls, const Wall& iWall, const TopoDS_Edge& iEd
 /// Any other face beyond one of its edges: straight on from there, and farther than the edge at ends where nothing else
 /// goes on in the same direction.
 TopoDS_Shape StraightOn(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, const Walls& iWalls, const Wall& iWall,
-                        const Pull& iPull, double iReach, double iDrop) {
+                        const Pull& iPull, double iReach, double iDrop, bool iFills) {
   double first, last;
   const Handle(Geom2d_Curve) border = BRep_Tool::CurveOnSurface(iEdge, iFace, first, last);
   const BRepAdaptor_Curve curve(iEdge);
   const auto rulingAt = [&](double parameter, gp_Vec& oRuling) {
     cutting::Leaf leaf;
     if (!cutting::LeafAt(iEdge, iFace, (parameter - first) / (last - first), leaf)) return false;
+    if (const gp_Vec level = iPull.Up().Crossed(leaf.normal); iFills && level.Magnitude() > .5)  // as reflect lines run
+      leaf.inward = level.Normalized() * (level * leaf.inward < 0 ? -1 : 1);
     oRuling = leaf.inward * (-iReach / std::max(.25, iPull.Level(leaf.inward).Magnitude()));
     return true;
   };
@@ -558,7 +561,7 @@ TopoDS_Shape StraightOn(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, cons
   on[iPull.HeightOf(curve.Value(last)) < iPull.HeightOf(curve.Value(first))] += iDrop;
   for (int i : {0, 1}) {
     cutting::Leaf corner;
-    if (cutting::LeafAt(iEdge, iFace, i, corner) && GoesOnBeside(iWalls, iWall, iEdge, corner)) on[i] = 0;
+    if (cutting::LeafAt(iEdge, iFace, i, corner) && (iFills || GoesOnBeside(iWalls, iWall, iEdge, corner))) on[i] = 0;
   }
   const bool parallel = (start - middle).Magnitude() < 1e-6 * iReach && (end - middle).Magnitude() < 1e-6 * iReach;
   if (parallel && curve.GetType() == GeomAbs_Line) {
@@ -598,10 +601,11 @@ void LayCaps(const Walls& iWalls, const Pull& iPull, double iReach, double iDrop
     const TopoDS_Face& beyond = iWalls.FaceAt(border.beyond);
     const double reach = kSpare * iReach + 10 * QORResolution;
     // The side of a ledge: a whole plane would touch the round faces that go on from it.
-    const bool isSide = iWalls.Hangs() && border.rise == 0 && iWalls.IsUneven(wall);
+    const bool isSide = border.filled || (iWalls.Hangs() && border.rise == 0 && iWalls.IsUneven(wall));
     if (isSide || BRepAdaptor_Surface(beyond, false).GetType() != GeomAbs_Plane) {
       if (!done.Add(border.edge)) return;
-      const TopoDS_Shape cap = StraightOn(EdgeOn(beyond, border.edge), beyond, iWalls, wall, iPull, reach, iDrop);
+      const TopoDS_Shape cap =
+          StraightOn(EdgeOn(beyond, border.edge), beyond, iWalls, wall, iPull, reach, iDrop, border.filled);
       if (!cap.IsNull()) ioRibbons.caps.push_back({cap, beyond});
       return;
     }

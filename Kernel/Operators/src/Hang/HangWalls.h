@@ -15,6 +15,8 @@
 
 #include "Topology/ShapeHistory.h"
 
+struct QORDraftCorners;
+
 /// Walls inclined by ribbons that hang from their neutral lines.
 namespace hanging {
 
@@ -24,6 +26,7 @@ struct Pull {
   gp_Dir direction;  // in which the part leaves its mold
   double angle;      // of the walls to it, in radians
   bool adds;         // matter, else it is taken away
+  const QORDraftCorners* corners = nullptr;
 
   gp_Vec Up() const { return adds ? gp_Vec(direction) : -gp_Vec(direction); }
   double HeightOf(const gp_Pnt& iPoint) const { return gp_Vec(iPoint.XYZ()) * Up(); }
@@ -51,6 +54,7 @@ struct Border {
   /// Below a hole the wall goes on in the same plane.
   bool IsNeutral() const { return IsTop() && !inner; }
   double rise;
+  bool filled = false;  // nothing hangs from it, by order: the face beyond goes on
 };
 
 struct Wall {

@@ -1,0 +1,31 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+//
+// What a caller has ordered for corners (QORDraftCorners). Faces change from try to try, so orders are found by place.
+#include <Message_ProgressRange.hxx>
+
+#include "Hang/HangRibbon.h"
+#include "Topology/DraftCorners.h"
+
+namespace hanging {
+
+/// Null where nothing is ordered for the ribbon that has this normal at that end of its line.
+const QORDraftCorners::End* FindEnd(const Pull& iPull, const gp_Pnt& iEnd, const gp_Vec& iNormal);
+const QORDraftCorners::Cone* FindCone(const Pull& iPull, const gp_Pnt& iEnd, const gp_Vec& iNormal);
+const QORDraftCorners::Skin* FindSkin(const Pull& iPull, const gp_Pnt& iEnd);
+bool IsFilled(const Pull& iPull, const TopoDS_Edge& iBorder);
+bool EndsFill(const Pull& iPull, const gp_Pnt& iPlace);
+/// Whether a cone or a fill lies beside some walls: then each must hang from its own border.
+bool HaveOwnFaces(const Walls& iWalls, const Pull& iPull);
+
+/// The solid with a vertex where a skin starts on a neutral line of some walls. No shape where none does.
+QORShapeOutcome DividedAtSkins(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull,
+                               const Message_ProgressRange& iProgress);
+
+// Both down to a height.
+Ribbon LayCone(const QORDraftCorners::Cone& iCone, int iWall, const Pull& iPull, double iBottom);
+/// It goes on from the last ruling of a ribbon, which has that normal and that width.
+Ribbon LaySkin(const QORDraftCorners::Skin& iSkin, const gp_Vec& iNormal, int iWall, const Pull& iPull, double iBottom,
+               double iWidth);
+
+}  // namespace hanging
