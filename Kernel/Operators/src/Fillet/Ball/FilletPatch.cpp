@@ -64,6 +64,17 @@ double OffAt(const Spline& arcs, size_t span, const Section& section) {
                    std::abs(pole(kPoles / 2).Distance(section.centre) - RadiusOf(section))});
 }
 
+// By which angle it leaves its rails otherwise than the ball does there.
+double TiltAt(const Spline& arcs, size_t span, const Section& section) {
+  std::array<double, 4 * kPoles> row;
+  arcs.At(span, 0.5, row);
+  const auto pole = [&](size_t i) { return gp_XYZ(row[4 * i], row[4 * i + 1], row[4 * i + 2]) / row[4 * i + 3]; };
+  const auto tilt = [&](const gp_XYZ& way, size_t side) {
+    return std::abs(way.Dot(section.touch[side].normal.XYZ())) / std::max(way.Modulus(), 1e-300);
+  };
+  return std::max(tilt(pole(1) - pole(0), 0), tilt(pole(kPoles - 2) - pole(kPoles - 1), 1));
+}
+
 Handle(Geom_BSplineSurface) SurfaceOf(const Spline& arcs) {
   const int count = int(arcs.CountPoles());
   TColgp_Array2OfPnt points(1, count, 1, kPoles);
@@ -128,7 +139,12 @@ Patch::Patch(const Guide& iGuide, std::shared_ptr<const Roller> iBall, const Sec
       middles.push_back(middle->second);
       off.push_back(OffAt(arcs, i, middle->second));
     }
-    const std::vector<bool> halved = stations.Refine(off, kFit);
+    // Another ball will roll up to such a tip, where the strip is so narrow that its fit tells nothing of its normals.
+    constexpr double kTilt = 1e-4;
+    std::vector<double> flaws = off;
+    if (std::ranges::any_of(_tips, &Tip::leans))
+      for (size_t i = 0; i < off.size(); i++) flaws[i] = std::max(off[i], TiltAt(arcs, i, middles[i]) * kFit / kTilt);
+    const std::vector<bool> halved = stations.Refine(flaws, kFit);
     if (halved.empty()) {
       if (!(std::ranges::max(off) <= (_tips.empty() ? kRough : kTip)))
         throw Standard_Failure("the strip is too uneven here");

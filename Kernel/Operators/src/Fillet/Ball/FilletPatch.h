@@ -25,6 +25,7 @@ class Patch {
   struct Tip {
     double place;
     Section section;
+    bool leans = false;  // on an edge, up to there
   };
 
   /// Rolls the ball along a part of the guide; `iStart` is its position at a place there. Throws Standard_Failure where

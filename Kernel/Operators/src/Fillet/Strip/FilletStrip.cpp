@@ -49,8 +49,19 @@ std::vector<Overrun> StripBuilder::GetOverruns() const {
     }
     all.push_back(over);
   }
+  for (const Covered& part : _covered) {
+    Overrun over{_skin.FacesOf(part.edge)[0], {{part.edge, -1, part.at}}, {}, {}, {}};
+    for (size_t end : {0, 1})
+      over.points.push_back({0, 0,
+                             part.joints[end] >= 0 ? _crossings[size_t(part.joints[end])].corners[part.sides[end]]
+                             : end == 0            ? StartOf(part.edge)
+                                                   : EndOf(part.edge)});
+    all.push_back(over);
+    all.push_back({_skin.FacesOf(part.edge).back(), {}, {}, {}, {}});  // that may fall apart, too
+  }
   return all;
 }
+
 static Change BuildAtOnce(const Skin& iSkin, const std::vector<StripPlan>& iPlans, bool iThoroughly,
                           const std::vector<VertexCluster>& iClusters, KnownSpans* ioSpans) {
   double largest = 0;

@@ -28,6 +28,11 @@ struct StripPlan {
   bool changesInLarger = false;
   /// With radii of their own, too: a smaller one at an open end, where the corner has no room for more. 0 = none.
   std::array<double, 2> ends = {};
+  /// At which ends it goes on across a parting: in a mitre with the strip beyond, if that is laid with it.
+  std::array<bool, 2> crosses = {};
+  /// Whether the ball finds its way by itself, not led by the chain: see FilletTrail.h. With one radius only.
+  bool roams = false;
+  bool leansAnywhere = false;  // on its own way, not only towards the ends
 };
 
 /// Whether a face beside an open chain narrows to nothing at an end, between edges tangent to each other.

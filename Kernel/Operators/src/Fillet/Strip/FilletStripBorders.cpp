@@ -6,6 +6,7 @@
 namespace fillets {
 
 void StripBuilder::LookForLowFaces() {
+  if (_trail && !_trail->leavesFaces) return;
   for (int side : {0, 1}) {
     std::vector<Rail> rails;
     for (const Stretch& stretch : _stretches)
@@ -78,7 +79,7 @@ void StripBuilder::MakeCorners(size_t i) {
   for (int side : {0, 1}) {
     const Crossing& last = _crossings[Before(i)];
     const Crossing& next = _crossings[After(i)];
-    const auto closes = [&](const Cut& cut) { return int(cut.across) == side && Closes(cut); };
+    const auto closes = [&](const Cut& cut) { return !_trail && int(cut.across) == side && Closes(cut); };
     const auto closed = std::ranges::find_if(crossing.cuts, closes);
     if (closed != crossing.cuts.end())
       crossing.corners[side] = FarEnd(*closed);
@@ -95,6 +96,7 @@ void StripBuilder::MakeCorners(size_t i) {
     else
       crossing.corners[side] = skins::VertexAt(section.touch[side].point);
   }
+  if (_trail) return;  // it may pass an edge several times: see GetOverruns
   for (const Cut& cut : crossing.cuts)
     Closes(cut) ? _surgery.Remove(cut.edge)
                 : _surgery.Trim(cut.edge, cut.vertex, cut.at, crossing.corners[int(cut.across)]);
@@ -142,16 +144,16 @@ void StripBuilder::DrawRim(size_t i, int side) {
   const Stretch& stretch = _stretches[i];
   const Patch& patch = *stretch.patch;
   const Lean& lean = *stretch.lean;
-  const Crossing &from = _crossings[i], &to = _crossings[i + 1];
+  const Crossing &from = _crossings[i], &to = _crossings[After(i)];
   const int beyond = Beyond(_skin, lean.rim, stretch.faces[size_t(side)]);
   const Border border(lean.rim, Face(beyond));
   const TopoDS_Edge end =
       Fitted({{_around.SurfaceOf(beyond), [&](double s) { return border.At(patch.At(s).touch[size_t(side)].uv.X()); }},
               {patch.GetSurface(), [&](double s) { return patch.PlaceOn(s, side); }}},
-             from.place, to.place, from.corners[size_t(side)], to.corners[size_t(side)]);
+             stretch.from, stretch.to, from.corners[size_t(side)], to.corners[size_t(side)]);
   _stripUses.push_back({int(i), end, side == 0});
   _surgery.Add({beyond, end, side == 1});
-  if (!lean.joint.IsNull()) return _surgery.TakeOff(lean.rim, end);
+  if (_trail || !lean.joint.IsNull()) return _surgery.TakeOff(lean.rim, end);
   _surgery.TakeOff(lean.rim, lean.vertex, lean.at, (lean.place == from.place ? from : to).corners[size_t(side)], end);
 }
 

@@ -379,6 +379,9 @@ void StripBuilder::PassBy(Ring& ring, int side, bool atEnd) const {
   bypass.uv = fillets::PlaceOf(cut.vertex, Face(bypass.behind));
   if (!MeetAlong(patch, _around.Long(bypass.behind).surface, cut.across, cut.place, bypass.uv)) return;
   if (cut.place < patch.GetFrom() || cut.place > patch.GetTo()) return;
+  // Beside the end of a bent guide the work surface runs a little ahead of the ball.
+  const auto [met, along, across] = SurfaceReader(*patch.GetWorkSurface()).SlopesAt({cut.place, cut.across});
+  cut.place += gp_Vec(patch.At(cut.place).touch[size_t(side)].point, met).Dot(along) / along.SquareMagnitude();
   const Touch touch = patch.At(cut.place).touch[size_t(side)];
   const BRepAdaptor_Curve curve(cut.edge);
   double share = 0;

@@ -395,7 +395,9 @@ void Parting::CutEdge(const TopoDS_Edge& edge, Surgery& surgery) {
 
 void Parting::Finish(Change& ioChange) const {
   for (const Parted& one : _parted) {
-    for (const TopoDS_Edge& part : one.parts) ioChange.modified.emplace_back(one.edge, part);
+    // They come before what a ball that has leant on the edge has made of it.
+    auto at = std::ranges::find_if(ioChange.modified, [&](const auto& pair) { return pair.first.IsSame(one.edge); });
+    for (const TopoDS_Edge& part : one.parts) at = ioChange.modified.emplace(at, one.edge, part) + 1;
     if (one.parts.size() > 1) ioChange.fallen.push_back(one.parts.front());
   }
   TopTools_MapOfShape seen;

@@ -33,6 +33,10 @@ Way::Way(const Skin& iSkin, Surroundings& iAround, const StripPlan& iPlan, doubl
       _around(iAround) {
   FindSides();
   ReadRadii(iPlan);
+  if (iPlan.roams) {
+    Roam(iPlan);
+    return;
+  }
   for (const bool atEnd : {false, true})
     if (iPlan.leans[atEnd] && !Changes() && !_chain.closed && !IsSetBack(atEnd) && !IsPointed(atEnd))
       _leans[atEnd] = FindLeans(atEnd);
@@ -211,6 +215,7 @@ Patch::Tip Way::TipAt(bool atEnd) const {
   for (Touch& touch : tip.section.touch) touch.normal = *normal;
   if (!_leans[atEnd].empty()) {
     const Lean& lean = _leans[atEnd].front();
+    tip.leans = true;
     tip.section.touch[lean.side] = {{lean.tip, 0}, point, tip.section.touch[1 - lean.side].normal};
   }
   tip.section.centre = point.Translated(tip.section.touch[0].normal * LiftAtJoint(atEnd ? _chain.edges.size() : 0));
@@ -619,12 +624,10 @@ void Way::FindStretches(bool over) {
 }
 
 // How far the ball can go on beyond an open end. Surfaces that bend away from the straight guide leave it soon.
-double Way::Room(const Stretch& stretch, const RollingBall& ball, int direction) const {
-  const double end = direction < 0 ? stretch.from : stretch.to;
-  const Section section = Follow(_guide, ball, stretch.start, stretch.startPlace, end);
+double Way::Room(const Guide& guide, const Roller& ball, const Section& section, double end, int direction) const {
   for (double room = _excess; room > 0.01 * _radius; room /= 1.5) {
     try {
-      Follow(_guide, ball, section, end, end + direction * room);
+      Follow(guide, ball, section, end, end + direction * room);
       return room;
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
@@ -653,18 +656,21 @@ void Way::Roll(Stretch& stretch) const {
   if (stretch.turns != kRolls) return;
   const RollingBall ball = BallBetween(stretch.faces, stretch.lift);
   double from = stretch.from, to = stretch.to;
+  const auto roomBeyond = [&](double end, int direction) {
+    return Room(_guide, ball, Follow(_guide, ball, stretch.start, stretch.startPlace, end), end, direction);
+  };
   std::vector<Patch::Tip> tips;
   if (!_chain.closed && &stretch == &_stretches.front()) {
     if (IsPointed(false))
       tips.push_back(TipAt(false));
     else if (!IsSetBack(false) || _setbacks[0] == 0.)
-      from -= Room(stretch, ball, -1);
+      from -= roomBeyond(stretch.from, -1);
   }
   if (!_chain.closed && &stretch == &_stretches.back()) {
     if (IsPointed(true))
       tips.push_back(TipAt(true));
     else if (!IsSetBack(true) || _setbacks[1] == 0.)
-      to += Room(stretch, ball, 1);
+      to += roomBeyond(stretch.to, 1);
   }
   const size_t i = &stretch - _stretches.data();
   const Guide guide = _guide.Between(TurnBeside(i, false), TurnBeside(i, true));

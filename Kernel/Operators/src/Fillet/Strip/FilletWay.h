@@ -6,6 +6,7 @@
 #include "Fillet/Skin/FilletLines.h"
 #include "Fillet/Strip/FilletBend.h"
 #include "Fillet/Strip/FilletStrip.h"
+#include "Fillet/Strip/FilletTrail.h"
 
 namespace fillets {
 
@@ -133,8 +134,12 @@ class Way {
   std::vector<Stretch> _stretches;
   std::vector<Detour> _detours;
   std::vector<Turning> _bends;
+  std::optional<Trail> _trail;    // where the ball has found its way by itself; crossings are its joints
+  std::vector<Covered> _covered;  // by its strip
 
  private:
+  void Roam(const StripPlan& plan);  // FilletRoam.cpp
+  std::vector<Lean> _rims;           // of the stretches on a trail
   void FindSides();
   std::vector<Lean> FindLeans(bool atEnd) const;
   std::optional<Lean> LeanOn(const TopoDS_Edge& rim, const TopoDS_Vertex& vertex, size_t side, bool atEnd) const;
@@ -187,7 +192,7 @@ class Way {
   bool FindBends();
   const Turning* BendOver(size_t joint) const;
   std::array<Crossing, 2> TurnIn(const Turning& turn) const;
-  double Room(const Stretch& stretch, const RollingBall& ball, int direction) const;
+  double Room(const Guide& guide, const Roller& ball, const Section& section, double end, int direction) const;
   double TurnBeside(size_t stretch, bool after) const;
   void Roll(Stretch& stretch) const;
   struct Seam {

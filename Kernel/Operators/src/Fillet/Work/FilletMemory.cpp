@@ -59,9 +59,11 @@ Change KnownStrips::Strips(const Skin& iSkin, const std::vector<StripPlan>& iPla
   for (const StripPlan& plan : iPlans) {
     for (const TopoDS_Edge& edge : plan.chain.edges) addEdge(edge);
     key.second.insert(key.second.end(), {double(plan.chain.closed), double(plan.over), plan.radius});
+    key.second.insert(key.second.end(), {double(plan.roams), double(plan.leansAnywhere)});
     for (int end : {0, 1})
       key.second.insert(key.second.end(),
                         {plan.setbacks[end].value_or(-1), double(plan.enters[end]), double(plan.leans[end])});
+    key.second.push_back(plan.crosses[0] + 2 * plan.crosses[1]);
     key.second.insert(key.second.end(), plan.radii.begin(), plan.radii.end());
     if (!plan.radii.empty())
       key.second.insert(key.second.end(), {double(plan.changesInLarger), plan.ends[0], plan.ends[1]});

@@ -219,7 +219,7 @@ void Work::Commit(const Change& iChange, const std::vector<std::pair<int, double
       // Beside a wall with a draft the edge is still sharp there, and goes on on the other side.
       const std::vector<int>& faces = _skin.FacesOf(end);
       const double share = StartOf(TopoDS::Edge(end.Oriented(TopAbs_FORWARD))).IsSame(vertex) ? 1e-4 : 1 - 1e-4;
-      if (!isTip || std::abs(TurnAt(end, _skin.GetFace(faces[0]), _skin.GetFace(faces[1]), share)) > kSmooth)
+      if (!isTip || std::abs(TurnAt(end, _skin.GetFace(faces[0]), _skin.GetFace(faces[1]), share)) > kSmooth / 2)
         _forks.Add(vertex);
     }
   // The first piece that is left of an edge takes over its target below, and that may be an end.
@@ -246,7 +246,7 @@ void Work::Commit(const Change& iChange, const std::vector<std::pair<int, double
     const int target = whole != iChange.modified.end() ? Find(part) : -1;
     if (target < 0) continue;
     for (const auto& [old, now] : iChange.modified)
-      if (old.IsSame(whole->first) && !now.IsSame(part)) AddPart(target, TopoDS::Edge(now.Oriented(TopAbs_FORWARD)));
+      if (old.IsSame(whole->first) && Find(now) < 0) AddPart(target, TopoDS::Edge(now.Oriented(TopAbs_FORWARD)));
   }
   for (const Change::Strip& strip : iChange.strips)
     for (TopExp_Explorer it(strip.face, TopAbs_EDGE); it.More(); it.Next())
