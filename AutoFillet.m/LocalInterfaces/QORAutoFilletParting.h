@@ -3,6 +3,7 @@
 
 class QORBody;
 class QOREdge;
+class QORVertex;
 
 /// One parting of a run: a skin that cuts the part in two, such as that between the halves of a mould. Each half is
 /// rounded as if it stood alone, and what goes on across the parting does so without a seam.
@@ -14,6 +15,10 @@ class QORAutoFilletParting {
   bool CutsInTwo(QORBody* iPart) const;
   /// Edges that lie on it are between the halves: neither has both their faces.
   std::vector<QOREdge*> FindBetween(const std::vector<QOREdge*>& iEdges) const;
+  /// The ends of those edges of a part.
+  std::vector<QORVertex*> ComputeVerticesOnParting(QORBody* iPart) const;
+  /// The edges that lead away from the parting at such a vertex.
+  std::vector<QOREdge*> GetEdgesAtVertex(QORVertex* iVertex, QORBody* iPart) const;
 
  private:
   QORBody* _body;

@@ -13,6 +13,7 @@ struct SharpEdge {
   double radius, smallest;  // what it gets, and down to what where that doesn't fit
   bool isConvex;
   QORFace* sides[2];
+  class QORFilletCrossPartingLinker* linker = nullptr;  // of a run with partings
 };
 
 /// Finds out its convexity and the faces beside it, too.

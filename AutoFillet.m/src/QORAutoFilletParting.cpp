@@ -70,3 +70,22 @@ std::vector<QOREdge*> QORAutoFilletParting::FindBetween(const std::vector<QOREdg
   std::ranges::copy_if(iEdges, std::back_inserter(between), [&](QOREdge* edge) { return skin.Carries(edge); });
   return between;
 }
+
+std::vector<QORVertex*> QORAutoFilletParting::ComputeVerticesOnParting(QORBody* iPart) const {
+  const QORListPtrQOREdge edges = iPart->GetEdges();
+  std::vector<QORVertex*> vertices;
+  for (QOREdge* edge : FindBetween({edges.begin(), edges.end()}))
+    for (QORVertex* vertex : {edge->GetStartVertex(), edge->GetEndVertex()})
+      if (std::ranges::count(vertices, vertex) == 0) vertices.push_back(vertex);
+  return vertices;
+}
+
+std::vector<QOREdge*> QORAutoFilletParting::GetEdgesAtVertex(QORVertex* iVertex, QORBody* iPart) const {
+  QORListPtrQORCell around;
+  iVertex->GetBoundedCells(iPart, around);
+  Skin skin(_body);
+  std::vector<QOREdge*> edges;
+  for (QORCell* cell : around)
+    if (!skin.Carries(cell->CastToEdge())) edges.push_back(cell->CastToEdge());
+  return edges;
+}

@@ -21,6 +21,7 @@
 #include "Operators/Measure.h"
 #include "QORAutoBaseMessages.h"
 #include "QORAutoFilletBoxSizeTool.h"
+#include "QORAutoFilletCrossPartingLinker.h"
 #include "QORAutoFilletMessages.h"
 #include "RoundNeighbours.h"
 #include "RoundingCounts.h"
@@ -249,6 +250,24 @@ QORListPtrQORCell FindTightFillets(Rounding& ioRounding, double iRadius) {
   return tight;
 }
 
+/// Whether an edge of the result lies between the strips of two edges that go on in each other across a parting.
+bool IsMitre(const SharpEdge& iStep, QORBody* iBefore, const std::vector<SharpEdge>& iEdges,
+             const Rounding& iRounding) {
+  if (!iEdges.front().linker) return false;
+  const SharpEdge* below[2] = {};
+  for (const int i : {0, 1}) {
+    QORListPtrQORGeometry supports;
+    iRounding.journal.FindFirsts(iStep.sides[i], supports);
+    if (!(below[i] = FindEdgeOf(iStep.sides[i], supports, iEdges))) return false;
+  }
+  const SharpEdge& one = *below[0];
+  return std::ranges::any_of(std::array{one.edge->GetStartVertex(), one.edge->GetEndVertex()}, [&](QORVertex* end) {
+    QORListPtrQOREdge both;
+    one.linker->GetCrossingEdges(end, one.edge, one.sides[0], iBefore, both);
+    return below[1] != below[0] && both.Locate(below[1]->edge) > 0;
+  });
+}
+
 /// Edges of the result that are not smooth, though no other message tells why: where two fillets cross over a face a
 /// little too narrow for both, or where one ends in a step before another. What meets an edge that has stayed sharp,
 /// or was to stay so, needs no message of its own.
@@ -284,6 +303,8 @@ QORListPtrQORCell FindSteps(QORBody* iBefore, const std::vector<SharpEdge>& iEdg
     if (!isCrossing) corners.insert(ends.begin(), ends.end());
     if (staysSharp(edge))
       told.insert(ends.begin(), ends.end());
+    else if (isCrossing && IsMitre(one, iBefore, iEdges, iRounding))
+      continue;
     else if (std::ranges::all_of(one.sides, isNew) && GetTurn(one) > kPlay)
       steps.push_back(edge);
     else if (isCrossing)
@@ -408,8 +429,11 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
   CheckCells();
   CheckPartings();
   std::vector<QOREdge*> continuations;
-  const std::vector<SharpEdge> edges = FindSharpEdges(_body, options, &continuations);
+  std::vector<SharpEdge> edges = FindSharpEdges(_body, options, &continuations);
   if (edges.empty()) Fail(QORFilletNoSharpEdge);
+  QORAutoFilletCrossPartingLinker linker(GetTopData().GetSoftwareConfiguration(), _body, options.partings);
+  if (!options.partings.empty())
+    for (SharpEdge& one : edges) one.linker = &linker;
   int lumps, shells, wires, points;
   GetNbDomainsPerDimension(_body, lumps, shells, wires, points);
   if (lumps + shells > 1) Warn(QORFilletSeveralShells);

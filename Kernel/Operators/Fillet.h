@@ -173,8 +173,9 @@ class QORExport QORDynSolidFilletVUX : public QORDynSolidXVUX {
   void SetLimitsFromVertexPatch() {}
 };
 
-/// Which edges of a parting go on at a vertex. Strips are cut by their limiting shells as a whole, across such vertices
-/// too, so that the question does not come up.
+/// Asked at the ends of edges that are to be rounded: where it names two edges, their fillets go on in each other
+/// across a parting, and meet in a mitre however slight the kink between them is. Elsewhere a patch may close the
+/// corner.
 class QORExport QORFilletCrossPartingLinker {
  public:
   explicit QORFilletCrossPartingLinker(QORSoftwareConfiguration* iConfiguration) : _configuration(iConfiguration) {}
@@ -241,12 +242,12 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
   /// Where the top of a wall or the floor of a groove is too narrow for the fillets of both its edges, one ball touches
   /// it and both sides. Its radius follows from that, whatever the smallest one of the ribbon is.
   void SetFullRounds() { _closesNarrow = true; }
+  void SetCrossPartingLinker(QORFilletCrossPartingLinker* iLinker) { _linker = iLinker; }  // it stays the caller's
   void GetSharpEdges(QORListPtrQOREdge& ioEdges) const { ioEdges.Append(_sharp); }  // of the input, after the run
 
   // All ribbons of a run are treated together, each edge as far as it goes.
 
   // Accepted, without effect.
-  void SetCrossPartingLinker(QORFilletCrossPartingLinker*) {}
   void SetSuperMaxOption(short) {}
   void SetDoubleCircleTritangentFilletMode(short) {}
   void SetFilletLongPropagation(bool) {}
@@ -266,6 +267,7 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
   std::vector<QORDynFilletRibbon*> _ribbons;
   bool _onlyStrips = false, _numbersRails = false, _hasNear = false, _partial = false, _isTrial = false;
   bool _closesNarrow = false;
+  QORFilletCrossPartingLinker* _linker = nullptr;
   QORListPtrQOREdge _sharp;
   QORMathPoint _near;
   std::vector<Limit> _limits;

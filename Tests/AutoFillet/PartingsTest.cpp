@@ -95,32 +95,55 @@ TEST(Partings, EdgesOnThemStaySharp) {
   EXPECT_EQ(run.operation->GetWarning(), nullptr);  // nobody wanted them round
 }
 
-// Two halves of a mould, each with its own draft: the waist between them stays sharp, the ridges across it are round on
-// both sides.
+// Two halves of a mould, each with its own draft: the waist between them stays sharp, and the ridges across it are
+// round on both sides, as on each half alone. The slighter the kink, the farther one strip would run on under the
+// other.
 TEST(Partings, TheWaistOfADraftedPartStaysSharp) {
-  OneRun run;
-  const auto half = [&](double top, double in) {
-    const std::unique_ptr<QORTopOperator> common(QORPGMCreateDynBoolean(
-        &run.factory, QORTopData(), 2,
-        Shapes::Bar(&run.factory, {{0, 0, 0}, {20, 0, 0}, {20 - in, 0, top}, {in, 0, top}}, {0, 20, 0}),
-        Shapes::Bar(&run.factory, {{0, 0, 0}, {0, 20, 0}, {0, 20 - in, top}, {0, in, top}}, {20, 0, 0})));
-    common->Run();
-    return common->GetResult();
+  struct Draft {
+    double x, y;  // how far the sides come in over a height of 10
   };
-  const std::unique_ptr<QORTopOperator> join(
-      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, half(10, 1), half(-10, 2)));
-  join->Run();
-  QORBody* const part = join->GetResult();
-  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 2, 2);
-  const std::unique_ptr<QORPGMTopAutoFilletParting> parting(QORCreateTopAutoFilletCrossParting(Level(0)(&run.factory)));
-  fillet->AddPartingElement(parting.get());
-  QORBody* const rounded = run.Result(fillet);
-  EXPECT_TRUE(Measures::IsValid(rounded));
-  EXPECT_TRUE(JournalIsComplete({part}, rounded, &run.journal));
-  EXPECT_EQ(fillet->GetWarning(), nullptr);
-  EXPECT_EQ(rounded->GetFaces().Size(), 10 + 2 * (8 + 4));
-  for (const QORMathPoint& middle : {QORMathPoint(10, 0, 0), QORMathPoint(10, 20, 0), QORMathPoint(0, 10, 0)})
-    EXPECT_LT(Measures::Distance(rounded, middle), 1e-6);
+  const std::pair<Draft, Draft> cases[] = {
+      {{1, 1}, {2, 2}},           {{0.2, 0.2}, {0.2, 0.2}},     {{0.1, 0.1}, {0.2, 0.2}},
+      {{0.05, 0.05}, {0.5, 0.5}}, {{-0.1, -0.1}, {-0.5, -0.5}}, {{0.2, 0}, {0.4, 0}},
+      {{-0.2, 0}, {-0.3, 0}},
+  };
+  for (const auto& [above, below] : cases) {
+    SCOPED_TRACE(testing::Message() << above.x << " " << above.y << " " << below.x);
+    OneRun run;
+    const auto half = [&](double top, const Draft& in) {
+      const std::unique_ptr<QORTopOperator> common(QORPGMCreateDynBoolean(
+          &run.factory, QORTopData(), 2,
+          Shapes::Bar(&run.factory, {{0, -5, 0}, {20, -5, 0}, {20 - in.x, -5, top}, {in.x, -5, top}}, {0, 30, 0}),
+          Shapes::Bar(&run.factory, {{-5, 0, 0}, {-5, 20, 0}, {-5, 20 - in.y, top}, {-5, in.y, top}}, {30, 0, 0})));
+      common->Run();
+      return common->GetResult();
+    };
+    const std::unique_ptr<QORTopOperator> join(
+        QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, half(10, above), half(-10, below)));
+    join->Run();
+    QORBody* const part = join->GetResult();
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 2, 2);
+    const std::unique_ptr<QORPGMTopAutoFilletParting> parting(
+        QORCreateTopAutoFilletCrossParting(Level(0)(&run.factory)));
+    fillet->AddPartingElement(parting.get());
+    QORBody* const rounded = run.Result(fillet);
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    EXPECT_TRUE(JournalIsComplete({part}, rounded, &run.journal));
+    EXPECT_EQ(fillet->GetWarning(), nullptr);
+    EXPECT_EQ(rounded->GetFaces().Size(), part->GetFaces().Size() + 2 * (8 + 4));
+    for (const QORMathPoint& middle : {QORMathPoint(10, 0, 0), QORMathPoint(0, 10, 0)})
+      EXPECT_LT(Measures::Distance(rounded, middle), 1e-6);
+    // The ridges are those of balls against both sides: near the waist, and under the top.
+    for (const double z : {-7.5, -0.7, 0.7, 7.5}) {
+      const Draft& in = z > 0 ? above : below;
+      const auto centre = [&](double way) { return way / 10 * std::abs(z) + 2 * std::hypot(1, way / 10); };
+      const QORMathPoint ball(centre(in.x), centre(in.y), z);
+      const QORMathVector out(-std::sqrt(2.), -std::sqrt(2.), 0);
+      const QORMathVector along(in.x / 10, in.y / 10, z > 0 ? 1 : -1);
+      const QORMathVector square = out - along * (out * along / along.SquareNorm());
+      EXPECT_NEAR(Measures::Distance(rounded, ball + square * (2.5 / square.Norm())), 0.5, 1e-5) << z;
+    }
+  }
 }
 
 TEST(Partings, MustCutThePartInTwo) {

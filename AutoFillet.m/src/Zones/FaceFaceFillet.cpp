@@ -22,6 +22,7 @@ void QORAutoFilletFaceFaceFillet::SetInputs(const std::vector<SharpEdge>& iEdges
     });
     if (ribbon == _ribbons.end()) ribbon = _ribbons.emplace(ribbon, one);
     ribbon->edges.Append(one.edge);
+    if (one.linker) _fillet.SetCrossPartingLinker(one.linker);
   }
 }
 

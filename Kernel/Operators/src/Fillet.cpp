@@ -120,6 +120,24 @@ TopoDS_Shape InOrderOf(QORBody* body, QORShapeRun& run) {
 
 }  // namespace
 
+/// The ends of edges at which their fillets go on across a parting.
+static std::vector<gp_Pnt> FindCrossings(QORFilletCrossPartingLinker& iLinker, const QORListPtrQOREdge& iEdges,
+                                         QORBody* iBody) {
+  std::vector<gp_Pnt> crossings;
+  for (QOREdge* edge : iEdges) {
+    QORListPtrQORCell faces;
+    edge->GetBoundedCells(iBody, faces);
+    if (faces.Size() != 2) continue;
+    for (QORVertex* vertex : {edge->GetStartVertex(), edge->GetEndVertex()}) {
+      QORListPtrQOREdge both;
+      QORMathPoint place;
+      iLinker.GetCrossingEdges(vertex, edge, faces[1]->CastToFace(), iBody, both);
+      if (both.Size() == 2 && vertex->GetMathPoint(place) >= 0) crossings.push_back(QORToOcct(place));
+    }
+  }
+  return crossings;
+}
+
 int QORDynAdvancedFillet::RoundEdges() {
   _sharp.RemoveAll();
   QORMadeSurfaces surfaces(GetFactory());
@@ -139,6 +157,7 @@ int QORDynAdvancedFillet::RoundEdges() {
         (QORVUXCheck(edge)->GetNbBoundedCells(_body) == 2 ? target.edges : alone.cells).push_back(run.GetShape(edge));
       for (QOREdge* keep : edges->GetKeepEdges())
         if (keep && keep->IsIn(_body)) target.stops.push_back(run.GetShape(keep));
+      if (_linker) target.crossings = FindCrossings(*_linker, edges->GetEdges(), _body);
       targets.push_back(target);
     }
     if (!alone.cells.empty() && !_partial) return {{}, {}, {alone}};

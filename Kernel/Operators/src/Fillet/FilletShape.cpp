@@ -14,6 +14,7 @@
 #include "Fillet/Rewrite/FilletWhole.h"
 #include "Fillet/Search/FilletAttempt.h"
 #include "Fillet/Search/FilletByOcct.h"
+#include "Fillet/Search/FilletCrossings.h"
 #include "Fillet/Search/FilletNets.h"
 #include "Fillet/Search/FilletOrder.h"
 #include "Fillet/Search/FilletRoom.h"
@@ -55,6 +56,7 @@ bool RoundOpen(Work& work, const Manner& manner, bool thoroughly, const std::fun
     const Ledger::Attempt attempt(work.GetLedger(), "corners");
     return RoundNets(work, manner.leavesRoom, poll);
   }();
+  RoundCrossings(work);
   ChooseLeaders(work);
   // Strips over low faces leave less of these to others: they come when nothing else can be laid.
   const auto reachOver = [&](Work& one) {

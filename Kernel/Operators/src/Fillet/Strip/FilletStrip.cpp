@@ -13,12 +13,12 @@ namespace fillets {
 void StripBuilder::Draw() {
   if (!_chain.closed) {
     for (const bool atEnd : {false, true})
-      if (!IsPointed(atEnd) && !IsSetBack(atEnd)) CutEnd(atEnd);
+      if (!_isMitred[atEnd] && !IsPointed(atEnd) && !IsSetBack(atEnd)) CutEnd(atEnd);
   }
   if (_reachesOver) LookForLowFaces();
   if (!_chain.closed) {
     for (const bool atEnd : {false, true})
-      IsPointed(atEnd) ? DrawTip(atEnd) : IsSetBack(atEnd) ? DrawSetback(atEnd) : DrawEnd(atEnd);
+      if (!_isMitred[atEnd]) IsPointed(atEnd) ? DrawTip(atEnd) : IsSetBack(atEnd) ? DrawSetback(atEnd) : DrawEnd(atEnd);
   }
   DrawBorders();
   for (size_t i = 0; i < _chain.edges.size(); i++)
@@ -70,7 +70,7 @@ static Change BuildAtOnce(const Skin& iSkin, const std::vector<StripPlan>& iPlan
     try {
       Surroundings around(iSkin, std::max(4., 1.5 * excess) * largest);
       Surgery surgery(iSkin, around);
-      std::vector<std::unique_ptr<StripBuilder>> builders;
+      std::vector<std::unique_ptr<StripBuilder>> builders(iPlans.size());
       std::vector<LooseEnd> ends;
       // All that fail are found at once.
       std::optional<Refusal> why;
@@ -79,12 +79,17 @@ static Change BuildAtOnce(const Skin& iSkin, const std::vector<StripPlan>& iPlan
         if (!why) why = refusal;
         guilty.push_back({rank});
       };
+      const auto builderOf = [&](size_t i) -> StripBuilder& {
+        if (!builders[i])
+          builders[i] = std::make_unique<StripBuilder>(iSkin, around, surgery, iPlans[i], i, excess * iPlans[i].radius);
+        return *builders[i];
+      };
+      for (const auto& [one, other] : FindMitres(iPlans))
+        builderOf(one.rank).DrawMitre(one.atEnd, builderOf(other.rank), other.atEnd);
       for (size_t i = 0; i < iPlans.size(); i++) {
         try {
-          builders.push_back(
-              std::make_unique<StripBuilder>(iSkin, around, surgery, iPlans[i], i, excess * iPlans[i].radius));
-          builders.back()->Draw();
-          const std::vector<LooseEnd>& more = builders.back()->GetLooseEnds();
+          builderOf(i).Draw();
+          const std::vector<LooseEnd>& more = builders[i]->GetLooseEnds();
           ends.insert(ends.end(), more.begin(), more.end());
         } catch (const Refusal& refusal) {
           blame(i, refusal);

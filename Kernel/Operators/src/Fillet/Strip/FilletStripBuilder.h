@@ -11,12 +11,20 @@ namespace fillets {
 /// The strip is too short to reach all that cuts it.
 struct TooShort {};
 
+struct PlanEnd {
+  size_t rank;
+  bool atEnd;
+};
+/// The ends of strips that meet each other on a parting.
+std::vector<std::pair<PlanEnd, PlanEnd>> FindMitres(const std::vector<StripPlan>& iPlans);
+
 /// Puts what the ball has left in the place of the edges.
 class StripBuilder : Way {
  public:
   StripBuilder(const Skin& skin, Surroundings& around, Surgery& surgery, const StripPlan& plan, size_t rank,
                double excess)
       : Way(skin, around, plan, excess), _surgery(surgery), _rank(rank), _reachesOver(plan.over) {}
+  void DrawMitre(bool atEnd, StripBuilder& other, bool otherAtEnd);  // before either is drawn
   void Draw();
   void AddStrips(Change& change) const;
   const std::vector<LooseEnd>& GetLooseEnds() const { return _looseEnds; }
@@ -71,6 +79,13 @@ class StripBuilder : Way {
   TopoDS_Edge EndEdge(const Ring& ring, size_t rank, bool atEnd, const TopoDS_Vertex& start,
                       const TopoDS_Vertex& end) const;
 
+  // --- Mitres: FilletStripMitre.cpp
+  struct MitreEnd;
+  struct MitreFoot;
+  MitreFoot MeetRails(const std::array<MitreEnd, 2>& ends, int side) const;
+  MitreFoot MeetStrip(const std::array<MitreEnd, 2>& ends, MitreFoot foot, size_t narrow) const;
+  MitreFoot MeetOverEdge(const std::array<MitreEnd, 2>& ends, int side);
+
   // --- Borders along the chain, and lines across it: FilletStripBorders.cpp
   void LookForLowFaces();
   const Overrun::Point* SeamAt(size_t crossing, int side) const;
@@ -93,6 +108,7 @@ class StripBuilder : Way {
   const size_t _rank;
   const bool _reachesOver;
   std::array<Ring, 2> _rings;
+  std::array<bool, 2> _isMitred = {};
   std::array<std::vector<Overrun>, 2> _overruns;  // on the right and on the left
   std::vector<LooseEnd> _looseEnds;
   std::vector<Change::Strip> _walls;

@@ -13,6 +13,7 @@ struct QORFilletTarget {
   bool goesOn = false;    // also along tangent edges that were not given …
   QORShapes stops = {};   // … up to where one of these begins
   bool mayClose = false;  // a full round may close over a face beside them, with less than the smallest radius
+  std::vector<gp_Pnt> crossings = {};  // vertices at which they go on across a parting
 };
 
 /// A vertex at which fillets stop early, to be closed by one patch. All sharp edges there must be named.

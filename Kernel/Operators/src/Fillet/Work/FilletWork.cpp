@@ -12,6 +12,8 @@ Work::Work(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTarg
     : _skin(iShape), _memory(&ioMemory), _history(_skin) {
   for (size_t i = 0; i < iTargets.size(); i++)
     for (size_t j = 0; j < iTargets[i].edges.size(); j++) Add(TopoDS::Edge(iTargets[i].edges[j]), iTargets[i], i, j);
+  for (const QORFilletTarget& target : iTargets)
+    _crossings.insert(_crossings.end(), target.crossings.begin(), target.crossings.end());
   // Those that go on come last: what was asked for by itself keeps its own radius.
   const size_t count = _targets.size();
   for (size_t i = 0; i < count; i++)
@@ -130,6 +132,11 @@ std::vector<Task> Work::OpenTasks() const {
     if (tasks.back().chain.edges.empty()) tasks.pop_back();  // a ball that began elsewhere runs over all of them
   }
   return tasks;
+}
+
+bool Work::Crosses(const TopoDS_Vertex& iVertex) const {
+  const gp_Pnt here = BRep_Tool::Pnt(iVertex);
+  return std::ranges::any_of(_crossings, [&](const gp_Pnt& one) { return one.Distance(here) < skins::kResolution; });
 }
 
 StripPlan Work::PlanOf(const Chain& iChain, double iRadius) const {

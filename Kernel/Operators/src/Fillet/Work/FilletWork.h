@@ -101,6 +101,9 @@ class Work {
   void Explain(const std::vector<int>& iMembers, const char* iReason);
   Ledger& GetLedger() const { return _memory->ledger; }
 
+  bool HasCrossings() const { return !_crossings.empty(); }
+  bool Crosses(const TopoDS_Vertex& iVertex) const;  // fillets go on across a parting there
+
   // For limits.
   bool HasWalls() const { return !_walls.IsEmpty(); }
   bool IsWall(const TopoDS_Vertex& iVertex) const { return _walls.Contains(iVertex); }
@@ -124,6 +127,7 @@ class Work {
   TopTools_DataMapOfShapeInteger _edgeNow, _joining;
   TopTools_MapOfShape _forks, _tips;  // where strips begin to lean on edges, and where they end
   TopTools_MapOfShape _walls;         // vertices at which a limit ends the fillet
+  std::vector<gp_Pnt> _crossings;     // of partings
   std::vector<QORShapeFault> _missed;
   bool _reachesOver = false, _leans = false;
 };

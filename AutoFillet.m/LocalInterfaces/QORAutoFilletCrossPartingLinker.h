@@ -1,0 +1,18 @@
+#pragma once
+#include <memory>
+#include <vector>
+
+#include "Operators/Fillet.h"
+#include "QORAutoFilletParting.h"
+
+/// Tells the kernel where fillets go on across partings: at the vertices on them from which just two edges lead away.
+/// Vertices are known by their places, so that it answers for the part at every stage of its rounding.
+class QORAutoFilletCrossPartingLinker : public QORFilletCrossPartingLinker {
+ public:
+  QORAutoFilletCrossPartingLinker(QORSoftwareConfiguration* iConfiguration, QORBody* iPart,
+                                  const std::vector<std::shared_ptr<QORAutoFilletParting>>& iPartings);
+  void GetCrossingEdges(QORVertex* iVertex, QOREdge*, QORFace*, QORBody* iBody, QORListPtrQOREdge& oEdges) override;
+
+ private:
+  std::vector<std::pair<QORMathPoint, const QORAutoFilletParting*>> _vertices;
+};
