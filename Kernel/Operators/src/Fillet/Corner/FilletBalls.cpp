@@ -108,10 +108,11 @@ class Closer {
   }
 
   // Against three faces, and out of the way of all others.
-  std::unique_ptr<Ball> FindBall(const std::array<size_t, 3>& sides, size_t from, size_t to) const {
+  std::unique_ptr<Ball> FindBall(const std::array<size_t, 3>& sides, size_t from, size_t to,
+                                 const gp_Pnt& start) const {
     const double radius = std::abs(_lift);
     auto ball = std::make_unique<Ball>();
-    ball->centre = _start;
+    ball->centre = start;
     std::array<gp_XY, 3> uv{_corners[sides[0]], _corners[sides[1]], _corners[sides[2]]};
     double most = radius;
     for (int step = 0; step < 40 && most > 1e-10 * (1 + radius); step++) {
@@ -134,7 +135,10 @@ class Closer {
       const double gap = GapTo(side, ball->centre, place, normal) * (_lift < 0 ? -1 : 1);
       if (gap < -kTouch) return {};
       if (gap > kTouch) continue;
-      if (side < from || side > to || _skin.IsOutside(_skin.GetFace(_ends[side]->faces[1]), place)) return {};
+      const bool isOutside = _skin.IsOutside(_skin.GetFace(_ends[side]->faces[1]), place);
+      // One surface may come to the corner from two sides, as two faces.
+      if (isOutside && std::ranges::count(sides, side) == 0) continue;
+      if (side < from || side > to || isOutside) return {};
       ball->faces.push_back(side);
       ball->places.push_back(place);
     }
@@ -145,7 +149,10 @@ class Closer {
   void Fill(size_t from, size_t to, Ball* before) {
     if (to - from < 2) return;
     for (size_t third = from + 1; third < to; third++) {
-      std::unique_ptr<Ball> found = FindBall({from, third, to}, from, to);
+      std::unique_ptr<Ball> found = FindBall({from, third, to}, from, to, _start);
+      // A face that narrows to nothing has its ball far out, where the strips on both its sides end.
+      for (const size_t end : {third, to, from})
+        if (!found) found = FindBall({from, third, to}, from, to, _centres[end]);
       if (!found || found->faces.size() < 3) continue;
       Ball& ball = *_balls.emplace_back(std::move(found));
       std::vector<gp_Pnt> points;
