@@ -204,7 +204,8 @@ QORListPtrQORVUXDiagnosis Explain(QORGeoFactory* iFactory, const std::vector<Sha
   for (const auto& [radii, edges] : smaller) tell(QORFilletRadiusReduced, edges, {radii.first, radii.second});
 
   std::map<std::string, QORListPtrQOREdge> narrower;
-  for (const Rounding::Reduced& one : FindNarrower(iEdges, iRounding)) narrower[InMm(one.radius)].Append(one.edge);
+  for (const Rounding::Reduced& one : FindNarrower(iEdges, iRounding))
+    narrower[InMm(one.radius < iFactory->GetResolution() ? 0 : one.radius)].Append(one.edge);
   for (const auto& [radius, edges] : narrower) tell(QORFilletGetsNarrower, edges, {radius});
 
   const auto tellOf = [&](const char* key, const std::vector<QOREdge*>& edges) {

@@ -242,6 +242,9 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
   /// Where the top of a wall or the floor of a groove is too narrow for the fillets of both its edges, one ball touches
   /// it and both sides. Its radius follows from that, whatever the smallest one of the ribbon is.
   void SetFullRounds() { _closesNarrow = true; }
+  /// For edges that other runs have left: each chain is laid by itself, and where its fillet finds no end the radius
+  /// fades to nothing, within a quarter of the edge. Not with limits or blend vertices.
+  void SetFading() { _fades = true; }
   void SetCrossPartingLinker(QORFilletCrossPartingLinker* iLinker) { _linker = iLinker; }  // it stays the caller's
   void GetSharpEdges(QORListPtrQOREdge& ioEdges) const { ioEdges.Append(_sharp); }  // of the input, after the run
 
@@ -266,7 +269,7 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
   QORBody* _body;
   std::vector<QORDynFilletRibbon*> _ribbons;
   bool _onlyStrips = false, _numbersRails = false, _hasNear = false, _partial = false, _isTrial = false;
-  bool _closesNarrow = false;
+  bool _closesNarrow = false, _fades = false;
   QORFilletCrossPartingLinker* _linker = nullptr;
   QORListPtrQOREdge _sharp;
   QORMathPoint _near;

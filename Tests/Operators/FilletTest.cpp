@@ -1157,6 +1157,29 @@ TEST(Fillet, EndsInThePlaceOfAnEdgeThatGetsShorter) {
   for (const double height : {4.05, 5.05}) EXPECT_TRUE(pieces.Locate(Shapes::EdgeAt(result.body, {0, 0, height})));
 }
 
+// The chamfer of a nut touches its flats: between both, the cone narrows to nothing. There one ball rolls on flat and
+// top alone, and leaves a strip (sqrt 2 - 1) r below the corner.
+TEST(Fillet, BallsCloseTheCornersWhereTheChamferOfANutTouchesItsFlats) {
+  const double radius = 0.05, corner = 4 * std::sqrt(3);
+  QORGeoFactory factory;
+  std::vector<QORMathPoint> hexagon;
+  for (int i = 0; i < 6; i++)
+    hexagon.emplace_back(corner * std::cos((i + .5) * pi / 3), corner * std::sin((i + .5) * pi / 3), 0);
+  const std::unique_ptr<QORTopOperator> common(QORPGMCreateDynBoolean(
+      &factory, QORTopData(), 2, Shapes::Bar(&factory, hexagon, {0, 0, 5}), Shapes::Cone(&factory, 15, 6, 5)));
+  common->Run();
+  QORBody* const nut = common->GetResult();
+  Filleted result;
+  Fillet(result, nut, nut->GetEdges(), radius);
+  ASSERT_TRUE(result.body);
+  EXPECT_TRUE(Measures::IsValid(result.body));
+  EXPECT_TRUE(JournalIsComplete({nut}, result.body, &result.journal));
+  for (int i = 0; i < 6; i++) {
+    const QORMathPoint touch(6 * std::cos(i * pi / 3), 6 * std::sin(i * pi / 3), 5);
+    EXPECT_NEAR(Measures::Distance(result.body, touch), (std::sqrt(2) - 1) * radius, 1e-6);
+  }
+}
+
 // A box with a chamfer round its top, narrower than the ball is large. Nothing but balls closes its corners of four
 // edges: then the result is the chamfered box in which their centres lie, a ball's radius larger all round.
 TEST(Fillet, BallsCloseTheCornersOfAChamferedRim) {
@@ -1336,3 +1359,29 @@ TEST(Fillet, RoundsAWholeGear) {
 }
 
 }  // namespace
+
+// The top of a bar is only 1 wide at its end, too little for a ball of 2. There the strip runs out in the corner, and
+// has its radius from a quarter of the edge on at the latest. Its other end is cut off as always.
+TEST(Fillet, AStripThatFindsNoEndRunsOutInItsVertex) {
+  QORGeoFactory factory;
+  QORVUXJournalList journal;
+  QORBody* const bar =
+      Shapes::Bar(&factory, {{0, 0, 0}, {40, 0, 0}, {40, 1, 0}, {39.3, 1, 0}, {39.3, 20, 0}, {0, 20, 0}}, {0, 0, 10});
+  QORDynFilletRadius radius(2);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORListPtrQOREdge edges;
+  edges.Append(Shapes::EdgeAt(bar, {20, 0, 10}));
+  QORDynEdgeFilletRibbon ribbon(edges, radii, 0, {});
+  const std::unique_ptr<QORDynAdvancedFillet> fillet(
+      QORCreateDynAdvancedFillet(&factory, QORTopData(nullptr, &journal), bar));
+  fillet->Append(&ribbon);
+  fillet->SetFading();
+  fillet->Run();
+  QORBody* const rounded = fillet->GetResult();
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({bar}, rounded, &journal));
+  for (const double x : {0., 15., 30.})
+    EXPECT_NEAR(Measures::Distance(rounded, QORMathPoint(x, 0, 10)), 2 * (std::sqrt(2) - 1), 1e-6);
+  EXPECT_NEAR(Measures::Distance(rounded, QORMathPoint(40, 0, 10)), 0, 1e-6);
+}

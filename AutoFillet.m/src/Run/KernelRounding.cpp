@@ -294,3 +294,13 @@ std::unique_ptr<Rounding> TryByKernel(QORBody* iBody, const std::vector<SharpEdg
                                       const std::vector<Stop>& iStops) {
   return RunKernel(iBody, iEdges, iConfiguration, iProgress, iStops, true);
 }
+
+std::unique_ptr<Rounding> FadeByKernel(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
+                                       QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress) {
+  auto made = std::make_unique<Rounding>(iConfiguration);
+  QORAutoFilletFaceFaceFillet fillet(iBody, iConfiguration, iProgress, *made);
+  fillet.SetInputs(iEdges);
+  fillet.SetFading();
+  fillet.Run();
+  return made;
+}

@@ -21,3 +21,7 @@ std::unique_ptr<Rounding> RoundByKernel(QORBody* iBody, const std::vector<SharpE
 std::unique_ptr<Rounding> TryByKernel(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                       QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
                                       const std::vector<Stop>& iStops);
+
+/// Each with its radius, which fades to nothing towards the ends at which the fillet finds no other way to end.
+std::unique_ptr<Rounding> FadeByKernel(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
+                                       QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress);

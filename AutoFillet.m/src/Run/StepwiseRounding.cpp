@@ -81,7 +81,7 @@ class Rounder {
     } kind;
     std::vector<QOREdge*> edges = {};
   };
-  static const std::array<Step, 10> kSteps;
+  static const std::array<Step, 11> kSteps;
 
   static constexpr size_t kLargeGroup = 20;  // edges; smaller groups are taken together
   static constexpr double kShort = 0.1;      // in radii: an edge on which no ball finds its place
@@ -130,6 +130,16 @@ class Rounder {
     return GoOn;
   }
 
+  /// What hinders most edges that are left lies at their ends. They have their radius up to there, rather than a small
+  /// one all along.
+  Answer RoundFading() {
+    if (_left.empty()) return GoOn;
+    const std::unique_ptr<Rounding> next = FadeByKernel(GetBody(), _left, _configuration, _progress);
+    NoteInLedger(_left, *next);
+    if (next->body) FindHarm(*next, _left) ? void(_body->GetFactory()->Remove(next->body, 1)) : Adopt(*next);
+    return GoOn;
+  }
+
   Answer RoundWithLess() {
     RoundCarefully(_left, true);
     _made->isCramped = std::ranges::any_of(_made->reduced, [&](const Rounding::Reduced& one) {
@@ -170,14 +180,18 @@ class Rounder {
     auto next = RoundByKernel(GetBody(), iEdges, _configuration, _progress, iStops);
     _tried[order] = next->body != nullptr;
     _failures += next->sharp.size();
+    NoteInLedger(iEdges, *next);
+    return next;
+  }
+
+  void NoteInLedger(const std::vector<SharpEdge>& iEdges, const Rounding& iNext) {
     std::unordered_set<QOREdge*> sharp;
-    for (const Rounding::Failure& failure : next->sharp) {
+    for (const Rounding::Failure& failure : iNext.sharp) {
       _ledger.NoteSharp(_originals[failure.edge], failure.reason);
       sharp.insert(failure.edge);
     }
     for (const SharpEdge& one : iEdges)
       if (!sharp.count(one.edge)) _ledger.NoteRound(_originals[one.edge]);
-    return next;
   }
 
   /// Where hardly an edge can have its radius, that is too large for the part: then all of them share the room at once,
@@ -629,7 +643,7 @@ class Rounder {
   std::map<std::vector<double>, bool> _tried;  // runs of the kernel, and whether a body came of them
 };
 
-const std::array<Rounder::Step, 10> Rounder::kSteps{{
+const std::array<Rounder::Step, 11> Rounder::kSteps{{
     {"ahead of others", &Rounder::RoundFirst},
     {"groups", &Rounder::RoundGroups},
     {"fine outlines", &Rounder::LearnFineOutlines},
@@ -637,6 +651,7 @@ const std::array<Rounder::Step, 10> Rounder::kSteps{{
     {"once more", &Rounder::RoundOnceMore},
     {"thin ribs", &Rounder::LearnThinRibs},
     {"between stops", &Rounder::RoundBetweenStops},
+    {"running out", &Rounder::RoundFading},
     {"room", &Rounder::FindRoom},
     {"around corners", &Rounder::RoundAroundCorners},
     {"with smaller radii", &Rounder::RoundWithLess},

@@ -16,6 +16,7 @@ class QORAutoFilletFaceFaceFillet {
   /// A plane across an edge: what the direction points to is rounded.
   void AddLimitingBody(const QORMathPoint& iOnEdge, const QORMathVector& iInwards);
   void SetTrial() { _fillet.SetTrial(); }
+  void SetFading() { _fillet.SetFading(); }
 
   /// Null when no fillet lies anywhere. Edges that stay sharp are named with their reasons, either way.
   QORBody* Run();

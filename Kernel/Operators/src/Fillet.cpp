@@ -152,7 +152,7 @@ int QORDynAdvancedFillet::RoundEdges() {
       if (const char* reason = ReadRadius(*ribbon, radius))
         return {{}, {}, {{run.GetShapes(edges->GetEdges()), reason}}};
       QORFilletTarget target{{}, radius, std::min(radius, ribbon->GetSmallestRadius()), edges->Propagates(), {}};
-      target.mayClose = _closesNarrow;
+      target.mayClose = _closesNarrow, target.fades = _fades;
       for (QOREdge* edge : edges->GetEdges())
         (QORVUXCheck(edge)->GetNbBoundedCells(_body) == 2 ? target.edges : alone.cells).push_back(run.GetShape(edge));
       for (QOREdge* keep : edges->GetKeepEdges())

@@ -15,6 +15,7 @@
 #include "Fillet/Search/FilletAttempt.h"
 #include "Fillet/Search/FilletByOcct.h"
 #include "Fillet/Search/FilletCrossings.h"
+#include "Fillet/Search/FilletFading.h"
 #include "Fillet/Search/FilletNets.h"
 #include "Fillet/Search/FilletOrder.h"
 #include "Fillet/Search/FilletRoom.h"
@@ -405,6 +406,11 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
   Memory memory;
   Given given(iShape, iTargets);
   Work start(iShape, iTargets, memory);
+  if (std::ranges::any_of(iTargets, &QORFilletTarget::fades)) {
+    RoundFading(start, iPoll);
+    memory.ledger.Print();
+    return start.GetOutcome(iTargets);
+  }
   SetLimits(start, iLimits);
   if (iCorners.empty() && !start.HasWalls()) RoundLowWalls(start, iPoll);
   const Order order{iShape, iTargets, iCorners, start, iPoll, memory, given};

@@ -43,6 +43,7 @@
 //   stations  the places of a way at which a spline is told where to go: dense only where they have to be
 //   lift      the radius with a sign: on which side of the faces the middle of the ball lies
 //   growth    where the radius of a strip passes into that of the next edge
+//   fade      where the ball shrinks to nothing, so that a strip that finds no other end runs out in the vertex
 //   setback   how far before a vertex a strip stops, where a patch is to close the corner
 //   cluster   vertices that one patch covers, with the short edges between them
 //   net       chains that meet in such corners: their strips must be laid together

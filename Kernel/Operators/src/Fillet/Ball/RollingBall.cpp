@@ -47,15 +47,19 @@ bool IsNested(const Support& iSupport, const gp_XY& iPlace, double iLift) {
   return (lifted.u ^ lifted.v).Magnitude() < 1e-3 * (surface.u ^ surface.v).Magnitude();
 }
 
-// Newton on the four parameters: both lifted surfaces meet in one point, which lies in the plane.
 bool RollingBall::Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const {
+  return SettleWith(_lift, iPoint, iAlong, ioSection);
+}
+
+// Newton on the four parameters: both lifted surfaces meet in one point, which lies in the plane.
+bool RollingBall::SettleWith(double iLift, const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const {
   const gp_Vec along(iAlong);
   std::array<gp_XY, 2> uv{ioSection.touch[0].uv, ioSection.touch[1].uv};
   const double size = std::abs(_lift);
   double before = 1e300;
   for (int step = 0; step < 40; step++) {
     Lifted side[2];
-    if (!Lift(_supports[0], uv[0], _lift, side[0]) || !Lift(_supports[1], uv[1], _lift, side[1])) return false;
+    if (!Lift(_supports[0], uv[0], iLift, side[0]) || !Lift(_supports[1], uv[1], iLift, side[1])) return false;
     const gp_Vec gap(side[0].point, side[1].point), off(iPoint, side[0].point);
     const double error = std::max(gap.Magnitude(), std::abs(off.Dot(along)));
     if (error < 1e-10 * (1 + size) || (error < 1e-7 * (1 + size) && error >= before / 2)) {
@@ -101,11 +105,15 @@ bool RollingBall::Grow(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSe
 
 double RadiusChange::LiftAt(double iPlace) const {
   const double share = std::clamp((iPlace - from) / (to - from), 0., 1.);
-  return std::lerp(lift[0], lift[1], share * share * share * (10 - 15 * share + 6 * share * share));
+  if (start == kSmooth)
+    return std::lerp(lift[0], lift[1], share * share * share * (10 - 15 * share + 6 * share * share));
+  const size_t large = std::abs(lift[1]) > std::abs(lift[0]);
+  const double rest = large ? 1 - share : share;
+  return std::lerp(lift[large], lift[1 - large], rest * rest * rest * (start == kCusp ? 4 - 3 * rest : 1));
 }
 
 bool ChangingBall::SettleAt(double iPlace, const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const {
-  return RollingBall(_ends[0], _ends[1], _change.LiftAt(iPlace)).Settle(iPoint, iAlong, ioSection);
+  return SettleWith(_change.LiftAt(iPlace), iPoint, iAlong, ioSection);
 }
 
 // Newton on the place on the surface and the one on the edge: the centre lies in the plane, square to the edge there

@@ -63,6 +63,9 @@ class RollingBall : public Roller {
 
   double GetLift() const override { return _lift; }
 
+ protected:
+  bool SettleWith(double iLift, const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const;
+
  private:
   std::array<Support, 2> _supports;
   double _lift;
@@ -72,7 +75,9 @@ class RollingBall : public Roller {
 struct RadiusChange {
   double from, to;             // places on the guide
   std::array<double, 2> lift;  // there, as of a rolling ball
-  /// Slope and bend of the radius are 0 at both ends, so that the strips before and after go on smoothly.
+  /// How it leaves the smaller one: with no slope and no bend, so that a strip goes on smoothly there as it always does
+  /// at the larger one; or as a strip that runs out, in a cusp or at an angle.
+  enum Start { kSmooth, kCusp, kAngle } start = kSmooth;
   double LiftAt(double iPlace) const;
 };
 
@@ -81,13 +86,10 @@ struct RadiusChange {
 class ChangingBall : public RollingBall {
  public:
   ChangingBall(const Support& iFirst, const Support& iSecond, const RadiusChange& iChange)
-      : RollingBall(iFirst, iSecond, (iChange.lift[0] + iChange.lift[1]) / 2),
-        _ends{iFirst, iSecond},
-        _change(iChange) {}
+      : RollingBall(iFirst, iSecond, (iChange.lift[0] + iChange.lift[1]) / 2), _change(iChange) {}
   bool SettleAt(double iPlace, const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const override;
 
  private:
-  std::array<Support, 2> _ends;
   RadiusChange _change;
 };
 

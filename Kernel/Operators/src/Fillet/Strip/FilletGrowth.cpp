@@ -9,10 +9,17 @@ namespace {
 constexpr double kLength = 4;       // of a change, in differences of both radii: its borders turn by half a right angle
 constexpr double kLeastLength = 1;  // where there is less room, it would look like a step
 constexpr double kMostShare = 0.25;  // of an edge, at either end: most of it keeps its own radius
+constexpr double kPoint = 1e-6;      // mm: a ball that is as good as none, and still tells the arc between its faces
 
 }  // namespace
 
 void Way::ReadRadii(const StripPlan& plan) {
+  if (!_chain.closed) _fades = plan.fades;
+  if (Fades(false) || Fades(true)) {
+    _lifts.assign(_chain.edges.size(), _lift);
+    for (const bool atEnd : {false, true}) _endLifts[atEnd] = Fades(atEnd) ? std::copysign(kPoint, _lift) : _lift;
+    return;
+  }
   const auto isSame = [&](double radius) { return std::abs(radius - plan.radii.front()) < 1e-9; };
   const bool hasEnds = !_chain.closed && plan.ends != std::array<double, 2>{};
   if (plan.radii.empty() || (std::ranges::all_of(plan.radii, isSame) && !hasEnds)) return;
@@ -58,6 +65,15 @@ void Way::FindChanges() {
       if (step < 1e-9) continue;
       // At an open end the ball first passes the corner.
       const bool isOpen = !_chain.closed && edge + atEnd == (atEnd ? _lifts.size() : 0);
+      if (isOpen && Fades(atEnd)) {
+        const double length = _fades[atEnd].length;
+        if (atEnd ? end - length < from || to < end : start + length > to || from > start)
+          throw Refusal("the radius cannot change where the ball passes from face to face", {_chain.edges[edge]});
+        const auto kind = _fades[atEnd].isSlender ? RadiusChange::kCusp : RadiusChange::kAngle;
+        _changes.push_back(atEnd ? RadiusChange{end - length, end, {own, other}, kind}
+                                 : RadiusChange{start, start + length, {other, own}, kind});
+        continue;
+      }
       const double corner = isOpen ? std::abs(other) : 0;
       // Where faces change far inside the edge, both changes share what is left between them.
       const double length = std::min({kLength * step, kMostShare * (end - start) - corner, (to - from) / 2 - corner});
@@ -78,7 +94,7 @@ void Way::InsertChanges() {
       const auto isHere = [&](const Crossing& one) {
         return std::abs(one.place - place) < near || (_chain.closed && std::abs(one.place + length - place) < near);
       };
-      if (std::ranges::any_of(_crossings, isHere)) continue;
+      if (std::ranges::any_of(_crossings, isHere) || (Fades(true) && place > length - near)) continue;
       const auto next = std::ranges::find_if(_crossings, [&](const Crossing& one) { return one.place > place; });
       const double inside = std::clamp((change.from + change.to) / 2, 0., length);
       size_t edge = _lifts.size() - 1;

@@ -33,6 +33,12 @@ struct StripPlan {
   /// Whether the ball finds its way by itself, not led by the chain: see FilletTrail.h. With one radius only.
   bool roams = false;
   bool leansAnywhere = false;  // on its own way, not only towards the ends
+  /// Where it finds no other end, the ball shrinks to nothing and the strip runs out in the vertex.
+  struct Fade {
+    double length = 0;       // within the edge there; 0 = it does not
+    bool isSlender = false;  // its borders meet side by side, as those of a face that narrows to a cusp
+  };
+  std::array<Fade, 2> fades = {};
 };
 
 /// Whether a face beside an open chain narrows to nothing at an end, between edges tangent to each other.

@@ -179,10 +179,14 @@ Section Way::SectionOver(size_t edge, double place, const RollingBall& ball) con
   return section;
 }
 
-// Whether the faces become tangent towards an end of the chain, so that the strip runs out in a point there.
+// Whether the strip runs out in a point at an end of the chain.
 bool Way::IsPointed(bool atEnd) const {
   if (_chain.closed || IsSetBack(atEnd)) return false;
-  if (!_leans[atEnd].empty()) return true;
+  return !_leans[atEnd].empty() || Fades(atEnd) || BecomesSmooth(atEnd);
+}
+
+// Whether the faces become tangent towards it.
+bool Way::BecomesSmooth(bool atEnd) const {
   const TopoDS_Edge& edge = atEnd ? _chain.edges.back() : _chain.edges.front();
   const std::array<int, 2>& sides = atEnd ? _sides.back() : _sides.front();
   const bool last = atEnd == (edge.Orientation() == TopAbs_FORWARD);
@@ -610,6 +614,7 @@ void Way::FindStretches(bool over) {
     if (Changes()) ReadLift(_stretches.back());
     if (i == 0 && inside)
       _stretches[0].startPlace = Enters(false) ? _guide.GetJoint(1) : (_guide.GetJoint(0) + _guide.GetJoint(1)) / 2;
+    if (i == 1 && Fades(false)) _stretches[0].start = crossing.start, _stretches[0].startPlace = crossing.place;
     if (i == 1 && crossing.bend && _stretches[0].startPlace > crossing.place)
       _stretches[0].start = crossing.start, _stretches[0].startPlace = crossing.place;
   }
@@ -661,16 +666,12 @@ void Way::Roll(Stretch& stretch) const {
   };
   std::vector<Patch::Tip> tips;
   if (!_chain.closed && &stretch == &_stretches.front()) {
-    if (IsPointed(false))
-      tips.push_back(TipAt(false));
-    else if (!IsSetBack(false) || _setbacks[0] == 0.)
-      from -= roomBeyond(stretch.from, -1);
+    if (!IsPointed(false) && (!IsSetBack(false) || _setbacks[0] == 0.)) from -= roomBeyond(stretch.from, -1);
+    if (HasTip(false)) tips.push_back(TipAt(false));
   }
   if (!_chain.closed && &stretch == &_stretches.back()) {
-    if (IsPointed(true))
-      tips.push_back(TipAt(true));
-    else if (!IsSetBack(true) || _setbacks[1] == 0.)
-      to += roomBeyond(stretch.to, 1);
+    if (!IsPointed(true) && (!IsSetBack(true) || _setbacks[1] == 0.)) to += roomBeyond(stretch.to, 1);
+    if (HasTip(true)) tips.push_back(TipAt(true));
   }
   const size_t i = &stretch - _stretches.data();
   const Guide guide = _guide.Between(TurnBeside(i, false), TurnBeside(i, true));

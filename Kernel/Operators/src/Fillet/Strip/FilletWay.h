@@ -158,6 +158,11 @@ class Way {
   std::vector<double> _lifts;            // of each edge, if they differ
   std::array<double, 2> _endLifts = {};  // at open ends
   bool _changesInLarger = false;
+  std::array<StripPlan::Fade, 2> _fades = {};
+  bool Fades(bool atEnd) const { return _fades[atEnd].length > 0; }
+  bool BecomesSmooth(bool atEnd) const;
+  // Whether the ball finds no place at a pointed end: one that fades between faces at an angle does.
+  bool HasTip(bool atEnd) const { return IsPointed(atEnd) && (!Fades(atEnd) || BecomesSmooth(atEnd)); }
   std::vector<RadiusChange> _changes;
   struct Gate;
   bool IsBeside(const std::array<int, 2>& faces) const;

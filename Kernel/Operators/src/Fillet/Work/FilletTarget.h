@@ -14,6 +14,7 @@ struct QORFilletTarget {
   QORShapes stops = {};   // … up to where one of these begins
   bool mayClose = false;  // a full round may close over a face beside them, with less than the smallest radius
   std::vector<gp_Pnt> crossings = {};  // vertices at which they go on across a parting
+  bool fades = false;                  // where a strip finds no end, it runs out in a point; for all targets or none
 };
 
 /// A vertex at which fillets stop early, to be closed by one patch. All sharp edges there must be named.

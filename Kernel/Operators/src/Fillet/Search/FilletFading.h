@@ -1,0 +1,14 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <functional>
+
+#include "Fillet/Work/FilletWork.h"
+
+namespace fillets {
+
+/// For edges on which the ball has room, but no strip finds an end: where a face beside them narrows to nothing, or
+/// among the fillets of others. The ball shrinks there, as late as it can, and its strip runs out in the vertex, which
+/// stays as it is. At least half of each edge keeps the whole radius.
+void RoundFading(Work& ioWork, const std::function<void()>& iPoll);
+
+}  // namespace fillets
