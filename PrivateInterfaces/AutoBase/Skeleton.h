@@ -106,6 +106,8 @@ class QORExport QORAutoBaseSkeletonCreator : public QOROracleObject {
   explicit QORAutoBaseSkeletonCreator(QORTopOracle* iOracle) : QOROracleObject(iOracle) {}
   void CreateSkeleton(const QORListPtrQORAutoBasePolyLineExtractContainer& iContainers,
                       const QORListPtrQORAutoBasePolyLineExtractCouple& iCouples, QORAutoBaseSkeleton& ioSkeleton);
+  /// Each bone starts one joint at most. Once more, where bones may end in joints of their own.
+  void CreateJoints(const QORListPtrQORAutoBasePolyLineExtractCouple& iCouples, QORAutoBaseSkeleton& ioSkeleton);
 
  private:
   void CreateJoint(QORAutoBasePolyLineExtractCouple* iStart, QORAutoBaseSkeleton& ioSkeleton);

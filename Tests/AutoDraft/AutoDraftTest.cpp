@@ -944,8 +944,8 @@ TEST(AutoDraft, BothSidesOfAPartingHaveAPreviewOnly) {
   EXPECT_EQ(KeyOf([&] { run.Result(draft); }), "TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103");
 }
 
-// Two hollow walls meet at 10 degrees. Inclined they are arcs too flat to meet: a step closes the corner, from its top
-// to where they would end, 20 tan 5° to one side and that / cos 10° to the other.
+// Two hollow walls meet at 10 degrees. Inclined they are arcs too flat to meet: 170° of a cone close the corner. On a
+// larger part a step does, from its top to where they would end, 20 tan 5° to one side and that / cos 10° to the other.
 TEST(AutoDraft, TellsOfCornersThatStayOpen) {
   OneRun run;
   const double aside = 50 * std::cos(5 * M_PI / 180);
@@ -958,6 +958,18 @@ TEST(AutoDraft, TellsOfCornersThatStayOpen) {
   }
   QORBody* const drafted = run.Result(Draft(run, spike, 5));
   EXPECT_TRUE(Measures::IsValid(drafted));
+  const double cone = 170 * M_PI / 180 * 20 * kSlope * 20 / std::cos(5 * M_PI / 180) / 2;
+  EXPECT_NEAR(AreaOfWarning(*run.operation, QORDraftCornersLeft), cone, 1e-6 * cone);
+  EXPECT_EQ(AreaOfWarning(*run.operation, QORDraftFacesLeft), 0);
+
+  QORBody* studded = spike;
+  for (const double y : {20, 23, 26, 28}) {
+    const std::unique_ptr<QORTopOperator> unite(
+        QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, studded, Shapes::Box(&run.factory, 1, 1, 1, {0, y, 20})));
+    unite->Run();
+    studded = unite->GetResult();
+  }
+  run.Result(Draft(run, studded, 5, kAdd, Shapes::Plate(&run.factory, {-50, -50, 0}, {200, 0, 0}, {0, 200, 0})));
   const double step = 20 * 20 * kSlope * (1 + 1 / std::cos(10 * M_PI / 180)) / 2;
   EXPECT_NEAR(AreaOfWarning(*run.operation, QORDraftCornersLeft), step, 1e-2 * step);
   run.Result(Draft(run, spike, 5, kRemove));

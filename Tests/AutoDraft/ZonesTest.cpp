@@ -139,8 +139,9 @@ TEST_F(DraftByZonesAlone, TellsHowWallsMeet) {
   const Ledger ledger = LedgerOf(part, {1, 0, 0});
   EXPECT_EQ(ledger.Count("hangs from a round"), 1) << ledger.told;
   EXPECT_EQ(ledger.Count("hangs from a sharp line"), 3);
-  EXPECT_EQ(ledger.Count("where a round runs out at (7.15701, 19.9959, 0)"), 2);  // told on both sides of the corner
-  EXPECT_EQ(ledger.Count("where a round runs out at (7.15701, 19.9959, 20)"), 2);
+  EXPECT_EQ(ledger.Count("where a round runs out"), 2 * 2);  // told on both sides of the corner
+  EXPECT_EQ(ledger.Count("leaves a round that runs out at (7.15701, 19.9959, 20)"), 1);
+  EXPECT_EQ(ledger.Count("goes on as a plane at (7.41752, 19.9708, 20)"), 1);  // the same with 8°
   EXPECT_EQ(ledger.Count(" sharply"), 4);
   EXPECT_EQ(ledger.Count(": inclined\n"), 4);
 }
@@ -159,9 +160,9 @@ TEST_F(DraftByZonesAlone, TellsWallsThatLeanTheOtherWay) {
                                                                    Shapes::Box(&run.factory, 10, 15, 6, {5, -5, 0})));
   cut->Run();
   const Ledger ledger = LedgerOf(cut->GetResult(), {0, 0, 1});
-  EXPECT_EQ(ledger.Count("which leans the other way, at an outer corner"), 2 * 2) << ledger.told;
+  // Each side meets that wall beside the slot and above it.
+  EXPECT_EQ(ledger.Count("which leans the other way, at an outer corner"), 2 * 3) << ledger.told;
   EXPECT_EQ(ledger.Count("at an inner corner"), 2 * 2);
-  EXPECT_EQ(ledger.Count("without an edge between them"), 2 * 1);  // the sides, across the open end
 }
 
 /// Half of the bar ends 10 lower. Its top keeps its border, where the higher half shows as a ledge.

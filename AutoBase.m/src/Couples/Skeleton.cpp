@@ -65,9 +65,14 @@ void QORAutoBaseSkeletonCreator::CreateSkeleton(const QORListPtrQORAutoBasePolyL
   for (QORAutoBasePolyLineExtractContainer* container : iContainers) QORVUXCheck(container)->SortExtracts();
   for (QORAutoBasePolyLineExtractContainer* container : iContainers) container->CompleteWithGaps();
   for (Couple* couple : iCouples) ioSkeleton._bones.Append(new Bone(GetOracle(), couple));
+  CreateJoints(iCouples, ioSkeleton);
+  Trace("done.", nullptr, 1);
+}
+
+void QORAutoBaseSkeletonCreator::CreateJoints(const QORListPtrQORAutoBasePolyLineExtractCouple& iCouples,
+                                              QORAutoBaseSkeleton& ioSkeleton) {
   for (Couple* couple : iCouples)
     if (!couple->IsClosed() && !(couple->IsSideMarked(1) && couple->IsSideMarked(-1))) CreateJoint(couple, ioSkeleton);
-  Trace("done.", nullptr, 1);
 }
 
 void QORAutoBaseSkeletonCreator::CreateJoint(Couple* iStart, QORAutoBaseSkeleton& ioSkeleton) {

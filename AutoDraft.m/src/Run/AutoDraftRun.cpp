@@ -10,6 +10,7 @@
 #include "Base/Trace.h"
 #include "DraftLevels.h"
 #include "Geometry/Factory.h"
+#include "Geometry/Surfaces.h"
 #include "Maths/Boxes.h"
 #include "Maths/Tolerance.h"
 #include "Operators/Assemble.h"
@@ -91,6 +92,24 @@ QORListPtrQORFace FindStaying(const QORListPtrQORFace& iUpright, const QORListPt
     if (std::abs(distance.GetDistance()) <= factory->GetResolution()) staying.Append(face);
   }
   return staying;
+}
+
+/// Of some inclined faces the cones that close a corner: they hang from their apex.
+QORListPtrQORFace FindConicalFaces(const QORListPtrQORFace& iInclined) {
+  QORListPtrQORFace conical;
+  for (QORFace* face : iInclined) {
+    const auto* const cone = dynamic_cast<const QORCone*>(face->GetSurface());
+    if (!cone) continue;
+    QORMathAxis axis;
+    cone->GetAxis(axis);
+    QORListPtrQORCell vertices;
+    face->GetCells(0, vertices);
+    for (QORCell* vertex : vertices)
+      if (QORMathPoint point; vertex->CastToVertex()->GetMathPoint(point) >= 0 &&
+                              ((point - axis.GetOrigin()) ^ axis.GetK()).Norm() < QORResolution)
+        conical.AppendUnique(face);
+  }
+  return conical;
 }
 
 /// Steps that close a corner: on both sides of it stand inclined walls whose surfaces do not meet.
@@ -403,6 +422,7 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, QO
     steps.Remove(staying);
     if (steps.Size()) side.left[kSide].Append(steps);
     side.corners.Append(FindCorners(steps, faces, drafted));
+    side.corners.Append(FindConicalFaces(inclined));
     side.fromBelow.Append(ImagesOf(solid.fromBelow, journal, drafted));
     for (const auto& [why, left] : side.left) side.fromBelow.Remove(ImagesOf(left, journal, drafted));
   }

@@ -54,6 +54,9 @@ class HalfDraft : public QORAutoDraftContext {
   bool LeavesAnyFromBelow() const { return _leavesFromBelow; }
   void LeaveWallsFromBelow() { _plan.staying.Append(std::exchange(_plan.fromBelow, {})); }
 
+  bool HasFacesInCorners() const { return _corners && !(_corners->cones.empty() && _corners->fills.empty()); }
+  void LeaveCornersToKernel() { _plan.ordersCorners = false; }
+
   /// What is to become of the walls as they are now.
   WallReading Read(double& ioBudget) const { return {_settings, _now, _plan, false, ioBudget}; }
 
@@ -149,11 +152,12 @@ class HalfDraft : public QORAutoDraftContext {
   }
 };
 
-/// By zones alone, which a user can force.
-std::unique_ptr<HalfDraft> DraftZoneByZone(HalfDraft& ioStart, const MoldHalf& iHalf) {
+/// By zones alone, which a user can force. Tells whether faces were ordered for some corner.
+std::unique_ptr<HalfDraft> DraftZoneByZone(HalfDraft& ioStart, const MoldHalf& iHalf, bool& oHasFacesInCorners) {
   auto best = std::make_unique<HalfDraft>(ioStart);
   const double budget = iHalf.budget, worth = best->GetWorth();
   QORListPtrQORFace inTheWay = DraftByZones(*best);
+  oHasFacesInCorners = best->HasFacesInCorners();
   // As below, walls from below wait for the other half of the mold where some of all walls stay.
   if (ioStart.HasWallsFromBelow() && (best->LeavesAnyFromBelow() || best->GetAreaLeft() > worth)) {
     HalfDraft without(ioStart);
@@ -175,12 +179,30 @@ std::unique_ptr<HalfDraft> DraftZoneByZone(HalfDraft& ioStart, const MoldHalf& i
   return best;
 }
 
+/// Walls hang for the sake of faces in their corners, and may be in the way of others then. A drafted wall is worth
+/// more than such a corner.
+std::unique_ptr<HalfDraft> DraftByZonesAlone(HalfDraft& ioStart, const MoldHalf& iHalf) {
+  HalfDraft plain(ioStart);
+  const double budget = iHalf.budget;
+  bool hasFacesInCorners = false;
+  std::unique_ptr<HalfDraft> best = DraftZoneByZone(ioStart, iHalf, hasFacesInCorners);
+  const double left = hasFacesInCorners ? best->GetAreaLeft() + best->GetStepArea() : 0;
+  if (left <= best->GetWorth()) return best;
+  plain.LeaveCornersToKernel();
+  iHalf.budget = budget;
+  std::unique_ptr<HalfDraft> other = DraftZoneByZone(plain, iHalf, hasFacesInCorners);
+  const double others = other->GetAreaLeft() + other->GetStepArea();
+  iHalf.ledger.AddWay("corners as their zones order them", left);
+  iHalf.ledger.AddWay("corners without faces of their own", others);
+  return others < left - best->GetWorth() ? std::move(other) : std::move(best);
+}
+
 /// The best of several ways to draft the walls, and then the round bodies that are left.
 std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iHalf) {
   HalfDraft start(iGiven);
   auto best = std::make_unique<HalfDraft>(start);
   if (QORMathDebug::integerGetEnv("QORAutoDraftOnlyZones")) {
-    best = DraftZoneByZone(start, iHalf);
+    best = DraftByZonesAlone(start, iHalf);
   } else {
     double forReading = iHalf.budget;
     const WallReading reading = start.Read(forReading);
@@ -258,6 +280,16 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
       const double hanging = other->GetAreaLeft() + other->GetStepArea();
       iHalf.ledger.AddWay("all walls hanging", hanging);
       if (hanging < best->GetAreaLeft() + steps - worth) best = std::move(other);
+      // A step may close a corner whose walls do not meet. Hard zones know these, and order a cone instead.
+      if (const double least = best->GetAreaLeft() + best->GetStepArea();
+          isSmall && least > best->GetAreaLeft() + worth) {
+        other = std::make_unique<HalfDraft>(start);
+        DraftByZones(*other);
+        other->DraftLeaning();
+        const double byZones = other->GetAreaLeft() + other->GetStepArea();
+        iHalf.ledger.AddWay("by zones, with cones in corners", byZones);
+        if (byZones < least - worth && !other->LeavesAnyFromBelow()) best = std::move(other);
+      }
     }
   }
   iHalf.progress.SetProgress(80);

@@ -22,6 +22,7 @@
 //   landing line  where an inclined wall ends
 //   ribbon        the inclined surface that hangs from a neutral or reflect line; a cap closes the room behind it
 //   zone          walls that hang together, with their ribbons; a hard zone is a corner between such
+//   junction      how two ribbons meet in a hard zone; Zones/SubSubSector.h has the kinds, and what closes each
 //   step          an upright face between an inclined wall and a neighbour that it no longer meets
 //   level         a lower height from which a chain turns, except round what rises higher: that saves matter
 //   column        a piece of the part, cut out along the pull, that stays upright so that all round it can turn
@@ -57,7 +58,7 @@ QORListPtrQORFace FindOthers(const QORAutoDraftShell& iFaces, const QORListPtrQO
 /// All that lies on one side of the parting.
 struct DraftedSide {
   std::vector<QORBody*> solids;         // as they were where nothing could be inclined
-  QORListPtrQORFace inclined, corners;  // corners: steps between inclined walls that do not meet
+  QORListPtrQORFace inclined, corners;  // corners: cones or steps between inclined walls that do not meet
   QORListPtrQORFace fromBelow;          // inclined the other way, as the lower half of the mold shapes them
   Reasons left, inTheWay;
   bool needsDraft = false, isDrafted = false;  // some of it

@@ -157,6 +157,7 @@ std::vector<QORDraftRefusal> QORAutoDraftContext::Hang(QORListPtrQORFace iWalls,
   QORHangingWalls hanging(_half.solid->GetFactory(), _data, _now, iWalls, _pulling, _settings.angle, _settings.adds);
   const double budget = std::min(_budget, BudgetToHang(iShare));
   hanging.SetBudget(budget);
+  if (_corners) hanging.SetCorners(*_corners);
   const auto error = QORTry([&] { hanging.Run(); });
   _budget -= budget - hanging.GetBudget();
   std::vector<QORDraftRefusal> left = InSentence(hanging.GetLeft());

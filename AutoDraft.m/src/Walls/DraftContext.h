@@ -1,10 +1,12 @@
 #pragma once
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "DraftTool.h"
 #include "Operators/Draft.h"
+#include "Topology/DraftCorners.h"
 #include "Topology/JournalList.h"
 #include "Topology/Operator.h"
 #include "Walls/WallLedger.h"
@@ -56,6 +58,7 @@ struct WallPlan {
   /// Of these, walls that end at several heights. They wait for the other half of the mold, which lays zones there.
   QORListPtrQORFace unevenBelow;
   QORListPtrQORFace staying;  // those, too
+  bool ordersCorners = true;  // in a run by zones; else the kernel closes them as it can
 };
 /// Whether uneven walls hang from their borders in the first way that is tried, and turn only if that leaves some
 /// upright. Hanging saves some matter, mostly less than a hundredth of the part, and takes a second for twenty faces:
@@ -91,7 +94,10 @@ class QORAutoDraftContext {
   /// New faces hang from their borders: rounds may vanish under them, and ribs run into each other. The share is that
   /// of the walls in all work on the part: little time goes into small remains. Tells what stays.
   std::vector<QORDraftRefusal> Hang(QORListPtrQORFace iWalls, double iShare);
-  QORListPtrQORFace GetLeft() const;  // as they are now
+  void SetCorners(const QORDraftCorners& iCorners) { _corners = iCorners; }  // for all that hangs from now on
+  QORListPtrQORFace GetLeft() const;                                         // as they are now
+  /// What was in the way of a wall at first: that tells more than that there was no time to look further. Or null.
+  const WallLedger::Attempt* FindRefusal(QORFace* iFace) const;
 
   /// Uneven walls become zones beside all that can turn. What is left then may turn all the same.
   void DraftWalls(const QORListPtrQORFace& iUneven);
@@ -103,8 +109,6 @@ class QORAutoDraftContext {
   void DraftAsZones(const QORListPtrQORFace& iWalls, double iShare);
   /// The walls of the solid, as it was, that a face comes from.
   QORListPtrQORFace OriginsOf(QORFace* iFace) const;
-  /// What was in the way of a wall at first: that tells more than that there was no time to look further. Or null.
-  const WallLedger::Attempt* FindRefusal(QORFace* iFace) const;
 
   const QORAutoDraftTool& _settings;
   const MoldHalf& _half;
@@ -118,6 +122,7 @@ class QORAutoDraftContext {
   QORBody* _now;
   Reasons _left;
   bool _leavesFromBelow = false;
+  std::optional<QORDraftCorners> _corners;
 
  private:
   void Note(WallLedger::Maker iMaker, const QORListPtrQORFace& iWalls, const std::vector<QORDraftRefusal>& iRefusals,

@@ -32,7 +32,7 @@ QORListPtrQORFace QORAutoDraftPolyLineExtractCouple::GetWalls() const {
 
 template <class Ribbon>
 static QORAutoBaseLinearZone* CreateZoneWith(QORAutoDraftPolyLineExtractCouple* iCouple) {
-  auto* const zone = new QORAutoDraftLinearZone(iCouple->GetOracle());
+  auto* const zone = new QORAutoDraftLinearZone(iCouple->GetOracle(), iCouple->GetSlope());
   zone->SetPolyLineExtractCouple(iCouple);
   zone->SetRibbon(std::make_unique<Ribbon>(zone));
   return zone;
@@ -78,11 +78,24 @@ void QORAutoDraftLinearZoneInit::CreateConstructor() {
 }
 void QORAutoDraftLinearZoneInitConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext*,
                                                                      QORPersistentCellsJournal*) {
+  const QORAutoDraftLinearZone* const zone = GetInit()->GetLinearZone()->GetAsDraftLinearZone();
   QORAutoBasePolyPoint* ends[2];
   GetInit()->GetExtremityPolyPoints(ends[0], ends[1]);
-  for (const QORAutoBasePolyPoint* const end : ends)
-    if (const WallPlace& place = QORAutoDraftPolyPointData::PlaceOf(end); place.wall && place.IsNeutral())
-      GetInit()->GetAsDraftLinearZoneInit()->SetPlace(place);
+  for (const int side : {-1, 1}) {
+    QORAutoBasePolyPoint* const end = ends[side > 0];
+    if (const WallPlace& place = QORAutoDraftPolyPointData::PlaceOf(end); !place.wall || !place.IsNeutral()) continue;
+    const QORAutoBasePolyLineExtract* const line = zone->GetPolyLineExtractCouple()->GetExtract(side);
+    const int inward = -side * GetInit()->GetSide();
+    QORAutoBasePolyPoint* limit = end;
+    for (int i = 1; i < line->GetNumberOfPoints() / 2; i++) {
+      QORAutoBasePolyPoint* const next = limit->GetNeighbour(inward);
+      if (!zone->GetSlope().IsTooSteep(QORMathDirection(next->GetMathPoint() - limit->GetMathPoint()))) break;
+      limit = next;
+    }
+    // The border between two points may still be too steep at the first one.
+    if (limit != end) limit = limit->GetNeighbour(inward);
+    GetInit()->GetAsDraftLinearZoneInit()->SetLimit(end, inward, limit);
+  }
   SetBuilt();
 }
 
@@ -96,7 +109,7 @@ void QORAutoDraftHardZoneCreator::CreateZone(QORAutoBaseSkeletonElement* iElemen
   QORRawCollint orientations;
   CreateTracksForCouples(joint, tracks, orientations);
   ioTracks.Append(tracks);
-  auto* const zone = new QORAutoDraftHardZone(GetOracle(), _pulling, _sine);
+  auto* const zone = new QORAutoDraftHardZone(GetOracle(), _slope);
   ioZones.Append(zone);
   zone->AddTracks(tracks, orientations);
   QORAutoBaseHardZoneInit* const init = QORVUXCheck(GetOwner())->CreateHardZoneInit(zone);
@@ -110,8 +123,8 @@ void QORAutoDraftHardZoneCreator::CreateZone(QORAutoBaseSkeletonElement* iElemen
 
 QORAutoDraftMultiZoneCreator::QORAutoDraftMultiZoneCreator(QORTopOracle* iOracle,
                                                            QORAutoBaseBuildableObjectsInstanciator* iOwner,
-                                                           const QORMathDirection& iPulling, double iSine)
+                                                           const WallSlope& iSlope)
     : QORAutoBaseMultiZoneCreator(iOracle, iOwner) {
   AddCreator(new QORAutoDraftLinearZoneCreator(iOracle, iOwner));
-  AddCreator(new QORAutoDraftHardZoneCreator(iOracle, iOwner, iPulling, iSine));
+  AddCreator(new QORAutoDraftHardZoneCreator(iOracle, iOwner, iSlope));
 }

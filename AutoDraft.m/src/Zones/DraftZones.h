@@ -1,7 +1,7 @@
 #pragma once
 // Walls between the line that they hang from and the one that they stand on are linear zones; where these meet sharply
 // lies a hard zone (HardZones.h). The kernel inclines the walls: zones tell which of them it gets in one call, and how.
-#include <optional>
+#include <memory>
 
 #include "AutoBase/CutEngine.h"
 #include "AutoBase/ExtractCouple.h"
@@ -17,13 +17,16 @@ class QORAutoDraftPolyLineExtractCouple : public QORAutoBasePolyLineExtractCoupl
 
  public:
   /// Of the walls some end at several heights: each of their borders stays.
-  QORAutoDraftPolyLineExtractCouple(QORTopOracle* iOracle, int iType, const QORListPtrQORFace& iUneven)
-      : QORAutoBasePolyLineExtractCouple(iOracle, iType), _uneven(iUneven) {}
+  QORAutoDraftPolyLineExtractCouple(QORTopOracle* iOracle, int iType, const WallSlope& iSlope,
+                                    const QORListPtrQORFace& iUneven)
+      : QORAutoBasePolyLineExtractCouple(iOracle, iType), _slope(iSlope), _uneven(iUneven) {}
   QORAutoDraftPolyLineExtractCouple* GetAsAutoDraftExtractCouple() override { return this; }
+  const WallSlope& GetSlope() const { return _slope; }
   QORListPtrQORFace GetWalls() const;
   bool IsUneven(QORFace* iWall) const { return _uneven.Locate(iWall) > 0; }
 
  private:
+  const WallSlope& _slope;
   const QORListPtrQORFace& _uneven;
 };
 
@@ -100,7 +103,11 @@ class QORAutoDraftLinearZone : public QORAutoBaseLinearZone {
   QORVUXDeclareMetaClass(QORAutoDraftLinearZone);
 
  public:
-  explicit QORAutoDraftLinearZone(QORTopOracle* iOracle) : QORAutoBaseLinearZone(iOracle) { SetSewWithoutShell(true); }
+  QORAutoDraftLinearZone(QORTopOracle* iOracle, const WallSlope& iSlope)
+      : QORAutoBaseLinearZone(iOracle), _slope(iSlope) {
+    SetSewWithoutShell(true);
+  }
+  const WallSlope& GetSlope() const { return _slope; }
   const char* GetZoneTypeName() override { return "DraftLinearZone"; }
   QORAutoDraftLinearZone* GetAsDraftLinearZone() override { return this; }
   void CreateConstructor() override;
@@ -109,6 +116,7 @@ class QORAutoDraftLinearZone : public QORAutoBaseLinearZone {
   QORAutoDraftRibbon& GetRibbon() const { return *QORVUXCheck(_ribbon.get()); }
 
  private:
+  const WallSlope& _slope;
   std::unique_ptr<QORAutoDraftRibbon> _ribbon;
 };
 
@@ -135,15 +143,23 @@ class QORAutoDraftLinearZoneInit : public QORAutoBaseLinearZoneInit {
   using QORAutoBaseLinearZoneInit::QORAutoBaseLinearZoneInit;
   QORAutoDraftLinearZoneInit* GetAsDraftLinearZoneInit() override { return this; }
   void CreateConstructor() override;
-  /// The last one of the line from which the zone hangs, with the wall that reaches there. Null until it is built.
-  const WallPlace* GetPlace() const { return _place ? &*_place : nullptr; }
-  void SetPlace(const WallPlace& iPlace) { _place = iPlace; }
+
+  // On the line from which the zone hangs. Null until it is built.
+  QORAutoBasePolyPoint* GetNeutralEnd() const { return _end; }
+  const WallPlace* GetPlace() const { return _end ? &QORAutoDraftPolyPointData::PlaceOf(_end) : nullptr; }
+  /// From here on the zone's own surface is sound; what lies before it belongs to the corner.
+  QORAutoBasePolyPoint* GetLimitingPoint() const { return _limit; }
+  int GetInward() const { return _inward; }  // the side of the end on which the zone lies
+  void SetLimit(QORAutoBasePolyPoint* iEnd, int iInward, QORAutoBasePolyPoint* iLimit) {
+    _end = iEnd, _inward = iInward, _limit = iLimit;
+  }
 
  private:
-  std::optional<WallPlace> _place;
+  QORAutoBasePolyPoint *_end = nullptr, *_limit = nullptr;
+  int _inward = 0;
 };
 
-/// Finds that place.
+/// Finds that limit: it walks from the end towards the middle while the line is too steep.
 class QORAutoDraftLinearZoneInitConstructor : public QORAutoBaseLinearZoneInitConstructor {
   QORVUXDeclareMetaClass(QORAutoDraftLinearZoneInitConstructor);
 
@@ -166,16 +182,14 @@ class QORAutoDraftHardZoneCreator : public QORAutoBaseHardZoneCreator {
   QORVUXDeclareMetaClass(QORAutoDraftHardZoneCreator);
 
  public:
-  /// The pulling direction, and the sine of the angle.
   QORAutoDraftHardZoneCreator(QORTopOracle* iOracle, QORAutoBaseBuildableObjectsInstanciator* iOwner,
-                              const QORMathDirection& iPulling, double iSine)
-      : QORAutoBaseHardZoneCreator(iOracle, iOwner), _pulling(iPulling), _sine(iSine) {}
+                              const WallSlope& iSlope)
+      : QORAutoBaseHardZoneCreator(iOracle, iOwner), _slope(iSlope) {}
   void CreateZone(QORAutoBaseSkeletonElement* iElement, QORListPtrQORAutoBaseZone& ioZones,
                   QORListPtrQORAutoBaseTrack& ioTracks, QORListPtrQORAutoBaseBuildableObject& ioObjects) override;
 
  private:
-  const QORMathDirection _pulling;
-  const double _sine;
+  const WallSlope& _slope;
 };
 
 class QORAutoDraftMultiZoneCreator : public QORAutoBaseMultiZoneCreator {
@@ -183,5 +197,5 @@ class QORAutoDraftMultiZoneCreator : public QORAutoBaseMultiZoneCreator {
 
  public:
   QORAutoDraftMultiZoneCreator(QORTopOracle* iOracle, QORAutoBaseBuildableObjectsInstanciator* iOwner,
-                               const QORMathDirection& iPulling, double iSine);
+                               const WallSlope& iSlope);
 };

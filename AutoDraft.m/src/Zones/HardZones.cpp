@@ -3,19 +3,37 @@
 #include <algorithm>
 #include <sstream>
 
-#include "Geometry/Curves.h"
-#include "Geometry/Surfaces.h"
+#include "Maths/Tolerance.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
+#include "Zones/HardZoneConstructor.h"
 
 QORVUXImplementMetaClass(QORAutoDraftHardZone, QORAutoBaseHardZone);
-QORVUXImplementMetaClass(QORAutoDraftHardZoneConstructor, QORAutoBaseConstructor);
 
-using End = QORAutoDraftHardZoneSubSubSector;
+using Piece = QORAutoDraftHardZoneSubSubSector;
 
 void QORAutoDraftHardZone::CreateConstructor() { SetConstructor(new QORAutoDraftHardZoneConstructor(this)); }
 
-// ------------------------------------------------------------------ how two walls meet
+std::vector<QORAutoDraftLinearZoneInit*> QORAutoDraftHardZone::GetEnds() const {
+  std::vector<QORAutoDraftLinearZoneInit*> ends;
+  for (const QORAutoBaseHardZoneInit::Pair& pair : QORVUXCheck(GetHardZoneInit())->GetInitPairs())
+    for (QORAutoBaseLinearZoneInit* init : {pair.first, pair.second})
+      if (std::ranges::find(ends, init) == ends.end()) ends.push_back(QORVUXCheck(init->GetAsDraftLinearZoneInit()));
+  return ends;
+}
+
+double QORAutoDraftHardZone::ComputeEndDraftLength(const QORMathPoint& iFrom) const {
+  double depth = QORResolution;
+  for (const QORAutoDraftLinearZoneInit* init : GetEnds()) {
+    QORAutoBasePolyPoint* points[2];
+    init->GetExtremityPolyPoints(points[0], points[1]);
+    for (const QORAutoBasePolyPoint* point : points)
+      depth = std::max(depth, (iFrom - point->GetMathPoint()) * _slope.up);
+  }
+  return depth / std::cos(_slope.angle);
+}
+
+// ------------------------------------------------------------------ what a zone meets
 
 /// Of the edges between two walls the nearest to a place. Null: there is none.
 static QOREdge* FindEdgeBetween(QORFace* iOne, QORFace* iOther, const QORMathPoint& iNear) {
@@ -32,95 +50,28 @@ static QOREdge* FindEdgeBetween(QORFace* iOne, QORFace* iOther, const QORMathPoi
   return nearest;
 }
 
-static End::Junction JunctionOf(const WallPlace& iBefore, const WallPlace& iAfter) {
-  QOREdge* const edge = FindEdgeBetween(iBefore.wall, iAfter.wall, iBefore.point);
-  if (!edge) return End::Apart;
+static const char* DescribeEdge(const WallPlace& iOne, const WallPlace& iOther) {
+  QOREdge* const edge = FindEdgeBetween(iOne.wall, iOther.wall, iOne.point);
+  if (!edge) return " without an edge between them";
   QORTopSharpness sharpness;
-  if (edge->GetSharpness(QORTopData(), iBefore.wall, iAfter.wall, sharpness)) return End::Unknown;
-  if (sharpness.kind == 2) return End::Flat;
-  return sharpness.convexity < 0 ? End::Concave : sharpness.convexity > 0 ? End::Convex : End::Unknown;
+  if (edge->GetSharpness(QORTopData(), iOne.wall, iOther.wall, sharpness) || sharpness.kind == 2) return "";
+  return sharpness.convexity < 0 ? " at an inner corner" : sharpness.convexity > 0 ? " at an outer corner" : "";
 }
 
-namespace {
-
-/// Geometry that stays while its functions are used.
-struct Locked {
-  explicit Locked(const QORGeometry* iGeometry) : geometry(iGeometry) { geometry->Lock(); }
-  Locked(const Locked&) = delete;
-  ~Locked() { geometry->Unlock(); }
-  const QORGeometry* const geometry;
-};
-
-}  // namespace
-
-/// The normal of the round is square to the pulling direction at the wall and turns towards it along the edge.
-std::optional<QORMathPoint> QORAutoDraftHardZoneConstructor::ComputeCriticalPoint(const WallPlace& iNeutral) const {
-  QORSurface* const surface = iNeutral.ground->GetSurface();
-  QORSurParam place;
-  QORMathVector normal;
-  QORCrvParam start, end;
-  QORPCurve* const along = iNeutral.edge->GetPCurve(iNeutral.ground, 0, nullptr, &start, &end);
-  if (!along || !surface->GetParamOf(iNeutral.point, place) || !surface->EvalNormal(place, normal)) return {};
-  const QORMathVector towards = _zone->GetPullingDirection() * (normal * _zone->GetPullingDirection() < 0 ? -1 : 1);
-
-  const Locked ground(surface), line(along);
-  QORMathFunctionXY *x, *y, *z;
-  QORMathFunctionX *u, *v;
-  surface->GetFunctions(x, y, z), along->GetFunctions(u, v);
-  QORMathNormal normals(GetOracle()->Tolerance(), GetOracle()->GetSoftwareConfiguration());
-  normals.SetFunctions(x, y, z);
-  const QORAutoDraftNormalToSurfaceEquation steepness(GetOracle()->GetSoftwareConfiguration(), &normals, towards);
-  const QORMathComposedX onEdge(&steepness, u, v);
-  const QORMathFunctionX* const terms[] = {&onEdge};
-  const double coefficients[] = {1};
-  const QORMathLinearCombinationX spare(1, terms, coefficients, -_zone->GetSine());
-  QORRawColldouble roots;
-  SolveFunctionX(&spare, std::min(start.GetParam(), end.GetParam()), std::max(start.GetParam(), end.GetParam()),
-                 nullptr, GetOracle()->GetSoftwareConfiguration(), roots);
-  std::optional<QORMathPoint> nearest;
-  for (const double root : roots) {
-    QORMathPoint point;
-    if (along->EvalPoint(QORCrvParam(root), point) &&
-        (!nearest || (point - iNeutral.point).SquareNorm() < (*nearest - iNeutral.point).SquareNorm()))
-      nearest = point;
+/// Null where the surfaces just meet.
+static const char* DescribeOrder(const Piece& iPiece, const Piece::End& iEnd) {
+  if (iEnd.keepsCone) return "gets a cone";
+  switch (iEnd.kind) {
+    case Piece::Gap:
+      return "goes on to a face that has the angle";
+    case Piece::ReflectNeutral:
+      return iPiece.IsReflect() ? "leaves a round that runs out" : "goes on as a plane";
+    case Piece::ReflectReflect:
+      return "leaves its round at another height than the next one";
+    default:
+      return nullptr;
   }
-  return nearest;
 }
-
-void QORAutoDraftHardZoneConstructor::ComputeTransition(End& ioBefore, const End& iAfter) const {
-  const WallPlace *const before = ioBefore.end->GetPlace(), *const after = iAfter.end->GetPlace();
-  if (!before || !after) return;
-  ioBefore.junction = JunctionOf(*before, *after);
-  if ((before->kind == WallPlace::Reflect) != (after->kind == WallPlace::Reflect))
-    ioBefore.criticalPoint = ComputeCriticalPoint(before->kind == WallPlace::Neutral ? *before : *after);
-}
-
-// ------------------------------------------------------------------ corners
-
-void QORAutoDraftHardZoneConstructor::DeclareExpectations() {
-  for (const QORAutoBaseHardZoneInit::Pair& pair : QORVUXCheck(_zone->GetHardZoneInit())->GetInitPairs())
-    SetExpecting(pair.first), SetExpecting(pair.second);
-}
-
-/// Neighbours have a gap between them, on one ground.
-std::vector<QORAutoDraftHardZoneSubSector> QORAutoDraftHardZoneConstructor::CreateSubSectors() const {
-  std::vector<QORAutoDraftHardZoneSubSector> subSectors;
-  for (const QORAutoBaseHardZoneInit::Pair& pair : QORVUXCheck(_zone->GetHardZoneInit())->GetInitPairs()) {
-    End before{QORVUXCheck(pair.first->GetAsDraftLinearZoneInit())};
-    const End after{QORVUXCheck(pair.second->GetAsDraftLinearZoneInit())};
-    ComputeTransition(before, after);
-    subSectors.push_back({{before, after}});
-  }
-  return subSectors;
-}
-
-void QORAutoDraftHardZoneConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext*,
-                                                               QORPersistentCellsJournal*) {
-  _zone->SetSubSectors(CreateSubSectors());
-  SetBuilt();
-}
-
-// ------------------------------------------------------------------ what a zone meets
 
 QORAutoDraftHardZoneSubSectorUtilities::QORAutoDraftHardZoneSubSectorUtilities(QORAutoBaseZone* iZone)
     : _own(QORVUXCheck(iZone->GetAsLinearZone()->GetAsDraftLinearZone())->GetRibbon()) {
@@ -131,14 +82,18 @@ QORAutoDraftHardZoneSubSectorUtilities::QORAutoDraftHardZoneSubSectorUtilities(Q
     const QORAutoDraftHardZone* const hard =
         corner->GetAsHardZone() ? corner->GetAsHardZone()->GetAsDraftHardZone() : nullptr;
     if (!hard) continue;
+    for (const QORAutoBaseHardZoneInit::Pair& pair : hard->GetHardZoneInit()->GetInitPairs())
+      for (const auto& [own, other] : {std::pair{pair.first, pair.second}, {pair.second, pair.first}})
+        if (own->GetLinearZone() == iZone)
+          _meetings.push_back({other->GetLinearZone()->GetAsDraftLinearZone()->GetRibbon(),
+                               own->GetAsDraftLinearZoneInit()->GetPlace(),
+                               other->GetAsDraftLinearZoneInit()->GetPlace()});
     for (const QORAutoDraftHardZoneSubSector& sector : hard->GetSubSectors())
-      for (size_t i = 0; i + 1 < sector.ends.size(); i++)
-        for (const size_t own : {i, i + 1}) {
-          const End& other = sector.ends[2 * i + 1 - own];
-          if (sector.ends[own].GetZone() != iZone) continue;
-          _meetings.push_back(
-              {other.GetZone()->GetRibbon(), sector.ends[own].end->GetPlace(), other.end->GetPlace(), sector.ends[i]});
-        }
+      for (const Piece& piece : sector.GetSubSubSectors())
+        if (std::ranges::any_of(piece.GetStretches(), [&](const WallStretch* stretch) {
+              return stretch->isSmooth == piece.IsReflect() && _own.GetWalls().Locate(stretch->wall);
+            }))
+          _pieces.push_back(&piece);
   }
 }
 
@@ -149,29 +104,28 @@ bool QORAutoDraftHardZoneSubSectorUtilities::MeetsAny(
 
 std::string QORAutoDraftHardZoneSubSectorUtilities::Describe() const {
   std::string text;
+  const auto tell = [&](const std::ostringstream& more) {
+    if (text.find(more.str()) == std::string::npos) text += more.str();
+  };
   for (const Meeting& one : _meetings) {
     if (!one.own || !one.beyond || one.own->wall == one.beyond->wall) continue;
     std::ostringstream meets;
     meets << "; meets wall " << one.beyond->wall->GetPersistentTag();
     if (one.own->isFromBelow != one.beyond->isFromBelow) meets << ", which leans the other way,";
-    switch (one.how.junction) {
-      case End::Concave:
-        meets << " at an inner corner";
-        break;
-      case End::Convex:
-        meets << " at an outer corner";
-        break;
-      case End::Apart:
-        meets << " without an edge between them";
-        break;
-      default:
-        break;
-    }
     const int rounds = _own.IsReflect() + one.other.IsReflect();
-    meets << (rounds == 0 ? ", sharply" : rounds == 1 ? ", where a round runs out" : ", round with round");
-    if (const auto& point = one.how.criticalPoint)
-      meets << " at (" << point->GetX() << ", " << point->GetY() << ", " << point->GetZ() << ")";
-    if (text.find(meets.str()) == std::string::npos) text += meets.str();
+    meets << DescribeEdge(*one.own, *one.beyond)
+          << (rounds == 0   ? ", sharply"
+              : rounds == 1 ? ", where a round runs out"
+                            : ", round with round");
+    tell(meets);
   }
+  for (const Piece* piece : _pieces)
+    for (const int side : {-1, 1})
+      if (const char* const order = DescribeOrder(*piece, piece->GetEnd(side))) {
+        const QORMathPoint& point = piece->GetEnd(side).place->point;
+        std::ostringstream made;
+        made << "; " << order << " at (" << point.GetX() << ", " << point.GetY() << ", " << point.GetZ() << ")";
+        tell(made);
+      }
   return text;
 }

@@ -2,7 +2,8 @@
 // The lines in which the walls of a shell end on what stays beside them: from some they hang, on others they stand.
 //
 // What is no wall forms grounds. The border of a ground is walked edge by edge, and its line has places along each edge
-// that ends at a wall. Where the walls beside it meet sharply, the corner is a place of its own.
+// that ends at a wall. Where the walls beside it meet sharply, or the line that they hang from has a kink, the corner
+// is a place of its own.
 #include <memory>
 #include <unordered_map>
 #include <vector>
@@ -15,6 +16,7 @@
 #include "AutoBase/Tool.h"
 #include "QORAutoBaseScan.h"
 #include "Walls/DraftContext.h"
+#include "Zones/WallStretch.h"
 
 /// A place beside a wall.
 struct WallPlace {
@@ -25,12 +27,11 @@ struct WallPlace {
     Corner = 4    // between two walls
   } kind;
   QORMathPoint point;
-  QORFace* wall = nullptr;
-  bool isFromBelow = false;   // the wall leans the other way, and so hangs from its lower border
-  int chain = 0;              // walls that go smoothly into each other have the same one
-  QOREdge* edge = nullptr;    // on which it lies
-  QORFace* ground = nullptr;  // beyond that
-  int piece = 0;              // of a line that both hangs from its walls and carries some: each has pieces of its own
+  QORFace* wall = nullptr;   // null where the place belongs to a corner: no surface of that wall hangs from it
+  bool isFromBelow = false;  // the wall leans the other way, and so hangs from its lower border
+  int chain = 0;             // walls that go smoothly into each other have the same one
+  std::shared_ptr<const WallStretch> stretch = {};  // on which it lies
+  int piece = 0;  // of a line that both hangs from its walls and carries some: each has pieces of its own
   bool IsNeutral() const { return kind == Neutral || kind == Reflect; }
 };
 
@@ -88,18 +89,23 @@ class QORAutoDraftFrontiersExtractor : public QORAutoBaseFrontiersExtractor {
  public:
   /// Of the walls some lean the other way.
   QORAutoDraftFrontiersExtractor(QORAutoBaseAtomicOperation* iShell, const QORListPtrQORFace& iWalls,
-                                 const QORListPtrQORFace& iFromBelow, const QORMathVector& iUp)
+                                 const QORListPtrQORFace& iFromBelow, const WallSlope& iSlope)
       : QORAutoBaseFrontiersExtractor(iShell->GetOracle()),
         _shell(iShell),
         _walls(iWalls),
         _fromBelow(iFromBelow),
-        _up(iUp) {}
+        _slope(iSlope) {}
   void ExtractFrontiers(QORAutoBaseProgressBar* iBar, QORListPtrQORAutoBaseFrontier& ioFrontiers) override;
 
  private:
+  std::vector<WallStretch> CutAtAngleLimits(const WallStretch& iBorder) const;
+  double ComputeWeightsForLimitingBorderPoint(const WallStretch& iBorder, double iOne, double iOther) const;
+  WallStretch::Kind FindKind(const WallStretch& iStretch) const;
+  void CreateDraftFrontierNode(const WallStretch& iStretch, int iChain, std::vector<WallPlace>& ioPlaces) const;
+
   QORAutoBaseAtomicOperation* _shell;
   const QORListPtrQORFace &_walls, &_fromBelow;
-  QORMathDirection _up;  // towards the neutral lines
+  const WallSlope& _slope;
 };
 
 /// Each place from which a wall hangs faces the nearest one on which that wall stands, and the other way round.

@@ -10,8 +10,8 @@ QORVUXImplementMetaClass(QORAutoDraftBuildableObjectsGenerator, QORAutoBuildable
 
 using Generator = QORAutoDraftBuildableObjectsGenerator;
 
-Generator::QORAutoDraftBuildableObjectsGenerator(QORAutoTool* iTool, const QORMathVector& iUp, double iSine)
-    : QORAutoBuildableObjectsGenerator(QORVUXCheck(iTool)->GetOracle()), _tool(iTool), _up(iUp), _sine(iSine) {}
+Generator::QORAutoDraftBuildableObjectsGenerator(QORAutoTool* iTool, const WallSlope& iSlope)
+    : QORAutoBuildableObjectsGenerator(QORVUXCheck(iTool)->GetOracle()), _tool(iTool), _slope(iSlope) {}
 
 void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, QORListPtrQORAutoBaseZone& ioZones,
                                            QORListPtrQORAutoBaseBuildableObject& ioObjects, QORAutoBaseProgressBar*,
@@ -21,7 +21,7 @@ void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, Q
   CreateSegmentations(iShell, lines, true);
   GetSegmentations().Append(lines);
   QORListPtrQORAutoBasePolyPointCouple facing;
-  QORAutoDraftCouplingEngine(GetOracle(), lines, _up).Run(facing);
+  QORAutoDraftCouplingEngine(GetOracle(), lines, _slope.up).Run(facing);
   QORListPtrQORAutoBasePolyLineExtractCouple couples;
   CreatePolyLineExtractCouples(iShell, lines, facing, couples);
   for (QORAutoBasePolyPointCouple* couple : facing) delete couple;
@@ -29,10 +29,12 @@ void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, Q
   QORListPtrQORAutoBasePolyLineExtractContainer containers;
   CollectSegmentationExtracts(lines, containers);
   QORAutoBaseSkeleton skeleton(GetOracle());
-  QORAutoBaseSkeletonCreator(GetOracle()).CreateSkeleton(containers, couples, skeleton);
+  QORAutoBaseSkeletonCreator skeletonCreator(GetOracle());
+  skeletonCreator.CreateSkeleton(containers, couples, skeleton);
+  skeletonCreator.CreateJoints(couples, skeleton);  // where a wall ends at a face that stays, it meets no other zone
 
   QORAutoBaseBuildableObjectsInstanciator instanciator(GetOracle());
-  QORAutoDraftMultiZoneCreator creator(GetOracle(), &instanciator, _up, _sine);
+  QORAutoDraftMultiZoneCreator creator(GetOracle(), &instanciator, _slope);
   creator.SetSkin(iShell->GetSkinRepresentation());
   QORListPtrQORAutoBaseZone zones;
   QORListPtrQORAutoBaseTrack tracks;

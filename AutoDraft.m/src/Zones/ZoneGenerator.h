@@ -1,14 +1,13 @@
 #pragma once
 #include "AutoBase/Generator.h"
-#include "Maths/PointVector.h"
+#include "Zones/WallStretch.h"
 
 /// From the lines beside the walls of a shell to their zones.
 class QORAutoDraftBuildableObjectsGenerator : public QORAutoBuildableObjectsGenerator {
   QORVUXDeclareMetaClass(QORAutoDraftBuildableObjectsGenerator);
 
  public:
-  /// Up: towards the neutral lines. The sine is that of the angle.
-  QORAutoDraftBuildableObjectsGenerator(QORAutoTool* iTool, const QORMathVector& iUp, double iSine);
+  QORAutoDraftBuildableObjectsGenerator(QORAutoTool* iTool, const WallSlope& iSlope);
   QORAutoTool* GetCoupleBuilderContext() override { return _tool; }
   void GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, QORListPtrQORAutoBaseZone& ioZones,
                                   QORListPtrQORAutoBaseBuildableObject& ioObjects, QORAutoBaseProgressBar* iBar,
@@ -16,6 +15,5 @@ class QORAutoDraftBuildableObjectsGenerator : public QORAutoBuildableObjectsGene
 
  private:
   QORAutoTool* _tool;
-  QORMathVector _up;
-  double _sine;
+  const WallSlope& _slope;
 };

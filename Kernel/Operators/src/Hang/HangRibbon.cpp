@@ -547,10 +547,14 @@ TopoDS_Shape StraightOn(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, cons
   double first, last;
   const Handle(Geom2d_Curve) border = BRep_Tool::CurveOnSurface(iEdge, iFace, first, last);
   const BRepAdaptor_Curve curve(iEdge);
+  const bool besideFill[2] = {iFills || EndsFill(iPull, curve.Value(first)),
+                              iFills || EndsFill(iPull, curve.Value(last))};
   const auto rulingAt = [&](double parameter, gp_Vec& oRuling) {
     cutting::Leaf leaf;
     if (!cutting::LeafAt(iEdge, iFace, (parameter - first) / (last - first), leaf)) return false;
-    if (const gp_Vec level = iPull.Up().Crossed(leaf.normal); iFills && level.Magnitude() > .5)  // as reflect lines run
+    // A fill goes on level, as reflect lines run, and so does what shares that line with it.
+    if (const gp_Vec level = iPull.Up().Crossed(leaf.normal);
+        (besideFill[0] || besideFill[1]) && level.Magnitude() > .5)
       leaf.inward = level.Normalized() * (level * leaf.inward < 0 ? -1 : 1);
     oRuling = leaf.inward * (-iReach / std::max(.25, iPull.Level(leaf.inward).Magnitude()));
     return true;
@@ -561,7 +565,8 @@ TopoDS_Shape StraightOn(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, cons
   on[iPull.HeightOf(curve.Value(last)) < iPull.HeightOf(curve.Value(first))] += iDrop;
   for (int i : {0, 1}) {
     cutting::Leaf corner;
-    if (cutting::LeafAt(iEdge, iFace, i, corner) && (iFills || GoesOnBeside(iWalls, iWall, iEdge, corner))) on[i] = 0;
+    if (cutting::LeafAt(iEdge, iFace, i, corner) && (besideFill[i] || GoesOnBeside(iWalls, iWall, iEdge, corner)))
+      on[i] = 0;
   }
   const bool parallel = (start - middle).Magnitude() < 1e-6 * iReach && (end - middle).Magnitude() < 1e-6 * iReach;
   if (parallel && curve.GetType() == GeomAbs_Line) {
@@ -604,8 +609,9 @@ void LayCaps(const Walls& iWalls, const Pull& iPull, double iReach, double iDrop
     const bool isSide = border.filled || (iWalls.Hangs() && border.rise == 0 && iWalls.IsUneven(wall));
     if (isSide || BRepAdaptor_Surface(beyond, false).GetType() != GeomAbs_Plane) {
       if (!done.Add(border.edge)) return;
-      const TopoDS_Shape cap =
-          StraightOn(EdgeOn(beyond, border.edge), beyond, iWalls, wall, iPull, reach, iDrop, border.filled);
+      const TopoDS_Edge edge = EdgeOn(beyond, border.edge);
+      TopoDS_Shape cap = border.filled ? LayFill(edge, beyond, iPull, reach) : TopoDS_Shape();
+      if (cap.IsNull()) cap = StraightOn(edge, beyond, iWalls, wall, iPull, reach, iDrop, border.filled);
       if (!cap.IsNull()) ioRibbons.caps.push_back({cap, beyond});
       return;
     }

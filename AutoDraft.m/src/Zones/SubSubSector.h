@@ -1,0 +1,86 @@
+#pragma once
+// One inclined surface at a corner, and what joins it to the next one. Each kind of junction has an operation that
+// prepares the kernel's call for it (QORHangingWalls), which lays the faces and trims them:
+//
+//   inner corner                      ConcaveMerge                 both surfaces end where they cross
+//   no corner                         JoinWithNext                 they share a ruling
+//   outer corner                      ComputeRevolutionBody        a cone, or the sharp edge that replaces it
+//   beside a face that has the angle  CloseGaps                    the same towards that face
+//   a round runs out at a sharp edge  BuildReflectNeutralJunction  a plane, and the round goes on to it
+//   two rounds, one above the other   BuildReflectReflectJunction  the lower round goes on to the higher surface
+#include <optional>
+#include <vector>
+
+#include "Topology/DraftCorners.h"
+#include "Zones/WallStretch.h"
+
+/// All that the kernel is to make at some corners.
+struct ConeEnvelope {
+  QORDraftCorners orders;
+  QORListPtrQORFace hanging;  // walls that must not turn in their places, as their corners get faces of their own
+  void Append(const ConeEnvelope& iOther);
+};
+
+class QORAutoDraftHardZoneSubSubSector {
+ public:
+  enum Junction {
+    Concave = 0,
+    Convex = 1,
+    Gap = 2,  // a face that has the angle already goes on from here
+    ReflectNeutral = 3,
+    ReflectReflect = 4,  // the two leave their rounds at different heights
+    Tip = 5,             // a round runs out at so pointed a corner that the sharp line is not too steep there
+    Flat = 6,
+    Open = 7,    // nothing hangs beyond it
+    Unknown = 8  // the kernel lets both surfaces go on until they meet something
+  };
+  /// Where the surface hangs from at one of its ends.
+  struct Place {
+    QORMathPoint point;
+    QORMathVector normal;   // of the surface; null where the line is too steep to have one
+    QORMathVector tangent;  // of the edge there
+    double curvature = 0;   // of the line, seen along the pull
+  };
+  struct End {
+    Junction kind = Open;
+    std::optional<Place> place = {};
+    double length = 0;              // down which both must meet
+    std::optional<Place> gap = {};  // the face that has the angle
+    bool keepsCone = false;
+  };
+
+  QORAutoDraftHardZoneSubSubSector(const WallSlope& iSlope, std::vector<const WallStretch*> iStretches)
+      : _slope(&iSlope), _stretches(std::move(iStretches)) {}
+
+  WallStretch::Kind GetKind() const { return _stretches.front()->kind; }
+  bool IsReflect() const { return GetKind() == WallStretch::Reflect; }
+  const std::vector<const WallStretch*>& GetStretches() const { return _stretches; }
+  // Side -1 is its start, 1 its end.
+  const WallStretch& GetStretch(int iSide) const { return *(iSide < 0 ? _stretches.front() : _stretches.back()); }
+  End& GetEnd(int iSide) { return _ends[iSide > 0]; }
+  const End& GetEnd(int iSide) const { return _ends[iSide > 0]; }
+  void AppendRibbonFaces(QORListPtrQORFace& ioWalls) const;
+  /// Whether its corners get faces that no wall which turns in its place can have.
+  bool HasOwnFaces() const;
+
+  // The three passes over a sub-sector.
+  void CloseGaps(ConeEnvelope& ioEnvelope);
+  void JoinWithNext(QORAutoDraftHardZoneSubSubSector& ioNext, ConeEnvelope& ioEnvelope);
+  void ConcaveMerge(const QORAutoDraftHardZoneSubSubSector& iNext, ConeEnvelope& ioEnvelope) const;
+
+ private:
+  void ComputeRevolutionBody(End& ioOwn, const Place& iOther, ConeEnvelope& ioEnvelope) const;
+  void BuildReflectNeutralJunction(const QORAutoDraftHardZoneSubSubSector& iNext, ConeEnvelope& ioEnvelope) const;
+  void BuildReflectReflectJunction(const QORAutoDraftHardZoneSubSubSector& iNext, ConeEnvelope& ioEnvelope) const;
+
+  void BuildFillFace(const Place& iOne, const Place& iOther, ConeEnvelope& ioEnvelope) const;
+  void BuildSkinPiece(const Place& iNeutral, const Place& iReflect, ConeEnvelope& ioEnvelope) const;
+  void ExtendReflectSurfaces(std::initializer_list<const Place*> iReflect, const Place& iOne, const Place& iOther,
+                             ConeEnvelope& ioEnvelope) const;
+  double WidthToMeet(const Place& iOne, const Place& iOther, double iLength) const;
+  bool MeetDownTo(const Place& iOne, const Place& iOther, double iLength) const;
+
+  const WallSlope* _slope;
+  std::vector<const WallStretch*> _stretches;
+  End _ends[2];
+};

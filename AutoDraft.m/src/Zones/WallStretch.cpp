@@ -1,0 +1,54 @@
+#include "Zones/WallStretch.h"
+
+#include "Geometry/Curves.h"
+#include "Maths/Tolerance.h"
+#include "Topology/Objects.h"
+#include "Topology/Queries.h"
+
+std::optional<QORMathVector> WallSlope::ComputeDraftNormal(const QORMathVector& iTangent) const {
+  const QORMathVector level = iTangent - up * (iTangent * up);
+  const double sine = std::sin(angle);
+  if (level.Norm() <= sine) return {};
+  const double back = -sine * (iTangent * pulling) / level.Norm();
+  const QORMathDirection along(level);
+  return pulling * sine + along * back + (up ^ along) * std::sqrt(std::max(0., 1 - sine * sine - back * back));
+}
+
+QORMathPoint WallStretch::PointAt(double iShare) const {
+  QORMathPoint point;
+  edge->GetCurve()->EvalPoint(QORCrvParam(std::lerp(from, to, iShare)), point);
+  return point;
+}
+
+QORMathVector WallStretch::TangentAt(double iShare) const {
+  QORMathVector tangent;
+  edge->GetCurve()->EvalTangent(QORCrvParam(std::lerp(from, to, iShare)), tangent);
+  return to > from ? tangent : -tangent;
+}
+
+QORMathVector WallStretch::NormalAt(QORFace* iFace, double iShare) const {
+  QORPCurve* const border = edge->GetPCurve(iFace);
+  QORCrvParam along;
+  QORSurParam place;
+  QORMathVector inward;
+  if (!border || edge->ConvertParam(QORCrvParam(std::lerp(from, to, iShare)), border, along) < 0 ||
+      !border->EvalUV(along, place) || QORTopTools::EvalNormalOnShell(iFace, inward, &place, shell) < 0)
+    return {};
+  return -inward;
+}
+
+double WallStretch::CurvatureAt(double iShare, const QORMathVector& iUp) const {
+  constexpr double kStep = .02;
+  const double first = iShare * (1 - kStep), last = first + kStep;
+  const auto level = [&](const QORMathVector& way) { return way - iUp * (way * iUp); };
+  const double length = level(PointAt(last) - PointAt(first)).Norm();
+  const QORMathDirection before(level(TangentAt(first))), after(level(TangentAt(last)));
+  return length > 0 ? (after ^ before) * iUp / length : 0;
+}
+
+bool WallStretch::GoesOnIn(const WallStretch& iNext) const {
+  if (kind != iNext.kind || isFromBelow != iNext.isFromBelow) return false;
+  if (kind == Landing) return true;
+  if (kind != Reflect) return TangentAt(1).GetAngleTo(iNext.TangentAt(0)) < QORSmoothAngle;
+  return ground == iNext.ground || NormalAt(ground, 1).GetAngleTo(iNext.NormalAt(iNext.ground, 0)) < QORSmoothAngle;
+}
