@@ -165,11 +165,11 @@ struct Job {
 
 using Rows = std::vector<std::vector<gp_Pnt>>;
 
-/// Out of the part, in the middle of one of its edges.
-gp_Vec NormalAt(const TopoDS_Face& face, const TopoDS_Edge& edge) {
+/// Out of the part, at a place on one of its edges.
+gp_Vec NormalAt(const TopoDS_Face& face, const TopoDS_Edge& edge, double parameter) {
   double first, last;
   const Handle(Geom2d_Curve) border = BRep_Tool::CurveOnSurface(edge, face, first, last);
-  const gp_Pnt2d place = border->Value((first + last) / 2);
+  const gp_Pnt2d place = border->Value(parameter);
   gp_Pnt point;
   gp_Vec u, v;
   BRepAdaptor_Surface(face, false).D1(place.X(), place.Y(), point, u, v);
@@ -208,16 +208,19 @@ Rows NeutralLinesOf(Job& job) {
       const TopTools_ListOfShape& both = sides.FindFromKey(edge);
       if (BRep_Tool::Degenerated(edge) || both.Extent() != 2) continue;
       const TopoDS_Face& beyond = TopoDS::Face(both.First().IsSame(wall) ? both.Last() : both.First());
-      if (walls.Contains(beyond) || std::abs(NormalAt(beyond, edge) * up) < 1e-3) continue;
+      if (walls.Contains(beyond)) continue;
       const BRepAdaptor_Curve curve(edge);
-      const gp_Vec normal = NormalAt(wall, edge);
-      const gp_Vec along = curve.DN((curve.FirstParameter() + curve.LastParameter()) / 2, 1);
-      const gp_Vec inside = normal.Crossed(edge.Orientation() == TopAbs_REVERSED ? -along : along);
-      // Added matter lies on the side of the line to which the wall gets wider.
-      if ((inside * up) * (normal * up) * job.angle >= 0 || std::abs(inside * up) < .05 * inside.Magnitude()) continue;
       const GCPnts_TangentialDeflection points(curve, .1, QORResolution, 2);
-      rows.emplace_back();
-      for (int i = 1; i <= points.NbPoints(); i++) rows.back().push_back(points.Value(i));
+      // Piece by piece: one edge may run from the top of a wall to its foot.
+      for (int i = 1; i < points.NbPoints(); i++) {
+        const double middle = (points.Parameter(i) + points.Parameter(i + 1)) / 2;
+        if (std::abs(NormalAt(beyond, edge, middle) * up) < 1e-3) continue;
+        const gp_Vec normal = NormalAt(wall, edge, middle), along = curve.DN(middle, 1);
+        const gp_Vec inside = normal.Crossed(edge.Orientation() == TopAbs_REVERSED ? -along : along);
+        // Added matter lies on the side of the line to which the wall gets wider.
+        if ((inside * up) * (normal * up) * job.angle < 0 && std::abs(inside * up) >= .05 * inside.Magnitude())
+          rows.push_back({points.Value(i), points.Value(i + 1)});
+      }
     }
   }
   return rows;

@@ -7,7 +7,6 @@
 
 #include "Base/Progress.h"
 #include "Base/System.h"
-#include "Geometry/Factory.h"
 #include "Operators/Measure.h"
 #include "Run/Sight.h"
 #include "Run/WallReading.h"
@@ -129,6 +128,14 @@ class HalfDraft : public QORAutoDraftContext {
     steps.Remove(GetNow(_plan.fromBelow));
     return AreaOf(steps);
   }
+  /// Of walls from below that have turned: what stays upright of them, in columns.
+  double GetColumnAreaFromBelow() const {
+    const QORAutoDraftShell below(_now, -_pulling, _settings.angle);
+    QORListPtrQORFace upright;
+    for (QORFace* wall : GetNow(_plan.fromBelow))
+      if (below.IsWall(wall)) upright.Append(wall);
+    return AreaOf(upright);
+  }
   double GetWallArea() const { return _wallArea; }
   double GetWorth() const { return kLeastWorth * _wallArea; }
   DraftedHalf Finish(QORVUXJournalList& ioJournal) const {
@@ -159,13 +166,14 @@ std::unique_ptr<HalfDraft> DraftZoneByZone(HalfDraft& ioStart, const MoldHalf& i
   QORListPtrQORFace inTheWay = DraftByZones(*best);
   oHasFacesInCorners = best->HasFacesInCorners();
   // As below, walls from below wait for the other half of the mold where some of all walls stay.
-  if (ioStart.HasWallsFromBelow() && (best->LeavesAnyFromBelow() || best->GetAreaLeft() > worth)) {
+  const double left = best->GetAreaLeft() + (ioStart.HasWallsFromBelow() ? best->GetColumnAreaFromBelow() : 0);
+  if (ioStart.HasWallsFromBelow() && (best->LeavesAnyFromBelow() || left > worth)) {
     HalfDraft without(ioStart);
     without.LeaveWallsFromBelow();
     auto other = std::make_unique<HalfDraft>(without);
     iHalf.budget = budget;
     const QORListPtrQORFace others = DraftByZones(*other);
-    if (best->LeavesAnyFromBelow() || other->GetAreaLeft() < best->GetAreaLeft() - worth)
+    if (best->LeavesAnyFromBelow() || other->GetAreaLeft() < left - worth)
       best = std::move(other), inTheWay = others, ioStart.LeaveWallsFromBelow();
   }
   if (inTheWay.Size() && best->GetAreaLeft() > worth) {
@@ -300,7 +308,6 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
 }  // namespace
 
 QORListPtrQORFace FindOpen(const QORListPtrQORFace& iLeaning, QORBody* iSolid, const QORMathDirection& iPulling) {
-  const double resolution = iSolid->GetFactory()->GetResolution();
   QORListPtrQORFace open;
   for (QORFace* wall : iLeaning) {
     QORMathVector inward;
@@ -312,9 +319,7 @@ QORListPtrQORFace FindOpen(const QORListPtrQORFace& iLeaning, QORBody* iSolid, c
     for (QOREdge* edge : edges)
       if (QORTopTools::EvalMiddle(edge, middle) >= 0 && (edge == edges[1] || (middle - top) * iPulling > 0))
         top = middle;
-    const std::vector<double> heights =
-        QORAutoDraftUtilities::HeightsOver(iSolid, top + aside * (10 * resolution), iPulling);
-    if (std::ranges::none_of(heights, [&](double height) { return height < -resolution; })) open.Append(wall);
+    if (Sight(iSolid, iPulling).IsOpenAbove(top, aside)) open.Append(wall);
   }
   return open;
 }
@@ -327,8 +332,14 @@ QORListPtrQORFace FindWorthHanging(QORListPtrQORFace iRound, QORBody* iSolid, co
   QORListPtrQORFace open;
   for (QORFace* face : iRound)
     if (!sight.IsCovered(face)) open.Append(face);
+  QORListPtrQORFace landing;
+  for (QORFace* face : open) {
+    QORListPtrQORFace body = FindSmoothBeside(face, iSolid);
+    body.Append(face);
+    if (!sight.Hovers(body)) landing.Append(face);
+  }
   // Where round faces touch their ribbons it can take many times as long as the faces tell.
-  return open.Size() && AreWorthZones(open, iSolid, iWallArea + AreaOf(open)) ? open : QORListPtrQORFace();
+  return landing.Size() && AreWorthZones(open, iSolid, iWallArea + AreaOf(open)) ? landing : QORListPtrQORFace();
 }
 
 QORListPtrQORFace FindOthers(const QORAutoDraftShell& iFaces, const QORListPtrQORFace& iTurning) {

@@ -48,8 +48,8 @@ QORListPtrQORFace FindRoundBodies(const QORAutoDraftShell& iFaces, QORBody* iSol
 /// Those of some walls that hang over whose upper borders lie open: matter that fills the room below them must not lie
 /// under other parts of the solid.
 QORListPtrQORFace FindOpen(const QORListPtrQORFace& iLeaning, QORBody* iSolid, const QORMathDirection& iPulling);
-/// Those of some round bodies that new faces hang from: nothing lies above them, and cutting the part for them does not
-/// take longer than they are worth.
+/// Those of some round bodies that new faces hang from: nothing lies above them, something catches them below, and
+/// cutting the part for them does not take longer than they are worth.
 QORListPtrQORFace FindWorthHanging(QORListPtrQORFace iRound, QORBody* iSolid, const QORMathDirection& iPulling,
                                    double iWallArea);
 /// The walls that stay while some turn.

@@ -4,15 +4,35 @@
 #include <cmath>
 #include <map>
 
+#include "Base/ParallelFor.h"
+#include "Base/Run.h"
+#include "Geometry/Factory.h"
 #include "Maths/Constants.h"
 #include "Maths/LinePlaneFrame.h"
 #include "Topology/Objects.h"
 #include "Walls/DraftUtilities.h"
 
+namespace {
+
+/// A run looks at the same solid for several questions in a row.
+std::shared_ptr<const QORAutoDraftPolyhedronInRegularGrid> MeshOf(QORBody* iSolid) {
+  struct Last {
+    QORBody* solid = nullptr;
+    unsigned long tag = 0;  // a later body may get the place of one that has gone
+    std::shared_ptr<const QORAutoDraftPolyhedronInRegularGrid> mesh;
+  };
+  Last none, &last = QORRunOfThread() ? QORKeptForRun<Last>() : none;
+  if (last.solid != iSolid || last.tag != iSolid->GetPersistentTag())
+    last = {iSolid, iSolid->GetPersistentTag(), std::make_shared<QORAutoDraftPolyhedronInRegularGrid>(iSolid)};
+  return last.mesh;
+}
+
+}  // namespace
+
 Sight::Sight(QORBody* iSolid, const QORMathDirection& iPulling)
     : _body(iSolid),
       _pulling(iPulling),
-      _solid(std::make_shared<QORAutoDraftPolyhedronInRegularGrid>(iSolid)),
+      _solid(MeshOf(iSolid)),
       _mold(std::make_unique<QORAutoDraftBothSidesCollidablePolyhedron>(_solid)) {}
 
 std::vector<Sight::Sample> Sight::SamplesOf(QORFace* iFace) const {
@@ -55,6 +75,34 @@ bool Sight::IsCovered(QORFace* iRound) const {
     if (Meet(sample, 1)) covered += sample.area;
   }
   return covered > all / 2;
+}
+
+bool Sight::Hovers(const QORListPtrQORFace& iRound) const {
+  constexpr double kBelly = -.97, kFlat = -.9999, kCaught = .9;  // slopes; a share
+  double all = 0, caught = 0;
+  bool hasBelly = false;
+  for (QORFace* face : iRound) {
+    const std::vector<Sample> samples = SamplesOf(face);
+    if (std::ranges::all_of(samples, [](const Sample& sample) { return sample.slope < kFlat; })) return false;
+    for (const Sample& sample : samples) {
+      if (sample.slope >= 0) continue;
+      hasBelly |= sample.slope < kBelly;
+      all += sample.area;
+      if (Meet(sample, -1)) caught += sample.area;
+    }
+  }
+  return hasBelly && caught < kCaught * all;
+}
+
+bool Sight::IsOpenAbove(const QORMathPoint& iPlace, const QORMathDirection& iOutwards) const {
+  const double resolution = _body->GetFactory()->GetResolution();
+  const QORMathPoint near = iPlace + iOutwards * (10 * resolution);
+  const auto meets = [&](const QORMathPoint& from) { return Meet({0, from, iOutwards, 0, _pulling}, 1) != nullptr; };
+  const bool isMet = meets(near + _pulling * resolution);
+  if (isMet == meets(iPlace + iOutwards * (2 * _solid->GetSag()))) return !isMet;
+  // What is met only so near, or only so far, may be the sag of the triangles.
+  return std::ranges::none_of(QORAutoDraftUtilities::HeightsOver(_body, near, _pulling),
+                              [&](double height) { return height < -resolution; });
 }
 
 bool Sight::IsHollow(QORFace* iCeiling, double iDepth) const {

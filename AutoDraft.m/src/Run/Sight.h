@@ -17,6 +17,11 @@ class Sight {
   bool IsHollow(QORFace* iCeiling, double iDepth) const;
   /// Whether something lies above a round face, where it gets too steep.
   bool IsCovered(QORFace* iRound) const;
+  /// Whether some round faces go all the way under a body, as those of a lying rod do, with nothing below them: sides
+  /// that hang from it would land nowhere. A flat underside catches them, as it can go on.
+  bool Hovers(const QORListPtrQORFace& iRound) const;
+  /// Whether nothing lies above what is just in front of a place on a wall.
+  bool IsOpenAbove(const QORMathPoint& iPlace, const QORMathDirection& iOutwards) const;
 
   /// The face that a wall would run into, if it leaned by an angle; null when it has room.
   QORFace* FindInTheWay(QORFace* iWall, double iDegrees) const;

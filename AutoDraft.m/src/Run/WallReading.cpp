@@ -15,9 +15,23 @@ WallReading::WallReading(const QORAutoDraftTool& iTool, QORBody* iSolid, const W
       _uneven(FindUnevenWalls(iTool, iSolid, iPlan.turning)),
       _worth(kLeastWorth * (AreaOf(iPlan.turning) + AreaOf(iPlan.leaning))) {}
 
+/// Below a wall that hangs the underside must go on, to close the room behind it. Few round ones do that well.
+bool WallReading::EndsOnRoundUnderside(const QORListPtrQORFace& iWalls) const {
+  constexpr double kRound = .01;  // of a slope
+  QORListPtrQORFace beside;
+  for (QORFace* wall : iWalls) {
+    QORListPtrQORFace around;
+    wall->GetNeighbours(_solid, around);
+    beside.Append(around);
+  }
+  return std::ranges::any_of(QORMeasureSlopes(_solid, beside, _tool.pulling), [](const QORFaceSlopes& slopes) {
+    return slopes.least < -kRound && slopes.most - slopes.least > kRound;
+  });
+}
+
 WallWay WallReading::GetUsual() const {
   WallWay way;
-  if (SavesMatterFirst(_solid)) way.hanging = _uneven;
+  if (SavesMatterFirst(_solid) && !EndsOnRoundUnderside(_uneven)) way.hanging = _uneven;
   way.takesFromBelow = _plan.fromBelow.Size() > 0;
   return way;
 }
@@ -37,9 +51,10 @@ void WallReading::Read(WallWay& ioWay) const {
     draft.SetFromBelow(_plan.fromBelow);
   else
     draft.KeepFaces(_plan.fromBelow);
-  draft.SetBudget(_budget);
+  const double reserve = ReserveToHang(_budget);
+  draft.SetBudget(_budget - reserve);
   ioWay.lines = draft.Sketch(_withLines);
-  _budget = draft.GetBudget();
+  _budget = draft.GetBudget() + reserve;
   ioWay.refusals = draft.GetRefusals(), ioWay.mayCutColumns = draft.MayCutColumns();
   QORListPtrQORFace others, stuck;
   for (const QORDraftRefusal& one : draft.GetLeft()) {
@@ -76,11 +91,13 @@ WallWay WallReading::Choose() const {
     if (iIsNeeded || iOther.areaLeft < best.areaLeft - _worth) best = std::move(iOther);
   };
   // What some walls from below leave upright could not go with the other half of the mold any more.
-  if (best.takesFromBelow && (best.leavesFromBelow || best.areaLeft > _worth)) {
+  if (best.takesFromBelow && !best.mayCutColumns && (best.leavesFromBelow || best.areaLeft > _worth)) {
     WallWay apart;
     apart.hanging = best.hanging, apart.takesFromBelow = false;
     tryOut(apart, best.leavesFromBelow);
   }
-  if (_uneven.Size() && best.areaLeft > _worth && LeavesAnyBeside(best)) tryOut(Swap(best), false);
+  // The draft also tries to hang uneven walls that turn at first. On so large a part few of them do, and the others
+  // turn after all.
+  if (best.hanging.Size() && best.areaLeft > _worth && LeavesAnyBeside(best)) tryOut(Swap(best), false);
   return best;
 }

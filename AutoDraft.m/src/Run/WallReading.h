@@ -42,6 +42,7 @@ class WallReading {
   void Read(WallWay& ioWay) const;
 
  private:
+  bool EndsOnRoundUnderside(const QORListPtrQORFace& iWalls) const;
   bool LeavesAnyBeside(const WallWay& iWay) const;
 
   const QORAutoDraftTool& _tool;

@@ -134,7 +134,7 @@ void QORAutoDraftContext::Turn(const QORListPtrQORFace& iWalls, const QORListPtr
   draft.KeepFaces(iResting);
   draft.SetFromBelow(fromBelow);
   draft.SetLeavesColumns(iLeavesColumns);
-  const double reserve = _budget > 0 ? _budget / 3 : 0;  // for the zones of walls that cannot turn
+  const double reserve = ReserveToHang(_budget);
   draft.SetBudget(_budget - reserve);
   const QORAutoBaseCpuScope cpu("QORDynAdvancedDraft");
   const bool isDone = !QORTry([&] { draft.Run(); });

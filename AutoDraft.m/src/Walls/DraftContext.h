@@ -71,6 +71,8 @@ constexpr double kLeastWorth = 1e-4;  // of all walls: by how much less another 
 constexpr double kMostShare = .0125;  // of all work, for what upright walls can do without
 /// Seconds for walls with such a share of all work.
 double BudgetToHang(double iShare);
+/// What walls that turn must leave of a budget, for the zones of those that cannot.
+inline double ReserveToHang(double iBudget) { return iBudget > 0 ? iBudget / 3 : 0; }
 
 /// Through this the draft of a solid talks to the kernel: walls turn in their places, or new faces hang from their
 /// borders. It knows the solid as it is by then, and notes all that was tried.

@@ -4,7 +4,7 @@
 
 #include "Geometry/Factory.h"
 #include "Maths/Boxes.h"
-#include "Meshes/Tessellation.h"
+#include "Meshes/LooseTriangles.h"
 #include "Topology/Objects.h"
 
 namespace {
@@ -18,23 +18,13 @@ double SagFor(QORBody* iSolid) {
 }  // namespace
 
 QORAutoDraftPolyhedron::QORAutoDraftPolyhedron(QORBody* iSolid, double iSag) {
-  QORGeoFactory* const factory = iSolid->GetFactory();
-  QORCldPolygon* const mesh = QORGeoFactoryProtected(factory).CreateCldPolygon();
-  TesselateInCl(iSolid, QORTessSettings(iSag, 0, 0.5, 0, 0, 0, ""), mesh, 1, 0, 0, nullptr, "");
-  for (int t = 1, corners[3]; t <= mesh->GetMaxTriangle(); t++) {
-    QORTriangleTree::Triangle one{{}, {}, {}, int(triangles.size()) + 1};
-    mesh->GetTriangle(t, corners);
-    mesh->GetPosition(corners[0], one.a), mesh->GetPosition(corners[1], one.b), mesh->GetPosition(corners[2], one.c);
-    const QORMathVector normal = (one.b - one.a) ^ (one.c - one.a);
-    const std::unique_ptr<QORCldAttribute> record(mesh->GetTriangleAttribute(t));
+  for (const auto& [a, b, c, face] : QORCoverWithTriangles(iSolid, iSag)) {
+    const QORMathVector normal = (b - a) ^ (c - a);
     if (!(normal.Norm() > 0)) continue;
-    double u, v;
-    QORFace* const face = record->GetFace(u, v);
-    triangles.push_back(one);
+    triangles.push_back({a, b, c, int(triangles.size()) + 1});
     attributes.push_back({face, normal.Norm(), normal * (1 / normal.Norm())});
-    faces[face].triangles.push_back(one.number);
+    faces[face].triangles.push_back(triangles.back().number);
   }
-  factory->Remove(mesh, 1);
 }
 
 QORAutoDraftPolyhedronInRegularGrid::QORAutoDraftPolyhedronInRegularGrid(QORBody* iSolid) : _sag(SagFor(iSolid)) {

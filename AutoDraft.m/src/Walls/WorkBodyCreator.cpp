@@ -200,14 +200,28 @@ QORBody* CloseRound(QORBody* iSolid, QORBody* iParting, const QORTopData& iData,
   return closed;
 }
 
+/// Whether a part is sure to stay on one side of a flat surface: then nothing has to be cut to find that out.
+bool IsOnOneSide(QORBody* iSolid, QORBody* iParting) {
+  if (!LiesInPlane(iParting)) return false;
+  QORMathPoint origin;
+  QORMathVector normal;
+  static_cast<QORPlane*>(iParting->GetFaces()[1]->GetSurface())->GetNormal(origin, normal);
+  QORMathBox box;
+  iSolid->GetBox(box);
+  const QORMathVector half = (box.GetHigh() - box.GetLow()) * 0.5;
+  double reach = 0;
+  for (const int axis : {0, 1, 2}) reach += std::abs(half[axis] * normal[axis]);
+  return std::abs((box.GetLow() + half - origin) * normal) > reach - QORResolution;
+}
+
 /// On which side of the surface a part lies: 1 above, -1 below, 0 on both or beside it.
-int SideOf(QORBody* iSolid, QORBody* iParting, const QORMathDirection& iPulling) {
+int SideOf(QORBody* iSolid, QORBody* iParting, const QORMathDirection& iPulling, bool iIsOnOneSide) {
   constexpr int kMost = 200;
   QORListPtrQORCell vertices;
   iSolid->GetCells(0, vertices);
   QORGeoFactory* const factory = iSolid->GetFactory();
   bool isAbove = false, isBelow = false;
-  for (int i = 1; i <= vertices.Size(); i += 1 + vertices.Size() / kMost) {
+  for (int i = 1; i <= vertices.Size() && !(iIsOnOneSide && (isAbove || isBelow)); i += 1 + vertices.Size() / kMost) {
     QORMathPoint point;
     vertices[i]->CastToVertex()->GetMathPoint(point);
     for (const double height : QORAutoDraftUtilities::HeightsOver(iParting, point, iPulling))
@@ -273,12 +287,13 @@ MoldHalves QORAutoDraftWorkBodyCreator::CreateWorkBodies(QORBody* iSolid, const 
     QORFail(upgraded ? QORDraftPartingOfPart : QORDraftPartingOfPartOld, factory, faces);
   }
   halves.made.push_back(parting = Orient(parting, _tool.pulling));
-  if (Divide(halves, iSolid, parting, iData)) return halves;
+  const bool isOnOneSide = IsOnOneSide(iSolid, parting);
+  if (!isOnOneSide && Divide(halves, iSolid, parting, iData)) return halves;
   if (QORBody* const closed = CloseRound(iSolid, parting, iData, halves.made)) {
     parting = closed;
-    if (Divide(halves, iSolid, parting, iData)) return halves;
+    if (!isOnOneSide && Divide(halves, iSolid, parting, iData)) return halves;
   }
-  const int side = SideOf(iSolid, parting, _tool.pulling);
+  const int side = SideOf(iSolid, parting, _tool.pulling, isOnOneSide);
   if (!side) QORFail(QORDraftPartingBeside, factory, faces);
   halves.upper = side > 0 ? iSolid : nullptr;
   halves.lower = side > 0 ? nullptr : iSolid;

@@ -498,7 +498,7 @@ bool Model::PlaceIn(const Region& iRegion, std::vector<int>& oCorners) {
         const bool lacksRoom = std::string(failure.GetMessageString()) == kNoRoom;
         Blame(f, lacksRoom ? kNoRoom : IsTurned(f) ? "it has no inclined surface" : "a round beside it would vanish");
       }
-    if (!blamed.empty()) return false;
+    if (!blamed.empty() && !_isForced) return false;
   }
   if (_terms.poll) _terms.poll();
   _borders.resize(solid.edges.size());
@@ -508,7 +508,7 @@ bool Model::PlaceIn(const Region& iRegion, std::vector<int>& oCorners) {
       QORPassOnMishap(failure);
       BlameAll(solid.edges[e].faces, "one of its borders cannot be found");
     }
-  if (!blamed.empty()) return false;
+  if (!blamed.empty() && !_isForced) return false;
   _isMoved.assign(solid.vertices.size(), false);
   for (size_t v = 0; v < solid.vertices.size(); v++) {
     if (!iRegion.vertices[v]) continue;
@@ -522,6 +522,8 @@ bool Model::PlaceIn(const Region& iRegion, std::vector<int>& oCorners) {
       isPlaced = BlameAll(_stars[v].faces, "its corner cannot be found");
     }
     if (!isPlaced) spots.push_back(solid.vertices[v].from);
+    if (!isPlaced && _isForced)
+      solid.vertices[v].to = spots.back().Translated(GuessShift(_stars[v].faces, spots.back()));
     if (!isPlaced && !_hasParted) StepAt(v);
     if (!isPlaced && _hasParted) AddPlace(_stars[v].faces);
   }

@@ -11,6 +11,7 @@
 //                                DraftBevels.cpp   those of chamfers between them
 //                                DraftCorners.cpp  new places of the vertices
 //                                DraftEdges.cpp    new edges
+//   model.Foresee()              DraftForesight.cpp  whether its faces would be sound, for previews and readings
 //   model.Build()                DraftShape.cpp    the shape; cells that nothing has changed stay as they are
 //
 // Heights are measured along the pulling direction. A level line or plane is square to it.
@@ -26,6 +27,7 @@
 #include "Offset/OffsetArrange.h"
 
 class Geom_BSplineSurface;
+class GeomAdaptor_Curve;
 
 namespace drafts {
 
@@ -33,6 +35,8 @@ using offsets::Carrier;
 using Sheet = std::shared_ptr<const Carrier>;
 
 constexpr char kNoRoom[] = "inclined walls would meet before they end: there is not enough room between them";
+constexpr char kNoStep[] = "no step could be built beside it";
+constexpr char kOpenStep[] = "a step beside it would not close";
 constexpr double kFar = 0.5;  // share of the part by which no place on a border moves
 
 struct Terms {
@@ -152,6 +156,10 @@ class Model {
   bool Incline();
   /// The same for what lies round some chains only, where the others are known to do: most tries end here.
   bool InclineAround(std::span<const int> iChains);
+  /// Places all that can be placed. Corners that cannot be found go with their walls, and such edges stay.
+  void InclineAnyway();
+  /// Whether the shape would be sound, as far as the borders of its faces tell; else the same chains are blamed.
+  bool Foresee();
   /// The shape; null when a face of it is not sound, with its chains blamed.
   offsets::Built Build();
   std::set<int> blamed;
@@ -317,6 +325,14 @@ class Model {
   bool CanBeMeshed(int iFace) const;
   std::vector<char> FindSound() const;
   void AddSpots(int iFace);
+  void BlameUnsound(const std::vector<char>& iIsSound);
+  bool IsOutside(int iSide, int iOther) const;
+
+  // What is known of it before.
+  std::optional<Line> LineAt(int iEdge, int iWall, const GeomAdaptor_Curve& iCurve, double iPlace) const;
+  void MeasureBorder(int iEdge);
+  std::vector<char> FindCrossed() const;
+  bool StepsClose();
 
   bool Blame(int iFace, const char* iWhy, int iInTheWay = -1);  // false
   /// Of each of them one of the others is in the way, unless that is known to be another face.
@@ -343,6 +359,7 @@ class Model {
   std::vector<std::array<bool, 2>> _along;  // whether an edge runs along the border of each of its faces
   std::vector<char> _isMoved;               // vertices
   bool _hasParted = false;                  // the place at hand failed where a wall leaves a smooth face
+  bool _isForced = false;                   // places are looked for in spite of those that fail
   std::vector<char> _keepsVertex, _keepsEdge, _keepsFace, _grows;
 };
 

@@ -189,7 +189,6 @@ namespace {
 
 QORShapeOutcome DraftTurning(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioBudget,
                              std::optional<Tries>& oTries) {
-  constexpr double kForParts = 0.3;  // share of the budget that is kept for drafts of parts
   const double kept = kForParts * ioBudget;
   ioBudget -= kept;
   TopoDS_Shape sound;

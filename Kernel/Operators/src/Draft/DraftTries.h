@@ -17,6 +17,7 @@ constexpr size_t kMostDropped = 30;     // tries; each takes some edges away
 constexpr double kWorthFolding = 0.05;  // share of all walls
 constexpr double kTry = 1e-4;           // seconds for each face of the part, and for each that changes
 constexpr double kChange = 2e-3;
+constexpr double kForParts = 0.3;   // share of the budget that is kept for columns and levels
 constexpr double kMostCutting = 4;  // seconds for faces that cross each other
 
 /// How the rounds and chamfers beside a chain go with it.
@@ -42,7 +43,7 @@ inline void Take(const Manner& iManner, Chain& ioChain) {  // as far as there ar
 /// All chains together; those that are in the way stay.
 class Tries {
  public:
-  /// Places alone tell nearly always what a solid would: a preview needs no more.
+  /// Places and borders tell nearly always what a solid would: a preview needs no more.
   enum Depth { Places, Solids };
   /// Careful: chamfers are not laid anew, and no step opens beside a sharp edge.
   Tries(const TopoDS_Shape& iSolid, const Terms& iTerms, bool iIsCareful, double& ioBudget, Depth iDepth = Solids)
@@ -65,7 +66,7 @@ class Tries {
       _tried.Drop(dropped);
       _tried.Open(opened);
       offsets::Built built;
-      const bool isPlaced = Incline(iNew);
+      const bool isPlaced = Incline(iNew) && (_depth == Solids || _tried.Foresee());
       if (isPlaced && _depth == Solids) built = _tried.Build();
       if (_depth == Places ? isPlaced : !built.shape.IsNull()) {
         _built = std::move(built);
@@ -199,7 +200,7 @@ class Tries {
       _tried.StartRolling();
       _tried.Drop(iDropped);
       _tried.Open(opened);
-      if (_depth == Places && Incline({})) return _best = _tried, true;
+      if (_depth == Places && Incline({}) && _tried.Foresee()) return _best = _tried, true;
       if (_depth == Solids && Incline({}) && !_tried.Build().shape.IsNull()) try {
           offsets::Built united = CutCrossing(_tried);
           if (united.shape.IsNull()) return false;
@@ -270,7 +271,8 @@ class Tries {
       _read.chains = all;
       if (IsSpent()) break;
       if (TryAll(manner)) return true;
-      if (!_tried.spots.empty() && (oSpots.empty() || _tried.spots.size() < oSpots.size())) oSpots = _tried.spots;
+      if (!_tried.spots.empty() && (oSpots.empty() || _tried.spots.size() < oSpots.size()))
+        oSpots = _tried.spots, _nearest = manner;
       for (double left = AreaBlamed(); left < iSmall && !_tried.blamed.empty(); left += AreaBlamed()) {
         for (const int chain : std::set<int>(_tried.blamed))
           Leave(chain, _tried.chains[chain].why, _tried.chains[chain].inTheWay);
@@ -278,6 +280,19 @@ class Tries {
       }
     }
     return false;
+  }
+
+  /// All walls as they would lie if the places that are in the way were not there.
+  Model Force() const {
+    Tries whole = *this;
+    whole._refusals = nullptr;
+    if (std::vector<gp_Pnt> spots; whole.TryWhole(0, spots)) return whole._best;
+    Model forced = whole._read;
+    for (size_t i = 0; i < forced.chains.size(); i++)
+      forced.chains[i].drafted = _read.chains[i].why != kNoRoom, Take(whole._nearest, forced.chains[i]);
+    forced.StartRolling();
+    forced.InclineAnyway();
+    return forced;
   }
 
   const offsets::Built& GetBuilt() const { return _built; }
@@ -335,7 +350,8 @@ class Tries {
   std::set<int> _dropped, _opened;  // edges that are not in it, and those with a step
   double& _budget;
   Refusals* _refusals;
-  double _cutting = kMostCutting;  // left for it
+  Manner _nearest = kManners.front();  // in which the fewest places were in the way of all walls
+  double _cutting = kMostCutting;      // left for it
 };
 
 }  // namespace drafts

@@ -58,6 +58,7 @@ struct Hinge {
   std::vector<gp_Vec> normals;
   std::vector<gp_Pln> feet;  // on which the wall stands: the inclined one may end beside the faces there
   double reach = 0;          // to the lowest place of the wall, and somewhat more
+  bool isBelowWall = false;  // the inclined surface only goes on from that of the wall above
 };
 
 /// That of the surface of the slope which holds a line there, out of the part; null where the line is too steep.
@@ -142,8 +143,11 @@ std::vector<drafts::Line> LinesOf(const TopoDS_Shape& iSolid, const QORShapes& i
         steep.Add(walls.FaceAt(border.beyond));
         continue;
       }
+      if (iPull.Spare(border.normal) > 1e-4) continue;  // of a round body: it is inclined enough there
       hinges.push_back(HingeOn(border.edge, walls.FaceAt(wall.face),
                                border.smooth ? drafts::Line::Reflect : drafts::Line::Neutral, iPull));
+      const double above = offsets::Carrier(walls.FaceAt(border.beyond), 0, 0).NormalNear(border.middle) * iPull.Up();
+      hinges.back().isBelowWall = !border.smooth && std::abs(above) < std::sin(iPull.angle) + 1e-4;
       for (const Border& foot : wall.borders)
         if (const BRepAdaptor_Surface under(walls.FaceAt(foot.beyond), false);
             foot.IsFoot() && under.GetType() == GeomAbs_Plane)
@@ -163,7 +167,7 @@ std::vector<drafts::Line> LinesOf(const TopoDS_Shape& iSolid, const QORShapes& i
   Ground ground(walls);
   for (const Hinge& hinge : hinges) {
     iPoll();
-    lines.push_back(hinge.line);
+    if (!hinge.isBelowWall) lines.push_back(hinge.line);
     for (drafts::Line& line : LandingOf(hinge, hinges, iPull, ground)) lines.push_back(std::move(line));
   }
   return lines;
