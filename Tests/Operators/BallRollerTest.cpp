@@ -52,3 +52,13 @@ TEST(BallRoller, TellsWhereItLeavesAFace) {
   EXPECT_EQ(statusOn(beyond, 5), QORBallContact::OnFace);
   EXPECT_FALSE(middleOf({0, 10, 0}, 0).HasBall());
 }
+
+// A contact on the bottom lies level with the vertices of its rim, whose edges end a last digit apart there.
+TEST(BallRoller, StaysOnADiscAllRound) {
+  QORGeoFactory factory;
+  QORBody* const post = Shapes::Cylinder(&factory, 10, 20);
+  QORBallRoller roller(post);
+  for (const QORMathPoint& rim : {QORMathPoint(0, 10, 0), {0, -10, 0}, {0, 10, 20}, {0, -10, 20}})
+    for (const QORBallPlace& place : roller.Roll(Shapes::EdgeAt(post, rim), 1).places)
+      for (const QORBallContact& contact : place.contacts) EXPECT_EQ(contact.status, QORBallContact::OnFace);
+}
