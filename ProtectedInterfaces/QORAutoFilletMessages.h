@@ -39,6 +39,8 @@ inline const QORMessageKey QORFilletRadiusReduced("TopOpInAutoFilletRadiusReduce
 inline const QORMessageKey QORFilletGetsNarrower(
     "TopOpInAutoFilletGetsNarrower",
     "The fillets of these edges get narrower towards an end, down to a radius of /p1: there is no room for more.");
+inline const QORMessageKey QORFilletIsNoBlend(
+    "TopOpInAutoFilletIsNoBlend", "These edges have got the fillets of balls: no blend could be sewn in there.");
 inline const QORMessageKey QORFilletStopsEarly(
     "TopOpInAutoFilletStopsEarly",
     "These edges are round but for a short piece at an end, where no fillet could go on.");

@@ -100,11 +100,13 @@ class QORExport QORTopQWTAutoFillet : public QORTopAutoFillet {
  public:
   using QORTopAutoFillet::QORTopAutoFillet;
   void SetAttachCheckDataOnResult(unsigned char iOn);
-  // Each of both has the part rounded zone by zone, as the first generation does.
+  // Each of these has the part rounded zone by zone, as the first generation does.
   virtual void FitTrimRibbon(unsigned char iOn);                   // one fillet over the short top of a wall, too
   virtual void UseEnhancedHardZonesManagement(unsigned char iOn);  // every edge has its own fillet, on thin walls, too
-  // Accepted, without effect. Records keep them.
+  /// Splines between the lines where the balls would touch, and fills in the corners. Much slower, and of no exact
+  /// radius; edges whose blends cannot be sewn get balls, and a warning.
   virtual void UseBlendForLinearZones(unsigned char iOn);
+  // Accepted, without effect. Records keep them.
   virtual void SewOnlyOneByOne(unsigned char iOn);
   virtual void ForceParanoidMode();
   void SetDoNotForceParanoidMode();

@@ -43,8 +43,10 @@ class QORExport QORAutoConstantFilletTool : public QORAutoTool {
   double GetHalfMaxRadius() const;
 
   // Options; each answers what holds now. Null only asks.
+  bool UseBlendForLinearZones(const bool* iOn = nullptr);
   bool FitTrimRibbon(const bool* iOn = nullptr);
   bool UseEnhancedHardZonesManagement(const bool* iOn = nullptr);
+  bool UsesBlends() const { return _blends; }
   QORHardZoneSubdivisionSpec* GetHardZoneSubdivisionSpec();  // with the size of this run
 
  private:
@@ -53,7 +55,7 @@ class QORExport QORAutoConstantFilletTool : public QORAutoTool {
   double _convex = 0, _concave = 0, _tolerance = 0, _least = 0, _most = 0;
   QORListValQORAutoFilletRadiusData _edgeRadii;
   std::unordered_map<unsigned, double> _radiusOf;  // by the edge's tag
-  bool _fitsTrimRibbon = false, _enhancesHardZones = false;
+  bool _blends = false, _fitsTrimRibbon = false, _enhancesHardZones = false;
   std::unique_ptr<QORHardZoneSubdivisionSpec> _subdivision;
   std::unique_ptr<QORAutoFilletRadiiSpecification> _radii;
 };

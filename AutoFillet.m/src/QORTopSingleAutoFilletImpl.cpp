@@ -418,6 +418,7 @@ std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(const std::vector<Sh
   if (staying.Size()) Warn(QORFilletFacesStay, staying);
   rounding->sharp.insert(rounding->sharp.end(), givenUp.begin(), givenUp.end());
   if (!rounding->isReviewed) ReviewRounding(iEdges, *rounding);
+  if (options.blendsLinearZones) rounding->swallowed.clear();  // a blend is no strip of a ball
   SettleReduced(iEdges, *rounding);
   return rounding;
 }
@@ -456,6 +457,13 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
   for (QORVUXDiagnosis* message : messages) {
     AppendWarning(message);
     message->Release();
+  }
+  if (options.blendsLinearZones) {
+    const std::unordered_set<QOREdge*> exact = FindExact(edges, *rounding);
+    QORListPtrQORCell balls;
+    for (const SharpEdge& one : edges)
+      if (exact.count(one.edge)) balls.Append(one.edge);
+    if (balls.Size()) Warn(QORFilletIsNoBlend, balls);
   }
   std::vector<SharpEdge> staying = edges;
   std::erase_if(staying, [&](const SharpEdge& one) {

@@ -164,6 +164,52 @@ TEST(FilletZones, ComeToTheSameAsTheWholeRun) {
   }
 }
 
+// Blends end on the faces where balls would, and keep within a few hundredths of the radius of them.
+TEST(FilletZones, MayBeBlends) {
+  const double off = 1 - std::sqrt(0.5);  // of the middle of a strip from both faces, with a radius of 1
+  const struct {
+    std::function<QORBody*(QORGeoFactory*)> make;
+    int faces;
+    QORMathPoint rail, middle;
+  } cases[] = {
+      {[](QORGeoFactory* f) { return Shapes::Box(f, 10, 20, 30); }, 6 + 12 + 8, {1, 0, 15}, {off, off, 15}},
+      {[](QORGeoFactory* f) { return Shapes::Tube(f, 10, 5, 20); }, 6 + 4 * 2, {0, 6, 20}, {0, 5 + off, 20 - off}},
+      {Bracket, 8 + 18 + 12, {11, 10, 10}, {10 + off, 10, 10 + off}},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.faces);
+    OneRun run;
+    QORBody* const solid = one.make(&run.factory);
+    QORTopQWTAutoFillet* const fillet = QORCreateTopQWTAutoFillet(&run.factory, run.data, solid, 1, 1);
+    fillet->UseBlendForLinearZones(1);
+    QORBody* const rounded = run.Result(fillet);
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
+    EXPECT_EQ(fillet->GetWarning(), nullptr);
+    EXPECT_EQ(rounded->GetFaces().Size(), one.faces);
+    double toRail = QORMathInfinite, toMiddle = QORMathInfinite;
+    for (QOREdge* edge : rounded->GetEdges()) toRail = std::min(toRail, Measures::Distance(edge, one.rail));
+    for (QORFace* face : rounded->GetFaces()) {
+      EXPECT_EQ(dynamic_cast<QORFilletSurface*>(face->GetSurface()), nullptr) << "a ball has been here";
+      toMiddle = std::min(toMiddle, Measures::Distance(face, one.middle));
+    }
+    EXPECT_LT(toRail, 0.02);
+    EXPECT_LT(toMiddle, 0.03);
+  }
+}
+
+// Points of a track that are nearer to each other than ten resolutions become one.
+TEST(FilletZones, BallsTakeThePlaceOfBlendsThatAreTooFine) {
+  OneRun run;
+  QORTopQWTAutoFillet* const fillet =
+      QORCreateTopQWTAutoFillet(&run.factory, run.data, Shapes::Box(&run.factory, 0.03, 0.03, 0.03), 0.012, 0.012);
+  fillet->UseBlendForLinearZones(1);
+  EXPECT_EQ(run.Result(fillet)->GetFaces().Size(), 26);
+  const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+  ASSERT_NE(warning, nullptr);
+  EXPECT_STREQ(warning->GetKey(), QORFilletIsNoBlend);
+}
+
 // Fillets that end on others, run into walls and go round corners of all kinds.
 TEST(FilletZones, CornersOfAllKindsAreExact) {
   using Factory = QORGeoFactory;

@@ -52,6 +52,7 @@ double QORAutoConstantFilletTool::GetHalfMaxRadius() const {
   return (HasEdgeRadii() ? _most : std::max(_convex, _concave)) / 2;
 }
 
+bool QORAutoConstantFilletTool::UseBlendForLinearZones(const bool* iOn) { return _blends = iOn ? *iOn : _blends; }
 bool QORAutoConstantFilletTool::FitTrimRibbon(const bool* iOn) {
   return _fitsTrimRibbon = iOn ? *iOn : _fitsTrimRibbon;
 }

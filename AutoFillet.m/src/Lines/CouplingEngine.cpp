@@ -25,7 +25,7 @@ static QORListPtrQORFace FacesOf(const Point* iPoint) {
 // ------------------------------------------------------------------ what faces a contact
 
 QOREdge* Criteria::Reconvergence3X(const FilletContact& iContact) {
-  return iContact.at.status == QORBallContact::OnFace ? iContact.edge : nullptr;
+  return iContact.at.status == QORBallContact::OnFace && !iContact.isInCorner ? iContact.edge : nullptr;
 }
 QOREdge* Criteria::DifferentSupports(const FilletContact& iContact) {
   const FilletContact::Neighbour& behind = iContact.behind;
@@ -72,6 +72,7 @@ void Engine::GetFacingPoints(Point* iPoint, QORListPtrQORAutoBasePolyPoint& oPoi
   double least = QORMathInfinite;
   for (Point* const point : points->second) {
     const FilletContact& other = ContactOf(point);
+    if (other.isInCorner) continue;
     // Of its own edge the other side; of one across a skin the side beyond, which sees this edge in the same way.
     if (edge == own.edge ? other.side == own.side : _criterion(other) != own.edge) continue;
     const double distance = edge == own.edge ? std::abs(other.share - own.share) : other.onEdge.DistanceTo(own.onEdge);

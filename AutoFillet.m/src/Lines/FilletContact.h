@@ -11,7 +11,8 @@ struct FilletContact {
   double radius = 0;  // 0: the edge stays sharp
   QORMathPoint onEdge = {}, centre = {};
   QORBallContact at = {};
-  int piece = 0;  // 1 and 2: the sides of an edge at which a skin meets itself
+  int piece = 0;            // 1 and 2: the sides of an edge at which a skin meets itself
+  bool isInCorner = false;  // it borders the fill of a corner, and has no partner
 
   /// An edge across a skin that has a fillet, too, and what share of both radii fits between them. With less than 1,
   /// the wall behind the skin is thinner than two radii, or the step between the edges too low.

@@ -7,6 +7,7 @@
 #include "Lines/FilletShell.h"
 #include "Lines/PolyPointData.h"
 #include "Lines/SkinLines.h"
+#include "QORAutoConstantFilletTool.h"
 #include "Topology/Objects.h"
 
 QORVUXImplementMetaClass(QORAutoFilletFrontiersExtractor, QORAutoBaseFrontiersExtractor);
@@ -21,7 +22,7 @@ void QORAutoFilletFrontiersExtractor::ExtractFrontiers(QORAutoBaseProgressBar*,
   QORShell* const shell = _shell->GetShell(GetOracle()->GetThreadContext());
   SkinLines skins(*_shell, _tool);
   if (QORAutoFilletShell* const ofFillet = _shell->GetAsAutoFilletShell()) ofFillet->SetWallShares(skins.GetShares());
-  std::vector<SkinLine> lines = skins.Draw();
+  std::vector<SkinLine> lines = skins.Draw(_tool.UsesBlends());
   std::ranges::stable_sort(lines, {}, [](const SkinLine& line) { return line.support->GetNumber(); });
   for (const SkinLine& line : lines) {
     QORListPtrQORAutoBaseFrontierNode nodes;

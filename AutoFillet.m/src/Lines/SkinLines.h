@@ -4,6 +4,7 @@
 // The border of a skin is walked edge by edge. Each edge to round gives a row of contacts of its ball; rows of
 // neighbours are cut where they cross. Where they do not, another edge comes in between, and the line goes round its
 // fillet.
+#include <array>
 #include <unordered_map>
 #include <vector>
 
@@ -22,7 +23,8 @@ struct SkinLine {
 class SkinLines {
  public:
   SkinLines(QORAutoBaseAtomicOperation& iShell, const QORAutoConstantFilletTool& iTool);
-  std::vector<SkinLine> Draw();
+  /// For blends both sides of an edge end across from each other, a little before a corner.
+  std::vector<SkinLine> Draw(bool iForBlends = false);
 
   /// For edges on both sides of a thin rib, the share of their radii that fits side by side there.
   std::unordered_map<QOREdge*, double> GetShares() const;
@@ -33,6 +35,8 @@ class SkinLines {
     bool isBorder = false;  // of a skin
     int border = -1;        // which one, by its first half
     Row row = {};
+    Row drawn = {}, joint = {};      // what its neighbours leave of it, and what lies between it and the next one
+    std::array<bool, 2> turns = {};  // at its start and end
   };
   struct Place {  // between two contacts of a row
     size_t before;
@@ -43,7 +47,8 @@ class SkinLines {
   void RollBalls(QORBody* iSkin, const QORAutoConstantFilletTool& iTool);
   int FindNeighbour(int iHalf, int Half::*iWay) const;  // the next or the previous one along the border; or -1
   SkinLine DrawLine(const std::vector<int>& iHalves, bool iIsClosed) const;
-  void Join(int iBefore, int iAfter, Row& ioBefore, Row& ioAfter, Row& oBetween) const;
+  void Join(int iBefore, int iAfter);
+  void SetBack(Half& ioHalf);
   bool CutAtCrossing(Row& ioBefore, Row& ioAfter) const;
   void GoRound(const Row& iThird, Row& ioBefore, Row& ioAfter, Row& oBetween) const;
   const Row* FindThird(int iBefore, int iAfter) const;

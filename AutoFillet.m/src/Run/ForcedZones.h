@@ -1,7 +1,8 @@
 #pragma once
 #include "SharpEdgeRounding.h"
 
-/// Rounds edges zone by zone: the engine finds ribbons and corners, the kernel lays those that hang together. Edges
+/// Rounds edges zone by zone: the engine finds ribbons and corners, the kernel lays those that hang together, or
+/// they are built as blends and sewn (Zones/BlendZones.h). Edges
 /// that no zone is for, and what zones leave, are laid in the end, with smaller radii where they have to be.
 std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                              const AutoFilletOptions& iOptions,
@@ -9,5 +10,6 @@ std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<S
 
 /// By the first generation, or by an option that is about zones.
 inline bool ForcesZones(const AutoFilletOptions& iOptions) {
-  return iOptions.firstGeneration || iOptions.fitsTrimRibbon || iOptions.enhancesHardZones;
+  return iOptions.firstGeneration || iOptions.blendsLinearZones || iOptions.fitsTrimRibbon ||
+         iOptions.enhancesHardZones;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "AutoBase/Zone.h"
@@ -46,7 +47,33 @@ void JoinAtWalls(std::vector<Group>& ioGroups) {
 
 }  // namespace
 
+void QORAutoFilletDressmakerStrategist::OnTrialFailed(QORAutoBaseSewingTrial* iTrial,
+                                                      const QORListPtrQORPersistentCell& iCells) {
+  QORListPtrQORAutoBaseZone zones;
+  for (QORPersistentCell* cell : iCells)
+    if (QORAutoBaseZone* const zone = cell ? FindZoneOfShell(cell) : nullptr) {
+      QORListPtrQORAutoBaseZone beside;
+      zone->GetNeighbourZones(beside, false, false, false);
+      zones.Append(zone), zones.Append(beside);
+    }
+  if (!zones.Size()) QORVUXCheck(iTrial)->GetBorderZones(zones);
+  _toReconsider.AppendUnique(zones);
+}
+
+bool QORAutoFilletDressmakerStrategist::PlanSewing(QORListPtrQORAutoBaseSewingTrial& ioTrials) {
+  constexpr int kLastWithout = 4, kOneByOne = 6, kLast = 7;  // passes
+  const QORListPtrQORAutoBaseZone without = std::exchange(_toReconsider, {});
+  if (GetPassNumber() > kLast) return false;
+  if (GetPassNumber() == kOneByOne)
+    return QORAutoBaseConnectedZonesPlanner(GetOracle(), GetZones()).Run(ioTrials), true;
+  QORAutoBaseIncompatibilitySolver solver(GetOracle(), GetZones());
+  if (GetPassNumber() <= kLastWithout) solver.SetContext(&without);
+  solver.Run(ioTrials);
+  return true;
+}
+
 bool QORAutoFilletDressmakerStrategist::ComputeTrials(QORListPtrQORAutoBaseSewingTrial& ioTrials) {
+  if (_sews) return PlanSewing(ioTrials);
   if (GetPassNumber() > 1) return false;
   const auto lay = [&](const QORListPtrQORAutoBaseZone& zones) {
     ioTrials.Append(new QORAutoBaseSewingTrial(GetOracle()));

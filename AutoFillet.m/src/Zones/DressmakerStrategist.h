@@ -1,5 +1,5 @@
 #pragma once
-// Which zones of a fillet the kernel gets in one call.
+// Which zones of a fillet go into the part together.
 #include <unordered_set>
 #include <vector>
 
@@ -7,11 +7,15 @@
 
 /// All that hang together anywhere are laid at once, for each call reads the whole part, and a call finds its way round
 /// those that fail. Where a fillet runs over a whole wall, it comes first, with those that it meets.
+///
+/// Blends are sewn instead, group by group; the next passes leave out the zones at which a sewing has failed.
 class QORAutoFilletDressmakerStrategist : public QORAutoBaseDressmakerStrategist {
   QORVUXDeclareMetaClass(QORAutoFilletDressmakerStrategist);
 
  public:
-  using QORAutoBaseDressmakerStrategist::QORAutoBaseDressmakerStrategist;
+  QORAutoFilletDressmakerStrategist(QORTopOracle* iOracle, bool iSews)
+      : QORAutoBaseDressmakerStrategist(iOracle), _sews(iSews) {}
+  void OnTrialFailed(QORAutoBaseSewingTrial* iTrial, const QORListPtrQORPersistentCell& iCells) override;
   bool ComputeTrials(QORListPtrQORAutoBaseSewingTrial& ioTrials) override;
 
   /// Zones that hang together by their tracks.
@@ -23,4 +27,8 @@ class QORAutoFilletDressmakerStrategist : public QORAutoBaseDressmakerStrategist
 
  private:
   std::vector<Group> FindGroups() const;
+  bool PlanSewing(QORListPtrQORAutoBaseSewingTrial& ioTrials);
+
+  const bool _sews;
+  QORListPtrQORAutoBaseZone _toReconsider;
 };

@@ -9,6 +9,7 @@
 #include "AutoBase/Levels.h"
 #include "AutoBase/Skeleton.h"
 #include "QORAutoConstantFilletTool.h"
+#include "Zones/BlendZones.h"
 #include "Zones/WallConstructors.h"
 
 QORVUXImplementMetaClass(QORAutoFilletHardZoneCreator, QORAutoBaseHardZoneCreator);
@@ -253,7 +254,8 @@ QORAutoFilletZoneCreatorRegistry::QORAutoFilletZoneCreatorRegistry(
       _shell(iShell),
       _bitangent(new QORAutoFilletBitangentLinearZoneCreator(iOracle, iInstanciator)),
       _linear(new QORAutoBaseLinearZoneCreator(iOracle, iInstanciator)),
-      _trimRibbon(new QORAutoFilletTrimRibbonZoneCreator(iOracle, iInstanciator, iTool)) {
+      _trimRibbon(new QORAutoFilletTrimRibbonZoneCreator(iOracle, iInstanciator, iTool)),
+      _fill(new QORAutoFilletFillZoneCreator(iOracle, iInstanciator)) {
   // The first one that applies to an element takes it.
   AddCreator(new QORAutoFilletTwistedHardZoneCreator(iOracle, iInstanciator));
   AddCreator(_bitangent);
@@ -265,7 +267,14 @@ QORAutoFilletZoneCreatorRegistry::QORAutoFilletZoneCreatorRegistry(
   if (QORAutoBaseReaches(iOracle, QORVUXVersionLevel_AutoFillet_PointedShapeFillet))
     AddCreator(new QORAutoFilletPointedHardZoneCreator(iOracle, iInstanciator));
   AddCreator(new QORAutoFilletHardZoneCreator(iOracle, iInstanciator));
+  AddCreator(_fill);
   for (const auto& creator : GetCreators()) creator->SetContext(this);
+  SetUseBlendForLinearZones(false);
+}
+
+void QORAutoFilletZoneCreatorRegistry::SetUseBlendForLinearZones(bool iOn) {
+  for (const auto& creator : GetCreators())
+    if (creator.get() != _linear) creator->SetEnabled((creator.get() == _fill) == iOn);
 }
 
 void QORAutoFilletZoneCreatorRegistry::SetTrackOption(bool iOn) {

@@ -134,6 +134,7 @@ class QORAutoFilletZoneCreatorRegistry : public QORAutoBaseMultiZoneCreator, pri
  public:
   QORAutoFilletZoneCreatorRegistry(QORTopOracle* iOracle, QORAutoBaseBuildableObjectsInstanciator* iInstanciator,
                                    QORAutoConstantFilletTool* iTool, QORAutoBaseAtomicOperation* iShell);
+  void SetUseBlendForLinearZones(bool iOn);  // then corners are fills, of whatever kind
   void SetFitTrimRibbon(bool iOn) { _trimRibbon->SetTrimMode(iOn); }
   void SetTrackOption(bool iOn);  // the part is an open skin: its ribbons reach beyond its border
 
@@ -144,4 +145,5 @@ class QORAutoFilletZoneCreatorRegistry : public QORAutoBaseMultiZoneCreator, pri
   QORAutoFilletBitangentLinearZoneCreator* _bitangent;
   QORAutoBaseLinearZoneCreator* _linear;
   QORAutoFilletTrimRibbonZoneCreator* _trimRibbon;
+  QORAutoBaseHardZoneCreator* _fill;
 };

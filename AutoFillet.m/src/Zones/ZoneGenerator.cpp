@@ -74,8 +74,8 @@ void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, Q
   CreateSegmentations(iShell, lines, QORAutoBaseIsSharpEdgeInSmoothSkinActive(GetOracle()));
   GetSegmentations().Append(lines);
   PointCouples pointCouples, own;
-  if (!QORAUTOOPDEBUG::IsTightWallCouplingDisabled()) RunCoupling(iShell, lines, 5, pointCouples);
-  if (!_subdivision || !_subdivision->enabled)
+  if (!_blends && !QORAUTOOPDEBUG::IsTightWallCouplingDisabled()) RunCoupling(iShell, lines, 5, pointCouples);
+  if (!_blends && (!_subdivision || !_subdivision->enabled))
     for (const int kind : {3, 2}) RunCoupling(iShell, lines, kind, pointCouples);
   RunCoupling(iShell, lines, 1, own);
   FilterTightWallCouples(pointCouples, own);
@@ -93,17 +93,23 @@ void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, Q
   QORAutoFilletZoneCreatorRegistry registry(GetOracle(), &instanciator, _tool, iShell);
   registry.SetSkin(iShell->GetSkinRepresentation());
   registry.SetTrackOption(HasFreeEdges());
+  if (_blends) registry.SetUseBlendForLinearZones(true);
   if (_trimsRibbons) registry.SetFitTrimRibbon(true);
   QORListPtrQORAutoBaseZone zones;
   QORListPtrQORAutoBaseTrack tracks;
   QORListPtrQORAutoBaseBuildableObject inits;
   registry.CreateZonesFromSkeleton(skeleton, zones, tracks, inits);
+  ioZones.Append(zones);
+  if (_blends) {  // zones first: they give their tracks the constructors that they need
+    for (QORAutoBaseZone* zone : zones) ioObjects.Append(zone);
+    for (QORAutoBaseTrack* track : tracks) ioObjects.Append(track);
+    return ioObjects.Append(inits);
+  }
   // The kernel needs no borders: tracks only tell which zones meet.
   for (QORAutoBaseTrack* track : tracks) track->UseWaitConstructor({});
   for (QORAutoBaseTrack* track : tracks) ioObjects.Append(track);
   ioObjects.Append(inits);
   for (QORAutoBaseZone* zone : zones) ioObjects.Append(zone);
-  ioZones.Append(zones);
 }
 
 QORAutoBaseHardZoneInit* QORAutoFilletBuildableObjectsInstanciator::CreateHardZoneInit(QORAutoBaseHardZone* iZone) {

@@ -12,6 +12,7 @@ class QORAutoFilletBuildableObjectsGenerator : public QORAutoBuildableObjectsGen
   explicit QORAutoFilletBuildableObjectsGenerator(QORTopOracle* iOracle) : QORAutoBuildableObjectsGenerator(iOracle) {}
   void SetTool(QORAutoConstantFilletTool* iTool) { _tool = iTool; }
   void SetHardZoneSubdivisionSpec(const QORHardZoneSubdivisionSpec* iSpec) { _subdivision = iSpec; }
+  void SetUseBlendForLinearZones(bool iOn) { _blends = iOn; }
   void SetFitTrimRibbon(bool iOn) { _trimsRibbons = iOn; }
 
   QORAutoTool* GetCoupleBuilderContext() override;
@@ -28,7 +29,7 @@ class QORAutoFilletBuildableObjectsGenerator : public QORAutoBuildableObjectsGen
 
   QORAutoConstantFilletTool* _tool = nullptr;
   const QORHardZoneSubdivisionSpec* _subdivision = nullptr;
-  bool _trimsRibbons = false;
+  bool _blends = false, _trimsRibbons = false;
 };
 
 class QORAutoFilletBuildableObjectsInstanciator : public QORAutoBaseBuildableObjectsInstanciator {

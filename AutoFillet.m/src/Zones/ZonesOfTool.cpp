@@ -5,6 +5,7 @@
 #include "Base/Trace.h"
 #include "Lines/PolyPointData.h"
 #include "QORAutoConstantFilletTool.h"
+#include "Zones/BlendZones.h"
 #include "Zones/DressmakerStrategist.h"
 #include "Zones/LinearZones.h"
 #include "Zones/ZoneGenerator.h"
@@ -13,6 +14,7 @@ QORAutoBuildableObjectsGenerator* QORAutoConstantFilletTool::CreateGenerator() {
   auto* const generator = new QORAutoFilletBuildableObjectsGenerator(GetOracle());
   generator->SetTool(this);
   generator->SetHardZoneSubdivisionSpec(GetHardZoneSubdivisionSpec());
+  generator->SetUseBlendForLinearZones(_blends);
   generator->SetFitTrimRibbon(_fitsTrimRibbon);
   return generator;
 }
@@ -21,7 +23,9 @@ QORAutoBasePolyLineExtractCouple* QORAutoConstantFilletTool::CreatePolyLineExtra
     QORAutoBasePolyPointCouple* iModel) {
   const int kind = QORVUXCheck(iModel)->GetOrientation();
   QORAutoBasePolyLineExtractCouple* couple = nullptr;
-  if (iModel->IsOfType(1)) {
+  if (_blends) {
+    couple = new QORAutoFilletBlendPolyLineExtractCouple(GetOracle(), iModel->GetType());
+  } else if (iModel->IsOfType(1)) {
     auto* const bitangent = new QORAutoFilletBitangentPolyLineExtractCouple(GetOracle());
     bitangent->SetRadius(QORAutoFilletPolyPointData::Of(iModel->GetPolyPoint(1)).GetContact().radius);
     couple = bitangent;
@@ -44,5 +48,5 @@ QORAutoBasePolyLineExtractCouple* QORAutoConstantFilletTool::CreatePolyLineExtra
 
 void QORAutoConstantFilletTool::ConfigureDressmaker(QORAutoBaseDressmaker* ioDressmaker) {
   QORVUXCheck(ioDressmaker)->SetFacesToKeep(GetFaces());
-  ioDressmaker->SetStrategist(new QORAutoFilletDressmakerStrategist(GetOracle()));
+  ioDressmaker->SetStrategist(new QORAutoFilletDressmakerStrategist(GetOracle(), _blends));
 }

@@ -1,0 +1,23 @@
+#pragma once
+// Zones of a run whose ribbons are blends: the engine makes their surfaces itself, between the tracks on which the
+// balls would touch, fills the corners, and sews all of it into the part.
+#include "AutoBase/ExtractCouple.h"
+#include "AutoBase/ZoneCreators.h"
+
+class QORAutoFilletBlendPolyLineExtractCouple : public QORAutoBasePolyLineExtractCouple {
+  QORVUXDeclareMetaClass(QORAutoFilletBlendPolyLineExtractCouple);
+
+ public:
+  using QORAutoBasePolyLineExtractCouple::QORAutoBasePolyLineExtractCouple;
+  QORAutoBaseLinearZone* CreateLinearZone() override;
+};
+
+/// One fill for all ribbons that end at a joint.
+class QORAutoFilletFillZoneCreator : public QORAutoBaseHardZoneCreator {
+  QORVUXDeclareMetaClass(QORAutoFilletFillZoneCreator);
+
+ public:
+  using QORAutoBaseHardZoneCreator::QORAutoBaseHardZoneCreator;
+  void CreateZone(QORAutoBaseSkeletonElement* iElement, QORListPtrQORAutoBaseZone& ioZones,
+                  QORListPtrQORAutoBaseTrack& ioTracks, QORListPtrQORAutoBaseBuildableObject& ioObjects) override;
+};
