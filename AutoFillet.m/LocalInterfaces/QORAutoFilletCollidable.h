@@ -28,6 +28,8 @@ class QORAutoFilletCollidablePolyhedron : public QORAutoBaseCollidable {
  public:
   static constexpr double kFree = 0.97;  // nothing is nearer to the centre of a free ball, in radii: sag and bends
   QORAutoFilletCollidablePolyhedron(QORBody* iBody, double iSmallestRadius);
+  /// For balls that stay within some boxes.
+  QORAutoFilletCollidablePolyhedron(QORBody* iBody, double iSmallestRadius, const std::vector<QORMathBox>& iWhere);
   /// One collision for each face besides those of the edge.
   bool CollideWith(QORAutoBaseStructuringElement* iElement, QORListPtrQORAutoBaseCollision& ioCollisions,
                    bool iCollectAll) override;

@@ -3,6 +3,7 @@
 #include <memory>
 #include <vector>
 
+#include "Maths/Boxes.h"
 #include "Meshes/TriangleTree.h"
 #include "Topology/Objects.h"
 
@@ -13,8 +14,11 @@ struct QORAutoFilletPolyhedronTriangleAttribute {
 
 /// The triangles of a body. Those of neighbours have the corners on their common edges in common.
 struct QORAutoFilletPolyhedron {
+  static constexpr double kAngle = 0.2;
   /// Neighbouring triangles of a bent face turn by the angle at most, whatever its radius.
-  QORAutoFilletPolyhedron(QORBody* iBody, double iSag, double iAngle = 0.2);
+  QORAutoFilletPolyhedron(QORBody* iBody, double iSag, double iAngle = kAngle);
+  /// For a passing question, made sooner: only those within some boxes, or all where there are none.
+  QORAutoFilletPolyhedron(QORBody* iBody, const std::vector<QORMathBox>& iWhere, double iSag, double iAngle = kAngle);
   std::vector<QORTriangleTree::Triangle> triangles;  // numbered from 1; none for faces that cannot be meshed
   std::vector<QORAutoFilletPolyhedronTriangleAttribute> attributes;  // of each of them
 };

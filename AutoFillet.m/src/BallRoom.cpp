@@ -51,6 +51,10 @@ bool BendsMore(const QORAutoFilletStructuringElement& iBall) {
 QORAutoFilletCollidablePolyhedron::QORAutoFilletCollidablePolyhedron(QORBody* iBody, double iSmallestRadius)
     : QORAutoBaseCollidable(nullptr), _grid(QORAutoFilletPolyhedron(iBody, kSag * iSmallestRadius)) {}
 
+QORAutoFilletCollidablePolyhedron::QORAutoFilletCollidablePolyhedron(QORBody* iBody, double iSmallestRadius,
+                                                                     const std::vector<QORMathBox>& iWhere)
+    : QORAutoBaseCollidable(nullptr), _grid(QORAutoFilletPolyhedron(iBody, iWhere, kSag * iSmallestRadius)) {}
+
 bool QORAutoFilletCollidablePolyhedron::CollideWith(QORAutoBaseStructuringElement* iElement,
                                                     QORListPtrQORAutoBaseCollision& ioCollisions, bool iCollectAll) {
   const auto& ball = static_cast<const QORAutoFilletStructuringElement&>(*iElement);
@@ -115,7 +119,11 @@ BallRoom::BallRoom(QORBody* iBody, double iSmallestRadius, const std::vector<Sha
       QORCreateExtractCellsOpe(iBody->GetFactory(), QORTopData(), iBody, near));
   extract->Run();
   QORBody* const region = extract->GetResult();
-  _walls = std::make_shared<QORAutoFilletCollidablePolyhedron>(region, iSmallestRadius);
+  for (size_t i = 0; i < iEdges.size(); i++) {
+    const QORMathVector reach = QORMathVector(1, 1, 1) * (kFarthest * iEdges[i].radius);
+    boxes[i] = QORMathBox(boxes[i].GetLow() - reach, boxes[i].GetHigh() + reach);
+  }
+  _walls = std::make_shared<QORAutoFilletCollidablePolyhedron>(region, iSmallestRadius, boxes);
   iBody->GetFactory()->Remove(region, 1);
 }
 

@@ -8,6 +8,7 @@
 
 #include "Geometry/Factory.h"
 #include "Meshes/CldPolygon.h"
+#include "Meshes/SkinMesh.h"
 #include "Meshes/Tessellation.h"
 
 namespace {
@@ -68,13 +69,30 @@ QORAutoFilletPolyhedron::QORAutoFilletPolyhedron(QORBody* iBody, double iSag, do
   factory->Remove(mesh, 1);
 }
 
+QORAutoFilletPolyhedron::QORAutoFilletPolyhedron(QORBody* iBody, const std::vector<QORMathBox>& iWhere, double iSag,
+                                                 double iAngle) {
+  if (!iBody || iBody->GetFaces().Size() == 0) return;
+  for (const QORSkinTriangle& one : QORFindSkinTriangles(iBody, iSag, iAngle, iWhere)) {
+    triangles.push_back({one.a, one.b, one.c, int(triangles.size()) + 1});
+    attributes.push_back({one.face});
+  }
+}
+
 QORAutoFilletPolyhedronInRegularGrid::QORAutoFilletPolyhedronInRegularGrid(const QORAutoFilletPolyhedron& iMesh)
     : _attributes(iMesh.attributes) {
   if (!iMesh.triangles.empty()) _tree = std::make_unique<QORTriangleTree>(iMesh.triangles);
 }
 
 std::vector<FaceMeeting> FindMeetings(QORBody* iBody, const QORListPtrQORCell& iFaces, double iSag) {
-  const QORAutoFilletPolyhedron facets(iBody, iSag);
+  const double reach = 2 * iSag;  // that of both
+  std::vector<QORMathBox> where;
+  for (QORCell* cell : iFaces) {
+    QORMathBox box;
+    cell->GetBox(box);
+    const QORMathVector more(reach, reach, reach);
+    where.emplace_back(box.GetLow() - more, box.GetHigh() + more);
+  }
+  const QORAutoFilletPolyhedron facets(iBody, where, iSag);
   const QORAutoFilletPolyhedronInRegularGrid grid(facets);
   if (!grid.GetTree()) return {};
   std::unordered_map<QORFace*, std::unordered_set<QORFace*>> neighbours;  // of the given faces
@@ -83,7 +101,6 @@ std::vector<FaceMeeting> FindMeetings(QORBody* iBody, const QORListPtrQORCell& i
     cell->CastToFace()->GetNeighbours(iBody, around);
     neighbours[cell->CastToFace()].insert(around.begin(), around.end());  // some have none
   }
-  const double reach = 2 * iSag;  // that of both
   std::vector<FaceMeeting> meetings;
   std::map<std::pair<QORFace*, QORFace*>, size_t> known;  // places in these
   for (size_t i = 0; i < facets.triangles.size(); i++) {

@@ -5,6 +5,7 @@
 
 #include "Base/CellLists.h"
 #include "Base/Export.h"
+#include "Maths/Boxes.h"
 #include "Maths/PointVector.h"
 
 struct QORShapeMesh;
@@ -52,6 +53,15 @@ class QORExport QORSkinMesh {
   struct Work;
   std::unique_ptr<Work> _work;
 };
+
+/// The same triangles for those who search them in their own way. Along edges they turn by an angle at most. With
+/// boxes, only those that come into one of them: a long coil has millions, of which a few are wanted.
+struct QORSkinTriangle {
+  QORMathPoint a, b, c;
+  QORFace* face;
+};
+QORExport std::vector<QORSkinTriangle> QORFindSkinTriangles(QORBody* iBody, double iSag, double iAngle,
+                                                            const std::vector<QORMathBox>& iWhere = {});
 
 /// How far places of a skin are from some of its edges, measured over the skin: round bends, as parallels are.
 class QORExport QORSkinReach {

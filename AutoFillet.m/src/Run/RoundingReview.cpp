@@ -229,7 +229,7 @@ class KnownTriangles {
       const std::unique_ptr<QORExtractCellsOpe> extract(
           QORCreateExtractCellsOpe(iBody->GetFactory(), QORTopData(), iBody, fresh));
       extract->Run();
-      const QORAutoFilletPolyhedron facets(extract->GetResult(), iSag, kTurnOfTriangles);
+      const QORAutoFilletPolyhedron facets(extract->GetResult(), {}, iSag, kTurnOfTriangles);
       for (size_t i = 0; i < facets.triangles.size(); i++)
         _faces[facets.attributes[i].face->GetPersistentTag()].push_back(facets.triangles[i]);
       iBody->GetFactory()->Remove(extract->GetResult(), 1);
@@ -259,13 +259,17 @@ class NewSkin {
   NewSkin(QORBody* iBody, double iSag) : _body(iBody), _sag(iSag) {}
 
   /// Of those faces that come within a reach of the points.
-  void MeshAround(const std::vector<QORMathPoint>& iPoints, double iReach) {
+  void MeshAround(std::vector<QORMathPoint> iPoints, double iReach) {
+    std::ranges::sort(iPoints, {}, [](const QORMathPoint& point) { return point[0]; });
     std::vector<QORFace*> near;
     for (QORFace* face : _body->GetFaces()) {
       QORMathBox box;
       face->GetBox(box);
       const auto isNear = [&](const QORMathPoint& point) { return box.SquareDistanceTo(point) < iReach * iReach; };
-      if (std::ranges::any_of(iPoints, isNear)) near.push_back(face);
+      const auto along = [](const QORMathPoint& point) { return point[0]; };
+      if (std::any_of(std::ranges::lower_bound(iPoints, box.GetLow()[0] - iReach, {}, along),
+                      std::ranges::upper_bound(iPoints, box.GetHigh()[0] + iReach, {}, along), isNear))
+        near.push_back(face);
     }
     _owners.clear(), _tree.reset(), _reach = iReach;
     auto triangles = QORKeptForRun<KnownTriangles>().Of(_body, near, _sag, _owners);
@@ -322,7 +326,7 @@ bool HasLostFeature(QORBody* iBefore, QORBody* iRounded, const std::vector<Sharp
   const std::unique_ptr<QORExtractCellsOpe> extract(
       QORCreateExtractCellsOpe(iBefore->GetFactory(), QORTopData(), iBefore, gone));
   extract->Run();
-  const QORAutoFilletPolyhedron before(extract->GetResult(), sag, kTurnOfTriangles);
+  const QORAutoFilletPolyhedron before(extract->GetResult(), {}, sag, kTurnOfTriangles);
   iBefore->GetFactory()->Remove(extract->GetResult(), 1);
   std::vector<QORMathPoint> points;
   for (const QORTriangleTree::Triangle& one : before.triangles)

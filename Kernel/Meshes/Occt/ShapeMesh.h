@@ -2,6 +2,7 @@
 // For the kernel's own sources: this header knows OCCT.
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS_Shape.hxx>
+#include <functional>
 #include <gp_XY.hxx>
 #include <gp_XYZ.hxx>
 #include <limits>
@@ -19,6 +20,8 @@ struct QORShapeMeshLimits {
   int linesInU = 0, linesInV = 0;                         // cut sides that would cross more than one of so many lines
   bool isQuick = false;  // triangles for the operator's own use: made sooner, but not those that users' records know
   bool overlooksKnots = false;  // quick ones on splines: those that follow something calm may have very many
+  /// Whether the sag is to hold within a box, by its lowest and highest corner; preset: everywhere. On any thread.
+  std::function<bool(const gp_XYZ&, const gp_XYZ&)> matters = {};
 };
 
 /// One conforming triangle mesh over all faces of a shape. Numbers count from 0, cells are ranks in the three maps.

@@ -345,7 +345,7 @@ void QORFaceMesh::SplitFarBars() {
     int t = _unchecked.back();
     _unchecked.pop_back();
     _waiting[t] = false;
-    int k = FarSide(t);
+    int k = Matters(t) ? FarSide(t) : -1;
     if (k < 0) continue;
     const int asked = t;
     PassOn(t, k);
@@ -354,6 +354,20 @@ void QORFaceMesh::SplitFarBars() {
     FlipSuspects();
     SplitLongBars();
   }
+}
+
+/// A surface that turns by no more than a half circle over a triangle leaves it by half its length at most.
+bool QORFaceMesh::Matters(int iTriangle) const {
+  if (!_limits.matters) return true;
+  const auto [one, two, three] = triangles[iTriangle].nodes;
+  const double reach = std::max({Length(one, two), Length(two, three), Length(three, one)}) / 2;
+  gp_XYZ low, high;
+  for (int axis = 1; axis <= 3; axis++) {
+    const auto at = [&](int k) { return nodes[From(iTriangle, k)].point.Coord(axis); };
+    const auto [least, largest] = std::minmax({at(0), at(1), at(2)});
+    low.SetCoord(axis, least - reach), high.SetCoord(axis, largest + reach);
+  }
+  return _limits.matters(low, high);
 }
 
 /// The side to split because the surface runs too far from the triangle, −1 for none.

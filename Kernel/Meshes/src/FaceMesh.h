@@ -121,6 +121,7 @@ class QORFaceMesh {
   void FlipSuspects();
   void SplitLongBars();
   void SplitFarBars();
+  bool Matters(int iTriangle) const;
   int FarSide(int iTriangle) const;
   int FarthestSide(int iTriangle) const;
   void PassOn(int& ioTriangle, int& ioSide) const;

@@ -8,6 +8,7 @@
 #include <cmath>
 #include <map>
 
+#include "Base/OcctGuard.h"
 #include "Maths/Boxes.h"
 #include "Meshes/GeodesicField.h"
 #include "Meshes/ShapeMesh.h"
@@ -15,6 +16,50 @@
 #include "Topology/Cells.h"
 #include "Topology/Objects.h"
 #include "Topology/OcctBridge.h"
+
+static QORFace* FaceOf(const QORShapeMesh& iMesh, int iRank) {
+  QORCell* const cell = QOROcctBridge::FindCell(iMesh.faces(iRank));
+  return cell ? cell->CastToFace() : nullptr;
+}
+
+std::vector<QORSkinTriangle> QORFindSkinTriangles(QORBody* iBody, double iSag, double iAngle,
+                                                  const std::vector<QORMathBox>& iWhere) {
+  std::vector<std::array<gp_XYZ, 2>> boxes;
+  for (const QORMathBox& box : iWhere) {
+    const QORMathPoint low = box.GetLow(), high = box.GetHigh();
+    boxes.push_back({gp_XYZ(low[0], low[1], low[2]), gp_XYZ(high[0], high[1], high[2])});
+  }
+  QORShapeMeshLimits limits{.sag = iSag, .angle = iAngle, .isQuick = true, .overlooksKnots = true};
+  limits.matters = [&](const gp_XYZ& low, const gp_XYZ& high) {
+    return boxes.empty() || std::ranges::any_of(boxes, [&](const std::array<gp_XYZ, 2>& box) {
+             const gp_XYZ below = high - box[0], above = box[1] - low;
+             return std::min({below.X(), below.Y(), below.Z(), above.X(), above.Y(), above.Z()}) >= 0;
+           });
+  };
+  QORShapeMesh mesh;
+  try {
+    mesh = QORMeshShape(QOROcctBridge::ToOcct(iBody), limits);
+  } catch (const Standard_Failure& failure) {
+    QORPassOnMishap(failure);
+  }
+  std::vector<QORFace*> faces{nullptr};
+  for (int i = 1; i <= mesh.faces.Extent(); i++) faces.push_back(FaceOf(mesh, i));
+  std::vector<QORSkinTriangle> triangles;
+  for (const QORShapeMesh::Triangle& one : mesh.triangles) {
+    std::array<QORMathPoint, 3> corners;
+    gp_XYZ low = mesh.vertices[one.corners[0]].point, high = low;
+    for (size_t k = 0; k < 3; k++) {
+      const gp_XYZ& point = mesh.vertices[one.corners[k]].point;
+      corners[k] = {point.X(), point.Y(), point.Z()};
+      for (int axis = 1; axis <= 3; axis++) {
+        low.SetCoord(axis, std::min(low.Coord(axis), point.Coord(axis)));
+        high.SetCoord(axis, std::max(high.Coord(axis), point.Coord(axis)));
+      }
+    }
+    if (limits.matters(low, high)) triangles.push_back({corners[0], corners[1], corners[2], faces[size_t(one.face)]});
+  }
+  return triangles;
+}
 
 struct QORSkinMesh::Work {
   std::shared_ptr<const QORShapeMesh> ofShape;
@@ -37,10 +82,7 @@ QORSkinMesh::QORSkinMesh(std::shared_ptr<const QORShapeMesh> iMesh, std::shared_
     work.points.emplace_back(vertex.point.X(), vertex.point.Y(), vertex.point.Z());
   std::vector<QORFace*> faces(size_t(work.mesh.faces.Extent()) + 1);
   std::copy(iFaces.begin(), iFaces.end(), faces.begin() + 1);
-  for (int i = 1; i <= work.mesh.faces.Extent() && iFaces.empty(); i++) {
-    QORCell* const cell = QOROcctBridge::FindCell(work.mesh.faces(i));
-    faces[i] = cell ? cell->CastToFace() : nullptr;
-  }
+  for (int i = 1; i <= work.mesh.faces.Extent() && iFaces.empty(); i++) faces[i] = FaceOf(work.mesh, i);
   for (auto& triangle : work.mesh.triangles)
     work.triangles.push_back({{triangle.corners[0], triangle.corners[1], triangle.corners[2]}, faces[triangle.face]});
   if (work.tree) return;
