@@ -37,20 +37,12 @@ struct Order {
   Given& given;
 };
 
-constexpr const char* kFolds = "the faces beside this edge would fold";
-
 bool Has(const QORShapes& shapes, const TopoDS_Shape& one) {
   return std::ranges::any_of(shapes, [&](const TopoDS_Shape& shape) { return shape.IsSame(one); });
 }
 
-// What one try does otherwise than another.
-struct Manner {
-  bool leavesRoom = false;       // patches reach less far where short edges need it
-  std::vector<int> urgent = {};  // targets that go before the others
-};
-
 // The road of what is open. Answers whether patches could reach less far.
-bool RoundOpen(Work& work, const Manner& manner, bool thoroughly, const std::function<void()>& poll) {
+bool RoundOpen(Work& work, const Manner& manner, const std::function<void()>& poll) {
   for (const int target : manner.urgent) work.Targets()[target].urgent = true;
   RoundUrgent(work, poll);
   const bool couldLeaveRoom = [&] {
@@ -62,10 +54,10 @@ bool RoundOpen(Work& work, const Manner& manner, bool thoroughly, const std::fun
   // Strips over low faces leave less of these to others: they come when nothing else can be laid.
   const auto reachOver = [&](Work& one) {
     one.ReachOver(true);
-    RoundInTurn(one, thoroughly, poll);
+    RoundInTurn(one, false, poll);
   };
   work.ReachOver(false);
-  RoundInTurn(work, thoroughly, poll);
+  RoundInTurn(work, false, poll);
   // Most leftovers fail, many after a second: the road goes on as if all did, and comes back if one has not.
   KnownRequests& requests = work.GetMemory().requests;
   const bool isRehearsal = requests.LooksAhead();
@@ -80,10 +72,10 @@ bool RoundOpen(Work& work, const Manner& manner, bool thoroughly, const std::fun
   if (isRight) {
     work = std::move(ahead);
   } else {
-    while (RoundLeftovers(work, poll)) RoundInTurn(work, thoroughly, poll);
+    while (RoundLeftovers(work, poll)) RoundInTurn(work, false, poll);
     reachOver(work);
   }
-  while (RoundLeftovers(work, poll)) RoundInTurn(work, thoroughly, poll);
+  while (RoundLeftovers(work, poll)) RoundInTurn(work, false, poll);
   return couldLeaveRoom;
 }
 
@@ -100,10 +92,9 @@ void RoundWithoutNarrow(const Order& order, Work& work, const std::function<void
   road(work);
 }
 
-// All edges at once. Seldom does a step pass its own check and leave the whole invalid; then each one is looked at
-// closely. What leaves edges sharp may wait for a better one, and is not looked at before.
-Attempt TryTogether(const Order& order, bool thoroughly, bool mayWait) {
-  const Ledger::Attempt name(order.memory.ledger, thoroughly ? "together, looked at closely" : "together");
+// All edges at once.
+Attempt TryTogether(const Order& order) {
+  const Ledger::Attempt name(order.memory.ledger, "together");
   auto work = std::make_shared<Work>(order.start);
   if (order.corners.empty()) {
     const bool isSharpened = !work->HasWalls() && SharpenNarrow(*work, order.memory.narrow);
@@ -112,41 +103,33 @@ Attempt TryTogether(const Order& order, bool thoroughly, bool mayWait) {
       if (const Attempt atOnce(work, order.given); atOnce.IsSound()) return atOnce;
     if (isRound || isSharpened) work = std::make_shared<Work>(order.start);
   }
-  if (!order.corners.empty()) RoundSetbacks(*work, order.corners, thoroughly);
+  if (!order.corners.empty()) RoundSetbacks(*work, order.corners, false);
   ShareRoom(*work);
-  RoundWithoutNarrow(order, *work, [&](Work& now) { RoundOpen(now, {}, thoroughly, order.poll); });
+  RoundWithoutNarrow(order, *work, [&](Work& now) { RoundOpen(now, {}, order.poll); });
   const Attempt attempt(work, order.given);
-  if (thoroughly || (mayWait && attempt.CountLeft() > 0) || attempt.IsNoWorse()) return attempt;
-  return TryTogether(order, true, mayWait);
+  // What leaves edges sharp waits for a better one, and is not looked at before.
+  const bool waits = order.corners.empty() && attempt.CountLeft() > 0;
+  return !waits && attempt.RaiseDoubts() ? TryTogether(order) : attempt;
 }
 
 // Flat faces that lie there in parts stay so, unless that is in the way of a fillet.
 void TryWhole(const Order& order, Work& ioStart, Attempt& ioFirst) {
-  const auto countFull = [](const Attempt& attempt) {
-    return std::ranges::count_if(attempt.GetWork().Targets(),
-                                 [](const Target& target) { return target.radius >= target.asked; });
-  };
-  const long full = countFull(ioFirst);
-  if (full == long(ioStart.Targets().size()) && ioFirst.IsSound()) return;
+  if (ioFirst.HasAll() && ioFirst.IsSound()) return;
   const Work parted = ioStart;
   if (!MakeWhole(ioStart)) return;
   const Ledger::Attempt name(order.memory.ledger, "flat faces made whole");
-  const Attempt whole = TryTogether(order, false, order.corners.empty());
-  if (whole.IsBetterThan(ioFirst) || (!ioFirst.IsBetterThan(whole) && countFull(whole) >= full))
+  const Attempt whole = TryTogether(order);
+  if (!ioFirst.IsBetterThan(whole))
     ioFirst = whole;
   else
     ioStart = parted;
 }
 
-// What has done best, by the first edge of each group.
-using Choices = std::map<int, Manner>;
-
 // Edges that meet, directly or by others, with a fault among them. Most fail because of their neighbours: so each group
 // is tried in other manners, at last with those first that have stayed sharp.
 class Groups {
  public:
-  Groups(const Order& order, const Attempt& before, const QORShapes& sharp, bool thoroughly, Choices& choices)
-      : _order(order), _thoroughly(thoroughly), _choices(choices), _work(order.start) {
+  Groups(const Order& order, const Attempt& before, const QORShapes& sharp) : _order(order), _work(order.start) {
     ShareRoom(_work);
     std::vector<std::vector<int>> faulty;
     for (const std::vector<Task>& tasks : Connected(_work.OpenTasks())) {
@@ -164,7 +147,7 @@ class Groups {
         _work.Forget(_work.Targets()[i].now);
       }
     for (const std::vector<int>& group : faulty) Hold(group, true);
-    RoundWithoutNarrow(order, _work, [&](Work& now) { RoundOpen(now, {}, thoroughly, order.poll); });
+    RoundWithoutNarrow(order, _work, [&](Work& now) { RoundOpen(now, {}, order.poll); });
     if (RoundAhead(faulty)) return;
     for (const std::vector<int>& group : faulty) Round(group);
   }
@@ -182,7 +165,7 @@ class Groups {
   bool RoundAhead(const std::vector<std::vector<int>>& groups) {
     if (groups.size() < 4) return false;
     const Work work = _work;
-    const Choices choices = _choices;
+    const std::map<int, Manner> manners = _order.memory.manners;
     const KeptNarrow kept = _order.memory.narrow;
     const std::vector<KnownGroup> known = _order.memory.groups;
     _order.memory.requests.LookAhead(true);
@@ -190,7 +173,7 @@ class Groups {
     _order.memory.requests.LookAhead(false);
     if (_order.memory.requests.AskForeseen(_order.poll)) return true;
     _work = work;
-    _choices = choices;
+    _order.memory.manners = manners;
     _order.memory.narrow = kept;
     _order.memory.groups = known;
     return false;
@@ -201,8 +184,7 @@ class Groups {
     const Ledger::Attempt name(work.GetLedger(), manner.leavesRoom       ? "group with smaller patches"
                                                  : manner.urgent.empty() ? "group"
                                                                          : "group with its sharp edges first");
-    RoundWithoutNarrow(_order, work,
-                       [&](Work& now) { _couldLeaveRoom = RoundOpen(now, manner, _thoroughly, _order.poll); });
+    RoundWithoutNarrow(_order, work, [&](Work& now) { _couldLeaveRoom = RoundOpen(now, manner, _order.poll); });
     for (const int target : manner.urgent) work.Targets()[target].urgent = false;
     return LeftOf(work, group);
   }
@@ -221,7 +203,7 @@ class Groups {
 
   void Round(const std::vector<int>& group) {
     Hold(group, false);
-    if (const auto known = _choices.find(group.front()); known != _choices.end()) {
+    if (const auto known = _order.memory.manners.find(group.front()); known != _order.memory.manners.end()) {
       if (!Try(_work, group, known->second).empty()) RoundRuns(_work, _order.poll);
       return Hold(group, true);
     }
@@ -301,53 +283,37 @@ class Groups {
     }
     saveRuns();
     if (tried.empty() || (known && least > known->lost)) return {};
-    _choices[group.front()] = tried[best].manner;
+    _order.memory.manners[group.front()] = tried[best].manner;
     _work = std::move(tried[best].work);
     return Best{tried[best].rank, least};
   }
 
   const Order& _order;
-  const bool _thoroughly;
-  Choices& _choices;
   bool _couldLeaveRoom = false;  // in the last one
   Work _work;
 };
 
-// None where it rounds no more than the best attempt so far.
-std::optional<Attempt> TryByGroups(const Order& order, const Attempt& before, const Attempt* best,
-                                   const QORShapes& sharp, Choices& choices) {
-  std::optional<Attempt> attempt;
-  for (const bool thoroughly : {false, true}) {
-    const Groups groups(order, before, sharp, thoroughly, choices);
-    attempt.emplace(std::make_shared<Work>(groups.GetWork()), order.given);
-    if (best && attempt->CountLost() >= best->CountLost() && best->IsSound()) return {};
-    if (attempt->IsNoWorse()) break;
-  }
-  return attempt;
+Attempt TryByGroups(const Order& order, const Attempt& before, const QORShapes& sharp) {
+  return {std::make_shared<Work>(Groups(order, before, sharp).GetWork()), order.given};
 }
 
-// A few fillets may spoil the faces beside them: the others do without.
-void SearchByGroups(const Order& order, Attempt& ioFirst, Attempt& ioBest, QORShapes& oSharp) {
-  const auto doWithout = [&](const QORShapes& spoilers) {
-    std::ranges::copy_if(spoilers, std::back_inserter(oSharp), [&](const auto& edge) { return !Has(oSharp, edge); });
+// Where that comes out unsound, it is made again with a close look at the faces at fault. Where that does not help, the
+// edges round them stay sharp.
+void SearchByGroups(const Order& order, const Attempt& first, Attempt& ioBest, QORShapes& ioSharp) {
+  constexpr int kMostTries = 5;  // all but the first repeat what has done best
+  const auto learnFrom = [&](const Attempt& attempt) {
+    if (attempt.RaiseDoubts()) return true;
+    const size_t before = ioSharp.size();
+    for (const TopoDS_Shape& edge : attempt.GetSpoilers())
+      if (!Has(ioSharp, edge)) ioSharp.push_back(edge);
+    return ioSharp.size() > before;
   };
-  bool isFirstKnown = ioFirst.CountLeft() == 0;  // others wait until it matters whether they are sound
-  if (isFirstKnown) doWithout(ioFirst.GetSpoilers());
-  Choices choices;
-  for (int tries = 2; tries > 0 && (ioBest.CountLeft() > 0 || !ioBest.IsSound()); tries--) {
-    const size_t before = oSharp.size();
-    const std::optional<Attempt> other = TryByGroups(order, ioFirst, &ioBest, oSharp, choices);
-    if (!other) return;
-    if (other->IsBetterThan(ioBest)) ioBest = *other;
-    if (other->IsSound()) return;
-    doWithout(other->GetSpoilers());
-    if (!std::exchange(isFirstKnown, true) && !ioFirst.IsSound()) {
-      if (!ioFirst.IsNoWorse()) ioFirst = TryTogether(order, true, false);
-      if (ioFirst.IsBetterThan(ioBest)) ioBest = ioFirst;
-      doWithout(ioFirst.GetSpoilers());
-      tries++;
-    }
-    if (oSharp.size() == before) return;
+  if (first.CountLeft() == 0 && (first.IsSound() || !learnFrom(first))) return;
+  for (int tries = 0; tries < kMostTries; tries++) {
+    const Attempt other = TryByGroups(order, first, ioSharp);
+    if (other.CountLost() >= ioBest.CountLost() && ioBest.IsSound()) return;
+    if (other.IsBetterThan(ioBest)) ioBest = other;
+    if (other.IsSound() || !learnFrom(other)) return;
   }
 }
 
@@ -383,8 +349,7 @@ Attempt TryByHalves(const Order& order, const Attempt& before, const QORShapes& 
     QORShapes without = sharp;
     std::ranges::copy_if(all, std::back_inserter(without),
                          [&](const auto& edge) { return !Has(kept, edge) && !Has(part, edge); });
-    Choices choices;
-    const Attempt attempt = *TryByGroups(order, before, nullptr, without, choices);
+    const Attempt attempt = TryByGroups(order, before, without);
     if (!attempt.IsSound()) {
       halve(part, parts);
       continue;
@@ -414,14 +379,14 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
   SetLimits(start, iLimits);
   if (iCorners.empty() && !start.HasWalls()) RoundLowWalls(start, iPoll);
   const Order order{iShape, iTargets, iCorners, start, iPoll, memory, given};
-  Attempt first = TryTogether(order, false, iCorners.empty());
+  Attempt first = TryTogether(order);
   if (iIsTrial) return first.GetOutcome();
   TryWhole(order, start, first);
   Attempt best = first;
   if (iCorners.empty()) {
     QORShapes sharp;
     SearchByGroups(order, first, best, sharp);
-    if (!best.IsSound() && IsSpoilt(best, given)) best = TryByHalves(order, first, sharp);
+    if (best.IsSpoilt()) best = TryByHalves(order, first, sharp);
     if (best.CountLeft() > 0 && best.IsSound()) TryToLean(order, best);
   }
   memory.KeepForRun();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 #include "Fillet/Search/FilletOrder.h"
 #include "Fillet/Search/FilletRadii.h"
@@ -73,15 +74,28 @@ class Turn {
 
 void RoundInTurn(Work& ioWork, bool iThoroughly, const std::function<void()>& iPoll) {
   std::vector<Target>& targets = ioWork.Targets();
+  // After each strip all that wait are asked again. To follow a long chain takes longer than to lay a short one.
+  std::map<int, Task> waiting;
+  const auto stillWaits = [&](int target) {
+    const auto known = waiting.find(target);
+    if (known == waiting.end()) return false;
+    const Chain& chain = known->second.chain;
+    return std::ranges::all_of(chain.edges, [&](const auto& edge) { return ioWork.GetSkin().Has(edge); }) &&
+           MustWait(ioWork, chain);
+  };
   for (bool progress = true; progress;) {
     progress = false;
     for (Target& target : targets) target.tried = target.waits = false;
     for (int next; (next = NextTarget(ioWork)) >= 0;) {
       if (iPoll) iPoll();
+      if (!targets[next].waits && stillWaits(next)) {
+        targets[next].waits = true;
+        for (const int member : waiting.at(next).members) targets[member].waits = true;
+        continue;
+      }
       Turn turn(ioWork, ioWork.TaskOf(next), iThoroughly);
       if (!targets[next].waits && MustWait(ioWork, turn.GetTask().chain)) {
-        targets[next].waits = true;
-        for (const int member : turn.GetTask().members) targets[member].waits = true;
+        waiting.insert_or_assign(next, turn.GetTask());
         continue;
       }
       targets[next].tried = true;  // it may lie under another one by now, and so not in its own chain

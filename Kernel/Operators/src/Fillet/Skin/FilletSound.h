@@ -20,6 +20,10 @@ bool IsValid(const Skin& iSkin, const std::vector<TopoDS_Face>& iFaces);
 /// make hundreds of thousands. The mesh stays with the shape.
 int FindFolds(const TopoDS_Shape& iShape, double iSag);
 
+/// The same for a copy of one face. One that is narrower than the sag gets lost between its own borders: where a finer
+/// look finds no fold, there is none.
+bool Folds(const TopoDS_Face& iFace, double iSag);
+
 /// Whether new faces pass every check and do not fold, for those that nobody looks at afterwards.
 bool IsSoundRun(const Skin& iSkin, const Change& iChange, double iRadius);
 

@@ -88,7 +88,9 @@ class Work {
   /// As BuildStrips on the skin, but nothing twice. Throws a StripRefusal or a Refusal.
   Change Strips(const std::vector<StripPlan>& iPlans, bool iThoroughly = false,
                 const std::vector<VertexCluster>& iClusters = {}) const {
-    return _memory->strips.Strips(_skin, iPlans, iThoroughly, iClusters);
+    Change change = _memory->strips.Strips(_skin, iPlans, iThoroughly, iClusters);
+    _memory->doubts.Check(_skin, change, iPlans);
+    return change;
   }
 
   Memory& GetMemory() const { return *_memory; }
