@@ -219,8 +219,6 @@ std::unordered_set<QOREdge*> FindCrossing(QORBody* iBody, const std::vector<Shar
   return guilty;
 }
 
-constexpr const char* kCrossing = "its fillet would cross others";
-
 /// The edges that hang together with some of them, without these.
 std::vector<SharpEdge> FindNeighbours(const std::vector<SharpEdge>& iEdges, const std::unordered_set<QOREdge*>& iSome) {
   std::unordered_set<QOREdge*> found = iSome;

@@ -11,6 +11,8 @@ struct Stop {
 /// At a length from one end of the edge, a fifth of it at most.
 Stop StopNear(const SharpEdge& iEdge, bool iAtEnd, double iLength);
 
+constexpr const char* kCrossing = "its fillet would cross others";
+
 /// The kernel's fillet. Edges get their radius or, where that does not fit, the largest down to their smallest. Where
 /// fillets that stop cross others, edges are left out until none do.
 std::unique_ptr<Rounding> RoundByKernel(QORBody* iBody, const std::vector<SharpEdge>& iEdges,

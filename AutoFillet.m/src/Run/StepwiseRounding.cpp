@@ -84,6 +84,8 @@ class Rounder {
   static const std::array<Step, 11> kSteps;
 
   static constexpr size_t kLargeGroup = 20;  // edges; smaller groups are taken together
+  static constexpr size_t kMostCalls = 4;    // about so many are left where large ones are taken together, too
+  static constexpr double kRunOn = 2;        // in reaches: how far fillets run on in corners
   static constexpr double kShort = 0.1;      // in radii: an edge on which no ball finds its place
   static constexpr double kSmooth = 0.05;    // rad
   static constexpr double kSliver = 0.5;     // in radii: the width of a face that fillets may swallow
@@ -142,10 +144,8 @@ class Rounder {
 
   Answer RoundWithLess() {
     RoundCarefully(_left, true);
-    _made->isCramped = std::ranges::any_of(_made->reduced, [&](const Rounding::Reduced& one) {
-      const auto found = _roomOf.find(one.edge);
-      return found != _roomOf.end() && one.radius < kCramped * found->second;
-    });
+    _made->isCramped = IsCramped();
+    if (_room.body && _room.body != _body && _room.body != _made->body) _body->GetFactory()->Remove(_room.body, 1);
     return GoOn;
   }
 
@@ -208,19 +208,31 @@ class Rounder {
     return isBetter ? Done : GoOn;
   }
 
-  /// How large a ball is that finds room all along an edge which is left, to a half. It tells nothing of its corners.
-  Answer FindRoom() {
-    if (_left.empty() || _edges.size() > kFew || _failures > kMostFailures) return GoOn;
-    constexpr double kLeast = 0.25;  // of the radius: less is not worth another try
-    const BallRoom balls(GetBody(), std::ranges::min_element(_left, {}, &SharpEdge::radius)->radius);
-    for (SharpEdge one : _left) {
-      QOREdge* const original = _originals.at(one.edge);
-      for (const double least = kLeast * one.radius; one.radius >= least; one.radius /= 2)
-        if (balls.GetFreeShare(one) == 1) break;
-      const auto [known, isNew] = _roomOf.emplace(original, one.radius);
-      if (!isNew) known->second = std::min(known->second, one.radius);
-    }
+  /// What follows gives edges less than their radius. Whether that is much less than there was room for is asked of the
+  /// part as it is now.
+  Answer KeepRoom() {
+    if (!_left.empty() && _edges.size() <= kFew && _failures <= kMostFailures) _room = {GetBody(), _left, _originals};
     return GoOn;
+  }
+
+  /// Whether a ball of twice its radius and more finds room all along an edge that has got less.
+  bool IsCramped() const {
+    constexpr double kLeast = 0.25;  // of the radius: less is not worth another try
+    if (!_room.body) return false;
+    std::optional<BallRoom> balls;
+    return std::ranges::any_of(_made->reduced, [&](const Rounding::Reduced& reduced) {
+      double room = 0;
+      for (SharpEdge one : _room.left) {
+        if (_room.originals.at(one.edge) != reduced.edge) continue;
+        if (reduced.radius >= kCramped * one.radius) return false;
+        if (!balls)
+          balls.emplace(_room.body, std::ranges::min_element(_room.left, {}, &SharpEdge::radius)->radius, _room.left);
+        for (const double least = kLeast * one.radius; one.radius >= least; one.radius /= 2)
+          if (balls->GetFreeShare(one) == 1) break;
+        room = room > 0 ? std::min(room, one.radius) : one.radius;
+      }
+      return reduced.radius < kCramped * room;
+    });
   }
 
   /// Where edges go on smoothly in others that stay sharp.
@@ -280,7 +292,6 @@ class Rounder {
 
   /// Edges of the part, round or not, whose fillets may meet those of others.
   std::vector<SharpEdge> FindBeside(const std::vector<SharpEdge>& iOthers) const {
-    constexpr double kMore = 2;  // in corners fillets run on over their reach
     std::vector<std::pair<QORMathBox, double>> others;
     for (const SharpEdge& one : iOthers) {
       others.emplace_back(QORMathBox(), ReachOf(one));
@@ -292,7 +303,7 @@ class Rounder {
       one.edge->GetBox(box);
       const double own = ReachOf(one);
       return std::ranges::none_of(others, [&](const auto& other) {
-        const double reach = kMore * (own + other.second);
+        const double reach = kRunOn * (own + other.second);
         return box.SquareDistanceTo(other.first) < reach * reach;
       });
     });
@@ -341,6 +352,9 @@ class Rounder {
       const std::vector<SharpEdge> rest = AwayFrom(lost, edges);
       if (rest.size() == edges.size()) return GoOn;
       edges = rest;
+      for (const Rounding::Failure& failure : next->sharp)  // they would do so again
+        if (failure.reason == kCrossing)
+          std::erase_if(edges, [&](const auto& one) { return one.edge == failure.edge; });
     }
     return GoOn;
   }
@@ -499,11 +513,32 @@ class Rounder {
     return trial->sharp.empty();
   }
 
+  QORMathBox ReachedBy(const std::vector<size_t>& iGroup) const {
+    QORMathBox all, box;
+    for (const size_t i : iGroup) {
+      _edges[i].edge->GetBox(box);
+      const QORMathVector reach = QORMathVector(1, 1, 1) * (kRunOn * ReachOf(_edges[i]));
+      all.AddBox(QORMathBox(box.GetLow() - reach, box.GetHigh() + reach));
+    }
+    return all;
+  }
+
   /// What has to give way to each other is laid together: the kernel knows the order.
   std::vector<Group> Groups() const {
     std::vector<Group> groups{{Group::Small}};
+    std::vector<QORMathBox> taken;  // by the large ones in the last group
     for (const std::vector<size_t>& group : FindConnected(_edges, FindNear())) {
-      if (group.size() >= kLargeGroup) groups.push_back({IsThinRim(group) ? Group::ThinRim : Group::Large});
+      if (group.size() >= kLargeGroup) {
+        // Each call of the kernel goes through the whole part: their number must not grow with it. So those go together
+        // that take no room from each other.
+        const Group::Kind kind = IsThinRim(group) ? Group::ThinRim : Group::Large;
+        const QORMathBox box = ReachedBy(group);
+        const bool fits = kind == Group::Large && groups.back().kind == kind &&
+                          kMostCalls * (groups.back().edges.size() + group.size()) <= _edges.size() &&
+                          std::ranges::none_of(taken, [&](const auto& one) { return one.SquareDistanceTo(box) == 0; });
+        if (!fits) groups.push_back({kind}), taken.clear();
+        taken.push_back(box);
+      }
       Group& into = group.size() >= kLargeGroup ? groups.back() : groups.front();
       for (const size_t k : group) into.edges.push_back(_edges[k].edge);
     }
@@ -593,7 +628,7 @@ class Rounder {
   void Adopt(const Rounding& iNext) {
     if (!iNext.body) return;
     const std::unique_ptr<Rounding> former = std::exchange(_made, Together(iNext));
-    if (former->body) former->body->GetFactory()->Remove(former->body, 1);
+    if (former->body && former->body != _room.body) former->body->GetFactory()->Remove(former->body, 1);
     _made->body = iNext.body;
     _made->journal.Tass();
     FollowSharpEdges();
@@ -636,8 +671,12 @@ class Rounder {
   std::vector<SharpEdge> _left;   // edges of the part as it is now
   std::unordered_map<QOREdge*, QOREdge*> _originals;
   RoundingLedger _ledger;
-  FineOutlines* _fine = nullptr;                 // null: the radii stay as they are
-  std::unordered_map<QOREdge*, double> _roomOf;  // see FindRoom
+  FineOutlines* _fine = nullptr;  // null: the radii stay as they are
+  struct Room {
+    QORBody* body = nullptr;
+    std::vector<SharpEdge> left;
+    std::unordered_map<QOREdge*, QOREdge*> originals;
+  } _room;  // see KeepRoom
   bool _looksAtEachStep = false;
   size_t _failures = 0;                        // edges that the kernel has left sharp, in all its runs
   std::map<std::vector<double>, bool> _tried;  // runs of the kernel, and whether a body came of them
@@ -652,7 +691,7 @@ const std::array<Rounder::Step, 11> Rounder::kSteps{{
     {"thin ribs", &Rounder::LearnThinRibs},
     {"between stops", &Rounder::RoundBetweenStops},
     {"running out", &Rounder::RoundFading},
-    {"room", &Rounder::FindRoom},
+    {"room", &Rounder::KeepRoom},
     {"around corners", &Rounder::RoundAroundCorners},
     {"with smaller radii", &Rounder::RoundWithLess},
 }};
