@@ -19,7 +19,6 @@ struct QORDraftCorners {
   struct Cone {
     QORMathPoint apex;
     std::array<QORMathVector, 2> normals;
-    bool isAlone = false;  // the second surface is a face of the part
   };
   /// A line gets too steep at a place: its surface goes on from there as a plane.
   struct Skin {

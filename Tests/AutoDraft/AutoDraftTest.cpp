@@ -962,6 +962,12 @@ TEST(AutoDraft, TellsOfCornersThatStayOpen) {
   EXPECT_NEAR(AreaOfWarning(*run.operation, QORDraftCornersLeft), cone, 1e-6 * cone);
   EXPECT_EQ(AreaOfWarning(*run.operation, QORDraftFacesLeft), 0);
 
+  const std::unique_ptr<QORTopOperator> pocket(QORPGMCreateDynBoolean(
+      &run.factory, QORTopData(), 3, Shapes::Box(&run.factory, 50, 50, 25, {-25, -10, -5}), spike));
+  pocket->Run();
+  EXPECT_TRUE(Measures::IsValid(run.Result(Draft(run, pocket->GetResult(), 5, kRemove))));
+  EXPECT_NEAR(AreaOfWarning(*run.operation, QORDraftCornersLeft), cone, 1e-6 * cone);
+
   QORBody* studded = spike;
   for (const double y : {20, 23, 26, 28}) {
     const std::unique_ptr<QORTopOperator> unite(

@@ -128,14 +128,6 @@ class HalfDraft : public QORAutoDraftContext {
     steps.Remove(GetNow(_plan.fromBelow));
     return AreaOf(steps);
   }
-  /// Of walls from below that have turned: what stays upright of them, in columns.
-  double GetColumnAreaFromBelow() const {
-    const QORAutoDraftShell below(_now, -_pulling, _settings.angle);
-    QORListPtrQORFace upright;
-    for (QORFace* wall : GetNow(_plan.fromBelow))
-      if (below.IsWall(wall)) upright.Append(wall);
-    return AreaOf(upright);
-  }
   double GetWallArea() const { return _wallArea; }
   double GetWorth() const { return kLeastWorth * _wallArea; }
   DraftedHalf Finish(QORVUXJournalList& ioJournal) const {
@@ -166,14 +158,13 @@ std::unique_ptr<HalfDraft> DraftZoneByZone(HalfDraft& ioStart, const MoldHalf& i
   QORListPtrQORFace inTheWay = DraftByZones(*best);
   oHasFacesInCorners = best->HasFacesInCorners();
   // As below, walls from below wait for the other half of the mold where some of all walls stay.
-  const double left = best->GetAreaLeft() + (ioStart.HasWallsFromBelow() ? best->GetColumnAreaFromBelow() : 0);
-  if (ioStart.HasWallsFromBelow() && (best->LeavesAnyFromBelow() || left > worth)) {
+  if (ioStart.HasWallsFromBelow() && (best->LeavesAnyFromBelow() || best->GetAreaLeft() > worth)) {
     HalfDraft without(ioStart);
     without.LeaveWallsFromBelow();
     auto other = std::make_unique<HalfDraft>(without);
     iHalf.budget = budget;
     const QORListPtrQORFace others = DraftByZones(*other);
-    if (best->LeavesAnyFromBelow() || other->GetAreaLeft() < left - worth)
+    if (best->LeavesAnyFromBelow() || other->GetAreaLeft() < best->GetAreaLeft() - worth)
       best = std::move(other), inTheWay = others, ioStart.LeaveWallsFromBelow();
   }
   if (inTheWay.Size() && best->GetAreaLeft() > worth) {

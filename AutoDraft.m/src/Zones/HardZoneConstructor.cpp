@@ -87,7 +87,7 @@ std::optional<Place> Constructor::ComputeRibbonEnds(const Piece& iPiece, int iSi
   // The line runs as the border below it, on which the round leaves its wall.
   for (const WallStretch* stretch : iPiece.GetStretches())
     if (end && stretch->isSmooth) {
-      end->curvature = stretch->CurvatureAt(share, _slope.up);
+      end->curvature = stretch->CurvatureAt(share, _slope.pulling);
       if (iSide < 0) break;
     }
   return end;
@@ -100,7 +100,7 @@ Place Constructor::ComputeSubSubSectorEnds(const Piece& iPiece, int iSide) const
   if (iPiece.GetKind() == WallStretch::AlongDraft)
     return {last.PointAt(share), last.NormalAt(last.ground, share), tangent};
   return {last.PointAt(share), _slope.ComputeDraftNormal(tangent).value_or(QORMathVector()), tangent,
-          last.CurvatureAt(share, _slope.up)};
+          last.CurvatureAt(share, _slope.pulling)};
 }
 
 // ------------------------------------------------------------------ how two of them meet
@@ -171,7 +171,7 @@ bool Constructor::CheckTangentDeviation(const Place& iOne, const Place& iOther) 
 /// Positive where the surfaces part on their way down.
 double Constructor::ComputeTurn(const Place& iBefore, const Place& iAfter) const {
   const QORMathDirection before = _slope.Along(iBefore.normal), after = _slope.Along(iAfter.normal);
-  return std::atan2((after ^ before) * _slope.up, before * after);
+  return std::atan2((after ^ before) * _slope.pulling, before * after);
 }
 
 Piece::Junction Constructor::FindJunction(Piece& ioBefore, Piece& ioAfter) const {

@@ -45,7 +45,7 @@ bool Piece::MeetDownTo(const Place& iOne, const Place& iOther, double iLength) c
   for (const int i : {0, 1}) {
     const Place& place = i ? iOther : iOne;
     const double least = 1e-5 / width, radius = 1 / (std::abs(place.curvature) < least ? least : place.curvature);
-    centres[i] = (_slope->Along(place.normal) ^ _slope->up) * radius;
+    centres[i] = (_slope->Along(place.normal) ^ _slope->pulling) * radius;
     radii[i] = std::abs(radius + width);
     if (radius < 0 && radius + width >= 0) return true;  // a hollow that closes by itself: no cone would help
   }
@@ -77,8 +77,8 @@ void Piece::ExtendReflectSurfaces(std::initializer_list<const Place*> iReflect, 
 void Piece::ComputeRevolutionBody(End& ioOwn, const Place& iOther, ConeEnvelope& ioEnvelope) const {
   const Place& own = *ioOwn.place;
   const bool isAlone = ioOwn.kind == Gap;
-  ioOwn.keepsCone = !MeetDownTo(own, iOther, ioOwn.length);
-  if (ioOwn.keepsCone) return ioEnvelope.orders.cones.push_back({own.point, {own.normal, iOther.normal}, isAlone});
+  ioOwn.keepsCone = !isAlone && !MeetDownTo(own, iOther, ioOwn.length);
+  if (ioOwn.keepsCone) return ioEnvelope.orders.cones.push_back({own.point, {own.normal, iOther.normal}});
   const double width = WidthToMeet(own, iOther, ioOwn.length);
   ioEnvelope.orders.ends.push_back({own.point, own.normal, width, isAlone});
   if (!isAlone) ioEnvelope.orders.ends.push_back({iOther.point, iOther.normal, width});

@@ -5,7 +5,7 @@
 //   inner corner                      ConcaveMerge                 both surfaces end where they cross
 //   no corner                         JoinWithNext                 they share a ruling
 //   outer corner                      ComputeRevolutionBody        a cone, or the sharp edge that replaces it
-//   beside a face that has the angle  CloseGaps                    the same towards that face
+//   beside a face that has the angle  CloseGaps                    a sharp edge with that face
 //   a round runs out at a sharp edge  BuildReflectNeutralJunction  a plane, and the round goes on to it
 //   two rounds, one above the other   BuildReflectReflectJunction  the lower round goes on to the higher surface
 #include <optional>

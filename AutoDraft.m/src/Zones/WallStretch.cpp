@@ -37,13 +37,13 @@ QORMathVector WallStretch::NormalAt(QORFace* iFace, double iShare) const {
   return -inward;
 }
 
-double WallStretch::CurvatureAt(double iShare, const QORMathVector& iUp) const {
+double WallStretch::CurvatureAt(double iShare, const QORMathVector& iPulling) const {
   constexpr double kStep = .02;
   const double first = iShare * (1 - kStep), last = first + kStep;
-  const auto level = [&](const QORMathVector& way) { return way - iUp * (way * iUp); };
+  const auto level = [&](const QORMathVector& way) { return way - iPulling * (way * iPulling); };
   const double length = level(PointAt(last) - PointAt(first)).Norm();
   const QORMathDirection before(level(TangentAt(first))), after(level(TangentAt(last)));
-  return length > 0 ? (after ^ before) * iUp / length : 0;
+  return length > 0 ? (after ^ before) * iPulling / length : 0;
 }
 
 bool WallStretch::GoesOnIn(const WallStretch& iNext) const {

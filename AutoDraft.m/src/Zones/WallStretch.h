@@ -56,7 +56,7 @@ struct WallStretch {
   QORMathVector TangentAt(double iShare) const;
   QORMathVector NormalAt(QORFace* iFace, double iShare) const;  // null where the face has none
   /// Seen along the pull; positive where the line bends round its ground.
-  double CurvatureAt(double iShare, const QORMathVector& iUp) const;
+  double CurvatureAt(double iShare, const QORMathVector& iPulling) const;
   /// Whether one inclined surface goes on over the next one without a corner.
   bool GoesOnIn(const WallStretch& iNext) const;
 };

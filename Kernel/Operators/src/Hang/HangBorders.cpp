@@ -60,7 +60,7 @@ gp_Pnt HangingRibbons::PlaceOf(const Line& iLine, int iEnd) const {
 /// Null where none is ordered, or the other wall is not inclined with this one.
 const QORDraftCorners::Cone* HangingRibbons::ConeAt(const Line& iLine, int iEnd) const {
   const QORDraftCorners::Cone* const cone = FindCone(_pull, PlaceOf(iLine, iEnd), iLine.normals[iEnd]);
-  if (!cone || cone->isAlone) return cone;
+  if (!cone) return nullptr;
   for (const Line& other : _lines)
     for (int end : {0, 1})
       if ((&other != &iLine || end != iEnd) && FindCone(_pull, PlaceOf(other, end), other.normals[end]) == cone)
