@@ -48,6 +48,7 @@
 //   cluster   vertices that one patch covers, with the short edges between them
 //   net       chains that meet in such corners: their strips must be laid together
 //   lean      where a face is too narrow, the ball lies against its far edge instead
+//   trail     the way of a ball that roams: not led by the chain, it rolls on whatever lies there, earlier strips too
 //   low face  one narrower than the strip: the ball rolls over it and the strip ends on the face behind
 //   full round  one ball over the top of a thin wall or in a groove: it touches both sides and the face between them
 //   change    the faces that go and those that come; nothing has happened until Work::Commit takes it

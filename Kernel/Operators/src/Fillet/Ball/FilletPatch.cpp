@@ -338,10 +338,12 @@ gp_Pnt2d Patch::PlaceOf(const gp_Pnt& iPoint) const {
 
 // The poles and the seam lie far from the part that shows.
 Cap::Cap(const gp_Pnt& iCentre, double iLift, const std::array<gp_Pnt, 3>& iTouches,
-         const std::function<double(const gp_Dir&)>& iReach)
+         const std::function<double(const gp_Dir&)>& iReach, const std::optional<gp_Pnt>& iBulge)
     : _outward(iLift < 0 ? 1 : -1) {
+  std::vector<gp_Pnt> touches(iTouches.begin(), iTouches.end());
+  if (iBulge) touches.push_back(*iBulge);
   gp_Vec middle(0, 0, 0);
-  for (const gp_Pnt& touch : iTouches) middle += gp_Vec(iCentre, touch);
+  for (const gp_Pnt& touch : touches) middle += gp_Vec(iCentre, touch);
   const gp_Vec along(iTouches[0], iTouches[1]);
   _ball = gp_Sphere(gp_Ax3(iCentre, middle ^ along, middle.Reversed()), std::abs(iLift));
   _surface = new Geom_SphericalSurface(_ball);
@@ -351,7 +353,7 @@ Cap::Cap(const gp_Pnt& iCentre, double iLift, const std::array<gp_Pnt, 3>& iTouc
   std::array<std::vector<double>, 2> knots;
   for (const int way : {1, 2}) {
     double low = 1e300, high = -1e300;
-    for (const gp_Pnt& touch : iTouches) {
+    for (const gp_Pnt& touch : touches) {
       const double angle = PlaceOf(touch).Coord(way);
       low = std::min(low, angle), high = std::max(high, angle);
     }

@@ -62,7 +62,9 @@ bool RollingBall::SettleWith(double iLift, const gp_Pnt& iPoint, const gp_Dir& i
     if (!Lift(_supports[0], uv[0], iLift, side[0]) || !Lift(_supports[1], uv[1], iLift, side[1])) return false;
     const gp_Vec gap(side[0].point, side[1].point), off(iPoint, side[0].point);
     const double error = std::max(gap.Magnitude(), std::abs(off.Dot(along)));
-    if (error < 1e-10 * (1 + size) || (error < 1e-7 * (1 + size) && error >= before / 2)) {
+    constexpr int kToAndFro = 12;  // steps
+    const double enough = std::max(1e-7 * (1 + size), step > kToAndFro ? _play : 0);
+    if (error < 1e-10 * (1 + size) || (error < enough && error >= before / 2)) {
       for (int i : {0, 1}) ioSection.touch[i] = {uv[i], side[i].foot, side[i].normal};
       ioSection.centre = side[0].point.Translated(gap / 2);
       return true;

@@ -53,8 +53,10 @@ class RollingBall : public Roller {
  public:
   /// `iLift` is the way from the surfaces to the centre along the outward normals: −radius where the ball rolls inside
   /// the material (it rounds an edge that stands out), +radius where it rolls outside. With 0 the ball is a point on
-  /// the common line of both surfaces.
-  RollingBall(const Support& iFirst, const Support& iSecond, double iLift) : _supports{iFirst, iSecond}, _lift(iLift) {}
+  /// the common line of both surfaces. Near their tips strips have faint creases, over which no ball lies quite against
+  /// both: it may stand off by the play there.
+  RollingBall(const Support& iFirst, const Support& iSecond, double iLift, double iPlay = 0)
+      : _supports{iFirst, iSecond}, _lift(iLift), _play(iPlay) {}
 
   bool Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const override;
 
@@ -68,7 +70,7 @@ class RollingBall : public Roller {
 
  private:
   std::array<Support, 2> _supports;
-  double _lift;
+  double _lift, _play;
 };
 
 /// Between two places of a guide the radius of one edge passes into that of the next.

@@ -154,6 +154,14 @@ bool MustWait(const Work& iWork, const Chain& iChain) {
     for (const TopoDS_Edge& edge : iWork.GetSkin().EdgesAt(vertex))
       if (!edge.IsSame(own) && iWork.IsOpen(edge)) (iWork.SignOf(edge) == sign ? same : other)++;
     if (other == 1 && same > 0) return true;
+    // A strip that ended on the stub of a longer chain would cut off the way of its ball.
+    const auto isStub = [&](const TopoDS_Edge& edge) {
+      if (edge.IsSame(own) || !iWork.IsOpen(edge)) return false;
+      const int target = iWork.Find(edge);
+      return LengthOf(edge) < iWork.Targets()[target].largest && iWork.TaskOf(target).members.size() > 1 &&
+             LengthOf(edge) < LengthOf(own);
+    };
+    if (same == 2 && other == 0 && std::ranges::any_of(iWork.GetSkin().EdgesAt(vertex), isStub)) return true;
   }
   return false;
 }

@@ -40,13 +40,17 @@ class Turn {
 
  private:
   // Where the ball may lean on an edge at an end, it does so if it finds no other way to end, or when another one has
-  // done so there before.
+  // done so there before. Before it gets smaller, it looks for its way by itself.
   bool Try(double radius) {
     const StripPlan plan = _work.PlanOf(_task.chain, radius);
     StripPlan leaning = plan;
     leaning.leans = _work.LeansOf(_task.chain);
-    if (leaning.leans == plan.leans) return Try(plan);
-    return _work.HasLeant(_task.chain) ? Try(leaning) || Try(plan) : Try(plan) || Try(leaning);
+    const bool fits = leaning.leans == plan.leans   ? Try(plan)
+                      : _work.HasLeant(_task.chain) ? Try(leaning) || Try(plan)
+                                                    : Try(plan) || Try(leaning);
+    if (fits || radius < _task.largest) return fits;
+    leaning.roams = true;
+    return Try(leaning);
   }
 
   bool Try(const StripPlan& plan) {

@@ -153,6 +153,9 @@ void Prepare(const TopoDS_Shape& iShape);
 /// take longer than the fillet.
 void Prepare(const Skin& iSkin, const std::vector<TopoDS_Face>& iFaces);
 
+/// Beside a draft of just half a degree the last digits decide whether an edge is sharp. One that is asked for is so.
+void TakeForSharp(const Skin& iSkin, const TopoDS_Edge& iEdge);
+
 /// Angle between the outward normals of two faces at a place of their common edge, 0 = tangent; positive where the
 /// material fills less than half, negative in a notch.
 double TurnAt(const TopoDS_Edge& iEdge, const TopoDS_Face& iFirst, const TopoDS_Face& iSecond, double iShare = 0.5);

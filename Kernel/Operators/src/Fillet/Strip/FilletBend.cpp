@@ -33,6 +33,12 @@ double Bend::ShareOf(const gp_Vec& out) const {
   return x == 0 && y == 0 ? 0 : std::atan2(y, x) / _angle;
 }
 
+const Bend::Piece& Bend::PieceAt(double share) const {
+  size_t i = 0;
+  while (i + 1 < _pieces.size() && share > _pieces[i].at[1]) i++;
+  return _pieces[i];
+}
+
 // In each half-plane beside the pole, the point nearest to the centre: there the wall is square to the way out.
 gp_Pnt2d Bend::PlaceAt(const Piece& iPiece, double iShare) const {
   const double angle = iShare * _angle, part = (iShare - iPiece.at[0]) / (iPiece.at[1] - iPiece.at[0]);
@@ -81,16 +87,15 @@ Cap Bend::MakeCap(double iLift) const {
   const double radius = std::abs(iLift);
   constexpr double kNone = 1e-7;
   if (GetGap() * radius < kNone) return {_centre, iLift, touches};
-  return {_centre, iLift, touches, [this, radius](const gp_Dir& out) {
-            constexpr double kBeyond = 0.1;
-            const double share = std::clamp(ShareOf(out), -kBeyond, 1 + kBeyond);
-            size_t i = 0;
-            while (i + 1 < _pieces.size() && share > _pieces[i].at[1]) i++;
-            const gp_Vec reach(_centre, PointAt(_pieces[i], share));
-            const double part = std::min(1., gp_Vec(out).Angle(_pole) / reach.Angle(_pole));
-            const double rise = part * part * part * (10 - 15 * part + 6 * part * part);
-            return radius + (reach.Magnitude() - radius) * rise;
-          }};
+  const auto reachTo = [this, radius](const gp_Dir& out) {
+    constexpr double kBeyond = 0.1;
+    const double share = std::clamp(ShareOf(out), -kBeyond, 1 + kBeyond);
+    const gp_Vec reach(_centre, PointAt(PieceAt(share), share));
+    const double part = std::min(1., gp_Vec(out).Angle(_pole) / reach.Angle(_pole));
+    const double rise = part * part * part * (10 - 15 * part + 6 * part * part);
+    return radius + (reach.Magnitude() - radius) * rise;
+  };
+  return {_centre, iLift, touches, reachTo, PointAt(PieceAt(0.5), 0.5)};
 }
 
 // The ball at places along the chain, each found by itself: none leads to the next where its way turns back.

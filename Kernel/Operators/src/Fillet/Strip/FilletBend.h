@@ -33,6 +33,7 @@ class Bend {
 
  private:
   double ShareOf(const gp_Vec& out) const;
+  const Piece& PieceAt(double share) const;
 
   gp_Pnt _centre, _turn;
   std::vector<Piece> _pieces;

@@ -38,6 +38,40 @@ Guide LineThrough(const std::vector<Section>& sections, const Roller& ball) {
   return Guide({{BRepBuilderAPI_MakeEdge(curve, samples.parameters.front(), samples.parameters.back())}, false});
 }
 
+// A ball that is looked for where it has been seen before: beside the tip of a face a poor guess leads to another one.
+class Retracing : public Roller {
+ public:
+  Retracing(std::shared_ptr<const Roller> ball, const std::vector<Section>& sections, double from, double to)
+      : _ball(std::move(ball)) {
+    const double scale = (to - from) / LengthOf(sections);
+    double place = from;
+    for (size_t i = 0; i < sections.size(); i++) {
+      if (i > 0) place += scale * sections[i].centre.Distance(sections[i - 1].centre);
+      const std::array<Touch, 2>& touch = sections[i].touch;
+      if (touch[0].point.Distance(touch[1].point) > 0) _seen[place] = {touch[0].uv, touch[1].uv};  // not in a tip
+    }
+  }
+  bool Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const override {
+    return _ball->Settle(iPoint, iAlong, ioSection);
+  }
+  bool SettleAt(double iPlace, const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const override {
+    const double play = 1e-3 * (_seen.rbegin()->first - _seen.begin()->first);
+    const double place = std::clamp(iPlace, _seen.begin()->first, _seen.rbegin()->first);
+    if (_seen.size() > 1 && std::abs(place - iPlace) < play) {
+      const auto after = _seen.lower_bound(std::max(place, std::next(_seen.begin())->first)), before = std::prev(after);
+      const double share = (place - before->first) / (after->first - before->first);
+      for (size_t side : {0, 1})
+        ioSection.touch[side].uv = before->second[side] * (1 - share) + after->second[side] * share;
+    }
+    return Settle(iPoint, iAlong, ioSection);
+  }
+  double GetLift() const override { return _ball->GetLift(); }
+
+ private:
+  std::shared_ptr<const Roller> _ball;
+  std::map<double, std::array<gp_XY, 2>> _seen;  // by place
+};
+
 }  // namespace
 
 // Places are shares of the way of the centre, named so that the ends are those of the chain.
@@ -81,7 +115,7 @@ void Way::Roam(const StripPlan& iPlan) {
     Stretch& stretch = _stretches.back();
     if (!leg.rim.IsNull())
       stretch.lean = &_rims.emplace_back(Lean{leg.rimSide, leg.rim, 0, from, {}, 0, {}, _trail->joints[i].vertex});
-    const std::shared_ptr<const Roller> ball = BallOf(leg, _around, _lift);
+    const auto ball = std::make_shared<const Retracing>(BallOf(leg, _around, _lift), leg.sections, from, to);
     const Guide guide = LineThrough(leg.sections, *ball).Over(from, to);
     if (i == 0 && tips[0]) {
       stretch.start = leg.sections[1];

@@ -381,7 +381,11 @@ void StripBuilder::PassBy(Ring& ring, int side, bool atEnd) const {
   if (cut.place < patch.GetFrom() || cut.place > patch.GetTo()) return;
   // Beside the end of a bent guide the work surface runs a little ahead of the ball.
   const auto [met, along, across] = SurfaceReader(*patch.GetWorkSurface()).SlopesAt({cut.place, cut.across});
-  cut.place += gp_Vec(patch.At(cut.place).touch[size_t(side)].point, met).Dot(along) / along.SquareMagnitude();
+  for (int i = 0; i < 20; i++) {
+    const double step = gp_Vec(patch.At(cut.place).touch[size_t(side)].point, met).Dot(along) / along.SquareMagnitude();
+    cut.place += step;
+    if (std::abs(step) < 1e-9) break;
+  }
   const Touch touch = patch.At(cut.place).touch[size_t(side)];
   const BRepAdaptor_Curve curve(cut.edge);
   double share = 0;

@@ -357,6 +357,7 @@ class Scout {
         return half.legs.push_back(_leg), half;
       }
       _leg.sections.push_back(next);
+      if (next.centre.Distance(from.centre) > 10 * kSame * _radius) _entered = {};
       KeepUp();
       step *= 1.5;
       if (!event) continue;
@@ -580,7 +581,7 @@ class Scout {
   std::map<int, std::vector<Fence>> _fences;
 
   Trail::Leg _leg;
-  std::array<TopoDS_Edge, 2> _entered;  // the last edge that was passed on each side
+  std::array<TopoDS_Edge, 2> _entered;  // the edge that has just been passed, on each side
   double _place = 0;                    // of the chain, about where the ball is
   bool _leavesFaces = false;
 };
@@ -593,8 +594,9 @@ Trail FindTrail(const Skin& iSkin, const Surroundings& iAround, const StripPlan&
 }
 
 std::shared_ptr<const Roller> BallOf(const Trail::Leg& iLeg, const Surroundings& iAround, double iLift) {
+  const double play = std::min(1e-3 * std::abs(iLift), skins::kResolution / 10);
   if (iLeg.rim.IsNull())
-    return std::make_shared<RollingBall>(iAround.Long(iLeg.faces[0]), iAround.Long(iLeg.faces[1]), iLift);
+    return std::make_shared<RollingBall>(iAround.Long(iLeg.faces[0]), iAround.Long(iLeg.faces[1]), iLift, play);
   double first, last;
   return std::make_shared<LeaningBall>(iAround.Long(iLeg.faces[1 - iLeg.rimSide]),
                                        BRep_Tool::Curve(iLeg.rim, first, last), iLeg.rimSide, iLift);

@@ -23,6 +23,7 @@ Work::Work(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTarg
 
 void Work::Add(const TopoDS_Edge& edge, const QORFilletTarget& target, size_t group, size_t rank) {
   if (_edgeNow.IsBound(edge)) return;
+  TakeForSharp(_skin, edge);
   if (!_skin.IsSharp(edge)) {
     // OCCT takes faces that turn back on each other for tangent.
     const std::vector<int>& faces = _skin.FacesOf(edge);

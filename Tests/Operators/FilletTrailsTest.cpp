@@ -1,0 +1,122 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <vector>
+
+#include "Operators/Assemble.h"
+#include "Operators/Fillet.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/Shapes.h"
+#include "Topology/Queries.h"
+
+// Where earlier strips have taken the faces beside an edge, or these bend too tightly, the ball finds its own way.
+namespace {
+
+const double pi = std::acos(-1.);
+enum { kJoin = 1, kCut = 3 };
+
+QORBody* Combine(int iKind, QORBody* iOne, QORBody* iOther) {
+  const std::unique_ptr<QORTopOperator> both(
+      QORPGMCreateDynBoolean(iOne->GetFactory(), QORTopData(), iKind, iOne, iOther));
+  both->Run();
+  return both->GetResult();
+}
+
+// Throws where an edge stays sharp.
+QORBody* Round(QORBody* iBody, const std::vector<QORMathPoint>& iEdges, double iRadius) {
+  QORVUXJournalList journal;
+  QORDynFilletRadius radius(iRadius);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORListPtrQOREdge edges;
+  for (const QORMathPoint& point : iEdges) edges.AppendUnique(Shapes::EdgeAt(iBody, point));
+  QORDynEdgeFilletRibbon ribbon(edges, radii, 0, {});
+  const std::unique_ptr<QORDynAdvancedFillet> fillet(
+      QORCreateDynAdvancedFillet(iBody->GetFactory(), QORTopData(0, &journal), iBody));
+  fillet->Append(&ribbon);
+  fillet->Run();
+  EXPECT_TRUE(Measures::IsValid(fillet->GetResult()));
+  EXPECT_TRUE(JournalIsComplete({iBody}, fillet->GetResult(), &journal));
+  return fillet->GetResult();
+}
+
+// Sharp edges with their middles near a point.
+long CountSharp(QORBody* iBody, const QORMathPoint& iPoint, double iReach) {
+  return std::ranges::count_if(iBody->GetEdges(), [&](QOREdge* edge) {
+    QORListPtrQORFace faces;
+    QORTopSharpness sharpness;
+    TopologicalBasic::GetBnddFaces(edge, iBody, faces);
+    if (faces.Size() == 2) TopologicalBasic::GetGlobalSharpness(nullptr, edge, faces[1], faces[2], sharpness);
+    return sharpness.kind == 1 && Measures::Middle(edge).DistanceTo(iPoint) < iReach;
+  });
+}
+
+// A counterbore of radius 3, 1.5 deep, opens into a slot with a round corner. A deeper bore of radius 1.5 touches its
+// wall, so that the ledge narrows to nothing. The ball of the top has 0.5 of the wall left and rolls on the fillet
+// below: the centres are 2 apart, and 0.5 in height. That of the notch runs at 2 from the axis.
+TEST(FilletTrails, ALedgeNarrowsToNothingUnderALowWall) {
+  QORGeoFactory factory;
+  QORBody* body = Shapes::Box(&factory, 30, 30, 10, {-15, -15, -10});
+  body = Combine(kCut, body, Shapes::Cylinder(&factory, 3, 5, {0, 0, -1.5}));
+  body = Combine(kCut, body, Shapes::Cylinder(&factory, 1.5, 10, {1.5, 0, -5}));
+  body = Combine(kCut, body, Shapes::Box(&factory, 6, 20, 10, {-3, 0, -5}));
+  body = Combine(kCut, body, Shapes::Cylinder(&factory, 1.5, 10, {-3, 1.5, -5}));
+  body = Combine(kCut, body, Shapes::Box(&factory, 3, 20, 10, {-4.5, 1.5, -5}));
+  const double slant = std::sqrt(0.5);
+  const std::vector<QORMathPoint> edges{{-3 * slant, -3 * slant, 0},
+                                        {3 * slant, -3 * slant, 0},
+                                        {3, 7, 0},
+                                        {-4.5, 7, 0},
+                                        {-3 - 1.5 * slant, 1.5 - 1.5 * slant, 0},
+                                        {-3, 0, -0.75},
+                                        {-3 * slant, -3 * slant, -1.5},
+                                        {3 * slant, -3 * slant, -1.5},
+                                        {1.5 + 1.5 * slant, -1.5 * slant, -1.5},
+                                        {1.5 - 1.5 * slant, -1.5 * slant, -1.5},
+                                        {-1.5, 0, -1.5},
+                                        {0, 0, -3}};
+  QORBody* const result = Round(body, edges, 1);
+  EXPECT_EQ(CountSharp(result, {0, 0, 0}, 4.5), 0);
+  const double rail = 2 + std::sqrt(4 - 0.25);
+  const QORMathPoint point{-rail * slant, -rail * slant, 0};
+  EXPECT_LT(Measures::Distance(Shapes::EdgeAt(result, point), point), 1e-5);
+}
+
+// A boss with a draft stands on the round end of a bar, as wide as that. The ledge ends in two cusps, and between them
+// the edge goes on, hardly sharp. There the strip takes the radius times the tangent of half the draft.
+TEST(FilletTrails, TheBallPassesTheTipsBesideABossWithADraft) {
+  constexpr double kRadius = 0.5;
+  for (const double degrees : {0.5, 2.}) {
+    SCOPED_TRACE(degrees);
+    QORGeoFactory factory;
+    const double draft = degrees * pi / 180, slant = 3 * std::sqrt(0.5);
+    QORBody* body =
+        Combine(kJoin, Shapes::Box(&factory, 6, 10, 5, {-3, -10, -5}), Shapes::Cylinder(&factory, 3, 5, {0, 0, -5}));
+    body = Combine(kJoin, body, Shapes::Cone(&factory, 3, 3 - 4 * std::tan(draft), 4));
+    QORBody* const result = Round(
+        body, {{3, -5, 0}, {-3, -5, 0}, {slant, -slant, 0}, {-slant, -slant, 0}, {slant, slant, 0}, {-slant, slant, 0}},
+        kRadius);
+    EXPECT_EQ(CountSharp(result, {0, 0, 0}, 4), 0);
+    const QORMathPoint point{slant, slant, -kRadius * std::tan(draft / 2)};
+    EXPECT_LT(Measures::Distance(Shapes::EdgeAt(result, point), point), 1e-5);
+  }
+}
+
+// A wedge of 20 degrees with a nose a little tighter than the ball. That comes as far as both sides let it, and turns.
+TEST(FilletTrails, TheBallTurnsInASlenderNose) {
+  QORGeoFactory factory;
+  const double half = pi / 18, side = 200 * std::tan(half), nose = 9.7;
+  QORBody* const wedge = Shapes::Bar(&factory, {{0, 0, 0}, {200, -side, 0}, {200, side, 0}}, {0, 0, 50});
+  QORBody* const body = Round(wedge, {{0, 0, 25}}, nose);
+  QORBody* const result =
+      Round(body, {{100, side / 2, 50}, {100, -side / 2, 50}, {nose / std::sin(half) - nose, 0, 50}}, 10);
+  const QORMathPoint point{10 / std::sin(half), 0, 50};
+  EXPECT_LT(Measures::Distance(Shapes::VertexAt(result, point), point), 1e-5);
+  EXPECT_EQ(result->GetFaces().size(), body->GetFaces().size() + 3);  // two strips and the cap
+  EXPECT_EQ(CountSharp(result, point, 30), 0);
+}
+
+}  // namespace
