@@ -209,6 +209,19 @@ TEST(WallDraft, SplinesThatAreToriGoWithTheirWalls) {
   EXPECT_NEAR(Measures::Volume(drafted), M_PI * (core + surface + turns + 4. / 3), 1e-4);
 }
 
+// Between a wall that turns and one that stays it looks like a chamfer that is to be laid anew.
+TEST(WallDraft, ANarrowWallThatIsKeptStaysUpright) {
+  OneRun run;
+  QORBody* const block =
+      Shapes::Bar(&run.factory, {{0, 0, 0}, {20, 0, 0}, {20, 19, 0}, {19, 20, 0}, {0, 20, 0}}, {0, 0, 10});
+  auto* const draft = new QORWallDraft(&run.factory, run.data, block, kUp, 2);
+  for (const QORMathPoint& place : {QORMathPoint(10, 0, 5), {0, 10, 5}, {10, 20, 5}, {19.5, 19.5, 5}})
+    draft->KeepFace(Shapes::FaceAt(block, place));
+  // The wall moves out by s, along the kept one, which gets longer: it sweeps 19 s - s² / 2.
+  const double shift = 10 * std::tan(2 * kDegree);
+  EXPECT_NEAR(Measures::Volume(run.Result(draft)), 10 * (399.5 + 19 * shift / 2 - shift * shift / 6), 1e-4);
+}
+
 TEST(WallDraft, WithoutABudgetTheFirstSoundWayIsTaken) {
   OneRun run;
   auto* const draft =

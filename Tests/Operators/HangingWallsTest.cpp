@@ -11,6 +11,7 @@
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
+#include "Support/Operators/Mending.h"
 #include "Support/Shapes.h"
 
 namespace {
@@ -354,4 +355,12 @@ TEST(HangingWalls, TellsOfWallsThatStay) {
     EXPECT_TRUE(part->Contains(left.wall));
     EXPECT_FALSE(left.why.empty());
   }
+}
+
+// As edges that a cut finds on ribbons get their curves there.
+TEST(HangingWalls, ACurveWithASharpBendIsFollowedOnItsSurface) {
+  const PrintOfEllipse print(4, .05);
+  for (const auto& [angle, u, v] : print.places)
+    ASSERT_LT(std::hypot(10 * u - 5 - 4 * std::cos(angle), 10 * v - 5 - .05 * std::sin(angle)), 1e-5) << angle;
+  EXPECT_LT(print.count, 100u);
 }

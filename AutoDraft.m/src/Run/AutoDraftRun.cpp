@@ -35,9 +35,8 @@
 
 namespace {
 
-/// Seconds of a usual core, for all ways to draft a part. Where another way has to be compared it starts with as much
-/// as the first one, and readings that tell whether it is worth its time don't count.
-constexpr double kBudget = 20;
+/// Seconds of a usual core, for all ways to draft a part.
+constexpr double kBudget = 8;
 
 constexpr char kSide[] = "they are the sides of steps beside inclined walls";
 constexpr char kBeside[] = "something beside them leaves no room for inclined ones";

@@ -44,15 +44,42 @@ QORListPtrQORFace FindSmoothBeside(QORFace* iFace, QORBody* iSolid) {
   return beside;
 }
 
+/// Another way turns its walls twice, and looks at the whole part each time.
+bool HasTimeForWay(const MoldHalf& iHalf, int iWays = 1) {
+  constexpr double kFace = 8e-3;  // seconds
+  return iHalf.budget > iWays * kFace * iHalf.solid->GetFaces().Size();
+}
+
 /// One way to draft a half.
 class HalfDraft : public QORAutoDraftContext {
  public:
   using QORAutoDraftContext::QORAutoDraftContext;
 
   bool HasWallsFromBelow() const { return _plan.fromBelow.Size() > 0; }
-  bool LeavesAnyFromBelow() const { return _leavesFromBelow; }
+  bool LeavesAnyFromBelow() const { return _areaLeftBelow > 0; }
+  /// More than it is worth to begin anew: on a large part that would leave no time for walls that hang.
+  bool LeavesMuchFromBelow() const {
+    constexpr double kMuch = .01;  // of all walls
+    return LeavesAnyFromBelow() && (_areaLeftBelow > kMuch * _wallArea || HasTimeForWay(_half, 2));
+  }
   void LeaveWallsFromBelow() { _plan.staying.Append(std::exchange(_plan.fromBelow, {})); }
 
+  /// Seconds for the walls that wait for the other half of the mold: as many as they are worth, and at most a quarter.
+  double GetBudgetForBelow() const {
+    QORListPtrQORFace waiting = _half.fromBelow;
+    waiting.Remove(_plan.fromBelow);
+    return waiting.Size() ? std::min(_budget / 4, BudgetToHang(AreaOf(waiting) / _wallArea / 4)) : 0;
+  }
+
+  /// Whether all walls from below can turn with those beside them, as far as places tell.
+  bool CanTurnFromBelow() const {
+    WallPlan plan = _plan;
+    for (QORFace* wall : _plan.turning)
+      if (!IsBeside(_now, wall, _plan.fromBelow)) plan.turning.RemoveValue(wall), plan.staying.Append(wall);
+    WallWay way;
+    WallReading(_settings, _now, plan, false, _budget).Read(way);
+    return !way.leavesFromBelow;
+  }
   bool HasFacesInCorners() const { return _corners && !(_corners->cones.empty() && _corners->fills.empty()); }
   void LeaveCornersToKernel() { _plan.ordersCorners = false; }
 
@@ -203,39 +230,43 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
   if (QORMathDebug::integerGetEnv("QORAutoDraftOnlyZones")) {
     best = DraftByZonesAlone(start, iHalf);
   } else {
-    double forReading = iHalf.budget;
-    const WallReading reading = start.Read(forReading);
+    const WallReading reading = start.Read(iHalf.budget);
     WallWay way = reading.GetUsual();
-    // Places alone tell in a tenth of the time how much of the walls a way leaves at least. Each reading may take as
-    // long as the budget of the drafts has left, and takes nothing from it: on large parts they would lose walls for
-    // it.
+    // Places alone tell in a third of the time how much of the walls a way leaves at least.
     const auto read = [&](WallWay iWay) {
-      forReading = iHalf.budget > 0 ? iHalf.budget : 0;
       reading.Read(iWay);
       return iWay;
     };
     // Walls from below turn with the others where all of them can. Else they wait for the other half of the mold: what
     // some of them leave upright could not go with them any more. Mostly places tell that before anything is built.
     double leastLeft = 0;
-    if (way.takesFromBelow) {
+    bool mayBeInTheWay = false;  // of others that cannot turn
+    bool waits = false;
+    constexpr int kMostToRead = 250;  // faces: on more it takes a tenth of the budget to read all walls
+    if (way.takesFromBelow && start.GetBody()->GetFaces().Size() > kMostToRead) {
+      waits = !start.CanTurnFromBelow();
+    } else if (way.takesFromBelow) {
       const WallWay together = read(way);
       leastLeft = together.areaStuck;
-      if (together.leavesFromBelow && !together.mayCutColumns) {
-        start.LeaveWallsFromBelow(), way.takesFromBelow = false;
-        best = std::make_unique<HalfDraft>(start);
-      }
+      mayBeInTheWay = std::any_of(together.left.begin(), together.left.end(), [&](QORFace* left) {
+        return IsBeside(start.GetBody(), left, start.GetPlan().fromBelow);
+      });
+      waits = together.leavesFromBelow && !together.mayCutColumns;
+    }
+    if (waits) {
+      start.LeaveWallsFromBelow(), way.takesFromBelow = false;
+      best = std::make_unique<HalfDraft>(start);
     }
     iHalf.progress.SetProgress(10);
-    const double budget = iHalf.budget;
     best->DraftWalls(way.hanging);
     iHalf.progress.SetProgress(40);
     const double worth = best->GetWorth();
     WallWay apart = way;
     apart.takesFromBelow = false;
     if (start.HasWallsFromBelow() &&
-        (best->LeavesAnyFromBelow() || (best->GetAreaLeft() > worth && read(apart).areaStuck < leastLeft - worth))) {
+        (best->LeavesMuchFromBelow() || (best->GetAreaLeft() > worth && mayBeInTheWay && HasTimeForWay(iHalf) &&
+                                         read(apart).areaStuck < leastLeft - worth))) {
       auto other = std::make_unique<HalfDraft>(start);
-      iHalf.budget = budget;  // as if nothing had been tried
       other->LeaveWallsFromBelow();
       other->DraftWalls(way.hanging);
       iHalf.ledger.AddWay("both halves of the mold at once", best->GetAreaLeft());
@@ -243,6 +274,7 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
       if (best->LeavesAnyFromBelow() || other->GetAreaLeft() < best->GetAreaLeft() - worth)
         best = std::move(other), start.LeaveWallsFromBelow();
     }
+    const Reserve forBelow(iHalf.budget, best->GetBudgetForBelow());
     // Walls that keep their borders may leave no room for their neighbours, and so may those that turn about the
     // highest one. A drafted wall is worth more than time or matter.
     // Columns that were cut out for the sake of others are upright, too.
@@ -252,11 +284,10 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
     constexpr double kMostColumns = .05;  // of all walls
     const bool isSmall = SavesMatterFirst(iHalf.solid);
     const WallWay swapped = reading.Swap(way);
-    if (uneven.Size() &&
+    if (uneven.Size() && HasTimeForWay(iHalf) &&
         (columns > (isSmall ? worth : kMostColumns * best->GetWallArea()) ||
          (left > worth && best->LeavesAnyBeside(uneven) && (isSmall || read(swapped).areaStuck < left - worth)))) {
       auto other = std::make_unique<HalfDraft>(start);
-      if (swapped.hanging.Size()) iHalf.budget = budget;  // hanging takes longer, and must not lose for that
       other->DraftWalls(swapped.hanging);
       constexpr const char* kWays[] = {"all walls turning", "uneven walls hanging, the others turning"};
       const double others = other->GetAreaLeft() + other->GetStepArea();
@@ -269,19 +300,19 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
     best->DraftLeaning();
     // Zones beside walls that turned in their places end in steps. Where all walls are zones these meet in corners.
     const double mostSteps = isSmall ? .005 : kMostColumns;  // of all walls: less is not worth the time
-    if (const double steps = best->GetStepArea(); steps > mostSteps * best->GetWallArea()) {
-      const double reserve = iHalf.budget > 0 ? iHalf.budget / 3 : 0;  // for round bodies
-      iHalf.budget -= reserve;
+    if (const double steps = best->GetStepArea(); steps > mostSteps * best->GetWallArea() && HasTimeForWay(iHalf)) {
       auto other = std::make_unique<HalfDraft>(start);
-      other->DraftAllAsZones();
-      iHalf.budget += reserve;
+      {
+        const Reserve forRounds(iHalf.budget, iHalf.budget / 3);
+        other->DraftAllAsZones();
+      }
       iHalf.ledger.AddWay("as many walls turning as can, the others hanging", best->GetAreaLeft() + steps);
       const double hanging = other->GetAreaLeft() + other->GetStepArea();
       iHalf.ledger.AddWay("all walls hanging", hanging);
       if (hanging < best->GetAreaLeft() + steps - worth) best = std::move(other);
       // A step may close a corner whose walls do not meet. Hard zones know these, and order a cone instead.
       if (const double least = best->GetAreaLeft() + best->GetStepArea();
-          isSmall && least > best->GetAreaLeft() + worth) {
+          isSmall && HasTimeForWay(iHalf) && least > best->GetAreaLeft() + worth) {
         other = std::make_unique<HalfDraft>(start);
         DraftByZones(*other);
         other->DraftLeaning();
@@ -317,7 +348,8 @@ QORListPtrQORFace FindOpen(const QORListPtrQORFace& iLeaning, QORBody* iSolid, c
 
 QORListPtrQORFace FindWorthHanging(QORListPtrQORFace iRound, QORBody* iSolid, const QORMathDirection& iPulling,
                                    double iWallArea) {
-  if (!iRound.Size()) return {};
+  // Were all of them as large as the part's walls, they would count the most.
+  if (!iRound.Size() || std::pow(iSolid->GetFaces().Size(), 2) > kMostCuts) return {};
   // Matter in a hole across the pull would not help the part out of its mold.
   const Sight sight(iSolid, iPulling);
   QORListPtrQORFace open;
@@ -366,7 +398,7 @@ DraftedHalf DraftHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, cons
   const bool isRounded = iHalf.hasRounds && rounded.DraftRoundBodiesFirst();
   std::unique_ptr<HalfDraft> best = DraftFrom(isRounded ? rounded : start, iHalf);
   // The sides of round bodies may stand in the way of walls: then these come first.
-  if (isRounded && best->GetAreaLeft() > best->GetWorth()) {
+  if (isRounded && best->GetAreaLeft() > best->GetWorth() && HasTimeForWay(iHalf)) {
     auto other = DraftFrom(start, iHalf);
     iHalf.ledger.AddWay("round bodies before the walls", best->GetAreaLeft());
     iHalf.ledger.AddWay("round bodies after the walls", other->GetAreaLeft());

@@ -27,7 +27,8 @@
 //   level         a lower height from which a chain turns, except round what rises higher: that saves matter
 //   column        a piece of the part, cut out along the pull, that stays upright so that all round it can turn
 //   way           which walls turn, hang or wait, for a whole half of the mold
-//   budget        the work that a search may take, in seconds of a usual core; counted, never timed
+//   budget        the work that a search may take, in seconds of a usual core; counted, never timed. A run has one
+//                 for all its ways: what the first ones leave of it decides which others are tried
 #include "Walls/DraftContext.h"
 
 struct DraftedHalf {

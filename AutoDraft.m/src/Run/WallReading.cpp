@@ -51,10 +51,9 @@ void WallReading::Read(WallWay& ioWay) const {
     draft.SetFromBelow(_plan.fromBelow);
   else
     draft.KeepFaces(_plan.fromBelow);
-  const double reserve = ReserveToHang(_budget);
-  draft.SetBudget(_budget - reserve);
+  draft.SetBudget(_budget);
   ioWay.lines = draft.Sketch(_withLines);
-  _budget = draft.GetBudget() + reserve;
+  _budget = draft.GetBudget();
   ioWay.refusals = draft.GetRefusals(), ioWay.mayCutColumns = draft.MayCutColumns();
   QORListPtrQORFace others, stuck;
   for (const QORDraftRefusal& one : draft.GetLeft()) {

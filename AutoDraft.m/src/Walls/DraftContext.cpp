@@ -5,6 +5,8 @@
 #include <utility>
 
 #include "AutoBase/Debug.h"
+#include "Base/ParallelFor.h"
+#include "Base/Run.h"
 #include "Geometry/Factory.h"
 #include "Operators/HangingWalls.h"
 #include "Operators/Measure.h"
@@ -41,8 +43,15 @@ QORListPtrQORFace ImagesOf(const QORListPtrQORFace& iFaces, QORVUXJournalList& i
 }
 
 double AreaOf(const QORListPtrQORFace& iFaces) {
+  // Ways to draft a part are compared by the same walls again and again.
+  using Known = std::map<std::pair<const QORGeoFactory*, unsigned>, double>;
+  Known none, &known = QORRunOfThread() ? QORKeptForRun<Known>() : none;
   double area = 0;
-  for (QORFace* face : iFaces) area += QORMassProperties3DAPP(face).GetArea();
+  for (QORFace* face : iFaces) {
+    const Known::key_type key{face->GetFactory(), face->GetPersistentTag()};
+    if (!known.count(key)) known[key] = QORMassProperties3DAPP(face).GetArea();
+    area += known[key];
+  }
   return area;
 }
 
@@ -134,16 +143,18 @@ void QORAutoDraftContext::Turn(const QORListPtrQORFace& iWalls, const QORListPtr
   draft.KeepFaces(iResting);
   draft.SetFromBelow(fromBelow);
   draft.SetLeavesColumns(iLeavesColumns);
-  const double reserve = ReserveToHang(_budget);
-  draft.SetBudget(_budget - reserve);
+  // To turn is the quick way, and all that the last walls may get: it is not given up for a debt of others.
+  constexpr double kLeast = .1;  // seconds
+  const double budget = std::max(_budget, kLeast);
+  draft.SetBudget(budget);
   const QORAutoBaseCpuScope cpu("QORDynAdvancedDraft");
   const bool isDone = !QORTry([&] { draft.Run(); });
-  _budget = draft.GetBudget() + reserve;
-  _leavesFromBelow = false;
+  _budget -= budget - draft.GetBudget();
+  _areaLeftBelow = 0;
   const std::vector<QORDraftRefusal> allLeft = InSentence(draft.GetLeft());
   for (const QORDraftRefusal& left : allLeft)
     if (fromBelow.Locate(left.wall))
-      _leavesFromBelow = true;
+      _areaLeftBelow += QORMassProperties3DAPP(left.wall).GetArea();
     else
       _left[left.why].Append(left.wall);
   if (!isDone && _left.empty()) _left[kFixed] = iWalls;
@@ -153,8 +164,10 @@ void QORAutoDraftContext::Turn(const QORListPtrQORFace& iWalls, const QORListPtr
   if (draft.GetResult()) _now = _bodies.Keep(draft.GetResult());
 }
 
-std::vector<QORDraftRefusal> QORAutoDraftContext::Hang(QORListPtrQORFace iWalls, double iShare) {
-  QORHangingWalls hanging(_half.solid->GetFactory(), _data, _now, iWalls, _pulling, _settings.angle, _settings.adds);
+std::vector<QORDraftRefusal> QORAutoDraftContext::Hang(QORListPtrQORFace iWalls, double iShare, bool iTakesPatches) {
+  QORVUXJournalList journal(_data.GetSoftwareConfiguration());
+  const QORTopData data(_data.GetSoftwareConfiguration(), &journal);
+  QORHangingWalls hanging(_half.solid->GetFactory(), data, _now, iWalls, _pulling, _settings.angle, _settings.adds);
   const double budget = std::min(_budget, BudgetToHang(iShare));
   hanging.SetBudget(budget);
   if (_corners) hanging.SetCorners(*_corners);
@@ -165,17 +178,20 @@ std::vector<QORDraftRefusal> QORAutoDraftContext::Hang(QORListPtrQORFace iWalls,
     for (QORFace* wall : iWalls) left.push_back({wall, "its zone cannot be built"});
   Note(WallLedger::Hanging, iWalls, InSentence(hanging.GetRefusals()), left);
   if (error || !hanging.GetResult()) return left;
-  _now = _bodies.Keep(hanging.GetResult());
+  _bodies.Keep(hanging.GetResult());
   for (const QORDraftRefusal& one : left) iWalls.RemoveValue(one.wall);
+  if (!iWalls.Size() && !iTakesPatches) return left;
+  _now = hanging.GetResult();
+  journal.Duplicate(&_journal);
   const QORAutoDraftShell faces(_now, _pulling, _settings.angle);
   for (QORFace* face : GetNow(iWalls))
     if (faces.GetMoldability(face) != QORMoldable) _left[kSteep].AppendUnique(face);
   return left;
 }
 
-void QORAutoDraftContext::DraftAsZones(const QORListPtrQORFace& iWalls, double iShare) {
+void QORAutoDraftContext::DraftAsZones(const QORListPtrQORFace& iWalls, double iShare, bool iTakesPatches) {
   _left.clear();
-  for (const QORDraftRefusal& left : Hang(iWalls, iShare)) _left[left.why].Append(left.wall);
+  for (const QORDraftRefusal& left : Hang(iWalls, iShare, iTakesPatches)) _left[left.why].Append(left.wall);
 }
 
 void QORAutoDraftContext::DraftWalls(const QORListPtrQORFace& iUneven) {
@@ -186,7 +202,10 @@ void QORAutoDraftContext::DraftWalls(const QORListPtrQORFace& iUneven) {
   const QORListPtrQORFace before = GetLeft();
   // All that can be gained is less matter, and that not on every part.
   const QORListPtrQORFace uneven = GetNow(iUneven);
-  DraftAsZones(uneven, std::min(kMostShare, AreaOf(uneven) / _wallArea));
+  {
+    const Reserve forOthers(_budget, _budget / 2);
+    DraftAsZones(uneven, std::min(kMostShare, AreaOf(uneven) / _wallArea), false);
+  }
   QORListPtrQORFace again = GetLeft();
   again.Append(GetNow(before));
   Turn(again, GetNow(_plan.staying), false);

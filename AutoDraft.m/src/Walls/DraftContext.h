@@ -1,4 +1,5 @@
 #pragma once
+#include <algorithm>
 #include <map>
 #include <optional>
 #include <string>
@@ -71,8 +72,20 @@ constexpr double kLeastWorth = 1e-4;  // of all walls: by how much less another 
 constexpr double kMostShare = .0125;  // of all work, for what upright walls can do without
 /// Seconds for walls with such a share of all work.
 double BudgetToHang(double iShare);
-/// What walls that turn must leave of a budget, for the zones of those that cannot.
-inline double ReserveToHang(double iBudget) { return iBudget > 0 ? iBudget / 3 : 0; }
+
+/// While it lives, a part of the budget is kept back for what comes later.
+class Reserve {
+ public:
+  Reserve(double& ioBudget, double iSeconds) : _budget(ioBudget), _seconds(std::max(0., iSeconds)) {
+    _budget -= _seconds;
+  }
+  Reserve(const Reserve&) = delete;
+  ~Reserve() { _budget += _seconds; }
+
+ private:
+  double& _budget;
+  const double _seconds;
+};
 
 /// Through this the draft of a solid talks to the kernel: walls turn in their places, or new faces hang from their
 /// borders. It knows the solid as it is by then, and notes all that was tried.
@@ -94,8 +107,10 @@ class QORAutoDraftContext {
   /// body as it is.
   void Turn(const QORListPtrQORFace& iWalls, const QORListPtrQORFace& iResting, bool iLeavesColumns = true);
   /// New faces hang from their borders: rounds may vanish under them, and ribs run into each other. The share is that
-  /// of the walls in all work on the part: little time goes into small remains. Tells what stays.
-  std::vector<QORDraftRefusal> Hang(QORListPtrQORFace iWalls, double iShare);
+  /// of the walls in all work on the part: little time goes into small remains. Tells what stays. Where no wall is
+  /// inclined in whole, patches of some are better than nothing, unless the walls are still to turn: they would be in
+  /// the way then.
+  std::vector<QORDraftRefusal> Hang(QORListPtrQORFace iWalls, double iShare, bool iTakesPatches = true);
   void SetCorners(const QORDraftCorners& iCorners) { _corners = iCorners; }  // for all that hangs from now on
   QORListPtrQORFace GetLeft() const;                                         // as they are now
   /// What was in the way of a wall at first: that tells more than that there was no time to look further. Or null.
@@ -108,7 +123,7 @@ class QORAutoDraftContext {
 
  protected:
   /// What stays takes the place of all that was left before.
-  void DraftAsZones(const QORListPtrQORFace& iWalls, double iShare);
+  void DraftAsZones(const QORListPtrQORFace& iWalls, double iShare, bool iTakesPatches = true);
   /// The walls of the solid, as it was, that a face comes from.
   QORListPtrQORFace OriginsOf(QORFace* iFace) const;
 
@@ -123,7 +138,7 @@ class QORAutoDraftContext {
   double& _budget;  // left for all ways to draft it
   QORBody* _now;
   Reasons _left;
-  bool _leavesFromBelow = false;
+  double _areaLeftBelow = 0;  // of the walls from below that could not turn with the others
   std::optional<QORDraftCorners> _corners;
 
  private:

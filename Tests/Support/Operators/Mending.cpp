@@ -1,6 +1,10 @@
 #include "Support/Operators/Mending.h"
 
+#include <Geom_BezierSurface.hxx>
+#include <Geom_Ellipse.hxx>
+
 #include "Offset/OffsetClosed.h"
+#include "Offset/OffsetPrint.h"
 #include "Offset/OffsetRoads.h"
 #include "Topology/OcctBridge.h"
 
@@ -14,4 +18,19 @@ QORBody* MendedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards)
 QORBody* LayerBetween(QORGeoFactory* iFactory, QORBody* iLarger, QORBody* iSmaller) {
   const QORShapeOutcome outcome = offsets::Carve(QOROcctBridge::ToOcct(iLarger), QOROcctBridge::ToOcct(iSmaller), {});
   return outcome.shape.IsNull() ? nullptr : Shapes::FromOcct(iFactory, outcome.shape);
+}
+
+PrintOfEllipse::PrintOfEllipse(double iAlongX, double iAlongY) {
+  TColgp_Array2OfPnt corners(1, 2, 1, 2);
+  for (const int u : {0, 1})
+    for (const int v : {0, 1}) corners(u + 1, v + 1) = gp_Pnt(10 * u, 10 * v, 0);
+  const Handle(Geom_Surface) flat = new Geom_BezierSurface(corners);
+  const Handle(Geom_Curve) ellipse = new Geom_Ellipse(gp_Ax2({5, 5, 0}, gp::DZ(), gp::DX()), iAlongX, iAlongY);
+  const std::vector<gp_Pnt2d> guesses{{.5 + iAlongX / 10, .5}, {.5, .5}, {.5, .5}, {.5, .5}, {.5 - iAlongX / 10, .5}};
+  const offsets::CloserPrint print(*ellipse, 0, M_PI, *flat, guesses, {0, 0}, 1e-5);
+  count = print.places.size();
+  for (int i = 0; i <= 1000; i++) {
+    const gp_Pnt2d place = print.flat->Value(M_PI * i / 1000);
+    places.push_back({M_PI * i / 1000, place.X(), place.Y()});
+  }
 }

@@ -1,4 +1,7 @@
 #pragma once
+#include <array>
+#include <vector>
+
 #include "Support/Shapes.h"
 
 /// The offset of a solid by the last way that is tried: each face where it moves to, and only those that cross there
@@ -7,3 +10,11 @@ QORBody* MendedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards)
 
 /// What lies between two solids of which one should lie in the other. Null when it does not.
 QORBody* LayerBetween(QORGeoFactory* iFactory, QORBody* iLarger, QORBody* iSmaller);
+
+/// Half an ellipse round (5, 5) with these half axes, laid on a flat spline whose parameters are a tenth of x and y, to
+/// a hundredth of the resolution.
+struct PrintOfEllipse {
+  PrintOfEllipse(double iAlongX, double iAlongY);
+  std::vector<std::array<double, 3>> places;  // angle, u, v: all along it
+  size_t count;                               // of those that it was fitted to
+};

@@ -163,10 +163,8 @@ std::optional<QORShapeOutcome> OfPieces(BOPAlgo_Operation iType, const TopoDS_Sh
   return QORShapeOutcome{result, engine.GetHistory(result, {0, 1}), {}};
 }
 
-}  // namespace
-
-QORShapeOutcome Combine(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond,
-                        double iResolution, const Message_ProgressRange& iProgress) {
+QORShapeOutcome Combined(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond,
+                         double iResolution, bool iMayOverlap, const Message_ProgressRange& iProgress) {
   Message_ProgressScope scope(iProgress, "Boolean", 3);
   // Of large solids only what lies near the other one need be looked at. OCCT looks at all, and knows skins and wires.
   const bool areSolids = IsOfSolids(iFirst) && IsOfSolids(iSecond);
@@ -190,13 +188,24 @@ QORShapeOutcome Combine(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, con
     const TopoDS_Shape result =
         CellsOf(operation->Shape(), TopAbs_VERTEX).empty() ? TopoDS_Shape() : operation->Shape();
     if (HasOpenSolids(result)) continue;
-    if (areSolids && !EndsWhereItShould(iType, iFirst, iSecond, result, iResolution)) continue;
+    if (areSolids && iMayOverlap && !EndsWhereItShould(iType, iFirst, iSecond, result, iResolution)) continue;
     return {result, QORHistoryOf(operation), {}};
   }
   for (const TopoDS_Shape& body : {iFirst, iSecond})
     if (HasSolidsAndSkins(body))
       return {{}, {}, {{{body}, "This body holds solids and skins: only one kind can be combined at a time"}}};
   return {{}, {}, {{{iFirst, iSecond}, "These bodies cannot be combined"}}};
+}
+
+}  // namespace
+
+QORShapeOutcome Combine(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond,
+                        double iResolution, const Message_ProgressRange& iProgress) {
+  return Combined(iType, iFirst, iSecond, iResolution, true, iProgress);
+}
+
+QORShapeOutcome CombineTouching(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond, double iResolution) {
+  return Combined(BOPAlgo_FUSE, iFirst, iSecond, iResolution, false, Message_ProgressRange());
 }
 
 Halves Parted(const TopoDS_Shape& iSolid, const TopoDS_Shape& iBounds, double iResolution) {

@@ -89,7 +89,7 @@ std::array<int, 2> Model::LongSidesOf(int iFace) const {
 
 void Model::FindBevels() {
   for (size_t f = 0; f < solid.faces.size(); f++) {
-    if (_roles[f].chain >= 0 || _rolling[f] || _roles[f].radius > 0 || RadiusOf(f) != 0) continue;
+    if (_roles[f].chain >= 0 || _rolling[f] || _roles[f].radius > 0 || RadiusOf(f) != 0 || RestsUpright(f)) continue;
     std::array<int, 2> sides = LongSidesOf(f);
     if (sides[0] < 0) continue;
     if (_roles[sides[0]].chain < 0) std::swap(sides[0], sides[1]);

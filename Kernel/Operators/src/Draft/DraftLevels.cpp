@@ -6,7 +6,6 @@
 
 #include "Draft/DraftPlots.h"
 #include "Maths/Tolerance.h"
-#include "Topology/RoughMass.h"
 
 namespace drafts {
 
@@ -136,7 +135,7 @@ class Heights {
 
 std::vector<Level> FindLevels(const Model& iModel, const Terms& iTerms) {
   const Heights heights(iModel, iTerms);
-  const double worth = kWorth * iModel.volume;
+  const double worth = kWorth * VolumeOf(iModel.given);
   std::vector<double> levels;
   for (double excess = heights.Excess({}); excess > worth && levels.size() < kMostLevels;) {
     double best = excess, height = 0;
@@ -158,9 +157,9 @@ std::vector<Level> FindLevels(const Model& iModel, const Terms& iTerms) {
 }
 
 QORShapeOutcome JoinAt(const Level& iLevel, const QORShapeOutcome& iAbove, const QORShapeOutcome& iBelow) {
-  const double above = QORRoughVolume(iAbove.shape);
+  const double above = VolumeOf(iAbove.shape);
   const QORShapeOutcome joined = JoinedAt(iLevel.risers, iAbove, iBelow, above);
-  const bool isLess = !joined.shape.IsNull() && QORRoughVolume(joined.shape) < above;
+  const bool isLess = !joined.shape.IsNull() && VolumeOf(joined.shape) < above;
   return isLess ? joined : QORShapeOutcome();
 }
 

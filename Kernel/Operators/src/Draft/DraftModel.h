@@ -125,6 +125,9 @@ gp_Pnt WithHeights(std::array<Probe, 3> iOver, const std::array<double, 3>& iHei
 Handle(Geom_BSplineSurface) Ruled(const std::vector<gp_Pnt>& iLow, const std::vector<gp_Pnt>& iHigh,
                                   const std::vector<double>& iPlaces, double iWidth);
 
+/// Known for the solids that were last asked about in a run.
+double VolumeOf(const TopoDS_Shape& iSolid);
+
 struct Line;
 
 class Model {
@@ -132,8 +135,9 @@ class Model {
   Model(const TopoDS_Shape& iSolid, const Terms& iTerms);
 
   offsets::Model solid;  // as it is to be
+  TopoDS_Shape given;    // as it was
   std::vector<Chain> chains;
-  double wallArea = 0, volume = 0;
+  double wallArea = 0;
   bool stacks = false;  // some walls go on behind others, and become one plane with them
 
   /// A border of a wall, or of what goes with it.
@@ -212,6 +216,7 @@ class Model {
 
   // Reading.
   bool IsWall(int iFace) const;
+  bool RestsUpright(int iFace) const;
   void RecogniseRounds();
   void FindRounds();
   void FindBalls();

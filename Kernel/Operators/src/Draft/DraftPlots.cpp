@@ -7,6 +7,7 @@
 #include <gp_Ax2.hxx>
 
 #include "Cut/SolidBoolean.h"
+#include "Draft/DraftModel.h"
 #include "Ground/ShapeGroups.h"
 #include "Join/ShapeSimplify.h"
 #include "Maths/Tolerance.h"
@@ -41,8 +42,10 @@ TopoDS_Shape SolidOn(const gp_Ax3& iFrame, const Plot& iPlot, double iFrom, doub
   return BRepPrimAPI_MakeWedge(axes, dx, height, dy, shrinks, shrinks, dx - shrinks, dy - shrinks).Solid();
 }
 
-QORShapeOutcome United(const QORShapeOutcome& iOne, const QORShapeOutcome& iOther, const QORShapes& iBefore) {
-  const QORShapeOutcome both = cutting::Combine(BOPAlgo_FUSE, iOne.shape, iOther.shape, QORResolution);
+namespace {
+
+QORShapeOutcome AsOne(const QORShapeOutcome& iOne, const QORShapeOutcome& iOther, const QORShapeOutcome& both,
+                      const QORShapes& iBefore) {
   const QORShapes solids = both.shape.IsNull() ? QORShapes() : cutting::CellsOf(both.shape, TopAbs_SOLID);
   if (solids.empty()) return {};
   TopTools_IndexedMapOfShape former;
@@ -76,6 +79,12 @@ QORShapeOutcome United(const QORShapeOutcome& iOne, const QORShapeOutcome& iOthe
   return outcome;
 }
 
+}  // namespace
+
+QORShapeOutcome United(const QORShapeOutcome& iOne, const QORShapeOutcome& iOther, const QORShapes& iBefore) {
+  return AsOne(iOne, iOther, cutting::Combine(BOPAlgo_FUSE, iOne.shape, iOther.shape, QORResolution), iBefore);
+}
+
 bool IsInOnePiece(const QORShapeOutcome& iOutcome) {
   return !iOutcome.shape.IsNull() && iOutcome.shape.ShapeType() == TopAbs_SOLID;
 }
@@ -86,12 +95,18 @@ QORShapeOutcome JoinedAt(const QORShapes& iBounds, const QORShapeOutcome& iWithi
   QORShapeOutcome within = cutting::Combine(BOPAlgo_COMMON, iWithin.shape, bounds, QORResolution);
   if (within.shape.IsNull()) return {};
   QORShapeOutcome outside = cutting::Combine(BOPAlgo_CUT, iOutside.shape, bounds, QORResolution);
-  if (outside.shape.IsNull() || QORRoughVolume(within.shape) + QORRoughVolume(outside.shape) > iMost) return {};
+  if (outside.shape.IsNull()) return {};
+  const double volume = QORRoughVolume(within.shape) + QORRoughVolume(outside.shape);
+  if (volume > iMost) return {};
   within.history = QORChained(iWithin.history, within.history);
   outside.history = QORChained(iOutside.history, outside.history);
   within.faults = iWithin.faults;
-  const QORShapeOutcome united = United(within, outside, {iWithin.shape, iOutside.shape});
-  return IsInOnePiece(united) ? united : QORShapeOutcome();
+  const QORShapeOutcome united =
+      AsOne(within, outside, cutting::CombineTouching(within.shape, outside.shape, QORResolution),
+            {iWithin.shape, iOutside.shape});
+  constexpr double kSame = 1e-5;
+  return IsInOnePiece(united) && std::abs(VolumeOf(united.shape) - volume) < kSame * volume ? united
+                                                                                            : QORShapeOutcome();
 }
 
 }  // namespace drafts

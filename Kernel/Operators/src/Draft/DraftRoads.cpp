@@ -8,6 +8,7 @@
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <optional>
 #include <span>
 #include <utility>
@@ -15,6 +16,7 @@
 #include "Base/OcctGuard.h"
 #include "Draft/DraftCrossings.h"
 #include "Draft/DraftLevels.h"
+#include "Draft/DraftMeshes.h"
 #include "Draft/DraftSlopes.h"
 #include "Draft/DraftSpots.h"
 #include "Draft/DraftTries.h"
@@ -44,8 +46,8 @@ bool IsSound(const TopoDS_Shape& iAfter, const TopoDS_Shape& iBefore, bool iIsCu
   Bnd_Box box;
   BRepBndLib::Add(iBefore, box);
   const double sag = 1e-3 * std::sqrt(box.SquareExtent());
-  if (!QORCanBeMeshed(iAfter, sag) && QORCanBeMeshed(iBefore, sag)) return false;
-  const double before = QORRoughVolume(iBefore), after = QORRoughVolume(iAfter);
+  if (!CanNewBeMeshed(iAfter, iBefore, sag) && QORCanBeMeshed(iBefore, sag)) return false;
+  const double before = VolumeOf(iBefore), after = VolumeOf(iAfter);
   constexpr double kSame = 1e-6;
   return iIsCut ? after > 0 && after < before * (1 + kSame) : after > before * (1 - kSame);
 }
@@ -105,7 +107,8 @@ QORShapeOutcome DraftedApart(const TopoDS_Shape& iSolid, const Terms& iTerms, co
   const double small = 0.01 * iModel.wallArea;
   double width = 1;
   for (size_t round = 0; round < kMostRounds && !spots.empty() && spots.size() < kMostSpots && ioBudget > 0; round++) {
-    const Columns cut = CutRound(iSolid, spots, iTerms, width);
+    const Columns cut = CutRound(iSolid, spots, iTerms, width, ioBudget);
+    ioBudget -= cut.cost;
     width = cut.width;
     if (cut.columns.shape.IsNull() || cut.rest.shape.IsNull()) return {};
     double within = 0;
@@ -151,6 +154,7 @@ QORShapeOutcome DraftedApart(const TopoDS_Shape& iSolid, const Terms& iTerms, co
           if (pieces.IsBound(wall)) wall = pieces(wall);
       outcome.faults.insert(outcome.faults.end(), drafted.faults.begin(), drafted.faults.end());
       drafted.history = QORChained(cut.rest.history, drafted.history);
+      ioBudget -= kUniting.Of(drafted.shape);
       outcome = United(outcome, drafted, {iSolid});
       if (outcome.shape.IsNull()) return {};
     }
@@ -189,8 +193,6 @@ namespace {
 
 QORShapeOutcome DraftTurning(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioBudget,
                              std::optional<Tries>& oTries) {
-  const double kept = kForParts * ioBudget;
-  ioBudget -= kept;
   TopoDS_Shape sound;
   for (const bool isCareful : {false, true}) {
     oTries.emplace(iSolid, iTerms, isCareful, ioBudget);
@@ -200,14 +202,18 @@ QORShapeOutcome DraftTurning(const TopoDS_Shape& iSolid, const Terms& iTerms, do
     if (IsSound(shape, iSolid, iTerms.isCut)) sound = shape;
     if (!sound.IsNull() || shape.IsNull()) break;
   }
-  ioBudget += kept;
   QORShapeOutcome outcome = OutcomeOf(*oTries, sound);
   // Columns stay upright for good, whereas a zone may still catch what is left of the walls.
   if (const double left = AreaOf(outcome.faults); MayCutColumns(oTries->GetRead(), iTerms, left)) {
     Tries whole = *oTries;
     std::vector<gp_Pnt> spots;
     if (!whole.TryWhole(0, spots)) {
+      // Often each round of columns brings new spots, without an end: they get time by what they can gain.
+      constexpr double kForAllWalls = 7;  // seconds
+      const double kept = std::max(0., ioBudget - kForAllWalls * std::pow(left / whole.GetRead().wallArea, 1.5));
+      ioBudget -= kept;
       const QORShapeOutcome apart = DraftedApart(iSolid, iTerms, whole.GetRead(), 0.7 * left, ioBudget, spots);
+      ioBudget += kept;
       if (!apart.shape.IsNull()) return apart;
     }
   }
@@ -215,8 +221,12 @@ QORShapeOutcome DraftTurning(const TopoDS_Shape& iSolid, const Terms& iTerms, do
   if (oTries->GetRead().stacks) outcome = WithWallsJoined(outcome, iSolid);
   if (iTerms.isCut) return outcome;
   for (const Level& level : FindLevels(oTries->GetRead(), iTerms)) {
+    // Levels save matter only: where walls are left, these come first.
+    const double cost = kJoiningLevels.Of(outcome.shape);
+    if (cost > (outcome.faults.empty() ? ioBudget : ioBudget / 3)) break;
     Tries lower = *oTries;
     if (!lower.Lower(level)) continue;
+    ioBudget -= cost;
     const QORShapeOutcome joined = JoinAt(level, outcome, OutcomeOf(lower, lower.GetBuilt().shape));
     if (!joined.shape.IsNull()) outcome = joined;
   }

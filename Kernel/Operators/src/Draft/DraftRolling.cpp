@@ -143,7 +143,7 @@ void Model::FindRolling() {
   };
   std::vector<std::pair<double, int>> lying;
   for (size_t f = 0; f < solid.faces.size(); f++)
-    if (_roles[f].chain < 0 && _old[f]->type != GeomAbs_Sphere && _old[f]->type != GeomAbs_Plane)
+    if (_roles[f].chain < 0 && _old[f]->type != GeomAbs_Sphere && _old[f]->type != GeomAbs_Plane && !RestsUpright(f))
       if (const double radius = RadiusOf(f); radius != 0) lying.push_back({-std::abs(radius), f});
   std::ranges::sort(lying);
   for (const auto& [size, f] : lying) {

@@ -113,10 +113,7 @@ std::vector<Line> Model::FindLines() const {
 
 Sketch SketchOf(const TopoDS_Shape& iSolid, const Terms& iTerms, bool iWithLines, double& ioBudget) {
   Tries tries(iSolid, iTerms, false, ioBudget, Tries::Places);
-  const double kept = kForParts * ioBudget;
-  ioBudget -= kept;
   tries.Run();
-  ioBudget += kept;
   Sketch sketch;
   // Until a try succeeds, the best model is the part as it was read, with all walls set to turn.
   if (iWithLines && std::ranges::any_of(tries.GetChains(), &Chain::drafted)) sketch.lines = tries.GetBest().FindLines();

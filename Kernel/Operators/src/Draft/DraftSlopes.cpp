@@ -9,6 +9,7 @@
 #include <TopTools_OrientedShapeMapHasher.hxx>
 #include <TopoDS.hxx>
 #include <cmath>
+#include <optional>
 
 #include "Base/ParallelFor.h"
 #include "Base/Run.h"
@@ -37,11 +38,15 @@ Slopes Measure(const TopoDS_Face& iFace, const gp_Vec& iUp) {
   }
   double u0, u1, v0, v1;
   BRepTools::UVBounds(iFace, u0, u1, v0, v1);
-  const BRepTopAdaptor_FClass2d border(iFace, 1e-7);
+  std::optional<BRepTopAdaptor_FClass2d> border;  // it takes long, and most places inside would change nothing
   for (int i = 0; i < kInside; i++)
     for (int j = 0; j < kInside; j++) {
       const gp_Pnt2d place(std::lerp(u0, u1, (i + 0.5) / kInside), std::lerp(v0, v1, (j + 0.5) / kInside));
-      if (border.Perform(place) == TopAbs_IN) ask(place);
+      constexpr double kSame = 1e-12;
+      if (const double slope = on.Normal(place) * iUp; slope > slopes.least - kSame && slope < slopes.most + kSame)
+        continue;
+      if (!border) border.emplace(iFace, 1e-7);
+      if (border->Perform(place) == TopAbs_IN) ask(place);
     }
   return slopes;
 }

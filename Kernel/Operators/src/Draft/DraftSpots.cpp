@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "Cut/SolidBoolean.h"
+#include "Draft/DraftCosts.h"
 #include "Draft/DraftMemory.h"
 #include "Ground/GeometryBytes.h"
 #include "Ground/ShapeGroups.h"
@@ -75,6 +76,26 @@ std::pair<double, double> HeightsOf(const TopoDS_Shape& iUpright) {
   return {ends[0], -ends[1]};
 }
 
+double CostOfCutting(const TopoDS_Shape& iSolid, const QORShapes& iColumns) {
+  std::vector<Bnd_Box> boxes(iColumns.size());
+  for (size_t i = 0; i < iColumns.size(); i++) BRepBndLib::Add(iColumns[i], boxes[i], false);
+  double cost = 0;
+  for (const TopoDS_Shape& face : cutting::CellsOf(iSolid, TopAbs_FACE)) {
+    Bnd_Box own;
+    BRepBndLib::Add(face, own, false);
+    cost += kColumns.Of(IsFree(face)) *
+            double(std::ranges::count_if(boxes, [&](const Bnd_Box& box) { return !box.IsOut(own); }));
+  }
+  return cost;
+}
+
+/// Round after round cuts the same solid.
+struct KnownHeights {
+  TopoDS_Shape solid;
+  gp_Dir up;
+  std::pair<double, double> heights;
+};
+
 /// The same places come again where some walls turn in another way.
 struct KnownColumns {
   TopoDS_Shape solid;
@@ -83,34 +104,43 @@ struct KnownColumns {
   size_t CountBytes() const { return QORMostKeptBytes / 8; }
 };
 
-Columns CutAnew(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iSpots, const Terms& iTerms, double iWidth) {
+Columns CutAnew(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iSpots, const Terms& iTerms, double iWidth,
+                double iMost) {
   const gp_Ax3 frame(gp_Pnt(), iTerms.up);
   gp_Trsf upright;
   upright.SetTransformation(frame);
-  const auto [low, high] = HeightsOf(iSolid.Moved(TopLoc_Location(upright)));
+  KnownHeights none, &known = QORRunOfThread() ? QORKeptForRun<KnownHeights>() : none;
+  if (!known.solid.IsSame(iSolid) || !known.up.IsEqual(iTerms.up, 0))
+    known = {iSolid, iTerms.up, HeightsOf(iSolid.Moved(TopLoc_Location(upright)))};
+  const auto [low, high] = known.heights;
   const double slope = 1.01 * std::tan(iTerms.angle);
+  double cost = 0;
   // Where a side of a column happens to touch the part others may do better.
   for (const double width : {1., 1.2, 1.5}) {
     if (width < iWidth) continue;
     const double room = width * (2 * (high - low) * slope + 20 * QORResolution);
     const QORShapes columns = ColumnsOver(iSpots, frame, low, high, room, slope);
-    if (std::ranges::any_of(columns, &TopoDS_Shape::IsNull)) return {};
+    if (std::ranges::any_of(columns, &TopoDS_Shape::IsNull)) break;
+    const double next = CostOfCutting(iSolid, columns);
+    if (cost + next > iMost) break;
+    cost += next;
     const cutting::Halves cut = cutting::Parted(iSolid, cutting::Together(columns), QORResolution);
-    if (!cut.outside.shape.IsNull()) return {cut.within, cut.outside, width};
+    if (!cut.outside.shape.IsNull()) return {cut.within, cut.outside, width, cost};
   }
-  return {};
+  return {{}, {}, iWidth, cost};
 }
 
 }  // namespace
 
-Columns CutRound(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iSpots, const Terms& iTerms, double iWidth) {
+Columns CutRound(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iSpots, const Terms& iTerms, double iWidth,
+                 double iMost) {
   Mark mark;
   mark << iTerms.up.XYZ() << iTerms.angle << iWidth;
   for (const gp_Pnt& spot : iSpots) mark << spot.XYZ();
   if (const KnownColumns* const known = Recall<KnownColumns>(mark); known && known->solid.IsSame(iSolid))
-    return known->columns;
-  const Columns columns = CutAnew(iSolid, iSpots, iTerms, iWidth);
-  Keep(mark, KnownColumns{iSolid, columns});
+    return {known->columns.columns, known->columns.rest, known->columns.width, 0};
+  const Columns columns = CutAnew(iSolid, iSpots, iTerms, iWidth, iMost);
+  if (columns.cost > 0) Keep(mark, KnownColumns{iSolid, columns});
   return columns;
 }
 

@@ -11,8 +11,10 @@ namespace drafts {
 struct Columns {
   QORShapeOutcome columns, rest;  // parts of the solid; without a shape when they cannot be cut apart
   double width = 1;               // beside the least one
+  double cost = 0;                // in seconds
 };
 /// What failed round some spots fails round more of them, too: then the width that worked is the least to be tried.
-Columns CutRound(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iSpots, const Terms& iTerms, double iWidth = 1);
+Columns CutRound(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iSpots, const Terms& iTerms, double iWidth,
+                 double iMostCost);
 
 }  // namespace drafts

@@ -8,17 +8,16 @@
 #include <utility>
 
 #include "Base/OcctGuard.h"
+#include "Draft/DraftCosts.h"
 #include "Draft/DraftCrossings.h"
 #include "Draft/DraftLevels.h"
 
 namespace drafts {
 
-constexpr size_t kMostDropped = 30;     // tries; each takes some edges away
-constexpr double kWorthFolding = 0.05;  // share of all walls
-constexpr double kTry = 1e-4;           // seconds for each face of the part, and for each that changes
-constexpr double kChange = 2e-3;
-constexpr double kForParts = 0.3;   // share of the budget that is kept for columns and levels
-constexpr double kMostCutting = 4;  // seconds for faces that cross each other
+constexpr size_t kMostDropped = 30;                           // tries; each takes some edges away
+constexpr double kWorthFolding = 0.05;                        // share of all walls
+constexpr double kLeastSearching = .3, kMostSearching = 2.5;  // seconds for the walls that can turn together
+constexpr double kMostCutting = 4;                            // seconds for faces that cross each other
 
 /// How the rounds and chamfers beside a chain go with it.
 struct Manner {
@@ -54,6 +53,9 @@ class Tries {
         _budget(ioBudget),
         _refusals(iTerms.refusals) {
     for (Chain& chain : _read.chains) chain.hasBevels &= !iIsCareful;
+    const double least = _budget > 0 ? kLeastSearching : 0;
+    _budget -= kReading.Of(iSolid);
+    _floor = _budget - std::clamp(_budget * 2 / 3, least, kMostSearching);
   }
 
   /// Whether the chains as they are set give a shape, maybe without some edges that would turn round. The new ones
@@ -248,6 +250,7 @@ class Tries {
       if (chain.drafted && !chain.isFromBelow && chain.level > iLevel.height)
         chain.level = iLevel.height, lowered.push_back(&chain);
     _built = {};
+    _floor = _budget - kLeastSearching;
     bool isDone = Try();
     if (!isDone) _dropped.clear(), _opened.clear();
     for (size_t i = 0; i < kManners.size() && !isDone && !IsSpent(); i++) {
@@ -262,6 +265,7 @@ class Tries {
   /// which these are the fewest.
   bool TryWhole(double iSmall, std::vector<gp_Pnt>& oSpots) {
     oSpots.clear();
+    _floor = std::max(0., _budget - kMostSearching);
     for (Chain& chain : _read.chains) {
       chain.drafted = true, chain.isAlone = false, chain.why.clear();
       for (const int wall : chain.walls) _read.Leave(wall, false);
@@ -301,16 +305,17 @@ class Tries {
   const Model& GetRead() const { return _read; }  // as it was, with what is known of its chains
 
  private:
-  /// Each step that takes long is counted, and nothing new is begun once the budget is spent.
-  bool IsSpent() const { return _budget <= 0; }
+  /// Each step that takes long is counted, and nothing new is begun once the search has had its share of the budget.
+  bool IsSpent() const { return _budget <= _floor; }
   bool Incline(std::span<const int> iNew) {
-    _budget -= kTry * double(_tried.solid.faces.size());
+    _budget -= kTrying.plain * double(_tried.solid.faces.size());
     if ((!iNew.empty() && !_tried.InclineAround(iNew)) || !_tried.Incline()) return false;
-    for (size_t face = 0; face < _tried.solid.faces.size(); face++) _budget -= _tried.Changes(face) ? kChange : 0;
+    for (size_t face = 0; face < _tried.solid.faces.size(); face++)
+      if (_tried.Changes(face)) _budget -= kChanging.Of(_tried.solid.faces[face].on.type > GeomAbs_Torus);
     return true;
   }
   offsets::Built CutCrossing(const Model& iModel) {
-    if (IsSpent()) return {};
+    if (_budget <= 0) return {};
     const double before = _cutting = std::min(_cutting, _budget);
     offsets::Built united = Unite(iModel, _crossings, _cutting);
     if (_cutting > 0) _budget -= before - _cutting;
@@ -349,6 +354,7 @@ class Tries {
   bool _isCareful;
   std::set<int> _dropped, _opened;  // edges that are not in it, and those with a step
   double& _budget;
+  double _floor;
   Refusals* _refusals;
   Manner _nearest = kManners.front();  // in which the fewest places were in the way of all walls
   double _cutting = kMostCutting;      // left for it

@@ -50,7 +50,9 @@ class Builder : public cutting::LocalBuilder {
 /// OCCT takes a face for the one that lies round it when both have the same border.
 bool IsLost(const TopoDS_Shape& iFace, const TopTools_ListOfShape& iImages, bool iIsDeleted) {
   if (iImages.Extent() != 1) return iImages.IsEmpty() && iIsDeleted;
-  return !iImages.First().IsSame(iFace) && QORRoughArea(iImages.First()) > 1.01 * QORRoughArea(iFace);
+  TopLoc_Location place;
+  return BRep_Tool::Surface(TopoDS::Face(iImages.First()), place) != BRep_Tool::Surface(TopoDS::Face(iFace), place) &&
+         QORRoughArea(iImages.First()) > 1.01 * QORRoughArea(iFace);
 }
 
 /// Whether two edges between the same vertices run along each other, as far as these reach.

@@ -14,7 +14,6 @@
 
 #include "Ground/ShapeGroups.h"
 #include "Ground/ShapeItems.h"
-#include "Hang/HangAhead.h"
 #include "Hang/HangCorners.h"
 #include "Hang/HangReflect.h"
 #include "Hang/HangSkirt.h"
@@ -25,6 +24,7 @@ namespace {
 
 constexpr size_t kTogether = 16;  // walls
 constexpr int kMostRounds = 4;    // above each other
+constexpr int kSeveral = 4;       // cuts that have failed
 
 /// The work on one solid, step by step.
 class Plan {
@@ -37,11 +37,7 @@ class Plan {
         _least(iBudget / 20),
         _hopeless(.4 * iBudget),
         _refusals(ioRefusals),
-        _progress(iProgress),
-        _ahead(iPull, [this](const Ahead::Try& iTry) { return FindSteep(iTry); }) {}
-
-  /// Who knows what is tried after this when nothing comes of it: walls of the given solid.
-  void SetNext(Ahead::FindNext iFindNext) { _findNext = std::move(iFindNext); }
+        _progress(iProgress) {}
 
   /// Inclines what it can of some walls and gives back those that stay, with the reason.
   std::vector<QORShapeFault> Try(const QORShapes& iWalls, bool iHangs, bool iIsLast) {
@@ -49,8 +45,8 @@ class Plan {
     for (const QORShapeFault& fault : left) _refusals.Add(fault);
     return left;
   }
-  /// Where nothing has come of more than half of the time, nothing will.
-  bool IsSpent() const { return _budget.left < (_inclines ? _least : _hopeless); }
+  /// Where nothing has come of several cuts and more than half of the time, nothing will.
+  bool IsSpent() const { return _budget.left < (_inclines || _failures < kSeveral ? _least : _hopeless); }
   double GetBudget() const { return _budget.left; }
   void Leave(const std::vector<QORShapeFault>& iLeft) {
     _faults.insert(_faults.end(), iLeft.begin(), iLeft.end());
@@ -66,16 +62,18 @@ class Plan {
 
  private:
   std::vector<QORShapeFault> Incline(const QORShapes& iWalls, bool iHangs, bool iIsLast) {
-    _budget.share = iIsLast ? .5 : .4;  // it may take several times as long, and something must be left for others
-    TopTools_IndexedMapOfShape images;  // walls may have become one
+    _budget.share = iIsLast ? .9 : 1. / 3;  // at first something must be left for others
+    TopTools_IndexedMapOfShape images;      // walls may have become one
     for (const TopoDS_Shape& wall : iWalls)
       for (const TopoDS_Shape& image : ImagesOf(wall)) images.Add(image);
     QORShapes faces(images.cbegin(), images.cend());
     if (!Divide(faces) || (iHangs && !AddRounds(faces))) return {{iWalls, kTooLong}};
     if (iHangs) TakeDivided(DividedAtSkins(_solid, faces, _pull, _progress()), faces);
     if (faces.empty()) return {};  // swallowed by what was inclined before
-    const QORShapeOutcome step =
-        _ahead.Incline(_solid, {faces, iHangs}, _budget, _progress(), [&](size_t iMost) { return FindNext(iMost); });
+    const QORShapeOutcome step = InclinedTogether(_solid, faces, _pull, iHangs, _budget, _progress());
+    // Where a cut had to wait for time, those that were quick tell nothing about it.
+    if (step.shape.IsNull())
+      _failures = !step.faults.empty() && step.faults[0].reason == kTooLong ? -kSeveral : _failures + 1;
     if (step.shape.IsNull())
       return {{iWalls, step.faults.empty() ? "These walls cannot be inclined" : step.faults[0].reason}};
     std::vector<QORShapeFault> left;
@@ -91,29 +89,6 @@ class Plan {
     Go(step);
     _inclines = true;
     return left;
-  }
-
-  std::vector<Ahead::Try> FindNext(size_t iMost) const {
-    std::vector<Ahead::Try> next = _findNext(iMost);
-    for (Ahead::Try& one : next) {
-      TopTools_IndexedMapOfShape images;
-      for (const TopoDS_Shape& wall : one.walls)
-        for (const TopoDS_Shape& image : ImagesOf(wall)) images.Add(image);
-      one.walls.assign(images.cbegin(), images.cend());
-    }
-    return next;
-  }
-  /// What is inclined where no face has to be divided first.
-  QORShapes FindSteep(const Ahead::Try& iTry) const {
-    QORShapes faces = iTry.walls;
-    for (int round = 0; round <= kMostRounds; round++) {
-      Orient(faces);
-      std::erase_if(faces, [&](const TopoDS_Shape& iFace) { return !IsSteep(TopoDS::Face(iFace), _pull); });
-      const QORShapes above = iTry.hangs && round < kMostRounds ? FindAbove(faces) : QORShapes();
-      if (above.empty()) break;
-      faces.insert(faces.end(), above.begin(), above.end());
-    }
-    return faces;
   }
 
   /// Of faces that are too steep in part only that part is left. False: that alone would use up the budget.
@@ -226,9 +201,8 @@ class Plan {
   const double _least, _hopeless;
   drafts::Refusals& _refusals;
   const std::function<Message_ProgressRange()>& _progress;
-  Ahead _ahead;
-  Ahead::FindNext _findNext;
   TopTools_MapOfShape _seen;  // faces without a line of that slope inside
+  int _failures = 0;
   bool _any = false, _inclines = false, _divided = false;
   QORShapeHistory _history;
   std::vector<QORShapeFault> _faults;
@@ -355,19 +329,6 @@ QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, co
   // others had their first one, and what takes long is left for the end.
   std::deque<QORShapes> waiting = FirstTries(iWalls);
   std::vector<QORShapes> tooLong;
-  plan.SetNext([&](size_t iMost) {
-    std::vector<Ahead::Try> next;
-    for (std::deque<QORShapes> later = waiting; !later.empty() && next.size() < iMost; later.pop_front()) {
-      const QORShapes some = later.front();
-      const bool hangs = hangsFirst(some);
-      next.push_back({some, hangs});
-      if (const std::vector<QORShapes> chains = GroupsOf(some, isCorner); chains.size() > 1)
-        addHalves(chains, later);
-      else if (hasOtherWay(some))
-        next.push_back({some, !hangs});
-    }
-    return next;
-  });
   const auto tryOut = [&](const QORShapes& some, bool isLast) {
     if (plan.IsSpent()) return plan.Leave({{some, kTooLong}});
     const bool hangs = hangsFirst(some);

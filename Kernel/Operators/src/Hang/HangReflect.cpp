@@ -32,7 +32,7 @@ QORShapeOutcome DividedWhereSteep(const TopoDS_Shape& iSolid, const QORShapes& i
 }
 
 double CostOfDividing(const TopoDS_Shape& iFace) {
-  return BRepAdaptor_Surface(TopoDS::Face(iFace), false).GetType() > GeomAbs_Torus ? 300 : 3;
+  return BRepAdaptor_Surface(TopoDS::Face(iFace), false).GetType() > GeomAbs_Torus ? 60 : 6;
 }
 
 }  // namespace hanging

@@ -22,7 +22,8 @@ double LoosestFor(const TopoDS_Shape& iSource) {
   return std::max(2e-3, 2 * ShapeAnalysis_ShapeTolerance().Tolerance(iSource, 1));
 }
 
-Model::Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance, double iLeast, const QORShapes& iGuides)
+Model::Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance, double iLeast, const QORShapes& iGuides,
+             const CarrierOf& iCarrierOf)
     : _most(iLeast), _loosest(LoosestFor(iShape)) {
   TopTools_IndexedMapOfShape oldVertices, oldEdges;
   TopExp::MapShapes(iShape, TopAbs_VERTEX, oldVertices);
@@ -54,7 +55,10 @@ Model::Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance, double iLe
     _most = std::max(_most, std::abs(distances.back()));
   }
   for (size_t i = 0; i < oldFaces.size(); i++) {
-    ReadFace(oldFaces[i], distances[i], oldEdges);
+    const double reach = 4 * _most;
+    ReadFace(oldFaces[i],
+             iCarrierOf ? iCarrierOf(oldFaces[i], distances[i], reach) : Carrier(oldFaces[i], distances[i], reach),
+             oldEdges);
     faces.back().guide = std::ranges::any_of(iGuides, [&](auto& guide) { return guide.IsSame(oldFaces[i]); });
   }
   for (Edge& edge : edges) edge.smooth = IsSmooth(edge);
@@ -71,9 +75,9 @@ void Model::CutClosedEdge(int iEdge) {
   _secondHalves[iEdge] = CutEdge(iEdge, 0.5 * (edges[iEdge].first + edges[iEdge].last));
 }
 
-void Model::ReadFace(const TopoDS_Face& iFace, double iDistance, const TopTools_IndexedMapOfShape& iEdges) {
+void Model::ReadFace(const TopoDS_Face& iFace, const Carrier& iOn, const TopTools_IndexedMapOfShape& iEdges) {
   const bool reversed = iFace.Orientation() == TopAbs_REVERSED;
-  Face face(Carrier(iFace, iDistance, 4 * _most));
+  Face face(iOn);
   face.old = iFace;
   TopoDS_Face forward = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
   TopoDS_Wire outer = BRepTools::OuterWire(forward);

@@ -112,8 +112,10 @@ class Model {
  public:
   Model() = default;
   /// A solid or a skin whose faces have no seams. `iLeast`: the surfaces must be known as far beyond their faces as for
-  /// this distance, even when no face moves by it.
-  Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance, double iLeast = 0, const QORShapes& iGuides = {});
+  /// this distance, even when no face moves by it. `iCarrierOf`: for callers that know the surfaces from before.
+  using CarrierOf = std::function<Carrier(const TopoDS_Face& iFace, double iDistance, double iReach)>;
+  Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance, double iLeast = 0, const QORShapes& iGuides = {},
+        const CarrierOf& iCarrierOf = {});
 
   std::vector<Vertex> vertices;
   std::vector<Edge> edges;
@@ -192,7 +194,7 @@ class Model {
   void CutClosedEdge(int iEdge);
   int AddBehind(int iEdge, const Edge& iRest);
   int CutEdge(int iEdge, double iPlace);
-  void ReadFace(const TopoDS_Face& iFace, double iDistance, const TopTools_IndexedMapOfShape& iEdges);
+  void ReadFace(const TopoDS_Face& iFace, const Carrier& iOn, const TopTools_IndexedMapOfShape& iEdges);
 
   bool HasPoleOnBorder(int iFace) const;
   void FreeBordersFromPoles();

@@ -1,0 +1,17 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <TopoDS_Shape.hxx>
+
+namespace drafts {
+
+/// Gives the faces of a shape triangles, which stay with them.
+void Mesh(const TopoDS_Shape& ioShape, double iSag, double iAngle);
+
+/// Whether the borders of a face close as polygons of a sag, and cross nowhere: what QORCanBeMeshed tells, without the
+/// triangles, which take most of its time.
+bool CanBeMeshed(const TopoDS_Shape& iFace, double iSag);
+
+/// The same for the faces of a solid that are not those of a former one. Each is looked at once in a run.
+bool CanNewBeMeshed(const TopoDS_Shape& iSolid, const TopoDS_Shape& iFormer, double iSag);
+
+}  // namespace drafts
