@@ -1360,28 +1360,48 @@ TEST(Fillet, RoundsAWholeGear) {
 
 }  // namespace
 
-// The top of a bar is only 1 wide at its end, too little for a ball of 2. There the strip runs out in the corner, and
-// has its radius from a quarter of the edge on at the latest. Its other end is cut off as always.
-TEST(Fillet, AStripThatFindsNoEndRunsOutInItsVertex) {
-  QORGeoFactory factory;
-  QORVUXJournalList journal;
-  QORBody* const bar =
-      Shapes::Bar(&factory, {{0, 0, 0}, {40, 0, 0}, {40, 1, 0}, {39.3, 1, 0}, {39.3, 20, 0}, {0, 20, 0}}, {0, 0, 10});
-  QORDynFilletRadius radius(2);
+// With our own strips alone, which may run out.
+static void Fade(Filleted& ioResult, QORBody* iBody, const std::vector<QORMathPoint>& iEdges, double iRadius) {
+  QORDynFilletRadius radius(iRadius);
   QORListPtrQORDynFilletRadius radii;
   radii.Append(&radius);
-  QORListPtrQOREdge edges;
-  edges.Append(Shapes::EdgeAt(bar, {20, 0, 10}));
-  QORDynEdgeFilletRibbon ribbon(edges, radii, 0, {});
+  QORDynEdgeFilletRibbon ribbon(EdgesAt(iBody, iEdges), radii, 0, {});
   const std::unique_ptr<QORDynAdvancedFillet> fillet(
-      QORCreateDynAdvancedFillet(&factory, QORTopData(nullptr, &journal), bar));
+      QORCreateDynAdvancedFillet(iBody->GetFactory(), QORTopData(nullptr, &ioResult.journal), iBody));
   fillet->Append(&ribbon);
   fillet->SetFading();
   fillet->Run();
-  QORBody* const rounded = fillet->GetResult();
+  ioResult.body = fillet->GetResult();
+}
+
+// The top of a bar is only 0.3 wide at its end, far too little for a ball of 2. There the strip runs out in the corner,
+// and has its radius from a quarter of the edge on at the latest. Its other end is cut off as always.
+TEST(Fillet, AStripThatFindsNoEndRunsOutInItsVertex) {
+  QORGeoFactory factory;
+  QORBody* const bar = Shapes::Bar(
+      &factory, {{0, 0, 0}, {40, 0, 0}, {40, 0.3, 0}, {39.3, 0.3, 0}, {39.3, 20, 0}, {0, 20, 0}}, {0, 0, 10});
+  Filleted result;
+  Fade(result, bar, {{20, 0, 10}}, 2);
+  QORBody* const rounded = result.body;
   EXPECT_TRUE(Measures::IsValid(rounded));
-  EXPECT_TRUE(JournalIsComplete({bar}, rounded, &journal));
+  EXPECT_TRUE(JournalIsComplete({bar}, rounded, &result.journal));
   for (const double x : {0., 15., 30.})
     EXPECT_NEAR(Measures::Distance(rounded, QORMathPoint(x, 0, 10)), 2 * (std::sqrt(2) - 1), 1e-6);
   EXPECT_NEAR(Measures::Distance(rounded, QORMathPoint(40, 0, 10)), 0, 1e-6);
+}
+
+// A wall turns by 0.3 degrees, which counts as smooth. The touch of a ball of 1 jumps by 0.005 there, and yet one strip
+// goes on in the other.
+TEST(Fillet, TheBallPassesAKinkThatCountsAsSmooth) {
+  const double out = 10 * std::tan(0.3 * pi / 180);
+  for (const double side : {1., -1.}) {
+    QORGeoFactory factory;
+    QORBody* const bar =
+        Shapes::Bar(&factory, {{0, 0, 0}, {10, 0, 0}, {20, side * out, 0}, {20, 8, 0}, {0, 8, 0}}, {0, 0, 5});
+    Filleted result;
+    Fade(result, bar, {{5, 0, 5}, {15, 0, 5}}, 1);
+    EXPECT_TRUE(Measures::IsValid(result.body));
+    EXPECT_EQ(CountFaces(result.body), CountFaces(bar) + 2);
+    EXPECT_NEAR(Measures::Volume(bar) - Measures::Volume(result.body), 20 * (1 - pi / 4), 5e-3);
+  }
 }

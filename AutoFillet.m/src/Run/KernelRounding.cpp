@@ -299,6 +299,6 @@ std::unique_ptr<Rounding> FadeByKernel(QORBody* iBody, const std::vector<SharpEd
   QORAutoFilletFaceFaceFillet fillet(iBody, iConfiguration, iProgress, *made);
   fillet.SetInputs(iEdges);
   fillet.SetFading();
-  fillet.Run();
+  if (fillet.Run()) made->reduced = FindReduced(iEdges, *made);
   return made;
 }

@@ -107,11 +107,10 @@ bool RollingBall::Grow(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSe
 
 double RadiusChange::LiftAt(double iPlace) const {
   const double share = std::clamp((iPlace - from) / (to - from), 0., 1.);
-  if (start == kSmooth)
-    return std::lerp(lift[0], lift[1], share * share * share * (10 - 15 * share + 6 * share * share));
+  if (!bluntness) return std::lerp(lift[0], lift[1], share * share * share * (10 - 15 * share + 6 * share * share));
   const size_t large = std::abs(lift[1]) > std::abs(lift[0]);
   const double rest = large ? 1 - share : share;
-  return std::lerp(lift[large], lift[1 - large], rest * rest * rest * (start == kCusp ? 4 - 3 * rest : 1));
+  return std::lerp(lift[large], lift[1 - large], rest * rest * rest * std::lerp(4 - 3 * rest, 1., *bluntness));
 }
 
 bool ChangingBall::SettleAt(double iPlace, const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const {

@@ -77,9 +77,9 @@ class RollingBall : public Roller {
 struct RadiusChange {
   double from, to;             // places on the guide
   std::array<double, 2> lift;  // there, as of a rolling ball
-  /// How it leaves the smaller one: with no slope and no bend, so that a strip goes on smoothly there as it always does
-  /// at the larger one; or as a strip that runs out, in a cusp or at an angle.
-  enum Start { kSmooth, kCusp, kAngle } start = kSmooth;
+  /// Slope and bend of the radius are 0 at both ends, so that the strips before and after go on smoothly. But where a
+  /// strip runs out, it leaves the smaller one with this share of the steepest slope that needs no hump.
+  std::optional<double> bluntness = {};
   double LiftAt(double iPlace) const;
 };
 

@@ -15,6 +15,8 @@ using Fade = StripPlan::Fade;
 constexpr double kMostShare = 0.25;            // of an edge, at either end
 constexpr double kShort = 3, kShortest = 0.5;  // in half widths of the strip: less would look like a wall
 
+constexpr double kSlender = 0.1;  // fits into most wedges; the borders of a cusp may pass for crossed
+
 class Fader {
  public:
   Fader(Work& work, const Task& task)
@@ -66,7 +68,7 @@ class Fader {
     if (most < kShortest * width) return ways;
     for (double length = kShort * std::max(width, _radius / 3); 1.5 * length < most; length *= 4)
       ways.push_back({length});
-    ways.insert(ways.end(), {{most}, {most, true}});
+    ways.insert(ways.end(), {{most}, {most, kSlender}, {most, 0}});
     return ways;
   }
 
@@ -93,7 +95,7 @@ class Fader {
                 {WaysToEnd(first, false), WaysToEnd(last, true)},
                 {}};
     found.plan.over = true;
-    const auto isTried = [&](size_t rank, bool atEnd) {  // short ones take more room than long ones
+    const auto isTried = [&](size_t rank, bool atEnd) {  // blunt ones take more room than slender ones
       return rank + 2 >= found.ways[atEnd].size() || found.ways[atEnd][rank].length == 0;
     };
     for (size_t i = found.ways[0].size(); i-- > 0;)
@@ -138,20 +140,24 @@ bool Round(Work& work, const Task& task) {
     return Fader(work, task).RoundRun();
   }
   Work narrower = work;
-  if (!KeepRadii(narrower, task, fair, true) && Fader(work, task).RoundWhole()) return true;
-  for (const int member : task.members) work.Targets()[member].held = true;
-  return false;
+  return !KeepRadii(narrower, task, fair, true) && Fader(work, task).RoundWhole();
 }
 
 }  // namespace
 
 void RoundFading(Work& ioWork, const std::function<void()>& iPoll) {
   const Ledger::Attempt name(ioWork.GetLedger(), "running out");
-  for (size_t i = 0; i < ioWork.Targets().size(); i++)
-    while (ioWork.IsOpen(ioWork.Targets()[i].now)) {
-      if (iPoll) iPoll();
-      if (!Round(ioWork, ioWork.TaskOf(int(i)))) ioWork.Targets()[i].held = true;
-    }
+  std::vector<Task> tasks = ioWork.OpenTasks();  // long ones first: they may leave short ones no room
+  std::ranges::stable_sort(tasks, std::greater(), [](const Task& task) { return Guide(task.chain).GetLength(); });
+  for (const Task& given : tasks)
+    for (const int member : given.members)
+      while (ioWork.IsOpen(ioWork.Targets()[member].now)) {
+        if (iPoll) iPoll();
+        const Task task = ioWork.TaskOf(member);
+        if (Round(ioWork, task)) continue;
+        for (const int one : task.members) ioWork.Targets()[one].held = true;
+        ioWork.Targets()[member].held = true;  // it may lie under another one by now
+      }
 }
 
 }  // namespace fillets

@@ -69,9 +69,9 @@ void Way::FindChanges() {
         const double length = _fades[atEnd].length;
         if (atEnd ? end - length < from || to < end : start + length > to || from > start)
           throw Refusal("the radius cannot change where the ball passes from face to face", {_chain.edges[edge]});
-        const auto kind = _fades[atEnd].isSlender ? RadiusChange::kCusp : RadiusChange::kAngle;
-        _changes.push_back(atEnd ? RadiusChange{end - length, end, {own, other}, kind}
-                                 : RadiusChange{start, start + length, {other, own}, kind});
+        const double bluntness = _fades[atEnd].bluntness;
+        _changes.push_back(atEnd ? RadiusChange{end - length, end, {own, other}, bluntness}
+                                 : RadiusChange{start, start + length, {other, own}, bluntness});
         continue;
       }
       const double corner = isOpen ? std::abs(other) : 0;

@@ -35,8 +35,8 @@ struct StripPlan {
   bool leansAnywhere = false;  // on its own way, not only towards the ends
   /// Where it finds no other end, the ball shrinks to nothing and the strip runs out in the vertex.
   struct Fade {
-    double length = 0;       // within the edge there; 0 = it does not
-    bool isSlender = false;  // its borders meet side by side, as those of a face that narrows to a cusp
+    double length = 0;     // within the edge there; 0 = it does not
+    double bluntness = 1;  // of its point: 0 = a cusp, between borders that meet side by side; 1 = the most
   };
   std::array<Fade, 2> fades = {};
 };

@@ -1,6 +1,7 @@
 // The borders of a strip on the faces beside the chain, and the lines across it where these faces change.
 #include "Fillet/Strip/FilletStripBuilder.h"
 
+#include <BRep_Builder.hxx>
 #include <algorithm>
 
 namespace fillets {
@@ -69,6 +70,18 @@ TopoDS_Vertex StripBuilder::JointOfRims(size_t crossing, int side) const {
   return {};
 }
 
+// Faces count as smooth that turn by a trifle, as a wall with a draft beside a bore without. Where the ball passes such
+// an edge its centre goes on, but its touch jumps. 0 where nobody would notice that.
+double StripBuilder::JumpAt(size_t i) const {
+  const Stretch &before = _stretches[Before(i)], &after = _stretches[i];
+  if (!before.patch || !after.patch || before.lean || after.lean) return 0;
+  const double place = _crossings[i].place;
+  const Section one = before.patch->At(i == 0 ? place + _guide.GetLength() : place), other = after.patch->At(place);
+  const double jump =
+      std::max(one.touch[0].point.Distance(other.touch[0].point), one.touch[1].point.Distance(other.touch[1].point));
+  return jump > skins::kResolution / 4 && jump < 2 * kSmooth * _radius ? jump : 0;
+}
+
 // The strips' corners on a line across. Where the ball turns on one side only, both lines across begin in the same
 // point on the other.
 void StripBuilder::MakeCorners(size_t i) {
@@ -97,6 +110,8 @@ void StripBuilder::MakeCorners(size_t i) {
       crossing.corners[side] = skins::VertexAt(section.touch[side].point);
   }
   if (_trail) return;  // it may pass an edge several times: see GetOverruns
+  if (const double jump = JumpAt(i); jump > 0)
+    for (const TopoDS_Vertex& corner : crossing.corners) BRep_Builder().UpdateVertex(corner, 1.1 * jump);
   for (const Cut& cut : crossing.cuts)
     Closes(cut) ? _surgery.Remove(cut.edge)
                 : _surgery.Trim(cut.edge, cut.vertex, cut.at, crossing.corners[int(cut.across)]);
@@ -134,6 +149,10 @@ void StripBuilder::DrawAcross(size_t i) {
   };
   add(i, crossing.place, before, ending);
   add(before, ending, i, crossing.place);
+  if (JumpAt(i) > 0)  // both strips still meet in this line, but elsewhere on the one before
+    ways[1].place = [own = ways[0], other = ways[1]](double v) {
+      return skins::FootOf(skins::PointAt(own.surface, own.place(v)), other.surface, other.place(v));
+    };
   const TopoDS_Edge across = FittedSmooth(ways, first, last, crossing.corners[0], crossing.corners[1]);
   _stripUses.push_back({int(before), across, true});
   _stripUses.push_back({int(i), across, false});

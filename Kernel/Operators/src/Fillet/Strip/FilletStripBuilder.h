@@ -75,6 +75,7 @@ class StripBuilder : Way {
   TopoDS_Vertex DrawBypass(const Bypass& bypass, const Cut& cut, int side, bool atEnd);
   static bool MeetAlong(const Patch& patch, const Handle(Geom_Surface) & surface, double across, double& ioPlace,
                         gp_XY& ioUv);
+  void PassShelves(Ring& ring, bool atEnd, std::array<int, 2>& ioSides);
   void Swallow(Ring& ring, size_t i, const std::array<int, 2>& sides);
   TopoDS_Edge EndEdge(const Ring& ring, size_t rank, bool atEnd, const TopoDS_Vertex& start,
                       const TopoDS_Vertex& end) const;
@@ -93,6 +94,7 @@ class StripBuilder : Way {
   static bool LeansOn(const Stretch& stretch, int side) { return stretch.lean && int(stretch.lean->side) == side; }
   void DrawBorders();
   TopoDS_Vertex JointOfRims(size_t crossing, int side) const;
+  double JumpAt(size_t i) const;
   void MakeCorners(size_t i);
   void MakeCap(Stretch& stretch);
   void DrawAcross(size_t i);

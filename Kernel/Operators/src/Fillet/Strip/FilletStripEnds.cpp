@@ -19,8 +19,9 @@ namespace fillets {
 void StripBuilder::CutEnd(bool atEnd) {
   const TopoDS_Edge& edge = atEnd ? _chain.edges.back() : _chain.edges.front();
   const TopoDS_Vertex vertex = atEnd ? EndOf(edge) : StartOf(edge);
-  const std::array<int, 2> sides = atEnd ? _sides.back() : _sides.front();
+  std::array<int, 2> sides = atEnd ? _sides.back() : _sides.front();
   Ring ring = RingAt(vertex, edge, sides);
+  if (_trail) PassShelves(ring, atEnd, sides);
   for (size_t i = 0; i < ring.cuts.size();) {
     if (i == 0)
       for (int side : {0, 1}) TryToPassBy(ring, side, atEnd);
@@ -44,6 +45,24 @@ void StripBuilder::CutEnd(bool atEnd) {
     if (!ring.BypassAt(i) && ShareOf(ring.cuts[i]) < 0)
       for (const int face : _skin.FacesOf(ring.cuts[i].edge)) _around.Grow(face);
   _rings[atEnd] = ring;
+}
+
+// Where the ball lies against faces beyond those of the chain, the ring begins and ends at these.
+void StripBuilder::PassShelves(Ring& ring, bool atEnd, std::array<int, 2>& ioSides) {
+  for (const size_t side : {size_t(0), size_t(1)})
+    for (const Shelf& shelf :
+         FindShelves(_skin, _chain, atEnd, side, (atEnd ? _stretches.back() : _stretches.front()).faces[side])) {
+      const size_t i = side == 0 ? 0 : ring.cuts.size() - 1;
+      if (!ring.cuts[i].edge.IsSame(shelf.edge) || (shelf.isCrossed && ring.cuts.size() < 3))
+        throw Refusal("the radius is too large for the end of the edge", {shelf.edge});
+      if (!shelf.isCrossed) {
+        Swallow(ring, i, ioSides);
+        continue;
+      }
+      ioSides[side] = ring.faces[i - side];
+      ring.cuts.erase(ring.cuts.begin() + long(i));
+      ring.faces.erase(ring.faces.begin() + long(i - side));
+    }
 }
 
 // Cuts these edges off there, and joins the places by the lines in which the strip meets the faces between them.

@@ -349,8 +349,9 @@ class Scout {
       if (event) next = event->section;
       if (!runsOut && rest < 2 * _radius + step && beyond(from) < 0 && beyond(next) >= -kSame * _radius &&
           (!_plan.chain.closed || next.centre.Distance(end) < 2 * step)) {
-        const bool isThere = _plan.chain.closed ? _leg.faces == first.faces && _leg.rim.IsSame(first.rim)
-                                                : _leg.faces == _endFaces[ahead] && _leg.rim.IsNull();
+        const bool isThere = _plan.chain.closed
+                                 ? _leg.faces == first.faces && _leg.rim.IsSame(first.rim)
+                                 : (_leg.faces == _endFaces[ahead] || !_plan.setbacks[ahead]) && _leg.rim.IsNull();
         if (!isThere) Refuse(_plan.chain.closed ? kTooLarge : "the radius is too large for the end of the edge");
         if (!ball->Settle(end, last, next)) Refuse(kStuck);
         _leg.sections.push_back(next);
@@ -603,6 +604,29 @@ std::shared_ptr<const Roller> BallOf(const Trail::Leg& iLeg, const Surroundings&
 }
 
 // From the chain and from each pass inwards, along all edges up to the next pass.
+std::vector<Shelf> FindShelves(const Skin& iSkin, const Chain& iChain, bool iAtEnd, size_t iSide, int iFace) {
+  constexpr size_t kMost = 6;
+  const TopoDS_Edge& own = iAtEnd ? iChain.edges.back() : iChain.edges.front();
+  TopoDS_Edge edge = own;
+  TopoDS_Vertex vertex = iAtEnd ? EndOf(own) : StartOf(own);
+  const gp_Vec along = AwayFrom(vertex, own);
+  std::vector<Shelf> shelves;
+  for (int face = SidesOf(iSkin, own)[iSide]; face != iFace;) {
+    edge = BesideInCorner(iSkin, face, vertex, edge);
+    if (edge.IsNull() || iSkin.FacesOf(edge).size() != 2 || shelves.size() == kMost)
+      throw Refusal("the radius is too large for the end of the edge", {own});
+    edge.Orientation(TopAbs_FORWARD);
+    const int beyond = Beyond(iSkin, edge, face);
+    const bool isCrossed = !iSkin.IsSharp(edge) && (beyond == iFace || AwayFrom(vertex, edge).Dot(along) > 0.5);
+    if (isCrossed)
+      face = beyond;
+    else
+      vertex = StartOf(edge).IsSame(vertex) ? EndOf(edge) : StartOf(edge);
+    shelves.push_back({edge, vertex, isCrossed});
+  }
+  return shelves;
+}
+
 std::vector<Covered> FindCovered(const Skin& iSkin, const Chain& iChain, const Trail& iTrail) {
   struct Mark {
     const Trail::Pass* pass;
@@ -616,6 +640,13 @@ std::vector<Covered> FindCovered(const Skin& iSkin, const Chain& iChain, const T
   }
   std::ranges::stable_sort(marks, {}, [](const Mark& mark) { return mark.pass->at; });
   if (!iChain.closed) seen.Add(StartOf(iChain.edges.front())), seen.Add(EndOf(iChain.edges.back()));
+  std::vector<TopoDS_Edge> crossed;  // what else lies between them at an end is for the end of the strip
+  for (const bool atEnd : {false, true})
+    for (size_t side = 0; side < 2 && !iChain.closed; side++) {
+      const int face = (atEnd ? iTrail.legs.back() : iTrail.legs.front()).faces[side];
+      for (const Shelf& shelf : FindShelves(iSkin, iChain, atEnd, side, face))
+        shelf.isCrossed ? crossed.push_back(shelf.edge) : void(seen.Add(shelf.vertex));
+    }
   std::vector<TopoDS_Vertex> under;
   const auto reach = [&](const TopoDS_Vertex& vertex) {
     if (seen.Add(vertex)) under.push_back(vertex);
@@ -646,6 +677,7 @@ std::vector<Covered> FindCovered(const Skin& iSkin, const Chain& iChain, const T
   for (const Trail::Leg& leg : iTrail.legs)
     if (!leg.rim.IsNull()) cover(leg.rim);
   for (const Mark& mark : marks) cover(mark.pass->edge);
+  std::ranges::for_each(crossed, cover);
   for (size_t part = 0, vertex = 0; part < covered.size() || vertex < under.size();) {
     if (part < covered.size()) {
       const Covered one = covered[part++];

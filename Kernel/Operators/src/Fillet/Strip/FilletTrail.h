@@ -43,6 +43,15 @@ Trail FindTrail(const Skin& iSkin, const Surroundings& iAround, const StripPlan&
 /// The ball of a leg.
 std::shared_ptr<const Roller> BallOf(const Trail::Leg& iLeg, const Surroundings& iAround, double iLift);
 
+/// From an open end of a chain to the face that the ball lies against there, past faces that are too narrow for it.
+struct Shelf {
+  TopoDS_Edge edge;
+  TopoDS_Vertex vertex;  // at which the way goes on
+  bool isCrossed;        // a smooth edge beside the chain; else it leads away from the chain, up to the vertex
+};
+/// None where that is the face beside the chain. Throws a Refusal.
+std::vector<Shelf> FindShelves(const Skin& iSkin, const Chain& iChain, bool iAtEnd, size_t iSide, int iFace);
+
 /// A part of an edge that lies under a strip: from a pass or one of its ends to the next one.
 struct Covered {
   TopoDS_Edge edge;

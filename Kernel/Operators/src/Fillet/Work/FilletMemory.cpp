@@ -113,7 +113,7 @@ Change KnownStrips::Strips(const Skin& iSkin, const std::vector<StripPlan>& iPla
       key.second.insert(key.second.end(),
                         {plan.setbacks[end].value_or(-1), double(plan.enters[end]), double(plan.leans[end])});
     key.second.push_back(plan.crosses[0] + 2 * plan.crosses[1]);
-    for (const StripPlan::Fade& fade : plan.fades) key.second.push_back(fade.isSlender ? -fade.length : fade.length);
+    for (const StripPlan::Fade& fade : plan.fades) key.second.insert(key.second.end(), {fade.length, fade.bluntness});
     key.second.insert(key.second.end(), plan.radii.begin(), plan.radii.end());
     if (!plan.radii.empty())
       key.second.insert(key.second.end(), {double(plan.changesInLarger), plan.ends[0], plan.ends[1]});
