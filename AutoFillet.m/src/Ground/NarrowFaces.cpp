@@ -290,9 +290,10 @@ QORSurParam NearestOn(QORFace* iFace, const QORMathPoint& iPoint) {
   QORSurLimits limits;
   QORSurParam place;
   // A plane needs no place to begin at, and may have hundreds of edges to look at for it.
-  if (dynamic_cast<QORPlane*>(iFace->GetSurface())) return iFace->GetSurface()->GetParamOf(iPoint, place), place;
-  iFace->GetLimits(limits);
-  place.SetParam(.5, .5, limits);
+  if (!dynamic_cast<QORPlane*>(iFace->GetSurface())) {
+    iFace->GetLimits(limits);
+    place.SetParam(.5, .5, limits);
+  }
   MoveTo(iPoint, iFace->GetSurface(), place);
   return place;
 }
