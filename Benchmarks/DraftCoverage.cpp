@@ -288,6 +288,21 @@ void Preview(const std::string& path, Job& run, Tally& ioTally) {
   ioTally.shown = ShareOn(real, shown, step), ioTally.right = ShareOn(shown, real, step);
 }
 
+/// An upright sliver of a round becomes one face with the rest of its surface. Where that was undercut it still is, and
+/// no drafted wall.
+bool IsOfUndercut(Job& job, QORFace* face) {
+  QORListPtrQORGeometry origins;
+  job.journal.FindFirsts(face, origins);
+  QORListPtrQORFace large;
+  for (QORGeometry* origin : origins)
+    if (auto* const one = dynamic_cast<QORFace*>(origin);
+        origins.Size() > 1 && one && job.body->Contains(one) && Measures::Area(one) > .9 * Measures::Area(face))
+      large.Append(one);
+  return std::ranges::any_of(QORMeasureSlopes(job.body, large, job.pulling), [&](const QORFaceSlopes& slopes) {
+    return slopes.least < -2 * std::sin(std::abs(job.angle) * M_PI / 180);
+  });
+}
+
 Tally Draft(const std::string& path, const std::string& folder, Reasons& ioReasons) {
   Job job(path);
   auto& [factory, body, parting, box, thinnest, pulling, angle, journal, data, draft] = job;
@@ -332,7 +347,8 @@ Tally Draft(const std::string& path, const std::string& folder, Reasons& ioReaso
     journal.FindLasts(wall, images);
     QORListPtrQORFace inclined;
     for (QORGeometry* image : images)
-      if (auto* const face = dynamic_cast<QORFace*>(image); face && result->Contains(face) && !left.Locate(face))
+      if (auto* const face = dynamic_cast<QORFace*>(image);
+          face && result->Contains(face) && !left.Locate(face) && !IsOfUndercut(job, face))
         inclined.Append(face);
     for (const QORFaceSlopes& slopes : QORMeasureSlopes(result, inclined, pulling))
       steep += slopes.least < least && slopes.most > -least;

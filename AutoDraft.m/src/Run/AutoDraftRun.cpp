@@ -258,12 +258,17 @@ class Obstacles {
 
 /// The other half of the mold shapes those of its walls that have not turned with the others.
 DraftedHalf DraftFromBelow(const QORAutoDraftTool& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls,
-                           WallLedger& ioLedger, double& ioBudget, const QORTopData& iData, Bodies& ioBodies,
-                           QORVUXProgressBar& ioProgress) {
+                           double iWallArea, WallLedger& ioLedger, double& ioBudget, const QORTopData& iData,
+                           Bodies& ioBodies, QORVUXProgressBar& ioProgress) {
   const QORAutoDraftTool settings = FromBelow(iSettings);
   const QORAutoDraftShell faces(iSolid, settings.pulling, settings.angle);
   const QORListPtrQORFace own = ImagesOf(iWalls, *iData.GetJournal(), iSolid);
   if (std::ranges::none_of(own, [&](QORFace* wall) { return faces.IsWall(wall); })) return {};
+  // What the first half has taken must not leave large walls of the other one upright.
+  constexpr double kLeastForHalf = 2;  // seconds, where half of all walls wait or more
+  QORListPtrQORFace waiting = own;
+  waiting.Remove(faces.GetDrafted());
+  ioBudget = std::max(ioBudget, kLeastForHalf * std::min(1., 2 * AreaOf(waiting) / iWallArea));
   const QORListPtrQORFace others = FindOthers(faces, own);
   return DraftHalf(settings, {iSolid, faces, others, {}, {}, ioProgress, ioLedger, ioBudget, false}, iData, ioBodies);
 }
@@ -381,7 +386,8 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, QO
                    {solids[i], solid.faces, resting, solid.hanging, solid.fromBelow, progress, ledger, budget}, iData,
                    ioBodies));
     if (solid.fromBelow.Size())
-      take(DraftFromBelow(iSettings, side.solids.back(), solid.fromBelow, below, budget, iData, ioBodies, progress));
+      take(DraftFromBelow(iSettings, side.solids.back(), solid.fromBelow, AreaOf(solid.faces.GetWalls()), below, budget,
+                          iData, ioBodies, progress));
 
     QORBody* const drafted = side.solids.back();
     if (QORMathDebug::integerGetEnv("QORAutoDraftLedger")) {

@@ -45,9 +45,9 @@ QORListPtrQORFace FindSmoothBeside(QORFace* iFace, QORBody* iSolid) {
 }
 
 /// Another way turns its walls twice, and looks at the whole part each time.
-bool HasTimeForWay(const MoldHalf& iHalf, int iWays = 1) {
+bool HasTimeForWay(const MoldHalf& iHalf) {
   constexpr double kFace = 8e-3;  // seconds
-  return iHalf.budget > iWays * kFace * iHalf.solid->GetFaces().Size();
+  return iHalf.budget > kFace * iHalf.solid->GetFaces().Size();
 }
 
 /// One way to draft a half.
@@ -57,18 +57,20 @@ class HalfDraft : public QORAutoDraftContext {
 
   bool HasWallsFromBelow() const { return _plan.fromBelow.Size() > 0; }
   bool LeavesAnyFromBelow() const { return _areaLeftBelow > 0; }
-  /// More than it is worth to begin anew: on a large part that would leave no time for walls that hang.
-  bool LeavesMuchFromBelow() const {
+  /// Enough to begin anew, which takes that many seconds for each half: for little there must be time to spare.
+  bool LeavesMuchFromBelow(double iSeconds) const {
     constexpr double kMuch = .01;  // of all walls
-    return LeavesAnyFromBelow() && (_areaLeftBelow > kMuch * _wallArea || HasTimeForWay(_half, 2));
+    return LeavesAnyFromBelow() && (_areaLeftBelow > kMuch * _wallArea || _budget > 3 * iSeconds);
   }
   void LeaveWallsFromBelow() { _plan.staying.Append(std::exchange(_plan.fromBelow, {})); }
 
-  /// Seconds for the walls that wait for the other half of the mold: as many as they are worth, and at most a quarter.
+  /// Seconds for the walls that wait for the other half of the mold: as many as they are worth, and at most a third.
   double GetBudgetForBelow() const {
-    QORListPtrQORFace waiting = _half.fromBelow;
-    waiting.Remove(_plan.fromBelow);
-    return waiting.Size() ? std::min(_budget / 4, BudgetToHang(AreaOf(waiting) / _wallArea / 4)) : 0;
+    if (!_half.fromBelow.Size()) return 0;
+    QORListPtrQORFace waiting = GetNow(_half.fromBelow);
+    waiting.Remove(QORAutoDraftShell(_now, -_pulling, _settings.angle).GetDrafted());
+    const double share = AreaOf(waiting) / _wallArea;
+    return std::min({_budget / 3, BudgetToHang(share / 4), 1 + 2 * share});  // most of them turn, in a second or two
   }
 
   /// Whether all walls from below can turn with those beside them, as far as places tell.
@@ -258,14 +260,15 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
       best = std::make_unique<HalfDraft>(start);
     }
     iHalf.progress.SetProgress(10);
+    const double before = iHalf.budget;
     best->DraftWalls(way.hanging);
     iHalf.progress.SetProgress(40);
     const double worth = best->GetWorth();
     WallWay apart = way;
     apart.takesFromBelow = false;
-    if (start.HasWallsFromBelow() &&
-        (best->LeavesMuchFromBelow() || (best->GetAreaLeft() > worth && mayBeInTheWay && HasTimeForWay(iHalf) &&
-                                         read(apart).areaStuck < leastLeft - worth))) {
+    if (start.HasWallsFromBelow() && (best->LeavesMuchFromBelow(before - iHalf.budget) ||
+                                      (best->GetAreaLeft() > worth && mayBeInTheWay && HasTimeForWay(iHalf) &&
+                                       read(apart).areaStuck < leastLeft - worth))) {
       auto other = std::make_unique<HalfDraft>(start);
       other->LeaveWallsFromBelow();
       other->DraftWalls(way.hanging);
@@ -274,7 +277,6 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
       if (best->LeavesAnyFromBelow() || other->GetAreaLeft() < best->GetAreaLeft() - worth)
         best = std::move(other), start.LeaveWallsFromBelow();
     }
-    const Reserve forBelow(iHalf.budget, best->GetBudgetForBelow());
     // Walls that keep their borders may leave no room for their neighbours, and so may those that turn about the
     // highest one. A drafted wall is worth more than time or matter.
     // Columns that were cut out for the sake of others are upright, too.
@@ -296,6 +298,7 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
       if (others < left - worth) best = std::move(other);
     }
     iHalf.progress.SetProgress(60);
+    const Reserve forBelow(iHalf.budget, best->GetBudgetForBelow());
     best->DraftLeftAsZones();
     best->DraftLeaning();
     // Zones beside walls that turned in their places end in steps. Where all walls are zones these meet in corners.

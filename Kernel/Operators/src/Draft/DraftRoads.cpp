@@ -223,7 +223,8 @@ QORShapeOutcome DraftTurning(const TopoDS_Shape& iSolid, const Terms& iTerms, do
   for (const Level& level : FindLevels(oTries->GetRead(), iTerms)) {
     // Levels save matter only: where walls are left, these come first.
     const double cost = kJoiningLevels.Of(outcome.shape);
-    if (cost > (outcome.faults.empty() ? ioBudget : ioBudget / 3)) break;
+    constexpr double kCrumbs = 1e-3;  // of the walls
+    if (cost > (AreaOf(outcome.faults) < kCrumbs * oTries->GetRead().wallArea ? ioBudget : ioBudget / 3)) break;
     Tries lower = *oTries;
     if (!lower.Lower(level)) continue;
     ioBudget -= cost;

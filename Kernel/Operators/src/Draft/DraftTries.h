@@ -17,7 +17,7 @@ namespace drafts {
 constexpr size_t kMostDropped = 30;                           // tries; each takes some edges away
 constexpr double kWorthFolding = 0.05;                        // share of all walls
 constexpr double kLeastSearching = .3, kMostSearching = 2.5;  // seconds for the walls that can turn together
-constexpr double kMostCutting = 4;                            // seconds for faces that cross each other
+constexpr double kMostCutting = 4;                            // work for faces that cross each other
 
 /// How the rounds and chamfers beside a chain go with it.
 struct Manner {
@@ -316,9 +316,10 @@ class Tries {
   }
   offsets::Built CutCrossing(const Model& iModel) {
     if (_budget <= 0) return {};
-    const double before = _cutting = std::min(_cutting, _budget);
+    constexpr double kSeconds = .65;  // for a unit of the work that offsets count
+    const double before = _cutting = std::min(_cutting, _budget / kSeconds);
     offsets::Built united = Unite(iModel, _crossings, _cutting);
-    if (_cutting > 0) _budget -= before - _cutting;
+    if (_cutting > 0) _budget -= kSeconds * (before - _cutting);
     return united;
   }
 

@@ -391,7 +391,22 @@ class Skirt {
     }
   }
   const std::vector<QORShapeFault>& GetFaults() const { return _laid.faults; }
-  bool IsEmpty() const { return _laid.ribbons.empty(); }
+  /// One room lies before walls that go smoothly into each other: it stays open where one of them has no ribbon. If
+  /// that is so for most ribbons, the others are better tried without them.
+  bool IsHopeless() const {
+    std::set<int> open;
+    for (const QORShapeFault& fault : _laid.faults) open.insert(_walls.RankOf(fault.cells[0]));
+    for (size_t before = 0; before != open.size();) {
+      before = open.size();
+      for (const Wall& wall : _walls.GetWalls())
+        for (const Border& border : wall.borders)
+          if (border.smooth && !border.IsTop() && !border.IsFoot() && open.count(border.beyond)) open.insert(wall.face);
+    }
+    const size_t lost = size_t(std::ranges::count_if(_laid.ribbons, [&](const Ribbon& ribbon) {
+      return open.count(_walls.GetWalls()[size_t(ribbon.wall)].face) > 0;
+    }));
+    return _laid.ribbons.empty() || 2 * lost > _laid.ribbons.size();
+  }
   /// To look at the whole part and to lay the surfaces, in milliseconds.
   double GetEffort() const { return double(_walls.CountFaces()) / 16 + double(_cutters.size()); }
 
@@ -547,7 +562,7 @@ QORShapeOutcome InclinedTogether(const TopoDS_Shape& iSolid, const QORShapes& iW
                                  Budget& ioBudget, const Message_ProgressRange& iProgress) {
   const Skirt skirt(iSolid, iWalls, iPull, iHangs);
   ioBudget.Spend(skirt.GetEffort());
-  if (skirt.IsEmpty()) return {{}, {}, skirt.GetFaults()};
+  if (skirt.IsHopeless()) return {{}, {}, skirt.GetFaults()};
   // Ribbons of walls that go smoothly into each other meet as well as these do. With a tolerance small gaps are closed,
   // as where a ribbon touches a round wall.
   Message_ProgressScope scope(iProgress, "Inclining walls", 2);
