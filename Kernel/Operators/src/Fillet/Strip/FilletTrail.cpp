@@ -627,6 +627,24 @@ std::vector<Shelf> FindShelves(const Skin& iSkin, const Chain& iChain, bool iAtE
   return shelves;
 }
 
+// Whether more than a radius lies between the ball and a place that it covers. It has bridged a groove then, or cut off
+// a rib, which is more than the fillet of an edge may do.
+static bool LiesDeep(const Covered& part, const Trail& trail) {
+  const BRepAdaptor_Curve curve(part.edge);
+  return std::ranges::any_of(std::array{0., 0.5, 1.}, [&](double share) {
+    const gp_Pnt point = curve.Value(std::lerp(part.at[0], part.at[1], share));
+    for (const Trail::Leg& leg : trail.legs)
+      for (size_t i = 0; i < leg.sections.size(); i++) {
+        const Section& from = leg.sections[i];
+        const gp_Vec way(from.centre, leg.sections[std::min(i + 1, leg.sections.size() - 1)].centre);
+        const gp_Vec off(from.centre, point);
+        const double along = std::clamp(off.Dot(way) / std::max(way.SquareMagnitude(), 1e-300), 0., 1.);
+        if ((off - way * along).Magnitude() < 2 * from.centre.Distance(from.touch[0].point)) return false;
+      }
+    return true;
+  });
+}
+
 std::vector<Covered> FindCovered(const Skin& iSkin, const Chain& iChain, const Trail& iTrail) {
   struct Mark {
     const Trail::Pass* pass;
@@ -688,6 +706,8 @@ std::vector<Covered> FindCovered(const Skin& iSkin, const Chain& iChain, const T
     for (const TopoDS_Edge& edge : iSkin.EdgesAt(under[vertex++]))
       if (!BRep_Tool::Degenerated(edge)) cover(edge);
   }
+  for (const Covered& part : covered)
+    if (!rims.Contains(part.edge) && LiesDeep(part, iTrail)) throw Refusal(kTooLarge, {part.edge});
   return covered;
 }
 
