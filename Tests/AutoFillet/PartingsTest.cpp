@@ -146,6 +146,27 @@ TEST(Partings, TheWaistOfADraftedPartStaysSharp) {
   }
 }
 
+// The ridges draw together towards a top that is narrower than two radii; their strips alone would leave it pointed.
+TEST(Partings, ASmallTopIsRoundedAboveAWaist) {
+  OneRun run;
+  const std::unique_ptr<QORTopOperator> common(QORPGMCreateDynBoolean(
+      &run.factory, QORTopData(), 2,
+      Shapes::Bar(&run.factory, {{0, -5, 0}, {1, -5, -30}, {19, -5, -30}, {20, -5, 0}, {15, -5, 20}, {5, -5, 20}},
+                  {0, 30, 0}),
+      Shapes::Bar(&run.factory, {{-5, 0, 0}, {-5, 1, -30}, {-5, 19, -30}, {-5, 20, 0}, {-5, 15, 20}, {-5, 5, 20}},
+                  {30, 0, 0})));
+  common->Run();
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, common->GetResult(), 6, 6);
+  const std::unique_ptr<QORPGMTopAutoFilletParting> parting(QORCreateTopAutoFilletCrossParting(Level(0)(&run.factory)));
+  fillet->AddPartingElement(parting.get());
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_EQ(fillet->GetWarning(), nullptr);
+  EXPECT_EQ(rounded->GetFaces().Size(), 10 + 16 + 8);
+  const double in = 14. / 4 + 6 * std::hypot(1, 0.25);  // the ball in a corner of the top
+  EXPECT_NEAR(Measures::Distance(rounded, QORMathPoint(in, in, 14) + QORMathVector(-2, -3, 6)), 7 - 6, 1e-4);
+}
+
 TEST(Partings, MustCutThePartInTwo) {
   const std::pair<const char*, Skin> cases[] = {
       {"beside", Level(25)},

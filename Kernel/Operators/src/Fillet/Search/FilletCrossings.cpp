@@ -24,10 +24,17 @@ static std::vector<Task> TakeRow(const Work& work, std::vector<Task>& tasks) {
   return row;
 }
 
-void RoundCrossings(Work& ioWork) {
-  if (!ioWork.HasCrossings()) return;
-  const Ledger::Attempt attempt(ioWork.GetLedger(), "across a parting");
+namespace {
+struct Laid {
+  size_t count = 0;            // of targets
+  std::vector<int> swallowed;  // others, of which the strips have left nothing
+};
+}  // namespace
+
+static Laid LayRows(Work& ioWork) {
   std::vector<Task> tasks = ioWork.OpenTasks();
+  Laid laid;
+  for (const Task& task : tasks) laid.swallowed.insert(laid.swallowed.end(), task.members.begin(), task.members.end());
   std::vector<std::vector<int>> rows;  // of each chain one target: its edges change with the strips beside it
   while (!tasks.empty()) {
     std::vector<int> row;
@@ -47,10 +54,48 @@ void RoundCrossings(Work& ioWork) {
     }
     try {
       ioWork.Commit(ioWork.Strips(plans), rounded);
+      for (const int member : members) laid.count += std::erase(laid.swallowed, member);
     } catch (const Refusal& refusal) {
       ioWork.Explain(members, refusal.what());
     }
   }
+  std::erase_if(laid.swallowed, [&](int target) { return ioWork.IsOpen(ioWork.Targets()[target].now); });
+  return laid;
+}
+
+// One of them at each corner: the other two edges there then go on in each other.
+static void LayLeaders(Work& ioWork, const std::vector<int>& iTargets) {
+  TopTools_MapOfShape led;
+  std::vector<int> leaders;
+  for (const int target : iTargets) {
+    const Task task = ioWork.TaskOf(target);
+    if (led.Contains(EndOf(task, false)) || led.Contains(EndOf(task, true))) continue;
+    led.Add(EndOf(task, false)), led.Add(EndOf(task, true));
+    leaders.push_back(target);
+  }
+  for (const int target : leaders) {
+    if (!ioWork.IsOpen(ioWork.Targets()[target].now)) continue;
+    const Task task = ioWork.TaskOf(target);
+    try {
+      ioWork.Commit(ioWork.Strips({ioWork.PlanOf(task.chain, task.largest)}), task.largest, task.members);
+    } catch (const Refusal& refusal) {
+      ioWork.Explain(task.members, refusal.what());
+    }
+  }
+}
+
+void RoundCrossings(Work& ioWork) {
+  if (!ioWork.HasCrossings()) return;
+  const Ledger::Attempt attempt(ioWork.GetLedger(), "across a parting");
+  Work other = ioWork;
+  const Laid first = LayRows(ioWork);
+  if (first.swallowed.empty()) return;
+  // Strips that draw together towards a small top cut each other off below it, and leave it pointed.
+  LayLeaders(other, first.swallowed);
+  const Laid second = LayRows(other);
+  if (second.count >= first.count && other.GetSkin().GetFaceCount() > ioWork.GetSkin().GetFaceCount() &&
+      second.swallowed.empty())
+    ioWork = std::move(other);
 }
 
 }  // namespace fillets
