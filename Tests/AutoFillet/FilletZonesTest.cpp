@@ -210,6 +210,39 @@ TEST(FilletZones, BallsTakeThePlaceOfBlendsThatAreTooFine) {
   EXPECT_STREQ(warning->GetKey(), QORFilletIsNoBlend);
 }
 
+// Between its corners an edge of 10 has no room for a blend: one fill for both took minutes.
+TEST(FilletZones, BallsTakeThePlaceOfBlendsWithoutRoom) {
+  OneRun run;
+  QORTopQWTAutoFillet* const fillet =
+      QORCreateTopQWTAutoFillet(&run.factory, run.data, Shapes::Box(&run.factory, 10, 20, 30), 4.9, 4.9);
+  fillet->UseBlendForLinearZones(1);
+  const double r = 4.9, a = 0.2, b = 10.2, c = 20.2;  // a ball swept over a box
+  EXPECT_NEAR(Measures::Volume(run.Result(fillet)),
+              a * b * c + 2 * r * (a * b + b * c + c * a) + M_PI * r * r * (a + b + c + 4 * r / 3), 1e-2);
+  const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+  ASSERT_NE(warning, nullptr);
+  EXPECT_STREQ(warning->GetKey(), QORFilletIsNoBlend);
+}
+
+TEST(FilletZones, BlendsAfterARemovedFaceLeaveAWholeJournalAndNothingElse) {
+  OneRun run;
+  QORBody* const solid =
+      Shapes::Bar(&run.factory, {{0, 0, 0}, {20, 0, 0}, {20, 0, 10}, {2, 0, 10}, {0, 0, 8}}, {0, 15, 0});
+  QORTopQWTAutoFillet* const fillet = QORCreateTopQWTAutoFillet(&run.factory, run.data, solid, 1, 1);
+  fillet->AddRemoveFace(Shapes::FaceAt(solid, {1, 7, 9}));
+  fillet->UseBlendForLinearZones(1);
+  const unsigned newest = run.factory.GetNewestTag();
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_EQ(fillet->GetWarning(), nullptr);
+  EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
+  run.operation.reset();
+  run.factory.Remove(rounded, 1), run.factory.Remove(solid, 1);
+  int left = 0;
+  for (unsigned tag = newest + 1; tag <= run.factory.GetNewestTag(); tag++)
+    left += run.factory.FindObjectFromTag(tag) != nullptr;
+  EXPECT_EQ(left, 0);
+}
+
 // Fillets that end on others, run into walls and go round corners of all kinds.
 TEST(FilletZones, CornersOfAllKindsAreExact) {
   using Factory = QORGeoFactory;

@@ -65,6 +65,10 @@ std::unique_ptr<Rounding> SewBlends(Operation& ioOperation, QORPersistentBody* i
   auto sewn = std::make_unique<Rounding>(iConfiguration);
   journal.FillVUXJournal(&sewn->journal, iPart, ioOperation.GetResultBody(), false, false, false);
   sewn->body = ioOperation.GetResultBody()->GetBody(oracle.GetThreadContext());
+  // By this the journal knows which cells of an earlier step have gone without a word.
+  QORListPtrQORBody given;
+  given.Append(iPart->GetBody(oracle.GetThreadContext()));
+  sewn->journal.ReportRun(given, sewn->body);
   // Under a second name it outlives the operation.
   oracle.PersistentCellFactory().CreatePersistentBody(oracle.GetThreadContext(), sewn->body);
   return sewn;

@@ -1,7 +1,14 @@
 #include "Zones/BlendZones.h"
 
+#include <algorithm>
+#include <vector>
+
+#include "AutoBase/ExtractTrack.h"
+#include "AutoBase/HardZone.h"
 #include "AutoBase/LinearZone.h"
 #include "AutoBase/Skeleton.h"
+#include "Lines/PolyPointData.h"
+#include "Topology/Objects.h"
 
 QORVUXImplementMetaClass(QORAutoFilletBlendPolyLineExtractCouple, QORAutoBasePolyLineExtractCouple);
 QORVUXImplementMetaClass(QORAutoFilletFillZoneCreator, QORAutoBaseHardZoneCreator);
@@ -11,6 +18,37 @@ namespace {
 struct BlendZone : QORAutoBaseLinearZone {
   using QORAutoBaseLinearZone::QORAutoBaseLinearZone;
   double GetSetbackFactor(int) override { return 0.8; }  // so it comes nearest to the arc of a ball
+};
+
+/// Whether the tracks round a joint are those of corners farther apart than a radius: the edge between these has no
+/// room for a ribbon.
+bool SpansAnEdge(const QORListPtrQORAutoBaseTrack& iTracks) {
+  std::vector<QORMathPoint> corners;
+  for (QORAutoBaseTrack* track : iTracks) {
+    QORListPtrQORAutoBasePolyPoint points;
+    if (const auto* const along = track->GetAsPolyLineExtractTrack()) along->GetPolyPoints(points);
+    for (const QORAutoBasePolyPoint* point : points) {
+      const FilletContact& contact = QORAutoFilletPolyPointData::Of(point).GetContact();
+      if (!contact.isInCorner) continue;
+      QORMathPoint start, end;
+      contact.edge->GetStartVertex()->GetMathPoint(start), contact.edge->GetEndVertex()->GetMathPoint(end);
+      const QORMathPoint corner = start.DistanceTo(contact.onEdge) < end.DistanceTo(contact.onEdge) ? start : end;
+      const auto isFar = [&](const QORMathPoint& other) { return other.DistanceTo(corner) > contact.radius; };
+      if (contact.radius > 0 && std::ranges::any_of(corners, isFar)) return true;
+      corners.push_back(corner);
+    }
+  }
+  return false;
+}
+
+/// A fill in the place of a whole edge takes minutes, and is nothing like its fillet.
+struct CornerFill : QORAutoBaseFillZoneConstructor {
+  using QORAutoBaseFillZoneConstructor::QORAutoBaseFillZoneConstructor;
+  void ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
+                                QORPersistentCellsJournal* ioJournal) override {
+    if (SpansAnEdge(GetHardZone()->GetTracks())) return SetFailure();
+    QORAutoBaseFillZoneConstructor::ConstructBuildableObject(iContext, ioJournal);
+  }
 };
 
 }  // namespace
@@ -34,7 +72,9 @@ void QORAutoFilletFillZoneCreator::CreateZone(QORAutoBaseSkeletonElement* iEleme
   auto* const init = new QORAutoBaseHardZoneInit(GetOracle(), zone);
   ioObjects.Append(init);
   init->CreateConstructor();
-  zone->CreateConstructor();
+  auto* const fill = new CornerFill(GetOracle());
+  fill->SetHardZone(zone);
+  zone->SetConstructor(fill);
   iElement->GetAsJoint()->SetAssociatedObject(zone);
   iElement->SetHandled(true);
 }

@@ -61,6 +61,10 @@ void QORRemoveBodiesOfRun(QORGeoFactory* ioFactory, unsigned iTag, const QORBody
   for (QORGeometry* object : QOROcctGeometry::GetNewerOfRun(ioFactory, iTag))
     if (auto* const body = dynamic_cast<QORBody*>(object); body && body != iKept) bodies.push_back(body);
   for (QORBody* body : bodies) ioFactory->Remove(body, 1);
+  // Curves, surfaces and cells that have come into no body.
+  std::vector<QORGeometry*> loose = QOROcctGeometry::GetNewerOfRun(ioFactory, iTag);
+  std::erase(loose, iKept);
+  QORTopoAccess::RemoveUnused(std::move(loose));
 }
 
 // ------------------------------------------------------------------ duplicator
