@@ -73,15 +73,6 @@ class HalfDraft : public QORAutoDraftContext {
     return std::min({_budget / 3, BudgetToHang(share / 4), 1 + 2 * share});  // most of them turn, in a second or two
   }
 
-  /// Whether all walls from below can turn with those beside them, as far as places tell.
-  bool CanTurnFromBelow() const {
-    WallPlan plan = _plan;
-    for (QORFace* wall : _plan.turning)
-      if (!IsBeside(_now, wall, _plan.fromBelow)) plan.turning.RemoveValue(wall), plan.staying.Append(wall);
-    WallWay way;
-    WallReading(_settings, _now, plan, false, _budget).Read(way);
-    return !way.leavesFromBelow;
-  }
   bool HasFacesInCorners() const { return _corners && !(_corners->cones.empty() && _corners->fills.empty()); }
   void LeaveCornersToKernel() { _plan.ordersCorners = false; }
 
@@ -244,15 +235,12 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
     double leastLeft = 0;
     bool mayBeInTheWay = false;  // of others that cannot turn
     bool waits = false;
-    constexpr int kMostToRead = 250;  // faces: on more it takes a tenth of the budget to read all walls
-    if (way.takesFromBelow && start.GetBody()->GetFaces().Size() > kMostToRead) {
-      waits = !start.CanTurnFromBelow();
+    if (way.takesFromBelow && reading.TakesLong()) {
+      waits = !reading.CanTurnFromBelow();
     } else if (way.takesFromBelow) {
       const WallWay together = read(way);
       leastLeft = together.areaStuck;
-      mayBeInTheWay = std::any_of(together.left.begin(), together.left.end(), [&](QORFace* left) {
-        return IsBeside(start.GetBody(), left, start.GetPlan().fromBelow);
-      });
+      mayBeInTheWay = reading.LeavesAnyBeside(together, start.GetPlan().fromBelow);
       waits = together.leavesFromBelow && !together.mayCutColumns;
     }
     if (waits) {

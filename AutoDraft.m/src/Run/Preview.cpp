@@ -58,8 +58,8 @@ void SketchHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::vecto
   QORListPtrQORFace hung = FindOpen(plan.leaning, iHalf.solid, iTool.pulling), waiting = plan.unevenBelow;
   hung.Append(way.hanging);
   if (!way.takesFromBelow) waiting.Append(plan.fromBelow);
-  // Of walls that cannot turn few can hang: they are shown only where nothing else is.
-  if (way.lines.empty())
+  // Of walls that cannot turn few can hang, unless the part is small: else they are shown only where nothing else is.
+  if (way.lines.empty() || (SavesMatterFirst(iHalf.solid) && !way.mayCutColumns))
     for (QORFace* left : way.left) hung.AppendUnique(left);
   hung.Remove(waiting);
   if (iHalf.hasRounds) {

@@ -74,15 +74,28 @@ bool IsBeside(QORBody* iSolid, QORFace* iWall, const QORListPtrQORFace& iOthers)
   return std::any_of(around.begin(), around.end(), [&](QORFace* face) { return iOthers.Locate(face) > 0; });
 }
 
-/// Whether an uneven wall, or one beside it, cannot turn.
-bool WallReading::LeavesAnyBeside(const WallWay& iWay) const {
-  return std::any_of(iWay.left.begin(), iWay.left.end(),
-                     [&](QORFace* left) { return IsBeside(_solid, left, _uneven); });
+bool WallReading::TakesLong() const {
+  constexpr int kMostFaces = 250;
+  return _solid->GetFaces().Size() > kMostFaces;
+}
+
+bool WallReading::CanTurnFromBelow() const {
+  WallPlan plan = _plan;
+  for (QORFace* wall : _plan.turning)
+    if (!IsBeside(_solid, wall, _plan.fromBelow)) plan.turning.RemoveValue(wall), plan.staying.Append(wall);
+  WallWay way;
+  WallReading(_tool, _solid, plan, false, _budget).Read(way);
+  return !way.leavesFromBelow;
+}
+
+bool WallReading::LeavesAnyBeside(const WallWay& iWay, const QORListPtrQORFace& iWalls) const {
+  return std::any_of(iWay.left.begin(), iWay.left.end(), [&](QORFace* left) { return IsBeside(_solid, left, iWalls); });
 }
 
 WallWay WallReading::Choose() const {
   const double budget = _budget;
   WallWay best = GetUsual();
+  if (best.takesFromBelow && TakesLong()) best.takesFromBelow = CanTurnFromBelow();
   Read(best);
   const auto tryOut = [&](WallWay iOther, bool iIsNeeded) {
     _budget = budget;  // as if nothing had been tried
@@ -90,13 +103,14 @@ WallWay WallReading::Choose() const {
     if (iIsNeeded || iOther.areaLeft < best.areaLeft - _worth) best = std::move(iOther);
   };
   // What some walls from below leave upright could not go with the other half of the mold any more.
-  if (best.takesFromBelow && !best.mayCutColumns && (best.leavesFromBelow || best.areaLeft > _worth)) {
+  if (best.takesFromBelow && !best.mayCutColumns &&
+      (best.leavesFromBelow || (best.areaLeft > _worth && !TakesLong() && LeavesAnyBeside(best, _plan.fromBelow)))) {
     WallWay apart;
     apart.hanging = best.hanging, apart.takesFromBelow = false;
     tryOut(apart, best.leavesFromBelow);
   }
   // The draft also tries to hang uneven walls that turn at first. On so large a part few of them do, and the others
   // turn after all.
-  if (best.hanging.Size() && best.areaLeft > _worth && LeavesAnyBeside(best)) tryOut(Swap(best), false);
+  if (best.hanging.Size() && best.areaLeft > _worth && LeavesAnyBeside(best, _uneven)) tryOut(Swap(best), false);
   return best;
 }

@@ -40,10 +40,15 @@ class WallReading {
   /// The same with uneven walls turning where they hang, and the other way round.
   WallWay Swap(const WallWay& iWay) const;
   void Read(WallWay& ioWay) const;
+  /// Whether to read all walls takes a tenth of the budget.
+  bool TakesLong() const;
+  /// Whether all walls from below can turn with those beside them. The others are not read.
+  bool CanTurnFromBelow() const;
+  /// Whether one of some walls, or one beside it, cannot turn.
+  bool LeavesAnyBeside(const WallWay& iWay, const QORListPtrQORFace& iWalls) const;
 
  private:
   bool EndsOnRoundUnderside(const QORListPtrQORFace& iWalls) const;
-  bool LeavesAnyBeside(const WallWay& iWay) const;
 
   const QORAutoDraftTool& _tool;
   QORBody* const _solid;

@@ -135,6 +135,7 @@ class Heights {
 
 std::vector<Level> FindLevels(const Model& iModel, const Terms& iTerms) {
   const Heights heights(iModel, iTerms);
+  if (!(heights.Excess({}) > 0)) return {};
   const double worth = kWorth * VolumeOf(iModel.given);
   std::vector<double> levels;
   for (double excess = heights.Excess({}); excess > worth && levels.size() < kMostLevels;) {

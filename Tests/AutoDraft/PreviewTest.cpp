@@ -1,0 +1,115 @@
+// What a preview shows, beside what the draft then does.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <memory>
+
+#include "Operators/Assemble.h"
+#include "Operators/Measure.h"
+#include "QORAutoBaseScan.h"
+#include "QORTopAutoDraft.h"
+#include "Support/OneRun.h"
+#include "Support/Parts.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+struct Shown {
+  double length = 0, onEdges = 0;  // of neutral and reflect lines; those that are edges of the drafted part
+};
+
+Shown Compare(OneRun& ioRun, QORBody* iPart, const QORMathDirection& iPulling, double iDegrees = 5) {
+  const auto create = [&] {
+    return QORCreateTopAutoDraft(&ioRun.factory, &ioRun.data, iPart, iDegrees, iPulling, QORTopAutoDraft::Add);
+  };
+  QORListPtrQORCell cells;
+  ioRun.Result(create())->GetCells(1, cells);
+  QORListPtrQORGeometry edges;
+  for (QORCell* edge : cells) edges.Append(edge);
+  QORDistancePointBody distance(&ioRun.factory, QORTopData(), edges);
+  const std::unique_ptr<QORTopAutoDraft> preview(create());
+  preview->SetPreviewOnly(1);
+  preview->Run();
+  QORListPtrQORAutoBaseScan scans;
+  preview->GetPreviewScans(scans);
+  Shown shown;
+  for (QORAutoBaseScan* scan : scans) {
+    for (int row = 1; scan->GetType() <= 2 && row <= scan->GetNumberOfScans(); row++) {
+      QORMathPoint last, point;
+      QORMathVector normal;
+      for (int i = 1; i <= scan->GetNumberOfPointsInScan(row); i++, last = point) {
+        scan->GetPoint(row, i, point, normal);
+        if (i == 1) continue;
+        distance.SetPoint(last + (point - last) * .5);
+        distance.Run();
+        shown.length += (point - last).Norm();
+        if (std::abs(distance.GetDistance()) < .015) shown.onEdges += (point - last).Norm();
+      }
+    }
+    delete scan;
+  }
+  return shown;
+}
+
+QORBody* Combined(OneRun& ioRun, int iKind, QORBody* iOne, QORBody* iOther) {
+  const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(&ioRun.factory, QORTopData(), iKind, iOne, iOther));
+  both->Run();
+  return both->GetResult();
+}
+
+}  // namespace
+
+// Its ends turn and hang from the upper halves of their rims, wherever the edges of these begin. Nothing lies below its
+// sides that could catch inclined ones.
+TEST(DraftPreview, OfALyingRodShowsHalfOfEachRim) {
+  for (const QORMathDirection& pulling : {QORMathDirection(1, 0, 0), QORMathDirection(0, 1, 0)}) {
+    OneRun run;
+    const Shown shown = Compare(run, Shapes::Cylinder(&run.factory, 5, 20), pulling);
+    EXPECT_NEAR(shown.length, 2 * 5 * M_PI, .3);
+    EXPECT_NEAR(shown.onEdges, shown.length, 1e-6);
+  }
+}
+
+// The head of a lying screw, with a chamfered hexagon in it. Were its front to meet the chamfer anew, their border
+// would run across the sides of the hexagon: the draft finds that out from its faces, the preview without them.
+TEST(DraftPreview, ForeseesBordersThatWouldCross) {
+  OneRun run;
+  std::vector<QORMathPoint> hexagon;
+  for (int i = 0; i < 6; i++) hexagon.push_back({4 * std::cos(i * M_PI / 3), 4 * std::sin(i * M_PI / 3), 15});
+  QORBody* head = Shapes::Cylinder(&run.factory, 8, 20);
+  head = Combined(run, 3, head, Shapes::Bar(&run.factory, hexagon, {0, 0, 6}));
+  head = Combined(run, 3, head, Shapes::Cone(&run.factory, 3, 5, 2, {0, 0, 19}));
+  const Shown shown = Compare(run, head, QORMathDirection(0, 1, 0));
+  EXPECT_GT(shown.length, 2 * 8 * M_PI);
+  EXPECT_NEAR(shown.onEdges, shown.length, .03 * shown.length);
+}
+
+// The surface of a chamfer below a wall goes on from that of the wall: there is no line between them.
+TEST(DraftPreview, ShowsNoLineBetweenAWallAndWhatLeansBelowIt) {
+  OneRun run;
+  QORBody* const block =
+      Shapes::Bar(&run.factory, {{0, 0, 10}, {0, 0, 0}, {3, 0, -5}, {17, 0, -5}, {20, 0, 0}, {20, 0, 10}}, {0, 30, 0});
+  const Shown shown = Compare(run, block, QORMathDirection(0, 0, 1));
+  EXPECT_NEAR(shown.length, 2 * (20 + 30), 1e-3);
+  EXPECT_NEAR(shown.onEdges, shown.length, 1e-6);
+}
+
+// On the first part a lower level would leave a step open, so the draft does without it. The walls of the second one
+// turn only once columns have been cut out round the roots of its clips.
+TEST(DraftPreview, OfRealPartsLiesOnTheirDrafts) {
+  const struct {
+    const char* name;
+    double length, share;  // at least
+  } cases[] = {{"printed28", 400, .99}, {"printed34", 50, .4}};
+  for (const auto& [name, length, share] : cases) {
+    SCOPED_TRACE(name);
+    std::string path;
+    for (const std::string& part : Parts::List())
+      if (part.find(name) != std::string::npos) path = part;
+    if (path.empty()) GTEST_SKIP() << "no such part here";
+    OneRun run;
+    const Shown shown = Compare(run, Parts::Read(&run.factory, path), QORMathDirection(0, 0, 1), 2);
+    EXPECT_GT(shown.length, length);
+    EXPECT_GT(shown.onEdges, share * shown.length);
+  }
+}
