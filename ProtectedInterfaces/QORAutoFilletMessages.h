@@ -38,7 +38,7 @@ inline const QORMessageKey QORFilletRadiusReduced("TopOpInAutoFilletRadiusReduce
                                                   "These edges got a radius of /p1: /p2.");
 inline const QORMessageKey QORFilletGetsNarrower(
     "TopOpInAutoFilletGetsNarrower",
-    "The fillets of these edges get narrower towards an end, down to a radius of /p1: there is no room for more.");
+    "The fillets of these edges get narrower in places, down to a radius of /p1: there is no room for more.");
 inline const QORMessageKey QORFilletIsNoBlend(
     "TopOpInAutoFilletIsNoBlend", "These edges have got the fillets of balls: no blend could be sewn in there.");
 inline const QORMessageKey QORFilletStopsEarly(
@@ -47,10 +47,10 @@ inline const QORMessageKey QORFilletStopsEarly(
 inline const QORMessageKey QORFilletEdgesSwallowed(
     "TopOpInAutoFilletEdgesSwallowed",
     "These edges are too short, or too near to others, for a fillet of their own: those beside them close over them.");
-inline const QORMessageKey QORFilletsCross(
-    "TopOpInAutoFilletFilletsCross",
-    "Fillets of different radii, or without quite the room that they need, meet in these edges of the result, which are "
-    "not smooth.");
+inline const QORMessageKey QORFilletsCross("TopOpInAutoFilletFilletsCross",
+                                           "Fillets of different radii, or without quite the room that they need, meet "
+                                           "in these edges of the result, which are "
+                                           "not smooth.");
 inline const QORMessageKey QORFilletsOfSameRadius("TopOpInAutoFilletExistingSameRadiusFillet_6122",
                                                   "The part has fillets of this radius already.");
 inline const QORMessageKey QORFilletForeignCells(

@@ -172,6 +172,23 @@ std::vector<Rounding::Reduced> FindNarrower(const std::vector<SharpEdge>& iEdges
   return narrower;
 }
 
+/// With the radii as messages tell them. Where strips get narrower, each edge has one of its own: many of these are
+/// told together, from the least to the largest.
+std::map<std::string, QORListPtrQOREdge> GroupByRadius(const std::vector<Rounding::Reduced>& iEdges) {
+  constexpr int kOdd = 2, kMostOdd = 5;  // edges of one radius, and such radii
+  std::map<std::string, QORListPtrQOREdge> groups;
+  for (const Rounding::Reduced& one : iEdges) groups[InMm(one.radius)].Append(one.edge);
+  const auto isOdd = [](const auto& group) { return group.second.Size() <= kOdd; };
+  if (std::ranges::count_if(groups, isOdd) <= kMostOdd) return groups;
+  std::vector<double> radii;
+  QORListPtrQOREdge odd;
+  for (const Rounding::Reduced& one : iEdges)
+    if (isOdd(*groups.find(InMm(one.radius)))) radii.push_back(one.radius), odd.Append(one.edge);
+  std::erase_if(groups, isOdd);
+  groups[InMm(std::ranges::min(radii)) + " to " + InMm(std::ranges::max(radii))] = odd;
+  return groups;
+}
+
 /// One message for each reason and each radius, so that every edge is named once.
 QORListPtrQORVUXDiagnosis Explain(QORGeoFactory* iFactory, const std::vector<SharpEdge>& iEdges,
                                   const std::vector<QOREdge*>& iContinuations, const Rounding& iRounding) {
@@ -191,22 +208,24 @@ QORListPtrQORVUXDiagnosis Explain(QORGeoFactory* iFactory, const std::vector<Sha
       swallowed.push_back(edge);
   for (const auto& [reason, edges] : sharp) tell(QORFilletEdgesStaySharp, edges, {reason});
 
-  std::map<std::pair<std::string, std::string>, QORListPtrQOREdge> smaller;
+  std::map<std::string, std::vector<Rounding::Reduced>> smaller;
   for (const Rounding::Reduced& one : iRounding.reduced) {
     const SharpEdge& asked = *std::ranges::find(iEdges, one.edge, &SharpEdge::edge);
     const std::string radius = InMm(asked.radius);
-    smaller[{InMm(one.radius), one.isFine ? "their outlines are too fine for " + radius
-                               : IsCrowded(asked, iEdges)
-                                   ? "a face beside them is too narrow for two fillets of " + radius
-                                   : radius + " does not fit"}]
-        .Append(one.edge);
+    smaller[one.isFine                 ? "their outlines are too fine for " + radius
+            : IsCrowded(asked, iEdges) ? "a face beside them is too narrow for two fillets of " + radius
+                                       : radius + " does not fit"]
+        .push_back(one);
   }
-  for (const auto& [radii, edges] : smaller) tell(QORFilletRadiusReduced, edges, {radii.first, radii.second});
+  std::map<std::pair<std::string, std::string>, QORListPtrQOREdge> texts;
+  for (const auto& [reason, all] : smaller)
+    for (const auto& [radius, edges] : GroupByRadius(all)) texts[{radius, reason}] = edges;
+  for (const auto& [text, edges] : texts) tell(QORFilletRadiusReduced, edges, {text.first, text.second});
 
-  std::map<std::string, QORListPtrQOREdge> narrower;
-  for (const Rounding::Reduced& one : FindNarrower(iEdges, iRounding))
-    narrower[InMm(one.radius < iFactory->GetResolution() ? 0 : one.radius)].Append(one.edge);
-  for (const auto& [radius, edges] : narrower) tell(QORFilletGetsNarrower, edges, {radius});
+  std::vector<Rounding::Reduced> narrower = FindNarrower(iEdges, iRounding);
+  for (Rounding::Reduced& one : narrower)
+    if (one.radius < iFactory->GetResolution()) one.radius = 0;
+  for (const auto& [radius, edges] : GroupByRadius(narrower)) tell(QORFilletGetsNarrower, edges, {radius});
 
   const auto tellOf = [&](const char* key, const std::vector<QOREdge*>& edges) {
     if (!edges.empty()) tell(key, QORListPtrQOREdge(edges.data(), int(edges.size())), {});

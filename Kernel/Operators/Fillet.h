@@ -240,7 +240,8 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
   /// takes most of the time where some edges cannot be rounded.
   void SetTrial() { _isTrial = true; }
   /// Where the top of a wall or the floor of a groove is too narrow for the fillets of both its edges, one ball touches
-  /// it and both sides. Its radius follows from that, whatever the smallest one of the ribbon is.
+  /// it and both sides. Its radius follows from that, whatever the smallest one of the ribbon is. Nor does that
+  /// bind a strip which lacks room in a few places only: it gets narrower there.
   void SetFullRounds() { _closesNarrow = true; }
   /// For edges that other runs have left: each chain is laid by itself, and where its fillet finds no end the radius
   /// fades to nothing, within a quarter of the edge. Not with limits or blend vertices.

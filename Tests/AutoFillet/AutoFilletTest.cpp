@@ -460,7 +460,7 @@ TEST(AutoFillet, OnlyTheEndGetsNarrowerWhereThereIsNoRoom) {
 // The same end, on a part that has a notch elsewhere. Its edge is to have just the radius that the end is left with,
 // but that is no reason for the end to have it: only a radius that was asked for right behind it would be.
 TEST(AutoFillet, AnEndThatGetsNarrowerIsToldWhateverOtherEdgesAreToHave) {
-  constexpr double kLeft = 0.985;  // nearly all of the 1 that there is room for
+  constexpr double kLeft = 0.95;  // nearly all of the 1 that there is room for
   OneRun run;
   QORBody* const bar = Shapes::Bar(
       &run.factory,

@@ -169,7 +169,7 @@ TEST(AutoFillet, EdgesThatGetLessGetAllThatIsLeft) {
     int reduced = 0;
     for (QORFace* face : rounded->GetFaces()) {
       const auto* const strip = dynamic_cast<QORFilletSurface*>(face->GetSurface());
-      if (!strip || !strip->HasRadius() || strip->GetRadius() > one.radius - 1e-6) continue;
+      if (!strip || !strip->HasRadius() || !strip->IsConstant() || strip->GetRadius() > one.radius - 1e-6) continue;
       reduced++;
       EXPECT_LE(strip->GetRadius(), one.left + 1e-3);
       EXPECT_GE(strip->GetRadius(), one.left / 1.06);

@@ -61,6 +61,24 @@ int CountFine(QORTopOperator& iFillet) {
   return count;
 }
 
+/// How large the ball was that has rounded a square edge there: its arc passes the edge at sqrt(2) - 1 of its radius.
+double RadiusAt(QORBody* iRounded, const QORMathPoint& iOnEdge) {
+  double least = QORMathInfinite;
+  for (QORFace* face : iRounded->GetFaces()) least = std::min(least, Measures::Distance(face, iOnEdge));
+  return least / (M_SQRT2 - 1);
+}
+
+bool IsSmooth(QORBody* iRounded) {
+  return std::ranges::all_of(iRounded->GetEdges(), [&](QOREdge* edge) {
+    QORListPtrQORFace sides;
+    QORTopSharpness sharpness;
+    TopologicalBasic::GetBnddFaces(edge, iRounded, sides);
+    if (sides.Size() != 2) return true;
+    edge->GetSharpness(QORTopData(), sides[1], sides[2], sharpness);
+    return sharpness.kind != 1;
+  });
+}
+
 }  // namespace
 
 // Balls of 2 mm would make something else of an H with strokes of 3 mm. It gets 1.3 mm, and the I beside it, too. With
@@ -75,6 +93,46 @@ TEST(AutoFillet, LettersKeepTheirShape) {
   EXPECT_TRUE(JournalIsComplete({plate}, rounded, &run.journal));
   EXPECT_NEAR(Measures::Volume(rounded), 23633.015 - 189 - 81 + 2 * 3.0286, 0.01);
   EXPECT_EQ(CountFine(*fillet), 36 + 12);
+}
+
+// Two Ls with strokes of 3 mm, 6 deep. Balls of 2 mm have room at their rims, but where the foot of the first comes
+// within 3 mm of the second: there the rims share what is between them.
+TEST(AutoFillet, RimsOfDeepLettersHaveTheirRadius) {
+  OneRun run;
+  QORBody* plate = Shapes::Box(&run.factory, 80, 50, 10);
+  for (const double x : {20., 37.})
+    plate = Engrave(&run.factory, plate,
+                    {{x, 15, 4}, {x + 14, 15, 4}, {x + 14, 18, 4}, {x + 3, 18, 4}, {x + 3, 35, 4}, {x, 35, 4}});
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, plate, 2, 2));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({plate}, rounded, &run.journal));
+  EXPECT_TRUE(IsSmooth(rounded));
+  for (const QORMathPoint& rim : {QORMathPoint(20, 25, 10), QORMathPoint(23, 28, 10), QORMathPoint(26, 15, 10),
+                                  QORMathPoint(37, 28, 10), QORMathPoint(46, 18, 10)})
+    EXPECT_NEAR(RadiusAt(rounded, rim), 2, 1e-3);
+  EXPECT_NEAR(RadiusAt(rounded, {34, 16.5, 10}), 1.45, 0.15);
+  EXPECT_NEAR(RadiusAt(rounded, {20, 25, 4}), 1.3, 1e-3);
+}
+
+// Two pockets come within 3 mm of the side of a plate. One of the rims gets narrower there, without a step, and
+// nowhere else.
+TEST(AutoFillet, ARimGetsNarrowerOnlyWhereItLacksRoom) {
+  OneRun run;
+  QORBody* plate = Shapes::Bar(
+      &run.factory,
+      {{0, 0, 0}, {100, 0, 0}, {100, 40, 0}, {70, 40, 0}, {70, 50, 0}, {30, 50, 0}, {30, 40, 0}, {0, 40, 0}},
+      {0, 0, 10});
+  for (const double x : {15., 75.})
+    plate = Engrave(&run.factory, plate, {{x, 3, 4}, {x + 10, 3, 4}, {x + 10, 30, 4}, {x, 30, 4}});
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, plate, 2, 2));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({plate}, rounded, &run.journal));
+  EXPECT_TRUE(IsSmooth(rounded));
+  for (const QORMathPoint& rim : {QORMathPoint(50, 0, 10), QORMathPoint(0, 25, 10), QORMathPoint(15, 17, 10),
+                                  QORMathPoint(85, 17, 10), QORMathPoint(20, 30, 10)})
+    EXPECT_NEAR(RadiusAt(rounded, rim), 2, 1e-3);
+  for (const double x : {20., 80.})
+    EXPECT_NEAR(RadiusAt(rounded, {x, 0, 10}) + RadiusAt(rounded, {x, 3, 10}), 2.85, 0.15);
 }
 
 // What stands out beside engraved letters is none: it has its radius at its feet.

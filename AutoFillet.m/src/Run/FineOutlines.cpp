@@ -50,6 +50,8 @@ bool IsFeature(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const std::
 
 constexpr double kAlong = 0.7;  // of an edge: where a ball touches a face beside it, it has room
 
+constexpr std::array kShares{.8, .65, .5, .4, .3, .2};  // of their radius, that fine outlines may get
+
 double SmallestOf(const std::vector<SharpEdge>& iEdges) {
   return std::ranges::min_element(iEdges, {}, &SharpEdge::radius)->radius;
 }
@@ -70,6 +72,28 @@ class Touches {
   const std::vector<SharpEdge>& _edges;
   const BallRoom& _room;
 };
+
+/// Round most strokes that are too narrow for a ball, their rims have room for it; so have the feet of raised ones.
+/// Their walls must be high enough for these fillets and the smaller ones.
+std::optional<FineOutlines::Bold> FindBold(const std::vector<SharpEdge>& iEdges, const std::vector<size_t>& iOutline,
+                                           const Touches& iTouches) {
+  const auto isMost = [](size_t count, const std::vector<size_t>& all) { return count > kAlong * double(all.size()); };
+  std::array<std::vector<size_t>, 2> kinds;
+  for (const size_t i : iOutline) kinds[iEdges[i].isConvex].push_back(i);
+  const std::array free{iTouches.Count(kinds[0], 1), iTouches.Count(kinds[1], 1)};
+  for (const bool isConvex : {false, true}) {
+    const std::vector<size_t>& own = kinds[isConvex];
+    const std::vector<size_t>& others = kinds[!isConvex];
+    if (!isMost(free[isConvex], own) || !isMost(others.size() - free[!isConvex], others)) continue;
+    for (const double share : kShares) {
+      std::vector<SharpEdge> smaller;
+      for (const size_t i : others) smaller.emplace_back(iEdges[i]).radius *= share;
+      const auto hasRoom = [&](size_t i) { return !IsCrowded(iEdges[i], smaller); };
+      if (isMost(size_t(std::ranges::count_if(own, hasRoom)), own)) return FineOutlines::Bold{isConvex, share};
+    }
+  }
+  return {};
+}
 
 /// Whether a rim runs over a vertex without a corner.
 bool GoesOn(QOREdge* iFrom, QOREdge* iTo, QORVertex* iOver) {
@@ -118,9 +142,28 @@ FineOutlines::FineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges)
     };
     const bool isRib = !isFine && (haveRoom(true) || haveRoom(false));
     Feature& feature = _features.emplace_back(outline, std::set<std::pair<QORFace*, bool>>(), isFine, isRib);
+    feature.bold = FindBold(iEdges, outline, touches);
     for (const size_t i : outline)
       for (QORFace* side : iEdges[i].sides) feature.faces.emplace(side, iEdges[i].isConvex);
   }
+  KeepTextsEven();
+}
+
+/// Bold letters among thin ones would spoil a text.
+void FineOutlines::KeepTextsEven() {
+  const std::vector<Feature> before = _features;
+  for (Feature& feature : _features) {
+    long more = 0;
+    for (const Feature& other : before)
+      if (feature.Meets(other)) more += (other.bold ? 1 : -1) * long(other.edges.size());
+    if (more < 0) feature.bold.reset();
+    constexpr size_t kSlot = 12;  // edges: such a one may get round as a whole
+    feature.isFine |= feature.bold && !feature.isRib && feature.edges.size() > kSlot;
+  }
+}
+
+bool FineOutlines::Feature::Meets(const Feature& iOther) const {
+  return std::ranges::any_of(faces, [&](const auto& face) { return iOther.faces.count(face) > 0; });
 }
 
 /// The letters of a text are to look alike: what most features are that stand out from a face, or most that are cut
@@ -128,8 +171,7 @@ FineOutlines::FineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges)
 bool FineOutlines::IsTaken(const Feature& iFeature) const {
   long more = 0;
   for (const Feature& other : _features)
-    if (std::ranges::any_of(iFeature.faces, [&](const auto& face) { return other.faces.count(face) > 0; }))
-      more += other.isFine ? 1 : -1;
+    if (iFeature.Meets(other)) more += other.isFine ? 1 : -1;
   return more >= 0;
 }
 
@@ -139,6 +181,14 @@ std::unordered_set<QOREdge*> FineOutlines::FindFine() const {
     if (IsTaken(feature))
       for (const size_t i : feature.edges) fine.insert(_edges[i].edge);
   return fine;
+}
+
+std::unordered_set<QOREdge*> FineOutlines::FindYielding() const {
+  std::unordered_set<QOREdge*> yielding;
+  for (const Feature& feature : _features)
+    if (IsTaken(feature) && feature.bold)
+      for (const size_t i : feature.edges) yielding.insert(_edges[i].edge);
+  return yielding;
 }
 
 bool FineOutlines::LearnFrom(const std::unordered_set<QOREdge*>& iLeft) {
@@ -257,7 +307,6 @@ std::vector<SharpEdge> FineOutlines::GetEdges() const {
     edges[i].smallest = std::min(_edges[i].smallest, edges[i].radius);
   };
   for (size_t i = 0; i < _thin.size(); i++) reduce(i, _thin[i]);
-  constexpr std::array kShares{.8, .65, .5, .4, .3, .2};
   std::vector<SharpEdge> taken;
   for (const Feature& feature : _features)
     if (IsTaken(feature))
@@ -275,7 +324,8 @@ std::vector<SharpEdge> FineOutlines::GetEdges() const {
     const auto rest = std::stable_partition(open.begin(), open.end(), isTooLarge);
     if (open.end() - rest < rest - open.begin()) continue;  // what only a few can have is none's
     for (auto feature = rest; feature != open.end(); ++feature)
-      for (const size_t i : feature->first->edges) reduce(i, share);
+      for (const std::optional<Bold>& bold = feature->first->bold; const size_t i : feature->first->edges)
+        if (!bold || bold->isConvex != _edges[i].isConvex) reduce(i, bold ? std::min(share, bold->mostShare) : share);
     open.erase(rest, open.end());
   }
   return edges;

@@ -1,4 +1,5 @@
 #pragma once
+#include <optional>
 #include <set>
 #include <unordered_set>
 #include <utility>
@@ -11,14 +12,22 @@ std::vector<std::vector<size_t>> FindConnected(const std::vector<SharpEdge>& iEd
                                                const std::vector<std::vector<int>>& iOthers = {});
 
 /// Letters and other features whose strokes are narrower than the ball: what fillets of its radius leave of them has
-/// steps, or another shape. Each gets a smaller radius that all its edges can have.
+/// steps, or another shape. Each gets a smaller radius that all its edges can have, unless it is bold.
 class FineOutlines {
  public:
+  /// Of a feature whose ridges keep their radius wherever they have room, or whose notches do.
+  struct Bold {
+    bool isConvex;
+    double mostShare;  // of their radius, that its walls leave to the others
+  };
+
   FineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges);
   /// The edges with the radii that they are to have.
   std::vector<SharpEdge> GetEdges() const;
   /// Those whose outlines are too fine, all of them.
   std::unordered_set<QOREdge*> FindFine() const;
+  /// Those of bold outlines: each is to get what fits, from the first step on.
+  std::unordered_set<QOREdge*> FindYielding() const;
   /// Ribs and slots narrower than the ball get round as a whole or not: that shows only when it has been tried. Told
   /// which edges were left, true when there are more fine ones than before.
   bool LearnFrom(const std::unordered_set<QOREdge*>& iLeft);
@@ -32,7 +41,10 @@ class FineOutlines {
     std::vector<size_t> edges;                  // by number
     std::set<std::pair<QORFace*, bool>> faces;  // beside its edges, and whether these are convex there
     bool isFine, isRib;
+    std::optional<Bold> bold = {};
+    bool Meets(const Feature& iOther) const;  // both stand out from one face, or are cut into it
   };
+  void KeepTextsEven();
   bool IsTaken(const Feature& iFeature) const;
   void ShareOut(const std::vector<size_t>& iRim);
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <map>
 #include <unordered_set>
 
@@ -11,6 +12,7 @@
 #include "Maths/Boxes.h"
 #include "Operators/Check.h"
 #include "Operators/Domains.h"
+#include "Operators/Measure.h"
 #include "QORAutoFilletPolyhedron.h"
 #include "Topology/JournalTools.h"
 #include "Topology/Objects.h"
@@ -21,14 +23,44 @@ namespace {
 constexpr double kSag = 0.01;  // of the triangles that tell which fillets cross, in radii
 constexpr double kReach = 4;   // from where a fillet stops, in radii: there it may cross others
 
+QORMathBox BoxOf(QORCell* iCell) {
+  QORMathBox box;
+  iCell->GetBox(box);
+  return box;
+}
+
+/// Of the strip that is nearest to the middle of an edge. Most edges have strips of one radius only.
+double FindRadiusAt(const SharpEdge& iEdge, std::vector<QORFace*> iStrips) {
+  const auto surfaceOf = [](QORFace* face) { return static_cast<const QORFilletSurface*>(face->GetSurface()); };
+  double radius = surfaceOf(iStrips[0])->GetRadius();
+  if (std::ranges::all_of(iStrips, [&](QORFace* face) { return surfaceOf(face)->GetRadius() == radius; }))
+    return radius;
+  const QORMathPoint middle = FindMiddle(iEdge).point;
+  const auto leastOf = [&](QORFace* face) { return std::sqrt(BoxOf(face).SquareDistanceTo(middle)); };
+  std::ranges::stable_sort(iStrips, {}, leastOf);
+  double nearest = QORMathInfinite;
+  for (QORFace* face : iStrips) {
+    if (leastOf(face) >= nearest) break;
+    QORListPtrQORGeometry one;
+    one.Append(face);
+    QORDistancePointBody distance(face->GetFactory(), QORTopData(), one);
+    distance.SetPoint(middle);
+    distance.Run();
+    QORMathPoint foot;
+    distance.GetClosestPoint(foot);
+    if (foot.DistanceTo(middle) >= nearest) continue;
+    nearest = foot.DistanceTo(middle);
+    QORSurParam place;
+    face->GetSurface()->GetParamOf(foot, place);
+    radius = surfaceOf(face)->IsConstant() ? surfaceOf(face)->GetRadius() : surfaceOf(face)->GetRadius(place);
+  }
+  return radius;
+}
+
 std::vector<Rounding::Reduced> FindReduced(const std::vector<SharpEdge>& iEdges, Rounding& iRounding) {
   // The journal tells between which faces a fillet lies. Two faces may have several edges in common: the nearest one
   // is meant.
-  struct Strip {
-    QORMathPoint middle;
-    double radius;
-  };
-  std::map<std::pair<QORGeometry*, QORGeometry*>, std::vector<Strip>> strips;
+  std::map<std::pair<QORGeometry*, QORGeometry*>, std::vector<QORFace*>> strips;
   QORListPtrQORCell faces;
   iRounding.body->GetCells(2, faces);
   for (QORCell* face : faces) {
@@ -36,11 +68,7 @@ std::vector<Rounding::Reduced> FindReduced(const std::vector<SharpEdge>& iEdges,
     QORListPtrQORGeometry supports;
     iRounding.journal.FindFirsts(face, supports);
     if (!surface || !surface->HasRadius() || supports.Size() != 2) continue;
-    QORSurParam inside;
-    QORMathPoint middle;
-    face->CastToFace()->GetInnerParam(inside);
-    face->CastToFace()->GetSurface()->EvalPoint(inside, middle);
-    strips[std::minmax(supports[1], supports[2])].push_back({middle, surface->GetRadius()});
+    strips[std::minmax(supports[1], supports[2])].push_back(face->CastToFace());
   }
   const double resolution = iRounding.body->GetFactory()->GetResolution();
   QORTopJournalSpy spy(nullptr);
@@ -50,17 +78,14 @@ std::vector<Rounding::Reduced> FindReduced(const std::vector<SharpEdge>& iEdges,
   for (const SharpEdge& one : iEdges) {
     const auto found = strips.find(std::minmax<QORGeometry*>(one.sides[0], one.sides[1]));
     if (found == strips.end()) continue;
-    const QORMathPoint middle = FindMiddle(one).point;
-    const Strip& strip = *std::ranges::min_element(found->second, {},
-                                                   [&](const Strip& other) { return (other.middle - middle).Norm(); });
-    if (strip.radius >= one.radius - resolution) continue;
+    const double radius = FindRadiusAt(one, found->second);
+    if (radius >= one.radius - resolution) continue;
     const auto isGone = [&](QORFace* side) {
       QORListPtrQORCell images;
       spy.SpyCell(side, &iRounding.journal, images, iRounding.body);
       return images.Size() == 0;
     };
-    reduced.push_back(
-        {.edge = one.edge, .radius = strip.radius, .isFullRound = std::ranges::any_of(one.sides, isGone)});
+    reduced.push_back({.edge = one.edge, .radius = radius, .isFullRound = std::ranges::any_of(one.sides, isGone)});
   }
   return reduced;
 }
@@ -83,12 +108,6 @@ bool AreNear(const QORMathBox& iOne, const QORMathBox& iOther, double iLength) {
     if (std::max(iOne.GetLow()[i] - iOther.GetHigh()[i], iOther.GetLow()[i] - iOne.GetHigh()[i]) > iLength)
       return false;
   return true;
-}
-
-QORMathBox BoxOf(QORCell* iCell) {
-  QORMathBox box;
-  iCell->GetBox(box);
-  return box;
 }
 
 /// A new face at the last look. Where a fillet is laid again without a few of its edges, most of them come again as

@@ -69,7 +69,8 @@ void Search::BeginStepByStep() {
   std::unique_ptr<Rounding> made;
   for (int run = 0; !made; run++) {
     _planned = _outlines->GetEdges();
-    made = RoundStepByStep(_body, {_planned}, run < 3 ? &*_outlines : nullptr, _configuration, _progress);
+    made = RoundStepByStep(_body, {_planned, _outlines->FindYielding()}, run < 3 ? &*_outlines : nullptr,
+                           _configuration, _progress);
   }
   _best.emplace(_body, _planned, std::move(made));
 }

@@ -571,9 +571,10 @@ class Rounder {
     const std::unique_ptr<Rounding> next = Try(iEdges, {});
     if (!next) return false;
     std::vector<SharpEdge> others;
+    const auto isOfOther = [&](double radius) { return std::ranges::count(iEdges, radius, &SharpEdge::radius) > 0; };
     for (const SharpEdge& one : iEdges)
       if (one.smallest < one.radius || std::ranges::none_of(next->reduced, [&](const Rounding::Reduced& reduced) {
-            return reduced.edge == one.edge && !reduced.isFullRound;
+            return reduced.edge == one.edge && !reduced.isFullRound && isOfOther(reduced.radius);
           }))
         others.push_back(one);
     if (others.size() < iEdges.size()) {  // a group of several radii may get less than it was to have

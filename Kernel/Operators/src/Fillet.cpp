@@ -192,6 +192,7 @@ int QORDynAdvancedFillet::RoundEdges() {
     if (_onlyStrips) outcome.shape = ShellOf(outcome.strips);
     std::vector<double> radii;
     for (const std::vector<double>& one : outcome.radii) radii.insert(radii.end(), one.begin(), one.end());
+    radii.insert(radii.end(), outcome.narrowed.begin(), outcome.narrowed.end());
     surfaces.EnterFillets(outcome.strips, radii);
     return outcome;
   });

@@ -76,6 +76,8 @@ bool RoundOpen(Work& work, const Manner& manner, const std::function<void()>& po
     reachOver(work);
   }
   while (RoundLeftovers(work, poll)) RoundInTurn(work, false, poll);
+  // Edges that go first are not to dent the others.
+  while (manner.urgent.empty() && NarrowLeft(work, poll)) RoundInTurn(work, false, poll);
   return couldLeaveRoom;
 }
 

@@ -14,7 +14,8 @@
 // that go on in each other across a parting meet in a mitre instead (Strip/FilletStripMitre.cpp).
 //
 // Where edges that go on in each other get different radii, the strip passes from one to the next: FilletGrowth.cpp in
-// Strip/ says where, ChangingBall rolls there, and FilletRadii.cpp in Search/ asks for it.
+// Strip/ says where, ChangingBall rolls there, and FilletRadii.cpp in Search/ asks for it. A chain that lacks room in
+// some places only gets narrower there in the same way: Search/FilletProfile.h tells its radius from place to place.
 //
 // Why an edge stayed sharp: its fault in the outcome tells the first reason. With the variables QORVUXDebug=1 and
 // QORFilletLedger=1 each run prints all that was tried with it (Work/FilletLedger.h). A reason is thrown as a Refusal:

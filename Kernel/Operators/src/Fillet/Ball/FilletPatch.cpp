@@ -108,9 +108,11 @@ Section Follow(const Guide& iGuide, const Roller& iBall, const Section& iSection
     Section tried = now;
     // The plane half a ring ahead is the one here, and the ball would stay.
     const bool isAhead = std::abs(next - reached) < size || along.Dot(before) > 0.5;
-    // A centre that leaps has found another place where the ball fits, on the far side of a hole for instance.
+    // A centre that leaps has found another place where the ball fits, on the far side of a hole for instance. Round
+    // the outside of a bend much tighter than itself it only swings.
+    const double way = std::abs(next - reached), swing = way < size ? size * along.Angle(before) : 0;
     if (isAhead && iBall.SettleAt(next, point, along, tried) &&
-        (iFrom == iTo || tried.centre.Distance(now.centre) < 4 * std::abs(next - reached) + 1e-6)) {
+        (iFrom == iTo || tried.centre.Distance(now.centre) < std::max(4 * way, 3 * swing) + 1e-6)) {
       before = along;
       now = tried, reached = next;
     } else if (std::abs(step /= 2) < 1e-3 * size) {
@@ -200,7 +202,8 @@ void Patch::Roll(const Section& iStart, double iStartPlace) {
 bool Patch::Refine(const std::vector<bool>& iHalved, const std::vector<Section>& iMiddles) {
   bool isNear = true;
   AddMiddles(_sections, iHalved, [&](size_t span, size_t rank) {
-    const double most = 4 * std::abs(_places[rank] - _places[rank - 1]) + 1e-6;
+    const double apart = _sections[span].centre.Distance(_sections[span + 1].centre);
+    const double most = std::max(4 * std::abs(_places[rank] - _places[rank - 1]), apart) + 1e-6;
     for (const size_t beside : {span, span + 1})
       isNear &= iMiddles[span].centre.Distance(_sections[beside].centre) <= most;
     return iMiddles[span];
@@ -285,6 +288,8 @@ bool Patch::AsTorus() {
   const double radius = RadiusOf(_sections[0]);
   const gp_Pnt a = _sections[0].centre, b = _sections[count / 2].centre, c = _sections[count - 1].centre;
   if (a.Distance(b) < 1e-6 || b.Distance(c) < 1e-6 || a.Distance(c) < 1e-6) return false;
+  // The ends and the middle of a ball that grows along a straight edge lie in one line.
+  if (std::abs(RadiusOf(_sections.back()) - radius) > kExact) return false;
   const gce_MakeCirc through(a, b, c);
   if (!through.IsDone()) return false;
   const gp_Circ circle = through.Value();

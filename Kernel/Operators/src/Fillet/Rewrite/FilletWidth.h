@@ -11,6 +11,7 @@ namespace fillets {
 ///   the same, and one ball passes both     it gives way to the faces beyond                  FilletNarrow
 ///   two of a kind, and the ball passes it  it gives way to the faces beyond                  FilletNarrow
 ///   two of a kind, and it does not         a smaller ball touches all three: a full round    FilletLow
+///   too narrow in some places only         the strip gets narrower there                     FilletProfile in Search/
 ///   none of these works out                both get less, each its half                      FilletRoom in Search/
 struct Width {
   /// Across from a share of the first edge.

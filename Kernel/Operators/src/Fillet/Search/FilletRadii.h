@@ -13,4 +13,9 @@ bool RoundAcrossRadii(Work& ioWork, int iTarget, bool iThoroughly);
 /// and the strip becomes narrower at the places that hinder it. False, and nothing done, when that does not work out.
 bool KeepRadii(Work& ioWork, const Task& iTask, double iSmaller, bool iThoroughly);
 
+/// Rounds a chain with the radius that was asked for where that has room, and with less where it has not, as far as its
+/// targets allow. False, and nothing done, where it lacks room nowhere or nearly everywhere, or no such strip works
+/// out.
+bool RoundNarrowing(Work& ioWork, int iTarget, bool iThoroughly);
+
 }  // namespace fillets

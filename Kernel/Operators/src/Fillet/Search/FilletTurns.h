@@ -13,4 +13,7 @@ void RoundInTurn(Work& ioWork, bool iThoroughly, const std::function<void()>& iP
 /// more was rounded.
 bool RunOut(Work& ioWork, bool iThoroughly, const std::function<void()>& iPoll);
 
+/// Chains that have stayed sharp for lack of room in some places get narrower there. False = none did.
+bool NarrowLeft(Work& ioWork, const std::function<void()>& iPoll);
+
 }  // namespace fillets

@@ -22,11 +22,14 @@ void Way::ReadRadii(const StripPlan& plan) {
   }
   const auto isSame = [&](double radius) { return std::abs(radius - plan.radii.front()) < 1e-9; };
   const bool hasEnds = !_chain.closed && plan.ends != std::array<double, 2>{};
-  if (plan.radii.empty() || (std::ranges::all_of(plan.radii, isSame) && !hasEnds)) return;
+  if (plan.radii.empty() || (std::ranges::all_of(plan.radii, isSame) && !hasEnds && plan.profiles.empty())) return;
   // The chain of a ring may begin elsewhere here.
   for (const TopoDS_Edge& edge : _chain.edges)
     for (size_t i = 0; i < plan.radii.size(); i++)
-      if (plan.chain.edges[i].IsSame(edge)) _lifts.push_back(std::copysign(plan.radii[i], _lift));
+      if (plan.chain.edges[i].IsSame(edge)) {
+        _lifts.push_back(std::copysign(plan.radii[i], _lift));
+        if (!plan.profiles.empty()) _profiles.push_back(plan.profiles[i]);
+      }
   _changesInLarger = plan.changesInLarger;
   for (const bool atEnd : {false, true})
     _endLifts[atEnd] = plan.ends[atEnd] > 0 ? std::copysign(plan.ends[atEnd], _lift)
@@ -38,6 +41,8 @@ void Way::ReadRadii(const StripPlan& plan) {
 double Way::LiftAtJoint(size_t joint) const {
   if (!Changes()) return _lift;
   const size_t count = _lifts.size();
+  if (!_profiles.empty())
+    return std::copysign((joint < count ? _profiles[joint].front() : _profiles.back().back()).radius, _lift);
   if (!_chain.closed && (joint == 0 || joint == count)) return _endLifts[joint == count];
   const std::array<size_t, 2> edges{(joint + count - 1) % count, joint % count};
   const auto hasRoom = [&](int side) {
@@ -60,6 +65,10 @@ void Way::FindChanges() {
         if (place > from && place < middle) from = place;
         if (place < to && place > middle) to = place;
       }
+    if (!_profiles.empty()) {
+      FollowProfile(edge, from, to);
+      continue;
+    }
     for (const bool atEnd : {false, true}) {
       const double own = _lifts[edge], other = LiftAtJoint(edge + atEnd), step = std::abs(own - other);
       if (step < 1e-9) continue;
@@ -82,6 +91,21 @@ void Way::FindChanges() {
       _changes.push_back(atEnd ? RadiusChange{to - corner - length, to - corner, {own, other}}
                                : RadiusChange{from + corner, from + corner + length, {other, own}});
     }
+  }
+}
+
+// The lines across at the joints of an edge may lie a little inside it.
+void Way::FollowProfile(size_t edge, double from, double to) {
+  const std::vector<StripPlan::Knot>& knots = _profiles[edge];
+  const auto placeOf = [&](size_t i) { return std::lerp(from, to, knots[i].at / knots.back().at); };
+  const double length = knots.back().at;
+  for (size_t i = 0; i + 1 < knots.size(); i++) {
+    if (knots[i].radius == knots[i + 1].radius) continue;
+    if (2 * (to - from) < length)
+      throw Refusal("this edge is too short to pass from its radius to that of the next one", {_chain.edges[edge]});
+    _changes.push_back({placeOf(i),
+                        placeOf(i + 1),
+                        {std::copysign(knots[i].radius, _lift), std::copysign(knots[i + 1].radius, _lift)}});
   }
 }
 
@@ -110,6 +134,14 @@ void Way::InsertChanges() {
 void Way::ReadLift(Stretch& ioStretch) const {
   double middle = (ioStretch.from + ioStretch.to) / 2;
   if (_chain.closed && middle > _guide.GetLength()) middle -= _guide.GetLength();
+  if (!_profiles.empty()) {
+    ioStretch.lift = LiftAtJoint(0);
+    for (const RadiusChange& change : _changes) {
+      if (middle > change.from) ioStretch.lift = change.lift[middle > change.to];
+      if (middle > change.from && middle < change.to) ioStretch.change = &change;
+    }
+    return;
+  }
   size_t edge = _lifts.size() - 1;
   while (edge > 0 && _guide.GetJoint(edge) > middle) edge--;
   ioStretch.lift = _lifts[edge];

@@ -39,6 +39,11 @@ struct StripPlan {
     double bluntness = 1;  // of its point: 0 = a cusp, between borders that meet side by side; 1 = the most
   };
   std::array<Fade, 2> fades = {};
+  /// Or the radius is given all along each edge, from its start to its end; then `radii` are those in their middles.
+  struct Knot {
+    double at, radius;
+  };
+  std::vector<std::vector<Knot>> profiles = {};
 };
 
 /// Whether a face beside an open chain narrows to nothing at an end, between edges tangent to each other.

@@ -163,6 +163,8 @@ class Way {
   bool BecomesSmooth(bool atEnd) const;
   // Whether the ball finds no place at a pointed end: one that fades between faces at an angle does.
   bool HasTip(bool atEnd) const { return IsPointed(atEnd) && (!Fades(atEnd) || BecomesSmooth(atEnd)); }
+  std::vector<std::vector<StripPlan::Knot>> _profiles;
+  void FollowProfile(size_t edge, double from, double to);
   std::vector<RadiusChange> _changes;
   struct Gate;
   bool IsBeside(const std::array<int, 2>& faces) const;

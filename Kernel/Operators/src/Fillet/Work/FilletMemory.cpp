@@ -115,6 +115,8 @@ Change KnownStrips::Strips(const Skin& iSkin, const std::vector<StripPlan>& iPla
     key.second.push_back(plan.crosses[0] + 2 * plan.crosses[1]);
     for (const StripPlan::Fade& fade : plan.fades) key.second.insert(key.second.end(), {fade.length, fade.bluntness});
     key.second.insert(key.second.end(), plan.radii.begin(), plan.radii.end());
+    for (const std::vector<StripPlan::Knot>& knots : plan.profiles)
+      for (const StripPlan::Knot& knot : knots) key.second.insert(key.second.end(), {knot.at, knot.radius});
     if (!plan.radii.empty())
       key.second.insert(key.second.end(), {double(plan.changesInLarger), plan.ends[0], plan.ends[1]});
   }

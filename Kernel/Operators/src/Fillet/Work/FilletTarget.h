@@ -12,7 +12,7 @@ struct QORFilletTarget {
   double smallest;        // = largest: this radius or none
   bool goesOn = false;    // also along tangent edges that were not given …
   QORShapes stops = {};   // … up to where one of these begins
-  bool mayClose = false;  // a full round may close over a face beside them, with less than the smallest radius
+  bool mayClose = false;  // less than the smallest radius will do for a full round, or in a few narrow places
   std::vector<gp_Pnt> crossings = {};  // vertices at which they go on across a parting
   bool fades = false;                  // where a strip finds no end, it runs out in a point; for all targets or none
 };
@@ -36,5 +36,6 @@ struct QORFilletLimit {
 struct QORFilletOutcome : QORShapeOutcome {
   /// The radius that each edge got, target by target; 0 = it stays sharp, and a fault names it.
   std::vector<std::vector<double>> radii;
-  QORShapes strips;  // the new faces
+  std::vector<double> narrowed;  // further radii that strips have where they lack room
+  QORShapes strips;              // the new faces
 };

@@ -270,6 +270,7 @@ void Work::Sharpen(const Change& iChange, const std::vector<Sharpened>& iEdges) 
     _edgeNow.Bind(one.edge, first);
     target.now = TopoDS::Edge(one.edge.Oriented(TopAbs_FORWARD));
     target.largest = target.asked = std::min(target.asked, other.asked);
+    target.least = std::max({target.least, other.least, one.least});
     target.smallest = std::max({target.smallest, other.smallest, one.least});
     for (Target& under : _targets)
       if (under.under == second) under.under = first;
@@ -290,6 +291,7 @@ QORFilletOutcome Work::GetOutcome(const std::vector<QORFilletTarget>& iTargets) 
   QORFilletOutcome outcome;
   outcome.shape = _skin.GetShape();
   outcome.history = _history.Get(_skin, outcome.strips);
+  outcome.narrowed.assign(_narrowed.begin(), _narrowed.end());
   for (const QORFilletTarget& target : iTargets) outcome.radii.emplace_back(target.edges.size());
   for (const Target& target : _targets) {
     if (target.rank < outcome.radii[target.group].size()) outcome.radii[target.group][target.rank] = target.radius;

@@ -27,6 +27,7 @@ struct Target {
   bool spared = false;    // by a limit: it stays sharp
   bool mayClose = false;  // with the edge across a narrow face, in a full round
   double asked = 0;       // the largest radius before it had to share its room
+  double least = 0;       // in the place of a narrow face: a smaller ball would touch that
   int under = -1;         // the target whose edge stands for this one's, too: the face between them has given way
   int beside = -1;        // the same, for a short edge that came about with it
 };
@@ -97,6 +98,7 @@ class Work {
 
   void Commit(const Change& iChange, double iRadius, const std::vector<int>& iMembers);
   void Commit(const Change& iChange, const std::vector<std::pair<int, double>>& iRounded);  // targets with their radii
+  void NoteNarrowed(double iRadius) { _narrowed.insert(iRadius); }  // that a strip has on a part of its way
   /// Narrow faces give way to sharp edges, which take over the targets of both their sides.
   void Sharpen(const Change& iChange, const std::vector<Sharpened>& iEdges);
   /// Notes why these could not be rounded, in the ledger that all copies have in common.
@@ -131,6 +133,7 @@ class Work {
   TopTools_MapOfShape _walls;         // vertices at which a limit ends the fillet
   std::vector<gp_Pnt> _crossings;     // of partings
   std::vector<QORShapeFault> _missed;
+  std::set<double> _narrowed;
   bool _reachesOver = false, _leans = false;
 };
 
