@@ -73,8 +73,7 @@ std::vector<QORDraftLine> QORWallDraft::Sketch(bool iWithLines) {
                             [&](const TopoDS_Face& face) { return fromBelow.Contains(face); },
                             QORPollOfRun,
                             _leavesColumns,
-                            &refusals,
-                            iWithLines};
+                            &refusals};
   const drafts::Sketch sketch = drafts::SketchOf(QORShapeRun::GetOwnShape(_solid), terms, iWithLines, _budgetLeft);
   _mayCutColumns = sketch.mayCutColumns;
   for (const QORShapeFault& fault : sketch.left) left.Add(fault);

@@ -49,7 +49,6 @@ struct Terms {
   std::function<void()> poll = {};  // throws when the caller interrupts
   bool leavesColumns = true;        // upright, round places that are in the way
   Refusals* refusals = nullptr;     // where to note walls that a try leaves upright
-  bool isPreview = false;  // splines are not prolonged: their borders tell well enough what lies a little beyond
 };
 
 /// Walls that go smoothly into each other, so that they must turn about one level line.

@@ -67,7 +67,6 @@ offsets::Model Read(const TopoDS_Shape& iSolid, const Terms& iTerms) {
   struct Known {
     TopoDS_Shape solid;
     double reach = 0;
-    bool isPreview = false;
     offsets::Model model;
     NCollection_DataMap<TopoDS_Shape, Carrier, TopTools_OrientedShapeMapHasher> carriers;
   };
@@ -76,12 +75,11 @@ offsets::Model Read(const TopoDS_Shape& iSolid, const Terms& iTerms) {
   double reach = 2 * HeightRange(iSolid, iTerms.up) * std::tan(iTerms.angle);
   Known none, &known = QORRunOfThread() ? QORKeptForRun<Known>() : none;
   if (known.reach > reach / 1.5 && known.reach < reach * 1.5) reach = known.reach;
-  if (known.solid.IsEqual(iSolid) && known.reach == reach && known.isPreview == iTerms.isPreview) return known.model;
+  if (known.solid.IsEqual(iSolid) && known.reach == reach) return known.model;
   constexpr int kMost = 3000;
   if (known.reach != reach || known.carriers.Extent() > kMost) known.carriers.Clear();
   known.solid.Nullify(), known.reach = reach;
-  const TopTools_IndexedMapOfShape near =
-      iTerms.isPreview ? TopTools_IndexedMapOfShape() : FindNearWalls(iSolid, iTerms);
+  const TopTools_IndexedMapOfShape near = FindNearWalls(iSolid, iTerms);
   const auto carrierOf = [&](const TopoDS_Face& face, double distance, double beyond) {
     const Carrier* const found = known.carriers.Seek(face);
     if (!found && !near.Contains(face)) return Carrier(face, distance, 0);
@@ -89,7 +87,7 @@ offsets::Model Read(const TopoDS_Shape& iSolid, const Terms& iTerms) {
   };
   known.model = offsets::Model(
       iSolid, [](const TopoDS_Face&) { return 0; }, reach, {}, carrierOf);
-  known.solid = iSolid, known.isPreview = iTerms.isPreview;
+  known.solid = iSolid;
   return known.model;
 }
 
