@@ -128,6 +128,13 @@ TEST_F(DraftCorners, TwoRoundsAreLeftAtDifferentHeights) {
   EXPECT_EQ(ledger.Count("hanging from its borders: done"), 4);
 }
 
+/// Here the four walls cannot hang together. One by one, the border of a round of 2 gave a surface that folds.
+TEST_F(DraftCorners, AFoldIsWorseThanAPlainCorner) {
+  QORBody* const other = Shapes::Moved(&run.factory, RoundedBlock(2), {10, 10, 0}, {0, 0, 1}, QORPI / 2);
+  const QORMathPoint low = ReflectPoint(3), high = ReflectPoint(2);
+  ExpectVertices(Made(Common, RoundedBlock(3), other), {{low[0] + low[2] * kSlope, high[0] + high[2] * kSlope, 0}});
+}
+
 /// A step whose far end has the angle already: that face goes on to the surfaces beside it.
 TEST_F(DraftCorners, BesideAFaceThatHasTheAngle) {
   const double shift = 10 * kSlope;

@@ -148,6 +148,15 @@ class HalfDraft : public QORAutoDraftContext {
     steps.Remove(GetNow(_plan.fromBelow));
     return AreaOf(steps);
   }
+  /// Of walls that count as done, and yet are too steep in part: a surface has gone on over the place where it folds.
+  double GetFoldedArea() {
+    const QORListPtrQORFace partly = QORAutoDraftShell(_now, _pulling, _settings.angle).GetPartlyMoldable();
+    QORListPtrQORFace folded;
+    for (QORFace* wall : GetNow(_plan.turning))
+      if (partly.Locate(wall)) folded.AppendUnique(wall);
+    folded.Remove(GetLeft());
+    return AreaOf(folded);
+  }
   double GetWallArea() const { return _wallArea; }
   double GetWorth() const { return kLeastWorth * _wallArea; }
   DraftedHalf Finish(QORVUXJournalList& ioJournal) const {
@@ -205,12 +214,12 @@ std::unique_ptr<HalfDraft> DraftByZonesAlone(HalfDraft& ioStart, const MoldHalf&
   const double budget = iHalf.budget;
   bool hasFacesInCorners = false;
   std::unique_ptr<HalfDraft> best = DraftZoneByZone(ioStart, iHalf, hasFacesInCorners);
-  const double left = hasFacesInCorners ? best->GetAreaLeft() + best->GetStepArea() : 0;
+  const double left = hasFacesInCorners ? best->GetAreaLeft() + best->GetStepArea() + best->GetFoldedArea() : 0;
   if (left <= best->GetWorth()) return best;
   plain.LeaveCornersToKernel();
   iHalf.budget = budget;
   std::unique_ptr<HalfDraft> other = DraftZoneByZone(plain, iHalf, hasFacesInCorners);
-  const double others = other->GetAreaLeft() + other->GetStepArea();
+  const double others = other->GetAreaLeft() + other->GetStepArea() + other->GetFoldedArea();
   iHalf.ledger.AddWay("corners as their zones order them", left);
   iHalf.ledger.AddWay("corners without faces of their own", others);
   return others < left - best->GetWorth() ? std::move(other) : std::move(best);
@@ -221,7 +230,9 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
   HalfDraft start(iGiven);
   auto best = std::make_unique<HalfDraft>(start);
   if (QORMathDebug::integerGetEnv("QORAutoDraftOnlyZones")) {
+    const double budget = iHalf.budget;
     best = DraftByZonesAlone(start, iHalf);
+    iHalf.budget = budget;  // as each way has had all of it, so has the half from below
   } else {
     const WallReading reading = start.Read(iHalf.budget);
     WallWay way = reading.GetUsual();
@@ -307,7 +318,7 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
         other = std::make_unique<HalfDraft>(start);
         DraftByZones(*other);
         other->DraftLeaning();
-        const double byZones = other->GetAreaLeft() + other->GetStepArea();
+        const double byZones = other->GetAreaLeft() + other->GetStepArea() + other->GetFoldedArea();
         iHalf.ledger.AddWay("by zones, with cones in corners", byZones);
         if (byZones < least - worth && !other->LeavesAnyFromBelow()) best = std::move(other);
       }
