@@ -71,7 +71,8 @@ class Turn {
     const bool fits = leaning.leans == plan.leans   ? Try(plan)
                       : _work.HasLeant(_task.chain) ? Try(leaning) || Try(plan)
                                                     : Try(plan) || Try(leaning);
-    if (fits || radius < _task.largest) return fits;
+    if (fits || radius < _task.largest || _work.EndsAtLimit(_task.chain)) return fits;
+    if (_isOfEnd && leaning.leans == plan.leans) return false;  // it would come the same way
     leaning.roams = true;
     return Try(leaning);
   }
@@ -82,6 +83,7 @@ class Turn {
       return true;
     } catch (const Refusal& refusal) {
       _work.Explain(_task.members, refusal.what());
+      _isOfEnd = refusal.isOfEnd;
     }
     return false;
   }
@@ -94,7 +96,8 @@ class Turn {
   Work& _work;
   const Task _task;
   const bool _thoroughly;
-  Change _best;  // of the last radius that fitted
+  bool _isOfEnd = false;  // the last refusal
+  Change _best;           // of the last radius that fitted
 };
 
 }  // namespace

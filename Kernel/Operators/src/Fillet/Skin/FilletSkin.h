@@ -26,6 +26,7 @@ namespace fillets {
 struct Refusal : std::runtime_error {
   Refusal(const std::string& iReason, QORShapes iCells = {}) : std::runtime_error(iReason), cells(std::move(iCells)) {}
   QORShapes cells;
+  bool isOfEnd = false;  // the ball has rolled well: it is an end of its strip that cannot be made
 };
 
 /// The faces of a solid or shell while they are exchanged a few at a time. Neighbours are kept up to date, so that a

@@ -22,6 +22,21 @@ bool Way::IsInside(const Stretch& stretch, size_t side, double place) const {
   return !_skin.IsOutside(Face(stretch.faces[side]), stretch.patch->At(place).touch[side].uv);
 }
 
+bool Way::StaysInside() const {
+  try {
+    for (const Stretch& stretch : _stretches) {
+      if (!stretch.patch || stretch.lean) continue;
+      const double margin = std::min(_radius / 2, (stretch.to - stretch.from) / 4);
+      for (const double place : {stretch.from + margin, (stretch.from + stretch.to) / 2, stretch.to - margin})
+        if (!IsInside(stretch, 0, place) || !IsInside(stretch, 1, place)) return false;
+    }
+    return true;
+  } catch (const Standard_Failure& failure) {
+    QORPassOnMishap(failure);
+  }
+  return false;
+}
+
 // No detour may run over the start of a ring.
 void Way::BeginInside() {
   const auto begins = [&](const Stretch& stretch) {

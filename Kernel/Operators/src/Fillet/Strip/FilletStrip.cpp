@@ -11,6 +11,18 @@
 namespace fillets {
 
 void StripBuilder::Draw() {
+  try {
+    DrawEnds();
+  } catch (Refusal& refusal) {
+    refusal.isOfEnd = StaysInside();
+    throw;
+  }
+  DrawBorders();
+  for (size_t i = 0; i < _chain.edges.size(); i++)
+    if (!(i == 0 && Enters(false)) && !(i + 1 == _chain.edges.size() && Enters(true))) _surgery.Remove(_chain.edges[i]);
+}
+
+void StripBuilder::DrawEnds() {
   if (!_chain.closed) {
     for (const bool atEnd : {false, true})
       if (!_isMitred[atEnd] && !IsPointed(atEnd) && !IsSetBack(atEnd)) CutEnd(atEnd);
@@ -20,9 +32,6 @@ void StripBuilder::Draw() {
     for (const bool atEnd : {false, true})
       if (!_isMitred[atEnd]) IsPointed(atEnd) ? DrawTip(atEnd) : IsSetBack(atEnd) ? DrawSetback(atEnd) : DrawEnd(atEnd);
   }
-  DrawBorders();
-  for (size_t i = 0; i < _chain.edges.size(); i++)
-    if (!(i == 0 && Enters(false)) && !(i + 1 == _chain.edges.size() && Enters(true))) _surgery.Remove(_chain.edges[i]);
 }
 
 void StripBuilder::AddStrips(Change& change) const {

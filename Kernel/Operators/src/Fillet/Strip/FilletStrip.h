@@ -32,7 +32,6 @@ struct StripPlan {
   std::array<bool, 2> crosses = {};
   /// Whether the ball finds its way by itself, not led by the chain: see FilletTrail.h. With one radius only.
   bool roams = false;
-  bool leansAnywhere = false;  // on its own way, not only towards the ends
   /// Where it finds no other end, the ball shrinks to nothing and the strip runs out in the vertex.
   struct Fade {
     double length = 0;     // within the edge there; 0 = it does not

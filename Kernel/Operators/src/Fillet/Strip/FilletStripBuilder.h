@@ -48,6 +48,7 @@ class StripBuilder : Way {
       return i + 1 == cuts.size() && bypasses[1] ? &*bypasses[1] : nullptr;
     }
   };
+  void DrawEnds();
   void CutEnd(bool atEnd);
   void DrawEnd(bool atEnd);
   void DrawTip(bool atEnd);

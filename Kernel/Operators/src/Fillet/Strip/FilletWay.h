@@ -110,6 +110,7 @@ class Way {
   TopoDS_Vertex Joint(size_t joint) const;
   const TopoDS_Edge& EdgeAt(double place) const;  // of the chain
   bool IsPointed(bool atEnd) const;
+  bool StaysInside() const;  // whether the ball touches the faces themselves, as far as a few places tell
   bool IsSetBack(bool atEnd) const { return _setbacks[atEnd].has_value(); }
   bool Enters(bool atEnd) const { return _enters[atEnd]; }
   bool IsWalled(bool atEnd) const { return _setbacks[atEnd] == 0. || Enters(atEnd); }

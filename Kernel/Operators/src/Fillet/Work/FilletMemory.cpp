@@ -108,7 +108,7 @@ Change KnownStrips::Strips(const Skin& iSkin, const std::vector<StripPlan>& iPla
   for (const StripPlan& plan : iPlans) {
     for (const TopoDS_Edge& edge : plan.chain.edges) addEdge(edge);
     key.second.insert(key.second.end(), {double(plan.chain.closed), double(plan.over), plan.radius});
-    key.second.insert(key.second.end(), {double(plan.roams), double(plan.leansAnywhere)});
+    key.second.insert(key.second.end(), {double(plan.roams)});
     for (int end : {0, 1})
       key.second.insert(key.second.end(),
                         {plan.setbacks[end].value_or(-1), double(plan.enters[end]), double(plan.leans[end])});
