@@ -141,6 +141,14 @@ RoundingPlan Search::PlanWalls(bool iAtTwoRadii) {
     }));
   if (_isUnknown) return {};
   RoundingPlan plan{_sketch->ChooseRadii(_planned, iAtTwoRadii)};
+  // An edge that has got its radius does not give it up for next to nothing, as in a wall that runs out to a tip.
+  constexpr double kLittle = 0.25;
+  for (size_t i = 0; i < plan.edges.size(); i++) {
+    const auto got = _best->GetRadii().find(_planned[i].edge);
+    if (got != _best->GetRadii().end() && got->second == _planned[i].radius &&
+        plan.edges[i].radius < kLittle * got->second)
+      plan.edges[i] = _planned[i];
+  }
   const auto isSame = [](const SharpEdge& one, const SharpEdge& other) { return one.radius == other.radius; };
   if (std::ranges::equal(plan.edges, _best->GetEdges(), isSame)) return {};
   return plan;

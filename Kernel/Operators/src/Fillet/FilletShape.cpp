@@ -58,6 +58,8 @@ bool RoundOpen(Work& work, const Manner& manner, const std::function<void()>& po
   };
   work.ReachOver(false);
   RoundInTurn(work, false, poll);
+  const auto isOpen = [&](const Target& one) { return !one.held && one.radius == 0 && work.IsOpen(one.now); };
+  if (std::ranges::none_of(work.Targets(), isOpen)) return work.ReachOver(true), couldLeaveRoom;
   // Most leftovers fail, many after a second: the road goes on as if all did, and comes back if one has not.
   KnownRequests& requests = work.GetMemory().requests;
   const bool isRehearsal = requests.LooksAhead();
@@ -205,6 +207,7 @@ class Groups {
 
   void Round(const std::vector<int>& group) {
     Hold(group, false);
+    _work.Share();
     if (const auto known = _order.memory.manners.find(group.front()); known != _order.memory.manners.end()) {
       if (!Try(_work, group, known->second).empty()) RoundRuns(_work, _order.poll);
       return Hold(group, true);

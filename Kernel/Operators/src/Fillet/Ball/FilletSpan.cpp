@@ -32,6 +32,14 @@ void Blend(double t, std::array<double, 4>& value, std::array<double, 4>& slope)
   slope = {-s * s / 2, (3 * t * t - 4 * t) / 2, -(3 * s * s - 4 * s) / 2, t * t / 2};
 }
 
+// Eigen's own would first make the matrix symmetric, which it is: that takes a fifth of the whole time.
+struct Ordering {
+  using PermutationType = Eigen::AMDOrdering<int>::PermutationType;
+  void operator()(const Eigen::SparseMatrix<double>& matrix, PermutationType& oOrder) const {
+    Eigen::AMDOrdering<int>()(matrix.selfadjointView<Eigen::Lower>(), oOrder);
+  }
+};
+
 // Equations for the poles, to be met as well as possible. Each pole has as many unknowns, and no equation reaches over
 // more than four poles in either direction: so each unknown has a short row of sums, for those that come after it.
 class Equations {
@@ -85,7 +93,7 @@ class Equations {
       }
     }
     lower.finalize();
-    const Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>> solver(lower);
+    const Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>, Eigen::Lower, Ordering> solver(lower);
     if (solver.info() != Eigen::Success) return {};
     return solver.solve(_right);
   }

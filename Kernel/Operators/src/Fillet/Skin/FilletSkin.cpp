@@ -164,6 +164,13 @@ Skin::Skin(const TopoDS_Shape& iShape) : _input(iShape) {
   _first = std::make_shared<Users>(std::exchange(_users, {}));
 }
 
+void Skin::Share() {
+  constexpr size_t kFew = 32;  // it takes as long as so many copies of the changes
+  if (kFew * _users.size() < _first->size()) return;
+  _users.insert(_first->begin(), _first->end());
+  _first = std::make_shared<Users>(std::exchange(_users, {}));
+}
+
 std::vector<int>& Skin::UsersOf(const void* iCell) const {
   const auto [known, isNew] = _users.try_emplace(iCell);
   std::vector<int>& users = known->second;

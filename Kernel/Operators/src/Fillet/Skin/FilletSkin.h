@@ -70,6 +70,10 @@ class Skin {
   /// New faces take the place of old ones and belong to the same shell.
   void Replace(const std::vector<int>& iGone, const std::vector<TopoDS_Face>& iNew);
 
+  /// Copies that are made from now on have in common what has changed so far. It ends the life of all that FacesOf has
+  /// given.
+  void Share();
+
   /// Notes which faces are looked at while it lives: what has been found out of them holds as long as they stay.
   class Watch {
    public:
@@ -98,7 +102,8 @@ class Skin {
   using Users = std::unordered_map<const void*, std::vector<int>>;  // faces by TShape; only looked up, never walked
   std::vector<int>& UsersOf(const void* iCell) const;
   void Use(const void* iCell, int iFace);
-  std::shared_ptr<const Users> _first = std::make_shared<Users>();  // of the shape as it was given, for all copies
+  std::shared_ptr<const Users> _first =
+      std::make_shared<Users>();  // for all copies: of the shape as given, or as shared
   // As far as they are others now. Some faces have hundreds of edges, of which a step changes a few: the users of all
   // others are brought up to date when somebody asks for them.
   mutable Users _users;

@@ -33,22 +33,30 @@ TopoDS_Shell ShellOf(const std::vector<TopoDS_Face>& iFaces) {
   return shell;
 }
 
+static constexpr int kManyWires = 10;
+
 TopoDS_Face AroundNewEdges(const Skin& iSkin, const TopoDS_Face& iFace) {
-  if (iFace.NbChildren() < 10) return iFace;
-  const TopoDS_Shape forward = iFace.Oriented(TopAbs_FORWARD);
+  if (iFace.NbChildren() < kManyWires) return iFace;
   Bnd_Box2d near;
-  TopoDS_Shape outer;
-  for (TopoDS_Iterator wire(forward); wire.More(); wire.Next()) {
-    const auto sizeOf = [&](const TopoDS_Shape& one) { return iSkin.GetExtent(one, iFace).SquareExtent(); };
-    if (outer.IsNull() || sizeOf(wire.Value()) > sizeOf(outer)) outer = wire.Value();
+  for (TopoDS_Iterator wire(iFace); wire.More(); wire.Next()) {
     if (iSkin.Has(wire.Value())) continue;
     for (TopoDS_Iterator it(wire.Value()); it.More(); it.Next())
       if (!iSkin.Has(it.Value())) near.Add(iSkin.GetExtent(it.Value(), iFace));
   }
+  return WithHolesIn(iSkin, iFace, near);
+}
+
+TopoDS_Face WithHolesIn(const Skin& iSkin, const TopoDS_Face& iFace, const Bnd_Box2d& iNear) {
+  if (iFace.NbChildren() < kManyWires) return iFace;
+  const TopoDS_Shape forward = iFace.Oriented(TopAbs_FORWARD);
+  TopoDS_Shape outer;
+  const auto sizeOf = [&](const TopoDS_Shape& one) { return iSkin.GetExtent(one, iFace).SquareExtent(); };
+  for (TopoDS_Iterator wire(forward); wire.More(); wire.Next())
+    if (outer.IsNull() || sizeOf(wire.Value()) > sizeOf(outer)) outer = wire.Value();
   const auto isNear = [&](const TopoDS_Shape& wire) {
-    if (near.IsOut(iSkin.GetExtent(wire, iFace))) return false;
+    if (iNear.IsOut(iSkin.GetExtent(wire, iFace))) return false;
     for (TopoDS_Iterator it(wire); it.More(); it.Next())
-      if (!near.IsOut(iSkin.GetExtent(it.Value(), iFace))) return true;
+      if (!iNear.IsOut(iSkin.GetExtent(it.Value(), iFace))) return true;
     return false;
   };
   TopoDS_Shape reduced = forward.EmptyCopied();

@@ -94,6 +94,8 @@ class Work {
     return change;
   }
 
+  void Share() { _skin.Share(); }  // before many copies are made
+
   Memory& GetMemory() const { return *_memory; }
 
   void Commit(const Change& iChange, double iRadius, const std::vector<int>& iMembers);
