@@ -73,6 +73,8 @@ class Turn {
                                                     : Try(plan) || Try(leaning);
     if (fits || radius < _task.largest || _work.EndsAtLimit(_task.chain)) return fits;
     if (_isOfEnd && leaning.leans == plan.leans) return false;  // it would come the same way
+    // All round a low rib or in a low pocket it would climb on to their strips, and fill up what is between them.
+    if (_task.chain.closed && _work.SignOf(_task.chain.edges.front()) < 0) return false;
     leaning.roams = true;
     return Try(leaning);
   }
