@@ -244,7 +244,7 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
   /// bind a strip which lacks room in a few places only: it gets narrower there.
   void SetFullRounds() { _closesNarrow = true; }
   /// For edges that other runs have left: each chain is laid by itself, and where its fillet finds no end the radius
-  /// fades to nothing, within a quarter of the edge. Not with limits or blend vertices.
+  /// fades to nothing; half of each edge at least keeps it. Not with limits or blend vertices.
   void SetFading() { _fades = true; }
   void SetCrossPartingLinker(QORFilletCrossPartingLinker* iLinker) { _linker = iLinker; }  // it stays the caller's
   void GetSharpEdges(QORListPtrQOREdge& ioEdges) const { ioEdges.Append(_sharp); }  // of the input, after the run

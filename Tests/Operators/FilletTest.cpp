@@ -1375,7 +1375,7 @@ static void Fade(Filleted& ioResult, QORBody* iBody, const std::vector<QORMathPo
 }
 
 // The top of a bar is only 0.3 wide at its end, far too little for a ball of 2. There the strip runs out in the corner,
-// and has its radius from a quarter of the edge on at the latest. Its other end is cut off as always.
+// and has its radius a quarter of the edge before it. Its other end is cut off as always.
 TEST(Fillet, AStripThatFindsNoEndRunsOutInItsVertex) {
   QORGeoFactory factory;
   QORBody* const bar = Shapes::Bar(
@@ -1404,4 +1404,19 @@ TEST(Fillet, TheBallPassesAKinkThatCountsAsSmooth) {
     EXPECT_EQ(CountFaces(result.body), CountFaces(bar) + 2);
     EXPECT_NEAR(Measures::Volume(bar) - Measures::Volume(result.body), 20 * (1 - pi / 4), 5e-3);
   }
+}
+
+// The side of a bar is upright for 0.3 below its top, and has a draft of 0.18 degrees from there on. A ball of 1 lies
+// against the lower face from end to end, and the upper one goes.
+TEST(Fillet, AStripEndsOnTheFaceBeyondANarrowOne) {
+  QORGeoFactory factory;
+  QORBody* const bar =
+      Shapes::Bar(&factory, {{0, 0, 0}, {9.97, 0, 0}, {10, 0, 9.7}, {10, 0, 10}, {0, 0, 10}}, {0, 8, 0});
+  Filleted result;
+  Fillet(result, bar, EdgesAt(bar, {{10, 4, 10}}), 1);
+  EXPECT_TRUE(Measures::IsValid(result.body));
+  EXPECT_TRUE(JournalIsComplete({bar}, result.body, &result.journal));
+  EXPECT_EQ(CountFaces(result.body), CountFaces(bar));
+  const double slope = 0.03 / 9.7, half = (pi / 2 + std::atan(slope)) / 2, beyond = 0.3 * 0.3 * slope / 2;
+  EXPECT_NEAR(Measures::Volume(bar) - Measures::Volume(result.body), 8 * (std::tan(half) - half - beyond), 1e-6);
 }

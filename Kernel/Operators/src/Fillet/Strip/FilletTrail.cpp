@@ -635,6 +635,9 @@ std::vector<Shelf> FindShelves(const Skin& iSkin, const Chain& iChain, bool iAtE
     edge.Orientation(TopAbs_FORWARD);
     const int beyond = Beyond(iSkin, edge, face);
     const bool isCrossed = !iSkin.IsSharp(edge) && (beyond == iFace || AwayFrom(vertex, edge).Dot(along) > 0.5);
+    // A face with more corners under the end of the strip is no mere shelf: whatever lies beside it would go, too.
+    if (!isCrossed && !shelves.empty() && !shelves.back().isCrossed)
+      throw Refusal("the radius is too large for the end of the edge", {own});
     if (isCrossed)
       face = beyond;
     else
