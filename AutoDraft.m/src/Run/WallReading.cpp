@@ -85,7 +85,13 @@ bool WallReading::CanTurnFromBelow() const {
     if (!IsBeside(_solid, wall, _plan.fromBelow)) plan.turning.RemoveValue(wall), plan.staying.Append(wall);
   WallWay way;
   WallReading(_tool, _solid, plan, false, _budget).Read(way);
-  return !way.leavesFromBelow;
+  // Columns may free them. Whether those are cut depends on all walls, and there must be time to read and turn these.
+  constexpr double kFace = 16e-3;  // seconds
+  if (!way.leavesFromBelow || !way.mayCutColumns || _budget < kFace * _solid->GetFaces().Size())
+    return !way.leavesFromBelow;
+  WallWay all;
+  Read(all);
+  return !all.leavesFromBelow || all.mayCutColumns;
 }
 
 bool WallReading::LeavesAnyBeside(const WallWay& iWay, const QORListPtrQORFace& iWalls) const {

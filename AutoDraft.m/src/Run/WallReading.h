@@ -42,7 +42,7 @@ class WallReading {
   void Read(WallWay& ioWay) const;
   /// Whether to read all walls takes a tenth of the budget.
   bool TakesLong() const;
-  /// Whether all walls from below can turn with those beside them. The others are not read.
+  /// Whether all walls from below can turn with those beside them. The others are read only where columns may help.
   bool CanTurnFromBelow() const;
   /// Whether one of some walls, or one beside it, cannot turn.
   bool LeavesAnyBeside(const WallWay& iWay, const QORListPtrQORFace& iWalls) const;
