@@ -115,7 +115,7 @@ TEST(FilletTrails, TheBallTurnsInASlenderNose) {
       Round(body, {{100, side / 2, 50}, {100, -side / 2, 50}, {nose / std::sin(half) - nose, 0, 50}}, 10);
   const QORMathPoint point{10 / std::sin(half), 0, 50};
   EXPECT_LT(Measures::Distance(Shapes::VertexAt(result, point), point), 1e-5);
-  EXPECT_EQ(result->GetFaces().size(), body->GetFaces().size() + 3);  // two strips and the cap
+  EXPECT_EQ(result->GetFaces().Size(), body->GetFaces().Size() + 3);  // two strips and the cap
   EXPECT_EQ(CountSharp(result, point, 30), 0);
 }
 
