@@ -15,6 +15,8 @@
 #include <algorithm>
 #include <vector>
 
+#include "Fillet/Skin/FilletLines.h"
+
 namespace fillets {
 namespace {
 
@@ -73,6 +75,7 @@ void Hold(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, const Rail& iRail,
     poles(i + 1) = pole, knots(i + 1) = iRail.first + (iRail.last - iRail.first) * share, counts(i + 1) = isTip ? 2 : 1;
   }
   BRep_Builder().UpdateEdge(iEdge, new Geom2d_BSplineCurve(poles, knots, counts, 1), iFace, tolerance);
+  Measure(iEdge, {BRep_Tool::Surface(iFace)});  // it may have lain beside its curve before, and now lies farther off
 }
 
 }  // namespace
