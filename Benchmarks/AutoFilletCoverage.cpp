@@ -1,9 +1,9 @@
 // How the automatic fillet rounds real parts, with one radius for all edges: a share of the part's diagonal. A line for
-// each part: its sharp edges, how many of them have exactly this radius afterwards, how many a smaller one, how many
-// are still sharp; how many of these two kinds no warning names; at how many edges a ball of this radius has room, and
-// how many of those have it; seconds of all processors and by the clock; whether the result is sound. Below the table
-// stands at how many edges the ball also touches a face beside them: in a groove narrower than itself it has room, but
-// makes no fillet. Then what the warnings say, the most frequent first, each with a few places.
+// each part: its sharp edges, how many of them have exactly this radius in their middle afterwards, how many a smaller
+// one, how many are still sharp; how many of these two kinds no warning names; at how many edges a ball of this radius
+// has room, and how many of those have it; seconds of all processors and by the clock; whether the result is sound.
+// Below the table stands at how many edges the ball also touches a face beside them: in a groove narrower than itself
+// it has room, but makes no fillet. Then what the warnings say, the most frequent first, each with a few places.
 //
 //   BenchmarkAutoFilletCoverage [share of the diagonal (0.002) [part of a name]]
 //
@@ -45,7 +45,7 @@ namespace {
 
 struct Tally {
   int sharp = 0, exact = 0, smaller = 0, left = 0, unnamed = 0, withRoom = 0, exactOfRoom = 0, touching = 0,
-      exactOfTouching = 0, fineWithRoom = 0, fineTouching = 0;
+      exactOfTouching = 0, fineWithRoom = 0, fineTouching = 0, narrowing = 0;
   double cpuSeconds = 0, seconds = 0;
   std::string faults = "sound";
 };
@@ -126,6 +126,7 @@ class NewFaces {
 struct Named {
   std::unordered_set<QORCell*> all, notExact;  // edges that are still sharp or got less
   std::unordered_set<QORCell*> fine;           // got less because all of their outline did
+  std::unordered_set<QORCell*> narrowing;      // get less in places, or run out
 };
 
 /// The edges that warnings name, and what they say.
@@ -148,6 +149,7 @@ Named ReadWarnings(const QORTopOpInError* iWarning) {
     if (!(QORFilletsOfSameRadius == key) && !(QORAutoFacingFaces == key)) named.all.insert(edges.begin(), edges.end());
     if (QORFilletEdgesStaySharp == key || QORFilletRadiusReduced == key)
       named.notExact.insert(edges.begin(), edges.end());
+    if (QORFilletGetsNarrower == key) named.narrowing.insert(edges.begin(), edges.end());
     if (std::string(diagnosis->GetMessageText().CastToCharPtr()).find("too fine for") != std::string::npos)
       named.fine.insert(edges.begin(), edges.end());
     diagnosis->Release();
@@ -221,6 +223,7 @@ Tally Round(const std::string& iPath, double iShare) {
                 room.free.count(edge) ? "" : ", no room");
     if (isExact) {
       tally.exact++;
+      tally.narrowing += room.free.count(edge) && named.narrowing.count(edge);
       tally.exactOfRoom += room.free.count(edge) > 0, tally.exactOfTouching += room.touching.count(edge) > 0;
       continue;
     }
@@ -274,6 +277,7 @@ int main(int count, char** arguments) {
               << tally.unnamed << " " << tally.withRoom << " " << tally.exactOfRoom << " " << tally.touching << " "
               << tally.exactOfTouching << " " << tally.fineWithRoom << " " << tally.fineTouching << " "
               << tally.cpuSeconds << " " << tally.seconds << " " << tally.faults << std::endl;
+    std::cout << "narrowing " << tally.narrowing << std::endl;
     return 0;
   }
   const std::string self = std::filesystem::read_symlink("/proc/self/exe");
@@ -300,6 +304,8 @@ int main(int count, char** arguments) {
             tally.exactOfRoom >> tally.touching >> tally.exactOfTouching >> tally.fineWithRoom >> tally.fineTouching >>
             tally.cpuSeconds >> tally.seconds;
         std::getline(words >> std::ws, tally.faults);
+      } else if (line.starts_with("narrowing ")) {
+        words >> text >> tally.narrowing;
       } else if (line.starts_with("\t") && std::getline(words.ignore(1), edges, '\t') &&
                  std::getline(words, text, '\t') && std::getline(words, places)) {
         messages[text].edges += std::atoi(edges.c_str());
@@ -311,11 +317,14 @@ int main(int count, char** arguments) {
     all.unnamed += tally.unnamed, all.withRoom += tally.withRoom, all.exactOfRoom += tally.exactOfRoom;
     all.touching += tally.touching, all.exactOfTouching += tally.exactOfTouching;
     all.fineWithRoom += tally.fineWithRoom, all.fineTouching += tally.fineTouching;
+    all.narrowing += tally.narrowing;
     all.cpuSeconds += tally.cpuSeconds, slowest = std::max(slowest, tally.seconds);
     if (tally.faults != "sound") all.faults = "not all sound";
   }
   all.seconds = slowest;
   Print("all, slowest", all);
+  std::printf("%d of those with room have it in their middle, but get narrower in places. %.1f %% have it all along.\n",
+              all.narrowing, 100. * (all.exactOfRoom - all.narrowing) / std::max(1, all.withRoom));
   std::printf("The ball touches a face beside %d of these edges, and %d of them have it: %.1f %%.\n", all.touching,
               all.exactOfTouching, 100. * all.exactOfTouching / std::max(1, all.touching));
   std::printf(
