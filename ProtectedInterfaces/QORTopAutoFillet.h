@@ -50,10 +50,10 @@ QORExport QORPGMTopAutoFilletParting* QORCreateTopAutoFilletCrossParting(QORBody
 ///   fillet->Run();
 ///   QORBody* rounded = fillet->GetResult();
 ///
-/// Edges that could not be rounded with their radius got the largest smaller one that fits, or stay sharp: a warning at
-/// each such place tells which and why. Letters and marks with strokes narrower than the ball keep their shape: each
-/// has one smaller radius all along. Only when nothing at all can be rounded an error is raised. Options are set before
-/// the run.
+/// Where its radius lacks room, a fillet gets narrower in places, runs out in a corner or gets the largest smaller
+/// radius that fits; else its edge stays sharp. A warning at each such place tells which and why. Letters and marks
+/// with strokes narrower than the ball keep their shape: each has one smaller radius, but for rims that have room for
+/// the whole one. Only when nothing at all can be rounded an error is raised. Options are set before the run.
 class QORExport QORTopAutoFillet : public QORTopOperator {
   QORVUXDeclareMetaClass(QORTopAutoFillet);
 

@@ -54,10 +54,10 @@ bool RoundOpen(Work& work, const Manner& manner, const std::function<void()>& po
   // Strips over low faces leave less of these to others: they come when nothing else can be laid.
   const auto reachOver = [&](Work& one) {
     one.ReachOver(true);
-    RoundInTurn(one, false, poll);
+    RoundInTurn(one, poll);
   };
   work.ReachOver(false);
-  RoundInTurn(work, false, poll);
+  RoundInTurn(work, poll);
   const auto isOpen = [&](const Target& one) { return !one.held && one.radius == 0 && work.IsOpen(one.now); };
   if (std::ranges::none_of(work.Targets(), isOpen)) return work.ReachOver(true), couldLeaveRoom;
   // Most leftovers fail, many after a second: the road goes on as if all did, and comes back if one has not.
@@ -74,12 +74,12 @@ bool RoundOpen(Work& work, const Manner& manner, const std::function<void()>& po
   if (isRight) {
     work = std::move(ahead);
   } else {
-    while (RoundLeftovers(work, poll)) RoundInTurn(work, false, poll);
+    while (RoundLeftovers(work, poll)) RoundInTurn(work, poll);
     reachOver(work);
   }
-  while (RoundLeftovers(work, poll)) RoundInTurn(work, false, poll);
+  while (RoundLeftovers(work, poll)) RoundInTurn(work, poll);
   // Edges that go first are not to dent the others.
-  while (manner.urgent.empty() && NarrowLeft(work, poll)) RoundInTurn(work, false, poll);
+  while (manner.urgent.empty() && NarrowLeft(work, poll)) RoundInTurn(work, poll);
   return couldLeaveRoom;
 }
 
@@ -107,7 +107,7 @@ Attempt TryTogether(const Order& order) {
       if (const Attempt atOnce(work, order.given); atOnce.IsSound()) return atOnce;
     if (isRound || isSharpened) work = std::make_shared<Work>(order.start);
   }
-  if (!order.corners.empty()) RoundSetbacks(*work, order.corners, false);
+  if (!order.corners.empty()) RoundSetbacks(*work, order.corners);
   ShareRoom(*work);
   RoundWithoutNarrow(order, *work, [&](Work& now) { RoundOpen(now, {}, order.poll); });
   const Attempt attempt(work, order.given);
@@ -328,7 +328,7 @@ void TryToLean(const Order& order, Attempt& ioBest) {
   const Ledger::Attempt name(order.memory.ledger, "leaning on edges");
   const auto work = std::make_shared<Work>(ioBest.GetWork());
   for (Target& target : work->Targets()) target.held = false;
-  if (!RoundLeaning(*work, true, order.poll)) return;
+  if (!RoundLeaning(*work, order.poll, true)) return;
   const Attempt attempt(work, order.given);
   if (attempt.IsBetterThan(ioBest)) ioBest = attempt;
 }

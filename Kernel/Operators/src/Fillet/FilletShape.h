@@ -16,6 +16,8 @@
 // Where edges that go on in each other get different radii, the strip passes from one to the next: FilletGrowth.cpp in
 // Strip/ says where, ChangingBall rolls there, and FilletRadii.cpp in Search/ asks for it. A chain that lacks room in
 // some places only gets narrower there in the same way: Search/FilletProfile.h tells its radius from place to place.
+// That needs the caller's leave (mayClose), and so do strips that fade: these have a call of their own, which goes to
+// Search/FilletFading.h and nowhere else. Before a chain gets less, its ball roams: Strip/FilletTrail.h.
 //
 // Why an edge stayed sharp: its fault in the outcome tells the first reason. With the variables QORVUXDebug=1 and
 // QORFilletLedger=1 each run prints all that was tried with it (Work/FilletLedger.h). A reason is thrown as a Refusal:
@@ -50,8 +52,10 @@
 //   net       chains that meet in such corners: their strips must be laid together
 //   lean      where a face is too narrow, the ball lies against its far edge instead
 //   trail     the way of a ball that roams: not led by the chain, it rolls on whatever lies there, earlier strips too
+//   shelf     a face between a chain and the one that its roaming ball lies against, at an end of the strip
 //   low face  one narrower than the strip: the ball rolls over it and the strip ends on the face behind
 //   full round  one ball over the top of a thin wall or in a groove: it touches both sides and the face between them
+//   doubt     a surface on which a result has come out unsound: new faces there get a close look from then on
 //   change    the faces that go and those that come; nothing has happened until Work::Commit takes it
 //   refusal   why something could not be done, with the cells in the way
 // For the kernel's own sources: this header knows OCCT.

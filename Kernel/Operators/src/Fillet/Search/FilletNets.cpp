@@ -675,7 +675,7 @@ bool RoundNets(Work& ioWork, bool iLeavesRoom, const std::function<void()>& iPol
   return couldLeaveRoom;
 }
 
-void RoundSetbacks(Work& ioWork, const std::vector<QORFilletCorner>& iCorners, bool iThoroughly) {
+void RoundSetbacks(Work& ioWork, const std::vector<QORFilletCorner>& iCorners) {
   std::vector<StripPlan> plans;
   std::vector<std::vector<int>> members;
   for (const QORFilletCorner& corner : iCorners)
@@ -697,7 +697,7 @@ void RoundSetbacks(Work& ioWork, const std::vector<QORFilletCorner>& iCorners, b
   std::vector<int> all;
   for (const std::vector<int>& some : members) all.insert(all.end(), some.begin(), some.end());
   try {
-    const Change change = ioWork.Strips(plans, iThoroughly);
+    const Change change = ioWork.Strips(plans);
     for (size_t i = 0; i < plans.size(); i++) ioWork.Commit(i == 0 ? change : Change(), plans[i].radius, members[i]);
   } catch (const Refusal& refusal) {
     ioWork.Explain(all, refusal.what());

@@ -5,7 +5,7 @@
 namespace fillets {
 
 /// Corners that a caller wants closed by a patch: all chains that meet in them, at once.
-void RoundSetbacks(Work& ioWork, const std::vector<QORFilletCorner>& iCorners, bool iThoroughly);
+void RoundSetbacks(Work& ioWork, const std::vector<QORFilletCorner>& iCorners);
 
 /// Corners in which strips cannot end on each other: where four and more sharp edges meet, and at both ends of urgent
 /// edges. There strips stop early, and a patch closes the corner. A chain that is in the way of the others gets a

@@ -151,21 +151,21 @@ class Runs {
 
 }  // namespace
 
-bool RoundLeaning(Work& ioWork, bool iThoroughly, const std::function<void()>& iPoll) {
+bool RoundLeaning(Work& ioWork, const std::function<void()>& iPoll, bool iThoroughly) {
   ioWork.LeanAnywhere(true);
   const auto mayLean = [&](const Task& task) {
     const std::array<bool, 2> leans = ioWork.LeansOf(task.chain);
     return leans[0] || leans[1];
   };
   const size_t before = ioWork.CountOpen();
-  if (std::ranges::any_of(ioWork.OpenTasks(), mayLean)) RoundInTurn(ioWork, iThoroughly, iPoll);
+  if (std::ranges::any_of(ioWork.OpenTasks(), mayLean)) RoundInTurn(ioWork, iPoll, iThoroughly);
   ioWork.LeanAnywhere(false);
   return ioWork.CountOpen() < before;
 }
 
 bool RoundRuns(Work& ioWork, const std::function<void()>& iPoll) {
-  bool progress = RoundLeaning(ioWork, false, iPoll);  // this leaves no part of a chain sharp
-  while (RunOut(ioWork, false, iPoll)) progress = true, RoundInTurn(ioWork, false, iPoll);
+  bool progress = RoundLeaning(ioWork, iPoll);  // this leaves no part of a chain sharp
+  while (RunOut(ioWork, iPoll)) progress = true, RoundInTurn(ioWork, iPoll);
   for (size_t i = 0; i < ioWork.Targets().size(); i++) {
     Target& target = ioWork.Targets()[i];
     if (target.ran || !ioWork.IsOpen(target.now)) continue;
@@ -174,7 +174,7 @@ bool RoundRuns(Work& ioWork, const std::function<void()>& iPoll) {
     for (const int member : task.members) ioWork.Targets()[member].ran = true;
     if (task.smallest <= task.largest && !ioWork.EndsAtLimit(task.chain)) progress |= Runs(ioWork, task).Round();
   }
-  if (!ioWork.HasWalls() && RoundLowRuns(ioWork, iPoll)) progress = true, RoundInTurn(ioWork, false, iPoll);
+  if (!ioWork.HasWalls() && RoundLowRuns(ioWork, iPoll)) progress = true, RoundInTurn(ioWork, iPoll);
   return progress;
 }
 

@@ -12,6 +12,6 @@ bool RoundRuns(Work& ioWork, const std::function<void()>& iPoll);
 
 /// Chains that are still sharp may end beside faces that narrow to nothing, also where fillets have made them so: the
 /// ball leans on their other edge. Answers whether any has become round.
-bool RoundLeaning(Work& ioWork, bool iThoroughly, const std::function<void()>& iPoll);
+bool RoundLeaning(Work& ioWork, const std::function<void()>& iPoll, bool iThoroughly = false);
 
 }  // namespace fillets

@@ -104,7 +104,7 @@ class Turn {
 
 }  // namespace
 
-void RoundInTurn(Work& ioWork, bool iThoroughly, const std::function<void()>& iPoll) {
+void RoundInTurn(Work& ioWork, const std::function<void()>& iPoll, bool iThoroughly) {
   std::vector<Target>& targets = ioWork.Targets();
   // After each strip all that wait are asked again. To follow a long chain takes longer than to lay a short one.
   std::map<int, Task> waiting;
@@ -150,7 +150,7 @@ bool NarrowLeft(Work& ioWork, const std::function<void()>& iPoll) {
   return progress;
 }
 
-bool RunOut(Work& ioWork, bool iThoroughly, const std::function<void()>& iPoll) {
+bool RunOut(Work& ioWork, const std::function<void()>& iPoll) {
   bool progress = false;
   std::vector<bool> seen(ioWork.Targets().size());
   for (size_t i = 0; i < seen.size(); i++) {
@@ -161,7 +161,7 @@ bool RunOut(Work& ioWork, bool iThoroughly, const std::function<void()>& iPoll) 
     const bool runsOut = !longer.chain.closed && (ioWork.Find(edges.front()) < 0 || ioWork.Find(edges.back()) < 0);
     if (!runsOut || ioWork.EndsAtLimit(ioWork.TaskOf(int(i)).chain)) continue;
     if (iPoll) iPoll();
-    if (Turn(ioWork, longer, iThoroughly).Round()) progress = true, seen.assign(seen.size(), false);
+    if (Turn(ioWork, longer, false).Round()) progress = true, seen.assign(seen.size(), false);
   }
   return progress;
 }

@@ -325,7 +325,7 @@ class Scout {
 
   // From the start to an end of the chain, or once round.
   Half March(bool ahead, double start) {
-    constexpr int kMostSteps = 4000;
+    constexpr int kMostSteps = 4000, kMostTurns = 100;
     constexpr double kNearTip = 0.25, kMostBend = 0.3;
     const double sense = ahead ? 1 : -1;
     const Trail::Leg first = _leg;
@@ -380,7 +380,8 @@ class Scout {
       if (!event) continue;
       half.legs.push_back(_leg);
       half.joints.push_back(Take(*event, ahead));
-      while (IsNestedOn(event->side)) {
+      for (int turns = 0; IsNestedOn(event->side); turns++) {
+        if (turns == kMostTurns) Refuse(kStuck);  // in a hollow of its own size it would go round for ever
         event = Turn(event->side);
         half.legs.push_back(_leg);
         half.joints.push_back(Take(*event, ahead));
@@ -546,6 +547,7 @@ class Scout {
     const int moves = slack(at.u, at.uu) < slack(at.v, at.vv) ? 1 : 2, fixed = 3 - moves;
     std::vector<Fence>& fences = FencesOf(_leg.faces[side]);
     const auto entry = std::ranges::find_if(fences, [&](const Fence& one) { return one.edge.IsSame(_entered[side]); });
+    if (entry == fences.end()) Refuse(kStuck);
     const gp_XY scale = ScaleAt(side, from);
     gp_XY probe = from;
     probe.ChangeCoord(moves) += kSame * _radius / scale.Coord(moves);
