@@ -998,7 +998,8 @@ TEST(AutoDraft, TellsWhyAWallStaysUpright) {
   QORListPtrQORVUXDiagnosis messages;
   warning->GetDiagnosisList(messages);
   ASSERT_EQ(messages.Size(), 1);
-  EXPECT_NE(std::string(messages[1]->GetMessageText().CastToCharPtr()).find("not enough room"), std::string::npos);
+  const std::string text = messages[1]->GetMessageText().CastToCharPtr();
+  EXPECT_TRUE(text.ends_with("not enough room between them.")) << text;
   messages[1]->Release();
   EXPECT_EQ(ledger.Count(": stays, as "), 2) << ledger.told;  // the halves of the hole
   EXPECT_EQ(ledger.Count(": inclined\n"), 4);

@@ -8,13 +8,15 @@
 #include "Support/Parts.h"
 #include "Support/Shapes.h"
 
-TEST(AutoDraft, EndsWhereACutDoesNot) {
+namespace {
+
+/// Pulled along its thinnest side, on a parting plane. Null where there is no such part.
+QORTopAutoDraft* DraftOfRealPart(OneRun& ioRun, const char* iName, double iAngle) {
   std::string path;
   for (const std::string& part : Parts::List())
-    if (part.find("machine-1272") != std::string::npos) path = part;
-  if (path.empty()) GTEST_SKIP() << "no such part here";
-  OneRun run;
-  QORBody* const part = Parts::Read(&run.factory, path);
+    if (part.find(iName) != std::string::npos) path = part;
+  if (path.empty()) return nullptr;
+  QORBody* const part = Parts::Read(&ioRun.factory, path);
   QORMathBox box;
   part->GetBox(box);
   const QORMathVector size = box.GetHigh() - box.GetLow();
@@ -22,9 +24,34 @@ TEST(AutoDraft, EndsWhereACutDoesNot) {
   const QORMathVector up(thinnest == 0, thinnest == 1, thinnest == 2), one(thinnest == 2, thinnest == 0, thinnest == 1),
       other = up ^ one;
   const double reach = size.Norm();
-  QORTopAutoDraft* const draft = QORCreateTopAutoDraft(&run.factory, &run.data, part, 3, up, QORTopAutoDraft::Add);
+  QORTopAutoDraft* const draft =
+      QORCreateTopAutoDraft(&ioRun.factory, &ioRun.data, part, iAngle, up, QORTopAutoDraft::Add);
   draft->SetPartingBody(
-      Shapes::Plate(&run.factory, box.GetLow() + size * .5 - up * (.5 * size[thinnest]) - one * reach - other * reach,
+      Shapes::Plate(&ioRun.factory, box.GetLow() + size * .5 - up * (.5 * size[thinnest]) - one * reach - other * reach,
                     one * (2 * reach), other * (2 * reach)));
+  return draft;
+}
+
+}  // namespace
+
+TEST(AutoDraft, EndsWhereACutDoesNot) {
+  OneRun run;
+  QORTopAutoDraft* const draft = DraftOfRealPart(run, "machine-1272", 3);
+  if (!draft) GTEST_SKIP() << "no such part here";
   EXPECT_TRUE(Measures::IsValid(run.Result(draft)));
+}
+
+/// Its large walls cannot turn, and to hang them is beyond the budget: the first reason alone is half the truth.
+TEST(AutoDraft, TellsWhereItHasGivenUp) {
+  OneRun run;
+  QORTopAutoDraft* const draft = DraftOfRealPart(run, "machine-1320", 2);
+  if (!draft) GTEST_SKIP() << "no such part here";
+  EXPECT_TRUE(Measures::IsValid(run.Result(draft)));
+  const std::unique_ptr<QORTopOpInError> warning(draft->GetWarning());
+  ASSERT_TRUE(warning);
+  QORListPtrQORVUXDiagnosis messages;
+  warning->GetDiagnosisList(messages);
+  std::string told;
+  for (QORVUXDiagnosis* message : messages) told += message->GetMessageText().CastToCharPtr(), message->Release();
+  EXPECT_NE(told.find("to look for another way would take too long"), std::string::npos) << told;
 }

@@ -21,6 +21,8 @@
 namespace {
 
 constexpr char kRound[] = "a part of each is steeper than the angle";
+/// What was in the way at first need not be in the way of all: on a simpler part such a wall may get its draft.
+constexpr char kGivenUp[] = ", and to look for another way would take too long";
 
 /// Zones of round bodies are cut by the whole part, and add little. On a large one that takes longer than it is worth.
 constexpr double kMostCuts = 5e4;  // of two faces for a zone, for all walls of the part
@@ -165,7 +167,9 @@ class HalfDraft : public QORAutoDraftContext {
     for (const auto& [why, left] : _left)
       for (QORFace* face : left) {
         const WallLedger::Attempt* const refusal = FindRefusal(face);
-        const std::string& reason = refusal ? refusal->why : why;
+        std::string reason = refusal ? refusal->why : why;
+        const auto isGivenUp = [&](QORFace* iWall) { return _half.ledger.IsGivenUp(iWall); };
+        if ((refusal || why == kRound) && std::ranges::any_of(OriginsOf(face), isGivenUp)) reason += kGivenUp;
         drafted.left[reason].Append(face);
         if (refusal && refusal->inTheWay) drafted.inTheWay[reason].AppendUnique(refusal->inTheWay);
       }

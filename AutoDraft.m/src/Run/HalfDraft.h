@@ -6,17 +6,20 @@
 // (QORHangingWalls, room Hang), which takes far longer but may change how faces meet. WallPlan and WallReading tell
 // which walls go to which maker, for the draft and its preview alike; DraftFrom tries the ways in their order.
 //
-// Why a wall stayed upright: the warning tells the first reason, and its words lead to the place that has refused. With
-// the variables QORVUXDebug=1 and QORAutoDraftLedger=1 each run prints all that was tried (Walls/WallLedger.h).
+// Why a wall stayed upright: the warning tells the first reason, and its words lead to the place that has refused. It
+// adds where the budget has ended the search. With the variables QORVUXDebug=1 and QORAutoDraftLedger=1 each run prints
+// all that was tried (Walls/WallLedger.h).
 //
 // Terms:
 //   pull          the direction in which the part leaves its mold; heights run along it, and level is square to it
 //   parting       the surface in which the two halves of the mold meet
 //   wall          a face that is nowhere inclined enough, and overhangs nowhere by more than the angle
 //   leaning wall  one that overhangs by more, as those of a dovetail
-//   from below    a wall of a hollow that is open below: the lower half of the mold shapes it, so it leans the other
-//   way uneven wall   one that ends at several heights on its neutral side round body    a face that is too steep in
-//   part only, such as a lying bar chain         walls that go smoothly into each other: they turn about one level line
+//   from below    a wall of a hollow that is open below: the lower half of the mold shapes it, so it leans the
+//                 other way
+//   uneven wall   one that ends at several heights on its neutral side
+//   round body    a face that is too steep in part only, such as a lying bar
+//   chain         walls that go smoothly into each other: they turn about one level line
 //   neutral line  the sharp border that stays while its wall is inclined
 //   reflect line  the same on a round face: where that leans by the angle
 //   landing line  where an inclined wall ends

@@ -24,6 +24,11 @@ const WallLedger::Attempt* WallLedger::FindRefusal(QORFace* iWall) const {
   return nullptr;
 }
 
+bool WallLedger::IsGivenUp(QORFace* iWall) const {
+  const auto found = _attempts.find(iWall);
+  return found != _attempts.end() && !found->second.empty() && found->second.back().isOfTime;
+}
+
 void WallLedger::Print(const std::function<std::string(QORFace*)>& iWhyItStays, QORVUXOutput& ioOut) const {
   for (const auto& [name, area] : _ways) ioOut << name << ": " << area << " mm² stay\n";
   struct Entry {

@@ -41,6 +41,8 @@ class WallLedger {
 
   /// The first attempt that failed for a reason of geometry; null when there was none.
   const Attempt* FindRefusal(QORFace* iWall) const;
+  /// Whether the last attempt was given up for the time that it would take.
+  bool IsGivenUp(QORFace* iWall) const;
   /// Asks for each wall why it stays, which the warning tells, too; nothing where it is inclined.
   void Print(const std::function<std::string(QORFace*)>& iWhyItStays, QORVUXOutput& ioOut) const;
 
