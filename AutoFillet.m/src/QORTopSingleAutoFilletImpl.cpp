@@ -150,7 +150,7 @@ std::vector<Rounding::Reduced> FindNarrower(const std::vector<SharpEdge>& iEdges
       QORMathPoint corner;
       QORSurParam place;
       cell->CastToVertex()->GetMathPoint(corner);
-      face->GetSurface()->GetParamOf(corner, place);
+      cell->CastToVertex()->GetParamOnFace(face, place);  // no foot is found in the tip of a strip that runs out
       if (const double here = strip->GetRadius(place); here < radius) radius = here, narrowest = corner;
     }
     const SharpEdge* const own = FindEdgeOf(face, supports, iEdges);

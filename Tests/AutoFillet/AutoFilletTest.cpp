@@ -496,6 +496,27 @@ TEST(AutoFillet, AnEndThatGetsNarrowerIsToldWhateverOtherEdgesAreToHave) {
   for (QORVUXDiagnosis* message : messages) message->Release();
 }
 
+// A round wall ends in a lip that is 0.3 thick. No ball of 2 gets through there: a fillet runs out, and says so.
+TEST(AutoFillet, AFilletThatRunsOutIsTold) {
+  OneRun run;
+  const double end = 40 - std::sqrt(40 * 40 - 20 * 20) + 0.3;
+  QORBody* const block = Shapes::Bar(
+      &run.factory, {{0, -5, 0}, {40, -5, 0}, {40, end, 0}, {37, end, 0}, {37, 20, 0}, {0, 20, 0}}, {0, 0, 10});
+  QORBody* const bar = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 2, block,
+                                                         Shapes::Cylinder(&run.factory, 40, 20, {20, 40, -5})));
+  EXPECT_TRUE(Measures::IsValid(run.Result(QORCreateTopAutoFillet(&run.factory, run.data, bar, 2, 2))));
+  const std::unique_ptr<QORTopOpInError> warning(run.operation->GetWarning());
+  ASSERT_TRUE(warning);
+  QORListPtrQORVUXDiagnosis messages;
+  warning->GetDiagnosisList(messages);
+  const auto runsOut = [](QORVUXDiagnosis* message) {
+    return QORFilletGetsNarrower == message->GetKey() &&
+           std::string(message->GetMessageText().CastToCharPtr()).find("of 0 mm") != std::string::npos;
+  };
+  EXPECT_EQ(std::ranges::count_if(messages, runsOut), 1);
+  for (QORVUXDiagnosis* message : messages) message->Release();
+}
+
 static void ExpectSmooth(QORBody* iRounded) {
   for (QOREdge* edge : iRounded->GetEdges()) {
     QORFace* sides[2];
