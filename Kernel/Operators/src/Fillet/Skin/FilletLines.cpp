@@ -165,8 +165,9 @@ void Measure(const TopoDS_Edge& edge, const std::vector<Handle(Geom_Surface)>& s
   const double tolerance = std::max({1e-7, BRep_Tool::Tolerance(edge), 1.1 * most});
   BRep_Builder builder;
   builder.UpdateEdge(edge, tolerance);
-  for (const TopoDS_Vertex& vertex : {StartOf(edge), EndOf(edge)}) {
-    const double gap = BRep_Tool::Pnt(vertex).Distance(curve->Value(vertex.IsSame(StartOf(edge)) ? first : last));
+  const TopoDS_Edge forward = TopoDS::Edge(edge.Oriented(TopAbs_FORWARD));
+  for (const TopoDS_Vertex& vertex : {StartOf(forward), EndOf(forward)}) {
+    const double gap = BRep_Tool::Pnt(vertex).Distance(curve->Value(vertex.IsSame(StartOf(forward)) ? first : last));
     builder.UpdateVertex(vertex, 1.01 * std::max(tolerance, gap + 1e-7));
   }
 }
