@@ -26,14 +26,12 @@ QORBody* Combine(int iKind, QORBody* iOne, QORBody* iOther) {
 }
 
 // Throws where an edge stays sharp.
-QORBody* Round(QORBody* iBody, const std::vector<QORMathPoint>& iEdges, double iRadius) {
+QORBody* RoundEdges(QORBody* iBody, QORListPtrQOREdge iEdges, double iRadius) {
   QORVUXJournalList journal;
   QORDynFilletRadius radius(iRadius);
   QORListPtrQORDynFilletRadius radii;
   radii.Append(&radius);
-  QORListPtrQOREdge edges;
-  for (const QORMathPoint& point : iEdges) edges.AppendUnique(Shapes::EdgeAt(iBody, point));
-  QORDynEdgeFilletRibbon ribbon(edges, radii, 0, {});
+  QORDynEdgeFilletRibbon ribbon(iEdges, radii, 0, {});
   const std::unique_ptr<QORDynAdvancedFillet> fillet(
       QORCreateDynAdvancedFillet(iBody->GetFactory(), QORTopData(0, &journal), iBody));
   fillet->Append(&ribbon);
@@ -43,14 +41,24 @@ QORBody* Round(QORBody* iBody, const std::vector<QORMathPoint>& iEdges, double i
   return fillet->GetResult();
 }
 
+QORBody* Round(QORBody* iBody, const std::vector<QORMathPoint>& iEdges, double iRadius) {
+  QORListPtrQOREdge edges;
+  for (const QORMathPoint& point : iEdges) edges.AppendUnique(Shapes::EdgeAt(iBody, point));
+  return RoundEdges(iBody, edges, iRadius);
+}
+
+bool IsSharp(QORBody* iBody, QOREdge* iEdge) {
+  QORListPtrQORFace faces;
+  QORTopSharpness sharpness;
+  TopologicalBasic::GetBnddFaces(iEdge, iBody, faces);
+  if (faces.Size() == 2) TopologicalBasic::GetGlobalSharpness(nullptr, iEdge, faces[1], faces[2], sharpness);
+  return sharpness.kind == 1;
+}
+
 // Sharp edges with their middles near a point.
 long CountSharp(QORBody* iBody, const QORMathPoint& iPoint, double iReach) {
   return std::ranges::count_if(iBody->GetEdges(), [&](QOREdge* edge) {
-    QORListPtrQORFace faces;
-    QORTopSharpness sharpness;
-    TopologicalBasic::GetBnddFaces(edge, iBody, faces);
-    if (faces.Size() == 2) TopologicalBasic::GetGlobalSharpness(nullptr, edge, faces[1], faces[2], sharpness);
-    return sharpness.kind == 1 && Measures::Middle(edge).DistanceTo(iPoint) < iReach;
+    return IsSharp(iBody, edge) && Measures::Middle(edge).DistanceTo(iPoint) < iReach;
   });
 }
 
@@ -117,6 +125,31 @@ TEST(FilletTrails, TheBallTurnsInASlenderNose) {
       body, {{10, side / 2, 5}, {10, -side / 2, 5}, {nose / std::sin(half) - nose, 0, 5}, {16, 2, 8}, {16, -2, 8}}, 1);
   const QORMathPoint point{1 / std::sin(half), 0, 5};
   EXPECT_LT(Measures::Distance(Shapes::VertexAt(result, point), point), 1e-5);
+}
+
+// A sheet, 1 thick, bent round the z axis. One leg is wider than the bend, the other has two lugs that bend outwards.
+// A ball can roam along the rim, but leaves the short edges across the sheet no room then: the rim has to go first.
+TEST(FilletTrails, ARimThatRoamsGoesFirstWhereOthersStaySharp) {
+  constexpr double kRadius = 0.2;
+  QORGeoFactory factory;
+  const auto bend = [&](const QORMathPoint& axis, double side) {  // a quarter of a tube
+    QORBody* const tube = Combine(kCut, Shapes::Cylinder(&factory, 2, 10, axis),
+                                  Shapes::Cylinder(&factory, 1, 12, {axis.GetX(), axis.GetY(), -1}));
+    QORBody* const half = Combine(kCut, tube, Shapes::Box(&factory, 6, 3, 12, {axis.GetX() - 3, axis.GetY() - 3, -1}));
+    return Combine(kCut, half,
+                   Shapes::Box(&factory, 3, 6, 12, {axis.GetX() - (side > 0 ? 3 : 0), axis.GetY() - 3, -1}));
+  };
+  QORBody* body = Combine(kJoin, bend({0, 0, 0}, 1), Shapes::Box(&factory, 10, 1, 20, {-10, 1, -5}));
+  body = Combine(kJoin, body, Shapes::Box(&factory, 1, 10, 10, {1, -10, 0}));
+  const QORMathDirection x(1, 0, 0);
+  QORBody* const lug = Shapes::Moved(&factory, bend({3, 10, 0}, -1), {0, 0, 0}, x, pi / 2);
+  QORBody* const other = Shapes::Moved(&factory, lug, {0, -5, 5}, x, pi);
+  body = Combine(kJoin, Combine(kJoin, body, lug), other);
+  QORListPtrQOREdge edges;
+  for (QOREdge* edge : body->GetEdges())
+    if (IsSharp(body, edge)) edges.Append(edge);
+  const QORMathPoint rail{std::sqrt(2.), std::sqrt(2.), 10 - kRadius};
+  EXPECT_LT(Measures::Distance(Shapes::EdgeAt(RoundEdges(body, edges, kRadius), rail), rail), 1e-5);
 }
 
 }  // namespace

@@ -200,6 +200,15 @@ class Groups {
     return left;
   }
 
+  // A ball that had to roam was hindered by its neighbours as much as one that found no way.
+  static std::vector<int> HinderedOf(const Work& work, const std::vector<int>& group) {
+    std::vector<int> hindered;
+    std::ranges::copy_if(group, std::back_inserter(hindered), [&](int target) {
+      return work.Targets()[target].radius == 0 || work.Targets()[target].roamed;
+    });
+    return hindered;
+  }
+
   static size_t CountLost(const Work& work, const std::vector<int>& group) {
     const auto isCovered = [&](int target) { return work.Targets()[target].covered; };
     return ::CountLost(LeftOf(work, group).size(), std::ranges::count_if(group, isCovered));
@@ -254,7 +263,7 @@ class Groups {
       size_t lost;
     };
     std::vector<Tried> tried;
-    std::vector<int> urgent;
+    std::vector<int> urgent, hindered;
     // What can be saved of the rest are runs. A try that had left more than the first does no better with them.
     size_t least = group.size() + 1, best = 0, looked = 0;
     const auto saveRuns = [&] {
@@ -267,17 +276,18 @@ class Groups {
         if (count < least) least = count, best = looked;
       }
     };
-    for (const int rank : {0, 1, 2}) {
+    for (const int rank : {0, 1, 2, 3}) {
       const bool isMeant = !known || rank == known->rank;
       if (rank > 0 && !isMeant) continue;
       if (rank == 2 && !known && !_couldLeaveRoom) continue;
-      const Manner manner{.leavesRoom = rank == 2, .urgent = rank >= 1 ? urgent : std::vector<int>()};
+      if (rank == 3 && !known && hindered == urgent) continue;
+      const Manner manner{.leavesRoom = rank == 2, .urgent = rank == 3 ? hindered : urgent};
       Work other = _work;
       const std::vector<int> left = Try(other, group, manner);
       const size_t lost = CountLost(other, group);
       if (lost == 0) tried.clear(), looked = 0;
+      if (rank == 0) urgent = left, hindered = HinderedOf(other, group);
       if (isMeant || lost == 0) tried.push_back({std::move(other), manner, rank, lost});
-      if (rank == 0) urgent = left;
       if (lost == 0) break;
       // A try takes as long as the group is large: what little is left of a hundred edges is not worth that. Runs take
       // less, and no manner needs them that leaves none: only then do they come before the next one.

@@ -75,8 +75,12 @@ class Turn {
     if (_isOfEnd && leaning.leans == plan.leans) return false;  // it would come the same way
     // All round a low rib or in a low pocket it would climb on to their strips, and fill up what is between them.
     if (_task.chain.closed && _work.SignOf(_task.chain.edges.front()) < 0) return false;
+    // Round a ring it waits for the strips that are in its way: with them laid, it mostly has a plain road.
+    if (_task.chain.closed && !plan.over && _task.smallest >= _task.largest) return false;
     leaning.roams = true;
-    return Try(leaning);
+    if (!Try(leaning)) return false;
+    for (const int member : _task.members) _work.Targets()[member].roamed = true;
+    return true;
   }
 
   bool Try(const StripPlan& plan) {
