@@ -20,8 +20,8 @@ QORExport QORBody* CreateBodyMonoShellMultiFace(const QORListPtrQORFace& iFaces,
                                                 QORGeoFactory* iFactory, int = 0);
 QORExport QORBody* CreateBodyFromEdges(QORGeoFactory* iFactory, const QORListPtrQOREdge& iEdges);  // chains as wires
 QORExport QORBody* CreateBodyMonoVertex(QORVertex* iVertex, int = 1);
-/// Removes the bodies with later tags that the run of this thread has made, but for one. They stay while others work on
-/// the factory: these may share their cells.
+/// Removes the bodies with later tags that the run of this thread has made, but for one, and the cells and geometry of
+/// it that nothing uses. They stay while others work on the factory: these may share their cells.
 QORExport void QORRemoveBodiesOfRun(QORGeoFactory* ioFactory, unsigned iTag, const QORBody* iKept);
 /// Orientation of a face in the first shell that was made of it; 1 without one.
 QORExport short GetOrientationInFirstShell(QORFace* iFace);
