@@ -9,7 +9,7 @@
 //
 // The parts are those of ../shared/parts and its neighbour more-parts, or of the folder HALVO_PARTS. Each has a process
 // of its own, which ends after five minutes. Called as `BenchmarkAutoFilletCoverage 0.002 - part.stp` it prints a line
-// for each edge, by which two builds can be compared.
+// for each edge, by which two builds can be compared; also whether a ball has room there, and touches a face beside it.
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRep_Tool.hxx>
@@ -220,7 +220,9 @@ Tally Round(const std::string& iPath, double iShare) {
                 isExact   ? "exact"
                 : isRound ? "smaller"
                           : "sharp",
-                room.free.count(edge) ? "" : ", no room");
+                room.touching.count(edge) ? ""
+                : room.free.count(edge)   ? ", touches no face"
+                                          : ", no room");
     if (isExact) {
       tally.exact++;
       tally.narrowing += room.free.count(edge) && named.narrowing.count(edge);
