@@ -1,14 +1,15 @@
 #pragma once
 #include "FuzzySteps.h"
-#include "QORFuzzySurfaceOffsetOper.h"
+#include "QORFuzzySurfaceOffsetTopExt.h"
 
 /// Settings of a fuzzy offset, and what its last run has left.
 class QORFuzzySurfaceOffsetOper::Work {
  public:
-  Work(QORFuzzySurfaceOffsetOper& iOperator, QORBody* iSkin) : skin(iSkin), _operator(iOperator) {}
+  Work(QORFuzzySurfaceOffsetOper& iOperator, QORFuzzySurfaceOffsetTopExt& iRough, QORBody* iSkin)
+      : skin(iSkin), rough(iRough), _operator(iOperator) {}
 
   QORBody* const skin;
-  QORFuzzySurfaceOffsetOperType type = ExactRoughOffset;
+  QORFuzzySurfaceOffsetTopExt& rough;  // knows the type
   bool typeIsSet = false, offsetIsSet = false, asSkin = true, smooths = false;
   double deviation = 0, offset = 0, share = 1;
 
@@ -23,21 +24,7 @@ class QORFuzzySurfaceOffsetOper::Work {
   FuzzyDeviation measured;
 
  private:
-  enum Code {
-    NoError,
-    ToleranceTooSmall,
-    ToleranceTooLarge,
-    TessellationError,
-    VRepError,
-    IsoSurfaceExtractionError,
-    PolyFuzzyOffsetError,
-    DecimationError,
-    FittingError,
-    MemoryError,
-    Interrupted,
-    OffsetTooSmall,
-    Other
-  };
+  using Code = FuzzyOffsetError;
   QORFuzzySurfaceOffsetOper& _operator;
   QORListPtrQORVUXDiagnosis _faults;  // of the skin, until somebody hears of them
   int _borders = 0;                   // of the skin

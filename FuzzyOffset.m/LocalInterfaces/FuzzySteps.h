@@ -1,6 +1,7 @@
 #pragma once
 // The steps that fuzzy offset and fuzzy simplification share: a mesh of the skin, changed by either of them, becomes
 // one face, which is then held against the skin.
+#include <memory>
 #include <vector>
 
 #include "Base/CellLists.h"
@@ -58,6 +59,14 @@ struct FuzzyDeviation {
 FuzzyDeviation QORFuzzyComputeMaxDeviation(QORPolygon2Surface& iFit, QORIPolyMesh* iSkin, double iOffset,
                                            double iAllowed);
 
+/// One try to lay a face on a mesh. The base is the same mesh with fewer triangles; no place may be off by more than
+/// the most. Null when there is no face.
+std::unique_ptr<QORPolygon2Surface> QORFuzzyFitSurfaceOnPolyMesh(QORGeoFactory* iFactory,
+                                                                 QORSoftwareConfiguration* iConfiguration,
+                                                                 QORIPolyMesh* iMesh, QORIPolyMesh* iBase,
+                                                                 double iTolerance, double iMost, double iShare,
+                                                                 QORVUXProgressBar* iProgress);
+
 /// Fits one face to a mesh, so that it keeps the deviation from the skin.
 class FuzzyFitting {
  public:
@@ -82,8 +91,8 @@ QORVUXDiagnosis* TellFuzzyStray(QORGeoFactory* iFactory, const FuzzyDeviation& i
 /// Says where a result strays beyond the deviation, if it does.
 void WarnOfFuzzyDeviation(QORTopOperator& ioOperator, const FuzzyDeviation& iDeviation);
 
-/// The result comes from all faces of the skin, its border from that of the skin.
-void ReportFuzzyResult(QORBody* iSkin, QORBody* iResult, QORVUXJournalList* ioJournal);
+/// Makes a body the result of the operator: it comes from all faces of the skin, its border from that of the skin.
+void QORFuzzyCreateResultBody(QORTopOperator& ioOperator, QORBody* iSkin, QORBody* iBody);
 
 /// What both operators write about the deviation of their result.
 void DumpFuzzyDeviation(QORVUXOutput& ioOut, const char* iOperator, double iAllowed, const FuzzyDeviation* iDeviation);
@@ -92,6 +101,7 @@ const char* NameOfMemoryGuess(int iGuess);
 /// Progress of a step on the bar of an operator; null without one.
 class FuzzyStep {
  public:
+  FuzzyStep(QORVUXProgressBar* iWhole, double iFrom, double iTo);
   FuzzyStep(QORTopOperator* iOperator, double iFrom, double iTo);
   FuzzyStep(const FuzzyStep&) = delete;
   ~FuzzyStep();

@@ -1,7 +1,6 @@
 #include "FuzzyOffsetWork.h"
 
 #include <cmath>
-#include <functional>
 #include <memory>
 
 #include "Base/Configuration.h"
@@ -11,7 +10,6 @@
 #include "Maths/Boxes.h"
 #include "Meshes/Edits.h"
 #include "Meshes/Offsets.h"
-#include "Operators/PolyhedralBody.h"
 #include "QORFuzzyOffsetMessages.h"
 #include "Topology/Places.h"
 #include "Topology/Queries.h"
@@ -32,6 +30,7 @@ FuzzyShares QORFuzzySurfaceOffsetOper::Work::GetShares() const {
 }
 
 bool QORFuzzySurfaceOffsetOper::Work::MakesFace() const {
+  const QORFuzzySurfaceOffsetOperType type = rough.GetTypeOfOperation();
   return type == ExactRoughOffset || (type == AdaptiveRoughOffset && !QORTopTools::IsAVUXPolyhedralTopology(skin));
 }
 
@@ -167,56 +166,21 @@ QORFuzzySurfaceOffsetOper::Work::Code QORFuzzySurfaceOffsetOper::Work::TryCell(Q
   }
   done = 3;
   measured = fitting.GetDeviation(), hasDeviation = true;
-  _operator.SetResult(face);
-  ReportFuzzyResult(skin, face, _operator.GetJournal());
+  QORFuzzyCreateResultBody(_operator, skin, face);
   return NoError;
 }
 
-/// An exact skin becomes triangles first, which takes its share of the deviation.
 void QORFuzzySurfaceOffsetOper::Work::MakeTriangles() {
-  if (type < ExactRoughOffset || type > AdaptiveRoughOffset) Stop(Other);
-  QORGeoFactory* const factory = skin->GetFactory();
-  const bool isExact = !QORTopTools::IsAVUXPolyhedralTopology(skin);
-  const double ofMesh = isExact ? GetShares().mesh : 0, allowed = deviation - ofMesh;
-  if (!(allowed > 0) || (isExact && !GetShares().Suffice())) Stop(ToleranceTooSmall);
-  QORBody* faceted = skin;
-  if (isExact) {
-    const std::unique_ptr<QORConverterToPolyhedralBody> convert(
-        QORPGMCreateConverterToPolyhedralBody(factory, QORTopData(), skin));
-    convert->SetTolerance(ofMesh);
-    if (QORTry([&] { convert->Run(); }) || !convert->GetResult()) Stop(TessellationError);
-    faceted = convert->GetResult();
-  }
-  const std::unique_ptr<QORBody, std::function<void(QORBody*)>> between(
-      isExact ? faceted : nullptr, [=](QORBody* body) { factory->Remove(body, 1); });
-  CheckInterruption();
-
-  const std::unique_ptr<QORIPGMPolyhedralRoughOffset> rough(
-      QORPGMCreatePolyhedralRoughOffset(factory, QORTopData(), faceted));
-  rough->SetOffsetValue(offset);
-  if (type == PolyEnvelopOffset) rough->SetEnvelopeMode(1);
-  if (type == PolyThickSurface) rough->SetThickSurfaceMode(1);
-  const FuzzyStep step(&_operator, 5, 95);
-  rough->RequireExtensible()->SetParentProgressBar(step, 0, 100);
-  int level = 0, failure = 0;
-  if (rough->CheckInput(allowed, level, failure) != S_OK)
-    Stop(failure == 1 ? OffsetTooSmall : ToleranceTooSmall,
-         failure == 1 ? rough->GetMinOffsetValue() : rough->GetMinDeviation() + ofMesh);
-  rough->SetLevel(level);
-  const auto failed = QORTry([&] { rough->Run(); });
-  CheckInterruption();
-  if (failed) Stop(Other);
-  if (!rough->GetResult()) Stop(ToleranceTooLarge);
+  if (const Code code = rough.RunRoughOffset(offset, deviation, GetShares().mesh)) Stop(code, rough.GetLeast());
   done = 3;
-  measured = {rough->GetMaxDeviation() + ofMesh, 0, {}}, hasDeviation = true;
+  measured = {rough.GetMaxDeviation(), 0, {}}, hasDeviation = true;
   if (measured.most > deviation) {
-    QORVUXDiagnosis* const message = QORCreateDiagnosis(QORFuzzyTrianglesStray, factory, {});
+    QORVUXDiagnosis* const message = QORCreateDiagnosis(QORFuzzyTrianglesStray, skin->GetFactory(), {});
     char most[32];
     std::snprintf(most, sizeof most, "%.3g", measured.most);
     message->SetRequestParameter(1, most);
     _operator.AppendWarning(message);
     message->Release();
   }
-  _operator.SetResult(rough->GetResult());
-  ReportFuzzyResult(skin, rough->GetResult(), _operator.GetJournal());
+  QORFuzzyCreateResultBody(_operator, skin, _operator.GetResult());
 }

@@ -191,44 +191,64 @@ static QORTriangleTree TrianglesOf(QORFace* iFace) {
   return QORTriangleTree(std::move(triangles));
 }
 
+/// Adds how far points are from a distance off the triangles, or by how much they are known to be off if that is less.
+static void QORFuzzyCheckPointsDeviation(const QORListValQORMathPoint& iPoints, const QORTriangleTree& iTriangles,
+                                         double iOffset, const QORRawColldouble* iKnown, double iAllowed,
+                                         FuzzyDeviation& ioDeviation) {
+  QORTriangleTree::Hit foot;
+  for (int i = 1; i <= iPoints.Size(); i++) {
+    if (!iTriangles.GetNearest(iPoints[i], foot)) continue;
+    double off = std::abs(foot.length - std::abs(iOffset));
+    if (iKnown) off = std::min(off, (*iKnown)[i]);
+    ioDeviation.points++;
+    ioDeviation.most = std::max(ioDeviation.most, off);
+    if (off > iAllowed) ioDeviation.beyond.emplace_back(iPoints[i], off);
+  }
+}
+
 FuzzyDeviation QORFuzzyComputeMaxDeviation(QORPolygon2Surface& iFit, QORIPolyMesh* iSkin, double iOffset,
                                            double iAllowed) {
   FuzzyDeviation deviation;
-  const auto add = [&](const QORMathPoint& point, double off) {
-    deviation.points++;
-    deviation.most = std::max(deviation.most, off);
-    if (off > iAllowed) deviation.beyond.emplace_back(point, off);
-  };
-  QORTriangleTree::Hit foot;
-  const QORTriangleTree skin(*iSkin);
-  for (const QORMathPoint& point : PlacesOn(iFit.GetFace()))
-    if (skin.GetNearest(point, foot)) add(point, std::abs(foot.length - std::abs(iOffset)));
+  QORFuzzyCheckPointsDeviation(PlacesOn(iFit.GetFace()), QORTriangleTree(*iSkin), iOffset, nullptr, iAllowed,
+                               deviation);
   QORListValQORMathPoint strayed;  // the others are near enough in any case
   QORRawColldouble errors;
   iFit.GetPointsOutOfTolerance(strayed, &errors);
-  if (!strayed.Size()) return deviation;
-  const QORTriangleTree face = TrianglesOf(iFit.GetFace());
-  for (int i = 1; i <= strayed.Size(); i++)  // another part of the face may be nearer than the one fitted to the point
-    if (face.GetNearest(strayed[i], foot)) add(strayed[i], std::min(foot.length, errors[i]));
+  // Another part of the face may be nearer than the one fitted to the point.
+  if (strayed.Size())
+    QORFuzzyCheckPointsDeviation(strayed, TrianglesOf(iFit.GetFace()), 0, &errors, iAllowed, deviation);
   return deviation;
+}
+
+// ------------------------------------------------------------------ the face
+
+std::unique_ptr<QORPolygon2Surface> QORFuzzyFitSurfaceOnPolyMesh(QORGeoFactory* iFactory,
+                                                                 QORSoftwareConfiguration* iConfiguration,
+                                                                 QORIPolyMesh* iMesh, QORIPolyMesh* iBase,
+                                                                 double iTolerance, double iMost, double iShare,
+                                                                 QORVUXProgressBar* iProgress) {
+  constexpr int MostArcs = 16384;
+  std::unique_ptr<QORPolygon2Surface> fit(QORCreatePolygon2Surface(iFactory, QORTopData(iConfiguration), iMesh));
+  fit->SetBase(iBase);
+  fit->SetTolerance(iTolerance);
+  fit->SetSuccessRatio(iShare);
+  fit->SetMaxDeviation(iMost);
+  fit->SetMaxArcs(MostArcs);
+  if (iProgress) fit->SetProgress(iProgress);
+  return fit->Run() > 1 || !fit->GetResult() ? nullptr : std::move(fit);
 }
 
 QORBody* FuzzyFitting::Run(QORIPolyMesh* iMesh, QORIPolyMesh* iBase, double iTolerance, double iShare,
                            QORVUXProgressBar* iProgress) {
-  constexpr int MostArcs = 16384;
   constexpr double Reserve = 0.9;  // the face is measured at other places than it is fitted to
   QORBody* best = nullptr;
   // Faces that are far rougher than the details of a mesh may cross themselves or lack area. Finer ones then do better.
   for (const double tolerance : {iTolerance, iTolerance / 2}) {
-    const std::unique_ptr<QORPolygon2Surface> fit(
-        QORCreatePolygon2Surface(_factory, QORTopData(_configuration), iMesh));
-    fit->SetBase(iBase);
-    fit->SetTolerance(tolerance);
-    fit->SetSuccessRatio(std::min(iShare, 0.99));  // the last points are told by the deviation
-    fit->SetMaxDeviation(Reserve * _allowed * tolerance / iTolerance);
-    fit->SetMaxArcs(MostArcs);
-    if (iProgress) fit->SetProgress(iProgress);
-    if (fit->Run() > 1 || !fit->GetResult()) continue;
+    const auto fit = QORFuzzyFitSurfaceOnPolyMesh(_factory, _configuration, iMesh, iBase, tolerance,
+                                                  Reserve * _allowed * tolerance / iTolerance,
+                                                  std::min(iShare, 0.99),  // the last points are told by the deviation
+                                                  iProgress);
+    if (!fit) continue;
     const FuzzyDeviation deviation = QORFuzzyComputeMaxDeviation(*fit, _skin, _offset, _allowed);
     QORVUXOutput::GetOut() << "Fitted within " << tolerance << ": off by up to " << deviation.most << "\n";
     const bool isBetter = !best || deviation.GetShare() > _deviation.GetShare();
@@ -263,8 +283,10 @@ void WarnOfFuzzyDeviation(QORTopOperator& ioOperator, const FuzzyDeviation& iDev
   message->Release();
 }
 
-void ReportFuzzyResult(QORBody* iSkin, QORBody* iResult, QORVUXJournalList* ioJournal) {
-  if (!ioJournal) return;
+void QORFuzzyCreateResultBody(QORTopOperator& ioOperator, QORBody* iSkin, QORBody* iBody) {
+  ioOperator.SetResult(iBody);
+  QORVUXJournalList* const journal = ioOperator.GetJournal();
+  if (!journal) return;
   QORListPtrQORCell faces, edges;
   QORListPtrQORGeometry allFaces, border, ends;
   iSkin->GetCells(2, faces), iSkin->GetCells(1, edges);
@@ -281,9 +303,9 @@ void ReportFuzzyResult(QORBody* iSkin, QORBody* iResult, QORVUXJournalList* ioJo
   if (!border.Size()) border = ends = allFaces;
   for (int dimension : {2, 1, 0}) {
     QORListPtrQORCell made;
-    iResult->GetCells(dimension, made);
+    iBody->GetCells(dimension, made);
     for (QORCell* cell : made)
-      ioJournal->ReportCreation(dimension == 2 ? allFaces : dimension == 1 ? border : ends, cell);
+      journal->ReportCreation(dimension == 2 ? allFaces : dimension == 1 ? border : ends, cell);
   }
 }
 
@@ -313,10 +335,10 @@ void DumpFuzzyDeviation(QORVUXOutput& ioOut, const char* iOperator, double iAllo
         << Line;
 }
 
-FuzzyStep::FuzzyStep(QORTopOperator* iOperator, double iFrom, double iTo) {
-  QORVUXProgressBar* const whole = iOperator->RequireExtensible()->GetProgressBar();
-  _bar = whole ? whole->CreateChild(iFrom, iTo) : nullptr;
-}
+FuzzyStep::FuzzyStep(QORVUXProgressBar* iWhole, double iFrom, double iTo)
+    : _bar(iWhole ? iWhole->CreateChild(iFrom, iTo) : nullptr) {}
+FuzzyStep::FuzzyStep(QORTopOperator* iOperator, double iFrom, double iTo)
+    : FuzzyStep(iOperator->RequireExtensible()->GetProgressBar(), iFrom, iTo) {}
 FuzzyStep::~FuzzyStep() {
   if (!_bar) return;
   _bar->ForceComplete();

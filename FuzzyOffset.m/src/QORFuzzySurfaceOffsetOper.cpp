@@ -14,14 +14,6 @@ QORVUXImplementMetaClass(QORFuzzySurfaceOffsetOper, QORTopOperator);
 
 namespace {
 
-/// Lets faceted skins in where triangles are made of them.
-class FacetsAllowed : public QORExtTopOperator {
- public:
-  using QORExtTopOperator::QORExtTopOperator;
-  int Is_PolyInputs_Allowed() override { return allowed; }
-  int allowed = 0;
-};
-
 /// In debug mode a variable sets the type for all: 1 stands for the adaptive one.
 int ForcedType() {
   static const int type = [] {
@@ -37,9 +29,11 @@ int ForcedType() {
 static QORGeoFactory* FactoryOf(QORBody* iSkin) { return iSkin ? iSkin->GetFactory() : nullptr; }
 
 QORFuzzySurfaceOffsetOper::QORFuzzySurfaceOffsetOper(const QORTopData& iData, QORBody* iSkin)
-    : QORTopOperator(FactoryOf(iSkin), iData, QORBodyFreezeOn, new FacetsAllowed(FactoryOf(iSkin), iData)),
-      _work(std::make_unique<Work>(*this, iSkin)) {
-  if (ForcedType()) _work->type = QORFuzzySurfaceOffsetOperType(ForcedType()), _work->typeIsSet = true;
+    : QORTopOperator(FactoryOf(iSkin), iData, QORBodyFreezeOn, new QORFuzzySurfaceOffsetTopExt(iSkin, iData)),
+      _work(std::make_unique<Work>(*this, static_cast<QORFuzzySurfaceOffsetTopExt&>(Extension()), iSkin)) {
+  if (!ForcedType()) return;
+  _work->rough.SetTypeOfOperation(QORFuzzySurfaceOffsetOperType(ForcedType()));
+  _work->typeIsSet = true;
 }
 QORFuzzySurfaceOffsetOper::~QORFuzzySurfaceOffsetOper() = default;
 
@@ -54,8 +48,8 @@ void QORFuzzySurfaceOffsetOper::SetClientOffsetValue(double iOffset) {
 }
 void QORFuzzySurfaceOffsetOper::SetTypeOfOperation(QORFuzzySurfaceOffsetOperType iType) {
   if (ForcedType()) return;
-  _work->type = iType, _work->typeIsSet = true;
-  static_cast<FacetsAllowed&>(Extension()).allowed = iType != ExactRoughOffset;
+  _work->rough.SetTypeOfOperation(iType);
+  _work->typeIsSet = true;
 }
 void QORFuzzySurfaceOffsetOper::SetOrientation(unsigned char iAsSkin) { _work->asSkin = iAsSkin; }
 void QORFuzzySurfaceOffsetOper::SetSmoothOption(unsigned char iOn) { _work->smooths = iOn; }
@@ -134,7 +128,7 @@ void QORFuzzySurfaceOffsetOper::RequireDefinitionOfInputAndOutputObjects() {
 }
 
 void QORFuzzySurfaceOffsetOper::Describe(QORRecordFields& ioFields) {
-  short version = 2, type = short(_work->type), client = 0;
+  short version = 2, type = short(_work->rough.GetTypeOfOperation()), client = 0;
   ioFields("VUXRepVersion", version);
   ioFields.Length("Deviation", _work->deviation);
   ioFields("OffsetIsSet", _work->offsetIsSet);
@@ -158,13 +152,14 @@ void QORFuzzySurfaceOffsetOper::Dump(QORVUXOutput& ioOut) {
   const FuzzyShares shares = _work->GetShares();
   ioOut << "            Body initial = " << _work->skin->GetPersistentTag()
         << "\n**************** SURFACIC FUZZY OFFSET *****************\n";
-  if (_work->type != ExactRoughOffset) ioOut << "Polyhedral RoughOffset mode. No fitting. Polyhedral Result.\n";
+  if (_work->rough.GetTypeOfOperation() != ExactRoughOffset)
+    ioOut << "Polyhedral RoughOffset mode. No fitting. Polyhedral Result.\n";
   ioOut << " Input Data :\n =======\n _RespectInitOrientation = " << _work->asSkin
         << "\n _SmoothOption = " << _work->smooths << "\n _PercentOfSuccessInFit = " << _work->share
         << (_work->offsetIsSet ? "\n _ClientOffsetVal = " : "\n _ClientOffsetVal : NOT DEFINED -> default value = ")
         << _work->offset << "\n _ToleranceOverall = " << _work->deviation << "\n =====> Memory Guess Diag "
         << NameOfMemoryGuess(GetMemoryAllocationGuessDiag(GetSoftwareConfiguration(), _work->skin, _work->deviation,
-                                                          _work->offset, _work->type))
+                                                          _work->offset, _work->rough.GetTypeOfOperation()))
         << "\n Private Data (depending on input data and versionning level):\n ========\n Tessellation SAG: "
         << shares.sag << "\n Tessellation tolerance: " << shares.mesh
         << "\n Polyhedral fuzzy offset tolerance: " << shares.offset << "\n Voxel size: " << shares.cell

@@ -133,8 +133,7 @@ bool QORFuzzyTopoSimplifyOper::Work::TakeMiddle(const FuzzyMesh& iMesh, const Fu
   QORBody* const face = fitting.Run(middle, simple, iShares.fitting, 0.99, FuzzyStep(&_operator, 75, 100));
   CheckInterruption();
   if (!face) return false;
-  _operator.SetResult(face);
-  ReportFuzzyResult(skin, face, _operator.GetJournal());
+  QORFuzzyCreateResultBody(_operator, skin, face);
   measured = fitting.GetDeviation(), hasDeviation = true;
   if (lost > kFuzzyCrumbs) _operator.Warn(QORFuzzyFellApart);
   WarnOfFuzzyDeviation(_operator, measured);

@@ -58,17 +58,45 @@ void MakePoints(const ParallelPlace& iPlace, std::vector<ParallelResult>& ioResu
 /// All in one body with one journal.
 std::vector<ParallelResult> MergeResults(const ParallelPlace& iPlace, std::vector<ParallelResult> iResults);
 
-/// Makes parallels of other kinds in place of those that are missing. They may leave the support, whose border faces
-/// then go on.
+/// A parallel made by itself, not in a row.
+class QORAutoParFallbackParallel {
+ public:
+  explicit QORAutoParFallbackParallel(const ParallelPlace& iPlace,
+                                      const QORAutoParallelFallback& iSpec = QORAutoParallelFallback())
+      : _place(iPlace), _spec(iSpec) {}
+  virtual ~QORAutoParFallbackParallel() = default;
+  void SetEndsAtBorders() { _endsAtBorders = true; }  // preset: it leaves the support, whose border faces then go on
+  /// Without a body where there is none. An operator gets the reasons as warnings.
+  ParallelResult Compute(double iDistance, QORTopOperator* ioToTell = nullptr) const;
+
+ private:
+  virtual QORDistanceTool* CreateDistanceTool(const ParallelPlace& iPlace, short iSide, QORLaw* iLaw) const = 0;
+  const ParallelPlace& _place;
+  QORAutoParallelFallback _spec;
+  bool _endsAtBorders = false;
+};
+
+/// At a distance through space.
+class QORAutoParEuclidianFallback : public QORAutoParFallbackParallel {
+  using QORAutoParFallbackParallel::QORAutoParFallbackParallel;
+  QORDistanceTool* CreateDistanceTool(const ParallelPlace& iPlace, short iSide, QORLaw* iLaw) const override;
+};
+/// At a distance over the faces.
+class QORAutoParGeodesicFallback : public QORAutoParFallbackParallel {
+  using QORAutoParFallbackParallel::QORAutoParFallbackParallel;
+  QORDistanceTool* CreateDistanceTool(const ParallelPlace& iPlace, short iSide, QORLaw* iLaw) const override;
+};
+
+/// Makes parallels of other kinds in place of those that are missing.
 class QORAutoParFallbackBuilder {
  public:
   /// The caller's kinds: the first one that works is taken.
-  QORAutoParFallbackBuilder(const ParallelPlace& iPlace, const QORListPtrQORAutoParallelFallback& iSpecs)
-      : _place(iPlace), _specs(iSpecs) {}
+  QORAutoParFallbackBuilder(const ParallelPlace& iPlace, const QORListPtrQORAutoParallelFallback& iSpecs) {
+    CreateFallbacks(iPlace, iSpecs);
+  }
   void Run(const ParallelPlan& iPlan, std::vector<ParallelResult>& ioResults) const;
 
  private:
-  ParallelResult Make(double iDistance) const;
-  const ParallelPlace& _place;
-  const QORListPtrQORAutoParallelFallback& _specs;
+  void CreateFallbacks(const ParallelPlace& iPlace, const QORListPtrQORAutoParallelFallback& iSpecs);
+  std::vector<std::unique_ptr<QORAutoParFallbackParallel>> _kinds;
 };

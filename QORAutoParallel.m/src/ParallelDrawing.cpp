@@ -110,35 +110,6 @@ void Throw(const ParallelPlace& iPlace, ParallelResult& ioWire) {
   ioWire.isProjected = true;
 }
 
-enum AtBorders { LeavesSupport, EndsAtBorders };
-ParallelResult MakeOne(const ParallelPlace& iPlace, double iDistance, const QORAutoParallelFallback& iSpec,
-                       AtBorders iAtBorders, QORTopOperator* ioToTell = nullptr) {
-  const QORTopData& data = iPlace.data;
-  QORLaw* const law = iPlace.factory->CreateConstantLaw(std::abs(iDistance));
-  const short side = short(iPlace.distance->GetSide() * iDistance > 0 ? 1 : -1);
-  const std::unique_ptr<QORDistanceTool> distance(
-      iSpec.GetType() == 1 ? QORCreateTopGeodesicDistanceTool(iPlace.factory, data, side, law)
-                           : QORCreateTopEuclidianDistanceTool(iPlace.factory, data, side, law));
-  if (iSpec.GetDeviation() >= 0) distance->SetDeviation(iSpec.GetDeviation());
-  distance->SetSmoothing(iSpec.GetSmoothing());
-  ParallelResult result;
-  result.journal = std::make_unique<QORVUXJournalList>(data.GetSoftwareConfiguration());
-  const std::unique_ptr<QORExtrapolParallelTool> tool(
-      CreateExtrapolParallelTool(iPlace.factory, QORTopData(data.GetSoftwareConfiguration(), result.journal.get()),
-                                 distance.get(), iPlace.support, iAtBorders == LeavesSupport));
-  const std::unique_ptr<QORTopParallel> parallel(QORCreateTopParallel(tool.get(), iPlace.guide));
-  parallel->SetEndsAtBorders(iAtBorders == EndsAtBorders);
-  const std::unique_ptr<QORError> error = QORTry([&] { parallel->Run(); });
-  if (!error) result.body = parallel->GetResult();
-  iPlace.factory->Remove(law);
-  if (const auto* const located = dynamic_cast<const QORTopOpInError*>(error.get()); located && ioToTell) {
-    QORListPtrQORVUXDiagnosis reasons;
-    located->GetDiagnosisList(reasons);
-    for (QORVUXDiagnosis* reason : reasons) ioToTell->AppendWarning(reason), reason->Release();
-  }
-  return result;
-}
-
 /// Samples along the guide decide: a hole that only a few of them miss may be crossed.
 bool CutsTheMiddle(const QORTopParallelRow::Gap& iGap, double iSample) { return iGap.length >= 3 * iSample; }
 
@@ -155,9 +126,9 @@ void DrawParallels(const ParallelPlace& iPlace, QORBody* iGuide, const ParallelP
   }
   if (lines.empty()) return;
   if (iPlace.distance->GetType() == QORDistanceTool::QOREuclidian) {
-    QORAutoParallelFallback throughSpace;
-    for (int rank : ranks)
-      ioResults[rank] = MakeOne(iPlace, iPlan.distances[rank], throughSpace, EndsAtBorders, &ioCaller);
+    QORAutoParEuclidianFallback throughSpace(iPlace);
+    throughSpace.SetEndsAtBorders();
+    for (int rank : ranks) ioResults[rank] = throughSpace.Compute(iPlan.distances[rank], &ioCaller);
     return;
   }
   const std::unique_ptr<QORTopParallelRow> row(
@@ -243,18 +214,52 @@ std::vector<ParallelResult> MergeResults(const ParallelPlace& iPlace, std::vecto
 
 // ---------------------------------------------------------------- other kinds
 
-void QORAutoParFallbackBuilder::Run(const ParallelPlan& iPlan, std::vector<ParallelResult>& ioResults) const {
-  for (size_t i = 0; i < ioResults.size(); i++) {
-    if (ioResults[i].body) continue;
-    ParallelResult other = Make(iPlan.distances[i]);
-    if (other.body) ioResults[i] = std::move(other);
+QORDistanceTool* QORAutoParEuclidianFallback::CreateDistanceTool(const ParallelPlace& iPlace, short iSide,
+                                                                 QORLaw* iLaw) const {
+  return QORCreateTopEuclidianDistanceTool(iPlace.factory, iPlace.data, iSide, iLaw);
+}
+QORDistanceTool* QORAutoParGeodesicFallback::CreateDistanceTool(const ParallelPlace& iPlace, short iSide,
+                                                                QORLaw* iLaw) const {
+  return QORCreateTopGeodesicDistanceTool(iPlace.factory, iPlace.data, iSide, iLaw);
+}
+
+ParallelResult QORAutoParFallbackParallel::Compute(double iDistance, QORTopOperator* ioToTell) const {
+  QORLaw* const law = _place.factory->CreateConstantLaw(std::abs(iDistance));
+  const short side = short(_place.distance->GetSide() * iDistance > 0 ? 1 : -1);
+  const std::unique_ptr<QORDistanceTool> distance(CreateDistanceTool(_place, side, law));
+  if (_spec.GetDeviation() >= 0) distance->SetDeviation(_spec.GetDeviation());
+  distance->SetSmoothing(_spec.GetSmoothing());
+  ParallelResult result;
+  QORSoftwareConfiguration* const configuration = _place.data.GetSoftwareConfiguration();
+  result.journal = std::make_unique<QORVUXJournalList>(configuration);
+  const std::unique_ptr<QORExtrapolParallelTool> tool(
+      CreateExtrapolParallelTool(_place.factory, QORTopData(configuration, result.journal.get()), distance.get(),
+                                 _place.support, !_endsAtBorders));
+  const std::unique_ptr<QORTopParallel> parallel(QORCreateTopParallel(tool.get(), _place.guide));
+  parallel->SetEndsAtBorders(_endsAtBorders);
+  const std::unique_ptr<QORError> error = QORTry([&] { parallel->Run(); });
+  if (!error) result.body = parallel->GetResult();
+  _place.factory->Remove(law);
+  if (const auto* const located = dynamic_cast<const QORTopOpInError*>(error.get()); located && ioToTell) {
+    QORListPtrQORVUXDiagnosis reasons;
+    located->GetDiagnosisList(reasons);
+    for (QORVUXDiagnosis* reason : reasons) ioToTell->AppendWarning(reason), reason->Release();
+  }
+  return result;
+}
+
+void QORAutoParFallbackBuilder::CreateFallbacks(const ParallelPlace& iPlace,
+                                                const QORListPtrQORAutoParallelFallback& iSpecs) {
+  for (const QORAutoParallelFallback* spec : iSpecs) {
+    if (spec && spec->GetType() == 0) _kinds.push_back(std::make_unique<QORAutoParEuclidianFallback>(iPlace, *spec));
+    if (spec && spec->GetType() == 1) _kinds.push_back(std::make_unique<QORAutoParGeodesicFallback>(iPlace, *spec));
   }
 }
 
-ParallelResult QORAutoParFallbackBuilder::Make(double iDistance) const {
-  for (const QORAutoParallelFallback* spec : _specs) {
-    if (!spec || spec->GetType() < 0 || spec->GetType() > 1) continue;
-    if (ParallelResult result = MakeOne(_place, iDistance, *spec, LeavesSupport); result.body) return result;
-  }
-  return {};
+void QORAutoParFallbackBuilder::Run(const ParallelPlan& iPlan, std::vector<ParallelResult>& ioResults) const {
+  for (size_t i = 0; i < ioResults.size(); i++)
+    for (size_t k = 0; k < _kinds.size() && !ioResults[i].body; k++) {
+      ParallelResult other = _kinds[k]->Compute(iPlan.distances[i]);
+      if (other.body) ioResults[i] = std::move(other);
+    }
 }

@@ -16,18 +16,20 @@ class QORWallThicknessAnalysisDomain : public QOROracleObject {
   virtual long Accept(QORWallThicknessAnalysisMethod& ioMethod) = 0;
 };
 
+using QORWallThicknessVolumeList = std::vector<std::unique_ptr<QORWallThicknessVolume>>;
+
 class QORWallThicknessGlobalAnalysisDomain : public QORWallThicknessAnalysisDomain {
  public:
-  using Volumes = std::vector<std::unique_ptr<QORWallThicknessVolume>>;
-  QORWallThicknessGlobalAnalysisDomain(QORTopOracle* iOracle, Volumes iVolumes, double iSag, double iMaxLength)
+  QORWallThicknessGlobalAnalysisDomain(QORTopOracle* iOracle, QORWallThicknessVolumeList iVolumes, double iSag,
+                                       double iMaxLength)
       : QORWallThicknessAnalysisDomain(iOracle), _volumes(std::move(iVolumes)), _sag(iSag), _maxLength(iMaxLength) {}
   long Accept(QORWallThicknessAnalysisMethod& ioMethod) override;
-  const Volumes& GetVolumes() const { return _volumes; }
+  const QORWallThicknessVolumeList& GetVolumes() const { return _volumes; }
   double GetSag() const { return _sag; }              // of the meshes that are measured on
   double GetMaxLength() const { return _maxLength; }  // of their sides; no limit when it is not positive
 
  private:
-  Volumes _volumes;
+  QORWallThicknessVolumeList _volumes;
   double _sag, _maxLength;
 };
 

@@ -24,9 +24,6 @@ class QORExport QORWallThicknessCollidablePolyhedron : public QOROracleObject {
   QORVUXDeclareMetaClass(QORWallThicknessCollidablePolyhedron);
 
  public:
-  /// Null when the faces cannot be meshed. The caller deletes it.
-  static QORWallThicknessCollidablePolyhedron* New(QORTopOracle* iOracle, const QORWallThicknessCells& iCells,
-                                                   const QORWallThicknessFrontierSupportSet& iSet, double iSag);
   ~QORWallThicknessCollidablePolyhedron() override;
   struct Wall {
     QORWallThicknessFace* face;
@@ -44,8 +41,8 @@ class QORExport QORWallThicknessCollidablePolyhedron : public QOROracleObject {
   void GetPlace(int iTriangle, const QORMathPoint& iPoint, double& oU, double& oV) const;
 
  private:
+  friend class QORWallThicknessCollidablePolyhedronBuilder;
   QORWallThicknessCollidablePolyhedron(QORTopOracle* iOracle, double iSag) : QOROracleObject(iOracle), _sag(iSag) {}
-  void Fill(const QORCldPolygon& iPolygon, const QORWallThicknessCells& iCells);
   struct Corners {
     float u[3], v[3];
   };
@@ -56,4 +53,20 @@ class QORExport QORWallThicknessCollidablePolyhedron : public QOROracleObject {
   std::vector<Wall> _walls;      // by triangle
   std::vector<Corners> _places;  // the same; only round walls need them
   std::unique_ptr<QORTriangleTree> _tree;
+};
+
+/// Meshes the faces of a volume.
+class QORWallThicknessCollidablePolyhedronBuilder : public QOROracleObject {
+ public:
+  QORWallThicknessCollidablePolyhedronBuilder(QORTopOracle* iOracle, const QORWallThicknessCells& iCells, double iSag)
+      : QOROracleObject(iOracle), _cells(iCells), _sag(iSag) {}
+  /// Null when the faces cannot be meshed. The caller deletes it.
+  QORWallThicknessCollidablePolyhedron* Build(const QORWallThicknessFrontierSupportSet& iSet);
+
+ private:
+  QORBody* MakeBody(const QORWallThicknessFrontierSupportSet& iSet) const;
+  void Fill(const QORCldPolygon& iPolygon, QORWallThicknessCollidablePolyhedron& oWalls) const;
+
+  const QORWallThicknessCells& _cells;
+  double _sag;
 };

@@ -5,6 +5,17 @@
 
 struct QORWallThicknessMeasure;
 
+/// Which faces touch each other, by their numbers in the support set, and how: 0 smooth, 1 sharp and convex, -1
+/// concave.
+class QORWallThicknessSupportGraph {
+ public:
+  void Connect(const QORWallThicknessFace* iA, const QORWallThicknessFace* iB, int iValue);  // the first time counts
+  const int* FindContact(const QORWallThicknessFace* iA, const QORWallThicknessFace* iB) const;  // null: none
+
+ private:
+  std::unordered_map<uint64_t, int> _contacts;  // by both numbers
+};
+
 /// The faces of a volume, how they touch each other, and one body for each smooth component of them.
 class QORExport QORWallThicknessFrontierSupportSet : public QOROracleObject {
   QORVUXDeclareMetaClass(QORWallThicknessFrontierSupportSet);
@@ -35,6 +46,6 @@ class QORExport QORWallThicknessFrontierSupportSet : public QOROracleObject {
 
   const QORWallThicknessCells& _cells;
   QORWallThicknessFaceList _faces;
-  std::unordered_map<uint64_t, int> _contacts;  // by two support indexes: 0 smooth, 1 sharp and convex, -1 concave
+  QORWallThicknessSupportGraph _graph;
   QORListPtrQORBody _bodies;
 };

@@ -21,7 +21,7 @@ long QORWallThicknessGlobalAnalysisDomain::Accept(QORWallThicknessAnalysisMethod
 
 std::unique_ptr<QORWallThicknessGlobalAnalysisDomain> QORWallThicknessAnalysisDomainFactory::NewGlobalAnalysisDomain(
     QORBody* iBody) {
-  QORWallThicknessGlobalAnalysisDomain::Volumes volumes;
+  QORWallThicknessVolumeList volumes;
   QORListPtrQORShell skins;
   for (int i = 1; i <= iBody->GetNbDomains(); i++) {
     QORDomain* domain = iBody->GetDomain(i);

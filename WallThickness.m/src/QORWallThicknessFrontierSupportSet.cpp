@@ -34,15 +34,25 @@ static uint64_t KeyOf(const QORWallThicknessFace* iA, const QORWallThicknessFace
   return uint64_t(low) << 32 | uint64_t(high);
 }
 
+void QORWallThicknessSupportGraph::Connect(const QORWallThicknessFace* iA, const QORWallThicknessFace* iB, int iValue) {
+  _contacts.try_emplace(KeyOf(iA, iB), iValue);
+}
+
+const int* QORWallThicknessSupportGraph::FindContact(const QORWallThicknessFace* iA,
+                                                     const QORWallThicknessFace* iB) const {
+  const auto contact = _contacts.find(KeyOf(iA, iB));
+  return contact == _contacts.end() ? nullptr : &contact->second;
+}
+
 bool QORWallThicknessFrontierSupportSet::AreNeighbours(const QORWallThicknessFace* iA,
                                                        const QORWallThicknessFace* iB) const {
-  return _contacts.count(KeyOf(iA, iB));
+  return _graph.FindContact(iA, iB);
 }
 
 bool QORWallThicknessFrontierSupportSet::IsSharpBetween(const QORWallThicknessFace* iA,
                                                         const QORWallThicknessFace* iB) const {
-  const auto contact = _contacts.find(KeyOf(iA, iB));
-  return contact != _contacts.end() && contact->second == 1;
+  const int* const contact = _graph.FindContact(iA, iB);
+  return contact && *contact == 1;
 }
 
 bool QORWallThicknessFrontierSupportSet::IsFrontierBetween(const QORWallThicknessFace* iA,
@@ -92,13 +102,12 @@ void QORWallThicknessFrontierSupportSet::GatherContacts(const QORListPtrQORShell
   for (QORShell* shell : iShells) shell->GetCells(1, edges), shell->GetCells(0, vertices);
   for (QORCell* edge : edges) {
     const QORWallThicknessEdgeAttribute& contact = *QORVUXCheck(_cells.FindEdge(edge));
-    if (contact.first && contact.second)
-      _contacts.try_emplace(KeyOf(contact.first, contact.second), contact.GetFrontier());
+    if (contact.first && contact.second) _graph.Connect(contact.first, contact.second, contact.GetFrontier());
   }
   for (QORCell* vertex : vertices) {
     const auto& [faces, value] = *QORVUXCheck(_cells.FindVertex(vertex));
     for (int i = 1; i <= faces.Size(); i++)
-      for (int j = i + 1; j <= faces.Size(); j++) _contacts.try_emplace(KeyOf(faces[i], faces[j]), value);
+      for (int j = i + 1; j <= faces.Size(); j++) _graph.Connect(faces[i], faces[j], value);
   }
 }
 

@@ -128,7 +128,7 @@ long QORWallThicknessVolume::GetSupportsAndCollidable(double iSag, QORWallThickn
                                                       QORWallThicknessCollidablePolyhedron*& oCollidable) {
   if (!_supports) _supports.reset(QORWallThicknessFrontierSupportSet::New(GetOracle(), _cells, _shells));
   if (!_collidable && _supports)
-    _collidable.reset(QORWallThicknessCollidablePolyhedron::New(GetOracle(), _cells, *_supports, iSag));
+    _collidable.reset(QORWallThicknessCollidablePolyhedronBuilder(GetOracle(), _cells, iSag).Build(*_supports));
   oSupports = _supports.get();
   oCollidable = _collidable.get();
   return oSupports && oCollidable ? S_OK : E_FAIL;
