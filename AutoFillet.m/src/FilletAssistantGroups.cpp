@@ -118,34 +118,43 @@ static bool IsPlanar(QORFace* iFace) { return dynamic_cast<QORPlane*>(iFace->Get
 /// In ten-thousandths, so that nearly equal ones are equal.
 static int ShareOf(long iCount, size_t iAll) { return iAll ? int(10000 * iCount / long(iAll)) : 0; }
 
-std::vector<size_t> SortByGrade(const std::vector<Groups>& iSets) {
-  struct Grade {
-    int coupledNeighbours, planes, convexLinks, coupledLinks, faces;
-    size_t rank;
-    auto operator<=>(const Grade&) const = default;
-  };
-  std::vector<Grade> grades;
-  for (const Groups& groups : iSets) {
-    const FilletAssistantLinkSet links(groups);
-    const Links coupled = links.GetCoupled();
-    std::unordered_set<const Group*> neighbours;
-    for (const Link* link : coupled)
-      for (const Group* end : link->GetGroups())
-        if (std::ranges::find(groups, end) == groups.end()) neighbours.insert(end);
-    std::unordered_set<QORFace*> faces;
-    for (const Group* group : groups) {
-      QORListPtrQORFace own;
-      group->GetFaces(own);
-      faces.insert(own.begin(), own.end());
-    }
-    const auto isConvex = [](const Link* link) { return link->GetType() == Link::Convex; };
-    grades.push_back({int(neighbours.size()), ShareOf(std::ranges::count_if(faces, IsPlanar), faces.size()),
-                      ShareOf(std::ranges::count_if(links.GetInner(), isConvex), links.GetInner().size()),
-                      int(coupled.size()), int(faces.size()), grades.size()});
+namespace {
+
+/// What decides the order of some groups, the weightiest first.
+struct QORFilletAssistantGroupGrade {
+  QORFilletAssistantGroupGrade(const Groups& iGroups, size_t iRank);
+  auto operator<=>(const QORFilletAssistantGroupGrade&) const = default;
+  int coupledNeighbours, planes, convexLinks, coupledLinks, faces;
+  size_t rank;
+};
+
+QORFilletAssistantGroupGrade::QORFilletAssistantGroupGrade(const Groups& iGroups, size_t iRank) : rank(iRank) {
+  const FilletAssistantLinkSet links(iGroups);
+  const Links coupled = links.GetCoupled();
+  std::unordered_set<const Group*> neighbours;
+  for (const Link* link : coupled)
+    for (const Group* end : link->GetGroups())
+      if (std::ranges::find(iGroups, end) == iGroups.end()) neighbours.insert(end);
+  std::unordered_set<QORFace*> all;
+  for (const Group* group : iGroups) {
+    QORListPtrQORFace own;
+    group->GetFaces(own);
+    all.insert(own.begin(), own.end());
   }
+  const auto isConvex = [](const Link* link) { return link->GetType() == Link::Convex; };
+  coupledNeighbours = int(neighbours.size()), coupledLinks = int(coupled.size()), faces = int(all.size());
+  planes = ShareOf(std::ranges::count_if(all, IsPlanar), all.size());
+  convexLinks = ShareOf(std::ranges::count_if(links.GetInner(), isConvex), links.GetInner().size());
+}
+
+}  // namespace
+
+std::vector<size_t> SortByGrade(const std::vector<Groups>& iSets) {
+  std::vector<QORFilletAssistantGroupGrade> grades;
+  for (const Groups& groups : iSets) grades.emplace_back(groups, grades.size());
   std::ranges::sort(grades, std::greater());
   std::vector<size_t> ranks;
-  for (const Grade& grade : grades) ranks.push_back(grade.rank);
+  for (const QORFilletAssistantGroupGrade& grade : grades) ranks.push_back(grade.rank);
   return ranks;
 }
 

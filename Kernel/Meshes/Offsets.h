@@ -16,7 +16,8 @@ class QORExport QORPolyMeshOffset {
   /// Details smaller than the cell are lost.
   QORPolyMeshOffset(QORIPolyMesh* iMesh, QORIPolyMesh* oSkin, double iDistance, double iCell);
   virtual ~QORPolyMeshOffset();
-  int GetDepth() const;  // the space round the mesh is 2 ^ depth cells wide
+  int GetDepth() const;    // the space round the mesh is 2 ^ depth cells wide
+  double GetCell() const;  // finer than the one given where the distance asks for it
   // Instead of a skin on one side, both with triangles that face outwards:
   void SetEnvelopeMode();      // a closed skin right round the mesh
   void SetThickSurfaceMode();  // a closed skin round all between the mesh and the offset

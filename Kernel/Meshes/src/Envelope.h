@@ -15,6 +15,7 @@ class QOREnvelope {
   /// The distance is positive towards the normals of the triangles. Details smaller than a cell are lost.
   QOREnvelope(const QORIPolyMesh& iMesh, double iDistance, double iCell, Part iPart = OneSide);
   int GetDepth() const;  // the space round the mesh is 2 ^ depth cells wide
+  double GetCell() const { return _cell; }  // finer than the one given where the distance asks for it
   /// The triangles are appended. They face as those of the mesh, those of closed skins to the outside.
   QORNarrowGrid::Result Run(QORIPolyMesh& ioSkin, QORVUXProgressBar* iProgress) const;
   /// How far the triangles of such a skin are off at most, between their corners too.

@@ -21,6 +21,7 @@ QORPolyMeshOffset::QORPolyMeshOffset(QORIPolyMesh* iMesh, QORIPolyMesh* oSkin, d
 QORPolyMeshOffset::~QORPolyMeshOffset() = default;
 
 int QORPolyMeshOffset::GetDepth() const { return _envelope->GetDepth(); }
+double QORPolyMeshOffset::GetCell() const { return _envelope->GetCell(); }
 
 void QORPolyMeshOffset::SetEnvelopeMode() {
   _envelope = std::make_unique<QOREnvelope>(*_mesh, _distance, _cell, QOREnvelope::Whole);

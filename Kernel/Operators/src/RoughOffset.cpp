@@ -89,9 +89,11 @@ long QORIPGMPolyhedralRoughOffset::CheckInput(double iDeviation, int& oLevel, in
 }
 
 /// Coarse cells first: on plane and gently curved ground they do as well. Sharp corners may ask for finer ones than the
-/// deviation does.
+/// deviation does. Where folds of the skin touch each other, no cells are fine enough: then they end when they no
+/// longer help.
 int QORIPGMPolyhedralRoughOffset::RunOperator() {
   constexpr int FirstLevel = 5, MostFiner = 2;
+  constexpr double Helps = 0.8;  // finer cells halve what they can make better at all
   _largestDeviation = 0;
   QORVUXProgressBar* const progress = Extension().GetProgressBar();
   return QORRunAlgorithm(
@@ -107,10 +109,13 @@ int QORIPGMPolyhedralRoughOffset::RunOperator() {
         const bool isSolid = _mode != Skin || volumes > 0;
         const Mesh skin = EmptyMesh();
         std::optional<QORShapeOutcome> known;  // sound, but beyond the deviation
+        double lastCell = 0;
         for (int level = std::min(FirstLevel, asked);; level++) {
           QORPolyMeshOffset offset(mesh, skin, -_offset, GetWidth() / std::ldexp(1, level));  // triangles look outwards
           if (_mode == Envelope) offset.SetEnvelopeMode();
           if (_mode == ThickSurface) offset.SetThickSurfaceMode();
+          if (level < last && offset.GetCell() == lastCell) continue;  // as of thin ones on several levels
+          lastCell = offset.GetCell();
           offset.SetCallback(progress);
           const long result = offset.Run();
           run.Poll();
@@ -124,9 +129,11 @@ int QORIPGMPolyhedralRoughOffset::RunOperator() {
           const double deviation = offset.MeasureDeviation(*skin);
           try {
             const std::vector<int> oneSide(skin->GetMaxTriangle() + 1);
-            known = MakeOutcome(run.GetShape(_body), *skin, _mode == Skin ? oneSide : offset.FindSides(*skin), isSolid);
-            _largestDeviation = deviation;
-            if (level >= last || deviation <= _deviation) return *known;
+            QORShapeOutcome made =
+                MakeOutcome(run.GetShape(_body), *skin, _mode == Skin ? oneSide : offset.FindSides(*skin), isSolid);
+            const bool helps = !known || deviation < Helps * _largestDeviation;
+            if (!known || deviation < _largestDeviation) known = std::move(made), _largestDeviation = deviation;
+            if (level >= last || _largestDeviation <= _deviation || !helps) return *known;
           } catch (const Standard_Failure& failure) {  // sheets that are farther apart than the cells may touch
             QORPassOnMishap(failure);
             if (level >= last && !known) throw;
