@@ -239,10 +239,11 @@ std::string Trial::Misplaced(QORBody* iMoved, double iOutwards) {
       points.push_back({point.X(), point.Y(), point.Z()});
       areNear.push_back(isNear);
     }
-  const std::vector<bool> found = Measures::AreInside(iMoved, points);
+  // Across a crevice or a thin wall the way comes out on the other side of the border.
+  const std::vector<bool> found = Measures::AreInside(iMoved, points), before = Measures::AreInside(_part, points);
   int near = 0, far = 0;
   for (size_t i = 0; i < found.size(); i++)
-    if (found[i] != (areNear[i] == (iOutwards > 0))) (areNear[i] ? near : far)++;
+    if (before[i] == (iOutwards < 0) && found[i] != (areNear[i] == (iOutwards > 0))) (areNear[i] ? near : far)++;
   // A sharp corner reaches farther than the distance; more than a few such points are none.
   if (!near && far * 100 <= int(found.size())) return "";
   return std::to_string(near) + " points are too near, " + std::to_string(far) + " too far";

@@ -12,6 +12,7 @@
 #include "Operators/Domains.h"
 #include "Operators/Split.h"
 #include "Support/AsSplines.h"
+#include "Support/Crevices.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -178,6 +179,38 @@ double VolumeOfMovedBar() {
   return left + (end - rightWall) * (tip - 1) / 2;
 }
 
+// The square root of r² - h², and (2 + that)², summed from 0 on.
+double Round(double iRadius, double iHeight) {
+  return 0.5 * (iHeight * std::sqrt(std::max(0., iRadius * iRadius - iHeight * iHeight)) +
+                iRadius * iRadius * std::asin(iHeight / iRadius));
+}
+double RoundTwoOff(double iRadius, double iHeight) {
+  return 4 * iHeight + 4 * Round(iRadius, iHeight) + iRadius * iRadius * iHeight - std::pow(iHeight, 3) / 3;
+}
+
+// The plate rises into the rounding, so that the crevice between them gets shorter.
+double VolumeOfGrownPost(double iWay) {
+  const double round = 1 + iWay;
+  return std::pow(20 + 2 * iWay, 2) * (5 + 2 * iWay) + pi * RoundTwoOff(round, 1 - iWay) +
+         pi * std::pow(2 + round, 2) * (5 + iWay);
+}
+
+// Plate and rounding leave each other: a wall between them stands nearer to the axis by the way, and meets the inner
+// side of the round tube.
+double VolumeOfShrunkPost(double iWay) {
+  const double round = 1 - iWay, end = std::sqrt(round * round - iWay * iWay);
+  return std::pow(20 - 2 * iWay, 2) * (5 - 2 * iWay) + pi * std::pow(2 - iWay, 2) * (1 - end + iWay) +
+         8 * pi * (Round(round, round) - Round(round, end)) + pi * RoundTwoOff(round, end) +
+         pi * std::pow(2 + round, 2) * (5 - iWay);
+}
+
+// Two roundings, each upright where the other one ends: the same in a section through the bar.
+double VolumeOfGrownBar(double iWay) {
+  const double rise = 1 - iWay;
+  return (20 + 2 * iWay) *
+         ((20 + 2 * iWay) * (5 + 2 * iWay) + 6 * rise + 2 * Round(1 + iWay, rise) + (8 + 2 * iWay) * (2 + iWay));
+}
+
 class SolidOffset : public testing::TestWithParam<SolidCase> {};
 
 TEST_P(SolidOffset, HasTheExactVolume) {
@@ -327,6 +360,11 @@ INSTANTIATE_TEST_SUITE_P(
                   22. * 22 * 12 - std::pow(3 - std::sqrt(2.69) - std::sqrt(3.56) / 2, 3) / 3},
         SolidCase{"WallLeavesWiderBore", WallAtWiderBore, -1, VolumeOfMovedJaws()},
         SolidCase{"BoreComesNearRim", DiscWithBoreBesideItsRim, 0.7, VolumeOfMovedDisc()},
+        SolidCase{"CreviceRoundAPostCloses", Shapes::PostWithRoundedFoot, -0.3, VolumeOfGrownPost(0.3)},
+        SolidCase{"CreviceRoundAPostOpens", Shapes::PostWithRoundedFoot, 0.1, VolumeOfShrunkPost(0.1)},
+        SolidCase{"CrevicesBesideABarClose", Shapes::BarWithRoundedFoot, -0.3, VolumeOfGrownBar(0.3)},
+        SolidCase{"PocketAsDeepAsTheResolution", Shapes::BoxWithFaintPocket, -0.2,
+                  std::pow(10.4, 3) - 3.6 * 3.6 * 0.001},
         // The hole of radius 1 closes.
         SolidCase{"Tube", [](QORGeoFactory* f) { return Shapes::Tube(f, 5, 1, 10); }, -1.5, pi * 6.5 * 6.5 * 13}),
     [](auto& info) { return info.param.name; });

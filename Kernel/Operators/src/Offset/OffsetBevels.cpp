@@ -35,6 +35,11 @@ bool Model::IsParted(int iEdge, bool iMisses) const {
     gp_Vec along;
     edge.guide->D1(std::lerp(edge.first, edge.last, share), place, along);
     const gp_Vec normal = first.NormalNear(place), other = second.NormalNear(place);
+    if (const auto cusp = CuspAt(iEdge, place)) {
+      if (!cusp->parts) return false;
+      parted = true;
+      continue;
+    }
     if ((normal + other).Magnitude() < kLeastSum || (normal - other).Magnitude() < kLeastTurn) return false;
     const gp_Vec inward = normal.Crossed(forward ? along : -along);
     if ((other * inward) * first.distance > 0) return false;
@@ -43,19 +48,24 @@ bool Model::IsParted(int iEdge, bool iMisses) const {
   return parted;
 }
 
-// With the mean of both normals.
-Handle(Geom_Surface) Model::BevelAbove(const Edge& iEdge) const {
-  const auto up = [&](const gp_Pnt& place) { return NormalOn(iEdge, place); };
-  return RuledAlong(iEdge, {up, faces[iEdge.faces[0]].on.distance, kReach * _most, kReach * _most});
+// The mean of both normals, where there is one.
+gp_Vec Model::WayOut(int iEdge, const gp_Pnt& iPlace) const {
+  const auto cusp = CuspAt(iEdge, iPlace);
+  return cusp ? cusp->out : NormalOn(edges[iEdge], iPlace);
+}
+
+Handle(Geom_Surface) Model::BevelAbove(int iEdge) const {
+  const auto up = [&](const gp_Pnt& place) { return WayOut(iEdge, place); };
+  return RuledAlong(edges[iEdge], {up, faces[edges[iEdge].faces[0]].on.distance, kReach * _most, kReach * _most});
 }
 
 // A face with two edges stands in place of the old one. Its ends open where the corners there are split.
 void Model::AddBevel(int iEdge) {
-  const Handle(Geom_Surface) surface = BevelAbove(edges[iEdge]);
+  const Handle(Geom_Surface) surface = BevelAbove(iEdge);
   const int bevel = faces.size(), added = edges.size(), second = edges[iEdge].faces[1];
   const gp_Pnt middle = edges[iEdge].guide->Value(0.5 * (edges[iEdge].first + edges[iEdge].last));
   Face face(Carrier(surface, 1));
-  if (face.on.NormalNear(middle) * NormalOn(edges[iEdge], middle) < 0) face.on.side = -1;
+  if (face.on.NormalNear(middle) * WayOut(iEdge, middle) < 0) face.on.side = -1;
   face.bevel = true;
   face.guide = faces[edges[iEdge].faces[0]].guide || faces[second].guide;
   face.border = edges[iEdge].origins[0];

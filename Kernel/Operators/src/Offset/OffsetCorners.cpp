@@ -94,7 +94,7 @@ bool Model::StepAlong(const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) const
 // Moves the point to its distance from all faces. Across smooth edges these leave a direction free: there it stays in
 // the plane of the edge's normal and tangent. Returns what is missing at the worst face.
 double Model::Meet(const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) const {
-  gp_Pnt point = ioPoint;
+  gp_Pnt point = StartFor(iCorner, iVertex, ioPoint);
   const double gap = Meet(iCorner, iVertex, kUsualFree, point);
   if (gap < kTight * _most && iVertex >= 0) MeetNearer(iCorner, iVertex, point);
   if (gap > kTight * _most && iVertex >= 0)

@@ -68,6 +68,7 @@ Model::Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance, double iLe
   _read = edges.size();
   OpenPinches();
   CutWhereTurned();
+  FindCusps();
 }
 
 // Each edge has two ends: a ring would need a seam beside it.

@@ -11,6 +11,8 @@
 //   model.Settle(…);                OffsetVanish.cpp   what the move makes vanish goes, OffsetCorners.cpp the rest is
 //                                                      placed, corners that no longer meet are split
 //                                   OffsetBevels.cpp   sharp edges whose faces part get a face between them
+//                                   OffsetCusps.cpp    edges at which faces turn back on each other have a way of their
+//                                                      own
 //                                   OffsetWalls.cpp    low walls that are all round get their sharp corners back
 //                                   OffsetShims.cpp    walls that nearly touch and part by a hair get one, too
 //   model.LeaveGuides();            OffsetGuides.cpp   faces that only told where others end go
@@ -228,8 +230,17 @@ class Model {
   int FindPartingEdge() const;
   bool DropPartingEdge();
 
+  struct Cusp {
+    gp_Vec out;                        // of the matter
+    std::optional<gp_Pnt> mouth = {};  // near where the moved faces meet
+    bool parts = false;                // or do not
+  };
+  std::optional<Cusp> CuspAt(int iEdge, const gp_Pnt& iPlace) const;
+  void FindCusps();
+
   bool IsParted(int iEdge, bool iMisses) const;
-  Handle(Geom_Surface) BevelAbove(const Edge& iEdge) const;
+  gp_Vec WayOut(int iEdge, const gp_Pnt& iPlace) const;
+  Handle(Geom_Surface) BevelAbove(int iEdge) const;
   void AddBevel(int iEdge);
   std::set<int> FindParted(const std::set<int>& iMissed) const;
   std::set<int> FindMissed(const Model& iStart) const;
@@ -258,6 +269,7 @@ class Model {
     int face;
     size_t loop, leaves;
   };
+  gp_Pnt StartFor(const Corner& iCorner, int iVertex, const gp_Pnt& iPoint) const;
   double Meet(const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) const;
   double Meet(const Corner& iCorner, int iVertex, double iFree, gp_Pnt& ioPoint, double iShare = 1) const;
   void MeetNearer(const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) const;
@@ -346,6 +358,7 @@ class Model {
   bool _isFolded = false;
   std::map<int, int> _secondHalves;         // of closed edges
   std::vector<std::pair<int, int>> _steps;  // the borders on both sides
+  std::vector<int> _cusps;                  // edges at which faces turn back on each other
   std::set<int> _tips;                      // vertices where a cone comes to an end
   std::map<int, Placed> _placed;            // of each vertex: few change while edges vanish one by one
 };

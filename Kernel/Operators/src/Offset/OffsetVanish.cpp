@@ -38,7 +38,7 @@ void Model::DropCrumbs() {
     const gp_Pnt middle = edge.guide->Value(0.5 * (edge.first + edge.last));
     const double first = middle.Distance(edge.guide->Value(edge.first)),
                  last = middle.Distance(edge.guide->Value(edge.last));
-    if (first + last < QORResolution) Contract(i);
+    if (first + last < 0.5 * QORResolution) Contract(i);
   }
   for (size_t i = 0; i < faces.size(); i++) {
     if (!faces[i].alive || faces[i].on.distance == 0) continue;

@@ -1,0 +1,15 @@
+#pragma once
+#include "Support/Shapes.h"
+
+/// Parts on which faces turn back on each other, and one with a step that can hardly be seen.
+namespace Shapes {
+
+/// A plate 20 x 20 x 5 and on its middle a post, 6 high, with a radius of 3. Its foot is rounded by 1, so that the
+/// plate touches it all round without a corner.
+QORExport QORBody* PostWithRoundedFoot(QORGeoFactory* iFactory);
+/// The same plate, under a bar 8 wide and 3 high from side to side. Its lower edges are rounded by 1.
+QORExport QORBody* BarWithRoundedFoot(QORGeoFactory* iFactory);
+/// A box 10 x 10 x 10; on its top the middle, 4 x 4, lies lower by the kernel's resolution.
+QORExport QORBody* BoxWithFaintPocket(QORGeoFactory* iFactory);
+
+}  // namespace Shapes
