@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cerrno>
 #include <chrono>
+#include <cmath>
 #include <csignal>
 #include <stdexcept>
 #include <thread>
@@ -65,6 +66,15 @@ TEST(Error, ForeignFailuresBecomeErrors) {
   EXPECT_THROW(VUXTkCompatCtx::Run([] { CauseFault(Fault::StandardException); }), std::runtime_error);
   EXPECT_EQ(VUXTkCompatCtx::Run([] {}), nullptr);
   EXPECT_EQ(VUXTkCompatCtx::Current(), nullptr);
+}
+
+TEST(Error, InfinityIsNoCrashAfterADivisionThatWasOne) {
+  QORError* const error = VUXTkCompatCtx::Run([] { CauseFault(Fault::IntegerDivision); });
+  ASSERT_TRUE(error);
+  EXPECT_NE(std::string(error->GetShortMessage()).find("SIGFPE"), std::string::npos);
+  error->Flush();
+  const volatile double zero = 0;
+  EXPECT_EQ(1 / zero, HUGE_VAL);
 }
 
 TEST(Error, AFailureOfGeometryIsCaughtRoundAParallelLoopToo) {

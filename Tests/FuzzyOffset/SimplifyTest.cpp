@@ -92,6 +92,20 @@ TEST(FuzzySimplify, TellsThatOnlyTheLargestPartIsLeft) {
   EXPECT_TRUE(tells);
 }
 
+// Its mesh has triangles from border to border, and no vertex inside.
+TEST(FuzzySimplify, ATinyTrough) {
+  OneRun run;
+  QORBody* const trough = Joined(&run.factory, {Shapes::Sheet(&run.factory, {0, 0, 0}, {0.3, 0, 0}, {0, 0.25, 0}),
+                                                Shapes::Sheet(&run.factory, {0, 0, 0}, {0.3, 0, 0}, {0, 0, 0.1}),
+                                                Shapes::Sheet(&run.factory, {0, 0.25, 0}, {0.3, 0, 0}, {0, 0, 0.1})});
+  QORBody* const face = run.Result(QORCreateFuzzyTopoSimplifyOper(&run.factory, run.data, trough, 0.2));
+  ASSERT_TRUE(face);
+  EXPECT_EQ(face->GetFaces().Size(), 1);
+  for (const QORMathPoint& place :
+       {QORMathPoint(0.15, 0.125, 0), QORMathPoint(0.3, 0, 0.1), QORMathPoint(0, 0.25, 0.1)})
+    EXPECT_LT(Measures::Distance(face, place), 0.2);
+}
+
 TEST(FuzzySimplify, NeedsADeviationOfAtLeastAFifth) {
   QORGeoFactory factory;
   QORBody* const tiles = Tiles(&factory, 0);

@@ -63,6 +63,12 @@ void CauseFault(Fault iFault) {
       std::raise(SIGSEGV);
       break;
     }
+    case Fault::IntegerDivision: {
+      VUXTkCompatCtx::CatchSignals();
+      OCC_CATCH_SIGNALS
+      std::raise(SIGFPE);
+      break;
+    }
     case Fault::EndlessRecursion: {
       VUXTkCompatCtx::CatchSignals();
       OCC_CATCH_SIGNALS

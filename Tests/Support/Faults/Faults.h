@@ -10,6 +10,7 @@ enum class Fault {
   OcctOutOfMemory,    // a Standard_OutOfMemory
   BadAlloc,           // std::bad_alloc, from a request that no machine can fulfil
   SegmentationFault,  // inside OCC_CATCH_SIGNALS
+  IntegerDivision,    // by zero, inside OCC_CATCH_SIGNALS
   EndlessRecursion,   // inside OCC_CATCH_SIGNALS
   ThreadCrash,        // on a thread of OCCT's own, in an algorithm that runs in parallel
   ThreadRecursion,    // endless, there
