@@ -47,6 +47,9 @@ class QORExport QORAutoConstantFilletTool : public QORAutoTool {
   bool FitTrimRibbon(const bool* iOn = nullptr);
   bool UseEnhancedHardZonesManagement(const bool* iOn = nullptr);
   bool UsesBlends() const { return _blends; }
+  /// Skins on which fillets run into each other are meshed, to find what is left of them. Else lines cross there.
+  void SetProbesSkins() { _probesSkins = true; }
+  bool ProbesSkins() const { return _probesSkins; }
   QORHardZoneSubdivisionSpec* GetHardZoneSubdivisionSpec();  // with the size of this run
 
  private:
@@ -55,7 +58,7 @@ class QORExport QORAutoConstantFilletTool : public QORAutoTool {
   double _convex = 0, _concave = 0, _tolerance = 0, _least = 0, _most = 0;
   QORListValQORAutoFilletRadiusData _edgeRadii;
   std::unordered_map<unsigned, double> _radiusOf;  // by the edge's tag
-  bool _blends = false, _fitsTrimRibbon = false, _enhancesHardZones = false;
+  bool _blends = false, _fitsTrimRibbon = false, _enhancesHardZones = false, _probesSkins = false;
   std::unique_ptr<QORHardZoneSubdivisionSpec> _subdivision;
   std::unique_ptr<QORAutoFilletRadiiSpecification> _radii;
 };

@@ -528,6 +528,7 @@ void QORTopSingleAutoFilletImpl::Preview(const std::vector<SharpEdge>& iEdges) {
   if (interruption) interruption->Release();  // it is kept above
   FilletSketch sketch(_body, iEdges, GetTopData().GetSoftwareConfiguration(), this);
   if (interruption) sketch.GetOracle().SetVUXProgressBar(interruption);
+  if (ForcesZones(options)) sketch.ProbeSkins();
   sketch.DrawLines();
   if (!options.MayRunPast() && !sketch.FitsSomewhere()) Fail(QORFilletRadiusTooLarge, EdgesOf(iEdges));
   sketch.WarnOfThinWalls();

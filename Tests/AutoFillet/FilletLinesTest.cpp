@@ -3,14 +3,19 @@
 #include <cmath>
 #include <functional>
 
+#include "AutoBase/AtomicOperation.h"
 #include "AutoBase/Context.h"
 #include "AutoBase/LinearZone.h"
 #include "AutoBase/Operation.h"
+#include "AutoBase/PolyLine.h"
+#include "AutoBase/PolyPoint.h"
 #include "Base/Configuration.h"
 #include "Persistence/PersistentBody.h"
 #include "QORAutoConstantFilletTool.h"
 #include "QORAutoFilletBoxSizeTool.h"
+#include "Support/Measures.h"
 #include "Support/Shapes.h"
+#include "Topology/Objects.h"
 
 namespace {
 
@@ -18,6 +23,29 @@ struct Operation : QORAutoBaseOperation {
   using QORAutoBaseOperation::QORAutoBaseOperation;
   bool IsSupportExcludedFromSewing(QORAutoBasePolyLineSupport*) override { return false; }
   void CheckPolyLinesCreated(bool, int) override {}
+};
+
+/// The engine as far as to the lines of some edges' fillets.
+struct Engine {
+  QORGeoFactory factory;
+  QORSoftwareConfiguration configuration;
+  QORAutoBaseThreadContext thread{&factory};
+  QORPersistentCellFactory names{&configuration};
+  QORAutoBaseOracle oracle{&configuration, *factory.GetTolerance(), &thread, &names};
+  QORAutoConstantFilletTool tool{&oracle};
+  Operation operation{&oracle};
+
+  void DrawLines(QORBody* iPart, const QORListPtrQOREdge& iEdges, double iRadius) {
+    tool.SetRadii(iRadius, iRadius, factory.GetResolution());
+    QORListValQORAutoFilletRadiusData radii;
+    for (QOREdge* edge : iEdges) radii.Append(QORAutoFilletRadiusData(edge, iRadius));
+    tool.SetRadData(radii);
+    operation.SetTool(&tool);
+    QORListPtrQORAutoBaseAtomicOperation shells;
+    operation.SetInputBody(names.CreatePersistentBodyHelper(&thread, iPart, 1, true, true, true), shells);
+    operation.AddAtomicOperations(shells);
+    operation.RunAtomicOperations(false, nullptr);
+  }
 };
 
 }  // namespace
@@ -49,28 +77,54 @@ TEST(FilletLines, TellFilletsAndCorners) {
   };
   for (const Case& one : cases) {
     SCOPED_TRACE(one.name);
-    QORGeoFactory factory;
-    QORSoftwareConfiguration configuration;
-    QORAutoBaseThreadContext thread(&factory);
-    QORPersistentCellFactory names(&configuration);
-    QORAutoBaseOracle oracle(&configuration, *factory.GetTolerance(), &thread, &names);
-    QORAutoConstantFilletTool tool(&oracle);
-    tool.SetRadii(0.9, 0.9, factory.GetResolution());
-    QORBody* const part = one.make(&factory);
-    QORListValQORAutoFilletRadiusData radii;
-    for (QOREdge* edge : part->GetEdges()) radii.Append(QORAutoFilletRadiusData(edge, 0.9));
-    tool.SetRadData(radii);
-    Operation operation(&oracle);
-    operation.SetTool(&tool);
-    QORListPtrQORAutoBaseAtomicOperation shells;
-    operation.SetInputBody(names.CreatePersistentBodyHelper(&thread, part, 1, true, true, true), shells);
-    operation.AddAtomicOperations(shells);
-    operation.RunAtomicOperations(false, nullptr);
-    operation.GenerateBuildableObjects();
+    Engine engine;
+    QORBody* const part = one.make(&engine.factory);
+    engine.DrawLines(part, part->GetEdges(), 0.9);
+    engine.operation.GenerateBuildableObjects();
     int fillets = 0, corners = 0;
-    for (QORAutoBaseZone* zone : operation.GetZones())
+    for (QORAutoBaseZone* zone : engine.operation.GetZones())
       (dynamic_cast<QORAutoBaseLinearZone*>(zone) ? fillets : corners)++;
     EXPECT_EQ(fillets, one.edges);
     EXPECT_EQ(corners, one.vertices);
   }
+}
+
+// The top of a plate with a neck 1.5 wide: fillets of 1 leave nothing of the neck, and a piece on either side of it. A
+// ball inside the matter touches both corners of the neck with its centre sqrt(1 - 0.75²) before them.
+TEST(FilletLines, RunRoundWhatCrowdedFilletsLeave) {
+  Engine engine;
+  QORBody* const plate = Shapes::Bar(&engine.factory,
+                                     {{0, 0, 0},
+                                      {10, 0, 0},
+                                      {10, 4.25, 0},
+                                      {20, 4.25, 0},
+                                      {20, 0, 0},
+                                      {30, 0, 0},
+                                      {30, 10, 0},
+                                      {20, 10, 0},
+                                      {20, 5.75, 0},
+                                      {10, 5.75, 0},
+                                      {10, 10, 0},
+                                      {0, 10, 0}},
+                                     {0, 0, 5});
+  QORListPtrQOREdge top;
+  for (QOREdge* edge : plate->GetEdges())
+    if (Measures::Middle(edge).GetZ() > 4.9) top.Append(edge);
+  engine.tool.SetProbesSkins();
+  engine.DrawLines(plate, top, 1);
+  int pieces = 0;
+  double nearest = 0;  // to the neck, from the left
+  for (int i = 1; i <= engine.operation.GetAtomicOperation(1)->GetNumberOfPolyLines(); i++) {
+    const QORAutoBasePolyLine& line = *engine.operation.GetAtomicOperation(1)->GetPolyLine(i);
+    if (line.GetPolyPoint(1)->GetMathPoint().GetZ() < 4.999) continue;
+    pieces++;
+    EXPECT_TRUE(line.IsClosed());
+    for (int k = 1; k <= line.GetNumberOfPoints(); k++) {
+      const double x = line.GetPolyPoint(k)->GetMathPoint().GetX();
+      EXPECT_GT(std::abs(x - 15), 5);
+      if (x < 15) nearest = std::max(nearest, x);
+    }
+  }
+  EXPECT_EQ(pieces, 2);
+  EXPECT_NEAR(nearest, 10 - std::sqrt(1 - 0.75 * 0.75), 0.05);
 }

@@ -18,6 +18,8 @@ class FilletSketch {
   /// Finds the skins of the part. Warnings go to the operator, if there is one.
   FilletSketch(QORBody* iBody, const std::vector<SharpEdge>& iEdges, QORSoftwareConfiguration* iConfiguration,
                QORExtTopOperator* iOperator = nullptr);
+  /// For a run by zones: its lines do not cross where fillets run into each other.
+  void ProbeSkins() { _tool.SetProbesSkins(); }
   /// Rolls balls along the edges: what follows needs their lines.
   void DrawLines() { _operation.RunAtomicOperations(false, nullptr); }
   bool FitsSomewhere() const;  // one ball at least lies against a face

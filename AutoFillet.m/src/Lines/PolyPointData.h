@@ -27,6 +27,7 @@ class QORAutoFilletPolyPointData : public QORAutoBasePolyPointData {
 class QORAutoFilletFrontierNode : public QORAutoBaseFrontierNode {
  public:
   QORAutoFilletFrontierNode(const FilletContact& iContact, int iOrientation);  // of its face in the shell
+  const FilletContact& GetContact() const { return _contact; }
   QORAutoBasePolyPointData* CreatePointData() const override { return new QORAutoFilletPolyPointData(_contact); }
 
  private:

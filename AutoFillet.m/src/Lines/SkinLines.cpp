@@ -264,6 +264,23 @@ SkinLines::Place SkinLines::FindNearest(const Row& iRow, const QORMathPoint& iPo
   return nearest;
 }
 
+std::vector<const SkinLines::Row*> SkinLines::GetRows(const QORAutoBasePolyLineSupport* iSkin) const {
+  std::vector<const Row*> rows;
+  for (const Half& half : _halves)
+    if (half.isBorder && half.row.size() > 1 && _supports.at(half.face) == iSkin) rows.push_back(&half.row);
+  return rows;
+}
+
+FilletContact SkinLines::FindNearest(const std::vector<const Row*>& iRows, const QORMathPoint& iPoint) {
+  const Row* nearest = nullptr;
+  Place place{};
+  double least = QORMathInfinite, distance = 0;
+  for (const Row* row : iRows)
+    if (const Place found = FindNearest(*row, iPoint, distance); distance < least)
+      least = distance, nearest = row, place = found;
+  return Between((*QORVUXCheck(nearest))[place.before], (*nearest)[place.before + 1], place.share);
+}
+
 /// At an inner corner of a skin the third edge there has a fillet of its own, and the ball rolls round that.
 void SkinLines::GoRound(const Row& iThird, Row& ioBefore, Row& ioAfter, Row& oBetween) const {
   constexpr double kOff = 0.2;    // of the radius: what the line may miss the arc by where the corner is not square

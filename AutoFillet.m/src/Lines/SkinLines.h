@@ -29,8 +29,13 @@ class SkinLines {
   /// For edges on both sides of a thin rib, the share of their radii that fits side by side there.
   std::unordered_map<QOREdge*, double> GetShares() const;
 
- private:
+  // On one skin, whatever the lines are.
   using Row = std::vector<FilletContact>;
+  std::vector<const Row*> GetRows(const QORAutoBasePolyLineSupport* iSkin) const;  // a contact for each place of a ball
+  /// Of the contacts in some rows the nearest to a point.
+  static FilletContact FindNearest(const std::vector<const Row*>& iRows, const QORMathPoint& iPoint);
+
+ private:
   struct Half : QORShellHalf {
     bool isBorder = false;  // of a skin
     int border = -1;        // which one, by its first half

@@ -30,6 +30,7 @@ struct Tool : QORAutoConstantFilletTool {
       if (radii[i] == 0) radii[i] = radii[1 - i];
     SetRadii(radii[0], radii[1], GetOracle()->Tolerance().GetResolution());
     SetRadData(own);
+    SetProbesSkins();
   }
   void ConfigureDressmaker(QORAutoBaseDressmaker* ioDressmaker) override {
     QORAutoConstantFilletTool::ConfigureDressmaker(ioDressmaker);
