@@ -381,7 +381,7 @@ void QORAutoBaseOperation::DumpZones(QORVUXOutput& ioOut) {
   const std::string line(52, '*');
   ioOut << line.c_str() << "\n\n AutoFillet Zones Dump <--\n\n" << _zones.Size() << " zones\n\n";
   for (QORAutoBaseZone* zone : _zones) {
-    zone->Dump(QORAUTOOPDEBUG::IsConstructionBodyDebugEnabled() ? _construction : _result, ioOut);
+    zone->Dump(QORAUTOOPDEBUG::IsConstructionBodyDebugEnabled() || !_result ? _construction : _result, ioOut);
     ioOut << "\n";
   }
   ioOut << "\n" << line.c_str();
