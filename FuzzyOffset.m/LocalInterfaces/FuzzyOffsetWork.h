@@ -31,7 +31,7 @@ class QORFuzzySurfaceOffsetOper::Work {
   FuzzyDeviation _refused;            // of a face that strays too often
   double _lost = 0;                   // share of the offset that has fallen off
 
-  [[noreturn]] void Stop(Code iCode, double iLeast = 0);
+  [[noreturn]] void Stop(Code iCode, double iLeast = 0, const QORListPtrQORVUXDiagnosis& iReasons = {});
   void CheckInterruption();
   void MakeFace();
   void MakeTriangles();

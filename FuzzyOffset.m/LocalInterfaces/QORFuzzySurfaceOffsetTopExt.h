@@ -27,7 +27,9 @@ class QORFuzzySurfaceOffsetTopExt : public QORExtTopOperator {
   int Is_PolyInputs_Allowed() override { return _type != ExactRoughOffset; }
 
   /// An exact skin becomes triangles first, which may stray from it by the last value. They take it from the deviation.
-  FuzzyOffsetError RunRoughOffset(double iOffset, double iDeviation, double iMeshDeviation);
+  /// Reasons that have a place are the caller's.
+  FuzzyOffsetError RunRoughOffset(double iOffset, double iDeviation, double iMeshDeviation,
+                                  QORListPtrQORVUXDiagnosis& oReasons);
   double GetLeast() const { return _least; }  // offset or deviation that would do, where the one given is too small
   double GetMaxDeviation() const { return _maxDeviation; }
 

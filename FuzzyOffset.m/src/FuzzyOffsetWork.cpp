@@ -45,7 +45,7 @@ void QORFuzzySurfaceOffsetOper::Work::Run() {
   MakesFace() ? MakeFace() : MakeTriangles();
 }
 
-void QORFuzzySurfaceOffsetOper::Work::Stop(Code iCode, double iLeast) {
+void QORFuzzySurfaceOffsetOper::Work::Stop(Code iCode, double iLeast, const QORListPtrQORVUXDiagnosis& iReasons) {
   error = iCode;
   QORVUXOutput::GetOut() << "QORFuzzySurfaceOffsetOper::Run (KO): Error Code: " << error << "\n";
   if (iCode == Interrupted) QORError::Throw(QORVUXInterruptCreation());
@@ -59,11 +59,13 @@ void QORFuzzySurfaceOffsetOper::Work::Stop(Code iCode, double iLeast) {
     places.Append(stray);
     QORFail(QORFuzzyNoSurface, places);
   }
+  if (iReasons.Size()) QORFail(QORFuzzyFailed, iReasons);
   const char* key = QORFuzzyFailed;
   if (iCode == FittingError) key = QORFuzzyNoSurface;
   if (iCode == ToleranceTooSmall || iCode == MemoryError)
     key = iLeast > 0 ? QORFuzzyDeviationBelow : QORFuzzyDeviationTooSmall;
   if (iCode == ToleranceTooLarge) key = QORFuzzyNothingLeft;
+  if (iCode == DecimationError && !_borders) key = QORFuzzySkinIsNoSheet;  // closed: no deviation would do
   if (iCode == OffsetTooSmall) key = QORFuzzyOffsetBelow;
   QORTopOpInError* const raised = QORCreateError(key, skin->GetFactory(), {});
   char least[32];
@@ -171,7 +173,9 @@ QORFuzzySurfaceOffsetOper::Work::Code QORFuzzySurfaceOffsetOper::Work::TryCell(Q
 }
 
 void QORFuzzySurfaceOffsetOper::Work::MakeTriangles() {
-  if (const Code code = rough.RunRoughOffset(offset, deviation, GetShares().mesh)) Stop(code, rough.GetLeast());
+  QORListPtrQORVUXDiagnosis reasons;
+  if (const Code code = rough.RunRoughOffset(offset, deviation, GetShares().mesh, reasons))
+    Stop(code, rough.GetLeast(), reasons);
   done = 3;
   measured = {rough.GetMaxDeviation(), 0, {}}, hasDeviation = true;
   if (measured.most > deviation) {

@@ -14,7 +14,8 @@
 QORFuzzySurfaceOffsetTopExt::QORFuzzySurfaceOffsetTopExt(QORBody* iSkin, const QORTopData& iData)
     : QORExtTopOperator(iSkin ? iSkin->GetFactory() : nullptr, iData), _skin(iSkin) {}
 
-FuzzyOffsetError QORFuzzySurfaceOffsetTopExt::RunRoughOffset(double iOffset, double iDeviation, double iMeshDeviation) {
+FuzzyOffsetError QORFuzzySurfaceOffsetTopExt::RunRoughOffset(double iOffset, double iDeviation, double iMeshDeviation,
+                                                             QORListPtrQORVUXDiagnosis& oReasons) {
   _least = _maxDeviation = 0;
   if (_type < ExactRoughOffset || _type > AdaptiveRoughOffset) return Other;
   QORGeoFactory* const factory = _skin->GetFactory();
@@ -49,6 +50,8 @@ FuzzyOffsetError QORFuzzySurfaceOffsetTopExt::RunRoughOffset(double iOffset, dou
   rough->SetLevel(level);
   const auto failed = QORTry([&] { rough->Run(); });
   if (isStopped()) return Interrupted;
+  if (const auto* const located = dynamic_cast<const QORTopOpInError*>(failed.get()))
+    located->GetDiagnosisList(oReasons);
   if (failed) return Other;
   if (!rough->GetResult()) return ToleranceTooLarge;
   _maxDeviation = rough->GetMaxDeviation() + ofMesh;

@@ -113,7 +113,7 @@ TEST(FuzzySurfaceOffset, SaysWhatItCannotDo) {
        PolyThickSurface},
       {"no such type", plate, 5, 1, QORFuzzyFailed, nullptr, 12, QORFuzzySurfaceOffsetOperType(7)},
       {"inside a box", Shapes::Box(&factory, 10, 10, 10), 6, 0.5, QORFuzzyNothingLeft, nullptr, 2},
-      {"round a box", Shapes::Box(&factory, 10, 10, 10), -5, 1, QORFuzzyFailed, nullptr, 7},
+      {"round a box", Shapes::Box(&factory, 10, 10, 10), -5, 1, QORFuzzySkinIsNoSheet, nullptr, 7},
   };
   for (const Case& test : cases) {
     SCOPED_TRACE(test.name);
