@@ -1,5 +1,6 @@
 #pragma once
 #include <memory>
+#include <unordered_set>
 #include <vector>
 
 #include "Base/Collection.h"
@@ -21,6 +22,24 @@ class QORUnfoldWireConstraints {
   std::vector<QORLaw*> _Laws;  // one for each wire, or none at all
 };
 
+/// A vertex of the mesh, and where it has to go.
+struct QORConstrainedPointParams {
+  int vertex;
+  QORMathPoint point;
+};
+class QORConstrainedPointSet {
+ public:
+  void Add(int iVertex, const QORMathPoint& iPoint) {  // what was said of a vertex first counts
+    if (_known.insert(iVertex).second) _all.push_back({iVertex, iPoint});
+  }
+  bool Holds(int iVertex) const { return _known.count(iVertex) > 0; }
+  const std::vector<QORConstrainedPointParams>& GetAll() const { return _all; }
+
+ private:
+  std::vector<QORConstrainedPointParams> _all;
+  std::unordered_set<int> _known;
+};
+
 /// Turns wires, edges and vertices that are to come to given places into places of mesh vertices in one plane.
 class QORConstraintManager {
  public:
@@ -37,26 +56,20 @@ class QORConstraintManager {
   bool TurnBorders(QORFlattener& ioFlattener, const UnfoldMesh& iMesh, const std::vector<std::vector<int>>& iLoops);
 
  private:
-  struct Target {
-    int vertex;
-    QORMathPoint point;
-  };
   QORGeoFactory* _Factory;
   std::unique_ptr<QORMathPlane> _FixingPlane;
   struct End {
     int vertex;
     double angle;  // between the constraint and the border beyond, inside the flat shape
   };
-  std::vector<Target> _targets;
+  QORConstrainedPointSet _targets;
   std::vector<End> _ends;
   QORListPtrQOREdge _constrained;  // where a failure is shown
 
   void ComputeFixingPlane(const UnfoldMesh& iMesh);
-  void Add(int iVertex, const QORMathPoint& iPoint);
   void AddEnd(const UnfoldMesh& iMesh, QORVertex* iVertex, double iAngle);
-  bool IsConstrained(int iVertex) const;
   std::vector<int> GetBorderBeyond(const UnfoldMesh& iMesh, const std::vector<int>& iLoop, size_t iEnd,
                                    size_t iStep) const;
   void TurnBorder(QORFlattener& iFlattener, int iEnd, const std::vector<int>& iBeyond, double iAngle,
-                  std::vector<Target>& ioTurned) const;
+                  std::vector<QORConstrainedPointParams>& ioTurned) const;
 };

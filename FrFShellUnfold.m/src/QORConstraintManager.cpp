@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <unordered_map>
 
 #include "Geometry/Factory.h"
@@ -18,8 +19,49 @@ struct CompositeRemover {
     iComposite->Remove();
   }
 };
-using Composite = std::unique_ptr<QORFrFCompositeCurve, CompositeRemover>;
-using Mapping = std::unique_ptr<QORFrFCompositeCurveMapping, CompositeRemover>;
+
+/// Which place of an image answers to a place of its wire: the same share of the same edge, or what a law says.
+class QORWireMappingContext {
+ public:
+  QORWireMappingContext(QORGeoFactory* iFactory, QORBody* iWire, QORBody* iImage, QORLaw* iLaw)
+      : _factory(iFactory), _wire(CreateCompositeCurve(iWire)), _image(CreateCompositeCurve(iImage)), _law(iLaw) {
+    if (!_wire || !_image) QORFail(QORUnfoldConstraintsDiffer, iFactory);
+    _onWire.reset(CreatePreciseCompositeCurveMapping(_wire.get()));
+    _onImage.reset(CreatePreciseCompositeCurveMapping(_image.get()));
+    _starts = GetJoints(*_onWire), _goals = GetJoints(*_onImage);
+  }
+  int GetNbEdges() const { return _wire->GetNumberOfCurves(); }
+  QOREdge* GetEdge(int iRank) const { return (*_wire->GetEdges())[iRank + 1]; }  // from 0
+
+  /// Of a point on this edge. False at a joint that another edge brings: the nearest place on the wire is the place
+  /// itself, whichever edge says so.
+  bool FindImage(const QORMathPoint& iPoint, int iRank, QORMathPoint& oImage) const {
+    QORFrFDistanceMin* const nearest = CreateDistanceMin(_factory, iPoint, _wire.get());
+    QORFrFCCvParam place;
+    nearest->GetParam(place);
+    nearest->Remove();
+    if (place.GetRank() != iRank) return false;
+    const size_t from = size_t(iRank), to = from + 1;
+    const double share = _onWire->GetAbscissa(place), part = (share - _starts[from]) / (_starts[to] - _starts[from]);
+    _onImage->EvalPoint(_law ? _law->Eval(share) : _goals[from] + part * (_goals[to] - _goals[from]), oImage);
+    return true;
+  }
+
+ private:
+  static std::vector<double> GetJoints(QORFrFCompositeCurveMapping& iMapping) {
+    int count;
+    double* shares;
+    iMapping.GetJunctions(count, shares);
+    const std::vector<double> joints(shares, shares + count);
+    std::free(shares);
+    return joints;
+  }
+  QORGeoFactory* _factory;
+  std::unique_ptr<QORFrFCompositeCurve, CompositeRemover> _wire, _image;
+  std::unique_ptr<QORFrFCompositeCurveMapping, CompositeRemover> _onWire, _onImage;
+  QORLaw* _law;
+  std::vector<double> _starts, _goals;  // of their edges
+};
 
 }  // namespace
 
@@ -38,63 +80,33 @@ void QORUnfoldWireConstraints::Set(QORGeoFactory* iFactory, const QORListPtrQORB
   _Laws.assign(iLaws ? iLaws : nullptr, iLaws ? iLaws + iWires.Size() : nullptr);
 }
 
-void QORConstraintManager::Add(int iVertex, const QORMathPoint& iPoint) {
-  for (const Target& target : _targets)
-    if (target.vertex == iVertex) return;
-  _targets.push_back({iVertex, iPoint});
-}
-
-bool QORConstraintManager::IsConstrained(int iVertex) const {
-  return std::any_of(_targets.begin(), _targets.end(), [&](const Target& target) { return target.vertex == iVertex; });
-}
-
 void QORConstraintManager::AddEnd(const UnfoldMesh& iMesh, QORVertex* iVertex, double iAngle) {
   QORMathPoint place;
   iVertex->GetMathPoint(place);
-  const auto nearest = std::min_element(_targets.begin(), _targets.end(), [&](const Target& a, const Target& b) {
+  const auto& targets = _targets.GetAll();
+  const auto nearest = std::min_element(targets.begin(), targets.end(), [&](const auto& a, const auto& b) {
     return iMesh.GetPoint(a.vertex).DistanceTo(place) < iMesh.GetPoint(b.vertex).DistanceTo(place);
   });
-  if (nearest != _targets.end()) _ends.push_back({nearest->vertex, iAngle});
+  if (nearest != targets.end()) _ends.push_back({nearest->vertex, iAngle});
 }
 
 void QORConstraintManager::ComputeWireConstraints(const UnfoldMesh& iMesh, QORBody* iSkin,
                                                   const QORUnfoldWireConstraints& iWires) {
   for (int w = 1; w <= iWires._Wires.Size(); w++) {
-    const Composite wire(CreateCompositeCurve(iWires._Wires[w])), image(CreateCompositeCurve(iWires._Images[w]));
-    if (!wire || !image) QORFail(QORUnfoldConstraintsDiffer, _Factory);
-    const Mapping from(CreatePreciseCompositeCurveMapping(wire.get())),
-        to(CreatePreciseCompositeCurveMapping(image.get()));
-    int count;
-    double *starts, *goals;
-    from->GetJunctions(count, starts), to->GetJunctions(count, goals);
-    const std::unique_ptr<double, decltype(&std::free)> keepStarts(starts, std::free), keepGoals(goals, std::free);
-    QORLaw* const law = iWires._Laws.empty() ? nullptr : iWires._Laws[size_t(w - 1)];
-    for (int rank = 0; rank < wire->GetNumberOfCurves(); rank++) {
-      QOREdge* const edge = (*wire->GetEdges())[rank + 1];
-      QOREdge* const own = FindEdgeOfShell(iSkin, edge);
-      if (!own) QORFail(QORUnfoldNotOnSkin, _Factory, edge);
+    const QORWireMappingContext wire(_Factory, iWires._Wires[w], iWires._Images[w],
+                                     iWires._Laws.empty() ? nullptr : iWires._Laws[size_t(w - 1)]);
+    for (int rank = 0; rank < wire.GetNbEdges(); rank++) {
+      QOREdge* const own = FindEdgeOfShell(iSkin, wire.GetEdge(rank));
+      if (!own) QORFail(QORUnfoldNotOnSkin, _Factory, wire.GetEdge(rank));
       _constrained.Append(own);
-      auto add = [&](int vertex) {
-        // The nearest place on the wire is the place itself, whichever edge says so.
-        QORFrFDistanceMin* const nearest = CreateDistanceMin(_Factory, iMesh.GetPoint(vertex), wire.get());
-        QORFrFCCvParam place;
-        nearest->GetParam(place);
-        nearest->Remove();
-        if (place.GetRank() != rank) return;  // a joint, which the other edge brings
-        const double share = from->GetAbscissa(place), length = starts[rank + 1] - starts[rank];
-        const double goal =
-            law ? law->Eval(share) : goals[rank] + (share - starts[rank]) / length * (goals[rank + 1] - goals[rank]);
-        QORMathPoint point;
-        to->EvalPoint(goal, point);
-        Add(vertex, point);
-      };
       for (int v = 0; v < iMesh.GetNbVertices(); v++) {
         bool isOn = false;
         iMesh.ForEachEdge(v, [&](QOREdge* at, double) { isOn = isOn || at == own; });
         for (QORCldAttribute* record = iMesh.GetRecords(v); record && !isOn; record = record->GetNext())
           isOn = record->GetCell() &&
                  (record->GetCell() == own->GetStartVertex() || record->GetCell() == own->GetEndVertex());
-        if (isOn) add(v);
+        QORMathPoint image;
+        if (isOn && wire.FindImage(iMesh.GetPoint(v), rank, image)) _targets.Add(v, image);
       }
     }
     QORWire* const own = iWires._Wires[w]->GetDomain(1)->CastToWire();
@@ -114,7 +126,7 @@ void QORConstraintManager::ConstrainCells(const UnfoldMesh& iMesh, const QORList
     for (QORCldAttribute* record = iMesh.GetRecords(v); record && !isFixed; record = record->GetNext())
       for (QORCell* cell : iEdges)
         isFixed = isFixed || (record->GetCell() && (record->GetCell() == cell || record->GetCell()->Bounds(cell)));
-    if (isFixed) Add(v, iMesh.GetPoint(v));
+    if (isFixed) _targets.Add(v, iMesh.GetPoint(v));
   }
   for (QORCell* cell : iEdges)
     if (QOREdge* const edge = cell->CastToEdge()) _constrained.Append(edge);
@@ -127,13 +139,14 @@ void QORConstraintManager::ConstrainCells(const UnfoldMesh& iMesh, const QORList
 }
 
 void QORConstraintManager::ComputeFixingPlane(const UnfoldMesh& iMesh) {
-  if (_targets.empty()) QORFail(QORUnfoldNotOnSkin, _Factory, _constrained);
+  const std::vector<QORConstrainedPointParams>& targets = _targets.GetAll();
+  if (targets.empty()) QORFail(QORUnfoldNotOnSkin, _Factory, _constrained);
   if (!_FixingPlane) {
     // Through the two points farthest apart, and the one farthest from their line.
-    const QORMathPoint first = _targets[0].point;
+    const QORMathPoint first = targets[0].point;
     auto farthest = [&](auto distance) {
-      return std::max_element(_targets.begin(), _targets.end(),
-                              [&](const Target& a, const Target& b) { return distance(a.point) < distance(b.point); })
+      return std::max_element(targets.begin(), targets.end(),
+                              [&](const auto& a, const auto& b) { return distance(a.point) < distance(b.point); })
           ->point;
     };
     const QORMathPoint last = farthest([&](const QORMathPoint& point) { return point.DistanceTo(first); });
@@ -148,7 +161,7 @@ void QORConstraintManager::ComputeFixingPlane(const UnfoldMesh& iMesh) {
 
     // It looks where the shell does at these places.
     std::unordered_map<int, size_t> rankOf;
-    for (size_t i = 0; i < _targets.size(); i++) rankOf[_targets[i].vertex] = i;
+    for (size_t i = 0; i < targets.size(); i++) rankOf[targets[i].vertex] = i;
     QORMathVector outward;
     double along = 0;  // how the triangles with a side on the constraints lie to the plane, when it is closed or bent
     for (const auto& corners : iMesh.triangles) {
@@ -159,12 +172,12 @@ void QORConstraintManager::ComputeFixingPlane(const UnfoldMesh& iMesh) {
       for (int k = 0; k < 3; k++) {
         const auto p = rankOf.find(corners[k]), q = rankOf.find(corners[(k + 1) % 3]);
         if (p == rankOf.end() || q == rankOf.end()) continue;
-        along += ((_targets[p->second].point - first) ^ (_targets[q->second].point - first)) * normal / normal.Norm();
+        along += ((targets[p->second].point - first) ^ (targets[q->second].point - first)) * normal / normal.Norm();
       }
     }
     // A closed border encloses its area the right way round; where that says little the normals do.
     double x = 0;
-    for (const Target& target : _targets) x = std::max(x, target.point.DistanceTo(first));
+    for (const auto& target : targets) x = std::max(x, target.point.DistanceTo(first));
     const bool isClosed = std::abs(along) > 0.5 * x * x;
     const double side2 = isClosed ? along : outward * normal;
     if (side2 < 0) normal = -normal;
@@ -172,14 +185,14 @@ void QORConstraintManager::ComputeFixingPlane(const UnfoldMesh& iMesh) {
     SetFixingPlane(QORMathPlane(QORMathPoint() + n * ((first - QORMathPoint()) * n), n));
   }
   const double tolerance = 10 * _Factory->GetResolution();
-  for (const Target& target : _targets)
+  for (const auto& target : targets)
     if (_FixingPlane->DistanceTo(target.point) > tolerance) QORFail(QORUnfoldNotInPlane, _Factory, _constrained);
 }
 
 int QORConstraintManager::ApplyToFlattener(QORFlattener& ioFlattener) {
   QORRawCollint vertices;
   QORRawColldouble places, angles;
-  for (const Target& target : _targets) {
+  for (const auto& target : _targets.GetAll()) {
     double u, v;
     _FixingPlane->Project(target.point, u, v);
     vertices.Append(target.vertex), places.Append(u), places.Append(v), angles.Append(0);
@@ -212,7 +225,7 @@ std::vector<int> QORConstraintManager::GetBorderBeyond(const UnfoldMesh& iMesh, 
   };
   const size_t size = iLoop.size();
   std::vector<int> beyond;
-  for (size_t i = (iEnd + iStep) % size; i != iEnd && !IsConstrained(iLoop[i]); i = (i + iStep) % size) {
+  for (size_t i = (iEnd + iStep) % size; i != iEnd && !_targets.Holds(iLoop[i]); i = (i + iStep) % size) {
     beyond.push_back(iLoop[i]);
     if (isCorner(iLoop[i])) break;
   }
@@ -221,7 +234,7 @@ std::vector<int> QORConstraintManager::GetBorderBeyond(const UnfoldMesh& iMesh, 
 
 /// Ever less along the way, up to its middle.
 void QORConstraintManager::TurnBorder(QORFlattener& iFlattener, int iEnd, const std::vector<int>& iBeyond,
-                                      double iAngle, std::vector<Target>& ioTurned) const {
+                                      double iAngle, std::vector<QORConstrainedPointParams>& ioTurned) const {
   const QORMathPoint start = PlaceOf(iFlattener, iEnd);
   std::vector<double> ways{0};
   QORMathPoint last = start;
@@ -243,13 +256,13 @@ void QORConstraintManager::TurnBorder(QORFlattener& iFlattener, int iEnd, const 
 bool QORConstraintManager::TurnBorders(QORFlattener& ioFlattener, const UnfoldMesh& iMesh,
                                        const std::vector<std::vector<int>>& iLoops) {
   constexpr double kOff = QORSmoothAngle / 50;
-  std::vector<Target> turned;
+  std::vector<QORConstrainedPointParams> turned;
   for (const End& end : _ends)
     for (const std::vector<int>& loop : iLoops) {
       const size_t size = loop.size(), at = size_t(std::find(loop.begin(), loop.end(), end.vertex) - loop.begin());
       if (at == size) continue;
-      const bool isNext = !IsConstrained(loop[(at + 1) % size]),
-                 isBefore = !IsConstrained(loop[(at + size - 1) % size]);
+      const bool isNext = !_targets.Holds(loop[(at + 1) % size]),
+                 isBefore = !_targets.Holds(loop[(at + size - 1) % size]);
       if (isNext == isBefore) continue;  // no border goes on here
       const QORMathVector ahead = HeadingOf(ioFlattener, loop, at, 1),
                           back = HeadingOf(ioFlattener, loop, at, size - 1);
@@ -259,6 +272,6 @@ bool QORConstraintManager::TurnBorders(QORFlattener& ioFlattener, const UnfoldMe
       TurnBorder(ioFlattener, end.vertex, GetBorderBeyond(iMesh, loop, at, isNext ? 1 : size - 1),
                  isNext ? -missing : missing, turned);
     }
-  for (const Target& target : turned) Add(target.vertex, target.point);
+  for (const auto& target : turned) _targets.Add(target.vertex, target.point);
   return !turned.empty() && ApplyToFlattener(ioFlattener) == 0;
 }
