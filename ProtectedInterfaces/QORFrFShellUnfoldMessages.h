@@ -42,6 +42,10 @@ inline const QORMessageKey QORUnfoldTooSmall("TopOpInShExpansionSmallTopology_ER
 inline const QORMessageKey QORUnfoldComplexEnds(
     "TopOpInShExpansionComplexEnds_ERR_7695",
     "Planes across the ship meet this plating more than twice: data of this version cannot develop that.");
+inline const QORMessageKey QORExpansionFallsApart(
+    "TopOpInShExpansionFallsApart",
+    "Cut where it folds across the ship, this plating falls into parts side by side: these must be expanded by "
+    "themselves.");
 inline const QORMessageKey QORUnfoldConstraintsDiffer(
     "TopOpInFrFSUConstraintsDiffer_ERR_7682",
     "Wires and their images do not match: as many of both, with as many edges, and two angles for each.");

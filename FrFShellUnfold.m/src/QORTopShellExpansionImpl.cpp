@@ -88,6 +88,7 @@ class QORTopShellExpansionImpl : public QORTopShellExpansion {
 
   std::vector<QORBody*> _steps;  // bodies between the plating and the drawing
 
+  void CheckPieces(const std::vector<QORBody*>& iPieces) const;
   std::vector<QORBody*> CutIntoPieces(const HullAnalysis& iHull, QORVUXJournalList& ioCells);
   QORBody* GetSide(QORBody* iBody, const HullAnalysis& iHull, double iStation, bool iAhead, QORVUXJournalList& ioCells);
   std::vector<QORBody*> CutAtSecondReference(QORVUXJournalList& ioCells);
@@ -161,9 +162,21 @@ std::vector<QORBody*> QORTopShellExpansionImpl::CutIntoPieces(const HullAnalysis
     rest = GetSide(rest, iHull, station + _Strip, true, cuts);
   }
   if (rest) pieces.push_back(rest);
+  if (pieces.size() > 1) CheckPieces(pieces);
 
   TellWhatLives(cuts, pieces, ioCells);
   return pieces;
+}
+
+/// Beside an opening that reaches the cut a piece has two parts. Their girths cannot tell how far they are apart.
+void QORTopShellExpansionImpl::CheckPieces(const std::vector<QORBody*>& iPieces) const {
+  for (QORBody* piece : iPieces) {
+    QORListPtrQORCell sorted, aside;
+    QORRawCollint sizes;
+    piece->GetConnexSets(GetFaces(piece), sorted, sizes);
+    for (int i = sizes.Size() > 1 ? sizes[1] + 1 : sorted.Size() + 1; i <= sorted.Size(); i++) aside.Append(sorted[i]);
+    if (aside.Size()) QORFail(QORExpansionFallsApart, GetFactory(), aside);
+  }
 }
 
 /// The lower part, which lies nearer to the origin, and the upper one.

@@ -5,6 +5,7 @@
 
 #include "Operators/Assemble.h"
 #include "Operators/Primitives.h"
+#include "QORFrFShellUnfoldMessages.h"
 #include "QORTopFrFShellUnfold.h"
 #include "QORTopShellExpansion.h"
 #include "QORTopShellExpansionTransfer.h"
@@ -257,3 +258,22 @@ INSTANTIATE_TEST_SUITE_P(Platings, ExpansionTest, testing::ValuesIn(platings),
                          [](const auto& info) { return std::string(info.param.name); });
 
 }  // namespace
+
+TEST(ExpansionPiecesTest, NamesPartsThatAnOpeningLeavesSideBySide) {
+  QORGeoFactory factory;
+  QORListPtrQORBody sheets;  // a step at x = 2000, and behind it two strips
+  sheets.Append(Shapes::Sheet(&factory, {0, 0, 0}, {2000, 0, 0}, {0, 1000, 0}));
+  sheets.Append(Shapes::Sheet(&factory, {2000, 0, 0}, {0, 0, 500}, {0, 1000, 0}));
+  sheets.Append(Shapes::Sheet(&factory, {2000, 0, 500}, {3000, 0, 0}, {0, 300, 0}));
+  sheets.Append(Shapes::Sheet(&factory, {2000, 600, 500}, {3000, 0, 0}, {0, 400, 0}));
+  const std::unique_ptr<QORTopOperator> assemble(QORCreateTopAssemble(&factory, {}, sheets));
+  assemble->Run();
+  const std::unique_ptr<QORTopShellExpansion> expansion(
+      QORCreateTopShellExpansion(&factory, {}, assemble->GetResult()));
+  expansion->SetReferenceVector({1, 0, 0});
+  expansion->SetSymmetryNormal({0, 1, 0});
+  QORError* const error = VUXTkCompatCtx::Run([&] { expansion->Run(); });
+  ASSERT_TRUE(error);
+  EXPECT_TRUE(QORExpansionFallsApart == error->GetKey()) << error->GetKey();
+  error->Flush();
+}
