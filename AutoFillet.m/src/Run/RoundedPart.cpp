@@ -47,6 +47,8 @@ void RoundedPart::Add(const Rounding& iNext, const Origins& iOrigins) {
   for (const Rounding::Reduced& one : iNext.reduced)
     if (const auto origin = iOrigins.find(one.edge); origin != iOrigins.end())
       _reduced.push_back({origin->second, one.radius});
+  for (QOREdge* edge : iNext.stopped)
+    if (const auto origin = iOrigins.find(edge); origin != iOrigins.end()) _stopped.insert(origin->second);
   auto made = std::make_unique<Made>(iNext.body, _configuration);
   if (_made) _made->journal.Duplicate(&made->journal);
   iNext.journal.Duplicate(&made->journal);
@@ -72,6 +74,10 @@ std::unique_ptr<Rounding> RoundedPart::Release(const std::vector<SharpEdge>& iEd
   told->reduced = _reduced;
   for (const SharpEdge& one : iEdges) {
     if (GetSharpImages(one).empty()) continue;
+    if (_stopped.count(one.edge)) {
+      told->stopped.push_back(one.edge);
+      continue;
+    }
     const auto reason = _reasons.find(one.edge);
     told->sharp.push_back({one.edge, reason == _reasons.end() ? "no ball has come as far as here" : reason->second});
     std::erase_if(told->reduced, [&](const Rounding::Reduced& reduced) { return reduced.edge == one.edge; });

@@ -2,6 +2,7 @@
 #include <memory>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "Run/KernelRounding.h"
 
@@ -34,4 +35,5 @@ class RoundedPart {
   std::unique_ptr<Made> _made;  // null: nothing so far
   std::vector<Rounding::Reduced> _reduced;
   std::unordered_map<QOREdge*, std::string> _reasons;
+  std::unordered_set<QOREdge*> _stopped;  // round but for a short piece at an end, which stays sharp in later steps
 };
