@@ -11,8 +11,8 @@ inline const QORMessageKey QORFuzzyBranches("TopOpInRoughOffset_ERR_6981",
                                             "More than two faces of the skin meet at these edges.");
 inline const QORMessageKey QORFuzzyNoSurface("TopOpInRoughOffset_ERR_6977",
                                              "No single face comes close enough: a larger deviation may do.");
-inline const QORMessageKey QORFuzzyDeviationTooSmall("TopOpInRoughOffset_ERR_6978",
-                                                     "The deviation is too small for a skin of this size.");
+inline const QORMessageKey QORFuzzyDeviationTooSmall(
+    "TopOpInRoughOffset_ERR_6978", "The deviation is too small: it must be above 0.1, and larger for large skins.");
 inline const QORMessageKey QORFuzzyNothingLeft("TopOpInRoughOffset_ERR_6979",
                                                "The offset is so large that nothing of the skin is left.");
 inline const QORMessageKey QORFuzzyFailed("TopOpInRoughOffset_ERR_6980",
@@ -25,4 +25,4 @@ inline const QORMessageKey QORFuzzyStrays("TopOpInRoughOffsetStrays", "The face 
 inline const QORMessageKey QORFuzzyTrianglesStray("TopOpInRoughOffsetTrianglesStray",
                                                   "The result strays from the offset by up to /p1.");
 inline const QORMessageKey QORFuzzyFellApart("TopOpInRoughOffsetFellApart",
-                                             "The offset of this skin falls apart: the result is its largest part.");
+                                             "The result falls apart: only its largest part is given.");
