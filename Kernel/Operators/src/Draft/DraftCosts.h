@@ -29,7 +29,6 @@ constexpr Cost kReading{.8e-3, 2e-3};       // of the part, and its volume
 constexpr Cost kTrying{14e-6, 14e-6};       // of the part, in each try
 constexpr Cost kChanging{.25e-3, 1.5e-3};   // that moves in a try
 constexpr Cost kMeshing{1e-3, 1e-3};        // to find those that cross
-constexpr Cost kSection{5e-3, .15};         // for a pair of these
 constexpr Cost kColumns{3.5e-3, 60e-3};     // that a column may cut
 constexpr Cost kUniting{1.5e-3, 6e-3};      // of the part, with its columns
 constexpr Cost kJoiningLevels{8e-3, 8e-3};  // of the part
