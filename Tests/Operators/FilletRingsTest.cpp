@@ -60,6 +60,23 @@ Rimmed ChamferedPipe(QORGeoFactory* iFactory) {
           {{0, 10, 19}, {0, -10, 19}, {0, 9, 20}, {0, -9, 20}, {0, 8.5, 20}, {0, -8.5, 20}}};
 }
 
+// A shaft of radius 10, 12 high, with a chamfer of 0.3 on its end. The halves of its wall meet elsewhere than those of
+// the chamfer, by an angle.
+Rimmed ChamferedShaft(QORGeoFactory* iFactory, double iTurned) {
+  QORBody* const end = Shapes::Turned(iFactory, {{0, 0, 11.7}, {10, 0, 11.7}, {9.7, 0, 12}, {0, 0, 12}});
+  QORBody* const shaft = Combine(iFactory, 1, Shapes::Cylinder(iFactory, 10, 11.7),
+                                 Shapes::Moved(iFactory, end, {0, 0, 0}, {0, 0, 1}, iTurned));
+  const auto at = [](double radius, double angle, double height) {
+    return QORMathPoint(radius * std::cos(angle), radius * std::sin(angle), height);
+  };
+  Rimmed all{shaft, {at(9.7, iTurned + pi / 2, 12), at(9.7, iTurned - pi / 2, 12)}};
+  for (const double half : {0., pi}) {  // the lower border has the seams of both
+    all.rim.push_back(at(10, half + (iTurned + pi) / 2, 11.7));
+    if (iTurned > 0) all.rim.push_back(at(10, half + iTurned / 2, 11.7));
+  }
+  return all;
+}
+
 // What a ball of radius 1 takes from a corner with an upright side: the kite to its centre without the sector between
 // both sides.
 struct Spandrel {
@@ -93,6 +110,8 @@ TEST(FilletRings, GiveWayToOneBallBetweenTheWalls) {
   const Spandrel tip(pi / 4), foot(3 * pi / 4);
   const double funnel = pi * (1100 - 150 - 5. / 3 * 175) - 2 * pi * (10 * tip.area - tip.moment);
   const double tray = 3600 - 4. / 6 * (22 * 12 + 4 * 26 * 16 + 600) - (100 * tip.area - 8 * tip.moment);
+  const Spandrel square(pi / 2);
+  const double shaft = pi * 1200 - 2 * pi * (10 * square.area - square.moment);
   const double r = 0.6, pipe = pi * (19 * (100 - 72.25) + (1000 - 614.125) / 3 - 1.5 * 72.25) -
                                2 * pi * r * r * (8.5 * tip.area + r * tip.moment + 10 * foot.area - r * foot.moment);
   struct {
@@ -104,6 +123,8 @@ TEST(FilletRings, GiveWayToOneBallBetweenTheWalls) {
       {"seams apart", [](QORGeoFactory* factory) { return Funnel(factory, 0.8, 0.9); }, 1, funnel},
       {"with corners", [](QORGeoFactory* factory) { return Tray(factory, 0.8); }, 1, tray, 0.012},
       {"beside a chamfer", ChamferedPipe, r, pipe},
+      {"chamfer", [](QORGeoFactory* factory) { return ChamferedShaft(factory, 0); }, 1, shaft},
+      {"chamfer with seams apart", [](QORGeoFactory* factory) { return ChamferedShaft(factory, 0.9); }, 1, shaft},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
