@@ -28,6 +28,7 @@ class Judgement {
       : _walls(iWalls),
         _solid(iWalls.GetMesh()),
         _thickness(iWalls.GetThickness()),
+        _thickest(iWalls.GetThickness(0.99)),
         _sag(std::max(1e-4, 0.004 * _thickness)),
         _result(iResult, _sag),
         _root(_result.faces.Extent()) {
@@ -86,7 +87,8 @@ class Judgement {
     _verdict.outside /= all, _verdict.folded /= all;
   }
   bool IsFolded(const Place& iPlace, double iAbove, double iBelow) {
-    const double within = 0.3 * (iAbove + iBelow);
+    // At the foot of a rib the way leads along the plate that it stands on, to the next rib: that is another wall.
+    const double within = iAbove + iBelow > 1.5 * _thickest ? 0 : 0.3 * (iAbove + iBelow);
     for (const auto& [way, most] : {std::pair{iPlace.inward, iAbove}, {iPlace.inward.Reversed(), iBelow}}) {
       Mesh::Hit hit;
       const double length = _result.Cast(iPlace.at, way, 5 * _sag, &hit);
@@ -206,7 +208,7 @@ class Judgement {
 
   const Walls& _walls;
   const Mesh& _solid;
-  const double _thickness, _sag;
+  const double _thickness, _thickest, _sag;
   const Mesh _result;
   std::vector<int> _root;                          // of the group of each face
   std::vector<std::pair<int, int>> _throughLumps;  // faces that see each other through something thick

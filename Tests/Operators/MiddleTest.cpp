@@ -382,6 +382,32 @@ TEST(Middle, StaysLowBelowTheRoundingsOfAGroove) {
   EXPECT_NEAR(Measures::Area(middle.GetResult()), 6000 + 2 * 60 * 0.75, 0.01);
 }
 
+// The roundings join their walls and each other smoothly, and none of their middles is a plain surface. A corner that
+// lay aside of them all would make the borders there cross: valid to OCCT, but no mesher gets through.
+TEST(Middle, OfATaperedTrayCanBeMeshed) {
+  OneRun run;
+  QORTopMiddle middle(&run.factory, run.data, Shapes::TaperedTray(&run.factory));
+  middle.Run();
+  EXPECT_EQ(middle.GetWarning(), nullptr);
+  EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
+  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+  EXPECT_TRUE(Measures::CanBeMeshed(middle.GetResult(), 0.1));
+  for (const QORMathPoint& midway : {QORMathPoint(0, 0, 1), {40, 20, 1}})
+    EXPECT_LT(Measures::Distance(middle.GetResult(), midway), 0.01);
+}
+
+// The housing of a connector. Within its floor the feet of the walls between the cells look at each other, and the
+// floor is ten times as long as they are apart: yet each is the only middle of its wall.
+TEST(Middle, OfWallsInARowLiesOnce) {
+  OneRun run;
+  std::vector<QORBody*> cells;
+  for (int i = 0; i < 10; i++) cells.push_back(Shapes::Box(&run.factory, 4.6, 9.6, 14, {1.2 + 5.8 * i, 1.2, 2}));
+  QORTopMiddle middle(&run.factory, run.data, Without(&run.factory, Shapes::Box(&run.factory, 59.2, 12, 15), cells));
+  middle.Run();
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), 58 * 10.8 + 14 * (2 * 58 + 11 * 10.8), 0.01);
+  EXPECT_TRUE(middle.GetTwice().empty());
+}
+
 // Both walls meet the middle of the post at 23 degrees: for a stretch each runs beside it. A rib only branches off.
 TEST(Middle, TellsFacesThatLieBesideEachOther) {
   OneRun run;

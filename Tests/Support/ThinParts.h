@@ -14,4 +14,8 @@ QORExport QORBody* TubeOnWeb(QORGeoFactory* iFactory);
 /// Where it stands on the plate it is rounded by 1.
 QORExport QORBody* PlateWithHood(QORGeoFactory* iFactory);
 
+/// An open tray 100 x 60 x 30. Its walls lean outwards by 1 degree outside and 3 inside, so they get thinner upwards;
+/// the floor is 2 thick. All its edges but those of the rim are round, by 5 outside and 3 inside.
+QORExport QORBody* TaperedTray(QORGeoFactory* iFactory);
+
 }  // namespace Shapes

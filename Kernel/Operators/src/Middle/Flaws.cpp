@@ -22,6 +22,13 @@ constexpr double kLump = 1.5;     // of the thickness: what is thicker is anothe
 constexpr double kSome = 0.1;     // of a face: less lies beside what branches off
 constexpr int kAtEdge = 4;        // places
 
+double ThickestOf(const walls::Pairing& iPairing) {
+  double thickest = 0;
+  for (const walls::Pair& pair : iPairing.pairs)
+    if (pair.isWall) thickest = std::max(thickest, pair.high);
+  return thickest;
+}
+
 struct Place {
   gp_XYZ at, up;
   double area;
@@ -56,6 +63,7 @@ class Look {
   Look(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, const Census& iCensus)
       : _solid(*iPairing.rays),
         _fine(2e-4 * iPairing.size),
+        _most(kLump * ThickestOf(iPairing)),
         _middle(*iCensus.skin),
         _faces(cutting::CellsOf(iMiddle, TopAbs_FACE)),
         _thicknesses(ThicknessesOf(iPairing, iCensus)) {}
@@ -142,6 +150,7 @@ class Look {
       if (_solid.FindNearest(iPlace.at, hit, 5 * _fine)) oThickness = _fine;  // on the very skin
       return false;
     }
+    if (oThickness > _most) return false;  // along the plate that a rib stands on: the next rib is no other middle
     const double from = std::min(5 * _fine, 0.2 * oThickness);
     for (const auto& [way, most] : {std::pair{iPlace.up, up}, {iPlace.up.Reversed(), oThickness - up}})
       if (_middle.Cast(iPlace.at, way, hit, from, std::min(most, kBeside * oThickness)) &&
@@ -170,7 +179,7 @@ class Look {
   }
 
   const walls::SolidRays& _solid;
-  const double _fine;
+  const double _fine, _most;  // most: of the way between both sides of a wall
   const walls::SolidRays& _middle;
   const QORShapes _faces;
   const std::vector<double> _thicknesses;

@@ -15,6 +15,7 @@
 #include <numeric>
 
 #include "Base/ParallelFor.h"
+#include "Meshes/ShapeFolds.h"
 #include "Middle/FittedEdge.h"
 #include "Middle/Islands.h"
 #include "Middle/Rims.h"
@@ -29,7 +30,10 @@ constexpr double kGap = 0.02;  // of half the thickness: by so much smooth edges
 constexpr double kLeastGap = 1e-4;
 constexpr double kLoose = 0.04;  // of half the thickness: an edge that is farther off does not fit
 constexpr double kSmooth = 0.9998;
+constexpr double kMesh = 0.1;    // of half the thickness, the sag of triangles: borders that cross fail at any
 constexpr double kPoint = 2e-6;  // of the solid's size: edges that get shorter than that vanish
+
+bool IsFreeForm(const Foot& iMiddle) { return iMiddle->Adaptor().GetType() > GeomAbs_Torus; }
 
 class Mover {
  public:
@@ -152,7 +156,19 @@ class Mover {
       if (plan->hasRim) add(rims, on.back());
     }
     if (!count) return BRep_Tool::Pnt(TopoDS::Vertex(_vertices(iVertex + 1))).XYZ();
-    return FindCorner(sum / count, middles, rims, LimitsFor(depth < 1e-12 ? _depth : depth));
+    const MeetingLimits limits = LimitsFor(depth < 1e-12 ? _depth : depth);
+    // Middles that all join smoothly cross anywhere near. Where they are splines the corner keeps to one of them: else
+    // edges would bend aside on their last bit, and cross each other.
+    const bool isSmooth =
+        rims.empty() && std::ranges::all_of(iEnds, [](const auto& end) { return end.first->isSmooth; });
+    if (isSmooth && std::ranges::any_of(middles, [](const On& on) { return IsFreeForm(on.surface); })) {
+      gp_XYZ place = sum / count;
+      std::vector<On> on = middles;
+      MeetingLimits one = limits;
+      one.isOne = true;
+      if (Meet(place, on, one)) return place;
+    }
+    return FindCorner(sum / count, middles, rims, limits);
   }
 
   /// On all surfaces. Where that is nowhere, the rim gives way that does not reach here.
@@ -234,8 +250,7 @@ class Mover {
   /// Of a spline. Edges end there at the parameters that they had: a foot would slide along the pole, and the border
   /// would cross itself on the parameters, which OCCT's check does not see, but every mesher does.
   bool IsFreePole(int iVertex, int iFace) const {
-    return _layout.MiddleOf(iFace)->Adaptor().GetType() > GeomAbs_Torus &&
-           std::ranges::any_of(_plans, [&](const Plan& plan) {
+    return IsFreeForm(_layout.MiddleOf(iFace)) && std::ranges::any_of(_plans, [&](const Plan& plan) {
              return plan.isPole && plan.start == iVertex && plan.carriers[0].face == iFace;
            });
   }
@@ -274,7 +289,8 @@ class Mover {
     for (const int face : _side) faces.push_back(MakeFace(face));
     std::vector<char> isSound(faces.size());
     QORParallelFor(0, faces.size(), [&](size_t i) {
-      isSound[i] = !faces[i].IsNull() && SizeOf(faces[i]) > 0 && QORIsSoundShape(faces[i]);
+      isSound[i] = !faces[i].IsNull() && SizeOf(faces[i]) > 0 && QORIsSoundShape(faces[i]) &&
+                   (!IsFreeForm(_layout.MiddleOf(_side[i])) || QORCanBeMeshed(faces[i], kMesh * _depth));
     });
     const BRep_Builder make;
     TopoDS_Shell shell;

@@ -33,6 +33,7 @@ constexpr double kBeside = 0.04;  // thicknesses beside a line, where both its s
 constexpr double kOpposite = -0.99;  // cosine between the ways out of two lines that are one
 constexpr double kNearSkin = 0.03;   // thicknesses: a line that runs nearer to the skin leads nowhere
 constexpr double kTouching = 0.01;   // thicknesses between sheets that touch
+constexpr double kAstray = 0.02;     // of a face that was cut: triangles across its border are no more
 constexpr int kPlaces = 17;          // of a bent edge that is laid onto a sheet
 constexpr double kTwice =
     0.05;  // thicknesses between the middles of two lines that are one: both sides of a wall end there
@@ -268,6 +269,47 @@ std::vector<std::pair<double, size_t>> SpreadOver(const std::vector<std::pair<do
   return some;
 }
 
+/// The pieces of a face that others leave of it. Nothing when the cut fails.
+std::optional<QORShapes> DividedBy(const TopoDS_Face& iFace, const QORShapes& iOthers, double iFuzzy,
+                                   const Message_ProgressRange& iProgress) {
+  if (iOthers.empty()) return QORShapes{iFace};
+  BOPAlgo_Builder builder;
+  builder.AddArgument(iFace);
+  builder.AddArgument(cutting::Together(iOthers));  // as one: faces of the solid need not cut each other
+  builder.SetNonDestructive(true);
+  builder.SetFuzzyValue(iFuzzy);
+  builder.Perform(iProgress);
+  if (builder.HasErrors()) return {};
+  const TopTools_ListOfShape& images = builder.Modified(iFace);
+  return images.IsEmpty() ? QORShapes{iFace} : QORShapes(images.begin(), images.end());
+}
+
+struct Sorted {
+  QORShapes inside;   // pieces that lie mostly in the matter
+  double astray = 0;  // share of the area that lies on the other side of the skin than its piece
+};
+Sorted Sort(const WallSheets& iSheets, const QORShapes& iPieces) {
+  Sorted sorted;
+  double whole = 0;
+  const double deep = 0.01 * iSheets.GetThickness();
+  for (const TopoDS_Shape& image : iPieces) {
+    const TopoDS_Shape piece = cutting::WithoutInternals(image.Oriented(TopAbs_FORWARD));  // else no mesh
+    const QORShapeMesh mesh = QORMeshShape(piece, {.sag = 0.05 * iSheets.GetThickness(), .isQuick = true});
+    double all = 0, in = 0;
+    for (const QORShapeMesh::Triangle& triangle : mesh.triangles) {
+      const gp_XYZ &a = mesh.vertices[triangle.corners[0]].point, &b = mesh.vertices[triangle.corners[1]].point,
+                   &c = mesh.vertices[triangle.corners[2]].point;
+      const double area = (b - a).Crossed(c - a).Modulus();
+      all += area;
+      if (iSheets.IsInside((a + b + c) / 3, deep)) in += area;
+    }
+    if (in > 0.5 * all) sorted.inside.push_back(piece);
+    whole += all, sorted.astray += std::min(in, all - in);
+  }
+  if (whole > 0) sorted.astray /= whole;
+  return sorted;
+}
+
 }  // namespace
 
 bool IsForeign(const SheetPiece& iPiece, double iReach) {
@@ -358,34 +400,16 @@ std::optional<QORShapes> WithinSolid(const WallSheets& iSheets, const Uncut& iFa
     freeForm += GeomAdaptor_Surface(skin.Surface(i)).GetType() > GeomAbs_Torus;
   }
   if (freeForm > kMostFreeForm) return {};
-  QORShapes pieces{iFace.face};
-  if (!near.empty()) {
-    BOPAlgo_Builder builder;
-    builder.AddArgument(iFace.face);
-    builder.AddArgument(cutting::Together(near));  // as one: faces of the solid need not cut each other
-    builder.SetNonDestructive(true);
-    builder.SetFuzzyValue(FuzzOf(iSheets.GetPairing()));
-    builder.Perform(iProgress);
-    if (builder.HasErrors()) return {};
-    const TopTools_ListOfShape& images = builder.Modified(iFace.face);
-    if (!images.IsEmpty()) pieces.assign(images.begin(), images.end());
+  std::optional<Sorted> best;
+  // A face of the solid in the plane of this one may leave a gap in the line by which both are cut.
+  for (const double wider : {1., 0., 10.}) {
+    const std::optional<QORShapes> pieces =
+        DividedBy(iFace.face, near, wider * FuzzOf(iSheets.GetPairing()), iProgress);
+    if (!pieces) continue;
+    if (Sorted next = Sort(iSheets, *pieces); !best || next.astray < best->astray) best = std::move(next);
+    if (near.empty() || best->astray < kAstray) break;
   }
-  QORShapes inside;
-  const double deep = 0.01 * iSheets.GetThickness();
-  for (const TopoDS_Shape& image : pieces) {
-    const TopoDS_Shape piece = cutting::WithoutInternals(image.Oriented(TopAbs_FORWARD));  // else no mesh
-    const QORShapeMesh mesh = QORMeshShape(piece, {.sag = 0.05 * iSheets.GetThickness(), .isQuick = true});
-    double all = 0, in = 0;
-    for (const QORShapeMesh::Triangle& triangle : mesh.triangles) {
-      const gp_XYZ &a = mesh.vertices[triangle.corners[0]].point, &b = mesh.vertices[triangle.corners[1]].point,
-                   &c = mesh.vertices[triangle.corners[2]].point;
-      const double area = (b - a).Crossed(c - a).Modulus();
-      all += area;
-      if (iSheets.IsInside((a + b + c) / 3, deep)) in += area;
-    }
-    if (in > 0.5 * all) inside.push_back(piece);
-  }
-  return inside;
+  return best ? std::optional(best->inside) : std::nullopt;
 } catch (const Standard_Failure& failure) {
   QORPassOnMishap(failure);
   return {};
