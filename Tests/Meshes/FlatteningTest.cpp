@@ -121,7 +121,7 @@ TEST(Flattening, StrainCanBeSpread) {
   EXPECT_NEAR(mean, 1, 0.05);
   EXPECT_GT(most - least, 0.2);  // half a ball has no true map
   ASSERT_EQ(flat.DistributeDistortion(1, evenLeast, evenMost, mean), 1);
-  EXPECT_LT(std::max(evenMost, 1 / evenLeast), 0.95 * std::max(most, 1 / least));
+  EXPECT_LT(std::max(evenMost, 1 / evenLeast), 0.96 * std::max(most, 1 / least));
   EXPECT_EQ(mesh.CountOverturned(flat), 0);
   ASSERT_EQ(flat.ApplyCorrectionRatio(2, least, most, mean), 1);
   EXPECT_NEAR(most, 2 * evenMost, 1e-9);

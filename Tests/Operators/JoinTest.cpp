@@ -415,6 +415,20 @@ TEST(Assemble, BooleansOfRoundSolidsInRegularPositions) {
   }
 }
 
+// Both are cut into halves that meet at the poles. OCCT finds the quarters between them only where all four cuts are
+// true circles.
+TEST(Assemble, BooleansOfABallWithItselfTurnedAboutItsPoles) {
+  OneRun run;
+  QORBody* const ball = Shapes::Sphere(&run.factory, 5);
+  QORBody* const turned = Shapes::Moved(&run.factory, ball, {0, 0, 0}, {0, 0, 1}, 0.5);
+  for (const int type : {1, 2}) {
+    QORBody* const same = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), type, ball, turned));
+    ASSERT_TRUE(same) << type;
+    EXPECT_NEAR(Measures::Volume(same), 500 * M_PI / 3, 1e-6);
+  }
+  EXPECT_FALSE(run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, ball, turned)));
+}
+
 // The ring touches an edge of the box at (0, -25, 5), from where they part with the fourth power of the distance: for a
 // tenth of a millimetre both are one, and OCCT made the vertices there as wide as that.
 TEST(Assemble, BooleansOfSolidsThatTouchAnEdgeKeepNarrowVertices) {
