@@ -2,6 +2,7 @@
 // What the deformation of a part of a body tells its caller.
 #include "Base/MessageTable.h"
 
+inline const QORMessageKey QORDeformNothingThere("TopOpInDeformNothingThere", "The body to deform is empty.");
 inline const QORMessageKey QORDeformNothingKnown(
     "TopOpInDeformNothingKnown", "Nothing says where the body goes: it needs a source and a target, or a fixed rim.");
 inline const QORMessageKey QORDeformNotAlike("TopOpInDeformNotAlike",

@@ -53,6 +53,7 @@ std::unique_ptr<QORSpaceDeformationMapDefine> QORDeformAndConnectImpl::DefineMap
 
 int QORDeformAndConnectImpl::RunPersistentOperator() {
   QORBody* const body = GetInputBodyWithCheck();
+  if (!body->GetNbDomains()) Fail(QORDeformNothingThere);
   QORPersistentBody* const given = GetInputPersistentBody();
   QORkyvPersistentContext* const context = GetRunContext();
   QORPersistentCellInfra& infra = GetPersistentCellInfra();

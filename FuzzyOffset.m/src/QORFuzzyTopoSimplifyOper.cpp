@@ -1,5 +1,7 @@
 #include "QORFuzzyTopoSimplifyOper.h"
 
+#include <cmath>
+
 #include "Base/Configuration.h"
 #include "Base/Progress.h"
 #include "Base/Trace.h"
@@ -93,6 +95,7 @@ void QORFuzzyTopoSimplifyOper::Work::Run() {
                            << "\n";
     QORFail(QORFuzzyFailed, factory);
   }
+  if (std::isinf(deviation)) QORFail(QORFuzzyFailed, factory);
   const QORSoftwareConfiguration* const configuration = _operator.GetSoftwareConfiguration();
   if (configuration &&
       !QORTopCheckRibVersion(QORVUXVersionLevel_FuzzySimplify_OffsetBothSidesThenMedianMesh, configuration))

@@ -105,4 +105,7 @@ TEST(DeformAndConnect, SaysWhatIsMissing) {
   EXPECT_TRUE(QORDeformNothingKnown == keyOf({}, nullptr, nullptr).c_str());
   EXPECT_TRUE(QORDeformNotAlike == keyOf({}, plate, line).c_str());
   EXPECT_TRUE(QORDeformForeignFaces == keyOf(foreign, line, line).c_str());
+  const std::unique_ptr<QORTopOperator> ofNothing(
+      QORCreateDeformAndConnectOpe(&run.factory, run.data, FreezeQORBody(run.factory.CreateBody()), line, line));
+  EXPECT_TRUE(QORDeformNothingThere == KeyOfFailure(*ofNothing).c_str());
 }

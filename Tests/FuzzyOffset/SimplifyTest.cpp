@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "Operators/Assemble.h"
 #include "QORFuzzyOffsetMessages.h"
 #include "QORFuzzyTopoSimplifyOper.h"
@@ -111,11 +113,13 @@ TEST(FuzzySimplify, NeedsADeviationOfAtLeastAFifth) {
   QORBody* const tiles = Tiles(&factory, 0);
   const std::unique_ptr<QORTopOperator> fits(QORCreateFuzzyTopoSimplifyOper(&factory, QORTopData(), tiles, 0.2));
   EXPECT_EQ(fits->Run(), 0);
-  const std::unique_ptr<QORTopOperator> fails(QORCreateFuzzyTopoSimplifyOper(&factory, QORTopData(), tiles, 0.19));
-  QORError* const error = VUXTkCompatCtx::Run([&] { fails->Run(); });
-  ASSERT_TRUE(error);
-  EXPECT_TRUE(QORFuzzyFailed == error->GetKey());
-  error->Flush();
+  for (const double wrong : {0.19, HUGE_VAL, std::nan("")}) {
+    const std::unique_ptr<QORTopOperator> fails(QORCreateFuzzyTopoSimplifyOper(&factory, QORTopData(), tiles, wrong));
+    QORError* const error = VUXTkCompatCtx::Run([&] { fails->Run(); });
+    ASSERT_TRUE(error);
+    EXPECT_TRUE(QORFuzzyFailed == error->GetKey()) << wrong;
+    error->Flush();
+  }
   EXPECT_FALSE(QORCreateFuzzyTopoSimplifyOper(&factory, QORTopData(), nullptr, 1));
   EXPECT_FALSE(QORCreateFuzzyTopoSimplifyOper(&factory, QORTopData(), QORListPtrQORBody()));
 }

@@ -30,6 +30,19 @@ TEST(Sweep, APrismBetweenTwoLengths) {
   }
 }
 
+// They went on for ever.
+TEST(Sweep, NoLengthAndNoAngleIsAnError) {
+  QORGeoFactory factory;
+  QORBody* const line = Shapes::Polyline(&factory, {{1, 0, 0}, {5, 0, 0}});
+  const QORMathAxis axis({0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1});
+  for (const double wrong : {std::nan(""), HUGE_VAL, 1e12}) {
+    const std::unique_ptr<QORTopOperator> prism(QORCreateTopPrism(&factory, {}, line, {0, 0, 1}, 0, wrong));
+    EXPECT_TRUE(QORTry([&] { prism->Run(); })) << wrong;
+  }
+  const std::unique_ptr<QORTopOperator> revolution(QORCreateTopRevol(&factory, {}, line, axis, 0, std::nan("")));
+  EXPECT_TRUE(QORTry([&] { revolution->Run(); }));
+}
+
 // Up and down, as an arc runs with the direction or against it, and aslant, where the sides of a disc are no cylinders.
 TEST(Sweep, APrismOnADisc) {
   QORGeoFactory factory;

@@ -72,6 +72,8 @@ QORTopOperator* QORCreateTopPrism(QORGeoFactory* iFactory, const QORTopData& iDa
   gp_Vec direction = QORToOcct(QORMathVector(iDirection));
   return new QORComputedOperator(iFactory, iData, {iProfile}, [=](QORShapeRun& run) {
     if (std::abs(iEnd - iStart) < skins::kResolution) throw Standard_Failure("a prism without height");
+    const double most = iFactory->GetModelSize();  // no number compares as false
+    if (!(std::abs(iStart) <= most && std::abs(iEnd) <= most)) throw Standard_Failure("a prism larger than any model");
     const gp_Vec height = direction * (iEnd - iStart);
     gp_Trsf toStart;
     if (iStart != 0) toStart.SetTranslation(direction * iStart);
@@ -85,7 +87,8 @@ QORTopOperator* QORCreateTopRevol(QORGeoFactory* iFactory, const QORTopData& iDa
   if (!iFactory || !iProfile) return nullptr;
   gp_Ax1 axis = QORToOcct(iAxis).Axis();
   return new QORComputedOperator(iFactory, iData, {iProfile}, [=](QORShapeRun& run) {
-    if (std::abs(iEnd - iStart) < 1e-6) throw Standard_Failure("a revolution without angle");
+    if (!(std::abs(iEnd - iStart) >= 1e-6)) throw Standard_Failure("a revolution without angle");
+    if (!std::isfinite(iStart)) throw Standard_Failure("a revolution without a start");
     const double angle = std::clamp(iEnd - iStart, -360., 360.) * M_PI / 180;
     gp_Trsf toStart;
     if (iStart != 0) toStart.SetRotation(axis, iStart * M_PI / 180);
