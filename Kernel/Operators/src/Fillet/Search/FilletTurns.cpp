@@ -35,9 +35,10 @@ class Turn {
   const Task& GetTask() const { return _task; }
 
   bool Round() {
-    // Beside a pocket near to a ring, a ball that roams would sink into the wall between them.
-    if (_task.chain.closed && _task.smallest == _task.largest && !Try(_work.PlanOf(_task.chain, _task.largest)) &&
-        RoundNarrowing(_work, _task.members.front(), _thoroughly))
+    // Beside a pocket near to a ring, a ball that roams would sink into the wall between them. And an edge that a hole
+    // beside it kept sharp would hinder all that meet it.
+    if (_task.smallest == _task.largest && !Try(_work.PlanOf(_task.chain, _task.largest)) &&
+        (_task.chain.closed || _cutsThrough) && RoundNarrowing(_work, _task.members.front(), _thoroughly))
       return true;
     std::vector<double> radii{_task.largest};
     const auto sharesRoom = [&](int target) { return _work.Targets()[target].largest < _work.Targets()[target].asked; };
@@ -89,7 +90,7 @@ class Turn {
       return true;
     } catch (const Refusal& refusal) {
       _work.Explain(_task.members, refusal.what());
-      _isOfEnd = refusal.isOfEnd;
+      _isOfEnd = refusal.isOfEnd, _cutsThrough = dynamic_cast<const CutsThrough*>(&refusal);
     }
     return false;
   }
@@ -102,8 +103,8 @@ class Turn {
   Work& _work;
   const Task _task;
   const bool _thoroughly;
-  bool _isOfEnd = false;  // the last refusal
-  Change _best;           // of the last radius that fitted
+  bool _isOfEnd = false, _cutsThrough = false;  // the last refusal
+  Change _best;                                 // of the last radius that fitted
 };
 
 }  // namespace
@@ -138,7 +139,8 @@ void RoundInTurn(Work& ioWork, const std::function<void()>& iPoll, bool iThoroug
       for (const int member : turn.GetTask().members) targets[member].tried = true;
       const bool mayGetLess = targets[next].smallest < targets[next].asked;
       progress |= (mayGetLess && RoundNarrowing(ioWork, next, iThoroughly)) ||
-                  RoundAcrossRadii(ioWork, next, iThoroughly) || turn.Round();
+                  RoundAcrossRadii(ioWork, next, iThoroughly) ||
+                  (targets[next].tapers && RoundNarrowing(ioWork, next, iThoroughly)) || turn.Round();
     }
   }
 }
