@@ -107,6 +107,7 @@ TEST(WallThicknessResult, CountsInClassesOfEquallyManySamples) {
   EXPECT_EQ(classes->GetClassValue(1), 1);
   EXPECT_EQ(classes->GetClassValue(2), 6);
   EXPECT_EQ(classes->GetClassCount(1), 5u);
+  EXPECT_EQ(classes->GetClassCount(2), 4u);
   const std::pair<double, unsigned> indices[] = {{0, 1}, {1, 1}, {5.9, 1}, {6, 2}, {100, 2}};
   for (const auto& [value, index] : indices) EXPECT_EQ(classes->GetClassIndex(value), index);
 }
