@@ -40,7 +40,7 @@ inline const QORMessageKey QORFilletGetsNarrower(
     "TopOpInAutoFilletGetsNarrower",
     "The fillets of these edges get narrower in places, down to a radius of /p1: there is no room for more.");
 inline const QORMessageKey QORFilletIsNoBlend(
-    "TopOpInAutoFilletIsNoBlend", "These edges have got the fillets of balls: no blend could be sewn in there.");
+    "TopOpInAutoFilletIsNoBlend", "These edges have got the fillets of balls instead of blends: /p1.");
 inline const QORMessageKey QORFilletStopsEarly(
     "TopOpInAutoFilletStopsEarly",
     "These edges are round but for a short piece at an end, where no fillet could go on.");

@@ -378,8 +378,9 @@ static void Advance(QORVUXProgressBar* ioProgress, double iTo) {
 static std::unique_ptr<Rounding> RoundByFirstGeneration(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                                         const AutoFilletOptions& iOptions,
                                                         QORSoftwareConfiguration* iConfiguration,
-                                                        QORVUXProgressBar* iProgress) {
-  std::unique_ptr<Rounding> made = RoundByForcedZones(iBody, iEdges, iOptions, iConfiguration, iProgress);
+                                                        QORVUXProgressBar* iProgress,
+                                                        std::vector<BlendRefusal>& ioRefusals) {
+  std::unique_ptr<Rounding> made = RoundByForcedZones(iBody, iEdges, iOptions, iConfiguration, iProgress, ioRefusals);
   if (!made->body || !IsDamaged(iBody, made->body, iEdges)) return made;
   iBody->GetFactory()->Remove(made->body, 1);
   return RoundEdges(iBody, iEdges, iConfiguration, iProgress);
@@ -403,7 +404,8 @@ std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(const std::vector<Sh
   const QORVar<QORVUXProgressBar> progress(all ? all->CreateChild(kAfterChecks, kAfterRounding) : nullptr);
   if (progress) progress->Release();  // it is kept above
   const RoundingRun round = [&](QORBody* body, const std::vector<SharpEdge>& these) {
-    if (ForcesZones(options)) return RoundByFirstGeneration(body, these, options, configuration, progress);
+    if (ForcesZones(options))
+      return RoundByFirstGeneration(body, these, options, configuration, progress, _blendRefusals);
     return RoundEdges(body, these, configuration, progress);
   };
   QORListPtrQORCell kept;
@@ -445,6 +447,7 @@ std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(const std::vector<Sh
 int QORTopSingleAutoFilletImpl::RunOperator() {
   const QORAutoBaseDebuggedRun switches;
   StartRun();
+  _blendRefusals.clear();
   QORGeoFactory* const factory = GetFactory();
   CheckRadii();
   CheckCells();
@@ -482,7 +485,7 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
     QORListPtrQORCell balls;
     for (const SharpEdge& one : edges)
       if (exact.count(one.edge)) balls.Append(one.edge);
-    if (balls.Size()) Warn(QORFilletIsNoBlend, balls);
+    WarnOfBalls(balls);
   }
   std::vector<SharpEdge> staying = edges;
   std::erase_if(staying, [&](const SharpEdge& one) {
@@ -508,6 +511,32 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
   TellCheckData(*rounding);
   Advance(GetProgressBar(), 100);
   return 0;
+}
+
+void QORTopSingleAutoFilletImpl::WarnOfBalls(const QORListPtrQORCell& iEdges) {
+  const auto findReason = [&](QOREdge* edge) -> std::string {
+    QORMathPoint middle;
+    QORTopTools::EvalMiddle(edge, middle);
+    std::string reason = "there is no room for one";
+    double least = std::min(options.convexRadius, options.concaveRadius) / 2;  // an edge beside it is farther away
+    for (const BlendRefusal& refusal : _blendRefusals)
+      for (size_t i = 1; i < refusal.places.size(); i++) {
+        const QORMathPoint& from = refusal.places[i - 1];
+        const QORMathVector way = refusal.places[i] - from;
+        const double share = way.SquareNorm() > 0 ? std::clamp((middle - from) * way / way.SquareNorm(), 0., 1.) : 0;
+        if (const double distance = (from + way * share).DistanceTo(middle); distance < least)
+          least = distance, reason = refusal.reason;
+      }
+    return reason;
+  };
+  std::map<std::string, QORListPtrQOREdge> reasons;
+  for (QORCell* edge : iEdges) reasons[findReason(edge->CastToEdge())].Append(edge->CastToEdge());
+  for (const auto& [reason, edges] : reasons) {
+    QORVUXDiagnosis* const message = QORCreateDiagnosis(QORFilletIsNoBlend, GetFactory(), edges);
+    message->SetRequestParameter(1, reason.c_str());
+    AppendWarning(message);
+    message->Release();
+  }
 }
 
 /// In a run its own warnings tell of all else.

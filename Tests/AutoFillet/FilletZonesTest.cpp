@@ -222,6 +222,12 @@ TEST(FilletZones, BallsTakeThePlaceOfBlendsWithoutRoom) {
   const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
   ASSERT_NE(warning, nullptr);
   EXPECT_STREQ(warning->GetKey(), QORFilletIsNoBlend);
+  QORListPtrQORVUXDiagnosis messages;
+  warning->GetDiagnosisList(messages);
+  EXPECT_TRUE(std::ranges::any_of(messages, [](const QORVUXDiagnosis* message) {
+    return std::string(message->GetMessageText().CastToCharPtr()).find("could not be closed with others") !=
+           std::string::npos;
+  })) << "the edges of 20 and 30 have blends, but these end at corners without any";
 }
 
 TEST(FilletZones, BlendsAfterARemovedFaceLeaveAWholeJournalAndNothingElse) {

@@ -1,4 +1,8 @@
 #pragma once
+#include <string>
+#include <vector>
+
+#include "BlendRefusal.h"
 #include "SharpEdgeRounding.h"
 
 /// Rounds edges zone by zone: the engine finds ribbons and corners, the kernel lays those that hang together, or
@@ -6,7 +10,8 @@
 /// that no zone is for, and what zones leave, are laid in the end, with smaller radii where they have to be.
 std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                              const AutoFilletOptions& iOptions,
-                                             QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress);
+                                             QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
+                                             std::vector<BlendRefusal>& ioRefusals);
 
 /// By the first generation, or by an option that is about zones.
 inline bool ForcesZones(const AutoFilletOptions& iOptions) {
