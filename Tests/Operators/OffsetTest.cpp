@@ -451,6 +451,22 @@ TEST(Offset, HalvesOfABallMoveAlikeHoweverTheyWereCut) {
     }
 }
 
+// The patch has no normal in its tip, (2, 0, 8), and beside it a place has several feet on it. Its moved surface may
+// miss half a percent of the way there.
+TEST(Offset, TipsOfRoundedCornersKeepTheirDistance) {
+  QORGeoFactory factory;
+  QORBody* const box = Shapes::BoxWithUnequalRounds(&factory);
+  QORFace* const corner = Shapes::FaceAt(box, {0.9, 0.44, 9.1});
+  QORThickPlus offset(QORTopData(), box, -0.4);
+  offset.SetLocalRegularization(1);
+  offset.Run();
+  QORBody* const moved = offset.GetResult();
+  EXPECT_TRUE(Measures::IsValid(moved));
+  EXPECT_EQ(moved->GetFaces().Size(), 10);
+  EXPECT_NEAR(Measures::Distance(Shapes::FaceAt(moved, {0.7, 0.15, 9.35}), corner), 0.4, 0.0025);
+  EXPECT_NEAR(Measures::Distance(Shapes::VertexAt(moved, {2, -0.4, 8}), {2, -0.4, 8}), 0, 1e-5);
+}
+
 TEST(Offset, ByMoreThanASolidHoldsNothingIsLeft) {
   QORGeoFactory factory;
   const std::pair<QORBody*, double> cases[] = {{Shapes::Box(&factory, 10, 6, 3), 2},

@@ -1,7 +1,7 @@
 #pragma once
 #include "Support/Shapes.h"
 
-/// Parts on which faces turn back on each other, and one with a step that can hardly be seen.
+/// Parts on which faces turn back on each other, or run out to a tip, and one with a step that can hardly be seen.
 namespace Shapes {
 
 /// A plate 20 x 20 x 5 and on its middle a post, 6 high, with a radius of 3. Its foot is rounded by 1, so that the
@@ -11,5 +11,8 @@ QORExport QORBody* PostWithRoundedFoot(QORGeoFactory* iFactory);
 QORExport QORBody* BarWithRoundedFoot(QORGeoFactory* iFactory);
 /// A box 10 x 10 x 10; on its top the middle, 4 x 4, lies lower by the kernel's resolution.
 QORExport QORBody* BoxWithFaintPocket(QORGeoFactory* iFactory);
+/// A box 20 x 15 x 10. Its upright edge over the origin is rounded by 1, the two upper ones there by 2: the corner
+/// between them runs out to a tip.
+QORExport QORBody* BoxWithUnequalRounds(QORGeoFactory* iFactory);
 
 }  // namespace Shapes

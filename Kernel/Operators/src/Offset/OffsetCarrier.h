@@ -34,6 +34,8 @@ class Carrier {
   /// Whether any u fits there, or any v.
   bool IsPole(gp_Pnt2d iPlace, bool iInV = false) const;
   bool HasPole() const;  // on a side of the face's part
+  /// Whether feet and normals are uncertain somewhere on the face's borders.
+  bool IsRough() const;
   gp_Pnt2d Foot(const gp_Pnt& iPoint, gp_Pnt2d iGuess) const;
   gp_Pnt2d Locate(const gp_Pnt& iPoint) const;  // the foot without a guess
   /// The nearest place on the face's own part of the surface.

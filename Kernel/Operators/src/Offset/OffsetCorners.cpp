@@ -103,8 +103,11 @@ double Model::Meet(const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) const {
       ioPoint = aside;
       return 0;
     }
-  if (gap > kTight * _most && iVertex >= 0 && iCorner.faces.size() > 2)
-    if (gp_Pnt above = vertices[iVertex].from; RiseAbove(*this, iCorner.faces, above) < kTight * _most) {
+  // Beside its pole a face tells rough heights, which lead a little aside: that shows in the faces there.
+  constexpr double kRough = 1e-5;
+  if (gap > std::min(kRough, kTight * _most) && iVertex >= 0 && iCorner.faces.size() > 2)
+    if (gp_Pnt above = vertices[iVertex].from;
+        RiseAbove(*this, iCorner.faces, above) < std::min(kTight * _most, 0.1 * gap)) {
       ioPoint = above;
       return 0;
     }

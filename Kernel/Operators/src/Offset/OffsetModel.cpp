@@ -111,10 +111,18 @@ int Model::Root(int iVertex) const {
   return iVertex;
 }
 
+// Beside a pole a spline tells rough feet and normals. A smooth edge follows the other face alone, which tells the
+// same.
+bool Model::IsHeard(const Edge& iEdge, int iFace) const {
+  if (!iEdge.smooth || iEdge.faces[1] < 0 || !faces[iFace].on.IsRough()) return true;
+  return faces[iEdge.faces[iEdge.faces[0] == iFace]].on.IsRough();
+}
+
 gp_Vec Model::NormalOn(const Edge& iEdge, const gp_Pnt& iPoint) const {
   gp_Vec normal;
   for (int face : iEdge.faces)
-    if (face >= 0 && !faces[face].on.IsOnAxis(iPoint)) normal += faces[face].on.NormalNear(iPoint);
+    if (face >= 0 && IsHeard(iEdge, face) && !faces[face].on.IsOnAxis(iPoint))
+      normal += faces[face].on.NormalNear(iPoint);
   return normal.Magnitude() > 1e-12 ? normal.Normalized() : normal;
 }
 

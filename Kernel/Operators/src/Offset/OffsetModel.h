@@ -128,6 +128,7 @@ class Model {
   int Start(const Use& iUse) const { return End(iUse.edge, !iUse.forward); }
   int Across(int iEdge, int iFace) const { return edges[iEdge].faces[edges[iEdge].faces[0] == iFace]; }
   gp_Vec NormalOn(const Edge& iEdge, const gp_Pnt& iPoint) const;  // mean of both faces
+  bool IsHeard(const Edge& iEdge, int iFace) const;
   /// Faces that touch along an edge do not intersect in a curve one could compute: it follows the normal instead.
   bool IsSmooth(const Edge& iEdge) const;
   double GetMostDistance() const { return _most; }
@@ -184,6 +185,7 @@ class Model {
   void OpenStep(int iEdge);
   void PartVertex(int iVertex);
   void AddSide(int iUpper, int iLower, std::map<std::array<int, 2>, int>& ioRisers);
+  std::vector<gp_Pnt2d> PrintBelow(const Face& iFace, const Edge& iEdge, int iCount) const;
   std::vector<gp_Pnt2d> LayOn(const Face& iFace, Edge& ioEdge, const std::optional<gp_Pnt2d>& iJoint = {},
                               bool iAtEnd = false);
   void LayPole(const Face& iFace, Edge& ioEdge, gp_Pnt2d iFrom, gp_Pnt2d iTo);
