@@ -14,6 +14,7 @@
 #include "QORAutoFilletMessages.h"
 #include "QORTopAutoFillet.h"
 #include "Support/JournalChecker.h"
+#include "Support/Ledger.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
@@ -228,6 +229,17 @@ TEST(FilletZones, BallsTakeThePlaceOfBlendsWithoutRoom) {
     return std::string(message->GetMessageText().CastToCharPtr()).find("could not be closed with others") !=
            std::string::npos;
   })) << "the edges of 20 and 30 have blends, but these end at corners without any";
+}
+
+// With so large a radius the edges of 10 have no ribbons, and both corners of each are one: 8 ribbons and 4 corners, of
+// which none can be sewn in.
+TEST(FilletZones, AreAllPrintedWhereNoneIsSewn) {
+  OneRun run;
+  const std::unique_ptr<QORTopQWTAutoFillet> fillet(
+      QORCreateTopQWTAutoFillet(&run.factory, run.data, Shapes::Box(&run.factory, 10, 20, 30), 4.9, 4.9));
+  fillet->UseBlendForLinearZones(1);
+  const Ledger zones("QORAutoFilletDumpZones", *fillet);
+  EXPECT_EQ(zones.Count("Not sewn, "), 8 + 4) << zones.told;
 }
 
 TEST(FilletZones, BlendsAfterARemovedFaceLeaveAWholeJournalAndNothingElse) {

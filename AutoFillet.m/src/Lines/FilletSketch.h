@@ -4,7 +4,8 @@
 //
 //   WorkBodyCreator      the part shell by shell; FilletShell: its smooth skins, and where they meet
 //   SkinLines            a ball rolled along each edge, and the lines that it leaves on the skins
-//   FrontiersExtractor   gives them to the engine; PolyPointData: what a point knows of its ball
+//   FrontiersExtractor   gives them to the engine, in a run by zones with what crowded fillets leave of a skin;
+//                        PolyPointData: what a point knows of its ball
 //   CouplingEngine       which points face each other; SuperEdge: the edges under them
 //   FilletBody           a run of the engine; ConstantFilletTool: its radii, faces and options
 #include "AutoBase/Context.h"

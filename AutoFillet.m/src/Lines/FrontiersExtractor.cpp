@@ -307,16 +307,18 @@ static void AppendRowBetween(const std::vector<const Row*>& iRows, const FilletC
 static std::vector<FilletContact> DrawAlongRows(const std::vector<FilletContact>& iPlaces,
                                                 const std::vector<const Row*>& iRows) {
   std::vector<FilletContact> line;
-  for (size_t first = 0, last; first < iPlaces.size(); first = last + 1) {
-    const FilletContact& from = iPlaces[first];
-    const auto goesOn = [&](const FilletContact& one) {
-      return one.edge == from.edge && one.side == from.side && one.isInCorner == from.isInCorner;
-    };
-    for (last = first; last + 1 < iPlaces.size() && goesOn(iPlaces[last + 1]);) last++;
+  for (size_t i = 0; i < iPlaces.size(); i++) {
+    const FilletContact& from = iPlaces[i];
     line.push_back(from);
-    if (last == first) continue;
-    if (!from.isInCorner) AppendRowBetween(iRows, from, iPlaces[last], line);
+    const auto goesOn = [&](const FilletContact& one) {
+      return !one.isInCorner && !from.isInCorner && one.edge == from.edge && one.side == from.side;
+    };
+    size_t last = i;
+    while (last + 1 < iPlaces.size() && goesOn(iPlaces[last + 1])) last++;
+    if (last == i) continue;
+    AppendRowBetween(iRows, from, iPlaces[last], line);
     line.push_back(iPlaces[last]);
+    i = last;
   }
   return line;
 }
