@@ -265,8 +265,11 @@ void Trial::Thick(Tally& ioTally) {
     QORListPtrQORFace tricky;
     thick.GetTrickyFaces(tricky);
     if (tricky.Size()) return std::to_string(tricky.Size()) + " faces are left out";
-    const double thickness = Measures::Volume(solid, &_middle) / Measures::Area(skin);
-    return std::abs(thickness / (0.005 * _size) - 1) < 0.15 ? "" : Text("the thickness is %.4f", thickness);
+    // Over the skin itself, or over the mean of both sides: round a thin rod the outer one is much larger.
+    const double volume = Measures::Volume(solid, &_middle), thickness = volume / Measures::Area(skin);
+    auto isRight = [&](double found) { return std::abs(found / (0.005 * _size) - 1) < 0.15; };
+    if (isRight(thickness) || isRight(2 * volume / Measures::Area(solid))) return "";
+    return Text("the thickness is %.4f", thickness);
   });
 }
 

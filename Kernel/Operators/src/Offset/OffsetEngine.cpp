@@ -395,7 +395,9 @@ QORShapeOutcome ForEachPart(const QORShapes& iParts, const Terms& iTerms,
   }
   if (whole.faults.empty() && iParts.size() > 1 && !iTerms.onlyMoves)
     whole.faults = GrowTogether(results, whole.history, iTerms);
-  if (whole.faults.empty()) whole.shape = cutting::Together(results);
+  if (!whole.faults.empty()) return whole;
+  whole.shape = cutting::Together(results);
+  ShareItems(whole.history.items);  // also where one part has met itself
   return whole;
 }
 

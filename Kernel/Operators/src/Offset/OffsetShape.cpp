@@ -585,7 +585,8 @@ std::vector<gp_Pnt2d> Model::LayOn(const Face& iFace, Edge& ioEdge, const std::o
         places[i].SetCoord(1 + inV, places[i ? n - 1 : 1].Coord(1 + inV));
         poles.push_back({i > 0, inV});
       }
-    const bool isPoint = ioEdge.end - ioEdge.start < 1e-6;  // its line may stand upright
+    // A line may stand upright on the plane: a point, or an edge of corners that will be found anew.
+    const bool isPoint = ioEdge.end - ioEdge.start < 1e-6 || places.front().Distance(places.back()) < 1e-7;
     flat = iFace.on.type == GeomAbs_Plane && !isPoint
                ? GeomProjLib::Curve2d(ioEdge.curve, ioEdge.start, ioEdge.end, iFace.moved)
                : FitFlatCurve(places, ioEdge.start, ioEdge.end);
