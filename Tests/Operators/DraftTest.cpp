@@ -96,6 +96,25 @@ TEST(WallDraft, VolumesByHand) {
        3,
        Integral([&](double depth) { return std::pow(20 + 2 * depth * slope, 2); }, 0, 30) -
            Integral([&](double depth) { return (1 - 2 * depth * slope) * (20 + 2 * depth * slope); }, 0, 0.5 / slope)},
+      {"two round posts, 1 apart and 30 high, which grow into each other",
+       [](OneRun& run) {
+         QORBody* solid = Shapes::Box(&run.factory, 40, 20, 5, {-14.5, -10, -5});
+         for (const double x : {0., 11.})
+           solid = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, solid,
+                                                     Shapes::Cylinder(&run.factory, 5, 30, {x, 0, 0})));
+         return solid;
+       },
+       3,
+       Integral([&](double depth) { return (40 + 2 * depth * slope) * (20 + 2 * depth * slope); }, 0, 5) +
+           Integral(
+               [&](double depth) {
+                 const double radius = 5 + depth * slope, half = 5.5, square = radius * radius;
+                 const double lens =
+                     radius > half ? 2 * square * std::acos(half / radius) - 2 * half * std::sqrt(square - half * half)
+                                   : 0;
+                 return 2 * M_PI * square - lens;
+               },
+               0, 30)},
       {"a pocket, 10 wide and 25 deep, whose upright rounds of 0.5 would shrink to a point",
        [](OneRun& run) {
          QORBody* const pocket = Rounded(run, Shapes::Box(&run.factory, 10, 10, 30, {5, 5, 5}), 0.5, true);
