@@ -35,10 +35,12 @@ class Turn {
   const Task& GetTask() const { return _task; }
 
   bool Round() {
-    // Beside a pocket near to a ring, a ball that roams would sink into the wall between them. And an edge that a hole
-    // beside it kept sharp would hinder all that meet it.
+    // Beside a pocket near to a ring, a ball that roams would sink into the wall between them. And where an edge stands
+    // for a chamfer, that would come back with all others if a hole beside it kept the edge sharp.
+    const auto isChamfer = [&](int target) { return _work.Targets()[target].least > 0; };
     if (_task.smallest == _task.largest && !Try(_work.PlanOf(_task.chain, _task.largest)) &&
-        (_task.chain.closed || _cutsThrough) && RoundNarrowing(_work, _task.members.front(), _thoroughly))
+        (_task.chain.closed || (_cutsThrough && std::ranges::any_of(_task.members, isChamfer))) &&
+        RoundNarrowing(_work, _task.members.front(), _thoroughly))
       return true;
     std::vector<double> radii{_task.largest};
     const auto sharesRoom = [&](int target) { return _work.Targets()[target].largest < _work.Targets()[target].asked; };
