@@ -150,12 +150,7 @@ class Extractor::Probe : public QORAutoBaseCollidable {
   /// Whether a ball enters a face beyond its edges, near these. Away from them it may meet the other side of a wall,
   /// where no fillet ends.
   bool Enters(const SkinBall& iBall, const QORMathPoint& iCentre) const {
-    const auto isNear = [&](const Row* row) {
-      for (size_t i = 0; i + 1 < row->size(); i++)
-        if (DistanceTo((*row)[i].onEdge, (*row)[i + 1].onEdge, iCentre) <= iBall.reach) return true;
-      return false;
-    };
-    if (!_facets || std::ranges::none_of(iBall.rows, isNear)) return false;
+    if (!_facets) return false;
     const double least = iBall.radius * (1 - kTouch);
     const QORMathVector around(least, least, least);
     bool enters = false;
@@ -163,7 +158,11 @@ class Extractor::Probe : public QORAutoBaseCollidable {
       enters = enters || (size_t(one.surface) < iBall.isBeyond.size() && iBall.isBeyond[size_t(one.surface)] &&
                           QORTriangleTree::GetClosest(one, iCentre).DistanceTo(iCentre) < least);
     });
-    return enters;
+    return enters && std::ranges::any_of(iBall.rows, [&](const Row* row) {
+             for (size_t i = 0; i + 1 < row->size(); i++)
+               if (DistanceTo((*row)[i].onEdge, (*row)[i + 1].onEdge, iCentre) <= iBall.reach) return true;
+             return false;
+           });
   }
   std::vector<const SkinBall*> FindEntering(const QORAutoBaseUVWContextSet& iPlaces) const {
     std::vector<const SkinBall*> balls;
