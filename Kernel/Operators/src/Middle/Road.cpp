@@ -142,6 +142,8 @@ class Road {
     }
     QORShapes sheets;
     for (const BuiltSide& side : _built) sheets.push_back(side.moved.shell);
+    if (sheets.empty() && !_wishes.isApart && _wishes.least <= 0)  // no border of a side could be followed
+      return Counted(FindByPieces(_sides, Census(_pairing, {}), _wishes.poll, _wishes.progress));
     Found best = Counted(cutting::Together(sheets));
     if (_wishes.isApart || sheets.empty() || best.census.covered < _wishes.least) return best;
     if (_wishes.isWholeOnly && std::ranges::any_of(_built, [](auto& side) { return !side.moved.lost.empty(); }))
@@ -614,6 +616,19 @@ void TakeWithParts(Found& ioFound, walls::Pairing& ioPairing, const std::vector<
   QORPassOnMishap(failure);
 }
 
+/// A thin wall may stand on a thick floor that is no wider than thick, as between the cells of a housing: both were
+/// left out together. Where that leaves walls without a middle, the sides are chosen anew.
+void TakeWithThinner(Found& ioFound, const walls::Pairing& iPairing, Wishes iWishes) try {
+  if (ioFound.census.covered > 1 - kMissed) return;
+  const walls::Sides sides(iPairing);
+  iWishes.sides = sides.Choose(walls::Sides::Webs::ByEach);
+  if (iWishes.sides == sides.Choose()) return;
+  iWishes.poll();
+  if (Found next = Road(iPairing, iWishes).Run(); IsBetter(next.census, ioFound.census)) ioFound = std::move(next);
+} catch (const Standard_Failure& failure) {  // the middle that was found before stays
+  QORPassOnMishap(failure);
+}
+
 /// The middle of the same solid with its divided faces made one, where that holds all walls and is sound. Else null.
 Found FindUndivided(const walls::Pairing& iPairing, Wishes iWishes) try {
   constexpr double kFew = 0.01;    // beside low steps a middle lies twice
@@ -661,6 +676,7 @@ Found FindAsItIs(walls::Pairing& ioPairing, const Wishes& iWishes, bool iMayHave
     else if (QORTry([&] { parts = walls::FindParts(ioPairing); }))
       parts.clear();  // the road does without
   });
+  if (iMayHaveParts) TakeWithThinner(found, ioPairing, iWishes);
   if (!found.shape.IsNull()) TakeWithParts(found, ioPairing, parts, iWishes);
   return found;
 }

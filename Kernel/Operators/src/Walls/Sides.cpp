@@ -163,23 +163,27 @@ double Sides::ThicknessBelow(const Side& iSide) const {
 
 /// Without what is hardly wider than thick, and by itself: webs beside holes, bars between pockets. Nor thin letters,
 /// which are small beside the wall that they stand on.
-std::vector<Side> Sides::WithoutWebs(const std::vector<Side>& iSides) const {
+std::vector<Side> Sides::WithoutWebs(const std::vector<Side>& iSides, Webs iWebs) const {
   double all = 0;
   for (const Pair& pair : _pairing.pairs) all += pair.isWall ? pair.Seen() / 2 : 0;
   std::vector<Side> sides;
   for (const Side& side : iSides) {
-    double area = 0, thickness = 0;
+    double area = 0, squares = 0, thickness = 0;  // squares: of the thickness of each wall by itself
     for (const int face : side) {
-      for (const Opposite& opposite : _opposites[face]) area += opposite.pair->Seen() / 2;
+      for (const Opposite& opposite : _opposites[face]) {
+        const double own = opposite.pair->Seen() / 2;
+        area += own, squares += own / (opposite.pair->thickness * opposite.pair->thickness);
+      }
       thickness = std::max(thickness, _thickness[face]);
     }
     const bool isLetter = area < kWeb * thickness * ThicknessBelow(side) && area < kLetter * all;
-    if ((area > kWeb * thickness * thickness && !isLetter) || sides.empty()) sides.push_back(side);
+    const bool isWide = iWebs == Webs::ByEach ? squares > kWeb : area > kWeb * thickness * thickness;
+    if ((isWide && !isLetter) || sides.empty()) sides.push_back(side);
   }
   return sides;
 }
 
-std::vector<Side> Sides::Choose() const {
+std::vector<Side> Sides::Choose(Webs iWebs) const {
   std::vector<int> state(_opposites.size(), Free), order;
   std::vector<double> worth(_opposites.size(), 0);
   for (int i = 0; i < int(worth.size()); i++)
@@ -189,7 +193,7 @@ std::vector<Side> Sides::Choose() const {
   for (const int seed : order)
     if (state[seed] == Free)
       for (const Side& part : PartsOf(Grow(seed, state, worth))) sides.push_back(part);
-  return WithoutWebs(WithStepsOutside(sides));
+  return WithoutWebs(WithStepsOutside(sides), iWebs);
 }
 
 }  // namespace walls

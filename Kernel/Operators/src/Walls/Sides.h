@@ -28,7 +28,9 @@ class Sides {
   bool GoesOn(int iFace, const Skin::Neighbour& iNext) const;
 
   /// The sides that carry the middles: never both sides of a pair, faces that are wall all over first.
-  std::vector<Side> Choose() const;
+  /// What is hardly wider than thick is left out: measured by the thickest wall of a side, or each wall by its own.
+  enum class Webs { ByThickest, ByEach };
+  std::vector<Side> Choose(Webs iWebs = Webs::ByThickest) const;
   /// What lies opposite to a side.
   Side OtherOf(const Side& iSide) const;
   /// Parts that are held together by faces which go on into each other.
@@ -48,7 +50,7 @@ class Sides {
   double MixedOn(const Side& iSide) const;
   std::vector<Side> WithStepsOutside(const std::vector<Side>& iSides) const;
   double ThicknessBelow(const Side& iSide) const;
-  std::vector<Side> WithoutWebs(const std::vector<Side>& iSides) const;
+  std::vector<Side> WithoutWebs(const std::vector<Side>& iSides, Webs iWebs) const;
 
   const Pairing& _pairing;
   std::vector<std::vector<Opposite>> _opposites;  // by face
