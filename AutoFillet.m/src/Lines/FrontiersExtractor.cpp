@@ -115,8 +115,9 @@ std::unique_ptr<SkinMesh> MeshOf(QORAutoBasePolyLineSupport& ioSkin, double iRad
 
 class Extractor::Probe : public QORAutoBaseCollidable {
  public:
-  Probe(QORTopOracle* iOracle, QORBody* iShell, double iSag) : QORAutoBaseCollidable(iOracle), _shell(iShell) {
-    QORAutoFilletPolyhedron facets(iShell, iSag);
+  Probe(QORTopOracle* iOracle, QORBody* iShell, const std::vector<QORMathBox>& iWhere, double iSag)
+      : QORAutoBaseCollidable(iOracle), _shell(iShell) {
+    QORAutoFilletPolyhedron facets(iShell, iWhere, iSag);
     for (size_t i = 0; i < facets.triangles.size(); i++)
       facets.triangles[i].surface =
           QORAutoBasePolyLineSupport::GetSupportOfCell(facets.attributes[i].face)->GetNumber();
@@ -346,6 +347,38 @@ std::vector<SkinLine> Extractor::ProbeSkin(QORAutoBasePolyLineSupport& ioSkin, c
   return lines;
 }
 
+/// Their lines take the place of those that cross.
+void Extractor::ProbeCrowdedSkins(const SkinLines& iSkins, std::vector<SkinLine>& ioLines) {
+  QORAutoBaseThreadContext* const context = GetOracle()->GetThreadContext();
+  const auto isCrowded = [](const Row* row) {
+    return std::ranges::any_of(*row, [](const FilletContact& one) { return one.across.room < 1; });
+  };
+  std::vector<QORAutoBasePolyLineSupport*> crowded;
+  std::vector<QORMathBox> where;  // balls may be
+  for (int i = 1; i <= _shell->GetNumberOfPolyLineSupports(); i++) {
+    QORAutoBasePolyLineSupport* const skin = _shell->GetPolyLineSupportAt(i);
+    // On one that meets itself a ball always enters the skin.
+    if (skin->HasSharpEdges() || std::ranges::none_of(iSkins.GetRows(skin), isCrowded)) continue;
+    crowded.push_back(skin);
+    where.emplace_back();
+    skin->GetBody(context)->GetBox(where.back());
+    where.back().Inflate(2 * _tool.GetMaxRadius());
+  }
+  if (crowded.empty()) return;
+  _probe = std::make_unique<Probe>(GetOracle(), _shell->GetSkinRepresentation()->GetBody(context), where,
+                                   kFine * _tool.GetMinRadius());
+  for (QORAutoBasePolyLineSupport* skin : crowded) {
+    GetOracle()->CheckForInterruption();
+    std::vector<SkinLine> left;
+    if (QORTry([&] { left = ProbeSkin(*skin, iSkins); })) {
+      Trace(("~@@~ FrontiersExtractor skin " + std::to_string(skin->GetNumber()) + " failed").c_str());
+      continue;
+    }
+    std::erase_if(ioLines, [&](const SkinLine& line) { return line.support == skin; });
+    ioLines.insert(ioLines.end(), left.begin(), left.end());
+  }
+}
+
 // ------------------------------------------------------------------ all skins
 
 void Extractor::ExtractFrontiers(QORAutoBaseProgressBar*, QORListPtrQORAutoBaseFrontier& ioFrontiers) {
@@ -354,26 +387,7 @@ void Extractor::ExtractFrontiers(QORAutoBaseProgressBar*, QORListPtrQORAutoBaseF
   SkinLines skins(*_shell, _tool);
   if (QORAutoFilletShell* const ofFillet = _shell->GetAsAutoFilletShell()) ofFillet->SetWallShares(skins.GetShares());
   std::vector<SkinLine> lines = skins.Draw(_tool.UsesBlends());
-  for (int i = 1; _tool.ProbesSkins() && !_tool.UsesBlends() && i <= _shell->GetNumberOfPolyLineSupports(); i++) {
-    QORAutoBasePolyLineSupport& skin = *_shell->GetPolyLineSupportAt(i);
-    // On one that meets itself a ball always enters the skin.
-    const auto isCrowded = [](const Row* row) {
-      return std::ranges::any_of(*row, [](const FilletContact& one) { return one.across.room < 1; });
-    };
-    if (skin.HasSharpEdges() || std::ranges::none_of(skins.GetRows(&skin), isCrowded)) continue;
-    GetOracle()->CheckForInterruption();
-    if (!_probe)
-      _probe = std::make_unique<Probe>(GetOracle(),
-                                       _shell->GetSkinRepresentation()->GetBody(GetOracle()->GetThreadContext()),
-                                       kFine * _tool.GetMinRadius());
-    std::vector<SkinLine> left;
-    if (QORTry([&] { left = ProbeSkin(skin, skins); })) {
-      Trace(("~@@~ FrontiersExtractor skin " + std::to_string(i) + " failed").c_str());
-      continue;
-    }
-    std::erase_if(lines, [&](const SkinLine& line) { return line.support == &skin; });
-    lines.insert(lines.end(), left.begin(), left.end());
-  }
+  if (_tool.ProbesSkins() && !_tool.UsesBlends()) ProbeCrowdedSkins(skins, lines);
   std::ranges::stable_sort(lines, {}, [](const SkinLine& line) { return line.support->GetNumber(); });
   for (const SkinLine& line : lines) {
     QORListPtrQORAutoBaseFrontierNode nodes;

@@ -55,6 +55,7 @@ class QORAutoFilletFrontiersExtractor : public QORAutoBaseFrontiersExtractor {
   double ComputeMovableUnmovableWeights(const QORAutoBasePolyhedronVertexAttribute& iMovable,
                                         const QORAutoBasePolyhedronVertexAttribute& iUnmovable,
                                         const SkinBall*& oBall) const;
+  void ProbeCrowdedSkins(const SkinLines& iSkins, std::vector<SkinLine>& ioLines);
   std::vector<SkinLine> ProbeSkin(QORAutoBasePolyLineSupport& ioSkin, const SkinLines& iLines);
 
   QORAutoBaseAtomicOperation* _shell;
