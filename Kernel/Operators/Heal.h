@@ -30,7 +30,7 @@ QORExport QORTopHealOperator* QORCreateTopHealOperator(QORGeoFactory* iFactory, 
                                                        QORShell* = 0);
 
 /// Gaps closed and creases smoothed along edges, by bending the faces beside them slightly. Along their other edges
-/// faces stay where they are.
+/// faces stay where they are. Nothing to close or to smooth: the result is the input.
 class QORExport QORHealing : public QORTopOperator {
   QORVUXDeclareMetaClass(QORHealing);
 
@@ -66,6 +66,7 @@ class QORExport QORHealing : public QORTopOperator {
     bool done;
   };
   const Entry* Find(QOREdge* iEdge) const;
+  void Judge(Entry& ioEntry, QORBody* iBody) const;  // by its image there
 
   QORBody* _body;
   std::vector<Entry> _edges;

@@ -553,6 +553,18 @@ TEST(Heal, ACreaseIsSmoothed) {
   }
 }
 
+// Its edges are either smooth or corners. It took minutes, and real parts for ever.
+TEST(Heal, WhereNothingIsToBeBentTheBodyStays) {
+  OneRun run;
+  QORBody* const sheet = Shapes::BentSheet(&run.factory);
+  QORHealing* const healing = QORCreateHealing(&run.factory, run.data, sheet);
+  healing->Add(sheet->GetEdges(), 1);
+  EXPECT_EQ(run.Result(healing), sheet);
+  bool done = false;
+  EXPECT_EQ(healing->GetEdgeStatus(Shapes::EdgeAt(sheet, {30, 10, 0}), done), 0);  // where the bend begins
+  EXPECT_TRUE(done);
+}
+
 TEST(Heal, ACornerStaysACorner) {
   OneRun run;
   QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);

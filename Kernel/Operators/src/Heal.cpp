@@ -61,10 +61,33 @@ void QORHealing::Add(const QORListPtrQOREdge& iEdges, short iContinuity) {
   for (QOREdge* edge : iEdges) Add(edge, iContinuity);
 }
 
+void QORHealing::Judge(Entry& ioEntry, QORBody* iBody) const {
+  QORListPtrQORCell cells;
+  ioEntry.image->GetBoundedCells(iBody, cells);
+  QORShapes faces;
+  for (QORCell* face : cells) faces.push_back(QOROcctBridge::ToOcct(face));
+  const cutting::EdgeFit fit = cutting::FitOf(QOROcctBridge::ToOcct(ioEntry.image), faces);
+  ioEntry.gap = fit.gap;
+  ioEntry.angle = fit.angle * 180 / M_PI;
+  ioEntry.done = ioEntry.gap <= std::max(_gapTarget, GetFactory()->GetResolution()) &&
+                 (ioEntry.continuity == 0 || ioEntry.angle <= _angleTarget);
+}
+
 int QORHealing::RunOperator() {
   if (_edges.empty()) return E_FAIL;
   constexpr double degree = M_PI / 180;
-  double resolution = GetFactory()->GetResolution();
+  // To bend faces for nothing would take minutes.
+  const bool fits = std::ranges::all_of(_edges, [&](Entry& entry) {
+    entry.image = entry.edge;
+    Judge(entry, _body);
+    return entry.done || (entry.angle > _largest && entry.gap <= std::max(_gapTarget, GetFactory()->GetResolution()));
+  });
+  if (fits) {
+    RemoveAllWarning();
+    QORReportKept(_body, GetJournal());
+    SetResult(_body);
+    return 0;
+  }
   QORShapeOutcome outcome;
   QORShapes edges;
   int status = QORRunAlgorithm(
@@ -90,15 +113,7 @@ int QORHealing::RunOperator() {
           QORShapes images = outcome.history.modified ? outcome.history.modified(edges[i]) : QORShapes();
           QORCell* image = run.GetCell(images.empty() ? edges[i] : images[0]);
           entry.image = image && image->CastToEdge() ? image->CastToEdge() : entry.edge;
-          QORListPtrQORCell faces;
-          entry.image->GetBoundedCells(result, faces);
-          QORShapes around;
-          for (QORCell* face : faces) around.push_back(QOROcctBridge::ToOcct(face));
-          cutting::EdgeFit fit = cutting::FitOf(QOROcctBridge::ToOcct(entry.image), around);
-          entry.gap = fit.gap;
-          entry.angle = fit.angle / degree;
-          entry.done =
-              entry.gap <= std::max(_gapTarget, resolution) && (entry.continuity == 0 || entry.angle <= _angleTarget);
+          Judge(entry, result);
         }
       });
   return status;
