@@ -426,6 +426,13 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, QO
     if (staying.Size()) side.left[kBeside].Append(staying);
     steps.Remove(staying);
     if (steps.Size()) side.left[kSide].Append(steps);
+    // Rounds may keep their places while walls turn, or lean by less than these.
+    QORListPtrQORFace partly = faces.GetPartlyMoldable();
+    partly.Remove(ImagesOf(others, journal, drafted)), partly.Remove(ImagesOf(solid.fromBelow, journal, drafted));
+    for (const auto& [why, left] : side.left) partly.Remove(ImagesOf(left, journal, drafted));
+    for (QORFace* face : QORListPtrQORFace(partly))
+      if (faces.FacesDown(face)) partly.RemoveValue(face);
+    if (partly.Size()) side.left[kSteepInPart].Append(partly);
     side.corners.Append(FindCorners(steps, faces, drafted));
     side.corners.Append(FindConicalFaces(inclined));
     side.fromBelow.Append(ImagesOf(solid.fromBelow, journal, drafted));

@@ -20,7 +20,6 @@
 
 namespace {
 
-constexpr char kRound[] = "a part of each is steeper than the angle";
 /// What was in the way at first need not be in the way of all: on a simpler part such a wall may get its draft.
 constexpr char kGivenUp[] = ", and to look for another way would take too long";
 
@@ -131,11 +130,11 @@ class HalfDraft : public QORAutoDraftContext {
   void DraftRoundBodies(QORListPtrQORFace iRound, double iMostShare) {
     const QORListPtrQORFace hanging = FindWorthHanging(iRound, _now, _pulling, _wallArea);
     iRound.Remove(hanging);
-    if (iRound.Size()) _left[kRound].Append(iRound);
+    if (iRound.Size()) _left[kSteepInPart].Append(iRound);
     if (!hanging.Size()) return;
     const double area = AreaOf(hanging);
     for (const QORDraftRefusal& left : Hang(hanging, std::min(iMostShare, area / (_wallArea + area))))
-      _left[kRound].Append(left.wall);
+      _left[kSteepInPart].Append(left.wall);
   }
 
   double GetAreaLeft() const {
@@ -169,7 +168,7 @@ class HalfDraft : public QORAutoDraftContext {
         const WallLedger::Attempt* const refusal = FindRefusal(face);
         std::string reason = refusal ? refusal->why : why;
         const auto isGivenUp = [&](QORFace* iWall) { return _half.ledger.IsGivenUp(iWall); };
-        if ((refusal || why == kRound) && std::ranges::any_of(OriginsOf(face), isGivenUp)) reason += kGivenUp;
+        if ((refusal || why == kSteepInPart) && std::ranges::any_of(OriginsOf(face), isGivenUp)) reason += kGivenUp;
         drafted.left[reason].Append(face);
         if (refusal && refusal->inTheWay) drafted.inTheWay[reason].AppendUnique(refusal->inTheWay);
       }

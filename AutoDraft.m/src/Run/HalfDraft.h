@@ -34,6 +34,8 @@
 //                 for all its ways: what the first ones leave of it decides which others are tried
 #include "Walls/DraftContext.h"
 
+constexpr char kSteepInPart[] = "a part of each is steeper than the angle";  // of round faces
+
 struct DraftedHalf {
   QORBody* body = nullptr;  // null when nothing could be inclined
   Reasons left;
