@@ -105,12 +105,14 @@ double Model::Meet(const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) const {
     }
   // Beside its pole a face tells rough heights, which lead a little aside: that shows in the faces there.
   constexpr double kRough = 1e-5;
-  if (gap > std::min(kRough, kTight * _most) && iVertex >= 0 && iCorner.faces.size() > 2)
-    if (gp_Pnt above = vertices[iVertex].from;
-        RiseAbove(*this, iCorner.faces, above) < std::min(kTight * _most, 0.1 * gap)) {
+  if (gap > std::min(kRough, kTight * _most) && iVertex >= 0 && iCorner.faces.size() > 2) {
+    gp_Pnt above = vertices[iVertex].from;
+    const double left = RiseAbove(*this, iCorner.faces, above);
+    if (left < kTight * _most && (gap > kTight * _most || left < 0.1 * gap)) {
       ioPoint = above;
       return 0;
     }
+  }
   // Faces that touch along an edge part a little where they go on beyond its end. To look for a place where they cross
   // nevertheless leads far aside. So do walls that lean a little to either side of where they meet.
   if (gap > kTight * _most) {

@@ -534,7 +534,7 @@ bool Model::EndsAtPole(const Face& iFace, const Edge& iEdge, bool iLast) const {
 }
 
 // A smooth edge stands above its old place all along, and moved splines keep their parameters. This holds in tips of
-// patches, too, where no foot can be told. Empty where it cannot be so.
+// patches, too, where no foot can be told. Empty where it cannot be so, as on a face that a draft has laid anew.
 std::vector<gp_Pnt2d> Model::PrintBelow(const Face& iFace, const Edge& iEdge, int iCount) const {
   if (iFace.on.type <= GeomAbs_Torus || !iEdge.smooth || iFace.old.IsNull() || iEdge.guide.IsNull() ||
       iEdge.origins.size() != 1 || iEdge.origins[0].ShapeType() != TopAbs_EDGE)
@@ -549,6 +549,8 @@ std::vector<gp_Pnt2d> Model::PrintBelow(const Face& iFace, const Edge& iEdge, in
     const gp_Pnt place = iEdge.curve->Value(std::lerp(iEdge.start, iEdge.end, share));
     const double foot = FootOnGuide(iEdge, place, std::lerp(iEdge.first, iEdge.last, share));
     places.push_back(old->Value(foot));
+    const gp_Pnt below = iFace.on.surface->Value(places.back().X(), places.back().Y());
+    if (below.Distance(iEdge.guide->Value(foot)) > _loosest) return {};
   }
   return places;
 }
@@ -564,14 +566,14 @@ std::vector<gp_Pnt2d> Model::LayOn(const Face& iFace, Edge& ioEdge, const std::o
   const GeomAdaptor_Curve curve(ioEdge.curve);
   double miss = 1, last = 4;
   const std::vector<gp_Pnt2d> below = PrintBelow(iFace, ioEdge, kSamples);
+  Handle(Geom2d_Curve) flatBelow;
+  double missBelow = 1e100;
   if (!below.empty()) {
-    flat = FitFlatCurve(below, ioEdge.start, ioEdge.end);
-    miss = Deviation(ioEdge, flat, moved, 2 * kSamples);
-    places = below;
+    flatBelow = FitFlatCurve(below, ioEdge.start, ioEdge.end);
+    missBelow = Deviation(ioEdge, flatBelow, moved, 2 * kSamples);
   }
-  const double missBelow = miss;
-  const Handle(Geom2d_Curve) flatBelow = flat;
-  for (int n = kSamples; n <= 256 && miss > 2e-6 && miss < 0.9 * last; n *= 2) {  // until it is small or stays
+  const auto isExact = [&] { return std::min(miss, missBelow) <= 2e-6; };
+  for (int n = kSamples; n <= 256 && !isExact() && miss < 0.9 * last; n *= 2) {  // until it is small or stays
     places = Footprint(iFace.on, ioEdge, n);
     auto isPole = [&](int i) { return iFace.on.IsPole(places[i]) || iFace.on.IsPole(places[i], true); };
     for (int i = 0; i <= n && iFace.on.type > GeomAbs_Torus; i++)
@@ -600,7 +602,7 @@ std::vector<gp_Pnt2d> Model::LayOn(const Face& iFace, Edge& ioEdge, const std::o
         if (left < miss) miss = left, flat = other, places = straight;
       }
   }
-  if (!below.empty() && missBelow <= miss) miss = missBelow, flat = flatBelow, places = below;
+  if (missBelow <= miss || places.empty()) miss = missBelow, flat = flatBelow, places = below;
   // Beside a pole that the move has opened a little such a curve follows the opening: only where it has to.
   const double more = iFace.on.type > GeomAbs_Torus ? 1.5 : 1.2;  // it may miss by between the samples
   if (iFace.on.type > GeomAbs_Torus && more * miss > _loosest) {
