@@ -282,6 +282,14 @@ TEST(Split, APlateInsideABox) {
   relimit->Run();
   EXPECT_NEAR(Measures::Area(relimit->GetResult()), 60, 1e-9);
   EXPECT_EQ(CountDomains(relimit->GetResult()), 2);
+
+  auto* const byNothing =
+      QORCreateRelimitByVolume(&run.factory, run.data, plate, FreezeQORBody(run.factory.CreateBody()));
+  EXPECT_FALSE(run.Result(byNothing));
+  byNothing->SetSideToKeep(6);
+  byNothing->Run();
+  ASSERT_TRUE(byNothing->GetResult());
+  EXPECT_NEAR(Measures::Area(byNothing->GetResult()), 100, 1e-9);
 }
 
 TEST(Split, SolidsThatShareAWallAreCutTogether) {

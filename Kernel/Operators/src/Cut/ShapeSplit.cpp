@@ -392,6 +392,8 @@ QORShapeOutcome TrimShells(const TopoDS_Shape& iFirst, const Choice& iChoice, co
 
 QORShapeOutcome Relimit(const TopoDS_Shape& iBody, const TopoDS_Shape& iSolid, bool iInside,
                         const Message_ProgressRange& iProgress) {
+  // What has no faces holds nothing inside.
+  if (CellsOf(iSolid, TopAbs_FACE).empty()) return iInside ? QORShapeOutcome() : QORShapeOutcome{iBody, {}, {}};
   return Sound(iBody, 0, [&](double loose) { return TryRelimit(iBody, iSolid, iInside, loose, iProgress); });
 }
 
