@@ -619,7 +619,7 @@ void TakeWithParts(Found& ioFound, walls::Pairing& ioPairing, const std::vector<
 /// A thin wall may stand on a thick floor that is no wider than thick, as between the cells of a housing: both were
 /// left out together. Where that leaves walls without a middle, the sides are chosen anew.
 void TakeWithThinner(Found& ioFound, const walls::Pairing& iPairing, Wishes iWishes) try {
-  if (ioFound.census.covered > 1 - kMissed) return;
+  if (ioFound.census.covered > 1 - kMissed || iPairing.explained < kWallsCount) return;
   const walls::Sides sides(iPairing);
   iWishes.sides = sides.Choose(walls::Sides::Webs::ByEach);
   if (iWishes.sides == sides.Choose()) return;
