@@ -135,21 +135,6 @@ TEST(AutoFillet, ARimGetsNarrowerOnlyWhereItLacksRoom) {
     EXPECT_NEAR(RadiusAt(rounded, {x, 0, 10}) + RadiusAt(rounded, {x, 3, 10}), 2.85, 0.15);
 }
 
-// A rib 40 long and 10 high, 4 thick at one end and 1.5 at the other: over the last fifth it has no room for two
-// fillets of 1. Both sides get narrower there, in the same way.
-TEST(AutoFillet, ATaperingRibIsAsRoundOnBothSides) {
-  OneRun run;
-  QORBody* const rib = Shapes::Bar(&run.factory, {{0, -2, 0}, {40, -0.75, 0}, {40, 0.75, 0}, {0, 2, 0}}, {0, 0, 10});
-  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, rib, 1, 1));
-  EXPECT_TRUE(Measures::IsValid(rounded));
-  EXPECT_TRUE(JournalIsComplete({rib}, rounded, &run.journal));
-  EXPECT_TRUE(IsSmooth(rounded));
-  for (const double side : {-1., 1.}) {
-    EXPECT_NEAR(RadiusAt(rounded, {20, side * 1.375, 10}), 1, 1e-3);
-    EXPECT_NEAR(RadiusAt(rounded, {38.5, side * 0.797, 10}), 0.72, 0.08);
-  }
-}
-
 // What stands out beside engraved letters is none: it has its radius at its feet.
 TEST(AutoFillet, ARibBesideLettersIsNone) {
   OneRun run;

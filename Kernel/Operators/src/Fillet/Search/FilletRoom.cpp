@@ -101,7 +101,7 @@ void ShareRoom(Work& ioWork) {
   std::map<int, std::vector<size_t>> byFace;
   for (size_t i = 0; i < targets.size(); i++) {
     if (!ioWork.IsLeft(targets[i].now)) continue;
-    targets[i].largest = targets[i].asked, targets[i].tapers = false;
+    targets[i].largest = targets[i].asked;
     const BRepAdaptor_Curve curve(targets[i].now);
     const double first = curve.FirstParameter(), last = curve.LastParameter();
     for (int k = 0; k < kPlaces; k++) points[i][k] = curve.Value(first + (last - first) * k / (kPlaces - 1));
@@ -155,8 +155,6 @@ void ShareRoom(Work& ioWork) {
       const bool isEven = *most - *least < QORResolution && AreCornersRound(ioWork, edge);
       const double left = isEven ? 0 : kLeft;
       const double fair = (*least - left) / 2 / std::max(spread, 1e-6);
-      // The first one would take all of it, and leave its neighbour next to nothing.
-      targets[i].tapers |= fair < targets[i].asked && *most / 2 / std::max(spread, 1e-6) >= targets[i].asked;
       if (fair < targets[i].largest) targets[i].largest = std::max(fair, targets[i].smallest), reduced[i] = true;
     }
   }

@@ -141,8 +141,7 @@ void RoundInTurn(Work& ioWork, const std::function<void()>& iPoll, bool iThoroug
       for (const int member : turn.GetTask().members) targets[member].tried = true;
       const bool mayGetLess = targets[next].smallest < targets[next].asked;
       progress |= (mayGetLess && RoundNarrowing(ioWork, next, iThoroughly)) ||
-                  RoundAcrossRadii(ioWork, next, iThoroughly) ||
-                  (targets[next].tapers && RoundNarrowing(ioWork, next, iThoroughly)) || turn.Round();
+                  RoundAcrossRadii(ioWork, next, iThoroughly) || turn.Round();
     }
   }
 }

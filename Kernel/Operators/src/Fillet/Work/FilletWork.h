@@ -28,7 +28,6 @@ struct Target {
   bool spared = false;    // by a limit: it stays sharp
   bool mayClose = false;  // with the edge across a narrow face, in a full round
   double asked = 0;       // the largest radius before it had to share its room
-  bool tapers = false;    // has room beside another one in some places only, so that both are to get narrower there
   double least = 0;       // in the place of a narrow face: a smaller ball would touch that
   int under = -1;         // the target whose edge stands for this one's, too: the face between them has given way
   int beside = -1;        // the same, for a short edge that came about with it
