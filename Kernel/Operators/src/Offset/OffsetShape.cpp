@@ -602,7 +602,7 @@ std::vector<gp_Pnt2d> Model::LayOn(const Face& iFace, Edge& ioEdge, const std::o
         if (left < miss) miss = left, flat = other, places = straight;
       }
   }
-  if (missBelow <= miss || places.empty()) miss = missBelow, flat = flatBelow, places = below;
+  if (missBelow <= miss) miss = missBelow, flat = flatBelow, places = below;
   // Beside a pole that the move has opened a little such a curve follows the opening: only where it has to.
   const double more = iFace.on.type > GeomAbs_Torus ? 1.5 : 1.2;  // it may miss by between the samples
   if (iFace.on.type > GeomAbs_Torus && more * miss > _loosest) {
