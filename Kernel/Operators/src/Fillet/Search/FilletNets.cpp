@@ -9,6 +9,7 @@
 #include <map>
 #include <optional>
 #include <set>
+#include <unordered_map>
 
 #include "Fillet/Search/FilletOrder.h"
 #include "Fillet/Work/FilletOcct.h"
@@ -45,8 +46,7 @@ class Net {
     for (size_t i = 0; i < corners.size(); i++)
       for (const TopoDS_Edge& edge : _skin.EdgesAt(corners[i])) {
         const int target = work.Find(edge);
-        const auto has = [&](const Line& line) { return std::ranges::count(line.task.members, target) > 0; };
-        if (!work.IsOpen(edge) || std::ranges::any_of(_lines, has)) continue;
+        if (!work.IsOpen(edge) || _lineOf.count(target)) continue;
         Line line{FindTask(target, ioKnown)};
         const std::vector<TopoDS_Edge>& edges = line.task.chain.edges;
         if (line.task.chain.closed || work.EndsAtLimit(line.task.chain)) continue;
@@ -56,6 +56,7 @@ class Net {
         // Two strips cannot end on each other.
         for (const TopoDS_Vertex& end : line.ends)
           if ((seeds.Contains(end) || !met.Add(end)) && _corners.Add(end)) corners.push_back(end);
+        for (const int member : line.task.members) _lineOf.emplace(member, _lines.size());
         _lines.push_back(line);
       }
   }
@@ -424,10 +425,9 @@ class Net {
         const double turn = std::abs(TurnAt(edge, _skin.GetFace(faces[0]), _skin.GetFace(faces[1])));
         width = std::tan(std::min(turn, 2.8) / 2);
       }
-      const int target = _work.Find(edge);
-      const auto has = [&](const Line& line) { return std::ranges::count(line.task.members, target) > 0; };
+      const auto line = _lineOf.find(_work.Find(edge));
       spokes.push_back(
-          {edge, AwayFrom(corner, edge), width, size_t(std::ranges::find_if(_lines, has) - _lines.begin()), &faces});
+          {edge, AwayFrom(corner, edge), width, line == _lineOf.end() ? _lines.size() : line->second, &faces});
     }
     return *_spokes.Bound(corner, spokes);
   }
@@ -620,8 +620,9 @@ class Net {
   Work& _work;
   const Skin& _skin;
   std::vector<Line> _lines;
-  TopTools_MapOfShape _corners;          // that get a patch
-  std::vector<VertexCluster> _clusters;  // of several vertices
+  std::unordered_map<int, size_t> _lineOf;  // by target
+  TopTools_MapOfShape _corners;             // that get a patch
+  std::vector<VertexCluster> _clusters;     // of several vertices
   mutable NCollection_DataMap<TopoDS_Shape, std::vector<Spoke>, TopTools_ShapeMapHasher> _spokes;
   mutable std::map<std::tuple<long, bool, const void*, double>, std::optional<double>> _partings;
   static constexpr size_t kMostLaid = 500;

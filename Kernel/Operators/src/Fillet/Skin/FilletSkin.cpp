@@ -240,18 +240,30 @@ std::vector<TopoDS_Edge> Skin::EdgesAt(const TopoDS_Vertex& iVertex) const {
 }
 
 std::vector<TopoDS_Edge> Skin::BorderAt(int iFace, const TopoDS_Vertex& iVertex) const {
+  constexpr size_t kFew = 8;
   const TopoDS_Face& face = GetFace(iFace);
-  const auto [wires, isNew] = _measured->wires.try_emplace(Key(face));
+  const auto [known, isNew] = _measured->wires.try_emplace(Key(face));
+  Wires& wires = known->second;
   if (isNew) {
-    wires->second.face = face;
+    wires.face = face;
     for (TopoDS_Iterator wire(face, false, false); wire.More(); wire.Next())
-      wires->second.corners.emplace_back(&CornersOf(wire.Value()), wire.Value().Orientation());
+      wires.corners.emplace_back(&CornersOf(wire.Value()), wire.Value().Orientation());
+    for (size_t i = 0; i < wires.corners.size() && wires.corners.size() > kFew; i++)
+      wires.ranks.emplace(wires.corners[i].first, i);
   }
   std::vector<TopoDS_Edge> edges;
-  for (const auto& [corners, sense] : wires->second.corners)
-    if (const auto found = corners->edges.find(Key(iVertex)); found != corners->edges.end())
-      for (const TopoDS_Edge& edge : found->second)
-        edges.push_back(TopoDS::Edge(edge.Oriented(TopAbs::Compose(sense, edge.Orientation()))));
+  const auto add = [&](const std::pair<const Corners*, TopAbs_Orientation>& wire) {
+    const auto found = wire.first->edges.find(Key(iVertex));
+    if (found == wire.first->edges.end()) return;
+    for (const TopoDS_Edge& edge : found->second)
+      edges.push_back(TopoDS::Edge(edge.Oriented(TopAbs::Compose(wire.second, edge.Orientation()))));
+  };
+  if (wires.ranks.empty()) return std::ranges::for_each(wires.corners, add), edges;
+  std::vector<size_t> here;
+  for (const Corners* const wire : _measured->wiresAt[Key(iVertex)])
+    if (const auto rank = wires.ranks.find(wire); rank != wires.ranks.end()) here.push_back(rank->second);
+  std::ranges::sort(here);
+  for (const size_t rank : here) add(wires.corners[rank]);
   return edges;
 }
 
@@ -272,6 +284,7 @@ const Skin::Corners& Skin::CornersOf(const TopoDS_Shape& iWire) const {
       if (const void* const vertex = Key(end.Value()); std::exchange(before, vertex) != vertex)
         corners->second.edges[vertex].push_back(edge);
   }
+  for (const auto& [vertex, edges] : corners->second.edges) _measured->wiresAt[vertex].push_back(&corners->second);
   return corners->second;
 }
 

@@ -130,6 +130,7 @@ class Skin {
   struct Wires {
     TopoDS_Face face;
     std::vector<std::pair<const Corners*, TopAbs_Orientation>> corners;
+    std::unordered_map<const Corners*, size_t> ranks;  // where there are many
   };
   struct Sign {
     TopoDS_Edge edge;
@@ -142,11 +143,12 @@ class Skin {
   };
   struct Measured {
     std::map<std::pair<const void*, double>, Prolonged> surfaces;
-    std::unordered_multimap<const void*, Extent> extents;  // by TShape
-    std::unordered_map<const void*, Inside> insides;       // by TShape of the wire
-    std::unordered_map<const void*, Corners> corners;      // by TShape of the wire
-    std::unordered_map<const void*, Wires> wires;          // by TShape of the face
-    std::unordered_map<const void*, Sign> signs;           // by TShape of the edge
+    std::unordered_multimap<const void*, Extent> extents;                  // by TShape
+    std::unordered_map<const void*, Inside> insides;                       // by TShape of the wire
+    std::unordered_map<const void*, Corners> corners;                      // by TShape of the wire
+    std::unordered_map<const void*, std::vector<const Corners*>> wiresAt;  // by TShape of the vertex
+    std::unordered_map<const void*, Wires> wires;                          // by TShape of the face
+    std::unordered_map<const void*, Sign> signs;                           // by TShape of the edge
   };
   std::shared_ptr<Measured> _measured = std::make_shared<Measured>();
   const Corners& CornersOf(const TopoDS_Shape& iWire) const;
