@@ -69,7 +69,7 @@ bool RoundOpen(Work& work, const Manner& manner, const std::function<void()>& po
   if (isRight) reachOver(ahead);
   if (!isRehearsal) {
     requests.LookAhead(false);
-    isRight &= requests.AskForeseen(poll);
+    isRight &= !requests.AskForeseen(poll);
   }
   if (isRight) {
     work = std::move(ahead);
@@ -152,8 +152,7 @@ class Groups {
       }
     for (const std::vector<int>& group : faulty) Hold(group, true);
     RoundWithoutNarrow(order, _work, [&](Work& now) { RoundOpen(now, {}, order.poll); });
-    if (RoundAhead(faulty)) return;
-    for (const std::vector<int>& group : faulty) Round(group);
+    for (size_t i = RoundAhead(faulty); i < faulty.size(); i++) Round(faulty[i]);
   }
 
   const Work& GetWork() const { return _work; }
@@ -164,23 +163,34 @@ class Groups {
   }
 
   // Groups ask the workers one after the other, and most of what they ask for fails after a second. So they are rounded
-  // as if all of it failed, and it is asked for side by side at the end. False, and nothing done, where something
-  // works, or where few groups would wait for each other.
-  bool RoundAhead(const std::vector<std::vector<int>>& groups) {
-    if (groups.size() < 4) return false;
-    const Work work = _work;
-    const std::map<int, Manner> manners = _order.memory.manners;
-    const KeptNarrow kept = _order.memory.narrow;
-    const std::vector<KnownGroup> known = _order.memory.groups;
-    _order.memory.requests.LookAhead(true);
-    for (const std::vector<int>& group : groups) Round(group);
-    _order.memory.requests.LookAhead(false);
-    if (_order.memory.requests.AskForeseen(_order.poll)) return true;
-    _work = work;
-    _order.memory.manners = manners;
-    _order.memory.narrow = kept;
-    _order.memory.groups = known;
-    return false;
+  // as if all of it failed, and it is asked for side by side at the end. Where something works, all is as it was before
+  // the group that needs it. Answers how many are done: none where few would wait for each other.
+  size_t RoundAhead(const std::vector<std::vector<int>>& groups) {
+    if (groups.size() < 4) return 0;
+    struct Stand {
+      size_t group, foreseen;
+      Work work;
+      std::map<int, Manner> manners;
+      KeptNarrow narrow;
+      std::vector<KnownGroup> known;
+    };
+    Memory& memory = _order.memory;
+    std::vector<Stand> stands;  // before groups that have asked for something new
+    memory.requests.LookAhead(true);
+    for (size_t i = 0; i < groups.size(); i++) {
+      Stand stand{i, memory.requests.CountForeseen(), _work, memory.manners, memory.narrow, memory.groups};
+      Round(groups[i]);
+      if (memory.requests.CountForeseen() > stand.foreseen) stands.push_back(std::move(stand));
+    }
+    memory.requests.LookAhead(false);
+    const std::optional<size_t> works = memory.requests.AskForeseen(_order.poll);
+    if (!works) return groups.size();
+    Stand& stand = *std::prev(std::ranges::upper_bound(stands, *works, {}, &Stand::foreseen));
+    _work = std::move(stand.work);
+    memory.manners = std::move(stand.manners);
+    memory.narrow = std::move(stand.narrow);
+    memory.groups = std::move(stand.known);
+    return stand.group;
   }
 
   // Answers which edges stay sharp.

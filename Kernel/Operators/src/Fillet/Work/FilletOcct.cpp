@@ -798,7 +798,7 @@ std::vector<std::unique_ptr<Change>> Ask(const std::vector<Question>& iQuestions
 
 }  // namespace
 
-bool KnownRequests::AskForeseen(const std::function<void()>& iPoll) {
+std::optional<size_t> KnownRequests::AskForeseen(const std::function<void()>& iPoll) {
   struct Told {
     QORWorkerErrand& errand;
     size_t task;
@@ -809,12 +809,14 @@ bool KnownRequests::AskForeseen(const std::function<void()>& iPoll) {
     size_t task = 0;
     for (const QORWorkerAnswer& answer : errand->Wait(iPoll)) answers.push_back({*errand, task++, answer});
   }
-  bool hasFailed = true;
+  std::set<size_t> working;
   std::vector<Question> others;
+  std::vector<size_t> ranks;  // of these
   auto next = answers.begin();
-  for (const auto& [skin, request, form, isAsked, key] : _foreseen) {
+  for (size_t i = 0; i < _foreseen.size(); i++) {
+    const auto& [skin, request, form, isAsked, key] = _foreseen[i];
     if (!isAsked) {
-      others.push_back({*skin, request});
+      others.push_back({*skin, request}), ranks.push_back(i);
       continue;
     }
     auto& [errand, task, answer] = *next++;
@@ -824,16 +826,18 @@ bool KnownRequests::AskForeseen(const std::function<void()>& iPoll) {
       continue;
     }
     NoteSuccess(form);
-    hasFailed = false;
+    working.insert(i);
     if (KeyOf(*skin, request) != key) continue;  // it is asked for again
     answer.message = errand.Read(task);
     if (const std::unique_ptr<Change> change = ChangeFrom(answer, *skin)) Add(*skin, request, change.get());
   }
-  for (const std::unique_ptr<Change>& change : Ask(others, _cpuSeconds, *this, iPoll)) hasFailed &= !change;
+  const std::vector<std::unique_ptr<Change>> changes = Ask(others, _cpuSeconds, *this, iPoll);
+  for (size_t k = 0; k < changes.size(); k++)
+    if (changes[k]) working.insert(ranks[k]);
   _errands.clear();
   _foreseen.clear();
   _foreseenPlaces.clear();
-  return hasFailed;
+  return working.empty() ? std::nullopt : std::optional(*working.begin());
 }
 
 std::vector<std::unique_ptr<Change>> RoundInWorkers(const Skin& iSkin, const std::vector<Request>& iRequests,
