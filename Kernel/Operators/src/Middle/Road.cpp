@@ -624,7 +624,12 @@ void TakeWithThinner(Found& ioFound, const walls::Pairing& iPairing, Wishes iWis
   iWishes.sides = sides.Choose(walls::Sides::Webs::ByEach);
   if (iWishes.sides == sides.Choose()) return;
   iWishes.poll();
-  if (Found next = Road(iPairing, iWishes).Run(); IsBetter(next.census, ioFound.census)) ioFound = std::move(next);
+  Found next = Road(iPairing, iWishes).Run();
+  if (IsBetter(next.census, ioFound.census) &&
+      (ioFound.shape.IsNull() ||
+       Flaws(iPairing, next.shape, next.census)
+           .AreWorth(Flaws(iPairing, ioFound.shape, ioFound.census), next.census.covered - ioFound.census.covered)))
+    ioFound = std::move(next);
 } catch (const Standard_Failure& failure) {  // the middle that was found before stays
   QORPassOnMishap(failure);
 }
