@@ -503,7 +503,11 @@ bool Model::PlaceIn(const Region& iRegion, std::vector<int>& oCorners) {
   if (_terms.poll) _terms.poll();
   _borders.resize(solid.edges.size());
   for (size_t e = 0; e < solid.edges.size(); e++) try {
-      if (solid.edges[e].alive && iRegion.edges[e]) _borders[e] = BorderOf(e);
+      if (!solid.edges[e].alive || !iRegion.edges[e]) continue;
+      const Border border = BorderOf(e);
+      // Of a round that would vanish nobody knows where it stands, when places are looked for all the same.
+      if (border.way != Way::Stays && !(border.first && border.second)) throw Standard_Failure("no surface");
+      _borders[e] = border;
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
       BlameAll(solid.edges[e].faces, "one of its borders cannot be found");
