@@ -20,9 +20,6 @@ class QORExport QORAutoBasePolyLineSegmentation : public QOROracleObject {
   bool IsClosed() const { return GetSubInterval().IsFull(); }
   int GetNumber() const { return _number; }  // its position among those that are coupled
   void SetNumber(int iNumber) { _number = iNumber; }
-  int GetSegmentationIndex() const { return _index; }  // that of all its points
-  bool IsSkipped() const { return _skipped; }          // its points look for no partners, others may find them
-  void SetSkipped(bool iOn) { _skipped = iOn; }
 
   // New segmentations, the caller's.
   void CreatePieces(QORListPtrQORAutoBasePolyLineSegmentation& oPieces) const;      // by segmentation index
@@ -39,5 +36,4 @@ class QORExport QORAutoBasePolyLineSegmentation : public QOROracleObject {
   QORAutoBasePolyLine* _polyLine = nullptr;
   QORAutoBasePolyLineSegmentation* _parent = nullptr;
   int _number = 0, _index = 0;
-  bool _skipped = false;
 };

@@ -1,6 +1,7 @@
 // From a solid to its skeleton, driven by the least fillet that the engine can run.
 #include <gtest/gtest.h>
 
+#include "Maths/Boxes.h"
 #include "MinimalFillet.h"
 #include "Support/Parts.h"
 #include "Topology/BodyBuilding.h"

@@ -1,6 +1,7 @@
 #include "MinimalFillet.h"
 
 #include <algorithm>
+#include <map>
 
 #include "AutoBase/LinkTrack.h"
 #include "Geometry/FilletContact.h"
@@ -189,40 +190,54 @@ void FrontiersExtractor::ExtractFrontiers(QORAutoBaseProgressBar* iBar, QORListP
 
 // ------------------------------------------------------------------ couples
 
-void CouplingEngine::CollectNearbySegmentations(QORAutoBasePolyPoint* iPoint,
-                                                QORListPtrQORAutoBasePolyLineSegmentation& oSegmentations) {
-  // The contacts of a ball are two radii apart at most; neighbours on a frontier hardly more than one.
-  const QORMathVector reach(4 * radius, 4 * radius, 4 * radius);
-  const PointData& own = PointData::Of(iPoint);
-  QORMathVector along;
-  iPoint->GetTangent(along);
-  QORListPtrQORAutoBasePolyPoint nearby;
-  GetVoxelTree().GetPoints(QORMathBox(own.GetMathPoint() - reach, own.GetMathPoint() + reach), nearby);
-  for (QORAutoBasePolyPoint* point : nearby) {
-    const PointData& other = PointData::Of(point);
-    if (other.convexity != own.convexity || point->GetSupport() == iPoint->GetSupport()) continue;
-    auto* const target = new QORAutoBaseCouplingTarget;
-    target->facing = iPoint;
-    target->value = (other.centre - own.centre) * along;
-    point->GetId()->SetAttachedObject(target);
-    oSegmentations.AppendUnique(point->GetId()->GetSegmentation());
+CouplingEngine::CouplingEngine(QORTopOracle* iOracle, double iRadius,
+                               const QORListPtrQORAutoBasePolyLineSegmentation& iLines)
+    : QORAutoBaseCouplingEngine(iOracle, 1), radius(iRadius) {
+  SetSegmentations(iLines);
+  QORMathBox box;
+  for (int number = 1; number <= iLines.Size(); number++) {
+    const QORAutoBasePolyLineSegmentation* const line = iLines[number];
+    const int points = line->GetNumberOfPoints();
+    for (int i = line->IsClosed() ? 0 : 1; i < points; i++) {
+      spans.push_back({line->GetPolyPoint(i ? i : points), line->GetPolyPoint(i + 1), number});
+      box.AddPoint(PointData::Of(spans.back().from).centre);
+    }
   }
+  if (spans.empty()) return;
+  tree.reset(CreatePolyVoxelTree(box, 8, 50, 50, 50, 2, 1));
+  for (Span& span : spans) tree->Insert(&span, PointData::Of(span.from).centre);
 }
 
-QORAutoBasePolyPoint* CouplingEngine::SelectCandidate(QORAutoBasePolyPoint* iPoint,
-                                                      const QORListPtrQORAutoBasePolyPoint& iA,
-                                                      const QORListPtrQORAutoBasePolyPoint& iB) {
-  const QORMathPoint centre = PointData::Of(iPoint).centre;
-  QORAutoBasePolyPoint* nearest = nullptr;
-  double least = radius / 4;
-  for (int i = 1; i <= iA.Size(); i++) {
-    const QORMathPoint a = PointData::Of(iA[i]).centre, b = PointData::Of(iB[i]).centre;
-    const QORMathVector along = b - a;
-    const double ratio = along.SquareNorm() > 0 ? std::clamp((centre - a) * along / along.SquareNorm(), 0., 1.) : 0;
-    const double distance = centre.DistanceTo(a + along * ratio);
-    if (distance < least) least = distance, nearest = ratio < .5 ? iA[i] : iB[i];
+void CouplingEngine::GetFacingPoints(QORAutoBasePolyPoint* iPoint, QORListPtrQORAutoBasePolyPoint& oPoints) {
+  const PointData& own = PointData::Of(iPoint);
+  const QORMathVector reach(4 * radius, 4 * radius, 4 * radius);  // neighbours on a line are hardly one radius apart
+  QORListPtrVUXVoidP nearby;
+  if (tree) tree->GetObjects(QORMathBox(own.centre - reach, own.centre + reach), nearby);
+  QORMathVector ahead;
+  iPoint->GetTangent(ahead);
+  // The nearest one of each line: a ball in a corner touches three.
+  struct Nearest {
+    double distance;
+    QORAutoBasePolyPoint* point = nullptr;
+  };
+  std::map<int, Nearest> nearest;
+  for (const void* one : nearby) {
+    const Span& span = *static_cast<const Span*>(one);
+    const PointData &from = PointData::Of(span.from), &to = PointData::Of(span.to);
+    if (from.convexity != own.convexity || span.from->GetSupport() == iPoint->GetSupport()) continue;
+    // A line that ends before it comes beside the point faces others.
+    const double before = (from.centre - own.centre) * ahead, after = (to.centre - own.centre) * ahead;
+    const double resolution = GetOracle()->Tolerance().GetResolution();
+    if (std::min(std::abs(before), std::abs(after)) > resolution && before * after > 0) continue;
+    const QORMathVector along = to.centre - from.centre;
+    const double length = along.SquareNorm();
+    const double ratio = length > 0 ? std::clamp((own.centre - from.centre) * along / length, 0., 1.) : 0;
+    const double distance = own.centre.DistanceTo(from.centre + along * ratio);
+    Nearest& best = nearest.try_emplace(span.line, Nearest{radius / 4}).first->second;
+    if (distance < best.distance) best = {distance, ratio < .5 ? span.from : span.to};
   }
-  return nearest;
+  for (const auto& [line, best] : nearest)
+    if (best.point) oPoints.Append(best.point);
 }
 
 QORAutoBasePolyPointCouple* CouplingEngine::CreateCouple(QORAutoBasePolyPoint* iFirst, QORAutoBasePolyPoint* iSecond) {
@@ -258,9 +273,7 @@ void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, Q
   QORListPtrQORAutoBasePolyPointCouple pointCouples;
   CreateSegmentations(iShell, segmentations, false);
   GetSegmentations().Append(segmentations);
-  CouplingEngine coupling(GetOracle(), tool.radius);
-  coupling.SetSegmentations(segmentations);
-  coupling.Run(pointCouples);
+  CouplingEngine(GetOracle(), tool.radius, segmentations).Run(pointCouples);
   FilterPolyPointCouples(segmentations, 1, pointCouples);
   findings.pointCouples += pointCouples.Size();
 

@@ -27,6 +27,7 @@
 #include "AutoBase/Tool.h"
 #include "AutoBase/ZoneCreators.h"
 #include "Engine.h"
+#include "Maths/Numerics.h"
 #include "Meshes/Tessellation.h"
 #include "Meshes/TriangleTree.h"
 
@@ -143,15 +144,17 @@ struct FrontiersExtractor : QORAutoBaseFrontiersExtractor {
 
 /// Two points face each other when one ball touches both.
 struct CouplingEngine : QORAutoBaseCouplingEngine {
-  CouplingEngine(QORTopOracle* iOracle, double iRadius) : QORAutoBaseCouplingEngine(iOracle, 1), radius(iRadius) {}
-  void ComputeVoxelSteps(double oSteps[3]) override { oSteps[0] = oSteps[1] = oSteps[2] = 4 * radius; }
-  void CollectNearbySegmentations(QORAutoBasePolyPoint* iPoint,
-                                  QORListPtrQORAutoBasePolyLineSegmentation& oSegmentations) override;
-  QORAutoBasePolyPoint* SelectCandidate(QORAutoBasePolyPoint* iPoint, const QORListPtrQORAutoBasePolyPoint& iA,
-                                        const QORListPtrQORAutoBasePolyPoint& iB) override;
+  CouplingEngine(QORTopOracle* iOracle, double iRadius, const QORListPtrQORAutoBasePolyLineSegmentation& iLines);
+  void GetFacingPoints(QORAutoBasePolyPoint* iPoint, QORListPtrQORAutoBasePolyPoint& oPoints) override;
   QORAutoBasePolyPointCouple* CreateCouple(QORAutoBasePolyPoint* iFirst, QORAutoBasePolyPoint* iSecond) override;
 
   double radius;
+  struct Span {
+    QORAutoBasePolyPoint *from, *to;
+    int line;
+  };
+  std::vector<Span> spans;  // of the lines, found by the balls' centres
+  std::unique_ptr<QORPolyVoxelTree, void (*)(QORPolyVoxelTree*)> tree{nullptr, RemovePolyVoxelTree};
 };
 
 struct Generator : QORAutoBuildableObjectsGenerator {

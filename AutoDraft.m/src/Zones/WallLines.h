@@ -116,7 +116,6 @@ class QORAutoDraftCouplingEngine : public QORAutoBaseCouplingEngine {
   enum CoupleType { FromNeutral = 6, FromReflect = 7, FromBelow = 9 };
   QORAutoDraftCouplingEngine(QORTopOracle* iOracle, const QORListPtrQORAutoBasePolyLineSegmentation& iLines,
                              const QORMathVector& iUp);
-  bool KnowsFacingPoints() const override { return true; }
   void GetFacingPoints(QORAutoBasePolyPoint* iPoint, QORListPtrQORAutoBasePolyPoint& oPoints) override;
   QORAutoBasePolyPointCouple* CreateCouple(QORAutoBasePolyPoint* iFirst, QORAutoBasePolyPoint* iSecond) override;
 

@@ -27,7 +27,6 @@ class QORAutoFilletCouplingEngine : public QORAutoBaseCouplingEngine {
       : QORAutoBaseCouplingEngine(iOracle, iKind), _criterion(iCriterion) {}
   void SetLines(const QORListPtrQORAutoBasePolyLineSegmentation& iLines);
 
-  bool KnowsFacingPoints() const override { return true; }
   void GetFacingPoints(QORAutoBasePolyPoint* iPoint, QORListPtrQORAutoBasePolyPoint& oPoints) override;
   QORAutoBasePolyPointCouple* CreateCouple(QORAutoBasePolyPoint* iFirst, QORAutoBasePolyPoint* iSecond) override;
 
