@@ -9,7 +9,6 @@ class QORAutoBaseCutRibbon;
 class QORAutoBaseRecursiveCutEngine;
 class QORAutoBaseRibbon;
 class QORAutoBaseSplitFaceSet;
-class QORAutoDraftCutRibbon;
 class QORAutoDraftRibbon;
 class QORAutoFilletRibbon;
 class QORListPtrQORAutoBaseSplitFaceSet;
@@ -102,15 +101,13 @@ class QORExport QORAutoBaseRibbon : public QOROracleObject {
   // Ends that it is to reach by itself, without a cut.
   void SetEndInit(int iSide, QORAutoBaseCuttingElement* iInit) { _inits[iSide < 0] = iInit; }
   QORAutoBaseCuttingElement* GetEndInit(int iSide) const { return _inits[iSide < 0]; }
-  void SetEndGeoTrackMark(int iSide) { _endMarks[iSide < 0] = true; }
-  bool HasEndGeoTrackMark(int iSide) const { return _endMarks[iSide < 0]; }
   void SetBody(QORPersistentBody* iBody) { _body = iBody; }  // taken over
   QORPersistentBody* GetBody() const { return _body; }
   QORPersistentBody* TakeBody() { return std::exchange(_body, nullptr); }  // the caller's
 
  private:
   QORAutoBaseCuttingElement* _inits[2] = {};
-  bool _endMarks[2] = {}, _computed = false, _valid = false;
+  bool _computed = false, _valid = false;
   QORPersistentBody* _body = nullptr;
   QORAutoBaseGeoTrackBag _geoTracks;
   std::unique_ptr<QORMathPoint> _reference;
@@ -126,7 +123,6 @@ class QORExport QORAutoBaseCutRibbon : public QORAutoBaseCutEngine {
   void CreateConstructor() override;
   QORAutoBaseCutRibbon* GetAsCutRibbon() override { return this; }
   bool HasSameNeighbourAtBothEnds() override;
-  virtual QORAutoDraftCutRibbon* GetAsDraftCutRibbon() { return nullptr; }
   QORAutoBaseRibbon* GetRibbon() const { return QORVUXCheck(_ribbon.get()); }
 
  private:

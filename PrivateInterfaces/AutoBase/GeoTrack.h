@@ -73,8 +73,6 @@ class QORExport QORAutoBaseGeoTrack : public QOROracleObject {
   void ReportSideInJournal(QORAutoBaseThreadContext* iContext, QORVUXJournalList* ioJournal, int iSide) const;
 
   bool IsDegenerated() const { return _degenerated; }
-  bool HasCapFlag() const { return _capFlag; }  // its ribbon is closed by the newer kind of cap in any case
-  void SetCapFlag(bool iOn) { _capFlag = iOn; }
 
  protected:
   ~QORAutoBaseGeoTrack() override;
@@ -83,7 +81,7 @@ class QORExport QORAutoBaseGeoTrack : public QOROracleObject {
   QORListPtrQORAutoBaseTrackPiece _pieces;
   std::vector<QORPersistentBody*> _owned;
   QORPersistentBody *_body = nullptr, *_sideBodies[2] = {};
-  bool _degenerated = false, _capFlag = false;
+  bool _degenerated = false;
   std::atomic<unsigned> _references{0};
 };
 

@@ -22,18 +22,10 @@ class QORExport QORAutoBasePolyLineSegmentation : public QOROracleObject {
   void SetNumber(int iNumber) { _number = iNumber; }
 
   // New segmentations, the caller's.
-  void CreatePieces(QORListPtrQORAutoBasePolyLineSegmentation& oPieces) const;      // by segmentation index
-  void GetCoupledPieces(QORListPtrQORAutoBasePolyLineSegmentation& oPieces) const;  // whose points have couples
-  void GetUncoupledPieces(QORListPtrQORAutoBasePolyLineSegmentation& oPieces) const;
-  QORAutoBasePolyLineSegmentation* GetRootSegmentation();  // what it was cut from in the first place
+  void CreatePieces(QORListPtrQORAutoBasePolyLineSegmentation& oPieces) const;  // by segmentation index
 
  private:
-  template <class Belongs>
-  void Cut(Belongs iBelongs, QORAutoBasePolyLineSegmentation* iParent, int iIndex,
-           QORListPtrQORAutoBasePolyLineSegmentation& ioPieces) const;
-
   std::unique_ptr<QORAutoBaseSubInterval> _stretch;
   QORAutoBasePolyLine* _polyLine = nullptr;
-  QORAutoBasePolyLineSegmentation* _parent = nullptr;
-  int _number = 0, _index = 0;
+  int _number = 0;
 };

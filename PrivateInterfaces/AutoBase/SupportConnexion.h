@@ -36,13 +36,10 @@ class QORExport QORAutoFilletFaceLink {
   double GetFirstRadius() const { return _first.value; }  // where it is convex
   void SetSecondRadius(double iRadius) { _second = {iRadius}; }
   double GetSecondRadius() const { return _second.value; }  // where it is concave
-  void SetLinkFlag(bool iOn) { _bridged = iOn; }
-  bool GetLinkFlag() const { return _bridged; }  // they meet across a third support
 
  private:
   int _key = 0;
   QORAutoFilletRadius _first, _second;
-  bool _bridged = false;
 };
 QORDeclareListPtr(QORAutoFilletFaceLink);
 
@@ -77,7 +74,6 @@ class QORExport QORAutoBasePolyLineSupportConnexion : public QOROracleObject {
   int GetConnectionKey(const QORAutoBasePolyLineSupport* iFirst, const QORAutoBasePolyLineSupport* iSecond) const;
   QORAutoFilletFaceLink* GetConnection(const QORAutoBasePolyLineSupport* iFirst,
                                        const QORAutoBasePolyLineSupport* iSecond) const;  // null when they do not meet
-  const std::vector<VertexRecord>& GetVertexRecords() const { return _vertices; }
 
  private:
   struct Link {

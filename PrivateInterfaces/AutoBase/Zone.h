@@ -68,11 +68,9 @@ class QORExport QORAutoBaseZone : public QORAutoBaseBuildableObject {
   // Sewing.
   bool IsSewable() const;
   void SetIgnored(bool iOn) { _ignored = iOn; }
-  bool IsIgnored() const { return _ignored; }
   void SetSewn(bool iOn) { _sewn = iOn; }
   bool IsSewn() const { return _sewn; }
   void SetInSewingBatch(bool iOn) { _inBatch = iOn; }
-  bool IsInSewingBatch() const { return _inBatch; }
   void SetSewWithoutShell(bool iOn) { _sewWithoutShell = iOn; }
   bool IsSewWithoutShell() const { return _sewWithoutShell; }
   void SetSewingFlag(bool iOn) { _sewnPieceByPiece = iOn; }  // its shells are sewn one after the other

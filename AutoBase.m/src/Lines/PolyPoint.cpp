@@ -246,9 +246,7 @@ Point* Couple::GetOtherPolyPoint(const Point* iPoint) const {
   if (!side) QORVUXnull("the couple has other points");
   return GetPolyPoint(3 - side);
 }
-QORAutoBasePolyLineSegmentation* Couple::GetSegmentation(int iSide) const {
-  return GetSegmentationOnSide(iSide)->GetRootSegmentation();
-}
+QORAutoBasePolyLineSegmentation* Couple::GetSegmentation(int iSide) const { return GetSegmentationOnSide(iSide); }
 void Couple::GetVector(const Point* iFrom, QORMathVector& oVector) const {
   oVector = GetOtherPolyPoint(iFrom)->GetMathPoint() - iFrom->GetMathPoint();
 }

@@ -186,7 +186,7 @@ void Connexion::BridgeSelectedSupports() {
         if (QORAutoFilletFaceLink* const known = GetConnection(_supports[j], _supports[k])) {
           if (resets && key && key != known->GetKey()) known->SetKey(0);
         } else {
-          AddLink(j, k, key, -1, -1)->SetLinkFlag(true);
+          AddLink(j, k, key, -1, -1);
         }
       }
   }

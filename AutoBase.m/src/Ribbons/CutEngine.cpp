@@ -70,7 +70,7 @@ bool Ribbon::CheckValidity(QORAutoBaseThreadContext* iContext, QORPersistentCell
 void Ribbon::Reset() {
   _geoTracks.Clear();
   Remove(_body);
-  for (int end : {0, 1}) _inits[end] = nullptr, _endMarks[end] = false;
+  for (int end : {0, 1}) _inits[end] = nullptr;
   _computed = _valid = false;
   _reference.reset();
 }

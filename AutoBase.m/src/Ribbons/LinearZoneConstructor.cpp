@@ -74,7 +74,6 @@ void Constructor::BuildEnd(int iEnd, const Ribbon& iRibbon, QORAutoBaseThreadCon
   geometry->SetTrackPieces(pieces);
   geometry->SetPersistentBody(iRibbon.body);
   geometry->SetSidePersistentBody(iRibbon.body, side);
-  geometry->SetCapFlag(iRibbon.withCaps);
   track->SetGeoTrack(geometry);
 }
 
