@@ -31,12 +31,13 @@ double Integral(const std::function<double(double)>& iArea, double iFrom, double
   return sum * (iTo - iFrom) / kSteps;
 }
 
-QORBody* Rounded(OneRun& ioRun, QORBody* iBody, double iRadius, bool iOnlyUpright = false) {
+/// All edges, or those along one axis.
+QORBody* Rounded(OneRun& ioRun, QORBody* iBody, double iRadius, int iAxis = -1) {
   QORListPtrQOREdge edges;
   for (QOREdge* edge : iBody->GetEdges()) {
     QORMathBox box;
     edge->GetBox(box);
-    if (!iOnlyUpright || box.GetHigh()[2] - box.GetLow()[2] > 1) edges.Append(edge);
+    if (iAxis < 0 || box.GetHigh()[iAxis] - box.GetLow()[iAxis] > 1) edges.Append(edge);
   }
   QORDynFilletRadius radius(iRadius);
   QORListPtrQORDynFilletRadius radii;
@@ -56,6 +57,30 @@ double RoundedFrustum(double iTop, double iHeight, double iAngle, double iRadius
       4 * iTop * (M_PI / 2 - iAngle) + 4 * foot * (M_PI / 2 + iAngle) +
       4 * std::sqrt(iHeight * iHeight + 2 * grows * grows) * std::acos(std::sin(iAngle) * std::sin(iAngle));
   return volume + surface * iRadius + turns / 2 * iRadius * iRadius + 4 * M_PI / 3 * std::pow(iRadius, 3);
+}
+
+/// The same where the level edges along one side had a larger radius before: the ball rolls over their rounds, too. It
+/// adds to the core volume, surface and bends, which are summed up round its profile.
+double FrustumOfTwoRadii(double iTop, double iHeight, double iAngle, double iRadius, double iLarger) {
+  const double slope = std::tan(iAngle), bend = iLarger - iRadius, half = iTop / 2, foot = half + iHeight * slope;
+  const double high = bend * std::tan(M_PI / 4 - iAngle / 2), low = bend * std::tan(M_PI / 4 + iAngle / 2);
+  const auto along = [&](double x, double depth, double normal) {  // for each unit of the profile, on one side
+    const double width = iTop + 2 * depth * slope, flat = 2 * x * std::cos(normal);  // of the two faces at its ends
+    const double edges = std::acos(std::sin(iAngle) * std::sin(normal)) * std::hypot(1, slope * std::cos(normal));
+    return flat * width / 2 + iRadius * (width + flat / std::cos(iAngle)) + iRadius * iRadius * edges;
+  };
+  const auto round = [&](double middle, double depth, double normal) {  // for each radian of its rounds
+    const double x = middle + bend * std::cos(normal), at = depth - bend * std::sin(normal);
+    return bend * along(x, at, normal) + iRadius * iRadius * (half + at * slope);
+  };
+  const double side =
+      Integral([&](double x) { return along(x, 0, M_PI / 2); }, 0, half - high) +
+      Integral([&](double normal) { return round(half - high, bend, normal); }, iAngle, M_PI / 2) +
+      Integral([&](double depth) { return along(half + depth * slope, depth, iAngle) / std::cos(iAngle); },
+               bend * (1 - std::sin(iAngle)), iHeight - bend * (1 + std::sin(iAngle))) +
+      Integral([&](double normal) { return round(foot - low, iHeight - bend, normal); }, -M_PI / 2, iAngle) +
+      Integral([&](double x) { return along(x, iHeight, -M_PI / 2); }, 0, foot - low);
+  return 2 * side + 4 * M_PI / 3 * std::pow(iRadius, 3);
 }
 
 /// Without the rounds of its upright edges, which keep their radius and lean with the walls: what each takes away is a
@@ -86,6 +111,9 @@ TEST(WallDraft, VolumesByHand) {
       {"cube with rounds of 3 on all edges",
        [](OneRun& run) { return Rounded(run, Shapes::Box(&run.factory, 10, 10, 10), 3); }, 5,
        RoundedFrustum(4, 4, 5 * kDegree, 3)},
+      {"cube with rounds of 3 on the level edges along one side, of 1 on all others",
+       [](OneRun& run) { return Rounded(run, Rounded(run, Shapes::Box(&run.factory, 10, 10, 10), 3, 1), 1); }, 2,
+       FrustumOfTwoRadii(8, 8, 2 * kDegree, 1, 3)},
       {"a slot, 1 wide and 25 deep, whose walls meet",
        [](OneRun& run) {
          return Shapes::Bar(
@@ -117,7 +145,7 @@ TEST(WallDraft, VolumesByHand) {
                0, 30)},
       {"a pocket, 10 wide and 25 deep, whose upright rounds of 0.5 would shrink to a point",
        [](OneRun& run) {
-         QORBody* const pocket = Rounded(run, Shapes::Box(&run.factory, 10, 10, 30, {5, 5, 5}), 0.5, true);
+         QORBody* const pocket = Rounded(run, Shapes::Box(&run.factory, 10, 10, 30, {5, 5, 5}), 0.5, 2);
          return run.Result(
              QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, Shapes::Box(&run.factory, 20, 20, 30), pocket));
        },

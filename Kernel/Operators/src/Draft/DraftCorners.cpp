@@ -266,7 +266,11 @@ void Model::Part(int iEdge) {
     const bool isOfChain = solid.edges[e].alive && std::ranges::any_of(solid.edges[e].faces, [&](int face) {
                              return Changes(face) && leaving.count(ChainOf(face));
                            });
-    if (isOfChain && Leaves(e)) parting.insert(e);
+    if (!isOfChain || !Leaves(e)) continue;
+    parting.insert(e);
+    for (const int face : solid.edges[e].faces)
+      if (face >= 0 && face < int(_rolling.size()) && !Changes(face) && _rolling[face] && !_rolling[face]->isBevel)
+        if (const int chain = ChainOf(_rolling[face]->wall); chain >= 0 && !chains[chain].rolls) tearing.insert(chain);
   }
 }
 
@@ -487,7 +491,7 @@ Model::Region Model::Around(std::span<const int> iChains) const {
 
 /// The surfaces of a region, and its vertices on them. Corners: where these do not lie on all their faces.
 bool Model::PlaceIn(const Region& iRegion, std::vector<int>& oCorners) {
-  blamed.clear(), vanishing.clear(), parting.clear(), stepping.clear(), places.clear(), spots.clear();
+  blamed.clear(), vanishing.clear(), parting.clear(), tearing.clear(), stepping.clear(), places.clear(), spots.clear();
   ShiftPastRounds();
   for (const std::vector<int>& step : Steps()) {
     for (const int f : step) try {

@@ -62,6 +62,7 @@ struct Chain {
   double level = 0;                         // of the neutral line
   double shift = 0;                         // outwards on that level: past a round above the wall, which stays
   bool mayRoll = false, rolls = false;      // rounds beside it are rolled anew instead of shifted
+  bool mayTear = false;                     // steps may open where shifted rounds leave others that could roll
   bool isAlone = false;                     // all that lies beside it stays, with steps where they no longer meet
   std::string why;                          // it could not be drafted
   int inTheWay = -1;                        // the face that was, where it is known
@@ -174,6 +175,8 @@ class Model {
   std::set<int> parting;
   /// The same where a wall by itself could not go on meeting its neighbours.
   std::set<int> stepping;
+  /// Chains that would go on meeting such a face if their rounds were rolled.
+  std::set<int> tearing;
   void Open(const std::set<int>& iEdges);
   /// The walls round each place where a try has failed, and where that is.
   std::vector<std::vector<int>> places;

@@ -61,7 +61,7 @@ class Tries {
   /// Whether the chains as they are set give a shape, maybe without some edges that would turn round. The new ones
   /// among them are those that were not in the best one; without any nothing is known of the others.
   bool Try(bool iMayDrop = true, std::span<const int> iNew = {}) {
-    std::set<int> dropped = _dropped, opened = _opened;
+    std::set<int> dropped = _dropped, opened = _opened, rolling;
     for (size_t round = 0; round <= kMostDropped; round++) {
       _tried = _read;
       _tried.StartRolling();
@@ -76,12 +76,15 @@ class Tries {
         _dropped = dropped, _opened = opened;
         return true;
       }
+      if (Roll(rolling)) continue;
       const size_t before = dropped.size() + opened.size();
       if (std::ranges::any_of(_read.chains, &Chain::isAlone)) Add(_tried.stepping, opened), Add(_tried.parting, opened);
       if (dropped.size() + opened.size() == before && iMayDrop) Add(_tried.vanishing, dropped);
       if (dropped.size() + opened.size() == before) Add(_tried.parting, opened);
-      if (dropped.size() + opened.size() == before) return false;
+      if (dropped.size() + opened.size() == before) break;
     }
+    if (!iNew.empty())  // the best one stays as it was
+      for (const int chain : rolling) _read.chains[chain].rolls = false;
     return false;
   }
 
@@ -321,6 +324,22 @@ class Tries {
     offsets::Built united = Unite(iModel, _crossings, _cutting);
     if (_cutting > 0) _budget -= kSeconds * (before - _cutting);
     return united;
+  }
+
+  /// Rounds that are rolled anew go on smoothly where shifted ones would leave a step. Chains for which that fails get
+  /// the step. False: nothing has changed.
+  bool Roll(std::set<int>& ioRolling) {
+    bool hasChanged = false;
+    for (const int chain : _tried.blamed) {
+      if (!ioRolling.erase(chain)) continue;
+      _read.chains[chain].rolls = false, _read.chains[chain].mayTear = hasChanged = true;
+    }
+    for (const int chain : _tried.tearing) {
+      if (_read.chains[chain].mayTear || _read.chains[chain].rolls || !_read.chains[chain].drafted) continue;
+      _read.chains[chain].rolls = hasChanged = true;
+      ioRolling.insert(chain);
+    }
+    return hasChanged;
   }
 
   bool TryAll(const Manner& iManner) {
