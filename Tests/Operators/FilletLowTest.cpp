@@ -466,6 +466,27 @@ TEST(FilletLow, TellsWhichUprightEdgesHaveNoRoom) {
   EXPECT_EQ(named.size(), 2u);
 }
 
+// A pad that stands out by 0.2 round a corner of the block: its two sides are L-shaped, and too low for a ball of
+// radius 0.5. That is the reason for all edges beside them, also where a fillet of the pad's other walls has met them
+// before.
+TEST(FilletLow, TellsWhySidesOfAPadRoundACornerStaySharp) {
+  Factory factory;
+  QORBody* const solid =
+      Combine(&factory, kUnite, Shapes::Box(&factory, 20, 20, 10), Shapes::Box(&factory, 4, 8.2, 4.2, {8, -0.2, -0.2}));
+  Rounded result;
+  Fillet(result, solid, solid->GetEdges(), 0.5);
+  ASSERT_TRUE(result.warning);
+  EXPECT_TRUE(Measures::IsValid(result.body));
+  std::set<std::string> reasons;
+  QORListPtrQORVUXDiagnosis diagnoses;
+  result.warning->GetDiagnosisList(diagnoses);
+  for (QORVUXDiagnosis* diagnosis : diagnoses) {
+    reasons.insert(diagnosis->GetMessageText().CastToCharPtr());
+    diagnosis->Release();
+  }
+  EXPECT_EQ(reasons, std::set<std::string>{"the radius is too large for the faces beside this edge"});
+}
+
 // Each edge has an account in the ledger: all of a box get their radius, and the two upright edges of the stroke above
 // that have no room are told with the reason.
 TEST(FilletLow, ALedgerTellsWhatWasTriedWithEachEdge) {
