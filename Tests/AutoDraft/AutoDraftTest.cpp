@@ -1019,6 +1019,22 @@ TEST(AutoDraft, TellsOfFacesWithWhichNothingWasTried) {
   EXPECT_EQ(ledger.Count(": inclined\n"), 4);
 }
 
+/// The side that is cut from the round of radius 3 below a wall goes on in that wall. What is told of the round then
+/// must not name the wall, which has its draft.
+TEST(AutoDraft, NamesNoWallForTheRoundBelowIt) {
+  OneRun run;
+  QORBody* part =
+      Shapes::Moved(&run.factory, Shapes::Cylinder(&run.factory, 3, 20, {17, 0, 3}), {17, 0, 3}, {1, 0, 0}, -QORPI / 2);
+  for (QORBody* block : {Shapes::Box(&run.factory, 17, 20, 20), Shapes::Box(&run.factory, 20, 20, 17, {0, 0, 3})}) {
+    const std::unique_ptr<QORTopOperator> joining(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, part, block));
+    joining->Run();
+    part = joining->GetResult();
+  }
+  QORBody* const parting = Shapes::Plate(&run.factory, {-50, -50, 0}, {100, 0, 0}, {0, 100, 0});
+  run.Result(Draft(run, part, 2, kRemove, parting));
+  EXPECT_LT(AreaOfWarning(*run.operation, QORDraftFacesLeft), QORPI / 2 * 3 * 20);
+}
+
 /// A pad 30 high beside a hole: at 3 degrees its wall would end 1.57 farther out, over the hole, which begins after
 /// 0.4. The warning shows the wall, and around it the top of the plate, on which it finds no ground.
 TEST(AutoDraft, ShowsWhatIsInTheWay) {

@@ -230,13 +230,14 @@ class Obstacles {
     }
     return found;
   }
+  const QORListPtrQORFace& GetDrafted() { return GetFaces().GetDrafted(); }
 
  private:
-  bool IsWallToTurn(QORFace* iFace) {
-    if (!_settings.adds) return false;
+  const QORAutoDraftShell& GetFaces() {
     if (!_faces) _faces.emplace(_solid, _settings.pulling, _settings.angle);
-    return _faces->IsWall(iFace);
+    return *_faces;
   }
+  bool IsWallToTurn(QORFace* iFace) { return _settings.adds && GetFaces().IsWall(iFace); }
 
   QORBody* _solid;
   const QORAutoDraftTool& _settings;
@@ -554,7 +555,9 @@ int QORTopAutoDraftImpl::RunOperator() {
   FaceCounts counts{drafted.inclined.Size() + drafted.fromBelow.Size(), 0, corners.Size()};
   Obstacles obstacles(result, settings);
   for (const auto& [why, left] : drafted.left) {
-    const QORListPtrQORFace images = ImagesOf(left, journal, result);
+    QORListPtrQORFace images = ImagesOf(left, journal, result);
+    if (why != kUndercut) images.Remove(obstacles.GetDrafted());  // a side cut from a round may have joined its wall
+    if (!images.Size()) continue;
     QORListPtrQORFace inTheWay = ImagesOf(drafted.inTheWay[why], journal, result);
     if (!inTheWay.Size()) inTheWay = obstacles.Find(images, why == kUndercut);
     QORVUXDiagnosis* const message = TellOf(images, why, inTheWay, factory);
