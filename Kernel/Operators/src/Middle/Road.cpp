@@ -157,7 +157,10 @@ class Road {
       if (joined.IsNull()) continue;
       Found next = Trimmed(Counted(joined));
       if (IsBetterJoined(next.census, best.census)) next = Sound(std::move(next));
-      if (IsBetterJoined(next.census, best.census)) best = std::move(next);
+      if (!IsBetterJoined(next.census, best.census)) continue;
+      // A strip over a low step is leaner than sheets that go on through it.
+      if (isFar && WithoutSlits(near).census.IsWhole()) break;
+      best = std::move(next);
       if (!isFar) near = best;
     }
     if (best.census.GetWorth() < 1 - kMissed)
@@ -186,11 +189,15 @@ class Road {
   }
 
   Found WithoutSlits(const Found& iFound) const {
-    if (iFound.census.inside <= 0) return iFound;
-    const TopoDS_Shape closed = WithSlitsClosed(_pairing, iFound.shape, UsualThicknessOf(_pairing));
-    if (closed.IsNull()) return iFound;
-    const Found next = Counted(closed);
-    return next.census.GetWorth() > iFound.census.GetWorth() ? next : iFound;
+    Found best = iFound;
+    for (const auto close : {WithSlitsClosed, WithPartsOfSlitsClosed}) {
+      if (best.census.inside <= 0) break;
+      const TopoDS_Shape closed = close(_pairing, best.shape, UsualThicknessOf(_pairing));
+      if (closed.IsNull()) continue;
+      Found next = Counted(closed);
+      if (next.census.GetWorth() > best.census.GetWorth()) best = std::move(next);
+    }
+    return best;
   }
 
   /// Where a step is rounded or slopes, pieces of both its levels run on side by side; a strip joins them once.

@@ -10,5 +10,7 @@ namespace middles {
 /// other: a wall goes on below a bead or a low rib, which part its side into fields, and over a step that is rounded.
 /// Null where there are none.
 TopoDS_Shape WithSlitsClosed(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, double iThickness);
+/// The same where a border runs along a part of the other one only, as that of a narrow tab beside its plate.
+TopoDS_Shape WithPartsOfSlitsClosed(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, double iThickness);
 
 }  // namespace middles
