@@ -230,15 +230,14 @@ bool Carrier::HasPole() const {
 }
 
 // In the corner of two rounds of different radii two sides of the patch touch: one of its slopes is none there.
-bool Carrier::IsRough() const {
-  if (type <= GeomAbs_Torus) return false;
+bool Carrier::HasTip() const {
   const auto isTip = [&](gp_Pnt2d corner) {
     gp_Vec u, v;
     SlopesAt(corner, u, v);
     const double lengths[] = {u.Magnitude() * (_u1 - _u0), v.Magnitude() * (_v1 - _v0)};
     return std::min(lengths[0], lengths[1]) < kPole * std::max(lengths[0], lengths[1]);
   };
-  return HasPole() || isTip({_u0, _v0}) || isTip({_u0, _v1}) || isTip({_u1, _v0}) || isTip({_u1, _v1});
+  return isTip({_u0, _v0}) || isTip({_u0, _v1}) || isTip({_u1, _v0}) || isTip({_u1, _v1});
 }
 
 gp_Pnt2d Carrier::ToPeriod(gp_Pnt2d iPlace, gp_Pnt2d iNear) const {
@@ -594,6 +593,7 @@ void Carrier::FillGrid() {
     const gp_Pnt2d place = OnGrid(i);
     _grid.push_back(surface->Value(place.X(), place.Y()));
   }
+  _isRough = type > GeomAbs_Torus && (HasPole() || HasTip());
 }
 
 // The least share of its width that a strip along a line keeps after the move. Where it runs to a pole it has none
@@ -743,11 +743,15 @@ Handle(Geom_Surface) Carrier::Interpolated(const Geom_Surface& iRange, int iSpan
   iRange.Bounds(u0, u1, v0, v1);
   auto spline = Handle(Geom_BSplineSurface)::DownCast(whole->Copy());
   spline->Segment(u0, u1, v0, v1);
-  spline->IncreaseDegree(std::max(3, spline->UDegree()), std::max(3, spline->VDegree()));
-  for (int i = 1; i < iSpans; i++) {
-    spline->InsertUKnot(std::lerp(u0, u1, double(i) / iSpans), 1, 1e-6 * (u1 - u0), false);
-    spline->InsertVKnot(std::lerp(v0, v1, double(i) / iSpans), 1, 1e-6 * (v1 - v0), false);
-  }
+  constexpr int kCubic = 3;
+  spline->IncreaseDegree(std::max(kCubic, spline->UDegree()), std::max(kCubic, spline->VDegree()));
+  // A high degree follows as much in fewer spans, and whoever looks for feet and crossings later searches each of them.
+  const auto spansFor = [&](int degree) { return (kCubic * iSpans + degree - 1) / degree; };
+  const int uSpans = spansFor(spline->UDegree()), vSpans = spansFor(spline->VDegree());
+  for (int i = 1; i < uSpans; i++)
+    spline->InsertUKnot(std::lerp(u0, u1, double(i) / uSpans), 1, 1e-6 * (u1 - u0), false);
+  for (int i = 1; i < vSpans; i++)
+    spline->InsertVKnot(std::lerp(v0, v1, double(i) / vSpans), 1, 1e-6 * (v1 - v0), false);
   const int rows = spline->NbUPoles(), columns = spline->NbVPoles(), uDegree = spline->UDegree(),
             vDegree = spline->VDegree();
   TColStd_Array1OfReal uKnots(1, rows + uDegree + 1), vKnots(1, columns + vDegree + 1), us(1, rows), vs(1, columns);

@@ -35,7 +35,7 @@ class Carrier {
   bool IsPole(gp_Pnt2d iPlace, bool iInV = false) const;
   bool HasPole() const;  // on a side of the face's part
   /// Whether feet and normals are uncertain somewhere on the face's borders.
-  bool IsRough() const;
+  bool IsRough() const { return _isRough; }
   gp_Pnt2d Foot(const gp_Pnt& iPoint, gp_Pnt2d iGuess) const;
   gp_Pnt2d Locate(const gp_Pnt& iPoint) const;  // the foot without a guess
   /// The nearest place on the face's own part of the surface.
@@ -85,6 +85,7 @@ class Carrier {
   void Recognise();
   void RecognisePinched();
   void Prolong(double iLength);
+  bool HasTip() const;
   void FillGrid();
   double BendAlong(bool iInU) const;
   double LengthAlong(bool iInU, double iLine) const;
@@ -108,6 +109,7 @@ class Carrier {
   std::vector<gp_Pnt> _grid;       // points of that part, first guesses on splines
   std::array<size_t, 2> _lines{};  // of the grid, in both parameters
   bool _winds = false;             // several times, as a spring
+  bool _isRough = false;           // asked for each place of an edge
 };
 
 }  // namespace offsets
