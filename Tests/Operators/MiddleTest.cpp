@@ -75,12 +75,13 @@ QORBody* Bossed(QORGeoFactory* factory) {
 }
 /// A tube on a plate of 3.5, and beside that narrow tabs of 1.5, one low and one high: steps of 1 join them, along a
 /// part of the plate's border each.
-QORBody* TabsOnAPlateWithTube(QORGeoFactory* factory) {
-  return Without(factory,
-                 United(factory, Shapes::Box(factory, 26, 26, 3.5, {-13, -13, 0}),
-                        {Shapes::Box(factory, 6, 8, 1.5, {-19, -4, 0}), Shapes::Box(factory, 6, 8, 1.5, {13, -4, 2}),
-                         Shapes::Cylinder(factory, 10, 12.5)}),
-                 {Shapes::Cylinder(factory, 9, 12.5, {0, 0, 3.5})});
+QORBody* TabsOnAPlateWithTube(QORGeoFactory* factory, double length, double width) {
+  return Without(
+      factory,
+      United(factory, Shapes::Box(factory, 26, 26, 3.5, {-13, -13, 0}),
+             {Shapes::Box(factory, length, width, 1.5, {-13 - length, -width / 2, 0}),
+              Shapes::Box(factory, length, width, 1.5, {13, -width / 2, 2}), Shapes::Cylinder(factory, 10, 12.5)}),
+      {Shapes::Cylinder(factory, 9, 12.5, {0, 0, 3.5})});
 }
 QORBody* RibOnALargePlate(QORGeoFactory* factory) {
   return United(factory, Shapes::Box(factory, 300, 200, 2), {Shapes::Box(factory, 20, 2, 12, {100, 100, 0})});
@@ -261,7 +262,10 @@ const Case cases[] = {
     {"SteppedOnTwoFaces", SteppedOnTwoFaces, 3, 6000 + 60},
     {"Bossed", Bossed, 3, 6000 - 49 * pi + 14 * pi * 19},
     {"SmallBossed", SmallBossed, 0, 6000 - 16 * pi + 8 * pi * 11},
-    {"TabsOnAPlateWithTube", TabsOnAPlateWithTube, 0, 26 * 26 + 2 * 9.5 * pi * 10.75 + 2 * 8 * (1 + 6)},
+    {"TabsOnAPlateWithTube", [](QORGeoFactory* factory) { return TabsOnAPlateWithTube(factory, 6, 8); }, 0,
+     26 * 26 + 2 * 9.5 * pi * 10.75 + 2 * 8 * (1 + 6)},
+    {"SmallTabsOnAPlateWithTube", [](QORGeoFactory* factory) { return TabsOnAPlateWithTube(factory, 4, 6); }, 0,
+     26 * 26 + 2 * 9.5 * pi * 10.75 + 2 * 6 * (1 + 4)},
     {"RibOnALargePlate", RibOnALargePlate, 3, 300 * 200 + 11 * 20},
     {"RibsIntoABoss", RibsIntoABoss, 8, 6000 + 19 * 100 + 19 * 60},
     {"Cover", Cover, 0, 98 * 58 + 24 * 2 * (98 + 58) + 10 * 98 + 15 * 58 + 2 * (6 * pi * 15)},

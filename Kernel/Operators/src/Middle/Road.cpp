@@ -693,12 +693,31 @@ Found FindAsItIs(walls::Pairing& ioPairing, const Wishes& iWishes, bool iMayHave
   return found;
 }
 
+/// A small tab that is level with its plate has no side of its own where their faces were made one. The solid as it is
+/// may tell them apart.
+void TakeWithSmall(Found& ioFound, walls::Pairing& ioPairing, const Wishes& iWishes) try {
+  iWishes.poll();
+  walls::Pairing pairing = ioPairing;
+  Found next = FindAsItIs(pairing, iWishes, true);
+  const double won = next.census.covered - ioFound.census.covered;
+  if (won <= 0 || !next.census.IsWhole() ||
+      !Flaws(pairing, next.shape, next.census).AreWorth(Flaws(ioPairing, ioFound.shape, ioFound.census), won))
+    return;
+  ioFound = std::move(next);
+  ioPairing.pairs = pairing.pairs;
+} catch (const Standard_Failure& failure) {  // the middle that was found before stays
+  QORPassOnMishap(failure);
+}
+
 }  // namespace
 
 Found FindMiddle(walls::Pairing& ioPairing, const Wishes& iWishes) {
   const bool isFree = iWishes.sides.empty() && !iWishes.isApart && !iWishes.isFlat;
   Found found = isFree ? FindUndivided(ioPairing, iWishes) : Found{{}, {ioPairing, {}}, {}};
-  if (found.shape.IsNull()) found = FindAsItIs(ioPairing, iWishes, isFree);
+  if (found.shape.IsNull())
+    found = FindAsItIs(ioPairing, iWishes, isFree);
+  else if (ShareWithout(found.census) > kBetter)
+    TakeWithSmall(found, ioPairing, iWishes);
   if (isFree && !found.shape.IsNull()) Centre(found, ioPairing);
   if (!iWishes.isApart) found.twice = FindTwice(found, ioPairing);
   found.bare = found.census.FindBare(ioPairing);
