@@ -61,7 +61,7 @@ class Tries {
   /// Whether the chains as they are set give a shape, maybe without some edges that would turn round. The new ones
   /// among them are those that were not in the best one; without any nothing is known of the others.
   bool Try(bool iMayDrop = true, std::span<const int> iNew = {}) {
-    std::set<int> dropped = _dropped, opened = _opened, rolling;
+    std::set<int> dropped = _dropped, opened = _opened, rolling, failing;
     for (size_t round = 0; round <= kMostDropped; round++) {
       _tried = _read;
       _tried.StartRolling();
@@ -76,7 +76,7 @@ class Tries {
         _dropped = dropped, _opened = opened;
         return true;
       }
-      if (Roll(rolling)) continue;
+      if (Roll(rolling, failing)) continue;
       const size_t before = dropped.size() + opened.size();
       if (std::ranges::any_of(_read.chains, &Chain::isAlone)) Add(_tried.stepping, opened), Add(_tried.parting, opened);
       if (dropped.size() + opened.size() == before && iMayDrop) Add(_tried.vanishing, dropped);
@@ -327,13 +327,16 @@ class Tries {
   }
 
   /// Rounds that are rolled anew go on smoothly where shifted ones would leave a step. Chains for which that fails get
-  /// the step. False: nothing has changed.
-  bool Roll(std::set<int>& ioRolling) {
+  /// the step, and so do all when others fail that did not before. False: nothing has changed.
+  bool Roll(std::set<int>& ioRolling, std::set<int>& ioFailing) {
     bool hasChanged = false;
-    for (const int chain : _tried.blamed) {
-      if (!ioRolling.erase(chain)) continue;
+    const bool isWorse = !std::ranges::includes(ioFailing, _tried.blamed);
+    for (const int chain : std::set<int>(ioRolling)) {
+      if (!isWorse && !_tried.blamed.count(chain)) continue;
+      ioRolling.erase(chain);
       _read.chains[chain].rolls = false, _read.chains[chain].mayTear = hasChanged = true;
     }
+    ioFailing = _tried.blamed;
     for (const int chain : _tried.tearing) {
       if (_read.chains[chain].mayTear || _read.chains[chain].rolls || !_read.chains[chain].drafted) continue;
       _read.chains[chain].rolls = hasChanged = true;
