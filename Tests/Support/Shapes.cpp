@@ -38,7 +38,9 @@
 #include <Geom_BezierSurface.hxx>
 #include <Geom_CylindricalSurface.hxx>
 #include <Geom_Line.hxx>
+#include <Geom_Plane.hxx>
 #include <Geom_SphericalSurface.hxx>
+#include <Precision.hxx>
 #include <TColgp_Array1OfPnt.hxx>
 #include <TColgp_Array1OfPnt2d.hxx>
 #include <TColgp_Array2OfPnt.hxx>
@@ -535,6 +537,31 @@ QORBody* SquareWithFatVertex(QORGeoFactory* iFactory, double iTolerance) {
     }
   }
   return FromOcct(iFactory, square);
+}
+
+QORBody* StripWithoutEnds(QORGeoFactory* iFactory, double iWidth) {
+  const BRep_Builder make;
+  TopoDS_Face face;
+  TopoDS_Wire wire;
+  make.MakeFace(face, new Geom_Plane(gp::XOY()), Precision::Confusion());
+  make.MakeWire(wire);
+  constexpr double kPlaces[] = {0, 0.02, 2.98, 3};
+  TopoDS_Vertex corners[4];
+  for (const int i : {0, 1, 2, 3})
+    make.MakeVertex(corners[i], gp_Pnt(kPlaces[i], 0, 0), i % 3 ? Precision::Confusion() : 1.1 * iWidth);
+  const auto add = [&](int from, int to, double away, TopAbs_Orientation sense) {
+    TopoDS_Edge side;
+    make.MakeEdge(side, new Geom_Line(gp_Pnt(0, away, 0), gp::DX()), Precision::Confusion());
+    make.Add(side, corners[from].Oriented(TopAbs_FORWARD)), make.Add(side, corners[to].Oriented(TopAbs_REVERSED));
+    make.Range(side, kPlaces[from], kPlaces[to]);
+    make.Add(wire, side.Oriented(sense));
+  };
+  add(0, 1, 0, TopAbs_FORWARD);
+  add(0, 3, iWidth, TopAbs_REVERSED);
+  add(2, 3, 0, TopAbs_FORWARD);
+  add(1, 2, 0, TopAbs_FORWARD);
+  make.Add(face, wire);
+  return FromOcct(iFactory, face);
 }
 
 QORBody* SplineFace(QORGeoFactory* iFactory) {

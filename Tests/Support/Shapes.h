@@ -104,6 +104,9 @@ QORExport QORBody* SquareWithTouchingHole(QORGeoFactory* iFactory);
 /// The square 10 x 10 whose border stops short of the corner at the origin by 0.02 on either side: only the tolerance
 /// of the vertex there closes it.
 QORExport QORBody* SquareWithFatVertex(QORGeoFactory* iFactory, double iTolerance = 0.021);
+/// Two long sides as far apart as this, and nothing else: at both ends one vertex covers the way between them. One side
+/// has short pieces at its ends.
+QORExport QORBody* StripWithoutEnds(QORGeoFactory* iFactory, double iWidth);
 /// A ball as a spline surface: in one direction, u, it goes from pole to pole.
 QORExport QORBody* SplineBall(QORGeoFactory* iFactory, double iRadius);
 /// A free-form face over the square 20 x 20, up to 3 high.

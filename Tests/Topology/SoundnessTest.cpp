@@ -17,6 +17,14 @@ TEST(Soundness, OpenBordersAreFoundBesideSoundOnes) {
   QOREndRun(outside);
 }
 
+// Where vertices cover a way as long as the face is wide, nothing tells its inside from its outside.
+TEST(Soundness, AStripWithoutEndsHasNoInside) {
+  QORGeoFactory factory;
+  QORBody* const strip = Shapes::StripWithoutEnds(&factory, 0.0009);
+  EXPECT_FALSE(strip->IsSound());
+  EXPECT_FALSE(Measures::IsValid(strip));
+}
+
 // A parabola goes half the way to the point that pulls it, a quarter of a circle 1 / (1 + √2) of it. So the poles of
 // most of these curves reach over other edges, while the curves pass these by a thousandth, or cross them by as much.
 TEST(Soundness, CurvesThatNearlyMeetAreToldFromThoseThatCross) {

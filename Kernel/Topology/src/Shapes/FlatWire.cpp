@@ -190,7 +190,9 @@ std::optional<bool> QORFlatWire::IsHole() const {
     flat::Area area;
     for (const Side& side : _data->sides) {
       flat::AddArea(side.curve, from, halvings, area);
-      area.size += ((side.PlaceAt(true) - from) ^ (_data->sides[side.next].PlaceAt(false) - from)) / 2;
+      const gp_XY end = side.PlaceAt(true), next = _data->sides[side.next].PlaceAt(false);
+      area.size += ((end - from) ^ (next - from)) / 2;
+      area.doubt += (next - end).Modulus() * _data->box.GetSize();  // OCCT leaves out what a vertex covers
     }
     if (std::abs(area.size) > area.doubt + kThinnest * _data->box.GetSize()) return area.size < 0;
   }
