@@ -114,7 +114,10 @@ int QORIPGMPolyhedralRoughOffset::RunOperator() {
           QORPolyMeshOffset offset(mesh, skin, -_offset, GetWidth() / std::ldexp(1, level));  // triangles look outwards
           if (_mode == Envelope) offset.SetEnvelopeMode();
           if (_mode == ThickSurface) offset.SetThickSurfaceMode();
-          if (level < last && offset.GetCell() == lastCell) continue;  // as of thin ones on several levels
+          if (offset.GetCell() == lastCell) {  // as of thin ones on several levels: the result would be the same
+            if (level < last) continue;
+            if (known) return *known;
+          }
           lastCell = offset.GetCell();
           offset.SetCallback(progress);
           const long result = offset.Run();
