@@ -27,11 +27,12 @@
 
 namespace {
 
-constexpr double kFarthest = 12;  // in radii, from the edge to the centre: between faces that nearly fold back
-constexpr int kMostBorders = 4;   // smooth ones that the ball goes over on its way from the edge to a contact
+constexpr double kFarthest = 12;    // in radii, from the edge to the centre: between faces that nearly fold back
+constexpr int kMostBorders = 4;     // smooth ones that the ball goes over on its way from the edge to a contact
+constexpr double kOnBorder = 1e-7;  // in parameters
 
-/// The border of a face in its parameters, as lines: most places lie far from it, and need no exact answer, which takes
-/// a hundred times as long on faces with many holes.
+/// The border of a face in its parameters, as lines: most places lie far from it or, as where an edge ends, just on it,
+/// and need no exact answer, which takes a hundred times as long on faces with many holes.
 class Outline {
  public:
   enum Answer { Inside, Outside, Unsure };
@@ -56,12 +57,14 @@ class Outline {
                                    : cornerAt(TopExp::LastVertex(edge), curve->Value(last).XY());
         const gp_XY middle = curve->Value(first + (last - first) * (i - .5) / count).XY();
         const double off = 2 * (middle - (from + to) / 2).Modulus();
-        _pieces.push_back({from, to, off + 1e-6});
+        _pieces.push_back({from, to, off + 1e-6, isStraight});
         from = to;
       }
     }
-    for (const Piece& one : _pieces)
-      _low = std::min({_low, one.from.Y(), one.to.Y()}), _high = std::max({_high, one.from.Y(), one.to.Y()});
+    for (const Piece& one : _pieces) {
+      _low = std::min({_low, one.from.Y() - one.off, one.to.Y() - one.off});
+      _high = std::max({_high, one.from.Y() + one.off, one.to.Y() + one.off});
+    }
     _bands.resize(1 + _pieces.size() / 4);
     for (const Piece& one : _pieces)
       for (size_t band = BandOf(std::min(one.from.Y(), one.to.Y()) - one.off),
@@ -70,24 +73,29 @@ class Outline {
         _bands[band].push_back(&one);
   }
 
+  /// On the border counts as inside.
   Answer Locate(const gp_XY& iPlace) const {
-    if (!(iPlace.Y() > _low && iPlace.Y() < _high)) return Unsure;
-    bool isInside = false;
+    if (_pieces.empty()) return Unsure;
+    if (!(iPlace.Y() >= _low && iPlace.Y() <= _high)) return Outside;
+    bool isInside = false, isUnsure = false;
     for (const Piece* one : _bands[BandOf(iPlace.Y())]) {
       const gp_XY way = one->to - one->from, there = iPlace - one->from;
       const double square = way.SquareModulus();
       const double share = square > 0 ? std::clamp(there.Dot(way) / square, 0., 1.) : 0;
-      if ((there - way * share).Modulus() <= one->off) return Unsure;
+      const double distance = (there - way * share).Modulus();
+      if (distance <= kOnBorder && (one->isStraight || share == 0 || share == 1)) return Inside;
+      isUnsure |= distance <= one->off;
       if ((one->from.Y() > iPlace.Y()) == (one->to.Y() > iPlace.Y())) continue;
       isInside ^= there.X() < way.X() * there.Y() / way.Y();
     }
-    return isInside ? Inside : Outside;
+    return isUnsure ? Unsure : isInside ? Inside : Outside;
   }
 
  private:
   struct Piece {
     gp_XY from, to;
     double off;  // how far from it the border may run
+    bool isStraight;
   };
   size_t BandOf(double iY) const {
     const double share = _high > _low ? (iY - _low) / (_high - _low) : 0;
@@ -260,7 +268,7 @@ bool QORBallRoller::Work::IsInside(int iWall, const gp_XY& iPlace) {
   // On a closed surface a place may be meant a whole turn further.
   const Geom_Surface& surface = *wall.support.surface;
   if (answer == Outline::Outside && !surface.IsUPeriodic() && !surface.IsVPeriodic()) return false;
-  if (!wall.inside) wall.inside = std::make_unique<BRepTopAdaptor_FClass2d>(wall.shape, 1e-7);
+  if (!wall.inside) wall.inside = std::make_unique<BRepTopAdaptor_FClass2d>(wall.shape, kOnBorder);
   return wall.inside->Perform(gp_Pnt2d(iPlace)) != TopAbs_OUT;
 }
 
