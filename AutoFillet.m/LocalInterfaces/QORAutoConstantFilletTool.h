@@ -2,6 +2,7 @@
 // What makes a run of the engine a fillet: edges with their radii, and the objects of its own kind.
 #include <memory>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "AutoBase/Dressmaker.h"
 #include "AutoBase/SupportConnexion.h"
@@ -42,12 +43,24 @@ class QORExport QORAutoConstantFilletTool : public QORAutoTool {
   double GetQuarterMinRadius() const;
   double GetHalfMaxRadius() const;
 
+  // Faces.
+  /// Those whose edges are to be rounded; none: all.
+  void SetOnlyFaces(const QORListPtrQORFace& iFaces) { _onlyFaces = {iFaces.begin(), iFaces.end()}; }
+  bool IsMeant(const QORFace* iFace) const { return _onlyFaces.empty() || _onlyFaces.count(iFace) > 0; }
+  /// Those that go: skins on both sides of one will meet.
+  void SetRemoveFaces(const QORListPtrQORFace& iFaces) { _removeFaces = iFaces; }
+  bool IsRemovedFaceSupport(const QORAutoBasePolyLineSupport* iSupport) const {
+    return _removedSupports.Locate(iSupport) > 0;
+  }
+
   // Options; each answers what holds now. Null only asks.
   bool UseBlendForLinearZones(const bool* iOn = nullptr);
   bool FitTrimRibbon(const bool* iOn = nullptr);
   bool UseEnhancedHardZonesManagement(const bool* iOn = nullptr);
   bool UsesBlends() const { return _blends; }
   /// Skins on which fillets run into each other are meshed, to find what is left of them. Else lines cross there.
+  /// Skins are grouped that meet at a vertex.
+  void SetSmoothFrontiers(bool iOn) { _smoothFrontiers = iOn; }
   void SetProbesSkins() { _probesSkins = true; }
   bool ProbesSkins() const { return _probesSkins; }
   QORHardZoneSubdivisionSpec* GetHardZoneSubdivisionSpec();  // with the size of this run
@@ -59,6 +72,10 @@ class QORExport QORAutoConstantFilletTool : public QORAutoTool {
   QORListValQORAutoFilletRadiusData _edgeRadii;
   std::unordered_map<unsigned, double> _radiusOf;  // by the edge's tag
   bool _blends = false, _fitsTrimRibbon = false, _enhancesHardZones = false, _probesSkins = false;
+  bool _smoothFrontiers = false;
+  std::unordered_set<const QORFace*> _onlyFaces;
+  QORListPtrQORFace _removeFaces;
+  QORListPtrQORAutoBasePolyLineSupport _removedSupports;
   std::unique_ptr<QORHardZoneSubdivisionSpec> _subdivision;
   std::unique_ptr<QORAutoFilletRadiiSpecification> _radii;
 };

@@ -11,8 +11,3 @@ class QORTopFilletAssistantImpl : public QORTopAutoFilletImpl {
   std::unique_ptr<QORVUXFilletAssistantGroupSet> groupSet;
   std::unique_ptr<QORTopFilletAssistantOperationSet> operationSet;
 };
-
-/// A group for each smooth skin that is to be rounded, with its links and what couples them.
-std::unique_ptr<QORVUXFilletAssistantGroupSet> CreateFilletAssistantGroupSet(
-    QORBody* iBody, const AutoFilletOptions& iOptions, const std::vector<struct SharpEdge>& iEdges,
-    const class BallRoom& iRoom);

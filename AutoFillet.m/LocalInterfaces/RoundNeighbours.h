@@ -6,9 +6,8 @@
 QORListPtrQORCell FindFilletsOfRadius(QORBody* iBody, double iConvex, double iConcave);
 
 /// A face of each skin that is gone after a rounding, though it lay all on top of the part or all in its depth: a
-/// sliver or a crack, swallowed by fillets that are larger than it. Those that may go are not told.
-QORExport QORListPtrQORFace FindSwallowedSkins(QORBody* iBody, QORVUXJournalList* iJournal,
-                                               const QORListPtrQORFace& iMayGo);
+/// sliver or a crack, swallowed by fillets that are larger than it. Those that were to go are not told.
+QORExport QORListPtrQORFace FindSwallowedSkins(QORTopAutoFilletImpl& iOperator, QORVUXJournalList* iJournal);
 
 /// Edges that a ball has not rounded, as seen from the faces beside them.
 struct RoundNeighbours {

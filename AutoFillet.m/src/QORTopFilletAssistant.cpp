@@ -5,6 +5,8 @@
 #include "AutoBase/Debug.h"
 #include "BallRoom.h"
 #include "Base/Replay.h"
+#include "Lines/FilletShell.h"
+#include "Lines/FilletSketch.h"
 #include "QORAutoFilletMessages.h"
 #include "QORFilletAssistantSubSet.h"
 #include "QORTopFilletAssistantImpl.h"
@@ -31,6 +33,22 @@ QORTopFilletAssistantGroupSet* QORTopFilletAssistant::GetFilletAssistantGroupSet
   return _implementation.groupSet.release();
 }
 
+/// What the ball of an edge meets besides the skins on its sides, as seen from each of these.
+static void RecordCollisions(const SharpEdge& iEdge, const BallRoom& iRoom) {
+  QORAutoBasePolyLineSupport* sides[2];
+  for (const int i : {0, 1}) sides[i] = QORAutoBasePolyLineSupport::GetSupportOfCell(iEdge.sides[i]);
+  for (QORFace* obstacle : iRoom.FindObstacles(iEdge)) {
+    QORAutoBasePolyLineSupport* const third = QORAutoBasePolyLineSupport::GetSupportOfCell(obstacle);
+    if (sides[0] == sides[1] || third == sides[0] || third == sides[1] || third->GetShell() != sides[0]->GetShell())
+      continue;
+    for (const int i : {0, 1}) {
+      QORListPtrQORAutoBasePolyLineSupport met;
+      met.Append(sides[1 - i]), met.Append(third);
+      sides[i]->GetAsAutoFilletSupport()->RecordCollisionGroup(met);
+    }
+  }
+}
+
 int QORTopFilletAssistantImpl::RunOperator() {
   groupSet.reset(), operationSet.reset();
   RemoveAllWarning();  // of a run before
@@ -43,7 +61,9 @@ int QORTopFilletAssistantImpl::RunOperator() {
   if (FitsNowhere(edges, room)) Fail(QORFilletRadiusTooLarge);
   const QORListPtrQORCell present = FindFilletsOfRadius(body, options.convexRadius, options.concaveRadius);
   if (present.Size()) Warn(QORFilletsOfSameRadius, present);
-  groupSet = CreateFilletAssistantGroupSet(body, options, edges, room);
+  FilletSketch sketch(body, edges, nullptr, this, true);
+  for (const SharpEdge& edge : edges) RecordCollisions(edge, room);
+  groupSet = sketch.GetOperation().CreateFilletAssistantGroupSet();
   operationSet.reset(QORFilletAssistantOperationBuilder(*groupSet, body, GetTopData().GetSoftwareConfiguration())
                          .ComputeOperationSet());
   if (QORVUXProgressBar* const progress = GetProgressBar()) progress->ForceComplete();

@@ -497,7 +497,7 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
   if (neighbours.nearlyRadius.Size()) Warn(QORFilletBesideNearlyRadius, neighbours.nearlyRadius);
   if (const QORListPtrQORCell steps = FindSteps(_body, edges, *rounding); steps.Size()) Warn(QORFilletsCross, steps);
   TraceScore(rounding->sharp.size(), edges.size());
-  missingSlivers = FindSwallowedSkins(_body, &rounding->journal, options.removeFaces);
+  missingSlivers = FindSwallowedSkins(*this, &rounding->journal);
 
   if (options.checksCurvature) {
     const QORListPtrQORCell tight = FindTightFillets(*rounding, options.curvatureRadius);
@@ -569,7 +569,7 @@ void QORTopSingleAutoFilletImpl::Preview(const std::vector<SharpEdge>& iEdges) {
     previewScans[1]->GenerateCode(QORVUXOutput::GetOut(), "FilletScan");
     previewScans[2]->GenerateCode(QORVUXOutput::GetOut(), "NonFilletScan");
   }
-  missingSlivers = sketch.FindSwallowedSkins(options.removeFaces);
+  missingSlivers = sketch.FindSwallowedSkins();
   SetResult(GetFactory()->CreateBody());
   TellCheckData(Rounding(GetTopData().GetSoftwareConfiguration()));
 }

@@ -28,7 +28,7 @@ QORListPtrQORCell FindFilletsOfRadius(QORBody* iBody, double iConvex, double iCo
   return fillets;
 }
 
-QORListPtrQORFace FindSwallowedSkins(QORBody* iBody, QORVUXJournalList* iJournal, const QORListPtrQORFace& iMayGo) {
+QORListPtrQORFace FindSwallowedSkins(QORTopAutoFilletImpl& iOperator, QORVUXJournalList* iJournal) {
   QORTopJournalSpy spy(nullptr);
   spy.SetFollowOnlyUsingModifyOrders(1);
   spy.SetDimension(2);
@@ -37,14 +37,14 @@ QORListPtrQORFace FindSwallowedSkins(QORBody* iBody, QORVUXJournalList* iJournal
     spy.SpyCell(face, iJournal, images);
     return images.Size() == 0;
   };
-  const QORListPtrQORFace faces = iBody->GetFaces();
+  QORBody* const body = iOperator.GetInputBody();
+  const QORListPtrQORFace faces = body->GetFaces();
   QORListPtrQORFace swallowed;
   if (std::ranges::any_of(faces, isGone))
     (void)QORTry([&] {  // where the engine cannot read a part, the fillets stay without this hint
-      FilletSketch(iBody, {}, nullptr)
+      FilletSketch(body, {}, nullptr, &iOperator)
           .GetOperation()
-          .GetPotentiallyMissingSliversAndCracks([&](QORFace* face) { return isGone(face) && !iMayGo.Locate(face); },
-                                                 swallowed);
+          .GetPotentiallyMissingSliversAndCracks(isGone, swallowed);
     });
   return swallowed;
 }

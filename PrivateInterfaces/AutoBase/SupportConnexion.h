@@ -1,6 +1,7 @@
 #pragma once
 // Which supports of a shell meet along sharp edges, how, and with what radii a fillet between them is to be made.
 #include <memory>
+#include <unordered_map>
 #include <vector>
 
 #include "AutoBase/Objects.h"
@@ -43,17 +44,25 @@ class QORExport QORAutoFilletFaceLink {
 };
 QORDeclareListPtr(QORAutoFilletFaceLink);
 
+/// Supports whose fillets have to do with each other, such as those round a vertex.
+class QORExport QORAutoFilletPolyLineSupportGroup {
+ public:
+  using Supports = QORListPtrQORAutoBasePolyLineSupport;
+  void AddGroup(const Supports& iSupports);  // unless it is known
+  int GetNumberOfGroups() const { return int(_groups.size()); }
+  const Supports& GetGroup(int iNumber) const;
+  /// The first group with all of these; exact: and with no others. 0: there is none.
+  int FindGroup(const Supports& iSupports, bool iExact = false) const;
+
+ private:
+  std::vector<Supports> _groups;
+  std::unordered_map<const QORAutoBasePolyLineSupport*, std::vector<int>> _groupsOf;
+};
+
 class QORExport QORAutoBasePolyLineSupportConnexion : public QOROracleObject {
   QORVUXDeclareMetaClass(QORAutoBasePolyLineSupportConnexion);
 
  public:
-  /// The supports round one vertex.
-  struct VertexRecord {
-    int number;
-    QORListPtrQORAutoBasePolyLineSupport supports;
-    QORRawCollint values;
-  };
-
   QORAutoBasePolyLineSupportConnexion(QORTopOracle* iOracle, const QORAutoFilletRadiiSpecification* iRadii);
   ~QORAutoBasePolyLineSupportConnexion() override;
   void SetRadiusData(const QORListValQORAutoFilletRadiusData& iRadii) { _edgeRadii = iRadii; }
@@ -65,6 +74,7 @@ class QORExport QORAutoBasePolyLineSupportConnexion : public QOROracleObject {
   void Compute(QORPersistentBody* iBody, QORAutoBaseAtomicOperation* iOperation, bool iWithVertices,
                QORPersistentBody* iRadiiBody);
   bool HasLinks() const { return _hasLinks; }
+  const QORAutoFilletPolyLineSupportGroup& GetVertexGroups() const { return _vertexGroups; }
 
   /// Appends those with this key or with key 0; key 0: all.
   void GetConnectedSupports(const QORAutoBasePolyLineSupport* iSupport,
@@ -92,6 +102,6 @@ class QORExport QORAutoBasePolyLineSupportConnexion : public QOROracleObject {
   QORListValQORAutoFilletRadiusData _edgeRadii;
   QORListPtrQORAutoBasePolyLineSupport _supports, _selected;
   std::vector<std::vector<Link>> _links;  // by the number of the support, from 1
-  std::vector<VertexRecord> _vertices;
+  QORAutoFilletPolyLineSupportGroup _vertexGroups;
   bool _hasLinks = false;
 };

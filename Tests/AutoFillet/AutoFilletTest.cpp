@@ -771,12 +771,15 @@ TEST(AutoFillet, SliversThatWereSwallowedAreNamed) {
   gone.Append(chamfer);
   gone.Append(Shapes::FaceAt(part, {8, 10, 15}));
   run.journal.ReportDeletion(gone);
-  QORListPtrQORFace mayGo;
-  const QORListPtrQORFace swallowed = FindSwallowedSkins(part, &run.journal, mayGo);
+  struct : QORTopAutoFilletImpl {
+    using QORTopAutoFilletImpl::QORTopAutoFilletImpl;
+    int RunOperator() override { return 0; }
+  } operation(&run.factory, run.data, part);
+  const QORListPtrQORFace swallowed = FindSwallowedSkins(operation, &run.journal);
   ASSERT_EQ(swallowed.Size(), 1);
   EXPECT_EQ(swallowed[1], chamfer);
-  mayGo.Append(chamfer);
-  EXPECT_EQ(FindSwallowedSkins(part, &run.journal, mayGo).Size(), 0);
+  operation.options.removeFaces.Append(chamfer);
+  EXPECT_EQ(FindSwallowedSkins(operation, &run.journal).Size(), 0);
 
   // A preview knows it beforehand: from each edge of the chamfer, which is 1.41 wide, fillets of 2 mm reach
   // 2 tan 22.5° = 0.83 far.

@@ -38,6 +38,31 @@ Connexion::QORAutoBasePolyLineSupportConnexion(QORTopOracle* iOracle, const QORA
     : QOROracleObject(iOracle), _radii(iRadii) {}
 Connexion::~QORAutoBasePolyLineSupportConnexion() = default;
 
+// ------------------------------------------------------------------ groups
+
+int QORAutoFilletPolyLineSupportGroup::FindGroup(const Supports& iSupports, bool iExact) const {
+  const auto groups = iSupports.Size() ? _groupsOf.find(iSupports[1]) : _groupsOf.end();
+  if (groups == _groupsOf.end()) return 0;
+  for (const int number : groups->second) {
+    const Supports& group = GetGroup(number);
+    if ((!iExact || group.Size() == iSupports.Size()) &&
+        std::ranges::all_of(iSupports, [&](const Support* one) { return group.Locate(one) > 0; }))
+      return number;
+  }
+  return 0;
+}
+
+const QORAutoFilletPolyLineSupportGroup::Supports& QORAutoFilletPolyLineSupportGroup::GetGroup(int iNumber) const {
+  if (iNumber < 1 || iNumber > GetNumberOfGroups()) QORRaiseBadPosition(__LINE__);
+  return _groups[size_t(iNumber) - 1];
+}
+
+void QORAutoFilletPolyLineSupportGroup::AddGroup(const Supports& iSupports) {
+  if (FindGroup(iSupports, true)) return;
+  _groups.push_back(iSupports);
+  for (const Support* one : iSupports) _groupsOf[one].push_back(GetNumberOfGroups());
+}
+
 // ------------------------------------------------------------------ questions
 
 const std::vector<Connexion::Link>& Connexion::LinksOf(const Support* iSupport) const {
@@ -83,13 +108,11 @@ QORAutoFilletFaceLink* Connexion::AddLink(int iFrom, int iTo, int iKey, double i
 void Connexion::RecordVertices(QORAutoBaseAtomicOperation* iOperation, const QORListPtrQORVertex& iVertices) {
   QORBody* const skin = iOperation->GetSkinRepresentation()->GetBody(GetOracle()->GetThreadContext());
   for (QORVertex* vertex : iVertices) {
-    VertexRecord record{int(_vertices.size()) + 1, {}, {}};
+    QORListPtrQORAutoBasePolyLineSupport supports;
     QORRadialIterator around(vertex, skin);
     while (QORCell* const cell = around.Next())
-      if (QORFace* const face = cell->CastToFace())
-        if (record.supports.AppendUnique(Support::GetSupportOfCell(face))) record.values.Append(0);
-    const auto same = [&](const VertexRecord& iOne) { return iOne.supports == record.supports; };
-    if (std::none_of(_vertices.begin(), _vertices.end(), same)) _vertices.push_back(std::move(record));
+      if (QORFace* const face = cell->CastToFace()) supports.AppendUnique(Support::GetSupportOfCell(face));
+    _vertexGroups.AddGroup(supports);
   }
 }
 

@@ -72,9 +72,13 @@ QORAutoBasePolyLineSupportConnexion* QORAutoConstantFilletTool::CreateSupportCon
   if (!_radii) _radii = std::make_unique<QORAutoFilletRadiiSpecification>();
   _radii->SetConvexRadius(_convex);
   _radii->SetConcaveRadius(_concave);
+  QORBody* const skin = QORVUXCheck(iOperation)->GetSkinRepresentation()->GetBody(GetOracle()->GetThreadContext());
+  for (QORFace* face : _removeFaces)
+    if (face->IsIn(skin)) _removedSupports.AppendUnique(QORAutoBasePolyLineSupport::GetSupportOfCell(face));
   auto connexion = std::make_unique<QORAutoBasePolyLineSupportConnexion>(GetOracle(), _radii.get());
   connexion->SetRadiusData(_edgeRadii);
-  connexion->Compute(iBody, iOperation, false, iBody);
+  connexion->SetSelectedSupports(_removedSupports);
+  connexion->Compute(iBody, iOperation, _smoothFrontiers, iBody);
   return connexion->HasLinks() ? connexion.release() : nullptr;
 }
 

@@ -29,7 +29,9 @@ void QORAutoFilletBody::GetPotentiallyMissingSliversAndCracks(const std::functio
       QORListPtrQORFace faces;
       QORPersistentFace::GetListPOfPersistentFacesRepresentation(GetOracle()->GetThreadContext(), skin.GetFaces(),
                                                                  shell.GetSkinRepresentation(), faces);
-      if (std::ranges::all_of(faces, iIsGone) && skin.HasUniformBorderConvexity()) oFaces.Append(faces[1]);
+      if (!_tool->IsRemovedFaceSupport(&skin) && std::ranges::all_of(faces, iIsGone) &&
+          skin.HasUniformBorderConvexity())
+        oFaces.Append(faces[1]);
     }
   }
 }

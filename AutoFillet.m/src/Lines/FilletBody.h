@@ -3,13 +3,15 @@
 
 #include "AutoBase/Operation.h"
 #include "QORAutoConstantFilletTool.h"
+#include "QORFilletAssistantGroups.h"
 
 /// A run of the engine that rounds a part, or only finds out where its fillets will lie.
 class QORAutoFilletBody : public QORAutoBaseOperation {
   QORVUXDeclareMetaClass(QORAutoFilletBody);
 
  public:
-  QORAutoFilletBody(QORTopOracle* iOracle, QORAutoConstantFilletTool* iTool) : QORAutoBaseOperation(iOracle) {
+  QORAutoFilletBody(QORTopOracle* iOracle, QORAutoConstantFilletTool* iTool)
+      : QORAutoBaseOperation(iOracle), _tool(iTool) {
     SetTool(iTool);
   }
   bool IsSupportExcludedFromSewing(QORAutoBasePolyLineSupport* iSupport) override;
@@ -17,6 +19,10 @@ class QORAutoFilletBody : public QORAutoBaseOperation {
   void CheckPolyLinesCreated(bool iAnySucceeded, int iMostPolyLines) override;
 
   /// A face of each skin that is gone, though it lay all on top of the part or all in its depth: a sliver or a crack,
-  /// swallowed by fillets that are larger than it.
+  /// swallowed by fillets that are larger than it. Skins of faces that were to go are not told.
   void GetPotentiallyMissingSliversAndCracks(const std::function<bool(QORFace*)>& iIsGone, QORListPtrQORFace& oFaces);
+  std::unique_ptr<QORVUXFilletAssistantGroupSet> CreateFilletAssistantGroupSet();
+
+ private:
+  QORAutoConstantFilletTool* _tool;
 };

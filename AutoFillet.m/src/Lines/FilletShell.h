@@ -1,13 +1,15 @@
 #pragma once
 #include <array>
-#include <set>
 #include <unordered_map>
 #include <vector>
 
 #include "AutoBase/AtomicOperation.h"
 #include "AutoBase/Support.h"
+#include "AutoBase/SupportConnexion.h"
 
 class QORAutoConstantFilletTool;
+class QORVUXFilletAssistantGroup;
+class QORVUXFilletAssistantGroupSet;
 
 /// A smooth skin.
 class QORAutoFilletPolyLineSupport : public QORAutoBasePolyLineSupport {
@@ -19,16 +21,17 @@ class QORAutoFilletPolyLineSupport : public QORAutoBasePolyLineSupport {
   /// Where it meets itself along an edge, both sides of a fillet lie on one line: that is cut there, so that they can
   /// face each other.
   int GetMaxSegmentationIndex() override { return HasSharpEdges() ? 2 : 0; }
-};
 
-/// Skins whose fillets run into each other, and so are laid together.
-class QORAutoFilletPolyLineSupportGroup {
- public:
-  using Group = std::set<int>;                                                  // by number
-  bool AddGroup(const Group& iSkins) { return _groups.insert(iSkins).second; }  // false: it is known
+  // For the assistant.
+  /// Its faces that are to be rounded; null: there are none.
+  QORVUXFilletAssistantGroup* CreateFaceGroup(const QORAutoConstantFilletTool& iTool,
+                                              QORVUXFilletAssistantGroupSet& ioSet) const;
+  /// Other skins that a ball has met at once, while it rolled along an edge of this one.
+  void RecordCollisionGroup(const QORListPtrQORAutoBasePolyLineSupport& iMet) { _collisionGroups.AddGroup(iMet); }
+  const QORAutoFilletPolyLineSupportGroup& GetCollisionGroups() const { return _collisionGroups; }
 
  private:
-  std::set<Group> _groups;
+  QORAutoFilletPolyLineSupportGroup _collisionGroups;
 };
 
 /// A shell of the part whose edges are rounded: its smooth skins, and which of them meet.
@@ -51,6 +54,8 @@ class QORAutoFilletShell : public QORAutoBaseAtomicOperation {
     int convexity;
   };
   std::vector<Contact> GetContacts();
+  /// A group for each skin that is to be rounded, with its links and what couples them. Couplings are counted on.
+  void ComputeFilletAssistantGroups(QORVUXFilletAssistantGroupSet& ioSet, int& ioCouplings);
 
   /// Edges on both sides of walls too thin for their fillets, each with the share of its radius that fits.
   const std::unordered_map<QOREdge*, double>& GetWallShares() const { return _wallShares; }

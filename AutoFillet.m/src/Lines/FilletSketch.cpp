@@ -14,13 +14,22 @@
 #include "Lines/PolyPointData.h"
 
 FilletSketch::FilletSketch(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
-                           QORSoftwareConfiguration* iConfiguration, QORExtTopOperator* iOperator)
+                           QORSoftwareConfiguration* iConfiguration, QORTopAutoFilletImpl* iOperator, bool iGroupsSkins)
     : _thread(iBody->GetFactory()),
       _names(iConfiguration ? iConfiguration : &_newest),
       _oracle(iConfiguration ? iConfiguration : &_newest, *iBody->GetFactory()->GetTolerance(), &_thread, &_names),
       _tool(&_oracle),
       _operation(&_oracle, &_tool) {
-  if (iOperator) _oracle.SetMasterOperator(iOperator);
+  if (iOperator) {
+    _oracle.SetMasterOperator(iOperator);
+    const MeantFaces meant(iBody, iOperator->options);
+    QORListPtrQORFace only;
+    for (QORFace* face : iBody->GetFaces())
+      if (meant.Has(face)) only.Append(face);
+    _tool.SetOnlyFaces(only);
+    _tool.SetRemoveFaces(iOperator->options.removeFaces);
+  }
+  _tool.SetSmoothFrontiers(iGroupsSkins);
   std::array<double, 2> radii{};  // the largest: convex, concave
   QORListValQORAutoFilletRadiusData edges;
   for (const SharpEdge& one : iEdges) {
@@ -60,7 +69,7 @@ void FilletSketch::Draw(const QORListPtrQORAutoBaseScan& iScans) const {
   ForEachLine([&](QORAutoBasePolyLine& line) { line.ComputeSubIntervalSets(iScans); });
 }
 
-QORListPtrQORFace FilletSketch::FindSwallowedSkins(const QORListPtrQORFace& iMayGo) {
+QORListPtrQORFace FilletSketch::FindSwallowedSkins() {
   struct Fillets {
     std::vector<FilletContact> contacts;
     std::unordered_map<QOREdge*, double> reaches;  // how far from each edge its fillet ends
@@ -94,7 +103,7 @@ QORListPtrQORFace FilletSketch::FindSwallowedSkins(const QORListPtrQORFace& iMay
   _operation.GetPotentiallyMissingSliversAndCracks(
       [&](QORFace* face) {
         const auto skin = gone.find(QORAutoBasePolyLineSupport::GetSupportOfCell(face));
-        return skin != gone.end() && skin->second && !iMayGo.Locate(face);
+        return skin != gone.end() && skin->second;
       },
       swallowed);
   return swallowed;

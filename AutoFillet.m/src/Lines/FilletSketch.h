@@ -16,9 +16,10 @@
 
 class FilletSketch {
  public:
-  /// Finds the skins of the part. Warnings go to the operator, if there is one.
+  /// Finds the skins of the part, and at which vertices they meet, if asked. Of an operator the faces count that it was
+  /// given, and it gets the warnings.
   FilletSketch(QORBody* iBody, const std::vector<SharpEdge>& iEdges, QORSoftwareConfiguration* iConfiguration,
-               QORExtTopOperator* iOperator = nullptr);
+               QORTopAutoFilletImpl* iOperator = nullptr, bool iGroupsSkins = false);
   /// For a run by zones: its lines do not cross where fillets run into each other.
   void ProbeSkins() { _tool.SetProbesSkins(); }
   /// Rolls balls along the edges: what follows needs their lines.
@@ -30,7 +31,7 @@ class FilletSketch {
   /// fillets end in one line: many can be laid so, but not round every corner. Those give way only if asked.
   std::vector<SharpEdge> ChooseRadii(const std::vector<SharpEdge>& iEdges, bool iAtTwoRadii) const;
   /// Slivers and cracks that the fillets along their borders cover.
-  QORListPtrQORFace FindSwallowedSkins(const QORListPtrQORFace& iMayGo);
+  QORListPtrQORFace FindSwallowedSkins();
   /// Tells of walls that are thinner than two radii.
   void WarnOfThinWalls();
   QORAutoFilletBody& GetOperation() { return _operation; }
