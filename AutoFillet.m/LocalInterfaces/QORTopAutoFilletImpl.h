@@ -57,7 +57,12 @@ class QORExport QORTopAutoFilletImpl : public QORExtTopOperator {
  protected:
   /// Forgets what the run before has found, and refuses what no run can work on.
   void StartRun();
-  void CheckRadii() const;
+  /// A radius that would not even show, or has no end, is refused.
+  void CheckTooSmallInputRadius() const;
+  /// Warns of fillets with one of the two radii: a new one beside them may look like a mistake.
+  void CheckExistingSameRadiusFillets();
+  /// The assistant for this fillet, with the same options.
+  std::unique_ptr<class QORTopFilletAssistant> CreateFilletAssistantOperator() const;
   bool FitsNowhere(const std::vector<struct SharpEdge>& iEdges, const class BallRoom& iRoom) const;
 
   QORBody* const _body;

@@ -7,4 +7,10 @@ class QORTopMetaAutoFilletImpl : public QORTopSingleAutoFilletImpl {
   using QORTopSingleAutoFilletImpl::QORTopSingleAutoFilletImpl;
   int RunOperator() override;
   bool ValidateCheckData(QORTopCheckJournal*, QORVUXOutput&) override { return true; }  // steps may count otherwise
+
+ private:
+  /// What it proposes, within the first part of a range of the progress.
+  std::unique_ptr<class QORTopFilletAssistant> RunFilletAssistant(double iFrom, double iTo) const;
+  /// As it proposes. All faces at once are no step of its own.
+  void RunOperations(QORTopFilletAssistant& ioAssistant, double iFrom, class FilletSteps& ioSteps) const;
 };

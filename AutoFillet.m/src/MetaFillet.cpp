@@ -17,8 +17,6 @@
 
 QORVUXImplementMetaClass(QORTopMetaAutoFillet, QORTopQWTAutoFillet);
 
-namespace {
-
 using Faces = std::unordered_set<const QORGeometry*>;  // of the input
 
 /// Fillets one after the other, each on the body that the one before has left.
@@ -71,7 +69,7 @@ class FilletSteps {
   QORListPtrQORFace _missingSlivers;
 };
 
-bool IsMissedEdge(const QORVUXDiagnosis* iMessage) {
+static bool IsMissedEdge(const QORVUXDiagnosis* iMessage) {
   const std::string key = iMessage->GetKey();
   return key == std::string(QORFilletEdgesStaySharp) || key == std::string(QORFilletRadiusReduced);
 }
@@ -162,7 +160,7 @@ QORListPtrQORVUXDiagnosis FilletSteps::TellOfInput(const QORTopOpInError* iMessa
 }
 
 /// Steps tell less than that they have ended.
-void Advance(const QORTopAutoFilletImpl& iOperator, double iTo) {
+static void Advance(const QORTopAutoFilletImpl& iOperator, double iTo) {
   if (QORVUXProgressBar* const bar = iOperator.GetProgressBar()) bar->SetProgress(iTo);
 }
 
@@ -174,6 +172,8 @@ bool FilletSteps::Round(const AutoFilletOptions& iOptions, bool iMayLeaveEdges, 
   auto* const step = new QORTopSingleAutoFilletImpl(factory, data, _current);
   QORTopAutoFillet fillet(factory, data, step);
   step->options = iOptions;
+  step->SetFullSuccessOnly(!iMayLeaveEdges);
+  step->SetMute(GetBody() || !iMayLeaveEdges);  // what is told of the part is told once
   step->SetParentProgressBar(_operator.GetProgressBar(), iFrom, iTo);
   auto error = QORTry([&] { fillet.Run(); });
   Advance(_operator, iTo);
@@ -185,15 +185,13 @@ bool FilletSteps::Round(const AutoFilletOptions& iOptions, bool iMayLeaveEdges, 
   const std::unique_ptr<QORTopOpInError> warning(fillet.GetWarning());
   QORListPtrQORVUXDiagnosis messages =
       TellOfInput(error ? dynamic_cast<const QORTopOpInError*>(error.get()) : warning.get());
-  const bool isWhole = !error && std::ranges::none_of(messages, IsMissedEdge);
+  const bool isWhole = !error && fillet.GetResult() && std::ranges::none_of(messages, IsMissedEdge);
   if (iMayLeaveEdges) std::swap(messages, _messages);
   for (QORVUXDiagnosis* message : messages) message->Release();
   if (error)
     _error = std::move(error);
-  else if (isWhole || iMayLeaveEdges)
+  else if (fillet.GetResult())
     GoOnFrom(fillet.GetResult(), journal, step->missingSlivers);
-  else
-    factory->Remove(fillet.GetResult(), 1);
   return isWhole;
 }
 
@@ -215,6 +213,8 @@ void FilletSteps::GoOnFrom(QORBody* iBody, const QORVUXJournalList& iJournal,
 }
 
 // ------------------------------------------------------------------ the proposal of the assistant
+
+namespace {
 
 struct Entry {
   Faces faces;
@@ -254,18 +254,21 @@ Entry Walk(const QORTopFilletAssistantGroupSet& iGroups, const QORTopFilletAssis
   return unite(int(stack.size()));
 }
 
-/// As the assistant proposes. All faces at once are no step of its own.
-void RoundInSteps(const QORTopAutoFilletImpl& iOperator, double iFrom, FilletSteps& ioSteps) {
-  constexpr double kProposal = 3;  // of the progress
-  const double start = iFrom + kProposal;
-  const QORTopData data(iOperator.GetTopData().GetSoftwareConfiguration());
-  auto* const proposal = new QORTopFilletAssistantImpl(iOperator.GetFactory(), data, iOperator.GetInputBody());
-  QORTopFilletAssistant assistant(iOperator.GetFactory(), data, proposal);
-  proposal->options = iOperator.options;
-  proposal->SetParentProgressBar(iOperator.GetProgressBar(), iFrom, start);
-  assistant.Run();
-  const QORTopFilletAssistantGroupSet& groups = *proposal->groupSet;
-  const QORTopFilletAssistantOperationSet& steps = *proposal->operationSet;
+}  // namespace
+
+std::unique_ptr<QORTopFilletAssistant> QORTopMetaAutoFilletImpl::RunFilletAssistant(double iFrom, double iTo) const {
+  std::unique_ptr<QORTopFilletAssistant> assistant = CreateFilletAssistantOperator();
+  assistant->RequireExtensible()->SetParentProgressBar(GetProgressBar(), iFrom, iTo);
+  assistant->Run();
+  return assistant;
+}
+
+void QORTopMetaAutoFilletImpl::RunOperations(QORTopFilletAssistant& ioAssistant, double iFrom,
+                                             FilletSteps& ioSteps) const {
+  const std::unique_ptr<QORTopFilletAssistantGroupSet> allGroups(ioAssistant.GetFilletAssistantGroupSet());
+  const std::unique_ptr<QORTopFilletAssistantOperationSet> allSteps(ioAssistant.GetFilletAssistantOperationSet());
+  const QORTopFilletAssistantGroupSet& groups = *QORVUXCheck(allGroups.get());
+  const QORTopFilletAssistantOperationSet& steps = *QORVUXCheck(allSteps.get());
   double work = 0;  // in faces
   int fillets = 0;
   const Entry all = Walk(groups, steps, [&](const auto&, const Entry& entry) {
@@ -273,11 +276,11 @@ void RoundInSteps(const QORTopAutoFilletImpl& iOperator, double iFrom, FilletSte
     return ++fillets;
   });
   if (fillets < 2) return;
-  double done = start;
+  double done = iFrom;
   bool isFinished = false;
   Walk(groups, steps, [&](const QORTopFilletAssistantOperation& step, const Entry& entry) {
     const bool isLast = step.IsFinalFillet() || step.IsFinalMergedGroupFillet();
-    const double from = std::exchange(done, done + (100 - start) * double(entry.faces.size()) / work);
+    const double from = std::exchange(done, done + (100 - iFrom) * double(entry.faces.size()) / work);
     if (entry.isGood ? step.IsFinalMergedGroupFillet() : !isLast) return entry.isGood;
     isFinished |= isLast;
     return ioSteps.Round(entry.faces, isLast, from, done);
@@ -286,21 +289,19 @@ void RoundInSteps(const QORTopAutoFilletImpl& iOperator, double iFrom, FilletSte
   if (!isFinished) ioSteps.Round(all.faces, true, done, 100);
 }
 
-}  // namespace
-
 int QORTopMetaAutoFilletImpl::RunOperator() {
   StartRun();
   // Partings and previews are of the whole part.
   if (options.preview || !options.partings.empty()) return QORTopSingleAutoFilletImpl::RunOperator();
-  CheckRadii();
+  CheckTooSmallInputRadius();
   // Most corners can be made at once all the same, and then no fillet has to run on over another one. What only got
   // less than it should has no room, in steps either.
-  constexpr double kMiddle = 40;
+  constexpr double kMiddle = 40, kAfterProposal = 43;  // of the progress
   FilletSteps atOnce(*this), inSteps(*this);
   FilletSteps* best = &atOnce;
   if (!atOnce.RoundAll(0, kMiddle) && (!atOnce.GetBody() || atOnce.CountMissedEdges(true) > 0)) {
     // Where the assistant finds no room for any ball, what was made at once may still have run past kept faces.
-    auto error = QORTry([&] { RoundInSteps(*this, kMiddle, inSteps); });
+    auto error = QORTry([&] { RunOperations(*RunFilletAssistant(kMiddle, kAfterProposal), kAfterProposal, inSteps); });
     if (error && !atOnce.GetBody()) QORError::Throw(error.release());
     if (!error && inSteps.IsBetterThan(atOnce)) best = &inSteps;
   }

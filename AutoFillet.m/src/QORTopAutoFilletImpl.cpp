@@ -8,8 +8,10 @@
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Ground/NarrowFaces.h"
+#include "Lines/ConfrontableFaces.h"
 #include "QORAutoFilletBoxSizeTool.h"
 #include "QORAutoFilletMessages.h"
+#include "QORTopFilletAssistantImpl.h"
 #include "SharpEdgeRounding.h"
 #include "Topology/FilletRecognition.h"
 #include "Topology/JournalTools.h"
@@ -48,7 +50,7 @@ void QORTopAutoFilletImpl::StartRun() {
   Fail(QORFilletNeedsFrozenResult);
 }
 
-void QORTopAutoFilletImpl::CheckRadii() const {
+void QORTopAutoFilletImpl::CheckTooSmallInputRadius() const {
   const double smallest = QORAutoFilletBoxSizeTool(*GetFactory()->GetTolerance()).GetToleranceStep();
   std::vector<double> radii{options.convexRadius, options.concaveRadius};
   for (const QORAutoFilletRadiusData& own : options.radii) radii.push_back(own.GetRadius());
@@ -56,6 +58,25 @@ void QORTopAutoFilletImpl::CheckRadii() const {
     if (!(radius > smallest)) Fail(QORFilletRadiusTooSmall);
     if (!std::isfinite(radius)) Fail(QORFilletRadiusTooLarge);
   }
+}
+
+void QORTopAutoFilletImpl::CheckExistingSameRadiusFillets() {
+  const double resolution = _body->GetFactory()->GetResolution();
+  QORListPtrQORCell fillets;
+  for (QORFace* face : _body->GetFaces()) {
+    const double radius = QORAutoFilletConfrontableFaces::GetRadiusOf(face);
+    const double off = std::min(std::abs(radius - options.convexRadius), std::abs(radius - options.concaveRadius));
+    QORFilletForm form;
+    if (off <= resolution && QORRecogniseFillet(face, _body, form)) fillets.Append(face);
+  }
+  if (fillets.Size()) Warn(QORFilletsOfSameRadius, fillets);
+}
+
+std::unique_ptr<QORTopFilletAssistant> QORTopAutoFilletImpl::CreateFilletAssistantOperator() const {
+  const QORTopData data(GetTopData().GetSoftwareConfiguration());
+  auto* const assistant = new QORTopFilletAssistantImpl(GetFactory(), data, _body);
+  assistant->options = options;
+  return std::make_unique<QORTopFilletAssistant>(GetFactory(), data, assistant);
 }
 
 /// Neither has an edge room, nor does a thin plate get round as a whole.

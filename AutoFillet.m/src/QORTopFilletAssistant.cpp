@@ -10,7 +10,6 @@
 #include "QORAutoFilletMessages.h"
 #include "QORFilletAssistantSubSet.h"
 #include "QORTopFilletAssistantImpl.h"
-#include "RoundNeighbours.h"
 
 QORVUXImplementMetaClass(QORTopFilletAssistant, QORTopAutoFillet);
 
@@ -54,13 +53,12 @@ int QORTopFilletAssistantImpl::RunOperator() {
   RemoveAllWarning();  // of a run before
   QORAUTOOPDEBUG::Init();
   QORBody* const body = QORVUXCheck(GetInputBody());
-  CheckRadii();
+  CheckTooSmallInputRadius();
   const std::vector<SharpEdge> edges = FindSharpEdges(body, options);
   if (edges.empty()) Fail(QORFilletNoSharpEdge);
   const BallRoom room(body, std::ranges::min_element(edges, {}, &SharpEdge::radius)->radius);
   if (FitsNowhere(edges, room)) Fail(QORFilletRadiusTooLarge);
-  const QORListPtrQORCell present = FindFilletsOfRadius(body, options.convexRadius, options.concaveRadius);
-  if (present.Size()) Warn(QORFilletsOfSameRadius, present);
+  CheckExistingSameRadiusFillets();
   FilletSketch sketch(body, edges, nullptr, this, true);
   for (const SharpEdge& edge : edges) RecordCollisions(edge, room);
   groupSet = sketch.GetOperation().CreateFilletAssistantGroupSet();

@@ -15,6 +15,7 @@
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Ground/NarrowFaces.h"
+#include "Lines/ConfrontableFaces.h"
 #include "Lines/FilletSketch.h"
 #include "Maths/Boxes.h"
 #include "Operators/Check.h"
@@ -23,7 +24,6 @@
 #include "QORAutoFilletBoxSizeTool.h"
 #include "QORAutoFilletCrossPartingLinker.h"
 #include "QORAutoFilletMessages.h"
-#include "RoundNeighbours.h"
 #include "RoundingCounts.h"
 #include "Run/ForcedZones.h"
 #include "Run/KeptFeatures.h"
@@ -235,14 +235,6 @@ QORListPtrQORVUXDiagnosis Explain(QORGeoFactory* iFactory, const std::vector<Sha
   return messages;
 }
 
-void TraceScore(size_t iLeft, size_t iAll) {
-  char text[256];
-  std::snprintf(text, sizeof text, "^_^ AutoFillet score -> %.1f%% (%zu remaining unfilleted edge(s) out of %zu)\n",
-                (1 - double(iLeft) / double(iAll)) * 100, iLeft, iAll);
-  if (iLeft == 0) QORVUXOutput::GetOut() << "^_^ AutoFillet total success !\n";
-  QORVUXOutput::GetOut() << text;
-}
-
 /// Faces of fillets that bend tighter than a radius.
 QORListPtrQORCell FindTightFillets(Rounding& ioRounding, double iRadius) {
   QORGeoFactory* const factory = ioRounding.body->GetFactory();
@@ -449,7 +441,7 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
   StartRun();
   _blendRefusals.clear();
   QORGeoFactory* const factory = GetFactory();
-  CheckRadii();
+  CheckTooSmallInputRadius();
   CheckCells();
   CheckPartings();
   std::vector<QOREdge*> continuations;
@@ -461,8 +453,7 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
   int lumps, shells, wires, points;
   GetNbDomainsPerDimension(_body, lumps, shells, wires, points);
   if (lumps + shells > 1) Warn(QORFilletSeveralShells);
-  const QORListPtrQORCell present = FindFilletsOfRadius(_body, options.convexRadius, options.concaveRadius);
-  if (present.Size()) Warn(QORFilletsOfSameRadius, present);
+  if (_mute == 0) CheckExistingSameRadiusFillets();
   Advance(GetProgressBar(), kAfterChecks);
   if (options.preview) return Preview(edges), Advance(GetProgressBar(), 100), 0;
 
@@ -473,6 +464,12 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
   QORVUXOutput::GetOut() << "SharpEdges in input = " << edges.size() << "\n";
   const std::unique_ptr<Rounding> rounding = Round(edges);
   Advance(GetProgressBar(), kAfterRounding);
+  if (_fullSuccessOnly && rounding->body &&
+      (!rounding->sharp.empty() || !rounding->reduced.empty() ||
+       std::ranges::any_of(continuations, [&](QOREdge* edge) { return IsLeft(edge, *rounding); }))) {
+    factory->Remove(rounding->body, 1);
+    return 0;
+  }
   const QORListPtrQORVUXDiagnosis messages = Explain(factory, edges, continuations, *rounding);
   if (!rounding->body && fitsNowhere) Fail(QORFilletRadiusTooLarge, EdgesOf(edges));
   if (!rounding->body) QORFail(QORFilletNothingCreated, messages);
@@ -487,17 +484,8 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
       if (exact.count(one.edge)) balls.Append(one.edge);
     WarnOfBalls(balls);
   }
-  std::vector<SharpEdge> staying = edges;
-  std::erase_if(staying, [&](const SharpEdge& one) {
-    return options.removeFaces.Locate(one.sides[0]) || options.removeFaces.Locate(one.sides[1]);
-  });
-  WarnOfThinWalls(staying);
-  const RoundNeighbours neighbours(_body, edges, *rounding);
-  if (neighbours.withinSkin.Size()) Warn(QORFilletEdgesWithinSkin, neighbours.withinSkin);
-  if (neighbours.nearlyRadius.Size()) Warn(QORFilletBesideNearlyRadius, neighbours.nearlyRadius);
+  LookBack(edges, *rounding);
   if (const QORListPtrQORCell steps = FindSteps(_body, edges, *rounding); steps.Size()) Warn(QORFilletsCross, steps);
-  TraceScore(rounding->sharp.size(), edges.size());
-  missingSlivers = FindSwallowedSkins(*this, &rounding->journal);
 
   if (options.checksCurvature) {
     const QORListPtrQORCell tight = FindTightFillets(*rounding, options.curvatureRadius);
@@ -539,11 +527,24 @@ void QORTopSingleAutoFilletImpl::WarnOfBalls(const QORListPtrQORCell& iEdges) {
   }
 }
 
-/// In a run its own warnings tell of all else.
-void QORTopSingleAutoFilletImpl::WarnOfThinWalls(const std::vector<SharpEdge>& iEdges) {
-  const auto unknown = QORTry([&] {
-    FilletSketch sketch(_body, iEdges, GetTopData().GetSoftwareConfiguration(), this);
-    sketch.GetOracle().RemoveWarning(QORMessage(0, QORFilletEdgesWithinSkin, "").GetId());
+/// What the part as it was tells of its result. Where the engine cannot read it, the fillets stay without these hints.
+void QORTopSingleAutoFilletImpl::LookBack(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) {
+  std::vector<QOREdge*> sharp;
+  std::unordered_set<QOREdge*> failed;
+  for (const Rounding::Failure& one : ioRounding.sharp) sharp.push_back(one.edge), failed.insert(one.edge);
+  for (const Rounding::Reduced& one : ioRounding.reduced) failed.insert(one.edge);
+  std::vector<SharpEdge> staying;
+  QORListPtrQORCell nearlyRadius;
+  for (const SharpEdge& one : iEdges) {
+    if (!options.removeFaces.Locate(one.sides[0]) && !options.removeFaces.Locate(one.sides[1])) staying.push_back(one);
+    if (_mute == 0 && failed.count(one.edge) && QORAutoFilletConfrontableFaces(_body, one).IsSnapping())
+      nearlyRadius.Append(one.edge);
+  }
+  if (nearlyRadius.Size()) Warn(QORFilletBesideNearlyRadius, nearlyRadius);
+  (void)QORTry([&] {
+    FilletSketch sketch(_body, staying, GetTopData().GetSoftwareConfiguration(), this);
+    sketch.GetOperation().ComputeScore(sharp, iEdges.size());
+    missingSlivers = sketch.FindSwallowedSkins(&ioRounding.journal);
     sketch.DrawLines();
     sketch.WarnOfThinWalls();
     sketch.GetOracle().ReallySendWarnings();

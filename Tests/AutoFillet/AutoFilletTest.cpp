@@ -18,7 +18,6 @@
 #include "QORAutoFilletMessages.h"
 #include "QORTopAutoFilletImpl.h"
 #include "QORTopFilletAssistant.h"
-#include "RoundNeighbours.h"
 #include "SideFaces.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
@@ -761,37 +760,28 @@ TEST(AutoFillet, EveryEdgeThatIsNotRoundIsNamed) {
   }
 }
 
-// Of a step with a chamfer on it, the chamfer is convex all round, the wall has a convex and a concave side.
+// From each edge of the chamfer, which is 1.41 wide, fillets of 2 mm reach 2 tan 22.5° = 0.83 far. It is convex all
+// round; the wall below has a convex and a concave side, and stays.
 TEST(AutoFillet, SliversThatWereSwallowedAreNamed) {
   OneRun run;
   QORBody* const part = Shapes::Bar(
       &run.factory, {{0, 0, 0}, {20, 0, 0}, {20, 0, 10}, {8, 0, 10}, {8, 0, 19}, {7, 0, 20}, {0, 0, 20}}, {0, 20, 0});
   QORFace* const chamfer = Shapes::FaceAt(part, {7.5, 10, 19.5});
-  QORListPtrQORGeometry gone;
-  gone.Append(chamfer);
-  gone.Append(Shapes::FaceAt(part, {8, 10, 15}));
-  run.journal.ReportDeletion(gone);
-  struct : QORTopAutoFilletImpl {
-    using QORTopAutoFilletImpl::QORTopAutoFilletImpl;
-    int RunOperator() override { return 0; }
-  } operation(&run.factory, run.data, part);
-  const QORListPtrQORFace swallowed = FindSwallowedSkins(operation, &run.journal);
-  ASSERT_EQ(swallowed.Size(), 1);
-  EXPECT_EQ(swallowed[1], chamfer);
-  operation.options.removeFaces.Append(chamfer);
-  EXPECT_EQ(FindSwallowedSkins(operation, &run.journal).Size(), 0);
-
-  // A preview knows it beforehand: from each edge of the chamfer, which is 1.41 wide, fillets of 2 mm reach
-  // 2 tan 22.5° = 0.83 far.
-  for (const auto& [radius, count] : {std::pair(1.5, 0), {2., 1}}) {
-    SCOPED_TRACE(radius);
-    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, QORTopData(), part, radius, radius);
-    fillet->SetPreviewOnly();
+  struct {
+    double radius;
+    bool isPreview, isToGo;
+    int count;
+  } const cases[] = {{1.5, true, false, 0}, {2, true, false, 1}, {2, true, true, 0}, {2, false, false, 1}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(testing::Message() << one.radius << " " << one.isPreview << " " << one.isToGo);
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, QORTopData(), part, one.radius, one.radius);
+    fillet->SetPreviewOnly(one.isPreview);
+    if (one.isToGo) fillet->AddRemoveFace(chamfer);
     run.Result(fillet);
     QORListPtrQORFace missing;
     fillet->GetPotentiallyMissingSliversAndCracks(missing);
-    ASSERT_EQ(missing.Size(), count);
-    if (count) {
+    ASSERT_EQ(missing.Size(), one.count);
+    if (one.count) {
       EXPECT_EQ(missing[1], chamfer);
     }
   }

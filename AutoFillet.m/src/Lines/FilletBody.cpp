@@ -4,8 +4,10 @@
 
 #include "AutoBase/AtomicOperation.h"
 #include "AutoBase/Support.h"
+#include "Base/Trace.h"
 #include "Persistence/PersistentBody.h"
 #include "QORAutoFilletMessages.h"
+#include "Topology/Places.h"
 
 QORVUXImplementMetaClass(QORAutoFilletBody, QORAutoBaseOperation);
 
@@ -17,6 +19,28 @@ void QORAutoFilletBody::CheckPolyLinesCreated(bool iAnySucceeded, int iMostPolyL
   if (iAnySucceeded && iMostPolyLines) return;
   GetOracle()->AttachError(
       new QORTopOpInError(iAnySucceeded ? QORFilletRadiusTooLarge : QORFilletNoSharpEdge, "QORTopologicalOperators"));
+}
+
+void QORAutoFilletBody::ComputeScore(const std::vector<QOREdge*>& iSharp, size_t iAll) {
+  if (iSharp.empty()) QORVUXOutput::GetOut() << "^_^ AutoFillet total success !\n";
+  char text[256];
+  std::snprintf(text, sizeof text, "^_^ AutoFillet score -> %.1f%% (%zu remaining unfilleted edge(s) out of %zu)\n",
+                (1 - double(iSharp.size()) / double(iAll)) * 100, iSharp.size(), iAll);
+  QORVUXOutput::GetOut() << text;
+
+  GetOracle()->RemoveWarning(QORMessage(0, QORFilletEdgesWithinSkin, "").GetId());  // of the whole part
+  QORListPtrQOREdge within;
+  for (int i = 1; i <= GetNumberOfAtomicOperations(); i++) {
+    const QORAutoBaseAtomicOperation& shell = *GetAtomicOperation(i);
+    for (int k = 1; k <= shell.GetNumberOfPolyLineSupports(); k++)
+      for (QOREdge* edge : shell.GetPolyLineSupportAt(k)->GetSharpEdges())
+        if (std::ranges::count(iSharp, edge)) within.Append(edge);
+  }
+  if (!within.Size()) return;
+  QORVUXDiagnosis* const warning =
+      QORCreateDiagnosis(QORFilletEdgesWithinSkin, GetOracle()->GetThreadContext()->GetFactory(), within);
+  GetOracle()->SendWarning(warning);
+  warning->Release();
 }
 
 void QORAutoFilletBody::GetPotentiallyMissingSliversAndCracks(const std::function<bool(QORFace*)>& iIsGone,

@@ -12,6 +12,7 @@
 #include "Ground/NarrowFaces.h"
 #include "Lines/FilletShell.h"
 #include "Lines/PolyPointData.h"
+#include "Topology/JournalTools.h"
 
 FilletSketch::FilletSketch(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                            QORSoftwareConfiguration* iConfiguration, QORTopAutoFilletImpl* iOperator, bool iGroupsSkins)
@@ -104,6 +105,21 @@ QORListPtrQORFace FilletSketch::FindSwallowedSkins() {
       [&](QORFace* face) {
         const auto skin = gone.find(QORAutoBasePolyLineSupport::GetSupportOfCell(face));
         return skin != gone.end() && skin->second;
+      },
+      swallowed);
+  return swallowed;
+}
+
+QORListPtrQORFace FilletSketch::FindSwallowedSkins(QORVUXJournalList* iJournal) {
+  QORTopJournalSpy spy(nullptr);
+  spy.SetFollowOnlyUsingModifyOrders(1);
+  spy.SetDimension(2);
+  QORListPtrQORFace swallowed;
+  _operation.GetPotentiallyMissingSliversAndCracks(
+      [&](QORFace* face) {
+        QORListPtrQORCell images;
+        spy.SpyCell(face, iJournal, images);
+        return images.Size() == 0;
       },
       swallowed);
   return swallowed;

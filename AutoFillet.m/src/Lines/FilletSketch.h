@@ -32,6 +32,7 @@ class FilletSketch {
   std::vector<SharpEdge> ChooseRadii(const std::vector<SharpEdge>& iEdges, bool iAtTwoRadii) const;
   /// Slivers and cracks that the fillets along their borders cover.
   QORListPtrQORFace FindSwallowedSkins();
+  QORListPtrQORFace FindSwallowedSkins(QORVUXJournalList* iJournal);  // those that a rounding has covered
   /// Tells of walls that are thinner than two radii.
   void WarnOfThinWalls();
   QORAutoFilletBody& GetOperation() { return _operation; }
