@@ -30,11 +30,11 @@
 #include "Run/RoundingReview.h"
 #include "Run/RoundingSearch.h"
 #include "SharpEdgeRounding.h"
-#include "Topology/FilletRecognition.h"
 #include "Topology/JournalTools.h"
 #include "Topology/Objects.h"
 #include "Topology/Places.h"
 #include "Topology/Queries.h"
+#include "Zones/ZoneGenerator.h"
 
 // ------------------------------------------------------------------ before the run
 
@@ -563,13 +563,9 @@ void QORTopSingleAutoFilletImpl::Preview(const std::vector<SharpEdge>& iEdges) {
   if (!options.MayRunPast() && !sketch.FitsSomewhere()) Fail(QORFilletRadiusTooLarge, EdgesOf(iEdges));
   sketch.WarnOfThinWalls();
   sketch.GetOracle().ReallySendWarnings();
-  for (const QORAutoBaseScan::ScanType kind : {QORAutoFilletScan::Tracks, QORAutoFilletScan::NonFilletBorders})
-    previewScans.Append(new QORAutoFilletScan(kind));
-  sketch.Draw(previewScans);
-  if (QORAUTOOPDEBUG::IsDumpPreviewEnabled()) {
-    previewScans[1]->GenerateCode(QORVUXOutput::GetOut(), "FilletScan");
-    previewScans[2]->GenerateCode(QORVUXOutput::GetOut(), "NonFilletScan");
-  }
+  QORAutoFilletBuildableObjectsGenerator generator(&sketch.GetOracle());
+  generator.SetAtomicOperations(&sketch.GetOperation());
+  generator.BuildPreview(previewScans);
   missingSlivers = sketch.FindSwallowedSkins();
   SetResult(GetFactory()->CreateBody());
   TellCheckData(Rounding(GetTopData().GetSoftwareConfiguration()));

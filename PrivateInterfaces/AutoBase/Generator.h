@@ -31,6 +31,7 @@ class QORExport QORAutoBuildableObjectsGenerator : public QOROracleObject {
                                 QORRawCollint& oGroupSizes);
 
  protected:
+  const QORListPtrQORAutoBaseAtomicOperation& GetAtomicOperations() const { return _operations; }
   bool HasFreeEdges() const { return _hasFreeEdges; }
   bool IsMarked() const { return _marked; }
   QORListPtrQORAutoBasePolyLineSegmentation& GetSegmentations() { return _segmentations; }  // deleted with it

@@ -66,10 +66,6 @@ bool FilletSketch::FitsSomewhere() const {
   return std::ranges::any_of(fits, [](const auto& one) { return one.second[0] && one.second[1]; });
 }
 
-void FilletSketch::Draw(const QORListPtrQORAutoBaseScan& iScans) const {
-  ForEachLine([&](QORAutoBasePolyLine& line) { line.ComputeSubIntervalSets(iScans); });
-}
-
 QORListPtrQORFace FilletSketch::FindSwallowedSkins() {
   struct Fillets {
     std::vector<FilletContact> contacts;

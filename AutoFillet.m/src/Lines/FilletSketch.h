@@ -25,8 +25,6 @@ class FilletSketch {
   /// Rolls balls along the edges: what follows needs their lines.
   void DrawLines() { _operation.RunAtomicOperations(false, nullptr); }
   bool FitsSomewhere() const;  // one ball at least lies against a face
-  /// Adds the lines to the scans of their kinds.
-  void Draw(const QORListPtrQORAutoBaseScan& iScans) const;
   /// The same edges; those along thin walls with radii that fit side by side there. In walls just two radii thick, both
   /// fillets end in one line: many can be laid so, but not round every corner. Those give way only if asked.
   std::vector<SharpEdge> ChooseRadii(const std::vector<SharpEdge>& iEdges, bool iAtTwoRadii) const;

@@ -12,9 +12,11 @@
 #include "AutoBase/PolyLine.h"
 #include "AutoBase/Segmentation.h"
 #include "AutoBase/Skeleton.h"
+#include "Base/Trace.h"
 #include "Lines/CouplingEngine.h"
 #include "Lines/OffsetCouples.h"
 #include "QORAutoConstantFilletTool.h"
+#include "QORTopAutoFillet.h"
 #include "Zones/ZoneCreators.h"
 
 QORVUXImplementMetaClass(QORAutoFilletBuildableObjectsGenerator, QORAutoBuildableObjectsGenerator);
@@ -25,6 +27,17 @@ using PointCouples = QORListPtrQORAutoBasePolyPointCouple;
 using Segmentations = QORListPtrQORAutoBasePolyLineSegmentation;
 
 QORAutoTool* Generator::GetCoupleBuilderContext() { return _tool; }
+
+void Generator::BuildPreview(QORListPtrQORAutoBaseScan& oScans) {
+  oScans.RemoveAll();
+  for (const QORAutoBaseScan::ScanType kind : {QORAutoFilletScan::Tracks, QORAutoFilletScan::NonFilletBorders})
+    oScans.Append(new QORAutoFilletScan(kind));
+  for (const QORAutoBaseAtomicOperation* shell : GetAtomicOperations())
+    for (int i = 1; i <= shell->GetNumberOfPolyLines(); i++) shell->GetPolyLine(i)->ComputeSubIntervalSets(oScans);
+  if (!QORAUTOOPDEBUG::IsDumpPreviewEnabled()) return;
+  oScans[1]->GenerateCode(QORVUXOutput::GetOut(), "FilletScan");
+  oScans[2]->GenerateCode(QORVUXOutput::GetOut(), "NonFilletScan");
+}
 
 // ------------------------------------------------------------------ what faces what
 

@@ -2,6 +2,7 @@
 // From the lines on the skins of a shell to the zones of its fillets.
 #include "AutoBase/Dressmaker.h"
 #include "AutoBase/Generator.h"
+#include "QORAutoBaseScan.h"
 
 class QORAutoConstantFilletTool;
 
@@ -14,6 +15,9 @@ class QORAutoFilletBuildableObjectsGenerator : public QORAutoBuildableObjectsGen
   void SetHardZoneSubdivisionSpec(const QORHardZoneSubdivisionSpec* iSpec) { _subdivision = iSpec; }
   void SetUseBlendForLinearZones(bool iOn) { _blends = iOn; }
   void SetFitTrimRibbon(bool iOn) { _trimsRibbons = iOn; }
+
+  /// Two scans, the caller's: the lines in which fillets will end, and borders that stay sharp.
+  void BuildPreview(QORListPtrQORAutoBaseScan& oScans);
 
   QORAutoTool* GetCoupleBuilderContext() override;
   void GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, QORListPtrQORAutoBaseZone& ioZones,
