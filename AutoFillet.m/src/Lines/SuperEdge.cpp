@@ -5,6 +5,16 @@
 #include "AutoBase/Extract.h"
 #include "AutoBase/ExtractCouple.h"
 #include "Lines/PolyPointData.h"
+#include "Topology/Objects.h"
+
+/// The end of its edge at which the ball has stopped.
+static QORVertex* FindVertexBehind(const QORAutoBasePolyPoint* iLast) {
+  const FilletContact& contact = QORAutoFilletPolyPointData::Of(iLast).GetContact();
+  QORVertex *const start = contact.edge->GetStartVertex(), *const end = contact.edge->GetEndVertex();
+  QORMathPoint from, to;
+  start->GetMathPoint(from), end->GetMathPoint(to);
+  return from.DistanceTo(contact.onEdge) < to.DistanceTo(contact.onEdge) ? start : end;
+}
 
 QORAutoFilletSuperEdge::QORAutoFilletSuperEdge(const QORAutoBasePolyLineExtractCouple& iCouple) {
   std::unordered_set<const QOREdge*> known;
@@ -14,7 +24,8 @@ QORAutoFilletSuperEdge::QORAutoFilletSuperEdge(const QORAutoBasePolyLineExtractC
     for (const QORAutoBasePolyPoint* point : points) {
       const FilletContact& contact = QORAutoFilletPolyPointData::Of(point).GetContact();
       if (contact.radius > 0 && contact.convexity && known.insert(contact.edge).second)
-        _pieces.push_back({contact.edge, contact.radius, contact.convexity});
+        _propagation.push_back({contact.edge, contact.radius, contact.convexity});
     }
   }
+  for (const int end : {-1, 1}) _ends[end > 0] = FindVertexBehind(iCouple.GetExtremity(1, end));
 }

@@ -12,8 +12,12 @@ class QORAutoFilletSuperEdge {
     int convexity;
   };
   explicit QORAutoFilletSuperEdge(const QORAutoBasePolyLineExtractCouple& iCouple);
-  const std::vector<Piece>& GetPieces() const { return _pieces; }
+  bool HasSharpEdge() const { return !_propagation.empty(); }
+  const std::vector<Piece>& GetPropagation() const { return _propagation; }
+  /// The vertex to which it leads at an end of the couple, -1 or +1.
+  QORVertex* GetEnd(int iEnd) const { return _ends[iEnd > 0]; }
 
  private:
-  std::vector<Piece> _pieces;
+  std::vector<Piece> _propagation;
+  QORVertex* _ends[2] = {};
 };

@@ -11,6 +11,7 @@
 #include "Geometry/Factory.h"
 #include "Geometry/FilletContact.h"
 #include "Geometry/Surfaces.h"
+#include "Lines/SuperEdge.h"
 #include "Operators/Intersect.h"
 
 QORVUXImplementMetaClass(QORAutoFilletCornerConstructor, QORAutoBaseConstructor);
@@ -87,7 +88,15 @@ Constructor* QORAutoFilletMultiConvexityCornerZoneConstructor::CreateUnleashedCo
   return new QORAutoFilletCornerConstructor(GetZone());
 }
 
+QORVertex* QORAutoFilletTurningBackZoneConstructor::FindCommonVertex() const {
+  const auto& zone = static_cast<const QORAutoFilletTurningBackZone&>(*GetZone());
+  const auto vertexOf = [&](int kind) {
+    return zone.GetLinearZone(kind)->GetSuperEdge().GetEnd(zone.GetMeetingEnd(kind));
+  };
+  return vertexOf(1) == vertexOf(-1) ? vertexOf(1) : nullptr;
+}
 bool QORAutoFilletTurningBackZoneConstructor::Prepare(FilletRequest& ioRequest) {
+  if (!FindCommonVertex()) return false;
   ioRequest.first.push_back(static_cast<QORAutoFilletTurningBackZone*>(GetZone())->GetLinearZone(-1));
   return true;
 }
@@ -108,24 +117,21 @@ bool QORAutoBaseDegeneratedHardZoneConstructor::Prepare(FilletRequest& ioRequest
 
 namespace {
 
-/// Where a ball may touch a face, to begin with.
+using Place = QORAutoBaseUVContext;
+
+/// What the search for a ball has to know of a place to begin at.
 struct Start {
-  QORFace* face = nullptr;
+  explicit Start(const Place& iPlace, int iOrientation) {
+    int turn = 1;
+    known = iPlace.GetSurfaceParam(place, surface, limits, turn) == S_OK;
+    side = short(turn * iOrientation);
+  }
+  bool known;
   QORSurface* surface = nullptr;
   QORSurParam place;
   QORSurLimits limits;
-  int side = 0;  // of the surface on which the ball lies
+  short side;  // of the surface on which the ball lies
 };
-
-bool ReadStart(const QORAutoBasePolyPoint* iPoint, int iOrientation, Start& oStart) {
-  const QORAutoBaseUVWContextSet* const places = iPoint && iPoint->HasData() ? iPoint->GetContextSet() : nullptr;
-  if (!places || !places->GetNbUVContexts()) return false;
-  const QORAutoBaseUVContext& first = places->GetUVContext(1);
-  int turn = 1;
-  if (first.GetSurfaceParam(oStart.place, oStart.surface, oStart.limits, turn) != S_OK) return false;
-  oStart.face = first.GetFace(), oStart.side = turn * iOrientation;
-  return true;
-}
 
 /// The end of a ribbon on the support of a track, or on the other one.
 QORAutoBasePolyPoint* FindEnd(const QORAutoBaseLinearZoneInit& iInit, QORAutoBaseTrack* iTrack, bool iOnTrack) {
@@ -135,35 +141,115 @@ QORAutoBasePolyPoint* FindEnd(const QORAutoBaseLinearZoneInit& iInit, QORAutoBas
   return (first->GetSupport() == along->GetPolyLineSupport()) == iOnTrack ? first : second;
 }
 
+/// The middle of the centres that a ball would have against each of some places.
+QORMathPoint CentreOver(const std::array<const Place*, 3>& iPlaces, double iLift) {
+  const QORMathPoint origin(0, 0, 0);
+  QORMathVector sum(0, 0, 0);
+  for (const Place* place : iPlaces) {
+    QORMathPoint point;
+    QORMathVector normal;
+    place->GetMathPoint(point), place->GetNormal(normal);
+    sum = sum + (point - origin) + normal * iLift;
+  }
+  return origin + sum / 3.;
+}
+
+/// The places that a search has found, one on the face of each start. Empty: one of them lies beyond its face.
+std::vector<Place> ReadContacts(QORConnectSphereReconverge& ioSearch, const std::array<const Place*, 3>& iStarts) {
+  const QORTopologicalOperator positions(iStarts[0]->GetFace()->GetFactory(), nullptr, nullptr);
+  std::vector<Place> contacts;
+  for (int i = 0; i < 3; i++) {
+    const Place& start = *iStarts[size_t(i)];
+    QORSurParam place;
+    ioSearch.GetParam(i + 1, place);
+    if (positions.CalculatePosition(start.GetFace(), place) == QORLocationOuter) return {};
+    contacts.emplace_back(start.GetFace(), place.GetU(), place.GetV(), start.GetOrientation());
+  }
+  return contacts;
+}
+
 }  // namespace
 
-void QORAutoFillet3XReconvergerConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
-                                                                     QORPersistentCellsJournal*) {
-  QORGeoFactory* const factory = iContext->GetThreadContext()->GetFactory();
-  const std::vector<Pair>& pairs = _init->GetInitPairs();
-  double radius = 0;
-  int orientation = 0;
-  std::array<Start, 3> at;
-  if (pairs.size() != 3 || _init->GetRadiusAndOrientation(radius, orientation) != S_OK) return SetFailure();
-  for (size_t i = 0; i < 3; i++)
-    if (!ReadStart(FindEnd(*pairs[i].first, pairs[i].between, true), orientation, at[i])) return SetFailure();
-  const QORConstantFilletTool tool(GetOracle()->GetSoftwareConfiguration(), radius);
-  QORConnectSphereReconverge search(factory, GetOracle()->GetSoftwareConfiguration(), at[0].surface, short(at[0].side),
-                                    at[0].limits, at[0].place, at[1].surface, short(at[1].side), at[1].limits,
-                                    at[1].place, at[2].surface, short(at[2].side), at[2].limits, at[2].place, &tool);
-  if (!search.HasSolution()) {
-    Trace("QORAutoFillet3XReconvergerConstructor: geometric reconvergence failed", nullptr, 1);
-    return SetFailure();
-  }
-  const QORTopologicalOperator positions(factory, nullptr, nullptr);
-  for (int i = 0; i < 3; i++) {
-    QORSurParam place;
-    search.GetParam(i + 1, place);
-    if (positions.CalculatePosition(at[size_t(i)].face, place) == QORLocationOuter) {
-      Trace("QORAutoFillet3XReconvergerConstructor: reconvergence result out of faces bounds", nullptr, 1);
-      return SetFailure();
+std::vector<Place> QORAutoFillet3XReconvergerConstructor::CollectCandidateContexts(const Pair& iPair) const {
+  QORListPtrQORAutoBasePolyPoint points;
+  if (const auto* const along = iPair.between->GetAsPolyLineExtractTrack()) along->GetPolyPoints(points);
+  for (const QORAutoBaseLinearZoneInit* ribbon : {iPair.first, iPair.second})
+    points.AppendUnique(FindEnd(*ribbon, iPair.between, true));
+  struct Sum {
+    const Place* first;
+    double u = 0, v = 0;
+    int count = 0;
+  };
+  std::vector<Sum> faces;
+  for (const QORAutoBasePolyPoint* point : points) {
+    if (!point || !point->HasData() || !point->GetContextSet()) continue;
+    for (int i = 1; i <= point->GetContextSet()->GetNbUVContexts(); i++) {
+      const Place& place = point->GetContextSet()->GetUVContext(i);
+      auto face = std::ranges::find(faces, place.GetFace(), [](const Sum& sum) { return sum.first->GetFace(); });
+      if (face == faces.end()) face = faces.insert(face, {&place});
+      face->u += place.GetU(), face->v += place.GetV(), face->count++;
     }
   }
+  std::vector<Place> middles;
+  for (const auto& [first, u, v, count] : faces)
+    middles.emplace_back(first->GetFace(), u / count, v / count, first->GetOrientation());
+  return middles;
+}
+
+std::vector<Place> QORAutoFillet3XReconvergerConstructor::ReconvergeSphere(const std::array<const Place*, 3>& iStarts,
+                                                                           int iOrientation, double iRadius) {
+  const Start a(*iStarts[0], iOrientation), b(*iStarts[1], iOrientation), c(*iStarts[2], iOrientation);
+  if (!a.known || !b.known || !c.known) return {};
+  const QORConstantFilletTool tool(GetOracle()->GetSoftwareConfiguration(), iRadius);
+  const QORAutoBaseCpuScope time("QORConnectSphereReconverge");
+  QORConnectSphereReconverge search(iStarts[0]->GetFace()->GetFactory(), GetOracle()->GetSoftwareConfiguration(),
+                                    a.surface, a.side, a.limits, a.place, b.surface, b.side, b.limits, b.place,
+                                    c.surface, c.side, c.limits, c.place, &tool);
+  if (!search.HasSolution()) {
+    Trace("QORAutoFillet3XReconvergerConstructor: geometric reconvergence failed", nullptr, 1);
+    return {};
+  }
+  std::vector<Place> contacts = ReadContacts(search, iStarts);
+  if (contacts.empty())
+    Trace("QORAutoFillet3XReconvergerConstructor: reconvergence result out of faces bounds", nullptr, 1);
+  return contacts;
+}
+
+/// Tracks may run along several faces: of all balls found from there, the one that lies nearest to where it was looked
+/// for.
+std::vector<Place> QORAutoFillet3XReconvergerConstructor::ComputeContacts() {
+  const std::vector<Pair>& pairs = _init->GetInitPairs();
+  double radius = 0, least = QORMathInfinite;
+  int orientation = 0;
+  if (pairs.size() != 3 || _init->GetRadiusAndOrientation(radius, orientation) != S_OK) return {};
+  std::array<std::vector<Place>, 3> candidates;
+  for (size_t i = 0; i < 3; i++) candidates[i] = CollectCandidateContexts(pairs[i]);
+  std::vector<Place> best;
+  for (const Place& a : candidates[0])
+    for (const Place& b : candidates[1])
+      for (const Place& c : candidates[2]) {
+        std::vector<Place> contacts = ReconvergeSphere({&a, &b, &c}, orientation, radius);
+        if (contacts.empty()) continue;
+        const double lift = orientation * radius,
+                     way = CentreOver({&a, &b, &c}, lift)
+                               .DistanceTo(CentreOver({&contacts[0], &contacts[1], &contacts[2]}, lift));
+        if (way < least) least = way, best = std::move(contacts);
+      }
+  return best;
+}
+
+void QORAutoFillet3XReconvergerConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext*,
+                                                                     QORPersistentCellsJournal*) {
+  const bool found = !ComputeContacts().empty();
+  Trace(found ? "QORAutoFillet3XReconvergerConstructor: final success"
+              : "QORAutoFillet3XReconvergerConstructor: final failure",
+        nullptr, 1);
+  if (!found) return SetFailure();
+  // The ball closes the corner only where all three ribbons are.
+  const std::vector<Pair>& pairs = _init->GetInitPairs();
+  for (size_t i = 0; i < 3; i++)
+    pairs[i].first->GetLinearZone()->AddIncompatibility(pairs[(i + 1) % 3].first->GetLinearZone(),
+                                                        pairs[(i + 2) % 3].first->GetLinearZone());
   _init->SetBallFound();
   _init->SetCompletionFlag(true);
   SetBuilt();
@@ -175,16 +261,21 @@ Constructor* QORAutoFillet3XReconvergerConstructor::CreateUnleashedConstructor(Q
 
 // ------------------------------------------------------------------ where ribbons meet
 
+/// Whether all neighbours at a corner meet in a way; ends of other ribbons than those along edges do not count.
+template <class Meet>
+static bool AllMeet(const QORAutoBaseHardZoneInit& iCorner, Meet iMeet) {
+  return std::ranges::all_of(iCorner.GetInitPairs(), [&](const Pair& pair) {
+    const FilletInit* const one = pair.first->GetAsBitangentLinearZoneInit();
+    const FilletInit* const other = pair.second->GetAsBitangentLinearZoneInit();
+    return !one || !other || iMeet(*one, *other, pair.between);
+  });
+}
+
 void QORAutoFilletIntersectionInitConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext*,
                                                                         QORPersistentCellsJournal*) {
-  const bool complete = std::ranges::all_of(_fillet->GetInitPairs(), [](const Pair& pair) {
-    const FilletInit *const one = pair.first->GetAsBitangentLinearZoneInit(), *const other =
-                                                                                  pair.second
-                                                                                      ->GetAsBitangentLinearZoneInit();
-    if (!one || !other) return true;
-    const QORAutoBasePolyPoint *const first = FindEnd(*one, pair.between, true), *const second = FindEnd(
-                                                                                     *other, pair.between, true);
-    const double radius = std::min(one->GetBitangentZone()->GetRadius(), other->GetBitangentZone()->GetRadius());
+  const bool complete = AllMeet(*_fillet, [](const FilletInit& one, const FilletInit& other, QORAutoBaseTrack* track) {
+    const QORAutoBasePolyPoint *const first = FindEnd(one, track, true), *const second = FindEnd(other, track, true);
+    const double radius = std::min(one.GetBitangentZone()->GetRadius(), other.GetBitangentZone()->GetRadius());
     return first && second && first->GetMathPoint().DistanceTo(second->GetMathPoint()) < kSamePlace * radius;
   });
   _fillet->SetCompletionFlag(complete);
@@ -194,40 +285,40 @@ Constructor* QORAutoFilletIntersectionInitConstructor::CreateUnleashedConstructo
   return new QORAutoFilletGeneralized3XInitConstructor(_fillet);
 }
 
-void QORAutoFilletGeneralized3XInitConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
-                                                                         QORPersistentCellsJournal*) {
-  QORAutoBaseThreadContext* const context = iContext->GetThreadContext();
+bool QORAutoFilletGeneralized3XInitConstructor::ReconvergeTwoFillets(const FilletInit& iOne, const FilletInit& iOther,
+                                                                     QORAutoBaseTrack* iBetween) const {
   QORSoftwareConfiguration* const configuration = GetOracle()->GetSoftwareConfiguration();
-  bool complete = true;
-  for (const Pair& pair : _fillet->GetInitPairs()) {
-    FilletInit *const one = pair.first->GetAsBitangentLinearZoneInit(), *const other =
-                                                                            pair.second->GetAsBitangentLinearZoneInit();
-    if (!one || !other) continue;
-    double radii[2];
-    int kinds[2];
-    one->GetRadiusAndOrientation(radii[0], kinds[0]), other->GetRadiusAndOrientation(radii[1], kinds[1]);
-    Start first, shared, sharedByOther, last;
-    bool meets = ReadStart(FindEnd(*one, pair.between, false), kinds[0], first) &&
-                 ReadStart(FindEnd(*one, pair.between, true), kinds[0], shared) &&
-                 ReadStart(FindEnd(*other, pair.between, true), kinds[1], sharedByOther) &&
-                 ReadStart(FindEnd(*other, pair.between, false), kinds[1], last) &&
-                 shared.surface == sharedByOther.surface && first.surface != last.surface;
-    if (meets) {
-      const QORConstantFilletTool tools[]{{configuration, radii[0]}, {configuration, radii[1]}};
-      QORConnectSphereReconverge search(context->GetFactory(), configuration, first.surface, short(first.side),
-                                        first.limits, first.place, &tools[0], shared.surface, short(shared.side),
-                                        short(sharedByOther.side), shared.limits, shared.place, last.surface,
-                                        short(last.side), last.limits, last.place, &tools[1]);
-      QORSurParam place;
-      meets = search.HasSolution();
-      if (meets) search.GetParam(2, place);
-      meets = meets &&
-              QORTopologicalOperator(context->GetFactory(), nullptr, nullptr).CalculatePosition(shared.face, place) !=
-                  QORLocationOuter;
-    }
-    complete = complete && meets;
-  }
-  _fillet->SetCompletionFlag(complete);
+  const QORAutoBasePolyPoint* const ends[]{FindEnd(iOne, iBetween, false), FindEnd(iOne, iBetween, true),
+                                           FindEnd(iOther, iBetween, true), FindEnd(iOther, iBetween, false)};
+  if (std::ranges::any_of(ends, [](const auto* end) { return !end || !end->HasData() || !GetFirstContext(end); }))
+    return false;
+  double radii[2];
+  int kinds[2];
+  iOne.GetRadiusAndOrientation(radii[0], kinds[0]), iOther.GetRadiusAndOrientation(radii[1], kinds[1]);
+  const Start first(*GetFirstContext(ends[0]), kinds[0]), shared(*GetFirstContext(ends[1]), kinds[0]),
+      sharedByOther(*GetFirstContext(ends[2]), kinds[1]), last(*GetFirstContext(ends[3]), kinds[1]);
+  if (!first.known || !shared.known || !sharedByOther.known || !last.known || shared.surface != sharedByOther.surface ||
+      first.surface == last.surface)
+    return false;
+  QORFace* const face = GetFirstContext(ends[1])->GetFace();
+  const QORConstantFilletTool tools[]{{configuration, radii[0]}, {configuration, radii[1]}};
+  QORConnectSphereReconverge search(face->GetFactory(), configuration, first.surface, first.side, first.limits,
+                                    first.place, &tools[0], shared.surface, shared.side, sharedByOther.side,
+                                    shared.limits, shared.place, last.surface, last.side, last.limits, last.place,
+                                    &tools[1]);
+  if (!search.HasSolution()) return false;
+  QORSurParam place;
+  search.GetParam(2, place);
+  return QORTopologicalOperator(face->GetFactory(), nullptr, nullptr).CalculatePosition(face, place) !=
+         QORLocationOuter;
+}
+
+void QORAutoFilletGeneralized3XInitConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext*,
+                                                                         QORPersistentCellsJournal*) {
+  _fillet->SetCompletionFlag(
+      AllMeet(*_fillet, [&](const FilletInit& one, const FilletInit& other, QORAutoBaseTrack* track) {
+        return ReconvergeTwoFillets(one, other, track);
+      }));
   SetBuilt();
 }
 

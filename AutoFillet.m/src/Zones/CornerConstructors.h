@@ -1,5 +1,9 @@
 #pragma once
 // What each kind of corner asks of the call that lays its ribbons.
+#include <array>
+#include <vector>
+
+#include "AutoBase/PointPlaces.h"
 #include "Zones/CornerZones.h"
 
 // ------------------------------------------------------------------ corners
@@ -64,6 +68,10 @@ class QORAutoFilletTurningBackZoneConstructor : public QORAutoFilletCornerConstr
 
  protected:
   bool Prepare(FilletRequest& ioRequest) override;
+  const char* GetDegradeText() const override { return "[!!] Degrade turning back zone in fill"; }
+
+ private:
+  QORVertex* FindCommonVertex() const;  // to which the edges of both lead, or null
 };
 
 /// All ribbons have faded out before they meet: there is nothing to close.
@@ -106,6 +114,13 @@ class QORAutoFillet3XReconvergerConstructor : public QORAutoBaseConstructor {
   QORAutoBaseConstructor* CreateUnleashedConstructor(QORListPtrQORAutoBaseConstructor& ioFurther) override;
 
  private:
+  /// Where to look from: the middle of what two ribbons have between them, on each face of it.
+  std::vector<QORAutoBaseUVContext> CollectCandidateContexts(const QORAutoBaseHardZoneInit::Pair& iPair) const;
+  /// The ball against three faces, by the places where it touches them. Empty: there is none.
+  std::vector<QORAutoBaseUVContext> ReconvergeSphere(const std::array<const QORAutoBaseUVContext*, 3>& iStarts,
+                                                     int iOrientation, double iRadius);
+  std::vector<QORAutoBaseUVContext> ComputeContacts();
+
   QORAutoFilletTritangentZoneInit* _init;
 };
 
@@ -137,6 +152,9 @@ class QORAutoFilletGeneralized3XInitConstructor : public QORAutoBaseHardZoneInit
   void ConstructBuildableObject(QORAutoBaseConstructionContext* iContext, QORPersistentCellsJournal*) override;
 
  private:
+  bool ReconvergeTwoFillets(const QORAutoFilletBitangentLinearZoneInit& iOne,
+                            const QORAutoFilletBitangentLinearZoneInit& iOther, QORAutoBaseTrack* iBetween) const;
+
   QORAutoFilletHardZoneInit* _fillet;
 };
 

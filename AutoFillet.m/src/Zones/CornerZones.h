@@ -75,9 +75,12 @@ class QORAutoFilletTurningBackZone : public QORAutoFilletHardZone {
   /// That of a kind: +1 the ridge, -1 the notch.
   QORAutoFilletBitangentLinearZone* GetLinearZone(int iOrientation) const { return _zones[iOrientation < 0]; }
   void SetLinearZone(QORAutoFilletBitangentLinearZone* iZone, int iOrientation) { _zones[iOrientation < 0] = iZone; }
+  int GetMeetingEnd(int iOrientation) const { return _meetingEnds[iOrientation < 0]; }  // its end at the corner
+  void SetMeetingEnd(int iEnd, int iOrientation) { _meetingEnds[iOrientation < 0] = iEnd; }
 
  private:
   QORAutoFilletBitangentLinearZone* _zones[2] = {};
+  int _meetingEnds[2] = {};
 };
 
 // ------------------------------------------------------------------ what prepares them

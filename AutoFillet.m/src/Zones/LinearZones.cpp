@@ -70,6 +70,12 @@ QORAutoFilletLinearZone::QORAutoFilletLinearZone(QORTopOracle* iOracle)
   SetSewWithoutShell(true);
 }
 
+QORAutoFilletLinearZone::~QORAutoFilletLinearZone() = default;
+
+const QORAutoFilletSuperEdge& QORAutoFilletLinearZone::GetSuperEdge() {
+  if (!_superEdge) _superEdge = std::make_unique<QORAutoFilletSuperEdge>(*GetPolyLineExtractCouple());
+  return *_superEdge;
+}
 void QORAutoFilletLinearZone::CreateConstructor() {
   auto* const constructor = new QORAutoFilletRibbonLinearZoneConstructor(GetOracle());
   constructor->SetZone(this);
@@ -80,11 +86,18 @@ double BitangentZone::GetRadius() const {
 }
 QORAutoBaseLinearZoneInit* BitangentZone::CreateInit(int iSide) { return SetInit(iSide, new Init(this, iSide)); }
 
-/// Wherever the ball rests at that end, the faces beside the edge go on smoothly: nothing is left of its strip.
-bool BitangentZone::IsPointedEnd(int iEnd) {
-  QORAutoBasePolyLineExtractCouple* const couple = GetPolyLineExtractCouple();
+void BitangentZone::SetTracks(QORAutoBaseTrack* iSidePlus, QORAutoBaseTrack* iSideMinus, QORAutoBaseLinkTrack* iEndPlus,
+                              QORAutoBaseLinkTrack* iEndMinus) {
+  QORAutoFilletLinearZone::SetTracks(iSidePlus, iSideMinus, iEndPlus, iEndMinus);
+  DetectPointedEnds();
+}
+/// Wherever the ball rests at such an end, the faces beside the edge go on smoothly: nothing is left of its strip.
+void BitangentZone::DetectPointedEnds() {
+  const QORAutoBasePolyLineExtractCouple& couple = *GetPolyLineExtractCouple();
   double distance = 0;
-  return !couple->IsClosed() && couple->GetExtremityDistance(iEnd, distance) && distance < kPoint * GetRadius();
+  for (const int end : {-1, 1})
+    _pointed[end > 0] =
+        !couple.IsClosed() && couple.GetExtremityDistance(end, distance) && distance < kPoint * GetRadius();
 }
 
 /// Balls of two radii lie against a step: the smaller one leaves the other's side less far.
@@ -102,11 +115,11 @@ QORAutoBaseLinearZone* QORAutoFilletRibbon::GetLinearZone() { return _zone; }
 
 bool QORAutoFilletRibbon::IsValid(QORAutoBaseThreadContext*, QORPersistentCellsJournal*) {
   QORPersistentCellFactory* const names = GetOracle()->GetPersistentCellFactory();
-  const QORAutoFilletSuperEdge sharp(*_zone->GetPolyLineExtractCouple());
-  for (const QORAutoFilletSuperEdge::Piece& one : sharp.GetPieces())
+  if (!_zone->GetSuperEdge().HasSharpEdge()) return false;
+  for (const QORAutoFilletSuperEdge::Piece& one : _zone->GetSuperEdge().GetPropagation())
     _edges.push_back(
         {QORPersistentEdge::GetUniquePersistentEdgeFromQOREdge(names, one.edge), one.radius, one.convexity > 0});
-  return !_edges.empty();
+  return true;
 }
 
 void QORAutoFilletRibbonLinearZoneConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,

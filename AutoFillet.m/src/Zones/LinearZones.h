@@ -8,6 +8,7 @@
 #include "AutoBase/LinearZone.h"
 #include "Zones/FilletRequest.h"
 
+class QORAutoFilletSuperEdge;
 class QORAutoFilletTritangentZoneInit;
 
 // ------------------------------------------------------------------ couples
@@ -93,11 +94,14 @@ class QORAutoFilletLinearZone : public QORAutoBaseLinearZone, public QORAutoFill
 
  public:
   explicit QORAutoFilletLinearZone(QORTopOracle* iOracle);
+  ~QORAutoFilletLinearZone() override;
   void CreateConstructor() override;
   QORAutoFilletRibbon& GetRibbon() { return _ribbon; }
+  const QORAutoFilletSuperEdge& GetSuperEdge();  // the sharp edges under it
 
  private:
   QORAutoFilletRibbon _ribbon;
+  std::unique_ptr<QORAutoFilletSuperEdge> _superEdge;
 };
 
 class QORAutoFilletBitangentLinearZone : public QORAutoFilletLinearZone {
@@ -109,10 +113,16 @@ class QORAutoFilletBitangentLinearZone : public QORAutoFilletLinearZone {
   QORAutoFilletBitangentLinearZone* GetAsBitangentLinearZone() override { return this; }
   QORAutoBaseLinearZoneInit* CreateInit(int iSide) override;
   double GetSetbackFactor(int) override { return 0.8; }
+  void SetTracks(QORAutoBaseTrack* iSidePlus, QORAutoBaseTrack* iSideMinus, QORAutoBaseLinkTrack* iEndPlus,
+                 QORAutoBaseLinkTrack* iEndMinus) override;
   double GetRadius() const;
 
   /// The frontiers meet there: the faces beside the edge go on smoothly in each other.
-  bool IsPointedEnd(int iEnd);
+  bool IsPointedEnd(int iEnd) const { return _pointed[iEnd > 0]; }
+
+ private:
+  void DetectPointedEnds();
+  bool _pointed[2] = {};
 };
 
 class QORAutoFilletStepLinearZone : public QORAutoFilletLinearZone {

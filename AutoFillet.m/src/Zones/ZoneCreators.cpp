@@ -149,8 +149,11 @@ bool QORAutoFilletTurningBackZoneCreator::IsApplicable(Element* iElement) {
 QORAutoFilletHardZone* QORAutoFilletTurningBackZoneCreator::NewHardZone(Element* iElement) {
   auto* const zone = new QORAutoFilletTurningBackZone(GetOracle());
   for (const Cartilage* cartilage : iElement->GetAsJoint()->GetCartilages())
-    if (BitangentZone* const ribbon = BitangentZoneOf(cartilage))
-      zone->SetLinearZone(ribbon, cartilage->GetBone()->GetCouple()->GetOrientation());
+    if (BitangentZone* const ribbon = BitangentZoneOf(cartilage)) {
+      const int orientation = cartilage->GetBone()->GetCouple()->GetOrientation();
+      zone->SetLinearZone(ribbon, orientation);
+      zone->SetMeetingEnd(cartilage->GetSide(), orientation);
+    }
   return zone;
 }
 
