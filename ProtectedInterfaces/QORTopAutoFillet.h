@@ -106,8 +106,9 @@ class QORExport QORTopQWTAutoFillet : public QORTopAutoFillet {
   /// Splines between the lines where the balls would touch, and fills in the corners. Much slower, and of no exact
   /// radius; edges whose blends cannot be sewn get balls, and a warning.
   virtual void UseBlendForLinearZones(unsigned char iOn);
-  // Accepted, without effect. Records keep them.
+  /// In such a run, zones that hang together are laid by themselves, one group after the other. Preset: all at once.
   virtual void SewOnlyOneByOne(unsigned char iOn);
+  // Accepted, without effect. Records keep them.
   virtual void ForceParanoidMode();
   void SetDoNotForceParanoidMode();
   void SetFirstFilletThrow();

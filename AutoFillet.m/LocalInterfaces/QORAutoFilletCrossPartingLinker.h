@@ -6,7 +6,6 @@
 #include "QORAutoFilletParting.h"
 
 /// Tells the kernel where fillets go on across partings: at the vertices on them from which just two edges lead away.
-/// Vertices are known by their places, so that it answers for the part at every stage of its rounding.
 class QORAutoFilletCrossPartingLinker : public QORFilletCrossPartingLinker {
  public:
   QORAutoFilletCrossPartingLinker(QORSoftwareConfiguration* iConfiguration, QORBody* iPart,
@@ -14,5 +13,5 @@ class QORAutoFilletCrossPartingLinker : public QORFilletCrossPartingLinker {
   void GetCrossingEdges(QORVertex* iVertex, QOREdge*, QORFace*, QORBody* iBody, QORListPtrQOREdge& oEdges) override;
 
  private:
-  std::vector<std::pair<QORMathPoint, const QORAutoFilletParting*>> _vertices;
+  const std::vector<std::shared_ptr<QORAutoFilletParting>>& _partings;
 };

@@ -1,6 +1,8 @@
 #pragma once
 #include <vector>
 
+#include "Maths/PointVector.h"
+
 class QORBody;
 class QOREdge;
 class QORVertex;
@@ -15,11 +17,14 @@ class QORAutoFilletParting {
   bool CutsInTwo(QORBody* iPart) const;
   /// Edges that lie on it are between the halves: neither has both their faces.
   std::vector<QOREdge*> FindBetween(const std::vector<QOREdge*>& iEdges) const;
-  /// The ends of those edges of a part.
-  std::vector<QORVertex*> ComputeVerticesOnParting(QORBody* iPart) const;
+  /// Notes the ends of those edges of a part.
+  void ComputeVerticesOnParting(QORBody* iPart);
+  /// Known by its place, so that it is the same at every stage of the rounding.
+  bool IsVertexOnParting(QORVertex* iVertex) const;
   /// The edges that lead away from the parting at such a vertex.
   std::vector<QOREdge*> GetEdgesAtVertex(QORVertex* iVertex, QORBody* iPart) const;
 
  private:
   QORBody* _body;
+  std::vector<QORMathPoint> _vertices;
 };

@@ -71,13 +71,19 @@ std::vector<QOREdge*> QORAutoFilletParting::FindBetween(const std::vector<QOREdg
   return between;
 }
 
-std::vector<QORVertex*> QORAutoFilletParting::ComputeVerticesOnParting(QORBody* iPart) const {
+void QORAutoFilletParting::ComputeVerticesOnParting(QORBody* iPart) {
   const QORListPtrQOREdge edges = iPart->GetEdges();
-  std::vector<QORVertex*> vertices;
+  _vertices.clear();
   for (QOREdge* edge : FindBetween({edges.begin(), edges.end()}))
     for (QORVertex* vertex : {edge->GetStartVertex(), edge->GetEndVertex()})
-      if (std::ranges::count(vertices, vertex) == 0) vertices.push_back(vertex);
-  return vertices;
+      if (!IsVertexOnParting(vertex)) vertex->GetMathPoint(_vertices.emplace_back());
+}
+
+bool QORAutoFilletParting::IsVertexOnParting(QORVertex* iVertex) const {
+  QORMathPoint place;
+  QORVUXCheck(iVertex)->GetMathPoint(place);
+  const double resolution = _body->GetFactory()->GetResolution();
+  return std::ranges::any_of(_vertices, [&](const QORMathPoint& one) { return one.DistanceTo(place) <= resolution; });
 }
 
 std::vector<QOREdge*> QORAutoFilletParting::GetEdgesAtVertex(QORVertex* iVertex, QORBody* iPart) const {

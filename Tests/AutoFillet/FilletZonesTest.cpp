@@ -141,17 +141,18 @@ double RoundedVolume(QORBody* iSolid, double iRadius) {
 
 // Zone by zone, with the options that force them, ribs and brackets come out as by the whole run.
 TEST(FilletZones, ComeToTheSameAsTheWholeRun) {
-  enum { WholeRun, FirstGeneration, TrimmedRibbons, OwnFillets };
+  enum { WholeRun, FirstGeneration, TrimmedRibbons, OwnFillets, OneByOne };
   const std::function<QORBody*(QORGeoFactory*)> solids[] = {Bracket,
                                                             [](QORGeoFactory* f) { return Shapes::RibbedPlate(f, 1); }};
   for (const auto& make : solids) {
     double whole = 0;
-    for (const int way : {WholeRun, FirstGeneration, TrimmedRibbons, OwnFillets}) {
+    for (const int way : {WholeRun, FirstGeneration, TrimmedRibbons, OwnFillets, OneByOne}) {
       SCOPED_TRACE(way);
       OneRun run;
       QORBody* const solid = make(&run.factory);
       QORTopQWTAutoFillet* const fillet = QORCreateTopQWTAutoFillet(&run.factory, run.data, solid, 1, 1);
-      if (way == FirstGeneration) fillet->ForceAutoFilletV1();
+      if (way == FirstGeneration || way == OneByOne) fillet->ForceAutoFilletV1();
+      fillet->SewOnlyOneByOne(way == OneByOne);
       fillet->FitTrimRibbon(way == TrimmedRibbons);
       fillet->UseEnhancedHardZonesManagement(way == OwnFillets);
       QORBody* const rounded = run.Result(fillet);

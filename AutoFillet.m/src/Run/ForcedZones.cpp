@@ -138,6 +138,7 @@ std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<S
     oracle.ActivateOracleSwitch(!iOptions.firstGeneration);
     Tool tool(&oracle, iEdges, iOptions, part);
     Operation operation(tool);
+    operation.SetOperationFlag(iOptions.sewsOneByOne);
     QORListPtrQORAutoBaseAtomicOperation shells;
     QORPersistentBody* const given = names.CreatePersistentBodyHelper(&thread, iBody, 1, true, true, true);
     operation.SetInputBody(given, shells);

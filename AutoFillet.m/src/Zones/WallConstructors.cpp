@@ -19,8 +19,10 @@ QORVUXImplementMetaClass(QORAutoFilletTritangentFilletLinearZoneConstructor3,
                          QORAutoFilletTritangentFilletLinearZoneConstructor);
 
 void QORAutoFilletWallLinearZone::CreateConstructor() {
-  auto* const constructor =
-      new Constructor(GetOracle(), GetPolyLineExtractCouple()->GetExtract(1)->GetPolyLine()->GetAtomicOperation());
+  const QORAutoBaseAtomicOperation& shell =
+      *GetPolyLineExtractCouple()->GetExtract(1)->GetPolyLine()->GetAtomicOperation();
+  auto* const constructor = new Constructor(GetOracle(), shell.GetWorkBody());
+  constructor->SetSupportConnexion(shell.GetPolyLineSupportConnexion());
   constructor->SetLinearZone(this);
   SetConstructor(constructor);
 }
@@ -30,11 +32,11 @@ void Constructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iCont
   QORAutoBaseThreadContext* const context = iContext->GetThreadContext();
   QORAutoFilletRibbon& ribbon = GetFilletZone().GetRibbon();
   if (!ribbon.CheckValidity(context, ioJournal)) return SetFailure();
-  QORBody* const part = _shell->GetWorkBody()->GetBody(context);
+  QORBody* const part = _part->GetBody(context);
   std::vector<SharpEdge> edges;
   std::vector<FilletRequest::Edge> asked = ribbon.GetEdges();
   for (const FilletRequest::Edge& one : asked) {
-    SharpEdge edge{one.name->GetEdgeRepresentation(context, _shell->GetWorkBody()), one.radius, 0, true, {}};
+    SharpEdge edge{one.name->GetEdgeRepresentation(context, _part), one.radius, 0, true, {}};
     if (!edge.edge || !IsSharp(part, edge)) return SetFailure();
     edges.push_back(edge);
   }
@@ -56,11 +58,10 @@ QORAutoBaseConstructor* Constructor::CreateUnleashedConstructor(QORListPtrQORAut
 }
 
 bool Constructor::IsTop(QORAutoBasePolyLineSupport* iSupport) const {
-  QORAutoBasePolyLineSupportConnexion* const links = _shell->GetPolyLineSupportConnexion();
-  if (!iSupport || !links) return false;
+  if (!iSupport || !_links) return false;
   const auto isLinked = [&](int side) {
     QORListPtrQORAutoBasePolyLineSupport linked;
-    links->GetConnectedSupports(GetFilletZone().GetPolyLineExtractCouple()->GetExtract(side)->GetSupport(), linked, 0);
+    _links->GetConnectedSupports(GetFilletZone().GetPolyLineExtractCouple()->GetExtract(side)->GetSupport(), linked, 0);
     return linked.Locate(iSupport) > 0;
   };
   return isLinked(1) && isLinked(-1);
@@ -72,11 +73,21 @@ bool NewerConstructor::IsTop(QORAutoBasePolyLineSupport* iSupport) const {
   return tops.Size() == 1 && tops[1] == iSupport;
 }
 
+/// Of a corner of three.
+QORListPtrQORAutoBaseZone NewerConstructor::GetOtherFilletsAtEnd(int iEnd) const {
+  QORListPtrQORAutoBaseZone fillets;
+  QORAutoBaseZone* const corner = GetFilletZone().GetNeighbourZone(iEnd);
+  if (corner && corner->GetAsHardZone()) corner->GetNeighbourZones(fillets, false, false, false);
+  if (fillets.Size() != 3) return {};
+  fillets.RemoveValue(&GetFilletZone());
+  return fillets;
+}
+
 void NewerConstructor::DeclareExpectations() {
   for (const int end : {-1, 1}) {
-    QORAutoBaseZone* const corner = GetFilletZone().IsEndFlagSet(end) ? GetFilletZone().GetNeighbourZone(end) : nullptr;
-    QORAutoBaseHardZone* const hard = corner ? corner->GetAsHardZone() : nullptr;
-    if (hard && hard->GetAsFilletHardZone())
-      hard->SetConstructor(new QORAutoBaseDegeneratedHardZoneConstructor(hard->GetAsFilletHardZone()));
+    if (!GetFilletZone().IsEndFlagSet(end) || GetOtherFilletsAtEnd(end).Size() != 2) continue;
+    QORAutoBaseHardZone* const corner = GetFilletZone().GetNeighbourZone(end)->GetAsHardZone();
+    if (corner->GetAsFilletHardZone())
+      corner->SetConstructor(new QORAutoBaseDegeneratedHardZoneConstructor(corner->GetAsFilletHardZone()));
   }
 }

@@ -7,8 +7,10 @@ class QORAutoFilletTritangentFilletLinearZoneConstructor : public QORAutoBaseLin
   QORVUXDeclareMetaClass(QORAutoFilletTritangentFilletLinearZoneConstructor);
 
  public:
-  QORAutoFilletTritangentFilletLinearZoneConstructor(QORTopOracle* iOracle, QORAutoBaseAtomicOperation* iShell)
-      : QORAutoBaseLinearZoneConstructor(iOracle), _shell(iShell) {}
+  QORAutoFilletTritangentFilletLinearZoneConstructor(QORTopOracle* iOracle, QORPersistentBody* iPart)
+      : QORAutoBaseLinearZoneConstructor(iOracle), _part(iPart) {}
+  /// By which the tops are known: they are linked with both sides.
+  void SetSupportConnexion(QORAutoBasePolyLineSupportConnexion* iLinks) { _links = iLinks; }
   void DeclareExpectations() override {}
   void ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
                                 QORPersistentCellsJournal* ioJournal) override;
@@ -22,10 +24,10 @@ class QORAutoFilletTritangentFilletLinearZoneConstructor : public QORAutoBaseLin
   /// Whether the ball may lie against these tops.
   virtual bool IsTop(QORAutoBasePolyLineSupport* iSupport) const;
   QORAutoFilletLinearZone& GetFilletZone() const { return static_cast<QORAutoFilletLinearZone&>(*GetLinearZone()); }
-  QORAutoBaseAtomicOperation* GetShell() const { return _shell; }
 
  private:
-  QORAutoBaseAtomicOperation* _shell;
+  QORPersistentBody* _part;
+  QORAutoBasePolyLineSupportConnexion* _links = nullptr;
 };
 
 /// The newer one: the top is the only support across both frontiers, and corners at its ends are left to it.
@@ -39,4 +41,7 @@ class QORAutoFilletTritangentFilletLinearZoneConstructor3 : public QORAutoFillet
 
  protected:
   bool IsTop(QORAutoBasePolyLineSupport* iSupport) const override;
+
+ private:
+  QORListPtrQORAutoBaseZone GetOtherFilletsAtEnd(int iEnd) const;
 };

@@ -224,12 +224,24 @@ bool QORAutoFilletTrimRibbonZoneCreator::IsTrimmableEnd(const Bone& iBone, int i
   return others == 2;
 }
 
+void QORAutoFilletTrimRibbonZoneCreator::GetTrimmableEnds(const Bone& iBone, bool& oAtPlus, bool& oAtMinus) const {
+  QORAutoBasePolyLineSupport* thirds[2] = {};
+  oAtPlus = IsTrimmableEnd(iBone, 1, thirds[0]), oAtMinus = IsTrimmableEnd(iBone, -1, thirds[1]);
+  QORListPtrQORAutoBasePolyLineSupport tops;
+  if (oAtPlus || oAtMinus) iBone.GetCouple()->GetAuxiliaryObject(tops);
+  oAtPlus = oAtPlus && tops.Size() == 1 && thirds[0] == tops[1];
+  oAtMinus = oAtMinus && tops.Size() == 1 && thirds[1] == tops[1];
+}
+
 bool QORAutoFilletTrimRibbonZoneCreator::IsApplicable(Element* iElement) {
   const Bone* const bone = QORVUXCheck(iElement)->GetAsBone();
   if (!bone || bone->GetCouple()->GetType() != 3) return false;
-  QORAutoBasePolyLineSupport* thirds[2] = {};
-  const bool atPlus = IsTrimmableEnd(*bone, 1, thirds[0]), atMinus = IsTrimmableEnd(*bone, -1, thirds[1]);
-  if (!_trims) return atPlus && atMinus && thirds[0] == thirds[1];
+  if (!_trims) {
+    QORAutoBasePolyLineSupport* thirds[2] = {};
+    return IsTrimmableEnd(*bone, 1, thirds[0]) && IsTrimmableEnd(*bone, -1, thirds[1]) && thirds[0] == thirds[1];
+  }
+  bool atPlus = false, atMinus = false;
+  GetTrimmableEnds(*bone, atPlus, atMinus);
   const double shortest = _tool->GetQuarterMinRadius();
   return (atPlus || atMinus) && bone->GetCouple()->GetExtract(1)->GetLength() >= shortest &&
          bone->GetCouple()->GetExtract(-1)->GetLength() >= shortest;
@@ -239,10 +251,9 @@ void QORAutoFilletTrimRibbonZoneCreator::CreateZone(Element* iElement, QORListPt
                                                     QORListPtrQORAutoBaseTrack& ioTracks, Objects& ioObjects) {
   QORAutoBaseLinearZoneCreator::CreateZone(iElement, ioZones, ioTracks, ioObjects);
   QORAutoBaseLinearZone* const zone = ioZones[ioZones.Size()]->GetAsLinearZone();
-  for (const int end : {-1, 1}) {
-    QORAutoBasePolyLineSupport* third = nullptr;
-    if (IsTrimmableEnd(*iElement->GetAsBone(), end, third)) zone->SetEndFlag(end, true);
-  }
+  bool atPlus = false, atMinus = false;
+  GetTrimmableEnds(*iElement->GetAsBone(), atPlus, atMinus);
+  zone->SetEndFlag(1, atPlus), zone->SetEndFlag(-1, atMinus);
 }
 void QORAutoFilletTrimRibbonZoneCreator::CreateZoneConstructor(QORAutoBaseLinearZone* ioZone) {
   ioZone->CreateTritangentConstructor(GetContext(), false);
@@ -252,9 +263,9 @@ void QORAutoFilletTrimRibbonZoneCreator::CreateZoneConstructor(QORAutoBaseLinear
 
 QORAutoFilletZoneCreatorRegistry::QORAutoFilletZoneCreatorRegistry(
     QORTopOracle* iOracle, QORAutoBaseBuildableObjectsInstanciator* iInstanciator, QORAutoConstantFilletTool* iTool,
-    QORAutoBaseAtomicOperation* iShell)
+    QORPersistentBody* iPart)
     : QORAutoBaseMultiZoneCreator(iOracle, iInstanciator),
-      _shell(iShell),
+      _part(iPart),
       _bitangent(new QORAutoFilletBitangentLinearZoneCreator(iOracle, iInstanciator)),
       _linear(new QORAutoBaseLinearZoneCreator(iOracle, iInstanciator)),
       _trimRibbon(new QORAutoFilletTrimRibbonZoneCreator(iOracle, iInstanciator, iTool)),
@@ -287,6 +298,8 @@ void QORAutoFilletZoneCreatorRegistry::SetTrackOption(bool iOn) {
 
 QORAutoBaseLinearZoneConstructor* QORAutoFilletZoneCreatorRegistry::CreateTritangentConstructor(QORTopOracle* iOracle,
                                                                                                 bool iNewer) {
-  if (iNewer) return new QORAutoFilletTritangentFilletLinearZoneConstructor3(iOracle, _shell);
-  return new QORAutoFilletTritangentFilletLinearZoneConstructor(iOracle, _shell);
+  auto* const constructor = iNewer ? new QORAutoFilletTritangentFilletLinearZoneConstructor3(iOracle, _part)
+                                   : new QORAutoFilletTritangentFilletLinearZoneConstructor(iOracle, _part);
+  constructor->SetSupportConnexion(_links);
+  return constructor;
 }

@@ -121,6 +121,8 @@ class QORAutoFilletTrimRibbonZoneCreator : public QORAutoBaseLinearZoneCreator {
 
  private:
   bool IsTrimmableEnd(const QORAutoBaseSkeletonBone& iBone, int iEnd, QORAutoBasePolyLineSupport*& oThird) const;
+  /// Ends at which the third face is the top itself.
+  void GetTrimmableEnds(const QORAutoBaseSkeletonBone& iBone, bool& oAtPlus, bool& oAtMinus) const;
 
   QORAutoConstantFilletTool* _tool;
   bool _trims = false;
@@ -133,15 +135,17 @@ class QORAutoFilletZoneCreatorRegistry : public QORAutoBaseMultiZoneCreator, pri
 
  public:
   QORAutoFilletZoneCreatorRegistry(QORTopOracle* iOracle, QORAutoBaseBuildableObjectsInstanciator* iInstanciator,
-                                   QORAutoConstantFilletTool* iTool, QORAutoBaseAtomicOperation* iShell);
+                                   QORAutoConstantFilletTool* iTool, QORPersistentBody* iPart);
   void SetUseBlendForLinearZones(bool iOn);  // then corners are fills, of whatever kind
   void SetFitTrimRibbon(bool iOn) { _trimRibbon->SetTrimMode(iOn); }
+  void SetSupportConnexion(QORAutoBasePolyLineSupportConnexion* iLinks) { _links = iLinks; }  // of the shell
   void SetTrackOption(bool iOn);  // the part is an open skin: its ribbons reach beyond its border
 
  private:
   QORAutoBaseLinearZoneConstructor* CreateTritangentConstructor(QORTopOracle* iOracle, bool iNewer) override;
 
-  QORAutoBaseAtomicOperation* _shell;
+  QORPersistentBody* _part;
+  QORAutoBasePolyLineSupportConnexion* _links = nullptr;
   QORAutoFilletBitangentLinearZoneCreator* _bitangent;
   QORAutoBaseLinearZoneCreator* _linear;
   QORAutoFilletTrimRibbonZoneCreator* _trimRibbon;

@@ -103,7 +103,8 @@ void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, Q
   QORAutoBaseSkeletonCreator(GetOracle()).CreateSkeleton(containers, couples, skeleton);
 
   QORAutoFilletBuildableObjectsInstanciator instanciator(GetOracle());
-  QORAutoFilletZoneCreatorRegistry registry(GetOracle(), &instanciator, _tool, iShell);
+  QORAutoFilletZoneCreatorRegistry registry(GetOracle(), &instanciator, _tool, iShell->GetWorkBody());
+  registry.SetSupportConnexion(iShell->GetPolyLineSupportConnexion());
   registry.SetSkin(iShell->GetSkinRepresentation());
   registry.SetTrackOption(HasFreeEdges());
   if (_blends) registry.SetUseBlendForLinearZones(true);
