@@ -466,15 +466,82 @@ TEST(FilletLow, TellsWhichUprightEdgesHaveNoRoom) {
   EXPECT_EQ(named.size(), 2u);
 }
 
-// A pad that stands out by 0.2 round a corner of the block: its two sides are L-shaped, and too low for a ball of
-// radius 0.5. That is the reason for all edges beside them, also where a fillet of the pad's other walls has met them
-// before.
+// What stands a little proud of a housing, or lies in it, round corners of that. All edges get their radius. Where it
+// is as high everywhere, one fillet adds along straight walls what the other one takes away, and at a corner about the
+// height over the square on the radius is at stake: so the housing loses what it would lose alone.
+TEST(FilletLow, AStepMayGoRoundCorners) {
+  constexpr double kRadius = 0.3;
+  const std::vector<QORMathPoint> corner{{0, 0, 0}, {10, 0, 0}, {10, 0, 5}, {3, 0, 5}, {3, 0, 10}, {0, 0, 10}};
+  using Maker = std::function<QORBody*(Factory*, double low, double side)>;
+  const auto box = [](Factory* factory) { return Shapes::Box(factory, 10, 8, 5); };
+  const auto inner = [&](Factory* factory) { return Shapes::Bar(factory, corner, {0, 8, 0}); };
+  const struct {
+    const char* name;
+    std::function<QORBody*(Factory*)> housing;
+    Maker whole;
+    int corners;
+  } cases[] = {
+      {"lead", box,
+       [&](Factory* factory, double low, double side) {
+         return Combine(factory, kUnite, box(factory), Shapes::Box(factory, 3 + side, 2, 2 + low, {7, 3, -low}));
+       },
+       6},
+      {"recess", box,
+       [&](Factory* factory, double low, double side) {
+         QORBody* const rest = Shapes::Box(factory, 3 - side, 2, 2 - low, {7, 3, low});
+         return Combine(factory, kCut, box(factory),
+                        Combine(factory, kCut, Shapes::Box(factory, 4, 2, 3, {7, 3, -1}), rest));
+       },
+       6},
+      {"lead in an inner corner", inner,
+       [&](Factory* factory, double low, double side) {
+         const std::vector<QORMathPoint> outline{{2, 3, 4},        {6, 3, 4}, {6, 3, 5 + low}, {3 + side, 3, 5 + low},
+                                                 {3 + side, 3, 8}, {2, 3, 8}};
+         return Combine(factory, kUnite, inner(factory), Shapes::Bar(factory, outline, {0, 2, 0}));
+       },
+       6},
+      {"band all round", box,
+       [&](Factory* factory, double low, double side) {
+         return Combine(factory, kUnite, box(factory),
+                        Shapes::Box(factory, 10 + 2 * side, 2, 5 + 2 * low, {-side, 3, -low}));
+       },
+       8},
+  };
+  for (const auto& one : cases)
+    for (const auto& [low, side] : {std::array{0.1, 0.1}, {0.01, 0.01}, {0.2, 0.1}}) {
+      SCOPED_TRACE(std::string(one.name) + " " + std::to_string(low));
+      Factory factory;
+      const auto changeOf = [&](QORBody* solid) {
+        Rounded result;
+        Fillet(result, solid, solid->GetEdges(), kRadius);
+        EXPECT_FALSE(result.warning);
+        EXPECT_TRUE(Measures::IsValid(result.body));
+        EXPECT_GT(CountStrips(result.body, kRadius), 0);
+        EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
+        return Measures::Volume(result.body) - Measures::Volume(solid);
+      };
+      const double change = changeOf(one.whole(&factory, low, side));
+      if (low != side) continue;
+      EXPECT_NEAR(change, changeOf(one.housing(&factory)), 1.5 * one.corners * low * kRadius * kRadius);
+    }
+}
+
+// A pad that stands out by 0.2 round a corner of the block, whose own edge is to stay sharp there: its two sides are
+// L-shaped, and too low for a ball of radius 0.5. That is the reason for all edges beside them, also where a fillet of
+// the pad's other walls has met them before.
 TEST(FilletLow, TellsWhySidesOfAPadRoundACornerStaySharp) {
   Factory factory;
   QORBody* const solid =
       Combine(&factory, kUnite, Shapes::Box(&factory, 20, 20, 10), Shapes::Box(&factory, 4, 8.2, 4.2, {8, -0.2, -0.2}));
+  QORListPtrQOREdge edges;
+  for (QOREdge* edge : solid->GetEdges()) {
+    QORMathPoint middle;
+    QORTopTools::EvalMiddle(edge, middle);
+    if (middle.GetY() > -0.15 || middle.GetZ() > -0.15) edges.Append(edge);
+  }
+  ASSERT_EQ(edges.Size(), solid->GetEdges().Size() - 1);
   Rounded result;
-  Fillet(result, solid, solid->GetEdges(), 0.5);
+  Fillet(result, solid, edges, 0.5);
   ASSERT_TRUE(result.warning);
   EXPECT_TRUE(Measures::IsValid(result.body));
   std::set<std::string> reasons;

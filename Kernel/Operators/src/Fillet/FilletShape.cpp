@@ -10,6 +10,7 @@
 #include "Base/Run.h"
 #include "Fillet/Rewrite/FilletLimits.h"
 #include "Fillet/Rewrite/FilletLow.h"
+#include "Fillet/Rewrite/FilletLowBends.h"
 #include "Fillet/Rewrite/FilletNarrow.h"
 #include "Fillet/Rewrite/FilletWhole.h"
 #include "Fillet/Search/FilletAttempt.h"
@@ -121,6 +122,7 @@ void TryWhole(const Order& order, Work& ioStart, Attempt& ioFirst) {
   if (ioFirst.HasAll() && ioFirst.IsSound()) return;
   const Work parted = ioStart;
   if (!MakeWhole(ioStart)) return;
+  if (order.corners.empty() && !ioStart.HasWalls()) RoundBentSteps(ioStart, order.poll);
   const Ledger::Attempt name(order.memory.ledger, "flat faces made whole");
   const Attempt whole = TryTogether(order);
   if (!ioFirst.IsBetterThan(whole))

@@ -11,16 +11,16 @@
 namespace fillets {
 namespace {
 
-// A point of a surface lifted along the outward normal, with the way it moves with u and v.
+// A point of a surface lifted along the outward normal, with the way it moves with u and v, and so does its foot.
 struct Lifted {
   gp_Pnt foot, point;
-  gp_Vec normal, u, v;
+  gp_Vec normal, u, v, footU, footV;
 };
 
 bool Lift(const Support& support, const gp_XY& uv, double height, Lifted& lifted) {
   const SurfaceReader::Bends at = SurfaceReader(*support.surface).BendsAt(uv);
   const gp_Vec &u = at.u, &v = at.v, &uu = at.uu, &vv = at.vv, &uv2 = at.uv;
-  lifted.foot = at.point;
+  lifted.foot = at.point, lifted.footU = u, lifted.footV = v;
   const gp_Vec across = u ^ v;
   const double size = across.Magnitude();
   if (!(size > 1e-14)) return false;
@@ -205,17 +205,20 @@ bool FullRoundBall::Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& 
 }
 
 // Newton on six parameters: both centres lie in the plane, as far apart as both balls are large, and between them lies
-// a point of the step.
+// a point of the step. Or the one that leads has its distance from the step; its foot lies in the plane then, which
+// tells its place also where the centre stays in the axis of a round corner.
 bool StepBall::Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const {
   const gp_Vec along(iAlong);
   const std::array<double, 2> sizes{std::abs(_lifts[0]), std::abs(_lifts[1])};
   const double size = sizes[0] + sizes[1];
   std::array<gp_XY, 3> uv{ioSection.touch[0].uv, ioSection.ground, ioSection.touch[1].uv};
+  const int lead = !_lead ? -1 : _lead->isOwn ? 0 : 1;
+  const double stepLift = _lead ? std::copysign(_lead->distance, _lifts[size_t(lead)]) : 0;
   double before = 1e300;
   for (int step = 0; step < 60; step++) {
     Lifted side[3];
     for (int i : {0, 1, 2})
-      if (!Lift(_supports[i], uv[i], i < 2 ? _lifts[i] : 0, side[i])) return false;
+      if (!Lift(_supports[i], uv[i], i < 2 ? _lifts[i] : stepLift, side[i])) return false;
     const gp_Vec apart(side[1].point, side[0].point);
     const std::array<double, 2> shares{sizes[1] / size, sizes[0] / size};
     const gp_Pnt between(side[0].point.XYZ() * shares[0] + side[1].point.XYZ() * shares[1]);
@@ -229,6 +232,12 @@ bool StepBall::Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSec
                  side[2].u.Coord(k + 1),
                  side[2].v.Coord(k + 1)};
       right[k] = between.Coord(k + 1) - side[2].point.Coord(k + 1);
+      if (lead < 0) continue;
+      for (int i : {0, 1}) {
+        rows[k][2 * i] = i == lead ? -side[i].u.Coord(k + 1) : 0;
+        rows[k][2 * i + 1] = i == lead ? -side[i].v.Coord(k + 1) : 0;
+      }
+      right[k] = side[lead].point.Coord(k + 1) - side[2].point.Coord(k + 1);
     }
     rows[3] = {apart.Dot(side[0].u) / size,
                apart.Dot(side[0].v) / size,
@@ -238,14 +247,17 @@ bool StepBall::Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSec
                0};
     right[3] = (size * size - apart.SquareMagnitude()) / (2 * size);
     for (int i : {0, 1}) {
-      rows[4 + i][2 * i] = side[i].u.Dot(along), rows[4 + i][2 * i + 1] = side[i].v.Dot(along);
-      right[4 + i] = -gp_Vec(iPoint, side[i].point).Dot(along);
+      const bool leads = i == lead;
+      rows[4 + i][2 * i] = (leads ? side[i].footU : side[i].u).Dot(along);
+      rows[4 + i][2 * i + 1] = (leads ? side[i].footV : side[i].v).Dot(along);
+      right[4 + i] = -gp_Vec(iPoint, leads ? side[i].foot : side[i].point).Dot(along);
     }
     double error = 0;
     for (const double gap : right) error = std::max(error, std::abs(gap));
     if (error < 1e-10 * (1 + size) || (error < 1e-7 * (1 + size) && error >= before / 2)) {
       ioSection.touch[0] = {uv[0], side[0].foot, side[0].normal};
-      ioSection.touch[1] = {uv[2], side[2].foot, gp_Vec(side[2].foot, side[0].point) / _lifts[0]};
+      const gp_Pnt& meeting = lead < 0 ? side[2].foot : between;
+      ioSection.touch[1] = {uv[2], meeting, gp_Vec(meeting, side[0].point) / _lifts[0]};
       ioSection.ground = uv[1];
       ioSection.centre = side[0].point;
       return true;

@@ -142,15 +142,24 @@ class FullRoundBall : public WedgedBall {
 /// negative, the other one against the surface beyond. They touch each other on the step. This is the first of them.
 class StepBall : public Roller {
  public:
+  /// Where the step goes round corners of what lies beside it, its height changes. There one ball keeps a distance from
+  /// the step, wherever both touch each other: else it would swing to and fro, and leave no smooth strip. It may lie in
+  /// a corner as round as itself.
+  struct Lead {
+    bool isOwn;  // it is the first one
+    double distance;
+  };
   /// Lifts as of a rolling ball, of opposite signs. The ground of a section is the place beyond.
-  StepBall(const Support& iOwn, double iLift, const Support& iStep, const Support& iBeyond, double iLiftBeyond)
-      : _supports{iOwn, iBeyond, iStep}, _lifts{iLift, iLiftBeyond} {}
+  StepBall(const Support& iOwn, double iLift, const Support& iStep, const Support& iBeyond, double iLiftBeyond,
+           const std::optional<Lead>& iLead = {})
+      : _supports{iOwn, iBeyond, iStep}, _lifts{iLift, iLiftBeyond}, _lead(iLead) {}
   bool Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const override;
   double GetLift() const override { return _lifts[0]; }
 
  private:
   std::array<Support, 3> _supports;
   std::array<double, 2> _lifts;
+  std::optional<Lead> _lead;
 };
 
 /// Whether the surface bends as tightly as the ball is round, so that the ball lies in it without room to roll: the

@@ -31,14 +31,18 @@ TopoDS_Edge MiddleBetween(const TopoDS_Edge& iRidge, const TopoDS_Edge& iNotch, 
   return TopoDS::Edge(middle.Oriented(iRidge.Orientation()));
 }
 
-StepBalls::StepBalls(const std::array<TopoDS_Face, 3>& iFaces, const std::array<double, 2>& iRadii)
+StepBalls::StepBalls(const std::array<TopoDS_Face, 3>& iFaces, const std::array<double, 2>& iRadii,
+                     const std::optional<Lead>& iLead)
     : _faces(iFaces), _radii(iRadii) {
   for (int i : {0, 1, 2}) {
     _supports[i] = SupportOf(iFaces[i]);
     _supports[i].surface = skins::Prolonged(_supports[i].surface, 4 * (iRadii[0] + iRadii[1]));
   }
-  _balls[0] = std::make_shared<StepBall>(_supports[0], iRadii[0], _supports[2], _supports[1], -iRadii[1]);
-  _balls[1] = std::make_shared<StepBall>(_supports[1], -iRadii[1], _supports[2], _supports[0], iRadii[0]);
+  const auto leadOf = [&](int ball) {
+    return iLead ? std::optional(StepBall::Lead{iLead->ball == ball, iLead->distance}) : std::nullopt;
+  };
+  _balls[0] = std::make_shared<StepBall>(_supports[0], iRadii[0], _supports[2], _supports[1], -iRadii[1], leadOf(0));
+  _balls[1] = std::make_shared<StepBall>(_supports[1], -iRadii[1], _supports[2], _supports[0], iRadii[0], leadOf(1));
 }
 
 StepBalls::StepBalls(const std::array<TopoDS_Face, 3>& iFaces, double iLift)

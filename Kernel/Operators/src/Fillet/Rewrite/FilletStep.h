@@ -15,8 +15,14 @@ TopoDS_Edge MiddleBetween(const TopoDS_Edge& iRidge, const TopoDS_Edge& iNotch, 
 /// The balls that leave both arcs.
 class StepBalls {
  public:
+  /// One of them keeps a distance from the step: see StepBall.
+  struct Lead {
+    int ball;
+    double distance;
+  };
   /// The faces above, below and between, with oriented normals that point into the matter.
-  StepBalls(const std::array<TopoDS_Face, 3>& iFaces, const std::array<double, 2>& iRadii);
+  StepBalls(const std::array<TopoDS_Face, 3>& iFaces, const std::array<double, 2>& iRadii,
+            const std::optional<Lead>& iLead = {});
   /// Between two ridges or two notches both are one ball, of about this lift.
   StepBalls(const std::array<TopoDS_Face, 3>& iFaces, double iLift);
   /// Both of them at a place on the step, each with its own face first. Throws a Refusal.
