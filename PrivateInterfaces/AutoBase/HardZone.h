@@ -39,7 +39,6 @@ class QORExport QORAutoBaseHardZoneInit : public QORAutoBaseVertexBuilder {
 
  public:
   QORAutoBaseHardZoneInit(QORTopOracle* iOracle, QORAutoBaseHardZone* iZone);  // the zone learns of it
-  ~QORAutoBaseHardZoneInit() override;
   virtual void CreateConstructor();
 
   struct Pair {
@@ -50,18 +49,13 @@ class QORExport QORAutoBaseHardZoneInit : public QORAutoBaseVertexBuilder {
   bool HasInitPair(const QORAutoBaseLinearZoneInit* iFirst, const QORAutoBaseLinearZoneInit* iSecond) const;
   const std::vector<Pair>& GetInitPairs() const { return _pairs; }
   QORAutoBaseHardZone* GetHardZone() const { return _zone; }
-  void SetBody(QORPersistentBody* iBody) { _body = iBody; }  // taken over
-  QORPersistentBody* GetBody() const { return _body; }
   void SetCompletionFlag(bool iOn) { _complete = iOn; }
   bool IsComplete() const { return _complete; }  // all its points were found
-  void SetDegenerated(bool iOn) { _degenerated = iOn; }
-  bool IsDegenerated() const { return _degenerated; }
 
  private:
-  QORPersistentBody* _body = nullptr;
   std::vector<Pair> _pairs;
   QORAutoBaseHardZone* _zone;
-  bool _complete = false, _degenerated = false;
+  bool _complete = false;
 };
 
 /// Base of those that build zones. It waits for the tracks of the zone.
@@ -79,10 +73,6 @@ class QORExport QORAutoBaseHardZoneConstructor : public QORAutoBaseConstructor {
   /// Names a body that was made; inverted, it is replaced by its inverse.
   QORPersistentBody* CreatePersistentBody(QORPersistentCellFactory* iNames, QORBody*& ioBody, bool iInvert,
                                           QORVUXJournalList* ioJournal) const;
-  /// The ends of the tracks are the vertices that the container shows there. False when one was not found.
-  bool BindTrackEndVertices(QORAutoBaseThreadContext* iContext, QORPersistentBody* iContainer,
-                            const QORListPtrQORAutoBaseTrack& iTracks, const QORRawCollint& iOrientations,
-                            const QORListPtrQORAutoBaseLinearZoneInit& iInits) const;
 
  private:
   QORAutoBaseHardZone* _zone = nullptr;
@@ -98,26 +88,8 @@ class QORExport QORAutoBaseHardZoneInitConstructor : public QORAutoBaseConstruct
   void DeclareExpectations() override { QORVUXCheck(_init); }
 
  protected:
-  /// Vertices of a corner, each with the position of the place that it belongs to.
-  struct Extremities {
-    QORListPtrQORAutoBaseGeoVertex vertices;
-    std::vector<QORAutoBaseUVContext*> places;
-    QORRawCollint positions;
-  };
   QORAutoBaseHardZoneInit* GetInit() const { return QORVUXCheck(_init); }
   static const QORAutoBaseUVContext* GetFirstContext(const QORAutoBasePolyPoint* iPoint);  // or null
-  static void CollectExtremities(QORAutoBaseLinearZoneInit* iFirst, QORAutoBaseLinearZoneInit* iSecond,
-                                 QORAutoBaseUVContext* iBefore, QORAutoBaseUVContext* iAfter,
-                                 QORAutoBaseUVContext* iBetween, Extremities& ioExtremities);
-  static void CollectOuterExtremities(QORAutoBaseLinearZoneInit* iFirst, QORAutoBaseLinearZoneInit* iSecond,
-                                      QORAutoBaseUVContext* iBefore, QORAutoBaseUVContext* iAfter,
-                                      Extremities& ioExtremities);
-  /// Drops places that lie too far along the ribbons or away from the track between them; the dropped ones are
-  /// appended.
-  long FilterCornerContexts(const QORMathPoint& iPoint, QORAutoBaseLinearZoneInit* iFirst,
-                            QORAutoBaseLinearZoneInit* iSecond, QORAutoBasePolyLineExtractTrack* iTrack,
-                            QORAutoBaseUVContext*& ioBefore, QORAutoBaseUVContext*& ioAfter,
-                            QORAutoBaseUVContext*& ioBetween, std::vector<QORAutoBaseUVContext*>& ioDropped) const;
 
  private:
   QORAutoBaseHardZoneInit* _init = nullptr;

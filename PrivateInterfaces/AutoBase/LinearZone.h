@@ -1,8 +1,8 @@
 #pragma once
 // A ribbon between two stretches of polylines. Its tracks are, in this order: along side +1, across end +1, along side
 // -1, across end -1.
-#include "AutoBase/CutEngine.h"
 #include "AutoBase/HardZone.h"
+#include "AutoBase/Ribbon.h"
 #include "Geometry/Laws.h"
 
 class QORAutoDraftLinearZone;
@@ -29,8 +29,6 @@ class QORExport QORAutoBaseLinearZone : public QORAutoBaseHardZone {
   virtual void SetTracks(QORAutoBaseTrack* iSidePlus, QORAutoBaseTrack* iSideMinus, QORAutoBaseLinkTrack* iEndPlus,
                          QORAutoBaseLinkTrack* iEndMinus);
   virtual void SetPolyLineExtractCouple(QORAutoBasePolyLineExtractCouple* iCouple) { _couple = iCouple; }  // taken over
-  virtual QORPersistentSkin* GetRelimitationElement(int iRank) { return _relimitation[iRank]; }
-  virtual QORPersistentSkin* GetRelimitationSkin();  // the skin that its tracks lie on, or null
   virtual QORAutoFilletBitangentLinearZone* GetAsBitangentLinearZone() { return nullptr; }
   virtual QORAutoDraftLinearZone* GetAsDraftLinearZone() { return nullptr; }
   virtual QORAutoBaseLinearZoneInit* CreateInit(int iSide);  // the caller's
@@ -39,60 +37,40 @@ class QORExport QORAutoBaseLinearZone : public QORAutoBaseHardZone {
   virtual void GetAuxiliaryLaws(QORAutoBaseThreadContext* iContext, QORListPtrQORLaw& oLaws);
   virtual bool UseBlendDefaults() { return true; }
   virtual double GetSetbackFactor(int iSide);
-  virtual bool IsLayDownAllowed() { return false; }
 
   QORAutoBasePolyLineExtractCouple* GetPolyLineExtractCouple() const { return QORVUXCheck(_couple); }
   QORAutoBaseTrack* GetSideTrack(int iSide) const;
-  QORAutoBaseLinkTrack* GetEndLinkTrack(int iEnd) const;  // or null
-  int GetEndOfLinkTrack(const QORAutoBaseLinkTrack* iTrack) const;
-  int GetSideOfNeighbourZone(const QORAutoBaseZone* iZone) const;                  // the end at which it is
+  QORAutoBaseLinkTrack* GetEndLinkTrack(int iEnd) const;                           // or null
   QORAutoBaseZone* GetNeighbourZone(int iEnd) const;                               // or null
   QORAutoBaseLinearZoneInit* GetInit(int iEnd) const { return _inits[iEnd < 0]; }  // or null
-  bool HasPolyLineExtremityAt(int iEnd) const;
-  void AddRelimitationElement(QORPersistentSkin* iSkin);  // one at most
-  int GetNbRelimitationElements() const { return _relimitation.Size(); }
   void SetFaces(const QORListPtrQORPersistentFace& iFaces) { _faces = iFaces; }
   // For the operators.
-  void SetEndMark(int iEnd, bool iOn) { _endMarks[iEnd < 0] = iOn; }
-  bool IsEndMarked(int iEnd) const { return _endMarks[iEnd < 0]; }
   void SetEndFlag(int iEnd, bool iOn) { _endFlags[iEnd < 0] = iOn; }
   bool IsEndFlagSet(int iEnd) const { return _endFlags[iEnd < 0]; }
 
   /// A surface that touches a third support, too.
   void CreateTritangentConstructor(QORAutoBaseZoneCreatorContext* iContext, bool iForced);
-  void RequestSetback() { _setback = true; }
-  /// Cuts the built ribbon back by a length at an end, square to it, if a setback was requested.
-  void CreateSetbackBody(int iEnd, double iLength, QORPersistentBody* iBody, double iRadius);
 
  protected:
   /// For zones whose ends are of another kind.
   QORAutoBaseLinearZoneInit* SetInit(int iSide, QORAutoBaseLinearZoneInit* iInit) { return _inits[iSide < 0] = iInit; }
 
  private:
-  struct Disc;
-  bool CreateSetbackDisc(int iSide, int iEnd, double iLength, QORPersistentBody* iBody, double iRadius, Disc& oDisc);
-  void RelimitEndWithBody(QORBody* iDisc, int iEnd, QORPersistentBody* ioBody);
-
   QORAutoBaseTrack* _sideTracks[2] = {};
   QORAutoBaseLinkTrack* _endTracks[2] = {};
   QORAutoBaseLinearZoneInit* _inits[2] = {};
   QORAutoBasePolyLineExtractCouple* _couple = nullptr;
   QORListPtrQORPersistentFace _faces;
-  QORGMList<QORPersistentSkin> _relimitation;
-  bool _setback = false, _endMarks[2] = {}, _endFlags[2] = {};
+  bool _endFlags[2] = {};
 };
 
-/// An end of a linear zone: what cuts it there, and what the hard zone beyond must know of it.
+/// An end of a linear zone: what the hard zone beyond must know of it.
 class QORExport QORAutoBaseLinearZoneInit : public QORAutoBaseCuttingElement {
   QORVUXDeclareMetaClass(QORAutoBaseLinearZoneInit);
 
  public:
   QORAutoBaseLinearZoneInit(QORTopOracle* iOracle, QORAutoBaseLinearZone* iZone, int iSide)
       : QORAutoBaseCuttingElement(iOracle), _zone(iZone), _side(iSide) {}
-  ~QORAutoBaseLinearZoneInit() override;
-  void GetCuttingBody(QORPersistentBody*& oBody, QORPersistentCell*& oSecond) override {
-    oBody = _body, oSecond = _second;
-  }
   virtual void CreateConstructor();
   virtual QORAutoFilletBitangentLinearZoneInit* GetAsBitangentLinearZoneInit() { return nullptr; }
   virtual QORAutoDraftLinearZoneInit* GetAsDraftLinearZoneInit() { return nullptr; }
@@ -101,22 +79,13 @@ class QORExport QORAutoBaseLinearZoneInit : public QORAutoBaseCuttingElement {
   int GetSide() const { return _side; }
   QORAutoBaseHardZoneInit* GetHardZoneInit() const { return _hardZoneInit; }  // or null
   void SetHardZoneInit(QORAutoBaseHardZoneInit* iInit) { _hardZoneInit = iInit; }
-  void SetCuttingBody(QORPersistentBody* iBody, QORPersistentCell* iSecond = 0);  // taken over
 
-  QORAutoBaseLinkTrack* GetEndLinkTrack() const { return GetLinearZone()->GetEndLinkTrack(_side); }
-  void GetEndGeoVertices(QORAutoBaseGeoVertex*& oPlus, QORAutoBaseGeoVertex*& oMinus) const;
   long GetExtremityPolyPoints(QORAutoBasePolyPoint*& oOnMinus, QORAutoBasePolyPoint*& oOnPlus) const;
-  int CountPointsBefore(QORAutoBaseThreadContext* iContext, const QORMathPoint& iPoint, int iDirection) const;
-  int GetNbSamplesOnOppositeExtract() const;
-  int GetNbSamplesOnOwnExtract() const;
-  QORPersistentVertex* GetPersistentVertex(const QORAutoBaseGeoVertex* iVertex) const;  // as the hard zone knows it
 
  private:
   QORAutoBaseLinearZone* _zone;
   QORAutoBaseHardZoneInit* _hardZoneInit = nullptr;
   int _side;
-  QORPersistentBody* _body = nullptr;
-  QORPersistentCell* _second = nullptr;
 };
 
 class QORExport QORAutoBaseLinearZoneInitConstructor : public QORAutoBaseConstructor {
@@ -164,26 +133,13 @@ class QORExport QORAutoBaseLinearZoneConstructor : public QORAutoBaseHardZoneCon
 
  protected:
   QORAutoBaseLinearZone* GetLinearZone() const { return QORVUXCheck(_linearZone); }
-  virtual double ComputeCapLength(QORBody* iEndEdges);
-  virtual bool GivesEndsTheirGeometry() { return true; }
+  double ComputeCapLength(QORBody* iEndEdges);
 
  private:
   void BuildEnd(int iEnd, const Ribbon& iRibbon, QORAutoBaseThreadContext* iContext);
   void ReportFreeEnds(QORPersistentCellsJournal* ioJournal);
 
   QORAutoBaseLinearZone* _linearZone = nullptr;
-};
-
-/// The same for ribbons whose ends get their geometry from others.
-class QORExport QORAutoBaseLinearZoneConstructor2 : public QORAutoBaseLinearZoneConstructor {
-  QORVUXDeclareMetaClass(QORAutoBaseLinearZoneConstructor2);
-
- public:
-  using QORAutoBaseLinearZoneConstructor::QORAutoBaseLinearZoneConstructor;
-
- protected:
-  double ComputeCapLength(QORBody* iEndEdges) override;
-  bool GivesEndsTheirGeometry() override { return false; }
 };
 
 /// A blend between both side tracks.

@@ -12,9 +12,8 @@ namespace {
 using ExtractTrack = QORAutoBasePolyLineExtractTrack;
 using Points = std::vector<QORMathPoint>;
 
-/// Names the ends of tracks, as all constructors of zones can.
+/// Names bodies, as all constructors of zones can.
 struct Binder : QORAutoBaseHardZoneConstructor {
-  using QORAutoBaseHardZoneConstructor::BindTrackEndVertices;
   using QORAutoBaseHardZoneConstructor::CreatePersistentBody;
   using QORAutoBaseHardZoneConstructor::QORAutoBaseHardZoneConstructor;
   void ConstructBuildableObject(QORAutoBaseConstructionContext*, QORPersistentCellsJournal*) override {}
@@ -75,7 +74,6 @@ TEST(GhostTrack, LeavesItsNeighboursAtRightAngles) {
     const Points courses[2] = {{{-4, 0, 0}, {-2, 0, 0}, from},
                                {to, to + QORMathVector(-2, 0, 0), to + QORMathVector(-4, 0, 0)}};
     QORAutoBaseHardZone zone(&engine.oracle);
-    Binder binder(&engine.oracle);
     std::unique_ptr<Course> lines[2];
     ExtractTrack sides[2] = {ExtractTrack(&engine.oracle), ExtractTrack(&engine.oracle)};
     QORAutoBaseGhostTrack ghost(&engine.oracle);
@@ -98,16 +96,18 @@ TEST(GhostTrack, LeavesItsNeighboursAtRightAngles) {
       wire->GetAllEdges(edges);
       QORListPtrQORPersistentCell cells;
       cells.Append(edges);
-      QORRawCollint orientations, end;
+      QORRawCollint orientations;
       for (int j = 1; j <= edges.Size(); j++) orientations.Append(1);
       QORListPtrQORAutoBaseTrackPiece pieces;
       ASSERT_TRUE(QORAutoBaseTrackPiece::CreateTrackPieces(&engine.oracle, cells, orientations, {}, {}, pieces));
       auto* const geometry = new QORAutoBaseGeoTrack(&engine.oracle);
       geometry->SetTrackPieces(pieces), geometry->SetPersistentBody(wire);
       sides[i].SetGeoTrack(geometry);
-      QORListPtrQORAutoBaseTrack one;
-      one.Append(&sides[i]), end.Append(i ? -1 : 1);
-      ASSERT_TRUE(binder.BindTrackEndVertices(&engine.thread, wire, one, end, {}));
+      QORVertex *start = nullptr, *end = nullptr;
+      ASSERT_TRUE(geometry->GetExtremityVertices(&engine.thread, wire, start, end));
+      QORAutoBaseGeoVertex* const meeting = sides[i].GetGeoVertex(i ? -1 : 1);
+      meeting->SetPersistentVertex(meeting->ProvidePersistentVertex(engine.names), wire);
+      meeting->GetPersistentVertex()->SetRepresentationInContainer(&engine.thread, wire, i ? start : end, 1);
       sides[i].UseWaitConstructor({});
     }
 

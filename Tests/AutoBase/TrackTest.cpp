@@ -61,14 +61,13 @@ TEST(GeoTrack, RunsThroughItsBody) {
   EXPECT_LT(PointOf(end).DistanceTo({20, 10, 0}), 1e-6);
   EXPECT_NEAR(Measures::Length(track->CreateExtractBody(&border.thread, border.sheet)), 30, 1e-6);
 
-  QORPersistentBody* const wire = track->CreatePersistentExtractBody(&border.thread, border.sheet);
-  ASSERT_TRUE(wire);
-  track->AddOwnedBody(wire);
   QORListPtrQORCell edges;
   QORRawCollint orientations, pieces;
-  track->GetRepresentationInContainer(&border.thread, wire, edges, &orientations, &pieces);
-  ASSERT_EQ(edges.Size(), 2) << "the names went along";
+  track->GetRepresentationInContainer(&border.thread, border.sheet, edges, &orientations, &pieces);
+  ASSERT_EQ(edges.Size(), 2);
   EXPECT_EQ(pieces[2], 2);
+  QORPersistentBody* const wire = border.Named(track->CreateExtractBody(&border.thread, border.sheet));
+  track->AddOwnedBody(wire);
   EXPECT_EQ(track->Release(), 0u);
   EXPECT_FALSE(QORTopRibObject::StillExists(wire)) << "an owned body goes with its track";
 }
@@ -80,8 +79,8 @@ TEST(GeoTrack, KnowsTheFacesBesideIt) {
   EXPECT_TRUE(track->ComputeSideFaces(&border.thread, 1, border.sheet, border.sheet));
   QORPersistentCell* const face = QORPersistentFace::GetPersistentFaceFromQORFace(
       &border.names, Shapes::FaceAt(border.sheet->GetBody(), {5, 5, 0}));
-  EXPECT_TRUE(track->GetSideFaceOfPiece(1, 1) == face && track->GetSideFaceOfPiece(2, 1) == face);
-  EXPECT_FALSE(track->GetSideFaceOfPiece(1, -1));
+  EXPECT_TRUE(track->GetTrackPieces()[1]->GetSideFace(1) == face && track->GetTrackPieces()[2]->GetSideFace(1) == face);
+  EXPECT_FALSE(track->GetTrackPieces()[1]->GetSideFace(-1));
 
   QORPersistentBody* const other = border.Named(Shapes::Rectangle(&border.factory, 5, 5));
   EXPECT_FALSE(track->ComputeSideFaces(&border.thread, -1, border.sheet, other)) << "it bounds nothing there";
@@ -117,34 +116,14 @@ TEST(GeoTrack, TracksWithTheSamePiecesBecomeOne) {
   known->AddRef();
   track.SetGeoTrack(known);
   EXPECT_EQ(track.GetGeoTrack(), held);
-  EXPECT_EQ(held->GetSideFaceOfPiece(2, -1), faces[2]) << "what the other knew";
+  EXPECT_EQ(held->GetTrackPieces()[2]->GetSideFace(-1), faces[2]) << "what the other knew";
 
   border.directions[1] *= -1;
   GeoTrack* const turned = border.Create();
   EXPECT_FALSE(held->MergeIfSamePieces(*turned));
   track.SetGeoTrack(turned);
   EXPECT_EQ(track.GetGeoTrack(), turned);
-
-  turned->RemovePiecesOf(*known);
-  EXPECT_FALSE(track.HasTrackPieces());
   EXPECT_EQ(known->Release(), 0u);
-}
-
-TEST(GeoTrack, BagsHoldEachKeyOnce) {
-  Border border;
-  GeoTrack* const track = border.Create();
-  track->AddRef();
-  {
-    QORAutoBaseGeoTrackBag bag(&border.oracle), other(&border.oracle);
-    EXPECT_FALSE(bag.GetEndGeoTrack(-1));
-    bag.AddGeoTrack(track, QORAutoBaseGeoTrackBag::EndMinus);
-    bag.AppendTo(other);
-    EXPECT_EQ(other.GetEndGeoTrack(-1), track);
-    EXPECT_TRUE(QORTry([&] { bag.AddGeoTrack(track, QORAutoBaseGeoTrackBag::EndMinus); }));
-    EXPECT_EQ(track->AddRef(), 4u);
-    track->Release();
-  }
-  EXPECT_EQ(track->Release(), 0u) << "the bags have let go";
 }
 
 // ------------------------------------------------------------------ points

@@ -12,7 +12,6 @@
 #include "Topology/Objects.h"
 
 QORVUXImplementMetaClass(QORAutoBaseLinearZoneConstructor, QORAutoBaseHardZoneConstructor);
-QORVUXImplementMetaClass(QORAutoBaseLinearZoneConstructor2, QORAutoBaseLinearZoneConstructor);
 
 using Constructor = QORAutoBaseLinearZoneConstructor;
 
@@ -50,7 +49,6 @@ double Constructor::ComputeCapLength(QORBody* iEndEdges) {
   return ComputeReach(iEndEdges,
                       QORAutoBaseReaches(GetOracle(), QORVUXVersionLevel_AutoFillet_CapSurfaceV2_Rattrape) ? 3 : 2);
 }
-double QORAutoBaseLinearZoneConstructor2::ComputeCapLength(QORBody* iEndEdges) { return ComputeReach(iEndEdges, 2); }
 
 /// The track across the end gets the edges of the ribbon there, with the faces that they bound.
 void Constructor::BuildEnd(int iEnd, const Ribbon& iRibbon, QORAutoBaseThreadContext* iContext) {
@@ -125,7 +123,7 @@ void Constructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iCont
       capLengths[end < 0] = ComputeCapLength(wire);
       factory->Remove(wire);
     }
-    if (GivesEndsTheirGeometry()) BuildEnd(end, ribbon, context);
+    BuildEnd(end, ribbon, context);
   }
 
   QORPersistentShell* const shell = ribbon.body->CreatePersistentShell(context);

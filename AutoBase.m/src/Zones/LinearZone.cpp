@@ -59,17 +59,8 @@ void LinearZone::UpdateTrack(QORAutoBaseTrack* ioTrack, QORAutoBaseTrack* iPrevi
 
 QORAutoBaseTrack* LinearZone::GetSideTrack(int iSide) const { return QORVUXCheck(_sideTracks[RankOfSide(iSide)]); }
 LinkTrack* LinearZone::GetEndLinkTrack(int iEnd) const { return _endTracks[RankOfSide(iEnd)]; }
-int LinearZone::GetEndOfLinkTrack(const LinkTrack* iTrack) const {
-  if (!iTrack || (iTrack != _endTracks[0] && iTrack != _endTracks[1])) AutoFilletInternalError();
-  return iTrack == _endTracks[0] ? 1 : -1;
-}
 QORAutoBaseZone* LinearZone::GetNeighbourZone(int iEnd) const {
   return QORVUXCheck(GetEndLinkTrack(iEnd))->GetOtherZone(this);
-}
-int LinearZone::GetSideOfNeighbourZone(const QORAutoBaseZone* iZone) const {
-  for (const int end : {1, -1})
-    if (GetNeighbourZone(end) == iZone) return end;
-  AutoFilletInternalError();
 }
 bool LinearZone::IsTrackEndFree(const QORAutoBaseTrack* iTrack, int iSide) {
   RankOfSide(iSide);
@@ -77,29 +68,6 @@ bool LinearZone::IsTrackEndFree(const QORAutoBaseTrack* iTrack, int iSide) {
   if (iTrack != GetSideTrack(side)) QORVUXnull("it is no side track of this zone");
   return !QORVUXCheck(GetEndLinkTrack(side * iSide))->GetPartnerLinkTrack();
 }
-bool LinearZone::HasPolyLineExtremityAt(int iEnd) const {
-  RankOfSide(iEnd);
-  const QORAutoBasePolyLineExtractCouple* const couple = GetPolyLineExtractCouple();
-  return couple->GetExtremity(1, iEnd)->IsExtremity() || couple->GetExtremity(-1, -iEnd)->IsExtremity();
-}
-
-// ------------------------------------------------------------------ where it lies
-
-void LinearZone::AddRelimitationElement(QORPersistentSkin* iSkin) {
-  if (_relimitation.Size()) QORVUXnull("one skin relimits a ribbon");
-  _relimitation.Append(iSkin);
-}
-QORPersistentSkin* LinearZone::GetRelimitationSkin() {
-  if (_relimitation.Size()) return _relimitation[1];
-  QORPersistentSkin* skins[2] = {};
-  for (int i = 0; i < 2; i++) {
-    if (!_sideTracks[i]) return nullptr;
-    skins[i] = QORVUXCheck(_sideTracks[i]->GetAsPolyLineExtractTrack())->GetSkin();
-  }
-  if (skins[0] != skins[1]) QORVUXnull("both sides of a ribbon lie on one skin");
-  return QORVUXCheck(skins[0]);
-}
-
 // ------------------------------------------------------------------ how it is built
 
 void LinearZone::CreateConstructor() {
@@ -130,41 +98,16 @@ double LinearZone::GetSetbackFactor(int /*iSide*/) {
 
 // ------------------------------------------------------------------ its ends, for hard zones
 
-Init::~QORAutoBaseLinearZoneInit() {
-  if (_body) QORVUXCheck(_body->GetPersistentCellFactory())->RemoveBody(_body);
-}
 void Init::CreateConstructor() {
   auto* const constructor = new QORAutoBaseLinearZoneInitConstructor(GetOracle());
   constructor->SetLinearZoneInit(this);
   SetConstructor(constructor);
-}
-void Init::SetCuttingBody(QORPersistentBody* iBody, QORPersistentCell* iSecond) { _body = iBody, _second = iSecond; }
-void Init::GetEndGeoVertices(QORAutoBaseGeoVertex*& oPlus, QORAutoBaseGeoVertex*& oMinus) const {
-  LinkTrack* const end = QORVUXCheck(GetEndLinkTrack());
-  oPlus = end->GetGeoVertex(1), oMinus = end->GetGeoVertex(-1);
 }
 long Init::GetExtremityPolyPoints(QORAutoBasePolyPoint*& oOnMinus, QORAutoBasePolyPoint*& oOnPlus) const {
   const QORAutoBasePolyLineExtractCouple* const couple = GetLinearZone()->GetPolyLineExtractCouple();
   oOnMinus = QORVUXCheck(couple->GetExtremity(-1, -_side)), oOnPlus = QORVUXCheck(couple->GetExtremity(1, _side));
   return oOnMinus->HasData() && oOnPlus->HasData() ? S_OK : E_FAIL;
 }
-int Init::CountPointsBefore(QORAutoBaseThreadContext* iContext, const QORMathPoint& iPoint, int iDirection) const {
-  return GetLinearZone()
-      ->GetPolyLineExtractCouple()
-      ->GetExtract(_side * iDirection)
-      ->CountPointsBeforeAlongDirection(iContext, iPoint, iDirection);
-}
-int Init::GetNbSamplesOnOppositeExtract() const {
-  return GetLinearZone()->GetPolyLineExtractCouple()->GetExtract(-_side)->GetNumberOfSamples();
-}
-int Init::GetNbSamplesOnOwnExtract() const {
-  return GetLinearZone()->GetPolyLineExtractCouple()->GetExtract(_side)->GetNumberOfSamples();
-}
-QORPersistentVertex* Init::GetPersistentVertex(const QORAutoBaseGeoVertex* iVertex) const {
-  return _hardZoneInit ? _hardZoneInit->GetPersistentVertex(iVertex) : nullptr;
-}
-
 void QORAutoBaseLinearZoneInitConstructor::DeclareExpectations() {
   if (GetInit()->GetHardZoneInit()) SetExpecting(GetInit()->GetHardZoneInit());
-  SetExpecting(GetInit()->GetFirstCells());
 }

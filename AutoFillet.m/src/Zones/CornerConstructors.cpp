@@ -77,7 +77,7 @@ bool QORAutoFilletSphericalZoneConstructor::Prepare(FilletRequest&) {
 bool QORAutoFilletMultiConvexityCornerZoneConstructor::Prepare(FilletRequest&) {
   if (QORAUTOOPDEBUG::AreMultiCvZoneDisabled()) return false;
   auto& zone = static_cast<QORAutoFilletMultiConvexityCornerZone&>(*GetZone());
-  if (!static_cast<QORAutoFilletHardZoneInit*>(zone.GetHardZoneInit())->IsComplete()) return false;
+  if (!zone.GetHardZoneInit()->IsComplete()) return false;
   if (auto* const data = QORQWTAutoBaseCheckData::Of(GetOracle())) data->AddSuccessfullyBuiltMultiCvCorner();
   return true;
 }
@@ -326,8 +326,7 @@ void QORAutoFilletGeneralized3XInitConstructor::ConstructBuildableObject(QORAuto
 
 void QORAutoFilletMultiCvCuttingElementConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext*,
                                                                              QORPersistentCellsJournal*) {
-  const auto* const init = static_cast<QORAutoFilletHardZoneInit*>(_cut->GetZone()->GetHardZoneInit());
-  if (!init->IsComplete()) return SetFailure();
+  if (!_cut->GetZone()->GetHardZoneInit()->IsComplete()) return SetFailure();
   _cut->GetZone()->GetRequest().first.push_back(_cut->GetOddInit()->GetLinearZone());
   SetBuilt();
 }

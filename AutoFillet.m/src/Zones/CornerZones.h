@@ -91,12 +91,6 @@ class QORAutoFilletHardZoneInit : public QORAutoBaseHardZoneInit {
  public:
   using QORAutoBaseHardZoneInit::QORAutoBaseHardZoneInit;
   void CreateConstructor() override;
-  /// Neighbouring ribbons end in one point of the face that they share, all of them.
-  bool IsComplete() const { return _complete; }
-  void SetCompletionFlag(bool iOn) { _complete = iOn; }
-
- private:
-  bool _complete = false;
 };
 
 /// The ball that touches the three faces of a corner.
@@ -127,7 +121,6 @@ class QORAutoFilletMultiConvexityCornerCuttingElement : public QORAutoBaseCuttin
                                                   QORAutoFilletBitangentLinearZoneInit* iOdd)
       : QORAutoBaseCuttingElement(QORVUXCheck(iZone)->GetOracle()), _zone(iZone), _odd(iOdd) {}
   double GetBuildCostEstimation() override { return 1562.5; }
-  void GetCuttingBody(QORPersistentBody*& oBody, QORPersistentCell*& oSecond) override { oBody = 0, oSecond = 0; }
   void CreateConstructor();
   QORAutoFilletMultiConvexityCornerZone* GetZone() const { return _zone; }
   QORAutoFilletBitangentLinearZoneInit* GetOddInit() const { return _odd; }
