@@ -10,6 +10,8 @@
 #include "AutoBase/PolyLine.h"
 #include "AutoBase/PolyPoint.h"
 #include "Base/Configuration.h"
+#include "Operators/Assemble.h"
+#include "Operators/Fillet.h"
 #include "Persistence/PersistentBody.h"
 #include "QORAutoConstantFilletTool.h"
 #include "QORAutoFilletBoxSizeTool.h"
@@ -87,6 +89,44 @@ TEST(FilletLines, TellFilletsAndCorners) {
     EXPECT_EQ(fillets, one.edges);
     EXPECT_EQ(corners, one.vertices);
   }
+}
+
+// A box whose vertical edges are round but for one: its wall is a single skin that meets itself there. The edge
+// consists of two that run against each other; their fillets are one.
+TEST(FilletLines, GoOnWhereASkinMeetsItself) {
+  Engine engine;
+  const std::vector<QORMathPoint> square{{0, 0, 10}, {20, 0, 10}, {20, 20, 10}, {0, 20, 10}};
+  const std::unique_ptr<QORTopOperator> join(QORPGMCreateDynBoolean(&engine.factory, QORTopData(), 1,
+                                                                    Shapes::Bar(&engine.factory, square, {0, 0, 10}),
+                                                                    Shapes::Bar(&engine.factory, square, {0, 0, -10})));
+  join->Run();
+  QORBody* const box = join->GetResult();
+  QORListPtrQOREdge round;
+  for (QOREdge* edge : box->GetEdges()) {
+    const QORMathPoint middle = Measures::Middle(edge);
+    if (std::abs(middle.GetZ() - 10) > 9 || std::abs(std::abs(middle.GetX() - 10) - 10) > 1e-6 ||
+        std::abs(std::abs(middle.GetY() - 10) - 10) > 1e-6)
+      continue;
+    if (middle.GetX() + middle.GetY() > 1) round.Append(edge);
+  }
+  QORDynFilletRadius radius(3);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynEdgeFilletRibbon ribbon(round, radii, 1, {});
+  const std::unique_ptr<QORDynAdvancedFillet> fillet(QORCreateDynAdvancedFillet(&engine.factory, QORTopData(), box));
+  fillet->Append(&ribbon);
+  fillet->Run();
+  QORBody* const part = fillet->GetResult();
+  QORListPtrQOREdge left;
+  for (QOREdge* edge : part->GetEdges())
+    if (const QORMathPoint middle = Measures::Middle(edge); middle.GetX() + middle.GetY() < 1e-6) left.Append(edge);
+  engine.DrawLines(part, left, 1);
+  engine.operation.GenerateBuildableObjects();
+  int fillets = 0, corners = 0;
+  for (QORAutoBaseZone* zone : engine.operation.GetZones())
+    (dynamic_cast<QORAutoBaseLinearZone*>(zone) ? fillets : corners)++;
+  EXPECT_EQ(fillets, 1);
+  EXPECT_EQ(corners, 0);
 }
 
 // The top of a plate with a neck 1.5 wide: fillets of 1 leave nothing of the neck, and a piece on either side of it. A

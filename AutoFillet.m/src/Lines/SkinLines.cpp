@@ -155,13 +155,24 @@ SkinLine SkinLines::DrawLine(const std::vector<int>& iHalves, bool iIsClosed) co
   if (iIsClosed && line.contacts.size() > 1)
     std::rotate(line.contacts.begin(), line.contacts.begin() + 1, line.contacts.end());
 
-  // A skin that meets itself along an edge has the line on both its sides.
+  // A skin that meets itself along an edge has the line on both its sides. Each is a piece of its own, which goes on as
+  // long as the line runs along such edges.
   const std::unordered_set<int> own(iHalves.begin(), iHalves.end());
-  std::unordered_set<const QOREdge*> twice;
-  for (const int half : iHalves)
-    if (own.count(_halves[size_t(half)].twin)) twice.insert(_halves[size_t(half)].edge);
+  std::unordered_map<const QOREdge*, std::array<int, 2>> pieces;  // by side
+  int last = 0;
+  for (const int half : iHalves) {
+    const Half& one = _halves[size_t(half)];
+    if (!own.count(one.twin) || one.row.empty()) {
+      last = 0;
+      continue;
+    }
+    std::array<int, 2>& both = pieces[one.edge];
+    int &piece = both[size_t(one.row[0].side)], &across = both[size_t(1 - one.row[0].side)];
+    last = piece = across ? 3 - across : std::max(last, 1);
+  }
   for (FilletContact& contact : line.contacts)
-    if (twice.count(contact.edge)) contact.piece = contact.side + 1;
+    if (const auto piece = pieces.find(contact.edge); piece != pieces.end())
+      contact.piece = piece->second[size_t(contact.side)];
   return line;
 }
 
