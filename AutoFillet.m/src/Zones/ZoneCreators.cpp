@@ -102,8 +102,7 @@ void QORAutoFilletTritangentZoneCreator::OnZoneCreated(Element* iElement, QORAut
 }
 
 bool QORAutoFilletMultiConvexCornerZoneCreator::IsApplicable(Element* iElement) {
-  if (!QORVUXCheck(iElement)->GetAsJoint()) return false;
-  const Corner corner = AnalyseCornerElement(iElement);
+  const Corner corner = CollectCornerTracks(iElement);
   return corner.count == 3 && corner.allLinked && !corner.oneOrientation;
 }
 static const Cartilage* FindOdd(const QORListPtrQORAutoBaseSkeletonCartilage& iConvex,
@@ -111,13 +110,13 @@ static const Cartilage* FindOdd(const QORListPtrQORAutoBaseSkeletonCartilage& iC
   return iConcave.Size() == 1 ? iConcave[1] : iConvex[1];
 }
 QORAutoFilletHardZone* QORAutoFilletMultiConvexCornerZoneCreator::NewHardZone(Element* iElement) {
-  const Corner corner = AnalyseCornerElement(iElement);
+  const Corner corner = CollectCornerTracks(iElement);
   return new QORAutoFilletMultiConvexityCornerZone(GetOracle(),
                                                    BitangentZoneOf(FindOdd(corner.convex, corner.concave)));
 }
 void QORAutoFilletMultiConvexCornerZoneCreator::OnZoneCreated(Element* iElement, QORAutoFilletHardZone* iZone,
                                                               Objects& ioObjects) {
-  const Corner corner = AnalyseCornerElement(iElement);
+  const Corner corner = CollectCornerTracks(iElement);
   const Cartilage* const odd = FindOdd(corner.convex, corner.concave);
   auto& zone = static_cast<QORAutoFilletMultiConvexityCornerZone&>(*iZone);
   QORAutoBaseLinearZoneInit* const end = QORVUXCheck(zone.GetOddZone()->GetInit(odd->GetSide()));

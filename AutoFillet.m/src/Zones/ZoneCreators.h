@@ -43,7 +43,7 @@ class QORAutoFilletTritangentZoneCreator : public QORAutoFilletHardZoneCreator {
                      QORListPtrQORAutoBaseBuildableObject& ioObjects) override;
 };
 
-/// Three ribbons, one of them of the other kind.
+/// Three ribbons, one of them of the other kind; also where what lies over a low step or a thin wall is their corner.
 class QORAutoFilletMultiConvexCornerZoneCreator : public QORAutoFilletHardZoneCreator {
   QORVUXDeclareMetaClass(QORAutoFilletMultiConvexCornerZoneCreator);
 
