@@ -16,6 +16,7 @@
 #include "Run/ZoneJoiner.h"
 #include "Topology/BodyBuilding.h"
 #include "Topology/Objects.h"
+#include "Zones/BlendZones.h"
 
 namespace {
 
@@ -113,6 +114,9 @@ const char* FindRefusal(QORAutoBaseLinearZone& iRibbon) {
   if (iRibbon.GetStatus() == QORAutoBaseBuildableObject::Unbuildable)
     return "the lines in which it would end cannot be laid on the faces";
   if (!isBuilt(&iRibbon)) return "its surface would not be sound";
+  const auto isCornerOrBuilt = [&](QORAutoBaseZone* zone) { return !zone->IsLinear() || isBuilt(zone); };
+  if (!std::ranges::all_of(FindGroupOf(iRibbon), isCornerOrBuilt))
+    return "one that it hangs together with could not be made";
   QORListPtrQORAutoBaseZone corners;
   iRibbon.GetNeighbourZones(corners, false, false, false);
   return std::ranges::all_of(corners, isBuilt) ? "it could not be sewn into the part"

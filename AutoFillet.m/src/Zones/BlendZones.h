@@ -21,3 +21,6 @@ class QORAutoFilletFillZoneCreator : public QORAutoBaseHardZoneCreator {
   void CreateZone(QORAutoBaseSkeletonElement* iElement, QORListPtrQORAutoBaseZone& ioZones,
                   QORListPtrQORAutoBaseTrack& ioTracks, QORListPtrQORAutoBaseBuildableObject& ioObjects) override;
 };
+
+/// All zones that its links lead to, near and far, itself first: these are sewn as a whole or not at all.
+QORListPtrQORAutoBaseZone FindGroupOf(QORAutoBaseZone& iZone);
