@@ -497,6 +497,14 @@ TEST_F(UnfoldTest, ShellIsUnwrappedWithoutABody) {
   EXPECT_NEAR(flat({0, 100, 50}).DistanceTo(flat({100, 0, 50})), std::sqrt(2) * 150, 1e-3);
 }
 
+TEST_F(UnfoldTest, OutlivesTheFactoryOfItsShell) {
+  auto other = std::make_unique<QORGeoFactory>();
+  Make(Shapes::TurnedSheet(other.get(), {{100, 0, 0}, {100, 200, 0}}, {0, -1, 0}, QORPI / 2)).Run();
+  other.reset();
+  EXPECT_NEAR(Measures::Area(unfold->GetResult()), 100 * QORPI / 2 * 200, 1);
+  unfold.reset();  // drops its mesh of the shell
+}
+
 TEST_F(UnfoldTest, RunsAgainFromItsRecord) {
   const QORMathPlane plane({10, 20, 30}, {0, 1, 0}, {0, 0, 1});
   QORBody* const corner = Corner();

@@ -1,10 +1,16 @@
 // Cells that an operator leaves as they are stay the same objects, whatever OCCT writes into its copies.
 #include <gtest/gtest.h>
 
+#include <functional>
+
+#include "Operators/Domains.h"
 #include "Operators/Fillet.h"
 #include "Operators/GeneralFuse.h"
+#include "Operators/Propagation.h"
 #include "Operators/Simplify.h"
 #include "Operators/Split.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
 
@@ -47,6 +53,44 @@ TEST(Identity, EdgesBesideJoinedFacesStay) {
   EXPECT_LT(after.Size(), before.Size());
   EXPECT_TRUE(simple->Contains(Shapes::VertexAt(cut, {0, 0, -5})));
   EXPECT_TRUE(simple->Contains(Shapes::EdgeAt(cut, {1.02, 0, -4.89})));
+}
+
+// Operators that pick cells of a body, or leave it as it is, would share them with a factory that may end first.
+TEST(Identity, AResultOutlivesTheFactoryOfItsInput) {
+  using Make = std::function<QORTopOperator*(OneRun&, QORBody*, QORFace*)>;
+  auto listOf = [](auto list, auto* cell) { return list.Append(cell), list; };
+  const std::tuple<const char*, Make, double> cases[] = {
+      {"top extracted",
+       [&](OneRun& run, QORBody* box, QORFace* top) {
+         return QORCreateExtractCellsOpe(&run.factory, run.data, box, listOf(QORListPtrQORCell(), top));
+       },
+       10. * 20},
+      {"top removed",
+       [&](OneRun& run, QORBody* box, QORFace* top) {
+         return QORCreateRemoveFacesInShell(&run.factory, run.data, box, listOf(QORListPtrQORCell(), top));
+       },
+       10 * 20 + 2 * (10 + 20) * 30.},
+      {"skin grown from the top",
+       [&](OneRun& run, QORBody* box, QORFace* top) {
+         return QORCreatePropagationFace(&run.factory, run.data, box, listOf(QORListPtrQORFace(), top));
+       },
+       10. * 20},
+      {"nothing to simplify",
+       [](OneRun& run, QORBody* box, QORFace*) { return QORCreateTopSimplify(&run.factory, run.data, box); },
+       2 * (10 * 20 + 10 * 30 + 20 * 30.)},
+  };
+  for (const auto& [name, make, area] : cases) {
+    SCOPED_TRACE(name);
+    OneRun run;
+    auto other = std::make_unique<QORGeoFactory>();
+    QORBody* const box = Shapes::Box(other.get(), 10, 20, 30);
+    QORBody* const result = run.Result(make(run, box, Shapes::FaceAt(box, {5, 10, 30})->CastToFace()));
+    EXPECT_TRUE(JournalIsComplete({box}, result, &run.journal));
+    other.reset();
+    ASSERT_EQ(result->GetFactory(), &run.factory);
+    EXPECT_NEAR(Measures::Area(result), area, 1e-6);
+    for (QORFace* face : result->GetFaces()) EXPECT_EQ(face->GetFactory(), &run.factory);
+  }
 }
 
 }  // namespace

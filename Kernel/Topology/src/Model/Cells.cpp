@@ -1,6 +1,7 @@
 #include "Topology/Cells.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "Base/Error.h"
 #include "Geometry/Factory.h"
@@ -203,6 +204,9 @@ int QORCell::GetNbBoundedCells(QORBody* iBody) {
 }
 
 bool QORCellLess::operator()(const QORCell* iFirst, const QORCell* iSecond) const {
+  if (iFirst == iSecond) return false;
   auto tagOf = [](const QORCell* iCell) { return iCell ? iCell->GetPersistentTag() : 0; };
-  return tagOf(iFirst) < tagOf(iSecond);
+  const auto first = tagOf(iFirst), second = tagOf(iSecond);
+  if (first != second || !iFirst || !iSecond) return first < second;
+  return std::less<>()(iFirst->GetFactory(), iSecond->GetFactory());  // each factory counts its own
 }
