@@ -20,6 +20,7 @@
 #include "Support/OneRun.h"
 #include "Support/Parts.h"
 #include "Support/Shapes.h"
+#include "Topology/BodyBuilding.h"
 #include "Topology/JournalTools.h"
 
 namespace {
@@ -431,6 +432,38 @@ TEST(Assemble, BooleansOfABallWithItselfTurnedAboutItsPoles) {
 
 // The ring touches an edge of the box at (0, -25, 5), from where they part with the fourth power of the distance: for a
 // tenth of a millimetre both are one, and OCCT made the vertices there as wide as that.
+// Moved by less than the resolution, a copy is the same solid: its skin crosses the first one anywhere and nowhere. A
+// little farther off, a refusal is an answer, but never that nothing is common to them.
+TEST(Assemble, BooleansOfCopiesThatHardlyMoved) {
+  using Make = QORBody* (*)(QORGeoFactory*);
+  const std::tuple<const char*, Make, double> solids[] = {
+      {"box", [](QORGeoFactory* factory) { return Shapes::Box(factory, 10, 20, 30); }, 6000},
+      {"ball", [](QORGeoFactory* factory) { return Shapes::Sphere(factory, 10); }, 4000 * QORPI / 3},
+      {"torus", [](QORGeoFactory* factory) { return Shapes::Torus(factory, 10, 3); }, 180 * QORPI * QORPI},
+  };
+  for (const auto& [name, make, volume] : solids)
+    for (const double way : {1e-5, 9e-4, 2e-3})
+      for (const int type : {1, 2, 3}) {
+        if (way > QORResolution && type != 2) continue;  // which tells all there, and takes seconds
+        SCOPED_TRACE(testing::Message() << name << " moved by " << way << ", type " << type);
+        OneRun run;
+        QORBody* const one = make(&run.factory);
+        QORTransfoManager move(QORMathVector(way, 0, 0), &run.factory);
+        move.Add(one);
+        move.Run();
+        auto* const copy = static_cast<QORBody*>(move.ReadImage(one));
+        QORBody* result = nullptr;
+        const auto error =
+            QORTry([&] { result = run.Result(QORPGMCreateDynBoolean(&run.factory, run.data, type, one, copy)); });
+        if (error && way > QORResolution) continue;
+        ASSERT_FALSE(error);
+        EXPECT_NEAR(result ? Measures::Volume(result) : 0, type == 3 ? 0 : volume, way * Measures::Area(one));
+        if (way < QORResolution && result) {
+          EXPECT_TRUE(JournalIsComplete({one, copy}, result, &run.journal));
+        }
+      }
+}
+
 TEST(Assemble, BooleansOfSolidsThatTouchAnEdgeKeepNarrowVertices) {
   OneRun run;
   QORBody* const ring = Shapes::Torus(&run.factory, 25, 5);

@@ -19,6 +19,7 @@
 #include <optional>
 
 #include "Cut/CutEngine.h"
+#include "Cut/SolidCopy.h"
 #include "Ground/CutSoundness.h"
 #include "Ground/ShapeGroups.h"
 
@@ -115,15 +116,17 @@ class Matter {
 };
 
 // Whether the result ends where it should: a place on one skin belongs to its border or not, by where it lies against
-// the other body. Volumes tell nothing: an overlap that was overlooked is missing everywhere alike.
-bool EndsWhereItShould(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond,
-                       const TopoDS_Shape& iResult, double iResolution) {
+// the other body. Volumes tell nothing: an overlap that was overlooked is missing everywhere alike. Places that are no
+// farther than the margin off the other skin tell nothing either; no answer when that are all.
+std::optional<bool> EndsRight(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond,
+                              const TopoDS_Shape& iResult, double iMargin) {
   Bnd_Box one, other;
   BRepBndLib::Add(iFirst, one, false);
   BRepBndLib::Add(iSecond, other, false);
   if (one.IsOut(other)) return true;
-  Matter bodies[] = {Matter(iFirst, 10 * iResolution), Matter(iSecond, 10 * iResolution)};
-  Matter result(iResult, iResolution);
+  Matter bodies[] = {Matter(iFirst, iMargin), Matter(iSecond, iMargin)};
+  Matter result(iResult, iMargin / 10);
+  std::optional<bool> answer;
   for (const int body : {0, 1})
     for (const TopoDS_Shape& face : CellsOf(body ? iSecond : iFirst, TopAbs_FACE))
       for (const gp_Pnt& place : PlacesOn(TopoDS::Face(face), one, other)) {
@@ -131,8 +134,29 @@ bool EndsWhereItShould(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, cons
         if (state != TopAbs_IN && state != TopAbs_OUT) continue;
         const bool inside = iType == BOPAlgo_COMMON || (iType == BOPAlgo_CUT && body == 1);
         if (result.IsBorder(face, place) != ((state == TopAbs_IN) == inside)) return false;
+        answer = true;
       }
+  return answer;
+}
+
+// Solids that are nearly copies lie along each other everywhere: there only a closer look tells. Those that fill each
+// other's hollow pass it, too.
+bool EndsWhereItShould(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond,
+                       const TopoDS_Shape& iResult, double iResolution) {
+  for (const double margin : {10 * iResolution, iResolution})
+    if (const auto answer = EndsRight(iType, iFirst, iSecond, iResult, margin)) return *answer;
   return true;
+}
+
+// A copy that was moved by less than the resolution is the same solid. Their skins would cross in curves that no
+// tolerance tells from each other.
+QORShapeOutcome OfCopies(BOPAlgo_Operation iType, const TopoDS_Shape& iShape,
+                         const TopTools_DataMapOfShapeShape& iOriginals) {
+  if (iType == BOPAlgo_CUT) return {};
+  QORShapeTable table;
+  for (TopTools_DataMapOfShapeShape::Iterator it(iOriginals); it.More(); it.Next())
+    if (!it.Key().IsSame(it.Value())) table.Modified(it.Key(), it.Value());
+  return {iShape, table.GetHistory(), {}};
 }
 
 // The pieces of both skins that bound the result. Nothing when they do not close, or when it is not clear where one
@@ -141,12 +165,14 @@ std::optional<QORShapeOutcome> OfPieces(BOPAlgo_Operation iType, const TopoDS_Sh
                                         const TopoDS_Shape& iSecond, double iResolution, const Engine& engine) {
   const bool difference = iType == BOPAlgo_CUT;
   QORShapes faces;
+  bool areApart = true;
   for (const int body : {0, 1}) {
     const bool inside = iType == BOPAlgo_COMMON || (difference && body == 1);
     const std::vector<Engine::Side> sides = engine.GetSides(body, 1 - body);
     for (size_t i = 0; i < sides.size(); i++) {
       const TopoDS_Shape& piece = engine.GetPieces(body)[i].shape;
       if (sides[i] == Engine::Both) return {};
+      areApart = areApart && sides[i] == Engine::Behind;
       if (sides[i] == (inside ? Engine::Ahead : Engine::Behind))
         faces.push_back(difference && body == 1 ? piece.Reversed() : piece);
       // Where both skins lie on each other one face is enough, and none between matter on both sides, or on neither.
@@ -155,8 +181,9 @@ std::optional<QORShapeOutcome> OfPieces(BOPAlgo_Operation iType, const TopoDS_Sh
     }
   }
   const TopoDS_Shape result = Solids(faces);
-  // Where nothing meets, all hangs on the intersection having missed nothing.
-  if (engine.GetContacts(0, 1).empty() && !EndsWhereItShould(iType, iFirst, iSecond, result, iResolution)) return {};
+  // Where nothing meets, or only borders do, all hangs on the intersection having missed nothing.
+  if ((areApart || engine.GetContacts(0, 1).empty()) && !EndsWhereItShould(iType, iFirst, iSecond, result, iResolution))
+    return {};
   if (result.IsNull()) return QORShapeOutcome();
   if (!CellsOf(result, TopAbs_SHELL, TopAbs_SOLID).empty()) return {};
   if (!IsSound(result, {iFirst, iSecond})) return {};
@@ -168,6 +195,9 @@ QORShapeOutcome Combined(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, co
   Message_ProgressScope scope(iProgress, "Boolean", 3);
   // Of large solids only what lies near the other one need be looked at. OCCT looks at all, and knows skins and wires.
   const bool areSolids = IsOfSolids(iFirst) && IsOfSolids(iSecond);
+  if (areSolids)
+    if (const auto originals = FindOriginals(iSecond, iFirst, iResolution); !originals.IsEmpty())
+      return OfCopies(iType, iFirst, originals);
   if (areSolids)
     if (Engine engine({iFirst, iSecond}, Engine::SkinsOnly, iResolution); engine.Run(scope.Next()))
       if (auto outcome = OfPieces(iType, iFirst, iSecond, iResolution, engine)) return *outcome;
