@@ -14,5 +14,3 @@ inline const QORMessageKey QORAutoLowCurvature("TopOpInAutoFilletLowCurvatureGen
                                                "A face of the result curves more tightly than asked for.");
 inline const QORMessageKey QORAutoSharpEdgeLeft("TopOpInAutoFilletSharpEdgeGenerated_8151",
                                                 "An edge stays sharp: no smooth surface could be laid along it.");
-inline const QORMessageKey QORAutoZoneNotBuilt("TopOpInAutoBaseZoneNotBuilt",
-                                               "No surface could be built here: the part stays as it was.");

@@ -35,8 +35,6 @@ class QORExport QORAutoBasePolyLineExtractTrack : public QORAutoBaseTrack {
 
   // Its ends.
   QORAutoBasePolyPoint* GetExtremity(int iSide, QORAutoBasePolyPoint** oBeyond = 0) const;
-  void GetExtremityDirection(int iSide, QORMathVector& oDirection) const;
-  long GetEndPoint(int iSide, QORMathPoint& oPoint);                     // that of its vertex, when it has one
   long GetEndTangent(int iSide, QORMathVector& oTangent) const;          // unit, in the direction of travel
   QORAutoBasePolyLineExtract* GetNextExtractBeyondEnd(int iSide) const;  // or null
   bool GetEndFlag(int iSide) const;                                      // it does not wait for its neighbour there
@@ -49,7 +47,6 @@ class QORExport QORAutoBasePolyLineExtractTrack : public QORAutoBaseTrack {
   void GetPolyPointsBetween(QORAutoBaseThreadContext* iContext, QORListPtrQORAutoBasePolyPoint& oPoints,
                             const QORMathPoint* iStart, const QORMathPoint* iEnd) const;
   double GetMeanSquareStep() const;                               // -1 when no two points have data
-  double GetMinSquareDistance(const QORMathPoint& iPoint) const;  // -1 when no point has data
   void DeleteInnerPointData();
 
   void CreateBasicConstructor();

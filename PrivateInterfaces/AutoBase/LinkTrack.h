@@ -28,8 +28,6 @@ class QORExport QORAutoBaseLinkTrack : public QORAutoBaseTrack {
   // The cap, kept on the main track and built when first asked for, once.
   /// Stands on the shell, along its normal (side +1) or against it (-1), and is that long.
   void SetEndParameters(QORPersistentShell* iSupport, double iSide, double iLength);
-  void SetEndOffset(int iSide, double iLength);  // that much longer at one of its ends
-  void DisableCapSurface();
   bool HasCapSurface();  // it is wanted or there
 
  private:
@@ -39,14 +37,13 @@ class QORExport QORAutoBaseLinkTrack : public QORAutoBaseTrack {
   QORBody* SweepCap(QORVUXJournalList* ioJournal, QORBody* iEdges, QORPersistentBody* iConstructionBody);
   QORBody* CutCapBySolid(QORVUXJournalList* ioJournal, QORBody* iWall, QORBody* iEdges, QORPersistentBody* iVolume,
                          QORListPtrQORPersistentCell& oCells);
-  QORPersistentBody* ExtendCap(QORPersistentBody* iCap, int iSide, double iLength);
   QORAutoBaseLinkTrack* MainLinkTrack() { return GetMainTrack()->GetAsLinkTrack(); }
 
   QORPersistentShell* _cap = nullptr;
   QORListPtrQORPersistentCell _capCells;
   bool _capWanted = false, _capDecided = false, _capAttempted = false;
   QORPersistentShell* _capSupport = nullptr;
-  double _capSide = 0, _capLength = 0, _endOffsets[2] = {-1, -1};
+  double _capSide = 0, _capLength = 0;
   QORAutoBaseLinkTrack* _partner = nullptr;
   bool _secondary = false, _freeEnd = false;
 };

@@ -10,7 +10,7 @@
 //   Coupling       points that face each other; ExtractCouple: stretches that do; Skeleton: how these meet
 //   Zone           patches of the result: HardZone, LinearZone, ZoneCreators
 //   Track          their borders: GeoTrack, ExtractTrack, LinkTrack
-//   Ribbon         what a zone asks of the kernel; SkinExtension, SharpEdges
+//   Ribbon         what a zone asks of the kernel; SharpEdges
 //   Dressmaker     zones sewn into the body
 //
 // Utilities has questions on cells that all of them need, Levels the version levels that several of them read.

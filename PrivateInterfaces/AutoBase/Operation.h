@@ -54,7 +54,6 @@ class QORExport QORAutoBaseOperation : public QOROracleObject {
   void RemoveFatVertices();
   void Simplify(QORPersistentCellsJournal* iJournal, bool iWholeBody);  // else what was created only
   void DumpZones(QORVUXOutput& ioOut);
-  void CommitHighlight();
   /// Of what the journal calls created, to show where something went wrong; null when nothing was.
   QORBody* CreateBodyFromCreatedCells(QORPersistentCellsJournal* iJournal);
 

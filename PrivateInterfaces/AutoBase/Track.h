@@ -53,7 +53,6 @@ class QORExport QORAutoBaseTrack : public QORAutoBaseBuildableObject {
   class QORAutoBaseVertexBuilder* GetEndObject(int iSide) const;
   void SetEndObject(int iSide, class QORAutoBaseVertexBuilder* iObject);
   QORAutoBaseTrack* GetNeighbourTrack(int iSide, int* oRelativeOrientation = 0) const;
-  QORAutoBaseTrack* GetTrackBeyondLink(int iSide) const;  // that goes on across a link, or null
   int GetFirstPieceOrientation();
   QORPersistentBody* GetGeoTrackPersistentBody();  // or null
 
@@ -92,23 +91,4 @@ class QORExport QORAutoBaseVertexBuilder : public QORAutoBaseBuildableObject {
 
  private:
   std::vector<std::pair<QORAutoBaseGeoVertex*, QORPersistentVertex*>> _vertices;
-};
-
-/// A vertex that lies on a parting, with the cells and bodies made for it.
-class QORExport QORPersistentVertexOnParting : public QOROracleObject {
-  QORVUXDeclareMetaClass(QORPersistentVertexOnParting);
-
- public:
-  QORPersistentVertexOnParting(QORTopOracle* iOracle, QORPersistentVertex* iVertex,
-                               const QORListPtrQORPersistentCell& iCells, QORPersistentBody* iBody);  // taken over
-  ~QORPersistentVertexOnParting() override;
-  void Add(const QORListPtrQORPersistentCell& iCells, QORPersistentBody* iBody);
-  bool IsOnParting(const QORPersistentVertex* iVertex) const { return iVertex == _vertex; }
-  bool IsNear(QORAutoBaseThreadContext* iContext, QORPersistentBody* iContainer, const QORMathPoint& iPoint) const;
-  const QORListPtrQORPersistentCell& GetCells() const { return _cells; }
-
- private:
-  QORPersistentVertex* _vertex;
-  QORListPtrQORPersistentCell _cells;
-  std::vector<QORPersistentBody*> _bodies;
 };

@@ -32,8 +32,6 @@ class QORExport QORAutoBaseZone : public QORAutoBaseBuildableObject {
   const QORListPtrQORAutoBaseTrack& GetTracks() const { return _tracks; }
   QORAutoBaseTrack* GetNeighbourTrack(const QORAutoBaseTrack* iTrack, int iSide) const;
   QORAutoBaseLinkTrack* GetNextLinkTrack(QORAutoBaseTrack* iTrack, int iDirection) const;  // the zone must have one
-  QORAutoBaseLinkTrack* GetLinkTrackTo(const QORAutoBaseZone* iZone) const;                // or null
-  QORAutoBasePolyLineExtractTrack* GetPolyLineExtractTrackOf(const QORAutoBasePolyLineExtract* iExtract) const;
   void CreateGeoVerticesOfTracks();
 
   // Neighbours across links; those that have a cap can be left out.
@@ -61,10 +59,6 @@ class QORExport QORAutoBaseZone : public QORAutoBaseBuildableObject {
   void GetHealingCells(QORListPtrQORPersistentFace& oCells) const { oCells = _healingCells; }
   void SetHealingCells(const QORListPtrQORPersistentFace& iCells) { _healingCells = iCells; }
 
-  /// One warning at the edges and corners where zones could not be built. For operators that do not look for what is
-  /// left in their result.
-  static void WarnOfUnbuiltZones(QORTopOracle* iOracle, const QORListPtrQORAutoBaseZone& iZones);
-
   // Sewing.
   bool IsSewable() const;
   void SetIgnored(bool iOn) { _ignored = iOn; }
@@ -73,8 +67,6 @@ class QORExport QORAutoBaseZone : public QORAutoBaseBuildableObject {
   void SetInSewingBatch(bool iOn) { _inBatch = iOn; }
   void SetSewWithoutShell(bool iOn) { _sewWithoutShell = iOn; }
   bool IsSewWithoutShell() const { return _sewWithoutShell; }
-  void SetSewingFlag(bool iOn) { _sewnPieceByPiece = iOn; }  // its shells are sewn one after the other
-  bool GetSewingFlag() const { return _sewnPieceByPiece; }
   void CollectTracksToSew(QORListPtrQORAutoBaseTrack& oTracks, QORListPtrQORAutoBasePolyLineSupport& ioSupports) const;
   void GetLaidDownGeoTracks(QORListPtrQORAutoBaseGeoTrack& ioGeoTracks, QORRawCollint& ioOrientations,
                             QORListPtrQORAutoBasePolyLineSupport& ioSupports);
@@ -99,5 +91,4 @@ class QORExport QORAutoBaseZone : public QORAutoBaseBuildableObject {
   QORListPtrQORPersistentFace _sharpEdges, _healingCells;
   std::vector<std::pair<QORAutoBaseZone*, QORAutoBaseZone*>> _pairs;
   bool _visited = false, _ignored = false, _inBatch = false, _sewn = false, _sewWithoutShell = false;
-  bool _sewnPieceByPiece = false;
 };

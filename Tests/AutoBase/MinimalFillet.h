@@ -258,10 +258,6 @@ class Operation : public QORAutoBaseOperation {
     GenerateBuildableObjects();
   }
 
-  void OnZonesBuilt(const QORListPtrQORAutoBaseZone& iZones) override {
-    QORAutoBaseZone::WarnOfUnbuiltZones(GetOracle(), iZones);
-  }
-
   /// The whole fillet. Null: no zone was sewn.
   QORPersistentBody* Fillet(QORPersistentBody* iPart) {
     tool.createsZones = true;

@@ -34,12 +34,9 @@ TEST(ExtractTrack, RunsThroughItsExtracts) {
   ASSERT_EQ(points.Size(), 7) << "the point between them counts once";
   for (int i = 1; i <= 7; i++) EXPECT_EQ(points[i]->GetIndex(), i);
   EXPECT_DOUBLE_EQ(track.GetMeanSquareStep(), (3 * 1 + 3 * 4) / 6.);
-  EXPECT_DOUBLE_EQ(track.GetMinSquareDistance({5, 4, 0}), 4);
-  QORMathPoint middle, end;
+  QORMathPoint middle;
   ASSERT_TRUE(track.EstimateMiddle(middle));
   EXPECT_LT(middle.DistanceTo({2.25, 1.5, 0}), 1e-9) << "of (1.5, 0) and (3, 3)";
-  ASSERT_EQ(track.GetEndPoint(1, end), S_OK);
-  EXPECT_LT(end.DistanceTo({3, 6, 0}), 1e-9);
   QORMathVector along;
   for (const int side : {-1, 1}) {
     ASSERT_EQ(track.GetEndTangent(side, along), S_OK);

@@ -98,10 +98,7 @@ class Trial : public Engine {
   };
   struct Operation : MinimalFillet::Operation {
     using MinimalFillet::Operation::Operation;
-    void OnZonesBuilt(const QORListPtrQORAutoBaseZone& iZones) override {
-      QORAutoBaseZone::WarnOfUnbuiltZones(GetOracle(), iZones);
-      AutoFilletInternalError();
-    }
+    void OnZonesBuilt(const QORListPtrQORAutoBaseZone&) override { AutoFilletInternalError(); }
   };
 
  public:
@@ -164,7 +161,7 @@ TEST(ZoneCreators, ZonesCloseRoundThePart) {
   }
 }
 
-// A ribbon that cannot be built costs the corners at its ends, and nothing else; the user is told where.
+// A ribbon that cannot be built costs the corners at its ends, and nothing else.
 TEST(ZoneCreators, AFailureLeavesTheNeighboursStanding) {
   std::vector<int> first;
   for (const int threads : {1, 8}) {
@@ -185,22 +182,5 @@ TEST(ZoneCreators, AFailureLeavesTheNeighboursStanding) {
     EXPECT_EQ((counts[{false, Status::Unbuildable}]), 2);
     if (first.empty()) first = states;
     EXPECT_EQ(states, first);
-
-    QORExtTopOperator master(&run.factory);
-    run.oracle.SetMasterOperator(&master);
-    run.oracle.ReallySendWarnings();
-    const std::unique_ptr<QORTopOpInError> warning(master.GetWarning());
-    ASSERT_TRUE(warning);
-    QORListPtrQORVUXDiagnosis diagnoses;
-    warning->GetDiagnosisList(diagnoses);
-    ASSERT_EQ(diagnoses.Size(), 1);
-    QORListPtrQORBody places, context;
-    diagnoses[1]->GetLocation(places, context);
-    ASSERT_EQ(places.Size(), 1);
-    EXPECT_TRUE(places[1]->Contains(Shapes::EdgeAt(run.part, {0, 0, 15})));
-    QORListPtrQORCell edges;
-    places[1]->GetCells(1, edges);
-    EXPECT_EQ(edges.Size(), 1);
-    diagnoses[1]->Release();
   }
 }

@@ -69,8 +69,6 @@ TEST(Zone, ConnectedZonesComeNearestFirst) {
   EXPECT_TRUE(zones.Locate(row.zones[1].get()) <= 3 && zones.Locate(row.zones[3].get()) <= 3);
   row.zones[0]->CollectConnectedZones(zones, false);
   EXPECT_EQ(zones.Size(), 0) << "it is marked already";
-  EXPECT_EQ(row.zones[1]->GetLinkTrackTo(row.zones[2].get()), row.links[2].get());
-  EXPECT_EQ(row.zones[1]->GetLinkTrackTo(row.zones[3].get()), nullptr);
 
   // A cap closes the way.
   for (auto& zone : row.zones) zone->SetVisited(false);

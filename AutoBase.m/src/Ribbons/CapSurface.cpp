@@ -4,7 +4,6 @@
 #include "AutoBase/Debug.h"
 #include "AutoBase/Levels.h"
 #include "AutoBase/LinkTrack.h"
-#include "AutoBase/SkinExtension.h"
 #include "Geometry/Curves.h"
 #include "Geometry/Factory.h"
 #include "Operators/Split.h"
@@ -140,25 +139,6 @@ static void NameCommonEdges(QORAutoBaseThreadContext* iContext, const QORListPtr
   }
 }
 
-/// The cap beyond one of its ends, as long as the zone there needs it.
-QORPersistentBody* Link::ExtendCap(QORPersistentBody* iCap, int iSide, double iLength) {
-  QORAutoBaseThreadContext* const context = GetOracle()->GetThreadContext();
-  if (iSide < 0) CreateGeoVertices();
-  QORVertex* ends[2] = {};
-  GetGeoTrack()->GetExtremityVertices(context, iCap, ends[0], ends[1]);
-  QORVertex* const at = QORVUXCheck(ends[iSide < 0]);
-  QORListPtrQORCell edges;
-  QORListPtrQORPersistentEdge border;
-  iCap->GetBody(context)->GetCells(1, edges);
-  for (QORCell* edge : edges)
-    if (!border.Size() && at->Bounds(edge) && !QORVUXCheck(ends[iSide > 0])->Bounds(edge))
-      border.Append(QORVUXCheck(iCap->AddQOREdge(context, edge->CastToEdge())));
-  QORAutoBaseG2SkinExtrapol extension(GetOracle(), iCap, border, iLength);
-  if (QORTry([&] { extension.Run(); }) || !extension.GetResult()) return iCap;
-  iCap->GetPersistentCellFactory()->RemoveBody(iCap);
-  return extension.GetResult();
-}
-
 QORPersistentShell* Link::NewCapSurface(QORPersistentBody* ioConstructionBody, QORPersistentCellsJournal* ioJournal,
                                         bool& oFailed, QORListPtrQORPersistentCell& oCells, bool iNewerKind,
                                         QORPersistentBody* iVolume) {
@@ -188,12 +168,6 @@ QORPersistentShell* Link::NewCapSurface(QORPersistentBody* ioConstructionBody, Q
   QORPersistentBody* cap = QORVUXCheck(names->CreatePersistentBody(context, FreezeQORBody(wall)));
   cap->CreateCellsFromQORBody(context, true, false, false);
   NameCommonEdges(context, cells, ioConstructionBody, cap);
-  for (int side : {1, -1})
-    if (_endOffsets[side < 0] > 0) {
-      cap = ExtendCap(cap, side, _endOffsets[side < 0]);
-      cap->CreateCellsFromQORBody(context, true, false, false);
-      NameCommonEdges(context, cells, ioConstructionBody, cap);
-    }
   if (ioJournal) {
     QORListPtrQORPersistentFace faces;
     cap->GetAllFaces(faces);

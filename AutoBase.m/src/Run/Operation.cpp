@@ -387,8 +387,6 @@ void QORAutoBaseOperation::DumpZones(QORVUXOutput& ioOut) {
   ioOut << "\n" << line.c_str();
 }
 
-void QORAutoBaseOperation::CommitHighlight() { GetOracle()->PersistentCellFactory().CommitHighlight(); }
-
 QORBody* QORAutoBaseOperation::CreateBodyFromCreatedCells(QORPersistentCellsJournal* iJournal) {
   QORListPtrQORPersistentCell created;
   QORVUXCheck(iJournal)->GetAllCreatedCells(created);

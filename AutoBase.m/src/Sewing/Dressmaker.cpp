@@ -30,7 +30,6 @@ static constexpr short QORVUXVersionLevel_AutoDraft_R19SP1 = 5003;
 struct Dressmaker::Batch {
   QORListPtrQORPersistentShell shells, caps;  // the caps are among the shells, too
   QORRawCollint shellIndexes;
-  bool pieceByPiece = false;
   QORListPtrQORAutoBaseGeoTrack geoTracks;
   QORRawCollint orientations;
   QORListPtrQORPersistentVertex freeEnds;
@@ -86,7 +85,6 @@ bool Dressmaker::CollectBatch(QORAutoBaseSewingTrial& ioTrial, Batch& oBatch) {
     if (QORPersistentShell* const shell = zone->GetBuiltShell()) {
       oBatch.shells.Append(shell);
       oBatch.shellIndexes.Append(zone->GetShellIndex());
-      oBatch.pieceByPiece |= zone->GetSewingFlag();
     } else if (!zone->IsSewWithoutShell()) {
       continue;
     }
@@ -141,21 +139,6 @@ bool Dressmaker::JoinZones(const QORAutoBaseSewingTrial& iTrial, QORListPtrQORPe
 
 // ------------------------------------------------------------------ one batch
 
-/// All shells in one body, or each in a body of its own. The cells are those of the construction body.
-static std::vector<QORBody*> SplitShells(QORGeoFactory* iFactory, QORBody* iAll, bool iPieceByPiece) {
-  if (!iPieceByPiece) return {iAll};
-  std::vector<QORBody*> bodies;
-  QORListPtrQORDomain shells;
-  iAll->GetDomains(shells, 2, 3);
-  for (QORDomain* shell : shells) {
-    bodies.push_back(QORVUXCheck(iFactory->CreateBody()));
-    bodies.back()->AddDomain(shell);
-    bodies.back()->Complete();
-  }
-  iFactory->Remove(iAll);
-  return bodies;
-}
-
 bool Dressmaker::SewShells(const Batch& iBatch, QORListPtrQORPersistentCell& oFailureCells) {
   QORAutoBaseThreadContext* const context = GetOracle()->GetThreadContext();
   QORGeoFactory* const factory = QORVUXCheck(context->GetFactory());
@@ -164,42 +147,27 @@ bool Dressmaker::SewShells(const Batch& iBatch, QORListPtrQORPersistentCell& oFa
   QORBody* const all =
       QORVUXCheck(_construction)->CreateExtractBodyFromShells(context, iBatch.shells, iBatch.shellIndexes);
   if (!all) return false;
-  if (iBatch.pieceByPiece ? !all->GetNbDomains() : all->GetNbDomains() != 1) {
-    Trace(iBatch.pieceByPiece ? "#t : BodyToSew->GetNbDomains() == 0 !!!" : "#t : BodyToSew->GetNbDomains() != 1 !!!");
+  if (all->GetNbDomains() != 1) {
+    Trace("#t : BodyToSew->GetNbDomains() != 1 !!!");
     factory->Remove(all);
     return false;
   }
 
-  QORPersistentBody* current = _current;
-  QORListPtrQORPersistentCell sewnCells;
-  bool sewn = false;
-  for (QORBody* body : SplitShells(factory, all, iBatch.pieceByPiece)) {
-    QORListPtrQORPersistentCell cells;
-    QORListPtrQORCell parts;
-    body->GetCells(2, parts);
-    if (QORAutoBaseReaches(GetOracle(), QORVUXVersionLevel_AutoFillet_SkinJournal)) body->GetCells(1, parts);
-    QORPersistentCell::GetPersistentCells(names, parts, cells);
-    QORListPtrQORFace failureFaces;
-    QORPersistentBody* const next = TrimSew(body, iBatch, cells, current, failureFaces);
-    QORListPtrQORPersistentFace failed;
-    QORPersistentFace::GetPersistentFaces(names, failureFaces, failed);
-    for (QORPersistentFace* face : failed) oFailureCells.AppendUnique(face);
-    sewn = next != nullptr;
-    if (sewn) {
-      if (current != _reference && current != _current) names->RemoveBody(current);
-      current = next;
-      sewnCells.Append(cells);
-    }
-    factory->Remove(body, 1);
-  }
-  if (!sewn) {
-    // What earlier pieces gave goes with the batch.
-    if (current != _current) names->RemoveBody(current);
-    return false;
-  }
-  _sewnCells.Append(sewnCells);
-  if (_current != _reference && _current != current) names->RemoveBody(_current);
-  _current = current;
+  QORListPtrQORPersistentCell cells;
+  QORListPtrQORCell parts;
+  all->GetCells(2, parts);
+  if (QORAutoBaseReaches(GetOracle(), QORVUXVersionLevel_AutoFillet_SkinJournal)) all->GetCells(1, parts);
+  QORPersistentCell::GetPersistentCells(names, parts, cells);
+  QORListPtrQORFace failureFaces;
+  QORPersistentBody* const next = TrimSew(all, iBatch, cells, _current, failureFaces);
+  QORListPtrQORPersistentFace failed;
+  QORPersistentFace::GetPersistentFaces(names, failureFaces, failed);
+  for (QORPersistentFace* face : failed) oFailureCells.AppendUnique(face);
+  factory->Remove(all, 1);
+  if (!next) return false;
+  _sewnCells.Append(cells);
+  if (_current != _reference) names->RemoveBody(_current);
+  _current = next;
   return true;
 }
 

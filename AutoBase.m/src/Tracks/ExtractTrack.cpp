@@ -44,16 +44,6 @@ Point* Track::GetExtremity(int iSide, Point** oBeyond) const {
   if (oBeyond && IsClosed()) *oBeyond = nullptr;
   return point;
 }
-void Track::GetExtremityDirection(int iSide, QORMathVector& oDirection) const {
-  oDirection = GetExtremity(iSide)->GetDirection();
-}
-long Track::GetEndPoint(int iSide, QORMathPoint& oPoint) {
-  if (const QORAutoBaseGeoVertex* const vertex = GetGeoVertex(iSide))
-    if (vertex->GetMathPoint(GetOracle()->GetThreadContext(), oPoint) == S_OK) return S_OK;
-  const Point* const end = GetExtremity(iSide);
-  if (!end->HasData()) return E_FAIL;
-  return oPoint = end->GetMathPoint(), S_OK;
-}
 long Track::GetEndTangent(int iSide, QORMathVector& oTangent) const {
   const Point* const end = GetExtremity(iSide);
   const Point* const inside = end->HasData() ? end->GetNeighbour(-iSide) : nullptr;
@@ -106,14 +96,6 @@ double Track::GetMeanSquareStep() const {
     steps++;
   }
   return steps ? sum / steps : -1;
-}
-double Track::GetMinSquareDistance(const QORMathPoint& iPoint) const {
-  double least = -1;
-  for (const Extract* extract : _extracts) {
-    const double distance = extract->GetMinSquareDistance(iPoint);
-    if (distance >= 0 && (least < 0 || distance < least)) least = distance;
-  }
-  return least;
 }
 bool Track::EstimateMiddle(QORMathPoint& oPoint) {
   if (!_extracts.Size()) return false;

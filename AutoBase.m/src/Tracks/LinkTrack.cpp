@@ -66,14 +66,6 @@ void Link::SetEndParameters(QORPersistentShell* iSupport, double iSide, double i
   }
   main->_capSupport = iSupport, main->_capSide = iSide, main->_capLength = iLength;
 }
-void Link::SetEndOffset(int iSide, double iLength) {
-  if (iSide) _endOffsets[iSide < 0] = iLength;
-}
-void Link::DisableCapSurface() {
-  Link* const main = MainLinkTrack();
-  if (!main || main->_capDecided) return;
-  main->_capWanted = false, main->_capDecided = true;
-}
 bool Link::HasCapSurface() {
   const Link* const main = MainLinkTrack();
   return main && (main->_capWanted || main->_cap);

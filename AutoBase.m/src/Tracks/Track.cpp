@@ -14,7 +14,6 @@
 QORVUXImplementMetaClass(QORAutoBaseTrack, QORAutoBaseBuildableObject);
 QORVUXImplementMetaClass(QORAutoBaseFromBuiltZoneTrackConstructor, QORAutoBaseConstructor);
 QORVUXImplementMetaClass(QORAutoBaseVertexBuilder, QORAutoBaseBuildableObject);
-QORVUXImplementMetaClass(QORPersistentVertexOnParting, QOROracleObject);
 
 using Track = QORAutoBaseTrack;
 using GeoVertex = QORAutoBaseGeoVertex;
@@ -89,12 +88,6 @@ Track* Track::GetNeighbourTrack(int iSide, int* oRelativeOrientation) const {
   if (oRelativeOrientation) *oRelativeOrientation = neighbour->_orientation * _orientation;
   return neighbour;
 }
-Track* Track::GetTrackBeyondLink(int iSide) const {
-  int relative = 0;
-  QORAutoBaseLinkTrack* const link = GetNeighbourTrack(iSide, &relative)->GetAsLinkTrack();
-  QORAutoBaseLinkTrack* const partner = link ? link->GetPartnerLinkTrack() : nullptr;
-  return partner ? partner->GetNeighbourTrack(-relative * iSide) : nullptr;
-}
 
 // ------------------------------------------------------------------ its ends
 
@@ -160,24 +153,4 @@ QORPersistentVertex* QORAutoBaseVertexBuilder::GetPersistentVertex(const GeoVert
   for (const auto& [vertex, name] : _vertices)
     if (vertex == iVertex) return name;
   return nullptr;
-}
-
-QORPersistentVertexOnParting::QORPersistentVertexOnParting(QORTopOracle* iOracle, QORPersistentVertex* iVertex,
-                                                           const QORListPtrQORPersistentCell& iCells,
-                                                           QORPersistentBody* iBody)
-    : QOROracleObject(iOracle), _vertex(QORVUXCheck(iVertex)) {
-  Add(iCells, iBody);
-}
-QORPersistentVertexOnParting::~QORPersistentVertexOnParting() {
-  for (QORPersistentBody* body : _bodies) GetOracle()->GetPersistentCellFactory()->RemoveBody(body);
-}
-void QORPersistentVertexOnParting::Add(const QORListPtrQORPersistentCell& iCells, QORPersistentBody* iBody) {
-  _cells.Append(iCells);
-  if (iBody) _bodies.push_back(iBody);
-}
-bool QORPersistentVertexOnParting::IsNear(QORAutoBaseThreadContext* iContext, QORPersistentBody* iContainer,
-                                          const QORMathPoint& iPoint) const {
-  QORMathPoint point;
-  QORAutoBaseUtilities::GetVertexMathPoint(QORVUXCheck(_vertex->GetVertexRepresentation(iContext, iContainer)), point);
-  return point.DistanceTo(iPoint) <= QORVUXCheck(iContext->GetFactory())->GetResolution();
 }

@@ -48,16 +48,6 @@ LinkTrack* Zone::GetNextLinkTrack(Track* iTrack, int iDirection) const {
   }
   QORVUXnull("a zone without links");
 }
-LinkTrack* Zone::GetLinkTrackTo(const Zone* iZone) const {
-  for (Track* track : _tracks)
-    if (LinkTrack* const link = track->GetAsLinkTrack(); link && link->GetOtherZone(this) == iZone) return link;
-  return nullptr;
-}
-QORAutoBasePolyLineExtractTrack* Zone::GetPolyLineExtractTrackOf(const QORAutoBasePolyLineExtract* iExtract) const {
-  for (Track* track : _tracks)
-    if (auto* const along = track->GetAsPolyLineExtractTrack(); along && along->ContainsExtract(iExtract)) return along;
-  return nullptr;
-}
 
 void Zone::CreateGeoVerticesOfTracks() {
   for (Track* track : _tracks) track->CreateGeoVertices();
@@ -138,49 +128,6 @@ void Zone::ReportCreationInJournal(QORAutoBaseThreadContext* iContext, QORPersis
     if (parents.Size())
       ioJournal->ReportCreation(QORPersistentCell::GetUniquePersistentCellFromQORCell(names, face), parents);
   }
-}
-
-// ------------------------------------------------------------------ what was not
-
-namespace {
-
-/// The cell of the part that a zone was to replace: the edge between the faces beside a ribbon, the vertex between
-/// those round a corner. Without such a cell, the faces.
-QORListPtrQORCell FindReplacedCells(const Zone& iZone, int iDimension) {
-  QORListPtrQORCell common, faces;
-  bool first = true;
-  for (Track* track : iZone.GetTracks()) {
-    const QORAutoBasePolyLineExtractTrack* const along = track->GetAsPolyLineExtractTrack();
-    if (!along) continue;
-    QORListPtrQORAutoBasePolyPoint points;
-    along->GetPolyPoints(points);
-    QORListPtrQORCell beside, bounds;
-    for (const QORAutoBasePolyPoint* point : points)
-      if (QORFace* const face = point->HasData() && point->GetContextSet() ? point->GetCell() : nullptr)
-        if (beside.AppendUnique(face)) face->GetCells(iDimension, bounds);
-    faces.AppendUnique(beside);
-    if (!first) {
-      QORListPtrQORCell both;
-      QORListPtrQORCell::Intersection(common, bounds, both);
-      bounds = both;
-    }
-    common = bounds, first = false;
-  }
-  return common.Size() ? common : faces;
-}
-
-}  // namespace
-
-void Zone::WarnOfUnbuiltZones(QORTopOracle* iOracle, const QORListPtrQORAutoBaseZone& iZones) {
-  QORListPtrQORCell cells;
-  for (Zone* zone : iZones)
-    if (zone->GetStatus() == Failure || zone->GetStatus() == Unbuildable)
-      cells.AppendUnique(FindReplacedCells(*zone, zone->IsLinear() ? 1 : 0));
-  if (!cells.Size()) return;
-  QORVUXDiagnosis* const warning =
-      QORCreateDiagnosis(QORAutoZoneNotBuilt, iOracle->GetThreadContext()->GetFactory(), cells);
-  iOracle->SendWarning(warning);
-  warning->Release();
 }
 
 // ------------------------------------------------------------------ sewing
