@@ -325,21 +325,25 @@ Tally Draft(const std::string& path, const std::string& folder, Reasons& ioReaso
   tally.added = Measures::Volume(result) / Measures::Volume(body) - 1;
 
   QORListPtrQORFace named;
+  QORListPtrQORBody told;
   QORListPtrQORVUXDiagnosis messages;
   if (const std::unique_ptr<QORTopOpInError> warning(draft->GetWarning()); warning) warning->GetDiagnosisList(messages);
   for (QORVUXDiagnosis* message : messages) {
     QORListPtrQORBody places, context;
     message->GetLocation(places, context);
-    if (QORDraftFacesLeft == message->GetKey())
+    if (QORDraftFacesLeft == message->GetKey()) {
+      told.Append(places);
       for (QORFace* face : left)
         for (QORBody* place : places)
           if (place->Contains(face) && named.AppendUnique(face))
             ioReasons[message->GetMessageText().CastToCharPtr()] += area > 0 ? Measures::Area(face) / area : 0;
+    }
     message->Release();
   }
   tally.named = left.Size() ? AreaOf(named) / AreaOf(left) : 1;
 
-  // No drafted wall may be steeper than asked. In hollows that are open below walls lean the other way.
+  // No drafted wall may be steeper than asked unless a warning names it, as that of a round between two walls that lean
+  // to different sides. In hollows that are open below walls lean the other way.
   const double least = std::sin(std::abs(angle) * M_PI / 180) - 1e-4;
   int steep = 0;
   for (QORFace* wall : walls) {
@@ -348,7 +352,8 @@ Tally Draft(const std::string& path, const std::string& folder, Reasons& ioReaso
     QORListPtrQORFace inclined;
     for (QORGeometry* image : images)
       if (auto* const face = dynamic_cast<QORFace*>(image);
-          face && result->Contains(face) && !left.Locate(face) && !IsOfUndercut(job, face))
+          face && result->Contains(face) && !left.Locate(face) && !IsOfUndercut(job, face) &&
+          std::ranges::none_of(told, [&](QORBody* place) { return place->Contains(face); }))
         inclined.Append(face);
     for (const QORFaceSlopes& slopes : QORMeasureSlopes(result, inclined, pulling))
       steep += slopes.least < least && slopes.most > -least;

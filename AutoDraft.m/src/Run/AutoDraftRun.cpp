@@ -417,19 +417,20 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, QO
     QORListPtrQORFace others = solid.kept;
     others.Append(voids);
     steps.Remove(ImagesOf(others, journal, drafted));
+    // Rounds may keep their places while walls turn, or lean by less than these. One between a wall from below and one
+    // from above leans to both sides.
+    QORListPtrQORFace partly = faces.GetPartlyMoldable();
     if (solid.fromBelow.Size()) {
       const QORAutoDraftShell below(drafted, -iSettings.pulling, iSettings.angle);
       for (QORFace* wall : ImagesOf(solid.fromBelow, journal, drafted))
-        if (below.GetMoldability(wall) == QORMoldable) steps.RemoveValue(wall);
+        if (below.GetMoldability(wall) == QORMoldable) steps.RemoveValue(wall), partly.RemoveValue(wall);
     }
     for (const auto& [why, left] : side.left) steps.Remove(ImagesOf(left, journal, drafted));
     const QORListPtrQORFace staying = FindStaying(steps, solid.faces.GetWalls());
     if (staying.Size()) side.left[kBeside].Append(staying);
     steps.Remove(staying);
     if (steps.Size()) side.left[kSide].Append(steps);
-    // Rounds may keep their places while walls turn, or lean by less than these.
-    QORListPtrQORFace partly = faces.GetPartlyMoldable();
-    partly.Remove(ImagesOf(others, journal, drafted)), partly.Remove(ImagesOf(solid.fromBelow, journal, drafted));
+    partly.Remove(ImagesOf(others, journal, drafted));
     for (const auto& [why, left] : side.left) partly.Remove(ImagesOf(left, journal, drafted));
     for (QORFace* face : QORListPtrQORFace(partly))
       if (faces.FacesDown(face)) partly.RemoveValue(face);

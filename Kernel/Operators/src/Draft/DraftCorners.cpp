@@ -501,6 +501,7 @@ bool Model::PlaceIn(const Region& iRegion, std::vector<int>& oCorners) {
         QORPassOnMishap(failure);
         const bool lacksRoom = std::string(failure.GetMessageString()) == kNoRoom;
         Blame(f, lacksRoom ? kNoRoom : IsTurned(f) ? "it has no inclined surface" : "a round beside it would vanish");
+        if (!IsTurned(f)) spots.push_back(MiddleOf(solid.faces[f].old));
       }
     if (!blamed.empty() && !_isForced) return false;
   }
@@ -515,6 +516,7 @@ bool Model::PlaceIn(const Region& iRegion, std::vector<int>& oCorners) {
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
       BlameAll(solid.edges[e].faces, "one of its borders cannot be found");
+      spots.push_back(MiddleOf(int(e)));
     }
   if (!blamed.empty() && !_isForced) return false;
   _isMoved.assign(solid.vertices.size(), false);

@@ -332,14 +332,14 @@ class Model {
   bool IsTight(int iFace) const;
   bool CanBeMeshed(int iFace) const;
   std::vector<char> FindSound() const;
-  void AddSpots(int iFace);
-  void BlameUnsound(const std::vector<char>& iIsSound);
+  void AddSpots(int iFace, const std::vector<gp_Pnt>& iCrossings);
+  void BlameUnsound(const std::vector<char>& iIsSound, const std::vector<std::vector<gp_Pnt>>& iCrossings);
   bool IsOutside(int iSide, int iOther) const;
 
   // What is known of it before.
   std::optional<Line> LineAt(int iEdge, int iWall, const GeomAdaptor_Curve& iCurve, double iPlace) const;
   void MeasureBorder(int iEdge);
-  std::vector<char> FindCrossed() const;
+  std::vector<std::vector<gp_Pnt>> FindCrossings(const std::vector<char>& iBut) const;
   bool StepsClose();
 
   bool Blame(int iFace, const char* iWhy, int iInTheWay = -1);  // false
