@@ -33,6 +33,7 @@ class BoxRelation {
   Axes GetSecond() const { return _second; }
   void Take(const Axes& iAxes) { _axes = iAxes, _isKnown = true; }
   void Forget() { _isKnown = false; }
+  bool IsMirrored() const { return _isMirrored; }  // left is right in the other body
 
   /// Whether a face of body 1 and one of body 2 can lie at the same place, as far as is known.
   bool Allows(QORFace* iFace1, QORFace* iFace2, PlaceTest iTest = {}) const;
@@ -53,6 +54,6 @@ class BoxRelation {
   BodyPair* _bodies;
   Frame _boxes[2];
   Axes _axes{}, _second{};
-  bool _isKnown = false;
+  bool _isKnown = false, _isMirrored = false;
   double _tiltWeight = 1;
 };

@@ -8,6 +8,7 @@
 
 #include "FaceSimilarity.h"
 #include "Maths/LinePlaneFrame.h"
+#include "Operators/Compare.h"
 #include "Topology/Operator.h"
 
 class QORRecordFields;
@@ -41,7 +42,9 @@ class QORTopFacesMapInSimilarBodiesImpl : public QORExtTopOperator {
     SimilarFaceSetsMap faces;
     QORMathTransformation motion;  // body 1 → body 2
   };
+  using Report = std::unique_ptr<QORTrdReport>;
   Images FindImages();
+  Report Compare(QORBody* iBody);
   FaceMatches MatchFaces();
 
   QORBody* const _bodies[2];

@@ -56,6 +56,7 @@ void BoxRelation::Measure(const QORMathTransformation* iMotion) {
     _boxes[QORBody2] = _boxes[QORBody1];
     _boxes[QORBody2].centre = *iMotion * _boxes[QORBody1].centre;
     for (QORMathVector& axis : _boxes[QORBody2].axes) axis = *iMotion * axis;
+    _isMirrored = iMotion->GetMatrix().GetDeterminant() < 0;
     return Take(kTurns[0]);
   }
   if (!MeasureBox((*_bodies)[QORBody2], _boxes[QORBody2])) return;

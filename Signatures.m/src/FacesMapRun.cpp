@@ -1,15 +1,19 @@
 #include <algorithm>
 #include <memory>
+#include <optional>
+#include <unordered_map>
 
 #include "Base/Configuration.h"
 #include "Base/Progress.h"
 #include "Base/System.h"
 #include "Base/Trace.h"
 #include "Base/TraceSwitch.h"
+#include "Geometry/Factory.h"
 #include "MatchReview.h"
 #include "Operators/Compare.h"
 #include "QORFacesMapMessages.h"
 #include "QORTopFacesMapInSimilarBodiesImpl.h"
+#include "Topology/BodyBuilding.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
 
@@ -68,6 +72,26 @@ void SearchMatches(MapWork& ioWork, MatchSearch& ioSearch) {
   ioSearch.MatchFewestFirst();
 }
 
+const QORMathTransformation kMirror(QORMath3x3Matrix({-1, 0, 0}, {0, 1, 0}, {0, 0, 1}), {});  // its own inverse
+
+/// A body's image in a mirror, in a factory of its own.
+class Mirrored {
+ public:
+  explicit Mirrored(QORBody* iBody) : _body(iBody), _copies(kMirror, &_factory) {
+    _copies.Add(iBody);
+    _copies.Run();
+    for (QORFace* face : iBody->GetFaces()) _originals[_copies.ReadImage(face)] = face;
+  }
+  QORBody* GetBody() const { return static_cast<QORBody*>(_copies.ReadImage(_body)); }
+  QORFace* GetOriginal(const QORGeometry* iFace) const { return _originals.at(iFace); }
+
+ private:
+  QORBody* _body;
+  QORGeoFactory _factory;
+  QORTransfoManager _copies;
+  std::unordered_map<const QORGeometry*, QORFace*> _originals;
+};
+
 void TraceMatches(const FaceMatches& iMatches) {
   QORVUXOutput& trace = QORTraceOutput("FacesMap");
   if (!trace.IsOpen()) return;
@@ -124,26 +148,34 @@ FaceMatches QORTopFacesMapInSimilarBodiesImpl::MatchFaces() {
 }
 
 /// One motion may carry most of one body onto the other: it decides what symmetric parts would leave open, and for all
-/// faces in the same way. Bodies that share faces lie in place.
+/// faces in the same way. Bodies that share faces lie in place. A left and a right part lie in each other's mirror: by
+/// their looks alone, faces at opposite ends would be taken for each other.
 QORTopFacesMapInSimilarBodiesImpl::Images QORTopFacesMapInSimilarBodiesImpl::FindImages() {
+  const QORListPtrQORFace faces = _bodies[QORBody1]->GetFaces();
+  const bool shareFaces = std::ranges::any_of(faces, [&](QORFace* face) { return _bodies[QORBody2]->Contains(face); });
+  Report report = Compare(_bodies[QORBody2]);
+  std::optional<Mirrored> mirrored;
+  constexpr double kSame = 0.999;
+  if (!shareFaces && report->GetSimilarity() < kSame) {
+    mirrored.emplace(_bodies[QORBody2]);
+    Report other = Compare(mirrored->GetBody());
+    if (other->GetSimilarity() > report->GetSimilarity() + 1 - kSame)
+      report = std::move(other);
+    else
+      mirrored.reset();
+  }
   Images found;
-  QORListPtrQORBody bodies;
-  for (QORBody* body : _bodies) bodies.Append(body);
-  const std::unique_ptr<QORBodyAnalyzer> analyzer(
-      QORPGMCreateBodyAnalyzer(GetFactory(), GetTopData().GetSoftwareConfiguration(), bodies));
-  const std::unique_ptr<QORTrdReport> report(QORPGMCreateTrdReportBody());
-  if (analyzer->Compare(1, 2, 0, QORTrdOptionsDefault, report.get()) != 0) return found;
+  if (!report->GetSimilarity()) return found;
   QORListPtrVUXVoidP groups, images;
   report->GetSameGroups(groups, images);
   // A changed face weighs by its area: a plate that lost a hole is no longer like itself by that measure, though all
   // but two of its faces are where they were. So the number of faces counts as well.
-  const QORListPtrQORFace faces = _bodies[QORBody1]->GetFaces();
   const int most = std::min(faces.Size(), _bodies[QORBody2]->GetFaces().Size()) / 2;
   const char* anyLikeness = QORGetEnv("FacesMap_UseBodyAnalyzerForInitMap");
-  const bool isTrusted = report->GetSimilarity() >= 0.9 || groups.Size() > most ||
-                         (anyLikeness && std::atoi(anyLikeness)) ||
-                         std::ranges::any_of(faces, [&](QORFace* face) { return _bodies[QORBody2]->Contains(face); });
+  const bool isTrusted =
+      report->GetSimilarity() >= 0.9 || groups.Size() > most || (anyLikeness && std::atoi(anyLikeness)) || shareFaces;
   report->GetTransformation(found.motion);
+  if (mirrored) found.motion = kMirror * found.motion;
   report->GetModifiedGroups(groups, images);  // in the same place, with another border
   for (int i = 1; i <= groups.Size(); i++) {
     const std::unique_ptr<QORListPtrQORCell> group(static_cast<QORListPtrQORCell*>(groups[i]));
@@ -151,8 +183,19 @@ QORTopFacesMapInSimilarBodiesImpl::Images QORTopFacesMapInSimilarBodiesImpl::Fin
     if (!isTrusted) continue;
     QORListPtrQORFace face, partner;
     face.Append((*group)[1]->CastToFace());
-    partner.Append((*image)[1]->CastToFace());
+    partner.Append(mirrored ? mirrored->GetOriginal((*image)[1]) : (*image)[1]->CastToFace());
     found.faces.Append(face, partner, {});
   }
   return found;
+}
+
+/// How body 1 lies in another one; a likeness of 0 when it does not.
+QORTopFacesMapInSimilarBodiesImpl::Report QORTopFacesMapInSimilarBodiesImpl::Compare(QORBody* iBody) {
+  QORListPtrQORBody bodies;
+  bodies.Append(_bodies[QORBody1]), bodies.Append(iBody);
+  const std::unique_ptr<QORBodyAnalyzer> analyzer(
+      QORPGMCreateBodyAnalyzer(GetFactory(), GetTopData().GetSoftwareConfiguration(), bodies));
+  Report report(QORPGMCreateTrdReportBody());
+  if (analyzer->Compare(1, 2, 0, QORTrdOptionsDefault, report.get()) != 0) report.reset(QORPGMCreateTrdReportBody());
+  return report;
 }

@@ -158,7 +158,7 @@ QORFace* MatchSearch::ChooseByOrientation(QORFace* iFace, const QORListPtrQORFac
     const QORMathVector across =
         _work.bodies.Look(_source, neighbour).normal ^ _work.bodies.Look(_source, other).normal;
     if (across.Norm() <= iFace->GetFactory()->GetResolution()) continue;  // parallel ones have no sense of turning
-    const double turn = across * _work.bodies.Look(_source, iFace).normal;
+    const double turn = across * _work.bodies.Look(_source, iFace).normal * (_work.boxes.IsMirrored() ? -1 : 1);
     const QORMathVector acrossImages =
         _work.bodies.Look(_target, image).normal ^ _work.bodies.Look(_target, otherImage).normal;
     for (QORFace* choice : iChoices)

@@ -76,7 +76,12 @@ TEST(Compare, APrismHasOneMainDirection) {
 
 TEST(Compare, TheSameBodyElsewhere) {
   OneRun run;
-  std::vector<QORBody*> originals{Shapes::Box(&run.factory, 10, 20, 30), Shapes::LBracket(&run.factory)};
+  // A shaft of ten steps: all that it has only once lies on its axis.
+  std::vector<QORMathPoint> steps{{0, 0, 0}};
+  for (int i = 0; i < 10; i++) steps.push_back({20. - i, 0, 3. * i}), steps.push_back({20. - i, 0, 3. * (i + 1)});
+  steps.push_back({0, 0, 30});
+  std::vector<QORBody*> originals{Shapes::Box(&run.factory, 10, 20, 30), Shapes::LBracket(&run.factory),
+                                  Shapes::Turned(&run.factory, steps)};
   for (const std::string& part : Parts::List()) originals.push_back(Parts::Read(&run.factory, part));
   for (QORBody* body : originals) {
     SCOPED_TRACE(body->GetPersistentTag());

@@ -12,9 +12,11 @@
 #include "Harness/Queries.h"
 #include "Harness/Record.h"
 #include "MapChecks.h"
+#include "Operators/Assemble.h"
 #include "Operators/PolyhedralBody.h"
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
+#include "Topology/BodyBuilding.h"
 
 namespace {
 
@@ -134,6 +136,25 @@ TEST(FacesMap, FindsFacesWhenSizesChange) {
       ASSERT_EQ(partners.faces.size(), 1u);
       EXPECT_TRUE(Place(partners.faces[0]).Covers(Place(images[i]), motion)) << i;
     }
+  }
+}
+
+// Four like pins on a plate, none of which could change places with another: the right part has them the other way
+// round.
+TEST(FacesMap, ALeftPartFindsTheRightOne) {
+  OneRun run;
+  QORBody* left = Shapes::Box(&run.factory, 36, 26, 10);
+  for (const QORMathPoint& foot : {QORMathPoint(5, 5, 10), {15, 5, 10}, {5, 15, 10}, {30, 20, 10}})
+    left = run.Result(QORPGMCreateDynBoolean(&run.factory, {}, 1, left, Shapes::Cylinder(&run.factory, 2, 5, foot)));
+  QORTransfoManager mirror(
+      QORMathTransformation(QORMath3x3Matrix({-1, 0, 0}, {0, 0.6, 0.8}, {0, -0.8, 0.6}), {3, 4, 5}), &run.factory);
+  mirror.Add(left);
+  mirror.Run();
+  const FacesMap map = MapFaces(left, static_cast<QORBody*>(mirror.ReadImage(left)));
+  for (QORFace* face : left->GetFaces()) {
+    const Partners partners = PartnersOf(map, face);
+    EXPECT_EQ(partners.faces, std::vector{static_cast<QORFace*>(mirror.ReadImage(face))});
+    EXPECT_EQ(partners.type, 1);
   }
 }
 

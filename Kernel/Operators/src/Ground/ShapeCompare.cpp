@@ -242,7 +242,10 @@ class MotionSearch {
     constexpr size_t most = 8;
     std::vector<size_t> anchors;
     std::vector<std::vector<size_t>> twins;
-    for (auto face = order.begin(); face != order.end() && anchors.size() < most; ++face) {
+    // What a part turned on a lathe has only once lies on its axis: there the search goes on to a face beside it.
+    for (auto face = order.begin(); face != order.end(); ++face) {
+      if (anchors.size() >= most && (anchors.size() > most || !AreOnOneLine(anchors))) break;
+      if (anchors.size() >= most && AreOnOneLine({anchors[0], anchors[1], face->second})) continue;
       std::vector<size_t> alike = TwinsOf(face->second);
       if (alike.empty()) continue;
       anchors.push_back(face->second);
@@ -274,6 +277,14 @@ class MotionSearch {
             }
           if (hasMotion && ++judged == 12) return;
         }
+  }
+
+  bool AreOnOneLine(const std::vector<size_t>& iFaces) const {
+    gp_Ax3 frame;
+    for (size_t b = 1; b < iFaces.size(); b++)
+      for (size_t c = b + 1; c < iFaces.size(); c++)
+        if (FrameOn(At(iFaces[0]), At(iFaces[b]), At(iFaces[c]), _size, frame)) return false;
+    return true;
   }
 
   const gp_Pnt& At(size_t i) const { return _first[i].centre; }
