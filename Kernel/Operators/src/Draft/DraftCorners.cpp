@@ -501,7 +501,6 @@ bool Model::PlaceIn(const Region& iRegion, std::vector<int>& oCorners) {
         QORPassOnMishap(failure);
         const bool lacksRoom = std::string(failure.GetMessageString()) == kNoRoom;
         Blame(f, lacksRoom ? kNoRoom : IsTurned(f) ? "it has no inclined surface" : "a round beside it would vanish");
-        if (!IsTurned(f)) spots.push_back(MiddleOf(solid.faces[f].old));
       }
     if (!blamed.empty() && !_isForced) return false;
   }
