@@ -46,7 +46,8 @@ class QORUnFoldedAeroOperator {
   struct Side {
     explicit Side(const SheetState& iState, const QORTopData& iData);
     ~Side();
-    QORBody *shellBody, *filled;  // the shell without its holes: a section runs on over them
+    /// The shell, without slits that have no width, and without its holes: a section runs on over them.
+    QORBody *shellBody, *closed, *filled;
     ShellSections shell;
     QORUnFoldedAeroCompositeWire bendLine;
     std::optional<QORUnFoldedAeroCompositeWire> spine;

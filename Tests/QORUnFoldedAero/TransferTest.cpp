@@ -228,6 +228,39 @@ TEST(UnfoldedAero, LengthsRunOnOverHoles) {
   ExpectAt(Measures::Middle(transfer->GetResult()), {10, 0, 18});
 }
 
+// Both shells are torn along a line beside the bend line; the wire goes over and back across it.
+TEST(UnfoldedAero, LengthsRunOnOverSlitsWithoutWidth) {
+  OneRun run;
+  const auto torn = [&](const QORMathVector& iUp) {
+    QORBody* const shell = run.factory.CreateBody();
+    for (const auto& [from, to] : {std::pair(0, 25), {25, 80}}) {
+      const QORMathPoint corner = QORMathPoint() + iUp * from;
+      QORBody* const part = Shapes::Sheet(&run.factory, corner, {100, 0, 0}, iUp * (to - from));
+      shell->AddDomain(part->GetDomain(1));
+    }
+    shell->Complete();
+    return shell;
+  };
+  const QORMathVector along(0, 1, 0), up(0, 0, 1);
+  QORBody *const flat = torn(along), *const folded = torn(up);
+  QORBody* const line = Shapes::Polyline(&run.factory, {{0, 0, 0}, {100, 0, 0}});
+  QORBody* wire = Shapes::Polyline(&run.factory, {{10, 10, 0}, {90, 40, 0}});
+  for (const bool back : {false, true}) {
+    const std::unique_ptr<QORTopUnFoldedAeroOperator> transfer(QORCreateTopUnFoldedAeroOperator(&run.factory, {}));
+    transfer->SetSurfSupports(back ? folded : flat, back ? flat : folded);
+    transfer->SetRefCurves(line, line);
+    transfer->SetMAPVectors(back ? along : up, back ? up : along);
+    transfer->SetWhichSens(back ? 1 : 2);
+    transfer->SetBodyToTransform(wire);
+    transfer->Run();
+    wire = transfer->GetResult();
+    ASSERT_TRUE(wire);
+    EXPECT_EQ(wire->GetNbDomains(), 1);
+    EXPECT_NEAR(Measures::Length(wire), std::hypot(80, 30), 1e-4);
+    EXPECT_LT(Measures::Distance(wire, back ? QORMathPoint(90, 40, 0) : QORMathPoint(90, 0, 40)), 1e-4);
+  }
+}
+
 TEST(UnfoldedAero, SidesOfTheBendLineAreNotMixedUp) {
   // The flat shell lies on both sides of its line, the folded one only on one: what crosses the line ends there.
   OneRun run;

@@ -1,17 +1,50 @@
 #include "QORUnFoldedAeroOperator.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "Geometry/Factory.h"
 #include "Maths/LinePlaneFrame.h"
+#include "Operators/Assemble.h"
 #include "Operators/Primitives.h"
 #include "Operators/Simplify.h"
 #include "PlaceLaw.h"
 #include "QORUnFoldedAeroMessages.h"
 #include "QORUnFoldedAeroReportLaw.h"
 #include "Topology/Places.h"
+#include "Topology/ShapeUtilities.h"
 
 namespace {
+
+QORBody* ResultOf(QORTopOperator& ioOperation) {
+  const std::unique_ptr<QORError> error = QORTry([&] { ioOperation.Run(); });
+  return error ? nullptr : ioOperation.GetResult();
+}
+
+/// Whether free borders lie on each other, as on both sides of a tear.
+bool HasSlits(QORBody* iShell) {
+  QORListPtrQOREdge borders;
+  QORGMLumoShapeUtilities::GetBorderEdgeList(iShell, borders);
+  const auto isOn = [&](const QORMathPoint& point, QOREdge* edge) {
+    QORCrvParam place;
+    return edge->GetCurve() && edge->GetCurve()->GetParamOf(point, place);
+  };
+  return std::ranges::any_of(borders, [&](QOREdge* edge) {
+    QORMathPoint middle;
+    edge->GetReferencePoint(middle);
+    return std::ranges::any_of(borders, [&](QOREdge* other) { return other != edge && isOn(middle, other); });
+  });
+}
+
+/// The shell itself when it has no slits without width, or when they cannot be closed.
+QORBody* CloseSlits(QORBody* iShell, const QORTopData& iData) {
+  if (!HasSlits(iShell)) return iShell;
+  QORListPtrQORBody shell;
+  shell.Append(iShell);
+  const std::unique_ptr<QORTopOperator> joint(QORCreateTopAssemble(iShell->GetFactory(), iData, shell));
+  QORBody* const closed = ResultOf(*joint);
+  return closed ? closed : iShell;
+}
 
 /// The shell itself when it has no holes, or when they cannot be closed.
 QORBody* CloseHoles(QORBody* iShell, const QORTopData& iData) {
@@ -28,19 +61,21 @@ QORBody* CloseHoles(QORBody* iShell, const QORTopData& iData) {
   if (!holes.Size()) return iShell;
   QORRemoveEdgePlusOpe removal(iShell->GetFactory(), iData, iShell);
   removal.Append(holes);
-  const std::unique_ptr<QORError> error = QORTry([&] { removal.Run(); });
-  return error || !removal.GetResult() ? iShell : removal.GetResult();
+  QORBody* const closed = ResultOf(removal);
+  return closed ? closed : iShell;
 }
 
 }  // namespace
 
 QORUnFoldedAeroOperator::Side::~Side() {
-  if (filled != shellBody && filled->GetFactory()) filled->GetFactory()->Remove(filled, 1);
+  for (QORBody* body : {filled, closed})
+    if (body != shellBody && body->GetFactory()) body->GetFactory()->Remove(body, 1);
 }
 
 QORUnFoldedAeroOperator::Side::Side(const SheetState& iState, const QORTopData& iData)
     : shellBody(iState.shell),
-      filled(CloseHoles(iState.shell, iData)),
+      closed(CloseSlits(iState.shell, iData)),
+      filled(CloseHoles(closed, iData)),
       shell(filled, iData.GetSoftwareConfiguration()),
       bendLine(iState.bendLine) {
   if (iState.spine && iState.spine != iState.bendLine) spine.emplace(iState.spine);
