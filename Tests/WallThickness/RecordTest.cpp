@@ -25,12 +25,16 @@ class WallThicknessRecord : public testing::Test {
   ~WallThicknessRecord() override { fs::remove_all(folder); }
 
   std::string Record(const char* iName, QORTopWallThickness3D::MethodType iMethod, double iHeight) const {
-    const std::string file = folder / iName;
     QORGeoFactory factory;
+    return Record(iName, iMethod, Shapes::Box(&factory, 12, 8, iHeight), .01, 2);
+  }
+  std::string Record(const char* iName, QORTopWallThickness3D::MethodType iMethod, QORBody* iBody, double iSag,
+                     double iMaxLength) const {
+    const std::string file = folder / iName;
     const std::unique_ptr<QORTopWallThickness3D> operation(
-        QORCreateTopWallThickness3D(&factory, QORTopData(), Shapes::Box(&factory, 12, 8, iHeight)));
+        QORCreateTopWallThickness3D(iBody->GetFactory(), QORTopData(), iBody));
     if (iMethod == NormalRayMethod) operation->UseNormalRayMethod();
-    operation->SetTessellationSettings(.01, 2);
+    operation->SetTessellationSettings(iSag, iMaxLength);
     EXPECT_EQ(QORVUXReplayRecord::Run(*operation, file.c_str()), 0);
     return file;
   }
@@ -52,8 +56,11 @@ class WallThicknessRecord : public testing::Test {
 }  // namespace
 
 TEST_F(WallThicknessRecord, ComesAgainInAnySize) {
-  for (const auto method : {SphereMethod, NormalRayMethod}) {
-    const std::string file = Record("Box.case", method, 4);
+  QORGeoFactory factory;
+  // The mesh of the plate, twice as large, has the same places and counts them in another order.
+  const std::string files[] = {Record("Sphere.case", SphereMethod, 4), Record("Ray.case", NormalRayMethod, 4),
+                               Record("Plate.case", NormalRayMethod, Shapes::StuddedPlate(&factory, 2), .05, 3)};
+  for (const std::string& file : files) {
     for (int ratio : {1, 2}) {
       std::ofstream(folder / "ScaleRatio") << ratio;
       const QORVUXScenario scenario("Test", folder.c_str());

@@ -1,5 +1,6 @@
 #include "WTAResultStream.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "Base/Stream.h"
@@ -131,6 +132,31 @@ bool WTAResultStream::Compare(const WTAResultStream& iRef, QORVUXOutput& ioOut, 
   return same;
 }
 
+/// The vertices as another mesh with the same places counts them: a body that was made anew, in another size, may
+/// number them otherwise. Those without a partner stay where they are.
+static std::vector<WTAResultStreamVertex> InOrderOf(const std::vector<WTAResultStreamVertex>& iRef,
+                                                    std::vector<WTAResultStreamVertex> ioVertices, double iTolerance) {
+  std::vector<std::pair<double, size_t>> order;
+  for (size_t i = 0; i < ioVertices.size(); i++) order.emplace_back(ioVertices[i].point[0], i);
+  std::ranges::sort(order);
+  std::vector<size_t> at(ioVertices.size()), held(ioVertices.size());  // of each vertex, and of each place
+  for (size_t i = 0; i < at.size(); i++) at[i] = held[i] = i;
+  for (size_t i = 0; i < iRef.size(); i++) {
+    const QORMathPoint& place = iRef[i].point;
+    if (!(ioVertices[i].point.DistanceTo(place) > iTolerance)) continue;
+    for (auto next = std::ranges::lower_bound(order, std::pair(place[0] - iTolerance, size_t(0)));
+         next != order.end() && next->first <= place[0] + iTolerance; ++next) {
+      const size_t found = at[next->second];
+      if (found < i || ioVertices[found].point.DistanceTo(place) > iTolerance) continue;
+      std::swap(ioVertices[i], ioVertices[found]), std::swap(ioVertices[i].id, ioVertices[found].id);
+      std::swap(held[i], held[found]);
+      at[held[i]] = i, at[held[found]] = found;
+      break;
+    }
+  }
+  return ioVertices;
+}
+
 bool WTAResultStreamFace::Compare(const WTAResultStreamFace& iRef, QORVUXOutput& ioOut, double iTolerance) const {
   constexpr const char* where = "WTAResultStreamFace::Compare";
   if (!IsSame(where, "_id", id, iRef.id, ioOut) ||
@@ -140,8 +166,9 @@ bool WTAResultStreamFace::Compare(const WTAResultStreamFace& iRef, QORVUXOutput&
   same &= IsNear(where, "_thicknessMax", thicknessMax, iRef.thicknessMax, iTolerance, ioOut);
   same &= IsNear(where, "_thicknessMean", thicknessMean, iRef.thicknessMean, iTolerance, ioOut);
   same &= IsNear(where, "_thicknessStdDev", thicknessStdDev, iRef.thicknessStdDev, iTolerance, ioOut);
-  for (size_t i = 0; i < vertices.size() && same; i++) {
-    same = vertices[i].Compare(iRef.vertices[i], ioOut, iTolerance);
+  const std::vector<WTAResultStreamVertex> ordered = InOrderOf(iRef.vertices, vertices, iTolerance);
+  for (size_t i = 0; i < ordered.size() && same; i++) {
+    same = ordered[i].Compare(iRef.vertices[i], ioOut, iTolerance);
     if (!same) ioOut << where << " vertex " << i + 1 << " compare status KO\n";
   }
   return same;
