@@ -526,6 +526,36 @@ TEST(FilletLow, AStepMayGoRoundCorners) {
     }
 }
 
+// A ledge of 0.4 round a housing, with leads level with it: one ball lies on the ledge and against the housing, the
+// other one against the rim and the strip of the first, so that their centres are 0.6 apart. Beside the leads it comes
+// down.
+TEST(FilletLow, LeadsMayInterruptALedge) {
+  for (const int leads : {1, 2})
+    for (const double lean : {0., 0.2}) {
+      SCOPED_TRACE(std::to_string(leads) + " " + std::to_string(lean));
+      Factory factory;
+      const double top = 3 * lean;
+      const std::vector<QORMathPoint> along{{0.4, 0, 2},       {9.6, 0, 2},       {9.6, 0, 3},
+                                            {9.6 - top, 0, 6}, {0.4 + top, 0, 6}, {0.4, 0, 3}},
+          across{{0, 0.4, 2}, {0, 7.6, 2}, {0, 7.6, 3}, {0, 7.6 - top, 6}, {0, 0.4 + top, 6}, {0, 0.4, 3}};
+      QORBody* const upper = Combine(&factory, kCommon, Shapes::Bar(&factory, along, {0, 8, 0}),
+                                     Shapes::Bar(&factory, across, {10, 0, 0}));
+      QORBody* solid = Combine(&factory, kUnite, Shapes::Box(&factory, 10, 8, 3), upper);
+      for (int i = 0; i < leads; i++)
+        solid = Combine(&factory, kUnite, solid, Shapes::Box(&factory, 5, 1.6, 1, {9, 1 + 3. * i, 2}));
+      Rounded result;
+      Fillet(result, solid, solid->GetEdges(), 0.3);
+      EXPECT_FALSE(result.warning);
+      EXPECT_TRUE(Measures::IsValid(result.body));
+      EXPECT_GT(CountStrips(result.body, 0.3), 0);
+      EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
+      if (lean > 0) continue;
+      const double down = 0.3 * std::sqrt(0.5), low = 3.3 - std::sqrt(0.6 * 0.6 - 0.2 * 0.2);
+      EXPECT_LT(Measures::Distance(result.body, {5, 0.1 + down, 3.3 - down}), 1e-5);
+      EXPECT_LT(Measures::Distance(result.body, {5, 0.3 - down, low + down}), 1e-5);
+    }
+}
+
 // A pad that stands out by 0.2 round a corner of the block, whose own edge is to stay sharp there: its two sides are
 // L-shaped, and too low for a ball of radius 0.5. That is the reason for all edges beside them, also where a fillet of
 // the pad's other walls has met them before.

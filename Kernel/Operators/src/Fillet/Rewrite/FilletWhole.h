@@ -9,4 +9,7 @@ namespace fillets {
 /// other. Such parts become one face. False = there are none.
 bool MakeWhole(Work& ioWork);
 
+/// The same for the two parts on both sides of one smooth edge.
+bool JoinFlat(Work& ioWork, const TopoDS_Edge& iBorder);
+
 }  // namespace fillets
