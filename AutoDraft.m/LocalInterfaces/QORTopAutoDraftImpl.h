@@ -2,6 +2,9 @@
 // The run drafts the side of the part that the pulling direction points to: all of it, or what lies above the parting.
 // Each wall turns in its place; chains of walls for which that fails are drafted as zones, which may change how faces
 // meet. Both sides are joined again at the end. Why a wall stayed upright stands in the ledger, see Walls/WallLedger.h.
+#include <string>
+#include <vector>
+
 #include "DraftTool.h"
 #include "QORTopAutoDraft.h"
 
@@ -27,6 +30,9 @@ class QORTopAutoDraftImpl : public QORExtTopOperator {
   void Describe(QORRecordFields& ioFields);
   void Dump(QORVUXOutput& ioOut) override;
   int CheckOutput(QORVUXOutput& ioOut) override;
+  // Beside a recorded run.
+  bool CompareSharpEdgeCounts(QORTopCheckJournal* iRecorded, QORVUXOutput& ioOut);
+  bool CompareCheckData(QORTopCheckJournal* iRecorded, QORVUXOutput& ioOut);
 
  private:
   void CheckInputs() const;
@@ -35,6 +41,11 @@ class QORTopAutoDraftImpl : public QORExtTopOperator {
                         QORVUXProgressBar& ioProgress);
   bool ShowsBothSides() const { return settings.bothSides && settings.parting; }
   void Preview(const MoldHalves& iHalves, const QORTopData& iData, Bodies& ioBodies);
+  QORBody* CloseResult(const std::vector<QORBody*>& iPieces, const QORTopData& iData, Bodies& ioBodies);
+  void WarnConicalFacesRemain(const QORListPtrQORFace& iCorners);
+  int ReportUncreatedDrafts(const DraftedSide& iSide, QORBody* iResult, QORVUXJournalList& ioJournal);
+  void ReportUndraftedFaces(const QORListPtrQORFace& iLeft, const std::string& iWhy,
+                            const QORListPtrQORFace& iInTheWay);
   void ForgetParting(QORVUXJournalList& ioJournal, const MoldHalves& iHalves) const;
   struct FaceCounts {
     int inclined = 0, left = 0, corners = 0;

@@ -120,7 +120,7 @@ QORListPtrQORFace FindCorners(const QORListPtrQORFace& iSteps, const QORAutoDraf
     std::map<QORCell*, QORFace*, QORCellLess> walls;  // by their ends
     for (QOREdge* edge : edges) {
       QORFace* const wall = step->GetNeighbour(edge, iSolid);
-      if (!wall || !iFaces.GetDrafted().Locate(wall)) continue;
+      if (!wall || !iFaces.IsExistingDraft(wall)) continue;
       QORListPtrQORCell ends;
       edge->GetCells(0, ends);
       for (QORCell* end : ends)
@@ -165,7 +165,7 @@ void QORTopAutoDraftImpl::CheckKeepFaces(const QORListPtrQORFace& iKept, const Q
     if (!settings.body->Contains(face)) elsewhere.Append(face);
   if (elsewhere.Size()) Fail(QORDraftKeepFaceElsewhere, elsewhere);
   for (QORFace* face : iKept)
-    if (iFaces.GetMoldability(face) & (QORPartlyMoldable | QORMoldable)) leaving.Append(face);
+    if (iFaces.ComputeFaceMoldability(face) & (QORPartlyMoldable | QORMoldable)) leaving.Append(face);
   if (leaving.Size()) Fail(QORDraftKeepFaceUnsupported, leaving);
 }
 
@@ -394,7 +394,8 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, QO
     if (QORMathDebug::integerGetEnv("QORAutoDraftLedger")) {
       const QORAutoDraftShell now(drafted, iSettings.pulling, iSettings.angle);
       const auto isUpright = [&](QORFace* iFace) {
-        return now.GetLeaning().Locate(iFace) || (!now.FacesDown(iFace) && now.GetMoldability(iFace) != QORMoldable);
+        return now.GetLeaning().Locate(iFace) ||
+               (!now.FacesDown(iFace) && now.ComputeFaceMoldability(iFace) != QORMoldable);
       };
       Reasons staying;
       for (const auto& [why, left] : side.left) staying[why] = ImagesOf(left, journal, drafted);
@@ -423,7 +424,7 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, QO
     if (solid.fromBelow.Size()) {
       const QORAutoDraftShell below(drafted, -iSettings.pulling, iSettings.angle);
       for (QORFace* wall : ImagesOf(solid.fromBelow, journal, drafted))
-        if (below.GetMoldability(wall) == QORMoldable) steps.RemoveValue(wall), partly.RemoveValue(wall);
+        if (below.ComputeFaceMoldability(wall) == QORMoldable) steps.RemoveValue(wall), partly.RemoveValue(wall);
     }
     for (const auto& [why, left] : side.left) steps.Remove(ImagesOf(left, journal, drafted));
     const QORListPtrQORFace staying = FindStaying(steps, solid.faces.GetWalls());
@@ -497,6 +498,59 @@ void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, const QORTopData& i
   TellCheckData({});
 }
 
+/// Both sides of the parting as one part again.
+QORBody* QORTopAutoDraftImpl::CloseResult(const std::vector<QORBody*>& iPieces, const QORTopData& iData,
+                                          Bodies& ioBodies) {
+  QORBody* result = nullptr;
+  for (QORBody* piece : iPieces) {
+    if (result) {
+      const std::unique_ptr<QORTopOperator> unite(QORPGMCreateDynBoolean(GetFactory(), iData, 1, result, piece));
+      QORTry([&] { unite->Run(); });
+      piece = ioBodies.Keep(unite->GetResult());
+      if (!piece) Fail(QORDraftNotClosed);
+    }
+    result = piece;
+  }
+  if (iPieces.size() == 1) return result;
+  QORTopSimplify merge(GetFactory(), iData, result);
+  // Faces that end at the parting are better than no part.
+  if (!QORTry([&] { merge.Run(); }) && merge.GetResult()) result = ioBodies.Keep(merge.GetResult());
+  return result;
+}
+
+void QORTopAutoDraftImpl::WarnConicalFacesRemain(const QORListPtrQORFace& iCorners) {
+  if (iCorners.Size()) Warn(QORDraftCornersLeft, iCorners);
+  if (GetWarningMode() != QORVUXWarningOff) return;
+  for (int i = 1; i <= iCorners.Size(); i++)
+    QORVUXOutput::GetOut() << "Tricky Face #" << i << " " << iCorners[i]->GetPersistentTag() << "\n";
+}
+
+void QORTopAutoDraftImpl::ReportUndraftedFaces(const QORListPtrQORFace& iLeft, const std::string& iWhy,
+                                               const QORListPtrQORFace& iInTheWay) {
+  QORVUXDiagnosis* const message = TellOf(iLeft, iWhy, iInTheWay, GetFactory());
+  AppendWarning(message);
+  message->Release();
+}
+
+/// Gives back how many faces still need a draft.
+int QORTopAutoDraftImpl::ReportUncreatedDrafts(const DraftedSide& iSide, QORBody* iResult,
+                                               QORVUXJournalList& ioJournal) {
+  int count = 0;
+  Obstacles obstacles(iResult, settings);
+  for (const auto& [why, left] : iSide.left) {
+    QORListPtrQORFace images = ImagesOf(left, ioJournal, iResult);
+    if (why != kUndercut) images.Remove(obstacles.GetDrafted());  // a side cut from a round may have joined its wall
+    if (!images.Size()) continue;
+    const auto known = iSide.inTheWay.find(why);
+    QORListPtrQORFace inTheWay;
+    if (known != iSide.inTheWay.end()) inTheWay = ImagesOf(known->second, ioJournal, iResult);
+    if (!inTheWay.Size()) inTheWay = obstacles.Find(images, why == kUndercut);
+    ReportUndraftedFaces(images, why, inTheWay);
+    count += images.Size();
+  }
+  return count;
+}
+
 int QORTopAutoDraftImpl::RunOperator() {
   const QORAutoBaseDebuggedRun switches;
   RemoveAllWarning();  // of a run before
@@ -516,7 +570,7 @@ int QORTopAutoDraftImpl::RunOperator() {
   simplify.Run();
   QORBody* const solid = bodies.Keep(simplify.GetResult());
   MoldHalves halves{solid, nullptr, {}};
-  if (settings.parting) halves = QORAutoDraftWorkBodyCreator(settings).CreateWorkBodies(solid, data);
+  if (settings.parting) halves = QORAutoDraftWorkBodyCreator(settings).BuildWorkBodiesWithPartingBody(solid, data);
   bodies.Keep(halves.upper), bodies.Keep(halves.lower);
   for (QORBody* body : halves.made) bodies.Keep(body);
   if (!halves.upper || (ShowsBothSides() && !halves.lower)) Fail(QORDraftPartingBeside, settings.parting->GetFaces());
@@ -527,45 +581,17 @@ int QORTopAutoDraftImpl::RunOperator() {
   DraftedSide drafted = DraftSide(settings, halves.upper, data, bodies, progress);
   if (!drafted.needsDraft) Fail(QORDraftNothingToDo);
   if (!drafted.isDrafted) FailWithReasons(drafted.left, drafted.inTheWay, settings);
-  QORBody* result = nullptr;
   std::vector<QORBody*> pieces = PutTogether(drafted.solids, journal, bodies);
   if (halves.lower) pieces.push_back(halves.lower);
-  for (QORBody* piece : pieces) {
-    if (result) {
-      const std::unique_ptr<QORTopOperator> unite(QORPGMCreateDynBoolean(factory, data, 1, result, piece));
-      QORTry([&] { unite->Run(); });
-      piece = bodies.Keep(unite->GetResult());
-      if (!piece) Fail(QORDraftNotClosed);
-    }
-    result = piece;
-  }
-  if (pieces.size() > 1) {
-    QORTopSimplify merge(factory, data, result);
-    // Faces that end at the parting are better than no part.
-    if (!QORTry([&] { merge.Run(); }) && merge.GetResult()) result = bodies.Keep(merge.GetResult());
-  }
+  QORBody* const result = CloseResult(pieces, data, bodies);
 
   QORListPtrQORFace undercuts = FindUndercuts(result, halves, QORMathDirection(settings.pulling), settings.angle);
   for (const auto& [why, left] : drafted.left) undercuts.Remove(ImagesOf(left, journal, result));
   if (undercuts.Size()) drafted.left[kUndercut] = undercuts;
   const QORListPtrQORFace corners = ImagesOf(drafted.corners, journal, result);
-  if (corners.Size()) Warn(QORDraftCornersLeft, corners);
-  if (GetWarningMode() == QORVUXWarningOff)
-    for (int i = 1; i <= corners.Size(); i++)
-      QORVUXOutput::GetOut() << "Tricky Face #" << i << " " << corners[i]->GetPersistentTag() << "\n";
-  FaceCounts counts{drafted.inclined.Size() + drafted.fromBelow.Size(), 0, corners.Size()};
-  Obstacles obstacles(result, settings);
-  for (const auto& [why, left] : drafted.left) {
-    QORListPtrQORFace images = ImagesOf(left, journal, result);
-    if (why != kUndercut) images.Remove(obstacles.GetDrafted());  // a side cut from a round may have joined its wall
-    if (!images.Size()) continue;
-    QORListPtrQORFace inTheWay = ImagesOf(drafted.inTheWay[why], journal, result);
-    if (!inTheWay.Size()) inTheWay = obstacles.Find(images, why == kUndercut);
-    QORVUXDiagnosis* const message = TellOf(images, why, inTheWay, factory);
-    AppendWarning(message);
-    message->Release();
-    counts.left += images.Size();
-  }
+  WarnConicalFacesRemain(corners);
+  const FaceCounts counts{drafted.inclined.Size() + drafted.fromBelow.Size(),
+                          ReportUncreatedDrafts(drafted, result, journal), corners.Size()};
   journal.Tass();
   if (settings.parting) ForgetParting(journal, halves);
   if (GetJournal()) {

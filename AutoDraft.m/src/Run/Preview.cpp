@@ -67,7 +67,7 @@ void SketchHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::vecto
     QORListPtrQORFace round, staying = plan.staying;
     staying.Append(way.left);
     for (QORFace* face : FindRoundBodies(iHalf.faces, iHalf.solid, plan.staying, true))
-      if (iHalf.faces.GetMoldability(face) == QORPartlyMoldable && !IsBeside(iHalf.solid, face, staying))
+      if (iHalf.faces.ComputeFaceMoldability(face) == QORPartlyMoldable && !IsBeside(iHalf.solid, face, staying))
         round.Append(face);
     const double walls = AreaOf(iHalf.faces.GetWalls()) + AreaOf(plan.leaning);
     Hang(iTool, iHalf.solid, FindWorthHanging(round, iHalf.solid, iTool.pulling, walls), kMostShare, ioLines);

@@ -126,12 +126,19 @@ void QORTopAutoDraftImpl::Describe(QORRecordFields& ioFields) {
   for (const QORFace* face : settings.keepFaces) QORVUXDebug::PutColor(face, 9, 7, 15);
 }
 
+bool QORTopAutoDraftImpl::CompareSharpEdgeCounts(QORTopCheckJournal* iRecorded, QORVUXOutput& ioOut) {
+  return QORHaveAsManySharpEdges(GetResult(), QORTopOperator::GetOutputBody(QORVUXCheck(iRecorded)), ioOut);
+}
+
+bool QORTopAutoDraftImpl::CompareCheckData(QORTopCheckJournal* iRecorded, QORVUXOutput& ioOut) {
+  return QORHaveSameCheckData(GetResult(), QORTopOperator::GetOutputBody(QORVUXCheck(iRecorded)), ioOut);
+}
+
 unsigned char QORTopAutoDraft::ValidateTopOutput(QORTopCheckJournal* iRecorded, QORVUXOutput& ioOut) {
-  QORBody* const recorded = GetOutputBody(QORVUXCheck(iRecorded));
-  const bool sameCounts = QORHaveAsManySharpEdges(GetResult(), recorded, ioOut);
+  const bool sameCounts = GetAutoDraftImpl().CompareSharpEdgeCounts(iRecorded, ioOut);
   // Of previews, whose body is empty, older records hold no history.
   const bool sameCells = GetAutoDraftImpl().settings.previewOnly || QORTopOperator::ValidateTopOutput(iRecorded, ioOut);
-  const bool sameWork = QORHaveSameCheckData(GetResult(), recorded, ioOut);
+  const bool sameWork = GetAutoDraftImpl().CompareCheckData(iRecorded, ioOut);
   return (QORComparesSharpEdges() ? sameCounts : sameCells) && sameWork;
 }
 

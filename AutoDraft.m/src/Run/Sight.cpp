@@ -15,7 +15,7 @@
 namespace {
 
 /// A run looks at the same solid for several questions in a row.
-std::shared_ptr<const QORAutoDraftPolyhedronInRegularGrid> MeshOf(QORBody* iSolid) {
+std::shared_ptr<const QORAutoDraftPolyhedronInRegularGrid> BuildWorkingPolyhedron(QORBody* iSolid) {
   struct Last {
     QORBody* solid = nullptr;
     unsigned long tag = 0;  // a later body may get the place of one that has gone
@@ -32,7 +32,7 @@ std::shared_ptr<const QORAutoDraftPolyhedronInRegularGrid> MeshOf(QORBody* iSoli
 Sight::Sight(QORBody* iSolid, const QORMathDirection& iPulling)
     : _body(iSolid),
       _pulling(iPulling),
-      _solid(MeshOf(iSolid)),
+      _solid(BuildWorkingPolyhedron(iSolid)),
       _mold(std::make_unique<QORAutoDraftBothSidesCollidablePolyhedron>(_solid)) {}
 
 std::vector<Sight::Sample> Sight::SamplesOf(QORFace* iFace) const {

@@ -133,8 +133,8 @@ QORAutoDraftContext::QORAutoDraftContext(const QORAutoDraftContext& iStart)
   iStart._journal.Duplicate(&_journal);
 }
 
-void QORAutoDraftContext::Turn(const QORListPtrQORFace& iWalls, const QORListPtrQORFace& iResting,
-                               bool iLeavesColumns) {
+void QORAutoDraftContext::RunAdvancedDraft(const QORListPtrQORFace& iWalls, const QORListPtrQORFace& iResting,
+                                           bool iLeavesColumns) {
   _left.clear();
   const QORListPtrQORFace fromBelow = GetNow(_plan.fromBelow);
   if (!iWalls.Size() && !fromBelow.Size()) return;
@@ -185,7 +185,7 @@ std::vector<QORDraftRefusal> QORAutoDraftContext::Hang(QORListPtrQORFace iWalls,
   journal.Duplicate(&_journal);
   const QORAutoDraftShell faces(_now, _pulling, _settings.angle);
   for (QORFace* face : GetNow(iWalls))
-    if (faces.GetMoldability(face) != QORMoldable) _left[kSteep].AppendUnique(face);
+    if (faces.ComputeFaceMoldability(face) != QORMoldable) _left[kSteep].AppendUnique(face);
   return left;
 }
 
@@ -197,7 +197,7 @@ void QORAutoDraftContext::DraftAsZones(const QORListPtrQORFace& iWalls, double i
 void QORAutoDraftContext::DraftWalls(const QORListPtrQORFace& iUneven) {
   QORListPtrQORFace turning = _plan.turning, resting = _plan.staying;
   turning.Remove(iUneven), resting.Append(iUneven);
-  Turn(turning, resting);
+  RunAdvancedDraft(turning, resting);
   if (!iUneven.Size()) return;
   const QORListPtrQORFace before = GetLeft();
   // All that can be gained is less matter, and that not on every part.
@@ -208,7 +208,7 @@ void QORAutoDraftContext::DraftWalls(const QORListPtrQORFace& iUneven) {
   }
   QORListPtrQORFace again = GetLeft();
   again.Append(GetNow(before));
-  Turn(again, GetNow(_plan.staying), false);
+  RunAdvancedDraft(again, GetNow(_plan.staying), false);
 }
 
 void QORAutoDraftContext::HangLeft(const QORListPtrQORFace& iWalls) {

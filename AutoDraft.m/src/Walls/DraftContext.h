@@ -103,9 +103,9 @@ class QORAutoDraftContext {
   /// What became of faces of the solid.
   QORListPtrQORFace GetNow(const QORListPtrQORFace& iFaces) const { return ImagesOf(iFaces, _journal, _now); }
 
-  /// Each in its place. What had to stay, and why, takes the place of all that was left before. Both lists are of the
-  /// body as it is.
-  void Turn(const QORListPtrQORFace& iWalls, const QORListPtrQORFace& iResting, bool iLeavesColumns = true);
+  /// Turns each in its place. What had to stay, and why, takes the place of all that was left before. Both lists are of
+  /// the body as it is.
+  void RunAdvancedDraft(const QORListPtrQORFace& iWalls, const QORListPtrQORFace& iResting, bool iLeavesColumns = true);
   /// New faces hang from their borders: rounds may vanish under them, and ribs run into each other. The share is that
   /// of the walls in all work on the part: little time goes into small remains. Tells what stays. Where no wall is
   /// inclined in whole, patches of some are better than nothing, unless the walls are still to turn: they would be in

@@ -48,19 +48,23 @@ QORAutoDraftShell::QORAutoDraftShell(QORBody* iSolid, const QORMathDirection& iP
     shell->GetCells(2, cells);
     for (QORCell* cell : cells) (shell->GetLocation() == -1 ? _voids : faces).Append(cell->CastToFace());
   }
-  const std::vector<QORFaceSlopes> slopes = QORMeasureSlopes(iSolid, faces, iPulling);
-  for (int i = 1; i <= faces.Size(); i++) {
-    const QORFaceSlopes& slope = _slopes[faces[i]] = slopes[i - 1];
-    if (slope.HasDraft(_sine)) _drafted.Append(faces[i]);
+  ComputeMoldabilities(faces);
+}
+
+void QORAutoDraftShell::ComputeMoldabilities(const QORListPtrQORFace& iFaces) {
+  const std::vector<QORFaceSlopes> slopes = QORMeasureSlopes(_solid, iFaces, _pulling);
+  for (int i = 1; i <= iFaces.Size(); i++) {
+    const QORFaceSlopes& slope = _slopes[iFaces[i]] = slopes[i - 1];
+    if (slope.HasDraft(_sine)) _drafted.Append(iFaces[i]);
     if (!slope.IsSteep(_sine)) continue;
     if (slope.IsWall(_sine))
-      _walls.Append(faces[i]);
+      _walls.Append(iFaces[i]);
     else if (slope.least > kCeiling)
-      _leaning.Append(faces[i]);
+      _leaning.Append(iFaces[i]);
   }
 }
 
-QORAutoDraftMoldability QORAutoDraftShell::GetMoldability(QORFace* iFace) const {
+QORAutoDraftMoldability QORAutoDraftShell::ComputeFaceMoldability(QORFace* iFace) const {
   const auto found = _slopes.find(iFace);
   if (found == _slopes.end()) return QORMoldabilityUndefined;
   if (found->second.IsInclined(_sine)) return QORMoldable;
@@ -75,7 +79,7 @@ bool QORAutoDraftShell::FacesDown(QORFace* iFace) const {
 QORListPtrQORFace QORAutoDraftShell::GetPartlyMoldable() const {
   QORListPtrQORFace faces;
   for (const auto& [face, slope] : _slopes)
-    if (GetMoldability(face) == QORPartlyMoldable) faces.Append(face);
+    if (ComputeFaceMoldability(face) == QORPartlyMoldable) faces.Append(face);
   return faces;
 }
 
@@ -118,7 +122,7 @@ QORListPtrQORFace QORAutoDraftShell::FindHanging() const {
   QORListPtrQORFace hanging;
   for (QORFace* wall : standing) {
     const Ends& end = ends[walls.Of(wall)];
-    if (!end.below.empty() || end.above.empty() || GetMoldability(wall) == QORMoldable) continue;
+    if (!end.below.empty() || end.above.empty() || ComputeFaceMoldability(wall) == QORMoldable) continue;
     if (std::all_of(end.above.begin(), end.above.end(), [&](QORFace* ground) { return stoodOn.count(ground) > 0; }))
       hanging.Append(wall);
   }

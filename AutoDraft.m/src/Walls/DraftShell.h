@@ -13,7 +13,8 @@ class QORAutoDraftShell {
  public:
   QORAutoDraftShell(QORBody* iSolid, const QORMathDirection& iPulling, double iDegrees);
 
-  QORAutoDraftMoldability GetMoldability(QORFace* iFace) const;
+  QORAutoDraftMoldability ComputeFaceMoldability(QORFace* iFace) const;
+  bool IsExistingDraft(QORFace* iFace) const { return _drafted.Locate(iFace) > 0; }  // by this very angle
   /// Nowhere inclined enough, and not overhanging by more than that.
   bool IsWall(QORFace* iFace) const { return _walls.Locate(iFace) > 0; }
   bool FacesDown(QORFace* iFace) const;
@@ -26,14 +27,16 @@ class QORAutoDraftShell {
   /// Walls that hang over by more than the angle, as those of a dovetail. They face down, but are no ceilings: they are
   /// nearer to upright than to level.
   const QORListPtrQORFace& GetLeaning() const { return _leaning; }
-  const QORListPtrQORFace& GetDrafted() const { return _drafted; }  // by this very angle
-  const QORListPtrQORFace& GetVoids() const { return _voids; }      // walls of voids, which no mold reaches
+  const QORListPtrQORFace& GetDrafted() const { return _drafted; }
+  const QORListPtrQORFace& GetVoids() const { return _voids; }  // walls of voids, which no mold reaches
 
   /// Without a parting the mold ends where the part does, unless something stands on it. Then that ground is taken for
   /// the parting: walls that hang from it and land on nothing belong to the other half, with the faces below them.
   QORListPtrQORFace FindHanging() const;
 
  private:
+  void ComputeMoldabilities(const QORListPtrQORFace& iFaces);
+
   QORBody* _solid;
   QORMathDirection _pulling;
   double _sine;

@@ -2,17 +2,31 @@
 
 #include <memory>
 
+#include "Geometry/Curves.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Operators/Primitives.h"
 #include "Operators/Projection.h"
 #include "Topology/Objects.h"
+#include "Topology/Queries.h"
 
 bool QORAutoDraftUtilities::FindInnerPoint(QORFace* iFace, QORMathPoint& oPoint) {
   QORSurParam inside;
   if (iFace->GetInnerParam(inside) < 0) return false;
   iFace->GetSurface()->EvalPoint(inside, oPoint);
   return true;
+}
+
+QORMathVector QORAutoDraftUtilities::ComputeOrientedFaceNormal(QORFace* iFace, QOREdge* iEdge,
+                                                               const QORCrvParam& iPlace, QORShell* iShell) {
+  QORPCurve* const border = iEdge->GetPCurve(iFace);
+  QORCrvParam along;
+  QORSurParam place;
+  QORMathVector inward;
+  if (!border || iEdge->ConvertParam(iPlace, border, along) < 0 || !border->EvalUV(along, place) ||
+      QORTopTools::EvalNormalOnShell(iFace, inward, &place, iShell) < 0)
+    return {};
+  return -inward;
 }
 
 std::vector<double> QORAutoDraftUtilities::HeightsOver(QORBody* iBody, const QORMathPoint& iPoint,

@@ -66,31 +66,6 @@ bool LiesInPlane(QORBody* iParting) {
   return true;
 }
 
-/// The surface with all normals upwards.
-QORBody* Orient(QORBody* iParting, const QORMathDirection& iPulling) {
-  const QORListPtrQORFace faces = iParting->GetFaces();
-  QORRawCollint orientations;
-  QORListPtrQORFace wrong;
-  for (QORFace* face : faces) {
-    constexpr double kUpright = 1e-3;
-    double least = 1, most = -1;
-    QORSurLimits limits;
-    QORTopTools::Get2DExactBoundingBox(face, limits);
-    for (int i = 0; i <= 4; i++)
-      for (int j = 0; j <= 4; j++) {
-        QORMathVector normal;
-        const QORSurParam place(std::lerp(limits.GetLow().GetU(), limits.GetHigh().GetU(), i / 4.),
-                                std::lerp(limits.GetLow().GetV(), limits.GetHigh().GetV(), j / 4.));
-        if (face->EvalNormal(place, normal) < 0) continue;
-        least = std::min(least, normal * iPulling), most = std::max(most, normal * iPulling);
-      }
-    if (least < kUpright && most > -kUpright) wrong.Append(face);
-    orientations.Append(least > 0 ? 1 : -1);
-  }
-  if (wrong.Size()) QORFail(QORDraftPartingNotOriented, iParting->GetFactory(), wrong);
-  return FreezeQORBody(CreateBodyMonoShellMultiFace(faces, orientations, iParting->GetFactory()));
-}
-
 /// A loop of edges in four wires, from one of its sharpest corners to the next; none when it has fewer edges.
 QORListPtrQORBody FourSidesOf(const QORListPtrQOREdge& iLoop, QORGeoFactory* iFactory) {
   const auto endsOf = [](QOREdge* iEdge) {
@@ -237,20 +212,6 @@ int SideOf(QORBody* iSolid, QORBody* iParting, const QORMathDirection& iPulling,
   return int(isAbove) - int(isBelow);
 }
 
-/// False when the surface does not divide the part.
-bool Divide(MoldHalves& ioHalves, QORBody* iSolid, QORBody* iParting, const QORTopData& iData) {
-  for (const bool below : {false, true}) {
-    QORSplitBySkin split(iSolid->GetFactory(), iData, iSolid, iParting);
-    split.SetKeepBehind(below);
-    QORTry([&] { split.Run(); });
-    (below ? ioHalves.lower : ioHalves.upper) = split.GetResult();
-    if (!split.GetResult()) break;
-  }
-  if (ioHalves.upper && ioHalves.lower) return true;
-  if (ioHalves.upper) iSolid->GetFactory()->Remove(ioHalves.upper, 1);
-  return false;
-}
-
 }  // namespace
 
 void QORAutoDraftWorkBodyCreator::CheckParting(QORGeoFactory* iFactory,
@@ -273,7 +234,47 @@ void QORAutoDraftWorkBodyCreator::CheckParting(QORGeoFactory* iFactory,
   if (!isUsable) QORFail(QORDraftPartingUnusable, iFactory, faces);
 }
 
-MoldHalves QORAutoDraftWorkBodyCreator::CreateWorkBodies(QORBody* iSolid, const QORTopData& iData) const {
+/// The surface with all normals upwards.
+QORBody* QORAutoDraftWorkBodyCreator::OrientPartingBody(QORBody* iParting) const {
+  const QORListPtrQORFace faces = iParting->GetFaces();
+  QORRawCollint orientations;
+  QORListPtrQORFace wrong;
+  for (QORFace* face : faces) {
+    constexpr double kUpright = 1e-3;
+    double least = 1, most = -1;
+    QORSurLimits limits;
+    QORTopTools::Get2DExactBoundingBox(face, limits);
+    for (int i = 0; i <= 4; i++)
+      for (int j = 0; j <= 4; j++) {
+        QORMathVector normal;
+        const QORSurParam place(std::lerp(limits.GetLow().GetU(), limits.GetHigh().GetU(), i / 4.),
+                                std::lerp(limits.GetLow().GetV(), limits.GetHigh().GetV(), j / 4.));
+        if (face->EvalNormal(place, normal) < 0) continue;
+        least = std::min(least, normal * _tool.pulling), most = std::max(most, normal * _tool.pulling);
+      }
+    if (least < kUpright && most > -kUpright) wrong.Append(face);
+    orientations.Append(least > 0 ? 1 : -1);
+  }
+  if (wrong.Size()) QORFail(QORDraftPartingNotOriented, iParting->GetFactory(), wrong);
+  return FreezeQORBody(CreateBodyMonoShellMultiFace(faces, orientations, iParting->GetFactory()));
+}
+
+/// False when the surface does not divide the part.
+bool QORAutoDraftWorkBodyCreator::BuildBothSidesWorkBodies(MoldHalves& ioHalves, QORBody* iSolid, QORBody* iParting,
+                                                           const QORTopData& iData) {
+  for (const bool below : {false, true}) {
+    QORSplitBySkin split(iSolid->GetFactory(), iData, iSolid, iParting);
+    split.SetKeepBehind(below);
+    QORTry([&] { split.Run(); });
+    (below ? ioHalves.lower : ioHalves.upper) = split.GetResult();
+    if (!split.GetResult()) break;
+  }
+  if (ioHalves.upper && ioHalves.lower) return true;
+  if (ioHalves.upper) iSolid->GetFactory()->Remove(ioHalves.upper, 1);
+  return false;
+}
+
+MoldHalves QORAutoDraftWorkBodyCreator::BuildWorkBodiesWithPartingBody(QORBody* iSolid, const QORTopData& iData) const {
   const QORAutoBaseCpuScope cpu("AutoDraft_BuildWorkBodies_WithPartingBody");
   QORGeoFactory* const factory = iSolid->GetFactory();
   const QORListPtrQORFace faces = _tool.parting->GetFaces();
@@ -286,12 +287,12 @@ MoldHalves QORAutoDraftWorkBodyCreator::CreateWorkBodies(QORBody* iSolid, const 
              std::all_of(faces.begin(), faces.end(), [&](QORFace* face) { return _tool.body->Contains(face); })) {
     QORFail(upgraded ? QORDraftPartingOfPart : QORDraftPartingOfPartOld, factory, faces);
   }
-  halves.made.push_back(parting = Orient(parting, _tool.pulling));
+  halves.made.push_back(parting = OrientPartingBody(parting));
   const bool isOnOneSide = IsOnOneSide(iSolid, parting);
-  if (!isOnOneSide && Divide(halves, iSolid, parting, iData)) return halves;
+  if (!isOnOneSide && BuildBothSidesWorkBodies(halves, iSolid, parting, iData)) return halves;
   if (QORBody* const closed = CloseRound(iSolid, parting, iData, halves.made)) {
     parting = closed;
-    if (!isOnOneSide && Divide(halves, iSolid, parting, iData)) return halves;
+    if (!isOnOneSide && BuildBothSidesWorkBodies(halves, iSolid, parting, iData)) return halves;
   }
   const int side = SideOf(iSolid, parting, _tool.pulling, isOnOneSide);
   if (!side) QORFail(QORDraftPartingBeside, factory, faces);

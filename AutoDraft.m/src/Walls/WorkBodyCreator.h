@@ -19,8 +19,12 @@ class QORAutoDraftWorkBodyCreator {
   /// Raises an error unless the surface can be used at all, whatever the part.
   void CheckParting(QORGeoFactory* iFactory, const QORSoftwareConfiguration* iConfiguration) const;
   /// Raises an error when the surface cannot part the mold. The journal follows the cells.
-  MoldHalves CreateWorkBodies(QORBody* iSolid, const QORTopData& iData) const;
+  MoldHalves BuildWorkBodiesWithPartingBody(QORBody* iSolid, const QORTopData& iData) const;
 
  private:
+  QORBody* OrientPartingBody(QORBody* iParting) const;
+  static bool BuildBothSidesWorkBodies(MoldHalves& ioHalves, QORBody* iSolid, QORBody* iParting,
+                                       const QORTopData& iData);
+
   const QORAutoDraftTool& _tool;
 };

@@ -19,7 +19,7 @@ QORVUXImplementMetaClass(QORAutoDraftMultiZoneCreator, QORAutoBaseMultiZoneCreat
 
 // ------------------------------------------------------------------ between two lines
 
-QORListPtrQORFace QORAutoDraftPolyLineExtractCouple::GetWalls() const {
+QORListPtrQORFace QORAutoDraftPolyLineExtractCouple::ComputeFaceLists() const {
   QORListPtrQORFace walls;
   for (const int side : {1, -1}) {
     QORListPtrQORAutoBasePolyPoint points;
@@ -53,7 +53,7 @@ const QORAutoDraftPolyLineExtractCouple& QORAutoDraftRibbon::GetCouple() const {
   return *QORVUXCheck(_zone->GetPolyLineExtractCouple()->GetAsAutoDraftExtractCouple());
 }
 bool QORAutoDraftRibbon::IsValid(QORAutoBaseThreadContext*, QORPersistentCellsJournal*) {
-  _walls = GetCouple().GetWalls();
+  _walls = GetCouple().ComputeFaceLists();
   return _walls.Size() > 0;
 }
 WallLedger::Maker QORAutoDraftNeutralRibbon::GetMaker() const {

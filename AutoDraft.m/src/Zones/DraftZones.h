@@ -22,7 +22,7 @@ class QORAutoDraftPolyLineExtractCouple : public QORAutoBasePolyLineExtractCoupl
       : QORAutoBasePolyLineExtractCouple(iOracle, iType), _slope(iSlope), _uneven(iUneven) {}
   QORAutoDraftPolyLineExtractCouple* GetAsAutoDraftExtractCouple() override { return this; }
   const WallSlope& GetSlope() const { return _slope; }
-  QORListPtrQORFace GetWalls() const;
+  QORListPtrQORFace ComputeFaceLists() const;  // its walls
   bool IsUneven(QORFace* iWall) const { return _uneven.Locate(iWall) > 0; }
 
  private:
@@ -60,7 +60,7 @@ class QORAutoDraftRibbon : public QORAutoBaseRibbon {
   /// Finds the walls. False: there are none.
   bool IsValid(QORAutoBaseThreadContext* iContext, QORPersistentCellsJournal* ioJournal) override;
   const QORListPtrQORFace& GetWalls() const { return _walls; }
-  virtual bool IsReflect() const { return false; }
+  virtual const class QORAutoDraftReflectRibbon* GetAsReflectRibbon() const { return nullptr; }
   virtual const char* GetLineName() const = 0;  // of the one that it hangs from
   virtual WallLedger::Maker GetMaker() const = 0;
 
@@ -84,7 +84,7 @@ class QORAutoDraftNeutralRibbon : public QORAutoDraftRibbon {
 class QORAutoDraftReflectRibbon : public QORAutoDraftRibbon {
  public:
   using QORAutoDraftRibbon::QORAutoDraftRibbon;
-  bool IsReflect() const override { return true; }
+  const QORAutoDraftReflectRibbon* GetAsReflectRibbon() const override { return this; }
   const char* GetLineName() const override { return "a round"; }
   WallLedger::Maker GetMaker() const override { return WallLedger::Turning; }
 };

@@ -112,7 +112,7 @@ std::string QORAutoDraftHardZoneSubSectorUtilities::Describe() const {
     std::ostringstream meets;
     meets << "; meets wall " << one.beyond->wall->GetPersistentTag();
     if (one.own->isFromBelow != one.beyond->isFromBelow) meets << ", which leans the other way,";
-    const int rounds = _own.IsReflect() + one.other.IsReflect();
+    const int rounds = (_own.GetAsReflectRibbon() ? 1 : 0) + (one.other.GetAsReflectRibbon() ? 1 : 0);
     meets << DescribeEdge(*one.own, *one.beyond)
           << (rounds == 0   ? ", sharply"
               : rounds == 1 ? ", where a round runs out"

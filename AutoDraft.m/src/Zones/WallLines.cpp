@@ -288,22 +288,25 @@ QORAutoDraftCouplingEngine::QORAutoDraftCouplingEngine(QORTopOracle* iOracle,
         _points[PointData::PlaceOf(point).chain].push_back(point);
 }
 
+/// Whether one place hangs over the other, and how far it is from straight over it.
+bool QORAutoDraftCouplingEngine::CheckPair(const Place& iOwn, const Place& iOther, double& oDistance) const {
+  const QORMathVector way = iOther.point - iOwn.point;
+  const double rise =
+      way * _up * (iOwn.IsNeutral() == iOwn.isFromBelow ? 1 : -1);  // from the landing to the neutral line
+  if (iOther.IsNeutral() == iOwn.IsNeutral() || rise <= 0) return false;
+  // Of several straight up or down the first one that is met.
+  oDistance = (way - _up * (way * _up)).SquareNorm() + 1e-6 * rise * rise;
+  return true;
+}
+
 void QORAutoDraftCouplingEngine::GetFacingPoints(QORAutoBasePolyPoint* iPoint,
                                                  QORListPtrQORAutoBasePolyPoint& oPoints) {
   const Place& own = PointData::PlaceOf(iPoint);
   if (!own.wall) return;
   QORAutoBasePolyPoint* nearest = nullptr;
-  double least = QORMathInfinite;
-  for (QORAutoBasePolyPoint* const point : _points.at(own.chain)) {
-    const Place& other = PointData::PlaceOf(point);
-    const QORMathVector way = other.point - own.point;
-    const double rise =
-        way * _up * (own.IsNeutral() == own.isFromBelow ? 1 : -1);  // from the landing to the neutral line
-    if (other.IsNeutral() == own.IsNeutral() || rise <= 0) continue;
-    // Straight up or down; of several there the first one that is met.
-    const double distance = (way - _up * (way * _up)).SquareNorm() + 1e-6 * rise * rise;
-    if (distance < least) least = distance, nearest = point;
-  }
+  double least = QORMathInfinite, distance = 0;
+  for (QORAutoBasePolyPoint* const point : _points.at(own.chain))
+    if (CheckPair(own, PointData::PlaceOf(point), distance) && distance < least) least = distance, nearest = point;
   if (nearest) oPoints.Append(nearest);
 }
 

@@ -120,6 +120,8 @@ class QORAutoDraftCouplingEngine : public QORAutoBaseCouplingEngine {
   QORAutoBasePolyPointCouple* CreateCouple(QORAutoBasePolyPoint* iFirst, QORAutoBasePolyPoint* iSecond) override;
 
  private:
+  bool CheckPair(const WallPlace& iOwn, const WallPlace& iOther, double& oDistance) const;
+
   QORMathDirection _up;
   std::unordered_map<int, std::vector<QORAutoBasePolyPoint*>> _points;  // by chain
 };

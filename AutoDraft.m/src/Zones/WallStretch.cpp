@@ -3,7 +3,7 @@
 #include "Geometry/Curves.h"
 #include "Maths/Tolerance.h"
 #include "Topology/Objects.h"
-#include "Topology/Queries.h"
+#include "Walls/DraftUtilities.h"
 
 std::optional<QORMathVector> WallSlope::ComputeDraftNormal(const QORMathVector& iTangent) const {
   const QORMathVector level = iTangent - up * (iTangent * up);
@@ -27,14 +27,7 @@ QORMathVector WallStretch::TangentAt(double iShare) const {
 }
 
 QORMathVector WallStretch::NormalAt(QORFace* iFace, double iShare) const {
-  QORPCurve* const border = edge->GetPCurve(iFace);
-  QORCrvParam along;
-  QORSurParam place;
-  QORMathVector inward;
-  if (!border || edge->ConvertParam(QORCrvParam(std::lerp(from, to, iShare)), border, along) < 0 ||
-      !border->EvalUV(along, place) || QORTopTools::EvalNormalOnShell(iFace, inward, &place, shell) < 0)
-    return {};
-  return -inward;
+  return QORAutoDraftUtilities::ComputeOrientedFaceNormal(iFace, edge, QORCrvParam(std::lerp(from, to, iShare)), shell);
 }
 
 double WallStretch::CurvatureAt(double iShare, const QORMathVector& iPulling) const {
