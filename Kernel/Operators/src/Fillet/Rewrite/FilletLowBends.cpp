@@ -30,6 +30,7 @@ struct Piece {
 struct Step {
   std::vector<Piece> pieces;
   bool closed = false;
+  bool IsWide() const { return std::ranges::any_of(pieces, &Piece::IsWide); }
 };
 
 bool Has(const Edges& edges, const TopoDS_Shape& one) {
@@ -359,7 +360,7 @@ Step Again(const Work& work, const Step& before, const std::vector<int>& members
     if (!work.IsOpen(edge)) continue;
     for (const int face : work.GetSkin().FacesOf(edge))
       if (const std::optional<Piece> piece = FindPiece(work, face, radii))
-        if (const Step now = Follow(work, *piece, radii); now.closed == before.closed) return now;
+        if (const Step now = Follow(work, *piece, radii); now.closed == before.closed && !now.IsWide()) return now;
   }
   throw Refusal("the low walls beside this edge have no smooth outline");
 }
@@ -427,7 +428,7 @@ bool TryToRound(Work& ioWork, const Step& step, const Radii& radii) {
     for (const int target : members) ioWork.GetLedger().NoteSuspicion(ioWork.Targets()[size_t(target)].edge, reason);
   };
   for (const auto round : {RoundTogether, RoundInTurn, RoundWhole}) {
-    if (round == RoundTogether && (!step.closed || std::ranges::any_of(step.pieces, &Piece::IsWide))) continue;
+    if (round == RoundTogether && (!step.closed || step.IsWide())) continue;
     Work work = ioWork;
     try {
       round(work, step, members, radii);
