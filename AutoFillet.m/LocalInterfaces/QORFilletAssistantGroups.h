@@ -6,6 +6,7 @@
 //   auto& wall = groups.Add<QORFaceFilletAssistantGroup>(facesOfTheWall);
 //   top.AddLink(wall, QORFilletAssistantGroupLink::Convex);
 //   std::unique_ptr<QORTopFilletAssistantOperationSet> steps(groups.CreateOperationSet());
+#include <algorithm>
 #include <array>
 #include <memory>
 #include <unordered_set>
@@ -72,6 +73,9 @@ class QORExport QORVUXFilletAssistantGroup {
   virtual QORMergedFilletAssistantGroup* GetAsMergedGroup() { return nullptr; }
 
   const std::vector<std::shared_ptr<QORFilletAssistantGroupLink>>& GetLinks() const { return _links; }
+  bool IsLinkedWith(const QORVUXFilletAssistantGroup* iOther) const {
+    return std::ranges::any_of(_links, [&](const auto& link) { return link->GetOtherGroup(this) == iOther; });
+  }
   /// The known one of this type, or a new one. A group has at most one link with itself.
   QORFilletAssistantGroupLink& AddLink(QORVUXFilletAssistantGroup& iOther, int iType);
 

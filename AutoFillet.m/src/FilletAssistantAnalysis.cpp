@@ -1,6 +1,5 @@
 // The groups of a part, and which of their links belong together.
 #include <algorithm>
-#include <set>
 
 #include "Lines/FilletBody.h"
 #include "Lines/FilletShell.h"
@@ -29,11 +28,8 @@ void QORAutoFilletShell::ComputeFilletAssistantGroups(GroupSet& ioSet, int& ioCo
     groups.push_back(GetPolyLineSupportAt(i)->GetAsAutoFilletSupport()->CreateFaceGroup(*_tool, ioSet));
   const auto groupOf = [&](const Support* skin) { return groups[size_t(skin->GetNumber()) - 1]; };
 
-  std::set<std::pair<int, int>> neighbours;
-  for (const Contact& one : GetContacts()) {
-    neighbours.insert(std::minmax({one.skins[0]->GetNumber(), one.skins[1]->GetNumber()}));
+  for (const Contact& one : GetContacts())
     if (_tool->GetRadiusOf(one.edge) > 0) groupOf(one.skins[0])->AddLink(*groupOf(one.skins[1]), one.convexity);
-  }
   const QORAutoBasePolyLineSupportConnexion* const connexion = GetPolyLineSupportConnexion();
   if (!connexion) return;
   // Skins that will meet when those between them are gone.
@@ -43,7 +39,10 @@ void QORAutoFilletShell::ComputeFilletAssistantGroups(GroupSet& ioSet, int& ioCo
     connexion->GetConnectedSupportsAndKeys(GetPolyLineSupportAt(i), others, kinds);
     for (int k = 1; k <= others.Size(); k++) {
       Group *const one = groups[size_t(i) - 1], *const other = groupOf(others[k]);
-      if (!one || !other || others[k]->GetNumber() <= i || neighbours.count({i, others[k]->GetNumber()})) continue;
+      if (!one || !other || others[k]->GetNumber() <= i || one->IsLinkedWith(other)) continue;
+      QORListPtrQOREdge common;
+      others[k]->GetCommonBorderEdges(GetPolyLineSupportAt(i), common);
+      if (common.Size()) continue;  // they meet, in edges that stay
       for (const int kind : {Link::Convex, Link::Concave})
         if (!kinds[k] || kinds[k] == kind) one->AddLink(*other, kind);
     }

@@ -4,8 +4,8 @@
 //   Context        the run: oracle, construction context; Debug, CheckData
 //   Operation      body in, body out; AtomicOperation: its work on one shell; Tool: what differs from kind to kind
 //   Support        regions of faces; SupportConnexion: which of them meet
-//   Polyhedron     the mesh of a skin; Frontiers: lines on it where the operation begins and ends; StaticPolyhedron and
-//                  VoxelGrid: meshes to search in
+//   Polyhedron     the mesh of a skin; Frontiers: lines on it where the operation begins and ends; VoxelGrid: what
+//                  lies near a place
 //   PolyLine       a frontier as points; PolyPoint, PointPlaces, SubInterval, Extract, Segmentation
 //   Coupling       points that face each other; ExtractCouple: stretches that do; Skeleton: how these meet
 //   Zone           patches of the result: HardZone, LinearZone, ZoneCreators

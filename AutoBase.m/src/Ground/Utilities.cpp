@@ -17,9 +17,6 @@
 
 QORVUXImplementMetaClass(QORAutoBaseUtilities, QOROracleObject);
 
-/// Inner loops that bound other faces, too, stay.
-static constexpr short QORVUXVersionLevel_Fillet_SmoothRibWithHybShell = 4001;
-
 QORBody* QORAutoBaseUtilities::CreateBodyFromCellPack(const QORListPtrQORCell& iCells,
                                                       const QORRawCollint* iOrientations,
                                                       QORListPtrQORDomain* ioDomains) {
@@ -115,81 +112,115 @@ QORBody* QORAutoBaseUtilities::CreateBodyFromCurve(QORCurve* iCurve, const QORCr
   return error ? nullptr : wire;
 }
 
-QORVertex* QORAutoBaseUtilities::CreateVertexInBody(QORBody* ioBody, const QORMathPoint& iPoint) {
-  QORListPtrQORPoint points;
-  points.Append(GetFactory()->CreatePoint(iPoint));
-  QORVertex* const vertex = QORVUXCheck(QORVUXCheck(ioBody)->CreateVertex(GetFactory()->CreateMacroPoint(points)));
-  QORDomain* const domain = QORVUXCheck(ioBody->CreateDomain(0));
-  domain->AddCell(vertex);
-  ioBody->AddDomain(domain);
-  return vertex;
+// ------------------------------------------------------------------ sharpness
+
+int QORAutoBaseUtilities::CountAllSharpEdges(QORBody* iBody) {
+  QORListPtrQORCell edges;
+  int count = 0;
+  QORVUXCheck(iBody)->GetCells(1, edges);
+  for (QORCell* edge : edges) {
+    QORListPtrQORCell faces;
+    edge->GetBoundedCells(iBody, faces);
+    if (faces.Size() != 2) continue;
+    QORTopSharpness sharpness;
+    edge->CastToEdge()->GetSharpness(QORTopData(), faces[1]->CastToFace(), faces[2]->CastToFace(), sharpness);
+    count += sharpness.kind == 1;
+  }
+  return count;
 }
 
-QORBody* QORAutoBaseUtilities::RemoveInternalLoops(QORBody* iBody, QORVUXJournalList* ioJournal,
-                                                   const QORListPtrQOREdge& iEdges) {
-  const std::unordered_set<const QORCell*> edges(iEdges.begin(), iEdges.end());
-  const bool onlyFree = QORAutoBaseReaches(GetOracle(), QORVUXVersionLevel_Fillet_SmoothRibWithHybShell);
-  const auto mayGo = [&](QORDomain* iLoop) {
-    if (iLoop->GetLocation() != -1) return false;
-    bool holdsOne = false;
-    for (int i = 1; i <= iLoop->GetNbCells(); i++) {
-      QORCell* const edge = iLoop->GetCell(i);
-      if (onlyFree && edge->GetNbBoundedCells(iBody) != 1) return false;
-      holdsOne = holdsOne || edges.count(edge);
+int QORAutoBaseUtilities::CountSharpEdges(QORBody* iBody, QORListPtrQOREdge* oEdges, QORListPtrQORFace* oFirst,
+                                          QORListPtrQORFace* oSecond, QORRawCollint* ioConvexities) const {
+  QORListPtrQOREdge sharp;
+  QORListPtrQORFace sides[2];
+  QORListPtrQORDomain shells;
+  iBody->GetDomains(shells, 2, 3);
+  for (QORDomain* domain : shells) {
+    QORListPtrQORCell edges;
+    domain->GetCells(1, edges);
+    for (QORCell* cell : edges) {
+      QORListPtrQORCell faces;
+      cell->GetBoundedCells(iBody, faces);
+      if (faces.Size() != 2) continue;
+      QORTopSharpness sharpness;
+      QORFace *const first = faces[1]->CastToFace(), *const second = faces[2]->CastToFace();
+      TopologicalBasic::GetGlobalSharpness(GetOracle()->GetSoftwareConfiguration(), cell->CastToEdge(), first, second,
+                                           sharpness, nullptr, domain->CastToShell());
+      if (sharpness.kind != 1) continue;
+      sharp.Append(cell->CastToEdge());
+      sides[0].Append(first), sides[1].Append(second);
+      if (ioConvexities) ioConvexities->Append(sharpness.convexity);
     }
-    return holdsOne;
-  };
+  }
+  if (oEdges) *oEdges = sharp;
+  if (oFirst) *oFirst = sides[0];
+  if (oSecond) *oSecond = sides[1];
+  return sharp.Size();
+}
 
-  const QORTopData data(GetOracle()->GetSoftwareConfiguration(), ioJournal);
-  QORBody* const result = QORVUXCheck(GetFactory()->CreateBody());
-  const std::unique_ptr<QORSmartBodyDuplicator> copy(result->CreateDuplicator(QORVUXCheck(iBody), data));
-  copy->SetFullDuplication(1);
-  copy->Run();
+// ------------------------------------------------------------------ vertices
+
+void QORAutoBaseUtilities::GetVertexMathPoint(QORVertex* iVertex, QORMathPoint& oPoint) {
+  if (QORVUXCheck(iVertex)->GetMathPoint(oPoint) < 0) QORVUXnull();
+}
+
+void QORAutoBaseUtilities::GetVertexGeometryOnFace(QORVertex* iVertex, QORFace* iFace, QORSurParam& oParam,
+                                                   QORSurface** oSurface, bool* oFound) const {
+  QORSurface* const surface = QORVUXCheck(QORVUXCheck(iFace)->GetSurface());
+  if (oSurface) *oSurface = surface;
+  const bool found = QORVUXCheck(iVertex)->GetParamOnFace(iFace, oParam) >= 0;
+  if (!found && !oFound) AutoFilletInternalError();
+  if (oFound) *oFound = found;
+}
+
+bool QORAutoBaseUtilities::GetVertexNormalOnBody(QORVertex* iVertex, QORBody* iBody, QORMathVector& oNormal) const {
   QORListPtrQORCell faces;
-  QORListPtrQORGeometry gone;
-  iBody->GetCells(2, faces);
-  for (QORCell* face : faces)
-    for (int i = 1; i <= face->GetNbDomains(); i++) {
-      QORDomain* const loop = face->GetDomain(i);
-      if (!mayGo(loop)) continue;
-      QORCell* const image = QORVUXCheck(copy->GetImage(face));
-      QORListPtrQORCell cells;
-      image->GetDomain(i)->GetCells(0, cells);
-      image->GetDomain(i)->GetCells(1, cells);
-      for (QORCell* cell : cells) gone.Append(cell);
-      image->RemoveDomain(image->GetDomain(i));
-      break;
+  QORVUXCheck(iBody)->GetCells(2, faces);
+  for (QORCell* cell : faces) {
+    QORFace* const face = cell->CastToFace();
+    QORSurParam place;
+    bool found = false;
+    GetVertexGeometryOnFace(iVertex, face, place, nullptr, &found);
+    QORMathVector normal;
+    if (!found || face->EvalNormal(place, normal) < 0) continue;
+    short orientation = 0;
+    QORTopTools::GetShell(iBody, face, &orientation);
+    if (orientation != 1 && orientation != -1) AutoFilletInternalError();
+    oNormal = normal * orientation;
+    return true;
+  }
+  return false;
+}
+
+// ------------------------------------------------------------------ edges
+
+bool QORAutoBaseUtilities::IsBoundingBoxNotIntersectingFaceLoop(const QORSurLimits& iLimits, QORFace* iFace) const {
+  QORListPtrQORCell edges;
+  QORVUXCheck(iFace)->GetCells(1, edges);
+  for (QORCell* cell : edges) {
+    QORCrvParam ends[2];
+    short orientation = 0;
+    QORPCurve* const curve = QORVUXCheck(cell->CastToEdge()->GetPCurve(iFace, 0, &orientation, &ends[0], &ends[1]));
+    // Its box from samples: a chord deviates less between them than they lie apart.
+    constexpr int samples = 16;
+    double low[2] = {QORMathInfinite, QORMathInfinite}, high[2] = {-QORMathInfinite, -QORMathInfinite};
+    QORSurParam before;
+    double step = 0;
+    for (int i = 0; i <= samples; i++) {
+      QORCrvParam param;
+      param.SetParam(double(i) / samples, ends[0], ends[1]);
+      QORSurParam place;
+      if (!curve->EvalUV(param, place)) AutoFilletInternalError();
+      const double values[2] = {place.GetU(), place.GetV()};
+      for (int k : {0, 1}) low[k] = std::min(low[k], values[k]), high[k] = std::max(high[k], values[k]);
+      if (i) step = std::max(step, std::hypot(place.GetU() - before.GetU(), place.GetV() - before.GetV()));
+      before = place;
     }
-  result->Complete(1, "", data);
-  QORListPtrQORGeometry deleted;
-  for (QORGeometry* cell : gone)
-    if (!result->Contains(static_cast<QORCell*>(cell))) deleted.AppendUnique(cell);
-  if (ioJournal && deleted.Size()) ioJournal->ReportDeletion(deleted);
-  return result;
-}
-
-void QORAutoBaseUtilities::ReleaseAttribute(const QORListPtrQORCell& iCells, QORVUXAttrId* iKind) {
-  for (QORCell* cell : iCells)
-    if (!cell->IsDead() && cell->GetAttribute(iKind)) cell->RemoveAttribute(iKind);
-}
-
-// ------------------------------------------------------------------ through journals
-
-bool QORAutoBaseUtilities::GetEdgesFromFaceThroughCreateAndModify(QORFace* iFace, QORVUXJournalList* iJournal,
-                                                                  QORListPtrQOREdge& ioEdges, bool iOnFaceOnly) {
-  QORTopJournalSpy spy(GetOracle()->GetSoftwareConfiguration());
-  if (iOnFaceOnly) spy.SetChildEdgeShouldHaveAPLineOnParentFace(1);
-  QORListPtrQORCell cells;
-  spy.SpyCell(QORVUXCheck(iFace), QORVUXCheck(iJournal), cells);
-  for (QORCell* cell : cells)
-    if (QOREdge* const edge = cell->CastToEdge()) ioEdges.Append(edge);
-  return cells.Size() > 0;
-}
-
-QOREdge* QORAutoBaseUtilities::FollowCurveWithJournal(QORCurve* iCurve, QORVUXJournalList* iJournal) {
-  QORListPtrQORGeometry images;
-  QORVUXCheck(iJournal)->FindLasts(QORVUXCheck(iCurve), images, QORVUXJournalEnds);
-  for (QORGeometry* image : images)
-    if (auto* const edge = dynamic_cast<QOREdge*>(image)) return edge;
-  return nullptr;
+    const bool isStraight = std::min(high[0] - low[0], high[1] - low[1]) <= GetOracle()->Tolerance().GetResolution();
+    const double room = isStraight ? 0 : step / 2;
+    const QORSurLimits box(QORSurParam(low[0] - room, low[1] - room, iFace->GetSurface()),
+                           QORSurParam(high[0] + room, high[1] + room, iFace->GetSurface()));
+    if (box.IsIntersecting(iLimits, GetOracle()->Tolerance().GetResolution())) return false;
+  }
+  return true;
 }

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <cstdint>
 #include <unordered_set>
 
 #include "AutoBase/AtomicOperation.h"
 #include "AutoBase/Support.h"
+#include "AutoBase/VoxelGrid.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Persistence/PersistentBody.h"
@@ -335,11 +335,8 @@ void SkinLines::FindRoom(double iResolution, double iCell) {
     int convexity, border;
     const QORAutoBasePolyLineSupport* support;
   };
-  std::unordered_map<int64_t, std::vector<Strip>> grid;
-  const auto keyOf = [&](const QORMathPoint& point, int x = 0, int y = 0, int z = 0) {
-    const auto part = [&](double value, int off) { return (int64_t(std::floor(value / iCell)) + off) & 0x1fffff; };
-    return part(point.GetX(), x) | part(point.GetY(), y) << 21 | part(point.GetZ(), z) << 42;
-  };
+  std::vector<Strip> strips;
+  QORAutoBaseVoxelGrid grid(iCell);
   for (const Half& half : _halves)
     for (size_t i = 0; i + 1 < half.row.size(); i++) {
       const FilletContact &one = half.row[i], &next = half.row[i + 1];
@@ -348,8 +345,9 @@ void SkinLines::FindRoom(double iResolution, double iCell) {
       const int pieces = std::max(1, int(std::ceil(way.Norm() / iCell)));
       for (int k = 0; k < pieces; k++) {
         const FilletContact middle = Between(one, next, (k + .5) / pieces);
-        grid[keyOf(middle.onEdge)].push_back({middle.onEdge, middle.at.point, way / way.Norm(), half.edge,
-                                              one.convexity, half.border, _supports.at(half.face)});
+        grid.AddToCell(grid.GetCellIndexes(middle.onEdge), int(strips.size()));
+        strips.push_back({middle.onEdge, middle.at.point, way / way.Norm(), half.edge, one.convexity, half.border,
+                          _supports.at(half.face)});
       }
     }
 
@@ -366,15 +364,12 @@ void SkinLines::FindRoom(double iResolution, double iCell) {
   for (Half& half : _halves)
     for (FilletContact& one : half.row) {
       if (!HasBall(one)) continue;
-      for (int x = -1; x <= 1; x++)
-        for (int y = -1; y <= 1; y++)
-          for (int z = -1; z <= 1; z++)
-            if (const auto near = grid.find(keyOf(one.at.point, x, y, z)); near != grid.end())
-              for (const Strip& strip : near->second) {
-                if (strip.edge == one.edge || strip.support != _supports.at(half.face)) continue;
-                if (const double room = roomBetween(one, strip); room < one.across.room)
-                  one.across = {strip.edge, strip.convexity, strip.border == half.border, room};
-              }
+      grid.ForEachNear(grid.GetCellIndexes(one.at.point), [&](int number) {
+        const Strip& strip = strips[size_t(number)];
+        if (strip.edge == one.edge || strip.support != _supports.at(half.face)) return;
+        if (const double room = roomBetween(one, strip); room < one.across.room)
+          one.across = {strip.edge, strip.convexity, strip.border == half.border, room};
+      });
     }
   for (Half& half : _halves)
     for (size_t i = 0; i < half.row.size(); i++)

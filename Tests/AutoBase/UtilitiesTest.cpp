@@ -1,0 +1,48 @@
+#include <gtest/gtest.h>
+
+#include "AutoBase/Utilities.h"
+#include "AutoBase/VoxelGrid.h"
+#include "Maths/Tolerance.h"
+#include "Persistence/PersistentBody.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+struct Engine {
+  QORGeoFactory factory;
+  QORAutoBaseThreadContext thread{&factory};
+  QORPersistentCellFactory names{nullptr};
+  QORTopOracle oracle{nullptr, QORGetDefaultTolerance(), &thread, &names};
+};
+
+}  // namespace
+
+// Cells 2 wide: (-3, 1) lies in the one beside (-1, 1), and two away from (1, 1).
+TEST(VoxelGrid, TellsWhatLiesNear) {
+  QORAutoBaseVoxelGrid grid(2);
+  const QORMathPoint places[] = {{-3, 1, 0.5}, {1, 1, 0.5}, {1, 1, 4.5}};
+  for (const int i : {0, 1, 2}) grid.AddToCell(grid.GetCellIndexes(places[i]), i);
+  const auto near = [&](const QORMathPoint& place) {
+    std::vector<int> numbers;
+    grid.ForEachNear(grid.GetCellIndexes(place), [&](int number) { numbers.push_back(number); });
+    return numbers;
+  };
+  EXPECT_EQ(near({-1, 1, 0.5}), (std::vector<int>{0, 1}));
+  EXPECT_EQ(near({1.9, 1, 2.5}), (std::vector<int>{1, 2}));
+  EXPECT_EQ(near({-1, 5, 0.5}), std::vector<int>());
+}
+
+TEST(Utilities, BodiesOfCells) {
+  Engine engine;
+  QORBody* const box = Shapes::Box(&engine.factory, 10, 10, 10);
+  QORAutoBaseUtilities utilities(&engine.oracle, &engine.thread);
+  EXPECT_FALSE(utilities.CreateBodyFromCellPack(QORListPtrQORCell()));
+  QORListPtrQORCell faces;
+  for (const QORMathPoint& at : {QORMathPoint(5, 5, 0), QORMathPoint(5, 5, 10), QORMathPoint(0, 5, 5)})
+    faces.Append(Shapes::FaceAt(box, at));
+  QORListPtrQORDomain domains;
+  QORBody* const body = utilities.CreateBodyFromCellPack(faces, nullptr, &domains);
+  ASSERT_TRUE(body);
+  EXPECT_EQ(domains.Size(), 1) << "the side joins floor and top";
+  EXPECT_TRUE(body->Contains(faces[2])) << "the very same cell";
+}
