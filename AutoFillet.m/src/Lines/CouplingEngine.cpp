@@ -63,23 +63,27 @@ bool Engine::IsCoupled(const Point* iPoint) const {
   return own.Size() > 0;
 }
 
+/// Of its own edge the other side; of one across a skin the side beyond, which sees this edge in the same way.
+bool Engine::TryCouple(Point* iPoint, Point* iOther, double& ioLeast) const {
+  const FilletContact &own = ContactOf(iPoint), &other = ContactOf(iOther);
+  const bool isOwnEdge = own.edge == other.edge;
+  if (other.isInCorner || (isOwnEdge ? other.side == own.side : _criterion(other) != own.edge)) return false;
+  const double distance = isOwnEdge ? std::abs(other.share - own.share) : other.onEdge.DistanceTo(own.onEdge);
+  if (!(distance < ioLeast)) return false;
+  if (GetFaceCoupleSet() && !GetFaceCoupleSet()->AreCoupled(FacesOf(iPoint), FacesOf(iOther))) return false;
+  ioLeast = distance;
+  return true;
+}
+
+/// The nearest one alone.
 void Engine::GetFacingPoints(Point* iPoint, QORListPtrQORAutoBasePolyPoint& oPoints) {
-  const FilletContact& own = ContactOf(iPoint);
-  QOREdge* const edge = _criterion(own);
+  QOREdge* const edge = _criterion(ContactOf(iPoint));
   const auto points = _points.find(edge);
   if (!edge || points == _points.end() || IsCoupled(iPoint)) return;
   Point* nearest = nullptr;
   double least = QORMathInfinite;
-  for (Point* const point : points->second) {
-    const FilletContact& other = ContactOf(point);
-    if (other.isInCorner) continue;
-    // Of its own edge the other side; of one across a skin the side beyond, which sees this edge in the same way.
-    if (edge == own.edge ? other.side == own.side : _criterion(other) != own.edge) continue;
-    const double distance = edge == own.edge ? std::abs(other.share - own.share) : other.onEdge.DistanceTo(own.onEdge);
-    if (!(distance < least)) continue;
-    if (GetFaceCoupleSet() && !GetFaceCoupleSet()->AreCoupled(FacesOf(iPoint), FacesOf(point))) continue;
-    least = distance, nearest = point;
-  }
+  for (Point* const point : points->second)
+    if (TryCouple(iPoint, point, least)) nearest = point;
   if (nearest) oPoints.Append(nearest);
 }
 

@@ -32,6 +32,8 @@ class QORAutoFilletCouplingEngine : public QORAutoBaseCouplingEngine {
 
  private:
   bool IsCoupled(const QORAutoBasePolyPoint* iPoint) const;  // in the same way by an earlier run, which holds
+  /// Whether two points face each other, and their balls lie nearer together than those found so far.
+  bool TryCouple(QORAutoBasePolyPoint* iPoint, QORAutoBasePolyPoint* iOther, double& ioLeast) const;
   Criterion _criterion;
   std::unordered_map<const QOREdge*, std::vector<QORAutoBasePolyPoint*>> _points;
 };

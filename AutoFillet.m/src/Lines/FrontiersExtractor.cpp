@@ -381,6 +381,10 @@ void Extractor::ProbeCrowdedSkins(const SkinLines& iSkins, std::vector<SkinLine>
 
 // ------------------------------------------------------------------ all skins
 
+static bool CompareFrontiersBySupport(const SkinLine& iOne, const SkinLine& iOther) {
+  return iOne.support->GetNumber() < iOther.support->GetNumber();
+}
+
 void Extractor::ExtractFrontiers(QORAutoBaseProgressBar*, QORListPtrQORAutoBaseFrontier& ioFrontiers) {
   GetOracle()->CheckForInterruption();
   QORShell* const shell = _shell->GetShell(GetOracle()->GetThreadContext());
@@ -388,7 +392,7 @@ void Extractor::ExtractFrontiers(QORAutoBaseProgressBar*, QORListPtrQORAutoBaseF
   if (QORAutoFilletShell* const ofFillet = _shell->GetAsAutoFilletShell()) ofFillet->SetWallShares(skins.GetShares());
   std::vector<SkinLine> lines = skins.Draw(_tool.UsesBlends());
   if (_tool.ProbesSkins() && !_tool.UsesBlends()) ProbeCrowdedSkins(skins, lines);
-  std::ranges::stable_sort(lines, {}, [](const SkinLine& line) { return line.support->GetNumber(); });
+  std::ranges::stable_sort(lines, CompareFrontiersBySupport);
   for (const SkinLine& line : lines) {
     QORListPtrQORAutoBaseFrontierNode nodes;
     for (const FilletContact& contact : line.contacts) {

@@ -156,7 +156,7 @@ std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<S
       if (!blend.ribbon->IsSewn()) ioRefusals.push_back({FindRefusal(*blend.ribbon), std::move(blend.places)});
   });
   if (error) QORVUXOutput::GetOut() << "The engine gives up: " << error->GetMessageText().CastToCharPtr() << "\n";
-  part.Round(iEdges);
+  part.CallFilletOnUnfilletedParts(iEdges);
   std::unique_ptr<Rounding> made = part.Release(iEdges);
   // What the engine has made on its way: copies of skins, and the part with some of its zones.
   QORRemoveBodiesOfRun(iBody->GetFactory(), before, made->body);

@@ -188,7 +188,7 @@ QORBody* TakeOut(QORBody* iBody, const std::vector<Faces>& iFeatures, QORSoftwar
 }
 
 /// All that can go at once; what can't leaves the list.
-QORBody* TakeOutWhatGoes(QORBody* iBody, std::vector<Faces>& ioFeatures, QORSoftwareConfiguration* iConfiguration,
+QORBody* RemoveKeepFaces(QORBody* iBody, std::vector<Faces>& ioFeatures, QORSoftwareConfiguration* iConfiguration,
                          QORVUXJournalList* ioJournal) {
   std::erase_if(ioFeatures, [](const Faces& feature) { return feature.size() > kMostFaces; });
   if (QORBody* const without = TakeOut(iBody, ioFeatures, iConfiguration, ioJournal)) return without;
@@ -207,18 +207,7 @@ class QORAutoKeepFaceShellExtrapolationData {
  public:
   QORAutoKeepFaceShellExtrapolationData(QORBody* iBody, const QORListPtrQORCell& iFaces, double iLength,
                                         const QORTopData& iData) {
-    const auto failure = QORTry([&] {
-      const std::unique_ptr<QORExtractCellsOpe> extract(
-          QORCreateExtractCellsOpe(iBody->GetFactory(), QORTopData(), iBody, iFaces));
-      extract->Run();
-      _skin = extract->GetResult();
-      QORSkinExtrapolThickPlus growth(_skin, iData);
-      growth.SetDefaultExtrapolationValue(iLength);
-      growth.SetExtremitiesMode(1);
-      growth.Run();
-      _larger = growth.GetResult();
-    });
-    if (failure) _larger = nullptr;
+    if (QORTry([&] { SkinExtrapolate(iBody, iFaces, iLength, iData); })) _larger = nullptr;
   }
   QORAutoKeepFaceShellExtrapolationData(const QORAutoKeepFaceShellExtrapolationData&) = delete;
   ~QORAutoKeepFaceShellExtrapolationData() {
@@ -228,6 +217,17 @@ class QORAutoKeepFaceShellExtrapolationData {
   QORBody* GetLarger() const { return _larger; }  // null: the skin cannot be led on
 
  private:
+  void SkinExtrapolate(QORBody* iBody, const QORListPtrQORCell& iFaces, double iLength, const QORTopData& iData) {
+    const std::unique_ptr<QORExtractCellsOpe> extract(
+        QORCreateExtractCellsOpe(iBody->GetFactory(), QORTopData(), iBody, iFaces));
+    extract->Run();
+    _skin = extract->GetResult();
+    QORSkinExtrapolThickPlus growth(_skin, iData);
+    growth.SetDefaultExtrapolationValue(iLength);
+    growth.SetExtremitiesMode(1);
+    growth.Run();
+    _larger = growth.GetResult();
+  }
   QORBody *_skin = nullptr, *_larger = nullptr;
 };
 
@@ -251,8 +251,8 @@ QORBody* CloseBeyond(QORBody* iBody, const QORListPtrQORCell& iFaces, double iLe
 }
 
 /// The part with the faces round others led on past them.
-QORBody* LeadPast(QORBody* iBody, const std::vector<Faces>& iFaces, double iLength,
-                  QORSoftwareConfiguration* iConfiguration, QORVUXJournalList* ioJournal) {
+QORBody* ExtrapolateShell(QORBody* iBody, const std::vector<Faces>& iFaces, double iLength,
+                          QORSoftwareConfiguration* iConfiguration, QORVUXJournalList* ioJournal) {
   std::unordered_set<QORFace*> passed;
   for (const Faces& faces : iFaces) passed.insert(faces.begin(), faces.end());
   QORListPtrQORCell others;
@@ -339,7 +339,7 @@ Cleared Clear(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const std::v
   QORGeoFactory* const factory = iBody->GetFactory();
   Cleared cleared{nullptr, iFeatures};
   QORVUXJournalList journal(iConfiguration), unused(iConfiguration);
-  cleared.body = TakeOutWhatGoes(iBody, cleared.features, iConfiguration, &journal);
+  cleared.body = RemoveKeepFaces(iBody, cleared.features, iConfiguration, &journal);
   cleared.features = Unite(iBody, cleared.features);
   // The ground of a blind hole can go, too, and the hole goes through then.
   QORBody* const same =
@@ -356,7 +356,7 @@ Cleared Clear(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const std::v
     for (QORFace* face : feature)
       if (zones.Hold(face)) passed.insert(face);
   cleared.features = FaceSets(iBody).Divide(true, [&](QORFace* face) { return passed.count(face) > 0; });
-  cleared.body = LeadPast(iBody, cleared.features, 2 * iRadius, iConfiguration, ioJournal);
+  cleared.body = ExtrapolateShell(iBody, cleared.features, 2 * iRadius, iConfiguration, ioJournal);
   return cleared;
 }
 
@@ -547,7 +547,7 @@ std::unique_ptr<Rounding> RoundWithoutFaces(QORBody* iBody, const std::vector<Sh
   const MeantFaces meant(iBody, halves);
   const auto isMeant = [&](QORFace* face) { return meant.IsKept(face); };
   std::vector<Faces> gone = FaceSets(iBody).Divide(true, isMeant);
-  QORBody* const form = TakeOutWhatGoes(iBody, gone, iConfiguration, &made->journal);
+  QORBody* const form = RemoveKeepFaces(iBody, gone, iConfiguration, &made->journal);
   if (!form) gone.clear();
   for (QORFace* face : iOptions.removeFaces)
     if (std::ranges::none_of(gone, [&](const Faces& set) { return std::ranges::count(set, face) > 0; }))

@@ -56,7 +56,7 @@ void RoundedPart::Add(const Rounding& iNext, const Origins& iOrigins) {
   _made->journal.Tass();
 }
 
-void RoundedPart::Round(const std::vector<SharpEdge>& iEdges) {
+void RoundedPart::CallFilletOnUnfilletedParts(const std::vector<SharpEdge>& iEdges) {
   std::vector<SharpEdge> now;
   Origins origins;
   for (const SharpEdge& one : iEdges)

@@ -15,8 +15,9 @@ class RoundedPart {
   RoundedPart(QORBody* iBody, QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress);
   ~RoundedPart();
 
-  /// Rounds edges by the kernel's fillet, as far as they are still sharp.
-  void Round(const std::vector<SharpEdge>& iEdges);
+  /// Rounds edges by the kernel's fillet, as far as they are still sharp. All at once: on thin walls each needs the one
+  /// across.
+  void CallFilletOnUnfilletedParts(const std::vector<SharpEdge>& iEdges);
   void Add(const Rounding& iNext, const Origins& iOrigins);  // made of the part as it is now
   void Explain(QOREdge* iEdge, const std::string& iReason) { _reasons.emplace(iEdge, iReason); }  // if it stays sharp
 
