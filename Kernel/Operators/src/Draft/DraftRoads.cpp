@@ -133,6 +133,7 @@ QORShapeOutcome DraftedApart(const TopoDS_Shape& iSolid, const Terms& iTerms, co
     QORShapeOutcome outcome = cut.columns;
     const size_t before = spots.size();
     for (const TopoDS_Shape& solid : cutting::CellsOf(cut.rest.shape, TopAbs_SOLID)) {
+      if (ioBudget < 0) return {};  // each piece goes into all that is there by then, and there may be many
       std::optional<Tries> tries(std::in_place, solid, terms, false, ioBudget);
       std::vector<gp_Pnt> others;
       bool isDone = tries->TryWhole(small, others);
