@@ -8,20 +8,6 @@
 class QORAutoDraftShell;
 class QORAutoFilletShell;
 
-/// The polyline supports that a frontiers extractor works on.
-class QORExport QORAutoBaseFrontierSet : public QOROracleObject {
-  QORVUXDeclareMetaClass(QORAutoBaseFrontierSet);
-
- public:
-  QORAutoBaseFrontierSet(QORTopOracle* iOracle, bool iOwns) : QOROracleObject(iOracle), _owns(iOwns) {}
-  ~QORAutoBaseFrontierSet() override;
-  QORListPtrQORAutoBasePolyLineSupport& GetSupports() { return _supports; }
-
- private:
-  QORListPtrQORAutoBasePolyLineSupport _supports;
-  bool _owns;
-};
-
 class QORExport QORAutoBaseAtomicOperation : public QOROracleObject {
   QORVUXDeclareMetaClass(QORAutoBaseAtomicOperation);
 
@@ -45,17 +31,14 @@ class QORExport QORAutoBaseAtomicOperation : public QOROracleObject {
   void SetSkin(QORPersistentSkin* iSkin);           // the first and only one; taken over
   void AppendSkinToList(QORPersistentSkin* iSkin);  // a further one; taken over
   int GetNumberOfSkins() const { return int(_skins.size()); }
-  QORPersistentSkin* GetSkin(int iRank) const;
   QORPersistentSkin* GetSkinRepresentation() const;              // the only one
   QORShell* GetShell(QORAutoBaseThreadContext* iContext) const;  // of the only one
-  bool IsPersistentInside(QORPersistentCell* iCell) const;
 
   // Its supports, taken over. Their numbers are their positions.
   void AppendPolyLineSupport(QORAutoBasePolyLineSupport* iSupport);
   int GetNumberOfPolyLineSupports() const { return _supports.Size(); }
   QORAutoBasePolyLineSupport* GetPolyLineSupportAt(int iRank) const { return QORVUXCheck(_supports[iRank]); }
   void MarkSupportsTouchingFaces(const QORListPtrQORPersistentFace& iFaces);
-  QORAutoBaseFrontierSet& CopySupportsToFrontierSet();
   QORAutoBasePolyLineSupportConnexion* GetPolyLineSupportConnexion() const { return _connexion; }
   void SetPolyLineSupportConnexion(QORAutoBasePolyLineSupportConnexion* iConnexion);  // taken over
 
@@ -85,7 +68,6 @@ class QORExport QORAutoBaseAtomicOperation : public QOROracleObject {
                                                                   QORListPtrQORAutoBasePolyPoint* ioPreview);
 
   QORListPtrQORAutoBasePolyLineSupport _supports;
-  QORAutoBaseFrontierSet _frontierSet;
   QORAutoBasePolyLineSupportConnexion* _connexion = nullptr;
   std::vector<QORPersistentSkin*> _skins;
   QORPersistentBody *_workBody = nullptr, *_constructionBody = nullptr;

@@ -27,18 +27,13 @@ class QORExport QORAutoBasePolyLineExtract : public QOROracleObject {
 
   // Its points.
   int GetNumberOfPoints() const { return _stretch ? _stretch->GetNbPoints() : 0; }
-  int GetNumberOfSamples() const;                       // points that a construction along it should look at
   QORAutoBasePolyPoint* GetPolyPoint(int iRank) const;  // up to one more than there are, when it is closed
   void GetPolyPoints(QORListPtrQORAutoBasePolyPoint& ioPoints) const;  // a closed one ends with its start again
   /// The point at an end, and the one of the polyline beyond it.
   QORAutoBasePolyPoint* GetExtremity(int iSide, QORAutoBasePolyPoint** oBeyond = 0) const;
   double GetLength() const;
   bool GetMiddlePoint(QORMathPoint& oPoint) const;
-  double GetMinSquareDistance(const QORMathPoint& iPoint) const;  // -1 when no point has data
-  /// A place so far from an end, at most a third of the way; the caller's. Null when the extract is too short.
-  QORAutoBaseUVContext* CreateUVContextAtDistance(int iSide, double iDistance) const;
   int CountPointsFromEnd(QORAutoBaseThreadContext* iContext, const QORMathPoint& iPoint, int iSide) const;
-  int CountPointsBeforeAlongDirection(QORAutoBaseThreadContext* iContext, const QORMathPoint& iPoint, int iSide) const;
   void GetPolyPointsBetween(QORAutoBaseThreadContext* iContext, QORListPtrQORAutoBasePolyPoint& ioPoints,
                             const QORMathPoint* iStart, const QORMathPoint* iEnd) const;
   void DeleteInnerPointData();  // of all points but two at each end

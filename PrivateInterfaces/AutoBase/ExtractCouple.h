@@ -43,9 +43,6 @@ class QORExport QORAutoBasePolyLineExtractCouple : public QOROracleObject {
   // At an end.
   bool GetAngle(int iSide, double& oAngle) const;  // from one frontier to the other
   bool GetExtremityDistance(int iSide, double& oDistance) const;
-  /// The faces that its end points lie on, as the body shows them.
-  bool GetExtremityFaces(QORAutoBaseThreadContext* iContext, QORPersistentBody* iBody, QORFace*& oFirst,
-                         QORFace*& oSecond, int iMode) const;
 
  private:
   QORAutoBasePolyLineExtract* _extracts[2] = {};

@@ -44,7 +44,6 @@ class QORExport QORAutoBuildableObjectsGenerator : public QOROracleObject {
   /// The containers of extracts of their polylines, for the skeleton.
   static void CollectSegmentationExtracts(const QORListPtrQORAutoBasePolyLineSegmentation& iSegmentations,
                                           QORListPtrQORAutoBasePolyLineExtractContainer& oContainers);
-  static void ForgetProjectedPoints(const QORListPtrQORAutoBasePolyLineSegmentation& iSegmentations);
   /// Each point keeps its couples of a type with the nearest segmentation only; the others are deleted.
   void FilterPolyPointCouples(const QORListPtrQORAutoBasePolyLineSegmentation& iSegmentations, int iType,
                               QORListPtrQORAutoBasePolyPointCouple& ioCouples);

@@ -30,7 +30,6 @@ class QORExport QORAutoBasePolyLine : public QORAutoBaseShellObject {
 
   QORAutoBasePolyLineExtractContainer* GetExtractContainer() const { return _extracts.get(); }
   QORAutoBasePolyLineExtractContainer* GetSecondExtractContainer() const { return _secondExtracts.get(); }
-  void SetSecondExtractContainer(QORAutoBasePolyLineExtractContainer* iContainer);  // taken over
   /// The faces of the support, as this skin shows them; kept until another skin is asked for.
   QORBody* GetBody(QORAutoBaseThreadContext* iContext, QORPersistentBody* iSkin);
 

@@ -25,8 +25,6 @@ class QORExport QORAutoBasePolyPointData {
 
   /// Takes the places of the node over.
   virtual void Init(QORAutoBaseFrontierNode* ioNode, QORAutoBasePolyLine* iPolyLine);
-  /// A unit direction along the frontier there. Side 1 ahead, -1 back, 0 both; false when there is none.
-  virtual bool ComputePoint(QORAutoBasePolyPoint* iPoint, QORMathVector& oDirection, int iMode, bool iSide) = 0;
   virtual QORAutoFilletPolyPointData* GetFilletData() { return nullptr; }
   virtual QORAutoDraftPolyPointData* GetDraftData() { return nullptr; }
   virtual int GetScanType() = 0;
@@ -36,7 +34,6 @@ class QORExport QORAutoBasePolyPointData {
   // What the engine reads of points of fillets …
   virtual bool GetFilletVertexFlag() const { return false; }  // it lies apart: its stretch is smoothed by itself
   virtual int GetFilletSegmentationIndex() const { return 0; }
-  virtual bool ComputeFilletVertexData(QORAutoBasePolyPoint* iPoint, QORMathVector& oInFace) const;
   // … and of drafts.
   virtual int GetDraftVertexKind() const { return 0; }
 
@@ -53,7 +50,6 @@ class QORExport QORAutoBasePolyPointData {
   friend class QORAutoBasePolyPoint;
   QORMathPoint _position;
   QORMathVector _direction;
-  std::unique_ptr<QORMathVector> _projected;  // the answer for mode 0 and side 1
   std::unique_ptr<QORAutoBaseUVWContextSet> _contexts;
   int _index = 0;
   QORAutoBasePolyLine* _polyLine = nullptr;
@@ -79,14 +75,7 @@ class QORExport QORAutoBasePolyPoint {
   const QORMathPoint& GetMathPoint() const { return GetData()._position; }
   const QORMathVector& GetDirection() const { return GetData()._direction; }
   QORAutoBaseUVWContextSet* GetContextSet() const { return GetData()._contexts.get(); }
-  void GetTangent(QORMathVector& oTangent) const;                   // unit, along the polyline
-  bool GetPoint(QORMathVector& oDirection, int iMode, bool iSide);  // the direction that the data computes, kept
-  void ForgetProjectedPoint() { GetData()._projected.reset(); }
-  QORFace* GetCell() const;                                                     // the first face it lies on, or null
-  bool GetGeometries(int iCellType, QORListPtrQORGeometry& oGeometries) const;  // surfaces or curves it lies on
-  /// Place on its first face, and how that runs in the shell.
-  bool GetSurfaceParameters(QORAutoBaseThreadContext* iContext, QORMathVector& oDirection, QORSurParam* oParam = 0,
-                            QORSurface** oSurface = 0, int* oOrientation = 0) const;
+  void GetTangent(QORMathVector& oTangent) const;  // unit, along the polyline
   /// Places of two points on the first face that they share.
   static bool FindCommonContexts(const QORAutoBasePolyPoint& iFirst, const QORAutoBasePolyPoint& iSecond,
                                  const QORAutoBaseUVContext*& oOfFirst, const QORAutoBaseUVContext*& oOfSecond);
@@ -100,7 +89,6 @@ class QORExport QORAutoBasePolyPoint {
   QORAutoBasePolyLine* GetPolyLine() const { return GetData().GetPolyLine(); }
   QORAutoBasePolyLineSupport* GetSupport() const;
   QORAutoBasePolyPoint* GetNeighbour(int iSide) const;  // null beyond an open end
-  bool IsExtremity() const;                             // of an open polyline
   int GetScanType() const { return GetData().GetScanType(); }
   QORAutoBasePolyPoint* CreateMiddlePoint(QORAutoBasePolyPoint* iPrevious, QORTopOracle* iOracle) const {
     return GetData().CreateMiddlePoint(iPrevious, iOracle);
@@ -123,7 +111,6 @@ class QORExport QORAutoBasePolyPoint {
   bool IsDraftPoint() const { return GetData().GetDraftData() != nullptr; }
   bool GetFilletVertexFlag() const { return GetData().GetFilletVertexFlag(); }
   int GetFilletSegmentationIndex() const { return GetData().GetFilletSegmentationIndex(); }
-  void ComputeFilletVertexData(QORMathVector& oInFace);  // unit, in the face, square to the polyline
   int GetDraftVertexKind() const { return GetData().GetDraftVertexKind(); }
 
  private:
@@ -165,7 +152,6 @@ class QORExport QORAutoBasePolyPointCouple : public QOROracleObject {
   int GetSide(const QORAutoBasePolyPoint* iPoint) const;  // 0 when it is none of them
   QORAutoBasePolyLineSegmentation* GetSegmentationOnSide(int iSide) const { return QORVUXCheck(Side(iSide).stretch); }
   QORAutoBasePolyLineSegmentation* GetSegmentation(int iSide) const;  // the one that it was cut from
-  void GetVector(const QORAutoBasePolyPoint* iFrom, QORMathVector& oVector) const;
 
   int GetType() const { return _type; }
   bool IsOfType(int iType) const { return _type == iType; }
@@ -179,7 +165,6 @@ class QORExport QORAutoBasePolyPointCouple : public QOROracleObject {
   QORVUXVirtual* GetData() const { return _data.get(); }
 
   bool HasSharpTurn() const;  // of one of the polylines, there
-  bool IsFacing() const;      // both frontiers look away from each other
 
  private:
   struct End {

@@ -48,7 +48,6 @@ class QORExport QORAutoBaseSubInterval : public QOROracleObject {
   bool IsNextTo(int iIndex, int iSide) const;      // just beyond that end
   bool Contains(int iIndex, int iSide = 0) const;  // ±1: as that end or inside
   bool Extend(int iIndex, int iSide);              // by the next point
-  void ExtendTo(int iIndex, int iSide);
   void Append(const QORAutoBaseSubInterval& iOther, int iSide);
   bool Concatenate(const QORAutoBaseSubInterval& iOther, int iSide, bool iTestOnly);  // when they share that end
 

@@ -54,12 +54,6 @@ class QORExport QORAutoBasePolyLineSupport : public QOROracleObject {
   QORBody* GetBody(QORAutoBaseThreadContext* iContext);  // kept, one for each factory
   QORBody* CreateFacesBody(QORAutoBaseThreadContext* iContext, QORPersistentBody* iBody) const;  // new, or null
   void ReleaseBodies();
-  QORPersistentBody* GetPersistentExtractBody();  // kept
-  double GetArea();
-
-  QORAutoBasePolyhedron* GetPolyhedron() const { return _polyhedron.get(); }
-  void SetPolyhedron(QORAutoBasePolyhedron* iPolyhedron);  // taken over
-  void DeletePolyhedron() { SetPolyhedron(nullptr); }
 
   static QORAutoBasePolyLineSupport* GetSupportOfCell(QORFace* iFace);  // by the attribute of the face
 
@@ -72,7 +66,4 @@ class QORExport QORAutoBasePolyLineSupport : public QOROracleObject {
   int _number = 0;
   bool _marked = false;
   std::vector<std::pair<QORAutoBaseThreadContext*, QORBody_var>> _bodies;
-  QORPersistentBody* _extract = nullptr;
-  double _area = -1;
-  std::unique_ptr<QORAutoBasePolyhedron> _polyhedron;
 };

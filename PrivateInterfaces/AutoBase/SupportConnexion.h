@@ -81,7 +81,6 @@ class QORExport QORAutoBasePolyLineSupportConnexion : public QOROracleObject {
                             QORListPtrQORAutoBasePolyLineSupport& ioSupports, short iKey) const;
   void GetConnectedSupportsAndKeys(const QORAutoBasePolyLineSupport* iSupport,
                                    QORListPtrQORAutoBasePolyLineSupport& ioSupports, QORRawCollint& ioKeys) const;
-  int GetConnectionKey(const QORAutoBasePolyLineSupport* iFirst, const QORAutoBasePolyLineSupport* iSecond) const;
   QORAutoFilletFaceLink* GetConnection(const QORAutoBasePolyLineSupport* iFirst,
                                        const QORAutoBasePolyLineSupport* iSecond) const;  // null when they do not meet
 

@@ -53,9 +53,6 @@ struct WorkBodyCreator : QORAutoWorkBodyCreator {
 /// Where the ball lies against the skin: +1 in the matter, at convex edges; -1 outside, at concave ones.
 struct PointData : QORAutoBasePolyPointData {
   PointData(int iConvexity, const QORMathPoint& iCentre) : convexity(iConvexity), centre(iCentre) {}
-  bool ComputePoint(QORAutoBasePolyPoint* iPoint, QORMathVector& oDirection, int, bool) override {
-    return iPoint->GetTangent(oDirection), true;
-  }
   int GetScanType() override { return 1; }
   static const PointData& Of(const QORAutoBasePolyPoint* iPoint) {
     return static_cast<const PointData&>(iPoint->GetData());

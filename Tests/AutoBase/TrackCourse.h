@@ -12,7 +12,6 @@
 #include "AutoBase/Support.h"
 
 struct CoursePointData : QORAutoBasePolyPointData {
-  bool ComputePoint(QORAutoBasePolyPoint*, QORMathVector&, int, bool) override { return false; }
   int GetScanType() override { return 1; }
 };
 struct CourseNode : QORAutoBaseFrontierNode {

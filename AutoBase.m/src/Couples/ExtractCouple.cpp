@@ -68,48 +68,6 @@ bool Couple::GetExtremityDistance(int iSide, double& oDistance) const {
 
 // ------------------------------------------------------------------ faces at its ends
 
-bool Couple::GetExtremityFaces(QORAutoBaseThreadContext* iContext, QORPersistentBody* iBody, QORFace*& oFirst,
-                               QORFace*& oSecond, int iMode) const {
-  QORPersistentCellFactory* const names = GetOracle()->GetPersistentCellFactory();
-  const QORTopologicalOperator positions(QORVUXCheck(iContext->GetFactory()),
-                                         QORTopData(GetOracle()->GetSoftwareConfiguration()));
-  // What the body shows of a face: the only part, or the face itself among several.
-  const auto shown = [&](QORPersistentFace* iName, QORFace* iFace) -> QORFace* {
-    QORListPtrQORFace faces;
-    iName->GetFaceRepresentationInContainer(iContext, iBody, faces);
-    return faces.Size() == 1 ? faces[1] : faces.Locate(iFace) ? iFace : nullptr;
-  };
-  const auto faceOf = [&](const QORAutoBasePolyPoint* iPoint, bool iInside) -> QORFace* {
-    if (!iPoint->HasData() || !iPoint->GetContextSet()) {
-      const_cast<Couple*>(this)->AutoFilletTrace("I have a deactivated polypoint as extremity");
-      return nullptr;
-    }
-    const QORAutoBaseUVWContextSet& places = *iPoint->GetContextSet();
-    for (int i = 1; i <= (iInside ? places.GetNbUVContexts() : std::min(1, places.GetNbUVContexts())); i++) {
-      const QORAutoBaseUVContext& place = places.GetUVContext(i);
-      QORListPtrQORPersistentFace named;
-      QORPersistentFace::GetPersistentFaceListFromQORFace(names, place.GetFace(), named);
-      for (QORPersistentFace* name : named) {
-        QORFace* const face = shown(name, place.GetFace());
-        if (!face) continue;
-        const QORSurParam param(place.GetU(), place.GetV(), face->GetSurface());
-        if (!iInside || positions.CalculatePosition(face, param) != 1) return face;
-      }
-    }
-    return nullptr;
-  };
-  // First the points that lie inside what the body shows, then any.
-  for (const bool inside : {true, false})
-    for (const int pass : {1, -1}) {
-      const int end = inside && iMode == 1 ? pass : -pass;
-      oFirst = faceOf(GetExtremity(1, end), inside);
-      oSecond = oFirst ? faceOf(GetExtremity(-1, -end), inside) : nullptr;
-      if (oFirst && oSecond) return true;
-    }
-  oFirst = oSecond = nullptr;
-  return false;
-}
-
 // ------------------------------------------------------------------ from couples of points
 
 void QORAutoBaseExtractCoupleBuilder::Run(QORListPtrQORAutoBasePolyLineExtractCouple& oExtractCouples) {

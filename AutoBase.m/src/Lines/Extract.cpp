@@ -35,10 +35,6 @@ void Extract::SetSubInterval(const QORAutoBaseSubInterval& iStretch) {
 
 // ------------------------------------------------------------------ points
 
-int Extract::GetNumberOfSamples() const {
-  const int points = GetNumberOfPoints();
-  return points < 3 ? 0 : std::max((points + 1) / 2 - 1, 3);
-}
 Point* Extract::GetPolyPoint(int iRank) const {
   if (iRank < 1 || iRank > GetNumberOfPoints() + IsClosed()) AutoFilletInternalError();
   return GetPolyLine()->GetPolyPoint(GetSubInterval().GetPoint(iRank));
@@ -72,41 +68,6 @@ bool Extract::GetMiddlePoint(QORMathPoint& oPoint) const {
   if (points % 2 == 0) oPoint = oPoint + (GetPolyPoint(middle + 1)->GetMathPoint() - oPoint) * .5;
   return true;
 }
-double Extract::GetMinSquareDistance(const QORMathPoint& iPoint) const {
-  double least = -1;
-  for (int i = 1; i <= GetNumberOfPoints(); i++) {
-    const Point* const point = GetPolyPoint(i);
-    if (!point->HasData()) continue;
-    const double distance = point->GetMathPoint().SquareDistanceTo(iPoint);
-    if (least < 0 || distance < least) least = distance;
-  }
-  return least;
-}
-
-QORAutoBaseUVContext* Extract::CreateUVContextAtDistance(int iSide, double iDistance) const {
-  Rank(iSide);
-  const QORTolerance& tolerance = GetOracle()->Tolerance();
-  const double length = GetLength(), wanted = std::min(iDistance, length / 3);
-  if (length <= 10 * tolerance.GetResolution()) return nullptr;
-  const int points = GetNumberOfPoints();
-  double gone = 0;
-  for (int i = 1; i < points && gone < wanted; i++) {
-    const Point *from = GetPolyPoint(iSide > 0 ? points - i + 1 : i),
-                *to = GetPolyPoint(iSide > 0 ? points - i : i + 1);
-    const double step = (to->GetMathPoint() - from->GetMathPoint()).Norm();
-    if (step <= tolerance.GetSmallLength()) continue;
-    if (gone + step <= wanted) {
-      gone += step;
-      continue;
-    }
-    const QORAutoBaseUVContext *a, *b;
-    if (!Point::FindCommonContexts(*from, *to, a, b)) return nullptr;
-    const double ratio = (wanted - gone) / step;
-    return new QORAutoBaseUVContext(b->GetFace(), a->GetU() + (b->GetU() - a->GetU()) * ratio,
-                                    a->GetV() + (b->GetV() - a->GetV()) * ratio, b->GetOrientation());
-  }
-  return nullptr;
-}
 
 // ------------------------------------------------------------------ points before another one
 
@@ -124,20 +85,6 @@ int Extract::CountPointsFromEnd(QORAutoBaseThreadContext* iContext, const QORMat
     const Point* const point = at(i);
     if (!point->HasData() || (iPoint - point->GetMathPoint()).Norm() <= resolution) continue;
     if ((iPoint - point->GetMathPoint()) * (end - point->GetMathPoint()) > 0) break;
-  }
-  return count;
-}
-
-int Extract::CountPointsBeforeAlongDirection(QORAutoBaseThreadContext* iContext, const QORMathPoint& iPoint,
-                                             int iSide) const {
-  const double resolution = QORVUXCheck(iContext->GetFactory())->GetResolution();
-  const int points = GetNumberOfPoints();
-  int count = 0;
-  for (int i = 1; i <= points; i++, count++) {
-    Point* const point = GetPolyPoint(iSide < 0 ? i : points - i + 1);
-    if (!point->HasData() || (iPoint - point->GetMathPoint()).Norm() <= resolution) continue;
-    QORMathVector along;
-    if (point->GetPoint(along, 0, true) ? ((iPoint - point->GetMathPoint()) * along) * iSide > 0 : i == points) break;
   }
   return count;
 }

@@ -129,10 +129,6 @@ Point* PolyLine::GetNeighbour(const Point* iPoint, int iSide) const {
   return _closed ? GetPolyPoint(index < 1 ? count : 1) : nullptr;
 }
 
-void PolyLine::SetSecondExtractContainer(QORAutoBasePolyLineExtractContainer* iContainer) {
-  if (iContainer != _secondExtracts.get()) _secondExtracts.reset(iContainer);
-}
-
 void PolyLine::RemoveBody() {
   QORAutoBaseThreadContext* const context = GetOracle()->GetThreadContext();
   if (_body && context && context->GetFactory()) context->GetFactory()->Remove(_body);

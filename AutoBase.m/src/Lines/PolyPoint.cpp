@@ -42,14 +42,6 @@ void Data::Set(const QORMathPoint& iPosition, const QORMathVector& iDirection, Q
   _polyLine = iPolyLine;
 }
 
-bool Data::ComputeFilletVertexData(Point* iPoint, QORMathVector& oInFace) const {
-  QORMathVector along;
-  if (!const_cast<Data*>(this)->ComputePoint(iPoint, along, 0, false)) iPoint->GetTangent(along);
-  oInFace = _direction ^ along;
-  oInFace.Normalize();
-  return true;
-}
-
 void Point::CreateData(QORAutoBaseFrontierNode* ioNode, QORAutoBasePolyLine* iPolyLine) {
   _data.reset(QORVUXCheck(QORVUXCheck(ioNode)->CreatePointData()));
   _data->Init(ioNode, iPolyLine);
@@ -61,59 +53,6 @@ void Point::GetTangent(QORMathVector& oTangent) const {
   const QORAutoBasePolyPoint *before = GetNeighbour(-1), *after = GetNeighbour(1);
   oTangent = (after ? after : this)->GetMathPoint() - (before ? before : this)->GetMathPoint();
   oTangent.Normalize();
-}
-
-bool Point::GetPoint(QORMathVector& oDirection, int iMode, bool iSide) {
-  Data& data = GetData();
-  const bool kept = !iMode && iSide;
-  if (kept && data._projected) return oDirection = *data._projected, true;
-  if (!data.ComputePoint(this, oDirection, iMode, iSide)) return false;
-  if (kept) data._projected = std::make_unique<QORMathVector>(oDirection);
-  return true;
-}
-
-void Point::ComputeFilletVertexData(QORMathVector& oInFace) { GetData().ComputeFilletVertexData(this, oInFace); }
-
-QORFace* Point::GetCell() const {
-  const QORAutoBaseUVWContextSet* const places = QORVUXCheck(GetContextSet());
-  return places->GetNbUVContexts() ? places->GetUVContext(1).GetFace() : nullptr;
-}
-
-bool Point::GetGeometries(int iCellType, QORListPtrQORGeometry& oGeometries) const {
-  constexpr int kSurfaces = 0x6000002, kCurves = 0x3000002;
-  oGeometries.RemoveAll();
-  if (iCellType != kSurfaces && iCellType != kCurves) return false;
-  const QORAutoBaseUVWContextSet* const places = GetContextSet();
-  if (!places) return true;
-  const auto add = [&](QORCell* iCell) {
-    if (QORGeometry* const carrier = QORVUXCheck(iCell)->GetGeometry()) oGeometries.AppendUnique(carrier);
-  };
-  const int count = iCellType == kSurfaces ? places->GetNbUVContexts() : places->GetNbWContexts();
-  for (int i = 1; i <= count; i++) {
-    if (iCellType == kSurfaces)
-      add(places->GetUVContext(i).GetFace());
-    else
-      add(places->GetWContext(i).GetEdge());
-  }
-  return count > 0;
-}
-
-bool Point::GetSurfaceParameters(QORAutoBaseThreadContext* iContext, QORMathVector& oDirection, QORSurParam* oParam,
-                                 QORSurface** oSurface, int* oOrientation) const {
-  const QORAutoBaseUVWContextSet* const places = GetContextSet();
-  if (!places || !places->GetNbUVContexts()) return false;
-  const QORAutoBaseUVContext& place = places->GetUVContext(1);
-  short ofFace = 0, inShell = 0;
-  QORSurface* const surface = place.GetFace()->GetSurface(&ofFace);
-  if (oParam) *oParam = QORSurParam(place.GetU(), place.GetV(), surface);
-  if (oSurface) *oSurface = surface;
-  if (oOrientation) {
-    if (GetPolyLine()->GetAtomicOperation()->GetShell(iContext)->GetOrientation(place.GetFace(), inShell) < 0)
-      GetPolyLine()->AutoFilletInternalError();
-    *oOrientation = ofFace * inShell;
-  }
-  oDirection = GetDirection();
-  return true;
 }
 
 bool Point::FindCommonContexts(const Point& iFirst, const Point& iSecond, const QORAutoBaseUVContext*& oOfFirst,
@@ -182,10 +121,6 @@ int Point::GetIndex() const {
 }
 QORAutoBasePolyLineSupport* Point::GetSupport() const { return GetPolyLine()->GetSupport(); }
 Point* Point::GetNeighbour(int iSide) const { return GetPolyLine()->GetNeighbour(this, iSide < 1 ? -1 : 1); }
-bool Point::IsExtremity() const {
-  const QORAutoBasePolyLine& polyLine = *GetPolyLine();
-  return !polyLine.IsClosed() && (GetIndex() == 1 || GetIndex() == polyLine.GetNumberOfPoints());
-}
 
 // ------------------------------------------------------------------ its couples
 
@@ -247,9 +182,6 @@ Point* Couple::GetOtherPolyPoint(const Point* iPoint) const {
   return GetPolyPoint(3 - side);
 }
 QORAutoBasePolyLineSegmentation* Couple::GetSegmentation(int iSide) const { return GetSegmentationOnSide(iSide); }
-void Couple::GetVector(const Point* iFrom, QORMathVector& oVector) const {
-  oVector = GetOtherPolyPoint(iFrom)->GetMathPoint() - iFrom->GetMathPoint();
-}
 
 bool Couple::HasSharpTurn() const {
   for (int side = 1; side <= 2; side++) {
@@ -265,17 +197,4 @@ bool Couple::HasSharpTurn() const {
     if (here * intoIt < .99 && here * outOfIt < .99) return true;
   }
   return false;
-}
-
-bool Couple::IsFacing() const {
-  Point *first, *second;
-  GetPolyPoints(first, second);
-  const QORMathVector across = second->GetMathPoint() - first->GetMathPoint();
-  QORMathVector ofFirst, ofSecond;
-  first->ComputeFilletVertexData(ofFirst), second->ComputeFilletVertexData(ofSecond);
-  const double a = (-ofFirst).GetAngleTo(across), b = (-ofSecond).GetAngleTo(-across);
-  const double angle = GetOracle()->Tolerance().GetAngle();
-  return QORAutoBaseReaches(GetOracle(), QORVUXVersionLevel_AutoFillet_AutomaticSetback)
-             ? a + b > QORPI + angle
-             : a > QORPI / 2 + angle && b > QORPI / 2 + angle;
 }

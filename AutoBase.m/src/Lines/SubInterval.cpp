@@ -138,16 +138,6 @@ bool SubInterval::Extend(int iIndex, int iSide) {
   return true;
 }
 
-void SubInterval::ExtendTo(int iIndex, int iSide) {
-  CheckIndex(iIndex), CheckSide(iSide);
-  if (IsFull() || Forward(_start, iIndex) < _length || iIndex == (iSide < 0 ? _start : GetEnd())) return;
-  if (iSide < 0)
-    _length += Forward(iIndex, std::exchange(_start, iIndex));
-  else
-    _length += Forward(GetEnd(), iIndex);
-  CheckValidity();
-}
-
 void SubInterval::Append(const SubInterval& iOther, int iSide) {
   _length += iOther._length;
   if (iSide < 0) _start = iOther._start;

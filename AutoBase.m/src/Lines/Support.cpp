@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "AutoBase/AtomicOperation.h"
-#include "AutoBase/Polyhedron.h"
 #include "AutoBase/Utilities.h"
 #include "Geometry/Factory.h"
 #include "Persistence/PersistentBody.h"
@@ -23,13 +22,10 @@ Support::QORAutoBasePolyLineSupport(QORTopOracle* iOracle, QORPersistentBody* iB
 
 Support::~QORAutoBasePolyLineSupport() {
   ReleaseBodies();
-  if (_extract) _extract->GetPersistentCellFactory()->RemoveBody(_extract);
   for (QOREdge* edge : _borderEdges) edge->Release();
   for (QOREdge* edge : _sharpEdges) edge->Release();
   if (_shell) _shell->Release();
 }
-
-void Support::SetPolyhedron(QORAutoBasePolyhedron* iPolyhedron) { _polyhedron.reset(iPolyhedron); }
 
 QORAutoBasePolyLineSupport* Support::GetSupportOfCell(QORFace* iFace) {
   auto* const attribute =
@@ -163,19 +159,4 @@ QORBody* Support::GetBody(QORAutoBaseThreadContext* iContext) {
 void Support::ReleaseBodies() {
   for (auto& [context, body] : std::exchange(_bodies, {}))
     if (body) context->GetFactory()->Remove(body);
-}
-
-double Support::GetArea() {
-  if (_area < 0) {
-    const std::unique_ptr<QORDynMassProperties3D> measures(QORVUXCheck(QORDynCreateMassProperties3D(
-        QORTopData(GetOracle()->GetSoftwareConfiguration()), GetBody(GetOracle()->GetThreadContext()))));
-    _area = measures->GetArea();
-  }
-  return _area;
-}
-
-QORPersistentBody* Support::GetPersistentExtractBody() {
-  if (!_extract)
-    _extract = QORVUXCheck(_body)->CreatePersistentExtractBody(GetOracle()->GetThreadContext(), _faces, 1, 0);
-  return _extract;
 }

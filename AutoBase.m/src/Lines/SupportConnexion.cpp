@@ -76,10 +76,6 @@ QORAutoFilletFaceLink* Connexion::GetConnection(const Support* iFirst, const Sup
     if (link.partner == QORVUXCheck(iSecond)->GetNumber()) return link.data.get();
   return nullptr;
 }
-int Connexion::GetConnectionKey(const Support* iFirst, const Support* iSecond) const {
-  const QORAutoFilletFaceLink* const link = GetConnection(iFirst, iSecond);
-  return link ? link->GetKey() : 0;
-}
 void Connexion::GetConnectedSupports(const Support* iSupport, QORListPtrQORAutoBasePolyLineSupport& ioSupports,
                                      short iKey) const {
   for (const Link& link : LinksOf(iSupport))

@@ -10,7 +10,6 @@
 #include "Base/AtEnd.h"
 #include "Persistence/PersistentBody.h"
 
-QORVUXImplementMetaClass(QORAutoBaseFrontierSet, QOROracleObject);
 QORVUXImplementMetaClass(QORAutoBaseAtomicOperation, QOROracleObject);
 QORVUXImplementMetaClass(QORAutoBaseShellObject, QOROracleObject);
 QORVUXImplementMetaClass(QORFaceAutoBaseAttr, QORVUXAttribute);
@@ -27,15 +26,10 @@ short QORFaceAutoBaseAttr::QORVUXAttrIdSecureInit() {
 }
 static const short registered = QORFaceAutoBaseAttr::QORVUXAttrIdSecureInit();
 
-QORAutoBaseFrontierSet::~QORAutoBaseFrontierSet() {
-  if (_owns)
-    for (QORAutoBasePolyLineSupport* support : _supports) delete support;
-}
-
 // ------------------------------------------------------------------ the shell
 
 QORAutoBaseAtomicOperation::QORAutoBaseAtomicOperation(QORTopOracle* iOracle)
-    : QOROracleObject(iOracle), _frontierSet(iOracle, false), _attributes(&QORFaceAutoBaseAttr::_UAID) {}
+    : QOROracleObject(iOracle), _attributes(&QORFaceAutoBaseAttr::_UAID) {}
 
 QORAutoBaseAtomicOperation::~QORAutoBaseAtomicOperation() {
   delete _connexion;
@@ -52,21 +46,12 @@ void QORAutoBaseAtomicOperation::SetSkin(QORPersistentSkin* iSkin) {
 }
 void QORAutoBaseAtomicOperation::AppendSkinToList(QORPersistentSkin* iSkin) { _skins.push_back(QORVUXCheck(iSkin)); }
 
-QORPersistentSkin* QORAutoBaseAtomicOperation::GetSkin(int iRank) const {
-  if (iRank < 1 || iRank > GetNumberOfSkins()) AutoFilletInternalError();
-  return _skins[size_t(iRank) - 1];
-}
 QORPersistentSkin* QORAutoBaseAtomicOperation::GetSkinRepresentation() const {
   if (_skins.size() != 1) AutoFilletInternalError();
   return _skins[0];
 }
 QORShell* QORAutoBaseAtomicOperation::GetShell(QORAutoBaseThreadContext* iContext) const {
   return GetSkinRepresentation()->GetShell(iContext);
-}
-bool QORAutoBaseAtomicOperation::IsPersistentInside(QORPersistentCell* iCell) const {
-  QORVUXCheck(iCell);
-  return std::any_of(_skins.begin(), _skins.end(),
-                     [&](QORPersistentSkin* iSkin) { return iSkin->IsPersistentInside(iCell); });
 }
 
 void QORAutoBaseAtomicOperation::AppendPolyLineSupport(QORAutoBasePolyLineSupport* iSupport) {
@@ -79,10 +64,6 @@ void QORAutoBaseAtomicOperation::MarkSupportsTouchingFaces(const QORListPtrQORPe
     QORListPtrQORPersistentFace::Intersection(support->GetFaces(), iFaces, common);
     if (common.Size()) support->SetMarked(true);
   }
-}
-QORAutoBaseFrontierSet& QORAutoBaseAtomicOperation::CopySupportsToFrontierSet() {
-  _frontierSet.GetSupports() = _supports;
-  return _frontierSet;
 }
 void QORAutoBaseAtomicOperation::SetPolyLineSupportConnexion(QORAutoBasePolyLineSupportConnexion* iConnexion) {
   if (iConnexion != _connexion) delete std::exchange(_connexion, iConnexion);

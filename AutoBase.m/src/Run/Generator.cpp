@@ -91,12 +91,6 @@ void Generator::CollectSegmentationExtracts(const QORListPtrQORAutoBasePolyLineS
     oContainers.AppendUnique(QORVUXCheck(segmentation)->GetPolyLine()->GetExtractContainer());
 }
 
-void Generator::ForgetProjectedPoints(const QORListPtrQORAutoBasePolyLineSegmentation& iSegmentations) {
-  for (const Segmentation* segmentation : iSegmentations)
-    for (int i = 1; i <= QORVUXCheck(segmentation)->GetNumberOfPoints(); i++)
-      segmentation->GetPolyPoint(i)->ForgetProjectedPoint();
-}
-
 // ------------------------------------------------------------------ the nearest partner
 
 void Generator::FilterPolyPointCouples(const QORListPtrQORAutoBasePolyLineSegmentation& iSegmentations, int iType,

@@ -23,16 +23,6 @@ using PointData = QORAutoDraftPolyPointData;
 
 QORAutoBasePolyPointData* QORAutoDraftFrontierNode::CreatePointData() const { return new PointData(_place); }
 
-bool PointData::ComputePoint(QORAutoBasePolyPoint* iPoint, QORMathVector& oDirection, int, bool) {
-  oDirection = QORMathVector();
-  for (const int side : {-1, 1})
-    if (const QORAutoBasePolyPoint* const next = iPoint->GetNeighbour(side))
-      oDirection += (next->GetMathPoint() - iPoint->GetMathPoint()) * double(side);
-  if (!(oDirection.Norm() > 0)) return false;
-  oDirection.Normalize();
-  return true;
-}
-
 // ------------------------------------------------------------------ grounds
 
 namespace {

@@ -52,7 +52,6 @@ class QORAutoDraftPolyPointData : public QORAutoBasePolyPointData {
   static const WallPlace& PlaceOf(const QORAutoBasePolyPoint* iPoint) {
     return QORVUXCheck(QORVUXCheck(iPoint)->GetData().GetDraftData())->_place;
   }
-  bool ComputePoint(QORAutoBasePolyPoint* iPoint, QORMathVector& oDirection, int iMode, bool iSide) override;
   int GetScanType() override { return QORAutoBaseScan::ScanType(_place.kind == WallPlace::Landing ? 3 : 1); }
   int GetDraftVertexKind() const override { return _place.kind; }
   int GetFilletSegmentationIndex() const override { return _place.piece; }

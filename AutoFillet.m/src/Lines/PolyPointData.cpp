@@ -22,19 +22,6 @@ QORAutoBasePolyLineSupport* Data::GetCollidedSupport() const {
   return own;  // a skin that meets itself
 }
 
-/// Along its own fillet: where two meet in a corner, only neighbours of the same edge count.
-bool Data::ComputePoint(QORAutoBasePolyPoint* iPoint, QORMathVector& oDirection, int, bool) {
-  oDirection = QORMathVector();
-  for (const int side : {-1, 1}) {
-    const QORAutoBasePolyPoint* const next = iPoint->GetNeighbour(side);
-    if (next && Of(next).GetContact().edge == _contact.edge)
-      oDirection += (next->GetMathPoint() - iPoint->GetMathPoint()) * double(side);
-  }
-  if (!(oDirection.Norm() > 0)) return false;
-  oDirection.Normalize();
-  return true;
-}
-
 int Data::GetScanType() {
   return _contact.at.status == QORBallContact::NoBall ? QORAutoFilletScan::NonFilletBorders : QORAutoFilletScan::Tracks;
 }

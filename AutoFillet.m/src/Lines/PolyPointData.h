@@ -16,7 +16,6 @@ class QORAutoFilletPolyPointData : public QORAutoBasePolyPointData {
   int GetKind() const { return _contact.convexity; }       // +1 the ball lies in the matter, -1 outside
   QORAutoBasePolyLineSupport* GetCollidedSupport() const;  // across the edge
 
-  bool ComputePoint(QORAutoBasePolyPoint* iPoint, QORMathVector& oDirection, int iMode, bool iSide) override;
   int GetScanType() override;
   int GetFilletSegmentationIndex() const override { return _contact.piece; }
 
