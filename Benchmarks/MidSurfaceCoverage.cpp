@@ -1,12 +1,13 @@
 // How many real parts get their whole mid-surface. A line for each part: how much of its volume lies between walls, how
 // thick they are, the share of them whose middle the result reaches, its pieces, what is wrong with it, how many walls
-// a warning names, seconds. What is right is said by a judge of its own, which asks place by place and knows
-// OpenCASCADE only. The sums below tell apart parts by how much of them are walls.
+// a warning names, seconds of processor time. What is right is said by a judge of its own, which asks place by place
+// and knows OpenCASCADE only. The sums below tell apart parts by how much of them are walls.
 //
 //   BenchmarkMidSurfaceCoverage [part of a name, or "" [folder]]
 //
 // HALVO_PARTS names the folder with the parts. With a folder as argument, pictures of solids and results are written
-// there. Each part has a process of its own, which ends after a minute.
+// there. Each part has a process of its own, which ends after two minutes of work.
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -29,7 +30,7 @@
 
 namespace {
 
-constexpr int kMostSeconds = 60;
+constexpr int kMostSeconds = 120;
 
 struct Line {
   double explained = 0, seconds = kMostSeconds;
@@ -56,7 +57,7 @@ struct Warnings {
 /// Share of the walls that have no middle within half their thickness, while no warning names their face.
 double ShareOfSilence(const judge::Walls& iWalls, const TopoDS_Shape& iMiddle, const Warnings& iWarnings) {
   if (iWalls.GetThickness() <= 0) return 0;  // the judge sees no wall at all
-  const judge::Mesh middle(iMiddle, 0.01 * iWalls.GetThickness());
+  const judge::Mesh middle(iMiddle, std::max(1e-4, 0.004 * iWalls.GetThickness()));
   double all = 0, silent = 0;
   for (const judge::Walls::Wall& wall : iWalls.GetWalls()) {
     all += wall.place.area;
@@ -92,9 +93,9 @@ Line Measure(const std::string& iPath, const std::string& iFolder) {
       QORCreateAutoMidSurfaceOperator(&factory, QORTopData(nullptr, &journal), solid));
   middle->SetAutoMaxThickness(1);
   timespec start, end;
-  clock_gettime(CLOCK_MONOTONIC, &start);
+  clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &start);
   const auto error = QORTry([&] { middle->Run(); });
-  clock_gettime(CLOCK_MONOTONIC, &end);
+  clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &end);
   QORBody* const result = error ? nullptr : middle->GetResult();
 
   const judge::Walls walls(QOROcctBridge::ToOcct(solid));
@@ -125,7 +126,8 @@ Line MeasureApart(const std::string& iPath, const std::string& iFolder) {
   if (pipe(ends)) return line;
   const pid_t child = fork();
   if (!child) {
-    alarm(kMostSeconds);
+    const rlimit most{kMostSeconds, kMostSeconds};
+    setrlimit(RLIMIT_CPU, &most);
     line = Measure(iPath, iFolder);
     std::fflush(stdout);
     _exit(write(ends[1], &line, sizeof line) != sizeof line);

@@ -114,14 +114,17 @@ Walls::Walls(const TopoDS_Shape& iSolid) {
   for (size_t i = 0; i < places.size(); i++) {
     const Sight& own = sights[i];
     if (!own.IsFacing()) continue;
-    double core = 0, whole = 0;
+    double core = 0, whole = 0, matter = 0;  // matter: of the core
     around.ForEach(places[i].at, std::max(1.5 * own.thickness, 2 * spacing), [&](int k) {
       if (places[k].inward.Dot(places[i].inward) < 0.7) return;
       whole += places[k].area;
       const double ratio = sights[k].thickness / own.thickness;
-      if (sights[k].IsCore() && ratio < 1.5 && ratio > 1 / 1.5) core += places[k].area;
+      if (sights[k].IsCore() && ratio < 1.5 && ratio > 1 / 1.5)
+        core += places[k].area, matter += places[k].area * sights[k].thickness;
     });
     if (whole > 0 ? core < 0.5 * whole : !own.IsCore()) continue;
+    // A bump, such as a ball below a plate, is no wall: its middle would have to leave that of the plate.
+    if (!own.IsCore() && std::abs(own.thickness * core - matter) > 0.1 * matter) continue;
     _explained += places[i].area * own.thickness / 2 * own.share / std::abs(volume.Mass());
     _walls.push_back(
         {places[i], own.thickness, places[i].at + places[i].inward * (own.thickness * own.cosine / (1 + own.cosine))});

@@ -147,8 +147,15 @@ class Judgement {
   void LookAtBorder(const TopoDS_Edge& iEdge, int iFace, double iShare, double iWhole, double iLength) {
     AtBorder at;
     const bool hasFrame = FindFrame(iEdge, iFace, iShare, at);
-    if (_solid.Nearest(at.place) <= 0.1 * _thickness + _sag) {
-      if (hasFrame && ComesOutOfSide(at)) _verdict.pierced += iLength;
+    // The sloped edge of a gusset goes down into the wall that it stands on, and so crosses the skin of that.
+    const BRepAdaptor_Curve curve(iEdge);
+    const auto isAtSkin = [&](double way) {
+      const double share = iShare + way * _thickness / iWhole;
+      const gp_Pnt place = curve.Value(std::lerp(curve.FirstParameter(), curve.LastParameter(), share));
+      return share > 0 && share < 1 && _solid.Nearest(place.XYZ()) <= 0.1 * _thickness + _sag;
+    };
+    if (isAtSkin(0)) {
+      if (hasFrame && ComesOutOfSide(at) && isAtSkin(0.3) && isAtSkin(-0.3)) _verdict.pierced += iLength;
       return;
     }
     Mesh::Hit hit;
@@ -159,6 +166,8 @@ class Judgement {
       return;
     }
     // A rib higher than the middle of the wall it meets ends in its corner.
+    const double reach = _thickness / iWhole;
+    if ((iShare < reach && isAtSkin(1)) || (iShare > 1 - reach && isAtSkin(-1))) return;
     if (iWhole >= 0.75 * _thickness) _verdict.openInside += iLength;
   }
 

@@ -1,6 +1,7 @@
 #include "AutoMidSurface/OpUtil.h"
 
 #include <algorithm>
+#include <limits>
 #include <map>
 #include <memory>
 
@@ -29,11 +30,17 @@ bool IsBehind(const QORSkinMesh& iSkin, const QORMathPoint& iPoint, const QORSki
   return (iPoint - iNear.point) * normal < 0;
 }
 
+/// Where no skin is near a place lies deep in the matter, or far out in the air.
+bool IsFarInside(const QORSkinMesh& iSkin, const QORMathPoint& iPoint) {
+  QORSkinMesh::Near near;
+  return iSkin.GetNearest(iPoint, near, std::numeric_limits<double>::infinity()) && IsBehind(iSkin, iPoint, near);
+}
+
 }  // namespace
 
 bool Util::IsInMatter(const QORSkinMesh& iSkin, const QORMathPoint& iPoint, double iMost) {
   QORSkinMesh::Near near;
-  return !iSkin.GetNearest(iPoint, near, iMost) || IsBehind(iSkin, iPoint, near);
+  return !iSkin.GetNearest(iPoint, near, iMost) ? IsFarInside(iSkin, iPoint) : IsBehind(iSkin, iPoint, near);
 }
 
 // ------------------------------------------------------------------ thickness
@@ -158,7 +165,7 @@ bool IsMidway(const QORSkinMesh& iSkin, const QORMathPoint& iPlace, double iThic
   constexpr double kDeviation = 0.2;  // of twice the way to one side from the thickness, relative to their mean
   constexpr double kLeast = 4 * kDeviation / (2 - kDeviation), kMost = 4 * kDeviation / (2 + kDeviation);
   QORSkinMesh::Near near;
-  if (!iSkin.GetNearest(iPlace, near, iThickest)) return true;
+  if (!iSkin.GetNearest(iPlace, near, iThickest)) return IsFarInside(iSkin, iPlace);
   if (near.distance <= 0 || !IsBehind(iSkin, iPlace, near)) return false;
   const QORMathVector across = (iPlace - near.point) / near.distance;
   const auto isMatterAt = [&](double length) { return Util::IsInMatter(iSkin, iPlace + across * length, iThickest); };

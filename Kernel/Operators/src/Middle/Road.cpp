@@ -24,6 +24,7 @@
 #include "Middle/FlatSides.h"
 #include "Middle/Flaws.h"
 #include "Middle/Flights.h"
+#include "Middle/Footprints.h"
 #include "Middle/GrownTogether.h"
 #include "Middle/JoinedSides.h"
 #include "Middle/Overshoot.h"
@@ -39,7 +40,8 @@
 //   2. sides that differ only in thickness are moved as one, with the steps between them; or else the side behind
 //   3. every other side by itself; where that loses faces, on one level, then the other side of the same walls
 //   4. where these are apart or end in the matter, they are moved on to each other's middles and cut each other
-//   5. and where that leaves gaps, on to the far side of what they meet
+//   5. and where that leaves gaps, on to the far side of what they meet. Holes are filled where a wall goes on below
+//      what stands on it
 //   6. a board that only most of the solid is: pins and hooks stand on it
 //   7. what is still apart grows over its borders until it meets the rest, at last without what spans air
 //   8. where much is still missing, open or apart, all walls are laid out as sheets and cut into pieces
@@ -163,6 +165,7 @@ class Road {
       best = std::move(next);
       if (!isFar) near = best;
     }
+    FillFootprints(best);
     if (best.census.GetWorth() < 1 - kMissed)
       if (Found board = Counted(FindBoard(kMostlyWalls)); IsBetter(board.census, best.census)) {
         best = std::move(board);
@@ -175,14 +178,18 @@ class Road {
     const bool isLacking = best.census.GetWorth() < 1 - kMissed ||
                            (_pairing.explained > BoardPlan::kAllOver && best.census.covered < 1 - kMissed / 2);
     Found closed = WithoutSlits(best);
-    if (_pairing.explained > kWallsCount && isLacking && _wishes.least <= 0) {
+    if (_pairing.explained > kWallsCount && isLacking && !_wishes.isWholeOnly) {
       _wishes.poll();
       const TopoDS_Shape pieces = FindByPieces(_sides, best.census, _wishes.poll, _wishes.progress);
-      if (Found next = Counted(pieces);
+      if (Found next = WithoutTails(Counted(pieces));
           (_pairing.explained > kMostlyWalls || AreWorthPieces(next.census, best.census)) &&
           IsBetter(next.census, best.census) && cutting::FindUnsound(next.shape, {}).empty()) {
-        if (!closed.census.IsWhole()) closed = WithoutSlits(near);
-        return IsLeaner(closed, next) ? closed : WithoutSlits(next);
+        if (!closed.census.IsWhole())
+          if (Found other = WithoutSlits(near); other.census.GetWorth() > closed.census.GetWorth())
+            closed = std::move(other);
+        if (IsLeaner(closed, next)) return closed;
+        next = WithoutSlits(next);
+        return closed.census.GetWorth() > next.census.GetWorth() ? closed : next;
       }
     }
     return closed;
@@ -202,9 +209,11 @@ class Road {
 
   /// Where a step is rounded or slopes, pieces of both its levels run on side by side; a strip joins them once.
   bool IsLeaner(const Found& iClosed, const Found& iPieces) const {
-    constexpr double kTwice = 0.02;  // share of the area: as much may lie beside low steps
-    return iClosed.census.IsWhole() && Flaws(_pairing, iClosed.shape, iClosed.census).twice + kTwice <
-                                           Flaws(_pairing, iPieces.shape, iPieces.census).twice;
+    constexpr double kTwice = 0.01, kOpen = 0.003;  // shares of the area, and of the edges
+    const Census &closed = iClosed.census, &pieces = iPieces.census;
+    if (!closed.IsWhole() && (closed.covered < pieces.covered - kBetter || closed.pieces > pieces.pieces)) return false;
+    const Flaws one(_pairing, iClosed.shape, closed), other(_pairing, iPieces.shape, pieces);
+    return one.twice + kTwice < other.twice && one.open < other.open + kOpen;
   }
 
   Found Counted(const TopoDS_Shape& iShape) const {
@@ -240,6 +249,25 @@ class Road {
     const TopoDS_Shape trimmed = WithoutOvershoot(iFound.census);
     const int count = int(cutting::CellsOf(trimmed, TopAbs_FACE).size());
     return count == iFound.census.faces.Extent() ? iFound : Counted(trimmed);
+  }
+
+  /// Pieces of a round sheet may run on beside the wall that the bend leads to.
+  Found WithoutTails(Found iPieces) const {
+    constexpr double kSome = 0.003;  // share of the area, as a dozen of the places make
+    Found next = Trimmed(iPieces);
+    const bool isBetter =
+        next.census.faces.Extent() < iPieces.census.faces.Extent() &&
+        next.census.GetWorth() >= iPieces.census.GetWorth() - kBetter &&
+        Flaws(_pairing, next.shape, next.census).twice + kSome < Flaws(_pairing, iPieces.shape, iPieces.census).twice;
+    return isBetter ? next : iPieces;
+  }
+
+  void FillFootprints(Found& ioBest) const {
+    if (ioBest.census.inside <= 0) return;
+    const TopoDS_Shape filled = WithFootprintsFilled(_sides, ioBest.census, _wishes.progress);
+    if (filled.IsNull()) return;
+    Found next = Counted(filled);
+    if (next.census.GetWorth() > ioBest.census.GetWorth()) ioBest = std::move(next);
   }
 
   void GrowIfApart(Found& ioBest, const TopoDS_Shape& iApart) const {
@@ -626,7 +654,8 @@ void TakeWithParts(Found& ioFound, walls::Pairing& ioPairing, const std::vector<
 /// A thin wall may stand on a thick floor that is no wider than thick, as between the cells of a housing: both were
 /// left out together. Where that leaves walls without a middle, the sides are chosen anew.
 void TakeWithThinner(Found& ioFound, const walls::Pairing& iPairing, Wishes iWishes) try {
-  if (ioFound.census.covered > 1 - kMissed || iPairing.explained < kWallsCount) return;
+  const bool isWhole = ioFound.census.covered > 1 - kMissed / 2 && ioFound.census.GetWorth() > 1 - kMissed;
+  if (isWhole || iPairing.explained < kWallsCount) return;
   const walls::Sides sides(iPairing);
   iWishes.sides = sides.Choose(walls::Sides::Webs::ByEach);
   if (iWishes.sides == sides.Choose()) return;

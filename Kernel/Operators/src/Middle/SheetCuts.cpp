@@ -28,9 +28,10 @@ namespace middles {
 
 namespace {
 
-constexpr int kMostPairs = 40;  // of free-form faces: each takes a tenth of a second or more
-constexpr int kMostRounds = 4;  // what is led on may reach a hole, and go on behind it
-constexpr double kSame = 1e-7;  // in parameters: nearer than that the way has not left its start
+constexpr int kMostPairs = 40;   // of free-form faces: each takes a tenth of a second or more
+constexpr int kMostEdges = 300;  // of other sheets, near free-form faces: each takes some hundredths of a second
+constexpr int kMostRounds = 4;   // what is led on may reach a hole, and go on behind it
+constexpr double kSame = 1e-7;   // in parameters: nearer than that the way has not left its start
 
 /// A border of a face, or an edge that ends in it, on the parameters of the face.
 struct EdgeOnFace {
@@ -157,7 +158,16 @@ bool TakesTooLong(const QORShapes& iSheets) {
     pairs += std::ranges::count_if(lines, [&](const Bnd_Box& line) { return !line.IsOut(box); });
   for (size_t i = 0; i < boxes.size(); i++)
     for (size_t k = 0; k < i; k++) pairs += boxes[i].first != boxes[k].first && !boxes[i].second.IsOut(boxes[k].second);
-  return pairs > kMostPairs;
+  if (pairs > kMostPairs) return true;
+  int edges = 0;
+  for (size_t i = 0; i < iSheets.size() && !boxes.empty(); i++)
+    for (const TopoDS_Shape& edge : cutting::CellsOf(iSheets[i], TopAbs_EDGE)) {
+      Bnd_Box own;
+      BRepBndLib::Add(edge, own, false);
+      edges += int(
+          std::ranges::count_if(boxes, [&](const auto& free) { return free.first != i && !free.second.IsOut(own); }));
+    }
+  return edges > kMostEdges;
 }
 
 }  // namespace

@@ -36,9 +36,11 @@ namespace {
 
 constexpr double kWidest = 3;     // thicknesses: what is wider is a lump, or a wall of its own
 constexpr double kNarrow = 0.02;  // thicknesses: what is narrower is a crack, and no face
+constexpr double kHighest = 1.2;  // thicknesses: a groove as deep as the wall has a floor that lies below it
 constexpr double kDeep = 0.15;    // thicknesses from the skin: there a border ends in the matter
 constexpr double kLoose = 0.02;   // thicknesses by which a strip may leave its edges
 constexpr double kAhead = 0.85;   // cosine between the way out of a border and the way to the other one
+constexpr double kFree = 0.45;    // share of the way to the other border that lies in the matter: a groove may follow
 constexpr int kSpans = 16;
 
 /// The surface of a strip as a plane where it is one, with the same normal.
@@ -222,7 +224,7 @@ class SlitCloser {
     const gp_XYZ across = iOther.border.At(0.5) - one.At(0.5);
     const double width = across.Modulus();
     const double ahead = std::min(iOne.out.Dot(across), -iOther.out.Dot(across));
-    const bool isStep = width < _thickness && iOne.out.Dot(iOther.out) < -kAhead && ahead > -kNarrow * width;
+    const bool isStep = width < kHighest * _thickness && iOne.out.Dot(iOther.out) < -kAhead && ahead > -kNarrow * width;
     if (width > kWidest * _thickness || (ahead <= kAhead * width && !isStep)) return {};
     const bool isAgainst = (one.At(1) - one.At(0)).Dot(iOther.border.At(1) - iOther.border.At(0)) < 0;
     const Border other = isAgainst ? iOther.border.Reversed() : iOther.border;
@@ -230,7 +232,7 @@ class SlitCloser {
       const gp_XYZ way = other.At(share) - one.At(share);
       walls::SolidRays::Hit hit;
       if (way.Modulus() < kNarrow * _thickness || way.Modulus() > 2 * width ||
-          (share > 0 && share < 1 && _solid.Cast(one.At(share), way.Normalized(), hit, 0, way.Modulus() / 2)))
+          (share > 0 && share < 1 && _solid.Cast(one.At(share), way.Normalized(), hit, 0, kFree * way.Modulus())))
         return {};
     }
     return Slit{one, other, width};

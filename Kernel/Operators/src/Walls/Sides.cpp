@@ -12,6 +12,7 @@ enum State { Free = 0, Taken = 1, Opposed = -1 };
 constexpr double kCorner = 2;      // thicknesses between the edges on both sides of a corner, also of a pointed one
 constexpr double kFullSeen = 0.7;  // share of a face: one that sees less is no wall all over
 constexpr double kWeb = 8;         // area over thickness² of what is hardly wider than thick
+constexpr double kRoomy = 0.5;     // share of a wall where a ball as thick as it has room: not so in a bar or a web
 constexpr double kLetter = 2e-3;   // share of all walls: with more a thin wall on a thick one counts
 
 }  // namespace
@@ -161,6 +162,21 @@ double Sides::ThicknessBelow(const Side& iSide) const {
   return thickness;
 }
 
+/// Whether a side stands on other walls, or goes on in one: else nothing would join it.
+bool Sides::IsAttached(const Side& iSide) const {
+  const Side other = OtherOf(iSide);
+  const auto isOutside = [&](int face) {
+    return !std::ranges::binary_search(iSide, face) && !std::ranges::binary_search(other, face);
+  };
+  const auto goesOn = [&](int face) {
+    return std::ranges::any_of(_opposites[face], [&](const Opposite& behind) { return isOutside(behind.face); }) ||
+           std::ranges::any_of(_pairing.skin.Neighbours(face), [&](const Skin::Neighbour& next) {
+             return next.turn != Turn::Convex && IsWall(next.face) && isOutside(next.face);
+           });
+  };
+  return std::ranges::any_of(iSide, goesOn) || std::ranges::any_of(other, goesOn);
+}
+
 /// Without what is hardly wider than thick, and by itself: webs beside holes, bars between pockets. Nor thin letters,
 /// which are small beside the wall that they stand on.
 std::vector<Side> Sides::WithoutWebs(const std::vector<Side>& iSides, Webs iWebs) const {
@@ -168,16 +184,18 @@ std::vector<Side> Sides::WithoutWebs(const std::vector<Side>& iSides, Webs iWebs
   for (const Pair& pair : _pairing.pairs) all += pair.isWall ? pair.Seen() / 2 : 0;
   std::vector<Side> sides;
   for (const Side& side : iSides) {
-    double area = 0, squares = 0, thickness = 0;  // squares: of the thickness of each wall by itself
+    double area = 0, room = 0, squares = 0, thickness = 0;  // squares: of the thickness of each wall by itself
     for (const int face : side) {
       for (const Opposite& opposite : _opposites[face]) {
         const double own = opposite.pair->Seen() / 2;
         area += own, squares += own / (opposite.pair->thickness * opposite.pair->thickness);
+        room += (opposite.pair->balls[0] + opposite.pair->balls[1]) / 2;
       }
       thickness = std::max(thickness, _thickness[face]);
     }
     const bool isLetter = area < kWeb * thickness * ThicknessBelow(side) && area < kLetter * all;
-    const bool isWide = iWebs == Webs::ByEach ? squares > kWeb : area > kWeb * thickness * thickness;
+    const bool isWide = iWebs == Webs::ByThickest ? area > kWeb * thickness * thickness
+                                                  : squares > kWeb || (room > kRoomy * area && IsAttached(side));
     if ((isWide && !isLetter) || sides.empty()) sides.push_back(side);
   }
   return sides;

@@ -29,6 +29,7 @@ class Sides {
 
   /// The sides that carry the middles: never both sides of a pair, faces that are wall all over first.
   /// What is hardly wider than thick is left out: measured by the thickest wall of a side, or each wall by its own.
+  /// Then also what has room for balls as thick as it counts as wide, where it hangs on other walls.
   enum class Webs { ByThickest, ByEach };
   std::vector<Side> Choose(Webs iWebs = Webs::ByThickest) const;
   /// What lies opposite to a side.
@@ -50,6 +51,7 @@ class Sides {
   double MixedOn(const Side& iSide) const;
   std::vector<Side> WithStepsOutside(const std::vector<Side>& iSides) const;
   double ThicknessBelow(const Side& iSide) const;
+  bool IsAttached(const Side& iSide) const;
   std::vector<Side> WithoutWebs(const std::vector<Side>& iSides, Webs iWebs) const;
 
   const Pairing& _pairing;
