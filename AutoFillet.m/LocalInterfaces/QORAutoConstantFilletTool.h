@@ -30,14 +30,13 @@ class QORExport QORAutoConstantFilletTool : public QORAutoTool {
   void WarnOfWallsAcross(QORAutoBaseAtomicOperation* iOperation, const QORListPtrQORAutoBasePolyLineSupport& iSupports);
 
   // Radii. Those of single edges come after the others.
-  void SetRadii(double iConvex, double iConcave, double iTolerance);
+  void SetRadii(double iConvex, double iConcave);
   /// The edges to round, each with the radius that it gets. What is kept, removed or beyond a parting is not among
   /// them: the operator has left it out.
   void SetRadData(const QORListValQORAutoFilletRadiusData& iRadii);
   double GetRadiusOf(QOREdge* iEdge) const;  // 0: it stays sharp
   double GetConvexRadius() const { return _convex; }
   double GetConcaveRadius() const { return _concave; }
-  double GetTolerance() const { return _tolerance; }
   double GetMinRadius() const { return _least; }  // of all edges
   double GetMaxRadius() const { return _most; }
   double GetQuarterMinRadius() const;
@@ -68,7 +67,7 @@ class QORExport QORAutoConstantFilletTool : public QORAutoTool {
  private:
   bool HasEdgeRadii() const;  // whether the version of the run lets edges have radii of their own
 
-  double _convex = 0, _concave = 0, _tolerance = 0, _least = 0, _most = 0;
+  double _convex = 0, _concave = 0, _least = 0, _most = 0;
   QORListValQORAutoFilletRadiusData _edgeRadii;
   std::unordered_map<unsigned, double> _radiusOf;  // by the edge's tag
   bool _blends = false, _fitsTrimRibbon = false, _enhancesHardZones = false, _probesSkins = false;

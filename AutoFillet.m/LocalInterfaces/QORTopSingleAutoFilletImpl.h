@@ -21,6 +21,7 @@ class QORTopSingleAutoFilletImpl : public QORTopAutoFilletImpl {
   std::unique_ptr<struct Rounding> Round(const std::vector<struct SharpEdge>& iEdges);
   void LookBack(const std::vector<struct SharpEdge>& iEdges, struct Rounding& ioRounding);
   void Preview(const std::vector<struct SharpEdge>& iEdges);
+  void Draw(QORBody* iForm, const std::vector<struct SharpEdge>& iEdges);
   void TellCheckData(const struct Rounding& iRounding);
   void WarnOfBalls(const QORListPtrQORCell& iEdges);  // in a run that was to make blends
 

@@ -551,12 +551,12 @@ void QORTopSingleAutoFilletImpl::LookBack(const std::vector<SharpEdge>& iEdges, 
   });
 }
 
-/// The lines where fillets will end, and an empty body.
-void QORTopSingleAutoFilletImpl::Preview(const std::vector<SharpEdge>& iEdges) {
+/// The lines where fillets will end on a form of the part.
+void QORTopSingleAutoFilletImpl::Draw(QORBody* iForm, const std::vector<SharpEdge>& iEdges) {
   QORVUXProgressBar* const all = GetProgressBar();
   const QORVar<QORVUXProgressBar> interruption(all ? all->CreateChild(0, 0) : nullptr);
   if (interruption) interruption->Release();  // it is kept above
-  FilletSketch sketch(_body, iEdges, GetTopData().GetSoftwareConfiguration(), this);
+  FilletSketch sketch(iForm, iEdges, GetTopData().GetSoftwareConfiguration(), this);
   if (interruption) sketch.GetOracle().SetVUXProgressBar(interruption);
   if (ForcesZones(options)) sketch.ProbeSkins();
   sketch.DrawLines();
@@ -567,8 +567,34 @@ void QORTopSingleAutoFilletImpl::Preview(const std::vector<SharpEdge>& iEdges) {
   generator.SetAtomicOperations(&sketch.GetOperation());
   generator.BuildPreview(previewScans);
   missingSlivers = sketch.FindSwallowedSkins();
+}
+
+/// The lines, and an empty body. Faces that are to go leave the part first, as in a run.
+void QORTopSingleAutoFilletImpl::Preview(const std::vector<SharpEdge>& iEdges) {
+  QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
+  QORListPtrQORCell staying;
+  if (options.removeFaces.Size()) {
+    const std::unique_ptr<Rounding> form = RoundWithoutFaces(
+        _body, iEdges, options, configuration,
+        [&](QORBody* body, const std::vector<SharpEdge>& edges) {
+          Draw(body, edges);
+          return std::make_unique<Rounding>(configuration);
+        },
+        staying);
+    if (staying.Size()) Warn(QORFilletFacesStay, staying);
+    QORListPtrQORFace swallowed;  // as the part has them
+    for (QORFace* face : missingSlivers) {
+      QORListPtrQORGeometry origins;
+      form->journal.FindFirsts(face, origins);
+      if (face->IsIn(_body)) origins.Append(face);
+      for (QORGeometry* origin : origins)
+        if (auto* const first = dynamic_cast<QORFace*>(origin)) swallowed.AppendUnique(first);
+    }
+    missingSlivers = swallowed;
+  }
+  if (!previewScans.Size()) Draw(_body, iEdges);
   SetResult(GetFactory()->CreateBody());
-  TellCheckData(Rounding(GetTopData().GetSoftwareConfiguration()));
+  TellCheckData(Rounding(configuration));
 }
 
 void QORTopSingleAutoFilletImpl::TellCheckData(const Rounding& iRounding) {

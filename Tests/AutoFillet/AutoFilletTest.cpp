@@ -183,6 +183,21 @@ TEST(AutoFillet, PreviewShowsWhereFilletsWillEnd) {
   EXPECT_EQ(fillet->GetFilletTracksPolyLines(), nullptr);  // it was handed out
 }
 
+static double LengthOf(QORAutoFilletScan* iGiven) {
+  const std::unique_ptr<QORAutoFilletScan> scan(iGiven);
+  double length = 0;
+  for (int row = 1; row <= scan->GetNumberOfScans(); row++) {
+    QORMathPoint former, point;
+    QORMathVector normal;
+    scan->GetPoint(row, 1, former, normal);
+    for (int i = 2; i <= scan->GetNumberOfPointsInScan(row); i++, former = point) {
+      scan->GetPoint(row, i, point, normal);
+      length += former.DistanceTo(point);
+    }
+  }
+  return length;
+}
+
 // The top of the box stays as it is: the fillets of the uprights run out on it.
 TEST(AutoFillet, PreviewShowsWhatStaysSharp) {
   OneRun run;
@@ -191,23 +206,22 @@ TEST(AutoFillet, PreviewShowsWhatStaysSharp) {
   fillet->AddKeepFace(Shapes::FaceAt(box, {5, 10, 30}));
   fillet->SetPreviewOnly();
   run.Result(fillet);
-  const auto lengthOf = [](QORAutoFilletScan* given) {
-    const std::unique_ptr<QORAutoFilletScan> scan(given);
-    double length = 0;
-    for (int row = 1; row <= scan->GetNumberOfScans(); row++) {
-      QORMathPoint former, point;
-      QORMathVector normal;
-      scan->GetPoint(row, 1, former, normal);
-      for (int i = 2; i <= scan->GetNumberOfPointsInScan(row); i++, former = point) {
-        scan->GetPoint(row, i, point, normal);
-        length += former.DistanceTo(point);
-      }
-    }
-    return length;
-  };
   const double round = 2 * (8 + 18);  // what fillets leave of the edges of the top, or of the bottom
-  EXPECT_NEAR(lengthOf(fillet->GetFilletTracksPolyLines()), 2 * round + 4 * 2 * 29, 1e-3);
-  EXPECT_NEAR(lengthOf(fillet->GetNonFilletBordersPolyLines()), 2 * round + 2 * M_PI, 0.01);
+  EXPECT_NEAR(LengthOf(fillet->GetFilletTracksPolyLines()), 2 * round + 4 * 2 * 29, 1e-3);
+  EXPECT_NEAR(LengthOf(fillet->GetNonFilletBordersPolyLines()), 2 * round + 2 * M_PI, 0.01);
+}
+
+// Without the chamfer the part is a box again, and so are the lines of its fillets.
+TEST(AutoFillet, PreviewHasNoFacesThatAreToGo) {
+  OneRun run;
+  QORBody* const part =
+      Shapes::Bar(&run.factory, {{0, 0, 0}, {10, 0, 0}, {10, 0, 27}, {7, 0, 30}, {0, 0, 30}}, {0, 20, 0});
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 1, 1);
+  fillet->AddRemoveFace(Shapes::FaceAt(part, {8.5, 10, 28.5}));
+  fillet->SetPreviewOnly();
+  run.Result(fillet);
+  EXPECT_NEAR(LengthOf(fillet->GetFilletTracksPolyLines()), 2 * (2 * (8 + 18) + 2 * (8 + 28) + 2 * (18 + 28)), 1e-3);
+  EXPECT_EQ(fillet->GetWarning(), nullptr);
 }
 
 // Ribs 2 mm thick: both their sides are told as soon as two fillets have no room between them.

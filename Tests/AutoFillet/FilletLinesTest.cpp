@@ -38,7 +38,7 @@ struct Engine {
   Operation operation{&oracle};
 
   void DrawLines(QORBody* iPart, const QORListPtrQOREdge& iEdges, double iRadius) {
-    tool.SetRadii(iRadius, iRadius, factory.GetResolution());
+    tool.SetRadii(iRadius, iRadius);
     QORListValQORAutoFilletRadiusData radii;
     for (QOREdge* edge : iEdges) radii.Append(QORAutoFilletRadiusData(edge, iRadius));
     tool.SetRadData(radii);

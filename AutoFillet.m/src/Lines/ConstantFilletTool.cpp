@@ -20,8 +20,8 @@ bool QORAutoConstantFilletTool::HasEdgeRadii() const {
   return QORAutoBaseReaches(GetOracle(), QORVUXVersionLevel_AutoFillet_MultiRadius);
 }
 
-void QORAutoConstantFilletTool::SetRadii(double iConvex, double iConcave, double iTolerance) {
-  _convex = iConvex, _concave = iConcave, _tolerance = iTolerance;
+void QORAutoConstantFilletTool::SetRadii(double iConvex, double iConcave) {
+  _convex = iConvex, _concave = iConcave;
   std::tie(_least, _most) = std::minmax(iConvex, iConcave);
 }
 

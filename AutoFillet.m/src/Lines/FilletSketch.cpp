@@ -40,7 +40,7 @@ FilletSketch::FilletSketch(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
   }
   for (const int i : {0, 1})
     if (radii[size_t(i)] == 0) radii[size_t(i)] = radii[size_t(1 - i)];
-  _tool.SetRadii(radii[0], radii[1], _oracle.Tolerance().GetResolution());
+  _tool.SetRadii(radii[0], radii[1]);
   _tool.SetRadData(edges);
 
   QORListPtrQORAutoBaseAtomicOperation shells;

@@ -36,7 +36,7 @@ struct Tool : QORAutoConstantFilletTool {
     }
     for (const int i : {0, 1})
       if (radii[i] == 0) radii[i] = radii[1 - i];
-    SetRadii(radii[0], radii[1], GetOracle()->Tolerance().GetResolution());
+    SetRadii(radii[0], radii[1]);
     SetRadData(own);
     SetProbesSkins();
   }
