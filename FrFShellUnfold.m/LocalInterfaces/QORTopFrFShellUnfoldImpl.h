@@ -141,6 +141,7 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   QORListPtrQOREdge GetCrossingEdges() const;  // of borders, in the flat shape
   void ReportDistortion(bool iOfResult);       // for a harness
   void TellOfGaps() const;
+  void TellOfStrain();
   bool IsInPlace();
   void TellOfWireImages(QORVUXOutput& ioOut);
 };

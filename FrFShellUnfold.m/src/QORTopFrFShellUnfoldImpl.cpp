@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_map>
 
 #include "CurvatureWeights.h"
 #include "Geometry/Curves.h"
@@ -138,10 +139,37 @@ int QORTopFrFShellUnfoldImpl::RunOperator() {
   CorrectHeading();
   ReportDistortion(true);
   TellOfGaps();
+  TellOfStrain();
   Report();
   if (const QORListPtrQOREdge crossing = GetCrossingEdges(); crossing.Size()) Warn(QORUnfoldCrossesItself, crossing);
   _RunState = Done;
   return 0;
+}
+
+/// No sheet and no ply bears to be drawn or upset by more than about a tenth. A cup comes out flat all the same, with
+/// its bottom at a third of its size.
+void QORTopFrFShellUnfoldImpl::TellOfStrain() {
+  constexpr double kMost = 0.1;
+  struct Strain {
+    double area = 0, change = 0;  // of all triangles, whether they grow or shrink
+  };
+  std::unordered_map<QORCell*, Strain> strains;
+  const auto areaOf = [](const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
+    return ((b - a) ^ (c - a)).Norm() / 2;
+  };
+  for (int t = 0; t < _Mesh->GetNbTriangles(); t++) {
+    const auto [a, b, c] = _Mesh->GetCorners(t);
+    const auto& corners = _Mesh->triangles[size_t(t)];
+    const double folded = areaOf(a, b, c),
+                 flat = areaOf(_flat->GetPoint(corners[0]), _flat->GetPoint(corners[1]), _flat->GetPoint(corners[2]));
+    Strain& strain = strains[_Mesh->GetFace(t)];
+    strain.area += folded, strain.change += std::abs(flat - folded);
+  }
+  QORListPtrQORCell strained;
+  for (QORFace* face : _InputBody->GetFaces())
+    if (const auto found = strains.find(GetImageInWorkBody(face)); found != strains.end())
+      if (found->second.change > kMost * found->second.area) strained.Append(face);
+  if (strained.Size()) Warn(QORUnfoldStrained, strained);
 }
 
 void QORTopFrFShellUnfoldImpl::TearAndCheck() {

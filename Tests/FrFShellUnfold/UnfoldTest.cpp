@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "Operators/Assemble.h"
+#include "Operators/Domains.h"
 #include "Operators/Primitives.h"
 #include "QORFrFShellUnfoldMessages.h"
 #include "QORTopFrFShellUnfold.h"
@@ -495,6 +496,23 @@ TEST_F(UnfoldTest, ShellIsUnwrappedWithoutABody) {
   };
   // From one wall over the floor to the other: two squares lie beside the third.
   EXPECT_NEAR(flat({0, 100, 50}).DistanceTo(flat({100, 0, 50})), std::sqrt(2) * 150, 1e-3);
+}
+
+// Half a ball comes out flat, as all that can be drawn from a disc, but no sheet bears that. A bent sheet keeps its
+// area.
+TEST_F(UnfoldTest, TellsWhichFacesAreStrained) {
+  QORListPtrQORCell half;
+  QORBody* const ball = Shapes::Sphere(&factory, 10);
+  half.Append(ball->GetFaces()[1]);
+  const std::unique_ptr<QORTopOperator> extract(QORCreateExtractCellsOpe(&factory, {}, ball, half));
+  extract->Run();
+  Make(extract->GetResult()).Run();
+  QORTopOpInError* const warning = unfold->GetWarning();
+  ASSERT_NE(warning, nullptr);
+  EXPECT_STREQ(warning->GetKey(), QORUnfoldStrained);
+  warning->Flush();
+  Make(QuarterCylinder()).Run();
+  EXPECT_EQ(unfold->GetWarning(), nullptr);
 }
 
 TEST_F(UnfoldTest, OutlivesTheFactoryOfItsShell) {
