@@ -421,8 +421,22 @@ Radii AskedFor(const Work& work, const TopoDS_Edge& ridge, int face) {
   return radii;
 }
 
+// What a step has in common with others of the same form: parts have many leads alike, and where one cannot be rounded,
+// nor can the next. Also not in the next call of the kernel, unless other edges across it are asked for then.
+KnownRequests::Form FormOf(const Work& work, const Step& step, const Radii& radii) {
+  Request request{BordersOf(step), {radii[0], radii[1]}};
+  for (const Edges& edges : CrossingOf(work.GetSkin(), step)) {
+    request.radii.push_back(double(edges.size()));
+    request.radii.push_back(-double(std::ranges::count_if(edges, [&](const auto& edge) { return work.IsOpen(edge); })));
+  }
+  return KnownRequests::FormOf(work.GetSkin(), request);
+}
+
 // Only the ledger tells why not: these edges get their own fillets next.
 bool TryToRound(Work& ioWork, const Step& step, const Radii& radii) {
+  KnownRequests& requests = ioWork.GetMemory().requests;
+  const KnownRequests::Form form = FormOf(ioWork, step, radii);
+  if (requests.IsHopeless(form)) return false;
   const std::vector<int> members = TargetsOf(ioWork, BordersOf(step));
   const auto note = [&](const char* reason) {
     for (const int target : members) ioWork.GetLedger().NoteSuspicion(ioWork.Targets()[size_t(target)].edge, reason);
@@ -441,6 +455,7 @@ bool TryToRound(Work& ioWork, const Step& step, const Radii& radii) {
       note(RefusalOf(failure).what());
     }
   }
+  requests.NoteFailure(form, true);
   return false;
 }
 
