@@ -72,7 +72,7 @@ void SearchMatches(MapWork& ioWork, MatchSearch& ioSearch) {
   ioSearch.MatchFewestFirst();
 }
 
-const QORMathTransformation kMirror(QORMath3x3Matrix({-1, 0, 0}, {0, 1, 0}, {0, 0, 1}), {});  // its own inverse
+const QORMathTransformation kMirror{QORMath3x3Matrix({-1, 0, 0}, {0, 1, 0}, {0, 0, 1}), {}};  // its own inverse
 
 /// A body's image in a mirror, in a factory of its own.
 class Mirrored {
