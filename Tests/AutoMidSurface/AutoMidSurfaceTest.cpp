@@ -13,6 +13,7 @@
 #include "Base/Configuration.h"
 #include "Base/VersionLevels.h"
 #include "Maths/Boxes.h"
+#include "Meshes/SkinMesh.h"
 #include "Operators/Walls.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "QORAutoMidSurfaceMessages.h"
@@ -248,6 +249,14 @@ TEST(AutoMidSurface, IsWholeWithACrackThatNobodySees) {
     QORAutoMidSurfaceWarningUtil::RemoveMicroHoleWarnings(operation->GetContext(), middle.GetResult());
     EXPECT_EQ(middle.GetStatus(), radius > 0.1 ? 4 : 0);
   }
+}
+
+// A face that closed an opening once lay far out in the air, and passed for one deep in the matter.
+TEST(AutoMidSurface, TellsAirFromMatterFarFromAnySkin) {
+  OneRun run;
+  const QORSkinMesh skin(Shapes::Box(&run.factory, 20, 20, 20), 0.1);
+  EXPECT_TRUE(QORAutoMidSurfaceOpUtil::IsInMatter(skin, QORMathPoint(9, 10, 11), 2));
+  EXPECT_FALSE(QORAutoMidSurfaceOpUtil::IsInMatter(skin, QORMathPoint(60, 10, 11), 2));
 }
 
 // Only three of the four edges of each slot were found open.

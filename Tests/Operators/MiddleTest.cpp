@@ -243,6 +243,27 @@ QORBody* RoundedT(QORGeoFactory* factory) {
                 {Shapes::Box(factory, 6, 200, 60, {27, 0, 0}), Without(factory, feet, rounds)});
 }
 
+/// A gutter with a groove in its floor, as deep as that is thick: the wall goes on wholly below.
+QORBody* DeeplyGrooved(QORGeoFactory* factory) {
+  return Shapes::Bar(factory,
+                     {{0, 0, 0},
+                      {0, 0, 22},
+                      {2, 0, 22},
+                      {2, 0, 2},
+                      {29, 0, 2},
+                      {29, 0, 0},
+                      {31, 0, 0},
+                      {31, 0, 2},
+                      {58, 0, 2},
+                      {58, 0, 22},
+                      {60, 0, 22},
+                      {60, 0, 0},
+                      {33, 0, 0},
+                      {33, 0, -2},
+                      {27, 0, -2},
+                      {27, 0, 0}},
+                     {0, 30, 0});
+}
 struct Case {
   const char* name;
   QORBody* (*make)(QORGeoFactory*);
@@ -266,6 +287,8 @@ const Case cases[] = {
      26 * 26 + 2 * 9.5 * pi * 10.75 + 2 * 8 * (1 + 6)},
     {"SmallTabsOnAPlateWithTube", [](QORGeoFactory* factory) { return TabsOnAPlateWithTube(factory, 4, 6); }, 0,
      26 * 26 + 2 * 9.5 * pi * 10.75 + 2 * 6 * (1 + 4)},
+    {"TinyTabsOnAPlateWithTube", [](QORGeoFactory* factory) { return TabsOnAPlateWithTube(factory, 3, 5); }, 0,
+     26 * 26 + 2 * 9.5 * pi * 10.75 + 2 * 5 * (1 + 3)},
     {"RibOnALargePlate", RibOnALargePlate, 3, 300 * 200 + 11 * 20},
     {"RibsIntoABoss", RibsIntoABoss, 8, 6000 + 19 * 100 + 19 * 60},
     {"Cover", Cover, 0, 98 * 58 + 24 * 2 * (98 + 58) + 10 * 98 + 15 * 58 + 2 * (6 * pi * 15)},
@@ -280,6 +303,7 @@ const Case cases[] = {
     {"Necked", Necked, 0, AreaOfNecked()},
     {"SteppedCup", SteppedCup, 0, AreaOfSteppedCup()},
     {"PlateWithHood", Shapes::PlateWithHood, 0, 4800 + 27 * pi * 18.5},
+    {"DeeplyGrooved", DeeplyGrooved, 0, (58 + 2 * 21 + 2 * 2) * 30},
     {"FlangeInFields", FlangeInFields, 0, AreaOfFlangeInFields()},
     {"FlangeAsUnited", FlangeAsUnited, 0, AreaOfFlangeInFields()},
     {"TubesInLine", TubesInLine, 0, (2 * 19 * 50 + 2 * 18.5 * 30 + 19 * 19 - 18.5 * 18.5) * pi},
@@ -317,6 +341,25 @@ TEST_P(MiddleOf, IsOnePieceAndLeadsBackToTheWalls) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Walls, MiddleOf, testing::ValuesIn(cases), [](const auto& info) { return info.param.name; });
+
+// The outer corners of the back are round, so its middle comes from inside, with a hole below all that stands there.
+TEST(Middle, GoesOnBelowABlockBesideATube) {
+  OneRun run;
+  QORGeoFactory* const factory = &run.factory;
+  const auto lying = [&](double radius, double start, double length) {
+    return Shapes::Moved(factory, Shapes::Cylinder(factory, radius, length, {40, start, 12}), {40, start, 12},
+                         QORMathVector(1, 0, 0), -pi / 2);
+  };
+  QORBody* const cover =
+      Without(factory, RoundedBlock(factory, 0, 2, 25, 0), {Shapes::Box(factory, 98, 60, 23, {1, 2, 1})});
+  QORBody* const solid =
+      Without(factory, United(factory, cover, {lying(4, 1, 15), Shapes::Box(factory, 9, 14, 8, {40, 1, 8})}),
+              {lying(3, -1, 30)});
+  QORTopMiddle middle(factory, run.data, solid);
+  middle.Run();
+  EXPECT_NEAR(Measures::Distance(middle.GetResult(), QORMathPoint(46, 1, 12)), 0, 1e-6);
+  EXPECT_GT(Measures::Distance(middle.GetResult(), QORMathPoint(40, 1, 12)), 2.5);  // not in the bore
+}
 
 // A ball has taken half of the thickness at the centre. No plane lies midway there, nor any other plain surface.
 TEST(Middle, FollowsADish) {

@@ -1,9 +1,13 @@
 #include "Middle/Flights.h"
 
+#include <BRep_Tool.hxx>
 #include <algorithm>
+#include <cmath>
 #include <functional>
 
 #include "Ground/Roots.h"
+#include "Ground/ShapeGroups.h"
+#include "Walls/SurfaceFoot.h"
 
 namespace middles {
 
@@ -35,6 +39,7 @@ class FlightFinder {
       std::set<int> touched, joined;
       const walls::Side part = Grow(seed, seen, touched, joined);
       if (touched.size() == 1 ? !AreParted(joined) : touched.empty() || !AreBeforeOneWall(touched)) continue;
+      if (!IsLow(part, joined)) continue;
       for (const int side : touched) _root.Unite(side, *touched.begin());
       steps.push_back({*touched.begin(), part});
     }
@@ -90,6 +95,29 @@ class FlightFinder {
       for (const walls::Sides::Opposite& opposite : _sides.OppositesOf(face))
         if (!behind.insert(opposite.face).second) return true;
     return false;
+  }
+
+  /// Whether a part keeps near to the far side of the walls that it joins, as steps do. Else it is the skin of
+  /// something that stands there, and no middle may follow that.
+  bool IsLow(const walls::Side& iPart, const std::set<int>& iJoined) const {
+    struct Far {
+      walls::SurfaceFoot surface;
+      double most;
+    };
+    std::vector<Far> behind;
+    for (const int face : iJoined)
+      for (const walls::Sides::Opposite& opposite : _sides.OppositesOf(face))
+        behind.push_back({walls::SurfaceFoot(_skin.Surface(opposite.face)), kThickest * opposite.pair->thickness});
+    return std::ranges::all_of(iPart, [&](int face) {
+      return std::ranges::all_of(cutting::CellsOf(_skin.Face(face), TopAbs_VERTEX), [&](const TopoDS_Shape& corner) {
+        const gp_XYZ place = BRep_Tool::Pnt(TopoDS::Vertex(corner)).XYZ();
+        return std::ranges::any_of(behind, [&](const Far& far) {
+          gp_XY uv(M_PI, 0);
+          gp_XYZ normal;
+          return std::abs(far.surface.Off(place, uv, normal)) <= far.most;
+        });
+      });
+    });
   }
 
   bool AreBeforeOneWall(const std::set<int>& iTouched) const {
