@@ -9,6 +9,7 @@
 #include "AutoMidSurface/Context.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
+#include "Maths/Boxes.h"
 #include "Meshes/SkinMesh.h"
 #include "Operators/Fill.h"
 #include "Operators/Simplify.h"
@@ -184,6 +185,10 @@ bool IsBeside(const QORMathVector& iWay, const QORMathDirection& iNormal, double
 bool Util::CheckFillFacesOfHoles(QORBody* iFilled, QORBody* iBefore, const QORSkinMesh& iSkin, double iThickest) {
   constexpr double kEnough = 0.8;  // share of the area: its border lies on the old middle and in roundings of the part
   constexpr double kInside[][3] = {{4, 1, 1}, {1, 4, 1}, {1, 1, 4}, {2, 2, 2}};  // of six, for each corner
+  QORMathBox part, filled;
+  for (const QORMathPoint& point : iSkin.GetPoints()) part.AddPoint(point);
+  part.LocalScale(2);  // a fill that shoots far out would take minutes to be meshed
+  if (FAILED(iFilled->GetBox(filled)) || !part.IsContaining(filled)) return false;
   const QORSkinMesh mesh(iFilled, iThickest / 20), before(iBefore, iThickest / 20);
   const double same = iThickest / 10;  // so near over the old middle it would stand there twice
   constexpr double kNoise = 1e-4;      // of the thickness: what lies in one place may seem to be so far apart

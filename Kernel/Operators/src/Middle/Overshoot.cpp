@@ -12,7 +12,7 @@ namespace middles {
 
 namespace {
 
-constexpr double kCore = 0.2;  // share of a piece that lies midway: overshoot has next to none
+constexpr double kCore = 0.3;  // share of a piece that lies midway: of overshoot at a slight bend a fifth does
 
 /// Along how many separate lines these edges run.
 int CountLines(const QORShapes& iEdges) {
