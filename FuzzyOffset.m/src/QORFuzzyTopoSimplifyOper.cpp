@@ -93,7 +93,9 @@ void QORFuzzyTopoSimplifyOper::Work::Run() {
   if (constexpr double least = 4 * FuzzyShares::Least; !(deviation >= least)) {
     QORVUXOutput::GetOut() << " Too small deviation for Simplify operator, please increase value greater than " << least
                            << "\n";
-    QORFail(QORFuzzyFailed, factory);
+    QORTopOpInError* const tooSmall = QORCreateError(QORFuzzyDeviationBelow, factory, {});
+    tooSmall->SetRequestParameter(1, "0.2");
+    QORError::Throw(tooSmall);
   }
   if (std::isinf(deviation)) QORFail(QORFuzzyFailed, factory);
   const QORSoftwareConfiguration* const configuration = _operator.GetSoftwareConfiguration();

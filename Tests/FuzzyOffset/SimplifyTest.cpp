@@ -117,7 +117,10 @@ TEST(FuzzySimplify, NeedsADeviationOfAtLeastAFifth) {
     const std::unique_ptr<QORTopOperator> fails(QORCreateFuzzyTopoSimplifyOper(&factory, QORTopData(), tiles, wrong));
     QORError* const error = VUXTkCompatCtx::Run([&] { fails->Run(); });
     ASSERT_TRUE(error);
-    EXPECT_TRUE(QORFuzzyFailed == error->GetKey()) << wrong;
+    EXPECT_STREQ(error->GetKey(), std::isinf(wrong) ? QORFuzzyFailed : QORFuzzyDeviationBelow) << wrong;
+    if (!std::isinf(wrong)) {
+      EXPECT_STREQ(error->GetMessageText().CastToCharPtr(), "The deviation must be at least 0.2.");
+    }
     error->Flush();
   }
   EXPECT_FALSE(QORCreateFuzzyTopoSimplifyOper(&factory, QORTopData(), nullptr, 1));
