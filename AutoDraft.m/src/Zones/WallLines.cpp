@@ -58,6 +58,19 @@ struct WallShell : QORAutoBaseAtomicOperation {
   }
 };
 
+/// A face with all that hangs together with it, across faces that nobody has seen yet. None when it has been seen.
+QORListPtrQORFace PropagateFace(QORFace* iFirst, QORBody* iSolid, std::unordered_set<QORFace*>& ioSeen) {
+  QORListPtrQORFace reached;
+  if (ioSeen.insert(iFirst).second) reached.Append(iFirst);
+  for (int i = 1; i <= reached.Size(); i++) {
+    QORListPtrQORFace beside;
+    reached[i]->GetNeighbours(iSolid, beside);
+    for (QORFace* face : beside)
+      if (ioSeen.insert(face).second) reached.Append(face);
+  }
+  return reached;
+}
+
 }  // namespace
 
 void WallShellCreator::Run(QORListPtrQORAutoBaseAtomicOperation& ioShells) {
@@ -79,14 +92,7 @@ void WallShellCreator::Run(QORListPtrQORAutoBaseAtomicOperation& ioShells) {
     shell->GetCells(2, faces);
     std::unordered_set<QORFace*> seen = walls;
     for (QORCell* first : faces) {
-      QORListPtrQORFace ground;
-      if (seen.insert(first->CastToFace()).second) ground.Append(first->CastToFace());
-      for (int i = 1; i <= ground.Size(); i++) {
-        QORListPtrQORFace beside;
-        ground[i]->GetNeighbours(solid, beside);
-        for (QORFace* face : beside)
-          if (seen.insert(face).second) ground.Append(face);
-      }
+      const QORListPtrQORFace ground = PropagateFace(first->CastToFace(), solid, seen);
       if (ground.Size()) made->AddGround(ground);
     }
   }
