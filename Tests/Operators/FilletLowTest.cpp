@@ -526,34 +526,41 @@ TEST(FilletLow, AStepMayGoRoundCorners) {
     }
 }
 
-// A ledge of 0.4 round a housing, with leads level with it: one ball lies on the ledge and against the housing, the
-// other one against the rim and the strip of the first, so that their centres are 0.6 apart. Beside the leads it comes
-// down.
+// A ledge round a housing, with leads level with it: one ball lies against the housing as if the ledge were wide
+// enough, the other one against the rim and the strip of the first, so that their centres are 0.6 apart. Beside the
+// leads it comes down to them.
 TEST(FilletLow, LeadsMayInterruptALedge) {
-  for (const int leads : {1, 2})
-    for (const double lean : {0., 0.2}) {
-      SCOPED_TRACE(std::to_string(leads) + " " + std::to_string(lean));
-      Factory factory;
-      const double top = 3 * lean;
-      const std::vector<QORMathPoint> along{{0.4, 0, 2},       {9.6, 0, 2},       {9.6, 0, 3},
-                                            {9.6 - top, 0, 6}, {0.4 + top, 0, 6}, {0.4, 0, 3}},
-          across{{0, 0.4, 2}, {0, 7.6, 2}, {0, 7.6, 3}, {0, 7.6 - top, 6}, {0, 0.4 + top, 6}, {0, 0.4, 3}};
-      QORBody* const upper = Combine(&factory, kCommon, Shapes::Bar(&factory, along, {0, 8, 0}),
-                                     Shapes::Bar(&factory, across, {10, 0, 0}));
-      QORBody* solid = Combine(&factory, kUnite, Shapes::Box(&factory, 10, 8, 3), upper);
-      for (int i = 0; i < leads; i++)
-        solid = Combine(&factory, kUnite, solid, Shapes::Box(&factory, 5, 1.6, 1, {9, 1 + 3. * i, 2}));
-      Rounded result;
-      Fillet(result, solid, solid->GetEdges(), 0.3);
-      EXPECT_FALSE(result.warning);
-      EXPECT_TRUE(Measures::IsValid(result.body));
-      EXPECT_GT(CountStrips(result.body, 0.3), 0);
-      EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
-      if (lean > 0) continue;
-      const double down = 0.3 * std::sqrt(0.5), low = 3.3 - std::sqrt(0.6 * 0.6 - 0.2 * 0.2);
-      EXPECT_LT(Measures::Distance(result.body, {5, 0.1 + down, 3.3 - down}), 1e-5);
-      EXPECT_LT(Measures::Distance(result.body, {5, 0.3 - down, low + down}), 1e-5);
-    }
+  const struct {
+    double width, lean;
+    int leads;
+  } cases[] = {{0.4, 0, 1}, {0.4, 0.2, 1}, {0.4, 0.2, 2}, {0.2, 0, 1}, {0.2, 0.1, 2}};
+  for (const auto& [width, lean, leads] : cases) {
+    SCOPED_TRACE(std::to_string(width) + " " + std::to_string(lean) + " " + std::to_string(leads));
+    Factory factory;
+    const auto side = [&](double length) {
+      const double top = width + 3 * lean;
+      return std::vector<std::array<double, 2>>{{width, 2}, {length - width, 2}, {length - width, 3}, {length - top, 6},
+                                                {top, 6},   {width, 3}};
+    };
+    std::vector<QORMathPoint> along, across;
+    for (const auto& [at, height] : side(10)) along.emplace_back(at, 0, height);
+    for (const auto& [at, height] : side(8)) across.emplace_back(0, at, height);
+    QORBody* const upper =
+        Combine(&factory, kCommon, Shapes::Bar(&factory, along, {0, 8, 0}), Shapes::Bar(&factory, across, {10, 0, 0}));
+    QORBody* solid = Combine(&factory, kUnite, Shapes::Box(&factory, 10, 8, 3), upper);
+    for (int i = 0; i < leads; i++)
+      solid = Combine(&factory, kUnite, solid, Shapes::Box(&factory, 5, 1.6, 1, {9, 1 + 3. * i, 2}));
+    Rounded result;
+    Fillet(result, solid, solid->GetEdges(), 0.3);
+    EXPECT_FALSE(result.warning);
+    EXPECT_TRUE(Measures::IsValid(result.body));
+    EXPECT_GT(CountStrips(result.body, 0.3), 0);
+    EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
+    if (lean > 0) continue;
+    const double down = 0.3 * std::sqrt(0.5), low = 3.3 - std::sqrt(0.6 * 0.6 - std::pow(0.6 - width, 2));
+    EXPECT_LT(Measures::Distance(result.body, {5, width - 0.3 + down, 3.3 - down}), 1e-5);
+    EXPECT_LT(Measures::Distance(result.body, {5, 0.3 - down, low + down}), 1e-5);
+  }
 }
 
 // A pad that stands out by 0.2 round a corner of the block, whose own edge is to stay sharp there: its two sides are
