@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <optional>
 
 #include "AutoBase/AtomicOperation.h"
 #include "AutoBase/Levels.h"
@@ -222,17 +223,21 @@ void Connexion::WarnOfFacingPlanes(QORAutoBaseAtomicOperation* iOperation) {
 
   struct Plane {
     QORFace* face;
-    QORMathPoint point;  // on the face
-    QORMathVector normal;
+    QORMathPoint origin;
+    QORMathVector normal;                     // in the shell
+    std::optional<QORMathPoint> inside = {};  // the face: takes long to find, and few are asked
   };
   const auto planesOf = [&](Support* iSupport) {
     std::vector<Plane> planes;
     QORListPtrQORFace faces;
     QORPersistentFace::GetListPOfPersistentFacesRepresentation(context, iSupport->GetFaces(), skin, faces);
     for (QORFace* face : faces) {
+      const auto* const surface = dynamic_cast<QORPlane*>(face->GetSurface());
+      if (!surface) continue;
       Plane plane{face, {}, {}};
-      if (!dynamic_cast<QORPlane*>(face->GetSurface()) || face->GetReferencePoint(plane.point) < 0) continue;
-      QORTopTools::EvalNormalOnShell(face, plane.normal, nullptr, shell);
+      surface->GetNormal(plane.origin, plane.normal);
+      QORSurParam place(0, 0, face->GetSurface());
+      QORTopTools::EvalNormalOnShell(face, plane.normal, &place, shell);
       planes.push_back(plane);
     }
     return planes;
@@ -244,12 +249,13 @@ void Connexion::WarnOfFacingPlanes(QORAutoBaseAtomicOperation* iOperation) {
   QORListPtrQORCell facing;
   for (size_t i = 0; i < _links.size(); i++)
     for (const Link& link : _links[i])
-      for (const Plane& a : planes[i])
+      for (Plane& a : planes[i])
         for (const Plane& b : planes[size_t(link.partner) - 1]) {
           if (a.face == b.face || a.normal * b.normal >= 0 || !a.normal.IsParallel(b.normal)) continue;
-          if (std::abs((b.point - a.point) * a.normal) > reach) continue;
+          if (std::abs((b.origin - a.origin) * a.normal) > reach) continue;
           // The foot of a point of one must lie on the other.
-          const QORMathPoint foot = a.point + b.normal * ((b.point - a.point) * b.normal);
+          if (!a.inside && a.face->GetReferencePoint(a.inside.emplace()) < 0) continue;
+          const QORMathPoint foot = *a.inside + b.normal * ((b.origin - *a.inside) * b.normal);
           QORSurParam place;
           if (!b.face->GetSurface()->GetParamOf(foot, place) || positions.CalculatePosition(b.face, place) == 1)
             continue;
