@@ -71,8 +71,8 @@ std::vector<std::string> Packed(const QORWorkerTask& task, std::vector<QORWorker
   return QORWorkerPackAll(messages);
 }
 
-// A new worker's process and line, or 0 when none can be started.
-pid_t Start(int& line) {
+// A process of the worker's program and the line to it, or 0 when none can be started.
+pid_t StartProgram(int& line) {
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return 0;
   posix_spawn_file_actions_t files;
@@ -98,11 +98,74 @@ pid_t Start(int& line) {
   posix_spawn_file_actions_destroy(&files);
   close(ends[1]);
   line = ends[0];
-  fcntl(line, F_SETFL, O_NONBLOCK);  // a worker that was stopped would hold the host up
   if (started) return process;
   close(ends[0]);
   return 0;
 }
+
+void End(pid_t process, int line) {
+  close(line);
+  kill(process, SIGKILL);
+  while (waitpid(process, nullptr, 0) < 0 && errno == EINTR) {
+  }
+}
+
+// Makes workers. To load the libraries takes 50 ms of a core or more, and a part may use up dozens of workers: one
+// process loads them, and makes a copy of itself for each worker.
+class Nursery {
+ public:
+  /// The process of a new worker and the line to it, or 0 when none can be started.
+  pid_t Start(int& oLine) {
+    const std::lock_guard lock(_mutex);
+    for (int tries = 0; tries < 2; tries++) {  // somebody may have ended it meanwhile
+      if (!_process) {
+        int line;
+        _process = StartProgram(line);
+        if (!_process) return 0;
+        _line = line;
+        const timeval patience{60, 0};  // it may have been stopped
+        setsockopt(line, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+      }
+      if (const pid_t worker = Ask(oLine)) return worker;
+      End(std::exchange(_process, 0), _line.exchange(-1));
+    }
+    return 0;
+  }
+  /// For a forked process, where nobody else can be at work on it.
+  int GetLine() const { return _line; }
+
+ private:
+  pid_t Ask(int& line) const {
+    int ends[2];
+    if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return 0;
+    char byte = 0;
+    iovec data{&byte, 1};
+    alignas(cmsghdr) char room[CMSG_SPACE(sizeof(int))] = {};
+    msghdr message{};
+    message.msg_iov = &data, message.msg_iovlen = 1;
+    message.msg_control = room, message.msg_controllen = sizeof room;
+    cmsghdr* const head = CMSG_FIRSTHDR(&message);
+    head->cmsg_level = SOL_SOCKET, head->cmsg_type = SCM_RIGHTS, head->cmsg_len = CMSG_LEN(sizeof(int));
+    std::memcpy(CMSG_DATA(head), &ends[1], sizeof(int));
+    pid_t worker = 0;
+    ssize_t passed;
+    while ((passed = sendmsg(_line, &message, MSG_NOSIGNAL)) < 0 && errno == EINTR) {
+    }
+    close(ends[1]);
+    if (passed == 1)
+      while ((passed = recv(_line, &worker, sizeof worker, MSG_WAITALL)) < 0 && errno == EINTR) {
+      }
+    line = ends[0];
+    fcntl(line, F_SETFL, O_NONBLOCK);  // a worker that was stopped would hold the host up
+    if (passed == sizeof worker && worker > 0) return worker;
+    close(line);
+    return 0;
+  }
+
+  std::mutex _mutex;
+  pid_t _process = 0;
+  std::atomic<int> _line = -1;
+};
 
 }  // namespace
 
@@ -122,12 +185,7 @@ struct QORWorkerPool::Worker {
 
   Worker(pid_t iProcess, int iLine) : process(iProcess), line(iLine) {}
   Worker(const Worker&) = delete;
-  ~Worker() {
-    close(line);
-    kill(process, SIGKILL);
-    while (waitpid(process, nullptr, 0) < 0 && errno == EINTR) {
-    }
-  }
+  ~Worker() { ::End(process, line); }
   double CpuSeconds() const {
     clockid_t clock;
     timespec time{};
@@ -144,6 +202,7 @@ struct QORWorkerPool::State {
   std::condition_variable given;
   std::vector<std::unique_ptr<Worker>> idle;
   int taken = 0;
+  Nursery nursery;
   const std::unique_ptr<std::atomic<int>[]> lines;  // of all workers, for a fork
 };
 
@@ -177,7 +236,7 @@ class QORWorkerPool::Place {
 
   void Start() {
     int line = -1;
-    const pid_t process = ::Start(line);
+    const pid_t process = _pool._state->nursery.Start(line);
     if (!process) QORError::Throw(QORVUXMishapCreation(("Cannot start " + workerProgram).c_str()));
     worker = std::make_unique<Worker>(process, line);
     for (int i = 0; i < _pool._size; i++)
@@ -217,6 +276,7 @@ QORWorkerPool::QORWorkerPool() : _size(std::max(1, int(std::thread::hardware_con
     QORWorkerPool& pool = Get();
     for (int i = 0; i < pool._size; i++)
       if (const int line = pool._state->lines[i]; line >= 0) close(line);
+    if (const int line = pool._state->nursery.GetLine(); line >= 0) close(line);
     pool._state = new State(pool._size);  // the former one stays as it is: its mutex may be locked
   });
 }

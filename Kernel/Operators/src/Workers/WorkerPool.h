@@ -16,7 +16,7 @@
 //   std::vector<QORWorkerAnswer> answers = QORWorkerPool::Get().Run(offsetTask, {{{shell}, {distance}}}, {.cpuSeconds =
 //   20}); if (answers[0].state == QORWorkerAnswer::Done) use(answers[0].message.shapes[0]);
 //
-// A warm worker costs about a millisecond and the time to copy the shapes; starting one takes some 50 ms.
+// A warm worker costs about a millisecond and the time to copy the shapes, a new one a few more; the first takes 50 ms.
 #include <atomic>
 #include <functional>
 #include <future>

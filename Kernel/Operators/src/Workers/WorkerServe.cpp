@@ -1,12 +1,15 @@
 // The life of a worker.
 #include <poll.h>
+#include <sched.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
 #include <sys/time.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <csignal>
+#include <cstring>
 #include <thread>
 
 #include "Base/Error.h"
@@ -115,9 +118,39 @@ void EndWithHost() {
   _exit(0);
 }
 
+// The process that the host has started waits here with all libraries loaded, and makes a worker of itself for each
+// line that it gets: then this returns true. False when the host has gone.
+bool IsBorn() {
+  for (;;) {
+    char byte;
+    iovec data{&byte, 1};
+    alignas(cmsghdr) char room[CMSG_SPACE(sizeof(int))];
+    msghdr message{};
+    message.msg_iov = &data, message.msg_iovlen = 1;
+    message.msg_control = room, message.msg_controllen = sizeof room;
+    const ssize_t received = recvmsg(QORWorkerLine, &message, 0);
+    if (received < 0 && errno == EINTR) continue;
+    const cmsghdr* const sent = received > 0 ? CMSG_FIRSTHDR(&message) : nullptr;
+    if (!sent || sent->cmsg_type != SCM_RIGHTS) return false;
+    int line;
+    std::memcpy(&line, CMSG_DATA(sent), sizeof line);
+    // A child of the host, which has to learn how it ends. There is no other thread yet that a lock could wait for.
+    const pid_t process = pid_t(syscall(SYS_clone, CLONE_PARENT, nullptr, nullptr, nullptr, nullptr));
+    if (process == 0) {
+      setpgid(0, 0);
+      dup2(line, QORWorkerLine);
+      close(line);
+      return true;
+    }
+    close(line);
+    if (!QORWorkerSend(&process, sizeof process)) return false;
+  }
+}
+
 }  // namespace
 
 int QORWorkerPool::Serve(const QORWorkerMeter& iMeter) {
+  if (!IsBorn()) return 0;
   meter = &iMeter;
   // An overflowing stack leaves no room for the handler on it.
   static char spare[1 << 16];
