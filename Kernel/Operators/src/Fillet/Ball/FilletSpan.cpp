@@ -32,11 +32,11 @@ void Blend(double t, std::array<double, 4>& value, std::array<double, 4>& slope)
   slope = {-s * s / 2, (3 * t * t - 4 * t) / 2, -(3 * s * s - 4 * s) / 2, t * t / 2};
 }
 
-// Eigen's own would first make the matrix symmetric, which it is: that takes a fifth of the whole time.
+// Eigen's own would copy the matrix once more, and make that copy symmetric, which it is.
 struct Ordering {
   using PermutationType = Eigen::AMDOrdering<int>::PermutationType;
-  void operator()(const Eigen::SparseMatrix<double>& matrix, PermutationType& oOrder) const {
-    Eigen::AMDOrdering<int>()(matrix.selfadjointView<Eigen::Lower>(), oOrder);
+  void operator()(Eigen::SparseMatrix<double>& ioWhole, PermutationType& oOrder) const {
+    Eigen::internal::minimum_degree_ordering(ioWhole, oOrder);  // the matrix is Eigen's own copy, and not used again
   }
 };
 
