@@ -175,7 +175,8 @@ class Judgement {
   bool ComesOutOfSide(const AtBorder& iAt) const {
     const gp_XYZ within = iAt.place - iAt.out * (0.1 * _thickness);
     const double above = _solid.Cast(within, iAt.up, 0), below = _solid.Cast(within, iAt.up.Reversed(), 0);
-    if (above > 0 && below > 0 && above + below < 2 * _thickness) return false;  // the rim of a thicker wall
+    if (above > 0 && below > 0 && above + below < std::max(2 * _thickness, 1.5 * _thickest))
+      return false;  // of a thick wall
     int sides = 0;
     for (const double height : {-0.8, 0.8}) {
       const gp_XYZ from = iAt.place + iAt.up * (height * _thickness) + iAt.out * (0.3 * _thickness);

@@ -264,6 +264,17 @@ QORBody* DeeplyGrooved(QORGeoFactory* factory) {
                       {27, 0, 0}},
                      {0, 30, 0});
 }
+/// A box 100 x 60 x 25, open to the front, with a back of 2 and walls of 1. The outer corners of the back are round, so
+/// its middle comes from inside.
+QORBody* RoundBackedBox(QORGeoFactory* factory) {
+  return Without(factory, RoundedBlock(factory, 0, 2, 25, 0), {Shapes::Box(factory, 98, 60, 23, {1, 2, 1})});
+}
+/// Along y, round (40, y, 12).
+QORBody* LyingCylinder(QORGeoFactory* factory, double radius, double start, double length) {
+  return Shapes::Moved(factory, Shapes::Cylinder(factory, radius, length, {40, start, 12}), {40, start, 12},
+                       QORMathVector(1, 0, 0), -pi / 2);
+}
+
 struct Case {
   const char* name;
   QORBody* (*make)(QORGeoFactory*);
@@ -342,23 +353,30 @@ TEST_P(MiddleOf, IsOnePieceAndLeadsBackToTheWalls) {
 
 INSTANTIATE_TEST_SUITE_P(Walls, MiddleOf, testing::ValuesIn(cases), [](const auto& info) { return info.param.name; });
 
-// The outer corners of the back are round, so its middle comes from inside, with a hole below all that stands there.
+// From inside the middle of the back has a hole below all that stands there.
 TEST(Middle, GoesOnBelowABlockBesideATube) {
   OneRun run;
   QORGeoFactory* const factory = &run.factory;
-  const auto lying = [&](double radius, double start, double length) {
-    return Shapes::Moved(factory, Shapes::Cylinder(factory, radius, length, {40, start, 12}), {40, start, 12},
-                         QORMathVector(1, 0, 0), -pi / 2);
-  };
-  QORBody* const cover =
-      Without(factory, RoundedBlock(factory, 0, 2, 25, 0), {Shapes::Box(factory, 98, 60, 23, {1, 2, 1})});
-  QORBody* const solid =
-      Without(factory, United(factory, cover, {lying(4, 1, 15), Shapes::Box(factory, 9, 14, 8, {40, 1, 8})}),
-              {lying(3, -1, 30)});
+  QORBody* const solid = Without(factory,
+                                 United(factory, RoundBackedBox(factory),
+                                        {LyingCylinder(factory, 4, 1, 15), Shapes::Box(factory, 9, 14, 8, {40, 1, 8})}),
+                                 {LyingCylinder(factory, 3, -1, 30)});
   QORTopMiddle middle(factory, run.data, solid);
   middle.Run();
   EXPECT_NEAR(Measures::Distance(middle.GetResult(), QORMathPoint(46, 1, 12)), 0, 1e-6);
   EXPECT_GT(Measures::Distance(middle.GetResult(), QORMathPoint(40, 1, 12)), 2.5);  // not in the bore
+}
+
+// The rib parts the floor, the boss and the wall at its end. They go on in strips, on which it ends.
+TEST(Middle, JoinsARibToWallsThatItParts) {
+  OneRun run;
+  QORTopMiddle middle(&run.factory, run.data, Shapes::TrayWithBoss(&run.factory));
+  middle.Run();
+  QORBody* const result = middle.GetResult();
+  EXPECT_EQ(result->GetNbDomains(), 1);
+  for (const QORMathPoint& midway : {QORMathPoint(60, 25.5, 1), {60, 25, 6}, {34, 25, 6}})
+    EXPECT_NEAR(Measures::Distance(result, midway), 0, 1e-5);
+  EXPECT_NEAR(Measures::Distance(result, QORMathPoint(60, 25, 0)), 1, 1e-5);  // nothing goes on below the floor
 }
 
 // A ball has taken half of the thickness at the centre. No plane lies midway there, nor any other plain surface.

@@ -18,4 +18,9 @@ QORExport QORBody* PlateWithHood(QORGeoFactory* iFactory);
 /// the floor is 2 thick. All its edges but those of the rim are round, by 5 outside and 3 inside.
 QORExport QORBody* TaperedTray(QORGeoFactory* iFactory);
 
+/// An open tray 80 x 50 x 20 with walls of 1.5 and a floor of 2, rounded by 3 outside and sharp inside. On its floor,
+/// round (30, 25), stands a hollow boss, radii of 5 and 3 and 13 high, whose bore goes through; a rib 2 thick and 10
+/// high leads from it to the wall at x = 80.
+QORExport QORBody* TrayWithBoss(QORGeoFactory* iFactory);
+
 }  // namespace Shapes

@@ -59,15 +59,16 @@ constexpr double kMostlyWalls = 0.5;    // the same: with less, lumps part the w
 constexpr double kBetter =
     0.003;  // of the worth: for less, pieces of sheets do not replace sides that were moved whole
 constexpr double kSeveralTimes = 4;
-constexpr double kAll = 0.98;       // share of all walls that a middle has to cover
-constexpr double kMostLost = 0.05;  // share of all walls that may go where they are joined
-constexpr double kMissed = 0.015;   // of the worth: with less missing the pieces are not worth their time
-constexpr double kOwnWall = 0.05;   // share of all walls that each further piece has to win: one wall, not a shred
-constexpr size_t kMostCuts = 1000;  // by faces of the solid: a few milliseconds each
-constexpr double kInMatter = 0.95;  // share of a face that lies midway: the rest may be air, as over a pocket
-constexpr double kDone = 0.8;       // share of a side that another one holds
-constexpr double kEven = 2e-3;      // change of thickness: surfaces of real files are no better
-constexpr double kFull = 0.93;      // share of a side that must be wall, or else both sides tell where the middle is
+constexpr double kAll = 0.98;           // share of all walls that a middle has to cover
+constexpr double kMostLost = 0.05;      // share of all walls that may go where they are joined
+constexpr double kNearlyClosed = 0.03;  // share of the borders: with less in the matter no sheet has to go on farther
+constexpr double kMissed = 0.015;       // of the worth: with less missing the pieces are not worth their time
+constexpr double kOwnWall = 0.05;       // share of all walls that each further piece has to win: one wall, not a shred
+constexpr size_t kMostCuts = 1000;      // by faces of the solid: a few milliseconds each
+constexpr double kInMatter = 0.95;      // share of a face that lies midway: the rest may be air, as over a pocket
+constexpr double kDone = 0.8;           // share of a side that another one holds
+constexpr double kEven = 2e-3;          // change of thickness: surfaces of real files are no better
+constexpr double kFull = 0.93;  // share of a side that must be wall, or else both sides tell where the middle is
 
 int CountPieces(const TopoDS_Shape& iShape) {
   const std::vector<int> groups = cutting::Groups(cutting::CellsOf(iShape, TopAbs_FACE));
@@ -151,13 +152,21 @@ class Road {
     if (_wishes.isWholeOnly && std::ranges::any_of(_built, [](auto& side) { return !side.moved.lost.empty(); }))
       return best;
     const Census moved = best.census;
-    Found near = best;  // its borders have not gone through what they meet
+    Found near = best;    // its borders have not gone through what they meet
+    Found joined = best;  // up to each other's middles, also where that leaves gaps
     for (const bool isFar : {false, true}) {
       if (best.census.IsWhole()) break;
       _wishes.poll();
-      const TopoDS_Shape joined = Join(_sides, _built, moved, isFar, _wishes.progress);
-      if (joined.IsNull()) continue;
-      Found next = Trimmed(Counted(joined));
+      if (isFar)
+        if (Found closed = JoinedOverSlits(joined); closed.census.pieces == 1 && closed.census.inside < kNearlyClosed &&
+                                                    closed.census.covered > moved.covered - kBetter) {
+          best = std::move(closed);
+          break;
+        }
+      const TopoDS_Shape grown = Join(_sides, _built, moved, isFar, _wishes.progress);
+      if (grown.IsNull()) continue;
+      Found next = Trimmed(Counted(grown));
+      if (!isFar) joined = next;
       if (IsBetterJoined(next.census, best.census)) next = Sound(std::move(next));
       if (!IsBetterJoined(next.census, best.census)) continue;
       // A strip over a low step is leaner than sheets that go on through it.
@@ -205,6 +214,18 @@ class Road {
       if (next.census.GetWorth() > best.census.GetWorth()) best = std::move(next);
     }
     return best;
+  }
+
+  /// A rib between other walls parts the floor that it stands on: that goes on in a strip below it, which they share.
+  Found JoinedOverSlits(const Found& iFound) const {
+    Found closed = WithoutSlits(iFound);
+    if (closed.census.pieces < 2 || closed.census.inside >= iFound.census.inside) return closed;
+    QORShapes pieces;
+    cutting::AppendParts(cutting::Assembled(cutting::CellsOf(closed.shape, TopAbs_FACE)), pieces);
+    const QORShapes cut = CutByEachOther(pieces, FuzzOf(_pairing), _wishes.progress());
+    if (cut.empty()) return closed;
+    Found next = Trimmed(Counted(cutting::Together(cut)));
+    return next.census.GetWorth() > closed.census.GetWorth() ? Sound(std::move(next)) : closed;
   }
 
   /// Where a step is rounded or slopes, pieces of both its levels run on side by side; a strip joins them once.
