@@ -433,6 +433,18 @@ std::string ItemsFrom(QORVUXJournalList& iJournal, QORCell* iCell) {
   return text;
 }
 
+// A skin thickened by minus infinity never came to an end.
+TEST(Offset, ADistanceMustBeANumber) {
+  QORGeoFactory factory;
+  QORBody* const sheet = Shapes::Sheet(&factory, {0, 0, 0}, {50, 0, 0}, {0, 40, 0});
+  for (const double distance : {-HUGE_VAL, HUGE_VAL, std::nan("")}) {
+    QORThickSurfacePlus thick(QORTopData(), sheet, 0, distance);
+    const Outcome outcome = Ran(thick);
+    EXPECT_FALSE(outcome.body);
+    EXPECT_EQ(outcome.tricky.Size(), 1);
+  }
+}
+
 TEST(Offset, VanishedFacesFailUnlessTheyMayBeDropped) {
   QORGeoFactory factory;
   QORBody* tube = Shapes::Tube(&factory, 5, 1, 10);
