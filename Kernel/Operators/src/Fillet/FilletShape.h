@@ -54,6 +54,7 @@
 //   trail     the way of a ball that roams: not led by the chain, it rolls on whatever lies there, earlier strips too
 //   shelf     a face between a chain and the one that its roaming ball lies against, at an end of the strip
 //   low face  one narrower than the strip: the ball rolls over it and the strip ends on the face behind
+//   step      low faces in a row between a ridge and a notch; their walls lie between the grounds above and below
 //   full round  one ball over the top of a thin wall or in a groove: it touches both sides and the face between them
 //   doubt     a surface on which a result has come out unsound: new faces there get a close look from then on
 //   change    the faces that go and those that come; nothing has happened until Work::Commit takes it

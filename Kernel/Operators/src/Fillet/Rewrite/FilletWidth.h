@@ -8,6 +8,7 @@ namespace fillets {
 /// where it has not.
 ///
 ///   between a ridge and a notch            two balls touch each other where the face was     FilletLow
+///   the same, round corners of the grounds the edges across it are rounded first             FilletLowBends
 ///   the same, and one ball passes both     it gives way to the faces beyond                  FilletNarrow
 ///   two of a kind, and the ball passes it  it gives way to the faces beyond                  FilletNarrow
 ///   two of a kind, and it does not         a smaller ball touches all three: a full round    FilletLow
