@@ -59,8 +59,7 @@ class QORExport QOREvalBodyExtremeCurvature {
                               double iStep)
       : _body(iBody), _factory(iFactory), _configuration(iConfiguration), _step(iStep) {}
   virtual ~QOREvalBodyExtremeCurvature() = default;
-  int Run();  // 1 when it was computed
-  bool GetMinMaxCurvature(double& oMin, double& oMax) const;
+  int Run();                                          // 1 when it was computed
   bool GetMinCurvatureRadius(double& oRadius) const;  // of either sign; very large for a flat body
 
  private:

@@ -19,7 +19,6 @@ class QORExport QORAUTOOPDEBUG {
   /// With "QORAutoFilletNoSpam" on: traces are muted until the matching call.
   static void DisableVuxout(int iKeepOutput = 0);
   static void RestoreVuxout();
-  static void CheckPoint(const char* iName);
 
   // Objects that alone shall be built, by their tags; none = all.
   static void GetBuildOnlyObjectTags(QORRawCollint& oTags);

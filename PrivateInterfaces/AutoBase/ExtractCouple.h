@@ -41,7 +41,6 @@ class QORExport QORAutoBasePolyLineExtractCouple : public QOROracleObject {
   QORAutoBasePolyLineExtractCouple* GetNeighbourCouple(int iEnd, int iDirection, int& oEnd) const;
 
   // At an end.
-  bool GetAngle(int iSide, double& oAngle) const;  // from one frontier to the other
   bool GetExtremityDistance(int iSide, double& oDistance) const;
 
  private:

@@ -67,7 +67,6 @@ class QORExport QORAutoBaseUVWContextSet {
   const QORAutoBaseWContext& GetWContext(int iRank) const;
   QORVertex* GetVertex() const { return _vertex; }  // null unless it is one
   void GetFaces(QORListPtrQORFace& oFaces) const;
-  void GetEdges(QORListPtrQOREdge& oEdges) const;
   bool IsOn(const QORFace* iFace) const;
 
  private:

@@ -51,22 +51,12 @@ Couple* Couple::GetNeighbourCouple(int iEnd, int iDirection, int& oEnd) const {
   return couple;
 }
 
-bool Couple::GetAngle(int iSide, double& oAngle) const {
-  const QORAutoBasePolyPoint *here = GetExtremity(iSide, 1), *there = GetExtremity(-iSide, -1);
-  if (!here->HasData() || !there->HasData() || !GetOrientation()) return false;
-  QORMathVector along;
-  here->GetTangent(along);
-  oAngle = here->GetDirection().GetAngleTo(there->GetDirection(), along * -GetOrientation());
-  return true;
-}
 bool Couple::GetExtremityDistance(int iSide, double& oDistance) const {
   const QORAutoBasePolyPoint *here = GetExtremity(iSide, 1), *there = GetExtremity(-iSide, -1);
   if (!here->HasData() || !there->HasData()) return false;
   oDistance = (there->GetMathPoint() - here->GetMathPoint()).Norm();
   return true;
 }
-
-// ------------------------------------------------------------------ faces at its ends
 
 // ------------------------------------------------------------------ from couples of points
 

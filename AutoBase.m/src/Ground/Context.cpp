@@ -124,11 +124,6 @@ int QOREvalBodyExtremeCurvature::Run() {
   return 1;
 }
 
-bool QOREvalBodyExtremeCurvature::GetMinMaxCurvature(double& oMin, double& oMax) const {
-  if (_computed) oMin = _min, oMax = _max;
-  return _computed;
-}
-
 bool QOREvalBodyExtremeCurvature::GetMinCurvatureRadius(double& oRadius) const {
   if (!_computed) return false;
   const QORTolerance& tolerance = QORGetDefaultTolerance();

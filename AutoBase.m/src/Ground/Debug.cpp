@@ -164,10 +164,6 @@ void QORAUTOOPDEBUG::RestoreVuxout() {
   accounts.muted.pop_back();
 }
 
-void QORAUTOOPDEBUG::CheckPoint(const char* iName) {
-  if (IsOn(FrontierTrace)) QORVUXActivateDebug(iName);
-}
-
 // ------------------------------------------------------------------ objects that alone are built
 
 void QORAUTOOPDEBUG::GetBuildOnlyObjectTags(QORRawCollint& oTags) {

@@ -79,10 +79,6 @@ void ContextSet::GetFaces(QORListPtrQORFace& oFaces) const {
   oFaces.RemoveAll();
   for (const UVContext& context : _uv) oFaces.Append(context.GetFace());
 }
-void ContextSet::GetEdges(QORListPtrQOREdge& oEdges) const {
-  oEdges.RemoveAll();
-  for (const WContext& context : _w) oEdges.Append(context.GetEdge());
-}
 bool ContextSet::IsOn(const QORFace* iFace) const {
   return std::any_of(_uv.begin(), _uv.end(), [&](const UVContext& iOne) { return iOne.GetFace() == iFace; });
 }
