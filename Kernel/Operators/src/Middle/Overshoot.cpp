@@ -12,8 +12,6 @@ namespace middles {
 
 namespace {
 
-constexpr double kCore = 0.3;  // share of a piece that lies midway: of overshoot at a slight bend a fifth does
-
 /// Along how many separate lines these edges run.
 int CountLines(const QORShapes& iEdges) {
   cutting::Roots lines(iEdges.size());
@@ -31,11 +29,11 @@ int CountLines(const QORShapes& iEdges) {
 
 }  // namespace
 
-TopoDS_Shape WithoutOvershoot(const Census& iCensus) {
+TopoDS_Shape WithoutOvershoot(const Census& iCensus, double iCore) {
   QORShapes faces;
   for (int i = 1; i <= iCensus.faces.Extent(); i++) faces.push_back(iCensus.faces(i));
   const cutting::Joints joints(faces);
-  const auto isWall = [&](int face) { return iCensus.cores[face] >= kCore; };
+  const auto isWall = [&](int face) { return iCensus.cores[face] >= iCore; };
   cutting::Roots groups(faces.size());  // of pieces that are no walls
   for (size_t i = 0; i < joints.Size(); i++) {
     const std::vector<cutting::Joints::Use>& uses = joints.Uses(i);

@@ -4,8 +4,8 @@
 
 namespace middles {
 
-/// The middle without what reaches beyond the place where two walls meet: pieces that lie midway in no wall, are open
-/// somewhere and link nothing.
-TopoDS_Shape WithoutOvershoot(const Census& iCensus);
+/// The middle without what reaches beyond the place where two walls meet: pieces that are open somewhere, link nothing,
+/// and of which less than a share lies midway in a wall.
+TopoDS_Shape WithoutOvershoot(const Census& iCensus, double iCore);
 
 }  // namespace middles

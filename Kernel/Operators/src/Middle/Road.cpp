@@ -198,7 +198,9 @@ class Road {
             closed = std::move(other);
         if (IsLeaner(closed, next)) return closed;
         next = WithoutSlits(next);
-        return closed.census.GetWorth() > next.census.GetWorth() ? closed : next;
+        const bool isClosedBetter =
+            closed.census.GetWorth() > next.census.GetWorth() && closed.census.covered > next.census.covered - kBetter;
+        return isClosedBetter ? closed : next;
       }
     }
     return closed;
@@ -266,8 +268,19 @@ class Road {
     return true;
   }
 
+  /// Next to nothing of what is too much lies midway, but at a slight bend a fifth does: that goes where no wall is
+  /// lost with it.
   Found Trimmed(Found iFound) const {
-    const TopoDS_Shape trimmed = WithoutOvershoot(iFound.census);
+    constexpr double kCore = 0.2, kAtBends = 0.3, kSame = 1e-6;
+    Found trimmed = TrimmedBy(std::move(iFound), kCore);
+    Found next = TrimmedBy(trimmed, kAtBends);
+    const bool isBetter = next.census.covered > trimmed.census.covered - kSame &&
+                          next.census.GetWorth() >= trimmed.census.GetWorth() - kSame;
+    return isBetter ? next : trimmed;
+  }
+
+  Found TrimmedBy(Found iFound, double iCore) const {
+    const TopoDS_Shape trimmed = WithoutOvershoot(iFound.census, iCore);
     const int count = int(cutting::CellsOf(trimmed, TopAbs_FACE).size());
     return count == iFound.census.faces.Extent() ? iFound : Counted(trimmed);
   }
