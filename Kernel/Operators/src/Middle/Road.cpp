@@ -151,29 +151,8 @@ class Road {
     if (_wishes.isApart || sheets.empty() || best.census.covered < _wishes.least) return best;
     if (_wishes.isWholeOnly && std::ranges::any_of(_built, [](auto& side) { return !side.moved.lost.empty(); }))
       return best;
-    const Census moved = best.census;
-    Found near = best;    // its borders have not gone through what they meet
-    Found joined = best;  // up to each other's middles, also where that leaves gaps
-    for (const bool isFar : {false, true}) {
-      if (best.census.IsWhole()) break;
-      _wishes.poll();
-      if (isFar)
-        if (Found closed = JoinedOverSlits(joined); closed.census.pieces == 1 && closed.census.inside < kNearlyClosed &&
-                                                    closed.census.covered > moved.covered - kBetter) {
-          best = std::move(closed);
-          break;
-        }
-      const TopoDS_Shape grown = Join(_sides, _built, moved, isFar, _wishes.progress);
-      if (grown.IsNull()) continue;
-      Found next = Trimmed(Counted(grown));
-      if (!isFar) joined = next;
-      if (IsBetterJoined(next.census, best.census)) next = Sound(std::move(next));
-      if (!IsBetterJoined(next.census, best.census)) continue;
-      // A strip over a low step is leaner than sheets that go on through it.
-      if (isFar && WithoutSlits(near).census.IsWhole()) break;
-      best = std::move(next);
-      if (!isFar) near = best;
-    }
+    Found near = best;  // its borders have not gone through what they meet
+    JoinSides(best, near);
     FillFootprints(best);
     if (best.census.GetWorth() < 1 - kMissed)
       if (Found board = Counted(FindBoard(kMostlyWalls)); IsBetter(board.census, best.census)) {
@@ -184,17 +163,48 @@ class Road {
     const QORShapes starts{cutting::Together(sheets), best.shape};  // the second one may have gone too far already
     for (const TopoDS_Shape& apart : starts) GrowIfApart(best, apart);
     if (best.census.pieces > 1) GrowIfApart(best, WithoutAir(Counted(starts[0]).census));
-    const bool isLacking = best.census.GetWorth() < 1 - kMissed ||
-                           (_pairing.explained > BoardPlan::kAllOver && best.census.covered < 1 - kMissed / 2);
-    Found closed = WithoutSlits(best);
+    return WithPieces(best, near);
+  }
+
+  /// Sides move on to each other's middles, and where that leaves gaps to the far side of what they meet.
+  void JoinSides(Found& ioBest, Found& ioNear) {
+    const Census moved = ioBest.census;
+    Found joined = ioBest;  // up to each other's middles, also where that leaves gaps
+    for (const bool isFar : {false, true}) {
+      if (ioBest.census.IsWhole()) break;
+      _wishes.poll();
+      if (isFar)
+        if (Found closed = JoinedOverSlits(joined); closed.census.pieces == 1 && closed.census.inside < kNearlyClosed &&
+                                                    closed.census.covered > moved.covered - kBetter) {
+          ioBest = std::move(closed);
+          break;
+        }
+      const TopoDS_Shape grown = Join(_sides, _built, moved, isFar, _wishes.progress);
+      if (grown.IsNull()) continue;
+      Found next = Trimmed(Counted(grown));
+      if (!isFar) joined = next;
+      if (IsBetterJoined(next.census, ioBest.census)) next = Sound(std::move(next));
+      if (!IsBetterJoined(next.census, ioBest.census)) continue;
+      // A strip over a low step is leaner than sheets that go on through it.
+      if (isFar && WithoutSlits(ioNear).census.IsWhole()) break;
+      ioBest = std::move(next);
+      if (!isFar) ioNear = ioBest;
+    }
+  }
+
+  /// With strips in its slits; or the pieces of all walls laid out as sheets, where that makes a better middle.
+  Found WithPieces(const Found& iBest, const Found& iNear) {
+    const bool isLacking = iBest.census.GetWorth() < 1 - kMissed ||
+                           (_pairing.explained > BoardPlan::kAllOver && iBest.census.covered < 1 - kMissed / 2);
+    Found closed = WithoutSlits(iBest);
     if (_pairing.explained > kWallsCount && isLacking && !_wishes.isWholeOnly) {
       _wishes.poll();
-      const TopoDS_Shape pieces = FindByPieces(_sides, best.census, _wishes.poll, _wishes.progress);
+      const TopoDS_Shape pieces = FindByPieces(_sides, iBest.census, _wishes.poll, _wishes.progress);
       if (Found next = WithoutTails(Counted(pieces));
-          (_pairing.explained > kMostlyWalls || AreWorthPieces(next.census, best.census)) &&
-          IsBetter(next.census, best.census) && cutting::FindUnsound(next.shape, {}).empty()) {
+          (_pairing.explained > kMostlyWalls || AreWorthPieces(next.census, iBest.census)) &&
+          IsBetter(next.census, iBest.census) && cutting::FindUnsound(next.shape, {}).empty()) {
         if (!closed.census.IsWhole())
-          if (Found other = WithoutSlits(near); other.census.GetWorth() > closed.census.GetWorth())
+          if (Found other = WithoutSlits(iNear); other.census.GetWorth() > closed.census.GetWorth())
             closed = std::move(other);
         if (IsLeaner(closed, next)) return closed;
         next = WithoutSlits(next);
