@@ -57,9 +57,9 @@ class QORExport QORAutoConstantFilletTool : public QORAutoTool {
   bool FitTrimRibbon(const bool* iOn = nullptr);
   bool UseEnhancedHardZonesManagement(const bool* iOn = nullptr);
   bool UsesBlends() const { return _blends; }
-  /// Skins on which fillets run into each other are meshed, to find what is left of them. Else lines cross there.
   /// Skins are grouped that meet at a vertex.
   void SetSmoothFrontiers(bool iOn) { _smoothFrontiers = iOn; }
+  /// Skins on which fillets run into each other are meshed, to find what is left of them. Else lines cross there.
   void SetProbesSkins() { _probesSkins = true; }
   bool ProbesSkins() const { return _probesSkins; }
   QORHardZoneSubdivisionSpec* GetHardZoneSubdivisionSpec();  // with the size of this run

@@ -430,8 +430,6 @@ TEST(Assemble, BooleansOfABallWithItselfTurnedAboutItsPoles) {
   EXPECT_FALSE(run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, ball, turned)));
 }
 
-// The ring touches an edge of the box at (0, -25, 5), from where they part with the fourth power of the distance: for a
-// tenth of a millimetre both are one, and OCCT made the vertices there as wide as that.
 // Moved by less than the resolution, a copy is the same solid: its skin crosses the first one anywhere and nowhere. A
 // little farther off, a refusal is an answer, but never that nothing is common to them.
 TEST(Assemble, BooleansOfCopiesThatHardlyMoved) {
@@ -464,6 +462,8 @@ TEST(Assemble, BooleansOfCopiesThatHardlyMoved) {
       }
 }
 
+// The ring touches an edge of the box at (0, -25, 5), from where they part with the fourth power of the distance: for a
+// tenth of a millimetre both are one, and OCCT made the vertices there as wide as that.
 TEST(Assemble, BooleansOfSolidsThatTouchAnEdgeKeepNarrowVertices) {
   OneRun run;
   QORBody* const ring = Shapes::Torus(&run.factory, 25, 5);
