@@ -1,7 +1,9 @@
 #include "Base/Run.h"
 
 #include <atomic>
+#include <cerrno>
 #include <cstddef>
+#include <cstdlib>
 #include <map>
 #include <mutex>
 #include <new>
@@ -26,7 +28,19 @@ Memory& Known() {
   return *memory;
 }
 
+// Runs ask for some megabytes and give them back, thousands of times. The C library hands them on to the system each
+// time, and gets them again page by page: up to a fifth of the time of a fillet. It learns to keep as much as was once
+// given back in one piece, 32 MB at most. Where the host has set its own limits, these stay.
+void KeepFreedMemory() {
+  constexpr size_t kMost = 32 << 20, kHead = 1 << 16;
+  const int mark = errno;                             // of a failed allocation: this one may fail
+  void* volatile piece = std::malloc(kMost - kHead);  // volatile: or the compiler leaves both calls out
+  std::free(piece);
+  errno = mark;
+}
+
 unsigned NewRun() {
+  [[maybe_unused]] static const bool isFirst = (KeepFreedMemory(), true);
   static std::atomic<unsigned> last{0};
   const unsigned run = ++last;
   return run ? run : ++last;
