@@ -89,6 +89,23 @@ std::vector<Span::Place> BorderOf(const std::vector<CornerSide>& sides, const Po
   return border;
 }
 
+// Whether the border turns back in a corner. A surface whose parameters fill a polygon would fold there: to solve its
+// equations, which takes most of the time for a patch, would only tell the same. Slight turns may come from the ends of
+// curves.
+bool TurnsBack(const std::vector<CornerSide>& sides, const std::vector<Span::Place>& border) {
+  constexpr double kSlight = 0.5;  // rad; none that turned back by more than half of it has had a surface
+  const size_t count = border.size() / sides.size();
+  for (size_t i = 0; i < sides.size(); i++) {
+    if (!sides[i].turns[0]) continue;
+    const Span::Place* const after = &border[i * count];
+    const Span::Place* const before = &border[(i > 0 ? i : sides.size()) * count - 1];
+    const gp_Vec arrives(before[-1].point, before->point), leaves(after->point, after[1].point);
+    const gp_Vec normal = before->normal + after->normal;
+    if (std::atan2((arrives ^ leaves).Dot(normal), arrives.Dot(leaves) * normal.Magnitude()) < -kSlight) return true;
+  }
+  return false;
+}
+
 // The simplest surface that reaches the border, if there is one.
 std::optional<Span> FindSpan(const std::vector<CornerSide>& sides, const Polygon& polygon,
                              const std::vector<Span::Place>& border) {
@@ -113,7 +130,7 @@ std::optional<Span> FindSpan(const std::vector<CornerSide>& sides, const Polygon
     if (std::optional<Span> span = Span::OverPlane(border, spans); isWhole(span)) return span;
   // Between places that lie far apart it would waver.
   const std::vector<Span::Place> close = BorderOf(sides, polygon, 4 * kPlaces);
-  const std::optional<Span> stiff = Span::InPolygon(close, 32, 1e-4);
+  const std::optional<Span> stiff = TurnsBack(sides, close) ? std::nullopt : Span::InPolygon(close, 32, 1e-4);
   if (isWhole(stiff)) return stiff;
   // One that only falls short of its border may bend more with more spans. Where the stiff one folds, so do the others.
   if (stiff)
