@@ -66,6 +66,8 @@ class QORExport QORDynTrimSew : public QORTopOperator {
                       QORShell* iSewnShell, int = 1);
   void SetFacesToKeep(const QORListPtrQORFace& iFaces) { _kept = iFaces; }
   void SetExact(bool iOn) { _isExact = iOn; }  // for what fits as it is: nothing is bent to meet
+  /// The border of what is sewn lies on the solid. Where it does not, a refusal comes at once.
+  void SetEndsOnSolid(bool iOn) { _endsOnSolid = iOn; }
   int RunOperator() override;
 
   // Accepted, without effect.
@@ -84,7 +86,7 @@ class QORExport QORDynTrimSew : public QORTopOperator {
   QORBody *_solid, *_sewn = nullptr;
   QORShell* _sewnShell = nullptr;
   QORListPtrQORFace _offered, _kept;
-  bool _isExact = false;
+  bool _isExact = false, _endsOnSolid = false;
 };
 
 QORExport QORDynTrimSew* QORCreateDynTrimSew(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid);

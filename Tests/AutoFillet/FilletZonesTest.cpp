@@ -200,6 +200,22 @@ TEST(FilletZones, MayBeBlends) {
   }
 }
 
+// The outline is straight, where its tracks have few points, and round, where they have many.
+TEST(FilletZones, BlendsRunRoundARoundedOutline) {
+  OneRun run;
+  QORGeoFactory* const factory = &run.factory;
+  QORBody* const oneEnd =
+      Combine(factory, kUnite, Shapes::Box(factory, 40, 10, 5), Shapes::Cylinder(factory, 5, 5, {0, 5, 0}));
+  QORBody* const solid = Combine(factory, kUnite, oneEnd, Shapes::Cylinder(factory, 5, 5, {40, 5, 0}));
+  QORTopQWTAutoFillet* const fillet = QORCreateTopQWTAutoFillet(factory, run.data, solid, 0.5, 0.5);
+  fillet->UseBlendForLinearZones(1);
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_EQ(fillet->GetWarning(), nullptr);
+  for (QORFace* face : rounded->GetFaces())
+    EXPECT_EQ(dynamic_cast<QORFilletSurface*>(face->GetSurface()), nullptr) << "a ball has been here";
+}
+
 // Points of a track that are nearer to each other than ten resolutions become one.
 TEST(FilletZones, BallsTakeThePlaceOfBlendsThatAreTooFine) {
   OneRun run;

@@ -53,9 +53,36 @@ static QORBody* StartAcross(QORBody* iRing, QORBody* iFirst, const QORTopData& i
   return failed || !turned ? iRing : turned;
 }
 
+/// Lines between vertices of two wires that are nearest to each other: there one ball touches both skins.
+static QORListPtrQORGeometry JoinNearestVertices(QORBody* const (&iWires)[2]) {
+  QORGeoFactory* const factory = iWires[0]->GetFactory();
+  std::vector<QORMathPoint> places[2];
+  QORMathPoint starts[2];
+  for (int side : {0, 1}) {
+    QORWire* const wire = QORVUXCheck(iWires[side]->GetDomain(1)->CastToWire());
+    wire->GetVertex(0)->GetMathPoint(starts[side]);
+    QORListPtrQORCell vertices;
+    iWires[side]->GetCells(0, vertices);
+    for (QORCell* vertex : vertices) vertex->CastToVertex()->GetMathPoint(places[side].emplace_back());
+  }
+  const auto nearest = [&](const QORMathPoint& iPlace, int iSide) {
+    return *std::ranges::min_element(places[iSide], {}, [&](const auto& one) { return one.DistanceTo(iPlace); });
+  };
+  QORListPtrQORGeometry lines;
+  for (const QORMathPoint& place : places[0]) {
+    const QORMathPoint other = nearest(place, 1);
+    const double width = place.DistanceTo(other);
+    const bool isBesideStart = std::min(place.DistanceTo(starts[0]), other.DistanceTo(starts[1])) <= width;
+    if (!isBesideStart && nearest(other, 0).DistanceTo(place) == 0)
+      lines.Append(factory->CreateWireBody(factory->CreateLine(place, other)));
+  }
+  return lines;
+}
+
 QORBody* QORAutoBaseCreateBlend(QORTopOracle* iOracle, QORVUXJournalList* ioJournal, QORBody* const iWires[2],
                                 QORBody* const iSkins[2], bool iOpposite, QORLaw* const iLaws[2]) {
   QORBody *result = nullptr, *second = iWires[1];
+  QORListPtrQORGeometry joined;
   const auto error = QORTry([&] {
     const QORAutoBaseCpuScope time("QORTopBlend");
     const QORTopData data(iOracle->GetSoftwareConfiguration(), ioJournal);
@@ -68,9 +95,12 @@ QORBody* QORAutoBaseCreateBlend(QORTopOracle* iOracle, QORVUXJournalList* ioJour
       blend->SetOrientation(side, iOpposite && side == 1 ? -1 : 1);
       if (iLaws && iLaws[side - 1]) blend->SetTension(side, iLaws[side - 1]);
     }
+    joined = JoinNearestVertices({iWires[0], second});
+    blend->SetCouplingCurves(joined);
     blend->Run();
     result = blend->GetResult();
   });
+  for (QORGeometry* line : joined) iWires[0]->GetFactory()->Remove(line);
   if (second != iWires[1]) second->GetFactory()->Remove(second);
   if (error) QORVUXOutput::GetOut() << "QORTopBlend: " << error->GetShortMessage() << "\n";
   return error ? nullptr : result;

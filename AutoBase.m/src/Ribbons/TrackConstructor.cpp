@@ -279,8 +279,9 @@ QORBody* Constructor::SmoothPoints(QORAutoBaseThreadContext* iContext, const Poi
 
   double roughness = 0;
   for (size_t i = 1; i + 1 < points.size(); i++) {
-    const QORMathPoint mean = points[i] + ((points[i - 1] - points[i]) + (points[i + 1] - points[i])) / 4;
-    roughness = std::max(roughness, points[i].DistanceTo(mean));
+    const QORMathVector chord = points[i + 1] - points[i - 1], own = points[i] - points[i - 1];
+    const double length = chord.Norm();
+    roughness = std::max(roughness, length > 0 ? (own ^ chord).Norm() / length / 2 : own.Norm() / 2);
   }
   QORMathSetOfPointsND set(3, int(points.size()));
   for (const QORMathPoint& point : points) set.AddPoint(point);
@@ -298,6 +299,26 @@ QORBody* Constructor::SmoothPoints(QORAutoBaseThreadContext* iContext, const Poi
     wire = smoothing->GetResult();
   });
   return error ? nullptr : wire;
+}
+
+/// Points lie dense where a line bends, and far apart where it is straight: one curve through both would swing out.
+static bool ChangesPace(const Points& iPoints, size_t iAt) {
+  constexpr double kMost = 4;
+  const double before = iPoints[iAt - 1].DistanceTo(iPoints[iAt]), after = iPoints[iAt].DistanceTo(iPoints[iAt + 1]);
+  return std::max(before, after) > kMost * std::min(before, after);
+}
+
+/// A ring may start anywhere; there it gets a vertex.
+static void StartWhereItChangesPace(Chain& ioRing) {
+  if (ioRing.points.size() < 3) return;
+  const size_t last = ioRing.points.size() - 1;
+  size_t start = 1;
+  while (start < last && !ChangesPace(ioRing.points, start)) start++;
+  if (start >= last) return;
+  ioRing.points.pop_back(), ioRing.kinds.pop_back();
+  std::rotate(ioRing.points.begin(), ioRing.points.begin() + long(start), ioRing.points.end());
+  std::rotate(ioRing.kinds.begin(), ioRing.kinds.begin() + long(start), ioRing.kinds.end());
+  ioRing.Add(ioRing.points.front(), ioRing.kinds.front());
 }
 
 QORBody* Constructor::ComputeSmoothedWire(QORAutoBaseThreadContext* iContext, bool iStartFree, bool iEndFree,
@@ -319,6 +340,7 @@ QORBody* Constructor::ComputeSmoothedWire(QORAutoBaseThreadContext* iContext, bo
       chain.points.front().DistanceTo(chain.points.back()) > factory->GetResolution())
     chain.Add(chain.points.front(), chain.kinds.front());
   AbsorbIsolatedKinds(chain.kinds);
+  if (track->IsClosed()) StartWhereItChangesPace(chain);
   if (QORVUXCheck(track->GetPolyLineSupport())->IsMarked() && track->HasProlongationMark()) {
     if (iStartFree) ExtendEnd(chain, false);
     if (iEndFree) ExtendEnd(chain, true);
@@ -338,8 +360,10 @@ QORBody* Constructor::ComputeSmoothedWire(QORAutoBaseThreadContext* iContext, bo
   for (size_t i = 0; i < count; i++) {
     const int previous = i ? chain.kinds[i - 1] : 0, next = i + 1 < count ? chain.kinds[i + 1] : 0;
     stretch.push_back(chain.points[i]);
-    const bool cut = iNonLinearZone && count > 5 && i > 0 && i + 1 < count && chain.kinds[i] == 1 && next &&
-                     (next == 2 || previous == 2);
+    const bool isInner = i > 0 && i + 1 < count;
+    const bool meetsOtherKind =
+        iNonLinearZone && count > 5 && chain.kinds[i] == 1 && next && (next == 2 || previous == 2);
+    const bool cut = isInner && (meetsOtherKind || ChangesPace(chain.points, i));
     if (!cut && i + 1 < count) continue;
     if (QORBody* const body = SmoothPoints(iContext, stretch, iNonLinearZone)) stretches.Append(body);
     stretch = {chain.points[i]};

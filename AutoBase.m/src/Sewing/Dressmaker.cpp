@@ -256,6 +256,8 @@ QORPersistentBody* Dressmaker::TrimSew(QORBody* iToSew, const Batch& iBatch,
     trim->SetCapFaces(caps);
     trim->SetSewnFaces(FacesOf(_sewnCells, context, iCurrent));
     if (freeEnds.Size()) trim->SetEndVertices(freeEnds);
+    trim->SetEndsOnSolid(!caps.Size());
+    trim->SetExact(!caps.Size());
     sewing->Run();
     result = sewing->GetResult();
   });

@@ -60,7 +60,7 @@ void QORAutoFilletDressmakerStrategist::OnTrialFailed(QORAutoBaseSewingTrial* iT
   _toReconsider.AppendUnique(zones);
 }
 
-bool QORAutoFilletDressmakerStrategist::PlanSewing(QORListPtrQORAutoBaseSewingTrial& ioTrials) {
+bool QORAutoFilletDressmakerStrategist::RunPassAlgorithm(QORListPtrQORAutoBaseSewingTrial& ioTrials) {
   constexpr int kLastWithout = 4, kOneByOne = 6, kLast = 7;  // passes
   const QORListPtrQORAutoBaseZone without = std::exchange(_toReconsider, {});
   if (GetPassNumber() > kLast) return false;
@@ -73,7 +73,7 @@ bool QORAutoFilletDressmakerStrategist::PlanSewing(QORListPtrQORAutoBaseSewingTr
 }
 
 bool QORAutoFilletDressmakerStrategist::ComputeTrials(QORListPtrQORAutoBaseSewingTrial& ioTrials) {
-  if (_sews) return PlanSewing(ioTrials);
+  if (_sews) return RunPassAlgorithm(ioTrials);
   if (GetPassNumber() > 1) return false;
   const auto lay = [&](const QORListPtrQORAutoBaseZone& zones) {
     ioTrials.Append(new QORAutoBaseSewingTrial(GetOracle()));

@@ -27,7 +27,7 @@ class QORAutoFilletDressmakerStrategist : public QORAutoBaseDressmakerStrategist
 
  private:
   std::vector<Group> FindGroups() const;
-  bool PlanSewing(QORListPtrQORAutoBaseSewingTrial& ioTrials);
+  bool RunPassAlgorithm(QORListPtrQORAutoBaseSewingTrial& ioTrials);
 
   const bool _sews;
   QORListPtrQORAutoBaseZone _toReconsider;

@@ -105,7 +105,7 @@ void QORDynTrimSew::SetFacesToTrim(const QORListPtrQORFace& iFaces, QORBody*, QO
 int QORDynTrimSew::RunOperator() {
   QORVUXCheck(_sewn);
   return QORRunAlgorithm(*this, [this](QORShapeRun& run) {
-    cutting::SewOptions options{{}, GetFactory()->GetResolution(), _isExact};
+    cutting::SewOptions options{{}, GetFactory()->GetResolution(), _isExact, _endsOnSolid};
     for (QORFace* face : _offered)
       if (!_kept.Locate(face)) options.offered.push_back(run.GetShape(face));
     TopoDS_Shape skin = _sewnShell ? run.GetShape(_sewnShell) : run.GetShape(_sewn);

@@ -154,8 +154,8 @@ double Deviation(const Handle(Geom_Curve) & iCurve, const std::vector<Carrier>& 
   const double enough = iSamples < kMostSamples ? kFit : kResolution;
   const GeomAdaptor_Curve curve(iCurve);
   double most = 0;
-  for (int i = 0, count = 4 * iSamples; i < count && most <= enough; i++) {
-    const double t = iFirst + (iLast - iFirst) * (i + .5) / count;
+  for (int i = -1, count = 4 * iSamples; i <= count && most <= enough; i++) {  // at both ends, too
+    const double t = iFirst + (iLast - iFirst) * std::clamp((i + .5) / count, 0., 1.);
     const gp_Pnt point = curve.Value(t);
     for (const Carrier& one : iCarriers) {
       const gp_Pnt2d place = one.curve.Value(t);

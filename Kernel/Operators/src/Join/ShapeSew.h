@@ -10,7 +10,8 @@ namespace cutting {
 struct SewOptions {
   QORShapes offered;  // faces of the solid that may be cut or go; empty = all
   double tolerance = QORResolution;
-  bool isExact = false;  // the skin fits: no larger tolerance is tried
+  bool isExact = false;      // the skin fits: no larger tolerance is tried
+  bool endsOnSolid = false;  // no border passes through the solid, or beyond it
 };
 
 /// A solid with a skin sewn into it: the skin replaces the part of the solid that it cuts off. Its oriented normals
