@@ -391,7 +391,8 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, QO
                           iData, ioBodies, progress));
 
     QORBody* const drafted = side.solids.back();
-    if (QORMathDebug::integerGetEnv("QORAutoDraftLedger")) {
+    const auto printLedger = [&] {
+      if (!QORMathDebug::integerGetEnv("QORAutoDraftLedger")) return;
       const QORAutoDraftShell now(drafted, iSettings.pulling, iSettings.angle);
       const auto isUpright = [&](QORFace* iFace) {
         return now.GetLeaning().Locate(iFace) ||
@@ -409,8 +410,11 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, QO
       };
       ledger.AddFaces(solids[i]->GetFaces());
       ledger.Print(whyItStays, QORVUXOutput::GetOut()), below.Print(whyItStays, QORVUXOutput::GetOut());
+    };
+    if (drafted == solids[i]) {
+      printLedger();
+      continue;
     }
-    if (drafted == solids[i]) continue;
     const QORAutoDraftShell faces(drafted, iSettings.pulling, iSettings.angle);
     QORListPtrQORFace inclined = faces.GetDrafted(), steps = faces.GetWalls();
     inclined.Remove(ImagesOf(solid.faces.GetDrafted(), journal, drafted));
@@ -440,6 +444,7 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, QO
     side.corners.Append(FindConicalFaces(inclined));
     side.fromBelow.Append(ImagesOf(solid.fromBelow, journal, drafted));
     for (const auto& [why, left] : side.left) side.fromBelow.Remove(ImagesOf(left, journal, drafted));
+    printLedger();  // with the walls that only the result has shown to stay
   }
   return side;
 }

@@ -3,8 +3,8 @@
 // also decides what becomes of a face without room for two (Fillet/Rewrite/FilletWidth.h). The search chooses which
 // edges go into a call, in what order, with which radii and where they stop.
 //
-//   attempt  one way to round the whole part: a plan of radii and order. The list is in RoundingSearch.cpp; those after
-//            the first are made only where something is left to be desired
+//   attempt  one way to round the whole part: a plan of radii and order. A new one is a line in Search::kWays, in
+//            RoundingSearch.cpp, and a function that gives its plan, without edges where it is not worth it
 //   step     within an attempt, a call for what is left, on the result of the one before: StepwiseRounding.cpp. It
 //            remembers its calls, makes none twice, and notes what came of each edge in the ledger
 //   score    which attempt stays: RoundingAttempt::IsBetterThan

@@ -14,6 +14,9 @@
 //   model.Foresee()              DraftForesight.cpp  whether its faces would be sound, for previews and readings
 //   model.Build()                DraftShape.cpp    the shape; cells that nothing has changed stay as they are
 //
+// Walls that no try can turn are given up by Tries::Leave (DraftTries.h). Several places share a reason: a breakpoint
+// in Model::Blame shows which one has refused.
+//
 // Heights are measured along the pulling direction. A level line or plane is square to it.
 #include <NCollection_DataMap.hxx>
 #include <TopTools_ShapeMapHasher.hxx>

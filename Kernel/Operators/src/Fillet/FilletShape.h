@@ -10,7 +10,8 @@
 // lie across its way cut it off (CutEnd finds where, DrawEnd draws the line). It ends in a point where its two faces
 // become tangent (DrawTip), in a flat wall at a limit (DrawWall), or it stops before the vertex (DrawSetback): then
 // several strips leave a hole there, which Corner/ closes, by the ball itself where it fits, else by a patch. Which of
-// these a chain gets says the search: Work::PlanOf for limits, RoundNets for corners that need a patch. Two strips
+// these a chain gets says the search: Work::PlanOf for limits, RoundNets for corners that need a patch. Where three
+// edges meet, the odd one goes first (Search/FilletOrder.h) and ends on the face between the other two. Two strips
 // that go on in each other across a parting meet in a mitre instead (Strip/FilletStripMitre.cpp).
 //
 // Where edges that go on in each other get different radii, the strip passes from one to the next: FilletGrowth.cpp in
