@@ -462,6 +462,18 @@ TEST(Assemble, BooleansOfCopiesThatHardlyMoved) {
       }
 }
 
+// All their borders are the same. What one has more than the other is a thin lens whose faces touch all round.
+TEST(Assemble, BooleansOfABlockWithItselfBulged) {
+  OneRun run;
+  QORBody *const block = Shapes::BulgedBlock(&run.factory, 0), *const bulged = Shapes::BulgedBlock(&run.factory, 2);
+  const double volume = 17 * 17 * 10;
+  for (const auto& [type, expected] : {std::pair(1, volume + 2), {2, volume - 2}, {3, 2.}}) {
+    QORBody* const result = run.Result(QORPGMCreateDynBoolean(&run.factory, run.data, type, bulged, block));
+    ASSERT_TRUE(result) << type;
+    EXPECT_NEAR(Measures::Volume(result), expected, 1e-3) << type;
+  }
+}
+
 // The ring touches an edge of the box at (0, -25, 5), from where they part with the fourth power of the distance: for a
 // tenth of a millimetre both are one, and OCCT made the vertices there as wide as that.
 TEST(Assemble, BooleansOfSolidsThatTouchAnEdgeKeepNarrowVertices) {

@@ -573,6 +573,24 @@ QORBody* SplineFace(QORGeoFactory* iFactory) {
   return FromOcct(iFactory, BRepBuilderAPI_MakeFace(surface, 1e-6).Face());
 }
 
+QORBody* BulgedBlock(QORGeoFactory* iFactory, double iBulge) {
+  static constexpr int kSpans = 17, kPoles = kSpans + 3;
+  TColStd_Array1OfReal knots(1, kSpans + 1);
+  TColStd_Array1OfInteger counts(1, kSpans + 1);
+  for (int i = 0; i <= kSpans; i++) knots(i + 1) = i, counts(i + 1) = i == 0 || i == kSpans ? 4 : 1;
+  // The mean of three knots in a row: so the parameters are the places.
+  const auto at = [](int pole) {
+    double sum = 0;
+    for (const int knot : {pole - 3, pole - 2, pole - 1}) sum += std::clamp(knot, 0, kSpans);
+    return sum / 3;
+  };
+  TColgp_Array2OfPnt poles(1, kPoles, 1, kPoles);
+  for (int i = 1; i <= kPoles; i++)
+    for (int j = 1; j <= kPoles; j++) poles(i, j) = gp_Pnt(at(i), at(j), i == 10 && j == 10 ? iBulge : 0);
+  const Handle(Geom_BSplineSurface) surface = new Geom_BSplineSurface(poles, knots, knots, counts, counts, 3, 3);
+  return FromOcct(iFactory, BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(surface, 1e-7).Face(), gp_Vec(0, 0, 10)));
+}
+
 QORBody* Trough(QORGeoFactory* iFactory, double iHalf, double iWidth, bool iTurned) {
   TColgp_Array2OfPnt poles(1, 3, 1, 2);
   const double rise = iHalf * iHalf / 2;

@@ -111,6 +111,9 @@ QORExport QORBody* StripWithoutEnds(QORGeoFactory* iFactory, double iWidth);
 QORExport QORBody* SplineBall(QORGeoFactory* iFactory, double iRadius);
 /// A free-form face over the square 20 x 20, up to 3 high.
 QORExport QORBody* SplineFace(QORGeoFactory* iFactory);
+/// A block 17 x 17 x 10 whose top and bottom are free-form faces, both with a bulge of this volume in the middle: it
+/// takes up four of seventeen spans either way.
+QORExport QORBody* BulgedBlock(QORGeoFactory* iFactory, double iBulge);
 /// z = x² / 2 from x = -iHalf to iHalf over a strip along y, as one patch; the directions of the surface may be
 /// swapped.
 QORExport QORBody* Trough(QORGeoFactory* iFactory, double iHalf, double iWidth, bool iTurned = false);
