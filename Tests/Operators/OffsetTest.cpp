@@ -439,9 +439,10 @@ TEST(Offset, ADistanceMustBeANumber) {
   QORBody* const sheet = Shapes::Sheet(&factory, {0, 0, 0}, {50, 0, 0}, {0, 40, 0});
   for (const double distance : {-HUGE_VAL, HUGE_VAL, std::nan("")}) {
     QORThickSurfacePlus thick(QORTopData(), sheet, 0, distance);
-    const Outcome outcome = Ran(thick);
-    EXPECT_FALSE(outcome.body);
-    EXPECT_EQ(outcome.tricky.Size(), 1);
+    const auto error = QORTry([&] { thick.Run(); });
+    ASSERT_TRUE(error);
+    EXPECT_NE(std::string(error->GetMessageText().CastToCharPtr()).find("no number"), std::string::npos);
+    EXPECT_FALSE(thick.GetResult());
   }
 }
 
