@@ -93,7 +93,7 @@ std::vector<Span::Place> BorderOf(const std::vector<CornerSide>& sides, const Po
 // equations, which takes most of the time for a patch, would only tell the same. Slight turns may come from the ends of
 // curves.
 bool TurnsBack(const std::vector<CornerSide>& sides, const std::vector<Span::Place>& border) {
-  constexpr double kSlight = 0.5;  // rad; none that turned back by more than half of it has had a surface
+  constexpr double kSlight = 0.5;  // rad; no border that had such a surface turned back by more than 0.3
   const size_t count = border.size() / sides.size();
   for (size_t i = 0; i < sides.size(); i++) {
     if (!sides[i].turns[0]) continue;
