@@ -519,7 +519,8 @@ void RoundBentSteps(Work& ioWork, const std::function<void()>& iPoll) {
       if (!start) continue;
       const Step step = Follow(ioWork, *start, radii);
       for (const Piece& piece : step.pieces) seen.insert(piece.face);
-      if (!IsBent(ioWork.GetSkin(), step)) continue;
+      // Others that end somewhere do no better than with the fillets of their neighbours, and may cost these theirs.
+      if ((!step.closed && !step.IsWide()) || !IsBent(ioWork.GetSkin(), step)) continue;
       if (iPoll) iPoll();
       if (TryToRound(ioWork, step, radii)) break;
     }
