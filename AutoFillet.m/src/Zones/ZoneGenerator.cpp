@@ -93,7 +93,6 @@ void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, Q
   RunCoupling(iShell, lines, 1, own);
   FilterTightWallCouples(pointCouples, own);
   pointCouples.Append(own);
-  FilterPolyPointCouples(lines, 1, pointCouples);  // where a line is cut, a point may face both of its pieces
   QORListPtrQORAutoBasePolyLineExtractCouple couples;
   CreatePolyLineExtractCouples(iShell, lines, pointCouples, couples);
   for (QORAutoBasePolyPointCouple* couple : pointCouples) delete couple;
