@@ -100,7 +100,7 @@ QORBody* QORAutoBaseCreateBlend(QORTopOracle* iOracle, QORVUXJournalList* ioJour
     blend->Run();
     result = blend->GetResult();
   });
-  for (QORGeometry* line : joined) iWires[0]->GetFactory()->Remove(line);
+  for (QORGeometry* line : joined) iWires[0]->GetFactory()->Remove(line, 1);
   if (second != iWires[1]) second->GetFactory()->Remove(second);
   if (error) QORVUXOutput::GetOut() << "QORTopBlend: " << error->GetShortMessage() << "\n";
   return error ? nullptr : result;
