@@ -46,7 +46,7 @@ class QORExport QORAutoBasePolyLineExtractTrack : public QORAutoBaseTrack {
   void GetPolyPoints(QORListPtrQORAutoBasePolyPoint& oPoints) const;
   void GetPolyPointsBetween(QORAutoBaseThreadContext* iContext, QORListPtrQORAutoBasePolyPoint& oPoints,
                             const QORMathPoint* iStart, const QORMathPoint* iEnd) const;
-  double GetMeanSquareStep() const;                               // -1 when no two points have data
+  double GetMeanSquareStep() const;  // -1 when no two points have data
   void DeleteInnerPointData();
 
   void CreateBasicConstructor();

@@ -345,6 +345,15 @@ TEST(AutoFillet, SharpTipsDrawBack) {
   EXPECT_NEAR(box.GetLow()[0], 1 / std::tan(angle / 2) - 1, 1e-3);
 }
 
+// As by a wrong unit. Beside such a ball the small one of the inner corner went on for ever.
+TEST(AutoFillet, ARadiusBeyondAllSizeComesToAnEnd) {
+  OneRun run;
+  QORBody* const bracket = Shapes::LBracket(&run.factory);
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, bracket, 1e9, 1));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(run.operation->GetWarning());
+}
+
 // The fillets beside an edge that can't have its radius keep theirs. On the box it is one edge that is to have 25 mm,
 // on the step the three above and the three below at the end of a plate too thin for both.
 TEST(AutoFillet, OneRadiusTooLargeCostsNoOther) {

@@ -101,8 +101,11 @@ Section Follow(const Guide& iGuide, const Roller& iBall, const Section& iSection
   gp_Pnt point;
   gp_Dir along, before;
   iGuide.At(iFrom, point, before);
+  // Beside a ball that is larger than all parts, the way of a small one may be as long as that. No edge takes so many.
+  constexpr int kMostSteps = 20000;
   double reached = iFrom, step = iTo - iFrom;
-  do {
+  for (int steps = 0; reached != iTo || steps == 0; steps++) {
+    if (steps == kMostSteps) throw Standard_Failure("a ball of this radius cannot roll on here");
     const double next = std::abs(iTo - reached) <= 1.001 * std::abs(step) ? iTo : reached + step;
     iGuide.At(next, point, along);
     Section tried = now;
@@ -118,7 +121,7 @@ Section Follow(const Guide& iGuide, const Roller& iBall, const Section& iSection
     } else if (std::abs(step /= 2) < 1e-3 * size) {
       throw Standard_Failure("a ball of this radius cannot roll on here");
     }
-  } while (reached != iTo);
+  }
   return now;
 }
 
