@@ -98,6 +98,7 @@ bool RoundAtOnce(Work& ioWork) {
     members.push_back(int(i));
   }
   if (request.edges.empty() || request.edges.size() > kMostAtOnce || !IsPlain(ioWork.GetSkin(), request)) return false;
+  const Ledger::Attempt name(ioWork.GetLedger(), "OpenCASCADE, all at once");
   try {
     OCC_CATCH_SIGNALS
     const Change change = RoundByOcct(ioWork.GetSkin(), request);
