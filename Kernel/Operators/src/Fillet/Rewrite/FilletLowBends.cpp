@@ -260,8 +260,8 @@ void RoundCrossing(Work& work, const Edges& edges, const Edges& kept) {
     work.Commit(work.Strips({work.PlanOf(task.chain, task.largest)}), task.largest, task.members);
   };
   for (const int target : targets) {
-    const TopoDS_Edge& now = work.Targets()[size_t(target)].now;
-    if (!work.IsOpen(now)) continue;  // in one go with another one
+    const auto isOpen = [&] { return work.IsOpen(work.Targets()[size_t(target)].now); };
+    if (!isOpen()) continue;  // in one go with another one
     try {
       for (int odd; (odd = OddBeside(work, work.TaskOf(target).chain)) >= 0;) round(odd);
     } catch (const Refusal&) {  // then it ends as it can
@@ -272,7 +272,7 @@ void RoundCrossing(Work& work, const Edges& edges, const Edges& kept) {
       const std::vector<int> first = GoingOnFrom(work, work.TaskOf(target).chain);
       if (first.empty()) throw;
       std::ranges::for_each(first, round);
-      if (work.IsOpen(now)) round(target);
+      if (isOpen()) round(target);
     }
   }
 }
