@@ -74,6 +74,21 @@ void SearchMatches(MapWork& ioWork, MatchSearch& ioSearch) {
 
 const QORMathTransformation kMirror{QORMath3x3Matrix({-1, 0, 0}, {0, 1, 0}, {0, 0, 1}), {}};  // its own inverse
 
+/// Whether both bodies have faces for which the other one has none in their place. Only then may its mirror image have
+/// more of them: a part that has got or lost a hole has them on one side alone.
+bool HaveFacesLeft(const QORTrdReport& iReport) {
+  if (!iReport.GetSimilarity()) return true;
+  QORListPtrVUXVoidP firsts, seconds;
+  iReport.GetOtherGroups(firsts, seconds);
+  bool haveBoth = false;
+  for (int i = 1; i <= firsts.Size(); i++) {
+    const std::unique_ptr<QORListPtrQORCell> first(static_cast<QORListPtrQORCell*>(firsts[i]));
+    const std::unique_ptr<QORListPtrQORCell> second(static_cast<QORListPtrQORCell*>(seconds[i]));
+    haveBoth |= first->Size() > 0 && second->Size() > 0;
+  }
+  return haveBoth;
+}
+
 /// A body's image in a mirror, in a factory of its own.
 class Mirrored {
  public:
@@ -156,7 +171,7 @@ QORTopFacesMapInSimilarBodiesImpl::Images QORTopFacesMapInSimilarBodiesImpl::Fin
   Report report = Compare(_bodies[QORBody2]);
   std::optional<Mirrored> mirrored;
   constexpr double kSame = 0.999;
-  if (!shareFaces && report->GetSimilarity() < kSame) {
+  if (!shareFaces && report->GetSimilarity() < kSame && HaveFacesLeft(*report)) {
     mirrored.emplace(_bodies[QORBody2]);
     Report other = Compare(mirrored->GetBody());
     if (other->GetSimilarity() > report->GetSimilarity() + 1 - kSame)
