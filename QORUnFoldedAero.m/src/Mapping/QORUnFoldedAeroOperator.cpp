@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "Geometry/Factory.h"
+#include "Maths/Boxes.h"
 #include "Maths/LinePlaneFrame.h"
 #include "Operators/Assemble.h"
 #include "Operators/Primitives.h"
@@ -25,9 +26,13 @@ QORBody* ResultOf(QORTopOperator& ioOperation) {
 bool HasSlits(QORBody* iShell) {
   QORListPtrQOREdge borders;
   QORGMLumoShapeUtilities::GetBorderEdgeList(iShell, borders);
+  const double near = iShell->GetFactory()->GetResolution();
   const auto isOn = [&](const QORMathPoint& point, QOREdge* edge) {
+    QORMathBox box;  // of hundreds of borders, as round holes, nearly all lie elsewhere
     QORCrvParam place;
-    return edge->GetCurve() && edge->GetCurve()->GetParamOf(point, place);
+    edge->GetBox(box);
+    return box.SquareDistanceTo(QORMathBox(point, point)) <= near * near && edge->GetCurve() &&
+           edge->GetCurve()->GetParamOf(point, place);
   };
   return std::ranges::any_of(borders, [&](QOREdge* edge) {
     QORMathPoint middle;
