@@ -58,13 +58,14 @@ std::vector<QORAutoFilletShell::Contact> QORAutoFilletShell::GetContacts() {
     contacts.push_back({edges[i],
                         {QORAutoBasePolyLineSupport::GetSupportOfCell(first[i]),
                          QORAutoBasePolyLineSupport::GetSupportOfCell(second[i])},
-                        convexities[i]});
+                        convexities[i] >= 0 ? 1 : -1});  // undecided ones are rounded as convex
   // Skin by skin: those who look for steps take what comes first.
   std::unordered_map<const QOREdge*, size_t> order;
   for (int i = 1; i <= GetNumberOfPolyLineSupports(); i++)
     for (const auto* borders :
          {&GetPolyLineSupportAt(i)->GetBorderEdgesList(), &GetPolyLineSupportAt(i)->GetSharpEdges()})
       for (const QOREdge* edge : *borders) order.emplace(edge, order.size());
+  std::erase_if(contacts, [&](const Contact& one) { return !order.count(one.edge); });  // no skin ends there
   std::ranges::sort(contacts, {}, [&](const Contact& one) { return order.at(one.edge); });
   return contacts;
 }
