@@ -4,7 +4,7 @@
 // The parts are those of ../shared/parts and its neighbour more-parts, or of the folder HALVO_PARTS. Each operation on
 // each part has a process of its own, which ends after two minutes; three run at once.
 //
-//   BenchmarkShapingCoverage [part of a name, or ""] [names of operations]
+//   BenchmarkShapingCoverage [part of a name, or ""] [names of operations] [distance of offsets in % of the diagonal]
 //
 // out, in   the solid offset by 0.5 % of its diagonal, sharp corners
 // thick     all faces but the largest plane made a solid of that thickness
@@ -101,16 +101,16 @@ using Judge = std::function<std::string(QORBody*)>;  // says what is wrong with 
 
 class Trial {
  public:
-  explicit Trial(const std::string& iPath) : _part(Parts::Read(&_factory, iPath)) {
+  Trial(const std::string& iPath, double iPercent) : _part(Parts::Read(&_factory, iPath)) {
     QORMathBox box;
     _part->GetBox(box);
-    _size = box.GetDiagonal(), _middle = box.GetBoxCenter();
+    _size = box.GetDiagonal(), _distance = iPercent / 100 * _size, _middle = box.GetBoxCenter();
     _part->GetCells(2, _faces);
   }
   int CountFaces() const { return _faces.Size(); }
 
-  void Out(Tally& ioTally) { Offset(ioTally, -0.005 * _size); }  // normals point into the matter
-  void In(Tally& ioTally) { Offset(ioTally, 0.005 * _size); }
+  void Out(Tally& ioTally) { Offset(ioTally, -_distance); }  // normals point into the matter
+  void In(Tally& ioTally) { Offset(ioTally, _distance); }
   void Thick(Tally& ioTally);
   void Grow(Tally& ioTally);
   void Lay(Tally& ioTally);
@@ -120,7 +120,7 @@ class Trial {
  private:
   QORGeoFactory _factory;
   QORBody* _part;
-  double _size;
+  double _size, _distance;
   QORMathPoint _middle;
   QORListPtrQORCell _faces;
 
@@ -257,7 +257,7 @@ void Trial::Thick(Tally& ioTally) {
       most = area, largest = face;
   QORBody* const skin = Without(largest);
   QORVUXJournalList journal;
-  QORThickSurfacePlus thick(QORTopData(nullptr, &journal), skin, 0, -0.005 * _size);
+  QORThickSurfacePlus thick(QORTopData(nullptr, &journal), skin, 0, -_distance);
   thick.SetLocalRegularization(1);
   thick.SetPartialResultMode(1);
   Run(ioTally, "skin", thick, {skin}, [&](QORBody* solid) -> std::string {
@@ -267,7 +267,7 @@ void Trial::Thick(Tally& ioTally) {
     if (tricky.Size()) return std::to_string(tricky.Size()) + " faces are left out";
     // Over the skin itself, or over the mean of both sides: round a thin rod the outer one is much larger.
     const double volume = Measures::Volume(solid, &_middle), thickness = volume / Measures::Area(skin);
-    auto isRight = [&](double found) { return std::abs(found / (0.005 * _size) - 1) < 0.15; };
+    auto isRight = [&](double found) { return std::abs(found / _distance - 1) < 0.15; };
     if (isRight(thickness) || isRight(2 * volume / Measures::Area(solid))) return "";
     return Text("the thickness is %.4f", thickness);
   });
@@ -428,8 +428,8 @@ const Operation kOperations[] = {{"out", &Trial::Out},   {"in", &Trial::In},   {
                                  {"fill", &Trial::Fill}};
 
 /// The work of one process: prints its tally, then what is wrong.
-void RunOne(const std::string& iPath, const std::string& iOperation) {
-  Trial trial(iPath);
+void RunOne(const std::string& iPath, const std::string& iOperation, double iPercent) {
+  Trial trial(iPath, iPercent);
   Tally tally;
   for (const auto& [name, operation] : kOperations)
     if (name == iOperation) (trial.*operation)(tally);
@@ -438,8 +438,9 @@ void RunOne(const std::string& iPath, const std::string& iOperation) {
 }
 
 struct Job {
-  Job(const std::string& iPath, const std::string& iOperation) : path(iPath), operation(iOperation) {}
-  std::string path, operation;
+  Job(const std::string& iPath, const std::string& iOperation, const std::string& iPercent)
+      : path(iPath), operation(iOperation), percent(iPercent) {}
+  std::string path, operation, percent;
   int faces = 0;
   Tally tally;
   std::promise<void> done;
@@ -448,7 +449,8 @@ struct Job {
 void RunInProcess(Job& ioJob) {
   static const std::string self = std::filesystem::read_symlink("/proc/self/exe");
   const std::string limit = std::to_string(kMostSeconds);
-  const std::string command = "timeout " + limit + " '" + self + "' -one '" + ioJob.path + "' " + ioJob.operation;
+  const std::string command =
+      "timeout " + limit + " '" + self + "' -one '" + ioJob.path + "' " + ioJob.operation + " " + ioJob.percent;
   FILE* const pipe = popen(command.c_str(), "r");
   std::string text;
   for (int c; (c = std::fgetc(pipe)) != EOF;) text.push_back(char(c));
@@ -477,14 +479,17 @@ std::vector<std::string> ListParts() {
 }  // namespace
 
 int main(int iCount, char** iArguments) {
-  if (iCount == 4 && !std::strcmp(iArguments[1], "-one")) return RunOne(iArguments[2], iArguments[3]), 0;
-  const std::vector<std::string> wanted(iArguments + std::min(iCount, 2), iArguments + iCount);
+  if (iCount == 5 && !std::strcmp(iArguments[1], "-one"))
+    return RunOne(iArguments[2], iArguments[3], std::atof(iArguments[4])), 0;
+  std::vector<std::string> wanted(iArguments + std::min(iCount, 2), iArguments + iCount);
+  std::string percent = "0.5";
+  if (!wanted.empty() && std::atof(wanted.back().c_str()) > 0) percent = wanted.back(), wanted.pop_back();
   std::vector<Job> jobs;
   for (const std::string& path : ListParts()) {
     const std::string part = std::filesystem::path(path).stem();
     if (iCount > 1 && part.find(iArguments[1]) == std::string::npos) continue;
     for (const auto& [name, operation] : kOperations)
-      if (wanted.empty() || std::ranges::count(wanted, name)) jobs.emplace_back(path, name);
+      if (wanted.empty() || std::ranges::count(wanted, name)) jobs.emplace_back(path, name, percent);
   }
   std::atomic<size_t> next = 0;
   std::vector<std::jthread> threads;

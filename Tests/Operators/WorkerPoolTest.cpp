@@ -3,6 +3,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <thread>
 
@@ -40,6 +42,19 @@ TEST(WorkerPool, LivesOnWhenWorkersAreKilled) {
     ASSERT_EQ(waitid(P_PID, id_t(process), &end, WEXITED | WNOWAIT), 0);
   }
   EXPECT_EQ(StatesOf(Workers::RoundBoxes({1, 2})), (std::vector<std::string>{"done", "done"}));
+}
+
+// The process that makes the workers answers nobody then: a new one takes its place at once.
+TEST(WorkerPool, LivesOnWhenTheFirstProcessIsStopped) {
+  Workers::RoundBoxes({1});
+  std::vector<int> processes = Workers::Processes();
+  std::ranges::sort(processes);
+  ASSERT_GE(processes.size(), 2u);
+  kill(processes[0], SIGSTOP);
+  for (size_t i = 1; i < processes.size(); i++) kill(processes[i], SIGKILL);
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(StatesOf(Workers::RoundBoxes({1})), std::vector<std::string>{"done"});
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));  // on a busy machine, too
 }
 
 // What befalls a worker from outside is no answer about the task.

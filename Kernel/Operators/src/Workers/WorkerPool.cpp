@@ -123,8 +123,6 @@ class Nursery {
         _process = StartProgram(line);
         if (!_process) return 0;
         _line = line;
-        const timeval patience{60, 0};  // it may have been stopped
-        setsockopt(line, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
       }
       if (const pid_t worker = Ask(oLine)) return worker;
       End(std::exchange(_process, 0), _line.exchange(-1));
@@ -152,7 +150,7 @@ class Nursery {
     while ((passed = sendmsg(_line, &message, MSG_NOSIGNAL)) < 0 && errno == EINTR) {
     }
     close(ends[1]);
-    if (passed == 1)
+    if (passed == 1 && HasAnswered())
       while ((passed = recv(_line, &worker, sizeof worker, MSG_WAITALL)) < 0 && errno == EINTR) {
       }
     line = ends[0];
@@ -160,6 +158,19 @@ class Nursery {
     if (passed == sizeof worker && worker > 0) return worker;
     close(line);
     return 0;
+  }
+
+  // Somebody may have stopped the process, for ever. On a busy machine a sound one may take long to start.
+  bool HasAnswered() const {
+    constexpr int kLook = 50, kMost = 60'000;  // milliseconds
+    pollfd line{_line, POLLIN, 0};
+    for (int waited = 0; waited < kMost; waited += kLook) {
+      if (poll(&line, 1, kLook) > 0) return true;
+      siginfo_t change{};
+      if (waitid(P_PID, id_t(_process), &change, WEXITED | WSTOPPED | WNOHANG | WNOWAIT) != 0 || change.si_pid)
+        return false;
+    }
+    return false;
   }
 
   std::mutex _mutex;
