@@ -65,6 +65,11 @@ class QORExport QORCloneManager {
   QORListPtrQORGeometry _added;
 };
 
+/// A result that shares cells with an input of another factory would end with that factory: it gets cells of its own,
+/// which the journal tells, and goes unless it is an input itself. Any other one comes back as it is.
+QORExport QORBody* QORBroughtHome(QORBody* iResult, QORGeoFactory* iFactory, const QORListPtrQORBody& iInputs,
+                                  QORVUXJournalList* ioJournal);
+
 /// What is moved itself instead of being copied: meshes.
 class QORExport QORMovable {
  public:

@@ -81,6 +81,24 @@ TEST(MultiLayerOffset, MovesALayerByWhatLiesBeneathIt) {
   }
 }
 
+// The first layer is the skin itself, which may go with the factory that it lies in.
+TEST(MultiLayerOffset, LayersOutliveTheFactoryOfTheirSkin) {
+  OneRun run;
+  auto other = std::make_unique<QORGeoFactory>();
+  TestLaminate laminate(BentSkin(other.get()));
+  laminate.Lay({1, 2}, {0, 1});
+  const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+  offset->Run();
+  const MadeLayer base(*offset, 1), layer(*offset, 2);
+  ASSERT_TRUE(base.body && layer.body);
+  EXPECT_TRUE(JournalIsComplete({laminate.skin}, base.body, base.journal.get()));
+  EXPECT_TRUE(JournalIsComplete({laminate.skin}, layer.body, layer.journal.get()));
+  other.reset();
+  EXPECT_EQ(layer.body->GetFactory(), &run.factory);
+  EXPECT_NEAR(Measures::Area(base.body), 20 * (40 + 30), 1e-3);
+  EXPECT_NEAR(Measures::Area(layer.body), 20 * (39 + 29), 1e-3);
+}
+
 TEST(MultiLayerOffset, RefusesALayerThatRunsThroughAnother) {
   // A floor, and a roof that rises from 4 to 8 over it. Layers 3 high on both meet in the middle. That no ply lies
   // between the two on a third sheet, far off, excuses nothing here.

@@ -127,35 +127,6 @@ QORTopOperator::QORTopOperator(QORGeoFactory* iFactory, const QORTopData& iData,
 
 QORTopOperator::~QORTopOperator() { SetVUXQWTScaleManager(nullptr); }
 
-namespace {
-
-bool IsAtHome(QORBody* iBody, QORGeoFactory* iFactory) {
-  if (iBody->GetFactory() != iFactory) return false;
-  for (int i = 1; i <= iBody->GetNbDomains(); i++) {
-    QORDomain* const domain = iBody->GetDomain(i);
-    for (int k = 1; k <= domain->GetNbCells(); k++)
-      if (domain->GetCell(k)->GetFactory() != iFactory) return false;
-  }
-  return true;
-}
-
-/// A result that shares cells with an input of another factory would end with that factory: it gets its own.
-QORBody* BroughtHome(QORBody* iResult, QORGeoFactory* iFactory, const QORListPtrQORBody& iInputs,
-                     QORVUXJournalList* ioJournal) {
-  QORCloneManager clones(iFactory);
-  clones.Add(iResult);
-  clones.Run();
-  auto* const own = static_cast<QORBody*>(clones.GetClone(iResult));
-  QORListPtrQORCell cells;
-  for (int dimension = 0; dimension <= 3; dimension++) iResult->GetCells(dimension, cells);
-  for (QORCell* cell : cells) clones.Report(cell, ioJournal);
-  if (std::ranges::find(iInputs, iResult) == iInputs.end()) iResult->GetFactory()->Remove(iResult, 1);
-  if (ioJournal) ioJournal->Tass();  // drops the cells between
-  return own;
-}
-
-}  // namespace
-
 int QORTopOperator::Run() {
   QORGeoFactory* const factory = GetFactory();
   const QORGeoFactory::Use use(factory);
@@ -178,9 +149,8 @@ int QORTopOperator::Run() {
       status = QORVUXOperator::Run();
       QORListPtrQORBody inputs;
       ReadInputBodies(inputs, inputs);
-      if (QORBody* const result = Extension().QORExtTopOperator::GetResult();
-          result && factory && !IsAtHome(result, factory))
-        SetResult(BroughtHome(result, factory, inputs, GetJournal()));
+      if (QORBody* const result = Extension().QORExtTopOperator::GetResult(); result && factory)
+        if (QORBody* const own = QORBroughtHome(result, factory, inputs, GetJournal()); own != result) SetResult(own);
       if (GetJournal()) GetJournal()->ReportRun(inputs, Extension().GetResult());
       QORCellManifoldsManager features;
       if (status >= 0) Extension().AddDeclarativeManifoldAgents(&features);
