@@ -371,12 +371,12 @@ static void Advance(QORVUXProgressBar* ioProgress, double iTo) {
 static std::unique_ptr<Rounding> RoundByFirstGeneration(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                                         const AutoFilletOptions& iOptions,
                                                         QORSoftwareConfiguration* iConfiguration,
-                                                        QORVUXProgressBar* iProgress,
+                                                        QORVUXProgressBar* iProgress, const QORListPtrQORCell& iKeep,
                                                         std::vector<BlendRefusal>& ioRefusals) {
   std::unique_ptr<Rounding> made = RoundByForcedZones(iBody, iEdges, iOptions, iConfiguration, iProgress, ioRefusals);
   if (!made->body || !IsDamaged(iBody, made->body, iEdges)) return made;
   iBody->GetFactory()->Remove(made->body, 1);
-  return RoundEdges(iBody, iEdges, iConfiguration, iProgress);
+  return RoundEdges(iBody, iEdges, iConfiguration, iProgress, &iKeep);
 }
 
 /// Rounds the edges; those whose fillets would bend too tightly stay sharp.
@@ -396,21 +396,17 @@ std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(const std::vector<Sh
   QORVUXProgressBar* const all = GetProgressBar();
   const QORVar<QORVUXProgressBar> progress(all ? all->CreateChild(kAfterChecks, kAfterRounding) : nullptr);
   if (progress) progress->Release();  // it is kept above
-  const RoundingRun round = [&](QORBody* body, const std::vector<SharpEdge>& these) {
-    if (ForcesZones(options))
-      return RoundByFirstGeneration(body, these, options, configuration, progress, _blendRefusals);
-    return RoundEdges(body, these, configuration, progress);
-  };
   QORListPtrQORCell kept;
   for (const QORListPtrQORFace* faces : {&options.keepFaces, &options.removeFaces})
     for (QORFace* face : *faces) kept.Append(face);
-  const bool meansAll = options.keepFaces.Size() == 0 && options.onlyFaces.Size() == 0;
-  const RoundingRun pastSeams = [&](QORBody* body, const std::vector<SharpEdge>& these) {
-    return RoundPastSeams(body, these, round, kept, configuration);
+  const RoundingRun round = [&](QORBody* body, const std::vector<SharpEdge>& these) {
+    if (ForcesZones(options))
+      return RoundByFirstGeneration(body, these, options, configuration, progress, kept, _blendRefusals);
+    return RoundEdges(body, these, configuration, progress, &kept);
   };
+  const bool meansAll = options.keepFaces.Size() == 0 && options.onlyFaces.Size() == 0;
   const RoundingRun roundAll = [&](QORBody* body, const std::vector<SharpEdge>& these) {
-    return meansAll ? pastSeams(body, these)
-                    : RoundPastKeptFeatures(body, these, options.keepFaces, configuration, pastSeams);
+    return meansAll ? round(body, these) : RoundPastKeptFeatures(body, these, options.keepFaces, configuration, round);
   };
   QORListPtrQORCell staying;
   const auto roundWithout = [&](const std::vector<SharpEdge>& these) {

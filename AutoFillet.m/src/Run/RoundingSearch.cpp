@@ -19,20 +19,27 @@ namespace {
 class Search {
  public:
   Search(QORBody* iBody, const std::vector<SharpEdge>& iEdges, QORSoftwareConfiguration* iConfiguration,
-         QORVUXProgressBar* iProgress)
-      : _body(iBody), _edges(iEdges), _configuration(iConfiguration), _progress(iProgress) {}
+         QORVUXProgressBar* iProgress, const QORListPtrQORCell* iKeep, const std::vector<QOREdge*>& iFirst)
+      : _body(iBody),
+        _edges(iEdges),
+        _configuration(iConfiguration),
+        _progress(iProgress),
+        _keep(iKeep),
+        _first(iFirst) {}
 
-  void Begin(std::unique_ptr<Rounding> iMade) { _best.emplace(_body, _edges, std::move(iMade)); }
-  void BeginStepByStep();
-  void TryAll(const std::vector<QOREdge*>& iFirst);
-  void TryWithoutSeams(const RoundingRun& iRound, const QORListPtrQORCell& iKeep);
+  void Begin();
+  void TryAll();
   std::unique_ptr<Rounding> Finish();
 
  private:
   /// One more way. What it means the edges to have; none: it is not worth it.
   struct Way {
     RoundingPlan (Search::*plan)();
-    bool isAtOnce;  // by one run of the kernel, in which fillets of different radii pass into each other
+    enum {
+      Stepwise,
+      AtOnce,       // by one run of the kernel, in which fillets of different radii pass into each other
+      WithoutSeams  // by a search of its own, on the part without the seams within its faces
+    } how;
   };
   static const Way kWays[];
   static constexpr size_t kFew = 100;  // edges: with more, to begin anew takes too long
@@ -43,16 +50,18 @@ class Search {
   RoundingPlan PlanThinWalls() { return PlanWalls(false); }
   RoundingPlan PlanWallsOfTwoRadii() { return PlanWalls(true); }
   RoundingPlan PlanWalls(bool iAtTwoRadii);
+  RoundingPlan PlanWithoutSeams();
+  std::unique_ptr<Rounding> RoundWithoutSeams(const RoundingPlan& iPlan);
   bool HasSteps();
-  void TakeBetter(RoundingAttempt iNext);
 
   QORBody* _body;
   const std::vector<SharpEdge>& _edges;
   QORSoftwareConfiguration* _configuration;
   QORVUXProgressBar* _progress;
+  const QORListPtrQORCell* _keep;
+  const std::vector<QOREdge*>& _first;
   std::optional<FineOutlines> _outlines;
   std::vector<SharpEdge> _planned;  // with the radii that the outlines leave
-  std::vector<QOREdge*> _first;
   std::optional<FilletSketch> _sketch;
   bool _isUnknown = false;         // the engine cannot read the part
   std::optional<double> _unmeant;  // the length of sharp edges that are to stay
@@ -60,11 +69,12 @@ class Search {
 };
 
 const Search::Way Search::kWays[] = {
-    {&Search::PlanInOrder, false},  {&Search::PlanCramped, false},        {&Search::PlanAsLaid, true},
-    {&Search::PlanThinWalls, true}, {&Search::PlanWallsOfTwoRadii, true},
+    {&Search::PlanInOrder, Way::Stepwise},       {&Search::PlanCramped, Way::Stepwise},
+    {&Search::PlanAsLaid, Way::AtOnce},          {&Search::PlanThinWalls, Way::AtOnce},
+    {&Search::PlanWallsOfTwoRadii, Way::AtOnce}, {&Search::PlanWithoutSeams, Way::WithoutSeams},
 };
 
-void Search::BeginStepByStep() {
+void Search::Begin() {
   _outlines.emplace(_body, _edges);
   std::unique_ptr<Rounding> made;
   for (int run = 0; !made; run++) {
@@ -75,19 +85,15 @@ void Search::BeginStepByStep() {
   _best.emplace(_body, _planned, std::move(made));
 }
 
-void Search::TakeBetter(RoundingAttempt iNext) {
-  if (iNext.IsBetterThan(*_best, _edges)) _best = std::move(iNext);
-}
-
-void Search::TryAll(const std::vector<QOREdge*>& iFirst) {
-  _first = iFirst;
+void Search::TryAll() {
   for (const Way& way : kWays) {
     const RoundingPlan plan = (this->*way.plan)();
     if (plan.edges.empty()) continue;
     RoundingAttempt next(_body, plan.edges,
-                         way.isAtOnce ? RoundByKernel(_body, plan.edges, _configuration, _progress, {})
-                                      : RoundStepByStep(_body, plan, nullptr, _configuration, _progress));
-    TakeBetter(std::move(next));
+                         way.how == Way::WithoutSeams ? RoundWithoutSeams(plan)
+                         : way.how == Way::AtOnce     ? RoundByKernel(_body, plan.edges, _configuration, _progress, {})
+                                                  : RoundStepByStep(_body, plan, nullptr, _configuration, _progress));
+    if (next.IsBetterThan(*_best, _edges)) _best = std::move(next);
   }
 }
 
@@ -154,19 +160,26 @@ RoundingPlan Search::PlanWalls(bool iAtTwoRadii) {
   return plan;
 }
 
-void Search::TryWithoutSeams(const RoundingRun& iRound, const QORListPtrQORCell& iKeep) {
-  if (_edges.size() > kFew) return;
+/// On seams within faces, as unions and cuts leave them, corners can fail that are plain without them.
+RoundingPlan Search::PlanWithoutSeams() {
   const auto hasAll = [&](const SharpEdge& one) {
     const auto got = _best->GetRadii().find(one.edge);
     return got != _best->GetRadii().end() && got->second == one.radius;
   };
-  if (_best->GetMade().body && std::ranges::all_of(_edges, hasAll)) return;
-  std::unique_ptr<Rounding> whole = RemoveSeams(_body, _edges, iKeep, _configuration);
-  if (!whole) return;
-  RoundOtherForm(_edges, iRound, *whole);
-  if (!whole->body) return;
+  if (!_keep || _edges.size() > kFew) return {};
+  if (_best->GetMade().body && std::ranges::all_of(_edges, hasAll)) return {};
+  return {.edges = _edges};
+}
+
+std::unique_ptr<Rounding> Search::RoundWithoutSeams(const RoundingPlan& iPlan) {
+  std::unique_ptr<Rounding> whole = RemoveSeams(_body, iPlan.edges, *_keep, _configuration);
+  if (!whole->body) return whole;
+  const auto round = [&](QORBody* body, const std::vector<SharpEdge>& edges) {
+    return RoundEdges(body, edges, _configuration, _progress);
+  };
+  RoundOtherForm(iPlan.edges, round, *whole);
   whole->journal.Tass();
-  TakeBetter(RoundingAttempt(_body, _edges, std::move(whole)));
+  return whole;
 }
 
 /// What edges have got less for is told, too.
@@ -195,18 +208,9 @@ std::unique_ptr<Rounding> Search::Finish() {
 
 std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                      QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
-                                     const std::vector<QOREdge*>& iFirst) {
-  Search search(iBody, iEdges, iConfiguration, iProgress);
-  search.BeginStepByStep();
-  search.TryAll(iFirst);
-  return search.Finish();
-}
-
-std::unique_ptr<Rounding> RoundPastSeams(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
-                                         const RoundingRun& iRound, const QORListPtrQORCell& iKeep,
-                                         QORSoftwareConfiguration* iConfiguration) {
-  Search search(iBody, iEdges, iConfiguration, nullptr);
-  search.Begin(iRound(iBody, iEdges));
-  search.TryWithoutSeams(iRound, iKeep);
+                                     const QORListPtrQORCell* iKeep, const std::vector<QOREdge*>& iFirst) {
+  Search search(iBody, iEdges, iConfiguration, iProgress, iKeep, iFirst);
+  search.Begin();
+  search.TryAll();
   return search.Finish();
 }

@@ -9,21 +9,13 @@
 //            remembers its calls, makes none twice, and notes what came of each edge in the ledger
 //   score    which attempt stays: RoundingAttempt::IsBetterThan
 //
-// Zones that a caller forces, and parts without their seams or kept features, go through the same.
-#include <functional>
-
+// Zones that a caller forces, and parts without their kept features, go through the same.
 #include "SharpEdgeRounding.h"
 
-/// Rounds every edge with its own radius; what stays sharp then gets the largest smaller one that fits. Who knows which
-/// edges the others should run over at their corners can name them: that order is one more attempt.
+/// Rounds every edge with its own radius; what stays sharp then gets the largest smaller one that fits. With cells that
+/// are to stay, or an empty list of them, a small part is also tried without the seams between its other faces. Who
+/// knows which edges the others should run over at their corners can name them: that order is one more attempt.
 std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                      QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
+                                     const QORListPtrQORCell* iKeep = nullptr,
                                      const std::vector<QOREdge*>& iFirst = {});
-
-using RoundingRun = std::function<std::unique_ptr<Rounding>(QORBody* iBody, const std::vector<SharpEdge>& iEdges)>;
-
-/// Where edges of a small part have not got their fillets, it is rounded again without the seams in its faces; what
-/// does better stays. Cells to keep keep their seams.
-std::unique_ptr<Rounding> RoundPastSeams(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
-                                         const RoundingRun& iRound, const QORListPtrQORCell& iKeep,
-                                         QORSoftwareConfiguration* iConfiguration);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <unordered_set>
+#include <utility>
 
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
@@ -47,15 +48,15 @@ QORListPtrQORCell TakeHindrances(std::vector<QOREdge*> iSeams, const std::vector
 std::unique_ptr<Rounding> RemoveSeams(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                       const QORListPtrQORCell& iKeep, QORSoftwareConfiguration* iConfiguration) {
   const QORListPtrQORCell seams = TakeHindrances(FindSeams(iBody), iEdges);
-  if (!seams.Size()) return nullptr;
   auto whole = std::make_unique<Rounding>(iConfiguration);
+  if (!seams.Size()) return whole;
   const std::unique_ptr<QORTopSimplify> simplify(
       QORCreateTopSimplify(iBody->GetFactory(), QORTopData(iConfiguration, &whole->journal), iBody));
   simplify->SetCellsToSimplify(seams);
   simplify->SetCellsToProtect(iKeep);
-  if (QORTry([&] { simplify->Run(); })) return nullptr;
+  if (QORTry([&] { simplify->Run(); })) return whole;
   whole->body = simplify->GetResult();
-  if (whole->body->GetFaces().Size() < iBody->GetFaces().Size()) return whole;
-  iBody->GetFactory()->Remove(whole->body, 1);  // there were none after all
-  return nullptr;
+  if (whole->body->GetFaces().Size() >= iBody->GetFaces().Size())  // there were none after all
+    iBody->GetFactory()->Remove(std::exchange(whole->body, nullptr), 1);
+  return whole;
 }

@@ -105,7 +105,7 @@ QORPersistentBody* Joiner::Join(const QORAutoBaseSewingTrial& iTrial, QORPersist
   const Group group = ReadGroup(iTrial.GetZones(), iBody);
   if (group.edges.empty()) return nullptr;
   const std::unique_ptr<Rounding> made = RoundEdges(body, group.edges, _oracle->GetSoftwareConfiguration(),
-                                                    _oracle->GetVUXProgressBar(), group.FindFirst());
+                                                    _oracle->GetVUXProgressBar(), nullptr, group.FindFirst());
   if (!made->body) return nullptr;
   QORPersistentBody* const next =
       _oracle->GetPersistentCellFactory()->CreatePersistentBody(context, FreezeQORBody(made->body));
