@@ -1,7 +1,10 @@
 #include <algorithm>
+#include <cmath>
 #include <memory>
 #include <optional>
 #include <unordered_map>
+#include <unordered_set>
+#include <vector>
 
 #include "Base/Configuration.h"
 #include "Base/Progress.h"
@@ -11,6 +14,7 @@
 #include "Geometry/Factory.h"
 #include "MatchReview.h"
 #include "Operators/Compare.h"
+#include "Operators/Measure.h"
 #include "QORFacesMapMessages.h"
 #include "QORTopFacesMapInSimilarBodiesImpl.h"
 #include "Topology/BodyBuilding.h"
@@ -74,19 +78,41 @@ void SearchMatches(MapWork& ioWork, MatchSearch& ioSearch) {
 
 const QORMathTransformation kMirror{QORMath3x3Matrix({-1, 0, 0}, {0, 1, 0}, {0, 0, 1}), {}};  // its own inverse
 
-/// Whether both bodies have faces for which the other one has none in their place. Only then may its mirror image have
-/// more of them: a part that has got or lost a hole has them on one side alone.
-bool HaveFacesLeft(const QORTrdReport& iReport) {
+/// The least share of both bodies' area that counts as a difference.
+constexpr double kLeast = 0.001;
+
+/// Whether the mirror image of the second body may have more faces in common with the first one than the body itself:
+/// among those that did not find their like, faces of both must be equally large. A part that has got a hole or lost
+/// one has no such ones.
+bool MayLieInMirror(const QORTrdReport& iReport, QORBody* iFirst, QORBody* iSecond) {
   if (!iReport.GetSimilarity()) return true;
-  QORListPtrVUXVoidP firsts, seconds;
-  iReport.GetOtherGroups(firsts, seconds);
-  bool haveBoth = false;
-  for (int i = 1; i <= firsts.Size(); i++) {
-    const std::unique_ptr<QORListPtrQORCell> first(static_cast<QORListPtrQORCell*>(firsts[i]));
-    const std::unique_ptr<QORListPtrQORCell> second(static_cast<QORListPtrQORCell*>(seconds[i]));
-    haveBoth |= first->Size() > 0 && second->Size() > 0;
+  QORListPtrVUXVoidP groups[2];
+  iReport.GetSameGroups(groups[0], groups[1]);
+  double whole = 0;
+  std::vector<double> left[2];
+  for (const int side : {0, 1}) {
+    std::unordered_set<const QORCell*> paired;
+    for (int i = 1; i <= groups[side].Size(); i++) {
+      const std::unique_ptr<QORListPtrQORCell> group(static_cast<QORListPtrQORCell*>(groups[side][i]));
+      paired.insert(group->begin(), group->end());
+    }
+    for (QORFace* face : (side ? iSecond : iFirst)->GetFaces()) {
+      const double area = QORMassProperties3DAPP(face).GetArea();
+      whole += area;
+      if (!paired.contains(face)) left[side].push_back(area);
+    }
+    std::ranges::sort(left[side]);
   }
-  return haveBoth;
+  constexpr double kAlike = 1e-3;
+  double common = 0;
+  for (size_t i = 0, j = 0; i < left[0].size() && j < left[1].size();) {
+    const double one = left[0][i], other = left[1][j];
+    const bool areAlike = std::abs(one - other) <= kAlike * std::max(one, other);
+    if (areAlike) common += one + other;
+    if (areAlike || one < other) i++;
+    if (areAlike || one > other) j++;
+  }
+  return common > kLeast * whole;
 }
 
 /// A body's image in a mirror, in a factory of its own.
@@ -170,11 +196,11 @@ QORTopFacesMapInSimilarBodiesImpl::Images QORTopFacesMapInSimilarBodiesImpl::Fin
   const bool shareFaces = std::ranges::any_of(faces, [&](QORFace* face) { return _bodies[QORBody2]->Contains(face); });
   Report report = Compare(_bodies[QORBody2]);
   std::optional<Mirrored> mirrored;
-  constexpr double kSame = 0.999;
-  if (!shareFaces && report->GetSimilarity() < kSame && HaveFacesLeft(*report)) {
+  if (!shareFaces && report->GetSimilarity() < 1 - kLeast &&
+      MayLieInMirror(*report, _bodies[QORBody1], _bodies[QORBody2])) {
     mirrored.emplace(_bodies[QORBody2]);
     Report other = Compare(mirrored->GetBody());
-    if (other->GetSimilarity() > report->GetSimilarity() + 1 - kSame)
+    if (other->GetSimilarity() > report->GetSimilarity() + kLeast)
       report = std::move(other);
     else
       mirrored.reset();

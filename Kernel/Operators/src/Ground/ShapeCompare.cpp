@@ -341,11 +341,17 @@ class MotionSearch {
     return _second.size();
   }
 
-  // Size, border and centre agree already: a dozen places are enough.
+  // Size, border and centre agree already: a dozen places are enough. Those of equal faces lie on each other, which
+  // spares the search.
   double DeviationUnder(const gp_Trsf& iMotion, const Portrait& iFace, const Portrait& iImage) const {
     std::vector<gp_Pnt> places;
     const size_t step = 1 + iFace.places.size() / 12;
-    for (size_t i = 0; i < iFace.places.size(); i += step) places.push_back(iFace.places[i].Transformed(iMotion));
+    for (size_t i = 0; i < iFace.places.size(); i += step) {
+      const gp_Pnt place = iFace.places[i].Transformed(iMotion);
+      if (std::ranges::none_of(iImage.places,
+                               [&](const gp_Pnt& known) { return known.IsEqual(place, Precision::Confusion()); }))
+        places.push_back(place);
+    }
     return Farthest(places, iImage.cell, _tolerance);
   }
 
