@@ -48,7 +48,9 @@ class QORExport QORAutoBaseGeoTrack : public QOROracleObject {
   const QORListPtrQORAutoBaseTrackPiece& GetTrackPieces() const { return _pieces; }
   void GetCells(QORListPtrQORPersistentCell& ioCells, QORRawCollint* ioOrientations = 0) const;
   void GetSideFaces(int iSide, QORListPtrQORPersistentCell& ioFaces) const;  // one for each piece, nulls included
-  bool MergeIfSamePieces(const QORAutoBaseGeoTrack& iOther);                 // false: they differ, nothing was done
+  QORPersistentCell* GetSideFaceOfPiece(int iRank, int iSide) const { return _pieces[iRank]->GetSideFace(iSide); }
+  void RemovePiecesOf(const QORAutoBaseGeoTrack& iOther);
+  bool MergeIfSamePieces(const QORAutoBaseGeoTrack& iOther);  // false: they differ, nothing was done
 
   // Bodies that show its cells and side faces. Owned ones are removed with it.
   QORPersistentBody* GetPersistentBody() const { return _body; }
@@ -80,6 +82,28 @@ class QORExport QORAutoBaseGeoTrack : public QOROracleObject {
   QORPersistentBody *_body = nullptr, *_sideBodies[2] = {};
   bool _degenerated = false;
   std::atomic<unsigned> _references{0};
+};
+
+/// Geo tracks of a ribbon: along its borders and at its ends.
+class QORExport QORAutoBaseGeoTrackBag : public QOROracleObject {
+  QORVUXDeclareMetaClass(QORAutoBaseGeoTrackBag);
+
+ public:
+  enum Key { BorderPlus = 0, BorderMinus = 1, EndPlus = 2, EndMinus = 3 };
+
+  explicit QORAutoBaseGeoTrackBag(QORTopOracle* iOracle) : QOROracleObject(iOracle) {}
+  ~QORAutoBaseGeoTrackBag() override { Clear(); }
+  QORAutoBaseGeoTrackBag(const QORAutoBaseGeoTrackBag&) = delete;
+  void AddGeoTrack(QORAutoBaseGeoTrack* iTrack, int iKey);  // keeps a reference; each key once
+  void AppendTo(QORAutoBaseGeoTrackBag& ioOther) const;
+  void Clear();
+  QORAutoBaseGeoTrack* GetGeoTrack(int iKey) const;  // or null
+  QORAutoBaseGeoTrack* GetBorderGeoTrack(int iSide) const;
+  QORAutoBaseGeoTrack* GetEndGeoTrack(int iSide) const;
+  bool IsEmpty() const { return _tracks.empty(); }
+
+ private:
+  std::vector<std::pair<int, QORAutoBaseGeoTrack*>> _tracks;
 };
 
 /// A point where tracks meet: a named vertex, or just a place. Counted; starts at 0.

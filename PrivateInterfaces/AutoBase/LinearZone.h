@@ -1,8 +1,8 @@
 #pragma once
 // A ribbon between two stretches of polylines. Its tracks are, in this order: along side +1, across end +1, along side
 // -1, across end -1.
+#include "AutoBase/CutEngine.h"
 #include "AutoBase/HardZone.h"
-#include "AutoBase/Ribbon.h"
 #include "Geometry/Laws.h"
 
 class QORAutoDraftLinearZone;
@@ -64,13 +64,18 @@ class QORExport QORAutoBaseLinearZone : public QORAutoBaseHardZone {
   bool _endFlags[2] = {};
 };
 
-/// An end of a linear zone: what the hard zone beyond must know of it.
+/// An end of a linear zone: what cuts it there, and what the hard zone beyond must know of it.
 class QORExport QORAutoBaseLinearZoneInit : public QORAutoBaseCuttingElement {
   QORVUXDeclareMetaClass(QORAutoBaseLinearZoneInit);
 
  public:
   QORAutoBaseLinearZoneInit(QORTopOracle* iOracle, QORAutoBaseLinearZone* iZone, int iSide)
       : QORAutoBaseCuttingElement(iOracle), _zone(iZone), _side(iSide) {}
+  ~QORAutoBaseLinearZoneInit() override;
+  void GetCuttingBody(QORPersistentBody*& oBody, QORPersistentCell*& oSecond) override {
+    oBody = _body, oSecond = nullptr;
+  }
+  void SetCuttingBody(QORPersistentBody* iBody);  // taken over
   virtual void CreateConstructor();
   virtual QORAutoFilletBitangentLinearZoneInit* GetAsBitangentLinearZoneInit() { return nullptr; }
   virtual QORAutoDraftLinearZoneInit* GetAsDraftLinearZoneInit() { return nullptr; }
@@ -86,6 +91,7 @@ class QORExport QORAutoBaseLinearZoneInit : public QORAutoBaseCuttingElement {
   QORAutoBaseLinearZone* _zone;
   QORAutoBaseHardZoneInit* _hardZoneInit = nullptr;
   int _side;
+  QORPersistentBody* _body = nullptr;
 };
 
 class QORExport QORAutoBaseLinearZoneInitConstructor : public QORAutoBaseConstructor {

@@ -9,8 +9,8 @@
 //   PolyLine       a frontier as points; PolyPoint, PointPlaces, SubInterval, Extract, Segmentation
 //   Coupling       points that face each other; ExtractCouple: stretches that do; Skeleton: how these meet
 //   Zone           patches of the result: HardZone, LinearZone, ZoneCreators
-//   Track          their borders: GeoTrack, ExtractTrack, LinkTrack
-//   Ribbon         what a zone asks of the kernel; SharpEdges
+//   Track          their borders: GeoTrack, GeoTrackCreator, ExtractTrack, LinkTrack
+//   CutEngine      ribbons, and how they are cut at their ends; SharpEdges
 //   Dressmaker     zones sewn into the body
 //
 // Utilities has questions on cells that all of them need, Levels the version levels that several of them read.
@@ -63,6 +63,8 @@ QORAutoBaseObject(QORAutoBaseTrack);
 QORAutoBaseObject(QORAutoBasePolyLineExtractTrack);
 QORAutoBaseObject(QORAutoBaseTrackPiece);
 QORAutoBaseObject(QORAutoBaseGeoTrack);
+QORAutoBaseObject(QORAutoBaseGeoTrackDeclaration);
+QORAutoBaseObject(QORAutoBaseGeoTrackKnowledge);
 QORAutoBaseObject(QORAutoBaseGeoVertex);
 QORAutoBaseObject(QORAutoBaseSewingTrial);
 

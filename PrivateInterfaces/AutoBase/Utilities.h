@@ -34,6 +34,18 @@ class QORExport QORAutoBaseUtilities : public QOROracleObject {
 
   // Edges.
   bool IsBoundingBoxNotIntersectingFaceLoop(const QORSurLimits& iLimits, QORFace* iFace) const;
+  bool TestWetherTwoEdgesHaveSameVertices(QOREdge* iFirst, QOREdge* iSecond, int& oSense) const;
+  bool TestWetherTwoEdgesHaveACommonVertexAndOneIsIncludedInTheOtherOne(QOREdge* iFirst, QOREdge* iSecond,
+                                                                        int& oSense) const;
+  static int ComputeEdgeOrientation(QOREdge* iEdge, QORBody* iBody);  // ±1 of a free edge along the border, else 0
+
+  // Chains; the sizes are those of the chains, one after the other.
+  void ComputeShellBorderEdges(QORBody* iBody, QORShell* iShell, QORRawCollint& ioSizes, QORListPtrQOREdge& oEdges,
+                               QORRawCollint& oOrientations) const;
+  /// With faces, a chain stays on its face as long as it can.
+  void OrderOrientedEdges(const QORListPtrQOREdge& iEdges, const QORRawCollint& iOrientations,
+                          const QORListPtrQORFace* iFaces, QORRawCollint& ioSizes, QORListPtrQOREdge& oEdges,
+                          QORRawCollint& oOrientations) const;
 
   // Sharpness.
   static int CountAllSharpEdges(QORBody* iBody);

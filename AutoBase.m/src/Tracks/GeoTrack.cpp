@@ -8,10 +8,12 @@
 
 QORVUXImplementMetaClass(QORAutoBaseTrackPiece, QOROracleObject);
 QORVUXImplementMetaClass(QORAutoBaseGeoTrack, QOROracleObject);
+QORVUXImplementMetaClass(QORAutoBaseGeoTrackBag, QOROracleObject);
 QORVUXImplementMetaClass(QORAutoBaseGeoVertex, QOROracleObject);
 
 using Piece = QORAutoBaseTrackPiece;
 using GeoTrack = QORAutoBaseGeoTrack;
+using Bag = QORAutoBaseGeoTrackBag;
 
 namespace {
 
@@ -111,6 +113,12 @@ void GeoTrack::GetCells(QORListPtrQORPersistentCell& ioCells, QORRawCollint* ioO
 void GeoTrack::GetSideFaces(int iSide, QORListPtrQORPersistentCell& ioFaces) const {
   for (const Piece* piece : _pieces) ioFaces.Append(piece->GetSideFace(iSide));
 }
+void GeoTrack::RemovePiecesOf(const GeoTrack& iOther) {
+  QORListPtrQORAutoBaseTrackPiece kept;
+  for (Piece* piece : _pieces)
+    if (!FindPieceOf(iOther._pieces, piece->GetCell())) kept.Append(piece);
+  SetTrackPieces(kept);
+}
 bool GeoTrack::MergeIfSamePieces(const GeoTrack& iOther) {
   if (_pieces.Size() != iOther._pieces.Size()) return false;
   std::vector<const Piece*> others;
@@ -193,6 +201,36 @@ void GeoTrack::ReportSideInJournal(QORAutoBaseThreadContext* iContext, QORVUXJou
   QORPersistentBody* const side = GetSidePersistentBody(iSide);
   if (!side) return;
   for (const Piece* piece : _pieces) piece->ReportSideInJournal(iContext, ioJournal, _body, side, iSide);
+}
+
+// ------------------------------------------------------------------ a bag
+
+void Bag::AddGeoTrack(GeoTrack* iTrack, int iKey) {
+  for (const auto& [key, track] : _tracks)
+    if (key == iKey) AutoFilletInternalError();
+  if (iTrack) iTrack->AddRef();
+  _tracks.emplace_back(iKey, iTrack);
+}
+void Bag::AppendTo(Bag& ioOther) const {
+  for (const auto& [key, track] : std::vector(_tracks)) ioOther.AddGeoTrack(track, key);
+}
+void Bag::Clear() {
+  for (const auto& [key, track] : _tracks)
+    if (track) track->Release();
+  _tracks.clear();
+}
+GeoTrack* Bag::GetGeoTrack(int iKey) const {
+  for (const auto& [key, track] : _tracks)
+    if (key == iKey) return track;
+  return nullptr;
+}
+GeoTrack* Bag::GetBorderGeoTrack(int iSide) const {
+  if (iSide != 1 && iSide != -1) QORVUXnull("a side is +1 or -1");
+  return GetGeoTrack(iSide > 0 ? BorderPlus : BorderMinus);
+}
+GeoTrack* Bag::GetEndGeoTrack(int iSide) const {
+  if (iSide != 1 && iSide != -1) QORVUXnull("a side is +1 or -1");
+  return GetGeoTrack(iSide > 0 ? EndPlus : EndMinus);
 }
 
 // ------------------------------------------------------------------ a vertex

@@ -103,6 +103,11 @@ void Init::CreateConstructor() {
   constructor->SetLinearZoneInit(this);
   SetConstructor(constructor);
 }
+Init::~QORAutoBaseLinearZoneInit() { SetCuttingBody(nullptr); }
+void Init::SetCuttingBody(QORPersistentBody* iBody) {
+  if (_body && _body != iBody) QORVUXCheck(_body->GetPersistentCellFactory())->RemoveBody(_body);
+  _body = iBody;
+}
 long Init::GetExtremityPolyPoints(QORAutoBasePolyPoint*& oOnMinus, QORAutoBasePolyPoint*& oOnPlus) const {
   const QORAutoBasePolyLineExtractCouple* const couple = GetLinearZone()->GetPolyLineExtractCouple();
   oOnMinus = QORVUXCheck(couple->GetExtremity(-1, -_side)), oOnPlus = QORVUXCheck(couple->GetExtremity(1, _side));

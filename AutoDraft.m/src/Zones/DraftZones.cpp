@@ -49,6 +49,7 @@ QORAutoBaseLinearZone* QORAutoDraftSlaveNeutralPolyLineExtractCouple::CreateLine
 
 QORAutoDraftRibbon::QORAutoDraftRibbon(QORAutoDraftLinearZone* iZone)
     : QORAutoBaseRibbon(QORVUXCheck(iZone)->GetOracle()), _zone(iZone) {}
+QORAutoBaseLinearZone* QORAutoDraftRibbon::GetLinearZone() { return _zone; }
 const QORAutoDraftPolyLineExtractCouple& QORAutoDraftRibbon::GetCouple() const {
   return *QORVUXCheck(_zone->GetPolyLineExtractCouple()->GetAsAutoDraftExtractCouple());
 }

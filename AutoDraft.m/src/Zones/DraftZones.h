@@ -5,7 +5,7 @@
 
 #include "AutoBase/ExtractCouple.h"
 #include "AutoBase/LinearZone.h"
-#include "AutoBase/Ribbon.h"
+#include "AutoBase/CutEngine.h"
 #include "AutoBase/ZoneCreators.h"
 #include "Walls/WallLedger.h"
 #include "Zones/WallLines.h"
@@ -57,6 +57,8 @@ class QORAutoDraftRibbon : public QORAutoBaseRibbon {
 
  public:
   explicit QORAutoDraftRibbon(class QORAutoDraftLinearZone* iZone);
+  QORAutoDraftRibbon* GetAsDraftRibbon() override { return this; }
+  QORAutoBaseLinearZone* GetLinearZone() override;
   /// Finds the walls. False: there are none.
   bool IsValid(QORAutoBaseThreadContext* iContext, QORPersistentCellsJournal* ioJournal) override;
   const QORListPtrQORFace& GetWalls() const { return _walls; }

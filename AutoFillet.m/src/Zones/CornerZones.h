@@ -121,6 +121,7 @@ class QORAutoFilletMultiConvexityCornerCuttingElement : public QORAutoBaseCuttin
                                                   QORAutoFilletBitangentLinearZoneInit* iOdd)
       : QORAutoBaseCuttingElement(QORVUXCheck(iZone)->GetOracle()), _zone(iZone), _odd(iOdd) {}
   double GetBuildCostEstimation() override { return 1562.5; }
+  void GetCuttingBody(QORPersistentBody*& oBody, QORPersistentCell*& oSecond) override { oBody = 0, oSecond = 0; }
   void CreateConstructor();
   QORAutoFilletMultiConvexityCornerZone* GetZone() const { return _zone; }
   QORAutoFilletBitangentLinearZoneInit* GetOddInit() const { return _odd; }

@@ -111,6 +111,8 @@ double QORAutoFilletStepLinearZone::GetSetbackFactor(int iSide) {
 
 // ------------------------------------------------------------------ which edges
 
+QORAutoBaseLinearZone* QORAutoFilletRibbon::GetLinearZone() { return _zone; }
+
 bool QORAutoFilletRibbon::IsValid(QORAutoBaseThreadContext*, QORPersistentCellsJournal*) {
   QORPersistentCellFactory* const names = GetOracle()->GetPersistentCellFactory();
   if (!_zone->GetSuperEdge().HasSharpEdge()) return false;

@@ -3,9 +3,9 @@
 // couple of frontiers of its kind.
 #include <memory>
 
+#include "AutoBase/CutEngine.h"
 #include "AutoBase/ExtractCouple.h"
 #include "AutoBase/LinearZone.h"
-#include "AutoBase/Ribbon.h"
 #include "Zones/FilletRequest.h"
 
 class QORAutoFilletSuperEdge;
@@ -75,6 +75,8 @@ class QORAutoFilletRibbon : public QORAutoBaseRibbon {
  public:
   QORAutoFilletRibbon(QORTopOracle* iOracle, class QORAutoFilletLinearZone* iZone)
       : QORAutoBaseRibbon(iOracle), _zone(iZone) {}
+  QORAutoFilletRibbon* GetAsFilletRibbon() override { return this; }
+  QORAutoBaseLinearZone* GetLinearZone() override;
   /// Finds them. False: there is none.
   bool IsValid(QORAutoBaseThreadContext* iContext, QORPersistentCellsJournal* ioJournal) override;
   const std::vector<FilletRequest::Edge>& GetEdges() const { return _edges; }
