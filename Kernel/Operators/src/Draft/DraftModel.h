@@ -291,6 +291,8 @@ class Model {
   Sheet MovedFree(int iRound, double iBy);
   Sheet Rolled(int iRound);
   Sheet RolledAnew(int iRound);
+  std::optional<gp_Vec> WayOfSides(const Role& iRole) const;
+  Sheet SlidWithSides(int iRound, const gp_Vec& iWay);
   std::array<double, 2> RangeAlong(int iFace, int iEdge) const;
   Sheet Bevelled(int iFace) const;
   gp_Pnt HeldBall(int iBall) const;

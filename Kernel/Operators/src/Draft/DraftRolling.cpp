@@ -26,6 +26,32 @@ Sheet PlaneAt(const gp_Pnt& iPoint, const gp_Vec& iNormal) {
   return std::make_shared<Carrier>(new Geom_Plane(iPoint, gp_Dir(iNormal)), 1);
 }
 
+/// How a surface has moved that has neither turned nor changed its size. Along itself it may have moved anyhow.
+class Slid {
+ public:
+  static std::optional<Slid> From(const Carrier& iOld, const Carrier& iNow) {
+    if (iNow.surface == iOld.surface && iNow.type > GeomAbs_Cylinder) return Slid(gp_Vec(), gp_Vec(), iNow.type);
+    const GeomAdaptor_Surface old(iOld.surface), now(iNow.surface);
+    if (old.GetType() != now.GetType() || old.GetType() > GeomAbs_Cylinder) return {};
+    const bool isPlane = old.GetType() == GeomAbs_Plane;
+    const gp_Ax3 before = isPlane ? old.Plane().Position() : old.Cylinder().Position();
+    const gp_Ax3 after = isPlane ? now.Plane().Position() : now.Cylinder().Position();
+    if (!before.Direction().IsParallel(after.Direction(), 1e-9)) return {};
+    if (!isPlane && std::abs(old.Cylinder().Radius() - now.Cylinder().Radius()) > 1e-9) return {};
+    return Slid(gp_Vec(before.Location(), after.Location()), before.Direction(), old.GetType());
+  }
+  /// Of all that it may have done, what comes nearest to a given way.
+  gp_Vec Nearest(const gp_Vec& iWay) const {
+    const gp_Vec along = _axis * ((iWay - _way) * _axis);
+    return _type == GeomAbs_Plane ? iWay - along : _type == GeomAbs_Cylinder ? _way + along : _way;
+  }
+
+ private:
+  Slid(const gp_Vec& iWay, const gp_Vec& iAxis, GeomAbs_SurfaceType iType) : _way(iWay), _axis(iAxis), _type(iType) {}
+  gp_Vec _way, _axis;
+  GeomAbs_SurfaceType _type;
+};
+
 }  // namespace
 
 gp_Pnt WithHeights(std::array<Probe, 3> iOver, const std::array<double, 3>& iHeights, gp_Pnt iStart) {
@@ -101,7 +127,8 @@ bool Model::FindSides(int iFace, double iRadius, std::array<int, 2>& oSides) con
       std::array<gp_Pnt, 3> centres;
       for (int i = 0; i < 3; i++) {
         const gp_Pnt point = edge.guide->Value(std::lerp(edge.first, edge.last, 0.5 * i));
-        centres[i] = point.Translated(Outward(iFace, point) * -iRadius);
+        // Both faces have the same normal there. Near its border that of a spline may be some way off.
+        centres[i] = point.Translated(Outward(_old[other]->type < _old[iFace]->type ? other : iFace, point) * -iRadius);
       }
       if (std::max(centres[0].Distance(centres[1]), centres[1].Distance(centres[2])) < kSame + 0.02 * std::abs(iRadius))
         continue;
@@ -109,8 +136,10 @@ bool Model::FindSides(int iFace, double iRadius, std::array<int, 2>& oSides) con
       oSides[count++] = other;
       if (count == 1) centre = centres[1];
     }
+  // A ball that fits between faces that meet flatly touches them somewhere near.
+  constexpr double kFlat = 0.01;  // of its radius
   gp_Vec normal;
-  return count == 2 && std::abs(Probe(*_old[oSides[1]])(centre, normal) + iRadius) < kSame * (1 + std::abs(iRadius));
+  return count == 2 && std::abs(Probe(*_old[oSides[1]])(centre, normal) + iRadius) < kSame + kFlat * std::abs(iRadius);
 }
 
 void Model::FindRolling() {
@@ -265,6 +294,46 @@ Sheet Model::Rolled(int iRound) {
   }
 }
 
+/// The way in which both faces beside a round have moved together, if they have.
+std::optional<gp_Vec> Model::WayOfSides(const Role& iRole) const {
+  constexpr int kRounds = 200;  // each face demands its own part of the way
+  const auto slid = [&](int side) { return Slid::From(*_old[side], solid.faces[side].on); };
+  const std::optional<Slid> one = slid(iRole.sides[0]), other = slid(iRole.sides[1]);
+  if (!one || !other) return {};
+  gp_Vec way;
+  for (int i = 0; i < kRounds; i++) {
+    const gp_Vec next = other->Nearest(one->Nearest(way));
+    if ((next - one->Nearest(next)).Magnitude() < 1e-9) return next;
+    way = next;
+  }
+  return {};
+}
+
+/// Between such faces a round goes with them as it is, also where it fades.
+Sheet Model::SlidWithSides(int iRound, const gp_Vec& iWay) {
+  constexpr int kPoints = 40;
+  Role& role = _roles[iRound];
+  const double width = std::max(role.radius, solid.GetMostDistance());
+  for (const int side : {0, 1}) {
+    const offsets::Edge& rim = solid.edges[RimOf(iRound, role.sides[side])];
+    std::vector<gp_Pnt> low, high;
+    std::vector<double> places;
+    gp_Pnt last;
+    for (int i = 0; i <= kPoints; i++) {
+      const gp_Pnt old = rim.guide->Value(std::lerp(rim.first, rim.last, double(i) / kPoints)),
+                   foot = old.Translated(iWay);
+      const gp_Vec normal = Outward(role.sides[side], old);
+      low.push_back(foot.Translated(normal * -width)), high.push_back(foot.Translated(normal * width));
+      places.push_back(i ? places.back() + last.Distance(foot) : 0);
+      last = foot;
+    }
+    role.fences[side] = std::make_shared<Carrier>(Ruled(low, high, places, 2 * width), 1);
+  }
+  if (iWay.Magnitude() < 1e-9) return _old[iRound];
+  const Handle(Geom_Surface) moved = Handle(Geom_Surface)::DownCast(_old[iRound]->surface->Translated(iWay));
+  return std::make_shared<Carrier>(_old[iRound]->On(moved));
+}
+
 Sheet Model::RolledAnew(int iRound) {
   constexpr int kAlong = 40, kAcross = 18;
   Role& role = _roles[iRound];
@@ -315,6 +384,7 @@ Sheet Model::RolledAnew(int iRound) {
     const gp_Ax3 frame(section.centre, gp_Dir(axis), gp_Dir(-middle));  // the seam lies opposite to the face
     return std::make_shared<Carrier>(new Geom_CylindricalSurface(frame, role.radius), role.bulge);
   }
+  if (const std::optional<gp_Vec> way = WayOfSides(role)) return SlidWithSides(iRound, *way);
   TColgp_Array2OfPnt net(1, kAlong + 1, 1, kAcross + 1);
   std::vector<gp_Pnt> low[2], high[2];
   std::vector<double> places[2];

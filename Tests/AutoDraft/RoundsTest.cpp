@@ -1,0 +1,60 @@
+// Rounds beside walls: how they go with these.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+
+#include "Maths/Boxes.h"
+#include "Operators/Fillet.h"
+#include "QORTopAutoDraft.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+/// With the edges rounded that a box round them tells.
+QORBody* Rounded(OneRun& ioRun, QORBody* iBody, double iRadius,
+                 const std::function<bool(const QORMathBox&)>& iIsMeant) {
+  QORListPtrQOREdge edges;
+  for (QOREdge* edge : iBody->GetEdges())
+    if (QORMathBox box; edge->GetBox(box), iIsMeant(box)) edges.Append(edge);
+  QORDynFilletRadius radius(iRadius);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynEdgeFilletRibbon ribbon(edges, radii, 1, {});
+  QORDynAdvancedFillet* const fillet = QORCreateDynAdvancedFillet(&ioRun.factory, QORTopData(), iBody);
+  fillet->Append(&ribbon);
+  return ioRun.Result(fillet);
+}
+
+}  // namespace
+
+/// The small rounds of the upright edges go on between the large ones round the top, and fade there. Below these the
+/// walls lean, and the small rounds with them: a ball of their radius touches both walls.
+TEST(AutoDraft, SmallUprightRoundsUnderLargeOnes) {
+  constexpr double kAngle = 3 * M_PI / 180, kLarge = 3, kSmall = 1, kHeight = 20;
+  for (const bool adds : {true, false}) {
+    SCOPED_TRACE(adds);
+    OneRun run;
+    QORBody* part = Rounded(run, Shapes::Box(&run.factory, 40, 30, kHeight), kLarge,
+                            [](const QORMathBox& edge) { return edge.GetLow()[2] > kHeight - 1e-3; });
+    part = Rounded(run, part, kSmall, [](const QORMathBox& edge) {
+      return edge.GetLow()[2] < 1 && edge.GetHigh()[2] > kHeight - kLarge - 1e-3;
+    });
+    QORVUXJournalList journal;
+    const QORTopData data(nullptr, &journal);
+    QORBody* const drafted = run.Result(QORCreateTopAutoDraft(&run.factory, &data, part, 3, {0, 0, 1},
+                                                              adds ? QORTopAutoDraft::Add : QORTopAutoDraft::Remove));
+    // Matter is added below the large rounds, or taken away above the foot.
+    const double foot = adds ? kLarge - (kLarge + (kHeight - kLarge) * std::sin(kAngle)) / std::cos(kAngle) : 0;
+    for (const QORMathPoint& corner :
+         {QORMathPoint(foot, foot + kSmall * std::cos(kAngle), 0), {foot + kSmall * std::cos(kAngle), foot, 0}})
+      EXPECT_LT(Measures::Distance(Shapes::VertexAt(drafted, corner), corner), 1e-4);
+    EXPECT_EQ(drafted->GetFaces().Size(), part->GetFaces().Size());
+    EXPECT_EQ(run.operation->GetWarning(), nullptr);
+    EXPECT_TRUE(Measures::IsValid(drafted));
+    EXPECT_TRUE(JournalIsComplete({part}, drafted, &journal));
+  }
+}
