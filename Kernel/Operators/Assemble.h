@@ -109,6 +109,26 @@ class QORExport QORSewSkin : public QORTopOperator {
 QORExport QORSewSkin* QORCreateSewSkin(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid,
                                        QORBody* iSkin);
 
+/// Faces of a solid or skin give way to others whose border runs along theirs. The rest stays as it is, and a solid
+/// stays one; where a border does not fit, there is no result. The journal leads from the old faces to the new ones.
+class QORExport QORReplaceFaces : public QORTopOperator {
+  QORVUXDeclareMetaClass(QORReplaceFaces);
+
+ public:
+  QORReplaceFaces(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody);
+  /// Faces that hang together, and the skins that take their place.
+  void Append(const QORListPtrQORFace& iFaces, const QORListPtrQORBody& iSkins);
+  int RunOperator() override;
+
+ private:
+  struct Patch {
+    QORListPtrQORFace faces;
+    QORListPtrQORBody skins;
+  };
+  QORBody* _body;
+  std::vector<Patch> _patches;
+};
+
 /// Type 1 union, 2 common part, 3 difference, of solids or skins; two coplanar skins give their common area. No result
 /// when it is empty.
 QORExport QORTopOperator* QORPGMCreateDynBoolean(QORGeoFactory* iFactory, const QORTopData& iData, int iType,

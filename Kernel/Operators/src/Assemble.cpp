@@ -5,6 +5,8 @@
 #include "ComputedOperator.h"
 #include "Geometry/Factory.h"
 #include "Ground/ShapeGroups.h"
+#include "Ground/ShapeItems.h"
+#include "Join/FaceSewing.h"
 #include "Join/ShapeJoin.h"
 #include "Join/ShapeSew.h"
 #include "Join/ShapeSimplify.h"
@@ -13,6 +15,7 @@
 
 QORVUXImplementMetaClass(QORHybAssemble, QORTopOperator);
 QORVUXImplementMetaClass(QORDynTrimSew, QORTopOperator);
+QORVUXImplementMetaClass(QORReplaceFaces, QORTopOperator);
 QORVUXImplementMetaClass(QORSewSkin, QORTopOperator);
 
 // ---------------------------------------------------------------- join
@@ -115,6 +118,57 @@ int QORDynTrimSew::RunOperator() {
 
 QORDynTrimSew* QORCreateDynTrimSew(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid) {
   return iFactory && iSolid ? new QORDynTrimSew(iFactory, iData, iSolid) : nullptr;
+}
+
+QORReplaceFaces::QORReplaceFaces(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody)
+    : QORTopOperator(iFactory, iData), _body(QORVUXCheck(iBody)) {
+  AddInputBody(iBody, QORTopMainInput);
+}
+
+void QORReplaceFaces::Append(const QORListPtrQORFace& iFaces, const QORListPtrQORBody& iSkins) {
+  _patches.push_back({iFaces, iSkins});
+}
+
+int QORReplaceFaces::RunOperator() {
+  return QORRunAlgorithm(*this, [this](QORShapeRun& run) -> QORShapeOutcome {
+    const TopoDS_Shape body = run.GetShape(_body);
+    QORShapes faces = cutting::CellsOf(body, TopAbs_FACE);
+    const size_t free = cutting::BorderOf(faces).size();
+    QORShapeOutcome outcome;
+    std::vector<std::pair<QORShapes, QORShapes>> patches;
+    for (const Patch& patch : _patches) {
+      const QORShapes gone = run.GetShapes(patch.faces);
+      QORShapes made;
+      for (QORBody* skin : patch.skins)
+        for (const TopoDS_Shape& face : cutting::CellsOf(run.GetShape(skin), TopAbs_FACE)) made.push_back(face);
+      std::erase_if(faces, [&](const TopoDS_Shape& face) {
+        return std::ranges::any_of(gone, [&](const TopoDS_Shape& one) { return one.IsSame(face); });
+      });
+      patches.emplace_back(gone, made);
+    }
+    for (const auto& [gone, made] : patches) faces.insert(faces.end(), made.begin(), made.end());
+    cutting::SewnFaces sewn = cutting::Sewn(faces, GetFactory()->GetResolution(), run.GetProgress());
+    cutting::Orient(sewn.faces);
+    const QORShapes border = cutting::BorderOf(sewn.faces);
+    if (border.size() != free) return {{}, {}, {{border, "The new faces do not fit into the border of the old ones"}}};
+    outcome.shape = free ? cutting::Assembled(sewn.faces) : cutting::Solids(sewn.faces);
+    // What the skins were made of is nobody's concern.
+    TopTools_IndexedMapOfShape own;
+    TopExp::MapShapes(body, own);
+    const auto ofBody = [own](const std::function<QORShapes(const TopoDS_Shape&)>& told) {
+      return [own, told](const TopoDS_Shape& shape) { return told && own.Contains(shape) ? told(shape) : QORShapes(); };
+    };
+    outcome.history.modified = ofBody(sewn.history.modified);
+    outcome.history.generated = ofBody(sewn.history.generated);
+    for (const auto& [gone, made] : patches) {
+      QORShapes images;
+      for (size_t i = 0; i < sewn.faces.size(); i++)
+        if (std::ranges::any_of(made, [&](const TopoDS_Shape& one) { return one.IsSame(faces[sewn.origins[i]]); }))
+          images.push_back(sewn.faces[i]);
+      outcome.history.items.push_back({skins::kCreation, gone, images});
+    }
+    return outcome;
+  });
 }
 
 QORSewSkin::QORSewSkin(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid, QORBody* iSkin)
