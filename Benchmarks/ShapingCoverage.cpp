@@ -125,9 +125,12 @@ class Trial {
   QORListPtrQORCell _faces;
 
   void Run(Tally& ioTally, const std::string& iName, QORTopOperator& ioOperator, const std::vector<QORBody*>& iInputs,
-           const Judge& iJudge, const std::vector<QORBody*>& iOthers = {});
+           const Judge& iJudge, const std::vector<QORBody*>& iOthers = {},
+           const std::function<bool()>& iMayRefuse = {});
   void Offset(Tally& ioTally, double iDistance);
   std::string Misplaced(QORBody* iMoved, double iOutwards);
+  bool IsNowhereDeeperThan(double iDepth);
+  std::pair<TopoDS_Shell, std::vector<gp_Ax1>> Samples();
   QORBody* Extract(const QORListPtrQORCell& iCells);
   QORBody* Without(QORCell* iFace);
   QORBody* Skin(int iRank);
@@ -159,7 +162,8 @@ static bool IsSound(QORBody* iResult, const std::vector<QORBody*>& iInputs) {
 
 /// Runs an operator that records its journal; the result must be sound, and right.
 void Trial::Run(Tally& ioTally, const std::string& iName, QORTopOperator& ioOperator,
-                const std::vector<QORBody*>& iInputs, const Judge& iJudge, const std::vector<QORBody*>& iOthers) {
+                const std::vector<QORBody*>& iInputs, const Judge& iJudge, const std::vector<QORBody*>& iOthers,
+                const std::function<bool()>& iMayRefuse) {
   ioTally.trials++;
   const auto start = std::chrono::steady_clock::now();
   QORError* const error = VUXTkCompatCtx::Run([&] { ioOperator.Run(); });
@@ -171,6 +175,7 @@ void Trial::Run(Tally& ioTally, const std::string& iName, QORTopOperator& ioOper
     wrong = std::string(error->GetMessageText().CastToCharPtr()) + Told(dynamic_cast<QORTopOpInError*>(error));
     if (!dynamic_cast<QORTopOpInError*>(error)) wrong += ": NO PLACE";
     error->Flush();
+    if (iMayRefuse && iMayRefuse()) wrong.clear();
   } else {
     QORBody* const result = ioOperator.GetResult();
     if (result && !IsSound(result, iInputs)) wrong = "unsound result; ";
@@ -194,20 +199,35 @@ void Trial::Offset(Tally& ioTally, double iDistance) {
   QORVUXJournalList journal;
   QORThickPlus offset(QORTopData(nullptr, &journal), _part, iDistance);
   offset.SetLocalRegularization(1);
-  Run(ioTally, "solid", offset, {_part}, [&](QORBody* moved) -> std::string {
-    if (!moved) return "no result";
-    return Misplaced(moved, -iDistance);
-  });
+  const auto judge = [&](QORBody* moved) -> std::string { return moved ? Misplaced(moved, -iDistance) : "no result"; };
+  Run(ioTally, "solid", offset, {_part}, judge, {}, [&] { return iDistance > 0 && IsNowhereDeeperThan(iDistance); });
 }
 
-/// Points above and below the triangles of the part, where its distance tells on which side of the offset they must be.
-std::string Trial::Misplaced(QORBody* iMoved, double iOutwards) {
-  constexpr int kPoints = 500;
+/// Below each triangle of the part its distance is looked at all the way down.
+bool Trial::IsNowhereDeeperThan(double iDepth) {
+  constexpr size_t kPlaces = 300;
+  const auto [skin, places] = Samples();
+  std::vector<QORMathPoint> points;
+  BRepExtrema_DistShapeShape nearest;
+  nearest.LoadS1(skin);
+  for (size_t i = 0; i < places.size(); i += 1 + places.size() / kPlaces)
+    for (const double share : {1.02, 1.1, 1.3, 1.6, 2., 3.}) {
+      const gp_Pnt point = places[i].Location().Translated(gp_Vec(places[i].Direction()) * (-share * iDepth));
+      nearest.LoadS2(BRepBuilderAPI_MakeVertex(point).Vertex());
+      nearest.Perform();
+      if (nearest.Value() > 1.01 * iDepth) points.push_back({point.X(), point.Y(), point.Z()});
+    }
+  const std::vector<bool> found = Measures::AreInside(_part, points);
+  return std::ranges::count(found, true) == 0;
+}
+
+/// The part's skin, for inside a solid every distance is 0, and its triangles with their normals.
+std::pair<TopoDS_Shell, std::vector<gp_Ax1>> Trial::Samples() {
   const TopoDS_Shape solid = BRepBuilderAPI_Copy(QOROcctBridge::ToOcct(_part)).Shape();
   BRepMesh_IncrementalMesh(solid, 0.01 * _size);
   std::vector<gp_Ax1> places;
   BRep_Builder make;
-  TopoDS_Shell skin;  // inside a solid every distance is 0
+  TopoDS_Shell skin;
   make.MakeShell(skin);
   for (TopExp_Explorer it(solid, TopAbs_FACE); it.More(); it.Next()) {
     make.Add(skin, it.Current());
@@ -222,7 +242,13 @@ std::string Trial::Misplaced(QORBody* iMoved, double iOutwards) {
       places.push_back({middle, it.Current().Orientation() == TopAbs_REVERSED ? -normal : normal});
     }
   }
+  return {skin, places};
+}
 
+/// Points above and below the triangles of the part, where its distance tells on which side of the offset they must be.
+std::string Trial::Misplaced(QORBody* iMoved, double iOutwards) {
+  constexpr int kPoints = 500;
+  const auto [skin, places] = Samples();
   const double distance = std::abs(iOutwards);
   BRepExtrema_DistShapeShape nearest;
   nearest.LoadS1(skin);

@@ -3,6 +3,7 @@
 
 #include <cmath>
 
+#include "Operators/Assemble.h"
 #include "Operators/Offset.h"
 #include "Support/BentRod.h"
 #include "Support/DraftedPost.h"
@@ -45,6 +46,34 @@ double VolumeOfGrownPost() {
     return (to - from) / 6 * (area(from) + 4 * area((from + to) / 2) + area(to));
   };
   return between(-11, 1, plate) + between(-11, 0, halfDisc) + between(0, 1, halfDisc) + 2 * between(1, 11, halfDisc);
+}
+
+QORBody* Combined(QORGeoFactory* iFactory, int iHow, QORBody* iFirst, QORBody* iSecond) {
+  const std::unique_ptr<QORTopOperator> boolean(QORPGMCreateDynBoolean(iFactory, QORTopData(), iHow, iFirst, iSecond));
+  boolean->Run();
+  return boolean->GetResult();
+}
+
+// A cube of 20 with a tunnel like a house, 8 wide and 5 high, whose roof falls by half of the way on both sides of its
+// ridge. From top to bottom goes a hole with a tip of 30 degrees, 1 beside the ridge, that ends 5 farther on.
+constexpr double kTip = M_PI / 12;
+QORBody* TunnelWithSharpHole(QORGeoFactory* iFactory) {
+  const double width = 5 * std::tan(kTip);
+  QORBody* const tunnel =
+      Shapes::Bar(iFactory, {{-4, -1, 4}, {4, -1, 4}, {4, -1, 7}, {0, -1, 9}, {-4, -1, 7}}, {0, 22, 0});
+  return Combined(iFactory, 3, Combined(iFactory, 3, Shapes::Box(iFactory, 20, 20, 20, {-10, 0, 0}), tunnel),
+                  Shapes::Bar(iFactory, {{1, 10, -1}, {6, 10 - width, -1}, {6, 10 + width, -1}}, {0, 0, 22}));
+}
+
+// By 0.5 the tip moves past the ridge.
+double VolumeOfTunnelWithSharpHole() {
+  const double height = 9 + 0.5 * std::sqrt(1.25) - 3.5, tip = 1 - 0.5 / std::sin(kTip);
+  auto hole = [&](double from, double to, double top, double slope) {  // wider with the way from the tip
+    auto area = [&](double x) { return 2 * (x - tip) * std::tan(kTip) * (top + slope * x); };
+    return (to - from) / 6 * (area(from) + 4 * area((from + to) / 2) + area(to));
+  };
+  const double common = hole(tip, 0, height, 0.5) + hole(0, 4.5, height, -0.5);
+  return 19. * 19 * 19 - 19 * 9 * (height - 4.5 / 4) - hole(tip, 6.5, 19, 0) + common;
 }
 
 // And of the plate beside it, by 0.8.
@@ -103,6 +132,7 @@ INSTANTIATE_TEST_SUITE_P(
         VanishingCase{"RibAsHighAsItsRounds", Shapes::BlockWithRoundedRib, 1.5, 17. * (37 * 7 + 3)},
         // The web goes, so that the tube closes where it was.
         VanishingCase{"WebThinnerThanTheWay", Shapes::TubeOnWeb, 0.8, kVolumeOfTubeWithoutWeb},
+        VanishingCase{"TipThatMovesPastARidge", TunnelWithSharpHole, 0.5, VolumeOfTunnelWithSharpHole()},
         VanishingCase{"PostOnItsPartingLine", Shapes::DraftedPostOnPlate, -1, VolumeOfGrownPost()},
         VanishingCase{"RodThatGrowsThroughItsBend", Shapes::BentRod, -0.2, VolumeOfBentRod(-0.2)},
         VanishingCase{"RodThatLeavesItsBend", Shapes::BentRod, 0.2, VolumeOfBentRod(0.2)},
@@ -125,6 +155,20 @@ TEST(MendedOffset, CutsOnlyWhatCrosses) {
   ASSERT_TRUE(flange);
   const double notch = std::pow(19 - 10.2 + std::sqrt(2), 2), volume = 18. * 18 * 20 + 18 * (38. * 38 - notch);
   EXPECT_NEAR(Measures::Volume(flange), volume, 1e-6 * volume);
+}
+
+// Two moves by half of the way end where one by all of it does: sharp corners too, and what has vanished between.
+TEST(StagedOffset, EndsWhereOneMoveDoes) {
+  QORGeoFactory factory;
+  const std::tuple<QORBody*, double, double> cases[] = {
+      {Shapes::TubeOnWeb(&factory), 0.8, kVolumeOfTubeWithoutWeb},
+      {TunnelWithSharpHole(&factory), 0.5, VolumeOfTunnelWithSharpHole()}};
+  for (const auto& [solid, inwards, volume] : cases) {
+    QORBody* const moved = StagedOffset(&factory, solid, inwards);
+    ASSERT_TRUE(moved);
+    EXPECT_TRUE(Measures::IsValid(moved));
+    EXPECT_NEAR(Measures::Volume(moved), volume, 1e-6 * volume);
+  }
 }
 
 }  // namespace

@@ -8,11 +8,18 @@
 #include "Offset/OffsetRoads.h"
 #include "Topology/OcctBridge.h"
 
-QORBody* MendedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards) {
+static QORBody* OffsetBy(offsets::Road iRoad, QORGeoFactory* iFactory, QORBody* iSolid, double iInwards) {
   const auto distance = [=](const TopoDS_Face&) { return -iInwards; };
   const offsets::Part part{offsets::Part::Solid, QOROcctBridge::ToOcct(iSolid), distance, {}, 0};
-  const QORShapeOutcome outcome = offsets::Follow(part, offsets::MoveAndMend, Message_ProgressRange());
+  const QORShapeOutcome outcome = offsets::Follow(part, iRoad, Message_ProgressRange());
   return outcome.shape.IsNull() ? nullptr : Shapes::FromOcct(iFactory, outcome.shape);
+}
+
+QORBody* MendedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards) {
+  return OffsetBy(offsets::MoveAndMend, iFactory, iSolid, iInwards);
+}
+QORBody* StagedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards) {
+  return OffsetBy(offsets::MoveInStages, iFactory, iSolid, iInwards);
 }
 
 QORBody* LayerBetween(QORGeoFactory* iFactory, QORBody* iLarger, QORBody* iSmaller) {

@@ -8,6 +8,9 @@
 /// are cut by each other. Null when that fails.
 QORBody* MendedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards);
 
+/// The same by half of the way, and then by the rest.
+QORBody* StagedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards);
+
 /// What lies between two solids of which one should lie in the other. Null when it does not.
 QORBody* LayerBetween(QORGeoFactory* iFactory, QORBody* iLarger, QORBody* iSmaller);
 

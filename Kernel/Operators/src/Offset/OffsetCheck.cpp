@@ -308,15 +308,13 @@ Fault CheckDistances(const Built& iBuilt, const Model& iModel, const Source& iSo
   return fault;
 }
 
-// The old faces of which something is left on the upper side.
+// The old faces of which something is left on the upper side. Of those that grew into others it is not known.
 TopTools_MapOfShape FacesLeft(const Built& iBuilt, const Model& iModel) {
   TopTools_MapOfShape left;
   for (auto& [shape, origins] : iBuilt.cells)
     for (const int rank : origins.faces) {
       const Face& face = iModel.faces[rank];
-      if (shape.ShapeType() != TopAbs_FACE || face.old.IsNull() || face.lower) continue;
-      left.Add(face.old);
-      for (const TopoDS_Shape& joined : face.joined) left.Add(joined);
+      if (shape.ShapeType() == TopAbs_FACE && !face.old.IsNull() && !face.lower) left.Add(face.old);
     }
   return left;
 }

@@ -111,9 +111,10 @@ std::vector<Try> TriesAfter(const Part& iPart, const Tried& iMoved, const Terms&
   const double most = std::min(iMost, iTerms.work);
   const QORShapeFault& fault = iMoved.faults[0];
   if (!iTerms.cuts || iTerms.here || most <= kAgain * iMoved.work || fault.reason == kTooLong) return {};
-  std::vector<Road> roads{MoveAndTrim, FoldAndTrim, MoveAndProlong, MoveAndPart,
-                          TrimAndMend, MoveAndMend, MoveAndArrange, FoldAndArrange};
-  if (fault.cells.size() > kFew) std::swap(roads[0], roads[1]), std::swap(roads[6], roads[7]);
+  std::vector<Road> roads{MoveAndTrim, FoldAndTrim,  MoveAndProlong, MoveAndPart,   TrimAndMend,
+                          MoveAndMend, MoveInStages, MoveAndArrange, FoldAndArrange};
+  if (fault.cells.size() > kFew) std::swap(roads[0], roads[1]), std::swap(roads[7], roads[8]);
+  if (iPart.kind != Part::Solid) std::erase(roads, MoveInStages);
   if (WorkToArrange(cutting::CellsOf(iPart.shape, TopAbs_FACE)) > most)
     std::erase_if(roads, [](const Road road) { return road == MoveAndArrange || road == FoldAndArrange; });
   if (fault.reason == kNotBuilt) std::erase_if(roads, [](const Road road) { return !IsFolding(road); });
@@ -138,6 +139,7 @@ QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms, const Detour& iDet
   if (iTerms.onlyTrims) return Trim(iPart, iTerms);
   Tried best = MoveOnce(iPart, iTerms);
   if (!best.shape.IsNull()) return best;
+  if (IsNothingLeft(iPart)) return {{}, {}, {{cutting::CellsOf(iPart.shape, TopAbs_FACE), kNothingLeft}}};
   if (iTerms.trims)
     if (const QORShapeOutcome trimmed = Trim(iPart, iTerms); !trimmed.shape.IsNull()) return trimmed;
   if (iDetour && !iTerms.onlyMoves && !iTerms.here)

@@ -17,6 +17,7 @@
 #include "Offset/OffsetCheck.h"
 #include "Offset/OffsetJournal.h"
 #include "Offset/OffsetNear.h"
+#include "Offset/OffsetStages.h"
 #include "Offset/OffsetTrim.h"
 #include "Topology/ShapeMass.h"
 
@@ -182,18 +183,6 @@ Fault MendUntilSound(const Model& iModel, const Source& iSource, const std::set<
   return fault;
 }
 
-// Whether all faces of a solid move into it by more than it can hold: their layers would fill it.
-bool HoldsLess(const Part& iPart) {
-  if (iPart.kind != Part::Solid) return false;
-  double layers = 0;
-  for (const TopoDS_Shape& face : cutting::CellsOf(iPart.shape, TopAbs_FACE)) {
-    const double way = iPart.first(TopoDS::Face(face));
-    if (way >= 0) return false;
-    layers -= way * QORAreaProperties(face).Mass();
-  }
-  return layers > QORVolumeProperties(iPart.shape).Mass();
-}
-
 // Where faces of the source meet at a varying small angle, the moved ones miss each other by a share of the way. That
 // may show in a large part, up to a ten-thousandth of its size.
 double LooseAfter(const Part& iPart) {
@@ -248,7 +237,16 @@ bool CanFold(const Part& iPart) {
 
 }  // namespace
 
+bool IsNothingLeft(const Part& iPart) {
+  if (iPart.kind != Part::Solid) return false;
+  for (const TopoDS_Shape& face : cutting::CellsOf(iPart.shape, TopAbs_FACE))
+    if (iPart.first(TopoDS::Face(face)) >= 0) return false;
+  NearnessOf(iPart, {{None, iPart.first, true}, false});
+  return iPart.near->solid->IsEmpty();
+}
+
 QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRange& iProgress) {
+  if (iRoad == MoveInStages) return FollowInStages(iPart, iProgress);
   if (IsFolding(iRoad) && !CanFold(iPart)) return {{}, {}, {{{}, "Nothing folds: other roads lead to the same"}}};
   const double loose = std::max({LoosestFor(iPart.shape), iPart.deviation, LooseAfter(iPart)});
   const bool trims = iRoad >= MoveAndTrim && iRoad <= MoveAndProlong;
@@ -292,8 +290,6 @@ QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRang
       }
     } else if (iRoad < MoveAndMend) {
       fault = ArrangeUntilFar(model, source, loose, iProgress, built);
-      if (built.shape.IsNull() && HoldsLess(iPart))
-        return {{}, {}, {{cutting::CellsOf(iPart.shape, TopAbs_FACE), kNothingLeft}}};
     }
     if (fault.reason.empty() && plan.thick && LacksOuterSide(iPart.shape, model, built))
       fault = {"The outer side of the layer is missing", model.GetTricky(loose), {}};

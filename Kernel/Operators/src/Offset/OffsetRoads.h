@@ -50,7 +50,8 @@ enum Road {
   MoveAndArrange,  // moved faces that cross are cut by each other
   FoldAndArrange,  // edges that the move turns round stay: it may be wrong to drop them where others close in
   MoveAndMend,     // only faces that cross, or are at fault otherwise, are cut by each other
-  TrimAndMend      // the same after trimming
+  TrimAndMend,     // the same after trimming
+  MoveInStages     // a solid by half of the way, and what comes of it by the rest
 };
 
 /// The work that one of them may take, in seconds of a usual core: most real parts need less than half of it.
@@ -58,6 +59,9 @@ constexpr double kMostOfRoad = 12;
 
 inline bool IsFolding(Road iRoad) { return iRoad == FoldAndTrim || iRoad == FoldAndArrange; }
 QORExport QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRange& iProgress);
+
+/// Whether a solid holds less than the distance everywhere.
+bool IsNothingLeft(const Part& iPart);
 
 /// A part and a way to try with it.
 struct Try {

@@ -271,7 +271,7 @@ void TrimmedModel::MakeFaces() {
         Face probe = before[f];
         probe.outlines = {rings[k].outline};
         double margin = 1e300;
-        if (outer.size() == 1 ||
+        if ((outer.size() == 1 && before[f].on.type != GeomAbs_Plane) ||
             TurnsAround(probe, before[f].on.ToPeriod(ring.outline[0], rings[k].outline[0]), margin) != 0)
           around = k;
       }
