@@ -229,6 +229,12 @@ class Model {
   void FindChamfers();
   bool IsBehind(int iEdge, int iWall, int iFace) const;
   void FindSwallowed();
+  std::array<double, 2> HeightsOf(int iFace) const;
+  struct Relief {
+    int ground, raised;  // walls
+    double out;
+  };
+  std::vector<Relief> FindReliefs(const std::vector<std::array<double, 2>>& iHeights) const;
   void FindChains();
   void FindLeans();
   void FindStars();

@@ -351,12 +351,70 @@ void Model::FindChamfers() {
   }
 }
 
+/// Between which heights a face lies.
+std::array<double, 2> Model::HeightsOf(int iFace) const {
+  double low = 1e100, high = -1e100;
+  for (const offsets::Loop& loop : solid.faces[iFace].loops)
+    for (const offsets::Use& use : loop) {
+      const offsets::Edge& edge = solid.edges[use.edge];
+      for (int i = 0; i <= 8 && !edge.pole; i++) {
+        const double height = HeightOf(edge.guide->Value(std::lerp(edge.first, edge.last, i / 8.)));
+        low = std::min(low, height), high = std::max(high, height);
+      }
+    }
+  return {low, high};
+}
+
+/// Pairs of walls of which the second stands out from the first by little, as letters do: one face joins both, or a
+/// corner where they lie in one plane. Each comes with the length by which it stands out.
+std::vector<Model::Relief> Model::FindReliefs(const std::vector<std::array<double, 2>>& iHeights) const {
+  std::vector<Relief> reliefs;
+  const auto look = [&](int ground, int raised, const gp_Pnt& place, bool iIsCorner) {
+    if (ground == raised || _old[ground]->type != _old[raised]->type || SenseOf(ground) != SenseOf(raised)) return;
+    const double most = std::max(iHeights[ground][1], iHeights[raised][1]) -
+                        std::min(iHeights[ground][0], iHeights[raised][0]);  // between their neutral lines
+    const double shared =
+        std::min(iHeights[ground][1], iHeights[raised][1]) - std::max(iHeights[ground][0], iHeights[raised][0]);
+    if (!iIsCorner && shared < kLevel) return;  // one above the other
+    gp_Vec normal;
+    const double out = Probe(*_old[ground])(place, normal);
+    if (out < -kLevel || out > (iIsCorner ? kLevel : most * _tan) || normal * Outward(raised, place) < 1 - 1e-6) return;
+    reliefs.push_back({ground, raised, out});
+  };
+  std::vector<std::map<int, gp_Pnt>> walls(solid.faces.size());  // beside each face, with a place on each
+  for (size_t e = 0; e < solid.edges.size(); e++) {
+    const auto [first, second] = solid.edges[e].faces;
+    if (solid.edges[e].pole || second < 0) continue;
+    if (_roles[first].chain >= 0) walls[second].emplace(first, MiddleOf(e));
+    if (_roles[second].chain >= 0) walls[first].emplace(second, MiddleOf(e));
+  }
+  for (size_t f = 0; f < solid.faces.size(); f++) {
+    if (_old[f]->type == GeomAbs_Plane && std::abs(_old[f]->Normal({0, 0}) * _up) > 1 - 1e-8) continue;
+    for (const auto& [ground, near] : walls[f])
+      for (const auto& [raised, place] : walls[f]) look(ground, raised, place, false);
+  }
+  for (size_t v = 0; v < _stars.size(); v++)
+    for (const int ground : _stars[v].faces)
+      for (const int raised : _stars[v].faces)
+        if (_roles[ground].chain >= 0 && _roles[raised].chain >= 0) look(ground, raised, solid.vertices[v].from, true);
+  return reliefs;
+}
+
 void Model::FindChains() {
   std::vector<int> leaders(solid.faces.size());
   std::iota(leaders.begin(), leaders.end(), 0);
   auto leaderOf = [&](int i) {
     while (leaders[i] != i) i = leaders[i] = leaders[leaders[i]];
     return i;
+  };
+  std::vector<std::array<double, 2>> heights(solid.faces.size());
+  for (size_t f = 0; f < solid.faces.size(); f++)
+    if (_roles[f].chain >= 0) heights[f] = HeightsOf(f);
+  std::vector<std::array<double, 2>> all = heights;  // of the walls of each leader
+  const auto join = [&](int one, int other) {
+    const int from = leaderOf(one), to = leaderOf(other);
+    all[to] = {std::min(all[from][0], all[to][0]), std::max(all[from][1], all[to][1])};
+    leaders[from] = to;
   };
   for (size_t e = 0; e < solid.edges.size(); e++) {
     const auto [first, second] = solid.edges[e].faces;
@@ -366,8 +424,21 @@ void Model::FindChains() {
     const gp_Vec one = Level(Outward(first, middle)).Normalized(), other = Level(Outward(second, middle)).Normalized();
     const double sine = one.Crossed(other).Magnitude();
     if (one * other < 0 || sine > kFlatCorner) continue;
-    leaders[leaderOf(first)] = leaderOf(second);
+    join(first, second);
     if (sine < QORSmoothAngle) solid.edges[e].smooth = true;  // equally inclined, one goes on in the other
+  }
+  // Where the ground moves farther than what stands out from it, that would vanish: it turns about the same line.
+  const std::vector<Relief> reliefs = FindReliefs(heights);
+  for (bool isDone = false; !isDone;) {
+    isDone = true;
+    for (const Relief& relief : reliefs) {
+      const int ground = leaderOf(relief.ground), raised = leaderOf(relief.raised);
+      const int end = StandsOnNeutral(relief.ground) ? 0 : 1;
+      const double more = (all[ground][end] - all[raised][end]) * _tan * SenseOf(relief.ground);
+      if (ground == raised || more < relief.out + kLevel) continue;
+      join(raised, ground);
+      isDone = false;
+    }
   }
   std::map<int, int> ranks;
   for (size_t f = 0; f < solid.faces.size(); f++) {
@@ -379,17 +450,8 @@ void Model::FindChains() {
     chain.isFromBelow = _roles[f].isFromBelow;
     const double area = _roles[f].area = QORRoughArea(solid.faces[f].old);
     chain.area += area, wallArea += area;
-    double low = 1e100, high = -1e100;
-    for (const offsets::Loop& loop : solid.faces[f].loops)
-      for (const offsets::Use& use : loop) {
-        const offsets::Edge& edge = solid.edges[use.edge];
-        for (int i = 0; i <= 8 && !edge.pole; i++) {
-          const double height = HeightOf(edge.guide->Value(std::lerp(edge.first, edge.last, i / 8.)));
-          low = std::min(low, height), high = std::max(high, height);
-        }
-      }
-    chain.low = std::min(chain.low, low), chain.high = std::max(chain.high, high);
-    _roles[f].anchor = StandsOnNeutral(f) ? low : high;
+    chain.low = std::min(chain.low, heights[f][0]), chain.high = std::max(chain.high, heights[f][1]);
+    _roles[f].anchor = heights[f][StandsOnNeutral(f) ? 0 : 1];
   }
   for (Chain& chain : chains) chain.level = StandsOnNeutral(chain.walls[0]) ? chain.low : chain.high;
   for (const Role& role : _roles)

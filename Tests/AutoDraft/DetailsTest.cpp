@@ -1,10 +1,12 @@
-// Rounds beside walls: how they go with these.
+// Details beside walls: how they go with these.
 #include <gtest/gtest.h>
 
 #include <cmath>
 #include <functional>
+#include <memory>
 
 #include "Maths/Boxes.h"
+#include "Operators/Assemble.h"
 #include "Operators/Fillet.h"
 #include "QORTopAutoDraft.h"
 #include "Support/JournalChecker.h"
@@ -57,4 +59,23 @@ TEST(AutoDraft, SmallUprightRoundsUnderLargeOnes) {
     EXPECT_TRUE(Measures::IsValid(drafted));
     EXPECT_TRUE(JournalIsComplete({part}, drafted, &journal));
   }
+}
+
+/// A label on the foot of a wall stands out by less than the wall moves there. It goes with the wall, as high as it
+/// was.
+TEST(AutoDraft, ALabelStaysOnItsWall) {
+  constexpr double kOut = 0.1, kWidth = 12, kTall = 10, kHeight = 40;
+  const double slope = std::tan(3 * M_PI / 180), foot = 2 * kHeight * slope;
+  OneRun run;
+  const std::unique_ptr<QORTopOperator> unite(
+      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::Box(&run.factory, 30, 20, kHeight),
+                             Shapes::Box(&run.factory, kWidth, 5, kTall, {8, -kOut, 0})));
+  unite->Run();
+  QORBody* const drafted = run.Result(
+      QORCreateTopAutoDraft(&run.factory, &run.data, unite->GetResult(), 3, {0, 0, 1}, QORTopAutoDraft::Add));
+  const double top = 30 * 20, bottom = (30 + foot) * (20 + foot), middle = (30 + foot / 2) * (20 + foot / 2);
+  const double label = kOut * kTall * (kWidth + kTall * slope);  // its sides lean as well
+  EXPECT_NEAR(Measures::Volume(drafted), kHeight / 6 * (top + 4 * middle + bottom) + label, 1e-3);
+  EXPECT_EQ(run.operation->GetWarning(), nullptr);
+  EXPECT_TRUE(JournalIsComplete({unite->GetResult()}, drafted, &run.journal));
 }
