@@ -28,6 +28,20 @@ void WriteSurface(const Handle(Geom_Surface) & surface, std::string& content) {
 
 }  // namespace
 
+const KnownCrossings::Edge& KnownCrossings::Keep(const Way& iWay, std::vector<Stop> iStops) {
+  _bytes += iWay.size() * sizeof(double) + iStops.size() * sizeof(Stop);
+  return _edges.insert_or_assign(iWay, Edge{double(_edges.size() + 1), std::move(iStops)}).first->second;
+}
+
+void KnownCrossings::Keep(const Way& iWay, const std::optional<Meeting>& iMeeting) {
+  _bytes += iWay.size() * sizeof(double) + sizeof iMeeting;
+  _meetings.insert_or_assign(iWay, iMeeting);
+}
+
+void KnownCrossings::MakeRoom() {
+  if (_bytes > QORMostKeptBytes / 2) *this = {};
+}
+
 KnownPatches& KnownPatches::OfRun() {
   KnownPatches& known = QORKeptForRun<KnownPatches>();
   known.MakeRoom();
@@ -41,7 +55,7 @@ void KnownPatches::MakeRoom() {
   _looked = count;
   if (_bytes > QORMostKeptBytes / 2) {  // ways tell contents by their numbers, corners do not
     KnownSpans spans = std::move(_spans);
-    *this = KnownPatches();
+    *this = KnownPatches();  // also the crossings, whose ways tell contents, too
     _spans = std::move(spans);
   }
   size_t patches = 0, spans = 0;

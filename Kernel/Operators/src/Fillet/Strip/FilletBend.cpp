@@ -98,12 +98,12 @@ Cap Bend::MakeCap(double iLift) const {
   return {_centre, iLift, touches, reachTo, PointAt(PieceAt(0.5), 0.5)};
 }
 
-// The ball at places along the chain, each found by itself: none leads to the next where its way turns back.
-std::vector<Way::Stop> Way::StopsAlong(size_t edge) const {
+// The ball at places along an edge, each found by itself: none leads to the next where its way turns back.
+std::vector<KnownCrossings::Stop> Way::StopsBeside(size_t edge) const {
   constexpr double kStep = 1. / 16;  // in radii
   constexpr double kLeast = 16, kMost = 256;
   constexpr double kSlow = 0.4;  // of the ball against the chain: there it is looked at more closely
-  std::vector<Stop> stops;
+  std::vector<KnownCrossings::Stop> stops;
   if (TurnsAt(edge) >= 0) return stops;
   const BRepAdaptor_Curve curve(_chain.edges[edge]);
   const auto lengths = LengthsOf(_chain.edges[edge]);
@@ -112,27 +112,32 @@ std::vector<Way::Stop> Way::StopsAlong(size_t edge) const {
                            Border(_chain.edges[edge], Face(_sides[edge][1]))};
   const bool isReversed = _chain.edges[edge].Orientation() == TopAbs_REVERSED;
   const double length = lengths->GetLength(), start = _guide.GetJoint(edge);
-  const auto stopAt = [&](double way) -> std::optional<Stop> {
-    Stop stop{edge, start + way, {}};
+  const auto ballAt = [&](double way) -> std::optional<Section> {
+    Section section;
     const double at = lengths->ParameterAt(isReversed ? length - way : way);
-    for (size_t side : {0, 1}) stop.section.touch[side].uv = borders[side].At(at);
+    for (size_t side : {0, 1}) section.touch[side].uv = borders[side].At(at);
     gp_Pnt point;
     gp_Dir along;
-    _guide.At(stop.place, point, along);
-    return ball.Grow(point, along, stop.section) ? std::optional(stop) : std::nullopt;
+    _guide.At(start + way, point, along);
+    return ball.Grow(point, along, section) ? std::optional(section) : std::nullopt;
+  };
+  gp_Pnt centre;  // at the last stop
+  const auto add = [&](double way, const Section& section) {
+    stops.push_back({way, {section.touch[0].uv, section.touch[1].uv}});
+    centre = section.centre;
   };
   const int count = curve.GetType() == GeomAbs_Line ? 1 : int(std::clamp(length / (kStep * _radius), kLeast, kMost));
   constexpr int kParts = 8;
   for (int i = 0; i <= count; i++) {
-    const auto next = stopAt(length * i / count);
-    if (!next) continue;
-    if (!stops.empty() && count > 1 &&
-        next->section.centre.Distance(stops.back().section.centre) < kSlow * (next->place - stops.back().place)) {
-      const double from = stops.back().place - start, way = next->place - start - from;
+    const double next = length * i / count;
+    const auto section = ballAt(next);
+    if (!section) continue;
+    if (!stops.empty() && count > 1 && section->centre.Distance(centre) < kSlow * (next - stops.back().way)) {
+      const double from = stops.back().way, way = next - from;
       for (int k = 1; k < kParts; k++)
-        if (const auto between = stopAt(from + way * k / kParts)) stops.push_back(*between);
+        if (const auto between = ballAt(from + way * k / kParts)) add(from + way * k / kParts, *between);
     }
-    stops.push_back(*next);
+    add(next, *section);
   }
   return stops;
 }
@@ -197,9 +202,22 @@ bool Way::TakeWall(Turning& ioTurn) const {
   return bend->GetGap() < kMostGap;
 }
 
-bool Way::TurnsIn(Turning& ioTurn) const {
+bool Way::TurnsIn(Turning& ioTurn, const KnownCrossings::Way& way, KnownCrossings& ioKnown) const {
+  const auto startOf = [&](size_t end) { return _guide.GetJoint(ioTurn.ends[end].edge); };
   try {
-    return Meets(ioTurn.ends, 1 - ioTurn.side) && TakeWall(ioTurn);
+    if (const std::optional<KnownCrossings::Meeting>* const known = ioKnown.FindMeeting(way)) {
+      if (!*known) return false;
+      for (size_t end : {0, 1})
+        ioTurn.ends[end].place = startOf(end) + (*known)->ways[end], ioTurn.ends[end].section = (*known)->sections[end];
+    } else {
+      std::optional<KnownCrossings::Meeting> meeting;
+      const auto& [first, last] = ioTurn.ends;
+      if (Meets(ioTurn.ends, 1 - ioTurn.side))
+        meeting = {{first.place - startOf(0), last.place - startOf(1)}, {first.section, last.section}};
+      ioKnown.Keep(way, meeting);
+      if (!meeting) return false;
+    }
+    return TakeWall(ioTurn);
   } catch (const Refusal&) {
   } catch (const Standard_Failure& failure) {
     QORPassOnMishap(failure);
@@ -211,9 +229,34 @@ bool Way::TurnsIn(Turning& ioTurn) const {
 // the loop closes, the ball touches the wall on both sides of the bend.
 bool Way::FindBends() {
   constexpr double kFar = 4;  // between both touches, in radii
+  const size_t count = _chain.edges.size();
   std::vector<Stop> stops;
-  for (size_t edge = 0; edge < _chain.edges.size(); edge++)
-    for (const Stop& stop : StopsAlong(edge)) stops.push_back(stop);
+  std::vector<size_t> firsts;   // of each edge
+  std::vector<double> numbers;  // of what the ball does beside it
+  KnownPatches& known = KnownPatches::OfRun();
+  KnownCrossings& crossings = known.GetCrossings();
+  crossings.MakeRoom();
+  for (size_t edge = 0; edge < count; edge++) {
+    KnownCrossings::Way way{_lift};
+    known.Add(Chain{{_chain.edges[edge]}, false}, way);
+    for (const int face : _sides[edge]) known.Add(_around.Long(face), way);
+    const KnownCrossings::Edge* beside = crossings.FindEdge(way);
+    if (!beside) beside = &crossings.Keep(way, StopsBeside(edge));
+    firsts.push_back(stops.size()), numbers.push_back(beside->number);
+    for (const KnownCrossings::Stop& stop : beside->stops) {
+      stops.push_back({edge, _guide.GetJoint(edge) + stop.way, {}});
+      for (size_t side : {0, 1}) stops.back().section.touch[side].uv = stop.touches[side];
+    }
+  }
+  // All that tells whether the way from one stop meets that from another: its edges, and those before and behind.
+  const auto wayFrom = [&](size_t from, size_t to, size_t side) {
+    const size_t first = stops[from].edge, last = stops[to].edge;
+    KnownCrossings::Way way{double(side), double(from - firsts[first]), double(to - firsts[last])};
+    way.push_back(first > 0 || _chain.closed ? numbers[(first + count - 1) % count] : 0);
+    way.insert(way.end(), numbers.begin() + long(first), numbers.begin() + long(last) + 1);
+    way.push_back(last + 1 < count || _chain.closed ? numbers[(last + 1) % count] : 0);
+    return way;
+  };
   // A way that crosses itself has turned by half a circle in between.
   constexpr double kLeastTurn = 3;
   std::vector<double> turned(stops.size());  // up to the step from each stop, on both sides together
@@ -250,7 +293,7 @@ bool Way::FindBends() {
         Turning turn{side, {stops[i], stops[k]}, {}, nullptr};
         turn.ends[0].place = std::lerp(stops[i].place, stops[i + 1].place, (*shares)[0]);
         turn.ends[1].place = std::lerp(stops[k].place, stops[k + 1].place, (*shares)[1]);
-        if (TurnsIn(turn)) found = turn;
+        if (TurnsIn(turn, wayFrom(i, k, side), crossings)) found = turn;
       }
       if (!found) continue;
       _bends.push_back(*found);

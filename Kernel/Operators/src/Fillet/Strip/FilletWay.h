@@ -2,6 +2,7 @@
 // For the kernel's own sources: this header knows OCCT.
 #include <memory>
 
+#include "Fillet/Ball/FilletKnown.h"
 #include "Fillet/Ball/FilletPatch.h"
 #include "Fillet/Skin/FilletLines.h"
 #include "Fillet/Strip/FilletBend.h"
@@ -193,10 +194,10 @@ class Way {
   std::vector<Crossing> FindCrossings() const;
   void FindStretches(bool over);
   void RollAll(bool over);
-  std::vector<Stop> StopsAlong(size_t edge) const;
   bool Meets(std::array<Stop, 2>& ioStops, size_t other) const;
   bool TakeWall(Turning& ioTurn) const;
-  bool TurnsIn(Turning& ioTurn) const;
+  std::vector<KnownCrossings::Stop> StopsBeside(size_t edge) const;
+  bool TurnsIn(Turning& ioTurn, const KnownCrossings::Way& way, KnownCrossings& ioKnown) const;
   bool FindBends();
   const Turning* BendOver(size_t joint) const;
   std::array<Crossing, 2> TurnIn(const Turning& turn) const;
