@@ -51,7 +51,7 @@ enum Road {
   FoldAndArrange,  // edges that the move turns round stay: it may be wrong to drop them where others close in
   MoveAndMend,     // only faces that cross, or are at fault otherwise, are cut by each other
   TrimAndMend,     // the same after trimming
-  MoveInStages     // a solid by half of the way, and what comes of it by the rest
+  MoveInStages     // a solid by a part of the way, and what comes of it by the rest
 };
 
 /// The work that one of them may take, in seconds of a usual core: most real parts need less than half of it.

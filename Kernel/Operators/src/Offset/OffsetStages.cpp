@@ -62,7 +62,7 @@ QORShapeOutcome FirstSound(const Part& iPart, const Message_ProgressRange& iProg
   return first;
 }
 
-// Each half was checked against the one before. Nothing of both may come nearer to the source than the whole distance.
+// Each stage was checked against the one before. Nothing of them may come nearer to the source than the whole distance.
 bool IsFarFrom(const TopoDS_Shape& iSource, const Ways& iWays, const TopoDS_Shape& iResult, const Ways& iResultWays) {
   const auto none = [](const TopoDS_Face&) { return 0.; };
   const Source source(iSource, {none, [&](const TopoDS_Face& face) { return iWays.Of(face); }, true});
@@ -78,6 +78,8 @@ bool IsFarFrom(const TopoDS_Shape& iSource, const Ways& iWays, const TopoDS_Shap
 }  // namespace
 
 QORShapeOutcome FollowInStages(const Part& iPart, const Message_ProgressRange& iProgress) {
+  constexpr double kFirst[] = {0.5, 0.8, 0.25}, kNext[] = {1, 0.5, 0.25};  // of the way that is left
+  constexpr int kMostStages = 5;
   const QORShapes faces = cutting::CellsOf(iPart.shape, TopAbs_FACE);
   if (iPart.kind != Part::Solid) return {{}, {}, {{{}, "Only solids move in stages"}}};
   Ways start;
@@ -85,17 +87,24 @@ QORShapeOutcome FollowInStages(const Part& iPart, const Message_ProgressRange& i
 
   Ways ways = start;
   QORShapeOutcome whole{iPart.shape, {}, {}};
-  for (const bool isFirst : {true, false}) {
-    const auto half = [&](const TopoDS_Face& face) { return 0.5 * ways.Of(face); };
-    const QORShapeOutcome moved = FirstSound({Part::Solid, whole.shape, half, {}, iPart.deviation}, iProgress);
-    if (moved.shape.IsNull()) {
+  double left = 1;
+  for (int stage = 0; left > 0; stage++) {
+    QORShapeOutcome moved;
+    double way = 0;
+    for (const double share : stage ? kNext : kFirst) {
+      way = share * left;
+      const auto distance = [&](const TopoDS_Face& face) { return way * ways.Of(face); };
+      moved = FirstSound({Part::Solid, whole.shape, distance, {}, iPart.deviation}, iProgress);
+      if (!moved.shape.IsNull()) break;
       if (moved.faults[0].reason == kNothingLeft) return {{}, {}, {{faces, kNothingLeft}}};
-      return isFirst ? moved : QORShapeOutcome{{}, {}, {{{}, moved.faults[0].reason}}};
     }
+    if (moved.shape.IsNull()) return {{}, {}, {{{}, moved.faults[0].reason}}};
+    if (stage == kMostStages) return {{}, {}, {{{}, kTooLong}}};
     ways = WaysAfter(moved, ways);
-    whole.history.items = isFirst ? moved.history.items : ItemsThrough(whole.history.items, moved.history.items);
+    whole.history.items = stage ? ItemsThrough(whole.history.items, moved.history.items) : moved.history.items;
     whole.history.reach += moved.history.reach;
     whole.shape = moved.shape;
+    left = way == left ? 0 : left - way;
   }
   whole.history.kind = QORShapeHistory::Moves;
   if (!IsFarFrom(iPart.shape, start, whole.shape, ways)) return {{}, {}, {{{}, "The offset has a wrong volume"}}};

@@ -4,8 +4,8 @@
 
 namespace offsets {
 
-/// Where much vanishes and crosses at once, less of it does in each half of the way: what lies between both is a sound
-/// solid. Sharp corners come out where one move would have put them.
+/// Where much vanishes and crosses at once, less of it does on each part of the way: what lies between them are sound
+/// solids. Sharp corners come out where one move would have put them.
 QORShapeOutcome FollowInStages(const Part& iPart, const Message_ProgressRange& iProgress);
 
 }  // namespace offsets
