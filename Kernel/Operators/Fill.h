@@ -70,6 +70,21 @@ QORExport QORTopologicalAutomaticFill* QORCreateTopologicalAutomaticFill(QORGeoF
                                                                          const QORListPtrQORBody& iSupports,
                                                                          QORTopologicalFill::QORFillType iType);
 
+/// A piece of a strip between two sections, which passes from the one to another in the place of the second. Its other
+/// three edges stay, and the faces beyond them go on as smoothly as before.
+class QORExport QORStripPassage : public QORTopOperator {
+  QORVUXDeclareMetaClass(QORStripPassage);
+
+ public:
+  /// The section begins and ends where the end of the piece does.
+  QORStripPassage(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iPiece, QOREdge* iEnd, QOREdge* iSection);
+  int RunOperator() override;
+
+ private:
+  QORBody* _piece;
+  QOREdge *_end, *_section;
+};
+
 /// Closes the openings of a skin to which given free edges belong: the surface round them goes on where it can, else a
 /// flat or a tangent face spans them. The result is the whole skin with its fills joined in; an opening that cannot be
 /// closed stays, which is no failure.

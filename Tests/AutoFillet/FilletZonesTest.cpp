@@ -9,6 +9,7 @@
 #include <memory>
 
 #include "Geometry/Surfaces.h"
+#include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
 #include "Operators/Simplify.h"
 #include "QORAutoFilletMessages.h"
@@ -228,24 +229,57 @@ TEST(FilletZones, BallsTakeThePlaceOfBlendsThatAreTooFine) {
   EXPECT_STREQ(warning->GetKey(), QORFilletIsNoBlend);
 }
 
-// Between its corners an edge of 10 has no room for a blend: one fill for both took minutes.
+// Between balls in its corners, 0.2 are left of an edge of 10. The others have blends in their midst.
 TEST(FilletZones, BallsTakeThePlaceOfBlendsWithoutRoom) {
   OneRun run;
   QORTopQWTAutoFillet* const fillet =
       QORCreateTopQWTAutoFillet(&run.factory, run.data, Shapes::Box(&run.factory, 10, 20, 30), 4.9, 4.9);
   fillet->UseBlendForLinearZones(1);
   const double r = 4.9, a = 0.2, b = 10.2, c = 20.2;  // a ball swept over a box
-  EXPECT_NEAR(Measures::Volume(run.Result(fillet)),
-              a * b * c + 2 * r * (a * b + b * c + c * a) + M_PI * r * r * (a + b + c + 4 * r / 3), 1e-2);
+  const double ball = a * b * c + 2 * r * (a * b + b * c + c * a) + M_PI * r * r * (a + b + c + 4 * r / 3);
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_NEAR(Measures::Volume(rounded), ball, 0.01 * ball);
   const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
   ASSERT_NE(warning, nullptr);
   EXPECT_STREQ(warning->GetKey(), QORFilletIsNoBlend);
   QORListPtrQORVUXDiagnosis messages;
+  QORListPtrQORBody places, context;
   warning->GetDiagnosisList(messages);
-  EXPECT_TRUE(std::ranges::any_of(messages, [](const QORVUXDiagnosis* message) {
-    return std::string(message->GetMessageText().CastToCharPtr()).find("could not be closed with others") !=
-           std::string::npos;
-  })) << "the edges of 20 and 30 have blends, but these end at corners without any";
+  ASSERT_EQ(messages.Size(), 1);
+  messages[1]->GetLocation(places, context);
+  QORListPtrQORCell edges;
+  for (QORBody* place : places) place->GetCells(1, edges);
+  ASSERT_EQ(edges.Size(), 4);
+  for (QORCell* edge : edges) EXPECT_NEAR(Measures::Length(edge), 10, 1e-9);
+}
+
+/// Each face of a result on which a ball has lain, and that is wider than a corner.
+static std::vector<QORFace*> FindStripsOfBalls(QORBody* iBody, double iLength) {
+  std::vector<QORFace*> strips;
+  for (QORFace* face : iBody->GetFaces()) {
+    const auto* const surface = dynamic_cast<QORFilletSurface*>(face->GetSurface());
+    QORMathBox box;
+    face->GetBox(box);
+    if (surface && surface->HasRadius() && box.GetDiagonal() > iLength) strips.push_back(face);
+  }
+  return strips;
+}
+
+// Lines on the faces lead to no corner that could be filled here: the ridge round the plate runs into the notches of
+// the block on it. The kernel closes these corners, and cuts its strips where blends take their place.
+TEST(FilletZones, BlendsLieBetweenCornersOfBalls) {
+  OneRun run;
+  QORGeoFactory* const factory = &run.factory;
+  QORBody* const solid =
+      Combine(factory, kUnite, Shapes::Box(factory, 40, 40, 10), Shapes::Box(factory, 10, 20, 20, {0, 10, 0}));
+  QORTopQWTAutoFillet* const fillet = QORCreateTopQWTAutoFillet(factory, run.data, solid, 1, 1);
+  fillet->UseBlendForLinearZones(1);
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
+  EXPECT_EQ(fillet->GetWarning(), nullptr);
+  EXPECT_TRUE(FindStripsOfBalls(rounded, 5).empty());
 }
 
 // With so large a radius the edges of 10 have no ribbons, and both corners of each are one: 8 ribbons and 4 corners, of

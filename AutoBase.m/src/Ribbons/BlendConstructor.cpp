@@ -1,3 +1,4 @@
+#include "AutoBase/Blend.h"
 #include "AutoBase/Context.h"
 #include "AutoBase/Debug.h"
 #include "AutoBase/ExtractCouple.h"
@@ -14,7 +15,6 @@
 #include "Operators/Primitives.h"
 #include "Operators/Split.h"
 #include "Persistence/PersistentBody.h"
-#include "Ribbons/Blend.h"
 #include "Topology/Journal.h"
 #include "Topology/Objects.h"
 

@@ -86,6 +86,7 @@ void QORAutoBaseCutRibbon::CreateConstructor() {
 
 bool QORAutoBaseCutRibbon::HasSameNeighbourAtBothEnds() {
   const QORAutoBaseLinearZone* const zone = QORVUXCheck(GetRibbon()->GetLinearZone());
+  if (!zone->GetEndLinkTrack(1)) return false;  // the ribbon stands by itself
   const QORAutoBaseZone* const neighbour = zone->GetNeighbourZone(1);
   return neighbour && neighbour == zone->GetNeighbourZone(-1);
 }

@@ -1,12 +1,14 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "AutoBase/Blend.h"
 #include "AutoBase/Context.h"
 #include "AutoBase/Debug.h"
 #include "AutoBase/ExtractTrack.h"
 #include "AutoBase/HardZone.h"
 #include "AutoBase/Levels.h"
 #include "AutoBase/Utilities.h"
+#include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Operators/Fill.h"
 #include "Persistence/PersistentBody.h"
@@ -82,20 +84,21 @@ bool Constructor::PrepareFillInputs(QORAutoBaseThreadContext* iContext, QORVUXJo
 
 // ------------------------------------------------------------------ the surface
 
-/// The fill, and how far it stays from its borders. Three borders can be given in two turning orders, of which the
-/// operator may accept one only.
-static QORBody* CreateFill(QORGeoFactory* iFactory, const QORTopData& iData, const QORListPtrQORBody& iWires,
-                           const QORListPtrQORBody& iSupports, const QORRawCollint& iContinuities, double& oDeviation) {
+/// Borders can be given in two turning orders, of which the operator may accept one only.
+QORBody* QORAutoBaseCreateFill(QORTopOracle* iOracle, QORVUXJournalList* ioJournal, const QORListPtrQORBody& iWires,
+                               const QORListPtrQORBody& iSkins, const QORRawCollint& iContinuities,
+                               double& oDeviation) {
   const QORAutoBaseCpuScope time("QORTopologicalAutomaticFill");
+  const QORTopData data(iOracle->GetSoftwareConfiguration(), ioJournal);
   for (const bool reversed : {false, true}) {
     const int count = iWires.Size();
     QORListPtrQORBody wires, supports;
     QORBody* fill = nullptr;
     const auto rankOf = [&](int i) { return reversed && i > 1 ? count + 2 - i : i; };
-    for (int i = 1; i <= count; i++) wires.Append(iWires[rankOf(i)]), supports.Append(iSupports[rankOf(i)]);
+    for (int i = 1; i <= count; i++) wires.Append(iWires[rankOf(i)]), supports.Append(iSkins[rankOf(i)]);
     const auto error = QORTry([&] {
-      const std::unique_ptr<QORTopologicalAutomaticFill> operation(QORVUXCheck(
-          QORCreateTopologicalAutomaticFill(iFactory, iData, wires, supports, QORTopologicalFill::QORAutomaticFill)));
+      const std::unique_ptr<QORTopologicalAutomaticFill> operation(QORVUXCheck(QORCreateTopologicalAutomaticFill(
+          QORVUXCheck(iWires[1])->GetFactory(), data, wires, supports, QORTopologicalFill::QORAutomaticFill)));
       for (int i = 1; i <= count; i++) operation->SetContinuity(i, iContinuities[rankOf(i)]);
       operation->SetFreezeMode(0);
       operation->Run();
@@ -103,6 +106,7 @@ static QORBody* CreateFill(QORGeoFactory* iFactory, const QORTopData& iData, con
       oDeviation = operation->GetDeviation();
     });
     if (!error && fill) return fill;
+    if (error) QORVUXOutput::GetOut() << "QORTopologicalAutomaticFill: " << error->GetMessageText().CastToCharPtr() << "\n";
   }
   return nullptr;
 }
@@ -182,7 +186,8 @@ void Constructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iCont
   inputs.sign *= -1;
 
   double deviation = 0;
-  QORBody* fill = CreateFill(factory, data, inputs.wires, inputs.supports, inputs.continuities, deviation);
+  QORBody* fill =
+      QORAutoBaseCreateFill(GetOracle(), journal, inputs.wires, inputs.supports, inputs.continuities, deviation);
   const auto bulges = [&] {
     double length = 0;
     const auto measure = [&](QORBody* iBody) {

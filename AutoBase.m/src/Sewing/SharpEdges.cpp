@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "AutoBase/Blend.h"
 #include "AutoBase/Debug.h"
 #include "AutoBase/Utilities.h"
 #include "Geometry/CurveInterpolation.h"
@@ -12,7 +13,6 @@
 #include "Operators/Projection.h"
 #include "Persistence/PersistentBody.h"
 #include "QORAutoBaseMessages.h"
-#include "Ribbons/Blend.h"
 #include "Topology/Journal.h"
 #include "Topology/Objects.h"
 #include "Topology/Places.h"

@@ -4,7 +4,6 @@
 #include <array>
 #include <cmath>
 #include <optional>
-#include <span>
 #include <unordered_map>
 #include <utility>
 
@@ -17,10 +16,9 @@
 
 namespace {
 
-constexpr std::array kPlaces{.1, .3, .5, .7, .9};  // along an edge
+constexpr std::array kPlaces{.1, .3, .5, .7, .9};  // along an edge, without its corners
 constexpr double kAcross = 0.3;                    // of the way over the face: how far it may lean along the edge
 constexpr double kDeepest = 1;                     // in radii: how far behind the narrow face a fillet may lie
-constexpr double kMostTurn = 2.8;                  // rad: where faces nearly fold back
 
 QORMathPoint PointAt(QOREdge* iEdge, double iShare, QORMathVector* oAlong = nullptr) {
   QORCrvLimits limits;
@@ -34,28 +32,11 @@ QORMathPoint PointAt(QOREdge* iEdge, double iShare, QORMathVector* oAlong = null
 }
 
 /// From a place on an edge straight across to another edge; endless where that does not lie across.
-double WidthTo(QOREdge* iOther, const QORMathPoint& iPoint, const QORMathVector& iAlong) {
+QORFaceRoom RoomTo(QOREdge* iOther, const QORMathPoint& iPoint, const QORMathVector& iAlong) {
   const QORMathVector way = NearestOn(iOther, iPoint) - iPoint;
-  const bool isAcross =
-      way.Norm() > iOther->GetFactory()->GetResolution() && std::abs(way * iAlong) < kAcross * way.Norm();
-  return isAcross ? way.Norm() : QORMathInfinite;
-}
-
-/// However sharp they are.
-bool AreFarApart(const SharpEdge& iOne, const SharpEdge& iOther) {
-  QORMathBox box, around;
-  iOne.edge->GetBox(box), iOther.edge->GetBox(around);
-  return box.SquareDistanceTo(around) > std::pow((iOne.radius + iOther.radius) * std::tan(kMostTurn / 2), 2);
-}
-
-double LeastWidth(QOREdge* iOne, QOREdge* iOther, double iMost, std::span<const double> iPlaces) {
-  double least = iMost;
-  for (const double share : iPlaces) {
-    QORMathVector along;
-    const QORMathPoint point = PointAt(iOne, share, &along);
-    least = std::min(least, WidthTo(iOther, point, along));
-  }
-  return least;
+  const double aside = way * iAlong;
+  const bool isAcross = way.Norm() > iOther->GetFactory()->GetResolution() && std::abs(aside) < kAcross * way.Norm();
+  return isAcross ? QORFaceRoom{(way - iAlong * aside).Norm(), aside} : QORFaceRoom{QORMathInfinite};
 }
 
 /// Step by step to the foot of a point.
@@ -217,8 +198,8 @@ class Finder {
   bool Overlap(int iEdge, int iOther, const QORMathPoint& iPoint, const QORMathVector& iAlong) const {
     const SharpEdge &own = _edges[size_t(iEdge)], &other = _edges[size_t(iOther)];
     if (iEdge == iOther || own.isConvex != other.isConvex || std::abs(own.radius - other.radius) > 1e-9) return false;
-    const double reach = _reaches[size_t(iEdge)] + _reaches[size_t(iOther)] + _body->GetFactory()->GetResolution();
-    return WidthTo(other.edge, iPoint, iAlong) < reach;
+    return RoomTo(other.edge, iPoint, iAlong).GetLack(_reaches[size_t(iEdge)], _reaches[size_t(iOther)]) >
+           -_body->GetFactory()->GetResolution();
   }
 
   QORBody* _body;
@@ -229,10 +210,20 @@ class Finder {
 
 }  // namespace
 
-double ShareBetween(const SharpEdge& iOne, const SharpEdge& iOther) {
-  if (AreFarApart(iOne, iOther)) return 1;
-  const double both = ReachOf(iOne) + ReachOf(iOther);
-  return LeastWidth(iOne.edge, iOther.edge, both, kPlaces) / both;
+QORFaceRoom RoomBetween(const SharpEdge& iOne, const SharpEdge& iOther) {
+  QORMathBox box, around;
+  iOne.edge->GetBox(box), iOther.edge->GetBox(around);
+  QORFaceRoom least{QORMathInfinite};
+  // However sharp they are, fillets farther apart do not meet.
+  if (box.SquareDistanceTo(around) > std::pow(QORFaceRoom::ReachOf(iOne.radius + iOther.radius, QORPI), 2))
+    return least;
+  for (const double share : {0., .1, .3, .5, .7, .9, 1.}) {
+    QORMathVector along;
+    const QORMathPoint point = PointAt(iOne.edge, share, &along);
+    const QORFaceRoom room = RoomTo(iOther.edge, point, along);
+    if (room.GetWidth() < least.GetWidth()) least = room;
+  }
+  return least;
 }
 
 bool IsCrowded(const SharpEdge& iEdge, const std::vector<SharpEdge>& iOthers) {
@@ -244,9 +235,8 @@ bool IsCrowded(const SharpEdge& iEdge, const std::vector<SharpEdge>& iOthers) {
   };
   for (const SharpEdge& other : iOthers) {
     const auto isBeside = [&](QORFace* side) { return side == iEdge.sides[0] || side == iEdge.sides[1]; };
-    if (std::ranges::none_of(other.sides, isBeside) || meets(other.edge) || AreFarApart(iEdge, other)) continue;
-    const double both = reach + ReachOf(other) - resolution;
-    if (LeastWidth(iEdge.edge, other.edge, both, std::array{0., .1, .3, .5, .7, .9, 1.}) < both) return true;
+    if (std::ranges::none_of(other.sides, isBeside) || meets(other.edge)) continue;
+    if (RoomBetween(iEdge, other).GetLack(reach, ReachOf(other)) > resolution) return true;
   }
   return false;
 }
@@ -256,8 +246,7 @@ double ReachOf(const SharpEdge& iEdge) {
   QORCrvParam middle;
   iEdge.edge->GetLimits(limits);
   middle.SetParam(.5, limits.GetLow(), limits.GetHigh());
-  const double turn = std::abs(iEdge.edge->GetAngle(middle, QORTopData(), iEdge.sides[0], iEdge.sides[1]));
-  return iEdge.radius * std::tan(std::min(turn, kMostTurn) / 2);
+  return QORFaceRoom::ReachOf(iEdge.radius, iEdge.edge->GetAngle(middle, QORTopData(), iEdge.sides[0], iEdge.sides[1]));
 }
 
 QORMathPoint NearestOn(QOREdge* iEdge, const QORMathPoint& iPoint) {
@@ -296,6 +285,11 @@ QORSurParam NearestOn(QORFace* iFace, const QORMathPoint& iPoint) {
   }
   MoveTo(iPoint, iFace->GetSurface(), place);
   return place;
+}
+
+QORSurParam NearestOn(QORSurface* iSurface, const QORMathPoint& iPoint, QORSurParam iFrom) {
+  MoveTo(iPoint, iSurface, iFrom);
+  return iFrom;
 }
 
 std::vector<NarrowFace> FindNarrowFaces(QORBody* iBody, const std::vector<SharpEdge>& iEdges) {

@@ -2,6 +2,7 @@
 // Faces too narrow for the fillets of both edges that run along them: tops of thin walls, floors of narrow grooves.
 #include <vector>
 
+#include "Geometry/FaceRoom.h"
 #include "Maths/PointVector.h"
 #include "SharpEdgeRounding.h"
 
@@ -18,11 +19,10 @@ struct NarrowFace {
 /// For each edge: the narrow face that a fillet closes over, together with an edge across it.
 std::vector<NarrowFace> FindNarrowFaces(QORBody* iBody, const std::vector<SharpEdge>& iEdges);
 
-/// How much of their radii two edges can have beside each other, where it is least; 1 where they don't lie so.
-double ShareBetween(const SharpEdge& iOne, const SharpEdge& iOther);
+/// Where the face between two edges is narrowest; endless where they don't lie across from each other.
+QORFaceRoom RoomBetween(const SharpEdge& iOne, const SharpEdge& iOther);
 
-/// Whether a face beside an edge is too narrow somewhere for its fillet and that of one of the others: no two balls of
-/// their radii have room there.
+/// Whether a face beside an edge is too narrow somewhere for its fillet and that of one of the others.
 bool IsCrowded(const SharpEdge& iEdge, const std::vector<SharpEdge>& iOthers);
 
 /// How far from an edge its fillet reaches over the faces.
@@ -31,3 +31,5 @@ double ReachOf(const SharpEdge& iEdge);
 QORMathPoint NearestOn(QOREdge* iEdge, const QORMathPoint& iPoint);
 /// The foot of a point on the surface of a face, looked for from the middle of the face.
 QORSurParam NearestOn(QORFace* iFace, const QORMathPoint& iPoint);
+/// The same, looked for from a place.
+QORSurParam NearestOn(QORSurface* iSurface, const QORMathPoint& iPoint, QORSurParam iFrom);

@@ -137,13 +137,17 @@ int QORReplaceFaces::RunOperator() {
     QORShapeOutcome outcome;
     std::vector<std::pair<QORShapes, QORShapes>> patches;
     for (const Patch& patch : _patches) {
-      const QORShapes gone = run.GetShapes(patch.faces);
-      QORShapes made;
+      QORShapes gone = run.GetShapes(patch.faces), made;
       for (QORBody* skin : patch.skins)
         for (const TopoDS_Shape& face : cutting::CellsOf(run.GetShape(skin), TopAbs_FACE)) made.push_back(face);
-      std::erase_if(faces, [&](const TopoDS_Shape& face) {
-        return std::ranges::any_of(gone, [&](const TopoDS_Shape& one) { return one.IsSame(face); });
-      });
+      const auto isIn = [](const QORShapes& shapes) {
+        return [&](const TopoDS_Shape& face) {
+          return std::ranges::any_of(shapes, [&](const TopoDS_Shape& one) { return one.IsSame(face); });
+        };
+      };
+      const QORShapes former = gone;  // some may stay
+      std::erase_if(gone, isIn(made)), std::erase_if(made, isIn(former));
+      std::erase_if(faces, isIn(gone));
       patches.emplace_back(gone, made);
     }
     for (const auto& [gone, made] : patches) faces.insert(faces.end(), made.begin(), made.end());
@@ -152,6 +156,9 @@ int QORReplaceFaces::RunOperator() {
     const QORShapes border = cutting::BorderOf(sewn.faces);
     if (border.size() != free) return {{}, {}, {{border, "The new faces do not fit into the border of the old ones"}}};
     outcome.shape = free ? cutting::Assembled(sewn.faces) : cutting::Solids(sewn.faces);
+    const auto count = [](const TopoDS_Shape& shape) { return cutting::CellsOf(shape, TopAbs_SOLID).size(); };
+    if (count(outcome.shape) != count(body))
+      return {{}, {}, {{run.GetShapes(_patches[0].faces), "With the new faces the skin no longer closes"}}};
     // What the skins were made of is nobody's concern.
     TopTools_IndexedMapOfShape own;
     TopExp::MapShapes(body, own);

@@ -1,9 +1,0 @@
-#pragma once
-#include "AutoBase/Objects.h"
-
-class QORLaw;
-
-/// A surface between two wires, each on a skin that it leaves as smoothly as it can. Without laws its tangents are as
-/// long as the kernel finds best. Opposite: the wires run against each other. Null when there is none.
-QORBody* QORAutoBaseCreateBlend(QORTopOracle* iOracle, QORVUXJournalList* ioJournal, QORBody* const iWires[2],
-                                QORBody* const iSkins[2], bool iOpposite, QORLaw* const iLaws[2] = 0);

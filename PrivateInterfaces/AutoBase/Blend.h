@@ -1,0 +1,15 @@
+#pragma once
+#include "AutoBase/Objects.h"
+
+class QORLaw;
+
+/// A surface between two wires, each on a skin that it leaves as smoothly as it can. Without laws its tangents are as
+/// long as the kernel finds best. Opposite: the wires run against each other. Null when there is none.
+QORExport QORBody* QORAutoBaseCreateBlend(QORTopOracle* iOracle, QORVUXJournalList* ioJournal, QORBody* const iWires[2],
+                                          QORBody* const iSkins[2], bool iOpposite, QORLaw* const iLaws[2] = 0);
+
+/// A surface between wires that follow each other round an opening, smooth (1) against the skins beyond them or not
+/// (0), and how far it stays from them. Null when there is none.
+QORExport QORBody* QORAutoBaseCreateFill(QORTopOracle* iOracle, QORVUXJournalList* ioJournal,
+                                         const QORListPtrQORBody& iWires, const QORListPtrQORBody& iSkins,
+                                         const QORRawCollint& iContinuities, double& oDeviation);
