@@ -208,7 +208,7 @@ QORListPtrQORVUXDiagnosis Explain(QORGeoFactory* iFactory, const std::vector<Sha
       swallowed.push_back(edge);
   for (const auto& [reason, edges] : sharp) tell(QORFilletEdgesStaySharp, edges, {reason});
 
-  // Read off the part as it was. What the kernel has decided by stands in Fillet/Rewrite/FilletWidth.h.
+  // Read off the part as it was.
   std::map<std::string, std::vector<Rounding::Reduced>> smaller;
   for (const Rounding::Reduced& one : iRounding.reduced) {
     const SharpEdge& asked = *std::ranges::find(iEdges, one.edge, &SharpEdge::edge);

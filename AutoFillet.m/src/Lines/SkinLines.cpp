@@ -8,6 +8,7 @@
 #include "AutoBase/AtomicOperation.h"
 #include "AutoBase/Support.h"
 #include "AutoBase/VoxelGrid.h"
+#include "Geometry/FaceRoom.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Persistence/PersistentBody.h"
@@ -359,7 +360,8 @@ void SkinLines::FindRoom(double iResolution, double iCell) {
     const QORMathVector way = one.onEdge - strip.onEdge;
     const double along = way * strip.along, apart = (way - strip.along * along) * across / width;
     if (apart < iResolution || std::abs(along) > 0.6 * iCell) return kFree;
-    return std::abs(apart - reach - width) < iResolution ? 1 : apart / (reach + width);
+    const QORFaceRoom room{apart};
+    return std::abs(room.GetLack(reach, width)) < iResolution ? 1 : room.GetShare(width) / reach;
   };
   for (Half& half : _halves)
     for (FilletContact& one : half.row) {

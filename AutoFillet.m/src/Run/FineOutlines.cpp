@@ -191,42 +191,19 @@ std::unordered_set<QOREdge*> FineOutlines::FindYielding() const {
   return yielding;
 }
 
-bool FineOutlines::LearnFrom(const std::unordered_set<QOREdge*>& iLeft) {
-  const auto countTaken = [&] {
-    return std::ranges::count_if(_features, [&](const Feature& one) { return IsTaken(one); });
-  };
-  const auto before = countTaken();
-  for (Feature& feature : _features) {
-    const auto isLeft = [&](size_t i) { return iLeft.count(_edges[i].edge) > 0; };
-    feature.isFine |= !feature.isRib && 5 * size_t(std::ranges::count_if(feature.edges, isLeft)) > feature.edges.size();
-  }
-  return countTaken() > before;
-}
-
 bool FineOutlines::FindThin(const std::unordered_set<QOREdge*>& iLeft) {
-  const auto forget = [&] {
-    _thin.assign(_edges.size(), 1);
-    for (Feature& feature : _features) feature.isRib = false;
-    _mostLeft = _edges.size();
-  };
-  if (!_thin.empty()) {
-    // Where rims of two radii meet, fillets may find no way: then it was better as it was.
-    if (iLeft.size() <= _mostLeft) return false;
-    forget();
-    return true;
-  }
-  // To begin anew is worth it where ribs and slots are half of what is left.
+  // One more attempt is worth it where ribs and slots are half of what is left.
   const auto isWorthIt = [&] {
-    _mostLeft = 0;
-    for (size_t i = 0; i < _edges.size(); i++) _mostLeft += iLeft.count(_edges[i].edge) > 0 && _thin[i] == 1;
-    return _mostLeft < iLeft.size() && 2 * _mostLeft <= iLeft.size();
+    size_t others = 0;
+    for (size_t i = 0; i < _edges.size(); i++) others += iLeft.count(_edges[i].edge) > 0 && _thin[i] == 1;
+    return others < iLeft.size() && 2 * others <= iLeft.size();
   };
   // Were all edges rims, more could not be found: that is told without a mesh.
   std::array<std::vector<size_t>, 2> kinds;
   for (size_t i = 0; i < _edges.size() && !iLeft.empty(); i++) kinds[_edges[i].isConvex].push_back(i);
   _thin.assign(_edges.size(), 1);
   for (const std::vector<size_t>& all : kinds) ShareOut(all);
-  if (!isWorthIt()) return forget(), LearnFrom(iLeft);
+  if (!isWorthIt()) return false;
 
   _thin.assign(_edges.size(), 1);
   const std::unordered_set<QOREdge*> fine = FindFine();
@@ -265,9 +242,7 @@ bool FineOutlines::FindThin(const std::unordered_set<QOREdge*>& iLeft) {
     }
     if (rim.size() > 2 && !runsOn && all.GetDiagonal() <= kFeature * part.GetDiagonal()) ShareOut(rim);
   }
-  if (isWorthIt()) return true;
-  forget();
-  return LearnFrom(iLeft);
+  return isWorthIt();
 }
 
 /// Each gets what the edge across leaves; short ones at the ends of a rib go with those that they join.
@@ -289,7 +264,7 @@ void FineOutlines::ShareOut(const std::vector<size_t>& iRim) {
   for (const size_t i : iRim)
     for (const size_t k : iRim) {
       if (i == k || _edges[i].radius != _edges[k].radius || !areBeside(i, k) || meet(i, k)) continue;
-      const double both = ShareBetween(_edges[i], _edges[k]);
+      const double both = RoomBetween(_edges[i], _edges[k]).GetShare(ReachOf(_edges[k])) / ReachOf(_edges[i]);
       if (both < kLeast || both > kMost) continue;
       const double share = std::floor(both * kRound * kSteps + 1e-6) / kSteps;
       _thin[i] = std::min(_thin[i], share), _thin[k] = std::min(_thin[k], share);

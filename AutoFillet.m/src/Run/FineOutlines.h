@@ -28,12 +28,9 @@ class FineOutlines {
   std::unordered_set<QOREdge*> FindFine() const;
   /// Those of bold outlines: each is to get what fits, from the first step on.
   std::unordered_set<QOREdge*> FindYielding() const;
-  /// Ribs and slots narrower than the ball get round as a whole or not: that shows only when it has been tried. Told
-  /// which edges were left, true when there are more fine ones than before.
-  bool LearnFrom(const std::unordered_set<QOREdge*>& iLeft);
-  /// Likewise, for ribs, lugs and pins narrower than the ball, and slots: two edges along them share what is between
-  /// them. A fillet of the ball's radius at one would leave the other next to nothing. Asked again, it takes that back
-  /// where more edges are left than there should be.
+  /// Ribs, lugs and pins narrower than the ball, and slots, get round as a whole or not: that shows only when it has
+  /// been tried. Told which edges have got less than their radius, it lets two along such a rib share what is between
+  /// them. False when there are too few.
   bool FindThin(const std::unordered_set<QOREdge*>& iLeft);
 
  private:
@@ -51,6 +48,5 @@ class FineOutlines {
   QORBody* _body;
   const std::vector<SharpEdge>& _edges;
   std::vector<Feature> _features;  // at most of their edges no ball finds a face to lie on
-  size_t _mostLeft = 0;            // of the edges, when those of ribs and slots have been laid
   std::vector<double> _thin;       // what edges of ribs and slots get of their radii, others 1
 };

@@ -25,9 +25,9 @@ class Search {
         _configuration(iConfiguration),
         _progress(iProgress),
         _keep(iKeep),
-        _first(iFirst) {}
+        _first(iFirst),
+        _outlines(iBody, iEdges) {}
 
-  void Begin();
   void TryAll();
   std::unique_ptr<Rounding> Finish();
 
@@ -44,6 +44,8 @@ class Search {
   static const Way kWays[];
   static constexpr size_t kFew = 100;  // edges: with more, to begin anew takes too long
 
+  RoundingPlan PlanAll();
+  RoundingPlan PlanThinRibs();
   RoundingPlan PlanInOrder();
   RoundingPlan PlanCramped();
   RoundingPlan PlanAsLaid();
@@ -60,8 +62,8 @@ class Search {
   QORVUXProgressBar* _progress;
   const QORListPtrQORCell* _keep;
   const std::vector<QOREdge*>& _first;
-  std::optional<FineOutlines> _outlines;
-  std::vector<SharpEdge> _planned;  // with the radii that the outlines leave
+  FineOutlines _outlines;
+  std::vector<SharpEdge> _planned;  // with the radii that fine outlines and thin ribs leave
   std::optional<FilletSketch> _sketch;
   bool _isUnknown = false;         // the engine cannot read the part
   std::optional<double> _unmeant;  // the length of sharp edges that are to stay
@@ -69,21 +71,11 @@ class Search {
 };
 
 const Search::Way Search::kWays[] = {
+    {&Search::PlanAll, Way::Stepwise},           {&Search::PlanThinRibs, Way::Stepwise},
     {&Search::PlanInOrder, Way::Stepwise},       {&Search::PlanCramped, Way::Stepwise},
     {&Search::PlanAsLaid, Way::AtOnce},          {&Search::PlanThinWalls, Way::AtOnce},
     {&Search::PlanWallsOfTwoRadii, Way::AtOnce}, {&Search::PlanWithoutSeams, Way::WithoutSeams},
 };
-
-void Search::Begin() {
-  _outlines.emplace(_body, _edges);
-  std::unique_ptr<Rounding> made;
-  for (int run = 0; !made; run++) {
-    _planned = _outlines->GetEdges();
-    made = RoundStepByStep(_body, {_planned, _outlines->FindYielding()}, run < 3 ? &*_outlines : nullptr,
-                           _configuration, _progress);
-  }
-  _best.emplace(_body, _planned, std::move(made));
-}
 
 void Search::TryAll() {
   for (const Way& way : kWays) {
@@ -92,9 +84,21 @@ void Search::TryAll() {
     RoundingAttempt next(_body, plan.edges,
                          way.how == Way::WithoutSeams ? RoundWithoutSeams(plan)
                          : way.how == Way::AtOnce     ? RoundByKernel(_body, plan.edges, _configuration, _progress, {})
-                                                  : RoundStepByStep(_body, plan, nullptr, _configuration, _progress));
-    if (next.IsBetterThan(*_best, _edges)) _best = std::move(next);
+                                                      : RoundStepByStep(_body, plan, _configuration, _progress));
+    if (_best && !next.IsBetterThan(*_best, _edges)) continue;
+    if (way.how == Way::Stepwise) _planned = plan.edges;
+    _best ? void(*_best = std::move(next)) : void(_best.emplace(std::move(next)));
   }
+}
+
+RoundingPlan Search::PlanAll() { return {_outlines.GetEdges(), _outlines.FindYielding()}; }
+
+/// A fillet of the ball's radius at one edge of a rib narrower than that would leave the one across next to nothing.
+RoundingPlan Search::PlanThinRibs() {
+  std::unordered_set<QOREdge*> less;
+  for (const Rounding::Failure& one : _best->GetMade().sharp) less.insert(one.edge);
+  for (const Rounding::Reduced& one : _best->GetMade().reduced) less.insert(one.edge);
+  return _outlines.FindThin(less) ? PlanAll() : RoundingPlan();
 }
 
 /// The kernel may close a corner by a patch where, in another order, one ball rolls round the fillet of another.
@@ -190,7 +194,7 @@ std::unique_ptr<Rounding> Search::Finish() {
     if (edges[i].radius < _edges[i].radius) fine.push_back(edges[i]);
   if (fine.empty() || !_best->GetMade().body) return _best->Take();
   const RoundingAttempt::Radii radii = _best->GetRadii();
-  const std::unordered_set<QOREdge*> ofOutlines = _outlines->FindFine();
+  const std::unordered_set<QOREdge*> ofOutlines = _outlines.FindFine();
   std::unique_ptr<Rounding> made = _best->Take();
   std::unordered_set<QOREdge*> told;
   for (Rounding::Reduced& one : made->reduced) {
@@ -210,7 +214,6 @@ std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge
                                      QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
                                      const QORListPtrQORCell* iKeep, const std::vector<QOREdge*>& iFirst) {
   Search search(iBody, iEdges, iConfiguration, iProgress, iKeep, iFirst);
-  search.Begin();
   search.TryAll();
   return search.Finish();
 }

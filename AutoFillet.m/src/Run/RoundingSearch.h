@@ -1,7 +1,7 @@
 #pragma once
 // How the automatic fillet searches. It builds no surface itself: every strip is laid by the kernel's fillet, which
-// also decides what becomes of a face without room for two (Fillet/Rewrite/FilletWidth.h). The search chooses which
-// edges go into a call, in what order, with which radii and where they stop.
+// also decides what becomes of a face without room for two (Geometry/FaceRoom.h). The search chooses which edges go
+// into a call, in what order, with which radii and where they stop.
 //
 //   attempt  one way to round the whole part: a plan of radii and order. A new one is a line in Search::kWays, in
 //            RoundingSearch.cpp, and a function that gives its plan, without edges where it is not worth it

@@ -51,24 +51,17 @@ class Rounder {
     for (const SharpEdge& one : _edges) _originals[one.edge] = one.edge;
   }
 
-  std::unique_ptr<Rounding> Round(FineOutlines* ioFine) {
-    _fine = ioFine;
+  std::unique_ptr<Rounding> Round() {
     for (const Step& step : kSteps) {
       _ledger.Begin(step.name);
-      const Answer answer = (this->*step.take)();
-      if (answer == BeginAnew) return StartAgain(), nullptr;
-      if (answer == Done) return std::move(_made);
+      if ((this->*step.take)() == Done) return std::move(_made);
     }
     TellOfLeft();
     return std::move(_made);
   }
 
  private:
-  enum Answer {
-    GoOn,
-    Done,
-    BeginAnew  // with other radii
-  };
+  enum Answer { GoOn, Done };
   struct Step {
     const char* name;  // in the ledger
     Answer (Rounder::*take)();
@@ -81,7 +74,7 @@ class Rounder {
     } kind;
     std::vector<QOREdge*> edges = {};
   };
-  static const std::array<Step, 11> kSteps;
+  static const std::array<Step, 9> kSteps;
 
   static constexpr size_t kLargeGroup = 20;  // edges; smaller groups are taken together
   static constexpr size_t kMostCalls = 4;    // about so many are left where large ones are taken together, too
@@ -121,10 +114,6 @@ class Rounder {
     if (!RoundAtOnce(_left)) std::ranges::for_each(groups, roundGroup);
     return GoOn;
   }
-
-  /// Letters whose strokes are narrower than the ball show in what is left.
-  Answer LearnFineOutlines() { return _fine && _fine->LearnFrom(FindLeft()) ? BeginAnew : GoOn; }
-  Answer LearnThinRibs() { return _fine && _fine->FindThin(FindLeft()) ? BeginAnew : GoOn; }
 
   /// Fillets make room for others, and those that run on over them find their way now.
   Answer RoundOnceMore() {
@@ -490,7 +479,8 @@ class Rounder {
       };
       return std::ranges::all_of(points[one], mayBeNear) &&
              std::ranges::all_of(points[one], [&](const QORMathPoint& point) {
-               return NearestOn(_edges[other].edge, point).DistanceTo(point) < reach;
+               const QORFaceRoom room{NearestOn(_edges[other].edge, point).DistanceTo(point)};
+               return room.GetLack(reaches[one], reaches[other]) > 0;
              });
     };
     for (const auto& [face, edges] : beside)
@@ -672,7 +662,6 @@ class Rounder {
   std::vector<SharpEdge> _left;   // edges of the part as it is now
   std::unordered_map<QOREdge*, QOREdge*> _originals;
   RoundingLedger _ledger;
-  FineOutlines* _fine = nullptr;  // null: the radii stay as they are
   struct Room {
     QORBody* body = nullptr;
     std::vector<SharpEdge> left;
@@ -683,13 +672,11 @@ class Rounder {
   std::map<std::vector<double>, bool> _tried;  // runs of the kernel, and whether a body came of them
 };
 
-const std::array<Rounder::Step, 11> Rounder::kSteps{{
+const std::array<Rounder::Step, 9> Rounder::kSteps{{
     {"ahead of others", &Rounder::RoundFirst},
     {"groups", &Rounder::RoundGroups},
-    {"fine outlines", &Rounder::LearnFineOutlines},
     {"what all can have", &Rounder::RoundWhatFits},
     {"once more", &Rounder::RoundOnceMore},
-    {"thin ribs", &Rounder::LearnThinRibs},
     {"between stops", &Rounder::RoundBetweenStops},
     {"running out", &Rounder::RoundFading},
     {"room", &Rounder::KeepRoom},
@@ -699,7 +686,7 @@ const std::array<Rounder::Step, 11> Rounder::kSteps{{
 
 }  // namespace
 
-std::unique_ptr<Rounding> RoundStepByStep(QORBody* iBody, const RoundingPlan& iPlan, FineOutlines* ioFine,
+std::unique_ptr<Rounding> RoundStepByStep(QORBody* iBody, const RoundingPlan& iPlan,
                                           QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress) {
-  return Rounder(iBody, iPlan, iConfiguration, iProgress).Round(ioFine);
+  return Rounder(iBody, iPlan, iConfiguration, iProgress).Round();
 }

@@ -11,6 +11,6 @@ struct RoundingPlan {
 };
 
 /// Step by step, each on the result of the one before: first what hangs together, in the end what has no room for its
-/// radius. Null when there are more outlines too fine for the ball than those that were known.
-std::unique_ptr<Rounding> RoundStepByStep(QORBody* iBody, const RoundingPlan& iPlan, FineOutlines* ioFine,
+/// radius.
+std::unique_ptr<Rounding> RoundStepByStep(QORBody* iBody, const RoundingPlan& iPlan,
                                           QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress);

@@ -32,7 +32,7 @@
 //   Between  strips between two faces that have no edge in common
 //   Work     the skin together with what is asked for, and the one Memory of what has been tried, by us or by OCCT
 //   Rewrite  what is done before the ball comes: narrow faces give way to edges, low and thin walls are rounded as a
-//            whole; FilletWidth.h tells which of these a face needs
+//            whole; FilletWidth.h tells which of these a face needs, Geometry/FaceRoom.h whether it needs any
 //   Search   in which order, together with what, and with which radius; FilletAttempt.h tells which attempt is better
 //
 // Terms:

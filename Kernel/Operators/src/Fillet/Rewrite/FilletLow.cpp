@@ -265,13 +265,12 @@ QORShapes FindCrowded(const Work& work, const LowOutline& outline) {
     if (isLast || !work.IsOpen(wall.sides[0]) || !work.IsOpen(wall.sides[1]) ||
         work.SignOf(wall.sides[0]) != work.SignOf(wall.sides[1]))
       continue;
-    double need = 0;
-    for (const TopoDS_Edge& side : wall.sides) {
-      const double turn = TurnAt(side, skin.GetFace(wall.face), skin.GetFace(Beyond(skin, side, wall.face)));
-      need += work.Targets()[work.Find(side)].asked * std::tan(std::abs(turn) / 2);
-    }
+    const auto reachOf = [&](const TopoDS_Edge& side) {
+      return 0.999 * ReachOf(skin, side, work.Targets()[work.Find(side)].asked);
+    };
     const auto lengthOf = [](const TopoDS_Edge& edge) { return skins::ArcLength(BRepAdaptor_Curve(edge)).GetLength(); };
-    if (std::min(lengthOf(wall.ridge), lengthOf(wall.notch)) < 0.999 * need)
+    const QORFaceRoom room{std::min(lengthOf(wall.ridge), lengthOf(wall.notch))};
+    if (room.GetLack(reachOf(wall.sides[0]), reachOf(wall.sides[1])) > 0)
       crowded.insert(crowded.end(), wall.sides.begin(), wall.sides.end());
   }
   return crowded;

@@ -69,7 +69,7 @@ double LeastRadius(const Skin& skin, int face, const std::array<TopoDS_Edge, 2>&
     for (const double share : {0.1, 0.3, 0.5, 0.7, 0.9}) {
       const Width width(skin, face, sides[from], share, sides[1 - from]);
       // Edges that follow each other in one line have nothing between them.
-      if (share == 0.5 && width.length < kGap) return 1e300;
+      if (share == 0.5 && width.room.GetWidth() < kGap) return 1e300;
       if (isStep) {
         least = std::max(least, width.GetCovering());
         continue;

@@ -7,15 +7,18 @@
 
 namespace fillets {
 
-static constexpr double kMostTurn = 2.8;  // rad: faces that are nearly parallel meet far away
+static constexpr double kMostTurn = 2.8;  // rad: with more the faces beyond are nearly parallel
 
-double SpreadOf(double iTurn) { return std::tan(std::min(std::abs(iTurn), kMostTurn) / 2); }
+double ReachOf(const Skin& iSkin, const TopoDS_Edge& iEdge, double iRadius) {
+  const std::vector<int>& faces = iSkin.FacesOf(iEdge);
+  return QORFaceRoom::ReachOf(iRadius, TurnAt(iEdge, iSkin.GetFace(faces[0]), iSkin.GetFace(faces[1])));
+}
 
 Width::Width(const Skin& iSkin, int iFace, const TopoDS_Edge& iEdge, double iShare, const TopoDS_Edge& iAcross) {
   const BRepAdaptor_Curve curve(iEdge);
   const gp_Pnt place = curve.Value(curve.FirstParameter() + iShare * (curve.LastParameter() - curve.FirstParameter()));
   double across;
-  length = DistanceTo(BRepAdaptor_Curve(iAcross), place, across);
+  room = {DistanceTo(BRepAdaptor_Curve(iAcross), place, across)};
   const auto turnAt = [&](const TopoDS_Edge& edge, double share) {
     return std::abs(TurnAt(edge, iSkin.GetFace(iFace), iSkin.GetFace(Beyond(iSkin, edge, iFace)), share));
   };
@@ -23,15 +26,17 @@ Width::Width(const Skin& iSkin, int iFace, const TopoDS_Edge& iEdge, double iSha
 }
 
 double Width::GetLack(const std::array<double, 2>& iRadii) const {
-  return iRadii[0] * SpreadOf(turns[0]) + iRadii[1] * SpreadOf(turns[1]) - length;
+  return room.GetLack(QORFaceRoom::ReachOf(iRadii[0], turns[0]), QORFaceRoom::ReachOf(iRadii[1], turns[1]));
 }
 
-double Width::GetTouching() const { return length / std::max(SpreadOf(turns[0]) + SpreadOf(turns[1]), 1e-9); }
+double Width::GetTouching() const {
+  return room.GetWidth() / std::max(QORFaceRoom::ReachOf(1, turns[0]) + QORFaceRoom::ReachOf(1, turns[1]), 1e-9);
+}
 
 double Width::GetCovering() const {
   const auto [slight, strong] = std::ranges::minmax(turns);
   if (strong > kMostTurn) return 1e300;
-  return length * std::sin(strong) / std::max(1 - std::cos(strong - slight), 1e-12);
+  return room.GetWidth() * std::sin(strong) / std::max(1 - std::cos(strong - slight), 1e-12);
 }
 
 bool Width::LetsPass(double iRadius) const {

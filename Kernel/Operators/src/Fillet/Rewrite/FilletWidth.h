@@ -1,6 +1,7 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
 #include "Fillet/Skin/FilletSkin.h"
+#include "Geometry/FaceRoom.h"
 
 namespace fillets {
 
@@ -28,11 +29,11 @@ struct Width {
   /// both the face and that edge, and lies against the face beyond.
   double GetCovering() const;
 
-  double length;
+  QORFaceRoom room;
   std::array<double, 2> turns;  // by which the faces beyond turn away from it, without sign
 };
 
-/// How much of the faces beside an edge a fillet of radius 1 takes.
-double SpreadOf(double iTurn);
+/// How far from its edge a fillet ends on the faces beside it.
+double ReachOf(const Skin& iSkin, const TopoDS_Edge& iEdge, double iRadius);
 
 }  // namespace fillets

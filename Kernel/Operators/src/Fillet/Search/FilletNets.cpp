@@ -11,6 +11,7 @@
 #include <set>
 #include <unordered_map>
 
+#include "Fillet/Rewrite/FilletWidth.h"
 #include "Fillet/Search/FilletOrder.h"
 #include "Fillet/Work/FilletOcct.h"
 
@@ -420,11 +421,7 @@ class Net {
     std::vector<Spoke> spokes;
     for (const TopoDS_Edge& edge : _skin.EdgesAt(corner)) {
       const std::vector<int>& faces = _skin.FacesOf(edge);
-      double width = 0;
-      if (faces.size() == 2) {
-        const double turn = std::abs(TurnAt(edge, _skin.GetFace(faces[0]), _skin.GetFace(faces[1])));
-        width = std::tan(std::min(turn, 2.8) / 2);
-      }
+      const double width = faces.size() == 2 ? fillets::ReachOf(_skin, edge, 1) : 0;
       const auto line = _lineOf.find(_work.Find(edge));
       spokes.push_back(
           {edge, AwayFrom(corner, edge), width, line == _lineOf.end() ? _lines.size() : line->second, &faces});
