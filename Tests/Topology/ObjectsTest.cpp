@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <optional>
 
 #include "Support/Measures.h"
 #include "Support/Parts.h"
@@ -117,6 +118,19 @@ int FacesWithNormalsOut(QORBody* iBody) {
     for (size_t i = 0; i < points.size(); i += 2) wrong += !inside[i] || inside[i + 1];
   }
   return wrong;
+}
+
+// Sets over cells of several factories run in the same order each time, wherever those lie in memory.
+TEST(Objects, CellsOfTheOlderFactoryComeFirst) {
+  std::optional<QORGeoFactory> factories[2];
+  for (const int first : {0, 1}) {
+    factories[0].reset(), factories[1].reset();
+    QORFace* faces[2];
+    for (const int i : {first, 1 - first}) faces[i] = Shapes::Box(&factories[i].emplace(), 1, 1, 1)->GetFaces()[1];
+    ASSERT_EQ(faces[0]->GetPersistentTag(), faces[1]->GetPersistentTag());
+    EXPECT_TRUE(QORCellLess()(faces[first], faces[1 - first]));
+    EXPECT_FALSE(QORCellLess()(faces[1 - first], faces[first]));
+  }
 }
 
 }  // namespace

@@ -4,11 +4,14 @@
 #include <chrono>
 #include <new>
 #include <random>
+#include <shared_mutex>
+#include <unordered_map>
 
 #include "Base/Error.h"
 #include "Base/ParallelFor.h"
 #include "Base/Run.h"
 #include "Base/Trace.h"
+#include "Geometry/FactoryOrder.h"
 #include "GeometryData.h"
 
 QORVUXImplementMetaClass(QORGeoFactory, QORVUXVirtual);
@@ -28,14 +31,48 @@ static unsigned long long NewId() {
   return ((unsigned long long)random() << 32 | random()) ^ now;
 }
 
+/// When each factory was made. Few sets hold cells of several, which alone ask for it.
+class Ages {
+ public:
+  static Ages& Get() {
+    static auto* const ages = new Ages;  // factories may outlive all else
+    return *ages;
+  }
+  void Add(const QORGeoFactory* iFactory) {
+    const std::lock_guard lock(_mutex);
+    _ranks[iFactory] = ++_last;
+  }
+  void Remove(const QORGeoFactory* iFactory) {
+    const std::lock_guard lock(_mutex);
+    _ranks.erase(iFactory);
+  }
+  unsigned long RankOf(const QORGeoFactory* iFactory) {
+    const std::shared_lock lock(_mutex);
+    const auto found = _ranks.find(iFactory);
+    return found == _ranks.end() ? 0 : found->second;
+  }
+
+ private:
+  std::shared_mutex _mutex;
+  std::unordered_map<const QORGeoFactory*, unsigned long> _ranks;
+  unsigned long _last = 0;
+};
+
+bool QORIsOlderFactory(const QORGeoFactory* iFirst, const QORGeoFactory* iSecond) {
+  return Ages::Get().RankOf(iFirst) < Ages::Get().RankOf(iSecond);
+}
+
 QORGeoFactory::QORGeoFactory(double iScale)
     : _tolerance(iScale),
       _settings(_tolerance),
       _id(NewId()),
       _wrappers(std::make_unique<QORGeometryMap>()),
-      _protected(std::make_unique<QORGeoFactoryProtected>(this)) {}
+      _protected(std::make_unique<QORGeoFactoryProtected>(this)) {
+  Ages::Get().Add(this);
+}
 
 QORGeoFactory::~QORGeoFactory() {
+  Ages::Get().Remove(this);
   // First everything lets go of everything else, then the memory goes, except where somebody holds a reference: such an
   // object lives on as an empty shell.
   std::vector<QORGeometry*> all, parts;

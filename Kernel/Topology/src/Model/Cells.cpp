@@ -1,10 +1,10 @@
 #include "Topology/Cells.h"
 
 #include <algorithm>
-#include <functional>
 
 #include "Base/Error.h"
 #include "Geometry/Factory.h"
+#include "Geometry/FactoryOrder.h"
 #include "Geometry/OcctBoxes.h"
 #include "Geometry/OcctGeometry.h"
 #include "Model/Access.h"
@@ -208,5 +208,5 @@ bool QORCellLess::operator()(const QORCell* iFirst, const QORCell* iSecond) cons
   auto tagOf = [](const QORCell* iCell) { return iCell ? iCell->GetPersistentTag() : 0; };
   const auto first = tagOf(iFirst), second = tagOf(iSecond);
   if (first != second || !iFirst || !iSecond) return first < second;
-  return std::less<>()(iFirst->GetFactory(), iSecond->GetFactory());  // each factory counts its own
+  return QORIsOlderFactory(iFirst->GetFactory(), iSecond->GetFactory());  // each factory counts its own
 }
