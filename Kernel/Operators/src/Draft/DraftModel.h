@@ -223,6 +223,7 @@ class Model {
   // Reading.
   bool IsWall(int iFace) const;
   bool RestsUpright(int iFace) const;
+  static Sheet AsBall(const Carrier& iSpline);
   void RecogniseRounds();
   void FindRounds();
   void FindBalls();

@@ -19,6 +19,7 @@
 #include "Base/Run.h"
 #include "Draft/DraftModel.h"
 #include "Draft/DraftSlopes.h"
+#include "Ground/SurfaceRecognition.h"
 #include "Maths/Tolerance.h"
 #include "Topology/RoughMass.h"
 
@@ -196,6 +197,21 @@ bool Model::RestsUpright(int iFace) const {
   return std::max(-slopes.least, slopes.most) < QORGetDefaultTolerance().GetAngle();
 }
 
+/// The ball that a spline is in truth, with or without a pole on its border; null for others.
+Sheet Model::AsBall(const Carrier& iSpline) {
+  constexpr int kPlaces = 6;
+  std::vector<gp_Pnt> points;
+  const gp_Pnt2d middle = iSpline.Middle();
+  for (int i = 0; i <= kPlaces; i++)
+    for (int j = 0; j <= kPlaces; j++)
+      points.push_back(iSpline.surface->Value(middle.X() + iSpline.Size().X() * (double(i) / kPlaces - 0.5),
+                                              middle.Y() + iSpline.Size().Y() * (double(j) / kPlaces - 0.5)));
+  const Handle(Geom_Surface) sphere = skins::SphereThrough(points, 0.1 * QORResolution);
+  if (sphere.IsNull()) return {};
+  const gp_Vec out = Carrier(sphere, 1).NormalNear(iSpline.surface->Value(middle.X(), middle.Y()));
+  return std::make_shared<Carrier>(sphere, out * iSpline.Normal(middle) > 0 ? 1 : -1);
+}
+
 /// Many systems write rounds as splines that are tori or cylinders in truth. As such they go with their walls exactly.
 void Model::RecogniseRounds() {
   std::set<int> rounds;
@@ -209,6 +225,16 @@ void Model::RecogniseRounds() {
     exact.distance = 0;
     _splines[face] = std::exchange(_old[face], std::make_shared<Carrier>(exact));
     solid.faces[face].on = exact;
+  }
+  for (const Star& star : _stars) {
+    if (std::ranges::none_of(star.faces, [&](int face) { return _roles[face].chain >= 0; })) continue;
+    for (const int face : star.faces) {
+      if (_old[face]->type <= GeomAbs_Torus || _roles[face].chain >= 0) continue;
+      const Sheet ball = AsBall(*_old[face]);
+      if (!ball) continue;
+      _splines[face] = std::exchange(_old[face], ball);
+      solid.faces[face].on = *ball;
+    }
   }
   // On a spline that nearly closes the foot of a place may have been found at its other end.
   for (offsets::Edge& edge : solid.edges)
@@ -365,21 +391,19 @@ std::array<double, 2> Model::HeightsOf(int iFace) const {
   return {low, high};
 }
 
-/// Pairs of walls of which the second stands out from the first by little, as letters do: one face joins both, or a
-/// corner where they lie in one plane. Each comes with the length by which it stands out.
+/// Pairs of walls of which the second stands out from the first by little, as letters do: one face joins both. Each
+/// comes with the length by which it stands out.
 std::vector<Model::Relief> Model::FindReliefs(const std::vector<std::array<double, 2>>& iHeights) const {
   std::vector<Relief> reliefs;
-  const auto look = [&](int ground, int raised, const gp_Pnt& place, bool iIsCorner) {
+  const auto look = [&](int ground, int raised, const gp_Pnt& place) {
     if (ground == raised || _old[ground]->type != _old[raised]->type || SenseOf(ground) != SenseOf(raised)) return;
-    const double most = std::max(iHeights[ground][1], iHeights[raised][1]) -
-                        std::min(iHeights[ground][0], iHeights[raised][0]);  // between their neutral lines
-    const double shared =
-        std::min(iHeights[ground][1], iHeights[raised][1]) - std::max(iHeights[ground][0], iHeights[raised][0]);
-    if (!iIsCorner && shared < kLevel) return;  // one above the other
+    const auto [low, high] = iHeights[ground];
+    const auto [least, most] = iHeights[raised];
+    if (std::min(high, most) - std::max(low, least) < kLevel) return;  // one above the other
     gp_Vec normal;
     const double out = Probe(*_old[ground])(place, normal);
-    if (out < -kLevel || out > (iIsCorner ? kLevel : most * _tan) || normal * Outward(raised, place) < 1 - 1e-6) return;
-    reliefs.push_back({ground, raised, out});
+    const bool isLow = out > kLevel && out < (std::max(high, most) - std::min(low, least)) * _tan;
+    if (isLow && normal * Outward(raised, place) > 1 - 1e-6) reliefs.push_back({ground, raised, out});
   };
   std::vector<std::map<int, gp_Pnt>> walls(solid.faces.size());  // beside each face, with a place on each
   for (size_t e = 0; e < solid.edges.size(); e++) {
@@ -391,12 +415,8 @@ std::vector<Model::Relief> Model::FindReliefs(const std::vector<std::array<doubl
   for (size_t f = 0; f < solid.faces.size(); f++) {
     if (_old[f]->type == GeomAbs_Plane && std::abs(_old[f]->Normal({0, 0}) * _up) > 1 - 1e-8) continue;
     for (const auto& [ground, near] : walls[f])
-      for (const auto& [raised, place] : walls[f]) look(ground, raised, place, false);
+      for (const auto& [raised, place] : walls[f]) look(ground, raised, place);
   }
-  for (size_t v = 0; v < _stars.size(); v++)
-    for (const int ground : _stars[v].faces)
-      for (const int raised : _stars[v].faces)
-        if (_roles[ground].chain >= 0 && _roles[raised].chain >= 0) look(ground, raised, solid.vertices[v].from, true);
   return reliefs;
 }
 
