@@ -50,6 +50,8 @@ class QORExport QORTopologicalAutomaticFill : public QORTopologicalFill {
                               const QORListPtrQORBody& iSupports);
   void SetContinuity(int iBorder, int iOrder);        // 0 (preset) point, 1 tangent to its support
   double GetDeviation() const { return _deviation; }  // between the wires and the surface
+  /// One that stays farther from the wires than the resolution is of no use: it is not worth the longest effort.
+  void SetMustFit(bool iOn) { _mustFit = iOn; }
   int RunOperator() override;
 
   // Accepted, without effect.
@@ -62,6 +64,7 @@ class QORExport QORTopologicalAutomaticFill : public QORTopologicalFill {
     int order = 0;
   };
   std::vector<Side> _sides;
+  bool _mustFit = false;
   double _deviation = 0;
 };
 QORExport QORTopologicalAutomaticFill* QORCreateTopologicalAutomaticFill(QORGeoFactory* iFactory,

@@ -8,6 +8,23 @@
 class QORAutoDraftShell;
 class QORAutoFilletShell;
 
+/// Supports in their order, on which frontiers are looked for.
+class QORExport QORAutoBaseFrontierSet : public QOROracleObject {
+  QORVUXDeclareMetaClass(QORAutoBaseFrontierSet);
+
+ public:
+  QORAutoBaseFrontierSet(QORTopOracle* iOracle, bool iOwns) : QOROracleObject(iOracle), _owns(iOwns) {}
+  ~QORAutoBaseFrontierSet() override { Clear(); }
+  void Clear();  // those that are its own end
+  QORAutoBaseFrontierSet(const QORAutoBaseFrontierSet&) = delete;
+  void Append(QORAutoBasePolyLineSupport* iSupport);  // their numbers are their positions
+  const QORListPtrQORAutoBasePolyLineSupport& GetSupports() const { return _supports; }
+
+ private:
+  QORListPtrQORAutoBasePolyLineSupport _supports;
+  bool _owns;
+};
+
 class QORExport QORAutoBaseAtomicOperation : public QOROracleObject {
   QORVUXDeclareMetaClass(QORAutoBaseAtomicOperation);
 
@@ -16,7 +33,7 @@ class QORExport QORAutoBaseAtomicOperation : public QOROracleObject {
   ~QORAutoBaseAtomicOperation() override;
 
   // For the operator's own shells.
-  virtual double GetWeight() const { return _supports.Size(); }  // its share of the progress
+  virtual double GetWeight() const { return _supports.GetSupports().Size(); }  // its share of the progress
   /// False when there is nothing to extract. The frontiers are the caller's.
   virtual bool RunFrontiersExtractor(QORAutoBaseProgressBar* iBar, QORListPtrQORAutoBaseFrontier& oFrontiers,
                                      QORPersistentBody* iInput);
@@ -35,9 +52,11 @@ class QORExport QORAutoBaseAtomicOperation : public QOROracleObject {
   QORShell* GetShell(QORAutoBaseThreadContext* iContext) const;  // of the only one
 
   // Its supports, taken over. Their numbers are their positions.
-  void AppendPolyLineSupport(QORAutoBasePolyLineSupport* iSupport);
-  int GetNumberOfPolyLineSupports() const { return _supports.Size(); }
-  QORAutoBasePolyLineSupport* GetPolyLineSupportAt(int iRank) const { return QORVUXCheck(_supports[iRank]); }
+  void AppendPolyLineSupport(QORAutoBasePolyLineSupport* iSupport) { _supports.Append(iSupport); }
+  int GetNumberOfPolyLineSupports() const { return _supports.GetSupports().Size(); }
+  QORAutoBasePolyLineSupport* GetPolyLineSupportAt(int iRank) const {
+    return QORVUXCheck(_supports.GetSupports()[iRank]);
+  }
   void MarkSupportsTouchingFaces(const QORListPtrQORPersistentFace& iFaces);
   QORAutoBasePolyLineSupportConnexion* GetPolyLineSupportConnexion() const { return _connexion; }
   void SetPolyLineSupportConnexion(QORAutoBasePolyLineSupportConnexion* iConnexion);  // taken over
@@ -67,7 +86,7 @@ class QORExport QORAutoBaseAtomicOperation : public QOROracleObject {
                                                                   QORPersistentBody* iInput, bool iOnFreeEdges,
                                                                   QORListPtrQORAutoBasePolyPoint* ioPreview);
 
-  QORListPtrQORAutoBasePolyLineSupport _supports;
+  QORAutoBaseFrontierSet _supports{GetOracle(), true};
   QORAutoBasePolyLineSupportConnexion* _connexion = nullptr;
   std::vector<QORPersistentSkin*> _skins;
   QORPersistentBody *_workBody = nullptr, *_constructionBody = nullptr;

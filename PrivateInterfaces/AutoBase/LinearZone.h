@@ -148,6 +148,19 @@ class QORExport QORAutoBaseLinearZoneConstructor : public QORAutoBaseHardZoneCon
   QORAutoBaseLinearZone* _linearZone = nullptr;
 };
 
+/// For ribbons that others lay, all at once: it only prepares them, and their ends get their geometry there.
+class QORExport QORAutoBaseLinearZoneConstructor2 : public QORAutoBaseLinearZoneConstructor {
+  QORVUXDeclareMetaClass(QORAutoBaseLinearZoneConstructor2);
+
+ public:
+  using QORAutoBaseLinearZoneConstructor::QORAutoBaseLinearZoneConstructor;
+  void DeclareExpectations() override {}
+  void ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
+                                QORPersistentCellsJournal* ioJournal) override;
+  /// False: no such ribbon can be laid here.
+  virtual bool PrepareRibbon(QORAutoBaseThreadContext* iContext, QORPersistentCellsJournal* ioJournal) = 0;
+};
+
 /// A blend between both side tracks.
 class QORExport QORAutoBaseBlendLinearZoneConstructor : public QORAutoBaseLinearZoneConstructor {
   QORVUXDeclareMetaClass(QORAutoBaseBlendLinearZoneConstructor);

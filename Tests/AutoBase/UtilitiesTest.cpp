@@ -19,9 +19,10 @@ struct Engine {
 
 // Cells 2 wide: (-3, 1) lies in the one beside (-1, 1), and two away from (1, 1).
 TEST(VoxelGrid, TellsWhatLiesNear) {
-  QORAutoBaseVoxelGrid grid(2);
+  QORAutoBaseVoxelGridBuilder builder(2);
   const QORMathPoint places[] = {{-3, 1, 0.5}, {1, 1, 0.5}, {1, 1, 4.5}};
-  for (const int i : {0, 1, 2}) grid.AddToCell(grid.GetCellIndexes(places[i]), i);
+  for (const int i : {0, 1, 2}) builder.AddToCell(builder.GetCellIndexes(places[i]), i);
+  const QORAutoBaseVoxelGrid grid(builder);
   const auto near = [&](const QORMathPoint& place) {
     std::vector<int> numbers;
     grid.ForEachNear(grid.GetCellIndexes(place), [&](int number) { numbers.push_back(number); });

@@ -157,11 +157,7 @@ bool Constructor::CreateCutGeoTracks(QORAutoBaseThreadContext* iContext, const S
     if (!cutter && !former) continue;
     declarations[key] = std::make_unique<Declaration>(&creator, sense, 0);
     Declaration* const end = declarations[key].get();
-    if (cutter) {
-      QORListPtrQORCell faces;
-      cutter->GetCells(2, faces);
-      knowledges.push_back(std::make_unique<Follow>(GetOracle(), end, &spy, iJournal, faces, false));
-    } else {
+    if (former) {  // the edges along a cut are those between the borders: the creator finds them
       QORListPtrQORPersistentCell cells;
       former->GetCells(cells);
       iSource->CreateCellsListRepresentationFromJournal(iContext, cells, iCut, iJournal, &spy);

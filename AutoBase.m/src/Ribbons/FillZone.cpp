@@ -101,12 +101,14 @@ QORBody* QORAutoBaseCreateFill(QORTopOracle* iOracle, QORVUXJournalList* ioJourn
           QORVUXCheck(iWires[1])->GetFactory(), data, wires, supports, QORTopologicalFill::QORAutomaticFill)));
       for (int i = 1; i <= count; i++) operation->SetContinuity(i, iContinuities[rankOf(i)]);
       operation->SetFreezeMode(0);
+      operation->SetMustFit(true);
       operation->Run();
       fill = operation->GetResult();
       oDeviation = operation->GetDeviation();
     });
     if (!error && fill) return fill;
-    if (error) QORVUXOutput::GetOut() << "QORTopologicalAutomaticFill: " << error->GetMessageText().CastToCharPtr() << "\n";
+    if (error)
+      QORVUXOutput::GetOut() << "QORTopologicalAutomaticFill: " << error->GetMessageText().CastToCharPtr() << "\n";
   }
   return nullptr;
 }

@@ -12,6 +12,7 @@
 #include "Topology/Objects.h"
 
 QORVUXImplementMetaClass(QORAutoBaseLinearZoneConstructor, QORAutoBaseHardZoneConstructor);
+QORVUXImplementMetaClass(QORAutoBaseLinearZoneConstructor2, QORAutoBaseLinearZoneConstructor);
 
 using Constructor = QORAutoBaseLinearZoneConstructor;
 
@@ -153,4 +154,9 @@ void Constructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iCont
     OnBuilt();
   }
   ReportFreeEnds(ioJournal);
+}
+
+void QORAutoBaseLinearZoneConstructor2::ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
+                                                                 QORPersistentCellsJournal* ioJournal) {
+  PrepareRibbon(QORVUXCheck(iContext)->GetThreadContext(), ioJournal) ? SetBuilt() : SetFailure();
 }

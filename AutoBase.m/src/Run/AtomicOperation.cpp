@@ -10,6 +10,7 @@
 #include "Base/AtEnd.h"
 #include "Persistence/PersistentBody.h"
 
+QORVUXImplementMetaClass(QORAutoBaseFrontierSet, QOROracleObject);
 QORVUXImplementMetaClass(QORAutoBaseAtomicOperation, QOROracleObject);
 QORVUXImplementMetaClass(QORAutoBaseShellObject, QOROracleObject);
 QORVUXImplementMetaClass(QORFaceAutoBaseAttr, QORVUXAttribute);
@@ -26,6 +27,16 @@ short QORFaceAutoBaseAttr::QORVUXAttrIdSecureInit() {
 }
 static const short registered = QORFaceAutoBaseAttr::QORVUXAttrIdSecureInit();
 
+void QORAutoBaseFrontierSet::Clear() {
+  for (QORAutoBasePolyLineSupport* support : _supports)
+    if (_owns) delete support;
+  _supports.RemoveAll();
+}
+void QORAutoBaseFrontierSet::Append(QORAutoBasePolyLineSupport* iSupport) {
+  _supports.Append(QORVUXCheck(iSupport));
+  iSupport->SetNumber(_supports.Size());
+}
+
 // ------------------------------------------------------------------ the shell
 
 QORAutoBaseAtomicOperation::QORAutoBaseAtomicOperation(QORTopOracle* iOracle)
@@ -34,7 +45,7 @@ QORAutoBaseAtomicOperation::QORAutoBaseAtomicOperation(QORTopOracle* iOracle)
 QORAutoBaseAtomicOperation::~QORAutoBaseAtomicOperation() {
   delete _connexion;
   for (QORAutoBasePolyLine* polyLine : _polyLines) delete polyLine;
-  for (QORAutoBasePolyLineSupport* support : _supports) delete support;
+  _supports.Clear();
   if (QORAUTOOPDEBUG::IsConstructionBodyDebugEnabled()) return;
   for (QORPersistentBody* skin : _skins) skin->GetPersistentCellFactory()->RemoveBody(skin);
 }
@@ -54,12 +65,8 @@ QORShell* QORAutoBaseAtomicOperation::GetShell(QORAutoBaseThreadContext* iContex
   return GetSkinRepresentation()->GetShell(iContext);
 }
 
-void QORAutoBaseAtomicOperation::AppendPolyLineSupport(QORAutoBasePolyLineSupport* iSupport) {
-  _supports.Append(QORVUXCheck(iSupport));
-  iSupport->SetNumber(_supports.Size());
-}
 void QORAutoBaseAtomicOperation::MarkSupportsTouchingFaces(const QORListPtrQORPersistentFace& iFaces) {
-  for (QORAutoBasePolyLineSupport* support : _supports) {
+  for (QORAutoBasePolyLineSupport* support : _supports.GetSupports()) {
     QORListPtrQORPersistentFace common;
     QORListPtrQORPersistentFace::Intersection(support->GetFaces(), iFaces, common);
     if (common.Size()) support->SetMarked(true);

@@ -251,18 +251,24 @@ GeoTrack* FollowKnowledge::CreateGeoTrack(Creator& iCreator) {
 
 GeoTrack* ContextualKnowledge::CreateFromEdges(const QORListPtrQOREdge& iEdges, const QORRawCollint& iOrientations,
                                                Creator& iCreator) const {
-  const int orientation = GetDeclaration()->GetOrientation();
-  std::vector<std::unique_ptr<Piece>> pieces;
-  for (int i = 1; i <= iEdges.Size(); i++) {
+  const int orientation = GetDeclaration()->GetOrientation(), count = iEdges.Size();
+  QORListPtrQORPersistentCell names;
+  QORRawCollint senses;
+  for (int i = 1; i <= count; i++) {  // along the track
+    const int at = orientation < 0 ? count + 1 - i : i;
     int sense = 0;
-    QORPersistentEdge* const name = FindPersistentEdge(iEdges[i], iCreator.GetPersistentBody(), sense);
+    QORPersistentEdge* const name = FindPersistentEdge(iEdges[at], iCreator.GetPersistentBody(), sense);
     if (!name) return nullptr;
-    auto& piece = pieces.emplace_back(std::make_unique<Piece>(GetOracle()));
-    piece->SetCell(name, sense * iOrientations[i] * orientation);
-    if (QORPersistentCell* const face = NameOfOnlyFace(iEdges[i], iCreator)) piece->SetSideFace(-orientation, face);
+    names.Append(name), senses.Append(sense * iOrientations[at] * orientation);
   }
-  if (orientation < 0) std::reverse(pieces.begin(), pieces.end());
-  return MakeGeoTrack(GetOracle(), std::move(pieces));
+  QORListPtrQORAutoBaseTrackPiece pieces;
+  if (!names.Size() || !Piece::CreateTrackPieces(GetOracle(), names, senses, {}, {}, pieces)) return nullptr;
+  for (int i = 1; i <= count; i++)
+    if (QORPersistentCell* const face = NameOfOnlyFace(iEdges[orientation < 0 ? count + 1 - i : i], iCreator))
+      pieces[i]->SetSideFace(-orientation, face);
+  auto* const track = new GeoTrack(GetOracle());
+  track->SetTrackPieces(pieces);
+  return track;
 }
 
 namespace {

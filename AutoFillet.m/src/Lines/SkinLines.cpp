@@ -337,7 +337,7 @@ void SkinLines::FindRoom(double iResolution, double iCell) {
     const QORAutoBasePolyLineSupport* support;
   };
   std::vector<Strip> strips;
-  QORAutoBaseVoxelGrid grid(iCell);
+  QORAutoBaseVoxelGridBuilder places(iCell);
   for (const Half& half : _halves)
     for (size_t i = 0; i + 1 < half.row.size(); i++) {
       const FilletContact &one = half.row[i], &next = half.row[i + 1];
@@ -346,12 +346,13 @@ void SkinLines::FindRoom(double iResolution, double iCell) {
       const int pieces = std::max(1, int(std::ceil(way.Norm() / iCell)));
       for (int k = 0; k < pieces; k++) {
         const FilletContact middle = Between(one, next, (k + .5) / pieces);
-        grid.AddToCell(grid.GetCellIndexes(middle.onEdge), int(strips.size()));
+        places.AddToCell(places.GetCellIndexes(middle.onEdge), int(strips.size()));
         strips.push_back({middle.onEdge, middle.at.point, way / way.Norm(), half.edge, one.convexity, half.border,
                           _supports.at(half.face)});
       }
     }
 
+  const QORAutoBaseVoxelGrid grid(places);
   constexpr double kFree = 2;  // as much room as with nothing across
   const auto roomBetween = [&](const FilletContact& one, const Strip& strip) {
     const QORMathVector across = strip.end - strip.onEdge, own = one.at.point - one.onEdge;

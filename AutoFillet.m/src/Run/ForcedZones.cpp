@@ -9,6 +9,7 @@
 #include "Geometry/Factory.h"
 #include "Lines/FilletBody.h"
 #include "Persistence/PersistentBody.h"
+#include "Run/RoundingReview.h"
 #include "Run/ZoneJoiner.h"
 #include "Topology/BodyBuilding.h"
 #include "Topology/Objects.h"
@@ -115,7 +116,12 @@ std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<S
   if (error) QORVUXOutput::GetOut() << "The engine gives up: " << error->GetMessageText().CastToCharPtr() << "\n";
   part.CallFilletOnUnfilletedParts(iEdges);
   std::unique_ptr<Rounding> made = part.Release(iEdges);
-  if (iOptions.blendsLinearZones && made->body) BlendStrips(*made, iConfiguration, iProgress, ioRefusals);
+  if (iOptions.blendsLinearZones && made->body) {
+    // The radii of balls are told by their strips.
+    ReviewRounding(iEdges, *made);
+    made->isReviewed = true;
+    BlendStrips(*made, iConfiguration, iProgress, ioRefusals);
+  }
   // What the engine has made on its way: copies of skins, and the part with some of its zones.
   QORRemoveBodiesOfRun(iBody->GetFactory(), before, made->body);
   return made;

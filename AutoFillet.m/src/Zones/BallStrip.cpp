@@ -166,7 +166,6 @@ static std::unordered_map<QORFace*, int> FindFirstSides(const QORListPtrQORFace&
 
 bool Strip::IsValid(QORAutoBaseThreadContext* iContext, QORPersistentCellsJournal*) {
   for (auto& rails : _rails) rails.clear();
-  _others.RemoveAll();
   QORListPtrQORCell cells;
   for (QORFace* face : _row) cells.Append(face);
   QORBody* const body = QORAutoBaseUtilities(GetOracle(), iContext).CreateBodyFromCellPack(cells);
@@ -176,6 +175,7 @@ bool Strip::IsValid(QORAutoBaseThreadContext* iContext, QORPersistentCellsJourna
 
   std::unordered_map<QORFace*, int> first = FindFirstSides(_row, body);
   QORListPtrQOREdge known;
+  bool hasOthers = false;  // at its ends, and where something else ends on it
   for (QOREdge* start : body->GetEdges()) {
     if (known.Locate(start) || !creator.IsBorderEdge(start)) continue;
     QORListPtrQOREdge loop;
@@ -201,11 +201,10 @@ bool Strip::IsValid(QORAutoBaseThreadContext* iContext, QORPersistentCellsJourna
       for (const Part& one : parts)
         if (one.side == side) _rails[side - 1].push_back(one.rail);
     }
-    for (const Part& one : parts)
-      if (!one.side) _others.Append(one.rail.edge);
+    hasOthers = hasOthers || std::ranges::any_of(parts, [](const Part& one) { return !one.side; });
   }
   if (_rails[0].empty() || _rails[1].empty()) return false;
-  _isRing = creator.GetNbBorderLoops() == 2 && !_others.Size();
+  _isRing = creator.GetNbBorderLoops() == 2 && !hasOthers;
 
   QORTopJournalSpy spy(GetOracle()->GetSoftwareConfiguration());
   const QORVar<QORVUXJournalList> unchanged(new QORVUXJournalList(GetOracle()->GetSoftwareConfiguration()));
@@ -219,8 +218,22 @@ bool Strip::IsValid(QORAutoBaseThreadContext* iContext, QORPersistentCellsJourna
     creator.AddKnowledge(knowledges.back().get());
   }
   creator.AddDeclaration(&plus), creator.AddDeclaration(&minus);
+  // What follows the first border, and comes before it. Where both borders meet in a tip, that is the other one, which
+  // keeps its edges.
+  QORAutoBaseGeoTrackDeclaration end(&creator, 1, 0), start(&creator, 1, 0);
+  if (!_isRing) {
+    start.LinkTo(&plus), plus.LinkTo(&end);
+    for (QORAutoBaseGeoTrackDeclaration* one : {&end, &start}) {
+      knowledges.push_back(std::make_unique<QORAutoBaseGeoTrackMonoEdgeKnowledge>(GetOracle(), one));
+      creator.AddKnowledge(knowledges.back().get());
+      creator.AddDeclaration(one);
+    }
+  }
   if (!creator.CreateGeoTracks()) return false;
   AddGeoTrack(plus.GetGeoTrack(), Bag::BorderPlus), AddGeoTrack(minus.GetGeoTrack(), Bag::BorderMinus);
+  if (_isRing) return true;
+  if (end.GetGeoTrack()->GetTrackPieces().Size()) AddGeoTrack(end.GetGeoTrack(), Bag::EndPlus);
+  if (start.GetGeoTrack()->GetTrackPieces().Size()) AddGeoTrack(start.GetGeoTrack(), Bag::EndMinus);
   return true;
 }
 
@@ -276,19 +289,18 @@ double Strip::GetWidth() const {
 }
 
 /// Whether one edge ends the strip there, and lies where the ball has lain.
-bool Strip::EndsSquare(bool iAtLast) const {
-  const Rail& rail = iAtLast ? _rails[0].back() : _rails[0].front();
-  QORVertex* const corner = iAtLast == (rail.orientation > 0) ? rail.edge->GetEndVertex() : rail.edge->GetStartVertex();
-  QORMathPoint point;
-  corner->GetMathPoint(point);
-  const BallSection section = BallFace(rail.face).GetSection(point);
+bool Strip::EndsSquare(int iEnd) const {
+  const Rail& rail = iEnd > 0 ? _rails[0].back() : _rails[0].front();
+  QORListPtrQORCell edges;
+  if (const QORAutoBaseGeoTrack* const end = GetGeoTrack(iEnd > 0 ? Bag::EndPlus : Bag::EndMinus))
+    end->GetRepresentationInContainer(GetOracle()->GetThreadContext(), GetBody(), edges);
+  const BallFace face(rail.face);
+  if (edges.Size() != 1 || !edges[1]->Bounds(rail.face) || !face.IsCrossedBy(edges[1]->CastToEdge())) return false;
+  const BallSection section = face.GetSection(PointAt(edges[1]->CastToEdge(), .5));
   const double near = kOnBorder * section.GetWidth();
-  return std::ranges::any_of(_others, [&](QOREdge* edge) {
-    if (!corner->Bounds(edge) || !edge->Bounds(rail.face) || !BallFace(rail.face).IsCrossedBy(edge)) return false;
-    return std::ranges::all_of(std::vector{.2, .5, .8}, [&](double share) {
-      const QORMathPoint place = PointAt(edge, share);
-      return BallFace(rail.face).GetSection(place).middle.DistanceTo(section.middle) < near;
-    });
+  return std::ranges::all_of(std::vector{.1, .3, .7, .9}, [&](double share) {
+    const QORMathPoint place = PointAt(edges[1]->CastToEdge(), share);
+    return face.GetSection(place).middle.DistanceTo(section.middle) < near;
   });
 }
 
@@ -311,7 +323,7 @@ std::optional<Strip::Stretch> Strip::FindStretch() const {
     bool found[2] = {};
     for (const int end : {0, 1}) {
       const auto at = [&](size_t i) -> const Station& { return stations[end ? from + i : to - 1 - i]; };
-      const bool isSquare = end ? !from && EndsSquare(false) : to == count && EndsSquare(true);
+      const bool isSquare = end ? !from && EndsSquare(-1) : to == count && EndsSquare(1);
       for (size_t i = 0; i < to - from && !found[end]; i++)
         for (size_t k = i; k < to - from && at(k).face == at(i).face; k++) {
           if (std::abs(at(k).way - at(i).way) < wanted) continue;

@@ -54,11 +54,10 @@ class QORAutoFilletBallStrip : public QORAutoBaseRibbon {
     bool isClean;
   };
   std::vector<Station> GetStations() const;
-  bool EndsSquare(bool iAtLast) const;
+  bool EndsSquare(int iEnd) const;
 
   QORListPtrQORFace _row;
   QORAutoBaseLinearZone _zone{GetOracle()};
   std::vector<Rail> _rails[2];
-  QORListPtrQOREdge _others;  // at its ends, and where something else ends on it
   bool _isRing = false;
 };

@@ -19,7 +19,7 @@ QORVUXImplementMetaClass(QORAutoFilletBitangentLinearZone, QORAutoFilletLinearZo
 QORVUXImplementMetaClass(QORAutoFilletStepLinearZone, QORAutoFilletLinearZone);
 QORVUXImplementMetaClass(QORAutoFilletWallLinearZone, QORAutoFilletLinearZone);
 QORVUXImplementMetaClass(QORAutoFilletBitangentLinearZoneInit, QORAutoBaseLinearZoneInit);
-QORVUXImplementMetaClass(QORAutoFilletRibbonLinearZoneConstructor, QORAutoBaseConstructor);
+QORVUXImplementMetaClass(QORAutoFilletRibbonLinearZoneConstructor, QORAutoBaseLinearZoneConstructor2);
 QORVUXImplementMetaClass(QORAutoFilletBitangentLinearZoneInitConstructor, QORAutoBaseLinearZoneInitConstructor);
 QORVUXImplementMetaClass(QORAutoFilletLinearZoneInitFrom3XConstructor, QORAutoFilletBitangentLinearZoneInitConstructor);
 
@@ -122,12 +122,12 @@ bool QORAutoFilletRibbon::IsValid(QORAutoBaseThreadContext*, QORPersistentCellsJ
   return true;
 }
 
-void QORAutoFilletRibbonLinearZoneConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
-                                                                        QORPersistentCellsJournal* ioJournal) {
+bool QORAutoFilletRibbonLinearZoneConstructor::PrepareRibbon(QORAutoBaseThreadContext* iContext,
+                                                             QORPersistentCellsJournal* ioJournal) {
   QORAutoFilletRibbon& ribbon = QORVUXCheck(_zone)->GetRibbon();
-  if (!ribbon.CheckValidity(iContext->GetThreadContext(), ioJournal)) return SetFailure();
+  if (!ribbon.CheckValidity(iContext, ioJournal)) return false;
   _zone->GetRequest().edges = ribbon.GetEdges();
-  SetBuilt();
+  return true;
 }
 
 // ------------------------------------------------------------------ where they end

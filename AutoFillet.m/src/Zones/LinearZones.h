@@ -171,14 +171,16 @@ class QORAutoFilletBitangentLinearZoneInit : public QORAutoBaseLinearZoneInit {
 // ------------------------------------------------------------------ constructors
 
 /// Prepares a ribbon: which edges, and with what radius.
-class QORAutoFilletRibbonLinearZoneConstructor : public QORAutoBaseConstructor {
+class QORAutoFilletRibbonLinearZoneConstructor : public QORAutoBaseLinearZoneConstructor2 {
   QORVUXDeclareMetaClass(QORAutoFilletRibbonLinearZoneConstructor);
 
  public:
-  explicit QORAutoFilletRibbonLinearZoneConstructor(QORTopOracle* iOracle) : QORAutoBaseConstructor(iOracle) {}
-  void SetZone(QORAutoFilletLinearZone* iZone) { SetBuildableObject(iZone), _zone = iZone; }
-  void ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
-                                QORPersistentCellsJournal* ioJournal) override;
+  explicit QORAutoFilletRibbonLinearZoneConstructor(QORTopOracle* iOracle)
+      : QORAutoBaseLinearZoneConstructor2(iOracle) {}
+  void SetZone(QORAutoFilletLinearZone* iZone) { SetLinearZone(iZone), _zone = iZone; }
+  bool PrepareRibbon(QORAutoBaseThreadContext* iContext, QORPersistentCellsJournal* ioJournal) override;
+  int GetShellDisplayIndex() override { return 3; }
+  void GetShellColour(QORAutoBaseColor& oColour) override { oColour = QORAutoBaseColor(15, 15, 15); }
 
  private:
   QORAutoFilletLinearZone* _zone = nullptr;

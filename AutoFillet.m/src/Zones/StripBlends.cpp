@@ -6,6 +6,7 @@
 
 #include "AutoBase/Blend.h"
 #include "AutoBase/Context.h"
+#include "AutoBase/EdgeReferenceData.h"
 #include "AutoBase/Utilities.h"
 #include "Base/AtEnd.h"
 #include "Base/Configuration.h"
@@ -220,6 +221,31 @@ QORBody* Replace(QORBody* iBody, const std::vector<Patch*>& iPatches, const QORT
   return Replace(Replace(iBody, {iPatches.begin(), half}, iData), {half, iPatches.end()}, iData);
 }
 
+/// Rows in the order of their places: which of them fit into the part together does not hang on how it is stored.
+std::vector<QORListPtrQORFace> Ordered(const std::vector<QORListPtrQORFace>& iRows, QORBody* iBody) {
+  using Record = QORAutoBaseEdgeReferenceData;
+  std::vector<std::unique_ptr<Record>> records;
+  const auto add = [&](QORListPtrQORAutoBaseEdgeReferenceData& ioList) -> QORMathPoint& {
+    ioList.Append(records.emplace_back(std::make_unique<Record>()).get());
+    return records.back()->point;
+  };
+  QORListPtrQORAutoBaseEdgeReferenceData ofRows;
+  for (const QORListPtrQORFace& row : iRows) {
+    QORListPtrQORAutoBaseEdgeReferenceData ofFaces;
+    for (QORFace* face : row) {
+      QORListPtrQORCell corners;
+      face->GetCells(0, corners);
+      Record::ComputeCellsBarycenter(add(ofFaces), iBody, corners);
+    }
+    Record::ComputePointsBarycenter(add(ofRows), ofFaces);
+  }
+  QORRawCollint positions;
+  Record::ComputeOrder(ofRows, positions, iBody->GetFactory()->GetResolution());
+  std::vector<QORListPtrQORFace> rows;
+  for (const int position : positions) rows.push_back(iRows[size_t(position) - 1]);
+  return rows;
+}
+
 }  // namespace
 
 void BlendStrips(Rounding& ioMade, QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar*,
@@ -233,7 +259,7 @@ void BlendStrips(Rounding& ioMade, QORSoftwareConfiguration* iConfiguration, QOR
   QORAutoBaseOracle oracle(&newest, *factory->GetTolerance(), &thread, &names);
   Blender blender(oracle, ioMade.body);
   std::vector<Patch> patches;
-  for (const QORListPtrQORFace& row : Strip::FindRows(ioMade.body)) {
+  for (const QORListPtrQORFace& row : Ordered(Strip::FindRows(ioMade.body), ioMade.body)) {
     patches.push_back({row, {}, "the engine gives up on it"});
     QORTry([&] { patches.back() = blender.Blend(row); });
   }

@@ -14,7 +14,7 @@
 using Constructor = QORAutoFilletTritangentFilletLinearZoneConstructor;
 using NewerConstructor = QORAutoFilletTritangentFilletLinearZoneConstructor3;
 
-QORVUXImplementMetaClass(QORAutoFilletTritangentFilletLinearZoneConstructor, QORAutoBaseLinearZoneConstructor);
+QORVUXImplementMetaClass(QORAutoFilletTritangentFilletLinearZoneConstructor, QORAutoBaseLinearZoneConstructor2);
 QORVUXImplementMetaClass(QORAutoFilletTritangentFilletLinearZoneConstructor3,
                          QORAutoFilletTritangentFilletLinearZoneConstructor);
 
@@ -27,27 +27,25 @@ void QORAutoFilletWallLinearZone::CreateConstructor() {
   SetConstructor(constructor);
 }
 
-void Constructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
-                                           QORPersistentCellsJournal* ioJournal) {
-  QORAutoBaseThreadContext* const context = iContext->GetThreadContext();
+bool Constructor::PrepareRibbon(QORAutoBaseThreadContext* iContext, QORPersistentCellsJournal* ioJournal) {
   QORAutoFilletRibbon& ribbon = GetFilletZone().GetRibbon();
-  if (!ribbon.CheckValidity(context, ioJournal)) return SetFailure();
-  QORBody* const part = _part->GetBody(context);
+  if (!ribbon.CheckValidity(iContext, ioJournal)) return false;
+  QORBody* const part = _part->GetBody(iContext);
   std::vector<SharpEdge> edges;
   std::vector<FilletRequest::Edge> asked = ribbon.GetEdges();
   for (const FilletRequest::Edge& one : asked) {
-    SharpEdge edge{one.name->GetEdgeRepresentation(context, _part), one.radius, 0, true, {}};
-    if (!edge.edge || !IsSharp(part, edge)) return SetFailure();
+    SharpEdge edge{one.name->GetEdgeRepresentation(iContext, _part), one.radius, 0, true, {}};
+    if (!edge.edge || !IsSharp(part, edge)) return false;
     edges.push_back(edge);
   }
   const std::vector<NarrowFace> narrow = FindNarrowFaces(part, edges);
   for (size_t i = 0; i < edges.size(); i++) {
-    if (!narrow[i].touches || !IsTop(QORAutoBasePolyLineSupport::GetSupportOfCell(narrow[i].face))) return SetFailure();
+    if (!narrow[i].touches || !IsTop(QORAutoBasePolyLineSupport::GetSupportOfCell(narrow[i].face))) return false;
     asked[i].radius = std::min(asked[i].radius, narrow[i].radius);
   }
   GetFilletZone().GetRequest().edges = asked;
   GetFilletZone().GetRequest().isOverWall = true;
-  SetBuilt();
+  return true;
 }
 
 QORAutoBaseConstructor* Constructor::CreateUnleashedConstructor(QORListPtrQORAutoBaseConstructor&) {

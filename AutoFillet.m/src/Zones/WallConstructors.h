@@ -3,17 +3,15 @@
 // wall, and its radius follows from that.
 #include "Zones/LinearZones.h"
 
-class QORAutoFilletTritangentFilletLinearZoneConstructor : public QORAutoBaseLinearZoneConstructor {
+class QORAutoFilletTritangentFilletLinearZoneConstructor : public QORAutoBaseLinearZoneConstructor2 {
   QORVUXDeclareMetaClass(QORAutoFilletTritangentFilletLinearZoneConstructor);
 
  public:
   QORAutoFilletTritangentFilletLinearZoneConstructor(QORTopOracle* iOracle, QORPersistentBody* iPart)
-      : QORAutoBaseLinearZoneConstructor(iOracle), _part(iPart) {}
+      : QORAutoBaseLinearZoneConstructor2(iOracle), _part(iPart) {}
   /// By which the tops are known: they are linked with both sides.
   void SetSupportConnexion(QORAutoBasePolyLineSupportConnexion* iLinks) { _links = iLinks; }
-  void DeclareExpectations() override {}
-  void ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
-                                QORPersistentCellsJournal* ioJournal) override;
+  bool PrepareRibbon(QORAutoBaseThreadContext* iContext, QORPersistentCellsJournal* ioJournal) override;
   /// Two fillets side by side.
   QORAutoBaseConstructor* CreateUnleashedConstructor(QORListPtrQORAutoBaseConstructor& ioFurther) override;
   const char* GetClassDesc() override { return "Tritangent fillet"; }

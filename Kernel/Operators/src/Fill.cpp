@@ -99,7 +99,8 @@ int QORTopologicalAutomaticFill::RunOperator() {
     for (const Side& side : _sides)
       sides.push_back({run.GetShape(side.wire), side.support ? run.GetShape(side.support) : TopoDS_Shape(),
                        side.order > 0 && side.support});
-    QORShapeOutcome outcome = Filled(sides, {.tolerance = GetFactory()->GetResolution()}, _deviation);
+    QORShapeOutcome outcome =
+        Filled(sides, {.tolerance = GetFactory()->GetResolution(), .mustFit = _mustFit}, _deviation);
     surfaces.EnterPatches(outcome.shape);
     return outcome;
   });
