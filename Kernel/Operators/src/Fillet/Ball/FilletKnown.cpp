@@ -26,6 +26,14 @@ void WriteSurface(const Handle(Geom_Surface) & surface, std::string& content) {
   content = text.str();
 }
 
+// Two numbers of 64 bits, made in different ways: no two contents of one run have both in common.
+std::pair<size_t, size_t> DigestOf(const std::string& content) {
+  constexpr size_t kStart = 0xcbf29ce484222325, kPrime = 0x100000001b3;
+  size_t digest = kStart;
+  for (const char one : content) digest = (digest ^ size_t(static_cast<unsigned char>(one))) * kPrime;
+  return {std::hash<std::string>()(content), digest};
+}
+
 }  // namespace
 
 const KnownCrossings::Edge& KnownCrossings::Keep(const Way& iWay, std::vector<Stop> iStops) {
@@ -33,8 +41,8 @@ const KnownCrossings::Edge& KnownCrossings::Keep(const Way& iWay, std::vector<St
   return _edges.insert_or_assign(iWay, Edge{double(_edges.size() + 1), std::move(iStops)}).first->second;
 }
 
-void KnownCrossings::Keep(const Way& iWay, const std::optional<Meeting>& iMeeting) {
-  _bytes += iWay.size() * sizeof(double) + sizeof iMeeting;
+void KnownCrossings::Keep(const Way& iWay, const std::shared_ptr<const Meeting>& iMeeting) {
+  _bytes += iWay.size() * sizeof(double) + (iMeeting ? sizeof(Meeting) : 0);
   _meetings.insert_or_assign(iWay, iMeeting);
 }
 
@@ -53,11 +61,7 @@ void KnownPatches::MakeRoom() {
   const size_t count = _patches.size() + _spans.size() + _numbers.size();
   if (count < _looked + kMore) return;
   _looked = count;
-  if (_bytes > QORMostKeptBytes / 2) {  // ways tell contents by their numbers, corners do not
-    KnownSpans spans = std::move(_spans);
-    *this = KnownPatches();  // also the crossings, whose ways tell contents, too
-    _spans = std::move(spans);
-  }
+  if (_bytes > QORMostKeptBytes / 2) _numbers.clear(), _bytes = _looked = 0;  // contents keep their numbers
   size_t patches = 0, spans = 0;
   for (const auto& [way, patch] : _patches) patches += way.size() * sizeof(double) + patch.CountBytes();
   for (const KnownSpan& one : _spans)
@@ -73,9 +77,8 @@ double KnownPatches::NumberOf(const Handle(Shape) & shape, void (*write)(const H
     std::string content;
     if (!shape.IsNull()) write(shape, content);
     known->second.shape = shape;
-    const auto [place, isNewContent] = _contents.emplace(content, double(_contents.size()));
-    known->second.number = place->second;
-    _bytes += content.size() * (isNewContent ? 2 : 1);  // a shape takes about as much as what is written of it
+    known->second.number = _contents.emplace(DigestOf(content), double(_contents.size())).first->second;
+    _bytes += content.size();  // a shape takes about as much as what is written of it
   }
   return known->second.number;
 }

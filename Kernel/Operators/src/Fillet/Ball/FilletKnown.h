@@ -1,7 +1,7 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
 #include <map>
-#include <optional>
+#include <memory>
 #include <string>
 #include <unordered_map>
 
@@ -32,9 +32,9 @@ class KnownCrossings {
 
   const Edge* FindEdge(const Way& iWay) const { return Find(_edges, iWay); }
   const Edge& Keep(const Way& iWay, std::vector<Stop> iStops);
-  /// Null when it has not been looked for; empty where there is none.
-  const std::optional<Meeting>* FindMeeting(const Way& iWay) const { return Find(_meetings, iWay); }
-  void Keep(const Way& iWay, const std::optional<Meeting>& iMeeting);
+  /// Null when it has not been looked for; a null one where there is none.
+  const std::shared_ptr<const Meeting>* FindMeeting(const Way& iWay) const { return Find(_meetings, iWay); }
+  void Keep(const Way& iWay, const std::shared_ptr<const Meeting>& iMeeting);
   /// Forgets all when that is too much. It ends the life of what was found.
   void MakeRoom();
 
@@ -45,7 +45,7 @@ class KnownCrossings {
     return known == iAll.end() ? nullptr : &known->second;
   }
   std::map<Way, Edge> _edges;
-  std::map<Way, std::optional<Meeting>> _meetings;
+  std::map<Way, std::shared_ptr<const Meeting>> _meetings;
   size_t _bytes = 0;
 };
 
@@ -81,9 +81,9 @@ class KnownPatches {
     double number;
   };
   std::unordered_map<const void*, Numbered> _numbers;
-  std::unordered_map<std::string, double> _contents;
-  size_t _bytes = 0;  // of these contents, and of the shapes that are kept
-  size_t _alone = 0;  // ways that are like no other
+  std::map<std::pair<size_t, size_t>, double> _contents;  // by their digests
+  size_t _bytes = 0;                                      // of the shapes that are kept
+  size_t _alone = 0;                                      // ways that are like no other
   // What nobody has asked for since the older ones were set apart goes with them.
   std::map<Way, Patch> _patches, _older;
   KnownSpans _spans;

@@ -205,15 +205,16 @@ bool Way::TakeWall(Turning& ioTurn) const {
 bool Way::TurnsIn(Turning& ioTurn, const KnownCrossings::Way& way, KnownCrossings& ioKnown) const {
   const auto startOf = [&](size_t end) { return _guide.GetJoint(ioTurn.ends[end].edge); };
   try {
-    if (const std::optional<KnownCrossings::Meeting>* const known = ioKnown.FindMeeting(way)) {
+    if (const std::shared_ptr<const KnownCrossings::Meeting>* const known = ioKnown.FindMeeting(way)) {
       if (!*known) return false;
       for (size_t end : {0, 1})
         ioTurn.ends[end].place = startOf(end) + (*known)->ways[end], ioTurn.ends[end].section = (*known)->sections[end];
     } else {
-      std::optional<KnownCrossings::Meeting> meeting;
+      std::shared_ptr<const KnownCrossings::Meeting> meeting;
       const auto& [first, last] = ioTurn.ends;
       if (Meets(ioTurn.ends, 1 - ioTurn.side))
-        meeting = {{first.place - startOf(0), last.place - startOf(1)}, {first.section, last.section}};
+        meeting = std::make_shared<KnownCrossings::Meeting>(KnownCrossings::Meeting{
+            {first.place - startOf(0), last.place - startOf(1)}, {first.section, last.section}});
       ioKnown.Keep(way, meeting);
       if (!meeting) return false;
     }

@@ -480,9 +480,7 @@ QORWorkerMessage RoundTask(const QORWorkerMessage& task) {
 const QORWorkerTask roundWorkerTask("fillet", RoundTask);
 
 // Most that fails does so before OCCT begins to build: that is found out here in less time than it takes to send the
-// piece to a worker. For more than a few, the workers find it out side by side.
-constexpr size_t kFew = 3;
-
+// piece to a worker.
 bool MayBegin(const TopoDS_Shape& piece, const Request& request) {
   try {
     Request sorted;
@@ -721,7 +719,15 @@ void KnownRequests::Foresee(const Skin& iSkin, const std::vector<Request>& iRequ
     const bool isAsked = !IsHopeless(form) && std::ranges::count_if(_foreseen, [&](const Foreseen& one) {
                                                 return AreAlike(one.form, form);
                                               }) < 2;
-    if (isAsked) tasks.push_back(TaskFor(iSkin, request));
+    if (isAsked) {
+      QORWorkerMessage task = TaskFor(iSkin, request);
+      if (!MayBegin(task.shapes[0], request)) {
+        Add(iSkin, request, nullptr);
+        NoteFailure(form);
+        continue;
+      }
+      tasks.push_back(std::move(task));
+    }
     _foreseen.push_back({skin, request, form, isAsked, isAsked ? KeyOf(iSkin, request) : Key()});
   }
   if (!tasks.empty()) _errands.push_back(std::make_unique<QORWorkerErrand>(roundWorkerTask, tasks, iCpuSeconds));
@@ -753,7 +759,7 @@ std::vector<std::unique_ptr<Change>> Ask(const std::vector<Question>& iQuestions
     const auto& [skin, request] = iQuestions[i];
     const KnownRequests::Form form = KnownRequests::FormOf(skin, request);
     QORWorkerMessage task = TaskFor(skin, request);
-    if (ioKnown.IsHopeless(form) || (fresh.size() <= kFew && !MayBegin(task.shapes[0], request))) {
+    if (ioKnown.IsHopeless(form) || !MayBegin(task.shapes[0], request)) {
       ioKnown.Add(skin, request, nullptr);
       ioKnown.NoteFailure(form);
       continue;
