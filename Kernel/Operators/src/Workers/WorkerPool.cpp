@@ -209,6 +209,8 @@ struct QORWorkerPool::State {
   explicit State(int iSize) : lines(new std::atomic<int>[iSize]) {
     for (int i = 0; i < iSize; i++) lines[i] = -1;
   }
+  bool HasPlace(bool mayStart, int size) const { return taken < size && (mayStart || taken == 0 || !idle.empty()); }
+
   std::mutex mutex;
   std::condition_variable given;
   std::vector<std::unique_ptr<Worker>> idle;
@@ -220,13 +222,13 @@ struct QORWorkerPool::State {
 /// One of the places in the pool, with a worker in it: both go back when it goes.
 class QORWorkerPool::Place {
  public:
-  /// Nothing when all places are taken.
-  static std::unique_ptr<Place> Take(QORWorkerPool& ioPool) {
+  /// Nothing when all places are taken, or when others are at work and no worker is to be started beside them.
+  static std::unique_ptr<Place> Take(QORWorkerPool& ioPool, bool iMayStart) {
     State& state = *ioPool._state;
     auto place = std::unique_ptr<Place>(new Place(ioPool));
     {
       const std::lock_guard lock(state.mutex);
-      if (state.taken >= ioPool._size) return nullptr;
+      if (!state.HasPlace(iMayStart, ioPool._size)) return nullptr;
       state.taken++;
       place->_isTaken = true;
       if (!state.idle.empty()) {
@@ -365,7 +367,9 @@ std::vector<QORWorkerAnswer> QORWorkerPool::Run(size_t iCount, const Write& iWri
   std::deque<size_t> due;
   for (size_t i = 0; i < iCount; i++) due.push_back(i);
   size_t judged = 0, needed = iCount;
-  Clock::time_point looked = Clock::now();
+  Clock::time_point looked = Clock::now(), begun = looked;
+  // Most tasks take less than it takes to start a worker: they wait that long for one that is at work.
+  constexpr auto kStart = std::chrono::milliseconds(60);
 
   const auto endFrom = [&](size_t first, QORWorkerAnswer::State state) {
     std::erase_if(jobs, [&](const Job& job) { return job.index >= first; });
@@ -424,16 +428,17 @@ std::vector<QORWorkerAnswer> QORWorkerPool::Run(size_t iCount, const Write& iWri
 
   while (judged < needed) {
     while (!due.empty()) {
-      std::unique_ptr<Place> place = Place::Take(*this);
+      std::unique_ptr<Place> place = Place::Take(*this, Clock::now() - begun > kStart);
       if (!place) break;
       begin(std::move(place));
+      begun = Clock::now();
     }
     std::vector<pollfd> lines;
     for (const Job& job : jobs)
       lines.push_back({job.place->worker->line, short(job.IsSending() ? POLLOUT : POLLIN), 0});
     if (jobs.empty()) {  // others have all the workers
       std::unique_lock lock(_state->mutex);
-      _state->given.wait_for(lock, std::chrono::milliseconds(20), [&] { return _state->taken < _size; });
+      _state->given.wait_for(lock, std::chrono::milliseconds(20), [&] { return _state->HasPlace(false, _size); });
     } else {
       poll(lines.data(), lines.size(), 20);
     }
