@@ -116,8 +116,8 @@ QORPersistentBody* LayParallel(Steps& ioSteps, QORPersistentBody* iWire, double 
 }
 
 QORPersistentBody* MakeBlend(Steps& ioSteps, QORPersistentBody* const iParallels[2]) {
-  QORTopBlend* const blend = QORCreateTopBlend(ioSteps.factory, ioSteps.data, iParallels[0]->GetBody(),
-                                               iParallels[1]->GetBody(), ioSteps.shell, ioSteps.shell);
+  QORTopBlend* const blend = QORPGMCreateTopBlend(ioSteps.factory, ioSteps.data, iParallels[0]->GetBody(),
+                                                  iParallels[1]->GetBody(), ioSteps.shell, ioSteps.shell);
   blend->SetMode(1);
   for (int side : {0, 1}) {
     blend->SetBorderMode(side + 1, 1, 1);

@@ -66,3 +66,7 @@ class QORExport QORTopBlend : public QORTopOperator {
 /// Null without two wires.
 QORExport QORTopBlend* QORCreateTopBlend(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iWire1,
                                          QORBody* iWire2, QORBody* iSupport1 = 0, QORBody* iSupport2 = 0);
+inline QORTopBlend* QORPGMCreateTopBlend(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iWire1,
+                                         QORBody* iWire2, QORBody* iSupport1 = 0, QORBody* iSupport2 = 0) {
+  return QORCreateTopBlend(iFactory, iData, iWire1, iWire2, iSupport1, iSupport2);
+}

@@ -310,6 +310,11 @@ std::optional<Strip::Stretch> Strip::FindStretch() const {
   const std::vector<Station> stations = GetStations();
   const auto count = stations.size();
   std::optional<Stretch> best;
+  if (_isRing) {
+    best.emplace();
+    for (const Station& station : stations) best->between.push_back(station.section);
+    return best;
+  }
   double longest = 0;
   for (size_t from = 0, to; from < count; from = to + 1) {
     for (to = from; to < count && stations[to].isClean; to++) continue;
@@ -333,6 +338,8 @@ std::optional<Strip::Stretch> Strip::FindStretch() const {
         }
     }
     if (!found[0] || !found[1] || ways[0] - ways[1] < kShortest * GetRadius()) continue;
+    for (size_t i = from; i < to; i++)
+      if (stations[i].way > ways[1] && stations[i].way < ways[0]) stretch.between.push_back(stations[i].section);
     best = stretch, longest = length;
   }
   return best;

@@ -36,8 +36,9 @@ class QORAutoFilletBallStrip : public QORAutoBaseRibbon {
   struct Stretch {
     std::optional<BallSection> outer[2];  // none where the strip itself ends square to its way
     BallSection inner[2];                 // a passage lies between the outer and the inner one
+    std::vector<BallSection> between = {};
   };
-  std::optional<Stretch> FindStretch() const;
+  std::optional<Stretch> FindStretch() const;  // of a ring, all of it
   /// Where the edge was that the ball has rolled along.
   std::vector<QORMathPoint> GetPlaces() const;
 

@@ -51,10 +51,6 @@ class Blender {
   bool Cut(QORAutoBaseCutEngine& ioFirst, QORAutoBaseRecursiveCutEngine& ioSecond, const Strip::Stretch& iStretch,
            bool iIsRing, QORAutoBaseLinearZone* iZone);
   QORBody* CreatePassage(QORAutoBaseCutEngine& iCut, QORBody* iBlend, const BallSection& iSection, int iEnd) const;
-  double GetArea(QORBody* iBody) const {
-    const std::unique_ptr<QORDynMassProperties3D> mass(QORDynCreateMassProperties3D(QORTopData(), iBody));
-    return mass->GetArea();
-  }
 
   QORTopOracle& _oracle;
   QORAutoBaseThreadContext* _context;
@@ -165,7 +161,7 @@ Patch Blender::Blend(const QORListPtrQORFace& iRow) {
   if (!strip->CheckValidity(_context, nullptr)) return patch;
   constexpr double kNarrow = 10;  // resolutions: points that near become one
   if (strip->GetWidth() < kNarrow * _context->GetFactory()->GetResolution()) return refuse("it is too narrow");
-  const std::optional<Strip::Stretch> stretch = strip->IsRing() ? Strip::Stretch() : strip->FindStretch();
+  const std::optional<Strip::Stretch> stretch = strip->FindStretch();
   if (!stretch) return refuse("it is too short between its corners, and to what else ends on it");
 
   // What lies beside the corners stays as it is; the passages are cut off from the rest.
@@ -193,10 +189,17 @@ Patch Blender::Blend(const QORListPtrQORFace& iRow) {
   QORBody* const blend = QORAutoBaseCreateBlend(&_oracle, nullptr, wires, skins, true, laws);
   _context->GetFactory()->Remove(law);
   if (!blend) return refuse("no surface leads from one of its borders to the other");
-  // It lies a few hundredths of the radius beside the strip: one of another size has folded, or swings out.
-  constexpr double kAlike = 0.1;
-  if (std::abs(GetArea(blend) / GetArea(between.GetBody()->GetBody(_context)) - 1) > kAlike)
-    return refuse("its surface would not be sound");
+  // It lies a few hundredths of the radius beside the strip, unless it has folded, or swings out.
+  constexpr double kBeside = 0.1;
+  constexpr size_t kLooks = 7;
+  QORListPtrQORGeometry faces;
+  for (QORFace* face : blend->GetFaces()) faces.Append(face);
+  QORDistancePointBody distance(_context->GetFactory(), QORTopData(), faces);
+  for (size_t i = 0; i < kLooks && !stretch->between.empty(); i++) {
+    distance.SetPoint(stretch->between[i * (stretch->between.size() - 1) / (kLooks - 1)].middle);
+    distance.Run();
+    if (distance.GetDistance() > kBeside * strip->GetRadius()) return refuse("its surface would not be sound");
+  }
   patch.skins.Append(blend);
   for (const int end : {1, -1}) {
     if (strip->IsRing()) continue;
