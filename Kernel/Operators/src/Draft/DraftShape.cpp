@@ -20,6 +20,16 @@ namespace drafts {
 
 namespace {
 
+/// Between borders that lie on each other is no surface: to look for crossings on what comes of them has no end.
+bool HasWidth(const offsets::Edge& iOne, const offsets::Edge& iOther) {
+  constexpr double kLeast = 0.01 * QORResolution;
+  const auto at = [](const offsets::Edge& edge, double share) {
+    return edge.curve->Value(std::lerp(edge.start, edge.end, share));
+  };
+  return std::ranges::any_of(std::array{0., .25, .5, .75, 1.},
+                             [&](double share) { return at(iOne, share).Distance(at(iOther, share)) > kLeast; });
+}
+
 bool IsVertex(const TopoDS_Shape& iShape) { return !iShape.IsNull() && iShape.ShapeType() == TopAbs_VERTEX; }
 
 }  // namespace
@@ -241,6 +251,7 @@ bool Model::JoinSteps() {
   }
   for (const auto& [first, second] : solid.GetSteps()) try {
       if (!solid.edges[first].alive || !solid.edges[second].alive) throw Standard_Failure("a step vanishes");
+      if (!HasWidth(solid.edges[first], solid.edges[second])) throw Standard_Failure("a step without width");
       const bool isOutside = IsOutside(first, second);
       solid.AddSide(isOutside ? first : second, isOutside ? second : first, risers);
     } catch (const Standard_Failure& failure) {
