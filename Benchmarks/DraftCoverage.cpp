@@ -9,7 +9,8 @@
 //
 // HALVO_PARTING=0: without a parting surface. HALVO_DRAFT: another angle; a negative one removes matter. HALVO_SIDE: 1
 // or 2, pulled along another side of the part. With a folder, pictures of the results are written there. Each part has
-// a process of its own, which ends after two minutes.
+// a process of its own, which ends after two minutes of processor time.
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <BRepAdaptor_Curve.hxx>
@@ -393,7 +394,8 @@ int main(int count, char** arguments) {
     if (pipe(ends)) return 1;
     const pid_t child = fork();
     if (!child) {
-      alarm(kMostSeconds);
+      const rlimit most{kMostSeconds, kMostSeconds};  // a busy machine takes longer
+      setrlimit(RLIMIT_CPU, &most);
       Reasons here;
       const Tally tally = Draft(path, count > 2 ? arguments[2] : "", here);
       std::printf("%-14s%9.1f%10.1f%8.0f%8.2f%7.2f%10.2f%8.1f%8.1f  %-10s%s\n", part.c_str(), 100 * tally.upright,
