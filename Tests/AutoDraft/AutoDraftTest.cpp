@@ -935,13 +935,30 @@ TEST(AutoDraft, PreviewEndsWhenTheCallerStopsIt) {
   EXPECT_GT(from, 3) << "it is asked for on the way, too";
 }
 
+// The error tells the way to both sides: one, and then the result the other way round.
 TEST(AutoDraft, BothSidesOfAPartingHaveAPreviewOnly) {
   OneRun run;
   QORBody* const box = Shapes::Box(&run.factory, 20, 20, 10);
-  QORTopAutoDraft* const draft =
-      Draft(run, box, 3, kAdd, Shapes::Plate(&run.factory, {-50, -50, 5}, {200, 0, 0}, {0, 200, 0}));
+  QORBody* const parting = Shapes::Plate(&run.factory, {-50, -50, 5}, {200, 0, 0}, {0, 200, 0});
+  const std::unique_ptr<QORTopAutoDraft> draft(Draft(run, box, 3, kAdd, parting));
   draft->ActivateBothSidesMode();
-  EXPECT_EQ(KeyOf([&] { run.Result(draft); }), "TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103");
+  const auto error = QORTry([&] { draft->Run(); });
+  ASSERT_TRUE(error);
+  EXPECT_STREQ(error->GetKey(), "TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103");
+  QORListPtrQORVUXDiagnosis messages;
+  dynamic_cast<QORTopOpInError&>(*error).GetDiagnosisList(messages);
+  ASSERT_EQ(messages.Size(), 1);
+  const std::string text = messages[1]->GetMessageText().CastToCharPtr();
+  EXPECT_TRUE(text.ends_with("then the result with the opposite pulling direction.")) << text;
+  messages[1]->Release();
+
+  QORBody* const upper = run.Result(Draft(run, box, 3, kAdd, parting));
+  const std::unique_ptr<QORTopOperator> first(run.operation.release());
+  QORTopAutoDraft* const second =
+      QORCreateTopAutoDraft(&run.factory, &run.data, upper, 3, {0, 0, -1}, QORTopAutoDraft::Add);
+  second->SetPartingBody(parting);
+  const double wide = 20 + 2 * 5 * std::tan(3 * M_PI / 180), middle = (20 + wide) / 2;  // at the parting, and half way
+  EXPECT_NEAR(Measures::Volume(run.Result(second)), 2 * 5. / 6 * (400 + 4 * middle * middle + wide * wide), 1e-6);
 }
 
 // Two hollow walls meet at 10 degrees. Inclined they are arcs too flat to meet: 170° of a cone close the corner. On a

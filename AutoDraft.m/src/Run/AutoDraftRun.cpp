@@ -43,6 +43,9 @@ constexpr char kBeside[] = "something beside them leaves no room for inclined on
 constexpr char kHangs[] =
     "they hang from faces on which others stand, and land on nothing; a parting surface would catch them";
 
+constexpr char kOneByOne[] =
+    "of both sides there is a preview only; draft one, and then the result with the opposite pulling direction";
+
 constexpr char kUndercut[] = "they are undercut, so that the mold cannot leave them";
 
 /// Faces below which the mold would have to come out upwards: those over the parting, or over other parts of the solid.
@@ -580,7 +583,9 @@ int QORTopAutoDraftImpl::RunOperator() {
   for (QORBody* body : halves.made) bodies.Keep(body);
   if (!halves.upper || (ShowsBothSides() && !halves.lower)) Fail(QORDraftPartingBeside, settings.parting->GetFaces());
   if (settings.previewOnly) return Preview(halves, data, bodies), 0;
-  if (settings.bothSides) Fail(QORDraftNothingCreated);  // the draft of both sides exists as a preview only
+  if (settings.bothSides)
+    FailWithReasons({{kOneByOne, QORAutoDraftShell(settings.body, settings.pulling, settings.angle).GetWalls()}}, {},
+                    settings);
 
   QORVUXProgressBar progress(GetProgressBar(), 10, 90);
   DraftedSide drafted = DraftSide(settings, halves.upper, data, bodies, progress);
