@@ -270,6 +270,17 @@ TEST(WallThickness, RunsAgain) {
   }
 }
 
+// The mesh that is made by itself is as fine as the part needs. To the resolution this ring has millions of triangles.
+TEST(WallThickness, OfALargeRingComesSoon) {
+  QORGeoFactory factory;
+  const std::unique_ptr<QORTopWallThickness3D> operation(
+      QORCreateTopWallThickness3D(&factory, QORTopData(), Shapes::Torus(&factory, 250, 30)));
+  operation->UseSphereMethod();
+  ASSERT_EQ(operation->Run(), 0);
+  const std::unique_ptr<QORWallThicknessPolyhedralBody> body(operation->DetachResultingPolyhedralBody());
+  EXPECT_NEAR(body->GetThinnestWall(), 60, 0.05);
+}
+
 TEST(WallThickness, CanBeInterrupted) {
   QORGeoFactory factory;
   const std::unique_ptr<QORTopWallThickness3D> operation(

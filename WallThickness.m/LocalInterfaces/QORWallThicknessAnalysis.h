@@ -45,7 +45,7 @@ class QORWallThicknessAnalysisDomainFactory : public QOROracleObject {
 };
 
 // Where the caller has set nothing.
-double QORWallThicknessComputeDefaultSag(const QORTopOracle& iOracle);
+double QORWallThicknessComputeDefaultSag(const QORTopOracle& iOracle, QORBody* iBody);
 double QORWallThicknessComputeDefaultMaxLength(QORBody* iBody);  // −1 when the body has no size
 
 class QORWallThicknessAnalysisMethod : public QOROracleObject {

@@ -64,7 +64,7 @@ int QORTopWallThickness3DImpl::RunOperator() {
   QORTopOracle& oracle = *_context.GetOrCreateOracle(GetFactory(), GetTopData());
   oracle.SetMasterOperator(this);
   oracle.SetVUXProgressBar(GetProgressBar());
-  if (_automaticSag) _sag = QORWallThicknessComputeDefaultSag(oracle);
+  if (_automaticSag) _sag = QORWallThicknessComputeDefaultSag(oracle, _body);
   if (_automaticMaxLength) _maxLength = QORWallThicknessComputeDefaultMaxLength(_body);
   // Points closer to each other are one; the mesh would never end.
   if (!_automaticMaxLength && _maxLength > 0 && _maxLength < GetFactory()->GetResolution())

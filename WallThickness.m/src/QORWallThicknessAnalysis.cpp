@@ -1,5 +1,6 @@
 #include "QORWallThicknessAnalysis.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <thread>
@@ -38,7 +39,13 @@ std::unique_ptr<QORWallThicknessGlobalAnalysisDomain> QORWallThicknessAnalysisDo
   return std::make_unique<QORWallThicknessGlobalAnalysisDomain>(GetOracle(), std::move(volumes), _sag, _maxLength);
 }
 
-double QORWallThicknessComputeDefaultSag(const QORTopOracle& iOracle) { return iOracle.Tolerance().GetResolution(); }
+// The resolution alone would give a round part of half a metre millions of triangles, and the run no end.
+double QORWallThicknessComputeDefaultSag(const QORTopOracle& iOracle, QORBody* iBody) {
+  constexpr double kShare = 2e-5;  // of the size: a hundredth of a millimetre on that part
+  QORMathBox box;
+  const double resolution = iOracle.Tolerance().GetResolution();
+  return SUCCEEDED(iBody->GetBox(box)) ? std::max(resolution, kShare * box.GetDiagonal()) : resolution;
+}
 
 double QORWallThicknessComputeDefaultMaxLength(QORBody* iBody) {
   QORMathBox box;
