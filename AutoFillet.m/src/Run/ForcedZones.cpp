@@ -120,7 +120,7 @@ std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<S
     // The radii of balls are told by their strips.
     ReviewRounding(iEdges, *made);
     made->isReviewed = true;
-    BlendStrips(*made, iConfiguration, iProgress, ioRefusals);
+    BlendStrips(*made, iProgress, ioRefusals);
   }
   // What the engine has made on its way: copies of skins, and the part with some of its zones.
   QORRemoveBodiesOfRun(iBody->GetFactory(), before, made->body);

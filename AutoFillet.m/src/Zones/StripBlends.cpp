@@ -251,25 +251,25 @@ std::vector<QORListPtrQORFace> Ordered(const std::vector<QORListPtrQORFace>& iRo
 
 }  // namespace
 
-void BlendStrips(Rounding& ioMade, QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar*,
-                 std::vector<BlendRefusal>& ioRefusals) {
+void BlendStrips(Rounding& ioMade, QORVUXProgressBar* iProgress, std::vector<BlendRefusal>& ioRefusals) {
   QORGeoFactory* const factory = ioMade.body->GetFactory();
-  const QORVar<QORVUXJournalList> journal(new QORVUXJournalList(iConfiguration));
-  const QORTopData data(iConfiguration, journal);
   QORSoftwareConfiguration newest;
   QORAutoBaseThreadContext thread(factory);
   QORPersistentCellFactory names(&newest);
   QORAutoBaseOracle oracle(&newest, *factory->GetTolerance(), &thread, &names);
+  if (iProgress) oracle.SetVUXProgressBar(iProgress);
   Blender blender(oracle, ioMade.body);
   std::vector<Patch> patches;
   for (const QORListPtrQORFace& row : Ordered(Strip::FindRows(ioMade.body), ioMade.body)) {
+    oracle.CheckForInterruption();
     patches.push_back({row, {}, "the engine gives up on it"});
     QORTry([&] { patches.back() = blender.Blend(row); });
   }
   std::vector<Patch*> sound;
   for (Patch& patch : patches)
     if (patch.skins.Size() && patch.refusal.empty()) sound.push_back(&patch);
-  QORBody* const blended = Replace(ioMade.body, sound, data);
+  const QORVar<QORVUXJournalList> journal(new QORVUXJournalList(&newest));
+  QORBody* const blended = Replace(ioMade.body, sound, QORTopData(&newest, journal));
   for (Patch& patch : patches)
     if (!patch.refusal.empty()) ioRefusals.push_back({patch.refusal, std::move(patch.places)});
   if (blended == ioMade.body) return;

@@ -12,5 +12,4 @@
 #include "SharpEdgeRounding.h"
 
 /// Puts blends into a rounded part, with its journal; strips that stay are told.
-void BlendStrips(Rounding& ioMade, QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
-                 std::vector<BlendRefusal>& ioRefusals);
+void BlendStrips(Rounding& ioMade, QORVUXProgressBar* iProgress, std::vector<BlendRefusal>& ioRefusals);
