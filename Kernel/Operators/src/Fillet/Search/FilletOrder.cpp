@@ -11,8 +11,7 @@ constexpr double kAlike = 1e-2;  // angles
 
 // Where two edges run on nearly straight, a strip along one of them would never meet the other: the third edge of the
 // corner must be rounded before. Null = there is none.
-TopoDS_Edge UprightAt(const Work& work, const TopoDS_Vertex& vertex) {
-  const std::vector<TopoDS_Edge> edges = work.GetSkin().EdgesAt(vertex);
+TopoDS_Edge UprightAt(const Work& work, const TopoDS_Vertex& vertex, const std::vector<TopoDS_Edge>& edges) {
   if (edges.size() != 3 || !std::ranges::all_of(edges, [&](const TopoDS_Edge& edge) { return work.IsOpen(edge); }))
     return {};
   for (size_t i = 0; i < 3; i++)
@@ -113,7 +112,7 @@ void ChooseLeaders(Work& ioWork) {
     }
   for (const Run& run : runs)
     for (const TopoDS_Vertex& end : run.ends) {
-      const TopoDS_Edge upright = UprightAt(ioWork, end);
+      const TopoDS_Edge upright = UprightAt(ioWork, end, ioWork.GetSkin().EdgesAt(end));
       if (!upright.IsNull() && std::ranges::count(run.targets, ioWork.Find(upright)) > 0 && isFree(run)) lead(run);
     }
   for (const std::vector<size_t>& around : runsAt) {
@@ -143,17 +142,28 @@ void ChooseLeaders(Work& ioWork) {
   }
 }
 
-bool MustWait(const Work& iWork, const Chain& iChain) {
+bool WaitReason::Holds(const Work& iWork) const {
+  return !open.empty() && iWork.GetSkin().FacesOf(corner).size() == faces &&
+         std::ranges::all_of(open, [&](const TopoDS_Edge& edge) { return iWork.IsOpen(edge); });
+}
+
+bool MustWait(const Work& iWork, const Chain& iChain, WaitReason& oReason) {
+  oReason = {};
   if (iChain.closed) return false;
   const double sign = iWork.SignOf(iChain.edges.front());
   const std::pair<TopoDS_Vertex, TopoDS_Edge> ends[] = {{StartOf(iChain.edges.front()), iChain.edges.front()},
                                                         {EndOf(iChain.edges.back()), iChain.edges.back()}};
   for (const auto& [vertex, own] : ends) {
-    if (const TopoDS_Edge upright = UprightAt(iWork, vertex); !upright.IsNull() && !upright.IsSame(own)) return true;
+    std::vector<TopoDS_Edge> open = iWork.GetSkin().EdgesAt(vertex);
+    const TopoDS_Edge upright = UprightAt(iWork, vertex, open);
+    std::erase_if(open, [&](const TopoDS_Edge& edge) { return !iWork.IsOpen(edge); });
     int same = 0, other = 0;
-    for (const TopoDS_Edge& edge : iWork.GetSkin().EdgesAt(vertex))
-      if (!edge.IsSame(own) && iWork.IsOpen(edge)) (iWork.SignOf(edge) == sign ? same : other)++;
-    if (other == 1 && same > 0) return true;
+    for (const TopoDS_Edge& edge : open)
+      if (!edge.IsSame(own)) (iWork.SignOf(edge) == sign ? same : other)++;
+    if ((!upright.IsNull() && !upright.IsSame(own)) || (other == 1 && same > 0)) {
+      oReason = {vertex, iWork.GetSkin().FacesOf(vertex).size(), open};
+      return true;
+    }
     // A strip that ended on the stub of a longer chain would cut off the way of its ball.
     const auto isStub = [&](const TopoDS_Edge& edge) {
       if (edge.IsSame(own) || !iWork.IsOpen(edge)) return false;
@@ -161,7 +171,7 @@ bool MustWait(const Work& iWork, const Chain& iChain) {
       return LengthOf(edge) < iWork.Targets()[target].largest && iWork.TaskOf(target).members.size() > 1 &&
              LengthOf(edge) < LengthOf(own);
     };
-    if (same == 2 && other == 0 && std::ranges::any_of(iWork.GetSkin().EdgesAt(vertex), isStub)) return true;
+    if (same == 2 && other == 0 && std::ranges::any_of(open, isStub)) return true;
   }
   return false;
 }

@@ -15,8 +15,16 @@ std::vector<TopoDS_Edge> MirrorEdges(const Work& iWork, const TopoDS_Vertex& iVe
 /// are chosen together, as the uprights of a prism: what they leave are rings round its ends.
 void ChooseLeaders(Work& ioWork);
 
+/// Why a chain has to wait: it does so at least as long as these edges of a corner are open and no face is new there.
+struct WaitReason {
+  TopoDS_Vertex corner;
+  size_t faces = 0;
+  std::vector<TopoDS_Edge> open;  // none: that depends on more than the corner
+  bool Holds(const Work& iWork) const;
+};
+
 /// Whether an odd edge at one of the ends, a notch among ridges or a ridge among notches, still has to go first.
-bool MustWait(const Work& iWork, const Chain& iChain);
+bool MustWait(const Work& iWork, const Chain& iChain, WaitReason& oReason);
 
 /// The target that is next in turn, −1 = none.
 int NextTarget(const Work& iWork);

@@ -38,6 +38,7 @@ class EdgeWalk {
 
   double GetLength() const { return _lengths->GetLength(); }
   int GetFace(size_t side) const { return _faces[side]; }
+  bool IsStraight() const { return _curve.GetType() == GeomAbs_Line; }
 
   // Vectors have no length where a face has no normal.
   std::array<Ray, 2> At(double way) const {
@@ -49,7 +50,8 @@ class EdgeWalk {
     _curve.D2(at, point, speed, bend);
     const gp_Vec along = unit(_isReversed ? -speed : speed);
     for (const size_t side : {0, 1}) {
-      _supports[side].surface->D1(_borders[side].At(at).X(), _borders[side].At(at).Y(), on, u, v);
+      const gp_XY place = _borders[side].At(at);
+      _supports[side].surface->D1(place.X(), place.Y(), on, u, v);
       const gp_Vec normal = unit(u ^ v) * _supports[side].outward, inward = side ? normal ^ along : along ^ normal;
       rays[side] = {point, along, inward, normal, bend.Dot(inward) / std::max(speed.SquareMagnitude(), 1e-300)};
     }
@@ -104,11 +106,12 @@ class Obstacles {
     for (const TopoDS_Edge& edge : chain.edges) _own.Add(edge), _own.Add(StartOf(edge)), _own.Add(EndOf(edge));
   }
 
-  // How far a strip may reach along a ray, as far as that is less than it needs.
-  double GetReach(int face, const Ray& ray, double need) {
+  // How far a strip may reach along a ray, as far as that is less than it needs. A straight edge does not lie in the
+  // way of its own.
+  double GetReach(int face, const Ray& ray, double need, const TopoDS_Edge& straight) {
     double reach = need;
     for (Obstacle* const obstacle : Near(face, ray.point, need)) {
-      if (!obstacle->extent.IsNear(ray.point, 2 * need)) continue;
+      if (!obstacle->extent.IsNear(ray.point, 2 * need) || obstacle->edge.IsSame(straight)) continue;
       if (obstacle->pieces.empty()) Sample(*obstacle);
       for (const Piece& piece : obstacle->pieces) {
         if (!piece.extent.IsNear(ray.point, 2.3 * need)) continue;  // no point beyond makes the reach less: see below
@@ -209,6 +212,7 @@ Profile::Profile(const Work& iWork, const Chain& iChain, double iRadius) : _chai
   Obstacles obstacles(iWork, iChain, iRadius);
   for (size_t edge = 0; edge < iChain.edges.size(); edge++) {
     const EdgeWalk walk(iWork.GetSkin(), iChain.edges[edge]);
+    const TopoDS_Edge straight = walk.IsStraight() ? iChain.edges[edge] : TopoDS_Edge();
     const int count = int((walk.GetLength() / iRadius + walk.GetTurn()) / kStep) + 1;
     for (int i = 0; i <= count; i++) {
       const double at = walk.GetLength() * i / count;
@@ -218,7 +222,7 @@ Profile::Profile(const Work& iWork, const Chain& iChain, double iRadius) : _chai
       double reach = need, speed = 1;  // of the strip, against that of the edge
       for (const size_t side : {0, 1}) {
         const double own = 1 - need * rays[side].bend;
-        reach = std::min(reach, obstacles.GetReach(walk.GetFace(side), rays[side], need));
+        reach = std::min(reach, obstacles.GetReach(walk.GetFace(side), rays[side], need, straight));
         if (own < 0) reach = std::min(reach, 1 / rays[side].bend);
         speed = std::min(speed, own);
       }
@@ -322,16 +326,21 @@ bool Profile::FillGaps(std::vector<double>& ioRadii) const {
       falls |= next < now;
       if (now == _radius && next == _radius) whole += _samples[last].point.Distance(_samples[Next(last)].point);
     }
-    if (!falls) continue;
-    size_t foot = first;
-    while ((foot > 0 || _chain.closed) && foot != Next(first)) {
-      const size_t before = (foot + count - 1) % count;
-      if (ioRadii[before] > ioRadii[foot] || (ioRadii[before] == ioRadii[foot] && _samples[foot].step > 0)) break;
-      foot = before;
+    bool fills = false;
+    if (falls) {
+      size_t foot = first;
+      while ((foot > 0 || _chain.closed) && foot != Next(first)) {
+        const size_t before = (foot + count - 1) % count;
+        if (ioRadii[before] > ioRadii[foot] || (ioRadii[before] == ioRadii[foot] && _samples[foot].step > 0)) break;
+        foot = before;
+      }
+      const double level = std::max(ioRadii[foot], ioRadii[last]);
+      for (size_t i = Next(foot); i != last; i = Next(i))
+        if (ioRadii[i] > level) ioRadii[i] = level, fills = true;
     }
-    const double level = std::max(ioRadii[foot], ioRadii[last]);
-    for (size_t i = Next(foot); i != last; i = Next(i))
-      if (ioRadii[i] > level) ioRadii[i] = level, isFilled = true;
+    isFilled |= fills;
+    // From higher places of the same rise it looks the same.
+    while (!fills && first + 2 < last && ioRadii[first + 2] > ioRadii[first + 1]) first++;
   }
   return isFilled;
 }

@@ -114,13 +114,17 @@ class Turn {
 void RoundInTurn(Work& ioWork, const std::function<void()>& iPoll, bool iThoroughly) {
   std::vector<Target>& targets = ioWork.Targets();
   // After each strip all that wait are asked again. To follow a long chain takes longer than to lay a short one.
-  std::map<int, Task> waiting;
+  struct Waiting {
+    Task task;
+    WaitReason why;
+  };
+  std::map<int, Waiting> waiting;
   const auto stillWaits = [&](int target) {
     const auto known = waiting.find(target);
     if (known == waiting.end()) return false;
-    const Chain& chain = known->second.chain;
-    return std::ranges::all_of(chain.edges, [&](const auto& edge) { return ioWork.GetSkin().Has(edge); }) &&
-           MustWait(ioWork, chain);
+    auto& [task, why] = known->second;
+    return std::ranges::all_of(task.chain.edges, [&](const auto& edge) { return ioWork.GetSkin().Has(edge); }) &&
+           (why.Holds(ioWork) || MustWait(ioWork, task.chain, why));
   };
   for (bool progress = true; progress;) {
     progress = false;
@@ -129,12 +133,13 @@ void RoundInTurn(Work& ioWork, const std::function<void()>& iPoll, bool iThoroug
       if (iPoll) iPoll();
       if (!targets[next].waits && stillWaits(next)) {
         targets[next].waits = true;
-        for (const int member : waiting.at(next).members) targets[member].waits = true;
+        for (const int member : waiting.at(next).task.members) targets[member].waits = true;
         continue;
       }
       Turn turn(ioWork, ioWork.TaskOf(next), iThoroughly);
-      if (!targets[next].waits && MustWait(ioWork, turn.GetTask().chain)) {
-        waiting.insert_or_assign(next, turn.GetTask());
+      WaitReason why;
+      if (!targets[next].waits && MustWait(ioWork, turn.GetTask().chain, why)) {
+        waiting.insert_or_assign(next, Waiting{turn.GetTask(), why});
         continue;
       }
       targets[next].tried = true;  // it may lie under another one by now, and so not in its own chain
