@@ -70,12 +70,12 @@ int QOROffsetOperator::RunPartly(const Treatment& iTreatment) {
   _tricky.RemoveAll();
   // Of all or nothing nothing comes of the tries after the first one but the names of further faces.
   constexpr int kMostNamed = 600;    // faces in all of them
-  constexpr double kMostToName = 4;  // their work
+  constexpr double kMostToName = 2;  // their work
   const double mostLost = _partial == 2 ? _mostLost : 1;
   return QORRunAlgorithm(*this, [&](QORShapeRun& run) {
     offsets::Terms terms{_deviates ? _deviation : 0, [&] { return run.GetProgress(); }, [&] { run.Poll(); }};
     terms.cuts = _cutsCrossings;
-    if (!_cutsCrossings) terms.moves = 10;  // who does without cuts wants to know soon
+    if (!_cutsCrossings) terms.moves = 6;  // who does without cuts wants to know soon
     auto treat = [&](const TopoDS_Shape& shape) {
       run.Poll();
       QORShapeOutcome outcome = iTreatment.treat(shape, terms);

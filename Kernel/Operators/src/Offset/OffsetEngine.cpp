@@ -111,13 +111,14 @@ std::vector<Try> TriesAfter(const Part& iPart, const Tried& iMoved, const Terms&
   const double most = std::min(iMost, iTerms.work);
   const QORShapeFault& fault = iMoved.faults[0];
   if (!iTerms.cuts || iTerms.here || most <= kAgain * iMoved.work || fault.reason == kTooLong) return {};
-  std::vector<Road> roads{MoveAndTrim, FoldAndTrim,  MoveAndProlong, MoveAndPart,   TrimAndMend,
-                          MoveAndMend, MoveInStages, MoveAndArrange, FoldAndArrange};
-  if (fault.cells.size() > kFew) std::swap(roads[0], roads[1]), std::swap(roads[7], roads[8]);
+  std::vector<Road> roads{MoveAndTrim, FoldAndTrim,    MoveAndProlong, MoveAndPart, TrimAndMend,
+                          MoveAndMend, MoveAndArrange, FoldAndArrange, MoveInStages};
+  if (fault.cells.size() > kFew) std::swap(roads[0], roads[1]), std::swap(roads[6], roads[7]);
   if (iPart.kind != Part::Solid) std::erase(roads, MoveInStages);
   if (WorkToArrange(cutting::CellsOf(iPart.shape, TopAbs_FACE)) > most)
     std::erase_if(roads, [](const Road road) { return road == MoveAndArrange || road == FoldAndArrange; });
-  if (fault.reason == kNotBuilt) std::erase_if(roads, [](const Road road) { return !IsFolding(road); });
+  if (fault.reason == kNotBuilt)
+    std::erase_if(roads, [](const Road road) { return !IsFolding(road) && road != MoveInStages; });
   std::vector<Try> tries;
   for (const Road road : roads) tries.push_back({iPart, road});
   return tries;

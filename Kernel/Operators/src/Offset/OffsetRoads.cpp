@@ -161,7 +161,7 @@ Fault MendUntilSound(const Model& iModel, const Source& iSource, const std::set<
                      const Message_ProgressRange& iProgress, Built& oBuilt) {
   constexpr int kRounds = 4;
   // The faces have been moved and checked before, and are checked again afterwards.
-  constexpr double kMostToMend = kMostOfRoad / 3;
+  constexpr double kMostToMend = kMostOfRoad / 2;
   Message_ProgressScope progress(iProgress, "Mending offset faces", 2 * kRounds + 1);
   oBuilt = Assemble(iModel);
   Fault fault = CheckCandidate(oBuilt, iModel, iSource, iLoose, progress.Next());

@@ -6,6 +6,7 @@
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 #include "Ground/ShapeGroups.h"
 #include "Offset/OffsetCheck.h"
@@ -52,14 +53,19 @@ Ways WaysAfter(const QORShapeOutcome& iMoved, const Ways& iBefore) {
   return after;
 }
 
-QORShapeOutcome FirstSound(const Part& iPart, const Message_ProgressRange& iProgress) {
-  QORShapeOutcome first;
-  for (const Road road : {MoveOnly, MoveAndTrim, FoldAndTrim, MoveAndMend}) {
-    const QORShapeOutcome outcome = Follow(iPart, road, iProgress);
-    if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
-    if (first.faults.empty()) first = outcome;
-  }
-  return first;
+// The first sound way for a share of what is left.
+QORShapeOutcome NextStage(const TopoDS_Shape& iShape, const Ways& iWays, std::span<const double> iShares,
+                          double iDeviation, const Message_ProgressRange& iProgress, double& oShare) {
+  QORShapeOutcome last;
+  for (const double share : iShares)
+    for (const Road road : {MoveOnly, MoveAndTrim, FoldAndTrim, MoveAndMend}) {
+      const auto distance = [&](const TopoDS_Face& face) { return share * iWays.Of(face); };
+      last = Follow({Part::Solid, iShape, distance, {}, iDeviation}, road, iProgress);
+      if (last.shape.IsNull() && last.faults[0].reason != kNothingLeft) continue;
+      oShare = share;
+      return last;
+    }
+  return last;
 }
 
 // Each stage was checked against the one before. Nothing of them may come nearer to the source than the whole distance.
@@ -89,15 +95,11 @@ QORShapeOutcome FollowInStages(const Part& iPart, const Message_ProgressRange& i
   QORShapeOutcome whole{iPart.shape, {}, {}};
   double left = 1;
   for (int stage = 0; left > 0; stage++) {
-    QORShapeOutcome moved;
+    std::vector<double> shares;
+    for (const double share : stage ? kNext : kFirst) shares.push_back(share * left);
     double way = 0;
-    for (const double share : stage ? kNext : kFirst) {
-      way = share * left;
-      const auto distance = [&](const TopoDS_Face& face) { return way * ways.Of(face); };
-      moved = FirstSound({Part::Solid, whole.shape, distance, {}, iPart.deviation}, iProgress);
-      if (!moved.shape.IsNull()) break;
-      if (moved.faults[0].reason == kNothingLeft) return {{}, {}, {{faces, kNothingLeft}}};
-    }
+    const QORShapeOutcome moved = NextStage(whole.shape, ways, shares, iPart.deviation, iProgress, way);
+    if (moved.shape.IsNull() && moved.faults[0].reason == kNothingLeft) return {{}, {}, {{faces, kNothingLeft}}};
     if (moved.shape.IsNull()) return {{}, {}, {{{}, moved.faults[0].reason}}};
     if (stage == kMostStages) return {{}, {}, {{{}, kTooLong}}};
     ways = WaysAfter(moved, ways);
