@@ -403,15 +403,16 @@ TopoDS_Shape Skin::GetShape() const {
 
 namespace {
 
-bool IsJustSmooth(const TopoDS_Edge& edge, const TopoDS_Face& one, const TopoDS_Face& other) {
-  return std::abs(std::abs(TurnAt(edge, one, other)) - kSmooth) < 1e-9;
-}
+bool IsJustSmooth(double turn) { return std::abs(std::abs(turn) - kSmooth) < 1e-9; }
 
 // Notes how smooth an edge is. OCCT takes some for sharp whose faces turn nowhere, if a normal fails it at one place.
 void NoteTurn(TopoDS_Edge& edge, const TopoDS_Face& one, const TopoDS_Face& other) {
-  if (BRep_Tool::HasContinuity(edge, one, other) && BRep_Tool::Continuity(edge, one, other) == GeomAbs_C0 &&
-      IsJustSmooth(edge, one, other))
-    return;
+  if (BRep_Tool::Continuity(edge, one, other) == GeomAbs_C0) {
+    constexpr double kClearly = 10 * kSmooth;  // one place tells that: OCCT would set up all of both faces first
+    const double turn = TurnAt(edge, one, other);
+    if (std::abs(turn) > kClearly) return BRep_Builder().Continuity(edge, one, other, GeomAbs_C0);
+    if (BRep_Tool::HasContinuity(edge, one, other) && IsJustSmooth(turn)) return;
+  }
   BRepLib::EncodeRegularity(edge, one, other, kSmooth);
   if (BRep_Tool::Continuity(edge, one, other) != GeomAbs_C0) return;
   const auto isSmooth = [&](double share) { return std::abs(TurnAt(edge, one, other, share)) < kSmooth; };
@@ -425,7 +426,7 @@ void TakeForSharp(const Skin& iSkin, const TopoDS_Edge& iEdge) {
   const std::vector<int>& faces = iSkin.FacesOf(iEdge);
   if (faces.size() != 2 || BRep_Tool::Degenerated(iEdge) || iSkin.IsSharp(iEdge)) return;
   const TopoDS_Face &one = iSkin.GetFace(faces[0]), &other = iSkin.GetFace(faces[1]);
-  if (IsJustSmooth(iEdge, one, other)) BRep_Builder().Continuity(iEdge, one, other, GeomAbs_C0);
+  if (IsJustSmooth(TurnAt(iEdge, one, other))) BRep_Builder().Continuity(iEdge, one, other, GeomAbs_C0);
 }
 
 void Prepare(const TopoDS_Shape& iShape) {
