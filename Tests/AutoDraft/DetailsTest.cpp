@@ -7,6 +7,7 @@
 
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
+#include "Operators/Draft.h"
 #include "Operators/Fillet.h"
 #include "QORTopAutoDraft.h"
 #include "Support/JournalChecker.h"
@@ -78,4 +79,70 @@ TEST(AutoDraft, ALabelStaysOnItsWall) {
   EXPECT_NEAR(Measures::Volume(drafted), kHeight / 6 * (top + 4 * middle + bottom) + label, 1e-3);
   EXPECT_EQ(run.operation->GetWarning(), nullptr);
   EXPECT_TRUE(JournalIsComplete({unite->GetResult()}, drafted, &run.journal));
+}
+
+/// The foot of the post moves by 20 tan 3° = 1.05, farther than the ledge before it is wide at one end. Its border
+/// would run across that of the ledge, so the wall below turns about the same line.
+TEST(AutoDraft, AWallTakesANarrowLedgeAlong) {
+  const double slope = std::tan(3 * M_PI / 180);
+  OneRun run;
+  const std::unique_ptr<QORTopOperator> unite(QORPGMCreateDynBoolean(
+      &run.factory, QORTopData(), 1, Shapes::Box(&run.factory, 40, 40, 5),
+      Shapes::Bar(&run.factory, {{5, 0.5, 5}, {35, 3, 5}, {35, 20, 5}, {5, 20, 5}}, {0, 0, 20})));
+  unite->Run();
+  QORBody* const parting = Shapes::Plate(&run.factory, {-50, -50, 0}, {200, 0, 0}, {0, 200, 0});
+  QORTopAutoDraft* const draft =
+      QORCreateTopAutoDraft(&run.factory, &run.data, unite->GetResult(), 3, {0, 0, 1}, QORTopAutoDraft::Add);
+  draft->SetPartingBody(parting);
+  QORBody* const drafted = run.Result(draft);
+  // Offsets of a polygon grow by its length, and at each corner by the tangent of half its turn.
+  const double skew = std::atan(2.5 / 30), area = 30 * (19.5 + 17) / 2, length = 30 + 19.5 + 17 + 30 / std::cos(skew);
+  const double turns = 2 + std::tan(M_PI / 4 + skew / 2) + std::tan(M_PI / 4 - skew / 2);
+  const double post = 20 * area + length * slope * 20 * 20 / 2 + turns * slope * slope * 20 * 20 * 20 / 3;
+  const auto section = [&](double depth) {  // of the plate, below its top
+    return (40 + 2 * depth * slope) * (40 + depth * slope + (20 + depth) * slope);
+  };
+  const double plate = 5. / 6 * (section(0) + 4 * section(2.5) + section(5));
+  EXPECT_NEAR(Measures::Volume(drafted), post + plate, 1e-3);
+  EXPECT_EQ(run.operation->GetWarning(), nullptr);
+  EXPECT_TRUE(JournalIsComplete({unite->GetResult()}, drafted, &run.journal, {parting}));
+}
+
+/// One side of a post lies under a roof, so that the lower half of the mold shapes it, the next one does not. The round
+/// between them can lean either way, or stay: whatever is too steep in the end has to be told.
+TEST(AutoDraft, TellsOfRoundsBetweenBothHalvesOfTheMold) {
+  constexpr double kAngle = 3;
+  for (const auto mode : {QORTopAutoDraft::Add, QORTopAutoDraft::Remove}) {
+    SCOPED_TRACE(mode);
+    OneRun run;
+    QORBody* const post = Rounded(run, Shapes::Box(&run.factory, 20, 20, 10), 2, [](const QORMathBox& edge) {
+      return edge.GetHigh()[0] < 1 && edge.GetHigh()[1] < 1;
+    });
+    const std::unique_ptr<QORTopOperator> unite(QORPGMCreateDynBoolean(
+        &run.factory, QORTopData(), 1, post, Shapes::Box(&run.factory, 20, 30, 2, {0, -10, 10})));
+    unite->Run();
+    QORBody* const drafted =
+        run.Result(QORCreateTopAutoDraft(&run.factory, &run.data, unite->GetResult(), kAngle, {0, 0, 1}, mode));
+    const std::unique_ptr<QORTopOpInError> warning(run.operation->GetWarning());
+    ASSERT_TRUE(warning);
+    QORListPtrQORFace told;
+    QORListPtrQORVUXDiagnosis messages;
+    warning->GetDiagnosisList(messages);
+    for (QORVUXDiagnosis* message : messages) {
+      QORListPtrQORBody places, context;
+      message->GetLocation(places, context);
+      for (QORBody* place : places) told.Append(place->GetFaces());
+      message->Release();
+    }
+    const QORListPtrQORFace faces = drafted->GetFaces();
+    const std::vector<QORFaceSlopes> slopes = QORMeasureSlopes(drafted, faces, {0, 0, 1});
+    const double least = std::sin(kAngle * M_PI / 180) - 1e-6;
+    int steep = 0;
+    for (int i = 1; i <= faces.Size(); i++) {
+      if (slopes[i - 1].least > least || slopes[i - 1].most < -least) continue;
+      steep++;
+      EXPECT_TRUE(told.Locate(faces[i])) << Measures::Area(faces[i]);
+    }
+    EXPECT_GT(steep, 0);  // planes that lean to opposite sides cannot meet all along an upright border
+  }
 }

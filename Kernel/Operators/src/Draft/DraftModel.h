@@ -154,6 +154,8 @@ class Model {
     bool isTop;      // the wall hangs from it
   };
   std::vector<Crest> FindCrests(int iChain) const;
+  /// Drafted chains beyond the ledges on which one ends, where these are narrower than the way that it moves.
+  std::vector<int> FindBeyondLedges(int iChain) const;
   std::vector<Line> FindLines() const;  // round the walls that turn, as they are placed now
 
   /// From now on the rounds beside those chains that ask for it are rolled anew. To be called first.

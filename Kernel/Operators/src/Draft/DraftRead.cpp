@@ -569,6 +569,49 @@ std::vector<Model::Crest> Model::FindCrests(int iChain) const {
   return crests;
 }
 
+std::vector<int> Model::FindBeyondLedges(int iChain) const {
+  constexpr int kPieces = 16;
+  if (_terms.isCut) return {};  // walls that hang do the same, and take less away
+  const auto pointsOf = [&](int edge) {
+    std::vector<gp_Pnt> points;
+    const offsets::Edge& border = solid.edges[edge];
+    for (int i = 0; i <= kPieces; i++)
+      points.push_back(border.guide->Value(std::lerp(border.first, border.last, double(i) / kPieces)));
+    return points;
+  };
+  const auto distanceTo = [](const gp_Pnt& place, const std::vector<gp_Pnt>& line) {
+    double least = 1e100;
+    for (size_t i = 1; i < line.size(); i++) {
+      const gp_Vec side(line[i - 1], line[i]);
+      const double share =
+          std::clamp(gp_Vec(line[i - 1], place) * side / std::max(side.SquareMagnitude(), 1e-30), 0., 1.);
+      least = std::min(least, place.Distance(line[i - 1].Translated(side * share)));
+    }
+    return least;
+  };
+  std::set<int> beyond;
+  for (const int wall : chains[iChain].walls)
+    for (const offsets::Loop& loop : solid.faces[wall].loops)
+      for (const offsets::Use& use : loop) {
+        const int ledge = solid.edges[use.edge].pole ? -1 : Across(use.edge, wall);
+        if (ledge < 0 || ChainOf(ledge) >= 0) continue;
+        const std::vector<gp_Pnt> foot = pointsOf(use.edge);
+        for (const offsets::Loop& border : solid.faces[ledge].loops)
+          for (const offsets::Use& other : border) {
+            const int chain = solid.edges[other.edge].pole ? -1 : ChainOf(Across(other.edge, ledge));
+            if (chain < 0 || chain == iChain || !chains[chain].drafted || beyond.count(chain)) continue;
+            if (chains[chain].isFromBelow != chains[iChain].isFromBelow) continue;
+            const double more = (chains[iChain].level - chains[chain].level) * (StandsOnNeutral(wall) ? -1 : 1);
+            const std::vector<gp_Pnt> rim = pointsOf(other.edge);
+            if (more > kLevel && std::ranges::any_of(foot, [&](const gp_Pnt& place) {
+                  return distanceTo(place, rim) < std::abs(ShiftAt(wall, HeightOf(place)));
+                }))
+              beyond.insert(chain);
+          }
+      }
+  return {beyond.begin(), beyond.end()};
+}
+
 int Model::ChainOf(int iFace) const {
   if (iFace < 0 || iFace >= int(_roles.size())) return -1;  // a free border, or the side of a step
   const Role& role = _roles[iFace];

@@ -123,11 +123,14 @@ class Tries {
     AddBack(left);
     for (const int chain : left)
       if (!_read.chains[chain].drafted && !_isCareful) AddAlone(chain);
-    for (const int chain : left) {  // at the end: with folds no other try does any more
+    for (const int chain : left) {  // late: with folds no other try does any more
       if (_read.chains[chain].drafted || _read.chains[chain].area < kWorthFolding * _read.wallArea) continue;
       _read.chains[chain].drafted = true;
       if (!TryFolded()) _read.chains[chain].drafted = false;
     }
+    if (_best.folds) return;
+    for (const int chain : left)
+      if (!_read.chains[chain].drafted) AddWithLedges(chain);
   }
 
   /// A face that many walls share is spoiled by few of them: these are found by halves.
@@ -159,6 +162,21 @@ class Tries {
       if (Try(true, {&iChain, 1})) return;
     }
     Leave(iChain, _tried.chains[iChain].why.empty() ? why : _tried.chains[iChain].why);
+  }
+
+  /// Where it would run over a ledge, the walls below that turn about its own line: the ledge moves with it. That takes
+  /// more matter than a wall that stays upright.
+  void AddWithLedges(int iChain) {
+    Chain& chain = _read.chains[iChain];
+    std::vector<int> all = _read.FindBeyondLedges(iChain);
+    if (all.empty() || IsSpent()) return;
+    const std::vector<Chain> before = _read.chains;
+    for (const int below : all) _read.chains[below].level = chain.level;
+    all.push_back(iChain);
+    chain.drafted = true, chain.why.clear();
+    Take(kManners.front(), chain);
+    if (Try(true, all)) return;
+    _read.chains = before;
   }
 
   /// Beside neighbours that stay.
