@@ -115,7 +115,8 @@ std::vector<Try> TriesAfter(const Part& iPart, const Tried& iMoved, const Terms&
                           MoveAndMend, MoveAndArrange, FoldAndArrange, MoveInStages};
   if (fault.cells.size() > kFew) std::swap(roads[0], roads[1]), std::swap(roads[6], roads[7]);
   if (iPart.kind != Part::Solid) std::erase(roads, MoveInStages);
-  if (WorkToArrange(cutting::CellsOf(iPart.shape, TopAbs_FACE)) > most)
+  constexpr double kEstimate = 1.5;  // by which it may take less
+  if (WorkToArrange(cutting::CellsOf(iPart.shape, TopAbs_FACE)) > kEstimate * most)
     std::erase_if(roads, [](const Road road) { return road == MoveAndArrange || road == FoldAndArrange; });
   if (fault.reason == kNotBuilt)
     std::erase_if(roads, [](const Road road) { return !IsFolding(road) && road != MoveInStages; });
@@ -267,7 +268,8 @@ QORShapeOutcome ThickenClosed(const Closing& iClosing, const Terms& iTerms) {
     const Tried moved = MoveOnce(solids[i], iTerms);
     if (moved.shape.IsNull()) {
       remember(moved);
-      for (Try& next : TriesAfter(solids[i], moved, iTerms, kMost)) tries.push_back(next), solidOf.push_back(i);
+      for (Try& next : TriesAfter(solids[i], moved, iTerms, kMost))
+        if (next.road != MoveInStages) tries.push_back(next), solidOf.push_back(i);  // the next solid is quicker
       continue;
     }
     if (const QORShapeOutcome layer = followTries(); !layer.shape.IsNull()) return layer;
