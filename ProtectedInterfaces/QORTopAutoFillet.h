@@ -103,8 +103,9 @@ class QORExport QORTopQWTAutoFillet : public QORTopAutoFillet {
   // Each of these has the part rounded zone by zone, as the first generation does.
   virtual void FitTrimRibbon(unsigned char iOn);                   // one fillet over the short top of a wall, too
   virtual void UseEnhancedHardZonesManagement(unsigned char iOn);  // every edge has its own fillet, on thin walls, too
-  /// Splines between the lines where the balls would touch, and fills in the corners. Much slower, and of no exact
-  /// radius; edges whose blends cannot be sewn get balls, and a warning.
+  /// Splines between the lines where the balls would touch, and fills in the corners; corners that cannot be filled are
+  /// those of balls, with blends between them. Much slower, and of no exact radius; edges without room for a blend get
+  /// balls, and a warning.
   virtual void UseBlendForLinearZones(unsigned char iOn);
   /// In such a run, zones that hang together are laid by themselves, one group after the other. Preset: all at once.
   virtual void SewOnlyOneByOne(unsigned char iOn);

@@ -5,9 +5,10 @@
 #include "BlendRefusal.h"
 #include "SharpEdgeRounding.h"
 
-/// Rounds edges zone by zone: the engine finds ribbons and corners, the kernel lays those that hang together, or
-/// they are built as blends and sewn (Zones/BlendZones.h). Edges
-/// that no zone is for, and what zones leave, are laid in the end, with smaller radii where they have to be.
+/// Rounds edges zone by zone: the engine finds ribbons and corners, the kernel lays those that hang together, or they
+/// are built as blends and sewn (Zones/BlendZones.h). Edges that no zone is for, and what zones leave, are laid in the
+/// end, with smaller radii where they have to be; where blends are wanted, these strips make room for some, too
+/// (Zones/StripBlends.h).
 std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                              const AutoFilletOptions& iOptions,
                                              QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,

@@ -203,7 +203,12 @@ bool Strip::IsValid(QORAutoBaseThreadContext* iContext, QORPersistentCellsJourna
     }
     hasOthers = hasOthers || std::ranges::any_of(parts, [](const Part& one) { return !one.side; });
   }
-  if (_rails[0].empty() || _rails[1].empty()) return false;
+  // Where a ball has turned nearly on the spot, in a corner, one border is hardly there.
+  constexpr double kTurning = 0.2;
+  double lengths[2] = {};
+  for (const int side : {0, 1})
+    for (const Rail& rail : _rails[side]) lengths[side] += rail.edge->GetLength();
+  if (!(std::min(lengths[0], lengths[1]) > kTurning * std::max(lengths[0], lengths[1]))) return false;
   _isRing = creator.GetNbBorderLoops() == 2 && !hasOthers;
 
   QORTopJournalSpy spy(GetOracle()->GetSoftwareConfiguration());
