@@ -116,6 +116,7 @@ bool Model::LieOnOneSurface(int iFace, int iOther) const {
 /// The faces between which a ball rolled, at the ends of which its centre stands still.
 bool Model::FindSides(int iFace, double iRadius, std::array<int, 2>& oSides) const {
   int count = 0;
+  std::array<int, 2> borders{-1, -1};
   gp_Pnt centre;
   for (const offsets::Loop& loop : solid.faces[iFace].loops)
     for (const offsets::Use& use : loop) {
@@ -127,19 +128,23 @@ bool Model::FindSides(int iFace, double iRadius, std::array<int, 2>& oSides) con
       std::array<gp_Pnt, 3> centres;
       for (int i = 0; i < 3; i++) {
         const gp_Pnt point = edge.guide->Value(std::lerp(edge.first, edge.last, 0.5 * i));
-        // Both faces have the same normal there. Near its border that of a spline may be some way off.
-        centres[i] = point.Translated(Outward(_old[other]->type < _old[iFace]->type ? other : iFace, point) * -iRadius);
+        centres[i] = point.Translated(Outward(iFace, point) * -iRadius);
       }
       if (std::max(centres[0].Distance(centres[1]), centres[1].Distance(centres[2])) < kSame + 0.02 * std::abs(iRadius))
         continue;
       if (count == 2) return false;
-      oSides[count++] = other;
+      borders[count] = use.edge, oSides[count++] = other;
       if (count == 1) centre = centres[1];
     }
-  // A ball that fits between faces that meet flatly touches them somewhere near.
+  if (count < 2) return false;
+  // Where both borders end in one point the faces meet flatly there: a ball that fits touches them somewhere near.
   constexpr double kFlat = 0.01;  // of its radius
+  bool fades = false;
+  for (const bool last : {false, true})
+    fades |= End(borders[0], last) == End(borders[1], false) || End(borders[0], last) == End(borders[1], true);
   gp_Vec normal;
-  return count == 2 && std::abs(Probe(*_old[oSides[1]])(centre, normal) + iRadius) < kSame + kFlat * std::abs(iRadius);
+  return std::abs(Probe(*_old[oSides[1]])(centre, normal) + iRadius) <
+         kSame * (1 + std::abs(iRadius)) + (fades ? kFlat * std::abs(iRadius) : 0);
 }
 
 void Model::FindRolling() {
