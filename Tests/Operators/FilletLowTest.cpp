@@ -533,7 +533,7 @@ TEST(FilletLow, LeadsMayInterruptALedge) {
   const struct {
     double width, lean;
     int leads;
-  } cases[] = {{0.4, 0, 1}, {0.4, 0.2, 1}, {0.4, 0.2, 2}, {0.2, 0.1, 2}};
+  } cases[] = {{0.4, 0, 1}, {0.2, 0, 1}, {0.4, 0.2, 1}, {0.4, 0.2, 2}, {0.2, 0.1, 2}};
   for (const auto& [width, lean, leads] : cases) {
     SCOPED_TRACE(std::to_string(width) + " " + std::to_string(lean) + " " + std::to_string(leads));
     Factory factory;

@@ -164,6 +164,7 @@ class Walk {
         if (!MeetLine(*rail.patch, line, at)) continue;
         at[0] += rail.round;
         if (at[0] < rail.from || at[0] > rail.to) continue;
+        if (at[0] < before && rail.round < _rails[size_t(over.rails[1])].round) continue;  // the ball comes here again
         // From one stretch to the next it must not go back.
         if ((at[0] < before && over.rails[0] < over.rails[1]) || (at[2] - far) * (end - far) <= 0) return false;
         over.points.push_back({at[0], at[1], skins::VertexAt(line.At(at[2]))});
@@ -256,7 +257,8 @@ std::vector<Overrun> FindOverruns(const Skin& iSkin, const Surroundings& iAround
     const auto isOutside = [&](const Rail& rail, double place) {
       return iSkin.IsOutside(iSkin.GetFace(rail.face), rail.patch->At(place).touch[size_t(iSide)].uv);
     };
-    if (iChain.closed && rails[0].patch && isOutside(rails[0], (rails[0].from + passages[0].place) / 2)) {
+    if (iChain.closed && rails[0].patch &&
+        isOutside(rails[0], (rails[0].from + std::min(rails[0].to, passages[0].place)) / 2)) {
       for (const Rail& rail : iRails)
         rails.push_back({rail.patch, rail.face, rail.from + length, rail.to + length, length});
       std::ranges::rotate(passages, passages.begin() + 1);
