@@ -152,6 +152,7 @@ Change BuildStrips(const Skin& iSkin, const std::vector<StripPlan>& iPlans, bool
       places.emplace_back();
       for (const size_t part : place) places.back().insert(parts.origins[part]);
     }
+    if (dynamic_cast<const CutsThrough*>(&refusal)) throw CutsThrough(refusal, places);
     throw StripRefusal(refusal, places);
   }
 }

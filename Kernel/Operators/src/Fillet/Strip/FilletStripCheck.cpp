@@ -69,7 +69,8 @@ void Verify(const Skin& skin, const Change& change, bool thoroughly,
     return !edges.empty() && !edges[0].IsNull() && !edges[1].IsNull() && !edges[0].IsSame(edges[1]) &&
            !TopExp::CommonVertex(edges[0], edges[1], common);
   };
-  if (strips.size() == 1 && std::ranges::any_of(crossing, isClearCut)) throw CutsThrough(refusal, {{0}});
+  const bool cutsThrough = std::ranges::any_of(crossing, isClearCut);
+  if (strips.size() == 1 && cutsThrough) throw CutsThrough(refusal, {{0}});
   // Holes far from all that is new are as they were; in large faces they would take most of the time.
   std::vector<TopoDS_Face> faces;
   for (const TopoDS_Face& face : change.faces) faces.push_back(AroundNewEdges(skin, face));
@@ -89,6 +90,7 @@ void Verify(const Skin& skin, const Change& change, bool thoroughly,
     if (!guilty.empty() && std::ranges::count(places, guilty) == 0) places.push_back(guilty);
   }
   if (places.empty()) throw refusal;
+  if (cutsThrough) throw CutsThrough(refusal, places);
   throw StripRefusal(refusal, places);
 }
 
