@@ -335,6 +335,7 @@ bool Model::Place(int iVertex) {
   const Star& star = _stars[iVertex];
   const gp_Pnt from = solid.vertices[iVertex].from;
   if (std::ranges::none_of(star.faces, [&](int face) { return Changes(face); })) return true;
+  if (std::ranges::all_of(star.edges, [&](int edge) { return _borders[edge].way == Way::Stays; })) return true;
   const gp_Vec shift = GuessShift(star.faces, from);
   _isMoved[iVertex] = true;
   gp_Pnt place = from.Translated(shift);

@@ -137,11 +137,13 @@ bool Model::FindSides(int iFace, double iRadius, std::array<int, 2>& oSides) con
       if (count == 1) centre = centres[1];
     }
   if (count < 2) return false;
-  // Where both borders end in one point the faces meet flatly there: a ball that fits touches them somewhere near.
+  // Where both borders end in one point the faces meet flatly there: a ball that fits touches them somewhere near. Such
+  // a round cannot be rolled anew, only slide with its sides.
   constexpr double kFlat = 0.01;  // of its radius
   bool fades = false;
   for (const bool last : {false, true})
     fades |= End(borders[0], last) == End(borders[1], false) || End(borders[0], last) == End(borders[1], true);
+  fades &= std::max(_old[oSides[0]]->type, _old[oSides[1]]->type) <= GeomAbs_Cylinder;
   gp_Vec normal;
   return std::abs(Probe(*_old[oSides[1]])(centre, normal) + iRadius) <
          kSame * (1 + std::abs(iRadius)) + (fades ? kFlat * std::abs(iRadius) : 0);
@@ -500,6 +502,8 @@ Sheet Model::SectionAt(int iEdge) const {
 /// Of a smooth edge of a face that rolled, or of a ball that three faces hold.
 std::optional<Model::Border> Model::BorderOfRolled(int iEdge) const {
   const auto [a, b] = solid.edges[iEdge].faces;
+  const auto rests = [&](int face) { return solid.faces[face].on.surface == _old[face]->surface; };
+  if (Changes(a) && Changes(b) && rests(a) && rests(b)) return Border();
   bool isOne = false;
   for (const auto& [one, other] : {std::pair{a, b}, {b, a}}) {
     const Role& role = _roles[one];
