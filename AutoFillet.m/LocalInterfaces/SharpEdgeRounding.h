@@ -70,4 +70,6 @@ struct Rounding {
   std::vector<QOREdge*> swallowed;  // gone without a strip of their own
   bool isReviewed = false;          // all of these are known
   bool isCramped = false;           // an edge has got much less than there was room for
+  /// Edges that had not got their radius when all had been tried with it.
+  std::unordered_set<QOREdge*> late;
 };

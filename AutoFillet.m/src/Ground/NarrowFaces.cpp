@@ -208,15 +208,20 @@ class Finder {
   std::unordered_map<QORFace*, std::vector<int>> _onFace;
 };
 
-}  // namespace
-
-QORFaceRoom RoomBetween(const SharpEdge& iOne, const SharpEdge& iOther) {
+/// Where the face between two edges is narrowest; none where they don't lie across from each other.
+std::optional<QORFaceRoom> RoomBetween(const SharpEdge& iOne, const SharpEdge& iOther) {
+  const auto isBeside = [&](QORFace* side) { return side == iOne.sides[0] || side == iOne.sides[1]; };
+  const auto meets = [&](QORVertex* end) {
+    return iOther.edge->GetStartVertex() == end || iOther.edge->GetEndVertex() == end;
+  };
+  if (std::ranges::none_of(iOther.sides, isBeside)) return {};
+  if (meets(iOne.edge->GetStartVertex()) || meets(iOne.edge->GetEndVertex())) return {};
   QORMathBox box, around;
   iOne.edge->GetBox(box), iOther.edge->GetBox(around);
-  QORFaceRoom least{QORMathInfinite};
   // However sharp they are, fillets farther apart do not meet.
-  if (box.SquareDistanceTo(around) > std::pow(QORFaceRoom::ReachOf(iOne.radius + iOther.radius, QORPI), 2))
-    return least;
+  const double most = QORFaceRoom::ReachOf(iOne.radius + iOther.radius, QORPI);
+  if (box.SquareDistanceTo(around) > most * most) return {};
+  QORFaceRoom least{QORMathInfinite};
   for (const double share : {0., .1, .3, .5, .7, .9, 1.}) {
     QORMathVector along;
     const QORMathPoint point = PointAt(iOne.edge, share, &along);
@@ -226,19 +231,22 @@ QORFaceRoom RoomBetween(const SharpEdge& iOne, const SharpEdge& iOther) {
   return least;
 }
 
+}  // namespace
+
 bool IsCrowded(const SharpEdge& iEdge, const std::vector<SharpEdge>& iOthers) {
   const double resolution = iEdge.edge->GetFactory()->GetResolution(), reach = ReachOf(iEdge);
-  const auto meets = [&](QOREdge* other) {
-    return std::ranges::any_of(std::array{iEdge.edge->GetStartVertex(), iEdge.edge->GetEndVertex()}, [&](auto* end) {
-      return other->GetStartVertex() == end || other->GetEndVertex() == end;
-    });
-  };
-  for (const SharpEdge& other : iOthers) {
-    const auto isBeside = [&](QORFace* side) { return side == iEdge.sides[0] || side == iEdge.sides[1]; };
-    if (std::ranges::none_of(other.sides, isBeside) || meets(other.edge)) continue;
-    if (RoomBetween(iEdge, other).GetLack(reach, ReachOf(other)) > resolution) return true;
-  }
-  return false;
+  return std::ranges::any_of(iOthers, [&](const SharpEdge& other) {
+    const std::optional<QORFaceRoom> room = RoomBetween(iEdge, other);
+    return room && room->GetLack(reach, ReachOf(other)) > resolution;
+  });
+}
+
+double ShareBeside(const SharpEdge& iEdge, const SharpEdge& iOther) {
+  if (iEdge.radius != iOther.radius || iEdge.isConvex != iOther.isConvex) return QORMathInfinite;
+  const std::optional<QORFaceRoom> room = RoomBetween(iEdge, iOther);
+  if (!room) return QORMathInfinite;
+  const double share = room->GetShare(ReachOf(iOther)) / ReachOf(iEdge);
+  return std::abs(share - 1) * iEdge.radius < iEdge.edge->GetFactory()->GetResolution() ? 1 : share;
 }
 
 double ReachOf(const SharpEdge& iEdge) {

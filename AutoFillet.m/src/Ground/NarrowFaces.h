@@ -19,11 +19,12 @@ struct NarrowFace {
 /// For each edge: the narrow face that a fillet closes over, together with an edge across it.
 std::vector<NarrowFace> FindNarrowFaces(QORBody* iBody, const std::vector<SharpEdge>& iEdges);
 
-/// Where the face between two edges is narrowest; endless where they don't lie across from each other.
-QORFaceRoom RoomBetween(const SharpEdge& iOne, const SharpEdge& iOther);
-
 /// Whether a face beside an edge is too narrow somewhere for its fillet and that of one of the others.
 bool IsCrowded(const SharpEdge& iEdge, const std::vector<SharpEdge>& iOthers);
+
+/// What part of its radius an edge gets beside another one of its kind across a face, as along a rib; 1 where they just
+/// fit, more where there is room.
+double ShareBeside(const SharpEdge& iEdge, const SharpEdge& iOther);
 
 /// How far from an edge its fillet reaches over the faces.
 double ReachOf(const SharpEdge& iEdge);

@@ -19,7 +19,6 @@ struct FilletContact {
   struct Neighbour {
     QOREdge* edge = nullptr;
     int convexity = 0;
-    bool isOnSameBorder = false;  // of the skin: neither can have its radius before the other, as along a rib
     double room = 2;
   };
   Neighbour across = {};  // on this skin

@@ -57,12 +57,7 @@ class QORAutoFilletShell : public QORAutoBaseAtomicOperation {
   /// A group for each skin that is to be rounded, with its links and what couples them. Couplings are counted on.
   void ComputeFilletAssistantGroups(QORVUXFilletAssistantGroupSet& ioSet, int& ioCouplings);
 
-  /// Edges on both sides of walls too thin for their fillets, each with the share of its radius that fits.
-  const std::unordered_map<QOREdge*, double>& GetWallShares() const { return _wallShares; }
-  void SetWallShares(std::unordered_map<QOREdge*, double> iShares) { _wallShares = std::move(iShares); }
-
  private:
-  std::unordered_map<QOREdge*, double> _wallShares;
   QORAutoConstantFilletTool* _tool = nullptr;
 };
 

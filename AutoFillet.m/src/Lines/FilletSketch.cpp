@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <unordered_map>
 
 #include "AutoBase/AtomicOperation.h"
@@ -10,7 +9,6 @@
 #include "AutoBase/Support.h"
 #include "Geometry/Factory.h"
 #include "Ground/NarrowFaces.h"
-#include "Lines/FilletShell.h"
 #include "Lines/PolyPointData.h"
 #include "QORAutoBaseMessages.h"
 #include "Topology/JournalTools.h"
@@ -141,21 +139,4 @@ void FilletSketch::WarnOfThinWalls() {
   _oracle.RemoveWarning(QORMessage(0, QORAutoFacingFaces, "").GetId());
   for (int i = 1; i <= _operation.GetNumberOfAtomicOperations(); i++)
     _tool.WarnOfWallsAcross(_operation.GetAtomicOperation(i), narrow[size_t(i) - 1]);
-}
-
-std::vector<SharpEdge> FilletSketch::ChooseRadii(const std::vector<SharpEdge>& iEdges, bool iAtTwoRadii) const {
-  constexpr double kShare = 0.98;  // with all of the room, both fillets would end in one line
-  const double resolution = _oracle.Tolerance().GetResolution();
-  std::vector<SharpEdge> edges = iEdges;
-  for (int i = 1; i <= _operation.GetNumberOfAtomicOperations(); i++) {
-    const auto& shares = _operation.GetAtomicOperation(i)->GetAsAutoFilletShell()->GetWallShares();
-    for (SharpEdge& one : edges) {
-      const auto share = shares.find(one.edge);
-      if (share == shares.end() || (share->second == 1 && !iAtTwoRadii)) continue;
-      // In whole resolutions: edges that go on into each other must have the same one.
-      one.radius = std::max(1., std::round(kShare * share->second * one.radius / resolution)) * resolution;
-      one.smallest = std::min(one.smallest, one.radius);
-    }
-  }
-  return edges;
 }

@@ -25,9 +25,6 @@ class FilletSketch {
   /// Rolls balls along the edges: what follows needs their lines.
   void DrawLines() { _operation.RunAtomicOperations(false, nullptr); }
   bool FitsSomewhere() const;  // one ball at least lies against a face
-  /// The same edges; those along thin walls with radii that fit side by side there. In walls just two radii thick, both
-  /// fillets end in one line: many can be laid so, but not round every corner. Those give way only if asked.
-  std::vector<SharpEdge> ChooseRadii(const std::vector<SharpEdge>& iEdges, bool iAtTwoRadii) const;
   /// Slivers and cracks that the fillets along their borders cover.
   QORListPtrQORFace FindSwallowedSkins();
   QORListPtrQORFace FindSwallowedSkins(QORVUXJournalList* iJournal);  // those that a rounding has covered

@@ -389,7 +389,6 @@ void Extractor::ExtractFrontiers(QORAutoBaseProgressBar*, QORListPtrQORAutoBaseF
   GetOracle()->CheckForInterruption();
   QORShell* const shell = _shell->GetShell(GetOracle()->GetThreadContext());
   SkinLines skins(*_shell, _tool);
-  if (QORAutoFilletShell* const ofFillet = _shell->GetAsAutoFilletShell()) ofFillet->SetWallShares(skins.GetShares());
   std::vector<SkinLine> lines = skins.Draw(_tool.UsesBlends());
   if (_tool.ProbesSkins() && !_tool.UsesBlends()) ProbeCrowdedSkins(skins, lines);
   std::ranges::stable_sort(lines, CompareFrontiersBySupport);

@@ -66,10 +66,6 @@ void SkinLines::FindBorders(QORAutoBaseAtomicOperation& iShell) {
     half.isBorder = half.twin >= 0 && borders.count(half.edge) > 0;
     if (!_supports.count(half.face)) _supports[half.face] = QORAutoBasePolyLineSupport::GetSupportOfCell(half.face);
   }
-  for (int first = 0; first < int(_halves.size()); first++)
-    for (int half = first; half >= 0 && _halves[size_t(half)].isBorder && _halves[size_t(half)].border < 0;
-         half = FindNeighbour(half, &Half::next))
-      _halves[size_t(half)].border = first;
 }
 
 /// Edges that stay sharp have rows, too, without a ball: there the line runs along the edge.
@@ -333,7 +329,7 @@ void SkinLines::FindRoom(double iResolution, double iCell) {
     QORMathPoint onEdge, end;
     QORMathVector along;  // the edge, unit
     QOREdge* edge;
-    int convexity, border;
+    int convexity;
     const QORAutoBasePolyLineSupport* support;
   };
   std::vector<Strip> strips;
@@ -347,8 +343,8 @@ void SkinLines::FindRoom(double iResolution, double iCell) {
       for (int k = 0; k < pieces; k++) {
         const FilletContact middle = Between(one, next, (k + .5) / pieces);
         places.AddToCell(places.GetCellIndexes(middle.onEdge), int(strips.size()));
-        strips.push_back({middle.onEdge, middle.at.point, way / way.Norm(), half.edge, one.convexity, half.border,
-                          _supports.at(half.face)});
+        strips.push_back(
+            {middle.onEdge, middle.at.point, way / way.Norm(), half.edge, one.convexity, _supports.at(half.face)});
       }
     }
 
@@ -371,24 +367,10 @@ void SkinLines::FindRoom(double iResolution, double iCell) {
         const Strip& strip = strips[size_t(number)];
         if (strip.edge == one.edge || strip.support != _supports.at(half.face)) return;
         if (const double room = roomBetween(one, strip); room < one.across.room)
-          one.across = {strip.edge, strip.convexity, strip.border == half.border, room};
+          one.across = {strip.edge, strip.convexity, room};
       });
     }
   for (Half& half : _halves)
     for (size_t i = 0; i < half.row.size(); i++)
       half.row[half.row.size() - 1 - i].behind = _halves[size_t(half.twin)].row[i].across;
-}
-
-std::unordered_map<QOREdge*, double> SkinLines::GetShares() const {
-  constexpr double kEnd = 0.1;  // of an edge: where a wall tapers off, its corner is no measure for the rest
-  std::unordered_map<QOREdge*, double> shares;
-  for (const Half& half : _halves)
-    for (const FilletContact& one : half.row) {
-      const FilletContact::Neighbour& across = one.across;
-      if (across.room > 1 || across.convexity != one.convexity || !across.isOnSameBorder) continue;
-      if (std::abs(one.share - .5) > .5 - kEnd) continue;
-      const auto [known, isNew] = shares.emplace(half.edge, across.room);
-      if (!isNew) known->second = std::min(known->second, across.room);
-    }
-  return shares;
 }

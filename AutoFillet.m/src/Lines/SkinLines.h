@@ -26,9 +26,6 @@ class SkinLines {
   /// For blends both sides of an edge end across from each other, a little before a corner.
   std::vector<SkinLine> Draw(bool iForBlends = false);
 
-  /// For edges on both sides of a thin rib, the share of their radii that fits side by side there.
-  std::unordered_map<QOREdge*, double> GetShares() const;
-
   // On one skin, whatever the lines are.
   using Row = std::vector<FilletContact>;
   std::vector<const Row*> GetRows(const QORAutoBasePolyLineSupport* iSkin) const;  // a contact for each place of a ball
@@ -38,7 +35,6 @@ class SkinLines {
  private:
   struct Half : QORShellHalf {
     bool isBorder = false;  // of a skin
-    int border = -1;        // which one, by its first half
     Row row = {};
     Row drawn = {}, joint = {};      // what its neighbours leave of it, and what lies between it and the next one
     std::array<bool, 2> turns = {};  // at its start and end

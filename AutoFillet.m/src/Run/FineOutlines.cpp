@@ -257,14 +257,9 @@ void FineOutlines::ShareOut(const std::vector<size_t>& iRim) {
           return _edges[other].edge->GetStartVertex() == end || _edges[other].edge->GetEndVertex() == end;
         });
   };
-  const auto areBeside = [&](size_t one, size_t other) {
-    return std::ranges::any_of(_edges[one].sides,
-                               [&](QORFace* side) { return std::ranges::count(_edges[other].sides, side) > 0; });
-  };
   for (const size_t i : iRim)
     for (const size_t k : iRim) {
-      if (i == k || _edges[i].radius != _edges[k].radius || !areBeside(i, k) || meet(i, k)) continue;
-      const double both = RoomBetween(_edges[i], _edges[k]).GetShare(ReachOf(_edges[k])) / ReachOf(_edges[i]);
+      const double both = ShareBeside(_edges[i], _edges[k]);
       if (both < kLeast || both > kMost) continue;
       const double share = std::floor(both * kRound * kSteps + 1e-6) / kSteps;
       _thin[i] = std::min(_thin[i], share), _thin[k] = std::min(_thin[k], share);

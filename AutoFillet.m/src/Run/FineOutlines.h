@@ -29,7 +29,7 @@ class FineOutlines {
   /// Those of bold outlines: each is to get what fits, from the first step on.
   std::unordered_set<QOREdge*> FindYielding() const;
   /// Ribs, lugs and pins narrower than the ball, and slots, get round as a whole or not: that shows only when it has
-  /// been tried. Told which edges have got less than their radius, it lets two along such a rib share what is between
+  /// been tried. Told which edges found no room for their radius, it lets two along such a rib share what is between
   /// them. False when there are too few.
   bool FindThin(const std::unordered_set<QOREdge*>& iLeft);
 

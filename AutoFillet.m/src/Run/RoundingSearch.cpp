@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "Geometry/Factory.h"
-#include "Lines/FilletSketch.h"
+#include "Ground/NarrowFaces.h"
 #include "Run/KernelRounding.h"
 #include "Run/OtherForm.h"
 #include "Run/RoundingAttempt.h"
@@ -64,9 +64,7 @@ class Search {
   const std::vector<QOREdge*>& _first;
   FineOutlines _outlines;
   std::vector<SharpEdge> _planned;  // with the radii that fine outlines and thin ribs leave
-  std::optional<FilletSketch> _sketch;
-  bool _isUnknown = false;         // the engine cannot read the part
-  std::optional<double> _unmeant;  // the length of sharp edges that are to stay
+  std::optional<double> _unmeant;   // the length of sharp edges that are to stay
   std::optional<RoundingAttempt> _best;
 };
 
@@ -87,19 +85,14 @@ void Search::TryAll() {
                                                       : RoundStepByStep(_body, plan, _configuration, _progress));
     if (_best && !next.IsBetterThan(*_best, _edges)) continue;
     if (way.how == Way::Stepwise) _planned = plan.edges;
-    _best ? void(*_best = std::move(next)) : void(_best.emplace(std::move(next)));
+    _best = std::move(next);
   }
 }
 
 RoundingPlan Search::PlanAll() { return {_outlines.GetEdges(), _outlines.FindYielding()}; }
 
 /// A fillet of the ball's radius at one edge of a rib narrower than that would leave the one across next to nothing.
-RoundingPlan Search::PlanThinRibs() {
-  std::unordered_set<QOREdge*> less;
-  for (const Rounding::Failure& one : _best->GetMade().sharp) less.insert(one.edge);
-  for (const Rounding::Reduced& one : _best->GetMade().reduced) less.insert(one.edge);
-  return _outlines.FindThin(less) ? PlanAll() : RoundingPlan();
-}
+RoundingPlan Search::PlanThinRibs() { return _outlines.FindThin(_best->GetMade().late) ? PlanAll() : RoundingPlan(); }
 
 /// The kernel may close a corner by a patch where, in another order, one ball rolls round the fillet of another.
 RoundingPlan Search::PlanInOrder() {
@@ -141,24 +134,28 @@ RoundingPlan Search::PlanAsLaid() {
 }
 
 /// On thin walls that hang together, fillets which close over a wall leave steps, too: two smaller ones side by side go
-/// round all corners. Which walls are thin, and what fits there, is known before any is laid.
+/// round all corners. In walls just two radii thick, both fillets end in one line: many can be laid so, but not round
+/// every corner. Those give way only if asked.
 RoundingPlan Search::PlanWalls(bool iAtTwoRadii) {
-  if (_isUnknown || !HasSteps()) return {};
-  if (!_sketch)
-    _isUnknown = bool(QORTry([&] {
-      _sketch.emplace(_body, _planned, _configuration);
-      _sketch->DrawLines();
-    }));
-  if (_isUnknown) return {};
-  RoundingPlan plan{_sketch->ChooseRadii(_planned, iAtTwoRadii)};
-  // An edge that has got its radius does not give it up for next to nothing, as in a wall that runs out to a tip.
+  if (!HasSteps()) return {};
+  constexpr double kShare = 0.98;  // with all of the room, both fillets would end in one line
   constexpr double kLittle = 0.25;
-  for (size_t i = 0; i < plan.edges.size(); i++) {
-    const auto got = _best->GetRadii().find(_planned[i].edge);
-    if (got != _best->GetRadii().end() && got->second == _planned[i].radius &&
-        plan.edges[i].radius < kLittle * got->second)
-      plan.edges[i] = _planned[i];
-  }
+  const double resolution = _body->GetFactory()->GetResolution();
+  RoundingPlan plan{_planned};
+  // Side by side on one border: of two that do not hang together, either may have its radius before the other.
+  for (const std::vector<size_t>& border : FindConnected(_planned))
+    for (const size_t i : border) {
+      SharpEdge& one = plan.edges[i];
+      double share = QORMathInfinite;
+      for (const size_t k : border) share = std::min(share, ShareBeside(_planned[i], _planned[k]));
+      if (share > 1 || (share == 1 && !iAtTwoRadii)) continue;
+      // An edge that has got its radius does not give it up for next to nothing, as in a wall that runs out to a tip.
+      const auto got = _best->GetRadii().find(one.edge);
+      if (got != _best->GetRadii().end() && got->second == one.radius && share < kLittle) continue;
+      // In whole resolutions: edges that go on into each other must have the same one.
+      one.radius = std::max(1., std::round(kShare * share * one.radius / resolution)) * resolution;
+      one.smallest = std::min(one.smallest, one.radius);
+    }
   const auto isSame = [](const SharpEdge& one, const SharpEdge& other) { return one.radius == other.radius; };
   if (std::ranges::equal(plan.edges, _best->GetEdges(), isSame)) return {};
   return plan;

@@ -118,6 +118,7 @@ class Rounder {
   /// Fillets make room for others, and those that run on over them find their way now.
   Answer RoundOnceMore() {
     RoundAtOnce(_left);
+    _late = FindLeft();
     return GoOn;
   }
 
@@ -134,6 +135,7 @@ class Rounder {
   Answer RoundWithLess() {
     RoundCarefully(_left, true);
     _made->isCramped = IsCramped();
+    _made->late = _late;
     if (_room.body && _room.body != _body && _room.body != _made->body) _body->GetFactory()->Remove(_room.body, 1);
     return GoOn;
   }
@@ -667,6 +669,7 @@ class Rounder {
     std::vector<SharpEdge> left;
     std::unordered_map<QOREdge*, QOREdge*> originals;
   } _room;  // see KeepRoom
+  std::unordered_set<QOREdge*> _late;
   bool _looksAtEachStep = false;
   size_t _failures = 0;                        // edges that the kernel has left sharp, in all its runs
   std::map<std::vector<double>, bool> _tried;  // runs of the kernel, and whether a body came of them
