@@ -382,7 +382,7 @@ int main(int count, char** arguments) {
   std::printf("%-14s%9s%10s%8s%8s%7s%10s%8s%8s  %-10s%s\n", "part", "upright %", "drafted %", "named %", "added %", "s",
               "preview s", "shown %", "right %", "bare", "ours");
   // Lines of the children: numbers for the sums, and reasons.
-  int parts = 0, good = 0, sound = 0, wellShown = 0, withWalls = 0;
+  int parts = 0, good = 0, sound = 0, wellShown = 0, withWalls = 0, withLines = 0;
   Tally sum;
   double slowest = 0;
   Reasons reasons;
@@ -419,6 +419,7 @@ int main(int count, char** arguments) {
                     &one.previewSeconds, &one.shown, &one.right) != 7)
       std::printf("%-14s ended without an answer\n", part.c_str());
     parts++, withWalls += one.upright > 0, good += one.drafted >= 0.9, sound += isSound, wellShown += one.shown >= 0.95;
+    withLines += one.previewSeconds > 0;  // else there is no draft whose lines a preview could show
     sum.drafted += one.drafted, sum.shown += one.shown, sum.right += one.right;
     sum.seconds += one.seconds, sum.previewSeconds += one.previewSeconds, slowest = std::max(slowest, one.seconds);
     char line[1000];
@@ -439,7 +440,7 @@ int main(int count, char** arguments) {
   std::printf(
       "Previews show %.1f %% of the neutral lines on average, 95 %% and more on %d parts; %.1f %% of theirs are "
       "right\n",
-      100 * sum.shown / std::max(1, parts), wellShown, 100 * sum.right / std::max(1, parts));
+      100 * sum.shown / std::max(1, withLines), wellShown, 100 * sum.right / std::max(1, withLines));
   std::vector<std::pair<double, std::string>> sorted;
   for (const auto& [reason, share] : reasons) sorted.push_back({share / parts, reason});
   std::ranges::sort(sorted, std::greater());

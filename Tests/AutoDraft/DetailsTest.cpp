@@ -9,6 +9,7 @@
 #include "Operators/Assemble.h"
 #include "Operators/Draft.h"
 #include "Operators/Fillet.h"
+#include "QORAutoDraftMessages.h"
 #include "QORTopAutoDraft.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
@@ -144,5 +145,33 @@ TEST(AutoDraft, TellsOfRoundsBetweenBothHalvesOfTheMold) {
       EXPECT_TRUE(told.Locate(faces[i])) << Measures::Area(faces[i]);
     }
     EXPECT_GT(steep, 0);  // planes that lean to opposite sides cannot meet all along an upright border
+  }
+}
+
+/// All walls have the angle, and of a hole across the pull two parts are too steep, which nothing can mend. A preview
+/// has no line to show, and tells the same as the draft.
+TEST(AutoDraft, APreviewTellsWhatTheDraftTells) {
+  OneRun run;
+  QORBody* const frustum = run.Result(QORCreateTopAutoDraft(
+      &run.factory, &run.data, Shapes::Box(&run.factory, 30, 20, 20), 5, {0, 0, 1}, QORTopAutoDraft::Add));
+  const std::unique_ptr<QORTopOperator> first(run.operation.release());
+  QORBody* const drill = Shapes::Moved(&run.factory, Shapes::Cylinder(&run.factory, 4, 60, {15, 10, -20}), {15, 10, 10},
+                                       {0, 1, 0}, M_PI / 2);
+  const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, frustum, drill));
+  cut->Run();
+  for (const bool isPreview : {false, true}) {
+    SCOPED_TRACE(isPreview);
+    const std::unique_ptr<QORTopAutoDraft> draft(
+        QORCreateTopAutoDraft(&run.factory, &run.data, cut->GetResult(), 5, {0, 0, 1}, QORTopAutoDraft::Add));
+    draft->SetPreviewOnly(isPreview);
+    const auto error = QORTry([&] { draft->Run(); });
+    ASSERT_TRUE(error);
+    EXPECT_STREQ(error->GetKey(), QORDraftNothingCreated);
+    QORListPtrQORVUXDiagnosis messages;
+    dynamic_cast<QORTopOpInError&>(*error).GetDiagnosisList(messages);
+    ASSERT_EQ(messages.Size(), 1);
+    EXPECT_STREQ(messages[1]->GetMessageText().CastToCharPtr(),
+                 "These faces still need a draft: a part of each is steeper than the angle.");
+    messages[1]->Release();
   }
 }

@@ -479,6 +479,8 @@ void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, const QORTopData& i
       const MoldHalf half{solid, looked.faces, resting, looked.hanging, looked.fromBelow, progress, ledger, budget};
       SketchHalf(wish, half, lines);
       for (const auto& [why, left] : looked.reasons) reasons[why].Append(left);
+      if (const QORListPtrQORFace& partly = looked.faces.GetPartlyMoldable(); partly.Size())
+        reasons[kSteepInPart].Append(partly);
       for (QORFace* wall : looked.faces.GetWalls())
         if (const WallLedger::Attempt* const refusal = ledger.FindRefusal(wall)) {
           reasons[refusal->why].Append(wall);
