@@ -11,7 +11,8 @@
 #include "Support/Shapes.h"
 
 // The volume that the fillet takes from a body with these edges, each by a ribbon of its own.
-static double TakenFrom(OneRun& ioRun, QORBody* iBody, const std::vector<std::pair<QORMathPoint, double>>& iEdges) {
+static double TakenFrom(OneRun& ioRun, QORBody* iBody, const std::vector<std::pair<QORMathPoint, double>>& iEdges,
+                        double iSmallest = QORMathInfinite) {
   std::vector<QORDynFilletRadius> radii;
   for (const auto& [place, radius] : iEdges) radii.emplace_back(radius);
   std::vector<std::unique_ptr<QORDynEdgeFilletRibbon>> ribbons;
@@ -22,6 +23,7 @@ static double TakenFrom(OneRun& ioRun, QORBody* iBody, const std::vector<std::pa
     QORListPtrQORDynFilletRadius own;
     own.Append(&radii[i]);
     ribbons.push_back(std::make_unique<QORDynEdgeFilletRibbon>(edges, own, 0, QORListPtrQOREdge()));
+    ribbons.back()->SetSmallestRadius(iSmallest);
     fillet->Append(ribbons.back().get());
   }
   QORBody* const rounded = ioRun.Result(fillet);
@@ -57,6 +59,15 @@ TEST(FilletRadii, ChangeWhereThereIsRoom) {
   const double taken = TakenFrom(run, bar, {{{0.5, 0, 0}, 1}, {{10, 0, 0}, 0.5}, {{19.4, 0, 0}, 0.25}});
   const double inLong = 2 * MeanSquare(1, 0.5) + 15 * 0.25 + 1 * MeanSquare(0.5, 0.25);
   EXPECT_NEAR(taken, kStrip * (1 * 1 + inLong + 0.8 * 0.0625), 1e-5);
+}
+
+// A face 3 wide has room for 2 on one side and 0.5 on the other, though half of it is less than 2. For twice 2, on the
+// face below, it has not: each gets half.
+TEST(FilletRadii, WhatOneDoesNotNeedIsLeftToTheOther) {
+  OneRun run;
+  const double taken = TakenFrom(run, Shapes::Box(&run.factory, 20, 3, 5),
+                                 {{{10, 0, 5}, 2}, {{10, 3, 5}, 0.5}, {{10, 0, 0}, 2}, {{10, 3, 0}, 2}}, 0.1);
+  EXPECT_NEAR(taken, 20 * kStrip * (4 + 0.25 + 2 * 2.25), 0.1);
 }
 
 // The strip between both tells its radius at each place: a mean one half-way, those beside it at its ends.

@@ -14,7 +14,7 @@ namespace fillets {
 ///   two of a kind, and the ball passes it  it gives way to the faces beyond                  FilletNarrow
 ///   two of a kind, and it does not         a smaller ball touches all three: a full round    FilletLow
 ///   too narrow in some places only         the strip gets narrower there                     FilletProfile in Search/
-///   anything else, before a strip is laid  both get less, each its half                      FilletRoom in Search/
+///   anything else, before a strip is laid  each gets its share of the room                   FilletRoom in Search/
 struct Width {
   /// Across from a share of the first edge.
   Width(const Skin& iSkin, int iFace, const TopoDS_Edge& iEdge, double iShare, const TopoDS_Edge& iAcross);
