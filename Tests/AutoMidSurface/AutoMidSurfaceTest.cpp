@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "AutoMidSurface/OpUtil.h"
@@ -110,6 +111,17 @@ TEST(AutoMidSurface, OfAWedgeLiesOnTheBisectingPlane) {
   EXPECT_NEAR(Measures::Area(middle->GetResult()), 6000, 0.01);
   for (const QORMathPoint& corner : {QORMathPoint(0, 0, 0), {100, 0, 0}, {0, 60, 0}, {100, 60, 0}})
     EXPECT_NEAR(Measures::Distance(middle->GetResult(), corner), 0, 1e-3);
+}
+
+// As far from the flat side as from the vault: z = 100 - |(x, z + 97)|, and so z = 1.5 - x² / 394.
+TEST(AutoMidSurface, OfAVaultedPlateIsAParabola) {
+  OneRun run;
+  const auto middle = MiddleOf(run, ThinSolids::VaultedPlate(&run.factory));
+  middle->Run();
+  EXPECT_EQ(middle->GetStatus(), 0);
+  for (const double x : {-14.9, -11.0, -4.7, 0.3, 2.9, 8.1, 13.6})
+    for (const double y : {10.5, 27.3, 49.1})
+      EXPECT_NEAR(Measures::Distance(middle->GetResult(), QORMathPoint(x, y, 1.5 - x * x / 394)), 0, 2e-3) << x;
 }
 
 // The middle of the thin part goes on through what is thicker, and an edge lies round that.
@@ -312,6 +324,26 @@ TEST(AutoMidSurface, NamesABlockThickerThanItsWalls) {
   const QORListPtrQORFace named = FacesOfWarning(*middle, QORMidSurfaceWallLeftOut);
   EXPECT_TRUE(std::ranges::any_of(
       named, [](QORFace* face) { return std::abs(Measures::Area(face) - (150 * 50 - 30 * 30)) < 0.01; }));
+}
+
+TEST(AutoMidSurface, KeepsItsLimitWhenToldNoNumber) {
+  OneRun run;
+  const auto middle = MiddleOf(run, ThinSolids::Plate(&run.factory), 2.5);
+  EXPECT_TRUE(FAILED(middle->SetMaxThickness(std::nan(""))));
+  EXPECT_EQ(middle->GetMaxThickness(), 2.5);
+}
+
+TEST(AutoMidSurface, RunsOnTwoThreadsAtOnce) {
+  double areas[] = {0, 0};
+  std::vector<std::thread> threads;
+  for (double& area : areas)
+    threads.emplace_back([&area] {
+      OneRun run;
+      const auto middle = MiddleOf(run, ThinSolids::OpenBox(&run.factory));
+      if (!QORTry([&] { middle->Run(); })) area = Measures::Area(middle->GetResult());
+    });
+  for (std::thread& thread : threads) thread.join();
+  for (const double area : areas) EXPECT_NEAR(area, 58 * 38 + 2 * (58 + 38) * 29, 0.01);
 }
 
 TEST(AutoMidSurface, LeavesOutWallsThickerThanAskedFor) {

@@ -35,5 +35,11 @@ inline QORBody* PlateWithRidge(QORGeoFactory* iFactory) {
   QORBody* const ridge = Combine(iFactory, 2, bar, Shapes::Box(iFactory, 20, 60, 20, {-10, 0, 0}));
   return Combine(iFactory, 1, Shapes::Box(iFactory, 100, 60, 2, {-50, 0, -2}), ridge);
 }
+/// 30 x 40, flat below, on the plane z = 0; above a vault of radius 100, 3 thick in the midst, where x = 0.
+inline QORBody* VaultedPlate(QORGeoFactory* iFactory) {
+  QORBody* const bar = Shapes::Moved(iFactory, Shapes::Cylinder(iFactory, 100, 60, {0, 97, 0}), {0, 0, 0},
+                                     QORMathVector(1, 0, 0), -QORPIBY2);
+  return Combine(iFactory, 2, bar, Shapes::Box(iFactory, 30, 40, 20, {-15, 10, 0}));
+}
 
 }  // namespace ThinSolids

@@ -1,6 +1,7 @@
 #include "AutoMidSurface/Operation.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 #include <cstring>
 #include <set>
@@ -49,7 +50,10 @@ Operation::~QORAutoMidSurfaceOpeImpl() {
 
 // ------------------------------------------------------------------ settings
 
-long Operation::SetMaxThickness(double iThickness) { return _MaxThickness = iThickness, S_OK; }
+long Operation::SetMaxThickness(double iThickness) {
+  if (std::isnan(iThickness)) return E_INVALIDARG;  // it would count as no limit
+  return _MaxThickness = iThickness, S_OK;
+}
 
 long Operation::SetComputeNonManifoldResult(short iOn) {
   _ComputeNonManifoldResult = iOn || _Context->GetLevel(QORAutoMidSurfacePilot::RunTrimPieces) ||

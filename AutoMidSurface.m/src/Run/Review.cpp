@@ -37,7 +37,12 @@ class Coverage {
   Coverage(const QORSkinMesh& iSkin, const QORSkinMesh& iMiddle) : _skin(iSkin), _middle(iMiddle) {
     for (const QORSkinMesh::Triangle& triangle : iSkin.GetTriangles()) _ofFace[triangle.face].push_back(&triangle);
   }
-  double GetShare(const QORAutoMidSurfacePairing& iPairing) const {
+  double GetShare(QORAutoMidSurfacePairing& iPairing) const {
+    constexpr double kWide = 8;     // area over thickness²: what is smaller may hang on a middle that lies beside it
+    constexpr double kSkin = 0.95;  // of the depth: on the very skin lies the middle of something thicker
+    const double thickness = iPairing.GetAverageDistance();
+    const bool isWide = iPairing.ComputeAbsoluteWeight() > kWide * thickness * thickness;
+    const double most = isWide ? kSkin * thickness / 2 : thickness;
     const double seen[] = {iPairing._Side1FacingRatio, iPairing._Side2FacingRatio};
     const auto triangles = _ofFace.find(seen[0] > seen[1] ? iPairing._Face1 : iPairing._Face2);
     if (triangles == _ofFace.end()) return 1;
@@ -46,9 +51,9 @@ class Coverage {
       const QORMathPoint& corner = _skin.GetPoints()[triangle->corners[0]];
       const QORMathVector one = _skin.GetPoints()[triangle->corners[1]] - corner;
       const QORMathVector other = _skin.GetPoints()[triangle->corners[2]] - corner;
-      const double area = (one ^ other).Norm(), depth = iPairing.GetAverageDistance() / 2;
+      const double area = (one ^ other).Norm(), depth = thickness / 2;
       all += area;
-      if (IsCovered(corner + (one + other) / 3 - QORMathDirection(one ^ other) * depth, 2 * depth)) covered += area;
+      if (IsCovered(corner + (one + other) / 3 - QORMathDirection(one ^ other) * depth, most)) covered += area;
     }
     // What lies opposite something else counts as covered.
     return all > 0 ? covered / all + 1 - std::max(seen[0], seen[1]) : 1;

@@ -40,8 +40,15 @@ class PieceRoad {
             const std::function<Message_ProgressRange()>& iProgress)
       : _sheets(iSides), _poll(iPoll), _progress(iProgress) {}
 
-  TopoDS_Shape Walk(const Census& iBefore) {
+  TopoDS_Shape Walk(const Census& iBefore, KnownPieces& ioKnown) {
     TakeFreeForm(iBefore);
+    if (!_all.empty()) return Find();
+    if (!ioKnown.plain) ioKnown.plain = Find();
+    return *ioKnown.plain;
+  }
+
+ private:
+  TopoDS_Shape Find() {
     if (_all.size() > kMostFaces || _sheets.GetAll().size() > kMostSheets) return {};
     for (size_t i = 0; i < _sheets.GetAll().size() && _cuts <= kMostCuts; i++) {
       _laidOut.push_back(LayOut(_sheets, int(i)));
@@ -50,7 +57,7 @@ class PieceRoad {
     if (_cuts > kMostCuts || !CutSheets() || _all.empty()) return {};
     std::vector<SheetPiece> cut = CutByEachOther();
     PieceChoice choice(_sheets, cut);
-    if (const size_t before = _all.size(); AddRisers(cut, choice), _all.size() > before) {
+    if (const size_t before = _all.size(); AddRisers(cut, choice), _all.size() > before && _meetings <= kMostFreeForm) {
       _poll();
       std::vector<SheetPiece> more = CutByEachOther();
       const PieceChoice second(_sheets, more);
@@ -59,7 +66,6 @@ class PieceRoad {
     return Chosen(cut, choice);
   }
 
- private:
   void TakeFreeForm(const Census& iBefore) {
     std::vector<int> taken;
     for (const int pair : _sheets.GetOthers())
@@ -76,19 +82,19 @@ class PieceRoad {
   /// Free-form middles run nearly beside the sheets that they go on in: their cuts take a tenth of a second or more.
   /// Where there are too many the road ends before the other sheets are cut.
   bool CutSheets() {
-    std::vector<Bnd_Box> freeForm(_all.size());
-    for (size_t i = 0; i < _all.size(); i++) BRepBndLib::Add(_all[i].face, freeForm[i], false);
-    long meetings = 0;
-    for (size_t i = 0; i < _sheets.GetAll().size() && meetings <= kMostFreeForm; i++) {
+    for (const SheetPiece& piece : _all) BRepBndLib::Add(piece.face, _freeForm.emplace_back(), false);
+    for (size_t i = 0; i < _sheets.GetAll().size() && _meetings <= kMostFreeForm; i++) {
       _poll();
-      for (const SheetPiece& piece : PiecesOf(_sheets, int(i), _laidOut[i], _progress())) {
-        Bnd_Box box;
-        BRepBndLib::Add(piece.face, box, false);
-        meetings += std::ranges::count_if(freeForm, [&](const Bnd_Box& other) { return !other.IsOut(box); });
-        _all.push_back(piece);
-      }
+      for (const SheetPiece& piece : PiecesOf(_sheets, int(i), _laidOut[i], _progress())) Add(piece);
     }
-    return meetings <= kMostFreeForm;
+    return _meetings <= kMostFreeForm;
+  }
+
+  void Add(const SheetPiece& iPiece) {
+    Bnd_Box box;
+    BRepBndLib::Add(iPiece.face, box, false);
+    _meetings += std::ranges::count_if(_freeForm, [&](const Bnd_Box& other) { return !other.IsOut(box); });
+    _all.push_back(iPiece);
   }
 
   std::vector<SheetPiece> CutByEachOther() const {
@@ -140,7 +146,7 @@ class PieceRoad {
         const Uncut uncut(_sheets, TopoDS::Face(riser));
         if ((_cuts += uncut.near.size()) > kMostCuts) return;
         for (const TopoDS_Shape& inside : WithinSolid(_sheets, uncut, _progress()).value_or(QORShapes()))
-          _all.push_back({TopoDS::Face(inside), -1, piece.thickness});
+          Add({TopoDS::Face(inside), -1, piece.thickness});
       }
     }
   }
@@ -187,14 +193,17 @@ class PieceRoad {
   const std::function<Message_ProgressRange()>& _progress;
   std::vector<std::vector<Uncut>> _laidOut;  // by sheet
   std::vector<SheetPiece> _all;
+  std::vector<Bnd_Box> _freeForm;  // of the first of them
+  long _meetings = 0;              // of others with these
   size_t _cuts = 0;
 };
 
 }  // namespace
 
-TopoDS_Shape FindByPieces(const walls::Sides& iSides, const Census& iBefore, const std::function<void()>& iPoll,
+TopoDS_Shape FindByPieces(const walls::Sides& iSides, const Census& iBefore, KnownPieces& ioKnown,
+                          const std::function<void()>& iPoll,
                           const std::function<Message_ProgressRange()>& iProgress) try {
-  return PieceRoad(iSides, iPoll, iProgress).Walk(iBefore);
+  return PieceRoad(iSides, iPoll, iProgress).Walk(iBefore, ioKnown);
 } catch (const Standard_Failure& failure) {
   QORPassOnMishap(failure);
   return {};  // the middle that was found before stays

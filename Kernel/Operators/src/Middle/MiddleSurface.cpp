@@ -17,6 +17,7 @@
 #include <gp_Lin.hxx>
 
 #include "Base/OcctGuard.h"
+#include "Base/ParallelFor.h"
 #include "Ground/GridSurface.h"
 #include "Walls/SurfaceFoot.h"
 
@@ -28,8 +29,11 @@ constexpr double kEven = 2e-3;  // change of thickness: below it the middle is o
 constexpr double kCoaxial = 1e-6, kSameAxis = 1e-4;
 constexpr double kMainOnly = 0.9;         // share of what a face sees: the rest are shallow grooves
 constexpr double kNearlyParallel = 0.03;  // angle between the axes of a bend's sides, where drafts differ
-constexpr double kBend = 0.05;    // of the thickness: a bend that keeps so near to the middle is better than a spline
-constexpr int kSpans = 24;        // of a spline: it follows any change that a wall can have
+constexpr double kBend = 0.05;  // of the thickness: a bend that keeps so near to the middle is better than a spline
+constexpr int kSpans = 24;      // of a spline: it follows any change that a wall can have
+constexpr int kLeastSpans = 4;
+constexpr double kNearby = 1e-3;  // of half the thickness: with fewer spans a spline keeps so near to the middle.
+                                  // Smooth neighbours gape by twice that at most, a quarter of what counts as one edge
 constexpr double kBeyond = 0.08;  // of the face: its middle must reach the middles of its neighbours
 
 /// The most frequent thickness, when each pair has only one: shallow grooves do not bend the middle.
@@ -156,7 +160,8 @@ Handle(Geom_Surface) BendBetween(const walls::Pairing& iPairing, int iFace, int 
 }
 
 /// Equal spans over the face and a little beyond it, as far as its surface goes.
-std::array<std::vector<double>, 2> KnotsOver(const TopoDS_Face& iFace, const Handle(Geom_Surface) & iSurface) {
+std::array<std::vector<double>, 2> KnotsOver(const TopoDS_Face& iFace, const Handle(Geom_Surface) & iSurface,
+                                             int iSpans) {
   double low[2], high[2], first[2], last[2];
   BRepTools::UVBounds(iFace, low[0], high[0], low[1], high[1]);
   iSurface->Bounds(first[0], last[0], first[1], last[1]);
@@ -167,9 +172,26 @@ std::array<std::vector<double>, 2> KnotsOver(const TopoDS_Face& iFace, const Han
     low[k] -= more, high[k] += more;
     if (!turns[k] && !Precision::IsInfinite(first[k])) low[k] = std::max(low[k], first[k]);
     if (!turns[k] && !Precision::IsInfinite(last[k])) high[k] = std::min(high[k], last[k]);
-    for (int i = 0; i <= kSpans; i++) knots[k].push_back(low[k] + (high[k] - low[k]) * i / kSpans);
+    for (int i = 0; i <= iSpans; i++) knots[k].push_back(low[k] + (high[k] - low[k]) * i / iSpans);
   }
   return knots;
+}
+
+/// How far a spline is off the points of a function, asked at places that follow no pattern: with as many to a span, a
+/// few would pass for the grooves of a knob.
+double OffOf(const Geom_Surface& iSpline, const std::array<std::vector<double>, 2>& iKnots,
+             const std::function<gp_Pnt(const gp_Pnt2d&)>& iPointAt) {
+  constexpr double kSteps[] = {0.7548776662466927, 0.5698402909980532};  // they fill a square most evenly
+  std::vector<double> offs(250);
+  QORParallelFor(0, offs.size(), [&](size_t i) {
+    gp_Pnt2d uv;
+    for (const int k : {0, 1}) {
+      const double share = double(i + 1) * kSteps[k];
+      uv.SetCoord(k + 1, std::lerp(iKnots[k].front(), iKnots[k].back(), share - std::floor(share)));
+    }
+    offs[i] = iSpline.Value(uv.X(), uv.Y()).Distance(iPointAt(uv));
+  });
+  return *std::ranges::max_element(offs);
 }
 
 }  // namespace
@@ -194,20 +216,15 @@ Handle(Geom_Surface) AsSpline(const Handle(Geom_Surface) & iSurface, double iPla
   iSurface->Bounds(low[0], high[0], low[1], high[1]);
   for (const double end : {low[0], high[0], low[1], high[1]})
     if (Precision::IsInfinite(end)) return iSurface;
-  for (int spans = kSpans / 2; spans <= 2 * kSpans; spans *= 2) try {
+  for (int spans = kSpans / 8; spans <= 2 * kSpans; spans *= 2) try {
+      const double play = spans < kSpans / 2 ? 0.3 * iPlay : iPlay;  // edges have to find many others on it
       std::array<std::vector<double>, 2> knots;
       for (const int k : {0, 1})
         for (int i = 0; i <= spans; i++) knots[k].push_back(low[k] + (high[k] - low[k]) * i / spans);
       const Handle(Geom_Surface) spline = skins::SurfaceThrough(
           knots, [&](const gp_Pnt2d& uv) { return iSurface->Value(uv.X(), uv.Y()); }, true);
-      double off = 0;
-      for (int i = 0; i < spans && off < iPlay; i++)
-        for (int k = 0; k < spans; k++) {
-          const double u = low[0] + (high[0] - low[0]) * (i + 0.4) / spans;
-          const double v = low[1] + (high[1] - low[1]) * (k + 0.4) / spans;
-          off = std::max(off, spline->Value(u, v).Distance(iSurface->Value(u, v)));
-        }
-      if (off < iPlay) return spline;
+      const double off = OffOf(*spline, knots, [&](const gp_Pnt2d& uv) { return iSurface->Value(uv.X(), uv.Y()); });
+      if (off < play) return spline;
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
       return iSurface;
@@ -294,8 +311,17 @@ Handle(Geom_Surface) SplineBetween(const walls::Sides& iSides, int iFace, const 
     if ((place - border).Modulus() > 0.01 * iDepth) depth = 2 * depth - depthAt(own.FindNearest(border * 2 - place).uv);
     return place + inward * depth;
   };
-  try {
-    return skins::SurfaceThrough(KnotsOver(face, surface), middleAt, true);
+  try {  // the fewer its spans, the sooner it is cut: their square counts
+    for (int spans = kLeastSpans;;) {
+      const std::array<std::vector<double>, 2> knots = KnotsOver(face, surface, spans);
+      const Handle(Geom_Surface) spline = skins::SurfaceThrough(knots, middleAt, true);
+      if (spans == kSpans) return spline;
+      constexpr double kGain = 16;  // twice as many spans are so much nearer, unless there are kinks
+      double off = OffOf(*spline, knots, middleAt);
+      if (off <= kNearby * iDepth) return spline;
+      for (; off > kNearby * iDepth && spans < kSpans; off /= kGain) spans *= 2;
+      spans = std::min(spans, kSpans);
+    }
   } catch (const Standard_Failure& failure) {
     QORPassOnMishap(failure);
     return {};

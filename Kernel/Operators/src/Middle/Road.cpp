@@ -105,8 +105,9 @@ bool AreWorthPieces(const Census& iMore, const Census& iFewer) {
 
 class Road {
  public:
-  Road(const walls::Pairing& iPairing, const Wishes& iWishes)
-      : _pairing(iPairing), _wishes(iWishes), _sides(iPairing) {}
+  /// `ioKnown`: of the same walls.
+  Road(const walls::Pairing& iPairing, const Wishes& iWishes, KnownPieces& ioKnown)
+      : _pairing(iPairing), _wishes(iWishes), _known(ioKnown), _sides(iPairing) {}
 
   Found Run() {
     Found found = Sound(Find());
@@ -146,7 +147,7 @@ class Road {
     QORShapes sheets;
     for (const BuiltSide& side : _built) sheets.push_back(side.moved.shell);
     if (sheets.empty() && !_wishes.isApart && _wishes.least <= 0)  // no border of a side could be followed
-      return Counted(FindByPieces(_sides, Census(_pairing, {}), _wishes.poll, _wishes.progress));
+      return Counted(FindByPieces(_sides, Census(_pairing, {}), _known, _wishes.poll, _wishes.progress));
     Found best = Counted(cutting::Together(sheets));
     if (_wishes.isApart || sheets.empty() || best.census.covered < _wishes.least) return best;
     if (_wishes.isWholeOnly && std::ranges::any_of(_built, [](auto& side) { return !side.moved.lost.empty(); }))
@@ -183,7 +184,9 @@ class Road {
       if (grown.IsNull()) continue;
       Found next = Trimmed(Counted(grown));
       if (!isFar) joined = next;
+      const bool isTorn = next.census.covered < moved.covered - kMostLost;
       if (IsBetterJoined(next.census, ioBest.census)) next = Sound(std::move(next));
+      if (!isFar && isTorn) break;  // their cut went wrong, and gets harder the farther they go
       if (!IsBetterJoined(next.census, ioBest.census)) continue;
       // A strip over a low step is leaner than sheets that go on through it.
       if (isFar && WithoutSlits(ioNear).census.IsWhole()) break;
@@ -199,7 +202,7 @@ class Road {
     Found closed = WithoutSlits(iBest);
     if (_pairing.explained > kWallsCount && isLacking && !_wishes.isWholeOnly) {
       _wishes.poll();
-      const TopoDS_Shape pieces = FindByPieces(_sides, iBest.census, _wishes.poll, _wishes.progress);
+      const TopoDS_Shape pieces = FindByPieces(_sides, iBest.census, _known, _wishes.poll, _wishes.progress);
       if (Found next = WithoutTails(Counted(pieces));
           (_pairing.explained > kMostlyWalls || AreWorthPieces(next.census, iBest.census)) &&
           IsBetter(next.census, iBest.census) && cutting::FindUnsound(next.shape, {}).empty()) {
@@ -635,6 +638,7 @@ class Road {
 
   const walls::Pairing& _pairing;
   const Wishes& _wishes;
+  KnownPieces& _known;
   const walls::Sides _sides;
   MiddleStore _store{_sides};
   std::vector<walls::Side> _open;  // still to be moved
@@ -684,7 +688,8 @@ void TakeWithParts(Found& ioFound, walls::Pairing& ioPairing, const std::vector<
   if (ShareLacking(ioPairing, more, before) < kLeast) return;
   iWishes.poll();
   iWishes.least = before.covered + kWon;
-  Found next = Road(more, iWishes).Run();
+  KnownPieces none;
+  Found next = Road(more, iWishes, none).Run();
   if (next.census.covered < iWishes.least ||
       !Flaws(more, next.shape, next.census)
            .AreWorth(Flaws(more, ioFound.shape, before), next.census.covered - before.covered))
@@ -697,14 +702,14 @@ void TakeWithParts(Found& ioFound, walls::Pairing& ioPairing, const std::vector<
 
 /// A thin wall may stand on a thick floor that is no wider than thick, as between the cells of a housing: both were
 /// left out together. Where that leaves walls without a middle, the sides are chosen anew.
-void TakeWithThinner(Found& ioFound, const walls::Pairing& iPairing, Wishes iWishes) try {
+void TakeWithThinner(Found& ioFound, const walls::Pairing& iPairing, Wishes iWishes, KnownPieces& ioKnown) try {
   const bool isWhole = ioFound.census.covered > 1 - kMissed / 2 && ioFound.census.GetWorth() > 1 - kMissed;
   if (isWhole || iPairing.explained < kWallsCount) return;
   const walls::Sides sides(iPairing);
   iWishes.sides = sides.Choose(walls::Sides::Webs::ByEach);
   if (iWishes.sides == sides.Choose()) return;
   iWishes.poll();
-  Found next = Road(iPairing, iWishes).Run();
+  Found next = Road(iPairing, iWishes, ioKnown).Run();
   if (IsBetter(next.census, ioFound.census) &&
       (ioFound.shape.IsNull() ||
        Flaws(iPairing, next.shape, next.census)
@@ -722,7 +727,8 @@ Found FindUndivided(const walls::Pairing& iPairing, Wishes iWishes) try {
   if (!whole) return {{}, {iPairing, {}}, {}};
   for (walls::Pair& pair : whole->pairs) pair.isWall &= iWishes.mostThick <= 0 || pair.thickness <= iWishes.mostThick;
   iWishes.least = kNearly, iWishes.isWholeOnly = true;
-  Found found = Road(*whole, iWishes).Run();
+  KnownPieces none;
+  Found found = Road(*whole, iWishes, none).Run();
   found.census = Census(iPairing, found.shape);
   const Flaws flaws(iPairing, found.shape, found.census);
   const bool isRight = found.census.IsWhole() && std::max({flaws.twice, flaws.outside, flaws.open}) < kFew;
@@ -754,14 +760,15 @@ std::vector<int> FindTwice(const Found& iFound, const walls::Pairing& iPairing) 
 Found FindAsItIs(walls::Pairing& ioPairing, const Wishes& iWishes, bool iMayHaveParts) {
   Found found{{}, {ioPairing, {}}, {}};
   std::vector<int> parts;
+  KnownPieces known;
   // The road walks mostly on one core, and this thread takes it: it alone may poll. The other question uses the rest.
   QORParallelFor(0, iMayHaveParts ? 2 : 1, [&](size_t i) {
     if (i == 0)
-      found = Road(ioPairing, iWishes).Run();
+      found = Road(ioPairing, iWishes, known).Run();
     else if (QORTry([&] { parts = walls::FindParts(ioPairing); }))
       parts.clear();  // the road does without
   });
-  if (iMayHaveParts) TakeWithThinner(found, ioPairing, iWishes);
+  if (iMayHaveParts) TakeWithThinner(found, ioPairing, iWishes, known);
   if (!found.shape.IsNull()) TakeWithParts(found, ioPairing, parts, iWishes);
   return found;
 }
