@@ -178,7 +178,12 @@ std::vector<int>& Skin::UsersOf(const void* iCell) const {
     if (const auto first = _first->find(iCell); first != _first->end()) users = first->second;
   if (std::ranges::any_of(users, [&](int face) { return IsGone(face); })) {
     for (int& face : users)
-      while (IsGone(face)) face = _faces[face].heir;
+      while (IsGone(face)) {
+        // A face with thousands of edges is new after each fillet: the way to the last one gets shorter as it is gone.
+        const int& heir = _faces[face].heir;
+        if (IsGone(heir)) _faces[face].heir = _faces[heir].heir;
+        face = heir;
+      }
     std::ranges::sort(users);
   }
   return users;
@@ -475,9 +480,13 @@ double TurnAt(const TopoDS_Edge& iEdge, const TopoDS_Face& iFirst, const TopoDS_
   const Rim first = RimAt(iEdge, iFirst, iShare), second = RimAt(iEdge, iSecond, iShare);
   if (first.normal.Magnitude() < 1e-12 || second.normal.Magnitude() < 1e-12) return 0;
   const double turn = first.normal.Angle(second.normal);
-  // The second face leaves the edge on the side away from the first one's normal where the edge stands out.
-  const double side = (second.normal ^ second.along).Dot(first.normal);
-  return (IsReversedIn(iSecond, iEdge) ? -side : side) < 0 ? turn : -turn;
+  // Either face leaves the edge on the side away from the other one's normal where the edge stands out. The one with
+  // hundreds of holes would have to be searched for the edge.
+  constexpr int kFew = 8;
+  const bool asksFirst = iSecond.NbChildren() > kFew && iFirst.NbChildren() < iSecond.NbChildren();
+  const Rim &own = asksFirst ? first : second, &other = asksFirst ? second : first;
+  const double side = (own.normal ^ own.along).Dot(other.normal);
+  return (IsReversedIn(asksFirst ? iFirst : iSecond, iEdge) ? -side : side) < 0 ? turn : -turn;
 }
 
 }  // namespace fillets

@@ -92,7 +92,7 @@ class Skin {
   struct Entry {
     TopoDS_Face face;
     int shell;
-    int heir = -1;  // of one that is gone: the face that has its unchanged wires now
+    mutable int heir = -1;  // of one that is gone: the face that has its unchanged wires now, or a later one
   };
   bool IsGone(int iFace) const { return _faces[iFace].face.IsNull(); }
 
