@@ -11,6 +11,7 @@
 #include "Operators/Fillet.h"
 #include "QORAutoDraftMessages.h"
 #include "QORTopAutoDraft.h"
+#include "Support/AsSplines.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -174,4 +175,21 @@ TEST(AutoDraft, APreviewTellsWhatTheDraftTells) {
                  "These faces still need a draft: a part of each is steeper than the angle.");
     messages[1]->Release();
   }
+}
+
+/// Many systems write all surfaces as splines. The corners of a box with rounds are balls all the same, and go with
+/// these.
+TEST(AutoDraft, BallsWrittenAsSplinesGoWithTheirWalls) {
+  OneRun run;
+  QORBody* const box = Rounded(run, Shapes::Box(&run.factory, 20, 15, 10), 1, [](const QORMathBox&) { return true; });
+  const std::unique_ptr<QORTopOperator> fillet(run.operation.release());
+  double volumes[2];
+  for (const bool isSpline : {false, true}) {
+    QORBody* const part = isSpline ? Shapes::AsSplines(&run.factory, box) : box;
+    QORBody* const drafted =
+        run.Result(new QORWallDraft(&run.factory, QORTopData(), part, {0, 0, 1}, 3, QORWallDraft::Add));
+    EXPECT_EQ(static_cast<QORWallDraft&>(*run.operation).GetLeft().size(), 0u);
+    volumes[isSpline] = Measures::Volume(drafted);
+  }
+  EXPECT_NEAR(volumes[1], volumes[0], 1e-3);
 }
