@@ -152,6 +152,12 @@ class Groups {
         _work.Targets()[i].verdict = kFolds;
         _work.Forget(_work.Targets()[i].now);
       }
+    // Under a lead that is level with the border of its housing, a notch goes on in line with a ridge. It finds its end
+    // there as long as the ridge is sharp, and the ridge runs into its strip later.
+    const auto hasNotch = [&](const std::vector<int>& group) {
+      return std::ranges::any_of(group, [&](int target) { return _work.SignOf(_work.Targets()[target].now) < 0; });
+    };
+    std::ranges::stable_partition(faulty, hasNotch);
     for (const std::vector<int>& group : faulty) Hold(group, true);
     RoundWithoutNarrow(order, _work, [&](Work& now) { RoundOpen(now, {}, order.poll); });
     for (size_t i = RoundAhead(faulty); i < faulty.size(); i++) Round(faulty[i]);
