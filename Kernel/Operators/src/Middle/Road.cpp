@@ -60,6 +60,7 @@ constexpr double kBetter =
     0.003;  // of the worth: for less, pieces of sheets do not replace sides that were moved whole
 constexpr double kSeveralTimes = 4;
 constexpr double kAll = 0.98;           // share of all walls that a middle has to cover
+constexpr double kHalf = 0.5;           // share of all walls
 constexpr double kMostLost = 0.05;      // share of all walls that may go where they are joined
 constexpr double kNearlyClosed = 0.03;  // share of the borders: with less in the matter no sheet has to go on farther
 constexpr double kMissed = 0.015;       // of the worth: with less missing the pieces are not worth their time
@@ -152,6 +153,10 @@ class Road {
     if (_wishes.isApart || sheets.empty() || best.census.covered < _wishes.least) return best;
     if (_wishes.isWholeOnly && std::ranges::any_of(_built, [](auto& side) { return !side.moved.lost.empty(); }))
       return best;
+    // A block with some walls, most of which no side holds: there is no middle that joining could complete, and cuts of
+    // splines take their time.
+    if (_pairing.explained < kWallsCount && best.census.covered < kHalf && !std::ranges::all_of(_built, AreElementary))
+      return WithoutSlits(best);
     Found near = best;  // its borders have not gone through what they meet
     JoinSides(best, near);
     FillFootprints(best);
