@@ -25,7 +25,8 @@ struct QORFaceRoom {
     constexpr double kMostTurn = 2.8;  // rad: faces that are nearly parallel meet far away
     return iRadius * std::tan(std::min(std::abs(iTurn), kMostTurn) / 2);
   }
-  double GetWidth() const { return ahead + aside * aside / ahead; }
+  /// Edges that follow each other have none between them.
+  double GetWidth() const { return aside == 0 ? ahead : ahead + aside * aside / ahead; }
   /// By how much it is too narrow for both fillets; below 0 where they leave some of it.
   double GetLack(double iReach, double iOther) const { return iReach + iOther - GetWidth(); }
   /// How far a fillet may reach beside the other one.
