@@ -480,7 +480,9 @@ QORWorkerMessage RoundTask(const QORWorkerMessage& task) {
 const QORWorkerTask roundWorkerTask("fillet", RoundTask);
 
 // Most that fails does so before OCCT begins to build: that is found out here in less time than it takes to send the
-// piece to a worker.
+// piece to a worker. Where more than a few are waited for, the workers find it out side by side.
+constexpr size_t kFew = 3;
+
 bool MayBegin(const TopoDS_Shape& piece, const Request& request) {
   try {
     Request sorted;
@@ -759,7 +761,7 @@ std::vector<std::unique_ptr<Change>> Ask(const std::vector<Question>& iQuestions
     const auto& [skin, request] = iQuestions[i];
     const KnownRequests::Form form = KnownRequests::FormOf(skin, request);
     QORWorkerMessage task = TaskFor(skin, request);
-    if (ioKnown.IsHopeless(form) || !MayBegin(task.shapes[0], request)) {
+    if (ioKnown.IsHopeless(form) || (fresh.size() <= kFew && !MayBegin(task.shapes[0], request))) {
       ioKnown.Add(skin, request, nullptr);
       ioKnown.NoteFailure(form);
       continue;
