@@ -282,6 +282,21 @@ TEST(FilletZones, BlendsLieBetweenCornersOfBalls) {
   EXPECT_TRUE(FindStripsOfBalls(rounded, 5).empty());
 }
 
+// Only what is asked for becomes blends.
+TEST(FilletZones, BlendsLeaveFormerFilletsAlone) {
+  OneRun run;
+  QORGeoFactory* const factory = &run.factory;
+  QORBody* const solid = Shapes::Box(factory, 40, 40, 30);
+  const std::unique_ptr<QORTopAutoFillet> first(QORCreateTopAutoFillet(factory, run.data, solid, 2, 2));
+  first->AddKeepFace(Shapes::FaceAt(solid, {20, 20, 30}));
+  first->Run();
+  QORTopQWTAutoFillet* const second = QORCreateTopQWTAutoFillet(factory, run.data, first->GetResult(), 1, 1);
+  second->UseBlendForLinearZones(1);
+  QORBody* const rounded = run.Result(second);
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_EQ(FindStripsOfBalls(rounded, 5).size(), 4 + 4) << "upright, and round the bottom";
+}
+
 // With so large a radius the edges of 10 have no ribbons, and both corners of each are one: 8 ribbons and 4 corners, of
 // which none can be sewn in.
 TEST(FilletZones, AreAllPrintedWhereNoneIsSewn) {

@@ -113,13 +113,13 @@ class BallFace {
 
 }  // namespace
 
-std::vector<QORListPtrQORFace> Strip::FindRows(QORBody* iRounded) {
+std::vector<QORListPtrQORFace> Strip::FindRows(const QORListPtrQORFace& iFaces, QORBody* iRounded) {
   std::unordered_map<QORFace*, BallFace> faces;
-  for (QORFace* face : iRounded->GetFaces())
+  for (QORFace* face : iFaces)
     if (const BallFace one(face); one.IsStrip()) faces.emplace(face, one);
   std::unordered_map<QORFace*, bool> known;
   std::vector<QORListPtrQORFace> rows;
-  for (QORFace* start : iRounded->GetFaces()) {
+  for (QORFace* start : iFaces) {
     if (!faces.count(start) || std::exchange(known[start], true)) continue;
     QORListPtrQORFace row;
     row.Append(start);

@@ -16,8 +16,8 @@ class QORAutoFilletBallStrip : public QORAutoBaseRibbon {
   QORVUXDeclareMetaClass(QORAutoFilletBallStrip);
 
  public:
-  /// All rows of faces that balls of one radius each have left on a body.
-  static std::vector<QORListPtrQORFace> FindRows(QORBody* iRounded);
+  /// Among some faces of a body, all rows that balls of one radius each have left.
+  static std::vector<QORListPtrQORFace> FindRows(const QORListPtrQORFace& iFaces, QORBody* iRounded);
 
   QORAutoFilletBallStrip(QORTopOracle* iOracle, const QORListPtrQORFace& iRow)
       : QORAutoBaseRibbon(iOracle), _row(iRow) {}

@@ -249,6 +249,21 @@ std::vector<QORListPtrQORFace> Ordered(const std::vector<QORListPtrQORFace>& iRo
   return rows;
 }
 
+/// Without those of the part: it may have had fillets before.
+QORListPtrQORFace FindNewFaces(const Rounding& iMade) {
+  QORListPtrQORFace faces;
+  for (QORFace* face : iMade.body->GetFaces()) {
+    QORListPtrQORGeometry origins;
+    iMade.journal.FindFirsts(face, origins);
+    const auto isCutFrom = [&](QORGeometry* origin) {
+      auto* const former = dynamic_cast<QORFace*>(origin);
+      return former && former->GetSurface() == face->GetSurface();
+    };
+    if (!std::ranges::all_of(origins, isCutFrom)) faces.Append(face);
+  }
+  return faces;
+}
+
 }  // namespace
 
 void BlendStrips(Rounding& ioMade, QORVUXProgressBar* iProgress, std::vector<BlendRefusal>& ioRefusals) {
@@ -260,7 +275,7 @@ void BlendStrips(Rounding& ioMade, QORVUXProgressBar* iProgress, std::vector<Ble
   if (iProgress) oracle.SetVUXProgressBar(iProgress);
   Blender blender(oracle, ioMade.body);
   std::vector<Patch> patches;
-  for (const QORListPtrQORFace& row : Ordered(Strip::FindRows(ioMade.body), ioMade.body)) {
+  for (const QORListPtrQORFace& row : Ordered(Strip::FindRows(FindNewFaces(ioMade), ioMade.body), ioMade.body)) {
     oracle.CheckForInterruption();
     patches.push_back({row, {}, "the engine gives up on it"});
     QORTry([&] { patches.back() = blender.Blend(row); });
