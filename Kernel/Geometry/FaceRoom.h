@@ -2,15 +2,16 @@
 // Whether a face has room for the fillets of two of its edges, and what each of them gets: this is decided here, and
 // nowhere else. Others only find out which edges lie across from each other, and ask:
 //
-//   which radii to begin with             the kernel's fillet, Search/FilletRoom.cpp
+//   which radii to begin with             the kernel's fillet, ShareRoom in Search/FilletRoom.cpp
 //   where a strip gets narrower           Search/FilletProfile.cpp
 //   what becomes of a face without room   Rewrite/FilletWidth.h
 //   which walls are thin, and ribs        the automatic fillet, Lines/SkinLines.cpp and Ground/NarrowFaces.h
+//   which edges are laid together         Run/StepwiseRounding.cpp
 //
 // How far before a corner two strips part is no matter of a face: see setbacks in Search/FilletNets.cpp.
 //
 //   reach   how far from its edge a fillet ends on the faces beside it
-//   width   of the face at a place on one edge: the disc that touches the edge there and reaches the other one
+//   width   of the face at a place on one edge: across the disc that touches the edge there and reaches the other one
 //   share   each gets half of the width; what one of them does not need is left to the other
 #include <algorithm>
 #include <cmath>

@@ -17,7 +17,7 @@ class QORVUXOutput;
 ///   3 of 50 walls stay, 14.5 of 120.7 mm²; these come first
 ///   wall 57 at (12.5, 0, 4), 30.2 mm²: stays, as it no longer meets the round beside it
 ///     turning in its place: it no longer meets the round beside it (face 61)
-///     hanging from its borders: No inclined surface closes the part here
+///     hanging from its borders: no inclined surface closes the part here
 ///
 /// In a run by zones each wall has lines more, on what it hangs from and how it meets the walls beside it. Before the
 /// walls stand the ways in which the whole part was tried.

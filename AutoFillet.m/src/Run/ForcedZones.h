@@ -1,4 +1,13 @@
 #pragma once
+// Runs by zones, and blends instead of balls (UseBlendForLinearZones). A blend takes the ball's place
+//
+//   in a zone    its ribbon is a blend from the start: CreatePolyLineExtractCouple in Zones/ZonesOfTool.cpp. One fill
+//                closes each corner, of whatever kind, and all are sewn into the part: Zones/BlendZones.h
+//   in a strip   what could not be sewn gets balls, and the kernel closes its corners. These stay; between them the
+//                middle of each strip gives way to a blend: Zones/StripBlends.h
+//
+// Where neither works out the strip of the ball stays, and a warning tells why. The blend along a single chain is an
+// operator of its own, without corners: QORFilletWithBlendImpl.cpp.
 #include <string>
 #include <vector>
 

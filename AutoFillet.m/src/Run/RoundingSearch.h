@@ -1,13 +1,15 @@
 #pragma once
 // How the automatic fillet searches. It builds no surface itself: every strip is laid by the kernel's fillet, which
-// also decides what becomes of a face without room for two (Geometry/FaceRoom.h). The search chooses which edges go
-// into a call, in what order, with which radii and where they stop.
+// also decides how two of them share a face (Geometry/FaceRoom.h). The search chooses which edges go into a call, in
+// what order, with which radii and where they stop. Within a call the kernel makes attempts of its own:
+// FilletShape.cpp.
 //
-//   attempt  one way to round the whole part: a plan of radii and order. A new one is a line in Search::kWays, in
-//            RoundingSearch.cpp, and a function that gives its plan, without edges where it is not worth it
+//   attempt  one way to round the whole part as it was given: a plan of radii and order. Search::kWays in
+//            RoundingSearch.cpp has all of them in their order. A new one is a line there and a function that gives its
+//            plan, from what the best one so far has left; without edges where it is not worth it
 //   step     within an attempt, a call for what is left, on the result of the one before: StepwiseRounding.cpp. It
 //            remembers its calls, makes none twice, and notes what came of each edge in the ledger
-//   score    which attempt stays: RoundingAttempt::IsBetterThan
+//   score    which attempt stays: RoundingAttempt::IsBetterThan. A later one must be better, not just as good
 //
 // Zones that a caller forces, and parts without their kept features, go through the same.
 #include "SharpEdgeRounding.h"

@@ -6,13 +6,19 @@
 // come in, all others stay the same objects. Everything else is the search for an order and for radii in which that
 // works out for as many edges as possible.
 //
-// Where a strip ends at a corner is decided in Strip/FilletStripEnds.cpp. If nothing else is asked for, the faces that
-// lie across its way cut it off (CutEnd finds where, DrawEnd draws the line). It ends in a point where its two faces
-// become tangent (DrawTip), in a flat wall at a limit (DrawWall), or it stops before the vertex (DrawSetback): then
-// several strips leave a hole there, which Corner/ closes, by the ball itself where it fits, else by a patch. Which of
-// these a chain gets says the search: Work::PlanOf for limits, RoundNets for corners that need a patch. Where three
-// edges meet, the odd one goes first (Search/FilletOrder.h) and ends on the face between the other two. Two strips
-// that go on in each other across a parting meet in a mitre instead (Strip/FilletStripMitre.cpp).
+// Where a strip ends at a corner: StripBuilder::DrawEnds (Strip/FilletStrip.cpp) takes one of these for each end. All
+// of them are in Strip/FilletStripEnds.cpp:
+//
+//   CutEnd, DrawEnd  the faces that lie across its way cut it off, if nothing else is asked for
+//   DrawTip          in a point, where its two faces become tangent or the ball shrinks to nothing
+//   DrawSetback      before the vertex: several strips leave a hole there, which Corner/ closes, by the ball itself
+//                    where it fits, else by a patch
+//   DrawWall         in a flat wall, at a limit or where the rest of its chain stays sharp
+//
+// The search says which it is to be: Work::PlanOf for limits, RoundRuns for pieces of chains, RoundNets for corners
+// that need a patch. Where three edges meet, the odd one goes first (Search/FilletOrder.h) and ends on the face between
+// the other two. Two strips that go on in each other across a parting meet in a mitre (Strip/FilletStripMitre.cpp).
+// Plain shapes get no strips of ours: OCCT rounds them in one call (RoundAtOnce in Search/FilletByOcct.cpp).
 //
 // Where edges that go on in each other get different radii, the strip passes from one to the next: FilletGrowth.cpp in
 // Strip/ says where, ChangingBall rolls there, and FilletRadii.cpp in Search/ asks for it. A chain that lacks room in
