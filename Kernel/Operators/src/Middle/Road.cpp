@@ -189,9 +189,7 @@ class Road {
       if (grown.IsNull()) continue;
       Found next = Trimmed(Counted(grown));
       if (!isFar) joined = next;
-      const bool isTorn = next.census.covered < moved.covered - kMostLost;
       if (IsBetterJoined(next.census, ioBest.census)) next = Sound(std::move(next));
-      if (!isFar && isTorn) break;  // their cut went wrong, and gets harder the farther they go
       if (!IsBetterJoined(next.census, ioBest.census)) continue;
       // A strip over a low step is leaner than sheets that go on through it.
       if (isFar && WithoutSlits(ioNear).census.IsWhole()) break;
