@@ -76,6 +76,9 @@ double VolumeOfTunnelWithSharpHole() {
   return 19. * 19 * 19 - 19 * 9 * (height - 4.5 / 4) - hole(tip, 6.5, 19, 0) + common;
 }
 
+// Smaller by 1; the notch ends over the neck, as high as the flange begins.
+const double kVolumeOfNotchedFlange = 18. * 18 * 20 + 18 * (38. * 38 - std::pow(19 - 10.2 + std::sqrt(2), 2));
+
 // And of the plate beside it, by 0.8.
 const double kVolumeOfTubeWithoutWeb = 8.4 * (M_PI * (4.2 * 4.2 - 2.8 * 2.8) + 2.4 * 8.4);
 
@@ -126,8 +129,7 @@ INSTANTIATE_TEST_SUITE_P(
         VanishingCase{"CrossingGrooves", [](QORGeoFactory* f) { return Shapes::StuddedPlate(f, 2); }, -3.2,
                       26.4 * 26.4 * 11.4 + 20.4 * 20.4 * 3},
         // The notch grows by more than the neck's wall moves: its tip is closed towards the neck.
-        VanishingCase{"NotchThatReachesPastTheNeck", Shapes::NotchedFlange, 1,
-                      18. * 18 * 20 + 18 * (38. * 38 - std::pow(19 - 10.2 + std::sqrt(2), 2))},
+        VanishingCase{"NotchThatReachesPastTheNeck", Shapes::NotchedFlange, 1, kVolumeOfNotchedFlange},
         // The rounds are tighter than the way, and the rib keeps its height between straight walls.
         VanishingCase{"RibAsHighAsItsRounds", Shapes::BlockWithRoundedRib, 1.5, 17. * (37 * 7 + 3)},
         // The web goes, so that the tube closes where it was.
@@ -153,8 +155,7 @@ TEST(MendedOffset, CutsOnlyWhatCrosses) {
   // The tip of the notch is closed towards the neck, and all other faces are as they moved.
   QORBody* const flange = MendedOffset(&factory, Shapes::NotchedFlange(&factory), 1);
   ASSERT_TRUE(flange);
-  const double notch = std::pow(19 - 10.2 + std::sqrt(2), 2), volume = 18. * 18 * 20 + 18 * (38. * 38 - notch);
-  EXPECT_NEAR(Measures::Volume(flange), volume, 1e-6 * volume);
+  EXPECT_NEAR(Measures::Volume(flange), kVolumeOfNotchedFlange, 1e-6 * kVolumeOfNotchedFlange);
 }
 
 // Two moves by half of the way end where one by all of it does: sharp corners too, and what has vanished between.
@@ -162,6 +163,7 @@ TEST(StagedOffset, EndsWhereOneMoveDoes) {
   QORGeoFactory factory;
   const std::tuple<QORBody*, double, double> cases[] = {
       {Shapes::TubeOnWeb(&factory), 0.8, kVolumeOfTubeWithoutWeb},
+      {Shapes::NotchedFlange(&factory), 1, kVolumeOfNotchedFlange},
       {TunnelWithSharpHole(&factory), 0.5, VolumeOfTunnelWithSharpHole()}};
   for (const auto& [solid, inwards, volume] : cases) {
     QORBody* const moved = StagedOffset(&factory, solid, inwards);
