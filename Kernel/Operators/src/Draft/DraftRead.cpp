@@ -602,8 +602,9 @@ std::vector<int> Model::FindBeyondLedges(int iChain) const {
             if (chain < 0 || chain == iChain || !chains[chain].drafted || beyond.count(chain)) continue;
             if (chains[chain].isFromBelow != chains[iChain].isFromBelow) continue;
             const double more = (chains[iChain].level - chains[chain].level) * (StandsOnNeutral(wall) ? -1 : 1);
+            if (more <= kLevel) continue;
             const std::vector<gp_Pnt> rim = pointsOf(other.edge);
-            if (more > kLevel && std::ranges::any_of(foot, [&](const gp_Pnt& place) {
+            if (std::ranges::any_of(foot, [&](const gp_Pnt& place) {
                   return distanceTo(place, rim) < std::abs(ShiftAt(wall, HeightOf(place)));
                 }))
               beyond.insert(chain);

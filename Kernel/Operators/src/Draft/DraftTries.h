@@ -167,9 +167,10 @@ class Tries {
   /// Where it would run over a ledge, the walls below that turn about its own line: the ledge moves with it. That takes
   /// more matter than a wall that stays upright.
   void AddWithLedges(int iChain) {
+    if (IsSpent()) return;
     Chain& chain = _read.chains[iChain];
     std::vector<int> all = _read.FindBeyondLedges(iChain);
-    if (all.empty() || IsSpent()) return;
+    if (all.empty()) return;
     const std::vector<Chain> before = _read.chains;
     for (const int below : all) _read.chains[below].level = chain.level;
     all.push_back(iChain);
