@@ -319,7 +319,8 @@ Handle(Geom_Surface) SplineBetween(const walls::Sides& iSides, int iFace, const 
       constexpr double kGain = 16;  // twice as many spans are so much nearer, unless there are kinks
       double off = OffOf(*spline, knots, middleAt);
       if (off <= kNearby * iDepth) return spline;
-      for (; off > kNearby * iDepth && spans < kSpans; off /= kGain) spans *= 2;
+      do spans *= 2, off /= kGain;  // at least once: it may be no number
+      while (off > kNearby * iDepth && spans < kSpans);
       spans = std::min(spans, kSpans);
     }
   } catch (const Standard_Failure& failure) {
