@@ -14,9 +14,9 @@
 ///     groups: sharp, the strip does not meet this edge at its end
 ///     once more: sharp, the radius is too large for this face
 ///
-/// Steps bear the names that Begin gets. Each attempt of the search that goes step by step prints a list of its own, in
-/// their order, also where another one stays; those that lay all edges at once print none. QORFilletLedger=1 does the
-/// same for each run of the kernel's fillet.
+/// Steps bear the names that Begin gets. Each attempt of the search that goes step by step prints a list of its own,
+/// between its name and, where it is the best one so far, a line that says so; those that lay all edges at once print
+/// none. QORFilletLedger=1 does the same for each run of the kernel's fillet.
 class RoundingLedger {
  public:
   RoundingLedger() = default;

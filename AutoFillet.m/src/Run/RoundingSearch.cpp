@@ -4,6 +4,8 @@
 #include <cmath>
 #include <optional>
 
+#include "Base/Trace.h"
+#include "Base/TraceSwitch.h"
 #include "Geometry/Factory.h"
 #include "Ground/NarrowFaces.h"
 #include "Run/KernelRounding.h"
@@ -34,6 +36,7 @@ class Search {
  private:
   /// One more way. What it means the edges to have; none: it is not worth it.
   struct Way {
+    const char* name;  // in the ledger
     RoundingPlan (Search::*plan)();
     enum {
       Stepwise,
@@ -69,21 +72,28 @@ class Search {
 };
 
 const Search::Way Search::kWays[] = {
-    {&Search::PlanAll, Way::Stepwise},           {&Search::PlanThinRibs, Way::Stepwise},
-    {&Search::PlanInOrder, Way::Stepwise},       {&Search::PlanCramped, Way::Stepwise},
-    {&Search::PlanAsLaid, Way::AtOnce},          {&Search::PlanThinWalls, Way::AtOnce},
-    {&Search::PlanWallsOfTwoRadii, Way::AtOnce}, {&Search::PlanWithoutSeams, Way::WithoutSeams},
+    {"all", &Search::PlanAll, Way::Stepwise},
+    {"thin ribs", &Search::PlanThinRibs, Way::Stepwise},
+    {"in order", &Search::PlanInOrder, Way::Stepwise},
+    {"cramped", &Search::PlanCramped, Way::Stepwise},
+    {"as laid", &Search::PlanAsLaid, Way::AtOnce},
+    {"thin walls", &Search::PlanThinWalls, Way::AtOnce},
+    {"walls of two radii", &Search::PlanWallsOfTwoRadii, Way::AtOnce},
+    {"without seams", &Search::PlanWithoutSeams, Way::WithoutSeams},
 };
 
 void Search::TryAll() {
   for (const Way& way : kWays) {
     const RoundingPlan plan = (this->*way.plan)();
     if (plan.edges.empty()) continue;
+    QORVUXOutput& ledger = QORTraceOutput("AutoFilletLedger");
+    ledger << "attempt: " << way.name << "\n";
     RoundingAttempt next(_body, plan.edges,
                          way.how == Way::WithoutSeams ? RoundWithoutSeams(plan)
                          : way.how == Way::AtOnce     ? RoundByKernel(_body, plan.edges, _configuration, _progress, {})
                                                       : RoundStepByStep(_body, plan, _configuration, _progress));
     if (_best && !next.IsBetterThan(*_best, _edges)) continue;
+    ledger << "best so far: " << way.name << "\n";
     if (way.how == Way::Stepwise) _planned = plan.edges;
     _best = std::move(next);
   }

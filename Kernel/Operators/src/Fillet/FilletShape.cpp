@@ -327,6 +327,7 @@ class Groups {
 };
 
 Attempt TryByGroups(const Order& order, const Attempt& before, const QORShapes& sharp) {
+  const Ledger::Attempt name(order.memory.ledger, "by groups");
   return {std::make_shared<Work>(Groups(order, before, sharp).GetWork()), order.given};
 }
 
