@@ -175,7 +175,7 @@ void Trial::Run(Tally& ioTally, const std::string& iName, QORTopOperator& ioOper
     wrong = std::string(error->GetMessageText().CastToCharPtr()) + Told(dynamic_cast<QORTopOpInError*>(error));
     if (!dynamic_cast<QORTopOpInError*>(error)) wrong += ": NO PLACE";
     error->Flush();
-    if (iMayRefuse && iMayRefuse()) wrong.clear();
+    if (iMayRefuse && wrong.starts_with("Nothing of the shape is left") && iMayRefuse()) wrong.clear();
   } else {
     QORBody* const result = ioOperator.GetResult();
     if (result && !IsSound(result, iInputs)) wrong = "unsound result; ";
