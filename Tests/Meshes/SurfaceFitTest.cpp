@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <ctime>
 
 #include "Meshes/Edits.h"
 #include "Meshes/Tessellation.h"
@@ -99,4 +100,39 @@ TEST(SurfaceFit, HandlesAreCutOpen) {
   ASSERT_EQ(fit->Run(), 0);
   EXPECT_TRUE(Measures::IsValid(fit->GetResult()));
   EXPECT_NEAR(Measures::Area(fit->GetResult()), Measures::Area(bowl), 0.05 * Measures::Area(bowl));
+}
+
+// A wavy sheet with a square hole. Where the border of the hole crosses itself no face can be cut out, however well a
+// surface fits: that is told before one is fitted, for each way to lay out the sheet.
+TEST(SurfaceFit, ABorderThatCrossesItselfIsRefusedFirst) {
+  constexpr int kSize = 100;
+  QORGeoFactory factory;
+  const auto fit = [&](const QORMathPoint& iCorner) {  // where one vertex of the border lies, of (50, 45)
+    const QORVar<QORIPolyMesh> mesh = QORPolyMeshImpl::New(), base = QORPolyMeshImpl::New();
+    mesh->Release(), base->Release();
+    int number = 0;
+    const auto at = [](int x, int y) { return y * (kSize + 1) + x + 1; };
+    for (int y = 0; y <= kSize; y++)
+      for (int x = 0; x <= kSize; x++)
+        mesh->AddVertex({double(x), double(y), std::sin(x / 2.) * std::cos(y / 2.)}, number);
+    for (int y = 0; y < kSize; y++)
+      for (int x = 0; x < kSize; x++) {
+        if (std::min(x, y) >= 45 && std::max(x, y) < 55) continue;
+        mesh->AddTriangle(at(x, y), at(x + 1, y), at(x + 1, y + 1), number);
+        mesh->AddTriangle(at(x, y), at(x + 1, y + 1), at(x, y + 1), number);
+      }
+    QORPolyMeshCopier::Copy(mesh, base);
+    mesh->SetPosition(at(50, 45), iCorner);
+    const std::unique_ptr<QORPolygon2Surface> surface(QORCreatePolygon2Surface(&factory, QORTopData(), mesh));
+    surface->SetBase(base);
+    surface->SetTolerance(0.02), surface->SetSuccessRatio(0.99), surface->SetMaxArcs(16384);
+    const std::clock_t start = std::clock();
+    const int answer = surface->Run();
+    return std::pair(answer, std::clock() - start);
+  };
+  const auto [good, timeOfFit] = fit({50, 45, std::sin(25.) * std::cos(22.5)});
+  const auto [crossing, timeOfRefusal] = fit({50, 58, std::sin(25.) * std::cos(29.)});
+  EXPECT_LE(good, 1) << "a face";
+  EXPECT_GT(crossing, 1) << "none";
+  EXPECT_LT(timeOfRefusal, timeOfFit / 2) << "processor time: with a surface for each layout it was four fifths";
 }
