@@ -281,6 +281,25 @@ TEST(WallThickness, OfALargeRingComesSoon) {
   EXPECT_NEAR(body->GetThinnestWall(), 60, 0.05);
 }
 
+// A tube with a wall of 0.8 mm on a plate of half a metre: the mesh must be fine enough for the tube.
+TEST(WallThickness, OfASmallTubeOnALargePlate) {
+  OneRun run;
+  const auto combine = [&](int iKind, QORBody* iOne, QORBody* iOther) {
+    const std::unique_ptr<QORTopOperator> boolean(QORPGMCreateDynBoolean(&run.factory, run.data, iKind, iOne, iOther));
+    boolean->Run();
+    return boolean->GetResult();
+  };
+  constexpr int kUnion = 1, kDifference = 3;
+  QORBody* const plate = Shapes::Box(&run.factory, 500, 500, 10);
+  QORBody* const rod = combine(kUnion, plate, Shapes::Cylinder(&run.factory, 3, 25, {20, 20, 5}));
+  QORBody* const part = combine(kDifference, rod, Shapes::Cylinder(&run.factory, 2.2, 25.5, {20, 20, 5.5}));
+  const std::unique_ptr<QORTopWallThickness3D> operation(QORCreateTopWallThickness3D(&run.factory, QORTopData(), part));
+  operation->UseSphereMethod();
+  ASSERT_EQ(operation->Run(), 0);
+  const std::unique_ptr<QORWallThicknessPolyhedralBody> body(operation->DetachResultingPolyhedralBody());
+  EXPECT_NEAR(body->GetThinnestWall(), 0.8, 0.002);
+}
+
 TEST(WallThickness, CanBeInterrupted) {
   QORGeoFactory factory;
   const std::unique_ptr<QORTopWallThickness3D> operation(

@@ -134,7 +134,10 @@ QORWallThicknessCollidablePolyhedron* Builder::Build(const QORWallThicknessFront
   // little. Facets can't be made finer: of half the sag, this and all of it, this gave the fewest wrong spheres on real
   // parts.
   const double meshSag = (QORTopTools::IsAVUXPolyhedralTopology(body) ? .8 : .5) * _sag;
-  const QORTessSettings settings(meshSag, QORMathInfinite, QORPI / 4, 0, 2, 3, "Halvo");
+  // The sag may follow the size of the part. Small round walls on a large one must be exact for their own radius: to a
+  // thousandth of it.
+  constexpr double kMostTurn = 0.1;
+  const QORTessSettings settings(meshSag, QORMathInfinite, kMostTurn, 0, 2, 3, "Halvo");
   const long status = TesselateInCl(body, settings, polygon, 1, 1, 0, GetOracle()->GetSoftwareConfiguration(), "Halvo");
   if (status != 0 && status != 1) return nullptr;  // 1: usable, though a limit is missed somewhere
   std::unique_ptr<QORWallThicknessCollidablePolyhedron> walls(
