@@ -21,9 +21,9 @@ struct QORFaceRoom {
   double ahead;      // how far the point lies over the face
   double aside = 0;  // and along the edge
 
+  static constexpr double kMostTurn = 2.8;  // rad: faces that are nearly parallel meet far away
   /// The turn is the angle between the normals of the faces beside the edge.
   static double ReachOf(double iRadius, double iTurn) {
-    constexpr double kMostTurn = 2.8;  // rad: faces that are nearly parallel meet far away
     return iRadius * std::tan(std::min(std::abs(iTurn), kMostTurn) / 2);
   }
   /// Edges that follow each other have none between them.

@@ -20,11 +20,6 @@ class QORExport QORAutoBaseCuttingElement : public QORAutoBaseBuildableObject {
  public:
   explicit QORAutoBaseCuttingElement(QORTopOracle* iOracle) : QORAutoBaseBuildableObject(iOracle) {}
   virtual void GetCuttingBody(QORPersistentBody*& oBody, QORPersistentCell*& oSecond) = 0;  // null: nothing cuts here
-  /// For a band that only its other end cuts: a new body, removed after the cut.
-  virtual void CreateCuttingBody(QORPersistentBody*& oBody) { oBody = nullptr; }
-
-  const QORListPtrQORAutoBaseBuildableObject& GetFirstCells() const { return _waitedFor; }  // it is built after these
-  void SetFirstCells(const QORListPtrQORAutoBaseBuildableObject& iObjects) { _waitedFor = iObjects; }
   /// The edges along the cut, once it is made, and the body that shows them.
   const QORListPtrQORPersistentCell& GetCells() const { return _cells; }
   QORPersistentBody* GetCutBody() const { return _cutBody; }
@@ -33,7 +28,6 @@ class QORExport QORAutoBaseCuttingElement : public QORAutoBaseBuildableObject {
   }
 
  private:
-  QORListPtrQORAutoBaseBuildableObject _waitedFor;
   QORListPtrQORPersistentCell _cells;
   QORPersistentBody* _cutBody = nullptr;
 };
@@ -56,11 +50,10 @@ class QORExport QORAutoBaseCutEngine : public QORAutoBaseBuildableObject {
   virtual QORAutoBaseRecursiveCutEngine* GetAsRecursiveCutEngine() { return nullptr; }
   virtual bool HasSameNeighbourAtBothEnds() = 0;
 
-  void SetLinearZoneInit(int iSide, QORAutoBaseCuttingElement* iInit);  // only the sign of the side counts
-  QORAutoBaseCuttingElement* GetLinearZoneInit(int iSide) const;        // or null
-  QORPersistentBody* GetBody() const { return _body; }                  // what stayed
-  void SetBody(QORPersistentBody* iBody);                               // taken over
-  QORPersistentBody* ReleaseBody();                                     // the caller's from now on; it still shows it
+  void SetLinearZoneInit(int iSide, QORAutoBaseCuttingElement* iInit);     // only the sign of the side counts
+  QORAutoBaseCuttingElement* GetLinearZoneInit(int iSide) const;           // or null
+  QORPersistentBody* GetBody() const { return _body; }                     // what stayed
+  void SetBody(QORPersistentBody* iBody);                                  // taken over
   void SetOutsideBody(QORPersistentBody* iBody) { _outsideBody = iBody; }  // taken over
   void SetOutside(int iSide, QORPersistentShell* iShell, std::unique_ptr<QORAutoBaseGeoTrackBag> iTracks);
   void AddGeoTracksOf(const QORAutoBaseGeoTrackBag& iBag) { iBag.AppendTo(_geoTracks); }
@@ -71,7 +64,6 @@ class QORExport QORAutoBaseCutEngine : public QORAutoBaseBuildableObject {
  private:
   QORAutoBaseCuttingElement* _inits[2] = {};
   QORPersistentBody *_body = nullptr, *_outsideBody = nullptr;
-  bool _ownsBody = true;
   QORPersistentShell* _outsideShells[2] = {};
   QORAutoBaseGeoTrackBag _geoTracks;
   std::unique_ptr<QORAutoBaseGeoTrackBag> _outsideTracks[2];
@@ -92,13 +84,10 @@ class QORExport QORAutoBaseRibbon : public QOROracleObject {
 
   bool CheckValidity(QORAutoBaseThreadContext* iContext, QORPersistentCellsJournal* ioJournal);  // computes once
   void Reset();
-  void SetReferencePoint(const QORMathPoint& iPoint) {
-    _reference = std::make_unique<QORMathPoint>(iPoint);
-  }  // near it
   void AddGeoTrack(QORAutoBaseGeoTrack* iTrack, int iKey) { _geoTracks.AddGeoTrack(iTrack, iKey); }
   QORAutoBaseGeoTrack* GetGeoTrack(int iKey) const { return _geoTracks.GetGeoTrack(iKey); }
   const QORAutoBaseGeoTrackBag& GetGeoTracks() const { return _geoTracks; }
-  // Ends that it is to reach by itself, without a cut.
+  /// Ends that it is to reach by itself, as it could not be cut there.
   void SetEndInit(int iSide, QORAutoBaseCuttingElement* iInit) { _inits[iSide < 0] = iInit; }
   QORAutoBaseCuttingElement* GetEndInit(int iSide) const { return _inits[iSide < 0]; }
   void SetBody(QORPersistentBody* iBody) { _body = iBody; }  // taken over
@@ -110,7 +99,6 @@ class QORExport QORAutoBaseRibbon : public QOROracleObject {
   bool _computed = false, _valid = false;
   QORPersistentBody* _body = nullptr;
   QORAutoBaseGeoTrackBag _geoTracks;
-  std::unique_ptr<QORMathPoint> _reference;
 };
 
 class QORExport QORAutoBaseCutRibbon : public QORAutoBaseCutEngine {

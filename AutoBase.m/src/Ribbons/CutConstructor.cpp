@@ -27,39 +27,17 @@ void Constructor::DeclareExpectations() {
 
 // ------------------------------------------------------------------ the cut
 
-/// For a band that one body cuts: a second cut opens it to a strip.
-static QORPersistentBody* CutBandElsewhere(QORAutoBaseCutEngine& iEngine, QORPersistentBody* const iCutters[2],
-                                           QORAutoBaseThreadContext* iContext, QORBody* iBody, int& oSide) {
-  if (!iCutters[0] == !iCutters[1]) return nullptr;
-  QORListPtrQORDomain shells;
-  iBody->GetDomains(shells, 2, 3);
-  if (shells.Size() != 1) return nullptr;
-  QORRawCollint sizes, orientations;
-  QORListPtrQOREdge edges;
-  QORAutoBaseUtilities(iEngine.GetOracle(), iContext)
-      .ComputeShellBorderEdges(iBody, QORVUXCheck(shells[1]->CastToShell()), sizes, edges, orientations);
-  if (sizes.Size() != 2) return nullptr;
-  oSide = iCutters[0] ? -1 : 1;
-  QORPersistentBody* made = nullptr;
-  if (QORAutoBaseCuttingElement* const init = iEngine.GetLinearZoneInit(oSide)) init->CreateCuttingBody(made);
-  return made;
-}
-
 bool Constructor::Cut(QORAutoBaseThreadContext* iContext, QORPersistentBody* iBody,
                       QORPersistentCellsJournal* ioJournal) {
   QORAutoBaseCutEngine& engine = *GetCutEngine();
   QORSoftwareConfiguration* const configuration = GetOracle()->GetSoftwareConfiguration();
   QORPersistentCellFactory& names = GetOracle()->PersistentCellFactory();
-  QORBody* const whole = QORVUXCheck(QORVUXCheck(iBody)->GetBody(iContext));
   QORPersistentBody* cutters[2] = {};  // at end +1 and -1
   for (int side : {1, -1}) {
     QORPersistentCell* second = nullptr;
     if (QORAutoBaseCuttingElement* const init = engine.GetLinearZoneInit(side))
       init->GetCuttingBody(cutters[side < 0], second);
   }
-  int madeAt = 0;
-  QORPersistentBody* made = CutBandElsewhere(engine, cutters, iContext, whole, madeAt);
-  if (made) cutters[madeAt < 0] = made;
   QORBody* ends[2] = {};
   QORListPtrQORBody cutting;
   for (int i : {0, 1})
@@ -73,7 +51,6 @@ bool Constructor::Cut(QORAutoBaseThreadContext* iContext, QORPersistentBody* iBo
                              .MultiIntersectAndDisconnect(journal, iBody, cutting, sets, edges, closed);
   const QORAtEnd clean([&] {
     for (Set* set : sets) delete set;
-    if (made) names.RemoveBody(made);
   });
   if (!parts) return false;
   bool done = false;

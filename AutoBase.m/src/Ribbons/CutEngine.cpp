@@ -1,7 +1,6 @@
 #include "AutoBase/CutEngine.h"
 
 #include "AutoBase/LinearZone.h"
-#include "Maths/Boxes.h"
 #include "Persistence/PersistentBody.h"
 
 QORVUXImplementMetaClass(QORAutoBaseCuttingElement, QORAutoBaseBuildableObject);
@@ -21,7 +20,7 @@ static void Remove(QORPersistentBody*& ioBody) {
 // ------------------------------------------------------------------ engines
 
 Engine::~QORAutoBaseCutEngine() {
-  if (_ownsBody) Remove(_body);
+  Remove(_body);
   Remove(_outsideBody);
 }
 
@@ -35,13 +34,8 @@ QORAutoBaseCuttingElement* Engine::GetLinearZoneInit(int iSide) const {
 }
 
 void Engine::SetBody(QORPersistentBody* iBody) {
-  if (_ownsBody && _body != iBody) Remove(_body);
+  if (_body != iBody) Remove(_body);
   _body = iBody;
-  _ownsBody = true;
-}
-QORPersistentBody* Engine::ReleaseBody() {
-  _ownsBody = false;
-  return _body;
 }
 
 void Engine::SetOutside(int iSide, QORPersistentShell* iShell, std::unique_ptr<QORAutoBaseGeoTrackBag> iTracks) {
@@ -53,16 +47,7 @@ void Engine::SetOutside(int iSide, QORPersistentShell* iShell, std::unique_ptr<Q
 // ------------------------------------------------------------------ ribbons
 
 bool Ribbon::CheckValidity(QORAutoBaseThreadContext* iContext, QORPersistentCellsJournal* ioJournal) {
-  if (_computed) return _valid;
-  _valid = IsValid(iContext, ioJournal);
-  QORMathBox box;
-  if (_reference && _body && _body->GetBody(iContext) && _body->GetBody(iContext)->GetBox(box) >= 0) {
-    box.Inflate(1);
-    if (!box.IsContaining(*_reference)) {
-      Remove(_body);
-      _valid = false;
-    }
-  }
+  if (!_computed) _valid = IsValid(iContext, ioJournal);
   _computed = true;
   return _valid;
 }
@@ -72,7 +57,6 @@ void Ribbon::Reset() {
   Remove(_body);
   for (int end : {0, 1}) _inits[end] = nullptr;
   _computed = _valid = false;
-  _reference.reset();
 }
 
 QORAutoBaseCutRibbon::QORAutoBaseCutRibbon(QORTopOracle* iOracle, QORAutoBaseRibbon* iRibbon)

@@ -165,6 +165,8 @@ static std::unordered_map<QORFace*, int> FindFirstSides(const QORListPtrQORFace&
 }
 
 bool Strip::IsValid(QORAutoBaseThreadContext* iContext, QORPersistentCellsJournal*) {
+  for (const int end : {1, -1})
+    if (GetEndInit(end)) return false;  // it ends where the ball has left it
   for (auto& rails : _rails) rails.clear();
   QORListPtrQORCell cells;
   for (QORFace* face : _row) cells.Append(face);

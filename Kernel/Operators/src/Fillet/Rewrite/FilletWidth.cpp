@@ -7,7 +7,7 @@
 
 namespace fillets {
 
-static constexpr double kMostTurn = 2.8;  // rad: with more the faces beyond are nearly parallel
+constexpr double kMostTurn = QORFaceRoom::kMostTurn;
 
 double ReachOf(const Skin& iSkin, const TopoDS_Edge& iEdge, double iRadius) {
   const std::vector<int>& faces = iSkin.FacesOf(iEdge);
