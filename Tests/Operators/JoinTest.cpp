@@ -462,6 +462,23 @@ TEST(Assemble, BooleansOfCopiesThatHardlyMoved) {
       }
 }
 
+// A ring and the same one tilted by a hundredth leave each other by 0.01 R sin φ sin θ: 8 · 0.01 R² r are outside the
+// other. Their skins cross so flatly that half of the pieces were taken for the wrong ones. A refusal is an answer,
+// too.
+TEST(Assemble, BooleansOfARingWithItselfTiltedAreNeverWrong) {
+  const double volume = 2 * M_PI * M_PI * 20 * 5 * 5, outside = 8 * 0.01 * 20 * 20 * 5;
+  for (const auto& [type, expected] : {std::pair(1, volume + outside), {2, volume - outside}, {3, outside}}) {
+    OneRun run;
+    QORBody* const ring = Shapes::Torus(&run.factory, 20, 5);
+    QORBody* const tilted = Shapes::Moved(&run.factory, ring, {0, 0, 0}, {1, 0, 0}, 0.01);
+    QORBody* result = nullptr;
+    if (QORTry([&] { result = run.Result(QORPGMCreateDynBoolean(&run.factory, run.data, type, ring, tilted)); }))
+      continue;
+    ASSERT_TRUE(result) << type;
+    EXPECT_NEAR(Measures::Volume(result), expected, 0.03 * outside) << type;
+  }
+}
+
 // All their borders are the same. What one has more than the other is a thin lens whose faces touch all round.
 TEST(Assemble, BooleansOfABlockWithItselfBulged) {
   OneRun run;

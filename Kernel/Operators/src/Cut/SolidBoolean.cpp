@@ -148,6 +148,17 @@ bool EndsWhereItShould(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, cons
   return true;
 }
 
+// Skins of solids that fill the same space but for a hundredth of their size may cross so flatly, by a hundredth of a
+// radian, that beside the crossing it does not show which of them is outside.
+bool FillSameSpace(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond) {
+  constexpr double kShare = 0.01;
+  Bnd_Box one, other;
+  BRepBndLib::Add(iFirst, one, false);
+  BRepBndLib::Add(iSecond, other, false);
+  const double most = kShare * std::sqrt(one.SquareExtent());
+  return one.CornerMin().Distance(other.CornerMin()) < most && one.CornerMax().Distance(other.CornerMax()) < most;
+}
+
 // A copy that was moved by less than the resolution is the same solid. Their skins would cross in curves that no
 // tolerance tells from each other.
 QORShapeOutcome OfCopies(BOPAlgo_Operation iType, const TopoDS_Shape& iShape,
@@ -182,7 +193,8 @@ std::optional<QORShapeOutcome> OfPieces(BOPAlgo_Operation iType, const TopoDS_Sh
   }
   const TopoDS_Shape result = Solids(faces);
   // Where nothing meets, or only borders do, all hangs on the intersection having missed nothing.
-  if ((areApart || engine.GetContacts(0, 1).empty()) && !EndsWhereItShould(iType, iFirst, iSecond, result, iResolution))
+  if ((areApart || engine.GetContacts(0, 1).empty() || FillSameSpace(iFirst, iSecond)) &&
+      !EndsWhereItShould(iType, iFirst, iSecond, result, iResolution))
     return {};
   if (result.IsNull()) return QORShapeOutcome();
   if (!CellsOf(result, TopAbs_SHELL, TopAbs_SOLID).empty()) return {};
