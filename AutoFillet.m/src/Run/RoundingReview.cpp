@@ -1,6 +1,7 @@
 #include "Run/RoundingReview.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numeric>
 #include <optional>
@@ -81,12 +82,54 @@ bool BendsAt(QORFace* iStrip, const QORSurParam& iPlace, double iRadius) {
   return error || isSame(least) || isSame(most);  // no normal at a tip: the name has to do
 }
 
-/// The nearest place of a strip. Most lie right under the point, where a few steps from their middle find it; to search
-/// the whole face takes many times longer.
-QORMathPoint FindFoot(const Strip& iStrip, const SharpEdge& iEdge, const QORMathPoint& iPoint, QORSurParam& oPlace) {
+bool LeansOnBoth(const Strip& iStrip, const SharpEdge& iEdge) {
+  return iStrip.radius > 0 && iStrip.supports.Locate(iEdge.sides[0]) && iStrip.supports.Locate(iEdge.sides[1]);
+}
+
+/// How far off a strip is at least. The box of one that runs round a part holds all the others.
+double LeastTo(const Strip& iStrip, const QORMathPoint& iPoint) {
+  constexpr int kAlong = 32, kAcross = 2;
+  constexpr double kBulge =
+      1.2;  // the way from one place to the next, in straight ones: a quarter of a circle has 1.11
+  QORSurLimits limits;
+  iStrip.face->GetLimits(limits);
+  const auto pointAt = [&](double inU, double inV) {
+    QORSurParam place;
+    QORMathPoint point;
+    place.SetParam(inU, inV, limits);
+    iStrip.face->GetSurface()->EvalPoint(place, point);
+    return point;
+  };
+  const auto lengthOf = [&](bool inU) {
+    double length = 0;
+    for (int i = 0; i < 4; i++)
+      length += (inU ? pointAt(i / 4., .5) : pointAt(.5, i / 4.))
+                    .DistanceTo(inU ? pointAt((i + 1) / 4., .5) : pointAt(.5, (i + 1) / 4.));
+    return length;
+  };
+  const bool isAlongU = lengthOf(true) > lengthOf(false);
+  double least = QORMathInfinite, along = 0, across = 0;
+  std::array<QORMathPoint, kAcross + 1> before, row;
+  for (int i = 0; i <= kAlong; i++) {
+    for (int k = 0; k <= kAcross; k++) {
+      const double far = double(i) / kAlong, aside = double(k) / kAcross;
+      row[size_t(k)] = isAlongU ? pointAt(far, aside) : pointAt(aside, far);
+      least = std::min(least, row[size_t(k)].DistanceTo(iPoint));
+      if (i > 0) along = std::max(along, row[size_t(k)].DistanceTo(before[size_t(k)]));
+      if (k > 0) across = std::max(across, row[size_t(k)].DistanceTo(row[size_t(k) - 1]));
+    }
+    before = row;
+  }
+  return least - kBulge * (along + across) / 2;
+}
+
+/// The nearest place of a strip; none when it is farther off than a length. Most lie right under the point, where a few
+/// steps from their middle find it; to search the whole face takes many times longer.
+std::optional<QORMathPoint> FindFoot(const Strip& iStrip, const SharpEdge& iEdge, const QORMathPoint& iPoint,
+                                     double iFarthest, QORSurParam& oPlace) {
   QORGeoFactory* const factory = iStrip.face->GetFactory();
   QORMathPoint foot;
-  if (iStrip.radius > 0 && iStrip.supports.Locate(iEdge.sides[0]) && iStrip.supports.Locate(iEdge.sides[1])) {
+  if (LeansOnBoth(iStrip, iEdge)) {
     oPlace = NearestOn(iStrip.face, iPoint);
     iStrip.face->GetSurface()->EvalPoint(oPlace, foot);
     constexpr double kCurved = 1.2;  // between round faces it does not lie quite as deep as between their tangents
@@ -95,6 +138,7 @@ QORMathPoint FindFoot(const Strip& iStrip, const SharpEdge& iEdge, const QORMath
         QORTopologicalOperator(factory, QORTopData()).CalculatePosition(iStrip.face, oPlace) != QORLocationOuter)
       return foot;
   }
+  if (LeastTo(iStrip, iPoint) > iFarthest) return {};
   QORListPtrQORGeometry face;
   face.Append(iStrip.face);
   QORDistancePointBody distance(factory, QORTopData(), face);
@@ -109,25 +153,29 @@ QORMathPoint FindFoot(const Strip& iStrip, const SharpEdge& iEdge, const QORMath
 bool HasStrip(const SharpEdge& iEdge, const std::vector<Strip>& iStrips) {
   const auto [middle, reach] = FindMiddle(iEdge);
   const double same = 1e-2 * iEdge.radius;  // where strips meet, either may tell
-  double nearest = reach;
-  std::vector<std::pair<double, const Strip*>> near;  // how far off they are at least
-  for (const Strip& strip : iStrips) {
-    const double gap = std::sqrt(strip.box.SquareDistanceTo(middle));
-    if (gap <= nearest + same) near.emplace_back(gap, &strip);
-  }
-  std::ranges::stable_sort(near, {}, &std::pair<double, const Strip*>::first);
-  std::vector<std::pair<double, bool>> found;  // how far off, and whether it has the radius
-  for (const auto& [least, one] : near) {
-    if (least > nearest + same) break;
-    const Strip& strip = *one;
+  struct Near {
+    bool isOther;  // it lies along another edge
+    double gap;    // how far off it is at least
+    const Strip* strip;
+  };
+  std::vector<Near> near;
+  for (const Strip& strip : iStrips)
+    if (const double gap = std::sqrt(strip.box.SquareDistanceTo(middle)); gap <= reach + same)
+      near.push_back({!LeansOnBoth(strip, iEdge), gap, &strip});
+  std::ranges::stable_sort(near, {}, [](const Near& one) { return std::pair(one.isOther, one.gap); });
+  double nearest = reach, right = QORMathInfinite;  // of all, and of those that have the radius
+  for (const Near& one : near) {
+    const double farthest = std::min(nearest + same, right - same);  // what lies beyond changes nothing
+    if (one.gap > farthest) continue;
     QORSurParam place;
-    const double length = FindFoot(strip, iEdge, middle, place).DistanceTo(middle);
+    const std::optional<QORMathPoint> foot = FindFoot(*one.strip, iEdge, middle, farthest, place);
+    const double length = foot ? foot->DistanceTo(middle) : QORMathInfinite;
     if (length > nearest + same) continue;
     nearest = std::min(nearest, length);
-    found.emplace_back(length,
-                       std::abs(strip.radius - iEdge.radius) <= same && BendsAt(strip.face, place, iEdge.radius));
+    if (std::abs(one.strip->radius - iEdge.radius) <= same && BendsAt(one.strip->face, place, iEdge.radius))
+      right = std::min(right, length);
   }
-  return std::ranges::any_of(found, [&](const auto& one) { return one.second && one.first <= nearest + same; });
+  return right <= nearest + same;
 }
 
 }  // namespace
