@@ -89,8 +89,7 @@ bool LeansOnBoth(const Strip& iStrip, const SharpEdge& iEdge) {
 /// How far off a strip is at least. The box of one that runs round a part holds all the others.
 double LeastTo(const Strip& iStrip, const QORMathPoint& iPoint) {
   constexpr int kAlong = 32, kAcross = 2;
-  constexpr double kBulge =
-      1.2;  // the way from one place to the next, in straight ones: a quarter of a circle has 1.11
+  constexpr double kBulge = 1.2;  // of ways between two places, over straight ones; a quarter of a circle has 1.11
   QORSurLimits limits;
   iStrip.face->GetLimits(limits);
   const auto pointAt = [&](double inU, double inV) {
