@@ -17,6 +17,7 @@
 #include <cmath>
 #include <deque>
 #include <optional>
+#include <tuple>
 
 #include "Cut/CutEngine.h"
 #include "Cut/SolidCopy.h"
@@ -149,14 +150,34 @@ bool EndsWhereItShould(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, cons
 }
 
 // Skins of solids that fill the same space but for a hundredth of their size may cross so flatly, by a hundredth of a
-// radian, that beside the crossing it does not show which of them is outside.
-bool FillSameSpace(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond) {
+// radian, that beside the crossing it does not show which of them is outside: about half of the pieces are wrong then.
+// A few places tell that. To ask at all of them takes longer than the cut itself, as where a skin gets thick.
+bool MayHaveSwapped(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond,
+                    const TopoDS_Shape& iResult, double iResolution) {
   constexpr double kShare = 0.01;
+  constexpr size_t kPlaces = 40;
   Bnd_Box one, other;
   BRepBndLib::Add(iFirst, one, false);
   BRepBndLib::Add(iSecond, other, false);
   const double most = kShare * std::sqrt(one.SquareExtent());
-  return one.CornerMin().Distance(other.CornerMin()) < most && one.CornerMax().Distance(other.CornerMax()) < most;
+  if (one.CornerMin().Distance(other.CornerMin()) > most || one.CornerMax().Distance(other.CornerMax()) > most)
+    return false;
+  const TopoDS_Shape solids[] = {iFirst, iSecond};
+  std::vector<std::tuple<int, TopoDS_Shape, gp_Pnt>> places;
+  for (const int body : {0, 1})
+    for (const TopoDS_Shape& face : CellsOf(solids[body], TopAbs_FACE))
+      for (const gp_Pnt& place : PlacesOn(TopoDS::Face(face), one, other)) places.emplace_back(body, face, place);
+  Matter bodies[] = {Matter(iFirst, iResolution), Matter(iSecond, iResolution)};
+  Matter result(iResult, iResolution / 10);
+  size_t asked = 0, wrong = 0;
+  for (size_t i = 0; i < places.size(); i += std::max<size_t>(1, places.size() / kPlaces)) {
+    const auto& [body, face, place] = places[i];
+    const TopAbs_State state = bodies[1 - body].StateOf(place);
+    if (state != TopAbs_IN && state != TopAbs_OUT) continue;
+    const bool inside = iType == BOPAlgo_COMMON || (iType == BOPAlgo_CUT && body == 1);
+    asked++, wrong += result.IsBorder(face, place) != ((state == TopAbs_IN) == inside);
+  }
+  return 4 * wrong > asked;
 }
 
 // A copy that was moved by less than the resolution is the same solid. Their skins would cross in curves that no
@@ -193,9 +214,9 @@ std::optional<QORShapeOutcome> OfPieces(BOPAlgo_Operation iType, const TopoDS_Sh
   }
   const TopoDS_Shape result = Solids(faces);
   // Where nothing meets, or only borders do, all hangs on the intersection having missed nothing.
-  if ((areApart || engine.GetContacts(0, 1).empty() || FillSameSpace(iFirst, iSecond)) &&
-      !EndsWhereItShould(iType, iFirst, iSecond, result, iResolution))
+  if ((areApart || engine.GetContacts(0, 1).empty()) && !EndsWhereItShould(iType, iFirst, iSecond, result, iResolution))
     return {};
+  if (MayHaveSwapped(iType, iFirst, iSecond, result, iResolution)) return {};
   if (result.IsNull()) return QORShapeOutcome();
   if (!CellsOf(result, TopAbs_SHELL, TopAbs_SOLID).empty()) return {};
   if (!IsSound(result, {iFirst, iSecond})) return {};
