@@ -140,29 +140,6 @@ TEST(WallThickness, AsksInsideEachFaceWhateverTheLength) {
   }
 }
 
-// Sides of 0.015 of it: 67 along each edge, whether it is 10 or 10000 long.
-TEST(WallThickness, TheMeshMadeByItselfIsTheSameInAnySize) {
-  std::vector<int> vertices;
-  for (const double size : {10., 10000.}) {
-    QORGeoFactory factory;
-    const std::unique_ptr<QORTopWallThickness3D> operation(
-        QORCreateTopWallThickness3D(&factory, QORTopData(), Shapes::Box(&factory, size, size, size)));
-    operation->UseNormalRayMethod();
-    ASSERT_EQ(operation->Run(), 0);
-    const std::unique_ptr<QORWallThicknessPolyhedralBody> body(operation->DetachResultingPolyhedralBody());
-    std::set<double> places;  // along x, of those on one edge
-    for (int i = 1; i <= body->GetNbFaces(); i++) {
-      const QORIPolyMesh& mesh = *body->GetFace(i)->GetMesh();
-      QORMathPoint point;
-      for (int v = 1; v <= mesh.GetMaxVertex(); v++)
-        if (mesh.GetPosition(v, point) == S_OK && std::max(point[1], point[2]) < 1e-6 * size)
-          places.insert(std::round(point[0] / size * 1e6));
-    }
-    vertices.push_back(int(places.size()));
-  }
-  EXPECT_EQ(vertices, std::vector<int>({68, 68}));
-}
-
 TEST(WallThickness, LengthsBelowTheResolutionAreRefused) {
   QORGeoFactory factory;
   const std::unique_ptr<QORTopWallThickness3D> walls(

@@ -49,7 +49,7 @@ double QORWallThicknessComputeDefaultSag(const QORTopOracle& iOracle, QORBody* i
 
 double QORWallThicknessComputeDefaultMaxLength(QORBody* iBody) {
   QORMathBox box;
-  return SUCCEEDED(iBody->GetBox(box)) ? .015 * std::cbrt(box.Volume()) : -1;
+  return SUCCEEDED(iBody->GetBox(box)) ? .015 * std::pow(box.Volume(), .333) : -1;
 }
 
 // ------------------------------------------------------------------ measuring
