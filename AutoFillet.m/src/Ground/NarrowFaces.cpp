@@ -20,17 +20,6 @@ constexpr std::array kPlaces{.1, .3, .5, .7, .9};  // along an edge, without its
 constexpr double kAcross = 0.3;                    // of the way over the face: how far it may lean along the edge
 constexpr double kDeepest = 1;                     // in radii: how far behind the narrow face a fillet may lie
 
-QORMathPoint PointAt(QOREdge* iEdge, double iShare, QORMathVector* oAlong = nullptr) {
-  QORCrvLimits limits;
-  QORCrvParam param;
-  QORMathPoint point;
-  iEdge->GetLimits(limits);
-  param.SetParam(iShare, limits.GetLow(), limits.GetHigh());
-  iEdge->GetCurve()->EvalPoint(param, point);
-  if (oAlong) iEdge->GetCurve()->EvalTangent(param, *oAlong);
-  return point;
-}
-
 /// From a place on an edge straight across to another edge; endless where that does not lie across.
 QORFaceRoom RoomTo(QOREdge* iOther, const QORMathPoint& iPoint, const QORMathVector& iAlong) {
   const QORMathVector way = NearestOn(iOther, iPoint) - iPoint;
@@ -247,6 +236,17 @@ double ShareBeside(const SharpEdge& iEdge, const SharpEdge& iOther) {
   if (!room) return QORMathInfinite;
   const double share = room->GetShare(ReachOf(iOther)) / ReachOf(iEdge);
   return std::abs(share - 1) * iEdge.radius < iEdge.edge->GetFactory()->GetResolution() ? 1 : share;
+}
+
+QORMathPoint PointAt(QOREdge* iEdge, double iShare, QORMathVector* oAlong) {
+  QORCrvLimits limits;
+  QORCrvParam param;
+  QORMathPoint point;
+  iEdge->GetLimits(limits);
+  param.SetParam(iShare, limits.GetLow(), limits.GetHigh());
+  iEdge->GetCurve()->EvalPoint(param, point);
+  if (oAlong) iEdge->GetCurve()->EvalTangent(param, *oAlong);
+  return point;
 }
 
 double ReachOf(const SharpEdge& iEdge) {

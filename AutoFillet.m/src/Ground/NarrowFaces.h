@@ -28,6 +28,8 @@ double ShareBeside(const SharpEdge& iEdge, const SharpEdge& iOther);
 
 /// How far from an edge its fillet reaches over the faces.
 double ReachOf(const SharpEdge& iEdge);
+/// A share of an edge along its curve, and the way of the curve there.
+QORMathPoint PointAt(QOREdge* iEdge, double iShare, QORMathVector* oAlong = nullptr);
 /// The nearest place of an edge, its ends included.
 QORMathPoint NearestOn(QOREdge* iEdge, const QORMathPoint& iPoint);
 /// The foot of a point on the surface of a face, looked for from the middle of the face.

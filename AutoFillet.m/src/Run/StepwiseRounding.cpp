@@ -23,16 +23,6 @@
 
 namespace {
 
-QORMathPoint PointAt(QOREdge* iEdge, double iShare) {
-  QORCrvLimits limits;
-  iEdge->GetLimits(limits);
-  QORCrvParam place;
-  QORMathPoint point;
-  place.SetParam(iShare, limits.GetLow(), limits.GetHigh());
-  iEdge->GetCurve()->EvalPoint(place, point);
-  return point;
-}
-
 /// Takes the edges of a part step by step, each step on the result of the one before.
 class Rounder {
  public:

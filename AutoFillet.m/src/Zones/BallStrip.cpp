@@ -51,15 +51,9 @@ class BallFace {
   }
   /// The contact along which an edge runs, or 0.
   int GetContact(QOREdge* iEdge) const {
-    QORCrvLimits limits;
-    iEdge->GetLimits(limits);
     int contact = 0;
     for (const double share : {.2, .5, .8}) {
-      QORCrvParam place;
-      QORMathPoint point;
-      place.SetParam(share, limits.GetLow(), limits.GetHigh());
-      iEdge->GetCurve()->EvalPoint(place, point);
-      const int here = GetContact(point);
+      const int here = GetContact(PointAt(iEdge, share));
       if (!here || (contact && here != contact)) return 0;
       contact = here;
     }
@@ -245,16 +239,6 @@ bool Strip::IsValid(QORAutoBaseThreadContext* iContext, QORPersistentCellsJourna
 }
 
 // ------------------------------------------------------------------ along its way
-
-static QORMathPoint PointAt(QOREdge* iEdge, double iShare) {
-  QORCrvLimits limits;
-  QORCrvParam place;
-  QORMathPoint point;
-  iEdge->GetLimits(limits);
-  place.SetParam(iShare, limits.GetLow(), limits.GetHigh());
-  iEdge->GetCurve()->EvalPoint(place, point);
-  return point;
-}
 
 std::vector<Strip::Station> Strip::GetStations() const {
   constexpr double kStep = 1. / 6;  // of the radius
