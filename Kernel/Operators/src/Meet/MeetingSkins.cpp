@@ -40,6 +40,7 @@
 #include "Join/ShapeSimplify.h"
 #include "Wires/ChainMatcher.h"
 #include "Wires/WireBlend.h"
+#include "Wires/WireTrack.h"
 
 namespace skins {
 namespace {
@@ -70,6 +71,23 @@ bool Contains(const TopoDS_Shape& iShape, const TopoDS_Shape& iCell) {
   for (TopExp_Explorer cell(iShape, iCell.ShapeType()); cell.More(); cell.Next())
     if (cell.Current().IsSame(iCell)) return true;
   return false;
+}
+
+bool MeetAtEnds(const TopoDS_Shape& iEdge, const TopoDS_Shape& iOther) {
+  for (TopExp_Explorer end(iEdge, TopAbs_VERTEX); end.More(); end.Next())
+    for (TopExp_Explorer other(iOther, TopAbs_VERTEX); other.More(); other.Next())
+      if (BRep_Tool::Pnt(TopoDS::Vertex(end.Current())).Distance(BRep_Tool::Pnt(TopoDS::Vertex(other.Current()))) <
+          QORResolution)
+        return true;
+  return false;
+}
+
+// The skin, or the bridge, that has an edge.
+size_t HomeOf(const std::vector<Part>& iParts, const TopoDS_Shape& iEdge) {
+  auto hasEdge = [&](const Part& part) {
+    return (part.kind == Part::Skin || part.kind == Part::Bridge) && Contains(part.shape, iEdge);
+  };
+  return size_t(std::ranges::find_if(iParts, hasEdge) - iParts.begin());
 }
 
 // ---------------------------------------------------------------- strips
@@ -384,6 +402,35 @@ void AddBridges(const SkinMeeting& iMeeting, std::vector<Part>& ioParts, QORShap
   }
 }
 
+// How far a border grows that ends where this edge does; 0 where none does.
+double GrowthBeside(const SkinMeeting& iMeeting, const TopoDS_Shape& iEdge) {
+  double length = 0;
+  for (const SkinMeeting::Growth& growth : iMeeting.growths)
+    if (growth.length > length &&
+        std::ranges::any_of(growth.edges, [&](auto& edge) { return MeetAtEnds(edge, iEdge); }))
+      length = growth.length;
+  return length;
+}
+
+// A bridge between skins that grow beside it grows with them: else a slit would stay between it and what they reach.
+void AddStripsOfBridges(const SkinMeeting& iMeeting, std::vector<Part>& ioParts,
+                        const Message_ProgressRange& iProgress) {
+  const std::vector<Part> parts = ioParts;
+  Message_ProgressScope scope(iProgress, "Growing bridges", 1, true);
+  for (const Part& bridge : parts) {
+    if (bridge.kind != Part::Bridge) continue;
+    QORShapes springing;
+    for (const TopoDS_Shape& edge : bridge.from)
+      std::ranges::copy(ImagesBy(bridge.history, edge), std::back_inserter(springing));
+    for (const TopoDS_Shape& side : cutting::BorderOf(cutting::CellsOf(bridge.shape, TopAbs_FACE))) {
+      const double length = IsAmong(side, springing) ? 0 : GrowthBeside(iMeeting, side);
+      if (length <= 0) continue;
+      const Part strip = StripOver(bridge.shape, {{side}, {length}}, iMeeting.solid, scope.Next());
+      if (!strip.shape.IsNull()) ioParts.push_back(strip);
+    }
+  }
+}
+
 // ---------------------------------------------------------------- the cut
 
 std::unique_ptr<Engine> Cut(const std::vector<Part>& iParts, double iGap, const Message_ProgressRange& iProgress) {
@@ -416,18 +463,23 @@ void AddCutsLedOn(const Engine& iEngine, std::vector<Part>& ioParts) {
 
 // ---------------------------------------------------------------- what stays
 
-// The skin that has an edge.
-size_t HomeOf(const std::vector<Part>& iParts, const TopoDS_Shape& iEdge) {
-  size_t home = 0;
-  while (home < iParts.size() && !(iParts[home].kind == Part::Skin && Contains(iParts[home].shape, iEdge))) home++;
-  return home;
-}
-
 bool TouchEachOther(const QORShapes& iEdges, const QORShapes& iOthers) {
   for (const TopoDS_Shape& edge : iEdges)
     for (TopExp_Explorer end(edge, TopAbs_VERTEX); end.More(); end.Next())
       if (std::ranges::any_of(iOthers, [&](auto& other) { return Contains(other, end.Current()); })) return true;
   return false;
+}
+
+bool IsOfBridge(const std::vector<Part>& iParts, const Part& iStrip) {
+  return iStrip.kind == Part::Strip && iParts[HomeOf(iParts, iStrip.from[0])].kind == Part::Bridge;
+}
+
+// The strips of a bridge and of a skin beside it.
+bool GrowTogether(const std::vector<Part>& iParts, const Part& iStrip, const Part& iOther) {
+  if (iStrip.kind != Part::Strip || iOther.kind != Part::Strip) return false;
+  return IsOfBridge(iParts, iStrip) != IsOfBridge(iParts, iOther) && std::ranges::any_of(iStrip.from, [&](auto& edge) {
+           return std::ranges::any_of(iOther.from, [&](auto& other) { return MeetAtEnds(edge, other); });
+         });
 }
 
 // The border edge that an edge on its strip runs along: the nearest to its middle, for at corners all are as near.
@@ -483,7 +535,8 @@ class StripSight {
     const Part &part = _parts[iBody], &strip = _parts[_strip];
     if (iBody == _strip || part.kind == Part::LedOn) return false;
     if (part.kind == Part::Strip)
-      return HomeOf(_parts, part.from[0]) != _home || !TouchEachOther(part.from, strip.from);
+      return !GrowTogether(_parts, part, strip) &&
+             (HomeOf(_parts, part.from[0]) != _home || !TouchEachOther(part.from, strip.from));
     return size_t(iBody) != _home || iCarriers[0].ShapeType() == TopAbs_FACE || !TouchEachOther(iCarriers, strip.from);
   }
 
@@ -541,6 +594,25 @@ QORShapes TailsOf(const Engine& iEngine, const SkinMeeting& iMeeting, const std:
   for (size_t i = 0; i < pieces.size(); i++)
     if (areas[strips[i]] <= most[strips[i]]) tails.push_back(pieces[i].shape);
   return tails;
+}
+
+// How much of a border an edge covers that its strip has reached: round a hole or a tube, strips grow wider or
+// narrower.
+double LengthCovered(const TopoDS_Shape& iBorder, const TopoDS_Shape& iReached) {
+  const BRepAdaptor_Curve reached(TopoDS::Edge(iReached));
+  if (BRepAdaptor_Curve(TopoDS::Edge(iBorder)).GetType() == GeomAbs_Line) return cutting::LengthOf(iReached);
+  constexpr int kSteps = 24;
+  const Track border(cutting::WireOf({iBorder}));
+  auto footAt = [&](int step) {
+    const double first = reached.FirstParameter(), last = reached.LastParameter();
+    return border.NearestTo(reached.Value(first + (last - first) * step / kSteps));
+  };
+  double length = 0;
+  for (int step = 0; step < kSteps; step++) {
+    const double way = std::abs(footAt(step + 1) - footAt(step));
+    length += border.IsClosed() ? std::min(way, border.GetLength() - way) : way;
+  }
+  return length;
 }
 
 class Choice {
@@ -686,7 +758,7 @@ class Memory {
                                : _parts[body].kind == Part::Strip && IsAmong(iEdge, _parts[body].from) &&
                                      NearestOf(_parts[body].from, seam).IsSame(iEdge);
         if (!isOwn) continue;
-        length += cutting::LengthOf(seam);
+        length += LengthCovered(iEdge, seam);
         break;
       }
     return std::min(1., length / std::max(cutting::LengthOf(iEdge), 1e-9));
@@ -708,9 +780,9 @@ class Memory {
                     for (const TopoDS_Shape& image : _engine.GetImages(strip)) Note(pairs, cell, image);
           }
     for (size_t body = 0; body < _parts.size(); body++)
-      if (_parts[body].kind == Part::Bridge)
+      if (const QORShapes origins = OriginsOfBridge(_parts[body]); !origins.empty())
         for (const Engine::Piece& piece : _engine.GetPieces(int(body)))
-          if (_there.Contains(piece.shape)) items.push_back({kCreation, _parts[body].from, {piece.shape}});
+          if (_there.Contains(piece.shape)) items.push_back({kCreation, origins, {piece.shape}});
     for (int i = 1; i <= _there.Extent(); i++)
       if (const QORShapes origins = MeetingAt(_there(i)); !origins.empty())
         items.push_back({kCreation, origins, {_there(i)}});
@@ -732,9 +804,17 @@ class Memory {
       const Part& part = _parts[body];
       if (part.kind == Part::Skin && carriers[0].ShapeType() == TopAbs_EDGE) return {};  // an old edge that goes on
       if (part.kind == Part::Skin) origins.insert(origins.end(), carriers.begin(), carriers.end());
-      if (part.kind == Part::Strip) origins.push_back(NearestOf(part.from, iEdge));
+      const QORShapes bridged = OriginsOfBridge(part);
+      origins.insert(origins.end(), bridged.begin(), bridged.end());
+      if (part.kind == Part::Strip && bridged.empty()) origins.push_back(NearestOf(part.from, iEdge));
     }
     return origins;
+  }
+
+  // The borders between which a bridge was made, or that from which a strip grew.
+  QORShapes OriginsOfBridge(const Part& iPart) const {
+    if (iPart.kind == Part::Bridge) return iPart.from;
+    return IsOfBridge(_parts, iPart) ? _parts[HomeOf(_parts, iPart.from[0])].from : QORShapes();
   }
 
   // Skins whose faces, or strips, use an edge.
@@ -744,7 +824,10 @@ class Memory {
     if (!place) return skins;
     for (auto& [body, carriers] : place->carriers) {
       if (_parts[body].kind == Part::Skin) skins.insert(size_t(body));
-      if (_parts[body].kind == Part::Strip) skins.insert(HomeOf(_parts, _parts[body].from[0]));
+      const bool isBeside = IsOfBridge(_parts, _parts[body]) && std::ranges::any_of(place->carriers, [&](auto& other) {
+                              return GrowTogether(_parts, _parts[body], _parts[other.first]);
+                            });
+      if (_parts[body].kind == Part::Strip && !isBeside) skins.insert(HomeOf(_parts, _parts[body].from[0]));
       if (_parts[body].kind == Part::Bridge && !SpringsAt(_parts[body], carriers)) skins.insert(size_t(body));
     }
     return skins;
@@ -794,12 +877,13 @@ QORShapes StillThere(const QORShapes& iEdges, const QORShapeOutcome& iSimple) {
 }  // namespace
 
 JoinedSkins JoinMeeting(const SkinMeeting& iMeeting, const Message_ProgressRange& iProgress) {
-  Message_ProgressScope scope(iProgress, "Joining skins", 12);
+  Message_ProgressScope scope(iProgress, "Joining skins", 13);
   JoinedSkins joined;
   std::vector<Part> parts;
   for (const TopoDS_Shape& skin : iMeeting.skins) parts.push_back({Part::Skin, skin});
   AddStrips(iMeeting, parts, joined.left, scope.Next(3));
   AddBridges(iMeeting, parts, joined.left);
+  AddStripsOfBridges(iMeeting, parts, scope.Next());
 
   std::unique_ptr<Engine> engine = Cut(parts, iMeeting.gap, scope.Next(3));
   if (engine && !iMeeting.hasWholeCorners && GrowOnlyWhatReaches(*engine, iMeeting, parts, scope.Next()))
