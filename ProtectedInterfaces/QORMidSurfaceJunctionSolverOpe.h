@@ -9,6 +9,8 @@ class QORMidSurfaceJunctionSolverImpl;
 
 inline const QORMessageKey QORMSJSBordersNotJoined("TopOpInMidSurfaceJunctionNotJoined",
                                                    "These borders do not meet the others of their junction.");
+inline const QORMessageKey QORMSJSGapStaysOpen("TopOpInMidSurfaceJunctionGap",
+                                               "The surfaces between these borders leave a gap where they end.");
 
 /// Joins the skins of a mid-surface where walls meet. Each domain of the body is a skin; each input names the borders
 /// that meet at one place, and how.

@@ -13,6 +13,9 @@ class QORMSJSOpeUtil {
   static double ComputeDistance(QORkyvMSJSContext* iContext, const QORListPtrQOREdge& iFirst,
                                 const QORListPtrQOREdge& iSecond);
   static double ComputeEdgesLength(const QORListPtrQOREdge& iEdges);
+  /// One body of all, in which edges are cut where a vertex lies on them.
+  static long RunJoin(QORkyvMSJSContext* iContext, const QORListPtrQORPersistentBody& iBodies,
+                      QORPersistentBody*& oResult);
   static long RunSimplify(QORkyvMSJSContext* iContext, QORPersistentBody* iBody, QORPersistentBody*& oResult);
   struct Border {
     QORListPtrQOREdge edges;

@@ -3,6 +3,7 @@
 
 #include "Base/CellLists.h"
 #include "Base/Text.h"
+#include "Maths/PointVector.h"
 #include "Persistence/PersistentCell.h"
 #include "QORMSJSStatus.h"
 #include "QORkyvMSJSContext.h"
@@ -29,6 +30,11 @@ class QORMSJSTopoUtil {
   static std::vector<CellsInPBody> RetrievePBodiesContainingCells(const QORListPtrQORPersistentBody& iBodies,
                                                                   const QORListPtrQORPersistentEdge& iEdges,
                                                                   const QORListPtrQORPersistentFace& iFaces);
+  /// A body with one vertex at a place of a curve.
+  static QORPersistentBody* CreateVertexOnCurve(QORkyvMSJSContext* iContext, QORCurve* iCurve, double iPlace);
+  static double ComputeVerticesDistance(QORVertex* iOne, QORVertex* iOther);
+  static QORMathPoint GetMiddle(QOREdge* iEdge);
+  static bool HoldAny(const QORListPtrQOREdge& iEdges, const QORListPtrQOREdge& iSome);
   /// Whether the edges run round some holes and end nowhere.
-  static bool AreClosed(const QORListPtrQOREdge& iEdges);
+  static bool IsClosedWire(const QORListPtrQOREdge& iEdges);
 };

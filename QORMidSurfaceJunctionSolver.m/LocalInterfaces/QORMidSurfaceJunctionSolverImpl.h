@@ -50,7 +50,7 @@ class QORMidSurfaceJunctionSolverImpl : public QORPersistentExtTopOperator {
   void BuildMultiJunctions();
   long AssembleResult();
   void ComputeJunctionEdges();
-  void WarnOfBordersNotJoined();
+  void WarnOfWhatStaysOpen();
 
   void MergeHalfJunctions();
   using Place = QORMSJSTopoUtil::CellsInPBody;  // of a connection: one of the skins on which its cells lie
@@ -70,6 +70,7 @@ class QORMidSurfaceJunctionSolverImpl : public QORPersistentExtTopOperator {
   QORMSJSSet<QORkyvMSJSJunction> _JunctionElts;
   QORMSJSSet<QORkyvMSJSBlendConnectionsSet> _BlendConnectionsSets;
   QORMSJSSet<QORkyvMSJSConnectedManifold> _Manifolds;
+  QORMSJSSet<QORkyvMSJSMultiJunction> _MultiJunctions;
   QORkyvMSJSAlgoElt::Elements _ResultElements;
   QORMSJSStatus _Status = QORMSJSNotRun;
   QORListPtrQOREdge _JunctionEdges, _LateralJunctionEdges;

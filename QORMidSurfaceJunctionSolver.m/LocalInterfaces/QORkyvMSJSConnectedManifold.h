@@ -1,4 +1,6 @@
 #pragma once
+#include <memory>
+
 #include "QORkyvMSJSConnectedMinimalSkin.h"
 #include "QORkyvMSJSJunction.h"
 
@@ -31,7 +33,7 @@ class QORkyvMSJSConnectedManifold : public QORkyvMSJSConnectedElement {
   ~QORkyvMSJSConnectedManifold() override;
   QORkyvMSJSConnectedManifold* GetAsConnectedManifold() override { return this; }
   QORPersistentBody* GetResultBody() const override {
-    return _SimplifiedManifoldBody ? _SimplifiedManifoldBody : _ManifoldBody;
+    return _SimplifiedManifoldBody ? _SimplifiedManifoldBody : _FilledBody ? _FilledBody : _ManifoldBody;
   }
   void PutDebugNames() const override;
   void DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const override;
@@ -39,6 +41,8 @@ class QORkyvMSJSConnectedManifold : public QORkyvMSJSConnectedElement {
 
   // Steps of the run.
   long BuildManifoldBody();
+  /// Closes the gaps in the midst of surfaces that end at each other. 1: there are none.
+  long Fill(const QORMSJSSet<QORkyvMSJSMultiJunction>& iMultiJunctions);
   long Simplify();
 
   const QORMSJSSet<QORkyvMSJSIntersection>& GetIntersections() const { return _Intersections; }
@@ -46,12 +50,14 @@ class QORkyvMSJSConnectedManifold : public QORkyvMSJSConnectedElement {
   const QORListPtrQORPersistentEdge& GetLateralEdges() const { return _LateralEdges; }
 
  private:
-  void TakeResult(const class QORSkinJoin& iJoin);
-  void SetConnectionStatuses(const class QORSkinJoin& iJoin);
+  std::unique_ptr<class QORSkinJoin> Join(long& oCode);
+  bool BlendWhatDoesNotMeet(const class QORSkinJoin& iJoin);
+  void ComputeIntersections(const class QORSkinJoin& iJoin);
+  void SetConnectionsStatus(const class QORSkinJoin& iJoin);
 
   const QORMSJSSet<QORkyvMSJSConnectedMinimalSkin> _MinimalSkins;
-  const QORMSJSSet<QORkyvMSJSBlendConnectionsSet> _BlendConnectionsSets;
-  QORPersistentBody *_ManifoldBody = nullptr, *_SimplifiedManifoldBody = nullptr;
+  QORMSJSSet<QORkyvMSJSBlendConnectionsSet> _BlendConnectionsSets;
+  QORPersistentBody *_ManifoldBody = nullptr, *_FilledBody = nullptr, *_SimplifiedManifoldBody = nullptr;
   QORMSJSSet<QORkyvMSJSIntersection> _Intersections;
   QORListPtrQORPersistentEdge _LateralEdges;
 };

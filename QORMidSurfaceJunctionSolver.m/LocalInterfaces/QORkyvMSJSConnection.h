@@ -29,18 +29,26 @@ class QORkyvMSJSConnection : public QORkyvMSJSAlgoElt {
   void AddNode(QORkyvMSJSConnectionNode* iNode) { _Nodes.Insert(iNode); }
   const QORMSJSSet<QORkyvMSJSConnectionNode>& GetNodes() const { return _Nodes; }
 
-  const QORListPtrQORPersistentEdge& GetConnectionEdges() const { return _ConnectionEdges; }
+  /// Where two junctions asked for one edge: only its own part.
+  const QORListPtrQORPersistentEdge& GetConnectionEdges() const {
+    return HasSubdividedEdges() ? _SubdividedConnectionEdges : _ConnectionEdges;
+  }
+  void SetSubdividedConnectionEdges(const QORListPtrQORPersistentEdge& iEdges);
+  bool HasSubdividedEdges() const { return _SubdividedConnectionEdges.Size() > 0; }
   const QORListPtrQORPersistentFace& GetConnectionFaces() const { return _ConnectionFaces; }
-  /// As they are in the latest body of the skin.
-  QORListPtrQOREdge GetEdges() const;
+  /// The edges as they are in the latest body of the skin.
+  QORListPtrQOREdge GetConnectionWire() const;
+  /// Whether they run round some holes and end nowhere.
+  bool IsConnectionWireClosed() const;
   double GetExtrapolationLength() const { return _ExtrapolationLength; }
   bool IsHoleToFill() const { return _HoleToFill; }
   void SetHoleToFill(bool iOn) { _HoleToFill = iOn; }
   bool IsFaceConnection() const { return !_ConnectionEdges.Size() && _ConnectionFaces.Size(); }
   bool IsBlendConnection() const;
+  bool IsG1BlendConnection() const;  // the surface leaves this border smoothly
   bool IsExtrapolConnection() const { return !IsBlendConnection() && !_HoleToFill; }
 
-  double GetLength() const;  // as it came
+  double GetLength() const;  // before it has grown
   /// How far this border and that on the other side have to go until they meet at a right angle, when both go as far: a
   /// part of the gap between them. 0 when the other side is given by faces.
   double GetAssociatedDistance();
@@ -53,6 +61,7 @@ class QORkyvMSJSConnection : public QORkyvMSJSAlgoElt {
   QORkyvMSJSConnectedMinimalSkin* _AssociatedSkin = nullptr;
   QORkyvMSJSConnection* _AssociatedConnection = nullptr;
   const QORListPtrQORPersistentEdge _ConnectionEdges;
+  QORListPtrQORPersistentEdge _SubdividedConnectionEdges;
   const QORListPtrQORPersistentFace _ConnectionFaces;
   const double _ExtrapolationLength;
   bool _HoleToFill;

@@ -65,8 +65,8 @@ class QORkyvMSJSBlendConnectionsSet : public QORkyvMSJSConnectionsSet {
   QORVUXDeclarePool(QORkyvMSJSBlendConnectionsSet);
 
  public:
-  using QORkyvMSJSConnectionsSet::QORkyvMSJSConnectionsSet;
-  void AddFacingConnections(const QORMSJSSet<QORkyvMSJSConnection>& iConnections) { _Facing.Insert(iConnections); }
+  QORkyvMSJSBlendConnectionsSet(QORkyvMSJSContext* iContext, const QORMSJSSet<QORkyvMSJSConnection>& iConnections,
+                                const QORMSJSSet<QORkyvMSJSConnection>& iFacing);
   const QORMSJSSet<QORkyvMSJSConnection>& GetFacingConnections() const { return _Facing; }
   /// As they are in the latest bodies of the skins.
   std::vector<QORSkinJoin::Border> GetBorders() const;
@@ -74,6 +74,6 @@ class QORkyvMSJSBlendConnectionsSet : public QORkyvMSJSConnectionsSet {
 
  private:
   static QORSkinJoin::Border BorderOf(const QORMSJSSet<QORkyvMSJSConnection>& iConnections);
-  QORMSJSSet<QORkyvMSJSConnection> _Facing;
+  const QORMSJSSet<QORkyvMSJSConnection> _Facing;
   bool _Barycentric = false;
 };

@@ -52,16 +52,23 @@ class QORkyvMSJSJunction : public QORkyvMSJSAlgoElt {
   QORMSJSJunctionType ComputeType();
   QORString GetTypeText();
   bool Is(QORMSJSJunctionType iType) { return (ComputeType() & iType) == iType; }
+  bool IsBaseBlendType() { return Is(QORMSJSTypeBaseBlend); }  // a surface leads from one main border to the other
+  bool IsLType() { return Is(QORMSJSTypeL); }                  // two borders that go on until they meet
 
   /// A border that a blend and something else ask for goes on like the others; so does the border of a hole that a skin
-  /// is to grow over.
+  /// is to grow over. What a blend and a fill ask for is filled, if all of it lies on one skin.
   void ConvertBlendToExtrapol();
   void ConvertFillToExtrapol();
+  void ConvertBlendToFill();
+  /// For borders that do not meet, however far they go on: a surface leads from one to the other.
+  void ConvertExtrapolToBlend();
   /// Borders between which a surface is to lead.
   std::vector<std::pair<QORkyvMSJSConnection*, QORkyvMSJSConnection*>> GetBridgedConnections();
 
-  /// The edges of a joined body at which the skins of this junction meet.
-  void ComputeJunctionWire(QORPersistentBody* iJoined, const QORListPtrQOREdge& iSeams);
+  /// The edges of a joined body at which the skins of this junction meet, and where that ends. The surface between two
+  /// borders ends with its lateral edges.
+  void ComputeJunctionWire(QORPersistentBody* iJoined, const QORListPtrQOREdge& iSeams,
+                           const QORListPtrQOREdge& iLateral);
   const QORListPtrQORPersistentEdge& GetJunctionWire() const { return _JunctionWire; }
   const QORMSJSSet<QORkyvMSJSJunctionExtremity>& GetWireExtremities() const { return _WireExtremities; }
 
@@ -77,24 +84,31 @@ class QORkyvMSJSJunction : public QORkyvMSJSAlgoElt {
   QORMSJSSet<QORkyvMSJSJunctionExtremity> _WireExtremities;
 };
 
-/// An end of the wire at which skins meet.
+/// An end of the wire at which skins meet, or of the surface that joins them.
 class QORkyvMSJSJunctionExtremity : public QORkyvMSJSAlgoElt {
   QORVUXDeclareMetaClass(QORkyvMSJSJunctionExtremity);
   QORVUXDeclarePool(QORkyvMSJSJunctionExtremity);
 
  public:
-  QORkyvMSJSJunctionExtremity(QORkyvMSJSContext* iContext, QORkyvMSJSJunction* iJunction, QORVertex* iVertex)
-      : QORkyvMSJSAlgoElt(iContext, QORkyvMSJSContext::JunctionExtremity), _Junction(iJunction), _Vertex(iVertex) {}
+  QORkyvMSJSJunctionExtremity(QORkyvMSJSContext* iContext, QORkyvMSJSJunction* iJunction, QORVertex* iVertex,
+                              QOREdge* iEdge = nullptr)
+      : QORkyvMSJSAlgoElt(iContext, QORkyvMSJSContext::JunctionExtremity),
+        _Junction(iJunction),
+        _Vertex(iVertex),
+        _Edge(iEdge) {}
   void DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const override;
   QORkyvMSJSJunction* GetJunction() const { return _Junction; }
-  QORVertex* GetVertex() const { return _Vertex; }  // of the joined body
+  // Of the joined body.
+  QORVertex* GetVertex() const { return _Vertex; }
+  QOREdge* GetEdge() const { return _Edge; }  // the side of a surface; null for a wire
 
  private:
   QORkyvMSJSJunction* const _Junction;
   QORVertex* const _Vertex;
+  QOREdge* const _Edge;
 };
 
-/// A point at which several junctions end.
+/// A place where several junctions end. Surfaces that end there leave a gap in their midst.
 class QORkyvMSJSMultiJunction : public QORkyvMSJSAlgoElt {
   QORVUXDeclareMetaClass(QORkyvMSJSMultiJunction);
   QORVUXDeclarePool(QORkyvMSJSMultiJunction);
@@ -105,6 +119,8 @@ class QORkyvMSJSMultiJunction : public QORkyvMSJSAlgoElt {
   void DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const override;
   const QORMSJSSet<QORkyvMSJSJunctionExtremity>& GetJunctionExtremities() const { return _Extremities; }
   QORVertex* GetMultiJunctionVertexCell() const { return _Extremities.front()->GetVertex(); }
+  /// The edges round the gap; none where wires end in one point.
+  QORListPtrQOREdge GetGap() const;
 
  private:
   const QORMSJSSet<QORkyvMSJSJunctionExtremity> _Extremities;

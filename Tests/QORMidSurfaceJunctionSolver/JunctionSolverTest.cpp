@@ -25,6 +25,10 @@ struct MidSurface {
     for (auto& [corner, u, v] : iPlates) body->AddDomain(Shapes::Plate(iFactory, Point() + corner, u, v)->GetDomain(1));
     FreezeQORBody(body);
   }
+  MidSurface(QORGeoFactory* iFactory, const std::vector<QORBody*>& iSkins) : body(iFactory->CreateBody()) {
+    for (QORBody* skin : iSkins) body->AddDomain(skin->GetDomain(1));
+    FreezeQORBody(body);
+  }
   QORListPtrQOREdge EdgeAt(const Point& iPoint) const {
     QORListPtrQOREdge edges;
     edges.Append(Shapes::EdgeAt(body, iPoint));
@@ -160,6 +164,137 @@ TEST(JunctionSolver, JoinsSkinsWhereTheyAreToMeet) {
     for (QOREdge* edge : edges) EXPECT_NEAR(edge->GetLength(), 40, 1e-6);
     EXPECT_TRUE(JournalIsComplete({skins.body}, joined, &run.journal));
   }
+}
+
+/// Places where several junctions come together: each of them alone would leave a gap there.
+struct Border {
+  std::vector<Point> edges;
+  QORMSJSConnectionType type = QORMSJSExtrapol;
+  double length = 0;
+  std::vector<Point> faces = {};
+};
+struct Place {
+  const char* name;
+  std::vector<QORBody*> (*create)(QORGeoFactory*);
+  std::vector<std::array<Border, 2>> junctions;
+  double area;
+  int faces, seams;
+};
+QORBody* PlateAt(QORGeoFactory* iFactory, const Point& iCorner, const QORMathVector& iU, const QORMathVector& iV) {
+  return Shapes::Plate(iFactory, iCorner, iU, iV);
+}
+std::array<Border, 2> GoOn(const Point& iOne, const Point& iOther, double iLength) {
+  return {Border{{iOne}, QORMSJSExtrapol, iLength}, Border{{iOther}, QORMSJSExtrapol, iLength}};
+}
+std::array<Border, 2> GoOnTo(const Point& iBorder, const Point& iFace, double iLength) {
+  return {Border{{iBorder}, QORMSJSExtrapol, iLength}, Border{{}, QORMSJSUndefined, 0, {iFace}}};
+}
+std::array<Border, 2> Blend(const Point& iOne, const Point& iOther) {
+  return {Border{{iOne}, QORMSJSBlendG0}, Border{{iOther}, QORMSJSBlendG0}};
+}
+
+const Place kPlaces[] = {
+    {"a step ends at a wall",
+     [](QORGeoFactory* factory) -> std::vector<QORBody*> {
+       return {PlateAt(factory, {0, 2, 0}, {39, 0, 0}, {0, 38, 0}),
+               PlateAt(factory, {41, 2, 2}, {39, 0, 0}, {0, 38, 0}),
+               PlateAt(factory, {0, 1, -20}, {80, 0, 0}, {0, 0, 40})};
+     },
+     {Blend({39, 20, 0}, {41, 20, 2}), GoOnTo({20, 2, 0}, {20, 1, 10}, 2), GoOnTo({60, 2, 2}, {20, 1, 10}, 2)},
+     80 * 40 + 39 * (39 + 39 + 2 * M_SQRT2),
+     5,
+     3},
+    // One long border faces two plates at heights of their own; between the three steps lies a triangle.
+    {"three heights at a corner",
+     [](QORGeoFactory* factory) -> std::vector<QORBody*> {
+       return {PlateAt(factory, {0, 0, 0}, {20, 0, 0}, {0, 40, 0}),
+               PlateAt(factory, {22, 0, 2}, {20, 0, 0}, {0, 19, 0}),
+               PlateAt(factory, {22, 21, 4}, {20, 0, 0}, {0, 19, 0})};
+     },
+     {Blend({20, 20, 0}, {22, 10, 2}), Blend({20, 20, 0}, {22, 30, 4}), Blend({32, 19, 2}, {32, 21, 4})},
+     20 * 40 + 2 * 20 * 19 + 19.5 * (std::sqrt(8) + std::sqrt(20)) + 20 * std::sqrt(8) + std::sqrt(68) / 2,
+     7,
+     0},
+    {"a floor with a chamfered corner under two walls",
+     [](QORGeoFactory* factory) -> std::vector<QORBody*> {
+       return {Shapes::FlatFace(factory, {{5, 2, 1}, {50, 2, 1}, {50, 50, 1}, {2, 50, 1}, {2, 5, 1}}),
+               PlateAt(factory, {1, 2, 2}, {0, 48, 0}, {0, 0, 28}),
+               PlateAt(factory, {2, 1, 2}, {48, 0, 0}, {0, 0, 28})};
+     },
+     {GoOn({2, 20, 1}, {1, 20, 2}, 2.5), GoOn({20, 2, 1}, {20, 1, 2}, 2.5), GoOn({1, 2, 15}, {2, 1, 15}, 2.5)},
+     49 * 49 + 2 * 49 * 29,
+     3,
+     3},
+    {"borders side by side that never meet",
+     [](QORGeoFactory* factory) -> std::vector<QORBody*> {
+       return {PlateAt(factory, {0, 0, 0}, {40, 0, 0}, {0, 30, 0}),
+               PlateAt(factory, {42, 0, 2}, {40, 0, 0}, {0, 30, 0})};
+     },
+     {GoOn({40, 15, 0}, {42, 15, 2}, 4)},
+     2 * 40 * 30 + 30 * 2 * M_SQRT2,
+     3,
+     0},
+    {"a corner with a wall that is wider",
+     [](QORGeoFactory* factory) -> std::vector<QORBody*> {
+       return {PlateAt(factory, {2, 0, 1}, {48, 0, 0}, {0, 40, 0}),
+               PlateAt(factory, {1, 10, 2}, {0, 20, 0}, {0, 0, 28})};
+     },
+     {GoOn({2, 20, 1}, {1, 20, 2}, 3)},
+     49 * 40 + 29 * 20,
+     2,
+     1},
+};
+
+TEST(JunctionSolver, LeavesNoGapsBetweenJunctions) {
+  for (const Place& place : kPlaces) {
+    SCOPED_TRACE(place.name);
+    OneRun run;
+    const MidSurface skins(&run.factory, place.create(&run.factory));
+    auto* const solver = QORCreateMidSurfaceJunctionSolverOperator(&run.factory, &run.data, skins.body);
+    for (const auto& junction : place.junctions) {
+      Input input;
+      for (const Border& border : junction) {
+        QORListPtrQOREdge edges;
+        QORListPtrQORFace faces;
+        for (const Point& point : border.edges) edges.Append(skins.EdgeAt(point));
+        for (const Point& point : border.faces) faces.Append(skins.FaceAt(point));
+        input.AddConnection(-1);
+        input.UpdateConnection(input.GetNbConnections(), edges, border.length, faces, border.type, edges.Size() > 0);
+      }
+      solver->AppendJunction(input);
+    }
+    QORBody* const joined = run.Result(solver);
+    EXPECT_EQ(solver->GetStatus(), QORMSJSOK);
+    EXPECT_FALSE(solver->GetWarning());
+    EXPECT_EQ(joined->GetNbDomains(), 1);
+    EXPECT_NEAR(Measures::Area(joined), place.area, 1e-4);
+    EXPECT_EQ(joined->GetFaces().Size(), place.faces);
+    QORListPtrQOREdge edges;
+    solver->GetJunctionEdges(edges);
+    EXPECT_EQ(edges.Size(), place.seams);
+    EXPECT_TRUE(JournalIsComplete({skins.body}, joined, &run.journal));
+  }
+}
+
+/// A tube in a wider hole: the plate grows inwards, and what it reaches is shorter than its border.
+TEST(JunctionSolver, RoundBordersAreJoinedAllRound) {
+  OneRun run;
+  QORBody* const plate = Shapes::RectangleWithHole(&run.factory);  // turned so that the hole is round the z axis
+  const std::vector<QORBody*> bodies = {
+      Shapes::Moved(&run.factory, plate, {5, 5, 0}, {0, 0, 1}, M_PI),
+      Shapes::TurnedSheet(&run.factory, {{4, 0, 2}, {4, 0, 12}}, {0, 0, 1}, 2 * M_PI)};
+  const MidSurface skins(&run.factory, bodies);
+  QORListPtrQOREdge foot, hole;
+  for (const Point& place : {Point(0, 4, 2), Point(0, -4, 2)}) foot.AppendUnique(skins.EdgeAt(place));
+  for (const Point& place : {Point(3, 4, 0), Point(-3, -4, 0)}) hole.AppendUnique(skins.EdgeAt(place));
+  Input input;
+  input.AddConnection(hole, 2, QORMSJSExtrapol, 1);
+  input.AddConnection(foot, 3, QORMSJSExtrapol, 1);
+  auto* const solver = QORCreateMidSurfaceJunctionSolverOperator(&run.factory, &run.data, skins.body);
+  solver->AppendJunction(input);
+  EXPECT_NEAR(Measures::Area(run.Result(solver)), 20 * 20 - M_PI * 16 + 2 * M_PI * 4 * 12, 1e-4);
+  EXPECT_EQ(solver->GetStatus(), QORMSJSOK);
+  EXPECT_FALSE(solver->GetWarning());
 }
 
 TEST(JunctionSolver, TellsWhatItCouldNotJoin) {

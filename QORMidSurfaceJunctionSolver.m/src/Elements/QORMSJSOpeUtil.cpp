@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "Operators/Fill.h"
+#include "Operators/GeneralFuse.h"
 #include "Operators/Measure.h"
 #include "Operators/Simplify.h"
 #include "Operators/SkinExtrapolation.h"
@@ -19,12 +20,17 @@ QORListPtrQORCell CellsOf(const QORListPtrQOREdge& iEdges) {
   return cells;
 }
 
+long Run(QORkyvMSJSContext* iContext, QORTopOperator* iOperator, const QORListPtrQORPersistentBody& iInputs,
+         QORPersistentBody*& oResult) {
+  const long code = iContext->GetPersistentCellInfra().RunTopOperator(iOperator, iInputs, oResult, iContext);
+  return code == S_OK && !oResult ? S_FALSE : code;
+}
+
 long Run(QORkyvMSJSContext* iContext, QORTopOperator* iOperator, QORPersistentBody* iInput,
          QORPersistentBody*& oResult) {
   QORListPtrQORPersistentBody inputs;
   inputs.Append(iInput);
-  const long code = iContext->GetPersistentCellInfra().RunTopOperator(iOperator, inputs, oResult, iContext);
-  return code == S_OK && !oResult ? S_FALSE : code;
+  return Run(iContext, iOperator, inputs, oResult);
 }
 
 }  // namespace
@@ -42,6 +48,15 @@ double Util::ComputeEdgesLength(const QORListPtrQOREdge& iEdges) {
   double length = 0;
   for (QOREdge* edge : iEdges) length += edge->GetLength();
   return length;
+}
+
+long Util::RunJoin(QORkyvMSJSContext* iContext, const QORListPtrQORPersistentBody& iBodies,
+                   QORPersistentBody*& oResult) {
+  const std::unique_ptr<QORGMMultiBodyMergerOpe> merger(
+      QORCreateGMMultiBodyMergerOpe(iContext->GetFactory(), QORTopData(iContext->GetSoftwareConfiguration()), iBodies,
+                                    &iContext->GetPersistentCellInfra()));
+  merger->SetDontCreateVolumesForClosedShells(1);
+  return Run(iContext, merger.get(), iBodies, oResult);
 }
 
 long Util::RunSimplify(QORkyvMSJSContext* iContext, QORPersistentBody* iBody, QORPersistentBody*& oResult) {

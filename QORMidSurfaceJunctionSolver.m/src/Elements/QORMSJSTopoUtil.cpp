@@ -2,6 +2,8 @@
 
 #include <map>
 
+#include "Geometry/Curves.h"
+#include "Persistence/PersistentBodyTools.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "Topology/Objects.h"
 
@@ -48,7 +50,35 @@ std::vector<Util::CellsInPBody> Util::RetrievePBodiesContainingCells(const QORLi
   return found;
 }
 
-bool Util::AreClosed(const QORListPtrQOREdge& iEdges) {
+QORPersistentBody* Util::CreateVertexOnCurve(QORkyvMSJSContext* iContext, QORCurve* iCurve, double iPlace) {
+  QORMathPoint point;
+  QORVertex* vertex = nullptr;
+  iCurve->EvalPoint(iCurve->CreateParam(iPlace), point);
+  return iContext->GetPersistentCellInfra().CreatePersistentBodyWithNoInfo(
+      QORkyvBodyUtil::CreateVertexBody(iContext->GetFactory(), point, vertex));
+}
+
+double Util::ComputeVerticesDistance(QORVertex* iOne, QORVertex* iOther) {
+  QORMathPoint one, other;
+  iOne->GetMathPoint(one), iOther->GetMathPoint(other);
+  return one.DistanceTo(other);
+}
+
+QORMathPoint Util::GetMiddle(QOREdge* iEdge) {
+  QORCrvLimits limits;
+  QORCrvParam middle;
+  QORMathPoint point;
+  iEdge->GetLimits(limits);
+  middle.SetParam(0.5, limits);
+  iEdge->GetCurve()->EvalPoint(middle, point);
+  return point;
+}
+
+bool Util::HoldAny(const QORListPtrQOREdge& iEdges, const QORListPtrQOREdge& iSome) {
+  return std::ranges::any_of(iSome, [&](QOREdge* edge) { return iEdges.Locate(edge) != 0; });
+}
+
+bool Util::IsClosedWire(const QORListPtrQOREdge& iEdges) {
   std::map<QORVertex*, int> uses;
   for (QOREdge* edge : iEdges) uses[edge->GetStartVertex()]++, uses[edge->GetEndVertex()]++;
   return iEdges.Size() && std::ranges::all_of(uses, [](auto& use) { return use.second == 2; });

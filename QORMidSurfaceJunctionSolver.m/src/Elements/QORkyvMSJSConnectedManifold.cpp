@@ -1,5 +1,7 @@
 #include "QORkyvMSJSConnectedManifold.h"
 
+#include <cmath>
+
 #include "Base/Trace.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "QORMSJSOpeUtil.h"
@@ -20,22 +22,36 @@ Manifold::QORkyvMSJSConnectedManifold(QORkyvMSJSContext* iContext,
 }
 
 Manifold::~QORkyvMSJSConnectedManifold() {
-  for (QORPersistentBody* body : {_ManifoldBody, _SimplifiedManifoldBody})
+  for (QORPersistentBody* body : {_ManifoldBody, _FilledBody, _SimplifiedManifoldBody})
     QORMSJSTopoUtil::RemoveIntermediateBody(_Context, body);
 }
 
+// Borders that were to go on until they meet, and do not, are joined by a surface instead.
 long Manifold::BuildManifoldBody() {
+  long code = S_OK;
+  std::unique_ptr<QORSkinJoin> join = Join(code);
+  if (BlendWhatDoesNotMeet(*join)) {
+    QORMSJSTopoUtil::RemoveIntermediateBody(_Context, _ManifoldBody);
+    join = Join(code);
+  }
+  SetConnectionsStatus(*join);
+  if (_ManifoldBody) ComputeIntersections(*join);
+  return _ManifoldBody ? code : E_FAIL;
+}
+
+std::unique_ptr<QORSkinJoin> Manifold::Join(long& oCode) {
   QORListPtrQORPersistentBody inputs;
   QORListPtrQORBody skins;
   QORMSJSSet<QORkyvMSJSConnection> bridged;
   for (QORkyvMSJSConnectedMinimalSkin* skin : _MinimalSkins) {
-    inputs.Append(skin->GetWorkingBody());
-    skins.Append(skin->GetWorkingBody()->GetBody());
+    inputs.Append(skin->GetBaseBody());
+    skins.Append(skin->GetBaseBody()->GetBody());
   }
-  QORSkinJoin join(_Context->GetFactory(), QORTopData(_Context->GetSoftwareConfiguration()), skins);
-  join.SetSimplify(false);  // a step of its own, which may be switched off
+  auto join =
+      std::make_unique<QORSkinJoin>(_Context->GetFactory(), QORTopData(_Context->GetSoftwareConfiguration()), skins);
+  join->SetSimplify(false);  // a step of its own, which may be switched off
   for (QORkyvMSJSBlendConnectionsSet* set : _BlendConnectionsSets) {
-    join.Bridge(set->GetBorders());
+    join->Bridge(set->GetBorders());
     bridged.Insert(set->GetConnections());
     bridged.Insert(set->GetFacingConnections());
   }
@@ -43,34 +59,60 @@ long Manifold::BuildManifoldBody() {
     for (const auto& growth : skin->GetExtrapolEdges(bridged)) {
       QORListPtrQOREdge edge;
       edge.Append(growth.edge);
-      join.Grow(edge, growth.length);
+      join->Grow(edge, growth.length);
     }
-  const long code = _Context->GetPersistentCellInfra().RunTopOperator(&join, inputs, _ManifoldBody, _Context);
-  SetConnectionStatuses(join);
-  if (_ManifoldBody) TakeResult(join);
-  return _ManifoldBody ? code : E_FAIL;
+  oCode = _Context->GetPersistentCellInfra().RunTopOperator(join.get(), inputs, _ManifoldBody, _Context);
+  return join;
 }
 
-// A connection is well when nearly all of its border has reached another skin. What misses at its ends is the play that
-// neighbouring borders have at a corner.
-void Manifold::SetConnectionStatuses(const QORSkinJoin& iJoin) {
-  constexpr double kAll = 0.98, kNothing = 0.02;
+namespace {
+
+// How much of a connection's border has reached another skin.
+double ShareOf(const QORkyvMSJSConnection& iConnection, const QORSkinJoin& iJoin) {
+  double reached = 0, whole = 0;
+  for (QOREdge* edge : iConnection.GetConnectionWire()) {
+    reached += iJoin.GetShare(edge) * edge->GetLength();
+    whole += edge->GetLength();
+  }
+  return whole > 0 ? reached / whole : 0;
+}
+
+constexpr double kAll = 0.98, kNothing = 0.02;  // what misses at the ends is the play of borders at a corner
+
+}  // namespace
+
+// Only where both borders went farther than the gap between them: else they were to stay apart.
+bool Manifold::BlendWhatDoesNotMeet(const QORSkinJoin& iJoin) {
+  QORMSJSSet<QORkyvMSJSJunction> failed;
+  for (const QORkyvMSJSConnectedMinimalSkin* skin : _MinimalSkins)
+    for (QORkyvMSJSConnection* connection : skin->GetConnections()) {
+      QORkyvMSJSConnection* const facing = connection->GetAssociatedConnection();
+      if (!facing || !connection->GetJunction()->IsLType() || facing->IsFaceConnection()) continue;
+      const double lengths[] = {connection->GetExtrapolationLength(), facing->GetExtrapolationLength()};
+      const double gap = M_SQRT2 * connection->GetAssociatedDistance();
+      const bool isWithinReach = std::min(lengths[0], lengths[1]) <= 0 || lengths[0] + lengths[1] > gap;
+      if (isWithinReach && ShareOf(*connection, iJoin) < kNothing && ShareOf(*facing, iJoin) < kNothing &&
+          failed.Insert(connection->GetJunction()))
+        _BlendConnectionsSets.push_back(new QORkyvMSJSBlendConnectionsSet(_Context, {connection}, {facing}));
+    }
+  for (QORkyvMSJSJunction* junction : failed) junction->ConvertExtrapolToBlend();
+  return !failed.empty();
+}
+
+// A connection is well when nearly all of its border has reached another skin, or all of the border on the other side
+// has: a wall may be wider than the one that it meets.
+void Manifold::SetConnectionsStatus(const QORSkinJoin& iJoin) {
   for (QORkyvMSJSConnectedMinimalSkin* skin : _MinimalSkins)
     for (QORkyvMSJSConnection* connection : skin->GetConnections()) {
       if (connection->IsFaceConnection() || connection->GetStatus() != QORMSJSNotRun) continue;
-      double reached = 0, whole = 0;
-      for (QOREdge* edge : connection->GetEdges()) {
-        reached += iJoin.GetShare(edge) * edge->GetLength();
-        whole += edge->GetLength();
-      }
-      const bool isThere = _ManifoldBody && whole > 0;
-      connection->SetStatus(!isThere || reached < kNothing * whole ? QORMSJSFailed
-                            : reached < kAll * whole               ? QORMSJSPartial
-                                                                   : QORMSJSOK);
+      double share = _ManifoldBody ? ShareOf(*connection, iJoin) : 0;
+      const QORkyvMSJSConnection* const facing = connection->GetAssociatedConnection();
+      if (share > kNothing && facing && !facing->IsFaceConnection()) share = std::max(share, ShareOf(*facing, iJoin));
+      connection->SetStatus(share < kNothing ? QORMSJSFailed : share < kAll ? QORMSJSPartial : QORMSJSOK);
     }
 }
 
-void Manifold::TakeResult(const QORSkinJoin& iJoin) {
+void Manifold::ComputeIntersections(const QORSkinJoin& iJoin) {
   QORPersistentCellInfra& infra = _Context->GetPersistentCellInfra();
   for (QOREdge* seam : iJoin.GetSeams()) {
     QORListPtrQORCell around;
@@ -84,15 +126,33 @@ void Manifold::TakeResult(const QORSkinJoin& iJoin) {
   QORMSJSSet<QORkyvMSJSJunction> junctions;
   for (QORkyvMSJSConnectedMinimalSkin* skin : _MinimalSkins)
     for (QORkyvMSJSConnection* connection : skin->GetConnections()) junctions.Insert(connection->GetJunction());
-  for (QORkyvMSJSJunction* junction : junctions) junction->ComputeJunctionWire(_ManifoldBody, iJoin.GetSeams());
+  for (QORkyvMSJSJunction* junction : junctions)
+    junction->ComputeJunctionWire(_ManifoldBody, iJoin.GetSeams(), iJoin.GetLateral());
+}
+
+long Manifold::Fill(const QORMSJSSet<QORkyvMSJSMultiJunction>& iMultiJunctions) {
+  QORListPtrQOREdge sides, open;
+  QORMSJSSet<QORkyvMSJSMultiJunction> gaps;
+  for (QORkyvMSJSMultiJunction* place : iMultiJunctions)
+    if (const QORListPtrQOREdge gap = place->GetGap();
+        _ManifoldBody && gap.Size() && _ManifoldBody->GetBody()->Contains(gap[1])) {
+      sides.AppendUnique(gap);
+      gaps.Insert(place);
+    }
+  if (gaps.empty()) return S_FALSE;
+  const long code = QORMSJSOpeUtil::RunAutoSkinFiller(_Context, _ManifoldBody, sides, _FilledBody, open);
+  for (QORkyvMSJSMultiJunction* place : gaps)
+    place->SetStatus(code == S_OK && !QORMSJSTopoUtil::HoldAny(open, place->GetGap()) ? QORMSJSOK : QORMSJSFailed);
+  return code;
 }
 
 long Manifold::Simplify() {
-  return _ManifoldBody ? QORMSJSOpeUtil::RunSimplify(_Context, _ManifoldBody, _SimplifiedManifoldBody) : E_FAIL;
+  return GetResultBody() ? QORMSJSOpeUtil::RunSimplify(_Context, GetResultBody(), _SimplifiedManifoldBody) : E_FAIL;
 }
 
 void Manifold::PutDebugNames() const {
   QORMSJSTopoUtil::PutDebugName(_Context, _ManifoldBody, "Manifold", GetNumber());
+  QORMSJSTopoUtil::PutDebugName(_Context, _FilledBody, "MultiJunctionFill", GetNumber());
   QORMSJSTopoUtil::PutDebugName(_Context, _SimplifiedManifoldBody, "SimplifiedManifold", GetNumber());
 }
 

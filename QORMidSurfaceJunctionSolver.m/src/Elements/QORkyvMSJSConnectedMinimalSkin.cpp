@@ -3,6 +3,8 @@
 #include <cmath>
 
 #include "Base/Trace.h"
+#include "Geometry/Curves.h"
+#include "Geometry/PointOnGeometry.h"
 #include "Operators/SkinExtrapolation.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "QORMSJSOpeUtil.h"
@@ -18,7 +20,7 @@ Skin::QORkyvMSJSConnectedMinimalSkin(QORkyvMSJSContext* iContext, QORPersistentB
     : QORkyvMSJSConnectedElement(iContext, QORkyvMSJSContext::ConnectedMinimalSkin), _InitialBody(iSkin) {}
 
 Skin::~QORkyvMSJSConnectedMinimalSkin() {
-  for (QORPersistentBody* body : {_ExtrapolatedBody, _FilledBody})
+  for (QORPersistentBody* body : {_SubdividedBody, _ExtrapolatedBody, _FilledBody})
     QORMSJSTopoUtil::RemoveIntermediateBody(_Context, body);
 }
 
@@ -29,28 +31,138 @@ bool ShareEdges(const QORkyvMSJSConnection& iOne, const QORkyvMSJSConnection& iO
                              [&](QORPersistentEdge* edge) { return iOther.GetConnectionEdges().Locate(edge) != 0; });
 }
 
-bool HoldAny(const QORListPtrQOREdge& iEdges, const QORListPtrQOREdge& iSome) {
-  return std::ranges::any_of(iSome, [&](QOREdge* edge) { return iEdges.Locate(edge) != 0; });
+}  // namespace
+
+void Skin::FindOverlappingConnections(QORMSJSSet<QORkyvMSJSConnection>& ioBlends,
+                                      QORMSJSSet<QORkyvMSJSConnection>& ioFills,
+                                      QORMSJSSet<QORkyvMSJSConnection>& ioFilledBlends) const {
+  for (QORkyvMSJSConnection* one : _Connections) {
+    if (one->IsExtrapolConnection()) continue;
+    auto isWantedBy = [&](bool (QORkyvMSJSConnection::*kind)() const) {
+      return std::ranges::any_of(_Connections, [&](const QORkyvMSJSConnection* other) {
+        return other != one && (other->*kind)() && ShareEdges(*one, *other);
+      });
+    };
+    if (isWantedBy(&QORkyvMSJSConnection::IsExtrapolConnection))
+      (one->IsHoleToFill() ? ioFills : ioBlends).Insert(one);
+    else if (one->IsBlendConnection() && isWantedBy(&QORkyvMSJSConnection::IsHoleToFill))
+      ioFilledBlends.Insert(one);
+  }
+}
+
+bool Skin::IsConnectedTo(const Skin* iSkin) const {
+  return std::ranges::any_of(_Connections, [iSkin](const QORkyvMSJSConnection* connection) {
+    return connection->GetAssociatedSkin() == iSkin;
+  });
+}
+
+// ------------------------------------------------------------------ edges that several junctions ask for
+
+void Skin::ComputeEdgesToSubdivide() {
+  for (QORkyvMSJSConnection* connection : _Connections) {
+    const QORkyvMSJSConnection* const facing = connection->GetAssociatedConnection();
+    if (!connection->IsBlendConnection() || !facing || facing->IsFaceConnection()) continue;
+    for (QOREdge* edge : connection->GetConnectionWire()) {
+      auto known = std::ranges::find(_EdgesToSubdivide, edge, [](auto& entry) { return entry.first; });
+      if (known == _EdgesToSubdivide.end()) known = _EdgesToSubdivide.insert(known, {edge, {}});
+      known->second.Insert(connection);
+    }
+  }
+  std::erase_if(_EdgesToSubdivide, [](auto& entry) {
+    return std::ranges::all_of(entry.second, [&](const QORkyvMSJSConnection* connection) {
+      return connection->GetJunction() == entry.second.front()->GetJunction();
+    });
+  });
+}
+
+/// The part of an edge before which the other borders of a junction lie, as places on its curve.
+struct Skin::Claim {
+  const QORkyvMSJSJunction* junction;
+  double from, to;
+  double GetMiddle() const { return (from + to) / 2; }
+  bool Holds(double iPlace) const { return iPlace >= from && iPlace <= to; }
+};
+
+namespace {
+
+double PlaceOn(const QORkyvMSJSContext* iContext, QOREdge* iEdge, const QORMathPoint& iPoint) {
+  QORCrvLimits limits;
+  iEdge->GetLimits(limits);
+  QORDistanceMin nearest(iContext->GetFactory(), iContext->GetSoftwareConfiguration(), iPoint, iEdge->GetCurve());
+  nearest.SetLimits(limits);
+  QORCrvParam place;
+  nearest.GetParam(place);
+  return place.GetParam();
 }
 
 }  // namespace
 
-void Skin::FindOverlappingConnections(QORMSJSSet<QORkyvMSJSConnection>& ioBlends,
-                                      QORMSJSSet<QORkyvMSJSConnection>& ioFills) const {
-  for (QORkyvMSJSConnection* one : _Connections) {
-    if (one->IsExtrapolConnection()) continue;
-    const bool isWanted = std::ranges::any_of(_Connections, [one](const QORkyvMSJSConnection* other) {
-      return other->IsExtrapolConnection() && ShareEdges(*one, *other);
-    });
-    if (isWanted) (one->IsHoleToFill() ? ioFills : ioBlends).Insert(one);
+// In their order along the edge. Nothing when two of them want the same part, for then both get the whole edge.
+std::vector<Skin::Claim> Skin::GetClaims(QOREdge* iEdge, const QORMSJSSet<QORkyvMSJSConnection>& iConnections) const {
+  std::vector<Claim> claims;
+  for (const QORkyvMSJSConnection* connection : iConnections) {
+    QORListPtrQORVertex ends;
+    QORGMLumoShapeUtilities::GetExtremities(connection->GetAssociatedConnection()->GetConnectionWire(), ends);
+    if (!ends.Size()) return {};  // the other border runs round a hole
+    auto claim = std::ranges::find(claims, connection->GetJunction(), &Claim::junction);
+    if (claim == claims.end()) claim = claims.insert(claim, {connection->GetJunction(), HUGE_VAL, -HUGE_VAL});
+    for (QORVertex* end : ends) {
+      QORMathPoint point;
+      end->GetMathPoint(point);
+      const double place = PlaceOn(_Context, iEdge, point);
+      claim->from = std::min(claim->from, place), claim->to = std::max(claim->to, place);
+    }
   }
+  std::erase_if(claims, [this](const Claim& claim) { return claim.to - claim.from <= _Context->GetLengthTolerance(); });
+  std::ranges::sort(claims, {}, &Claim::GetMiddle);
+  for (size_t i = 1; i < claims.size(); i++)
+    if (claims[i].Holds(claims[i - 1].GetMiddle()) || claims[i - 1].Holds(claims[i].GetMiddle())) return {};
+  return claims;
 }
+
+long Skin::SubdivideConnectionEdges() {
+  QORPersistentCellInfra& infra = _Context->GetPersistentCellInfra();
+  std::vector<std::vector<Claim>> claims;  // of each edge
+  QORListPtrQORPersistentBody bodies;
+  bodies.Append(_InitialBody);
+  for (auto& [edge, connections] : _EdgesToSubdivide) {
+    claims.push_back(GetClaims(edge, connections));
+    for (size_t i = 1; i < claims.back().size(); i++) {  // half way between neighbours
+      Claim &one = claims.back()[i - 1], &next = claims.back()[i];
+      one.to = next.from = (one.to + next.from) / 2;
+      bodies.Append(QORMSJSTopoUtil::CreateVertexOnCurve(_Context, edge->GetCurve(), one.to));
+    }
+  }
+  if (std::ranges::all_of(claims, &std::vector<Claim>::empty)) return S_FALSE;
+  const long code = bodies.Size() > 1 ? QORMSJSOpeUtil::RunJoin(_Context, bodies, _SubdividedBody) : S_OK;
+  for (int i = 2; i <= bodies.Size(); i++) QORMSJSTopoUtil::RemoveIntermediateBody(_Context, bodies[i]);
+  if (code != S_OK) return code;
+  for (size_t i = 0; i < claims.size(); i++) {
+    const auto& [edge, connections] = _EdgesToSubdivide[i];
+    if (claims[i].empty()) continue;
+    QORPersistentEdge* const name = infra.GetExistingOrCreatePersistentEdge(_InitialBody, edge);
+    QORListPtrQOREdge pieces;
+    infra.GetPersistentEdgeRepresentation(name, GetUnextendedBody(), pieces);
+    for (QORkyvMSJSConnection* connection : connections) {
+      const auto claim = std::ranges::find(claims[i], connection->GetJunction(), &Claim::junction);
+      QORListPtrQORPersistentEdge own = connection->GetConnectionEdges();
+      own.RemoveValue(name);
+      for (QOREdge* piece : pieces)
+        if (claim != claims[i].end() && claim->Holds(PlaceOn(_Context, edge, QORMSJSTopoUtil::GetMiddle(piece))))
+          own.Append(infra.GetExistingOrCreatePersistentEdge(GetUnextendedBody(), piece));
+      if (own.Size()) connection->SetSubdividedConnectionEdges(own);
+    }
+  }
+  return S_OK;
+}
+
+// ------------------------------------------------------------------ nodes
 
 void Skin::BuildConnectionNodes() {
   std::vector<std::pair<QORVertex*, QORMSJSSet<QORkyvMSJSConnection>>> ends;  // in the order of the connections
   for (QORkyvMSJSConnection* connection : _Connections) {
     QORListPtrQORVertex vertices;
-    QORGMLumoShapeUtilities::GetExtremities(connection->GetEdges(), vertices);
+    QORGMLumoShapeUtilities::GetExtremities(connection->GetConnectionWire(), vertices);
     for (QORVertex* vertex : vertices) {
       auto there = std::ranges::find(ends, vertex, [](auto& end) { return end.first; });
       if (there == ends.end()) there = ends.insert(there, {vertex, {}});
@@ -72,20 +184,23 @@ void Skin::BuildConnectionNodes() {
   }
 }
 
+// ------------------------------------------------------------------ borders that go on alone, holes
+
 long Skin::Extrapolate() {
   std::vector<QORMSJSOpeUtil::Border> borders;
   std::vector<QORkyvMSJSConnection*> orphans;  // of the borders
   for (QORkyvMSJSConnection* connection : _Connections)
     if (!connection->GetJunction()->IsReal() && connection->IsExtrapolConnection() &&
         connection->GetExtrapolationLength() > 0) {
-      borders.push_back({connection->GetEdges(), connection->GetExtrapolationLength()});
+      borders.push_back({connection->GetConnectionWire(), connection->GetExtrapolationLength()});
       orphans.push_back(connection);
     }
   if (orphans.empty()) return S_FALSE;
   QORListPtrQOREdge left;
-  const long code = QORMSJSOpeUtil::RunFuzzyExtrapol(_Context, _InitialBody, borders, _ExtrapolatedBody, left);
+  const long code = QORMSJSOpeUtil::RunFuzzyExtrapol(_Context, GetUnextendedBody(), borders, _ExtrapolatedBody, left);
   for (size_t i = 0; i < orphans.size(); i++)
-    orphans[i]->SetStatus(code == S_OK && !HoldAny(left, borders[i].edges) ? QORMSJSOK : QORMSJSFailed);
+    orphans[i]->SetStatus(code == S_OK && !QORMSJSTopoUtil::HoldAny(left, borders[i].edges) ? QORMSJSOK
+                                                                                            : QORMSJSFailed);
   return code;
 }
 
@@ -93,17 +208,20 @@ long Skin::Fill() {
   QORListPtrQOREdge edges;
   QORMSJSSet<QORkyvMSJSConnection> holes;
   for (QORkyvMSJSConnection* connection : _Connections)
-    if (connection->IsHoleToFill() && QORMSJSTopoUtil::AreClosed(connection->GetEdges())) {
-      edges.AppendUnique(connection->GetEdges());
+    if (connection->IsHoleToFill() && connection->IsConnectionWireClosed()) {
+      edges.AppendUnique(connection->GetConnectionWire());
       holes.Insert(connection);
     }
   if (holes.empty()) return S_FALSE;
   QORListPtrQOREdge open;
-  const long code = QORMSJSOpeUtil::RunAutoSkinFiller(_Context, GetWorkingBody(), edges, _FilledBody, open);
+  const long code = QORMSJSOpeUtil::RunAutoSkinFiller(_Context, GetExtendedBody(), edges, _FilledBody, open);
   for (QORkyvMSJSConnection* hole : holes)
-    hole->SetStatus(code == S_OK && !HoldAny(open, hole->GetEdges()) ? QORMSJSOK : QORMSJSFailed);
+    hole->SetStatus(code == S_OK && !QORMSJSTopoUtil::HoldAny(open, hole->GetConnectionWire()) ? QORMSJSOK
+                                                                                               : QORMSJSFailed);
   return code;
 }
+
+// ------------------------------------------------------------------ how far it has to go on
 
 // Nobody said how far: to the borders on the other side, or to its faces, and a quarter more, since what is too long
 // goes again.
@@ -117,8 +235,7 @@ double Skin::LengthOver(QORkyvMSJSConnection& iConnection, QOREdge* iEdge) const
   double distance = 0;
   QORListPtrQORFace faces;
   QOREvalSkinExtrapolDistance way(nullptr, _Context->GetFactory());
-  way.EvalSkinExtrapolDistance(GetWorkingBody()->GetBody(), iEdge, skin->GetWorkingBody()->GetBody(), isHit, distance,
-                               faces);
+  way.EvalSkinExtrapolDistance(GetBaseBody()->GetBody(), iEdge, skin->GetBaseBody()->GetBody(), isHit, distance, faces);
   return isHit ? kMore * distance : 0;
 }
 
@@ -127,30 +244,59 @@ std::vector<Skin::Growth> Skin::GetExtrapolEdges(const QORMSJSSet<QORkyvMSJSConn
   for (QORkyvMSJSConnection* connection : _Connections) {
     if (iBridged.Contains(connection) || connection->IsFaceConnection()) continue;
     if (_ExtrapolatedBody && !connection->GetJunction()->IsReal()) continue;
-    const QORListPtrQOREdge edges = connection->GetEdges();
-    if (connection->IsHoleToFill() && (_FilledBody || QORMSJSTopoUtil::AreClosed(edges))) continue;
-    for (QOREdge* edge : edges) {
+    if (connection->IsHoleToFill() && (_FilledBody || connection->IsConnectionWireClosed())) continue;
+    for (QOREdge* edge : connection->GetConnectionWire()) {
       double length = connection->GetExtrapolationLength();
       if (length <= 0) length = LengthOver(*connection, edge);
       const auto known = std::ranges::find(growths, edge, &Growth::edge);
       if (known == growths.end())
-        growths.push_back({edge, length});
+        growths.push_back({edge, length, connection});
       else
         known->length = std::max(known->length, length);
     }
   }
+  PropagateExtrapolEdgesAtMultiJunctions(growths);
   return growths;
+}
+
+// Two borders that grow to walls which meet each other: what a chamfer or a rounding leaves free between them has to
+// grow, too, or a gap stays in the corner of the walls. It is none when it is wider than both borders together can go.
+void Skin::PropagateExtrapolEdgesAtMultiJunctions(std::vector<Growth>& ioGrowths) const {
+  QORListPtrQOREdge between;
+  QORGMLumoShapeUtilities::GetBorderEdgeList(GetBaseBody()->GetBody(), between);
+  for (const QORkyvMSJSConnection* connection : _Connections) between.Remove(connection->GetConnectionWire());
+  QORListPtrListPOfQOREdge chains;
+  QORGMLumoShapeUtilities::GetGroupsOfConnexEdges(GetBaseBody()->GetBody(), between, chains);
+  for (QORListPtrQOREdge* chain : chains) {
+    QORListPtrQORVertex ends;
+    QORGMLumoShapeUtilities::GetExtremities(*chain, ends);
+    std::vector<Growth> beside;
+    for (QORVertex* end : ends)
+      for (const Growth& growth : ioGrowths)
+        if (growth.edge->GetStartVertex() == end || growth.edge->GetEndVertex() == end) beside.push_back(growth);
+    if (ends.Size() == 2 && beside.size() == 2) {
+      const Skin* const walls[] = {beside[0].connection->GetAssociatedSkin(),
+                                   beside[1].connection->GetAssociatedSkin()};
+      const double reach = beside[0].length + beside[1].length;
+      if (walls[0] && walls[1] && walls[0] != walls[1] && walls[0]->IsConnectedTo(walls[1]) &&
+          QORMSJSTopoUtil::ComputeVerticesDistance(ends[1], ends[2]) <= reach)
+        for (QOREdge* edge : *chain) ioGrowths.push_back({edge, reach, beside[0].connection});
+    }
+    delete chain;
+  }
 }
 
 void Skin::PutDebugNames() const {
   QORMSJSTopoUtil::PutDebugName(_Context, _FilledBody, "AfterASF", GetNumber());
   QORMSJSTopoUtil::PutDebugName(_Context, _ExtrapolatedBody, "Extrapol", GetNumber());
+  QORMSJSTopoUtil::PutDebugName(_Context, _SubdividedBody, "AfterSubdiv", GetNumber());
   QORMSJSTopoUtil::PutDebugName(_Context, _InitialBody, "Input", GetNumber());
 }
 
 void Skin::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const {
   QORkyvMSJSAlgoElt::DumpObj(ioOut, iFirst, iSecond);
   ioOut << "  Initial Body : " << QORVUXName(_InitialBody->GetBody()) << "\n";
+  if (_SubdividedBody) ioOut << "  Body after subdivisions : " << QORVUXName(_SubdividedBody->GetBody()) << "\n";
   if (_ExtrapolatedBody) ioOut << "  Extrapolated Body : " << QORVUXName(_ExtrapolatedBody->GetBody()) << "\n";
   if (_FilledBody) ioOut << "  Filled Body : " << QORVUXName(_FilledBody->GetBody()) << "\n";
   QORMSJSDumpList(ioOut, "  Connections :", _Connections);

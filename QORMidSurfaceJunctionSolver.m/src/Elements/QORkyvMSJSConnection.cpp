@@ -5,6 +5,7 @@
 #include "Base/Trace.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "QORMSJSOpeUtil.h"
+#include "QORMSJSTopoUtil.h"
 #include "QORkyvMSJSConnectedMinimalSkin.h"
 #include "QORkyvMSJSConnectionsSet.h"
 #include "QORkyvMSJSJunction.h"
@@ -30,20 +31,29 @@ void Connection::SetAssociatedSkin(QORkyvMSJSConnectedMinimalSkin* iSkin, Connec
 
 QORListPtrQOREdge Connection::GetEdgesIn(QORPersistentBody* iBody) const {
   QORListPtrQOREdge edges;
-  _Context->GetPersistentCellInfra().GetListOfPersistentEdgesRepresentation(_ConnectionEdges, iBody, edges);
+  _Context->GetPersistentCellInfra().GetListOfPersistentEdgesRepresentation(GetConnectionEdges(), iBody, edges);
   return edges;
 }
-QORListPtrQOREdge Connection::GetEdges() const { return GetEdgesIn(_ParentSkin->GetWorkingBody()); }
+QORListPtrQOREdge Connection::GetConnectionWire() const { return GetEdgesIn(_ParentSkin->GetBaseBody()); }
+
+bool Connection::IsConnectionWireClosed() const { return QORMSJSTopoUtil::IsClosedWire(GetConnectionWire()); }
+
+void Connection::SetSubdividedConnectionEdges(const QORListPtrQORPersistentEdge& iEdges) {
+  _SubdividedConnectionEdges = iEdges;
+  _AssociatedDistance = -1;
+}
 
 bool Connection::IsBlendConnection() const { return _Junction && _Junction->IsBlendConnection(this); }
+bool Connection::IsG1BlendConnection() const { return _Junction && _Junction->IsG1Connection(this); }
 
 double Connection::GetLength() const {
-  return QORMSJSOpeUtil::ComputeEdgesLength(GetEdgesIn(_ParentSkin->GetInitialBody()));
+  return QORMSJSOpeUtil::ComputeEdgesLength(GetEdgesIn(_ParentSkin->GetUnextendedBody()));
 }
 
 double Connection::GetAssociatedDistance() {
   if (_AssociatedDistance < 0 && _AssociatedConnection) {
-    const double gap = QORMSJSOpeUtil::ComputeDistance(_Context, GetEdges(), _AssociatedConnection->GetEdges());
+    const double gap =
+        QORMSJSOpeUtil::ComputeDistance(_Context, GetConnectionWire(), _AssociatedConnection->GetConnectionWire());
     _AssociatedDistance = std::max(0., gap) * M_SQRT1_2;
     _AssociatedConnection->_AssociatedDistance = _AssociatedDistance;
   }
@@ -68,7 +78,8 @@ void Connection::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const
     ioOut << QORkyvObjName(_AssociatedSkin) << " " << QORkyvObjName(_AssociatedConnection) << "\n";
   else
     ioOut << "NONE\n";
-  ioOut << "  Extrapolation length : " << _ExtrapolationLength << "\n  Connection Edges : " << GetEdges() << "\n";
+  ioOut << "  Extrapolation length : " << _ExtrapolationLength << "\n  Connection Edges : " << GetConnectionWire()
+        << "\n";
   ioOut << "  Junction : " << QORkyvObjName(_Junction) << "\n";
   if (!_Nodes.empty()) QORMSJSDumpList(ioOut, "  Connection Nodes :", _Nodes);
   if (_HoleToFill) ioOut << "  Hole to fill : TRUE\n";

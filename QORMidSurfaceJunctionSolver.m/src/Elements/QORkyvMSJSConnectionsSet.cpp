@@ -82,12 +82,19 @@ void Set::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const {
 
 // ------------------------------------------------------------------ blends
 
+QORkyvMSJSBlendConnectionsSet::QORkyvMSJSBlendConnectionsSet(QORkyvMSJSContext* iContext,
+                                                             const QORMSJSSet<QORkyvMSJSConnection>& iConnections,
+                                                             const QORMSJSSet<QORkyvMSJSConnection>& iFacing)
+    : QORkyvMSJSConnectionsSet(iContext, iConnections.front()->GetParentSkin()), _Facing(iFacing) {
+  AddConnections(iConnections);
+}
+
 // What leads from a border leaves it smoothly when all its connections ask for that.
 QORSkinJoin::Border QORkyvMSJSBlendConnectionsSet::BorderOf(const QORMSJSSet<QORkyvMSJSConnection>& iConnections) {
   QORSkinJoin::Border border{{}, 1};
   for (QORkyvMSJSConnection* connection : iConnections) {
-    border.edges.AppendUnique(connection->GetEdges());
-    if (!connection->GetJunction()->IsG1Connection(connection)) border.continuity = 0;
+    border.edges.AppendUnique(connection->GetConnectionWire());
+    if (!connection->IsG1BlendConnection()) border.continuity = 0;
   }
   return border;
 }

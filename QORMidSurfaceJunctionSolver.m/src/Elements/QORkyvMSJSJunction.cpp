@@ -48,6 +48,23 @@ void Junction::ConvertFillToExtrapol() {
   MakeExtrapol(_FillConnections);
 }
 
+void Junction::ConvertBlendToFill() {
+  if (std::ranges::any_of(_BlendConnections, [this](const QORkyvMSJSConnection* connection) {
+        return connection->GetParentSkin() != _BlendConnections.front()->GetParentSkin();
+      }))
+    return;
+  for (QORkyvMSJSConnection* connection : _BlendConnections) connection->SetHoleToFill(true);
+  _FillConnections.Insert(_BlendConnections);
+  _BlendConnections.clear(), _G1Connections.clear(), _TargetConnections.clear();
+  _JunctionType = QORMSJSTypeUndefined;
+}
+
+void Junction::ConvertExtrapolToBlend() {
+  _BlendConnections.Insert(_ExtrapolConnections);
+  _ExtrapolConnections.clear();
+  _JunctionType = QORMSJSTypeUndefined;
+}
+
 // ------------------------------------------------------------------ types
 
 QORMSJSJunctionType Junction::ComputeType() {
@@ -110,10 +127,10 @@ QORString Junction::GetTypeText() {
 std::vector<std::pair<QORkyvMSJSConnection*, QORkyvMSJSConnection*>> Junction::GetBridgedConnections() {
   std::vector<std::pair<QORkyvMSJSConnection*, QORkyvMSJSConnection*>> pairs;
   auto isBorder = [](const QORkyvMSJSConnection* connection) {
-    return !connection->IsFaceConnection() && !QORMSJSTopoUtil::AreClosed(connection->GetEdges());
+    return !connection->IsFaceConnection() && !connection->IsConnectionWireClosed();
   };
   // Between the two sides of a step; or over the gap that a rib's foot has left in a wall.
-  if (Is(QORMSJSTypeBaseBlend) ||
+  if (IsBaseBlendType() ||
       (Is(QORMSJSTypeRib) && _MainConnections.size() == 2 && std::ranges::all_of(_MainConnections, isBorder))) {
     pairs.push_back({_MainConnections[0], _MainConnections[1]});
   } else if (Is(QORMSJSTypeSkinBorder)) {
@@ -127,7 +144,8 @@ std::vector<std::pair<QORkyvMSJSConnection*, QORkyvMSJSConnection*>> Junction::G
 
 // ------------------------------------------------------------------ where the skins meet
 
-void Junction::ComputeJunctionWire(QORPersistentBody* iJoined, const QORListPtrQOREdge& iSeams) {
+void Junction::ComputeJunctionWire(QORPersistentBody* iJoined, const QORListPtrQOREdge& iSeams,
+                                   const QORListPtrQOREdge& iLateral) {
   QORPersistentCellInfra& infra = _Context->GetPersistentCellInfra();
   QORListPtrQORPersistentEdge borders;
   QORListPtrQOREdge edges, wire;
@@ -139,6 +157,23 @@ void Junction::ComputeJunctionWire(QORPersistentBody* iJoined, const QORListPtrQ
   QORListPtrQORVertex ends;
   QORGMLumoShapeUtilities::GetExtremities(wire, ends);
   for (QORVertex* end : ends) _WireExtremities.Insert(new QORkyvMSJSJunctionExtremity(_Context, this, end));
+
+  QORListPtrQORVertex corners;  // from which surfaces lead
+  for (QORkyvMSJSConnection* connection : _BlendConnections) {
+    QORListPtrQOREdge border;
+    infra.GetListOfPersistentEdgesRepresentation(connection->GetConnectionEdges(), iJoined, border);
+    QORGMLumoShapeUtilities::GetExtremities(border, corners);
+  }
+  for (QOREdge* side : iLateral)
+    if (corners.Locate(side->GetStartVertex()) && corners.Locate(side->GetEndVertex()))
+      _WireExtremities.Insert(new QORkyvMSJSJunctionExtremity(_Context, this, side->GetStartVertex(), side));
+}
+
+QORListPtrQOREdge QORkyvMSJSMultiJunction::GetGap() const {
+  QORListPtrQOREdge sides;
+  for (const QORkyvMSJSJunctionExtremity* extremity : _Extremities)
+    if (extremity->GetEdge()) sides.AppendUnique(extremity->GetEdge());
+  return QORMSJSTopoUtil::IsClosedWire(sides) ? sides : QORListPtrQOREdge();
 }
 
 // ------------------------------------------------------------------ dumps
@@ -160,10 +195,12 @@ void QORkyvMSJSJunctionExtremity::DumpObj(QORVUXOutput& ioOut, short iFirst, sho
   QORkyvMSJSAlgoElt::DumpObj(ioOut, iFirst, iSecond);
   ioOut << "  Parent Junction : " << QORkyvObjName(_Junction) << "\n  Extremity Vertex : " << QORVUXName(_Vertex)
         << "\n";
+  if (_Edge) ioOut << "  Extremity Edge : " << QORVUXName(_Edge) << "\n";
 }
 
 void QORkyvMSJSMultiJunction::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const {
   QORkyvMSJSAlgoElt::DumpObj(ioOut, iFirst, iSecond);
   ioOut << "  Multi Junction Vertex : " << QORVUXName(GetMultiJunctionVertexCell()) << "\n";
   QORMSJSDumpList(ioOut, "  Junction extremities :", _Extremities);
+  if (const QORListPtrQOREdge gap = GetGap(); gap.Size()) ioOut << "  Gap : " << gap << "\n";
 }

@@ -8,6 +8,7 @@
 #include "QORMSJSTopoUtil.h"
 #include "QORMidSurfaceJunctionSolverOpe.h"
 #include "Topology/Places.h"
+#include "Topology/ShapeUtilities.h"
 
 using Impl = QORMidSurfaceJunctionSolverImpl;
 using JunctionInput = QORMidSurfaceJunctionInput;
@@ -32,7 +33,15 @@ int Impl::RunPersistentOperator() {
   _Status = QORMSJSInterrupted;  // unless the run reaches its end
   const bool isAssembled = _Context->_Pilot._AssembleManifolds;
   const std::pair<int, std::function<void()>> steps[] = {
-      {11701001, [&] { MergeJunctionInputs(), BuildElementGraph(), RetypeJunctionConnections(); }},
+      {11701001,
+       [&] {
+         MergeJunctionInputs(), BuildElementGraph(), RetypeJunctionConnections();
+         for (Skin* skin : _MinimalSkins) skin->ComputeEdgesToSubdivide();
+       }},
+      {11701002,
+       [&] {
+         for (Skin* skin : _MinimalSkins) skin->SubdivideConnectionEdges();
+       }},
       {11701003,
        [&] {
          for (Skin* skin : _MinimalSkins) skin->BuildConnectionNodes();
@@ -52,7 +61,11 @@ int Impl::RunPersistentOperator() {
          for (auto* manifold : _Manifolds)
            if (isAssembled) manifold->BuildManifoldBody();
        }},
-      {11701004, [&] { BuildMultiJunctions(); }},
+      {11701004,
+       [&] {
+         BuildMultiJunctions();
+         for (auto* manifold : _Manifolds) manifold->Fill(_MultiJunctions);
+       }},
       {11701018,
        [&] {
          for (auto* manifold : _Manifolds)
@@ -65,7 +78,7 @@ int Impl::RunPersistentOperator() {
     step();
   }
   _Status = AssembleResult() == S_OK ? QORMSJSNotRun : QORMSJSFailed;  // in the first case it is asked of the elements
-  WarnOfBordersNotJoined();
+  WarnOfWhatStaysOpen();
   for (const Skin* skin : _MinimalSkins) skin->PutDebugNames();
   for (const auto* manifold : _Manifolds) manifold->PutDebugNames();
   return 0;
@@ -222,10 +235,11 @@ QORkyvMSJSConnection* Impl::CreateConnection(const JunctionInput& iInput, int iC
 }
 
 void Impl::RetypeJunctionConnections() {
-  QORMSJSSet<QORkyvMSJSConnection> blends, fills;
-  for (Skin* skin : _MinimalSkins) skin->FindOverlappingConnections(blends, fills);
+  QORMSJSSet<QORkyvMSJSConnection> blends, fills, filledBlends;
+  for (Skin* skin : _MinimalSkins) skin->FindOverlappingConnections(blends, fills, filledBlends);
   for (QORkyvMSJSConnection* connection : blends) connection->GetJunction()->ConvertBlendToExtrapol();
   for (QORkyvMSJSConnection* connection : fills) connection->GetJunction()->ConvertFillToExtrapol();
+  for (QORkyvMSJSConnection* connection : filledBlends) connection->GetJunction()->ConvertBlendToFill();
 }
 
 // ------------------------------------------------------------------ what surfaces lead from border to border
@@ -250,11 +264,9 @@ void Impl::BuildBlendConnectionsSets() {
   for (QORkyvMSJSJunction* junction : _JunctionElts)
     if (junction->Is(QORMSJSTypeBarycentric)) {
       const auto& mains = junction->GetMainConnections();
-      auto* const set = new QORkyvMSJSBlendConnectionsSet(_Context.get(), mains.front()->GetParentSkin());
-      set->AddConnections({mains.front()});
-      set->AddFacingConnections({mains.begin() + 1, mains.end()});
-      set->SetBarycentric();
-      _BlendConnectionsSets.push_back(set);
+      _BlendConnectionsSets.push_back(
+          new QORkyvMSJSBlendConnectionsSet(_Context.get(), {mains.front()}, {mains.begin() + 1, mains.end()}));
+      _BlendConnectionsSets.back()->SetBarycentric();
     }
   std::vector<Pair*> all;
   for (Pair& pair : pairs) all.push_back(&pair);
@@ -268,9 +280,7 @@ void Impl::BuildBlendConnectionsSets() {
   for (const auto& group : QORMSJSOpeUtil::MergeSetsSharingItems<Pair>(all, goOn)) {
     QORMSJSSet<QORkyvMSJSConnection> own, facing;
     for (const Pair* pair : group) own.Insert(pair->connection), facing.Insert(pair->facing);
-    _BlendConnectionsSets.push_back(new QORkyvMSJSBlendConnectionsSet(_Context.get(), own.front()->GetParentSkin()));
-    _BlendConnectionsSets.back()->AddConnections(own);
-    _BlendConnectionsSets.back()->AddFacingConnections(facing);
+    _BlendConnectionsSets.push_back(new QORkyvMSJSBlendConnectionsSet(_Context.get(), own, facing));
   }
 }
 
@@ -278,12 +288,8 @@ void Impl::BuildBlendConnectionsSets() {
 
 void Impl::BuildManifolds() {
   auto areJoined = [this](Skin* one, Skin* other) {
-    auto comeTo = [](Skin* from, Skin* to) {
-      return std::ranges::any_of(from->GetConnections(), [to](QORkyvMSJSConnection* connection) {
-        return connection->GetAssociatedSkin() == to;
-      });
-    };
-    return comeTo(one, other) || comeTo(other, one) || std::ranges::any_of(_ContactSkins, [&](auto& pair) {
+    return one->IsConnectedTo(other) || other->IsConnectedTo(one) ||
+           std::ranges::any_of(_ContactSkins, [&](auto& pair) {
              return pair == std::pair(one, other) || pair == std::pair(other, one);
            });
   };
@@ -299,9 +305,12 @@ void Impl::BuildMultiJunctions() {
   std::vector<QORkyvMSJSJunctionExtremity*> ends;
   for (QORkyvMSJSJunction* junction : _JunctionElts)
     ends.insert(ends.end(), junction->GetWireExtremities().begin(), junction->GetWireExtremities().end());
-  auto lieTogether = [](auto* one, auto* other) { return one->GetVertex() == other->GetVertex(); };
+  auto lieTogether = [](auto* one, auto* other) {
+    if (!one->GetEdge() || !other->GetEdge()) return one->GetVertex() == other->GetVertex();
+    return QORGMLumoShapeUtilities::AreConnected(one->GetEdge(), other->GetEdge()) != 0;
+  };
   for (const auto& group : QORMSJSOpeUtil::MergeSetsSharingItems<QORkyvMSJSJunctionExtremity>(ends, lieTogether))
-    if (group.size() > 1) new QORkyvMSJSMultiJunction(_Context.get(), group);  // its chain owns it
+    if (group.size() > 1) _MultiJunctions.push_back(new QORkyvMSJSMultiJunction(_Context.get(), group));
 }
 
 // A group that could not be joined leaves its skins as they are.
@@ -342,16 +351,29 @@ void Impl::ComputeJunctionEdges() {
     GetPersistentCellInfra().GetListOfPersistentEdgesRepresentation(*names, GetPersistentResultBody(), now);
     edges->AppendUnique(now);
   }
+  for (int i = _LateralJunctionEdges.Size(); i >= 1; i--)  // closed over since
+    if (_LateralJunctionEdges[i]->GetNbUses(GetPersistentResultBody()->GetBody()) > 1)
+      _LateralJunctionEdges.RemovePosition(i);
 }
 
-void Impl::WarnOfBordersNotJoined() {
+void Impl::WarnOfWhatStaysOpen() {
+  auto addBorder = [this](const QORkyvMSJSConnection* connection, QORListPtrQOREdge& ioEdges) {
+    GetPersistentCellInfra().GetListOfPersistentEdgesRepresentationByModificationAndCreationAncestors(
+        connection->GetConnectionEdges(), GetInputPersistentBody(), ioEdges);
+  };
   for (QORkyvMSJSJunction* junction : _JunctionElts) {
     QORListPtrQOREdge edges;
     for (QORkyvMSJSConnection* connection : junction->GetConnections())
       if (connection->GetStatus() != QORMSJSOK && connection->GetStatus() != QORMSJSNotRun)
-        GetPersistentCellInfra().GetListOfPersistentEdgesRepresentation(connection->GetConnectionEdges(),
-                                                                        GetInputPersistentBody(), edges);
+        addBorder(connection, edges);
     if (edges.Size()) Warn(QORMSJSBordersNotJoined, edges);
+  }
+  for (QORkyvMSJSMultiJunction* place : _MultiJunctions) {
+    if (place->GetStatus() != QORMSJSFailed) continue;
+    QORListPtrQOREdge edges;
+    for (const QORkyvMSJSJunctionExtremity* end : place->GetJunctionExtremities())
+      for (const QORkyvMSJSConnection* connection : end->GetJunction()->GetConnections()) addBorder(connection, edges);
+    Warn(QORMSJSGapStaysOpen, edges);
   }
 }
 
