@@ -1,4 +1,5 @@
 #pragma once
+#include <memory>
 #include <vector>
 
 #include "Base/CellLists.h"
@@ -6,6 +7,7 @@
 #include "Maths/PointVector.h"
 #include "Persistence/PersistentCell.h"
 #include "QORMSJSStatus.h"
+#include "QORMidSurfaceJunctionInput.h"
 #include "QORkyvMSJSContext.h"
 
 /// Questions on the bodies of a run. Codes: 0 done, 1 nothing found, negative failed.
@@ -34,6 +36,11 @@ class QORMSJSTopoUtil {
   static QORPersistentBody* CreateVertexOnCurve(QORkyvMSJSContext* iContext, QORCurve* iCurve, double iPlace);
   static double ComputeVerticesDistance(QORVertex* iOne, QORVertex* iOther);
   static QORMathPoint GetMiddle(QOREdge* iEdge);
+  /// An input with a surface between two borders that lie in as many stretches, side by side: one for each pair of
+  /// these. 1: it stays as it is.
+  static long SplitJunctionInputByEdgeGroups(QORkyvMSJSContext* iContext, const QORMidSurfaceJunctionInput& iInput,
+                                             QORBody* iBody,
+                                             std::vector<std::unique_ptr<QORMidSurfaceJunctionInput>>& ioParts);
   static bool HoldAny(const QORListPtrQOREdge& iEdges, const QORListPtrQOREdge& iSome);
   /// Whether the edges run round some holes and end nowhere.
   static bool IsClosedWire(const QORListPtrQOREdge& iEdges);

@@ -43,6 +43,7 @@ class QORMidSurfaceJunctionSolverImpl : public QORPersistentExtTopOperator {
 
   // The steps of a run, in their order.
   void MergeJunctionInputs();
+  void SplitJunctionInputs();
   void BuildElementGraph();
   void RetypeJunctionConnections();
   void BuildBlendConnectionsSets();

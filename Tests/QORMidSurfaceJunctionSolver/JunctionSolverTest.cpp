@@ -234,6 +234,41 @@ const Place kPlaces[] = {
      2 * 40 * 30 + 30 * 2 * M_SQRT2,
      3,
      0},
+    {"a step with a slot in one border",
+     [](QORGeoFactory* factory) -> std::vector<QORBody*> {
+       return {
+           Shapes::FlatFace(
+               factory,
+               {{0, 0, 0}, {20, 0, 0}, {20, 18, 0}, {10, 18, 0}, {10, 22, 0}, {20, 22, 0}, {20, 40, 0}, {0, 40, 0}}),
+           PlateAt(factory, {22, 0, 2}, {20, 0, 0}, {0, 40, 0})};
+     },
+     {{Border{{{20, 10, 0}, {20, 30, 0}}, QORMSJSBlendG0}, Border{{{22, 20, 2}}, QORMSJSBlendG0}}},
+     2 * 20 * 40 - 10 * 4 + 40 * 2 * M_SQRT2,
+     3,
+     0},
+    {"a step with a window across it",
+     [](QORGeoFactory* factory) -> std::vector<QORBody*> {
+       return {
+           Shapes::FlatFace(
+               factory,
+               {{0, 0, 0}, {20, 0, 0}, {20, 18, 0}, {10, 18, 0}, {10, 22, 0}, {20, 22, 0}, {20, 40, 0}, {0, 40, 0}}),
+           Shapes::FlatFace(
+               factory,
+               {{22, 0, 2}, {42, 0, 2}, {42, 40, 2}, {22, 40, 2}, {22, 22, 2}, {32, 22, 2}, {32, 18, 2}, {22, 18, 2}})};
+     },
+     {{Border{{{20, 10, 0}, {20, 30, 0}}, QORMSJSBlendG0}, Border{{{22, 10, 2}, {22, 30, 2}}, QORMSJSBlendG0}}},
+     2 * (20 * 40 - 10 * 4) + 36 * 2 * M_SQRT2,
+     4,
+     0},
+    {"the ends of one sheet, a quarter of a hollow ring",
+     [](QORGeoFactory* factory) -> std::vector<QORBody*> {
+       return {Shapes::TurnedSheet(factory, {{10, 0, 2}, {10, 0, 30}, {30, 0, 30}, {30, 0, 0}, {12, 0, 0}}, {0, 0, 1},
+                                   M_PI / 2)};
+     },
+     {GoOn({10 * M_SQRT1_2, 10 * M_SQRT1_2, 2}, {12 * M_SQRT1_2, 12 * M_SQRT1_2, 0}, 3)},
+     M_PI / 2 * (10 + 30) * 30 + M_PI / 2 * (30 * 30 - 10 * 10),
+     4,
+     1},
     {"a corner with a wall that is wider",
      [](QORGeoFactory* factory) -> std::vector<QORBody*> {
        return {PlateAt(factory, {2, 0, 1}, {48, 0, 0}, {0, 40, 0}),

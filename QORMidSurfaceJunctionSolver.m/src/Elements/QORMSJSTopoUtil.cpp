@@ -5,7 +5,9 @@
 #include "Geometry/Curves.h"
 #include "Persistence/PersistentBodyTools.h"
 #include "Persistence/PersistentCellInfra.h"
+#include "QORMSJSOpeUtil.h"
 #include "Topology/Objects.h"
+#include "Topology/ShapeUtilities.h"
 
 using Util = QORMSJSTopoUtil;
 
@@ -72,6 +74,40 @@ QORMathPoint Util::GetMiddle(QOREdge* iEdge) {
   middle.SetParam(0.5, limits);
   iEdge->GetCurve()->EvalPoint(middle, point);
   return point;
+}
+
+long Util::SplitJunctionInputByEdgeGroups(QORkyvMSJSContext* iContext, const QORMidSurfaceJunctionInput& iInput,
+                                          QORBody* iBody,
+                                          std::vector<std::unique_ptr<QORMidSurfaceJunctionInput>>& ioParts) {
+  if (iInput.GetNbConnections() != 2 || iInput.GetNbBlendConnections() != 2) return S_FALSE;
+  std::vector<QORListPtrQOREdge> stretches[2];
+  for (int side : {0, 1}) {
+    QORListPtrQOREdge edges;
+    QORListPtrListPOfQOREdge groups;
+    iInput.GetConnectionEdges(side + 1, edges);
+    QORGMLumoShapeUtilities::GetGroupsOfConnexEdges(iBody, edges, groups);
+    for (QORListPtrQOREdge* group : groups) {
+      stretches[side].push_back(*group);
+      delete group;
+    }
+  }
+  if (stretches[0].size() < 2 || stretches[0].size() != stretches[1].size()) return S_FALSE;
+  std::vector<size_t> facing;  // of each stretch the nearest one on the other side
+  for (const QORListPtrQOREdge& own : stretches[0]) {
+    std::vector<double> distances;
+    for (const QORListPtrQOREdge& other : stretches[1])
+      distances.push_back(QORMSJSOpeUtil::ComputeDistance(iContext, own, other));
+    facing.push_back(size_t(std::ranges::min_element(distances) - distances.begin()));
+    if (std::ranges::count(facing, facing.back()) > 1) return S_FALSE;
+  }
+  for (size_t i = 0; i < facing.size(); i++) {
+    auto part = std::make_unique<QORMidSurfaceJunctionInput>(iInput);
+    QOREdgeHashTable edges[2];
+    edges[0].Insert(stretches[0][i]), edges[1].Insert(stretches[1][facing[i]]);
+    for (int side : {0, 1}) part->SetConnectionEdges(side + 1, edges[side]);
+    ioParts.push_back(std::move(part));
+  }
+  return S_OK;
 }
 
 bool Util::HoldAny(const QORListPtrQOREdge& iEdges, const QORListPtrQOREdge& iSome) {

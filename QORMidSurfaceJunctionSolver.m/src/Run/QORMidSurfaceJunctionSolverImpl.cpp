@@ -35,7 +35,7 @@ int Impl::RunPersistentOperator() {
   const std::pair<int, std::function<void()>> steps[] = {
       {11701001,
        [&] {
-         MergeJunctionInputs(), BuildElementGraph(), RetypeJunctionConnections();
+         MergeJunctionInputs(), SplitJunctionInputs(), BuildElementGraph(), RetypeJunctionConnections();
          for (Skin* skin : _MinimalSkins) skin->ComputeEdgesToSubdivide();
        }},
       {11701002,
@@ -142,6 +142,15 @@ void Impl::MergeHalfJunctions() {
     whole.SetTrueJunction(whole.IsTrueJunction() | half.IsTrueJunction());
     std::erase_if(_Junctions, [&](auto& junction) { return junction.get() == &half; });
   }
+}
+
+// Where a window runs through a step, a surface leads from border to border on either side of it.
+void Impl::SplitJunctionInputs() {
+  Inputs parts;
+  std::erase_if(_Junctions, [&](auto& junction) {
+    return QORMSJSTopoUtil::SplitJunctionInputByEdgeGroups(_Context.get(), *junction, GetInputBody(), parts) == S_OK;
+  });
+  std::ranges::move(parts, std::back_inserter(_Junctions));
 }
 
 // ------------------------------------------------------------------ elements

@@ -340,11 +340,32 @@ TopoDS_Shape SkinWith(const SkinMeeting& iMeeting, const TopoDS_Shape& iEdge) {
   return skin == iMeeting.skins.end() ? TopoDS_Shape() : *skin;
 }
 
+// Where slots part a border, lines lead over them, from the nearest end to the nearest.
+TopoDS_Shape GetConnectionBorderWire(QORShapes iEdges) {
+  std::vector<QORShapes> chains = cutting::Chains(iEdges);
+  while (chains.size() > 1) {
+    TopoDS_Vertex from, to;
+    double least = Precision::Infinite();
+    for (size_t i = 1; i < chains.size(); i++)
+      for (const TopoDS_Shape& end : cutting::EndsOf(chains[0]))
+        for (const TopoDS_Shape& other : cutting::EndsOf(chains[i])) {
+          const TopoDS_Vertex &one = TopoDS::Vertex(end), &next = TopoDS::Vertex(other);
+          const double distance = BRep_Tool::Pnt(one).Distance(BRep_Tool::Pnt(next));
+          if (distance < least) least = distance, from = one, to = next;
+        }
+    if (from.IsNull() || least < QORResolution) return {};
+    iEdges.push_back(BRepBuilderAPI_MakeEdge(TopoDS::Vertex(from.Oriented(TopAbs_FORWARD)),
+                                             TopoDS::Vertex(to.Oriented(TopAbs_REVERSED)))
+                         .Edge());
+    chains = cutting::Chains(iEdges);
+  }
+  return chains.empty() ? TopoDS_Shape() : cutting::WireOf(chains[0]);
+}
+
 BlendSide BorderSide(const SkinMeeting& iMeeting, const SkinMeeting::Border& iBorder) {
   BlendSide side;
-  const std::vector<QORShapes> chains = cutting::Chains(iBorder.edges);
-  if (chains.size() == 1) side.wire = cutting::WireOf(chains[0]);
-  if (!chains.empty()) side.support = SkinWith(iMeeting, iBorder.edges[0]);
+  side.wire = GetConnectionBorderWire(iBorder.edges);
+  if (!iBorder.edges.empty()) side.support = SkinWith(iMeeting, iBorder.edges[0]);
   side.order = iBorder.continuity;
   return side;
 }
@@ -817,12 +838,13 @@ class Memory {
     return IsOfBridge(_parts, iPart) ? _parts[HomeOf(_parts, iPart.from[0])].from : QORShapes();
   }
 
-  // Skins whose faces, or strips, use an edge.
+  // Skins whose faces, or strips, use an edge. One that grows until it meets itself counts twice there.
   std::set<size_t> SkinsAt(const TopoDS_Shape& iEdge) const {
     std::set<size_t> skins;
     const Engine::Place* place = _engine.FindPlace(iEdge);
     if (!place) return skins;
     for (auto& [body, carriers] : place->carriers) {
+      if (MeetsItself(body, *place)) skins.insert(_parts.size());
       if (_parts[body].kind == Part::Skin) skins.insert(size_t(body));
       const bool isBeside = IsOfBridge(_parts, _parts[body]) && std::ranges::any_of(place->carriers, [&](auto& other) {
                               return GrowTogether(_parts, _parts[body], _parts[other.first]);
@@ -831,6 +853,18 @@ class Memory {
       if (_parts[body].kind == Part::Bridge && !SpringsAt(_parts[body], carriers)) skins.insert(size_t(body));
     }
     return skins;
+  }
+
+  bool MeetsItself(int iStrip, const Engine::Place& iPlace) const {
+    const Part& strip = _parts[iStrip];
+    if (strip.kind != Part::Strip || IsOfBridge(_parts, strip)) return false;
+    const size_t home = HomeOf(_parts, strip.from[0]);
+    return std::ranges::any_of(iPlace.carriers, [&](auto& entry) {
+      const Part& other = _parts[entry.first];
+      if (other.kind == Part::Skin) return size_t(entry.first) == home && entry.second[0].ShapeType() == TopAbs_FACE;
+      return other.kind == Part::Strip && entry.first != iStrip && HomeOf(_parts, other.from[0]) == home &&
+             !TouchEachOther(other.from, strip.from);
+    });
   }
 
   // Whether a bridge leaves there one of the borders between which it was made.
