@@ -49,8 +49,13 @@ class QORkyvMSJSAlgoElt : public QORkyvAlgoElt {
   virtual QORkyvMSJSConnectedMinimalSkin* GetAsConnectedMinimalSkin() { return nullptr; }
   virtual QORkyvMSJSConnectedManifold* GetAsConnectedManifold() { return nullptr; }
   virtual void ComputeStatus();
-  /// Mode 1: with another status than before it is partly done; 2: failed stays failed.
-  virtual void SetStatus(QORMSJSStatus iStatus, short iMode = 0);
+  virtual void SetStatus(QORMSJSStatus iStatus);
+  /// With another status than it has already it is partly done.
+  void UpdateStatus(QORMSJSStatus iStatus);
+  template <class Items>
+  static void UpdateStatusOfAll(const Items& iElements, QORMSJSStatus iStatus) {
+    for (QORkyvMSJSAlgoElt* element : iElements) element->UpdateStatus(iStatus);
+  }
   virtual void ComputeSuccessRate();
   virtual void PutDebugNames() const {}  // on the bodies that it made
 

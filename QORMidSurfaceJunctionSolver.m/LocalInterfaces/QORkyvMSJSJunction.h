@@ -119,8 +119,8 @@ class QORkyvMSJSMultiJunction : public QORkyvMSJSAlgoElt {
   void DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const override;
   const QORMSJSSet<QORkyvMSJSJunctionExtremity>& GetJunctionExtremities() const { return _Extremities; }
   QORVertex* GetMultiJunctionVertexCell() const { return _Extremities.front()->GetVertex(); }
-  /// The edges round the gap; none where wires end in one point.
-  QORListPtrQOREdge GetGap() const;
+  /// The edges round the gap in a joined body; none where wires end in one point.
+  QORListPtrQOREdge GetGap(QORBody* iJoined) const;
 
  private:
   const QORMSJSSet<QORkyvMSJSJunctionExtremity> _Extremities;

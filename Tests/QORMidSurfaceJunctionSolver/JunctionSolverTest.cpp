@@ -215,6 +215,16 @@ const Place kPlaces[] = {
      20 * 40 + 2 * 20 * 19 + 19.5 * (std::sqrt(8) + std::sqrt(20)) + 20 * std::sqrt(8) + std::sqrt(68) / 2,
      7,
      0},
+    // Only one side of the step has its corner cut off.
+    {"a pocket with one chamfered corner",
+     [](QORGeoFactory* factory) -> std::vector<QORBody*> {
+       return {Shapes::FlatFace(factory, {{0, 0, 0}, {40, 0, 0}, {40, 20, 0}, {20, 20, 0}, {20, 40, 0}, {0, 40, 0}}),
+               Shapes::FlatFace(factory, {{25, 22, 2}, {40, 22, 2}, {40, 40, 2}, {22, 40, 2}, {22, 25, 2}})};
+     },
+     {Blend({30, 20, 0}, {35, 22, 2}), Blend({20, 30, 0}, {22, 35, 2})},
+     40 * 40 - 20 * 20 + 18 * 18 - 4.5 + 2 * 17.5 * 2 * M_SQRT2 + std::sqrt(9 * 4 * 2 + 21 * 21) / 2,
+     5,
+     0},
     {"a floor with a chamfered corner under two walls",
      [](QORGeoFactory* factory) -> std::vector<QORBody*> {
        return {Shapes::FlatFace(factory, {{5, 2, 1}, {50, 2, 1}, {50, 50, 1}, {2, 50, 1}, {2, 5, 1}}),
@@ -309,6 +319,32 @@ TEST(JunctionSolver, LeavesNoGapsBetweenJunctions) {
     EXPECT_EQ(edges.Size(), place.seams);
     EXPECT_TRUE(JournalIsComplete({skins.body}, joined, &run.journal));
   }
+}
+
+/// Four plates round a cross at two heights, with the steps far higher than wide.
+TEST(JunctionSolver, SurfacesThatWouldCrossTouchTheirBordersOnly) {
+  double areas[2];
+  for (const QORMSJSConnectionType type : {QORMSJSBlendG0, QORMSJSBlendG1}) {
+    OneRun run;
+    const MidSurface skins(&run.factory, Plates{{{{0, 0, 0}, {19, 0, 0}, {0, 19, 0}}},
+                                                {{{21, 0, 20}, {19, 0, 0}, {0, 19, 0}}},
+                                                {{{21, 21, 0}, {19, 0, 0}, {0, 19, 0}}},
+                                                {{{0, 21, 20}, {19, 0, 0}, {0, 19, 0}}}});
+    auto* const solver = QORCreateMidSurfaceJunctionSolverOperator(&run.factory, &run.data, skins.body);
+    for (const auto& [low, high] :
+         {std::pair(Point(19, 10, 0), Point(21, 10, 20)), std::pair(Point(10, 19, 0), Point(10, 21, 20)),
+          std::pair(Point(21, 30, 0), Point(19, 30, 20)), std::pair(Point(30, 21, 0), Point(30, 19, 20))}) {
+      Input step;
+      step.AddConnection(skins.EdgeAt(low), 0, type, 1);
+      step.AddConnection(skins.EdgeAt(high), 0, type, 1);
+      solver->AppendJunction(step);
+    }
+    QORBody* const joined = run.Result(solver);
+    areas[type == QORMSJSBlendG1] = Measures::Area(joined);
+    EXPECT_EQ(joined->GetFaces().Size(), 9);  // with the patch in their midst
+    EXPECT_EQ(solver->GetStatus(), QORMSJSOK);
+  }
+  EXPECT_NEAR(areas[0], areas[1], 1e-3);
 }
 
 /// A tube in a wider hole: the plate grows inwards, and what it reaches is shorter than its border.

@@ -25,16 +25,15 @@ void Element::ResetStatus() {
   for (Element* parent : _Parents) parent->ResetStatus();
 }
 
-void Element::SetStatus(QORMSJSStatus iStatus, short iMode) {
+void Element::SetStatus(QORMSJSStatus iStatus) {
   if (iStatus == _Status) return;
-  QORMSJSStatus status = iStatus;
-  if (iMode && _Status != QORMSJSNotRun && iStatus != QORMSJSNotRun) {
-    const bool hasFailed = _Status == QORMSJSFailed || iStatus == QORMSJSFailed;
-    if (iMode == 1 || iMode == 2) status = iMode == 2 && hasFailed ? QORMSJSFailed : QORMSJSPartial;
-  }
   ResetStatus();
-  _Status = status;
-  if (status != QORMSJSNotRun) _SuccessRate = status == QORMSJSOK ? 1 : status == QORMSJSFailed ? 0 : 0.5;
+  _Status = iStatus;
+  if (iStatus != QORMSJSNotRun) _SuccessRate = iStatus == QORMSJSOK ? 1 : iStatus == QORMSJSFailed ? 0 : 0.5;
+}
+
+void Element::UpdateStatus(QORMSJSStatus iStatus) {
+  SetStatus(_Status == QORMSJSNotRun || _Status == iStatus ? iStatus : QORMSJSPartial);
 }
 
 void Element::ComputeGlobalStatus(const Elements& iElements, QORMSJSStatus& oStatus) {

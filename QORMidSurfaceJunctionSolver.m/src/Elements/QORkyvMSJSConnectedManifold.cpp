@@ -131,18 +131,24 @@ void Manifold::ComputeIntersections(const QORSkinJoin& iJoin) {
 }
 
 long Manifold::Fill(const QORMSJSSet<QORkyvMSJSMultiJunction>& iMultiJunctions) {
+  if (!_ManifoldBody) return S_FALSE;
   QORListPtrQOREdge sides, open;
-  QORMSJSSet<QORkyvMSJSMultiJunction> gaps;
+  std::vector<std::pair<QORkyvMSJSMultiJunction*, QORListPtrQOREdge>> gaps;
   for (QORkyvMSJSMultiJunction* place : iMultiJunctions)
-    if (const QORListPtrQOREdge gap = place->GetGap();
-        _ManifoldBody && gap.Size() && _ManifoldBody->GetBody()->Contains(gap[1])) {
+    if (const QORListPtrQOREdge gap = place->GetGap(_ManifoldBody->GetBody());
+        gap.Size() && _ManifoldBody->GetBody()->Contains(gap[1])) {
       sides.AppendUnique(gap);
-      gaps.Insert(place);
+      gaps.emplace_back(place, gap);
     }
   if (gaps.empty()) return S_FALSE;
   const long code = QORMSJSOpeUtil::RunAutoSkinFiller(_Context, _ManifoldBody, sides, _FilledBody, open);
-  for (QORkyvMSJSMultiJunction* place : gaps)
-    place->SetStatus(code == S_OK && !QORMSJSTopoUtil::HoldAny(open, place->GetGap()) ? QORMSJSOK : QORMSJSFailed);
+  for (auto& [place, gap] : gaps) {
+    const bool isClosed = code == S_OK && !QORMSJSTopoUtil::HoldAny(open, gap);
+    place->SetStatus(isClosed ? QORMSJSOK : QORMSJSFailed);
+    if (!isClosed)
+      for (const QORkyvMSJSJunctionExtremity* end : place->GetJunctionExtremities())
+        UpdateStatusOfAll(end->GetJunction()->GetConnections(), QORMSJSFailed);
+  }
   return code;
 }
 

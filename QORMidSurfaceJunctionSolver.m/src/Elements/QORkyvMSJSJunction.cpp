@@ -169,10 +169,19 @@ void Junction::ComputeJunctionWire(QORPersistentBody* iJoined, const QORListPtrQ
       _WireExtremities.Insert(new QORkyvMSJSJunctionExtremity(_Context, this, side->GetStartVertex(), side));
 }
 
-QORListPtrQOREdge QORkyvMSJSMultiJunction::GetGap() const {
+// Of one skin the corner may be cut off: then its edge there closes the ring.
+QORListPtrQOREdge QORkyvMSJSMultiJunction::GetGap(QORBody* iJoined) const {
   QORListPtrQOREdge sides;
   for (const QORkyvMSJSJunctionExtremity* extremity : _Extremities)
     if (extremity->GetEdge()) sides.AppendUnique(extremity->GetEdge());
+  QORListPtrQORVertex ends;
+  QORGMLumoShapeUtilities::GetExtremities(sides, ends);
+  if (sides.Size() > 1 && ends.Size() == 2) {
+    QORListPtrQOREdge border;
+    QORGMLumoShapeUtilities::GetBorderEdgeList(iJoined, border);
+    for (QOREdge* edge : border)
+      if (ends.Locate(edge->GetStartVertex()) && ends.Locate(edge->GetEndVertex())) sides.AppendUnique(edge);
+  }
   return QORMSJSTopoUtil::IsClosedWire(sides) ? sides : QORListPtrQOREdge();
 }
 
@@ -202,5 +211,4 @@ void QORkyvMSJSMultiJunction::DumpObj(QORVUXOutput& ioOut, short iFirst, short i
   QORkyvMSJSAlgoElt::DumpObj(ioOut, iFirst, iSecond);
   ioOut << "  Multi Junction Vertex : " << QORVUXName(GetMultiJunctionVertexCell()) << "\n";
   QORMSJSDumpList(ioOut, "  Junction extremities :", _Extremities);
-  if (const QORListPtrQOREdge gap = GetGap(); gap.Size()) ioOut << "  Gap : " << gap << "\n";
 }

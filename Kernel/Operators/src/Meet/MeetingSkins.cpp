@@ -54,6 +54,7 @@ struct Part {
   QORShapeHistory history = {};      // from the skins, for what was made here
   QORShapes from = {};               // border edges from which it was made
   std::vector<double> lengths = {};  // of a strip: by which each of them grew
+  size_t bridge = 0;                 // of a bridge: its number
 };
 
 bool IsAmong(const TopoDS_Shape& iShape, const QORShapes& iList) {
@@ -309,8 +310,8 @@ Part PatchBefore(const TopoDS_Shape& iSkin, const Reach& iReach, size_t iWhich, 
 }
 
 // All edges at once; where that fails, edge by edge.
-void AddStrips(const SkinMeeting& iMeeting, std::vector<Part>& ioParts, QORShapes& ioLeft,
-               const Message_ProgressRange& iProgress) {
+void ExtrapolateConnectionSkins(const SkinMeeting& iMeeting, std::vector<Part>& ioParts, QORShapes& ioLeft,
+                                const Message_ProgressRange& iProgress) {
   Message_ProgressScope scope(iProgress, "Growing strips", double(iMeeting.skins.size()));
   for (const TopoDS_Shape& skin : iMeeting.skins) {
     Message_ProgressScope ofSkin(scope.Next(), "Growing strips", 1, true);
@@ -371,7 +372,7 @@ BlendSide BorderSide(const SkinMeeting& iMeeting, const SkinMeeting::Border& iBo
 }
 
 // Where it would fold when it leaves smoothly, it only touches.
-Part BridgeBetween(const BlendSide& iOne, const BlendSide& iOther, const QORShapes& iFrom) {
+Part ComputeBlendSkin(const BlendSide& iOne, const BlendSide& iOther, const QORShapes& iFrom) {
   Part part{Part::Bridge, {}, {}, iFrom};
   if (iOne.wire.IsNull() || iOther.wire.IsNull()) return part;
   try {
@@ -387,11 +388,11 @@ Part BridgeBetween(const BlendSide& iOne, const BlendSide& iOther, const QORShap
   if (!part.shape.IsNull() || (!iOne.order && !iOther.order)) return part;
   BlendSide one = iOne, other = iOther;
   one.order = other.order = 0;
-  return BridgeBetween(one, other, iFrom);
+  return ComputeBlendSkin(one, other, iFrom);
 }
 
 // The line in the midst of several borders.
-BlendSide MidstOf(const SkinMeeting::Bridge& iBorders) {
+BlendSide ComputeBarycentricConnectionWire(const SkinMeeting::Bridge& iBorders) {
   BlendSide midst;
   try {
     ChainMatcher matcher;
@@ -404,22 +405,25 @@ BlendSide MidstOf(const SkinMeeting::Bridge& iBorders) {
 }
 
 void AddBridges(const SkinMeeting& iMeeting, std::vector<Part>& ioParts, QORShapes& ioLeft) {
-  for (const SkinMeeting::Bridge& bridge : iMeeting.bridges) {
+  for (size_t number = 0; number < iMeeting.bridges.size(); number++) {
+    const SkinMeeting::Bridge& bridge = iMeeting.bridges[number];
     std::vector<Part> made;
     if (bridge.size() == 2) {
       QORShapes from = bridge[0].edges;
       from.insert(from.end(), bridge[1].edges.begin(), bridge[1].edges.end());
-      made.push_back(BridgeBetween(BorderSide(iMeeting, bridge[0]), BorderSide(iMeeting, bridge[1]), from));
+      made.push_back(ComputeBlendSkin(BorderSide(iMeeting, bridge[0]), BorderSide(iMeeting, bridge[1]), from));
     } else {
-      const BlendSide midst = MidstOf(bridge);
+      const BlendSide midst = ComputeBarycentricConnectionWire(bridge);
       for (const SkinMeeting::Border& border : bridge)
-        made.push_back(BridgeBetween(BorderSide(iMeeting, border), midst, border.edges));
+        made.push_back(ComputeBlendSkin(BorderSide(iMeeting, border), midst, border.edges));
     }
-    for (Part& part : made)
+    for (Part& part : made) {
+      part.bridge = number;
       if (part.shape.IsNull())
         ioLeft.insert(ioLeft.end(), part.from.begin(), part.from.end());
       else
         ioParts.push_back(std::move(part));
+    }
   }
 }
 
@@ -454,7 +458,8 @@ void AddStripsOfBridges(const SkinMeeting& iMeeting, std::vector<Part>& ioParts,
 
 // ---------------------------------------------------------------- the cut
 
-std::unique_ptr<Engine> Cut(const std::vector<Part>& iParts, double iGap, const Message_ProgressRange& iProgress) {
+std::unique_ptr<Engine> IntersectSkins(const std::vector<Part>& iParts, double iGap,
+                                       const Message_ProgressRange& iProgress) {
   QORShapes bodies;
   for (const Part& part : iParts) bodies.push_back(part.shape);
   auto engine = std::make_unique<Engine>(bodies);
@@ -462,6 +467,29 @@ std::unique_ptr<Engine> Cut(const std::vector<Part>& iParts, double iGap, const 
   engine->KeepSlits();
   if (!engine->Run(iProgress)) engine.reset();
   return engine;
+}
+
+// Surfaces that leave their borders smoothly may bulge into each other beside a corner. These are to touch them only.
+bool ResetCrossingBlends(const Engine& iEngine, const std::vector<Part>& iParts, SkinMeeting& ioMeeting) {
+  bool isAny = false;
+  for (size_t body = 0; body < iParts.size(); body++) {
+    if (iParts[body].kind != Part::Bridge) continue;
+    SkinMeeting::Bridge& own = ioMeeting.bridges[iParts[body].bridge];
+    if (std::ranges::all_of(own, [](auto& border) { return border.continuity == 0; })) continue;
+    auto crosses = [&](const auto& entry) {
+      const Part& other = iParts[entry.first];
+      return other.kind == Part::Bridge && other.bridge != iParts[body].bridge &&
+             entry.second[0].ShapeType() == TopAbs_FACE;
+    };
+    for (const Engine::Piece& piece : iEngine.GetPieces(int(body)))
+      for (TopExp_Explorer edge(piece.shape, TopAbs_EDGE); edge.More(); edge.Next())
+        if (const Engine::Place* place = iEngine.FindPlace(edge.Current());
+            place && std::ranges::any_of(place->carriers, crosses)) {
+          for (SkinMeeting::Border& border : own) border.continuity = 0;
+          isAny = true;
+        }
+  }
+  return isAny;
 }
 
 // An edge that ends inside a face, as the foot of a short rib does, would leave a slit in it. It is led on to the
@@ -662,7 +690,7 @@ class Choice {
     _lost = iMeeting.cutsBack ? _vain : std::vector<bool>(_faces.size());
   }
 
-  QORShapes Kept() {
+  QORShapes ProcessSplitPieces() {
     const cutting::Joints joints(_faces);
     cutting::Roots groups(_faces.size());
     for (size_t i = 0; i < joints.Size(); i++) {
@@ -743,7 +771,7 @@ class Memory {
   }
 
   /// Edges where pieces of different skins meet. Skins in line overlap with their free borders, too: these are none.
-  QORShapes Seams(const QORShapes& iFaces) const {
+  QORShapes GetIntersectionEdges(const QORShapes& iFaces) const {
     TopTools_MapOfShape border;
     for (const TopoDS_Shape& edge : cutting::BorderOf(iFaces)) border.Add(edge);
     QORShapes seams;
@@ -753,7 +781,7 @@ class Memory {
     return seams;
   }
 
-  QORShapes Lateral(const QORShapes& iFaces) const {
+  QORShapes GetLateralEdges(const QORShapes& iFaces) const {
     QORShapes lateral;
     for (const TopoDS_Shape& edge : cutting::BorderOf(iFaces))
       if (const Engine::Place* place = _engine.FindPlace(edge))
@@ -766,7 +794,7 @@ class Memory {
   }
 
   /// How much of an edge has reached another skin, or is bridged.
-  double ShareOf(const TopoDS_Shape& iEdge, const QORShapes& iSeams) const {
+  double ComputeEdgesConnectionCoverage(const TopoDS_Shape& iEdge, const QORShapes& iSeams) const {
     double length = 0;
     for (const Part& part : _parts)
       if (part.kind == Part::Bridge && IsAmong(iEdge, part.from)) return 1;
@@ -785,7 +813,7 @@ class Memory {
     return std::min(1., length / std::max(cutting::LengthOf(iEdge), 1e-9));
   }
 
-  QORShapeHistory Whole() const {
+  QORShapeHistory ComputeSplitPieceJournal() const {
     QORShapeTable pairs;
     std::vector<QORShapeItem> items;
     for (const Part& part : _parts)
@@ -915,30 +943,33 @@ JoinedSkins JoinMeeting(const SkinMeeting& iMeeting, const Message_ProgressRange
   JoinedSkins joined;
   std::vector<Part> parts;
   for (const TopoDS_Shape& skin : iMeeting.skins) parts.push_back({Part::Skin, skin});
-  AddStrips(iMeeting, parts, joined.left, scope.Next(3));
+  ExtrapolateConnectionSkins(iMeeting, parts, joined.left, scope.Next(3));
   AddBridges(iMeeting, parts, joined.left);
   AddStripsOfBridges(iMeeting, parts, scope.Next());
 
-  std::unique_ptr<Engine> engine = Cut(parts, iMeeting.gap, scope.Next(3));
+  std::unique_ptr<Engine> engine = IntersectSkins(parts, iMeeting.gap, scope.Next(3));
   if (engine && !iMeeting.hasWholeCorners && GrowOnlyWhatReaches(*engine, iMeeting, parts, scope.Next()))
-    engine = Cut(parts, iMeeting.gap, scope.Next(2));
+    engine = IntersectSkins(parts, iMeeting.gap, scope.Next(2));
+  if (SkinMeeting plain = iMeeting; engine && ResetCrossingBlends(*engine, parts, plain))
+    return JoinMeeting(plain, scope.Next(9));
   const size_t before = parts.size();
   if (engine) AddCutsLedOn(*engine, parts);
-  if (parts.size() > before) engine = Cut(parts, iMeeting.gap, scope.Next(3));
+  if (parts.size() > before) engine = IntersectSkins(parts, iMeeting.gap, scope.Next(3));
   if (!engine) {
     joined.faults = {{iMeeting.skins, "These skins cannot be cut by each other"}};
     return joined;
   }
 
-  QORShapes faces = Choice(*engine, iMeeting, parts).Kept();
+  QORShapes faces = Choice(*engine, iMeeting, parts).ProcessSplitPieces();
   cutting::Orient(faces);  // else faces in line would not merge
   joined.shape = cutting::Assembled(faces);
   const Memory memory(*engine, parts, joined.shape);
-  joined.history = memory.Whole();
-  joined.seams = memory.Seams(faces);
-  joined.lateral = memory.Lateral(faces);
+  joined.history = memory.ComputeSplitPieceJournal();
+  joined.seams = memory.GetIntersectionEdges(faces);
+  joined.lateral = memory.GetLateralEdges(faces);
   auto note = [&](const QORShapes& edges) {
-    for (const TopoDS_Shape& edge : edges) joined.reached.push_back({edge, memory.ShareOf(edge, joined.seams)});
+    for (const TopoDS_Shape& edge : edges)
+      joined.reached.push_back({edge, memory.ComputeEdgesConnectionCoverage(edge, joined.seams)});
   };
   for (const SkinMeeting::Growth& growth : iMeeting.growths) note(growth.edges);
   for (const SkinMeeting::Bridge& bridge : iMeeting.bridges)
