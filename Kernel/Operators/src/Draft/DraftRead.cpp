@@ -447,6 +447,17 @@ void Model::FindChains() {
     join(first, second);
     if (sine < QORSmoothAngle) solid.edges[e].smooth = true;  // equally inclined, one goes on in the other
   }
+  // Walls that touch in a corner, as a cylinder does that is as wide as the plate below it, would leave each other
+  // there.
+  for (size_t v = 0; v < solid.vertices.size(); v++)
+    for (const int first : _stars[v].faces)
+      for (const int second : _stars[v].faces) {
+        if (first >= second || _roles[first].chain < 0 || _roles[second].chain < 0) continue;
+        if (SenseOf(first) != SenseOf(second) || leaderOf(first) == leaderOf(second)) continue;
+        const gp_Pnt& corner = solid.vertices[v].from;
+        if (Level(Outward(first, corner)).Normalized() * Level(Outward(second, corner)).Normalized() > 1 - 1e-6)
+          join(first, second);
+      }
   // Where the ground moves farther than what stands out from it, that would vanish: it turns about the same line.
   const std::vector<Relief> reliefs = FindReliefs(heights);
   for (bool isDone = false; !isDone;) {
