@@ -97,14 +97,13 @@ class QORExport QORkyvAutoMidSurfaceContext : public QORkyvPersistentContext {
   void GetBodyOrigins(QORPersistentBody* iBody, QORListPtrQORPersistentBody& oOrigins) const;  // none: empty
 
   // Edges along which walls were joined.
-  long AddJunctionEdges(const QORListPtrQOREdge& iEdges, QORPersistentBody* iBody);
   long AddJunctionEdges(const QORListPtrQORPersistentEdge& iEdges);
   long AddLateralJunctionEdges(const QORListPtrQORPersistentEdge& iEdges);
   long GetJunctionEdges(QORListPtrQORPersistentEdge& oEdges) const;
   long GetLateralJunctionEdges(QORListPtrQORPersistentEdge& oEdges) const;
 
   // Read and written by the steps.
-  short _CastedParts = 0;            // a moulded part: tapered walls, fillets
+  short _CastedParts = 0;  // a moulded part: tapered walls, fillets
   short _BuildOnlyMinimalZones = 0;
   short _IsProfiledPart = 0;
   int _ProfiledTrustLevel = 0;  // 1 to 3

@@ -2,6 +2,7 @@
 #include "AutoMidSurface/Objects.h"
 #include "Base/CellLists.h"
 #include "Maths/PointVector.h"
+#include "QORMidSurfaceJunctionInput.h"
 
 class QORSkinMesh;
 
@@ -17,6 +18,13 @@ class QORExport QORAutoMidSurfaceOpUtil {
   static long ComputeMaxThickness(QORkyvAutoMidSurfaceContext* iContext, QORBody* iSolid, double& oMost,
                                   double& oAverage, QORListPtrQORFace* oLateral = nullptr,
                                   QORListPtrQORFace* oCandidates = nullptr);
+
+  /// Joins middles as the inputs say, with the edges of the result where they meet, and those where surfaces between
+  /// them end. A failure when none of them could be joined.
+  static long RunJunctionSolver(QORkyvAutoMidSurfaceContext* iContext, QORPersistentBody* iMiddles,
+                                const QORListPtrQORMidSurfaceJunctionInput& iJunctions, QORPersistentBody*& oResult,
+                                QORListPtrQORPersistentEdge& ioJunctionEdges,
+                                QORListPtrQORPersistentEdge& ioLateralEdges);
 
   /// Borders of the middle that end inside the part, whose skin is given.
   static long ComputeTrickyEdges(QORkyvAutoMidSurfaceContext* iContext, QORBody* iMiddle, const QORSkinMesh& iSkin,

@@ -38,7 +38,6 @@ class QORExport QORAutoMidSurfaceTopoUtil {
   /// S_FALSE: none of them lies in the body.
   static long CreatePersistentEdges(QORkyvAutoMidSurfaceContext* iContext, const QORListPtrQOREdge& iEdges,
                                     QORPersistentBody* iBody, QORListPtrQORPersistentEdge& ioEdges);
-  static long GetEdgesInBody(QORBody* iBody, const QORListPtrQOREdge& iEdges, QORListPtrQOREdge& oEdges);
 
  private:
   QORkyvAutoMidSurfaceContext* _Context = nullptr;

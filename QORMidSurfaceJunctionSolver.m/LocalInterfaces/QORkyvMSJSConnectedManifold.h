@@ -13,7 +13,7 @@ class QORkyvMSJSIntersection : public QORkyvMSJSAlgoElt {
   QORkyvMSJSIntersection(QORkyvMSJSContext* iContext, QORPersistentEdge* iWire, const QORListPtrQORFace& iFaces)
       : QORkyvMSJSAlgoElt(iContext, QORkyvMSJSContext::Intersection), _Wire(iWire), _Faces(iFaces) {}
   void DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const override;
-  QORPersistentEdge* GetWire() const { return _Wire; }
+  QORPersistentEdge* GetResultWire() const { return _Wire; }
 
  private:
   QORPersistentEdge* const _Wire;

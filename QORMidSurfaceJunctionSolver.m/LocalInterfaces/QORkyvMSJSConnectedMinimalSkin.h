@@ -20,6 +20,8 @@ class QORkyvMSJSConnectedMinimalSkin : public QORkyvMSJSConnectedElement {
   const QORMSJSSet<QORkyvMSJSConnection>& GetConnections() const { return _Connections; }
   /// Whether a junction brings it to this one.
   bool IsConnectedTo(const QORkyvMSJSConnectedMinimalSkin* iSkin) const;
+  /// Whether a corner of its border lies between those that come to these two.
+  bool HasNodeBetween(const QORkyvMSJSConnectedMinimalSkin* iOne, const QORkyvMSJSConnectedMinimalSkin* iOther) const;
 
   // What the steps have made of it so far: before it has grown, before its holes are closed, the latest.
   QORPersistentBody* GetInitialBody() const { return _InitialBody; }

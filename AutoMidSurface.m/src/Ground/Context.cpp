@@ -172,13 +172,6 @@ void QORkyvAutoMidSurfaceContext::GetBodyOrigins(QORPersistentBody* iBody,
 
 // ------------------------------------------------------------------ edges of junctions
 
-long QORkyvAutoMidSurfaceContext::AddJunctionEdges(const QORListPtrQOREdge& iEdges, QORPersistentBody* iBody) {
-  QORListPtrQOREdge edges;
-  if (FAILED(QORAutoMidSurfaceTopoUtil::GetEdgesInBody(iBody ? iBody->GetBody() : nullptr, iEdges, edges)) ||
-      !edges.Size())
-    return E_FAIL;
-  return QORAutoMidSurfaceTopoUtil::CreatePersistentEdges(this, edges, iBody, _JunctionEdges);
-}
 long QORkyvAutoMidSurfaceContext::AddJunctionEdges(const QORListPtrQORPersistentEdge& iEdges) {
   return _JunctionEdges.Append(iEdges), S_OK;
 }

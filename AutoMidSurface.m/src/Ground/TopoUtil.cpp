@@ -151,12 +151,3 @@ long QORAutoMidSurfaceTopoUtil::CreatePersistentEdges(QORkyvAutoMidSurfaceContex
       ioEdges.AppendUnique(name), result = S_OK;
   return result;
 }
-
-long QORAutoMidSurfaceTopoUtil::GetEdgesInBody(QORBody* iBody, const QORListPtrQOREdge& iEdges,
-                                               QORListPtrQOREdge& oEdges) {
-  oEdges.RemoveAll();
-  if (!iBody) return E_FAIL;
-  for (QOREdge* edge : iBody->GetEdges())
-    if (iEdges.Locate(edge)) oEdges.Append(edge);
-  return S_OK;
-}

@@ -15,11 +15,38 @@
 #include "Operators/Simplify.h"
 #include "Operators/WallAnalysis.h"
 #include "Persistence/PersistentCellInfra.h"
+#include "QORMidSurfaceJunctionSolverOpe.h"
 #include "Topology/Attributes.h"
 #include "Topology/Queries.h"
 #include "Topology/ShapeUtilities.h"
 
 using Util = QORAutoMidSurfaceOpUtil;
+
+long Util::RunJunctionSolver(QORkyvAutoMidSurfaceContext* iContext, QORPersistentBody* iMiddles,
+                             const QORListPtrQORMidSurfaceJunctionInput& iJunctions, QORPersistentBody*& oResult,
+                             QORListPtrQORPersistentEdge& ioJunctionEdges,
+                             QORListPtrQORPersistentEdge& ioLateralEdges) {
+  oResult = nullptr;
+  const QORTopData data(iContext->GetSoftwareConfiguration());
+  const std::unique_ptr<QORMidSurfaceJunctionSolverOpe> solver(
+      QORCreateMidSurfaceJunctionSolverOperator(iContext->GetFactory(), &data, iMiddles->GetBody()));
+  if (!solver) return E_INVALIDARG;
+  solver->AppendJunctions(iJunctions);
+  QORListPtrQORPersistentBody inputs;
+  inputs.Append(iMiddles);
+  const long code = iContext->GetPersistentCellInfra().RunTopOperator(solver.get(), inputs, oResult, iContext);
+  if (FAILED(code)) return code;
+  if (!oResult || solver->GetStatus() == QORMSJSFailed) {
+    if (oResult) iContext->RemoveAtEnd(oResult);
+    oResult = nullptr;
+    return E_FAIL;
+  }
+  QORListPtrQOREdge seams, lateral;
+  solver->GetJunctionEdges(seams), solver->GetLateralJunctionEdges(lateral);
+  QORAutoMidSurfaceTopoUtil::CreatePersistentEdges(iContext, seams, oResult, ioJunctionEdges);
+  QORAutoMidSurfaceTopoUtil::CreatePersistentEdges(iContext, lateral, oResult, ioLateralEdges);
+  return S_OK;
+}
 
 namespace {
 

@@ -9,7 +9,6 @@
 #include "AutoMidSurface/Operation.h"
 #include "Geometry/Factory.h"
 #include "Persistence/PersistentCellInfra.h"
-#include "QORMidSurfaceJunctionSolverOpe.h"
 
 using Graph = QORAutoMidSurfaceGraph;
 using JunctionSet = QORAutoMidSurfaceJunctionSet;
@@ -172,26 +171,16 @@ long QORAutoMidSurfaceBOSorter::Sort() {
 long QORAutoMidSurfaceBodyCreator::Run(QORPersistentBody* iMiddles) {
   _Result = nullptr;
   if (!_Context || !iMiddles || !iMiddles->GetBody()) return E_POINTER;
-  const QORTopData data(_Context->GetSoftwareConfiguration());
-  const std::unique_ptr<QORMidSurfaceJunctionSolverOpe> solver(
-      QORCreateMidSurfaceJunctionSolverOperator(_Context->GetFactory(), &data, iMiddles->GetBody()));
-  bool isNeeded = false;
-  for (const SetBO* set : _JunctionSetBOs)
-    for (const QORMidSurfaceJunctionInput& input : set->GetJunctionInputs()) {
-      solver->AppendJunction(input);
-      isNeeded = true;
-    }
-  if (!isNeeded) return S_FALSE;
-  QORListPtrQORPersistentBody inputs;
-  inputs.Append(iMiddles);
-  const long code = _Context->GetPersistentCellInfra().RunTopOperator(solver.get(), inputs, _Result, _Context);
-  if (FAILED(code) || !_Result) return FAILED(code) ? code : E_FAIL;
-  QORListPtrQOREdge seams, lateral;
-  QORListPtrQORPersistentEdge names;
-  solver->GetJunctionEdges(seams), solver->GetLateralJunctionEdges(lateral);
-  _Context->AddJunctionEdges(seams, _Result);
-  QORAutoMidSurfaceTopoUtil::CreatePersistentEdges(_Context, lateral, _Result, names);
-  _Context->AddLateralJunctionEdges(names);
+  std::vector<QORMidSurfaceJunctionInput> inputs;
+  for (const SetBO* set : _JunctionSetBOs) std::ranges::copy(set->GetJunctionInputs(), std::back_inserter(inputs));
+  if (inputs.empty()) return S_FALSE;
+  QORListPtrQORMidSurfaceJunctionInput junctions;
+  for (QORMidSurfaceJunctionInput& input : inputs) junctions.Append(&input);
+  QORListPtrQORPersistentEdge seams, lateral;
+  const long code = QORAutoMidSurfaceOpUtil::RunJunctionSolver(_Context, iMiddles, junctions, _Result, seams, lateral);
+  if (code != S_OK) return code;
+  _Context->AddJunctionEdges(seams);
+  _Context->AddLateralJunctionEdges(lateral);
   return S_OK;
 }
 

@@ -56,6 +56,17 @@ bool Skin::IsConnectedTo(const Skin* iSkin) const {
   });
 }
 
+bool Skin::HasNodeBetween(const Skin* iOne, const Skin* iOther) const {
+  return std::ranges::any_of(_Nodes, [&](const QORkyvMSJSConnectionNode* node) {
+    auto leadsTo = [node](const Skin* skin) {
+      return std::ranges::any_of(node->GetConnections(), [skin](const QORkyvMSJSConnection* connection) {
+        return connection->GetAssociatedSkin() == skin;
+      });
+    };
+    return leadsTo(iOne) && leadsTo(iOther);
+  });
+}
+
 // ------------------------------------------------------------------ edges that several junctions ask for
 
 void Skin::ComputeEdgesToSubdivide() {
@@ -260,7 +271,8 @@ std::vector<Skin::Growth> Skin::GetExtrapolEdges(const QORMSJSSet<QORkyvMSJSConn
 }
 
 // Two borders that grow to walls which meet each other: what a chamfer or a rounding leaves free between them has to
-// grow, too, or a gap stays in the corner of the walls. It is none when it is wider than both borders together can go.
+// grow, too, or a gap stays in the corner of the walls. That corner may be cut out of the walls as well, or be an
+// opening wider than both borders together can go: then it stays.
 void Skin::PropagateExtrapolEdgesAtMultiJunctions(std::vector<Growth>& ioGrowths) const {
   QORListPtrQOREdge between;
   QORGMLumoShapeUtilities::GetBorderEdgeList(GetBaseBody()->GetBody(), between);
@@ -278,7 +290,8 @@ void Skin::PropagateExtrapolEdgesAtMultiJunctions(std::vector<Growth>& ioGrowths
       const Skin* const walls[] = {beside[0].connection->GetAssociatedSkin(),
                                    beside[1].connection->GetAssociatedSkin()};
       const double reach = beside[0].length + beside[1].length;
-      if (walls[0] && walls[1] && walls[0] != walls[1] && walls[0]->IsConnectedTo(walls[1]) &&
+      if (walls[0] && walls[1] && walls[0] != walls[1] &&
+          (walls[0]->HasNodeBetween(this, walls[1]) || walls[1]->HasNodeBetween(this, walls[0])) &&
           QORMSJSTopoUtil::ComputeVerticesDistance(ends[1], ends[2]) <= reach)
         for (QOREdge* edge : *chain) ioGrowths.push_back({edge, reach, beside[0].connection});
     }

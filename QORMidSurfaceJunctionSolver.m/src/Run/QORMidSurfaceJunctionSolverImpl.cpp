@@ -352,7 +352,7 @@ void Impl::ComputeJunctionEdges() {
   QORListPtrQORPersistentEdge wires, lateral;
   for (QORkyvMSJSConnectedManifold* manifold : _Manifolds) {
     for (QORkyvMSJSIntersection* intersection : manifold->GetIntersections())
-      wires.AppendUnique(intersection->GetWire());
+      wires.AppendUnique(intersection->GetResultWire());
     lateral.AppendUnique(manifold->GetLateralEdges());
   }
   for (auto& [names, edges] : {std::pair(&wires, &_JunctionEdges), std::pair(&lateral, &_LateralJunctionEdges)}) {
