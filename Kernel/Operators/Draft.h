@@ -57,6 +57,9 @@ class QORExport QORWallDraft : public QORTopOperator {
   /// Where most walls cannot go together, columns round the places that are in the way may be left upright for the sake
   /// of all others. Without them a zone can still catch these walls.
   void SetLeavesColumns(bool iLeaves) { _leavesColumns = iLeaves; }
+  /// Whether walls that touch in a corner, as a post does that is as wide as its foot, turn about one line. They go on
+  /// touching, which takes more matter than a surface that hangs over the other wall.
+  void SetJoinsTouching(bool iJoins) { _joinsTouching = iJoins; }
   int RunOperator() override;
   /// What a run would do, without a body. Walls that would stay are told as after a run; who asks for no more can do
   /// without the lines.
@@ -74,7 +77,7 @@ class QORExport QORWallDraft : public QORTopOperator {
   QORMathDirection _pulling;
   double _angle, _budget = 15, _budgetLeft = _budget;
   int _mode;
-  bool _leavesColumns = true, _mayCutColumns = false;
+  bool _leavesColumns = true, _joinsTouching = true, _mayCutColumns = false;
   QORListPtrQORFace _kept, _fromBelow;
   std::vector<QORDraftRefusal> _left, _refusals;
 };

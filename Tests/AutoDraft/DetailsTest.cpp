@@ -110,32 +110,6 @@ TEST(AutoDraft, AWallTakesANarrowLedgeAlong) {
   EXPECT_TRUE(JournalIsComplete({unite->GetResult()}, drafted, &run.journal, {parting}));
 }
 
-/// A post as wide as its foot touches each side of that in one point, and still does when all of them lean.
-TEST(AutoDraft, APostGoesOnTouchingTheSidesOfItsFoot) {
-  constexpr double kWide = 10, kPost = 20, kFoot = 5;
-  const double slope = std::tan(3 * M_PI / 180);
-  for (const bool adds : {true, false}) {
-    SCOPED_TRACE(adds);
-    OneRun run;
-    const std::unique_ptr<QORTopOperator> unite(QORPGMCreateDynBoolean(
-        &run.factory, QORTopData(), 1, Shapes::Box(&run.factory, 2 * kWide, 2 * kWide, kFoot, {-kWide, -kWide, 0}),
-        Shapes::Cylinder(&run.factory, kWide, kPost, {0, 0, kFoot})));
-    unite->Run();
-    QORBody* const parting = Shapes::Plate(&run.factory, {-50, -50, 0}, {100, 0, 0}, {0, 100, 0});
-    QORTopAutoDraft* const draft = QORCreateTopAutoDraft(&run.factory, &run.data, unite->GetResult(), 3, {0, 0, 1},
-                                                         adds ? QORTopAutoDraft::Add : QORTopAutoDraft::Remove);
-    draft->SetPartingBody(parting);
-    QORBody* const drafted = run.Result(draft);
-    const auto widthAt = [&](double height) { return kWide + (adds ? kFoot + kPost - height : -height) * slope; };
-    const auto sum = [](double a, double b, double height) { return height / 3 * (a * a + a * b + b * b); };
-    const double foot = widthAt(0), middle = widthAt(kFoot), top = widthAt(kFoot + kPost);
-    EXPECT_NEAR(Measures::Volume(drafted), 4 * sum(foot, middle, kFoot) + M_PI * sum(middle, top, kPost), 1e-3);
-    EXPECT_EQ(run.operation->GetWarning(), nullptr);
-    EXPECT_TRUE(Measures::IsValid(drafted));
-    EXPECT_TRUE(JournalIsComplete({unite->GetResult()}, drafted, &run.journal, {parting}));
-  }
-}
-
 /// One side of a post lies under a roof, so that the lower half of the mold shapes it, the next one does not. The round
 /// between them can lean either way, or stay: whatever is too steep in the end has to be told.
 TEST(AutoDraft, TellsOfRoundsBetweenBothHalvesOfTheMold) {

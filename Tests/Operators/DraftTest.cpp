@@ -180,6 +180,29 @@ TEST(WallDraft, VolumesByHand) {
   }
 }
 
+/// A post as wide as its foot touches each side of that in one point, and still does when all of them lean.
+TEST(WallDraft, APostGoesOnTouchingTheSidesOfItsFoot) {
+  constexpr double kWide = 10, kPost = 20, kFoot = 5;
+  const double slope = std::tan(3 * kDegree);
+  for (const bool adds : {true, false}) {
+    SCOPED_TRACE(adds);
+    OneRun run;
+    QORBody* const solid = run.Result(QORPGMCreateDynBoolean(
+        &run.factory, QORTopData(), 1, Shapes::Box(&run.factory, 2 * kWide, 2 * kWide, kFoot, {-kWide, -kWide, 0}),
+        Shapes::Cylinder(&run.factory, kWide, kPost, {0, 0, kFoot})));
+    auto* const draft =
+        new QORWallDraft(&run.factory, run.data, solid, kUp, 3, adds ? QORWallDraft::Add : QORWallDraft::Remove);
+    QORBody* const drafted = run.Result(draft);
+    const auto widthAt = [&](double height) { return kWide + (adds ? kFoot + kPost - height : -height) * slope; };
+    const auto sum = [](double a, double b, double height) { return height / 3 * (a * a + a * b + b * b); };
+    const double foot = widthAt(0), middle = widthAt(kFoot), top = widthAt(kFoot + kPost);
+    EXPECT_NEAR(Measures::Volume(drafted), 4 * sum(foot, middle, kFoot) + QORPI * sum(middle, top, kPost), 1e-3);
+    EXPECT_TRUE(Measures::IsValid(drafted));
+    EXPECT_TRUE(draft->GetLeft().empty());
+    EXPECT_TRUE(JournalIsComplete({solid}, drafted, &run.journal));
+  }
+}
+
 // A run remembers what it found out of surfaces and edges: that must not reach drafts by another angle, or elsewhere.
 TEST(WallDraft, DraftsOfOneRunDoNotMix) {
   const unsigned outside = QORBeginRun();

@@ -75,6 +75,7 @@ class HalfDraft : public QORAutoDraftContext {
   }
 
   bool HasFacesInCorners() const { return _corners && !(_corners->cones.empty() && _corners->fills.empty()); }
+  void JoinTouching() { _joinsTouching = true; }
   void LeaveCornersToKernel() { _plan.ordersCorners = false; }
 
   /// What is to become of the walls as they are now.
@@ -325,6 +326,16 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
         iHalf.ledger.AddWay("by zones, with cones in corners", byZones);
         if (byZones < least - worth && !other->LeavesAnyFromBelow()) best = std::move(other);
       }
+    }
+    if (const double stays = best->GetAreaLeft() + best->GetStepArea();
+        isSmall && stays > worth && HasTimeForWay(iHalf)) {
+      auto other = std::make_unique<HalfDraft>(start);
+      other->JoinTouching();
+      other->DraftWalls({});
+      const double others = other->GetAreaLeft() + other->GetStepArea();
+      iHalf.ledger.AddWay("walls that touch hanging over each other", stays);
+      iHalf.ledger.AddWay("walls that touch turning together", others);
+      if (others < stays - worth) best = std::move(other);
     }
   }
   iHalf.progress.SetProgress(80);

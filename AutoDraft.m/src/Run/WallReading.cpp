@@ -33,13 +33,14 @@ WallWay WallReading::GetUsual() const {
   WallWay way;
   if (SavesMatterFirst(_solid) && !EndsOnRoundUnderside(_uneven)) way.hanging = _uneven;
   way.takesFromBelow = _plan.fromBelow.Size() > 0;
+  way.joinsTouching = !SavesMatterFirst(_solid);
   return way;
 }
 
 WallWay WallReading::Swap(const WallWay& iWay) const {
   WallWay other;
   if (!iWay.hanging.Size()) other.hanging = _uneven;
-  other.takesFromBelow = iWay.takesFromBelow;
+  other.takesFromBelow = iWay.takesFromBelow, other.joinsTouching = iWay.joinsTouching;
   return other;
 }
 
@@ -51,6 +52,7 @@ void WallReading::Read(WallWay& ioWay) const {
     draft.SetFromBelow(_plan.fromBelow);
   else
     draft.KeepFaces(_plan.fromBelow);
+  draft.SetJoinsTouching(ioWay.joinsTouching);
   draft.SetBudget(_budget);
   ioWay.lines = draft.Sketch(_withLines);
   _budget = draft.GetBudget();
@@ -112,11 +114,16 @@ WallWay WallReading::Choose() const {
   if (best.takesFromBelow && !best.mayCutColumns &&
       (best.leavesFromBelow || (best.areaLeft > _worth && !TakesLong() && LeavesAnyBeside(best, _plan.fromBelow)))) {
     WallWay apart;
-    apart.hanging = best.hanging, apart.takesFromBelow = false;
+    apart.hanging = best.hanging, apart.takesFromBelow = false, apart.joinsTouching = best.joinsTouching;
     tryOut(apart, best.leavesFromBelow);
   }
   // The draft also tries to hang uneven walls that turn at first. On so large a part few of them do, and the others
   // turn after all.
   if (best.hanging.Size() && best.areaLeft > _worth && LeavesAnyBeside(best, _uneven)) tryOut(Swap(best), false);
+  if (!best.joinsTouching && best.areaLeft > _worth) {
+    WallWay together;
+    together.takesFromBelow = best.takesFromBelow;
+    tryOut(together, false);
+  }
   return best;
 }

@@ -7,9 +7,9 @@
 /// One way to incline the walls of a solid, as far as the places of its corners tell. That takes a tenth of the time of
 /// a draft.
 struct WallWay {
-  QORListPtrQORFace hanging;  // from their borders; the other walls turn in their places
-  bool takesFromBelow =
-      true;  // walls from below turn with the others, instead of waiting for the other half of the mold
+  QORListPtrQORFace hanging;   // from their borders; the other walls turn in their places
+  bool takesFromBelow = true;  // walls from below turn with the others, not with the other half of the mold
+  bool joinsTouching = true;   // walls that touch in a corner turn about one line
 
   std::vector<QORDraftLine> lines;        // round those that turn
   std::vector<QORDraftRefusal> refusals;  // what was in the way at first

@@ -117,7 +117,8 @@ QORAutoDraftContext::QORAutoDraftContext(const QORAutoDraftTool& iTool, const Mo
       _plan(iTool, iHalf),
       _wallArea(AreaOf(iHalf.faces.GetWalls()) + AreaOf(_plan.leaning)),
       _budget(iHalf.budget),
-      _now(iHalf.solid) {}
+      _now(iHalf.solid),
+      _joinsTouching(!SavesMatterFirst(iHalf.solid)) {}
 
 QORAutoDraftContext::QORAutoDraftContext(const QORAutoDraftContext& iStart)
     : _settings(iStart._settings),
@@ -129,7 +130,8 @@ QORAutoDraftContext::QORAutoDraftContext(const QORAutoDraftContext& iStart)
       _plan(iStart._plan),
       _wallArea(iStart._wallArea),
       _budget(iStart._budget),
-      _now(iStart._now) {
+      _now(iStart._now),
+      _joinsTouching(iStart._joinsTouching) {
   iStart._journal.Duplicate(&_journal);
 }
 
@@ -143,6 +145,7 @@ void QORAutoDraftContext::RunAdvancedDraft(const QORListPtrQORFace& iWalls, cons
   draft.KeepFaces(iResting);
   draft.SetFromBelow(fromBelow);
   draft.SetLeavesColumns(iLeavesColumns);
+  draft.SetJoinsTouching(_joinsTouching);
   // To turn is the quick way, and all that the last walls may get: it is not given up for a debt of others.
   constexpr double kLeast = .1;  // seconds
   const double budget = std::max(_budget, kLeast);

@@ -137,6 +137,7 @@ class QORAutoDraftContext {
   double _wallArea;
   double& _budget;  // left for all ways to draft it
   QORBody* _now;
+  bool _joinsTouching;  // walls that turn
   Reasons _left;
   double _areaLeftBelow = 0;  // of the walls from below that could not turn with the others
   std::optional<QORDraftCorners> _corners;

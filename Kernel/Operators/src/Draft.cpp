@@ -46,9 +46,10 @@ void QORWallDraft::Describe(QORRecordFields& ioFields) {
   if (ioFields.GetVersion() >= 3) ioFields("Budget", _budget);
   if (ioFields.GetVersion() >= 4) ioFields("LeavesColumns", _leavesColumns);
   if (ioFields.GetVersion() >= 5) ioFields.Cells("FromBelow", _fromBelow);
+  if (ioFields.GetVersion() >= 6) ioFields("JoinsTouching", _joinsTouching);
   if (ioFields.IsReading()) SetBudget(_budget);
 }
-QORImplementRecord(QORWallDraft, WallDraft, .version = 5) {
+QORImplementRecord(QORWallDraft, WallDraft, .version = 6) {
   return new QORWallDraft(iFactory, iData, iInputs.Body(1), QORMathDirection(0, 0, 1), 1);
 }
 
@@ -73,6 +74,7 @@ std::vector<QORDraftLine> QORWallDraft::Sketch(bool iWithLines) {
                             [&](const TopoDS_Face& face) { return fromBelow.Contains(face); },
                             QORPollOfRun,
                             _leavesColumns,
+                            _joinsTouching,
                             &refusals};
   const drafts::Sketch sketch = drafts::SketchOf(QORShapeRun::GetOwnShape(_solid), terms, iWithLines, _budgetLeft);
   _mayCutColumns = sketch.mayCutColumns;
@@ -96,6 +98,7 @@ int QORWallDraft::RunOperator() {
                         [&](const TopoDS_Face& face) { return fromBelow.Contains(face); },
                         [&] { run.Poll(); },
                         _leavesColumns,
+                        _joinsTouching,
                         &refusals};
     const QORShapeOutcome outcome = drafts::Draft(run.GetShape(_solid), terms, _budgetLeft);
     const auto faceOf = [&](const TopoDS_Shape& cell) {

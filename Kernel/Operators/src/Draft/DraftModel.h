@@ -51,6 +51,7 @@ struct Terms {
   std::function<bool(const TopoDS_Face&)> isFromBelow = {};
   std::function<void()> poll = {};  // throws when the caller interrupts
   bool leavesColumns = true;        // upright, round places that are in the way
+  bool joinsTouching = true;        // walls that touch in a corner turn about one line
   Refusals* refusals = nullptr;     // where to note walls that a try leaves upright
 };
 

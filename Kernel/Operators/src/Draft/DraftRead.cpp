@@ -449,7 +449,7 @@ void Model::FindChains() {
   }
   // Walls that touch in a corner, as a cylinder does that is as wide as the plate below it, would leave each other
   // there.
-  for (size_t v = 0; v < solid.vertices.size(); v++)
+  for (size_t v = 0; v < solid.vertices.size() && _terms.joinsTouching; v++)
     for (const int first : _stars[v].faces)
       for (const int second : _stars[v].faces) {
         if (first >= second || _roles[first].chain < 0 || _roles[second].chain < 0) continue;
