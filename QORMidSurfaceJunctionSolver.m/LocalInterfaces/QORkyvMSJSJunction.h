@@ -49,6 +49,8 @@ class QORkyvMSJSJunction : public QORkyvMSJSAlgoElt {
   }
   bool IsG1Connection(const QORkyvMSJSConnection* iConnection) const { return _G1Connections.Contains(iConnection); }
 
+  double GetMaxExtrapolationLength() const;  // by which any of its borders may go on; 0: nobody said
+
   QORMSJSJunctionType ComputeType();
   QORString GetTypeText();
   bool Is(QORMSJSJunctionType iType) { return (ComputeType() & iType) == iType; }

@@ -88,9 +88,8 @@ bool Manifold::BlendWhatDoesNotMeet(const QORSkinJoin& iJoin) {
     for (QORkyvMSJSConnection* connection : skin->GetConnections()) {
       QORkyvMSJSConnection* const facing = connection->GetAssociatedConnection();
       if (!facing || !connection->GetJunction()->IsLType() || facing->IsFaceConnection()) continue;
-      const double lengths[] = {connection->GetExtrapolationLength(), facing->GetExtrapolationLength()};
-      const double gap = M_SQRT2 * connection->GetAssociatedDistance();
-      const bool isWithinReach = std::min(lengths[0], lengths[1]) <= 0 || lengths[0] + lengths[1] > gap;
+      const double length = connection->GetJunction()->GetMaxExtrapolationLength();
+      const bool isWithinReach = length <= 0 || 2 * length > M_SQRT2 * connection->GetAssociatedDistance();
       if (isWithinReach && ShareOf(*connection, iJoin) < kNothing && ShareOf(*facing, iJoin) < kNothing &&
           failed.Insert(connection->GetJunction()))
         _BlendConnectionsSets.push_back(new QORkyvMSJSBlendConnectionsSet(_Context, {connection}, {facing}));

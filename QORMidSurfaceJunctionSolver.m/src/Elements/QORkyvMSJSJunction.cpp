@@ -65,6 +65,13 @@ void Junction::ConvertExtrapolToBlend() {
   _JunctionType = QORMSJSTypeUndefined;
 }
 
+double Junction::GetMaxExtrapolationLength() const {
+  double most = 0;
+  for (const QORkyvMSJSConnection* connection : _AllConnections)
+    most = std::max(most, connection->GetExtrapolationLength());
+  return most;
+}
+
 // ------------------------------------------------------------------ types
 
 QORMSJSJunctionType Junction::ComputeType() {
