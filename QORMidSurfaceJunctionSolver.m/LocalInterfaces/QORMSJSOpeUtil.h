@@ -34,13 +34,16 @@ class QORMSJSOpeUtil {
   static std::vector<QORMSJSSet<Item>> MergeSetsSharingItems(const std::vector<Item*>& iItems,
                                                              const std::function<bool(Item*, Item*)>& iAreLinked) {
     std::vector<QORMSJSSet<Item>> groups;
-    QORMSJSSet<Item> seen;
-    for (Item* first : iItems) {
-      if (!seen.Insert(first)) continue;
-      QORMSJSSet<Item> group{first};
+    std::vector<Item*> left = iItems;
+    while (!left.empty()) {
+      QORMSJSSet<Item> group{left.front()};
+      left.erase(left.begin());
       for (size_t i = 0; i < group.size(); i++)
-        for (Item* other : iItems)
-          if (!seen.Contains(other) && iAreLinked(group[i], other)) group.push_back(other), seen.push_back(other);
+        std::erase_if(left, [&](Item* other) {
+          const bool isOne = iAreLinked(group[i], other);
+          if (isOne) group.push_back(other);
+          return isOne;
+        });
       groups.push_back(group);
     }
     return groups;

@@ -71,8 +71,7 @@ std::shared_ptr<Engine::Trial> Engine::Try(double iTolerance, const QORShapes& i
     if (!trial->Intersect(arguments, iTolerance, scope.Next())) return nullptr;
   }
   trial->Collect(_bodies);
-  for (size_t i = 0; i < _bodies.size(); i++)
-    for (size_t j = 0; j < i; j++) trial->flaws += int(trial->OpenEnds(int(i), int(j)).size());
+  trial->flaws += trial->CountOpenEnds();
   trial->flaws += trial->CountSlivers(_resolution);
   return trial;
 }

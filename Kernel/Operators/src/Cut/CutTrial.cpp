@@ -205,15 +205,36 @@ const Engine::Place* Engine::Trial::Find(const TopoDS_Shape& iShape) const {
 }
 
 QORShapes Engine::Trial::OpenEnds(int iBody, int iOther) const {
+  std::vector<const Place*> edges;
+  for (const Place& place : places)
+    if (place.shape.ShapeType() == TopAbs_EDGE && place.carriers.count(iBody) && place.carriers.count(iOther))
+      edges.push_back(&place);
+  return OpenEnds(edges, iBody, iOther);
+}
+
+// Of many bodies few meet each other.
+int Engine::Trial::CountOpenEnds() const {
+  std::map<std::pair<int, int>, std::vector<const Place*>> edges;
+  for (const Place& place : places)
+    if (place.shape.ShapeType() == TopAbs_EDGE)
+      for (auto one = place.carriers.begin(); one != place.carriers.end(); ++one)
+        for (auto other = place.carriers.begin(); other != one; ++other)
+          edges[{one->first, other->first}].push_back(&place);
+  int count = 0;
+  for (const auto& [bodies, common] : edges) count += int(OpenEnds(common, bodies.first, bodies.second).size());
+  return count;
+}
+
+// iEdges: those that both bodies hold.
+QORShapes Engine::Trial::OpenEnds(const std::vector<const Place*>& iEdges, int iBody, int iOther) const {
   auto meet = [&](const Place& place) { return place.carriers.count(iBody) && place.carriers.count(iOther); };
   TopTools_IndexedMapOfShape ends;
   std::vector<int> uses{0};
-  for (const Place& place : places)
-    if (place.shape.ShapeType() == TopAbs_EDGE && meet(place))
-      for (TopExp_Explorer end(place.shape, TopAbs_VERTEX); end.More(); end.Next()) {
-        uses.resize(std::max(int(uses.size()), ends.Add(end.Current()) + 1));
-        uses[ends.FindIndex(end.Current())]++;
-      }
+  for (const Place* edge : iEdges)
+    for (TopExp_Explorer end(edge->shape, TopAbs_VERTEX); end.More(); end.Next()) {
+      uses.resize(std::max(int(uses.size()), ends.Add(end.Current()) + 1));
+      uses[ends.FindIndex(end.Current())]++;
+    }
   QORShapes open;
   for (int i = 1; i <= ends.Extent(); i++) {
     const Place* place = Find(ends(i));

@@ -44,9 +44,11 @@ struct Engine::Trial {
   void Collect(const QORShapes& iBodies);
   const Place* Find(const TopoDS_Shape& iShape) const;
   QORShapes OpenEnds(int iBody, int iOther) const;
+  int CountOpenEnds() const;  // of all pairs
   int CountSlivers(double iWidth) const;
 
  private:
+  QORShapes OpenEnds(const std::vector<const Place*>& iEdges, int iBody, int iOther) const;
   void FindBorders(const QORShapes& iBodies);
   bool KeepsSlits(const TopoDS_Shape& iFace) const;
   TopoDS_Shape Finished(const TopoDS_Shape& iRaw, const TopoDS_Shape& iOrigin);

@@ -55,6 +55,7 @@ struct Part {
   QORShapes from = {};               // border edges from which it was made
   std::vector<double> lengths = {};  // of a strip: by which each of them grew
   size_t bridge = 0;                 // of a bridge: its number
+  size_t home = 0;                   // of a strip: the skin or bridge from which it grows
 };
 
 bool IsAmong(const TopoDS_Shape& iShape, const QORShapes& iList) {
@@ -81,14 +82,6 @@ bool MeetAtEnds(const TopoDS_Shape& iEdge, const TopoDS_Shape& iOther) {
           QORResolution)
         return true;
   return false;
-}
-
-// The skin, or the bridge, that has an edge.
-size_t HomeOf(const std::vector<Part>& iParts, const TopoDS_Shape& iEdge) {
-  auto hasEdge = [&](const Part& part) {
-    return (part.kind == Part::Skin || part.kind == Part::Bridge) && Contains(part.shape, iEdge);
-  };
-  return size_t(std::ranges::find_if(iParts, hasEdge) - iParts.begin());
 }
 
 // ---------------------------------------------------------------- strips
@@ -154,9 +147,11 @@ std::vector<Reach> Apart(const TopoDS_Shape& iSkin, const Reach& iReach) {
 
 std::vector<Reach> ReachesOf(const TopoDS_Shape& iSkin, const std::vector<SkinMeeting::Growth>& iGrowths) {
   Reach all;
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(iSkin, TopAbs_EDGE, edges);
   for (const SkinMeeting::Growth& growth : iGrowths)
     for (const TopoDS_Shape& edge : growth.edges)
-      if (growth.length > 0 && Contains(iSkin, edge)) all.Add(edge, growth.length);
+      if (growth.length > 0 && edges.Contains(edge)) all.Add(edge, growth.length);
   const std::vector<int> groups = cutting::Groups(all.edges);
   std::map<int, Reach> together;
   for (size_t i = 0; i < groups.size(); i++) together[groups[i]].Add(all.edges[i], all.lengths[i]);
@@ -313,12 +308,17 @@ Part PatchBefore(const TopoDS_Shape& iSkin, const Reach& iReach, size_t iWhich, 
 void ExtrapolateConnectionSkins(const SkinMeeting& iMeeting, std::vector<Part>& ioParts, QORShapes& ioLeft,
                                 const Message_ProgressRange& iProgress) {
   Message_ProgressScope scope(iProgress, "Growing strips", double(iMeeting.skins.size()));
-  for (const TopoDS_Shape& skin : iMeeting.skins) {
+  for (size_t home = 0; home < iMeeting.skins.size(); home++) {
+    const TopoDS_Shape& skin = iMeeting.skins[home];
     Message_ProgressScope ofSkin(scope.Next(), "Growing strips", 1, true);
+    auto take = [&](Part& strip) {
+      strip.home = home;
+      ioParts.push_back(std::move(strip));
+    };
     for (const Reach& reach : ReachesOf(skin, iMeeting.growths)) {
       Part strip = StripOver(skin, reach, iMeeting.solid, ofSkin.Next());
       if (!strip.shape.IsNull()) {
-        ioParts.push_back(strip);
+        take(strip);
         continue;
       }
       for (size_t i = 0; i < reach.edges.size(); i++) {
@@ -328,7 +328,7 @@ void ExtrapolateConnectionSkins(const SkinMeeting& iMeeting, std::vector<Part>& 
         if (strip.shape.IsNull())
           ioLeft.push_back(reach.edges[i]);
         else
-          ioParts.push_back(strip);
+          take(strip);
       }
     }
   }
@@ -442,7 +442,8 @@ void AddStripsOfBridges(const SkinMeeting& iMeeting, std::vector<Part>& ioParts,
                         const Message_ProgressRange& iProgress) {
   const std::vector<Part> parts = ioParts;
   Message_ProgressScope scope(iProgress, "Growing bridges", 1, true);
-  for (const Part& bridge : parts) {
+  for (size_t home = 0; home < parts.size(); home++) {
+    const Part& bridge = parts[home];
     if (bridge.kind != Part::Bridge) continue;
     QORShapes springing;
     for (const TopoDS_Shape& edge : bridge.from)
@@ -450,7 +451,8 @@ void AddStripsOfBridges(const SkinMeeting& iMeeting, std::vector<Part>& ioParts,
     for (const TopoDS_Shape& side : cutting::BorderOf(cutting::CellsOf(bridge.shape, TopAbs_FACE))) {
       const double length = IsAmong(side, springing) ? 0 : GrowthBeside(iMeeting, side);
       if (length <= 0) continue;
-      const Part strip = StripOver(bridge.shape, {{side}, {length}}, iMeeting.solid, scope.Next());
+      Part strip = StripOver(bridge.shape, {{side}, {length}}, iMeeting.solid, scope.Next());
+      strip.home = home;
       if (!strip.shape.IsNull()) ioParts.push_back(strip);
     }
   }
@@ -520,7 +522,7 @@ bool TouchEachOther(const QORShapes& iEdges, const QORShapes& iOthers) {
 }
 
 bool IsOfBridge(const std::vector<Part>& iParts, const Part& iStrip) {
-  return iStrip.kind == Part::Strip && iParts[HomeOf(iParts, iStrip.from[0])].kind == Part::Bridge;
+  return iStrip.kind == Part::Strip && iParts[iStrip.home].kind == Part::Bridge;
 }
 
 // The strips of a bridge and of a skin beside it.
@@ -552,7 +554,7 @@ TopoDS_Shape NearestOf(const QORShapes& iEdges, const TopoDS_Shape& iEdge) {
 class StripSight {
  public:
   StripSight(const Engine& iEngine, const std::vector<Part>& iParts, int iStrip)
-      : _engine(iEngine), _parts(iParts), _strip(iStrip), _home(HomeOf(iParts, iParts[iStrip].from[0])) {}
+      : _engine(iEngine), _parts(iParts), _strip(iStrip), _home(iParts[iStrip].home) {}
 
   bool IsVain() const {
     bool reaches = false;
@@ -584,8 +586,7 @@ class StripSight {
     const Part &part = _parts[iBody], &strip = _parts[_strip];
     if (iBody == _strip || part.kind == Part::LedOn) return false;
     if (part.kind == Part::Strip)
-      return !GrowTogether(_parts, part, strip) &&
-             (HomeOf(_parts, part.from[0]) != _home || !TouchEachOther(part.from, strip.from));
+      return !GrowTogether(_parts, part, strip) && (part.home != _home || !TouchEachOther(part.from, strip.from));
     return size_t(iBody) != _home || iCarriers[0].ShapeType() == TopAbs_FACE || !TouchEachOther(iCarriers, strip.from);
   }
 
@@ -609,7 +610,8 @@ bool GrowOnlyWhatReaches(const Engine& iEngine, const SkinMeeting& iMeeting, std
     Reach reach;
     for (size_t k = 0; k < part.from.size(); k++)
       if (IsAmong(part.from[k], reaching)) reach.Add(part.from[k], part.lengths[k]);
-    Part strip = StripOver(ioParts[HomeOf(ioParts, part.from[0])].shape, reach, iMeeting.solid, scope.Next());
+    Part strip = StripOver(ioParts[part.home].shape, reach, iMeeting.solid, scope.Next());
+    strip.home = part.home;
     if (!strip.shape.IsNull()) shorter.emplace_back(i, std::move(strip));
   }
   for (auto& [i, strip] : shorter) ioParts[i] = std::move(strip);
@@ -863,7 +865,7 @@ class Memory {
   // The borders between which a bridge was made, or that from which a strip grew.
   QORShapes OriginsOfBridge(const Part& iPart) const {
     if (iPart.kind == Part::Bridge) return iPart.from;
-    return IsOfBridge(_parts, iPart) ? _parts[HomeOf(_parts, iPart.from[0])].from : QORShapes();
+    return IsOfBridge(_parts, iPart) ? _parts[iPart.home].from : QORShapes();
   }
 
   // Skins whose faces, or strips, use an edge. One that grows until it meets itself counts twice there.
@@ -877,7 +879,7 @@ class Memory {
       const bool isBeside = IsOfBridge(_parts, _parts[body]) && std::ranges::any_of(place->carriers, [&](auto& other) {
                               return GrowTogether(_parts, _parts[body], _parts[other.first]);
                             });
-      if (_parts[body].kind == Part::Strip && !isBeside) skins.insert(HomeOf(_parts, _parts[body].from[0]));
+      if (_parts[body].kind == Part::Strip && !isBeside) skins.insert(_parts[body].home);
       if (_parts[body].kind == Part::Bridge && !SpringsAt(_parts[body], carriers)) skins.insert(size_t(body));
     }
     return skins;
@@ -886,11 +888,11 @@ class Memory {
   bool MeetsItself(int iStrip, const Engine::Place& iPlace) const {
     const Part& strip = _parts[iStrip];
     if (strip.kind != Part::Strip || IsOfBridge(_parts, strip)) return false;
-    const size_t home = HomeOf(_parts, strip.from[0]);
     return std::ranges::any_of(iPlace.carriers, [&](auto& entry) {
       const Part& other = _parts[entry.first];
-      if (other.kind == Part::Skin) return size_t(entry.first) == home && entry.second[0].ShapeType() == TopAbs_FACE;
-      return other.kind == Part::Strip && entry.first != iStrip && HomeOf(_parts, other.from[0]) == home &&
+      if (other.kind == Part::Skin)
+        return size_t(entry.first) == strip.home && entry.second[0].ShapeType() == TopAbs_FACE;
+      return other.kind == Part::Strip && entry.first != iStrip && other.home == strip.home &&
              !TouchEachOther(other.from, strip.from);
     });
   }
