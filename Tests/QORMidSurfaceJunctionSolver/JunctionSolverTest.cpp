@@ -468,6 +468,20 @@ TEST(JunctionSolver, TellsThatItWasInterrupted) {
   EXPECT_EQ(solver->GetSuccessRate(), -1);
 }
 
+TEST(JunctionSolver, TakesInputsThatMakeNoSense) {
+  for (const bool isLength : {true, false}) {
+    OneRun run;
+    const MidSurface skins(&run.factory, kCorner);
+    const QORListPtrQOREdge border = skins.EdgeAt({2, 20, 1});
+    const QORListPtrQOREdge edges[] = {border, isLength ? skins.EdgeAt({1, 20, 2}) : border};
+    const double lengths[] = {isLength ? std::nan("") : 3, 3};
+    auto* const solver = QORCreateMidSurfaceJunctionSolverOperator(&run.factory, &run.data, skins.body);
+    solver->AppendJunction(Input(edges, lengths));
+    EXPECT_NEAR(Measures::Area(run.Result(solver)), isLength ? 49 * 40 + 29 * 40 : 48 * 40 + 28 * 40, 1e-6);
+    EXPECT_EQ(solver->GetStatus(), isLength ? QORMSJSOK : QORMSJSFailed);  // a border does not meet itself
+  }
+}
+
 TEST(JunctionSolver, WithoutJunctionsTheSkinsStay) {
   OneRun run;
   const MidSurface skins(&run.factory, kCorner);

@@ -21,7 +21,7 @@ Connection::QORkyvMSJSConnection(QORkyvMSJSContext* iContext, QORkyvMSJSConnecte
       _ParentSkin(iSkin),
       _ConnectionEdges(iEdges),
       _ConnectionFaces(iFaces),
-      _ExtrapolationLength(iLength),
+      _ExtrapolationLength(std::isfinite(iLength) ? iLength : 0),
       _HoleToFill(iIsHoleToFill) {}
 
 void Connection::SetAssociatedSkin(QORkyvMSJSConnectedMinimalSkin* iSkin, Connection* iConnection) {

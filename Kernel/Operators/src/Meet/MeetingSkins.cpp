@@ -411,7 +411,11 @@ void AddBridges(const SkinMeeting& iMeeting, std::vector<Part>& ioParts, QORShap
     if (bridge.size() == 2) {
       QORShapes from = bridge[0].edges;
       from.insert(from.end(), bridge[1].edges.begin(), bridge[1].edges.end());
-      made.push_back(ComputeBlendSkin(BorderSide(iMeeting, bridge[0]), BorderSide(iMeeting, bridge[1]), from));
+      const bool isToItself =
+          std::ranges::any_of(bridge[0].edges, [&](auto& edge) { return IsAmong(edge, bridge[1].edges); });
+      made.push_back(isToItself
+                         ? Part{Part::Bridge, {}, {}, from}
+                         : ComputeBlendSkin(BorderSide(iMeeting, bridge[0]), BorderSide(iMeeting, bridge[1]), from));
     } else {
       const BlendSide midst = ComputeBarycentricConnectionWire(bridge);
       for (const SkinMeeting::Border& border : bridge)
