@@ -51,6 +51,12 @@ QORBody* Star(QORGeoFactory* iFactory, const std::vector<double>& iAngles) {
   return star;
 }
 
+/// A bracket whose outside is divided by lines where the ends of its legs lie behind it.
+QORBody* BracketWithLines(QORGeoFactory* iFactory) {
+  return Shapes::Bar(
+      iFactory, {{0, 0, 0}, {2, 0, 0}, {50, 0, 0}, {50, 0, 2}, {2, 0, 2}, {2, 0, 40}, {0, 0, 40}, {0, 0, 2}, {0, 0, 0}},
+      {0, 30, 0});
+}
 QORBody* SquareTube(QORGeoFactory* iFactory) {
   return Combine(iFactory, 3, Shapes::Box(iFactory, 40, 40, 30), Shapes::Box(iFactory, 36, 36, 30, {2, 2, 0}));
 }
@@ -180,6 +186,7 @@ const PatternCase patternCases[] = {
      {{Graph::LJunction, 10}, {Graph::TJunction, 3}, {Graph::HullJunction, 1}},
      2,
      58 * 38 + (2 * (58 + 38) + 38) * 29},
+    {"Lines", BracketWithLines, {{Graph::LJunction, 1}}, 2, 2640},
     {"Chamfers", WallOnChamfers, {{Graph::TJunction, 1}}, 3, (60 + 29) * 40},
     {"Fillets",
      [](QORGeoFactory* factory) { return WallOnFillets(factory, ThinSolids::Plate(factory)); },

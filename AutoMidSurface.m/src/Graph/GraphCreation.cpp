@@ -3,6 +3,8 @@
 #include <map>
 #include <tuple>
 
+#include "AutoMidSurface/AnalyzeUtil.h"
+#include "AutoMidSurface/BodyAnalyzer.h"
 #include "AutoMidSurface/Context.h"
 #include "AutoMidSurface/FacesGroup.h"
 #include "AutoMidSurface/GeoUtil.h"
@@ -108,6 +110,7 @@ class Skins {
         for (QORFace* face : faces) skinOf.emplace(face, int(skinOf.size()));
         for (QORFace* face : faces) unite(face, faces[1]);
       }
+    for (QORFace* face : GetFlushFaces(skinOf)) skinOf.emplace(face, int(skinOf.size()));
     for (QOREdge* edge : iContext->GetInputBody()->GetEdges()) {
       QORListPtrQORCell faces;
       edge->GetBoundedCells(iContext->GetInputBody(), faces);
@@ -135,6 +138,33 @@ class Skins {
   Nodes nodes;
 
  private:
+  /// Where a line divides a plane, as those that modellers leave above the end of a wall, only what has the other side
+  /// of a wall opposite was found to be a skin. The rest of the plane belongs to it.
+  QORListPtrQORFace GetFlushFaces(const std::map<QORFace*, int, QORCellLess>& iOnSkins) const {
+    QORBody* const body = _context->GetInputBody();
+    std::vector<std::pair<QORFace*, QORFace*>> flat;  // neighbours in one plane
+    for (QOREdge* edge : body->GetEdges()) {
+      QORListPtrQORCell faces;
+      QORMathPlane planes[2];
+      edge->GetBoundedCells(body, faces);
+      if (faces.Size() != 2) continue;
+      QORFace *const one = faces[1]->CastToFace(), *const other = faces[2]->CastToFace();
+      if ((iOnSkins.count(one) && iOnSkins.count(other)) ||
+          QORAutoMidSurfaceTopoUtil::ComputeEdgeSharpness(_context, edge, body) != 2)
+        continue;
+      if (QORAutoMidSurfaceBodyAnalyzer::GetFacePlane(_context, one, body, &planes[0]) == S_OK &&
+          QORAutoMidSurfaceBodyAnalyzer::GetFacePlane(_context, other, body, &planes[1]) == S_OK &&
+          QORAutoMidSurfaceAnalyzeUtil::ComparePlanes(_context, planes[0], planes[1]) == 1)
+        flat.emplace_back(one, other), flat.emplace_back(other, one);
+    }
+    QORListPtrQORFace flush;
+    for (int before = -1; before < flush.Size();) {
+      before = flush.Size();
+      for (const auto& [from, to] : flat)
+        if (!iOnSkins.count(to) && (iOnSkins.count(from) || flush.Locate(from))) flush.AppendUnique(to);
+    }
+    return flush;
+  }
   QORkyvAutoMidSurfaceContext* const _context;
   std::map<QORFace*, Node*, QORCellLess> _nodeOf;
 };

@@ -113,13 +113,19 @@ class Corners {
         for (QORFace* face : sides[side]) _wallsOf[face].push_back(arc);
       }
     }
+    for (const Arc* arc : iArcs) {
+      Node* sides[2];
+      arc->GetNodes(sides[0], sides[1]);
+      for (const Node* side : sides) ReachFlushFaces(side->GetSmoothSkin());
+    }
   }
   bool RunAlong(Arc* iOne, Arc* iOther) {
     const auto [found, isNew] = _along.emplace(std::minmax(iOne, iOther), false);
     if (isNew) found->second = CourseOf(iOne).RunsAlong(CourseOf(iOther), _reach);
     return found->second;
   }
-  bool RunAlong(Arc* iOne, Arc* iOther, double iReach) { return CourseOf(iOne).RunsAlong(CourseOf(iOther), iReach); }
+  bool RunAlong(Arc* iOne, Arc* iOther, double iReach) { return RunAlong(iOne, CourseOf(iOther), iReach); }
+  bool RunAlong(Arc* iOne, const Course& iOther, double iReach) { return CourseOf(iOne).RunsAlong(iOther, iReach); }
   /// The walls of a skin that begin at a corner.
   const Arcs& GetWalls(Arc* iCorner, const Node* iSkin) {
     const auto [found, isNew] = _wallsAt.try_emplace({iCorner, iSkin});
@@ -141,6 +147,27 @@ class Corners {
     one.Append(iCorner);
     GraphUtil::GetEdgesOfArcs(one, edges);
     return edges;
+  }
+  /// What has no wall behind it belongs to those that it goes on from.
+  void ReachFlushFaces(const QORListPtrQORFace& iSkin) {
+    QORListPtrQORFace left;
+    for (QORFace* face : iSkin)
+      if (!_wallsOf.count(face)) left.Append(face);
+    for (int before = left.Size() + 1; left.Size() && left.Size() < before;) {
+      before = left.Size();
+      std::map<QORFace*, Arcs> reached;
+      for (QORFace* face : left) {
+        QORListPtrQORFace around;
+        face->GetNeighbours(_body, around);
+        for (QORFace* neighbour : around)
+          if (const auto walls = _wallsOf.find(neighbour); iSkin.Locate(neighbour) && walls != _wallsOf.end())
+            for (Arc* wall : walls->second) reached[face].AppendUnique(wall);
+      }
+      for (const auto& [face, walls] : reached) {
+        _wallsOf[face].assign(walls.begin(), walls.end());
+        left.RemoveValue(face);
+      }
+    }
   }
   const Course& CourseOf(Arc* iCorner) {
     std::unique_ptr<Course>& course = _courses[iCorner];
@@ -300,7 +327,8 @@ class Search {
         return !Count(corners, Arc::Convex) && !Count(corners, Arc::NoConvexity) && IsOnRing(corners);
       case Graph::YSmoothJunction:
       case Graph::XSmoothJunction:
-        return (concave == nbCorners || iPattern == Graph::XSmoothJunction) && GoesOnSmoothly(iCycle, corners);
+        return (concave == nbCorners || iPattern == Graph::XSmoothJunction) &&
+               AreSharedBorderEdgesConnected(iCycle, corners, reach);
       default:  // free forms
         return !Count(corners, Arc::NoConvexity) &&
                (Count(corners, Arc::FreeForm) == nbCorners ||
@@ -350,22 +378,32 @@ class Search {
            bottom->GetNeighborPairArcs()[1]->GetOtherNode(bottom)->IsSelfConnected();
   }
 
-  /// The wall that begins at none of the corners touches two others along their borders.
-  static bool GoesOnSmoothly(const Arcs& iCycle, const Arcs& iCorners) {
+  /// Where walls that begin at none of the corners go on smoothly into others: the edges along which both sides of two
+  /// neighbours meet. Neighbours on one face meet at a step of their thickness, not here.
+  static std::vector<QORListPtrQOREdge> ComputeSharedBorderEdges(const Arcs& iCycle, const Arcs& iCorners) {
+    std::vector<QORListPtrQOREdge> shared;
     for (const Arc* wall : iCycle) {
-      int neighbours = 0;
       if (wall->GetFlag() != Arc::Pair || wall->IsConnectedTo(iCorners)) continue;
       for (const Arc* other : iCycle) {
         QORListPtrQORFace faces, others;
         QORListPtrQOREdge common;
-        if (other == wall || other->GetFlag() != Arc::Pair) continue;
+        if (other == wall || other->GetFlag() != Arc::Pair || !other->IsConnectedTo(iCorners)) continue;
         wall->GetFacesGroup()->GetAllFaces(faces, false), other->GetFacesGroup()->GetAllFaces(others, false);
+        if (std::ranges::any_of(faces, [&](QORFace* iFace) { return others.Locate(iFace) > 0; })) continue;
         QORGMLumoShapeUtilities::GetCommonEdges(faces, others, common);
-        neighbours += common.Size() > 0;
+        if (common.Size()) shared.push_back(common);
       }
-      return neighbours >= 2;
     }
-    return false;
+    return shared;
+  }
+  /// They run along the corners of the cycle, on both sides of a wall between.
+  bool AreSharedBorderEdgesConnected(const Arcs& iCycle, const Arcs& iCorners, double iReach) {
+    const std::vector<QORListPtrQOREdge> shared = ComputeSharedBorderEdges(iCycle, iCorners);
+    return shared.size() >= 2 && std::ranges::all_of(shared, [&](const QORListPtrQOREdge& iEdges) {
+             const Course course(iEdges);
+             return std::ranges::all_of(iCorners,
+                                        [&](Arc* iCorner) { return _corners.RunAlong(iCorner, course, iReach); });
+           });
   }
 
   /// The walls below the foot.
