@@ -104,7 +104,8 @@ double ThicknessOf(const Arcs& iArcs) {
 /// Where the corners of a part run, and which walls begin there.
 class Corners {
  public:
-  Corners(QORBody* iBody, const Arcs& iArcs) : _body(iBody), _reach(kReach * ThicknessOf(iArcs)) {
+  Corners(QORkyvAutoMidSurfaceContext* iContext, const Arcs& iArcs)
+      : _body(iContext->GetInputBody()), _reach(kReach * ThicknessOf(iArcs)) {
     for (Arc* arc : iArcs) {
       QORListPtrQORFace sides[2];
       if (arc->GetFlag() != Arc::Pair || !arc->GetFacesGroup()) continue;
@@ -116,7 +117,7 @@ class Corners {
     for (const Arc* arc : iArcs) {
       Node* sides[2];
       arc->GetNodes(sides[0], sides[1]);
-      for (const Node* side : sides) ReachFlushFaces(side->GetSmoothSkin());
+      for (const Node* side : sides) ReachFlushFaces(iContext, side->GetSmoothSkin(), _reach / kReach);
     }
   }
   bool RunAlong(Arc* iOne, Arc* iOther) {
@@ -148,11 +149,19 @@ class Corners {
     GraphUtil::GetEdgesOfArcs(one, edges);
     return edges;
   }
-  /// What has no wall behind it belongs to those that it goes on from.
-  void ReachFlushFaces(const QORListPtrQORFace& iSkin) {
+  /// What has no wall behind it belongs to those that it goes on from, as far as another wall may end behind it.
+  void ReachFlushFaces(QORkyvAutoMidSurfaceContext* iContext, const QORListPtrQORFace& iSkin, double iThickness) {
+    const auto widthOf = [&](QORFace* iFace) {
+      QORListPtrQORCell border;
+      double length = 0;
+      iFace->GetCells(1, border);
+      for (QORCell* edge : border) length += iContext->_TopoUtil.ComputeEdgeLength(edge->CastToEdge());
+      return 2 * iContext->_TopoUtil.ComputeFaceArea(iFace) / length;
+    };
+    constexpr double kWidest = 1.5;  // thicknesses: that of a wall which ends there at an angle of 45 degrees
     QORListPtrQORFace left;
     for (QORFace* face : iSkin)
-      if (!_wallsOf.count(face)) left.Append(face);
+      if (!_wallsOf.count(face) && widthOf(face) <= kWidest * iThickness) left.Append(face);
     for (int before = left.Size() + 1; left.Size() && left.Size() < before;) {
       before = left.Size();
       std::map<QORFace*, Arcs> reached;
@@ -271,7 +280,7 @@ class Search {
  public:
   using Lists = std::map<int, Micros>;
   Search(QORkyvAutoMidSurfaceContext* iContext, const Arcs& iArcs, Lists& ioFound)
-      : _context(iContext), _arcs(iArcs), _corners(iContext->GetInputBody(), iArcs), _found(ioFound) {}
+      : _context(iContext), _arcs(iArcs), _corners(iContext, iArcs), _found(ioFound) {}
 
   template <class Junction, class... Type>
   void Find(Graph::PatternType iPattern, Graph::PatternType iList, Type... iType) {
