@@ -16,7 +16,9 @@ class QORMSJSOpeUtil {
   /// One body of all, in which edges are cut where a vertex lies on them.
   static long RunJoin(QORkyvMSJSContext* iContext, const QORListPtrQORPersistentBody& iBodies,
                       QORPersistentBody*& oResult);
-  static long RunSimplify(QORkyvMSJSContext* iContext, QORPersistentBody* iBody, QORPersistentBody*& oResult);
+  /// Faces on one surface become one, but not across these edges.
+  static long RunSimplify(QORkyvMSJSContext* iContext, QORPersistentBody* iBody, const QORListPtrQOREdge& iProtected,
+                          QORPersistentBody*& oResult);
   struct Border {
     QORListPtrQOREdge edges;
     double length;

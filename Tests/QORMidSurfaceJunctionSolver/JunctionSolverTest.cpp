@@ -279,6 +279,15 @@ const Place kPlaces[] = {
      M_PI / 2 * (10 + 30) * 30 + M_PI / 2 * (30 * 30 - 10 * 10),
      4,
      1},
+    {"a corner with a sheet whose flat is in two faces",
+     [](QORGeoFactory* factory) -> std::vector<QORBody*> {
+       return {Shapes::TurnedSheet(factory, {{12, 0, 0}, {20, 0, 0}, {30, 0, 0}}, {0, 0, 1}, M_PI / 2),
+               Shapes::TurnedSheet(factory, {{10, 0, 2}, {10, 0, 30}}, {0, 0, 1}, M_PI / 2)};
+     },
+     {GoOn({12 * M_SQRT1_2, 12 * M_SQRT1_2, 0}, {10 * M_SQRT1_2, 10 * M_SQRT1_2, 2}, 3)},
+     M_PI / 4 * (30 * 30 - 10 * 10) + M_PI / 2 * 10 * 30,
+     3,
+     1},
     {"a corner with a wall that is wider",
      [](QORGeoFactory* factory) -> std::vector<QORBody*> {
        return {PlateAt(factory, {2, 0, 1}, {48, 0, 0}, {0, 40, 0}),

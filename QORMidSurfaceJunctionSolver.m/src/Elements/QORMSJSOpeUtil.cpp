@@ -59,9 +59,11 @@ long Util::RunJoin(QORkyvMSJSContext* iContext, const QORListPtrQORPersistentBod
   return Run(iContext, merger.get(), iBodies, oResult);
 }
 
-long Util::RunSimplify(QORkyvMSJSContext* iContext, QORPersistentBody* iBody, QORPersistentBody*& oResult) {
-  const std::unique_ptr<QORTopOperator> simplify(
+long Util::RunSimplify(QORkyvMSJSContext* iContext, QORPersistentBody* iBody, const QORListPtrQOREdge& iProtected,
+                       QORPersistentBody*& oResult) {
+  const std::unique_ptr<QORTopSimplify> simplify(
       QORCreateTopSimplify(iContext->GetFactory(), QORTopData(iContext->GetSoftwareConfiguration()), iBody->GetBody()));
+  simplify->SetCellsToProtect(CellsOf(iProtected));
   return Run(iContext, simplify.get(), iBody, oResult);
 }
 

@@ -7,6 +7,7 @@
 #include "QORMSJSOpeUtil.h"
 #include "QORMSJSTopoUtil.h"
 #include "Topology/Objects.h"
+#include "Topology/ShapeUtilities.h"
 
 using Manifold = QORkyvMSJSConnectedManifold;
 QORVUXImplementMetaClass(QORkyvMSJSIntersection, QORkyvMSJSAlgoElt);
@@ -151,8 +152,35 @@ long Manifold::Fill(const QORMSJSSet<QORkyvMSJSMultiJunction>& iMultiJunctions) 
   return code;
 }
 
+namespace {
+
+// Round a tube two faces meet along two lines: these only keep it from closing on itself.
+bool IsSeam(QOREdge* iEdge, QORBody* iBody) {
+  QORListPtrQORFace faces;
+  QORListPtrQOREdge common;
+  QORGMLumoShapeUtilities::GetAdjacentFaces(nullptr, iEdge, iBody, faces);
+  if (faces.Size() != 2) return false;
+  QORGMLumoShapeUtilities::GetCommonEdges(faces[1], faces[2], common);
+  return common.Size() > 1 && !QORGMLumoShapeUtilities::AreConnected(common[1], common[2]);
+}
+
+}  // namespace
+
+// Only what the run has parted becomes one again: faces that a skin came with stay apart, for their walls may differ.
 long Manifold::Simplify() {
-  return GetResultBody() ? QORMSJSOpeUtil::RunSimplify(_Context, GetResultBody(), _SimplifiedManifoldBody) : E_FAIL;
+  if (!GetResultBody()) return E_FAIL;
+  QORPersistentCellInfra& infra = _Context->GetPersistentCellInfra();
+  QORListPtrQORPersistentEdge names;
+  for (const QORkyvMSJSConnectedMinimalSkin* skin : _MinimalSkins) {
+    QORBody* const body = skin->GetInitialBody()->GetBody();
+    QORListPtrQOREdge border, inner;
+    QORGMLumoShapeUtilities::GetBorders(body->GetFaces(), border, &inner);
+    for (QOREdge* edge : inner)
+      if (!IsSeam(edge, body)) names.Append(infra.GetExistingOrCreatePersistentEdge(skin->GetInitialBody(), edge));
+  }
+  QORListPtrQOREdge edges;
+  infra.GetListOfPersistentEdgesRepresentation(names, GetResultBody(), edges);
+  return QORMSJSOpeUtil::RunSimplify(_Context, GetResultBody(), edges, _SimplifiedManifoldBody);
 }
 
 void Manifold::PutDebugNames() const {
