@@ -32,6 +32,10 @@ class QORExport QORAutoMidSurfaceInitBOUtil {
                                  const QORListPtrQORAutoMidSurfaceMicroJunction& iJunctions,
                                  const QORListPtrQORAutoMidSurfaceMacroJunction& iMacroJunctions,
                                  QORListPtrQORAutoMidSurfaceJunctionSet& oSets);
+  /// One for each wall of the graph.
+  static long CreateMinimalZoneBOs(QORTopOracle* iOracle, QORkyvAutoMidSurfaceContext* iContext,
+                                   const QORAutoMidSurfaceGraph* iGraph,
+                                   QORListPtrQORAutoMidSurfaceMinimalZone& oZones);
   /// Kinds that the version level does not know get none.
   static long CreateJunctionSetBOs(QORTopOracle* iOracle, QORkyvAutoMidSurfaceContext* iContext,
                                    const QORListPtrQORAutoMidSurfaceJunctionSet& iSets,
@@ -47,10 +51,13 @@ class QORExport QORAutoMidSurfaceBOSorter {
  public:
   void AddHoleSets(const QORListPtrQORAutoMidSurfaceHoleSetBO& iSets) { _HoleSets.Append(iSets); }
   void AddJunctionSets(const QORListPtrQORAutoMidSurfaceJunctionSetBO& iSets) { _JunctionSets.Append(iSets); }
-  void AddMinimalZone(QORAutoMidSurfaceMinimalZone* iZone) { _MinimalZones.Append(iZone); }
+  void AddMinimalZones(const QORListPtrQORAutoMidSurfaceMinimalZone& iZones) { _MinimalZones.Append(iZones); }
   long Sort();  // E_INVALIDARG: there are no walls
 
  private:
+  void AddExpectedMinimalZones(QORAutoMidSurfaceMZDependantBO* ioSet,
+                               const QORListPtrQORAutoMidSurfaceJunction& iJunctions, bool iAll) const;
+  void AddExpectedJunctionSets(QORAutoMidSurfaceHoleSetBO* ioHoles) const;
   static bool HaveCommonJunctions(const QORAutoMidSurfaceHoleSetBO* iHoles, const QORAutoMidSurfaceJunctionSetBO* iSet);
   QORListPtrQORAutoMidSurfaceHoleSetBO _HoleSets;
   QORListPtrQORAutoMidSurfaceJunctionSetBO _JunctionSets;

@@ -98,7 +98,8 @@ class QORExport QORAutoMidSurfaceFacesGroup : public QORkyvAutoMidSurfaceAlgoElt
     QORListPtrQOREdge outer, inner;
   };
   QORBody* GetInputBody() const;
-  int ComputeThicknessModes();  // gives the buildable type
+  int ComputeThicknessModes();                                                   // gives the buildable type
+  Pairings GetQuasiPairingNeighbours(QORAutoMidSurfacePairing* iPairing) const;  // exact ones beside it
 
   QORListPtrQORFace _Sides[2];  // a face for each pairing, in their order
   Pairings _ListOfPairingFaces, _ListOfQuasiPairingFaces;

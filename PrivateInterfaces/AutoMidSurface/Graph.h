@@ -127,7 +127,7 @@ class QORExport QORAutoMidSurfaceArc : public QORkyvAutoMidSurfaceAlgoElt {
   void ShortDump(QORVUXOutput& ioOut) const;  // in one line
 
  private:
-  bool HasTwin() const;
+  bool GetOtherArcsHaveSameNodes() const;
   Node *_pNode1, *_pNode2;
   const Flag _flag;
   QORListPtrQORCell _cells;
@@ -227,7 +227,7 @@ class QORExport QORAutoMidSurfaceGraph {
 
  private:
   void RunParasitePatternDetection(int iType, QORListPtrQORAutoMidSurfaceParasitePattern& ioPatterns);
-  void WriteResults() const;
+  void BuildMicroAndMacroPatternDetectionLog() const;
   QORkyvAutoMidSurfaceContext* const _pContext;
   QORBody* const _pBody;
   Nodes _listOfNodes;

@@ -26,6 +26,7 @@ class QORExport QORAutoMidSurfaceJunction : public QORkyvAutoMidSurfaceAlgoElt {
   const Arcs& GetListOfArcs() const { return _listOfArcs; }
   Arcs GetListOfArcs(int iFlag) const;
   Nodes GetListOfNodes() const;
+  void GetAllFaces(QORListPtrQORFace& oFaces) const;  // the skins of its walls, and what lies between them
   void GetFacesGroupsInvolved(QORListPtrQORAutoMidSurfaceFacesGroup& ioGroups) const;
   bool IsSharingArcsWith(const QORAutoMidSurfaceJunction* iOther, Arcs* ioShared = 0) const;
   /// Of its thickest wall. E_FAIL without walls.
@@ -34,6 +35,7 @@ class QORExport QORAutoMidSurfaceJunction : public QORkyvAutoMidSurfaceAlgoElt {
   bool IsBuilt() override;
   double ComputeAbsoluteWeight() override;
   void Dump(QORVUXOutput& ioOut) const override;
+  QORBody* GetDebugBody() const;  // of all its faces, with its name; the caller's
 
  protected:
   QORAutoMidSurfaceJunction(Context* iContext, Graph::PatternType iType, Graph::MacroPatternType iMacroType)
@@ -56,7 +58,6 @@ class QORExport QORAutoMidSurfaceMicroJunction : public QORAutoMidSurfaceJunctio
   QORAutoMidSurfaceMicroJunction(Context* iContext, Graph::PatternType iType)
       : QORAutoMidSurfaceJunction(iContext, iType, Graph::NoneMacroType) {}
   long SetListOfArcs(const Arcs& iArcs) override;  // as many as its pattern has
-  void GetAllFaces(QORListPtrQORFace& oFaces) const;
   /// The edges of the part along which its walls meet.
   long GetConnectionEdgesToFollow(QORListPtrQOREdge& oEdges) const;
   /// How far the middles of the walls go on to reach each other.
@@ -84,6 +85,7 @@ QORMicroJunctionClass(QORAutoMidSurfaceRibJunction, RibJunction,
                       long GetNodeOfBottom(QORAutoMidSurfaceNode*& oNode) const;);
 /// Two walls meet at a corner.
 QORMicroJunctionClass(QORAutoMidSurfaceLJunction, LJunction,
+                      static bool CheckCycleValidity(Context* iContext, const Arcs& iCorners);
                       long GetExtrapolationDistance(double& oDistance) const override;);
 /// A wall stands on another one, which it divides.
 QORMicroJunctionClass(

@@ -77,6 +77,8 @@ class QORExport QORAutoMidSurfaceJunctionSetBOAlgoElt : public QORkyvAutoMidSurf
  public:
   QORAutoMidSurfaceJunctionSetBOAlgoElt(QORkyvAutoMidSurfaceContext* iContext, QORAutoMidSurfaceJunctionSetBO* iSetBO)
       : QORkyvAutoMidSurfaceAlgoElt(iContext, JunctionSetBOChain), _junctionSetBO(iSetBO) {}
+  static QORAutoMidSurfaceJunctionSetBOAlgoElt* FindFromJunctionSet(QORkyvAutoMidSurfaceContext* iContext,
+                                                                    const QORAutoMidSurfaceJunctionSet* iSet);
   double ComputeAbsoluteWeight() override { return _junctionSetBO->GetJunctionSet()->ComputeAbsoluteWeight(); }
   double ComputeSuccessRate(QORPersistentBody* iResult) override;  // 1 whole, 0.5 in part
   bool IsBuilt() override { return _junctionSetBO->GetJunctionSet()->IsBuilt(); }

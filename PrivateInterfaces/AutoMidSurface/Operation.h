@@ -53,11 +53,13 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   long CreateJunctionSets();
   /// Where the middles of three walls would leave a hole, were they joined two by two. Older versions do that.
   long RunHoleDetection();
+  long RunHoleGrouping();
   /// The surface in the middle of all walls, joined where they meet; or the middle of each wall for itself.
   long RunMidSurface(QORPersistentBody*& oResult, bool iApart);
   /// A zone for each wall, with what belongs to it of the result.
   long BuildMinimalZones();
   /// Joins the middles of walls kind by kind, by their junction sets. Older versions do that.
+  long InitMidSurfaceRun(QORListPtrQORAutoMidSurfaceJunctionSetBO& oSets, QORListPtrQORAutoMidSurfaceHoleSetBO& oHoles);
   long RunJunctionSets(QORPersistentBody*& ioMiddle);
   bool JoinsByKind() const;
   /// The thickness of its wall on each face of the result.
@@ -133,6 +135,7 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   int End();
   void Review(QORBody* iResult);
   QORListPtrQORFace WarnOfMissingWalls(const QORSkinMesh& iMiddle);  // gives those that it named
+  void UpdateMZPercReconnection(const std::map<QORAutoMidSurfaceFacesGroup*, double>& iCovered);  // shares of walls
   void WarnOfLumps(const QORSkinMesh& iMiddle, double iReach, const QORListPtrQORFace& iNamed);
   void FindBareFaces(const QORSkinMesh& iMiddle, const QORListPtrQORFace& iNamed, QORListPtrQORFace& ioWalls,
                      QORListPtrQORFace& oSmall);

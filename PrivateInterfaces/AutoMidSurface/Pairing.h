@@ -85,6 +85,7 @@ class QORExport QORAutoMidSurfacePairing : public QORkyvAutoMidSurfaceAlgoElt {
   QORFace* GetPreferredSideFace() const { return GetFace(_SidePreference); }
   const QORMathBox& GetBox();  // round both faces, and the resolution
   const QORListPtrQOREdge& GetBorders();
+  bool HaveCommonBorders(QORAutoMidSurfacePairing* iOther);  // it begins where this one ends
   void SetFacesGroup(QORAutoMidSurfaceFacesGroup* iGroup) { _FacesGroup = iGroup; }
 
   // Lists of pairings. What is found is appended.

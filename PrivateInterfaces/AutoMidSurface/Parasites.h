@@ -26,7 +26,7 @@ class QORExport QORAutoMidSurfaceParasitePattern : public QORkyvAutoMidSurfaceAl
   Nodes GetListOfNodes() const;
   double ComputeAbsoluteWeight() override;
   void Dump(QORVUXOutput& ioOut) const override;
-  QORBody* CreateDebugBody() const;  // the caller's
+  QORBody* GetDebugBody() const;  // of all its faces, with its name; the caller's
 
   /// One pattern for each row of so many arcs. E_FAIL when there is none.
   static long CreatePatterns(Context* iContext, Graph* iGraph, const Arcs& iArcs, int iLength, int iType,

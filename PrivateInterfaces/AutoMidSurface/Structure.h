@@ -9,8 +9,8 @@ class QORExport QORAutoMidSurfaceManifoldComponent : public QORkyvAutoMidSurface
   using Arcs = QORListPtrQORAutoMidSurfaceArc;
   QORAutoMidSurfaceManifoldComponent(QORkyvAutoMidSurfaceContext* iContext, const Arcs& iWalls);
   /// Those of a part. Walls that only stand on others take no part.
-  static std::vector<QORAutoMidSurfaceManifoldComponent*> Detect(QORkyvAutoMidSurfaceContext* iContext,
-                                                                 const Arcs& iArcs);
+  static std::vector<QORAutoMidSurfaceManifoldComponent*> DetectManifoldComponent(QORkyvAutoMidSurfaceContext* iContext,
+                                                                                  const Arcs& iArcs);
   const Arcs& GetListOfConnectedArcs() const { return _ListOfConnectedArcs; }
   const QORListPtrQORAutoMidSurfaceJunction& GetListOfAssociatedJunctions() const { return _ListOfAssociatedJunctions; }
   void Dump(QORVUXOutput& ioOut) const override;
@@ -32,10 +32,8 @@ class QORExport QORAutoMidSurfaceStructureJunction : public QORAutoMidSurfaceMic
   /// Once. 1: a free form on the upper side forbids it.
   long Initialize(const std::vector<Component*>& iComponents);
   const std::vector<Component*>& GetListOfManifoldComponents() const { return _ListOfManifoldComponents; }
-  const Nodes& GetListOfUpNodes() const { return _ListOfUpNodes; }
-  const Nodes& GetListOfDownNodes() const { return _ListOfDownNodes; }
-  const Junctions& GetListOfUpJunctions() const { return _ListOfUpJunctions; }
-  const Junctions& GetListOfDownJunctions() const { return _ListOfDownJunctions; }
+  void GetListOfUpAndDownNodes(Nodes& ioUp, Nodes& ioDown) const;
+  void GetListOfUpAndDownJunctions(Junctions& ioUp, Junctions& ioDown) const;
   void Dump(QORVUXOutput& ioOut) const override;
 
   /// The skins on either side of some walls, marked as such; the one with most walls lies below. E_FAIL when they do
@@ -45,7 +43,9 @@ class QORExport QORAutoMidSurfaceStructureJunction : public QORAutoMidSurfaceMic
   static long IsCompatibleWithStructure(QORAutoMidSurfaceJunction* iJunction, const Nodes* iUp = nullptr);
 
  private:
-  void SortJunctions();
+  void SetUpAndDownJunctions();
+  void ReverseSides();
+  long ComputeBuildability() const;
   std::vector<Component*> _ListOfManifoldComponents;
   Nodes _ListOfUpNodes, _ListOfDownNodes;
   Junctions _ListOfUpJunctions, _ListOfDownJunctions;

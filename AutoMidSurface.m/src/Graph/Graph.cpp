@@ -270,7 +270,7 @@ void Arc::Dump(QORVUXOutput& ioOut) const {
   if (_flag == Edge) ioOut << QORAutoMidSurfaceDebug::ConvexityToString(_equivalentConvexity);
   bool isClosed = false;
   if (SUCCEEDED(IsClosed(isClosed))) ioOut << "\n  _IsClosed : " << int(isClosed);
-  if (HasTwin()) ioOut << "\n  _OtherArcsHaveSameNodes : Yes ";
+  if (GetOtherArcsHaveSameNodes()) ioOut << "\n  _OtherArcsHaveSameNodes : Yes ";
   ioOut << "\n  _pNode1 : " << QORkyvObjName(_pNode1) << "\n  _pNode2 : " << QORkyvObjName(_pNode2) << "\n";
   if (_flag == Edge) {
     Write(ioOut, "  _cells :", _cells);
@@ -296,7 +296,7 @@ void Arc::ShortDump(QORVUXOutput& ioOut) const {
     ioOut << " (Pair)";
   else
     ioOut << " (Edge, " << QORAutoMidSurfaceDebug::ConvexityToString(_equivalentConvexity)
-          << ")\t Other arcs have same nodes : " << int(HasTwin());
+          << ")\t Other arcs have same nodes : " << int(GetOtherArcsHaveSameNodes());
   ioOut << "\t" << QORkyvObjName(_pNode1) << " - " << QORkyvObjName(_pNode2) << "\tTags : ";
   for (const QORCell* cell : _cells) ioOut << QORAutoMidSurfaceDebug::GetObjectName(cell) << " ";
   if (_flag == Pair)
@@ -308,7 +308,7 @@ void Arc::ShortDump(QORVUXOutput& ioOut) const {
 }
 
 // Two walls may meet at several places.
-bool Arc::HasTwin() const {
+bool Arc::GetOtherArcsHaveSameNodes() const {
   if (_flag != Edge || !_pNode1) return false;
   const Arcs& arcs = _pNode1->GetNeighborEdgeArcs();
   return std::any_of(arcs.begin(), arcs.end(),

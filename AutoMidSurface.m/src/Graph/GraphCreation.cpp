@@ -214,7 +214,7 @@ Arc* MakeArc(QORkyvAutoMidSurfaceContext* iContext, const Meeting& iMeeting, con
   return arc;
 }
 
-void MeetAtEdges(QORkyvAutoMidSurfaceContext* iContext, const Skins& iSkins, Arcs& ioArcs) {
+void BuildTopoConnection(QORkyvAutoMidSurfaceContext* iContext, const Skins& iSkins, Arcs& ioArcs) {
   QORBody* const body = iContext->GetInputBody();
   std::map<Meeting, QORListPtrQORCell> meetings;
   for (QOREdge* edge : body->GetEdges()) {
@@ -234,8 +234,8 @@ void MeetAtEdges(QORkyvAutoMidSurfaceContext* iContext, const Skins& iSkins, Arc
 }
 
 /// The edges at which faces begin at a skin, with the faces of that skin.
-void GetSupports(const QORListPtrQORCell& iFaces, Node* iNode, QORBody* iBody, QORListPtrQOREdge& ioEdges,
-                 QORListPtrQORFace& ioSkin) {
+void ComputeSupportEdges(const QORListPtrQORCell& iFaces, Node* iNode, QORBody* iBody, QORListPtrQOREdge& ioEdges,
+                         QORListPtrQORFace& ioSkin) {
   QORGMLumoShapeUtilities::GetCommonEdges(iFaces, iNode->GetSmoothSkin(), ioEdges);
   for (QOREdge* edge : ioEdges) {
     QORListPtrQORCell faces;
@@ -247,8 +247,8 @@ void GetSupports(const QORListPtrQORCell& iFaces, Node* iNode, QORBody* iBody, Q
 }
 
 // Fillets, chamfers and the faces of steps lie between two skins.
-void MeetOverFaces(QORkyvAutoMidSurfaceContext* iContext, const Skins& iSkins, const QORListPtrQORFace& iFree,
-                   Arcs& ioArcs) {
+void BuildTopoConnection(QORkyvAutoMidSurfaceContext* iContext, const Skins& iSkins, const QORListPtrQORFace& iFree,
+                         Arcs& ioArcs) {
   QORBody* const body = iContext->GetInputBody();
   std::map<Meeting, QORListPtrQORCell> meetings;
   for (QORFace* face : iFree) {
@@ -264,8 +264,8 @@ void MeetOverFaces(QORkyvAutoMidSurfaceContext* iContext, const Skins& iSkins, c
       Meeting meeting = found;
       QORListPtrQOREdge edges[2];
       QORListPtrQORFace skins[2], between;
-      GetSupports(place, meeting.one, body, edges[0], skins[0]),
-          GetSupports(place, meeting.other, body, edges[1], skins[1]);
+      ComputeSupportEdges(place, meeting.one, body, edges[0], skins[0]),
+          ComputeSupportEdges(place, meeting.other, body, edges[1], skins[1]);
       QORGMLumoShapeUtilities::GetFaces(place, between);
       QORAutoMidSurfaceGeoUtil::ComputeConvexity(iContext, edges[0], skins[0], edges[1], skins[1], meeting.convexity,
                                                  &between, true);
@@ -273,6 +273,15 @@ void MeetOverFaces(QORkyvAutoMidSurfaceContext* iContext, const Skins& iSkins, c
       arc->SetSupportEdges(edges[0], edges[1]);
       ioArcs.Append(arc);
     }
+}
+
+QORListPtrQOREdge ComputeInnerSharpEdges(QORkyvAutoMidSurfaceContext* iContext, const QORListPtrQORFace& iSkin) {
+  QORListPtrQOREdge border, inner, sharp;
+  QORGMLumoShapeUtilities::GetBorders(iSkin, border, &inner);
+  for (QOREdge* edge : inner)
+    if (QORAutoMidSurfaceTopoUtil::ComputeEdgeSharpness(iContext, edge, iContext->GetInputBody()) == 1)
+      sharp.Append(edge);
+  return sharp;
 }
 
 }  // namespace
@@ -303,8 +312,8 @@ long CreationUtil::BuildGraphInputs(QORkyvAutoMidSurfaceContext* iContext, const
     group->SetLateralFaces(lateral), group->SetLateralEdges(rim);
     oRemaining.Remove(lateral);
   }
-  MeetAtEdges(iContext, skins, oArcs);
-  MeetOverFaces(iContext, skins, oRemaining, oArcs);
+  BuildTopoConnection(iContext, skins, oArcs);
+  BuildTopoConnection(iContext, skins, oRemaining, oArcs);
   return S_OK;
 }
 
@@ -315,12 +324,7 @@ long CreationUtil::BuildGraph(QORkyvAutoMidSurfaceContext* iContext, const Nodes
   if (const long result = ioGraph->AddArcs(iArcs); FAILED(result)) return result;
   for (Node* node : iNodes) {
     if (node->GetNbNeighborArcs() != 1) continue;
-    QORListPtrQOREdge border, inner, sharp;
-    QORGMLumoShapeUtilities::GetBorders(node->GetSmoothSkin(), border, &inner);
-    for (QOREdge* edge : inner)
-      if (QORAutoMidSurfaceTopoUtil::ComputeEdgeSharpness(iContext, edge, iContext->GetInputBody()) == 1)
-        sharp.Append(edge);
-    node->SetEdgesConnection(sharp);
+    node->SetEdgesConnection(ComputeInnerSharpEdges(iContext, node->GetSmoothSkin()));
   }
   for (const Arc* arc : iArcs) {
     Node *one, *other;

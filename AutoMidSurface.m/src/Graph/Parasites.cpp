@@ -8,6 +8,7 @@
 #include "AutoMidSurface/Graph.h"
 #include "AutoMidSurface/Pairing.h"
 #include "Base/Trace.h"
+#include "Topology/ShapeUtilities.h"
 
 using Pattern = QORAutoMidSurfaceParasitePattern;
 using Square = QORAutoMidSurfaceParasiteSquarePattern;
@@ -113,17 +114,18 @@ void Pattern::Dump(QORVUXOutput& ioOut) const {
   ioOut << "\n";
 }
 
-QORBody* Pattern::CreateDebugBody() const {
-  if (!_Context) QORError::Throw(QORkyvCreateInvalidInternalDataError(__FILE__, __LINE__));
-  QORListPtrQORCell cells;
-  for (Node* node : GetListOfNodes()) cells.AppendUnique(node->GetSmoothSkin());
-  for (Arc* arc : GetListOfArcs(Arc::Edge)) {
+QORBody* Pattern::GetDebugBody() const {
+  QORListPtrQORFace faces;
+  for (const Node* node : GetListOfNodes()) faces.AppendUnique(node->GetSmoothSkin());
+  for (const Arc* arc : GetListOfArcs(Arc::Edge)) {
     QORListPtrQORCell between;
     short dimension;
     arc->GetCells(between, dimension);
-    if (dimension == 2) cells.AppendUnique(between);
+    if (dimension == 2) QORGMLumoShapeUtilities::GetFaces(between, faces);
   }
-  return QORAutoMidSurfaceTopoUtil::CreateBodyFromCells(_Context, cells);
+  const std::string name = "ParasitePattern#" + std::to_string(GetNumber()) + "_" +
+                           QORAutoMidSurfaceDebug::PatternTypeToString(_parasitePatternType);
+  return _Context->_Debug.CreateDebugBody(faces, name.c_str());
 }
 
 bool Pattern::IsLonger(double iOne, double iOther) const {

@@ -63,17 +63,20 @@ long Group::ComputeBuildableType(int& oType) {
   return S_OK;
 }
 
+Group::Pairings Group::GetQuasiPairingNeighbours(QORAutoMidSurfacePairing* iPairing) const {
+  Pairings beside;
+  for (QORAutoMidSurfacePairing* other : _ListOfPairingFaces)
+    if (other->GetAsExact() && other->HaveCommonBorders(iPairing)) beside.Append(other);
+  return beside;
+}
+
 // What is nearly even is as thick as the exact pairings beside it.
 int Group::ComputeThicknessModes() {
   int type = Pairing::Constant;
   for (QORAutoMidSurfacePairing* pairing : _ListOfPairingFaces) {
     QORAutoMidSurfacePairingFromNeighbours* const uneven = pairing->GetAsFilletOrQuasi();
     if (!uneven) continue;
-    Pairings beside;
-    for (QORAutoMidSurfacePairing* other : _ListOfPairingFaces)
-      if (other->GetAsExact() && QORGMLumoShapeUtilities::AreConnected(pairing->GetBorders(), other->GetBorders()))
-        beside.Append(other);
-    uneven->ComputeThicknessMode(beside);
+    uneven->ComputeThicknessMode(GetQuasiPairingNeighbours(pairing));
     if (uneven->GetBuildableType(this) == Pairing::VariableOffset) type = Pairing::VariableOffset;
   }
   return type;

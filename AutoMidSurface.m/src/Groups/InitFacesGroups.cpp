@@ -108,30 +108,32 @@ void MergeConnectedFaceGroups(QORListPtrQORAutoMidSurfaceFacesGroup& ioGroups) {
     }
 }
 
+/// A wall goes on where both its sides do: one face may pass below a rib that parts the other side.
+std::map<int, QORListPtrQORAutoMidSurfacePairing> GroupFacesBySmoothZones(
+    const QORListPtrQORAutoMidSurfacePairing& iPairings, const SmoothNeighbours& iSmooth) {
+  std::map<QORCell*, std::vector<int>, QORCellLess> ofFace;
+  for (int i = 1; i <= iPairings.Size(); i++)
+    for (const int side : {1, 2}) ofFace[iPairings[i]->GetFace(side)].push_back(i);
+  Sets sets(iPairings.Size() + 1);
+  for (int i = 1; i <= iPairings.Size(); i++) {
+    std::vector<QORCell*> around = iSmooth.Of(iPairings[i]->_Face1);
+    around.push_back(iPairings[i]->_Face1);
+    for (QORCell* face : around)
+      for (const int k : ofFace[face])
+        if (iSmooth.Are(iPairings[i]->_Face2, iPairings[k]->GetOppositeFace(face->CastToFace()))) sets.Unite(i, k);
+  }
+  std::map<int, QORListPtrQORAutoMidSurfacePairing> walls;
+  for (int i = 1; i <= iPairings.Size(); i++) walls[sets.Find(i)].Append(iPairings[i]);
+  return walls;
+}
+
 }  // namespace
 
 long QORAutoMidSurfaceOpeImpl::InitFacesGroupByPropagation(Groups& ioGroups) {
   Pairings pairings;
   if (GetListOfPairingFaces(pairings, 4, 4) != S_OK) return E_FAIL;
   const SmoothNeighbours smooth(_Context.get(), GetInputBody());
-  std::map<QORCell*, std::vector<int>, QORCellLess> ofFace;
-  for (int i = 1; i <= pairings.Size(); i++)
-    for (const int side : {1, 2}) ofFace[pairings[i]->GetFace(side)].push_back(i);
-
-  // A wall goes on where both its sides do: one face may pass below a rib that parts the other side.
-  Sets sets(pairings.Size() + 1);
-  for (int i = 1; i <= pairings.Size(); i++) {
-    std::vector<QORCell*> around = smooth.Of(pairings[i]->_Face1);
-    around.push_back(pairings[i]->_Face1);
-    for (QORCell* face : around)
-      for (const int k : ofFace[face]) {
-        const QORAutoMidSurfacePairing* const next = pairings[k];
-        if (smooth.Are(pairings[i]->_Face2, next->GetOppositeFace(face->CastToFace()))) sets.Unite(i, k);
-      }
-  }
-  std::map<int, Pairings> walls;
-  for (int i = 1; i <= pairings.Size(); i++) walls[sets.Find(i)].Append(pairings[i]);
-  for (const auto& [number, wall] : walls) {
+  for (const auto& [number, wall] : GroupFacesBySmoothZones(pairings, smooth)) {
     Orient(wall, smooth);
     QORAutoMidSurfaceFacesGroup* group = nullptr;
     const long result = QORAutoMidSurfaceFacesGroup::CreateFacesGroup(_Context.get(), wall, Pairings(), group);

@@ -178,7 +178,7 @@ class HoleGrouping {
   HoleGrouping(const Holes& iHoles, const Junctions& iJunctions) : _holes(iHoles), _junctions(iJunctions) {}
 
   /// None when it is in a set already, or other than three junctions lie round it.
-  void Grow(QORAutoMidSurfaceHole* iSeed, Holes& ioGroup, Junctions& ioRound) {
+  void ComputeHoleSet(QORAutoMidSurfaceHole* iSeed, Holes& ioGroup, Junctions& ioRound) {
     Junctions involved;
     iSeed->GetListOfInvolvedJunction(_junctions, involved);
     if (!_visited.insert(iSeed).second || involved.Size() != 3) return;
@@ -186,7 +186,7 @@ class HoleGrouping {
     for (QORAutoMidSurfaceHole* next : _holes)
       if (!_visited.count(next) && CountCorners(next, involved) >= 2 &&
           std::ranges::none_of(ioGroup, [&](const auto* iOther) { return next->IsConnectedTo(iOther); }))
-        Grow(next, ioGroup, ioRound);
+        ComputeHoleSet(next, ioGroup, ioRound);
   }
   /// What joins the same skins belongs to them, too.
   void Complete(Junctions& ioRound) const {
@@ -233,7 +233,7 @@ long GraphUtil::GroupHoles(Context* iContext, const QORListPtrQORAutoMidSurfaceH
   for (QORAutoMidSurfaceHole* hole : iHoles) {
     QORListPtrQORAutoMidSurfaceHole group;
     QORListPtrQORAutoMidSurfaceJunction round;
-    grouping.Grow(hole, group, round);
+    grouping.ComputeHoleSet(hole, group, round);
     if (!group.Size()) continue;
     grouping.Complete(round);
     ioSets.Append(new QORAutoMidSurfaceHoleSet(iContext, group, round));

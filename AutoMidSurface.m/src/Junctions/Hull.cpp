@@ -15,38 +15,42 @@ using Nodes = QORListPtrQORAutoMidSurfaceNode;
 
 namespace {
 
-int DegreeOf(const Node* iNode) { return iNode->GetNeighborEdgeArcs().Size(); }
-/// The corners round a skin and round those across its walls.
-int ScoreOf(const Node* iNode) {
-  int score = DegreeOf(iNode);
-  for (const Arc* wall : iNode->GetNeighborPairArcs()) score += DegreeOf(wall->GetOtherNode(iNode));
-  return score;
-}
 bool IsConvex(const Node* iNode) {
-  const Arcs& corners = iNode->GetNeighborEdgeArcs();
-  return std::all_of(corners.begin(), corners.end(),
-                     [](const Arc* iArc) { return iArc->GetEquivalentConvexity() == Arc::Convex; });
+  return std::ranges::all_of(iNode->GetNeighborEdgeArcs(),
+                             [](const Arc* iArc) { return iArc->GetEquivalentConvexity() == Arc::Convex; });
 }
 
-Nodes CandidatesOf(const Graph& iGraph) {
+/// The corners round each skin, and round those across its walls.
+using Scores = std::map<const Node*, int>;
+Scores ComputeHullNodeScores(const Graph& iGraph) {
+  Scores scores;
+  for (const Node* node : iGraph.ListNodes()) {
+    int& score = scores[node] = node->GetNeighborEdgeArcs().Size();
+    for (const Arc* wall : node->GetNeighborPairArcs()) score += wall->GetOtherNode(node)->GetNeighborEdgeArcs().Size();
+  }
+  return scores;
+}
+
+/// Skins that may be outside: with more round them than any that cannot.
+Nodes FilterCandidatesByScore(const Scores& iScores, const Nodes& iNodes) {
   Nodes candidates, kept;
-  int most = 0;  // round a skin that cannot be outside
-  for (const Node* node : iGraph.ListNodes())
-    if (!IsConvex(node)) most = std::max(most, ScoreOf(node));
-  for (Node* node : iGraph.ListNodes())
-    if (IsConvex(node) && (!DegreeOf(node) || ScoreOf(node) > most)) candidates.Append(node);
+  int most = 0;
+  for (const Node* node : iNodes)
+    if (!IsConvex(node)) most = std::max(most, iScores.at(node));
+  for (Node* node : iNodes)
+    if (IsConvex(node) && (!node->GetNeighborEdgeArcs().Size() || iScores.at(node) > most)) candidates.Append(node);
   // Of the two sides of a wall neither is the outer one when both could be.
   for (Node* node : candidates) {
-    const Arcs& walls = node->GetNeighborPairArcs();
-    const bool isEither = std::any_of(walls.begin(), walls.end(),
-                                      [&](const Arc* iWall) { return candidates.Locate(iWall->GetOtherNode(node)); });
-    if (!isEither && node->GetNbNeighborArcs() < ScoreOf(node)) kept.Append(node);
+    const bool isEither = std::ranges::any_of(node->GetNeighborPairArcs(), [&](const Arc* iWall) {
+      return candidates.Locate(iWall->GetOtherNode(node)) > 0;
+    });
+    if (!isEither && node->GetNbNeighborArcs() < iScores.at(node)) kept.Append(node);
   }
   return kept;
 }
 
-/// Skins that meet one of them at the corner of two walls belong to it.
-void Grow(const Graph& iGraph, Nodes& ioNodes) {
+/// Skins that meet one of them at the corner of two walls belong to it. S_FALSE when they are not one group then.
+long GroupHullCandidates(const Graph& iGraph, Nodes& ioNodes) {
   Micros junctions;
   Arcs corners;
   for (const auto type : {Graph::LJunction, Graph::SimpleFreeFormJunction, Graph::DoubleFreeFormJunction})
@@ -55,16 +59,21 @@ void Grow(const Graph& iGraph, Nodes& ioNodes) {
   for (int i = 1; i <= ioNodes.Size(); i++)
     for (const Arc* corner : corners)
       if (Node* const next = corner->GetOtherNode(ioNodes[i])) ioNodes.AppendUnique(next);
+  Nodes reached;
+  if (ioNodes.Size()) reached.Append(ioNodes[1]);
+  for (int i = 1; i <= reached.Size(); i++)
+    for (const Arc* corner : reached[i]->GetNeighborEdgeArcs())
+      if (Node* const next = corner->GetOtherNode(reached[i]); ioNodes.Locate(next)) reached.AppendUnique(next);
+  return ioNodes.Size() && reached.Size() == ioNodes.Size() ? S_OK : S_FALSE;
 }
 
-/// What is reached from the first one through corners; S_FALSE when that is not all.
-bool AreConnected(const Nodes& iNodes) {
-  Nodes reached;
-  if (iNodes.Size()) reached.Append(iNodes[1]);
-  for (int i = 1; i <= reached.Size(); i++)
-    for (const Arc* corner : Arcs(reached[i]->GetNeighborEdgeArcs()))
-      if (Node* const next = corner->GetOtherNode(reached[i]); iNodes.Locate(next)) reached.AppendUnique(next);
-  return iNodes.Size() && reached.Size() == iNodes.Size();
+/// The corners between skins of a group.
+Arcs GetInnerEdgeArcs(const Nodes& iGroup) {
+  Arcs arcs;
+  for (const Node* node : iGroup)
+    for (Arc* corner : node->GetNeighborEdgeArcs())
+      if (iGroup.Locate(corner->GetOtherNode(node))) arcs.AppendUnique(corner);
+  return arcs;
 }
 
 /// T junctions and ribs whose bottoms belong to the hull. One alone makes no hull.
@@ -86,31 +95,23 @@ int CountStanding(const Graph& iGraph, const Arcs& iWalls) {
   return standing;
 }
 
-}  // namespace
-
-void SearchHull(QORkyvAutoMidSurfaceContext* iContext, const Graph& iGraph, Micros& ioHulls) {
-  Nodes outside = CandidatesOf(iGraph);
-  Arcs arcs, walls;
-  Grow(iGraph, outside);
-  if (!AreConnected(outside)) return;
-  for (Node* node : outside) {
-    walls.AppendUnique(node->GetNeighborPairArcs());
-    for (Arc* corner : node->GetNeighborEdgeArcs())
-      if (outside.Locate(corner->GetOtherNode(node))) arcs.AppendUnique(corner);
-  }
-  // One thickness all over, and never both sides of a wall.
+/// None unless it has one thickness all over, and never both sides of a wall, and something stands on it.
+void CreateHullJunctions(QORkyvAutoMidSurfaceContext* iContext, const Graph& iGraph, const Nodes& iOutside,
+                         Micros& ioHulls) {
+  Arcs arcs = GetInnerEdgeArcs(iOutside), walls;
+  for (const Node* node : iOutside) walls.AppendUnique(node->GetNeighborPairArcs());
   const double resolution = iContext->GetLengthTolerance();
   const auto isOneSkin = [&](const Arc* iWall) {
     Node *one, *other;
     iWall->GetNodes(one, other);
-    return (!outside.Locate(one) || !outside.Locate(other)) &&
+    return (!iOutside.Locate(one) || !iOutside.Locate(other)) &&
            std::abs(iWall->GetOffsetDistance() - walls[1]->GetOffsetDistance()) <= resolution;
   };
-  if (!walls.Size() || !std::all_of(walls.begin(), walls.end(), isOneSkin) || CountStanding(iGraph, walls) < 2) return;
+  if (!walls.Size() || !std::ranges::all_of(walls, isOneSkin) || CountStanding(iGraph, walls) < 2) return;
   for (const Arc* wall : walls) {
     Node *one, *other;
     wall->GetNodes(one, other);
-    const bool isFirst = outside.Locate(one);
+    const bool isFirst = iOutside.Locate(one);
     one->SetHullFlag(isFirst ? Node::OuterHull : Node::InnerHull);
     other->SetHullFlag(isFirst ? Node::InnerHull : Node::OuterHull);
   }
@@ -118,4 +119,11 @@ void SearchHull(QORkyvAutoMidSurfaceContext* iContext, const Graph& iGraph, Micr
   auto* const hull = new QORAutoMidSurfaceHullJunction(iContext);
   hull->SetListOfArcs(arcs);
   ioHulls.Append(hull);
+}
+
+}  // namespace
+
+void SearchHullPattern(QORkyvAutoMidSurfaceContext* iContext, const Graph& iGraph, Micros& ioHulls) {
+  Nodes outside = FilterCandidatesByScore(ComputeHullNodeScores(iGraph), iGraph.ListNodes());
+  if (GroupHullCandidates(iGraph, outside) == S_OK) CreateHullJunctions(iContext, iGraph, outside, ioHulls);
 }

@@ -3,5 +3,5 @@
 
 /// The hull of a part: skins with more round them than any other, across whose walls others stand on them. Found after
 /// all other junctions; at most one.
-void SearchHull(QORkyvAutoMidSurfaceContext* iContext, const QORAutoMidSurfaceGraph& iGraph,
-                QORListPtrQORAutoMidSurfaceMicroJunction& ioHulls);
+void SearchHullPattern(QORkyvAutoMidSurfaceContext* iContext, const QORAutoMidSurfaceGraph& iGraph,
+                       QORListPtrQORAutoMidSurfaceMicroJunction& ioHulls);

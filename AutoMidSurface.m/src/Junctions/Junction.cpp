@@ -193,7 +193,7 @@ long Micro::SetListOfArcs(const Arcs& iArcs) {
   return isOther ? E_INVALIDARG : Junction::SetListOfArcs(iArcs);
 }
 
-void Micro::GetAllFaces(QORListPtrQORFace& oFaces) const {
+void Junction::GetAllFaces(QORListPtrQORFace& oFaces) const {
   oFaces.RemoveAll();
   for (const Arc* arc : GetListOfArcs()) {
     if (arc->GetFlag() == Arc::Pair) {
@@ -207,6 +207,15 @@ void Micro::GetAllFaces(QORListPtrQORFace& oFaces) const {
       if (dimension == 2) QORGMLumoShapeUtilities::GetFaces(cells, oFaces);
     }
   }
+}
+
+QORBody* Junction::GetDebugBody() const {
+  QORListPtrQORFace faces;
+  GetAllFaces(faces);
+  const std::string name = "Junction#" + std::to_string(GetNumber()) + "_" +
+                           (IsAMicroJunction() ? QORAutoMidSurfaceDebug::PatternTypeToString(_microJunctionType)
+                                               : QORAutoMidSurfaceDebug::MacroPatternTypeToString(_macroJunctionType));
+  return _Context->_Debug.CreateDebugBody(faces, name.c_str());
 }
 
 long Micro::GetConnectionEdgesToFollow(QORListPtrQOREdge& oEdges) const {
@@ -333,4 +342,6 @@ void JunctionSet::Dump(QORVUXOutput& ioOut) const {
         << "\n  _junctionsList : ";
   for (int i = 1; i <= _junctionsList.Size(); i++) ioOut << (i > 1 ? ", " : "") << QORkyvObjName(_junctionsList[i]);
   ioOut << "\n";
+  if (const auto* const object = QORAutoMidSurfaceJunctionSetBOAlgoElt::FindFromJunctionSet(_Context, this))
+    ioOut << "  JunctionSetBO : " << QORkyvObjName(object) << "\n";
 }

@@ -275,6 +275,21 @@ int CountBands(const Arcs& iCorners, QORListPtrQOREdge& ioBorders) {
   return bands;
 }
 
+}  // namespace
+
+// One corner inside, one outside; a bend without an inner radius has no turn there. Two chamfers are a wall between.
+bool QORAutoMidSurfaceLJunction::CheckCycleValidity(Context* iContext, const Arcs& iCorners) {
+  QORListPtrQOREdge borders;
+  const int outside = Count(iCorners, Arc::Convex) + Count(iCorners, Arc::Ambiguous);
+  const int inside = Count(iCorners, Arc::Concave) + Count(iCorners, Arc::NoConvexity);
+  return outside == 1 && inside == 1 &&
+         (CountBands(iCorners, borders) < 2 ||
+          QORGMLumoShapeUtilities::GetEdgeContinuity(iContext->GetSoftwareConfiguration(), iContext->GetInputBody(),
+                                                     borders) != 1);
+}
+
+namespace {
+
 /// Finds the junctions of one kind after the other; each sees those before it.
 class Search {
  public:
@@ -283,51 +298,55 @@ class Search {
       : _context(iContext), _arcs(iArcs), _corners(iContext, iArcs), _found(ioFound) {}
 
   template <class Junction, class... Type>
-  void Find(Graph::PatternType iPattern, Graph::PatternType iList, Type... iType) {
+  void SearchCycles(Graph::PatternType iPattern, Graph::PatternType iList, Type... iType) {
     std::set<std::set<int>> known;
     std::vector<Arcs> cycles;
     CycleSearch search(_corners, GraphUtil::GetPatternCycleTemplate(iPattern), [&](const Arcs& iCycle) {
       std::set<int> numbers;
       for (const Arc* arc : iCycle) numbers.insert(arc->GetNumber());
-      if (known.insert(numbers).second && IsNew(iCycle) && IsValid(iPattern, iCycle)) cycles.push_back(iCycle);
+      if (known.insert(numbers).second && IsNew(iCycle) && CheckCycleValidity(iPattern, iCycle))
+        cycles.push_back(iCycle);
     });
     for (Arc* arc : _arcs)
       if (arc->GetFlag() == Arc::Edge) search.Start(arc);
-    for (Arcs& cycle : cycles) {
+    for (Arcs& cycle : cycles)
       if (iPattern == Graph::RibJunction || iPattern == Graph::YCyclicJunction) AddBottom(cycle);
-      auto* const junction = new Junction(_context, iType...);
-      junction->SetListOfArcs(cycle);
-      _found[iList].Append(junction);
-      _used.insert(cycle.begin(), cycle.end());
-    }
+    CreateJunctionsFromArcs<Junction>(cycles, _found[iList], iType...);
   }
 
  private:
+  template <class Junction, class... Type>
+  void CreateJunctionsFromArcs(const std::vector<Arcs>& iCycles, Micros& ioJunctions, Type... iType) {
+    for (const Arcs& cycle : iCycles) {
+      auto* const junction = new Junction(_context, iType...);
+      junction->SetListOfArcs(cycle);
+      ioJunctions.Append(junction);
+      _used.insert(cycle.begin(), cycle.end());
+    }
+  }
   bool IsNew(const Arcs& iCycle) const {
     return !std::all_of(iCycle.begin(), iCycle.end(), [&](Arc* iArc) { return _used.count(iArc); });
   }
 
-  bool IsValid(Graph::PatternType iPattern, const Arcs& iCycle) {
+  bool CheckCycleValidity(Graph::PatternType iPattern, const Arcs& iCycle) {
     Arcs corners;
     GraphUtil::GetArcsWithFlag(iCycle, Arc::Edge, corners);
     const double reach = kReach * ThicknessOf(iCycle);
-    for (int i = 1; i <= corners.Size(); i++)
-      for (int j = i + 1; j <= corners.Size(); j++)
-        if (!_corners.RunAlong(corners[i], corners[j], reach)) return false;
+    if (!CheckFacingAndRelativeProximity(corners, reach)) return false;
     const int nbCorners = corners.Size(), concave = Count(corners, Arc::Concave);
     switch (iPattern) {
       case Graph::RibJunction:
         return concave == nbCorners;
       case Graph::LJunction:
-        return IsL(corners);
+        return QORAutoMidSurfaceLJunction::CheckCycleValidity(_context, corners);
       case Graph::TJunction:
-        return concave == nbCorners && (Absorb(Graph::LJunction, iCycle), true);
+        return concave == nbCorners && (DiscardSubCycles(Graph::LJunction, iCycle), true);
       case Graph::YJunction:
-        return concave >= 2 && CountTouching(iCycle) == 0;
+        return concave >= 2 && !IsTriangleNBranchBottom(iCycle);
       case Graph::KJunction:
-        return concave == nbCorners && CountTouching(iCycle) < 2 && (Absorb(Graph::TJunction, iCycle), true);
+        return concave == nbCorners && !IsTriangleK(iCycle) && (DiscardSubCycles(Graph::TJunction, iCycle), true);
       case Graph::FiveBranchBottomJunction:
-        return concave == nbCorners && CountTouching(iCycle) == 0;
+        return concave == nbCorners && !IsTriangleNBranchBottom(iCycle);
       case Graph::XJunction:
       case Graph::FiveBranchJunction:
       case Graph::SixBranchJunction:
@@ -346,17 +365,17 @@ class Search {
     }
   }
 
-  // One corner inside, one outside; a bend without an inner radius has no turn there. Two chamfers are a wall between.
-  bool IsL(const Arcs& iCorners) const {
-    QORListPtrQOREdge borders;
-    const int outside = Count(iCorners, Arc::Convex) + Count(iCorners, Arc::Ambiguous);
-    const int inside = Count(iCorners, Arc::Concave) + Count(iCorners, Arc::NoConvexity);
-    return outside == 1 && inside == 1 &&
-           (CountBands(iCorners, borders) < 2 ||
-            QORGMLumoShapeUtilities::GetEdgeContinuity(_context->GetSoftwareConfiguration(), _context->GetInputBody(),
-                                                       borders) != 1);
+  /// All corners run along each other.
+  bool CheckFacingAndRelativeProximity(const Arcs& iCorners, double iReach) {
+    for (int i = 1; i <= iCorners.Size(); i++)
+      for (int j = i + 1; j <= iCorners.Size(); j++)
+        if (!_corners.RunAlong(iCorners[i], iCorners[j], iReach)) return false;
+    return true;
   }
 
+  /// Walls that stand on others side by side, not at one place.
+  bool IsTriangleK(const Arcs& iCycle) { return CountTouching(iCycle) >= 2; }
+  bool IsTriangleNBranchBottom(const Arcs& iCycle) { return CountTouching(iCycle) >= 1; }
   /// How many T junctions have two walls and a corner of a cycle.
   int CountTouching(const Arcs& iCycle) {
     int touching = 0;
@@ -370,7 +389,7 @@ class Search {
   }
 
   /// Junctions of fewer walls whose skins all lie on a cycle are a part of it.
-  void Absorb(Graph::PatternType iType, const Arcs& iCycle) {
+  void DiscardSubCycles(Graph::PatternType iType, const Arcs& iCycle) {
     Nodes nodes;
     GraphUtil::GetNodesOfArcs(iCycle, nodes);
     for (Micro* junction : Micros(_found[iType])) {
@@ -466,30 +485,39 @@ long Graph::RunPatternDetection() {
   Search search(_pContext, _listOfArcs, _junctions);
   const QORAutoMidSurfaceDebug& debug = _pContext->_Debug;
   const std::pair<PatternType, std::function<void()>> steps[] = {
-      {YCyclicJunction, [&] { search.Find<QORAutoMidSurfaceYJunction>(YCyclicJunction, YJunction, YCyclicJunction); }},
-      {RibJunction, [&] { search.Find<QORAutoMidSurfaceRibJunction>(RibJunction, RibJunction); }},
-      {LJunction, [&] { search.Find<QORAutoMidSurfaceLJunction>(LJunction, LJunction); }},
+      {YCyclicJunction,
+       [&] { search.SearchCycles<QORAutoMidSurfaceYJunction>(YCyclicJunction, YJunction, YCyclicJunction); }},
+      {RibJunction, [&] { search.SearchCycles<QORAutoMidSurfaceRibJunction>(RibJunction, RibJunction); }},
+      {LJunction, [&] { search.SearchCycles<QORAutoMidSurfaceLJunction>(LJunction, LJunction); }},
       {SimpleFreeFormJunction,
-       [&] { search.Find<QORAutoMidSurfaceSimpleFreeFormJunction>(SimpleFreeFormJunction, SimpleFreeFormJunction); }},
+       [&] {
+         search.SearchCycles<QORAutoMidSurfaceSimpleFreeFormJunction>(SimpleFreeFormJunction, SimpleFreeFormJunction);
+       }},
       {DoubleFreeFormJunction,
-       [&] { search.Find<QORAutoMidSurfaceDoubleFreeFormJunction>(DoubleFreeFormJunction, DoubleFreeFormJunction); }},
-      {YSmoothJunction, [&] { search.Find<QORAutoMidSurfaceYJunction>(YSmoothJunction, YJunction, YSmoothJunction); }},
-      {TJunction, [&] { search.Find<QORAutoMidSurfaceTJunction>(TJunction, TJunction); }},
-      {YJunction, [&] { search.Find<QORAutoMidSurfaceYJunction>(YJunction, YJunction); }},
-      {XSmoothJunction, [&] { search.Find<QORAutoMidSurfaceXJunction>(XSmoothJunction, XJunction, XSmoothJunction); }},
-      {KJunction, [&] { search.Find<QORAutoMidSurfaceKJunction>(KJunction, KJunction); }},
+       [&] {
+         search.SearchCycles<QORAutoMidSurfaceDoubleFreeFormJunction>(DoubleFreeFormJunction, DoubleFreeFormJunction);
+       }},
+      {YSmoothJunction,
+       [&] { search.SearchCycles<QORAutoMidSurfaceYJunction>(YSmoothJunction, YJunction, YSmoothJunction); }},
+      {TJunction, [&] { search.SearchCycles<QORAutoMidSurfaceTJunction>(TJunction, TJunction); }},
+      {YJunction, [&] { search.SearchCycles<QORAutoMidSurfaceYJunction>(YJunction, YJunction); }},
+      {XSmoothJunction,
+       [&] { search.SearchCycles<QORAutoMidSurfaceXJunction>(XSmoothJunction, XJunction, XSmoothJunction); }},
+      {KJunction, [&] { search.SearchCycles<QORAutoMidSurfaceKJunction>(KJunction, KJunction); }},
       {FiveBranchBottomJunction,
        [&] {
-         search.Find<QORAutoMidSurface5BranchBottomJunction>(FiveBranchBottomJunction, FiveBranchBottomJunction);
+         search.SearchCycles<QORAutoMidSurface5BranchBottomJunction>(FiveBranchBottomJunction,
+                                                                     FiveBranchBottomJunction);
        }},
-      {XJunction, [&] { search.Find<QORAutoMidSurfaceXJunction>(XJunction, XJunction); }},
+      {XJunction, [&] { search.SearchCycles<QORAutoMidSurfaceXJunction>(XJunction, XJunction); }},
       {FiveBranchJunction,
-       [&] { search.Find<QORAutoMidSurface5BranchJunction>(FiveBranchJunction, FiveBranchJunction); }},
-      {SixBranchJunction, [&] { search.Find<QORAutoMidSurface6BranchJunction>(SixBranchJunction, SixBranchJunction); }},
-      {StructureJunction, [&] { SearchStructure(_pContext, *this, _junctions[StructureJunction]); }},
+       [&] { search.SearchCycles<QORAutoMidSurface5BranchJunction>(FiveBranchJunction, FiveBranchJunction); }},
+      {SixBranchJunction,
+       [&] { search.SearchCycles<QORAutoMidSurface6BranchJunction>(SixBranchJunction, SixBranchJunction); }},
+      {StructureJunction, [&] { DetectStructurePattern(_pContext, *this, _junctions[StructureJunction]); }},
       {HullJunction,
        [&] {
-         if (!GetNbResults(StructureJunction)) SearchHull(_pContext, *this, _junctions[HullJunction]);
+         if (!GetNbResults(StructureJunction)) SearchHullPattern(_pContext, *this, _junctions[HullJunction]);
        }},
   };
   debug.WriteTitle("Start : Pattern detection");
@@ -501,12 +529,12 @@ long Graph::RunPatternDetection() {
       QORVUXOutput::GetOut() << " Search pattern " << QORAutoMidSurfaceDebug::PatternTypeToString(type)
                              << " : SUCCEEDED\n";
   }
-  if (_pContext->GetLevel(QORAutoMidSurfacePilot::MacroPattern) < 1) WriteResults();
+  if (_pContext->GetLevel(QORAutoMidSurfacePilot::MacroPattern) < 1) BuildMicroAndMacroPatternDetectionLog();
   debug.WriteTitle("End : Pattern detection");
   return S_OK;
 }
 
-void Graph::WriteResults() const {
+void Graph::BuildMicroAndMacroPatternDetectionLog() const {
   if (!_pContext->_Debug.IsDebugOn()) return;
   QORVUXOutput& out = QORVUXOutput::GetOut();
   out << "\nPattern detection results :\n";

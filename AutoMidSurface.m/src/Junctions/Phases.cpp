@@ -5,6 +5,7 @@
 #include "AutoMidSurface/GraphUtil.h"
 #include "AutoMidSurface/MacroJunction.h"
 #include "AutoMidSurface/Operation.h"
+#include "AutoMidSurface/Parasites.h"
 #include "AutoMidSurface/WarningUtil.h"
 #include "Base/Trace.h"
 #include "QORAutoMidSurfaceMessages.h"
@@ -23,7 +24,8 @@ long Operation::RunPatternDetection() {
   CreateJunctionSets();
   if (JoinsByKind()) {
     if (IsStopped(44441700)) return E_ABORT;
-    if (const long result = RunHoleDetection(); FAILED(result)) return result;
+    RunHoleDetection();  // a part without corners has none
+    if (const long result = RunHoleGrouping(); FAILED(result)) return result;
   }
   if (exports) QORAutoMidSurfaceGraphUtil::ExportGraphAsGexf(GetGraph(), true);
   if (_Context->GetLevel(Pilot::DumpJunctionsToDoc) == 1) DumpJunctionsToDoc();
@@ -31,11 +33,11 @@ long Operation::RunPatternDetection() {
   return S_OK;
 }
 
-long Operation::RunHoleDetection() {
-  if (!GetGraph()) return E_FAIL;
+long Operation::RunHoleDetection() { return GetGraph() ? GetGraph()->RunHoleDetection() : E_FAIL; }
+
+long Operation::RunHoleGrouping() {
   QORListPtrQORAutoMidSurfaceHoleSet sets;
   QORListPtrQORAutoMidSurfaceJunction junctions;
-  GetGraph()->RunHoleDetection();
   for (const auto& [type, list] : _MicroJunctions) junctions.Append(list);
   return QORAutoMidSurfaceGraphUtil::GroupHoles(_Context.get(), GetGraph()->GetHoles(), junctions, sets);
 }
@@ -113,12 +115,10 @@ void Operation::DumpJunctionsToDoc() const {
 
 void Operation::InstanciateJunctionsBodies() const {
   for (const auto& [type, junctions] : _MicroJunctions)
-    for (const QORAutoMidSurfaceMicroJunction* junction : junctions) {
-      QORListPtrQOREdge edges;
-      const std::string name = "Junction#" + std::to_string(junction->GetNumber()) + "_" +
-                               QORAutoMidSurfaceDebug::PatternTypeToString(junction->GetType());
-      if (SUCCEEDED(junction->GetConnectionEdgesToFollow(edges))) _Context->_Debug.CreateDebugBody(edges, name.c_str());
-    }
+    for (const QORAutoMidSurfaceJunction* junction : junctions) junction->GetDebugBody();
+  for (const auto& [type, junctions] : _MacroJunctions)
+    for (const QORAutoMidSurfaceJunction* junction : junctions) junction->GetDebugBody();
+  for (const QORAutoMidSurfaceParasitePattern* pattern : _ParasitePatterns) pattern->GetDebugBody();
 }
 
 // ------------------------------------------------------------------ what the result made of them

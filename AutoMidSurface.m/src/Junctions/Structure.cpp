@@ -59,6 +59,13 @@ bool TakesPart(Arc* iWall) {
   });
 }
 
+Arcs FilterOutPairArcsForMCDetection(const Arcs& iArcs) {
+  Arcs walls;
+  for (Arc* arc : iArcs)
+    if (arc->GetFlag() == Arc::Pair && TakesPart(arc)) walls.Append(arc);
+  return walls;
+}
+
 /// For each wall those that must not be in one sheet with it.
 std::map<Arc*, std::set<Arc*>> FindIncompatibleArcs(const Arcs& iWalls) {
   std::map<Arc*, std::set<Arc*>> apart;
@@ -77,10 +84,8 @@ Component::QORAutoMidSurfaceManifoldComponent(Context* iContext, const Arcs& iWa
   for (Arc* wall : iWalls) _ListOfAssociatedJunctions.AppendUnique(wall->GetAssociatedJunctions());
 }
 
-std::vector<Component*> Component::Detect(Context* iContext, const Arcs& iArcs) {
-  Arcs walls;
-  for (Arc* arc : iArcs)
-    if (arc->GetFlag() == Arc::Pair && TakesPart(arc)) walls.Append(arc);
+std::vector<Component*> Component::DetectManifoldComponent(Context* iContext, const Arcs& iArcs) {
+  Arcs walls = FilterOutPairArcsForMCDetection(iArcs);
   const std::map<Arc*, std::set<Arc*>> apart = FindIncompatibleArcs(walls);
   std::vector<Component*> components;
   while (walls.Size()) {
@@ -111,18 +116,26 @@ void Component::Dump(QORVUXOutput& ioOut) const {
 
 // ------------------------------------------------------------------ the two sides of a framework
 
-long Structure::GetUpAndDownNodes(const Arcs& iArcs, Nodes& oUp, Nodes& oDown) {
-  Nodes nodes;
-  QORAutoMidSurfaceGraphUtil::GetNodesOfArcs(iArcs, nodes);
-  if (!nodes.Size()) return E_FAIL;
+namespace {
+
+/// The skin with most walls; of two alike the one in more pieces.
+Node* FindPrincipalNode(const Arcs& iArcs, const Nodes& iNodes) {
   const auto rank = [&](const Node* iNode) {
     const auto count =
         std::count_if(iArcs.begin(), iArcs.end(), [&](const Arc* iArc) { return iArc->GetOtherNode(iNode); });
     return std::pair(int(count), iNode->GetSmoothSkin().Size());
   };
-  Nodes sides[2];
-  sides[0].Append(*std::max_element(nodes.begin(), nodes.end(),
-                                    [&](const Node* iOne, const Node* iOther) { return rank(iOne) < rank(iOther); }));
+  return *std::max_element(iNodes.begin(), iNodes.end(),
+                           [&](const Node* iOne, const Node* iOther) { return rank(iOne) < rank(iOther); });
+}
+
+}  // namespace
+
+long Structure::GetUpAndDownNodes(const Arcs& iArcs, Nodes& oUp, Nodes& oDown) {
+  Nodes nodes, sides[2];
+  QORAutoMidSurfaceGraphUtil::GetNodesOfArcs(iArcs, nodes);
+  if (!nodes.Size()) return E_FAIL;
+  sides[0].Append(FindPrincipalNode(iArcs, nodes));
   for (int reached = 0; reached < sides[0].Size() + sides[1].Size();) {
     reached = sides[0].Size() + sides[1].Size();
     for (const Arc* arc : iArcs)
@@ -154,22 +167,36 @@ long Structure::Initialize(const std::vector<Component*>& iComponents) {
   if (const long code = QORAutoMidSurfaceJunction::SetListOfArcs(arcs); code != S_OK) return code;
   if (const long code = GetUpAndDownNodes(arcs, _ListOfUpNodes, _ListOfDownNodes); code != S_OK) return code;
   _ListOfManifoldComponents = iComponents;
-  SortJunctions();
-  if (_ListOfUpJunctions.Size() < _ListOfDownJunctions.Size()) {
-    std::swap(_ListOfUpJunctions, _ListOfDownJunctions), std::swap(_ListOfUpNodes, _ListOfDownNodes);
-    for (Node* node : _ListOfDownNodes) node->SetOrientationFlag(Node::DownSide);
-    for (Node* node : _ListOfUpNodes) node->SetOrientationFlag(Node::UpSide);
-  }
-  for (Junction* junction : _ListOfUpJunctions)
-    if (IsCompatibleWithStructure(junction, &_ListOfUpNodes) == S_FALSE) {
-      Node::ResetOrientationNodes(_ListOfUpNodes), Node::ResetOrientationNodes(_ListOfDownNodes);
-      return S_FALSE;
-    }
-  return S_OK;
+  SetUpAndDownJunctions();
+  if (_ListOfUpJunctions.Size() < _ListOfDownJunctions.Size()) ReverseSides();
+  const long buildable = ComputeBuildability();
+  if (buildable != S_OK) Node::ResetOrientationNodes(_ListOfUpNodes), Node::ResetOrientationNodes(_ListOfDownNodes);
+  return buildable;
+}
+
+void Structure::GetListOfUpAndDownNodes(Nodes& ioUp, Nodes& ioDown) const {
+  ioUp.Append(_ListOfUpNodes), ioDown.Append(_ListOfDownNodes);
+}
+void Structure::GetListOfUpAndDownJunctions(Junctions& ioUp, Junctions& ioDown) const {
+  ioUp.Append(_ListOfUpJunctions), ioDown.Append(_ListOfDownJunctions);
+}
+
+void Structure::ReverseSides() {
+  std::swap(_ListOfUpJunctions, _ListOfDownJunctions), std::swap(_ListOfUpNodes, _ListOfDownNodes);
+  for (Node* node : _ListOfDownNodes) node->SetOrientationFlag(Node::DownSide);
+  for (Node* node : _ListOfUpNodes) node->SetOrientationFlag(Node::UpSide);
+}
+
+long Structure::ComputeBuildability() const {
+  return std::ranges::all_of(
+             _ListOfUpJunctions,
+             [&](Junction* iOne) { return IsCompatibleWithStructure(iOne, &_ListOfUpNodes) != S_FALSE; })
+             ? S_OK
+             : S_FALSE;
 }
 
 // A junction lies on the side to which its corners lead; one that leads to both on none.
-void Structure::SortJunctions() {
+void Structure::SetUpAndDownJunctions() {
   for (const Component* component : _ListOfManifoldComponents)
     for (Junction* junction : component->GetListOfAssociatedJunctions()) {
       int up = 0, down = 0;
@@ -232,9 +259,9 @@ bool MayHaveStructure(const Context& iContext, const Graph& iGraph) {
 }  // namespace
 
 // The sheet at which most junctions lie; none when two are alike.
-void SearchStructure(Context* iContext, const Graph& iGraph, Micros& ioFound) {
+void DetectStructurePattern(Context* iContext, const Graph& iGraph, Micros& ioFound) {
   if (!MayHaveStructure(*iContext, iGraph)) return;
-  std::vector<Component*> components = Component::Detect(iContext, iGraph.ListArcs());
+  std::vector<Component*> components = Component::DetectManifoldComponent(iContext, iGraph.ListArcs());
   const auto isSmaller = [](const Component* iOne, const Component* iOther) {
     return iOne->GetListOfAssociatedJunctions().Size() > iOther->GetListOfAssociatedJunctions().Size();
   };

@@ -210,6 +210,10 @@ const QORListPtrQOREdge& Pairing::GetBorders() {
   return _Borders;
 }
 
+bool Pairing::HaveCommonBorders(QORAutoMidSurfacePairing* iOther) {
+  return QORGMLumoShapeUtilities::AreConnected(GetBorders(), iOther->GetBorders());
+}
+
 void Pairing::Dump(QORVUXOutput& ioOut) const {
   if (_Context) ioOut << "  " << QORAutoMidSurfaceDebug::PairingTypeToString(GetType());
   if (_FacesGroup) ioOut << " - Grp{" << QORkyvObjName(_FacesGroup) << "}";

@@ -194,18 +194,25 @@ QORListPtrQORFace Operation::WarnOfMissingWalls(const QORSkinMesh& iMiddle) {
   }
   for (auto* group : _Context->GetElements<QORAutoMidSurfaceFacesGroup>(QORkyvAutoMidSurfaceAlgoElt::FacesGroupChain))
     group->CleanBorderPairings();
+  std::map<QORAutoMidSurfaceFacesGroup*, double> covered;
+  for (const auto& [group, share] : shares)
+    if (share.area > 0) covered[group] = std::clamp(share.covered / share.area, 0.0, 1.0);
+  UpdateMZPercReconnection(covered);
+  return named;
+}
+
+// Zones of what turned out to be no wall of its own go.
+void Operation::UpdateMZPercReconnection(const std::map<QORAutoMidSurfaceFacesGroup*, double>& iCovered) {
   std::vector<QORAutoMidSurfaceMinimalZoneAlgoElt*> none;
   for (auto* zone :
        _Context->GetElements<QORAutoMidSurfaceMinimalZoneAlgoElt>(QORkyvAutoMidSurfaceAlgoElt::MinimalZoneChain)) {
     const QORAutoMidSurfaceArc* const arc = zone->_pMinimalZone->GetPairArc();
-    const Share& share = shares[arc->GetFacesGroup()];
     if (arc->IsParasite())
       none.push_back(zone);
-    else if (share.area > 0)
-      zone->_pMinimalZone->SetPercReconnection(std::clamp(share.covered / share.area, 0.0, 1.0));
+    else if (const auto share = iCovered.find(arc->GetFacesGroup()); share != iCovered.end())
+      zone->_pMinimalZone->SetPercReconnection(share->second);
   }
   for (QORAutoMidSurfaceMinimalZoneAlgoElt* zone : none) delete zone;
-  return named;
 }
 
 // Skin that lies farther from the middle than walls are thick belongs to matter that no wall stands for: a ridge, a

@@ -113,6 +113,20 @@ SetBO* (*MakerOf(const QORkyvAutoMidSurfaceContext& iContext, int iType))(QORTop
 
 }  // namespace
 
+long QORAutoMidSurfaceInitBOUtil::CreateMinimalZoneBOs(QORTopOracle* iOracle, QORkyvAutoMidSurfaceContext* iContext,
+                                                       const Graph* iGraph,
+                                                       QORListPtrQORAutoMidSurfaceMinimalZone& oZones) {
+  oZones.RemoveAll();
+  if (!iContext || !iGraph) return E_INVALIDARG;
+  for (QORAutoMidSurfaceArc* arc : iGraph->ListArcs()) {
+    if (arc->GetFlag() != QORAutoMidSurfaceArc::Pair) continue;
+    oZones.Append(new QORAutoMidSurfaceMinimalZone(iOracle, iContext));
+    oZones[oZones.Size()]->SetPairArc(arc);
+    oZones[oZones.Size()]->CreateConstructor();
+  }
+  return S_OK;
+}
+
 long QORAutoMidSurfaceInitBOUtil::CreateJunctionSetBOs(QORTopOracle* iOracle, QORkyvAutoMidSurfaceContext* iContext,
                                                        const QORListPtrQORAutoMidSurfaceJunctionSet& iSets,
                                                        QORListPtrQORAutoMidSurfaceJunctionSetBO& oObjects) {
@@ -145,25 +159,32 @@ bool QORAutoMidSurfaceBOSorter::HaveCommonJunctions(const QORAutoMidSurfaceHoleS
 
 long QORAutoMidSurfaceBOSorter::Sort() {
   if (!_MinimalZones.Size()) return E_INVALIDARG;
-  const auto addZones = [&](QORAutoMidSurfaceMZDependantBO* ioSet, const auto& iJunctions, bool iAll) {
-    QORListPtrQORAutoMidSurfaceArc walls;
-    for (const QORAutoMidSurfaceJunction* junction : iJunctions)
-      walls.AppendUnique(junction->GetListOfArcs(QORAutoMidSurfaceArc::Pair));
-    for (QORAutoMidSurfaceMinimalZone* zone : _MinimalZones)
-      if (iAll || walls.Locate(zone->GetPairArc())) ioSet->AddExpectedMinimalZone(zone);
-  };
   for (SetBO* set : _JunctionSets) {
     // A hull or framework has taken in corners with walls that are none of its own.
     const int type = set->GetJunctionSet()->GetType();
-    addZones(set, set->GetJunctionSet()->ListJunctions(),
-             type == Graph::HullJunction || type == Graph::StructureJunction);
+    AddExpectedMinimalZones(set, set->GetJunctionSet()->ListJunctions(),
+                            type == Graph::HullJunction || type == Graph::StructureJunction);
   }
   for (QORAutoMidSurfaceHoleSetBO* holes : _HoleSets) {
-    addZones(holes, holes->GetHoleSet()->GetListOfJunction(), false);
-    for (SetBO* set : _JunctionSets)
-      if (HaveCommonJunctions(holes, set)) holes->AddExpectedJunctionSet(set);
+    AddExpectedMinimalZones(holes, holes->GetHoleSet()->GetListOfJunction(), false);
+    AddExpectedJunctionSets(holes);
   }
   return S_OK;
+}
+
+void QORAutoMidSurfaceBOSorter::AddExpectedMinimalZones(QORAutoMidSurfaceMZDependantBO* ioSet,
+                                                        const QORListPtrQORAutoMidSurfaceJunction& iJunctions,
+                                                        bool iAll) const {
+  QORListPtrQORAutoMidSurfaceArc walls;
+  for (const QORAutoMidSurfaceJunction* junction : iJunctions)
+    walls.AppendUnique(junction->GetListOfArcs(QORAutoMidSurfaceArc::Pair));
+  for (QORAutoMidSurfaceMinimalZone* zone : _MinimalZones)
+    if (iAll || walls.Locate(zone->GetPairArc())) ioSet->AddExpectedMinimalZone(zone);
+}
+
+void QORAutoMidSurfaceBOSorter::AddExpectedJunctionSets(QORAutoMidSurfaceHoleSetBO* ioHoles) const {
+  for (SetBO* set : _JunctionSets)
+    if (HaveCommonJunctions(ioHoles, set)) ioHoles->AddExpectedJunctionSet(set);
 }
 
 // ------------------------------------------------------------------ the joined middle
@@ -211,20 +232,26 @@ bool QORAutoMidSurfaceOpeImpl::JoinsByKind() const {
   return !_Context->GetLevel(Pilot::UseJunctionSolverOpe) && _Context->GetLevel(Pilot::Sorter);
 }
 
+// What is to be built, and what waits for what.
+long QORAutoMidSurfaceOpeImpl::InitMidSurfaceRun(QORListPtrQORAutoMidSurfaceJunctionSetBO& oSets,
+                                                 QORListPtrQORAutoMidSurfaceHoleSetBO& oHoles) {
+  QORListPtrQORAutoMidSurfaceMinimalZone zones;
+  for (auto* zone :
+       _Context->GetElements<QORAutoMidSurfaceMinimalZoneAlgoElt>(QORkyvAutoMidSurfaceAlgoElt::MinimalZoneChain))
+    zones.Append(zone->_pMinimalZone.get());
+  QORAutoMidSurfaceInitBOUtil::CreateJunctionSetBOs(_Oracle.get(), _Context.get(), _JunctionSets, oSets);
+  if (_Context->GetLevel(Pilot::MultiJunction))
+    QORAutoMidSurfaceInitBOUtil::CreateHoleSetBOs(_Oracle.get(), _Context.get(), oHoles);
+  QORAutoMidSurfaceBOSorter sorter;
+  sorter.AddHoleSets(oHoles), sorter.AddJunctionSets(oSets), sorter.AddMinimalZones(zones);
+  return sorter.Sort();
+}
+
 long QORAutoMidSurfaceOpeImpl::RunJunctionSets(QORPersistentBody*& ioMiddle) {
   if (std::ranges::any_of(_Walls, [](const auto& iWall) { return iWall.faces.empty(); })) return S_FALSE;  // in vain
   QORListPtrQORAutoMidSurfaceJunctionSetBO sets;
   QORListPtrQORAutoMidSurfaceHoleSetBO holes;
-  QORAutoMidSurfaceInitBOUtil::CreateJunctionSetBOs(_Oracle.get(), _Context.get(), _JunctionSets, sets);
-  if (_Context->GetLevel(Pilot::MultiJunction))
-    QORAutoMidSurfaceInitBOUtil::CreateHoleSetBOs(_Oracle.get(), _Context.get(), holes);
-  QORAutoMidSurfaceBOSorter sorter;
-  sorter.AddHoleSets(holes), sorter.AddJunctionSets(sets);
-  for (auto* zone :
-       _Context->GetElements<QORAutoMidSurfaceMinimalZoneAlgoElt>(QORkyvAutoMidSurfaceAlgoElt::MinimalZoneChain))
-    sorter.AddMinimalZone(zone->_pMinimalZone.get());
-  if (FAILED(sorter.Sort())) return E_FAIL;
-
+  if (FAILED(InitMidSurfaceRun(sets, holes))) return E_FAIL;
   const auto build = [&](const auto& iObjects) {
     QORListPtrQORAutoBaseBuildableObject objects;
     for (auto* object : iObjects) objects.Append(object);

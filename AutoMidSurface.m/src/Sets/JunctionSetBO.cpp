@@ -73,6 +73,13 @@ SetBO::QORAutoMidSurfaceJunctionSetBO(QORTopOracle* iOracle, QORkyvAutoMidSurfac
 
 int SetBO::GetNumber() const { return _algoElt->GetNumber(); }
 
+QORAutoMidSurfaceJunctionSetBOAlgoElt* QORAutoMidSurfaceJunctionSetBOAlgoElt::FindFromJunctionSet(
+    QORkyvAutoMidSurfaceContext* iContext, const QORAutoMidSurfaceJunctionSet* iSet) {
+  for (auto* element : iContext->GetElements<QORAutoMidSurfaceJunctionSetBOAlgoElt>(JunctionSetBOChain))
+    if (element->_junctionSetBO->GetJunctionSet() == iSet) return element;
+  return nullptr;
+}
+
 double QORAutoMidSurfaceJunctionSetBOAlgoElt::ComputeSuccessRate(QORPersistentBody* iResult) {
   const QORListPtrQORAutoMidSurfaceJunction& junctions = _junctionSetBO->GetJunctionSet()->ListJunctions();
   const auto built = std::ranges::count_if(junctions, [](QORAutoMidSurfaceJunction* iOne) { return iOne->IsBuilt(); });

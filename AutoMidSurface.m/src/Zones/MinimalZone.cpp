@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "AutoMidSurface/BodyCreator.h"
 #include "AutoMidSurface/FacesGroup.h"
 #include "AutoMidSurface/Graph.h"
 #include "AutoMidSurface/Operation.h"
@@ -147,15 +148,11 @@ long QORAutoMidSurfaceOpeImpl::BuildMinimalZones() {
   QORPersistentCellInfra& infra = GetPersistentCellInfra();
   _Oracle = std::make_unique<QORTopOracle>(GetTopData().GetSoftwareConfiguration(), *GetFactory()->GetTolerance(),
                                            infra.GetThreadContext(), infra.GetPersistentCellFactory());
-  QORListPtrQORAutoBaseBuildableObject zones;
-  for (QORAutoMidSurfaceArc* arc : GetGraph()->ListArcs()) {
-    if (arc->GetFlag() != QORAutoMidSurfaceArc::Pair) continue;
-    auto* const zone = new QORAutoMidSurfaceMinimalZone(_Oracle.get(), _Context.get());
-    zone->SetPairArc(arc);
-    zone->CreateConstructor();
-    zones.Append(zone);
-  }
-  BuildObjects(zones);
+  QORListPtrQORAutoMidSurfaceMinimalZone zones;
+  QORListPtrQORAutoBaseBuildableObject objects;
+  QORAutoMidSurfaceInitBOUtil::CreateMinimalZoneBOs(_Oracle.get(), _Context.get(), GetGraph(), zones);
+  for (QORAutoMidSurfaceMinimalZone* zone : zones) objects.Append(zone);
+  BuildObjects(objects);
   return S_OK;
 }
 
