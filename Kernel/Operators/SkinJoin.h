@@ -41,8 +41,8 @@ class QORExport QORSkinJoin : public QORTopOperator {
   const QORListPtrQOREdge& GetLateral() const { return _lateral; }
   /// Edges that were to grow or to be bridged, and could not.
   const QORListPtrQOREdge& GetLeft() const { return _left; }
-  /// The share, up to 1, over which such an edge has reached another skin.
-  double GetShare(QOREdge* iEdge) const;
+  /// The share, up to 1, over which such an edge has reached other skins, or one of them.
+  double GetShare(QOREdge* iEdge, const QORBody* iSkin = nullptr) const;
 
  private:
   struct Growth {
@@ -56,5 +56,5 @@ class QORExport QORSkinJoin : public QORTopOperator {
   double _gap = 0;
   bool _simplify = true;
   QORListPtrQOREdge _seams, _lateral, _left;
-  std::map<QOREdge*, double> _reached;
+  std::map<std::pair<QOREdge*, const QORBody*>, double> _reached;  // null: any skin
 };

@@ -53,8 +53,12 @@ int QORSkinJoin::RunOperator() {
         meeting.cutsBack = true;
         joined = skins::JoinMeeting(meeting, run.GetProgress());
         _left = edgesOf(run, joined.left);
-        for (auto& [shape, share] : joined.reached)
-          if (QORCell* cell = run.GetCell(shape)) _reached[cell->CastToEdge()] = share;
+        for (const skins::JoinedSkins::Coverage& coverage : joined.reached)
+          if (QORCell* cell = run.GetCell(coverage.edge)) {
+            _reached[{cell->CastToEdge(), nullptr}] = coverage.share;
+            for (auto& [skin, share] : coverage.bySkin)
+              if (skin < size_t(_skins.Size())) _reached[{cell->CastToEdge(), _skins[int(skin) + 1]}] = share;
+          }
         return joined;
       },
       QORShapeRun::Sheltered,
@@ -64,7 +68,7 @@ int QORSkinJoin::RunOperator() {
       });
 }
 
-double QORSkinJoin::GetShare(QOREdge* iEdge) const {
-  const auto found = _reached.find(iEdge);
+double QORSkinJoin::GetShare(QOREdge* iEdge, const QORBody* iSkin) const {
+  const auto found = _reached.find({iEdge, iSkin});
   return found == _reached.end() ? 0 : found->second;
 }

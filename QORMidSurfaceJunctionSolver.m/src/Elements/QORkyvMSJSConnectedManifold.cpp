@@ -68,11 +68,11 @@ std::unique_ptr<QORSkinJoin> Manifold::Join(long& oCode) {
 
 namespace {
 
-// How much of a connection's border has reached another skin.
-double ShareOf(const QORkyvMSJSConnection& iConnection, const QORSkinJoin& iJoin) {
+// How much of a connection's border has reached other skins, or one of them.
+double ShareOf(const QORkyvMSJSConnection& iConnection, const QORSkinJoin& iJoin, const QORBody* iSkin = nullptr) {
   double reached = 0, whole = 0;
   for (QOREdge* edge : iConnection.GetConnectionWire()) {
-    reached += iJoin.GetShare(edge) * edge->GetLength();
+    reached += iJoin.GetShare(edge, iSkin) * edge->GetLength();
     whole += edge->GetLength();
   }
   return whole > 0 ? reached / whole : 0;
@@ -100,14 +100,15 @@ bool Manifold::BlendWhatDoesNotMeet(const QORSkinJoin& iJoin) {
 }
 
 // A connection is well when nearly all of its border has reached another skin, or all of the border on the other side
-// has: a wall may be wider than the one that it meets.
+// has reached this one: a wall may be wider than the one that it meets, or reach beyond it.
 void Manifold::SetConnectionsStatus(const QORSkinJoin& iJoin) {
   for (QORkyvMSJSConnectedMinimalSkin* skin : _MinimalSkins)
     for (QORkyvMSJSConnection* connection : skin->GetConnections()) {
       if (connection->IsFaceConnection() || connection->GetStatus() != QORMSJSNotRun) continue;
       double share = _ManifoldBody ? ShareOf(*connection, iJoin) : 0;
       const QORkyvMSJSConnection* const facing = connection->GetAssociatedConnection();
-      if (share > kNothing && facing && !facing->IsFaceConnection()) share = std::max(share, ShareOf(*facing, iJoin));
+      if (_ManifoldBody && facing && !facing->IsFaceConnection())
+        share = std::max(share, ShareOf(*facing, iJoin, skin->GetBaseBody()->GetBody()));
       connection->SetStatus(share < kNothing ? QORMSJSFailed : share < kAll ? QORMSJSPartial : QORMSJSOK);
     }
 }

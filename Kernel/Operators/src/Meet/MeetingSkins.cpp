@@ -800,10 +800,12 @@ class Memory {
   }
 
   /// How much of an edge has reached another skin, or is bridged.
-  double ComputeEdgesConnectionCoverage(const TopoDS_Shape& iEdge, const QORShapes& iSeams) const {
+  JoinedSkins::Coverage ComputeEdgesConnectionCoverage(const TopoDS_Shape& iEdge, const QORShapes& iSeams) const {
+    JoinedSkins::Coverage coverage{iEdge};
+    const double whole = std::max(cutting::LengthOf(iEdge), 1e-9);
     double length = 0;
     for (const Part& part : _parts)
-      if (part.kind == Part::Bridge && IsAmong(iEdge, part.from)) return 1;
+      if (part.kind == Part::Bridge && IsAmong(iEdge, part.from)) return {iEdge, 1};
     for (const TopoDS_Shape& image : _engine.GetImages(iEdge))
       if (!_there.Contains(image)) length += cutting::LengthOf(image);  // cut back
     for (const TopoDS_Shape& seam : iSeams)
@@ -813,10 +815,15 @@ class Memory {
                                : _parts[body].kind == Part::Strip && IsAmong(iEdge, _parts[body].from) &&
                                      NearestOf(_parts[body].from, seam).IsSame(iEdge);
         if (!isOwn) continue;
-        length += LengthCovered(iEdge, seam);
+        const double covered = LengthCovered(iEdge, seam);
+        const size_t home = _parts[body].kind == Part::Skin ? size_t(body) : _parts[body].home;
+        for (size_t skin : SkinsAt(seam))
+          if (skin != home) coverage.bySkin[skin == _parts.size() ? home : skin] += covered / whole;
+        length += covered;
         break;
       }
-    return std::min(1., length / std::max(cutting::LengthOf(iEdge), 1e-9));
+    coverage.share = std::min(1., length / whole);
+    return coverage;
   }
 
   QORShapeHistory ComputeSplitPieceJournal() const {
@@ -975,7 +982,7 @@ JoinedSkins JoinMeeting(const SkinMeeting& iMeeting, const Message_ProgressRange
   joined.lateral = memory.GetLateralEdges(faces);
   auto note = [&](const QORShapes& edges) {
     for (const TopoDS_Shape& edge : edges)
-      joined.reached.push_back({edge, memory.ComputeEdgesConnectionCoverage(edge, joined.seams)});
+      joined.reached.push_back(memory.ComputeEdgesConnectionCoverage(edge, joined.seams));
   };
   for (const SkinMeeting::Growth& growth : iMeeting.growths) note(growth.edges);
   for (const SkinMeeting::Bridge& bridge : iMeeting.bridges)

@@ -2,6 +2,8 @@
 // For the kernel's own sources: this header knows OCCT.
 #include <Message_ProgressRange.hxx>
 
+#include <map>
+
 #include "Topology/ShapeHistory.h"
 
 namespace skins {
@@ -31,8 +33,13 @@ struct JoinedSkins : QORShapeOutcome {
   QORShapes seams;    // edges where pieces of different skins meet
   QORShapes lateral;  // free edges of the bridges, from skin to skin
   QORShapes left;     // edges that could not grow or be bridged
-  /// Of each edge that was to grow or be bridged the share, up to 1, over which it has reached another skin.
-  std::vector<std::pair<TopoDS_Shape, double>> reached;
+  /// Of an edge that was to grow or be bridged the share, up to 1, over which it has reached other skins, and each.
+  struct Coverage {
+    TopoDS_Shape edge;
+    double share = 0;
+    std::map<size_t, double> bySkin = {};
+  };
+  std::vector<Coverage> reached;
 };
 
 /// One road for all kinds of places: only strips grow, beyond the borders named; then all skins and strips cut each
