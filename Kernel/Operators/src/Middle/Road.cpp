@@ -144,6 +144,8 @@ class Road {
       const walls::Side side = _open.front();
       _open.erase(_open.begin());
       for (const walls::Side& part : MoveSide(side)) _open.push_back(part);
+      // Several sides are one piece only when they are joined, which ends here anyway.
+      if (_wishes.isWholeOnly && !_isAlone && HaveLost()) return Counted({});
     }
     QORShapes sheets;
     for (const BuiltSide& side : _built) sheets.push_back(side.moved.shell);
@@ -151,8 +153,7 @@ class Road {
       return Counted(FindByPieces(_sides, Census(_pairing, {}), _known, _wishes.poll, _wishes.progress));
     Found best = Counted(cutting::Together(sheets));
     if (_wishes.isApart || sheets.empty() || best.census.covered < _wishes.least) return best;
-    if (_wishes.isWholeOnly && std::ranges::any_of(_built, [](auto& side) { return !side.moved.lost.empty(); }))
-      return best;
+    if (_wishes.isWholeOnly && HaveLost()) return best;
     // A block with some walls, most of which no side holds: there is no middle that joining could complete, and cuts of
     // splines take their time.
     if (_pairing.explained < kWallsCount && best.census.covered < kHalf && !std::ranges::all_of(_built, AreElementary))
@@ -170,6 +171,10 @@ class Road {
     for (const TopoDS_Shape& apart : starts) GrowIfApart(best, apart);
     if (best.census.pieces > 1) GrowIfApart(best, WithoutAir(Counted(starts[0]).census));
     return WithPieces(best, near);
+  }
+
+  bool HaveLost() const {
+    return std::ranges::any_of(_built, [](const BuiltSide& side) { return !side.moved.lost.empty(); });
   }
 
   /// Sides move on to each other's middles, and where that leaves gaps to the far side of what they meet.
@@ -256,6 +261,7 @@ class Road {
   }
 
   Found Counted(const TopoDS_Shape& iShape) const {
+    if (iShape.IsNull()) return {{}, {_pairing, {}}, {}};
     QORShapes faces = DividedAlongInner(cutting::CellsOf(iShape, TopAbs_FACE), FuzzOf(_pairing), _wishes.progress);
     cutting::Orient(faces);
     const TopoDS_Shape shells = cutting::Assembled(faces);
@@ -742,14 +748,24 @@ Found FindUndivided(const walls::Pairing& iPairing, Wishes iWishes) try {
   return {{}, {iPairing, {}}, {}};
 }
 
+/// Area of the skin whose middle lies on a face, whether it was taken for a wall or not: what tapers may be none.
+double AreaMidway(const walls::Pairing& iPairing, const Census& iCensus) {
+  double area = 0;
+  for (size_t i = 0; i < iCensus.on.size(); i++)
+    if (iCensus.on[i] >= 0 && iPairing.samples[i].hasRoom) area += iPairing.samples[i].area;
+  return area;
+}
+
 /// The last step: splines would slow down all that cuts or joins.
 void Centre(Found& ioFound, const walls::Pairing& iPairing) {
   const TopoDS_Shape centred = Centred(iPairing, ioFound.shape, ioFound.census);
   if (centred.IsNull()) return;
-  constexpr double kPlay = 0.003;  // share of the area that may leave the matter, as a dozen of the places do
-  if (Census census(iPairing, centred);
-      census.GetWorth() >= ioFound.census.GetWorth() &&
-      Flaws(iPairing, centred, census).outside < Flaws(iPairing, ioFound.shape, ioFound.census).outside + kPlay)
+  constexpr double kPlay = 0.003;  // share that may leave the matter or its rims, as a dozen of the places do
+  Census census(iPairing, centred);
+  const double before = AreaMidway(iPairing, ioFound.census), after = AreaMidway(iPairing, census);
+  if (after <= before) return;
+  const Flaws bent(iPairing, centred, census), flat(iPairing, ioFound.shape, ioFound.census);
+  if (bent.outside < flat.outside + kPlay && bent.open < flat.open + kPlay)
     ioFound.shape = centred, ioFound.census = std::move(census);
 }
 
