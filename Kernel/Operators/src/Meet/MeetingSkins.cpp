@@ -807,7 +807,15 @@ class Memory {
     for (const Part& part : _parts)
       if (part.kind == Part::Bridge && IsAmong(iEdge, part.from)) return {iEdge, 1};
     for (const TopoDS_Shape& image : _engine.GetImages(iEdge))
-      if (!_there.Contains(image)) length += cutting::LengthOf(image);  // cut back
+      if (!_there.Contains(image)) length += cutting::LengthOf(image);
+    if (length > 0) {  // it was cut back to what its skin meets
+      size_t home = 0;
+      while (home < _parts.size() && !Contains(_parts[home].shape, iEdge)) home++;
+      for (const TopoDS_Shape& seam : iSeams)
+        if (const std::set<size_t> skins = SkinsAt(seam); skins.count(home))
+          for (size_t skin : skins)
+            if (skin != home) coverage.bySkin[skin] = length / whole;
+    }
     for (const TopoDS_Shape& seam : iSeams)
       for (auto& [body, carriers] : _engine.FindPlace(seam)->carriers) {
         const bool isOwn = _parts[body].kind == Part::Skin
