@@ -117,6 +117,9 @@ class QORExport QORAutoMidSurfaceArc : public QORkyvAutoMidSurfaceAlgoElt {
   double GetOffsetDistance() const;  // of the middle from the first skin
   double GetOffsetRatio() const;     // the same as a share of the thickness
   long GetLateralFaces(QORListPtrQORFace& oFaces) const;
+  /// What became of the wall in the result: the faces of its middle, its thickness. Null before, and for what turned
+  /// out to be no wall of its own.
+  QORAutoMidSurfaceMinimalZone* GetMinimalZoneBO() const;
 
   // Junctions that it belongs to.
   long AddAssociatedJunction(QORAutoMidSurfaceJunction* iJunction);
@@ -140,7 +143,9 @@ class QORExport QORAutoMidSurfaceArc : public QORkyvAutoMidSurfaceAlgoElt {
 
 /// The walls of a part, and where they meet. Nodes and arcs belong to the context.
 ///
-///   for (auto* arc : graph->ListArcs()) if (arc->GetFlag() == QORAutoMidSurfaceArc::Edge) use(arc);
+///   for (auto* arc : graph->ListArcs())
+///     if (arc->GetFlag() == QORAutoMidSurfaceArc::Edge) use(arc);    // two walls meet
+///     else if (auto* zone = arc->GetMinimalZoneBO()) use(zone);      // the middle of one
 class QORExport QORAutoMidSurfaceGraph {
  public:
   using Node = QORAutoMidSurfaceNode;

@@ -42,7 +42,6 @@ class QORExport QORAutoMidSurfaceMZDependantBO : public QORAutoBaseBuildableObje
   /// The middles that it needs.
   void AddExpectedMinimalZone(QORAutoMidSurfaceMinimalZone* iZone) { _listOfExpectedMinimalZones.AppendUnique(iZone); }
   const Zones& GetListOfExpectedMinimalZones() const { return _listOfExpectedMinimalZones; }
-  QORAutoMidSurfaceMinimalZone* FindExpectedMinimalZone(const QORAutoMidSurfaceArc* iWall) const;  // or null
 
  private:
   QORkyvAutoMidSurfaceContext* const _context;

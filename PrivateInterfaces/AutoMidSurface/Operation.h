@@ -28,9 +28,10 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   long SetOffsetMode(unsigned char iMode) { return _OffsetMode = iMode, S_OK; }
   long SetComputeNonManifoldResult(short iOn);
   long SetFlatShapeMode(short iMode);
-  /// The middles of walls stay apart where these meet.
+  /// The middles of walls stay apart where these meet. In debug mode the variable
+  /// QORAutoMidSurfaceBuildOnlyMinimalZones asks for it, too.
   long SetBuildOnlyMinimalZones(short iOn) { return _Context->_BuildOnlyMinimalZones = iOn, S_OK; }
-  short GetBuildOnlyMinimalZones() const { return _Context->_BuildOnlyMinimalZones; }
+  short GetBuildOnlyMinimalZones() const;
 
   // The steps of a run, in their order. A negative answer ends it.
   using Pairings = QORListPtrQORAutoMidSurfacePairing;

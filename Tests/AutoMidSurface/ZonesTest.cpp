@@ -9,6 +9,7 @@
 #include "AutoMidSurface/Operation.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "QORAutoMidSurfaceOpe.h"
+#include "Support/Ledger.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "ThinSolids.h"
@@ -43,25 +44,27 @@ class ZonesOf : public testing::TestWithParam<ZoneCase> {};
 TEST_P(ZonesOf, TellTheMiddleOfEachWall) {
   const ZoneCase& expected = GetParam();
   OneRun run;
-  auto* const operation = new QORAutoMidSurfaceOpeImpl(&run.factory, expected.make(&run.factory), nullptr);
-  QORAutoMidSurfaceOpe middle(&run.factory, run.data, operation);
-  middle.SetAutoMaxThickness(1);
-  middle.Run();
+  const std::unique_ptr<QORAutoMidSurfaceOpe> middle(
+      QORCreateAutoMidSurfaceOperator(&run.factory, run.data, expected.make(&run.factory)));
+  middle->SetAutoMaxThickness(1);
+  middle->Run();
 
   std::vector<Wall> found;
-  for (QORAutoMidSurfaceArc* arc : operation->GetGraph()->ListArcs()) {
+  for (QORAutoMidSurfaceArc* arc : middle->GetGraph()->ListArcs()) {
     if (arc->GetFlag() != QORAutoMidSurfaceArc::Pair) continue;
-    const auto* const element = QORAutoMidSurfaceMinimalZoneAlgoElt::FindFromPairArc(operation->GetContext(), arc);
-    ASSERT_TRUE(element);
+    const QORAutoMidSurfaceMinimalZone* const zone = arc->GetMinimalZoneBO();
+    ASSERT_TRUE(zone);
+    QORPersistentBody* result = nullptr;
+    ASSERT_EQ(zone->GetResultBody(result), S_OK);
+    EXPECT_EQ(result->GetBody(), middle->GetResult());
     QORListPtrQORPersistentFace names;
     Wall wall{};
     double mean, offset;
-    ASSERT_EQ(element->_pMinimalZone->GetAttributeData(names, wall.least, wall.most, mean, offset), S_OK);
+    ASSERT_EQ(zone->GetAttributeData(names, wall.least, wall.most, mean, offset), S_OK);
     EXPECT_NEAR(mean, (wall.least + wall.most) / 2, 0.05);  // where it changes, over samples
     EXPECT_NEAR(offset, mean / 2, 1e-6);
     QORListPtrQORFace faces, sides;
-    operation->GetPersistentCellInfra().GetListOfPersistentFacesRepresentation(
-        names, operation->GetPersistentResultBody(), faces);
+    zone->GetFacesIn(result, faces);
     arc->GetFacesGroup()->GetAllFaces(sides, true);
     for (QORFace* face : faces) {
       wall.area += Measures::Area(face);
@@ -81,7 +84,7 @@ TEST_P(ZonesOf, TellTheMiddleOfEachWall) {
 
   double rate;
   QORAutoMidSurfaceRunCounts counts;
-  middle.GetAMSRunCounts(rate, counts);
+  middle->GetAMSRunCounts(rate, counts);
   EXPECT_NEAR(rate, 1, 1e-6);
   EXPECT_EQ(counts[QORAutoMidSurfaceRunCounts::MinimalZones].built, int(expected.walls.size()));
   EXPECT_EQ(counts[QORAutoMidSurfaceRunCounts::MinimalZones].recognised, int(expected.walls.size()));
@@ -115,6 +118,12 @@ TEST(Zones, StayApartWhenOnlyTheyAreWanted) {
   EXPECT_EQ(middle.GetResult()->GetNbDomains(), 2);
   EXPECT_EQ(middle.GetResult()->GetFaces().Size(), 2);
   EXPECT_EQ(middle.GetWarning(), nullptr);
+
+  operation->SetBuildOnlyMinimalZones(0);
+  const Ledger byVariable("QORAutoMidSurfaceBuildOnlyMinimalZones", middle);
+  EXPECT_EQ(middle.GetResult()->GetNbDomains(), 2);
+  middle.Run();
+  EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
 }
 
 TEST(Zones, AreAllThatPartitioningMakes) {

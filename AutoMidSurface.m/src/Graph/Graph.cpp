@@ -247,6 +247,11 @@ long Arc::GetLateralFaces(QORListPtrQORFace& oFaces) const {
   return _pGroupFaces ? _pGroupFaces->GetLateralFaces(oFaces) : E_FAIL;
 }
 
+QORAutoMidSurfaceMinimalZone* Arc::GetMinimalZoneBO() const {
+  const auto* const element = QORAutoMidSurfaceMinimalZoneAlgoElt::FindFromPairArc(_Context, this);
+  return element ? element->_pMinimalZone.get() : nullptr;
+}
+
 long Arc::AddAssociatedJunction(QORAutoMidSurfaceJunction* iJunction) {
   return _ListOfAssociatedJunctions.AppendUnique(iJunction), S_OK;
 }

@@ -7,6 +7,7 @@
 #include <set>
 #include <utility>
 
+#include "AutoBase/Debug.h"
 #include "AutoMidSurface/FacesGroup.h"
 #include "AutoMidSurface/Graph.h"
 #include "AutoMidSurface/MinimalZoneUtil.h"
@@ -67,9 +68,14 @@ long Operation::SetFlatShapeMode(short iMode) {
   return S_OK;
 }
 
+short Operation::GetBuildOnlyMinimalZones() const {
+  return _Context->_BuildOnlyMinimalZones || QORAUTOOPDEBUG::IsBuildOnlyMinimalZonesActivated();
+}
+
 // ------------------------------------------------------------------ the run
 
 int Operation::RunPersistentOperator() {
+  const QORAutoBaseDebuggedRun debug;
   if (IsStopped(44441000)) return 1;
   const QORAtEnd status([&] { IsStopped(44441900); });  // also when a step was left by the error of an interruption
   ForgetLastRun();

@@ -180,7 +180,7 @@ void Operation::Dump(QORVUXOutput& ioOut) {
   ioOut << "  SET AUTO_MAX_THICKNESS " << _AutoMaxThickness << "\n  SET MAX_THICKNESS " << _MaxThickness;
   ioOut << "\n  SET OFFSET_MODE   " << int(_OffsetMode) << "\n  SET COMPUTE_NON_MANIFOLD_RESULT ";
   ioOut << _ComputeNonManifoldResult << "\n  SET FLATSHAPE_MODE " << _FlatShapeMode << "\n\n";
-  if (GetBuildOnlyMinimalZones()) ioOut << "  SET BUILD_ONLY_MZ " << GetBuildOnlyMinimalZones() << "\n";
+  if (_Context->_BuildOnlyMinimalZones) ioOut << "  SET BUILD_ONLY_MZ " << _Context->_BuildOnlyMinimalZones << "\n";
   ioOut << "\n\n\n  COMPUTE 0\nEND AUTOMIDSURFACE\n\n" << line << "\n" << line << "\n\n";
   if (GetInputBody()) ioOut << "  InputBody = tag " << tag << "\n\n" << line << "\n" << line << "\n\n";
 }

@@ -58,13 +58,6 @@ QORAutoMidSurfaceMZDependantBO::QORAutoMidSurfaceMZDependantBO(QORTopOracle* iOr
                                                                QORkyvAutoMidSurfaceContext* iContext)
     : QORAutoBaseBuildableObject(iOracle), _context(QORVUXCheck(iContext)) {}
 
-QORAutoMidSurfaceMinimalZone* QORAutoMidSurfaceMZDependantBO::FindExpectedMinimalZone(
-    const QORAutoMidSurfaceArc* iWall) const {
-  for (QORAutoMidSurfaceMinimalZone* zone : _listOfExpectedMinimalZones)
-    if (zone->GetPairArc() == iWall) return zone;
-  return nullptr;
-}
-
 SetBO::QORAutoMidSurfaceJunctionSetBO(QORTopOracle* iOracle, QORkyvAutoMidSurfaceContext* iContext,
                                       QORAutoMidSurfaceJunctionSet* iSet)
     : QORAutoMidSurfaceMZDependantBO(iOracle, iContext),
@@ -171,7 +164,7 @@ void Constructor::ConstructBuildableObject(QORAutoBaseConstructionContext*, QORP
 long Constructor::Connect(const Junction* iJunction, const Arcs& iMains, QORMSJSConnectionType iType) {
   QORMidSurfaceJunctionInput input;
   for (Arc* wall : iJunction->GetListOfArcs(Arc::Pair)) {
-    const QORAutoMidSurfaceMinimalZone* const zone = _junctionSetBO->FindExpectedMinimalZone(wall);
+    const QORAutoMidSurfaceMinimalZone* const zone = wall->GetMinimalZoneBO();
     QORPersistentBody* middles = nullptr;
     if (!zone || zone->GetResultBody(middles) != S_OK) continue;
     QORListPtrQORFace faces;
