@@ -288,11 +288,23 @@ const Place kPlaces[] = {
      M_PI / 4 * (30 * 30 - 10 * 10) + M_PI / 2 * 10 * 30,
      3,
      1},
-    {"a corner with a wall that is wider",
+    // Each part of it is smaller than what its borders may reach beyond the others.
+    {"a narrow wall that reaches beyond the two it stands between",
      [](QORGeoFactory* factory) -> std::vector<QORBody*> {
-       return {PlateAt(factory, {2, 0, 1}, {48, 0, 0}, {0, 40, 0}),
-               PlateAt(factory, {1, 10, 2}, {0, 20, 0}, {0, 0, 28})};
+       return {PlateAt(factory, {10, 0, 0}, {6, 0, 0}, {0, 0, 20}),
+               PlateAt(factory, {11, -10, 0}, {0, 20, 0}, {0, 0, 20}),
+               PlateAt(factory, {15, -10, 0}, {0, 20, 0}, {0, 0, 20})};
      },
+     {GoOnTo({10, 0, 10}, {11, 5, 10}, 10), GoOnTo({16, 0, 10}, {15, 5, 10}, 10)},
+     4 * 20 + 2 * 20 * 20,
+     5,
+     2},
+    {"a corner with a wall that is wider",
+     [](QORGeoFactory* factory) -> std::
+                                    vector<QORBody*> {
+                                      return {PlateAt(factory, {2, 0, 1}, {48, 0, 0}, {0, 40, 0}),
+                                              PlateAt(factory, {1, 10, 2}, {0, 20, 0}, {0, 0, 28})};
+                                    },
      {GoOn({2, 20, 1}, {1, 20, 2}, 3)},
      49 * 40 + 29 * 20,
      2,

@@ -470,7 +470,7 @@ std::unique_ptr<Engine> IntersectSkins(const std::vector<Part>& iParts, double i
   for (const Part& part : iParts) bodies.push_back(part.shape);
   auto engine = std::make_unique<Engine>(bodies);
   engine->SetTolerance(iGap);
-  engine->KeepSlits();
+  engine->KeepSlits(Engine::AtBorders);
   if (!engine->Run(iProgress)) engine.reset();
   return engine;
 }
@@ -646,8 +646,10 @@ QORShapes TailsOf(const Engine& iEngine, const SkinMeeting& iMeeting, const std:
           for (size_t i = 0; i < pieces.size(); i++)
             if (Contains(pieces[i].shape, image))
               most[strips[i]] += kMostOfGrowth * growth.length * cutting::LengthOf(image);
+  // Of a narrow skin all strips may be that small: its largest one stays.
+  const int main = std::ranges::max_element(areas, {}, [](auto& strip) { return strip.second; })->first;
   for (size_t i = 0; i < pieces.size(); i++)
-    if (areas[strips[i]] <= most[strips[i]]) tails.push_back(pieces[i].shape);
+    if (strips[i] != main && areas[strips[i]] <= most[strips[i]]) tails.push_back(pieces[i].shape);
   return tails;
 }
 
@@ -944,6 +946,32 @@ std::vector<QORShapeItem> EachOnce(const std::vector<QORShapeItem>& iItems) {
   return items;
 }
 
+// A strip may have left a slit in a face and gone again.
+void CloseVainSlits(QORShapes& ioFaces, JoinedSkins& ioJoined) {
+  TopTools_MapOfShape borders;
+  for (const TopoDS_Shape& face : ioFaces)
+    for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next())
+      if (edge.Current().Orientation() != TopAbs_INTERNAL) borders.Add(edge.Current());
+  QORShapeTable closed;
+  bool isAny = false;
+  for (TopoDS_Shape& face : ioFaces) {
+    bool hasSlits = false, areVain = true;
+    for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next())
+      if (edge.Current().Orientation() == TopAbs_INTERNAL) {
+        hasSlits = true;
+        areVain &= !borders.Contains(edge.Current());
+      }
+    if (!hasSlits || !areVain) continue;
+    const TopoDS_Shape whole = cutting::WithoutInternals(face);
+    closed.Modified(face, whole);
+    face = whole;
+    isAny = true;
+  }
+  if (!isAny) return;
+  ioJoined.shape = cutting::Assembled(ioFaces);
+  ioJoined.history = QORChained(ioJoined.history, closed.GetHistory());
+}
+
 QORShapes StillThere(const QORShapes& iEdges, const QORShapeOutcome& iSimple) {
   QORShapes left;
   TopTools_IndexedMapOfShape now;
@@ -995,6 +1023,7 @@ JoinedSkins JoinMeeting(const SkinMeeting& iMeeting, const Message_ProgressRange
   for (const SkinMeeting::Growth& growth : iMeeting.growths) note(growth.edges);
   for (const SkinMeeting::Bridge& bridge : iMeeting.bridges)
     std::ranges::for_each(bridge, note, &SkinMeeting::Border::edges);
+  CloseVainSlits(faces, joined);
   if (!iMeeting.simplify) return joined;
 
   const QORShapeOutcome simple = cutting::SimplifySoundly(joined.shape);
