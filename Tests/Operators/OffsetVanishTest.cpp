@@ -82,6 +82,20 @@ const double kVolumeOfNotchedFlange = 18. * 18 * 20 + 18 * (38. * 38 - std::pow(
 // And of the plate beside it, by 0.8.
 const double kVolumeOfTubeWithoutWeb = 8.4 * (M_PI * (4.2 * 4.2 - 2.8 * 2.8) + 2.4 * 8.4);
 
+// Grown by 1.5 the walls of the missing quarter meet 0.5 beyond the axis of their old round: they are 10 long. Their
+// upper edges, rounds of 2.5 now, cross over the corner. Around that axis a piece of their old joint is left.
+double VolumeOfGrownInnerCorner() {
+  constexpr double kRound = 2.5, kBeyond = 0.5;
+  constexpr int kSteps = 100000;
+  double corner = 0;  // what the rounds take away there, by strips that lie equally far from the walls
+  for (int i = 0; i < kSteps; i++) {
+    const double way = kRound * (i + 0.5) / kSteps, depth = kRound - std::sqrt(way * (2 * kRound - way));
+    const double length = way < kBeyond ? 2 * way : 2 * kBeyond + M_PI / 2 * (way - kBeyond);
+    corner += depth * length * kRound / kSteps;
+  }
+  return 8 * (23. * 23 - 10 * 10) - 2 * 10 * (1 - M_PI / 4) * kRound * kRound - corner;
+}
+
 class VanishingOffset : public testing::TestWithParam<VanishingCase> {};
 
 TEST_P(VanishingOffset, LeavesTheNeighboursMeet) {
@@ -138,6 +152,8 @@ INSTANTIATE_TEST_SUITE_P(
         VanishingCase{"PostOnItsPartingLine", Shapes::DraftedPostOnPlate, -1, VolumeOfGrownPost()},
         VanishingCase{"RodThatGrowsThroughItsBend", Shapes::BentRod, -0.2, VolumeOfBentRod(-0.2)},
         VanishingCase{"RodThatLeavesItsBend", Shapes::BentRod, 0.2, VolumeOfBentRod(0.2)},
+        VanishingCase{"RoundThatOutgrowsItsRing", Shapes::PlateWithRoundedInnerCorner, -1.5,
+                      VolumeOfGrownInnerCorner()},
         // 45 degrees from a radius of 3 to 0.1, above which the apex stands. The new rim lies above a place
         // beyond it. Radii of 4 + sqrt(2) and sqrt(2) - 0.9 over a height of 4.9.
         VanishingCase{"ConeThatGrowsPastItsApex", [](QORGeoFactory* f) { return Shapes::Cone(f, 3, 0.1, 2.9); }, -1,

@@ -23,4 +23,8 @@ QORExport QORBody* TaperedTray(QORGeoFactory* iFactory);
 /// high leads from it to the wall at x = 80.
 QORExport QORBody* TrayWithBoss(QORGeoFactory* iFactory);
 
+/// A plate 5 thick, 20 x 20 without the quarter 10 x 10 at x < 0, y < 0. Where that one's walls meet it is rounded by
+/// 1, and so are the upper edges of these walls and of the round between them.
+QORExport QORBody* PlateWithRoundedInnerCorner(QORGeoFactory* iFactory);
+
 }  // namespace Shapes

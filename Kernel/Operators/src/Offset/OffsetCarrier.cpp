@@ -630,12 +630,28 @@ bool Carrier::IsTurnedAlong(bool iInU, double iLine) const {
   });
 }
 
+double Carrier::MovedRadius(const gp_Torus& iTorus) const {
+  return iTorus.MinorRadius() + (iTorus.Position().Direct() ? side : -side) * distance;
+}
+
+bool Carrier::OutgrowsRing() const {
+  return type == GeomAbs_Torus && MovedRadius(_adaptor->Torus()) >= _adaptor->Torus().MajorRadius();
+}
+
+// Such a tube ends where it reaches its axis: there a line round it shrinks to the tip.
 std::vector<double> Carrier::FindTurns(bool iInU) const {
   constexpr int kLines = 64;
   std::vector<double> turns;
-  if (type <= GeomAbs_Torus || (iInU ? surface->IsUPeriodic() : surface->IsVPeriodic())) return turns;
+  const bool passesAxis = !iInU && !Pinched() && OutgrowsRing();
+  if (!passesAxis && (type <= GeomAbs_Torus || (iInU ? surface->IsUPeriodic() : surface->IsVPeriodic()))) return turns;
   const double first = iInU ? _u0 : _v0, last = iInU ? _u1 : _v1;
-  auto isTurned = [&](double line) { return WidthLeft(iInU, line) < kTurned; };
+  auto isTurned = [&](double line) {
+    if (!passesAxis) return WidthLeft(iInU, line) < kTurned;
+    const gp_Torus torus = _adaptor->Torus();
+    const double before = torus.MajorRadius() + torus.MinorRadius() * std::cos(line),
+                 after = torus.MajorRadius() + MovedRadius(torus) * std::cos(line);
+    return after < 0.1 * kTurned * before;  // the line vanishes, and is not far from the tip
+  };
   bool before = isTurned(first);
   for (int i = 1; i <= kLines; i++) {
     double low = std::lerp(first, last, double(i - 1) / kLines), high = std::lerp(first, last, double(i) / kLines);
@@ -684,6 +700,13 @@ void Carrier::CutOff(bool iInU, double iLine, bool iAfter) {
 void Carrier::EndBefore(bool iInU, double iLine) { _ends[(iInU ? 0 : 2) + (iLine > Middle().Coord(2 - iInU))] = iLine; }
 
 std::optional<gp_Pnt> Carrier::Tip() const {
+  if (OutgrowsRing() && !Pinched()) {
+    const gp_Torus torus = _adaptor->Torus();
+    const double radius = MovedRadius(torus), ring = torus.MajorRadius();
+    const gp_Dir up = torus.Position().XDirection() ^ torus.Position().YDirection();
+    return torus.Location().Translated(gp_Vec(up) *
+                                       std::copysign(std::sqrt(radius * radius - ring * ring), std::sin(Middle().Y())));
+  }
   if (type != GeomAbs_Cone) return {};
   return GeomAdaptor_Surface(Moved({})).Cone().Apex();
 }
@@ -786,7 +809,7 @@ Handle(Geom_Surface) Carrier::Interpolated(const Geom_Surface& iRange, int iSpan
 // Beyond its own radius a round passes through its axis: it ends there. Such a surface is no torus for OCCT.
 Handle(Geom_Surface) Carrier::MovedPinched(const gp_Torus& iTorus) const {
   const gp_Ax3 position = iTorus.Position();
-  const double radius = iTorus.MinorRadius() + (position.Direct() ? side : -side) * distance;
+  const double radius = MovedRadius(iTorus);
   if (radius < iTorus.MajorRadius()) return new Geom_ToroidalSurface(position, iTorus.MajorRadius(), radius);
   const gp_Vec out = position.XDirection(), up = position.Direction();
   const gp_Pnt centre = position.Location().Translated(out * iTorus.MajorRadius());
@@ -797,7 +820,7 @@ Handle(Geom_Surface) Carrier::MovedPinched(const gp_Torus& iTorus) const {
 Handle(Geom_Surface) Carrier::Moved(const std::vector<gp_Pnt2d>& iUsed) const {
   if (distance == 0) return surface;
   if (type == GeomAbs_Cone) return MovedCone();
-  if (const auto torus = Pinched()) return MovedPinched(*torus);
+  if (Pinched() || OutgrowsRing()) return MovedPinched(_adaptor->Torus());
   BRepOffset_Status status;
   if (type <= GeomAbs_Torus) return BRepOffset::Surface(surface, side * distance, status);
 

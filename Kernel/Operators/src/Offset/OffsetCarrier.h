@@ -47,7 +47,7 @@ class Carrier {
   /// What is missing to the distance along the normal at the foot.
   double Lack(const gp_Pnt& iPoint, gp_Pnt2d& ioPlace, gp_Vec& oNormal) const;
 
-  /// The apex of a cone after the move.
+  /// The apex of a cone after the move, or where the tube of a torus that outgrows its ring reaches the axis.
   std::optional<gp_Pnt> Tip() const;
   /// Where the apex of a cone goes, if that is where the point lies: there is no normal to follow.
   std::optional<gp_Pnt> MovedApex(const gp_Pnt& iPoint) const;
@@ -64,7 +64,8 @@ class Carrier {
   /// The surface after the move. Its parameters are those of the old one; `iUsed` are places that it must reach.
   Handle(Geom_Surface) Moved(const std::vector<gp_Pnt2d>& iUsed) const;
 
-  /// The lines, u or v, beyond which the move turns a part of a spline face inside out, and before which it does.
+  /// The lines, u or v, beyond which the move turns a part of a spline face or a torus inside out, and before which it
+  /// does.
   std::vector<double> FindTurns(bool iInU) const;
   /// The face is the part above its middle in v, or below.
   void KeepHalf(bool iAbove) { (iAbove ? _v0 : _v1) = Middle().Y(); }
@@ -86,6 +87,8 @@ class Carrier {
   void RecognisePinched();
   void Prolong(double iLength);
   bool HasTip() const;
+  double MovedRadius(const gp_Torus& iTorus) const;  // of the tube
+  bool OutgrowsRing() const;                         // of a torus: the tube does, and passes through the axis
   void FillGrid();
   double BendAlong(bool iInU) const;
   double LengthAlong(bool iInU, double iLine) const;

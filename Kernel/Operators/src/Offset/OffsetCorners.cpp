@@ -82,9 +82,9 @@ bool Model::StepAlong(const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) const
     if (!edge.alive || edge.pole || edge.opens || !iCorner.faces.count(edge.faces[0]) ||
         !iCorner.faces.count(edge.faces[1]))
       continue;
+    const gp_Vec towards(ioPoint, edge.guide->Value(0.5 * (edge.first + edge.last)));
     for (const bool last : {false, true})
-      if (End(i, last) == iVertex)
-        side += gp_Vec(ioPoint, edge.guide->Value(0.5 * (edge.first + edge.last))).Normalized() * along;
+      if (End(i, last) == iVertex && towards.Magnitude() > 1e-9) side += towards.Normalized() * along;
   }
   if (std::abs(side) < 0.1) return false;
   ioPoint.Translate(along * (side > 0 ? _most : -_most));

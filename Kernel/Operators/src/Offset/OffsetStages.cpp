@@ -75,12 +75,14 @@ bool HasTurned(const QORShapeOutcome& iMoved, const Ways& iBefore) {
 // The first sound way for a share of what is left.
 QORShapeOutcome NextStage(const TopoDS_Shape& iShape, const Ways& iWays, std::span<const double> iShares, double iLeft,
                           double iDeviation, const Message_ProgressRange& iProgress, double& oShare) {
+  constexpr Road kRoads[] = {MoveOnly, MoveAndTrim, FoldAndTrim, MoveAndMend};
+  constexpr size_t kWorth[] = {4, 3, 1};  // so many of them for each share: where the first fails, few others help
   QORShapeOutcome last;
-  for (const double part : iShares) {
-    const double share = part * iLeft;
+  for (size_t i = 0; i < iShares.size(); i++) {
+    const double part = iShares[i], share = part * iLeft;
     const auto distance = [&](const TopoDS_Face& face) { return share * iWays.Of(face); };
     const Part moving{Part::Solid, iShape, distance, {}, iDeviation};  // the roads share what is near to it
-    for (const Road road : {MoveOnly, MoveAndTrim, FoldAndTrim, MoveAndMend}) {
+    for (const Road road : std::span(kRoads).first(kWorth[i])) {
       last = Follow(moving, road, iProgress);
       if (last.shape.IsNull() && last.faults[0].reason != kNothingLeft) continue;
       if (!last.shape.IsNull() && part < 1 && HasTurned(last, iWays)) {
@@ -119,7 +121,9 @@ bool IsRight(const Part& iPart, const TopoDS_Shape& iResult, double iWay) {
 
 QORShapeOutcome FollowInStages(const Part& iPart, const Message_ProgressRange& iProgress) {
   constexpr double kFirst[] = {0.5, 0.8, 0.25}, kNext[] = {1, 0.5, 0.25};  // of the way that is left
-  constexpr int kMostStages = 5;
+  // Where faces cannot pass a certain distance, ever smaller steps lead up to it and no farther. Solids that arrive do
+  // so in two stages, a few in three.
+  constexpr int kMostStages = 3;
   const QORShapes faces = cutting::CellsOf(iPart.shape, TopAbs_FACE);
   Ways ways;
   for (const TopoDS_Shape& face : faces) ways.Add(face, iPart.first(TopoDS::Face(face)));

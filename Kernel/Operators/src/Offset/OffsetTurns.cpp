@@ -1,6 +1,8 @@
 // Faces that the move turns inside out in parts: tight bends between flatter ends, as outlines of letters have them.
 //
-// The flat ends stay where the bend vanishes, so the face is cut along the surface's own lines where it turns round.
+// The flat ends stay where the bend vanishes, so the face is cut along the surface's own lines where it turns round. So
+// is a round edge over an inner corner, once it is wider than that one: up to its axis it stays, beyond that the edges
+// on both sides cross.
 #include <algorithm>
 
 #include "Offset/OffsetModel.h"
@@ -142,7 +144,7 @@ void Model::CutFace(int iFace, bool iInU, double iLine) {
   cut.guide = iInU ? on.surface->UIso(iLine) : on.surface->VIso(iLine);
   cut.first = places[!rises], cut.last = places[rises];
   cut.origins = {faces[iFace].old};
-  cut.smooth = on.type <= GeomAbs_Torus;  // no part of these turns round
+  cut.smooth = on.type < GeomAbs_Torus;  // no part of these turns round
   const int added = edges.size(), below = faces.size();
   parts[0].push_back({added, !rises}), parts[1].push_back({added, rises});
 
