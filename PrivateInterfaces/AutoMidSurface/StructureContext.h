@@ -11,13 +11,22 @@ class QORExport QORAutoMidSurfaceStructureContext {
 
   void AddMacroStructure(QORAutoMidSurfaceMacroStructure* iStructure);  // once
   const QORListPtrQORAutoMidSurfaceMacroStructure& GetMacroStructures() const { return _listOfMacroStructures; }
-  bool IsJunctionAbsorbed(QORAutoMidSurfaceJunction* iJunction) const;                   // it stands on a framework
-  bool IsJunctionAbsorbedByMacroStructures(QORAutoMidSurfaceJunction* iJunction) const;  // it is a corner in one
-  bool IsArcAbsorbed(QORAutoMidSurfaceArc* iArc) const;                                  // of such a corner
+  /// T, rib and K junctions that stand on a framework, and the corners in one.
+  const QORListPtrQORAutoMidSurfaceJunction& GetListOfJunctionsAbsorbedByStructureJunctions() const {
+    return _listOfJunctionsAbsorbedByStructureJunctions;
+  }
+  const QORListPtrQORAutoMidSurfaceJunction& GetListOfJunctionsAbsorbedByMacroStructures() const {
+    return _listOfJunctionsAbsorbedByMacroStructures;
+  }
+  bool IsJunctionAbsorbed(QORAutoMidSurfaceJunction* iJunction) const;  // it stands on a framework
+  bool IsJunctionAbsorbedByMacroStructures(QORAutoMidSurfaceJunction* iJunction) const;
+  bool IsArcAbsorbed(QORAutoMidSurfaceArc* iArc) const;  // of such a corner
   bool IsArcInStructure(QORAutoMidSurfaceArc* iArc) const;
   bool IsSingleUpArcOfAbsorbedJunction(QORAutoMidSurfaceArc* iArc) const;
 
  private:
   QORkyvAutoMidSurfaceContext* _context = nullptr;
   QORListPtrQORAutoMidSurfaceMacroStructure _listOfMacroStructures;
+  QORListPtrQORAutoMidSurfaceJunction _listOfJunctionsAbsorbedByStructureJunctions,
+      _listOfJunctionsAbsorbedByMacroStructures;
 };

@@ -7,7 +7,11 @@ void QORAutoMidSurfaceStructureContext::SetContext(QORkyvAutoMidSurfaceContext* 
   Reset();
 }
 
-long QORAutoMidSurfaceStructureContext::Reset() { return _listOfMacroStructures.RemoveAll(), S_OK; }
+long QORAutoMidSurfaceStructureContext::Reset() {
+  _listOfMacroStructures.RemoveAll();
+  _listOfJunctionsAbsorbedByStructureJunctions.RemoveAll(), _listOfJunctionsAbsorbedByMacroStructures.RemoveAll();
+  return S_OK;
+}
 
 bool QORAutoMidSurfaceStructureContext::IsStructureDetectionActive() const {
   return _context && !_context->_FlatShapeMode && _context->GetLevel(QORAutoMidSurfacePilot::StructurePattern);

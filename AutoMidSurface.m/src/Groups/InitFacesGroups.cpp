@@ -19,7 +19,7 @@ class SmoothNeighbours {
       _neighbours[faces[1]].push_back(faces[2]), _neighbours[faces[2]].push_back(faces[1]);
     }
   }
-  bool Are(QORCell* iOne, QORCell* iOther) const {
+  bool AreFacesSmoothlyConnected(QORCell* iOne, QORCell* iOther) const {
     if (iOne == iOther) return true;
     const std::vector<QORCell*>& around = Of(iOne);
     return std::find(around.begin(), around.end(), iOther) != around.end();
@@ -69,8 +69,10 @@ void Orient(const QORListPtrQORAutoMidSurfacePairing& ioPairings, const SmoothNe
     const QORAutoMidSurfacePairing* const from = done[i];
     for (int k = left.Size(); k >= 1; k--) {
       QORAutoMidSurfacePairing* const to = left[k];
-      const bool straight = iSmooth.Are(from->_Face1, to->_Face1) && iSmooth.Are(from->_Face2, to->_Face2);
-      const bool crossed = iSmooth.Are(from->_Face1, to->_Face2) && iSmooth.Are(from->_Face2, to->_Face1);
+      const bool straight = iSmooth.AreFacesSmoothlyConnected(from->_Face1, to->_Face1) &&
+                            iSmooth.AreFacesSmoothlyConnected(from->_Face2, to->_Face2);
+      const bool crossed = iSmooth.AreFacesSmoothlyConnected(from->_Face1, to->_Face2) &&
+                           iSmooth.AreFacesSmoothlyConnected(from->_Face2, to->_Face1);
       if (!straight && !crossed) continue;
       if (!straight) Turn(to);
       done.Append(to);
@@ -108,19 +110,27 @@ void MergeConnectedFaceGroups(QORListPtrQORAutoMidSurfaceFacesGroup& ioGroups) {
     }
 }
 
+/// The positions of the pairings of each face.
+std::map<QORCell*, std::vector<int>, QORCellLess> BuildFaceToPairingsTable(
+    const QORListPtrQORAutoMidSurfacePairing& iPairings) {
+  std::map<QORCell*, std::vector<int>, QORCellLess> table;
+  for (int i = 1; i <= iPairings.Size(); i++)
+    for (const int side : {1, 2}) table[iPairings[i]->GetFace(side)].push_back(i);
+  return table;
+}
+
 /// A wall goes on where both its sides do: one face may pass below a rib that parts the other side.
 std::map<int, QORListPtrQORAutoMidSurfacePairing> GroupFacesBySmoothZones(
     const QORListPtrQORAutoMidSurfacePairing& iPairings, const SmoothNeighbours& iSmooth) {
-  std::map<QORCell*, std::vector<int>, QORCellLess> ofFace;
-  for (int i = 1; i <= iPairings.Size(); i++)
-    for (const int side : {1, 2}) ofFace[iPairings[i]->GetFace(side)].push_back(i);
+  std::map<QORCell*, std::vector<int>, QORCellLess> ofFace = BuildFaceToPairingsTable(iPairings);
   Sets sets(iPairings.Size() + 1);
   for (int i = 1; i <= iPairings.Size(); i++) {
     std::vector<QORCell*> around = iSmooth.Of(iPairings[i]->_Face1);
     around.push_back(iPairings[i]->_Face1);
     for (QORCell* face : around)
       for (const int k : ofFace[face])
-        if (iSmooth.Are(iPairings[i]->_Face2, iPairings[k]->GetOppositeFace(face->CastToFace()))) sets.Unite(i, k);
+        if (iSmooth.AreFacesSmoothlyConnected(iPairings[i]->_Face2, iPairings[k]->GetOppositeFace(face->CastToFace())))
+          sets.Unite(i, k);
   }
   std::map<int, QORListPtrQORAutoMidSurfacePairing> walls;
   for (int i = 1; i <= iPairings.Size(); i++) walls[sets.Find(i)].Append(iPairings[i]);

@@ -277,28 +277,25 @@ void DetectStructurePattern(Context* iContext, const Graph& iGraph, Micros& ioFo
 // ------------------------------------------------------------------ what they have taken in
 
 void StructureContext::AddMacroStructure(QORAutoMidSurfaceMacroStructure* iStructure) {
-  if (iStructure) _listOfMacroStructures.AppendUnique(iStructure);
+  if (!iStructure || !_listOfMacroStructures.AppendUnique(iStructure)) return;
+  for (Junction* corner : iStructure->GetListOfAbsorbedMicroJunctions())
+    _listOfJunctionsAbsorbedByMacroStructures.AppendUnique(corner);
+  const Structure* const micro = iStructure->GetMicroStructure();
+  if (!micro) return;
+  for (const Component* component : micro->GetListOfManifoldComponents())
+    for (Junction* junction : component->GetListOfAssociatedJunctions())
+      if (junction->GetType() == Graph::TJunction || junction->GetType() == Graph::RibJunction ||
+          junction->GetType() == Graph::KJunction)
+        _listOfJunctionsAbsorbedByStructureJunctions.AppendUnique(junction);
 }
 
 bool StructureContext::IsJunctionAbsorbedByMacroStructures(Junction* iJunction) const {
-  return std::any_of(_listOfMacroStructures.begin(), _listOfMacroStructures.end(), [&](const auto* iStructure) {
-    const Micros absorbed = iStructure->GetListOfAbsorbedMicroJunctions();
-    return std::find(absorbed.begin(), absorbed.end(), iJunction) != absorbed.end();
-  });
+  return GetListOfJunctionsAbsorbedByMacroStructures().Locate(iJunction) > 0;
 }
 
 // What stands on the sheet goes with it.
 bool StructureContext::IsJunctionAbsorbed(Junction* iJunction) const {
-  if (!iJunction || (iJunction->GetType() != Graph::TJunction && iJunction->GetType() != Graph::RibJunction &&
-                     iJunction->GetType() != Graph::KJunction))
-    return false;
-  return std::any_of(_listOfMacroStructures.begin(), _listOfMacroStructures.end(), [&](const auto* iStructure) {
-    const Structure* const micro = iStructure->GetMicroStructure();
-    return micro && std::any_of(micro->GetListOfManifoldComponents().begin(),
-                                micro->GetListOfManifoldComponents().end(), [&](const Component* iComponent) {
-                                  return iComponent->GetListOfAssociatedJunctions().Locate(iJunction) > 0;
-                                });
-  });
+  return GetListOfJunctionsAbsorbedByStructureJunctions().Locate(iJunction) > 0;
 }
 
 bool StructureContext::IsArcAbsorbed(Arc* iArc) const {

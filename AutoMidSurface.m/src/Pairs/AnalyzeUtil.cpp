@@ -16,7 +16,8 @@ using Pairing = QORAutoMidSurfacePairing;
 namespace {
 
 /// Null when it cannot be asked.
-std::unique_ptr<Analyzer> Ask(QORkyvAutoMidSurfaceContext* iContext, QORBody* iBody, QORFace* iFace1, QORFace* iFace2) {
+std::unique_ptr<Analyzer> AnalyzeFacePair(QORkyvAutoMidSurfaceContext* iContext, QORBody* iBody, QORFace* iFace1,
+                                          QORFace* iFace2) {
   const double most = iContext->GetOperator() ? iContext->GetOperator()->GetMaxThickness() : 0;
   std::unique_ptr<Analyzer> analyzer(
       QORCreateFacePairingAnalyzerOpe(iContext->GetFactory(), QORTopData(iContext->GetSoftwareConfiguration()), iBody,
@@ -48,7 +49,7 @@ long AnalyzeUtil::ComputePairingType(Context* iContext, QORFace* iFace1, QORFace
                                      Facing& oFacing) {
   oFacing = Facing();
   if (!iContext || !iFace1 || !iFace2) return E_POINTER;
-  const auto analyzer = Ask(iContext, iBody, iFace1, iFace2);
+  const auto analyzer = AnalyzeFacePair(iContext, iBody, iFace1, iFace2);
   if (!analyzer) return E_FAIL;
   int type, reference;
   analyzer->GetRecognizedPairingType(type, oFacing.mode);

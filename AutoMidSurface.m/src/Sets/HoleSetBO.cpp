@@ -18,6 +18,7 @@ QORVUXImplementMetaClass(QORAutoMidSurfaceHoleSetBOAlgoElt, QORkyvAutoMidSurface
 QORVUXImplementMetaClass(QORAutoMidSurfaceHoleSetBOConstructor, QORAutoBaseConstructor);
 
 using Constructor = QORAutoMidSurfaceHoleSetBOConstructor;
+using Resolution = QORAutoMidSurfaceHoleResolution;
 using SetBO = QORAutoMidSurfaceHoleSetBO;
 using Zone = QORAutoMidSurfaceMinimalZone;
 
@@ -104,9 +105,37 @@ long Constructor::ComputeHoleResolution() {
   return S_OK;
 }
 
+namespace {
+
+using WallOfFace = std::map<QORFace*, const Zone*, QORCellLess>;
+using WallsAtVertex = std::map<QORVertex*, std::set<const Zone*>, QORCellLess>;
+
+/// Where the border of a hole passes from wall to wall, and the edges along which these are joined up to there.
+void ComputeConnectionVertices(QORBody* iBody, const WallOfFace& iWallOf, const WallsAtVertex& iWallsAt,
+                               Resolution& ioHole) {
+  for (const auto& [vertex, meeting] : iWallsAt) {
+    if (meeting.size() < 2) continue;
+    QORListPtrQOREdge edges;
+    QORGMLumoShapeUtilities::GetAdjacentEdges(nullptr, vertex, iBody, edges);
+    edges.Remove(ioHole._Border);
+    const auto joinsThem = [&, &meeting = meeting](QOREdge* iEdge) {
+      QORListPtrQORFace beside;
+      std::set<const Zone*> joined;
+      QORGMLumoShapeUtilities::GetAdjacentFaces(nullptr, iEdge, iBody, beside);
+      for (QORFace* face : beside)
+        if (const auto wall = iWallOf.find(face); wall != iWallOf.end()) joined.insert(wall->second);
+      return std::ranges::includes(joined, meeting);
+    };
+    if (const auto edge = std::ranges::find_if(edges, joinsThem); edge != edges.end())
+      ioHole._Connections.push_back({vertex, *edge});
+  }
+}
+
+}  // namespace
+
 void Constructor::ComputeConnections(QORPersistentBody* iMiddle, std::vector<Resolution>& ioFound) const {
   QORBody* const body = iMiddle->GetBody();
-  std::map<QORFace*, const Zone*, QORCellLess> wallOf;
+  WallOfFace wallOf;
   for (const Zone* zone : _holeSetBO->GetListOfExpectedMinimalZones()) {
     QORListPtrQORFace faces;
     zone->GetFacesIn(iMiddle, faces);
@@ -122,7 +151,7 @@ void Constructor::ComputeConnections(QORPersistentBody* iMiddle, std::vector<Res
     Resolution hole;
     hole._Border = *chain;
     std::set<const Zone*> walls;
-    std::map<QORVertex*, std::set<const Zone*>, QORCellLess> wallsAt;
+    WallsAtVertex wallsAt;
     for (QOREdge* edge : *chain) {
       const auto wall = wallOf.find(faces[border.Locate(edge)]);
       const Zone* const zone = wall == wallOf.end() ? nullptr : wall->second;
@@ -130,22 +159,7 @@ void Constructor::ComputeConnections(QORPersistentBody* iMiddle, std::vector<Res
       for (QORVertex* end : {edge->GetStartVertex(), edge->GetEndVertex()}) wallsAt[end].insert(zone);
     }
     if (walls.size() < 3 || walls.count(nullptr)) continue;
-    for (const auto& [vertex, meeting] : wallsAt) {
-      if (meeting.size() < 2) continue;
-      QORListPtrQOREdge edges;
-      QORGMLumoShapeUtilities::GetAdjacentEdges(nullptr, vertex, body, edges);
-      edges.Remove(*chain);
-      const auto joinsThem = [&](QOREdge* iEdge) {
-        QORListPtrQORFace beside;
-        std::set<const Zone*> joined;
-        QORGMLumoShapeUtilities::GetAdjacentFaces(nullptr, iEdge, body, beside);
-        for (QORFace* face : beside)
-          if (const auto wall = wallOf.find(face); wall != wallOf.end()) joined.insert(wall->second);
-        return std::ranges::includes(joined, meeting);
-      };
-      if (const auto edge = std::ranges::find_if(edges, joinsThem); edge != edges.end())
-        hole._Connections.push_back({vertex, *edge});
-    }
+    ComputeConnectionVertices(body, wallOf, wallsAt, hole);
     ioFound.push_back(hole);
   }
 }
@@ -182,20 +196,25 @@ QORMathPoint MeetingPoint(const Ray& iOne, const Ray& iOther) {
   return onOne + (onOther - onOne) / 2;
 }
 
-}  // namespace
-
-long Constructor::ComputeHoleCenter(Resolution& ioHole) const {
-  QORkyvAutoMidSurfaceContext* const context = _holeSetBO->GetContext();
+/// The edges go on to about one point, which lies ahead of all of them. S_FALSE: they do not.
+long ComputeCenterByExtrapolation(QORkyvAutoMidSurfaceContext* iContext, Resolution& ioHole) {
   std::vector<Ray> rays;
   QORListValQORMathPoint meetings;
   for (const Resolution::Connection& connection : ioHole._Connections)
     if (Ray ray; GetRay(connection, ray)) rays.push_back(ray);
   for (size_t i = 0; i < rays.size(); i++)
     for (size_t k = 0; k < i; k++)
-      if (!rays[i].along.IsParallel(rays[k].along, context->GetAngularTolerance()))
+      if (!rays[i].along.IsParallel(rays[k].along, iContext->GetAngularTolerance()))
         meetings.Append(MeetingPoint(rays[i], rays[k]));
   if (FAILED(QORAutoMidSurfaceGeoUtil::ComputeBarycenter(meetings, ioHole._Center))) return S_FALSE;
-  if (!std::ranges::all_of(rays, [&](const Ray& iRay) { return iRay.IsAhead(ioHole._Center); })) return S_FALSE;
+  return std::ranges::all_of(rays, [&](const Ray& iRay) { return iRay.IsAhead(ioHole._Center); }) ? S_OK : S_FALSE;
+}
+
+}  // namespace
+
+long Constructor::ComputeHoleCenter(Resolution& ioHole) const {
+  QORkyvAutoMidSurfaceContext* const context = _holeSetBO->GetContext();
+  if (ComputeCenterByExtrapolation(context, ioHole) != S_OK) return S_FALSE;
 
   const QORAutoMidSurfaceOpeImpl* const operation = context->GetOperator();
   const QORSkinMesh& skin = QORWalls::Of(operation->GetInputBody())->GetSkin();

@@ -78,6 +78,19 @@ void QORAutoMidSurfaceSubPBodyToOffset::Append(const QORAutoMidSurfaceSubPBodyTo
     if (!std::ranges::count(faces, face)) faces.push_back(face);
 }
 
+namespace {
+
+/// The faces of a pair that lie on a side.
+QORAutoMidSurfaceSubPBodyToOffset CreateSubPBodyForOffset(const QORWalls& iWalls, const QORWallSide& iSide, int iPair) {
+  QORAutoMidSurfaceSubPBodyToOffset own;
+  own.pairs.push_back(iPair);
+  for (QORFace* face : iWalls.GetPairs()[iPair].faces)
+    if (std::ranges::count(iSide.faces, face)) own.faces.push_back(face);
+  return own;
+}
+
+}  // namespace
+
 long QORAutoMidSurfaceMinimalZoneUtil::BuildSubPBodiesToOffset(QORkyvAutoMidSurfaceContext* iContext,
                                                                SubPBodies& oSubPBodies) {
   oSubPBodies.clear();
@@ -89,11 +102,7 @@ long QORAutoMidSurfaceMinimalZoneUtil::BuildSubPBodiesToOffset(QORkyvAutoMidSurf
     for (const int pair : side.pairs) {
       const QORAutoMidSurfacePairing* const pairing = operation->GetPairingOfWall(pair);
       if (!pairing || !pairing->_FacesGroup) continue;
-      QORAutoMidSurfaceSubPBodyToOffset own;
-      own.pairs.push_back(pair);
-      for (QORFace* face : walls->GetPairs()[pair].faces)
-        if (std::ranges::count(side.faces, face)) own.faces.push_back(face);
-      ofWall[pairing->_FacesGroup->GetNumber()].Append(own);
+      ofWall[pairing->_FacesGroup->GetNumber()].Append(CreateSubPBodyForOffset(*walls, side, pair));
     }
     SubPBodies parts;
     for (const auto& [group, part] : ofWall) parts.push_back(part);
