@@ -11,7 +11,7 @@ class QORRecordFields;
 /// How a skin comes to a junction.
 enum QORMSJSConnectionType {
   QORMSJSUndefined = -1,
-  QORMSJSExtrapol = 0,     // its border goes on until it meets the others
+  QORMSJSExtrapol = 0,     // its border goes on until it meets the others; two that never do get a surface between them
   QORMSJSBlendG0 = 1,      // a surface leads from its border to that of the other skin
   QORMSJSFill = 2,         // its border surrounds a hole that is to be closed
   QORMSJSBlendG1 = 3,      // as a blend, and leaves it smoothly

@@ -18,7 +18,7 @@ class QORMSJSTopoUtil {
   // What a run makes on its way goes again, unless the pilot shows it.
   static void PutDebugName(QORkyvMSJSContext* iContext, QORPersistentBody* iBody, const char* iName, int iFirst,
                            int iSecond = -1);
-  static void RemoveIntermediateBody(QORkyvMSJSContext* iContext, QORPersistentBody*& ioBody);
+  static void RemoveIntermediateBodies(QORkyvMSJSContext* iContext, const std::vector<QORPersistentBody*>& iBodies);
 
   /// One body of all their surfaces; cells stay shared.
   static long AssembleDomainsInOnePBody(QORkyvMSJSContext* iContext, const QORListPtrQORPersistentBody& iBodies,

@@ -22,9 +22,10 @@ void Util::PutDebugName(QORkyvMSJSContext* iContext, QORPersistentBody* iBody, c
     iContext->PutNameAndColorOnInternalPBody(iBody, QORUnicodeString("MSJS-") + iName, -1, -1, -1, iFirst, iSecond);
 }
 
-void Util::RemoveIntermediateBody(QORkyvMSJSContext* iContext, QORPersistentBody*& ioBody) {
-  if (ioBody && !iContext->_Pilot._ShowDebugBodies) iContext->MyRemoveBodyWithCheck(ioBody);
-  ioBody = nullptr;
+void Util::RemoveIntermediateBodies(QORkyvMSJSContext* iContext, const std::vector<QORPersistentBody*>& iBodies) {
+  if (iContext->_Pilot._ShowDebugBodies) return;
+  for (QORPersistentBody* body : iBodies)
+    if (body) iContext->MyRemoveBodyWithCheck(body);
 }
 
 long Util::AssembleDomainsInOnePBody(QORkyvMSJSContext* iContext, const QORListPtrQORPersistentBody& iBodies,

@@ -23,8 +23,7 @@ Manifold::QORkyvMSJSConnectedManifold(QORkyvMSJSContext* iContext,
 }
 
 Manifold::~QORkyvMSJSConnectedManifold() {
-  for (QORPersistentBody* body : {_ManifoldBody, _FilledBody, _SimplifiedManifoldBody})
-    QORMSJSTopoUtil::RemoveIntermediateBody(_Context, body);
+  QORMSJSTopoUtil::RemoveIntermediateBodies(_Context, {_ManifoldBody, _FilledBody, _SimplifiedManifoldBody});
 }
 
 // Borders that were to go on until they meet, and do not, are joined by a surface instead.
@@ -32,7 +31,8 @@ long Manifold::BuildManifoldBody() {
   long code = S_OK;
   std::unique_ptr<QORSkinJoin> join = Join(code);
   if (BlendWhatDoesNotMeet(*join)) {
-    QORMSJSTopoUtil::RemoveIntermediateBody(_Context, _ManifoldBody);
+    QORMSJSTopoUtil::RemoveIntermediateBodies(_Context, {_ManifoldBody});
+    _ManifoldBody = nullptr;
     join = Join(code);
   }
   SetConnectionsStatus(*join);

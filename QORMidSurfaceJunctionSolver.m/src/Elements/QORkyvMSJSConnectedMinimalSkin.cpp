@@ -20,8 +20,7 @@ Skin::QORkyvMSJSConnectedMinimalSkin(QORkyvMSJSContext* iContext, QORPersistentB
     : QORkyvMSJSConnectedElement(iContext, QORkyvMSJSContext::ConnectedMinimalSkin), _InitialBody(iSkin) {}
 
 Skin::~QORkyvMSJSConnectedMinimalSkin() {
-  for (QORPersistentBody* body : {_SubdividedBody, _ExtrapolatedBody, _FilledBody})
-    QORMSJSTopoUtil::RemoveIntermediateBody(_Context, body);
+  QORMSJSTopoUtil::RemoveIntermediateBodies(_Context, {_SubdividedBody, _ExtrapolatedBody, _FilledBody});
 }
 
 namespace {
@@ -146,7 +145,7 @@ long Skin::SubdivideConnectionEdges() {
   }
   if (std::ranges::all_of(claims, &std::vector<Claim>::empty)) return S_FALSE;
   const long code = bodies.Size() > 1 ? QORMSJSOpeUtil::RunJoin(_Context, bodies, _SubdividedBody) : S_OK;
-  for (int i = 2; i <= bodies.Size(); i++) QORMSJSTopoUtil::RemoveIntermediateBody(_Context, bodies[i]);
+  QORMSJSTopoUtil::RemoveIntermediateBodies(_Context, {bodies.begin() + 1, bodies.end()});
   if (code != S_OK) return code;
   for (size_t i = 0; i < claims.size(); i++) {
     const auto& [edge, connections] = _EdgesToSubdivide[i];

@@ -20,7 +20,7 @@ Impl::QORMidSurfaceJunctionSolverImpl(QORGeoFactory* iFactory, QORBody* iMidSurf
   _SimplifyMode = _Context->_Pilot._Simplify != 0;
 }
 Impl::~QORMidSurfaceJunctionSolverImpl() {
-  for (QORPersistentBody* skin : _InputSkins) QORMSJSTopoUtil::RemoveIntermediateBody(_Context.get(), skin);
+  QORMSJSTopoUtil::RemoveIntermediateBodies(_Context.get(), {_InputSkins.begin(), _InputSkins.end()});
 }
 
 void Impl::SetSimplifyMode(unsigned char iOn) {
