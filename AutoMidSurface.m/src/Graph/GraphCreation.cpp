@@ -149,7 +149,9 @@ class Skins {
       edge->GetBoundedCells(body, faces);
       if (faces.Size() != 2) continue;
       QORFace *const one = faces[1]->CastToFace(), *const other = faces[2]->CastToFace();
-      if ((iOnSkins.count(one) && iOnSkins.count(other)) ||
+      QORListPtrQORFace both;
+      both.Append(one), both.Append(other);
+      if ((iOnSkins.count(one) && iOnSkins.count(other)) || !QORAutoMidSurfaceAnalyzeUtil::AreFacesPlanar(both) ||
           QORAutoMidSurfaceTopoUtil::ComputeEdgeSharpness(_context, edge, body) != 2)
         continue;
       if (QORAutoMidSurfaceBodyAnalyzer::GetFacePlane(_context, one, body, &planes[0]) == S_OK &&
