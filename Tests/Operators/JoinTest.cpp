@@ -3,6 +3,7 @@
 #include <malloc.h>
 
 #include <cmath>
+#include <cstring>
 #include <map>
 
 #include "Maths/Boxes.h"
@@ -476,6 +477,22 @@ TEST(Assemble, BooleansOfARingWithItselfTiltedAreNeverWrong) {
       continue;
     ASSERT_TRUE(result) << type;
     EXPECT_NEAR(Measures::Volume(result), expected, 0.03 * outside) << type;
+  }
+}
+
+// By three micrometres at its outer rim: what one has more than the other is 8 · 0.003 / 25 R² r. Where that is too
+// thin to be cut out the refusal says so; it must never be missing without a word.
+TEST(Assemble, DifferenceOfARingAndItselfHardlyTiltedTellsWhatItMisses) {
+  OneRun run;
+  QORBody* const ring = Shapes::Torus(&run.factory, 20, 5);
+  QORBody* const tilted = Shapes::Moved(&run.factory, ring, {0, 0, 0}, {1, 0, 0}, 0.003 / 25);
+  QORBody* result = nullptr;
+  if (const auto error =
+          QORTry([&] { result = run.Result(QORPGMCreateDynBoolean(&run.factory, run.data, 3, ring, tilted)); })) {
+    EXPECT_TRUE(std::strstr(error->GetMessageText().CastToCharPtr(), "nearly the same"));
+  } else {
+    ASSERT_TRUE(result);
+    EXPECT_NEAR(Measures::Volume(result), 8 * 0.003 / 25 * 20 * 20 * 5, 0.1);
   }
 }
 

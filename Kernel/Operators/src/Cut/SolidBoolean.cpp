@@ -223,6 +223,14 @@ std::optional<QORShapeOutcome> OfPieces(BOPAlgo_Operation iType, const TopoDS_Sh
   return QORShapeOutcome{result, engine.GetHistory(result, {0, 1}), {}};
 }
 
+// A copy that was moved or turned by a thousandth of its size.
+bool AreNearlyCopies(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond) {
+  constexpr double kShare = 1e-3;
+  Bnd_Box box;
+  BRepBndLib::Add(iFirst, box, false);
+  return !FindOriginals(iSecond, iFirst, kShare * std::sqrt(box.SquareExtent())).IsEmpty();
+}
+
 QORShapeOutcome Combined(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond,
                          double iResolution, bool iMayOverlap, const Message_ProgressRange& iProgress) {
   Message_ProgressScope scope(iProgress, "Boolean", 3);
@@ -257,6 +265,8 @@ QORShapeOutcome Combined(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, co
   for (const TopoDS_Shape& body : {iFirst, iSecond})
     if (HasSolidsAndSkins(body))
       return {{}, {}, {{{body}, "This body holds solids and skins: only one kind can be combined at a time"}}};
+  if (areSolids && AreNearlyCopies(iFirst, iSecond))
+    return {{}, {}, {{{iFirst, iSecond}, "These bodies are nearly the same: they cross too flatly to be cut"}}};
   return {{}, {}, {{{iFirst, iSecond}, "These bodies cannot be combined"}}};
 }
 
