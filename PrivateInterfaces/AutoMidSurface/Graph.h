@@ -44,7 +44,9 @@ class QORExport QORAutoMidSurfaceNode : public QORkyvAutoMidSurfaceAlgoElt {
   const Arcs& GetNeighborEdgeArcs() const { return _neighborEdgeArcs; }
   void GetNeighborPairArcs(Arcs& ioArcs) const { ioArcs.Append(_neighborPairArcs); }
   void GetNeighborEdgeArcs(Arcs& ioArcs) const { ioArcs.Append(_neighborEdgeArcs); }
-  int GetNbNeighborArcs() const { return _neighborPairArcs.Size() + _neighborEdgeArcs.Size(); }
+  int GetNbNeighborPairArcs() const { return _neighborPairArcs.Size(); }
+  int GetNbNeighborEdgeArcs() const { return _neighborEdgeArcs.Size(); }
+  int GetNbNeighborArcs() const { return GetNbNeighborPairArcs() + GetNbNeighborEdgeArcs(); }
   Arc* GetNeighborArc(int iRank) const;  // from 1; null beyond
   bool IsConnectedTo(QORAutoMidSurfaceNode* iOther, int iFlag, QORAutoMidSurfaceGraph* iGraph,
                      int iConvexity = 0) const;

@@ -31,6 +31,11 @@ class QORExport QORAutoMidSurfaceJunction : public QORkyvAutoMidSurfaceAlgoElt {
   bool IsSharingArcsWith(const QORAutoMidSurfaceJunction* iOther, Arcs* ioShared = 0) const;
   /// Of its thickest wall. E_FAIL without walls.
   long GetMaxThickness(double& oThickness) const;
+  /// Those that it belongs to.
+  static void FindRelatedJunctionSets(Context* iContext, const QORAutoMidSurfaceJunction* iJunction,
+                                      QORListPtrQORAutoMidSurfaceJunctionSet& oSets);
+  static void FindRelatedHoleSets(Context* iContext, const QORAutoMidSurfaceJunction* iHole,
+                                  QORListPtrQORAutoMidSurfaceHoleSet& oSets);
   /// The middles of all its walls touch in the result.
   bool IsBuilt() override;
   double ComputeAbsoluteWeight() override;

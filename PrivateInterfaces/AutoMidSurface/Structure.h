@@ -16,6 +16,7 @@ class QORExport QORAutoMidSurfaceManifoldComponent : public QORkyvAutoMidSurface
   void Dump(QORVUXOutput& ioOut) const override;
 
  private:
+  void ComputeListOfAssociatedJunctions();
   const Arcs _ListOfConnectedArcs;
   QORListPtrQORAutoMidSurfaceJunction _ListOfAssociatedJunctions;
 };
@@ -32,8 +33,10 @@ class QORExport QORAutoMidSurfaceStructureJunction : public QORAutoMidSurfaceMic
   /// Once. 1: a free form on the upper side forbids it.
   long Initialize(const std::vector<Component*>& iComponents);
   const std::vector<Component*>& GetListOfManifoldComponents() const { return _ListOfManifoldComponents; }
-  void GetListOfUpAndDownNodes(Nodes& ioUp, Nodes& ioDown) const;
-  void GetListOfUpAndDownJunctions(Junctions& ioUp, Junctions& ioDown) const;
+  const Nodes& GetListOfUpNodes() const { return _ListOfUpNodes; }
+  const Nodes& GetListOfDownNodes() const { return _ListOfDownNodes; }
+  const Junctions& GetListOfUpJunctions() const { return _ListOfUpJunctions; }
+  const Junctions& GetListOfDownJunctions() const { return _ListOfDownJunctions; }
   void Dump(QORVUXOutput& ioOut) const override;
 
   /// The skins on either side of some walls, marked as such; the one with most walls lies below. E_FAIL when they do

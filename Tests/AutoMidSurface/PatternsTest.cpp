@@ -307,14 +307,10 @@ TEST(Patterns, AFrameworkIsASheetWithWhatStandsOnIt) {
   const QORListPtrQORAutoMidSurfaceMicroJunction all = found.middle.GetPatterns(Graph::StructureJunction);
   ASSERT_EQ(all.Size(), 1);
   const auto& framework = static_cast<const QORAutoMidSurfaceStructureJunction&>(*all[1]);
-  QORListPtrQORAutoMidSurfaceNode upNodes, downNodes;
-  QORListPtrQORAutoMidSurfaceJunction upJunctions, downJunctions;
-  framework.GetListOfUpAndDownNodes(upNodes, downNodes);
-  framework.GetListOfUpAndDownJunctions(upJunctions, downJunctions);
-  EXPECT_EQ(downNodes.Size(), 1);
-  EXPECT_EQ(upNodes.Size(), 4);
-  EXPECT_EQ(upJunctions.Size(), 3);
-  EXPECT_EQ(downJunctions.Size(), 0);
+  EXPECT_EQ(framework.GetListOfDownNodes().Size(), 1);
+  EXPECT_EQ(framework.GetListOfUpNodes().Size(), 4);
+  EXPECT_EQ(framework.GetListOfUpJunctions().Size(), 3);
+  EXPECT_EQ(framework.GetListOfDownJunctions().Size(), 0);
   EXPECT_EQ(found.middle.GetMacroPatterns(Graph::MacroStructureJunction).Size(), 1);
   for (QORAutoMidSurfaceMicroJunction* wall : found.middle.GetPatterns(Graph::TJunction)) {
     QORListPtrQORAutoMidSurfaceArc below, up;

@@ -96,7 +96,7 @@ void AddSquares(QORkyvAutoMidSurfaceContext* iContext, Graph* iGraph,
     Node *one, *other;
     if (pair->GetFlag() != Arc::Pair) continue;
     pair->GetNodes(one, other);
-    if (one->GetNeighborEdgeArcs().Size() > other->GetNeighborEdgeArcs().Size()) std::swap(one, other);
+    if (one->GetNbNeighborEdgeArcs() > other->GetNbNeighborEdgeArcs()) std::swap(one, other);
     for (Arc* side : one->GetNeighborEdgeArcs()) {
       Node* const beside = side->GetOtherNode(one);
       Arc* const next = FindArc(beside, other, Arc::Edge);

@@ -25,8 +25,8 @@ using Scores = std::map<const Node*, int>;
 Scores ComputeHullNodeScores(const Graph& iGraph) {
   Scores scores;
   for (const Node* node : iGraph.ListNodes()) {
-    int& score = scores[node] = node->GetNeighborEdgeArcs().Size();
-    for (const Arc* wall : node->GetNeighborPairArcs()) score += wall->GetOtherNode(node)->GetNeighborEdgeArcs().Size();
+    int& score = scores[node] = node->GetNbNeighborEdgeArcs();
+    for (const Arc* wall : node->GetNeighborPairArcs()) score += wall->GetOtherNode(node)->GetNbNeighborEdgeArcs();
   }
   return scores;
 }
@@ -38,7 +38,7 @@ Nodes FilterCandidatesByScore(const Scores& iScores, const Nodes& iNodes) {
   for (const Node* node : iNodes)
     if (!IsConvex(node)) most = std::max(most, iScores.at(node));
   for (Node* node : iNodes)
-    if (IsConvex(node) && (!node->GetNeighborEdgeArcs().Size() || iScores.at(node) > most)) candidates.Append(node);
+    if (IsConvex(node) && (!node->GetNbNeighborEdgeArcs() || iScores.at(node) > most)) candidates.Append(node);
   // Of the two sides of a wall neither is the outer one when both could be.
   for (Node* node : candidates) {
     const bool isEither = std::ranges::any_of(node->GetNeighborPairArcs(), [&](const Arc* iWall) {

@@ -142,6 +142,19 @@ bool Junction::IsBuilt() {
   return left.empty();
 }
 
+void Junction::FindRelatedJunctionSets(Context* iContext, const Junction* iJunction,
+                                       QORListPtrQORAutoMidSurfaceJunctionSet& oSets) {
+  oSets.RemoveAll();
+  for (JunctionSet* set : iContext->GetElements<JunctionSet>(JunctionSetChain))
+    if (set->ListJunctions().Locate(iJunction)) oSets.Append(set);
+}
+void Junction::FindRelatedHoleSets(Context* iContext, const Junction* iHole,
+                                   QORListPtrQORAutoMidSurfaceHoleSet& oSets) {
+  oSets.RemoveAll();
+  for (auto* set : iContext->GetElements<QORAutoMidSurfaceHoleSet>(HoleSetChain))
+    if (set->GetListOfHole().Locate(iHole)) oSets.Append(set);
+}
+
 void Junction::Dump(QORVUXOutput& ioOut) const {
   if (IsAMicroJunction())
     ioOut << "  _microJunctionType : " << QORAutoMidSurfaceDebug::PatternTypeToString(_microJunctionType) << "\n";
@@ -150,16 +163,15 @@ void Junction::Dump(QORVUXOutput& ioOut) const {
   for (const int flag : {Arc::Pair, Arc::Edge})
     for (const Arc* arc : GetListOfArcs(flag)) arc->ShortDump(ioOut), ioOut << "\n";
   if (!_Context) return;
-  const auto list = [&](const char* iTitle, const auto& iSets, auto iHasThis) {
-    const char* title = iTitle;
-    for (const auto* set : iSets)
-      if (iHasThis(set)) ioOut << title << " " << QORkyvObjName(set), title = "";
-    if (title != iTitle) ioOut << "\n";
+  const auto list = [&](const char* iTitle, const auto& iSets) {
+    if (iSets.Size()) ioOut << iTitle;
+    for (const auto* set : iSets) ioOut << " " << QORkyvObjName(set);
+    if (iSets.Size()) ioOut << "\n";
   };
-  list("  JunctionSet :", _Context->GetElements<JunctionSet>(JunctionSetChain),
-       [&](const JunctionSet* iSet) { return iSet->ListJunctions().Locate(this) > 0; });
-  list("  HoleSet :", _Context->GetElements<QORAutoMidSurfaceHoleSet>(HoleSetChain),
-       [&](const QORAutoMidSurfaceHoleSet* iSet) { return iSet->GetListOfHole().Locate(this) > 0; });
+  QORListPtrQORAutoMidSurfaceJunctionSet sets;
+  QORListPtrQORAutoMidSurfaceHoleSet holes;
+  FindRelatedJunctionSets(_Context, this, sets), FindRelatedHoleSets(_Context, this, holes);
+  list("  JunctionSet :", sets), list("  HoleSet :", holes);
   ioOut << "  Signature : " << ComputeSignature() << "\n";
 }
 

@@ -402,7 +402,7 @@ class Search {
   /// The skin below has one wall, which is folded into a ring.
   static bool IsOnRing(const Arcs& iCorners) {
     Node* const bottom = iCorners.Size() == 2 ? iCorners[1]->GetCommonNode(iCorners[2]) : nullptr;
-    return bottom && bottom->GetNeighborPairArcs().Size() == 1 &&
+    return bottom && bottom->GetNbNeighborPairArcs() == 1 &&
            bottom->GetNeighborPairArcs()[1]->GetOtherNode(bottom)->IsSelfConnected();
   }
 

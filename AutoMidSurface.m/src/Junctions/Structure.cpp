@@ -53,7 +53,7 @@ bool TakesPart(Arc* iWall) {
   iWall->GetNodes(sides[0], sides[1]);
   return std::none_of(sides, sides + 2, [](const Node* iSide) {  // an island within a ring that is no wall
     bool isClosed = false;
-    return iSide->GetNeighborPairArcs().Size() == 1 && iSide->GetNeighborEdgeArcs().Size() == 1 &&
+    return iSide->GetNbNeighborPairArcs() == 1 && iSide->GetNbNeighborEdgeArcs() == 1 &&
            iSide->GetNeighborEdgeArcs()[1]->GetEquivalentConvexity() == Arc::FreeForm &&
            SUCCEEDED(iSide->GetNeighborEdgeArcs()[1]->IsClosed(isClosed)) && isClosed;
   });
@@ -81,7 +81,11 @@ std::map<Arc*, std::set<Arc*>> FindIncompatibleArcs(const Arcs& iWalls) {
 
 Component::QORAutoMidSurfaceManifoldComponent(Context* iContext, const Arcs& iWalls)
     : QORkyvAutoMidSurfaceAlgoElt(iContext, ManifoldComponentChain), _ListOfConnectedArcs(iWalls) {
-  for (Arc* wall : iWalls) _ListOfAssociatedJunctions.AppendUnique(wall->GetAssociatedJunctions());
+  ComputeListOfAssociatedJunctions();
+}
+
+void Component::ComputeListOfAssociatedJunctions() {
+  for (const Arc* wall : _ListOfConnectedArcs) _ListOfAssociatedJunctions.AppendUnique(wall->GetAssociatedJunctions());
 }
 
 std::vector<Component*> Component::DetectManifoldComponent(Context* iContext, const Arcs& iArcs) {
@@ -172,13 +176,6 @@ long Structure::Initialize(const std::vector<Component*>& iComponents) {
   const long buildable = ComputeBuildability();
   if (buildable != S_OK) Node::ResetOrientationNodes(_ListOfUpNodes), Node::ResetOrientationNodes(_ListOfDownNodes);
   return buildable;
-}
-
-void Structure::GetListOfUpAndDownNodes(Nodes& ioUp, Nodes& ioDown) const {
-  ioUp.Append(_ListOfUpNodes), ioDown.Append(_ListOfDownNodes);
-}
-void Structure::GetListOfUpAndDownJunctions(Junctions& ioUp, Junctions& ioDown) const {
-  ioUp.Append(_ListOfUpJunctions), ioDown.Append(_ListOfDownJunctions);
 }
 
 void Structure::ReverseSides() {
