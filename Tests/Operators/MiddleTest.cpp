@@ -457,6 +457,24 @@ TEST(Middle, StaysLowBelowTheRoundingsOfAGroove) {
   EXPECT_NEAR(Measures::Area(middle.GetResult()), 6000 + 2 * 60 * 0.75, 0.01);
 }
 
+// A power transistor: a tab of 1.5 on a body of 6, near its back, and a lead 4 wide and 1 thick below it. The front of
+// the body leans by 1 in 30, so that it is no plain board. Steps in its ends join both middles to its own.
+TEST(Middle, StepsFromAThinTabToAThickBody) {
+  OneRun run;
+  QORBody* const body = Shapes::Bar(&run.factory, {{0, 0, 0}, {0, 0, 15}, {0, 5.5, 15}, {0, 6, 0}}, {20, 0, 0});
+  QORBody* const part = United(
+      &run.factory, body,
+      {Shapes::Box(&run.factory, 20, 1.5, 10, {0, 0.3, 15}), Shapes::Box(&run.factory, 4, 1, 10, {8, 0.4, -10})});
+  QORTopMiddle middle(&run.factory, run.data, part);
+  middle.Run();
+  const double half = std::atan(1 / 30.) / 2;  // back and front meet 180 above the lower end
+  const double tab = 20 * (10 + 165 * std::tan(half) - 1.05), lead = 4 * (10 + 180 * std::tan(half) - 0.9);
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), 20 * 15 / std::cos(half) + tab + lead, 0.01);
+  EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
+  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+  EXPECT_TRUE(JournalIsComplete({part}, middle.GetResult(), &run.journal));
+}
+
 // The roundings join their walls and each other smoothly, and none of their middles is a plain surface. A corner that
 // lay aside of them all would make the borders there cross: valid to OCCT, but no mesher gets through.
 TEST(Middle, OfATaperedTrayCanBeMeshed) {

@@ -17,13 +17,6 @@ constexpr double kFine = 0.02;     // of the usual thickness, the sag of triangl
 constexpr double kUnequal = 0.12;  // of the thickness, between the ways to both sides
 constexpr size_t kAsked = 30;      // triangles of a face
 
-double ThinnestOf(const walls::Pairing& iPairing) {
-  double thinnest = 1e300;
-  for (const walls::Pair& pair : iPairing.pairs)
-    if (pair.isWall) thinnest = std::min(thinnest, pair.thickness);
-  return thinnest;
-}
-
 double ShareInside(const walls::Pairing& iPairing, const QORShapes& iFaces, double iThinnest) {
   double length = 0, inside = 0;
   for (const TopoDS_Shape& border : cutting::BorderOf(iFaces)) {
@@ -87,6 +80,13 @@ std::vector<double> CoresOf(const walls::Pairing& iPairing, const walls::SolidRa
 }
 
 }  // namespace
+
+double ThinnestOf(const walls::Pairing& iPairing) {
+  double thinnest = 1e300;
+  for (const walls::Pair& pair : iPairing.pairs)
+    if (pair.isWall) thinnest = std::min(thinnest, pair.thickness);
+  return thinnest;
+}
 
 double UsualThicknessOf(const walls::Pairing& iPairing) {
   std::vector<std::pair<double, double>> walls;

@@ -32,6 +32,7 @@ constexpr double kEven = 0.02;    // change of thickness within a pair
 constexpr double kMuch = 5e-3;    // share of all walls: with less beside the midst, exact surfaces are worth more
 constexpr double kOwn = 0.03;     // the same of one face
 constexpr double kLoose = 0.01;   // of the thickness: by so much a face may leave the edges that stay
+constexpr double kAtRim = 0.05;   // of the thickness: so near to the skin a border ends at it
 constexpr int kLeastSpans = 12, kMostSpans = 48;
 constexpr int kFinest = 3;  // times as many, where ribs part a wall that tapers from each to the next
 constexpr int kAlongEdge = 4 * kMostSpans * kFinest;  // places
@@ -180,6 +181,7 @@ class BentFace {
       _places *= kFinest;
       fitted = FieldOver(low, high, spans, iSolid, iMiddle);
     }
+    if (fitted && HoldRims(*fitted, iSolid)) fitted = FieldOver(low, high, spans, iSolid, iMiddle);
     if (!fitted) return;
     const HeightField& field = *fitted;
     std::array<std::vector<double>, 2> knots;
@@ -271,6 +273,22 @@ class BentFace {
     // As far from one side as from the other, across each.
     const double height = (up.length * above - down.length * below) / (above + below);
     if (std::abs(height) < kWithin * _thickness) ioField.Wish(iUv, height, 1);
+  }
+
+  /// A border that would leave a leaning rim stays where it is. False where there is none.
+  bool HoldRims(const HeightField& iField, const walls::SolidRays& iSolid) {
+    const auto isAtRim = [&](const gp_XYZ& place) {
+      walls::SolidRays::Hit hit;
+      return iSolid.FindNearest(place, hit, kAtRim * _thickness);
+    };
+    bool isAny = false;
+    for (Border& border : _borders)
+      for (const double share : {0., 0.25, 0.5, 0.75, 1.}) {
+        const auto [place, normal] = FrameAt(border.At(share));
+        if (border.stays || !isAtRim(place) || isAtRim(place + normal * iField.At(border.At(share)))) continue;
+        border.stays = isAny = true, border.endStays = {true, true};
+      }
+    return isAny;
   }
 
   void HoldBorders(HeightField& ioField) const {

@@ -25,7 +25,8 @@ namespace middles {
 
 namespace {
 
-constexpr int kMostFreeForm = 10;  // faces of the solid that cut a sheet: each takes a tenth of a second or more
+constexpr size_t kMostLines = 300;  // each may meet all others: of the many ribs of a knob none ends in the sheet
+constexpr int kMostFreeForm = 10;   // faces of the solid that cut a sheet: each takes a tenth of a second or more
 constexpr double kReach = 2.5;    // thicknesses that a sheet goes on beyond its walls: to the far side of what it meets
 constexpr double kLeastArea = 1;  // thickness²: what is smaller is no wall
 constexpr size_t kAsked = 25;     // triangles of a piece
@@ -103,7 +104,7 @@ class SheetCutter {
     AddRims(inside);
     AddBordersOfWalls();
     LeadOn();
-    if (_lines.empty() || inside.empty()) return inside;
+    if (_lines.empty() || inside.empty() || _lines.size() > kMostLines) return inside;
     BOPAlgo_Builder builder;
     for (const TopoDS_Shape& face : inside) builder.AddArgument(face);
     for (const TopoDS_Shape& line : _lines) builder.AddArgument(line);

@@ -29,6 +29,7 @@
 #include "Ground/EdgeLeaf.h"
 #include "Ground/GridSurface.h"
 #include "Ground/ShapeGroups.h"
+#include "Middle/Census.h"
 #include "Topology/Soundness.h"
 #include "Walls/SurfaceFoot.h"
 
@@ -39,7 +40,7 @@ namespace {
 constexpr double kWidest = 3;     // thicknesses: what is wider is a lump, or a wall of its own
 constexpr double kNarrow = 0.02;  // thicknesses: what is narrower is a crack, and no face
 constexpr double kHighest = 1.2;  // thicknesses: a groove as deep as the wall has a floor that lies below it
-constexpr double kDeep = 0.15;    // thicknesses from the skin: there a border ends in the matter
+constexpr double kDeep = 0.15;    // of the thinnest wall, from the skin: there a border ends in the matter
 constexpr double kLoose = 0.02;   // thicknesses by which a strip may leave its edges
 constexpr double kAhead = 0.85;   // cosine between the way out of a border and the way to the other one
 constexpr double kFree = 0.45;    // share of the way to the other border that lies in the matter: a groove may follow
@@ -72,8 +73,11 @@ struct Border {
 
 class SlitCloser {
  public:
-  SlitCloser(const walls::SolidRays& iSolid, const TopoDS_Shape& iMiddle, double iThickness)
-      : _solid(iSolid), _thickness(iThickness), _faces(cutting::CellsOf(iMiddle, TopAbs_FACE)) {
+  SlitCloser(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, double iThickness)
+      : _solid(*iPairing.rays),
+        _thickness(iThickness),
+        _deep(kDeep * std::min(iThickness, ThinnestOf(iPairing))),
+        _faces(cutting::CellsOf(iMiddle, TopAbs_FACE)) {
     TopTools_MapOfShape free;
     for (const TopoDS_Shape& edge : cutting::BorderOf(_faces)) free.Add(edge);
     for (const TopoDS_Shape& face : _faces)
@@ -81,7 +85,7 @@ class SlitCloser {
         cutting::Leaf leaf;
         if (!free.Contains(edge) || !cutting::LeafAt(TopoDS::Edge(edge), TopoDS::Face(face), 0.5, leaf)) continue;
         _free.push_back({TopoDS::Edge(edge), TopoDS::Face(face)});
-        Open open{_free.back(), leaf.inward.XYZ().Reversed()};
+        Open open{_free.back(), leaf.inward.XYZ().Reversed(), ThicknessAt(leaf)};
         BRepBndLib::Add(edge, open.box, false);
         (IsDeep(leaf.place.XYZ()) ? _open : _atSkin).push_back(open);
       }
@@ -136,8 +140,16 @@ class SlitCloser {
   struct Open {
     Border border;
     gp_XYZ out;  // in its midst
+    double thickness;
     Bnd_Box box = {};
   };
+
+  /// Of the wall that ends at a border, behind its roundings and chamfers; 0 in the air.
+  double ThicknessAt(const cutting::Leaf& iLeaf) const {
+    walls::SolidRays::Hit up, down;
+    const gp_XYZ within = iLeaf.place.XYZ() + iLeaf.inward.XYZ() * _thickness, way = iLeaf.normal.XYZ();
+    return _solid.Cast(within, way, up) && _solid.Cast(within, way.Reversed(), down) ? up.length + down.length : 0;
+  }
 
   using Cuts = std::map<const Open*, std::set<double>>;  // parameters
 
@@ -197,7 +209,7 @@ class SlitCloser {
     part.Orientation(iOpen.border.edge.Orientation());
     cutting::Leaf leaf;
     if (!cutting::LeafAt(part, iOpen.border.face, 0.5, leaf)) return {};
-    return Open{{part, iOpen.border.face}, leaf.inward.XYZ().Reversed()};
+    return Open{{part, iOpen.border.face}, leaf.inward.XYZ().Reversed(), iOpen.thickness};
   }
 
   /// Where two borders would have to be divided to run side by side, as those of a narrow tab and its plate.
@@ -218,7 +230,21 @@ class SlitCloser {
 
   bool IsDeep(const gp_XYZ& iPlace) const {
     walls::SolidRays::Hit hit;
-    return !_solid.FindNearest(iPlace, hit, kDeep * _thickness) && _solid.IsInside(iPlace);
+    return !_solid.FindNearest(iPlace, hit, _deep) && _solid.IsInside(iPlace);
+  }
+
+  bool IsWithin(const gp_XYZ& iFrom, const gp_XYZ& iWay) const {
+    walls::SolidRays::Hit hit;
+    return !_solid.Cast(iFrom, iWay.Normalized(), hit, 0, kFree * iWay.Modulus());
+  }
+
+  /// In the matter or on the skin.
+  bool IsAlongSkin(const gp_XYZ& iFrom, const gp_XYZ& iWay) const {
+    return std::ranges::all_of(std::array{0.3, 0.5, 0.7, 0.9}, [&](double share) {
+      const gp_XYZ place = iFrom + iWay * share;
+      walls::SolidRays::Hit hit;
+      return _solid.FindNearest(place, hit, kNarrow * _thickness) || _solid.IsInside(place);
+    });
   }
 
   std::optional<Slit> SlitBetween(const Open& iOne, const Open& iOther) const {
@@ -226,15 +252,18 @@ class SlitCloser {
     const gp_XYZ across = iOther.border.At(0.5) - one.At(0.5);
     const double width = across.Modulus();
     const double ahead = std::min(iOne.out.Dot(across), -iOther.out.Dot(across));
-    const bool isStep = width < kHighest * _thickness && iOne.out.Dot(iOther.out) < -kAhead && ahead > -kNarrow * width;
+    // A thin wall that stands on the end of a thick one: the step leads to the midst of that, and lies in its end.
+    const bool isInEnd = width < std::max(iOne.thickness, iOther.thickness) / 2;
+    const bool isStep =
+        (isInEnd || width < kHighest * _thickness) && iOne.out.Dot(iOther.out) < -kAhead && ahead > -kNarrow * width;
     if (width > kWidest * _thickness || (ahead <= kAhead * width && !isStep)) return {};
     const bool isAgainst = (one.At(1) - one.At(0)).Dot(iOther.border.At(1) - iOther.border.At(0)) < 0;
     const Border other = isAgainst ? iOther.border.Reversed() : iOther.border;
     for (const double share : {0., 0.25, 0.5, 0.75, 1.}) {
       const gp_XYZ way = other.At(share) - one.At(share);
-      walls::SolidRays::Hit hit;
       if (way.Modulus() < kNarrow * _thickness || way.Modulus() > 2 * width ||
-          (share > 0 && share < 1 && _solid.Cast(one.At(share), way.Normalized(), hit, 0, kFree * way.Modulus())))
+          (share > 0 && share < 1 && !IsWithin(one.At(share), way) &&
+           !(isStep && isInEnd && IsAlongSkin(one.At(share), way))))
         return {};
     }
     return Slit{one, other, width};
@@ -363,7 +392,7 @@ class SlitCloser {
   }
 
   const walls::SolidRays& _solid;
-  const double _thickness;
+  const double _thickness, _deep;
   QORShapes _faces;
   std::vector<Border> _free;
   std::vector<Open> _open, _atSkin;  // those of them in the matter, and the others
@@ -373,13 +402,13 @@ class SlitCloser {
 }  // namespace
 
 TopoDS_Shape WithSlitsClosed(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, double iThickness) {
-  if (SlitCloser(*iPairing.rays, iMiddle, iThickness).Find().empty()) return {};
-  return SlitCloser(*iPairing.rays, BRepBuilderAPI_Copy(iMiddle).Shape(), iThickness).Close();
+  if (SlitCloser(iPairing, iMiddle, iThickness).Find().empty()) return {};
+  return SlitCloser(iPairing, BRepBuilderAPI_Copy(iMiddle).Shape(), iThickness).Close();
 }
 
 TopoDS_Shape WithPartsOfSlitsClosed(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle,
                                     double iThickness) try {
-  const TopoDS_Shape divided = SlitCloser(*iPairing.rays, iMiddle, iThickness).Divided();
+  const TopoDS_Shape divided = SlitCloser(iPairing, iMiddle, iThickness).Divided();
   return divided.IsNull() ? TopoDS_Shape() : WithSlitsClosed(iPairing, divided, iThickness);
 } catch (const Standard_Failure& failure) {  // they stay open
   QORPassOnMishap(failure);
