@@ -299,6 +299,17 @@ const Place kPlaces[] = {
      4 * 20 + 2 * 20 * 20,
      5,
      2},
+    // Its foot, led on both ways, comes to the hole on one side.
+    {"a short rib in line with a hole",
+     [](QORGeoFactory* factory)
+         -> std::
+             vector<QORBody*> {
+               return {Shapes::RectangleWithHole(factory), PlateAt(factory, {16, 10, 1}, {2, 0, 0}, {0, 0, 9})};
+             },
+     {GoOnTo({17, 10, 1}, {2, 2, 0}, 2)},
+     20 * 20 - 25 * M_PI + 2 * 10,
+     3,
+     1},
     {"a corner with a wall that is wider",
      [](QORGeoFactory* factory) -> std::
                                     vector<QORBody*> {

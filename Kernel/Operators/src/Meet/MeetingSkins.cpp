@@ -498,6 +498,14 @@ bool ResetCrossingBlends(const Engine& iEngine, const std::vector<Part>& iParts,
   return isAny;
 }
 
+// Its outer border only. A line that ended at a hole would leave the face in one piece round it.
+TopoDS_Shape WithoutHoles(const TopoDS_Shape& iFace) {
+  const TopoDS_Face face = TopoDS::Face(iFace);
+  TopoDS_Shape whole = face.EmptyCopied();
+  BRep_Builder().Add(whole, BRepTools::OuterWire(face));
+  return whole;
+}
+
 // An edge that ends inside a face, as the foot of a short rib does, would leave a slit in it. It is led on to the
 // border.
 void AddCutsLedOn(const Engine& iEngine, std::vector<Part>& ioParts) {
@@ -510,8 +518,8 @@ void AddCutsLedOn(const Engine& iEngine, std::vector<Part>& ioParts) {
       for (TopExp_Explorer edge(piece.shape, TopAbs_EDGE); edge.More(); edge.Next())
         if (edge.Current().Orientation() == TopAbs_INTERNAL) inner.push_back(edge.Current().Oriented(TopAbs_FORWARD));
       if (inner.empty()) continue;
-      const QORShapeOutcome longer =
-          cutting::Prolonged(cutting::Together(inner), cutting::WithoutInternals(piece.shape.Oriented(TopAbs_FORWARD)));
+      const QORShapeOutcome longer = cutting::Prolonged(
+          cutting::Together(inner), WithoutHoles(cutting::WithoutInternals(piece.shape.Oriented(TopAbs_FORWARD))));
       if (!longer.shape.IsNull()) ioParts.push_back({Part::LedOn, longer.shape});
     }
 }
