@@ -310,6 +310,19 @@ const Place kPlaces[] = {
      20 * 20 - 25 * M_PI + 2 * 10,
      3,
      1},
+    {"a step between tubes, both ends of one of them named",
+     [](QORGeoFactory* factory) -> std::
+                                    vector<QORBody*> {
+                                      return {
+                                          Shapes::TurnedSheet(factory, {{10, 0, 0}, {10, 0, 20}}, {0, 0, 1}, 2 * M_PI),
+                                          Shapes::TurnedSheet(factory, {{12, 0, 22}, {12, 0, 40}}, {0, 0, 1},
+                                                              2 * M_PI)};
+                                    },
+     {{Border{{{8, 6, 20}, {8, -6, 20}, {8, 6, 0}, {8, -6, 0}}, QORMSJSBlendG0},
+       Border{{{9.6, 7.2, 22}, {9.6, -7.2, 22}}, QORMSJSBlendG0}}},
+     2 * M_PI*(10 * 20 + 12 * 18 + 11 * 2 * M_SQRT2),
+     6,
+     0},
     {"a corner with a wall that is wider",
      [](QORGeoFactory* factory) -> std::
                                     vector<QORBody*> {

@@ -92,20 +92,25 @@ long Util::SplitJunctionInputByEdgeGroups(QORkyvMSJSContext* iContext, const QOR
       delete group;
     }
   }
-  if (stretches[0].size() < 2 || stretches[0].size() != stretches[1].size()) return S_FALSE;
+  // Of rings, as at both ends of a tube, only those count that have one before them.
+  const int few = stretches[1].size() < stretches[0].size(), many = 1 - few;
+  const bool areRings = std::ranges::all_of(stretches[many], IsClosedWire);
+  if (stretches[few].empty() || stretches[many].size() < 2 ||
+      (stretches[few].size() != stretches[many].size() && !areRings))
+    return S_FALSE;
   std::vector<size_t> facing;  // of each stretch the nearest one on the other side
-  for (const QORListPtrQOREdge& own : stretches[0]) {
+  for (const QORListPtrQOREdge& own : stretches[few]) {
     std::vector<double> distances;
-    for (const QORListPtrQOREdge& other : stretches[1])
+    for (const QORListPtrQOREdge& other : stretches[many])
       distances.push_back(QORMSJSOpeUtil::ComputeDistance(iContext, own, other));
     facing.push_back(size_t(std::ranges::min_element(distances) - distances.begin()));
     if (std::ranges::count(facing, facing.back()) > 1) return S_FALSE;
   }
   for (size_t i = 0; i < facing.size(); i++) {
     auto part = std::make_unique<QORMidSurfaceJunctionInput>(iInput);
-    QOREdgeHashTable edges[2];
-    edges[0].Insert(stretches[0][i]), edges[1].Insert(stretches[1][facing[i]]);
-    for (int side : {0, 1}) part->SetConnectionEdges(side + 1, edges[side]);
+    QOREdgeHashTable own, other;
+    own.Insert(stretches[few][i]), other.Insert(stretches[many][facing[i]]);
+    part->SetConnectionEdges(few + 1, own), part->SetConnectionEdges(many + 1, other);
     ioParts.push_back(std::move(part));
   }
   return S_OK;
