@@ -16,7 +16,6 @@ namespace {
 constexpr double kStep = 1. / 8;  // between places that are looked at, in radii
 constexpr double kFits = 0.998;   // of what a strip needs: edges of earlier ones are not as exact as that
 constexpr double kTakes = 0.95;   // of the room where that is too little: the rest stays of the face
-constexpr double kRise = 2.5;     // in radii: the way on which a strip would grow from nothing
 constexpr double kAlike = 0.97;   // in a bend of nearly its radius a ball neither rolls nor turns
 
 // From a place on an edge over one of its faces.
@@ -300,11 +299,11 @@ void Profile::Sweep(bool iBack, const std::function<void(size_t, size_t)>& iStep
 
 // From the narrow places the radius rises again. A quarter of it takes half the way: so all borders bend alike, and
 // shallow dents hardly show.
-void Profile::Slope(std::vector<double>& ioRadii) const {
+void Profile::Slope(double iRise, std::vector<double>& ioRadii) const {
   for (const bool back : {false, true})
     Sweep(back, [&](size_t i, size_t next) {
       const double step = _samples[back ? i : next].step;
-      const double rest = std::max(0., std::sqrt(1 - ioRadii[i] / _radius) - step / (kRise * _radius));
+      const double rest = std::max(0., std::sqrt(1 - ioRadii[i] / _radius) - step / (iRise * _radius));
       const double most = step == 0 ? ioRadii[i] : 1 - rest * rest > kAlike ? _radius : (1 - rest * rest) * _radius;
       ioRadii[next] = std::min(ioRadii[next], most);
     });
@@ -378,11 +377,11 @@ bool Profile::Lower(double iSmallest, std::vector<double>& ioRadii) const {
   return isLowered;
 }
 
-void Profile::Apply(double iSmallest, StripPlan& ioPlan) const {
+void Profile::Apply(double iSmallest, double iRise, StripPlan& ioPlan) const {
   constexpr int kMostRounds = 50;
   std::vector<double> radii = GetLevels(iSmallest);
   for (int round = 0; round == 0 || (round < kMostRounds && Lower(iSmallest, radii)); round++)
-    Slope(radii), FillGaps(radii);
+    Slope(iRise, radii), FillGaps(radii);
   ioPlan.profiles.assign(_chain.edges.size(), {});
   for (const size_t i : FindKnots(radii)) ioPlan.profiles[_samples[i].edge].push_back({_samples[i].at, radii[i]});
   ioPlan.radii.clear();

@@ -15,8 +15,9 @@ class Profile {
   double GetLackingShare() const;
   /// Takes note that a strip was refused for these cells. False when they tell no place on the chain.
   bool GiveWay(const QORShapes& iCells);
-  /// Lets the strip of a plan get narrower around each such place, though not below a radius.
-  void Apply(double iSmallest, StripPlan& ioPlan) const;
+  /// Lets the strip of a plan get narrower around each such place, though not below a radius. The rise tells on how
+  /// many radii of way it would grow from nothing.
+  void Apply(double iSmallest, double iRise, StripPlan& ioPlan) const;
 
  private:
   struct Sample {
@@ -27,7 +28,7 @@ class Profile {
     double room;  // the radius that fits here
   };
   std::vector<double> GetLevels(double iSmallest) const;
-  void Slope(std::vector<double>& ioRadii) const;
+  void Slope(double iRise, std::vector<double>& ioRadii) const;
   bool FillGaps(std::vector<double>& ioRadii) const;
   std::vector<size_t> FindKnots(const std::vector<double>& iRadii) const;
   bool Lower(double iSmallest, std::vector<double>& ioRadii) const;

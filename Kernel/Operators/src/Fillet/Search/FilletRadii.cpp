@@ -3,6 +3,7 @@
 #include <BRep_Tool.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
+#include <utility>
 
 #include "Fillet/Search/FilletProfile.h"
 
@@ -84,6 +85,9 @@ bool RoundAcrossRadii(Work& ioWork, int iTarget, bool iThoroughly) {
 }
 
 bool RoundNarrowing(Work& ioWork, int iTarget, bool iThoroughly) {
+  // Letters have short edges: the sooner a strip has its radius again, the more of them get it. Where it cannot bend so
+  // quickly, it takes a longer way.
+  constexpr double kSteep = 1.5, kGentle = 2.5;
   constexpr int kMostTries = 3;
   constexpr double kMostLacking = 0.6;  // of the chain: with more, one smaller radius looks better
   constexpr double kNarrowest = 0.05;   // of its radius: a strip that gets less is as good as none
@@ -103,10 +107,11 @@ bool RoundNarrowing(Work& ioWork, int iTarget, bool iThoroughly) {
   const Ledger::Attempt name(ioWork.GetLedger(), "narrower where it lacks room");
   Profile profile(ioWork, task.chain, radius);
   StripPlan plan = ioWork.PlanOf(task.chain, radius);
-  for (int tries = 0; tries < kMostTries; tries++) {
+  bool isSteep = mayGetLess;
+  for (int tries = 0; tries < kMostTries;) {
     const double lacking = profile.GetLackingShare();
     if (lacking > kMostLacking || (lacking == 0 && !mayGetLess)) return false;
-    profile.Apply(smallest, plan);
+    profile.Apply(smallest, isSteep ? kSteep : kGentle, plan);
     const Rounded rounded = RoundedBy(ioWork, plan);
     const auto getsLess = [&](const auto& one) { return one.second < radius; };
     if (!mayGetLess && kFew * size_t(std::ranges::count_if(rounded, getsLess)) > rounded.size()) return false;
@@ -115,8 +120,10 @@ bool RoundNarrowing(Work& ioWork, int iTarget, bool iThoroughly) {
       ioWork.Commit(ioWork.Strips({plan}, iThoroughly), rounded);
     } catch (const Refusal& refusal) {
       for (const int member : task.members) ioWork.GetLedger().NoteSuspicion(targets[member].edge, refusal.what());
-      if (profile.GiveWay(refusal.cells)) continue;
-      return false;
+      if (std::exchange(isSteep, false) && lacking > 0) continue;
+      if (!profile.GiveWay(refusal.cells)) return false;
+      tries++;
+      continue;
     }
     for (const std::vector<StripPlan::Knot>& knots : plan.profiles)
       for (size_t i = 1; i < knots.size(); i++)
