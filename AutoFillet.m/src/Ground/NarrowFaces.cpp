@@ -197,6 +197,9 @@ class Finder {
   std::unordered_map<QORFace*, std::vector<int>> _onFace;
 };
 
+/// However sharp they are, fillets of edges that lie farther apart do not meet.
+double FarthestFor(double iRadius, double iOther) { return QORFaceRoom::ReachOf(iRadius + iOther, QORPI); }
+
 /// Where the face between two edges is narrowest; none where they don't lie across from each other.
 std::optional<QORFaceRoom> RoomBetween(const SharpEdge& iOne, const SharpEdge& iOther) {
   const auto isBeside = [&](QORFace* side) { return side == iOne.sides[0] || side == iOne.sides[1]; };
@@ -207,8 +210,7 @@ std::optional<QORFaceRoom> RoomBetween(const SharpEdge& iOne, const SharpEdge& i
   if (meets(iOne.edge->GetStartVertex()) || meets(iOne.edge->GetEndVertex())) return {};
   QORMathBox box, around;
   iOne.edge->GetBox(box), iOther.edge->GetBox(around);
-  // However sharp they are, fillets farther apart do not meet.
-  const double most = QORFaceRoom::ReachOf(iOne.radius + iOther.radius, QORPI);
+  const double most = FarthestFor(iOne.radius, iOther.radius);
   if (box.SquareDistanceTo(around) > most * most) return {};
   QORFaceRoom least{QORMathInfinite};
   for (const double share : {0., .1, .3, .5, .7, .9, 1.}) {
@@ -218,6 +220,14 @@ std::optional<QORFaceRoom> RoomBetween(const SharpEdge& iOne, const SharpEdge& i
     if (room.GetWidth() < least.GetWidth()) least = room;
   }
   return least;
+}
+
+double ShareBeside(const SharpEdge& iEdge, const SharpEdge& iOther) {
+  if (iEdge.radius != iOther.radius || iEdge.isConvex != iOther.isConvex) return QORMathInfinite;
+  const std::optional<QORFaceRoom> room = RoomBetween(iEdge, iOther);
+  if (!room) return QORMathInfinite;
+  const double share = room->GetShare(ReachOf(iOther)) / ReachOf(iEdge);
+  return std::abs(share - 1) * iEdge.radius < iEdge.edge->GetFactory()->GetResolution() ? 1 : share;
 }
 
 }  // namespace
@@ -230,12 +240,29 @@ bool IsCrowded(const SharpEdge& iEdge, const std::vector<SharpEdge>& iOthers) {
   });
 }
 
-double ShareBeside(const SharpEdge& iEdge, const SharpEdge& iOther) {
-  if (iEdge.radius != iOther.radius || iEdge.isConvex != iOther.isConvex) return QORMathInfinite;
-  const std::optional<QORFaceRoom> room = RoomBetween(iEdge, iOther);
-  if (!room) return QORMathInfinite;
-  const double share = room->GetShare(ReachOf(iOther)) / ReachOf(iEdge);
-  return std::abs(share - 1) * iEdge.radius < iEdge.edge->GetFactory()->GetResolution() ? 1 : share;
+std::vector<SharedFace> FindSharedFaces(const std::vector<SharpEdge>& iEdges, const std::vector<size_t>& iAmong) {
+  std::unordered_map<QORFace*, std::vector<std::pair<QORMathBox, size_t>>> beside;
+  for (const size_t i : iAmong) {
+    QORMathBox box;
+    iEdges[i].edge->GetBox(box);
+    for (QORFace* side : iEdges[i].sides) beside[side].emplace_back(box, i);
+  }
+  std::vector<SharedFace> shared;
+  const auto look = [&](size_t edge, size_t across) {
+    const double share = ShareBeside(iEdges[edge], iEdges[across]);
+    if (share < QORMathInfinite) shared.push_back({edge, across, share});
+  };
+  // A face may have hundreds of edges: each is compared with those that begin before its own fillet has ended.
+  for (auto& [face, edges] : beside) {
+    std::ranges::sort(edges, {}, [](const auto& one) { return one.first.GetLow()[0]; });
+    for (auto one = edges.begin(); one != edges.end(); ++one) {
+      const double radius = iEdges[one->second].radius;
+      const double end = one->first.GetHigh()[0] + FarthestFor(radius, radius);
+      for (auto other = one + 1; other != edges.end() && other->first.GetLow()[0] <= end; ++other)
+        look(one->second, other->second), look(other->second, one->second);
+    }
+  }
+  return shared;
 }
 
 QORMathPoint PointAt(QOREdge* iEdge, double iShare, QORMathVector* oAlong) {

@@ -22,9 +22,14 @@ std::vector<NarrowFace> FindNarrowFaces(QORBody* iBody, const std::vector<SharpE
 /// Whether a face beside an edge is too narrow somewhere for its fillet and that of one of the others.
 bool IsCrowded(const SharpEdge& iEdge, const std::vector<SharpEdge>& iOthers);
 
-/// What part of its radius an edge gets beside another one of its kind across a face, as along a rib; 1 where they just
-/// fit, more where there is room.
-double ShareBeside(const SharpEdge& iEdge, const SharpEdge& iOther);
+/// An edge beside another one of its kind across a face, as along a thin wall: both by number.
+struct SharedFace {
+  size_t edge, across;
+  double share;  // what part of its radius the edge gets there; 1 where they just fit, more where there is room
+};
+
+/// All of these among some edges, each pair from both sides, in no order.
+std::vector<SharedFace> FindSharedFaces(const std::vector<SharpEdge>& iEdges, const std::vector<size_t>& iAmong);
 
 /// How far from an edge its fillet reaches over the faces.
 double ReachOf(const SharpEdge& iEdge);

@@ -203,7 +203,7 @@ bool FineOutlines::FindThin(const std::unordered_set<QOREdge*>& iLeft) {
   for (size_t i = 0; i < _edges.size() && !iLeft.empty(); i++) kinds[_edges[i].isConvex].push_back(i);
   _thin.assign(_edges.size(), 1);
   for (const std::vector<size_t>& all : kinds) ShareOut(all);
-  if (!isWorthIt()) return false;
+  if (!isWorthIt()) return _thin.clear(), false;
 
   _thin.assign(_edges.size(), 1);
   const std::unordered_set<QOREdge*> fine = FindFine();
@@ -242,7 +242,9 @@ bool FineOutlines::FindThin(const std::unordered_set<QOREdge*>& iLeft) {
     }
     if (rim.size() > 2 && !runsOn && all.GetDiagonal() <= kFeature * part.GetDiagonal()) ShareOut(rim);
   }
-  return isWorthIt();
+  if (isWorthIt()) return true;
+  _thin.clear();
+  return false;
 }
 
 /// Each gets what the edge across leaves; short ones at the ends of a rib go with those that they join.
@@ -251,23 +253,22 @@ void FineOutlines::ShareOut(const std::vector<size_t>& iRim) {
   constexpr double kMost = 0.9;    // the other one would get 0.8 of it, which hardly shows
   constexpr double kRound = 0.9;   // of the way between two edges: the rest stays flat
   constexpr int kSteps = 20;       // in whole ones, so that the radii of one rib are the same
-  const auto meet = [&](size_t one, size_t other) {
-    return std::ranges::any_of(
-        std::array{_edges[one].edge->GetStartVertex(), _edges[one].edge->GetEndVertex()}, [&](QORVertex* end) {
-          return _edges[other].edge->GetStartVertex() == end || _edges[other].edge->GetEndVertex() == end;
-        });
+  for (const SharedFace& one : FindSharedFaces(_edges, iRim)) {
+    if (one.share < kLeast || one.share > kMost) continue;
+    const double share = std::floor(one.share * kRound * kSteps + 1e-6) / kSteps;
+    for (const size_t i : {one.edge, one.across}) _thin[i] = std::min(_thin[i], share);
+  }
+  const auto endsOf = [&](size_t i) {
+    return std::array{_edges[i].edge->GetStartVertex(), _edges[i].edge->GetEndVertex()};
   };
+  std::unordered_map<QORVertex*, double> least;  // of the edges that share a face there
   for (const size_t i : iRim)
-    for (const size_t k : iRim) {
-      const double both = ShareBeside(_edges[i], _edges[k]);
-      if (both < kLeast || both > kMost) continue;
-      const double share = std::floor(both * kRound * kSteps + 1e-6) / kSteps;
-      _thin[i] = std::min(_thin[i], share), _thin[k] = std::min(_thin[k], share);
-    }
-  const std::vector<double> across = _thin;
+    if (_thin[i] < 1)
+      for (QORVertex* end : endsOf(i)) least[end] = std::min(least.try_emplace(end, 1).first->second, _thin[i]);
   for (const size_t i : iRim)
-    for (const size_t k : iRim)
-      if (across[i] == 1 && across[k] < 1 && meet(i, k)) _thin[i] = std::min(_thin[i], across[k]);
+    if (_thin[i] == 1)
+      for (QORVertex* end : endsOf(i))
+        if (const auto found = least.find(end); found != least.end()) _thin[i] = std::min(_thin[i], found->second);
 }
 
 std::vector<SharpEdge> FineOutlines::GetEdges() const {

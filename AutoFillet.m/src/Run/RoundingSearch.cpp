@@ -153,19 +153,20 @@ RoundingPlan Search::PlanWalls(bool iAtTwoRadii) {
   const double resolution = _body->GetFactory()->GetResolution();
   RoundingPlan plan{_planned};
   // Side by side on one border: of two that do not hang together, either may have its radius before the other.
+  std::vector<double> shares(_planned.size(), QORMathInfinite);
   for (const std::vector<size_t>& border : FindConnected(_planned))
-    for (const size_t i : border) {
-      SharpEdge& one = plan.edges[i];
-      double share = QORMathInfinite;
-      for (const size_t k : border) share = std::min(share, ShareBeside(_planned[i], _planned[k]));
-      if (share > 1 || (share == 1 && !iAtTwoRadii)) continue;
-      // An edge that has got its radius does not give it up for next to nothing, as in a wall that runs out to a tip.
-      const auto got = _best->GetRadii().find(one.edge);
-      if (got != _best->GetRadii().end() && got->second == one.radius && share < kLittle) continue;
-      // In whole resolutions: edges that go on into each other must have the same one.
-      one.radius = std::max(1., std::round(kShare * share * one.radius / resolution)) * resolution;
-      one.smallest = std::min(one.smallest, one.radius);
-    }
+    for (const SharedFace& one : FindSharedFaces(_planned, border))
+      shares[one.edge] = std::min(shares[one.edge], one.share);
+  for (size_t i = 0; i < shares.size(); i++) {
+    SharpEdge& one = plan.edges[i];
+    if (shares[i] > 1 || (shares[i] == 1 && !iAtTwoRadii)) continue;
+    // An edge that has got its radius does not give it up for next to nothing, as in a wall that runs out to a tip.
+    const auto got = _best->GetRadii().find(one.edge);
+    if (got != _best->GetRadii().end() && got->second == one.radius && shares[i] < kLittle) continue;
+    // In whole resolutions: edges that go on into each other must have the same one.
+    one.radius = std::max(1., std::round(kShare * shares[i] * one.radius / resolution)) * resolution;
+    one.smallest = std::min(one.smallest, one.radius);
+  }
   const auto isSame = [](const SharpEdge& one, const SharpEdge& other) { return one.radius == other.radius; };
   if (std::ranges::equal(plan.edges, _best->GetEdges(), isSame)) return {};
   return plan;
