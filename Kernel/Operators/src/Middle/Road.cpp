@@ -61,6 +61,7 @@ constexpr double kBetter =
 constexpr double kSeveralTimes = 4;
 constexpr double kAll = 0.98;           // share of all walls that a middle has to cover
 constexpr double kHalf = 0.5;           // share of all walls
+constexpr double kTorn = 2 / 3.;        // of the walls that sides held: with less left their cuts went wrong
 constexpr double kMostLost = 0.05;      // share of all walls that may go where they are joined
 constexpr double kNearlyClosed = 0.03;  // share of the borders: with less in the matter no sheet has to go on farther
 constexpr double kMissed = 0.015;       // of the worth: with less missing the pieces are not worth their time
@@ -154,10 +155,8 @@ class Road {
     Found best = Counted(cutting::Together(sheets));
     if (_wishes.isApart || sheets.empty() || best.census.covered < _wishes.least) return best;
     if (_wishes.isWholeOnly && HaveLost()) return best;
-    // A block with some walls, most of which no side holds: there is no middle that joining could complete, and cuts of
-    // splines take their time.
-    if (_pairing.explained < kWallsCount && best.census.covered < kHalf && !std::ranges::all_of(_built, AreElementary))
-      return WithoutSlits(best);
+    // Where no side holds most of its walls there is no middle that joining could complete.
+    if (IsFreeFormBlock() && best.census.covered < kHalf) return WithoutSlits(best);
     Found near = best;  // its borders have not gone through what they meet
     JoinSides(best, near);
     FillFootprints(best);
@@ -171,6 +170,11 @@ class Road {
     for (const TopoDS_Shape& apart : starts) GrowIfApart(best, apart);
     if (best.census.pieces > 1) GrowIfApart(best, WithoutAir(Counted(starts[0]).census));
     return WithPieces(best, near);
+  }
+
+  /// A block with some walls: cuts of their splines take their time, and seldom join anything.
+  bool IsFreeFormBlock() const {
+    return _pairing.explained < kWallsCount && !std::ranges::all_of(_built, AreElementary);
   }
 
   bool HaveLost() const {
@@ -190,6 +194,7 @@ class Road {
           ioBest = std::move(closed);
           break;
         }
+      if (isFar && IsFreeFormBlock() && joined.census.covered < kTorn * moved.covered) break;
       const TopoDS_Shape grown = Join(_sides, _built, moved, isFar, _wishes.progress);
       if (grown.IsNull()) continue;
       Found next = Trimmed(Counted(grown));
