@@ -7,6 +7,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "Geometry/FaceRoom.h"
 #include "SideFaces.h"
 #include "Topology/Objects.h"
 
@@ -33,14 +34,13 @@ bool IsWavering(const SharpEdge& iEdge) {
 EdgeMiddle FindMiddle(const SharpEdge& iEdge) {
   // A ball that has passed a narrow face beside the edge lies against the one beyond, and the more these two fold back,
   // the farther off it is: for nearly parallel ones, five times its radius.
-  constexpr double kMostTurn = 2.8;  // rad
   QORCrvLimits limits;
   QORCrvParam place;
   EdgeMiddle middle;
   iEdge.edge->GetLimits(limits);
   place.SetParam(.5, limits.GetLow(), limits.GetHigh());
   iEdge.edge->GetCurve()->EvalPoint(place, middle.point);
-  middle.reach = iEdge.radius * (1 / std::cos(kMostTurn / 2) - 1);
+  middle.reach = iEdge.radius * (1 / std::cos(QORFaceRoom::kMostTurn / 2) - 1);
   return middle;
 }
 

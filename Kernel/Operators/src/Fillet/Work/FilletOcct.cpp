@@ -35,6 +35,7 @@
 #include "Base/Run.h"
 #include "Fillet/Skin/FilletFlat.h"
 #include "Fillet/Skin/FilletSound.h"
+#include "Geometry/FaceRoom.h"
 #include "Topology/Soundness.h"
 #include "Workers/WorkerPool.h"
 
@@ -352,7 +353,7 @@ class Call {
     const int rank = Nearest(middle, edges, way);
     const std::vector<int>& faces = _skin.FacesOf(_request.edges[rank]);
     const double turn = TurnAt(_request.edges[rank], _skin.GetFace(faces[0]), _skin.GetFace(faces[1]));
-    const double radius = _radii[rank], half = std::min(std::abs(turn), 2.8) / 2;
+    const double radius = _radii[rank], half = std::min(std::abs(turn), QORFaceRoom::kMostTurn) / 2;
     return way.Magnitude() < radius * (1 / std::cos(half) + 1) && way.Dot(normal) * turn > -1e-2 * radius;
   }
 
