@@ -15,6 +15,7 @@
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
+#include "Support/RoundedBox.h"
 #include "Support/Shapes.h"
 #include "Support/SplineRounds.h"
 #include "Topology/JournalTools.h"
@@ -201,6 +202,27 @@ TEST(WallDraft, APostGoesOnTouchingTheSidesOfItsFoot) {
     EXPECT_TRUE(draft->GetLeft().empty());
     EXPECT_TRUE(JournalIsComplete({solid}, drafted, &run.journal));
   }
+}
+
+/// The faces in the upper corners know no inclined wall: the walls turn about the border of the rounds, 17 high, and
+/// leave these as they are.
+TEST(WallDraft, WallsTurnAboutTheBorderOfRoundsThatStay) {
+  OneRun run;
+  QORBody* const box = Shapes::RoundedBox(&run.factory, 2, 3, 1);
+  auto* const draft = new QORWallDraft(&run.factory, run.data, box, kUp, 2);
+  QORBody* const drafted = run.Result(draft);
+  const double out = 8 * std::tan(2 * kDegree);  // 9 high
+  for (const QORMathPoint& place : {QORMathPoint(20, -out, 9), {-out, 15, 9}, {20, 30 + out, 9}, {40 + out, 15, 9}}) {
+    QORListPtrQORFace walls;
+    walls.Append(Shapes::FaceAt(drafted, place));
+    EXPECT_LT(Measures::Distance(walls[1], place), 1e-6);
+    EXPECT_NEAR(QORMeasureSlopes(drafted, walls, kUp)[0].least, std::sin(2 * kDegree), 1e-9);
+  }
+  for (const QORMathPoint& corner : {QORMathPoint(3, 0, 17), {3, 3, 20}})
+    EXPECT_LT(Measures::Distance(Shapes::VertexAt(drafted, corner), corner), 1e-6);
+  EXPECT_TRUE(Measures::IsValid(drafted));
+  EXPECT_TRUE(draft->GetLeft().empty());
+  EXPECT_TRUE(JournalIsComplete({box}, drafted, &run.journal));
 }
 
 // A run remembers what it found out of surfaces and edges: that must not reach drafts by another angle, or elsewhere.

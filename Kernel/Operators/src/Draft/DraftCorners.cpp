@@ -35,7 +35,8 @@ Model::Border Model::BorderOf(int iEdge) const {
   }
   if (Follows(b) || (!Follows(a) && IsTurned(b))) std::swap(a, b);
   const auto sheetOf = [&](int face) { return std::make_shared<Carrier>(solid.faces[face].on); };
-  if (!edge.smooth) return {Way::Crosses, sheetOf(a), sheetOf(b)};
+  const bool hasCrease = IsTurned(a) && !Changes(b) && ChainAt(a).creases;
+  if (!edge.smooth || hasCrease) return {Way::Crosses, sheetOf(a), sheetOf(b)};
   if (const auto border = BorderOfRolled(iEdge)) return *border;
   gp_Pnt middle;
   gp_Vec along;
@@ -145,7 +146,9 @@ bool Model::Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn
   gp_Vec along, normal;
   GoAlong(*edge.guide, place, oPlace, along);
   const double speed = along.Magnitude(), length = edge.last - edge.first;
-  if (speed < 1e-12) return BlameAll(around, "an edge beside it stands still");
+  if (speed < 1e-12)  // at a corner that may be the right place already
+    return std::ranges::all_of(ioOn, [&](Probe& probe) { return std::abs(probe(oPlace, normal)) < 1e-7; }) ||
+           BlameAll(around, "an edge beside it stands still");
   place += (isStart ? iRun : -iRun) / speed;
   GoAlong(*edge.guide, place, oPlace, along);
   Probe* steepest = nullptr;
@@ -162,7 +165,7 @@ bool Model::Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn
       return (*steepest)(edge.guide->Value(isStart ? edge.first + share * length : edge.last - share * length), normal);
     };
     const double start = heightAt(0);
-    for (int i = 1; i <= kPlaces; i++)
+    for (int i = 1; i <= kPlaces && std::abs(start) > kDone; i++)
       if (heightAt(double(i) / kPlaces) * start < 0) {
         place = isStart ? edge.first + (i - 0.5) * length / kPlaces : edge.last - (i - 0.5) * length / kPlaces;
         break;

@@ -63,6 +63,8 @@ struct Chain {
   bool isFromBelow = false;                 // they lean the other way
   bool hasChamfers = false, sheds = false;  // its chamfers stay where they are
   bool hasBevels = false, bevels = false;   // chamfers beside it are laid anew between it and their other face
+  bool mayCrease = false, creases = false;  // rounds beyond the neutral line stay: it turns about their border
+  double crease = 0;                        // the level of that border
   double level = 0;                         // of the neutral line
   double shift = 0;                         // outwards on that level: past a round above the wall, which stays
   bool mayRoll = false, rolls = false;      // rounds beside it are rolled anew instead of shifted
@@ -243,6 +245,8 @@ class Model {
   void FindLeans();
   void FindStars();
   void FindRolling();
+  void FindCreases();
+  void CutAtCrease(int iWall);
   std::array<int, 2> LongSidesOf(int iFace) const;
   void FindBevels();
   double DepthFrom(int iFace, const gp_Pnt& iPlace, const gp_Vec& iWay) const;
@@ -267,6 +271,10 @@ class Model {
   gp_Vec Level(const gp_Vec& iWay) const { return iWay - _up * (iWay * _up); }
   double SenseOf(int iWall) const { return _roles[iWall].isFromBelow ? -1 : 1; }               // in which a wall leans
   bool StandsOnNeutral(int iWall) const { return _terms.isCut != _roles[iWall].isFromBelow; }  // or it hangs from it
+  bool IsBeyondNeutral(const Role& iRound) const {
+    const double above = iRound.level - ChainAt(iRound.wall).level;
+    return (StandsOnNeutral(iRound.wall) ? above : -above) < 1e-5;
+  }
   Slopes SlopesIn(int iFace, bool iIsFromBelow) const;
   gp_Vec Across(int iEdge, int iFace, double iPlace) const;
   gp_Pnt MiddleOf(int iEdge) const;
@@ -276,6 +284,7 @@ class Model {
     const Role& role = _roles[iFace];
     const Chain& chain = ChainAt(role.wall);
     if (chain.isAlone) return role.radius > 0 && std::abs(role.level - chain.level) < 1e-5;  // at rest
+    if (chain.creases && role.radius > 0 && IsBeyondNeutral(role)) return false;
     return role.radius > 0 || role.isBevel || !chain.sheds;
   }
   gp_Vec WayOf(int iFace, const gp_Pnt& iPoint) const;

@@ -230,6 +230,10 @@ void Model::FindRolling() {
 }
 
 void Model::StartRolling() {
+  for (Chain& chain : chains)
+    if (chain.creases && StandsOnNeutral(chain.walls[0]) == (chain.level < chain.crease)) chain.level = chain.crease;
+  for (size_t f = 0, count = solid.faces.size(); f < count; f++)
+    if (IsTurned(int(f)) && ChainAt(int(f)).creases) CutAtCrease(int(f));
   for (size_t f = 0; f < solid.faces.size(); f++) {
     if (!_rolling[f]) continue;
     const Chain& chain = chains[_rolling[f]->chain >= 0 ? _rolling[f]->chain : _roles[_rolling[f]->wall].chain];

@@ -16,6 +16,7 @@ namespace drafts {
 
 constexpr size_t kMostDropped = 30;                           // tries; each takes some edges away
 constexpr double kWorthFolding = 0.05;                        // share of all walls
+constexpr double kWorthCrease = 0.25;                         // the same: few other ways are left when it is tried
 constexpr double kLeastSearching = .3, kMostSearching = 2.5;  // seconds for the walls that can turn together
 constexpr double kMostCutting = 4;                            // work for faces that cross each other
 
@@ -131,6 +132,8 @@ class Tries {
     if (_best.folds) return;
     for (const int chain : left)
       if (!_read.chains[chain].drafted) AddWithLedges(chain);
+    for (const int chain : left)
+      if (!_read.chains[chain].drafted) AddWithCrease(chain);
   }
 
   /// A face that many walls share is spoiled by few of them: these are found by halves.
@@ -178,6 +181,16 @@ class Tries {
     Take(kManners.front(), chain);
     if (Try(true, all)) return;
     _read.chains = before;
+  }
+
+  /// Where the rounds beyond its neutral line end in corners that know no inclined wall.
+  void AddWithCrease(int iChain) {
+    Chain& chain = _read.chains[iChain];
+    if (!MayCrease(chain) || IsSpent()) return;
+    const Chain before = chain;
+    Take(kManners.front(), chain);
+    chain.drafted = chain.creases = true, chain.why.clear();
+    if (!Try(true, {&iChain, 1})) chain = before;
   }
 
   /// Beside neighbours that stay.
@@ -255,7 +268,12 @@ class Tries {
         QORPassOnMishap(failure);  // then some of them stay upright
       }
       do {
-        for (const auto& [chain, other] : crossing) Leave(chain, "it would run into another wall", other);
+        const bool isAll = std::ranges::count_if(_read.chains, &Chain::drafted) == 1;  // else the others can go on
+        for (const auto& [chain, other] : crossing) {
+          Chain& one = _read.chains[chain];
+          if (isAll && MayCrease(one) && !std::exchange(one.creases, true)) continue;
+          Leave(chain, "it would run into another wall", other);
+        }
         crossing.clear();
         _dropped.clear(), _opened.clear(), _built = {};
         if (HasDrafted() && !Try())
@@ -378,6 +396,7 @@ class Tries {
   void Add(const std::set<int>& iEdges, std::set<int>& ioEdges) const {
     ioEdges.insert(iEdges.begin(), iEdges.lower_bound(_read.solid.edges.size()));
   }
+  bool MayCrease(const Chain& iChain) const { return iChain.mayCrease && iChain.area >= kWorthCrease * _read.wallArea; }
   bool HasDrafted() const { return std::ranges::any_of(_read.chains, &Chain::drafted); }
   void Leave(int iChain, const std::string& iWhy, int iInTheWay = -1) {
     _read.chains[iChain].drafted = false;

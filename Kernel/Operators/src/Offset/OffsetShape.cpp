@@ -550,7 +550,7 @@ std::vector<gp_Pnt2d> Model::PrintBelow(const Face& iFace, const Edge& iEdge, in
     const double foot = FootOnGuide(iEdge, place, std::lerp(iEdge.first, iEdge.last, share));
     places.push_back(old->Value(foot));
     const gp_Pnt below = iFace.on.surface->Value(places.back().X(), places.back().Y());
-    if (below.Distance(iEdge.guide->Value(foot)) > _loosest) return {};
+    if (!(below.Distance(iEdge.guide->Value(foot)) <= _loosest)) return {};  // a foot may be no number
   }
   return places;
 }
