@@ -42,6 +42,7 @@ class QORMidSurfaceJunctionSolverImpl : public QORPersistentExtTopOperator {
   struct Output;
 
   // The steps of a run, in their order.
+  void ForgetLastRun();
   void MergeJunctionInputs();
   void SplitJunctionInputs();
   void BuildElementGraph();

@@ -443,6 +443,22 @@ TEST(JunctionSolver, TellsWhatItCouldNotJoin) {
 }
 
 /// Half a cylinder and what was asked of its borders: one can grow, the other would run into itself.
+/// A caller who was told that the borders do not meet lets them go farther.
+TEST(JunctionSolver, RunsAgainWithMoreJunctions) {
+  OneRun run;
+  const MidSurface skins(&run.factory, kCorner);
+  const QORListPtrQOREdge edges[] = {skins.EdgeAt({2, 20, 1}), skins.EdgeAt({1, 20, 2})};
+  const double tooShort[] = {0.5, 0.5}, enough[] = {3, 3};
+  auto* const solver = QORCreateMidSurfaceJunctionSolverOperator(&run.factory, &run.data, skins.body);
+  solver->AppendJunction(Input(edges, tooShort));
+  EXPECT_NEAR(Measures::Area(run.Result(solver)), 48 * 40 + 28 * 40, 1e-6);
+  solver->AppendJunction(Input(edges, enough));
+  solver->Run();
+  EXPECT_NEAR(Measures::Area(solver->GetResult()), 49 * 40 + 29 * 40, 1e-6);
+  EXPECT_EQ(solver->GetStatus(), QORMSJSOK);
+  EXPECT_FALSE(solver->GetWarning());
+}
+
 TEST(JunctionSolver, TellsOfEachBorderWhatBecameOfIt) {
   OneRun run;
   QORBody* const tube = Shapes::TurnedSheet(&run.factory, {{20, 0, 0}, {20, 0, 50}}, {0, 0, 1}, M_PI);

@@ -108,6 +108,7 @@ void QORPersistentExtTopOperator::HandOver(bool iDone) {
 void QORPersistentExtTopOperator::ForgetResults() {
   SetPersistentResultBody(nullptr);
   SetJournalForLastResult(nullptr);
+  RemoveAllWarning();
 }
 
 // ------------------------------------------------------------------ inputs

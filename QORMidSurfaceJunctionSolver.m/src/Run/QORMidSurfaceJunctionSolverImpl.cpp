@@ -19,8 +19,17 @@ Impl::QORMidSurfaceJunctionSolverImpl(QORGeoFactory* iFactory, QORBody* iMidSurf
       _Context(std::make_unique<QORkyvMSJSContext>(iMidSurface, this)) {
   _SimplifyMode = _Context->_Pilot._Simplify != 0;
 }
-Impl::~QORMidSurfaceJunctionSolverImpl() {
+Impl::~QORMidSurfaceJunctionSolverImpl() { ForgetLastRun(); }
+
+void Impl::ForgetLastRun() {
   QORMSJSTopoUtil::RemoveIntermediateBodies(_Context.get(), {_InputSkins.begin(), _InputSkins.end()});
+  for (int chain = 0; chain <= QORkyvMSJSContext::ConnectedManifold; chain++)
+    _Context->GetChain(chain)->DeleteAllObjects();
+  _Context->_NodesBuilt = 0;
+  _Junctions.clear(), _InputSkins.RemoveAll(), _UntouchedSkins.RemoveAll();
+  _MinimalSkins.clear(), _ContactSkins.clear(), _JunctionElts.clear(), _BlendConnectionsSets.clear();
+  _Manifolds.clear(), _MultiJunctions.clear(), _ResultElements.clear();
+  _JunctionEdges.RemoveAll(), _LateralJunctionEdges.RemoveAll();
 }
 
 void Impl::SetSimplifyMode(unsigned char iOn) {
@@ -30,6 +39,7 @@ void Impl::SetSimplifyMode(unsigned char iOn) {
 // ------------------------------------------------------------------ the run
 
 int Impl::RunPersistentOperator() {
+  ForgetLastRun();
   _Status = QORMSJSInterrupted;  // unless the run reaches its end
   const bool isAssembled = _Context->_Pilot._AssembleManifolds;
   const std::pair<int, std::function<void()>> steps[] = {
