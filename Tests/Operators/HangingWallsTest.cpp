@@ -357,6 +357,16 @@ TEST(HangingWalls, TellsOfWallsThatStay) {
   }
 }
 
+// All of this wedge lies over its lower side, and would go with it.
+TEST(HangingWalls, TellsWhereNothingWouldBeLeft) {
+  QORGeoFactory factory;
+  QORBody* const wedge = Shapes::Bar(&factory, {{0, 0, 0}, {4, 0, 5}, {0, 0, 5}}, {0, 2, 0});
+  QORHangingWalls inclined(&factory, QORTopData(), wedge, FacesAt(wedge, {{2, 1, 2.5}}), {0, 0, 1}, 4, false);
+  inclined.Run();
+  EXPECT_FALSE(inclined.GetResult());
+  EXPECT_EQ(inclined.GetLeft().size(), 1);
+}
+
 // As edges that a cut finds on ribbons get their curves there.
 TEST(HangingWalls, ACurveWithASharpBendIsFollowedOnItsSurface) {
   const PrintOfEllipse print(4, .05);

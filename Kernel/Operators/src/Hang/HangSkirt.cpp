@@ -474,6 +474,7 @@ class Skirt {
     const Rooms rooms(cut, _walls, _laid, _pull);
     if (!rooms.CountTaken()) return {{}, {}, {{_given, WhyOpen()}}};
     const QORShapes skin = rooms.GetSkin();
+    if (skin.empty()) return {{}, {}, {{_given, "Nothing of the part would be left between the inclined walls"}}};
     if (!cutting::BorderOf(skin).empty())
       return {{}, {}, {{_given, "The inclined walls and the part do not meet here"}}};
     const TopoDS_Shape solid = SolidOf(skin);
