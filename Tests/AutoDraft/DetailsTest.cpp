@@ -110,6 +110,54 @@ TEST(AutoDraft, AWallTakesANarrowLedgeAlong) {
   EXPECT_TRUE(JournalIsComplete({unite->GetResult()}, drafted, &run.journal, {parting}));
 }
 
+/// At 4 degrees the sides of a blade 2 thick meet 14.3 above its round end. They once went on below that, to where they
+/// met again. The lower half of the mold shapes the foot under the shoulders.
+TEST(AutoDraft, ABladeEndsWhereItsSidesMeet) {
+  constexpr double kThick = 2, kShoulder = 5, kWide = 4, kFoot = 1;  // the last two are half widths
+  const double slope = std::tan(4 * M_PI / 180), top = kThick / 2 / slope - kFoot;
+  OneRun run;
+  const auto unite = [&](QORBody* one, QORBody* other) {
+    return run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, one, other));
+  };
+  QORBody* const end = Shapes::Moved(&run.factory, Shapes::Cylinder(&run.factory, kFoot, kThick, {0, 0, -kThick / 2}),
+                                     {0, 0, 0}, {1, 0, 0}, M_PI / 2);
+  QORBody* const foot = unite(Shapes::Box(&run.factory, 2 * kFoot, kThick, kShoulder, {-kFoot, -kThick / 2, 0}), end);
+  QORBody* const blade =
+      unite(foot, Shapes::Box(&run.factory, 2 * kWide, kThick, 15, {-kWide, -kThick / 2, kShoulder}));
+  QORBody* const drafted =
+      run.Result(QORCreateTopAutoDraft(&run.factory, &run.data, blade, 4, {0, 0, 1}, QORTopAutoDraft::Remove));
+  double volume = 0;
+  constexpr int kSteps = 100000;
+  for (int i = 0; i < kSteps; i++) {
+    const double height = std::lerp(-kFoot, top, (i + .5) / kSteps), aside = (height - kShoulder) * slope;
+    double width = height > kShoulder ? kWide - aside : kFoot + aside;
+    if (height < 0) width = std::min(width, std::sqrt(kFoot * kFoot - height * height));
+    volume += 2 * width * (kThick - 2 * (height + kFoot) * slope) * (top + kFoot) / kSteps;
+  }
+  EXPECT_NEAR(Measures::Volume(drafted), volume, 1e-3);
+  EXPECT_TRUE(Measures::IsValid(drafted));
+}
+
+/// A wall that hangs over, at the end of an arm, cannot get its draft here. To draft other walls in another way must
+/// not make the run forget to tell of it.
+TEST(AutoDraft, TellsOfAWallThatHangsOverBesideWallsThatTouch) {
+  OneRun run;
+  const auto unite = [&](QORBody* one, QORBody* other) {
+    return run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, one, other));
+  };
+  QORBody* const post =
+      unite(Shapes::Box(&run.factory, 20, 20, 5, {-10, -10, 0}), Shapes::Cylinder(&run.factory, 10, 2, {0, 0, -2}));
+  QORBody* const arm = Shapes::Bar(&run.factory, {{9, -2, 0}, {24, -2, 0}, {26, -2, 5}, {9, -2, 5}}, {0, 4, 0});
+  QORBody* const drafted =
+      run.Result(QORCreateTopAutoDraft(&run.factory, &run.data, unite(post, arm), 3, {0, 0, 1}, QORTopAutoDraft::Add));
+  QORListPtrQORFace over;
+  const QORListPtrQORFace faces = drafted->GetFaces();
+  const std::vector<QORFaceSlopes> slopes = QORMeasureSlopes(drafted, faces, {0, 0, 1});
+  for (int i = 1; i <= faces.Size(); i++)
+    if (slopes[i - 1].least < -0.1 && slopes[i - 1].least > -0.9) over.Append(faces[i]);
+  EXPECT_TRUE(!over.Size() || run.operation->GetWarning());
+}
+
 /// One side of a post lies under a roof, so that the lower half of the mold shapes it, the next one does not. The round
 /// between them can lean either way, or stay: whatever is too steep in the end has to be told.
 TEST(AutoDraft, TellsOfRoundsBetweenBothHalvesOfTheMold) {

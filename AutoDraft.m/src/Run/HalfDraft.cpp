@@ -332,10 +332,11 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
       auto other = std::make_unique<HalfDraft>(start);
       other->JoinTouching();
       other->DraftWalls({});
+      other->DraftLeaning();
       const double others = other->GetAreaLeft() + other->GetStepArea();
       iHalf.ledger.AddWay("walls that touch hanging over each other", stays);
       iHalf.ledger.AddWay("walls that touch turning together", others);
-      if (others < stays - worth) best = std::move(other);
+      if (others < stays - worth && !other->LeavesAnyFromBelow()) best = std::move(other);
     }
   }
   iHalf.progress.SetProgress(80);
