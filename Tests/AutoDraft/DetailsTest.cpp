@@ -138,24 +138,32 @@ TEST(AutoDraft, ABladeEndsWhereItsSidesMeet) {
   EXPECT_TRUE(Measures::IsValid(drafted));
 }
 
-/// A wall that hangs over, at the end of an arm, cannot get its draft here. To draft other walls in another way must
-/// not make the run forget to tell of it.
-TEST(AutoDraft, TellsOfAWallThatHangsOverBesideWallsThatTouch) {
-  OneRun run;
-  const auto unite = [&](QORBody* one, QORBody* other) {
-    return run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, one, other));
-  };
-  QORBody* const post =
-      unite(Shapes::Box(&run.factory, 20, 20, 5, {-10, -10, 0}), Shapes::Cylinder(&run.factory, 10, 2, {0, 0, -2}));
-  QORBody* const arm = Shapes::Bar(&run.factory, {{9, -2, 0}, {24, -2, 0}, {26, -2, 5}, {9, -2, 5}}, {0, 4, 0});
-  QORBody* const drafted =
-      run.Result(QORCreateTopAutoDraft(&run.factory, &run.data, unite(post, arm), 3, {0, 0, 1}, QORTopAutoDraft::Add));
-  QORListPtrQORFace over;
-  const QORListPtrQORFace faces = drafted->GetFaces();
-  const std::vector<QORFaceSlopes> slopes = QORMeasureSlopes(drafted, faces, {0, 0, 1});
-  for (int i = 1; i <= faces.Size(); i++)
-    if (slopes[i - 1].least < -0.1 && slopes[i - 1].least > -0.9) over.Append(faces[i]);
-  EXPECT_TRUE(!over.Size() || run.operation->GetWarning());
+/// A post as wide as its foot, which has an arm with a wall that hangs over. Above the foot, where matter is removed,
+/// it gets its draft only when it turns with the sides that it touches. Below, where matter is added, the arm stays: to
+/// try the post in another way must not make the run forget to tell of it.
+TEST(AutoDraft, APostThatTouchesTheSidesOfItsFootAndAnArm) {
+  for (const bool isAbove : {true, false}) {
+    SCOPED_TRACE(isAbove);
+    OneRun run;
+    const auto unite = [&](QORBody* one, QORBody* other) {
+      return run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, one, other));
+    };
+    QORBody* const post =
+        isAbove ? Shapes::Cylinder(&run.factory, 10, 20, {0, 0, 5}) : Shapes::Cylinder(&run.factory, 10, 2, {0, 0, -2});
+    QORBody* const arm = Shapes::Bar(&run.factory, {{9, -2, 0}, {24, -2, 0}, {26, -2, 5}, {9, -2, 5}}, {0, 4, 0});
+    QORBody* const part = unite(unite(Shapes::Box(&run.factory, 20, 20, 5, {-10, -10, 0}), post), arm);
+    QORTopAutoDraft* const draft = QORCreateTopAutoDraft(&run.factory, &run.data, part, 3, {0, 0, 1},
+                                                         isAbove ? QORTopAutoDraft::Remove : QORTopAutoDraft::Add);
+    if (isAbove) draft->SetPartingBody(Shapes::Plate(&run.factory, {-50, -50, 0}, {100, 0, 0}, {0, 100, 0}));
+    const QORListPtrQORFace faces = run.Result(draft)->GetFaces();
+    int steep = 0;
+    for (const QORFaceSlopes& slopes : QORMeasureSlopes(draft->GetResult(), faces, {0, 0, 1}))
+      steep += slopes.least < std::sin(3 * M_PI / 180) - 1e-6 && slopes.least > -0.9;
+    const std::unique_ptr<QORTopOpInError> warning(run.operation->GetWarning());
+    EXPECT_EQ(steep > 0, warning != nullptr);
+    EXPECT_TRUE(!isAbove || !steep);
+    EXPECT_TRUE(Measures::IsValid(draft->GetResult()));
+  }
 }
 
 /// One side of a post lies under a roof, so that the lower half of the mold shapes it, the next one does not. The round

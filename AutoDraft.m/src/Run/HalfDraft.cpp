@@ -327,8 +327,14 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
         if (byZones < least - worth && !other->LeavesAnyFromBelow()) best = std::move(other);
       }
     }
+    // Most walls that stay touch no other, or lean: the places tell whether it helps to join any.
+    const auto helpsToJoin = [&] {
+      WallWay apart, together;
+      apart.joinsTouching = false;
+      return read(together).areaLeft < read(apart).areaLeft - worth;
+    };
     if (const double stays = best->GetAreaLeft() + best->GetStepArea();
-        isSmall && stays > worth && HasTimeForWay(iHalf)) {
+        isSmall && stays > worth && HasTimeForWay(iHalf) && helpsToJoin()) {
       auto other = std::make_unique<HalfDraft>(start);
       other->JoinTouching();
       other->DraftWalls({});
