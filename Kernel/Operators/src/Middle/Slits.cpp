@@ -233,9 +233,11 @@ class SlitCloser {
     return !_solid.FindNearest(iPlace, hit, _deep) && _solid.IsInside(iPlace);
   }
 
+  /// A border may lie on the skin, as that of a lead beside its body: from there the way can begin in the air.
   bool IsWithin(const gp_XYZ& iFrom, const gp_XYZ& iWay) const {
     walls::SolidRays::Hit hit;
-    return !_solid.Cast(iFrom, iWay.Normalized(), hit, 0, kFree * iWay.Modulus());
+    return !_solid.Cast(iFrom, iWay.Normalized(), hit, 0, kFree * iWay.Modulus()) &&
+           _solid.IsInside(iFrom + iWay * (kFree / 2));
   }
 
   /// In the matter or on the skin.
