@@ -173,9 +173,10 @@ struct Border {
   double length = 0;
   std::vector<Point> faces = {};
 };
+using Skins = std::vector<QORBody*>;
 struct Place {
   const char* name;
-  std::vector<QORBody*> (*create)(QORGeoFactory*);
+  Skins (*create)(QORGeoFactory*);
   std::vector<std::array<Border, 2>> junctions;
   double area;
   int faces, seams;
@@ -195,7 +196,7 @@ std::array<Border, 2> Blend(const Point& iOne, const Point& iOther) {
 
 const Place kPlaces[] = {
     {"a step ends at a wall",
-     [](QORGeoFactory* factory) -> std::vector<QORBody*> {
+     [](QORGeoFactory* factory) -> Skins {
        return {PlateAt(factory, {0, 2, 0}, {39, 0, 0}, {0, 38, 0}),
                PlateAt(factory, {41, 2, 2}, {39, 0, 0}, {0, 38, 0}),
                PlateAt(factory, {0, 1, -20}, {80, 0, 0}, {0, 0, 40})};
@@ -206,7 +207,7 @@ const Place kPlaces[] = {
      3},
     // One long border faces two plates at heights of their own; between the three steps lies a triangle.
     {"three heights at a corner",
-     [](QORGeoFactory* factory) -> std::vector<QORBody*> {
+     [](QORGeoFactory* factory) -> Skins {
        return {PlateAt(factory, {0, 0, 0}, {20, 0, 0}, {0, 40, 0}),
                PlateAt(factory, {22, 0, 2}, {20, 0, 0}, {0, 19, 0}),
                PlateAt(factory, {22, 21, 4}, {20, 0, 0}, {0, 19, 0})};
@@ -217,7 +218,7 @@ const Place kPlaces[] = {
      0},
     // Only one side of the step has its corner cut off.
     {"a pocket with one chamfered corner",
-     [](QORGeoFactory* factory) -> std::vector<QORBody*> {
+     [](QORGeoFactory* factory) -> Skins {
        return {Shapes::FlatFace(factory, {{0, 0, 0}, {40, 0, 0}, {40, 20, 0}, {20, 20, 0}, {20, 40, 0}, {0, 40, 0}}),
                Shapes::FlatFace(factory, {{25, 22, 2}, {40, 22, 2}, {40, 40, 2}, {22, 40, 2}, {22, 25, 2}})};
      },
@@ -226,7 +227,7 @@ const Place kPlaces[] = {
      5,
      0},
     {"a floor with a chamfered corner under two walls",
-     [](QORGeoFactory* factory) -> std::vector<QORBody*> {
+     [](QORGeoFactory* factory) -> Skins {
        return {Shapes::FlatFace(factory, {{5, 2, 1}, {50, 2, 1}, {50, 50, 1}, {2, 50, 1}, {2, 5, 1}}),
                PlateAt(factory, {1, 2, 2}, {0, 48, 0}, {0, 0, 28}),
                PlateAt(factory, {2, 1, 2}, {48, 0, 0}, {0, 0, 28})};
@@ -236,7 +237,7 @@ const Place kPlaces[] = {
      3,
      3},
     {"borders side by side that never meet",
-     [](QORGeoFactory* factory) -> std::vector<QORBody*> {
+     [](QORGeoFactory* factory) -> Skins {
        return {PlateAt(factory, {0, 0, 0}, {40, 0, 0}, {0, 30, 0}),
                PlateAt(factory, {42, 0, 2}, {40, 0, 0}, {0, 30, 0})};
      },
@@ -245,7 +246,7 @@ const Place kPlaces[] = {
      3,
      0},
     {"a step with a slot in one border",
-     [](QORGeoFactory* factory) -> std::vector<QORBody*> {
+     [](QORGeoFactory* factory) -> Skins {
        return {
            Shapes::FlatFace(
                factory,
@@ -257,7 +258,7 @@ const Place kPlaces[] = {
      3,
      0},
     {"a step with a window across it",
-     [](QORGeoFactory* factory) -> std::vector<QORBody*> {
+     [](QORGeoFactory* factory) -> Skins {
        return {
            Shapes::FlatFace(
                factory,
@@ -271,7 +272,7 @@ const Place kPlaces[] = {
      4,
      0},
     {"the ends of one sheet, a quarter of a hollow ring",
-     [](QORGeoFactory* factory) -> std::vector<QORBody*> {
+     [](QORGeoFactory* factory) -> Skins {
        return {Shapes::TurnedSheet(factory, {{10, 0, 2}, {10, 0, 30}, {30, 0, 30}, {30, 0, 0}, {12, 0, 0}}, {0, 0, 1},
                                    M_PI / 2)};
      },
@@ -280,7 +281,7 @@ const Place kPlaces[] = {
      4,
      1},
     {"a corner with a sheet whose flat is in two faces",
-     [](QORGeoFactory* factory) -> std::vector<QORBody*> {
+     [](QORGeoFactory* factory) -> Skins {
        return {Shapes::TurnedSheet(factory, {{12, 0, 0}, {20, 0, 0}, {30, 0, 0}}, {0, 0, 1}, M_PI / 2),
                Shapes::TurnedSheet(factory, {{10, 0, 2}, {10, 0, 30}}, {0, 0, 1}, M_PI / 2)};
      },
@@ -290,7 +291,7 @@ const Place kPlaces[] = {
      1},
     // Each part of it is smaller than what its borders may reach beyond the others.
     {"a narrow wall that reaches beyond the two it stands between",
-     [](QORGeoFactory* factory) -> std::vector<QORBody*> {
+     [](QORGeoFactory* factory) -> Skins {
        return {PlateAt(factory, {10, 0, 0}, {6, 0, 0}, {0, 0, 20}),
                PlateAt(factory, {11, -10, 0}, {0, 20, 0}, {0, 0, 20}),
                PlateAt(factory, {15, -10, 0}, {0, 20, 0}, {0, 0, 20})};
@@ -301,34 +302,28 @@ const Place kPlaces[] = {
      2},
     // Its foot, led on both ways, comes to the hole on one side.
     {"a short rib in line with a hole",
-     [](QORGeoFactory* factory)
-         -> std::
-             vector<QORBody*> {
-               return {Shapes::RectangleWithHole(factory), PlateAt(factory, {16, 10, 1}, {2, 0, 0}, {0, 0, 9})};
-             },
+     [](QORGeoFactory* factory) -> Skins {
+       return {Shapes::RectangleWithHole(factory), PlateAt(factory, {16, 10, 1}, {2, 0, 0}, {0, 0, 9})};
+     },
      {GoOnTo({17, 10, 1}, {2, 2, 0}, 2)},
      20 * 20 - 25 * M_PI + 2 * 10,
      3,
      1},
     {"a step between tubes, both ends of one of them named",
-     [](QORGeoFactory* factory) -> std::
-                                    vector<QORBody*> {
-                                      return {
-                                          Shapes::TurnedSheet(factory, {{10, 0, 0}, {10, 0, 20}}, {0, 0, 1}, 2 * M_PI),
-                                          Shapes::TurnedSheet(factory, {{12, 0, 22}, {12, 0, 40}}, {0, 0, 1},
-                                                              2 * M_PI)};
-                                    },
+     [](QORGeoFactory* factory) -> Skins {
+       return {Shapes::TurnedSheet(factory, {{10, 0, 0}, {10, 0, 20}}, {0, 0, 1}, 2 * M_PI),
+               Shapes::TurnedSheet(factory, {{12, 0, 22}, {12, 0, 40}}, {0, 0, 1}, 2 * M_PI)};
+     },
      {{Border{{{8, 6, 20}, {8, -6, 20}, {8, 6, 0}, {8, -6, 0}}, QORMSJSBlendG0},
        Border{{{9.6, 7.2, 22}, {9.6, -7.2, 22}}, QORMSJSBlendG0}}},
-     2 * M_PI*(10 * 20 + 12 * 18 + 11 * 2 * M_SQRT2),
+     M_PI * 2 * (10 * 20 + 12 * 18 + 11 * 2 * M_SQRT2),
      6,
      0},
     {"a corner with a wall that is wider",
-     [](QORGeoFactory* factory) -> std::
-                                    vector<QORBody*> {
-                                      return {PlateAt(factory, {2, 0, 1}, {48, 0, 0}, {0, 40, 0}),
-                                              PlateAt(factory, {1, 10, 2}, {0, 20, 0}, {0, 0, 28})};
-                                    },
+     [](QORGeoFactory* factory) -> Skins {
+       return {PlateAt(factory, {2, 0, 1}, {48, 0, 0}, {0, 40, 0}),
+               PlateAt(factory, {1, 10, 2}, {0, 20, 0}, {0, 0, 28})};
+     },
      {GoOn({2, 20, 1}, {1, 20, 2}, 3)},
      49 * 40 + 29 * 20,
      2,

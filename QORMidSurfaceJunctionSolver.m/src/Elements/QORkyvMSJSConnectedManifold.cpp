@@ -82,13 +82,16 @@ constexpr double kAll = 0.98, kNothing = 0.02;  // what misses at the ends is th
 
 }  // namespace
 
-// Only where both borders went farther than the gap between them: else they were to stay apart.
+// Only where both borders went farther than the gap between them: else they were to stay apart. Nor does a surface lead
+// from a border to itself, as of a wall that was recognised as its own neighbour.
 bool Manifold::BlendWhatDoesNotMeet(const QORSkinJoin& iJoin) {
   QORMSJSSet<QORkyvMSJSJunction> failed;
   for (const QORkyvMSJSConnectedMinimalSkin* skin : _MinimalSkins)
     for (QORkyvMSJSConnection* connection : skin->GetConnections()) {
       QORkyvMSJSConnection* const facing = connection->GetAssociatedConnection();
-      if (!facing || !connection->GetJunction()->IsLType() || facing->IsFaceConnection()) continue;
+      if (!facing || !connection->GetJunction()->IsLType() || facing->IsFaceConnection() ||
+          QORMSJSTopoUtil::HoldAny(connection->GetConnectionWire(), facing->GetConnectionWire()))
+        continue;
       const double length = connection->GetJunction()->GetMaxExtrapolationLength();
       const bool isWithinReach = length <= 0 || 2 * length > M_SQRT2 * connection->GetAssociatedDistance();
       if (isWithinReach && ShareOf(*connection, iJoin) < kNothing && ShareOf(*facing, iJoin) < kNothing &&
