@@ -23,7 +23,6 @@
 #include "Draft/DraftTries.h"
 #include "Ground/ShapeGroups.h"
 #include "Join/ShapeSimplify.h"
-#include "Maths/Tolerance.h"
 #include "Meshes/ShapeFolds.h"
 #include "Offset/OffsetJournal.h"
 #include "Topology/RoughMass.h"
@@ -43,19 +42,20 @@ std::vector<QORShapeItem> ItemsOfChanges(const Model& iModel, const offsets::Bui
 }
 
 /// What passes face by face may still fail as a whole.
-bool IsSound(const TopoDS_Shape& iAfter, const TopoDS_Shape& iBefore, bool iIsCut) {
+bool IsSound(const TopoDS_Shape& iAfter, const TopoDS_Shape& iBefore, const Terms& iTerms) {
   if (iAfter.IsNull() || !QORIsSoundShape(iAfter)) return false;
   Bnd_Box box;
   BRepBndLib::Add(iBefore, box);
   const double sag = 1e-3 * std::sqrt(box.SquareExtent());
   if (!CanNewBeMeshed(iAfter, iBefore, sag) && QORCanBeMeshed(iBefore, sag)) return false;
-  // Where a part is thinner than its walls move, they pass each other, and may meet again far below it.
-  box.Enlarge(QORResolution);
+  // Where a part is thinner than its walls move, they pass each other. They may meet again outside it, farther off than
+  // any wall moves.
+  box.Enlarge(std::sqrt(box.SquareExtent()) * std::tan(iTerms.angle));
   const auto isOutside = [&](const TopoDS_Shape& vertex) { return box.IsOut(BRep_Tool::Pnt(TopoDS::Vertex(vertex))); };
-  if (iIsCut && std::ranges::any_of(cutting::CellsOf(iAfter, TopAbs_VERTEX), isOutside)) return false;
+  if (iTerms.isCut && std::ranges::any_of(cutting::CellsOf(iAfter, TopAbs_VERTEX), isOutside)) return false;
   const double before = VolumeOf(iBefore), after = VolumeOf(iAfter);
   constexpr double kSame = 1e-6;
-  return iIsCut ? after > 0 && after < before * (1 + kSame) : after > before * (1 - kSame);
+  return iTerms.isCut ? after > 0 && after < before * (1 + kSame) : after > before * (1 - kSame);
 }
 
 }  // namespace
@@ -154,7 +154,7 @@ QORShapeOutcome DraftedApart(const TopoDS_Shape& iSolid, const Terms& iTerms, co
       if (!isDone && others.empty()) return {};
       if (!isDone || spots.size() > before) continue;
       tries->PartCrossing();
-      if (!IsSound(tries->GetBuilt().shape, solid, iTerms.isCut)) return {};
+      if (!IsSound(tries->GetBuilt().shape, solid, iTerms)) return {};
       QORShapeOutcome drafted = OutcomeOf(*tries, tries->GetBuilt().shape);
       for (QORShapeFault& fault : drafted.faults)
         for (TopoDS_Shape& wall : fault.cells)
@@ -206,7 +206,7 @@ QORShapeOutcome DraftTurning(const TopoDS_Shape& iSolid, const Terms& iTerms, do
     oTries->Run();
     oTries->PartCrossing();
     const TopoDS_Shape& shape = oTries->GetBuilt().shape;
-    if (IsSound(shape, iSolid, iTerms.isCut)) sound = shape;
+    if (IsSound(shape, iSolid, iTerms)) sound = shape;
     if (!sound.IsNull() || shape.IsNull()) break;
   }
   QORShapeOutcome outcome = OutcomeOf(*oTries, sound);
