@@ -152,19 +152,4 @@ TEST(FilletTrails, ARimThatRoamsGoesFirstWhereOthersStaySharp) {
   EXPECT_LT(Measures::Distance(Shapes::EdgeAt(RoundEdges(body, edges, kRadius), rail), rail), 1e-5);
 }
 
-// Under a plate stand a long and a short block, flush at the bottom, where the short one has a round end. The notch
-// between them comes down that end and meets the lower ridge of the long one side by side: both are round in the end.
-TEST(FilletTrails, ANotchRunsOutBesideARidge) {
-  QORGeoFactory factory;
-  QORBody* const end = Round(Shapes::Box(&factory, 10, 10, 10, {0, 10, 0}), {{10, 15, 0}}, 2);
-  QORBody* const blocks = Combine(kJoin, Shapes::Box(&factory, 20, 10, 10), end);
-  QORBody* const body = Combine(kJoin, blocks, Shapes::Box(&factory, 30, 30, 9, {-5, -5, 6}));
-  QORListPtrQOREdge edges;
-  for (QOREdge* edge : body->GetEdges())
-    if (IsSharp(body, edge)) edges.Append(edge);
-  QORBody* const result = RoundEdges(body, edges, 1);
-  for (const QORMathPoint& rail : {QORMathPoint(15, 9, 0), {15, 10, 1}, {11, 10, 4}, {10, 11, 4}})
-    EXPECT_LT(Measures::Distance(Shapes::EdgeAt(result, rail), rail), 1e-5);
-}
-
 }  // namespace

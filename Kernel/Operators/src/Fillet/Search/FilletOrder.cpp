@@ -101,24 +101,6 @@ void ChooseLeaders(Work& ioWork) {
     for (const TopoDS_Vertex& end : run.ends) led[corners.Find(end)] = true;
   };
 
-  // Where a ridge and a notch leave a corner side by side, the face between them narrows to nothing there. The ridge
-  // goes first, then the notch runs out in a point beside its strip, before others join its chain.
-  const auto leaveTogether = [&](const Run& ridge, const Run& notch, const TopoDS_Vertex& corner) {
-    const auto way = [&](const Run& run) {
-      const int target = run.ends[0].IsSame(corner) ? run.targets.front() : run.targets.back();
-      return AwayFrom(corner, ioWork.Targets()[target].now);
-    };
-    return ridge.sign > 0 && notch.sign < 0 && way(ridge).Angle(way(notch)) < kSmooth;
-  };
-  for (const Run& ridge : runs)
-    for (const TopoDS_Vertex& corner : ridge.ends)
-      for (const size_t other : runsAt[corners.Find(corner)]) {
-        if (!leaveTogether(ridge, runs[other], corner)) continue;
-        lead(runs[other]), lead(ridge);
-        for (const int target : ridge.targets) ioWork.Targets()[target].leads = 2;
-        for (const int target : runs[other].targets)
-          ioWork.Targets()[target].leads = 1, ioWork.Targets()[target].runsOut = true;
-      }
   for (size_t i = 0; i < runs.size(); i++)
     for (const TopoDS_Vertex& end : runs[i].ends) {
       if (led[corners.Find(end)]) continue;

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
-#include <optional>
 
 #include "Fillet/Search/FilletOrder.h"
 #include "Fillet/Search/FilletRadii.h"
@@ -110,14 +109,6 @@ class Turn {
   Change _best;                                 // of the last radius that fitted
 };
 
-// The chain through a target with what goes on beyond it, where that is no target: its strip may run out there.
-std::optional<Task> TaskOut(const Work& work, int target) {
-  const Task longer = work.TaskOf(target, true);
-  const std::vector<TopoDS_Edge>& edges = longer.chain.edges;
-  const bool runsOut = !longer.chain.closed && (work.Find(edges.front()) < 0 || work.Find(edges.back()) < 0);
-  return runsOut && !work.EndsAtLimit(work.TaskOf(target).chain) ? std::optional(longer) : std::nullopt;
-}
-
 }  // namespace
 
 void RoundInTurn(Work& ioWork, const std::function<void()>& iPoll, bool iThoroughly) {
@@ -154,12 +145,8 @@ void RoundInTurn(Work& ioWork, const std::function<void()>& iPoll, bool iThoroug
       targets[next].tried = true;  // it may lie under another one by now, and so not in its own chain
       for (const int member : turn.GetTask().members) targets[member].tried = true;
       const bool mayGetLess = targets[next].smallest < targets[next].asked;
-      bool isRound = (mayGetLess && RoundNarrowing(ioWork, next, iThoroughly)) ||
-                     RoundAcrossRadii(ioWork, next, iThoroughly) || turn.Round();
-      if (!isRound && targets[next].runsOut)
-        if (const std::optional<Task> longer = TaskOut(ioWork, next))
-          isRound = Turn(ioWork, *longer, iThoroughly).Round();
-      progress |= isRound;
+      progress |= (mayGetLess && RoundNarrowing(ioWork, next, iThoroughly)) ||
+                  RoundAcrossRadii(ioWork, next, iThoroughly) || turn.Round();
     }
   }
 }
@@ -180,12 +167,13 @@ bool RunOut(Work& ioWork, const std::function<void()>& iPoll) {
   std::vector<bool> seen(ioWork.Targets().size());
   for (size_t i = 0; i < seen.size(); i++) {
     if (seen[i] || !ioWork.IsOpen(ioWork.Targets()[i].now)) continue;
-    for (const int member : ioWork.TaskOf(int(i)).members) seen[member] = true;
-    const std::optional<Task> longer = TaskOut(ioWork, int(i));
-    if (!longer) continue;
-    for (const int member : longer->members) seen[member] = true;
+    const Task longer = ioWork.TaskOf(int(i), true);
+    for (const int member : longer.members) seen[member] = true;
+    const std::vector<TopoDS_Edge>& edges = longer.chain.edges;
+    const bool runsOut = !longer.chain.closed && (ioWork.Find(edges.front()) < 0 || ioWork.Find(edges.back()) < 0);
+    if (!runsOut || ioWork.EndsAtLimit(ioWork.TaskOf(int(i)).chain)) continue;
     if (iPoll) iPoll();
-    if (Turn(ioWork, *longer, false).Round()) progress = true, seen.assign(seen.size(), false);
+    if (Turn(ioWork, longer, false).Round()) progress = true, seen.assign(seen.size(), false);
   }
   return progress;
 }

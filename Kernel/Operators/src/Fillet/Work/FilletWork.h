@@ -24,7 +24,6 @@ struct Target {
   int leads = 0;          // 1 = goes before its neighbours, 2 = and before other leaders
   bool urgent = false;    // it has stayed sharp before: it goes before those that lead
   bool waits = false;     // for an odd one at its end
-  bool runsOut = false;   // in a point, if it finds no other end: before its neighbours join its chain
   bool covered = false;   // by the patch of a corner, so that no ball has come to its middle
   bool spared = false;    // by a limit: it stays sharp
   bool mayClose = false;  // with the edge across a narrow face, in a full round
