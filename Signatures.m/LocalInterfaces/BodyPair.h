@@ -12,16 +12,16 @@ class BodyPair {
   QORBody* operator[](QORBodySide iSide) const { return _bodies[iSide]; }
   int CountFaces(QORBodySide iSide) const;
   const FaceLook& Look(QORBodySide iSide, QORFace* iFace) { return _looks[iSide].Get(iFace); }
-  const QORListPtrQORFace& GetNeighbours(QORBodySide iSide, QORFace* iFace) {
-    return _looks[iSide].GetNeighbours(iFace);
+  const QORListPtrQORFace& GetAdjacentFaces(QORBodySide iSide, QORFace* iFace) {
+    return _looks[iSide].GetAdjacentFaces(iFace);
   }
   bool AreNeighbours(QORBodySide iSide, QORFace* iFace, QORFace* iOther) {
     return _looks[iSide].AreNeighbours(iFace, iOther);
   }
   /// Whether two faces of a side meet as two faces of the other one do: along as many edges, and where it is one, as
   /// sharply and on a curve of the same kind.
-  bool MeetAlike(QORBodySide iSide, QORFace* iFace1, QORFace* iFace2, QORFace* iOther1, QORFace* iOther2);
-  bool AreOnOneSurface(QORFace* iFace1, QORFace* iFace2) const;
+  bool IsCommonEdgeMatching(QORBodySide iSide, QORFace* iFace1, QORFace* iFace2, QORFace* iOther1, QORFace* iOther2);
+  bool AreGeometriesIdentical(QORFace* iFace1, QORFace* iFace2) const;
 
  private:
   QORBody* _bodies[2];

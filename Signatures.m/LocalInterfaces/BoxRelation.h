@@ -22,11 +22,11 @@ class BoxRelation {
   /// Measures the boxes. A motion that carries one body onto the other carries the box along, and decides the relation.
   void Measure(const QORMathTransformation* iMotion);
   /// How much the tilt of faces says, from 0 to 1: nothing when the bodies have other proportions.
-  double GetTiltWeight() const { return _tiltWeight; }
+  double GetTiltSignatureWeight() const { return _tiltWeight; }
 
   /// The turn under which most matches point the same way. It must be the only one, or leave out less than half as many
   /// as the next one does: on a plate most faces follow several.
-  void Find(const SimilarFacesMap& iPairs);
+  void ComputeOBBsRelation(const SimilarFacesMap& iPairs);
   bool IsKnown() const { return _isKnown; }
   bool IsOpen() const { return _second[0] != 0; }  // between two turns
   Axes GetFirst() const { return _axes; }
@@ -36,7 +36,7 @@ class BoxRelation {
   bool IsMirrored() const { return _isMirrored; }  // left is right in the other body
 
   /// Whether a face of body 1 and one of body 2 can lie at the same place, as far as is known.
-  bool Allows(QORFace* iFace1, QORFace* iFace2, PlaceTest iTest = {}) const;
+  bool FollowsOBBsDirs(QORFace* iFace1, QORFace* iFace2, PlaceTest iTest = {}) const;
 
  private:
   /// The middle of an oriented box, and half the way from side to side along each axis.
@@ -47,7 +47,7 @@ class BoxRelation {
     QORMathVector GetHalfDiagonal() const { return axes[0] * reach[0] + axes[1] * reach[1] + axes[2] * reach[2]; }
   };
   static bool MeasureBox(QORBody* iBody, Frame& oFrame);
-  bool Follows(const Axes& iAxes, QORFace* iFace1, QORFace* iFace2, PlaceTest iTest, bool iIsSearching) const;
+  bool FollowsOBBsDirs(const Axes& iAxes, QORFace* iFace1, QORFace* iFace2, PlaceTest iTest, bool iIsSearching) const;
   bool LieAlike(const FaceLook& iLook1, const FaceLook& iLook2, const QORMathVector iAxes2[3], PlaceTest iTest,
                 bool iIsSearching) const;
 

@@ -23,7 +23,7 @@ class FaceLooks {
  public:
   explicit FaceLooks(QORBody* iBody) : _body(iBody) {}
   const FaceLook& Get(QORFace* iFace);
-  const QORListPtrQORFace& GetNeighbours(QORFace* iFace);  // across its edges, without itself
+  const QORListPtrQORFace& GetAdjacentFaces(QORFace* iFace);  // across its edges, without itself
   bool AreNeighbours(QORFace* iFace, QORFace* iOther);
   QORListPtrQOREdge GetCommonEdges(QORFace* iFace, QORFace* iOther);
 

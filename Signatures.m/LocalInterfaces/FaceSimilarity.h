@@ -18,12 +18,12 @@ class FaceSimilarity {
 
   FaceSimilarity(QORBody* iBody1, QORBody* iBody2, const QORTopData& iData) : _bodies{iBody1, iBody2}, _data(iData) {}
 
-  void SetTiltWeight(double iWeight) { _tiltWeight = iWeight; }
+  void SetTiltSignatureWeight(double iWeight) { _tiltWeight = iWeight; }
   /// Those of the other body that have no partner yet, within this distance. With any loops: whatever holes they have.
   SimilarFacesList::Entry FindCandidates(QORBodySide iSide, QORFace* iFace, double iDistance,
                                          const FaceMatches& iMatches, bool iWithAnyLoops = false);
   /// The largest distance at which a face without partner still stands alone with one candidate.
-  double FindThreshold(const FaceMatches& iMatches);
+  double ComputeSignatureThresholdValue(const FaceMatches& iMatches);
   /// Pairs of allowed faces of the other side that stand to each other as two faces of this side do.
   std::vector<std::array<QORFace*, 2>> FindPairs(QORBodySide iSide, QORFace* iFace1, QORFace* iFace2,
                                                  const QORListPtrQORFace& iAllowed, const FaceMatches& iMatches);

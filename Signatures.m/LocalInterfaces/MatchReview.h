@@ -5,4 +5,4 @@
 /// up, or calls them partial. Candidates: those that the search found for the faces of body 1.
 void ReviewMatches(MapWork& ioWork, SimilarFacesList& ioCandidates);
 /// Perfect is a match in surroundings that match, too; the others become partial.
-void FindPartialMatches(MapWork& ioWork);
+void ConvertFromPerfectToPartialMatch(MapWork& ioWork);

@@ -16,7 +16,7 @@ struct MapWork {
 
   bool IsAnythingLeft() const;
   bool IsKnown(const QORFace* iFace1, const QORFace* iFace2) const;
-  void GiveUpMisplacedPairs();
+  void ValidateMatchesWithOBBsDir();
 };
 
 /// Looks in one body, the target, for partners of the faces of the other one, the source.
@@ -31,12 +31,12 @@ class MatchSearch {
   }
 
   /// Matches faces that are each other's only candidates. All candidates found are kept for the other searches.
-  void MatchLonely(double iThreshold);
+  void SearchAndUpdateSimilarFaces(double iThreshold);
   /// All ways, from the surest to the boldest.
-  void MatchAll();
+  void SearchSimilarFaces();
   /// Faces that look alike and have no matched neighbour, such as the holes of a row: their place beside matched faces
   /// decides.
-  void MatchByNearest(bool iWithAngles, bool iWithDistances);
+  void SearchSimilarFaceUsingNearestFace(bool iWithAngles, bool iWithDistances);
   /// One match after the other, the face with the fewest candidates first: each opens the way for its surroundings.
   void MatchFewestFirst();
 
@@ -56,15 +56,16 @@ class MatchSearch {
   void SeedFirstMatch();
 
   // From matched faces to their neighbours.
-  void Spread(bool iWithOrientation, bool iWithPairs, int iFrom = 1);  // from the neighbours of this match on
+  void PropagateSimilarityToAdjacentFaces(bool iWithOrientation, bool iWithPairs,
+                                          int iFrom = 1);  // from the neighbours of this match on
   void MatchNeighbour(QORFace* iMatched, QORFace* iImage, Entry& ioNeighbour, bool iWithOrientation, bool iWithPairs);
   QORFace* ChooseByOrientation(QORFace* iFace, const QORListPtrQORFace& iChoices);
-  void MatchByNeighbours();
+  void SearchSimilarFaceUsingAdjacentFace();
   bool MatchByNeighbours(Entry& ioEntry);
 
   // From the nearest matched faces.
   bool MatchByNearest(Entry& ioEntry, bool iWithAngles, bool iWithDistances);
-  QORFace* FindNearest(QORFace* iFace, const QORListPtrQORFace& iExcluded);
+  QORFace* GetNearestFace(QORFace* iFace, const QORListPtrQORFace& iExcluded);
   QORFace* ChooseByAngle(QORFace* iFace, QORFace* iNearest, const std::array<QORFace*, 2>& iChoices);
   QORFace* ChooseByDistance(QORFace* iFace, QORFace* iNearest, const std::array<QORFace*, 2>& iChoices);
 

@@ -12,7 +12,8 @@ int BodyPair::CountFaces(QORBodySide iSide) const {
   return faces;
 }
 
-bool BodyPair::MeetAlike(QORBodySide iSide, QORFace* iFace1, QORFace* iFace2, QORFace* iOther1, QORFace* iOther2) {
+bool BodyPair::IsCommonEdgeMatching(QORBodySide iSide, QORFace* iFace1, QORFace* iFace2, QORFace* iOther1,
+                                    QORFace* iOther2) {
   const QORListPtrQOREdge edges = _looks[iSide].GetCommonEdges(iFace1, iFace2);
   const QORListPtrQOREdge others = _looks[QOROtherSide(iSide)].GetCommonEdges(iOther1, iOther2);
   if (!edges.Size() || edges.Size() != others.Size()) return false;
@@ -24,7 +25,7 @@ bool BodyPair::MeetAlike(QORBodySide iSide, QORFace* iFace1, QORFace* iFace2, QO
          edges[1]->GetCurve()->GetReferenceCurve()->IsSameTypeAs(others[1]->GetCurve()->GetReferenceCurve());
 }
 
-bool BodyPair::AreOnOneSurface(QORFace* iFace1, QORFace* iFace2) const {
+bool BodyPair::AreGeometriesIdentical(QORFace* iFace1, QORFace* iFace2) const {
   if (iFace1->GetSurface() == iFace2->GetSurface()) return true;
   const std::unique_ptr<QORIdenticalSurSur> identity(
       QORCreateIdentical(iFace1->GetFactory(), _configuration, iFace1->GetSurface(), iFace2->GetSurface()));

@@ -70,7 +70,7 @@ void BoxRelation::Measure(const QORMathTransformation* iMotion) {
   _tiltWeight = std::clamp((0.25 - difference) / 0.2, 0., 1.);
 }
 
-void BoxRelation::Find(const SimilarFacesMap& iPairs) {
+void BoxRelation::ComputeOBBsRelation(const SimilarFacesMap& iPairs) {
   const int count = iPairs.Size();
   if (count < 3) return;
   struct Candidate {
@@ -81,7 +81,7 @@ void BoxRelation::Find(const SimilarFacesMap& iPairs) {
   for (const Axes& axes : kTurns) {
     int others = 0;
     for (int i = 1; i <= count && 2 * others < count; i++)
-      others += !Follows(axes, iPairs.GetFace(QORBody1, i), iPairs.GetFace(QORBody2, i), {}, true);
+      others += !FollowsOBBsDirs(axes, iPairs.GetFace(QORBody1, i), iPairs.GetFace(QORBody2, i), {}, true);
     if (2 * others < count) fitting.push_back({axes, others});
   }
   std::ranges::stable_sort(fitting, {}, &Candidate::others);
@@ -90,12 +90,12 @@ void BoxRelation::Find(const SimilarFacesMap& iPairs) {
   _second = fitting.size() < 2 || _isKnown ? Axes{} : fitting[1].axes;
 }
 
-bool BoxRelation::Allows(QORFace* iFace1, QORFace* iFace2, PlaceTest iTest) const {
-  return !_isKnown || Follows(_axes, iFace1, iFace2, iTest, false);
+bool BoxRelation::FollowsOBBsDirs(QORFace* iFace1, QORFace* iFace2, PlaceTest iTest) const {
+  return !_isKnown || FollowsOBBsDirs(_axes, iFace1, iFace2, iTest, false);
 }
 
-bool BoxRelation::Follows(const Axes& iAxes, QORFace* iFace1, QORFace* iFace2, PlaceTest iTest,
-                          bool iIsSearching) const {
+bool BoxRelation::FollowsOBBsDirs(const Axes& iAxes, QORFace* iFace1, QORFace* iFace2, PlaceTest iTest,
+                                  bool iIsSearching) const {
   const FaceLook &look1 = _bodies->Look(QORBody1, iFace1), &look2 = _bodies->Look(QORBody2, iFace2);
   if (look1.isCurved && look1.carrier->IsSameTypeAs(look2.carrier)) {
     const double null = NullLengthOf(*_bodies);

@@ -55,20 +55,20 @@ const FaceLook& FaceLooks::Get(QORFace* iFace) {
   return look;
 }
 
-const QORListPtrQORFace& FaceLooks::GetNeighbours(QORFace* iFace) {
+const QORListPtrQORFace& FaceLooks::GetAdjacentFaces(QORFace* iFace) {
   auto [found, isNew] = _neighbours.try_emplace(iFace);
   if (isNew) iFace->GetNeighbours(_body, found->second);
   return found->second;
 }
 
 bool FaceLooks::AreNeighbours(QORFace* iFace, QORFace* iOther) {
-  const QORListPtrQORFace &ones = GetNeighbours(iFace), &others = GetNeighbours(iOther);
+  const QORListPtrQORFace &ones = GetAdjacentFaces(iFace), &others = GetAdjacentFaces(iOther);
   return ones.Size() < others.Size() ? ones.Locate(iOther) : others.Locate(iFace);
 }
 
 QORListPtrQOREdge FaceLooks::GetCommonEdges(QORFace* iFace, QORFace* iOther) {
   // From the smaller one: a plate may have thousands of edges.
-  if (GetNeighbours(iFace).Size() > GetNeighbours(iOther).Size()) std::swap(iFace, iOther);
+  if (GetAdjacentFaces(iFace).Size() > GetAdjacentFaces(iOther).Size()) std::swap(iFace, iOther);
   QORListPtrQORCell edges, faces;
   iFace->GetCells(1, edges);
   QORListPtrQOREdge common;

@@ -35,7 +35,7 @@ SimilarFacesList::Entry FaceSimilarity::FindCandidates(QORBodySide iSide, QORFac
   return entry;
 }
 
-double FaceSimilarity::FindThreshold(const FaceMatches& iMatches) {
+double FaceSimilarity::ComputeSignatureThresholdValue(const FaceMatches& iMatches) {
   constexpr double kLowest = 0.9, kHighest = 4, kStep = 0.5;
   double found = kLowest;
   for (QORFace* face : _bodies[QORBody1]->GetFaces()) {

@@ -40,9 +40,9 @@ int CountMatchesUnder(const BoxRelation::Axes& iAxes, const MapWork& iWork, cons
   MapWork trial = iWork;
   trial.boxes.Take(iAxes);
   MatchSearch search(trial, iSearch);
-  search.MatchLonely(trial.threshold);
-  search.MatchAll();
-  trial.GiveUpMisplacedPairs();
+  search.SearchAndUpdateSimilarFaces(trial.threshold);
+  search.SearchSimilarFaces();
+  trial.ValidateMatchesWithOBBsDir();
   return trial.matches.perfect.Size();
 }
 
@@ -57,20 +57,20 @@ void DecideRelation(MapWork& ioWork, const MatchSearch& iSearch) {
 }
 
 void SearchMatches(MapWork& ioWork, MatchSearch& ioSearch) {
-  ioWork.threshold = ioWork.similarity.FindThreshold(ioWork.matches);
-  ioSearch.MatchLonely(ioWork.threshold);
-  if (!ioWork.boxes.IsKnown()) ioWork.boxes.Find(ioWork.matches.perfect);
-  ioWork.GiveUpMisplacedPairs();
+  ioWork.threshold = ioWork.similarity.ComputeSignatureThresholdValue(ioWork.matches);
+  ioSearch.SearchAndUpdateSimilarFaces(ioWork.threshold);
+  if (!ioWork.boxes.IsKnown()) ioWork.boxes.ComputeOBBsRelation(ioWork.matches.perfect);
+  ioWork.ValidateMatchesWithOBBsDir();
   if (!ioWork.boxes.IsKnown()) {
     if (ioWork.boxes.IsOpen()) DecideRelation(ioWork, ioSearch);
-    ioSearch.MatchLonely(ioWork.threshold);
+    ioSearch.SearchAndUpdateSimilarFaces(ioWork.threshold);
   }
-  ioSearch.MatchAll();
+  ioSearch.SearchSimilarFaces();
   if (!ioWork.boxes.IsKnown()) {
-    ioWork.boxes.Find(ioWork.matches.perfect);
+    ioWork.boxes.ComputeOBBsRelation(ioWork.matches.perfect);
     if (ioWork.boxes.IsKnown()) {
-      ioWork.GiveUpMisplacedPairs();
-      ioSearch.MatchAll();
+      ioWork.ValidateMatchesWithOBBsDir();
+      ioSearch.SearchSimilarFaces();
     }
   }
   ioSearch.MatchFewestFirst();
@@ -133,7 +133,7 @@ class Mirrored {
   std::unordered_map<const QORGeometry*, QORFace*> _originals;
 };
 
-void TraceMatches(const FaceMatches& iMatches) {
+void PrintResults(const FaceMatches& iMatches) {
   QORVUXOutput& trace = QORTraceOutput("FacesMap");
   if (!trace.IsOpen()) return;
   for (const auto& [name, pairs] : {std::pair{"perfect", &iMatches.perfect}, {"partial", &iMatches.partial}})
@@ -178,13 +178,13 @@ FaceMatches QORTopFacesMapInSimilarBodiesImpl::MatchFaces() {
   MatchSearch search(work, QORBody1);
   if (work.IsAnythingLeft()) {
     work.boxes.Measure(isMoved ? &_images->motion : nullptr);
-    _similarity.SetTiltWeight(work.boxes.GetTiltWeight());
+    _similarity.SetTiltSignatureWeight(work.boxes.GetTiltSignatureWeight());
     SearchMatches(work, search);
     if (!work.boxes.IsKnown()) Warn(QORFacesMapUnknownTurn);
   }
   ReviewMatches(work, search.candidates);
-  FindPartialMatches(work);
-  TraceMatches(work.matches);
+  ConvertFromPerfectToPartialMatch(work);
+  PrintResults(work.matches);
   return work.matches;
 }
 

@@ -5,7 +5,7 @@
 #include "MatchSearch.h"
 #include "Topology/Objects.h"
 
-void MatchSearch::MatchByNearest(bool iWithAngles, bool iWithDistances) {
+void MatchSearch::SearchSimilarFaceUsingNearestFace(bool iWithAngles, bool iWithDistances) {
   for (Entry& entry : candidates) {
     if (IsUsed(_source, entry.face)) continue;
     entry.Prune([&](QORFace* candidate) { return !IsUsed(_target, candidate); });
@@ -14,7 +14,7 @@ void MatchSearch::MatchByNearest(bool iWithAngles, bool iWithDistances) {
     if (entry.candidates.Size() == 1)
       RecordIfAllowed(entry.face, entry.candidates[1], -1);
     else if (!MatchByNeighbours(entry) && entry.candidates.Size() && MatchByNearest(entry, iWithAngles, iWithDistances))
-      Spread(false, true, next);
+      PropagateSimilarityToAdjacentFaces(false, true, next);
   }
 }
 
@@ -23,7 +23,7 @@ bool MatchSearch::MatchByNearest(Entry& ioEntry, bool iWithAngles, bool iWithDis
   QORFace* face = ioEntry.face;
   QORListPtrQORFace tried;
   while (tried.Size() < kAttempts) {
-    QORFace* nearest = FindNearest(face, tried);
+    QORFace* nearest = GetNearestFace(face, tried);
     if (!nearest) return false;
     tried.Append(nearest);
     QORFace* image = ImageOf(nearest);
@@ -79,7 +79,7 @@ QORFace* MatchSearch::ChooseByDistance(QORFace* iFace, QORFace* iNearest, const 
 }
 
 /// Among the matched faces; null when all are excluded.
-QORFace* MatchSearch::FindNearest(QORFace* iFace, const QORListPtrQORFace& iExcluded) {
+QORFace* MatchSearch::GetNearestFace(QORFace* iFace, const QORListPtrQORFace& iExcluded) {
   const QORMathPoint& place = _work.bodies.Look(_source, iFace).centre;
   QORFace* nearest = nullptr;
   double least = QORdoubleMax;

@@ -29,24 +29,25 @@ bool JoinMatchOf(FaceMatches& ioMatches, QORBodySide iSide, QORFace* iFace, cons
   return true;
 }
 
-void JoinDividedFaces(MapWork& ioWork) {
+void ConvertNoMatchToMatch(MapWork& ioWork) {
   for (QORBodySide side : {QORBody1, QORBody2})
     for (QORFace* face : ioWork.bodies[side]->GetFaces()) {
       if (ioWork.matches.IsUsed(side, face)) continue;
-      for (QORFace* neighbour : ioWork.bodies.GetNeighbours(side, face))
-        if (ioWork.bodies.AreOnOneSurface(face, neighbour) && JoinMatchOf(ioWork.matches, side, face, neighbour)) break;
+      for (QORFace* neighbour : ioWork.bodies.GetAdjacentFaces(side, face))
+        if (ioWork.bodies.AreGeometriesIdentical(face, neighbour) && JoinMatchOf(ioWork.matches, side, face, neighbour))
+          break;
     }
 }
 
 bool DoNeighboursAgree(MapWork& ioWork, QORFace* iFace1, QORFace* iFace2) {
   const SimilarFacesMap& pairs = ioWork.matches.perfect;
   int matched1 = 0, matched2 = 0, agreeing = 0;
-  for (QORFace* neighbour : ioWork.bodies.GetNeighbours(QORBody2, iFace2))
+  for (QORFace* neighbour : ioWork.bodies.GetAdjacentFaces(QORBody2, iFace2))
     matched2 += pairs.Contains(QORBody2, neighbour);
-  for (QORFace* neighbour : ioWork.bodies.GetNeighbours(QORBody1, iFace1))
+  for (QORFace* neighbour : ioWork.bodies.GetAdjacentFaces(QORBody1, iFace1))
     if (QORFace* partner = pairs.GetPartner(QORBody1, neighbour)) {
       matched1++;
-      agreeing += ioWork.bodies.MeetAlike(QORBody1, iFace1, neighbour, iFace2, partner);
+      agreeing += ioWork.bodies.IsCommonEdgeMatching(QORBody1, iFace1, neighbour, iFace2, partner);
     }
   if (!matched1 && !matched2) return true;
   if (matched1 && matched2) {
@@ -55,39 +56,39 @@ bool DoNeighboursAgree(MapWork& ioWork, QORFace* iFace1, QORFace* iFace2) {
     if (others <= agreeing) return true;
     if (others > 2 * agreeing) return false;
   }
-  return ioWork.boxes.Allows(iFace1, iFace2, {PlaceTest::Places});
+  return ioWork.boxes.FollowsOBBsDirs(iFace1, iFace2, {PlaceTest::Places});
 }
 
 /// Gives up pairs whose neighbours are matched with something else.
-void GiveUpLonelyPairs(MapWork& ioWork) {
+void ConvertToNoMatch(MapWork& ioWork) {
   ioWork.matches.KeepPairs([&](QORFace* face1, QORFace* face2) {
     return ioWork.IsKnown(face1, face2) || DoNeighboursAgree(ioWork, face1, face2);
   });
 }
 
 /// Faces all of whose neighbours are matched, when just one face lies between the partners of these.
-void MatchEnclosedFaces(MapWork& ioWork) {
+void CheckLandlockedFacesBtwMatched(MapWork& ioWork) {
   if (!ioWork.IsAnythingLeft()) return;
   BodyPair& bodies = ioWork.bodies;
   const auto isEnclosed = [&](QORBodySide side, QORFace* face) {
     return !ioWork.matches.IsUsed(side, face) &&
-           std::ranges::all_of(bodies.GetNeighbours(side, face),
+           std::ranges::all_of(bodies.GetAdjacentFaces(side, face),
                                [&](QORFace* neighbour) { return ioWork.matches.IsUsed(side, neighbour); });
   };
   for (QORFace* face : bodies[QORBody1]->GetFaces()) {
     if (!isEnclosed(QORBody1, face)) continue;
     QORFaceHashTable partners, fitting;
-    for (QORFace* neighbour : bodies.GetNeighbours(QORBody1, face))
+    for (QORFace* neighbour : bodies.GetAdjacentFaces(QORBody1, face))
       partners.Insert(ioWork.matches.GetPartners(QORBody1, neighbour));
     for (int i = 1; i <= partners.Size(); i++)
-      for (QORFace* candidate : bodies.GetNeighbours(QORBody2, partners[i])) {
+      for (QORFace* candidate : bodies.GetAdjacentFaces(QORBody2, partners[i])) {
         if (!isEnclosed(QORBody2, candidate) || fitting.Contains(candidate)) continue;
         if (!bodies.Look(QORBody1, face).carrier->IsSameTypeAs(bodies.Look(QORBody2, candidate).carrier)) continue;
-        const QORListPtrQORFace& around = bodies.GetNeighbours(QORBody2, candidate);
+        const QORListPtrQORFace& around = bodies.GetAdjacentFaces(QORBody2, candidate);
         const int common =
             int(std::ranges::count_if(around, [&](QORFace* neighbour) { return partners.Contains(neighbour); }));
         if (common != around.Size() && common != partners.Size()) continue;
-        if (ioWork.boxes.Allows(face, candidate, {PlaceTest::Directions})) fitting.Insert(candidate);
+        if (ioWork.boxes.FollowsOBBsDirs(face, candidate, {PlaceTest::Directions})) fitting.Insert(candidate);
       }
     if (fitting.Size() == 1) ioWork.matches.Record(face, fitting[1], -1);
   }
@@ -97,25 +98,26 @@ void MatchEnclosedFaces(MapWork& ioWork) {
 void MatchSingleCandidates(MapWork& ioWork, SimilarFacesList& ioCandidates) {
   for (SimilarFacesList::Entry& entry : ioCandidates) {
     if (ioWork.matches.IsUsed(QORBody1, entry.face)) continue;
-    entry.Prune([&](QORFace* candidate) { return ioWork.boxes.Allows(entry.face, candidate, {PlaceTest::Places}); });
+    entry.Prune(
+        [&](QORFace* candidate) { return ioWork.boxes.FollowsOBBsDirs(entry.face, candidate, {PlaceTest::Places}); });
     if (entry.candidates.Size() == 1) ioWork.matches.Record(entry.face, entry.candidates[1], -1);
   }
 }
 
 /// What body 1 could not find from its side body 2 may find from the other.
-void SearchBackwards(MapWork& ioWork, PlaceTest iTest) {
+void CheckMappingWithReverseBodiesOrder(MapWork& ioWork, PlaceTest iTest) {
   if (!ioWork.IsAnythingLeft()) return;
   MatchSearch search(ioWork, QORBody2, iTest);
-  search.MatchLonely(ioWork.threshold);
+  search.SearchAndUpdateSimilarFaces(ioWork.threshold);
   for (SimilarFacesList::Entry& entry : search.back) {
     if (ioWork.matches.IsUsed(QORBody1, entry.face)) continue;
     entry.Prune([&](QORFace* candidate) {
-      return ioWork.boxes.Allows(entry.face, candidate, {PlaceTest::Places, iTest.isLenient});
+      return ioWork.boxes.FollowsOBBsDirs(entry.face, candidate, {PlaceTest::Places, iTest.isLenient});
     });
     if (entry.candidates.Size() == 1) ioWork.matches.Record(entry.face, entry.candidates[1], -1);
   }
-  search.MatchByNearest(true, false);
-  search.MatchByNearest(true, true);
+  search.SearchSimilarFaceUsingNearestFace(true, false);
+  search.SearchSimilarFaceUsingNearestFace(true, true);
 }
 
 // ------------------------------------------------------------------ several faces on one surface
@@ -128,7 +130,7 @@ std::vector<QORListPtrQORFace> GroupBySurface(MapWork& ioWork, QORBodySide iSide
     if (ioWork.matches.IsUsed(iSide, face)) continue;
     auto group = std::ranges::find_if(groups, [&](const QORListPtrQORFace& one) {
       return bodies.Look(iSide, face).carrier->IsSameTypeAs(bodies.Look(iSide, one[1]).carrier) &&
-             bodies.AreOnOneSurface(face, one[1]);
+             bodies.AreGeometriesIdentical(face, one[1]);
     });
     if (group == groups.end()) group = groups.emplace(groups.end());
     group->Append(face);
@@ -146,7 +148,7 @@ bool DoMostAgree(const FaceMatches& iMatches, QORBodySide iSide, const QORFaceHa
   return agreeing > others;
 }
 
-bool AreConnected(QORBody* iBody, const QORListPtrQORFace& iFaces) {
+bool AreAllFacesConnected(QORBody* iBody, const QORListPtrQORFace& iFaces) {
   QORListPtrQORCell cells, sorted;
   QORRawCollint sizes;
   cells.Append(iFaces);
@@ -157,7 +159,7 @@ bool AreConnected(QORBody* iBody, const QORListPtrQORFace& iFaces) {
 /// Faces on one surface may be cut in other places in the two bodies. They match as sets when more of their matched
 /// neighbours agree than disagree, seen from either side: a hole that went and a fillet that came have one neighbour in
 /// common.
-void MatchFacesOfOneSurface(MapWork& ioWork, SimilarFacesList& ioCandidates) {
+void CheckMultiFaceSameSurfaceScenario(MapWork& ioWork, SimilarFacesList& ioCandidates) {
   if (!ioWork.IsAnythingLeft()) return;
   constexpr double kWidest = 10;
   BodyPair& bodies = ioWork.bodies;
@@ -165,7 +167,7 @@ void MatchFacesOfOneSurface(MapWork& ioWork, SimilarFacesList& ioCandidates) {
   const std::vector<QORListPtrQORFace> images = GroupBySurface(ioWork, QORBody2);
   const auto neighboursOf = [&](QORBodySide side, const QORListPtrQORFace& group) {
     QORFaceHashTable neighbours;
-    for (QORFace* face : group) neighbours.Insert(bodies.GetNeighbours(side, face));
+    for (QORFace* face : group) neighbours.Insert(bodies.GetAdjacentFaces(side, face));
     return neighbours;
   };
   for (const QORListPtrQORFace& group : GroupBySurface(ioWork, QORBody1)) {
@@ -190,7 +192,7 @@ void MatchFacesOfOneSurface(MapWork& ioWork, SimilarFacesList& ioCandidates) {
       if (!members.Contains(candidates)) continue;
       const QORFaceHashTable there = neighboursOf(QORBody2, image);
       if (!DoMostAgree(matches, QORBody1, around, there) || !DoMostAgree(matches, QORBody2, there, around)) continue;
-      const bool whole = AreConnected(bodies[QORBody1], group) && AreConnected(bodies[QORBody2], image);
+      const bool whole = AreAllFacesConnected(bodies[QORBody1], group) && AreAllFacesConnected(bodies[QORBody2], image);
       matches.RecordSets(whole ? matches.perfectSets : matches.partialSets, group, image, distances);
       break;
     }
@@ -198,10 +200,10 @@ void MatchFacesOfOneSurface(MapWork& ioWork, SimilarFacesList& ioCandidates) {
 }
 
 /// Two faces that match two others become pairs where the boxes tell which is which.
-void DivideSets(const BoxRelation& iBoxes, SimilarFaceSetsMap& ioSets, SimilarFacesMap& ioPairs) {
+void BreakMultiMapsToShorterOnes(const BoxRelation& iBoxes, SimilarFaceSetsMap& ioSets, SimilarFacesMap& ioPairs) {
   if (!iBoxes.IsKnown()) return;
   const auto allows = [&](QORFace* face1, QORFace* face2) {
-    return iBoxes.Allows(face1, face2, {PlaceTest::Directions});
+    return iBoxes.FollowsOBBsDirs(face1, face2, {PlaceTest::Directions});
   };
   for (int i = ioSets.Size(); i >= 1; i--) {
     const QORListPtrQORFace ones = ioSets[i].faces[QORBody1], others = ioSets[i].faces[QORBody2];
@@ -218,26 +220,26 @@ void DivideSets(const BoxRelation& iBoxes, SimilarFaceSetsMap& ioSets, SimilarFa
 }  // namespace
 
 void ReviewMatches(MapWork& ioWork, SimilarFacesList& ioCandidates) {
-  GiveUpLonelyPairs(ioWork);  // first: others would join wrong matches
-  JoinDividedFaces(ioWork);
-  MatchEnclosedFaces(ioWork);
-  SearchBackwards(ioWork, {PlaceTest::Places});
-  SearchBackwards(ioWork, {PlaceTest::Directions});
+  ConvertToNoMatch(ioWork);  // first: others would join wrong matches
+  ConvertNoMatchToMatch(ioWork);
+  CheckLandlockedFacesBtwMatched(ioWork);
+  CheckMappingWithReverseBodiesOrder(ioWork, {PlaceTest::Places});
+  CheckMappingWithReverseBodiesOrder(ioWork, {PlaceTest::Directions});
   MatchSingleCandidates(ioWork, ioCandidates);
-  MatchFacesOfOneSurface(ioWork, ioCandidates);
-  GiveUpLonelyPairs(ioWork);
-  JoinDividedFaces(ioWork);
-  SearchBackwards(ioWork, {PlaceTest::DirectionsOfPlaces, true});
-  GiveUpLonelyPairs(ioWork);
-  JoinDividedFaces(ioWork);
-  MatchEnclosedFaces(ioWork);
-  DivideSets(ioWork.boxes, ioWork.matches.perfectSets, ioWork.matches.perfect);
-  DivideSets(ioWork.boxes, ioWork.matches.partialSets, ioWork.matches.partial);
+  CheckMultiFaceSameSurfaceScenario(ioWork, ioCandidates);
+  ConvertToNoMatch(ioWork);
+  ConvertNoMatchToMatch(ioWork);
+  CheckMappingWithReverseBodiesOrder(ioWork, {PlaceTest::DirectionsOfPlaces, true});
+  ConvertToNoMatch(ioWork);
+  ConvertNoMatchToMatch(ioWork);
+  CheckLandlockedFacesBtwMatched(ioWork);
+  BreakMultiMapsToShorterOnes(ioWork.boxes, ioWork.matches.perfectSets, ioWork.matches.perfect);
+  BreakMultiMapsToShorterOnes(ioWork.boxes, ioWork.matches.partialSets, ioWork.matches.partial);
 }
 
 // ------------------------------------------------------------------ perfect or partial
 
-void FindPartialMatches(MapWork& ioWork) {
+void ConvertFromPerfectToPartialMatch(MapWork& ioWork) {
   BodyPair& bodies = ioWork.bodies;
   FaceMatches& matches = ioWork.matches;
   const auto demote = [&](auto iIsPerfect) {
@@ -250,7 +252,7 @@ void FindPartialMatches(MapWork& ioWork) {
     matches.perfect.Compact();
   };
   const auto isSurrounded = [&](QORBodySide side, QORFace* face) {
-    return std::ranges::all_of(bodies.GetNeighbours(side, face),
+    return std::ranges::all_of(bodies.GetAdjacentFaces(side, face),
                                [&](QORFace* neighbour) { return matches.IsUsed(side, neighbour); });
   };
   demote(
@@ -258,7 +260,7 @@ void FindPartialMatches(MapWork& ioWork) {
   // Each neighbour of the first face must have a partner beside the second, and nothing else may lie there.
   demote([&](QORFace* face1, QORFace* face2) {
     QORFaceHashTable partners;
-    for (QORFace* neighbour : bodies.GetNeighbours(QORBody1, face1)) {
+    for (QORFace* neighbour : bodies.GetAdjacentFaces(QORBody1, face1)) {
       bool isBeside = false;
       for (QORFace* partner : matches.GetPartners(QORBody1, neighbour)) {
         if (!bodies.AreNeighbours(QORBody2, partner, face2)) continue;
@@ -267,6 +269,6 @@ void FindPartialMatches(MapWork& ioWork) {
       }
       if (!isBeside) return false;
     }
-    return partners.Size() >= bodies.GetNeighbours(QORBody2, face2).Size();
+    return partners.Size() >= bodies.GetAdjacentFaces(QORBody2, face2).Size();
   });
 }

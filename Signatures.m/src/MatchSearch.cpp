@@ -16,31 +16,31 @@ bool MapWork::IsKnown(const QORFace* iFace1, const QORFace* iFace2) const {
   return rank && rank == known.Locate(QORBody2, iFace2);
 }
 
-void MapWork::GiveUpMisplacedPairs() {
+void MapWork::ValidateMatchesWithOBBsDir() {
   if (!boxes.IsKnown()) return;
   matches.KeepPairs(
-      [&](QORFace* face1, QORFace* face2) { return IsKnown(face1, face2) || boxes.Allows(face1, face2); });
+      [&](QORFace* face1, QORFace* face2) { return IsKnown(face1, face2) || boxes.FollowsOBBsDirs(face1, face2); });
 }
 
 // ------------------------------------------------------------------ the searches
 
-void MatchSearch::MatchAll() {
+void MatchSearch::SearchSimilarFaces() {
   _work.checkCaller();
   if (!_work.IsAnythingLeft()) return;
-  Spread(false, false);
-  Spread(false, true);
-  MatchByNeighbours();
-  Spread(false, true);
-  MatchByNearest(false, false);
-  Spread(false, true);
-  MatchLonely(1.5 * _work.threshold);
-  _work.GiveUpMisplacedPairs();
-  Spread(false, true);
-  MatchByNearest(true, true);
-  Spread(true, true);
+  PropagateSimilarityToAdjacentFaces(false, false);
+  PropagateSimilarityToAdjacentFaces(false, true);
+  SearchSimilarFaceUsingAdjacentFace();
+  PropagateSimilarityToAdjacentFaces(false, true);
+  SearchSimilarFaceUsingNearestFace(false, false);
+  PropagateSimilarityToAdjacentFaces(false, true);
+  SearchAndUpdateSimilarFaces(1.5 * _work.threshold);
+  _work.ValidateMatchesWithOBBsDir();
+  PropagateSimilarityToAdjacentFaces(false, true);
+  SearchSimilarFaceUsingNearestFace(true, true);
+  PropagateSimilarityToAdjacentFaces(true, true);
 }
 
-void MatchSearch::MatchLonely(double iThreshold) {
+void MatchSearch::SearchAndUpdateSimilarFaces(double iThreshold) {
   if (!_work.IsAnythingLeft()) return;
   const auto find = [&](QORBodySide side, QORFace* face) {
     return _work.similarity.FindCandidates(side, face, iThreshold, _work.matches);
@@ -93,18 +93,18 @@ void MatchSearch::MatchFewestFirst() {
     }
     if (!best) return;
     Record(best->face, best->candidates[1], best->distances[1]);
-    MatchAll();
+    SearchSimilarFaces();
   }
 }
 
 // ------------------------------------------------------------------ beside matched faces
 
 /// Matches found on the way are walked over as well: they spread over the body.
-void MatchSearch::Spread(bool iWithOrientation, bool iWithPairs, int iFrom) {
+void MatchSearch::PropagateSimilarityToAdjacentFaces(bool iWithOrientation, bool iWithPairs, int iFrom) {
   if (!_work.IsAnythingLeft()) return;
   for (int i = iFrom; i <= _work.matches.perfect.Size(); i++) {
     QORFace *face = _work.matches.perfect.GetFace(_source, i), *image = _work.matches.perfect.GetFace(_target, i);
-    for (QORFace* neighbour : _work.bodies.GetNeighbours(_source, face)) {
+    for (QORFace* neighbour : _work.bodies.GetAdjacentFaces(_source, face)) {
       if (IsUsed(_source, neighbour)) continue;
       if (Entry* entry = candidates.Find(neighbour)) MatchNeighbour(face, image, *entry, iWithOrientation, iWithPairs);
     }
@@ -127,7 +127,7 @@ void MatchSearch::MatchNeighbour(QORFace* iMatched, QORFace* iImage, Entry& ioNe
 
   if (kept.candidates.Size() == 1) {
     QORFace* candidate = kept.candidates[1];
-    if (!_work.bodies.MeetAlike(_source, iMatched, face, iImage, candidate)) return;
+    if (!_work.bodies.IsCommonEdgeMatching(_source, iMatched, face, iImage, candidate)) return;
     if (IsFirstChoiceOf(_target, candidate, face, _work.threshold)) RecordIfAllowed(face, candidate, kept.distances[1]);
     return;
   }
@@ -136,7 +136,7 @@ void MatchSearch::MatchNeighbour(QORFace* iMatched, QORFace* iImage, Entry& ioNe
   for (const auto& pair : FindPairs(iMatched, face, kept, iImage))
     if (pair[0] == iImage && !HasPair(pair[1])) found.Append(pair[1]);
   if (found.Size() == 1) {
-    if (_work.bodies.MeetAlike(_source, iMatched, face, iImage, found[1]) &&
+    if (_work.bodies.IsCommonEdgeMatching(_source, iMatched, face, iImage, found[1]) &&
         IsFirstChoiceOf(_target, found[1], face, 1.5 * _work.threshold))
       RecordIfAllowed(face, found[1], -1);
   } else if (iWithOrientation && found.Size() == 2) {
@@ -147,7 +147,7 @@ void MatchSearch::MatchNeighbour(QORFace* iMatched, QORFace* iImage, Entry& ioNe
 /// The first choice that turns the same way to the partners of two matched neighbours as the face does to these.
 QORFace* MatchSearch::ChooseByOrientation(QORFace* iFace, const QORListPtrQORFace& iChoices) {
   QORFace *neighbour = nullptr, *image = nullptr;
-  for (QORFace* other : _work.bodies.GetNeighbours(_source, iFace)) {
+  for (QORFace* other : _work.bodies.GetAdjacentFaces(_source, iFace)) {
     QORFace* otherImage = ImageOf(other);
     if (!otherImage) continue;
     if (!neighbour) {
@@ -168,22 +168,22 @@ QORFace* MatchSearch::ChooseByOrientation(QORFace* iFace, const QORListPtrQORFac
   return nullptr;
 }
 
-void MatchSearch::MatchByNeighbours() {
+void MatchSearch::SearchSimilarFaceUsingAdjacentFace() {
   for (Entry& entry : candidates)
     if (!IsUsed(_source, entry.face) && entry.candidates.Size()) MatchByNeighbours(entry);
 }
 
 /// The partner of a matched neighbour must lie beside the partner that is looked for.
 bool MatchSearch::MatchByNeighbours(Entry& ioEntry) {
-  for (QORFace* neighbour : _work.bodies.GetNeighbours(_source, ioEntry.face)) {
+  for (QORFace* neighbour : _work.bodies.GetAdjacentFaces(_source, ioEntry.face)) {
     QORFace* image = ImageOf(neighbour);
-    if (!image ||
-        _work.bodies.GetNeighbours(_source, neighbour).Size() != _work.bodies.GetNeighbours(_target, image).Size())
+    if (!image || _work.bodies.GetAdjacentFaces(_source, neighbour).Size() !=
+                      _work.bodies.GetAdjacentFaces(_target, image).Size())
       continue;
     ioEntry.Prune([&](QORFace* candidate) { return _work.bodies.AreNeighbours(_target, candidate, image); });
     const auto pairs = FindPairs(ioEntry.face, neighbour, ioEntry, image);
     if (pairs.size() != 1 || pairs[0][1] != image || HasPair(pairs[0][0])) continue;
-    if (_work.bodies.MeetAlike(_source, ioEntry.face, neighbour, pairs[0][0], image) &&
+    if (_work.bodies.IsCommonEdgeMatching(_source, ioEntry.face, neighbour, pairs[0][0], image) &&
         RecordIfAllowed(ioEntry.face, pairs[0][0], -1))
       return true;
   }
@@ -193,7 +193,8 @@ bool MatchSearch::MatchByNeighbours(Entry& ioEntry) {
 // ------------------------------------------------------------------ what all of them ask
 
 bool MatchSearch::Allows(QORBodySide iSide, QORFace* iFace, QORFace* iOther) const {
-  return iSide == QORBody1 ? _work.boxes.Allows(iFace, iOther, _test) : _work.boxes.Allows(iOther, iFace, _test);
+  return iSide == QORBody1 ? _work.boxes.FollowsOBBsDirs(iFace, iOther, _test)
+                           : _work.boxes.FollowsOBBsDirs(iOther, iFace, _test);
 }
 
 bool MatchSearch::Record(QORFace* iSource, QORFace* iTarget, double iDistance) {
