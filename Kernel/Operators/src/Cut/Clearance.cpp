@@ -11,6 +11,7 @@ namespace {
 
 constexpr int kSteps = 4;  // between the ends of a piece
 constexpr size_t kMostPieces = 2000;
+constexpr double kInside = 1e-9;  // from the ends: on a knot a spline would be prepared for the next of its spans
 
 struct Piece {
   std::array<std::array<double, 2>, 3> ranges;  // on the curve, and both on the surface
@@ -39,7 +40,7 @@ class Look {
   Look(const Adaptor3d_Curve& iCurve, const Adaptor3d_Surface& iSurface, const Piece& iPiece) {
     const auto at = [&](int i, int step) {
       const auto& [from, to] = iPiece.ranges[i];
-      return from + (to - from) * step / kSteps;
+      return std::lerp(from, to, std::clamp(double(step) / kSteps, kInside, 1 - kInside));
     };
     for (int i = 0; i <= kSteps; i++) {
       _curve[i] = iCurve.Value(at(0, i));
@@ -47,8 +48,9 @@ class Look {
     }
   }
 
-  /// How far both are apart at least; below 0 it tells nothing. Else the range that is to be halved.
-  double GetDistance(int& oWidest) const {
+  /// How far both are apart at least; below 0 it tells nothing. Else the range that is to be halved, and how wide it is
+  /// across the gap.
+  double GetDistance(int& oWidest, double& oWidth) const {
     constexpr int kMiddle = kSteps / 2;
     const gp_Vec between(_surface[kMiddle][kMiddle], _curve[kMiddle]), along(_curve.front(), _curve.back());
     const gp_Vec normal = gp_Vec(_surface[0][kMiddle], _surface[kSteps][kMiddle])
@@ -58,14 +60,15 @@ class Look {
       const double length = direction.Magnitude();
       if (length < gp::Resolution()) continue;
       int widest = 0;
-      const double distance = DistanceAlong(direction / length, widest);
-      if (distance > most) most = distance, oWidest = widest;
+      double width = 0;
+      const double distance = DistanceAlong(direction / length, widest, width);
+      if (distance > most) most = distance, oWidest = widest, oWidth = width;
     }
     return most;
   }
 
  private:
-  double DistanceAlong(const gp_Vec& direction, int& oWidest) const {
+  double DistanceAlong(const gp_Vec& direction, int& oWidest, double& oWidth) const {
     const gp_Pnt& origin = _curve.front();
     std::array<std::array<double, kSteps + 1>, kSteps + 1> heights, turned;
     std::array<double, kSteps + 1> line;
@@ -85,6 +88,7 @@ class Look {
       beyond = {std::max(beyond[0], low - alongU.low), std::max(beyond[1], alongU.high - high)};
     }
     oWidest = int(std::ranges::max_element(widths) - widths.begin());
+    oWidth = widths[size_t(oWidest)];
     return std::max(ofCurve.low - ofSurface.high - beyond[1], ofSurface.low - beyond[0] - ofCurve.high);
   }
 
@@ -116,12 +120,15 @@ bool StaysClear(const Adaptor3d_Curve& iCurve, double iFrom, double iTo, const A
   for (const auto& t : SmoothParts({iFrom, iTo}, knots))
     for (const auto& u : SmoothParts(iRegion.u, uKnots))
       for (const auto& v : vParts) open.push_back({{t, u, v}});
+  const double least = iDistance / 4;  // what is no wider and not clear comes about as near
   for (size_t count = open.size(); !open.empty();) {
     if (count > kMostPieces) return false;
     const Piece piece = open.back();
     open.pop_back();
     int widest = 0;
-    if (Look(iCurve, iSurface, piece).GetDistance(widest) > iDistance) continue;
+    double width = 0;
+    if (Look(iCurve, iSurface, piece).GetDistance(widest, width) > iDistance) continue;
+    if (width < least) return false;
     const auto [from, to] = piece.ranges[widest];
     for (const int half : {0, 1}) {
       open.push_back(piece);
