@@ -125,12 +125,26 @@ std::vector<Try> TriesAfter(const Part& iPart, const Tried& iMoved, const Terms&
   return tries;
 }
 
-// Only what fails counts as work.
-std::vector<Tried> FollowSideBySide(const std::vector<Try>& iTries, const Terms& iTerms, double iMost = kMostOfRoad) {
-  if (iTries.empty() || iTerms.work <= 0) return {};
-  const double left = iTerms.work;
-  std::vector<Tried> outcomes = FollowInWorkers(iTries, iMost, iTerms.work, iTerms.poll);
-  if (!outcomes.back().shape.IsNull()) iTerms.work = left;
+// Trimming alone leads most parts to a result. So further roads wait until it has failed, and those that cut all faces
+// by each other, or move several times, until all others have: side by side from the start they would take the cores
+// from the one that counts. Each may use as much work as if they ran at once. Only what fails counts as work.
+std::vector<Tried> FollowInTurns(const std::vector<Try>& iTries, const Terms& iTerms, double iMost = kMostOfRoad) {
+  const auto turnOf = [](const Road road) {
+    if (road == MoveAndArrange || road == FoldAndArrange || road == MoveInStages) return 3;
+    return road == MoveAndTrim ? 0 : road == FoldAndTrim ? 1 : 2;
+  };
+  std::vector<Tried> outcomes;
+  double least = iTerms.work;  // that is left after any of the turns
+  while (outcomes.size() < iTries.size() && iTerms.work > 0) {
+    const auto first = iTries.begin() + std::ptrdiff_t(outcomes.size());
+    const int turn = turnOf(first->road);
+    const auto last = std::find_if(first, iTries.end(), [&](const Try& one) { return turnOf(one.road) != turn; });
+    double left = iTerms.work;
+    for (Tried& outcome : FollowInWorkers({first, last}, iMost, left, iTerms.poll)) outcomes.push_back(outcome);
+    if (!outcomes.back().shape.IsNull()) return outcomes;
+    least = std::min(least, left);
+  }
+  iTerms.work = least;
   return outcomes;
 }
 
@@ -152,7 +166,7 @@ QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms, const Detour& iDet
       best.faults[0].cells = cutting::CellsOf(iPart.shape, TopAbs_FACE);
     return best;
   }
-  for (const Tried& outcome : FollowSideBySide(TriesAfter(iPart, best, iTerms, iMost), iTerms, iMost)) {
+  for (const Tried& outcome : FollowInTurns(TriesAfter(iPart, best, iTerms, iMost), iTerms, iMost)) {
     if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
     const size_t known = best.faults[0].cells.size(), named = outcome.faults[0].cells.size();
     if (named && (!known || named < known)) best = outcome;
@@ -250,7 +264,7 @@ QORShapeOutcome ThickenClosed(const Closing& iClosing, const Terms& iTerms) {
   };
   auto followTries = [&]() -> QORShapeOutcome {
     while (!tries.empty()) {
-      const std::vector<Tried> outcomes = FollowSideBySide(tries, iTerms, kMost);
+      const std::vector<Tried> outcomes = FollowInTurns(tries, iTerms, kMost);
       std::ranges::for_each(outcomes, remember);
       if (outcomes.empty() || outcomes.back().shape.IsNull()) break;
       const size_t solid = solidOf[outcomes.size() - 1];

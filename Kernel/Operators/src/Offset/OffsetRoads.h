@@ -72,6 +72,9 @@ struct Tried : QORShapeOutcome {
   double work = 0;
 };
 
+/// While the variables QORVUXDebug and QOROffsetLedger are set to 1, prints what a try took and what came of it.
+void Tell(const Try& iTry, const Tried& iOutcome);
+
 /// Tries side by side in workers; the first sound one counts, and is the last one returned. Each may use so much of the
 /// work that is left, and what the longest of those up to this one needed is taken from it.
 std::vector<Tried> FollowInWorkers(const std::vector<Try>& iTries, double iMost, double& ioWork,

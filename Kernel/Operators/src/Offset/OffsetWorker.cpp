@@ -3,6 +3,8 @@
 #include <TopoDS.hxx>
 #include <algorithm>
 
+#include "Base/Trace.h"
+#include "Base/TraceSwitch.h"
 #include "Ground/ShapeGroups.h"
 #include "Offset/OffsetClosed.h"
 #include "Workers/WorkerPool.h"
@@ -94,6 +96,19 @@ QORShapeOutcome OutcomeOf(const QORWorkerAnswer& iAnswer) {
 
 }  // namespace
 
+void Tell(const Try& iTry, const Tried& iOutcome) {
+  constexpr const char* kNames[] = {"MoveRoughly", "MoveOnly",       "MoveAndPart",    "MoveAndTrim",
+                                    "FoldAndTrim", "MoveAndProlong", "MoveAndArrange", "FoldAndArrange",
+                                    "MoveAndMend", "TrimAndMend",    "MoveInStages"};
+  QORVUXOutput& out = QORTraceOutput("QOROffsetLedger");
+  if (!out.IsOpen()) return;
+  out << kNames[iTry.road] << " of " << cutting::CellsOf(iTry.part.shape, TopAbs_FACE).size() << " faces, work "
+      << iOutcome.work << ": ";
+  if (!iOutcome.shape.IsNull()) out << "done";
+  for (const QORShapeFault& fault : iOutcome.faults) out << fault.reason << " (" << fault.cells.size() << " cells) ";
+  out << "\n";
+}
+
 std::vector<Tried> FollowInWorkers(const std::vector<Try>& iTries, double iMost, double& ioWork,
                                    const std::function<void()>& iPoll) {
   auto isSound = [](const QORWorkerAnswer& answer) {
@@ -110,6 +125,7 @@ std::vector<Tried> FollowInWorkers(const std::vector<Try>& iTries, double iMost,
   for (const QORWorkerAnswer& answer : QORWorkerPool::Get().Run(followTask, tasks, limits)) {
     most = std::max(most, answer.cpuSeconds);
     outcomes.push_back({OutcomeOf(answer), answer.cpuSeconds});
+    Tell(iTries[outcomes.size() - 1], outcomes.back());
     if (isSound(answer)) break;  // how far the others came is left to chance
   }
   ioWork -= most;
