@@ -1,7 +1,8 @@
 // How many real parts get their whole mid-surface. A line for each part: how much of its volume lies between walls, how
 // thick they are, the share of them whose middle the result reaches, its pieces, what is wrong with it, how many walls
 // a warning names, seconds of processor time. What is right is said by a judge of its own, which asks place by place
-// and knows OpenCASCADE only. The sums below tell apart parts by how much of them are walls.
+// and knows OpenCASCADE only. The sums below tell apart parts by how much of them are walls. Where there is none, the
+// right answer is that there is no middle.
 //
 //   BenchmarkMidSurfaceCoverage [part of a name, or "" [folder]]
 //
@@ -34,7 +35,7 @@ constexpr int kMostSeconds = 120;
 
 struct Line {
   double explained = 0, seconds = kMostSeconds;
-  int isRight = 0, isOfOneThickness = 0;
+  int isRight = 0, isOfOneThickness = 0, hasWalls = 1;
 };
 
 struct Warnings {
@@ -83,6 +84,10 @@ std::string FaultsOf(const judge::Verdict& iVerdict) {
   return faults;
 }
 
+double SecondsBetween(const timespec& iStart, const timespec& iEnd) {
+  return double(iEnd.tv_sec - iStart.tv_sec) + 1e-9 * double(iEnd.tv_nsec - iStart.tv_nsec);
+}
+
 Line Measure(const std::string& iPath, const std::string& iFolder) {
   const std::string part = std::filesystem::path(iPath).stem();
   QORGeoFactory factory;
@@ -99,14 +104,20 @@ Line Measure(const std::string& iPath, const std::string& iFolder) {
   QORBody* const result = error ? nullptr : middle->GetResult();
 
   const judge::Walls walls(QOROcctBridge::ToOcct(solid));
+  if (walls.GetWalls().empty()) {
+    const Line line{0, SecondsBetween(start, end), !result, 0, 0};
+    std::printf("%-26.26s%41.2f  %s\n", part.c_str(), line.seconds,
+                result ? "a middle without walls" : "no walls: right");
+    return line;
+  }
   const judge::Verdict verdict = judge::Judge(walls, result ? QOROcctBridge::ToOcct(result) : TopoDS_Shape());
   std::string faults = result ? FaultsOf(verdict) : " no result";
   if (error) faults.append(": ").append(error->GetMessageText().CastToCharPtr());
   if (result && !JournalIsComplete({solid}, result, &journal)) faults += " journal";
   const Warnings warnings(*middle);
   if (result && ShareOfSilence(walls, QOROcctBridge::ToOcct(result), warnings) > 0.02) faults += " unnamed";
-  Line line{walls.GetExplained(), end.tv_sec - start.tv_sec + 1e-9 * (end.tv_nsec - start.tv_nsec),
-            verdict.IsRight() && faults.empty(), walls.GetThickness(0.9) < 1.1 * walls.GetThickness(0.1)};
+  Line line{walls.GetExplained(), SecondsBetween(start, end), verdict.IsRight() && faults.empty(),
+            walls.GetThickness(0.9) < 1.1 * walls.GetThickness(0.1)};
   std::printf("%-26.26s%8.0f%9.3g%9.1f%8d%7d%7.2f %s\n", part.c_str(), 100 * line.explained, walls.GetThickness(),
               100 * verdict.covered, verdict.groups, warnings.count, line.seconds,
               faults.empty() ? " right" : faults.c_str());
@@ -159,7 +170,7 @@ int main(int iCount, char** iArguments) {
   const auto print = [&](const char* what, double least, double most, int thicknesses) {
     std::vector<Line> some;
     for (const Line& line : lines)
-      if (line.explained >= least && line.explained < most &&
+      if (line.hasWalls && line.explained >= least && line.explained < most &&
           (!thicknesses || (thicknesses == 1) == bool(line.isOfOneThickness)))
         some.push_back(line);
     PrintSums(what, some);
@@ -170,4 +181,6 @@ int main(int iCount, char** iArguments) {
   print("walls for the most part (70 to 90 %):", 0.7, 0.9, 0);
   print("walls in part (50 to 70 %):", 0.5, 0.7, 0);
   print("others:", -1, 0.5, 0);
+  std::erase_if(lines, [](const Line& line) { return bool(line.hasWalls); });
+  PrintSums("no walls at all:", lines);
 }

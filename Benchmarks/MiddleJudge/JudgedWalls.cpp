@@ -23,6 +23,7 @@ constexpr double kBall = 0.9;    // of the thickness
 /// What lies opposite to a place.
 struct Walls::Sight {
   double thickness = 0, cosine = 0, share = 0, ball = 0;  // share: area of the middle beside that of the skin
+  Place opposite = {};
   bool IsFacing() const { return thickness > 0 && cosine >= kFacing && share >= 0.3; }
   bool IsCore() const { return IsFacing() && ball >= kBall * thickness; }
 };
@@ -33,6 +34,7 @@ Walls::Sight Walls::Look(const Place& iPlace) const {
   const double length = _mesh->Cast(iPlace.at, iPlace.inward, 4 * _sag, &hit);
   if (length < 0) return sight;
   sight.thickness = length, sight.cosine = hit.normal.Dot(iPlace.inward);
+  sight.opposite.at = iPlace.at + iPlace.inward * length, sight.opposite.inward = hit.normal.Reversed();
   sight.share = (1 - iPlace.bends[0] * length / 2) * (1 - iPlace.bends[1] * length / 2);
   if (!sight.IsFacing()) return sight;
   double radius = length / 2;  // the ball shrinks until nothing reaches into it
@@ -70,7 +72,7 @@ class Walls::Around {
   template <class Job>
   void ForEach(const gp_XYZ& iAt, double iRadius, const Job& iJob) const {
     size_t level = 0;
-    while (level + 1 < _grids.size() && iRadius > 2 * _grids[level].cell) level++;
+    while (level + 1 < _grids.size() && iRadius > 4 * _grids[level].cell) level++;
     const Grid& grid = _grids[level];
     const gp_XYZ reach(iRadius, iRadius, iRadius);
     const Cell low = CellOf(iAt - reach, grid.cell), high = CellOf(iAt + reach, grid.cell);
@@ -111,20 +113,35 @@ Walls::Walls(const TopoDS_Shape& iSolid) {
   std::vector<Sight> sights;
   for (const Place& place : places) sights.push_back(Look(place));
   const Around around(places, spacing);
+  /// The skin around a place, what of it is as thick, and what of that is core.
+  struct Round {
+    double core = 0, whole = 0, matter = 0, alike = 0;  // matter: of the core
+  };
+  const auto lookAround = [&](const Place& iPlace, double iThickness) {
+    Round round;
+    around.ForEach(iPlace.at, std::max(1.5 * iThickness, 2 * spacing), [&](int k) {
+      if (places[k].inward.Dot(iPlace.inward) < 0.7) return;
+      round.whole += places[k].area;
+      const double ratio = sights[k].thickness / iThickness;
+      if (!sights[k].IsFacing() || ratio > 1.5 || ratio < 1 / 1.5) return;
+      round.alike += places[k].area;
+      if (sights[k].IsCore()) round.core += places[k].area, round.matter += places[k].area * sights[k].thickness;
+    });
+    return round;
+  };
   for (size_t i = 0; i < places.size(); i++) {
     const Sight& own = sights[i];
     if (!own.IsFacing()) continue;
-    double core = 0, whole = 0, matter = 0;  // matter: of the core
-    around.ForEach(places[i].at, std::max(1.5 * own.thickness, 2 * spacing), [&](int k) {
-      if (places[k].inward.Dot(places[i].inward) < 0.7) return;
-      whole += places[k].area;
-      const double ratio = sights[k].thickness / own.thickness;
-      if (sights[k].IsCore() && ratio < 1.5 && ratio > 1 / 1.5)
-        core += places[k].area, matter += places[k].area * sights[k].thickness;
-    });
-    if (whole > 0 ? core < 0.5 * whole : !own.IsCore()) continue;
+    const Round here = lookAround(places[i], own.thickness);
+    if (here.whole > 0 ? here.core < 0.5 * here.whole : !own.IsCore()) continue;
+    // All that lies between a narrow slot and a side of a block is core, seen from the slot. Seen from that side, most
+    // of the matter around is thicker.
+    const Round there = lookAround(own.opposite, own.thickness);
+    if (there.alike < 0.5 * there.whole) continue;
     // A bump, such as a ball below a plate, is no wall: its middle would have to leave that of the plate.
-    if (!own.IsCore() && std::abs(own.thickness * core - matter) > 0.1 * matter) continue;
+    if (std::abs(own.thickness * here.core - here.matter) > 0.1 * here.matter &&
+        (!own.IsCore() || !Look(own.opposite).IsCore()))
+      continue;
     _explained += places[i].area * own.thickness / 2 * own.share / std::abs(volume.Mass());
     _walls.push_back(
         {places[i], own.thickness, places[i].at + places[i].inward * (own.thickness * own.cosine / (1 + own.cosine))});
