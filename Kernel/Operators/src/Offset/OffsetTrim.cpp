@@ -53,10 +53,37 @@ TrimmedModel::TrimmedModel(const Model& iModel, const Nearness& iNearness, bool 
       _near(kNear * iModel.GetMostDistance()) {}
 
 void TrimmedModel::ReadCrossings() {
-  JoinPlanes();
-  JoinVertices();
-  ReadCurves();
-  for (size_t i = 0, n = _curves.size(); i < n; i++) Pierce(i);
+  do {
+    _nodes.clear(), _curves.clear(), _vertexNodes.clear();
+    JoinPlanes();
+    JoinVertices();
+    ReadCurves();
+    for (size_t i = 0, n = _curves.size(); i < n; i++) Pierce(i);
+  } while (FindPartners());
+}
+
+// Neighbours in one plane stay two faces, unless other faces cross both where they meet: the same line would run twice.
+bool TrimmedModel::FindPartners() {
+  std::set<int> crossed;  // vertices
+  for (const Node& node : _nodes)
+    if (!node.quiet && node.vertex >= 0) crossed.insert(node.vertex);
+  const size_t before = _partners.size();
+  for (size_t i = 0; i < edges.size(); i++) {
+    const Edge& edge = edges[i];
+    if (!edge.alive || edge.faces[1] < 0 || (!crossed.contains(End(i, false)) && !crossed.contains(End(i, true))))
+      continue;
+    if (AreInOnePlane(edge.faces[0], edge.faces[1])) _partners.insert(std::minmax(edge.faces[0], edge.faces[1]));
+  }
+  return _partners.size() > before;
+}
+
+bool TrimmedModel::AreInOnePlane(int iFirst, int iSecond) const {
+  for (const int face : {iFirst, iSecond})
+    if (!faces[face].alive || _still[face] || faces[face].on.type != GeomAbs_Plane) return false;
+  if (faces[iFirst].on.Normal({0, 0}) * faces[iSecond].on.Normal({0, 0}) < 1 - 1e-10) return false;
+  const gp_Pln first = GeomAdaptor_Surface(faces[iFirst].moved).Plane(),
+               second = GeomAdaptor_Surface(faces[iSecond].moved).Plane();
+  return first.Distance(second.Location()) <= 1e-5;
 }
 
 std::set<int> TrimmedModel::FindCrossing(const Model& iModel, const Nearness& iNearness) {
@@ -120,14 +147,12 @@ void TrimmedModel::JoinPlanes() {
   for (int i = 0; i < int(faces.size()); i++) {
     if (!faces[i].alive) continue;
     _joined[i] = {i};
-    if (faces[i].on.type != GeomAbs_Plane || _still[i]) continue;
-    const gp_Pln plane = GeomAdaptor_Surface(faces[i].moved).Plane();
-    const gp_Vec normal = faces[i].on.Normal({0, 0});
     for (int j = 0; j < i; j++) {
-      if (_plane[j] != j || !faces[j].alive || _still[j] || faces[j].on.type != GeomAbs_Plane) continue;
-      const gp_Pln other = GeomAdaptor_Surface(faces[j].moved).Plane();
-      if (faces[j].on.Normal({0, 0}) * normal < 1 - 1e-10 || other.Distance(plane.Location()) > 1e-5) continue;
-      if (std::ranges::any_of(_joined[j], [&](int k) { return neighbours.count(std::minmax(k, i)); })) continue;
+      if (_plane[j] != j || !AreInOnePlane(j, i)) continue;
+      const auto isIn = [&](const auto& pairs) {
+        return std::ranges::any_of(_joined[j], [&](int k) { return pairs.contains(std::minmax(k, i)); });
+      };
+      if (isIn(neighbours) && !isIn(_partners)) continue;
       _plane[i] = j;
       _joined[j].push_back(i);
       _joined[i].clear();
@@ -196,6 +221,10 @@ void TrimmedModel::ReadCurves() {
     const Edge& edge = edges[i];
     if (!edge.alive) continue;
     if (edge.faces[1] < 0 && !edge.pole) throw Standard_Failure("the offset faces have a border");
+    if (edge.faces[1] >= 0 && _plane[edge.faces[0]] == _plane[edge.faces[1]]) {  // nothing ends there any more
+      edges[i].alive = false;
+      continue;
+    }
     std::vector<gp_Pnt> points;
     if (edge.pole) {
       points = {vertices[End(i, false)].to, vertices[End(i, true)].to};

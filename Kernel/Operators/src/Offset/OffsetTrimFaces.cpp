@@ -275,7 +275,18 @@ void TrimmedModel::MakeFaces() {
             TurnsAround(probe, before[f].on.ToPeriod(ring.outline[0], rings[k].outline[0]), margin) != 0)
           around = k;
       }
-      if (around < 0) throw Standard_Failure("a hole of a trimmed offset face lies outside of it");
+      if (around < 0) {
+        // Where a sharp corner runs over the end of a face, a piece of that one closes it from the other side.
+        Face turned = before[ring.members.empty() ? f : *ring.members.begin()];
+        turned.alive = true;
+        turned.loops = {ring.loop};
+        turned.on.side = -turned.on.side, turned.on.distance = -turned.on.distance;
+        if (faces[f].alive)
+          faces.push_back(turned);
+        else
+          faces[f] = turned;
+        continue;
+      }
       faces[outer[around]].loops.push_back(ring.loop);
       rings[around].members.merge(ring.members);
     }
