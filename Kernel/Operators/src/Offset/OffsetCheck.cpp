@@ -151,6 +151,19 @@ bool Source::IsInCorner(const gp_Pnt& iPoint, double iHeight) const {
   return false;
 }
 
+// Where the nearest place of the border is the one from which the way led down, nothing lies between: it ends within.
+bool Source::IsDeep() const {
+  constexpr double kDeeper = 1.05;
+  double most = 0;
+  for (int i = 1; i <= _faces.Extent(); i++) most = std::max(most, -_layer.high(TopoDS::Face(_faces(i))));
+  Handle(IntTools_Context) context = new IntTools_Context;
+  const double depth = kDeeper * most;
+  for (int i = 1; i <= _faces.Extent() && most > 0; i++)
+    if (const auto inner = InnerPoint(TopoDS::Face(_faces(i)), context))
+      if (Ask(inner->point.Translated(inner->normal * -depth)).distance > depth - kExact * most) return true;
+  return false;
+}
+
 QORShapes Source::GetMisfilledBy(const TopoDS_Shape& iSolid, const TopTools_MapOfShape& iSkipped) const {
   QORShapes misfilled;
   Handle(IntTools_Context) context = new IntTools_Context;

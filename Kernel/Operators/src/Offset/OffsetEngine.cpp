@@ -12,6 +12,7 @@
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <optional>
+#include <set>
 
 #include "Cut/SolidBoolean.h"
 #include "Ground/ShapeGroups.h"
@@ -54,7 +55,7 @@ Tried Move(const Part& iPart, const Terms& iTerms) {
   if (iTerms.moves <= 0 && (!isQuick || iTerms.work <= 0)) return {{{}, {}, {{{}, kTooLong}}}};
   double left = iTerms.moves;
   Tried outcome = isQuick ? Tried{Follow(iPart, road, iTerms.progress())}
-                          : FollowInWorkers({{iPart, road}}, left, left, iTerms.poll)[0];
+                          : FollowInWorkers({{iPart, {road}}}, left, left, iTerms.poll)[0];
   if (outcome.shape.IsNull()) {
     if (isQuick) left -= kFace * cutting::CellsOf(iPart.shape, TopAbs_FACE).size();
     iTerms.work -= std::max(0., iTerms.moves - left - (iPart.kind == Part::ThickSkin ? kFree : 0));
@@ -103,44 +104,75 @@ QORShapeOutcome Trim(const Part& iPart, const Terms& iTerms) {
 /// Another way to the same, for what the moved topology does not do.
 using Detour = std::function<QORShapeOutcome()>;
 
-// What may help where the moved faces fail. All side by side: arrangements of all faces take longest, and end as soon
-// as one before them is sound.
+// What may help where the moved faces fail, the quickest first. Roads of one try share what they find out about the
+// part.
 std::vector<Try> TriesAfter(const Part& iPart, const Tried& iMoved, const Terms& iTerms, double iMost = kMostOfRoad) {
   constexpr size_t kFew = 3;
   constexpr double kAgain = 1.5;  // each road moves and checks the faces once more, and does half as much besides
   const double most = std::min(iMost, iTerms.work);
   const QORShapeFault& fault = iMoved.faults[0];
   if (!iTerms.cuts || iTerms.here || most <= kAgain * iMoved.work || fault.reason == kTooLong) return {};
-  std::vector<Road> roads{MoveAndTrim, FoldAndTrim,    MoveAndProlong, MoveAndPart, TrimAndMend,
-                          MoveAndMend, MoveAndArrange, FoldAndArrange, MoveInStages};
-  if (fault.cells.size() > kFew) std::swap(roads[0], roads[1]), std::swap(roads[6], roads[7]);
-  if (iPart.kind != Part::Solid) std::erase(roads, MoveInStages);
+  std::vector<std::vector<Road>> tries{
+      {MoveAndTrim},    {FoldAndTrim},    {MoveAndProlong, MoveAndPart, TrimAndMend, MoveAndMend},
+      {MoveAndArrange}, {FoldAndArrange}, {MoveInStages}};
+  if (fault.cells.size() > kFew) std::swap(tries[0], tries[1]), std::swap(tries[3], tries[4]);
   constexpr double kEstimate = 1.5;  // by which it may take less
-  if (WorkToArrange(cutting::CellsOf(iPart.shape, TopAbs_FACE)) > kEstimate * most)
-    std::erase_if(roads, [](const Road road) { return road == MoveAndArrange || road == FoldAndArrange; });
-  if (fault.reason == kNotBuilt)
-    std::erase_if(roads, [](const Road road) { return !IsFolding(road) && road != MoveInStages; });
-  std::vector<Try> tries;
-  for (const Road road : roads) tries.push_back({iPart, road});
-  return tries;
+  const bool isLarge = WorkToArrange(cutting::CellsOf(iPart.shape, TopAbs_FACE)) > kEstimate * most;
+  const bool isBuilt = fault.reason != kNotBuilt;
+  std::vector<Try> possible;
+  for (const std::vector<Road>& roads : tries) {
+    const Road first = roads[0];
+    if (first == MoveInStages ? iPart.kind != Part::Solid : !isBuilt && !IsFolding(first)) continue;
+    if (isLarge && (first == MoveAndArrange || first == FoldAndArrange)) continue;
+    possible.push_back({iPart, roads});
+  }
+  return possible;
+}
+
+// Roads that share a worker. Where one of them never ends or crashes, it takes the others with it: these are followed
+// alone then, but for the first, which is likely to be it.
+Tried FollowTogether(const Try& iTry, double iMost, double& ioWork, const std::function<void()>& iPoll) {
+  const double before = ioWork;
+  Tried best = FollowInWorkers({iTry}, iMost, ioWork, iPoll)[0];
+  if (!best.isCutOff || iTry.roads.size() < 2) return best;
+  std::vector<Try> alone;
+  for (size_t i = 1; i < iTry.roads.size(); i++) alone.push_back({iTry.part, {iTry.roads[i]}});
+  double left = before;
+  for (const Tried& outcome : FollowInWorkers(alone, iMost, left, iPoll)) {
+    if (!outcome.shape.IsNull()) return outcome;
+    if (TellsMore(outcome, best)) best = outcome;
+  }
+  return best;
 }
 
 // Trimming alone leads most parts to a result. So further roads wait until it has failed, and those that cut all faces
 // by each other, or move several times, until all others have: side by side from the start they would take the cores
 // from the one that counts. Each may use as much work as if they ran at once. Only what fails counts as work.
 std::vector<Tried> FollowInTurns(const std::vector<Try>& iTries, const Terms& iTerms, double iMost = kMostOfRoad) {
-  const auto turnOf = [](const Road road) {
-    if (road == MoveAndArrange || road == FoldAndArrange || road == MoveInStages) return 3;
-    return road == MoveAndTrim ? 0 : road == FoldAndTrim ? 1 : 2;
+  const auto isLast = [](const Try& one) {
+    return one.roads[0] == MoveAndArrange || one.roads[0] == FoldAndArrange || one.roads[0] == MoveInStages;
   };
   std::vector<Tried> outcomes;
+  std::set<Road> vain;         // what would do the same again as a road that failed
   double least = iTerms.work;  // that is left after any of the turns
   while (outcomes.size() < iTries.size() && iTerms.work > 0) {
     const auto first = iTries.begin() + std::ptrdiff_t(outcomes.size());
-    const int turn = turnOf(first->road);
-    const auto last = std::find_if(first, iTries.end(), [&](const Try& one) { return turnOf(one.road) != turn; });
     double left = iTerms.work;
-    for (Tried& outcome : FollowInWorkers({first, last}, iMost, left, iTerms.poll)) outcomes.push_back(outcome);
+    if (isLast(*first)) {
+      const auto last = std::find_if_not(first, iTries.end(), isLast);
+      for (const Tried& outcome : FollowInWorkers({first, last}, iMost, left, iTerms.poll)) outcomes.push_back(outcome);
+    } else {
+      Try next = *first;
+      if (next.roads.size() > 1) {
+        std::erase_if(next.roads, [&](const Road road) { return vain.count(road) > 0; });
+        vain.clear();
+      }
+      outcomes.push_back(FollowTogether(next, iMost, left, iTerms.poll));
+      if (next.roads[0] == MoveAndTrim && outcomes.back().shape.IsNull()) {
+        if (outcomes.back().isCutOff) vain = {MoveAndProlong, TrimAndMend};
+        if (outcomes.back().faults[0].reason == kNotClosed) vain = {TrimAndMend};
+      }
+    }
     if (!outcomes.back().shape.IsNull()) return outcomes;
     least = std::min(least, left);
   }
@@ -168,8 +200,7 @@ QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms, const Detour& iDet
   }
   for (const Tried& outcome : FollowInTurns(TriesAfter(iPart, best, iTerms, iMost), iTerms, iMost)) {
     if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
-    const size_t known = best.faults[0].cells.size(), named = outcome.faults[0].cells.size();
-    if (named && (!known || named < known)) best = outcome;
+    if (TellsMore(outcome, best)) best = outcome;
   }
   if (best.faults[0].cells.empty()) best.faults[0].cells = cutting::CellsOf(iPart.shape, TopAbs_FACE);
   return best;
@@ -283,7 +314,7 @@ QORShapeOutcome ThickenClosed(const Closing& iClosing, const Terms& iTerms) {
     if (moved.shape.IsNull()) {
       remember(moved);
       for (Try& next : TriesAfter(solids[i], moved, iTerms, kMost))
-        if (next.road != MoveInStages) tries.push_back(next), solidOf.push_back(i);  // the next solid is quicker
+        if (next.roads[0] != MoveInStages) tries.push_back(next), solidOf.push_back(i);  // the next solid is quicker
       continue;
     }
     if (const QORShapeOutcome layer = followTries(); !layer.shape.IsNull()) return layer;
@@ -298,8 +329,8 @@ QORShapeOutcome ThickenClosed(const Closing& iClosing, const Terms& iTerms) {
 void MoveTogether(const Part& iLayer, const Closing& iClosing, const Terms& iTerms) {
   if (!iClosing.IsPossible() || iTerms.onlyMoves || iTerms.here || iTerms.moves <= 0) return;
   if (MovesQuickly(iLayer.shape) || FindPart(iTerms.moved, iLayer.shape) != iTerms.moved.end()) return;
-  std::vector<Try> tries{{iLayer, MoveOnly}};
-  for (const Part& solid : iClosing.GetSolids()) tries.push_back({solid, MoveOnly});
+  std::vector<Try> tries{{iLayer, {MoveOnly}}};
+  for (const Part& solid : iClosing.GetSolids()) tries.push_back({solid, {MoveOnly}});
   double left = iTerms.moves;
   const std::vector<Tried> moved = FollowInWorkers(tries, left, left, iTerms.poll);
   for (size_t i = 0; i < moved.size(); i++)

@@ -13,12 +13,13 @@ namespace offsets {
 
 namespace {
 
-// Shapes: the part. Numbers: kind, road, deviation, then both distances of each face.
-QORWorkerMessage Packed(const Part& iPart, Road iRoad) {
-  QORWorkerMessage message{{iPart.shape}, {double(iPart.kind), double(iRoad), iPart.deviation}, {}};
+// Shapes: the part. Numbers: kind, deviation, both distances of each face, then the roads.
+QORWorkerMessage Packed(const Part& iPart, const std::vector<Road>& iRoads) {
+  QORWorkerMessage message{{iPart.shape}, {double(iPart.kind), iPart.deviation}, {}};
   for (const TopoDS_Shape& face : cutting::CellsOf(iPart.shape, TopAbs_FACE))
     for (auto& distance : {iPart.first, iPart.second})
       message.numbers.push_back(distance ? distance(TopoDS::Face(face)) : 0);
+  for (const Road road : iRoads) message.numbers.push_back(double(road));
   return message;
 }
 
@@ -28,11 +29,11 @@ Part PartFrom(const QORWorkerMessage& iMessage) {
   auto distance = [&](int which) -> DistanceOf {
     return [faces, which, numbers = iMessage.numbers](const TopoDS_Face& face) {
       const int rank = faces.FindIndex(face);
-      const double value = numbers[3 + 2 * (rank - 1) + which];
+      const double value = numbers[size_t(2 * rank + which)];
       return faces(rank).Orientation() == face.Orientation() ? value : -value;
     };
   };
-  return {Part::Kind(iMessage.numbers[0]), iMessage.shapes[0], distance(0), distance(1), iMessage.numbers[2]};
+  return {Part::Kind(iMessage.numbers[0]), iMessage.shapes[0], distance(0), distance(1), iMessage.numbers[1]};
 }
 
 // Shapes: the result, the cells of all items, those of the fault. Numbers: reach, then type, info and counts of each
@@ -71,7 +72,11 @@ QORShapeOutcome OutcomeFrom(const QORWorkerMessage& iMessage) {
 }
 
 QORWorkerMessage FollowTask(const QORWorkerMessage& iMessage) {
-  return Packed(Follow(PartFrom(iMessage), Road(iMessage.numbers[1]), Message_ProgressRange()));
+  const Part part = PartFrom(iMessage);
+  std::vector<Road> roads;
+  for (size_t i = 2 + 2 * cutting::CellsOf(part.shape, TopAbs_FACE).size(); i < iMessage.numbers.size(); i++)
+    roads.push_back(Road(iMessage.numbers[i]));
+  return Packed(Follow(part, roads, Message_ProgressRange()));
 }
 
 const QORWorkerTask followTask("offset", FollowTask);
@@ -102,8 +107,8 @@ void Tell(const Try& iTry, const Tried& iOutcome) {
                                     "MoveAndMend", "TrimAndMend",    "MoveInStages"};
   QORVUXOutput& out = QORTraceOutput("QOROffsetLedger");
   if (!out.IsOpen()) return;
-  out << kNames[iTry.road] << " of " << cutting::CellsOf(iTry.part.shape, TopAbs_FACE).size() << " faces, work "
-      << iOutcome.work << ": ";
+  for (const Road road : iTry.roads) out << kNames[road] << " ";
+  out << "of " << cutting::CellsOf(iTry.part.shape, TopAbs_FACE).size() << " faces, work " << iOutcome.work << ": ";
   if (!iOutcome.shape.IsNull()) out << "done";
   for (const QORShapeFault& fault : iOutcome.faults) out << fault.reason << " (" << fault.cells.size() << " cells) ";
   out << "\n";
@@ -118,13 +123,13 @@ std::vector<Tried> FollowInWorkers(const std::vector<Try>& iTries, double iMost,
   limits.enough = isSound;
   if (iPoll) limits.interrupted = [&] { return iPoll(), false; };
   std::vector<QORWorkerMessage> tasks;
-  for (const auto& [part, road] : iTries) tasks.push_back(Packed(part, road));
+  for (const auto& [part, roads] : iTries) tasks.push_back(Packed(part, roads));
 
   std::vector<Tried> outcomes;
   double most = 0;  // they run side by side
   for (const QORWorkerAnswer& answer : QORWorkerPool::Get().Run(followTask, tasks, limits)) {
     most = std::max(most, answer.cpuSeconds);
-    outcomes.push_back({OutcomeOf(answer), answer.cpuSeconds});
+    outcomes.push_back({OutcomeOf(answer), answer.cpuSeconds, answer.state != QORWorkerAnswer::Done});
     Tell(iTries[outcomes.size() - 1], outcomes.back());
     if (isSound(answer)) break;  // how far the others came is left to chance
   }
