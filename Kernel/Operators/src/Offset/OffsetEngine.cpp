@@ -65,6 +65,25 @@ Tried Move(const Part& iPart, const Terms& iTerms) {
   return outcome;
 }
 
+// A solid whose faces cross after the move is trimmed by the worker that has moved them: it knows them, and most solids
+// come through so. For those that move quickly, and where work is to be left for others, this does nothing. Else a
+// failure is kept for MoveOnce.
+std::optional<Tried> MoveAndTrimAtOnce(const Part& iPart, const Terms& iTerms) {
+  if (!iTerms.cuts || iTerms.here || iTerms.trims || iTerms.onlyMoves || iTerms.hasFailed || MovesQuickly(iPart.shape))
+    return {};
+  constexpr double kMost = 1.5 * kMostOfRoad;  // the first of them seldom takes half as much as the others
+  const std::vector<Road> roads{MoveOnly, MoveAndTrim, FoldAndTrim};
+  double left = iTerms.work;
+  Tried outcome = FollowInWorkers({{iPart, roads}}, kMost, left, iTerms.poll)[0];
+  if (!outcome.shape.IsNull()) return outcome;
+  if (outcome.isCutOff) return {};
+  iTerms.work = left;
+  outcome.isTrimmed = true;
+  outcome.work /= double(roads.size());
+  iTerms.moved.push_back({cutting::CellsOf(iPart.shape, TopAbs_FACE), outcome});
+  return {};
+}
+
 Tried MoveOnce(const Part& iPart, const Terms& iTerms) {
   const auto known = FindPart(iTerms.moved, iPart.shape);
   if (known == iTerms.moved.end()) return Move(iPart, iTerms);
@@ -107,7 +126,6 @@ using Detour = std::function<QORShapeOutcome()>;
 // What may help where the moved faces fail, the quickest first. Roads of one try share what they find out about the
 // part.
 std::vector<Try> TriesAfter(const Part& iPart, const Tried& iMoved, const Terms& iTerms, double iMost = kMostOfRoad) {
-  constexpr size_t kFew = 3;
   constexpr double kAgain = 1.5;  // each road moves and checks the faces once more, and does half as much besides
   const double most = std::min(iMost, iTerms.work);
   const QORShapeFault& fault = iMoved.faults[0];
@@ -115,13 +133,14 @@ std::vector<Try> TriesAfter(const Part& iPart, const Tried& iMoved, const Terms&
   std::vector<std::vector<Road>> tries{
       {MoveAndTrim},    {FoldAndTrim},    {MoveAndProlong, MoveAndPart, TrimAndMend, MoveAndMend},
       {MoveAndArrange}, {FoldAndArrange}, {MoveInStages}};
-  if (fault.cells.size() > kFew) std::swap(tries[0], tries[1]), std::swap(tries[3], tries[4]);
+  if (IsFoldingBetter(iMoved)) std::swap(tries[0], tries[1]), std::swap(tries[3], tries[4]);
   constexpr double kEstimate = 1.5;  // by which it may take less
   const bool isLarge = WorkToArrange(cutting::CellsOf(iPart.shape, TopAbs_FACE)) > kEstimate * most;
   const bool isBuilt = fault.reason != kNotBuilt;
   std::vector<Try> possible;
   for (const std::vector<Road>& roads : tries) {
     const Road first = roads[0];
+    if (iMoved.isTrimmed && (first == MoveAndTrim || first == FoldAndTrim)) continue;
     if (first == MoveInStages ? iPart.kind != Part::Solid : !isBuilt && !IsFolding(first)) continue;
     if (isLarge && (first == MoveAndArrange || first == FoldAndArrange)) continue;
     possible.push_back({iPart, roads});
@@ -508,7 +527,12 @@ QORShapeOutcome Offset(const TopoDS_Shape& iShape, const DistanceOf& iDistance, 
   QORShapes parts = cutting::CellsOf(iShape, TopAbs_SOLID);
   for (const TopoDS_Shape& skin : SkinsOf(cutting::CellsOf(iShape, TopAbs_FACE, TopAbs_SOLID))) parts.push_back(skin);
   const QORShapeOutcome outcome = ForEachPart(parts, iTerms, [&](const TopoDS_Shape& part) -> QORShapeOutcome {
-    if (part.ShapeType() == TopAbs_SOLID) return Treat({Part::Solid, part, iDistance, {}, iTerms.deviation}, iTerms);
+    if (part.ShapeType() == TopAbs_SOLID) {
+      const Part solid{Part::Solid, part, iDistance, {}, iTerms.deviation};
+      if (parts.size() == 1)
+        if (const auto trimmed = MoveAndTrimAtOnce(solid, iTerms)) return *trimmed;
+      return Treat(solid, iTerms);
+    }
     if (auto branches = FindBranches(part)) return {{}, {}, {*branches}};
     if (BRep_Tool::IsClosed(part) && iTerms.guides.empty()) return TreatClosedSkin(part, iDistance, iTerms);
     return Treat({Part::OpenSkin, part, iDistance, {}, iTerms.deviation, iTerms.guides}, iTerms);

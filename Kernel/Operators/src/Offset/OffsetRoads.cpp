@@ -344,11 +344,19 @@ bool TellsMore(const QORShapeOutcome& iFailure, const QORShapeOutcome& iKnown) {
   return iKnown.faults.empty() || (named && (!known || named < known));
 }
 
+bool IsFoldingBetter(const QORShapeOutcome& iMoved) {
+  constexpr size_t kFew = 3;
+  return iMoved.faults[0].cells.size() > kFew;
+}
+
 QORShapeOutcome Follow(const Part& iPart, const std::vector<Road>& iRoads, const Message_ProgressRange& iProgress) {
+  std::vector<Road> roads = iRoads;
   QORShapeOutcome best;
-  for (const Road road : iRoads) {
-    const QORShapeOutcome outcome = Follow(iPart, road, iProgress);
+  for (size_t i = 0; i < roads.size(); i++) {
+    const QORShapeOutcome outcome = Follow(iPart, roads[i], iProgress);
     if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
+    if (roads[i] == MoveOnly && IsFoldingBetter(outcome))
+      std::ranges::stable_partition(roads.begin() + 1, roads.end(), IsFolding);
     if (TellsMore(outcome, best)) best = outcome;
   }
   return best;

@@ -67,6 +67,9 @@ QORExport QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_Pr
 /// most.
 QORShapeOutcome Follow(const Part& iPart, const std::vector<Road>& iRoads, const Message_ProgressRange& iProgress);
 
+/// Whether so much is wrong with the moved faces that edges which the move turns round should stay at first.
+bool IsFoldingBetter(const QORShapeOutcome& iMoved);
+
 /// Whether a failure tells more than another one: that with the fewest cells does.
 bool TellsMore(const QORShapeOutcome& iFailure, const QORShapeOutcome& iKnown);
 
@@ -80,7 +83,8 @@ struct Try {
 };
 struct Tried : QORShapeOutcome {
   double work = 0;
-  bool isCutOff = false;  // it took too long, or crashed
+  bool isCutOff = false;   // it took too long, or crashed
+  bool isTrimmed = false;  // trimming has failed, too
 };
 
 /// While the variables QORVUXDebug and QOROffsetLedger are set to 1, prints what a try took and what came of it.
