@@ -35,7 +35,8 @@ class QORExport QORVUXProgressBar : public QORVUXVirtual {
   /// 1 = go on, 0 = stop.
   int SetProgress(double iDone, double iTotal = 100, int iKey = 0, const QORVUXProgressData* iData = 0);
   double GetProgress() const { return _progress; }
-  void ForceComplete() { SetProgress(100); }
+  void ForceComplete() { Advance(100); }               // asks nobody
+  void Restart() { _progress = 0, _stopped = false; }  // for another run; those of its parents stay as they are
   /// The caller releases it. Equal bounds: it passes interruption only.
   QORVUXProgressBar* CreateChild(double iFrom, double iTo) { return new QORVUXProgressBar(this, iFrom, iTo); }
 

@@ -182,8 +182,9 @@ TEST(Operator, AnInterruptedRunRaises110) {
     EXPECT_STREQ(error->GetCatalogue(), "QORMathematics");
     EXPECT_EQ(stopped.sum, stop == 1 ? 0 : 1 + 2 + 3);
     error->Flush();
-    stopped.EnableInterrupt(nullptr);  // and may run again
+    asked = -100;  // from now on the same function lets it run
     EXPECT_EQ(stopped.Run(), 3);
+    EXPECT_EQ(stopped.GetProgressBar()->GetProgress(), 100);
   }
 }
 

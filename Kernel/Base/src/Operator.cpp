@@ -108,6 +108,7 @@ void QORVUXRunObserver::Register(QORVUXRunObserver* iObserver) { observer = iObs
 int QORVUXOperator::Run() {
   QORExtGeoOperator& extension = *RequireExtensible();
   QORVUXProgressBar* const progress = extension.GetProgressBar();
+  if (progress) progress->Restart();  // who has stopped one run may want another
   // Without a bar of its own it ends with the operator around it.
   QORVUXProgressBar* const asked = progress ? progress : QORVUXProgressBar::OfRun();
   if (asked && asked->MustInterruptExecution()) {
@@ -142,6 +143,7 @@ int QORVUXOperator::Run() {
     QORError::Throw(owner.release());
   }
   extension.AfterRun(0, 0, status);
+  if (progress) progress->ForceComplete();
   return status;
 }
 

@@ -62,7 +62,9 @@ bool QORkyvContext::SetProgress(double iValue, double iTotal, short, int iCheckp
 double QORkyvContext::GetProgress() const { return GetBar() ? GetBar()->GetProgress() : 0; }
 
 QORVUXProgressBar* QORkyvContext::CreateAChildProgressBar(double iFrom, double iTo, QORTopOperator* ioChild) {
-  auto* bar = new QORVUXProgressBar(GetBar(), iFrom, iTo);
+  // A run without a bar ends with the operator around it, whose progress it does not know.
+  auto* bar =
+      GetBar() ? new QORVUXProgressBar(GetBar(), iFrom, iTo) : new QORVUXProgressBar(QORVUXProgressBar::OfRun(), 0, 0);
   if (ioChild) ioChild->RequireExtensible()->SetParentProgressBar(bar, 0, 100);
   return bar;
 }
