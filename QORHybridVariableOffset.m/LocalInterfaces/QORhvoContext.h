@@ -78,7 +78,6 @@ class QORhvoTimer {
 class QORhvoInputVertex;
 class QORhvoInputWire;
 class QORhvoSubBodyOffset;
-class QORVUXProgressBar;
 
 /// The run of the operator itself, with the options of its caller.
 class QORhvoHybridVariableOffsetContext : public QORhvoContext {
@@ -103,10 +102,10 @@ class QORhvoHybridVariableOffsetContext : public QORhvoContext {
   int IsVariableAreasAutomaticSplitActive() const;  // 0, 1 or 2
 
   // Progress in percent: 20 for the constraints, 70 for the areas by the number of their faces, 10 for the join.
+  void BeginProgress() { _progress = 0; }
   void AddConstraintsProgress() { AddProgress(20); }
   void SetSubBodyProgress(int iFaces);
   void AddJoinProgress() { AddProgress(10); }
-  bool MayContinue() const { return _mayContinue; }
 
   // Options.
   short multiConstantMode = 1, mediumCurveMode = 0, partialResultMode = 0, compositeOptionsMode = 0;
@@ -115,7 +114,6 @@ class QORhvoHybridVariableOffsetContext : public QORhvoContext {
   double deviationAllowed = 0;
   short variableAreasAutomaticSplit = 0, g0Hermetization = 0, g1Smoothing = 0;
   double g0HermetizationTarget, g1SmoothingTarget = 0.5;
-  QORVUXProgressBar* progressBar = nullptr;
   int facesToOffset = 0;  // of all areas
   bool hasTriedJointly = false;
 
@@ -124,5 +122,4 @@ class QORhvoHybridVariableOffsetContext : public QORhvoContext {
   void AddProgress(double iPercent);
   QORBody* _inputBody;
   double _progress = 0;
-  bool _mayContinue = true;
 };

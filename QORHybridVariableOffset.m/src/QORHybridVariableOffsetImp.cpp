@@ -72,13 +72,12 @@ void QORHybridVariableOffsetImp::SetLayDownTolerance(double iTolerance) {
 
 void QORHybridVariableOffsetImp::Run() {
   const QORhvoTimer timer(_context, 1, "QORHybridVariableOffsetImp::Run");
+  _context.BeginProgress();
   ComputeConstraints();
-  if (!_context.MayContinue()) return;
   QORhvoJointOffset joint(_context);
   do {
     _result = joint.Run();
-  } while (!_result && joint.FailsAtVariableArea() && TakeFailedFaces() && _context.partialResultMode &&
-           _context.MayContinue());
+  } while (!_result && joint.FailsAtVariableArea() && TakeFailedFaces() && _context.partialResultMode);
   if (!_context.partialResultMode && _keptError) QORError::Throw(_keptError.release());
   if (_result) {
     for (const QORhvoSubBodyOffset* area : _context.GetSubBodies()) area->CopyChildJournalTo(_journal.get());
@@ -205,13 +204,12 @@ bool QORHybridVariableOffsetImp::RunOnSubBodies(bool iAgain) {
     do {
       if (area->RunOffset()) area->_HighVariationWarning = true;
       if (!iAgain && area->_HighVariationWarning) break;
-    } while (TakeFailedFaces() && _context.partialResultMode && _context.MayContinue());
+    } while (TakeFailedFaces() && _context.partialResultMode);
     if (!iAgain && area->_HighVariationWarning) {
       isDivided = true;
       continue;
     }
     area->UpdateProgress();
-    if (!_context.MayContinue()) break;
   }
   return isDivided;
 }

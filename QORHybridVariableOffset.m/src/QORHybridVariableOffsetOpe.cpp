@@ -71,10 +71,12 @@ OPTION(SetG1Smoothing, short, g1Smoothing)
 OPTION(SetG1SmoothingTarget, double, g1SmoothingTarget)
 OPTION(SetDeviationMode, unsigned char, deviationMode)
 OPTION(SetDeviationAllowed, double, deviationAllowed)
-OPTION(SetVUXProgressBar, QORVUXProgressBar*, progressBar)
 #undef OPTION
 void QORHybridVariableOffsetOpe::SetLayDownTolerance(double iTolerance) {
   _implementation->SetLayDownTolerance(iTolerance);
+}
+void QORHybridVariableOffsetOpe::SetVUXProgressBar(QORVUXProgressBar* iBar) {
+  RequireExtensible()->SetParentProgressBar(iBar, 0, 100);
 }
 void QORHybridVariableOffsetOpe::SetVUXMode(short iMode) const { _implementation->GetContext().modelerMode = iMode; }
 

@@ -171,5 +171,6 @@ void QORhvoHybridVariableOffsetContext::SetSubBodyProgress(int iFaces) {
 
 void QORhvoHybridVariableOffsetContext::AddProgress(double iPercent) {
   _progress = std::min(100., _progress + iPercent);
-  if (progressBar) _mayContinue = progressBar->SetProgress(_progress, 100);
+  QORVUXProgressBar* const bar = GetOperator()->RequireExtensible()->GetProgressBar();
+  if (bar && !bar->SetProgress(_progress)) QORError::Throw(QORVUXInterruptCreation());
 }

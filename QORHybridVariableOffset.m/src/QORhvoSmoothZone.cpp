@@ -143,9 +143,10 @@ std::vector<std::vector<int>> QORhvoGetConnectedSets(int iCount, const std::func
   std::vector<int> set(iCount);
   for (int i = 0; i < iCount; i++) set[i] = i;
   for (int i = 0; i < iCount; i++)
-    for (int j = i + 1; j < iCount; j++)
-      if (set[i] != set[j] && iAreConnected(i, j))
-        std::replace(set.begin(), set.end(), std::max(set[i], set[j]), std::min(set[i], set[j]));
+    for (int j = i + 1; j < iCount; j++) {
+      const auto [least, most] = std::minmax({set[i], set[j]});  // copies: what stands there is replaced
+      if (least != most && iAreConnected(i, j)) std::replace(set.begin(), set.end(), most, least);
+    }
   std::vector<std::vector<int>> sets(iCount);
   for (int i = 0; i < iCount; i++) sets[set[i]].push_back(i);
   std::erase_if(sets, [](const std::vector<int>& one) { return one.empty(); });

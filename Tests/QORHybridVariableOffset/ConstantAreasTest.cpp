@@ -1,4 +1,7 @@
 // Areas that move by one value each.
+#include <algorithm>
+
+#include "Base/Progress.h"
 #include "Operators/Assemble.h"
 #include "Skins.h"
 
@@ -63,6 +66,25 @@ TEST_F(ConstantAreas, DifferentValuesMeetInACorner) {
   EXPECT_TRUE(JournalIsComplete(skin.areas, result, &skin.journal));
 }
 
+// A channel: floor, wall, ledge and another wall, which touch one after the other. In whatever order they are told, all
+// four are offset together and meet.
+TEST_F(ConstantAreas, MeetInAnyOrder) {
+  const std::vector<QORBody*> sheets = {Floor(), Shapes::Sheet(&factory, {100, 0, 0}, {0, 0, 50}, {0, 60, 0}),
+                                        Shapes::Sheet(&factory, {100, 0, 50}, {80, 0, 0}, {0, 60, 0}),
+                                        Shapes::Sheet(&factory, {180, 0, 50}, {0, 0, 30}, {0, 60, 0})};
+  const QORMathPoint places[] = {{50, 30, 0}, {100, 30, 25}, {140, 30, 50}, {180, 30, 65}};
+  std::vector<int> order = {0, 1, 2, 3};
+  do {
+    SCOPED_TRACE(testing::PrintToString(order));
+    Skin skin(sheets);
+    for (const int i : order) skin.Add(skin.Part({places[i]}), 2);
+    QORBody* const result = skin.Run();
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->GetNbDomains(), 1);
+    EXPECT_NEAR(Measures::Area(result), 60 * (98 + 50 + 80 + 28), 1e-3);
+  } while (std::next_permutation(order.begin(), order.end()));
+}
+
 TEST_F(ConstantAreas, OneAreaMayHaveACorner) {
   Skin skin({Floor(), Wall()});
   skin.Add(skin.base, -2);
@@ -93,6 +115,24 @@ TEST_F(ConstantAreas, AFaceThatIsBentTooMuchFails) {
   skin.Add(skin.base, -5);
   EXPECT_EQ(skin.ErrorOf(), std::string(QORhvoUpdateFails));
   EXPECT_FALSE(skin.offset->GetResult());
+}
+
+TEST_F(ConstantAreas, AStoppedRunHasNoResult) {
+  Skin skin({Floor(), Wall()});
+  skin.Add(skin.Part({{50, 30, 0}}), 2), skin.Add(skin.Part({{0, 30, 50}}), 3);
+  skin.offset->SetPartialResultMode(1);  // what is left undone is no part of it
+  static int left;                       // questions until the answer is to stop
+  auto* const bar = new QORVUXProgressBar;
+  skin.offset->SetVUXProgressBar(bar);
+  bar->SetInterruptFunction([](int, int) { return (unsigned char)(--left < 0); });
+  left = 10;
+  EXPECT_EQ(skin.ErrorOf(), "MathInteruptedOperator_ERR_110");
+  EXPECT_FALSE(skin.offset->GetResult());
+  left = 1000000;
+  bar->SetInterruptFunction(bar->GetInterruptFunction());
+  EXPECT_NEAR(Measures::Area(skin.Run()), 60 * (97 + 98), 1e-3);
+  EXPECT_EQ(bar->GetProgress(), 100);
+  bar->Release();
 }
 
 TEST_F(ConstantAreas, PartialResultsLackWhatFails) {
