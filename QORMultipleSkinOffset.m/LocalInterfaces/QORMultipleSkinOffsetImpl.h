@@ -74,10 +74,11 @@ class QORMultipleSkinOffsetImpl : public QORPersistentExtTopOperator, public QOR
   using Group = std::vector<Area*>;
   QORPersistentBody* Join(const QORListPtrQORPersistentBody& iParts, double iTolerance);
   QORPersistentBody* FindBase();
+  // The progress of the run, in percent, goes as far as told.
   QORPersistentBody* OffsetTogether();
-  QORPersistentBody* OffsetTogether(QORPersistentBody* iShell, const Group& iGroup);
+  QORPersistentBody* OffsetTogether(QORPersistentBody* iShell, const Group& iGroup, double iReached);
   QORPersistentBody* OffsetOneByOne();
-  QORPersistentBody* Offset(QORPersistentBody* iShell, const Group& iGroup);
+  QORPersistentBody* Offset(QORPersistentBody* iShell, const Group& iGroup, double iReached);
   void AddArea(QORHybridVariableOffsetOpe& ioOffset, QORBody* iShell, const Area& iArea);
   QORBody* Disconnected(const Area& iArea) const;
   QORPersistentBody* TakeApprox(const Area& iArea);

@@ -117,11 +117,12 @@ QORPersistentBody* QORMultipleSkinOffsetImpl::FindBase() {
 QORPersistentBody* QORMultipleSkinOffsetImpl::OffsetTogether() {
   Group all;
   for (Area& area : areas) all.push_back(&area);
-  return OffsetTogether(FindBase(), all);
+  return OffsetTogether(FindBase(), all, areas.size() > 1 ? 50 : 95);
 }
 
-QORPersistentBody* QORMultipleSkinOffsetImpl::OffsetTogether(QORPersistentBody* iShell, const Group& iGroup) {
-  QORPersistentBody* const offset = Offset(iShell, iGroup);
+QORPersistentBody* QORMultipleSkinOffsetImpl::OffsetTogether(QORPersistentBody* iShell, const Group& iGroup,
+                                                             double iReached) {
+  QORPersistentBody* const offset = Offset(iShell, iGroup, iReached);
   return offset ? EndAtBorders(offset, iGroup) : nullptr;
 }
 
@@ -129,11 +130,14 @@ QORPersistentBody* QORMultipleSkinOffsetImpl::OffsetTogether(QORPersistentBody* 
 QORPersistentBody* QORMultipleSkinOffsetImpl::OffsetOneByOne() {
   QORListPtrQORPersistentBody parts, skins;
   Group done;
+  double reached = GetRunContext()->GetProgress();
+  const double each = (90 - reached) / double(areas.size());
   for (Area& area : areas) {
+    reached += each;
     QORPersistentBody* part = nullptr;
     auto error = QORTry([&] {
       part = approxMode ? TakeApprox(area) : nullptr;
-      if (!part) part = Offset(Named(area.skin), {&area});
+      if (!part) part = Offset(Named(area.skin), {&area}, reached);
       if (part) part = EndAtBorders(part, {&area});
     });
     area.status = part ? Area::Trimmed : Area::Failed;
@@ -145,13 +149,14 @@ QORPersistentBody* QORMultipleSkinOffsetImpl::OffsetOneByOne() {
   }
   QORPersistentBody* together = nullptr;
   if (!approxMode && done.size() > 1 && done.size() < areas.size())
-    (void)QORTry([&] { together = OffsetTogether(Join(skins, 0), done); });
+    (void)QORTry([&] { together = OffsetTogether(Join(skins, 0), done, 95); });
   return together ? together : Join(parts, tolerance);
 }
 
-QORPersistentBody* QORMultipleSkinOffsetImpl::Offset(QORPersistentBody* iShell, const Group& iGroup) {
+QORPersistentBody* QORMultipleSkinOffsetImpl::Offset(QORPersistentBody* iShell, const Group& iGroup, double iReached) {
   if (!iShell) return nullptr;
   const std::unique_ptr<QORHybridVariableOffsetOpe> offset(QORCreateTopHybridVariableOffset(Data(), iShell->GetBody()));
+  GetRunContext()->CreateAChildProgressBar(GetRunContext()->GetProgress(), iReached, offset.get())->Release();
   if (deformationMode == 0) offset->SetLinearDeformationMode(1);
   offset->SetMultiConstantMode(2);
   offset->SetTangentMultiConstantAllowedMode(1);
