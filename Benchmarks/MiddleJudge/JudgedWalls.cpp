@@ -129,15 +129,30 @@ Walls::Walls(const TopoDS_Shape& iSolid) {
     });
     return round;
   };
+  // All that lies between a narrow slot, or a bore, and a side of a block is core, seen from there. That side tells how
+  // wide it is: twice as wide as thick somewhere near, as a bar has to be.
+  std::vector<double> widths(places.size(), 0);  // share of the skin around the other end that lies on as much matter
   for (size_t i = 0; i < places.size(); i++) {
     const Sight& own = sights[i];
     if (!own.IsFacing()) continue;
     const Round here = lookAround(places[i], own.thickness);
     if (here.whole > 0 ? here.core < 0.5 * here.whole : !own.IsCore()) continue;
-    // All that lies between a narrow slot and a side of a block is core, seen from the slot. Seen from that side, most
-    // of the matter around is thicker.
     const Round there = lookAround(own.opposite, own.thickness);
-    if (there.alike < 0.5 * there.whole) continue;
+    widths[i] = there.whole > 0 ? there.alike / there.whole : 1;
+  }
+  const auto isWide = [&](size_t iPlace) {
+    double widest = widths[iPlace];
+    around.ForEach(places[iPlace].at, std::max(1.5 * sights[iPlace].thickness, 2 * spacing), [&](int k) {
+      const double ratio = sights[k].thickness / sights[iPlace].thickness;
+      if (places[k].inward.Dot(places[iPlace].inward) > 0.7 && ratio < 1.5 && ratio > 1 / 1.5)
+        widest = std::max(widest, widths[k]);
+    });
+    return widest >= 0.7;
+  };
+  for (size_t i = 0; i < places.size(); i++) {
+    const Sight& own = sights[i];
+    if (widths[i] < 0.5 || !isWide(i)) continue;
+    const Round here = lookAround(places[i], own.thickness);
     // A bump, such as a ball below a plate, is no wall: its middle would have to leave that of the plate.
     if (std::abs(own.thickness * here.core - here.matter) > 0.1 * here.matter &&
         (!own.IsCore() || !Look(own.opposite).IsCore()))

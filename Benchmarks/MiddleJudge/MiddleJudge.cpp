@@ -79,12 +79,20 @@ class Judgement {
       const double above = _solid.Cast(place.at, place.inward, 0, &up);
       const double below = _solid.Cast(place.at, place.inward.Reversed(), 0, &down);
       if (above < 0 || below < 0 || up.normal.Dot(place.inward) <= 0 || down.normal.Dot(place.inward) >= 0) {
-        if (_solid.Nearest(place.at) > 0.01 * _thickness) _verdict.outside += place.area;
+        if (_solid.Nearest(place.at) > 0.01 * _thickness && !IsInBore(place, above, below))
+          _verdict.outside += place.area;
         continue;
       }
       if (IsFolded(place, above, below)) _verdict.folded += place.area;
     }
     _verdict.outside /= all, _verdict.folded /= all;
+  }
+  /// A bore along the inside of a plate, with matter of the same wall above and below, does not part it.
+  bool IsInBore(const Place& iPlace, double iAbove, double iBelow) const {
+    if (iAbove < 0 || iBelow < 0) return false;
+    const double up = _solid.Cast(iPlace.at, iPlace.inward, iAbove + _sag),
+                 down = _solid.Cast(iPlace.at, iPlace.inward.Reversed(), iBelow + _sag);
+    return up > 0 && down > 0 && up + down < 1.5 * _thickest;
   }
   bool IsFolded(const Place& iPlace, double iAbove, double iBelow) {
     // At the foot of a rib the way leads along the plate that it stands on, to the next rib: that is another wall.

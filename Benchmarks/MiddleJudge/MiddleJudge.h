@@ -8,8 +8,8 @@ namespace judge {
 
 /// The walls of a solid. A ray from each place of its skin goes into the matter; where both ends face each other and
 /// the largest ball has nearly the diameter of their distance, the place is core. It is wall when half of the skin
-/// around is core, and half of that around the other end is as thick. So plates, bends, tubes and ribs are walls; rims,
-/// bars, blocks, what is left beside slots in them, and places where walls meet are not.
+/// around is core, and the wall is about twice as wide as thick, seen from the other end, too. So plates, bends, tubes
+/// and ribs are walls; rims, bars, blocks, what is left beside slots in them, and places where walls meet are not.
 class Walls {
  public:
   explicit Walls(const TopoDS_Shape& iSolid);
