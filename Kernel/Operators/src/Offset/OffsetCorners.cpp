@@ -581,6 +581,7 @@ void Model::SettleSharp(bool iCollapse) {
   _isFolded |= SplitVertices(!iCollapse) && !iCollapse;  // corners may be split otherwise
   if (iCollapse) DropMissedFaces();
   CloseTips();
+  _isSettled = _steps.empty();
 }
 
 }  // namespace offsets

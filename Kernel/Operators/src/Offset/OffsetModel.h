@@ -17,6 +17,7 @@
 //                                   OffsetShims.cpp    walls that nearly touch and part by a hair get one, too
 //   model.LeaveGuides();            OffsetGuides.cpp   faces that only told where others end go
 //   model.Build();                  OffsetShape.cpp    edges and faces at their new places
+//                                   OffsetUnfit.cpp    patches and slivers that cannot be built go, too
 //                                   OffsetTips.cpp     points between walls that the move draws apart
 //   model.CloseWith(lower);         OffsetThick.cpp    two moved skins and the sides between them
 //                                   OffsetSteps.cpp    faces at different distances that were smoothly joined
@@ -314,6 +315,13 @@ class Model {
   void BuildEdge(int iEdge);
   Handle(Geom2d_Curve) OldPlaces(const Face& iFace, const Edge& iEdge) const;
   bool CopyFace(int iFace);
+  void BuildAll();
+  bool IsUnlaid(const Edge& iEdge) const;
+  std::set<int> FindUnlaid() const;
+  std::set<int> FindUnfit(const std::set<int>& iUnlaid) const;
+  std::set<int> FindCovered() const;
+  bool MeetsWithout(const std::vector<int>& iEdges);
+  void BuildWithoutUnfit(Model iSettled);
   void BuildFace(int iFace);
   void AddPoles(int iFace, Loop& ioLoop, std::vector<std::vector<gp_Pnt2d>>& ioPrints);
   void LayFace(int iFace);
@@ -358,6 +366,7 @@ class Model {
   double _loosest = 0;
   int _read = 0;  // how many edges there were before corners were split
   bool _isFolded = false;
+  bool _isSettled = false;                  // and nothing was built since
   std::map<int, int> _secondHalves;         // of closed edges
   std::vector<std::pair<int, int>> _steps;  // the borders on both sides
   std::vector<int> _cusps;                  // edges at which faces turn back on each other
