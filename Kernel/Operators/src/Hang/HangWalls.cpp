@@ -117,8 +117,10 @@ void Walls::FindChains() {
     for (const Border& border : _walls[i].borders)
       for (size_t j = 0; j < _walls.size(); j++)
         if (!_hangs && border.smooth && _walls[j].face == border.beyond && group[i] != group[j] &&
-            !_walls[i].Reflects() && !_walls[j].Reflects())
-          std::replace(group.begin(), group.end(), std::max(group[i], group[j]), std::min(group[i], group[j]));
+            !_walls[i].Reflects() && !_walls[j].Reflects()) {
+          const size_t most = std::max(group[i], group[j]), least = std::min(group[i], group[j]);
+          std::replace(group.begin(), group.end(), most, least);
+        }
   _chains.resize(_walls.size());
   for (size_t i = 0; i < _walls.size(); i++) {
     _walls[i].chain = group[i];
