@@ -1,6 +1,7 @@
 // What cannot be built after the move: small patches on which no edge can be laid, and edges that lie within the gaps
 // of their neighbours.
 #include <algorithm>
+#include <cmath>
 
 #include "Base/OcctGuard.h"
 #include "Offset/OffsetModel.h"
@@ -14,25 +15,22 @@ constexpr double kReach = 1.5;  // tolerances reach farther than the gaps that t
 }  // namespace
 
 // Edges that miss their faces by more than any result may.
-bool Model::IsUnlaid(const Edge& iEdge) const {
-  const double most = std::max(_loosest, kReach * kLoose * _most);
-  return iEdge.alive && !iEdge.pole && (iEdge.made.IsNull() || iEdge.tolerance > most);
-}
-
 std::set<int> Model::FindUnlaid() const {
+  const double most = std::max(_loosest, kReach * kLoose * _most);
   std::set<int> unlaid;
   for (size_t i = 0; i < edges.size(); i++)
-    if (IsUnlaid(edges[i])) unlaid.insert(i);
+    if (edges[i].alive && !edges[i].pole && (edges[i].made.IsNull() || edges[i].tolerance > most)) unlaid.insert(i);
   return unlaid;
 }
 
 // Edges no longer than the gap of another one at their end, as across slivers of a few micrometres: what ends at one
 // side of them counts as crossing what ends at the other.
 std::set<int> Model::FindCovered() const {
+  const std::set<int> unlaid = FindUnlaid();
   std::map<int, std::array<std::pair<double, int>, 2>> widest;  // of each vertex: two gaps, and their edges
   for (size_t i = 0; i < edges.size(); i++)
     for (const bool last : {false, true}) {
-      if (!edges[i].alive || edges[i].pole || IsUnlaid(edges[i])) continue;
+      if (!edges[i].alive || edges[i].pole || unlaid.contains(i)) continue;
       auto& [first, second] = widest[End(i, last)];
       const std::pair<double, int> gap{edges[i].tolerance, int(i)};
       if (gap > first)
@@ -55,22 +53,22 @@ std::set<int> Model::FindCovered() const {
   return covered;
 }
 
-// Free-form patches at such edges that are so small that an offset may lose them. Most of them have a pole.
+// Free-form patches at such edges that run out to a pole and are so small that an offset may lose them: no side is
+// longer than half a round of the distance.
 std::set<int> Model::FindUnfit(const std::set<int>& iUnlaid) const {
-  constexpr double kSmall = 10;  // distances
-  constexpr size_t kMostEdges = 5;
   std::set<int> unfit;
   for (size_t i = 0; i < faces.size(); i++) {
     const Face& face = faces[i];
-    if (!face.alive || face.on.type <= GeomAbs_Torus || face.loops.size() != 1 || face.loops[0].size() > kMostEdges)
-      continue;
+    if (!face.alive || face.on.type <= GeomAbs_Torus || face.loops.size() != 1) continue;
     const Loop& border = face.loops[0];
-    if (std::ranges::none_of(border, [&](const Use& use) { return iUnlaid.contains(use.edge); })) continue;
+    const auto isPole = [&](const Use& use) { return edges[use.edge].pole; };
+    const auto isUnlaid = [&](const Use& use) { return iUnlaid.contains(use.edge); };
+    if (std::ranges::none_of(border, isPole) || std::ranges::none_of(border, isUnlaid)) continue;
     if (std::ranges::all_of(border, [&](const Use& use) {
           const Edge& edge = edges[use.edge];
           if (edge.pole) return true;
           if (edge.opens || edge.faces[1] < 0) return false;
-          return edge.guide->Value(edge.first).Distance(edge.guide->Value(edge.last)) <= kSmall * _most;
+          return edge.guide->Value(edge.first).Distance(edge.guide->Value(edge.last)) <= M_PI * _most;
         }))
       unfit.insert(i);
   }
