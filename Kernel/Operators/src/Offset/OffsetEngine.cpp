@@ -12,7 +12,6 @@
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <optional>
-#include <set>
 
 #include "Cut/SolidBoolean.h"
 #include "Ground/ShapeGroups.h"
@@ -65,18 +64,22 @@ Tried Move(const Part& iPart, const Terms& iTerms) {
   return outcome;
 }
 
-// A solid whose faces cross after the move is trimmed by the worker that has moved them: it knows them, and most solids
-// come through so. For those that move quickly, and where work is to be left for others, this does nothing. Else a
-// failure is kept for MoveOnce.
-std::optional<Tried> MoveAndTrimAtOnce(const Part& iPart, const Terms& iTerms) {
+// What may help where the moved faces fail, the quickest first. One worker follows them all: each of them needs the
+// moved faces and what tells how far places are from the part, and trimming alone leads most parts to a result.
+const std::vector<Road> kQuickRoads{MoveAndTrim, FoldAndTrim, MoveAndProlong, MoveAndPart, TrimAndMend, MoveAndMend};
+constexpr double kMostOfAll = 2.5;  // times as much work as for one of them
+
+// A solid goes on with them in the worker that moves its faces. For those that move quickly, and where work is to be
+// left for others, this does nothing. Else a failure is kept for MoveOnce.
+std::optional<Tried> FollowAtOnce(const Part& iPart, const Terms& iTerms) {
   if (!iTerms.cuts || iTerms.here || iTerms.trims || iTerms.onlyMoves || iTerms.hasFailed || MovesQuickly(iPart.shape))
     return {};
-  constexpr double kMost = 1.5 * kMostOfRoad;  // the first of them seldom takes half as much as the others
-  const std::vector<Road> roads{MoveOnly, MoveAndTrim, FoldAndTrim};
+  std::vector<Road> roads{MoveOnly};
+  roads.insert(roads.end(), kQuickRoads.begin(), kQuickRoads.end());
   double left = iTerms.work;
-  Tried outcome = FollowInWorkers({{iPart, roads}}, kMost, left, iTerms.poll)[0];
+  Tried outcome = FollowInWorkers({{iPart, roads}}, kMostOfAll * kMostOfRoad, left, iTerms.poll)[0];
   if (!outcome.shape.IsNull()) return outcome;
-  if (outcome.isCutOff) return {};
+  if ((iTerms.isCutOff = outcome.isCutOff)) return {};
   iTerms.work = left;
   outcome.isTrimmed = true;
   outcome.work /= double(roads.size());
@@ -123,75 +126,68 @@ QORShapeOutcome Trim(const Part& iPart, const Terms& iTerms) {
 /// Another way to the same, for what the moved topology does not do.
 using Detour = std::function<QORShapeOutcome()>;
 
-// What may help where the moved faces fail, the quickest first. Roads of one try share what they find out about the
-// part.
+// Arrangements of all faces take longest.
 std::vector<Try> TriesAfter(const Part& iPart, const Tried& iMoved, const Terms& iTerms, double iMost = kMostOfRoad) {
   constexpr double kAgain = 1.5;  // each road moves and checks the faces once more, and does half as much besides
   const double most = std::min(iMost, iTerms.work);
   const QORShapeFault& fault = iMoved.faults[0];
   if (!iTerms.cuts || iTerms.here || most <= kAgain * iMoved.work || fault.reason == kTooLong) return {};
-  std::vector<std::vector<Road>> tries{
-      {MoveAndTrim},    {FoldAndTrim},    {MoveAndProlong, MoveAndPart, TrimAndMend, MoveAndMend},
-      {MoveAndArrange}, {FoldAndArrange}, {MoveInStages}};
-  if (IsFoldingBetter(iMoved)) std::swap(tries[0], tries[1]), std::swap(tries[3], tries[4]);
+  std::vector<std::vector<Road>> tries{kQuickRoads, {MoveAndArrange}, {FoldAndArrange}, {MoveInStages}};
+  if (IsFoldingBetter(iMoved)) std::swap(tries[0][0], tries[0][1]), std::swap(tries[1], tries[2]);
+  if (iMoved.isTrimmed) tries.erase(tries.begin());
   constexpr double kEstimate = 1.5;  // by which it may take less
   const bool isLarge = WorkToArrange(cutting::CellsOf(iPart.shape, TopAbs_FACE)) > kEstimate * most;
-  const bool isBuilt = fault.reason != kNotBuilt;
   std::vector<Try> possible;
-  for (const std::vector<Road>& roads : tries) {
-    const Road first = roads[0];
-    if (iMoved.isTrimmed && (first == MoveAndTrim || first == FoldAndTrim)) continue;
-    if (first == MoveInStages ? iPart.kind != Part::Solid : !isBuilt && !IsFolding(first)) continue;
-    if (isLarge && (first == MoveAndArrange || first == FoldAndArrange)) continue;
-    possible.push_back({iPart, roads});
+  for (std::vector<Road>& roads : tries) {
+    if (fault.reason == kNotBuilt)
+      std::erase_if(roads, [](const Road road) { return !IsFolding(road) && road != MoveInStages; });
+    if (roads.empty() || (isLarge && (roads[0] == MoveAndArrange || roads[0] == FoldAndArrange))) continue;
+    if (roads[0] != MoveInStages || iPart.kind == Part::Solid) possible.push_back({iPart, roads});
   }
   return possible;
 }
 
-// Roads that share a worker. Where one of them never ends or crashes, it takes the others with it: these are followed
-// alone then, but for the first, which is likely to be it.
-Tried FollowTogether(const Try& iTry, double iMost, double& ioWork, const std::function<void()>& iPoll) {
+// Where one of them never ends or crashes, it takes the others with it: they are followed side by side then. What takes
+// too long to trim does so again on the roads that trim it likewise.
+Tried FollowTogether(const Try& iTry, double iMost, double& ioWork, const Terms& iTerms) {
   const double before = ioWork;
-  Tried best = FollowInWorkers({iTry}, iMost, ioWork, iPoll)[0];
-  if (!best.isCutOff || iTry.roads.size() < 2) return best;
-  std::vector<Try> alone;
-  for (size_t i = 1; i < iTry.roads.size(); i++) alone.push_back({iTry.part, {iTry.roads[i]}});
-  double left = before;
-  for (const Tried& outcome : FollowInWorkers(alone, iMost, left, iPoll)) {
-    if (!outcome.shape.IsNull()) return outcome;
-    if (TellsMore(outcome, best)) best = outcome;
+  Tried best{{{}, {}, {{{}, kTooLong}}}, 0, true};
+  if (!iTerms.isCutOff) best = FollowInWorkers({iTry}, kMostOfAll * iMost, ioWork, iTerms.poll)[0];
+  if (!best.isCutOff) return best;
+  std::vector<Road> left = iTry.roads;
+  while (!left.empty()) {
+    std::vector<Try> alone;
+    const size_t count = std::min<size_t>(left.size(), left.size() == iTry.roads.size() ? 2 : left.size());
+    for (size_t i = 0; i < count; i++) alone.push_back({iTry.part, {left[i]}});
+    left.erase(left.begin(), left.begin() + std::ptrdiff_t(count));
+    double work = before;
+    const std::vector<Tried> outcomes = FollowInWorkers(alone, iMost, work, iTerms.poll);
+    for (size_t i = 0; i < outcomes.size(); i++) {
+      if (!outcomes[i].shape.IsNull()) return outcomes[i];
+      if (TellsMore(outcomes[i], best)) best = outcomes[i];
+      if (outcomes[i].isCutOff && alone[i].roads[0] == MoveAndTrim)
+        std::erase_if(left, [](const Road road) { return road == MoveAndProlong || road == TrimAndMend; });
+    }
   }
   return best;
 }
 
-// Trimming alone leads most parts to a result. So further roads wait until it has failed, and those that cut all faces
-// by each other, or move several times, until all others have: side by side from the start they would take the cores
-// from the one that counts. Each may use as much work as if they ran at once. Only what fails counts as work.
+// Roads that cut all faces by each other, or move several times, wait until all others have failed: side by side from
+// the start they would take the cores from the one that counts. Each may use as much work as if they ran at once. Only
+// what fails counts as work.
 std::vector<Tried> FollowInTurns(const std::vector<Try>& iTries, const Terms& iTerms, double iMost = kMostOfRoad) {
-  const auto isLast = [](const Try& one) {
-    return one.roads[0] == MoveAndArrange || one.roads[0] == FoldAndArrange || one.roads[0] == MoveInStages;
-  };
+  const auto isShared = [](const Try& one) { return one.roads.size() > 1; };
   std::vector<Tried> outcomes;
-  std::set<Road> vain;         // what would do the same again as a road that failed
   double least = iTerms.work;  // that is left after any of the turns
   while (outcomes.size() < iTries.size() && iTerms.work > 0) {
     const auto first = iTries.begin() + std::ptrdiff_t(outcomes.size());
     double left = iTerms.work;
-    if (isLast(*first)) {
-      const auto last = std::find_if_not(first, iTries.end(), isLast);
-      for (const Tried& outcome : FollowInWorkers({first, last}, iMost, left, iTerms.poll)) outcomes.push_back(outcome);
-    } else {
-      Try next = *first;
-      if (next.roads.size() > 1) {
-        std::erase_if(next.roads, [&](const Road road) { return vain.count(road) > 0; });
-        vain.clear();
-      }
-      outcomes.push_back(FollowTogether(next, iMost, left, iTerms.poll));
-      if (next.roads[0] == MoveAndTrim && outcomes.back().shape.IsNull()) {
-        if (outcomes.back().isCutOff) vain = {MoveAndProlong, TrimAndMend};
-        if (outcomes.back().faults[0].reason == kNotClosed) vain = {TrimAndMend};
-      }
-    }
+    if (isShared(*first))
+      outcomes.push_back(FollowTogether(*first, iMost, left, iTerms));
+    else
+      for (const Tried& outcome :
+           FollowInWorkers({first, std::find_if(first, iTries.end(), isShared)}, iMost, left, iTerms.poll))
+        outcomes.push_back(outcome);
     if (!outcomes.back().shape.IsNull()) return outcomes;
     least = std::min(least, left);
   }
@@ -530,7 +526,7 @@ QORShapeOutcome Offset(const TopoDS_Shape& iShape, const DistanceOf& iDistance, 
     if (part.ShapeType() == TopAbs_SOLID) {
       const Part solid{Part::Solid, part, iDistance, {}, iTerms.deviation};
       if (parts.size() == 1)
-        if (const auto trimmed = MoveAndTrimAtOnce(solid, iTerms)) return *trimmed;
+        if (const auto trimmed = FollowAtOnce(solid, iTerms)) return *trimmed;
       return Treat(solid, iTerms);
     }
     if (auto branches = FindBranches(part)) return {{}, {}, {*branches}};
