@@ -175,6 +175,18 @@ TEST(MendedOffset, CutsOnlyWhatCrosses) {
 }
 
 // Two moves by half of the way end where one by all of it does: sharp corners too, and what has vanished between.
+// Grown by 1.24 the notch is full. Where it ended at the flat part and the bend, their ends lie in one plane: each line
+// in which others cross them ran twice.
+TEST(FoldedOffset, NeighboursInOnePlaneAreCutOnce) {
+  QORGeoFactory factory;
+  QORBody* const sheet = FoldedOffset(&factory, Shapes::NotchedSheet(&factory), -1.24);
+  ASSERT_TRUE(sheet);
+  EXPECT_TRUE(Measures::IsValid(sheet));
+  // Both parts are 3.08 thick and overlap in the corner, where the inner round is gone.
+  const double section = 2 * 21.24 * 3.08 - 0.74 * 0.74 + M_PI / 4 * 2.34 * 2.34, volume = section * 22.48;
+  EXPECT_NEAR(Measures::Volume(sheet), volume, 1e-9 * volume);
+}
+
 TEST(StagedOffset, EndsWhereOneMoveDoes) {
   QORGeoFactory factory;
   const std::tuple<QORBody*, double, double> cases[] = {

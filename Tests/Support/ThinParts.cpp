@@ -125,4 +125,17 @@ QORBody* PlateWithRoundedInnerCorner(QORGeoFactory* iFactory) {
   return FromOcct(iFactory, rounded(cornered, {-9, -9, 4.9}, {0.1, 0.1, 5.1}));
 }
 
+QORBody* NotchedSheet(QORGeoFactory* iFactory) {
+  const auto block = [](double x, double y, double z, double a, double b, double c) -> TopoDS_Shape {
+    return BRepPrimAPI_MakeBox(gp_Pnt(x, y, z), a, b, c).Shape();
+  };
+  const auto sector = [](double radius) -> TopoDS_Shape {  // of a quarter turn
+    return BRepPrimAPI_MakeCylinder(gp_Ax2({0, -1.1, 0}, gp::DZ(), gp::DX()), radius, 20, M_PI / 2).Shape();
+  };
+  const TopoDS_Shape bend = BRepAlgoAPI_Cut(sector(1.1), sector(0.5));
+  const TopoDS_Shape sheet =
+      BRepAlgoAPI_Fuse(BRepAlgoAPI_Fuse(block(-20, -0.6, 0, 20, 0.6, 20), bend), block(0.5, -21.1, 0, 0.6, 20, 20));
+  return FromOcct(iFactory, BRepAlgoAPI_Cut(sheet, block(-1, -2, 18, 1, 4, 3)));
+}
+
 }  // namespace Shapes

@@ -27,4 +27,8 @@ QORExport QORBody* TrayWithBoss(QORGeoFactory* iFactory);
 /// 1, and so are the upper edges of these walls and of the round between them.
 QORExport QORBody* PlateWithRoundedInnerCorner(QORGeoFactory* iFactory);
 
+/// A sheet 0.6 thick, 20 wide and twice 20 long, bent round (0, -1.1) with radii of 0.5 and 1.1. Its flat parts and the
+/// bend keep faces of their own also at the ends. At the upper one a notch 1 wide and 2 deep ends at the bend.
+QORExport QORBody* NotchedSheet(QORGeoFactory* iFactory);
+
 }  // namespace Shapes
