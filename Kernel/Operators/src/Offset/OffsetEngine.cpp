@@ -78,7 +78,7 @@ std::optional<Tried> FollowAtOnce(const Part& iPart, const Terms& iTerms) {
   roads.insert(roads.end(), kQuickRoads.begin(), kQuickRoads.end());
   double left = iTerms.work;
   Tried outcome = FollowInWorkers({{iPart, roads}}, kMostOfAll * kMostOfRoad, left, iTerms.poll)[0];
-  if (!outcome.shape.IsNull()) return outcome;
+  if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
   if ((iTerms.isCutOff = outcome.isCutOff)) return {};
   iTerms.work = left;
   outcome.isTrimmed = true;
