@@ -3,8 +3,8 @@
 
 class QORHybAssemble;
 
-/// Constant areas that touch each other: they are offset together, each with its value. The first of them answers for
-/// all.
+/// Constant areas that touch each other: they are offset together, each with its value. The first of them has the
+/// result.
 class QORhvoConnectedConstantSubBodies : public QORhvoAlgoElt {
  public:
   explicit QORhvoConnectedConstantSubBodies(QORhvoHybridVariableOffsetContext* iContext);
@@ -19,9 +19,7 @@ class QORhvoConnectedConstantSubBodies : public QORhvoAlgoElt {
   QORVUXJournalList* GetOffsetJournal(const QORhvoSubBodyOffset* iArea) const {
     return IsFirst(iArea) ? _OffsetJournal.get() : nullptr;
   }
-  QORError* GetOffsetError(const QORhvoSubBodyOffset* iArea) const {
-    return IsFirst(iArea) ? _OffsetError.get() : nullptr;
-  }
+  QORError* GetOffsetError() const { return _OffsetError.get(); }  // of all
   void Dump(QORVUXOutput& ioOut, short iLevel = 1) const override;
 
  private:

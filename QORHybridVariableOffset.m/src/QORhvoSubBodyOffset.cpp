@@ -118,7 +118,7 @@ void QORhvoSubBodyOffset::GetTrickyFaces(QORListPtrQORFace& oFaces, bool iAddUp)
 }
 
 QORError* QORhvoSubBodyOffset::GetOffsetError() const {
-  if (_ConnectedConstantSubBodies) return _ConnectedConstantSubBodies->GetOffsetError(this);
+  if (_ConnectedConstantSubBodies) return _ConnectedConstantSubBodies->GetOffsetError();
   for (QORhvoSubBodyOffset* child : _ChildrenList)
     if (QORError* const error = child->GetOffsetError()) return error;
   return _OffsetError.get();

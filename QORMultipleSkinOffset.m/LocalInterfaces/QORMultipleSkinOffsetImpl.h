@@ -32,6 +32,7 @@ struct QORkyvMultipleSkinOffsetInputData {
   std::vector<QORkyvMultipleSkinOffsetVarArea> varAreas;
   std::vector<QORkyvApproxReport> approxJournal;  // from the skin to its given offset
   TrimStatus status = Untrimmed;
+  bool isAtFault = false;  // some of its faces kept the last offset from coming out
 
   bool HasVariableOffset() const { return variableFaces.Size() || !varAreas.empty(); }
   /// A boundary of a value that is known joins those cells.
@@ -67,19 +68,23 @@ class QORMultipleSkinOffsetImpl : public QORPersistentExtTopOperator, public QOR
   int RunPersistentOperator() override;
   void RequireDefinitionOfInputAndOutputObjects() override;
   void Dump(QORVUXOutput& ioOut) override;
+  void DumpOutput(QORVUXOutput& ioOut) override;
 
   QORBody* failedTrims = nullptr;
 
  private:
   using Group = std::vector<Area*>;
   QORPersistentBody* Join(const QORListPtrQORPersistentBody& iParts, double iTolerance);
+  QORPersistentBody* JoinSkins(const Group& iGroup);
   QORPersistentBody* FindBase();
   // The progress of the run, in percent, goes as far as told.
   QORPersistentBody* OffsetTogether();
   QORPersistentBody* OffsetTogether(QORPersistentBody* iShell, const Group& iGroup, double iReached);
-  QORPersistentBody* OffsetOneByOne();
+  QORPersistentBody* OffsetApart(Group& oApart);
+  void OffsetOneByOne(const Group& iGroup, QORListPtrQORPersistentBody& ioParts);
   QORPersistentBody* Offset(QORPersistentBody* iShell, const Group& iGroup, double iReached);
-  void AddArea(QORHybridVariableOffsetOpe& ioOffset, QORBody* iShell, const Area& iArea);
+  /// The bodies as which the offset knows it.
+  QORListPtrQORBody AddArea(QORHybridVariableOffsetOpe& ioOffset, QORBody* iShell, const Area& iArea);
   QORBody* Disconnected(const Area& iArea) const;
   QORPersistentBody* TakeApprox(const Area& iArea);
   struct Border {
@@ -102,5 +107,6 @@ class QORMultipleSkinOffsetImpl : public QORPersistentExtTopOperator, public QOR
   void TellStatistics(int iStatus, double iMilliseconds);
   void DumpQuality(QORVUXOutput& ioOut);
   QORPersistentBody* Named(QORBody* iSkin);
+  std::vector<std::unique_ptr<QORError>> _failures;  // of skins that are left out
   QORTopData Data() const { return QORTopData(GetTopData().GetSoftwareConfiguration()); }
 };

@@ -218,6 +218,31 @@ TEST_F(MultipleSkins, ThatLieApartAreNoSingleShell) {
 }
 
 // The others still go on in each other.
+// A groove 3 wide between ledges that end at outer walls: moved by 2, its three skins have no room together. Each ledge
+// still meets its outer wall.
+TEST_F(MultipleSkins, GoApartOnlyWhereTheyMust) {
+  const std::vector<QORBody*> skins = {Shapes::Sheet(&factory, {-50, 0, -10}, {0, 0, 30}, {0, 100, 0}),
+                                       Shapes::Sheet(&factory, {-50, 0, 20}, {50, 0, 0}, {0, 100, 0}),
+                                       Shapes::Sheet(&factory, {0, 0, 0}, {0, 100, 0}, {0, 0, 20}),
+                                       Shapes::Sheet(&factory, {0, 0, 0}, {3, 0, 0}, {0, 100, 0}),
+                                       Shapes::Sheet(&factory, {3, 0, 0}, {0, 0, 20}, {0, 100, 0}),
+                                       Shapes::Sheet(&factory, {3, 0, 20}, {50, 0, 0}, {0, 100, 0}),
+                                       Shapes::Sheet(&factory, {53, 0, -10}, {0, 100, 0}, {0, 0, 30})};
+  for (QORBody* skin : skins) offset->AppendArea(skin, 2, nullptr);
+  EXPECT_NEAR(Area(), 100 * (2 * (32 + 52 + 20) + 3), 1e-3);
+  EXPECT_EQ(offset->GetResult()->GetNbDomains(), 5);
+  EXPECT_TRUE(JournalIsComplete(skins, offset->GetResult(), &journal));
+  const std::unique_ptr<QORTopOpInError> warning(offset->GetWarning());
+  ASSERT_TRUE(warning);
+  QORListPtrQORVUXDiagnosis messages;
+  QORListPtrQORBody places, around;
+  warning->GetDiagnosisList(messages);
+  for (QORVUXDiagnosis* message : messages) message->GetLocation(places, around), message->Release();
+  ASSERT_TRUE(messages.Size() == 1 && places.Size() == 1);
+  EXPECT_EQ(places[1]->GetFaces().Size(), 3);
+  for (int i : {2, 3, 4}) EXPECT_TRUE(places[1]->Contains(skins[i]->GetFaces()[1])) << i;
+}
+
 TEST_F(MultipleSkins, ThatHaveNoRoomMayBeLeftOut) {
   QORBody* const tight = Tight();
   for (const bool partial : {false, true}) {
@@ -286,6 +311,9 @@ TEST_F(MultipleSkins, TellFiguresForStudiesOfManyRuns) {
   QORVUXOutput::SetCurrent(former);
   unsetenv("QORDistribute_Quality");
   EXPECT_NE(strstr(told.Get(), "Distribute_Quality_MSO - Ply 1 - PARTIAL - 2 - 0 - 1 - 0 - 0 - "), nullptr);
+  QORVUXOutput result("", 3);
+  offset->DumpOutput(result);
+  EXPECT_NE(strstr(result.Get(), "- NbAreaOK :   1/2 (50%)"), nullptr);
 }
 
 }  // namespace

@@ -98,6 +98,17 @@ void Area::Dump(QORVUXOutput& ioOut, int iNumber) const {
   }
 }
 
+void QORMultipleSkinOffsetImpl::DumpOutput(QORVUXOutput& ioOut) {
+  const std::string rule(58, '-');
+  const auto done = GetResult() ? std::count_if(areas.begin(), areas.end(),
+                                                [](const Area& area) { return area.status != Area::Failed; })
+                                : 0;
+  ioOut << rule << "\n- NbAreaOK :   " << int(done) << "/" << int(areas.size()) << " ("
+        << (areas.empty() ? 100. : 100. * double(done) / double(areas.size())) << "%)\n"
+        << rule << "\n";
+  QORPersistentExtTopOperator::DumpOutput(ioOut);
+}
+
 void QORMultipleSkinOffsetImpl::Dump(QORVUXOutput& ioOut) {
   constexpr const char* kRule = "*===============================================*\n";
   QORPersistentExtTopOperator::Dump(ioOut);
