@@ -355,6 +355,24 @@ TEST(Check, PlatesThatJustReachASplineFace) {
   }
 }
 
+// A plate stands on a corner of a trough. Its lower edge leaves that one upwards, and passes through the face again
+// after four fifths of its way: the corner that both share tells nothing of it.
+TEST(Check, AnEdgeThatLeavesACornerAndComesBack) {
+  OneRun run;
+  const QORMathVector along(1.5, 2, -.6);
+  for (const double share : {.7, 1.}) {
+    QORListPtrQORBody sheets;
+    sheets.Append(Shapes::Trough(&run.factory, 1, 4));
+    sheets.Append(Shapes::Plate(&run.factory, {-1, 0, .5}, {0, 4, 0}, {0, 0, 1}));
+    sheets.Append(Shapes::Plate(&run.factory, {-1, 0, .5}, along * share, {0, 0, 1}));
+    QORBody* const body = run.Result(QORCreateTopAssemble(&run.factory, QORTopData(), sheets));
+    ASSERT_EQ(CountCells(body, 0), 8);  // the corner is one of all three
+    auto* checker = QORCreateShellIntersectionChecker(&run.factory, run.data, body);
+    run.Result(checker);
+    EXPECT_EQ(checker->GetLogicalResult(), share == 1);
+  }
+}
+
 TEST(Check, AFoldIsFoundAlthoughTheFacesAreNeighbours) {
   OneRun run;
   QORBody* floor = Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0});
