@@ -316,7 +316,6 @@ class Model {
   Handle(Geom2d_Curve) OldPlaces(const Face& iFace, const Edge& iEdge) const;
   bool CopyFace(int iFace);
   void BuildAll();
-  bool IsUnlaid(const Edge& iEdge) const;
   std::set<int> FindUnlaid() const;
   std::set<int> FindUnfit(const std::set<int>& iUnlaid) const;
   std::set<int> FindCovered() const;
