@@ -315,6 +315,10 @@ TEST(MultiLayerOffset, RefusesRecordsThatDoNotFitTogether) {
                               QORRawColldouble(test.offsets.data(), int(test.offsets.size())), test.base, 0, 0});
     ExpectKey("TopOpInMultiLayerOffsetOpe_ERR_9196", laminate, run.factory);
   }
+  TestLaminate laminate(plate);
+  laminate.Lay({1, 2}, {0, 1});
+  laminate.skin = Shapes::Rectangle(&run.factory, 100, 60);  // not the one whose faces were told
+  ExpectKey("TopOpInMultiLayerOffsetOpe_ERR_9196", laminate, run.factory);
 }
 
 TEST(MultiLayerOffset, NamesTheFacesWhereALayerHasNoRoom) {
