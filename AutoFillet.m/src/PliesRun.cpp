@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 
+#include "Base/AtEnd.h"
 #include "Base/System.h"
 #include "Base/Trace.h"
 #include "Base/TraceSwitch.h"
@@ -157,6 +158,9 @@ QORListPtrQORVUXDiagnosis ExplainSharpEdges(const PliesPlace& iPlace, const Plie
 
 int QORTopAutoFilletOnPliesImpl::Run() {
   if (std::exchange(_hasRun, true)) return 1;
+  const QORAtEnd reopen([&] {  // a run that its caller has stopped does not count
+    if (GetProgressBar() && GetProgressBar()->WasInterrupted()) _hasRun = false, _report = {};
+  });
   CheckRadii(_settings, GetFactory());
   const PliesPlace place = Place();
   PliesState state = StartPlies(place, _settings);

@@ -344,6 +344,12 @@ TEST(FilletOnPlies, EndsWhenInterrupted) {
       ASSERT_TRUE(error);
       EXPECT_EQ(error->GetId(), 110);
       error->Flush();
+      for (unsigned tag = newest + 1; tag <= factory.GetNewestTag(); tag++)
+        EXPECT_FALSE(dynamic_cast<QORBody*>(factory.FindObjectFromTag(tag)));
+      fillet->EnableInterrupt(nullptr);  // the next run is the first one
+      EXPECT_EQ(fillet->Run(), 0);
+      EXPECT_TRUE(fillet->GetResult());
+      factory.Remove(fillet->GetResult(), 1);
     }
     for (unsigned tag = newest + 1; tag <= factory.GetNewestTag(); tag++)
       EXPECT_FALSE(dynamic_cast<QORBody*>(factory.FindObjectFromTag(tag)));
