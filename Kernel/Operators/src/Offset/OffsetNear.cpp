@@ -249,11 +249,12 @@ bool NearSolid::IsInRound(const gp_Pnt& iPoint) const {
 
 // A place is at most as much deeper than another one as it lies beside it. So cubes are halved until none is left whose
 // middle lets it hold such a place.
-bool NearSolid::IsEmpty() const {
+bool NearSolid::IsEmpty(double iDistances) const {
   constexpr double kFinest = 0.02;  // of the distance: what is thicker by less is left open
   constexpr int kMostCubes = 300'000;
   constexpr double kWork = 2e-6;  // seconds for each
   if (_side >= 0 || !_triangles || !_open.empty()) return false;
+  const double deepest = iDistances * _leastWay;
   struct Cube {
     double most;  // depth in it
     QORMathPoint middle;
@@ -283,8 +284,8 @@ bool NearSolid::IsEmpty() const {
       if (!_triangles->GetNearest(place, hit)) return false;
       const auto height = HeightOver(hit.point, place);
       const double depth = height && height->sum < 0 ? -hit.length : hit.length;
-      if (depth + reach < _leastWay) continue;
-      isEmpty = depth < _leastWay && side > kFinest * _leastWay && ++asked < kMostCubes;
+      if (depth + reach < deepest) continue;
+      isEmpty = depth < deepest && side > kFinest * _leastWay && ++asked < kMostCubes;
       open.push({depth + reach, place, side});
     }
   }

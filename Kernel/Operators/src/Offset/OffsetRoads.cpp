@@ -248,6 +248,13 @@ bool CanFold(const Part& iPart) {
 
 }  // namespace
 
+// Of a bent sheet that is a little thinner than twice the distance tiny lumps may be left in the corners. They are
+// thinner than what trimming can tell.
+static bool HoldsCrumbs(const Part& iPart) {
+  constexpr double kCrumb = 1.1;  // distances: of the deepest place
+  return KnownOf(iPart).solid->IsEmpty(kCrumb);
+}
+
 bool IsNothingLeft(const Part& iPart) {
   if (iPart.kind != Part::Solid) return false;
   for (const TopoDS_Shape& face : cutting::CellsOf(iPart.shape, TopAbs_FACE))
@@ -295,6 +302,8 @@ QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRang
         model = trimmed->second.model;
       } else if (trims || iRoad == TrimAndMend) {
         model = TrimmedModel(model, near, iRoad == MoveAndProlong, plan.thick);
+        if (iPart.kind == Part::Solid && std::ranges::none_of(model.faces, &Face::alive) && HoldsCrumbs(iPart))
+          return {{}, {}, {{cutting::CellsOf(iPart.shape, TopAbs_FACE), kNothingLeft}}};
         model.Build();
       }
       if (iRoad == MoveAndTrim) known.trimmed.insert_or_assign(plan.thick, PartKnown::Moved{model});
@@ -366,6 +375,8 @@ QORShapeOutcome Follow(const Part& iPart, const std::vector<Road>& iRoads, const
   for (size_t i = 0; i < roads.size(); i++) {
     const QORShapeOutcome outcome = Follow(iPart, roads[i], iProgress);
     if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
+    if (roads[i] == MoveOnly && roads.size() > 1 && IsNothingLeft(iPart))
+      return {{}, {}, {{cutting::CellsOf(iPart.shape, TopAbs_FACE), kNothingLeft}}};
     if (roads[i] == MoveOnly && IsFoldingBetter(outcome))
       std::ranges::stable_partition(roads.begin() + 1, roads.end(), IsFolding);
     if (roads[i] == MoveAndTrim && outcome.faults[0].reason == kNotClosed) std::erase(roads, TrimAndMend);
