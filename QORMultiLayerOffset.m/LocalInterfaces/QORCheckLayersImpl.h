@@ -38,6 +38,7 @@ class QORCheckLayersImpl : public QORExtTopOperator {
   QORBody* CreateAllLayersBody() const;
   bool FindContacts(QORBody* iAllLayers, Contacts& oContacts);  // false: they could not be found
   std::vector<bool> FindAdditionalValid(const Contacts& iContacts) const;
+  std::pair<QORCheckLayersIntersectionsResult&, bool> PairInOrder(size_t iOne, size_t iOther);  // true: turned
   QORCheckLayersIntersectionsResult& PairOf(const QORLayerBodyIntersectionsData& iFirst,
                                             const QORLayerBodyIntersectionsData& iSecond);
   QORVar<QORLayerIntersectionResultData> CreatePlace(QORFace* iFirst, QORFace* iSecond, int iType) const;

@@ -8,6 +8,7 @@
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
+#include "Topology/Places.h"
 
 namespace {
 
@@ -27,10 +28,12 @@ TEST_F(CheckLayers, TellsHowTwoLayersMeet) {
       {"stands in it", Shapes::Sheet(&factory, {50, 20, -10}, {0, 60, 0}, {0, 0, 20}), FaceFaceCrossing, 60},
       {"stands on it", Shapes::Sheet(&factory, {50, 20, 0}, {0, 60, 0}, {0, 0, 20}), FaceEdgeContact, 60},
       {"lies on half of it", Square(50, 0), OverlappingFaces, 300},
-      {"is clear of it", Square(0, 0.01), UnknownIntersection, 0}};
+      {"is clear of it", Square(0, 0.01), UnknownIntersection, 0},
+      {"has the same face", nullptr, OverlappingFaces, 400}};
   QORBody* const plate = Square(0, 0);
-  for (const Case& one : cases) {
+  for (Case one : cases) {
     SCOPED_TRACE(one.what);
+    if (!one.other) one.other = QORCreatePlace(&factory, plate->GetFaces());
     check.reset(QORCreateCheckLayersOpe(&factory, data));
     check->AddLayerIntersections(plate, "A", 1), check->AddLayerIntersections(one.other, "B", 2);
     EXPECT_EQ(check->Run(), one.type ? 1 : 0);

@@ -79,9 +79,9 @@ bool QORCheckLayersImpl::FindContacts(QORBody* iAllLayers, Contacts& oContacts) 
 
 int QORCheckLayersImpl::CheckIntersections() {
   const bool tellsTypes = GetMLOProjectStatus(QORMLOProjectPilot::CHECKLAYERS_INTERSECTIONTYPES);
-  std::map<QORCell*, int> layerOf;
+  std::map<QORCell*, std::vector<size_t>> layersOf;  // one face may lie in several
   for (size_t i = 0; i < intersectionInputs.size(); i++)
-    for (QORFace* face : intersectionInputs[i]._LayerBody->GetFaces()) layerOf[face] = int(i) + 1;
+    for (QORFace* face : intersectionInputs[i]._LayerBody->GetFaces()) layersOf[face].push_back(i);
 
   _pairs.clear();
   const Passing all(CreateAllLayersBody());
@@ -90,18 +90,33 @@ int QORCheckLayersImpl::CheckIntersections() {
   const std::vector<bool> isAdditional = FindAdditionalValid(contacts);
 
   int retained = 0;
+  for (const QORLayerBodyIntersectionsData& layer : intersectionInputs)
+    for (QORFace* face : layer._LayerBody->GetFaces()) {
+      const std::vector<size_t>& ranks = layersOf[face];
+      for (size_t i = 1; i < ranks.size() && &layer == &intersectionInputs[ranks[0]]; i++) {
+        QORVar<QORLayerIntersectionResultData> data =
+            CreatePlace(face, face, tellsTypes ? OverlappingFaces : FaceFaceCrossing);
+        if (tellsTypes || option.GetBuildIntersectionBody()) {
+          data->SetIntersectingBody(QORCreatePlace(GetFactory(), face));
+          data->SetIntersectionBody(QORCreatePlace(GetFactory(), face));
+        }
+        PairInOrder(ranks[0], ranks[i]).first._IntersectionData.push_back(data);
+        retained++, answer = 1;
+      }
+    }
   for (size_t i = 0; i < contacts.size(); i++) {
     // Each body of a contact goes with the record that takes it over, or now.
     std::map<int, std::unique_ptr<Passing>> places;
     for (const auto& [kind, body] : contacts[i].GetContacts()) places[kind] = std::make_unique<Passing>(body);
     if (!tellsTypes && contacts[i].GetValidity() != 1 && !isAdditional[i]) continue;
     auto [first, second] = FacesOf(contacts[i]);
-    int one = layerOf[first], other = layerOf[second];
-    if (!one || !other || one == other) continue;  // a layer may lie on itself
+    const std::vector<size_t>&ofFirst = layersOf[first], &ofSecond = layersOf[second];
+    if (ofFirst.empty() || ofSecond.empty() ||
+        std::find_first_of(ofFirst.begin(), ofFirst.end(), ofSecond.begin(), ofSecond.end()) != ofFirst.end())
+      continue;  // a layer may lie on itself
     retained++;
-    if (!(intersectionInputs[other - 1]._LayerName < intersectionInputs[one - 1]._LayerName))
-      std::swap(one, other), std::swap(first, second);
-    QORCheckLayersIntersectionsResult& pair = PairOf(intersectionInputs[one - 1], intersectionInputs[other - 1]);
+    auto [pair, isTurned] = PairInOrder(ofFirst.back(), ofSecond.back());
+    if (isTurned) std::swap(first, second);
     answer = 1;
     if (!tellsTypes) {
       pair._IntersectionData.push_back(CreatePlace(first, second, FaceFaceCrossing));
@@ -125,6 +140,13 @@ int QORCheckLayersImpl::CheckIntersections() {
         << " intersections ***\n\n";
   for (const auto& [layers, rank] : _pairs) results.intersections[rank]->Dump(trace);
   return answer;
+}
+
+// The layer whose name sorts later comes first.
+std::pair<QORCheckLayersIntersectionsResult&, bool> QORCheckLayersImpl::PairInOrder(size_t iOne, size_t iOther) {
+  const QORLayerBodyIntersectionsData &one = intersectionInputs[iOne], &other = intersectionInputs[iOther];
+  const bool isTurned = !(other._LayerName < one._LayerName);
+  return {isTurned ? PairOf(other, one) : PairOf(one, other), isTurned};
 }
 
 QORCheckLayersIntersectionsResult& QORCheckLayersImpl::PairOf(const QORLayerBodyIntersectionsData& iFirst,
