@@ -194,8 +194,10 @@ TEST(AutoMidSurface, TakesTheThicknessOfABendFromItsNeighbours) {
 
 TEST(AutoMidSurface, NeedsAWall) {
   OneRun run;
-  for (QORBody* const body : {Shapes::Sphere(&run.factory, 50), run.factory.CreateBody()}) {
-    const auto middle = MiddleOf(run, body, 5);
+  QORBody* const slotted = ThinSolids::Combine(&run.factory, 3, Shapes::Box(&run.factory, 20, 20, 20),
+                                               Shapes::Box(&run.factory, 1.5, 30, 1.5, {5, -1, 6}));
+  for (QORBody* const body : {Shapes::Sphere(&run.factory, 50), run.factory.CreateBody(), slotted}) {
+    const auto middle = MiddleOf(run, body, 20);
     const auto error = QORTry([&] { middle->Run(); });
     ASSERT_TRUE(error);
     EXPECT_STREQ(error->GetKey(), "TopOpInAutoMidSurfaceOperator_ERR_8600");

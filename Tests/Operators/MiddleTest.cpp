@@ -617,6 +617,35 @@ TEST(Middle, StaysInOnePieceWhereMoreWallsWouldDivideIt) {
   EXPECT_NEAR(Measures::Area(middle.GetResult()), 10 * (2 * wall + 2 * pi * 7.25), 12);  // 1.5 to 1.66 thick
 }
 
+// A tooth that gets from 4 thick to 0.2 over 10, on a block. Half of its mean thickness below a border at the tip there
+// is air, by which the rim was taken for the other flank: the middle went on far beyond the tip.
+TEST(Middle, EndsAtTheTipOfATooth) {
+  OneRun run;
+  QORBody* const tooth = Shapes::Bar(
+      &run.factory, {{-0.5, -2, 0}, {0, -2, 0}, {10, -0.1, 0}, {10, 0.1, 0}, {0, 2, 0}, {-0.5, 2, 0}}, {0, 0, 20});
+  QORTopMiddle middle(&run.factory, run.data,
+                      United(&run.factory, Shapes::Box(&run.factory, 20, 20, 20, {-20, -10, 0}), {tooth}));
+  middle.Run();
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), 10 * 20, 0.01);
+  EXPECT_NEAR(Measures::Distance(middle.GetResult(), {10, 0, 10}), 0, 1e-6);
+  EXPECT_NEAR(Measures::Distance(middle.GetResult(), {12, 0, 10}), 2, 1e-6);
+}
+
+// A pocket 3 behind a side, which has a notch of 2.5 there: the middle comes from the pocket, and must not span the
+// notch.
+TEST(Middle, LeavesOutANotchInTheOtherSide) {
+  OneRun run;
+  QORBody* const solid =
+      Without(&run.factory, Shapes::Box(&run.factory, 30, 30, 30),
+              {Shapes::Box(&run.factory, 12, 20, 30, {3, 5, 5}), Shapes::Box(&run.factory, 3.5, 8, 20, {-1, 10, 20})});
+  QORTopMiddle middle(&run.factory, run.data, solid);
+  middle.Run();
+  EXPECT_NEAR(Measures::Distance(middle.GetResult(), {1.5, 20, 25}), 0, 1e-6);
+  EXPECT_GT(Measures::Distance(middle.GetResult(), {1.5, 14, 25}), 0.9);
+  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+  EXPECT_TRUE(JournalIsComplete({solid}, middle.GetResult(), &run.journal));
+}
+
 TEST(Middle, OfGivenSidesOnly) {
   OneRun run;
   QORBody* const solid = RibInside(&run.factory);

@@ -21,6 +21,7 @@ constexpr double kDeep = 0.15;    // of the thickness: borders nearer to the ski
 constexpr double kLump = 1.5;     // of the thickness: what is thicker is another wall, or none
 constexpr double kSome = 0.1;     // of a face: less lies beside what branches off
 constexpr int kAtEdge = 4;        // places
+constexpr double kPatch = 0.03;   // area over thickness²: by less a face does not leave the matter
 
 double ThickestOf(const walls::Pairing& iPairing) {
   double thickest = 0;
@@ -74,11 +75,11 @@ class Look {
     std::vector<char> isTwice(places.size(), false);
     QORParallelFor(0, places.size(), [&](size_t i) { isTwice[i] = IsTwice(places[i], thick[i]); });
     double all = 0, length = 0;
-    std::vector<double> areas(_faces.size(), 0), twice = areas;
+    std::vector<double> areas(_faces.size(), 0), twice = areas, outside = areas;
     for (size_t i = 0; i < places.size(); i++) {
       const Place& place = places[i];
       all += place.area, areas[place.face] += place.area;
-      if (thick[i] <= 0) oFlaws.outside += place.area;
+      if (thick[i] <= 0) oFlaws.outside += place.area, outside[place.face] += place.area;
       if (isTwice[i]) oFlaws.twice += place.area, twice[place.face] += place.area;
     }
     oFlaws.outside /= all, oFlaws.twice /= all;
@@ -86,6 +87,7 @@ class Look {
       const double own = cutting::LengthOf(_faces[i]);
       length += own;
       if (twice[i] > kSome * areas[i]) oFlaws.doubled.push_back(int(i));
+      if (outside[i] > kPatch * _thicknesses[i] * _thicknesses[i]) oFlaws.leaving.push_back(int(i));
       if (2 * areas[i] < kNarrow * _thicknesses[i] * own) oFlaws.slivers += own;
     }
     oFlaws.slivers /= length;
@@ -106,10 +108,11 @@ class Look {
         for (int k = 0; k < kAtEdge; k++) {
           const End end = EndAt(TopoDS::Edge(edge), TopoDS::Face(_faces[i]), (k + 0.5) / kAtEdge);
           if (end == End::Open) oFlaws.open += length / kAtEdge;
+          if (end == End::Side) oFlaws.pierced += length / kAtEdge;
           if (end == End::Lump) isInLump[groups[i]] = true;
         }
       }
-    if (all > 0) oFlaws.open /= all;
+    if (all > 0) oFlaws.open /= all, oFlaws.pierced /= all;
     oFlaws.apart = std::max(0, int(std::ranges::count(isInLump, false)) - (std::ranges::count(isInLump, true) ? 0 : 1));
   }
 
@@ -142,12 +145,23 @@ class Look {
     return up.length + down.length;
   }
 
+  /// A bore along the inside of a plate, with matter of the same wall above and below, does not part it.
+  bool IsInBore(const Place& iPlace) const {
+    double length = 0;
+    for (const gp_XYZ& way : {iPlace.up, iPlace.up.Reversed()}) {
+      const std::vector<walls::SolidRays::Hit> hits = _solid.CastThrough(iPlace.at, way);
+      if (hits.size() < 2 || hits[0].out.Dot(way) > 0) return false;
+      length += hits[1].length;
+    }
+    return length < _most;
+  }
+
   bool IsTwice(const Place& iPlace, double& oThickness) const {
     double up = 0;
     walls::SolidRays::Hit hit;
     oThickness = ThicknessAt(iPlace.at, iPlace.up, &up);
     if (oThickness <= 0) {
-      if (_solid.FindNearest(iPlace.at, hit, 5 * _fine)) oThickness = _fine;  // on the very skin
+      if (_solid.FindNearest(iPlace.at, hit, 5 * _fine) || IsInBore(iPlace)) oThickness = _fine;  // on the very skin
       return false;
     }
     if (oThickness > _most) return false;  // along the plate that a rib stands on: the next rib is no other middle
@@ -164,13 +178,16 @@ class Look {
     return false;
   }
 
-  enum class End { Rim, Lump, Open };
+  enum class End { Rim, Side, Lump, Open };
   End EndAt(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, double iShare) const {
     cutting::Leaf leaf;
     if (!cutting::LeafAt(iEdge, iFace, iShare, leaf)) return End::Rim;
     const gp_XYZ place = leaf.place.XYZ(), up = leaf.normal.XYZ(), out = leaf.inward.XYZ().Reversed();
-    const double thickness = ThicknessAt(place - out * (10 * _fine), up);
+    double above = 0;
+    const double thickness = ThicknessAt(place - out * (10 * _fine), up, &above);
     walls::SolidRays::Hit ahead;
+    const bool isDeep = std::min(above, thickness - above) > _most / 2;  // below both sides, as no middle of a wall
+    if (isDeep && _solid.FindNearest(place, ahead, kDeep * _most / kLump)) return End::Side;
     if (thickness <= 0 || _solid.FindNearest(place, ahead, kDeep * thickness) || !_solid.IsInside(place))
       return End::Rim;
     const double across = ThicknessAt(place + out * (thickness / 4), up);

@@ -81,14 +81,25 @@ class RimFinder {
     return most < kAcross;
   }
 
+  /// Midway to the other side: where a wall tapers its border is thinner than the wall, as at the tip of a tooth.
+  gp_XYZ MiddleBelow(const walls::OnBorder& iAt) const {
+    const walls::Pairing& pairing = _layout.GetPairing();
+    walls::SolidRays::Hit hit;
+    const gp_XYZ within = iAt.place - _out * (kOn * _depth);
+    if (!pairing.rays->Cast(within, iAt.out.Reversed(), hit, kOn * _depth, 2 * (1 - kOn) * _depth))
+      return iAt.place - iAt.out * _depth;
+    const walls::Pair* const pair = pairing.Find(_face, hit.face);
+    const bool isTapered = pair && pair->isWall && !pair->IsEven(kOn);
+    return iAt.place - iAt.out * (isTapered ? hit.length / 2 : _depth);
+  }
+
   /// The neighbour is the rim when the middle of the wall lies on it. There may be a hole in it, so five places are
   /// tried.
   bool FindBeside(const walls::OnBorder& iThere, Rim& oRim) const {
     for (const double share : {kInside, 0.21, 0.79, 0.06, 0.94}) {
       const walls::OnBorder at = _skin.Look(_face, _edge, share);
       walls::SolidRays::Hit hit;
-      if (!_layout.GetPairing().rays->FindNearest(at.place - at.out * _depth, hit, kOn * _depth) || hit.face != _next)
-        continue;
+      if (!_layout.GetPairing().rays->FindNearest(MiddleBelow(at), hit, kOn * _depth) || hit.face != _next) continue;
       const bool isRounding = iThere.out.Dot(_here.out) > kRounding;
       oRim = {_layout.OwnOf(_next), isRounding ? hit.uv : iThere.uv};
       return true;
@@ -98,7 +109,7 @@ class RimFinder {
 
   /// Behind roundings, chamfers and sinks a ray along the middle finds the rim.
   bool FindByRay(Rim& oRim) const {
-    const gp_XYZ middle = _here.place - _here.out * _depth;
+    const gp_XYZ middle = MiddleBelow(_here);
     for (const double side : {1., -1.}) {
       walls::SolidRays::Hit hit;
       const gp_XYZ way = _out * side;

@@ -32,6 +32,7 @@
 #include "Middle/SheetPieces.h"
 #include "Middle/Slits.h"
 #include "Middle/Undivided.h"
+#include "Middle/WithinPart.h"
 #include "Walls/PairSieve.h"
 
 // What is tried, in this order:
@@ -46,8 +47,8 @@
 //   7. what is still apart grows over its borders until it meets the rest, at last without what spans air
 //   8. where much is still missing, open or apart, all walls are laid out as sheets and cut into pieces
 // Of the last six the best counts, with strips in the slits that it has left. Where that leaves out pairs that are
-// walls only together with others, it is compared with the result that takes them in. At last faces that lie beside the
-// midst of their walls are bent there.
+// walls only together with others, it is compared with the result that takes them in. At last what leaves the part is
+// cut off, and faces that lie beside the midst of their walls are bent there.
 namespace middles {
 
 namespace {
@@ -115,6 +116,26 @@ class Road {
     Found found = Sound(Find());
     found.isJoined = !_built.empty() && !(_isAlone && IsMovedWhole(found));
     return found;
+  }
+
+  /// Without what leaves the part.
+  Found WithinMatter(Found iFound) const {
+    constexpr double kSome = 0.003;  // share of the area, as a dozen of the places make
+    const Flaws flaws(_pairing, iFound.shape, iFound.census);
+    if (flaws.outside < kSome || flaws.leaving.empty()) return iFound;
+    // A face of the solid in the plane of one that leaves it may leave a gap in the line by which both are cut.
+    for (const double wider : {1., 0., 10.}) {
+      _wishes.poll();
+      const TopoDS_Shape within =
+          WithinPart(_pairing, iFound.shape, flaws.leaving, wider * FuzzOf(_pairing), _wishes.progress());
+      if (within.IsNull()) continue;
+      Found next = Sound(Counted(within));
+      next.isJoined = iFound.isJoined;
+      if (next.census.covered > iFound.census.covered - kBetter && next.census.pieces <= iFound.census.pieces &&
+          Flaws(_pairing, next.shape, next.census).outside < flaws.outside / 2)
+        return next;
+    }
+    return iFound;
   }
 
  private:
@@ -213,12 +234,17 @@ class Road {
     const bool isLacking = iBest.census.GetWorth() < 1 - kMissed ||
                            (_pairing.explained > BoardPlan::kAllOver && iBest.census.covered < 1 - kMissed / 2);
     Found closed = WithoutSlits(iBest);
-    if (_pairing.explained > kWallsCount && isLacking && !_wishes.isWholeOnly) {
+    // In a block all walls end in lumps, into which sheets go on: there they have to win a wall.
+    const bool isBlock = _pairing.explained < kWallsCount;
+    const double least = isBlock ? iBest.census.covered + kOwnWall : 0;
+    const bool mayHavePieces = !isBlock || (iBest.census.pieces > 0 && least < 1 && !IsFreeFormBlock());
+    if (mayHavePieces && isLacking && !_wishes.isWholeOnly) {
       _wishes.poll();
       const TopoDS_Shape pieces = FindByPieces(_sides, iBest.census, _known, _wishes.poll, _wishes.progress);
       if (Found next = WithoutTails(Counted(pieces));
           (_pairing.explained > kMostlyWalls || AreWorthPieces(next.census, iBest.census)) &&
-          IsBetter(next.census, iBest.census) && cutting::FindUnsound(next.shape, {}).empty()) {
+          next.census.covered >= least && IsBetter(next.census, iBest.census) &&
+          cutting::FindUnsound(next.shape, {}).empty()) {
         if (!closed.census.IsWhole())
           if (Found other = WithoutSlits(iNear); other.census.GetWorth() > closed.census.GetWorth())
             closed = std::move(other);
@@ -226,6 +252,7 @@ class Road {
         next = WithoutSlits(next);
         const bool isClosedBetter =
             closed.census.GetWorth() > next.census.GetWorth() && closed.census.covered > next.census.covered - kBetter;
+        _known.isBest = !isClosedBetter && _known.plain && _known.plain->IsSame(pieces);
         return isClosedBetter ? closed : next;
       }
     }
@@ -236,7 +263,7 @@ class Road {
     Found best = iFound;
     for (const auto close : {WithSlitsClosed, WithPartsOfSlitsClosed}) {
       if (best.census.inside <= 0) break;
-      const TopoDS_Shape closed = close(_pairing, best.shape, UsualThicknessOf(_pairing));
+      const TopoDS_Shape closed = close(_pairing, best.shape, UsualThicknessOf(_pairing), *_meshed);
       if (closed.IsNull()) continue;
       Found next = Counted(closed);
       if (next.census.GetWorth() > best.census.GetWorth()) best = std::move(next);
@@ -270,7 +297,7 @@ class Road {
     QORShapes faces = DividedAlongInner(cutting::CellsOf(iShape, TopAbs_FACE), FuzzOf(_pairing), _wishes.progress);
     cutting::Orient(faces);
     const TopoDS_Shape shells = cutting::Assembled(faces);
-    return {shells, Census(_pairing, shells, _isFlat ? Census::kWithin : Census::kMidway), {}};
+    return {shells, Census(_pairing, shells, _meshed, _isFlat ? Census::kWithin : Census::kMidway), {}};
   }
 
   /// Without faces that are not sound: their walls count as missing.
@@ -655,6 +682,7 @@ class Road {
   KnownPieces& _known;
   const walls::Sides _sides;
   MiddleStore _store{_sides};
+  const std::shared_ptr<MeshedFaces> _meshed = std::make_shared<MeshedFaces>();
   std::vector<walls::Side> _open;  // still to be moved
   std::vector<BuiltSide> _built;
   std::optional<Found> _board;                          // that is nearly all of the solid
@@ -698,18 +726,27 @@ void TakeWithParts(Found& ioFound, walls::Pairing& ioPairing, const std::vector<
   for (const int i : iParts)
     if (iWishes.mostThick <= 0 || more.pairs[i].thickness <= iWishes.mostThick) more.pairs[i].isWall = isAny = true;
   if (!isAny) return;
-  const Census before(more, ioFound.shape);
+  const Census before(more, ioFound.shape, ioFound.census.meshed);
   if (ShareLacking(ioPairing, more, before) < kLeast) return;
   iWishes.poll();
   iWishes.least = before.covered + kWon;
-  KnownPieces none;
-  Found next = Road(more, iWishes, none).Run();
-  if (next.census.covered < iWishes.least ||
-      !Flaws(more, next.shape, next.census)
-           .AreWorth(Flaws(more, ioFound.shape, before), next.census.covered - before.covered))
+  const walls::Sides sides(more);
+  const Flaws flaws(more, ioFound.shape, before);
+  // Between lumps these may all be hardly wider than thick: then those count, too, that hang on other walls.
+  for (const walls::Sides::Webs webs : {walls::Sides::Webs::ByThickest, walls::Sides::Webs::ByEach}) {
+    std::vector<walls::Side> chosen = sides.Choose(webs);
+    if (chosen == iWishes.sides) return;
+    iWishes.sides = std::move(chosen);
+    KnownPieces none;
+    Found next = Road(more, iWishes, none).Run();
+    if (next.census.covered < iWishes.least) continue;
+    const Flaws own(more, next.shape, next.census);
+    if (!own.AreWorth(flaws, next.census.covered - before.covered)) return;
+    if (webs == walls::Sides::Webs::ByEach && own.pierced > flaws.pierced + kWon) return;  // it goes on through lumps
+    ioFound = std::move(next);
+    ioPairing.pairs = more.pairs;
     return;
-  ioFound = std::move(next);
-  ioPairing.pairs = more.pairs;
+  }
 } catch (const Standard_Failure& failure) {  // the middle that was found before stays
   QORPassOnMishap(failure);
 }
@@ -718,7 +755,7 @@ void TakeWithParts(Found& ioFound, walls::Pairing& ioPairing, const std::vector<
 /// left out together. Where that leaves walls without a middle, the sides are chosen anew.
 void TakeWithThinner(Found& ioFound, const walls::Pairing& iPairing, Wishes iWishes, KnownPieces& ioKnown) try {
   const bool isWhole = ioFound.census.covered > 1 - kMissed / 2 && ioFound.census.GetWorth() > 1 - kMissed;
-  if (isWhole || iPairing.explained < kWallsCount) return;
+  if (isWhole || ioKnown.isBest || iPairing.explained < kWallsCount) return;
   const walls::Sides sides(iPairing);
   iWishes.sides = sides.Choose(walls::Sides::Webs::ByEach);
   if (iWishes.sides == sides.Choose()) return;
@@ -743,7 +780,7 @@ Found FindUndivided(const walls::Pairing& iPairing, Wishes iWishes) try {
   iWishes.least = kNearly, iWishes.isWholeOnly = true;
   KnownPieces none;
   Found found = Road(*whole, iWishes, none).Run();
-  found.census = Census(iPairing, found.shape);
+  found.census = Census(iPairing, found.shape, found.census.meshed);
   const Flaws flaws(iPairing, found.shape, found.census);
   const bool isRight = found.census.IsWhole() && std::max({flaws.twice, flaws.outside, flaws.open}) < kFew;
   if (!isRight) found.shape.Nullify();
@@ -766,7 +803,7 @@ void Centre(Found& ioFound, const walls::Pairing& iPairing) {
   const TopoDS_Shape centred = Centred(iPairing, ioFound.shape, ioFound.census);
   if (centred.IsNull()) return;
   constexpr double kPlay = 0.003;  // share that may leave the matter or its rims, as a dozen of the places do
-  Census census(iPairing, centred);
+  Census census(iPairing, centred, ioFound.census.meshed);
   const double before = AreaMidway(iPairing, ioFound.census), after = AreaMidway(iPairing, census);
   if (after <= before) return;
   const Flaws bent(iPairing, centred, census), flat(iPairing, ioFound.shape, ioFound.census);
@@ -822,9 +859,14 @@ Found FindMiddle(walls::Pairing& ioPairing, const Wishes& iWishes) {
     found = FindAsItIs(ioPairing, iWishes, isFree);
   else if (ShareWithout(found.census) > kBetter)
     TakeWithSmall(found, ioPairing, iWishes);
+  if (isFree && !found.shape.IsNull()) {
+    KnownPieces none;
+    found = Road(ioPairing, iWishes, none).WithinMatter(std::move(found));
+  }
   if (isFree && !found.shape.IsNull()) Centre(found, ioPairing);
   if (!iWishes.isApart) found.twice = FindTwice(found, ioPairing);
   found.bare = found.census.FindBare(ioPairing);
+  found.census.meshed.reset();
   found.shape = Facing(ioPairing, found.census, found.shape);
   if (!found.shape.IsNull()) WidenEnds(found);
   return found;
