@@ -82,17 +82,17 @@ class QORMultipleSkinOffsetImpl : public QORPersistentExtTopOperator, public QOR
   QORPersistentBody* OffsetTogether(QORPersistentBody* iShell, const Group& iGroup, double iReached);
   QORPersistentBody* OffsetApart(Group& oApart);
   void OffsetOneByOne(const Group& iGroup, QORListPtrQORPersistentBody& ioParts);
-  QORPersistentBody* Offset(QORPersistentBody* iShell, const Group& iGroup, double iReached);
+  QORPersistentBody* RunHybridVariableOffset(QORPersistentBody* iShell, const Group& iGroup, double iReached);
   /// The bodies as which the offset knows it.
-  QORListPtrQORBody AddArea(QORHybridVariableOffsetOpe& ioOffset, QORBody* iShell, const Area& iArea);
-  QORBody* Disconnected(const Area& iArea) const;
+  QORListPtrQORBody AddAreaToHVO(QORHybridVariableOffsetOpe& ioOffset, QORBody* iShell, const Area& iArea);
+  QORBody* Disconnect(const Area& iArea) const;
   QORPersistentBody* TakeApprox(const Area& iArea);
   struct Border {
     QORBody* wire;
     QORListPtrQORPersistentEdge edges;
   };
   using Borders = std::vector<Border>;
-  QORPersistentBody* EndAtBorders(QORPersistentBody* iOffset, const Group& iGroup);
+  QORPersistentBody* RelimitGroupResult(QORPersistentBody* iOffset, const Group& iGroup);
   QORPersistentBody* Trim(QORPersistentBody* iOffset, const Borders& iBorders);
   QORListPtrQORBody CutSteps(QORPersistentBody* iOffset, const Borders& iBorders);
   QORBody* DrawOn(const QORListPtrQORCell& iCells, const QORMathPoint& iFrom, const QORMathPoint& iTo);
@@ -100,12 +100,13 @@ class QORMultipleSkinOffsetImpl : public QORPersistentExtTopOperator, public QOR
   QORPersistentBody* Grow(QORPersistentBody* iOffset, const Borders& iBorders, double iLength);
   QORPersistentBody* RunStep(QORTopOperator& iStep, QORPersistentBody* iInput);
   double GetFarthest(QORPersistentBody* iOffset, const Borders& iBorders) const;
-  void TellFailedAreas();
-  int OffsetSkins();
+  void ComputeFailedAreasTrimWires();
+  int RunMultipleSkinOffset();
   // For studies of many runs, when the debug switches ask for them.
   static void TellColumns();
+  bool IsPartialResult() const;  // some skins are left out
   void TellStatistics(int iStatus, double iMilliseconds);
-  void DumpQuality(QORVUXOutput& ioOut);
+  void DumpQualityStatistics(QORVUXOutput& ioOut);
   QORPersistentBody* Named(QORBody* iSkin);
   std::vector<std::unique_ptr<QORError>> _failures;  // of skins that are left out
   QORTopData Data() const { return QORTopData(GetTopData().GetSoftwareConfiguration()); }

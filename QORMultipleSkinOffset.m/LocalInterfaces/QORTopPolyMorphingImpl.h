@@ -25,15 +25,15 @@ class QORTopPolyMorphingImpl : public QORPersistentExtTopOperator {
   bool mayUseWorker = true;  // not in one
 
  private:
-  std::vector<QORMorphingArea> CreateAreas() const;
-  bool Morph(QORMorphingArea& ioArea);
-  QORPersistentBody* Deform(const QORMorphingArea& iArea, QORPersistentBody* iPart, int iSteps);
+  std::vector<QORMorphingArea> CreateMorphingAreas() const;
+  bool MorphArea(QORMorphingArea& ioArea);
+  QORPersistentBody* DeformArea(const QORMorphingArea& iArea, QORPersistentBody* iPart, int iSteps);
   QORPersistentBody* Offset(const QORMorphingArea& iArea, QORPersistentBody* iPart);
   bool Folds(const QORMorphingArea& iArea, QORBody* iResult) const;
-  int Assemble(const std::vector<QORMorphingArea>& iAreas);
-  int FindCracks();  // how many edges they have
+  int AssembleResult(const std::vector<QORMorphingArea>& iAreas);
+  int CountResultCracks();  // how many edges they have
   void TellCampaign(const std::vector<QORMorphingArea>& iAreas, int iCracks) const;
-  void TellQuality(const std::vector<QORMorphingArea>& iAreas);  // as a table, and as bodies
+  void DumpAreaKPI(const std::vector<QORMorphingArea>& iAreas);  // as a table, and as bodies
   int TakeOldResult(const QORContextForFastRun& iOld);
   int TakeResult(QORBody* iBody, QORVUXJournalList* iJournal, short iIsShared);  // made elsewhere
   int RunInWorker();

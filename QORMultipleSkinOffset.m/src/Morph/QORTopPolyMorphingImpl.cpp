@@ -31,12 +31,12 @@ int QORTopPolyMorphingImpl::RunPersistentOperator() {
   const char* const level = QORGetEnv("TVD2_MLOUTPUT_MULTI_CORE");
   if (mayUseWorker && level && std::atoi(level) >= 1 && !GetMLOProjectLevel(Pilot::POLYMORPH_QUALITY))
     return RunInWorker();
-  std::vector<QORMorphingArea> areas = CreateAreas();
+  std::vector<QORMorphingArea> areas = CreateMorphingAreas();
   for (size_t i = 0; i < areas.size(); i++) {
     if (!GetRunContext()->SetProgress(90. * double(i) / double(areas.size()), 100)) return 1;
     QORTimer timer;
     timer.Start();
-    const bool isDone = Morph(areas[i]);
+    const bool isDone = MorphArea(areas[i]);
     timer.Stop();
     areas[i].seconds = timer.GetCPU() / 1000;
     if (!isDone && !allowsPartialResult) {
@@ -44,13 +44,13 @@ int QORTopPolyMorphingImpl::RunPersistentOperator() {
       return 1;
     }
   }
-  if (GetMLOProjectLevel(Pilot::POLYMORPH_QUALITY)) TellQuality(areas);
-  const int status = Assemble(areas);
+  if (GetMLOProjectLevel(Pilot::POLYMORPH_QUALITY)) DumpAreaKPI(areas);
+  const int status = AssembleResult(areas);
   if (status) GetPersistentCellInfra().SetLastError(QORPolyMorphingAssemble, {}, "QORTopologicalOperators");
   return status;
 }
 
-std::vector<QORMorphingArea> QORTopPolyMorphingImpl::CreateAreas() const {
+std::vector<QORMorphingArea> QORTopPolyMorphingImpl::CreateMorphingAreas() const {
   std::vector<QORMorphingArea> areas;
   if (inputFaces.empty()) {
     for (const Told& input : inputs) {
@@ -79,7 +79,7 @@ std::vector<QORMorphingArea> QORTopPolyMorphingImpl::CreateAreas() const {
 }
 
 // False: the area has no result, and a warning says why when others go on without it.
-bool QORTopPolyMorphingImpl::Morph(QORMorphingArea& ioArea) {
+bool QORTopPolyMorphingImpl::MorphArea(QORMorphingArea& ioArea) {
   QORPersistentBody* const part =
       QORTopLightUtil::CallExtractCells(GetInputPersistentBody(), ioArea.faces, GetRunContext());
   if (!part) return false;
@@ -89,7 +89,7 @@ bool QORTopPolyMorphingImpl::Morph(QORMorphingArea& ioArea) {
   for (const int steps : {16, 8, 4}) {
     if (ioArea.result || (ioArea.type == Told::Offset && steps < 16)) break;
     (void)QORTry(
-        [&] { ioArea.result = ioArea.type == Told::Offset ? Offset(ioArea, part) : Deform(ioArea, part, steps); });
+        [&] { ioArea.result = ioArea.type == Told::Offset ? Offset(ioArea, part) : DeformArea(ioArea, part, steps); });
     if (ioArea.result && Folds(ioArea, ioArea.result->GetBody())) {
       GetRunContext()->MyRemoveBodyWithCheck(ioArea.result);
       fault = &QORPolyMorphingFaceRejected;
@@ -117,8 +117,9 @@ std::vector<QORMathPoint> Array(const QORListValQORMathPoint& iPoints) {
 }
 
 /// The map that takes the sources to the targets; null when they contradict each other.
-std::unique_ptr<QORVectorFieldDefine> DefineMap(const QORTopData& iData, QORBody* iPart, const QORMorphingArea& iArea,
-                                                int iAttenuation, double& oOvershoot) {
+std::unique_ptr<QORVectorFieldDefine> CreateVectorFieldDefinition(const QORTopData& iData, QORBody* iPart,
+                                                                  const QORMorphingArea& iArea, int iAttenuation,
+                                                                  double& oOvershoot) {
   constexpr int kMostVectors = 30000;
   const std::vector<QORMathPoint> sources = Array(iArea.sources), targets = Array(iArea.targets);
   auto map = std::make_unique<QORVectorFieldDefine>(iPart->GetFactory(), iData, kMostVectors, iPart);
@@ -139,14 +140,16 @@ std::unique_ptr<QORVectorFieldDefine> DefineMap(const QORTopData& iData, QORBody
 
 }  // namespace
 
-QORPersistentBody* QORTopPolyMorphingImpl::Deform(const QORMorphingArea& iArea, QORPersistentBody* iPart, int iSteps) {
+QORPersistentBody* QORTopPolyMorphingImpl::DeformArea(const QORMorphingArea& iArea, QORPersistentBody* iPart,
+                                                      int iSteps) {
   constexpr double kTooFar = 10;  // times what the points ask for: then a map that fades away may serve better
   QORMorphingArea area = iArea;
   area.AddInnerPoints(iSteps);
   double overshoot = 0, calmer = 0;
-  auto map = DefineMap(Data(), iPart->GetBody(), area, 0, overshoot);
+  auto map = CreateVectorFieldDefinition(Data(), iPart->GetBody(), area, 0, overshoot);
   if (map && overshoot > kTooFar)
-    if (auto other = DefineMap(Data(), iPart->GetBody(), area, 1, calmer); other && calmer < overshoot)
+    if (auto other = CreateVectorFieldDefinition(Data(), iPart->GetBody(), area, 1, calmer);
+        other && calmer < overshoot)
       map = std::move(other);
   if (!map) return nullptr;
   const std::unique_ptr<QORTopDeformation> bend(
@@ -173,7 +176,7 @@ bool QORTopPolyMorphingImpl::Folds(const QORMorphingArea& iArea, QORBody* iResul
 
 // ------------------------------------------------------------------ all areas together
 
-int QORTopPolyMorphingImpl::Assemble(const std::vector<QORMorphingArea>& iAreas) {
+int QORTopPolyMorphingImpl::AssembleResult(const std::vector<QORMorphingArea>& iAreas) {
   QORListPtrQORPersistentBody parts, given;
   for (const QORMorphingArea& area : iAreas)
     if (area.result) parts.Append(area.result);
@@ -189,12 +192,12 @@ int QORTopPolyMorphingImpl::Assemble(const std::vector<QORMorphingArea>& iAreas)
   if (!layerName.IsEmpty()) QORBodyPutName(whole->GetBody(), layerName + "_Result");
   for (QORPersistentBody* part : parts)
     if (part != whole) GetRunContext()->MyRemoveBodyWithCheck(part);
-  const int cracks = FindCracks();
+  const int cracks = CountResultCracks();
   if (GetMLOProjectLevel(Pilot::POLYMORPH_QUALITY)) TellCampaign(iAreas, cracks);
   return 0;
 }
 
-int QORTopPolyMorphingImpl::FindCracks() {
+int QORTopPolyMorphingImpl::CountResultCracks() {
   QORListPtrQORCell edges;
   QORVUXJournalList journal;
   QORListPtrQORPersistentBody given;
@@ -223,7 +226,7 @@ void QORTopPolyMorphingImpl::TellCampaign(const std::vector<QORMorphingArea>& iA
 
 // ------------------------------------------------------------------ how good it is, when somebody asks
 
-void QORTopPolyMorphingImpl::TellQuality(const std::vector<QORMorphingArea>& iAreas) {
+void QORTopPolyMorphingImpl::DumpAreaKPI(const std::vector<QORMorphingArea>& iAreas) {
   QORVUXOutput& out = QORVUXOutput::GetOut();
   out << "CheckAreaKPI, Layer, NumArea, AreaType, #Points, #FrozenPoints, CPUTime\n";
   for (const QORMorphingArea& area : iAreas) {

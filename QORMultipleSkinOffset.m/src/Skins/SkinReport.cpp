@@ -22,7 +22,7 @@ bool IsTold(const char* iSwitch) { return QORMathDebug::integerGetEnv(iSwitch) !
 constexpr const char *kTime = "QORDistribute_CPU", *kQuality = "QORDistribute_Quality";
 
 /// How far the least roomy face can still be offset; -1 when nothing limits any.
-double FindMaxOffset(QORBody* iBody, QORSoftwareConfiguration* iConfiguration) {
+double ComputeMaxOffset(QORBody* iBody, QORSoftwareConfiguration* iConfiguration) {
   double most = -1;
   for (QORFace* face : iBody->GetFaces()) {
     QORSurLimits limits;
@@ -50,18 +50,20 @@ void QORMultipleSkinOffsetImpl::TellColumns() {
            "- Nb Var KO - Nb CRACKS - MAX EDGE GAP - MAX VERTEX GAP - MAX OFFSET\n";
 }
 
+bool QORMultipleSkinOffsetImpl::IsPartialResult() const {
+  return std::any_of(areas.begin(), areas.end(), [](auto& area) { return area.status == Area::Failed; });
+}
+
 void QORMultipleSkinOffsetImpl::TellStatistics(int iStatus, double iMilliseconds) {
   QORVUXOutput& out = QORVUXOutput::GetOut();
-  const bool isPartial =
-      std::any_of(areas.begin(), areas.end(), [](auto& area) { return area.status == Area::Failed; });
-  const char* const status = iStatus ? "KO" : isPartial ? "PARTIAL" : "OK";
+  const char* const status = iStatus ? "KO" : IsPartialResult() ? "PARTIAL" : "OK";
   if (IsTold(kTime)) out << "Distribute_CPU_MSO - " << layerName << " - " << iMilliseconds << " - " << status << "\n";
   if (!IsTold(kQuality)) return;
   out << "Distribute_Quality_MSO - " << layerName << " - " << status << " - ";
-  DumpQuality(out);
+  DumpQualityStatistics(out);
 }
 
-void QORMultipleSkinOffsetImpl::DumpQuality(QORVUXOutput& ioOut) {
+void QORMultipleSkinOffsetImpl::DumpQualityStatistics(QORVUXOutput& ioOut) {
   int all[2] = {}, failed[2] = {};  // constant ones, variable ones
   QORBody* const result = GetResult();
   for (const Area& area : areas) {
@@ -77,7 +79,8 @@ void QORMultipleSkinOffsetImpl::DumpQuality(QORVUXOutput& ioOut) {
     });
   ioOut << all[0] << " - " << all[1] << " - " << failed[0] << " - " << failed[1] << " - "
         << QORkyvUtilDebugCheck::GetNumberOfCrackEdgesForDebug(result, layerName) << " - " << edgeGap << " - "
-        << vertexGap << " - " << (result ? FindMaxOffset(result, GetTopData().GetSoftwareConfiguration()) : -1) << "\n";
+        << vertexGap << " - " << (result ? ComputeMaxOffset(result, GetTopData().GetSoftwareConfiguration()) : -1)
+        << "\n";
 }
 
 // ------------------------------------------------------------------ settings

@@ -178,7 +178,7 @@ QORListPtrQORFace QORMultipleSkinOffsetImpl::FindSteps(QORPersistentBody* iOffse
 }
 
 // A skin without borders stays whole, unless those of the others run round it, too.
-QORPersistentBody* QORMultipleSkinOffsetImpl::EndAtBorders(QORPersistentBody* iOffset, const Group& iGroup) {
+QORPersistentBody* QORMultipleSkinOffsetImpl::RelimitGroupResult(QORPersistentBody* iOffset, const Group& iGroup) {
   QORPersistentCellInfra& infra = GetPersistentCellInfra();
   Borders borders;
   QORListPtrQORCell whole, rest;
