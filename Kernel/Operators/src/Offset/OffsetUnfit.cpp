@@ -88,12 +88,13 @@ bool Model::MeetsWithout(const std::vector<int>& iEdges) {
 }
 
 // Where the rounds beside it are used up, the patch between them in a corner has nothing to go on with: beyond its pole
-// the surface turns over. Its neighbours meet without it. `iSettled`: as it was before it was built.
+// the surface turns over. Its neighbours meet without it, and may leave a gap there that covers slivers beside it.
+// `iSettled`: as it was before it was built.
 void Model::BuildWithoutUnfit(Model iSettled) {
   constexpr int kRounds = 3;  // what goes may leave others beside it
   iSettled._isSettled = false;
   for (int round = 0; round < kRounds; round++) {
-    const std::set<int> unlaid = FindUnlaid(), covered = FindCovered();
+    const std::set<int> unlaid = FindUnlaid(), covered = round ? FindCovered() : std::set<int>();
     std::vector<std::vector<int>> wishes;
     for (const int face : FindUnfit(unlaid)) {
       wishes.emplace_back();
@@ -115,7 +116,8 @@ void Model::BuildWithoutUnfit(Model iSettled) {
       QORPassOnMishap(failure);
       return;
     }
-    if (without.FindUnlaid().size() + without.FindCovered().size() >= unlaid.size() + covered.size()) return;
+    const size_t left = without.FindUnlaid().size() + (round ? without.FindCovered().size() : 0);
+    if (left >= unlaid.size() + covered.size()) return;
     *this = std::move(without);
   }
 }
