@@ -4,6 +4,7 @@
 #include <cmath>
 #include <unordered_map>
 
+#include "Base/Progress.h"
 #include "CurvatureWeights.h"
 #include "Geometry/Curves.h"
 #include "Geometry/Factory.h"
@@ -127,15 +128,22 @@ int QORTopFrFShellUnfoldImpl::RunOperator() {
   if (_RunState != Created) return 1;
   _RunState = Running;
   if (RunRuledUnfoldIfPossible()) return _RunState = Unrolled, 0;
+  const auto reach = [](int percent) {
+    if (QORVUXProgressBar* const bar = QORVUXProgressBar::OfRun()) bar->SetProgress(percent);
+  };
+  reach(10);
   TearAndCheck();
   ApplyConstraints();
+  reach(30);
   Flatten();
   PlaceFlatMesh();
   ReportDistortion(false);
+  reach(70);
   _RunState = Flattened;
   ComputeMapping();
   if (_ComputeMappingFunction) return 0;
   ComputeResult();
+  reach(90);
   CorrectHeading();
   ReportDistortion(true);
   TellOfGaps();

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <filesystem>
 #include <memory>
+#include <set>
 
 #include "Operators/Assemble.h"
 #include "Operators/Domains.h"
@@ -513,6 +514,17 @@ TEST_F(UnfoldTest, TellsWhichFacesAreStrained) {
   warning->Flush();
   Make(QuarterCylinder()).Run();
   EXPECT_EQ(unfold->GetWarning(), nullptr);
+}
+
+TEST_F(UnfoldTest, TellsHowFarItIs) {
+  static std::set<double> reached;
+  Make(Shapes::SplineFace(&factory)).EnableInterrupt([](int, int) {
+    if (const QORVUXProgressBar* const bar = QORVUXProgressBar::OfRun()) reached.insert(bar->GetProgress());
+    return (unsigned char)(0);
+  });
+  unfold->Run();
+  EXPECT_GE(reached.size(), 4u);
+  EXPECT_GE(*reached.rbegin(), 90);
 }
 
 TEST_F(UnfoldTest, OutlivesTheFactoryOfItsShell) {
