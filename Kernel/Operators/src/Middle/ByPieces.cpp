@@ -55,11 +55,14 @@ class PieceRoad {
       for (const Uncut& patch : _laidOut.back()) _cuts += patch.near.size();
     }
     if (_cuts > kMostCuts || !CutSheets() || _all.empty()) return {};
-    std::vector<SheetPiece> cut = CutByEachOther();
+    std::vector<SheetPiece> cut = CutByEachOther(_all, 0);
     PieceChoice choice(_sheets, cut);
     if (const size_t before = _all.size(); AddRisers(cut, choice), _all.size() > before && _meetings <= kMostFreeForm) {
       _poll();
-      std::vector<SheetPiece> more = CutByEachOther();
+      const size_t known = cut.size();
+      std::vector<SheetPiece> more = cut;
+      more.insert(more.end(), _all.begin() + ptrdiff_t(before), _all.end());
+      more = CutByEachOther(more, known);
       const PieceChoice second(_sheets, more);
       if (!more.empty() && second.GetCost() < choice.GetCost()) return Chosen(more, second);
     }
@@ -97,9 +100,13 @@ class PieceRoad {
     _all.push_back(iPiece);
   }
 
-  std::vector<SheetPiece> CutByEachOther() const {
+  /// The first ones may be known to meet along their edges only.
+  std::vector<SheetPiece> CutByEachOther(const std::vector<SheetPiece>& iAll, size_t iKnown) const {
     BOPAlgo_Builder builder;
-    for (const SheetPiece& piece : _all) builder.AddArgument(piece.face);
+    QORShapes known;
+    for (size_t i = 0; i < iKnown; i++) known.push_back(iAll[i].face);
+    if (!known.empty()) builder.AddArgument(cutting::Together(known));  // as one: they need not cut each other
+    for (size_t i = iKnown; i < iAll.size(); i++) builder.AddArgument(iAll[i].face);
     builder.SetNonDestructive(true);
     builder.SetRunParallel(true);
     builder.SetFuzzyValue(FuzzOf(_sheets.GetPairing()));
@@ -108,7 +115,7 @@ class PieceRoad {
     if (builder.HasErrors()) return {};
     std::vector<SheetPiece> pieces;
     TopTools_MapOfShape seen;
-    for (const SheetPiece& piece : _all) {
+    for (const SheetPiece& piece : iAll) {
       QORShapes images{piece.face};
       if (!isAlone)
         if (const TopTools_ListOfShape& list = builder.Modified(piece.face); !list.IsEmpty())

@@ -12,6 +12,7 @@ namespace middles {
 /// What was found for the same walls before. Without free-form middles the pieces do not depend on anything else.
 struct KnownPieces {
   std::optional<TopoDS_Shape> plain;
+  bool isBest = false;  // the middle was made of them: other sides of the same walls would end there again
 };
 
 /// The middle of a solid whose walls meet in many ways: each wall is laid out wider than it is, the solid cuts it, then

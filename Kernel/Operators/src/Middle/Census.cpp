@@ -15,6 +15,7 @@ namespace {
 constexpr double kDeep = 0.15;     // of the thinnest wall: borders that lie so deep end in the matter
 constexpr double kFine = 0.02;     // of the usual thickness, the sag of triangles
 constexpr double kUnequal = 0.12;  // of the thickness, between the ways to both sides
+constexpr double kTurn = 0.2;      // between neighbours along edges: a round edge needs some triangles, however small
 constexpr size_t kAsked = 30;      // triangles of a face
 
 double ShareInside(const walls::Pairing& iPairing, const QORShapes& iFaces, double iThinnest) {
@@ -99,13 +100,20 @@ double UsualThicknessOf(const walls::Pairing& iPairing) {
   return iPairing.size;
 }
 
-Census::Census(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, double iNear)
-    : walls(iPairing.pairs.size()) {
+Census::Census(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, const std::shared_ptr<MeshedFaces>& iMeshed,
+               double iNear)
+    : walls(iPairing.pairs.size()), meshed(iMeshed ? iMeshed : std::make_shared<MeshedFaces>()) {
   if (iMiddle.IsNull()) return;
   TopExp::MapShapes(iMiddle, TopAbs_FACE, faces);
   const double thinnest = ThinnestOf(iPairing);
   const double fine = std::min(2e-4 * iPairing.size, kFine * UsualThicknessOf(iPairing));
-  skin = std::make_shared<const walls::SolidRays>(iMiddle, fine, iPairing.size, 10 * fine);
+  skin = std::make_shared<const walls::SolidRays>(meshed->Of(iMiddle, {.sag = fine,
+                                                                       .step = iPairing.size,
+                                                                       .angle = kTurn,
+                                                                       .leastStep = 10 * fine,
+                                                                       .isQuick = true,
+                                                                       .overlooksKnots = true}),
+                                                  fine);
   const walls::SolidRays& middle = *skin;
   on.assign(iPairing.samples.size(), -1);
   QORParallelFor(0, on.size(), [&](size_t i) {

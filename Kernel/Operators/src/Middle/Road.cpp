@@ -732,13 +732,13 @@ void TakeWithParts(Found& ioFound, walls::Pairing& ioPairing, const std::vector<
   iWishes.least = before.covered + kWon;
   const walls::Sides sides(more);
   const Flaws flaws(more, ioFound.shape, before);
+  KnownPieces known;
   // Between lumps these may all be hardly wider than thick: then those count, too, that hang on other walls.
   for (const walls::Sides::Webs webs : {walls::Sides::Webs::ByThickest, walls::Sides::Webs::ByEach}) {
     std::vector<walls::Side> chosen = sides.Choose(webs);
     if (chosen == iWishes.sides) return;
     iWishes.sides = std::move(chosen);
-    KnownPieces none;
-    Found next = Road(more, iWishes, none).Run();
+    Found next = Road(more, iWishes, known).Run();
     if (next.census.covered < iWishes.least) continue;
     const Flaws own(more, next.shape, next.census);
     if (!own.AreWorth(flaws, next.census.covered - before.covered)) return;

@@ -403,15 +403,20 @@ class SlitCloser {
 
 }  // namespace
 
-TopoDS_Shape WithSlitsClosed(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, double iThickness) {
+TopoDS_Shape WithSlitsClosed(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, double iThickness,
+                             MeshedFaces& ioMeshed) {
   if (SlitCloser(iPairing, iMiddle, iThickness).Find().empty()) return {};
-  return SlitCloser(iPairing, BRepBuilderAPI_Copy(iMiddle).Shape(), iThickness).Close();
+  const TopoDS_Shape copy = BRepBuilderAPI_Copy(iMiddle).Shape();
+  ioMeshed.NoteCopy(iMiddle, copy);
+  return SlitCloser(iPairing, copy, iThickness).Close();
 }
 
-TopoDS_Shape WithPartsOfSlitsClosed(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle,
-                                    double iThickness) try {
+TopoDS_Shape WithPartsOfSlitsClosed(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, double iThickness,
+                                    MeshedFaces& ioMeshed) try {
   const TopoDS_Shape divided = SlitCloser(iPairing, iMiddle, iThickness).Divided();
-  return divided.IsNull() ? TopoDS_Shape() : WithSlitsClosed(iPairing, divided, iThickness);
+  if (divided.IsNull()) return {};
+  ioMeshed.NoteCopy(iMiddle, divided);
+  return WithSlitsClosed(iPairing, divided, iThickness, ioMeshed);
 } catch (const Standard_Failure& failure) {  // they stay open
   QORPassOnMishap(failure);
   return {};

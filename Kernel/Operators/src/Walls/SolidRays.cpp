@@ -9,9 +9,11 @@ constexpr double kTurn = 0.2;  // between neighbours along edges: a round edge n
 }  // namespace
 
 SolidRays::SolidRays(const TopoDS_Shape& iSolid, double iSag, double iLongest, double iShortest)
-    : _sag(iSag),
-      _mesh(QORMeshShape(iSolid,
-                         {.sag = iSag, .step = iLongest, .angle = kTurn, .leastStep = iShortest, .isQuick = true})) {
+    : SolidRays(QORMeshShape(iSolid,
+                             {.sag = iSag, .step = iLongest, .angle = kTurn, .leastStep = iShortest, .isQuick = true}),
+                iSag) {}
+
+SolidRays::SolidRays(QORShapeMesh iMesh, double iSag) : _sag(iSag), _mesh(std::move(iMesh)) {
   std::vector<QORTriangleTree::Triangle> triangles;
   for (const QORShapeMesh::Triangle& triangle : _mesh.triangles) {
     const gp_XYZ corners[] = {_mesh.vertices[triangle.corners[0]].point, _mesh.vertices[triangle.corners[1]].point,

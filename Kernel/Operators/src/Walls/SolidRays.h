@@ -31,6 +31,7 @@ class SolidRays {
 
   /// Sides of triangles are at most so long; those shorter than the last length are not cut any more.
   SolidRays(const TopoDS_Shape& iSolid, double iSag, double iLongest, double iShortest = 0);
+  SolidRays(QORShapeMesh iMesh, double iSag);
 
   bool Cast(const gp_XYZ& iFrom, const gp_XYZ& iWay, Hit& oHit, double iLeast = 0, double iMost = Endless) const;
   std::vector<Hit> CastThrough(const gp_XYZ& iFrom, const gp_XYZ& iWay) const;
