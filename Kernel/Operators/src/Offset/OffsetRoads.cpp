@@ -167,8 +167,8 @@ Fault ArrangeUntilFar(const Model& iModel, const Source& iSource, double iLoose,
 Fault MendUntilSound(const Model& iModel, const Source& iSource, const std::set<int>& iCrossing, double iLoose,
                      const Message_ProgressRange& iProgress, const Fault& iFault, Built& ioBuilt) {
   constexpr int kRounds = 4;
-  // The faces have been moved and checked before, and are checked again afterwards.
-  constexpr double kMostToMend = kMostOfRoad / 2;
+  // The faces are checked again afterwards.
+  constexpr double kMostToMend = 2 * kMostOfRoad / 3;
   Message_ProgressScope progress(iProgress, "Mending offset faces", 2 * kRounds);
   Fault fault = iFault;
   std::set<int> longer, only = iCrossing, before;
