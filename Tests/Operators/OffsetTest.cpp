@@ -626,6 +626,36 @@ TEST(Offset, SplinesMoveAsWhatTheyAre) {
   EXPECT_NEAR(Measures::Volume(cup.body), pi * (144 * 22 - 100 * 20), 1e-6);
 }
 
+// A wavy face, made anew 2 beside itself: closer than a tenth of the resolution, with some hundred poles. Whatever
+// works on it later searches each of its pieces; one degree and piece length for all of it would take 1,600 poles.
+TEST(Offset, FreeFormFacesStayLight) {
+  QORGeoFactory factory;
+  QORBody* const face = Shapes::SplineFace(&factory);
+  QORThickPlus moved(QORTopData(), face, 2);
+  const Outcome outcome = Ran(moved);
+  ASSERT_TRUE(outcome.body);
+
+  QORSurface* const old = face->GetFaces()[1]->GetSurface();
+  QORSurLimits limits;
+  old->GetLimits(limits);
+  double u0, v0, u1, v1, above = 0, below = 0;
+  limits.GetExtremities(u0, v0, u1, v1);
+  for (const double i : {.1, .35, .6, .85})
+    for (const double j : {.15, .4, .65, .9}) {
+      const QORSurParam place(std::lerp(u0, u1, i), std::lerp(v0, v1, j));
+      QORMathPoint point;
+      QORMathVector normal;
+      old->EvalPoint(place, point), old->EvalNormal(place, normal);
+      above = std::max(above, Measures::Distance(outcome.body, point + normal * 2));
+      below = std::max(below, Measures::Distance(outcome.body, point - normal * 2));
+    }
+  EXPECT_LT(std::min(above, below), 1e-4);
+
+  const QORKnotVector *u, *v;
+  dynamic_cast<QORNupbsSurface&>(*outcome.body->GetFaces()[1]->GetSurface()).GetKnotVectors(u, v);
+  EXPECT_LT(u->GetNumberOfControlPoints() * v->GetNumberOfControlPoints(), 600);
+}
+
 // A block 40 x 40 x 10 without its top, 3 thick outwards. The layers fill the bore of radius 2, whose border is free.
 TEST(Offset, HolesInFreeBordersFillUp) {
   QORGeoFactory factory;
