@@ -733,8 +733,10 @@ void TakeWithParts(Found& ioFound, walls::Pairing& ioPairing, const std::vector<
   const walls::Sides sides(more);
   const Flaws flaws(more, ioFound.shape, before);
   KnownPieces known;
-  // Between lumps these may all be hardly wider than thick: then those count, too, that hang on other walls.
+  // Between lumps these may all be hardly wider than thick: then those count, too, that hang on other walls. Not in a
+  // plate: what is left beside its screw holes would become tubes.
   for (const walls::Sides::Webs webs : {walls::Sides::Webs::ByThickest, walls::Sides::Webs::ByEach}) {
+    if (webs == walls::Sides::Webs::ByEach && ioPairing.explained > kWallsCount) return;
     std::vector<walls::Side> chosen = sides.Choose(webs);
     if (chosen == iWishes.sides) return;
     iWishes.sides = std::move(chosen);
