@@ -330,6 +330,24 @@ TEST(Check, FacesWithACommonCornerAreNotDisjoint) {
   }
 }
 
+// Two plates go through the floor. Asked about the first and about one beside the floor, the checker tells of the
+// first.
+TEST(Check, OnlyPairsThatAreAskedFor) {
+  OneRun run;
+  QORListPtrQORBody plates;
+  plates.Append(Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0}));
+  for (const double x : {3., 6., 12.}) plates.Append(Shapes::Plate(&run.factory, {x, 2, -1}, {0, 5, 0}, {0, 0, 2}));
+  QORBody* const body = run.Result(QORCreateTopAssemble(&run.factory, QORTopData(), plates));
+  const auto faceAt = [&](double x, double z) { return Shapes::FaceAt(body, {x, 4, z}); };
+  auto* checker = QORCreateShellIntersectionChecker(&run.factory, run.data, body);
+  for (const double x : {3., 12.}) checker->AddPair(faceAt(1, 0), faceAt(x, .5));
+  run.Result(checker);
+  ASSERT_EQ(checker->GetNbDiagnoses(), 1);
+  QORCell* cells[2];
+  checker->GetDiagnosis(0)->GetCells(cells[0], cells[1]);
+  EXPECT_TRUE(cells[0] == faceAt(3, .5) || cells[1] == faceAt(3, .5));
+}
+
 // A pin of a fifth of a micrometre close above a plate: the mesher takes no sag as small as would suit it.
 TEST(Check, TinyFacesNearOthers) {
   OneRun run;

@@ -144,7 +144,7 @@ std::vector<std::array<QORCell*, 2>> FindCrossings(QORBody* iBody, QORBody* iRou
   std::unordered_set<QORSurface*> known;
   for (QORFace* face : iBody->GetFaces()) known.insert(face->GetSurface());
   QORListPtrQORCell near, fresh, doubtful;
-  QORListPtrQORFace toCheck;
+  std::vector<std::array<QORFace*, 2>> toCheck;
   std::vector<std::pair<QORFace*, QORMathBox>> faces;
   for (QORFace* face : iRounded->GetFaces()) faces.emplace_back(face, QORMathBox());
   QORParallelFor(0, faces.size(), [&](size_t i) { faces[i].second = BoxOf(faces[i].first); });
@@ -186,11 +186,8 @@ std::vector<std::array<QORCell*, 2>> FindCrossings(QORBody* iBody, QORBody* iRou
       crossings.push_back({meeting.faces[0], meeting.faces[1]});
       continue;
     }
-    for (QORFace* face : meeting.faces) {
-      if (doubtful.Locate(face)) continue;
-      doubtful.Append(face);
-      if (fresh.Locate(face)) toCheck.Append(face);  // others may have crossed each other before
-    }
+    toCheck.push_back(meeting.faces);
+    for (QORFace* face : meeting.faces) doubtful.AppendUnique(face);
   }
   iBody->GetFactory()->Remove(region, 1);
   if (doubtful.Size() == 0) return answer();
@@ -198,7 +195,7 @@ std::vector<std::array<QORCell*, 2>> FindCrossings(QORBody* iBody, QORBody* iRou
   const std::unique_ptr<QORShellIntersectionChecker> check(
       QORCreateShellIntersectionChecker(iBody->GetFactory(), QORTopData(), rest));
   check->SetOnlyDisjoinFaces(1);  // of neighbours the triangles have told
-  check->SetListOfRestrictedFaces(toCheck);
+  for (const auto& [one, other] : toCheck) check->AddPair(one, other);
   check->Run();
   constexpr int kTouch = 1;
   for (int i = 0; i < check->GetNbDiagnoses(); i++) {

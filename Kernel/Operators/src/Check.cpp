@@ -41,8 +41,8 @@ int QORCheckerBody::RunOperator() {
     if (shape.IsNull()) return QORShapeOutcome();  // an empty body has no fault
     for (const TopoDS_Shape& cell : cutting::FindInvalid(shape))
       _diagnoses.emplace_back(0, 0, run.GetCell(cell), nullptr);
-    for (const cutting::Clash& clash :
-         cutting::FindClashes(shape, {true, run.GetShapes(_cells), GetFactory()->GetResolution()}, run.GetProgress())) {
+    for (const cutting::Clash& clash : cutting::FindClashes(
+             shape, {true, run.GetShapes(_cells), {}, GetFactory()->GetResolution()}, run.GetProgress())) {
       QORCell *first = run.GetCell(clash.first), *second = run.GetCell(clash.second);
       bool known = std::any_of(_blocks.begin(), _blocks.end(), [&](const QORListPtrQORFace& block) {
         return block.Locate(first) && block.Locate(second);
@@ -86,7 +86,8 @@ int QORIntersectionChecker::RunOperator() {
         QORShapeOutcome outcome;
         for (const TopoDS_Shape& subject : subjects) {
           if (subject.IsNull()) continue;
-          cutting::ClashOptions options{_neighbours, run.GetShapes(_only), GetFactory()->GetResolution()};
+          cutting::ClashOptions options{_neighbours, run.GetShapes(_only), run.GetShapes(_pairs),
+                                        GetFactory()->GetResolution()};
           for (const cutting::Clash& clash : cutting::FindClashes(subject, options, run.GetProgress())) {
             _diagnoses.emplace_back(clash.kind, clash.kind, run.GetCell(clash.first), run.GetCell(clash.second));
             for (const TopoDS_Shape& place : clash.places) {

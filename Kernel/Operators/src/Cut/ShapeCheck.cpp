@@ -379,7 +379,12 @@ std::vector<Clash> FindClashes(const TopoDS_Shape& iShape, const ClashOptions& i
     return (only.IsEmpty() || only.Contains(cells(one)) || only.Contains(cells(other))) &&
            !neighbours.count(std::minmax(one, other));
   };
-  if (!cells.IsEmpty()) {
+  if (!iOptions.pairs.empty()) {
+    for (size_t i = 0; i + 1 < iOptions.pairs.size(); i += 2)
+      pairs.insert(std::minmax(cells.FindIndex(iOptions.pairs[i]), cells.FindIndex(iOptions.pairs[i + 1])));
+    std::erase_if(pairs, [&](const auto& pair) { return pair.first == 0 || neighbours.count(pair) > 0; });
+    pairs = StillNear(cells, pairs, iOptions.tolerance);
+  } else if (!cells.IsEmpty()) {
     pairs = Suspects(shape, isConcerned, scope.Next());
     if (iOptions.neighbours) pairs.merge(Folds(shape, cells));
   } else {

@@ -23,6 +23,7 @@ struct Clash {
 struct ClashOptions {
   bool neighbours = true;  // also between cells that share a border
   QORShapes only;          // when given, one of the two is among these
+  QORShapes pairs;         // faces, one after the other: when given, none but these are looked at
   double tolerance = QORResolution;
 };
 
