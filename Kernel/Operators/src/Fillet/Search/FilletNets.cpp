@@ -99,7 +99,14 @@ class Net {
     Commit(found->change);
     known->failures = 0;
     known->lines.clear();
-    for (const Line& line : _lines) known->lines.push_back({line.radius, line.dropped, line.reach, line.begins});
+    known->reachesOver = found->reachesOver;
+    for (const Line& line : _lines)
+      known->lines.push_back({line.radius,
+                              line.dropped,
+                              line.reach,
+                              line.begins,
+                              line.over,
+                              {found->corners.Contains(line.ends[0]), found->corners.Contains(line.ends[1])}});
   }
 
  private:
@@ -123,6 +130,8 @@ class Net {
   struct Found {
     Change change;
     std::vector<Line> lines;
+    TopTools_MapOfShape corners;
+    bool reachesOver;
   };
 
   Task FindTask(int target, KnownTasks& ioKnown) {
@@ -159,15 +168,20 @@ class Net {
   bool RoundAs(const KnownNet& known) {
     if (known.lines.empty()) return false;
     const std::vector<Line> before = _lines;
+    const TopTools_MapOfShape corners = _corners;
     for (size_t i = 0; i < _lines.size(); i++) {
       const KnownNet::Line& line = known.lines[i];
       _lines[i].radius = line.radius, _lines[i].dropped = line.dropped;
       _lines[i].reach = line.reach, _lines[i].begins = line.begins;
+      _lines[i].over = decltype(Line::over)(line.over);
+      for (const size_t end : {0, 1})
+        if (line.hasPatch[end]) _corners.Add(_lines[i].ends[end]);
     }
+    _reachesOver = known.reachesOver;
     Arrange();
     Change change;
     if (Build(change).empty() && !change.faces.empty()) return Commit(change), true;
-    _lines = before;
+    _lines = before, _corners = corners, _reachesOver = false;
     return false;
   }
 
@@ -185,7 +199,7 @@ class Net {
       _laid += _lines.size();
       if (guilty.empty()) {
         if (change.faces.empty()) break;  // nothing left to build
-        best = {change, _lines};
+        best = {change, _lines, _corners, _reachesOver};
       }
       if (best) {
         more++;
@@ -238,7 +252,7 @@ class Net {
 
   // Patches that hardly cover the middle of an edge reach less far: it is the ball's.
   void FreeMiddles(Found& ioFound) {
-    _lines = ioFound.lines;
+    _lines = ioFound.lines, _corners = ioFound.corners;
     const auto isCovered = [&](const Line& line) {
       const std::vector<TopoDS_Edge>& edges = line.task.chain.edges;
       for (const bool atEnd : {false, true}) {
@@ -254,7 +268,7 @@ class Net {
     if (!isAny) return;
     Arrange();
     Change change;
-    if (Build(change).empty()) ioFound = {change, _lines};
+    if (Build(change).empty()) ioFound = {change, _lines, _corners, _reachesOver};
   }
 
   // Places that do not work out, by the lines that meet there.
@@ -359,6 +373,7 @@ class Net {
   // Half the radius for all that meet at a place; where they have the smallest, one of them stays sharp. False when no
   // place is known.
   bool GiveWay(const StripRefusal::Places& guilty) {
+    const size_t laid = size_t(std::ranges::count_if(_lines, &Line::IsLaid));
     std::set<size_t> smaller, dropped;
     StripRefusal::Places sorted = guilty;
     std::ranges::stable_sort(sorted, {}, &std::set<size_t>::size);
@@ -368,7 +383,7 @@ class Net {
       const auto canShrink = [&](size_t i) { return CanShrink(_lines[i]); };
       if (std::ranges::any_of(place, canShrink))
         std::ranges::copy_if(place, std::inserter(smaller, smaller.end()), canShrink);
-      else if (place.size() == _lines.size() && place.size() > 1)
+      else if (place.size() == laid && place.size() > 1)
         return false;
       else
         dropped.insert(*std::ranges::min_element(place, {}, [&](size_t i) { return _lines[i].length; }));

@@ -50,10 +50,13 @@ size_t CountBytes(const Skin& skin, const Change& change) {
 
 }  // namespace
 
-Memory::Memory() : groups(QORKeptForRun<std::vector<KnownGroup>>()) {}
+Memory::Memory() : nets(QORKeptForRun<std::vector<KnownNet>>()), groups(QORKeptForRun<std::vector<KnownGroup>>()) {}
 
 void Memory::KeepForRun() const {
-  if (requests.KeepForRun()) QORKeptForRun<std::vector<KnownGroup>>() = groups;
+  if (!requests.KeepForRun()) return;
+  QORKeptForRun<std::vector<KnownNet>>() = nets;
+  QORKeptForRun<std::vector<KnownGroup>>() = groups;
+  strips.KeepForRun();
 }
 
 bool Doubts::Has(const TopoDS_Face& iFace) const {
@@ -157,6 +160,16 @@ Change KnownStrips::Strips(const Skin& iSkin, const std::vector<StripPlan>& iPla
       std::rethrow_exception(known.refusal);
   }
 
+  std::vector<double> place;
+  if (isSingle && iPlans[0].roams) {
+    const StripPlan& plan = iPlans[0];
+    std::vector<TopoDS_Edge> all = plan.chain.edges;
+    all.insert(all.end(), around.begin(), around.end());
+    place = KnownRequests::PlaceOf(
+        all, {plan.chain.edges, {plan.radius, double(plan.over), double(plan.leans[0]), double(plan.leans[1])}});
+  }
+  if (const auto lost = _lost.find(place); lost != _lost.end()) throw lost->second;
+
   Answer answer{iPlans, iThoroughly, {}, {}, {}, {}};
   QORShapes inTheWay;
   const Skin::Watch watch(iSkin);
@@ -167,8 +180,9 @@ Change KnownStrips::Strips(const Skin& iSkin, const std::vector<StripPlan>& iPla
   } catch (const CutsThrough& refusal) {
     answer.refusal = std::current_exception();
     inTheWay = refusal.cells;
-  } catch (const Refusal&) {
+  } catch (const Refusal& refusal) {
     answer.refusal = std::current_exception();
+    if (!place.empty()) _lost.emplace(place, refusal).first->second.cells.clear();  // of a copy of the part
   } catch (const Standard_Failure& failure) {
     QORPassOnMishap(failure);
     answer.refusal = std::make_exception_ptr(RefusalOf(failure));

@@ -53,6 +53,8 @@ class KnownRequests {
   void LookAhead(bool iOn) { _looksAhead = iOn; }
   bool LooksAhead() const { return _looksAhead; }
   void Foresee(const Skin& iSkin, const std::vector<Request>& iRequests, double iCpuSeconds);
+  /// Where edges lie, and all that meet them: numbers that are the same for them on a copy of the part.
+  static std::vector<double> PlaceOf(const std::vector<TopoDS_Edge>& iAround, const Request& iRequest);
   size_t CountForeseen() const { return _foreseen.size(); }
   std::optional<size_t> AskForeseen(const std::function<void()>& iPoll);
 
@@ -76,7 +78,6 @@ class KnownRequests {
     std::vector<FailedForm> forms;
     std::set<std::vector<double>> places;  // radii, and points on the edges around
   };
-  static std::vector<double> PlaceOf(const std::vector<TopoDS_Edge>& iAround, const Request& iRequest);
   Failures _failures;
   struct Foreseen {
     std::shared_ptr<const Skin> skin;
