@@ -70,17 +70,17 @@ const std::vector<Road> kQuickRoads{MoveAndTrim, FoldAndTrim, MoveAndProlong, Mo
 constexpr double kMostOfAll = 2.5;  // times as much work as for one of them
 
 // A solid goes on with them in the worker that moves its faces. For those that move quickly, and where work is to be
-// left for others, this does nothing. Else a failure is kept for MoveOnce.
+// left for others, this does nothing. Else a failure is kept for MoveOnce, and takes no work from the roads that are
+// left.
 std::optional<Tried> FollowAtOnce(const Part& iPart, const Terms& iTerms) {
   if (!iTerms.cuts || iTerms.here || iTerms.trims || iTerms.onlyMoves || iTerms.hasFailed || MovesQuickly(iPart.shape))
     return {};
   std::vector<Road> roads{MoveOnly};
   roads.insert(roads.end(), kQuickRoads.begin(), kQuickRoads.end());
-  double left = iTerms.work;
-  Tried outcome = FollowInWorkers({{iPart, roads}}, kMostOfAll * kMostOfRoad, left, iTerms.poll)[0];
+  double work = iTerms.work;
+  Tried outcome = FollowInWorkers({{iPart, roads}}, kMostOfAll * kMostOfRoad, work, iTerms.poll)[0];
   if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
   if ((iTerms.isCutOff = outcome.isCutOff)) return {};
-  iTerms.work = left;
   outcome.isTrimmed = true;
   outcome.work /= double(roads.size());
   iTerms.moved.push_back({cutting::CellsOf(iPart.shape, TopAbs_FACE), outcome});
@@ -126,7 +126,7 @@ QORShapeOutcome Trim(const Part& iPart, const Terms& iTerms) {
 /// Another way to the same, for what the moved topology does not do.
 using Detour = std::function<QORShapeOutcome()>;
 
-// Arrangements of all faces take longest.
+// What is tried after the move has failed. Arrangements of all faces take longest.
 std::vector<Try> TriesAfter(const Part& iPart, const Tried& iMoved, const Terms& iTerms, double iMost = kMostOfRoad) {
   constexpr double kAgain = 1.5;  // each road moves and checks the faces once more, and does half as much besides
   const double most = std::min(iMost, iTerms.work);
@@ -147,8 +147,8 @@ std::vector<Try> TriesAfter(const Part& iPart, const Tried& iMoved, const Terms&
   return possible;
 }
 
-// Where one of them never ends or crashes, it takes the others with it: they are followed side by side then. What takes
-// too long to trim does so again on the roads that trim it likewise.
+// Roads that share a worker. Where one of them never ends or crashes, it takes the others with it: they are followed
+// side by side then. What takes too long to trim does so again on the roads that trim it likewise.
 Tried FollowTogether(const Try& iTry, double iMost, double& ioWork, const Terms& iTerms) {
   const double before = ioWork;
   Tried best{{{}, {}, {{{}, kTooLong}}}, 0, true};
