@@ -27,7 +27,8 @@ class QORExport QORTopPolyMorphingOpe : public QORPersistentOperator {
  public:
   QORTopPolyMorphingOpe(QORGeoFactory* iFactory, const QORTopData& iData, QORTopPolyMorphingImpl* iImplementation);
 
-  /// Telling the same faces again replaces their points. As many targets as sources, else it raises.
+  /// Telling the same faces again replaces their points. As many targets as sources, all in the model, else it
+  /// raises.
   long AppendDeform(const QORListPtrQORFace& iFaces, const QORListValQORMathPoint& iSources,
                     const QORListValQORMathPoint& iTargets);
   long AppendFreeDeform(const QORListPtrQORFace& iFaces);

@@ -254,12 +254,17 @@ TEST_F(PolyMorphing, TellsWhetherItsResultCanBeOffset) {
   std::filesystem::remove_all(folder);
 }
 
-TEST_F(PolyMorphing, UnevenListsOfPointsAreRefused) {
+TEST_F(PolyMorphing, PointsThatDoNotFitAreRefused) {
   const std::unique_ptr<QORTopPolyMorphingOpe> morph(
       QORCreateTopPolyMorphingOpe(&factory, data, Shapes::Rectangle(&factory, 10, 10)));
   QORListValQORMathPoint one;
   one.Append({0, 0, 0});
   EXPECT_NE(QORTry([&] { morph->AppendDeform({}, one, {}); }), nullptr);
+  for (const double height : {std::nan(""), 1e12}) {  // no number, and far outside the model
+    QORListValQORMathPoint target;
+    target.Append({0, 0, height});
+    EXPECT_NE(QORTry([&] { morph->AppendDeform({}, one, target); }), nullptr) << height;
+  }
 }
 
 // A flat face and the same one lifted, tilted, and with a hill or a hollow in its middle.

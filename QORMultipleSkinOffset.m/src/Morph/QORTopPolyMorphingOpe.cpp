@@ -1,7 +1,9 @@
 #include "QORTopPolyMorphingOpe.h"
 
 #include <algorithm>
+#include <cmath>
 
+#include "Geometry/Factory.h"
 #include "MultiLayer/ProjectPilot.h"
 #include "QORMSOUtilities.h"
 #include "QORTopPolyMorphingImpl.h"
@@ -14,7 +16,13 @@ QORTopPolyMorphingOpe::QORTopPolyMorphingOpe(QORGeoFactory* iFactory, const QORT
 
 long QORTopPolyMorphingOpe::AppendDeform(const QORListPtrQORFace& iFaces, const QORListValQORMathPoint& iSources,
                                          const QORListValQORMathPoint& iTargets) {
-  if (iSources.Size() != iTargets.Size()) QORError::Throw(QORkyvCreateInvalidInternalDataError(__FILE__, __LINE__));
+  const double farthest = GetFactory()->GetModelSize();
+  auto liesInModel = [&](const QORMathPoint& place) {  // what is no number lies nowhere
+    return std::abs(place[0]) <= farthest && std::abs(place[1]) <= farthest && std::abs(place[2]) <= farthest;
+  };
+  if (iSources.Size() != iTargets.Size() || !std::all_of(iSources.begin(), iSources.end(), liesInModel) ||
+      !std::all_of(iTargets.begin(), iTargets.end(), liesInModel))
+    QORError::Throw(QORkyvCreateInvalidInternalDataError(__FILE__, __LINE__));
   auto& inputs = _implementation->inputs;
   auto known = std::find_if(inputs.begin(), inputs.end(), [&](const auto& input) { return input.HasFaces(iFaces); });
   if (known == inputs.end()) known = inputs.insert(inputs.end(), QORPolyMorphingInputData{iFaces, {}, {}});
