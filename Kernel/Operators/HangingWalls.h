@@ -26,6 +26,9 @@ class QORExport QORHangingWalls : public QORTopOperator {
   void SetBudget(double iSeconds) { _budget = iSeconds; }
   double GetBudget() const { return _budget; }
   void SetCorners(QORDraftCorners iCorners) { _corners = std::move(iCorners); }
+  /// Whether walls that no other way takes get a wedge each, flat ones and those round about the pull. Narrow steps may
+  /// stay beside it.
+  void SetWedges(bool iOn) { _wedges = iOn; }
   int RunOperator() override;                // no result when all walls stay
   std::vector<QORDraftLine> Sketch() const;  // where the new surfaces would hang, without a body
 
@@ -39,7 +42,7 @@ class QORExport QORHangingWalls : public QORTopOperator {
   QORListPtrQORFace _walls;
   QORMathDirection _pulling;
   double _degrees, _budget = 20;
-  bool _adds;
+  bool _adds, _wedges = true;
   std::optional<QORDraftCorners> _corners;
   std::vector<QORDraftRefusal> _left, _refusals;
 };

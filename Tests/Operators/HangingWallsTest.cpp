@@ -374,3 +374,24 @@ TEST(HangingWalls, ACurveWithASharpBendIsFollowedOnItsSurface) {
     ASSERT_LT(std::hypot(10 * u - 5 - 4 * std::cos(angle), 10 * v - 5 - .05 * std::sin(angle)), 1e-5) << angle;
   EXPECT_LT(print.count, 100u);
 }
+
+/// Without time for ribbons a flat wall gets a wedge, which runs into the fillet at its foot without a slit.
+TEST(HangingWalls, AWedgeOnAWallWithAFilletAtItsFoot) {
+  QORGeoFactory factory;
+  QORBody* const block = Shapes::Box(&factory, 30, 20, 10);
+  QORBody* const ground = Shapes::Box(&factory, 50, 40, 5, {-10, -10, -5});
+  QORBody* const part = Rounded(&factory, Joined(&factory, 1, ground, block), {30, 10, 0}, 2);
+  QORHangingWalls hanging(&factory, QORTopData(), part, FacesAt(part, {{30, 10, 6}}), {0, 0, 1}, 3, true);
+  hanging.SetBudget(0);  // for ribbons
+  hanging.Run();
+  ASSERT_TRUE(hanging.GetResult());
+  EXPECT_EQ(hanging.GetLeft().size(), 0u);
+  EXPECT_TRUE(Measures::IsValid(hanging.GetResult()));
+  // Between the old skin and the inclined plane, down to where this leaves the fillet.
+  const double slope = std::tan(3 * QORPI / 180);
+  const double area = Integral(0, 10, [&](double z) {
+    const double fillet = z < 2 ? 2 - std::sqrt(4 - (2 - z) * (2 - z)) : 0;
+    return std::max(0., (10 - z) * slope - fillet);
+  });
+  EXPECT_NEAR(Measures::Volume(hanging.GetResult()) - Measures::Volume(part), 20 * area, 1e-3);
+}

@@ -76,6 +76,7 @@ class HalfDraft : public QORAutoDraftContext {
 
   bool HasFacesInCorners() const { return _corners && !(_corners->cones.empty() && _corners->fills.empty()); }
   void JoinTouching() { _joinsTouching = true; }
+  bool HasSoughtColumns() { return _soughtColumns || GetStepArea() > GetWorth(); }
   void LeaveCornersToKernel() { _plan.ordersCorners = false; }
 
   /// What is to become of the walls as they are now.
@@ -106,6 +107,18 @@ class HalfDraft : public QORAutoDraftContext {
     DraftAsZones(all, 1);
   }
 
+  /// What no other way has taken.
+  void AddWedges() {
+    if (std::exchange(_addsWedges, true) || GetAreaLeft() <= GetWorth()) return;
+    DraftLeftAsZones();
+  }
+  /// All that can turn without columns, and wedges for the others.
+  void DraftWithWedges() {
+    _cutsColumns = false, _addsWedges = true;
+    DraftWalls({});
+    const Reserve noneForRibbons(_budget, std::max(0., _budget) + 1e-3);
+    DraftLeftAsZones();
+  }
   void DraftLeftAsZones() {
     if (const QORListPtrQORFace left = GetLeft(); left.Size()) DraftAsZones(left, AreaOf(left) / _wallArea);
   }
@@ -346,6 +359,7 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
     }
   }
   iHalf.progress.SetProgress(80);
+  best->AddWedges();
   if (iHalf.hasRounds) best->DraftRoundBodies();
   return best;
 }
@@ -426,6 +440,17 @@ DraftedHalf DraftHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, cons
     iHalf.ledger.AddWay("round bodies before the walls", best->GetAreaLeft());
     iHalf.ledger.AddWay("round bodies after the walls", other->GetAreaLeft());
     if (other->GetAreaLeft() < best->GetAreaLeft() - best->GetWorth()) best = std::move(other);
+  }
+  // Columns stay upright. Without them more walls are left, but most of these can get a wedge, which is quick.
+  constexpr double kMuch = .03;  // of all walls
+  if (const double stays = best->GetAreaLeft() + best->GetStepArea();
+      stays > kMuch * best->GetWallArea() && best->HasSoughtColumns()) {
+    auto other = std::make_unique<HalfDraft>(start);
+    other->DraftWithWedges();
+    const double others = other->GetAreaLeft() + other->GetStepArea();
+    iHalf.ledger.AddWay("with columns that stay upright", stays);
+    iHalf.ledger.AddWay("with wedges in their place", others);
+    if (others < stays - best->GetWorth() && !other->LeavesAnyFromBelow()) best = std::move(other);
   }
   iHalf.progress.SetProgress(100);
   return best->Finish(*iData.GetJournal());

@@ -118,7 +118,8 @@ QORAutoDraftContext::QORAutoDraftContext(const QORAutoDraftTool& iTool, const Mo
       _wallArea(AreaOf(iHalf.faces.GetWalls()) + AreaOf(_plan.leaning)),
       _budget(iHalf.budget),
       _now(iHalf.solid),
-      _joinsTouching(!SavesMatterFirst(iHalf.solid)) {}
+      _joinsTouching(!SavesMatterFirst(iHalf.solid)),
+      _addsWedges(!SavesMatterFirst(iHalf.solid)) {}
 
 QORAutoDraftContext::QORAutoDraftContext(const QORAutoDraftContext& iStart)
     : _settings(iStart._settings),
@@ -131,7 +132,9 @@ QORAutoDraftContext::QORAutoDraftContext(const QORAutoDraftContext& iStart)
       _wallArea(iStart._wallArea),
       _budget(iStart._budget),
       _now(iStart._now),
-      _joinsTouching(iStart._joinsTouching) {
+      _joinsTouching(iStart._joinsTouching),
+      _cutsColumns(iStart._cutsColumns),
+      _addsWedges(iStart._addsWedges) {
   iStart._journal.Duplicate(&_journal);
 }
 
@@ -144,7 +147,7 @@ void QORAutoDraftContext::RunAdvancedDraft(const QORListPtrQORFace& iWalls, cons
                      _settings.adds ? QORWallDraft::Add : QORWallDraft::Remove);
   draft.KeepFaces(iResting);
   draft.SetFromBelow(fromBelow);
-  draft.SetLeavesColumns(iLeavesColumns);
+  draft.SetLeavesColumns(iLeavesColumns && _cutsColumns);
   draft.SetJoinsTouching(_joinsTouching);
   // To turn is the quick way, and all that the last walls may get: it is not given up for a debt of others.
   constexpr double kLeast = .1;  // seconds
@@ -161,6 +164,10 @@ void QORAutoDraftContext::RunAdvancedDraft(const QORListPtrQORFace& iWalls, cons
     else
       _left[left.why].Append(left.wall);
   if (!isDone && _left.empty()) _left[kFixed] = iWalls;
+  constexpr double kWorthColumns = .25;  // of the walls: for less the kernel cuts none
+  double areaLeft = 0;
+  for (const auto& [why, left] : _left) areaLeft += AreaOf(left);
+  _soughtColumns |= iLeavesColumns && _cutsColumns && areaLeft > kWorthColumns * AreaOf(iWalls);
   QORListPtrQORFace all = iWalls;
   all.Append(fromBelow);
   if (isDone || !allLeft.empty()) Note(WallLedger::Turning, all, InSentence(draft.GetRefusals()), allLeft);
@@ -174,6 +181,7 @@ std::vector<QORDraftRefusal> QORAutoDraftContext::Hang(QORListPtrQORFace iWalls,
   const double budget = std::min(_budget, BudgetToHang(iShare));
   hanging.SetBudget(budget);
   if (_corners) hanging.SetCorners(*_corners);
+  hanging.SetWedges(_addsWedges && iTakesPatches);
   const auto error = QORTry([&] { hanging.Run(); });
   _budget -= budget - hanging.GetBudget();
   std::vector<QORDraftRefusal> left = InSentence(hanging.GetLeft());

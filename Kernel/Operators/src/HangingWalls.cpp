@@ -25,7 +25,7 @@ QORHangingWalls::QORHangingWalls(QORGeoFactory* iFactory, const QORTopData& iDat
 
 int QORHangingWalls::RunOperator() {
   const hanging::Pull pull{gp_Dir(_pulling.GetX(), _pulling.GetY(), _pulling.GetZ()), _degrees * QORDegreeToRadian,
-                           _adds, _corners ? &*_corners : nullptr};
+                           _adds, _corners ? &*_corners : nullptr, _wedges};
   const double budget = 1e3 * _budget;
   return QORRunAlgorithm(*this, [&](QORShapeRun& run) {
     _left.clear(), _refusals.clear();

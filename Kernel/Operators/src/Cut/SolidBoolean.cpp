@@ -194,7 +194,8 @@ QORShapeOutcome OfCopies(BOPAlgo_Operation iType, const TopoDS_Shape& iShape,
 // The pieces of both skins that bound the result. Nothing when they do not close, or when it is not clear where one
 // lies.
 std::optional<QORShapeOutcome> OfPieces(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst,
-                                        const TopoDS_Shape& iSecond, double iResolution, const Engine& engine) {
+                                        const TopoDS_Shape& iSecond, double iResolution, const Engine& engine,
+                                        bool iIsChecked = true) {
   const bool difference = iType == BOPAlgo_CUT;
   QORShapes faces;
   bool areApart = true;
@@ -214,9 +215,10 @@ std::optional<QORShapeOutcome> OfPieces(BOPAlgo_Operation iType, const TopoDS_Sh
   }
   const TopoDS_Shape result = Solids(faces);
   // Where nothing meets, or only borders do, all hangs on the intersection having missed nothing.
-  if ((areApart || engine.GetContacts(0, 1).empty()) && !EndsWhereItShould(iType, iFirst, iSecond, result, iResolution))
+  if (iIsChecked && (areApart || engine.GetContacts(0, 1).empty()) &&
+      !EndsWhereItShould(iType, iFirst, iSecond, result, iResolution))
     return {};
-  if (MayHaveSwapped(iType, iFirst, iSecond, result, iResolution)) return {};
+  if (iIsChecked && MayHaveSwapped(iType, iFirst, iSecond, result, iResolution)) return {};
   if (result.IsNull()) return QORShapeOutcome();
   if (!CellsOf(result, TopAbs_SHELL, TopAbs_SOLID).empty()) return {};
   if (!IsSound(result, {iFirst, iSecond})) return {};
@@ -232,7 +234,7 @@ bool AreNearlyCopies(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond) {
 }
 
 QORShapeOutcome Combined(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond,
-                         double iResolution, bool iMayOverlap, const Message_ProgressRange& iProgress) {
+                         double iResolution, bool iIsChecked, const Message_ProgressRange& iProgress) {
   Message_ProgressScope scope(iProgress, "Boolean", 3);
   // Of large solids only what lies near the other one need be looked at. OCCT looks at all, and knows skins and wires.
   const bool areSolids = IsOfSolids(iFirst) && IsOfSolids(iSecond);
@@ -241,7 +243,7 @@ QORShapeOutcome Combined(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, co
       return OfCopies(iType, iFirst, originals);
   if (areSolids)
     if (Engine engine({iFirst, iSecond}, Engine::SkinsOnly, iResolution); engine.Run(scope.Next()))
-      if (auto outcome = OfPieces(iType, iFirst, iSecond, iResolution, engine)) return *outcome;
+      if (auto outcome = OfPieces(iType, iFirst, iSecond, iResolution, engine, iIsChecked)) return *outcome;
   for (double fuzzy : {0.0, iResolution}) {
     auto operation = std::make_shared<BRepAlgoAPI_BooleanOperation>();
     TopTools_ListOfShape objects, tools;
@@ -259,7 +261,7 @@ QORShapeOutcome Combined(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, co
     const TopoDS_Shape result =
         CellsOf(operation->Shape(), TopAbs_VERTEX).empty() ? TopoDS_Shape() : operation->Shape();
     if (HasOpenSolids(result)) continue;
-    if (areSolids && iMayOverlap && !EndsWhereItShould(iType, iFirst, iSecond, result, iResolution)) continue;
+    if (areSolids && iIsChecked && !EndsWhereItShould(iType, iFirst, iSecond, result, iResolution)) continue;
     return {result, QORHistoryOf(operation), {}};
   }
   for (const TopoDS_Shape& body : {iFirst, iSecond})
@@ -277,8 +279,9 @@ QORShapeOutcome Combine(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, con
   return Combined(iType, iFirst, iSecond, iResolution, true, iProgress);
 }
 
-QORShapeOutcome CombineTouching(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond, double iResolution) {
-  return Combined(BOPAlgo_FUSE, iFirst, iSecond, iResolution, false, Message_ProgressRange());
+QORShapeOutcome CombineUnchecked(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond,
+                                 double iResolution) {
+  return Combined(iType, iFirst, iSecond, iResolution, false, Message_ProgressRange());
 }
 
 Halves Parted(const TopoDS_Shape& iSolid, const TopoDS_Shape& iBounds, double iResolution) {

@@ -12,9 +12,10 @@ namespace cutting {
 QORShapeOutcome Combine(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond,
                         double iResolution, const Message_ProgressRange& iProgress = Message_ProgressRange());
 
-/// The same for solids that touch and do not overlap, fused. The caller must compare the volumes: that tells all here,
-/// and at once.
-QORShapeOutcome CombineTouching(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond, double iResolution);
+/// The same for callers that know where the result must end, and see to it that it does. To find that out takes longer
+/// than the cut itself. Of solids that touch and do not overlap their volumes tell it at once.
+QORShapeOutcome CombineUnchecked(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond,
+                                 double iResolution);
 
 /// What of a solid lies within others, and what outside, by one look at all of them. Null shapes where that does not
 /// tell: OCCT's own way, which `Combine` takes then, would look at all faces of a large part for seconds.

@@ -102,7 +102,7 @@ QORShapeOutcome JoinedAt(const QORShapes& iBounds, const QORShapeOutcome& iWithi
   outside.history = QORChained(iOutside.history, outside.history);
   within.faults = iWithin.faults;
   const QORShapeOutcome united =
-      AsOne(within, outside, cutting::CombineTouching(within.shape, outside.shape, QORResolution),
+      AsOne(within, outside, cutting::CombineUnchecked(BOPAlgo_FUSE, within.shape, outside.shape, QORResolution),
             {iWithin.shape, iOutside.shape});
   constexpr double kSame = 1e-5;
   return IsInOnePiece(united) && std::abs(VolumeOf(united.shape) - volume) < kSame * volume ? united

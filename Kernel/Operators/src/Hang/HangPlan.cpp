@@ -9,6 +9,7 @@
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <deque>
+#include <limits>
 #include <map>
 #include <utility>
 
@@ -17,7 +18,9 @@
 #include "Hang/HangCorners.h"
 #include "Hang/HangReflect.h"
 #include "Hang/HangSkirt.h"
+#include "Hang/HangWedge.h"
 #include "Maths/Tolerance.h"
+#include "Topology/RoughMass.h"
 
 namespace hanging {
 namespace {
@@ -48,6 +51,56 @@ class Plan {
   /// Where nothing has come of several cuts and more than half of the time, nothing will.
   bool IsSpent() const { return _budget.left < (_inclines || _failures < kSeveral ? _least : _hopeless); }
   double GetBudget() const { return _budget.left; }
+  /// Each wall by itself, the largest first. Gives back those that stay.
+  QORShapes AddWedges(const QORShapes& iWalls) {
+    struct Left {
+      TopoDS_Shape wall;
+      QORShapes images;
+      double area, neutral;
+    };
+    std::vector<Left> all;
+    QORShapes images;
+    for (const TopoDS_Shape& wall : iWalls) {
+      if (!TakesWedge(wall, _pull)) continue;
+      all.push_back({wall, ImagesOf(wall), QORRoughArea(wall), -std::numeric_limits<double>::infinity()});
+      images.insert(images.end(), all.back().images.begin(), all.back().images.end());
+    }
+    if (all.empty()) return iWalls;
+    std::ranges::stable_sort(all, std::greater(), &Left::area);
+    // Those that go smoothly into each other keep to one neutral line, or steps would stay between them.
+    const Walls walls(_solid, images, _pull);
+    for (Left& left : all)
+      for (const Wall& wall : walls.GetWalls())
+        if (std::ranges::any_of(left.images, [&](const auto& one) { return one.IsSame(walls.FaceAt(wall.face)); }))
+          left.neutral = std::max(left.neutral, walls.ChainOf(wall).neutral);
+    _budget.share = .9;
+    TopTools_MapOfShape done;
+    int failures = 0;  // where several come to nothing the others mostly do, too
+    for (const Left& left : all)
+      if (failures == kSeveral)
+        break;
+      else if (IsWedged(left.wall, left.neutral))
+        done.Add(left.wall), failures = 0;
+      else
+        failures++;
+    QORShapes staying = iWalls;
+    std::erase_if(staying, [&](const TopoDS_Shape& wall) { return done.Contains(wall); });
+    return staying;
+  }
+  /// The search for other ways may have used up the budget: then there is a little more for these. Gives back what they
+  /// took.
+  double AddWedgesToLeft() {
+    constexpr double kLeast = 3000;  // milliseconds
+    const double before = _budget.left = std::max(_budget.left, kLeast);
+    QORShapes left;
+    for (const QORShapeFault& fault : _faults) left.insert(left.end(), fault.cells.begin(), fault.cells.end());
+    TopTools_MapOfShape staying;
+    for (const TopoDS_Shape& wall : AddWedges(left)) staying.Add(wall);
+    for (QORShapeFault& fault : _faults)
+      std::erase_if(fault.cells, [&](const TopoDS_Shape& wall) { return !staying.Contains(wall); });
+    std::erase_if(_faults, [](const QORShapeFault& fault) { return fault.cells.empty(); });
+    return before - _budget.left;
+  }
   void Leave(const std::vector<QORShapeFault>& iLeft) {
     _faults.insert(_faults.end(), iLeft.begin(), iLeft.end());
     for (const QORShapeFault& fault : iLeft) _refusals.Add(fault);
@@ -107,6 +160,24 @@ class Plan {
     TakeDivided(DividedWhereSteep(_solid, fresh, _pull, _progress()), ioFaces);
     std::erase_if(ioFaces, [&](const TopoDS_Shape& iFace) { return !IsSteep(TopoDS::Face(iFace), _pull); });
     return true;
+  }
+
+  bool IsWedged(const TopoDS_Shape& iWall, double iNeutral) {
+    QORShapes faces = ImagesOf(iWall);
+    Orient(faces);
+    bool isDone = !faces.empty();
+    for (const TopoDS_Shape& face : faces) {
+      if (!IsSteep(TopoDS::Face(face), _pull)) continue;
+      const QORShapeOutcome step = InclinedByWedge(_solid, face, _pull, iNeutral, _budget);
+      if (step.shape.IsNull()) {
+        _refusals.Add(iWall, step.faults[0].reason);
+        isDone = false;
+        continue;
+      }
+      Go(step);
+      _inclines = true;
+    }
+    return isDone;
   }
 
   void TakeDivided(const QORShapeOutcome& iDivided, QORShapes& ioFaces) {
@@ -348,6 +419,7 @@ QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, co
     for (; !waiting.empty(); waiting.pop_front()) tryOut(QORShapes(waiting.front()), isLast);
   }
   ioBudget = plan.GetBudget();
+  if (iPull.wedges && !iPull.corners) ioBudget -= plan.AddWedgesToLeft();
   return plan.GetOutcome();
 }
 

@@ -336,21 +336,6 @@ bool IsBad(const TopoDS_Shape& iFace, double iCoarse) {
   return std::abs(meshed - area) > .1 * area;
 }
 
-bool HasBadFaces(const TopoDS_Shape& iShape, const TopoDS_Shape& iBefore) {
-  TopTools_IndexedMapOfShape former;
-  TopExp::MapShapes(iBefore, TopAbs_FACE, former);
-  Bnd_Box box;
-  BRepBndLib::Add(iBefore, box, false);
-  const double coarse = 1e-3 * std::sqrt(box.SquareExtent());
-  QORShapes fresh = cutting::CellsOf(iShape, TopAbs_FACE);
-  std::erase_if(fresh, [&](const TopoDS_Shape& iFace) { return former.Contains(iFace); });
-  std::atomic<bool> isBad = false;
-  QORParallelFor(0, fresh.size(), [&](size_t i) {
-    if (!isBad && IsBad(fresh[i], coarse)) isBad = true;
-  });
-  return isBad;
-}
-
 /// Of a closed skin. One shell needs no volume to tell what it is: that would take as long as a small cut.
 TopoDS_Shape SolidOf(const QORShapes& iSkin) {
   if (std::ranges::max(cutting::Groups(iSkin, {})) > 0) return cutting::Solids(iSkin);
@@ -545,6 +530,21 @@ class Skirt {
 };
 
 }  // namespace
+
+bool HasBadFaces(const TopoDS_Shape& iShape, const TopoDS_Shape& iBefore) {
+  TopTools_IndexedMapOfShape former;
+  TopExp::MapShapes(iBefore, TopAbs_FACE, former);
+  Bnd_Box box;
+  BRepBndLib::Add(iBefore, box, false);
+  const double coarse = 1e-3 * std::sqrt(box.SquareExtent());
+  QORShapes fresh = cutting::CellsOf(iShape, TopAbs_FACE);
+  std::erase_if(fresh, [&](const TopoDS_Shape& iFace) { return former.Contains(iFace); });
+  std::atomic<bool> isBad = false;
+  QORParallelFor(0, fresh.size(), [&](size_t i) {
+    if (!isBad && IsBad(fresh[i], coarse)) isBad = true;
+  });
+  return isBad;
+}
 
 QORShapeOutcome WithoutCuts(const TopoDS_Shape& iSolid, const TopoDS_Shape& iBefore) {
   TopTools_IndexedMapOfShape former;

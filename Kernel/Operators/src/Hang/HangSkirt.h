@@ -22,4 +22,7 @@ QORShapeOutcome InclinedTogether(const TopoDS_Shape& iSolid, const QORShapes& iW
 /// is invalid.
 QORShapeOutcome WithoutCuts(const TopoDS_Shape& iSolid, const TopoDS_Shape& iBefore);
 
+/// Whether a solid has faces, beside those that it had before, that nobody can mesh.
+bool HasBadFaces(const TopoDS_Shape& iShape, const TopoDS_Shape& iBefore);
+
 }  // namespace hanging

@@ -1,0 +1,18 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include "Hang/HangPairs.h"
+#include "Hang/HangWalls.h"
+
+namespace hanging {
+
+/// A solid with one wall, flat or round about the pull, inclined by a wedge that lies on all of it, or that is cut off
+/// it. The neutral line lies at a height, or at the end of the wall if that is higher. Whatever stands beside the wall
+/// stays in its place: its neighbours need not meet the new surface, and one small feature among many is no reason to
+/// leave the wall. Where a neighbour is not square to the wall a narrow step may stay beside it.
+QORShapeOutcome InclinedByWedge(const TopoDS_Shape& iSolid, const TopoDS_Shape& iWall, const Pull& iPull,
+                                double iNeutral, Budget& ioBudget);
+
+/// Whether a wall is flat, or round about the pull.
+bool TakesWedge(const TopoDS_Shape& iWall, const Pull& iPull);
+
+}  // namespace hanging
