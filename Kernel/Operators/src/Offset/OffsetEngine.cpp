@@ -299,8 +299,8 @@ class Closing {
 // The solids share what is left for failures: further ways are tried with both side by side. A failure tells the fewest
 // faces that one of them named.
 QORShapeOutcome ThickenClosed(const Closing& iClosing, const Terms& iTerms) {
-  constexpr double kLayer = 1;  // about so much it takes to cut the layer out afterwards
-  constexpr double kMost = kMostOfRoad - kLayer;
+  constexpr double kLayer = 1;                        // about so much it takes to cut the layer out afterwards
+  constexpr double kMost = 2 * kMostOfRoad - kLayer;  // the roads of a large solid follow each other in one worker
   std::vector<Try> tries;
   std::vector<size_t> solidOf;
   QORShapeFault fault;
