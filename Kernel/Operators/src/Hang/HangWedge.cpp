@@ -426,7 +426,16 @@ QORShapeOutcome InclinedByWedge(const TopoDS_Shape& iSolid, const TopoDS_Shape& 
   if (walls.GetWalls().empty()) return none;
   const QORShapes before = cutting::CellsOf(iSolid, TopAbs_FACE);
   const Wedge wedge(walls, iPull, iNeutral);
-  if (!ioBudget.Grants(CostOfWedge(iWall, before))) return {{}, {}, {{{iWall}, kTooLong}}};
+  // Between free-form borders OCCT takes a hundred times as long as it counts.
+  const QORShapes borders = cutting::CellsOf(iWall, TopAbs_EDGE);
+  const auto isFree = [](const TopoDS_Shape& edge) {
+    return BRepAdaptor_Curve(TopoDS::Edge(edge)).GetType() > GeomAbs_Parabola;
+  };
+  constexpr ptrdiff_t kMostFree = 8;  // beside a flat wall: up to half a second each
+  const bool isRound = BRepAdaptor_Surface(TopoDS::Face(iWall), false).GetType() != GeomAbs_Plane;
+  if (std::ranges::count_if(borders, isFree) > (isRound ? 0 : kMostFree) ||
+      !ioBudget.Grants(CostOfWedge(iWall, before)))
+    return {{}, {}, {{{iWall}, kTooLong}}};
   try {
     const TopoDS_Shape piece = wedge.Build();
     if (piece.IsNull() || cutting::CellsOf(piece, TopAbs_SOLID).empty()) return none;
