@@ -75,7 +75,8 @@ TEST_F(CheckLayers, NamesFacesThatAreTooTightForHalfTheThickness) {
   QORBody* const half = Shapes::TurnedSheet(&factory, {{3, 0, 0}, {3, 0, 20}}, QORMathDirection(0, 0, 1), QORPI);
   check->AddLayerOffsetability(half, "thin", 5), check->AddLayerOffsetability(half, "thick", 10);
   check->AddLayerOffsetability(Square(0, 0), "flat", 1000);
-  EXPECT_EQ(check->Run(), 0);
+  EXPECT_EQ(check->AddLayerOffsetability(half, "unknown", NAN), E_FAIL);
+  for (int run = 0; run < 2; run++) EXPECT_EQ(check->Run(), 0);  // the second one tells the same, once
   const auto found = check->GetOffsetabilityResults();
   ASSERT_EQ(found.size(), 3u);
   EXPECT_EQ(found[0]->_NonOffsetableFaces.Size(), 0);  // 2.5 is less than the radius

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
@@ -12,6 +13,7 @@ QORVUXImplementMetaClass(QORCheckLayersOpe, QORTopOperator);
 // ------------------------------------------------------------------ the run
 
 int QORCheckLayersImpl::RunOperator() {
+  results = {};  // of a former run
   const int answer = intersectionInputs.empty() ? 0 : CheckIntersections();
   for (const QORLayerBodyOffsetabilityData& layer : offsetabilityInputs) CheckOffsetability(layer);
   for (const QORLayerBodyCracksData& layer : crackInputs) CheckCracks(layer);
@@ -157,7 +159,7 @@ long QORCheckLayersOpe::AddLayerIntersections(QORBody* iLayer, const QORUnicodeS
 }
 long QORCheckLayersOpe::AddLayerOffsetability(QORBody* iLayer, const QORUnicodeString& iName,
                                               double iMaterialThickness) {
-  if (!iLayer) return E_FAIL;
+  if (!iLayer || !std::isfinite(iMaterialThickness)) return E_FAIL;
   _implementation->SetFactoryOf(iLayer);
   _implementation->offsetabilityInputs.push_back({{iLayer, iName}, iMaterialThickness});
   return S_OK;

@@ -65,8 +65,8 @@ void QORTopPolyMorphingImpl::JustAfterRunPersistentOperator() {
   if (!GetResult() || !GetMLOProjectStatus(QORMLOProjectPilot::CHECKLAYERS_OFFSETABILITY)) return;
   (void)QORTry([&] {  // what is told of a result never takes it away
     const std::unique_ptr<QORCheckLayersOpe> check(QORCreateCheckLayersOpe(GetFactory(), Data()));
-    check->AddLayerOffsetability(GetInputBody(), layerName, layerThickness);
-    check->AddLayerOffsetability(GetResult(), layerName, layerThickness);
+    for (QORBody* layer : {GetInputBody(), GetResult()})
+      if (check->AddLayerOffsetability(layer, layerName, layerThickness) != S_OK) return;  // no thickness
     check->Run();
     const auto results = check->GetOffsetabilityResults();
     results[1]->Dump(QORVUXOutput::GetOut());
