@@ -124,6 +124,21 @@ TEST(AutoMidSurface, OfAVaultedPlateIsAParabola) {
       EXPECT_NEAR(Measures::Distance(middle->GetResult(), QORMathPoint(x, y, 1.5 - x * x / 394)), 0, 2e-3) << x;
 }
 
+// Too narrow for a step, the rebate leaves a wall whose own midst lies 0.11 higher.
+TEST(AutoMidSurface, StaysFlatAboveARebate) {
+  OneRun run;
+  QORBody* const block = Shapes::Box(&run.factory, 6.6, 5, 2.3);
+  const auto middle =
+      MiddleOf(run, ThinSolids::Combine(&run.factory, 3, block, Shapes::Box(&run.factory, 2.2, 3, 1.22, {-1, 1, -1})));
+  middle->Run();
+  EXPECT_EQ(middle->GetStatus(), 0);
+  QORBody* const result = middle->GetResult();
+  ASSERT_TRUE(result);
+  EXPECT_NEAR(Measures::Area(result), 6.6 * 5, 1e-4);
+  for (const QORMathPoint& place : {QORMathPoint(0, 0, 1.15), {0.1, 2.5, 1.15}, {0.6, 2.5, 1.15}, {5, 4, 1.15}})
+    EXPECT_NEAR(Measures::Distance(result, place), 0, 1e-4);
+}
+
 // The middle of the thin part goes on through what is thicker, and an edge lies round that.
 TEST(AutoMidSurface, TakesNoStepsInAFlatShape) {
   struct {

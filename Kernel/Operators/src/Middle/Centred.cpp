@@ -29,6 +29,7 @@ constexpr double kOff = 0.045;    // of the thickness: so far a face may lie bes
 constexpr double kStep = 0.07;    // the same in an even wall: farther off lies the other level of a step
 constexpr double kWithin = 0.47;  // the same: what is farther is the middle of another wall
 constexpr double kEven = 0.02;    // change of thickness within a pair
+constexpr double kLevel = 1e-3;   // angle between flat sides and a flat face
 constexpr double kMuch = 5e-3;    // share of all walls: with less beside the midst, exact surfaces are worth more
 constexpr double kOwn = 0.03;     // the same of one face
 constexpr double kLoose = 0.01;   // of the thickness: by so much a face may leave the edges that stay
@@ -57,16 +58,20 @@ std::vector<Beside> FindBeside(const walls::Pairing& iPairing, const Census& iCe
     walls::SolidRays::Hit hit;
     hit.face = iCensus.on[i];
     double way = 0;
+    bool isLevel = false;  // both are flat and parallel: a recess in a side makes no wrinkle in the middle
     if (hit.face < 0 || !pair.IsEven(kEven)) {
       if (!iCensus.skin->FindNearest(sample.GetMiddle(), hit, kWithin * sample.length)) continue;
       gp_XYZ normal;
       way = std::abs(feet[hit.face].Off(sample.GetMiddle(), hit.uv, normal)) / sample.length;
       if (std::abs(normal.Dot(sample.inward)) < walls::Sample::kFacing) continue;
+      isLevel = feet[hit.face].IsPlane() &&
+                GeomAdaptor_Surface(iPairing.skin.Surface(sample.face)).GetType() == GeomAbs_Plane &&
+                normal.Crossed(sample.inward).Modulus() < kLevel;
     }
     Beside& face = faces[hit.face];
     all += sample.area, face.area += sample.area, face.volume += sample.area * sample.length;
     if (pair.isFacet) continue;  // flats round a bore share a round middle on purpose
-    if (way > kOff) (pair.IsEven(kEven) && way > kStep ? face.steps : face.off) += sample.area;
+    if (way > kOff) (pair.IsEven(kEven) && (way > kStep || isLevel) ? face.steps : face.off) += sample.area;
   }
   std::erase_if(faces, [](const Beside& face) { return face.off <= kOwn * face.area || face.off < 2 * face.steps; });
   for (const Beside& face : faces) off += face.off;
@@ -109,6 +114,10 @@ class HeightField {
     if (solver.info() != Eigen::Success) return false;
     _poles = solver.solve(terms.transpose() * Eigen::Map<Eigen::VectorXd>(_wished.data(), long(_wished.size())));
     return _poles.allFinite();
+  }
+
+  bool IsLevel(double iPlay) const {
+    return std::ranges::all_of(_wishes, [&](const auto& wish) { return std::abs(wish.second) <= iPlay; });
   }
 
   /// Share of the wishes that it misses by more than that.
@@ -256,6 +265,7 @@ class BentFace {
     for (int i = 0; i < 2 * iSpans[0]; i++)
       for (int k = 0; k < 2 * iSpans[1]; k++)
         WishMidst(*field, field->PlaceAt((i + 0.5) / (2 * iSpans[0]), (k + 0.5) / (2 * iSpans[1])), iSolid, iMiddle);
+    if (field->IsLevel(kLoose * _thickness)) return {};  // what lies beside it is beyond its borders
     HoldBorders(*field);
     if (!field->Solve()) field.reset();
     return field;
