@@ -21,6 +21,8 @@ class QORExport QOROffsetOperator : public QORTopOperator {
   void SetCrossingsAllowed(short iOn) { _cutsCrossings = iOn; }
   /// The faces at fault, after a partial result and after a failure: without them the run succeeds.
   void GetTrickyFaces(QORListPtrQORFace& ioFaces) const { ioFaces.Append(_tricky); }
+  /// The faces that alone made the run fail, because they vanish: with local regularization it succeeds without them.
+  const QORListPtrQORFace& GetVanishedFaces() const { return _vanished; }
 
   void SetDeviationMode(short iOn) { _deviates = iOn; }
   void SetDeviationAllowed(double iLength) { _deviation = iLength; }  // in deviation mode: gap that edges may have
@@ -45,7 +47,7 @@ class QORExport QOROffsetOperator : public QORTopOperator {
   short _dropVanished = 0, _deviates = 0, _cutsCrossings = 1;
   int _partial = 0, _tries = 15;
   double _mostLost = 0.1, _deviation = 0;
-  QORListPtrQORFace _tricky;
+  QORListPtrQORFace _tricky, _vanished;
 };
 
 /// Every face moved along its normal; neighbours meet as before, open borders stay open. A skin gives a skin, a solid a

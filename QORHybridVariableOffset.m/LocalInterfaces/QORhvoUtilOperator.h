@@ -11,6 +11,7 @@ struct QORhvoOffsetRun {
   std::function<void(bool)> setWithoutVanishing;
   std::function<void()> run;  // raises when it gives no result
   std::function<void(QORListPtrQORFace&)> getTrickyFaces;
+  std::function<QORListPtrQORFace()> getVanishedFaces = {};  // all that made it fail; null: not known
 };
 
 /// The kernel's operators as the hybrid variable offset uses them. A journal may be null; a run that fails leaves it as

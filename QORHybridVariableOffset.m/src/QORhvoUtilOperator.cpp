@@ -62,7 +62,13 @@ std::unique_ptr<QORError> QORhvoUtilOperator::RunWithoutRoundings(QORhvoHybridVa
   if (!error) return nullptr;
   iOffset.getTrickyFaces(oTricky);
   auto isRounding = [&](QORFace* face) { return IsRounding(ioContext, face, iSkin); };
-  if (isAsked || (oTricky.Size() && std::none_of(oTricky.begin(), oTricky.end(), isRounding))) return error;
+  if (isAsked) return error;
+  if (iOffset.getVanishedFaces) {  // any other failure comes again, and takes as long
+    const QORListPtrQORFace vanished = iOffset.getVanishedFaces();
+    if (!vanished.Size() || !std::all_of(vanished.begin(), vanished.end(), isRounding)) return error;
+  } else if (oTricky.Size() && std::none_of(oTricky.begin(), oTricky.end(), isRounding)) {
+    return error;
+  }
   iOffset.setWithoutVanishing(true);
   if (const auto again = QORTry(iOffset.run)) return error;
   QORListPtrQORCell faces, gone;

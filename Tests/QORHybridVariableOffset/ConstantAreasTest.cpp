@@ -66,6 +66,18 @@ TEST_F(ConstantAreas, DifferentValuesMeetInACorner) {
   EXPECT_TRUE(JournalIsComplete(skin.areas, result, &skin.journal));
 }
 
+// A rounding of 2 between floor and wall has no room 3 above them: they meet in an edge there.
+TEST_F(ConstantAreas, MeetWhereARoundingVanishes) {
+  Skin skin({Shapes::Sheet(&factory, {0, 0, -2}, {98, 0, 0}, {0, 60, 0}),
+             Shapes::TurnedSheet(&factory, {{-2, 0, 0}, {-2, 60, 0}}, {0, -1, 0}, pi / 2),
+             Shapes::Sheet(&factory, {-2, 0, 0}, {0, 60, 0}, {0, 0, 98})});
+  skin.Add(skin.base, 3);
+  QORBody* const result = skin.Run();
+  ASSERT_TRUE(result);
+  EXPECT_EQ(CountFaces(result), 2);
+  EXPECT_NEAR(Measures::Area(result), 60 * (97 + 97), 1e-3);
+}
+
 // A channel: floor, wall, ledge and another wall, which touch one after the other. In whatever order they are told, all
 // four are offset together and meet.
 TEST_F(ConstantAreas, MeetInAnyOrder) {
