@@ -64,7 +64,10 @@ int QORMultipleSkinOffsetImpl::RunPersistentOperator() {
 int QORMultipleSkinOffsetImpl::RunMultipleSkinOffset() {
   _failures.clear();
   if (areas.empty()) return 0;
-  for (size_t i = 0; i < areas.size(); i++) SetInputBody(int(i), areas[i].skin), areas[i].status = Area::Untrimmed;
+  for (size_t i = 0; i < areas.size(); i++) {
+    SetInputBody(int(i), areas[i].skin);
+    areas[i].status = Area::Untrimmed, areas[i].isAtFault = false;
+  }
   const bool isGiven = approxMode && std::any_of(areas.begin(), areas.end(), [](const Area& a) { return a.approx; });
   QORPersistentBody* result = nullptr;
   std::unique_ptr<QORError> error;
