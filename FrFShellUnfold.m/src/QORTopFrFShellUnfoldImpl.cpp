@@ -129,7 +129,8 @@ int QORTopFrFShellUnfoldImpl::RunOperator() {
   _RunState = Running;
   if (RunRuledUnfoldIfPossible()) return _RunState = Unrolled, 0;
   const auto reach = [](int percent) {
-    if (QORVUXProgressBar* const bar = QORVUXProgressBar::OfRun()) bar->SetProgress(percent);
+    QORVUXProgressBar* const bar = QORVUXProgressBar::OfRun();
+    if (bar && !bar->SetProgress(percent)) QORError::Throw(QORVUXInterruptCreation());
   };
   reach(10);
   TearAndCheck();
