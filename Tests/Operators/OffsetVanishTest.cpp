@@ -151,6 +151,30 @@ INSTANTIATE_TEST_SUITE_P(
         VanishingCase{"TipThatMovesPastARidge", TunnelWithSharpHole, 0.5, VolumeOfTunnelWithSharpHole()},
         VanishingCase{"PostOnItsPartingLine", Shapes::DraftedPostOnPlate, -1, VolumeOfGrownPost()},
         VanishingCase{"RodThatGrowsThroughItsBend", Shapes::BentRod, -0.2, VolumeOfBentRod(-0.2)},
+        // Two plates 10 x 10 x 2.02 with a bridge 1 wide between them. All that is left is 0.02 thick.
+        VanishingCase{"BridgeBetweenPlatesOfWhichLittleIsLeft",
+                      [](QORGeoFactory* f) {
+                        return Shapes::Bar(f,
+                                           {{0, 0, 0},
+                                            {10, 0, 0},
+                                            {10, 4.5, 0},
+                                            {15, 4.5, 0},
+                                            {15, 0, 0},
+                                            {25, 0, 0},
+                                            {25, 10, 0},
+                                            {15, 10, 0},
+                                            {15, 5.5, 0},
+                                            {10, 5.5, 0},
+                                            {10, 10, 0},
+                                            {0, 10, 0}},
+                                           {0, 0, 2.02});
+                      },
+                      1, 2 * 8. * 8 * 0.02},
+        VanishingCase{"ThinPlateBesideABox",
+                      [](QORGeoFactory* f) {
+                        return Combined(f, 1, Shapes::Box(f, 10, 10, 10), Shapes::Box(f, 10, 10, 1, {30, 0, 0}));
+                      },
+                      1, 8. * 8 * 8},
         VanishingCase{"RodThatLeavesItsBend", Shapes::BentRod, 0.2, VolumeOfBentRod(0.2)},
         VanishingCase{"RoundThatOutgrowsItsRing", Shapes::PlateWithRoundedInnerCorner, -1.5,
                       VolumeOfGrownInnerCorner()},

@@ -161,6 +161,7 @@ bool Source::IsInCorner(const gp_Pnt& iPoint, double iHeight) const {
 }
 
 // Where the nearest place of the border is the one from which the way led down, nothing lies between: it ends within.
+// What is much thinner than the distance is passed: such a place lies as far beyond it.
 bool Source::IsDeep() const {
   constexpr double kDeeper = 1.05;
   double most = 0;
@@ -168,8 +169,10 @@ bool Source::IsDeep() const {
   Handle(IntTools_Context) context = new IntTools_Context;
   const double depth = kDeeper * most;
   for (int i = 1; i <= _faces.Extent() && most > 0; i++)
-    if (const auto inner = InnerPoint(TopoDS::Face(_faces(i)), context))
-      if (Ask(inner->point.Translated(inner->normal * -depth)).distance > depth - kExact * most) return true;
+    if (const auto inner = InnerPoint(TopoDS::Face(_faces(i)), context)) {
+      const Nearest nearest = Ask(inner->point.Translated(inner->normal * -depth));
+      if (nearest.distance > depth - kExact * most && nearest.height && *nearest.height < 0) return true;
+    }
   return false;
 }
 

@@ -451,7 +451,7 @@ QORShapeOutcome ForEachPart(const QORShapes& iParts, const Terms& iTerms,
   whole.history.kind = QORShapeHistory::Moves;
   for (const TopoDS_Shape& part : iParts) {
     QORShapeOutcome outcome = TreatOnce(part, iTerms, iTreat);
-    if (outcome.shape.IsNull()) LeaveLess(iTerms);
+    if (!outcome.faults.empty()) LeaveLess(iTerms);
     cutting::AppendParts(outcome.shape, results);
     whole.history.reach = std::max(whole.history.reach, outcome.history.reach);
     auto& items = whole.history.items;
@@ -460,7 +460,7 @@ QORShapeOutcome ForEachPart(const QORShapes& iParts, const Terms& iTerms,
   }
   if (whole.faults.empty() && iParts.size() > 1 && !iTerms.onlyMoves)
     whole.faults = GrowTogether(results, whole.history, iTerms);
-  if (!whole.faults.empty()) return whole;
+  if (!whole.faults.empty() || results.empty()) return whole;
   whole.shape = cutting::Together(results);
   ShareItems(whole.history.items);  // also where one part has met itself
   return whole;
@@ -522,7 +522,7 @@ QORShapes SkinsOf(const QORShapes& iFaces) {
 QORShapeOutcome Offset(const TopoDS_Shape& iShape, const DistanceOf& iDistance, const Terms& iTerms) {
   QORShapes parts = cutting::CellsOf(iShape, TopAbs_SOLID);
   for (const TopoDS_Shape& skin : SkinsOf(cutting::CellsOf(iShape, TopAbs_FACE, TopAbs_SOLID))) parts.push_back(skin);
-  const QORShapeOutcome outcome = ForEachPart(parts, iTerms, [&](const TopoDS_Shape& part) -> QORShapeOutcome {
+  const auto treat = [&](const TopoDS_Shape& part) -> QORShapeOutcome {
     if (part.ShapeType() == TopAbs_SOLID) {
       const Part solid{Part::Solid, part, iDistance, {}, iTerms.deviation};
       if (parts.size() == 1)
@@ -532,7 +532,17 @@ QORShapeOutcome Offset(const TopoDS_Shape& iShape, const DistanceOf& iDistance, 
     if (auto branches = FindBranches(part)) return {{}, {}, {*branches}};
     if (BRep_Tool::IsClosed(part) && iTerms.guides.empty()) return TreatClosedSkin(part, iDistance, iTerms);
     return Treat({Part::OpenSkin, part, iDistance, {}, iTerms.deviation, iTerms.guides}, iTerms);
+  };
+  // Solids of which nothing is left go like faces that vanish, as long as others stay.
+  QORShapeFault gone{{}, kNothingLeft};
+  QORShapeOutcome outcome = ForEachPart(parts, iTerms, [&](const TopoDS_Shape& part) {
+    QORShapeOutcome moved = treat(part);
+    const bool isSolid = part.ShapeType() == TopAbs_SOLID || BRep_Tool::IsClosed(part);
+    if (!isSolid || moved.faults.empty() || moved.faults[0].reason != kNothingLeft) return moved;
+    gone.cells.insert(gone.cells.end(), moved.faults[0].cells.begin(), moved.faults[0].cells.end());
+    return QORShapeOutcome{};
   });
+  if (outcome.shape.IsNull() && outcome.faults.empty()) outcome.faults = {gone};
   return Marked(outcome, iTerms);
 }
 

@@ -249,10 +249,12 @@ bool CanFold(const Part& iPart) {
 }  // namespace
 
 // Of a bent sheet that is a little thinner than twice the distance tiny lumps may be left in the corners. They are
-// thinner than what trimming can tell.
+// thinner than what trimming can tell. So is what is left of a sheet a little thicker than that, but other roads lead
+// to it.
 static bool HoldsCrumbs(const Part& iPart) {
   constexpr double kCrumb = 1.1;  // distances: of the deepest place
-  return KnownOf(iPart).solid->IsEmpty(kCrumb);
+  const NearSolid& solid = *KnownOf(iPart).solid;
+  return solid.IsEmpty(kCrumb) && !solid.MayHoldSheet();
 }
 
 bool IsNothingLeft(const Part& iPart) {
