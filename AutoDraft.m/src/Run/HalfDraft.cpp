@@ -76,7 +76,7 @@ class HalfDraft : public QORAutoDraftContext {
 
   bool HasFacesInCorners() const { return _corners && !(_corners->cones.empty() && _corners->fills.empty()); }
   void JoinTouching() { _joinsTouching = true; }
-  bool HasSoughtColumns() { return _soughtColumns || GetStepArea() > GetWorth(); }
+  bool HasColumns() { return GetStepArea() > GetWorth(); }
   void LeaveCornersToKernel() { _plan.ordersCorners = false; }
 
   /// What is to become of the walls as they are now.
@@ -444,7 +444,7 @@ DraftedHalf DraftHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, cons
   // Columns stay upright. Without them more walls are left, but most of these can get a wedge, which is quick.
   constexpr double kMuch = .03;  // of all walls
   if (const double stays = best->GetAreaLeft() + best->GetStepArea();
-      stays > kMuch * best->GetWallArea() && best->HasSoughtColumns()) {
+      stays > kMuch * best->GetWallArea() && best->HasColumns()) {
     auto other = std::make_unique<HalfDraft>(start);
     other->DraftWithWedges();
     const double others = other->GetAreaLeft() + other->GetStepArea();

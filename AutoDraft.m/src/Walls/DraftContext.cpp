@@ -164,10 +164,6 @@ void QORAutoDraftContext::RunAdvancedDraft(const QORListPtrQORFace& iWalls, cons
     else
       _left[left.why].Append(left.wall);
   if (!isDone && _left.empty()) _left[kFixed] = iWalls;
-  constexpr double kWorthColumns = .25;  // of the walls: for less the kernel cuts none
-  double areaLeft = 0;
-  for (const auto& [why, left] : _left) areaLeft += AreaOf(left);
-  _soughtColumns |= iLeavesColumns && _cutsColumns && areaLeft > kWorthColumns * AreaOf(iWalls);
   QORListPtrQORFace all = iWalls;
   all.Append(fromBelow);
   if (isDone || !allLeft.empty()) Note(WallLedger::Turning, all, InSentence(draft.GetRefusals()), allLeft);

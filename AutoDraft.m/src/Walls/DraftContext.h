@@ -137,10 +137,9 @@ class QORAutoDraftContext {
   double _wallArea;
   double& _budget;  // left for all ways to draft it
   QORBody* _now;
-  bool _joinsTouching;          // walls that turn
-  bool _cutsColumns = true;     // upright pieces of the part, so that others turn
-  bool _addsWedges;             // to what hangs; on small parts only where no other way is left
-  bool _soughtColumns = false;  // in vain
+  bool _joinsTouching;       // walls that turn
+  bool _cutsColumns = true;  // upright pieces of the part, so that others turn
+  bool _addsWedges;          // to what hangs; on small parts only where no other way is left
   Reasons _left;
   double _areaLeftBelow = 0;  // of the walls from below that could not turn with the others
   std::optional<QORDraftCorners> _corners;

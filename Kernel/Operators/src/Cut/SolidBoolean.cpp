@@ -284,6 +284,13 @@ QORShapeOutcome CombineUnchecked(BOPAlgo_Operation iType, const TopoDS_Shape& iF
   return Combined(iType, iFirst, iSecond, iResolution, false, Message_ProgressRange());
 }
 
+QORShapeOutcome CombineNearby(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond,
+                              double iResolution) {
+  if (Engine engine({iFirst, iSecond}, Engine::SkinsOnly, iResolution); engine.Run())
+    if (auto outcome = OfPieces(iType, iFirst, iSecond, iResolution, engine, false)) return *outcome;
+  return {{}, {}, {{{iFirst, iSecond}, "These bodies cannot be combined"}}};
+}
+
 Halves Parted(const TopoDS_Shape& iSolid, const TopoDS_Shape& iBounds, double iResolution) {
   Engine engine({iSolid, iBounds}, Engine::SkinsOnly, iResolution);
   if (!IsOfSolids(iSolid) || !IsOfSolids(iBounds) || !engine.Run()) return {};

@@ -440,8 +440,8 @@ QORShapeOutcome InclinedByWedge(const TopoDS_Shape& iSolid, const TopoDS_Shape& 
     const TopoDS_Shape piece = wedge.Build();
     if (piece.IsNull() || cutting::CellsOf(piece, TopAbs_SOLID).empty()) return none;
     const QORShapeOutcome both =
-        cutting::CombineUnchecked(iPull.adds ? BOPAlgo_FUSE : BOPAlgo_CUT, iSolid,
-                                  cutting::Together(cutting::CellsOf(piece, TopAbs_SOLID)), QORResolution);
+        cutting::CombineNearby(iPull.adds ? BOPAlgo_FUSE : BOPAlgo_CUT, iSolid,
+                               cutting::Together(cutting::CellsOf(piece, TopAbs_SOLID)), QORResolution);
     if (both.shape.IsNull()) return none;
     const QORShapes solids = cutting::CellsOf(both.shape, TopAbs_SOLID);
     if (solids.size() != 1 ||
