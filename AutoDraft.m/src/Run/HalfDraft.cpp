@@ -444,7 +444,7 @@ DraftedHalf DraftHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, cons
   // Columns stay upright. Without them more walls are left, but most of these can get a wedge, which is quick.
   constexpr double kMuch = .03;  // of all walls
   if (const double stays = best->GetAreaLeft() + best->GetStepArea();
-      stays > kMuch * best->GetWallArea() && best->HasColumns()) {
+      stays > kMuch * best->GetWallArea() && best->HasColumns() && HasTimeForWay(iHalf)) {
     auto other = std::make_unique<HalfDraft>(start);
     other->DraftWithWedges();
     const double others = other->GetAreaLeft() + other->GetStepArea();

@@ -87,11 +87,12 @@ class Plan {
     std::erase_if(staying, [&](const TopoDS_Shape& wall) { return done.Contains(wall); });
     return staying;
   }
-  /// The search for other ways may have used up the budget: then there is a little more for these. Gives back what they
-  /// took.
+  /// The search for other ways may have used up the budget: then there is a little more for these, once for all calls
+  /// that share it. Gives back what they took.
   double AddWedgesToLeft() {
     constexpr double kLeast = 3000;  // milliseconds
-    const double before = _budget.left = std::max(_budget.left, kLeast);
+    const double before = _budget.left = std::max(_budget.left, kLeast + std::min(_budget.left, 0.));
+    if (before <= 0) return 0;
     QORShapes left;
     for (const QORShapeFault& fault : _faults) left.insert(left.end(), fault.cells.begin(), fault.cells.end());
     TopTools_MapOfShape staying;

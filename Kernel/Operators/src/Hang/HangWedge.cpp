@@ -409,6 +409,18 @@ double CostOfWedge(const TopoDS_Shape& iWall, const QORShapes& iFaces) {
   return cost;
 }
 
+/// Of these faces, the free-form ones that a wedge may cut.
+ptrdiff_t CountFreeNear(const TopoDS_Shape& iWedge, const QORShapes& iFaces) {
+  Bnd_Box own;
+  BRepBndLib::Add(iWedge, own, false);
+  return std::ranges::count_if(iFaces, [&](const TopoDS_Shape& face) {
+    if (!drafts::IsFree(face)) return false;
+    Bnd_Box box;
+    BRepBndLib::Add(face, box, false);
+    return !own.IsOut(box);
+  });
+}
+
 }  // namespace
 
 bool TakesWedge(const TopoDS_Shape& iWall, const Pull& iPull) {
@@ -431,7 +443,7 @@ QORShapeOutcome InclinedByWedge(const TopoDS_Shape& iSolid, const TopoDS_Shape& 
   const auto isFree = [](const TopoDS_Shape& edge) {
     return BRepAdaptor_Curve(TopoDS::Edge(edge)).GetType() > GeomAbs_Parabola;
   };
-  constexpr ptrdiff_t kMostFree = 8;  // beside a flat wall: up to half a second each
+  constexpr ptrdiff_t kMostFree = 2;  // near the wedge: OCCT may take many seconds to cut it by more
   const bool isRound = BRepAdaptor_Surface(TopoDS::Face(iWall), false).GetType() != GeomAbs_Plane;
   if (std::ranges::count_if(borders, isFree) > (isRound ? 0 : kMostFree) ||
       !ioBudget.Grants(CostOfWedge(iWall, before)))
@@ -439,6 +451,7 @@ QORShapeOutcome InclinedByWedge(const TopoDS_Shape& iSolid, const TopoDS_Shape& 
   try {
     const TopoDS_Shape piece = wedge.Build();
     if (piece.IsNull() || cutting::CellsOf(piece, TopAbs_SOLID).empty()) return none;
+    if (CountFreeNear(piece, before) > kMostFree) return {{}, {}, {{{iWall}, kTooLong}}};
     const QORShapeOutcome both =
         cutting::CombineNearby(iPull.adds ? BOPAlgo_FUSE : BOPAlgo_CUT, iSolid,
                                cutting::Together(cutting::CellsOf(piece, TopAbs_SOLID)), QORResolution);
