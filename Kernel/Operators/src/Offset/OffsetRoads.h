@@ -58,7 +58,7 @@ enum Road {
 };
 
 /// The work that one of them may take, in seconds of a usual core: most real parts need less than half of it.
-constexpr double kMostOfRoad = 6;
+constexpr double kMostOfRoad = 8;
 
 inline bool IsFolding(Road iRoad) { return iRoad == FoldAndTrim || iRoad == FoldAndArrange; }
 QORExport QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRange& iProgress);
