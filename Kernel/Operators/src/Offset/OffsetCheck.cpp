@@ -42,15 +42,6 @@ Source::Source(const TopoDS_Shape& iShape, const Layer& iLayer) : _layer(iLayer)
   if (_layer.solid) _volume = QORRoughVolume(iShape);
 }
 
-double Source::GetArea(const TopoDS_Face& iFace) const {
-  if (_areas.empty()) _areas.resize(size_t(_faces.Extent()), -1);
-  const int rank = _faces.FindIndex(iFace);
-  if (!rank) return QORRoughArea(iFace);
-  double& area = _areas[size_t(rank) - 1];
-  if (area < 0) area = QORRoughArea(iFace);
-  return area;
-}
-
 // The nearest face answers; those whose boxes are farther than what is found already need not be asked.
 std::optional<Foot> Source::FindFoot(const gp_Pnt& iPoint) const {
   std::vector<std::pair<double, size_t>> order;
@@ -199,21 +190,11 @@ QORShapes Source::GetMisfilledBy(const TopoDS_Shape& iSolid, const TopTools_MapO
 
 namespace {
 
-using Areas = std::vector<double>;  // of the faces among the cells of a result
-
-Areas AreasOf(const Built& iBuilt) {
-  Areas areas;
-  for (auto& [shape, origins] : iBuilt.cells)
-    areas.push_back(shape.ShapeType() == TopAbs_FACE ? QORRoughArea(shape) : 0);
-  return areas;
-}
-
 // Volume gained by each face: distance times the mean of its old and new area, corners included.
-double ForetoldVolume(const Built& iBuilt, const Areas& iAreas, const Model& iModel, const Source& iSource) {
+double ForetoldVolume(const Built& iBuilt, const Model& iModel) {
   std::vector<double> area(iModel.faces.size());
-  for (size_t i = 0; i < iBuilt.cells.size(); i++)
-    if (const auto& [shape, origins] = iBuilt.cells[i]; shape.ShapeType() == TopAbs_FACE && !origins.faces.empty())
-      area[*origins.faces.begin()] += iAreas[i];
+  for (auto& [shape, origins] : iBuilt.cells)
+    if (shape.ShapeType() == TopAbs_FACE && !origins.faces.empty()) area[*origins.faces.begin()] += QORRoughArea(shape);
   double volume = 0;
   TopTools_IndexedMapOfShape counted[2];  // old faces: each may have been cut into several
   for (size_t i = 0; i < iModel.faces.size(); i++) {
@@ -221,24 +202,19 @@ double ForetoldVolume(const Built& iBuilt, const Areas& iAreas, const Model& iMo
     if (face.old.IsNull() || face.GetDistance() == 0) continue;
     const bool isNew = !counted[face.lower].Contains(face.old);
     counted[face.lower].Add(face.old);
-    volume += 0.5 * face.GetDistance() * (area[i] + (isNew ? iSource.GetArea(face.old) : 0));
+    volume += 0.5 * face.GetDistance() * (area[i] + (isNew ? QORRoughArea(face.old) : 0));
   }
   return volume;
 }
 
 // A round that is moved by its radius shrinks to a line. OCCT never ends when it is to tell what crosses that.
-Fault CheckWidths(const Built& iBuilt, const Areas& iAreas) {
-  constexpr double kDoubt = 10;  // times that width: rough areas do not tell it
+Fault CheckWidths(const Built& iBuilt) {
   Fault fault;
-  for (size_t i = 0; i < iBuilt.cells.size(); i++) {
-    const auto& [shape, origins] = iBuilt.cells[i];
-    if (shape.ShapeType() != TopAbs_FACE ||
-        2 * std::abs(iAreas[i]) > kDoubt * Precision::Confusion() * cutting::LengthOf(shape) ||
-        cutting::WidthOf(shape) >= Precision::Confusion())
-      continue;
-    fault.reason = "The offset faces shrink to lines here";
-    fault.faces.insert(origins.faces.begin(), origins.faces.end());
-  }
+  for (auto& [shape, origins] : iBuilt.cells)
+    if (shape.ShapeType() == TopAbs_FACE && cutting::WidthOf(shape) < Precision::Confusion()) {
+      fault.reason = "The offset faces shrink to lines here";
+      fault.faces.insert(origins.faces.begin(), origins.faces.end());
+    }
   return fault;
 }
 
@@ -386,14 +362,13 @@ Fault Check(const Built& iBuilt, const Model& iModel, const Source& iSource, dou
   if (ShapeAnalysis_ShapeTolerance().Tolerance(iBuilt.shape, 1) > iLoose)
     return {"The offset faces miss each other", iModel.GetTricky(iLoose)};
   if (iRoughly) return {};
-  const Areas areas = AreasOf(iBuilt);
-  if (Fault narrow = CheckWidths(iBuilt, areas); !narrow.reason.empty()) return narrow;
+  if (Fault narrow = CheckWidths(iBuilt); !narrow.reason.empty()) return narrow;
   if (Fault crossing = CheckCrossings(iBuilt, iProgress); !crossing.reason.empty()) return crossing;
 
   if (Fault near = CheckDistances(iBuilt, iModel, iSource); !near.reason.empty()) return near;
   if (iBuilt.shape.ShapeType() == TopAbs_SHELL) return {};
   // Walls that vanish at once take their area with them and upset the volume told from it.
-  const double foretold = ForetoldVolume(iBuilt, areas, iModel, iSource);
+  const double foretold = ForetoldVolume(iBuilt, iModel);
   const double gained = QORRoughVolume(iBuilt.shape) - iSource.GetVolume();
   // Nor does the volume show it when a lug is lost with all of its faces: those that are gone are looked at anyway.
   const bool isAsForetold = std::abs(gained - foretold) <= kExact * std::abs(foretold);

@@ -38,7 +38,6 @@ class Source {
   /// Whether a shrinking solid holds a place farther from its border than the distance, as far as that shows below the
   /// middle of some face. Then something of it is left.
   bool IsDeep() const;
-  double GetArea(const TopoDS_Face& iFace) const;
   double GetVolume() const { return _layer.solid ? _volume : 0; }
 
  private:
@@ -56,7 +55,6 @@ class Source {
 
   Layer _layer;
   double _volume = 0;
-  mutable std::vector<double> _areas;  // of the faces, below 0 until somebody asks
   std::vector<Carrier> _carriers;
   std::vector<FaceFeet> _feet;                        // of the faces
   TopTools_IndexedMapOfShape _faces;                  // as they stand in the source
