@@ -3,7 +3,9 @@
 // one, how many are still sharp; how many of these two kinds no warning names; at how many edges a ball of this radius
 // has room, and how many of those have it; seconds of all processors and by the clock; whether the result is sound.
 // Below the table stands at how many edges the ball also touches a face beside them: in a groove narrower than itself
-// it has room, but makes no fillet. Then what the warnings say, the most frequent first, each with a few places.
+// it has room, but makes no fillet. And at how many of these it does so beside the balls of all other edges: of the two
+// along a rib thinner than two radii only one could have it. Then what the warnings say, the most frequent first, each
+// with a few places.
 //
 //   BenchmarkAutoFilletCoverage [share of the diagonal (0.002) [part of a name]]
 //
@@ -24,6 +26,7 @@
 #include <map>
 #include <memory>
 #include <sstream>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "BallRoom.h"
@@ -45,7 +48,7 @@ namespace {
 
 struct Tally {
   int sharp = 0, exact = 0, smaller = 0, left = 0, unnamed = 0, withRoom = 0, exactOfRoom = 0, touching = 0,
-      exactOfTouching = 0, fineWithRoom = 0, fineTouching = 0, narrowing = 0;
+      exactOfTouching = 0, fineWithRoom = 0, fineTouching = 0, narrowing = 0, together = 0, exactOfTogether = 0;
   double cpuSeconds = 0, seconds = 0;
   std::string faults = "sound";
 };
@@ -157,9 +160,74 @@ Named ReadWarnings(const QORTopOpInError* iWarning) {
   return named;
 }
 
-/// Edges along which a ball has room, and those where it also touches one of their faces.
+/// Edges along which a ball has room, and those where it also touches one of their faces. Of these, some have room for
+/// it only as long as no other edge is round: in a rib thinner than two radii each ball touches the top, not both.
 struct Room {
-  std::unordered_set<QOREdge*> free, touching;
+  std::unordered_set<QOREdge*> free, touching, alone;
+};
+
+/// Where balls touch the faces beside their edges.
+class Feet {
+ public:
+  Feet(QORBody* iBody, double iRadius) : _body(iBody), _radius(iRadius) {}
+
+  void Add(QOREdge* iEdge) {
+    for (QORFace* side : Look(iEdge, _body, _radius).sides) _beside[side].push_back(iEdge);
+  }
+
+  /// Whether the fillet of another edge takes the place where the ball in the middle of this one touches a face.
+  bool AreTaken(QOREdge* iEdge) const {
+    QORCrvLimits limits;
+    iEdge->GetLimits(limits);
+    QORCrvParam middle;
+    middle.SetParam(.5, limits.GetLow(), limits.GetHigh());
+    const SharpEdge sharp = Look(iEdge, _body, _radius);
+    return std::ranges::any_of(sharp.sides, [&](QORFace* side) {
+      const auto [onEdge, foot] = FootAt(sharp, middle, side);
+      const auto others = _beside.find(side);
+      return others != _beside.end() && std::ranges::any_of(others->second, [&](QOREdge* other) {
+               return other != iEdge && Covers(other, side, foot);
+             });
+    });
+  }
+
+ private:
+  struct Foot {
+    QORMathPoint onEdge, onFace;
+  };
+
+  Foot FootAt(const SharpEdge& iEdge, const QORCrvParam& iPlace, QORFace* iSide) const {
+    Foot foot;
+    iEdge.edge->GetCurve()->EvalPoint(iPlace, foot.onEdge);
+    QORMathVector sum, own;
+    for (QORFace* side : iEdge.sides) {
+      QORMathVector normal;
+      QORTopMathEvalToolKit(_body->GetFactory(), QORTopData()).EvalNormalOnEdge(side, iEdge.edge, iPlace, normal);
+      const short inShell = QORkyvOrientationUtil::ComputeOrientationFaceVsShell(side, _body);
+      normal = normal * double(iEdge.isConvex ? inShell : -inShell);
+      sum = sum + normal;
+      if (side == iSide) own = normal;
+    }
+    foot.onFace = foot.onEdge + sum * (_radius / (sum * sum / 2)) - own * _radius;
+    return foot;
+  }
+
+  bool Covers(QOREdge* iEdge, QORFace* iSide, const QORMathPoint& iPoint) const {
+    constexpr double kMeet = 0.98;  // where two fillets just touch, both fit
+    const BRepExtrema_DistShapeShape distance(
+        BRepBuilderAPI_MakeVertex(gp_Pnt(iPoint.GetX(), iPoint.GetY(), iPoint.GetZ())).Shape(),
+        QOROcctBridge::ToOcct(iEdge));
+    if (!distance.IsDone() || distance.SupportTypeShape2(1) != BRepExtrema_IsOnEdge) return false;
+    const gp_Pnt near = distance.PointOnShape2(1);
+    QORCrvParam place;
+    iEdge->GetCurve()->GetParamOf(QORMathPoint(near.X(), near.Y(), near.Z()), place);
+    const Foot foot = FootAt(Look(iEdge, _body, _radius), place, iSide);
+    return distance.Value() < kMeet * foot.onFace.DistanceTo(foot.onEdge);
+  }
+
+  QORBody* _body;
+  double _radius;
+  std::unordered_map<QORFace*, std::vector<QOREdge*>> _beside;
 };
 
 Room FindRoom(QORBody* iBody, const QORListPtrQOREdge& iEdges, double iRadius) {
@@ -170,6 +238,10 @@ Room FindRoom(QORBody* iBody, const QORListPtrQOREdge& iEdges, double iRadius) {
     if (balls.GetFreeShare(sharp) > 0.7) room.free.insert(edge);
     if (balls.GetTouchingShare(sharp) > 0.7) room.touching.insert(edge);
   }
+  Feet feet(iBody, iRadius);
+  for (QOREdge* edge : room.touching) feet.Add(edge);
+  for (QOREdge* edge : room.touching)
+    if (feet.AreTaken(edge)) room.alone.insert(edge);
   return room;
 }
 
@@ -193,6 +265,7 @@ Tally Round(const std::string& iPath, double iShare) {
   tally.cpuSeconds = CpuSeconds() - cpuStart;
   const Room room = FindRoom(body, edges, radius);
   tally.withRoom = int(room.free.size()), tally.touching = int(room.touching.size());
+  tally.together = int(room.touching.size() - room.alone.size());
   if (error) {
     ReadWarnings(dynamic_cast<const QORTopOpInError*>(error.get()));
     tally.left = tally.sharp;
@@ -220,13 +293,15 @@ Tally Round(const std::string& iPath, double iShare) {
                 isExact   ? "exact"
                 : isRound ? "smaller"
                           : "sharp",
-                room.touching.count(edge) ? ""
-                : room.free.count(edge)   ? ", touches no face"
-                                          : ", no room");
+                room.alone.count(edge)      ? ", alone"
+                : room.touching.count(edge) ? ""
+                : room.free.count(edge)     ? ", touches no face"
+                                            : ", no room");
     if (isExact) {
       tally.exact++;
       tally.narrowing += room.free.count(edge) && named.narrowing.count(edge);
       tally.exactOfRoom += room.free.count(edge) > 0, tally.exactOfTouching += room.touching.count(edge) > 0;
+      tally.exactOfTogether += room.touching.count(edge) && !room.alone.count(edge);
       continue;
     }
     (isRound ? tally.smaller : tally.left)++;
@@ -280,6 +355,7 @@ int main(int count, char** arguments) {
               << tally.exactOfTouching << " " << tally.fineWithRoom << " " << tally.fineTouching << " "
               << tally.cpuSeconds << " " << tally.seconds << " " << tally.faults << std::endl;
     std::cout << "narrowing " << tally.narrowing << std::endl;
+    std::cout << "together " << tally.together << " " << tally.exactOfTogether << std::endl;
     return 0;
   }
   const std::string self = std::filesystem::read_symlink("/proc/self/exe");
@@ -308,6 +384,8 @@ int main(int count, char** arguments) {
         std::getline(words >> std::ws, tally.faults);
       } else if (line.starts_with("narrowing ")) {
         words >> text >> tally.narrowing;
+      } else if (line.starts_with("together ")) {
+        words >> text >> tally.together >> tally.exactOfTogether;
       } else if (line.starts_with("\t") && std::getline(words.ignore(1), edges, '\t') &&
                  std::getline(words, text, '\t') && std::getline(words, places)) {
         messages[text].edges += std::atoi(edges.c_str());
@@ -319,7 +397,7 @@ int main(int count, char** arguments) {
     all.unnamed += tally.unnamed, all.withRoom += tally.withRoom, all.exactOfRoom += tally.exactOfRoom;
     all.touching += tally.touching, all.exactOfTouching += tally.exactOfTouching;
     all.fineWithRoom += tally.fineWithRoom, all.fineTouching += tally.fineTouching;
-    all.narrowing += tally.narrowing;
+    all.narrowing += tally.narrowing, all.together += tally.together, all.exactOfTogether += tally.exactOfTogether;
     all.cpuSeconds += tally.cpuSeconds, slowest = std::max(slowest, tally.seconds);
     if (tally.faults != "sound") all.faults = "not all sound";
   }
@@ -329,6 +407,8 @@ int main(int count, char** arguments) {
               all.narrowing, 100. * (all.exactOfRoom - all.narrowing) / std::max(1, all.withRoom));
   std::printf("The ball touches a face beside %d of these edges, and %d of them have it: %.1f %%.\n", all.touching,
               all.exactOfTouching, 100. * all.exactOfTouching / std::max(1, all.touching));
+  std::printf("%d of them have room beside the balls of all others, and %d of these have it: %.1f %%.\n", all.together,
+              all.exactOfTogether, 100. * all.exactOfTogether / std::max(1, all.together));
   std::printf(
       "%d edges with room belong to outlines too fine for the ball, %d of them where it touches a face. Without "
       "them %.1f and %.1f %% have it.\n",
