@@ -11,8 +11,8 @@ struct PliesAttempt {
   std::string error;
 };
 
-void RoundRibbons(const PliesPlace& iPlace, const PliesSettings& iSettings, const PliesState& iState,
-                  const QORFOPChoice& iChoice, PliesAttempt& oAttempt);
+void FilletRibbons(const PliesPlace& iPlace, const PliesSettings& iSettings, const PliesState& iState,
+                   const QORFOPChoice& iChoice, PliesAttempt& oAttempt);
 /// Ends the patches of a choice. A vertex that is still in the result has none, which is reported.
 void ReportPatches(const QORFOPChoice& iChoice, QORBody* iResult, PliesState& ioState, PliesReport& ioReport);
 /// The state after an attempt: that of the new body, or the old one with the failures.

@@ -15,5 +15,5 @@ struct QORFOPChoice {
   std::string rule;                // that chose them
 };
 
-QORFOPChoice ChooseRibbons(const PliesPlace& iPlace, const PliesSettings& iSettings, const PliesState& iState,
-                           const QORFOPNet& iNet, PliesPass iPass);
+QORFOPChoice SelectRibbonsToFillet(const PliesPlace& iPlace, const PliesSettings& iSettings, const PliesState& iState,
+                                   const QORFOPNet& iNet, PliesPass iPass);

@@ -73,4 +73,5 @@ struct PliesState {
   void SetAside(const QORListPtrQOREdge& iEdges, const std::string& iReason);
   void TakeUpFailures();  // they are tried again
   int CountOpen() const;  // sharp edges that are not set aside
+  bool IsSlopeRibbon(const class QORFOPRibbon& iRibbon) const;
 };

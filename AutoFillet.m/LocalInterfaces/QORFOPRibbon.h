@@ -42,6 +42,8 @@ class QORFOPRibbon : public QORVUXVirtual {
   QORFOPVertex* GetVertex(int iEnd) const { return _vertices[iEnd]; }
   QOREdge* GetEndEdge(int iEnd) const { return _edges[iEnd ? _edges.Size() : 1]; }
   bool SharesEdges(const QORListPtrQOREdge& iEdges) const;
+  /// Balls of this radius stay on the faces beside it.
+  bool NeedsNoKeepEdge(double iRadius, QORSoftwareConfiguration* iConfiguration) const;
 
   bool IsEndOfType(int iEnd, int iType) const;
   bool IsPrereqEnd(int iEnd) const;

@@ -57,7 +57,7 @@ class FilletAssistantLinkSet {
  public:
   explicit FilletAssistantLinkSet(const FilletAssistantGroups& iGroups);
   const FilletAssistantLinks& GetInner() const { return _inner; }
-  FilletAssistantLinks GetCoupled(bool iOfSameTypeOnly = false) const;  // with the inner ones, each once
+  FilletAssistantLinks CollectCoupledLinks(bool iOfSameTypeOnly = false) const;  // with the inner ones, each once
   /// They can be treated without looking at the others.
   bool IsDecoupled() const;
 

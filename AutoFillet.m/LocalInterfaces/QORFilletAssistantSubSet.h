@@ -30,7 +30,7 @@ class QORExport QORFilletAssistantSubSet {
   bool IsChain() const;
   bool FindPathTo(const QORFilletAssistantSubSet* iTarget, Path& ioPath);
   bool FindGroupPath(const QORVUXFilletAssistantGroup* iGroup, Path& ioPath);
-  FilletAssistantGroups CollectHangingGroups(const QORFilletAssistantSubSet& iRoot) const;
+  FilletAssistantGroups SelectHangingGroups(const QORFilletAssistantSubSet& iRoot) const;
   void MoveHangingGroups(QORFilletAssistantSubSet& ioRoot);
 
   FilletAssistantGroups _groups;

@@ -34,7 +34,7 @@ class QORTopAutoFilletOnPliesImpl : public QORExtTopOperator {
  private:
   PliesPlace Place();
   QORBody* Preview(PliesState iState);
-  void WarnOfSharpEdges(const PliesState& iState);
+  void AddEndOfRunWarnings(const PliesState& iState);
 
   PliesSettings _settings;
   QORVUXOutput* _trace = nullptr;  // null: as the variable AutoFilletOnPlies says

@@ -40,7 +40,7 @@ FilletAssistantLinkSet::FilletAssistantLinkSet(const Groups& iGroups) {
         (groups.count(link->GetOtherGroup(group)) ? _inner : _outer).push_back(link.get());
 }
 
-Links FilletAssistantLinkSet::GetCoupled(bool iOfSameTypeOnly) const {
+Links FilletAssistantLinkSet::CollectCoupledLinks(bool iOfSameTypeOnly) const {
   Links coupled;
   std::unordered_set<const Link*> known;
   for (const Link* link : _inner)
@@ -52,7 +52,7 @@ Links FilletAssistantLinkSet::GetCoupled(bool iOfSameTypeOnly) const {
 
 bool FilletAssistantLinkSet::IsDecoupled() const {
   const std::unordered_set<const Link*> inner(_inner.begin(), _inner.end());
-  return std::ranges::all_of(GetCoupled(), [&](const Link* link) { return inner.count(link); }) &&
+  return std::ranges::all_of(CollectCoupledLinks(), [&](const Link* link) { return inner.count(link); }) &&
          std::ranges::all_of(_outer, [](const Link* link) { return link->GetCouplings().empty(); });
 }
 
@@ -130,7 +130,7 @@ struct QORFilletAssistantGroupGrade {
 
 QORFilletAssistantGroupGrade::QORFilletAssistantGroupGrade(const Groups& iGroups, size_t iRank) : rank(iRank) {
   const FilletAssistantLinkSet links(iGroups);
-  const Links coupled = links.GetCoupled();
+  const Links coupled = links.CollectCoupledLinks();
   std::unordered_set<const Group*> neighbours;
   for (const Link* link : coupled)
     for (const Group* end : link->GetGroups())

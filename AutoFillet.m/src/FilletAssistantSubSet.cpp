@@ -55,7 +55,7 @@ void SubSet::Split(int iType) {
     // Edges of this kind elsewhere that belong to those within: the component cannot go alone.
     const std::unordered_set<const Group*> own(component.begin(), component.end());
     const auto leavesIt = [&](const Group* end) { return all.count(end) && !own.count(end); };
-    const FilletAssistantLinks coupled = FilletAssistantLinkSet(component).GetCoupled(true);
+    const FilletAssistantLinks coupled = FilletAssistantLinkSet(component).CollectCoupledLinks(true);
     if (std::ranges::any_of(coupled,
                             [&](const Link* link) { return std::ranges::any_of(link->GetGroups(), leavesIt); }))
       continue;
@@ -116,7 +116,7 @@ bool SubSet::FindGroupPath(const Group* iGroup, Path& ioPath) {
   return ioPath.push_back(this), true;
 }
 
-Groups SubSet::CollectHangingGroups(const SubSet& iRoot) const {
+Groups SubSet::SelectHangingGroups(const SubSet& iRoot) const {
   Groups hanging;
   if (!_level) return hanging;
   const std::unordered_set<const Group*> own(_groups.begin(), _groups.end());
@@ -139,7 +139,7 @@ void SubSet::MoveHangingGroups() { MoveHangingGroups(*this); }
 
 void SubSet::MoveHangingGroups(SubSet& ioRoot) {
   if (_groups.size() > 1 && std::ranges::all_of(_children, [](const auto& child) { return child->IsChain(); }))
-    for (Group* group : CollectHangingGroups(ioRoot)) {
+    for (Group* group : SelectHangingGroups(ioRoot)) {
       Path former, here;
       ioRoot.FindGroupPath(group, former);
       for (SubSet* subset : former) std::erase(subset->_groups, group);

@@ -20,7 +20,7 @@ namespace {
 /// Ribbons in the form of the fillet operator, which must not outlive it.
 class RibbonConverter {
  public:
-  QORDynEdgeFilletRibbon* Convert(const QORFOPRibbon& iRibbon, double iRadius, double iSmallest) {
+  QORDynEdgeFilletRibbon* ConvertRibbon(const QORFOPRibbon& iRibbon, double iRadius, double iSmallest) {
     _ribbons.push_back({&iRibbon, QORDynFilletRadius(iRadius), nullptr});
     Converted& made = _ribbons.back();
     QORListPtrQORDynFilletRadius radii;
@@ -48,7 +48,7 @@ class RibbonConverter {
 
 /// With one slope edge among them all take the slope range, which lies above the other.
 const QORFOPRange& RangeOf(const QORFOPRibbon& iRibbon, const PliesSettings& iSettings, const PliesState& iState) {
-  const bool isSlope = iRibbon.SharesEdges(iState.slopeEdges);
+  const bool isSlope = iState.IsSlopeRibbon(iRibbon);
   if (iRibbon.GetConvexity() == 1) return isSlope ? iSettings.slopeConvex : iSettings.convex;
   return isSlope ? iSettings.slopeConcave : iSettings.concave;
 }
@@ -92,8 +92,8 @@ void CheckSolids(QORBody* iOld, QORBody* iNew) {
 
 }  // namespace
 
-void RoundRibbons(const PliesPlace& iPlace, const PliesSettings& iSettings, const PliesState& iState,
-                  const QORFOPChoice& iChoice, PliesAttempt& oAttempt) {
+void FilletRibbons(const PliesPlace& iPlace, const PliesSettings& iSettings, const PliesState& iState,
+                   const QORFOPChoice& iChoice, PliesAttempt& oAttempt) {
   RibbonConverter converter;
   const std::unique_ptr<QORDynAdvancedFillet> fillet(QORCreateDynAdvancedFillet(
       iPlace.factory, iPlace.Data(iSettings.previewOnly ? nullptr : &oAttempt.journal), iState.body));
@@ -102,7 +102,7 @@ void RoundRibbons(const PliesPlace& iPlace, const PliesSettings& iSettings, cons
   fillet->RequireExtensible()->SetParentProgressBar(iPlace.progress, 0, 0);
   for (const QORFOPRibbon* ribbon : iChoice.ribbons) {
     const QORFOPRange& range = RangeOf(*ribbon, iSettings, iState);
-    fillet->Append(converter.Convert(*ribbon, range.Middle(), iChoice.adapts ? range.smallest : range.Middle()));
+    fillet->Append(converter.ConvertRibbon(*ribbon, range.Middle(), iChoice.adapts ? range.smallest : range.Middle()));
   }
   if (iChoice.patches.Size()) AddPatches(iPlace, iChoice.patches, converter, *fillet);
 
@@ -140,7 +140,8 @@ Cells ImagesOf(const QORVUXCellTracker& iTracker, const Cells& iCells) {
   return cells;
 }
 
-PliesState MoveTo(QORBody* iBody, const PliesPlace& iPlace, const PliesState& iState, QORVUXJournalList& ioJournal) {
+PliesState TransferCellsToNewBody(QORBody* iBody, const PliesPlace& iPlace, const PliesState& iState,
+                                  QORVUXJournalList& ioJournal) {
   const std::unique_ptr<QORVUXCellTracker> tracker(QORVUXCellTracker::CreateCellTracker(iPlace.configuration));
   tracker->SetBody(iBody, &ioJournal);
   PliesState state;
@@ -159,7 +160,7 @@ PliesState MoveTo(QORBody* iBody, const PliesPlace& iPlace, const PliesState& iS
     for (QOREdge* edge : ImagesOf(*tracker, edges))
       state.failures.push_back({edge, failure.reason, failure.isSetAside});
   }
-  state.sharp = FindSharpEdges(iPlace, iBody, state.keepFaces, false);
+  state.sharp = AnalyseSharpEdges(iPlace, iBody, state.keepFaces, false);
   return state;
 }
 
@@ -181,7 +182,7 @@ PliesState FollowAttempt(const PliesPlace& iPlace, PliesState iState, const QORF
     iState.SetAside(edges, failure.reason);
   }
   ReportPatches(iChoice, ioAttempt.body, iState, ioReport);
-  if (ioAttempt.body) return MoveTo(ioAttempt.body, iPlace, iState, ioAttempt.journal);
+  if (ioAttempt.body) return TransferCellsToNewBody(ioAttempt.body, iPlace, iState, ioAttempt.journal);
   if (iChoice.patches.Size()) iState.failures.clear();  // without patches their ribbons have another chance
   return iState;
 }

@@ -53,7 +53,7 @@ class RibbonSelection {
     Try("All Chains of 4EdgeVertex", [&] { SelectChains(false); });
     Try("Slope", [&] {
       for (QORFOPRibbon* ribbon : _open)
-        if (ribbon->SharesEdges(_state.slopeEdges)) selected.Append(ribbon);
+        if (_state.IsSlopeRibbon(*ribbon)) selected.Append(ribbon);
     });
     Try("Loop through 2 Suitcase Corners Ribbons or closed on delayed edge", [&] { SelectLoopOfTwo(); });
     Try("Suitcase Corner & Stopped Ribbons", [&] { SelectCornerAndStopped(); });
@@ -93,12 +93,12 @@ class RibbonSelection {
   void SelectBothEnds(int iType) {
     for (QORFOPRibbon* ribbon : _open)
       if (ribbon->IsEndOfType(0, iType) && ribbon->IsEndOfType(1, iType)) selected.Append(ribbon);
-    ResolveMeetings();
+    ResolveAdjacentRibbons();
   }
 
   // Of two selected ribbons that meet end to end, a convex and a concave one, one waits: the other's strip gives it an
   // end.
-  void ResolveMeetings() {
+  void ResolveAdjacentRibbons() {
     QORListPtrQORFOPRibbon waiting;
     for (int i = 1; i <= selected.Size(); i++) {
       QORFOPRibbon* const ribbon = selected[i];
@@ -171,11 +171,12 @@ class RibbonSelection {
     std::unordered_set<const QORFOPVertex*> closed;
     for (int first = QORFOPClosed; first <= QORFOPSuitcaseCorner && !selected.Size(); first++)
       for (int last = first; last <= QORFOPSuitcaseCorner && !selected.Size(); last++)
-        while (FindChain(iStopped, first, last, closed)) continue;
+        while (ExtractFourRibbonVertexChain(iStopped, first, last, closed)) continue;
     DropWithoutKeepEdge();
   }
 
-  bool FindChain(bool iStopped, int iFirst, int iLast, std::unordered_set<const QORFOPVertex*>& ioClosed) {
+  bool ExtractFourRibbonVertexChain(bool iStopped, int iFirst, int iLast,
+                                    std::unordered_set<const QORFOPVertex*>& ioClosed) {
     std::unordered_set<const QORFOPVertex*> visited;
     const auto isFree = [&](const QORFOPVertex* vertex) { return !ioClosed.count(vertex) && !visited.count(vertex); };
     const auto ends = [&](const QORFOPRibbon* ribbon, int end, int type) {
@@ -231,9 +232,7 @@ class RibbonSelection {
     };
     for (QORFOPRibbon* ribbon : selected) {
       const double radius = (ribbon->GetConvexity() == 1 ? _settings.convex : _settings.concave).largest;
-      if (!QORFilletUtilities::DoesNeedAKeepEdge(_place.configuration, ribbon->GetBody(), ribbon->GetEdges(), radius,
-                                                 5))
-        add(ribbon);
+      if (ribbon->NeedsNoKeepEdge(radius, _place.configuration)) add(ribbon);
     }
     if (int(waiting.size()) == selected.Size()) return;
     for (const QORFOPRibbon* ribbon : waiting) selected.RemoveValue(ribbon);
@@ -342,8 +341,8 @@ class RibbonSelection {
 
 }  // namespace
 
-QORFOPChoice ChooseRibbons(const PliesPlace& iPlace, const PliesSettings& iSettings, const PliesState& iState,
-                           const QORFOPNet& iNet, PliesPass iPass) {
+QORFOPChoice SelectRibbonsToFillet(const PliesPlace& iPlace, const PliesSettings& iSettings, const PliesState& iState,
+                                   const QORFOPNet& iNet, PliesPass iPass) {
   QORFOPChoice choice;
   choice.adapts = !iSettings.prefersNominal || iPass == PliesPass::ByRules;
   RibbonSelection(iPlace, iSettings, iState, iNet, choice).Run(iPass == PliesPass::ByRules);

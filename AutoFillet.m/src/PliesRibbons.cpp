@@ -23,7 +23,7 @@ QORFOPNet::~QORFOPNet() {
 
 namespace {
 
-QORListPtrQORFace SpreadFaces(const PliesPlace& iPlace, QORBody* iBody, const QORListPtrQORFace& iFaces) {
+QORListPtrQORFace PropagateKeepFaces(const PliesPlace& iPlace, QORBody* iBody, const QORListPtrQORFace& iFaces) {
   QORListPtrQORFace faces = iFaces;
   if (!faces.Size()) return faces;
   const std::unique_ptr<QORTopPropagationFace> propagation(
@@ -56,16 +56,16 @@ QORListPtrQOREdge SpreadEdges(const PliesPlace& iPlace, QORBody* iBody, const QO
 PliesState StartPlies(const PliesPlace& iPlace, const PliesSettings& iSettings) {
   PliesState state;
   state.body = QORVUXCheck(iSettings.body);
-  state.keepFaces = SpreadFaces(iPlace, state.body, iSettings.keepFaces);
+  state.keepFaces = PropagateKeepFaces(iPlace, state.body, iSettings.keepFaces);
   state.slopeEdges = SpreadEdges(iPlace, state.body, iSettings.slopeEdges);
-  state.sharp = FindSharpEdges(iPlace, state.body, state.keepFaces, true);
+  state.sharp = AnalyseSharpEdges(iPlace, state.body, state.keepFaces, true);
   return state;
 }
 
 // ------------------------------------------------------------------ sharp edges
 
-PliesSharpEdges FindSharpEdges(const PliesPlace& iPlace, QORBody* iBody, const QORListPtrQORFace& iKeepFaces,
-                               bool iIsGiven) {
+PliesSharpEdges AnalyseSharpEdges(const PliesPlace& iPlace, QORBody* iBody, const QORListPtrQORFace& iKeepFaces,
+                                  bool iIsGiven) {
   QORListPtrQOREdge excluded;
   QORTopTools::GetAllEdges(iKeepFaces, excluded);
   const std::unordered_set<const QOREdge*> kept(excluded.begin(), excluded.end());
@@ -150,7 +150,7 @@ void BuildRibbons(const PliesPlace& iPlace, const PliesState& iState, QORFOPNet&
 
 // ------------------------------------------------------------------ vertices for patches
 
-QORListPtrQORVertex FindComplexVertices(const PliesPlace& iPlace, const QORFOPNet& iNet, double iRadius) {
+QORListPtrQORVertex FindSpecialVertices(const PliesPlace& iPlace, const QORFOPNet& iNet, double iRadius) {
   QORListPtrQORVertex four, others;
   for (QORFOPRibbon* ribbon : iNet.ribbons) {
     const auto vertexAt = [&](int end) { return ribbon->GetVertex(end)->GetVertex(); };

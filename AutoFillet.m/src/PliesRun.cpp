@@ -89,14 +89,14 @@ std::vector<PliesPatch> PlanPatches(const PliesPlace& iPlace, const PliesSetting
   static const int always = ReadSwitch("AutoFilletOnPliesWithVertexPatch");
   QORListPtrQORVertex vertices = iSettings.patchVertices;
   if (!vertices.Size() && (iSettings.previewOnly || always))
-    vertices = FindComplexVertices(iPlace, iNet, iSettings.convex.Middle());
+    vertices = FindSpecialVertices(iPlace, iNet, iSettings.convex.Middle());
   std::vector<PliesPatch> patches;
   for (QORVertex* vertex : vertices) patches.push_back({vertex, vertex});
   return patches;
 }
 
-/// The edges as a wire body.
-QORBody* MakeWires(const PliesPlace& iPlace, const QORListPtrQORFOPRibbon& iRibbons) {
+/// The edges of an attempt, as a wire body.
+void RecordEdgesToFillet(const PliesPlace& iPlace, const QORListPtrQORFOPRibbon& iRibbons, PliesReport& ioReport) {
   QORListPtrQORCell edges;
   for (const QORFOPRibbon* ribbon : iRibbons) edges.AppendUnique(ribbon->GetEdges());
   QORBody* const body = iPlace.factory->CreateBody();
@@ -104,7 +104,7 @@ QORBody* MakeWires(const PliesPlace& iPlace, const QORListPtrQORFOPRibbon& iRibb
   const std::unique_ptr<QORTopCreateDomains> create(
       QORCreateTopCreateDomains(body, edges, QORRawCollint(), wires, iPlace.Data()));
   create->Run();
-  return body;
+  ioReport.wires.Append(body);
 }
 
 void TraceAttempt(QORVUXOutput& ioTrace, const QORFOPNet& iNet, const QORFOPChoice& iChoice,
@@ -116,8 +116,8 @@ void TraceAttempt(QORVUXOutput& ioTrace, const QORFOPNet& iNet, const QORFOPChoi
 }
 
 /// The new faces, by their radius.
-void SortFaces(const PliesPlace& iPlace, const PliesSettings& iSettings, QORBody* iBody, QORVUXJournalList& iJournal,
-               PliesReport& ioReport) {
+void ComputeStatistics(const PliesPlace& iPlace, const PliesSettings& iSettings, QORBody* iBody,
+                       QORVUXJournalList& iJournal, PliesReport& ioReport) {
   QORListPtrQORCell created;
   QORTopJournalSpy(iPlace.configuration).GetCreatedCells(&iJournal, 2, created);
   for (QORCell* cell : created) {
@@ -181,11 +181,11 @@ int QORTopAutoFilletOnPliesImpl::Run() {
       if (!_report.successes.Size()) state.patches = PlanPatches(place, _settings, net);
       progress.Show(net.ribbons.Size());
 
-      const QORFOPChoice choice = ChooseRibbons(place, _settings, state, net, pass);
+      const QORFOPChoice choice = SelectRibbonsToFillet(place, _settings, state, net, pass);
       if (!choice.ribbons.Size()) break;
-      _report.wires.Append(MakeWires(place, choice.ribbons));
+      RecordEdgesToFillet(place, choice.ribbons, _report);
       PliesAttempt attempt(place.configuration);
-      RoundRibbons(place, _settings, state, choice, attempt);
+      FilletRibbons(place, _settings, state, choice, attempt);
       _report.successes.Append(attempt.body != nullptr);
       TraceAttempt(place.trace, net, choice, attempt);
       bodies.Keep(attempt.body);
@@ -200,9 +200,9 @@ int QORTopAutoFilletOnPliesImpl::Run() {
   if (state.body == _settings.body) QORFail(QORFilletNothingRounded, ExplainSharpEdges(place, state));
 
   _report.sharpEdges = state.sharp.all.Size();
-  WarnOfSharpEdges(state);
+  AddEndOfRunWarnings(state);
   journal.Tass();
-  SortFaces(place, _settings, state.body, journal, _report);
+  ComputeStatistics(place, _settings, state.body, journal, _report);
   if (GetJournal()) journal.Duplicate(GetJournal());
   SetResult(bodies.Release(state.body));
   return 0;
@@ -218,11 +218,11 @@ QORBody* QORTopAutoFilletOnPliesImpl::Preview(PliesState iState) {
   Bodies bodies;
   QORListPtrQORBody previews;
   while (!iState.patches.empty()) {
-    const QORFOPChoice choice = ChooseRibbons(place, _settings, iState, net, PliesPass::Together);
+    const QORFOPChoice choice = SelectRibbonsToFillet(place, _settings, iState, net, PliesPass::Together);
     if (!choice.patches.Size()) break;
     progress.Show(net.ribbons.Size());
     PliesAttempt attempt(place.configuration);
-    RoundRibbons(place, _settings, iState, choice, attempt);
+    FilletRibbons(place, _settings, iState, choice, attempt);
     bodies.Keep(attempt.body);
     previews.Append(attempt.body);
     ReportPatches(choice, attempt.body, iState, _report);
@@ -233,7 +233,7 @@ QORBody* QORTopAutoFilletOnPliesImpl::Preview(PliesState iState) {
   return previews.Size() ? bodies.Release(previews[1]) : nullptr;
 }
 
-void QORTopAutoFilletOnPliesImpl::WarnOfSharpEdges(const PliesState& iState) {
+void QORTopAutoFilletOnPliesImpl::AddEndOfRunWarnings(const PliesState& iState) {
   if (GetWarningMode() != QORVUXWarningCollect) return;
   for (QORVUXDiagnosis* message : ExplainSharpEdges(Place(), iState)) {
     AppendWarning(message);

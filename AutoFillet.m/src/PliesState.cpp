@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "QORFOPRibbon.h"
+
 void PliesState::SetAside(const QORListPtrQOREdge& iEdges, const std::string& iReason) {
   for (QOREdge* edge : iEdges) {
     const auto known = std::ranges::find(failures, edge, &PliesFailure::edge);
@@ -15,6 +17,8 @@ void PliesState::SetAside(const QORListPtrQOREdge& iEdges, const std::string& iR
 void PliesState::TakeUpFailures() {
   for (PliesFailure& failure : failures) failure.isSetAside = false;
 }
+
+bool PliesState::IsSlopeRibbon(const QORFOPRibbon& iRibbon) const { return iRibbon.SharesEdges(slopeEdges); }
 
 int PliesState::CountOpen() const {
   return sharp.all.Size() - int(std::ranges::count_if(failures, &PliesFailure::isSetAside));

@@ -7,6 +7,7 @@
 #include "Base/Diagnosis.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
+#include "Operators/Fillet.h"
 #include "QORAutoFilletMessages.h"
 #include "SideFaces.h"
 #include "Topology/Places.h"
@@ -26,6 +27,11 @@ QORFOPRibbon::QORFOPRibbon(QORBody* iBody, const QORListPtrQOREdge& iEdges, QORF
   if (!(_length > 1e-300)) QORFail(QORFilletNonManifold, _body->GetFactory(), _edges);
   _centre = QORMathPoint() + sum * (1 / _length);
   for (int end : {0, 1}) _vertices[end]->AddRibbonEnd(this, end);
+}
+
+bool QORFOPRibbon::NeedsNoKeepEdge(double iRadius, QORSoftwareConfiguration* iConfiguration) const {
+  constexpr int kMode = 5;
+  return !QORFilletUtilities::DoesNeedAKeepEdge(iConfiguration, _body, _edges, iRadius, kMode);
 }
 
 bool QORFOPRibbon::SharesEdges(const QORListPtrQOREdge& iEdges) const {

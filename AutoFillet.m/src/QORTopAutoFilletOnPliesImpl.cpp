@@ -46,7 +46,7 @@ QORListPtrQORVertex QORTopAutoFilletOnPliesImpl::FindVerticesForPatch() {
   const PliesPlace place = Place();
   QORFOPNet net;
   BuildRibbons(place, StartPlies(place, _settings), net);
-  return FindComplexVertices(place, net, _settings.convex.Middle());
+  return FindSpecialVertices(place, net, _settings.convex.Middle());
 }
 
 // ------------------------------------------------------------------ recording
