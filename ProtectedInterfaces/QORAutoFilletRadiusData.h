@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/CellLists.h"
 
-/// A radius of its own for one edge.
+/// A radius of its own for one edge. Of a closed one, which a body has in two halves, either stands for both.
 class QORExport QORAutoFilletRadiusData {
  public:
   QORAutoFilletRadiusData(QOREdge* iEdge = 0, double iRadius = 0);

@@ -89,6 +89,17 @@ static std::vector<QOREdge*> TakeContinuations(std::vector<SharpEdge>& ioEdges, 
   return taken;
 }
 
+/// Closed edges have been cut in two, with the faces that closed on themselves.
+static bool AreHalves(const SharpEdge& iOne, const SharpEdge& iOther) {
+  const auto isBeside = [&](QORFace* face) {
+    return std::ranges::any_of(iOther.sides, [&](QORFace* side) { return side->GetSurface() == face->GetSurface(); });
+  };
+  return iOne.edge != iOther.edge &&
+         std::minmax({iOne.edge->GetStartVertex(), iOne.edge->GetEndVertex()}) ==
+             std::minmax({iOther.edge->GetStartVertex(), iOther.edge->GetEndVertex()}) &&
+         std::ranges::all_of(iOne.sides, isBeside);
+}
+
 std::string InMm(double iLength) {
   char text[32];
   std::snprintf(text, sizeof text, "%.4g mm", iLength);
@@ -115,6 +126,12 @@ std::vector<SharpEdge> FindSharpEdges(QORBody* iBody, const AutoFilletOptions& i
     one.smallest = one.radius;
     found.push_back(one);
   }
+  const auto hasOwnRadius = [&](const SharpEdge& one) { return ownRadii.count(one.edge->GetPersistentTag()) > 0; };
+  if (!ownRadii.empty())  // who names one half means both
+    for (const SharpEdge& one : found)
+      for (SharpEdge& other : found)
+        if (hasOwnRadius(one) && !hasOwnRadius(other) && AreHalves(one, other))
+          other.radius = other.smallest = one.radius;
   const std::vector<QOREdge*> continuations = TakeContinuations(found, std::move(staying));
   if (oContinuations) *oContinuations = continuations;
   for (const auto& parting : iOptions.partings) {

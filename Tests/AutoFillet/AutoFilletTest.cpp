@@ -126,6 +126,17 @@ TEST(AutoFillet, HalfOfAClosedFaceStandsForAll) {
   }
 }
 
+// So do edges: a rim of radius 10 loses 113.222 by a radius of 3, and 51.526 by one of 2.
+TEST(AutoFillet, TheRadiusOfHalfARimIsThatOfAllOfIt) {
+  OneRun run;
+  QORBody* const cylinder = Shapes::Cylinder(&run.factory, 10, 20);
+  QORListValQORAutoFilletRadiusData radii;
+  radii.Append(QORAutoFilletRadiusData(Shapes::EdgeAt(cylinder, {0, 10, 20}), 3));
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, cylinder, 2, 2, radii));
+  EXPECT_NEAR(Measures::Volume(rounded), 2000 * M_PI - 113.222 - 51.526, 5e-3);
+  EXPECT_EQ(CountFaces(rounded), 8);
+}
+
 TEST(AutoFillet, RefusesWhatCannotBeRounded) {
   OneRun run;
   const auto keyFor = [&](QORBody* body, double radius) {
