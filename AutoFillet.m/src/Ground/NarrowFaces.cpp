@@ -18,14 +18,24 @@ namespace {
 
 constexpr std::array kPlaces{.1, .3, .5, .7, .9};  // along an edge, without its corners
 constexpr double kAcross = 0.3;                    // of the way over the face: how far it may lean along the edge
-constexpr double kDeepest = 1;                     // in radii: how far behind the narrow face a fillet may lie
+
+/// By how much the faces beside an edge turn away from each other: above 0 at a ridge.
+double TurnOf(const SharpEdge& iEdge) {
+  QORCrvLimits limits;
+  QORCrvParam middle;
+  iEdge.edge->GetLimits(limits);
+  middle.SetParam(.5, limits.GetLow(), limits.GetHigh());
+  const double turn = iEdge.edge->GetAngle(middle, QORTopData(), iEdge.sides[0], iEdge.sides[1]);
+  return iEdge.isConvex ? std::abs(turn) : -std::abs(turn);
+}
 
 /// From a place on an edge straight across to another edge; endless where that does not lie across.
-QORFaceRoom RoomTo(QOREdge* iOther, const QORMathPoint& iPoint, const QORMathVector& iAlong) {
+QORFaceRoom RoomTo(QOREdge* iOther, const QORMathPoint& iPoint, const QORMathVector& iAlong,
+                   const std::array<double, 2>& iTurns = {}) {
   const QORMathVector way = NearestOn(iOther, iPoint) - iPoint;
   const double aside = way * iAlong;
   const bool isAcross = way.Norm() > iOther->GetFactory()->GetResolution() && std::abs(aside) < kAcross * way.Norm();
-  return isAcross ? QORFaceRoom{(way - iAlong * aside).Norm(), aside} : QORFaceRoom{QORMathInfinite};
+  return {isAcross ? (way - iAlong * aside).Norm() : QORMathInfinite, isAcross ? aside : 0, iTurns};
 }
 
 /// Step by step to the foot of a point.
@@ -44,92 +54,11 @@ void MoveTo(const QORMathPoint& iPoint, QORSurface* iSurface, QORSurParam& ioPla
   }
 }
 
-/// A face that a ball comes near to, followed from a point on it.
-class Ground {
- public:
-  Ground(QORBody* iBody, QORFace* iFace, bool iIsConvex, const QORMathPoint& iStart)
-      : _face(iFace), _surface(iFace->GetSurface()) {
-    _surface->GetParamOf(iStart, _place);
-    _surface->EvalNormal(_place, _normal);
-    const QORMathVector inwards = QORkyvOrientationUtil::ComputeNormalVsShell(iFace, iBody, _place);
-    _side = (_normal * inwards > 0) == iIsConvex ? 1 : -1;
-  }
-
-  /// The foot of a point moves there.
-  void Follow(const QORMathPoint& iPoint) {
-    MoveTo(iPoint, _surface, _place);
-    _surface->EvalPoint(_place, _foot);
-    _surface->EvalNormal(_place, _normal);
-  }
-
-  const QORMathPoint& GetFoot() const { return _foot; }
-  QORMathVector GetUp() const { return _normal * _side; }  // to the ball
-  bool IsBelow() const {                                   // the foot lies within the borders
-    return QORTopologicalOperator(_face->GetFactory(), QORTopData()).CalculatePosition(_face, _place) !=
-           QORLocationOuter;
-  }
-
- private:
-  QORFace* _face;
-  QORSurface* _surface;
-  QORSurParam _place;
-  QORMathPoint _foot;
-  QORMathVector _normal;
-  double _side;
-};
-
-/// The radius of the ball that lies against the faces on both sides of a narrow one, in the plane across an edge at a
-/// point on it. `iAcross` lies on the other side of the narrow face. Newton, for the place of the centre and the
-/// radius.
-std::optional<double> FindSpanningBall(QORBody* iBody, const std::array<QORFace*, 2>& iSides, QORFace* iNarrow,
-                                       bool iTouches, const SharpEdge& iEdge, const QORMathPoint& iPoint,
-                                       const QORMathVector& iAlong, const QORMathPoint& iAcross) {
-  std::array grounds{Ground(iBody, iSides[0], iEdge.isConvex, iPoint),
-                     Ground(iBody, iSides[1], iEdge.isConvex, iAcross), Ground(iBody, iNarrow, iEdge.isConvex, iPoint)};
-  const QORMathVector way = iAcross - iPoint;
-  grounds[2].Follow(iPoint + way * .5);
-  struct {
-    QORMathPoint centre;
-    double radius;
-  } ball{iPoint + way * .5 + grounds[2].GetUp() * (way.Norm() / 2), iTouches ? way.Norm() / 2 : iEdge.radius};
-  QORMathVector u = way - iAlong * (way * iAlong);
-  u.Normalize();
-  const QORMathVector v = iAlong ^ u;
-  const double resolution = iBody->GetFactory()->GetResolution();
-  for (int step = 0; step < 50; step++) {
-    std::array<QORMathVector, 3> rows;
-    std::array<double, 3> gaps;
-    for (size_t i = 0; i < 3; i++) {
-      grounds[i].Follow(ball.centre);
-      rows[i] = QORMathVector(grounds[i].GetUp() * u, grounds[i].GetUp() * v, -1);
-      gaps[i] = ball.radius - (ball.centre - grounds[i].GetFoot()) * grounds[i].GetUp();
-    }
-    const double depth = -gaps[2];  // of the ball behind the narrow face
-    if (!iTouches) rows[2] = QORMathVector(0, 0, 1), gaps[2] = iEdge.radius - ball.radius;
-    const double off = (iPoint - ball.centre) * iAlong;
-    if (std::max({std::abs(gaps[0]), std::abs(gaps[1]), std::abs(gaps[2]), std::abs(off)}) < 1e-5 * resolution) {
-      const bool isRight =
-          iTouches ? ball.radius <= iEdge.radius + resolution : depth > resolution && depth < kDeepest * iEdge.radius;
-      if (!isRight || !grounds[0].IsBelow() || !grounds[1].IsBelow()) return {};
-      return ball.radius;
-    }
-    const double size = rows[0] * (rows[1] ^ rows[2]);
-    if (std::abs(size) < 1e-9) return {};
-    const QORMathVector move =
-        ((rows[1] ^ rows[2]) * gaps[0] + (rows[2] ^ rows[0]) * gaps[1] + (rows[0] ^ rows[1]) * gaps[2]) / size;
-    const double share = std::min(1., 2 * iEdge.radius / std::max(move.Norm(), 1e-300));
-    ball.centre = ball.centre + (u * move[0] + v * move[1]) * share + iAlong * off;
-    ball.radius += move[2] * share;
-    if (!(ball.radius > 0)) return {};
-  }
-  return {};
-}
-
 class Finder {
  public:
   Finder(QORBody* iBody, const std::vector<SharpEdge>& iEdges) : _body(iBody), _edges(iEdges) {
     for (size_t i = 0; i < iEdges.size(); i++) {
-      _reaches.push_back(ReachOf(iEdges[i]));
+      _turns.push_back(TurnOf(iEdges[i]));
       for (QORFace* side : iEdges[i].sides) _onFace[side].push_back(int(i));
     }
   }
@@ -147,7 +76,7 @@ class Finder {
     for (size_t i = 0; i < found.size(); i++)
       agrees[i] = found[i].face && std::ranges::all_of(found[i].across, [&](int other) {
                     const NarrowFace& back = found[size_t(other)];
-                    return back.face == found[i].face && back.touches == found[i].touches;
+                    return back.face == found[i].face && back.fate == found[i].fate;
                   });
     for (size_t i = 0; i < found.size(); i++)
       if (!agrees[i]) found[i] = {};
@@ -156,44 +85,37 @@ class Finder {
 
  private:
   NarrowFace Across(int iEdge, size_t iSide) const {
-    const SharpEdge& own = _edges[size_t(iEdge)];
-    NarrowFace narrow{own.sides[iSide], {}};
+    NarrowFace narrow{_edges[size_t(iEdge)].sides[iSide]};
     const std::vector<int>& beside = _onFace.at(narrow.face);
-    std::optional<double> middle;
     for (const double share : kPlaces) {
-      QORMathVector along;
-      const QORMathPoint point = PointAt(own.edge, share, &along);
-      const auto other = std::ranges::find_if(beside, [&](int one) { return Overlap(iEdge, one, point, along); });
+      const auto other =
+          std::ranges::find_if(beside, [&](int one) { return FateBeside(iEdge, one, share) != QORFaceRoom::Stays; });
       if (other == beside.end()) return {};
       if (!std::ranges::count(narrow.across, *other)) narrow.across.push_back(*other);
       if (share != .5) continue;
-      const SharpEdge& twin = _edges[size_t(*other)];
-      const std::array<QORFace*, 2> sides{own.sides[1 - iSide], BehindOf(twin, narrow.face)};
-      const QORMathPoint across = NearestOn(twin.edge, point);
-      for (const bool touches : {false, true}) {
-        narrow.touches = touches;
-        middle = FindSpanningBall(_body, sides, narrow.face, touches, own, point, along, across);
-        if (middle) break;
-      }
-      if (!middle) return {};
-      narrow.radius = *middle;
+      narrow.fate = FateBeside(iEdge, *other, share);
+      narrow.fullRound = RoomBeside(iEdge, *other, share).GetTouching();
     }
     return narrow;
   }
 
-  static QORFace* BehindOf(const SharpEdge& iEdge, QORFace* iFace) { return iEdge.sides[iEdge.sides[0] == iFace]; }
+  QORFaceRoom RoomBeside(int iEdge, int iOther, double iShare) const {
+    QORMathVector along;
+    const QORMathPoint point = PointAt(_edges[size_t(iEdge)].edge, iShare, &along);
+    return RoomTo(_edges[size_t(iOther)].edge, point, along, {_turns[size_t(iEdge)], _turns[size_t(iOther)]});
+  }
 
-  /// Whether their fillets would meet on the way over the face from this point.
-  bool Overlap(int iEdge, int iOther, const QORMathPoint& iPoint, const QORMathVector& iAlong) const {
+  /// Of the face between two edges, at a place of the first one. Those of another kind or radius do not count.
+  QORFaceRoom::Fate FateBeside(int iEdge, int iOther, double iShare) const {
     const SharpEdge &own = _edges[size_t(iEdge)], &other = _edges[size_t(iOther)];
-    if (iEdge == iOther || own.isConvex != other.isConvex || std::abs(own.radius - other.radius) > 1e-9) return false;
-    return RoomTo(other.edge, iPoint, iAlong).GetLack(_reaches[size_t(iEdge)], _reaches[size_t(iOther)]) >
-           -_body->GetFactory()->GetResolution();
+    if (iEdge == iOther || own.isConvex != other.isConvex || std::abs(own.radius - other.radius) > 1e-9)
+      return QORFaceRoom::Stays;
+    return RoomBeside(iEdge, iOther, iShare).GetFate({own.radius, own.radius}, _body->GetFactory()->GetResolution());
   }
 
   QORBody* _body;
   const std::vector<SharpEdge>& _edges;
-  std::vector<double> _reaches;
+  std::vector<double> _turns;
   std::unordered_map<QORFace*, std::vector<int>> _onFace;
 };
 
@@ -226,8 +148,7 @@ double ShareBeside(const SharpEdge& iEdge, const SharpEdge& iOther) {
   if (iEdge.radius != iOther.radius || iEdge.isConvex != iOther.isConvex) return QORMathInfinite;
   const std::optional<QORFaceRoom> room = RoomBetween(iEdge, iOther);
   if (!room) return QORMathInfinite;
-  const double share = room->GetShare(ReachOf(iOther)) / ReachOf(iEdge);
-  return std::abs(share - 1) * iEdge.radius < iEdge.edge->GetFactory()->GetResolution() ? 1 : share;
+  return room->GetPart(ReachOf(iEdge), ReachOf(iOther), iEdge.edge->GetFactory()->GetResolution());
 }
 
 }  // namespace
@@ -276,13 +197,7 @@ QORMathPoint PointAt(QOREdge* iEdge, double iShare, QORMathVector* oAlong) {
   return point;
 }
 
-double ReachOf(const SharpEdge& iEdge) {
-  QORCrvLimits limits;
-  QORCrvParam middle;
-  iEdge.edge->GetLimits(limits);
-  middle.SetParam(.5, limits.GetLow(), limits.GetHigh());
-  return QORFaceRoom::ReachOf(iEdge.radius, iEdge.edge->GetAngle(middle, QORTopData(), iEdge.sides[0], iEdge.sides[1]));
-}
+double ReachOf(const SharpEdge& iEdge) { return QORFaceRoom::ReachOf(iEdge.radius, TurnOf(iEdge)); }
 
 QORMathPoint NearestOn(QOREdge* iEdge, const QORMathPoint& iPoint) {
   constexpr int kSteps = 8;

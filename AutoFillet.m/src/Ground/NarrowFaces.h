@@ -8,12 +8,10 @@
 
 /// What a narrow face has on its other side, as seen from one of its edges.
 struct NarrowFace {
-  QORFace* face = nullptr;  // null: the edge has room
-  std::vector<int> across;  // the edges there, by number
-  /// Faces that part towards the ball take it as it is, and the narrow one goes. Between others a ball lies that
-  /// touches all three: its radius follows.
-  bool touches = false;
-  double radius = 0;  // in the middle of the edge
+  QORFace* face = nullptr;       // null: the edge has room
+  std::vector<int> across = {};  // the edges there, by number
+  QORFaceRoom::Fate fate = QORFaceRoom::Stays;
+  double fullRound = 0;  // the radius that a full round has in the middle of the edge
 };
 
 /// For each edge: the narrow face that a fillet closes over, together with an edge across it.

@@ -357,8 +357,7 @@ void SkinLines::FindRoom(double iResolution, double iCell) {
     const QORMathVector way = one.onEdge - strip.onEdge;
     const double along = way * strip.along, apart = (way - strip.along * along) * across / width;
     if (apart < iResolution || std::abs(along) > 0.6 * iCell) return kFree;
-    const QORFaceRoom room{apart};
-    return std::abs(room.GetLack(reach, width)) < iResolution ? 1 : room.GetShare(width) / reach;
+    return QORFaceRoom{apart}.GetPart(reach, width, iResolution);
   };
   for (Half& half : _halves)
     for (FilletContact& one : half.row) {

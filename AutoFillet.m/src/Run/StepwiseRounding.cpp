@@ -488,7 +488,7 @@ class Rounder {
     for (const size_t i : iGroup) edges.push_back(_exact[i]);
     const auto isMost = [&](long count) { return 2 * size_t(count) > edges.size(); };
     if (!isMost(std::ranges::count_if(edges, [&](const SharpEdge& one) { return IsCrowded(one, edges); })) ||
-        !isMost(std::ranges::count_if(FindNarrowFaces(_body, edges), &NarrowFace::touches)))
+        !isMost(std::ranges::count(FindNarrowFaces(_body, edges), QORFaceRoom::FullRound, &NarrowFace::fate)))
       return false;
     const std::unique_ptr<Rounding> trial = TryByKernel(_body, edges, _configuration, _progress, {});
     if (trial->body) _body->GetFactory()->Remove(trial->body, 1);

@@ -40,8 +40,10 @@ bool Constructor::PrepareRibbon(QORAutoBaseThreadContext* iContext, QORPersisten
   }
   const std::vector<NarrowFace> narrow = FindNarrowFaces(part, edges);
   for (size_t i = 0; i < edges.size(); i++) {
-    if (!narrow[i].touches || !IsTop(QORAutoBasePolyLineSupport::GetSupportOfCell(narrow[i].face))) return false;
-    asked[i].radius = std::min(asked[i].radius, narrow[i].radius);
+    if (narrow[i].fate != QORFaceRoom::FullRound ||
+        !IsTop(QORAutoBasePolyLineSupport::GetSupportOfCell(narrow[i].face)))
+      return false;
+    asked[i].radius = std::min(asked[i].radius, narrow[i].fullRound);
   }
   GetFilletZone().GetRequest().edges = asked;
   GetFilletZone().GetRequest().isOverWall = true;

@@ -37,8 +37,8 @@
 //   Strip    the way of the ball over the faces, and the strip with its ends and borders: BuildStrips
 //   Between  strips between two faces that have no edge in common
 //   Work     the skin together with what is asked for, and the one Memory of what has been tried, by us or by OCCT
-//   Rewrite  what is done before the ball comes: narrow faces give way to edges, low and thin walls are rounded as a
-//            whole; FilletWidth.h tells which of these a face needs, Geometry/FaceRoom.h whether it needs any
+//   Rewrite  what is done before the ball comes with faces that have no room for two fillets: Geometry/FaceRoom.h tells
+//            which they are, and what becomes of each
 //   Search   in which order, together with what, and with which radius; FilletAttempt.h tells which attempt is better
 //
 // Terms:

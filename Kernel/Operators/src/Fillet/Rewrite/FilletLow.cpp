@@ -11,7 +11,7 @@
 #include "Fillet/Rewrite/FilletLowStrips.h"
 #include "Fillet/Rewrite/FilletNarrow.h"
 #include "Fillet/Rewrite/FilletShallow.h"
-#include "Fillet/Rewrite/FilletWidth.h"
+#include "Fillet/Skin/FilletLines.h"
 #include "Fillet/Skin/FilletSound.h"
 
 namespace fillets {
@@ -31,15 +31,15 @@ bool MeetInTip(const TopoDS_Edge& one, const TopoDS_Edge& other) {
   });
 }
 
-Width WidthOf(const Skin& skin, const LowWall& wall, double share = 0.5) {
-  return Width(skin, wall.face, wall.ridge, share, wall.notch);
+QORFaceRoom RoomOf(const Skin& skin, const LowWall& wall, double share = 0.5) {
+  return RoomAcross(skin, wall.face, wall.ridge, share, wall.notch);
 }
 
 // Whether the fillets above and below a wall lack room beside each other, all along it.
 bool IsLow(const Skin& skin, const LowWall& wall, const Radii& radii) {
   const double in = wall.tips[0] || wall.tips[1] ? 0 : 0.1;  // one that rises from a tip is highest at its very end
   return std::ranges::all_of(std::array{in, 0.5, 1 - in}, [&](double share) {
-    return WidthOf(skin, wall, share).GetLack(radii) > 1e-4 * (radii[0] + radii[1]);
+    return RoomOf(skin, wall, share).GetFate(radii, -1e-4 * (radii[0] + radii[1])) != QORFaceRoom::Stays;
   });
 }
 
@@ -47,8 +47,7 @@ bool IsLow(const Skin& skin, const LowWall& wall, const Radii& radii) {
 // either.
 bool IsThin(const Skin& skin, const LowWall& wall, double radius) {
   const auto isThinAt = [&](double share) {
-    const Width width = WidthOf(skin, wall, share);
-    return width.GetLack({radius, radius}) > -skins::kResolution && !width.LetsPass(radius);
+    return RoomOf(skin, wall, share).GetFate({radius, radius}, skins::kResolution) == QORFaceRoom::FullRound;
   };
   return wall.above != wall.below && std::ranges::all_of(std::array{0.5, 0.1, 0.9}, isThinAt);
 }
@@ -342,8 +341,9 @@ void Round(Work& work, const LowOutline& outline, const Radii& radii) {
 Radii TouchingOf(const Skin& skin, const LowOutline& outline, double asked) {
   double least = asked;
   for (const LowWall& wall : outline.walls)
-    if (const Width width = WidthOf(skin, wall); width.GetLack({least, least}) > skins::kResolution)
-      least = width.GetTouching();
+    if (const QORFaceRoom room = RoomOf(skin, wall);
+        room.GetFate({least, least}, -skins::kResolution) != QORFaceRoom::Stays)
+      least = room.GetTouching();
   return {least, least};
 }
 
@@ -386,10 +386,11 @@ bool RoundShoulder(Work& work, const TopoDS_Edge& ridge, int face, std::set<int>
       double share;
       guide.At(std::lerp(shoulder->joints[i], shoulder->joints[i + 1], part), place, along);
       DistanceTo(BRepAdaptor_Curve(wall.ridge), place, share);
-      const Width width = WidthOf(skin, wall, share);
+      const QORFaceRoom room = RoomOf(skin, wall, share);
       // Where they just have it, nothing is left of the shoulder either.
-      if (width.GetLack(radii) < -skins::kResolution || (isFull && width.LetsPass(radii[0]))) return false;
-      touching = std::min(touching, width.GetTouching());
+      const QORFaceRoom::Fate fate = room.GetFate(radii, skins::kResolution);
+      if (fate == QORFaceRoom::Stays || (isFull && fate == QORFaceRoom::GivesWay)) return false;
+      touching = std::min(touching, room.GetTouching());
     }
   }
   if (isFull) radii = {touching, touching};

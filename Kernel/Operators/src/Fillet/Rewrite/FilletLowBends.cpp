@@ -10,7 +10,7 @@
 #include "Base/OcctGuard.h"
 #include "Fillet/Rewrite/FilletLowStrips.h"
 #include "Fillet/Rewrite/FilletWhole.h"
-#include "Fillet/Rewrite/FilletWidth.h"
+#include "Fillet/Skin/FilletLines.h"
 
 namespace fillets {
 namespace {
@@ -55,7 +55,8 @@ bool IsLow(const Skin& skin, const Piece& piece, const Radii& radii) {
       const auto nearest = std::ranges::min_element(piece.notches, {}, [&](const TopoDS_Edge& notch) {
         return DistanceTo(BRepAdaptor_Curve(notch), place, foot);
       });
-      return Width(skin, piece.face, ridge, share, *nearest).GetLack(radii) > 1e-4 * (radii[0] + radii[1]);
+      const QORFaceRoom room = RoomAcross(skin, piece.face, ridge, share, *nearest);
+      return room.GetFate(radii, -1e-4 * (radii[0] + radii[1])) != QORFaceRoom::Stays;
     });
   });
 }

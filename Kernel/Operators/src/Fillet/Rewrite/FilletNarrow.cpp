@@ -8,7 +8,7 @@
 #include <cmath>
 
 #include "Base/OcctGuard.h"
-#include "Fillet/Rewrite/FilletWidth.h"
+#include "Fillet/Skin/FilletLines.h"
 #include "Fillet/Skin/FilletSurgery.h"
 
 namespace fillets {
@@ -64,18 +64,13 @@ struct Narrow {
 double LeastRadius(const Skin& skin, int face, const std::array<TopoDS_Edge, 2>& sides, double radius, bool& oIsTip) {
   double least = 0;
   oIsTip = false;
-  const bool isStep = skin.SignOf(sides[0]) != skin.SignOf(sides[1]);
   for (const int from : {0, 1})
     for (const double share : {0.1, 0.3, 0.5, 0.7, 0.9}) {
-      const Width width(skin, face, sides[from], share, sides[1 - from]);
+      const QORFaceRoom room = RoomAcross(skin, face, sides[from], share, sides[1 - from]);
       // Edges that follow each other in one line have nothing between them.
-      if (share == 0.5 && width.room.GetWidth() < kGap) return 1e300;
-      if (isStep) {
-        least = std::max(least, width.GetCovering());
-        continue;
-      }
-      oIsTip |= width.turns[0] + width.turns[1] > kTip;
-      least = std::max(least, width.LetsPass(radius) ? width.GetTouching() : 1e300);
+      if (share == 0.5 && room.GetWidth() < kGap) return QORFaceRoom::kNever;
+      oIsTip |= !room.IsStep() && std::abs(room.turns[0] + room.turns[1]) > kTip;
+      least = std::max(least, room.GetPassing(radius));
     }
   return least;
 }
@@ -687,8 +682,9 @@ class Band {
     const auto isOther = [&](const TopoDS_Edge& edge) { return work.SignOf(edge) != work.SignOf(_rims[0][0]); };
     if (_smallest > _largest || std::ranges::any_of(_rims[0], isOther) || std::ranges::any_of(_rims[1], isOther))
       return false;
-    const Width width(work.GetSkin(), _face, _rims[0][0], 0.5, FootOn(_rims[1], MiddleOf(_rims[0][0])).edge);
-    return width.LetsPass(_largest) && width.GetTouching() <= _largest;
+    const TopoDS_Edge across = FootOn(_rims[1], MiddleOf(_rims[0][0])).edge;
+    return RoomAcross(work.GetSkin(), _face, _rims[0][0], 0.5, across).GetFate({_largest, _largest}, 0) ==
+           QORFaceRoom::GivesWay;
   }
 
   /// Throws a Refusal.

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Fillet/Rewrite/FilletWidth.h"
 #include "Fillet/Search/FilletRadii.h"
+#include "Fillet/Skin/FilletLines.h"
 #include "Fillet/Skin/FilletSound.h"
 
 namespace fillets {

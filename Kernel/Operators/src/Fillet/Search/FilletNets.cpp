@@ -11,8 +11,8 @@
 #include <set>
 #include <unordered_map>
 
-#include "Fillet/Rewrite/FilletWidth.h"
 #include "Fillet/Search/FilletOrder.h"
+#include "Fillet/Skin/FilletLines.h"
 #include "Fillet/Work/FilletOcct.h"
 
 namespace fillets {

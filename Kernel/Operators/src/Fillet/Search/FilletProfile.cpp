@@ -8,7 +8,7 @@
 #include <cmath>
 #include <map>
 
-#include "Fillet/Rewrite/FilletWidth.h"
+#include "Fillet/Skin/FilletLines.h"
 
 namespace fillets {
 namespace {

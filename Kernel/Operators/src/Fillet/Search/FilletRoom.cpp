@@ -7,7 +7,6 @@
 #include <cmath>
 #include <map>
 
-#include "Fillet/Rewrite/FilletWidth.h"
 #include "Fillet/Skin/FilletLines.h"
 #include "Maths/Tolerance.h"
 

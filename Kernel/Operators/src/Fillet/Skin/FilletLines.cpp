@@ -213,6 +213,23 @@ double DistanceTo(const BRepAdaptor_Curve& iCurve, const gp_Pnt& iPoint, double&
   return (off - way * (off.Dot(way) / std::max(way.SquareMagnitude(), 1e-300))).Magnitude();
 }
 
+QORFaceRoom RoomAcross(const Skin& iSkin, int iFace, const TopoDS_Edge& iEdge, double iShare,
+                       const TopoDS_Edge& iAcross) {
+  const BRepAdaptor_Curve curve(iEdge);
+  const gp_Pnt place = curve.Value(curve.FirstParameter() + iShare * (curve.LastParameter() - curve.FirstParameter()));
+  double across;
+  const double width = DistanceTo(BRepAdaptor_Curve(iAcross), place, across);
+  const auto turnAt = [&](const TopoDS_Edge& edge, double share) {
+    return TurnAt(edge, iSkin.GetFace(iFace), iSkin.GetFace(Beyond(iSkin, edge, iFace)), share);
+  };
+  return {width, 0, {turnAt(iEdge, iShare), turnAt(iAcross, across)}};
+}
+
+double ReachOf(const Skin& iSkin, const TopoDS_Edge& iEdge, double iRadius) {
+  const std::vector<int>& faces = iSkin.FacesOf(iEdge);
+  return QORFaceRoom::ReachOf(iRadius, TurnAt(iEdge, iSkin.GetFace(faces[0]), iSkin.GetFace(faces[1])));
+}
+
 TopoDS_Edge Fitted(const std::vector<skins::OnSurface>& ways, double from, double to, const TopoDS_Vertex& start,
                    const TopoDS_Vertex& end) {
   const TopoDS_Edge edge = FitBorder(ways, from, to, start, end);

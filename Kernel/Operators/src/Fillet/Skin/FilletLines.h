@@ -10,6 +10,7 @@
 
 #include "Fillet/Ball/RollingBall.h"
 #include "Fillet/Skin/FilletChain.h"
+#include "Geometry/FaceRoom.h"
 #include "Ground/EdgeFitting.h"
 
 namespace fillets {
@@ -48,6 +49,13 @@ int Beyond(const Skin& iSkin, const TopoDS_Edge& iEdge, int iFace);
 
 /// From a point to an edge, which goes on straight beyond its ends, and the share of the edge before its foot.
 double DistanceTo(const BRepAdaptor_Curve& iCurve, const gp_Pnt& iPoint, double& oShare);
+
+/// The room over a face from a share of one of its edges to another one.
+QORFaceRoom RoomAcross(const Skin& iSkin, int iFace, const TopoDS_Edge& iEdge, double iShare,
+                       const TopoDS_Edge& iAcross);
+
+/// How far from its edge a fillet ends on the faces beside it.
+double ReachOf(const Skin& iSkin, const TopoDS_Edge& iEdge, double iRadius);
 
 /// Where a face has its vertex. On a closed surface BRep_Tool::Parameters may answer a period away from the face.
 gp_XY PlaceOf(const TopoDS_Vertex& iVertex, const TopoDS_Face& iFace);
