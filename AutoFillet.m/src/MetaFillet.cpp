@@ -220,9 +220,9 @@ struct Entry {
   Faces faces;
   bool isGood;  // no fillet among them has failed
 };
-/// Gives the fillets of the program, from the first one on, with all faces that each of them is about. The answer is
-/// whether it succeeded.
-using Work = std::function<bool(const QORTopFilletAssistantOperation&, const Entry&)>;
+/// Gets the fillets of the program by their ranks, from the first one on, with all faces that each of them is about.
+/// The answer is whether it succeeded.
+using Work = std::function<bool(int iRank, const Entry&)>;
 
 Entry Walk(const QORTopFilletAssistantGroupSet& iGroups, const QORTopFilletAssistantOperationSet& iSteps,
            const Work& iWork) {
@@ -247,7 +247,7 @@ Entry Walk(const QORTopFilletAssistantGroupSet& iGroups, const QORTopFilletAssis
     const bool isFillet = step.IsAutoFillet(value, number);
     Entry entry = unite(value);
     const auto former = known.find(number);
-    if (isFillet) entry.isGood = number && former != known.end() ? former->second : iWork(step, entry);
+    if (isFillet) entry.isGood = number && former != known.end() ? former->second : iWork(i, entry);
     if (isFillet && number) known[number] = entry.isGood;
     stack.push_back(std::move(entry));
   }
@@ -271,22 +271,39 @@ void QORTopMetaAutoFilletImpl::RunOperations(QORTopFilletAssistant& ioAssistant,
   const QORTopFilletAssistantOperationSet& steps = *QORVUXCheck(allSteps.get());
   double work = 0;  // in faces
   int fillets = 0;
-  const Entry all = Walk(groups, steps, [&](const auto&, const Entry& entry) {
+  const Entry all = Walk(groups, steps, [&](int, const Entry& entry) {
     work += double(entry.faces.size());
     return ++fillets;
   });
   if (fillets < 2) return;
   double done = iFrom;
   bool isFinished = false;
-  Walk(groups, steps, [&](const QORTopFilletAssistantOperation& step, const Entry& entry) {
+  int runs = 0;
+  QORVUXOutput& trace = QORVUXOutput::GetOut();
+  Walk(groups, steps, [&](int rank, const Entry& entry) {
+    trace << "@op@ Processing operation " << rank << " / " << steps.GetNbOperations() << "\n";
+    const QORTopFilletAssistantOperation& step = steps.GetOperation(rank);
     const bool isLast = step.IsFinalFillet() || step.IsFinalMergedGroupFillet();
     const double from = std::exchange(done, done + (100 - iFrom) * double(entry.faces.size()) / work);
     if (entry.isGood ? step.IsFinalMergedGroupFillet() : !isLast) return entry.isGood;
     isFinished |= isLast;
-    return ioSteps.Round(entry.faces, isLast, from, done);
+    if (isLast) trace << "Last autofillet\n";
+    const bool isWhole = ioSteps.Round(entry.faces, isLast, from, done);
+    if (++runs; !isWhole) trace << "@op@ AutoFillet #" << runs << " is KO\n";
+    return isWhole;
   });
   // Steps that all succeeded may have left out edges between them.
   if (!isFinished) ioSteps.Round(all.faces, true, done, 100);
+}
+
+void QORTopMetaAutoFilletImpl::CopyWarningsFrom(const FilletSteps& iAtOnce, const FilletSteps& iBest) {
+  const auto isOfPart = [](const QORVUXDiagnosis* message) {
+    return QORFilletsOfSameRadius == message->GetKey() || QORFilletBesideNearlyRadius == message->GetKey();
+  };
+  for (QORVUXDiagnosis* message : iAtOnce.GetMessages())
+    if (isOfPart(message)) AppendWarning(message);
+  for (QORVUXDiagnosis* message : iBest.GetMessages())
+    if (!isOfPart(message)) AppendWarning(message);
 }
 
 int QORTopMetaAutoFilletImpl::RunOperator() {
@@ -308,14 +325,7 @@ int QORTopMetaAutoFilletImpl::RunOperator() {
 
   Advance(*this, 100);
   if (!best->GetBody()) best->Fail();
-  // Later steps find the fillets of those before them in the part.
-  const auto isOfPart = [](const QORVUXDiagnosis* message) {
-    return QORFilletsOfSameRadius == message->GetKey() || QORFilletBesideNearlyRadius == message->GetKey();
-  };
-  for (QORVUXDiagnosis* message : atOnce.GetMessages())
-    if (isOfPart(message)) AppendWarning(message);
-  for (QORVUXDiagnosis* message : best->GetMessages())
-    if (!isOfPart(message)) AppendWarning(message);
+  CopyWarningsFrom(atOnce, *best);
   missingSlivers = best->GetMissingSlivers();
   if (GetJournal()) best->GetJournal().Duplicate(GetJournal());
   SetResult(best->TakeBody());

@@ -464,6 +464,7 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
   if (_fullSuccessOnly && rounding->body &&
       (!rounding->sharp.empty() || !rounding->reduced.empty() ||
        std::ranges::any_of(continuations, [&](QOREdge* edge) { return IsLeft(edge, *rounding); }))) {
+    QORVUXOutput::GetOut() << "TOLMAK Autofillet not fully OK\n";
     factory->Remove(rounding->body, 1);
     return 0;
   }
@@ -534,7 +535,7 @@ void QORTopSingleAutoFilletImpl::LookBack(const std::vector<SharpEdge>& iEdges, 
   QORListPtrQORCell nearlyRadius;
   for (const SharpEdge& one : iEdges) {
     if (!options.removeFaces.Locate(one.sides[0]) && !options.removeFaces.Locate(one.sides[1])) staying.push_back(one);
-    if (_mute == 0 && failed.count(one.edge) && QORAutoFilletConfrontableFaces(_body, one).IsSnapping())
+    if (_mute == 0 && failed.count(one.edge) && QORAutoFilletConfrontableFaces(_body, one).DetectSnapping())
       nearlyRadius.Append(one.edge);
   }
   if (nearlyRadius.Size()) Warn(QORFilletBesideNearlyRadius, nearlyRadius);

@@ -8,6 +8,7 @@
 #include "AutoBase/Debug.h"
 #include "AutoBase/ExtractTrack.h"
 #include "AutoBase/PolyPoint.h"
+#include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Geometry/FilletContact.h"
 #include "Geometry/Surfaces.h"
@@ -70,6 +71,7 @@ Constructor* QORAutoFilletCornerConstructor::CreateUnleashedConstructor(QORListP
 bool QORAutoFilletSphericalZoneConstructor::Prepare(FilletRequest&) {
   if (QORAUTOOPDEBUG::AreSphereZoneDisabled()) return false;
   if (!static_cast<QORAutoFilletTritangentZone*>(GetZone())->GetTritangentZoneInit()->HasBall()) return false;
+  QORVUXOutput::GetOut() << "  * Build sphere body\n";
   if (auto* const data = QORQWTAutoBaseCheckData::Of(GetOracle())) data->AddSuccessfullyBuiltSphere();
   return true;
 }
