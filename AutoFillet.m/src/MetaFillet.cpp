@@ -289,7 +289,7 @@ void QORTopMetaAutoFilletImpl::RunOperations(QORTopFilletAssistant& ioAssistant,
     isFinished |= isLast;
     if (isLast) trace << "Last autofillet\n";
     const bool isWhole = ioSteps.Round(entry.faces, isLast, from, done);
-    if (++runs; !isWhole) trace << "@op@ AutoFillet #" << runs << " is KO\n";
+    if (++runs; !isWhole && !isLast) trace << "@op@ AutoFillet #" << runs << " is KO\n";
     return isWhole;
   });
   // Steps that all succeeded may have left out edges between them.

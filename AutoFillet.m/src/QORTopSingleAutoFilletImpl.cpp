@@ -535,7 +535,7 @@ void QORTopSingleAutoFilletImpl::LookBack(const std::vector<SharpEdge>& iEdges, 
   QORListPtrQORCell nearlyRadius;
   for (const SharpEdge& one : iEdges) {
     if (!options.removeFaces.Locate(one.sides[0]) && !options.removeFaces.Locate(one.sides[1])) staying.push_back(one);
-    if (_mute == 0 && failed.count(one.edge) && QORAutoFilletConfrontableFaces(_body, one).DetectSnapping())
+    if (_mute == 0 && failed.count(one.edge) && QORAutoFilletConfrontableFaces(_body, one).IsSnapping())
       nearlyRadius.Append(one.edge);
   }
   if (nearlyRadius.Size()) Warn(QORFilletBesideNearlyRadius, nearlyRadius);

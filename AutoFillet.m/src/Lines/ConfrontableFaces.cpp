@@ -37,7 +37,7 @@ std::unordered_set<QORFace*> Faces::FindFacesAt(QORVertex* iEnd) const {
   return faces;
 }
 
-bool Faces::DetectSnapping() const {
+bool Faces::IsSnapping() const {
   constexpr double kNearly = 0.1;  // of the radius
   const double resolution = _body->GetFactory()->GetResolution();
   const auto isNearly = [&](QORFace* face) {

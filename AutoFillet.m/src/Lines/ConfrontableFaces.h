@@ -8,7 +8,7 @@ class QORAutoFilletConfrontableFaces {
  public:
   QORAutoFilletConfrontableFaces(QORBody* iBody, const SharpEdge& iEdge) : _body(iBody), _edge(iEdge) {}
   /// An end of the edge leads to just one round face of nearly its radius, but not quite: no fillet goes on into it.
-  bool DetectSnapping() const;
+  bool IsSnapping() const;
   static double GetRadiusOf(QORFace* iFace);  // 0: none, as far as its surface tells
 
  private:
