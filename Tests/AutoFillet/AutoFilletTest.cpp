@@ -373,9 +373,11 @@ TEST(AutoFillet, OneRadiusTooLargeCostsNoOther) {
     std::function<QORBody*(QORGeoFactory*)> make;
     std::vector<QORMathPoint> large;
     size_t reduced;
+    double radius = 25;
   };
   const Case cases[] = {
       {"box", [](QORGeoFactory* f) { return Shapes::Box(f, 40, 30, 20); }, {{20, 0, 20}}, 1},
+      {"five times the edge", [](QORGeoFactory* f) { return Shapes::Box(f, 20, 30, 40); }, {{10, 0, 0}}, 1, 100},
       {"step",
        [](QORGeoFactory* f) {
          return Shapes::Bar(f, {{0, 0, 0}, {40, 0, 0}, {40, 0, 3}, {20, 0, 3}, {20, 0, 20}, {0, 0, 20}}, {0, 20, 0});
@@ -388,7 +390,8 @@ TEST(AutoFillet, OneRadiusTooLargeCostsNoOther) {
     OneRun run;
     QORBody* const solid = one.make(&run.factory);
     QORListValQORAutoFilletRadiusData own;
-    for (const QORMathPoint& place : one.large) own.Append(QORAutoFilletRadiusData(Shapes::EdgeAt(solid, place), 25));
+    for (const QORMathPoint& place : one.large)
+      own.Append(QORAutoFilletRadiusData(Shapes::EdgeAt(solid, place), one.radius));
     QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 2, 2, own);
     EXPECT_TRUE(Measures::IsValid(run.Result(fillet)));
     const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());

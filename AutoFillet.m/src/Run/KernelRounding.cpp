@@ -259,7 +259,8 @@ Stop StopNear(const SharpEdge& iEdge, bool iAtEnd, double iLength) {
   QORCrvLimits limits;
   QORCrvParam param;
   Stop stop;
-  const double share = std::min(iLength / iEdge.edge->GetLength(), .2);
+  constexpr double kMost = 0.09;  // of an edge: from a fifth of it on, what both ends leave counts as sharp
+  const double share = std::min(iLength / iEdge.edge->GetLength(), kMost);
   iEdge.edge->GetLimits(limits);
   short alongEdge = 1;
   QORCurve* const curve = iEdge.edge->GetCurve(&alongEdge);
