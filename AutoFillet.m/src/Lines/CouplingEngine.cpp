@@ -63,12 +63,11 @@ bool Engine::IsCoupled(const Point* iPoint) const {
   return own.Size() > 0;
 }
 
-/// Of its own edge the other side; of one across a skin the side beyond, which sees this edge in the same way.
 bool Engine::TryCouple(Point* iPoint, Point* iOther, double& ioLeast) const {
+  if (!QORAutoFilletPolyPointData::Of(iPoint).IsCompatibleWith(iOther, _criterion)) return false;
   const FilletContact &own = ContactOf(iPoint), &other = ContactOf(iOther);
-  const bool isOwnEdge = own.edge == other.edge;
-  if (other.isInCorner || (isOwnEdge ? other.side == own.side : _criterion(other) != own.edge)) return false;
-  const double distance = isOwnEdge ? std::abs(other.share - own.share) : other.onEdge.DistanceTo(own.onEdge);
+  const double distance =
+      own.edge == other.edge ? std::abs(other.share - own.share) : other.onEdge.DistanceTo(own.onEdge);
   if (!(distance < ioLeast)) return false;
   if (GetFaceCoupleSet() && !GetFaceCoupleSet()->AreCoupled(FacesOf(iPoint), FacesOf(iOther))) return false;
   ioLeast = distance;

@@ -22,6 +22,12 @@ QORAutoBasePolyLineSupport* Data::GetCollidedSupport() const {
   return own;  // a skin that meets itself
 }
 
+bool Data::IsCompatibleWith(const QORAutoBasePolyPoint* iOther, QOREdge* (*iEdgeOpposite)(const FilletContact&)) const {
+  const FilletContact& other = Of(iOther).GetContact();
+  if (other.isInCorner) return false;
+  return other.edge == _contact.edge ? other.side != _contact.side : iEdgeOpposite(other) == _contact.edge;
+}
+
 int Data::GetScanType() {
   return _contact.at.status == QORBallContact::NoBall ? QORAutoFilletScan::NonFilletBorders : QORAutoFilletScan::Tracks;
 }

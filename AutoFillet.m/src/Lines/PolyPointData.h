@@ -15,6 +15,9 @@ class QORAutoFilletPolyPointData : public QORAutoBasePolyPointData {
   const FilletContact& GetContact() const { return _contact; }
   int GetKind() const { return _contact.convexity; }       // +1 the ball lies in the matter, -1 outside
   QORAutoBasePolyLineSupport* GetCollidedSupport() const;  // across the edge
+  /// Whether the ball of another point may be the one opposite. Of its own edge that is the other side; of one across a
+  /// skin the side beyond, which sees this edge in the same way.
+  bool IsCompatibleWith(const QORAutoBasePolyPoint* iOther, QOREdge* (*iEdgeOpposite)(const FilletContact&)) const;
 
   int GetScanType() override;
   int GetFilletSegmentationIndex() const override { return _contact.piece; }

@@ -17,6 +17,11 @@ static QORVertex* FindVertexBehind(const QORAutoBasePolyPoint* iLast) {
 }
 
 QORAutoFilletSuperEdge::QORAutoFilletSuperEdge(const QORAutoBasePolyLineExtractCouple& iCouple) {
+  ComputePropagation(iCouple);
+  for (const int end : {-1, 1}) _ends[end > 0] = FindVertexBehind(iCouple.GetExtremity(1, end));
+}
+
+void QORAutoFilletSuperEdge::ComputePropagation(const QORAutoBasePolyLineExtractCouple& iCouple) {
   std::unordered_set<const QOREdge*> known;
   for (const int side : {1, -1}) {
     QORListPtrQORAutoBasePolyPoint points;
@@ -27,5 +32,4 @@ QORAutoFilletSuperEdge::QORAutoFilletSuperEdge(const QORAutoBasePolyLineExtractC
         _propagation.push_back({contact.edge, contact.radius, contact.convexity});
     }
   }
-  for (const int end : {-1, 1}) _ends[end > 0] = FindVertexBehind(iCouple.GetExtremity(1, end));
 }

@@ -18,6 +18,7 @@ class QORAutoFilletSuperEdge {
   QORVertex* GetEnd(int iEnd) const { return _ends[iEnd > 0]; }
 
  private:
+  void ComputePropagation(const QORAutoBasePolyLineExtractCouple& iCouple);
   std::vector<Piece> _propagation;
   QORVertex* _ends[2] = {};
 };
