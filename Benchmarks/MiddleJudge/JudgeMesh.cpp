@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <tuple>
 
 namespace judge {
 
@@ -162,18 +163,18 @@ double Mesh::Cast(const gp_XYZ& iFrom, const gp_XYZ& iWay, double iLeast, Hit* o
   gp_XYZ normal = triangles[found].Area().Normalized();
   if (triangles[found].isReversed) normal.Reverse();
   const double length = Refine(triangles[found], uv, iFrom, iWay, best, normal);
-  if (oHit) *oHit = {normal, triangles[found].face};
+  if (oHit) *oHit = {normal, triangles[found].face, uv};
   return length;
 }
 
 /// The crossing with the exact surface, by Newton from that with a triangle.
-double Mesh::Refine(const Triangle& iTriangle, gp_XY iUv, const gp_XYZ& iFrom, const gp_XYZ& iWay, double iLength,
+double Mesh::Refine(const Triangle& iTriangle, gp_XY& ioUv, const gp_XYZ& iFrom, const gp_XYZ& iWay, double iLength,
                     gp_XYZ& ioNormal) const {
   double length = iLength;
   for (int i = 0; i < 5; i++) {
     gp_Pnt place;
     gp_Vec du, dv;
-    surfaces[iTriangle.face].D1(iUv.X(), iUv.Y(), place, du, dv);
+    surfaces[iTriangle.face].D1(ioUv.X(), ioUv.Y(), place, du, dv);
     const gp_XYZ normal = du.XYZ().Crossed(dv.XYZ());
     const double rise = normal.Dot(iWay);
     if (normal.Modulus() < 1e-12 || std::abs(rise) < 1e-3 * normal.Modulus()) break;
@@ -184,9 +185,20 @@ double Mesh::Refine(const Triangle& iTriangle, gp_XY iUv, const gp_XYZ& iFrom, c
     length = next, ioNormal = normal.Normalized() * (normal.Dot(ioNormal) < 0 ? -1 : 1);
     if (off.Modulus() < 1e-9) break;
     const double u = du.XYZ().Dot(off), v = dv.XYZ().Dot(off);
-    iUv += gp_XY((vv * u - uv * v) / det, (uu * v - uv * u) / det);
+    ioUv += gp_XY((vv * u - uv * v) / det, (uu * v - uv * u) / det);
   }
   return length;
+}
+
+Place PlaceOn(const Mesh& iMesh, int iFace, const gp_XY& iUv, const gp_XYZ& iInward, double iArea) {
+  BRepLProp_SLProps exact(iMesh.surfaces[iFace], iUv.X(), iUv.Y(), 2, 1e-9);
+  Place place{exact.Value().XYZ(), iInward, iArea, iFace};
+  if (!exact.IsNormalDefined()) return place;
+  const double side = exact.Normal().XYZ().Dot(iInward) < 0 ? -1 : 1;
+  place.inward = exact.Normal().XYZ() * side;
+  if (exact.IsCurvatureDefined())
+    std::tie(place.bends[0], place.bends[1]) = std::minmax({side * exact.MinCurvature(), side * exact.MaxCurvature()});
+  return place;
 }
 
 std::vector<Place> Spread(const Mesh& iMesh, int iMany, int iOnFace, double* oSpacing) {
@@ -209,15 +221,7 @@ std::vector<Place> Spread(const Mesh& iMesh, int iMany, int iOnFace, double* oSp
           if (half && v == cuts - u - 1) continue;
           const double b = (u + (1 + half) / 3.) / cuts, c = (v + (1 + half) / 3.) / cuts;
           const gp_XY uv = triangle.uvs[0] * (1 - b - c) + triangle.uvs[1] * b + triangle.uvs[2] * c;
-          BRepLProp_SLProps exact(iMesh.surfaces[triangle.face], uv.X(), uv.Y(), 2, 1e-9);
-          Place place{exact.Value().XYZ(), inward, area / (cuts * cuts), triangle.face};
-          if (exact.IsNormalDefined()) {
-            const double side = exact.Normal().XYZ().Dot(inward) < 0 ? -1 : 1;
-            place.inward = exact.Normal().XYZ() * side;
-            if (exact.IsCurvatureDefined())
-              place.bends[0] = side * exact.MinCurvature(), place.bends[1] = side * exact.MaxCurvature();
-          }
-          places.push_back(place);
+          places.push_back(PlaceOn(iMesh, triangle.face, uv, inward, area / (cuts * cuts)));
         }
   }
   return places;

@@ -18,6 +18,7 @@ class Mesh {
   struct Hit {
     gp_XYZ normal;
     int face = -1;
+    gp_XY uv;
   };
   /// Way to the first crossing beyond a length, measured on the exact surface; negative when there is none.
   double Cast(const gp_XYZ& iFrom, const gp_XYZ& iWay, double iLeast, Hit* oHit = nullptr) const;
@@ -39,7 +40,7 @@ class Mesh {
     int first, count, right;  // right: the second half; the first one follows at once. -1: a leaf
   };
   int Build(int iFirst, int iEnd);
-  double Refine(const Triangle& iTriangle, gp_XY iUv, const gp_XYZ& iFrom, const gp_XYZ& iWay, double iLength,
+  double Refine(const Triangle& iTriangle, gp_XY& ioUv, const gp_XYZ& iFrom, const gp_XYZ& iWay, double iLength,
                 gp_XYZ& ioNormal) const;
   std::vector<int> _order;
   std::vector<Node> _nodes;
@@ -50,8 +51,10 @@ struct Place {
   gp_XYZ at, inward;
   double area;
   int face;
-  double bends[2] = {0, 0};  // curvatures, above 0 round the matter
+  double bends[2] = {0, 0};  // curvatures, above 0 round the matter; the lower one first
 };
+/// The exact place on a face. `iInward`: about where the matter is.
+Place PlaceOn(const Mesh& iMesh, int iFace, const gp_XY& iUv, const gp_XYZ& iInward, double iArea);
 /// About as many places as asked for, evenly spread, at least so many on each face.
 std::vector<Place> Spread(const Mesh& iMesh, int iMany, int iOnFace, double* oSpacing = nullptr);
 

@@ -17,6 +17,8 @@ namespace {
 constexpr int kPlaces = 15000, kOnFace = 40;
 constexpr double kFacing = 0.8;  // cosine between the normals of two sides that face each other
 constexpr double kBall = 0.9;    // of the thickness
+constexpr double kBore = 0.25;   // curvature x thickness: two thicknesses aside it is half as thick again
+constexpr double kFlat = 0.1;    // the same of a side that does not bend with it
 
 }  // namespace
 
@@ -25,7 +27,8 @@ struct Walls::Sight {
   double thickness = 0, cosine = 0, share = 0, ball = 0;  // share: area of the middle beside that of the skin
   Place opposite = {};
   bool IsFacing() const { return thickness > 0 && cosine >= kFacing && share >= 0.3; }
-  bool IsCore() const { return IsFacing() && ball >= kBall * thickness; }
+  bool isBesideBore = false;
+  bool IsCore() const { return IsFacing() && ball >= kBall * thickness && !isBesideBore; }
 };
 
 Walls::Sight Walls::Look(const Place& iPlace) const {
@@ -34,7 +37,13 @@ Walls::Sight Walls::Look(const Place& iPlace) const {
   const double length = _mesh->Cast(iPlace.at, iPlace.inward, 4 * _sag, &hit);
   if (length < 0) return sight;
   sight.thickness = length, sight.cosine = hit.normal.Dot(iPlace.inward);
+  sight.opposite = PlaceOn(*_mesh, hit.face, hit.uv, hit.normal.Reversed(), 0);
   sight.opposite.at = iPlace.at + iPlace.inward * length, sight.opposite.inward = hit.normal.Reversed();
+  // The sides of a wall bend together. Beside a bore the matter gets thicker to both sides of a line.
+  const auto isBore = [&](const Place& one, const Place& other) {
+    return one.bends[0] * length < -kBore && other.bends[1] * length < kFlat;
+  };
+  sight.isBesideBore = isBore(iPlace, sight.opposite) || isBore(sight.opposite, iPlace);
   sight.share = (1 - iPlace.bends[0] * length / 2) * (1 - iPlace.bends[1] * length / 2);
   if (!sight.IsFacing()) return sight;
   double radius = length / 2;  // the ball shrinks until nothing reaches into it

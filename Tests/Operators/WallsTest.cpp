@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "Meshes/SkinMesh.h"
+#include "Operators/Assemble.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
@@ -96,6 +97,25 @@ TEST(Walls, AreNoneInABlock) {
   for (QORBody* const solid : {Shapes::Box(&factory, 20, 20, 20), Shapes::Sphere(&factory, 10)}) {
     EXPECT_TRUE(WallsOf(solid).empty());
     EXPECT_EQ(QORWalls::Of(solid)->GetExplained(), 0);
+  }
+}
+
+// Beside a bore the matter gets thicker to both sides of a line: what is left of a block there, 3 thick, is no wall. An
+// arm with a wide hollow in its side is one, though it is half as thick again at its ends.
+TEST(Walls, AreNotLeftBesideABore) {
+  QORGeoFactory factory;
+  const auto bored = [&](QORBody* block, double radius, double least) {
+    QORBody* const bore = Shapes::Cylinder(&factory, radius, 50, {least + radius, 10, -5});
+    const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(&factory, QORTopData(), 3, block, bore));
+    cut->Run();
+    return WallsOf(cut->GetResult());
+  };
+  EXPECT_EQ(bored(Shapes::Box(&factory, 25, 20, 40), 4, 3).size(), 0u);
+  const std::vector<QORWallPair> arm = bored(Shapes::Box(&factory, 10, 20, 40), 25, 4);
+  ASSERT_EQ(arm.size(), 2u);  // the bore has two faces
+  for (const QORWallPair& half : arm) {
+    EXPECT_NEAR(half.least, 4, 0.05);
+    EXPECT_GT(half.most, 5);
   }
 }
 

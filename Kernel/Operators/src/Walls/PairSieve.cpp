@@ -19,6 +19,7 @@ constexpr double kFootSeen = 0.6;   // share of a rounding: a quarter turn faces
 constexpr double kEven = 0.1;       // a neck between walls
 constexpr double kNeck = 0.05, kBend = 0.5;  // change of thickness to the wall that goes on
 constexpr double kHollow = -0.1;             // curvature × thickness of faces that curve away from the matter
+constexpr double kBore = -0.25;    // the same of one side only: within two thicknesses it is half as thick again
 constexpr double kPatch = 8;       // area over thickness² of both sides together: two thicknesses wide and long
 constexpr size_t kManyFacets = 6;  // before one face
 constexpr double kFacets = 0.4;    // share of that face from which they can be seen with room
@@ -44,7 +45,10 @@ class Sieve {
   void Run() {
     FindBulges();
     FindPatches();
-    for (Pair& pair : _pairing.pairs) pair.isWall = LooksLikeWall(pair) && !IsFillet(pair) && !IsHollow(pair);
+    for (Pair& pair : _pairing.pairs) {
+      pair.isHollow = IsHollow(pair);
+      pair.isWall = LooksLikeWall(pair) && !IsFillet(pair) && !pair.isHollow;
+    }
     DropRims();
     TakeNecks();
     DropSmall();
@@ -96,10 +100,12 @@ class Sieve {
   }
 
   /// Of a bent wall one side is hollow where the other bulges. Two hollow ones are the roundings of what stands on a
-  /// wall.
+  /// wall. Between a bore and a flat side the matter gets thicker to both sides of a line: middles of such strips would
+  /// lay waves over a block.
   bool IsHollow(const Pair& iPair) const {
     const auto& bulges = _bulges[&iPair - _pairing.pairs.data()];
-    return bulges[0] < kHollow && bulges[1] < kHollow;
+    return std::max(bulges[0], bulges[1]) < kHollow ||
+           (std::min(bulges[0], bulges[1]) < kBore && std::max(bulges[0], bulges[1]) < -kHollow);
   }
 
   void FindBulges() {
@@ -224,7 +230,8 @@ std::vector<int> FindParts(const Pairing& iPairing) {
   double all = 0, together = 0;
   for (const Pair& pair : iPairing.pairs) all += pair.isWall ? pair.Seen() : 0;
   std::vector<char> isAsked;
-  for (const Pair& pair : iPairing.pairs) isAsked.push_back(!pair.isWall && pair.Seen() > kLeast * all);
+  for (const Pair& pair : iPairing.pairs)
+    isAsked.push_back(!pair.isWall && !pair.isHollow && pair.Seen() > kLeast * all);
   const std::vector<double> areas = AreasInWalls(iPairing, isAsked);
   std::vector<int> parts;
   for (size_t i = 0; i < areas.size(); i++)

@@ -15,7 +15,8 @@ struct Pair {
   double volume = 0, middle = 0;
   double low = 0, thickness = 0, high = 0;  // from surface to surface; without the outermost 5 % on either end
   bool isWall = false;
-  bool isFacet = false;  // one of many small faces before a large one: grooves of a knob, flats round a tube
+  bool isHollow = false;  // a bore near to a flat side, or to another bore
+  bool isFacet = false;   // one of many small faces before a large one: grooves of a knob, flats round a tube
 
   double Seen() const { return seen[0] + seen[1]; }
   double SeenFrom(int iFace) const { return seen[iFace == faces[0] ? 0 : 1]; }
