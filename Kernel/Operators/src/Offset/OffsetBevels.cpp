@@ -24,7 +24,10 @@ bool Model::IsParted(int iEdge, bool iMisses) const {
   if (!edge.alive || edge.pole || edge.opens || edge.smooth || edge.faces[1] < 0 || AreGuides(edge.faces)) return false;
   const Carrier &first = faces[edge.faces[0]].on, &second = faces[edge.faces[1]].on;
   if (first.distance == 0 || std::abs(first.distance - second.distance) > 1e-7) return false;
-  if (first.type == GeomAbs_Plane && second.type == GeomAbs_Plane) return false;
+  // Planes always meet somewhere, in a sharp corner; those of a thin wedge too far off to belong to the shape.
+  if (first.type == GeomAbs_Plane && second.type == GeomAbs_Plane &&
+      (first.Normal({0, 0}) + second.Normal({0, 0})).Magnitude() >= kLeastSum)
+    return false;
   bool forward = true;
   for (const Loop& loop : faces[edge.faces[0]].loops)
     for (const Use& use : loop)

@@ -34,6 +34,8 @@ class Carrier {
   /// Whether any u fits there, or any v.
   bool IsPole(gp_Pnt2d iPlace, bool iInV = false) const;
   bool HasPole() const;  // on a side of the face's part
+  /// Whether a border of no length may be needed where others pass such a place.
+  bool MayHavePole() const { return type == GeomAbs_Sphere || type > GeomAbs_Torus; }
   /// Whether feet and normals are uncertain somewhere on the face's borders.
   bool IsRough() const { return _isRough; }
   gp_Pnt2d Foot(const gp_Pnt& iPoint, gp_Pnt2d iGuess) const;

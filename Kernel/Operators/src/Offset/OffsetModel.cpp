@@ -134,16 +134,21 @@ std::set<int> Model::GetNeighbours(const std::set<int>& iFaces) const {
   return neighbours;
 }
 
-double Model::SineBetween(const Edge& iEdge) const {
-  gp_Pnt middle = iEdge.guide->Value(0.5 * (iEdge.first + iEdge.last));
-  gp_Vec first = faces[iEdge.faces[0]].on.NormalNear(middle), second = faces[iEdge.faces[1]].on.NormalNear(middle);
+double Model::SineBetween(const Edge& iEdge, double iShare) const {
+  gp_Pnt place = iEdge.guide->Value(std::lerp(iEdge.first, iEdge.last, iShare));
+  gp_Vec first = faces[iEdge.faces[0]].on.NormalNear(place), second = faces[iEdge.faces[1]].on.NormalNear(place);
   return first * second > 0 ? first.Crossed(second).Magnitude() : 2;
 }
 
 bool Model::IsSmooth(const Edge& iEdge) const {
   if (iEdge.pole) return false;
   if (iEdge.faces[1] < 0) return true;
-  return SineBetween(iEdge) < QORSmoothAngle;
+  // Many systems write rounds and their corners a little beside each other's normals. Where such an angle fades out to
+  // an end, no crossing can be told there; the mean normal misses both faces by its square only.
+  constexpr double kNearly = 0.1, kEnd = 0.02;
+  const double sine = SineBetween(iEdge);
+  return sine < QORSmoothAngle ||
+         (sine < kNearly && std::min(SineBetween(iEdge, kEnd), SineBetween(iEdge, 1 - kEnd)) < QORSmoothAngle);
 }
 
 }  // namespace offsets

@@ -195,7 +195,8 @@ class Model {
   const std::vector<std::pair<int, int>>& GetSteps() const { return _steps; }
 
  protected:
-  double SineBetween(const Edge& iEdge) const;  // of the angle between both faces, 2 when it is more than square
+  /// Of the angle between both faces, 2 when it is more than square.
+  double SineBetween(const Edge& iEdge, double iShare = 0.5) const;
   void CutClosedEdge(int iEdge);
   int AddBehind(int iEdge, const Edge& iRest);
   int CutEdge(int iEdge, double iPlace);

@@ -581,7 +581,8 @@ std::vector<gp_Pnt2d> Model::LayOn(const Face& iFace, Edge& ioEdge, const std::o
         places[i] = Refined(moved, curve.Value(std::lerp(ioEdge.start, ioEdge.end, double(i) / n)), places[i]);
     poles.clear();
     for (const int i : {0, n})  // any place on its side fits the end: the nearest one leaves the edge straight
-      if (iFace.on.type > GeomAbs_Torus && (isPole(i) || EndsAtPole(iFace, ioEdge, i > 0))) {
+      if ((iFace.on.type > GeomAbs_Torus && EndsAtPole(iFace, ioEdge, i > 0)) ||
+          (iFace.on.MayHavePole() && isPole(i))) {
         const bool inV =
             iFace.on.IsPole(places[i], true) || (!iFace.on.IsPole(places[i]) && IsNarrowInV(iFace, places[i]));
         places[i].SetCoord(1 + inV, places[i ? n - 1 : 1].Coord(1 + inV));
@@ -749,7 +750,7 @@ void Model::BuildFace(int iFace) {
 void Model::AddPoles(int iFace, Loop& ioLoop, std::vector<std::vector<gp_Pnt2d>>& ioPrints) {
   constexpr double kWide = 0.05;  // of the face
   const Face& face = faces[iFace];
-  if (face.on.type <= GeomAbs_Torus || ioLoop.size() < 2) return;
+  if (!face.on.MayHavePole() || ioLoop.size() < 2) return;
   for (size_t k = 0; k < ioLoop.size(); k++) {
     const size_t next = (k + 1) % ioLoop.size();
     if (ioPrints[k].empty() || ioPrints[next].empty()) continue;

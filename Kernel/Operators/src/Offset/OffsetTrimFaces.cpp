@@ -211,7 +211,9 @@ TrimmedModel::Ring TrimmedModel::RingOf(int iFace, const std::vector<Way>& iWays
   }
   for (size_t i = 0; i < ring.outline.size(); i++)
     ring.area += 0.5 * face.on.side * ring.outline[i].XY().Crossed(ring.outline[(i + 1) % ring.outline.size()].XY());
-  if (const auto whole = FindLoop(face, ring.loop)) ring.area = std::abs(ring.area) * (*whole ? -1 : 1);
+  // Of a small patch with a pole the feet may lie on one line.
+  if (const auto whole = FindLoop(face, ring.loop))
+    ring.area = std::max(std::abs(ring.area), 1e-300) * (*whole ? -1 : 1);
   return ring;
 }
 
@@ -302,6 +304,27 @@ void TrimmedModel::MakeFaces() {
           auto& sides = edges[use.edge].faces;
           sides[sides[0] >= 0] = f;
         }
+}
+
+// Where a face ends along a round that it touches, a line across both leaves it for a short way and comes back: what
+// lies between is no face, but as thin as two places that count as one.
+void TrimmedModel::CloseSlivers() {
+  for (size_t i = 0; i < faces.size(); i++) {
+    if (!faces[i].alive || faces[i].loops.size() != 1 || faces[i].loops[0].size() != 2) continue;
+    const Use kept = faces[i].loops[0][0], gone = faces[i].loops[0][1];
+    const Edge &first = edges[kept.edge], &second = edges[gone.edge];
+    if (first.pole || second.pole || first.curve.IsNull() || second.curve.IsNull()) continue;
+    if (std::set{Across(kept.edge, i), Across(gone.edge, i), int(i), -1}.size() < 4) continue;
+    Edge across = second;  // as it lies now
+    across.guide = second.curve, across.first = second.start, across.last = second.end;
+    const bool isThin = std::ranges::all_of(std::array{0.25, 0.5, 0.75}, [&](const double share) {
+      const gp_Pnt place = first.curve->Value(std::lerp(first.start, first.end, share));
+      const double foot = FootOnGuide(across, place, std::lerp(across.first, across.last, 0.5));
+      return place.Distance(across.guide->Value(std::clamp(foot, across.first, across.last))) < _near;
+    });
+    if (isThin) Zip(i, kept, gone);
+  }
+  CloseGaps();
 }
 
 // The vertices where other edges end than before. Elsewhere a new place would be no better, and might lie beside a
