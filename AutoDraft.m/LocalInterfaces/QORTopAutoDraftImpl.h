@@ -36,7 +36,8 @@ class QORTopAutoDraftImpl : public QORExtTopOperator {
 
  private:
   void CheckInputs() const;
-  void CheckKeepFaces(const QORListPtrQORFace& iKept, const QORAutoDraftShell& iFaces) const;
+  void CheckKeepFaces(const QORListPtrQORFace& iKept, const QORAutoDraftShell& iFaces,
+                      const QORVUXJournalList& iJournal) const;
   DraftedSide DraftSide(const QORAutoDraftTool& iSettings, QORBody* iHalf, const QORTopData& iData, Bodies& ioBodies,
                         QORVUXProgressBar& ioProgress);
   bool ShowsBothSides() const { return settings.bothSides && settings.parting; }

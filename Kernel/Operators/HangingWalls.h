@@ -26,9 +26,11 @@ class QORExport QORHangingWalls : public QORTopOperator {
   void SetBudget(double iSeconds) { _budget = iSeconds; }
   double GetBudget() const { return _budget; }
   void SetCorners(QORDraftCorners iCorners) { _corners = std::move(iCorners); }
-  /// Whether walls that no other way takes get a wedge each, flat ones and those round about the pull. Narrow steps may
-  /// stay beside it.
-  void SetWedges(bool iOn) { _wedges = iOn; }
+  /// Walls that no other way takes get a wedge each, flat ones and those round about the pull. Narrow steps may stay
+  /// beside it. What is left of the budget goes into these, and so many seconds more; 0: no wedges. Afterwards: what is
+  /// left.
+  void SetBudgetForWedges(double iSeconds) { _forWedges = iSeconds; }
+  double GetBudgetForWedges() const { return _forWedges; }
   int RunOperator() override;                // no result when all walls stay
   std::vector<QORDraftLine> Sketch() const;  // where the new surfaces would hang, without a body
 
@@ -41,8 +43,8 @@ class QORExport QORHangingWalls : public QORTopOperator {
   QORBody* _solid;
   QORListPtrQORFace _walls;
   QORMathDirection _pulling;
-  double _degrees, _budget = 20;
-  bool _adds, _wedges = true;
+  double _degrees, _budget = 20, _forWedges = 3;
+  bool _adds;
   std::optional<QORDraftCorners> _corners;
   std::vector<QORDraftRefusal> _left, _refusals;
 };

@@ -106,6 +106,30 @@ TEST(AutoDraft, SimpleSolids) {
   }
 }
 
+/// Of a part that the parting divides, too: the bodies on the way are gone after the run.
+TEST(AutoDraft, TellsOfFacesOfThePart) {
+  const double slope = std::tan(3 * M_PI / 180);
+  OneRun run;
+  // One of its walls leans already.
+  QORBody* const part =
+      Shapes::Bar(&run.factory, {{0, 0, 0}, {20, 0, 0}, {20 - 10 * slope, 0, 10}, {0, 0, 10}}, {0, 10, 0});
+  QORFace* const leaning = Shapes::FaceAt(part, {20 - 5 * slope, 5, 5});
+  const std::unique_ptr<QORTopAutoDraft> draft(Draft(run, part, 3));
+  draft->SetPartingBody(Shapes::Plate(&run.factory, {-50, -50, 4}, {100, 0, 0}, {0, 100, 0}));
+  draft->Run();
+  const std::unique_ptr<QORTopOpInError> warning(draft->GetWarning());
+  ASSERT_TRUE(warning);
+  QORListPtrQORVUXDiagnosis messages;
+  warning->GetDiagnosisList(messages);
+  ASSERT_EQ(messages.Size(), 1);
+  QORListPtrQORBody places, inTheWay;
+  messages[1]->GetLocation(places, inTheWay);
+  ASSERT_EQ(places.Size(), 1);
+  EXPECT_EQ(places[1]->GetFaces().Size(), 1);
+  EXPECT_TRUE(places[1]->Contains(leaning));
+  messages[1]->Release();
+}
+
 // The pad's foot grows by 20 tan 5° on each side. Nothing would catch the feet of the plate's walls.
 TEST(AutoDraft, PadOnAPlateWithoutParting) {
   OneRun run;

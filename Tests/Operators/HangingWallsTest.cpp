@@ -395,3 +395,22 @@ TEST(HangingWalls, AWedgeOnAWallWithAFilletAtItsFoot) {
   });
   EXPECT_NEAR(Measures::Volume(hanging.GetResult()) - Measures::Volume(part), 20 * area, 1e-3);
 }
+
+/// So does a round one, here of a cone that hangs over by a degree: each half of its side gets a wedge of its own.
+TEST(HangingWalls, AWedgeOnARoundWallThatHangsOver) {
+  constexpr double kTop = 10, kHeight = 20;
+  QORGeoFactory factory;
+  QORBody* const part = Shapes::Cone(&factory, kTop - kHeight * std::tan(QORPI / 180), kTop, kHeight);
+  QORListPtrQORFace sides;
+  for (QORFace* face : part->GetFaces())
+    if (dynamic_cast<QORCone*>(face->GetSurface())) sides.Append(face);
+  QORHangingWalls hanging(&factory, QORTopData(), part, sides, {0, 0, 1}, 3, true);
+  hanging.SetBudget(0);  // for ribbons
+  hanging.Run();
+  ASSERT_TRUE(hanging.GetResult());
+  EXPECT_EQ(hanging.GetLeft().size(), 0u);
+  EXPECT_TRUE(Measures::IsValid(hanging.GetResult()));
+  const double foot = kTop + kHeight * std::tan(3 * QORPI / 180);
+  EXPECT_NEAR(Measures::Volume(hanging.GetResult()), QORPI * kHeight / 3 * (kTop * kTop + kTop * foot + foot * foot),
+              1e-3);
+}

@@ -116,8 +116,11 @@ class HalfDraft : public QORAutoDraftContext {
   void DraftWithWedges() {
     _cutsColumns = false, _addsWedges = true;
     DraftWalls({});
-    const Reserve noneForRibbons(_budget, std::max(0., _budget) + 1e-3);
+    const double spare = std::max(0., _budget);  // none of it for ribbons
+    _budget -= spare, _half.forWedges += spare;
     DraftLeftAsZones();
+    const double unused = std::min(spare, _half.forWedges);
+    _budget += unused, _half.forWedges -= unused;
   }
   void DraftLeftAsZones() {
     if (const QORListPtrQORFace left = GetLeft(); left.Size()) DraftAsZones(left, AreaOf(left) / _wallArea);

@@ -76,10 +76,10 @@ void SketchHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::vecto
   if (!waiting.Size()) return;
   const QORAutoDraftTool below = FromBelow(iTool);
   const QORAutoDraftShell faces(iHalf.solid, below.pulling, below.angle);
-  SketchHalf(
-      below,
-      {iHalf.solid, faces, FindOthers(faces, waiting), {}, {}, iHalf.progress, iHalf.ledger, iHalf.budget, false},
-      ioLines);
+  const QORListPtrQORFace others = FindOthers(faces, waiting);
+  const MoldHalf half{iHalf.solid,  faces,        others,          {},   {}, iHalf.progress,
+                      iHalf.ledger, iHalf.budget, iHalf.forWedges, false};
+  SketchHalf(below, half, ioLines);
 }
 
 void FillScans(const std::vector<QORDraftLine>& iLines, double iTolerance, QORListPtrQORAutoBaseScan& ioScans) {

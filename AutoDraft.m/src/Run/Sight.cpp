@@ -57,14 +57,17 @@ QORFace* Sight::Meet(const Sample& iSample, int iSide) const {
   return met->GetAsAutoDraftCollision()->GetFace();
 }
 
-bool Sight::IsFromBelow(QORFace* iFace) const {
-  double all = 0, below = 0;
+/// Whether something lies above most of a face, and below it there, too, or nothing.
+bool Sight::IsMostlyUnder(QORFace* iFace, bool iIsOverOthers) const {
+  double all = 0, under = 0;
   for (const Sample& sample : SamplesOf(iFace)) {
     all += sample.area;
-    if (Meet(sample, 1) && !Meet(sample, -1)) below += sample.area;
+    if (Meet(sample, 1) && (Meet(sample, -1) != nullptr) == iIsOverOthers) under += sample.area;
   }
-  return below > all / 2;
+  return under > all / 2;
 }
+bool Sight::IsFromBelow(QORFace* iFace) const { return IsMostlyUnder(iFace, false); }
+bool Sight::IsClosedIn(QORFace* iFace) const { return IsMostlyUnder(iFace, true); }
 
 bool Sight::IsCovered(QORFace* iRound) const {
   constexpr double kSteep = .3;  // below, a round face lies under itself

@@ -13,6 +13,8 @@ class Sight {
 
   /// Whether the lower half of the mold must shape a face: something lies above most of it, and nothing below.
   bool IsFromBelow(QORFace* iFace) const;
+  /// Whether no half of the mold can leave a face: something lies above most of it, and something below.
+  bool IsClosedIn(QORFace* iFace) const;
   /// Whether a face is the ceiling of a hollow with walls nearly all round, down to so far below it.
   bool IsHollow(QORFace* iCeiling, double iDepth) const;
   /// Whether something lies above a round face, where it gets too steep.
@@ -37,6 +39,7 @@ class Sight {
     QORMathDirection up;   // along a wall, so that one that hangs over a little does not cover itself
   };
   std::vector<Sample> SamplesOf(QORFace* iFace) const;
+  bool IsMostlyUnder(QORFace* iFace, bool iIsOverOthers) const;
   QORFace* Meet(const Sample& iSample, int iSide) const;  // along the way out of one half of the mold
 
   QORBody* _body;

@@ -177,9 +177,11 @@ std::vector<QORDraftRefusal> QORAutoDraftContext::Hang(QORListPtrQORFace iWalls,
   const double budget = std::min(_budget, BudgetToHang(iShare));
   hanging.SetBudget(budget);
   if (_corners) hanging.SetCorners(*_corners);
-  hanging.SetWedges(_addsWedges && iTakesPatches);
+  const bool takesWedges = _addsWedges && iTakesPatches;
+  hanging.SetBudgetForWedges(takesWedges ? _half.forWedges : 0);
   const auto error = QORTry([&] { hanging.Run(); });
   _budget -= budget - hanging.GetBudget();
+  if (takesWedges) _half.forWedges = hanging.GetBudgetForWedges();
   std::vector<QORDraftRefusal> left = InSentence(hanging.GetLeft());
   if (error)
     for (QORFace* wall : iWalls) left.push_back({wall, "its zone cannot be built"});

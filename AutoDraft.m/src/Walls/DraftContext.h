@@ -46,6 +46,7 @@ struct MoldHalf {
   QORVUXProgressBar& progress;
   WallLedger& ledger;     // of the solid
   double& budget;         // for all that is to be drafted, in seconds
+  double& forWedges;      // more of it, which no other way may use up
   bool hasRounds = true;  // that need a draft, too
 };
 

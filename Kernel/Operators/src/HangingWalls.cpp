@@ -25,17 +25,17 @@ QORHangingWalls::QORHangingWalls(QORGeoFactory* iFactory, const QORTopData& iDat
 
 int QORHangingWalls::RunOperator() {
   const hanging::Pull pull{gp_Dir(_pulling.GetX(), _pulling.GetY(), _pulling.GetZ()), _degrees * QORDegreeToRadian,
-                           _adds, _corners ? &*_corners : nullptr, _wedges};
-  const double budget = 1e3 * _budget;
+                           _adds, _corners ? &*_corners : nullptr};
+  const double budget = 1e3 * _budget, forWedges = 1e3 * _forWedges;
   return QORRunAlgorithm(*this, [&](QORShapeRun& run) {
     _left.clear(), _refusals.clear();
     drafts::Refusals refusals;
-    double left = budget;
+    hanging::Budgets left{budget, forWedges};
     QORShapeOutcome outcome = hanging::Inclined(run.GetShape(_solid), run.GetShapes(_walls), pull, left, refusals, [&] {
       run.Poll();
       return run.GetProgress();
     });
-    _budget = left / 1e3;
+    _budget = left.all / 1e3, _forWedges = left.forWedges / 1e3;
     const auto faceOf = [&](const TopoDS_Shape& wall) {
       QORCell* const cell = run.GetCell(wall);
       return cell ? cell->CastToFace() : nullptr;

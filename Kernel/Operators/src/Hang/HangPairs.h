@@ -72,4 +72,8 @@ class NearFiller : public BOPAlgo_PaveFiller {
   bool _tooLong = false, _endless = false;
 };
 
+/// In milliseconds: how long it takes, roughly, to combine two solids in OCCT's own way, by their cells that really
+/// meet. Where free cells do it tries several times, and looks for what it may have lost.
+double CostToCombine(const TopoDS_Shape& iOne, const TopoDS_Shape& iOther, double iTolerance);
+
 }  // namespace hanging

@@ -51,48 +51,56 @@ class Plan {
   /// Where nothing has come of several cuts and more than half of the time, nothing will.
   bool IsSpent() const { return _budget.left < (_inclines || _failures < kSeveral ? _least : _hopeless); }
   double GetBudget() const { return _budget.left; }
-  /// Each wall by itself, the largest first. Gives back those that stay.
+  /// Each wall by itself, first those with much area for their time. Gives back those that stay.
   QORShapes AddWedges(const QORShapes& iWalls) {
     struct Left {
       TopoDS_Shape wall;
       QORShapes images;
-      double area, neutral;
+      double area, neutral, worth;
     };
     std::vector<Left> all;
     QORShapes images;
+    double area = 0;
     for (const TopoDS_Shape& wall : iWalls) {
       if (!TakesWedge(wall, _pull)) continue;
-      all.push_back({wall, ImagesOf(wall), QORRoughArea(wall), -std::numeric_limits<double>::infinity()});
+      all.push_back({wall, ImagesOf(wall), QORRoughArea(wall), -std::numeric_limits<double>::infinity(), 0});
       images.insert(images.end(), all.back().images.begin(), all.back().images.end());
+      area += all.back().area;
     }
     if (all.empty()) return iWalls;
-    std::ranges::stable_sort(all, std::greater(), &Left::area);
     // Those that go smoothly into each other keep to one neutral line, or steps would stay between them.
-    const Walls walls(_solid, images, _pull);
-    for (Left& left : all)
+    const Walls walls(_solid, images, _pull), alone(_solid, images, _pull, true);
+    const auto isOf = [](const Left& left, const TopoDS_Shape& face) {
+      return std::ranges::any_of(left.images, [&](const TopoDS_Shape& one) { return one.IsSame(face); });
+    };
+    constexpr double kSmall = .01, kLook = 50;  // a share of all these walls; milliseconds, whatever the wall
+    for (Left& left : all) {
       for (const Wall& wall : walls.GetWalls())
-        if (std::ranges::any_of(left.images, [&](const auto& one) { return one.IsSame(walls.FaceAt(wall.face)); }))
-          left.neutral = std::max(left.neutral, walls.ChainOf(wall).neutral);
+        if (isOf(left, walls.FaceAt(wall.face))) left.neutral = std::max(left.neutral, walls.ChainOf(wall).neutral);
+      if (left.area < kSmall * area) continue;  // these come last, unasked
+      double cost = kLook;
+      for (const Wall& wall : alone.GetWalls())
+        if (isOf(left, alone.FaceAt(wall.face))) cost += CostOfWedge(_solid, alone, wall, _pull, left.neutral);
+      left.worth = left.area / cost;
+    }
+    std::ranges::stable_sort(all, std::greater(), &Left::area);
+    std::ranges::stable_sort(all, std::greater(), &Left::worth);
     _budget.share = .9;
     TopTools_MapOfShape done;
     int failures = 0;  // where several come to nothing the others mostly do, too
-    for (const Left& left : all)
-      if (failures == kSeveral)
-        break;
-      else if (IsWedged(left.wall, left.neutral))
-        done.Add(left.wall), failures = 0;
-      else
-        failures++;
+    for (const Left& left : all) {
+      if (failures == kSeveral || _budget.left <= 0) break;
+      const Wedged wedged = AddWedge(left.wall, left.neutral);
+      if (wedged == Wedged::Yes) done.Add(left.wall), failures = 0;
+      if (wedged == Wedged::No) failures++;
+    }
     QORShapes staying = iWalls;
     std::erase_if(staying, [&](const TopoDS_Shape& wall) { return done.Contains(wall); });
     return staying;
   }
-  /// The search for other ways may have used up the budget: then there is a little more for these, once for all calls
-  /// that share it. Gives back what they took.
-  double AddWedgesToLeft() {
-    constexpr double kLeast = 3000;  // milliseconds
-    const double before = _budget.left = std::max(_budget.left, kLeast + std::min(_budget.left, 0.));
-    if (before <= 0) return 0;
+  /// The search for other ways may have used up all but what is kept for these.
+  void AddWedgesToLeft(Budgets& ioBudgets) {
+    const double others = std::max(0., ioBudgets.all), both = _budget.left = others + ioBudgets.forWedges;
     QORShapes left;
     for (const QORShapeFault& fault : _faults) left.insert(left.end(), fault.cells.begin(), fault.cells.end());
     TopTools_MapOfShape staying;
@@ -100,7 +108,8 @@ class Plan {
     for (QORShapeFault& fault : _faults)
       std::erase_if(fault.cells, [&](const TopoDS_Shape& wall) { return !staying.Contains(wall); });
     std::erase_if(_faults, [](const QORShapeFault& fault) { return fault.cells.empty(); });
-    return before - _budget.left;
+    const double spent = both - _budget.left;
+    ioBudgets.all -= std::min(others, spent), ioBudgets.forWedges -= std::max(0., spent - others);
   }
   void Leave(const std::vector<QORShapeFault>& iLeft) {
     _faults.insert(_faults.end(), iLeft.begin(), iLeft.end());
@@ -115,6 +124,8 @@ class Plan {
   }
 
  private:
+  enum class Wedged { No, Yes, TooLong };
+
   std::vector<QORShapeFault> Incline(const QORShapes& iWalls, bool iHangs, bool iIsLast) {
     _budget.share = iIsLast ? .9 : 1. / 3;  // at first something must be left for others
     TopTools_IndexedMapOfShape images;      // walls may have become one
@@ -163,22 +174,22 @@ class Plan {
     return true;
   }
 
-  bool IsWedged(const TopoDS_Shape& iWall, double iNeutral) {
+  Wedged AddWedge(const TopoDS_Shape& iWall, double iNeutral) {
     QORShapes faces = ImagesOf(iWall);
     Orient(faces);
-    bool isDone = !faces.empty();
+    Wedged wedged = faces.empty() ? Wedged::No : Wedged::Yes;
     for (const TopoDS_Shape& face : faces) {
       if (!IsSteep(TopoDS::Face(face), _pull)) continue;
       const QORShapeOutcome step = InclinedByWedge(_solid, face, _pull, iNeutral, _budget);
       if (step.shape.IsNull()) {
         _refusals.Add(iWall, step.faults[0].reason);
-        isDone = false;
+        if (wedged != Wedged::No) wedged = step.faults[0].reason == kTooLong ? Wedged::TooLong : Wedged::No;
         continue;
       }
       Go(step);
       _inclines = true;
     }
-    return isDone;
+    return wedged;
   }
 
   void TakeDivided(const QORShapeOutcome& iDivided, QORShapes& ioFaces) {
@@ -367,14 +378,14 @@ QORShapes UnevenWalls(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const
   return uneven;
 }
 
-QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, double& ioBudget,
+QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, Budgets& ioBudgets,
                          drafts::Refusals& ioRefusals, const std::function<Message_ProgressRange()>& iProgress) {
   const Walls all(iSolid, iWalls, iPull);
   TopTools_IndexedMapOfShape corners;  // edges at which walls meet sharply
   for (const Wall& wall : all.GetWalls())
     for (const Border& border : wall.borders)
       if (!border.smooth) corners.Add(border.edge);
-  Plan plan(iSolid, iPull, ioBudget, ioRefusals, iProgress);
+  Plan plan(iSolid, iPull, ioBudgets.all, ioRefusals, iProgress);
   const auto facesOf = [](const std::vector<QORShapeFault>& iLeft) {
     QORShapes faces;
     for (const QORShapeFault& fault : iLeft) faces.insert(faces.end(), fault.cells.begin(), fault.cells.end());
@@ -419,8 +430,8 @@ QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, co
     for (const QORShapes& some : std::exchange(tooLong, {})) waiting.push_back(some);
     for (; !waiting.empty(); waiting.pop_front()) tryOut(QORShapes(waiting.front()), isLast);
   }
-  ioBudget = plan.GetBudget();
-  if (iPull.wedges && !iPull.corners) ioBudget -= plan.AddWedgesToLeft();
+  ioBudgets.all = plan.GetBudget();
+  if (ioBudgets.forWedges > 0 && !iPull.corners) plan.AddWedgesToLeft(ioBudgets);
   return plan.GetOutcome();
 }
 

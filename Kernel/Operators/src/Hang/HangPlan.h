@@ -8,13 +8,18 @@
 
 namespace hanging {
 
+/// In milliseconds.
+struct Budgets {
+  double all, forWedges;  // the second one is for these alone; 0: none are wanted
+};
+
 /// A solid with as many of some walls inclined as can be. Walls that stay are told with the reason; when all of them do
 /// there is no shape.
 ///
 /// Walls that meet are tried together, so that their ribbons meet in sharp corners. Where that fails they are tried by
 /// smooth chains, one after the other: each then ends at the walls beside it, which may be inclined already. What takes
-/// longer than the budget, in milliseconds, stays.
-QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, double& ioBudget,
+/// longer than the budget stays.
+QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, Budgets& ioBudgets,
                          drafts::Refusals& ioRefusals, const std::function<Message_ProgressRange()>& iProgress);
 
 /// Walls that must hang from several heights, and whose borders there are sharp. Those that turn about one line are

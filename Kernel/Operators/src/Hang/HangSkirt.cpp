@@ -555,8 +555,9 @@ QORShapeOutcome WithoutCuts(const TopoDS_Shape& iSolid, const TopoDS_Shape& iBef
     for (const TopoDS_Shape& cell : cutting::CellsOf(iSolid, type))
       if (!former.Contains(cell)) options.only.push_back(cell);
   const QORShapeOutcome simple = cutting::Simplify(iSolid, options);
-  if (QORIsSoundShape(simple.shape)) return simple;
-  return QORIsSoundShape(iSolid) ? QORShapeOutcome{iSolid, {}, {}} : QORShapeOutcome{};
+  // What comes from before was sound there.
+  if (!simple.shape.IsNull() && cutting::IsSound(simple.shape, {iBefore})) return simple;
+  return cutting::IsSound(iSolid, {iBefore}) ? QORShapeOutcome{iSolid, {}, {}} : QORShapeOutcome{};
 }
 
 QORShapeOutcome InclinedTogether(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, bool iHangs,

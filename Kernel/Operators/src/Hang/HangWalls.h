@@ -27,7 +27,6 @@ struct Pull {
   double angle;      // of the walls to it, in radians
   bool adds;         // matter, else it is taken away
   const QORDraftCorners* corners = nullptr;
-  bool wedges = true;  // for walls that no ribbon takes
 
   gp_Vec Up() const { return adds ? gp_Vec(direction) : -gp_Vec(direction); }
   double HeightOf(const gp_Pnt& iPoint) const { return gp_Vec(iPoint.XYZ()) * Up(); }

@@ -12,7 +12,12 @@ namespace hanging {
 QORShapeOutcome InclinedByWedge(const TopoDS_Shape& iSolid, const TopoDS_Shape& iWall, const Pull& iPull,
                                 double iNeutral, Budget& ioBudget);
 
-/// Whether a wall is flat, or round about the pull.
+/// Whether a wall is flat, or round about the pull. One that has half of the angle already leaves its mold: the steps
+/// that a wedge leaves beside it would be worse than the little that it lacks.
 bool TakesWedge(const TopoDS_Shape& iWall, const Pull& iPull);
+
+/// In milliseconds, at least: how long it takes to cut the wedge of one of some walls into the solid.
+double CostOfWedge(const TopoDS_Shape& iSolid, const Walls& iWalls, const Wall& iWall, const Pull& iPull,
+                   double iNeutral);
 
 }  // namespace hanging
