@@ -403,6 +403,22 @@ double Model::TurnCost(const Wedge& iWedge, const gp_Vec& iCut) const {
   return std::abs(turn(in, iCut) + turn(iCut, out) - (isPoint ? M_PI : turn(in, out)));
 }
 
+// Two bores side by side may touch in a line that is no edge. Where they become narrower, the wall at its end runs
+// through between them. Returns that wall, or -1.
+int Model::FindBetweenTouching(int iVertex, const std::vector<Wedge>& iRing) const {
+  constexpr double kOpposite = -0.99;
+  if (iRing.size() != 4) return -1;
+  for (const int i : {0, 1}) {
+    const int wall = iRing[i].face, first = iRing[i + 1].face, second = iRing[(i + 3) % 4].face;
+    if (wall < 0 || wall != iRing[i + 2].face || first < 0 || second < 0) continue;
+    const Carrier &one = faces[first].on, &other = faces[second].on;
+    const gp_Pnt& place = vertices[iVertex].from;
+    if (one.distance > 0 && other.distance > 0 && one.NormalNear(place) * other.NormalNear(place) < kOpposite)
+      return wall;
+  }
+  return -1;
+}
+
 // Four faces seldom meet in one point after the move: the vertex becomes two, with a new edge between two faces that
 // only touched, or between one face and the open border. Among the pairs the one with the shortest edge is taken that
 // keeps both faces simple.
@@ -413,6 +429,11 @@ bool Model::SplitVertex(int iVertex, double iTight, bool iMayFold) {
     if (edge.pole || (edge.faces[1] < 0 && !_steps.empty())) return false;
   }
   if (!SortRound(iVertex, ring)) return true;
+  if (const int face = FindBetweenTouching(iVertex, ring); face >= 0) {
+    const size_t before = vertices.size();
+    PartFace(face, iVertex);
+    if (vertices.size() > before) return true;
+  }
 
   const bool mayFold = iMayFold || vertices[iVertex].gap > kLoose * _most;
   const int n = ring.size();

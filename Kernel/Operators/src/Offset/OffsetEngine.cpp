@@ -280,12 +280,16 @@ class Closing {
     }
     return solids;
   }
-  /// What lies between one of the solids and its offset. Work counts when it fails.
+  /// What lies between one of the solids and its offset. Work counts when it fails. Once the solid is there little is
+  /// missing: whatever its faces have taken before, as much as for a road is left to cut the layer out.
   QORShapeOutcome GetLayer(size_t iSolid, const QORShapeOutcome& iMoved, const Terms& iTerms) const {
-    const double before = iTerms.moves;
+    constexpr double kMostOfLayer = 1.5 * kMostOfRoad;
+    const double before = std::max(iTerms.moves, kMostOfLayer);
+    double left = before;
     const QORShapeOutcome layer =
-        LayerFrom(*_skin, iMoved, {_outward, _capWays[iSolid]}, _isSkinFirst, iTerms.moves, iTerms.poll);
-    if (layer.shape.IsNull()) iTerms.work -= before - iTerms.moves;
+        LayerFrom(*_skin, iMoved, {_outward, _capWays[iSolid]}, _isSkinFirst, left, iTerms.poll);
+    if (layer.shape.IsNull()) iTerms.work -= before - left;
+    iTerms.moves = std::max(0., iTerms.moves - (before - left));
     return layer;
   }
 

@@ -297,6 +297,7 @@ class Model {
   Corner CornerOf(const std::vector<Wedge>& iRing, int iFirst, int iLast) const;
   double AreaIn(int iFace, const Loop& iLoop) const;
   void PartFace(int iFace, int iVertex);
+  int FindBetweenTouching(int iVertex, const std::vector<Wedge>& iRing) const;
   double TurnCost(const Wedge& iWedge, const gp_Vec& iCut) const;
   std::vector<int> GetMissing() const;
   bool SplitVertices(bool iMayFold, const std::set<int>& iOnly = {});
