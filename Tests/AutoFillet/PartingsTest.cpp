@@ -184,6 +184,23 @@ TEST(Partings, MustCutThePartInTwo) {
   }
 }
 
+// A step all round, as high as the resolution, holds nothing together.
+TEST(Partings, CutLowStepsToo) {
+  OneRun run;
+  const std::unique_ptr<QORTopOperator> joining(
+      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::Box(&run.factory, 20, 10, 10),
+                             Shapes::Box(&run.factory, 5, 10.002, 10.002, {-5, -.001, -.001})));
+  joining->Run();
+  QORBody* const bar = joining->GetResult();
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, bar, 1, 1);
+  const std::unique_ptr<QORPGMTopAutoFilletParting> parting(QORCreateTopAutoFilletCrossParting(Level(6)(&run.factory)));
+  fillet->AddPartingElement(parting.get());
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  // As a box 25 x 10 x 10: along each edge what a cylinder leaves, at each corner what a ball leaves.
+  EXPECT_NEAR(Measures::Volume(rounded), 2500 - 4 * (23 + 8 + 8) * kSide - 8 * (1 - M_PI / 6), 0.5);
+}
+
 TEST(Partings, AreRecorded) {
   OneRun run;
   const std::unique_ptr<QORTopAutoFillet> fillet(RoundCube(run, {Plane({-5, -5, -5}, {30, 30, 0}, {0, 0, 30})}));

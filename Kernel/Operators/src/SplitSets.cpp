@@ -18,7 +18,8 @@ namespace {
 // One run of the engine with several bodies made of its pieces.
 class Cut {
  public:
-  Cut(QORVUXJournalList* ioJournal, const QORListPtrQORBody& iBodies)
+  /// The engine tries again with a tolerance where slivers appear, unless this is to be exact.
+  Cut(QORVUXJournalList* ioJournal, const QORListPtrQORBody& iBodies, bool iIsExact = false)
       : _operator(QORVUXCheck(iBodies[1])->GetFactory(), QORTopData(), QORBodyFreezeOff),
         _run(_operator, QORShapeRun::Bare),
         _journal(ioJournal) {
@@ -29,6 +30,7 @@ class Cut {
     }
     _run.Compute([&]() -> QORShapeOutcome {
       engine.reset(new Engine(shapes));
+      if (iIsExact) engine->TryOnce();
       _done = engine->Run(_run.GetProgress());
       return {};
     });
@@ -208,6 +210,37 @@ QORBody* QORAutoBaseSplitUtilities::IntersectAndDisconnect(QORVUXJournalList* io
   return result;
 }
 
+/// False: the parting does not cut the body in two.
+static bool DeliverHalves(Cut& ioCut, QORBody* oPlus[2], QORBody* oMinus[2], QORBody*& oParting,
+                          QORListPtrQOREdge& ioEdges, QORListPtrQORFace& ioMade) {
+  std::vector<Engine::Side> sides = ioCut.engine->GetSides(0, 1), inside = ioCut.engine->GetSides(1, 0);
+  QORShapes all = ShapesOf(*ioCut.engine, 0), parting = ShapesOf(*ioCut.engine, 1), made, plus, minus;
+  for (size_t i = 0; i < parting.size(); i++)
+    if (inside[i] == Engine::Ahead) made.push_back(parting[i]);
+  // Skins keep the normals that point into the matter; those of the parting point to the plus side.
+  for (size_t i = 0; i < all.size(); i++) {
+    if (sides[i] == Engine::Both || sides[i] == Engine::On) continue;
+    (sides[i] == Engine::Ahead ? plus : minus).push_back(all[i].Reversed());
+  }
+  if (plus.empty() || minus.empty() || made.empty()) return false;
+  for (const TopoDS_Shape& face : made) {
+    plus.push_back(face);
+    minus.push_back(face.Reversed());
+    all.push_back(face);
+  }
+  QORBody* whole = ioCut.Deliver(all, {0});  // its journal tells of both sides
+  oPlus[0] = ioCut.Deliver(plus, {0});
+  oPlus[1] = ioCut.Deliver(minus, {0});
+  oMinus[0] = ioCut.Deliver(minus, {0});
+  oMinus[1] = ioCut.Deliver(plus, {0});
+  oParting = ioCut.Deliver(made, {0});
+  if (whole) whole->GetFactory()->Remove(whole);
+  AppendCutEdges(ioCut, 1, ioEdges);
+  for (const TopoDS_Shape& face : made)
+    if (QORCell* cell = ioCut.GetCell(face)) ioMade.Append(cell->CastToFace());
+  return true;
+}
+
 void QORAutoBaseSplitUtilities::AutoFilletPartingSplit(QORBody* iSolid, QORBody* iParting, QORBody* oPlus[2],
                                                        QORBody* oMinus[2], QORBody*& oParting,
                                                        QORVUXJournalList*& ioJournal, QORListPtrQOREdge& ioCut,
@@ -217,31 +250,9 @@ void QORAutoBaseSplitUtilities::AutoFilletPartingSplit(QORBody* iSolid, QORBody*
   QORListPtrQORBody bodies;
   bodies.Append(iSolid);
   bodies.Append(iParting);
-  Cut cut(ioJournal, bodies);
-  if (!cut.IsDone()) return;
-  std::vector<Engine::Side> sides = cut.engine->GetSides(0, 1), inside = cut.engine->GetSides(1, 0);
-  QORShapes all = ShapesOf(*cut.engine, 0), parting = ShapesOf(*cut.engine, 1), made, plus, minus;
-  for (size_t i = 0; i < parting.size(); i++)
-    if (inside[i] == Engine::Ahead) made.push_back(parting[i]);
-  // Skins keep the normals that point into the matter; those of the parting point to the plus side.
-  for (size_t i = 0; i < all.size(); i++) {
-    if (sides[i] == Engine::Both || sides[i] == Engine::On) continue;
-    (sides[i] == Engine::Ahead ? plus : minus).push_back(all[i].Reversed());
+  // With a tolerance, faces as narrow as that are not cut, and hold both halves together.
+  for (const bool isExact : {false, true}) {
+    Cut cut(ioJournal, bodies, isExact);
+    if (cut.IsDone() && DeliverHalves(cut, oPlus, oMinus, oParting, ioCut, ioMade)) return;
   }
-  if (plus.empty() || minus.empty() || made.empty()) return;
-  for (const TopoDS_Shape& face : made) {
-    plus.push_back(face);
-    minus.push_back(face.Reversed());
-    all.push_back(face);
-  }
-  QORBody* whole = cut.Deliver(all, {0});  // its journal tells of both sides
-  oPlus[0] = cut.Deliver(plus, {0});
-  oPlus[1] = cut.Deliver(minus, {0});
-  oMinus[0] = cut.Deliver(minus, {0});
-  oMinus[1] = cut.Deliver(plus, {0});
-  oParting = cut.Deliver(made, {0});
-  if (whole) whole->GetFactory()->Remove(whole);
-  AppendCutEdges(cut, 1, ioCut);
-  for (const TopoDS_Shape& face : made)
-    if (QORCell* cell = cut.GetCell(face)) ioMade.Append(cell->CastToFace());
 }
