@@ -71,7 +71,7 @@ class QORExport QORIntersectionChecker : public QORChecker {
  protected:
   Subject _subject;
   bool _places = false, _neighbours = true;
-  QORListPtrQORCell _only, _pairs;
+  QORListPtrQORCell _pairs;
 };
 
 /// Types: 1 mere touch, 2 true crossing, 7 overlap, others contact at a border.
@@ -82,7 +82,6 @@ class QORExport QORShellIntersectionChecker : public QORIntersectionChecker {
   QORShellIntersectionChecker(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody)
       : QORIntersectionChecker(iFactory, iData, iBody, Faces) {}
   void SetOnlyDisjoinFaces(short iOn) { _neighbours = !iOn; }
-  void SetListOfRestrictedFaces(const QORListPtrQORFace& iFaces) { _only.Append(iFaces); }
   /// Only these two of each other, where something else has told that all others lie apart.
   void AddPair(QORFace* iOne, QORFace* iOther) { _pairs.Append(iOne), _pairs.Append(iOther); }
 };

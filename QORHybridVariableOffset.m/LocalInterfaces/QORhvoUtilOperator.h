@@ -19,6 +19,8 @@ struct QORhvoOffsetRun {
 class QORhvoUtilOperator {
  public:
   static void SetUpOffset(QORThickPlus& ioOffset, const QORhvoHybridVariableOffsetContext& iContext);
+  /// Of an offset by constant values. Both must live as long as it may be run.
+  static QORhvoOffsetRun RunOf(QORThickPlus& ioOffset, QORBody*& oResult);
   /// An offset of a skin. When it fails it is run again without the faces that vanish; that counts if the caller asked
   /// for it, or if these are roundings: faces that go on smoothly in others on both sides, which meet without them.
   /// They are told.

@@ -126,16 +126,8 @@ void QORhvoConnectedConstantSubBodies::RunOffset() {
   QORhvoUtilOperator::SetUpOffset(offset, Main());
   for (const Valued& face : _faces) offset.Append(face.face, face.area->_ConstantOffsetValueVsSubBody);
   QORListPtrQORFace tricky;
-  auto error = QORhvoUtilOperator::RunWithoutRoundings(
-      Main(), _AssembleBodyToOffset, _OffsetJournal.get(),
-      {[&](bool iWithout) { offset.SetLocalRegularization(iWithout); },
-       [&] {
-         offset.Run();
-         _Result = offset.GetResult();
-         if (!_Result) QORFail(QORhvoInvalidOffset, GetContext()->GetFactory());
-       },
-       [&](QORListPtrQORFace& oFaces) { offset.GetTrickyFaces(oFaces); }, [&] { return offset.GetVanishedFaces(); }},
-      tricky);
+  auto error = QORhvoUtilOperator::RunWithoutRoundings(Main(), _AssembleBodyToOffset, _OffsetJournal.get(),
+                                                       QORhvoUtilOperator::RunOf(offset, _Result), tricky);
   if (!error) return;
   GetContext()->RemoveObject(std::exchange(_Result, nullptr));
   QORhvoTrace() << "HybridVariableOffset Non Fatal Error -- " << error->GetShortMessage() << "\n";

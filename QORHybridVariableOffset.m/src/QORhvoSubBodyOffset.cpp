@@ -387,16 +387,8 @@ void QORhvoSubBodyOffset::RunConstantOffset() {
                       _ConstantOffsetValueVsSubBody);
   QORhvoUtilOperator::SetUpOffset(offset, Main());
   QORListPtrQORFace tricky;
-  auto error = QORhvoUtilOperator::RunWithoutRoundings(
-      Main(), _CleanedRightOrientedBodyToOffset, _OffsetJournal.get(),
-      {[&](bool iWithout) { offset.SetLocalRegularization(iWithout); },
-       [&] {
-         offset.Run();
-         _Result = offset.GetResult();
-         if (!_Result) QORFail(QORhvoInvalidOffset, GetContext()->GetFactory());
-       },
-       [&](QORListPtrQORFace& oFaces) { offset.GetTrickyFaces(oFaces); }, [&] { return offset.GetVanishedFaces(); }},
-      tricky);
+  auto error = QORhvoUtilOperator::RunWithoutRoundings(Main(), _CleanedRightOrientedBodyToOffset, _OffsetJournal.get(),
+                                                       QORhvoUtilOperator::RunOf(offset, _Result), tricky);
   if (error) GetContext()->RemoveObject(std::exchange(_Result, nullptr));
   if (GetContext()->modelerMode > 0) QORhvoUtil::PutNameAndColor(_Result, "CstOffRlt", GetNumber());
   if (!error) return;

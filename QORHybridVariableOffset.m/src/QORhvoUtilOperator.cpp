@@ -10,6 +10,7 @@
 #include "Topology/BodyBuilding.h"
 #include "Topology/Journal.h"
 #include "Topology/Objects.h"
+#include "Topology/Places.h"
 #include "Topology/Queries.h"
 #include "Topology/ShapeUtilities.h"
 
@@ -51,6 +52,17 @@ bool IsRounding(const QORhvoContext& iContext, QORFace* iFace, QORBody* iSkin) {
 }
 
 }  // namespace
+
+QORhvoOffsetRun QORhvoUtilOperator::RunOf(QORThickPlus& ioOffset, QORBody*& oResult) {
+  return {[&](bool iWithout) { ioOffset.SetLocalRegularization(iWithout); },
+          [&] {
+            ioOffset.Run();
+            oResult = ioOffset.GetResult();
+            if (!oResult) QORFail(QORhvoInvalidOffset, ioOffset.GetFactory());
+          },
+          [&](QORListPtrQORFace& oFaces) { ioOffset.GetTrickyFaces(oFaces); },
+          [&] { return ioOffset.GetVanishedFaces(); }};
+}
 
 std::unique_ptr<QORError> QORhvoUtilOperator::RunWithoutRoundings(QORhvoHybridVariableOffsetContext& ioContext,
                                                                   QORBody* iSkin, QORVUXJournalList* ioJournal,

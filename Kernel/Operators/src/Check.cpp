@@ -86,8 +86,7 @@ int QORIntersectionChecker::RunOperator() {
         QORShapeOutcome outcome;
         for (const TopoDS_Shape& subject : subjects) {
           if (subject.IsNull()) continue;
-          cutting::ClashOptions options{_neighbours, run.GetShapes(_only), run.GetShapes(_pairs),
-                                        GetFactory()->GetResolution()};
+          cutting::ClashOptions options{_neighbours, {}, run.GetShapes(_pairs), GetFactory()->GetResolution()};
           for (const cutting::Clash& clash : cutting::FindClashes(subject, options, run.GetProgress())) {
             _diagnoses.emplace_back(clash.kind, clash.kind, run.GetCell(clash.first), run.GetCell(clash.second));
             for (const TopoDS_Shape& place : clash.places) {
