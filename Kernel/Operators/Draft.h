@@ -14,6 +14,7 @@ struct QORDraftRefusal {
   std::string why;
   bool isOfTime = false;        // nobody found out whether it can be done: the search was too long
   QORFace* inTheWay = nullptr;  // another wall, or a face beside it, where that is known
+  std::string where = {};       // in the code, for a ledger
 };
 
 /// A line round walls that a draft would incline.

@@ -606,7 +606,10 @@ TEST(FilletLow, ALedgerTellsWhatWasTriedWithEachEdge) {
     std::istringstream lines(std::string(text.Get()).substr(before));
     std::vector<std::string> accounts;
     for (std::string line; std::getline(lines, line);)
-      line.starts_with("edge at") ? accounts.push_back(line) : void(accounts.back() += line);
+      if (line.starts_with("edge at"))
+        accounts.push_back(line);
+      else if (!accounts.empty())  // the heading comes first
+        accounts.back() += line;
     return accounts;
   };
   const auto count = [](const std::vector<std::string>& accounts, const char* words) {
@@ -620,8 +623,9 @@ TEST(FilletLow, ALedgerTellsWhatWasTriedWithEachEdge) {
   QORVUXOutput::SetCurrent(former);
   EXPECT_EQ(round.size(), 12u);
   EXPECT_EQ(count(round, "radius 1"), 12);
+  EXPECT_EQ(count(round, ": round"), 12);
   EXPECT_EQ(crowded.size(), 12u);
-  EXPECT_GE(count(crowded, "there is no room for two fillets between this edge and the next one"), 2);
+  EXPECT_GE(count(crowded, "there is no room for two fillets between this edge and the next one (FilletLow.cpp:"), 2);
 }
 
 // Two plates on each other, one of them turned: their edges cross, and where a ridge runs on as a notch no strip can

@@ -8,7 +8,7 @@
 //
 // Why a wall stayed upright: the warning tells the first reason, and its words lead to the place that has refused. It
 // adds where the budget has ended the search. With the variables QORVUXDebug=1 and QORAutoDraftLedger=1 each run prints
-// all that was tried (Walls/WallLedger.h).
+// all that was tried, and which lines of the kernel's draft have refused (Walls/WallLedger.h).
 //
 // Terms:
 //   pull          the direction in which the part leaves its mold; heights run along it, and level is square to it

@@ -52,7 +52,8 @@ void SketchHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::vecto
   const WallPlan plan(iTool, iHalf);
   const WallWay way = WallReading(iTool, iHalf.solid, plan, true, iHalf.budget).Choose();
   for (const QORDraftRefusal& refusal : way.refusals)
-    iHalf.ledger.Add(refusal.wall, {WallLedger::Turning, refusal.why, refusal.isOfTime, refusal.inTheWay});
+    iHalf.ledger.Add(refusal.wall,
+                     {WallLedger::Turning, refusal.why, refusal.isOfTime, refusal.inTheWay, refusal.where});
   ioLines.insert(ioLines.end(), way.lines.begin(), way.lines.end());
 
   QORListPtrQORFace hung = FindOpen(plan.leaning, iHalf.solid, iTool.pulling), waiting = plan.unevenBelow;

@@ -258,7 +258,8 @@ void QORAutoDraftContext::Note(WallLedger::Maker iMaker, const QORListPtrQORFace
   for (const QORDraftRefusal& refusal : iRefusals) {
     const QORListPtrQORFace inTheWay = refusal.inTheWay ? OriginsOf(refusal.inTheWay) : QORListPtrQORFace();
     for (QORFace* wall : OriginsOf(refusal.wall))
-      _half.ledger.Add(wall, {iMaker, refusal.why, refusal.isOfTime, inTheWay.Size() ? inTheWay[1] : nullptr});
+      _half.ledger.Add(wall,
+                       {iMaker, refusal.why, refusal.isOfTime, inTheWay.Size() ? inTheWay[1] : nullptr, refusal.where});
   }
   for (const QORDraftRefusal& left : iLeft) inclined.RemoveValue(left.wall);
   for (QORFace* face : inclined)

@@ -75,7 +75,9 @@ void WallLedger::Print(const std::function<std::string(QORFace*)>& iWhyItStays, 
             << (!attempt.why.empty() ? attempt.why
                 : !why.empty()       ? "done, but the result has only a part of it, or none"
                                      : "done");
-      if (attempt.inTheWay) ioOut << " (face " << attempt.inTheWay->GetPersistentTag() << ")";
+      std::string more = attempt.inTheWay ? "face " + std::to_string(attempt.inTheWay->GetPersistentTag()) : "";
+      if (!attempt.where.empty()) more += (more.empty() ? "" : ", ") + attempt.where;
+      if (!more.empty()) ioOut << " (" << more << ")";
       ioOut << "\n";
     }
   }

@@ -16,7 +16,7 @@ class QORVUXOutput;
 ///
 ///   3 of 50 walls stay, 14.5 of 120.7 mm²; these come first
 ///   wall 57 at (12.5, 0, 4), 30.2 mm²: stays, as it no longer meets the round beside it
-///     turning in its place: it no longer meets the round beside it (face 61)
+///     turning in its place: it no longer meets the round beside it (face 61, DraftEdges.cpp:104)
 ///     hanging from its borders: no inclined surface closes the part here
 ///
 /// In a run by zones each wall has lines more, on what it hangs from and how it meets the walls beside it. Before the
@@ -29,6 +29,7 @@ class WallLedger {
     std::string why;              // it did not do; empty where the wall was inclined
     bool isOfTime = false;        // nobody found out whether it can be done
     QORFace* inTheWay = nullptr;  // where that is known
+    std::string where = {};       // in the kernel's code
     bool operator==(const Attempt&) const = default;
   };
   void Add(QORFace* iWall, const Attempt& iAttempt);

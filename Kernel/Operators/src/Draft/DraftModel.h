@@ -14,8 +14,8 @@
 //   model.Foresee()              DraftForesight.cpp  whether its faces would be sound, for previews and readings
 //   model.Build()                DraftShape.cpp    the shape; cells that nothing has changed stay as they are
 //
-// Walls that no try can turn are given up by Tries::Leave (DraftTries.h). Several places share a reason: a breakpoint
-// in Model::Blame shows which one has refused.
+// Walls that no try can turn are given up by Tries::Leave (DraftTries.h). The ledger of a run names the line that has
+// refused.
 //
 // Heights are measured along the pulling direction. A level line or plane is square to it.
 #include <NCollection_DataMap.hxx>
@@ -70,7 +70,7 @@ struct Chain {
   bool mayRoll = false, rolls = false;      // rounds beside it are rolled anew instead of shifted
   bool mayTear = false;                     // steps may open where shifted rounds leave others that could roll
   bool isAlone = false;                     // all that lies beside it stays, with steps where they no longer meet
-  std::string why;                          // it could not be drafted
+  Why why;                                  // it could not be drafted
   int inTheWay = -1;                        // the face that was, where it is known
 };
 
@@ -366,10 +366,10 @@ class Model {
   std::vector<std::vector<gp_Pnt>> FindCrossings(const std::vector<char>& iBut) const;
   bool StepsClose();
 
-  bool Blame(int iFace, const char* iWhy, int iInTheWay = -1);  // false
+  bool Blame(int iFace, const Why& iWhy, int iInTheWay = -1);  // false
   /// Of each of them one of the others is in the way, unless that is known to be another face.
   template <class Faces>
-  bool BlameAll(const Faces& iFaces, const char* iWhy, int iInTheWay = -1) {
+  bool BlameAll(const Faces& iFaces, const Why& iWhy, int iInTheWay = -1) {
     const std::vector<int> all(std::begin(iFaces), std::end(iFaces));
     for (const int face : all) Blame(face, iWhy, iInTheWay >= 0 ? iInTheWay : FindObstacle(face, all));
     return false;

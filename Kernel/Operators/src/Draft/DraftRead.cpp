@@ -734,7 +734,7 @@ int Model::FindObstacle(int iWall, const std::vector<int>& iAround) const {
   return best != iAround.end() && rankOf(*best) > 0 ? *best : -1;
 }
 
-bool Model::Blame(int iFace, const char* iWhy, int iInTheWay) {
+bool Model::Blame(int iFace, const Why& iWhy, int iInTheWay) {
   const int chain = ChainOf(iFace);
   if (chain < 0 || !chains[chain].drafted) return false;
   blamed.insert(chain);

@@ -1,6 +1,7 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
 #include <algorithm>
+#include <source_location>
 
 #include "Topology/ShapeHistory.h"
 
@@ -13,10 +14,24 @@ constexpr char kEndless[] = "The search for where these inclined walls meet the 
 
 inline bool IsOfTime(const std::string& iReason) { return iReason == kTooLong || iReason == kEndless; }
 
+/// A reason, with its place in this code for the ledger.
+struct Why : std::string {
+  Why() = default;
+  Why(const char* iText, std::source_location iWhere = std::source_location::current())
+      : std::string(iText), where(iWhere) {}
+  Why(const std::string& iText) : std::string(iText) {}  // of another room
+  std::source_location where;
+
+  std::string GetPlace() const {
+    const std::string file = where.file_name();
+    return file.empty() ? file : file.substr(file.rfind('/') + 1) + ":" + std::to_string(where.line());
+  }
+};
+
 /// What has been tried with the walls of a solid and came to nothing, in order. Each reason counts once for a wall.
 class Refusals {
  public:
-  void Add(const TopoDS_Shape& iWall, const std::string& iWhy, const TopoDS_Shape& iInTheWay = {}) {
+  void Add(const TopoDS_Shape& iWall, const Why& iWhy, const TopoDS_Shape& iInTheWay = {}) {
     const auto isKnown = [&](const One& iOne) { return iOne.wall.IsSame(iWall) && iOne.why == iWhy; };
     if (!iWhy.empty() && std::ranges::none_of(_all, isKnown)) _all.push_back({iWall, iWhy, iInTheWay});
   }
@@ -29,14 +44,15 @@ class Refusals {
     std::vector<Refusal> told;
     for (const One& one : _all)
       if (auto* const wall = iFaceOf(one.wall))
-        told.push_back({wall, one.why, IsOfTime(one.why), one.inTheWay.IsNull() ? nullptr : iFaceOf(one.inTheWay)});
+        told.push_back({wall, one.why, IsOfTime(one.why), one.inTheWay.IsNull() ? nullptr : iFaceOf(one.inTheWay),
+                        one.why.GetPlace()});
     return told;
   }
 
  private:
   struct One {
     TopoDS_Shape wall;
-    std::string why;
+    Why why;
     TopoDS_Shape inTheWay;
   };
   std::vector<One> _all;

@@ -140,7 +140,7 @@ class Tries {
   void AddBack(std::span<const int> iChains) {
     if (iChains.empty() || IsSpent()) return;
     if (iChains.size() == 1) return AddBack(iChains[0]);
-    std::vector<std::string> reasons;
+    std::vector<Why> reasons;
     for (const int chain : iChains) {
       reasons.push_back(std::exchange(_read.chains[chain].why, {}));
       _read.chains[chain].drafted = true, Take(kManners.front(), _read.chains[chain]);
@@ -154,7 +154,7 @@ class Tries {
   /// In every way that its rounds and chamfers may take.
   void AddBack(int iChain) {
     Chain& chain = _read.chains[iChain];
-    const std::string why = std::exchange(chain.why, {});
+    const Why why = std::exchange(chain.why, {});
     std::vector<Manner> tried;
     for (const Manner& manner : kManners) {
       Take(manner, chain);
@@ -197,7 +197,7 @@ class Tries {
   void AddAlone(int iChain) {
     if (IsSpent()) return;
     Chain& chain = _read.chains[iChain];
-    const std::string why = chain.why;
+    const Why why = chain.why;
     chain.drafted = chain.isAlone = true;
     Take(kManners.front(), chain);
     if (Try(true, {&iChain, 1}) || TryPartly(iChain)) return;
@@ -398,7 +398,7 @@ class Tries {
   }
   bool MayCrease(const Chain& iChain) const { return iChain.mayCrease && iChain.area >= kWorthCrease * _read.wallArea; }
   bool HasDrafted() const { return std::ranges::any_of(_read.chains, &Chain::drafted); }
-  void Leave(int iChain, const std::string& iWhy, int iInTheWay = -1) {
+  void Leave(int iChain, const Why& iWhy, int iInTheWay = -1) {
     _read.chains[iChain].drafted = false;
     _read.chains[iChain].why = iWhy;
     for (const int wall : _read.chains[iChain].walls)

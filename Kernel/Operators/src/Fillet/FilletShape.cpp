@@ -407,8 +407,9 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
   Work start(iShape, iTargets, memory);
   if (std::ranges::any_of(iTargets, &QORFilletTarget::fades)) {
     RoundFading(start, iPoll);
-    memory.ledger.Print();
-    return start.GetOutcome(iTargets);
+    const QORFilletOutcome outcome = start.GetOutcome(iTargets);
+    memory.ledger.Print(outcome.faults);
+    return outcome;
   }
   SetLimits(start, iLimits);
   if (iCorners.empty() && !start.HasWalls()) RoundLowWalls(start, iPoll);
@@ -424,6 +425,7 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
     if (best.CountLeft() > 0 && best.IsSound()) TryToLean(order, best);
   }
   memory.KeepForRun();
-  memory.ledger.Print();
-  return best.GetOutcome();
+  const QORFilletOutcome outcome = best.GetOutcome();
+  memory.ledger.Print(outcome.faults);
+  return outcome;
 }

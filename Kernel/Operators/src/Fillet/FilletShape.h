@@ -27,8 +27,8 @@
 // Search/FilletFading.h and nowhere else. Before a chain gets less, its ball roams: Strip/FilletTrail.h.
 //
 // Why an edge stayed sharp: its fault in the outcome tells the first reason. With the variables QORVUXDebug=1 and
-// QORFilletLedger=1 each run prints all that was tried with it (Work/FilletLedger.h). A reason is thrown as a Refusal:
-// its words lead to the place.
+// QORFilletLedger=1 each run prints all that was tried with it, and the lines of this code that have refused
+// (Work/FilletLedger.h).
 //
 // Rooms, from the bottom up; each sees only those before it:
 //   Ball     the rolling ball, the line that guides it, and the surfaces that it leaves; no topology

@@ -49,7 +49,7 @@ struct Ground {
     }
     const auto distance = [&](const Place& place) { return place.point.SquareDistance(point); };
     const auto start = std::ranges::min_element(GetPlaces(), {}, distance);
-    if (start == GetPlaces().end()) throw Standard_Failure("a face without inside");
+    if (start == GetPlaces().end()) throw Failure("a face without inside");
     return skins::FootOf(point, support.surface, gp_Pnt2d(start->uv)).XY();
   }
   const std::vector<Place>& GetPlaces() const {

@@ -360,7 +360,7 @@ bool MayClose(const Work& work, const TopoDS_Edge& edge) {
 }
 
 // Only the ledger tells it: these edges get their own fillets next.
-void NoteRefused(const Work& work, const Rounded& members, const char* reason) {
+void NoteRefused(const Work& work, const Rounded& members, const Refusal& reason) {
   for (const auto& [target, radius] : members)
     work.GetLedger().NoteSuspicion(work.Targets()[size_t(target)].edge, reason);
 }
@@ -400,10 +400,10 @@ bool RoundShoulder(Work& work, const TopoDS_Edge& ridge, int face, std::set<int>
     RoundBoth(work, *shoulder, radii, members);
     return true;
   } catch (const Refusal& refusal) {
-    NoteRefused(work, members, refusal.what());
+    NoteRefused(work, members, refusal);
   } catch (const Standard_Failure& failure) {
     QORPassOnMishap(failure);
-    NoteRefused(work, members, RefusalOf(failure).what());
+    NoteRefused(work, members, RefusalOf(failure));
   }
   return false;
 }
@@ -445,10 +445,10 @@ void RoundThin(Work& ioWork, int face, double asked, std::set<int>& ioFaces) {
         return void(ioWork = std::move(work));
       }
   } catch (const Refusal& refusal) {
-    NoteRefused(ioWork, members, refusal.what());
+    NoteRefused(ioWork, members, refusal);
   } catch (const Standard_Failure& failure) {
     QORPassOnMishap(failure);
-    NoteRefused(ioWork, members, RefusalOf(failure).what());
+    NoteRefused(ioWork, members, RefusalOf(failure));
   }
 }
 
@@ -580,7 +580,7 @@ void RoundLowWalls(Work& ioWork, const std::function<void()>& iPoll) {
       if (RoundShallow(ioWork, outline, radii)) continue;
       for (const TopoDS_Shape& cell : refusal.cells)
         if (const int target = ioWork.Find(cell); target >= 0 && IsPartOf(outline, cell))
-          ioWork.Explain({target}, refusal.what());
+          ioWork.Explain({target}, refusal);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
     }

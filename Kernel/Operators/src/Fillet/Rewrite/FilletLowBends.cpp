@@ -485,7 +485,7 @@ bool TryToRound(Work& ioWork, const Step& step, const Radii& radii) {
   const KnownRequests::Form form = FormOf(ioWork, step, radii);
   if (requests.IsHopeless(form)) return false;
   const std::vector<int> members = TargetsOf(ioWork, BordersOf(step));
-  const auto note = [&](const char* reason) {
+  const auto note = [&](const Refusal& reason) {
     for (const int target : members) ioWork.GetLedger().NoteSuspicion(ioWork.Targets()[size_t(target)].edge, reason);
   };
   for (const auto round : {RoundTogether, RoundInTurn, RoundWhole}) {
@@ -496,10 +496,10 @@ bool TryToRound(Work& ioWork, const Step& step, const Radii& radii) {
       ioWork = std::move(work);
       return true;
     } catch (const Refusal& refusal) {
-      note(refusal.what());
+      note(refusal);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
-      note(RefusalOf(failure).what());
+      note(RefusalOf(failure));
     }
   }
   requests.NoteFailure(form, true);

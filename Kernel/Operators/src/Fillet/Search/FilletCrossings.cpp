@@ -56,7 +56,7 @@ static Laid LayRows(Work& ioWork) {
       ioWork.Commit(ioWork.Strips(plans), rounded);
       for (const int member : members) laid.count += std::erase(laid.swallowed, member);
     } catch (const Refusal& refusal) {
-      ioWork.Explain(members, refusal.what());
+      ioWork.Explain(members, refusal);
     }
   }
   std::erase_if(laid.swallowed, [&](int target) { return ioWork.IsOpen(ioWork.Targets()[target].now); });
@@ -79,7 +79,7 @@ static void LayLeaders(Work& ioWork, const std::vector<int>& iTargets) {
     try {
       ioWork.Commit(ioWork.Strips({ioWork.PlanOf(task.chain, task.largest)}), task.largest, task.members);
     } catch (const Refusal& refusal) {
-      ioWork.Explain(task.members, refusal.what());
+      ioWork.Explain(task.members, refusal);
     }
   }
 }

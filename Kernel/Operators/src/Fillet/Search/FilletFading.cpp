@@ -85,7 +85,7 @@ class Fader {
     try {
       return _work.Strips({ioFound.plan}, true);
     } catch (const Refusal& refusal) {
-      _work.Explain(MembersOf(ioFound), refusal.what());
+      _work.Explain(MembersOf(ioFound), refusal);
     }
     return {};
   }

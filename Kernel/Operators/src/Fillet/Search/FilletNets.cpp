@@ -306,8 +306,7 @@ class Net {
   }
 
   void Suspect(const Line& line, const Refusal& refusal) {
-    for (const int member : line.task.members)
-      _work.GetLedger().NoteSuspicion(_work.Targets()[member].edge, refusal.what());
+    for (const int member : line.task.members) _work.GetLedger().NoteSuspicion(_work.Targets()[member].edge, refusal);
   }
 
   // How many edges of a chain lie before the last joint beside a corner at which its faces change.
@@ -713,7 +712,7 @@ void RoundSetbacks(Work& ioWork, const std::vector<QORFilletCorner>& iCorners) {
     const Change change = ioWork.Strips(plans);
     for (size_t i = 0; i < plans.size(); i++) ioWork.Commit(i == 0 ? change : Change(), plans[i].radius, members[i]);
   } catch (const Refusal& refusal) {
-    ioWork.Explain(all, refusal.what());
+    ioWork.Explain(all, refusal);
   }
   // Without its patch such a corner must not be closed in another way.
   for (const int target : all)

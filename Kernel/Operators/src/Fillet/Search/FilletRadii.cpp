@@ -77,8 +77,7 @@ bool RoundAcrossRadii(Work& ioWork, int iTarget, bool iThoroughly) {
       ioWork.Commit(change, rounded);
       return true;
     } catch (const Refusal& refusal) {  // each edge gets a reason of its own later
-      for (const int member : task.members)
-        ioWork.GetLedger().NoteSuspicion(ioWork.Targets()[member].edge, refusal.what());
+      for (const int member : task.members) ioWork.GetLedger().NoteSuspicion(ioWork.Targets()[member].edge, refusal);
     }
   }
   return false;
@@ -119,7 +118,7 @@ bool RoundNarrowing(Work& ioWork, int iTarget, bool iThoroughly) {
     try {
       ioWork.Commit(ioWork.Strips({plan}, iThoroughly), rounded);
     } catch (const Refusal& refusal) {
-      for (const int member : task.members) ioWork.GetLedger().NoteSuspicion(targets[member].edge, refusal.what());
+      for (const int member : task.members) ioWork.GetLedger().NoteSuspicion(targets[member].edge, refusal);
       if (std::exchange(isSteep, false) && lacking > 0) continue;
       if (!profile.GiveWay(refusal.cells)) return false;
       tries++;

@@ -91,7 +91,7 @@ class Turn {
       _best = _work.Strips({plan}, _thoroughly);
       return true;
     } catch (const Refusal& refusal) {
-      _work.Explain(_task.members, refusal.what());
+      _work.Explain(_task.members, refusal);
       _isOfEnd = refusal.isOfEnd, _cutsThrough = dynamic_cast<const CutsThrough*>(&refusal);
     }
     return false;

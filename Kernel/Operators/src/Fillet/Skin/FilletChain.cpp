@@ -41,7 +41,9 @@ TopoDS_Edge NextAfter(const Skin& skin, const TopoDS_Edge& edge, const TopTools_
 
 Refusal RefusalOf(const Standard_Failure& iFailure, const QORShapes& iCells) {
   const bool isOwn = iFailure.DynamicType() == STANDARD_TYPE(Standard_Failure);
-  return {isOwn ? iFailure.GetMessageString() : "no fillet can be built here", iCells};
+  const auto* const own = dynamic_cast<const Failure*>(&iFailure);
+  return {isOwn ? iFailure.GetMessageString() : "no fillet can be built here", iCells,
+          own ? own->where : std::source_location::current()};
 }
 
 gp_Vec AwayFrom(const TopoDS_Vertex& iVertex, const TopoDS_Edge& iEdge) {

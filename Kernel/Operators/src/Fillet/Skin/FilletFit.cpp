@@ -11,6 +11,7 @@
 #include <array>
 #include <cmath>
 
+#include "Fillet/Ball/FilletGuide.h"
 #include "Fillet/Ball/FilletSpline.h"
 #include "Fillet/Ball/FilletSurface.h"
 
@@ -37,7 +38,7 @@ double OffOf(const Row& row, const gp_Pnt& point, const std::vector<SurfaceReade
 void Reach(const TopoDS_Vertex& vertex, const Row& end) {
   const double gap = BRep_Tool::Pnt(vertex).Distance({end[0], end[1], end[2]});
   if (gap > std::max(2 * skins::kResolution, BRep_Tool::Tolerance(vertex)))
-    throw Standard_Failure("a corner lies off its edges");
+    throw Failure("a corner lies off its edges");
   BRep_Builder().UpdateVertex(vertex, 1.1 * gap + 1e-7);
 }
 
@@ -109,7 +110,7 @@ class Curves {
 
 TopoDS_Edge FitBorder(const std::vector<skins::OnSurface>& iWays, double iFrom, double iTo, const TopoDS_Vertex& iStart,
                       const TopoDS_Vertex& iEnd) {
-  if (iWays.size() > kMostWays) throw Standard_Failure("more than two faces meet at this edge");
+  if (iWays.size() > kMostWays) throw Failure("more than two faces meet at this edge");
   std::vector<SurfaceReader> surfaces;
   surfaces.reserve(iWays.size());
   for (const skins::OnSurface& way : iWays) surfaces.emplace_back(*way.surface);
@@ -118,7 +119,7 @@ TopoDS_Edge FitBorder(const std::vector<skins::OnSurface>& iWays, double iFrom, 
     for (size_t i = 0; i < iWays.size(); i++) iWays[i].place(place).Coord(row[ColumnOf(i)], row[ColumnOf(i) + 1]);
     surfaces[0].PointAt({row[ColumnOf(0)], row[ColumnOf(0) + 1]}).Coord(row[0], row[1], row[2]);
     // Where the ways themselves lie apart, no more knots help.
-    if (!(OffOf(row, {row[0], row[1], row[2]}, surfaces) <= skins::kResolution)) throw Standard_Failure(kLeaves);
+    if (!(OffOf(row, {row[0], row[1], row[2]}, surfaces) <= skins::kResolution)) throw Failure(kLeaves);
     return row;
   };
   Stations stations(iFrom, iTo);
@@ -140,7 +141,7 @@ TopoDS_Edge FitBorder(const std::vector<skins::OnSurface>& iWays, double iFrom, 
       continue;
     }
     const double most = std::ranges::max(off);
-    if (most > skins::kResolution) throw Standard_Failure(kLeaves);
+    if (most > skins::kResolution) throw Failure(kLeaves);
     const double tolerance = std::max(1e-7, kMargin * most);
     BRep_Builder builder;
     TopoDS_Edge edge;

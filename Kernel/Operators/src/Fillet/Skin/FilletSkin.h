@@ -10,6 +10,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <source_location>
 #include <stdexcept>
 #include <string>
 #include <unordered_map>
@@ -24,9 +25,12 @@ namespace fillets {
 
 /// Why a chain cannot be rounded, with the cells that are in the way.
 struct Refusal : std::runtime_error {
-  Refusal(const std::string& iReason, QORShapes iCells = {}) : std::runtime_error(iReason), cells(std::move(iCells)) {}
+  Refusal(const std::string& iReason, QORShapes iCells = {},
+          std::source_location iWhere = std::source_location::current())
+      : std::runtime_error(iReason), cells(std::move(iCells)), where(iWhere) {}
   QORShapes cells;
-  bool isOfEnd = false;  // the ball has rolled well: it is an end of its strip that cannot be made
+  std::source_location where;  // in this code, for the ledger
+  bool isOfEnd = false;        // the ball has rolled well: it is an end of its strip that cannot be made
 };
 
 /// The faces of a solid or shell while they are exchanged a few at a time. Neighbours are kept up to date, so that a

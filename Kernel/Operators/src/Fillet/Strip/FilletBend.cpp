@@ -53,7 +53,7 @@ gp_Pnt2d Bend::PlaceAt(const Piece& iPiece, double iShare) const {
   };
   const double step = 1e-4 * (iPiece.ends[1] - iPiece.ends[0]).Modulus();
   if (!SolveTwo(off, uv.ChangeCoord(1), uv.ChangeCoord(2), step, step))
-    throw Standard_Failure("a ball of this radius cannot roll on here");
+    throw Failure("a ball of this radius cannot roll on here");
   return uv;
 }
 

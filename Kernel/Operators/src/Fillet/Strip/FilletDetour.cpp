@@ -74,7 +74,7 @@ bool Way::Meet(const RollingBall& ball, const Border& border, size_t side, Secti
     gp_Pnt point;
     gp_Dir along;
     _guide.At(s, point, along);
-    if (!ball.Settle(point, along, ioSection)) throw Standard_Failure("a ball of this radius cannot roll on here");
+    if (!ball.Settle(point, along, ioSection)) throw Failure("a ball of this radius cannot roll on here");
     return ioSection.touch[side].uv - border.At(t);
   };
   if (!SolveTwo(gap, ioPlace, ioAt, 1e-4 * _radius, 1e-5 * (border.last - border.first))) return false;

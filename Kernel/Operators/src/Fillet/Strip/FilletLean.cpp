@@ -110,7 +110,7 @@ std::optional<Way::Lean> Way::LeanOn(const TopoDS_Edge& rim, const TopoDS_Vertex
       const double away = curve.Value(lean.at).Distance(BRep_Tool::Pnt(Joint(atEnd ? edge + 1 : 0)));
       lean.place = atEnd ? to - away : away;
       const auto gap = [&](double place, double at) {
-        if (!(place > from - _radius && place < to + _radius)) throw Standard_Failure("the ball has left the edge");
+        if (!(place > from - _radius && place < to + _radius)) throw Failure("the ball has left the edge");
         lean.start = Follow(_guide, ball, inside, middle, place);
         return lean.start.touch[side].uv - border.At(at);
       };

@@ -28,13 +28,13 @@ Guide LineThrough(const std::vector<Section>& sections, const Roller& ball) {
       Section middle = some[i - 1];
       for (size_t side : {0, 1}) middle.touch[side].uv = (middle.touch[side].uv + some[i].touch[side].uv) / 2;
       if (way.Magnitude() < 1e-12 || !ball.Settle(middle.centre.Translated(way / 2), way, middle))
-        throw Standard_Failure("a ball of this radius cannot roll on here");
+        throw Failure("a ball of this radius cannot roll on here");
       some.insert(some.begin() + long(i), middle);
     }
   skins::Samples samples{std::vector<double>(some.size()), {}};
   for (const Section& section : some) samples.points.push_back(section.centre);
   const Handle(Geom_Curve) curve = skins::CurveThrough(samples);
-  if (curve.IsNull()) throw Standard_Failure("a ball of this radius cannot roll on here");
+  if (curve.IsNull()) throw Failure("a ball of this radius cannot roll on here");
   return Guide({{BRepBuilderAPI_MakeEdge(curve, samples.parameters.front(), samples.parameters.back())}, false});
 }
 

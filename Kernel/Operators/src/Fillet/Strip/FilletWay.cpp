@@ -717,7 +717,7 @@ std::vector<gp_Pnt> Way::Trace(const RollingBall& ball, const Section& start, co
     return along.Dot(before) < 0 ? along.Reversed() : along;
   };
   gp_Vec along = wayOn(ahead);
-  if (!ball.Settle(now.centre, along, now)) throw Standard_Failure("a ball of this radius cannot roll on here");
+  if (!ball.Settle(now.centre, along, now)) throw Failure("a ball of this radius cannot roll on here");
   std::vector<gp_Pnt> centres{now.centre};
   for (double step = _radius / 8; now.centre.Distance(target) > step;) {
     Section next = now;
@@ -726,9 +726,9 @@ std::vector<gp_Pnt> Way::Trace(const RollingBall& ball, const Section& start, co
       now = next;
       along = wayOn(along);
       centres.push_back(now.centre);
-      if (centres.size() > 3000) throw Standard_Failure("a ball of this radius finds no way along here");
+      if (centres.size() > 3000) throw Failure("a ball of this radius finds no way along here");
     } else if ((step /= 2) < 1e-3 * _radius) {
-      throw Standard_Failure("a ball of this radius cannot roll on here");
+      throw Failure("a ball of this radius cannot roll on here");
     }
   }
   if (centres.size() > 1) centres.pop_back();
@@ -758,7 +758,7 @@ Guide Way::LineOfCentres(const Stretch& stretch, const RollingBall& ball, double
   ioStartPlace = stretch.from + (stretch.to - stretch.from) * double(before) / double(samples.points.size() - 1);
   samples.parameters.resize(samples.points.size());
   const Handle(Geom_Curve) curve = samples.points.size() < 4 ? skins::AsLine(samples) : skins::CurveThrough(samples);
-  if (curve.IsNull()) throw Standard_Failure("a ball of this radius cannot roll on here");
+  if (curve.IsNull()) throw Failure("a ball of this radius cannot roll on here");
   const TopoDS_Edge edge = BRepBuilderAPI_MakeEdge(curve, samples.parameters.front(), samples.parameters.back());
   return Guide({{edge}, false}).Over(stretch.from, stretch.to);
 }

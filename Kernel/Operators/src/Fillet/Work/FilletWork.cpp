@@ -191,7 +191,7 @@ std::vector<std::vector<Task>> Connected(const std::vector<Task>& iTasks) {
   return groups;
 }
 
-void Work::Explain(const std::vector<int>& iMembers, const char* iReason) {
+void Work::Explain(const std::vector<int>& iMembers, const Ledger::Reason& iReason) {
   for (const int member : iMembers) GetLedger().NoteReason(_targets[member].edge, iReason);
 }
 

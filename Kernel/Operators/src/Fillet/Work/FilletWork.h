@@ -105,7 +105,7 @@ class Work {
   /// Narrow faces give way to sharp edges, which take over the targets of both their sides.
   void Sharpen(const Change& iChange, const std::vector<Sharpened>& iEdges);
   /// Notes why these could not be rounded, in the ledger that all copies have in common.
-  void Explain(const std::vector<int>& iMembers, const char* iReason);
+  void Explain(const std::vector<int>& iMembers, const Ledger::Reason& iReason);
   Ledger& GetLedger() const { return _memory->ledger; }
 
   bool HasCrossings() const { return !_crossings.empty(); }
