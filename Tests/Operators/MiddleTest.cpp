@@ -646,6 +646,21 @@ TEST(Middle, LeavesOutANotchInTheOtherSide) {
   EXPECT_TRUE(JournalIsComplete({solid}, middle.GetResult(), &run.journal));
 }
 
+// An arm from 4 to 6.5 thick, flat on one side and hollow on the other, which has a small recess 2 deep. The middle of
+// the flat side leapt to its floor, and was still a sixth of the thickness off at 1 beside it.
+TEST(Middle, KeepsItsWayBesideASmallRecess) {
+  OneRun run;
+  QORBody* const arm =
+      Without(&run.factory, Shapes::Box(&run.factory, 12, 40, 60),
+              {Shapes::Cylinder(&run.factory, 80, 70, {84, 20, -5}), Shapes::Box(&run.factory, 6, 6, 6, {2, 17, 27})});
+  QORTopMiddle middle(&run.factory, run.data, arm);
+  middle.Run();
+  for (const double y : {24., 25., 27.}) {
+    const double thickness = 84 - std::sqrt(80 * 80 - (y - 20) * (y - 20));
+    EXPECT_LT(Measures::Distance(middle.GetResult(), {thickness / 2, y, 30}), 0.01 * thickness) << y;
+  }
+}
+
 TEST(Middle, OfGivenSidesOnly) {
   OneRun run;
   QORBody* const solid = RibInside(&run.factory);

@@ -2,15 +2,44 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <set>
 
 namespace middles {
 
 namespace {
 
+/// What lies opposite to a side. Without small faces on a level of their own, such as the floor of a recess: the middle
+/// would leap to them and back.
+walls::Side MainlyBehind(const walls::Sides& iSides, const walls::Side& iSide) {
+  constexpr double kMainly = 0.9;  // share of what the side sees
+  constexpr double kLeap = 1.1;    // between thicknesses: beyond a taper that goes on
+  struct Behind {
+    double seen = 0, low = 1e300, high = 0;
+  };
+  std::map<int, Behind> known;
+  double all = 0;
+  for (const int face : iSide)
+    for (const walls::Sides::Opposite& opposite : iSides.OppositesOf(face)) {
+      Behind& behind = known[opposite.face];
+      behind.seen += opposite.pair->SeenFrom(face), all += opposite.pair->SeenFrom(face);
+      behind.low = std::min(behind.low, opposite.pair->low), behind.high = std::max(behind.high, opposite.pair->high);
+    }
+  std::vector<std::pair<int, Behind>> faces(known.begin(), known.end());
+  std::ranges::stable_sort(faces, std::greater(), [](const auto& one) { return one.second.seen; });
+  walls::Side main;
+  Behind sum;
+  for (const auto& [face, behind] : faces) {
+    if (sum.seen > kMainly * all && (behind.low > kLeap * sum.high || kLeap * behind.high < sum.low)) continue;
+    main.push_back(face);
+    sum = {sum.seen + behind.seen, std::min(sum.low, behind.low), std::max(sum.high, behind.high)};
+  }
+  return main;
+}
+
 /// The other side, and what goes on smoothly from it: the inside of a bend that sees no wall itself.
 std::set<int> FacesBehind(const walls::Sides& iSides, const walls::Side& iSide) {
-  const walls::Side other = iSides.OtherOf(iSide);
+  const walls::Side other = MainlyBehind(iSides, iSide);
   std::set<int> behind(other.begin(), other.end());
   for (const int face : other)
     for (const walls::Skin::Neighbour& next : iSides.GetPairing().skin.Neighbours(face))
