@@ -40,11 +40,12 @@ TopoDS_Shape WithinPart(const walls::Pairing& iPairing, const TopoDS_Shape& iMid
   std::vector<int> all(iPairing.skin.Count());
   std::iota(all.begin(), all.end(), 0);
   std::set<int> crossed;
+  size_t cuts = 0;
   for (const int face : iLeaving) {
     const std::vector<int> met = FindCrossed(iPairing, TopoDS::Face(faces[face]), all, iFuzzy);
-    crossed.insert(met.begin(), met.end());
+    crossed.insert(met.begin(), met.end()), cuts += met.size();
   }
-  if (crossed.size() * faces.size() > kMostCuts) return {};
+  if (cuts > kMostCuts) return {};
   QORShapes skin;
   for (const int face : crossed) skin.push_back(iPairing.skin.Face(face));
   // All faces at once: what is divided stays joined with its neighbours.
