@@ -36,6 +36,7 @@ class QORExport BallRoom {
 
   QORBody* _body;
   double _smallestRadius;
+  mutable double _size = 0;  // of the part; 0: not asked for yet
   mutable std::vector<std::pair<QORFace*, QORMathBox>> _boxes;
   mutable std::shared_ptr<class QORAutoFilletCollidablePolyhedron> _walls;
 };

@@ -7,7 +7,7 @@
 #include "Base/Run.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Measure.h"
-#include "Ground/NarrowFaces.h"
+#include "Ground/NearestPlaces.h"
 #include "Maths/Boxes.h"
 #include "Operators/Domains.h"
 #include "QORAutoFilletCollidable.h"
@@ -232,7 +232,13 @@ std::vector<QORFace*> BallRoom::FindObstacles(const SharpEdge& iEdge) const {
 
 /// A ball too large for a thin wall would find room beyond it.
 bool BallRoom::IsOnTheSameSide(const QORMathPoint& iOnEdge, const QORMathPoint& iCentre, double iRadius) const {
-  const double length = (iCentre - iOnEdge).Norm(), apart = (1 - kFree) * iRadius;
+  if (_size == 0) {
+    QORMathBox box;
+    _body->GetBox(box);
+    _size = box.GetDiagonal();
+  }
+  // Triangles may lie as far off as this. Of balls larger than the part it would pass all of its walls.
+  const double length = (iCentre - iOnEdge).Norm(), apart = (1 - kFree) * std::min(iRadius, _size);
   double last = 0;
   int crossings = 0;
   for (const QORTriangleTree::Hit& hit :

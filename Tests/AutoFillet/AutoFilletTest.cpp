@@ -144,7 +144,7 @@ TEST(AutoFillet, RefusesWhatCannotBeRounded) {
   };
   EXPECT_EQ(keyFor(Shapes::Box(&run.factory, 10, 10, 10), 0), std::string(QORFilletRadiusTooSmall));
   EXPECT_TRUE(QORTry([&] { run.Result(QORCreateTopMetaAutoFillet(&run.factory, run.data, nullptr, 1, 1)); }));
-  for (double radius : {6, 12, 40})
+  for (double radius : {6, 12, 40, 5000})
     EXPECT_EQ(keyFor(Shapes::Box(&run.factory, 10, 10, 10), radius), std::string(QORFilletRadiusTooLarge)) << radius;
   for (const bool inSteps : {false, true}) {
     QORBody* const ball = Shapes::Sphere(&run.factory, 10);
