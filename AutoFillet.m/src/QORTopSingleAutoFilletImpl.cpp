@@ -15,6 +15,7 @@
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Ground/NarrowFaces.h"
+#include "Ground/NearestPlaces.h"
 #include "Lines/ConfrontableFaces.h"
 #include "Lines/FilletSketch.h"
 #include "Maths/Boxes.h"

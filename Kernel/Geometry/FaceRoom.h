@@ -13,9 +13,10 @@
 //
 // Where that cannot be built, and where only a piece of the face is too narrow, each fillet gets its share of the room:
 // Search/FilletRoom gives edges their radii before any strip is laid, Search/FilletProfile lets a strip get narrower in
-// places. The automatic fillet asks the same before it chooses radii, and for its preview: Ground/NarrowFaces.h and
-// Lines/SkinLines.cpp. How far before a corner two strips part is no matter of a face: see setbacks in
-// Search/FilletNets.cpp.
+// places. Where only one of the edges is rounded, its strip runs on over the face and ends on the one behind it
+// (Strip/FilletStripOver). The automatic fillet asks the same before it chooses radii, and for its preview:
+// Ground/NarrowFaces.h and Lines/SkinLines.cpp. How far before a corner two strips part is no matter of a face: see
+// setbacks in Search/FilletNets.cpp.
 //
 //   reach   how far from its edge a fillet ends on the faces beside it
 //   width   of the face at a place on one edge: across the disc that touches the edge there and reaches the other one
@@ -48,6 +49,11 @@ struct QORFaceRoom {
   /// The same as a part of what it needs: 1 where both just fit, more where there is room.
   double GetPart(double iReach, double iOther, double iResolution) const {
     return std::abs(GetLack(iReach, iOther)) < iResolution ? 1 : GetShare(iOther) / iReach;
+  }
+  /// The radius of two fillets that get such a part each. Some of that stays flat: with all of it, both would end in
+  /// one line. In whole steps: edges that go on into each other must have the same radius.
+  static double FitRadius(double iRadius, double iPart, double iFlat, double iStep) {
+    return std::max(1., std::floor((1 - iFlat) * iPart * iRadius / iStep + 1e-6)) * iStep;
   }
 
   bool IsStep() const { return turns[0] * turns[1] < 0; }  // between a ridge and a notch

@@ -8,11 +8,9 @@
 #include <utility>
 
 #include "Geometry/Factory.h"
-#include "Geometry/Surfaces.h"
+#include "Ground/NearestPlaces.h"
 #include "Maths/Boxes.h"
-#include "Operators/Intersect.h"
 #include "Topology/Objects.h"
-#include "Topology/Queries.h"
 
 namespace {
 
@@ -36,22 +34,6 @@ QORFaceRoom RoomTo(QOREdge* iOther, const QORMathPoint& iPoint, const QORMathVec
   const double aside = way * iAlong;
   const bool isAcross = way.Norm() > iOther->GetFactory()->GetResolution() && std::abs(aside) < kAcross * way.Norm();
   return {isAcross ? (way - iAlong * aside).Norm() : QORMathInfinite, isAcross ? aside : 0, iTurns};
-}
-
-/// Step by step to the foot of a point.
-void MoveTo(const QORMathPoint& iPoint, QORSurface* iSurface, QORSurParam& ioPlace) {
-  QORMathPoint foot;
-  QORMathVector u, v;
-  for (int step = 0; step < 20; step++) {
-    iSurface->EvalPoint(ioPlace, foot);
-    iSurface->EvalFirstDeriv(ioPlace, u, v);
-    const QORMathVector off = iPoint - foot;
-    const double uu = u * u, uv = u * v, vv = v * v, size = uu * vv - uv * uv;
-    if (!(size > 1e-12)) break;
-    const double du = ((off * u) * vv - (off * v) * uv) / size, dv = ((off * v) * uu - (off * u) * uv) / size;
-    ioPlace.Set(ioPlace.GetU() + du, ioPlace.GetV() + dv);
-    if (std::abs(du) + std::abs(dv) < 1e-10) break;
-  }
 }
 
 class Finder {
@@ -186,61 +168,7 @@ std::vector<SharedFace> FindSharedFaces(const std::vector<SharpEdge>& iEdges, co
   return shared;
 }
 
-QORMathPoint PointAt(QOREdge* iEdge, double iShare, QORMathVector* oAlong) {
-  QORCrvLimits limits;
-  QORCrvParam param;
-  QORMathPoint point;
-  iEdge->GetLimits(limits);
-  param.SetParam(iShare, limits.GetLow(), limits.GetHigh());
-  iEdge->GetCurve()->EvalPoint(param, point);
-  if (oAlong) iEdge->GetCurve()->EvalTangent(param, *oAlong);
-  return point;
-}
-
 double ReachOf(const SharpEdge& iEdge) { return QORFaceRoom::ReachOf(iEdge.radius, TurnOf(iEdge)); }
-
-QORMathPoint NearestOn(QOREdge* iEdge, const QORMathPoint& iPoint) {
-  constexpr int kSteps = 8;
-  QORCrvLimits limits;
-  iEdge->GetLimits(limits);
-  QORCurve* const curve = iEdge->GetCurve();
-  const auto pointAt = [&](double share, QORMathVector* along = nullptr) {
-    QORCrvParam param;
-    QORMathPoint point;
-    param.SetParam(share, limits.GetLow(), limits.GetHigh());
-    curve->EvalPoint(param, point);
-    if (along) curve->EvalFirstDeriv(param, *along);
-    return point;
-  };
-  double best = 0, least = QORMathInfinite;
-  for (int i = 0; i <= kSteps; i++)
-    if (const double way = pointAt(double(i) / kSteps).DistanceTo(iPoint); way < least)
-      least = way, best = double(i) / kSteps;
-  for (int step = 0; step < 20; step++) {
-    QORMathVector along;
-    const QORMathVector off = iPoint - pointAt(best, &along);
-    const double next = std::clamp(best + (off * along) / (along * along) / limits.GetLength(), 0., 1.);
-    if (std::abs(std::exchange(best, next) - next) < 1e-12) break;
-  }
-  return pointAt(best);
-}
-
-QORSurParam NearestOn(QORFace* iFace, const QORMathPoint& iPoint) {
-  QORSurLimits limits;
-  QORSurParam place;
-  // A plane needs no place to begin at, and may have hundreds of edges to look at for it.
-  if (!dynamic_cast<QORPlane*>(iFace->GetSurface())) {
-    iFace->GetLimits(limits);
-    place.SetParam(.5, .5, limits);
-  }
-  MoveTo(iPoint, iFace->GetSurface(), place);
-  return place;
-}
-
-QORSurParam NearestOn(QORSurface* iSurface, const QORMathPoint& iPoint, QORSurParam iFrom) {
-  MoveTo(iPoint, iSurface, iFrom);
-  return iFrom;
-}
 
 std::vector<NarrowFace> FindNarrowFaces(QORBody* iBody, const std::vector<SharpEdge>& iEdges) {
   return Finder(iBody, iEdges).Find();

@@ -3,7 +3,6 @@
 #include <vector>
 
 #include "Geometry/FaceRoom.h"
-#include "Maths/PointVector.h"
 #include "SharpEdgeRounding.h"
 
 /// What a narrow face has on its other side, as seen from one of its edges.
@@ -31,11 +30,3 @@ std::vector<SharedFace> FindSharedFaces(const std::vector<SharpEdge>& iEdges, co
 
 /// How far from an edge its fillet reaches over the faces.
 double ReachOf(const SharpEdge& iEdge);
-/// A share of an edge along its curve, and the way of the curve there.
-QORMathPoint PointAt(QOREdge* iEdge, double iShare, QORMathVector* oAlong = nullptr);
-/// The nearest place of an edge, its ends included.
-QORMathPoint NearestOn(QOREdge* iEdge, const QORMathPoint& iPoint);
-/// The foot of a point on the surface of a face, looked for from the middle of the face.
-QORSurParam NearestOn(QORFace* iFace, const QORMathPoint& iPoint);
-/// The same, looked for from a place.
-QORSurParam NearestOn(QORSurface* iSurface, const QORMathPoint& iPoint, QORSurParam iFrom);

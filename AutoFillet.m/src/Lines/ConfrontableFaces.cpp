@@ -5,7 +5,7 @@
 
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
-#include "Ground/NarrowFaces.h"
+#include "Ground/NearestPlaces.h"
 #include "Topology/FilletRecognition.h"
 #include "Topology/Objects.h"
 

@@ -8,7 +8,7 @@
 #include "AutoBase/PolyLine.h"
 #include "AutoBase/Support.h"
 #include "Geometry/Factory.h"
-#include "Ground/NarrowFaces.h"
+#include "Ground/NearestPlaces.h"
 #include "Lines/PolyPointData.h"
 #include "QORAutoBaseMessages.h"
 #include "Topology/JournalTools.h"

@@ -251,11 +251,12 @@ bool FineOutlines::FindThin(const std::unordered_set<QOREdge*>& iLeft) {
 void FineOutlines::ShareOut(const std::vector<size_t>& iRim) {
   constexpr double kLeast = 0.25;  // half a radius between them: fillets may swallow faces as narrow as this
   constexpr double kMost = 0.9;    // the other one would get 0.8 of it, which hardly shows
-  constexpr double kRound = 0.9;   // of the way between two edges: the rest stays flat
-  constexpr int kSteps = 20;       // in whole ones, so that the radii of one rib are the same
+  constexpr double kFlat = 0.1;    // of the way between two edges
+  constexpr double kStep = 0.05;   // of the radius: a rib is not quite as wide all along
   for (const SharedFace& one : FindSharedFaces(_edges, iRim)) {
     if (one.share < kLeast || one.share > kMost) continue;
-    const double share = std::floor(one.share * kRound * kSteps + 1e-6) / kSteps;
+    const double radius = _edges[one.edge].radius;
+    const double share = QORFaceRoom::FitRadius(radius, one.share, kFlat, kStep * radius) / radius;
     for (const size_t i : {one.edge, one.across}) _thin[i] = std::min(_thin[i], share);
   }
   const auto endsOf = [&](size_t i) {

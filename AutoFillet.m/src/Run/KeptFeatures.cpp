@@ -9,6 +9,7 @@
 #include "Geometry/Curves.h"
 #include "Geometry/Factory.h"
 #include "Ground/NarrowFaces.h"
+#include "Ground/NearestPlaces.h"
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
 #include "Operators/Domains.h"

@@ -14,7 +14,7 @@
 #include "Geometry/Factory.h"
 #include "Geometry/Measure.h"
 #include "Geometry/Surfaces.h"
-#include "Ground/NarrowFaces.h"
+#include "Ground/NearestPlaces.h"
 #include "Maths/Boxes.h"
 #include "Operators/Domains.h"
 #include "Operators/Intersect.h"

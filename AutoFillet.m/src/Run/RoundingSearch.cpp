@@ -148,9 +148,7 @@ RoundingPlan Search::PlanAsLaid() {
 /// every corner. Those give way only if asked.
 RoundingPlan Search::PlanWalls(bool iAtTwoRadii) {
   if (!HasSteps()) return {};
-  constexpr double kShare = 0.98;  // with all of the room, both fillets would end in one line
-  constexpr double kLittle = 0.25;
-  const double resolution = _body->GetFactory()->GetResolution();
+  constexpr double kFlat = 0.02, kLittle = 0.25;
   RoundingPlan plan{_planned};
   // Side by side on one border: of two that do not hang together, either may have its radius before the other.
   std::vector<double> shares(_planned.size(), QORMathInfinite);
@@ -163,8 +161,7 @@ RoundingPlan Search::PlanWalls(bool iAtTwoRadii) {
     // An edge that has got its radius does not give it up for next to nothing, as in a wall that runs out to a tip.
     const auto got = _best->GetRadii().find(one.edge);
     if (got != _best->GetRadii().end() && got->second == one.radius && shares[i] < kLittle) continue;
-    // In whole resolutions: edges that go on into each other must have the same one.
-    one.radius = std::max(1., std::round(kShare * shares[i] * one.radius / resolution)) * resolution;
+    one.radius = QORFaceRoom::FitRadius(one.radius, shares[i], kFlat, _body->GetFactory()->GetResolution());
     one.smallest = std::min(one.smallest, one.radius);
   }
   const auto isSame = [](const SharpEdge& one, const SharpEdge& other) { return one.radius == other.radius; };

@@ -12,6 +12,7 @@
 #include "Base/Error.h"
 #include "Geometry/Factory.h"
 #include "Ground/NarrowFaces.h"
+#include "Ground/NearestPlaces.h"
 #include "Maths/Boxes.h"
 #include "Operators/Measure.h"
 #include "Run/KernelRounding.h"

@@ -10,7 +10,7 @@
 #include "AutoBase/Utilities.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
-#include "Ground/NarrowFaces.h"
+#include "Ground/NearestPlaces.h"
 #include "Persistence/PersistentBody.h"
 #include "Topology/Journal.h"
 #include "Topology/JournalTools.h"

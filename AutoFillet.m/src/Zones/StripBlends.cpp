@@ -12,7 +12,7 @@
 #include "Base/Configuration.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
-#include "Ground/NarrowFaces.h"
+#include "Ground/NearestPlaces.h"
 #include "Operators/Assemble.h"
 #include "Operators/Fill.h"
 #include "Operators/Measure.h"
