@@ -228,7 +228,7 @@ TEST(AutoDraft, APreviewTellsWhatTheDraftTells) {
     dynamic_cast<QORTopOpInError&>(*error).GetDiagnosisList(messages);
     ASSERT_EQ(messages.Size(), 1);
     EXPECT_STREQ(messages[1]->GetMessageText().CastToCharPtr(),
-                 "These faces still need a draft: a part of each is steeper than the angle.");
+                 "These faces still need a draft: parts of the surface are steeper than the angle.");
     messages[1]->Release();
   }
 }

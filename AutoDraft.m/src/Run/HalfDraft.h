@@ -34,7 +34,7 @@
 //                 for all its ways: what the first ones leave of it decides which others are tried
 #include "Walls/DraftContext.h"
 
-constexpr char kSteepInPart[] = "a part of each is steeper than the angle";  // of round faces
+constexpr char kSteepInPart[] = "parts of the surface are steeper than the angle";  // of round faces
 
 struct DraftedHalf {
   QORBody* body = nullptr;  // null when nothing could be inclined
