@@ -138,6 +138,22 @@ INSTANTIATE_TEST_SUITE_P(
                   {0, 20, 0});
             },
             1, 38. * 18 * 8},
+        // Its sides fall by 4 in 1000. Moved apart they would meet 25 farther on: a flat end closes it behind its edge.
+        VanishingCase{"CreviceOfHalfADegree",
+                      [](QORGeoFactory* f) {
+                        return Shapes::Bar(
+                            f, {{0, 0, 0}, {20, 0, 0}, {20, 0, 4.98}, {15, 0, 5}, {20, 0, 5.02}, {20, 0, 10}, {0, 0, 10}},
+                            {0, 10, 0});
+                      },
+                      0.1,
+                      9.8 * (19.8 * 9.8 - 2 * (0.004 * (4.9 * 4.9 - 0.1 * 0.1) / 2 + 5 * std::hypot(0.1, 0.0004)))},
+        // A rod with a round end: the bore ends round the pole of its ball.
+        VanishingCase{"BoreThroughARoundEnd",
+                      [](QORGeoFactory* f) {
+                        return Combined(f, 3, Combined(f, 1, Shapes::Cylinder(f, 5, 10), Shapes::Sphere(f, 5, {0, 0, 10})),
+                                        Shapes::Cylinder(f, 0.3, 30, {0, 0, -10}));
+                      },
+                      -0.5, M_PI * 5.5 * 5.5 * (10.5 + 2 * 5.5 / 3)},
         // Four studs 4 x 4 x 3 that stand 6 apart on a plate 20 x 20 x 5 become one: the middle between them is farther
         // from each than 3.2, but all of their sharp corners reach it.
         VanishingCase{"CrossingGrooves", [](QORGeoFactory* f) { return Shapes::StuddedPlate(f, 2); }, -3.2,

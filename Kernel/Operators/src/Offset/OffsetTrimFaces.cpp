@@ -309,21 +309,28 @@ void TrimmedModel::MakeFaces() {
 // Where a face ends along a round that it touches, a line across both leaves it for a short way and comes back: what
 // lies between is no face, but as thin as two places that count as one.
 void TrimmedModel::CloseSlivers() {
-  for (size_t i = 0; i < faces.size(); i++) {
-    if (!faces[i].alive || faces[i].loops.size() != 1 || faces[i].loops[0].size() != 2) continue;
-    const Use kept = faces[i].loops[0][0], gone = faces[i].loops[0][1];
-    const Edge &first = edges[kept.edge], &second = edges[gone.edge];
-    if (first.pole || second.pole || first.curve.IsNull() || second.curve.IsNull()) continue;
-    if (std::set{Across(kept.edge, i), Across(gone.edge, i), int(i), -1}.size() < 4) continue;
+  const auto isSliver = [&](int face, const Loop& loop) {
+    if (loop.size() != 2) return false;
+    const Edge &first = edges[loop[0].edge], &second = edges[loop[1].edge];
+    if (first.pole || second.pole || first.curve.IsNull() || second.curve.IsNull()) return false;
+    if (std::set{Across(loop[0].edge, face), Across(loop[1].edge, face), face, -1}.size() < 4) return false;
     Edge across = second;  // as it lies now
     across.guide = second.curve, across.first = second.start, across.last = second.end;
-    const bool isThin = std::ranges::all_of(std::array{0.25, 0.5, 0.75}, [&](const double share) {
+    return std::ranges::all_of(std::array{0.25, 0.5, 0.75}, [&](const double share) {
       const gp_Pnt place = first.curve->Value(std::lerp(first.start, first.end, share));
       const double foot = FootOnGuide(across, place, std::lerp(across.first, across.last, 0.5));
       return place.Distance(across.guide->Value(std::clamp(foot, across.first, across.last))) < _near;
     });
-    if (isThin) Zip(i, kept, gone);
-  }
+  };
+  for (int i = 0; i < int(faces.size()); i++)
+    for (size_t k = 0; faces[i].alive && k < faces[i].loops.size(); k++) {
+      const Loop loop = faces[i].loops[k];
+      if (!isSliver(i, loop)) continue;
+      Zip(i, loop[0], loop[1]);
+      if (faces[i].loops.size() == 1) continue;
+      faces[i].alive = true;  // only a hole was closed
+      faces[i].loops.erase(faces[i].loops.begin() + std::ptrdiff_t(k--));
+    }
   CloseGaps();
 }
 
