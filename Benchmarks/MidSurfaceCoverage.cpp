@@ -63,7 +63,7 @@ double ShareOfSilence(const judge::Walls& iWalls, const TopoDS_Shape& iMiddle, c
   for (const judge::Walls::Wall& wall : iWalls.GetWalls()) {
     all += wall.place.area;
     const QORCell* const face = QOROcctBridge::FindCell(iWalls.GetMesh().faces(wall.place.face + 1));
-    if (middle.Nearest(wall.middle, nullptr, 0.5 * wall.thickness) < 0 &&
+    if (wall.OffFrom(middle, 0) > 0.5 &&
         std::find(iWarnings.faces.begin(), iWarnings.faces.end(), face) == iWarnings.faces.end())
       silent += wall.place.area;
   }

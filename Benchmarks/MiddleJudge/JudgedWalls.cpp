@@ -15,10 +15,12 @@ namespace judge {
 namespace {
 
 constexpr int kPlaces = 15000, kOnFace = 40;
-constexpr double kFacing = 0.8;  // cosine between the normals of two sides that face each other
-constexpr double kBall = 0.9;    // of the thickness
-constexpr double kBore = 0.25;   // curvature x thickness: two thicknesses aside it is half as thick again
-constexpr double kFlat = 0.1;    // the same of a side that does not bend with it
+constexpr double kFacing = 0.8;   // cosine between the normals of two sides that face each other
+constexpr double kBall = 0.9;     // of the thickness
+constexpr double kBore = 0.25;    // curvature x thickness: two thicknesses aside it is half as thick again
+constexpr double kFlat = 0.1;     // the same of a side that does not bend with it
+constexpr double kSquares = 1.5;  // of the thickness, around a place: a strut between two cavities has but one
+constexpr double kSlender = 4;    // times its thickness: what is higher stands on end, as a web of a grid
 
 }  // namespace
 
@@ -44,6 +46,7 @@ Walls::Sight Walls::Look(const Place& iPlace) const {
     return one.bends[0] * length < -kBore && other.bends[1] * length < kFlat;
   };
   sight.isBesideBore = isBore(iPlace, sight.opposite) || isBore(sight.opposite, iPlace);
+  sight.opposite.face = hit.face;
   sight.share = (1 - iPlace.bends[0] * length / 2) * (1 - iPlace.bends[1] * length / 2);
   if (!sight.IsFacing()) return sight;
   double radius = length / 2;  // the ball shrinks until nothing reaches into it
@@ -73,13 +76,14 @@ class Walls::Around {
       std::swap(mixed[i - 1], mixed[(seed = seed * 1664525u + 1013904223u) % i]);
     double cell = 2.5 * iSpacing;
     for (size_t count = mixed.size(); count > 50 || _grids.empty(); count /= 4, cell *= 2) {
-      Grid& grid = _grids.emplace_back(Grid{cell, {}});
+      Grid& grid = _grids.emplace_back(Grid{cell, double(mixed.size()) / double(count), {}});
       for (size_t i = 0; i < count; i++) grid.cells[CellOf(iPlaces[mixed[i]].at, cell)].push_back(mixed[i]);
     }
   }
 
+  /// Gives for how many places each of them stands.
   template <class Job>
-  void ForEach(const gp_XYZ& iAt, double iRadius, const Job& iJob) const {
+  double ForEach(const gp_XYZ& iAt, double iRadius, const Job& iJob) const {
     size_t level = 0;
     while (level + 1 < _grids.size() && iRadius > 4 * _grids[level].cell) level++;
     const Grid& grid = _grids[level];
@@ -92,12 +96,13 @@ class Walls::Around {
           if (const auto found = grid.cells.find(cell); found != grid.cells.end())
             for (const int i : found->second)
               if ((_places[i].at - iAt).SquareModulus() <= iRadius * iRadius) iJob(i);
+    return grid.weight;
   }
 
  private:
   using Cell = std::array<int, 3>;
   struct Grid {
-    double cell;
+    double cell, weight;  // for how many places each of them stands
     std::map<Cell, std::vector<int>> cells;
   };
   static Cell CellOf(const gp_XYZ& iAt, double iSize) {
@@ -125,38 +130,43 @@ Walls::Walls(const TopoDS_Shape& iSolid) {
   /// The skin around a place, what of it is as thick, and what of that is core.
   struct Round {
     double core = 0, whole = 0, matter = 0, alike = 0;  // matter: of the core
+    double squares = 0;                                 // of the thickness, that are alike
   };
   const auto lookAround = [&](const Place& iPlace, double iThickness) {
     Round round;
-    around.ForEach(iPlace.at, std::max(1.5 * iThickness, 2 * spacing), [&](int k) {
+    const double weight = around.ForEach(iPlace.at, std::max(1.5 * iThickness, 2 * spacing), [&](int k) {
       if (places[k].inward.Dot(iPlace.inward) < 0.7) return;
       round.whole += places[k].area;
       const double ratio = sights[k].thickness / iThickness;
       if (!sights[k].IsFacing() || ratio > 1.5 || ratio < 1 / 1.5) return;
       round.alike += places[k].area;
+      // Not those of the next cavity.
+      if (std::abs((places[k].at - iPlace.at).Dot(iPlace.inward)) < iThickness) round.squares += places[k].area;
       if (sights[k].IsCore()) round.core += places[k].area, round.matter += places[k].area * sights[k].thickness;
     });
+    round.squares *= weight / (iThickness * iThickness);
     return round;
   };
   // All that lies between a narrow slot, or a bore, and a side of a block is core, seen from there. That side tells how
   // wide it is: twice as wide as thick somewhere near, as a bar has to be.
   std::vector<double> widths(places.size(), 0);  // share of the skin around the other end that lies on as much matter
+  std::vector<double> squares(places.size(), 0);
   for (size_t i = 0; i < places.size(); i++) {
     const Sight& own = sights[i];
     if (!own.IsFacing()) continue;
     const Round here = lookAround(places[i], own.thickness);
     if (here.whole > 0 ? here.core < 0.5 * here.whole : !own.IsCore()) continue;
     const Round there = lookAround(own.opposite, own.thickness);
-    widths[i] = there.whole > 0 ? there.alike / there.whole : 1;
+    widths[i] = there.whole > 0 ? there.alike / there.whole : 1, squares[i] = here.squares;
   }
   const auto isWide = [&](size_t iPlace) {
-    double widest = widths[iPlace];
+    double widest = widths[iPlace], most = squares[iPlace];
     around.ForEach(places[iPlace].at, std::max(1.5 * sights[iPlace].thickness, 2 * spacing), [&](int k) {
       const double ratio = sights[k].thickness / sights[iPlace].thickness;
       if (places[k].inward.Dot(places[iPlace].inward) > 0.7 && ratio < 1.5 && ratio > 1 / 1.5)
-        widest = std::max(widest, widths[k]);
+        widest = std::max(widest, widths[k]), most = std::max(most, squares[k]);
     });
-    return widest >= 0.7;
+    return widest >= 0.7 && most >= kSquares;
   };
   for (size_t i = 0; i < places.size(); i++) {
     const Sight& own = sights[i];
@@ -167,9 +177,75 @@ Walls::Walls(const TopoDS_Shape& iSolid) {
         (!own.IsCore() || !Look(own.opposite).IsCore()))
       continue;
     _explained += places[i].area * own.thickness / 2 * own.share / std::abs(volume.Mass());
-    _walls.push_back(
-        {places[i], own.thickness, places[i].at + places[i].inward * (own.thickness * own.cosine / (1 + own.cosine))});
+    _walls.push_back({places[i], own.opposite.face, own.thickness,
+                      places[i].at + places[i].inward * (own.thickness * own.cosine / (1 + own.cosine))});
   }
+  FindPlates(places, sights);
+  FindLumps(places, sights, 1.5 * spacing);
+}
+
+/// What is left of a plate between a hole and its rim, or another hole, faces itself across the plate, too.
+void Walls::FindPlates(const std::vector<Place>& iPlaces, const std::vector<Sight>& iSights) {
+  struct Plate {
+    gp_XYZ normal;
+    double thickness, level;      // of its middle, along the normal
+    std::vector<gp_XYZ> cores{};  // on its middle
+  };
+  std::map<std::pair<int, int>, Plate> plates;
+  for (const Wall& wall : _walls) {
+    const gp_XYZ& normal = wall.place.inward;
+    if (_mesh->surfaces[wall.place.face].GetType() == GeomAbs_Plane &&
+        _mesh->surfaces[wall.opposite].GetType() == GeomAbs_Plane &&
+        std::abs((wall.middle - wall.place.at).Dot(normal) - wall.thickness / 2) < 1e-3 * wall.thickness)
+      plates.insert({std::minmax(wall.place.face, wall.opposite), {normal, wall.thickness, wall.middle.Dot(normal)}});
+  }
+  for (size_t i = 0; i < iPlaces.size(); i++)
+    if (const auto plate = plates.find(std::minmax(iPlaces[i].face, iSights[i].opposite.face));
+        plate != plates.end() && iSights[i].IsCore())
+      plate->second.cores.push_back(iPlaces[i].at + iPlaces[i].inward * (iSights[i].thickness / 2));
+  for (Wall& wall : _walls)
+    for (const auto& [faces, plate] : plates) {
+      const double height = wall.middle.Dot(plate.normal) - plate.level;
+      if (std::abs(plate.normal.Dot(wall.place.inward)) > 0.2 || std::abs(height) > plate.thickness / 2 ||
+          wall.thickness > plate.thickness || wall.thickness < plate.thickness / kSlender)
+        continue;
+      Mesh::Hit up, down;
+      if (_mesh->Cast(wall.middle, plate.normal, 0, &up) < 0 ||
+          _mesh->Cast(wall.middle, plate.normal.Reversed(), 0, &down) < 0 ||
+          std::pair<int, int>(std::minmax(up.face, down.face)) != faces)
+        continue;
+      const gp_XYZ inPlate = wall.middle - plate.normal * height;
+      const double reach = 2 * plate.thickness;  // it goes on beside the hole
+      if (std::none_of(plate.cores.begin(), plate.cores.end(),
+                       [&](const gp_XYZ& core) { return (core - inPlate).SquareModulus() < reach * reach; }))
+        continue;
+      wall.inPlate = inPlate, wall.plate = plate.thickness;
+      break;
+    }
+}
+
+/// Midway between what faces each other there, a few places for each face.
+void Walls::FindLumps(const std::vector<Place>& iPlaces, const std::vector<Sight>& iSights, double iSpacing) {
+  constexpr int kLumps = 600;
+  std::vector<int> left(_mesh->faces.Extent(), std::max(1, kLumps / std::max(1, _mesh->faces.Extent())));
+  for (size_t i = 0; i < iPlaces.size(); i += 7) {  // not all in a row
+    const gp_XYZ middle = iPlaces[i].at + iPlaces[i].inward * (iSights[i].thickness / 2);
+    if (iSights[i].thickness <= 0 || left[iPlaces[i].face] <= 0 || IsInWall(middle, iSpacing)) continue;
+    left[iPlaces[i].face]--, _lumps.push_back(middle);
+  }
+}
+
+bool Walls::IsInWall(const gp_XYZ& iPlace, double iSpacing) const {
+  return std::any_of(_walls.begin(), _walls.end(), [&](const Wall& wall) {
+    const gp_XYZ way = iPlace - wall.middle;
+    const double height = way.Dot(wall.place.inward), reach = std::max(wall.thickness / 2, iSpacing);
+    return std::abs(height) < wall.thickness / 2 && way.SquareModulus() - height * height < reach * reach;
+  });
+}
+
+double Walls::Wall::OffFrom(const Mesh& iMiddle, double iSag) const {
+  const double own = std::max(0., iMiddle.Nearest(middle) - iSag) / thickness;
+  return plate > 0 ? std::min(own, std::max(0., iMiddle.Nearest(inPlate) - iSag) / plate) : own;
 }
 
 double Walls::GetThickness(double iShare) const {

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <set>
 
 namespace judge {
 
@@ -43,7 +44,9 @@ class Judgement {
     LookAtFaces();
     LookAtBorders(iShape);
     JoinThroughLumps();
-    for (int i = 0; i < _verdict.faces; i++) _verdict.groups += Root(i) == i;
+    std::set<int> groups;
+    for (int i = 0; i < _verdict.faces; i++) groups.insert(Root(i));
+    _verdict.groups = int(groups.size());
     return _verdict;
   }
 
@@ -56,7 +59,7 @@ class Judgement {
     std::vector<std::pair<double, double>> offs;
     double all = 0;
     for (const Walls::Wall& wall : _walls.GetWalls()) {
-      const double off = std::max(0., _result.Nearest(wall.middle) - _sag) / wall.thickness;
+      const double off = wall.OffFrom(_result, _sag);
       offs.push_back({off, wall.place.area}), all += wall.place.area;
       if (off <= 0.05) _verdict.covered += wall.place.area;
     }
@@ -162,21 +165,31 @@ class Judgement {
       const gp_Pnt place = curve.Value(std::lerp(curve.FirstParameter(), curve.LastParameter(), share));
       return share > 0 && share < 1 && _solid.Nearest(place.XYZ()) <= 0.1 * _thickness + _sag;
     };
+    const gp_XYZ behind = at.place + at.out * (0.25 * _thickness);
     if (isAtSkin(0)) {
       if (hasFrame && ComesOutOfSide(at) && isAtSkin(0.3) && isAtSkin(-0.3)) _verdict.pierced += iLength;
+      if (hasFrame && IsInMatter(behind) && EndsInLump(at)) _inLumps.push_back({behind, iFace});  // at its foot
       return;
     }
-    Mesh::Hit hit;
-    const gp_XYZ any = gp_XYZ(0.1234, 0.7345, 0.6673).Normalized();
-    if (_solid.Cast(at.place, any, 0, &hit) < 0 || hit.normal.Dot(any) <= 0) return;  // outside
+    if (!IsInMatter(at.place)) return;
+    if (hasFrame && EndsShort(at, iFace)) {
+      _verdict.openInside += iLength;
+      return;
+    }
     if (hasFrame && EndsInLump(at)) {
-      _inLumps.push_back({at.place + at.out * (0.25 * _thickness), iFace});
+      _inLumps.push_back({behind, iFace});
       return;
     }
     // A rib higher than the middle of the wall it meets ends in its corner.
     const double reach = _thickness / iWhole;
     if ((iShare < reach && isAtSkin(1)) || (iShare > 1 - reach && isAtSkin(-1))) return;
     if (iWhole >= 0.75 * _thickness) _verdict.openInside += iLength;
+  }
+
+  bool IsInMatter(const gp_XYZ& iPlace) const {
+    Mesh::Hit hit;
+    const gp_XYZ any = gp_XYZ(0.1234, 0.7345, 0.6673).Normalized();
+    return _solid.Cast(iPlace, any, 0, &hit) > 0 && hit.normal.Dot(any) > 0;
   }
 
   /// At a rim the matter ends, too; at the side of a wall it goes on above and below.
@@ -196,6 +209,13 @@ class Judgement {
     return sides == 2;
   }
 
+  /// Just before another face of the result, which it should meet.
+  bool EndsShort(const AtBorder& iAt, int iFace) const {
+    Mesh::Hit hit;
+    const double gap = _result.Cast(iAt.place, iAt.out, _sag, &hit);
+    return gap > 0 && gap < 0.25 * _thickness && hit.face != iFace && std::abs(hit.normal.Dot(iAt.out)) > 0.5;
+  }
+
   /// Where no wall goes on behind, or the matter there is thicker than a wall, across and straight on.
   bool EndsInLump(const AtBorder& iAt) const {
     const bool goesOn = std::any_of(_walls.GetWalls().begin(), _walls.GetWalls().end(), [&](const Walls::Wall& wall) {
@@ -210,17 +230,32 @@ class Judgement {
     return std::min(across, _solid.Cast(iAt.place, iAt.out, 0)) > 1.5 * _thickness;
   }
 
-  /// Walls that end in the same lump need no other joint.
+  /// Walls that end in the same lump need no other joint, also where its matter goes round a recess.
   void JoinThroughLumps() {
     for (const auto& [one, other] : _throughLumps) Unite(one, other);
-    for (size_t i = 0; i < _inLumps.size(); i++)
+    std::vector<gp_XYZ> places = _walls.GetLumps();
+    std::vector<int> faces(places.size());
+    for (int& face : faces) face = int(_root.size()), _root.push_back(face);
+    for (const auto& [place, face] : _inLumps) places.push_back(place), faces.push_back(face);
+    for (size_t i = 0; i < _walls.GetLumps().size(); i++) {  // or they go on through it
+      gp_XYZ at;
+      if (_result.Nearest(places[i], &at, _thickest) < 0) continue;
+      const gp_XYZ way = at - places[i];
+      const double length = way.Modulus();
+      Mesh::Hit hit;
+      if (length < 1e-9 || _result.Cast(places[i], way / length, length - _sag, &hit) > length + _sag || hit.face < 0)
+        continue;
+      const double free = _solid.Cast(places[i], way / length, 0);
+      if (free < 0 || free > length) Unite(faces[i], hit.face);
+    }
+    for (size_t i = places.size(); i-- > 0;)
       for (size_t k = 0; k < i; k++) {
-        if (Root(_inLumps[i].second) == Root(_inLumps[k].second)) continue;
-        const gp_XYZ way = _inLumps[k].first - _inLumps[i].first;
+        if (Root(faces[i]) == Root(faces[k])) continue;
+        const gp_XYZ way = places[k] - places[i];
         const double length = way.Modulus();
         if (length < 1e-9) continue;
-        const double free = _solid.Cast(_inLumps[i].first, way / length, 0);
-        if (free < 0 || free > length) Unite(_inLumps[i].second, _inLumps[k].second);
+        const double free = _solid.Cast(places[i], way / length, 0);
+        if (free < 0 || free > length) Unite(faces[i], faces[k]);
       }
   }
 
@@ -228,7 +263,7 @@ class Judgement {
   const Mesh& _solid;
   const double _thickness, _thickest, _sag;
   const Mesh _result;
-  std::vector<int> _root;                          // of the group of each face
+  std::vector<int> _root;                          // of the group of each face, then of places in lumps
   std::vector<std::pair<int, int>> _throughLumps;  // faces that see each other through something thick
   std::vector<std::pair<gp_XYZ, int>> _inLumps;    // where borders end in something thick
   Verdict _verdict;

@@ -16,10 +16,17 @@ class Walls {
 
   struct Wall {
     Place place;
+    int opposite;  // face, by rank from 0
     double thickness;
     gp_XYZ middle;
+    // What is left beside a hole in a plate may have its middle in that of the plate as well. 0: lies in no plate
+    double plate = 0;
+    gp_XYZ inPlate = {};
+    /// How far a result misses the middle, as a share of the thickness.
+    double OffFrom(const Mesh& iMiddle, double iSag) const;
   };
   const std::vector<Wall>& GetWalls() const { return _walls; }
+  const std::vector<gp_XYZ>& GetLumps() const { return _lumps; }  // places deep in the matter that is no wall
   const Mesh& GetMesh() const { return *_mesh; }
   double GetThickness(double iShare = 0.5) const;     // that so much of the walls does not exceed
   double GetExplained() const { return _explained; }  // share of the volume that lies between walls
@@ -28,8 +35,12 @@ class Walls {
   struct Sight;
   class Around;
   Sight Look(const Place& iPlace) const;
+  void FindPlates(const std::vector<Place>& iPlaces, const std::vector<Sight>& iSights);
+  void FindLumps(const std::vector<Place>& iPlaces, const std::vector<Sight>& iSights, double iSpacing);
+  bool IsInWall(const gp_XYZ& iPlace, double iSpacing) const;
   std::unique_ptr<Mesh> _mesh;
   std::vector<Wall> _walls;
+  std::vector<gp_XYZ> _lumps;
   double _sag, _explained = 0;
 };
 
