@@ -367,6 +367,17 @@ TEST(HangingWalls, TellsWhereNothingWouldBeLeft) {
   EXPECT_EQ(inclined.GetLeft().size(), 1);
 }
 
+/// A block on a sharp keel: each of its sides hangs over the keel, with half of the block.
+TEST(HangingWalls, TakesNoHalfOfAPartAway) {
+  QORGeoFactory factory;
+  QORBody* const part = Shapes::Bar(&factory, {{0, 0, 0}, {4, 0, 5}, {4, 0, 20}, {-4, 0, 20}, {-4, 0, 5}}, {0, 2, 0});
+  QORHangingWalls inclined(&factory, QORTopData(), part, FacesAt(part, {{2, 1, 2.5}, {-2, 1, 2.5}}), {0, 0, 1}, 4,
+                           false);
+  inclined.Run();
+  EXPECT_FALSE(inclined.GetResult());
+  EXPECT_EQ(inclined.GetLeft().size(), 2u);
+}
+
 // As edges that a cut finds on ribbons get their curves there.
 TEST(HangingWalls, ACurveWithASharpBendIsFollowedOnItsSurface) {
   const PrintOfEllipse print(4, .05);

@@ -465,7 +465,16 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, QO
     }
     for (const auto& [why, left] : side.left) steps.Remove(ImagesOf(left, journal, drafted));
     const QORListPtrQORFace staying = FindStaying(steps, solid.faces.GetWalls());
-    if (staying.Size()) side.left[kBeside].Append(staying);
+    // What was in the way of a wall is why a piece of it was cut out for good, so that the others could turn.
+    for (QORFace* face : staying) {
+      QORListPtrQORFace one;
+      one.Append(face);
+      const WallLedger::Attempt* refusal = nullptr;
+      for (QORFace* wall : OriginsIn(solids[i], one, journal))
+        if (!refusal) refusal = ledger.FindRefusal(wall);
+      side.left[refusal ? refusal->why : kBeside].Append(face);
+      if (refusal && refusal->inTheWay) side.inTheWay[refusal->why].AppendUnique(refusal->inTheWay);
+    }
     steps.Remove(staying);
     if (steps.Size()) side.left[kSide].Append(steps);
     partly.Remove(ImagesOf(others, journal, drafted));

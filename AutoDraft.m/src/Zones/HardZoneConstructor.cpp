@@ -74,7 +74,7 @@ std::optional<Place> Constructor::ComputeRibbonEnds(const Piece& iPiece, int iSi
   const QORMathPoint corner = last.PointAt(share);
   std::optional<Place> end;
   if (const QORMathVector normal = last.NormalAt(last.ground, share); _slope.Spare(normal) == 0) {
-    end = Place{corner, normal, last.TangentAt(share)};
+    end = Place{corner, normal, last.ComputeTangentAtPoint(share)};
   } else {
     QORListPtrQOREdge edges;
     QORTopTools::GetAllEdges(last.ground, edges);
@@ -96,7 +96,7 @@ std::optional<Place> Constructor::ComputeRibbonEnds(const Piece& iPiece, int iSi
 Place Constructor::ComputeSubSubSectorEnds(const Piece& iPiece, int iSide) const {
   const WallStretch& last = iPiece.GetStretch(iSide);
   const double share = iSide > 0;
-  const QORMathVector tangent = last.TangentAt(share);
+  const QORMathVector tangent = last.ComputeTangentAtPoint(share);
   if (iPiece.GetKind() == WallStretch::AlongDraft)
     return {last.PointAt(share), last.NormalAt(last.ground, share), tangent};
   return {last.PointAt(share), _slope.ComputeDraftNormal(tangent).value_or(QORMathVector()), tangent,

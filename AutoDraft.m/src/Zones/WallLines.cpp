@@ -214,7 +214,7 @@ std::vector<WallStretch> Extractor::CutAtAngleLimits(const WallStretch& iBorder)
 }
 
 WallStretch::Kind Extractor::FindKind(const WallStretch& iStretch) const {
-  const QORMathVector tangent = iStretch.TangentAt(.5);
+  const QORMathVector tangent = iStretch.ComputeTangentAtPoint(.5);
   const double hangs = tangent * (iStretch.NormalAt(iStretch.wall, .5) ^ _slope.up);
   if (hangs * (iStretch.isFromBelow ? -1 : 1) < 1e-6) return WallStretch::Landing;
   if (iStretch.isSmooth) return WallStretch::Reflect;
@@ -228,7 +228,7 @@ WallStretch::Kind Extractor::FindKind(const WallStretch& iStretch) const {
 
 void Extractor::CreateDraftFrontierNode(const WallStretch& iStretch, int iChain, std::vector<Place>& ioPlaces) const {
   const auto stretch = std::make_shared<const WallStretch>(iStretch);
-  const auto isTooSteep = [&](double share) { return _slope.IsTooSteep(iStretch.TangentAt(share)); };
+  const auto isTooSteep = [&](double share) { return _slope.IsTooSteep(iStretch.ComputeTangentAtPoint(share)); };
   const bool isOfCorner = iStretch.kind == WallStretch::AlongDraft ||
                           (iStretch.kind == WallStretch::Reflect && !iStretch.isSmooth) ||
                           (iStretch.kind == WallStretch::Neutral && isTooSteep(0) && isTooSteep(.5) && isTooSteep(1));

@@ -20,7 +20,7 @@ QORMathPoint WallStretch::PointAt(double iShare) const {
   return point;
 }
 
-QORMathVector WallStretch::TangentAt(double iShare) const {
+QORMathVector WallStretch::ComputeTangentAtPoint(double iShare) const {
   QORMathVector tangent;
   edge->GetCurve()->EvalTangent(QORCrvParam(std::lerp(from, to, iShare)), tangent);
   return to > from ? tangent : -tangent;
@@ -35,13 +35,13 @@ double WallStretch::CurvatureAt(double iShare, const QORMathVector& iPulling) co
   const double first = iShare * (1 - kStep), last = first + kStep;
   const auto level = [&](const QORMathVector& way) { return way - iPulling * (way * iPulling); };
   const double length = level(PointAt(last) - PointAt(first)).Norm();
-  const QORMathDirection before(level(TangentAt(first))), after(level(TangentAt(last)));
+  const QORMathDirection before(level(ComputeTangentAtPoint(first))), after(level(ComputeTangentAtPoint(last)));
   return length > 0 ? (after ^ before) * iPulling / length : 0;
 }
 
 bool WallStretch::GoesOnIn(const WallStretch& iNext) const {
   if (kind != iNext.kind || isFromBelow != iNext.isFromBelow) return false;
   if (kind == Landing) return true;
-  if (kind != Reflect) return TangentAt(1).GetAngleTo(iNext.TangentAt(0)) < QORSmoothAngle;
+  if (kind != Reflect) return ComputeTangentAtPoint(1).GetAngleTo(iNext.ComputeTangentAtPoint(0)) < QORSmoothAngle;
   return ground == iNext.ground || NormalAt(ground, 1).GetAngleTo(iNext.NormalAt(iNext.ground, 0)) < QORSmoothAngle;
 }

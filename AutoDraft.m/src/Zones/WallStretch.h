@@ -53,7 +53,7 @@ struct WallStretch {
 
   // Shares run from 0 at its start to 1 at its end.
   QORMathPoint PointAt(double iShare) const;
-  QORMathVector TangentAt(double iShare) const;
+  QORMathVector ComputeTangentAtPoint(double iShare) const;
   QORMathVector NormalAt(QORFace* iFace, double iShare) const;  // null where the face has none
   /// Seen along the pull; positive where the line bends round its ground.
   double CurvatureAt(double iShare, const QORMathVector& iPulling) const;

@@ -16,8 +16,8 @@ QORShapeOutcome Combine(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, con
 /// than the cut itself. Of solids that touch and do not overlap their volumes tell it at once.
 QORShapeOutcome CombineUnchecked(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond,
                                  double iResolution);
-/// The same for solids of which one is small: where they cannot be cut near each other the whole of both is not tried,
-/// which takes seconds.
+/// The same for solids of which one is small: where they cannot be cut near each other, once, neither a larger tolerance
+/// nor the whole of both is tried. That takes seconds and seldom helps.
 QORShapeOutcome CombineNearby(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond,
                               double iResolution);
 

@@ -375,20 +375,32 @@ void LayOnFreeFaces(const BOPDS_DS& iCells) {
 
 }  // namespace
 
+Bnd_Box BoxOf(const TopoDS_Shape& iFace) {
+  struct Known {
+    NCollection_DataMap<TopoDS_Shape, Bnd_Box, TopTools_ShapeMapHasher> boxes;
+  };
+  constexpr int kMost = 20000;
+  Known none, &known = QORRunOfThread() ? QORKeptForRun<Known>() : none;
+  if (const Bnd_Box* const found = known.boxes.Seek(iFace)) return *found;
+  if (known.boxes.Extent() > kMost) known.boxes.Clear();
+  Bnd_Box box;
+  BRepBndLib::Add(iFace, box, false);
+  known.boxes.Bind(iFace, box);
+  return box;
+}
+
 double CostToCombine(const TopoDS_Shape& iOne, const TopoDS_Shape& iOther, double iTolerance) {
-  const std::array bodies{&iOne, &iOther};
+  std::array<QORShapes, 2> faces{cutting::CellsOf(iOne, TopAbs_FACE), cutting::CellsOf(iOther, TopAbs_FACE)};
   std::array<Bnd_Box, 2> boxes;
-  for (size_t i = 0; i < 2; i++) BRepBndLib::Add(*bodies[i], boxes[i], false), boxes[i].Enlarge(iTolerance);
+  for (size_t i = 0; i < 2; i++) {
+    for (const TopoDS_Shape& face : faces[i]) boxes[i].Add(BoxOf(face));
+    boxes[i].Enlarge(iTolerance);
+  }
   TopTools_ListOfShape near;
   for (size_t i = 0; i < 2; i++) {
-    QORShapes faces = cutting::CellsOf(*bodies[i], TopAbs_FACE);
-    std::erase_if(faces, [&](const TopoDS_Shape& face) {
-      Bnd_Box box;
-      BRepBndLib::Add(face, box, false);
-      return box.IsOut(boxes[1 - i]);
-    });
-    if (faces.empty()) return 0;
-    near.Append(cutting::Together(faces));
+    std::erase_if(faces[i], [&](const TopoDS_Shape& face) { return BoxOf(face).IsOut(boxes[1 - i]); });
+    if (faces[i].empty()) return 0;
+    near.Append(cutting::Together(faces[i]));
   }
   BOPDS_DS cells;
   cells.SetArguments(near);

@@ -1,6 +1,7 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
 #include <BOPAlgo_PaveFiller.hxx>
+#include <Bnd_Box.hxx>
 #include <utility>
 #include <vector>
 
@@ -71,6 +72,9 @@ class NearFiller : public BOPAlgo_PaveFiller {
   Budget& _budget;
   bool _tooLong = false, _endless = false;
 };
+
+/// Without its triangles. Most faces of a part are asked for theirs again and again in one run.
+Bnd_Box BoxOf(const TopoDS_Shape& iFace);
 
 /// In milliseconds: how long it takes, roughly, to combine two solids in OCCT's own way, by their cells that really
 /// meet. Where free cells do it tries several times, and looks for what it may have lost.

@@ -85,11 +85,12 @@ class Plan {
     }
     std::ranges::stable_sort(all, std::greater(), &Left::area);
     std::ranges::stable_sort(all, std::greater(), &Left::worth);
-    _budget.share = .9;
     TopTools_MapOfShape done;
     int failures = 0;  // where several come to nothing the others mostly do, too
     for (const Left& left : all) {
       if (failures == kSeveral || _budget.left <= 0) break;
+      // A small one is not worth what the others need.
+      _budget.share = std::min(.9, 10 * left.area / area);
       const Wedged wedged = AddWedge(left.wall, left.neutral);
       if (wedged == Wedged::Yes) done.Add(left.wall), failures = 0;
       if (wedged == Wedged::No) failures++;

@@ -462,6 +462,9 @@ class Skirt {
     if (skin.empty()) return {{}, {}, {{_given, "Nothing of the part would be left between the inclined walls"}}};
     if (!cutting::BorderOf(skin).empty())
       return {{}, {}, {{_given, "The inclined walls and the part do not meet here"}}};
+    // Over a foot without width, as that of a keel, half of the part would go with the first wall.
+    if (!_pull.adds && rooms.GetVolume() > QORRoughVolume(_solid) / 2)
+      return {{}, {}, {{_given, "Most of the part lies over their feet and would go with them"}}};
     const TopoDS_Shape solid = SolidOf(skin);
     ioBudget.Spend(CostOfLooking(skin, _solid));
     QORShapeOutcome simple;
@@ -535,7 +538,7 @@ bool HasBadFaces(const TopoDS_Shape& iShape, const TopoDS_Shape& iBefore) {
   TopTools_IndexedMapOfShape former;
   TopExp::MapShapes(iBefore, TopAbs_FACE, former);
   Bnd_Box box;
-  BRepBndLib::Add(iBefore, box, false);
+  for (int i = 1; i <= former.Extent(); i++) box.Add(BoxOf(former(i)));
   const double coarse = 1e-3 * std::sqrt(box.SquareExtent());
   QORShapes fresh = cutting::CellsOf(iShape, TopAbs_FACE);
   std::erase_if(fresh, [&](const TopoDS_Shape& iFace) { return former.Contains(iFace); });

@@ -118,14 +118,11 @@ class Wedge {
 
   /// Whether some faces reach into it: then they should have been cut off there.
   bool IsPierced(const QORShapes& iFaces) const {
-    Bnd_Box own;
-    BRepBndLib::Add(_face, own, false);
+    Bnd_Box own = BoxOf(_face);
     own.Enlarge(ShiftAt(_low));
     BRepTopAdaptor_FClass2d inside(_face, 1e-7);
     return std::ranges::any_of(iFaces, [&](const TopoDS_Shape& face) {
-      Bnd_Box box;
-      BRepBndLib::Add(face, box, false);
-      return !box.IsOut(own) && !face.IsSame(_face) && ReachesIn(TopoDS::Face(face), inside, own);
+      return !BoxOf(face).IsOut(own) && !face.IsSame(_face) && ReachesIn(TopoDS::Face(face), inside, own);
     });
   }
 
