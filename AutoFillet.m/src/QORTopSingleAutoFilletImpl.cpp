@@ -191,17 +191,22 @@ std::map<std::string, QORListPtrQOREdge> GroupByRadius(const std::vector<Roundin
 }
 
 /// One message for each reason and each radius, so that every edge is named once.
-QORListPtrQORVUXDiagnosis Explain(QORGeoFactory* iFactory, const std::vector<SharpEdge>& iEdges,
+QORListPtrQORVUXDiagnosis Explain(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                   const std::vector<QOREdge*>& iContinuations, const Rounding& iRounding) {
+  QORGeoFactory* const factory = iBody->GetFactory();
   QORListPtrQORVUXDiagnosis messages;
   const auto tell = [&](const char* key, const QORListPtrQOREdge& edges, std::initializer_list<std::string> texts) {
-    messages.Append(QORCreateDiagnosis(key, iFactory, edges));
+    messages.Append(QORCreateDiagnosis(key, factory, edges));
     int rank = 0;
     for (const std::string& text : texts) messages[messages.Size()]->SetRequestParameter(++rank, text.c_str());
   };
   std::map<std::string, QORListPtrQOREdge> sharp;
   for (const Rounding::Failure& failure : iRounding.sharp) sharp[failure.reason].AppendUnique(failure.edge);
   std::vector<QOREdge*> swallowed = iRounding.swallowed;
+  std::erase_if(swallowed, [&](QOREdge* edge) {
+    const auto asked = std::ranges::find(iEdges, edge, &SharpEdge::edge);
+    return iRounding.body && asked != iEdges.end() && KeepsBend(iBody, *asked, iRounding.body);
+  });
   for (QOREdge* edge : iContinuations)
     if (IsLeft(edge, iRounding))
       sharp["they go on smoothly from edges of a face that is kept"].Append(edge);
@@ -226,7 +231,7 @@ QORListPtrQORVUXDiagnosis Explain(QORGeoFactory* iFactory, const std::vector<Sha
 
   std::vector<Rounding::Reduced> narrower = FindNarrower(iEdges, iRounding);
   for (Rounding::Reduced& one : narrower)
-    if (one.radius < iFactory->GetResolution()) one.radius = 0;
+    if (one.radius < factory->GetResolution()) one.radius = 0;
   for (const auto& [radius, edges] : GroupByRadius(narrower)) tell(QORFilletGetsNarrower, edges, {radius});
 
   const auto tellOf = [&](const char* key, const std::vector<QOREdge*>& edges) {
@@ -469,7 +474,7 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
     factory->Remove(rounding->body, 1);
     return 0;
   }
-  const QORListPtrQORVUXDiagnosis messages = Explain(factory, edges, continuations, *rounding);
+  const QORListPtrQORVUXDiagnosis messages = Explain(_body, edges, continuations, *rounding);
   if (!rounding->body && fitsNowhere) Fail(QORFilletRadiusTooLarge, EdgesOf(edges));
   if (!rounding->body) QORFail(QORFilletNothingCreated, messages);
   for (QORVUXDiagnosis* message : messages) {

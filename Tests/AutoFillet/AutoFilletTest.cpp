@@ -158,6 +158,32 @@ TEST(AutoFillet, RefusesWhatCannotBeRounded) {
 }
 
 // Such as those of a former version of the part.
+// At once, and in the midst of the work: nothing stays in the factory, and the next run is like the first one.
+TEST(AutoFillet, EndsWhenInterrupted) {
+  static int calls;
+  for (const bool byZones : {false, true})
+    for (const int last : {0, 20}) {
+      SCOPED_TRACE(testing::Message() << last << (byZones ? " by zones" : ""));
+      OneRun run;
+      QORBody* const box = Shapes::Box(&run.factory, 10, 20, 30);
+      const unsigned newest = run.factory.GetNewestTag();
+      QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, box, 1, 1);
+      run.operation.reset(fillet);
+      if (byZones) fillet->ForceAutoFilletV1();
+      calls = last;
+      fillet->EnableInterrupt([](int, int) -> unsigned char { return --calls < 0; });
+      QORError* const error = VUXTkCompatCtx::Run([&] { fillet->Run(); });
+      fillet->EnableInterrupt(nullptr);
+      ASSERT_TRUE(error);
+      EXPECT_EQ(error->GetId(), 110);
+      error->Flush();
+      for (unsigned tag = newest + 1; tag <= run.factory.GetNewestTag(); tag++)
+        EXPECT_FALSE(dynamic_cast<QORBody*>(run.factory.FindObjectFromTag(tag)));
+      EXPECT_EQ(fillet->Run(), 0);
+      EXPECT_NEAR(Measures::Volume(fillet->GetResult()), 5949.835, 5e-3);
+    }
+}
+
 TEST(AutoFillet, TellsOfCellsThatAreNotOfThePart) {
   OneRun run;
   QORTopAutoFillet* const fillet =
@@ -794,6 +820,26 @@ TEST(AutoFillet, EveryEdgeThatIsNotRoundIsNamed) {
       if (dynamic_cast<QOREdge*>(origin)) {
         EXPECT_TRUE(named.count(origin)) << edge->GetPersistentTag();
       }
+  }
+}
+
+// An angle of sheet, 1 mm thick: its rims get full rounds of 0.5 mm, which leave no strip of the fillets at its
+// corners. Yet these have their 2 mm, in the plane of the sheet, and nobody is told otherwise.
+TEST(AutoFillet, CornersOfASheetHaveTheirRadius) {
+  OneRun run;
+  QORBody* const sheet =
+      Shapes::Bar(&run.factory, {{0, 0, 0}, {30, 0, 0}, {30, 10, 0}, {10, 10, 0}, {10, 30, 0}, {0, 30, 0}}, {0, 0, 1});
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, sheet, 2, 2));
+  const QORMathPoint corner(10, 10, 0.5), onFillet(10 + 2 - M_SQRT2, 10 + 2 - M_SQRT2, 0.5);
+  EXPECT_LT(Measures::Distance(rounded, onFillet), 1e-3);
+  EXPECT_LT(Measures::Distance(rounded, corner), onFillet.DistanceTo(corner));  // beside it, the round rim is nearer
+  const std::unique_ptr<QORTopOpInError> warning(run.operation->GetWarning());
+  ASSERT_TRUE(warning);
+  QORListPtrQORVUXDiagnosis messages;
+  warning->GetDiagnosisList(messages);
+  for (QORVUXDiagnosis* message : messages) {
+    EXPECT_FALSE(QORFilletEdgesSwallowed == message->GetKey());
+    message->Release();
   }
 }
 

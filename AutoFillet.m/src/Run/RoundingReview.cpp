@@ -477,6 +477,39 @@ void ReviewRounding(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) 
   }
 }
 
+bool KeepsBend(QORBody* iBefore, const SharpEdge& iEdge, QORBody* iRounded) {
+  QORCrvLimits limits;
+  QORCrvParam middle;
+  iEdge.edge->GetLimits(limits);
+  middle.SetParam(.5, limits.GetLow(), limits.GetHigh());
+  const QORMathPoint point = PointAt(iEdge.edge, .5);
+  QORMathVector toBall;
+  for (QORFace* side : iEdge.sides) {
+    QORMathVector normal;
+    QORTopMathEvalToolKit(iBefore->GetFactory(), QORTopData()).EvalNormalOnEdge(side, iEdge.edge, middle, normal);
+    toBall = toBall + normal * double(QORkyvOrientationUtil::ComputeOrientationFaceVsShell(side, iBefore));
+  }
+  if (toBall.Norm() < 1e-9) return false;
+  const double way = iEdge.radius * (1 / std::cos(GetTurn(iEdge) / 2) - 1);
+  const QORMathPoint onBall = point + toBall * ((iEdge.isConvex ? way : -way) / toBall.Norm());
+  const double same = 1e-2 * iEdge.radius;
+  return std::ranges::any_of(iRounded->GetFaces(), [&](QORFace* face) {
+    QORMathBox box;
+    face->GetBox(box);
+    if (box.SquareDistanceTo(onBall) > same * same) return false;
+    QORListPtrQORGeometry one;
+    one.Append(face);
+    QORDistancePointBody distance(face->GetFactory(), QORTopData(), one);
+    distance.SetPoint(onBall);
+    distance.Run();
+    QORMathPoint foot;
+    distance.GetClosestPoint(foot);
+    QORSurParam place;
+    face->GetSurface()->GetParamOf(foot, place);
+    return foot.DistanceTo(onBall) < same && BendsAt(face, place, iEdge.radius);
+  });
+}
+
 void SettleReduced(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) {
   if (!ioRounding.body) return;
   std::vector<Rounding::Reduced>& all = ioRounding.reduced;

@@ -20,6 +20,10 @@ bool IsDamaged(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>
 /// less, and is not named yet, is named here.
 void ReviewRounding(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding);
 
+/// Whether the skin bends by the radius of an edge right where its ball has lain, though no strip is left there: of the
+/// fillet at a corner of a thin sheet, the full rounds along its rims leave nothing but the bend.
+bool KeepsBend(QORBody* iBefore, const SharpEdge& iEdge, QORBody* iRounded);
+
 /// The last word on edges that got a smaller radius: each has one, the smallest along it, and counts as sharp where it
 /// came on a part of the edge only.
 void SettleReduced(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding);
