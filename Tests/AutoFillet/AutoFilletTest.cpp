@@ -162,7 +162,7 @@ TEST(AutoFillet, RefusesWhatCannotBeRounded) {
 TEST(AutoFillet, EndsWhenInterrupted) {
   static int calls;
   for (const bool byZones : {false, true})
-    for (const int last : {0, 20}) {
+    for (const int last : {0, 5}) {
       SCOPED_TRACE(testing::Message() << last << (byZones ? " by zones" : ""));
       OneRun run;
       QORBody* const box = Shapes::Box(&run.factory, 10, 20, 30);
