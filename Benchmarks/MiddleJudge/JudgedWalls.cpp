@@ -17,6 +17,8 @@ namespace {
 constexpr int kPlaces = 15000, kOnFace = 40;
 constexpr double kFacing = 0.8;   // cosine between the normals of two sides that face each other
 constexpr double kBall = 0.9;     // of the thickness
+constexpr double kLow = 4;        // times its thickness: what is higher is no stroke of a letter
+constexpr double kStroke = 5e-3;  // of half the skin: one side of a stroke is smaller
 constexpr double kBore = 0.25;    // curvature x thickness: two thicknesses aside it is half as thick again
 constexpr double kFlat = 0.1;     // the same of a side that does not bend with it
 constexpr double kSquares = 1.5;  // of the thickness, around a place: a strut between two cavities has but one
@@ -180,6 +182,10 @@ Walls::Walls(const TopoDS_Shape& iSolid) {
     _walls.push_back({places[i], own.opposite.face, own.thickness,
                       places[i].at + places[i].inward * (own.thickness * own.cosine / (1 + own.cosine))});
   }
+  std::map<int, double> areas;  // of the walls, by face
+  for (const Wall& wall : _walls) areas[wall.place.face] += wall.place.area;
+  std::erase_if(_walls,
+                [&](const Wall& wall) { return areas[wall.place.face] < kStroke * area.Mass() / 2 && IsRelief(wall); });
   FindPlates(places, sights);
   FindLumps(places, sights, 1.5 * spacing);
 }
@@ -246,6 +252,24 @@ bool Walls::IsInWall(const gp_XYZ& iPlace, double iSpacing) const {
 double Walls::Wall::OffFrom(const Mesh& iMiddle, double iSag) const {
   const double own = std::max(0., iMiddle.Nearest(middle) - iSag) / thickness;
   return plate > 0 ? std::min(own, std::max(0., iMiddle.Nearest(inPlate) - iSag) / plate) : own;
+}
+
+/// Strokes of letters, on a wall or left between grooves in it: lower than that is thick, and no higher than a few
+/// times their own width.
+bool Walls::IsRelief(const Wall& iWall) const {
+  const gp_XYZ &inward = iWall.place.inward, before = iWall.place.at - inward * (0.1 * iWall.thickness);
+  const gp_XYZ along = inward.Crossed(std::abs(inward.X()) < 0.7 ? gp_XYZ(1, 0, 0) : gp_XYZ(0, 1, 0)).Normalized();
+  const gp_XYZ across = inward.Crossed(along);
+  for (int i = 0; i < 16; i++) {
+    const gp_XYZ down = along * std::cos(i * M_PI / 8) + across * std::sin(i * M_PI / 8);
+    Mesh::Hit hit;
+    const double foot = _mesh->Cast(before, down, 0, &hit);
+    if (foot < 0 || hit.normal.Dot(down) > -0.9) continue;
+    const double below = _mesh->Cast(before + down * foot, down, 2 * _sag);
+    const double above = _mesh->Cast(iWall.middle, down.Reversed(), 0);
+    if (above > 0 && foot + above < std::min(below, kLow * iWall.thickness)) return true;
+  }
+  return false;
 }
 
 double Walls::GetThickness(double iShare) const {

@@ -35,6 +35,7 @@ class Walls {
   struct Sight;
   class Around;
   Sight Look(const Place& iPlace) const;
+  bool IsRelief(const Wall& iWall) const;
   void FindPlates(const std::vector<Place>& iPlaces, const std::vector<Sight>& iSights);
   void FindLumps(const std::vector<Place>& iPlaces, const std::vector<Sight>& iSights, double iSpacing);
   bool IsInWall(const gp_XYZ& iPlace, double iSpacing) const;

@@ -661,6 +661,26 @@ TEST(Middle, KeepsItsWayBesideASmallRecess) {
   }
 }
 
+// Three strokes of letters, 1 deep in a plate 3 thick. What is left between them stood on its middle as webs, and the
+// floors were steps of it. A rib as wide as those webs, but 12 high, stays.
+TEST(Middle, IsPlainBelowLetters) {
+  OneRun run;
+  const auto withStrokes = [&](QORBody* plate) {
+    std::vector<QORBody*> strokes;
+    for (int i = 0; i < 3; i++) strokes.push_back(Shapes::Box(&run.factory, 0.8, 8, 2, {20 + 1.4 * i, 20, 2}));
+    return Without(&run.factory, plate, strokes);
+  };
+  QORTopMiddle plain(&run.factory, run.data, withStrokes(Shapes::Box(&run.factory, 100, 60, 3)));
+  plain.Run();
+  EXPECT_EQ(plain.GetResult()->GetFaces().Size(), 1);
+  EXPECT_NEAR(Measures::Area(plain.GetResult()), 6000, 1e-3);
+  QORBody* const ribbed = United(&run.factory, Shapes::Box(&run.factory, 100, 60, 3),
+                                 {Shapes::Box(&run.factory, 0.6, 12, 15, {60, 20, 0})});
+  QORTopMiddle middle(&run.factory, run.data, withStrokes(ribbed));
+  middle.Run();
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), 6000 + 12 * 13.5, 0.5);
+}
+
 TEST(Middle, OfGivenSidesOnly) {
   OneRun run;
   QORBody* const solid = RibInside(&run.factory);

@@ -20,6 +20,8 @@ constexpr double kEven = 0.1;       // a neck between walls
 constexpr double kNeck = 0.05, kBend = 0.5;  // change of thickness to the wall that goes on
 constexpr double kHollow = -0.1;             // curvature × thickness of faces that curve away from the matter
 constexpr double kBore = -0.25;    // the same of one side only: within two thicknesses it is half as thick again
+constexpr double kStroke = 5e-3;   // of all walls: strokes of letters are smaller
+constexpr double kLow = 4;         // times its thickness: what is higher is a wall, however thick it stands on
 constexpr double kPatch = 8;       // area over thickness² of both sides together: two thicknesses wide and long
 constexpr size_t kManyFacets = 6;  // before one face
 constexpr double kFacets = 0.4;    // share of that face from which they can be seen with room
@@ -53,6 +55,7 @@ class Sieve {
     TakeNecks();
     DropSmall();
     TakeFacets();
+    DropReliefs();
     DropLumps();
   }
 
@@ -180,6 +183,49 @@ class Sieve {
       if (pairs.size() < kManyFacets || seen < kFacets * _pairing.areas[face] || high > kAsOne * low) continue;
       for (Pair* pair : pairs) pair->isWall = pair->isFacet = true;
     }
+  }
+  /// Letters on a wall or in it: what stands there or is left beside their strokes, lower than the wall below is thick,
+  /// and the floors of strokes that are narrower.
+  void DropReliefs() {
+    std::vector<const Pair*> main(_skin.Count());  // of each face
+    std::vector<char> isSide(_skin.Count());       // of a wall
+    double all = 0;
+    for (const Pair& pair : _pairing.pairs) {
+      all += pair.isWall ? pair.Seen() : 0;
+      for (const int face : pair.faces) {
+        if (!main[face] || main[face]->SeenFrom(face) < pair.SeenFrom(face)) main[face] = &pair;
+        isSide[face] |= pair.isWall;
+      }
+    }
+    const auto isLow = [&](const Pair& pair, int face) {
+      double length = 0, below = 1e300;
+      for (const Skin::Neighbour& next : _skin.Neighbours(face)) {
+        const Pair* const floor = main[next.face];
+        if (next.turn != Turn::Concave || next.face == pair.Other(face) || !floor || !isSide[floor->Other(next.face)])
+          continue;
+        length += _skin.LengthOf(next.edge), below = std::min(below, floor->thickness);
+      }
+      return length > 0 && _pairing.areas[face] < length * std::min(below, kLow * pair.thickness);
+    };
+    const auto isNarrowFloor = [&](const Pair& pair, int face) {
+      return isSide[pair.Other(face)] && main[pair.Other(face)] != &pair &&
+             2 * _pairing.areas[face] / cutting::LengthOf(_skin.Face(face)) < pair.thickness &&
+             std::ranges::all_of(_skin.Neighbours(face), [&](const Skin::Neighbour& next) {
+               return next.turn == Turn::Concave &&
+                      _pairing.areas[next.face] < _skin.LengthOf(next.edge) * pair.thickness;  // no deep bore
+             });
+    };
+    const auto isRelief = [&](const Pair& pair) {
+      const bool isLowHere = isLow(pair, pair.faces[0]), isLowThere = isLow(pair, pair.faces[1]);
+      // Beside the rim of a wall only one side is low.
+      return (isLowHere && isLowThere) ||
+             ((isLowHere || isLowThere) && pair.Seen() / 2 < pair.thickness * pair.thickness) ||
+             isNarrowFloor(pair, pair.faces[0]) || isNarrowFloor(pair, pair.faces[1]);
+    };
+    std::vector<Pair*> reliefs;
+    for (Pair& pair : _pairing.pairs)
+      if (pair.isWall && pair.Seen() < kStroke * all && isRelief(pair)) reliefs.push_back(&pair);
+    for (Pair* relief : reliefs) relief->isWall = false;
   }
   /// Where none is as large as two squares of its thickness, there is a block with slots or bores, and no wall.
   void DropLumps() {

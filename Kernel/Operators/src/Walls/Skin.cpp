@@ -65,6 +65,12 @@ Skin::Skin(const TopoDS_Shape& iSolid) {
   }
 }
 
+double Skin::LengthOf(int iEdge) const {
+  double length = 0;
+  for (int i = 0; i < kPlaces; i++) length += (_ways[iEdge][i + 1] - _ways[iEdge][i]).Modulus();
+  return length;
+}
+
 double Skin::DistanceOf(int iEdge, int iOther) const {
   const auto lengthOf = [&](int edge) { return (_ways[edge][kPlaces / 2] - _ways[edge][0]).Modulus(); };
   if (lengthOf(iEdge) > lengthOf(iOther)) std::swap(iEdge, iOther);

@@ -59,6 +59,8 @@ class Skin {
   /// One entry for each edge that the faces have in common.
   const std::vector<Neighbour>& Neighbours(int i) const { return _neighbours[i]; }
 
+  /// Nearly, of an edge between neighbours.
+  double LengthOf(int iEdge) const;
   /// From the middle of the shorter of two edges to the other one.
   double DistanceOf(int iEdge, int iOther) const;
 
