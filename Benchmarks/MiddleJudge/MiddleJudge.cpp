@@ -209,11 +209,11 @@ class Judgement {
     return sides == 2;
   }
 
-  /// Just before another face of the result, which it should meet.
+  /// Just before another face of the result, which it should meet. An edge that slopes to it does so at its end.
   bool EndsShort(const AtBorder& iAt, int iFace) const {
     Mesh::Hit hit;
     const double gap = _result.Cast(iAt.place, iAt.out, _sag, &hit);
-    return gap > 0 && gap < 0.25 * _thickness && hit.face != iFace && std::abs(hit.normal.Dot(iAt.out)) > 0.5;
+    return gap > 0 && gap < 0.25 * _thickness && hit.face != iFace && std::abs(hit.normal.Dot(iAt.out)) > 0.97;
   }
 
   /// Where no wall goes on behind, or the matter there is thicker than a wall, across and straight on.
