@@ -143,12 +143,14 @@ double Model::SineBetween(const Edge& iEdge, double iShare) const {
 bool Model::IsSmooth(const Edge& iEdge) const {
   if (iEdge.pole) return false;
   if (iEdge.faces[1] < 0) return true;
+  if (SineBetween(iEdge) < QORSmoothAngle) return true;
   // Many systems write rounds and their corners a little beside each other's normals. Where such an angle fades out to
-  // an end, no crossing can be told there; the mean normal misses both faces by its square only.
-  constexpr double kNearly = 0.1, kEnd = 0.02;
-  const double sine = SineBetween(iEdge);
-  return sine < QORSmoothAngle ||
-         (sine < kNearly && std::min(SineBetween(iEdge, kEnd), SineBetween(iEdge, 1 - kEnd)) < QORSmoothAngle);
+  // an end, no crossing can be told there; the mean normal misses both faces by the square of the angle only: a
+  // thousandth of the way at this one.
+  constexpr double kNearly = 0.06, kEnd = 0.02;
+  const auto isNearly = [&](double share) { return SineBetween(iEdge, share) < kNearly; };
+  return std::ranges::all_of(std::array{0.125, 0.25, 0.5, 0.75, 0.875}, isNearly) &&
+         std::min(SineBetween(iEdge, kEnd), SineBetween(iEdge, 1 - kEnd)) < QORSmoothAngle;
 }
 
 }  // namespace offsets

@@ -755,6 +755,7 @@ void Model::AddPoles(int iFace, Loop& ioLoop, std::vector<std::vector<gp_Pnt2d>>
     const size_t next = (k + 1) % ioLoop.size();
     if (ioPrints[k].empty() || ioPrints[next].empty()) continue;
     const gp_Pnt2d from = ioPrints[k].back(), to = ioPrints[next].front();
+    if (face.on.type == GeomAbs_Sphere && !face.on.IsPole(from)) continue;
     const gp_XY middle = 0.5 * (from.XY() + to.XY()), size = face.on.Size();
     if (std::abs(to.X() - from.X()) < kWide * size.X() && std::abs(to.Y() - from.Y()) < kWide * size.Y()) continue;
     const gp_Pnt place = face.moved->Value(from.X(), from.Y());
