@@ -441,7 +441,7 @@ QORShapeOutcome InclinedByWedge(const TopoDS_Shape& iSolid, const TopoDS_Shape& 
   if (walls.GetWalls().empty()) return none;
   const QORShapes before = cutting::CellsOf(iSolid, TopAbs_FACE);
   const Wedge wedge(walls, walls.GetWalls()[0], iPull, iNeutral);
-  constexpr double kFace = .15;  // to look at the whole part
+  constexpr double kFace = .13;  // to look at the whole part
   ioBudget.Spend(kFace * double(before.size()));
   try {
     // Strips beside the wall may meet much more than it does.
