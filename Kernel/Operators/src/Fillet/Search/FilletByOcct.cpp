@@ -146,7 +146,10 @@ static bool Round(const std::vector<Task>& tasks, Work& work, const std::functio
 
 bool RoundLeftovers(Work& ioWork, const std::function<void()>& iPoll) {
   std::vector<Task> tasks = TasksFor(ioWork);
-  std::erase_if(tasks, [&](const Task& task) { return !MayEndByOcct(ioWork.GetSkin(), task.chain); });
+  const auto hasNoBall = [&](int target) { return ioWork.Targets()[target].noBall; };
+  std::erase_if(tasks, [&](const Task& task) {
+    return !MayEndByOcct(ioWork.GetSkin(), task.chain) || std::ranges::any_of(task.members, hasNoBall);
+  });
   return Round(tasks, ioWork, iPoll);
 }
 

@@ -26,7 +26,9 @@
 #include <utility>
 
 #include "Base/OcctGuard.h"
+#include "Base/Run.h"
 #include "Ground/EdgeFitting.h"
+#include "Ground/GeometryBytes.h"
 #include "Ground/SurfaceWalk.h"
 
 namespace fillets {
@@ -309,10 +311,28 @@ const Bnd_Box2d& Skin::GetExtent(const TopoDS_Shape& iCell, const TopoDS_Face& i
   return _measured->extents.emplace(Key(iCell), extent)->second.box;
 }
 
+namespace {
+
+// Fillets are laid step by step, each time on copies of the part. These have their surfaces in common.
+struct ProlongedOfRun {
+  struct Known {
+    Handle(Geom_Surface) given, prolonged;  // the first keeps its address taken
+  };
+  std::map<std::pair<const void*, double>, Known> all;  // with their reach
+  size_t bytes = 0;
+};
+
+}  // namespace
+
 Handle(Geom_Surface) Skin::GetProlonged(const Handle(Geom_Surface) & iSurface, double iReach) const {
-  Prolonged& known = _measured->surfaces[{iSurface.get(), iReach}];
-  if (known.prolonged.IsNull()) known = {iSurface, skins::Prolonged(iSurface, iReach)};
-  return known.prolonged;
+  ProlongedOfRun& known = QORKeptForRun<ProlongedOfRun>();
+  if (const auto found = known.all.find({iSurface.get(), iReach}); found != known.all.end())
+    return found->second.prolonged;
+  const Handle(Geom_Surface) prolonged = skins::Prolonged(iSurface, iReach);
+  if (known.bytes > QORMostKeptBytes / 2) known = {};
+  known.bytes += QORBytesOf(iSurface) + QORBytesOf(prolonged);
+  known.all[{iSurface.get(), iReach}] = {iSurface, prolonged};
+  return prolonged;
 }
 
 bool Skin::Inside::LeavesOut(const gp_Pnt2d& iPlace, const Geom_Surface& iSurface) {

@@ -33,6 +33,9 @@ struct Refusal : std::runtime_error {
   bool isOfEnd = false;        // the ball has rolled well: it is an end of its strip that cannot be made
 };
 
+/// Nobody can lay a fillet then, however it may end.
+constexpr const char* kNoBall = "no ball of this radius lies against both faces";
+
 /// The faces of a solid or shell while they are exchanged a few at a time. Neighbours are kept up to date, so that a
 /// step costs what it touches. Every face has a number for life; the order of numbers is the order of faces.
 class Skin {
@@ -68,7 +71,7 @@ class Skin {
   /// when a face changes.
   bool IsOutside(const TopoDS_Face& iFace, const gp_Pnt2d& iPlace) const;
 
-  /// A surface with as much room beyond its borders, made once.
+  /// A surface with as much room beyond its borders, made once in a run.
   Handle(Geom_Surface) GetProlonged(const Handle(Geom_Surface) & iSurface, double iReach) const;
 
   /// New faces take the place of old ones and belong to the same shell.
@@ -142,11 +145,7 @@ class Skin {
     double sign;
   };
   // What has been measured of cells holds wherever they are: copies share it.
-  struct Prolonged {
-    Handle(Geom_Surface) given, prolonged;  // the first keeps its address taken
-  };
   struct Measured {
-    std::map<std::pair<const void*, double>, Prolonged> surfaces;
     std::unordered_multimap<const void*, Extent> extents;                  // by TShape
     std::unordered_map<const void*, Inside> insides;                       // by TShape of the wire
     std::unordered_map<const void*, Corners> corners;                      // by TShape of the wire

@@ -209,7 +209,7 @@ class Scout {
         } catch (const Refusal&) {
         }
       }
-    throw Refusal("no ball of this radius lies against both faces", {_edges[order[0]]});
+    throw Refusal(kNoBall, {_edges[order[0]]});
   }
 
   bool Grow(size_t number, double share) {

@@ -155,7 +155,7 @@ Section Way::SectionAt(size_t joint, const RollingBall& ball, const std::array<i
       QORPassOnMishap(failure);
     }
   }
-  throw Refusal("no ball of this radius lies against both faces", {vertex});
+  throw Refusal(kNoBall, {vertex});
 }
 
 // The same over the middle of an edge.
@@ -174,8 +174,7 @@ Section Way::SectionOver(size_t edge, double place, const RollingBall& ball) con
   gp_Pnt point;
   gp_Dir along;
   _guide.At(place, point, along);
-  if (!ball.Grow(point, along, section))
-    throw Refusal("no ball of this radius lies against both faces", {_chain.edges[edge]});
+  if (!ball.Grow(point, along, section)) throw Refusal(kNoBall, {_chain.edges[edge]});
   return section;
 }
 

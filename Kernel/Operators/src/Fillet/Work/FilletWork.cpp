@@ -192,7 +192,10 @@ std::vector<std::vector<Task>> Connected(const std::vector<Task>& iTasks) {
 }
 
 void Work::Explain(const std::vector<int>& iMembers, const Ledger::Reason& iReason) {
-  for (const int member : iMembers) GetLedger().NoteReason(_targets[member].edge, iReason);
+  for (const int member : iMembers) {
+    GetLedger().NoteReason(_targets[member].edge, iReason);
+    _targets[member].noBall = iReason.text == kNoBall;
+  }
 }
 
 void Work::Commit(const Change& iChange, double iRadius, const std::vector<int>& iMembers) {

@@ -24,6 +24,7 @@ struct Target {
   int leads = 0;          // 1 = goes before its neighbours, 2 = and before other leaders
   bool urgent = false;    // it has stayed sharp before: it goes before those that lead
   bool waits = false;     // for an odd one at its end
+  bool noBall = false;    // lay against both of its faces when it was last tried
   bool covered = false;   // by the patch of a corner, so that no ball has come to its middle
   bool spared = false;    // by a limit: it stays sharp
   bool mayClose = false;  // with the edge across a narrow face, in a full round
