@@ -667,7 +667,7 @@ TEST(Middle, IsPlainBelowLetters) {
   OneRun run;
   const auto withStrokes = [&](QORBody* plate) {
     std::vector<QORBody*> strokes;
-    for (int i = 0; i < 3; i++) strokes.push_back(Shapes::Box(&run.factory, 0.8, 8, 2, {20 + 1.4 * i, 20, 2}));
+    for (int i = 0; i < 3; i++) strokes.push_back(Shapes::Box(&run.factory, 0.8, 5, 2, {20 + 1.4 * i, 20, 2}));
     return Without(&run.factory, plate, strokes);
   };
   QORTopMiddle plain(&run.factory, run.data, withStrokes(Shapes::Box(&run.factory, 100, 60, 3)));

@@ -21,7 +21,7 @@ constexpr double kNeck = 0.05, kBend = 0.5;  // change of thickness to the wall 
 constexpr double kHollow = -0.1;             // curvature × thickness of faces that curve away from the matter
 constexpr double kBore = -0.25;    // the same of one side only: within two thicknesses it is half as thick again
 constexpr double kStroke = 5e-3;   // of all walls: strokes of letters are smaller
-constexpr double kLow = 4;         // times its thickness: what is higher is a wall, however thick it stands on
+constexpr double kLow = 4;         // times its thickness: what is higher, or as long by as high, is a wall
 constexpr double kPatch = 8;       // area over thickness² of both sides together: two thicknesses wide and long
 constexpr size_t kManyFacets = 6;  // before one face
 constexpr double kFacets = 0.4;    // share of that face from which they can be seen with room
@@ -218,8 +218,8 @@ class Sieve {
     const auto isRelief = [&](const Pair& pair) {
       const bool isLowHere = isLow(pair, pair.faces[0]), isLowThere = isLow(pair, pair.faces[1]);
       // Beside the rim of a wall only one side is low.
-      return (isLowHere && isLowThere) ||
-             ((isLowHere || isLowThere) && pair.Seen() / 2 < pair.thickness * pair.thickness) ||
+      const double squares = pair.Seen() / 2 / (pair.thickness * pair.thickness);
+      return (isLowHere && isLowThere && squares < kLow * kLow) || ((isLowHere || isLowThere) && squares < 1) ||
              isNarrowFloor(pair, pair.faces[0]) || isNarrowFloor(pair, pair.faces[1]);
     };
     std::vector<Pair*> reliefs;
