@@ -44,8 +44,9 @@ Walls::Sight Walls::Look(const Place& iPlace) const {
   sight.opposite = PlaceOn(*_mesh, hit.face, hit.uv, hit.normal.Reversed(), 0);
   sight.opposite.at = iPlace.at + iPlace.inward * length, sight.opposite.inward = hit.normal.Reversed();
   // The sides of a wall bend together. Beside a bore the matter gets thicker to both sides of a line.
+  // The neck of a handle is hollow as well, but goes round the matter.
   const auto isBore = [&](const Place& one, const Place& other) {
-    return one.bends[0] * length < -kBore && other.bends[1] * length < kFlat;
+    return one.bends[0] * length < -kBore && std::max(one.bends[1], other.bends[1]) * length < kFlat;
   };
   sight.isBesideBore = isBore(iPlace, sight.opposite) || isBore(sight.opposite, iPlace);
   sight.opposite.face = hit.face;
