@@ -19,7 +19,7 @@ constexpr double kFootSeen = 0.6;   // share of a rounding: a quarter turn faces
 constexpr double kEven = 0.1;       // a neck between walls
 constexpr double kNeck = 0.05, kBend = 0.5;  // change of thickness to the wall that goes on
 constexpr double kHollow = -0.1;             // curvature × thickness of faces that curve away from the matter
-constexpr double kBore = -0.25;    // the same of one side only: within two thicknesses it is half as thick again
+constexpr double kBore = -0.4;     // the same of one side only: two thicknesses aside it is nearly twice as thick
 constexpr double kStroke = 5e-3;   // of all walls: strokes of letters are smaller
 constexpr double kLow = 4;         // times its thickness: what is higher, or as long by as high, is a wall
 constexpr double kPatch = 8;       // area over thickness² of both sides together: two thicknesses wide and long
