@@ -87,6 +87,8 @@ TEST(AutoDraft, SimpleSolids) {
       {"block", [](QORGeoFactory* f) { return Shapes::Box(f, 20, 20, 10); }, 3, kAdd, 4213.29, 6, 0},
       {"block cut", [](QORGeoFactory* f) { return Shapes::Box(f, 20, 20, 10); }, 3, kRemove, 3794.03, 6, 0},
       {"cylinder", [](QORGeoFactory* f) { return Shapes::Cylinder(f, 10, 10); }, 3, kAdd, 3309.11, 4, 2},
+      // Its radius falls from 1 to 0.127: more than half of it goes.
+      {"slender pin cut", [](QORGeoFactory* f) { return Shapes::Cylinder(f, 1, 20); }, 2.5, kRemove, 23.9359, 4, 2},
       // The hole narrows from radius 5 to 4.476 while the outside widens from 10 to 10.524.
       {"tube", [](QORGeoFactory* f) { return Shapes::Tube(f, 10, 5, 10); }, 3, kAdd, 2603.16, 6, 4},
   };

@@ -462,8 +462,11 @@ class Skirt {
     if (skin.empty()) return {{}, {}, {{_given, "Nothing of the part would be left between the inclined walls"}}};
     if (!cutting::BorderOf(skin).empty())
       return {{}, {}, {{_given, "The inclined walls and the part do not meet here"}}};
-    // Over a foot without width, as that of a keel, half of the part would go with the first wall.
-    if (!_pull.adds && rooms.GetVolume() > QORRoughVolume(_solid) / 2)
+    // Over a foot without width, as that of a keel, half of the part would go with the first wall. A slender pin whose
+    // upright walls turn inwards may lose more than that.
+    const bool hangsOver =
+        std::ranges::any_of(_walls.GetWalls(), [&](const Wall& wall) { return wall.lean > _pull.Slope(); });
+    if (!_pull.adds && hangsOver && rooms.GetVolume() > QORRoughVolume(_solid) / 2)
       return {{}, {}, {{_given, "Most of the part lies over their feet and would go with them"}}};
     const TopoDS_Shape solid = SolidOf(skin);
     ioBudget.Spend(CostOfLooking(skin, _solid));
