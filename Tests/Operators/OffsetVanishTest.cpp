@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <ctime>
 
 #include "Operators/Assemble.h"
 #include "Operators/Offset.h"
@@ -242,6 +243,19 @@ TEST(StagedOffset, EndsWhereOneMoveDoes) {
 }
 
 }  // namespace
+
+// Four faces meet in the line in which these bores touch. Whatever comes of them, it must not take minutes.
+TEST(Offset, BoresThatTouchInAnEdgeAreSoonDone) {
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::Box(&factory, 40, 20, 8);
+  for (const double x : {17., 23.}) plate = Combined(&factory, 3, plate, Shapes::Cylinder(&factory, 3, 8, {x, 10, 0}));
+  const std::clock_t start = std::clock();
+  QORThickPlus offset(QORTopData(), plate, -0.5);
+  if (!QORTry([&] { offset.Run(); })) {
+    EXPECT_NEAR(Measures::Volume(offset.GetResult()), 9 * (41. * 21 - 2 * M_PI * 2.5 * 2.5), 1e-3);
+  }
+  EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 20);
+}
 
 // The tube grows beyond the axis of the torus. What is left of the layer then must not be the torus itself.
 TEST(Thickening, ClosedSkinNeverLosesItsOuterSide) {

@@ -106,7 +106,8 @@ std::map<int, int> Model::AddBevels(const std::set<int>& iParted) {
       const int vertex = open.back(), before = vertices.size();
       open.pop_back();
       if (WedgesAt(vertex).size() < 4 || !SplitVertex(vertex, kTight * _most, true)) continue;
-      if (int(vertices.size()) > before) open.insert(open.end(), {vertex, before});
+      // An edge of four faces takes all of them along to the new vertex, again and again.
+      if (int(vertices.size()) > before && !WedgesAt(vertex).empty()) open.insert(open.end(), {vertex, before});
     }
   return below;
 }
