@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <cstdio>
+#include <map>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -63,9 +64,10 @@ MeantFaces::MeantFaces(QORBody* iBody, const AutoFilletOptions& iOptions) {
   addWithHalves(iOptions.onlyFaces, _only);
 }
 
+constexpr double kSmooth = 0.05;  // rad, between edges that go on in each other
+
 /// Takes out what goes on smoothly from edges that stay.
 static std::vector<QOREdge*> TakeContinuations(std::vector<SharpEdge>& ioEdges, std::vector<QOREdge*> iStaying) {
-  constexpr double kSmooth = 0.05;  // rad
   std::unordered_map<QORVertex*, std::vector<QOREdge*>> ends;
   const auto verticesOf = [](QOREdge* edge) { return std::array{edge->GetStartVertex(), edge->GetEndVertex()}; };
   if (!iStaying.empty())
@@ -89,15 +91,23 @@ static std::vector<QOREdge*> TakeContinuations(std::vector<SharpEdge>& ioEdges, 
   return taken;
 }
 
-/// Closed edges have been cut in two, with the faces that closed on themselves.
+static std::pair<QORVertex*, QORVertex*> EndsOf(const SharpEdge& iOne) {
+  return std::minmax({iOne.edge->GetStartVertex(), iOne.edge->GetEndVertex()});
+}
+
+/// Closed edges have been cut in two, with the faces that closed on themselves. Of two that have their ends in common:
+/// those of pipes that cross run between the same points, too, but not on into each other.
 static bool AreHalves(const SharpEdge& iOne, const SharpEdge& iOther) {
   const auto isBeside = [&](QORFace* face) {
     return std::ranges::any_of(iOther.sides, [&](QORFace* side) { return side->GetSurface() == face->GetSurface(); });
   };
-  return iOne.edge != iOther.edge &&
-         std::minmax({iOne.edge->GetStartVertex(), iOne.edge->GetEndVertex()}) ==
-             std::minmax({iOther.edge->GetStartVertex(), iOther.edge->GetEndVertex()}) &&
-         std::ranges::all_of(iOne.sides, isBeside);
+  const auto goesOn = [&](QORVertex* vertex) {
+    short code = 0;
+    vertex->GetContinuity(iOne.edge, iOther.edge, code, kSmooth);
+    return code == 2;
+  };
+  const auto [start, end] = EndsOf(iOne);
+  return std::ranges::all_of(iOne.sides, isBeside) && goesOn(start) && goesOn(end);
 }
 
 std::string InMm(double iLength) {
@@ -127,11 +137,13 @@ std::vector<SharpEdge> FindSharpEdges(QORBody* iBody, const AutoFilletOptions& i
     found.push_back(one);
   }
   const auto hasOwnRadius = [&](const SharpEdge& one) { return ownRadii.count(one.edge->GetPersistentTag()) > 0; };
-  if (!ownRadii.empty())  // who names one half means both
-    for (const SharpEdge& one : found)
-      for (SharpEdge& other : found)
-        if (hasOwnRadius(one) && !hasOwnRadius(other) && AreHalves(one, other))
-          other.radius = other.smallest = one.radius;
+  std::map<std::pair<QORVertex*, QORVertex*>, std::vector<const SharpEdge*>> named;
+  for (const SharpEdge& one : found)
+    if (hasOwnRadius(one)) named[EndsOf(one)].push_back(&one);
+  for (SharpEdge& other : found)  // who names one half means both
+    if (const auto those = named.find(EndsOf(other)); those != named.end() && !hasOwnRadius(other))
+      for (const SharpEdge* one : those->second)
+        if (AreHalves(*one, other)) other.radius = other.smallest = one->radius;
   const std::vector<QOREdge*> continuations = TakeContinuations(found, std::move(staying));
   if (oContinuations) *oContinuations = continuations;
   for (const auto& parting : iOptions.partings) {

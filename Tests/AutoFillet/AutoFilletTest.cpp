@@ -137,6 +137,23 @@ TEST(AutoFillet, TheRadiusOfHalfARimIsThatOfAllOfIt) {
   EXPECT_EQ(CountFaces(rounded), 8);
 }
 
+// What two equal pipes have in common has edges from pole to pole. They share their ends, and yet are no halves of one:
+// in the plane of the axes, where two sides meet at a right angle, a ball stays r (√2 - 1) off the corner.
+TEST(AutoFillet, EdgesWithBothEndsInCommonAreNoHalves) {
+  OneRun run;
+  QORBody* const upright = Shapes::Cylinder(&run.factory, 10, 40, {0, 0, -20});
+  QORBody* const lying = Shapes::Moved(&run.factory, upright, {}, {0, 1, 0}, M_PI / 2);
+  QORBody* const across = Shapes::Moved(&run.factory, lying, {}, {0, 0, 1}, M_PI / 2);
+  QORBody* const common = run.Result(QORPGMCreateDynBoolean(&run.factory, run.data, 2, lying, across));
+  const std::unique_ptr<QORTopOperator> boolean = std::move(run.operation);
+  QORListValQORAutoFilletRadiusData radii;
+  radii.Append(QORAutoFilletRadiusData(Shapes::EdgeAt(common, {-10, -10, 0}), 2));
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, common, 1, 1, radii));
+  EXPECT_NEAR(Measures::Distance(rounded, {-10, -10, 0}), 2 * (M_SQRT2 - 1), 1e-3);
+  for (const QORMathPoint& other : {QORMathPoint(-10, 10, 0), QORMathPoint(10, -10, 0), QORMathPoint(10, 10, 0)})
+    EXPECT_NEAR(Measures::Distance(rounded, other), M_SQRT2 - 1, 1e-3);
+}
+
 TEST(AutoFillet, RefusesWhatCannotBeRounded) {
   OneRun run;
   const auto keyFor = [&](QORBody* body, double radius) {
@@ -157,7 +174,6 @@ TEST(AutoFillet, RefusesWhatCannotBeRounded) {
   }
 }
 
-// Such as those of a former version of the part.
 // At once, and in the midst of the work: nothing stays in the factory, and the next run is like the first one.
 TEST(AutoFillet, EndsWhenInterrupted) {
   static int calls;
@@ -184,6 +200,7 @@ TEST(AutoFillet, EndsWhenInterrupted) {
     }
 }
 
+// Such as those of a former version of the part.
 TEST(AutoFillet, TellsOfCellsThatAreNotOfThePart) {
   OneRun run;
   QORTopAutoFillet* const fillet =
