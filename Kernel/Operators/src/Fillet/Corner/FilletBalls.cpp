@@ -245,7 +245,7 @@ class Closer {
       return first < one->faces.size() && second < one->faces.size();
     };
     const auto found = std::ranges::find_if(_balls, isHere);
-    if (found == _balls.end()) throw Refusal(kNoBall, {loose.edge});
+    if (found == _balls.end()) throw Refusal("no ball closes this corner", {loose.edge});
     Ball& ball = **found;
     const std::array<size_t, 2> ranks{ball.RankOf(sides[0]), ball.RankOf(sides[1])};
 
