@@ -15,9 +15,9 @@ namespace judge {
 namespace {
 
 constexpr int kPlaces = 15000, kOnFace = 40;
-constexpr double kFacing = 0.8;   // cosine between the normals of two sides that face each other
-constexpr double kBall = 0.9;     // of the thickness
-constexpr double kLow = 4;        // times its thickness: what is higher is no stroke of a letter
+constexpr double kFacing = 0.8;  // cosine between the normals of two sides that face each other
+constexpr double kBall = 0.9;    // of the thickness
+constexpr double kLow = 4;       // times its thickness: what is higher, or as long by as high, is no stroke of a letter
 constexpr double kStroke = 5e-3;  // of half the skin: one side of a stroke is smaller
 constexpr double kBore = 0.4;     // curvature x thickness: two thicknesses aside it is nearly twice as thick
 constexpr double kFlat = 0.1;     // the same of a side that does not bend with it
@@ -129,6 +129,7 @@ Walls::Walls(const TopoDS_Shape& iSolid) {
   const std::vector<Place> places = Spread(*_mesh, kPlaces, kOnFace, &spacing);
   std::vector<Sight> sights;
   for (const Place& place : places) sights.push_back(Look(place));
+  _spacing = spacing;
   const Around around(places, spacing);
   /// The skin around a place, what of it is as thick, and what of that is core.
   struct Round {
@@ -185,8 +186,10 @@ Walls::Walls(const TopoDS_Shape& iSolid) {
   }
   std::map<int, double> areas;  // of the walls, by face
   for (const Wall& wall : _walls) areas[wall.place.face] += wall.place.area;
-  std::erase_if(_walls,
-                [&](const Wall& wall) { return areas[wall.place.face] < kStroke * area.Mass() / 2 && IsRelief(wall); });
+  std::erase_if(_walls, [&](const Wall& wall) {
+    const double most = std::min(kStroke * area.Mass() / 2, std::pow(kLow * wall.thickness, 2));
+    return areas[wall.place.face] < most && IsRelief(wall);
+  });
   FindPlates(places, sights);
   FindLumps(places, sights, 1.5 * spacing);
 }
@@ -231,13 +234,21 @@ void Walls::FindPlates(const std::vector<Place>& iPlaces, const std::vector<Sigh
     }
 }
 
-/// Midway between what faces each other there, a few places for each face.
+/// Midway between what faces each other there, a few places for each face. Where two walls meet, or one gets thicker,
+/// the matter is no wall either, but not deeper than in the thicker of them: their middles have to meet there.
 void Walls::FindLumps(const std::vector<Place>& iPlaces, const std::vector<Sight>& iSights, double iSpacing) {
   constexpr int kLumps = 600;
+  const auto isDeep = [&](const gp_XYZ& place) {
+    const double depth = _mesh->Nearest(place);
+    return std::none_of(_walls.begin(), _walls.end(), [&](const Wall& wall) {
+      return depth < 0.55 * wall.thickness && (place - wall.middle).Modulus() < 1.5 * wall.thickness;
+    });
+  };
   std::vector<int> left(_mesh->faces.Extent(), std::max(1, kLumps / std::max(1, _mesh->faces.Extent())));
   for (size_t i = 0; i < iPlaces.size(); i += 7) {  // not all in a row
     const gp_XYZ middle = iPlaces[i].at + iPlaces[i].inward * (iSights[i].thickness / 2);
     if (iSights[i].thickness <= 0 || left[iPlaces[i].face] <= 0 || IsInWall(middle, iSpacing)) continue;
+    if (!isDeep(middle)) continue;
     left[iPlaces[i].face]--, _lumps.push_back(middle);
   }
 }
@@ -271,6 +282,14 @@ bool Walls::IsRelief(const Wall& iWall) const {
     if (above > 0 && foot + above < std::min(below, kLow * iWall.thickness)) return true;
   }
   return false;
+}
+
+bool Walls::IsBesideMiddle(const gp_XYZ& iPlace) const {
+  return std::any_of(_walls.begin(), _walls.end(), [&](const Wall& wall) {
+    const double reach = wall.thickness + 1.5 * _spacing;
+    return (iPlace - wall.middle).SquareModulus() < reach * reach ||
+           (wall.plate > 0 && (iPlace - wall.inPlate).SquareModulus() < reach * reach);
+  });
 }
 
 double Walls::GetThickness(double iShare) const {

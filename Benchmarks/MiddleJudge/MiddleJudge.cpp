@@ -78,6 +78,7 @@ class Judgement {
     double all = 0;
     for (const Place& place : Spread(_result, 6000, 10)) {
       all += place.area;
+      if (!_walls.IsBesideMiddle(place.at)) _verdict.idle += place.area;
       Mesh::Hit up, down;
       const double above = _solid.Cast(place.at, place.inward, 0, &up);
       const double below = _solid.Cast(place.at, place.inward.Reversed(), 0, &down);
@@ -88,7 +89,7 @@ class Judgement {
       }
       if (IsFolded(place, above, below)) _verdict.folded += place.area;
     }
-    _verdict.outside /= all, _verdict.folded /= all;
+    _verdict.outside /= all, _verdict.folded /= all, _verdict.idle /= all;
   }
   /// A bore along the inside of a plate, with matter of the same wall above and below, does not part it.
   bool IsInBore(const Place& iPlace, double iAbove, double iBelow) const {
@@ -209,11 +210,13 @@ class Judgement {
     return sides == 2;
   }
 
-  /// Just before another face of the result, which it should meet. An edge that slopes to it does so at its end.
+  /// Just before another face of the result, which it should meet, or on it without a joint: the meshes of the two
+  /// would not hold together. An edge that slopes to it meets it at its end.
   bool EndsShort(const AtBorder& iAt, int iFace) const {
     Mesh::Hit hit;
-    const double gap = _result.Cast(iAt.place, iAt.out, _sag, &hit);
-    return gap > 0 && gap < 0.25 * _thickness && hit.face != iFace && std::abs(hit.normal.Dot(iAt.out)) > 0.97;
+    const double step = 4 * _sag;  // back, to see what touches
+    const double gap = _result.Cast(iAt.place - iAt.out * step, iAt.out, step / 2, &hit);
+    return gap > 0 && gap < step + 0.25 * _thickness && hit.face != iFace && std::abs(hit.normal.Dot(iAt.out)) > 0.97;
   }
 
   /// Where no wall goes on behind, or the matter there is thicker than a wall, across and straight on.

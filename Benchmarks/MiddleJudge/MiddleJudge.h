@@ -28,6 +28,8 @@ class Walls {
   const std::vector<Wall>& GetWalls() const { return _walls; }
   const std::vector<gp_XYZ>& GetLumps() const { return _lumps; }  // places deep in the matter that is no wall
   const Mesh& GetMesh() const { return *_mesh; }
+  /// Whether a wall has its middle there, or ends nearby.
+  bool IsBesideMiddle(const gp_XYZ& iPlace) const;
   double GetThickness(double iShare = 0.5) const;     // that so much of the walls does not exceed
   double GetExplained() const { return _explained; }  // share of the volume that lies between walls
 
@@ -42,7 +44,7 @@ class Walls {
   std::unique_ptr<Mesh> _mesh;
   std::vector<Wall> _walls;
   std::vector<gp_XYZ> _lumps;
-  double _sag, _explained = 0;
+  double _sag, _spacing = 0, _explained = 0;
 };
 
 struct Verdict {
@@ -55,10 +57,13 @@ struct Verdict {
   double folded = 0;      // where another face of it lies beside it in the same wall
   double openInside = 0;  // share of its borders that end in the matter, though a wall goes on there
   double pierced = 0;     // that come out of the side of a wall
+  double idle = 0;        // share of the result's area where no wall is, as through a block
 
   bool IsExact() const { return covered >= 0.98 && farthest <= 0.05; }
   bool IsWhole() const { return groups == 1 && openInside <= 0.01; }
-  bool IsLean() const { return folded <= 0.05 && pierced <= 0.02 && outside <= 0.01; }
+  /// A sheet may go on through a lump from wall to wall, but must not be there for the lump.
+  bool IsOfWalls() const { return idle <= 0.5; }
+  bool IsLean() const { return folded <= 0.05 && pierced <= 0.02 && outside <= 0.01 && IsOfWalls(); }
   bool IsRight() const { return isValid && IsExact() && IsWhole() && IsLean(); }
 };
 Verdict Judge(const Walls& iWalls, const TopoDS_Shape& iResult);
