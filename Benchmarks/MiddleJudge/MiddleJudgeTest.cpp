@@ -1,0 +1,92 @@
+// Solids and mid-surfaces made by hand, sound and faulty ones: a judge that takes a faulty one makes all figures
+// worthless.
+#include <BRepAlgoAPI_Fuse.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepPrimAPI_MakeBox.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
+#include <gp_Pln.hxx>
+#include <vector>
+
+#include "MiddleJudge.h"
+#include "gtest/gtest.h"
+
+namespace {
+
+TopoDS_Shape Box(const gp_Pnt& iLow, const gp_Pnt& iHigh) { return BRepPrimAPI_MakeBox(iLow, iHigh).Shape(); }
+
+TopoDS_Shape Level(double iFromX, double iToX, double iToY, double iZ) {
+  return BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(0, 0, iZ), gp::DZ()), iFromX, iToX, 0, iToY).Shape();
+}
+
+TopoDS_Shape Upright(double iX, double iFromY, double iToY, double iFromZ, double iToZ) {
+  const gp_Pln plane(gp_Ax3(gp_Pnt(iX, 0, 0), gp::DX(), gp::DY()));
+  return BRepBuilderAPI_MakeFace(plane, iFromY, iToY, iFromZ, iToZ).Shape();
+}
+
+TopoDS_Shape Joined(const TopoDS_Shape& iOne, const TopoDS_Shape& iOther) {
+  BRepAlgoAPI_Fuse joined(iOne, iOther);
+  joined.SimplifyResult();
+  return joined.Shape();
+}
+
+TopoDS_Shape Loose(const std::vector<TopoDS_Shape>& iShapes) {
+  TopoDS_Compound all;
+  BRep_Builder().MakeCompound(all);
+  for (const TopoDS_Shape& shape : iShapes) BRep_Builder().Add(all, shape);
+  return all;
+}
+
+bool IsRight(const TopoDS_Shape& iSolid, const TopoDS_Shape& iMiddle) {
+  return judge::Judge(judge::Walls(iSolid), iMiddle).IsRight();
+}
+
+}  // namespace
+
+TEST(MiddleJudge, WantsRibJoinedToPlate) {
+  const TopoDS_Shape solid = Joined(Box({0, 0, 0}, {40, 20, 2}), Box({19, 0, 0}, {21, 20, 15}));
+  const TopoDS_Shape plate = Level(0, 40, 20, 1), rib = Upright(20, 0, 20, 1, 15);
+  EXPECT_TRUE(IsRight(solid, Joined(plate, rib)));
+  EXPECT_FALSE(IsRight(solid, Loose({plate, rib})));  // touches, without an edge in common
+  EXPECT_FALSE(IsRight(solid, Loose({plate, Upright(20, 0, 20, 1.6, 15)})));
+}
+
+// Plates 1 and 3 thick side by side, with a fillet on the step: the matter there is no lump that would join them.
+TEST(MiddleJudge, WantsRoundedStepJoined) {
+  const TopoDS_Shape sharp = Joined(Box({0, 0, 0}, {20, 20, 1}), Box({20, 0, 0}, {40, 20, 3}));
+  BRepFilletAPI_MakeFillet fillet(sharp);
+  for (TopExp_Explorer edge(sharp, TopAbs_EDGE); edge.More(); edge.Next()) {
+    const gp_Pnt first = BRep_Tool::Pnt(TopExp::FirstVertex(TopoDS::Edge(edge.Current()))),
+                 last = BRep_Tool::Pnt(TopExp::LastVertex(TopoDS::Edge(edge.Current())));
+    if (first.Distance(gp_Pnt(20, first.Y(), 1)) + last.Distance(gp_Pnt(20, last.Y(), 1)) < 1e-6 &&
+        fillet.Contour(TopoDS::Edge(edge.Current())) == 0)
+      fillet.Add(0.5, TopoDS::Edge(edge.Current()));
+  }
+  ASSERT_EQ(fillet.NbContours(), 1);
+  const TopoDS_Shape low = Level(0, 20, 20, 0.5), high = Level(20, 40, 20, 1.5);
+  EXPECT_FALSE(IsRight(fillet.Shape(), Loose({low, high})));
+  EXPECT_TRUE(IsRight(fillet.Shape(), Joined(Joined(low, Upright(20, 0, 20, 0.5, 1.5)), high)));
+}
+
+// A cube with two sheets on it: each may end in the cube, but one sheet through it is for the most part no wall's.
+TEST(MiddleJudge, WantsNoSheetThroughCube) {
+  const TopoDS_Shape solid =
+      Joined(Joined(Box({0, 0, 0}, {60, 60, 60}), Box({-8, 0, 14}, {0, 60, 16})), Box({60, 0, 14}, {68, 60, 16}));
+  EXPECT_TRUE(IsRight(solid, Loose({Level(-8, 0, 60, 15), Level(60, 68, 60, 15)})));
+  EXPECT_FALSE(IsRight(solid, Level(-8, 68, 60, 15)));
+}
+
+// Each of the 64 fins is small, 3.5 high and 1 thick; together they are a sixth of the walls.
+TEST(MiddleJudge, WantsShortFins) {
+  std::vector<TopoDS_Shape> fins;
+  for (int i = 0; i < 64; i++) {
+    const double x = 5 + 12 * (i % 8), y = 5 + 12 * (i / 8);
+    fins.push_back(Box({x, y, 4}, {x + 1, y + 8, 7.5}));
+  }
+  EXPECT_FALSE(IsRight(Joined(Box({0, 0, 0}, {100, 100, 4}), Loose(fins)), Level(0, 100, 100, 2)));
+}
