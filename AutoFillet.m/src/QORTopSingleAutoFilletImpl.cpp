@@ -415,12 +415,14 @@ std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(const std::vector<Sh
     return meansAll ? round(body, these) : RoundPastKeptFeatures(body, these, options.keepFaces, configuration, round);
   };
   QORListPtrQORCell staying;
+  bool isWithout = false;
   const auto roundWithout = [&](const std::vector<SharpEdge>& these) {
     staying.RemoveAll();
     std::unique_ptr<Rounding> without;
     if (options.removeFaces.Size())
       without = RoundWithoutFaces(_body, these, options, configuration, roundAll, staying);
-    return without && without->body ? std::move(without) : roundAll(_body, these);
+    isWithout = without && without->body;
+    return isWithout ? std::move(without) : roundAll(_body, these);
   };
   auto rounding = std::make_unique<Rounding>(configuration);
   std::vector<SharpEdge> taken = TakeTightEdges(*rounding, limit, edges);
@@ -435,6 +437,16 @@ std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(const std::vector<Sh
   rounding->sharp.insert(rounding->sharp.end(), givenUp.begin(), givenUp.end());
   if (!rounding->isReviewed) ReviewRounding(iEdges, *rounding);
   if (options.blendsLinearZones) rounding->swallowed.clear();  // a blend is no strip of a ball
+  if (isWithout) {  // no fillet has closed over the edges of faces that were to go
+    AutoFilletOptions halves;
+    halves.keepFaces = options.removeFaces;
+    const MeantFaces removed(_body, halves);
+    const auto isGone = [&](QORFace* face) { return removed.IsKept(face) && !staying.Locate(face); };
+    std::erase_if(rounding->swallowed, [&](QOREdge* edge) {
+      const auto asked = std::ranges::find(iEdges, edge, &SharpEdge::edge);
+      return asked != iEdges.end() && std::ranges::any_of(asked->sides, isGone);
+    });
+  }
   SettleReduced(iEdges, *rounding);
   return rounding;
 }

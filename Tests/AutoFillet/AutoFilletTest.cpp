@@ -1062,3 +1062,16 @@ TEST(AutoFillet, FacesToRemoveGoBeforeTheFillets) {
     EXPECT_EQ(warning && QORFilletFacesStay == warning->GetKey(), !one.goes);
   }
 }
+
+// Four chamfers that go, and a box 20 x 16 x 12 in their place. Nobody hears that fillets have closed over their edges.
+TEST(AutoFillet, EdgesOfRemovedFacesAreNotSwallowed) {
+  OneRun run;
+  QORBody* const part = Shapes::ChamferedBox(&run.factory);
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 1, 1);
+  for (QORFace* face : part->GetFaces())
+    if (Measures::Area(face) < 60) fillet->AddRemoveFace(face);
+  const double a = 18, b = 14, c = 10;  // between the centres of its balls
+  EXPECT_NEAR(Measures::Volume(run.Result(fillet)),
+              a * b * c + 2 * (a * b + b * c + a * c) + M_PI * (a + b + c) + 4 * M_PI / 3, 1e-3);
+  EXPECT_EQ(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()), nullptr);
+}
