@@ -259,8 +259,7 @@ Stop StopNear(const SharpEdge& iEdge, bool iAtEnd, double iLength) {
   QORCrvLimits limits;
   QORCrvParam param;
   Stop stop;
-  constexpr double kMost = 0.09;  // of an edge: from a fifth of it on, what both ends leave counts as sharp
-  const double share = std::min(iLength / iEdge.edge->GetLength(), kMost);
+  const double share = iLength / iEdge.edge->GetLength();
   iEdge.edge->GetLimits(limits);
   short alongEdge = 1;
   QORCurve* const curve = iEdge.edge->GetCurve(&alongEdge);

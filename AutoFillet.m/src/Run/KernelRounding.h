@@ -8,7 +8,7 @@ struct Stop {
   QORMathVector inwards;
 };
 
-/// At a length from one end of the edge, a tenth of it at most.
+/// At a length from one end of the edge.
 Stop StopNear(const SharpEdge& iEdge, bool iAtEnd, double iLength);
 
 constexpr const char* kCrossing = "its fillet would cross others";

@@ -73,7 +73,8 @@ class Rounder {
   static constexpr double kShort = 0.1;      // in radii: an edge on which no ball finds its place
   static constexpr double kSmooth = 0.05;    // rad
   static constexpr double kSliver = 0.5;     // in radii: the width of a face that fillets may swallow
-  static constexpr double kStub = 0.05;      // in radii: what stays sharp where a fillet stops before its end
+  static constexpr double kStub = 0.05;      // in radii: what stays sharp where a fillet stops before its end …
+  static constexpr double kMostStub = 0.2;   // … but no more of its edge
   static constexpr double kLittle = 0.1;     // of the radius: what gets less need not go around corners
   static constexpr double kMostRest = 0.2;   // in radii: what may stay of an edge that counts as round
 
@@ -217,8 +218,16 @@ class Rounder {
     });
   }
 
-  /// Where edges go on smoothly in others that stay sharp.
-  std::vector<Stop> StopsBeforeOthers(const std::vector<SharpEdge>& iEdges) const {
+  /// Leaves at most a share of the edge.
+  static Stop StopBefore(const SharpEdge& iEdge, bool iAtEnd, double iMost) {
+    return StopNear(iEdge, iAtEnd, std::min(kStub * iEdge.radius, iMost * iEdge.edge->GetLength()));
+  }
+
+  /// Where edges go on smoothly in others that stay sharp. Those that would keep too much at both ends to count as
+  /// round are added to a set. Of those in it already little enough stays.
+  std::vector<Stop> StopsBeforeOthers(const std::vector<SharpEdge>& iEdges,
+                                      std::unordered_set<QOREdge*>* ioStubs = nullptr) const {
+    constexpr double kShortStub = 0.45 * kMostRest;  // of the edge, at each end
     QORBody* const body = GetBody();
     std::unordered_set<QOREdge*> laid;
     for (const SharpEdge& one : iEdges) laid.insert(one.edge);
@@ -234,10 +243,15 @@ class Rounder {
       return false;
     };
     std::vector<Stop> stops;
-    for (const SharpEdge& one : iEdges)
+    for (const SharpEdge& one : iEdges) {
+      const double most = ioStubs && ioStubs->count(one.edge) ? kShortStub : kMostStub;
+      const size_t before = stops.size();
       for (const bool atEnd : {false, true})
         if (goesOn(one, atEnd ? one.edge->GetEndVertex() : one.edge->GetStartVertex()))
-          stops.push_back(StopNear(one, atEnd, kStub * one.radius));
+          stops.push_back(StopBefore(one, atEnd, most));
+      if (ioStubs && stops.size() == before + 2 && 2 * kStub * one.radius > kMostRest * one.edge->GetLength())
+        ioStubs->insert(one.edge);
+    }
     return stops;
   }
 
@@ -389,8 +403,11 @@ class Rounder {
     if (iMayGetLess)
       for (SharpEdge& one : iEdges)
         one.smallest = std::ranges::find(_edges, _originals[one.edge], &SharpEdge::edge)->smallest;
-    const std::unique_ptr<Rounding> next = Try(iEdges, iStopsAtAllEnds ? StopsOf(iEdges) : StopsBeforeOthers(iEdges));
+    std::unordered_set<QOREdge*> stubs;
+    std::unique_ptr<Rounding> next =
+        Try(iEdges, iStopsAtAllEnds ? StopsOf(iEdges) : StopsBeforeOthers(iEdges, iMayGetLess ? &stubs : nullptr));
     if (next && !next->body) return;
+    if (next) next = WithShortStubs(iEdges, stubs, std::move(next));
     std::vector<QOREdge*> harmless;
     if (next) {
       const Harm harm = FindHarm(*next, iEdges);
@@ -405,6 +422,20 @@ class Rounder {
         _ledger.NoteSharp(_originals[one.edge], "its fillet would take other faces away");
     if (!harmless.empty() && harmless.size() < iEdges.size())
       RoundCarefully(ImagesOf(harmless), iMayGetLess, iStopsAtAllEnds);
+  }
+
+  /// The ball of a radius far beyond its edge finds its way more often when it stops far from the ends. But then so
+  /// much is left there that the edge counts as sharp, with a notch in its middle: less stays where no edge is lost by
+  /// that.
+  std::unique_ptr<Rounding> WithShortStubs(const std::vector<SharpEdge>& iEdges, std::unordered_set<QOREdge*> iStubs,
+                                           std::unique_ptr<Rounding> iMade) {
+    for (const Rounding::Failure& failure : iMade->sharp) iStubs.erase(failure.edge);
+    if (iStubs.empty()) return iMade;
+    std::unique_ptr<Rounding> next = Try(iEdges, StopsBeforeOthers(iEdges, &iStubs));
+    if (!next || !next->body) return iMade;
+    if (next->sharp.size() > iMade->sharp.size()) std::swap(next, iMade);
+    _body->GetFactory()->Remove(iMade->body, 1);
+    return next;
   }
 
   bool IsDamaged(const Rounding& iNext, const std::vector<SharpEdge>& iEdges) {
@@ -442,7 +473,7 @@ class Rounder {
   static std::vector<Stop> StopsOf(const std::vector<SharpEdge>& iEdges) {
     std::vector<Stop> stops;
     for (const SharpEdge& one : iEdges)
-      for (const bool atEnd : {false, true}) stops.push_back(StopNear(one, atEnd, kStub * one.radius));
+      for (const bool atEnd : {false, true}) stops.push_back(StopBefore(one, atEnd, kMostStub));
     return stops;
   }
 
