@@ -81,7 +81,7 @@ std::string FaultsOf(const judge::Verdict& iVerdict) {
   add(iVerdict.folded > 0.05, " twice");
   add(iVerdict.pierced > 0.02, " through a side");
   add(iVerdict.outside > 0.01, " outside");
-  add(!iVerdict.IsOfWalls(), " mostly where no wall is");
+  add(!iVerdict.IsOfWalls(), " through a block");
   return faults;
 }
 

@@ -37,7 +37,7 @@ class Judgement {
   }
 
   Verdict Run(const TopoDS_Shape& iShape) {
-    _verdict.faces = _result.faces.Extent();
+    _verdict.faces = _result.faces.Extent(), _verdict.explained = _walls.GetExplained();
     if (_result.triangles.empty()) return _verdict;
     _verdict.isValid = BRepCheck_Analyzer(iShape).IsValid();
     FindMiddles();

@@ -57,12 +57,14 @@ struct Verdict {
   double folded = 0;      // where another face of it lies beside it in the same wall
   double openInside = 0;  // share of its borders that end in the matter, though a wall goes on there
   double pierced = 0;     // that come out of the side of a wall
+  double explained = 0;   // share of the solid's volume that lies between walls
   double idle = 0;        // share of the result's area where no wall is, as through a block
 
   bool IsExact() const { return covered >= 0.98 && farthest <= 0.05; }
   bool IsWhole() const { return groups == 1 && openInside <= 0.01; }
-  /// A sheet may go on through a lump from wall to wall, but must not be there for the lump.
-  bool IsOfWalls() const { return idle <= 0.5; }
+  /// A sheet may go on through a lump, or through a plate too narrow for a wall. But one through a block, of which next
+  /// to nothing is walls, is for nothing.
+  bool IsOfWalls() const { return idle <= 0.5 || explained >= 0.05; }
   bool IsLean() const { return folded <= 0.05 && pierced <= 0.02 && outside <= 0.01 && IsOfWalls(); }
   bool IsRight() const { return isValid && IsExact() && IsWhole() && IsLean(); }
 };
