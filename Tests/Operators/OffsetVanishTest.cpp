@@ -97,6 +97,8 @@ double VolumeOfGrownInnerCorner() {
   return 8 * (23. * 23 - 10 * 10) - 2 * 10 * (1 - M_PI / 4) * kRound * kRound - corner;
 }
 
+const double kSlit = std::tan(M_PI / 600);
+
 class VanishingOffset : public testing::TestWithParam<VanishingCase> {};
 
 TEST_P(VanishingOffset, LeavesTheNeighboursMeet) {
@@ -148,6 +150,22 @@ INSTANTIATE_TEST_SUITE_P(
                       },
                       0.1,
                       9.8 * (19.8 * 9.8 - 2 * (0.004 * (4.9 * 4.9 - 0.1 * 0.1) / 2 + 5 * std::hypot(0.1, 0.0004)))},
+        // Grown by 0.02 its sides, 0.3 degrees from the middle, meet 3.8 farther on: a slit 1.2 deep stays.
+        VanishingCase{"CreviceThatStaysOpen",
+                      [](QORGeoFactory* f) {
+                        const double half = 5 * kSlit;
+                        return Shapes::Bar(f,
+                                           {{0, 0, 0},
+                                            {20, 0, 0},
+                                            {20, 0, 5 - half},
+                                            {15, 0, 5},
+                                            {20, 0, 5 + half},
+                                            {20, 0, 10},
+                                            {0, 0, 10}},
+                                           {0, 10, 0});
+                      },
+                      -0.02,
+                      10.04 * (20.04 * 10.04 - std::pow(5.02 * kSlit - 0.02 * std::hypot(1, kSlit), 2) / kSlit)},
         // A rod with a round end: the bore ends round the pole of its ball.
         VanishingCase{"BoreThroughARoundEnd",
                       [](QORGeoFactory* f) {

@@ -35,7 +35,7 @@ gp_Vec TiltedTo(const Carrier* const (&iFaces)[2], const gp_Pnt& iPlace, const g
 
 std::optional<Model::Cusp> Model::CuspAt(int iEdge, const gp_Pnt& iPlace) const {
   constexpr double kLeastSum = 0.02;               // of both normals
-  constexpr double kFirst = 0.1, kFarthest = 100;  // in distances: so far between the faces it is looked
+  constexpr double kFirst = 0.1, kFarthest = 400;  // in distances: so far between the faces it is looked
   const Edge& edge = edges[iEdge];
   if (edge.pole || edge.opens || edge.smooth || edge.faces[1] < 0 || edge.guide.IsNull()) return {};
   const Carrier &first = faces[edge.faces[0]].on, &second = faces[edge.faces[1]].on;
