@@ -589,6 +589,7 @@ void QORTopSingleAutoFilletImpl::Draw(QORBody* iForm, const std::vector<SharpEdg
 void QORTopSingleAutoFilletImpl::Preview(const std::vector<SharpEdge>& iEdges) {
   QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
   QORListPtrQORCell staying;
+  bool isSmooth = false;  // without those faces
   if (options.removeFaces.Size()) {
     const std::unique_ptr<Rounding> form = RoundWithoutFaces(
         _body, iEdges, options, configuration,
@@ -597,6 +598,8 @@ void QORTopSingleAutoFilletImpl::Preview(const std::vector<SharpEdge>& iEdges) {
           return std::make_unique<Rounding>(configuration);
         },
         staying);
+    isSmooth = form->body;
+    if (isSmooth) GetFactory()->Remove(form->body, 1);
     if (staying.Size()) Warn(QORFilletFacesStay, staying);
     QORListPtrQORFace swallowed;  // as the part has them
     for (QORFace* face : missingSlivers) {
@@ -608,7 +611,7 @@ void QORTopSingleAutoFilletImpl::Preview(const std::vector<SharpEdge>& iEdges) {
     }
     missingSlivers = swallowed;
   }
-  if (!previewScans.Size()) Draw(_body, iEdges);
+  if (!previewScans.Size() && !isSmooth) Draw(_body, iEdges);
   SetResult(GetFactory()->CreateBody());
   TellCheckData(Rounding(configuration));
 }

@@ -1075,3 +1075,24 @@ TEST(AutoFillet, EdgesOfRemovedFacesAreNotSwallowed) {
               a * b * c + 2 * (a * b + b * c + a * c) + M_PI * (a + b + c) + 4 * M_PI / 3, 1e-3);
   EXPECT_EQ(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()), nullptr);
 }
+
+// Without its flat sides this is a ball again: they go, though no edge is left to round.
+TEST(AutoFillet, FacesToRemoveMayLeaveNoEdge) {
+  for (const bool isPreview : {false, true}) {
+    OneRun run;
+    QORBody* const slice = Shapes::BallSlice(&run.factory, 10, -6, 6);
+    const unsigned newest = run.factory.GetNewestTag();
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, slice, 1, 1);
+    for (const double x : {-6, 6}) fillet->AddRemoveFace(Shapes::FaceAt(slice, {x, 0, 0}));
+    fillet->SetPreviewOnly(isPreview);
+    QORBody* const result = run.Result(fillet);
+    EXPECT_EQ(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()), nullptr);
+    if (isPreview) {
+      for (unsigned tag = newest + 1; tag <= run.factory.GetNewestTag(); tag++)
+        EXPECT_TRUE(tag == result->GetPersistentTag() || !run.factory.FindObjectFromTag(tag));
+      continue;
+    }
+    EXPECT_NEAR(Measures::Volume(result), 4 * M_PI / 3 * 1000, 1e-2);
+    EXPECT_TRUE(JournalIsComplete({slice}, result, &run.journal));
+  }
+}

@@ -557,8 +557,8 @@ std::unique_ptr<Rounding> RoundWithoutFaces(QORBody* iBody, const std::vector<Sh
   made->body = form;
   made->journal.Tass();
   const WithoutFaces now = FindEdgesWithout(iBody, iEdges, iOptions, *made, isMeant);
-  const std::unique_ptr<Rounding> rounded =
-      now.edges.empty() ? std::make_unique<Rounding>(iConfiguration) : iRound(form, now.edges);
+  if (now.edges.empty()) return made;  // as of a ball without its flat sides: nothing is left to round
+  const std::unique_ptr<Rounding> rounded = iRound(form, now.edges);
   for (const Rounding::Failure& one : rounded->sharp)
     for (QOREdge* origin : now.origins.at(one.edge)) made->sharp.push_back({origin, one.reason});
   for (const Rounding::Reduced& one : rounded->reduced)
