@@ -77,7 +77,7 @@ class NearFiller : public BOPAlgo_PaveFiller {
 Bnd_Box BoxOf(const TopoDS_Shape& iFace);
 
 /// In milliseconds: how long it takes, roughly, to combine two solids in OCCT's own way, by their cells that really
-/// meet. Where free cells do it tries several times, and looks for what it may have lost.
+/// meet. Free cells count more: between them it looks for what it may have lost.
 double CostToCombine(const TopoDS_Shape& iOne, const TopoDS_Shape& iOther, double iTolerance);
 
 }  // namespace hanging

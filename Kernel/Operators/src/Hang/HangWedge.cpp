@@ -454,10 +454,7 @@ QORShapeOutcome InclinedByWedge(const TopoDS_Shape& iSolid, const TopoDS_Shape& 
     const QORShapeOutcome both =
         cutting::CombineNearby(iPull.adds ? BOPAlgo_FUSE : BOPAlgo_CUT, iSolid,
                                cutting::Together(cutting::CellsOf(piece, TopAbs_SOLID)), QORResolution);
-    if (both.shape.IsNull()) {
-      ioBudget.Spend(cost);  // it was tried several times
-      return none;
-    }
+    if (both.shape.IsNull()) return none;
     ioBudget.Spend(2 * kFace * double(before.size()));
     const QORShapes solids = cutting::CellsOf(both.shape, TopAbs_SOLID);
     if (solids.size() != 1 ||
