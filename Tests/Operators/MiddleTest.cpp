@@ -275,6 +275,16 @@ QORBody* LyingCylinder(QORGeoFactory* factory, double radius, double start, doub
                        QORMathVector(1, 0, 0), -pi / 2);
 }
 
+/// A post parts the wall of a tube, whose skin is one face there: its middle has one rim at either end, nearly all
+/// round.
+QORBody* PostInATube(QORGeoFactory* factory) {
+  QORTopSimplify joined(
+      factory, QORTopData(),
+      United(factory, Shapes::Tube(factory, 10, 8, 30), {Shapes::Cylinder(factory, 2.6, 30, {9, 0, 0})}));
+  joined.Run();
+  return joined.GetResult();
+}
+
 struct Case {
   const char* name;
   QORBody* (*make)(QORGeoFactory*);
@@ -320,6 +330,7 @@ const Case cases[] = {
     {"TubesInLine", TubesInLine, 0, (2 * 19 * 50 + 2 * 18.5 * 30 + 19 * 19 - 18.5 * 18.5) * pi},
     {"RoundedT", RoundedT, 0, 200 * (60 + 57)},
     {"SharplyFolded", SharplyFolded, 3, (48 + 38 + pi / 2) * 30},
+    {"PostInATube", PostInATube, 0, 18 * pi * 30},
     {"WallOnTube", WallOnTube, 0, 38 * pi * 50 + (49.5 - 19) * 50},
 };
 

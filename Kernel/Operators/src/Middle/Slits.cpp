@@ -310,8 +310,11 @@ class SlitCloser {
       for (const Border& free : _free)
         for (const Border& border : {free, free.Reversed()}) {
           if (way.size() > before || !border.Start().IsSame(at) || _taken.Contains(border.edge)) continue;
-          const gp_XYZ step = border.At(1) - border.At(0), left = goal - border.At(0);
-          if (step.Dot(left) > kAhead * step.Modulus() * left.Modulus() && (left - step).Modulus() < left.Modulus())
+          const gp_XYZ step = border.At(1) - border.At(0), left = goal - border.At(0), midst = border.At(0.5);
+          // The rim of a slit tube joins the same ends the long way round.
+          const bool isShortWay = (border.At(0) - midst).Dot(border.At(1) - midst) <= 0;
+          if (isShortWay && step.Dot(left) > kAhead * step.Modulus() * left.Modulus() &&
+              (left - step).Modulus() < left.Modulus())
             way.push_back(border);
         }
       if (way.size() == before) return {{EdgeBetween(iFrom, iTo, iRound), {}}};
