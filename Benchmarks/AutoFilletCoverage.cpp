@@ -3,9 +3,8 @@
 // one, how many are still sharp; how many of these two kinds no warning names; at how many edges a ball of this radius
 // has room, and how many of those have it; seconds of all processors and by the clock; whether the result is sound.
 // Below the table stands at how many edges the ball also touches a face beside them: in a groove narrower than itself
-// it has room, but makes no fillet. And at how many of these it does so beside the balls of all other edges: of the two
-// along a rib thinner than two radii only one could have it. Then what the warnings say, the most frequent first, each
-// with a few places.
+// it has room, but makes no fillet. And the same without the edges of ribs and grooves thinner than two radii, which
+// can only get a smaller full round. Then what the warnings say, the most frequent first, each with a few places.
 //
 //   BenchmarkAutoFilletCoverage [share of the diagonal (0.002) [part of a name]]
 //
@@ -25,12 +24,14 @@
 #include <iostream>
 #include <map>
 #include <memory>
+#include <optional>
 #include <sstream>
 #include <unordered_map>
 #include <unordered_set>
 
 #include "BallRoom.h"
 #include "Base/Error.h"
+#include "Geometry/FaceRoom.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Measure.h"
 #include "Geometry/Surfaces.h"
@@ -48,7 +49,7 @@ namespace {
 
 struct Tally {
   int sharp = 0, exact = 0, smaller = 0, left = 0, unnamed = 0, withRoom = 0, exactOfRoom = 0, touching = 0,
-      exactOfTouching = 0, fineWithRoom = 0, fineTouching = 0, narrowing = 0, together = 0, exactOfTogether = 0;
+      exactOfTouching = 0, fineWithRoom = 0, fineTouching = 0, narrowing = 0, offRibs = 0, exactOffRibs = 0;
   double cpuSeconds = 0, seconds = 0;
   std::string faults = "sound";
 };
@@ -88,6 +89,14 @@ class NewFaces {
       cell->CastToFace()->GetBox(box);
       _faces.emplace_back(cell->CastToFace(), box);
     }
+  }
+  /// Whether one passes the place where a ball has lain, and bends by its radius there: of the fillet at a corner of a
+  /// thin sheet, the full rounds along its rims leave nothing but that.
+  bool KeepsBend(const QORMathPoint& iOnBall, double iRadius) const {
+    const double same = 0.01 * iRadius;
+    return std::ranges::any_of(_faces, [&](const auto& one) {
+      return one.second.SquareDistanceTo(iOnBall) < same * same && HasBall(iOnBall, same, iRadius);
+    });
   }
   /// Whether the one nearest to a point, no farther away than a reach, bends by a radius there.
   bool HasBall(const QORMathPoint& iPoint, double iReach, double iRadius) const {
@@ -160,10 +169,10 @@ Named ReadWarnings(const QORTopOpInError* iWarning) {
   return named;
 }
 
-/// Edges along which a ball has room, and those where it also touches one of their faces. Of these, some have room for
-/// it only as long as no other edge is round: in a rib thinner than two radii each ball touches the top, not both.
+/// Edges along which a ball has room, those where it also touches one of their faces, and of these the ones along thin
+/// ribs and grooves.
 struct Room {
-  std::unordered_set<QOREdge*> free, touching, alone;
+  std::unordered_set<QOREdge*> free, touching, onRibs;
 };
 
 /// Where balls touch the faces beside their edges.
@@ -175,26 +184,49 @@ class Feet {
     for (QORFace* side : Look(iEdge, _body, _radius).sides) _beside[side].push_back(iEdge);
   }
 
-  /// Whether the fillet of another edge takes the place where the ball in the middle of this one touches a face.
-  bool AreTaken(QOREdge* iEdge) const {
-    QORCrvLimits limits;
-    iEdge->GetLimits(limits);
-    QORCrvParam middle;
-    middle.SetParam(.5, limits.GetLow(), limits.GetHigh());
+  /// The place of the ball that is nearest to the edge.
+  QORMathPoint NearestOnBall(QOREdge* iEdge) const {
     const SharpEdge sharp = Look(iEdge, _body, _radius);
+    const Foot one = FootAt(sharp, MiddleOf(iEdge), sharp.sides[0]);
+    const QORMathPoint centre = one.centre;
+    return centre + (one.onEdge - centre) * (_radius / centre.DistanceTo(one.onEdge));
+  }
+
+  /// Whether an edge of its kind runs beside it across a face too narrow for both balls, and behind that the faces are
+  /// too steep for one ball to pass it: the top of a thin rib can only get a smaller full round.
+  bool NeedsFullRound(QOREdge* iEdge) const {
+    const SharpEdge sharp = Look(iEdge, _body, _radius);
+    QORMathVector along;
+    iEdge->GetCurve()->EvalTangent(MiddleOf(iEdge), along);
     return std::ranges::any_of(sharp.sides, [&](QORFace* side) {
-      const auto [onEdge, foot] = FootAt(sharp, middle, side);
+      const Foot own = FootAt(sharp, MiddleOf(iEdge), side);
       const auto others = _beside.find(side);
       return others != _beside.end() && std::ranges::any_of(others->second, [&](QOREdge* other) {
-               return other != iEdge && Covers(other, side, foot);
+               const SharpEdge across = Look(other, _body, _radius);
+               if (other == iEdge || across.isConvex != sharp.isConvex) return false;
+               const std::optional<Foot> there = NearestFoot(across, own.onEdge, side);
+               if (!there) return false;
+               constexpr double kAcross = 0.3;  // of the way over the face: how far it may lean along the edge
+               const QORMathVector way = there->onEdge - own.onEdge;
+               const QORFaceRoom room{way.Norm(), 0, {TurnAt(own), TurnAt(*there)}};
+               return std::abs(way * along) < kAcross * way.Norm() &&
+                      room.GetFate({_radius, _radius}, 0) == QORFaceRoom::FullRound;
              });
     });
   }
 
  private:
   struct Foot {
-    QORMathPoint onEdge, onFace;
+    QORMathPoint onEdge, onFace, centre;
   };
+
+  static QORCrvParam MiddleOf(QOREdge* iEdge) {
+    QORCrvLimits limits;
+    QORCrvParam middle;
+    iEdge->GetLimits(limits);
+    middle.SetParam(.5, limits.GetLow(), limits.GetHigh());
+    return middle;
+  }
 
   Foot FootAt(const SharpEdge& iEdge, const QORCrvParam& iPlace, QORFace* iSide) const {
     Foot foot;
@@ -208,22 +240,24 @@ class Feet {
       sum = sum + normal;
       if (side == iSide) own = normal;
     }
-    foot.onFace = foot.onEdge + sum * (_radius / (sum * sum / 2)) - own * _radius;
+    foot.centre = foot.onEdge + sum * (_radius / (sum * sum / 2));
+    foot.onFace = foot.centre - own * _radius;
     return foot;
   }
 
-  bool Covers(QOREdge* iEdge, QORFace* iSide, const QORMathPoint& iPoint) const {
-    constexpr double kMeet = 0.98;  // where two fillets just touch, both fit
+  /// At the place of an edge that is nearest to a point, unless that is one of its ends.
+  std::optional<Foot> NearestFoot(const SharpEdge& iEdge, const QORMathPoint& iPoint, QORFace* iSide) const {
     const BRepExtrema_DistShapeShape distance(
         BRepBuilderAPI_MakeVertex(gp_Pnt(iPoint.GetX(), iPoint.GetY(), iPoint.GetZ())).Shape(),
-        QOROcctBridge::ToOcct(iEdge));
-    if (!distance.IsDone() || distance.SupportTypeShape2(1) != BRepExtrema_IsOnEdge) return false;
+        QOROcctBridge::ToOcct(iEdge.edge));
+    if (!distance.IsDone() || distance.SupportTypeShape2(1) != BRepExtrema_IsOnEdge) return {};
     const gp_Pnt near = distance.PointOnShape2(1);
     QORCrvParam place;
-    iEdge->GetCurve()->GetParamOf(QORMathPoint(near.X(), near.Y(), near.Z()), place);
-    const Foot foot = FootAt(Look(iEdge, _body, _radius), place, iSide);
-    return distance.Value() < kMeet * foot.onFace.DistanceTo(foot.onEdge);
+    iEdge.edge->GetCurve()->GetParamOf(QORMathPoint(near.X(), near.Y(), near.Z()), place);
+    return FootAt(iEdge, place, iSide);
   }
+
+  double TurnAt(const Foot& iFoot) const { return 2 * std::atan(iFoot.onFace.DistanceTo(iFoot.onEdge) / _radius); }
 
   QORBody* _body;
   double _radius;
@@ -241,7 +275,7 @@ Room FindRoom(QORBody* iBody, const QORListPtrQOREdge& iEdges, double iRadius) {
   Feet feet(iBody, iRadius);
   for (QOREdge* edge : room.touching) feet.Add(edge);
   for (QOREdge* edge : room.touching)
-    if (feet.AreTaken(edge)) room.alone.insert(edge);
+    if (feet.NeedsFullRound(edge)) room.onRibs.insert(edge);
   return room;
 }
 
@@ -265,7 +299,7 @@ Tally Round(const std::string& iPath, double iShare) {
   tally.cpuSeconds = CpuSeconds() - cpuStart;
   const Room room = FindRoom(body, edges, radius);
   tally.withRoom = int(room.free.size()), tally.touching = int(room.touching.size());
-  tally.together = int(room.touching.size() - room.alone.size());
+  tally.offRibs = int(room.touching.size() - room.onRibs.size());
   if (error) {
     ReadWarnings(dynamic_cast<const QORTopOpInError*>(error.get()));
     tally.left = tally.sharp;
@@ -277,6 +311,7 @@ Tally Round(const std::string& iPath, double iShare) {
 
   QORBody* const result = fillet->GetResult();
   const NewFaces fresh(body, result);
+  const Feet balls(body, radius);
   for (QOREdge* edge : edges) {
     QORListPtrQORGeometry images;
     journal.FindLasts(edge, images);
@@ -288,12 +323,13 @@ Tally Round(const std::string& iPath, double iShare) {
         left += piece->GetLength();
     const auto [middle, reach] = FindMiddle(Look(edge, body, radius));
     const bool isRound = left < std::min(0.2 * radius, 0.5 * edge->GetLength());
-    const bool isExact = isRound && !named.notExact.count(edge) && fresh.HasBall(middle, reach, radius);
+    const bool isExact = isRound && !named.notExact.count(edge) &&
+                         (fresh.HasBall(middle, reach, radius) || fresh.KeepsBend(balls.NearestOnBall(edge), radius));
     std::printf("edge (%.5g %.5g %.5g) %s%s\n", middle[0], middle[1], middle[2],
                 isExact   ? "exact"
                 : isRound ? "smaller"
                           : "sharp",
-                room.alone.count(edge)      ? ", alone"
+                room.onRibs.count(edge)     ? ", on a thin rib"
                 : room.touching.count(edge) ? ""
                 : room.free.count(edge)     ? ", touches no face"
                                             : ", no room");
@@ -301,7 +337,7 @@ Tally Round(const std::string& iPath, double iShare) {
       tally.exact++;
       tally.narrowing += room.free.count(edge) && named.narrowing.count(edge);
       tally.exactOfRoom += room.free.count(edge) > 0, tally.exactOfTouching += room.touching.count(edge) > 0;
-      tally.exactOfTogether += room.touching.count(edge) && !room.alone.count(edge);
+      tally.exactOffRibs += room.touching.count(edge) && !room.onRibs.count(edge);
       continue;
     }
     (isRound ? tally.smaller : tally.left)++;
@@ -355,7 +391,7 @@ int main(int count, char** arguments) {
               << tally.exactOfTouching << " " << tally.fineWithRoom << " " << tally.fineTouching << " "
               << tally.cpuSeconds << " " << tally.seconds << " " << tally.faults << std::endl;
     std::cout << "narrowing " << tally.narrowing << std::endl;
-    std::cout << "together " << tally.together << " " << tally.exactOfTogether << std::endl;
+    std::cout << "offRibs " << tally.offRibs << " " << tally.exactOffRibs << std::endl;
     return 0;
   }
   const std::string self = std::filesystem::read_symlink("/proc/self/exe");
@@ -384,8 +420,8 @@ int main(int count, char** arguments) {
         std::getline(words >> std::ws, tally.faults);
       } else if (line.starts_with("narrowing ")) {
         words >> text >> tally.narrowing;
-      } else if (line.starts_with("together ")) {
-        words >> text >> tally.together >> tally.exactOfTogether;
+      } else if (line.starts_with("offRibs ")) {
+        words >> text >> tally.offRibs >> tally.exactOffRibs;
       } else if (line.starts_with("\t") && std::getline(words.ignore(1), edges, '\t') &&
                  std::getline(words, text, '\t') && std::getline(words, places)) {
         messages[text].edges += std::atoi(edges.c_str());
@@ -397,7 +433,7 @@ int main(int count, char** arguments) {
     all.unnamed += tally.unnamed, all.withRoom += tally.withRoom, all.exactOfRoom += tally.exactOfRoom;
     all.touching += tally.touching, all.exactOfTouching += tally.exactOfTouching;
     all.fineWithRoom += tally.fineWithRoom, all.fineTouching += tally.fineTouching;
-    all.narrowing += tally.narrowing, all.together += tally.together, all.exactOfTogether += tally.exactOfTogether;
+    all.narrowing += tally.narrowing, all.offRibs += tally.offRibs, all.exactOffRibs += tally.exactOffRibs;
     all.cpuSeconds += tally.cpuSeconds, slowest = std::max(slowest, tally.seconds);
     if (tally.faults != "sound") all.faults = "not all sound";
   }
@@ -407,8 +443,8 @@ int main(int count, char** arguments) {
               all.narrowing, 100. * (all.exactOfRoom - all.narrowing) / std::max(1, all.withRoom));
   std::printf("The ball touches a face beside %d of these edges, and %d of them have it: %.1f %%.\n", all.touching,
               all.exactOfTouching, 100. * all.exactOfTouching / std::max(1, all.touching));
-  std::printf("%d of them have room beside the balls of all others, and %d of these have it: %.1f %%.\n", all.together,
-              all.exactOfTogether, 100. * all.exactOfTogether / std::max(1, all.together));
+  std::printf("Without those of thin ribs and grooves these are %d, and %d of them have it: %.1f %%.\n", all.offRibs,
+              all.exactOffRibs, 100. * all.exactOffRibs / std::max(1, all.offRibs));
   std::printf(
       "%d edges with room belong to outlines too fine for the ball, %d of them where it touches a face. Without "
       "them %.1f and %.1f %% have it.\n",
