@@ -103,7 +103,7 @@ Attempt TryTogether(const Order& order) {
   auto work = std::make_shared<Work>(order.start);
   if (order.corners.empty()) {
     const bool isSharpened = !work->HasWalls() && SharpenNarrow(*work, order.memory.narrow);
-    const bool isRound = RoundAtOnce(*work);
+    const bool isRound = RoundAtOnce(*work, order.poll);
     if (isRound)
       if (const Attempt atOnce(work, order.given); atOnce.IsSound()) return atOnce;
     if (isRound || isSharpened) work = std::make_shared<Work>(order.start);

@@ -84,7 +84,7 @@ Request RequestFor(const Task& task, double radius) {
 
 }  // namespace
 
-bool RoundAtOnce(Work& ioWork) {
+bool RoundAtOnce(Work& ioWork, const std::function<void()>& iPoll) {
   constexpr size_t kMostAtOnce = 60;  // edges: more seldom succeed, and take long
   if (ioWork.HasWalls()) return false;
   Request request;
@@ -99,6 +99,7 @@ bool RoundAtOnce(Work& ioWork) {
   }
   if (request.edges.empty() || request.edges.size() > kMostAtOnce || !IsPlain(ioWork.GetSkin(), request)) return false;
   const Ledger::Attempt name(ioWork.GetLedger(), "OpenCASCADE, all at once");
+  if (!EndsWell(ioWork.GetSkin(), request, iPoll)) return false;
   try {
     OCC_CATCH_SIGNALS
     const Change change = RoundByOcct(ioWork.GetSkin(), request);

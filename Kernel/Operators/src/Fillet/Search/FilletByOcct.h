@@ -5,7 +5,7 @@
 namespace fillets {
 
 /// Plain shapes, the most frequent by far: OCCT does all edges in one call.
-bool RoundAtOnce(Work& ioWork);
+bool RoundAtOnce(Work& ioWork, const std::function<void()>& iPoll);
 
 /// What our strips leave goes to OCCT chain by chain: it knows some ends that we do not. False = nothing more was
 /// rounded.

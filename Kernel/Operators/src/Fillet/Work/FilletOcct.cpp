@@ -480,6 +480,17 @@ QORWorkerMessage RoundTask(const QORWorkerMessage& task) {
 
 const QORWorkerTask roundWorkerTask("fillet", RoundTask);
 
+// The call that is to be made here, edge by edge in the same order. Nobody needs its result.
+QORWorkerMessage TryTask(const QORWorkerMessage& task) {
+  Request request;
+  request.radii = task.numbers;
+  for (size_t i = 1; i < task.shapes.size(); i++) request.edges.push_back(TopoDS::Edge(task.shapes[i]));
+  RoundByOcct(Skin(task.shapes[0]), request);
+  return {};
+}
+
+const QORWorkerTask tryWorkerTask("fillet, all at once", TryTask);
+
 // Most that fails does so before OCCT begins to build: that is found out here in less time than it takes to send the
 // piece to a worker. Where more than a few are waited for, the workers find it out side by side.
 constexpr size_t kFew = 3;
@@ -576,6 +587,17 @@ std::unique_ptr<Change> ChangeFrom(const QORWorkerMessage& answer, const Skin& s
 }
 
 }  // namespace
+
+bool EndsWell(const Skin& iSkin, const Request& iRequest, const std::function<void()>& iPoll) {
+  const std::vector<TopoDS_Face> faces = FacesAround(iSkin, iRequest.edges);
+  const auto isFlat = [](const TopoDS_Face& face) { return BRepAdaptor_Surface(face).GetType() == GeomAbs_Plane; };
+  if (std::ranges::all_of(faces, isFlat)) return true;
+  QORWorkerMessage task{{ShellOf(faces)}, iRequest.radii, {}, true};
+  task.shapes.insert(task.shapes.end(), iRequest.edges.begin(), iRequest.edges.end());
+  QORWorkerLimits limits{.cpuSeconds = kMostWork};
+  if (iPoll) limits.interrupted = [&] { return iPoll(), false; };
+  return QORWorkerPool::Get().Run(tryWorkerTask, {task}, limits)[0].state == QORWorkerAnswer::Done;
+}
 
 KnownRequests::Key KnownRequests::KeyOf(const Skin& iSkin, const Request& iRequest) {
   Key key{{}, iRequest.radii};

@@ -21,8 +21,10 @@ struct Request {
 /// here. Throws a Refusal, or Standard_Failure.
 Change RoundByOcct(const Skin& iSkin, const Request& iRequest);
 
-/// Whether it has never been seen to fail badly on such edges: planes and cylinders, three edges at each corner.
+/// Whether it mostly does all of such edges in one call: planes and cylinders, three edges at each corner.
 bool IsPlain(const Skin& iSkin, const Request& iRequest);
+/// Beside cylinders it has crashed all the same. There a worker tries first: a crash costs the worker, not the run.
+bool EndsWell(const Skin& iSkin, const Request& iRequest, const std::function<void()>& iPoll);
 
 /// What has come of requests, or that nothing has. While nothing round their edges has changed, the same would come of
 /// them again, and some take seconds. One that has failed does so again until something changes at its own vertices:
