@@ -26,6 +26,7 @@
 #include <utility>
 
 #include "Base/OcctGuard.h"
+#include "Base/ParallelFor.h"
 #include "Base/Run.h"
 #include "Ground/EdgeFitting.h"
 #include "Ground/GeometryBytes.h"
@@ -325,7 +326,7 @@ struct ProlongedOfRun {
 }  // namespace
 
 Handle(Geom_Surface) Skin::GetProlonged(const Handle(Geom_Surface) & iSurface, double iReach) const {
-  ProlongedOfRun& known = QORKeptForRun<ProlongedOfRun>();
+  ProlongedOfRun none, &known = QORRunOfThread() ? QORKeptForRun<ProlongedOfRun>() : none;
   if (const auto found = known.all.find({iSurface.get(), iReach}); found != known.all.end())
     return found->second.prolonged;
   const Handle(Geom_Surface) prolonged = skins::Prolonged(iSurface, iReach);

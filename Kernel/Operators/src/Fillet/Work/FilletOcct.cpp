@@ -458,13 +458,23 @@ Change RoundInOrder(const Skin& skin, const TopoDS_Shape& piece, const Request& 
 // takes twice as much fails, mostly after all that it may do.
 double MostWorkFor(size_t edges) { return std::min(kMostWork, 0.08 + 0.003 * double(edges)); }
 
-QORWorkerMessage RoundTask(const QORWorkerMessage& task) {
-  QORCountWork(kMostWork - MostWorkFor(task.numbers.size()));  // the rest counts as done
-  const Skin skin(task.shapes[0]);
+QORWorkerMessage TaskOf(const std::vector<TopoDS_Face>& piece, const Request& request) {
+  QORWorkerMessage task{{ShellOf(piece)}, request.radii, {}, true};
+  task.shapes.insert(task.shapes.end(), request.edges.begin(), request.edges.end());
+  return task;
+}
+
+Request RequestOf(const QORWorkerMessage& task) {
   Request request;
   request.radii = task.numbers;
   for (size_t i = 1; i < task.shapes.size(); i++) request.edges.push_back(TopoDS::Edge(task.shapes[i]));
-  const Change change = RoundInOrder(skin, task.shapes[0], request);
+  return request;
+}
+
+QORWorkerMessage RoundTask(const QORWorkerMessage& task) {
+  QORCountWork(kMostWork - MostWorkFor(task.numbers.size()));  // the rest counts as done
+  const Skin skin(task.shapes[0]);
+  const Change change = RoundInOrder(skin, task.shapes[0], RequestOf(task));
   QORWorkerMessage answer;
   const auto add = [&](const TopoDS_Shape& shape) { answer.shapes.push_back(shape); };
   for (const int face : change.gone) add(skin.GetFace(face));
@@ -482,10 +492,7 @@ const QORWorkerTask roundWorkerTask("fillet", RoundTask);
 
 // The call that is to be made here, edge by edge in the same order. Nobody needs its result.
 QORWorkerMessage TryTask(const QORWorkerMessage& task) {
-  Request request;
-  request.radii = task.numbers;
-  for (size_t i = 1; i < task.shapes.size(); i++) request.edges.push_back(TopoDS::Edge(task.shapes[i]));
-  RoundByOcct(Skin(task.shapes[0]), request);
+  RoundByOcct(Skin(task.shapes[0]), RequestOf(task));
   return {};
 }
 
@@ -561,11 +568,7 @@ bool AddFarHoles(const Skin& skin, Change& ioChange) {
   return true;
 }
 
-QORWorkerMessage TaskFor(const Skin& skin, const Request& request) {
-  QORWorkerMessage task{{ShellOf(PieceFor(skin, request))}, request.radii, {}, true};
-  task.shapes.insert(task.shapes.end(), request.edges.begin(), request.edges.end());
-  return task;
-}
+QORWorkerMessage TaskFor(const Skin& skin, const Request& request) { return TaskOf(PieceFor(skin, request), request); }
 
 std::unique_ptr<Change> ChangeFrom(const QORWorkerMessage& answer, const Skin& skin) {
   auto change = std::make_unique<Change>();
@@ -592,11 +595,9 @@ bool EndsWell(const Skin& iSkin, const Request& iRequest, const std::function<vo
   const std::vector<TopoDS_Face> faces = FacesAround(iSkin, iRequest.edges);
   const auto isFlat = [](const TopoDS_Face& face) { return BRepAdaptor_Surface(face).GetType() == GeomAbs_Plane; };
   if (std::ranges::all_of(faces, isFlat)) return true;
-  QORWorkerMessage task{{ShellOf(faces)}, iRequest.radii, {}, true};
-  task.shapes.insert(task.shapes.end(), iRequest.edges.begin(), iRequest.edges.end());
   QORWorkerLimits limits{.cpuSeconds = kMostWork};
   if (iPoll) limits.interrupted = [&] { return iPoll(), false; };
-  return QORWorkerPool::Get().Run(tryWorkerTask, {task}, limits)[0].state == QORWorkerAnswer::Done;
+  return QORWorkerPool::Get().Run(tryWorkerTask, {TaskOf(faces, iRequest)}, limits)[0].state == QORWorkerAnswer::Done;
 }
 
 KnownRequests::Key KnownRequests::KeyOf(const Skin& iSkin, const Request& iRequest) {
