@@ -78,7 +78,7 @@ struct Scene {
   QORTopOracle oracle{&configuration, *factory.GetTolerance(), &thread, &names};
   std::unique_ptr<QORWallThicknessVolume> volume;
   const QORWallThicknessCollidablePolyhedron* walls = nullptr;
-  std::vector<QORWallThicknessCollisionQuery> queries;
+  std::vector<QORWallThicknessSphereQuery> queries;
   std::vector<Triangle> triangles;
   std::unique_ptr<EmbreeScene> embree;
   const Settings settings;
@@ -88,7 +88,8 @@ struct Scene {
     volume.reset(QORWallThicknessVolume::New(&oracle, body, body->GetDomain(1)->GetCell(1)));
     QORWallThicknessFrontierSupportSet* supports = nullptr;
     QORWallThicknessCollidablePolyhedron* made = nullptr;
-    volume->GetSupportsAndCollidable(settings.sag, supports, made);
+    QORAutoBaseProgressBar progress(&oracle);
+    volume->GetSupportsAndCollidable(progress, settings.sag, supports, made);
     walls = made;
     for (QORBody* component : supports->GetComponentBodies()) {
       const std::unique_ptr<QORWallThicknessPolyhedron> polyhedron(
@@ -134,11 +135,11 @@ void Ask(benchmark::State& ioState, int iPlaces, Job iJob) {
   ioState.counters["triangles"] = double(scene.triangles.size());
 }
 
-using Query = QORWallThicknessCollisionQuery;
+using Query = QORWallThicknessSphereQuery;
 
 void BM_Rays(benchmark::State& ioState) {
   Ask(ioState, 40000, [](const Scene& scene, const Query& query) {
-    benchmark::DoNotOptimize(QORWallThicknessRayCaster(*scene.walls).Measure(query));
+    benchmark::DoNotOptimize(QORWallThicknessRayMeasurer(*scene.walls).Measure(query));
   });
 }
 void BM_RaysEmbree(benchmark::State& ioState) {
@@ -148,7 +149,7 @@ void BM_RaysEmbree(benchmark::State& ioState) {
 }
 void BM_Spheres(benchmark::State& ioState) {
   Ask(ioState, 40000, [](const Scene& scene, const Query& query) {
-    benchmark::DoNotOptimize(QORWallThicknessSphereMaximizer(*scene.walls).Measure(query));
+    benchmark::DoNotOptimize(QORWallThicknessSphereMeasurer(*scene.walls).Measure(query));
   });
 }
 void BM_SpheresEmbree(benchmark::State& ioState) {

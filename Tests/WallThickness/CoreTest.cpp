@@ -33,13 +33,14 @@ struct Solid {
         oracle(&configuration, QORGetDefaultTolerance(), &thread, &names),
         body(iBody),
         volume(QORWallThicknessVolume::New(&oracle, iBody, iBody->GetDomain(1)->GetCell(1))) {
-    EXPECT_EQ(volume->GetSupportsAndCollidable(iSag, supports, walls), 0);
+    QORAutoBaseProgressBar progress(&oracle);
+    EXPECT_EQ(volume->GetSupportsAndCollidable(progress, iSag, supports, walls), 0);
   }
   QORWallThicknessFace* FaceAt(const QORMathPoint& iPoint) const {
-    return volume->GetCells().FindFace(Shapes::FaceAt(body, iPoint));
+    return volume->GetCells().GetWallThicknessFace(Shapes::FaceAt(body, iPoint));
   }
-  QORWallThicknessCollisionQuery At(const QORMathPoint& iPoint, const QORMathVector& iInwards) const {
-    QORWallThicknessCollisionQuery query;
+  QORWallThicknessSphereQuery At(const QORMathPoint& iPoint, const QORMathVector& iInwards) const {
+    QORWallThicknessSphereQuery query;
     query.ownFace = FaceAt(iPoint), query.origin = iPoint, query.direction = iInwards;
     return query;
   }
@@ -162,11 +163,11 @@ TEST(WallThicknessCore, MeasuresByHand) {
     for (const Case& one : body.cases) {
       SCOPED_TRACE(std::string(body.name) + ", " + one.name);
       const double tolerance = std::string(body.name) == "cylinder" ? sag : 1e-4;  // planes are exact
-      const QORWallThicknessCollisionQuery query = solid.At(one.point, one.inwards);
-      const auto ray = QORWallThicknessRayCaster(*solid.walls).Measure(query);
+      const QORWallThicknessSphereQuery query = solid.At(one.point, one.inwards);
+      const auto ray = QORWallThicknessRayMeasurer(*solid.walls).Measure(query);
       EXPECT_NEAR(ray.thickness, one.ray, tolerance);
       EXPECT_EQ(ray.secondFace, solid.FaceAt(one.point + one.inwards * one.ray));
-      EXPECT_NEAR(QORWallThicknessSphereMaximizer(*solid.walls).Measure(query).thickness, one.sphere, tolerance);
+      EXPECT_NEAR(QORWallThicknessSphereMeasurer(*solid.walls).Measure(query).front().thickness, one.sphere, tolerance);
     }
   }
 }
@@ -176,12 +177,13 @@ TEST(WallThicknessCore, RoundWallsCountAsTheyAre) {
   QORGeoFactory factory;
   const double slope = 10 * QORPI / 180;
   const Solid bowl(Shapes::Cone(&factory, 5, 5 + 5 / std::tan(slope), 5));
-  const QORWallThicknessSphereMaximizer measurer(*bowl.walls);
+  const QORWallThicknessSphereMeasurer measurer(*bowl.walls);
   for (const double toRim : {.1, .15, .2})
     for (int k = 0; k < 20; k++) {
       const double angle = .1 + k * QORPI / 10, radius = 5 - toRim;
       const auto query = bowl.At({radius * std::cos(angle), radius * std::sin(angle), 0}, QORMathK);
-      EXPECT_NEAR(measurer.Measure(query).thickness, 2 * toRim / std::tan(slope / 2), .01) << toRim << ", " << k;
+      EXPECT_NEAR(measurer.Measure(query).front().thickness, 2 * toRim / std::tan(slope / 2), .01)
+          << toRim << ", " << k;
     }
 }
 
@@ -193,14 +195,14 @@ TEST(WallThicknessCore, FacetsBesideRoundEdgesStopNoSphere) {
                                                                     Shapes::Cylinder(&factory, 5, 20, {0, 0, -2})));
   ASSERT_EQ(join->Run(), 0);
   const Solid solid(join->GetResult(), .02);
-  const QORWallThicknessSphereMaximizer measurer(*solid.walls);
+  const QORWallThicknessSphereMeasurer measurer(*solid.walls);
   for (const double height : {.01, .05, .1, .5, 3.}) {
     SCOPED_TRACE(height);
     for (int k = 0; k < 50; k++) {
       const double angle = .1 + k * QORPI / 25;
       const QORMathVector out(std::cos(angle), std::sin(angle), 0);
       const auto query = solid.At(QORMathPoint(0, 0, height) + out * 5, -out);
-      EXPECT_NEAR(measurer.Measure(query).thickness, 10, .04) << k;
+      EXPECT_NEAR(measurer.Measure(query).front().thickness, 10, .04) << k;
     }
   }
 }
@@ -214,7 +216,7 @@ TEST(WallThicknessCore, PolyhedraKnowTheirSharpVertices) {
     const std::unique_ptr<QORWallThicknessPolyhedron> polyhedron(polyhedra.CreatePolyhedron(component, .01, 2));
     ASSERT_TRUE(polyhedron);
     for (int v = 1; v <= polyhedron->GetMesh()->GetMaxVertex(); v++) {
-      const QORWallThicknessCollisionQuery query = polyhedron->GetQuery(v);
+      const QORWallThicknessSphereQuery query = polyhedron->GetQuery(v);
       const QORMathPoint& at = query.origin;
       const bool onRim = std::fabs(std::hypot(at[0], at[1]) - 5) < 1e-9 && (at[2] < 1e-9 || at[2] > 10 - 1e-9);
       const bool isSharp =
@@ -224,7 +226,7 @@ TEST(WallThicknessCore, PolyhedraKnowTheirSharpVertices) {
       const QORMathVector toMiddle = QORMathPoint(0, 0, 5) - at;
       EXPECT_GT(query.direction * toMiddle, 0) << "into the matter";
       // It is as high as it is wide. From the rim, too, rays go through it and not along its side.
-      EXPECT_NEAR(QORWallThicknessRayCaster(*solid.walls).Measure(query).thickness, 10, .05);
+      EXPECT_NEAR(QORWallThicknessRayMeasurer(*solid.walls).Measure(query).thickness, 10, .05);
     }
   }
   EXPECT_GT(sharp, 40);

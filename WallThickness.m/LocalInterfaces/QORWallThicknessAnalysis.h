@@ -54,8 +54,9 @@ class QORWallThicknessAnalysisMethod : public QOROracleObject {
   virtual long Analyse(QORWallThicknessGlobalAnalysisDomain& iDomain) = 0;
 };
 
-/// Meshes the smooth components of each volume and measures the wall at their vertices, on all cores of the current TBB
-/// arena. A derived class says how one vertex is measured. Results do not depend on the number of threads.
+class QORWallThicknessVolumeMeasurer;
+
+/// Measures the volumes of a domain one after the other. A derived class says how.
 class QORWallThicknessMethod : public QORWallThicknessAnalysisMethod {
  public:
   using QORWallThicknessAnalysisMethod::QORWallThicknessAnalysisMethod;
@@ -64,27 +65,44 @@ class QORWallThicknessMethod : public QORWallThicknessAnalysisMethod {
   std::unique_ptr<QORWallThicknessPolyhedralBody> DetachResultingPolyhedralBody() { return std::move(_result); }
 
  protected:
-  // Both are asked by many threads at once.
-  virtual QORWallThicknessMeasure Measure(const QORWallThicknessPolyhedron& iPolyhedron, int iVertex,
-                                          const QORWallThicknessCollidablePolyhedron& iWalls) const = 0;
-  /// When all vertices of some meshes are measured: which of them tell how thin the body is.
-  virtual void FindThinnest(const std::vector<QORWallThicknessPolyhedron*>&,
-                            const QORWallThicknessCollidablePolyhedron&, const QORWallThicknessFrontierSupportSet&) {}
+  virtual std::unique_ptr<QORWallThicknessVolumeMeasurer> CreateMeasurer(double iSag, double iMaxLength) const = 0;
+
+ private:
+  std::unique_ptr<QORWallThicknessPolyhedralBody> _result;
+};
+
+/// Meshes the smooth components of a volume and measures the wall at their vertices, on all cores of the current TBB
+/// arena. Results do not depend on the number of threads.
+class QORWallThicknessVolumeMeasurer : public QOROracleObject {
+ public:
+  QORWallThicknessVolumeMeasurer(QORTopOracle* iOracle, double iSag, double iMaxLength)
+      : QOROracleObject(iOracle), _sag(iSag), _maxLength(iMaxLength) {}
+  /// Fails when the volume cannot be measured.
+  long AnalyseVolume(QORAutoBaseProgressBar& ioProgress, QORWallThicknessVolume& ioVolume);
+  std::unique_ptr<QORWallThicknessPolyhedralBody> DetachResult() { return std::move(_result); }
+
+ protected:
+  /// All vertices of some meshes.
+  virtual void MeasurePolyhedra(const std::vector<QORWallThicknessPolyhedron*>& ioMeshes,
+                                const QORWallThicknessCollidablePolyhedron& iWalls,
+                                const QORWallThicknessFrontierSupportSet& iSupports) = 0;
   /// Such triangles make a result face of their own.
   virtual bool IsCloseToSharpEdge(const QORWallThicknessPolyhedron&, const int* /*iCorners*/,
                                   const QORWallThicknessFrontierSupportSet&) const {
     return false;
   }
+  using Measure = std::function<QORWallThicknessMeasureList(int)>;
+  /// Asks for each vertex, on all cores; the user may end it.
+  void MeasureVertices(QORWallThicknessPolyhedron& ioPolyhedron, const Measure& iMeasure) const;
 
  private:
   using Faces = std::vector<std::unique_ptr<QORWallThicknessPolyhedralFace>>;
-  long AnalyseVolume(QORAutoBaseProgressBar& ioProgress, QORWallThicknessVolume& ioVolume, double iSag,
-                     double iMaxLength);
-  void MeasureVertices(QORWallThicknessPolyhedron& ioPolyhedron, const QORWallThicknessCollidablePolyhedron& iWalls,
-                       const std::function<void()>& iListen) const;  // which is called now and then
+  class Listener;
   Faces BuildResultFaces(const QORWallThicknessPolyhedron& iPolyhedron,
                          const QORWallThicknessFrontierSupportSet& iSupports) const;
   void Report(QORListPtrQORCell iMissing) const;
 
+  double _sag, _maxLength;
   std::unique_ptr<QORWallThicknessPolyhedralBody> _result;
+  Listener* _user = nullptr;  // while it runs
 };

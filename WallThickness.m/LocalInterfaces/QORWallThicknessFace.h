@@ -31,6 +31,8 @@ class QORExport QORWallThicknessFace : public QOROracleObject {
 QORDeclareListPtr(QORWallThicknessFace);
 using QORWallThicknessFaceList = QORListPtrQORWallThicknessFace;
 
+using QORWallThicknessFaceAttribute = std::unique_ptr<QORWallThicknessFace>;
+
 /// How the two faces along an edge meet; presets: no faces, smooth.
 struct QORWallThicknessEdgeAttribute {
   QORWallThicknessFace *first = nullptr, *second = nullptr;  // null on borders and where more than two meet
@@ -50,14 +52,14 @@ struct QORWallThicknessVertexAttribute {
 class QORWallThicknessCells {
  public:
   // Null for cells of other volumes.
-  QORWallThicknessFace* FindFace(const QORCell* iCell) const {
+  QORWallThicknessFace* GetWallThicknessFace(const QORCell* iCell) const {
     const auto found = faces.find(iCell);
     return found == faces.end() ? nullptr : found->second.get();
   }
   const QORWallThicknessEdgeAttribute* FindEdge(const QORCell* iCell) const { return Find(edges, iCell); }
   const QORWallThicknessVertexAttribute* FindVertex(const QORCell* iCell) const { return Find(vertices, iCell); }
 
-  std::unordered_map<const QORCell*, std::unique_ptr<QORWallThicknessFace>> faces;
+  std::unordered_map<const QORCell*, QORWallThicknessFaceAttribute> faces;
   std::unordered_map<const QORCell*, QORWallThicknessEdgeAttribute> edges;
   std::unordered_map<const QORCell*, QORWallThicknessVertexAttribute> vertices;
 

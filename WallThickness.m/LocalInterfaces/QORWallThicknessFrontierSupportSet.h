@@ -1,9 +1,7 @@
 #pragma once
 #include <unordered_map>
 
-#include "QORWallThicknessFace.h"
-
-struct QORWallThicknessMeasure;
+#include "QORWallThicknessMeasure.h"
 
 /// Which faces touch each other, by their numbers in the support set, and how: 0 smooth, 1 sharp and convex, -1
 /// concave.
@@ -34,7 +32,7 @@ class QORExport QORWallThicknessFrontierSupportSet : public QOROracleObject {
   /// They touch along a sharp convex edge.
   bool IsSharpBetween(const QORWallThicknessFace* iA, const QORWallThicknessFace* iB) const;
   /// The wall ends in a sharp edge where it was measured, which is what limits it there. The sag is that of the mesh.
-  bool IsInCorner(const QORWallThicknessMeasure& iMeasure, double iSag) const;
+  bool IsInCorner(const QORWallThicknessMeasureList& iMeasures, double iSag) const;
 
  private:
   QORWallThicknessFrontierSupportSet(QORTopOracle* iOracle, const QORWallThicknessCells& iCells)

@@ -1,4 +1,6 @@
 #pragma once
+#include <vector>
+
 #include "QORWallThicknessCollidablePolyhedron.h"
 
 class QORWallThicknessSphereGeometry;
@@ -8,20 +10,20 @@ struct QORWallThicknessMeasure {
   double thickness = -1;                       // negative: nothing was found
   QORWallThicknessFace* firstFace = nullptr;   // where it was measured
   QORWallThicknessFace* secondFace = nullptr;  // the wall on the other side
-  QORWallThicknessFace* besideSecond =
-      nullptr;  // a face that begins at the very place where that one ended the measure
   /// Diameter of the sphere between both, when they face each other within 30 degrees; else negative.
   double wall = -1;
   double way = -1;  // of the ray, when it leaves through a side right opposite
 };
+/// All faces that end the measure at the very same place. The first one decides how thick the wall is.
+using QORWallThicknessMeasureList = std::vector<QORWallThicknessMeasure>;
 
 /// The way through the matter along the inward normal. Any number of threads may use one.
-class QORExport QORWallThicknessRayCaster {
+class QORExport QORWallThicknessRayMeasurer {
  public:
-  explicit QORWallThicknessRayCaster(const QORWallThicknessCollidablePolyhedron& iWalls) : _walls(iWalls) {}
-  QORWallThicknessMeasure Measure(const QORWallThicknessCollisionQuery& iQuery) const;
+  explicit QORWallThicknessRayMeasurer(const QORWallThicknessCollidablePolyhedron& iWalls) : _walls(iWalls) {}
+  QORWallThicknessMeasure Measure(const QORWallThicknessRayQuery& iQuery) const;
   /// The same from the very place, which lies on edges: 0 when the ray leaves the matter there.
-  QORWallThicknessMeasure MeasureAtCorner(const QORWallThicknessCollisionQuery& iQuery) const;
+  QORWallThicknessMeasure MeasureAtCorner(const QORWallThicknessRayQuery& iQuery) const;
 
  private:
   const QORWallThicknessCollidablePolyhedron& _walls;
@@ -29,16 +31,16 @@ class QORExport QORWallThicknessRayCaster {
 
 /// The diameter of the largest sphere in the matter that touches the surface at the place. Any number of threads may
 /// use one; answers do not depend on what was asked before.
-class QORExport QORWallThicknessSphereMaximizer {
+class QORExport QORWallThicknessSphereMeasurer {
  public:
-  explicit QORWallThicknessSphereMaximizer(const QORWallThicknessCollidablePolyhedron& iWalls) : _walls(iWalls) {}
-  QORWallThicknessMeasure Measure(const QORWallThicknessCollisionQuery& iQuery) const;
+  explicit QORWallThicknessSphereMeasurer(const QORWallThicknessCollidablePolyhedron& iWalls) : _walls(iWalls) {}
+  QORWallThicknessMeasureList Measure(const QORWallThicknessSphereQuery& iQuery) const;
 
  private:
   /// Without the surface behind the triangle that stops the sphere; 0 for none.
-  double FindRadius(const QORWallThicknessCollisionQuery& iQuery, double iMost, int& oStop) const;
+  double ShrinkSphere(const QORWallThicknessSphereQuery& iQuery, double iMost, int& oStop) const;
   QORWallThicknessFace* FindFaceBeside(const QORMathPoint& iCentre, int iTriangle) const;
-  double GetExactRadius(const QORWallThicknessSphereGeometry& iSphere, const QORWallThicknessCollisionQuery& iQuery,
+  double GetExactRadius(const QORWallThicknessSphereGeometry& iSphere, const QORWallThicknessSphereQuery& iQuery,
                         int iTriangle, double iRadius) const;
 
   const QORWallThicknessCollidablePolyhedron& _walls;

@@ -16,16 +16,14 @@ class QORExport QORWallThicknessPolyhedronVertexAttribute {
   /// Faces, edges and vertex of the body on which it lies; the first face rules.
   QORTessPolyMeshVertexAttribute* GetRecord() const { return _record.get(); }
   Kind GetKind() const { return _kind; }
-  /// The latest measure; thickness -1 before.
-  const QORWallThicknessMeasure& GetMeasure() const { return _measure; }
-  void SetMeasure(const QORWallThicknessMeasure& iMeasure) { _measure = iMeasure; }
-  double GetThickness() const { return _measure.thickness; }
+  const QORWallThicknessMeasureList& GetMeasures() const { return _measures; }  // none before the first measure
+  void SetMeasures(QORWallThicknessMeasureList iMeasures) { _measures = std::move(iMeasures); }
 
  private:
   friend class QORWallThicknessPolyhedron;
   std::unique_ptr<QORTessPolyMeshVertexAttribute> _record;
   Kind _kind = Ordinary;
-  QORWallThicknessMeasure _measure;
+  QORWallThicknessMeasureList _measures;
 };
 
 /// The triangles of a smooth component, on whose vertices the thickness is measured. Different vertices may be worked
@@ -43,7 +41,7 @@ class QORExport QORWallThicknessPolyhedron {
   QORWallThicknessPolyhedronVertexAttribute* GetVertexAttribute(int iVertex);
   const QORWallThicknessPolyhedronVertexAttribute* GetVertexAttribute(int iVertex) const;
   /// Where and along what to measure at a vertex, with no limit to the radius.
-  QORWallThicknessCollisionQuery GetQuery(int iVertex) const;
+  QORWallThicknessSphereQuery GetQuery(int iVertex) const;
 
  private:
   void LookAround(int iVertex, QORMathVector& oOutwards, QORMathVector& oMiddle) const;

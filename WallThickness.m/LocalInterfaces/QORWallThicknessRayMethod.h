@@ -7,18 +7,25 @@ class QORWallThicknessRayMethod : public QORWallThicknessMethod {
   using QORWallThicknessMethod::QORWallThicknessMethod;
 
  protected:
-  QORWallThicknessMeasure Measure(const QORWallThicknessPolyhedron& iPolyhedron, int iVertex,
-                                  const QORWallThicknessCollidablePolyhedron& iWalls) const override;
-  /// A ray may run beside what is thinner, so spheres have the last word where rays find the least: both methods agree
-  /// on how thin a body is.
-  void FindThinnest(const std::vector<QORWallThicknessPolyhedron*>& ioMeshes,
-                    const QORWallThicknessCollidablePolyhedron& iWalls,
-                    const QORWallThicknessFrontierSupportSet& iSupports) override;
+  std::unique_ptr<QORWallThicknessVolumeMeasurer> CreateMeasurer(double iSag, double iMaxLength) const override;
+};
+
+/// The rays of one volume. A ray may run beside what is thinner, so spheres have the last word where rays find the
+/// least: both methods agree on how thin a volume is.
+class QORWallThicknessRayCaster : public QORWallThicknessVolumeMeasurer {
+ public:
+  using QORWallThicknessVolumeMeasurer::QORWallThicknessVolumeMeasurer;
+
+ protected:
+  void MeasurePolyhedra(const std::vector<QORWallThicknessPolyhedron*>& ioMeshes,
+                        const QORWallThicknessCollidablePolyhedron& iWalls,
+                        const QORWallThicknessFrontierSupportSet& iSupports) override;
 
  private:
+  void CastRays(QORWallThicknessPolyhedron& ioPolyhedron, const QORWallThicknessCollidablePolyhedron& iWalls) const;
   /// On an edge the ray may leave the matter at once, through the other face.
-  bool IsBlockedAtEdge(const QORWallThicknessCells& iCells, const QORMathVector& iDirection,
-                       const QORTessPolyMeshVertexEdge& iPlace) const;
+  bool IsBlockedAtConcaveEdge(const QORWallThicknessCells& iCells, const QORMathVector& iDirection,
+                              const QORTessPolyMeshVertexEdge& iPlace) const;
 
   struct Place {
     double least;  // no wall is thinner there

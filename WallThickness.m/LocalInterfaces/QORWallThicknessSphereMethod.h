@@ -8,15 +8,22 @@ class QORWallThicknessSphereMethod : public QORWallThicknessMethod {
   /// With the debug switches "VUXMULTITHREAD" and "QORWallThickness_NbThreads" above 0: on so many threads.
   long Analyse(QORWallThicknessGlobalAnalysisDomain& iDomain) override;
 
-  QORWallThicknessMeasure Measure(const QORWallThicknessPolyhedron& iPolyhedron, int iVertex,
-                                  const QORWallThicknessCollidablePolyhedron& iWalls) const override;
+ protected:
+  std::unique_ptr<QORWallThicknessVolumeMeasurer> CreateMeasurer(double iSag, double iMaxLength) const override;
+};
+
+/// The spheres of one volume.
+class QORWallThicknessSphereMaximizer : public QORWallThicknessVolumeMeasurer {
+ public:
+  using QORWallThicknessVolumeMeasurer::QORWallThicknessVolumeMeasurer;
+  /// At one vertex. Any number of threads may ask.
+  static QORWallThicknessMeasureList MaximizeSphere(const QORWallThicknessPolyhedron& iPolyhedron, int iVertex,
+                                                    const QORWallThicknessCollidablePolyhedron& iWalls);
 
  protected:
+  void MeasurePolyhedra(const std::vector<QORWallThicknessPolyhedron*>& ioMeshes,
+                        const QORWallThicknessCollidablePolyhedron& iWalls,
+                        const QORWallThicknessFrontierSupportSet& iSupports) override;
   bool IsCloseToSharpEdge(const QORWallThicknessPolyhedron& iPolyhedron, const int* iCorners,
                           const QORWallThicknessFrontierSupportSet& iSupports) const override;
-
- private:
-  /// Of the most curved line through the place, when the matter lies on its inner side: no larger sphere touches there.
-  bool ComputeCurvatureRadius(const QORTessPolyMeshVertexUV& iPlace, const QORMathVector& iDirection,
-                              double& oRadius) const;
 };

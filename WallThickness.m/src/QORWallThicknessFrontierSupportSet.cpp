@@ -8,8 +8,6 @@
 #include "Geometry/SurfaceMaking.h"
 #include "Geometry/Surfaces.h"
 #include "Persistence/PersistentBody.h"
-#include "QORWallThicknessCollidablePolyhedron.h"
-#include "QORWallThicknessMeasure.h"
 #include "QORWallThicknessVolume.h"
 #include "Topology/Body.h"
 
@@ -61,11 +59,12 @@ bool QORWallThicknessFrontierSupportSet::IsFrontierBetween(const QORWallThicknes
 }
 
 /// At the foot of a post the face below may stop the sphere, though the post ends there in an edge of its own.
-bool QORWallThicknessFrontierSupportSet::IsInCorner(const QORWallThicknessMeasure& iMeasure, double iSag) const {
-  if (!iMeasure.secondFace) return iMeasure.thickness == 0;
-  return IsSharpBetween(iMeasure.firstFace, iMeasure.secondFace) ||
-         (iMeasure.besideSecond && IsSharpBetween(iMeasure.firstFace, iMeasure.besideSecond)) ||
-         (iMeasure.thickness <= iSag && AreNeighbours(iMeasure.firstFace, iMeasure.secondFace));
+bool QORWallThicknessFrontierSupportSet::IsInCorner(const QORWallThicknessMeasureList& iMeasures, double iSag) const {
+  return std::any_of(iMeasures.begin(), iMeasures.end(), [&](const QORWallThicknessMeasure& measure) {
+    if (!measure.secondFace) return measure.thickness == 0;
+    return IsSharpBetween(measure.firstFace, measure.secondFace) ||
+           (measure.thickness <= iSag && AreNeighbours(measure.firstFace, measure.secondFace));
+  });
 }
 
 // ------------------------------------------------------------------ the steps
@@ -89,7 +88,7 @@ void QORWallThicknessFrontierSupportSet::GatherFaces(const QORListPtrQORShell& i
     QORListPtrQORCell cells;
     shell->GetCells(2, cells);
     for (QORCell* cell : cells) {
-      QORWallThicknessFace* const face = QORVUXCheck(_cells.FindFace(cell));
+      QORWallThicknessFace* const face = QORVUXCheck(_cells.GetWallThicknessFace(cell));
       _faces.Append(face);
       face->_supportIndex = _faces.Size(), face->_component = 0;
     }

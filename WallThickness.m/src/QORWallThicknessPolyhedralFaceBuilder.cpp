@@ -45,7 +45,8 @@ QORWallThicknessPolyhedralFace* QORWallThicknessPolyhedralFaceBuilder::CreateFac
 Attribute* QORWallThicknessPolyhedralFaceBuilder::CreateAttribute(int iSourceVertex) const {
   void* memory = std::malloc(sizeof(Attribute));
   if (!memory) QORError::Throw(new QORVUXNoMoreMemoryError(sizeof(Attribute)));
-  const QORWallThicknessMeasure& measure = _source.GetVertexAttribute(iSourceVertex)->GetMeasure();
+  const QORWallThicknessMeasureList& measures = _source.GetVertexAttribute(iSourceVertex)->GetMeasures();
+  const QORWallThicknessMeasure& measure = measures.front();
   return new (memory) Attribute{_source.GetQuery(iSourceVertex).direction, measure.thickness,
-                                _supports.IsInCorner(measure, _source.GetSag()), measure.wall, measure.way};
+                                _supports.IsInCorner(measures, _source.GetSag()), measure.wall, measure.way};
 }

@@ -60,11 +60,11 @@ const VertexAttribute* QORWallThicknessPolyhedron::GetVertexAttribute(int iVerte
   return _mesh->IsVertex(iVertex) ? &_vertices[iVertex - 1] : nullptr;
 }
 
-QORWallThicknessCollisionQuery QORWallThicknessPolyhedron::GetQuery(int iVertex) const {
+QORWallThicknessSphereQuery QORWallThicknessPolyhedron::GetQuery(int iVertex) const {
   const VertexAttribute* const vertex = QORVUXCheck(GetVertexAttribute(iVertex));
   const QORTessPolyMeshVertexUV* const place = QORVUXCheck(vertex->_record->GetFace(1));
-  QORWallThicknessCollisionQuery query;
-  query.ownFace = QORVUXCheck(_cells.FindFace(place->face));
+  QORWallThicknessSphereQuery query;
+  query.ownFace = QORVUXCheck(_cells.GetWallThicknessFace(place->face));
   if (place->EvalPoint(query.origin) != S_OK) _mesh->GetPosition(iVertex, query.origin);
   QORMathVector outwards, middle;
   if (place->EvalNormal(query.direction, query.ownFace->GetOrientation() < 0) != S_OK) {

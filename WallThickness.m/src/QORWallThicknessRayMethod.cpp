@@ -11,67 +11,76 @@
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
 
-QORWallThicknessMeasure QORWallThicknessRayMethod::Measure(const QORWallThicknessPolyhedron& iPolyhedron, int iVertex,
-                                                           const QORWallThicknessCollidablePolyhedron& iWalls) const {
-  constexpr double kMost = 100000;
-  const QORWallThicknessCollisionQuery query = iPolyhedron.GetQuery(iVertex);
-  QORTessPolyMeshVertexAttribute& places = *iPolyhedron.GetVertexAttribute(iVertex)->GetRecord();
-  const QORWallThicknessRayCaster measurer(iWalls);
-  bool isBlocked = false;
-  for (int i = 1; i <= places.GetNbEdges() && !isBlocked; i++)
-    isBlocked = IsBlockedAtEdge(iPolyhedron.GetCells(), query.direction, *places.GetEdge(i));
-  // At a corner the matter may go on behind a third face.
-  if (isBlocked && !places.GetVertex()) return {0, query.ownFace, nullptr};
-  QORWallThicknessMeasure measure = isBlocked ? measurer.MeasureAtCorner(query) : measurer.Measure(query);
-  if (!(measure.thickness > 0 && measure.thickness <= kMost)) measure.thickness = 0;
-  return measure;
+std::unique_ptr<QORWallThicknessVolumeMeasurer> QORWallThicknessRayMethod::CreateMeasurer(double iSag,
+                                                                                          double iMaxLength) const {
+  return std::make_unique<QORWallThicknessRayCaster>(GetOracle(), iSag, iMaxLength);
 }
 
-void QORWallThicknessRayMethod::FindThinnest(const std::vector<QORWallThicknessPolyhedron*>& ioMeshes,
-                                             const QORWallThicknessCollidablePolyhedron& iWalls,
-                                             const QORWallThicknessFrontierSupportSet& iSupports) {
+void QORWallThicknessRayCaster::CastRays(QORWallThicknessPolyhedron& ioPolyhedron,
+                                         const QORWallThicknessCollidablePolyhedron& iWalls) const {
+  constexpr double kMost = 100000;
+  const QORWallThicknessRayMeasurer measurer(iWalls);
+  MeasureVertices(ioPolyhedron, [&](int vertex) -> QORWallThicknessMeasureList {
+    const QORWallThicknessRayQuery query = ioPolyhedron.GetQuery(vertex);
+    QORTessPolyMeshVertexAttribute& places = *ioPolyhedron.GetVertexAttribute(vertex)->GetRecord();
+    bool isBlocked = false;
+    for (int i = 1; i <= places.GetNbEdges() && !isBlocked; i++)
+      isBlocked = IsBlockedAtConcaveEdge(ioPolyhedron.GetCells(), query.direction, *places.GetEdge(i));
+    // At a corner the matter may go on behind a third face.
+    if (isBlocked && !places.GetVertex()) return {{0, query.ownFace, nullptr}};
+    QORWallThicknessMeasure measure = isBlocked ? measurer.MeasureAtCorner(query) : measurer.Measure(query);
+    if (!(measure.thickness > 0 && measure.thickness <= kMost)) measure.thickness = 0;
+    return {measure};
+  });
+}
+
+void QORWallThicknessRayCaster::MeasurePolyhedra(const std::vector<QORWallThicknessPolyhedron*>& ioMeshes,
+                                                 const QORWallThicknessCollidablePolyhedron& iWalls,
+                                                 const QORWallThicknessFrontierSupportSet& iSupports) {
+  QORParallelFor(0, ioMeshes.size(), [&](size_t i) { CastRays(*ioMeshes[i], iWalls); });
   std::vector<Place> through, askew;  // by the side through which the ray leaves
   for (QORWallThicknessPolyhedron* mesh : ioMeshes)
     for (int vertex = 1; vertex <= mesh->GetMesh()->GetMaxVertex(); vertex++) {
       QORWallThicknessPolyhedronVertexAttribute* const attribute = mesh->GetVertexAttribute(vertex);
       if (!attribute) continue;
-      QORWallThicknessMeasure measure = attribute->GetMeasure();
+      QORWallThicknessMeasure measure = attribute->GetMeasures().front();
       if (measure.wall >= 0)
         through.push_back({measure.wall, mesh, vertex});
       else if (measure.thickness >= 0)
         askew.push_back({measure.thickness / 2, mesh, vertex});  // a sphere there is hardly smaller
       measure.wall = -1;
-      attribute->SetMeasure(measure);
+      attribute->SetMeasures({measure});
     }
   AskSpheres(through, iWalls, iSupports);
   AskSpheres(askew, iWalls, iSupports);
 }
 
 /// As long as one may be smaller than the least so far.
-void QORWallThicknessRayMethod::AskSpheres(std::vector<Place>& ioPlaces,
+void QORWallThicknessRayCaster::AskSpheres(std::vector<Place>& ioPlaces,
                                            const QORWallThicknessCollidablePolyhedron& iWalls,
                                            const QORWallThicknessFrontierSupportSet& iSupports) {
   std::stable_sort(ioPlaces.begin(), ioPlaces.end(), [](const Place& a, const Place& b) { return a.least < b.least; });
-  const QORWallThicknessSphereMethod spheres(GetOracle());
   constexpr size_t kAtOnce = 256;  // the same on any number of threads
   for (size_t from = 0; from < ioPlaces.size() && ioPlaces[from].least < _thinnest; from += kAtOnce) {
     std::vector<double> walls(std::min(kAtOnce, ioPlaces.size() - from), -1);
     QORParallelFor(0, walls.size(), [&](size_t i) {
       const Place& place = ioPlaces[from + i];
-      const QORWallThicknessMeasure found = spheres.Measure(*place.mesh, place.vertex, iWalls);
-      if (found.wall < 0 || iSupports.IsInCorner(found, place.mesh->GetSag())) return;
+      const QORWallThicknessMeasureList found =
+          QORWallThicknessSphereMaximizer::MaximizeSphere(*place.mesh, place.vertex, iWalls);
+      if (found.front().wall < 0 || iSupports.IsInCorner(found, place.mesh->GetSag())) return;
       QORWallThicknessPolyhedronVertexAttribute* const attribute = place.mesh->GetVertexAttribute(place.vertex);
-      QORWallThicknessMeasure measure = attribute->GetMeasure();
-      measure.wall = walls[i] = found.wall;
-      attribute->SetMeasure(measure);
+      QORWallThicknessMeasure measure = attribute->GetMeasures().front();
+      measure.wall = walls[i] = found.front().wall;
+      attribute->SetMeasures({measure});
     });
     for (const double wall : walls)
       if (wall >= 0) _thinnest = std::min(_thinnest, wall);
   }
 }
 
-bool QORWallThicknessRayMethod::IsBlockedAtEdge(const QORWallThicknessCells& iCells, const QORMathVector& iDirection,
-                                                const QORTessPolyMeshVertexEdge& iPlace) const {
+bool QORWallThicknessRayCaster::IsBlockedAtConcaveEdge(const QORWallThicknessCells& iCells,
+                                                       const QORMathVector& iDirection,
+                                                       const QORTessPolyMeshVertexEdge& iPlace) const {
   const QORWallThicknessEdgeAttribute& edge = *QORVUXCheck(iCells.FindEdge(iPlace.edge));
   const double tolerance = GetOracle()->Tolerance().GetRatio();
   const QORTopMathEvalToolKit evaluation(iPlace.edge->GetFactory(), GetOracle()->GetSoftwareConfiguration());

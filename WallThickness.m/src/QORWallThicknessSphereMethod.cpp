@@ -2,6 +2,7 @@
 
 #include <tbb/task_arena.h>
 
+#include "Base/ParallelFor.h"
 #include "Geometry/Measure.h"
 #include "Geometry/Surfaces.h"
 #include "QORWallThicknessFrontierSupportSet.h"
@@ -17,20 +18,22 @@ long QORWallThicknessSphereMethod::Analyse(QORWallThicknessGlobalAnalysisDomain&
   return tbb::task_arena(threads).execute([&] { return QORWallThicknessMethod::Analyse(iDomain); });
 }
 
-QORWallThicknessMeasure QORWallThicknessSphereMethod::Measure(
-    const QORWallThicknessPolyhedron& iPolyhedron, int iVertex,
-    const QORWallThicknessCollidablePolyhedron& iWalls) const {
-  const QORWallThicknessPolyhedronVertexAttribute& vertex = *iPolyhedron.GetVertexAttribute(iVertex);
-  QORWallThicknessCollisionQuery query = iPolyhedron.GetQuery(iVertex);
-  if (vertex.GetKind() == QORWallThicknessPolyhedronVertexAttribute::Sharp) return {0, query.ownFace, nullptr};
-  double radius;
-  if (ComputeCurvatureRadius(*vertex.GetRecord()->GetFace(1), query.direction, radius))
-    query.radius = std::min(query.radius, radius);
-  return QORWallThicknessSphereMaximizer(iWalls).Measure(query);
+std::unique_ptr<QORWallThicknessVolumeMeasurer> QORWallThicknessSphereMethod::CreateMeasurer(double iSag,
+                                                                                             double iMaxLength) const {
+  return std::make_unique<QORWallThicknessSphereMaximizer>(GetOracle(), iSag, iMaxLength);
 }
 
-bool QORWallThicknessSphereMethod::ComputeCurvatureRadius(const QORTessPolyMeshVertexUV& iPlace,
-                                                          const QORMathVector& iDirection, double& oRadius) const {
+void QORWallThicknessSphereMaximizer::MeasurePolyhedra(const std::vector<QORWallThicknessPolyhedron*>& ioMeshes,
+                                                       const QORWallThicknessCollidablePolyhedron& iWalls,
+                                                       const QORWallThicknessFrontierSupportSet&) {
+  QORParallelFor(0, ioMeshes.size(), [&](size_t i) {
+    MeasureVertices(*ioMeshes[i], [&](int vertex) { return MaximizeSphere(*ioMeshes[i], vertex, iWalls); });
+  });
+}
+
+/// Of the most curved line through the place, when the matter lies on its inner side: no larger sphere touches there.
+static bool ComputeCurvatureRadius(const QORTessPolyMeshVertexUV& iPlace, const QORMathVector& iDirection,
+                                   const QORTolerance& iTolerance, double& oRadius) {
   const QORSurface* surface = iPlace.face->GetSurface();
   if (!surface) return false;
   double curvature = 0;
@@ -43,17 +46,28 @@ bool QORWallThicknessSphereMethod::ComputeCurvatureRadius(const QORTessPolyMeshV
     surface->EvalNormal(place, normal);
     curvature = normal * iDirection < 0 ? -least : most;
   });
-  if (error || !(curvature >= GetOracle()->Tolerance().GetCurvature())) return false;
+  if (error || !(curvature >= iTolerance.GetCurvature())) return false;
   oRadius = 1 / curvature;
   return true;
 }
 
-bool QORWallThicknessSphereMethod::IsCloseToSharpEdge(const QORWallThicknessPolyhedron& iPolyhedron,
-                                                      const int* iCorners,
-                                                      const QORWallThicknessFrontierSupportSet& iSupports) const {
+QORWallThicknessMeasureList QORWallThicknessSphereMaximizer::MaximizeSphere(
+    const QORWallThicknessPolyhedron& iPolyhedron, int iVertex, const QORWallThicknessCollidablePolyhedron& iWalls) {
+  const QORWallThicknessPolyhedronVertexAttribute& vertex = *iPolyhedron.GetVertexAttribute(iVertex);
+  QORWallThicknessSphereQuery query = iPolyhedron.GetQuery(iVertex);
+  if (vertex.GetKind() == QORWallThicknessPolyhedronVertexAttribute::Sharp) return {{0, query.ownFace, nullptr}};
+  double radius;
+  if (ComputeCurvatureRadius(*vertex.GetRecord()->GetFace(1), query.direction, iWalls.GetOracle()->Tolerance(), radius))
+    query.radius = std::min(query.radius, radius);
+  return QORWallThicknessSphereMeasurer(iWalls).Measure(query);
+}
+
+bool QORWallThicknessSphereMaximizer::IsCloseToSharpEdge(const QORWallThicknessPolyhedron& iPolyhedron,
+                                                         const int* iCorners,
+                                                         const QORWallThicknessFrontierSupportSet& iSupports) const {
   return std::any_of(iCorners, iCorners + 3, [&](int corner) {
     const QORWallThicknessPolyhedronVertexAttribute& vertex = *iPolyhedron.GetVertexAttribute(corner);
     return vertex.GetKind() == QORWallThicknessPolyhedronVertexAttribute::Sharp ||
-           iSupports.IsInCorner(vertex.GetMeasure(), iPolyhedron.GetSag());
+           iSupports.IsInCorner(vertex.GetMeasures(), iPolyhedron.GetSag());
   });
 }

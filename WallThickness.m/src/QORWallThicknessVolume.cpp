@@ -42,7 +42,9 @@ QORWallThicknessEdgeAttribute DescribeEdge(const QORTopOracle& iOracle, QOREdge*
                                            const QORWallThicknessCells& iCells) {
   if (iFaces.Size() < 2) return {};
   if (iFaces.Size() > 2) return {nullptr, nullptr, 1, 1};
-  QORWallThicknessFace *const first = iCells.FindFace(iFaces[1]), *const second = iCells.FindFace(iFaces[2]);
+  QORWallThicknessFace *const first = iCells.GetWallThicknessFace(iFaces[1]), *const second =
+                                                                                  iCells.GetWallThicknessFace(
+                                                                                      iFaces[2]);
   QORTopSharpness meeting;
   iEdge->GetSharpness(QORTopData(iOracle.GetSoftwareConfiguration()), iFaces[1], iFaces[2], meeting, first->GetShell());
   return {first, second, meeting.kind, meeting.convexity};
@@ -53,7 +55,7 @@ QORWallThicknessVertexAttribute DescribeVertex(QORVertex* iVertex, QORBody* iBod
   const std::unique_ptr<QORCellIterator> neighbours(QORVUXCheck(iVertex->CreateNeighbourIterator(iBody)));
   QORWallThicknessVertexAttribute vertex;
   while (QORCell* cell = neighbours->Next()) {
-    if (QORWallThicknessFace* face = iCells.FindFace(cell)) vertex.faces.AppendUnique(face);
+    if (QORWallThicknessFace* face = iCells.GetWallThicknessFace(cell)) vertex.faces.AppendUnique(face);
     const QORWallThicknessEdgeAttribute* edge = iCells.FindEdge(cell);
     if (edge && edge->kind == 1 && vertex.value != 1) vertex.value = edge->value;
   }
@@ -61,7 +63,7 @@ QORWallThicknessVertexAttribute DescribeVertex(QORVertex* iVertex, QORBody* iBod
 }
 
 /// Edges look at their faces, vertices at both.
-QORWallThicknessCells DescribeCells(QORTopOracle* iOracle, const QORListPtrQORShell& iShells, QORBody* iBody) {
+QORWallThicknessCells DecorateCells(QORTopOracle* iOracle, const QORListPtrQORShell& iShells, QORBody* iBody) {
   QORWallThicknessCells cells;
   for (QORShell* shell : iShells) {
     QORListPtrQORCell faces;
@@ -86,15 +88,15 @@ QORWallThicknessVolume* QORWallThicknessVolume::New(QORTopOracle* iOracle, QORBo
   std::unique_ptr<QORWallThicknessVolume> volume(new QORWallThicknessVolume(iOracle));
   for (int i = 1; i <= iVolume->GetNbDomains(); i++)
     if (QORShell* shell = iVolume->GetDomain(i)->CastToShell()) volume->_shells.Append(shell);
-  CheckClosed(volume->_shells, iBody);
-  volume->_cells = DescribeCells(iOracle, volume->_shells, iBody);
+  if (QORTopOpInError* const error = CreateErrorWithInfo(volume->_shells, iBody)) QORError::Throw(error);
+  volume->_cells = DecorateCells(iOracle, volume->_shells, iBody);
   return volume.release();
 }
 
 QORWallThicknessVolume::QORWallThicknessVolume(QORTopOracle* iOracle) : QOROracleObject(iOracle) {}
 QORWallThicknessVolume::~QORWallThicknessVolume() = default;
 
-void QORWallThicknessVolume::CheckClosed(const QORListPtrQORShell& iShells, QORBody* iBody) {
+QORTopOpInError* QORWallThicknessVolume::CreateErrorWithInfo(const QORListPtrQORShell& iShells, QORBody* iBody) {
   QORListPtrQOREdge free, crowded;
   ForEachCell(iShells, 1, [&](QORCell* cell) {
     QOREdge* edge = cell->CastToEdge();
@@ -102,7 +104,7 @@ void QORWallThicknessVolume::CheckClosed(const QORListPtrQORShell& iShells, QORB
     if (faces.Size() < 2 && !IsFull(edge, faces)) free.Append(edge);
     if (faces.Size() > 2) crowded.Append(edge);
   });
-  if (!free.Size()) return;  // walls that only touch along an edge can be measured
+  if (!free.Size()) return nullptr;  // walls that only touch along an edge can be measured
   QORListPtrQORVUXDiagnosis messages;
   int counts[2] = {0, 0};
   const auto show = [&](const char* iKey, const QORListPtrQOREdge& iEdges) {
@@ -121,15 +123,34 @@ void QORWallThicknessVolume::CheckClosed(const QORListPtrQORShell& iShells, QORB
   };
   counts[0] = show(QORWallsOpen, free);
   counts[1] = show(QORWallsNonManifold, crowded);
-  QORFail(counts[1] > counts[0] ? QORWallsNonManifold : QORWallsOpen, messages);
+  auto* const error =
+      new QORTopOpInError(counts[1] > counts[0] ? QORWallsNonManifold : QORWallsOpen, "QORTopologicalOperators");
+  error->SetDiagnosisList(messages);
+  return error;
 }
 
-long QORWallThicknessVolume::GetSupportsAndCollidable(double iSag, QORWallThicknessFrontierSupportSet*& oSupports,
+long QORWallThicknessRoomCreator::CreateRoom(QORAutoBaseProgressBar& ioProgress, const QORWallThicknessVolume& iVolume,
+                                             std::unique_ptr<QORWallThicknessFrontierSupportSet>& oSupports,
+                                             std::unique_ptr<QORWallThicknessCollidablePolyhedron>& oCollidable) {
+  oSupports.reset(QORWallThicknessFrontierSupportSet::New(GetOracle(), iVolume.GetCells(), iVolume.GetShells()));
+  const int faces = oSupports->GetFaces().Size();
+  ioProgress.StartStep(0, 2 * faces);
+  oCollidable.reset(QORWallThicknessCollidablePolyhedronBuilder(GetOracle(), iVolume.GetCells(), _sag)
+                        .Build(*oSupports, [&](int done) {
+                          ioProgress.SetSubstep(faces + done);
+                          GetOracle()->CheckForInterruption();
+                        }));
+  return oCollidable ? S_OK : E_FAIL;
+}
+
+long QORWallThicknessVolume::GetSupportsAndCollidable(QORAutoBaseProgressBar& ioProgress, double iSag,
+                                                      QORWallThicknessFrontierSupportSet*& oSupports,
                                                       QORWallThicknessCollidablePolyhedron*& oCollidable) {
-  if (!_supports) _supports.reset(QORWallThicknessFrontierSupportSet::New(GetOracle(), _cells, _shells));
-  if (!_collidable && _supports)
-    _collidable.reset(QORWallThicknessCollidablePolyhedronBuilder(GetOracle(), _cells, iSag).Build(*_supports));
+  const long status =
+      _collidable
+          ? S_OK
+          : QORWallThicknessRoomCreator(GetOracle(), iSag).CreateRoom(ioProgress, *this, _supports, _collidable);
   oSupports = _supports.get();
   oCollidable = _collidable.get();
-  return oSupports && oCollidable ? S_OK : E_FAIL;
+  return status;
 }
