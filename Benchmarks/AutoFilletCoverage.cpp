@@ -2,9 +2,11 @@
 // each part: its sharp edges, how many of them have exactly this radius in their middle afterwards, how many a smaller
 // one, how many are still sharp; how many of these two kinds no warning names; at how many edges a ball of this radius
 // has room, and how many of those have it; seconds of all processors and by the clock; whether the result is sound.
-// Below the table stands at how many edges the ball also touches a face beside them: in a groove narrower than itself
-// it has room, but makes no fillet. And the same without the edges of ribs and grooves thinner than two radii, which
-// can only get a smaller full round. Then what the warnings say, the most frequent first, each with a few places.
+// Below the table stands at how many edges the ball also touches the faces beside them: in a groove narrower than
+// itself it has room, but makes no fillet, nor does it beside a step lower than its reach, where it hangs over the
+// border of a face. The same for edges of these steps alone: some get two arcs of the radius that touch each other. And
+// without the edges of ribs and grooves thinner than two radii, which can only get a smaller full round. Then what the
+// warnings say, the most frequent first, each with a few places.
 //
 //   BenchmarkAutoFilletCoverage [share of the diagonal (0.002) [part of a name]]
 //
@@ -31,6 +33,7 @@
 
 #include "BallRoom.h"
 #include "Base/Error.h"
+#include "FilletJudge/HangingBalls.h"
 #include "Geometry/FaceRoom.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Measure.h"
@@ -49,7 +52,8 @@ namespace {
 
 struct Tally {
   int sharp = 0, exact = 0, smaller = 0, left = 0, unnamed = 0, withRoom = 0, exactOfRoom = 0, touching = 0,
-      exactOfTouching = 0, fineWithRoom = 0, fineTouching = 0, narrowing = 0, offRibs = 0, exactOffRibs = 0;
+      exactOfTouching = 0, fineWithRoom = 0, fineTouching = 0, narrowing = 0, offRibs = 0, exactOffRibs = 0,
+      hanging = 0, exactOfHanging = 0;
   double cpuSeconds = 0, seconds = 0;
   std::string faults = "sound";
 };
@@ -169,10 +173,10 @@ Named ReadWarnings(const QORTopOpInError* iWarning) {
   return named;
 }
 
-/// Edges along which a ball has room, those where it also touches one of their faces, and of these the ones along thin
-/// ribs and grooves.
+/// Edges along which a ball has room, those where it also touches their faces, and of these the ones along thin ribs
+/// and grooves. And those where it hangs beside a step lower than its reach.
 struct Room {
-  std::unordered_set<QOREdge*> free, touching, onRibs;
+  std::unordered_set<QOREdge*> free, touching, onRibs, hanging;
 };
 
 /// Where balls touch the faces beside their edges.
@@ -266,11 +270,12 @@ class Feet {
 
 Room FindRoom(QORBody* iBody, const QORListPtrQOREdge& iEdges, double iRadius) {
   const BallRoom balls(iBody, iRadius);
+  const HangingBalls hanging(iBody, iRadius);
   Room room;
   for (QOREdge* edge : iEdges) {
     const SharpEdge sharp = Look(edge, iBody, iRadius);
     if (balls.GetFreeShare(sharp) > 0.7) room.free.insert(edge);
-    if (balls.GetTouchingShare(sharp) > 0.7) room.touching.insert(edge);
+    if (balls.GetTouchingShare(sharp) > 0.7) (hanging.AreAllAlong(edge) ? room.hanging : room.touching).insert(edge);
   }
   Feet feet(iBody, iRadius);
   for (QOREdge* edge : room.touching) feet.Add(edge);
@@ -299,7 +304,7 @@ Tally Round(const std::string& iPath, double iShare) {
   tally.cpuSeconds = CpuSeconds() - cpuStart;
   const Room room = FindRoom(body, edges, radius);
   tally.withRoom = int(room.free.size()), tally.touching = int(room.touching.size());
-  tally.offRibs = int(room.touching.size() - room.onRibs.size());
+  tally.offRibs = int(room.touching.size() - room.onRibs.size()), tally.hanging = int(room.hanging.size());
   if (error) {
     ReadWarnings(dynamic_cast<const QORTopOpInError*>(error.get()));
     tally.left = tally.sharp;
@@ -330,6 +335,7 @@ Tally Round(const std::string& iPath, double iShare) {
                 : isRound ? "smaller"
                           : "sharp",
                 room.onRibs.count(edge)     ? ", on a thin rib"
+                : room.hanging.count(edge)  ? ", hangs"
                 : room.touching.count(edge) ? ""
                 : room.free.count(edge)     ? ", touches no face"
                                             : ", no room");
@@ -338,6 +344,7 @@ Tally Round(const std::string& iPath, double iShare) {
       tally.narrowing += room.free.count(edge) && named.narrowing.count(edge);
       tally.exactOfRoom += room.free.count(edge) > 0, tally.exactOfTouching += room.touching.count(edge) > 0;
       tally.exactOffRibs += room.touching.count(edge) && !room.onRibs.count(edge);
+      tally.exactOfHanging += room.hanging.count(edge) > 0;
       continue;
     }
     (isRound ? tally.smaller : tally.left)++;
@@ -392,6 +399,7 @@ int main(int count, char** arguments) {
               << tally.cpuSeconds << " " << tally.seconds << " " << tally.faults << std::endl;
     std::cout << "narrowing " << tally.narrowing << std::endl;
     std::cout << "offRibs " << tally.offRibs << " " << tally.exactOffRibs << std::endl;
+    std::cout << "hanging " << tally.hanging << " " << tally.exactOfHanging << std::endl;
     return 0;
   }
   const std::string self = std::filesystem::read_symlink("/proc/self/exe");
@@ -422,6 +430,8 @@ int main(int count, char** arguments) {
         words >> text >> tally.narrowing;
       } else if (line.starts_with("offRibs ")) {
         words >> text >> tally.offRibs >> tally.exactOffRibs;
+      } else if (line.starts_with("hanging ")) {
+        words >> text >> tally.hanging >> tally.exactOfHanging;
       } else if (line.starts_with("\t") && std::getline(words.ignore(1), edges, '\t') &&
                  std::getline(words, text, '\t') && std::getline(words, places)) {
         messages[text].edges += std::atoi(edges.c_str());
@@ -434,6 +444,7 @@ int main(int count, char** arguments) {
     all.touching += tally.touching, all.exactOfTouching += tally.exactOfTouching;
     all.fineWithRoom += tally.fineWithRoom, all.fineTouching += tally.fineTouching;
     all.narrowing += tally.narrowing, all.offRibs += tally.offRibs, all.exactOffRibs += tally.exactOffRibs;
+    all.hanging += tally.hanging, all.exactOfHanging += tally.exactOfHanging;
     all.cpuSeconds += tally.cpuSeconds, slowest = std::max(slowest, tally.seconds);
     if (tally.faults != "sound") all.faults = "not all sound";
   }
@@ -441,8 +452,10 @@ int main(int count, char** arguments) {
   Print("all, slowest", all);
   std::printf("%d of those with room have it in their middle, but get narrower in places. %.1f %% have it all along.\n",
               all.narrowing, 100. * (all.exactOfRoom - all.narrowing) / std::max(1, all.withRoom));
-  std::printf("The ball touches a face beside %d of these edges, and %d of them have it: %.1f %%.\n", all.touching,
+  std::printf("The ball touches the faces beside %d of these edges, and %d of them have it: %.1f %%.\n", all.touching,
               all.exactOfTouching, 100. * all.exactOfTouching / std::max(1, all.touching));
+  std::printf("It hangs beside a low step at %d others, and %d of these have it all the same.\n", all.hanging,
+              all.exactOfHanging);
   std::printf("Without those of thin ribs and grooves these are %d, and %d of them have it: %.1f %%.\n", all.offRibs,
               all.exactOffRibs, 100. * all.exactOffRibs / std::max(1, all.offRibs));
   std::printf(
