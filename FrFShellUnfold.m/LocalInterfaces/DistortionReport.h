@@ -19,9 +19,9 @@ class DistortionReport {
 
   /// The stiffened mesh is null unless there is one beside that with the least strain. With images the lengths in the
   /// flat body stand in the tables, too.
-  void TellOfMesh(const UnfoldMesh& iMesh, const FlatMesh& iFlat, const FlatMesh* iStiffened,
-                  const ImageOf& iImageOf) const;
-  void TellOfBody(const ImageOf& iImageOf) const;
+  void GenerateDistortionReport(const UnfoldMesh& iMesh, const FlatMesh& iFlat, const FlatMesh* iStiffened,
+                                const ImageOf& iImageOf) const;
+  void GenerateExactDistortionReport(const ImageOf& iImageOf) const;
   /// Whether triangles could be stiffened: a line in ARAPMeshStatus_Report.csv, beside the other one.
   static void TellOfStiffening(bool iIsDone);
   /// In place of figures: why there are none.

@@ -17,7 +17,11 @@ struct HullAnalysis {
 
  private:
   QORBody* _plating;
-  bool IsAcross(QORFace* iFace) const;  // a flat bulkhead, in a plane across the ship
-  bool IsFold(QOREdge* iEdge) const;    // across the ship, where the plating turns back
+  void ComputeWorkingFrame(double iStrip);  // from the given one
+  void ComputeStations(double iStrip);
+  QORListPtrQORCell FindTransverseFaces() const;  // flat bulkheads, in planes across the ship
+  QORListPtrQORCell FindFoldEdges(const QORListPtrQORCell& iTransverse) const;  // there the plating turns back
+  bool IsAcross(QORFace* iFace) const;
+  bool IsFold(QOREdge* iEdge) const;
   double StationOf(const QORMathPoint& iPoint) const { return (iPoint - frame.origin) * frame.length; }
 };

@@ -57,13 +57,15 @@ class QORFlattenerODFStrategyNew : public QORFlattener {
   std::vector<double> _u, _v;
 
   double GetOneStation() const { return 300 * _sections.GetResolution(); }  // nearer places belong to one section
-  std::vector<Girth> FindGirths() const;
+  std::vector<Girth> MeshAlignment() const;
+  std::vector<Girth> MeshIntersection(std::vector<Girth> iSections) const;
   void PutInOrder(std::vector<Piece>& ioPieces) const;
-  static void JoinStrayPieces(std::vector<Girth>& ioGirths);
-  void Measure(std::vector<Girth>& ioGirths) const;
+  static void MergeExcessGirthPieces(std::vector<Girth>& ioGirths);
+  void ComputeGirthDistances(std::vector<Girth>& ioGirths) const;
   double GetStart(const Piece& iPiece, const Girth& iBefore, const Girth& iOwn, const Girth* iNext) const;
   void CorrectEnds(std::vector<Girth>& ioGirths, size_t iMiddle) const;
   std::vector<char> FindTransoms(const std::vector<Girth>& iGirths) const;
-  void OpenTransoms(const std::vector<Girth>& iGirths, const std::vector<char>& iAreTransoms);
+  bool LengthComputation(const std::vector<Girth>& iGirths, const std::vector<char>& iAreTransoms);
+  void SpreadFlatSections(const std::vector<Girth>& iGirths, const std::vector<char>& iAreTransoms);
   static Foot GetFoot(const Girth& iGirth, double iY, double iZ);
 };

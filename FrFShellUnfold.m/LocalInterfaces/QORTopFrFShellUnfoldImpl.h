@@ -139,8 +139,9 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   void ComputeResult();
   void Report();
   QORListPtrQOREdge GetCrossingEdges() const;  // of borders, in the flat shape
-  void ReportDistortion(bool iOfResult);       // for a harness
-  void TellOfGaps() const;
+  void CheckResultSelfIntersection();
+  void ReportDistortion(bool iOfResult);  // for a harness
+  void ComputeGaps() const;
   void TellOfStrain();
   bool IsInPlace();
   void TellOfWireImages(QORVUXOutput& ioOut);

@@ -26,5 +26,8 @@ QOREdge* FindEdgeOfShell(QORBody* iShell, QOREdge* iEdge);
 /// Several bodies as one, which shares their domains; null ones are left out, and none gives null.
 QORBody* GetInOneBody(QORGeoFactory* iFactory, const QORListPtrQORBody& iBodies);
 
+/// How bad a deviation is for a harness: 0 within the tolerance, 1 and 2 up to ten and a hundred times that, 3 beyond.
+int ClassifyDeviation(double iValue, double iTolerance);
+
 /// The cells that an error names.
 QORListPtrQORCell GetCellsAtFault(const QORError& iError);

@@ -161,8 +161,8 @@ void DistortionReport::TellThatNone(const char* iReason, bool iIsNewLine) const 
   files.line << ", " << iReason;
 }
 
-void DistortionReport::TellOfMesh(const UnfoldMesh& iMesh, const FlatMesh& iFlat, const FlatMesh* iStiffened,
-                                  const ImageOf& iImageOf) const {
+void DistortionReport::GenerateDistortionReport(const UnfoldMesh& iMesh, const FlatMesh& iFlat,
+                                                const FlatMesh* iStiffened, const ImageOf& iImageOf) const {
   Files files;
   const char* const name = QORVUXIsUnderQWT::GetQWTName();
   files.tables << "\n" << name << "\n\n";
@@ -221,7 +221,7 @@ void DistortionReport::TellOfMesh(const UnfoldMesh& iMesh, const FlatMesh& iFlat
   }
 }
 
-void DistortionReport::TellOfBody(const ImageOf& iImageOf) const {
+void DistortionReport::GenerateExactDistortionReport(const ImageOf& iImageOf) const {
   Files files;
   struct Sizes {
     double folded = 0, flat = 0, worst = 0;

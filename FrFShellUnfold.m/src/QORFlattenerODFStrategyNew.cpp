@@ -33,10 +33,26 @@ void Append(Line& ioLine, Line iNext) {
 
 }  // namespace
 
-/// Vertices at one station share their girth. At the end of a tongue its plane passes just beside the plating: then the
-/// girths before and behind it are there, too.
-std::vector<QORFlattenerODFStrategyNew::Girth> QORFlattenerODFStrategyNew::FindGirths() const {
+/// Vertices at one station share their girth.
+std::vector<QORFlattenerODFStrategyNew::Girth> QORFlattenerODFStrategyNew::MeshAlignment() const {
   const std::vector<double>& x = _sections.x;
+  std::vector<int> order(x.size());
+  std::iota(order.begin(), order.end(), 0);
+  std::stable_sort(order.begin(), order.end(), [&](int a, int b) { return x[size_t(a)] < x[size_t(b)]; });
+  std::vector<Girth> sections;
+  for (auto from = order.begin(); from != order.end();) {
+    const auto to = std::find_if(from, order.end(),
+                                 [&](int vertex) { return x[size_t(vertex)] - x[size_t(*from)] > GetOneStation(); });
+    sections.push_back({(x[size_t(*from)] + x[size_t(*(to - 1))]) / 2, {from, to}, {}});
+    from = to;
+  }
+  return sections;
+}
+
+/// At the end of a tongue the plane of a section passes just beside the plating: then the girths before and behind it
+/// are there, too.
+std::vector<QORFlattenerODFStrategyNew::Girth> QORFlattenerODFStrategyNew::MeshIntersection(
+    std::vector<Girth> iSections) const {
   const double first = _sections.GetFirst(), last = _sections.GetLast(), inside = 1e-6 * (last - first);
   const double near = GetOneStation();
   auto cut = [&](double station) {
@@ -46,23 +62,16 @@ std::vector<QORFlattenerODFStrategyNew::Girth> QORFlattenerODFStrategyNew::FindG
     PutInOrder(girth.pieces);
     return girth;
   };
-  std::vector<int> order(x.size());
-  std::iota(order.begin(), order.end(), 0);
-  std::stable_sort(order.begin(), order.end(), [&](int a, int b) { return x[size_t(a)] < x[size_t(b)]; });
   std::vector<Girth> girths;
-  for (auto from = order.begin(); from != order.end();) {
-    const auto to =
-        std::find_if(from, order.end(), [&](int vertex) { return x[size_t(vertex)] - x[size_t(*from)] > near; });
-    const double station = (x[size_t(*from)] + x[size_t(*(to - 1))]) / 2;
-    Girth girth = cut(station);
-    girth.vertices.assign(from, to);
-    const bool isBeside = std::any_of(from, to, [&](int vertex) {
+  for (Girth& section : iSections) {
+    Girth girth = cut(section.station);
+    girth.vertices = std::move(section.vertices);
+    const bool isBeside = std::any_of(girth.vertices.begin(), girth.vertices.end(), [&](int vertex) {
       return GetFoot(girth, _sections.y[size_t(vertex)], _sections.z[size_t(vertex)]).off > near;
     });
-    if (isBeside) girths.push_back(cut(station - near));
+    if (isBeside) girths.push_back(cut(section.station - near));
     girths.push_back(std::move(girth));
-    if (isBeside) girths.push_back(cut(station + near));
-    from = to;
+    if (isBeside) girths.push_back(cut(section.station + near));
   }
   return girths;
 }
@@ -109,7 +118,7 @@ void QORFlattenerODFStrategyNew::PutInOrder(std::vector<Piece>& ioPieces) const 
 }
 
 /// A girth with more pieces than most of those around it, on both sides, only meets an opening: it runs on across.
-void QORFlattenerODFStrategyNew::JoinStrayPieces(std::vector<Girth>& ioGirths) {
+void QORFlattenerODFStrategyNew::MergeExcessGirthPieces(std::vector<Girth>& ioGirths) {
   constexpr size_t kMost = 10, kLeast = 2;
   for (size_t i = ioGirths.size(); i-- > kLeast;) {
     const size_t count = ioGirths[i].pieces.size();
@@ -164,7 +173,7 @@ double QORFlattenerODFStrategyNew::GetStart(const Piece& iPiece, const Girth& iB
 }
 
 /// From the middle of the ship to both ends: from the nearest girth there with the fewest pieces.
-void QORFlattenerODFStrategyNew::Measure(std::vector<Girth>& ioGirths) const {
+void QORFlattenerODFStrategyNew::ComputeGirthDistances(std::vector<Girth>& ioGirths) const {
   const size_t count = ioGirths.size();
   size_t middle = count;
   auto isBetter = [&](size_t i) {
@@ -252,8 +261,8 @@ std::vector<char> QORFlattenerODFStrategyNew::FindTransoms(const std::vector<Gir
 }
 
 /// From the plane of symmetry outwards, each on the side away from the middle of the ship; all beyond moves on.
-void QORFlattenerODFStrategyNew::OpenTransoms(const std::vector<Girth>& iGirths,
-                                              const std::vector<char>& iAreTransoms) {
+void QORFlattenerODFStrategyNew::SpreadFlatSections(const std::vector<Girth>& iGirths,
+                                                    const std::vector<char>& iAreTransoms) {
   const double unit = 1000 * _sections.GetResolution();
   const size_t middle = (iGirths.size() - 1) / 2;
   for (const int way : {1, -1}) {
@@ -272,32 +281,38 @@ void QORFlattenerODFStrategyNew::OpenTransoms(const std::vector<Girth>& iGirths,
   }
 }
 
-int QORFlattenerODFStrategyNew::Run(double*) {
-  std::vector<Girth> girths = FindGirths();
-  if (girths.size() < 2) return 1;
-  JoinStrayPieces(girths);
-  Measure(girths);
-  const std::vector<char> areTransoms = FindTransoms(girths);
-
+/// Where each vertex comes to lie; false when no girth is near one.
+bool QORFlattenerODFStrategyNew::LengthComputation(const std::vector<Girth>& iGirths,
+                                                   const std::vector<char>& iAreTransoms) {
   _v.assign(_sections.x.size(), 0);
-  for (size_t i = 0; i < girths.size(); i++)
-    for (const int vertex : girths[i].vertices) {
+  for (size_t i = 0; i < iGirths.size(); i++)
+    for (const int vertex : iGirths[i].vertices) {
       const double y = _sections.y[size_t(vertex)], z = _sections.z[size_t(vertex)];
-      Foot foot = GetFoot(girths[i], y, z);
-      for (size_t reach = 1; foot.off > GetOneStation() && reach < girths.size() && (reach == 1 || !foot.piece);
+      Foot foot = GetFoot(iGirths[i], y, z);
+      for (size_t reach = 1; foot.off > GetOneStation() && reach < iGirths.size() && (reach == 1 || !foot.piece);
            reach++)
         for (const size_t other : {i - reach, i + reach})
-          if (other < girths.size())
-            if (const Foot beside = GetFoot(girths[other], y, z); beside.off < foot.off) foot = beside;
-      if (!foot.piece) return 1;
+          if (other < iGirths.size())
+            if (const Foot beside = GetFoot(iGirths[other], y, z); beside.off < foot.off) foot = beside;
+      if (!foot.piece) return false;
       const double aside = y - foot.point.y, above = z - foot.point.z;
       _v[size_t(vertex)] = foot.point.distance;
       if (foot.off > GetOneStation())
-        _v[size_t(vertex)] += (areTransoms[i] ? 0 : above > 0 ? std::abs(aside) : aside) + above;
+        _v[size_t(vertex)] += (iAreTransoms[i] ? 0 : above > 0 ? std::abs(aside) : aside) + above;
     }
   _u = _sections.x;
   for (double& u : _u) u += _start ? *_start - _sections.GetFirst() : 0;
-  OpenTransoms(girths, areTransoms);
+  return true;
+}
+
+int QORFlattenerODFStrategyNew::Run(double*) {
+  std::vector<Girth> girths = MeshIntersection(MeshAlignment());
+  if (girths.size() < 2) return 1;
+  MergeExcessGirthPieces(girths);
+  ComputeGirthDistances(girths);
+  const std::vector<char> areTransoms = FindTransoms(girths);
+  if (!LengthComputation(girths, areTransoms)) return 1;
+  SpreadFlatSections(girths, areTransoms);
   return 0;
 }
 

@@ -147,10 +147,10 @@ int QORTopFrFShellUnfoldImpl::RunOperator() {
   reach(90);
   CorrectHeading();
   ReportDistortion(true);
-  TellOfGaps();
+  ComputeGaps();
   TellOfStrain();
   Report();
-  if (const QORListPtrQOREdge crossing = GetCrossingEdges(); crossing.Size()) Warn(QORUnfoldCrossesItself, crossing);
+  CheckResultSelfIntersection();
   _RunState = Done;
   return 0;
 }
@@ -500,6 +500,10 @@ QORListPtrQOREdge QORTopFrFShellUnfoldImpl::GetCrossingEdges() const {
   QORListPtrQOREdge crossing;
   _flat->GetCrossingEdges(_borders->GetLoops(), crossing);
   return crossing;
+}
+
+void QORTopFrFShellUnfoldImpl::CheckResultSelfIntersection() {
+  if (const QORListPtrQOREdge crossing = GetCrossingEdges(); crossing.Size()) Warn(QORUnfoldCrossesItself, crossing);
 }
 
 void QORTopFrFShellUnfoldImpl::Report() {

@@ -86,15 +86,19 @@ class QORTopShellExpansionImpl : public QORTopShellExpansion {
   QORVUXJournalList* _TransferJournal = nullptr;
   std::vector<std::unique_ptr<QORTopFrFShellUnfoldImpl>> _PieceActuators;
 
-  std::vector<QORBody*> _steps;  // bodies between the plating and the drawing
+  std::vector<QORWatched<QORBody>>
+      _steps;  // bodies between the plating and the drawing; those of a failed run are gone
 
   void CheckPieces(const std::vector<QORBody*>& iPieces) const;
   std::vector<QORBody*> CutIntoPieces(const HullAnalysis& iHull, QORVUXJournalList& ioCells);
-  QORBody* GetSide(QORBody* iBody, const HullAnalysis& iHull, double iStation, bool iAhead, QORVUXJournalList& ioCells);
+  QORBody* SplitAtCutPoint(QORBody* iBody, const HullAnalysis& iHull, double iStation, bool iAhead,
+                           QORVUXJournalList& ioCells);
   std::vector<QORBody*> CutAtSecondReference(QORVUXJournalList& ioCells);
   void AttachMeshAttribute(QORBody* ioDrawing) const;
   double GetRoomBelow(const QORFlattenerODFStrategyNew::Frame& iFrame) const;
+  void UnfoldPieces(const HullAnalysis& iHull, QORVUXJournalList& ioCells);
   QORBody* JoinPieces(QORVUXJournalList& ioCells);
+  QORBody* AssemblePieces(QORVUXJournalList& ioCells);
 };
 
 /// How far a body reaches along the ship.
@@ -124,8 +128,8 @@ void TellWhatLives(const QORVUXJournalList& iCuts, const std::vector<QORBody*>& 
 }  // namespace
 
 /// What lies on one side of a plane across the ship; null when nothing does.
-QORBody* QORTopShellExpansionImpl::GetSide(QORBody* iBody, const HullAnalysis& iHull, double iStation, bool iAhead,
-                                           QORVUXJournalList& ioCells) {
+QORBody* QORTopShellExpansionImpl::SplitAtCutPoint(QORBody* iBody, const HullAnalysis& iHull, double iStation,
+                                                   bool iAhead, QORVUXJournalList& ioCells) {
   const auto [low, high] = GetReach(iBody, iHull.frame);
   const double resolution = GetFactory()->GetResolution();
   if (high <= iStation + resolution) return iAhead ? nullptr : iBody;
@@ -158,8 +162,8 @@ std::vector<QORBody*> QORTopShellExpansionImpl::CutIntoPieces(const HullAnalysis
   QORBody* rest = _InputBody;
   for (const double station : iHull.stations) {
     if (!rest) break;
-    if (QORBody* const behind = GetSide(rest, iHull, station - _Strip, false, cuts)) pieces.push_back(behind);
-    rest = GetSide(rest, iHull, station + _Strip, true, cuts);
+    if (QORBody* const behind = SplitAtCutPoint(rest, iHull, station - _Strip, false, cuts)) pieces.push_back(behind);
+    rest = SplitAtCutPoint(rest, iHull, station + _Strip, true, cuts);
   }
   if (rest) pieces.push_back(rest);
   if (pieces.size() > 1) CheckPieces(pieces);
@@ -238,6 +242,10 @@ QORBody* QORTopShellExpansionImpl::JoinPieces(QORVUXJournalList& ioCells) {
     }
     return drawing;
   }
+  return AssemblePieces(ioCells);
+}
+
+QORBody* QORTopShellExpansionImpl::AssemblePieces(QORVUXJournalList& ioCells) {
   QORListPtrQORBody flat;
   for (const auto& piece : _PieceActuators) flat.Append(piece->GetResult()), _steps.push_back(piece->GetResult());
   const std::unique_ptr<QORHybAssemble> assemble(
@@ -247,7 +255,30 @@ QORBody* QORTopShellExpansionImpl::JoinPieces(QORVUXJournalList& ioCells) {
   return assemble->GetResult();
 }
 
+/// One after the other: each drawing begins where the one before it ends.
+void QORTopShellExpansionImpl::UnfoldPieces(const HullAnalysis& iHull, QORVUXJournalList& ioCells) {
+  const int mode = iHull.stations.empty() ? _Mode : std::min<int>(_Mode, QORFlattenerODFStrategyNew::Predicted);
+  QORTopFrFShellUnfoldImpl::Hull layout{
+      iHull.frame,
+      mode,
+      !IsLevelOn(QORVUXVersionLevel_ShellExpansion_AdvancedStrategy, GetSoftwareConfiguration()),
+      {},
+      {}};
+  const bool hasUpperPart = _SecondReferenceBody && layout.isOlder;
+  for (QORBody* piece : hasUpperPart ? CutAtSecondReference(ioCells) : CutIntoPieces(iHull, ioCells)) {
+    if (hasUpperPart && !_PieceActuators.empty())
+      layout.above = QORFlattenerODFStrategy::FromAbove{_SecondReference[2], GetRoomBelow(iHull.frame)};
+    auto unfold = QORCreateTopFrFShellUnfoldForShellExpansion(
+        GetFactory(), QORTopData(GetSoftwareConfiguration(), &ioCells), piece, layout);
+    if (_TransferTolerance > 0) unfold->SetUnfoldTolerance(_TransferTolerance);
+    unfold->Run();
+    if (const auto* const flattener = unfold->GetHullFlattener()) layout.start = flattener->GetUMax();
+    _PieceActuators.push_back(std::move(unfold));
+  }
+}
+
 int QORTopShellExpansionImpl::RunOperator() {
+  _PieceActuators.clear(), _TransferredBodies.RemoveAll();  // of a run before
   const double least = GetFactory()->GetResolution();
   if (_ReferenceVector.Norm() < least || _SymmetryNormal.Norm() < least)
     QORError::Throw(new QORTopOpInError(51, "TopOpIntInvalidInput", "QORTopologicalOperators"));
@@ -262,24 +293,7 @@ int QORTopShellExpansionImpl::RunOperator() {
   // What is cut has no ends of its own to correct.
   if (!IsLevelOn(QORVUXVersionLevel_ShellExpansion_SplitJoinMethod, GetSoftwareConfiguration()))
     hull.frame = hull.given, hull.stations.clear();
-  const int mode = hull.stations.empty() ? _Mode : std::min<int>(_Mode, QORFlattenerODFStrategyNew::Predicted);
-  QORTopFrFShellUnfoldImpl::Hull layout{
-      hull.frame,
-      mode,
-      !IsLevelOn(QORVUXVersionLevel_ShellExpansion_AdvancedStrategy, GetSoftwareConfiguration()),
-      {},
-      {}};
-  const bool hasUpperPart = _SecondReferenceBody && layout.isOlder;
-  for (QORBody* piece : hasUpperPart ? CutAtSecondReference(cells) : CutIntoPieces(hull, cells)) {
-    if (hasUpperPart && !_PieceActuators.empty())
-      layout.above = QORFlattenerODFStrategy::FromAbove{_SecondReference[2], GetRoomBelow(hull.frame)};
-    auto unfold = QORCreateTopFrFShellUnfoldForShellExpansion(
-        GetFactory(), QORTopData(GetSoftwareConfiguration(), &cells), piece, layout);
-    if (_TransferTolerance > 0) unfold->SetUnfoldTolerance(_TransferTolerance);
-    unfold->Run();
-    if (const auto* const flattener = unfold->GetHullFlattener()) layout.start = flattener->GetUMax();
-    _PieceActuators.push_back(std::move(unfold));
-  }
+  UnfoldPieces(hull, cells);
   if (_PieceActuators.empty()) Fail(QORUnfoldFailed, GetFaces(_InputBody));
   QORBody* const drawing = JoinPieces(cells);
   if (_AttachMeshAttributes) AttachMeshAttribute(drawing);

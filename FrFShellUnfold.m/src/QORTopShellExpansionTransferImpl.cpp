@@ -87,8 +87,10 @@ class QORTopShellExpansionTransferImpl : public QORTopShellExpansionTransfer {
   void CheckInputs() const;
   bool IsMapped() const;
   bool IsTracked() const;
-  void ExpandAgain();
+  void ComputeShellExpansion();
   QORBody* Carry(QORBody* iBody, QORVUXJournalList& ioSteps);
+  QORBody* ProjectOnShell(QORBody* iBody, QORVUXJournalList& ioSteps) const;
+  void ReportJournal(QORBody* iBody, QORBody* iImage, const QORVUXJournalList& iSteps);
   QORBody* Transfer(QORBody* iBody);
   void TransferBodies();
 };
@@ -138,7 +140,7 @@ bool QORTopShellExpansionTransferImpl::IsTracked() const {
   return tracking && tracking->GetUnfoldedShellTag() == _Hull->GetPersistentTag();
 }
 
-void QORTopShellExpansionTransferImpl::ExpandAgain() {
+void QORTopShellExpansionTransferImpl::ComputeShellExpansion() {
   QORMathPoint origin = _ReferenceOrigin;
   QORMathVector along = _ReferenceVector, normal = _SymmetryNormal;
   const auto* const known =
@@ -170,26 +172,33 @@ QORBody* QORTopShellExpansionTransferImpl::Carry(QORBody* iBody, QORVUXJournalLi
   return image;
 }
 
+/// The foot of what lies beside the shell; null when it has none.
+QORBody* QORTopShellExpansionTransferImpl::ProjectOnShell(QORBody* iBody, QORVUXJournalList& ioSteps) const {
+  const std::unique_ptr<QORTopOperator> project(QORCreateTopEuclideanProjection(
+      GetFactory(), {GetSoftwareConfiguration(), &ioSteps}, iBody, _ReverseTransfer ? _ExpansionDrawing : _Hull));
+  return QORTry([&] { project->Run(); }) ? nullptr : project->GetResult();
+}
+
+void QORTopShellExpansionTransferImpl::ReportJournal(QORBody* iBody, QORBody* iImage, const QORVUXJournalList& iSteps) {
+  // What one piece does not hold lives on in another: only the tools below can tell what is lost.
+  QORVUXJournalList told(GetSoftwareConfiguration());
+  for (QORVUXJournalItem* item : iSteps.GetItems())
+    if (item->GetType() != QORVUXJournal::Deletion)
+      told.Report(item->GetType(), *item->GetFirstObjs(), *item->GetLastObjs());
+  QORTopJournalTools tools(&told, iImage, GetSoftwareConfiguration());
+  tools.AddInputCopyBody(iBody);
+  tools.CorrectOutputs();
+  told.Duplicate(&*_cells);
+}
+
 QORBody* QORTopShellExpansionTransferImpl::Transfer(QORBody* iBody) {
-  QORVUXJournalList steps(GetSoftwareConfiguration()), told(GetSoftwareConfiguration());
+  QORVUXJournalList steps(GetSoftwareConfiguration());
   QORBody *image = Carry(iBody, steps), *foot = nullptr;
   if (!image) {
-    // It lies beside the shell: its foot on that stands for it.
-    const std::unique_ptr<QORTopOperator> project(QORCreateTopEuclideanProjection(
-        GetFactory(), {GetSoftwareConfiguration(), &steps}, iBody, _ReverseTransfer ? _ExpansionDrawing : _Hull));
-    if (!QORTry([&] { project->Run(); })) foot = project->GetResult();
+    foot = ProjectOnShell(iBody, steps);
     if (foot) image = Carry(foot, steps);
   }
-  if (image) {
-    // What one piece does not hold lives on in another: only the tools below can tell what is lost.
-    for (QORVUXJournalItem* item : steps.GetItems())
-      if (item->GetType() != QORVUXJournal::Deletion)
-        told.Report(item->GetType(), *item->GetFirstObjs(), *item->GetLastObjs());
-    QORTopJournalTools tools(&told, image, GetSoftwareConfiguration());
-    tools.AddInputCopyBody(iBody);
-    tools.CorrectOutputs();
-    told.Duplicate(&*_cells);
-  }
+  if (image) ReportJournal(iBody, image, steps);
   if (foot) GetFactory()->Remove(foot, 1);
   return image;
 }
@@ -204,7 +213,7 @@ void QORTopShellExpansionTransferImpl::TransferBodies() {
                                                     _ExpansionDrawing, {}, {}));
       if (_TransfertTolerance >= 0) _mapped->SetTransfertTolerance(_TransfertTolerance);
     } else {
-      ExpandAgain();
+      ComputeShellExpansion();
     }
   }
   for (QORBody* body : _BodiesToTransfer) _TransferredBodies.Append(Transfer(QORVUXCheck(body)));

@@ -184,3 +184,7 @@ QORListPtrQORCell GetCellsAtFault(const QORError& iError) {
   }
   return cells;
 }
+
+int ClassifyDeviation(double iValue, double iTolerance) {
+  return (iValue > iTolerance) + (iValue > 10 * iTolerance) + (iValue > 100 * iTolerance);
+}

@@ -73,7 +73,8 @@ void QORTopFrFShellUnfoldImpl::ReportDistortion(bool iOfResult) {
   if (reason) return iOfResult ? void() : report.TellThatNone(reason, true);
   constexpr int BodyFirst = 3;  // the way that lets the mesh wait for the lengths in the flat body
   auto tellOfMesh = [&](const DistortionReport::ImageOf& iImageOf) {
-    report.TellOfMesh(*_Mesh, _leastStrained ? *_leastStrained : *_flat, _ARAPMode ? _flat.get() : nullptr, iImageOf);
+    report.GenerateDistortionReport(*_Mesh, _leastStrained ? *_leastStrained : *_flat,
+                                    _ARAPMode ? _flat.get() : nullptr, iImageOf);
   };
   if (!iOfResult) {
     if (_ARAPMode != BodyFirst) tellOfMesh({});
@@ -89,11 +90,11 @@ void QORTopFrFShellUnfoldImpl::ReportDistortion(bool iOfResult) {
   if (_ARAPMode == BodyFirst)
     tellOfMesh(imageOf);
   else if (!_hull)
-    report.TellOfBody(imageOf);
+    report.GenerateExactDistortionReport(imageOf);
 }
 
 /// How far the flat mesh lies from the images that were given for wires, and from the flat edges made of it.
-void QORTopFrFShellUnfoldImpl::TellOfGaps() const {
+void QORTopFrFShellUnfoldImpl::ComputeGaps() const {
   if (!_ConstraintManager || !QORVUXIsUnderQWT::IsUnderQWT() || QORMathDebug::integerGetEnv("ComputeGaps") != 1) return;
   auto farthestFrom = [this](QOREdge* edge, const std::vector<int>& vertices) {
     QORListPtrQORCell cells;
@@ -163,7 +164,7 @@ int QORTopFrFShellUnfoldImpl::CheckOutput(QORVUXOutput& ioOut) {
   if (ChecksWaviness()) {
     double waviness = 0;
     for (QORCell* edge : GetFreeEdges(_ResultBody)) waviness += GetWaviness(edge);
-    const int severity = (waviness > resolution) + (waviness > 10 * resolution) + (waviness > 100 * resolution);
+    const int severity = ClassifyDeviation(waviness, resolution);
     ioOut << "Waviness value: " << severity << "\n";
     verdict << "   CheckWaviness : " << Verdict(severity == 0) << " (Severity= " << severity << ")\n";
     isGood = severity == 0;

@@ -7,6 +7,7 @@
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "QORTopFrFShellUnfoldImpl.h"
+#include "ShellQueries.h"
 
 namespace {
 
@@ -62,7 +63,7 @@ bool IsOn(const char* iName) {
   return value && std::atoi(value);
 }
 
-double GetWaviness(QORBody* iBody) {
+double ComputeBodyWaviness(QORBody* iBody) {
   double waviness = 0;
   QORListPtrQORCell edges;
   if (iBody) iBody->GetCells(1, edges);
@@ -72,7 +73,7 @@ double GetWaviness(QORBody* iBody) {
 }
 
 /// Of all wires, or of the longest one.
-double GetLength(QORBody* iBody) {
+double ComputeWireLength(QORBody* iBody) {
   double sum = 0, longest = 0;
   for (int i = 1; iBody && i <= iBody->GetNbDomains(); i++) {
     QORDomain* const domain = iBody->GetDomain(i);
@@ -88,8 +89,8 @@ double GetLength(QORBody* iBody) {
 
 /// In percent of the length.
 double QORTopFrFShellUnfoldTransferReplay::GetDistortion(QORBody* iImage) const {
-  const double length = GetLength(_CurveToTransfer);
-  return length > 0 ? 100 * std::abs(length - GetLength(iImage)) / length : 0;
+  const double length = ComputeWireLength(_CurveToTransfer);
+  return length > 0 ? 100 * std::abs(length - ComputeWireLength(iImage)) / length : 0;
 }
 
 /// The measures are told; they do not make a result bad.
@@ -98,8 +99,8 @@ int QORTopFrFShellUnfoldTransferReplay::CheckOutput(QORVUXOutput& ioOut) {
   QORVUXOutput& verdict = QORVUXOutput::GetStatus();
   if (IsOn("Journal_Check")) verdict << "   CheckJournal : " << (BasicCheckJournal(1, &ioOut) ? "KO" : "OK") << "\n";
   if (IsOn("Waviness_Check")) {
-    const double waviness = GetWaviness(GetResult());
-    const int severity = (waviness > resolution) + (waviness > 10 * resolution) + (waviness > 100 * resolution);
+    const double waviness = ComputeBodyWaviness(GetResult());
+    const int severity = ClassifyDeviation(waviness, resolution);
     verdict << "   CheckWaviness : " << (severity ? "KO" : "OK") << " (Value= " << severity << " )\n";
   }
   if (IsOn("Distortion_Check")) {
@@ -123,7 +124,7 @@ unsigned char QORTopFrFShellUnfoldTransferReplay::ValidateTopOutput(QORTopCheckJ
           << " Reference: " << iOld << "\n";
     isValid = isValid && isGood;
   };
-  if (IsOn("Waviness_Check")) compare("Waviness", GetWaviness(GetResult()), GetWaviness(reference));
+  if (IsOn("Waviness_Check")) compare("Waviness", ComputeBodyWaviness(GetResult()), ComputeBodyWaviness(reference));
   if (IsOn("Distortion_Check")) compare("Distortion", GetDistortion(GetResult()), GetDistortion(reference));
   return isValid;
 }

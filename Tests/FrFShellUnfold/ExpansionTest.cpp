@@ -150,6 +150,25 @@ TEST(ExpansionImagesTest, FollowTheirBodies) {
   }
 }
 
+// A second run gives one drawing again, not both beside each other, and one image for each body.
+TEST(ExpansionImagesTest, ComeOnceHoweverOftenItRuns) {
+  for (const Plating& one : platings) {
+    SCOPED_TRACE(one.name);
+    QORGeoFactory factory;
+    QORBody* const plating = Shapes::TurnedSheet(&factory, one.profile, {1, 0, 0}, QORPI / 2);
+    const std::unique_ptr<QORTopShellExpansion> expansion(QORCreateTopShellExpansion(&factory, {}, plating));
+    QORListPtrQORBody point;
+    point.Append(QORCreateVertex(&factory, {}, one.profile[0]));
+    expansion->SetBodiesToTransfer(point, nullptr);
+    expansion->Run();
+    const double area = Measures::Area(expansion->GetResult());
+    expansion->Run();
+    QORListPtrQORBody images;
+    EXPECT_NEAR(Measures::Area(expansion->GetResult(images)), area, 1e-9 * area);
+    EXPECT_EQ(images.Size(), 1);
+  }
+}
+
 // A hull with the same section all along, so that it unrolls without strain. Ahead of x = 3000 the middle third of its
 // turn is missing: below it a bulb goes on to 4000, above it the bow to 5000.
 TEST(ExpansionSeamTest, BulbAndBowGoOnWhereTheHullLeavesThem) {
