@@ -1,4 +1,4 @@
-#include "HangingBalls.h"
+#include "LooseBalls.h"
 
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
@@ -9,15 +9,15 @@
 #include "../SharpEdges.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
-#include "Support/Measures.h"
 
 namespace {
 
 constexpr double kSame = 1e-3;  // in radii
+constexpr double kFree = 0.98;  // in radii: faces that bend come as near to a ball that touches their tangent planes
 
 }  // namespace
 
-HangingBalls::HangingBalls(QORBody* iBody, double iRadius) : _body(iBody), _radius(iRadius) {
+LooseBalls::LooseBalls(QORBody* iBody, double iRadius) : _radius(iRadius), _body(iBody) {
   for (QORFace* face : iBody->GetFaces()) face->GetBox(_boxes[face]);
   for (QOREdge* edge : iBody->GetEdges()) {
     QORListPtrQORFace sides;
@@ -28,12 +28,12 @@ HangingBalls::HangingBalls(QORBody* iBody, double iRadius) : _body(iBody), _radi
   }
 }
 
-bool HangingBalls::AreAllAlong(QOREdge* iEdge) const {
+bool LooseBalls::AreAllAlong(QOREdge* iEdge) const {
   const std::vector<double> places = {.5, .1, .3, .7, .9};
   return std::ranges::all_of(places, [&](double place) { return HasOne(iEdge, place); });
 }
 
-bool HangingBalls::HasOne(QOREdge* iEdge, double iShare) const {
+bool LooseBalls::HasOne(QOREdge* iEdge, double iShare) const {
   QORListPtrQORFace sides;
   QORTopSharpness sharpness;
   TopologicalBasic::GetBnddFaces(iEdge, _body, sides);
@@ -51,14 +51,20 @@ bool HangingBalls::HasOne(QOREdge* iEdge, double iShare) const {
     const short inShell = QORkyvOrientationUtil::ComputeOrientationFaceVsShell(side, _body);
     sum = sum + normal * double(sharpness.convexity >= 0 ? inShell : -inShell);
   }
-  // Where the ball touches both tangent planes. From there it is rolled until it is a radius away from both faces.
   constexpr double kLeast = 0.05;  // between faces that nearly fold back it would lie at infinity
-  QORMathPoint centre = onEdge + sum * (_radius / std::max(sum * sum / 2, kLeast));
-  if (!IsFree(centre)) return false;
-  const std::vector<QORFace*> one = Continue(sides[1], sides[2], centre), other = Continue(sides[2], sides[1], centre);
+  const QORMathPoint centre = onEdge + sum * (_radius / std::max(sum * sum / 2, kLeast));
+  const std::optional<QORMathPoint> free = PushAside(centre);
+  if (!free) return false;  // it has no room, which others tell
+  return free->DistanceTo(centre) == 0 ? Hangs(centre, sides[1], sides[2]) : Leans(*free);
+}
+
+/// The ball touches the tangent planes of both faces. From there it is rolled until it is a radius away from both of
+/// them, or from others that continue them smoothly.
+bool LooseBalls::Hangs(QORMathPoint iCentre, QORFace* iOne, QORFace* iOther) const {
+  const std::vector<QORFace*> one = Continue(iOne, iOther, iCentre), other = Continue(iOther, iOne, iCentre);
   constexpr int kMostSteps = 30;
   for (int i = 0; i < kMostSteps; i++) {
-    const Contact first = FindContact(one, centre), second = FindContact(other, centre);
+    const Contact first = FindContact(one, iCentre), second = FindContact(other, iCentre);
     const double length = first.away.Norm(), otherLength = second.away.Norm();
     if (std::min(length, otherLength) < kSame * _radius) return false;
     const double lack = _radius - length, otherLack = _radius - otherLength;
@@ -66,13 +72,41 @@ bool HangingBalls::HasOne(QOREdge* iEdge, double iShare) const {
     const QORMathVector way = first.away * (1 / length), otherWay = second.away * (1 / otherLength);
     const double along = way * otherWay, across = 1 - along * along;
     if (across < kSame) return false;
-    centre = centre + way * ((lack - along * otherLack) / across) + otherWay * ((otherLack - along * lack) / across);
+    iCentre = iCentre + way * ((lack - along * otherLack) / across) + otherWay * ((otherLack - along * lack) / across);
   }
   return false;  // not known
 }
 
+std::optional<QORMathPoint> LooseBalls::PushAside(QORMathPoint iCentre) const {
+  constexpr int kMostPushes = 50;
+  for (int i = 0; i < kMostPushes; i++) {
+    const std::vector<QORFace*> near = FacesNear(iCentre, kFree * _radius);
+    if (near.empty()) return iCentre;
+    const Contact nearest = FindContact(near, iCentre);
+    const double length = nearest.away.Norm();
+    if (length >= kFree * _radius) return iCentre;
+    if (length < kSame * _radius) return {};
+    iCentre = iCentre + nearest.away * (_radius / length - 1);
+  }
+  return {};
+}
+
+/// Whether it lies against one face at most.
+bool LooseBalls::Leans(const QORMathPoint& iCentre) const {
+  constexpr double kApart = 0.999;  // cosine
+  std::optional<QORMathVector> first;
+  for (QORFace* face : FacesNear(iCentre, (2 - kFree) * _radius)) {
+    const Contact one = FindContact({face}, iCentre);
+    const double length = one.away.Norm();
+    if (!one.isFlat || length > (2 - kFree) * _radius) continue;
+    if (!first) first = one.away * (1 / length);
+    if (*first * one.away < kApart * length) return false;
+  }
+  return true;
+}
+
 /// The face with those that continue it, as far as the ball could touch them.
-std::vector<QORFace*> HangingBalls::Continue(QORFace* iFace, QORFace* iOther, const QORMathPoint& iNear) const {
+std::vector<QORFace*> LooseBalls::Continue(QORFace* iFace, QORFace* iOther, const QORMathPoint& iNear) const {
   std::vector<QORFace*> faces = {iFace};
   for (size_t i = 0; i < faces.size(); i++) {
     const auto next = _continuations.find(faces[i]);
@@ -85,8 +119,15 @@ std::vector<QORFace*> HangingBalls::Continue(QORFace* iFace, QORFace* iOther, co
   return faces;
 }
 
-HangingBalls::Contact HangingBalls::FindContact(const std::vector<QORFace*>& iFaces,
-                                                const QORMathPoint& iCentre) const {
+std::vector<QORFace*> LooseBalls::FacesNear(const QORMathPoint& iCentre, double iReach) const {
+  std::vector<QORFace*> near;
+  for (QORFace* face : _body->GetFaces())
+    if (_boxes.at(face).SquareDistanceTo(iCentre) < iReach * iReach) near.push_back(face);
+  return near;
+}
+
+/// With the nearest place of some faces.
+LooseBalls::Contact LooseBalls::FindContact(const std::vector<QORFace*>& iFaces, const QORMathPoint& iCentre) const {
   constexpr double kFlat = 0.02;  // rad: what it leans by on a border that it reaches but just
   const TopoDS_Shape centre = BRepBuilderAPI_MakeVertex(gp_Pnt(iCentre.GetX(), iCentre.GetY(), iCentre.GetZ())).Shape();
   double nearest = 1e300;
@@ -106,12 +147,4 @@ HangingBalls::Contact HangingBalls::FindContact(const std::vector<QORFace*>& iFa
     contact.isFlat = (contact.away ^ normal).Norm() < kFlat * contact.away.Norm();
   }
   return contact;
-}
-
-bool HangingBalls::IsFree(const QORMathPoint& iCentre) const {
-  constexpr double kFree = 0.985;  // in radii: a face that bends may come as near before the ball is rolled
-  return std::ranges::none_of(_boxes, [&](const auto& one) {
-    return one.second.SquareDistanceTo(iCentre) < std::pow(kFree * _radius, 2) &&
-           Measures::Distance(one.first, iCentre) < kFree * _radius;
-  });
 }
