@@ -22,7 +22,8 @@ QORShapeOutcome CombineNearby(BOPAlgo_Operation iType, const TopoDS_Shape& iFirs
                               double iResolution);
 
 /// What of a solid lies within others, and what outside, by one look at all of them. Null shapes where that does not
-/// tell: OCCT's own way, which `Combine` takes then, would look at all faces of a large part for seconds.
+/// tell: OCCT's own way, which `Combine` takes then, would look at all faces of a large part for seconds, and a larger
+/// tolerance takes as long again.
 struct Halves {
   QORShapeOutcome within, outside;
 };
