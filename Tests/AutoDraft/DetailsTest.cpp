@@ -4,6 +4,7 @@
 #include <cmath>
 #include <functional>
 #include <memory>
+#include <vector>
 
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
@@ -248,4 +249,26 @@ TEST(AutoDraft, BallsWrittenAsSplinesGoWithTheirWalls) {
     volumes[isSpline] = Measures::Volume(drafted);
   }
   EXPECT_NEAR(volumes[1], volumes[0], 1e-3);
+}
+
+/// The sides of a keel hang over and have no face below them that could go on. The block ends at the height of the keel
+/// all the same, as it does over a narrow foot.
+TEST(AutoDraft, ABlockOnAKeelReachesDownToIt) {
+  const double slope = std::tan(3 * M_PI / 180);
+  const auto areaAt = [&](double depth) { return (8 + 2 * depth * slope) * (20 + 2 * depth * slope); };
+  for (const double width : {0., .5}) {
+    SCOPED_TRACE(width);
+    OneRun run;
+    std::vector<QORMathPoint> outline{{-width, 0, 0}, {4, 0, 5}, {4, 0, 20}, {-4, 0, 20}, {-4, 0, 5}};
+    if (width > 0) outline.insert(outline.begin() + 1, {width, 0, 0});
+    QORBody* const part = Shapes::Bar(&run.factory, outline, {0, 20, 0});
+    QORVUXJournalList journal;
+    const QORTopData data(nullptr, &journal);
+    QORBody* const drafted =
+        run.Result(QORCreateTopAutoDraft(&run.factory, &data, part, 3, {0, 0, 1}, QORTopAutoDraft::Add));
+    EXPECT_NEAR(Measures::Volume(drafted), 20 * (areaAt(0) + 4 * areaAt(10) + areaAt(20)) / 6, 1e-3);
+    EXPECT_EQ(drafted->GetFaces().Size(), 6);
+    EXPECT_EQ(run.operation->GetWarning(), nullptr);
+    EXPECT_TRUE(JournalIsComplete({part}, drafted, &journal));
+  }
 }

@@ -109,7 +109,18 @@ void Model::FindBevels() {
     const gp_Pnt middle = MiddleOf(role.rim);
     role.level = HeightOf(middle), role.outward = Outward(sides[0], middle);
     _rolling[f] = role;
-    chains[chain].hasBevels = true;
+  }
+  // Two slopes that meet in a keel are no chamfers: each would wait for the other to know where it ends.
+  const auto isOnto = [&](int iFace, int iOther) {
+    return _rolling[iFace] && _rolling[iFace]->isBevel && _rolling[iFace]->onto == iOther;
+  };
+  for (size_t f = 0; f < solid.faces.size(); f++) {
+    if (!_rolling[f] || !_rolling[f]->isBevel) continue;
+    const Role& role = *_rolling[f];
+    if (isOnto(role.onto, int(f)))
+      _rolling[role.onto].reset(), _rolling[f].reset();
+    else
+      chains[_roles[role.wall].chain].hasBevels = true;
   }
 }
 

@@ -32,6 +32,7 @@
 #include "Base/ParallelFor.h"
 #include "Base/Run.h"
 #include "Ground/EdgeLeaf.h"
+#include "Ground/ShapeGroups.h"
 #include "Hang/HangBorders.h"
 #include "Hang/HangCorners.h"
 #include "Hang/HangSheets.h"
@@ -594,9 +595,33 @@ TopoDS_Shape StraightOn(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, cons
   return FaceOn(surface, u0, u1, v0, v1);
 }
 
+/// Two walls that hang over may stand on one level edge, as the sides of a keel do. No face lies below it that could go
+/// on: the room under each of them ends at the height of that edge.
+bool IsKeel(const Wall& iWall, const Border& iBorder, const Walls& iWalls, const Pull& iPull) {
+  return iPull.adds && iWall.lean > iPull.Slope() && iBorder.IsFoot() && !iBorder.smooth &&
+         iWalls.Moves(iBorder.beyond) && iBorder.outward * iPull.Up() > 0 &&
+         iBorder.high - iBorder.low < QORResolution && BRepAdaptor_Curve(iBorder.edge).GetType() == GeomAbs_Line;
+}
+TopoDS_Shape FloorUnder(const Wall& iWall, const Border& iKeel, const Walls& iWalls, const Pull& iPull, double iReach) {
+  const BRepAdaptor_Curve curve(iKeel.edge);
+  const gp_Vec along(curve.Line().Direction()), out = iPull.Level(iKeel.inward).Normalized();
+  double width = 0;
+  for (const TopoDS_Shape& vertex : cutting::CellsOf(iWalls.FaceAt(iWall.face), TopAbs_VERTEX))
+    width = std::max(width, gp_Vec(iKeel.middle, BRep_Tool::Pnt(TopoDS::Vertex(vertex))) * out);
+  const gp_Pnt from = curve.Value(curve.FirstParameter()).Translated(along * -iReach),
+               to = curve.Value(curve.LastParameter()).Translated(along * iReach);
+  const gp_Vec across = out * (width + iReach);
+  return BRepBuilderAPI_MakeFace(
+             BRepBuilderAPI_MakePolygon(from, to, to.Translated(across), from.Translated(across), true).Wire(), true)
+      .Shape();
+}
+
 void LayCaps(const Walls& iWalls, const Pull& iPull, double iReach, double iDrop, Ribbons& ioRibbons) {
   TopTools_MapOfShape done;
   const auto close = [&](const Wall& wall, const Border& border, bool isHeel) {
+    if (IsKeel(wall, border, iWalls, iPull))
+      ioRibbons.caps.push_back(
+          {FloorUnder(wall, border, iWalls, iPull, kSpare * iReach + 10 * QORResolution), border.edge});
     if (iWalls.Moves(border.beyond)) return;
     // A heel ends where the face below goes on; that face continues under the ribbon.
     if (!border.open && !(isHeel && border.smooth && !border.IsTop())) return;

@@ -15,7 +15,8 @@ struct Ribbon {
   std::function<double(const gp_Pnt&)> standsOut;  // how far a point lies before it, out of the part
 };
 
-/// A face beyond an open border, continued: it closes the room between wall and ribbon.
+/// A face beyond an open border, continued: it closes the room between wall and ribbon. A floor at the height of a keel
+/// comes from that edge.
 struct Cap {
   TopoDS_Shape shape, origin;
 };

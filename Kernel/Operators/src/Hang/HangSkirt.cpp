@@ -221,7 +221,9 @@ class Rooms {
       const auto& standsOut = _ribbons.ribbons[iCutter - 1].standsOut;
       return standsOut(inner->point.Translated(step)) > standsOut(inner->point.Translated(-step));
     }
-    const TopoDS_Face& origin = TopoDS::Face(_ribbons.caps[iCutter - 1 - _ribbons.ribbons.size()].origin);
+    const TopoDS_Shape& cap = _ribbons.caps[iCutter - 1 - _ribbons.ribbons.size()].origin;
+    if (cap.ShapeType() == TopAbs_EDGE) return inner->normal * _pull.Up() < 0;
+    const TopoDS_Face& origin = TopoDS::Face(cap);
     if (BRepAdaptor_Surface(origin, false).GetType() != GeomAbs_Plane) return true;
     const auto there = offsets::InnerPoint(TopoDS::Face(_walls.FaceAt(_walls.RankOf(origin))), new IntTools_Context);
     return !there || there->normal * inner->normal > 0;
