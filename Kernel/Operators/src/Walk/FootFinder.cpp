@@ -89,6 +89,29 @@ void AddCrossings(const Trace& iCurve, const Trace& iBorder, std::vector<double>
     }
 }
 
+constexpr double kSame = 1e-7;  // feet no farther apart lie at one place
+
+double DistanceOf(const gp_Pnt& iPoint, const Bnd_Box& iBox) {
+  if (iBox.IsVoid()) return 0;
+  double low[3], high[3], square = 0;
+  iBox.Get(low[0], low[1], low[2], high[0], high[1], high[2]);
+  for (int k = 0; k < 3; k++) {
+    const double at = iPoint.Coord(k + 1), off = std::max({low[k] - at, at - high[k], 0.0});
+    square += off * off;
+  }
+  return std::sqrt(square);
+}
+
+/// Vertices stand before edges, and these before faces: of the cells that meet at the nearest place the lowest counts.
+std::optional<FootFinder::Foot> LowestOfNearest(const std::vector<FootFinder::Foot>& iFeet) {
+  using Foot = FootFinder::Foot;
+  if (iFeet.empty()) return {};
+  const Foot& nearest = *std::min_element(iFeet.begin(), iFeet.end(),
+                                          [](const Foot& a, const Foot& b) { return a.distance < b.distance; });
+  return *std::find_if(iFeet.begin(), iFeet.end(),
+                       [&](const Foot& foot) { return foot.point.Distance(nearest.point) < kSame; });
+}
+
 // On planes OCCT would compute the p-curves anew for every question.
 const TopoDS_Face& WithPCurves(const TopoDS_Face& iFace) {
   for (const auto& edge : CellsOf(iFace, TopAbs_EDGE)) BRepLib::BuildPCurveForEdgeOnPlane(TopoDS::Edge(edge), iFace);
@@ -100,6 +123,23 @@ const TopoDS_Face& WithPCurves(const TopoDS_Face& iFace) {
 bool FootFinder::Face::Holds(const gp_Pnt2d& iPlace) const {
   if (!_inside) _inside = std::make_shared<BRepTopAdaptor_FClass2d>(WithPCurves(face), 1e-7);
   return _inside->Perform(iPlace) != TopAbs_OUT;
+}
+
+std::vector<gp_Pnt2d> FootFinder::Face::FeetOf(const gp_Pnt& iPoint) const {
+  if (!_feet) {
+    double low[2], high[2];
+    BRepTools::UVBounds(face, low[0], high[0], low[1], high[1]);
+    _feet = std::make_shared<GeomAPI_ProjectPointOnSurf>();
+    _feet->Init(surface, low[0], high[0], low[1], high[1]);
+  }
+  _feet->Perform(iPoint);
+  std::vector<gp_Pnt2d> inside;
+  for (int i = 1; i <= _feet->NbPoints(); i++) {
+    double u, v;
+    _feet->Parameters(i, u, v);
+    if (Holds({u, v})) inside.push_back({u, v});
+  }
+  return inside;
 }
 
 std::vector<gp_Pnt2d> FootFinder::Face::HitsOf(const gp_Lin& iLine) const {
@@ -133,22 +173,15 @@ FootFinder::FootFinder(const TopoDS_Shape& iSupport, const std::optional<gp_Dir>
     Face entry;
     entry.face = face;
     entry.surface = BRep_Tool::Surface(face);
-    if (iDirection) {
-      BRepBndLib::Add(face, entry.box, false);
-    } else {
-      double low[2], high[2];
-      BRepTools::UVBounds(face, low[0], high[0], low[1], high[1]);
-      entry.feet = std::make_shared<GeomAPI_ProjectPointOnSurf>();
-      entry.feet->Init(entry.surface, low[0], high[0], low[1], high[1]);
-    }
+    BRepBndLib::Add(face, entry.box, false);
     _faces.push_back(entry);
   }
   for (const auto& shape : CellsOf(iSupport, TopAbs_EDGE)) {
     TopoDS_Edge edge = TopoDS::Edge(shape.Oriented(TopAbs_FORWARD));
     if (BRep_Tool::Degenerated(edge)) continue;
     auto curve = std::make_shared<BRepAdaptor_Curve>(edge);
-    _edges.push_back({edge, curve, std::make_shared<Extrema_ExtPC>()});
-    _edges.back().nearest->Initialize(*curve, curve->FirstParameter(), curve->LastParameter());
+    _edges.push_back({edge, curve, {}, {}});
+    if (!iDirection) BRepBndLib::Add(edge, _edges.back().box, false);
   }
   for (const auto& vertex : CellsOf(iSupport, TopAbs_VERTEX)) _vertices.push_back(TopoDS::Vertex(vertex));
 }
@@ -167,16 +200,15 @@ void FootFinder::FeetOn(const Face& iFace, const gp_Pnt& iPoint, std::vector<Foo
     for (const gp_Pnt2d& hit : iFace.HitsOf(line)) add(hit);
     return;
   }
-  iFace.feet->Perform(iPoint);
-  for (int i = 1; i <= iFace.feet->NbPoints(); i++) {
-    double u, v;
-    iFace.feet->Parameters(i, u, v);
-    if (iFace.Holds({u, v})) add({u, v});
-  }
+  for (const gp_Pnt2d& foot : iFace.FeetOf(iPoint)) add(foot);
 }
 
 void FootFinder::FeetOn(const Edge& iEdge, const gp_Pnt& iPoint, std::vector<Foot>& ioFeet) const {
   if (_direction) return HitsOn(iEdge, gp_Lin(iPoint, *_direction), ioFeet);
+  if (!iEdge.nearest) {
+    iEdge.nearest = std::make_shared<Extrema_ExtPC>();
+    iEdge.nearest->Initialize(*iEdge.curve, iEdge.curve->FirstParameter(), iEdge.curve->LastParameter());
+  }
   iEdge.nearest->Perform(iPoint);
   if (!iEdge.nearest->IsDone()) return;
   for (int i = 1; i <= iEdge.nearest->NbExt(); i++) {
@@ -215,21 +247,43 @@ std::vector<FootFinder::Foot> FootFinder::All(const gp_Pnt& iPoint) const {
 
 std::optional<FootFinder::Foot> FootFinder::Nearest(const gp_Pnt& iPoint) const {
   std::vector<Foot> feet;
-  if (!_direction) {  // vertices first: of the cells that meet at the place the lowest one counts
-    for (const auto& vertex : _vertices) {
-      gp_Pnt point = BRep_Tool::Pnt(vertex);
-      feet.push_back({vertex, point, iPoint.Distance(point), {}});
-    }
-    for (const auto& edge : _edges) FeetOn(edge, iPoint, feet);
-  }
+  if (!_direction) return NearestCell(iPoint);
   for (const auto& face : _faces) FeetOn(face, iPoint, feet);
-  if (_direction && _faces.empty())
+  if (_faces.empty())
     for (const auto& edge : _edges) FeetOn(edge, iPoint, feet);
-  if (feet.empty()) return {};
-  const Foot& nearest =
-      *std::min_element(feet.begin(), feet.end(), [](const Foot& a, const Foot& b) { return a.distance < b.distance; });
-  return *std::find_if(feet.begin(), feet.end(),
-                       [&](const Foot& foot) { return foot.point.Distance(nearest.point) < 1e-7; });
+  return LowestOfNearest(feet);
+}
+
+/// Cells come by the distance of their boxes: once a foot is nearer than all that are left, the search ends.
+std::optional<FootFinder::Foot> FootFinder::NearestCell(const gp_Pnt& iPoint) const {
+  std::vector<Foot> all;
+  double least = 1e100;
+  for (const auto& vertex : _vertices) {
+    const gp_Pnt point = BRep_Tool::Pnt(vertex);
+    all.push_back({vertex, point, iPoint.Distance(point), {}});
+    least = std::min(least, all.back().distance);
+  }
+  struct Cell {
+    double away;
+    size_t rank;  // edges first
+  };
+  std::vector<Cell> cells;
+  for (size_t i = 0; i < _edges.size() + _faces.size(); i++) {
+    const double away = DistanceOf(iPoint, i < _edges.size() ? _edges[i].box : _faces[i - _edges.size()].box);
+    if (away <= least + kSame) cells.push_back({away, i});
+  }
+  std::stable_sort(cells.begin(), cells.end(), [](const Cell& a, const Cell& b) { return a.away < b.away; });
+  std::vector<std::pair<size_t, std::vector<Foot>>> found;
+  for (const auto& [away, rank] : cells) {
+    if (away > least + kSame) break;
+    std::vector<Foot> feet;
+    rank < _edges.size() ? FeetOn(_edges[rank], iPoint, feet) : FeetOn(_faces[rank - _edges.size()], iPoint, feet);
+    for (const Foot& foot : feet) least = std::min(least, foot.distance);
+    if (!feet.empty()) found.emplace_back(rank, std::move(feet));
+  }
+  std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
+  for (const auto& [rank, feet] : found) all.insert(all.end(), feet.begin(), feet.end());
+  return LowestOfNearest(all);
 }
 
 std::optional<FootFinder::Foot> FootFinder::BesideOnEdge(const Foot& iStart, const gp_Pnt& iPoint) const {

@@ -51,21 +51,24 @@ class FootFinder {
   struct Face {
     TopoDS_Face face;
     SurfacePtr surface;
-    Bnd_Box box;                                       // along a direction
-    std::shared_ptr<GeomAPI_ProjectPointOnSurf> feet;  // without one
+    Bnd_Box box;
     bool Holds(const gp_Pnt2d& iPlace) const;
+    std::vector<gp_Pnt2d> FeetOf(const gp_Pnt& iPoint) const;  // inside it
     std::vector<gp_Pnt2d> HitsOf(const gp_Lin& iLine) const;
 
    private:
     // Made when first asked for: most faces of a large support are never met.
+    mutable std::shared_ptr<GeomAPI_ProjectPointOnSurf> _feet;
     mutable std::shared_ptr<BRepTopAdaptor_FClass2d> _inside;
     mutable std::shared_ptr<IntCurvesFace_Intersector> _hits;
   };
   struct Edge {
     TopoDS_Edge edge;
     std::shared_ptr<BRepAdaptor_Curve> curve;
-    std::shared_ptr<Extrema_ExtPC> nearest;
+    Bnd_Box box;
+    mutable std::shared_ptr<Extrema_ExtPC> nearest;  // made when first asked for
   };
+  std::optional<Foot> NearestCell(const gp_Pnt& iPoint) const;
   void FeetOn(const Face& iFace, const gp_Pnt& iPoint, std::vector<Foot>& ioFeet) const;
   void FeetOn(const Edge& iEdge, const gp_Pnt& iPoint, std::vector<Foot>& ioFeet) const;
   void HitsOn(const Edge& iEdge, const gp_Lin& iLine, std::vector<Foot>& ioFeet) const;
