@@ -5,4 +5,4 @@ class QORGeoFactory;
 class QORLaw;
 
 /// Angles along a line, by the share of its length; null when the lists do not fit.
-QORLaw* CreateAngleLaw(QORGeoFactory* iFactory, const QORRawColldouble& iAngles, const QORRawColldouble& iAbscissae);
+QORLaw* DefineAngleLaw(QORGeoFactory* iFactory, const QORRawColldouble& iAngles, const QORRawColldouble& iAbscissae);

@@ -28,7 +28,7 @@ class CurveFit {
  private:
   bool Sample(const Function& iFunction, const std::vector<double>& iPlaces);
   QORCurve* FitLine() const;
-  QORCurve* FitCircle(QORCurve* iCurve) const;
+  QORCurve* SwitchCurveToCanonic(QORCurve* iCurve) const;
 
   QORGeoFactory* _factory;
   QORSoftwareConfiguration* _configuration;

@@ -85,7 +85,7 @@ class QORCompensationAngleDefineImpl : public QORCompensationAngleDefine {
     _result.reset();
     QORMathPlane plane;
     if (!_support || !_bendLine || !QORUnFoldedAeroTopoTools::IsPlane(_support, plane)) return E_FAIL;
-    QORLaw* const law = CreateAngleLaw(_factory, _angles, _abscissae);
+    QORLaw* const law = DefineAngleLaw(_factory, _angles, _abscissae);
     if (!law) return E_FAIL;
     _result = std::make_unique<QORCompensationAngleImpl>(_data, _support, _bendLine, plane, law, true);
     return S_OK;
@@ -106,7 +106,7 @@ class QORCompensationAngleDefineImpl : public QORCompensationAngleDefine {
 
 }  // namespace
 
-QORLaw* CreateAngleLaw(QORGeoFactory* iFactory, const QORRawColldouble& iAngles, const QORRawColldouble& iAbscissae) {
+QORLaw* DefineAngleLaw(QORGeoFactory* iFactory, const QORRawColldouble& iAngles, const QORRawColldouble& iAbscissae) {
   const int count = iAngles.Size();
   if (count == 1) return iFactory->CreateConstantLaw(iAngles[1]);
   if (count > 1 && count == iAbscissae.Size()) {

@@ -42,7 +42,7 @@ QORCurve* CurveFit::FitLine() const {
 }
 
 /// Only images in one plane can lie on a circle.
-QORCurve* CurveFit::FitCircle(QORCurve* iCurve) const {
+QORCurve* CurveFit::SwitchCurveToCanonic(QORCurve* iCurve) const {
   size_t farthest = 0;
   if (GetBow(_images, farthest) <= _tolerance) return nullptr;
   const QORMathVector normal = (_images[farthest] - _images.front()) ^ (_images.back() - _images.front());
@@ -115,7 +115,7 @@ QORCurve* CurveFit::Fit(const Function& iFunction, double iFrom, double iTo) {
       nextPlaces.push_back(halves[i]), nextImages.push_back(between[i]);
     }
     _places = std::move(nextPlaces), _images = std::move(nextImages);
-    QORCurve* const circle = good ? FitCircle(curve) : nullptr;
+    QORCurve* const circle = good ? SwitchCurveToCanonic(curve) : nullptr;
     if (good && !circle) return curve;
     _factory->Remove(curve, 0);
     if (good || _places.size() > Most) return circle;  // null where no number of points is enough

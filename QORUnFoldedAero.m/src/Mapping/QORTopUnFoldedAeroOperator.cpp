@@ -139,8 +139,8 @@ class QORTopUnFoldedAeroOperatorVUX : public QORTopUnFoldedAeroOperator {
     QORSoftwareConfiguration* const configuration = GetSoftwareConfiguration();
     return configuration ? GetVUXLevel(configuration, "QORTopUnFoldedAeroOperatorVUX") : QORVUXVersionLevel_Newest;
   }
-  void CheckSpines();
-  void Prepare();
+  void CheckSpnCurves();
+  void InitTransfo();
   QORBody* Carry(QORBody* iBody, const QORTopData& iData);
   QORBody* Compensate(QORBody* iBody, bool iForth, QORBody* iSupport, QORBody* iBendLine);
   void MarkSource(const BodyTransfer& iTransfer);
@@ -158,7 +158,7 @@ int CountMarks(QORGeometry* iObject) {
   return marks.GetNumberOfPoints();
 }
 
-void QORTopUnFoldedAeroOperatorVUX::CheckSpines() {
+void QORTopUnFoldedAeroOperatorVUX::CheckSpnCurves() {
   QORBody* const spines[2] = {_data->GetSpn_FD(), _data->GetSpn_FP()};
   for (QORBody* body : {spines[0], spines[1], _data->GetBTL_FD(), _data->GetBTL_FP()})
     if (!body) Fail(QORUnfoldedNoSpine);
@@ -200,8 +200,8 @@ void QORTopUnFoldedAeroOperatorVUX::CheckSpines() {
 
 // ---------------------------------------------------------------- the run
 
-void QORTopUnFoldedAeroOperatorVUX::Prepare() {
-  if (!_isChecked) CheckSpines();
+void QORTopUnFoldedAeroOperatorVUX::InitTransfo() {
+  if (!_isChecked) CheckSpnCurves();
   _isChecked = true;
   if (_transfer) return;
   const bool separate = _data->GetSpn_FD() != _data->GetBTL_FD() || _data->GetSpn_FP() != _data->GetBTL_FP();
@@ -304,13 +304,13 @@ QORBody* QORTopUnFoldedAeroOperatorVUX::Compensate(QORBody* iBody, bool iForth, 
 int QORTopUnFoldedAeroOperatorVUX::RunOperator() {
   RemoveAllWarning();  // of the body before
   if (!_BodyToTransform) Fail(QORUnfoldedNoResult);
-  Prepare();
+  InitTransfo();
   const QORTopData data(GetSoftwareConfiguration(), GetJournal());
   int mode;
   QORRawColldouble angles, places;
   _data->GetCompensation(mode, angles, places);
   if (mode && GetLevel() < QORVUXVersionLevel_UnFoldedAero_Compensation) {
-    if (!_angles) _angles = CreateAngleLaw(GetFactory(), angles, places);
+    if (!_angles) _angles = DefineAngleLaw(GetFactory(), angles, places);
     ShellSections::Place middle;
     const ShellSections support(_data->GetSur_FP(), GetSoftwareConfiguration());
     support.Find(QORUnFoldedAeroCompositeWire(_data->GetBTL_FP()).GetPoint(0), middle);

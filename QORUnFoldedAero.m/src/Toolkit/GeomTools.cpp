@@ -76,7 +76,7 @@ long QORUnFoldedAeroGeomTools::CreateAngleLawOnWire(const QORRawColldouble& iPar
                                                     const QORMathDirection& iDirection) {
   QORWire* wire;
   if (!_factory || GetWire(iWire, wire) < 0) return E_FAIL;
-  QORLaw* const law = CreateAngleLaw(_factory, iAngles, iParameters);
+  QORLaw* const law = DefineAngleLaw(_factory, iAngles, iParameters);
   if (!law) return E_NOTIMPL;
   if (_angles) _factory->Remove(_angles, 0);
   _angles = law, _lawWire = iWire, _axis = iDirection;
