@@ -119,6 +119,7 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   QORMeshingFunction _GQMMeshingFunction = nullptr;
   double _GaussianWeightLimits[2] = {1000, GetFlatLimit()}, _GaussianWeightScale = 3;  // curved, flat
 
+  void ForgetFailedRun();
   bool RunRuledUnfoldIfPossible();
   void TearAndCheck();
   void TreatForEdgesToTear();

@@ -124,7 +124,18 @@ void QORTopFrFShellUnfoldImpl::RequireDefinitionOfInputAndOutputObjects() {
 
 // The run.
 
+/// A run that was refused or stopped leaves nothing: with other edges to tear the next one may succeed.
+void QORTopFrFShellUnfoldImpl::ForgetFailedRun() {
+  while (QORVUXJournal* const entry = _cells.Next(nullptr)) _cells.RemoveReport(entry), entry->Release();
+  _borders.reset(), _leastStrained.reset(), _flat.reset(), _Flattener.reset(), _ConstraintManager.reset();
+  _Mesh.reset(), _torn.reset();
+  _WorkBody = _InputBody, _WorkShell = _InputShell, _ResultBody = nullptr, _MappingFunction = nullptr;
+  _TriangleWeights.clear(), _flatEdges.clear(), _heading.reset(), _EdgesMustToTear.RemoveAll();
+  _RunState = Created;
+}
+
 int QORTopFrFShellUnfoldImpl::RunOperator() {
+  if (_RunState == Running) ForgetFailedRun();
   if (_RunState != Created) return 1;
   _RunState = Running;
   if (RunRuledUnfoldIfPossible()) return _RunState = Unrolled, 0;
@@ -140,9 +151,8 @@ int QORTopFrFShellUnfoldImpl::RunOperator() {
   PlaceFlatMesh();
   ReportDistortion(false);
   reach(70);
-  _RunState = Flattened;
   ComputeMapping();
-  if (_ComputeMappingFunction) return 0;
+  if (_ComputeMappingFunction) return _RunState = Flattened, 0;
   ComputeResult();
   reach(90);
   CorrectHeading();

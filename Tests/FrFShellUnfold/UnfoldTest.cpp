@@ -127,6 +127,29 @@ TEST_F(UnfoldTest, TubeTellsWhereToTear) {
   EXPECT_NEAR(Measures::Area(Run(tube)), 100 * QORPI * 80, 0.1);
 }
 
+// The same operator goes on with the edges that it has asked for, also when it was stopped at any moment in between.
+TEST_F(UnfoldTest, RunsAgainAfterARefusalOrAStop) {
+  static int left;
+  QORBody* const tube = Shapes::TurnedSheet(&factory, {{50, 0, 0}, {50, 0, 80}}, {0, 0, 1}, 2 * QORPI);
+  bool isStopped = true;
+  for (int asked = 0; isStopped; asked++) {
+    SCOPED_TRACE(asked);
+    left = 1 << 30;
+    Make(tube).EnableInterrupt([](int, int) -> unsigned char { return --left < 0; });
+    EXPECT_EQ(KeyOf(tube), std::string(QORUnfoldMustBeTorn));
+    QORListPtrQOREdge torn;
+    unfold->GetEdgesMustToTear(torn);
+    unfold->SetEdgesToTear(torn);
+    left = asked;
+    const std::unique_ptr<QORError> stop(VUXTkCompatCtx::Run([&] { unfold->Run(); }));
+    isStopped = stop != nullptr;
+    left = 1 << 30;
+    EXPECT_EQ(unfold->Run(), isStopped ? 0 : 1) << "once done, it is done";
+    ASSERT_TRUE(unfold->GetResult());
+    EXPECT_NEAR(Measures::Area(unfold->GetResult()), 100 * QORPI * 80, 0.1);
+  }
+}
+
 TEST_F(UnfoldTest, TellsWhatMustBeTornBeforeItRuns) {
   const std::pair<QORBody*, int> shells[] = {
       {QuarterCylinder(), 0},
