@@ -1,5 +1,6 @@
 #pragma once
 #include <memory>
+#include <vector>
 
 #include "Meshes/PolyMesh.h"
 
@@ -26,6 +27,8 @@ class QORExport QORPolyMeshMappingFunction : public QORPolyRefCounted {
   /// Images of the place on the folded mesh that is nearest to the point: several on a cut whose sides lie apart in the
   /// flat mesh. The array ends by free.
   long Eval(const QORMathPoint& iPoint, int& oNumber, QORMathPoint*& oImages) const;
+  /// The same from all triangles that are no more than so much farther away, the nearest first.
+  std::vector<QORMathPoint> EvalAround(const QORMathPoint& iPoint, double iFarther) const;
   /// Flat to folded length, from the areas round the corners, at a place inside a triangle; the weights need no sum.
   long EvalDistortion(int iTriangle, double iA, double iB, double iC, double& oDistortion) const;
   void Stream(QORVUXStream& ioStream) const;

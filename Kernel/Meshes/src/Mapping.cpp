@@ -133,6 +133,23 @@ long QORPolyMeshMappingFunction::Eval(const QORMathPoint& iPoint, int& oNumber, 
   return S_OK;
 }
 
+std::vector<QORMathPoint> QORPolyMeshMappingFunction::EvalAround(const QORMathPoint& iPoint, double iFarther) const {
+  const QORTriangleTree* const tree = GetTree();
+  QORTriangleTree::Hit hit;
+  if (!tree || !tree->GetNearest(iPoint, hit)) return {};
+  const double most = hit.length + iFarther;
+  const QORMathVector reach(most, most, most);
+  std::vector<std::pair<double, int>> there;  // by distance
+  tree->ForEachInBox(iPoint - reach, iPoint + reach, [&](const QORTriangleTree::Triangle& triangle) {
+    const double distance = QORTriangleTree::GetClosest(triangle, iPoint).DistanceTo(iPoint);
+    if (distance <= most) there.emplace_back(distance, triangle.number);
+  });
+  std::sort(there.begin(), there.end());
+  std::vector<QORMathPoint> images;
+  for (const auto& [distance, triangle] : there) images.push_back(ImageOf(FootIn(triangle, iPoint)));
+  return images;
+}
+
 static double AreaAround(const QORIPolyMesh& iMesh, const QORRawCollint& iTriangles) {
   double area = 0;
   for (const int triangle : iTriangles) {

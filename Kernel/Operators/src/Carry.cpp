@@ -1,8 +1,10 @@
 #include "Operators/Carry.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdlib>
+#include <map>
 #include <optional>
 
 #include "Geometry/Curves.h"
@@ -14,6 +16,7 @@
 #include "Operators/Projection.h"
 #include "Operators/Redraw.h"
 #include "Topology/JournalTools.h"
+#include "Topology/Queries.h"
 
 namespace {
 
@@ -27,12 +30,20 @@ class Walk {
   Walk(const Walk&) = delete;
 
   QORMathPoint ImageOf(const QORMathPoint& iPoint) const { return ImagesOf(iPoint).front(); }
-  /// Of points along the edge. False when the way is torn apart inside.
-  bool GetImages(QOREdge* iEdge, std::vector<QORMathPoint>& oPoints, std::vector<QORMathPoint>& oImages) const;
+  /// Images of points along the edge. False when the way is torn apart inside. One that does not cross cuts may run
+  /// along one: there the nearest triangles are now on this side and now on the other, and it has to keep to one of
+  /// them. An end whose image is known tells which, if the way goes on from there.
+  using Ends = std::array<std::optional<QORMathPoint>, 2>;
+  bool GetImages(QOREdge* iEdge, bool iMayCross, const Ends& iKnown, std::vector<QORMathPoint>& oPoints,
+                 std::vector<QORMathPoint>& oImages) const;
 
  private:
   QORPolyMeshMappingFunction& _mapping;
   double _step;  // side of a triangle of middle size
+
+  using Choices = std::vector<std::vector<QORMathPoint>>;  // for each point
+  bool Follow(const std::vector<QORMathPoint>& iPoints, const Choices& iChoices, int iStart, bool iMayCross,
+              std::vector<QORMathPoint>& ioImages) const;
 
   static double StepOf(const QORIPolyMesh& iMesh) {
     double area = 0;
@@ -56,35 +67,60 @@ class Walk {
   }
 };
 
-bool Walk::GetImages(QOREdge* iEdge, std::vector<QORMathPoint>& oPoints, std::vector<QORMathPoint>& oImages) const {
+bool Walk::GetImages(QOREdge* iEdge, bool iMayCross, const Ends& iKnown, std::vector<QORMathPoint>& oPoints,
+                     std::vector<QORMathPoint>& oImages) const {
   constexpr double Least = 16, Most = 500;  // pieces: enough for any bend, few enough for a curve
-  constexpr double Torn = 3;                // no sheet is stretched as much as that
   const QOREdgeCurve* const curve = iEdge->GetCurve();
   QORCrvLimits limits;
   if (!curve || iEdge->GetLimits(limits) < 0) return false;
   const double low = limits.GetLow().GetParam(), high = limits.GetHigh().GetParam();
   const int pieces = int(std::clamp(iEdge->GetLength() / _step, Least, Most));
   oPoints.resize(size_t(pieces) + 1);
-  std::vector<std::vector<QORMathPoint>> images;
+  Choices images;
   for (int i = 0; i <= pieces; i++) {
     curve->EvalPoint(curve->CreateParam(low + (high - low) * i / pieces), oPoints[size_t(i)]);
     images.push_back(ImagesOf(oPoints[size_t(i)]));
   }
-  // From a place with one image if there is any: the others follow from it.
-  const auto sure = std::find_if(images.begin(), images.end(), [](const auto& all) { return all.size() == 1; });
-  const int start = sure == images.end() ? pieces / 2 : int(sure - images.begin());
+  for (const size_t end : {0, 1})
+    if (iKnown[end]) {
+      oImages.assign(oPoints.size(), *iKnown[end]);
+      if (Follow(oPoints, images, end ? pieces : 0, iMayCross, oImages)) return true;
+    }
+  // From a place with one image if there is any: the others follow from it. Ends may lie on a cut, and there the bend
+  // of the edge can give the other side alone, so the middle comes first.
+  int start = pieces / 2;
+  for (int i = 0; i <= pieces && images[size_t(start)].size() > 1; i++)
+    if (const int next = pieces / 2 + (i % 2 ? -(i + 1) / 2 : i / 2); next >= 0 && images[size_t(next)].size() == 1)
+      start = next;
   oImages.assign(oPoints.size(), images[size_t(start)].front());
+  const bool whole = Follow(oPoints, images, start, iMayCross, oImages);
+  if (iEdge->GetStartVertex() == iEdge->GetEndVertex() && whole) oImages.back() = oImages.front();
+  return whole;
+}
+
+/// To both ends, from the place whose image is there.
+bool Walk::Follow(const std::vector<QORMathPoint>& iPoints, const Choices& iChoices, int iStart, bool iMayCross,
+                  std::vector<QORMathPoint>& ioImages) const {
+  constexpr double Torn = 3;    // no sheet is stretched as much as that
+  constexpr double Sag = 0.25;  // of a side: no bent edge leaves its triangles so far
   bool whole = true;
   for (const int way : {-1, 1})
-    for (int i = start + way; i >= 0 && i <= pieces; i += way) {
-      const QORMathPoint& last = oImages[size_t(i - way)];
-      oImages[size_t(i)] = *std::min_element(
-          images[size_t(i)].begin(), images[size_t(i)].end(),
-          [&](const QORMathPoint& a, const QORMathPoint& b) { return a.DistanceTo(last) < b.DistanceTo(last); });
-      const double folded = oPoints[size_t(i)].DistanceTo(oPoints[size_t(i - way)]);
-      whole = whole && oImages[size_t(i)].DistanceTo(last) <= Torn * folded + 1e-3 * _step;
+    for (int i = iStart + way; i >= 0 && i < int(iPoints.size()); i += way) {
+      const QORMathPoint& last = ioImages[size_t(i - way)];
+      const std::vector<QORMathPoint>& choices = iChoices[size_t(i)];
+      QORMathPoint& image = ioImages[size_t(i)];
+      image = *std::min_element(choices.begin(), choices.end(), [&](const QORMathPoint& a, const QORMathPoint& b) {
+        return a.DistanceTo(last) < b.DistanceTo(last);
+      });
+      const double most = Torn * iPoints[size_t(i)].DistanceTo(iPoints[size_t(i - way)]) + 1e-3 * _step;
+      const auto goesOn = [&](const QORMathPoint& next) { return next.DistanceTo(last) <= most; };
+      if (!iMayCross && !goesOn(image)) {
+        const std::vector<QORMathPoint> others = _mapping.EvalAround(iPoints[size_t(i)], Sag * _step);
+        const auto other = std::find_if(others.begin(), others.end(), goesOn);
+        if (other != others.end()) image = *other;
+      }
+      whole = whole && goesOn(image);
     }
-  if (iEdge->GetStartVertex() == iEdge->GetEndVertex() && whole) oImages.back() = oImages.front();
   return whole;
 }
 
@@ -162,24 +198,36 @@ class CarriedBody : public QORTopOperator {
   int RunOperator() override;
 
  private:
-  bool FindPlaces(QORBody* iBody, QORNewPlaces& oPlaces) const;
+  bool FindPlaces(QORBody* iBody, bool iMayCrossCuts, QORNewPlaces& oPlaces) const;
   QORBody *_body, *_source, *_target;
   bool _isFlat;  // the target: then places need no correction but at its border
   QORVar<QORPolyMeshMappingFunction> _mapping;
   double _tolerance;
 };
 
-bool CarriedBody::FindPlaces(QORBody* iBody, QORNewPlaces& oPlaces) const {
+bool CarriedBody::FindPlaces(QORBody* iBody, bool iMayCrossCuts, QORNewPlaces& oPlaces) const {
   const Walk walk(*_mapping);
   std::optional<BorderLanding> landing;
   if (_target) landing.emplace(_source, _target, _isFlat, _tolerance / 10);
   bool whole = true;
-  QORListPtrQORCell edges;
-  iBody->GetCells(1, edges);
-  for (QORCell* edge : edges) {
-    QORNewPlaces::Edge& place = oPlaces.edges.emplace_back(QORNewPlaces::Edge{edge->CastToEdge(), {}});
+  QORListPtrQORCell edges, cuts;
+  iBody->GetCells(1, edges), _source->GetCells(1, cuts);
+  const std::unique_ptr<QORDistancePointBody> toCuts(iMayCrossCuts ? nullptr : QORCreateDistancePointBody(cuts, {}));
+  std::map<QORVertex*, QORMathPoint, QORCellLess> met;  // ends of what runs along cuts: there a wire keeps its side
+  for (QORCell* cell : edges) {
+    QOREdge* const edge = cell->CastToEdge();
+    QORVertex* const ends[2] = {edge->GetStartVertex(), edge->GetEndVertex()};
+    QORMathPoint middle;
+    const bool isAlong = toCuts && QORTopTools::EvalMiddle(edge, middle) >= 0 &&
+                         (toCuts->SetPoint(middle), toCuts->RunOperator(), toCuts->GetDistance() <= _tolerance);
+    Walk::Ends known;
+    for (const size_t end : {0, 1})
+      if (const auto found = met.find(ends[end]); isAlong && found != met.end()) known[end] = found->second;
+    QORNewPlaces::Edge& place = oPlaces.edges.emplace_back(QORNewPlaces::Edge{edge, {}});
     std::vector<QORMathPoint> starts;
-    whole = walk.GetImages(place.edge, starts, place.points) && whole;
+    whole = walk.GetImages(edge, iMayCrossCuts, known, starts, place.points) && whole;
+    if (isAlong && !place.points.empty())
+      met.try_emplace(ends[0], place.points.front()), met.try_emplace(ends[1], place.points.back());
     for (size_t i = 0; landing && i < starts.size(); i++) place.points[i] = landing->Land(starts[i], place.points[i]);
   }
   for (int i = 1; i <= iBody->GetNbDomains(); i++) {
@@ -212,9 +260,9 @@ int CarriedBody::RunOperator() {
   QORNewPlaces places;
   QORBody* const laid = layDown->GetResult();
   QORBody* from = layDown->GetDiagnostic() == QORLayDownPartial ? laid : _body;
-  if (!FindPlaces(from, places) && from != laid) {
+  if (!FindPlaces(from, true, places)) {
     from = laid, places = {};
-    FindPlaces(from, places);
+    FindPlaces(from, false, places);
   }
   const std::unique_ptr<QORTopOperator> redraw(
       QORCreateTopRedrawnBody(GetFactory(), own, from, std::move(places), _tolerance / 10));
