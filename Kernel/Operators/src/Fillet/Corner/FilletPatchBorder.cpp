@@ -106,24 +106,6 @@ bool TurnsBack(const std::vector<CornerSide>& sides, const std::vector<Span::Pla
   return false;
 }
 
-// Whether a part of the border has the middle on its outer side. Such a surface folds as well.
-bool LeavesOutMiddle(const std::vector<Span::Place>& border) {
-  constexpr double kMost = 0.1;  // of the places; no border that had such a surface did so at more than one in 200
-  const auto lengthAt = [&](size_t i) { return border[i].point.Distance(border[(i + 1) % border.size()].point); };
-  gp_XYZ middle(0, 0, 0);
-  double length = 0;
-  for (size_t i = 0; i < border.size(); i++) middle += border[i].point.XYZ() * lengthAt(i), length += lengthAt(i);
-  middle /= length;
-  size_t firm = 0, outside = 0;
-  for (size_t i = 0; i < border.size(); i++) {
-    if (border[i].firm < 1) continue;
-    const gp_Vec along(border[(i + border.size() - 1) % border.size()].point, border[(i + 1) % border.size()].point);
-    firm++;
-    outside += (along ^ gp_Vec(border[i].point, middle)).Dot(border[i].normal) < 0;
-  }
-  return double(outside) > kMost * double(firm);
-}
-
 // The simplest surface that reaches the border, if there is one.
 std::optional<Span> FindSpan(const std::vector<CornerSide>& sides, const Polygon& polygon,
                              const std::vector<Span::Place>& border) {
@@ -148,8 +130,7 @@ std::optional<Span> FindSpan(const std::vector<CornerSide>& sides, const Polygon
     if (std::optional<Span> span = Span::OverPlane(border, spans); isWhole(span)) return span;
   // Between places that lie far apart it would waver.
   const std::vector<Span::Place> close = BorderOf(sides, polygon, 4 * kPlaces);
-  const bool folds = TurnsBack(sides, close) || LeavesOutMiddle(close);
-  const std::optional<Span> stiff = folds ? std::nullopt : Span::InPolygon(close, 32, 1e-4);
+  const std::optional<Span> stiff = TurnsBack(sides, close) ? std::nullopt : Span::InPolygon(close, 32, 1e-4);
   if (isWhole(stiff)) return stiff;
   // One that only falls short of its border may bend more with more spans. Where the stiff one folds, so do the others.
   if (stiff)
