@@ -225,7 +225,7 @@ TEST(AutoMidSurface, NeedsAWall) {
 // is left to make a graph of.
 TEST(AutoMidSurface, TellsThatAPartCannotBeDone) {
   OneRun run;
-  QORBody* const bar = Shapes::Bar(&run.factory, {{0, 0, 0}, {5, 0, 0}, {7, 0, 2}, {2, 0, 2}, {0, 0, 0}}, {0, 60, 0});
+  QORBody* const bar = Shapes::Bar(&run.factory, {{0, 0, 0}, {7, 0, 0}, {9, 0, 2}, {2, 0, 2}, {0, 0, 0}}, {0, 60, 0});
   auto* const operation = new QORAutoMidSurfaceOpeImpl(&run.factory, bar, nullptr);
   QORAutoMidSurfaceOpe middle(&run.factory, run.data, operation);
   operation->GetContext()->_Pilot.Set(QORAutoMidSurfacePilot::PairingsTL, 1);

@@ -100,6 +100,23 @@ TEST(Walls, AreNoneInABlock) {
   }
 }
 
+// The lower half of this housing, 5 thick and 6 wide, faces itself like a wall, but only the legs are sheet metal.
+TEST(Walls, AreTheLegsOfAHousing) {
+  QORGeoFactory factory;
+  QORBody* part =
+      Shapes::Bar(&factory, {{0, 0, 0}, {12, 0, 0}, {12, 0, 8}, {6, 0, 8}, {6, 0, 5}, {0, 0, 5}}, {0, 12, 0});
+  for (const double x : {1., 10.5}) {
+    QORBody* const leg = Shapes::Box(&factory, 0.5, 3, 8, {x, 3, -8});
+    const std::unique_ptr<QORTopOperator> joined(QORPGMCreateDynBoolean(&factory, QORTopData(), 1, part, leg));
+    joined->Run();
+    part = joined->GetResult();
+  }
+  const std::vector<QORWallPair> walls = WallsOf(part);
+  ASSERT_EQ(walls.size(), 2u);
+  for (const QORWallPair& leg : walls) EXPECT_NEAR(leg.mean, 0.5, 1e-9);
+  EXPECT_NEAR(QORWalls::Of(part)->GetExplained(), 2 * 12. / (6 * 12 * (5 + 8) + 2 * 12), 1e-3);
+}
+
 // Beside a bore the matter gets thicker to both sides of a line: what is left of a block there, 3 thick, is no wall. An
 // arm with a wide hollow in its side is one, though it is half as thick again at its ends.
 TEST(Walls, AreNotLeftBesideABore) {

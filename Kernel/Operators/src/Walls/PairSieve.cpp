@@ -57,6 +57,7 @@ class Sieve {
     TakeFacets();
     DropReliefs();
     DropLumps();
+    DropBlocks();
   }
 
  private:
@@ -238,6 +239,35 @@ class Sieve {
     if (volume < kBlock * _pairing.volume)  // small faces may make up a wall together
       for (Pair& pair : _pairing.pairs) pair.isWall = false;
   }
+  /// Two sides of a block face each other like those of a wall, but a shell there is for nothing. Only where next to
+  /// nothing of the solid is walls, as the legs of a housing: else blocks hold walls together.
+  void DropBlocks() {
+    constexpr double kFewWalls = 0.05;  // share of the volume: with more, walls are what the solid is made of
+    constexpr double kNone = 0.03;      // share of a pair: some places beside a rim look like a wall
+    constexpr size_t kFirst = 1000, kMost = 6000;  // places asked: a few tell whether it may be so
+    constexpr double kLump = 1.5;                  // of the thickest wall: what is thicker is none
+    std::vector<double> inWalls;
+    double volume = 0, thickest = 0;
+    for (const size_t asked : {kFirst, kMost}) {
+      const size_t step = std::max<size_t>(1, _pairing.samples.size() / asked);
+      volume = thickest = 0, inWalls.assign(_pairing.pairs.size(), 0);
+      const auto isAsked = [&](size_t i) {
+        const Sample& sample = _pairing.samples[i];
+        return i % step == 0 && !_pairing.Find(sample.face, sample.opposite)->isHollow;
+      };
+      for (const int i : FindInWalls(_pairing.samples, isAsked, true)) {
+        const Sample& sample = _pairing.samples[i];
+        volume += step * sample.area * sample.length * sample.share / 2, thickest = std::max(thickest, sample.length);
+        inWalls[_pairing.Find(sample.face, sample.opposite) - _pairing.pairs.data()] += step * sample.area;
+      }
+      if (volume > (asked < kMost ? 1.5 : 1) * kFewWalls * _pairing.volume) return;
+    }
+    for (size_t i = 0; i < inWalls.size(); i++) {
+      Pair& pair = _pairing.pairs[i];
+      pair.isBlock = pair.thickness > kLump * thickest && inWalls[i] < kNone * pair.Seen();
+      pair.isWall &= !pair.isBlock;
+    }
+  }
   /// Outside a wall bulges where it is hollow inside. In drafted covers the thickness changes round such a bend.
   bool IsBend(const Pair& iPair) const {
     const auto& bulges = _bulges[&iPair - _pairing.pairs.data()];
@@ -277,7 +307,7 @@ std::vector<int> FindParts(const Pairing& iPairing) {
   for (const Pair& pair : iPairing.pairs) all += pair.isWall ? pair.Seen() : 0;
   std::vector<char> isAsked;
   for (const Pair& pair : iPairing.pairs)
-    isAsked.push_back(!pair.isWall && !pair.isHollow && pair.Seen() > kLeast * all);
+    isAsked.push_back(!pair.isWall && !pair.isHollow && !pair.isBlock && pair.Seen() > kLeast * all);
   const std::vector<double> areas = AreasInWalls(iPairing, isAsked);
   std::vector<int> parts;
   for (size_t i = 0; i < areas.size(); i++)

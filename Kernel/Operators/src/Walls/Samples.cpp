@@ -104,6 +104,42 @@ std::vector<Stretch> StretchesOf(const std::vector<Sample>& iSamples) {
   return stretches;
 }
 
+/// The skin around a place that looks the same way, what of it is about as thick, and what of that has room.
+struct Round {
+  double whole = 0, alike = 0, wall = 0;
+  double squares = 0;  // of the thickness, that are alike and go on from the place: not beyond a cavity
+};
+Round LookAround(const std::vector<Sample>& iSamples, const std::vector<Stretch>& iStretches, const gp_XYZ& iPlace,
+                 const gp_XYZ& iInward, double iThickness) {
+  constexpr double kAround = 1.5, kAlike = 1.5;  // thicknesses; ratio of two that belong together
+  constexpr double kSameWay = 0.7;               // cosine
+  constexpr int kAskedAround = 1000;             // on one face
+  Round round;
+  for (const Stretch& face : iStretches) {
+    if (!face.IsNear(iPlace, kAround * iThickness)) continue;
+    const int step = std::max(1, (face.end - face.first) / kAskedAround);
+    for (const Stretch& part : face.parts) {
+      if (!part.IsNear(iPlace, kAround * iThickness)) continue;
+      const int skipped = (part.first - face.first + step - 1) / step;
+      for (int k = face.first + skipped * step; k < part.end; k += step) {
+        const Sample& other = iSamples[k];
+        if ((other.place - iPlace).SquareModulus() > std::pow(kAround * iThickness, 2) ||
+            other.inward.Dot(iInward) < kSameWay)
+          continue;
+        round.whole += step * other.area;
+        if (other.length >= kAlike * iThickness || iThickness >= kAlike * other.length) continue;
+        if (other.IsFacing()) {
+          round.alike += step * other.area;
+          if (std::abs((other.place - iPlace).Dot(iInward)) < iThickness) round.squares += step * other.area;
+        }
+        if (other.hasRoom) round.wall += step * other.area;
+      }
+    }
+  }
+  round.squares /= iThickness * iThickness;
+  return round;
+}
+
 }  // namespace
 
 std::vector<Sample> SpreadSamples(const SolidRays& iRays, const std::vector<double>& iAreas, double iSize,
@@ -142,34 +178,22 @@ std::vector<Sample> SpreadSamples(const SolidRays& iRays, const std::vector<doub
   return samples;
 }
 
-std::vector<int> FindInWalls(const std::vector<Sample>& iSamples, const std::function<bool(size_t)>& iIsAsked) {
-  constexpr double kAround = 1.5, kAlike = 1.5;  // thicknesses; ratio of two that belong together
-  constexpr double kSameWay = 0.7;               // cosine
-  constexpr int kAskedAround = 1000;             // on one face
+std::vector<int> FindInWalls(const std::vector<Sample>& iSamples, const std::function<bool(size_t)>& iIsAsked,
+                             bool iIsStrict) {
+  constexpr double kNearly = 0.44;  // in the very middle of a wall twice as wide as thick
+  constexpr double kThere = 0.6;    // share of the skin around the other end that lies on as much matter
+  constexpr double kSquares = 1.5;  // of the thickness, around a place: a strut between two cavities has but one
   const std::vector<Stretch> stretches = StretchesOf(iSamples);
   std::vector<char> isInWall(iSamples.size(), false);
   QORParallelFor(0, iSamples.size(), [&](size_t i) {
     const Sample& own = iSamples[i];
     if (!own.IsFacing() || !iIsAsked(i)) return;
-    double whole = 0, wall = 0;
-    for (const Stretch& face : stretches) {
-      if (!face.IsNear(own.place, kAround * own.length)) continue;
-      const int step = std::max(1, (face.end - face.first) / kAskedAround);
-      for (const Stretch& part : face.parts) {
-        if (!part.IsNear(own.place, kAround * own.length)) continue;
-        const int skipped = (part.first - face.first + step - 1) / step;
-        for (int k = face.first + skipped * step; k < part.end; k += step) {
-          const Sample& other = iSamples[k];
-          if ((other.place - own.place).SquareModulus() > std::pow(kAround * own.length, 2) ||
-              other.inward.Dot(own.inward) < kSameWay)
-            continue;
-          whole += step * other.area;
-          if (other.hasRoom && other.length < kAlike * own.length && own.length < kAlike * other.length)
-            wall += step * other.area;
-        }
-      }
-    }
-    isInWall[i] = 2 * wall >= whole;
+    const Round here = LookAround(iSamples, stretches, own.place, own.inward, own.length);
+    isInWall[i] = here.wall >= (iIsStrict ? kNearly : 0.5) * here.whole;
+    if (!isInWall[i] || !iIsStrict) return;
+    const gp_XYZ end = own.place + own.inward * own.length;
+    const Round there = LookAround(iSamples, stretches, end, own.inward.Reversed(), own.length);
+    isInWall[i] = there.alike >= kThere * there.whole && std::max(here.squares, there.squares) >= kSquares;
   });
   std::vector<int> found;
   for (size_t i = 0; i < isInWall.size(); i++)

@@ -37,6 +37,9 @@ std::vector<Sample> SpreadSamples(const SolidRays& iRays, const std::vector<doub
 /// Of the places for which that is asked, those in something like a wall: most of the skin around that looks the same
 /// way has about the same thickness, and room. Webs between holes and strokes of letters are narrower than that.
 /// Samples lie face by face.
-std::vector<int> FindInWalls(const std::vector<Sample>& iSamples, const std::function<bool(size_t)>& iIsAsked);
+/// Strictly, the skin at the other end has to lie on as much matter, too, which it does not beside a slot in a block,
+/// nor may it be a strut between cavities.
+std::vector<int> FindInWalls(const std::vector<Sample>& iSamples, const std::function<bool(size_t)>& iIsAsked,
+                             bool iIsStrict = false);
 
 }  // namespace walls
