@@ -66,6 +66,7 @@ struct Rounding {
     bool isFullRound = false;  // its fillet closes over a narrow face, together with that of the edge across
   };
   std::vector<Reduced> reduced;     // edges that got less than they were to have
+  std::vector<QOREdge*> dented;     // have their radius along most of them, but less in their middle
   std::vector<QOREdge*> stopped;    // round but for a short piece at an end
   std::vector<QOREdge*> swallowed;  // gone without a strip of their own
   bool isReviewed = false;          // all of these are known

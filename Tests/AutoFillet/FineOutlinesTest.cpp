@@ -135,6 +135,25 @@ TEST(AutoFillet, ARimGetsNarrowerOnlyWhereItLacksRoom) {
     EXPECT_NEAR(RadiusAt(rounded, {x, 0, 10}) + RadiusAt(rounded, {x, 3, 10}), 2.85, 0.15);
 }
 
+// A window in the front of a block comes near to its rim. Above it the two fillets share what is between them; to the
+// left and right of it the rim has its radius.
+TEST(AutoFillet, ARimGetsNarrowerOnlyAboveAWindow) {
+  const struct { double length, height, width, depth, between; } cases[] = {{60, 8, 3, 6, 1.5}, {40, 6, 6, 10, 2}};
+  for (const auto& [length, height, width, depth, between] : cases) {
+    OneRun run;
+    const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(
+        &run.factory, QORTopData(), 3, Shapes::Box(&run.factory, length, 20, height),
+        Shapes::Box(&run.factory, width, 2 * depth, height, {(length - width) / 2, -depth, -between})));
+    cut->Run();
+    QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, cut->GetResult(), 2, 2));
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    EXPECT_TRUE(IsSmooth(rounded));
+    for (const double share : {0.1, 0.25, 0.75, 0.9})
+      EXPECT_NEAR(RadiusAt(rounded, {share * length, 0, height}), 2, 1e-3) << share << " of " << length;
+    EXPECT_NEAR(RadiusAt(rounded, {length / 2, 0, height}), between / 2, 0.05 * between);
+  }
+}
+
 // What stands out beside engraved letters is none: it has its radius at its feet.
 TEST(AutoFillet, ARibBesideLettersIsNone) {
   OneRun run;

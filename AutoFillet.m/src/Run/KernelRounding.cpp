@@ -9,6 +9,7 @@
 #include "Base/ParallelFor.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
+#include "Ground/NearestPlaces.h"
 #include "Maths/Boxes.h"
 #include "Operators/Check.h"
 #include "Operators/Domains.h"
@@ -29,65 +30,86 @@ QORMathBox BoxOf(QORCell* iCell) {
   return box;
 }
 
-/// Of the strip that is nearest to the middle of an edge. Most edges have strips of one radius only.
-double FindRadiusAt(const SharpEdge& iEdge, std::vector<QORFace*> iStrips) {
-  const auto surfaceOf = [](QORFace* face) { return static_cast<const QORFilletSurface*>(face->GetSurface()); };
-  double radius = surfaceOf(iStrips[0])->GetRadius();
-  if (std::ranges::all_of(iStrips, [&](QORFace* face) { return surfaceOf(face)->GetRadius() == radius; }))
-    return radius;
-  const QORMathPoint middle = FindMiddle(iEdge).point;
-  const auto leastOf = [&](QORFace* face) { return std::sqrt(BoxOf(face).SquareDistanceTo(middle)); };
+/// Of the strip that is nearest to a point.
+double FindRadiusAt(const QORMathPoint& iPoint, std::vector<QORFace*> iStrips) {
+  const auto leastOf = [&](QORFace* face) { return std::sqrt(BoxOf(face).SquareDistanceTo(iPoint)); };
   std::ranges::stable_sort(iStrips, {}, leastOf);
-  double nearest = QORMathInfinite;
+  double nearest = QORMathInfinite, radius = 0;
   for (QORFace* face : iStrips) {
     if (leastOf(face) >= nearest) break;
     QORListPtrQORGeometry one;
     one.Append(face);
     QORDistancePointBody distance(face->GetFactory(), QORTopData(), one);
-    distance.SetPoint(middle);
+    distance.SetPoint(iPoint);
     distance.Run();
     QORMathPoint foot;
     distance.GetClosestPoint(foot);
-    if (foot.DistanceTo(middle) >= nearest) continue;
-    nearest = foot.DistanceTo(middle);
+    if (foot.DistanceTo(iPoint) >= nearest) continue;
+    nearest = foot.DistanceTo(iPoint);
+    const auto* const surface = static_cast<const QORFilletSurface*>(face->GetSurface());
     QORSurParam place;
     face->GetSurface()->GetParamOf(foot, place);
-    radius = surfaceOf(face)->IsConstant() ? surfaceOf(face)->GetRadius() : surfaceOf(face)->GetRadius(place);
+    radius = surface->IsConstant() ? surface->GetRadius() : surface->GetRadius(place);
   }
   return radius;
 }
 
-std::vector<Rounding::Reduced> FindReduced(const std::vector<SharpEdge>& iEdges, Rounding& iRounding) {
+struct StripRadii {
+  double inMiddle, ofMost;  // of the edge
+};
+
+/// Most edges have but one strip. Others get narrower in places, as above a window in the wall below the edge.
+StripRadii FindRadiiOf(const SharpEdge& iEdge, const std::vector<QORFace*>& iStrips) {
+  const auto surfaceOf = [](QORFace* face) { return static_cast<const QORFilletSurface*>(face->GetSurface()); };
+  const double radius = surfaceOf(iStrips[0])->GetRadius();
+  if (std::ranges::all_of(iStrips, [&](QORFace* face) { return surfaceOf(face)->GetRadius() == radius; }))
+    return {radius, radius};
+  constexpr double kSame = 0.99;  // where a strip begins to get narrower
+  const double inMiddle = FindRadiusAt(PointAt(iEdge.edge, .5), iStrips);
+  if (inMiddle > kSame * iEdge.radius) return {inMiddle, inMiddle};
+  std::array<double, 9> radii;
+  for (size_t i = 0; i < radii.size(); i++)
+    radii[i] = FindRadiusAt(PointAt(iEdge.edge, (double(i) + .5) / double(radii.size())), iStrips);
+  std::ranges::sort(radii);
+  const double ofMost = radii[radii.size() / 2];
+  return {inMiddle, ofMost > kSame * iEdge.radius ? iEdge.radius : ofMost};
+}
+
+void NoteReduced(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) {
   // The journal tells between which faces a fillet lies. Two faces may have several edges in common: the nearest one
   // is meant.
   std::map<std::pair<QORGeometry*, QORGeometry*>, std::vector<QORFace*>> strips;
   QORListPtrQORCell faces;
-  iRounding.body->GetCells(2, faces);
+  ioRounding.body->GetCells(2, faces);
   for (QORCell* face : faces) {
     const auto* surface = dynamic_cast<QORFilletSurface*>(face->CastToFace()->GetSurface());
     QORListPtrQORGeometry supports;
-    iRounding.journal.FindFirsts(face, supports);
+    ioRounding.journal.FindFirsts(face, supports);
     if (!surface || !surface->HasRadius() || supports.Size() != 2) continue;
     strips[std::minmax(supports[1], supports[2])].push_back(face->CastToFace());
   }
-  const double resolution = iRounding.body->GetFactory()->GetResolution();
+  const double resolution = ioRounding.body->GetFactory()->GetResolution();
   QORTopJournalSpy spy(nullptr);
   spy.SetFollowOnlyUsingModifyOrders(1);
   spy.SetDimension(2);
-  std::vector<Rounding::Reduced> reduced;
   for (const SharpEdge& one : iEdges) {
     const auto found = strips.find(std::minmax<QORGeometry*>(one.sides[0], one.sides[1]));
     if (found == strips.end()) continue;
-    const double radius = FindRadiusAt(one, found->second);
-    if (radius >= one.radius - resolution) continue;
+    const auto [inMiddle, ofMost] = FindRadiiOf(one, found->second);
+    if (inMiddle >= one.radius - resolution) continue;
+    if (ofMost >= one.radius - resolution) {
+      ioRounding.dented.push_back(one.edge);
+      continue;
+    }
     const auto isGone = [&](QORFace* side) {
       QORListPtrQORCell images;
-      spy.SpyCell(side, &iRounding.journal, images, iRounding.body);
+      spy.SpyCell(side, &ioRounding.journal, images, ioRounding.body);
       return images.Size() == 0;
     };
-    reduced.push_back({.edge = one.edge, .radius = radius, .isFullRound = std::ranges::any_of(one.sides, isGone)});
+    ioRounding.reduced.push_back({.edge = one.edge,
+                                  .radius = std::max(inMiddle, ofMost),
+                                  .isFullRound = std::ranges::any_of(one.sides, isGone)});
   }
-  return reduced;
 }
 
 std::unique_ptr<Rounding> RunKernel(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
@@ -98,7 +120,7 @@ std::unique_ptr<Rounding> RunKernel(QORBody* iBody, const std::vector<SharpEdge>
   fillet.SetInputs(iEdges);
   for (const Stop& stop : iStops) fillet.AddLimitingBody(stop.place, stop.inwards);
   if (iIsTrial) fillet.SetTrial();
-  if (fillet.Run()) made->reduced = FindReduced(iEdges, *made);
+  if (fillet.Run()) NoteReduced(iEdges, *made);
   return made;
 }
 
@@ -315,6 +337,6 @@ std::unique_ptr<Rounding> FadeByKernel(QORBody* iBody, const std::vector<SharpEd
   QORAutoFilletFaceFaceFillet fillet(iBody, iConfiguration, iProgress, *made);
   fillet.SetInputs(iEdges);
   fillet.SetFading();
-  if (fillet.Run()) made->reduced = FindReduced(iEdges, *made);
+  if (fillet.Run()) NoteReduced(iEdges, *made);
   return made;
 }

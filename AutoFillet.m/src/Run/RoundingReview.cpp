@@ -148,9 +148,14 @@ std::optional<QORMathPoint> FindFoot(const Strip& iStrip, const SharpEdge& iEdge
   return foot;
 }
 
-/// Whether a ball of its radius lay at the middle of the edge, be it in a corner: the strip nearest to it tells.
-bool HasStrip(const SharpEdge& iEdge, const std::vector<Strip>& iStrips) {
-  const auto [middle, reach] = FindMiddle(iEdge);
+/// Whether the radius of a strip changes along it.
+bool IsChanging(const Strip& iStrip) {
+  const auto* const surface = dynamic_cast<const QORFilletSurface*>(iStrip.face->GetSurface());
+  return surface && !surface->IsConstant();
+}
+
+/// Whether a ball of its radius lay at a place near the edge, be it in a corner: the strip nearest to it tells.
+bool HasStripAt(const QORMathPoint& iPlace, double iReach, const SharpEdge& iEdge, const std::vector<Strip>& iStrips) {
   const double same = 1e-2 * iEdge.radius;  // where strips meet, either may tell
   struct Near {
     bool isOther;  // it lies along another edge
@@ -159,22 +164,38 @@ bool HasStrip(const SharpEdge& iEdge, const std::vector<Strip>& iStrips) {
   };
   std::vector<Near> near;
   for (const Strip& strip : iStrips)
-    if (const double gap = std::sqrt(strip.box.SquareDistanceTo(middle)); gap <= reach + same)
+    if (const double gap = std::sqrt(strip.box.SquareDistanceTo(iPlace)); gap <= iReach + same)
       near.push_back({!LeansOnBoth(strip, iEdge), gap, &strip});
   std::ranges::stable_sort(near, {}, [](const Near& one) { return std::pair(one.isOther, one.gap); });
-  double nearest = reach, right = QORMathInfinite;  // of all, and of those that have the radius
+  double nearest = iReach, right = QORMathInfinite;  // of all, and of those that have the radius
   for (const Near& one : near) {
     const double farthest = std::min(nearest + same, right - same);  // what lies beyond changes nothing
     if (one.gap > farthest) continue;
     QORSurParam place;
-    const std::optional<QORMathPoint> foot = FindFoot(*one.strip, iEdge, middle, farthest, place);
-    const double length = foot ? foot->DistanceTo(middle) : QORMathInfinite;
+    const std::optional<QORMathPoint> foot = FindFoot(*one.strip, iEdge, iPlace, farthest, place);
+    const double length = foot ? foot->DistanceTo(iPlace) : QORMathInfinite;
     if (length > nearest + same) continue;
     nearest = std::min(nearest, length);
-    if (std::abs(one.strip->radius - iEdge.radius) <= same && BendsAt(one.strip->face, place, iEdge.radius))
+    const auto* const surface = dynamic_cast<const QORFilletSurface*>(one.strip->face->GetSurface());
+    const double radius = IsChanging(*one.strip) ? surface->GetRadius(place) : one.strip->radius;
+    if (std::abs(radius - iEdge.radius) <= same && BendsAt(one.strip->face, place, iEdge.radius))
       right = std::min(right, length);
   }
   return right <= nearest + same;
+}
+
+/// Whether a ball of its radius lay at the middle of the edge, or else along most of it: above a window in the wall
+/// below the edge a strip gets narrower.
+bool HasStrip(const SharpEdge& iEdge, const std::vector<Strip>& iStrips) {
+  const auto [middle, reach] = FindMiddle(iEdge);
+  if (HasStripAt(middle, reach, iEdge, iStrips)) return true;
+  const auto getsNarrower = [&](const Strip& strip) { return IsChanging(strip) && LeansOnBoth(strip, iEdge); };
+  if (std::ranges::none_of(iStrips, getsNarrower)) return false;
+  constexpr int kPlaces = 9;
+  int having = 0;
+  for (int i = 0; i < kPlaces && 2 * (having + kPlaces - i) > kPlaces; i++)
+    having += HasStripAt(PointAt(iEdge.edge, (i + .5) / kPlaces), reach, iEdge, iStrips);
+  return 2 * having > kPlaces;
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "Geometry/Factory.h"
 #include "Ground/NarrowFaces.h"
 #include "Run/KernelRounding.h"
+#include "Run/NarrowerStrips.h"
 #include "Run/OtherForm.h"
 #include "Run/RoundingAttempt.h"
 #include "Run/RoundingReview.h"
@@ -111,11 +112,13 @@ RoundingPlan Search::PlanInOrder() {
 }
 
 /// Between larger fillets, a smaller one may find no way to its corner. Laid together with them it does, and gets all
-/// the room that they leave.
+/// the room that they leave. So do those that get narrower in their middle and leave steps there.
 RoundingPlan Search::PlanCramped() {
-  if (!_best->GetMade().isCramped) return {};
+  const Rounding& made = _best->GetMade();
+  if (!made.isCramped && (made.dented.empty() || !HasSteps())) return {};
   RoundingPlan plan{_planned};
-  for (const Rounding::Reduced& one : _best->GetMade().reduced) plan.yielding.insert(one.edge);
+  plan.yielding.insert(made.dented.begin(), made.dented.end());
+  for (const Rounding::Reduced& one : made.reduced) plan.yielding.insert(one.edge);
   return plan;
 }
 
@@ -135,9 +138,11 @@ bool Search::HasSteps() {
 RoundingPlan Search::PlanAsLaid() {
   if (!_best->GetMade().body || _best->GetMade().reduced.empty() || !HasSteps()) return {};
   RoundingPlan plan{_best->GetEdges()};
+  std::unordered_set<QOREdge*> narrower;  // in places, where they may get less again
+  for (const Rounding::Reduced& one : FindNarrower(plan.edges, _best->GetMade())) narrower.insert(one.edge);
   for (SharpEdge& one : plan.edges)
     if (const auto got = _best->GetRadii().find(one.edge); got != _best->GetRadii().end()) {
-      if (got->second == one.radius) one.smallest = one.radius;
+      if (got->second == one.radius && !narrower.count(one.edge)) one.smallest = one.radius;
       one.radius = got->second;
     }
   return plan;

@@ -634,6 +634,8 @@ class Rounder {
     auto all = std::make_unique<Rounding>(_configuration);
     all->reduced = _made->reduced;
     for (const Rounding::Reduced& one : iNext.reduced) all->reduced.push_back({_originals[one.edge], one.radius});
+    all->dented = _made->dented;
+    for (QOREdge* one : iNext.dented) all->dented.push_back(_originals[one]);
     _made->journal.Duplicate(&all->journal);
     iNext.journal.Duplicate(&all->journal);
     return all;

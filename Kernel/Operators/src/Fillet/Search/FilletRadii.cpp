@@ -89,7 +89,7 @@ bool RoundNarrowing(Work& ioWork, int iTarget, bool iThoroughly) {
   constexpr double kSteep = 1.5, kGentle = 2.5;
   constexpr int kMostTries = 3;
   constexpr double kMostLacking = 0.6;  // of the chain: with more, one smaller radius looks better
-  constexpr double kNarrowest = 0.05;   // of its radius: a strip that gets less is as good as none
+  constexpr double kNarrowest = 0.03;   // of its radius: a strip that gets less is as good as none
   constexpr size_t kFew = 8;            // of so many edges that are to have all of their radius one may get less
   const std::vector<Target>& targets = ioWork.Targets();
   if (!targets[iTarget].mayClose) return false;
