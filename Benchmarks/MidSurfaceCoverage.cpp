@@ -105,7 +105,7 @@ Line Measure(const std::string& iPath, const std::string& iFolder) {
   QORBody* const result = error ? nullptr : middle->GetResult();
 
   const judge::Walls walls(QOROcctBridge::ToOcct(solid));
-  if (walls.GetWalls().empty()) {
+  if (walls.GetWalls().empty() || (!result && walls.AreSpots())) {
     const Line line{0, SecondsBetween(start, end), !result, 0, 0};
     std::printf("%-26.26s%41.2f  %s\n", part.c_str(), line.seconds,
                 result ? "a middle without walls" : "no walls: right");

@@ -292,6 +292,12 @@ bool Walls::IsBesideMiddle(const gp_XYZ& iPlace) const {
   });
 }
 
+bool Walls::AreSpots() const {
+  double squares = 0;
+  for (const Wall& wall : _walls) squares += wall.place.area / 2 / (wall.thickness * wall.thickness);
+  return squares < 1;
+}
+
 double Walls::GetThickness(double iShare) const {
   std::vector<std::pair<double, double>> thicknesses;
   double all = 0;

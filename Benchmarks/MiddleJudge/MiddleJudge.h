@@ -32,6 +32,9 @@ class Walls {
   bool IsBesideMiddle(const gp_XYZ& iPlace) const;
   double GetThickness(double iShare = 0.5) const;     // that so much of the walls does not exceed
   double GetExplained() const { return _explained; }  // share of the volume that lies between walls
+  /// Whether all of them together are less than a square as wide as they are thick: a few places in the midst of a
+  /// block, which may look like a wall or not. Such a solid needs no middle.
+  bool AreSpots() const;
 
  private:
   struct Sight;

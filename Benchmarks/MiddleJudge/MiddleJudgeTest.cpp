@@ -90,3 +90,12 @@ TEST(MiddleJudge, WantsShortFins) {
   }
   EXPECT_FALSE(IsRight(Joined(Box({0, 0, 0}, {100, 100, 4}), Loose(fins)), Level(0, 100, 100, 2)));
 }
+
+// In a block nearly twice as wide as thick a place or two look like a wall. The leg below another one is small, but a
+// whole wall.
+TEST(MiddleJudge, AsksForNoMiddleOfSpotsInABlock) {
+  const TopoDS_Shape block = Box({0, 0, 0}, {100, 60, 34});
+  EXPECT_TRUE(judge::Walls(block).AreSpots());
+  EXPECT_FALSE(judge::Walls(Joined(block, Box({10, 10, -20}, {11, 16, 0}))).AreSpots());
+  EXPECT_FALSE(judge::Walls(Box({0, 0, 0}, {100, 60, 25})).AreSpots());
+}
