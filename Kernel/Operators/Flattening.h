@@ -247,7 +247,7 @@ class QORExport QORTopShellUnfoldCommon : public QORTopShellUnfold {
   unsigned char _DifferentiateTearedEdges = 0;
   QORVUXJournal::Type _JournalItemType = QORVUXJournal::Modification;
   QORVUXJournalList* _UnfoldJournal = nullptr;
-  QORVar<QORPolyMeshMappingFunction> _MappingFunction;
+  QORVar<QORPolyMeshMappingFunction> _MappingFunction, _wayBack;  // the second one for transfers
   unsigned char _ComputeMappingFunction = 0, _TexturingContext = 0;
   unsigned char _UVBoxLowerCornerGiven = 0, _UVBoxMaxLengthGiven = 0;
   double _UVBoxLowerCorner[2] = {0, 0}, _UVBoxMaxLength = 0;

@@ -74,10 +74,7 @@ void QORPolyMeshMappingFunction::Lock() {
   GetTree();
   _locked = true;
 }
-void QORPolyMeshMappingFunction::UnLock() {
-  _locked = false;
-  _tree.reset();
-}
+void QORPolyMeshMappingFunction::UnLock() { _locked = false; }
 
 const QORTriangleTree* QORPolyMeshMappingFunction::GetTree() const {
   if (!_locked && (!_tree || _treeEdits != _folded->GetNbEdits())) {

@@ -122,8 +122,11 @@ void QORTopShellUnfoldCommon::RunTransfer(QORBody* iBody, QORBody*& oImage, QORV
   if (!_ResultBody || !iBody) QORError::Throw(new QORTopOpInError(0, "TopOpInNull", "QORTopologicalOperators"));
   if (!mapping) Fail(QORUnfoldUnknown, _ResultBody->GetFaces());
   if (iReverse) {
-    mapping = new QORPolyMeshMappingFunction(mapping->GetMesh1(), mapping->GetMesh0());
-    mapping->Release();  // the handle keeps it
+    if (!_wayBack || _wayBack->GetMesh0() != mapping->GetMesh1() || _wayBack->GetMesh1() != mapping->GetMesh0()) {
+      _wayBack = new QORPolyMeshMappingFunction(mapping->GetMesh1(), mapping->GetMesh0());
+      _wayBack->Release();  // the handle keeps it
+    }
+    mapping = _wayBack;
   }
   QORTopData data;
   GetTopData(data);

@@ -34,20 +34,12 @@ LayDown::LayDown(const TopoDS_Shape& iSupport, double iTolerance) : _tolerance(i
   for (const auto& shape : CellsOf(iSupport, TopAbs_EDGE)) {
     TopoDS_Edge edge = TopoDS::Edge(shape);
     if (BRep_Tool::Degenerated(edge)) continue;
-    auto curve = std::make_shared<BRepAdaptor_Curve>(edge);
-    _edges.push_back({edge, curve, std::make_shared<Extrema_ExtPC>(), boxOf(edge)});
-    _edges.back().nearest->Initialize(*curve, curve->FirstParameter(), curve->LastParameter());
+    _edges.push_back({edge, std::make_shared<BRepAdaptor_Curve>(edge), boxOf(edge), {}});
     known.Add(edge);
   }
   for (const auto& shape : CellsOf(iSupport, TopAbs_FACE)) {
     TopoDS_Face face = TopoDS::Face(shape);
-    _faces.push_back({face,
-                      new ShapeAnalysis_Surface(BRep_Tool::Surface(face)),
-                      std::make_shared<BRepTopAdaptor_FClass2d>(face, 1e-7),
-                      {},
-                      boxOf(face),
-                      false,
-                      {}});
+    _faces.push_back({face, new ShapeAnalysis_Surface(BRep_Tool::Surface(face)), {}, boxOf(face), {}, false, {}});
     for (const auto& edge : CellsOf(face, TopAbs_EDGE))
       if (int index = known.FindIndex(edge)) _faces.back().edges.push_back(index - 1);
   }
@@ -58,6 +50,10 @@ double LayDown::ToEdge(const Edge& iEdge, const gp_Pnt& iPoint) const {
   const BRepAdaptor_Curve& curve = *iEdge.curve;
   double least = std::min(iPoint.Distance(curve.Value(curve.FirstParameter())),
                           iPoint.Distance(curve.Value(curve.LastParameter())));
+  if (!iEdge.nearest) {
+    iEdge.nearest = std::make_shared<Extrema_ExtPC>();
+    iEdge.nearest->Initialize(curve, curve.FirstParameter(), curve.LastParameter());
+  }
   Extrema_ExtPC& nearest = *iEdge.nearest;
   nearest.Perform(iPoint);
   if (nearest.IsDone())
@@ -80,7 +76,9 @@ double LayDown::ToFace(const Face& iFace, const gp_Pnt& iPoint) const {
   iFace.hasFoot = true;
   iFace.foot = place;
   double height = iFace.surface->Gap();
-  if (height > _tolerance || iFace.inside->Perform(place) != TopAbs_OUT) return height;
+  if (height > _tolerance) return height;
+  if (!iFace.inside) iFace.inside = std::make_shared<BRepTopAdaptor_FClass2d>(iFace.face, 1e-7);
+  if (iFace.inside->Perform(place) != TopAbs_OUT) return height;
   for (int edge : iFace.edges)
     if (double distance = ToEdge(_edges[edge], iPoint); distance <= _tolerance) return distance;
   return kNowhere;
