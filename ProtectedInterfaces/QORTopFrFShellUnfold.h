@@ -9,8 +9,8 @@
 ///   QORBody* flat = unfold->GetResult();  // one plane face for each face, joined as they were
 ///
 /// A shell that cannot be laid flat as it is ends the run with one of the keys in QORFrFShellUnfoldMessages.h, and
-/// GetEdgesMustToTear then tells where it may be torn. The flat body carries the mapping of the two shapes with it, so
-/// that transfers also work later, when this operator is gone.
+/// GetEdgesMustToTear then tells where it may be torn: with these set it can run again. The flat body carries the
+/// mapping of the two shapes with it, so that transfers also work later, when this operator is gone.
 QORExport QORTopShellUnfold* QORCreateTopFrFShellUnfold(QORGeoFactory* iFactory, const QORTopData& iData,
                                                         QORBody* iShell);
 
