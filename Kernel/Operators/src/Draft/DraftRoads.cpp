@@ -105,6 +105,24 @@ bool IsSimple(const Model& iModel) {
   return double(std::ranges::count_if(iModel.solid.faces, isFree)) < kMostFree * double(iModel.solid.faces.size());
 }
 
+/// What free-form faces add to the time in which columns and the rest are united: they are crossed with all that come
+/// near them, which may take longer than all else.
+double CostOfCrossingFree(const TopoDS_Shape& iColumns, const TopoDS_Shape& iRest) {
+  struct Near {
+    Bnd_Box box;
+    bool isFree;
+  };
+  std::array<std::vector<Near>, 2> faces;
+  for (const bool isRest : {false, true})
+    for (const TopoDS_Shape& face : cutting::CellsOf(isRest ? iRest : iColumns, TopAbs_FACE))
+      BRepBndLib::Add(face, faces[isRest].emplace_back(Near{{}, IsFree(face)}).box, false);
+  double cost = 0;
+  for (const Near& one : faces[0])
+    for (const Near& other : faces[1])
+      if ((one.isFree || other.isFree) && !one.box.IsOut(other.box)) cost += kCrossingFree;
+  return cost;
+}
+
 /// Cuts columns round the places that are in the way out of the part, and inclines all walls of the rest but some small
 /// ones. Null when more than an area would stay in the end.
 QORShapeOutcome DraftedApart(const TopoDS_Shape& iSolid, const Terms& iTerms, const Model& iModel, double iMost,
@@ -161,7 +179,9 @@ QORShapeOutcome DraftedApart(const TopoDS_Shape& iSolid, const Terms& iTerms, co
           if (pieces.IsBound(wall)) wall = pieces(wall);
       outcome.faults.insert(outcome.faults.end(), drafted.faults.begin(), drafted.faults.end());
       drafted.history = QORChained(cut.rest.history, drafted.history);
-      ioBudget -= kUniting.Of(drafted.shape);
+      const double crossing = CostOfCrossingFree(outcome.shape, drafted.shape);
+      if (crossing > ioBudget) return {};
+      ioBudget -= kUniting.Of(drafted.shape) + crossing;
       outcome = United(outcome, drafted, {iSolid});
       if (outcome.shape.IsNull()) return {};
     }
