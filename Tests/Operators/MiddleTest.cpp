@@ -29,10 +29,35 @@ QORBody* Without(QORGeoFactory* factory, QORBody* one, const std::vector<QORBody
   return Combined(factory, 3, one, others);
 }
 // An arm nearly as wide as the tube at its end: it ends in two horns beside it.
-QORBody* ArmOnATube(QORGeoFactory* factory) {
+QORBody* ArmOnATube(QORGeoFactory* factory, double height) {
   return Without(factory,
-                 United(factory, Shapes::Cylinder(factory, 10, 20), {Shapes::Box(factory, 40, 16, 2, {0, -8, 9})}),
+                 United(factory, Shapes::Cylinder(factory, 10, 20), {Shapes::Box(factory, 40, 16, 2, {0, -8, height})}),
                  {Shapes::Cylinder(factory, 8, 30, {0, 0, -1})});
+}
+const double kArmOnATube = 18 * pi * 20 + 40 * 16 - (8 * std::sqrt(17.) + 81 * std::asin(8 / 9.));
+/// One face goes on from below the arm to below the tube.
+QORBody* ArmFlushWithATube(QORGeoFactory* factory) {
+  QORTopSimplify whole(factory, QORTopData(), ArmOnATube(factory, 0));
+  whole.Run();
+  return whole.GetResult();
+}
+/// An arm as wide as the hub, and nearly as high: its tube is half open outside.
+QORBody* ArmIntoAHub(QORGeoFactory* factory) {
+  QORTopSimplify whole(
+      factory, QORTopData(),
+      Without(factory,
+              United(factory, Shapes::Cylinder(factory, 10, 5), {Shapes::Box(factory, 100, 20, 4, {0, -10, 0})}),
+              {Shapes::Cylinder(factory, 8, 7, {0, 0, -1})}));
+  whole.Run();
+  return whole.GetResult();
+}
+/// A wall of 100 x 50 whose foot is flush with a flange of 40 x 36.
+QORBody* ShortFlange(QORGeoFactory* factory) {
+  QORTopSimplify whole(
+      factory, QORTopData(),
+      United(factory, Shapes::Box(factory, 100, 4, 50), {Shapes::Box(factory, 40, 40, 4, {30, 0, 0})}));
+  whole.Run();
+  return whole.GetResult();
 }
 QORBody* Plate(QORGeoFactory* factory) { return Shapes::Box(factory, 100, 60, 2); }
 
@@ -295,7 +320,10 @@ struct Case {
 const Case cases[] = {
     {"RibInside", RibInside, 3, 6000 + 21 * 40},
     {"CrossingRibs", CrossingRibs, 0, 6000 + 21 * 60 + 21 * 40},
-    {"ArmOnATube", ArmOnATube, 0, 18 * pi * 20 + 40 * 16 - (8 * std::sqrt(17.) + 81 * std::asin(8 / 9.))},
+    {"ArmOnATube", [](QORGeoFactory* factory) { return ArmOnATube(factory, 9); }, 0, kArmOnATube},
+    {"ArmFlushWithATube", ArmFlushWithATube, 0, kArmOnATube},
+    {"ArmIntoAHub", ArmIntoAHub, 0, 18 * pi * 5 + 100 * 20 - 81 * pi / 2, 0.2},
+    {"ShortFlange", ShortFlange, 0, 100 * 50 + 40 * 38},
     {"RibbedPlate", [](QORGeoFactory* factory) { return Shapes::RibbedPlate(factory); }, 7, 60 * 40 + 3 * 11.5 * 40},
     {"Cross", Cross, 4, 2 * 42 * 30},
     {"Star", Star, 3, 3 * (20 + 1 / std::sqrt(3.)) * 30},

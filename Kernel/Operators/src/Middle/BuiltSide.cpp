@@ -147,6 +147,17 @@ void Level(MiddleStore& ioStore, const walls::Side& iSide, const walls::Side& iB
   }
 }
 
+/// Of a face that sees no wall itself, but goes on from others of its side: half a bore, where an arm runs into the
+/// hub. 0: it is none.
+double DepthOfRest(const walls::Sides& iSides, const walls::Side& iSide, int iFace) {
+  double depth = 0;
+  if (!iSides.IsWall(iFace))
+    for (const walls::Skin::Neighbour& next : iSides.GetPairing().skin.Neighbours(iFace))
+      if (next.turn == walls::Turn::Smooth && std::ranges::binary_search(iSide, next.face))
+        depth = std::max(depth, iSides.ThicknessOf(next.face) / 2);
+  return depth;
+}
+
 }  // namespace
 
 BuiltSide Build(MiddleStore& ioStore, const walls::Side& iSide, const BuildWishes& iWishes) {
@@ -155,6 +166,8 @@ BuiltSide Build(MiddleStore& ioStore, const walls::Side& iSide, const BuildWishe
   walls::Side side = iSide;
   for (const auto& [face, depth] : iWishes.between)
     if (PutInto(ioStore, layout, face, depth)) side.push_back(face);
+  for (const int face : iSide)
+    if (const double depth = DepthOfRest(sides, iSide, face); depth > 0) PutInto(ioStore, layout, face, depth);
   const walls::Side bends = FindBends(ioStore, side, layout);
   side.insert(side.end(), bends.begin(), bends.end());
   if (iWishes.isLevelled) Level(ioStore, side, bends, iWishes.level, layout);

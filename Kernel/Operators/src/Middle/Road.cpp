@@ -24,6 +24,7 @@
 #include "Middle/FlatSides.h"
 #include "Middle/Flaws.h"
 #include "Middle/Flights.h"
+#include "Middle/FlushFeet.h"
 #include "Middle/Footprints.h"
 #include "Middle/GrownTogether.h"
 #include "Middle/JoinedSides.h"
@@ -772,24 +773,34 @@ void TakeWithThinner(Found& ioFound, const walls::Pairing& iPairing, Wishes iWis
   QORPassOnMishap(failure);
 }
 
-/// The middle of the same solid with its divided faces made one, where that holds all walls and is sound. Else null.
-Found FindUndivided(const walls::Pairing& iPairing, Wishes iWishes) try {
+/// The middle of the same solid with other faces, where it holds all walls and is sound. Else null.
+Found FindOnFaces(const walls::Pairing& iPairing, walls::Pairing iOther, Wishes iWishes) try {
   constexpr double kFew = 0.01;    // beside low steps a middle lies twice
   constexpr double kNearly = 0.9;  // of the walls: joining does not make up for sides that hold less
-  std::optional<walls::Pairing> whole = Undivided(iPairing);
-  if (!whole) return {{}, {iPairing, {}}, {}};
-  for (walls::Pair& pair : whole->pairs) pair.isWall &= iWishes.mostThick <= 0 || pair.thickness <= iWishes.mostThick;
+  for (walls::Pair& pair : iOther.pairs) pair.isWall &= iWishes.mostThick <= 0 || pair.thickness <= iWishes.mostThick;
   iWishes.least = kNearly, iWishes.isWholeOnly = true;
   KnownPieces none;
-  Found found = Road(*whole, iWishes, none).Run();
+  Found found = Road(iOther, iWishes, none).Run();
   found.census = Census(iPairing, found.shape, found.census.meshed);
   const Flaws flaws(iPairing, found.shape, found.census);
-  const bool isRight = found.census.IsWhole() && std::max({flaws.twice, flaws.outside, flaws.open}) < kFew;
+  // Beside the foot of a hub the borders of an arm run on in its matter: where these may, the flaws tell.
+  const bool isWhole = found.census.covered > kAll && found.census.pieces == 1;
+  const bool isRight = isWhole && std::max({flaws.twice, flaws.outside, flaws.open}) < kFew;
   if (!isRight) found.shape.Nullify();
   return found;
 } catch (const Standard_Failure& failure) {  // the solid as it is may do
   QORPassOnMishap(failure);
   return {{}, {iPairing, {}}, {}};
+}
+
+/// The same with faces made one, or divided, where that tells more of the walls than the solid as it is.
+Found FindUndivided(const walls::Pairing& iPairing, const Wishes& iWishes) {
+  std::optional<walls::Pairing> whole = Undivided(iPairing);
+  std::optional<walls::Pairing> atFeet;
+  if (iPairing.explained > kWallsCount) atFeet = DividedAtFeet(whole ? *whole : iPairing);
+  if (atFeet)
+    if (Found found = FindOnFaces(iPairing, std::move(*atFeet), iWishes); !found.shape.IsNull()) return found;
+  return whole ? FindOnFaces(iPairing, std::move(*whole), iWishes) : Found{{}, {iPairing, {}}, {}};
 }
 
 /// Area of the skin whose middle lies on a face, whether it was taken for a wall or not: what tapers may be none.

@@ -50,6 +50,7 @@ class Sides {
   Side Grow(int iSeed, std::vector<int>& ioState, const std::vector<double>& iWorth) const;
   double MixedOn(const Side& iSide) const;
   std::vector<Side> WithStepsOutside(const std::vector<Side>& iSides) const;
+  std::vector<Side> WithBoresInside(const std::vector<Side>& iSides) const;
   double ThicknessBelow(const Side& iSide) const;
   bool IsAttached(const Side& iSide) const;
   std::vector<Side> WithoutWebs(const std::vector<Side>& iSides, Webs iWebs) const;

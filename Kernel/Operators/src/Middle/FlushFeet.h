@@ -1,0 +1,14 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <optional>
+
+#include "Walls/Pairing.h"
+
+namespace middles {
+
+/// A solid whose flat faces are divided where the wall behind them ends at another one that is flush with them. Below a
+/// lever with hubs, or a bracket whose wall is longer than its flange, one face goes on from the plate under the hub or
+/// wall that reaches past it: its middle would run round the hub, which would end there. None where no face does so.
+std::optional<walls::Pairing> DividedAtFeet(const walls::Pairing& iPairing);
+
+}  // namespace middles
