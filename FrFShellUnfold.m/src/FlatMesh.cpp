@@ -8,6 +8,7 @@
 
 #include "Geometry/Curves.h"
 #include "Meshes/RigidDeformation.h"
+#include "Meshes/TriangleTree.h"
 #include "Topology/Body.h"
 
 FlatMesh::FlatMesh(const UnfoldMesh& iMesh, QORFlattener& ioFlattener)
@@ -250,6 +251,41 @@ void FlatMesh::GetCrossingEdges(const std::vector<std::vector<int>>& iBorders, Q
       if (parts(side, *other) && parts(*other, side)) add(side), add(*other);
     }
     open.push_back(&side);
+  }
+  // Where one part lies right on another, such as around a corner with more than a full turn, no borders cross: a place
+  // just inside its own triangle then lies in a further one.
+  const auto keyOf = [](int a, int b) { return std::pair(std::min(a, b), std::max(a, b)); };
+  std::set<std::pair<int, int>> borders;
+  for (const Side& side : sides) borders.insert(keyOf(side.a, side.b));
+  std::vector<QORTriangleTree::Triangle> triangles;
+  for (int t = 0; t < _mesh.GetNbTriangles(); t++) {
+    const auto& [a, b, c] = _mesh.triangles[size_t(t)];
+    triangles.push_back({InPlane(a), InPlane(b), InPlane(c), t});
+  }
+  const QORTriangleTree tree(std::move(triangles));
+  const auto isInside = [](const QORTriangleTree::Triangle& triangle, const QORMathPoint& place) {
+    constexpr double Clearly = 1e-3;
+    const double whole = ((triangle.b - triangle.a) ^ (triangle.c - triangle.a))[2];
+    const auto shareOf = [&](const QORMathPoint& from, const QORMathPoint& to) {
+      return ((to - from) ^ (place - from))[2] / whole;
+    };
+    return whole != 0 && std::min({shareOf(triangle.a, triangle.b), shareOf(triangle.b, triangle.c),
+                                   shareOf(triangle.c, triangle.a)}) > Clearly;
+  };
+  for (int t = 0; t < _mesh.GetNbTriangles(); t++) {
+    const auto& corners = _mesh.triangles[size_t(t)];
+    for (size_t k = 0; k < 3; k++) {
+      const int from = corners[k], to = corners[(k + 1) % 3];
+      if (!borders.count(keyOf(from, to))) continue;
+      const QORMathPoint middle = InPlane(from) + (InPlane(to) - InPlane(from)) / 2;
+      const QORMathPoint place = middle + (InPlane(corners[(k + 2) % 3]) - middle) * 0.1;
+      tree.ForEachInBox(place, place, [&](const QORTriangleTree::Triangle& triangle) {
+        const auto& others = _mesh.triangles[size_t(triangle.number)];
+        const bool isBeside =
+            std::find_first_of(corners.begin(), corners.end(), others.begin(), others.end()) != corners.end();
+        if (!isBeside && isInside(triangle, place)) add({from, to, 0, 0});
+      });
+    }
   }
   for (QOREdge* edge : crossing) ioEdges.Append(edge);
 }

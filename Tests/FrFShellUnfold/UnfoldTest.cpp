@@ -117,6 +117,28 @@ TEST_F(UnfoldTest, CubeCornerMustBeTorn) {
   for (QORCell* image : images) EXPECT_NEAR(image->CastToEdge()->GetLength(), 100, 1e-3);
 }
 
+// Five squares round a corner: laid flat, the last one lies right on the first.
+TEST_F(UnfoldTest, TellsOfPartsThatLieOnEachOther) {
+  const QORMathVector ways[] = {{10, 0, 0}, {0, 10, 0}, {-10, 0, 0}, {0, 0, 10}, {0, -10, 0}};
+  QORListPtrQORBody squares;
+  for (int i = 0; i < 5; i++) squares.Append(Shapes::Plate(&factory, {}, ways[i], ways[(i + 1) % 5]));
+  const std::unique_ptr<QORTopOperator> assemble(QORCreateTopAssemble(&factory, {}, squares));
+  assemble->Run();
+  QORBody* const shell = assemble->GetResult();
+  EXPECT_EQ(KeyOf(shell), std::string(QORUnfoldClosedCorner));
+  QORListPtrQOREdge torn;
+  unfold->GetEdgesMustToTear(torn);
+  unfold->SetEdgesToTear(torn);
+  EXPECT_NEAR(Measures::Area(Run(shell)), 500, 1e-3);
+  const std::unique_ptr<QORTopOpInError> warnings(unfold->GetWarning());
+  ASSERT_TRUE(warnings);
+  QORListPtrQORVUXDiagnosis messages;
+  warnings->GetDiagnosisList(messages);
+  ASSERT_EQ(messages.Size(), 1);
+  EXPECT_TRUE(QORUnfoldCrossesItself == messages[1]->GetKey());
+  messages[1]->Release();
+}
+
 TEST_F(UnfoldTest, TubeTellsWhereToTear) {
   QORBody* const tube = Shapes::TurnedSheet(&factory, {{50, 0, 0}, {50, 0, 80}}, {0, 0, 1}, 2 * QORPI);
   EXPECT_EQ(KeyOf(tube), std::string(QORUnfoldMustBeTorn));

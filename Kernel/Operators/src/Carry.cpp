@@ -155,7 +155,7 @@ class BorderLanding {
     constexpr double Steepest = 2;
     if (!_from || !_to || DistanceTo(*_from, iPoint) > _tolerance) return iImage;
     const double off = DistanceTo(*_to, iImage);
-    if (!_isFlat && off > Steepest * DistanceTo(*_target, iImage) + _tolerance) return iImage;
+    if (!_isFlat && off > _tolerance && off > Steepest * DistanceTo(*_target, iImage) + _tolerance) return iImage;
     QORMathPoint place;
     _to->GetClosestPoint(place);
     return place;
