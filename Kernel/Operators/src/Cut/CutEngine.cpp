@@ -101,6 +101,7 @@ std::shared_ptr<Engine::Trial> Engine::TryWithLost(double iTolerance, const Mess
   if (!trial) return trial;
   const QORShapes lost = FindLostSections(_bodies, trial->places);
   if (lost.empty()) return trial;
+  if (_quick) return nullptr;
   std::shared_ptr<Trial> second = Try(iTolerance, lost, scope.Next());
   const size_t still = second ? FindLostSections(_bodies, second->places).size() : lost.size();
   if (still < lost.size()) trial = second;

@@ -39,6 +39,8 @@ class Engine {
   void SetTolerance(double iTolerance) { _tolerance = iTolerance; }
   /// No second trial with a larger tolerance: beside narrow spline faces, that takes OCCT minutes.
   void TryOnce() { _once = true; }
+  /// Nor any other trial: nothing comes out where section curves were lost.
+  void TryQuickly() { _once = _quick = true; }
   /// Section edges that end inside a face stay in it, with the face on both sides: none, those where the border of
   /// another face ends, or all.
   enum Slits { NoSlits, AtBorders, AllSlits };
@@ -88,7 +90,7 @@ class Engine {
   Volumes _volumes;
   double _resolution, _tolerance = 0;
   Slits _slits = NoSlits;
-  bool _whole = false, _once = false;
+  bool _whole = false, _once = false, _quick = false;
   std::shared_ptr<const Trial> _trial;
   std::vector<QORShapeFault> _faults;
 };

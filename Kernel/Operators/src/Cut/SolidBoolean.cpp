@@ -295,7 +295,7 @@ QORShapeOutcome CombineNearby(BOPAlgo_Operation iType, const TopoDS_Shape& iFirs
 
 Halves Parted(const TopoDS_Shape& iSolid, const TopoDS_Shape& iBounds, double iResolution) {
   Engine engine({iSolid, iBounds}, Engine::SkinsOnly, iResolution);
-  engine.TryOnce();
+  engine.TryQuickly();
   if (!IsOfSolids(iSolid) || !IsOfSolids(iBounds) || !engine.Run()) return {};
   Halves halves;
   if (auto within = OfPieces(BOPAlgo_COMMON, iSolid, iBounds, iResolution, engine)) halves.within = *within;

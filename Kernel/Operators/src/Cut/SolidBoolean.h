@@ -16,14 +16,14 @@ QORShapeOutcome Combine(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, con
 /// than the cut itself. Of solids that touch and do not overlap their volumes tell it at once.
 QORShapeOutcome CombineUnchecked(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond,
                                  double iResolution);
-/// The same for solids of which one is small: where they cannot be cut near each other, once, neither a larger tolerance
-/// nor the whole of both is tried. That takes seconds and seldom helps.
+/// The same for solids of which one is small: where they cannot be cut near each other, once, neither a larger
+/// tolerance nor the whole of both is tried. That takes seconds and seldom helps.
 QORShapeOutcome CombineNearby(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond,
                               double iResolution);
 
 /// What of a solid lies within others, and what outside, by one look at all of them. Null shapes where that does not
-/// tell: OCCT's own way, which `Combine` takes then, would look at all faces of a large part for seconds, and a larger
-/// tolerance takes as long again.
+/// tell: OCCT's own way, which `Combine` takes then, would look at all faces of a large part for seconds, and any
+/// second trial takes as long as the first.
 struct Halves {
   QORShapeOutcome within, outside;
 };
