@@ -90,9 +90,11 @@ void RoundWithoutNarrow(const Order& order, Work& work, const std::function<void
   constexpr int kMostFailures = 3;  // each takes as long as the road
   for (int failures = 0; failures < kMostFailures; failures++) {
     Work now = work;
-    if (SharpenNarrow(now, order.memory.narrow)) ShareRoom(now);
+    const bool isSharpened = SharpenNarrow(now, order.memory.narrow);
+    if (isSharpened) ShareRoom(now);
     road(now);
-    if (!FindSharpened(now, order.memory.narrow)) return void(work = std::move(now));
+    // Where it has sharpened nothing, those that are left come from an earlier road: this one would be the same again.
+    if (!FindSharpened(now, order.memory.narrow) || !isSharpened) return void(work = std::move(now));
   }
   road(work);
 }
