@@ -89,7 +89,8 @@ const QORWorkerMeter workMeter{[](double seconds, void (*end)()) {
                                  usedUp = nullptr;
                                  return 1e-9 * double(done + own);
                                },
-                               [](double seconds) { Count(int64_t(1e9 * seconds)); }};
+                               [](double seconds) { Count(int64_t(1e9 * seconds)); },
+                               [] { return 1e-9 * double(most - done - own); }};
 
 #ifndef __SANITIZE_ADDRESS__  // it has its own
 extern "C" {

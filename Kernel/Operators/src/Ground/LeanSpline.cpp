@@ -26,7 +26,7 @@ class Fitter {
   }
   bool HasCrease() const { return _hasCrease; }
 
-  Handle(Geom_BSplineSurface) Fit(double iTolerance) const {
+  Handle(Geom_BSplineSurface) Fit(double iTolerance, size_t iMostSpans) const {
     std::array<Knots, 2> knots;
     for (const bool inV : {false, true}) {
       knots[inV] = {{_range[inV][0], kDegree + 1}};
@@ -36,6 +36,7 @@ class Fitter {
         knots[inV].back().times = _breaks[inV][i].times;
       }
     }
+    if ((knots[0].size() - 1) * (knots[1].size() - 1) > iMostSpans) return {};
     return SurfaceThrough(kDegree, knots, [&](const gp_Pnt2d& place) { return _surface.Value(place.X(), place.Y()); });
   }
 
@@ -126,14 +127,16 @@ class Fitter {
 
 // Pieces that polynomials follow closely enough are a first guess: where they are long beside others, the spline that
 // joins them strays from the surface by more.
-Handle(Geom_BSplineSurface) LeanSpline(const Geom_Surface& iSurface, double iTolerance, double& oError) {
+Handle(Geom_BSplineSurface)
+    LeanSpline(const Geom_Surface& iSurface, double iTolerance, double& oError, size_t iMostSpans) {
   const Fitter fitter(iSurface);
   if (fitter.HasCrease()) return {};
   constexpr int kMostTries = 4;
   Handle(Geom_BSplineSurface) best;
   double tolerance = iTolerance;
   for (int i = 0; i < kMostTries && (best.IsNull() || oError > iTolerance); i++) {
-    const Handle(Geom_BSplineSurface) spline = fitter.Fit(tolerance);
+    const Handle(Geom_BSplineSurface) spline = fitter.Fit(tolerance, iMostSpans);
+    if (spline.IsNull()) return {};
     const double error = fitter.ErrorOf(*spline);
     if (best.IsNull() || error < oError) best = spline, oError = error;
     tolerance *= std::clamp(iTolerance / error, .01, .2);

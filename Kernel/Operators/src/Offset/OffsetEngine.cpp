@@ -68,10 +68,11 @@ Tried Move(const Part& iPart, const Terms& iTerms) {
 // moved faces and what tells how far places are from the part, and trimming alone leads most parts to a result.
 const std::vector<Road> kQuickRoads{MoveAndTrim, FoldAndTrim, MoveAndProlong, MoveAndPart, TrimAndMend, MoveAndMend};
 constexpr double kMostOfAll = 2.5;  // times as much work as for one of them
+constexpr double kMostToName = 2;   // work to find the faces at fault once a refusal is certain
 
 // A solid goes on with them in the worker that moves its faces. For those that move quickly, and where work is to be
-// left for others, this does nothing. Else a failure is kept for MoveOnce, and takes no work from the roads that are
-// left.
+// left for others, this does nothing. Else a failure is kept for MoveOnce. Where the work has been used up no other way
+// has ever led to a result: what is left to do is to name the faces at fault, if that is soon done.
 std::optional<Tried> FollowAtOnce(const Part& iPart, const Terms& iTerms) {
   if (!iTerms.cuts || iTerms.here || iTerms.trims || iTerms.onlyMoves || iTerms.hasFailed || MovesQuickly(iPart.shape))
     return {};
@@ -80,7 +81,9 @@ std::optional<Tried> FollowAtOnce(const Part& iPart, const Terms& iTerms) {
   double work = iTerms.work;
   Tried outcome = FollowInWorkers({{iPart, roads}}, kMostOfAll * kMostOfRoad, work, iTerms.poll)[0];
   if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
-  if ((iTerms.isCutOff = outcome.isCutOff)) return {};
+  iTerms.work = work;
+  if (outcome.faults[0].reason == kTooLong) iTerms.work = 0, iTerms.moves = std::min(iTerms.moves, kMostToName);
+  if ((iTerms.hasCrashed = outcome.hasCrashed) || iTerms.work <= 0) return {};
   outcome.isTrimmed = true;
   outcome.work /= double(roads.size());
   iTerms.moved.push_back({cutting::CellsOf(iPart.shape, TopAbs_FACE), outcome});
@@ -147,13 +150,13 @@ std::vector<Try> TriesAfter(const Part& iPart, const Tried& iMoved, const Terms&
   return possible;
 }
 
-// Roads that share a worker. Where one of them never ends or crashes, it takes the others with it: they are followed
-// side by side then. What takes too long to trim does so again on the roads that trim it likewise.
+// Roads that share a worker. Where one of them crashes, it takes the others with it: they are followed side by side
+// then. What takes too long to trim does so again on the roads that trim it likewise.
 Tried FollowTogether(const Try& iTry, double iMost, double& ioWork, const Terms& iTerms) {
   const double before = ioWork;
   Tried best{{{}, {}, {{{}, kTooLong}}}, 0, true};
-  if (!iTerms.isCutOff) best = FollowInWorkers({iTry}, kMostOfAll * iMost, ioWork, iTerms.poll)[0];
-  if (!best.isCutOff) return best;
+  if (!iTerms.hasCrashed) best = FollowInWorkers({iTry}, kMostOfAll * iMost, ioWork, iTerms.poll)[0];
+  if (!best.hasCrashed) return best;
   std::vector<Road> left = iTry.roads;
   while (!left.empty()) {
     std::vector<Try> alone;
@@ -165,7 +168,9 @@ Tried FollowTogether(const Try& iTry, double iMost, double& ioWork, const Terms&
     for (size_t i = 0; i < outcomes.size(); i++) {
       if (!outcomes[i].shape.IsNull()) return outcomes[i];
       if (TellsMore(outcomes[i], best)) best = outcomes[i];
-      if (outcomes[i].isCutOff && alone[i].roads[0] == MoveAndTrim)
+      const bool isCutOff =
+          outcomes[i].hasCrashed || (!outcomes[i].faults.empty() && outcomes[i].faults[0].reason == kTooLong);
+      if (isCutOff && alone[i].roads[0] == MoveAndTrim)
         std::erase_if(left, [](const Road road) { return road == MoveAndProlong || road == TrimAndMend; });
     }
   }
@@ -202,7 +207,8 @@ QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms, const Detour& iDet
   if (iTerms.onlyTrims) return Trim(iPart, iTerms);
   Tried best = MoveOnce(iPart, iTerms);
   if (!best.shape.IsNull()) return best;
-  if (IsNothingLeft(iPart)) return {{}, {}, {{cutting::CellsOf(iPart.shape, TopAbs_FACE), kNothingLeft}}};
+  if (!best.isTrimmed && IsNothingLeft(iPart))  // else that was looked at
+    return {{}, {}, {{cutting::CellsOf(iPart.shape, TopAbs_FACE), kNothingLeft}}};
   if (iTerms.trims)
     if (const QORShapeOutcome trimmed = Trim(iPart, iTerms); !trimmed.shape.IsNull()) return trimmed;
   if (iDetour && !iTerms.onlyMoves && !iTerms.here)

@@ -20,6 +20,7 @@
 #include "Offset/OffsetStages.h"
 #include "Offset/OffsetTrim.h"
 #include "Topology/ShapeMass.h"
+#include "Workers/WorkerPool.h"
 
 namespace offsets {
 
@@ -374,8 +375,15 @@ bool IsFoldingBetter(const QORShapeOutcome& iMoved) {
 QORShapeOutcome Follow(const Part& iPart, const std::vector<Road>& iRoads, const Message_ProgressRange& iProgress) {
   std::vector<Road> roads = iRoads;
   QORShapeOutcome best;
+  // Those that trim all faces take about as long as each other. One that cannot end in time must not begin: its worker
+  // would go, with all that the others have found.
+  const auto isTrimming = [](Road road) { return road >= MoveAndTrim && road <= MoveAndProlong; };
+  double toTrim = 0;
   for (size_t i = 0; i < roads.size(); i++) {
+    const double left = QORWorkLeft();
+    if (isTrimming(roads[i]) && toTrim > left) continue;
     const QORShapeOutcome outcome = Follow(iPart, roads[i], iProgress);
+    if (isTrimming(roads[i])) toTrim = left - QORWorkLeft();
     if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
     if (roads[i] == MoveOnly && roads.size() > 1 && IsNothingLeft(iPart))
       return {{}, {}, {{cutting::CellsOf(iPart.shape, TopAbs_FACE), kNothingLeft}}};

@@ -83,7 +83,7 @@ struct Try {
 };
 struct Tried : QORShapeOutcome {
   double work = 0;
-  bool isCutOff = false;   // it took too long, or crashed
+  bool hasCrashed = false;
   bool isTrimmed = false;  // trimming has failed, too
 };
 

@@ -129,7 +129,7 @@ std::vector<Tried> FollowInWorkers(const std::vector<Try>& iTries, double iMost,
   double most = 0;  // they run side by side
   for (const QORWorkerAnswer& answer : QORWorkerPool::Get().Run(followTask, tasks, limits)) {
     most = std::max(most, answer.cpuSeconds);
-    outcomes.push_back({OutcomeOf(answer), answer.cpuSeconds, answer.state != QORWorkerAnswer::Done});
+    outcomes.push_back({OutcomeOf(answer), answer.cpuSeconds, answer.state == QORWorkerAnswer::Crashed});
     Tell(iTries[outcomes.size() - 1], outcomes.back());
     if (isSound(answer)) break;  // how far the others came is left to chance
   }

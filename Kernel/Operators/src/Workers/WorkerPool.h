@@ -83,11 +83,15 @@ struct QORWorkerMeter {
   void (*start)(double iMost, void (*iUsedUp)());
   double (*stop)();
   void (*add)(double iSeconds);
+  double (*left)();
 };
 
 /// For long steps of our own that ask for nothing which the meter sees: how long a usual core takes for one. Counts in
 /// workers alone.
 void QORCountWork(double iSeconds);
+
+/// What a task may still take before its worker ends and all that it has found is lost. No end elsewhere.
+double QORWorkLeft();
 
 class QORExport QORWorkerPool {
  public:

@@ -48,6 +48,8 @@ void QORCountWork(double iSeconds) {
   if (meter) meter->add(iSeconds);
 }
 
+double QORWorkLeft() { return meter ? meter->left() : 1e300; }
+
 namespace {
 
 void EndWith(QORWorkerSignal iSignal) {
