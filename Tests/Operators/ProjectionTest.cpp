@@ -7,8 +7,10 @@
 #include <memory>
 
 #include "Maths/Boxes.h"
+#include "Operators/Domains.h"
 #include "Operators/Primitives.h"
 #include "Operators/Split.h"
+#include "Operators/Sweep.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -334,6 +336,29 @@ TEST(Projection, TheImageEndsAtTheRimOfABallInsteadOfJumpingToItsFarSide) {
     ASSERT_TRUE(image);
     EXPECT_NEAR(Measures::Length(image), 10 * (std::asin(0.6) + std::asin(0.4)), 1e-5);
     EXPECT_NEAR(Measures::Distance(image, {-8, 6, 0}), 0, 1e-6);
+  }
+}
+
+// A piece of a bent half tube that leans over. Boxes round it once were too small, so that its own edges lay beside it.
+TEST(LayDown, EdgesOfALeaningTorusLieOnIt) {
+  QORGeoFactory factory;
+  const std::unique_ptr<QORTopOperator> bend(QORCreateTopRevol(&factory, QORTopData(), Shapes::HalfCircle(&factory, 1),
+                                                               QORMathAxis({-2, 0, 0}, QORMathDirection(0, 1, 0)), 30,
+                                                               60));
+  bend->Run();
+  QORBody* const skin = Shapes::Moved(&factory, bend->GetResult(), {}, {0, 0, 1}, QORPI / 4);
+  QORListPtrQORCell edges;
+  skin->GetCells(1, edges);
+  ASSERT_GE(edges.Size(), 4);
+  for (QORCell* edge : edges) {
+    QORListPtrQORCell one;
+    one.Append(edge);
+    const std::unique_ptr<QORExtractCellsOpe> extract(QORCreateExtractCellsOpe(&factory, {}, skin, one));
+    extract->Run();
+    const std::unique_ptr<QORLayDownOperator> down(QORCreateTopLayDown(&factory, {}, extract->GetResult(), skin));
+    down->Run();
+    ASSERT_TRUE(down->GetResult());
+    EXPECT_NEAR(Measures::Length(down->GetResult()), edge->CastToEdge()->GetLength(), 1e-6);
   }
 }
 

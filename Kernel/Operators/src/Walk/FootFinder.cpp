@@ -173,7 +173,7 @@ FootFinder::FootFinder(const TopoDS_Shape& iSupport, const std::optional<gp_Dir>
     Face entry;
     entry.face = face;
     entry.surface = BRep_Tool::Surface(face);
-    BRepBndLib::Add(face, entry.box, false);
+    entry.box = GetBoxOf(face);
     _faces.push_back(entry);
   }
   for (const auto& shape : CellsOf(iSupport, TopAbs_EDGE)) {

@@ -23,9 +23,7 @@ constexpr double kTouching = 1e-6;  // nearer than this to an edge is on it, wha
 }  // namespace
 
 LayDown::LayDown(const TopoDS_Shape& iSupport, double iTolerance) : _tolerance(iTolerance) {
-  auto boxOf = [&](const TopoDS_Shape& shape) {
-    Bnd_Box box;
-    BRepBndLib::Add(shape, box, false);
+  auto larger = [&](Bnd_Box box) {
     box.Enlarge(2 * _tolerance);
     return box;
   };
@@ -34,12 +32,15 @@ LayDown::LayDown(const TopoDS_Shape& iSupport, double iTolerance) : _tolerance(i
   for (const auto& shape : CellsOf(iSupport, TopAbs_EDGE)) {
     TopoDS_Edge edge = TopoDS::Edge(shape);
     if (BRep_Tool::Degenerated(edge)) continue;
-    _edges.push_back({edge, std::make_shared<BRepAdaptor_Curve>(edge), boxOf(edge), {}});
+    Bnd_Box box;
+    BRepBndLib::Add(edge, box, false);
+    _edges.push_back({edge, std::make_shared<BRepAdaptor_Curve>(edge), larger(box), {}});
     known.Add(edge);
   }
   for (const auto& shape : CellsOf(iSupport, TopAbs_FACE)) {
     TopoDS_Face face = TopoDS::Face(shape);
-    _faces.push_back({face, new ShapeAnalysis_Surface(BRep_Tool::Surface(face)), {}, boxOf(face), {}, false, {}});
+    _faces.push_back(
+        {face, new ShapeAnalysis_Surface(BRep_Tool::Surface(face)), {}, larger(GetBoxOf(face)), {}, false, {}});
     for (const auto& edge : CellsOf(face, TopAbs_EDGE))
       if (int index = known.FindIndex(edge)) _faces.back().edges.push_back(index - 1);
   }
