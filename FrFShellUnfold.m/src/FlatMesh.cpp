@@ -252,8 +252,8 @@ void FlatMesh::GetCrossingEdges(const std::vector<std::vector<int>>& iBorders, Q
     }
     open.push_back(&side);
   }
-  // Where one part lies right on another, such as around a corner with more than a full turn, no borders cross: a place
-  // just inside its own triangle then lies in a further one.
+  // Where one part lies right on another, such as around a corner with more than a full turn, no borders cross: the
+  // middle of a triangle at the border then lies in a further one.
   const auto keyOf = [](int a, int b) { return std::pair(std::min(a, b), std::max(a, b)); };
   std::set<std::pair<int, int>> borders;
   for (const Side& side : sides) borders.insert(keyOf(side.a, side.b));
@@ -277,8 +277,8 @@ void FlatMesh::GetCrossingEdges(const std::vector<std::vector<int>>& iBorders, Q
     for (size_t k = 0; k < 3; k++) {
       const int from = corners[k], to = corners[(k + 1) % 3];
       if (!borders.count(keyOf(from, to))) continue;
-      const QORMathPoint middle = InPlane(from) + (InPlane(to) - InPlane(from)) / 2;
-      const QORMathPoint place = middle + (InPlane(corners[(k + 2) % 3]) - middle) * 0.1;
+      const QORMathPoint place =
+          InPlane(from) + (InPlane(to) - InPlane(from) + (InPlane(corners[(k + 2) % 3]) - InPlane(from))) / 3;
       tree.ForEachInBox(place, place, [&](const QORTriangleTree::Triangle& triangle) {
         const auto& others = _mesh.triangles[size_t(triangle.number)];
         const bool isBeside =
