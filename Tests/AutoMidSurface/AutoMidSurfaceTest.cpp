@@ -236,16 +236,18 @@ TEST(AutoMidSurface, TellsThatAPartCannotBeDone) {
   EXPECT_EQ(middle.GetStatus(), 2);
 }
 
-// A flange of 22 x 22 on three sides of a block of 16 x 19: its middle ends there.
+// A flange of 22 x 22 round a block of 16 x 16, and on three sides of one of 16 x 19: its middle ends there.
 TEST(AutoMidSurface, KeepsAFlangeOutOfItsBlock) {
-  OneRun run;
-  const std::unique_ptr<QORTopOperator> joined(
-      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::Box(&run.factory, 22, 22, 0.5),
-                             Shapes::Box(&run.factory, 16, 19, 16, {3, 0, -8})));
-  joined->Run();
-  const auto middle = MiddleOf(run, joined->GetResult());
-  middle->Run();
-  EXPECT_NEAR(Measures::Area(middle->GetResult()), 22 * 22 - 16 * 19, 0.01);
+  for (const auto& [from, width] : {std::pair{3, 16}, {0, 19}}) {
+    OneRun run;
+    const std::unique_ptr<QORTopOperator> joined(
+        QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::Box(&run.factory, 22, 22, 0.5),
+                               Shapes::Box(&run.factory, 16, width, 16, {3, double(from), -8})));
+    joined->Run();
+    const auto middle = MiddleOf(run, joined->GetResult());
+    middle->Run();
+    EXPECT_NEAR(Measures::Area(middle->GetResult()), 22 * 22 - 16 * width, 0.01);
+  }
 }
 
 TEST(AutoMidSurface, NamesMatterThatIsNoWall) {

@@ -18,6 +18,7 @@ namespace {
 constexpr double kSmall = 8;     // area over thickness² of a floor that is a wall of its own: in letters there is none
 constexpr double kSame = 0.05;   // of half the thickness: so near two middles count as one
 constexpr double kWithin = 0.1;  // of half the thickness: beside a border
+constexpr double kFewWalls = 0.05;  // share of the volume: with less, walls are flanges and legs of a block
 
 class IslandFinder {
  public:
@@ -64,6 +65,14 @@ class IslandFinder {
       within += length * ask(half);
     }
     return std::min(beside, within) >= -1e-6 * all;  // half of it is enough
+  }
+
+  /// A flange goes round its block, not on in it: there more stands within the border than beside it.
+  bool IsBlock(int iFace, const std::set<int>& iIsland) const {
+    const walls::Pairing& pairing = _layout.GetPairing();
+    double area = 0;
+    for (const int face : iIsland) area += pairing.areas[face];
+    return pairing.explained < kFewWalls && area > pairing.areas[iFace];
   }
 
   /// The faces within an inner border; none where they lead to the other side of the wall, or to another wall.
@@ -123,7 +132,7 @@ Islands::Islands(const walls::Sides& iSides, const Layout& iLayout, walls::Side&
     for (TopoDS_Iterator wire(shape); wire.More(); wire.Next()) {
       if (wire.Value().ShapeType() != TopAbs_WIRE || wire.Value().IsSame(outer)) continue;
       const std::set<int> island = finder.FindWithin(face, wire.Value());
-      if (island.empty() || !finder.IsFilled(face, wire.Value())) continue;
+      if (island.empty() || finder.IsBlock(face, island) || !finder.IsFilled(face, wire.Value())) continue;
       wires.Add(wire.Value());
       TopExp::MapShapes(wire.Value(), TopAbs_EDGE, edges);
       for (const int inner : island)
