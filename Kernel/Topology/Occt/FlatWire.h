@@ -38,3 +38,6 @@ class QORExport QORFlatWire {
   struct Data;
   std::unique_ptr<Data> _data;
 };
+
+/// Whether a place lies within a face, as far as that is proved. None where it is about as near to the border as given.
+QORExport std::optional<bool> QORLiesWithin(const TopoDS_Face& iFace, const gp_Pnt2d& iPlace, double iNear);

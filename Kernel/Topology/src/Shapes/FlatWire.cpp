@@ -218,3 +218,20 @@ std::optional<bool> QORFlatWire::Encloses(const QORFlatWire& iApart) const {
   if (!iApart._data->isKnown) return {};
   return Encloses(iApart._data->sides[0].PlaceAt(false), flat::kRoom);
 }
+
+std::optional<bool> QORLiesWithin(const TopoDS_Face& iFace, const gp_Pnt2d& iPlace, double iNear) {
+  const TopoDS_Shape face = iFace.Oriented(TopAbs_FORWARD);
+  TopLoc_Location location;
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace, location);
+  const bool comesAgain = surface->IsUPeriodic() || surface->IsVPeriodic();  // the same place with other parameters
+  bool isInLoop = false;
+  for (TopoDS_Iterator it(face); it.More(); it.Next()) {
+    const QORFlatWire wire(TopoDS::Wire(it.Value()), TopoDS::Face(face));
+    const std::optional<bool> isHole = wire.IsHole(), isEnclosed = isHole ? wire.Encloses(iPlace, iNear) : std::nullopt;
+    if (!isEnclosed) return {};
+    if (*isEnclosed && *isHole) return false;
+    if (!*isEnclosed && !*isHole) return comesAgain ? std::nullopt : std::optional(false);
+    isInLoop |= *isEnclosed;
+  }
+  return isInLoop || !comesAgain ? std::optional(true) : std::nullopt;
+}

@@ -10,9 +10,11 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "Topology/Facets.h"
+#include "Topology/FlatWire.h"
 
 // A face reaches farthest in a direction on its border, or inside where its surface stands square to it. Samples show
 // where such places may lie; those that could reach beyond what is known are pursued.
@@ -165,6 +167,9 @@ class FaceReach {
   }
 
   bool IsInside(double iU, double iV) {
+    constexpr double kNear = 1e-4;  // to the border: the tolerances of its edges may count there
+    if (!_border)
+      if (const std::optional<bool> isWithin = QORLiesWithin(_face, gp_Pnt2d(iU, iV), kNear)) return *isWithin;
     if (!_border) _border = std::make_unique<BRepTopAdaptor_FClass2d>(_face, 1e-7);
     return _border->Perform(gp_Pnt2d(iU, iV)) != TopAbs_OUT;
   }
