@@ -206,17 +206,18 @@ class Obstacles {
   std::map<int, Neighbourhood> _near;  // by face: those round the last place
 };
 
-// What an edge gets: the radius in its middle or, where that is narrower, the one that most of it has.
-double RadiusOf(const std::vector<StripPlan::Knot>& knots) {
-  const auto radiusAt = [&](double share) {
-    const double at = share * knots.back().at;
-    const auto after = std::ranges::upper_bound(knots, at, {}, &StripPlan::Knot::at);
-    return RadiusChange{after[-1].at, after->at, {after[-1].radius, after->radius}}.LiftAt(at);
-  };
+double RadiusAt(double share, const std::vector<StripPlan::Knot>& knots) {
+  const double at = share * knots.back().at;
+  const auto after = std::ranges::upper_bound(knots, at, {}, &StripPlan::Knot::at);
+  return RadiusChange{after[-1].at, after->at, {after[-1].radius, after->radius}}.LiftAt(at);
+}
+
+// Of most of an edge.
+double RadiusOfMost(const std::vector<StripPlan::Knot>& knots) {
   std::array<double, 9> radii;
-  for (size_t i = 0; i < radii.size(); i++) radii[i] = radiusAt((double(i) + .5) / double(radii.size()));
+  for (size_t i = 0; i < radii.size(); i++) radii[i] = RadiusAt((double(i) + .5) / double(radii.size()), knots);
   std::ranges::sort(radii);
-  return std::max(radiusAt(.5), radii[radii.size() / 2]);
+  return radii[radii.size() / 2];
 }
 
 }  // namespace
@@ -399,7 +400,10 @@ void Profile::Apply(double iSmallest, double iRise, StripPlan& ioPlan) const {
   ioPlan.profiles.assign(_chain.edges.size(), {});
   for (const size_t i : FindKnots(radii)) ioPlan.profiles[_samples[i].edge].push_back({_samples[i].at, radii[i]});
   ioPlan.radii.clear();
-  for (const std::vector<StripPlan::Knot>& knots : ioPlan.profiles) ioPlan.radii.push_back(RadiusOf(knots));
+  for (const std::vector<StripPlan::Knot>& knots : ioPlan.profiles)
+    ioPlan.radii.push_back(std::max(RadiusInMiddle(knots), RadiusOfMost(knots)));
 }
+
+double Profile::RadiusInMiddle(const std::vector<StripPlan::Knot>& iKnots) { return RadiusAt(.5, iKnots); }
 
 }  // namespace fillets

@@ -18,6 +18,9 @@ class Profile {
   /// Lets the strip of a plan get narrower around each such place, though not below a radius. The rise tells on how
   /// many radii of way it would grow from nothing.
   void Apply(double iSmallest, double iRise, StripPlan& ioPlan) const;
+  /// What a strip has then in the middle of an edge. Its plan tells the radius that most of the edge gets, if that is
+  /// more.
+  static double RadiusInMiddle(const std::vector<StripPlan::Knot>& iKnots);
 
  private:
   struct Sample {

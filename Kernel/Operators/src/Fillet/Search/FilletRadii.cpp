@@ -114,6 +114,17 @@ bool RoundNarrowing(Work& ioWork, int iTarget, bool iThoroughly) {
     const Rounded rounded = RoundedBy(ioWork, plan);
     const auto getsLess = [&](const auto& one) { return one.second < radius; };
     if (!mayGetLess && kFew * size_t(std::ranges::count_if(rounded, getsLess)) > rounded.size()) return false;
+    // Above a window in the wall below it an edge may get less in its middle. Where that reaches the ends of edges, or
+    // corners hinder them as well, the chain finds a better way later.
+    size_t dips = 0;
+    bool isWholeAtEnds = true;
+    for (size_t i = 0; i < plan.profiles.size(); i++) {
+      const std::vector<StripPlan::Knot>& knots = plan.profiles[i];
+      if (ioWork.Find(plan.chain.edges[i]) < 0) continue;
+      dips += Profile::RadiusInMiddle(knots) < radius;
+      isWholeAtEnds &= knots.front().radius == radius && knots.back().radius == radius;
+    }
+    if (!mayGetLess && kFew * dips > rounded.size() && (tries > 0 || !isWholeAtEnds)) return false;
     if (lacking == 0) plan.radii.clear(), plan.profiles.clear();
     try {
       ioWork.Commit(ioWork.Strips({plan}, iThoroughly), rounded);
