@@ -272,3 +272,20 @@ TEST(AutoDraft, ABlockOnAKeelReachesDownToIt) {
     EXPECT_TRUE(JournalIsComplete({part}, drafted, &journal));
   }
 }
+
+/// The flat ends of a lying cylinder turn about their lowest place, wherever the seam of their borders is: matter that
+/// is taken away never stands out anywhere.
+TEST(AutoDraft, TheEndsOfALyingCylinderStayWithinIt) {
+  constexpr double kLength = 12;
+  for (const double turn : {0., .3, .7}) {
+    SCOPED_TRACE(turn);
+    OneRun run;
+    QORBody* const drafted =
+        run.Result(QORCreateTopAutoDraft(&run.factory, &run.data, Shapes::Cylinder(&run.factory, 5, kLength), 3,
+                                         {std::cos(turn), std::sin(turn), 0}, QORTopAutoDraft::Remove));
+    QORMathBox box;
+    drafted->GetBox(box);
+    EXPECT_NEAR(box.GetLow()[2], 0, 1e-5);
+    EXPECT_NEAR(box.GetHigh()[2], kLength, 1e-5);
+  }
+}

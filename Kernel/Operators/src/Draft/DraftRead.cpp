@@ -12,6 +12,7 @@
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <deque>
+#include <functional>
 #include <numeric>
 #include <utility>
 
@@ -379,16 +380,43 @@ void Model::FindChamfers() {
   }
 }
 
+namespace {
+
+/// Of a border, along which the share runs from 0 to 1. Between a few places a curved one may rise farther: where
+/// matter is taken away, a flat wall that turned about the highest of these would stand out beyond its neutral line.
+double HighestOf(const std::function<double(double)>& iHeightAt, bool iIsExact) {
+  constexpr int kPlaces = 8, kRounds = 25;
+  std::array<double, kPlaces + 1> heights;
+  for (int i = 0; i <= kPlaces; i++) heights[i] = iHeightAt(double(i) / kPlaces);
+  const int best = int(std::ranges::max_element(heights) - heights.begin()), near = std::clamp(best, 1, kPlaces - 1);
+  if (!iIsExact || 2 * heights[near] - heights[near - 1] - heights[near + 1] < 1e-6) return heights[best];
+  double from = std::max(0., double(best - 1) / kPlaces), to = std::min(1., double(best + 1) / kPlaces);
+  for (int round = 0; round < kRounds; round++) {
+    const double first = std::lerp(from, to, 1 / 3.), second = std::lerp(from, to, 2 / 3.);
+    if (iHeightAt(first) < iHeightAt(second))
+      from = first;
+    else
+      to = second;
+  }
+  return std::max(heights[best], iHeightAt((from + to) / 2));
+}
+
+}  // namespace
+
 /// Between which heights a face lies.
 std::array<double, 2> Model::HeightsOf(int iFace) const {
+  // Under rounds that stay flat walls turn about the ends of their border, which bulges between these.
+  const bool isExact = _terms.isCut && _old[iFace]->type == GeomAbs_Plane;
   double low = 1e100, high = -1e100;
   for (const offsets::Loop& loop : solid.faces[iFace].loops)
     for (const offsets::Use& use : loop) {
       const offsets::Edge& edge = solid.edges[use.edge];
-      for (int i = 0; i <= 8 && !edge.pole; i++) {
-        const double height = HeightOf(edge.guide->Value(std::lerp(edge.first, edge.last, i / 8.)));
-        low = std::min(low, height), high = std::max(high, height);
-      }
+      if (edge.pole) continue;
+      const auto heightAt = [&](double share) {
+        return HeightOf(edge.guide->Value(std::lerp(edge.first, edge.last, share)));
+      };
+      low = std::min(low, -HighestOf([&](double share) { return -heightAt(share); }, isExact));
+      high = std::max(high, HighestOf(heightAt, isExact));
     }
   return {low, high};
 }
