@@ -56,6 +56,26 @@ TEST(AutoFillet, SmallerFilletsGoAroundRoundCorners) {
   ExpectSmooth(run, rounded);
 }
 
+// The lead of a connector: a bent sheet, 4 wide and 2 thick, that sticks out of the wall above it by 0.1. Below and
+// above its end different edges have to go first at their other ends. Its upright edges had kept a spike in the middle.
+TEST(AutoFillet, TheEndOfALeadIsRound) {
+  OneRun run;
+  const std::unique_ptr<QORTopOperator> lead(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 2,
+                                                                    Shapes::BentSheet(&run.factory),
+                                                                    Shapes::Box(&run.factory, 40, 4, 40, {-1, 0, -1})));
+  lead->Run();
+  const std::unique_ptr<QORTopOperator> joined(QORPGMCreateDynBoolean(
+      &run.factory, QORTopData(), 1, lead->GetResult(), Shapes::Box(&run.factory, 20, 14, 18, {33.1, -5, 12})));
+  joined->Run();
+  const double radius = 0.8;
+  QORBody* const rounded =
+      run.Result(QORCreateTopAutoFillet(&run.factory, run.data, joined->GetResult(), radius, radius));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  for (const QORMathPoint& middle : {QORMathPoint(0, 0, 1), QORMathPoint(0, 4, 1), QORMathPoint(0, 2, 0),
+                                     QORMathPoint(0, 2, 2), QORMathPoint(15, 0, 0), QORMathPoint(15, 4, 2)})
+    EXPECT_NEAR(Measures::Distance(rounded, middle), (std::sqrt(2.) - 1) * radius, 1e-5);
+}
+
 // A bore leaves 2 between itself and the rim of a plate with round corners: there is no room for two fillets of 1.5.
 // The edge beside it gets less, and passes into the round corners without a step.
 TEST(AutoFillet, ASmallerFilletPassesIntoItsNeighbours) {

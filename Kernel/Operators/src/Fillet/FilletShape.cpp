@@ -42,16 +42,23 @@ bool Has(const QORShapes& shapes, const TopoDS_Shape& one) {
   return std::ranges::any_of(shapes, [&](const TopoDS_Shape& shape) { return shape.IsSame(one); });
 }
 
-// The road of what is open. Answers whether patches could reach less far.
-bool RoundOpen(Work& work, const Manner& manner, const std::function<void()>& poll) {
+// What another manner could do otherwise.
+struct Prospects {
+  bool smallerPatches = false;     // they could reach less far
+  std::vector<int> uprights = {};  // of plates: only one of their rims has led
+};
+
+// The road of what is open.
+Prospects RoundOpen(Work& work, const Manner& manner, const std::function<void()>& poll) {
   for (const int target : manner.urgent) work.Targets()[target].urgent = true;
   RoundUrgent(work, poll);
-  const bool couldLeaveRoom = [&] {
+  Prospects prospects;
+  {
     const Ledger::Attempt attempt(work.GetLedger(), "corners");
-    return RoundNets(work, manner.leavesRoom, poll);
-  }();
+    prospects.smallerPatches = RoundNets(work, manner.leavesRoom, poll);
+  }
   RoundCrossings(work);
-  ChooseLeaders(work);
+  prospects.uprights = ChooseLeaders(work, manner.notchesFirst, manner.rimsTogether);
   // Strips over low faces leave less of these to others: they come when nothing else can be laid.
   const auto reachOver = [&](Work& one) {
     one.ReachOver(true);
@@ -60,7 +67,7 @@ bool RoundOpen(Work& work, const Manner& manner, const std::function<void()>& po
   work.ReachOver(false);
   RoundInTurn(work, poll);
   const auto isOpen = [&](const Target& one) { return !one.held && one.radius == 0 && work.IsOpen(one.now); };
-  if (std::ranges::none_of(work.Targets(), isOpen)) return work.ReachOver(true), couldLeaveRoom;
+  if (std::ranges::none_of(work.Targets(), isOpen)) return work.ReachOver(true), prospects;
   // Most leftovers fail, many after a second: the road goes on as if all did, and comes back if one has not.
   KnownRequests& requests = work.GetMemory().requests;
   const bool isRehearsal = requests.LooksAhead();
@@ -81,7 +88,7 @@ bool RoundOpen(Work& work, const Manner& manner, const std::function<void()>& po
   while (RoundLeftovers(work, poll)) RoundInTurn(work, poll);
   // Edges that go first are not to dent the others.
   while (manner.urgent.empty() && NarrowLeft(work, poll)) RoundInTurn(work, poll);
-  return couldLeaveRoom;
+  return prospects;
 }
 
 // The road again and again, until no edge stays sharp that has taken the place of a narrow face.
@@ -206,9 +213,10 @@ class Groups {
   // Answers which edges stay sharp.
   std::vector<int> Try(Work& work, const std::vector<int>& group, const Manner& manner) {
     const Ledger::Attempt name(work.GetLedger(), manner.leavesRoom       ? "group with smaller patches"
+                                                 : manner.rimsTogether   ? "group with both rims of plates first"
                                                  : manner.urgent.empty() ? "group"
                                                                          : "group with its sharp edges first");
-    RoundWithoutNarrow(_order, work, [&](Work& now) { _couldLeaveRoom = RoundOpen(now, manner, _order.poll); });
+    RoundWithoutNarrow(_order, work, [&](Work& now) { _prospects = RoundOpen(now, manner, _order.poll); });
     for (const int target : manner.urgent) work.Targets()[target].urgent = false;
     return LeftOf(work, group);
   }
@@ -276,6 +284,7 @@ class Groups {
   // In all manners, or in that which has done best with others of the same form: parts have many teeth and pockets
   // alike. Null, and nothing done, where it does worse here.
   std::optional<Best> RoundInManners(const std::vector<int>& group, const std::optional<Best>& known = {}) {
+    enum { Plain, RimsTogether, SharpFirst, SmallerPatches, HinderedFirst };
     struct Tried {
       Work work;
       Manner manner;
@@ -293,25 +302,34 @@ class Groups {
         const Ledger::Attempt name(_work.GetLedger(), "runs");
         if (one.lost > 0) RoundRuns(one.work, _order.poll);
         const size_t count = CountLost(one.work, group);
-        if (count < least) least = count, best = looked;
+        // Runs end in steps: with both rims first, the end of a plate may do without them.
+        const bool isSmoother = count == least && one.rank == RimsTogether && one.lost < tried[best].lost;
+        if (count < least || isSmoother) least = count, best = looked;
       }
     };
-    for (const int rank : {0, 1, 2, 3}) {
+    constexpr size_t kLarge = 100, kFew = 20;
+    const auto isLeft = [&](int target) { return std::ranges::count(urgent, target) > 0; };
+    for (const int rank : {Plain, RimsTogether, SharpFirst, SmallerPatches, HinderedFirst}) {
       const bool isMeant = !known || rank == known->rank;
-      if (rank > 0 && !isMeant) continue;
-      if (rank == 2 && !known && !_couldLeaveRoom) continue;
-      if (rank == 3 && !known && hindered == urgent) continue;
-      const Manner manner{.leavesRoom = rank == 2, .urgent = rank == 3 ? hindered : urgent};
+      if (rank != Plain && !isMeant) continue;
+      if (rank == RimsTogether && !known &&
+          (group.size() > kLarge || std::ranges::none_of(_prospects.uprights, isLeft)))
+        continue;
+      if (rank == SmallerPatches && !known && !_prospects.smallerPatches) continue;
+      if (rank == HinderedFirst && !known && hindered == urgent) continue;
+      Manner manner{.leavesRoom = rank == SmallerPatches,
+                    .notchesFirst = rank == HinderedFirst,
+                    .rimsTogether = rank == RimsTogether};
+      if (rank != RimsTogether) manner.urgent = rank == HinderedFirst ? hindered : urgent;
       Work other = _work;
       const std::vector<int> left = Try(other, group, manner);
       const size_t lost = CountLost(other, group);
-      if (lost == 0) tried.clear(), looked = 0;
-      if (rank == 0) urgent = left, hindered = HinderedOf(other, group);
+      if (lost == 0) tried.clear(), looked = best = 0;
+      if (rank == Plain) urgent = left, hindered = HinderedOf(other, group);
       if (isMeant || lost == 0) tried.push_back({std::move(other), manner, rank, lost});
       if (lost == 0) break;
       // A try takes as long as the group is large: what little is left of a hundred edges is not worth that. Runs take
       // less, and no manner needs them that leaves none: only then do they come before the next one.
-      constexpr size_t kLarge = 100, kFew = 20;
       if (group.size() <= kLarge) continue;
       if (kFew * lost > group.size()) saveRuns();
       if (kFew * std::min(lost, least) <= group.size()) break;
@@ -324,7 +342,7 @@ class Groups {
   }
 
   const Order& _order;
-  bool _couldLeaveRoom = false;  // in the last one
+  Prospects _prospects;  // after the last try
   Work _work;
 };
 

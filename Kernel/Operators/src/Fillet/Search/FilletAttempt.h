@@ -40,9 +40,9 @@ class Given {
   TopTools_DataMapOfShapeReal _smooth;  // with the sag
 };
 
-/// How many edges have come to nothing, of those that stay sharp and those that have only the patch of a corner: these
-/// are no better off. None where all are round.
-inline size_t CountLost(size_t iSharp, long iCovered) { return iSharp == 0 ? 0 : iSharp + size_t(iCovered); }
+/// How many edges have come to nothing, of those that stay sharp and those that have only the patch of a corner. These
+/// count twice: a later call may still lay a fillet along a sharp one. None where all are round.
+inline size_t CountLost(size_t iSharp, long iCovered) { return iSharp == 0 ? 0 : iSharp + 2 * size_t(iCovered); }
 
 /// What has come of one way to round the edges. To look at a result takes as long as many an attempt: it is done once,
 /// and only where the answer decides.

@@ -3,6 +3,8 @@
 #include <BRep_Tool.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
+#include <set>
+#include <tuple>
 
 namespace fillets {
 namespace {
@@ -23,7 +25,8 @@ TopoDS_Edge UprightAt(const Work& work, const TopoDS_Vertex& vertex, const std::
 struct Run {
   std::vector<int> targets;
   std::array<TopoDS_Vertex, 2> ends;
-  gp_Vec way;  // when it is straight
+  std::array<TopoDS_Edge, 2> edges;  // there
+  gp_Vec way;                        // when it is straight
   double sign, length;
 };
 
@@ -35,13 +38,14 @@ std::vector<Run> OpenRuns(const Work& work) {
     const TopoDS_Edge& first = work.Targets()[i].now;
     if (seen[i] || !work.IsOpen(first)) continue;
     const Chain chain = ChainThrough(work.GetSkin(), first, mayFollow);
-    Run run{{}, {}, {}, work.SignOf(first), Guide(chain).GetLength()};
+    Run run{{}, {}, {}, {}, work.SignOf(first), Guide(chain).GetLength()};
     for (const TopoDS_Edge& edge : chain.edges) {
       run.targets.push_back(work.Find(edge));
       seen[run.targets.back()] = true;
     }
     if (chain.closed) continue;
     run.ends = {StartOf(chain.edges.front()), EndOf(chain.edges.back())};
+    run.edges = {chain.edges.front(), chain.edges.back()};
     const gp_Vec way(BRep_Tool::Pnt(run.ends[0]), BRep_Tool::Pnt(run.ends[1]));
     if (way.Magnitude() > 0.99 * run.length) run.way = way.Normalized();
     runs.push_back(run);
@@ -82,7 +86,7 @@ std::vector<TopoDS_Edge> MirrorEdges(const Work& iWork, const TopoDS_Vertex& iVe
   return {};
 }
 
-void ChooseLeaders(Work& ioWork) {
+std::vector<int> ChooseLeaders(Work& ioWork, bool iNotchesFirst, bool iRimsTogether) {
   const std::vector<Run> runs = OpenRuns(ioWork);
   TopTools_DataMapOfShapeInteger corners;
   std::vector<std::vector<size_t>> runsAt;
@@ -91,19 +95,31 @@ void ChooseLeaders(Work& ioWork) {
       if (!corners.IsBound(end)) corners.Bind(end, int(runsAt.size())), runsAt.emplace_back();
       runsAt[corners.Find(end)].push_back(i);
     }
-  std::vector<bool> led(runsAt.size());
+  std::vector<const Run*> leaders(runsAt.size());
   const auto isFree = [&](const Run& run) {
-    return std::ranges::none_of(run.ends, [&](const TopoDS_Vertex& end) { return led[corners.Find(end)]; });
+    return std::ranges::none_of(run.ends, [&](const TopoDS_Vertex& end) { return leaders[corners.Find(end)]; });
+  };
+  std::set<std::tuple<double, size_t, bool>> next;  // edges that run away from a leader, the shortest first
+  const auto leadAt = [&](const TopoDS_Vertex& corner, const Run& run) {
+    leaders[corners.Find(corner)] = &run;
+    if (!iRimsTogether) return;
+    for (const size_t i : runsAt[corners.Find(corner)]) next.emplace(runs[i].length, i, runs[i].ends[1].IsSame(corner));
   };
   const auto lead = [&](const Run& run) {
     // Where teeth stand in a row, ridges laid among notches leave steps too low for the next notch to end at.
-    for (const int target : run.targets) ioWork.Targets()[target].leads = run.sign < 0 ? 2 : 1;
-    for (const TopoDS_Vertex& end : run.ends) led[corners.Find(end)] = true;
+    for (const int target : run.targets) ioWork.Targets()[target].leads = run.sign < 0 ? 3 : 2;
+    for (const TopoDS_Vertex& end : run.ends) {
+      leadAt(end, run);
+      if (!iNotchesFirst || run.sign > 0) continue;
+      for (const size_t beside : runsAt[corners.Find(end)])
+        if (runs[beside].sign > 0)
+          for (const int target : runs[beside].targets) ioWork.Targets()[target].urgent = false;
+    }
   };
 
   for (size_t i = 0; i < runs.size(); i++)
     for (const TopoDS_Vertex& end : runs[i].ends) {
-      if (led[corners.Find(end)]) continue;
+      if (leaders[corners.Find(end)]) continue;
       std::vector<size_t> line;
       for (const TopoDS_Edge& edge : MirrorEdges(ioWork, end))
         for (const size_t j : runsAt[corners.Find(end)])
@@ -122,7 +138,45 @@ void ChooseLeaders(Work& ioWork) {
       if (std::ranges::count_if(around, isSame) == 1 && isFree(runs[i])) lead(runs[i]);
     }
   }
+  // A plate has short uprights between its rims: beside the strips of both, less than a radius of them is left. Where
+  // one rim leads at an upright, the other one is to do so too, even if it has to wait for another leader at its own
+  // far end: what they leave is a ring round the end of the plate. With a leader on another side there, the ball would
+  // have to turn twice within that little, each time another way.
+  const auto isUpright = [&](const Run& run) {
+    if (run.sign < 0 || run.targets.size() > 1) return false;
+    const double left = run.length / ioWork.Targets()[run.targets[0]].largest - 2;  // radii
+    return left > 0 && left < 1;
+  };
+  const auto sideOf = [&](const Run& upright, bool atEnd, const Run& beside) {
+    const std::vector<int>& faces = ioWork.GetSkin().FacesOf(beside.edges[!beside.ends[0].IsSame(upright.ends[atEnd])]);
+    for (const int side : ioWork.GetSkin().FacesOf(upright.edges[0]))
+      if (std::ranges::count(faces, side) > 0) return side;
+    return -1;
+  };
+  const auto leadAcross = [&](const Run& upright, bool atEnd) {
+    const int to = corners.Find(upright.ends[!atEnd]);
+    const Run* const leader = leaders[corners.Find(upright.ends[atEnd])];
+    if (leader == &upright || leaders[to] || !isUpright(upright) || runsAt[to].size() != 3) return;
+    if (std::ranges::any_of(runsAt[to], [&](size_t run) { return runs[run].sign < 0; })) return;
+    for (const size_t i : runsAt[to]) {
+      if (&runs[i] == &upright || sideOf(upright, !atEnd, runs[i]) != sideOf(upright, atEnd, *leader)) continue;
+      if (isFree(runs[i])) return lead(runs[i]);
+      for (const int target : runs[i].targets) ioWork.Targets()[target].leads = 1;
+      return leadAt(upright.ends[!atEnd], runs[i]);
+    }
+  };
+  const auto isTwisted = [&](const Run& upright) {
+    const std::array<const Run*, 2> both{leaders[corners.Find(upright.ends[0])],
+                                         leaders[corners.Find(upright.ends[1])]};
+    return both[0] && both[1] && both[0] != &upright && both[1] != &upright && isUpright(upright) &&
+           sideOf(upright, false, *both[0]) != sideOf(upright, true, *both[1]);
+  };
   for (;;) {
+    while (!next.empty()) {
+      const auto [length, run, atEnd] = *next.begin();
+      next.erase(next.begin());
+      leadAcross(runs[run], atEnd);
+    }
     std::vector<size_t> best;
     double bestLength = 0;
     for (size_t i = 0; i < runs.size(); i++) {
@@ -136,7 +190,12 @@ void ChooseLeaders(Work& ioWork) {
       if (parallel.size() > best.size() || (parallel.size() == best.size() && length < 0.999 * bestLength))
         best = parallel, bestLength = length;
     }
-    if (best.empty()) return;
+    if (best.empty()) {
+      std::vector<int> twisted;
+      for (const Run& run : runs)
+        if (isTwisted(run)) twisted.push_back(run.targets[0]);
+      return twisted;
+    }
     for (const size_t i : best)
       if (isFree(runs[i])) lead(runs[i]);
   }
@@ -177,10 +236,10 @@ bool MustWait(const Work& iWork, const Chain& iChain, WaitReason& oReason) {
 }
 
 int NextTarget(const Work& iWork) {
-  int best = -1, least = 8;
+  int best = -1, least = 10;
   for (size_t i = 0; i < iWork.Targets().size() && least > 0; i++) {
     const Target& target = iWork.Targets()[i];
-    const int rank = 4 * target.waits + (target.urgent ? 0 : 3 - target.leads);
+    const int rank = 5 * target.waits + (target.urgent ? 0 : 4 - target.leads);
     if (rank < least && !target.tried && target.radius == 0 && iWork.IsOpen(target.now)) best = int(i), least = rank;
   }
   return best;

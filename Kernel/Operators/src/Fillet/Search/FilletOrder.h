@@ -13,7 +13,12 @@ std::vector<TopoDS_Edge> MirrorEdges(const Work& iWork, const TopoDS_Vertex& iVe
 /// the other two then run into each other smoothly and become one chain. So one chain is chosen at each corner to lead
 /// there, at both its ends if possible. Where ridges and notches meet it must be the odd one. Elsewhere parallel edges
 /// are chosen together, as the uprights of a prism: what they leave are rings round its ends.
-void ChooseLeaders(Work& ioWork);
+///
+/// A notch finds no end on strips of ridges that were laid before it: where it leads, urgent ridges can be made to
+/// wait.
+///
+/// Both rims of a plate can be made to lead at its end. Answers which edges lie between two of which only one does.
+std::vector<int> ChooseLeaders(Work& ioWork, bool iNotchesFirst, bool iRimsTogether);
 
 /// Why a chain has to wait: it does so at least as long as these edges of a corner are open and no face is new there.
 struct WaitReason {

@@ -101,7 +101,9 @@ class Doubts {
 /// What one try with a group does otherwise than another.
 struct Manner {
   bool leavesRoom = false;       // patches reach less far where short edges need it
-  std::vector<int> urgent = {};  // targets that go before the others
+  std::vector<int> urgent = {};  // targets that go before the others …
+  bool notchesFirst = false;     // … but for ridges at corners where a notch leads
+  bool rimsTogether = false;     // both rims of a plate lead at its end, or neither does
 };
 
 /// Targets beside narrow faces that have to stay.

@@ -21,7 +21,7 @@ struct Target {
   bool held = false;      // its group is not in turn: it is left as it is for the time being
   bool ran = false;       // its chain was rounded in runs, as far as it could
   bool roamed = false;    // its ball had to find its way by itself
-  int leads = 0;          // 1 = goes before its neighbours, 2 = and before other leaders
+  int leads = 0;          // 1 = goes before its neighbours, 2 = and before those that do, 3 = and before other leaders
   bool urgent = false;    // it has stayed sharp before: it goes before those that lead
   bool waits = false;     // for an odd one at its end
   bool noBall = false;    // lay against both of its faces when it was last tried
