@@ -16,6 +16,7 @@
 #include "Support/OneRun.h"
 #include "Support/Parts.h"
 #include "Support/Shapes.h"
+#include "Topology/Queries.h"
 
 namespace {
 
@@ -360,6 +361,11 @@ TEST(LayDown, EdgesOfALeaningTorusLieOnIt) {
     ASSERT_TRUE(down->GetResult());
     EXPECT_NEAR(Measures::Length(down->GetResult()), edge->CastToEdge()->GetLength(), 1e-6);
   }
+  // Its place farthest along -x, on the half circle that was turned by 60 degrees.
+  const double rise = 2 / std::sqrt(5), across = 2 - rise / 2, x = across / 2 - 2;
+  const QORMathPoint farthest((x - rise) / std::sqrt(2), (x + rise) / std::sqrt(2), -across * QORSQRT3 / 2);
+  ASSERT_NEAR(Measures::Distance(skin, farthest), 0, 1e-9);
+  EXPECT_TRUE(QORGeoFilterUtils::IsIntersectionPossible(nullptr, skin, QORCreateVertex(&factory, {}, farthest)));
 }
 
 TEST(LayDown, CutsAWireWhereItCrossesEdges) {

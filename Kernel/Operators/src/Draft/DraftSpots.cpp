@@ -13,6 +13,7 @@
 #include "Cut/SolidBoolean.h"
 #include "Draft/DraftCosts.h"
 #include "Draft/DraftMemory.h"
+#include "Geometry/OcctBoxes.h"
 #include "Ground/GeometryBytes.h"
 #include "Ground/ShapeGroups.h"
 #include "Maths/Tolerance.h"
@@ -61,7 +62,7 @@ std::pair<double, double> HeightsOf(const TopoDS_Shape& iUpright) {
   }
   const auto endOf = [](const Bnd_Box& iBox, int iEnd) { return iEnd ? -iBox.CornerMax().Z() : iBox.CornerMin().Z(); };
   std::vector<Bnd_Box> boxes(faces.size());
-  for (size_t i = 0; i < faces.size(); i++) BRepBndLib::Add(faces[i], boxes[i], false);
+  for (size_t i = 0; i < faces.size(); i++) QORAddBox(faces[i], boxes[i]);
   for (const int end : {0, 1}) {
     std::vector<std::pair<double, size_t>> reaches;
     for (size_t i = 0; i < faces.size(); i++) reaches.push_back({endOf(boxes[i], end), i});

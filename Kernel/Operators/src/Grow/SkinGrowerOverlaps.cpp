@@ -15,6 +15,7 @@
 #include <memory>
 
 #include "Base/OcctGuard.h"
+#include "Geometry/OcctBoxes.h"
 #include "Grow/SkinGrower.h"
 #include "Grow/SkinSegments.h"
 
@@ -30,7 +31,7 @@ constexpr int kPlaces = 16;                 // along an edge
 class Ground {
  public:
   explicit Ground(const TopoDS_Face& iFace) : _face(iFace), _surface(BRep_Tool::Surface(iFace)) {
-    BRepBndLib::Add(iFace, _box, false);
+    QORAddBox(iFace, _box);
     TopExp::MapShapes(iFace, TopAbs_EDGE, _edges);
     for (int i = 1; i <= _edges.Extent(); i++) BRepBndLib::Add(_edges(i), _box, false);  // some faces reach out of it
   }

@@ -9,6 +9,8 @@
 #include <TopoDS.hxx>
 #include <algorithm>
 
+#include "Geometry/OcctBoxes.h"
+
 namespace offsets {
 
 double DistanceTo(const Bnd_Box& iBox, const gp_Pnt& iPoint) {
@@ -21,7 +23,7 @@ double DistanceTo(const Bnd_Box& iBox, const gp_Pnt& iPoint) {
 }
 
 FaceFeet::FaceFeet(const TopoDS_Face& iFace) : _face(iFace) {
-  BRepBndLib::Add(iFace, _box, false);
+  QORAddBox(iFace, _box);
   for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next()) {
     if (BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) continue;
     Bnd_Box box;

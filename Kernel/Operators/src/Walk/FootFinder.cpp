@@ -1,6 +1,5 @@
 #include "Walk/FootFinder.h"
 
-#include <BRepBndLib.hxx>
 #include <BRepLib.hxx>
 #include <BRepTools.hxx>
 #include <BRep_Tool.hxx>
@@ -16,6 +15,7 @@
 #include <gp_Lin.hxx>
 
 #include "Base/OcctGuard.h"
+#include "Geometry/OcctBoxes.h"
 #include "Ground/ShapeItems.h"
 
 namespace skins {
@@ -173,7 +173,7 @@ FootFinder::FootFinder(const TopoDS_Shape& iSupport, const std::optional<gp_Dir>
     Face entry;
     entry.face = face;
     entry.surface = BRep_Tool::Surface(face);
-    entry.box = GetBoxOf(face);
+    QORAddBox(face, entry.box);
     _faces.push_back(entry);
   }
   for (const auto& shape : CellsOf(iSupport, TopAbs_EDGE)) {
@@ -181,7 +181,7 @@ FootFinder::FootFinder(const TopoDS_Shape& iSupport, const std::optional<gp_Dir>
     if (BRep_Tool::Degenerated(edge)) continue;
     auto curve = std::make_shared<BRepAdaptor_Curve>(edge);
     _edges.push_back({edge, curve, {}, {}});
-    if (!iDirection) BRepBndLib::Add(edge, _edges.back().box, false);
+    if (!iDirection) QORAddBox(edge, _edges.back().box);
   }
   for (const auto& vertex : CellsOf(iSupport, TopAbs_VERTEX)) _vertices.push_back(TopoDS::Vertex(vertex));
 }

@@ -12,6 +12,7 @@
 
 #include "Geometry/Factory.h"
 #include "Geometry/Measure.h"
+#include "Geometry/OcctBoxes.h"
 #include "Geometry/OcctGeometry.h"
 #include "Model/Access.h"
 #include "Model/BodyIndex.h"
@@ -127,7 +128,7 @@ std::vector<Extent> ExtentsOf(QORBody* iBody, double iGap) {
       if (dimension < 2 && index.Above(cell).size()) continue;
       Extent extent;
       TopoDS_Shape shape = QOROcctBridge::ToOcct(cell);
-      BRepBndLib::Add(shape, extent.box, false);
+      QORAddBox(shape, extent.box);
       extent.box.Enlarge(iGap);
       BRepBndLib::AddOBB(shape, extent.oriented, false, false, true);
       extent.oriented.Enlarge(iGap);
