@@ -1,12 +1,12 @@
 // How the automatic fillet rounds real parts, with one radius for all edges: a share of the part's diagonal. A line for
-// each part: its sharp edges, how many of them have exactly this radius afterwards, in their middle or along most of
-// them, how many a smaller one, how many are still sharp; how many of these two kinds no warning names; at how many
-// edges a ball of this radius has room, and how many of those have it; seconds of all processors and by the clock;
-// whether the result is sound. Below the table stands at how many edges the ball also touches the faces beside them: in
-// a groove narrower than itself it has room, but makes no fillet, nor does it beside a step lower than its reach, where
-// it hangs over the border of a face. At how many edges balls are loose in these ways stands there, too, and that some
-// have the radius all the same. Then the first figure without the edges of ribs and grooves thinner than two radii,
-// which can only get a smaller full round. Then what the warnings say, the most frequent first, each with a few places.
+// each part: its sharp edges, how many of them have exactly this radius afterwards, in their middle or, where they get
+// narrower in places, along most of them, how many a smaller one, how many are still sharp; how many of these two kinds
+// no warning names; at how many edges a ball of this radius has room, and how many of those have it; seconds of all
+// processors and by the clock; whether the result is sound. Below the table stands at how many edges the ball also
+// touches a face beside them: in a groove narrower than itself it has room, but lies on the rims. Some edges that this
+// leaves out have the radius all the same, as on a low step two fillets pass into each other. And the same without the
+// edges of ribs and grooves thinner than two radii, which can only get a smaller full round. Then what the warnings
+// say, the most frequent first, each with a few places.
 //
 //   BenchmarkAutoFilletCoverage [share of the diagonal (0.002) [part of a name]]
 //
@@ -33,7 +33,6 @@
 
 #include "BallRoom.h"
 #include "Base/Error.h"
-#include "FilletJudge/LooseBalls.h"
 #include "Geometry/FaceRoom.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Measure.h"
@@ -52,8 +51,7 @@ namespace {
 
 struct Tally {
   int sharp = 0, exact = 0, smaller = 0, left = 0, unnamed = 0, withRoom = 0, exactOfRoom = 0, touching = 0,
-      exactOfTouching = 0, fineWithRoom = 0, fineTouching = 0, narrowing = 0, offRibs = 0, exactOffRibs = 0, loose = 0,
-      exactOfLoose = 0;
+      exactOfTouching = 0, fineWithRoom = 0, fineTouching = 0, narrowing = 0, offRibs = 0, exactOffRibs = 0;
   double cpuSeconds = 0, seconds = 0;
   std::string faults = "sound";
 };
@@ -188,10 +186,10 @@ Named ReadWarnings(const QORTopOpInError* iWarning) {
   return named;
 }
 
-/// Edges along which a ball has room, those where it also touches their faces, and of these the ones along thin ribs
-/// and grooves. And those where it hangs beside a step lower than its reach.
+/// Edges along which a ball has room, those where it also touches one of their faces, and of these the ones along thin
+/// ribs and grooves.
 struct Room {
-  std::unordered_set<QOREdge*> free, touching, onRibs, loose;
+  std::unordered_set<QOREdge*> free, touching, onRibs;
 };
 
 /// Where balls touch the faces beside their edges.
@@ -285,12 +283,11 @@ class Feet {
 
 Room FindRoom(QORBody* iBody, const QORListPtrQOREdge& iEdges, double iRadius) {
   const BallRoom balls(iBody, iRadius);
-  const LooseBalls loose(iBody, iRadius);
   Room room;
   for (QOREdge* edge : iEdges) {
     const SharpEdge sharp = Look(edge, iBody, iRadius);
     if (balls.GetFreeShare(sharp) > 0.7) room.free.insert(edge);
-    if (balls.GetTouchingShare(sharp) > 0.7) (loose.AreAllAlong(edge) ? room.loose : room.touching).insert(edge);
+    if (balls.GetTouchingShare(sharp) > 0.7) room.touching.insert(edge);
   }
   Feet feet(iBody, iRadius);
   for (QOREdge* edge : room.touching) feet.Add(edge);
@@ -319,7 +316,7 @@ Tally Round(const std::string& iPath, double iShare) {
   tally.cpuSeconds = CpuSeconds() - cpuStart;
   const Room room = FindRoom(body, edges, radius);
   tally.withRoom = int(room.free.size()), tally.touching = int(room.touching.size());
-  tally.offRibs = int(room.touching.size() - room.onRibs.size()), tally.loose = int(room.loose.size());
+  tally.offRibs = int(room.touching.size() - room.onRibs.size());
   if (error) {
     ReadWarnings(dynamic_cast<const QORTopOpInError*>(error.get()));
     tally.left = tally.sharp;
@@ -343,15 +340,16 @@ Tally Round(const std::string& iPath, double iShare) {
         left += piece->GetLength();
     const auto [middle, reach] = FindMiddle(Look(edge, body, radius));
     const bool isRound = left < std::min(0.2 * radius, 0.5 * edge->GetLength());
-    const bool isExact = isRound && !named.notExact.count(edge) &&
-                         (fresh.HasBall(middle, reach, radius) || fresh.KeepsBend(balls.NearestOnBall(edge), radius) ||
-                          fresh.FollowMostOf(edge, reach, radius));
+    const auto hasRadius = [&] {
+      if (named.narrowing.count(edge)) return fresh.FollowMostOf(edge, reach, radius);
+      return fresh.HasBall(middle, reach, radius) || fresh.KeepsBend(balls.NearestOnBall(edge), radius);
+    };
+    const bool isExact = isRound && !named.notExact.count(edge) && hasRadius();
     std::printf("edge (%.5g %.5g %.5g) %s%s\n", middle[0], middle[1], middle[2],
                 isExact   ? "exact"
                 : isRound ? "smaller"
                           : "sharp",
                 room.onRibs.count(edge)     ? ", on a thin rib"
-                : room.loose.count(edge)    ? ", loose"
                 : room.touching.count(edge) ? ""
                 : room.free.count(edge)     ? ", touches no face"
                                             : ", no room");
@@ -360,7 +358,6 @@ Tally Round(const std::string& iPath, double iShare) {
       tally.narrowing += room.free.count(edge) && named.narrowing.count(edge);
       tally.exactOfRoom += room.free.count(edge) > 0, tally.exactOfTouching += room.touching.count(edge) > 0;
       tally.exactOffRibs += room.touching.count(edge) && !room.onRibs.count(edge);
-      tally.exactOfLoose += room.loose.count(edge) > 0;
       continue;
     }
     (isRound ? tally.smaller : tally.left)++;
@@ -415,7 +412,6 @@ int main(int count, char** arguments) {
               << tally.cpuSeconds << " " << tally.seconds << " " << tally.faults << std::endl;
     std::cout << "narrowing " << tally.narrowing << std::endl;
     std::cout << "offRibs " << tally.offRibs << " " << tally.exactOffRibs << std::endl;
-    std::cout << "loose " << tally.loose << " " << tally.exactOfLoose << std::endl;
     return 0;
   }
   const std::string self = std::filesystem::read_symlink("/proc/self/exe");
@@ -446,8 +442,6 @@ int main(int count, char** arguments) {
         words >> text >> tally.narrowing;
       } else if (line.starts_with("offRibs ")) {
         words >> text >> tally.offRibs >> tally.exactOffRibs;
-      } else if (line.starts_with("loose ")) {
-        words >> text >> tally.loose >> tally.exactOfLoose;
       } else if (line.starts_with("\t") && std::getline(words.ignore(1), edges, '\t') &&
                  std::getline(words, text, '\t') && std::getline(words, places)) {
         messages[text].edges += std::atoi(edges.c_str());
@@ -460,17 +454,16 @@ int main(int count, char** arguments) {
     all.touching += tally.touching, all.exactOfTouching += tally.exactOfTouching;
     all.fineWithRoom += tally.fineWithRoom, all.fineTouching += tally.fineTouching;
     all.narrowing += tally.narrowing, all.offRibs += tally.offRibs, all.exactOffRibs += tally.exactOffRibs;
-    all.loose += tally.loose, all.exactOfLoose += tally.exactOfLoose;
     all.cpuSeconds += tally.cpuSeconds, slowest = std::max(slowest, tally.seconds);
     if (tally.faults != "sound") all.faults = "not all sound";
   }
   all.seconds = slowest;
   Print("all, slowest", all);
-  std::printf("%d of those with room have it in their middle, but get narrower in places. %.1f %% have it all along.\n",
-              all.narrowing, 100. * (all.exactOfRoom - all.narrowing) / std::max(1, all.withRoom));
-  std::printf("The ball touches the faces beside %d of these edges, and %d of them have it: %.1f %%.\n", all.touching,
+  std::printf(
+      "%d of those with room have it along most of them, but get narrower in places. %.1f %% have it all along.\n",
+      all.narrowing, 100. * (all.exactOfRoom - all.narrowing) / std::max(1, all.withRoom));
+  std::printf("The ball touches a face beside %d of these edges, and %d of them have it: %.1f %%.\n", all.touching,
               all.exactOfTouching, 100. * all.exactOfTouching / std::max(1, all.touching));
-  std::printf("It is loose at %d others, and %d of these have it all the same.\n", all.loose, all.exactOfLoose);
   std::printf("Without those of thin ribs and grooves these are %d, and %d of them have it: %.1f %%.\n", all.offRibs,
               all.exactOffRibs, 100. * all.exactOffRibs / std::max(1, all.offRibs));
   std::printf(
