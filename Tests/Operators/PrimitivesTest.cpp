@@ -29,6 +29,12 @@ TEST(Primitives, AVertexOutlivesThePointThatItStandsOn) {
   EXPECT_EQ(place[2], 3);
 }
 
+// What was done with one went on for ever.
+TEST(Primitives, NoVertexStandsNowhere) {
+  QORGeoFactory factory;
+  for (const double wrong : {std::nan(""), HUGE_VAL}) EXPECT_TRUE(QORTry([&] { Point(factory, {1, wrong, 3}); }));
+}
+
 TEST(Primitives, AWireTakesItsCurvesInOrder) {
   QORGeoFactory factory;
   QORMathPoint corners[] = {{0, 0, 0}, {10, 0, 0}, {10, 10, 0}};

@@ -9,6 +9,7 @@
 #include <TopExp.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
+#include <cmath>
 #include <gp_Circ.hxx>
 #include <gp_Pln.hxx>
 
@@ -47,7 +48,9 @@ QORVertexOperator::QORVertexOperator(QORGeoFactory* iFactory, const QORTopData& 
     : QORTopOperator(iFactory, iData), _point(iPoint) {}
 
 int QORVertexOperator::RunOperator() {
-  QORVUXCheck(_point);
+  QORMathPoint place;
+  QORVUXCheck(_point)->GetCoord(place);
+  if (!std::isfinite(place.DistanceTo({}))) throw Standard_Failure("a point whose coordinates are no numbers");
   QORBody* body = GetFactory()->CreateBody();
   _vertex = body->CreateVertex(_point);
   QORDomain* domain = body->CreateDomain(0);
