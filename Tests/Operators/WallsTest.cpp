@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "Meshes/SkinMesh.h"
@@ -115,6 +116,20 @@ TEST(Walls, AreTheLegsOfAHousing) {
   ASSERT_EQ(walls.size(), 2u);
   for (const QORWallPair& leg : walls) EXPECT_NEAR(leg.mean, 0.5, 1e-9);
   EXPECT_NEAR(QORWalls::Of(part)->GetExplained(), 2 * 12. / (6 * 12 * (5 + 8) + 2 * 12), 1e-3);
+}
+
+// A bar not twice as wide as thick is the wall that a thin tab hangs on, though it is twenty times as thick.
+TEST(Walls, AreAThickBarWithAThinTab) {
+  QORGeoFactory factory;
+  const std::unique_ptr<QORTopOperator> joined(QORPGMCreateDynBoolean(
+      &factory, QORTopData(), 1, Shapes::Box(&factory, 100, 18, 10), Shapes::Box(&factory, 8, 14, 0.5, {-8, 2, 4})));
+  joined->Run();
+  std::vector<double> thicknesses;
+  for (const QORWallPair& wall : WallsOf(joined->GetResult())) thicknesses.push_back(wall.mean);
+  std::ranges::sort(thicknesses);
+  ASSERT_EQ(thicknesses.size(), 2u);
+  EXPECT_NEAR(thicknesses[0], 0.5, 1e-9);
+  EXPECT_NEAR(thicknesses[1], 10, 1e-9);
 }
 
 // Beside a bore the matter gets thicker to both sides of a line: what is left of a block there, 3 thick, is no wall. An
