@@ -118,6 +118,25 @@ TEST(Simplify, EdgesFromCoarseFilesStayAsLoose) {
   EXPECT_EQ(CountsOf(Simple(run, Shapes::SegmentWithLooseEdge(&run.factory))), (Counts{1, 3, 3}));
 }
 
+// The flat side of a flange touches the tower below it: what shows of the flange is a crescent whose ends meet in one
+// place. As one face that looks down OCCT takes it for invalid, so some of its pieces stay apart.
+TEST(Simplify, PiecesThatWouldNotBeSoundAsOneStay) {
+  OneRun run;
+  QORBody* const flange =
+      run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 2, Shapes::Cylinder(&run.factory, 29, 10),
+                                        Shapes::Box(&run.factory, 100, 100, 50, {-25, -50, -10})));
+  QORBody* const solid = Fused(run, flange, Shapes::Cylinder(&run.factory, 25, 30, {0, 0, -20}));
+  const QORMathVector along(20, -110, 0), upwards(-10, 0, 220);
+  QORBody* const plate = Shapes::Plate(&run.factory, QORMathPoint(-25, 0, 0) - along - upwards, along * 2, upwards * 2);
+  QORBody* halves[2];
+  for (const bool behind : {true, false}) {
+    auto* const split = QORCreateSplitBySkin(&run.factory, QORTopData(), solid, plate);
+    split->SetKeepBehind(behind);
+    halves[behind] = run.Result(split);
+  }
+  Simple(run, Fused(run, halves[0], halves[1]));
+}
+
 TEST(Simplify, OnlyWhatIsAskedFor) {
   OneRun run;
   QORBody* bar = Shapes::SplitBar(&run.factory);  // its four long faces are halves, with an edge between them

@@ -640,6 +640,8 @@ int QORTopAutoDraftImpl::RunOperator() {
   std::vector<QORBody*> pieces = PutTogether(drafted.solids, journal, bodies);
   if (halves.lower) pieces.push_back(halves.lower);
   QORBody* const result = CloseResult(pieces, data, bodies);
+  // Whatever way it came here. A part that was unsound itself may keep its faults.
+  if (!result->IsSound() && settings.body->IsSound()) Fail(QORDraftNotClosed);
 
   QORListPtrQORFace undercuts = FindUndercuts(result, halves, QORMathDirection(settings.pulling), settings.angle);
   for (const auto& [why, left] : drafted.left) undercuts.Remove(ImagesOf(left, journal, result));

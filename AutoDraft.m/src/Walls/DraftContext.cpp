@@ -180,17 +180,21 @@ std::vector<QORDraftRefusal> QORAutoDraftContext::Hang(QORListPtrQORFace iWalls,
   const bool takesWedges = _addsWedges && iTakesPatches;
   hanging.SetBudgetForWedges(takesWedges ? _half.forWedges : 0);
   const auto error = QORTry([&] { hanging.Run(); });
+  QORBody* const hung = _bodies.Keep(hanging.GetResult());
+  // The kernel looks at what is new. That may still not go with the rest.
+  const bool isSpoilt = hung && !hung->IsSound() && _now->IsSound();
   _budget -= budget - hanging.GetBudget();
   if (takesWedges) _half.forWedges = hanging.GetBudgetForWedges();
   std::vector<QORDraftRefusal> left = InSentence(hanging.GetLeft());
-  if (error)
-    for (QORFace* wall : iWalls) left.push_back({wall, "its zone cannot be built"});
+  if (isSpoilt) left.clear();
+  if (error || isSpoilt)
+    for (QORFace* wall : iWalls)
+      left.push_back({wall, error ? "its zone cannot be built" : "the part with its zone would be invalid"});
   Note(WallLedger::Hanging, iWalls, InSentence(hanging.GetRefusals()), left);
-  if (error || !hanging.GetResult()) return left;
-  _bodies.Keep(hanging.GetResult());
+  if (error || !hung || isSpoilt) return left;
   for (const QORDraftRefusal& one : left) iWalls.RemoveValue(one.wall);
   if (!iWalls.Size() && !iTakesPatches) return left;
-  _now = hanging.GetResult();
+  _now = hung;
   journal.Duplicate(&_journal);
   const QORAutoDraftShell faces(_now, _pulling, _settings.angle);
   for (QORFace* face : GetNow(iWalls))

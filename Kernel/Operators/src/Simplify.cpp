@@ -19,8 +19,8 @@ int QORTopSimplify::RunOperator() {
   return QORRunAlgorithm(
       *this,
       [this](QORShapeRun& run) {
-        return cutting::Simplify(run.GetShape(_body),
-                                 {run.GetShapes(_only), run.GetShapes(_protected), GetFactory()->GetResolution()});
+        return cutting::SimplifySoundly(
+            run.GetShape(_body), {run.GetShapes(_only), run.GetShapes(_protected), GetFactory()->GetResolution()});
       },
       QORShapeRun::Bare);
 }

@@ -33,7 +33,8 @@ namespace cutting {
 namespace {
 
 // The face without holes whose edges were all there before, null when nothing is new. Of a face that it has made OCCT
-// names the outer border first.
+// names the outer border first. It looks to the side to which it looks in its body: where a border touches itself OCCT
+// follows it on one side, and is lost on the other.
 TopoDS_Shape NewPart(const TopoDS_Shape& iFace, const TopTools_IndexedMapOfShape& iFormer) {
   if (iFormer.Contains(iFace)) return {};
   TopoDS_Shape changed = iFace.Oriented(TopAbs_FORWARD).EmptyCopied();
@@ -43,7 +44,7 @@ TopoDS_Shape NewPart(const TopoDS_Shape& iFace, const TopTools_IndexedMapOfShape
     for (TopoDS_Iterator edge(wire.Value()); known && edge.More(); edge.Next()) known = iFormer.Contains(edge.Value());
     if (!known) BRep_Builder().Add(changed, wire.Value());
   }
-  return changed;
+  return changed.Oriented(iFace.Orientation());
 }
 
 // A copy whose edges know their way in it, where it is plane: OCCT else finds it anew for each pair of holes.

@@ -16,6 +16,7 @@
 #include "Ground/CutSoundness.h"
 #include "Ground/ShapeGroups.h"
 #include "Join/CellUnion.h"
+#include "Topology/Soundness.h"
 
 namespace cutting {
 namespace {
@@ -41,19 +42,20 @@ QORShapeOutcome Simplify(const TopoDS_Shape& iShape, const SimplifyOptions& iOpt
   return United(iShape, faces, EdgeUnion(iShape, faces, rule, iOptions.tolerance));
 }
 
-QORShapeOutcome SimplifySoundly(const TopoDS_Shape& iShape) {
-  const QORShapeOutcome simple = Simplify(iShape);
+QORShapeOutcome SimplifySoundly(const TopoDS_Shape& iShape, SimplifyOptions iOptions) {
+  const QORShapeOutcome simple = Simplify(iShape, iOptions);
+  // Mostly all are sound, which takes a fraction of the time to tell.
+  if (!simple.history.modified || QORIsSoundShape(NewParts(simple.shape, {iShape}))) return simple;
   const QORShapes list = FindUnsound(simple.shape, {iShape});
-  if (list.empty() || !simple.history.modified) return simple;
+  if (list.empty()) return simple;
   TopTools_MapOfShape unsound;
   for (const TopoDS_Shape& face : list) unsound.Add(face);
-  SimplifyOptions options;
   for (const TopoDS_Shape& face : CellsOf(iShape, TopAbs_FACE)) {
     const QORShapes images = simple.history.modified(face);
     if (std::any_of(images.begin(), images.end(), [&](const TopoDS_Shape& image) { return unsound.Contains(image); }))
-      options.protect.push_back(face);
+      iOptions.protect.push_back(face);
   }
-  const QORShapeOutcome second = Simplify(iShape, options);
+  const QORShapeOutcome second = Simplify(iShape, iOptions);
   return FindUnsound(second.shape, {iShape}).empty() ? second : QORShapeOutcome{iShape, {}, {}};
 }
 

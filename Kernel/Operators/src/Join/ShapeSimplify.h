@@ -17,7 +17,7 @@ struct SimplifyOptions {
 QORShapeOutcome Simplify(const TopoDS_Shape& iShape, const SimplifyOptions& iOptions = {});
 
 /// The same, but faces that would not be sound as one stay apart.
-QORShapeOutcome SimplifySoundly(const TopoDS_Shape& iShape);
+QORShapeOutcome SimplifySoundly(const TopoDS_Shape& iShape, SimplifyOptions iOptions = {});
 
 /// A body that was cut, without the pieces narrower than a width: each melts into its neighbour on the same surface.
 QORShapeOutcome WithoutSlivers(const QORShapeOutcome& iCut, const TopoDS_Shape& iBefore, double iWidth);
