@@ -18,6 +18,7 @@
 #include "Support/OneRun.h"
 #include "Support/Parts.h"
 #include "Support/Polyhedra.h"
+#include "Support/RoundedBox.h"
 #include "Support/Shapes.h"
 
 namespace {
@@ -496,6 +497,48 @@ TEST(Offset, TipsOfRoundedCornersKeepTheirDistance) {
   EXPECT_EQ(moved->GetFaces().Size(), 10);
   EXPECT_NEAR(Measures::Distance(Shapes::FaceAt(moved, {0.7, 0.15, 9.35}), corner), 0.4, 0.0025);
   EXPECT_NEAR(Measures::Distance(Shapes::VertexAt(moved, {2, -0.4, 8}), {2, -0.4, 8}), 0, 1e-5);
+}
+
+// A box 5 x 4 x 3 whose upright edges are rounded by 0.1 and upper ones by 0.2, and the same after all faces, or all
+// but the lower one, have moved out by some way. Rounds with nothing left of their radius end in sharp edges.
+struct TwoRadii {
+  double volume, corners;  // the upper ends of the upright rounds take away about `corners` more, at most
+};
+TwoRadii VolumeOfTwoRadii(double iWay, double iLower) {
+  const double x = 5 + 2 * iWay, y = 4 + 2 * iWay, z = 3 + iWay + iLower;
+  const double upright = std::max(0., 0.1 + iWay), top = std::max(0., 0.2 + iWay), lost = (4 - pi) * upright * upright;
+  return {x * y * z - lost * (z - top) - (2 - pi / 2) * (x + y) * top * top +
+              4 * (5. / 3 - pi / 2) * top * top * top,  // where two upper rounds meet both would count
+          lost * top};
+}
+
+TEST(Offset, BoxesOfTwoRadiiGrowAndShrinkPastEachOfThem) {
+  QORGeoFactory factory;
+  QORBody* const box = Shapes::RoundedBox(&factory, 0.1, 0.2, 0, {5, 4, 3});
+  for (const double way : {0.1, 0.07, -0.05, -0.15, -0.2, -0.3}) {
+    SCOPED_TRACE(way);
+    QORThickPlus offset(QORTopData(), box, -way);
+    offset.SetLocalRegularization(1);
+    const Outcome outcome = Ran(offset);
+    ASSERT_TRUE(outcome.body);
+    EXPECT_TRUE(Measures::IsValid(outcome.body));
+    const TwoRadii expected = VolumeOfTwoRadii(way, way);
+    EXPECT_NEAR(Measures::Volume(outcome.body), expected.volume - 0.5 * expected.corners,
+                0.55 * expected.corners + 1e-6);
+  }
+}
+
+TEST(Offset, BoxesOfTwoRadiiThicken) {
+  QORGeoFactory factory;
+  QORBody* const box = Shapes::RoundedBox(&factory, 0.1, 0.2, 0, {5, 4, 3});
+  QORThickSurfacePlus thick(QORTopData(), Without(&factory, box, {2.5, 2, 0}), 0, -0.1);
+  thick.SetLocalRegularization(1);
+  const Outcome outcome = Ran(thick);
+  ASSERT_TRUE(outcome.body);
+  EXPECT_TRUE(Measures::IsValid(outcome.body));
+  const TwoRadii outside = VolumeOfTwoRadii(0.1, 0);
+  EXPECT_NEAR(Measures::Volume(outcome.body), outside.volume - 0.5 * outside.corners - Measures::Volume(box),
+              0.55 * outside.corners);
 }
 
 TEST(Offset, ByMoreThanASolidHoldsNothingIsLeft) {

@@ -88,7 +88,8 @@ class Carrier {
   void Recognise();
   void RecognisePinched();
   void Prolong(double iLength);
-  bool HasTip() const;
+  bool HasTip(double iWidest) const;
+  bool IsTip(gp_Pnt2d iCorner, double iWidest) const;
   double MovedRadius(const gp_Torus& iTorus) const;  // of the tube
   bool OutgrowsRing() const;                         // of a torus: the tube does, and passes through the axis
   void FillGrid();
