@@ -205,6 +205,33 @@ QORShapes Source::GetMisfilledBy(const TopoDS_Shape& iSolid, const TopTools_MapO
   return misfilled;
 }
 
+// A groove less deep than the distance leaves nothing behind. What passes over it may come too near to its bottom:
+// where that is an edge, neither a place of the result nor one above a face need tell.
+QORShapes Source::GetCrowdedBy(const QORShapes& iMoved, const TopTools_MapOfShape& iLeft) const {
+  QORShapes crowded;
+  double least = 1e100;
+  for (int i = 1; i <= _faces.Extent(); i++) least = std::min(least, std::abs(_layer.high(TopoDS::Face(_faces(i)))));
+  if (!_layer.solid || least == 0) return crowded;
+  std::vector<FaceFeet> moved;
+  const auto isGone = [&](const TopoDS_Shape& face) { return !iLeft.Contains(face); };
+  for (int i = 1; i <= _around.Extent(); i++) {
+    const TopoDS_Shape& cell = _around.FindKey(i);
+    if (cell.ShapeType() != TopAbs_EDGE || std::ranges::none_of(_around(i), isGone)) continue;
+    double start, end;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(TopoDS::Edge(cell), start, end);
+    if (curve.IsNull()) continue;
+    if (moved.empty())
+      for (const TopoDS_Shape& face : iMoved) moved.emplace_back(TopoDS::Face(face));
+    const gp_Pnt middle = curve->Value(0.5 * (start + end));
+    const double safe = (1 - 2 * kExact) * least;
+    if (std::ranges::any_of(moved, [&](const FaceFeet& face) {
+          return DistanceTo(face.GetBox(), middle) < safe && face.Find(middle, safe);
+        }))
+      for (const TopoDS_Shape& face : _around(i)) crowded.push_back(face);
+  }
+  return crowded;
+}
+
 namespace {
 
 // Volume gained by each face: distance times the mean of its old and new area, corners included.
@@ -389,10 +416,18 @@ Fault Check(const Built& iBuilt, const Model& iModel, const Source& iSource, dou
   const double gained = QORRoughVolume(iBuilt.shape) - iSource.GetVolume();
   // Nor does the volume show it when a lug is lost with all of its faces: those that are gone are looked at anyway.
   const bool isAsForetold = std::abs(gained - foretold) <= kExact * std::abs(foretold);
+  const TopTools_MapOfShape left = FacesLeft(iBuilt, iModel);
   Fault fault;
-  for (const TopoDS_Shape& face :
-       iSource.GetMisfilledBy(iBuilt.shape, isAsForetold ? FacesLeft(iBuilt, iModel) : TopTools_MapOfShape())) {
+  for (const TopoDS_Shape& face : iSource.GetMisfilledBy(iBuilt.shape, isAsForetold ? left : TopTools_MapOfShape())) {
     fault.reason = "The offset has a wrong volume";
+    fault.faces.merge(RanksOf(iModel, face));
+  }
+  if (!fault.reason.empty()) return fault;
+  QORShapes moved;
+  for (auto& [shape, origins] : iBuilt.cells)
+    if (shape.ShapeType() == TopAbs_FACE && MovedFace(iModel, origins) >= 0) moved.push_back(shape);
+  for (const TopoDS_Shape& face : iSource.GetCrowdedBy(moved, left)) {
+    fault.reason = "The offset comes too near to the shape";
     fault.faces.merge(RanksOf(iModel, face));
   }
   return fault;
