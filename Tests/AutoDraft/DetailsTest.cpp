@@ -256,11 +256,17 @@ TEST(AutoDraft, BallsWrittenAsSplinesGoWithTheirWalls) {
 TEST(AutoDraft, ABlockOnAKeelReachesDownToIt) {
   const double slope = std::tan(3 * M_PI / 180);
   const auto areaAt = [&](double depth) { return (8 + 2 * depth * slope) * (20 + 2 * depth * slope); };
-  for (const double width : {0., .5}) {
-    SCOPED_TRACE(width);
+  const struct {
+    const char* name;
+    std::vector<QORMathPoint> outline;
+  } cases[] = {
+      {"a keel", {{0, 0, 0}, {4, 0, 5}, {4, 0, 20}, {-4, 0, 20}, {-4, 0, 5}}},
+      {"a keel beside the middle", {{2, 0, 0}, {4, 0, 5}, {4, 0, 20}, {-4, 0, 20}, {-4, 0, 8}}},
+      {"a narrow foot", {{-.5, 0, 0}, {.5, 0, 0}, {4, 0, 5}, {4, 0, 20}, {-4, 0, 20}, {-4, 0, 5}}},
+  };
+  for (const auto& [name, outline] : cases) {
+    SCOPED_TRACE(name);
     OneRun run;
-    std::vector<QORMathPoint> outline{{-width, 0, 0}, {4, 0, 5}, {4, 0, 20}, {-4, 0, 20}, {-4, 0, 5}};
-    if (width > 0) outline.insert(outline.begin() + 1, {width, 0, 0});
     QORBody* const part = Shapes::Bar(&run.factory, outline, {0, 20, 0});
     QORVUXJournalList journal;
     const QORTopData data(nullptr, &journal);

@@ -6,6 +6,7 @@
 #include "Base/OcctGuard.h"
 #include "Draft/DraftMemory.h"
 #include "Draft/DraftModel.h"
+#include "Maths/Tolerance.h"
 
 namespace drafts {
 
@@ -110,7 +111,23 @@ void Model::FindBevels() {
     role.level = HeightOf(middle), role.outward = Outward(sides[0], middle);
     _rolling[f] = role;
   }
-  // Two slopes that meet in a keel are no chamfers: each would wait for the other to know where it ends.
+  // Two slopes that meet in a keel are no chamfers: each would wait for the other to know where it ends, or the part
+  // would reach below the keel with one of them.
+  constexpr double kCeiling = -0.7;  // of a slope: what is flatter may go on as a floor
+  const auto rises = [&](int iFace, double iFrom) {
+    const Slopes slopes = SlopesIn(iFace, false);
+    return slopes.most < 0 && slopes.least > kCeiling &&
+           std::ranges::all_of(solid.faces[iFace].loops, [&](const offsets::Loop& loop) {
+             return std::ranges::all_of(loop, [&](const offsets::Use& use) {
+               return solid.edges[use.edge].pole || HeightOf(MiddleOf(use.edge)) > iFrom - QORResolution;
+             });
+           });
+  };
+  const auto endInKeel = [&](int iFace, int iOther) {
+    const offsets::Edge& keel = solid.edges[RimOf(iFace, iOther)];
+    const double height = std::min(HeightOf(keel.guide->Value(keel.first)), HeightOf(keel.guide->Value(keel.last)));
+    return rises(iFace, height) && rises(iOther, height);
+  };
   const auto isOnto = [&](int iFace, int iOther) {
     return _rolling[iFace] && _rolling[iFace]->isBevel && _rolling[iFace]->onto == iOther;
   };
@@ -119,6 +136,8 @@ void Model::FindBevels() {
     const Role& role = *_rolling[f];
     if (isOnto(role.onto, int(f)))
       _rolling[role.onto].reset(), _rolling[f].reset();
+    else if (endInKeel(int(f), role.onto))
+      _rolling[f].reset();
     else
       chains[_roles[role.wall].chain].hasBevels = true;
   }
