@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <numeric>
 #include <optional>
 #include <unordered_map>
@@ -86,10 +87,11 @@ bool LeansOnBoth(const Strip& iStrip, const SharpEdge& iEdge) {
   return iStrip.radius > 0 && iStrip.supports.Locate(iEdge.sides[0]) && iStrip.supports.Locate(iEdge.sides[1]);
 }
 
-/// How far off a strip is at least. The box of one that runs round a part holds all the others.
-double LeastTo(const Strip& iStrip, const QORMathPoint& iPoint) {
+/// Whether a strip may come as near as a length. The box of one that runs round a part holds all the others.
+bool MayComeWithin(double iLength, const Strip& iStrip, const QORMathPoint& iPoint) {
   constexpr int kAlong = 32, kAcross = 2;
-  constexpr double kBulge = 1.2;  // of ways between two places, over straight ones; a quarter of a circle has 1.11
+  constexpr double kClose = 0.01;  // of the length: nearer than that, only a search can tell
+  constexpr double kBulge = 1.2;   // of ways between two places, over straight ones; a quarter of a circle has 1.11
   QORSurLimits limits;
   iStrip.face->GetLimits(limits);
   const auto pointAt = [&](double inU, double inV) {
@@ -107,19 +109,42 @@ double LeastTo(const Strip& iStrip, const QORMathPoint& iPoint) {
     return length;
   };
   const bool isAlongU = lengthOf(true) > lengthOf(false);
-  double least = QORMathInfinite, along = 0, across = 0;
-  std::array<QORMathPoint, kAcross + 1> before, row;
+  struct Place {
+    double far, aside;
+    QORMathPoint point;
+  };
+  const auto placeAt = [&](double iFar, double iAside) {
+    return Place{iFar, iAside, isAlongU ? pointAt(iFar, iAside) : pointAt(iAside, iFar)};
+  };
+  // Between four places that lie along and across it. What may be near is halved until that is certain.
+  const std::function<bool(const Place&, const Place&, const Place&, const Place&)> mayBetween =
+      [&](const Place& iStart, const Place& iEnd, const Place& iBesideStart, const Place& iBesideEnd) {
+        const auto wayOf = [](const Place& one, const Place& other) { return one.point.DistanceTo(other.point); };
+        const double along = std::max(wayOf(iStart, iEnd), wayOf(iBesideStart, iBesideEnd));
+        const double across = std::max(wayOf(iStart, iBesideStart), wayOf(iEnd, iBesideEnd));
+        double least = QORMathInfinite;
+        for (const Place* one : {&iStart, &iEnd, &iBesideStart, &iBesideEnd})
+          least = std::min(least, one->point.DistanceTo(iPoint));
+        const double reach = kBulge * (along + across) / 2;
+        if (least - reach > iLength) return false;
+        if (least <= iLength || !(reach > kClose * std::abs(iLength))) return true;  // also where it has no place
+        if (along > across) {
+          const double middle = (iStart.far + iEnd.far) / 2;
+          const Place one = placeAt(middle, iStart.aside), other = placeAt(middle, iBesideStart.aside);
+          return mayBetween(iStart, one, iBesideStart, other) || mayBetween(one, iEnd, other, iBesideEnd);
+        }
+        const double middle = (iStart.aside + iBesideStart.aside) / 2;
+        const Place one = placeAt(iStart.far, middle), other = placeAt(iEnd.far, middle);
+        return mayBetween(iStart, iEnd, one, other) || mayBetween(one, other, iBesideStart, iBesideEnd);
+      };
+  std::array<Place, kAcross + 1> before, row;
   for (int i = 0; i <= kAlong; i++) {
-    for (int k = 0; k <= kAcross; k++) {
-      const double far = double(i) / kAlong, aside = double(k) / kAcross;
-      row[size_t(k)] = isAlongU ? pointAt(far, aside) : pointAt(aside, far);
-      least = std::min(least, row[size_t(k)].DistanceTo(iPoint));
-      if (i > 0) along = std::max(along, row[size_t(k)].DistanceTo(before[size_t(k)]));
-      if (k > 0) across = std::max(across, row[size_t(k)].DistanceTo(row[size_t(k) - 1]));
-    }
+    for (int k = 0; k <= kAcross; k++) row[size_t(k)] = placeAt(double(i) / kAlong, double(k) / kAcross);
+    for (size_t k = 0; i > 0 && k < kAcross; k++)
+      if (mayBetween(before[k], row[k], before[k + 1], row[k + 1])) return true;
     before = row;
   }
-  return least - kBulge * (along + across) / 2;
+  return false;
 }
 
 /// The nearest place of a strip; none when it is farther off than a length. Most lie right under the point, where a few
@@ -137,7 +162,7 @@ std::optional<QORMathPoint> FindFoot(const Strip& iStrip, const SharpEdge& iEdge
         QORTopologicalOperator(factory, QORTopData()).CalculatePosition(iStrip.face, oPlace) != QORLocationOuter)
       return foot;
   }
-  if (LeastTo(iStrip, iPoint) > iFarthest) return {};
+  if (!MayComeWithin(iFarthest, iStrip, iPoint)) return {};
   QORListPtrQORGeometry face;
   face.Append(iStrip.face);
   QORDistancePointBody distance(factory, QORTopData(), face);
@@ -329,14 +354,24 @@ class NewSkin {
   /// Of those faces that come within a reach of the points.
   void MeshAround(std::vector<QORMathPoint> iPoints, double iReach) {
     std::ranges::sort(iPoints, {}, [](const QORMathPoint& point) { return point[0]; });
+    const auto isNear = [&](const QORMathBox& box) {
+      const auto along = [](const QORMathPoint& point) { return point[0]; };
+      return std::any_of(std::ranges::lower_bound(iPoints, box.GetLow()[0] - iReach, {}, along),
+                         std::ranges::upper_bound(iPoints, box.GetHigh()[0] + iReach, {}, along),
+                         [&](const QORMathPoint& point) { return box.SquareDistanceTo(point) < iReach * iReach; });
+    };
     std::vector<QORFace*> near;
     for (QORFace* face : _body->GetFaces()) {
+      // The box of a face that was cut anew takes long to find. A corner near a point tells as much.
+      QORListPtrQORCell corners;
+      if (iReach < kAll) face->GetCells(0, corners);
+      const auto isCornerNear = [&](QORCell* corner) {
+        QORMathPoint place;
+        corner->CastToVertex()->GetMathPoint(place);
+        return isNear(QORMathBox(place, place));
+      };
       QORMathBox box;
-      face->GetBox(box);
-      const auto isNear = [&](const QORMathPoint& point) { return box.SquareDistanceTo(point) < iReach * iReach; };
-      const auto along = [](const QORMathPoint& point) { return point[0]; };
-      if (std::any_of(std::ranges::lower_bound(iPoints, box.GetLow()[0] - iReach, {}, along),
-                      std::ranges::upper_bound(iPoints, box.GetHigh()[0] + iReach, {}, along), isNear))
+      if (iReach == kAll || std::ranges::any_of(corners, isCornerNear) || (face->GetBox(box), isNear(box)))
         near.push_back(face);
     }
     _owners.clear(), _tree.reset(), _reach = iReach;
