@@ -46,6 +46,8 @@ class QORExport QORWalls {
   const std::vector<QORWallPair>& GetPairs() const { return _pairs; }
   /// Share of the volume that lies between walls.
   double GetExplained() const { return _explained; }
+  /// Whether they are the flanges and legs of a block, and not what the solid is made of.
+  bool HasFewWalls() const;
   /// The sides that carry the middles: never both sides of a pair, faces that are wall all over first.
   const std::vector<QORWallSide>& GetSides() const { return _sides; }
 

@@ -145,8 +145,7 @@ long Operation::RunTrickyEdgeDetection(QORPersistentBody* iResult) {
 
 // Where next to nothing of the part is walls, they leave open what is the block between them.
 long Operation::RunRemoveHolesPostTreatment(QORPersistentBody*& ioResult) {
-  constexpr double kFewWalls = 0.05;  // share of the volume
-  if (!_TrickyEdges.Size() || _WallsOfPart->GetExplained() < kFewWalls) return S_OK;
+  if (!_TrickyEdges.Size() || _WallsOfPart->HasFewWalls()) return S_OK;
   QORPersistentBody* closed = nullptr;
   const long code =
       QORAutoMidSurfaceOpUtil::RemoveHoles(_Context.get(), ioResult, _TrickyEdges, _WallsOfPart->GetSkin(),

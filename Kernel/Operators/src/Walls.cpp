@@ -61,6 +61,8 @@ QORWalls::QORWalls(QORBody* iSolid)
   _explained = _pairing->explained;
 }
 
+bool QORWalls::HasFewWalls() const { return _pairing->HasFewWalls(); }
+
 double QORWalls::GetArea(QORFace* iFace) const {
   const int rank = _pairing->skin.Rank(QOROcctBridge::ToOcct(iFace));
   return rank < 0 ? 0 : _pairing->areas[rank];

@@ -18,7 +18,6 @@ namespace {
 constexpr double kSmall = 8;     // area over thickness² of a floor that is a wall of its own: in letters there is none
 constexpr double kSame = 0.05;   // of half the thickness: so near two middles count as one
 constexpr double kWithin = 0.1;  // of half the thickness: beside a border
-constexpr double kFewWalls = 0.05;  // share of the volume: with less, walls are flanges and legs of a block
 
 class IslandFinder {
  public:
@@ -72,7 +71,7 @@ class IslandFinder {
     const walls::Pairing& pairing = _layout.GetPairing();
     double area = 0;
     for (const int face : iIsland) area += pairing.areas[face];
-    return pairing.explained < kFewWalls && area > pairing.areas[iFace];
+    return pairing.HasFewWalls() && area > pairing.areas[iFace];
   }
 
   /// The faces within an inner border; none where they lead to the other side of the wall, or to another wall.

@@ -242,8 +242,7 @@ class Sieve {
   /// Two sides of a block face each other like those of a wall, but a shell there is for nothing. Only where next to
   /// nothing of the solid is walls, as the legs of a housing: else blocks hold walls together.
   void DropBlocks() {
-    constexpr double kFewWalls = 0.05;  // share of the volume: with more, walls are what the solid is made of
-    constexpr double kNone = 0.03;      // share of a pair: some places beside a rim look like a wall
+    constexpr double kNone = 0.03;                 // share of a pair: some places beside a rim look like a wall
     constexpr size_t kFirst = 1000, kMost = 6000;  // places asked: a few tell whether it may be so
     constexpr double kLump = 1.5;                  // of the thickest wall: what is thicker is none
     std::vector<double> inWalls;

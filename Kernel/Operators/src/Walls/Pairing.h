@@ -25,6 +25,9 @@ struct Pair {
   bool IsEven(double iPlay) const { return high - low < iPlay * thickness; }
 };
 
+/// Share of the volume: with less, walls are the flanges and legs of a block.
+inline constexpr double kFewWalls = 0.05;
+
 /// All that is read from a solid to find its walls.
 struct Pairing {
   explicit Pairing(const TopoDS_Shape& iSolid);
@@ -40,6 +43,7 @@ struct Pairing {
 
   /// The pair of two faces, or null.
   const Pair* Find(int iFace, int iOther) const;
+  bool HasFewWalls() const { return explained < kFewWalls; }
 };
 
 }  // namespace walls
