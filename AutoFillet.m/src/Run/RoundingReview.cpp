@@ -92,6 +92,7 @@ bool MayComeWithin(double iLength, const Strip& iStrip, const QORMathPoint& iPoi
   constexpr int kAlong = 32, kAcross = 2;
   constexpr double kClose = 0.01;  // of the length: nearer than that, only a search can tell
   constexpr double kBulge = 1.2;   // of ways between two places, over straight ones; a quarter of a circle has 1.11
+  const double close = std::max(kClose * std::abs(iLength), iStrip.face->GetFactory()->GetResolution());
   QORSurLimits limits;
   iStrip.face->GetLimits(limits);
   const auto pointAt = [&](double inU, double inV) {
@@ -127,7 +128,7 @@ bool MayComeWithin(double iLength, const Strip& iStrip, const QORMathPoint& iPoi
           least = std::min(least, one->point.DistanceTo(iPoint));
         const double reach = kBulge * (along + across) / 2;
         if (least - reach > iLength) return false;
-        if (least <= iLength || !(reach > kClose * std::abs(iLength))) return true;  // also where it has no place
+        if (least <= iLength || !(reach > close)) return true;  // also where it has no place
         if (along > across) {
           const double middle = (iStart.far + iEnd.far) / 2;
           const Place one = placeAt(middle, iStart.aside), other = placeAt(middle, iBesideStart.aside);

@@ -96,11 +96,12 @@ bool IsSound(const TopoDS_Shape& iShape, const QORShapes& iBodies) {
 QORShapes FindUnsound(const TopoDS_Shape& iShape, const QORShapes& iBodies) {
   TopTools_IndexedMapOfShape former;
   for (const TopoDS_Shape& body : iBodies) TopExp::MapShapes(body, former);
+  const auto isUnsound = [](const TopoDS_Shape& face) {
+    return !face.IsNull() && !BRepCheck_Analyzer(WithPlaneCurves(face)).IsValid();
+  };
   QORShapes unsound;
-  for (const TopoDS_Shape& face : CellsOf(iShape, TopAbs_FACE))
-    if (const TopoDS_Shape part = NewPart(face, former);
-        !part.IsNull() && !BRepCheck_Analyzer(WithPlaneCurves(part)).IsValid())
-      unsound.push_back(face);
+  for (const TopoDS_Shape& face : CellsOf(iShape, TopAbs_FACE))  // some look so only without their former holes
+    if (isUnsound(NewPart(face, former)) && isUnsound(face)) unsound.push_back(face);
   return unsound;
 }
 
