@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstdint>
 #include <gp_Pnt.hxx>
 #include <map>
 #include <numeric>
@@ -127,21 +128,30 @@ class Fitter {
 
 // Pieces that polynomials follow closely enough are a first guess: where they are long beside others, the spline that
 // joins them strays from the surface by more.
-Handle(Geom_BSplineSurface)
-    LeanSpline(const Geom_Surface& iSurface, double iTolerance, double& oError, size_t iMostSpans) {
-  const Fitter fitter(iSurface);
-  if (fitter.HasCrease()) return {};
+// Null where even the first try would need more spans than allowed.
+static Handle(Geom_BSplineSurface)
+    Follow(const Fitter& iFitter, double iTolerance, double& oError, size_t iMostSpans = SIZE_MAX) {
   constexpr int kMostTries = 4;
   Handle(Geom_BSplineSurface) best;
   double tolerance = iTolerance;
   for (int i = 0; i < kMostTries && (best.IsNull() || oError > iTolerance); i++) {
-    const Handle(Geom_BSplineSurface) spline = fitter.Fit(tolerance, iMostSpans);
-    if (spline.IsNull()) return {};
-    const double error = fitter.ErrorOf(*spline);
+    const Handle(Geom_BSplineSurface) spline = iFitter.Fit(tolerance, iMostSpans);
+    if (spline.IsNull()) break;
+    const double error = iFitter.ErrorOf(*spline);
     if (best.IsNull() || error < oError) best = spline, oError = error;
     tolerance *= std::clamp(iTolerance / error, .01, .2);
   }
   return best;
+}
+
+Handle(Geom_BSplineSurface) LeanSpline(const Geom_Surface& iSurface, const std::function<Handle(Geom_Surface)()>& iCore,
+                                       double iTolerance, double& oError) {
+  constexpr size_t kMostSpans = 10000;
+  const Fitter all(iSurface);
+  if (all.HasCrease()) return {};
+  if (const auto spline = Follow(all, iTolerance, oError, kMostSpans); !spline.IsNull()) return spline;
+  const Fitter core(*iCore());
+  return core.HasCrease() ? Handle(Geom_BSplineSurface)() : Follow(core, iTolerance, oError);
 }
 
 }  // namespace skins
