@@ -45,23 +45,6 @@ struct Beside {
   double area = 0, off = 0, steps = 0, volume = 0;  // of the walls whose middles are nearest to it
 };
 
-/// By pair, whether both sides are hollow: a bore, and the rounding where an arm runs into its hub.
-std::vector<char> FindFeet(const walls::Pairing& iPairing) {
-  constexpr double kHollow = -0.1;  // curvature × thickness
-  std::vector<std::array<double, 2>> bulges(iPairing.pairs.size(), {0, 0});
-  for (const walls::Sample& sample : iPairing.samples)
-    if (sample.IsFacing()) {
-      const walls::Pair* const pair = iPairing.Find(sample.face, sample.opposite);
-      bulges[pair - iPairing.pairs.data()][sample.face == pair->faces[0] ? 0 : 1] += sample.bulge * sample.area;
-    }
-  std::vector<char> areFeet;
-  for (size_t i = 0; i < bulges.size(); i++) {
-    const double* const seen = iPairing.pairs[i].seen;
-    areFeet.push_back(bulges[i][0] < kHollow * seen[0] && bulges[i][1] < kHollow * seen[1]);
-  }
-  return areFeet;
-}
-
 /// The faces that lie beside the midst of their walls, the worst first.
 std::vector<Beside> FindBeside(const walls::Pairing& iPairing, const Census& iCensus) {
   std::vector<Beside> faces;
@@ -69,7 +52,6 @@ std::vector<Beside> FindBeside(const walls::Pairing& iPairing, const Census& iCe
   for (int i = 0; i < iCensus.faces.Extent(); i++)
     faces.push_back({i}), feet.emplace_back(BRep_Tool::Surface(TopoDS::Face(iCensus.faces(i + 1))));
   double all = 0, off = 0;
-  const std::vector<char> isAtFoot = FindFeet(iPairing);
   for (size_t i = 0; i < iPairing.samples.size(); i++) {
     const walls::Sample& sample = iPairing.samples[i];
     if (!sample.hasRoom) continue;
@@ -89,8 +71,8 @@ std::vector<Beside> FindBeside(const walls::Pairing& iPairing, const Census& iCe
     }
     Beside& face = faces[hit.face];
     all += sample.area, face.area += sample.area, face.volume += sample.area * sample.length;
-    if (pair.isFacet) continue;                             // flats round a bore share a round middle on purpose
-    if (isAtFoot[&pair - iPairing.pairs.data()]) continue;  // an arm that runs into a tube does not bend it
+    if (pair.isFacet) continue;           // flats round a bore share a round middle on purpose
+    if (pair.HasHollowSides()) continue;  // an arm that runs into a tube does not bend it
     if (way > kOff) (pair.IsEven(kEven) && (way > kStep || isLevel) ? face.steps : face.off) += sample.area;
   }
   std::erase_if(faces, [](const Beside& face) { return face.off <= kOwn * face.area || face.off < 2 * face.steps; });

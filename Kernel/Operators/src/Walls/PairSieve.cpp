@@ -18,7 +18,6 @@ constexpr double kUneven = 0.2;     // thickness that changes so much over a nar
 constexpr double kFootSeen = 0.6;   // share of a rounding: a quarter turn faces the wall at its foot for less than half
 constexpr double kEven = 0.1;       // a neck between walls
 constexpr double kNeck = 0.05, kBend = 0.5;  // change of thickness to the wall that goes on
-constexpr double kHollow = -0.1;             // curvature × thickness of faces that curve away from the matter
 constexpr double kBore = -0.4;     // the same of one side only: two thicknesses aside it is nearly twice as thick
 constexpr double kStroke = 5e-3;   // of all walls: strokes of letters are smaller
 constexpr double kLow = 4;         // times its thickness: what is higher, or as long by as high, is a wall
@@ -97,7 +96,7 @@ class Sieve {
 
   /// A hollow face that soon turns away from a flat one: the rounding at the foot of another wall, or of a step.
   bool IsFoot(const Pair& iPair) const {
-    const auto& bulges = _bulges[&iPair - _pairing.pairs.data()];
+    const auto& bulges = iPair.bulges;
     for (const int k : {0, 1})
       if (bulges[k] < kHollow && IsPlane(iPair.faces[1 - k]) && ShareSeen(iPair, k) < kFootSeen) return true;
     return false;
@@ -107,18 +106,17 @@ class Sieve {
   /// wall. Between a bore and a flat side the matter gets thicker to both sides of a line: middles of such strips would
   /// lay waves over a block.
   bool IsHollow(const Pair& iPair) const {
-    const auto& bulges = _bulges[&iPair - _pairing.pairs.data()];
-    return std::max(bulges[0], bulges[1]) < kHollow ||
+    const auto& bulges = iPair.bulges;
+    return iPair.HasHollowSides() ||
            (std::min(bulges[0], bulges[1]) < kBore && std::max(bulges[0], bulges[1]) < -kHollow);
   }
 
   void FindBulges() {
-    _bulges.assign(_pairing.pairs.size(), {0, 0});
     for (const Sample& sample : _pairing.samples) {
       if (!sample.IsFacing()) continue;
-      const Pair* const pair = _pairing.Find(sample.face, sample.opposite);
-      const int side = sample.face == pair->faces[0] ? 0 : 1;
-      _bulges[pair - _pairing.pairs.data()][side] += sample.bulge * sample.area / pair->seen[side];
+      Pair& pair = _pairing.pairs[size_t(_pairing.Find(sample.face, sample.opposite) - _pairing.pairs.data())];
+      const int side = sample.face == pair.faces[0] ? 0 : 1;
+      pair.bulges[side] += sample.bulge * sample.area / pair.seen[side];
     }
   }
 
@@ -269,7 +267,7 @@ class Sieve {
   }
   /// Outside a wall bulges where it is hollow inside. In drafted covers the thickness changes round such a bend.
   bool IsBend(const Pair& iPair) const {
-    const auto& bulges = _bulges[&iPair - _pairing.pairs.data()];
+    const auto& bulges = iPair.bulges;
     return std::min(bulges[0], bulges[1]) < kHollow && std::max(bulges[0], bulges[1]) > -kHollow;
   }
   bool GoesOnInWall(const Pair& iPair, double iPlay) const { return CountWallsBeside(iPair, iPlay) > 0; }
@@ -291,8 +289,7 @@ class Sieve {
 
   Pairing& _pairing;
   const Skin& _skin;
-  std::vector<std::array<double, 2>> _bulges;  // by pair, mean of each side
-  std::vector<double> _patches;                // by pair: area in places that look like a wall by themselves
+  std::vector<double> _patches;  // by pair: area in places that look like a wall by themselves
   std::vector<std::set<int>> _smooth;
 };
 

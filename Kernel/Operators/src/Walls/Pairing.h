@@ -7,11 +7,15 @@
 
 namespace walls {
 
+/// Bulges of faces that curve away from the matter.
+inline constexpr double kHollow = -0.1;
+
 /// Two faces that look at each other through the matter.
 struct Pair {
-  int faces[2];              // ranks, the lower first
-  double seen[2] = {0, 0};   // area of each that sees the other
-  double balls[2] = {0, 0};  // the part of it where a ball as thick as the wall has room: not so beside a rim
+  int faces[2];               // ranks, the lower first
+  double seen[2] = {0, 0};    // area of each that sees the other
+  double balls[2] = {0, 0};   // the part of it where a ball as thick as the wall has room: not so beside a rim
+  double bulges[2] = {0, 0};  // mean of each: curvature × thickness, below 0 where it curves away from the matter
   double volume = 0, middle = 0;
   double low = 0, thickness = 0, high = 0;  // from surface to surface; without the outermost 5 % on either end
   bool isWall = false;
@@ -22,6 +26,8 @@ struct Pair {
   double Seen() const { return seen[0] + seen[1]; }
   double SeenFrom(int iFace) const { return seen[iFace == faces[0] ? 0 : 1]; }
   int Other(int iFace) const { return faces[iFace == faces[0] ? 1 : 0]; }
+  /// A bore, and the rounding where an arm runs into its hub; or the roundings of what stands on a wall.
+  bool HasHollowSides() const { return bulges[0] < kHollow && bulges[1] < kHollow; }
   bool IsEven(double iPlay) const { return high - low < iPlay * thickness; }
 };
 
