@@ -299,6 +299,35 @@ TEST(AutoFillet, AnEdgeIsRoundOnBothSidesOfAFilletThatRunsOverIt) {
   }
 }
 
+// A plate with a chamfer of 0.5 along one side, whose uprights are round by half the radius of the ball: at these
+// corners steps are left. They are no reason to take the chamfer for a thin wall, whose fillets share the room. It
+// gives way to one fillet with its radius, and only the arcs at the corners get none of their own.
+TEST(AutoFillet, AChamferIsNoThinWall) {
+  OneRun run;
+  QORBody* const box = Shapes::Box(&run.factory, 40, 30, 6);
+  QORTopAutoFillet* const uprights = QORCreateTopAutoFillet(&run.factory, run.data, box, 1, 1);
+  for (const QORMathPoint& place :
+       {QORMathPoint(20, 0, 3), QORMathPoint(0, 15, 3), QORMathPoint(20, 30, 3), QORMathPoint(40, 15, 3)})
+    uprights->AddOnlyFace(Shapes::FaceAt(box, place));
+  QORBody* const plate = run.Result(uprights);
+  const std::unique_ptr<QORTopOperator> owner(std::move(run.operation));
+  const std::unique_ptr<QORTopOperator> cut(
+      QORPGMCreateDynBoolean(&run.factory, run.data, 3, plate,
+                             Shapes::Bar(&run.factory, {{-1, 0, 5.5}, {-1, 0.5, 6}, {-1, 0, 6}}, {42, 0, 0})));
+  cut->Run();
+  QORBody* const part = cut->GetResult();
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 2, 2);
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+  QORListPtrQORVUXDiagnosis diagnoses;
+  if (warning) warning->GetDiagnosisList(diagnoses);
+  for (QORVUXDiagnosis* diagnosis : diagnoses) {
+    EXPECT_STRNE(diagnosis->GetKey(), QORFilletRadiusReduced);
+    diagnosis->Release();
+  }
+}
+
 // Ribs 2 mm thick on a plate of 3 mm: fillets share the room at the ribs, where there is none for two of their radius,
 // and go round all corners.
 TEST(AutoFillet, ThinRibsOnAPlateAreSmooth) {

@@ -126,11 +126,15 @@ std::optional<QORFaceRoom> RoomBetween(const SharpEdge& iOne, const SharpEdge& i
   return least;
 }
 
-double ShareBeside(const SharpEdge& iEdge, const SharpEdge& iOther) {
-  if (iEdge.radius != iOther.radius || iEdge.isConvex != iOther.isConvex) return QORMathInfinite;
-  const std::optional<QORFaceRoom> room = RoomBetween(iEdge, iOther);
-  if (!room) return QORMathInfinite;
-  return room->GetPart(ReachOf(iEdge), ReachOf(iOther), iEdge.edge->GetFactory()->GetResolution());
+std::optional<SharedFace> ShareBeside(const std::vector<SharpEdge>& iEdges, size_t iEdge, size_t iOther) {
+  const SharpEdge &own = iEdges[iEdge], &other = iEdges[iOther];
+  if (own.radius != other.radius || own.isConvex != other.isConvex) return {};
+  std::optional<QORFaceRoom> room = RoomBetween(own, other);
+  if (!room || room->ahead == QORMathInfinite) return {};
+  const double resolution = own.edge->GetFactory()->GetResolution();
+  room->turns = {TurnOf(own), TurnOf(other)};
+  return SharedFace{iEdge, iOther, room->GetPart(ReachOf(own), ReachOf(other), resolution),
+                    room->GetFate({own.radius, own.radius}, resolution) == QORFaceRoom::GivesWay};
 }
 
 }  // namespace
@@ -152,8 +156,7 @@ std::vector<SharedFace> FindSharedFaces(const std::vector<SharpEdge>& iEdges, co
   }
   std::vector<SharedFace> shared;
   const auto look = [&](size_t edge, size_t across) {
-    const double share = ShareBeside(iEdges[edge], iEdges[across]);
-    if (share < QORMathInfinite) shared.push_back({edge, across, share});
+    if (const std::optional<SharedFace> one = ShareBeside(iEdges, edge, across)) shared.push_back(*one);
   };
   // A face may have hundreds of edges: each is compared with those that begin before its own fillet has ended.
   for (auto& [face, edges] : beside) {

@@ -23,6 +23,7 @@ bool IsCrowded(const SharpEdge& iEdge, const std::vector<SharpEdge>& iOthers);
 struct SharedFace {
   size_t edge, across;
   double share;  // what part of its radius the edge gets there; 1 where they just fit, more where there is room
+  bool givesWay = false;  // the face, as a chamfer does: one ball passes it, and both edges have its radius
 };
 
 /// All of these among some edges, each pair from both sides, in no order.

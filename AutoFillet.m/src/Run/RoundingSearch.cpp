@@ -156,16 +156,21 @@ RoundingPlan Search::PlanWalls(bool iAtTwoRadii) {
   constexpr double kFlat = 0.02, kLittle = 0.25;
   RoundingPlan plan{_planned};
   // Side by side on one border: of two that do not hang together, either may have its radius before the other.
+  // A chamfer that has given way is no wall.
   std::vector<double> shares(_planned.size(), QORMathInfinite);
+  const auto hasRadius = [&](const SharpEdge& one) {
+    const auto got = _best->GetRadii().find(one.edge);
+    return got != _best->GetRadii().end() && got->second == one.radius;
+  };
   for (const std::vector<size_t>& border : FindConnected(_planned))
     for (const SharedFace& one : FindSharedFaces(_planned, border))
-      shares[one.edge] = std::min(shares[one.edge], one.share);
+      if (!one.givesWay || !hasRadius(_planned[one.edge]) || !hasRadius(_planned[one.across]))
+        shares[one.edge] = std::min(shares[one.edge], one.share);
   for (size_t i = 0; i < shares.size(); i++) {
     SharpEdge& one = plan.edges[i];
     if (shares[i] > 1 || (shares[i] == 1 && !iAtTwoRadii)) continue;
     // An edge that has got its radius does not give it up for next to nothing, as in a wall that runs out to a tip.
-    const auto got = _best->GetRadii().find(one.edge);
-    if (got != _best->GetRadii().end() && got->second == one.radius && shares[i] < kLittle) continue;
+    if (hasRadius(one) && shares[i] < kLittle) continue;
     one.radius = QORFaceRoom::FitRadius(one.radius, shares[i], kFlat, _body->GetFactory()->GetResolution());
     one.smallest = std::min(one.smallest, one.radius);
   }
