@@ -36,6 +36,8 @@ class QORExport QORSkinMesh {
   };
   /// False when nothing is nearer than the limit.
   bool GetNearest(const QORMathPoint& iPlace, Near& oNear, double iMost) const;
+  /// What a ray meets first; false when that is nothing.
+  bool CastRay(const QORMathPoint& iFrom, const QORMathDirection& iWay, Near& oFirst) const;
 
   struct Meeting {
     double distance;               // the least of a corner of one to the other; at most the limit

@@ -48,7 +48,6 @@ class QORExport QORAutoMidSurfaceMinimalZone : public QORAutoBaseBuildableObject
                         double& oOffset) const;
   void AddAttrValues(const QORListPtrQORPersistentFace& iFaces, double iLeast, double iMost, double iMean,
                      double iOffset);
-  const QORAutoMidSurfaceAttrData& GetAttrData() const { return _AttrData; }
   void GetFacesIn(QORPersistentBody* iMiddle, QORListPtrQORFace& ioFaces) const;  // what they are in a later middle
   void SetBuildStatus(BuildStatus iStatus) { _BuildStatus = iStatus; }
   BuildStatus GetBuildStatus() const { return _BuildStatus; }

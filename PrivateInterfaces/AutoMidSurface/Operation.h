@@ -63,7 +63,7 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   long InitMidSurfaceRun(QORListPtrQORAutoMidSurfaceJunctionSetBO& oSets, QORListPtrQORAutoMidSurfaceHoleSetBO& oHoles);
   long RunJunctionSets(QORPersistentBody*& ioMiddle);
   bool JoinsByKind() const;
-  /// The thickness of its wall on each face of the result.
+  /// How thick the part is on each face of the result.
   long AttachAutoMidSurfaceAttr(QORPersistentBody* iResult);
   long TreatMissingAttributes(QORPersistentBody* iResult);  // where no wall is: what the neighbours have
   /// Borders that end inside the part.
@@ -135,6 +135,7 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   void RemoveFormerResults(QORPersistentBody* iResult);
   int End();
   void Review(QORBody* iResult);
+  const QORSkinMesh& GetSkinOfMiddle(QORBody* iMiddle);  // meshed anew when it is another one
   QORListPtrQORFace WarnOfMissingWalls(const QORSkinMesh& iMiddle);  // gives those that it named
   void UpdateMZPercReconnection(const std::map<QORAutoMidSurfaceFacesGroup*, double>& iCovered);  // shares of walls
   void WarnOfLumps(const QORSkinMesh& iMiddle, double iReach, const QORListPtrQORFace& iNamed);

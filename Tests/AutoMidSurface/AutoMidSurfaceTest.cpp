@@ -2,6 +2,7 @@
 #include "QORAutoMidSurfaceOpe.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <string>
@@ -112,6 +113,55 @@ TEST(AutoMidSurface, OfAWedgeLiesOnTheBisectingPlane) {
   EXPECT_NEAR(Measures::Area(middle->GetResult()), 6000, 0.01);
   for (const QORMathPoint& corner : {QORMathPoint(0, 0, 0), {100, 0, 0}, {0, 60, 0}, {100, 60, 0}})
     EXPECT_NEAR(Measures::Distance(middle->GetResult(), corner), 0, 1e-3);
+}
+
+// Not only how thick its wall is somewhere.
+TEST(AutoMidSurface, TellsTheThicknessFaceByFace) {
+  using Ledger = std::vector<std::array<double, 3>>;  // least, mean, most of each face, by the mean
+  const struct {
+    const char* name;
+    QORBody* (*make)(QORGeoFactory*);
+    bool isFlat;
+    Ledger faces;
+  } cases[] = {
+      {"a tapered plate, which a web divides in its midst",
+       [](QORGeoFactory* factory) {
+         return ThinSolids::Combine(factory, 1, ThinSolids::Wedge(factory),
+                                    Shapes::Box(factory, 2, 60, 30, {49, 0, 0}));
+       },
+       false,
+       {{2, 2, 2}, {2, 2.5, 3}, {3, 3.5, 4}}},
+      {"a blade",
+       [](QORGeoFactory* factory) {
+         return Shapes::Bar(factory, {{0, 0, 0}, {60, 0, -1.5}, {60, 0, 1.5}, {0, 0, 0}}, {0, 40, 0});
+       },
+       false,
+       {{0, 1.5, 3}}},
+      {"a step, alike on both sides",
+       [](QORGeoFactory* factory) {
+         return ThinSolids::Combine(factory, 1, ThinSolids::Plate(factory), Shapes::Box(factory, 50, 60, 3));
+       },
+       true,
+       {{2, 2, 2}, {3, 3, 3}}},
+  };
+  for (const auto& [name, make, isFlat, expected] : cases) {
+    SCOPED_TRACE(name);
+    OneRun run;
+    const auto middle = MiddleOf(run, make(&run.factory));
+    middle->SetFlatShapeMode(isFlat);
+    middle->Run();
+    Ledger found;
+    for (QORFace* face : middle->GetResult()->GetFaces()) {
+      auto& [least, mean, most] = found.emplace_back();
+      auto* const attribute = static_cast<QORMidSurfaceAttr*>(face->GetAttribute(&QORMidSurfaceAttr::_UAID));
+      attribute->GetThicknesses(least, most, mean);
+      EXPECT_NEAR(attribute->GetOrientedOffset(), mean / 2, 1e-9);
+    }
+    std::ranges::sort(found, {}, [](const auto& iFace) { return iFace[1]; });
+    ASSERT_EQ(found.size(), expected.size());
+    for (size_t i = 0; i < found.size(); i++)
+      for (const int k : {0, 1, 2}) EXPECT_NEAR(found[i][k], expected[i][k], k == 1 ? 0.02 : 0.1) << i << " " << k;
+  }
 }
 
 // As far from the flat side as from the vault: z = 100 - |(x, z + 97)|, and so z = 1.5 - x² / 394.

@@ -158,10 +158,9 @@ long Operation::RunRemoveHolesPostTreatment(QORPersistentBody*& ioResult) {
 
 void Operation::Review(QORBody* iResult) {
   const double reach = _MaxThickness > 0 ? std::min(_MaxThickness, _RealMaxThickness) : _RealMaxThickness;
-  if (!_SkinOfMiddle || _MeshedMiddle != iResult)
-    _SkinOfMiddle = std::make_shared<const QORSkinMesh>(iResult, reach / 10), _MeshedMiddle = iResult;
-  const QORListPtrQORFace named = WarnOfMissingWalls(*_SkinOfMiddle);
-  WarnOfLumps(*_SkinOfMiddle, reach, named);
+  const QORSkinMesh& skin = GetSkinOfMiddle(iResult);
+  const QORListPtrQORFace named = WarnOfMissingWalls(skin);
+  WarnOfLumps(skin, reach, named);
   if (GetBuildOnlyMinimalZones()) return;
   WarnOfPieces(iResult);
   if (_Twice.Size()) QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(_Context.get(), QORMidSurfaceNotMerged, _Twice);

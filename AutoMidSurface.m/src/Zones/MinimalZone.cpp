@@ -162,28 +162,3 @@ void QORAutoMidSurfaceOpeImpl::BuildObjects(const QORListPtrQORAutoBaseBuildable
   builder.AppendObjects(iObjects, QORRawCollint());
   builder.Run();
 }
-
-// What is known of a face from several walls is united: it may lie in the middle of several pairs, where one side is in
-// pieces.
-long QORAutoMidSurfaceOpeImpl::AttachAutoMidSurfaceAttr(QORPersistentBody* iResult) {
-  if (!iResult) return E_POINTER;
-  const auto attach = [](QORFace* ioFace, double iLeast, double iMost, double iMean) {
-    if (auto* const known = static_cast<QORMidSurfaceAttr*>(ioFace->GetAttribute(&QORMidSurfaceAttr::_UAID))) {
-      double least, most, mean;
-      known->GetThicknesses(least, most, mean);
-      iLeast = std::min(iLeast, least), iMost = std::max(iMost, most), iMean = (iMean + mean) / 2;
-    }
-    QORMidSurfaceAttr::AttachThicknessAttribute(ioFace, iLeast, iMost, iMean, iMean / 2);
-  };
-  for (auto* element : _Context->GetElements<ZoneElement>(ZoneElement::MinimalZoneChain))
-    for (const QORAutoMidSurfaceSameOffsetFaces& entry : element->_pMinimalZone->GetAttrData()._Entries) {
-      QORListPtrQORFace faces;
-      GetPersistentCellInfra().GetListOfPersistentFacesRepresentation(entry.faces, iResult, faces);
-      for (QORFace* face : faces) attach(face, entry.least, entry.most, entry.mean);
-    }
-  // Walls that the graph has taken for none may have a middle all the same.
-  for (const QORTopMiddle::Wall& wall : _Walls)
-    for (QORFace* face : wall.faces)
-      if (!face->GetAttribute(&QORMidSurfaceAttr::_UAID)) attach(face, wall.least, wall.most, wall.mean);
-  return S_OK;
-}

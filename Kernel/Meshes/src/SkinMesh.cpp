@@ -104,6 +104,13 @@ bool QORSkinMesh::GetNearest(const QORMathPoint& iPlace, Near& oNear, double iMo
   return true;
 }
 
+bool QORSkinMesh::CastRay(const QORMathPoint& iFrom, const QORMathDirection& iWay, Near& oFirst) const {
+  QORTriangleTree::Hit hit;
+  if (!_work->tree->CastRay(iFrom, iWay, hit)) return false;
+  oFirst = {hit.length, hit.point, hit.triangle - 1};
+  return true;
+}
+
 namespace {
 
 /// Where a side runs through the inside of a triangle, at neither of its ends. Both lie farther from its plane than

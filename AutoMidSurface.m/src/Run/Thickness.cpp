@@ -1,0 +1,118 @@
+// How thick the part is on each face of its middle.
+#include <algorithm>
+#include <map>
+#include <vector>
+
+#include "AutoMidSurface/MinimalZone.h"
+#include "AutoMidSurface/Operation.h"
+#include "Base/ParallelFor.h"
+#include "Meshes/SkinMesh.h"
+#include "Persistence/PersistentCellInfra.h"
+#include "Topology/Attributes.h"
+
+using Operation = QORAutoMidSurfaceOpeImpl;
+
+namespace {
+
+struct Thickness {
+  double least = QORMathInfinite, most = 0, sum = 0, area = 0;
+  void Extend(double iLeast, double iMost) { least = std::min(least, iLeast), most = std::max(most, iMost); }
+};
+
+/// Measured from skin to skin, across the middle. A wall may taper along a face, end in a wedge, or lie with others on
+/// one face, so what is known of walls as a whole does not tell it.
+class Gauge {
+ public:
+  explicit Gauge(const QORWalls& iWalls) : _skin(iWalls.GetSkin()) {
+    for (const QORWallPair& pair : iWalls.GetPairs())
+      if (pair.isWall) _walls[std::minmax(pair.faces[0], pair.faces[1])] = &pair;
+  }
+
+  /// Nothing is known of a face that most of its area lies across the walls: it joins their middles at a step.
+  Thickness Measure(const QORSkinMesh& iMiddle, const std::vector<const QORSkinMesh::Triangle*>& iTriangles) const {
+    constexpr size_t kAsked = 250;  // triangles of a face
+    Thickness all;
+    double across = 0;
+    for (size_t i = 0; i < iTriangles.size(); i += 1 + iTriangles.size() / kAsked) {
+      const int* const corners = iTriangles[i]->corners;
+      const QORMathPoint& a = iMiddle.GetPoints()[corners[0]];
+      const QORMathVector ab = iMiddle.GetPoints()[corners[1]] - a, ac = iMiddle.GetPoints()[corners[2]] - a;
+      const double area = (ab ^ ac).Norm() / 2;
+      if (area < 1e-14) continue;
+      const QORMathDirection normal(ab ^ ac);
+      double thickness;
+      const Answer answer = MeasureAt(a + (ab + ac) / 3, normal, thickness);
+      if (answer == Across) across += area;
+      if (answer != Through) continue;
+      all.sum += area * thickness, all.area += area, all.Extend(thickness, thickness);
+      // Tapering walls are thinnest and thickest at corners, or beside what stands there.
+      for (const auto& [u, v] : {std::pair{0, 0}, {1, 0}, {0, 1}})
+        for (const double share : {0.001, 0.03, 0.1}) {
+          const double toCorner = 1 - 3 * share;
+          const QORMathPoint place = a + ab * (share + toCorner * u) + ac * (share + toCorner * v);
+          if (MeasureAt(place, normal, thickness) != Through) continue;
+          all.Extend(thickness, thickness);
+          break;
+        }
+    }
+    return across > all.area ? Thickness() : all;
+  }
+
+ private:
+  enum Answer { Through, Across, Elsewhere };
+  Answer MeasureAt(const QORMathPoint& iPlace, const QORMathDirection& iNormal, double& oThickness) const {
+    QORSkinMesh::Near up, down, near;
+    if (!_skin.CastRay(iPlace, iNormal, up) || !_skin.CastRay(iPlace, -iNormal, down)) return Elsewhere;
+    oThickness = up.distance + down.distance;
+    const auto& triangles = _skin.GetTriangles();
+    const auto wall = _walls.find(std::minmax(triangles[up.triangle].face, triangles[down.triangle].face));
+    if (wall != _walls.end()) {
+      if (wall->second->kind == QORWallPair::Even) oThickness = wall->second->mean;  // triangles are a little off
+      return Through;
+    }
+    constexpr double kShortest = 0.7;  // of the way along the normal: something else is nearer
+    constexpr double kUnequal = 0.5;   // of the thickness, between the ways to both sides
+    if (_skin.GetNearest(iPlace, near, kShortest * std::min(up.distance, down.distance))) return Across;
+    return std::abs(up.distance - down.distance) < kUnequal * oThickness ? Through : Elsewhere;
+  }
+
+  const QORSkinMesh& _skin;
+  std::map<std::pair<QORFace*, QORFace*>, const QORWallPair*> _walls;
+};
+
+}  // namespace
+
+const QORSkinMesh& Operation::GetSkinOfMiddle(QORBody* iMiddle) {
+  const double reach = _MaxThickness > 0 ? std::min(_MaxThickness, _RealMaxThickness) : _RealMaxThickness;
+  if (!_SkinOfMiddle || _MeshedMiddle != iMiddle)
+    _SkinOfMiddle = std::make_shared<const QORSkinMesh>(iMiddle, reach / 10), _MeshedMiddle = iMiddle;
+  return *_SkinOfMiddle;
+}
+
+long Operation::AttachAutoMidSurfaceAttr(QORPersistentBody* iResult) {
+  if (!iResult) return E_POINTER;
+  const QORSkinMesh& skin = GetSkinOfMiddle(iResult->GetBody());
+  std::map<QORFace*, std::vector<const QORSkinMesh::Triangle*>, QORCellLess> triangles;
+  for (const QORSkinMesh::Triangle& triangle : skin.GetTriangles()) triangles[triangle.face].push_back(&triangle);
+  std::vector<std::pair<QORFace*, Thickness>> known;
+  for (QORFace* face : iResult->GetBody()->GetFaces()) known.push_back({face, {}});
+  const Gauge gauge(*_WallsOfPart);
+  QORParallelFor(0, known.size(), [&](size_t i) {
+    if (const auto own = triangles.find(known[i].first); own != triangles.end())
+      known[i].second = gauge.Measure(skin, own->second);
+  });
+  // Of narrow faces walls may know more.
+  std::map<QORFace*, Thickness> ofWalls;
+  for (const QORTopMiddle::Wall& wall : _Walls)
+    for (QORFace* face : wall.faces) {
+      Thickness& all = ofWalls[face];
+      all.Extend(wall.least, wall.most), all.sum += wall.mean, all.area++;
+    }
+  for (auto& [face, thickness] : known) {
+    if (thickness.area <= 0) thickness = ofWalls[face];
+    if (thickness.area <= 0) continue;
+    const double mean = thickness.sum / thickness.area;
+    QORMidSurfaceAttr::AttachThicknessAttribute(face, thickness.least, thickness.most, mean, mean / 2);
+  }
+  return S_OK;
+}
