@@ -13,6 +13,7 @@
 #include "Harness/Queries.h"
 #include "Harness/Record.h"
 #include "Operators/Assemble.h"
+#include "Operators/Domains.h"
 #include "QORAutoFilletMessages.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
@@ -263,6 +264,24 @@ TEST(FilletOnPlies, NamesWhatStaysSharp) {
   for (int i = 1; i <= results.Size(); i++) succeeded += results[i];
   EXPECT_GT(succeeded, 0);
   EXPECT_LT(succeeded, results.Size());
+}
+
+TEST(FilletOnPlies, StaysWithinFreeBorders) {
+  // A notch in the border of a ply comes as near to the bend as 0.5. Wider fillets would run out over it and back.
+  QORGeoFactory factory;
+  QORBody* const block = Combined(&factory, 3, Shapes::Box(&factory, 100, 60, 40),
+                                  Shapes::Box(&factory, 20, 70, 12, QORMathPoint(40, .5, -2)));
+  QORListPtrQORCell sides;
+  for (const QORMathPoint& place : {QORMathPoint(10, 30, 0), QORMathPoint(50, 0, 20)})
+    sides.Append(Shapes::FaceAt(block, place));
+  const std::unique_ptr<QORTopOperator> extract(QORCreateExtractCellsOpe(&factory, QORTopData(), block, sides));
+  extract->Run();
+  QORBody* const ply = extract->GetResult();
+  const double r = .4, spandrel = 2 * r - M_PI / 2 * r;  // less area for each length of the bend
+  const Fillet narrow = Create(ply, .3, .5), wide = Create(ply, 2, 4);
+  ASSERT_EQ(narrow->Run(), 0);
+  EXPECT_NEAR(Measures::Area(narrow->GetResult()), Measures::Area(ply) - 100 * spandrel, 1e-3);
+  EXPECT_EQ(ErrorOf(wide), std::string(QORFilletNothingRounded));
 }
 
 TEST(FilletOnPlies, ClosesVerticesByPatches) {

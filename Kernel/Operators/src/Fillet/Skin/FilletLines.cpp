@@ -190,6 +190,7 @@ Border::Border(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace)
 
 int Beyond(const Skin& iSkin, const TopoDS_Edge& iEdge, int iFace) {
   const std::vector<int>& faces = iSkin.FacesOf(iEdge);
+  if (faces.size() < 2) throw Refusal("the strip would run over a free border", {iEdge});
   return faces[0] == iFace ? faces[1] : faces[0];
 }
 
