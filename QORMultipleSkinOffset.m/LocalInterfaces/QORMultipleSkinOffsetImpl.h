@@ -53,8 +53,15 @@ struct QORkyvMultipleSkinOffsetContext {
 
   explicit QORkyvMultipleSkinOffsetContext(double iTolerance) : tolerance(iTolerance) {}
   Area* Find(QORBody* iSkin);
-  Area& Add(QORBody* iSkin);  // raises when it is there
+  // What cannot be used gives null or E_FAIL. A skin that is there already raises.
+  Area* AddArea(QORBody* iSkin, double iValue, QORBody* iTrimWire, const QORListPtrQORFace* iVariableFaces);
+  Area* AddApproxSkin(QORBody* iSkin, QORBody* iOffset, const QORVUXJournalList* iJournal);
+  long AddTrimmingBorder(QORBody* iSkin, QORBody* iBorder, const QORListPtrQOREdge& iEdges);
+  long AddDisconnectWire(QORBody* iSkin, QORBody* iWire);
   void Describe(QORRecordFields& ioFields);
+
+ private:
+  Area& AddRecord(QORBody* iSkin);
 };
 
 /// The run: all skins at once, and where that fails one after the other.
@@ -79,21 +86,24 @@ class QORMultipleSkinOffsetImpl : public QORPersistentExtTopOperator, public QOR
   QORPersistentBody* FindBase();
   // The progress of the run, in percent, goes as far as told.
   QORPersistentBody* OffsetTogether();
-  QORPersistentBody* OffsetTogether(QORPersistentBody* iShell, const Group& iGroup, double iReached);
-  QORPersistentBody* OffsetApart(Group& oApart);
+  QORPersistentBody* RunHVOOnGroup(QORPersistentBody* iShell, const Group& iGroup, double iReached);
+  QORPersistentBody* RunGroups(Group& oApart);
   void OffsetOneByOne(const Group& iGroup, QORListPtrQORPersistentBody& ioParts);
   QORPersistentBody* RunHybridVariableOffset(QORPersistentBody* iShell, const Group& iGroup, double iReached);
   /// The bodies as which the offset knows it.
   QORListPtrQORBody AddAreaToHVO(QORHybridVariableOffsetOpe& ioOffset, QORBody* iShell, const Area& iArea);
+  short GetOffsetOrientation(QORBody* iShell, const Area& iArea);  // -1: the skin looks the other way there
   QORBody* Disconnect(const Area& iArea) const;
-  QORPersistentBody* TakeApprox(const Area& iArea);
+  void SplitVariableArea(const Area& iArea, QORListPtrQORCell& oVariable, QORListPtrQORCell& oConstant) const;
+  QORPersistentBody* RunApproxSkinOnGroup(const Area& iArea);
   struct Border {
     QORBody* wire;
     QORListPtrQORPersistentEdge edges;
   };
   using Borders = std::vector<Border>;
   QORPersistentBody* RelimitGroupResult(QORPersistentBody* iOffset, const Group& iGroup);
-  QORPersistentBody* Trim(QORPersistentBody* iOffset, const Borders& iBorders);
+  Borders ComputeExternalTrim(const Group& iGroup);
+  QORPersistentBody* GetTrimmedBody(QORPersistentBody* iOffset, const Borders& iBorders);
   QORListPtrQORBody CutSteps(QORPersistentBody* iOffset, const Borders& iBorders);
   QORBody* DrawOn(const QORListPtrQORCell& iCells, const QORMathPoint& iFrom, const QORMathPoint& iTo);
   QORListPtrQORFace FindSteps(QORPersistentBody* iOffset);
@@ -107,6 +117,7 @@ class QORMultipleSkinOffsetImpl : public QORPersistentExtTopOperator, public QOR
   bool IsPartialResult() const;  // some skins are left out
   void TellStatistics(int iStatus, double iMilliseconds);
   void DumpQualityStatistics(QORVUXOutput& ioOut);
+  void ComputeMaxGaps(double& oEdge, double& oVertex);
   QORPersistentBody* Named(QORBody* iSkin);
   std::vector<std::unique_ptr<QORError>> _failures;  // of skins that are left out
   QORTopData Data() const { return QORTopData(GetTopData().GetSoftwareConfiguration()); }

@@ -35,6 +35,7 @@ class QORExport QORTopPolyMorphingDeformationCheckerImpl : public QORExtTopOpera
   QORBody* GetVectorsBody();
 
  private:
+  void BuildVectorsBody(const QORPMDeformationGrid& iGrid, QORListPtrQORBody& ioWays);
   bool Sample(QORFace* iFace, QORFace* iDeformed, QORPMDeformationGrid& oGrid) const;
   QORBody *_input, *_deformed;
   std::vector<QORPMDeformationGrid> _grids;

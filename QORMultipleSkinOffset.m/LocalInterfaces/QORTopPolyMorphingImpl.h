@@ -16,6 +16,8 @@ class QORTopPolyMorphingImpl : public QORPersistentExtTopOperator {
   void Describe(QORRecordFields& ioFields);
   void Dump(QORVUXOutput& ioOut) override;
 
+  QORPolyMorphingInputData* FindWithSameFaces(const QORListPtrQORFace& iFaces);  // or null
+
   std::vector<QORPolyMorphingInputData> inputs;
   std::vector<QORPMInputFace> inputFaces;  // when there are some, they and the edges count instead
   std::vector<QORPMInputEdge> inputEdges;
@@ -25,15 +27,20 @@ class QORTopPolyMorphingImpl : public QORPersistentExtTopOperator {
   bool mayUseWorker = true;  // not in one
 
  private:
+  std::vector<QORPMEdge> BuildSampledCells() const;
   std::vector<QORMorphingArea> CreateMorphingAreas() const;
+  bool MorphAreas(std::vector<QORMorphingArea>& ioAreas);  // false when the run ends without a result
   bool MorphArea(QORMorphingArea& ioArea);
   QORPersistentBody* DeformArea(const QORMorphingArea& iArea, QORPersistentBody* iPart, int iSteps);
   QORPersistentBody* Offset(const QORMorphingArea& iArea, QORPersistentBody* iPart);
-  bool Folds(const QORMorphingArea& iArea, QORBody* iResult) const;
+  bool CheckSurfaces(const QORMorphingArea& iArea, QORBody* iResult) const;  // false: it folds
   int AssembleResult(const std::vector<QORMorphingArea>& iAreas);
   int CountResultCracks();  // how many edges they have
   void TellCampaign(const std::vector<QORMorphingArea>& iAreas, int iCracks) const;
-  void DumpAreaKPI(const std::vector<QORMorphingArea>& iAreas);  // as a table, and as bodies
+  // How good it is, as a table and as bodies, when somebody asks.
+  void DumpAreaKPI(const std::vector<QORMorphingArea>& iAreas) const;
+  void CheckDeformationVectors(const std::vector<QORMorphingArea>& iAreas);
+  void CheckDeformedOffsetability();
   int TakeOldResult(const QORContextForFastRun& iOld);
   int TakeResult(QORBody* iBody, QORVUXJournalList* iJournal, short iIsShared);  // made elsewhere
   int RunInWorker();

@@ -60,19 +60,21 @@ void WriteReport(const QORCheckLayersOffsetabilityResult& iInput, const QORCheck
 
 }  // namespace
 
+void QORTopPolyMorphingImpl::CheckDeformedOffsetability() {
+  const std::unique_ptr<QORCheckLayersOpe> check(QORCreateCheckLayersOpe(GetFactory(), Data()));
+  for (QORBody* layer : {GetInputBody(), GetResult()})
+    if (check->AddLayerOffsetability(layer, layerName, layerThickness) != S_OK) return;  // no thickness
+  check->Run();
+  const auto results = check->GetOffsetabilityResults();
+  results[1]->Dump(QORVUXOutput::GetOut());
+  if (results[1]->_NonOffsetableFaces.Size())
+    QORkyvUtilDebugCheck::CreateDebugBody(GetFactory(), results[1]->_NonOffsetableFaces, layerName,
+                                          "DebugNonOffsetableFaces");
+  if (QORGetEnv("QORMLOPolyMorphing_Export_Offsetability")) WriteReport(*results[0], *results[1]);
+}
+
 void QORTopPolyMorphingImpl::JustAfterRunPersistentOperator() {
   if (!mayUseWorker) return;  // who has sent this run to a worker tells
-  if (!GetResult() || !GetMLOProjectStatus(QORMLOProjectPilot::CHECKLAYERS_OFFSETABILITY)) return;
-  (void)QORTry([&] {  // what is told of a result never takes it away
-    const std::unique_ptr<QORCheckLayersOpe> check(QORCreateCheckLayersOpe(GetFactory(), Data()));
-    for (QORBody* layer : {GetInputBody(), GetResult()})
-      if (check->AddLayerOffsetability(layer, layerName, layerThickness) != S_OK) return;  // no thickness
-    check->Run();
-    const auto results = check->GetOffsetabilityResults();
-    results[1]->Dump(QORVUXOutput::GetOut());
-    if (results[1]->_NonOffsetableFaces.Size())
-      QORkyvUtilDebugCheck::CreateDebugBody(GetFactory(), results[1]->_NonOffsetableFaces, layerName,
-                                            "DebugNonOffsetableFaces");
-    if (QORGetEnv("QORMLOPolyMorphing_Export_Offsetability")) WriteReport(*results[0], *results[1]);
-  });
+  if (GetResult() && GetMLOProjectStatus(QORMLOProjectPilot::CHECKLAYERS_OFFSETABILITY))
+    (void)QORTry([&] { CheckDeformedOffsetability(); });  // what is told of a result never takes it away
 }

@@ -49,7 +49,7 @@ std::vector<Line> LinesOf(Grid& ioGrid) {
 }
 
 /// First and last places of the rows, then of the columns.
-std::vector<Line> BordersOf(const Grid& iGrid, const std::vector<Line>& iLines) {
+std::vector<Line> BuildBorders(const Grid& iGrid, const std::vector<Line>& iLines) {
   std::vector<Line> borders(4);
   for (size_t i = 0; i < iLines.size(); i++) {
     if (iLines[i].empty()) continue;
@@ -59,7 +59,7 @@ std::vector<Line> BordersOf(const Grid& iGrid, const std::vector<Line>& iLines) 
   return borders;
 }
 
-void Unmark(Grid& ioGrid, const std::vector<Line>& iBorders) {
+void ResetBorderFlags(Grid& ioGrid, const std::vector<Line>& iBorders) {
   for (const Line& border : iBorders)
     for (const auto& [row, column] : border) {
       Sample& sample = ioGrid.At(row, column);
@@ -69,7 +69,7 @@ void Unmark(Grid& ioGrid, const std::vector<Line>& iBorders) {
 
 /// From a place of the border over neighbours that are highest of their lines, too, as long as the way does not rise;
 /// and over lowest ones as long as it does not fall.
-void Walk(Grid& ioGrid, std::pair<int, int> iFrom, bool iOverHighest, double iPlay) {
+void PropagateFromBorder(Grid& ioGrid, std::pair<int, int> iFrom, bool iOverHighest, double iPlay) {
   struct Step {
     int row, column;
     const Sample* before;
@@ -90,15 +90,19 @@ void Walk(Grid& ioGrid, std::pair<int, int> iFrom, bool iOverHighest, double iPl
   }
 }
 
+void MarkGridExtremes(Grid& ioGrid, const std::vector<Line>& iLines, const std::vector<Line>& iBorders, double iFlat) {
+  for (const Line& line : iLines) MarkExtremes(ioGrid, line, iFlat);
+  ResetBorderFlags(ioGrid, iBorders);  // there only the border itself counts
+  for (const Line& border : iBorders) MarkExtremes(ioGrid, border, iFlat);
+}
+
 bool HasBumpOrDent(Grid& ioGrid, double iResolution) {
-  const std::vector<Line> lines = LinesOf(ioGrid), borders = BordersOf(ioGrid, lines);
-  const double flat = 200 * iResolution, play = 10 * iResolution;
-  for (const Line& line : lines) MarkExtremes(ioGrid, line, flat);
-  Unmark(ioGrid, borders);  // there only the border itself counts
-  for (const Line& border : borders) MarkExtremes(ioGrid, border, flat);
+  const std::vector<Line> lines = LinesOf(ioGrid), borders = BuildBorders(ioGrid, lines);
+  MarkGridExtremes(ioGrid, lines, borders, 200 * iResolution);
   for (const Line& border : borders)
-    for (const auto& place : border) Walk(ioGrid, place, true, play), Walk(ioGrid, place, false, play);
-  Unmark(ioGrid, borders);
+    for (const auto& place : border)
+      for (const bool overHighest : {true, false}) PropagateFromBorder(ioGrid, place, overHighest, 10 * iResolution);
+  ResetBorderFlags(ioGrid, borders);
   return std::any_of(ioGrid.samples.begin(), ioGrid.samples.end(), [](const Sample& sample) {
     return (sample.isMax && !sample.maxReached) || (sample.isMin && !sample.minReached);
   });
@@ -176,21 +180,24 @@ int QORTopPolyMorphingDeformationCheckerImpl::RunOperator() {
   return 0;
 }
 
+void QORTopPolyMorphingDeformationCheckerImpl::BuildVectorsBody(const Grid& iGrid, QORListPtrQORBody& ioWays) {
+  for (const QORPMDeformationSample& sample : iGrid.samples) {
+    if (!sample.isThere) continue;
+    QORBody* const way = QORTopLightUtil::CreateBodyFromLine(GetFactory(), GetTopData().GetSoftwareConfiguration(),
+                                                             GetFactory()->CreateLine(sample.from, sample.to));
+    const bool isMarked = sample.isMax || sample.isMin;
+    const bool isBad = (sample.isMax && !sample.maxReached) || (sample.isMin && !sample.minReached);
+    isBad      ? QORkyvEdgeUtil::PutColorOnEdgeList(way->GetEdges(), 15, 0, 0)
+    : isMarked ? QORkyvEdgeUtil::PutColorOnEdgeList(way->GetEdges(), 0, 15, 0)
+               : QORkyvEdgeUtil::PutColorOnEdgeList(way->GetEdges(), 8, 8, 8);
+    ioWays.Append(way);
+  }
+}
+
 QORBody* QORTopPolyMorphingDeformationCheckerImpl::GetVectorsBody() {
   QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
   QORListPtrQORBody ways;
-  for (const Grid& grid : _grids)
-    for (const QORPMDeformationSample& sample : grid.samples) {
-      if (!sample.isThere) continue;
-      QORBody* const way = QORTopLightUtil::CreateBodyFromLine(GetFactory(), configuration,
-                                                               GetFactory()->CreateLine(sample.from, sample.to));
-      const bool isMarked = sample.isMax || sample.isMin;
-      const bool isBad = (sample.isMax && !sample.maxReached) || (sample.isMin && !sample.minReached);
-      isBad      ? QORkyvEdgeUtil::PutColorOnEdgeList(way->GetEdges(), 15, 0, 0)
-      : isMarked ? QORkyvEdgeUtil::PutColorOnEdgeList(way->GetEdges(), 0, 15, 0)
-                 : QORkyvEdgeUtil::PutColorOnEdgeList(way->GetEdges(), 8, 8, 8);
-      ways.Append(way);
-    }
+  for (const Grid& grid : _grids) BuildVectorsBody(grid, ways);
   if (ways.Size() < 2) return ways.Size() ? ways[1] : nullptr;
   QORBody* const all = QORGMLumoShapeUtilities::CreateNewBodyByMergingBodyList(configuration, ways);
   for (QORBody* way : ways) GetFactory()->Remove(way);

@@ -32,22 +32,27 @@ int QORTopPolyMorphingImpl::RunPersistentOperator() {
   if (mayUseWorker && level && std::atoi(level) >= 1 && !GetMLOProjectLevel(Pilot::POLYMORPH_QUALITY))
     return RunInWorker();
   std::vector<QORMorphingArea> areas = CreateMorphingAreas();
-  for (size_t i = 0; i < areas.size(); i++) {
-    if (!GetRunContext()->SetProgress(90. * double(i) / double(areas.size()), 100)) return 1;
-    QORTimer timer;
-    timer.Start();
-    const bool isDone = MorphArea(areas[i]);
-    timer.Stop();
-    areas[i].seconds = timer.GetCPU() / 1000;
-    if (!isDone && !allowsPartialResult) {
-      GetPersistentCellInfra().SetLastError(QORPolyMorphingDeform, areas[i].faces, "QORTopologicalOperators");
-      return 1;
-    }
-  }
-  if (GetMLOProjectLevel(Pilot::POLYMORPH_QUALITY)) DumpAreaKPI(areas);
+  if (!MorphAreas(areas)) return 1;
+  if (GetMLOProjectLevel(Pilot::POLYMORPH_QUALITY)) DumpAreaKPI(areas), CheckDeformationVectors(areas);
   const int status = AssembleResult(areas);
   if (status) GetPersistentCellInfra().SetLastError(QORPolyMorphingAssemble, {}, "QORTopologicalOperators");
   return status;
+}
+
+Told* QORTopPolyMorphingImpl::FindWithSameFaces(const QORListPtrQORFace& iFaces) {
+  const auto known = std::find_if(inputs.begin(), inputs.end(), [&](const Told& one) { return one.HasFaces(iFaces); });
+  return known == inputs.end() ? nullptr : &*known;
+}
+
+// One record for each edge.
+std::vector<QORPMEdge> QORTopPolyMorphingImpl::BuildSampledCells() const {
+  std::vector<QORPMEdge> samples;
+  for (const QORPMInputEdge& edge : inputEdges) {
+    const auto known = std::find_if(samples.begin(), samples.end(),
+                                    [&](const QORPMEdge& one) { return one.GetEdge() == edge.GetEdge(); });
+    known == samples.end() ? samples.push_back(edge) : void(known->Merge(edge));
+  }
+  return samples;
 }
 
 std::vector<QORMorphingArea> QORTopPolyMorphingImpl::CreateMorphingAreas() const {
@@ -59,12 +64,7 @@ std::vector<QORMorphingArea> QORTopPolyMorphingImpl::CreateMorphingAreas() const
       area.sources = input.sources, area.targets = input.targets;
     }
   } else {
-    std::vector<QORPMEdge> samples;  // one record for each edge
-    for (const QORPMInputEdge& edge : inputEdges) {
-      const auto known = std::find_if(samples.begin(), samples.end(),
-                                      [&](const QORPMEdge& one) { return one.GetEdge() == edge.GetEdge(); });
-      known == samples.end() ? samples.push_back(edge) : void(known->Merge(edge));
-    }
+    const std::vector<QORPMEdge> samples = BuildSampledCells();
     for (const QORPMInputFace& face : inputFaces) {
       if (!face.GetFace()) continue;
       QORMorphingArea& area = areas.emplace_back();
@@ -76,6 +76,21 @@ std::vector<QORMorphingArea> QORTopPolyMorphingImpl::CreateMorphingAreas() const
   const bool findsOffsets = GetMLOProjectStatus(Pilot::POLYMORPH_OFFSET);
   for (size_t i = 0; i < areas.size(); i++) areas[i].number = int(i) + 1, areas[i].Analyse(findsOffsets);
   return areas;
+}
+
+bool QORTopPolyMorphingImpl::MorphAreas(std::vector<QORMorphingArea>& ioAreas) {
+  for (size_t i = 0; i < ioAreas.size(); i++) {
+    if (!GetRunContext()->SetProgress(90. * double(i) / double(ioAreas.size()), 100)) return false;
+    QORTimer timer;
+    timer.Start();
+    const bool isDone = MorphArea(ioAreas[i]);
+    timer.Stop();
+    ioAreas[i].seconds = timer.GetCPU() / 1000;
+    if (isDone || allowsPartialResult) continue;
+    GetPersistentCellInfra().SetLastError(QORPolyMorphingDeform, ioAreas[i].faces, "QORTopologicalOperators");
+    return false;
+  }
+  return true;
 }
 
 // False: the area has no result, and a warning says why when others go on without it.
@@ -90,7 +105,7 @@ bool QORTopPolyMorphingImpl::MorphArea(QORMorphingArea& ioArea) {
     if (ioArea.result || (ioArea.type == Told::Offset && steps < 16)) break;
     (void)QORTry(
         [&] { ioArea.result = ioArea.type == Told::Offset ? Offset(ioArea, part) : DeformArea(ioArea, part, steps); });
-    if (ioArea.result && Folds(ioArea, ioArea.result->GetBody())) {
+    if (ioArea.result && !CheckSurfaces(ioArea, ioArea.result->GetBody())) {
       GetRunContext()->MyRemoveBodyWithCheck(ioArea.result);
       fault = &QORPolyMorphingFaceRejected;
     }
@@ -162,16 +177,16 @@ QORPersistentBody* QORTopPolyMorphingImpl::DeformArea(const QORMorphingArea& iAr
 }
 
 // A face that passes over itself: its surface has a fold or crossing, and the points themselves change their order.
-bool QORTopPolyMorphingImpl::Folds(const QORMorphingArea& iArea, QORBody* iResult) const {
-  if (iArea.type != Told::Deform) return false;
+bool QORTopPolyMorphingImpl::CheckSurfaces(const QORMorphingArea& iArea, QORBody* iResult) const {
+  if (iArea.type != Told::Deform) return true;
   QORRawCollint crossed;
-  if (!QORkyvUtilDebugCheck::DetectCrossedVectors(iArea.sources, iArea.targets, HUGE_VAL, crossed)) return false;
+  if (!QORkyvUtilDebugCheck::DetectCrossedVectors(iArea.sources, iArea.targets, HUGE_VAL, crossed)) return true;
   for (QORFace* face : iResult->GetFaces()) {
     const std::unique_ptr<QORSurfaceChecker> check(
         QORCreateSurfaceChecker(GetFactory(), GetTopData().GetSoftwareConfiguration(), face->GetSurface()));
-    if (check && check->GetNumberOfErrors()) return true;
+    if (check && check->GetNumberOfErrors()) return false;
   }
-  return !iResult->IsSound();
+  return iResult->IsSound();
 }
 
 // ------------------------------------------------------------------ all areas together
@@ -226,7 +241,7 @@ void QORTopPolyMorphingImpl::TellCampaign(const std::vector<QORMorphingArea>& iA
 
 // ------------------------------------------------------------------ how good it is, when somebody asks
 
-void QORTopPolyMorphingImpl::DumpAreaKPI(const std::vector<QORMorphingArea>& iAreas) {
+void QORTopPolyMorphingImpl::DumpAreaKPI(const std::vector<QORMorphingArea>& iAreas) const {
   QORVUXOutput& out = QORVUXOutput::GetOut();
   out << "CheckAreaKPI, Layer, NumArea, AreaType, #Points, #FrozenPoints, CPUTime\n";
   for (const QORMorphingArea& area : iAreas) {
@@ -240,6 +255,9 @@ void QORTopPolyMorphingImpl::DumpAreaKPI(const std::vector<QORMorphingArea>& iAr
     out << "CheckAreaKPI, " << layerName << ", Area#" << area.number << ", " << type << ", " << area.sources.Size()
         << ", " << frozen << ", " << area.seconds << "\n";
   }
+}
+
+void QORTopPolyMorphingImpl::CheckDeformationVectors(const std::vector<QORMorphingArea>& iAreas) {
   QORListPtrQORBody ways;
   QORListPtrQORFace bad;
   for (const QORMorphingArea& area : iAreas) {
@@ -261,7 +279,8 @@ void QORTopPolyMorphingImpl::DumpAreaKPI(const std::vector<QORMorphingArea>& iAr
                                                 GetTopData().GetSoftwareConfiguration(), ways);
     QORBodyPutName(all, "DeformationCheckerVectors_" + layerName);
   }
-  if (bad.Size()) out << "CheckAreaKPI, " << layerName << ", faces with bumps or dents: " << bad.Size() << "\n";
+  if (bad.Size())
+    QORVUXOutput::GetOut() << "CheckAreaKPI, " << layerName << ", faces with bumps or dents: " << bad.Size() << "\n";
 }
 
 // ------------------------------------------------------------------ an earlier result

@@ -23,17 +23,16 @@ long QORTopPolyMorphingOpe::AppendDeform(const QORListPtrQORFace& iFaces, const 
   if (iSources.Size() != iTargets.Size() || !std::all_of(iSources.begin(), iSources.end(), liesInModel) ||
       !std::all_of(iTargets.begin(), iTargets.end(), liesInModel))
     QORError::Throw(QORkyvCreateInvalidInternalDataError(__FILE__, __LINE__));
-  auto& inputs = _implementation->inputs;
-  auto known = std::find_if(inputs.begin(), inputs.end(), [&](const auto& input) { return input.HasFaces(iFaces); });
-  if (known == inputs.end()) known = inputs.insert(inputs.end(), QORPolyMorphingInputData{iFaces, {}, {}});
+  QORPolyMorphingInputData* known = _implementation->FindWithSameFaces(iFaces);
+  if (!known) known = &_implementation->inputs.emplace_back(QORPolyMorphingInputData{iFaces, {}, {}});
   known->sources = iSources, known->targets = iTargets;
   return S_OK;
 }
 
 long QORTopPolyMorphingOpe::AppendFreeDeform(const QORListPtrQORFace& iFaces) {
-  for (const QORPolyMorphingInputData& input : _implementation->inputs)
-    if (input.HasFaces(iFaces) && input.GetType() != QORPolyMorphingInputData::NoChange)
-      QORError::Throw(QORkyvCreateInvalidInternalDataError(__FILE__, __LINE__));
+  const QORPolyMorphingInputData* const known = _implementation->FindWithSameFaces(iFaces);
+  if (known && known->GetType() != QORPolyMorphingInputData::NoChange)
+    QORError::Throw(QORkyvCreateInvalidInternalDataError(__FILE__, __LINE__));
   return AppendDeform(iFaces, {}, {});
 }
 

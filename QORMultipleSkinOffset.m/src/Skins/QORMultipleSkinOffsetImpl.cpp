@@ -34,10 +34,47 @@ Area* QORkyvMultipleSkinOffsetContext::Find(QORBody* iSkin) {
   return area == areas.end() ? nullptr : &*area;
 }
 
-Area& QORkyvMultipleSkinOffsetContext::Add(QORBody* iSkin) {
+Area& QORkyvMultipleSkinOffsetContext::AddRecord(QORBody* iSkin) {
   if (Find(iSkin)) QORError::Throw(QORkyvCreateInvalidInternalDataError(__FILE__, __LINE__));
   areas.emplace_back().skin = iSkin;
   return areas.back();
+}
+
+Area* QORkyvMultipleSkinOffsetContext::AddArea(QORBody* iSkin, double iValue, QORBody* iTrimWire,
+                                               const QORListPtrQORFace* iVariableFaces) {
+  if (!iSkin || !iSkin->GetFaces().Size()) return nullptr;
+  Area& area = AddRecord(iSkin);
+  area.value = iValue;
+  if (iTrimWire) area.borders.Append(iTrimWire), area.borderEdges.emplace_back(), area.hasTrimWire = true;
+  if (iVariableFaces) area.variableFaces = *iVariableFaces;
+  return &area;
+}
+
+Area* QORkyvMultipleSkinOffsetContext::AddApproxSkin(QORBody* iSkin, QORBody* iOffset,
+                                                     const QORVUXJournalList* iJournal) {
+  if (!iSkin || !iOffset) return nullptr;
+  Area& area = AddRecord(iSkin);
+  area.approx = iOffset;
+  if (iJournal)
+    for (QORVUXJournalItem* item : iJournal->GetItems())
+      area.approxJournal.push_back({item->GetType(), *item->GetFirstObjs(), *item->GetLastObjs()});
+  return &area;
+}
+
+long QORkyvMultipleSkinOffsetContext::AddTrimmingBorder(QORBody* iSkin, QORBody* iBorder,
+                                                        const QORListPtrQOREdge& iEdges) {
+  Area* const area = Find(iSkin);
+  if (!area || !iBorder || (!area->hasTrimWire && area->borders.Locate(iBorder))) return E_FAIL;
+  if (std::exchange(area->hasTrimWire, false)) area->borders.RemoveAll(), area->borderEdges.clear();
+  area->borders.Append(iBorder), area->borderEdges.push_back(iEdges);
+  return S_OK;
+}
+
+long QORkyvMultipleSkinOffsetContext::AddDisconnectWire(QORBody* iSkin, QORBody* iWire) {
+  Area* const area = Find(iSkin);
+  if (!area || !iWire) return E_FAIL;
+  area->disconnectWires.Append(iWire);
+  return S_OK;
 }
 
 void Area::AddVariableAreaBoundary(const QORListPtrQORCell& iCells, double iValue, double iSame) {
@@ -74,7 +111,7 @@ int QORMultipleSkinOffsetImpl::RunMultipleSkinOffset() {
   if (!isGiven) error = QORTry([&] { result = OffsetTogether(); });
   Group apart;
   if (!result && (areas.size() > 1 || isGiven || allowsPartialResult)) {
-    auto again = QORTry([&] { result = OffsetApart(apart); });
+    auto again = QORTry([&] { result = RunGroups(apart); });
     if (again && !error) QORError::Throw(again.release());
   }
   if (!result) {
@@ -127,17 +164,17 @@ QORPersistentBody* QORMultipleSkinOffsetImpl::FindBase() {
 QORPersistentBody* QORMultipleSkinOffsetImpl::OffsetTogether() {
   Group all;
   for (Area& area : areas) all.push_back(&area);
-  return OffsetTogether(FindBase(), all, areas.size() > 1 ? 50 : 95);
+  return RunHVOOnGroup(FindBase(), all, areas.size() > 1 ? 50 : 95);
 }
 
-QORPersistentBody* QORMultipleSkinOffsetImpl::OffsetTogether(QORPersistentBody* iShell, const Group& iGroup,
-                                                             double iReached) {
+QORPersistentBody* QORMultipleSkinOffsetImpl::RunHVOOnGroup(QORPersistentBody* iShell, const Group& iGroup,
+                                                            double iReached) {
   QORPersistentBody* const offset = RunHybridVariableOffset(iShell, iGroup, iReached);
   return offset ? RelimitGroupResult(offset, iGroup) : nullptr;
 }
 
 // What fails together may be the fault of a few skins only: the others still go together, as long as that is so.
-QORPersistentBody* QORMultipleSkinOffsetImpl::OffsetApart(Group& oApart) {
+QORPersistentBody* QORMultipleSkinOffsetImpl::RunGroups(Group& oApart) {
   Group rest;
   for (Area& area : areas) rest.push_back(&area);
   auto partAtFault = [&] {
@@ -150,7 +187,7 @@ QORPersistentBody* QORMultipleSkinOffsetImpl::OffsetApart(Group& oApart) {
   while (!approxMode && partAtFault() && rest.size() > 1) {
     QORPersistentBody* together = nullptr;
     const double done = GetRunContext()->GetProgress();
-    (void)QORTry([&] { together = OffsetTogether(JoinSkins(rest), rest, done + (90 - done) / 2); });
+    (void)QORTry([&] { together = RunHVOOnGroup(JoinSkins(rest), rest, done + (90 - done) / 2); });
     if (!together) continue;
     parts.Append(together), rest.clear();
     break;
@@ -169,7 +206,7 @@ void QORMultipleSkinOffsetImpl::OffsetOneByOne(const Group& iGroup, QORListPtrQO
     reached += each;
     QORPersistentBody* part = nullptr;
     auto error = QORTry([&] {
-      part = approxMode ? TakeApprox(*area) : nullptr;
+      part = approxMode ? RunApproxSkinOnGroup(*area) : nullptr;
       if (!part) part = RunHybridVariableOffset(Named(area->skin), {area}, reached);
       if (part) part = RelimitGroupResult(part, {area});
     });
@@ -185,7 +222,7 @@ void QORMultipleSkinOffsetImpl::OffsetOneByOne(const Group& iGroup, QORListPtrQO
   // Those that have failed may be all that kept the others from going together.
   QORPersistentBody* together = nullptr;
   if (!approxMode && done.size() > 1 && done.size() < iGroup.size())
-    (void)QORTry([&] { together = OffsetTogether(JoinSkins(done), done, 95); });
+    (void)QORTry([&] { together = RunHVOOnGroup(JoinSkins(done), done, 95); });
   together ? ioParts.Append(together) : ioParts.Append(parts);
 }
 
@@ -233,14 +270,7 @@ QORBody* QORMultipleSkinOffsetImpl::Disconnect(const Area& iArea) const {
   return cut->GetResult() ? cut->GetResult() : iArea.skin;
 }
 
-// A skin that looks the other way than the shell goes by its own normals all the same.
-QORListPtrQORBody QORMultipleSkinOffsetImpl::AddAreaToHVO(QORHybridVariableOffsetOpe& ioOffset, QORBody* iShell,
-                                                          const Area& iArea) {
-  QORListPtrQORBody told;
-  auto tell = [&](QORBody* iBody, short iSide, const double* iValue) {
-    ioOffset.AppendSubBody(iBody, iSide, {}, iValue);
-    told.Append(iBody);
-  };
+short QORMultipleSkinOffsetImpl::GetOffsetOrientation(QORBody* iShell, const Area& iArea) {
   QORFace* const first = iArea.skin->GetFaces()[1];
   QORMathVector own, there;
   QORTopTools::EvalNormalOnShell(first, own, nullptr, QORTopTools::GetShell(iArea.skin, first));
@@ -255,28 +285,44 @@ QORListPtrQORBody QORMultipleSkinOffsetImpl::AddAreaToHVO(QORHybridVariableOffse
     if (images.Size()) image = images[1];
   }
   QORTopTools::EvalNormalOnShell(image, there, nullptr, QORTopTools::GetShell(iShell, image));
-  const short side = own * there < 0 ? -1 : 1;
-  const double value = side * iArea.value;
-  if (!iArea.HasVariableOffset()) return tell(iArea.skin, side, &value), told;
+  return own * there < 0 ? -1 : 1;
+}
 
-  // Its variable faces follow what is told of their borders, the others move by the value of the skin.
+// Its variable faces follow what is told of their borders, the others move by the value of the skin.
+void QORMultipleSkinOffsetImpl::SplitVariableArea(const Area& iArea, QORListPtrQORCell& oVariable,
+                                                  QORListPtrQORCell& oConstant) const {
   QORBody* const skin = Disconnect(iArea);
-  QORListPtrQORCell variable, constant;
   for (QORFace* face : skin->GetFaces()) {
     bool isVariable = iArea.variableFaces.Size() ? iArea.variableFaces.Locate(face) > 0 : skin == iArea.skin;
     for (const QORkyvMultipleSkinOffsetVarArea& known : iArea.varAreas)
       for (QORCell* cell : known.cells) isVariable |= skin != iArea.skin && Bounds(cell, face);
-    (isVariable ? variable : constant).Append(face);
+    (isVariable ? oVariable : oConstant).Append(face);
   }
   for (const QORkyvMultipleSkinOffsetVarArea& known : iArea.varAreas)
-    if (known.cells[1]->GetDimension() == 2) variable.Remove(known.cells), constant.Remove(known.cells);
+    if (known.cells[1]->GetDimension() == 2) oVariable.Remove(known.cells), oConstant.Remove(known.cells);
+}
+
+// A skin that looks the other way than the shell goes by its own normals all the same.
+QORListPtrQORBody QORMultipleSkinOffsetImpl::AddAreaToHVO(QORHybridVariableOffsetOpe& ioOffset, QORBody* iShell,
+                                                          const Area& iArea) {
+  QORListPtrQORBody told;
+  const short side = GetOffsetOrientation(iShell, iArea);
+  const double value = side * iArea.value;
+  auto tell = [&](QORBody* iBody, const double* iValue) {
+    ioOffset.AppendSubBody(iBody, side, {}, iValue);
+    told.Append(iBody);
+  };
+  if (!iArea.HasVariableOffset()) return tell(iArea.skin, &value), told;
+
+  QORListPtrQORCell variable, constant;
+  SplitVariableArea(iArea, variable, constant);
   auto part = [&](const QORAnyCells& cells) { return QORCreatePlace(GetFactory(), cells); };
-  if (variable.Size()) tell(part(variable), side, nullptr);
-  if (constant.Size()) tell(part(constant), side, &value);
+  if (variable.Size()) tell(part(variable), nullptr);
+  if (constant.Size()) tell(part(constant), &value);
   for (const QORkyvMultipleSkinOffsetVarArea& known : iArea.varAreas) {
     const double there = side * known.value;
     if (known.cells[1]->GetDimension() == 2)
-      tell(part(known.cells), side, &there);
+      tell(part(known.cells), &there);
     else
       for (QORCell* cell : known.cells)
         cell->GetDimension() ? ioOffset.AppendWireBody(part(cell), &there, nullptr)
@@ -287,7 +333,7 @@ QORListPtrQORBody QORMultipleSkinOffsetImpl::AddAreaToHVO(QORHybridVariableOffse
 
 // Without a journal only one face can be told to have become another. To offset the skin by its value instead would
 // pass it off as its own offset: it has none.
-QORPersistentBody* QORMultipleSkinOffsetImpl::TakeApprox(const Area& iArea) {
+QORPersistentBody* QORMultipleSkinOffsetImpl::RunApproxSkinOnGroup(const Area& iArea) {
   if (!iArea.approx) return nullptr;
   if (iArea.approx == iArea.skin) return Named(iArea.skin);
   QORVUXJournalList journal;

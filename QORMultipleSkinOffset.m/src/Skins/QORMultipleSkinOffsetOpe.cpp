@@ -16,37 +16,19 @@ QORMultipleSkinOffsetOpe::QORMultipleSkinOffsetOpe(QORGeoFactory* iFactory, cons
 
 long QORMultipleSkinOffsetOpe::AppendArea(QORBody* iSkin, double iOffset, QORBody* iTrimWire,
                                           const QORListPtrQORFace* iVariableFaces) {
-  if (!iSkin || !iSkin->GetFaces().Size()) return E_FAIL;
-  auto& area = _implementation->Add(iSkin);
-  area.value = iOffset;
-  if (iTrimWire) area.borders.Append(iTrimWire), area.borderEdges.emplace_back(), area.hasTrimWire = true;
-  if (iVariableFaces) area.variableFaces = *iVariableFaces;
-  return S_OK;
+  return _implementation->AddArea(iSkin, iOffset, iTrimWire, iVariableFaces) ? S_OK : E_FAIL;
 }
 long QORMultipleSkinOffsetOpe::AppendArea(QORBody* iSkin, double iOffset, const QORListPtrQORFace* iVariableFaces) {
   return AppendArea(iSkin, iOffset, nullptr, iVariableFaces);
 }
 long QORMultipleSkinOffsetOpe::AppendApproxSkin(QORBody* iSkin, QORBody* iOffset, QORVUXJournalList* iJournal) {
-  if (!iSkin || !iOffset) return E_FAIL;
-  auto& area = _implementation->Add(iSkin);
-  area.approx = iOffset;
-  if (iJournal)
-    for (QORVUXJournalItem* item : iJournal->GetItems())
-      area.approxJournal.push_back({item->GetType(), *item->GetFirstObjs(), *item->GetLastObjs()});
-  return S_OK;
+  return _implementation->AddApproxSkin(iSkin, iOffset, iJournal) ? S_OK : E_FAIL;
 }
 long QORMultipleSkinOffsetOpe::AppendTrimmingBorder(QORBody* iSkin, QORBody* iBorder, const QORListPtrQOREdge& iEdges) {
-  auto* const area = _implementation->Find(iSkin);
-  if (!area || !iBorder || (!area->hasTrimWire && area->borders.Locate(iBorder))) return E_FAIL;
-  if (std::exchange(area->hasTrimWire, false)) area->borders.RemoveAll(), area->borderEdges.clear();
-  area->borders.Append(iBorder), area->borderEdges.push_back(iEdges);
-  return S_OK;
+  return _implementation->AddTrimmingBorder(iSkin, iBorder, iEdges);
 }
 long QORMultipleSkinOffsetOpe::AppendDisconnectWire(QORBody* iSkin, QORBody* iWire) {
-  auto* const area = _implementation->Find(iSkin);
-  if (!area || !iWire) return E_FAIL;
-  area->disconnectWires.Append(iWire);
-  return S_OK;
+  return _implementation->AddDisconnectWire(iSkin, iWire);
 }
 
 long QORMultipleSkinOffsetOpe::AppendVariableAreaBoundary(QORBody* iSkin, const QORListPtrQORCell& iCells,

@@ -63,6 +63,16 @@ void QORMultipleSkinOffsetImpl::TellStatistics(int iStatus, double iMilliseconds
   DumpQualityStatistics(out);
 }
 
+void QORMultipleSkinOffsetImpl::ComputeMaxGaps(double& oEdge, double& oVertex) {
+  oEdge = oVertex = 0;
+  if (!GetResult()) return;
+  (void)QORTry([&] {
+    const std::unique_ptr<QORComputeGap> gap(QORCreateComputeGap(GetFactory(), Data(), GetResult()));
+    gap->Run();
+    oEdge = gap->GetMaxEdgeGap(), oVertex = gap->GetMaxVertexGap();
+  });
+}
+
 void QORMultipleSkinOffsetImpl::DumpQualityStatistics(QORVUXOutput& ioOut) {
   int all[2] = {}, failed[2] = {};  // constant ones, variable ones
   QORBody* const result = GetResult();
@@ -70,13 +80,8 @@ void QORMultipleSkinOffsetImpl::DumpQualityStatistics(QORVUXOutput& ioOut) {
     const bool isVariable = area.HasVariableOffset();
     all[isVariable]++, failed[isVariable] += !result || area.status == Area::Failed;
   }
-  double edgeGap = 0, vertexGap = 0;
-  if (result)
-    (void)QORTry([&] {
-      const std::unique_ptr<QORComputeGap> gap(QORCreateComputeGap(GetFactory(), Data(), result));
-      gap->Run();
-      edgeGap = gap->GetMaxEdgeGap(), vertexGap = gap->GetMaxVertexGap();
-    });
+  double edgeGap, vertexGap;
+  ComputeMaxGaps(edgeGap, vertexGap);
   ioOut << all[0] << " - " << all[1] << " - " << failed[0] << " - " << failed[1] << " - "
         << QORkyvUtilDebugCheck::GetNumberOfCrackEdgesForDebug(result, layerName) << " - " << edgeGap << " - "
         << vertexGap << " - " << (result ? ComputeMaxOffset(result, GetTopData().GetSoftwareConfiguration()) : -1)

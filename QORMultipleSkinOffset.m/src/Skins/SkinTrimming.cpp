@@ -177,12 +177,9 @@ QORListPtrQORFace QORMultipleSkinOffsetImpl::FindSteps(QORPersistentBody* iOffse
   return steps;
 }
 
-// A skin without borders stays whole, unless those of the others run round it, too.
-QORPersistentBody* QORMultipleSkinOffsetImpl::RelimitGroupResult(QORPersistentBody* iOffset, const Group& iGroup) {
-  QORPersistentCellInfra& infra = GetPersistentCellInfra();
+QORMultipleSkinOffsetImpl::Borders QORMultipleSkinOffsetImpl::ComputeExternalTrim(const Group& iGroup) {
   Borders borders;
-  QORListPtrQORCell whole, rest;
-  for (const Area* area : iGroup) {
+  for (const Area* area : iGroup)
     for (int i = 1; i <= area->borders.Size(); i++) {
       QORBody* const wire = area->borders[i];
       const auto known = std::find_if(borders.begin(), borders.end(), [&](auto& one) { return one.wire == wire; });
@@ -192,8 +189,19 @@ QORPersistentBody* QORMultipleSkinOffsetImpl::RelimitGroupResult(QORPersistentBo
       }
       borders.push_back({wire, {}});
       if (size_t(i) <= area->borderEdges.size())
-        infra.GetListOfPersistentEdgesInContainer(area->borderEdges[i - 1], Named(area->skin), borders.back().edges);
+        GetPersistentCellInfra().GetListOfPersistentEdgesInContainer(area->borderEdges[i - 1], Named(area->skin),
+                                                                     borders.back().edges);
     }
+  return borders;
+}
+
+// A skin without borders stays whole, unless those of the others run round it, too.
+QORPersistentBody* QORMultipleSkinOffsetImpl::RelimitGroupResult(QORPersistentBody* iOffset, const Group& iGroup) {
+  QORPersistentCellInfra& infra = GetPersistentCellInfra();
+  const Borders borders = ComputeExternalTrim(iGroup);
+  if (borders.empty()) return iOffset;
+  QORListPtrQORCell whole, rest;
+  for (const Area* area : iGroup) {
     if (area->borders.Size()) continue;
     QORListPtrQORPersistentFace names;
     QORListPtrQORFace images;
@@ -201,14 +209,14 @@ QORPersistentBody* QORMultipleSkinOffsetImpl::RelimitGroupResult(QORPersistentBo
     infra.GetListOfPersistentFacesRepresentationByModificationAndCreation(names, iOffset, images);
     whole.Append(images);
   }
-  if (borders.empty()) return iOffset;
   iOffset->GetBody()->GetCells(2, rest);
   rest.Remove(whole);
-  if (!whole.Size() || !rest.Size()) return Trim(iOffset, borders);
+  if (!whole.Size() || !rest.Size()) return GetTrimmedBody(iOffset, borders);
   QORPersistentBody* const part = QORTopLightUtil::CallExtractCells(iOffset, rest, GetRunContext());
-  if (GetFarthest(part, borders) > GetFarthest(iOffset, borders) + tolerance) return Trim(iOffset, borders);
+  if (GetFarthest(part, borders) > GetFarthest(iOffset, borders) + tolerance) return GetTrimmedBody(iOffset, borders);
   QORListPtrQORPersistentBody parts;
-  parts.Append(Trim(part, borders)), parts.Append(QORTopLightUtil::CallExtractCells(iOffset, whole, GetRunContext()));
+  parts.Append(GetTrimmedBody(part, borders)),
+      parts.Append(QORTopLightUtil::CallExtractCells(iOffset, whole, GetRunContext()));
   return Join(parts, tolerance);
 }
 
@@ -251,7 +259,7 @@ QORPersistentBody* QORMultipleSkinOffsetImpl::Grow(QORPersistentBody* iOffset, c
   return RunStep(*growth, iOffset);
 }
 
-QORPersistentBody* QORMultipleSkinOffsetImpl::Trim(QORPersistentBody* iOffset, const Borders& iBorders) {
+QORPersistentBody* QORMultipleSkinOffsetImpl::GetTrimmedBody(QORPersistentBody* iOffset, const Borders& iBorders) {
   const double resolution = GetFactory()->GetResolution(), farthest = GetFarthest(iOffset, iBorders);
   QORPersistentBody* grown = iOffset;
   if (farthest > resolution) grown = Grow(iOffset, iBorders, 1.5 * farthest);  // corners of the border lie farther out
