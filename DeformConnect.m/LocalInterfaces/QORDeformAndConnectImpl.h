@@ -33,5 +33,9 @@ class QORDeformAndConnectImpl : public QORPersistentExtTopOperator {
   QORListPtrQORFace _faces;
   QORBody *_source, *_target;
 
-  std::unique_ptr<QORSpaceDeformationMapDefine> DefineMap(QORBody* iPart, const QORListPtrQORCell& iRim);
+  std::unique_ptr<QORSpaceDeformationMapDefine> CreateDeformationDefinition(QORBody* iPart,
+                                                                            const QORListPtrQORCell& iRim);
+  QORPersistentBody* RunDeformation(QORPersistentBody* iPart, QORSpaceDeformationMapDefine& iMap);
+  QORPersistentBody* ConnectDeformedBody(QORPersistentBody* iDeformed, const QORListPtrQORCell& iRest,
+                                         const QORListPtrQORCell& iRim);
 };

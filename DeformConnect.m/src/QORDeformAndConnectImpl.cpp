@@ -35,8 +35,8 @@ QORListPtrQORCell FindRim(QORBody* iBody, const QORListPtrQORCell& iFaces) {
 
 }  // namespace
 
-std::unique_ptr<QORSpaceDeformationMapDefine> QORDeformAndConnectImpl::DefineMap(QORBody* iPart,
-                                                                                 const QORListPtrQORCell& iRim) {
+std::unique_ptr<QORSpaceDeformationMapDefine> QORDeformAndConnectImpl::CreateDeformationDefinition(
+    QORBody* iPart, const QORListPtrQORCell& iRim) {
   std::unique_ptr<QORMarshDefine> map(QORCreateMarshDefine(GetFactory(), GetTopData(), iPart));
   if (iRim.Size()) {
     QORListPtrQOREdge edges;
@@ -51,11 +51,34 @@ std::unique_ptr<QORSpaceDeformationMapDefine> QORDeformAndConnectImpl::DefineMap
   return map;
 }
 
+QORPersistentBody* QORDeformAndConnectImpl::RunDeformation(QORPersistentBody* iPart,
+                                                           QORSpaceDeformationMapDefine& iMap) {
+  const QORTopData data(GetTopData().GetSoftwareConfiguration());
+  const std::unique_ptr<QORTopOperator> deform(QORCreateTopDeformation(GetFactory(), data, &iMap, iPart->GetBody()));
+  QORListPtrQORPersistentBody inputs;
+  inputs.Append(iPart);
+  QORPersistentBody* result = nullptr;
+  GetPersistentCellInfra().RunTopOperatorRethrowingError(deform.get(), inputs, result, GetRunContext());
+  return result;
+}
+
+QORPersistentBody* QORDeformAndConnectImpl::ConnectDeformedBody(QORPersistentBody* iDeformed,
+                                                                const QORListPtrQORCell& iRest,
+                                                                const QORListPtrQORCell& iRim) {
+  QORPersistentBody* const given = GetInputPersistentBody();
+  QORListPtrQORPersistentBody parts;
+  parts.Append(QORTopLightUtil::CallExtractCells(given, iRest, GetRunContext()));
+  parts.Append(iDeformed);
+  QORPersistentBody* const whole = QORTopLightUtil::CallAssembleShell(parts, GetRunContext());
+  if (!whole || whole->GetBody()->GetNbDomains() > given->GetBody()->GetNbDomains()) Fail(QORDeformNotConnected, iRim);
+  GetPersistentCellInfra().RemoveBodies(parts);
+  return whole;
+}
+
 int QORDeformAndConnectImpl::RunPersistentOperator() {
   QORBody* const body = GetInputBodyWithCheck();
   if (!body->GetNbDomains()) Fail(QORDeformNothingThere);
   QORPersistentBody* const given = GetInputPersistentBody();
-  QORkyvPersistentContext* const context = GetRunContext();
   QORPersistentCellInfra& infra = GetPersistentCellInfra();
   const QORListPtrQORCell all = CellsOf(body, 2);
   QORListPtrQORCell faces, rest;
@@ -68,30 +91,19 @@ int QORDeformAndConnectImpl::RunPersistentOperator() {
   rest = all;
   rest.Remove(faces);
 
-  QORPersistentBody* const part = rest.Size() ? QORTopLightUtil::CallExtractCells(given, faces, context) : given;
-  const std::unique_ptr<QORSpaceDeformationMapDefine> map = DefineMap(part->GetBody(), FindRim(body, faces));
+  QORPersistentBody* const part =
+      rest.Size() ? QORTopLightUtil::CallExtractCells(given, faces, GetRunContext()) : given;
+  const QORListPtrQORCell rim = FindRim(body, faces);
+  const std::unique_ptr<QORSpaceDeformationMapDefine> map = CreateDeformationDefinition(part->GetBody(), rim);
   deformedPoints.clear();
   for (const QORMathPoint& point : points) map->GetEvaluator()->Eval(point, deformedPoints.emplace_back());
 
-  QORPersistentBody* result = nullptr;
-  {
-    const QORTopData data(GetTopData().GetSoftwareConfiguration());
-    const std::unique_ptr<QORTopOperator> deform(
-        QORCreateTopDeformation(GetFactory(), data, map.get(), part->GetBody()));
-    QORListPtrQORPersistentBody inputs;
-    inputs.Append(part);
-    infra.RunTopOperatorRethrowingError(deform.get(), inputs, result, context);
-  }
+  QORPersistentBody* result = RunDeformation(part, *map);
   if (rest.Size()) {
-    QORListPtrQORPersistentBody parts;
-    parts.Append(QORTopLightUtil::CallExtractCells(given, rest, context));
-    parts.Append(result);
-    QORPersistentBody* const whole = QORTopLightUtil::CallAssembleShell(parts, context);
-    if (!whole || whole->GetBody()->GetNbDomains() > body->GetNbDomains())
-      Fail(QORDeformNotConnected, FindRim(body, faces));
-    parts.Append(part);
-    infra.RemoveBodies(parts);
-    result = whole;
+    result = ConnectDeformedBody(result, rest, rim);
+    QORListPtrQORPersistentBody done;
+    done.Append(part);
+    infra.RemoveBodies(done);
   }
   auto* const journal = new QORVUXJournalList(GetTopData().GetSoftwareConfiguration());
   QORListPtrQORPersistentBody inputs;

@@ -36,5 +36,5 @@ class QORFuzzySurfaceOffsetOper::Work {
   void MakeFace();
   void MakeTriangles();
   Code TryCell(QORIPolyMesh* iSkin, const FuzzyShares& iShares, double iCell);
-  Code OffsetMesh(QORIPolyMesh* iSkin, double iCell, QORIPolyMesh* oMesh);
+  Code ApplyPolyMeshOffset(QORIPolyMesh* iSkin, double iCell, QORIPolyMesh* oMesh);
 };

@@ -80,8 +80,9 @@ void QORFuzzySurfaceOffsetOper::Work::CheckInterruption() {
 }
 
 /// The offset of the largest part. Slits that are none of the skin are filled.
-QORFuzzySurfaceOffsetOper::Work::Code QORFuzzySurfaceOffsetOper::Work::OffsetMesh(QORIPolyMesh* iSkin, double iCell,
-                                                                                  QORIPolyMesh* oMesh) {
+QORFuzzySurfaceOffsetOper::Work::Code QORFuzzySurfaceOffsetOper::Work::ApplyPolyMeshOffset(QORIPolyMesh* iSkin,
+                                                                                           double iCell,
+                                                                                           QORIPolyMesh* oMesh) {
   if (std::abs(offset) < skin->GetFactory()->GetResolution()) {
     const FuzzyMesh fine = QORFuzzyTessellateInPolyMesh(skin, GetShares(), iCell);
     if (!fine) return TessellationError;
@@ -141,7 +142,7 @@ QORFuzzySurfaceOffsetOper::Work::Code QORFuzzySurfaceOffsetOper::Work::TryCell(Q
                                                                                double iCell) {
   done = 0;
   const FuzzyMesh moved = NewFuzzyMesh();
-  if (const Code code = OffsetMesh(iSkin, iCell, moved)) return code;
+  if (const Code code = ApplyPolyMeshOffset(iSkin, iCell, moved)) return code;
   if (checks[1].branches) return IsoSurfaceExtractionError;
   if (checks[1].borders > std::max(1, _borders) && iCell > iShares.cell) return VRepError;
   done = 1;

@@ -33,8 +33,9 @@ class QORFuzzyTopoSimplifyOper::Work {
  private:
   QORFuzzyTopoSimplifyOper& _operator;
 
-  bool TakeMiddle(const FuzzyMesh& iMesh, const FuzzyShares& iShares);
-  void TakeSkin();
+  FuzzyMesh RunPolySimplifyOnInputTess(const FuzzyMesh& iMesh, const FuzzyShares& iShares, double& oLost);
+  bool AdvancedRun(const FuzzyMesh& iMesh, const FuzzyShares& iShares);
+  void RunFuzzyOffsetWithNullValue();
   void CheckInterruption();
 };
 
@@ -101,7 +102,7 @@ void QORFuzzyTopoSimplifyOper::Work::Run() {
   const QORSoftwareConfiguration* const configuration = _operator.GetSoftwareConfiguration();
   if (configuration &&
       !QORTopCheckRibVersion(QORVUXVersionLevel_FuzzySimplify_OffsetBothSidesThenMedianMesh, configuration))
-    return TakeSkin();
+    return RunFuzzyOffsetWithNullValue();
 
   int borders;
   const FuzzyMesh mesh = QORFuzzyTessellateInPolyMesh(skin, shares);
@@ -109,9 +110,9 @@ void QORFuzzyTopoSimplifyOper::Work::Run() {
   if (!mesh) QORFail(QORFuzzyFailed, factory);
   const QORListPtrQORVUXDiagnosis faults = FindFuzzySkinFaults(skin, *mesh, borders);
   std::unique_ptr<QORError> error;
-  if (!faults.Size() && !(error = QORTry([&] { TakeSkin(); }))) return;
+  if (!faults.Size() && !(error = QORTry([&] { RunFuzzyOffsetWithNullValue(); }))) return;
   offset.reset();
-  if (TakeMiddle(mesh, shares)) {
+  if (AdvancedRun(mesh, shares)) {
     for (QORVUXDiagnosis* fault : faults) _operator.AppendWarning(fault), fault->Release();
     return;
   }
@@ -119,7 +120,9 @@ void QORFuzzyTopoSimplifyOper::Work::Run() {
   QORError::Throw(error.release());
 }
 
-bool QORFuzzyTopoSimplifyOper::Work::TakeMiddle(const FuzzyMesh& iMesh, const FuzzyShares& iShares) {
+/// The middle between both sides of the skin, moved outwards and back; null when it cannot be made.
+FuzzyMesh QORFuzzyTopoSimplifyOper::Work::RunPolySimplifyOnInputTess(const FuzzyMesh& iMesh, const FuzzyShares& iShares,
+                                                                     double& oLost) {
   const FuzzyMesh middle = NewFuzzyMesh();
   const std::unique_ptr<QORPolyMeshMorphoClosure> closure(
       QORCreateQORPolyMeshMorphoClosure(nullptr, QORTolerance(), iMesh, middle, 2 * iShares.cell, iShares.cell));
@@ -127,10 +130,15 @@ bool QORFuzzyTopoSimplifyOper::Work::TakeMiddle(const FuzzyMesh& iMesh, const Fu
   closure->SetCallback(closing);
   const long result = closure->Run();
   CheckInterruption();
-  if (result != S_OK) return false;
-  const double lost = QORFuzzyKeepLargestMeshComponent(middle);
-  const FuzzyMeshCheck check = QORFuzzyCheckPolyMesh(middle, "fuzzy simplify");
-  if (!check.IsSheet()) return false;
+  if (result != S_OK) return {};
+  oLost = QORFuzzyKeepLargestMeshComponent(middle);
+  return QORFuzzyCheckPolyMesh(middle, "fuzzy simplify").IsSheet() ? middle : FuzzyMesh();
+}
+
+bool QORFuzzyTopoSimplifyOper::Work::AdvancedRun(const FuzzyMesh& iMesh, const FuzzyShares& iShares) {
+  double lost = 0;
+  const FuzzyMesh middle = RunPolySimplifyOnInputTess(iMesh, iShares, lost);
+  if (!middle) return false;
   const FuzzyMesh simple = QORFuzzyDecimatePolyMesh(middle, iShares.cell, FuzzyStep(&_operator, 50, 75));
   CheckInterruption();
   if (!simple || !QORFuzzyCheckPolyMesh(simple, "decimation").IsSheet()) return false;
@@ -145,7 +153,7 @@ bool QORFuzzyTopoSimplifyOper::Work::TakeMiddle(const FuzzyMesh& iMesh, const Fu
   return true;
 }
 
-void QORFuzzyTopoSimplifyOper::Work::TakeSkin() {
+void QORFuzzyTopoSimplifyOper::Work::RunFuzzyOffsetWithNullValue() {
   QORTopData data;
   _operator.GetTopData(data);
   offset = std::make_unique<QORFuzzySurfaceOffsetOper>(data, skin);

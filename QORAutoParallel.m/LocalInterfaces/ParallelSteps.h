@@ -12,7 +12,7 @@ struct ParallelPlan {
   std::vector<int> numbers;       // on its side, counted from the guide: negative on the other side
   std::vector<bool> isGuide;      // no farther than the resolution
 };
-ParallelPlan PlanParallels(const QORRawColldouble& iOffsets, double iResolution);
+ParallelPlan SplitOffsetsBySide(const QORRawColldouble& iOffsets, double iResolution);
 
 struct ParallelResult {
   QORBody* body = nullptr;
@@ -49,8 +49,8 @@ ParallelResult MakeGuideResult(const ParallelPlace& iPlace, QORBody* iGuide);
 enum class ParallelForm { OnFaces, OnFacesOrNone, Projected, InSpace, Points };
 /// All that have to be computed, the guide itself left out. Beyond a hole that cuts the parallel of an open guide there
 /// are none on that side: their places all lie in its shadow. The caller gets the warnings.
-void DrawParallels(const ParallelPlace& iPlace, QORBody* iGuide, const ParallelPlan& iPlan, ParallelForm iForm,
-                   std::vector<ParallelResult>& ioResults, QORTopOperator& ioCaller);
+void GenerateResultBodies(const ParallelPlace& iPlace, QORBody* iGuide, const ParallelPlan& iPlan, ParallelForm iForm,
+                          std::vector<ParallelResult>& ioResults, QORTopOperator& ioCaller);
 
 /// For a look at them: the parallels give way to vertices along them, which stay in the factory.
 void MakePoints(const ParallelPlace& iPlace, std::vector<ParallelResult>& ioResults);

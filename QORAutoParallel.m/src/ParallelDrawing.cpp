@@ -98,7 +98,7 @@ void DropBody(const ParallelPlace& iPlace, ParallelResult& ioResult) {
 }
 
 /// A wire in space gives way to its image on the support.
-void Throw(const ParallelPlace& iPlace, ParallelResult& ioWire) {
+void ProjectOnSupport(const ParallelPlace& iPlace, ParallelResult& ioWire) {
   QORBody* const wire = ioWire.body;
   const std::unique_ptr<QORTopSmartProject> throwing(QORCreateTopSmartProject(
       iPlace.factory, QORTopData(iPlace.data.GetSoftwareConfiguration(), ioWire.journal.get()), wire, iPlace.support));
@@ -113,10 +113,31 @@ void Throw(const ParallelPlace& iPlace, ParallelResult& ioWire) {
 /// Samples along the guide decide: a hole that only a few of them miss may be crossed.
 bool CutsTheMiddle(const QORTopParallelRow::Gap& iGap, double iSample) { return iGap.length >= 3 * iSample; }
 
+/// On each side of an open guide: the number of the first parallel that a hole cuts in its middle, and the hole.
+struct IncompletePortion {
+  int from[2] = {0, 0};  // 0 = none
+  QORListPtrQOREdge holes[2];
+};
+
+IncompletePortion LocateIncompletePortion(const QORTopParallelRow& iRow, const std::vector<int>& iNumbers,
+                                          QORBody* iGuide) {
+  IncompletePortion found;
+  if (iGuide->GetDomain(1)->IsClosed()) return found;
+  const double sample = LengthOfSample(iGuide);
+  for (int i = 0; i < int(iNumbers.size()); i++) {
+    const QORTopParallelRow::Gap& gap = iRow.GetGapAtHole(i + 1);
+    const int side = iNumbers[size_t(i)] < 0, number = std::abs(iNumbers[size_t(i)]);
+    if (!CutsTheMiddle(gap, sample) || (found.from[side] && found.from[side] <= number)) continue;
+    found.from[side] = number;
+    found.holes[side] = gap.edges;
+  }
+  return found;
+}
+
 }  // namespace
 
-void DrawParallels(const ParallelPlace& iPlace, QORBody* iGuide, const ParallelPlan& iPlan, ParallelForm iForm,
-                   std::vector<ParallelResult>& ioResults, QORTopOperator& ioCaller) {
+void GenerateResultBodies(const ParallelPlace& iPlace, QORBody* iGuide, const ParallelPlan& iPlan, ParallelForm iForm,
+                          std::vector<ParallelResult>& ioResults, QORTopOperator& ioCaller) {
   std::vector<QORTopParallelRow::Line> lines;
   std::vector<int> ranks;
   for (int i = 0; i < int(iPlan.distances.size()); i++) {
@@ -137,28 +158,21 @@ void DrawParallels(const ParallelPlace& iPlace, QORBody* iGuide, const ParallelP
   row->Run();
   QORPassOnWarnings(*row, ioCaller);
 
-  const bool isOpen = !iGuide->GetDomain(1)->IsClosed();
-  const double sample = LengthOfSample(iGuide);
-  int firstCut[2] = {0, 0};  // on each side, by number
-  QORListPtrQOREdge holes[2];
+  std::vector<int> numbers;
+  for (int rank : ranks) numbers.push_back(iPlan.numbers[rank]);
+  const IncompletePortion incomplete = LocateIncompletePortion(*row, numbers, iGuide);
   row->BeginningResult();
   for (size_t i = 0; i < ranks.size() && row->NextResult(); i++) {
     ParallelResult& result = ioResults[ranks[i]];
     result.journal = std::make_unique<QORVUXJournalList>(iPlace.data.GetSoftwareConfiguration());
     result.body = row->GetResult(result.journal.get());
-    const QORTopParallelRow::Gap& gap = row->GetGapAtHole(int(i) + 1);
-    const int number = iPlan.numbers[ranks[i]], side = number < 0;
-    if (!isOpen || !CutsTheMiddle(gap, sample)) continue;
-    if (firstCut[side] && firstCut[side] <= std::abs(number)) continue;
-    firstCut[side] = std::abs(number);
-    holes[side] = gap.edges;
   }
   for (size_t i = 0; i < ranks.size(); i++) {
     ParallelResult& result = ioResults[ranks[i]];
-    const int number = iPlan.numbers[ranks[i]], side = number < 0;
-    if (firstCut[side] && std::abs(number) >= firstCut[side]) {
+    const int side = numbers[i] < 0;
+    if (incomplete.from[side] && std::abs(numbers[i]) >= incomplete.from[side]) {
       DropBody(iPlace, result);
-      result.hole = holes[side];
+      result.hole = incomplete.holes[side];
       continue;
     }
     if (!result.body) continue;
@@ -167,7 +181,7 @@ void DrawParallels(const ParallelPlace& iPlace, QORBody* iGuide, const ParallelP
     if (iForm == ParallelForm::OnFacesOrNone)
       DropBody(iPlace, result);
     else
-      Throw(iPlace, result);
+      ProjectOnSupport(iPlace, result);
   }
 }
 

@@ -3,7 +3,7 @@
 
 #include "ParallelSteps.h"
 
-ParallelPlan PlanParallels(const QORRawColldouble& iOffsets, double iResolution) {
+ParallelPlan SplitOffsetsBySide(const QORRawColldouble& iOffsets, double iResolution) {
   ParallelPlan plan;
   double sum = 0;
   for (double offset : iOffsets) {

@@ -194,7 +194,7 @@ int QORTopAutoParallelImpl::RunOperator() {
   CheckSigns(_request.offsets);
   if (_guide->GetNbDomains() > 1) Warn(QORParallelSeveralGuides, EdgesOf(_guide));
   const ParallelPlace place = Place();
-  const ParallelPlan plan = PlanParallels(_request.offsets, GetFactory()->GetResolution());
+  const ParallelPlan plan = SplitOffsetsBySide(_request.offsets, GetFactory()->GetResolution());
   const ParallelForm form = GetForm();
   _request.distance->SetNumberOfAutoParallels(_request.offsets.Size());
   _projected.RemoveAll();
@@ -205,7 +205,7 @@ int QORTopAutoParallelImpl::RunOperator() {
   if (!guide.IsWhole()) Warn(QORParallelPartOfGuide, EdgesOf(_guide));
   std::vector<ParallelResult> results(plan.distances.size());
   if (_makesCurves || form != ParallelForm::OnFaces) {
-    DrawParallels(place, guide.Get(), plan, form, results, *this);
+    GenerateResultBodies(place, guide.Get(), plan, form, results, *this);
     for (size_t i = 0; i < results.size(); i++)
       if (plan.isGuide[i]) results[i] = MakeGuideResult(place, guide.Get());
   }
