@@ -58,28 +58,33 @@ class QORMultiLayerTopoBuilderImpl : public QORPersistentExtTopOperator {
   };
 
   std::vector<QORMLOFaceLayeringInfo> FindSoundStacks();
-  std::vector<QORMLOLayerInfoForMLR> FindLayersOf(const std::vector<QORMLOFaceLayeringInfo>& iStacks) const;
+  std::vector<QORMLOLayerInfoForMLR> FillLayerTable(const std::vector<QORMLOFaceLayeringInfo>& iStacks) const;
   const QORMLOLayerInfoForMLR* FindLayer(int iID) const;  // null: nobody told of it
+  std::unique_ptr<QORMLOTopoFace> CreateTopoFace(const QORMLOFaceLayeringInfo& iStack);
   void CreateTopoFaces(const std::vector<QORMLOFaceLayeringInfo>& iStacks);
   void CreatePolygons();
   Point* CreateCorner(QORMLOTopoFace& iFace, QORMLOPolygon& ioPolygon, QOREdge* iEdge, short iSide);
+  void LinkPolygonPointsAtVertices();
   void DiscretizeEdges();
-  void InsertSample(Points& ioStarts, const QORCrvParam& iPlace, Point::Type iType);
+  void InsertEdgeSamples(Points& ioStarts, const QORCrvParam& iPlace, Point::Type iType);
   std::vector<MLOLayerStep> DetectLayerSteps(const layers::Laminate& iLaminate, int iLayerID) const;
   std::vector<MLOLayerStep> DetectCreaseSteps(int iLayerID) const;
   void BuildZoneRecords(int iLayerID, QORMLTransitionZoneType iType, std::vector<MLOLayerStep> iSteps);
   std::unique_ptr<QORTopTransitionZoneOpe> CreateZoneOperator(int iLayerID, layers::Scratch& ioScratch) const;
   void CreateTransitionZones(size_t iFirst);  // of the records from this one on
-  void InsertLimitPoints(const QORMultiLayerTransitionZone& iZone);
+  void MapLimitPointsToPolygonPoints(const QORMultiLayerTransitionZone& iZone);
   static bool AreZonesKept();
   void CreateCreaseZones();
   void CreateLayerPolygons();
-  void LinkPoints();
+  Points GetPointsOfAllLayers(const Points& iBase) const;
+  void LinkEdgeNeighborPoints();
+  void LinkVertexPoints();
   void LinkGroup(const Points& iPoints, Point* Point::*iLink);
+  bool AreConnectedLayerPoints(Point& iOne, Point& iOther);
   bool CanJoinPoints(Point& iOne, Point& iOther, const Points& iWitnesses);
   int FindLayerConnection(int iOne, int iOther) const;  // its place, −1: none
   void AddLayerWarning(const char* iKey, int iConnection, Point& iPoint);
-  void ComputeOffsetPositions(const layers::Laminate& iLaminate);
+  void ComputeSideOffsetPositions(const layers::Laminate& iLaminate);
   void SetTransitionZoneOffsetVectors();
   void TellWarnings();
   const QORMLOTopoData& ReadOutput(QORVUXStream& ioStream);  // once

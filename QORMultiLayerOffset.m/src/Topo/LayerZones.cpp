@@ -138,13 +138,13 @@ void Impl::CreateTransitionZones(size_t iFirst) {
     for (QORMultiLayerTransitionZone* zone : found) {
       MLOZoneRecord& record = _zoneRecords[accepted[zone->GetInputDataNumber() - 1]];
       record.zone = std::make_unique<QORMultiLayerTransitionZone>(*zone);
-      if (record.type == QORMLVerticalZone) InsertLimitPoints(*zone);
+      if (record.type == QORMLVerticalZone) MapLimitPointsToPolygonPoints(*zone);
     }
   }
 }
 
 /// Where a zone ends, all polygons along the edge get a point.
-void Impl::InsertLimitPoints(const QORMultiLayerTransitionZone& iZone) {
+void Impl::MapLimitPointsToPolygonPoints(const QORMultiLayerTransitionZone& iZone) {
   for (int i = 1; i <= iZone.GetNbLimitPoints(); i++) {
     QORCrvParam place;
     QORListPtrQORFace around;
@@ -159,7 +159,7 @@ void Impl::InsertLimitPoints(const QORMultiLayerTransitionZone& iZone) {
       if (isThere && at->_type == Point::Sibling) at->_type = Point::Limit;
       if (at == starts[0]->_pNextCorner) break;
     }
-    if (!isThere) InsertSample(starts, place, Point::Limit);
+    if (!isThere) InsertEdgeSamples(starts, place, Point::Limit);
   }
 }
 

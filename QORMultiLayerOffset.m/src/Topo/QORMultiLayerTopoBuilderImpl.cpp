@@ -30,10 +30,10 @@ int Impl::RunPersistentOperator() {
   _edgeStarts.clear(), _vertexPoints.clear(), _samples.clear(), _zoneRecords.clear(), _layerWarnings.clear();
   _modelSize = layers::GetModelSize(GetTopOperator());
   const std::vector<QORMLOFaceLayeringInfo> stacks = FindSoundStacks();
-  const layers::Laminate laminate(GetInputBodyWithCheck(), FindLayersOf(stacks), stacks, connections, _modelSize);
+  const layers::Laminate laminate(GetInputBodyWithCheck(), FillLayerTable(stacks), stacks, connections, _modelSize);
   const std::function<void()> steps[] = {
       [&] { CreateTopoFaces(stacks); },
-      [&] { CreatePolygons(); },
+      [&] { CreatePolygons(), LinkPolygonPointsAtVertices(); },
       [&] { DiscretizeEdges(); },
       [&] {
         for (const int layer : _topoData->GetLayerIDs())
@@ -41,8 +41,8 @@ int Impl::RunPersistentOperator() {
       },
       [&] { CreateTransitionZones(0); },
       [&] { CreateLayerPolygons(); },
-      [&] { LinkPoints(); },
-      [&] { ComputeOffsetPositions(laminate); },
+      [&] { LinkEdgeNeighborPoints(), LinkVertexPoints(); },
+      [&] { ComputeSideOffsetPositions(laminate); },
   };
   double done = 0;
   bool goesOn = true;
@@ -84,7 +84,7 @@ std::vector<QORMLOFaceLayeringInfo> Impl::FindSoundStacks() {
 }
 
 // Of layers with one number the first one counts. One that only faces speak of has no name and no thickness.
-std::vector<QORMLOLayerInfoForMLR> Impl::FindLayersOf(const std::vector<QORMLOFaceLayeringInfo>& iStacks) const {
+std::vector<QORMLOLayerInfoForMLR> Impl::FillLayerTable(const std::vector<QORMLOFaceLayeringInfo>& iStacks) const {
   std::vector<QORMLOLayerInfoForMLR> known;
   auto add = [&](const QORMLOLayerInfoForMLR& layer) {
     const int id = layer.GetLayerID();
@@ -123,23 +123,29 @@ void RemoveDuplicateLayers(QORMLOTopoFace& ioFace) {
 
 }  // namespace
 
+// Its layers in their order along the normal of the skin.
+std::unique_ptr<QORMLOTopoFace> Impl::CreateTopoFace(const QORMLOFaceLayeringInfo& iStack) {
+  QORRawCollint ids;
+  QORRawColldouble offsets;
+  iStack.GetLayerIDList(ids), iStack.GetLayerOffsetList(offsets);
+  auto face = std::make_unique<QORMLOTopoFace>();
+  face->_face = iStack.GetFace(), face->_baseLayer = iStack.GetBaseLayerID() - 1;
+  face->_layerIDs.assign(ids.begin(), ids.end()),
+      face->_layerOffsets.assign(offsets.begin(), offsets.begin() + ids.Size());
+  if (QORkyvOrientationUtil::ComputeOrientationFaceVsShell(iStack.GetFace(), GetInputBody()) < 0) {
+    for (double& offset : face->_layerOffsets) offset = -offset;
+  } else {
+    std::reverse(face->_layerIDs.begin(), face->_layerIDs.end());
+    std::reverse(face->_layerOffsets.begin(), face->_layerOffsets.end());
+    face->_baseLayer = ids.Size() - 1 - face->_baseLayer;
+  }
+  if (!iStack.IsBaseWithoutProperty()) RemoveDuplicateLayers(*face);
+  return face;
+}
+
 void Impl::CreateTopoFaces(const std::vector<QORMLOFaceLayeringInfo>& iStacks) {
   for (const QORMLOFaceLayeringInfo& info : iStacks) {
-    QORRawCollint ids;
-    QORRawColldouble offsets;
-    info.GetLayerIDList(ids), info.GetLayerOffsetList(offsets);
-    auto face = std::make_unique<QORMLOTopoFace>();
-    face->_face = info.GetFace(), face->_baseLayer = info.GetBaseLayerID() - 1;
-    face->_layerIDs.assign(ids.begin(), ids.end()),
-        face->_layerOffsets.assign(offsets.begin(), offsets.begin() + ids.Size());
-    if (QORkyvOrientationUtil::ComputeOrientationFaceVsShell(info.GetFace(), GetInputBody()) < 0) {
-      for (double& offset : face->_layerOffsets) offset = -offset;
-    } else {
-      std::reverse(face->_layerIDs.begin(), face->_layerIDs.end());
-      std::reverse(face->_layerOffsets.begin(), face->_layerOffsets.end());
-      face->_baseLayer = ids.Size() - 1 - face->_baseLayer;
-    }
-    if (!info.IsBaseWithoutProperty()) RemoveDuplicateLayers(*face);
+    std::unique_ptr<QORMLOTopoFace> face = CreateTopoFace(info);
     for (int id : face->_layerIDs)
       _topoData->_mapLayerToTopoFace[id].push_back(int(_topoData->_topoFaceList.size()) + 1);
     if (info.IsBaseWithoutProperty()) {
@@ -216,6 +222,9 @@ void Impl::CreatePolygons() {
     for (size_t k = 0; k < loops.size(); k++)
       _topoData->GetPolygon(loops[k])->_nextPolygon = loops[(k + 1) % loops.size()];
   }
+}
+
+void Impl::LinkPolygonPointsAtVertices() {
   for (auto& [vertex, points] : _vertexPoints) TieRing(points, &Point::_pNextAdjacentBasePolygonPoint);
 }
 
@@ -248,13 +257,13 @@ void Impl::DiscretizeEdges() {
     for (int i = 1; places && i + 1 < places->GetNumberOfPoints(); i++) {
       double place;
       places->GetPoint(i, &place);
-      InsertSample(starts, edge->GetCurve()->CreateParam(place), Point::Sibling);
+      InsertEdgeSamples(starts, edge->GetCurve()->CreateParam(place), Point::Sibling);
     }
   }
 }
 
 /// Into all polygons that run along the edge, at its place among the others there.
-void Impl::InsertSample(Points& ioStarts, const QORCrvParam& iPlace, Point::Type iType) {
+void Impl::InsertEdgeSamples(Points& ioStarts, const QORCrvParam& iPlace, Point::Type iType) {
   Points placed;
   for (Point* start : ioStarts) {
     Point* const sample = _topoData->AddPolygonPoint(start->CreateSiblingPoint());
@@ -323,15 +332,20 @@ void Impl::CreateLayerPolygons() {
   }
 }
 
-void Impl::LinkPoints() {
-  auto inAllLayers = [](const Points& base) {
-    Points all;
-    for (Point* point : base) all.push_back(point), point->GetOtherLayerPoints(all);
-    return all;
-  };
-  for (auto& [edge, starts] : _edgeStarts) LinkGroup(inAllLayers(starts), &Point::_pNextNeighborPolygonPoint);
-  for (auto& [vertex, points] : _vertexPoints) LinkGroup(inAllLayers(points), &Point::_pNextLinkedPolygonPoint);
-  for (const Points& sample : _samples) LinkGroup(inAllLayers(sample), &Point::_pNextLinkedPolygonPoint);
+Impl::Points Impl::GetPointsOfAllLayers(const Points& iBase) const {
+  Points all;
+  for (Point* point : iBase) all.push_back(point), point->GetOtherLayerPoints(all);
+  return all;
+}
+
+void Impl::LinkEdgeNeighborPoints() {
+  for (auto& [edge, starts] : _edgeStarts) LinkGroup(GetPointsOfAllLayers(starts), &Point::_pNextNeighborPolygonPoint);
+}
+
+void Impl::LinkVertexPoints() {
+  for (auto& [vertex, points] : _vertexPoints)
+    LinkGroup(GetPointsOfAllLayers(points), &Point::_pNextLinkedPolygonPoint);
+  for (const Points& sample : _samples) LinkGroup(GetPointsOfAllLayers(sample), &Point::_pNextLinkedPolygonPoint);
 }
 
 /// Rings of points that belong to one layer, or to layers that go on in each other.
@@ -363,25 +377,27 @@ int Impl::FindLayerConnection(int iOne, int iOther) const {
   return -1;
 }
 
+bool Impl::AreConnectedLayerPoints(Point& iOne, Point& iOther) {
+  const int connection = FindLayerConnection(iOne.GetLayerID(), iOther.GetLayerID());
+  if (connection < 0) return false;
+  // Layers that lie on each other somewhere here cannot be one.
+  auto carries = [&](const Point& point, int layer) {
+    const std::vector<int>& ids = _topoData->GetTopoFace(point._pFace)->_layerIDs;
+    return std::find(ids.begin(), ids.end(), layer) != ids.end();
+  };
+  if (iOne._pFace == iOther._pFace) AddLayerWarning(QORMLOConnectionInStack, connection, iOne);
+  return !carries(iOne, iOther.GetLayerID()) && !carries(iOther, iOne.GetLayerID());
+}
+
 bool Impl::CanJoinPoints(Point& iOne, Point& iOther, const Points& iWitnesses) {
   const int one = iOne.GetLayerID(), other = iOther.GetLayerID();
   if (one == other) return true;
-  auto areConnected = [&](Point& first, Point& second) {
-    const int connection = FindLayerConnection(first.GetLayerID(), second.GetLayerID());
-    if (connection < 0) return false;
-    // Layers that lie on each other somewhere here cannot be one.
-    auto carries = [&](const Point& point, int layer) {
-      const std::vector<int>& ids = _topoData->GetTopoFace(point._pFace)->_layerIDs;
-      return std::find(ids.begin(), ids.end(), layer) != ids.end();
-    };
-    if (first._pFace == second._pFace) AddLayerWarning(QORMLOConnectionInStack, connection, first);
-    return !carries(first, second.GetLayerID()) && !carries(second, first.GetLayerID());
-  };
-  if (areConnected(iOne, iOther)) return true;
+  if (AreConnectedLayerPoints(iOne, iOther)) return true;
   for (Point* witness : iWitnesses) {
     const int third = witness->GetLayerID();
     if (third == one || third == other || FindLayerConnection(one, third) < 0 ||
-        FindLayerConnection(other, third) < 0 || !areConnected(iOne, *witness) || !areConnected(iOther, *witness))
+        FindLayerConnection(other, third) < 0 || !AreConnectedLayerPoints(iOne, *witness) ||
+        !AreConnectedLayerPoints(iOther, *witness))
       continue;
     AddLayerWarning(QORMLOConnectionOverThird, FindLayerConnection(other, third), iOne);
     return true;
@@ -400,7 +416,7 @@ void Impl::TellWarnings() {
 // ------------------------------------------------------------------ places in the layers
 
 /// A point lies where the faces round it meet that carry its layer, each moved by the height of the layer there.
-void Impl::ComputeOffsetPositions(const layers::Laminate& iLaminate) {
+void Impl::ComputeSideOffsetPositions(const layers::Laminate& iLaminate) {
   QORBody* const skin = GetInputBody();
   layers::Heights::Ground ground(skin, layers::FinestDetail(iLaminate));
   std::map<const QORCell*, QORShell*> shells;
