@@ -34,11 +34,13 @@ class QORHybridVariableOffsetImp {
   void CreateSubBodyOffsetChildren();
   void OffsetOneByOne();
   void CreateSmoothZones(const QORhvoConstraintsComputerIntermediary& iOfAllAreas);
-  QORBody* GetBoundary(bool iOfConstant);
+  void CreateOnlyOneSmoothZone(const QORhvoConstraintsComputerIntermediary& iOfAllAreas);
+  void ComputeBoundaryBodies();
+  QORBody* CreateBoundaryOfJoinedInputs(bool iOfConstant);
   bool RunOnSubBodies(bool iAgain);
   bool TakeFailedFaces();
   void RunJoin();
-  void JoinZones();
+  void RunJoinWithAllSmoothZoneResults();
   void FinishResult();
   void AppendWarnings();
 

@@ -22,7 +22,7 @@ class QORhvoAreaSplitter {
  private:
   QORListPtrQORBody SplitByBoxes();
   QORListPtrQORBody SplitByLoopBoxes(std::vector<QORhvoBox> iBoxes);
-  bool SplitByPlane(QORBody* iBody, QORBody* iPlane, QORListPtrQORBody& ioPieces);
+  bool SplitByPlaneBothSides(QORBody* iBody, QORBody* iPlane, QORListPtrQORBody& ioPieces);
   bool ComplyWithVariableAreasSplittingRules(const QORListPtrQORBody& iPieces, QORVUXJournalList* iCut);
   bool AreSplitWiresShortEnough(QORBody* iWires);
 

@@ -25,9 +25,11 @@ class QORhvoConnectedConstantSubBodies : public QORhvoAlgoElt {
  private:
   QORhvoHybridVariableOffsetContext& Main() const { return *GetContext()->GetAsHybridVariableOffsetContext(); }
   bool IsFirst(const QORhvoSubBodyOffset* iArea) const { return _SubBodyOffsetList[1] == iArea; }
-  void Prepare();
+  void AssembleBodiesToOffset();
   void RunOffset();
-  const double* GetValue(QORFace* iFace) const;  // null when it belongs to no area
+  void MapTrickyFacesToSubBodies(const QORListPtrQORFace& iTricky);  // none: all are
+  const double* GetValue(QORFace* iFace) const;                      // null when it belongs to no area
+  bool HaveSameOffsetValue(QORFace* iOne, QORFace* iOther) const;
 
   ListPOfQORhvoSubBodyOffsets _SubBodyOffsetList;
   struct Valued {

@@ -44,15 +44,15 @@ class QORExport QORhvoConstraintsComputerImp {
     int convexity, otherZone;
   };
   std::vector<SubSetConstraint> GetSubSetConstraints(int iZone) const;  // after FindSharpContactRun
-  bool IsConstantShellUnused(int iRank) const;                          // it touches no variable one
-  const std::vector<QORhvoInitShellBody::Wire>& GetConstantWires(int iVariableShell) const;
-  const std::vector<QORhvoInitShellBody::Wire>& GetVariableWires(int iVariableShell) const;
+  std::vector<bool> GetConstantShellsUsage() const;                     // whether each touches a variable one
+  const std::vector<QORhvoInitShellBody::Wire>& GetConstantWiresOfVariableShell(int iVariableShell) const;
+  const std::vector<QORhvoInitShellBody::Wire>& GetVariableWiresOfVariableShell(int iVariableShell) const;
   struct VertexConstraint {
     QORBody* wire;
     QORMathLine line;  // through the vertex, across the wire
     double value;
   };
-  std::vector<VertexConstraint> GetVertexConstraints(int iVariableShell) const;
+  std::vector<VertexConstraint> GetVertexConstraintsOfVariableShell(int iVariableShell) const;
   QORBody* GetJoinedBody() const { return _JoinedBody; }
 
  private:
@@ -61,13 +61,16 @@ class QORExport QORhvoConstraintsComputerImp {
     return _context->GetChainMaster(iChain)->GetElements<Element>();
   }
   QORhvoInitShellBody* FindShell(const QORBody* iBody) const;
-  QORhvoInitShellBody* GetVariableShell(int iRank) const;
+  QORhvoInitShellBody* GetVariableInitShellBody(int iRank) const;
   void RunSteps();
   void CreateInitElements();
+  void PrepareInitElements();
   void AssembleInitBodies();
+  void OrientJoinedBody();
   void ReadFreeBordersAsVariable();
   void ComputeLinkEdges();
-  void LayDownInputs();
+  void LayDownInitWires();
+  void LayDownInitVertices();
   void ComputeFinalConstraints();
   void GroupSharpContacts();
   void CheckVertices();

@@ -22,11 +22,12 @@ class QORhvoConstraintsComputerIntermediary : public QORhvoAlgoElt {
 
  private:
   QORhvoHybridVariableOffsetContext& Main() const { return *GetContext()->GetAsHybridVariableOffsetContext(); }
-  void Gather(const std::vector<QORhvoSubBodyOffset*>& iAreas, bool iGrown);
-  void GatherWiresAndVertices();
+  void GatherSubBodies(const std::vector<QORhvoSubBodyOffset*>& iAreas, bool iGrown = false);
+  void GatherInputs();  // all areas, wires and points
   void CreateComputer();
   void RunComputer();
-  void DistributeWires();
+  void DistributeWiresToSubBodies();
+  void DistributeSubSetConstraints();
   const QORhvoConstraintsComputerImp& Answers() const { return QORhvoNeeded(_Computer.get())->GetAnswers(); }
 
   QORBody* _BaseSurface;

@@ -95,7 +95,7 @@ class QORhvoInitVertexBody : public QORhvoInitBody {
     QORhvoFinalWire* wire;
     QORMathLine line;
   };
-  void AddSplit(QORhvoFinalWire* iWire, QORBody* const iPieces[2]);
+  void ComputeTangentLine(QORhvoFinalWire* iWire, QORBody* const iPieces[2]);
   const std::vector<Split>& GetSplits() const { return _splits; }
 
   Usage usage = Unused;

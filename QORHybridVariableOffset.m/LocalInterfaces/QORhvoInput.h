@@ -41,8 +41,8 @@ class QORhvoInputWire : public QORhvoAlgoElt {
 
  private:
   QORhvoHybridVariableOffsetContext& Main() const { return *GetContext()->GetAsHybridVariableOffsetContext(); }
-  bool IsAlongBorder(QORhvoSubBodyOffset* iArea) const;  // for half of its length at least
-  bool IsOnSharpEdge(QORhvoSubBodyOffset* iArea) const;  // of the area that this one is a part of
+  bool IsAlongVariableAreaBorder(QORhvoSubBodyOffset* iArea) const;  // for half of its length at least
+  bool IsOnSharpEdge(QORhvoSubBodyOffset* iArea) const;              // of the area that this one is a part of
   double LengthOnBorder(QORBody* iLaid, QORBody* iArea) const;
   QORBody* _LayDownWireBody = nullptr;
 };

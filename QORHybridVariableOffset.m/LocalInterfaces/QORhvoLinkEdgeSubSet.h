@@ -58,7 +58,7 @@ class QORhvoLinkEdgeSubSet : public QORhvoAlgoElt {
   void CreateFinalWire(QORBody* iBody, QORVUXJournalList* iJournal);
   void ComputeEndValues(QORBody* iBody, QORhvoFinalWire::End oEnds[2]);
   void FindLinksAtEnds(QORBody* iWire, QORhvoLinkVertex* oLinks[2]) const;
-  bool SplitAt(QORhvoFinalWire* iWire, QORhvoInitVertexBody* iVertex, bool iPiecesStay);
+  bool SplitWireAtVertex(QORhvoFinalWire* iWire, QORhvoInitVertexBody* iVertex, bool iPiecesStay);
 
   ListPOfQORhvoLinkEdges _LinkEdgeList;
   ListPOfQORhvoFinalWires _FinalWiresList;

@@ -33,7 +33,7 @@ class QORhvoSplitImp {
   bool RunRobustSplit();
   QORListPtrQORBody CreateIntersectionWires();
   void RemoveDanglingWire(QORListPtrQORBody& ioWires) const;
-  QORBody* CreateSplittingWire(QORBody* iWire, QORBody* iToRemove);
+  QORBody* CreateSplitingWire(QORBody* iWire, QORBody* iToRemove);
   QORBody* CreateWireToBorder(QORVertex* iEnd, const QORMathVector& iOutwards, QORBody* iToRemove);
   bool IsSplitResultValid(QORBody* iBefore, QORBody* iResult, const QORListPtrQORCell& iRemoved,
                           QORVUXJournalList* iJournal) const;

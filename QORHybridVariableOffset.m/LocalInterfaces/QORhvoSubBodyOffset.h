@@ -45,7 +45,7 @@ class QORhvoSubBodyOffset : public QORhvoAlgoElt {
   }
   void GetTrickyFaces(QORListPtrQORFace& oFaces, bool iAddUp = false) const;  // on which the last offset failed, or all
   QORError* GetOffsetError() const;                                           // or null; stays this element's
-  bool IsEmpty() const;                                                       // all faces were removed
+  bool IsCleanedBodyEmpty() const;                                            // all faces were removed
   void CountInitialFaces();
   void UpdateProgress();
 
@@ -60,7 +60,7 @@ class QORhvoSubBodyOffset : public QORhvoAlgoElt {
   /// True when the values of a variable area change too fast: it is to be divided first.
   bool RunOffset();
   /// Faces of the bodies that were worked on become faces of the area.
-  void TakeTrickyFaces(const QORListPtrQORFace& iFaces);
+  void UpdateTrickyFaces(const QORListPtrQORFace& iFaces);
   void SetAllFacesTricky();
   void KeepError(QORError* iError, const QORListPtrQORFace& iFaces);  // taken over; no faces: all
   void Dump(QORVUXOutput& ioOut, short iLevel = 1) const override;
@@ -82,7 +82,8 @@ class QORhvoSubBodyOffset : public QORhvoAlgoElt {
 
  private:
   QORhvoHybridVariableOffsetContext& Main() const { return *GetContext()->GetAsHybridVariableOffsetContext(); }
-  void AddLine(const QORhvoWireLines& iWire, const QORMathLine& iLine, double iValue);
+  void DispatchFacesToRemoveToChildren(const QORListPtrQORFace& iFaces);
+  void AddLineOnSameVariableWire(const QORhvoWireLines& iWire, const QORMathLine& iLine, double iValue);
   void CheckMediumCurveAndWire(const QORhvoWireLines& iCurve, QORhvoWireLines& ioWire,
                                QORListPtrQORVUXDiagnosis& ioDiagnoses);
   QORhvoSubBodyOffset* AddChild(QORBody* iBody);

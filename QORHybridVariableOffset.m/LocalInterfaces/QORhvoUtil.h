@@ -72,6 +72,6 @@ class QORhvoUtil {
   static QORBody* RunOnce(QORTopOperator* iOperator);  // its result; the operator is gone, also after an error
 
   /// Raises one error with all of them, under the key of the first. Nothing when there are none.
-  static void ThrowDiagnoses(const QORListPtrQORVUXDiagnosis& iDiagnoses);
+  static void ThrowDiagnosesAsError(const QORListPtrQORVUXDiagnosis& iDiagnoses);
   static void PutNameAndColor(QORBody* ioBody, const char* iName, int iNumber = 0);  // for those who debug
 };

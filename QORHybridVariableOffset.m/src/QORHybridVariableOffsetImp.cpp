@@ -91,8 +91,9 @@ void QORHybridVariableOffsetImp::Run() {
 void QORHybridVariableOffsetImp::OffsetOneByOne() {
   for (QORhvoSmoothZone* zone : _context.GetSmoothZones()) zone->PrepareOffset();
   if (RunOnSubBodies(false)) {
+    ComputeBoundaryBodies();
     for (QORhvoSubBodyOffset* area : _context.GetSubBodies())
-      if (area->_HighVariationWarning) area->CreateChildren(GetBoundary(false), GetBoundary(true));
+      if (area->_HighVariationWarning) area->CreateChildren(_boundaries[0], _boundaries[1]);
     QORhvoConstraintsComputerIntermediary intermediary(&_context, _context.GetInputBody());
     intermediary.ComputeConstraints();
     CreateSmoothZones(intermediary);
@@ -112,14 +113,7 @@ void QORHybridVariableOffsetImp::ComputeConstraints() {
   DetectMediumCurves();
   QORhvoConstraintsComputerIntermediary intermediary(&_context, _context.GetInputBody());
   intermediary.ComputeConstraints();
-  if (hasZones) {
-    CreateSmoothZones(intermediary);
-  } else {
-    auto* const zone = new QORhvoSmoothZone(&_context);
-    for (QORhvoSubBodyOffset* area : _context.GetSubBodies())
-      if (area->IsToOffset()) zone->AddSubBody(area);
-    zone->SetSewnSurface(intermediary.GetJoinedBody(), intermediary.GetConstantBorderFaces());
-  }
+  hasZones ? CreateSmoothZones(intermediary) : CreateOnlyOneSmoothZone(intermediary);
   CheckMediumCurveIntersections();
   if (_context.multiConstantMode) {
     for (QORhvoSmoothZone* zone : _context.GetSmoothZones()) zone->CreateConnectedConstantSubBodies();
@@ -133,14 +127,14 @@ void QORHybridVariableOffsetImp::DetectMediumCurves() {
   if (!_context.mediumCurveMode) return;
   QORListPtrQORVUXDiagnosis diagnoses;
   for (QORhvoInputWire* wire : _context.GetInputWires()) wire->DetectMediumCurve(diagnoses);
-  QORhvoUtil::ThrowDiagnoses(diagnoses);
+  QORhvoUtil::ThrowDiagnosesAsError(diagnoses);
 }
 
 void QORHybridVariableOffsetImp::CheckMediumCurveIntersections() {
   if (!_context.mediumCurveMode) return;
   QORListPtrQORVUXDiagnosis diagnoses;
   for (QORhvoSubBodyOffset* area : _context.GetSubBodies()) area->CheckMediumCurves(diagnoses);
-  QORhvoUtil::ThrowDiagnoses(diagnoses);
+  QORhvoUtil::ThrowDiagnosesAsError(diagnoses);
 }
 
 void QORHybridVariableOffsetImp::ConnectedConstantSubBodiesCheckInput() {
@@ -148,17 +142,25 @@ void QORHybridVariableOffsetImp::ConnectedConstantSubBodiesCheckInput() {
   for (auto* group : _context.GetChainMaster(QORhvoHybridVariableOffsetContext::Connect)
                          ->GetElements<QORhvoConnectedConstantSubBodies>())
     group->CheckInput(diagnoses);
-  QORhvoUtil::ThrowDiagnoses(diagnoses);
+  QORhvoUtil::ThrowDiagnosesAsError(diagnoses);
 }
 
 // Areas in several pieces, those with holes, and constant ones of which only a part goes on smoothly in a variable one.
 void QORHybridVariableOffsetImp::CreateSubBodyOffsetChildren() {
   const QORhvoTimer timer(_context, 2, "QORHybridVariableOffsetImp::CreateSubBodyOffsetChildren");
   const bool mayDivide = _context.IsVariableAreasAutomaticSplitActive();
+  if (mayDivide) ComputeBoundaryBodies();
   for (QORhvoSubBodyOffset* area : _context.GetSubBodies())
     if (area->_OffsetKind == QORhvoSubBodyOffset::Variable)
-      area->CreateChildren(mayDivide ? GetBoundary(false) : nullptr, mayDivide ? GetBoundary(true) : nullptr);
+      area->CreateChildren(mayDivide ? _boundaries[0] : nullptr, mayDivide ? _boundaries[1] : nullptr);
   QORhvoConstraintsComputerIntermediary(&_context, _context.GetInputBody()).ComputeSmoothContacts();
+}
+
+void QORHybridVariableOffsetImp::CreateOnlyOneSmoothZone(const QORhvoConstraintsComputerIntermediary& iOfAllAreas) {
+  auto* const zone = new QORhvoSmoothZone(&_context);
+  for (QORhvoSubBodyOffset* area : _context.GetSubBodies())
+    if (area->IsToOffset()) zone->AddSubBody(area);
+  zone->SetSewnSurface(iOfAllAreas.GetJoinedBody(), iOfAllAreas.GetConstantBorderFaces());
 }
 
 void QORHybridVariableOffsetImp::CreateSmoothZones(const QORhvoConstraintsComputerIntermediary& iOfAllAreas) {
@@ -166,9 +168,13 @@ void QORHybridVariableOffsetImp::CreateSmoothZones(const QORhvoConstraintsComput
   QORhvoSmoothZonesCreator(_context).Run(iOfAllAreas);
 }
 
-QORBody* QORHybridVariableOffsetImp::GetBoundary(bool iOfConstant) {
-  QORBody*& boundary = _boundaries[iOfConstant];
-  if (boundary) return boundary;
+void QORHybridVariableOffsetImp::ComputeBoundaryBodies() {
+  for (const bool ofConstant : {false, true})
+    if (!_boundaries[ofConstant]) _boundaries[ofConstant] = CreateBoundaryOfJoinedInputs(ofConstant);
+}
+
+QORBody* QORHybridVariableOffsetImp::CreateBoundaryOfJoinedInputs(bool iOfConstant) {
+  QORBody* boundary = nullptr;
   const double tolerance = 100 * _context.GetResolution();
   QORListPtrQORBody skins, wires;
   for (QORhvoSubBodyOffset* area : _context.GetInputSubBodies())
@@ -256,7 +262,7 @@ void QORHybridVariableOffsetImp::RunJoin() {
     for (QORhvoSmoothZone* zone : zones) zone->RunSplit();
   for (const QORhvoSubBodyOffset* area : _context.GetSubBodies()) area->CopyChildJournalTo(_journal.get());
   for (const QORhvoSmoothZone* zone : zones) zone->CopyJournalsTo(_journal.get());
-  JoinZones();
+  RunJoinWithAllSmoothZoneResults();
   if (_result->IsSound()) return;
   // The areas do not fit together, and none of them stands out.
   _context.RemoveObject(std::exchange(_result, nullptr));
@@ -287,7 +293,7 @@ void QORHybridVariableOffsetImp::FinishResult() {
   _context.AddJoinProgress();
 }
 
-void QORHybridVariableOffsetImp::JoinZones() {
+void QORHybridVariableOffsetImp::RunJoinWithAllSmoothZoneResults() {
   QORhvoRequire(!_result);
   QORListPtrQORBody results;
   for (const QORhvoSmoothZone* zone : _context.GetSmoothZones())

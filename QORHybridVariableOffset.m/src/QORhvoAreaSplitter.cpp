@@ -45,7 +45,7 @@ QORListPtrQORBody QORhvoAreaSplitter::SplitByBoxes() {
       const double area = QORhvoUtil::ComputeArea(_context, piece);
       const bool isCompact = pass > 1 && box.GetMiddleLength() * box.GetLargestLength() < compact * area;
       QORListPtrQORBody pieces;
-      if (!isCompact && SplitByPlane(piece, QORhvoUtil::CreatePlaneSkin(_context, box, 1), pieces))
+      if (!isCompact && SplitByPlaneBothSides(piece, QORhvoUtil::CreatePlaneSkin(_context, box, 1), pieces))
         (pass < passes ? next : done).Append(pieces);
       else
         done.Append(piece);
@@ -64,7 +64,7 @@ QORListPtrQORBody QORhvoAreaSplitter::SplitByLoopBoxes(std::vector<QORhvoBox> iB
       QORBody* const plane = QORhvoUtil::CreatePlaneSkin(_context, box, shift);
       QORListPtrQORBody pieces;
       for (QORBody* piece : todo)
-        if (!SplitByPlane(piece, plane, pieces)) pieces.AppendUnique(piece);
+        if (!SplitByPlaneBothSides(piece, plane, pieces)) pieces.AppendUnique(piece);
       todo.RemoveAll();
       for (QORBody* piece : pieces)
         (QORhvoUtilOperator::GetNbBoundaryDomains(_context, piece) < 2 ? done : todo).Append(piece);
@@ -76,7 +76,7 @@ QORListPtrQORBody QORhvoAreaSplitter::SplitByLoopBoxes(std::vector<QORhvoBox> iB
   return done;
 }
 
-bool QORhvoAreaSplitter::SplitByPlane(QORBody* iBody, QORBody* iPlane, QORListPtrQORBody& ioPieces) {
+bool QORhvoAreaSplitter::SplitByPlaneBothSides(QORBody* iBody, QORBody* iPlane, QORListPtrQORBody& ioPieces) {
   QORListPtrQORBody sides[2];
   std::unique_ptr<QORVUXJournalList> cuts[2];
   for (int side : {0, 1}) {

@@ -26,7 +26,7 @@ void QORhvoConnectedConstantSubBodies::AddSubBody(QORhvoSubBodyOffset* iArea) {
 }
 
 // The bodies of all areas in one, and which face belongs to which.
-void QORhvoConnectedConstantSubBodies::Prepare() {
+void QORhvoConnectedConstantSubBodies::AssembleBodiesToOffset() {
   if (_Prepared) return;
   _Prepared = true;
   _faces.clear();
@@ -37,7 +37,7 @@ void QORhvoConnectedConstantSubBodies::Prepare() {
   QORListPtrQORBody bodies;
   for (QORhvoSubBodyOffset* area : _SubBodyOffsetList) {
     area->PrepareBeforeOffset();
-    if (!area->IsEmpty()) bodies.Append(area->_CleanedRightOrientedBodyToOffset);
+    if (!area->IsCleanedBodyEmpty()) bodies.Append(area->_CleanedRightOrientedBodyToOffset);
   }
   if (!bodies.Size()) return;
   _AssembleBodyToOffset =
@@ -45,7 +45,7 @@ void QORhvoConnectedConstantSubBodies::Prepare() {
           ? QORhvoUtil::CreateCopy(*GetContext(), bodies[1])
           : QORhvoUtilOperator::RunAssemble(*GetContext(), bodies, GetContext()->GetResolution(), _OffsetJournal.get());
   for (QORhvoSubBodyOffset* area : _SubBodyOffsetList) {
-    if (area->IsEmpty()) continue;
+    if (area->IsCleanedBodyEmpty()) continue;
     QORListPtrQORCell faces;
     area->_CleanedRightOrientedBodyToOffset->GetCells(2, faces);
     for (QORCell* face : faces) {
@@ -64,9 +64,17 @@ const double* QORhvoConnectedConstantSubBodies::GetValue(QORFace* iFace) const {
   return nullptr;
 }
 
+// Also when one of them has none.
+bool QORhvoConnectedConstantSubBodies::HaveSameOffsetValue(QORFace* iOne, QORFace* iOther) const {
+  const double *const one = GetValue(iOne), *const other = GetValue(iOther);
+  return !one || !other ||
+         std::abs(*one - *other) <=
+             (std::max(std::abs(*one), std::abs(*other)) + 1) * GetContext()->GetValueTolerance();
+}
+
 void QORhvoConnectedConstantSubBodies::CheckInput(QORListPtrQORVUXDiagnosis& ioDiagnoses) {
   const QORhvoTimer timer(*GetContext(), 2, "QORhvoConnectedConstantSubBodies::CheckInput", GetNumber());
-  Prepare();
+  AssembleBodiesToOffset();
   static const int isAllowed = QORMathDebug::integerGetEnv("QORVariableOffset_MultiConstantG1Allowed");
   if (isAllowed || Main().tangentMultiConstantAllowedMode || !_AssembleBodyToOffset) return;
 
@@ -77,10 +85,7 @@ void QORhvoConnectedConstantSubBodies::CheckInput(QORListPtrQORVUXDiagnosis& ioD
     QORListPtrQORFace faces;
     TopologicalBasic::GetBnddFaces(edge, _AssembleBodyToOffset, faces);
     if (faces.Size() != 2) continue;
-    const double *const one = GetValue(faces[1]), *const other = GetValue(faces[2]);
-    if (!one || !other ||
-        std::abs(*one - *other) <= (std::max(std::abs(*one), std::abs(*other)) + 1) * GetContext()->GetValueTolerance())
-      continue;
+    if (HaveSameOffsetValue(faces[1], faces[2])) continue;
     QORShell* const shell = QORTopTools::GetShell(_AssembleBodyToOffset, faces[1]);
     auto isSmooth = [&](double iAngle) {
       QORTopSharpness sharpness;
@@ -116,7 +121,7 @@ void QORhvoConnectedConstantSubBodies::CheckInput(QORListPtrQORVUXDiagnosis& ioD
 
 void QORhvoConnectedConstantSubBodies::RunOffsetForSubBody(const QORhvoSubBodyOffset* iArea) {
   if (!IsFirst(iArea)) return;
-  Prepare();
+  AssembleBodiesToOffset();
   if (_AssembleBodyToOffset && !_Result) RunOffset();
 }
 
@@ -135,22 +140,26 @@ void QORhvoConnectedConstantSubBodies::RunOffset() {
     const double* const value = GetValue(face);
     return value ? *value : 0;
   });
+  MapTrickyFacesToSubBodies(tricky);
+  _OffsetError = std::move(error);
+}
+
+void QORhvoConnectedConstantSubBodies::MapTrickyFacesToSubBodies(const QORListPtrQORFace& iTricky) {
   for (QORhvoSubBodyOffset* area : _SubBodyOffsetList) {
     QORListPtrQORFace own;
     for (const Valued& face : _faces) {
-      if (face.area != area || !tricky.Locate(face.face)) continue;
+      if (face.area != area || !iTricky.Locate(face.face)) continue;
       QORListPtrQORCell origins;
       QORhvoUtilJournal::GetBeforeCellsFromJournal(face.face, _OffsetJournal.get(), origins);
       origins.AppendUnique(face.face);
       for (QORCell* origin : origins)
         if (origin->IsIn(area->_CleanedRightOrientedBodyToOffset)) own.AppendUnique(origin->CastToFace());
     }
-    if (!tricky.Size())
+    if (!iTricky.Size())
       area->SetAllFacesTricky();
     else if (own.Size())
-      area->TakeTrickyFaces(own);
+      area->UpdateTrickyFaces(own);
   }
-  _OffsetError = std::move(error);
 }
 
 void QORhvoConnectedConstantSubBodies::Dump(QORVUXOutput& ioOut, short iLevel) const {

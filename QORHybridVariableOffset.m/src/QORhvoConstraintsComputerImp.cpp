@@ -28,12 +28,14 @@ void QORhvoConstraintsComputerImp::Run() {
 
 void QORhvoConstraintsComputerImp::RunSteps() {
   CreateInitElements();
+  PrepareInitElements();
   AssembleInitBodies();
   if (_context->runType == AllContactRun) return;
   if (_input.noFreeBorder && _context->runType == ClassicalRun) ReadFreeBordersAsVariable();
   ComputeLinkEdges();
   if (_context->runType == FindSmoothContactRun) return;
-  LayDownInputs();
+  LayDownInitWires();
+  LayDownInitVertices();
   const auto anomalies = All<QORhvoAnomaly>(Context::Anomaly);
   if (_context->runType == ClassicalOneSmoothZoneRun &&
       std::any_of(anomalies.begin(), anomalies.end(), [](QORhvoAnomaly* anomaly) { return anomaly->IsFatal(); }))
@@ -61,7 +63,9 @@ void QORhvoConstraintsComputerImp::CreateInitElements() {
     if (isOf(wire.body, 1)) new QORhvoInitWireBody(_context.get(), wire.body, &wire.value);
   for (const QORhvoConstraintsInput::Valued& vertex : _input.constantVertices)
     if (isOf(vertex.body, 0)) new QORhvoInitVertexBody(_context.get(), vertex.body, vertex.value);
+}
 
+void QORhvoConstraintsComputerImp::PrepareInitElements() {
   for (auto* area : All<QORhvoInitShellBody>(Context::ItShellB)) area->CreateBorderWires();
   for (auto* wire : All<QORhvoInitWireBody>(Context::ItWireB)) wire->CreateBorderWire();
   for (auto* vertex : All<QORhvoInitVertexBody>(Context::ItVrtxB)) vertex->CreateBorderWire();
@@ -92,12 +96,15 @@ void QORhvoConstraintsComputerImp::AssembleInitBodies() {
       if (wire->GetInitBody()->GetConstraintType() == kind && dynamic_cast<QORhvoInitShellBody*>(wire->GetInitBody()))
         wire->CreateLinkCells(assemble.get(), orientation);
   _JoinedBody = assemble->GetResult();
-  if (orientation == -1) {
-    QORBody* const turned = QORhvoUtil::CreateInverted(*_context, _JoinedBody);
-    _context->AddBodyToClean(_JoinedBody);
-    _JoinedBody = turned;
-  }
+  if (orientation == -1) OrientJoinedBody();
   if (_context->modelerMode > 0) QORhvoUtil::PutNameAndColor(_JoinedBody, "JoinedBody");
+}
+
+// The first area looks the other way than the base surface.
+void QORhvoConstraintsComputerImp::OrientJoinedBody() {
+  QORBody* const turned = QORhvoUtil::CreateInverted(*_context, _JoinedBody);
+  _context->AddBodyToClean(_JoinedBody);
+  _JoinedBody = turned;
 }
 
 void QORhvoConstraintsComputerImp::ReadFreeBordersAsVariable() {
@@ -117,8 +124,10 @@ void QORhvoConstraintsComputerImp::ComputeLinkEdges() {
       link->FilterSharpContact();
 }
 
-void QORhvoConstraintsComputerImp::LayDownInputs() {
+void QORhvoConstraintsComputerImp::LayDownInitWires() {
   for (auto* wire : All<QORhvoInitWireBody>(Context::ItWireB)) wire->LayDown(_JoinedBody);
+}
+void QORhvoConstraintsComputerImp::LayDownInitVertices() {
   for (auto* vertex : All<QORhvoInitVertexBody>(Context::ItVrtxB)) vertex->LayDown(_JoinedBody);
 }
 
@@ -198,7 +207,7 @@ void QORhvoConstraintsComputerImp::ThrowErrorFromAnomalies() {
     (*known)->SetLocation(places, surroundings);
     diagnosis->Release();
   }
-  QORhvoUtil::ThrowDiagnoses(diagnoses);
+  QORhvoUtil::ThrowDiagnosesAsError(diagnoses);
 }
 
 void QORhvoConstraintsComputerImp::AppendWarningsFromAnomalies() {
@@ -219,7 +228,7 @@ QORhvoInitShellBody* QORhvoConstraintsComputerImp::FindShell(const QORBody* iBod
   return QORhvoNeeded<QORhvoInitShellBody>(nullptr);
 }
 
-QORhvoInitShellBody* QORhvoConstraintsComputerImp::GetVariableShell(int iRank) const {
+QORhvoInitShellBody* QORhvoConstraintsComputerImp::GetVariableInitShellBody(int iRank) const {
   QORhvoRequire(iRank >= 0 && iRank < int(_input.variableShells.size()));
   return FindShell(_input.variableShells[iRank].body);
 }
@@ -266,23 +275,27 @@ std::vector<QORhvoConstraintsComputerImp::SubSetConstraint> QORhvoConstraintsCom
   return constraints;
 }
 
-bool QORhvoConstraintsComputerImp::IsConstantShellUnused(int iRank) const {
-  QORhvoRequire(iRank >= 0 && iRank < int(_input.constantShells.size()));
-  return !FindShell(_input.constantShells[iRank].body)->HasVariableNeighbour();
+std::vector<bool> QORhvoConstraintsComputerImp::GetConstantShellsUsage() const {
+  std::vector<bool> usage;
+  for (const QORhvoConstraintsInput::Area& area : _input.constantShells)
+    usage.push_back(FindShell(area.body)->HasVariableNeighbour());
+  return usage;
 }
 
-const std::vector<QORhvoInitShellBody::Wire>& QORhvoConstraintsComputerImp::GetConstantWires(int iVariableShell) const {
-  return GetVariableShell(iVariableShell)->constantWires;
-}
-const std::vector<QORhvoInitShellBody::Wire>& QORhvoConstraintsComputerImp::GetVariableWires(int iVariableShell) const {
-  return GetVariableShell(iVariableShell)->variableWires;
-}
-
-std::vector<QORhvoConstraintsComputerImp::VertexConstraint> QORhvoConstraintsComputerImp::GetVertexConstraints(
+const std::vector<QORhvoInitShellBody::Wire>& QORhvoConstraintsComputerImp::GetConstantWiresOfVariableShell(
     int iVariableShell) const {
+  return GetVariableInitShellBody(iVariableShell)->constantWires;
+}
+const std::vector<QORhvoInitShellBody::Wire>& QORhvoConstraintsComputerImp::GetVariableWiresOfVariableShell(
+    int iVariableShell) const {
+  return GetVariableInitShellBody(iVariableShell)->variableWires;
+}
+
+std::vector<QORhvoConstraintsComputerImp::VertexConstraint>
+QORhvoConstraintsComputerImp::GetVertexConstraintsOfVariableShell(int iVariableShell) const {
   std::vector<VertexConstraint> constraints;
   for (auto* point : All<QORhvoInitVertexBody>(Context::ItVrtxB))
-    for (const QORhvoInitShellBody::Wire& wire : GetVariableWires(iVariableShell))
+    for (const QORhvoInitShellBody::Wire& wire : GetVariableWiresOfVariableShell(iVariableShell))
       for (const QORhvoInitVertexBody::Split& split : point->GetSplits())
         if (split.wire->GetBody() == wire.body)
           constraints.push_back({wire.body, split.line, point->GetConstraintValue()});

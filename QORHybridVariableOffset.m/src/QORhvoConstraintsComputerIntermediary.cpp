@@ -14,7 +14,8 @@ QORhvoConstraintsComputerIntermediary::QORhvoConstraintsComputerIntermediary(Con
 
 QORhvoConstraintsComputerIntermediary::~QORhvoConstraintsComputerIntermediary() = default;
 
-void QORhvoConstraintsComputerIntermediary::Gather(const std::vector<QORhvoSubBodyOffset*>& iAreas, bool iGrown) {
+void QORhvoConstraintsComputerIntermediary::GatherSubBodies(const std::vector<QORhvoSubBodyOffset*>& iAreas,
+                                                            bool iGrown) {
   _Input = {};
   _Input.baseSurface = _BaseSurface;
   _ConstantAreas.clear(), _VariableAreas.clear();
@@ -32,7 +33,8 @@ void QORhvoConstraintsComputerIntermediary::Gather(const std::vector<QORhvoSubBo
   QORFail(QORhvoNoSurface, GetContext()->GetFactory());
 }
 
-void QORhvoConstraintsComputerIntermediary::GatherWiresAndVertices() {
+void QORhvoConstraintsComputerIntermediary::GatherInputs() {
+  GatherSubBodies(Main().GetSubBodies());
   for (QORhvoInputWire* wire : Main().GetInputWires()) {
     if (wire->_InputWireType == ImplicitVariableInputWireConstraint)
       _Input.variableWires.push_back({wire->_WireBody, 0});
@@ -75,14 +77,15 @@ void QORhvoConstraintsComputerIntermediary::RunComputer() {
   Answers().GetConstantBorderFaces(_ConstantBorderFaces);
 }
 
-void QORhvoConstraintsComputerIntermediary::DistributeWires() {
+void QORhvoConstraintsComputerIntermediary::DistributeWiresToSubBodies() {
   for (size_t i = 0; i < _VariableAreas.size(); i++) {
     std::vector<QORhvoWireLines> wires;
-    for (const QORhvoInitShellBody::Wire& wire : Answers().GetVariableWires(int(i)))
+    for (const QORhvoInitShellBody::Wire& wire : Answers().GetVariableWiresOfVariableShell(int(i)))
       wires.push_back({wire.body, wire.start, wire.end, {}, {}});
-    for (const QORhvoInitShellBody::Wire& wire : Answers().GetConstantWires(int(i)))
+    for (const QORhvoInitShellBody::Wire& wire : Answers().GetConstantWiresOfVariableShell(int(i)))
       wires.push_back({wire.body, wire.start, wire.start, {}, {}});
-    for (const QORhvoConstraintsComputerImp::VertexConstraint& vertex : Answers().GetVertexConstraints(int(i)))
+    for (const QORhvoConstraintsComputerImp::VertexConstraint& vertex :
+         Answers().GetVertexConstraintsOfVariableShell(int(i)))
       for (QORhvoWireLines& wire : wires)
         if (wire.body == vertex.wire) wire.lines.Append(vertex.line), wire.values.Append(vertex.value);
     for (const QORhvoWireLines& wire : wires) GetContext()->AddBodyToClean(wire.body);
@@ -91,17 +94,14 @@ void QORhvoConstraintsComputerIntermediary::DistributeWires() {
 }
 
 void QORhvoConstraintsComputerIntermediary::ComputeConstraints(const QORhvoSmoothZone* iZone) {
-  Gather(iZone ? iZone->GetSubBodies() : Main().GetSubBodies(), iZone);
-  if (!iZone) GatherWiresAndVertices();
+  iZone ? GatherSubBodies(iZone->GetSubBodies(), true) : GatherInputs();
   _ConstantUsage.clear();
   if (_VariableAreas.empty()) return;
   CreateComputer();
   if (iZone) _Computer->SetClassicalOneSmoothZoneRun();
   RunComputer();
-  DistributeWires();
-  if (!iZone && Main().multiConstantMode)
-    for (size_t i = 0; i < _ConstantAreas.size(); i++)
-      _ConstantUsage.push_back(!Answers().IsConstantShellUnused(int(i)));
+  DistributeWiresToSubBodies();
+  if (!iZone && Main().multiConstantMode) _ConstantUsage = Answers().GetConstantShellsUsage();
   _Computer.reset();
 }
 
@@ -127,7 +127,7 @@ void QORhvoConstraintsComputerIntermediary::CheckConstantsUsed() const {
 }
 
 void QORhvoConstraintsComputerIntermediary::ComputeAllContacts(const std::vector<QORhvoSubBodyOffset*>& iAreas) {
-  Gather(iAreas, false);
+  GatherSubBodies(iAreas);
   CreateComputer();
   _Computer->SetAllContactRun();
   RunComputer();
@@ -139,7 +139,7 @@ bool QORhvoConstraintsComputerIntermediary::AreInContact(const QORhvoSubBodyOffs
 }
 
 void QORhvoConstraintsComputerIntermediary::ComputeSmoothContacts() {
-  Gather(Main().GetSubBodies(), false);
+  GatherSubBodies(Main().GetSubBodies());
   if (_VariableAreas.empty()) return;
   CreateComputer();
   _Computer->SetFindSmoothContactRun();
@@ -155,8 +155,7 @@ void QORhvoConstraintsComputerIntermediary::ComputeSmoothContacts() {
 }
 
 void QORhvoConstraintsComputerIntermediary::ComputeSharpContacts() {
-  Gather(Main().GetSubBodies(), false);
-  GatherWiresAndVertices();
+  GatherInputs();
   if (_VariableAreas.empty()) return;
   CreateComputer();
   _Computer->SetFindSharpContactRun();
@@ -167,6 +166,11 @@ void QORhvoConstraintsComputerIntermediary::ComputeSharpContacts() {
       bodies.Append(area->_BodyToOffset), zones.Append(QORhvoNeeded(area->_SmoothZone)->GetNumber());
   _Computer->SetSmoothZones(bodies, zones);
   RunComputer();
+  DistributeSubSetConstraints();
+  _Computer.reset();
+}
+
+void QORhvoConstraintsComputerIntermediary::DistributeSubSetConstraints() {
   const QORhvoChainMaster* const chain = GetContext()->GetChainMaster(Context::SthZone);
   for (QORhvoSmoothZone* zone : Main().GetSmoothZones()) {
     std::vector<QORhvoSmoothZone::Contact> contacts;
@@ -178,5 +182,4 @@ void QORhvoConstraintsComputerIntermediary::ComputeSharpContacts() {
     }
     zone->SetExtrapolationData(std::move(contacts));
   }
-  _Computer.reset();
 }

@@ -44,7 +44,9 @@ void QORhvoInputWire::DetectMediumCurve(QORListPtrQORVUXDiagnosis& ioDiagnoses) 
   if (context.mediumCurveMode == 3 && _InputWireType != MediumCurveInputWireConstraint) return;
   if (context.mediumCurveMode < 3) {
     if (_InputWireType != ConstantInputWireConstraint) return;
-    if (std::any_of(areas.begin(), areas.end(), [&](QORhvoSubBodyOffset* area) { return IsAlongBorder(area); })) return;
+    if (std::any_of(areas.begin(), areas.end(),
+                    [&](QORhvoSubBodyOffset* area) { return IsAlongVariableAreaBorder(area); }))
+      return;
     _InputWireType = _OriginalInputWireType = MediumCurveInputWireConstraint;
   }
   if (_WireBody->GetNbDomains() > 1) return refuse(QORhvoMediumSeveralDomains);
@@ -93,7 +95,7 @@ double QORhvoInputWire::LengthOnBorder(QORBody* iLaid, QORBody* iArea) const {
   return QORhvoUtil::ComputeLength(border);
 }
 
-bool QORhvoInputWire::IsAlongBorder(QORhvoSubBodyOffset* iArea) const {
+bool QORhvoInputWire::IsAlongVariableAreaBorder(QORhvoSubBodyOffset* iArea) const {
   const QORhvoLaidDown laid =
       QORhvoUtil::LayDown(*GetContext(), _WireBody, iArea->_BodyToOffset, Main().layDownTolerance);
   if (!laid.body) return false;

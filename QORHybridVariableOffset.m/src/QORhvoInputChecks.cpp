@@ -90,6 +90,12 @@ void CheckOverlapByBodyChecker(const Context& iContext) {
   if (lying.Size()) Refuse(iContext, QORhvoOverlap, "Some input skins are overlaping.", lying);
 }
 
+void CheckOverlapBetweenSkins(const Context& iContext) {
+  const short level = iContext.GetPilot().CheckInputOverlap;
+  if (level >= 2) CheckDuplicatedFaces(iContext);
+  level >= 3 ? CheckOverlapByBodyChecker(iContext) : CheckOverlapByArea(iContext);
+}
+
 }  // namespace
 
 void QORhvoCheckInputAreas(const Context& iContext) {
@@ -98,9 +104,5 @@ void QORhvoCheckInputAreas(const Context& iContext) {
   if (pilot.CheckInputBodies3DBox) CheckAllSubBodyAreOnBaseSurface(iContext);
   if (!pilot.NewConstraintComputer || iContext.GetSubBodies().empty()) return;
   CheckAreasHaveFaces(iContext);
-  if (pilot.CheckInputOverlap >= 2) CheckDuplicatedFaces(iContext);
-  if (pilot.CheckInputOverlap >= 3)
-    CheckOverlapByBodyChecker(iContext);
-  else
-    CheckOverlapByArea(iContext);
+  CheckOverlapBetweenSkins(iContext);
 }

@@ -16,7 +16,8 @@ void QORhvoJointOffset::TellAreas(QORError* iError, const QORListPtrQORFace& iFa
       QORhvoUtilJournal::GetBeforeCellsFromJournal(face, _journal.get(), origins);
       origins.AppendUnique(face);
       for (QORCell* origin : origins)
-        if (!area->IsEmpty() && origin->CastToFace() && origin->IsIn(area->_CleanedRightOrientedBodyToOffset))
+        if (!area->IsCleanedBodyEmpty() && origin->CastToFace() &&
+            origin->IsIn(area->_CleanedRightOrientedBodyToOffset))
           own.AppendUnique(origin->CastToFace());
     }
     if (!own.Size()) continue;
@@ -24,7 +25,7 @@ void QORhvoJointOffset::TellAreas(QORError* iError, const QORListPtrQORFace& iFa
     _failsAtVariable |= area->_OffsetKind == QORhvoSubBodyOffset::Variable;
   }
   if (!_failsAtVariable) return;
-  for (auto& [area, faces] : atFault) error ? area->KeepError(error.release(), faces) : area->TakeTrickyFaces(faces);
+  for (auto& [area, faces] : atFault) error ? area->KeepError(error.release(), faces) : area->UpdateTrickyFaces(faces);
 }
 
 QORBody* QORhvoJointOffset::Run() {
@@ -44,14 +45,14 @@ QORBody* QORhvoJointOffset::Run() {
     QORListPtrQORBody bodies;
     for (Area* area : areas) {
       area->PrepareBeforeOffset();
-      if (!area->IsEmpty()) bodies.Append(area->_CleanedRightOrientedBodyToOffset);
+      if (!area->IsCleanedBodyEmpty()) bodies.Append(area->_CleanedRightOrientedBodyToOffset);
     }
     skin =
         QORhvoNeeded(QORhvoUtilOperator::RunAssemble(_context, bodies, 100 * _context.GetResolution(), _journal.get()));
     const std::unique_ptr<QORTopVarOffsetBridge> offset(QORTopVarOffsetBridge::Create(
         _context.GetFactory(), _context.GetData(_journal.get()), skin, QORListPtrQORBody(), QORRawColldouble()));
     for (const Area* area : areas) {
-      if (area->IsEmpty()) continue;
+      if (area->IsCleanedBodyEmpty()) continue;
       if (area->_OffsetKind == Area::Variable) {
         area->SetUpVariableOffset(*offset);
         continue;

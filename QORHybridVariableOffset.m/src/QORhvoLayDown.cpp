@@ -219,7 +219,7 @@ void QORhvoInitVertexBody::CompareWithOthers() {
   }
 }
 
-void QORhvoInitVertexBody::AddSplit(QORhvoFinalWire* iWire, QORBody* const iPieces[2]) {
+void QORhvoInitVertexBody::ComputeTangentLine(QORhvoFinalWire* iWire, QORBody* const iPieces[2]) {
   QORMathVector along;
   for (int piece : {0, 1})
     for (int i = 1; iPieces[piece] && i <= iPieces[piece]->GetNbDomains(); i++) {

@@ -232,11 +232,12 @@ void QORhvoLinkEdgeSubSet::SplitFinalWiresAtVertices() {
        context.GetChainMaster(QORhvoConstraintsComputerContext::ItVrtxB)->GetElements<QORhvoInitVertexBody>()) {
     if (point->usage == QORhvoInitVertexBody::EndsWire) continue;
     for (int i = 1; i <= _FinalWiresList.Size(); i++)  // the list grows
-      if (_FinalWiresList[i]->status == QORhvoFinalWire::Alive) SplitAt(_FinalWiresList[i], point, piecesStay);
+      if (_FinalWiresList[i]->status == QORhvoFinalWire::Alive)
+        SplitWireAtVertex(_FinalWiresList[i], point, piecesStay);
   }
 }
 
-bool QORhvoLinkEdgeSubSet::SplitAt(QORhvoFinalWire* iWire, QORhvoInitVertexBody* iVertex, bool iPiecesStay) {
+bool QORhvoLinkEdgeSubSet::SplitWireAtVertex(QORhvoFinalWire* iWire, QORhvoInitVertexBody* iVertex, bool iPiecesStay) {
   QORhvoContext* const context = GetContext();
   if (!QORhvoUtil::IsInsideWire(iVertex->GetVertex(), iWire->GetBody(), context->GetResolution())) return false;
   QORBody* pieces[2];
@@ -250,7 +251,7 @@ bool QORhvoLinkEdgeSubSet::SplitAt(QORhvoFinalWire* iWire, QORhvoInitVertexBody*
   if (!pieces[0] || !pieces[1]) return false;
   iVertex->usage = QORhvoInitVertexBody::SplitsWire;
   if (!iPiecesStay) {
-    iVertex->AddSplit(iWire, pieces);
+    iVertex->ComputeTangentLine(iWire, pieces);
     for (QORBody* piece : pieces) context->RemoveObject(piece);
     return true;
   }

@@ -112,14 +112,15 @@ class ThickSurface {
                    : QORhvoUtilOperator::RunAssemble(_context, skins, 100 * _context.GetResolution(), journal.get());
     });
     if (!joined) return nullptr;
-    const QORListPtrQORCell seams = GetSeams(skins, joined, journal.get());
+    const QORListPtrQORCell seams = GetInnerBorderEdges(skins, joined, journal.get());
     _steps->InsertJournal(journal.release());
     if (isTurned) _context.AddBodyToClean(std::exchange(joined, QORhvoUtil::CreateInverted(_context, joined)));
     return seams.Size() ? Simplify(joined, seams) : joined;
   }
 
   // Edges that only the division into areas has made.
-  QORListPtrQORCell GetSeams(const QORListPtrQORBody& iSkins, QORBody* iJoined, QORVUXJournalList* iJournal) const {
+  QORListPtrQORCell GetInnerBorderEdges(const QORListPtrQORBody& iSkins, QORBody* iJoined,
+                                        QORVUXJournalList* iJournal) const {
     QORListPtrQORCell seams, base;
     if (!_context.volumicSimplificationMode || iSkins.Size() < 2) return seams;
     _context.GetInputBody()->GetCells(1, base);

@@ -178,7 +178,7 @@ void QORhvoSmoothZone::CreateConnectedConstantSubBodies() {
 void QORhvoSmoothZone::RunJoin() {
   QORListPtrQORBody results;
   for (const QORhvoSubBodyOffset* area : GetSubBodies())
-    if (!area->_ChildrenList.Size() && area->_CleanedBodyToOffset && !area->IsEmpty() && area->GetResult())
+    if (!area->_ChildrenList.Size() && area->_CleanedBodyToOffset && !area->IsCleanedBodyEmpty() && area->GetResult())
       results.AppendUnique(area->GetResult());
   if (!results.Size()) return;
   _JoinJournal = std::make_unique<QORVUXJournalList>(GetContext()->GetConfiguration());

@@ -102,7 +102,7 @@ bool QORhvoSplitImp::RunRobustSplit() {
     auto cut = std::make_unique<QORVUXJournalList>(_context.GetConfiguration());
     QORBody* part = nullptr;
     const auto error = QORTry([&] {
-      QORBody* const splitting = CreateSplittingWire(wire, toRemove);
+      QORBody* const splitting = CreateSplitingWire(wire, toRemove);
       const std::unique_ptr<QORHybSplit> split(QORCreateTopSplitShellWithKeepRemove(
           _context.GetFactory(), _context.GetData(cut.get()), current, splitting, QORHybTangentExtrapolation));
       split->SetSelectedCells(here, {});
@@ -184,7 +184,7 @@ void QORhvoSplitImp::RemoveDanglingWire(QORListPtrQORBody& ioWires) const {
     }
 }
 
-QORBody* QORhvoSplitImp::CreateSplittingWire(QORBody* iWire, QORBody* iToRemove) {
+QORBody* QORhvoSplitImp::CreateSplitingWire(QORBody* iWire, QORBody* iToRemove) {
   if (QORhvoUtil::IsClosed(iWire)) return iWire;
   QORVertex* ends[2];
   QORMathVector tangents[2];

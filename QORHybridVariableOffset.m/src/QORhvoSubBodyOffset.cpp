@@ -37,7 +37,7 @@ QORhvoSubBodyOffset::~QORhvoSubBodyOffset() {
 
 // ------------------------------------------------------------------ inputs
 
-void QORhvoSubBodyOffset::AppendFacesToRemove(const QORListPtrQORFace& iFaces) {
+void QORhvoSubBodyOffset::DispatchFacesToRemoveToChildren(const QORListPtrQORFace& iFaces) {
   for (QORhvoSubBodyOffset* child : _ChildrenList)
     for (QORFace* face : iFaces) {
       QORListPtrQORCell pieces;
@@ -48,7 +48,11 @@ void QORhvoSubBodyOffset::AppendFacesToRemove(const QORListPtrQORFace& iFaces) {
         if (piece->CastToFace() && piece->IsIn(child->_BodyToOffset)) own.Append(piece->CastToFace());
       if (own.Size()) child->AppendFacesToRemove(own);
     }
-  if (_ChildrenList.Size() || !iFaces.Size()) return;
+}
+
+void QORhvoSubBodyOffset::AppendFacesToRemove(const QORListPtrQORFace& iFaces) {
+  if (_ChildrenList.Size()) return DispatchFacesToRemoveToChildren(iFaces);
+  if (!iFaces.Size()) return;
   _FacesToRemove.AppendUnique(iFaces);
   _OffsetDone = false;
   ForgetPreparation();
@@ -95,7 +99,7 @@ QORVUXJournalList* QORhvoSubBodyOffset::GetOffsetJournal() const {
   return _ConnectedConstantSubBodies ? _ConnectedConstantSubBodies->GetOffsetJournal(this) : _OffsetJournal.get();
 }
 
-bool QORhvoSubBodyOffset::IsEmpty() const {
+bool QORhvoSubBodyOffset::IsCleanedBodyEmpty() const {
   int vertices, edges, faces, volumes;
   QORhvoNeeded(_CleanedBodyToOffset)->GetNbCells(vertices, edges, faces, volumes);
   return !faces;
@@ -178,7 +182,8 @@ void QORhvoSubBodyOffset::CheckMediumCurveAndWire(const QORhvoWireLines& iCurve,
                              QORhvoUtil::AreVerticesConfused(first, place->CastToVertex(), near) ? start : -end);
       ioWire.lines.Append(line), ioWire.values.Append(iCurve.start);
       for (QORhvoSubBodyOffset* other : Main().GetSubBodies())
-        if (other != this && other->_OffsetKind == Variable) other->AddLine(ioWire, line, iCurve.start);
+        if (other != this && other->_OffsetKind == Variable)
+          other->AddLineOnSameVariableWire(ioWire, line, iCurve.start);
     }
   } else {
     const bool areApart =
@@ -199,7 +204,8 @@ void QORhvoSubBodyOffset::CheckMediumCurveAndWire(const QORhvoWireLines& iCurve,
 }
 
 // The same wire may rule another area too.
-void QORhvoSubBodyOffset::AddLine(const QORhvoWireLines& iWire, const QORMathLine& iLine, double iValue) {
+void QORhvoSubBodyOffset::AddLineOnSameVariableWire(const QORhvoWireLines& iWire, const QORMathLine& iLine,
+                                                    double iValue) {
   QORVertex *ends[2], *own[2];
   QORhvoUtil::GetEnds(iWire.body, ends);
   const double near = 100 * GetContext()->GetResolution();
@@ -333,7 +339,7 @@ void QORhvoSubBodyOffset::PrepareBeforeOffset() {
     _CleanedBodyToOffset = QORhvoNeeded(QORhvoUtil::RunOnce(
         QORCreateRemoveFacesInShell(GetContext()->GetFactory(), GetContext()->GetData(), whole, gone)));
   }
-  _CleanedRightOrientedBodyToOffset = _OriVsBase == -1 && !IsEmpty()
+  _CleanedRightOrientedBodyToOffset = _OriVsBase == -1 && !IsCleanedBodyEmpty()
                                           ? QORhvoUtil::CreateInverted(*GetContext(), _CleanedBodyToOffset)
                                           : _CleanedBodyToOffset;
 }
@@ -359,7 +365,7 @@ bool QORhvoSubBodyOffset::RunOffset() {
   }
   PrepareBeforeOffset();
   bool isTooSteep = false;
-  if (!IsEmpty()) {
+  if (!IsCleanedBodyEmpty()) {
     GetContext()->RemoveObject(std::exchange(_Result, nullptr));
     _OffsetJournal = std::make_unique<QORVUXJournalList>(GetContext()->GetConfiguration());
     if (_OffsetKind == Constant)
@@ -374,7 +380,7 @@ bool QORhvoSubBodyOffset::RunOffset() {
 void QORhvoSubBodyOffset::KeepError(QORError* iError, const QORListPtrQORFace& iFaces) {
   QORhvoTrace() << "HybridVariableOffset Non Fatal Error -- " << iError->GetShortMessage() << "\n";
   if (iFaces.Size())
-    TakeTrickyFaces(iFaces);
+    UpdateTrickyFaces(iFaces);
   else
     SetAllFacesTricky();
   _OffsetJournal.reset();
@@ -478,7 +484,7 @@ void QORhvoSubBodyOffset::CheckVariableResult(QORListPtrQORFace& oTwisted) {
   }
 }
 
-void QORhvoSubBodyOffset::TakeTrickyFaces(const QORListPtrQORFace& iFaces) {
+void QORhvoSubBodyOffset::UpdateTrickyFaces(const QORListPtrQORFace& iFaces) {
   _TrickyFaces.RemoveAll();
   for (QORFace* face : iFaces) {
     QORListPtrQORCell origins;

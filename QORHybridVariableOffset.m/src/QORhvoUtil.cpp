@@ -292,7 +292,7 @@ QORBody* QORhvoUtil::RunOnce(QORTopOperator* iOperator) {
   return operation->GetResult();
 }
 
-void QORhvoUtil::ThrowDiagnoses(const QORListPtrQORVUXDiagnosis& iDiagnoses) {
+void QORhvoUtil::ThrowDiagnosesAsError(const QORListPtrQORVUXDiagnosis& iDiagnoses) {
   if (!iDiagnoses.Size()) return;
   auto* const error = new QORTopOpInError(iDiagnoses[1]->GetKey(), iDiagnoses[1]->GetCatalogue());
   error->SetDiagnosisList(iDiagnoses);

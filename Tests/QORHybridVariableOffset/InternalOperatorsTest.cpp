@@ -80,12 +80,12 @@ TEST_F(ConstraintsComputer, GivesTheConstantValueAlongTheCommonEdge) {
   EXPECT_TRUE(ReplaysAlike(*computer));
   const QORhvoConstraintsComputerImp& answers = computer->GetAnswers();
   EXPECT_EQ(CountFaces(answers.GetJoinedBody()), 2);
-  EXPECT_TRUE(answers.GetVariableWires(0).empty());
-  ASSERT_EQ(answers.GetConstantWires(0).size(), 1u);
-  const QORhvoInitShellBody::Wire& wire = answers.GetConstantWires(0)[0];
+  EXPECT_TRUE(answers.GetVariableWiresOfVariableShell(0).empty());
+  ASSERT_EQ(answers.GetConstantWiresOfVariableShell(0).size(), 1u);
+  const QORhvoInitShellBody::Wire& wire = answers.GetConstantWiresOfVariableShell(0)[0];
   EXPECT_NEAR(Measures::Length(wire.body), 60, 1e-6);
   EXPECT_EQ(wire.start, 2);
-  EXPECT_FALSE(answers.IsConstantShellUnused(0));
+  EXPECT_TRUE(answers.GetConstantShellsUsage()[0]);
 }
 
 TEST_F(ConstraintsComputer, RefusesPointsThatLieNowhere) {
