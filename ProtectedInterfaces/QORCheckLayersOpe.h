@@ -32,7 +32,7 @@ QORExport QORBuildErrorBodyOption* QORCreateBuildErrorBodyOption();
 ///   check->Run();
 ///   for (QORCheckLayersIntersectionsResult* pair : check->GetIntersectionsResults()) …
 ///
-/// Run answers 1 when layers meet, and when their contacts could not be found. Each run adds to the results. Where the
+/// Run answers 1 when layers meet, and when their contacts could not be found. Each run starts anew. Where the
 /// environment variable QORCheckLayers_ThickPlus is set, whole layers are moved for the second check besides.
 class QORExport QORCheckLayersOpe : public QORTopOperator {
   QORVUXDeclareMetaClass(QORCheckLayersOpe);
@@ -44,7 +44,7 @@ class QORExport QORCheckLayersOpe : public QORTopOperator {
   // Each of these asks for one check. E_FAIL without a body or journal.
   long AddLayerIntersections(QORBody* iLayer, const QORUnicodeString& iName, int iLayerID = -1);
   long AddLayerOffsetability(QORBody* iLayer, const QORUnicodeString& iName, double iMaterialThickness);
-  /// The layer is what an operation has made of the input; its journal tells how.
+  /// The layer is what an operation has made of the input; its journal tells how, and is copied.
   long AddLayerCracks(QORBody* iInput, QORBody* iLayer, QORVUXJournalList* iJournal, const QORUnicodeString& iName);
   long SetBuildErrorBodyOption(const QORBuildErrorBodyOption& iOption);
   long SetBuildErrorBodyOption(const QORBuildErrorBodyOption* iOption);  // E_FAIL for null

@@ -99,7 +99,7 @@ TEST_F(CheckLayers, TellsCracksFromMissingFaces) {
                                                        Shapes::Sheet(&factory, {10, 0, 0}, {10, 0, 0}, {0, 10, 0}),
                                                        Shapes::Sheet(&factory, {20, 0, 0}, {10, 0, 0}, {0, 10, 0})});
   auto moved = [&](const std::vector<double>& heights, const char* name) {
-    auto* const history = new QORVUXJournalList;
+    QORVUXJournalList history;  // gone before the check runs
     std::vector<QORBody*> sheets;
     for (size_t i = 0; i < heights.size(); i++) {
       if (heights[i] < 0) continue;
@@ -116,10 +116,10 @@ TEST_F(CheckLayers, TellsCracksFromMissingFaces) {
         strip->GetCells(dimension, before);
         for (QORCell* old : before)
           if (Measures::Middle(old).DistanceTo(middle) < 1e-6)
-            history->ReportCreation(QORListPtrQORGeometry(reinterpret_cast<QORGeometry* const*>(&old), 1), cell);
+            history.ReportCreation(QORListPtrQORGeometry(reinterpret_cast<QORGeometry* const*>(&old), 1), cell);
       }
     }
-    check->AddLayerCracks(strip, result, history, name);
+    check->AddLayerCracks(strip, result, &history, name);
   };
   moved({0.5, 0.5, 0.5}, "whole");
   moved({0.5, -1, 0.5}, "missing");

@@ -168,7 +168,9 @@ long QORCheckLayersOpe::AddLayerCracks(QORBody* iInput, QORBody* iLayer, QORVUXJ
                                        const QORUnicodeString& iName) {
   if (!iInput || !iLayer || !iJournal) return E_FAIL;
   _implementation->SetFactoryOf(iInput);
-  _implementation->crackInputs.push_back({{iLayer, iName}, iInput, iJournal});
+  QORVar<QORVUXJournalList> own(new QORVUXJournalList(GetSoftwareConfiguration()));  // the caller's may not be counted
+  iJournal->Duplicate(own);
+  _implementation->crackInputs.push_back({{iLayer, iName}, iInput, own});
   return S_OK;
 }
 long QORCheckLayersOpe::SetBuildErrorBodyOption(const QORBuildErrorBodyOption& iOption) {

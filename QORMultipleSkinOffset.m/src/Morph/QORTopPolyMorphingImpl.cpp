@@ -218,7 +218,6 @@ int QORTopPolyMorphingImpl::CountResultCracks() {
   QORListPtrQORPersistentBody given;
   given.Append(GetInputPersistentBody());
   GetPersistentCellInfra().FillVUXJournal(GetPersistentResultBody(), &journal, given);
-  journal.AddRef();  // it outlives the check
   const int cracks = QORMLOCheckUtilities::CheckCracks(GetTopData().GetSoftwareConfiguration(), GetInputBody(),
                                                        GetResult(), &journal, layerName, &edges, false);
   if (edges.Size()) Warn(QORPolyMorphingCracks, edges);
