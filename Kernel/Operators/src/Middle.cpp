@@ -1,7 +1,10 @@
 #include "Operators/Middle.h"
 
 #include <algorithm>
+#include <map>
+#include <set>
 
+#include "Base/ParallelFor.h"
 #include "ComputedOperator.h"
 #include "Middle/Road.h"
 #include "Topology/OcctBridge.h"
@@ -36,7 +39,45 @@ walls::Pairing Wanted(const QORWalls& iWalls, const std::vector<QORWallSide>& iS
   return pairing;
 }
 
-/// The result with its history: each face of the solid goes on in the middles of its walls.
+/// On which faces of the middle each face of the solid goes on, by their ranks: those that it sees when it looks into
+/// the matter. Not only walls do: so do pads, terminals, facets, which are too small or uneven for one.
+std::vector<std::set<int>> FindSides(const walls::Pairing& iPairing, const middles::Census& iCensus) {
+  std::vector<std::set<int>> sides(iPairing.skin.Count());
+  if (!iCensus.skin) return sides;
+  const std::vector<walls::Sample>& samples = iPairing.samples;
+  struct Seen {
+    int face = -1;
+    bool isNear = false, isOppositeNear = false;
+  };
+  std::vector<Seen> seen(samples.size());
+  QORParallelFor(0, samples.size(), [&](size_t i) {
+    constexpr double kFacing = 0.7;    // cosine: a rim looks along its sheet
+    constexpr double kFarthest = 2.2;  // times the shortest way: through a wall the rim above sees the floor, too
+    const walls::Sample& sample = samples[i];
+    walls::SolidRays::Hit hit, nearest;
+    if (!iCensus.skin->Cast(sample.place, sample.inward, hit, 0, sample.length)) return;
+    if (std::abs(hit.out * sample.inward) < kFacing) return;
+    const walls::Pair* const pair = sample.IsFacing() ? iPairing.Find(sample.face, sample.opposite) : nullptr;
+    const bool isWall = pair && pair->isWall;
+    const double most = iPairing.rays->FindNearest(hit.place, nearest) ? kFarthest * nearest.length : 0;
+    seen[i] = {hit.face, isWall || hit.length < most, isWall || (pair && sample.length - hit.length < most)};
+  });
+  std::map<std::pair<int, int>, double> areas;
+  std::vector<double> ofSolid(sides.size(), 0), ofMiddle(iCensus.faces.Extent(), 0);
+  const auto add = [&](int iFace, int iMiddle, double iArea) {
+    areas[{iFace, iMiddle}] += iArea, ofSolid[iFace] += iArea, ofMiddle[iMiddle] += iArea;
+  };
+  for (size_t i = 0; i < samples.size(); i++) {
+    if (seen[i].isNear) add(samples[i].face, seen[i].face, samples[i].area);
+    if (seen[i].isOppositeNear) add(samples[i].opposite, seen[i].face, samples[i].area);
+  }
+  constexpr double kSliver = 0.02;  // of both: places beside an edge may fall on either side of it
+  for (const auto& [pair, area] : areas)
+    if (area > kSliver * std::min(ofSolid[pair.first], ofMiddle[pair.second])) sides[pair.first].insert(pair.second);
+  return sides;
+}
+
+/// The result with its history.
 QORShapeOutcome OutcomeOf(const walls::Pairing& iPairing, const middles::Found& iFound) {
   QORShapeTable table;
   QORShapeOutcome outcome{iFound.shape, {}, {}};
@@ -47,10 +88,11 @@ QORShapeOutcome OutcomeOf(const walls::Pairing& iPairing, const middles::Found& 
     if (!pair.isWall) continue;
     const TopoDS_Face &one = iPairing.skin.Face(pair.faces[0]), &other = iPairing.skin.Face(pair.faces[1]);
     if (wall.covered < kHeld * wall.area) outcome.faults.push_back({{one, other}, "This wall has no middle"});
-    for (const int face : wall.faces)
-      for (const TopoDS_Face& side : {one, other}) table.Modified(side, iFound.census.faces(face + 1));
     thickest = std::max(thickest, pair.high);
   }
+  const std::vector<std::set<int>> sides = FindSides(iPairing, iFound.census);
+  for (size_t side = 0; side < sides.size(); side++)
+    for (const int face : sides[side]) table.Modified(iPairing.skin.Face(int(side)), iFound.census.faces(face + 1));
   outcome.history = table.GetHistory(QORShapeHistory::Moves, 2 * thickest);
   return outcome;
 }
