@@ -82,6 +82,21 @@ void AddPatches(const PliesPlace& iPlace, const QORListPtrQORFOPVertex& iVertice
   for (QORDynFilletBlendVertex* blend : blends) delete blend;
 }
 
+void SetRibbonsInFillet(const PliesPlace& iPlace, const PliesSettings& iSettings, const PliesState& iState,
+                        const QORFOPChoice& iChoice, RibbonConverter& ioConverter, QORDynAdvancedFillet& ioFillet) {
+  for (const QORFOPRibbon* ribbon : iChoice.ribbons) {
+    const QORFOPRange& range = RangeOf(*ribbon, iSettings, iState);
+    const double smallest = iChoice.adapts ? range.smallest : range.Middle();
+    ioFillet.Append(ioConverter.ConvertRibbon(*ribbon, range.Middle(), smallest));
+  }
+  if (iChoice.patches.Size()) AddPatches(iPlace, iChoice.patches, ioConverter, ioFillet);
+}
+
+void MarkRibbonsAsFailing(const QORListPtrQORFOPRibbon& iRibbons, PliesAttempt& ioAttempt) {
+  for (const QORFOPRibbon* ribbon : iRibbons)
+    for (QOREdge* edge : ribbon->GetEdges()) ioAttempt.failures.push_back({edge, ioAttempt.error});
+}
+
 /// Faces may vanish under a fillet, solids may not.
 void CheckSolids(QORBody* iOld, QORBody* iNew) {
   int vertices, edges, faces, old, now;
@@ -100,11 +115,7 @@ void FilletRibbons(const PliesPlace& iPlace, const PliesSettings& iSettings, con
   fillet->SetMultiRibbonSafeMode(true);
   if (iSettings.previewOnly) fillet->SetPreviewMode();
   fillet->RequireExtensible()->SetParentProgressBar(iPlace.progress, 0, 0);
-  for (const QORFOPRibbon* ribbon : iChoice.ribbons) {
-    const QORFOPRange& range = RangeOf(*ribbon, iSettings, iState);
-    fillet->Append(converter.ConvertRibbon(*ribbon, range.Middle(), iChoice.adapts ? range.smallest : range.Middle()));
-  }
-  if (iChoice.patches.Size()) AddPatches(iPlace, iChoice.patches, converter, *fillet);
+  SetRibbonsInFillet(iPlace, iSettings, iState, iChoice, converter, *fillet);
 
   QORBody* result = nullptr;
   const auto error = QORTry([&] {
@@ -120,8 +131,7 @@ void FilletRibbons(const PliesPlace& iPlace, const PliesSettings& iSettings, con
   if (result) iPlace.factory->Remove(result, 1);
   ReadFilletReasons(dynamic_cast<const QORTopOpInError*>(error.get()), oAttempt.failures);
   oAttempt.error = error->GetMessageText().CastToCharPtr();
-  for (const QORFOPRibbon* ribbon : iChoice.ribbons)
-    for (QOREdge* edge : ribbon->GetEdges()) oAttempt.failures.push_back({edge, oAttempt.error});
+  MarkRibbonsAsFailing(iChoice.ribbons, oAttempt);
 }
 
 // ------------------------------------------------------------------ from one body to the next
