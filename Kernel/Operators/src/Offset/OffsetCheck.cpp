@@ -121,7 +121,7 @@ Source::Miss Source::GetMiss(const gp_Pnt& iPoint, bool iLower, double iOwn) con
   const double height = std::max(std::abs(nearest.low), std::abs(nearest.high));
   const double least = std::min(std::abs(iLower ? nearest.low : nearest.high), std::abs(iOwn));
   const bool near = nearest.distance < (1 - kExact) * least;
-  return {near ? nearest.faces : QORShapes(), !near && WayPast(nearest, iPoint) > kLeaning * height};
+  return {near ? nearest.faces : QORShapes(), !near && WayPast(nearest, iPoint) > kLeaning * height, nearest.distance};
 }
 
 // Whether a point lies in the sharp corner that two moved faces form beyond their edge. It is the nearest place on
@@ -359,9 +359,12 @@ Fault CheckDistances(const Built& iBuilt, const Model& iModel, const Source& iSo
       fault.faces.insert(rank);
     }
     for (const TopoDS_Shape& missed : miss.tooNear) {
+      const std::set<int> ranks = RanksOf(iModel, missed);
+      if (std::ranges::any_of(ranks, [&](const int i) { return miss.distance > iModel.faces[i].on.GetLeast(); }))
+        continue;
       fault.reason = "The offset comes too near to the shape";
       fault.faces.insert(rank);
-      for (const int i : RanksOf(iModel, missed))
+      for (const int i : ranks)
         if (iModel.faces[i].lower == lower) fault.missed.insert(i);
     }
   }

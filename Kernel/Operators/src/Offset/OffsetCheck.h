@@ -30,6 +30,7 @@ class Source {
   struct Miss {
     QORShapes tooNear;  // faces to which it lies nearer than it may
     bool beyondBorder;  // of the source, where no layer can be
+    double distance;    // from it
   };
   /// `iOwn`: the distance of the face on which the point lies.
   Miss GetMiss(const gp_Pnt& iPoint, bool iLower, double iOwn = HUGE_VAL) const;

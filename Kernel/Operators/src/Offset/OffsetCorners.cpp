@@ -152,6 +152,7 @@ double Model::Meet(const Corner& iCorner, int iVertex, double iFree, gp_Pnt& ioP
     std::vector<Equation> heights, planes;
     gap = 0;
     for (int face : iCorner.faces) {
+      if (faces[face].on.FollowsSides()) continue;  // its neighbours tell more
       gp_Vec normal;
       const double lack = faces[face].on.Lack(ioPoint, places[face], normal) - (1 - iShare) * faces[face].on.distance;
       heights.push_back({normal, lack});

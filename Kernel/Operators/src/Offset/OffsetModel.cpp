@@ -62,6 +62,7 @@ Model::Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance, double iLe
     faces.back().guide = std::ranges::any_of(iGuides, [&](auto& guide) { return guide.IsSame(oldFaces[i]); });
   }
   for (Edge& edge : edges) edge.smooth = IsSmooth(edge);
+  KeepToCorners();
   DropCrumbs();
   FreeBordersFromPoles();
   OpenSteps();
@@ -69,6 +70,19 @@ Model::Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance, double iLe
   OpenPinches();
   CutWhereTurned();
   FindCusps();
+}
+
+// What touches all its neighbours does so after the move, too, and needs nothing beyond its border.
+void Model::KeepToCorners() {
+  for (Face& face : faces) {
+    if (face.on.type <= GeomAbs_Torus || face.on.distance == 0 || face.loops.size() != 1) continue;
+    const auto touches = [&](const Use& use) { return edges[use.edge].smooth && edges[use.edge].faces[1] >= 0; };
+    if (!std::ranges::all_of(face.loops[0], touches)) continue;
+    const bool isUsedUp = face.loops[0].size() == 4 && std::ranges::any_of(face.loops[0], [&](const Use& use) {
+                            return IsTurnedOn(use.edge, 0) || IsTurnedOn(use.edge, 1);
+                          });
+    face.on.KeepToCorner(TopoDS::Face(face.old), isUsedUp);
+  }
 }
 
 // Each edge has two ends: a ring would need a seam beside it.

@@ -198,6 +198,7 @@ class Model {
   /// Of the angle between both faces, 2 when it is more than square.
   double SineBetween(const Edge& iEdge, double iShare = 0.5) const;
   void CutClosedEdge(int iEdge);
+  void KeepToCorners();
   int AddBehind(int iEdge, const Edge& iRest);
   int CutEdge(int iEdge, double iPlace);
   void ReadFace(const TopoDS_Face& iFace, const Carrier& iOn, const TopTools_IndexedMapOfShape& iEdges);
@@ -220,7 +221,9 @@ class Model {
   void CloseGaps();
   bool CloseFace(int iFace);
   void Zip(int iFace, const Use& iKept, const Use& iGone);
+  bool IsTurnedOn(int iEdge, int iSide, double iLeast = kTurned) const;
   void DropTurnedEdges();
+  void DropUsedCorners();
   double MovePlace(int iEdge, gp_Pnt& ioPlace) const;
   std::pair<int, double> NearestOn(const Loop& iLoop, const gp_Pnt& iPoint) const;
   bool IsTurnedRing(int iFace) const;
@@ -325,6 +328,7 @@ class Model {
   void BuildWithoutUnfit(Model iSettled);
   void BuildFace(int iFace);
   void AddPoles(int iFace, Loop& ioLoop, std::vector<std::vector<gp_Pnt2d>>& ioPrints);
+  std::vector<std::pair<gp_Pnt2d, gp_Pnt>> MovedBorder(const Face& iFace) const;
   void LayFace(int iFace);
   bool EndsAtPole(const Face& iFace, const Edge& iEdge, bool iLast) const;
   void FitTolerances();

@@ -114,18 +114,40 @@ void Model::Zip(int iFace, const Use& iKept, const Use& iGone) {
 }
 
 // Moving along the normals of a curved face turns its edge round: a fillet or a hole tighter than the distance.
+bool Model::IsTurnedOn(int iEdge, int iSide, double iLeast) const {
+  const Edge& edge = edges[iEdge];
+  if (!edge.alive || edge.pole || edge.opens || edge.faces[iSide] < 0 || AreGuides(edge.faces)) return false;
+  const Carrier& on = faces[edge.faces[iSide]].on;
+  if (on.type == GeomAbs_Plane) return false;
+  const double middle = 0.5 * (edge.first + edge.last), step = 1e-3 * (edge.last - edge.first);
+  gp_Pnt a = edge.guide->Value(middle - step), b = edge.guide->Value(middle + step);
+  gp_Vec old(a, b), now = old + (on.NormalNear(b) - on.NormalNear(a)) * on.distance;
+  return now * old < iLeast * (old * old);
+}
+
 void Model::DropTurnedEdges() {
+  DropUsedCorners();
   for (size_t i = 0; i < edges.size(); i++)
-    for (int side : {0, 1}) {
-      const Edge& edge = edges[i];
-      if (!edge.alive || edge.pole || edge.opens || edge.faces[side] < 0 || AreGuides(edge.faces)) continue;
-      const Carrier& on = faces[edge.faces[side]].on;
-      if (on.type == GeomAbs_Plane) continue;
-      const double middle = 0.5 * (edge.first + edge.last), step = 1e-3 * (edge.last - edge.first);
-      gp_Pnt a = edge.guide->Value(middle - step), b = edge.guide->Value(middle + step);
-      gp_Vec old(a, b), now = old + (on.NormalNear(b) - on.NormalNear(a)) * on.distance;
-      if (now * old < kTurned * (old * old)) Contract(i);
+    for (int side : {0, 1})
+      if (IsTurnedOn(i, side)) Contract(i);
+}
+
+// Beyond the smallest of the rounds in a corner the other two meet without the patch between them: its side at the wall
+// goes, too. Where that round is just used up the patch ends in a point.
+void Model::DropUsedCorners() {
+  for (size_t i = 0; i < faces.size(); i++) {
+    if (!faces[i].alive || !faces[i].on.FollowsSides() || faces[i].loops[0].size() != 4) continue;
+    const Loop border = faces[i].loops[0];
+    const auto isAtWall = [&](const Use& use) { return faces[Across(use.edge, int(i))].on.type == GeomAbs_Plane; };
+    for (size_t k = 0; k < 4; k++) {
+      const Use &used = border[k], &next = border[(k + 1) % 4], &before = border[(k + 3) % 4];
+      if (!IsTurnedOn(used.edge, 0, -kTurned) && !IsTurnedOn(used.edge, 1, -kTurned)) continue;
+      if (isAtWall(next) == isAtWall(before)) continue;
+      Contract(used.edge);
+      Contract((isAtWall(next) ? next : before).edge);
+      break;
     }
+  }
 }
 
 // Takes a place on an edge along, across it. Returns by how much it misses the faces there.
