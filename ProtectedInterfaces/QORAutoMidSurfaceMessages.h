@@ -4,6 +4,8 @@
 
 inline const QORMessageKey QORMidSurfaceNoWall("TopOpInAutoMidSurfaceOperator_ERR_8600",
                                                "No two faces of the part face each other as the sides of a wall do.");
+inline const QORMessageKey QORMidSurfaceWallsTooThick("TopOpInAutoMidSurfaceOperator_ERR_8613",
+                                                      "All walls of the part are thicker than the maximum given.");
 inline const QORMessageKey QORMidSurfaceWallLeftOut("TopOpInAutoMidSurfaceOperator_ERR_8601",
                                                     "The matter at these faces has no mid-surface.");
 inline const QORMessageKey QORMidSurfaceZoneFailed("TopOpInAutoMidSurfaceOperator_ERR_8602",

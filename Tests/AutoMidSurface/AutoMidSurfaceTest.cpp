@@ -459,6 +459,10 @@ TEST(AutoMidSurface, LeavesOutWallsThickerThanAskedFor) {
   middle->Run();
   EXPECT_EQ(middle->GetResult()->GetFaces().Size(), 1);
   EXPECT_LT(Measures::Area(middle->GetResult()), 12 * 40);
+  middle->SetMaxThickness(1.5);
+  const auto error = QORTry([&] { middle->Run(); });
+  ASSERT_TRUE(error);
+  EXPECT_TRUE(QORMidSurfaceWallsTooThick == error->GetKey());
 }
 
 // A post at the rim is no wall. The middle of the plate goes on through it all the same.

@@ -22,10 +22,14 @@ long QORAutoMidSurfaceOpeImpl::InitPairFaces() {
   _Pairings.RemoveAll(), _PairingOfWall.clear();
   if (GetInputBody()->GetNbDomains() >= 2) QORVUXOutput::GetOut() << "nb input volumes >= 2 !!!\n";
   const std::vector<QORWallPair>& walls = _WallsOfPart->GetPairs();
+  QORListPtrQORFace tooThick;
   for (int i = 0; i < int(walls.size()); i++) {
-    if (!walls[i].isWall || (_MaxThickness > 0 && walls[i].mean > _MaxThickness + GetFactory()->GetResolution()))
-      continue;
+    if (!walls[i].isWall) continue;
     QORFace *const one = walls[i].faces[0], *const other = walls[i].faces[1];
+    if (_MaxThickness > 0 && walls[i].mean > _MaxThickness + GetFactory()->GetResolution()) {
+      tooThick.AppendUnique(one), tooThick.AppendUnique(other);
+      continue;
+    }
     QORAutoMidSurfaceAnalyzeUtil::Facing facing;
     QORAutoMidSurfaceAnalyzeUtil::ComputePairingType(_Context.get(), one, other, GetInputBody(), facing);
     auto* const pairing = QORAutoMidSurfaceAnalyzeUtil::CreatePairing(_Context.get(), one, other, facing);
@@ -33,6 +37,7 @@ long QORAutoMidSurfaceOpeImpl::InitPairFaces() {
     SetListOfPairingFaces(pairing, true);
     _PairingOfWall[i] = pairing;
   }
+  if (!_Pairings.Size() && tooThick.Size()) Fail(QORMidSurfaceWallsTooThick, tooThick);
   if (!_Pairings.Size()) Fail(QORMidSurfaceNoWall, GetInputBody()->GetFaces());
   _RemainingFaces = GetInputBody()->GetFaces();
   QORListPtrQORFace paired;

@@ -126,7 +126,8 @@ bool Operation::Find(Groups& ioGroups) {
     long result = S_OK;
     if (auto error = QORTry([&, &step = step] { result = step(); })) {
       _Context->SetStatus(AutoMidSurface_INTERNAL_ERROR);
-      if (!std::strcmp(error->GetKey(), QORMidSurfaceNoWall)) QORError::Throw(error.release());
+      for (const char* const reason : {QORMidSurfaceNoWall, QORMidSurfaceWallsTooThick})
+        if (!std::strcmp(error->GetKey(), reason)) QORError::Throw(error.release());
       QORListPtrQORVUXDiagnosis places;
       if (const auto* const located = dynamic_cast<QORTopOpInError*>(error.get())) located->GetDiagnosisList(places);
       for (QORVUXDiagnosis* place : places) _Context->_ErrorManager.AddDiagnosis(place);
