@@ -372,13 +372,18 @@ bool Data::ComputeLimitPoints(const MovingWire& iWire, QORMultiLayerTransitionZo
   return areAllTold;
 }
 
-bool Data::ComputeLimitPointOnEdge(QOREdge* iEdge, double iNear, double iFar,
-                                   QORMultiLayerTransitionZone& ioZone) const {
+/// Between a place of an edge within the zone and one beyond it.
+QORCrvParam Data::BisectLimitPointOnEdge(QOREdge* iEdge, double iNear, double iFar) const {
   for (int i = 0; i < 50; i++) {
     const double middle = 0.5 * (iNear + iFar);
     (DistanceAt(iEdge, middle) < GetOffsetValue() ? iNear : iFar) = middle;
   }
-  const QORCrvParam place = iEdge->GetCurve()->CreateParam(0.5 * (iNear + iFar));
+  return iEdge->GetCurve()->CreateParam(0.5 * (iNear + iFar));
+}
+
+bool Data::ComputeLimitPointOnEdge(QOREdge* iEdge, double iNear, double iFar,
+                                   QORMultiLayerTransitionZone& ioZone) const {
+  const QORCrvParam place = BisectLimitPointOnEdge(iEdge, iNear, iFar);
   QORMathPoint point;
   iEdge->GetCurve()->EvalPoint(place, point);
   if (ioZone.HasPointAt(point, _tolerance)) return true;
@@ -389,37 +394,43 @@ bool Data::ComputeLimitPointOnEdge(QOREdge* iEdge, double iNear, double iFar,
   return !limit->GetUVParams().empty();
 }
 
-// An edge between vertices that lie opposite to two edges of the wire: the corner of these has a place on it.
-void Data::ComputeAdditionalPoints(QORMultiLayerTransitionZone& ioZone) const {
-  struct Joining {
-    QOREdge *edge, *targets[2];
-  };
+// Edges between vertices that lie opposite to two edges of the wire. None when it is left to chance which corner of the
+// wire lies opposite.
+std::vector<Data::Joining> Data::FindJoiningEdges(const QORMultiLayerTransitionZone& iZone) const {
   std::vector<Joining> joining;
   QORListPtrQOREdge targets;
   for (QOREdge* edge : _layer->GetEdges()) {
     if (inputEdges.Locate(edge)) continue;
-    const QORTrZoneInsideVertex* const start = ioZone.GetInsideVertex(ioZone.FindInsideVertex(edge->GetStartVertex()));
-    const QORTrZoneInsideVertex* const end = ioZone.GetInsideVertex(ioZone.FindInsideVertex(edge->GetEndVertex()));
+    const QORTrZoneInsideVertex* const start = iZone.GetInsideVertex(iZone.FindInsideVertex(edge->GetStartVertex()));
+    const QORTrZoneInsideVertex* const end = iZone.GetInsideVertex(iZone.FindInsideVertex(edge->GetEndVertex()));
     if (!start || !end || start->GetTargetEdge().edge == end->GetTargetEdge().edge) continue;
     joining.push_back({edge, {start->GetTargetEdge().edge, end->GetTargetEdge().edge}});
     for (QOREdge* target : joining.back().targets) targets.AppendUnique(target);
   }
-  if (targets.Size() != 2 * int(joining.size())) return;  // which corner lies opposite would be left to chance
-  for (const Joining& pair : joining) {
+  return targets.Size() == 2 * int(joining.size()) ? joining : std::vector<Joining>();
+}
+
+// The corner of the wire has a place on the edge opposite.
+void Data::ComputeAdditionalPoints(QORMultiLayerTransitionZone& ioZone) const {
+  for (const Joining& pair : FindJoiningEdges(ioZone)) {
     QORListPtrQORVertex corners;
     QORGMLumoShapeUtilities::GetCommonVertices(pair.targets[0], pair.targets[1], corners);
     const auto wire = std::find_if(_movingWires.begin(), _movingWires.end(),
                                    [&](const MovingWire& one) { return one.edges.Locate(pair.targets[0]); });
-    for (QORVertex* corner : corners) {
-      QORMathPoint place;
-      corner->GetMathPoint(place);
-      const Foot foot = FootOn(pair.edge, place);
-      if (wire == _movingWires.end() || ioZone.HasPointAt(foot.point, _tolerance)) continue;
-      const QORListPtrQORFace faces = FacesAt(pair.edge, _layer);
-      QORTrZoneAdditionalPoint* const point = ioZone.AddAdditionalPoint(foot.point);
-      point->SetHVEdge(pair.edge, foot.param, faces);
-      point->SetTargetEdge(ProjectOnMovingWire(foot.point, *wire));
-      AddParamsOnFaces(*point, pair.edge, foot.param, faces);
-    }
+    if (wire != _movingWires.end())
+      for (QORVertex* corner : corners) ComputeAdditionalPoint(*wire, pair.edge, corner, ioZone);
   }
+}
+
+void Data::ComputeAdditionalPoint(const MovingWire& iWire, QOREdge* iEdge, QORVertex* iCorner,
+                                  QORMultiLayerTransitionZone& ioZone) const {
+  QORMathPoint place;
+  iCorner->GetMathPoint(place);
+  const Foot foot = FootOn(iEdge, place);
+  if (ioZone.HasPointAt(foot.point, _tolerance)) return;
+  const QORListPtrQORFace faces = FacesAt(iEdge, _layer);
+  QORTrZoneAdditionalPoint* const point = ioZone.AddAdditionalPoint(foot.point);
+  point->SetHVEdge(iEdge, foot.param, faces);
+  point->SetTargetEdge(ProjectOnMovingWire(foot.point, iWire));
+  AddParamsOnFaces(*point, iEdge, foot.param, faces);
 }

@@ -55,8 +55,15 @@ class QORMultiLayerTransitionZoneData {
   // False: one has no place, or (of vertices) there are some, but none of them in the zone.
   bool ComputeInsideVertices(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone) const;
   bool ComputeLimitPoints(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone) const;
+  QORCrvParam BisectLimitPointOnEdge(QOREdge* iEdge, double iNear, double iFar) const;
   bool ComputeLimitPointOnEdge(QOREdge* iEdge, double iNear, double iFar, QORMultiLayerTransitionZone& ioZone) const;
+  struct Joining {
+    QOREdge *edge, *targets[2];
+  };
+  std::vector<Joining> FindJoiningEdges(const QORMultiLayerTransitionZone& iZone) const;
   void ComputeAdditionalPoints(QORMultiLayerTransitionZone& ioZone) const;
+  void ComputeAdditionalPoint(const MovingWire& iWire, QOREdge* iEdge, QORVertex* iCorner,
+                              QORMultiLayerTransitionZone& ioZone) const;
   double DistanceAt(QOREdge* iEdge, double iParam) const;
 
   QORBody* _layer = nullptr;
