@@ -379,6 +379,17 @@ TEST(AutoMidSurface, TellsAirFromMatterFarFromAnySkin) {
 }
 
 // Only three of the four edges of each slot were found open.
+// Of a blade that ends in 3 degrees one side lies behind each place before its edge.
+TEST(AutoMidSurface, TellsAirFromMatterBeforeASharpEdge) {
+  OneRun run;
+  const QORSkinMesh skin(Shapes::Bar(&run.factory, {{0, 0, 0}, {60, 0, -1.5}, {60, 0, 1.5}, {0, 0, 0}}, {0, 40, 0}),
+                         0.1);
+  for (const double height : {-0.01, 0.01}) {
+    EXPECT_FALSE(QORAutoMidSurfaceOpUtil::IsInMatter(skin, {-0.1, 20, height}, 5));
+    EXPECT_TRUE(QORAutoMidSurfaceOpUtil::IsInMatter(skin, {1, 20, height}, 5));
+  }
+}
+
 TEST(AutoMidSurface, ClosesSlotsWhereThePartHasNone) {
   OneRun run;
   const auto slotted = [&](QORBody* iBody, double iX, double iWidth) {

@@ -1,6 +1,7 @@
 #include "AutoMidSurface/OpUtil.h"
 
 #include <algorithm>
+#include <array>
 #include <limits>
 #include <map>
 #include <memory>
@@ -50,12 +51,19 @@ long Util::RunJunctionSolver(QORkyvAutoMidSurfaceContext* iContext, QORPersisten
 
 namespace {
 
-/// Whether a place lies behind the skin next to it.
+/// Whether a place lies behind the skin next to it. Beside a sharp edge the nearest triangle may be the one that turns
+/// away from it, so what is seen on the way to that triangle tells.
 bool IsBehind(const QORSkinMesh& iSkin, const QORMathPoint& iPoint, const QORSkinMesh::Near& iNear) {
-  const int* const corners = iSkin.GetTriangles()[iNear.triangle].corners;
-  const QORMathPoint& first = iSkin.GetPoints()[corners[0]];
-  const QORMathVector normal = (iSkin.GetPoints()[corners[1]] - first) ^ (iSkin.GetPoints()[corners[2]] - first);
-  return (iPoint - iNear.point) * normal < 0;
+  const auto cornersOf = [&](int iTriangle) {
+    const int* const corners = iSkin.GetTriangles()[iTriangle].corners;
+    return std::array{iSkin.GetPoints()[corners[0]], iSkin.GetPoints()[corners[1]], iSkin.GetPoints()[corners[2]]};
+  };
+  const auto [a, b, c] = cornersOf(iNear.triangle);
+  const QORMathVector way = a + ((b - a) + (c - a)) / 3 - iPoint;
+  QORSkinMesh::Near seen = iNear;
+  if (way.Norm() > 0) iSkin.CastRay(iPoint, QORMathDirection(way), seen);
+  const auto [first, second, third] = cornersOf(seen.triangle);
+  return ((second - first) ^ (third - first)) * way > 0;
 }
 
 /// Where no skin is near a place lies deep in the matter, or far out in the air.

@@ -41,7 +41,8 @@ class Gauge {
       if (area < 1e-14) continue;
       const QORMathDirection normal(ab ^ ac);
       double thickness;
-      const Answer answer = MeasureAt(a + (ab + ac) / 3, normal, thickness);
+      constexpr double kUnequal = 0.5;  // of the thickness, between the ways to both sides: a wedge may be bent
+      const Answer answer = MeasureAt(a + (ab + ac) / 3, normal, kUnequal, thickness);
       if (answer == Across) across += area;
       if (answer != Through) continue;
       all.sum += area * thickness, all.area += area, all.Extend(thickness, thickness);
@@ -50,7 +51,8 @@ class Gauge {
         for (const double share : {0.001, 0.03, 0.1}) {
           const double toCorner = 1 - 3 * share;
           const QORMathPoint place = a + ab * (share + toCorner * u) + ac * (share + toCorner * v);
-          if (MeasureAt(place, normal, thickness) != Through) continue;
+          constexpr double kMidway = 0.1;  // else the root of another wall is seen
+          if (MeasureAt(place, normal, kMidway, thickness) != Through) continue;
           all.Extend(thickness, thickness);
           break;
         }
@@ -60,7 +62,8 @@ class Gauge {
 
  private:
   enum Answer { Through, Across, Elsewhere };
-  Answer MeasureAt(const QORMathPoint& iPlace, const QORMathDirection& iNormal, double& oThickness) const {
+  Answer MeasureAt(const QORMathPoint& iPlace, const QORMathDirection& iNormal, double iUnequal,
+                   double& oThickness) const {
     QORSkinMesh::Near up, down, near;
     if (!_skin.CastRay(iPlace, iNormal, up) || !_skin.CastRay(iPlace, -iNormal, down)) return Elsewhere;
     oThickness = up.distance + down.distance;
@@ -71,9 +74,8 @@ class Gauge {
       return Through;
     }
     constexpr double kShortest = 0.7;  // of the way along the normal: something else is nearer
-    constexpr double kUnequal = 0.5;   // of the thickness, between the ways to both sides
     if (_skin.GetNearest(iPlace, near, kShortest * std::min(up.distance, down.distance))) return Across;
-    return std::abs(up.distance - down.distance) < kUnequal * oThickness ? Through : Elsewhere;
+    return std::abs(up.distance - down.distance) < iUnequal * oThickness ? Through : Elsewhere;
   }
 
   const QORSkinMesh& _skin;
