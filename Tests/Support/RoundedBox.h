@@ -9,4 +9,13 @@ namespace Shapes {
 QORExport QORBody* RoundedBox(QORGeoFactory* iFactory, double iUpright, double iTop, double iBottom,
                               const std::array<double, 3>& iSize = {40, 30, 20});
 
+/// The same with two radii at the top, of the edges along x and along y, and its upright edge over the origin sharp if
+/// wanted.
+struct Rounds {
+  double alongX, alongY, upright, bottom = 0;
+  bool hasSharpEdge = false;
+};
+QORExport QORBody* RoundedBox(QORGeoFactory* iFactory, const Rounds& iRounds,
+                              const std::array<double, 3>& iSize = {40, 30, 20});
+
 }  // namespace Shapes

@@ -623,7 +623,7 @@ void Carrier::FillGrid() {
     const gp_Pnt2d place = OnGrid(i);
     _grid.push_back(surface->Value(place.X(), place.Y()));
   }
-  _isRough = type > GeomAbs_Torus && (_isCorner || HasPole() || HasTip(kPole));
+  _isRough = type > GeomAbs_Torus && (_corner || HasPole() || HasTip(kPole));
 }
 
 // The least share of its width that a strip along a line keeps after the move. Where it runs to a pole it has none
@@ -672,11 +672,12 @@ bool Carrier::OutgrowsRing() const {
 std::vector<double> Carrier::FindTurns(bool iInU) const {
   constexpr int kLines = 64;
   std::vector<double> turns;
-  if (_isCorner) return turns;  // it is used up all at once
+  if (_hasTip) return turns;  // it is used up all at once
   const bool passesAxis = !iInU && !Pinched() && OutgrowsRing();
   if (!passesAxis && (type <= GeomAbs_Torus || (iInU ? surface->IsUPeriodic() : surface->IsVPeriodic()))) return turns;
   const double first = iInU ? _u0 : _v0, last = iInU ? _u1 : _v1;
   auto isTurned = [&](double line) {
+    if (_corner) return IsPassedAlong(iInU, line);
     if (!passesAxis) return WidthLeft(iInU, line) < kTurned;
     const gp_Torus torus = _adaptor->Torus();
     const double before = torus.MajorRadius() + torus.MinorRadius() * std::cos(line),
@@ -877,7 +878,8 @@ bool Carrier::KeepToCorner(const TopoDS_Face& iFace, bool iIsUsedUp) {
   corner.surface = own, corner._adaptor = Adapted(own);
   own->Bounds(corner._u0, corner._u1, corner._v0, corner._v1);
   if (corner.HasPole() || (!iIsUsedUp && !corner.HasTip(kWidestPole))) return false;
-  corner._isCorner = true;
+  corner._corner = {corner._u0, corner._u1, corner._v0, corner._v1};
+  corner._hasTip = corner.HasTip(kWidestPole);
   corner.FillGrid();
   for (int i = 1; i < kGrid - 1; i++)
     for (int j = 1; j < kGrid - 1; j++) {
@@ -892,12 +894,21 @@ bool Carrier::KeepToCorner(const TopoDS_Face& iFace, bool iIsUsedUp) {
 // Beside its tip such a patch has bumps, where its normals lean far to either side: places that followed them would
 // pass each other. The normals of its sides, which are those of its neighbours, lead them evenly.
 gp_Vec Carrier::WayBetweenSides(gp_Pnt2d iPlace) const {
-  const double u = (iPlace.X() - _u0) / (_u1 - _u0), v = (iPlace.Y() - _v0) / (_v1 - _v0);
-  const gp_Vec between = Normal({_u0, iPlace.Y()}) * (1 - u) + Normal({_u1, iPlace.Y()}) * u +
-                         Normal({iPlace.X(), _v0}) * (1 - v) + Normal({iPlace.X(), _v1}) * v;
-  const gp_Vec corners = (Normal({_u0, _v0}) * (1 - u) + Normal({_u1, _v0}) * u) * (1 - v) +
-                         (Normal({_u0, _v1}) * (1 - u) + Normal({_u1, _v1}) * u) * v;
+  const auto [u0, u1, v0, v1] = *_corner;
+  const double u = (iPlace.X() - u0) / (u1 - u0), v = (iPlace.Y() - v0) / (v1 - v0);
+  const gp_Vec between = Normal({u0, iPlace.Y()}) * (1 - u) + Normal({u1, iPlace.Y()}) * u +
+                         Normal({iPlace.X(), v0}) * (1 - v) + Normal({iPlace.X(), v1}) * v;
+  const gp_Vec corners = (Normal({u0, v0}) * (1 - u) + Normal({u1, v0}) * u) * (1 - v) +
+                         (Normal({u0, v1}) * (1 - u) + Normal({u1, v1}) * u) * v;
   return (between - corners).Normalized();
+}
+
+// Whether the move takes the ends of a line across the patch past each other.
+bool Carrier::IsPassedAlong(bool iInU, double iLine) const {
+  const gp_Pnt2d first = iInU ? gp_Pnt2d(iLine, _v0) : gp_Pnt2d(_u0, iLine),
+                 last = iInU ? gp_Pnt2d(iLine, _v1) : gp_Pnt2d(_u1, iLine);
+  const gp_Vec chord(surface->Value(first.X(), first.Y()), surface->Value(last.X(), last.Y()));
+  return chord * (chord + (Normal(last) - Normal(first)) * distance) < 0;
 }
 
 // A place between the sides goes as far as it takes to be at the distance from the whole patch.

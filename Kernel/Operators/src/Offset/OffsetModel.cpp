@@ -23,7 +23,7 @@ double LoosestFor(const TopoDS_Shape& iSource) {
 }
 
 Model::Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance, double iLeast, const QORShapes& iGuides,
-             const CarrierOf& iCarrierOf)
+             const CarrierOf& iCarrierOf, bool iKeepsCorners)
     : _most(iLeast), _loosest(LoosestFor(iShape)) {
   TopTools_IndexedMapOfShape oldVertices, oldEdges;
   TopExp::MapShapes(iShape, TopAbs_VERTEX, oldVertices);
@@ -62,7 +62,7 @@ Model::Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance, double iLe
     faces.back().guide = std::ranges::any_of(iGuides, [&](auto& guide) { return guide.IsSame(oldFaces[i]); });
   }
   for (Edge& edge : edges) edge.smooth = IsSmooth(edge);
-  KeepToCorners();
+  if (iKeepsCorners) KeepToCorners();
   DropCrumbs();
   FreeBordersFromPoles();
   OpenSteps();

@@ -116,9 +116,10 @@ class Model {
   Model() = default;
   /// A solid or a skin whose faces have no seams. `iLeast`: the surfaces must be known as far beyond their faces as for
   /// this distance, even when no face moves by it. `iCarrierOf`: for callers that know the surfaces from before.
+  /// `iKeepsCorners`: see Carrier::KeepToCorner.
   using CarrierOf = std::function<Carrier(const TopoDS_Face& iFace, double iDistance, double iReach)>;
   Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance, double iLeast = 0, const QORShapes& iGuides = {},
-        const CarrierOf& iCarrierOf = {});
+        const CarrierOf& iCarrierOf = {}, bool iKeepsCorners = false);
 
   std::vector<Vertex> vertices;
   std::vector<Edge> edges;
@@ -133,6 +134,11 @@ class Model {
   /// Faces that touch along an edge do not intersect in a curve one could compute: it follows the normal instead.
   bool IsSmooth(const Edge& iEdge) const;
   double GetMostDistance() const { return _most; }
+  bool HasCorners() const {
+    return std::ranges::any_of(faces, [](const Face& face) { return face.on.FollowsSides(); });
+  }
+  /// Whether all edges of such patches keep to them. After Build.
+  bool FitsCorners(double iLoose) const;
 
   template <class Ranks>
   bool Moves(const Ranks& iFaces) const {

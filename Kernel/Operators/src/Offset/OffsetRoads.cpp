@@ -43,7 +43,21 @@ double None(const TopoDS_Face&) { return 0; }
 // The models are filled in place: what stands when the construction fails tells where it does.
 void Move(const TopoDS_Shape& iShape, const DistanceOf& iDistance, bool iCollapse, Model& oModel,
           const QORShapes& iGuides = {}) {
-  oModel = Model(iShape, iDistance, 0, iGuides);
+  // Patches in corners go no farther than their sides, unless something else comes to its end there, or what the move
+  // turns round stays until it is trimmed.
+  Model corners(iShape, iDistance, 0, iGuides, {}, iCollapse);
+  if (corners.HasCorners()) try {
+      corners.Settle(iCollapse);
+      corners.LeaveGuides();
+      corners.Build();
+      if (corners.FitsCorners(LoosestFor(iShape))) {
+        oModel = std::move(corners);
+        return;
+      }
+    } catch (const Standard_Failure& failure) {
+      QORPassOnMishap(failure);
+    }
+  oModel = corners.HasCorners() ? Model(iShape, iDistance, 0, iGuides) : std::move(corners);
   oModel.Settle(iCollapse);
   oModel.LeaveGuides();
   oModel.Build();

@@ -909,6 +909,14 @@ bool Model::IsLoose(int iEdge, double iLimit) const {
   return std::max(edges[iEdge].tolerance, ends) > iLimit;
 }
 
+bool Model::FitsCorners(double iLoose) const {
+  for (size_t i = 0; i < edges.size(); i++)
+    for (const int face : edges[i].faces)
+      if (face >= 0 && edges[i].alive && !edges[i].pole && faces[face].on.FollowsSides() && IsLoose(int(i), iLoose))
+        return false;
+  return true;
+}
+
 std::set<int> Model::GetTricky(double iLoose) const {
   // Cells are made in order: the construction ended at the first one that is not there.
   for (const Edge& edge : edges)

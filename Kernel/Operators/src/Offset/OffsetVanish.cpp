@@ -136,12 +136,15 @@ void Model::DropTurnedEdges() {
 // goes, too. Where that round is just used up the patch ends in a point.
 void Model::DropUsedCorners() {
   for (size_t i = 0; i < faces.size(); i++) {
-    if (!faces[i].alive || !faces[i].on.FollowsSides() || faces[i].loops[0].size() != 4) continue;
+    if (!faces[i].alive || !faces[i].on.GoesAsWhole() || faces[i].loops[0].size() != 4) continue;
     const Loop border = faces[i].loops[0];
     const auto isAtWall = [&](const Use& use) { return faces[Across(use.edge, int(i))].on.type == GeomAbs_Plane; };
+    const auto isUsed = [&](const Use& use) {
+      return IsTurnedOn(use.edge, 0, -kTurned) || IsTurnedOn(use.edge, 1, -kTurned);
+    };
     for (size_t k = 0; k < 4; k++) {
       const Use &used = border[k], &next = border[(k + 1) % 4], &before = border[(k + 3) % 4];
-      if (!IsTurnedOn(used.edge, 0, -kTurned) && !IsTurnedOn(used.edge, 1, -kTurned)) continue;
+      if (!isUsed(used) || isUsed(border[(k + 2) % 4])) continue;
       if (isAtWall(next) == isAtWall(before)) continue;
       Contract(used.edge);
       Contract((isAtWall(next) ? next : before).edge);

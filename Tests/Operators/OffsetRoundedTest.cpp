@@ -1,0 +1,102 @@
+// Boxes whose edges are rounded by different radii: what every housing looks like.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+
+#include "Operators/Assemble.h"
+#include "Operators/Offset.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/RoundedBox.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+constexpr double pi = M_PI, kSize[] = {40, 30, 20}, kHole = 3, kBoss = 3, kBossHeight = 5;
+
+struct RoundedCase {
+  const char* name;
+  Shapes::Rounds rounds;
+  bool hasHole = false, hasBoss = false;  // through its middle, and on its top
+};
+
+double FallOf(double iRadius, double iFromEdge) {
+  return iFromEdge < iRadius ? iRadius - std::sqrt(iFromEdge * (2 * iRadius - iFromEdge)) : 0;
+}
+
+// What two rounds take away over a square corner, within the third one.
+double LostInCorner(double iAlongX, double iAlongY, double iUpright, double iSide) {
+  constexpr int kSteps = 400;
+  double lost = 0;
+  for (int i = 0; i < kSteps; i++)
+    for (int j = 0; j < kSteps; j++) {
+      const double x = iSide * (i + 0.5) / kSteps, y = iSide * (j + 0.5) / kSteps;
+      if (x < iUpright && y < iUpright && std::hypot(iUpright - x, iUpright - y) > iUpright) continue;
+      lost += std::max(FallOf(iAlongX, y), FallOf(iAlongY, x));
+    }
+  return lost * std::pow(iSide / kSteps, 2);
+}
+
+struct Expected {
+  double volume, corners;  // the patches in the corners take away up to so much more
+};
+
+// After all faces have moved out by this way. A round that is used up leaves a sharp edge.
+Expected VolumeAfter(const RoundedCase& iCase, double iWay) {
+  const auto moved = [&](double radius) { return radius > 0 ? std::max(0., radius + iWay) : 0; };
+  const double x = kSize[0] + 2 * iWay, y = kSize[1] + 2 * iWay, z = kSize[2] + 2 * iWay, gap = 1 - pi / 4;
+  const double upright = moved(iCase.rounds.upright), bottom = moved(iCase.rounds.bottom);
+  Expected expected{x * y * z - (iCase.rounds.hasSharpEdge ? 3 : 4) * gap * upright * upright * z, 0};
+  for (const auto& [alongX, alongY] :
+       {std::pair(moved(iCase.rounds.alongX), moved(iCase.rounds.alongY)), std::pair(bottom, bottom)}) {
+    const double side = std::max({alongX, alongY, upright});
+    if (std::max(alongX, alongY) == 0) continue;
+    expected.volume -= 2 * gap * (alongX * alongX * (x - 2 * side) + alongY * alongY * (y - 2 * side));
+    for (int corner = 0; corner < 4; corner++)
+      expected.volume -= LostInCorner(alongX, alongY, corner == 0 && iCase.rounds.hasSharpEdge ? 0 : upright, side);
+    expected.corners += 4 * (2 - std::sqrt(2) - pi / 6) * std::pow(side, 3);  // a ball in place of three cylinders
+  }
+  if (iCase.hasHole) expected.volume -= pi * std::pow(std::max(0., kHole - iWay), 2) * z;
+  if (iCase.hasBoss) expected.volume += pi * std::pow(kBoss + iWay, 2) * kBossHeight;
+  return expected;
+}
+
+class RoundedBox : public testing::TestWithParam<RoundedCase> {};
+
+TEST_P(RoundedBox, MovesByAnyDistance) {
+  QORGeoFactory factory;
+  QORBody* solid = Shapes::RoundedBox(&factory, GetParam().rounds);
+  const auto combine = [&](int how, QORBody* other) {
+    const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(&factory, QORTopData(), how, solid, other));
+    both->Run();
+    solid = both->GetResult();
+  };
+  if (GetParam().hasHole) combine(3, Shapes::Cylinder(&factory, kHole, 30, {20, 15, -5}));
+  if (GetParam().hasBoss) combine(1, Shapes::Cylinder(&factory, kBoss, 10 + kBossHeight, {12, 12, 10}));
+  for (const double way : {0.02, 1., 3., -0.5, -1., -1.5, -2.5}) {
+    SCOPED_TRACE(way);
+    QORVUXJournalList journal(0);
+    QORThickPlus offset(QORTopData(0, &journal), solid, -way);
+    offset.SetLocalRegularization(1);
+    offset.Run();
+    QORBody* const result = offset.GetResult();
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(Measures::IsValid(result));
+    EXPECT_TRUE(JournalIsComplete({solid}, result, &journal));
+    const Expected expected = VolumeAfter(GetParam(), way);
+    EXPECT_LT(Measures::Volume(result), expected.volume + 1e-6 * expected.volume);
+    EXPECT_GT(Measures::Volume(result), expected.volume - expected.corners - 1e-6 * expected.volume);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(All, RoundedBox,
+                         testing::Values(RoundedCase{"SmallUpright", {2, 2, 1}}, RoundedCase{"SmallTop", {1, 1, 2}},
+                                         RoundedCase{"ThreeRadii", {1, 2, 3}},
+                                         RoundedCase{"ThreeRadiiAllRound", {2, 3, 1, 1}},
+                                         RoundedCase{"OneSharpEdge", {2, 2, 1, 0, true}},
+                                         RoundedCase{"WithHoleAndBoss", {2, 2, 1}, true, true}),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+}  // namespace
