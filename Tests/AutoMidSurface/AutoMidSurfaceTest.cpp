@@ -375,7 +375,9 @@ TEST(AutoMidSurface, TellsAirFromMatterFarFromAnySkin) {
   OneRun run;
   const QORSkinMesh skin(Shapes::Box(&run.factory, 20, 20, 20), 0.1);
   EXPECT_TRUE(QORAutoMidSurfaceOpUtil::IsInMatter(skin, QORMathPoint(9, 10, 11), 2));
-  EXPECT_FALSE(QORAutoMidSurfaceOpUtil::IsInMatter(skin, QORMathPoint(60, 10, 11), 2));
+  for (const QORMathPoint& air :
+       {QORMathPoint(60, 10, 11), {21, 7, 20}, {20, 7, 20}, {10, 7, 20}})  // on its planes, too
+    EXPECT_FALSE(QORAutoMidSurfaceOpUtil::IsInMatter(skin, air, 2));
 }
 
 // Only three of the four edges of each slot were found open.

@@ -1,7 +1,7 @@
 #include "AutoMidSurface/OpUtil.h"
 
 #include <algorithm>
-#include <array>
+#include <cmath>
 #include <limits>
 #include <map>
 #include <memory>
@@ -51,19 +51,22 @@ long Util::RunJunctionSolver(QORkyvAutoMidSurfaceContext* iContext, QORPersisten
 
 namespace {
 
-/// Whether a place lies behind the skin next to it. Beside a sharp edge the nearest triangle may be the one that turns
-/// away from it, so what is seen on the way to that triangle tells.
+/// Whether a place lies behind the skin next to it. Beside an edge the nearest triangle may be one that turns away from
+/// the place: there it counts what rays see first.
 bool IsBehind(const QORSkinMesh& iSkin, const QORMathPoint& iPoint, const QORSkinMesh::Near& iNear) {
-  const auto cornersOf = [&](int iTriangle) {
+  const auto normalOf = [&](int iTriangle) {
     const int* const corners = iSkin.GetTriangles()[iTriangle].corners;
-    return std::array{iSkin.GetPoints()[corners[0]], iSkin.GetPoints()[corners[1]], iSkin.GetPoints()[corners[2]]};
+    const QORMathPoint& first = iSkin.GetPoints()[corners[0]];
+    return (iSkin.GetPoints()[corners[1]] - first) ^ (iSkin.GetPoints()[corners[2]] - first);
   };
-  const auto [a, b, c] = cornersOf(iNear.triangle);
-  const QORMathVector way = a + ((b - a) + (c - a)) / 3 - iPoint;
-  QORSkinMesh::Near seen = iNear;
-  if (way.Norm() > 0) iSkin.CastRay(iPoint, QORMathDirection(way), seen);
-  const auto [first, second, third] = cornersOf(seen.triangle);
-  return ((second - first) ^ (third - first)) * way > 0;
+  const QORMathVector normal = normalOf(iNear.triangle), way = iNear.point - iPoint;
+  constexpr double kStraight = 1 - 1e-6;  // cosine
+  if (std::abs(way * normal) >= kStraight * way.Norm() * normal.Norm()) return way * normal > 0;
+  static const QORMathDirection kWays[] = {{0.61, 0.53, 0.59}, {-0.67, 0.31, 0.68}, {0.17, -0.83, 0.53}};  // along none
+  return std::ranges::count_if(kWays, [&](const QORMathDirection& iWay) {
+           QORSkinMesh::Near seen;
+           return iSkin.CastRay(iPoint, iWay, seen) && normalOf(seen.triangle) * iWay > 0;
+         }) > 1;
 }
 
 /// Where no skin is near a place lies deep in the matter, or far out in the air.
