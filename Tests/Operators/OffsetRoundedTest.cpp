@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr double pi = M_PI, kSize[] = {40, 30, 20}, kHole = 3, kBoss = 3, kBossHeight = 5;
+constexpr double kPi = M_PI, kSize[] = {40, 30, 20}, kHole = 3, kBoss = 3, kBossHeight = 5;
 
 struct RoundedCase {
   const char* name;
@@ -46,7 +46,7 @@ struct Expected {
 // After all faces have moved out by this way. A round that is used up leaves a sharp edge.
 Expected VolumeAfter(const RoundedCase& iCase, double iWay) {
   const auto moved = [&](double radius) { return radius > 0 ? std::max(0., radius + iWay) : 0; };
-  const double x = kSize[0] + 2 * iWay, y = kSize[1] + 2 * iWay, z = kSize[2] + 2 * iWay, gap = 1 - pi / 4;
+  const double x = kSize[0] + 2 * iWay, y = kSize[1] + 2 * iWay, z = kSize[2] + 2 * iWay, gap = 1 - kPi / 4;
   const double upright = moved(iCase.rounds.upright), bottom = moved(iCase.rounds.bottom);
   Expected expected{x * y * z - (iCase.rounds.hasSharpEdge ? 3 : 4) * gap * upright * upright * z, 0};
   for (const auto& [alongX, alongY] :
@@ -56,10 +56,10 @@ Expected VolumeAfter(const RoundedCase& iCase, double iWay) {
     expected.volume -= 2 * gap * (alongX * alongX * (x - 2 * side) + alongY * alongY * (y - 2 * side));
     for (int corner = 0; corner < 4; corner++)
       expected.volume -= LostInCorner(alongX, alongY, corner == 0 && iCase.rounds.hasSharpEdge ? 0 : upright, side);
-    expected.corners += 4 * (2 - std::sqrt(2) - pi / 6) * std::pow(side, 3);  // a ball in place of three cylinders
+    expected.corners += 4 * (2 - std::sqrt(2) - kPi / 6) * std::pow(side, 3);  // a ball in place of three cylinders
   }
-  if (iCase.hasHole) expected.volume -= pi * std::pow(std::max(0., kHole - iWay), 2) * z;
-  if (iCase.hasBoss) expected.volume += pi * std::pow(kBoss + iWay, 2) * kBossHeight;
+  if (iCase.hasHole) expected.volume -= kPi * std::pow(std::max(0., kHole - iWay), 2) * z;
+  if (iCase.hasBoss) expected.volume += kPi * std::pow(kBoss + iWay, 2) * kBossHeight;
   return expected;
 }
 
