@@ -720,6 +720,34 @@ TEST(Middle, IsPlainBelowLetters) {
   EXPECT_NEAR(Measures::Area(middle.GetResult()), 6000 + 12 * 13.5, 0.5);
 }
 
+// A plate 10 thick with two pockets in one side, 1 deep and 6 x 20 wide, at its rims. Its middle ran on beside theirs.
+TEST(Middle, StepsToThePocketsAtItsRims) {
+  OneRun run;
+  QORBody* const plate =
+      Without(&run.factory, Shapes::Box(&run.factory, 60, 60, 10),
+              {Shapes::Box(&run.factory, 7, 20, 4, {-1, 20, -3}), Shapes::Box(&run.factory, 7, 20, 4, {54, 20, -3})});
+  QORTopMiddle middle(&run.factory, run.data, plate);
+  middle.Run();
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), 60 * 60 + 2 * (6 + 20 + 6) * 0.5, 1e-3);
+  EXPECT_EQ(middle.GetResult()->GetFaces().Size(), 1 + 2 * 4);
+  EXPECT_NEAR(Measures::Distance(middle.GetResult(), {3, 30, 5.5}), 0, 1e-6);
+  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+  EXPECT_TRUE(JournalIsComplete({plate}, middle.GetResult(), &run.journal));
+}
+
+// The same with one pocket whose floor rises from 3 deep at the rim to nothing: the middle rises with it, between two
+// upright triangles. All of it was bent a little in place of that.
+TEST(Middle, SlopesWithThePocketAtItsRim) {
+  OneRun run;
+  QORBody* const plate = Without(&run.factory, Shapes::Box(&run.factory, 60, 60, 10),
+                                 {Shapes::Bar(&run.factory, {{0, 20, 0}, {20, 20, 0}, {0, 20, 3}}, {0, 20, 0})});
+  QORTopMiddle middle(&run.factory, run.data, plate);
+  middle.Run();
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), 3200 + 20 * std::hypot(20, 1.5) + 2 * (20 * 1.5 / 2), 1e-3);
+  EXPECT_EQ(middle.GetResult()->GetFaces().Size(), 4);
+  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+}
+
 TEST(Middle, OfGivenSidesOnly) {
   OneRun run;
   QORBody* const solid = RibInside(&run.factory);

@@ -28,6 +28,7 @@
 #include "Middle/Footprints.h"
 #include "Middle/GrownTogether.h"
 #include "Middle/JoinedSides.h"
+#include "Middle/Levels.h"
 #include "Middle/Overshoot.h"
 #include "Middle/SheetCuts.h"
 #include "Middle/SheetPieces.h"
@@ -811,6 +812,20 @@ double AreaMidway(const walls::Pairing& iPairing, const Census& iCensus) {
   return area;
 }
 
+/// A face before steps goes to the level of each, where that makes nothing else worse.
+void Level(Found& ioFound, const walls::Pairing& iPairing, const Wishes& iWishes) {
+  constexpr double kPlay = 0.003;  // of the area, as a dozen of the places make
+  const TopoDS_Shape levelled = Levelled(iPairing, ioFound.shape, ioFound.census, iWishes.progress());
+  if (levelled.IsNull()) return;
+  Census census(iPairing, levelled, ioFound.census.meshed);
+  if (AreaMidway(iPairing, census) <= AreaMidway(iPairing, ioFound.census) || census.pieces > ioFound.census.pieces ||
+      !cutting::FindUnsound(levelled, {}).empty())
+    return;
+  const Flaws next(iPairing, levelled, census), before(iPairing, ioFound.shape, ioFound.census);
+  if (next.twice < before.twice + kPlay && next.outside < before.outside + kPlay && next.open < before.open + kPlay)
+    ioFound.shape = levelled, ioFound.census = std::move(census), ioFound.isJoined = true;
+}
+
 /// The last step: splines would slow down all that cuts or joins.
 void Centre(Found& ioFound, const walls::Pairing& iPairing) {
   const TopoDS_Shape centred = Centred(iPairing, ioFound.shape, ioFound.census);
@@ -876,7 +891,7 @@ Found FindMiddle(walls::Pairing& ioPairing, const Wishes& iWishes) {
     KnownPieces none;
     found = Road(ioPairing, iWishes, none).WithinMatter(std::move(found));
   }
-  if (isFree && !found.shape.IsNull()) Centre(found, ioPairing);
+  if (isFree && !found.shape.IsNull()) Level(found, ioPairing, iWishes), Centre(found, ioPairing);
   if (!iWishes.isApart) found.twice = FindTwice(found, ioPairing);
   found.bare = found.census.FindBare(ioPairing);
   found.census.meshed.reset();
