@@ -40,35 +40,35 @@ namespace {
 
 double None(const TopoDS_Face&) { return 0; }
 
+void Finish(Model& ioModel, bool iCollapse, bool iIsLower) {
+  ioModel.Settle(iCollapse);
+  ioModel.LeaveGuides();
+  if (iIsLower) ioModel.Reverse();
+  ioModel.Build();
+}
+
 // The models are filled in place: what stands when the construction fails tells where it does.
 void Move(const TopoDS_Shape& iShape, const DistanceOf& iDistance, bool iCollapse, Model& oModel,
-          const QORShapes& iGuides = {}) {
+          const QORShapes& iGuides = {}, bool iIsLower = false) {
   // Patches in corners go no farther than their sides, unless something else comes to its end there, or what the move
   // turns round stays until it is trimmed.
-  Model corners(iShape, iDistance, 0, iGuides, {}, iCollapse);
-  if (corners.HasCorners()) try {
-      corners.Settle(iCollapse);
-      corners.LeaveGuides();
-      corners.Build();
-      if (corners.FitsCorners(LoosestFor(iShape))) {
-        oModel = std::move(corners);
-        return;
-      }
+  oModel = Model(iShape, iDistance, 0, iGuides, {}, iCollapse);
+  if (oModel.HasCorners()) {
+    try {
+      Finish(oModel, iCollapse, iIsLower);
+      if (oModel.FitsCorners(LoosestFor(iShape))) return;
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
     }
-  oModel = corners.HasCorners() ? Model(iShape, iDistance, 0, iGuides) : std::move(corners);
-  oModel.Settle(iCollapse);
-  oModel.LeaveGuides();
-  oModel.Build();
+    oModel = Model(iShape, iDistance, 0, iGuides);
+  }
+  Finish(oModel, iCollapse, iIsLower);
 }
 
 void Thicken(const TopoDS_Shape& iSkin, const Layer& iLayer, bool iCollapse, Model& oModel) {
   Move(iSkin, iLayer.high, iCollapse, oModel);
-  Model lower(iSkin, iLayer.low);
-  lower.Settle(iCollapse);
-  lower.Reverse();
-  lower.Build();
+  Model lower;
+  Move(iSkin, iLayer.low, iCollapse, lower, {}, true);
   oModel.CloseWith(lower);
 }
 
