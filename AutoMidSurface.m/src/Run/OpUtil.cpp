@@ -52,8 +52,10 @@ long Util::RunJunctionSolver(QORkyvAutoMidSurfaceContext* iContext, QORPersisten
 namespace {
 
 /// Whether a place lies behind the skin next to it. Beside an edge the nearest triangle may be one that turns away from
-/// the place: there it counts what rays see first.
+/// the place: there it counts what rays see first. On the skin is air.
 bool IsBehind(const QORSkinMesh& iSkin, const QORMathPoint& iPoint, const QORSkinMesh::Near& iNear) {
+  constexpr double kOn = 1e-7;
+  if (iNear.distance < kOn) return false;
   const auto normalOf = [&](int iTriangle) {
     const int* const corners = iSkin.GetTriangles()[iTriangle].corners;
     const QORMathPoint& first = iSkin.GetPoints()[corners[0]];
