@@ -798,8 +798,8 @@ TEST(AutoFillet, RecordsOfOlderVersionsAreRead) {
     EXPECT_TRUE(QORTry([&] { read(short(version), faces); })) << version << " " << faces;
 }
 
-// On a real part with a radius as large as some of its steps: who looks for a sharp edge finds a message at it, and so
-// do the four edges over which the corners at their ends have closed.
+// On a real part with a radius as large as some of its steps: who looks for a sharp edge finds a message at it. Four
+// arcs round uprights with two thirds of the radius have all of it, and are told to be covered by none.
 TEST(AutoFillet, EveryEdgeThatIsNotRoundIsNamed) {
   const std::vector<std::string> parts = Parts::List();
   const auto path = std::ranges::find_if(parts, [](const std::string& one) { return one.ends_with("52890.stp"); });
@@ -823,7 +823,7 @@ TEST(AutoFillet, EveryEdgeThatIsNotRoundIsNamed) {
       }
     message->Release();
   }
-  EXPECT_EQ(swallowed, 4);
+  EXPECT_EQ(swallowed, 0);
   for (QOREdge* edge : rounded->GetEdges()) {
     QORFace* sides[2];
     QORTopSharpness sharpness;

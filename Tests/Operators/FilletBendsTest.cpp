@@ -88,4 +88,36 @@ TEST(FilletBends, KnotsAreDenseAtKinksOnly) {
   EXPECT_GT(std::ranges::max(spans), 10 * std::ranges::min(spans));
 }
 
+// Uprights of radius 1.5 at the corners of a block and of a pocket, and a ring of radius 2 round its rim or ground. In
+// its corners no ball of 2 lies against the upright, but cut through the middle of a corner the fillet has this radius:
+// half way up its arc, points on both sides lie as far from it as from an arc about a centre 0.5 behind the upright's.
+TEST(FilletBends, RingsKeepTheirRadiusAtTighterUprights) {
+  constexpr double kUpright = 1.5, kRadius = 2, kAway = 0.5;
+  for (const bool isPocket : {false, true}) {
+    SCOPED_TRACE(isPocket);
+    enum { kAdd = 1, kCut = 3 };
+    QORGeoFactory factory;
+    QORVUXJournalList first, journal;
+    QORBody* const block = Shapes::Box(&factory, 30, 20, 10);
+    QORBody* const tool = Round(block, {{0, 0, 5}, {30, 0, 5}, {30, 20, 5}, {0, 20, 5}}, kUpright, first);
+    const std::unique_ptr<QORTopOperator> combine(
+        isPocket ? QORPGMCreateDynBoolean(&factory, QORTopData(), kCut,
+                                          Shapes::Box(&factory, 50, 40, 15, {-10, -10, -5}), tool)
+                 : QORPGMCreateDynBoolean(&factory, QORTopData(), kAdd,
+                                          Shapes::Box(&factory, 50, 40, 5, {-10, -10, -5}), tool));
+    combine->Run();
+    const double level = isPocket ? 0 : 10;
+    QORBody* const result = Round(combine->GetResult(), {{15, 0, level}}, kRadius, journal);
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(Measures::IsValid(result));
+    EXPECT_TRUE(JournalIsComplete({combine->GetResult()}, result, &journal));
+    const double half = std::sqrt(0.5), centre = kUpright + (kRadius - kUpright) * half;
+    const double way = kRadius + (isPocket ? -kAway : kAway);
+    const double height = isPocket ? kRadius - way * half : level - kRadius + way * half;
+    const double near = centre - way * half * half;
+    for (const double x : {near, 30 - near})
+      for (const double y : {near, 20 - near}) EXPECT_NEAR(Measures::Distance(result, {x, y, height}), kAway, 1e-4);
+  }
+}
+
 }  // namespace

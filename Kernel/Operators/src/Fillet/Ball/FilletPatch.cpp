@@ -13,6 +13,7 @@
 #include <cmath>
 #include <gce_MakeCirc.hxx>
 #include <gp_Circ.hxx>
+#include <set>
 
 #include "Fillet/Ball/FilletSurface.h"
 #include "Ground/GeometryBytes.h"
@@ -343,33 +344,64 @@ gp_Pnt2d Patch::PlaceOf(const gp_Pnt& iPoint) const {
 
 // The poles and the seam lie far from the part that shows.
 Cap::Cap(const gp_Pnt& iCentre, double iLift, const std::array<gp_Pnt, 3>& iTouches,
-         const std::function<double(const gp_Dir&)>& iReach, const std::optional<gp_Pnt>& iBulge)
+         const std::function<double(const gp_Dir&)>& iReach, const std::vector<gp_Pnt>& iBorder)
     : _outward(iLift < 0 ? 1 : -1) {
-  std::vector<gp_Pnt> touches(iTouches.begin(), iTouches.end());
-  if (iBulge) touches.push_back(*iBulge);
   gp_Vec middle(0, 0, 0);
-  for (const gp_Pnt& touch : touches) middle += gp_Vec(iCentre, touch);
+  for (const gp_Pnt& touch : iTouches) middle += gp_Vec(iCentre, touch);
+  for (const gp_Pnt& point : iBorder) middle += gp_Vec(iCentre, point) / double(iBorder.size());
   const gp_Vec along(iTouches[0], iTouches[1]);
   _ball = gp_Sphere(gp_Ax3(iCentre, middle ^ along, middle.Reversed()), std::abs(iLift));
   _surface = new Geom_SphericalSurface(_ball);
-  if (!iReach) return;
-  constexpr int kSpans = 24;
-  constexpr double kMargin = 0.05;
+  if (iReach) Fit(iTouches, iReach, iBorder);
+}
+
+// Where pieces of the wall meet, the cap is less smooth than elsewhere. It takes more spans there, as its border has to
+// lie on the wall; within it nobody looks as closely.
+void Cap::Fit(const std::array<gp_Pnt, 3>& iTouches, const std::function<double(const gp_Dir&)>& iReach,
+              const std::vector<gp_Pnt>& iBorder) {
+  constexpr int kSpans = 30, kRounds = 9, kOnSide = 8;
+  constexpr double kMargin = 0.1, kOff = 3e-4;
+  const gp_Pnt centre = _ball.Location();
+  std::vector<gp_Pnt> border = iBorder;
+  for (const size_t side : {0, 1})
+    for (int i = 0; i <= kOnSide; i++) {
+      const gp_Vec turn(centre, iTouches[2]), touch(centre, iTouches[side]);
+      const double angle = turn.Angle(touch), part = angle * i / kOnSide;
+      border.push_back(centre.Translated((turn * std::sin(angle - part) + touch * std::sin(part)) / std::sin(angle)));
+    }
   std::array<std::vector<double>, 2> knots;
   for (const int way : {1, 2}) {
     double low = 1e300, high = -1e300;
-    for (const gp_Pnt& touch : touches) {
-      const double angle = PlaceOf(touch).Coord(way);
+    for (const gp_Pnt& point : border) {
+      const double angle = PlaceOf(point).Coord(way);
       low = std::min(low, angle), high = std::max(high, angle);
     }
-    const double margin = kMargin + 0.2 * (high - low);  // an arc between two touches may bulge
     for (int i = 0; i <= kSpans; i++)
-      knots[size_t(way - 1)].push_back(low - margin + (high - low + 2 * margin) * i / kSpans);
+      knots[size_t(way - 1)].push_back(std::lerp(low - kMargin, high + kMargin, double(i) / kSpans));
   }
-  _surface = skins::SurfaceThrough(knots, [&](const gp_Pnt2d& place) {
-    const gp_Dir out(gp_Vec(iCentre, ElSLib::Value(place.X(), place.Y(), _ball)));
-    return iCentre.Translated(gp_Vec(out) * iReach(out));
-  });
+  for (int round = 0; round < kRounds; round++) {
+    const Handle(Geom_BSplineSurface) surface = skins::SurfaceThrough(knots, [&](const gp_Pnt2d& place) {
+      const gp_Dir out(gp_Vec(centre, ElSLib::Value(place.X(), place.Y(), _ball)));
+      return centre.Translated(gp_Vec(out) * iReach(out));
+    });
+    _surface = surface;
+    const SurfaceReader reader(*surface);
+    std::array<std::set<double>, 2> more;
+    for (const gp_Pnt& point : border) {
+      const gp_XY place = PlaceOf(point).XY();
+      if (reader.PointAt(place).Distance(point) <= kOff) continue;
+      for (const int way : {1, 2}) {
+        const std::vector<double>& all = knots[size_t(way - 1)];
+        const auto next = std::ranges::upper_bound(all, place.Coord(way));
+        more[size_t(way - 1)].insert((*std::prev(next) + *next) / 2);
+      }
+    }
+    if (more[0].empty()) return;
+    for (const size_t way : {0, 1}) {
+      knots[way].insert(knots[way].end(), more[way].begin(), more[way].end());
+      std::ranges::sort(knots[way]);
+    }
+  }
 }
 
 // A cap that is not quite a ball has the same angles.

@@ -80,15 +80,18 @@ class Patch {
 class Cap {
  public:
   /// The touches are those on the faces that the ball comes from and goes to, and on the one it turns on. In a bend the
-  /// cap has to reach a little farther than the ball: how far from the centre, by direction, and the middle of
-  /// its border there.
+  /// cap has to reach a little farther than the ball: how far from the centre, by direction, and points of its border
+  /// there.
   Cap(const gp_Pnt& iCentre, double iLift, const std::array<gp_Pnt, 3>& iTouches,
-      const std::function<double(const gp_Dir&)>& iReach = {}, const std::optional<gp_Pnt>& iBulge = {});
+      const std::function<double(const gp_Dir&)>& iReach = {}, const std::vector<gp_Pnt>& iBorder = {});
   const Handle(Geom_Surface) & GetSurface() const { return _surface; }
   double GetOutward() const { return _outward; }
   gp_Pnt2d PlaceOf(const gp_Pnt& iPoint) const;
 
  private:
+  void Fit(const std::array<gp_Pnt, 3>& iTouches, const std::function<double(const gp_Dir&)>& iReach,
+           const std::vector<gp_Pnt>& iBorder);
+
   gp_Sphere _ball;
   Handle(Geom_Surface) _surface;
   double _outward;

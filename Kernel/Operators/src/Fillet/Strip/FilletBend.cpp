@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "Base/OcctGuard.h"
+#include "Fillet/Ball/FilletSpline.h"
 #include "Fillet/Strip/FilletWay.h"
 #include "Ground/ArcLength.h"
 
@@ -13,6 +14,44 @@ namespace fillets {
 namespace {
 
 gp_Pnt PointOn(const Support& wall, const gp_XY& place) { return wall.surface->Value(place.X(), place.Y()); }
+
+// A ball that touches the wall and is level with the one that turns: how far above it lies the point beside which it
+// would do so here. The half-plane from the pole to that point is square to `beside`.
+double LevelAt(const Support& wall, const gp_XY& place, const gp_Pnt& centre, const gp_Vec& pole,
+               const gp_Vec& beside) {
+  gp_Pnt point;
+  gp_Vec alongU, alongV;
+  wall.surface->D1(place.X(), place.Y(), point, alongU, alongV);
+  const gp_Vec out(centre, point);
+  gp_Vec square = (beside ^ ((alongU ^ alongV) ^ beside)).Normalized();
+  if (square.Dot(out) < 0) square.Reverse();
+  return (out - square * pole.Magnitude()).Dot(pole) / pole.Magnitude();
+}
+
+// How far a section of the cap lies from the centre, by the angle from the pole. From the wall on, the section is an
+// arc of the ball's radius about a centre that is moved by `shift`. Beside the pole it passes into the ball that turns.
+double ReachAt(double angle, double radius, double shift) {
+  // A convex curve, told by how far its tangents lie from the centre, for each direction that is square to them.
+  constexpr double kPassing = 0.45;  // rad
+  const double sine = std::sin(kPassing), slope = std::cos(kPassing) * kPassing, bend = -sine * kPassing * kPassing;
+  const std::array powers{10 * sine - 4 * slope + bend / 2, -15 * sine + 7 * slope - bend,
+                          6 * sine - 3 * slope + bend / 2};  // third to fifth: smooth at both ends
+  const auto pointAt = [&](double normal) {
+    double off = std::sin(normal), rise = std::cos(normal);
+    if (const double x = normal / kPassing; x < 1) {
+      off = x * x * x * (powers[0] + x * (powers[1] + x * powers[2]));
+      rise = x * x * (3 * powers[0] + x * (4 * powers[1] + x * 5 * powers[2])) / kPassing;
+    }
+    return gp_XY(radius + shift * off, shift * rise);  // along the normal and square to it
+  };
+  double low = 0, high = M_PI;
+  for (int i = 0; i < 50; i++) {
+    const double normal = (low + high) / 2;
+    const gp_XY point = pointAt(normal);
+    (normal + std::atan2(point.Y(), point.X()) < angle ? low : high) = normal;
+  }
+  return pointAt(low).Modulus();
+}
 
 }  // namespace
 
@@ -39,17 +78,16 @@ const Bend::Piece& Bend::PieceAt(double share) const {
   return _pieces[i];
 }
 
-// In each half-plane beside the pole, the point nearest to the centre: there the wall is square to the way out.
+// In each half-plane beside the pole, the point in which a ball touches the wall that is level with the one that turns.
 gp_Pnt2d Bend::PlaceAt(const Piece& iPiece, double iShare) const {
   const double angle = iShare * _angle, part = (iShare - iPiece.at[0]) / (iPiece.at[1] - iPiece.at[0]);
   const gp_Vec beside = _square * std::cos(angle) - _first * std::sin(angle);
   gp_XY uv = iPiece.ends[0] * (1 - part) + iPiece.ends[1] * part;
+  const gp_Vec pole(_centre, _turn);
   const auto off = [&](double u, double v) {
-    gp_Pnt point;
-    gp_Vec alongU, alongV;
-    iPiece.support.surface->D1(u, v, point, alongU, alongV);
-    const gp_Vec out(_centre, point);
-    return gp_XY(out.Dot(beside), out.Dot((alongU ^ alongV).Normalized() ^ beside));
+    const gp_XY place(u, v);
+    return gp_XY(gp_Vec(_centre, PointOn(iPiece.support, place)).Dot(beside),
+                 LevelAt(iPiece.support, place, _centre, pole, beside));
   };
   const double step = 1e-4 * (iPiece.ends[1] - iPiece.ends[0]).Modulus();
   if (!SolveTwo(off, uv.ChangeCoord(1), uv.ChangeCoord(2), step, step))
@@ -62,11 +100,8 @@ gp_Pnt Bend::PointAt(const Piece& iPiece, double iShare) const {
 }
 
 double Bend::Beside(const Support& iWall, const gp_XY& iPlace, const gp_Pnt& iCentre, const gp_Pnt& iTurn) {
-  gp_Pnt point;
-  gp_Vec alongU, alongV;
-  iWall.surface->D1(iPlace.X(), iPlace.Y(), point, alongU, alongV);
-  const gp_Vec out(iCentre, point), pole(iCentre, iTurn), beside = pole ^ out;
-  return out.Dot((alongU ^ alongV).Normalized() ^ beside);
+  const gp_Vec pole(iCentre, iTurn);
+  return LevelAt(iWall, iPlace, iCentre, pole, pole ^ gp_Vec(iCentre, PointOn(iWall, iPlace)));
 }
 
 double Bend::GetGap() const {
@@ -80,22 +115,47 @@ double Bend::GetGap() const {
   return most;
 }
 
-// Smooth on all sides: the cap leaves the ball on the way from the point where it turns to the wall.
+// Smooth on all sides. Across the border the cap is as round as the ball all the same, up to where it gets near to the
+// point on which the ball turns: nobody may see there that the wall bends more tightly.
 Cap Bend::MakeCap(double iLift) const {
   const std::array touches{PointOn(_pieces.front().support, _pieces.front().ends[0]),
                            PointOn(_pieces.back().support, _pieces.back().ends[1]), _turn};
   const double radius = std::abs(iLift);
   constexpr double kNone = 1e-7;
   if (GetGap() * radius < kNone) return {_centre, iLift, touches};
-  const auto reachTo = [this, radius](const gp_Dir& out) {
-    constexpr double kBeyond = 0.1;
-    const double share = std::clamp(ShareOf(out), -kBeyond, 1 + kBeyond);
-    const gp_Vec reach(_centre, PointAt(PieceAt(share), share));
-    const double part = std::min(1., gp_Vec(out).Angle(_pole) / reach.Angle(_pole));
-    const double rise = part * part * part * (10 - 15 * part + 6 * part * part);
-    return radius + (reach.Magnitude() - radius) * rise;
+  // The cap asks thousands of times how far off the wall is: it is told by a few places of each piece.
+  constexpr double kBeyond = 0.1;
+  constexpr int kSpans = 24;
+  struct Wall {
+    double from, to;
+    Spline shifts;
   };
-  return {_centre, iLift, touches, reachTo, PointAt(PieceAt(0.5), 0.5)};
+  std::vector<Wall> walls;
+  std::vector<gp_Pnt> border;
+  for (const Piece& piece : _pieces) {
+    const double from = &piece == &_pieces.front() ? -kBeyond : piece.at[0];
+    const double to = &piece == &_pieces.back() ? 1 + kBeyond : piece.at[1];
+    std::vector<double> shares, shifts;
+    for (int i = 0; i <= kSpans; i++) {
+      shares.push_back(std::lerp(from, to, double(i) / kSpans));
+      const gp_Pnt point = PointAt(piece, shares.back());
+      if (shares.back() >= 0 && shares.back() <= 1) border.push_back(point);
+      const gp_Vec reach(_centre, point);
+      const double height = reach.Dot(_pole), angle = std::acos(std::clamp(height / radius, -1., 1.));
+      shifts.push_back((reach - _pole * height).Magnitude() - radius * std::sin(angle));
+    }
+    walls.push_back({from, to, Spline(std::move(shares), std::move(shifts))});
+  }
+  const auto reachTo = [&](const gp_Dir& out) {
+    const double share = std::clamp(ShareOf(out), -kBeyond, 1 + kBeyond);
+    const Wall& wall = walls[size_t(&PieceAt(share) - _pieces.data())];
+    const double place = std::clamp((share - wall.from) / (wall.to - wall.from), 0., 1.) * kSpans;
+    const size_t span = std::min(size_t(place), size_t(kSpans - 1));
+    double shift;
+    wall.shifts.At(span, place - double(span), {&shift, 1});
+    return ReachAt(gp_Vec(out).Angle(_pole), radius, shift);
+  };
+  return {_centre, iLift, touches, reachTo, border};
 }
 
 // The ball at places along an edge, each found by itself: none leads to the next where its way turns back.
@@ -144,7 +204,7 @@ std::vector<KnownCrossings::Stop> Way::StopsBeside(size_t edge) const {
 
 // Where the ball is at one place before a bend and behind it, from places near these.
 bool Way::Meets(std::array<Stop, 2>& ioStops, size_t other) const {
-  const std::array balls{BallBetween(_sides[ioStops[0].edge], _lift), BallBetween(_sides[ioStops[1].edge], _lift)};
+  const std::array balls{BallBetween(SidesAt(ioStops[0].edge), _lift), BallBetween(SidesAt(ioStops[1].edge), _lift)};
   bool rolls = true;
   const auto gap = [&](double s, double t) {
     const std::array places{s, t};
@@ -160,7 +220,7 @@ bool Way::Meets(std::array<Stop, 2>& ioStops, size_t other) const {
   if (!SolveTwo(gap, s, t, 1e-4 * _radius, 1e-4 * _radius)) return false;
   gap(s, t);
   const auto isOn = [&](const Stop& stop) {
-    return stop.place > _guide.GetJoint(stop.edge) && stop.place < _guide.GetJoint(stop.edge + 1);
+    return stop.place > PlaceOf(stop.edge) && stop.place < PlaceOf(stop.edge + 1);
   };
   return rolls && t - s > 1e-3 * _radius && isOn(ioStops[0]) && isOn(ioStops[1]) &&
          ioStops[0].section.centre.Distance(ioStops[1].section.centre) < 1e-6 * _radius;
@@ -170,15 +230,16 @@ bool Way::Meets(std::array<Stop, 2>& ioStops, size_t other) const {
 bool Way::TakeWall(Turning& ioTurn) const {
   const auto& [first, last] = ioTurn.ends;
   const gp_Pnt centre = first.section.centre, turn = first.section.touch[1 - ioTurn.side].point;
-  const auto faceAt = [&](size_t edge) { return _sides[edge][ioTurn.side]; };
+  const auto faceAt = [&](size_t edge) { return SidesAt(edge)[ioTurn.side]; };
   std::vector<Bend::Piece> pieces{
       {faceAt(first.edge), _around.Long(faceAt(first.edge)), {first.section.touch[ioTurn.side].uv, gp_XY()}}};
   for (size_t joint = first.edge + 1; joint <= last.edge; joint++) {
     const int before = faceAt(joint - 1), after = faceAt(joint);
     if (before == after) continue;
-    const TopoDS_Edge gate = TopoDS::Edge(GateAt(joint, before, after).Oriented(TopAbs_FORWARD));
+    const TopoDS_Edge gate = TopoDS::Edge(GateAt(joint % _chain.edges.size(), before, after).Oriented(TopAbs_FORWARD));
     const Border border(gate, Face(before));
-    const bool starts = StartOf(gate).IsSame(Joint(joint));
+    const TopoDS_Vertex vertex = Joint(joint % _chain.edges.size());
+    const bool starts = StartOf(gate).IsSame(vertex);
     const auto at = [&](double share) {
       return starts ? std::lerp(border.first, border.last, share) : std::lerp(border.last, border.first, share);
     };
@@ -191,7 +252,7 @@ bool Way::TakeWall(Turning& ioTurn) const {
     for (int i = 0; i < 50; i++) (begin * beside((low + high) / 2) > 0 ? low : high) = (low + high) / 2;
     pieces.back().ends[1] = border.At(at(low));
     pieces.push_back({after, _around.Long(after), {Border(gate, Face(after)).At(at(low)), gp_XY()}});
-    ioTurn.cuts.push_back({gate, Joint(joint), at(low)});
+    ioTurn.cuts.push_back({gate, vertex, at(low)});
   }
   pieces.back().ends[1] = last.section.touch[ioTurn.side].uv;
   constexpr double kMostGap = 0.2;  // with more there would be hardly a ball left
@@ -203,7 +264,7 @@ bool Way::TakeWall(Turning& ioTurn) const {
 }
 
 bool Way::TurnsIn(Turning& ioTurn, const KnownCrossings::Way& way, KnownCrossings& ioKnown) const {
-  const auto startOf = [&](size_t end) { return _guide.GetJoint(ioTurn.ends[end].edge); };
+  const auto startOf = [&](size_t end) { return PlaceOf(ioTurn.ends[end].edge); };
   try {
     if (const std::shared_ptr<const KnownCrossings::Meeting>* const known = ioKnown.FindMeeting(way)) {
       if (!*known) return false;
@@ -237,17 +298,20 @@ bool Way::FindBends() {
   KnownPatches& known = KnownPatches::OfRun();
   KnownCrossings& crossings = known.GetCrossings();
   crossings.MakeRoom();
-  for (size_t edge = 0; edge < count; edge++) {
+  // On a ring the first edges come again, as a bend may lead past its start.
+  size_t own = 0;
+  for (size_t edge = 0; edge < count || (_chain.closed && PlaceOf(edge) < PlaceOf(count) + kFar * _radius); edge++) {
     KnownCrossings::Way way{_lift};
-    known.Add(Chain{{_chain.edges[edge]}, false}, way);
-    for (const int face : _sides[edge]) known.Add(_around.Long(face), way);
+    known.Add(Chain{{_chain.edges[edge % count]}, false}, way);
+    for (const int face : SidesAt(edge)) known.Add(_around.Long(face), way);
     const KnownCrossings::Edge* beside = crossings.FindEdge(way);
-    if (!beside) beside = &crossings.Keep(way, StopsBeside(edge));
+    if (!beside) beside = &crossings.Keep(way, StopsBeside(edge % count));
     firsts.push_back(stops.size()), numbers.push_back(beside->number);
     for (const KnownCrossings::Stop& stop : beside->stops) {
-      stops.push_back({edge, _guide.GetJoint(edge) + stop.way, {}});
+      stops.push_back({edge, PlaceOf(edge) + stop.way, {}});
       for (size_t side : {0, 1}) stops.back().section.touch[side].uv = stop.touches[side];
     }
+    if (edge < count) own = stops.size();
   }
   // All that tells whether the way from one stop meets that from another: its edges, and those before and behind.
   const auto wayFrom = [&](size_t from, size_t to, size_t side) {
@@ -270,7 +334,7 @@ bool Way::FindBends() {
       if (step.SquareModulus() > 0) before[side] = step;
     }
   }
-  for (size_t i = 0, far = 0; i + 3 < stops.size(); i++) {
+  for (size_t i = 0, far = 0; i < own && i + 3 < stops.size(); i++) {
     // Where two stretches of the way cross, as shares of them.
     const auto crossing = [&](size_t k, size_t other) -> std::optional<std::array<double, 2>> {
       const auto at = [&](size_t stop) { return stops[stop].section.touch[other].uv; };
@@ -286,29 +350,41 @@ bool Way::FindBends() {
       std::optional<Turning> found;
       for (size_t side : {0, 1}) {
         const auto isSame = [&](size_t stop) {
-          return _sides[stops[stop].edge][1 - side] == _sides[stops[i].edge][1 - side];
+          return SidesAt(stops[stop].edge)[1 - side] == SidesAt(stops[i].edge)[1 - side];
         };
         if (found || !isSame(k) || !isSame(k + 1) || !isSame(i + 1)) continue;
         const auto shares = crossing(k, 1 - side);
         if (!shares || stops[i].edge != stops[i + 1].edge || stops[k].edge != stops[k + 1].edge) continue;
         Turning turn{side, {stops[i], stops[k]}, {}, nullptr};
-        turn.ends[0].place = std::lerp(stops[i].place, stops[i + 1].place, (*shares)[0]);
-        turn.ends[1].place = std::lerp(stops[k].place, stops[k + 1].place, (*shares)[1]);
-        if (TurnsIn(turn, wayFrom(i, k, side), crossings)) found = turn;
+        for (const size_t end : {0, 1}) {
+          const size_t from = end == 0 ? i : k;
+          const double share = (*shares)[end];
+          turn.ends[end].place = std::lerp(stops[from].place, stops[from + 1].place, share);
+          for (const size_t one : {0, 1}) {  // straight edges are long
+            gp_XY& uv = turn.ends[end].section.touch[one].uv;
+            uv = uv * (1 - share) + stops[from + 1].section.touch[one].uv * share;
+          }
+        }
+        const auto isFree = [&] {
+          return _bends.empty() || (turn.ends[0].place > _bends.back().ends[1].place &&
+                                    turn.ends[1].place < _bends.front().ends[0].place + _guide.GetLength());
+        };
+        if (TurnsIn(turn, wayFrom(i, k, side), crossings) && isFree()) found = turn;
       }
       if (!found) continue;
       _bends.push_back(*found);
-      i = k;
+      i = k - 1;  // the next one may begin on the same straight edge
       break;
     }
   }
   return !_bends.empty();
 }
 
-// The bend in which the ball passes a joint.
+// The bend in which the ball passes a joint. At the start of a ring it may have begun before.
 const Way::Turning* Way::BendOver(size_t joint) const {
   for (const Turning& turn : _bends)
-    if (turn.ends[0].edge < joint && joint <= turn.ends[1].edge) return &turn;
+    for (const size_t one : {joint, joint + _chain.edges.size()})
+      if (turn.ends[0].edge < one && one <= turn.ends[1].edge) return &turn;
   return nullptr;
 }
 
@@ -317,7 +393,7 @@ std::array<Way::Crossing, 2> Way::TurnIn(const Turning& turn) const {
   for (size_t i : {0, 1}) {
     const Stop& end = turn.ends[i];
     crossings[i].place = crossings[i].joint = end.place;
-    crossings[i].after = _sides[end.edge];
+    crossings[i].after = SidesAt(end.edge);
     crossings[i].start = end.section;
   }
   crossings[0].turns = int(turn.side);

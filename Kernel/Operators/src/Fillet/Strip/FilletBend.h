@@ -28,7 +28,7 @@ class Bend {
   double GetGap() const;
   Cap MakeCap(double iLift) const;
 
-  /// Below 0 and above it on both sides of the border, which is where the wall is nearest to the centre.
+  /// Below 0 and above it on both sides of the border.
   static double Beside(const Support& iWall, const gp_XY& iPlace, const gp_Pnt& iCentre, const gp_Pnt& iTurn);
 
  private:

@@ -15,4 +15,7 @@ struct Parts {
 /// no ball can follow it. The strips beside such a bend stop before it, and a patch covers it.
 Parts PartAtBends(const Skin& iSkin, const std::vector<StripPlan>& iPlans, const std::vector<VertexCluster>& iClusters);
 
+/// Whether an edge bends so much that the centre of a ball which follows it would run back all along it.
+bool IsTight(const Skin& iSkin, const TopoDS_Edge& iEdge, double iRadius);
+
 }  // namespace fillets

@@ -542,8 +542,10 @@ std::vector<Way::Crossing> Way::FindCrossings() const {
   const bool begins = _chain.closed && TurnsAt(count - 1) < 0;
   for (size_t joint = begins ? 0 : 1; joint < count; joint++) {
     if (const Turning* const turn = BendOver(joint)) {
-      for (const Crossing& crossing : TurnIn(*turn)) crossings.push_back(crossing);
-      joint = turn->ends[1].edge;
+      const bool hasBegun = joint <= turn->ends[0].edge;  // at the end of the ring
+      if (!hasBegun)
+        for (const Crossing& crossing : TurnIn(*turn)) crossings.push_back(crossing);
+      joint = turn->ends[1].edge - (hasBegun ? count : 0);
       continue;
     }
     if (const int side = TurnsAt(joint); side >= 0) {
@@ -560,7 +562,7 @@ std::vector<Way::Crossing> Way::FindCrossings() const {
     joint = last;
   }
   for (const Turning& turn : _bends) {
-    if (BendOver(turn.ends[1].edge) == &turn) continue;
+    if (turn.ends[1].edge > turn.ends[0].edge && turn.ends[0].edge + 1 < count) continue;  // it has been passed above
     const auto isBehind = [&](const Crossing& crossing) { return crossing.place > turn.ends[0].place; };
     const std::array<Crossing, 2> both = TurnIn(turn);
     crossings.insert(std::ranges::find_if(crossings, isBehind), both.begin(), both.end());

@@ -194,6 +194,12 @@ class Way {
   std::vector<Crossing> FindCrossings() const;
   void FindStretches(bool over);
   void RollAll(bool over);
+  // On a ring, where bends lead past its start, the edges are counted on beyond the last one.
+  const std::array<int, 2>& SidesAt(size_t edge) const { return _sides[edge % _sides.size()]; }
+  double PlaceOf(size_t edge) const {
+    const size_t count = _sides.size();
+    return edge <= count ? _guide.GetJoint(edge) : _guide.GetJoint(edge - count) + _guide.GetLength();
+  }
   bool Meets(std::array<Stop, 2>& ioStops, size_t other) const;
   bool TakeWall(Turning& ioTurn) const;
   std::vector<KnownCrossings::Stop> StopsBeside(size_t edge) const;

@@ -35,6 +35,7 @@
 #include "Base/Run.h"
 #include "Fillet/Skin/FilletFlat.h"
 #include "Fillet/Skin/FilletSound.h"
+#include "Fillet/Strip/FilletParts.h"
 #include "Geometry/FaceRoom.h"
 #include "Topology/Soundness.h"
 #include "Workers/WorkerPool.h"
@@ -181,7 +182,9 @@ void FindShortened(const TopoDS_Shape& before, const TopoDS_Shape& after, Change
 }  // namespace
 
 bool IsPlain(const Skin& iSkin, const Request& iRequest) {
-  for (const TopoDS_Edge& edge : iRequest.edges)
+  for (size_t i = 0; i < iRequest.edges.size(); i++) {
+    const TopoDS_Edge& edge = iRequest.edges[i];
+    if (IsTight(iSkin, edge, iRequest.radii[i])) return false;
     for (const TopoDS_Vertex& vertex : {StartOf(edge), EndOf(edge)}) {
       if (iSkin.EdgesAt(vertex).size() != 3) return false;
       for (const int face : iSkin.FacesOf(vertex)) {
@@ -189,6 +192,7 @@ bool IsPlain(const Skin& iSkin, const Request& iRequest) {
         if (type != GeomAbs_Plane && type != GeomAbs_Cylinder) return false;
       }
     }
+  }
   return true;
 }
 

@@ -21,7 +21,8 @@ struct Request {
 /// here. Throws a Refusal, or Standard_Failure.
 Change RoundByOcct(const Skin& iSkin, const Request& iRequest);
 
-/// Whether it mostly does all of such edges in one call: planes and cylinders, three edges at each corner.
+/// Whether it mostly does all of such edges in one call: planes and cylinders, three edges at each corner. Where edges
+/// bend more tightly than the ball it closes them, too, but with patches that are less round than that.
 bool IsPlain(const Skin& iSkin, const Request& iRequest);
 /// Beside cylinders it has crashed all the same. There a worker tries first: a crash costs the worker, not the run.
 bool EndsWell(const Skin& iSkin, const Request& iRequest, const std::function<void()>& iPoll);
