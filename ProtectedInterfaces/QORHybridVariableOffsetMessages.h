@@ -61,6 +61,8 @@ inline const QORMessageKey QORhvoMediumPartly("TopOpInVarOffPartiallyLies_ERR_76
 // The run.
 inline const QORMessageKey QORhvoUpdateFails("TopOpInVarOffUpdateFails_ERR_7648", "These faces could not be offset.");
 inline const QORMessageKey QORhvoInvalidOffset("TopOpInInvalidOperator", "The offset of an area gave no result.");
+inline const QORMessageKey QORhvoOffsetsCross("TopOpInVarOffCrossing",
+                                              "The offsets of these faces run through each other.");
 inline const QORMessageKey QORhvoRoundingsVanish("TopOpInVarOffRoundingsVanish",
                                                  "These roundings are tighter than the offset: the faces beside them "
                                                  "meet without them.");

@@ -63,6 +63,7 @@ class QORhvoSubBodyOffset : public QORhvoAlgoElt {
   void UpdateTrickyFaces(const QORListPtrQORFace& iFaces);
   void SetAllFacesTricky();
   void KeepError(QORError* iError, const QORListPtrQORFace& iFaces);  // taken over; no faces: all
+  bool KeepCrossing(const QORListPtrQORFace& iFaces);                 // of all areas; false: none is here
   void Dump(QORVUXOutput& ioOut, short iLevel = 1) const override;
 
   Kind _OffsetKind;

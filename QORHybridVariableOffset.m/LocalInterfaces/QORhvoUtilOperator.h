@@ -27,6 +27,10 @@ class QORhvoUtilOperator {
   static std::unique_ptr<QORError> RunWithoutRoundings(QORhvoHybridVariableOffsetContext& ioContext, QORBody* iSkin,
                                                        QORVUXJournalList* ioJournal, const QORhvoOffsetRun& iOffset,
                                                        QORListPtrQORFace& oTricky);
+  /// Faces whose offsets run through each other: they have passed through what lies beside or behind them. Neighbours
+  /// do not count.
+  static QORListPtrQORFace GetCrossingFaces(const QORhvoContext& iContext, QORBody* iResult,
+                                            QORVUXJournalList* iJournal);
   /// Of faces that an offset named, those that have none even alone. The others only missed these. All when each has
   /// one.
   static QORListPtrQORFace GetFacesAtFault(const QORhvoHybridVariableOffsetContext& iContext, QORBody* iBody,

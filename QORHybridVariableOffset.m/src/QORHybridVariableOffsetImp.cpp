@@ -263,10 +263,15 @@ void QORHybridVariableOffsetImp::RunJoin() {
   for (const QORhvoSubBodyOffset* area : _context.GetSubBodies()) area->CopyChildJournalTo(_journal.get());
   for (const QORhvoSmoothZone* zone : zones) zone->CopyJournalsTo(_journal.get());
   RunJoinWithAllSmoothZoneResults();
-  if (_result->IsSound()) return;
-  // The areas do not fit together, and none of them stands out.
+  const bool isSound = _result->IsSound();
+  const QORListPtrQORFace crossing =
+      isSound ? QORhvoUtilOperator::GetCrossingFaces(_context, _result, _journal.get()) : QORListPtrQORFace();
+  if (isSound && !crossing.Size()) return;
   _context.RemoveObject(std::exchange(_result, nullptr));
-  for (QORhvoSubBodyOffset* area : _context.GetSubBodies()) area->SetAllFacesTricky();
+  bool isTold = false;
+  for (QORhvoSubBodyOffset* area : _context.GetSubBodies()) isTold |= area->KeepCrossing(crossing);
+  if (!isTold)  // the areas do not fit together, and none of them stands out
+    for (QORhvoSubBodyOffset* area : _context.GetSubBodies()) area->SetAllFacesTricky();
   TakeFailedFaces();
   QORhvoNeeded(_keptError.get());
   QORError::Throw(_keptError.release());

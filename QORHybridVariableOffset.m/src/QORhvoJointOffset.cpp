@@ -1,8 +1,10 @@
 #include "QORhvoJointOffset.h"
 
+#include "QORHybridVariableOffsetMessages.h"
 #include "QORhvoSubBodyOffset.h"
 #include "QORhvoUtilOperator.h"
 #include "Topology/Objects.h"
+#include "Topology/Places.h"
 
 // Each area gets its own faces.
 void QORhvoJointOffset::TellAreas(QORError* iError, const QORListPtrQORFace& iFaces,
@@ -71,16 +73,23 @@ QORBody* QORhvoJointOffset::Run() {
     }
     double slope, first[3], second[3];
     if (!offset->CheckVariation(slope, first, second)) return;
-    QORListPtrQORFace tricky;
-    auto failure =
-        QORhvoUtilOperator::RunWithoutRoundings(_context, skin, _journal.get(),
-                                                {[&](bool iWithout) { offset->SetLocalRegularization(iWithout); },
-                                                 [&] {
-                                                   offset->Run();
-                                                   result = QORhvoNeeded(offset->GetResult());
-                                                 },
-                                                 [&](QORListPtrQORFace& oFaces) { offset->GetTrickyFaces(oFaces); }},
-                                                tricky);
+    QORListPtrQORFace tricky, crossing;
+    auto failure = QORhvoUtilOperator::RunWithoutRoundings(
+        _context, skin, _journal.get(),
+        {[&](bool iWithout) { offset->SetLocalRegularization(iWithout); },
+         [&] {
+           offset->Run();
+           result = QORhvoNeeded(offset->GetResult());
+           crossing = QORhvoUtilOperator::GetCrossingFaces(_context, result, _journal.get());
+           if (!crossing.Size()) return;
+           _context.RemoveObject(std::exchange(result, nullptr));
+           QORFail(QORhvoOffsetsCross, _context.GetFactory(), crossing);
+         },
+         [&](QORListPtrQORFace& oFaces) {
+           oFaces = crossing;
+           if (!crossing.Size()) offset->GetTrickyFaces(oFaces);
+         }},
+        tricky);
     if (failure) {
       _context.RemoveObject(std::exchange(result, nullptr));
       TellAreas(failure.release(), tricky, areas);

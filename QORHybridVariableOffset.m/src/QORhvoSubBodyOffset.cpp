@@ -387,6 +387,14 @@ void QORhvoSubBodyOffset::KeepError(QORError* iError, const QORListPtrQORFace& i
   _OffsetError.reset(iError);
 }
 
+bool QORhvoSubBodyOffset::KeepCrossing(const QORListPtrQORFace& iFaces) {
+  QORListPtrQORFace own;
+  for (QORFace* face : iFaces)
+    if (face->IsIn(_BodyToOffset)) own.Append(face);
+  if (own.Size()) KeepError(QORCreateError(QORhvoOffsetsCross, GetContext()->GetFactory(), own), own);
+  return own.Size() > 0;
+}
+
 void QORhvoSubBodyOffset::RunConstantOffset() {
   const QORhvoTimer timer(*GetContext(), 2, "QORhvoSubBodyOffset::RunConstantOffset", GetNumber());
   QORThickPlus offset(GetContext()->GetData(_OffsetJournal.get()), _CleanedRightOrientedBodyToOffset,

@@ -1,6 +1,7 @@
 #include "QORhvoUtilOperator.h"
 
 #include "Operators/Assemble.h"
+#include "Operators/Check.h"
 #include "Operators/Domains.h"
 #include "Operators/Offset.h"
 #include "Operators/SkinExtrapolation.h"
@@ -95,6 +96,29 @@ std::unique_ptr<QORError> QORhvoUtilOperator::RunWithoutRoundings(QORhvoHybridVa
     return error;
   ioContext.GetOperator()->Warn(QORhvoRoundingsVanish, gone);
   return nullptr;
+}
+
+QORListPtrQORFace QORhvoUtilOperator::GetCrossingFaces(const QORhvoContext& iContext, QORBody* iResult,
+                                                       QORVUXJournalList* iJournal) {
+  constexpr int crosses = 2, overlaps = 7;
+  QORListPtrQORFace origins;
+  const std::unique_ptr<QORShellIntersectionChecker> checker(
+      QORCreateShellIntersectionChecker(iContext.GetFactory(), iContext.GetData(), iResult));
+  checker->SetOnlyDisjoinFaces(1);
+  if (const auto error = QORTry([&] { checker->Run(); })) return origins;
+  for (int i = 0; i < checker->GetNbDiagnoses(); i++) {
+    const int type = checker->GetDiagnosis(i)->GetType();
+    if (type != crosses && type != overlaps) continue;
+    QORCell* pair[2];
+    checker->GetDiagnosis(i)->GetCells(pair[0], pair[1]);
+    for (QORCell* face : pair) {
+      QORListPtrQORCell before;
+      QORhvoUtilJournal::GetBeforeCellsFromJournal(face, iJournal, before);
+      for (QORCell* origin : before)
+        if (origin->CastToFace()) origins.AppendUnique(origin->CastToFace());
+    }
+  }
+  return origins;
 }
 
 QORListPtrQORFace QORhvoUtilOperator::GetFacesAtFault(const QORhvoHybridVariableOffsetContext& iContext, QORBody* iBody,

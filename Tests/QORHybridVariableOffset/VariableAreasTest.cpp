@@ -20,6 +20,19 @@ class VariableAreas : public testing::Test {
   QORGeoFactory factory;
 };
 
+/// Two walls that lean towards each other over a floor of 10, with a gap of 1 between their tops.
+struct LeaningWalls : Skin {
+  LeaningWalls(QORGeoFactory* iFactory, double iValue, bool iOneVaries)
+      : Skin({Shapes::Sheet(iFactory, {0, 0, 0}, {10, 0, 0}, {0, 20, 0}),
+              Shapes::Sheet(iFactory, {0, 0, 0}, {0, 20, 0}, {4.5, 0, 10}),
+              Shapes::Sheet(iFactory, {10, 0, 0}, {-4.5, 0, 10}, {0, 20, 0})}) {
+    Add(Part({{5, 10, 0}, {2.25, 10, 5}}), iValue);
+    QORBody* const other = Part({{7.75, 10, 5}});
+    iOneVaries ? AddVariable(other) : Add(other, iValue);
+    if (iOneVaries) offset->AppendWireBody(Shapes::Polyline(iFactory, {{5.5, 0, 10}, {5.5, 20, 10}}), &iValue, nullptr);
+  }
+};
+
 }  // namespace
 
 TEST_F(VariableAreas, GoOverFromOneValueToAnother) {
@@ -48,6 +61,27 @@ TEST_F(VariableAreas, MakeAThickSurface) {
   EXPECT_NEAR(Measures::Distance(result, {50, 30, 3.1}), 0.1, 1e-3);
   EXPECT_TRUE(Measures::IsValid(result));
   EXPECT_TRUE(JournalIsComplete(skin.areas, result, &skin.journal));
+}
+
+TEST_F(VariableAreas, DoNotRunThroughEachOther) {
+  LeaningWalls narrow(&factory, 0.2, true);
+  QORBody* const result = narrow.Run();
+  ASSERT_TRUE(result);
+  EXPECT_EQ(CountFaces(result), 3);
+  EXPECT_TRUE(Measures::IsValid(result));
+
+  LeaningWalls crossing(&factory, 0.8, true);
+  EXPECT_EQ(crossing.ErrorOf(), std::string(QORhvoUpdateFails));
+  EXPECT_FALSE(crossing.offset->GetResult());
+
+  // Constant areas end where they meet.
+  LeaningWalls constant(&factory, 0.8, false);
+  QORBody* const tent = constant.Run();
+  ASSERT_TRUE(tent);
+  EXPECT_TRUE(Measures::IsValid(tent));
+  const double top = (5 - 0.8 * std::hypot(4.5, 10) / 10) / 0.45;
+  EXPECT_NEAR(Measures::Distance(tent, {5, 10, top}), 0, 1e-3);
+  EXPECT_NEAR(Measures::Distance(tent, {5, 10, top + 1}), 1, 1e-3);
 }
 
 TEST_F(VariableAreas, NeedAValue) {
