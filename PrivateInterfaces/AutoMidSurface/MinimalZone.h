@@ -7,17 +7,11 @@
 
 class QORAutoMidSurfaceMinimalZoneAlgoElt;
 
-/// Faces of a middle that lie midway between the same two sides. They are known by name: they may be cut or joined
+/// The faces of a wall's middle, and how thick it is there. They are known by name: they may be cut or joined
 /// afterwards.
-struct QORAutoMidSurfaceSameOffsetFaces {
+struct QORAutoMidSurfaceAttrData {
   QORListPtrQORPersistentFace faces;
-  double least, most, mean, offset;  // thickness there, and the way from a side to the middle
-};
-
-/// How thick a wall is on the faces of its middle. It may change within the wall.
-class QORExport QORAutoMidSurfaceAttrData {
- public:
-  std::vector<QORAutoMidSurfaceSameOffsetFaces> _Entries;
+  double least = 0, most = 0, mean = 0, offset = 0;  // offset: the way from a side to the middle
 };
 
 /// The middle of one wall.
@@ -43,11 +37,11 @@ class QORExport QORAutoMidSurfaceMinimalZone : public QORAutoBaseBuildableObject
   /// The body that its faces lie in, which all zones of a run share. 1: it was not built.
   long GetResultBody(QORPersistentBody*& oBody) const;
 
-  /// Thickness over the whole wall; the mean is that of its faces by area.
+  /// Thickness over the whole wall; the mean is by area.
   long GetAttributeData(QORListPtrQORPersistentFace& oFaces, double& oLeast, double& oMost, double& oMean,
                         double& oOffset) const;
-  void AddAttrValues(const QORListPtrQORPersistentFace& iFaces, double iLeast, double iMost, double iMean,
-                     double iOffset);
+  long SetAttrValues(const QORListPtrQORPersistentFace& iFaces, double iLeast, double iMost, double iMean,
+                     double iOffset);                                             // once; then 1
   void GetFacesIn(QORPersistentBody* iMiddle, QORListPtrQORFace& ioFaces) const;  // what they are in a later middle
   void SetBuildStatus(BuildStatus iStatus) { _BuildStatus = iStatus; }
   BuildStatus GetBuildStatus() const { return _BuildStatus; }

@@ -8,6 +8,12 @@ struct QORAutoMidSurfaceSubPBodyToOffset : QORWallSide {
   void Append(const QORAutoMidSurfaceSubPBodyToOffset& iOther);
 };
 
+/// Faces of a middle that lie midway between the same two sides, and how thick the wall is there.
+struct QORAutoMidSurfaceSameOffsetFaces {
+  QORListPtrQORFace faces;
+  double least, most, mean;
+};
+
 /// The building of one zone. Made for each use.
 class QORExport QORAutoMidSurfaceMinimalZoneUtil {
  public:
@@ -25,6 +31,8 @@ class QORExport QORAutoMidSurfaceMinimalZoneUtil {
   static void RegroupConnectedSubBodies(SubPBodies& ioSubPBodies);
 
  private:
+  using SameOffsets = std::vector<QORAutoMidSurfaceSameOffsetFaces>;
+  long FindFaces(QORAutoMidSurfaceFacesGroup* iWall, SameOffsets& oFaces) const;
   QORkyvAutoMidSurfaceContext* const _pContext;
   QORAutoMidSurfaceMinimalZone* const _pMinimalZone;
 };

@@ -50,33 +50,21 @@ long Zone::GetResultBody(QORPersistentBody*& oBody) const {
   return oBody = _pResultPBody, S_OK;
 }
 
-void Zone::AddAttrValues(const QORListPtrQORPersistentFace& iFaces, double iLeast, double iMost, double iMean,
+long Zone::SetAttrValues(const QORListPtrQORPersistentFace& iFaces, double iLeast, double iMost, double iMean,
                          double iOffset) {
-  _AttrData._Entries.push_back({iFaces, iLeast, iMost, iMean, iOffset});
+  if (_AttrData.faces.Size()) return S_FALSE;
+  return _AttrData = {iFaces, iLeast, iMost, iMean, iOffset}, S_OK;
 }
 
 void Zone::GetFacesIn(QORPersistentBody* iMiddle, QORListPtrQORFace& ioFaces) const {
-  for (const QORAutoMidSurfaceSameOffsetFaces& entry : _AttrData._Entries)
-    _pContext->GetPersistentCellInfra().GetListOfPersistentFacesRepresentation(entry.faces, iMiddle, ioFaces);
+  _pContext->GetPersistentCellInfra().GetListOfPersistentFacesRepresentation(_AttrData.faces, iMiddle, ioFaces);
 }
 
 long Zone::GetAttributeData(QORListPtrQORPersistentFace& oFaces, double& oLeast, double& oMost, double& oMean,
                             double& oOffset) const {
-  if (_AttrData._Entries.empty() || !_pResultPBody) return E_FAIL;
-  oFaces.RemoveAll();
-  oLeast = QORMathInfinite, oMost = 0;
-  double area = 0, thickness = 0, offset = 0;
-  for (const QORAutoMidSurfaceSameOffsetFaces& entry : _AttrData._Entries) {
-    oFaces.AppendUnique(entry.faces);
-    oLeast = std::min(oLeast, entry.least), oMost = std::max(oMost, entry.most);
-    QORListPtrQORFace faces;
-    _pContext->GetPersistentCellInfra().GetListOfPersistentFacesRepresentation(entry.faces, _pResultPBody, faces);
-    double size = 0;
-    _pContext->_TopoUtil.ComputeArea(faces, size);
-    area += size, thickness += size * entry.mean, offset += size * entry.offset;
-  }
-  if (area <= 0) return E_FAIL;
-  oMean = thickness / area, oOffset = offset / area;
+  if (!_AttrData.faces.Size()) return E_FAIL;
+  oFaces = _AttrData.faces;
+  oLeast = _AttrData.least, oMost = _AttrData.most, oMean = _AttrData.mean, oOffset = _AttrData.offset;
   return S_OK;
 }
 

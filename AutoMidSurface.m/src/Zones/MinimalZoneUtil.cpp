@@ -34,36 +34,51 @@ void MeasureAtCorners(const QORAutoMidSurfacePairing& iPairing, const QORListPtr
 
 }  // namespace
 
-long QORAutoMidSurfaceMinimalZoneUtil::RunMidSurfaceMinimal(QORAutoMidSurfaceFacesGroup* iWall,
-                                                            QORPersistentBody*& oMiddle) {
-  const QORAutoMidSurfaceOpeImpl* const operation = _pContext ? _pContext->GetOperator() : nullptr;
-  QORPersistentBody* const middle = operation ? operation->GetPersistentResultBody() : nullptr;
-  if (!iWall || !middle) return E_INVALIDARG;
-  QORListPtrQORFace all;
+// 1: a part of the wall has none.
+long QORAutoMidSurfaceMinimalZoneUtil::FindFaces(QORAutoMidSurfaceFacesGroup* iWall, SameOffsets& oFaces) const {
+  int type;
   bool isWhole = true;
-  int type, side;
   iWall->ComputeBuildableType(type);
-  for (const QORTopMiddle::Wall& wall : operation->GetWalls()) {
-    const QORAutoMidSurfacePairing* const pairing = operation->GetPairingOfWall(wall.pair);
+  for (const QORTopMiddle::Wall& wall : _pContext->GetOperator()->GetWalls()) {
+    const QORAutoMidSurfacePairing* const pairing = _pContext->GetOperator()->GetPairingOfWall(wall.pair);
     if (!pairing || pairing->_FacesGroup != iWall) continue;
     isWhole = isWhole && !wall.faces.empty();
     if (wall.faces.empty()) continue;
-    QORListPtrQORFace faces;
-    QORListPtrQORPersistentFace names;
-    for (QORFace* face : wall.faces) faces.Append(face);
-    _pContext->GetPersistentCellInfra().GetListOfPersistentFacesInContainer(faces, middle, names);
-    double least = wall.least, most = wall.most;
-    if (type != QORAutoMidSurfacePairing::Constant) MeasureAtCorners(*pairing, faces, least, most);
-    _pMinimalZone->AddAttrValues(names, least, most, wall.mean, wall.mean / 2);
-    all.AppendUnique(faces);
+    QORAutoMidSurfaceSameOffsetFaces& found = oFaces.emplace_back();
+    for (QORFace* face : wall.faces) found.faces.Append(face);
+    found.least = wall.least, found.most = wall.most, found.mean = wall.mean;
+    if (type != QORAutoMidSurfacePairing::Constant) MeasureAtCorners(*pairing, found.faces, found.least, found.most);
   }
-  if (!all.Size()) return E_FAIL;
+  return isWhole ? S_OK : S_FALSE;
+}
+
+long QORAutoMidSurfaceMinimalZoneUtil::RunMidSurfaceMinimal(QORAutoMidSurfaceFacesGroup* iWall,
+                                                            QORPersistentBody*& oMiddle) {
+  QORPersistentBody* const middle =
+      _pContext && _pContext->GetOperator() ? _pContext->GetOperator()->GetPersistentResultBody() : nullptr;
+  if (!iWall || !middle) return E_INVALIDARG;
+  SameOffsets found;
+  const long code = FindFaces(iWall, found);
+  QORListPtrQORFace all;
+  double least = QORMathInfinite, most = 0, area = 0, volume = 0;
+  for (const QORAutoMidSurfaceSameOffsetFaces& part : found) {
+    double size = 0;
+    _pContext->_TopoUtil.ComputeArea(part.faces, size);
+    area += size, volume += size * part.mean;
+    least = std::min(least, part.least), most = std::max(most, part.most);
+    all.AppendUnique(part.faces);
+  }
+  if (area <= 0) return E_FAIL;
+  QORListPtrQORPersistentFace names;
+  _pContext->GetPersistentCellInfra().GetListOfPersistentFacesInContainer(all, middle, names);
+  _pMinimalZone->SetAttrValues(names, least, most, volume / area, volume / area / 2);
+  int side;
   if (_pContext->_Debug.IsDebugOn()) iWall->ComputeSidePreference(0, side);  // for the dump of the wall
   if (_pContext->_Debug.IsDebugMMSActive())
     _pContext->_Debug.CreateDebugBody(
         all, ("MMS#" + std::to_string(_pMinimalZone->GetMinimalZoneNumber()) + "-MidSurfaceMinimal").c_str());
   oMiddle = middle;
-  return isWhole ? S_OK : S_FALSE;
+  return code;
 }
 
 // ------------------------------------------------------------------ from which faces middles are offset
