@@ -26,7 +26,7 @@ class QORExport QORAutoMidSurfaceJunctionUtil {
                                      QORAutoMidSurfaceConnectionThickness& oCorners);
   /// Border edges of a wall's middle, all of whose faces are given, that run along the corners at which its sides end.
   /// S_FALSE: none, the wall runs through.
-  static long ComputeConnectionEdges(const QORAutoMidSurfaceMicroJunction* iJunction, const QORAutoMidSurfaceArc* iWall,
+  static long ComputeFreeBorderEdges(const QORAutoMidSurfaceMicroJunction* iJunction, const QORAutoMidSurfaceArc* iWall,
                                      const QORListPtrQORFace& iMiddle, QORBody* iBody, QORListPtrQOREdge& oEdges);
 };
 
@@ -110,9 +110,9 @@ class QORExport QORAutoMidSurfaceJunctionSetBOConstructor : public QORAutoBaseCo
   QORAutoMidSurfaceJunctionSetBO* const _junctionSetBO;
 
  private:
-  QORAutoMidSurfaceEdgesToExtrapolate GetEdgesToExtrapolate(const Junction* iJunction,
-                                                            const QORAutoMidSurfaceMinimalZone& iWall,
-                                                            const QORListPtrQORFace& iMiddle) const;
+  QORAutoMidSurfaceEdgesToExtrapolate ComputeDataForExtrapolation(const Junction* iJunction,
+                                                                  const QORAutoMidSurfaceMinimalZone& iWall,
+                                                                  const QORListPtrQORFace& iMiddle) const;
 };
 
 #define QORJunctionSetClasses(SetBO, Constructor, Base, Content)                 \

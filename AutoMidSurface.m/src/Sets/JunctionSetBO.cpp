@@ -127,7 +127,7 @@ long QORAutoMidSurfaceJunctionUtil::GetConnectionThickness(const Micro* iJunctio
   return S_OK;
 }
 
-long QORAutoMidSurfaceJunctionUtil::ComputeConnectionEdges(const Micro* iJunction, const Arc* iWall,
+long QORAutoMidSurfaceJunctionUtil::ComputeFreeBorderEdges(const Micro* iJunction, const Arc* iWall,
                                                            const QORListPtrQORFace& iMiddle, QORBody* iBody,
                                                            QORListPtrQOREdge& oEdges) {
   QORAutoMidSurfaceConnectionThickness corners;
@@ -169,7 +169,7 @@ long Constructor::Connect(const Junction* iJunction, const Arcs& iMains, QORMSJS
     if (!zone || zone->GetResultBody(middles) != S_OK) continue;
     QORListPtrQORFace faces;
     zone->GetFacesIn(middles, faces);
-    const auto border = GetEdgesToExtrapolate(iJunction, *zone, faces);
+    const auto border = ComputeDataForExtrapolation(iJunction, *zone, faces);
     if (border._Edges.Size())
       input.AddConnection(border._Edges, iType == QORMSJSExtrapol ? border._Distance : 0, iType,
                           iMains.Locate(wall) > 0);
@@ -181,13 +181,13 @@ long Constructor::Connect(const Junction* iJunction, const Arcs& iMains, QORMSJS
 }
 
 // What stands on a hull or framework goes on alike at all its feet: strips of different lengths have no common corners.
-QORAutoMidSurfaceEdgesToExtrapolate Constructor::GetEdgesToExtrapolate(const Junction* iJunction,
-                                                                       const QORAutoMidSurfaceMinimalZone& iWall,
-                                                                       const QORListPtrQORFace& iMiddle) const {
+QORAutoMidSurfaceEdgesToExtrapolate Constructor::ComputeDataForExtrapolation(const Junction* iJunction,
+                                                                             const QORAutoMidSurfaceMinimalZone& iWall,
+                                                                             const QORListPtrQORFace& iMiddle) const {
   QORAutoMidSurfaceEdgesToExtrapolate border;
   QORPersistentBody* middles = nullptr;
   iWall.GetResultBody(middles);
-  QORAutoMidSurfaceJunctionUtil::ComputeConnectionEdges(iJunction, iWall.GetPairArc(), iMiddle, middles->GetBody(),
+  QORAutoMidSurfaceJunctionUtil::ComputeFreeBorderEdges(iJunction, iWall.GetPairArc(), iMiddle, middles->GetBody(),
                                                         border._Edges);
   iJunction->GetExtrapolationDistance(border._Distance);
   if (iWall.GetHullMode() || iWall.GetStructureMode())
