@@ -26,6 +26,8 @@ class QORhvoConnectedConstantSubBodies : public QORhvoAlgoElt {
   QORhvoHybridVariableOffsetContext& Main() const { return *GetContext()->GetAsHybridVariableOffsetContext(); }
   bool IsFirst(const QORhvoSubBodyOffset* iArea) const { return _SubBodyOffsetList[1] == iArea; }
   void AssembleBodiesToOffset();
+  void ComputeFacesToOffsetBySubBody();
+  void CheckSmoothContacts(QORListPtrQORVUXDiagnosis& ioDiagnoses) const;
   void RunOffset();
   void MapTrickyFacesToSubBodies(const QORListPtrQORFace& iTricky);  // none: all are
   const double* GetValue(QORFace* iFace) const;                      // null when it belongs to no area

@@ -33,7 +33,7 @@ class QORhvoSmoothZone : public QORhvoAlgoElt {
   void CreateConnectedConstantSubBodies();
   void RunJoin();
   void RunSplit();
-  void CopyJournalsTo(QORVUXJournalList* ioJournal) const;
+  void TransferJournals(QORVUXJournalList* ioJournal) const;
 
   QORBody* GetAssembleResultBody() const { return _AssembleResultBody; }
   QORBody* GetResult() const { return _SplitResultBody ? _SplitResultBody : _AssembleResultBody; }

@@ -34,17 +34,19 @@ class QORhvoSubBodyOffset : public QORhvoAlgoElt {
 
   // Inputs.
   void AppendFacesToRemove(const QORListPtrQORFace& iFaces);  // with children: each to the one that holds it
-  void AddWires(const std::vector<QORhvoWireLines>& iWires);  // one that is there already counts once
+  void AddConstantWires(const std::vector<QORhvoWireLines>& iWires);
+  void AddVariableWires(const std::vector<QORhvoWireLines>& iWires);
 
   // Questions.
   bool IsToOffset() const { return _OffsetKind <= Constant; }
   QORBody* GetResult() const;
   QORVUXJournalList* GetOffsetJournal() const;
-  void CopyChildJournalTo(QORVUXJournalList* ioJournal) const {
+  void TransferChildJournal(QORVUXJournalList* ioJournal) const {
     if (_ChildJournal) _ChildJournal->Duplicate(ioJournal);
   }
   void GetTrickyFaces(QORListPtrQORFace& oFaces, bool iAddUp = false) const;  // on which the last offset failed, or all
   QORError* GetOffsetError() const;                                           // or null; stays this element's
+  void GetFacesToOffset(QORListPtrQORFace& oFaces) const;                     // as they were prepared
   bool IsCleanedBodyEmpty() const;                                            // all faces were removed
   void CountInitialFaces();
   void UpdateProgress();
@@ -85,8 +87,16 @@ class QORhvoSubBodyOffset : public QORhvoAlgoElt {
   QORhvoHybridVariableOffsetContext& Main() const { return *GetContext()->GetAsHybridVariableOffsetContext(); }
   void DispatchFacesToRemoveToChildren(const QORListPtrQORFace& iFaces);
   void AddLineOnSameVariableWire(const QORhvoWireLines& iWire, const QORMathLine& iLine, double iValue);
-  void CheckMediumCurveAndWire(const QORhvoWireLines& iCurve, QORhvoWireLines& ioWire,
-                               QORListPtrQORVUXDiagnosis& ioDiagnoses);
+  static void AddLineOnVariableWire(QORhvoWireLines& ioWire, const QORMathLine& iLine, double iValue);
+  bool RunsAlong(QORBody* iWire, QORBody* iOther) const;
+  void CheckMediumCurvesTogether(QORListPtrQORVUXDiagnosis& ioDiagnoses) const;
+  void CheckMediumCurvesWithConstantWires(QORListPtrQORVUXDiagnosis& ioDiagnoses) const;
+  void CheckMediumCurvesWithVariableWires(QORListPtrQORVUXDiagnosis& ioDiagnoses);
+  void AddWireError(const QORhvoWireLines& iFirst, const QORhvoWireLines& iSecond, const char* iKey,
+                    QORListPtrQORVUXDiagnosis& ioDiagnoses) const;
+  void GetTrickyFacesFromChildren(QORListPtrQORFace& oFaces, bool iAddUp) const;
+  QORError* GetOffsetErrorFromChildren() const;
+  void OrientCleanedBody();
   QORhvoSubBodyOffset* AddChild(QORBody* iBody);
   void SplitIntoResults(QORBody* iJoinBoundary, QORBody* iConstantBoundary);
   void RunConstantOffset();
@@ -97,7 +107,7 @@ class QORhvoSubBodyOffset : public QORhvoAlgoElt {
   std::unique_ptr<QORVUXJournalList> _ChildJournal, _OffsetJournal;
   std::unique_ptr<QORError> _OffsetError;
   QORListPtrQORFace _TrickyFaces, _AddUpTrickyFaces;
-  std::vector<QORhvoWireLines> _Wires, _MediumCurves;
+  std::vector<QORhvoWireLines> _ConstantWires, _VariableWires, _MediumCurves;
   bool _OffsetDone = false;
   int _facesCounted = 0;
 };

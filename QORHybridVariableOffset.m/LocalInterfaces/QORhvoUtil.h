@@ -29,6 +29,8 @@ class QORhvoUtil {
   static bool AreEdgesConfused(QOREdge* iFirst, QOREdge* iSecond, double iDistance);  // with the same ends
   static bool IsEdgeShorterThan(QOREdge* iEdge, double iDistance);                    // from end to end
   static QORhvoLaidDown LayDown(const QORhvoContext& iContext, QORBody* iBody, QORBody* iSupport, double iTolerance);
+  /// What the face became in a body: itself, if it is there, and what the journal names. A journal may be null.
+  static void GetImageFaces(QORFace* iFace, QORVUXJournalList* iJournal, QORBody* iBody, QORListPtrQORFace& ioFaces);
   static bool IsCellOnBody(const QORhvoContext& iContext, QORCell* iCell, QORBody* iBody);
 
   // Wires.
@@ -38,6 +40,9 @@ class QORhvoUtil {
   static bool IsEndOfWire(QORVertex* iVertex, QORBody* iWire, double iDistance);
   static bool IsInsideWire(QORVertex* iVertex, QORBody* iWire, double iDistance);  // on it, and not at an end
   static double ComputeLength(const QORAnyCells& iEdges);
+  static double ComputeBodyLength(QORBody* iBody);
+  static double ComputeDomainLength(QORDomain* iWire);
+  static QORBody* Intersect(const QORhvoContext& iContext, QORBody* iFirst, QORBody* iSecond);  // or null
   /// The free edges of a shell that lie under a wire, and those under its vertices.
   static void GetEdgesUnderWire(const QORhvoContext& iContext, QORBody* iWire, QORBody* iShell,
                                 QORListPtrQOREdge& ioUnderEdges, QORListPtrQOREdge* ioUnderVertices = nullptr);
@@ -62,9 +67,11 @@ class QORhvoUtil {
   static QORBody* CreatePlaneSkin(const QORhvoContext& iContext, const QORhvoBox& iBox, int iShift);
   static QORBody* CreatePlaneSkin(const QORhvoContext& iContext, const QORMathPoint& iOrigin, const QORMathVector& iU,
                                   const QORMathVector& iV);
+  /// Square to an edge at a vertex on it, or null.
+  static QORBody* CreateNormalPlaneSkin(const QORhvoContext& iContext, QORVertex* iVertex, QOREdge* iEdge);
 
   // Bodies.
-  static QORBody* CreateBody(const QORhvoContext& iContext, const QORAnyCells& iCells);  // of these very cells
+  static QORBody* CreateDomainsBody(const QORhvoContext& iContext, const QORAnyCells& iCells);  // of these very cells
   static QORBody* CreateBodyFromDomain(const QORhvoContext& iContext, QORDomain* iDomain);
   /// The same cells, with all shells turned round.
   static QORBody* CreateInverted(const QORhvoContext& iContext, QORBody* iBody);

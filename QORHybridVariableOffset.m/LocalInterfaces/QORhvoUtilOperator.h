@@ -45,7 +45,7 @@ class QORhvoUtilOperator {
   static int GetNbBoundaryDomains(const QORhvoContext& iContext, QORBody* iBody);
 
   // Parts. The cells stay the same ones.
-  static QORBody* ExtractFaces(const QORhvoContext& iContext, QORBody* iBody, const QORListPtrQORFace& iFaces);
+  static QORBody* RunExtractCells(const QORhvoContext& iContext, QORBody* iBody, const QORListPtrQORFace& iFaces);
   static QORBody* RunRemoveFacesInShell(const QORhvoContext& iContext, QORBody* iBody, const QORListPtrQORFace& iFaces);
 
   // Cutting.
@@ -60,7 +60,13 @@ class QORhvoUtilOperator {
                                                 int iSide, QORVUXJournalList* ioJournal,
                                                 QORVUXJournalList* ioSkinJournal);
 
-  // Growing, thickening. Each gives null when it fails.
+  static void SplitIntoShellBodies(const QORhvoContext& iContext, QORBody* iBody, QORListPtrQORBody& oShells);
+
+  // Growing, thickening, healing. Each gives null when it fails.
+  /// The way from a point over a shell to its border.
+  static QORBody* RunExtrapolDirOnShell(const QORhvoContext& iContext, QORBody* iPoint, const QORMathVector& iWay,
+                                        QORBody* iShell);
+  static QORBody* RunHeal(const QORhvoContext& iContext, QORBody* iBody, QORVUXJournalList* ioJournal);
   static QORBody* RunSkinExtrapol(const QORhvoContext& iContext, QORBody* iSkin, const QORListPtrQOREdge& iEdges,
                                   double iLength, QORVUXJournalList* ioJournal);  // no edges: all borders
   static QORBody* RunThickSurface(const QORhvoContext& iContext, QORBody* iSkin, double iOffset1, double iOffset2,

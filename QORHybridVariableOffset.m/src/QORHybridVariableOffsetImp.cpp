@@ -80,7 +80,7 @@ void QORHybridVariableOffsetImp::Run() {
   } while (!_result && joint.FailsAtVariableArea() && TakeFailedFaces() && _context.partialResultMode);
   if (!_context.partialResultMode && _keptError) QORError::Throw(_keptError.release());
   if (_result) {
-    for (const QORhvoSubBodyOffset* area : _context.GetSubBodies()) area->CopyChildJournalTo(_journal.get());
+    for (const QORhvoSubBodyOffset* area : _context.GetSubBodies()) area->TransferChildJournal(_journal.get());
     _journal->InsertJournal(joint.TakeJournal());
   } else {
     OffsetOneByOne();
@@ -260,8 +260,8 @@ void QORHybridVariableOffsetImp::RunJoin() {
   for (QORhvoSmoothZone* zone : zones) zone->RunJoin();
   if (_context.GetPilot().DevR18TrimExtrapol)
     for (QORhvoSmoothZone* zone : zones) zone->RunSplit();
-  for (const QORhvoSubBodyOffset* area : _context.GetSubBodies()) area->CopyChildJournalTo(_journal.get());
-  for (const QORhvoSmoothZone* zone : zones) zone->CopyJournalsTo(_journal.get());
+  for (const QORhvoSubBodyOffset* area : _context.GetSubBodies()) area->TransferChildJournal(_journal.get());
+  for (const QORhvoSmoothZone* zone : zones) zone->TransferJournals(_journal.get());
   RunJoinWithAllSmoothZoneResults();
   const bool isSound = _result->IsSound();
   const QORListPtrQORFace crossing =

@@ -101,7 +101,7 @@ bool QORhvoAreaSplitter::ComplyWithVariableAreasSplittingRules(const QORListPtrQ
   QORListPtrQOREdge edges;
   QORhvoUtilJournal::GetCreatedEdgeListFromJournal(iCut, edges);
   if (!edges.Size()) return true;
-  QORBody* const wires = QORhvoUtil::CreateBody(_context, edges);
+  QORBody* const wires = QORhvoUtil::CreateDomainsBody(_context, edges);
   for (int i = 1; i <= wires->GetNbDomains(); i++) {
     QORWire* const wire = wires->GetDomain(i)->CastToWire();
     if (!wire || wire->IsClosed()) return refuse("ComputeBoundaryMultiDomains");
@@ -125,9 +125,7 @@ bool QORhvoAreaSplitter::AreSplitWiresShortEnough(QORBody* iWires) {
   constexpr double longest = 3;
   for (int i = 1; i <= iWires->GetNbDomains(); i++) {
     QORWire* const wire = iWires->GetDomain(i)->CastToWire();
-    QORListPtrQORCell edges;
-    wire->GetCells(1, edges);
-    const double length = QORhvoUtil::ComputeLength(edges);
+    const double length = QORhvoUtil::ComputeDomainLength(wire);
     for (QORVertex* end : {wire->GetVertex(0), wire->GetVertex(wire->GetNbEdges())}) {
       QORListPtrQORCell supports;
       end->GetSupports(_area, supports);
@@ -135,18 +133,11 @@ bool QORhvoAreaSplitter::AreSplitWiresShortEnough(QORBody* iWires) {
       for (QORCell* cell : supports)
         if (!support) support = cell->CastToEdge();
       if (!support) return false;
-      QORMathPoint place;
-      end->GetMathPoint(place);
-      QORCrvParam at;
-      QORMathVector tangent;
-      if (!support->GetCurve()->GetParamOf(place, at) || support->EvalTangent(at, tangent) < 0) return false;
-      const QORMathPlane across(place, QORMathDirection(tangent));
+      QORBody* const across = QORhvoUtil::CreateNormalPlaneSkin(_context, end, support);
+      if (!across) return false;
       QORVUXJournalList cut(_context.GetConfiguration());
       QORListPtrQORBody parts;
-      QORhvoUtilOperator::RunSplitShell(
-          _context, _area,
-          QORhvoUtil::CreatePlaneSkin(_context, place, across.GetFirstDirection(), across.GetSecondDirection()), 1,
-          parts, &cut);
+      QORhvoUtilOperator::RunSplitShell(_context, _area, across, 1, parts, &cut);
       QORListPtrQOREdge made, through;
       QORhvoUtilJournal::GetCreatedEdgeListFromJournal(&cut, made);
       const double near = _context.GetResolution();

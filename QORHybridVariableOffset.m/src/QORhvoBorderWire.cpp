@@ -2,7 +2,6 @@
 
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
-#include "Operators/Intersect.h"
 #include "QORhvoAnomaly.h"
 #include "QORhvoLinkCell.h"
 #include "QORhvoLinkEdgeSubSet.h"
@@ -175,8 +174,7 @@ QORBody* CrossingOf(QORhvoFinalWire* iOne, QORhvoFinalWire* iOther) {
   QORMathBox box, otherBox;
   iOne->GetBody()->GetBox(box), iOther->GetBody()->GetBox(otherBox);
   if (!box.IsIntersecting(otherBox, context->GetResolution())) return nullptr;
-  QORBody* const common = QORhvoUtil::RunOnce(
-      QORCreateTopIntersect(context->GetFactory(), context->GetData(), iOne->GetBody(), iOther->GetBody()));
+  QORBody* const common = QORhvoUtil::Intersect(*context, iOne->GetBody(), iOther->GetBody());
   if (!common || (!IsVariable(iOne) && !IsVariable(iOther))) return common;
   QORListPtrQORCell places;
   common->GetCells(0, places);

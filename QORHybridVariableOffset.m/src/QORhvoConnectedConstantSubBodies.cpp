@@ -44,17 +44,16 @@ void QORhvoConnectedConstantSubBodies::AssembleBodiesToOffset() {
       bodies.Size() == 1
           ? QORhvoUtil::CreateCopy(*GetContext(), bodies[1])
           : QORhvoUtilOperator::RunAssemble(*GetContext(), bodies, GetContext()->GetResolution(), _OffsetJournal.get());
+  ComputeFacesToOffsetBySubBody();
+}
+
+void QORhvoConnectedConstantSubBodies::ComputeFacesToOffsetBySubBody() {
   for (QORhvoSubBodyOffset* area : _SubBodyOffsetList) {
     if (area->IsCleanedBodyEmpty()) continue;
-    QORListPtrQORCell faces;
-    area->_CleanedRightOrientedBodyToOffset->GetCells(2, faces);
-    for (QORCell* face : faces) {
-      QORListPtrQORCell images;
-      QORhvoUtilJournal::GetAfterCellsFromJournal(face, _OffsetJournal.get(), images);
-      if (face->IsIn(_AssembleBodyToOffset)) images.AppendUnique(face);
-      for (QORCell* image : images)
-        if (image->CastToFace() && image->IsIn(_AssembleBodyToOffset)) _faces.push_back({image->CastToFace(), area});
-    }
+    QORListPtrQORFace faces, images;
+    area->GetFacesToOffset(faces);
+    for (QORFace* face : faces) QORhvoUtil::GetImageFaces(face, _OffsetJournal.get(), _AssembleBodyToOffset, images);
+    for (QORFace* image : images) _faces.push_back({image, area});
   }
 }
 
@@ -76,8 +75,10 @@ void QORhvoConnectedConstantSubBodies::CheckInput(QORListPtrQORVUXDiagnosis& ioD
   const QORhvoTimer timer(*GetContext(), 2, "QORhvoConnectedConstantSubBodies::CheckInput", GetNumber());
   AssembleBodiesToOffset();
   static const int isAllowed = QORMathDebug::integerGetEnv("QORVariableOffset_MultiConstantG1Allowed");
-  if (isAllowed || Main().tangentMultiConstantAllowedMode || !_AssembleBodyToOffset) return;
+  if (!isAllowed && !Main().tangentMultiConstantAllowedMode && _AssembleBodyToOffset) CheckSmoothContacts(ioDiagnoses);
+}
 
+void QORhvoConnectedConstantSubBodies::CheckSmoothContacts(QORListPtrQORVUXDiagnosis& ioDiagnoses) const {
   QORListPtrQORCell edges, smooth, weaklySharp, fading, fadingEnds;
   _AssembleBodyToOffset->GetCells(1, edges);
   for (QORCell* cell : edges) {

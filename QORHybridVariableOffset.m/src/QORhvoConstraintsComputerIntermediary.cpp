@@ -79,17 +79,20 @@ void QORhvoConstraintsComputerIntermediary::RunComputer() {
 
 void QORhvoConstraintsComputerIntermediary::DistributeWiresToSubBodies() {
   for (size_t i = 0; i < _VariableAreas.size(); i++) {
-    std::vector<QORhvoWireLines> wires;
+    std::vector<QORhvoWireLines> variable, constant;
     for (const QORhvoInitShellBody::Wire& wire : Answers().GetVariableWiresOfVariableShell(int(i)))
-      wires.push_back({wire.body, wire.start, wire.end, {}, {}});
+      variable.push_back({wire.body, wire.start, wire.end, {}, {}});
     for (const QORhvoInitShellBody::Wire& wire : Answers().GetConstantWiresOfVariableShell(int(i)))
-      wires.push_back({wire.body, wire.start, wire.start, {}, {}});
-    for (const QORhvoConstraintsComputerImp::VertexConstraint& vertex :
-         Answers().GetVertexConstraintsOfVariableShell(int(i)))
-      for (QORhvoWireLines& wire : wires)
-        if (wire.body == vertex.wire) wire.lines.Append(vertex.line), wire.values.Append(vertex.value);
-    for (const QORhvoWireLines& wire : wires) GetContext()->AddBodyToClean(wire.body);
-    _VariableAreas[i]->AddWires(wires);
+      constant.push_back({wire.body, wire.start, wire.start, {}, {}});
+    for (auto* wires : {&variable, &constant})
+      for (QORhvoWireLines& wire : *wires) {
+        for (const QORhvoConstraintsComputerImp::VertexConstraint& vertex :
+             Answers().GetVertexConstraintsOfVariableShell(int(i)))
+          if (wire.body == vertex.wire) wire.lines.Append(vertex.line), wire.values.Append(vertex.value);
+        GetContext()->AddBodyToClean(wire.body);
+      }
+    _VariableAreas[i]->AddVariableWires(variable);
+    _VariableAreas[i]->AddConstantWires(constant);
   }
 }
 

@@ -74,7 +74,7 @@ void CheckOverlapByArea(const Context& iContext) {
 void CheckOverlapByBodyChecker(const Context& iContext) {
   QORListPtrQORCell faces;
   for (const QORhvoSubBodyOffset* area : iContext.GetSubBodies()) area->_BodyToOffset->GetCells(2, faces);
-  QORBody* const all = QORhvoUtil::CreateBody(iContext, faces);
+  QORBody* const all = QORhvoUtil::CreateDomainsBody(iContext, faces);
   iContext.AddBodyToClean(all);
   const std::unique_ptr<QORShellIntersectionChecker> checker(
       QORCreateShellIntersectionChecker(iContext.GetFactory(), iContext.GetData(), all));

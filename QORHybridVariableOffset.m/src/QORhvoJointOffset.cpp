@@ -2,6 +2,7 @@
 
 #include "QORHybridVariableOffsetMessages.h"
 #include "QORhvoSubBodyOffset.h"
+#include "QORhvoUtil.h"
 #include "QORhvoUtilOperator.h"
 #include "Topology/Objects.h"
 #include "Topology/Places.h"
@@ -59,16 +60,9 @@ QORBody* QORhvoJointOffset::Run() {
         area->SetUpVariableOffset(*offset);
         continue;
       }
-      QORListPtrQORCell faces;
-      QORListPtrQORFace images;
-      area->_CleanedRightOrientedBodyToOffset->GetCells(2, faces);
-      for (QORCell* face : faces) {
-        QORListPtrQORCell after;
-        QORhvoUtilJournal::GetAfterCellsFromJournal(face, _journal.get(), after);
-        after.AppendUnique(face);
-        for (QORCell* image : after)
-          if (image->CastToFace() && image->IsIn(skin)) images.AppendUnique(image->CastToFace());
-      }
+      QORListPtrQORFace faces, images;
+      area->GetFacesToOffset(faces);
+      for (QORFace* face : faces) QORhvoUtil::GetImageFaces(face, _journal.get(), skin, images);
       offset->AppendConstantFaces(images, area->_ConstantOffsetValueVsSubBody);
     }
     double slope, first[3], second[3];

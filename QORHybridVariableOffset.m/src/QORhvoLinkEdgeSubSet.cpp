@@ -149,7 +149,8 @@ bool QORhvoLinkEdgeSubSet::AddLinkEdge(QORhvoLinkEdge* iEdge) {
 void QORhvoLinkEdgeSubSet::CreateFinalWires() {
   QORhvoContext* const context = GetContext();
   QORListPtrQORBody edges;
-  for (QORhvoLinkEdge* link : _LinkEdgeList) edges.Append(QORhvoUtil::CreateBody(*context, link->GetResultEdge()));
+  for (QORhvoLinkEdge* link : _LinkEdgeList)
+    edges.Append(QORhvoUtil::CreateDomainsBody(*context, link->GetResultEdge()));
   QORVUXJournalList journal(context->GetConfiguration());
   const std::unique_ptr<QORHybAssemble> assemble(
       QORCreateTopAssemble(context->GetFactory(), context->GetData(&journal), edges));

@@ -134,7 +134,7 @@ class ThickSurface {
         if (!images.Size() && edge->IsIn(iJoined)) images.Append(edge);
         if (images.Size() != 1 || !images[1]->CastToEdge() || images[1]->CastToEdge()->GetNbUses(iJoined) < 2) continue;
         QORListPtrQOREdge old;
-        QORBody* const seam = QORhvoUtil::CreateBody(_context, images[1]);
+        QORBody* const seam = QORhvoUtil::CreateDomainsBody(_context, images[1]);
         _context.AddBodyToClean(seam);
         QORhvoUtil::GetEdgesUnderWire(_context, seam, _context.GetInputBody(), old);
         if (!old.Size()) seams.AppendUnique(images[1]);

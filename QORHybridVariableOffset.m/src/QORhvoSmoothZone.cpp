@@ -97,7 +97,7 @@ void QORhvoSmoothZone::MarkContactsOnLocalBaseSurface(const QORListPtrQORBody& i
   }
   context->AddBodyToClean(std::exchange(_LocalBaseSurface, marked));
   if (QORhvoUtil::GetBodyDimension(marked) != 2) {  // pieces of wire beside it
-    _LocalBaseSurface = QORhvoUtilOperator::ExtractFaces(*context, marked, marked->GetFaces());
+    _LocalBaseSurface = QORhvoUtilOperator::RunExtractCells(*context, marked, marked->GetFaces());
     context->AddBodyToClean(marked);
   }
   _LocalBaseSurfaceJournal->InsertJournal(journal.release());
@@ -219,7 +219,7 @@ void QORhvoSmoothZone::GetContactEdges(const QORhvoSmoothZone* iOther, QORBody* 
   const short nulOffsetLevel = context.GetPilot().NulOffsetSplitter;
   oEdges.RemoveAll();
   QORVUXJournalList journal(context.GetConfiguration());
-  CopyJournalsTo(&journal);
+  TransferJournals(&journal);
   journal.Tass();
 
   auto wasNotGrown = [&](QORCell* edge) {
@@ -254,7 +254,7 @@ void QORhvoSmoothZone::GetContactEdges(const QORhvoSmoothZone* iOther, QORBody* 
   }
 }
 
-void QORhvoSmoothZone::CopyJournalsTo(QORVUXJournalList* ioJournal) const {
+void QORhvoSmoothZone::TransferJournals(QORVUXJournalList* ioJournal) const {
   auto copy = [&](const QORVUXJournalList* journal) {
     if (journal) journal->Duplicate(ioJournal);
   };

@@ -1,7 +1,6 @@
 #include "QORhvoSplitImp.h"
 
 #include "Base/Trace.h"
-#include "Operators/Intersect.h"
 #include "Operators/Measure.h"
 #include "Operators/Position.h"
 #include "Operators/Primitives.h"
@@ -84,7 +83,7 @@ bool QORhvoSplitImp::IsSplitResultValid(QORBody* iBefore, QORBody* iResult, cons
 bool QORhvoSplitImp::RunRobustSplit() {
   const QORListPtrQORBody wires = CreateIntersectionWires();
   if (!wires.Size() || !cellsToRemove.Size()) return false;
-  QORBody* const toRemove = QORhvoUtil::CreateBody(_context, cellsToRemove);
+  QORBody* const toRemove = QORhvoUtil::CreateDomainsBody(_context, cellsToRemove);
   _context.AddBodyToClean(toRemove);
   auto journal = std::make_unique<QORVUXJournalList>(_context.GetConfiguration());
   QORBody* current = bodyToSplit;
@@ -135,10 +134,7 @@ bool QORhvoSplitImp::RunRobustSplit() {
 // Without what only runs along the border of the body: it cuts nothing.
 QORListPtrQORBody QORhvoSplitImp::CreateIntersectionWires() {
   QORBody* common = nullptr;
-  const auto error = QORTry([&] {
-    common =
-        QORhvoUtil::RunOnce(QORCreateTopIntersect(_context.GetFactory(), _context.GetData(), bodyToSplit, cuttingBody));
-  });
+  const auto error = QORTry([&] { common = QORhvoUtil::Intersect(_context, bodyToSplit, cuttingBody); });
   if (error) QORhvoTrace() << "HybridVariableOffset Error - QORhvoSplitImp::CreateIntersectWireBody\n";
   QORListPtrQORBody wires;
   if (!common) return wires;
@@ -154,7 +150,7 @@ QORListPtrQORBody QORhvoSplitImp::CreateIntersectionWires() {
       cutting.Append(edge);
   }
   if (!cutting.Size()) return wires;
-  QORBody* const left = cutting.Size() == edges.Size() ? common : QORhvoUtil::CreateBody(_context, cutting);
+  QORBody* const left = cutting.Size() == edges.Size() ? common : QORhvoUtil::CreateDomainsBody(_context, cutting);
   for (int i = 1; i <= left->GetNbDomains(); i++)
     if (left->GetDomain(i)->CastToWire()) wires.Append(QORhvoUtil::CreateBodyFromDomain(_context, left->GetDomain(i)));
   for (QORBody* wire : wires) _context.AddBodyToClean(wire);
@@ -165,11 +161,6 @@ QORListPtrQORBody QORhvoSplitImp::CreateIntersectionWires() {
 // Where three wires meet, the shortest does not belong to the cut.
 void QORhvoSplitImp::RemoveDanglingWire(QORListPtrQORBody& ioWires) const {
   if (ioWires.Size() < 3) return;
-  auto length = [](QORBody* wire) {
-    QORListPtrQORCell edges;
-    wire->GetCells(1, edges);
-    return QORhvoUtil::ComputeLength(edges);
-  };
   const QORListPtrQORBody all = ioWires;
   for (QORBody* wire : all)
     for (QORVertex* end :
@@ -179,8 +170,9 @@ void QORhvoSplitImp::RemoveDanglingWire(QORListPtrQORBody& ioWires) const {
       for (QORBody* other : ioWires)
         if (end->IsIn(other)) meeting.push_back(other);
       if (meeting.size() == 3)
-        ioWires.RemoveValue(*std::min_element(meeting.begin(), meeting.end(),
-                                              [&](QORBody* a, QORBody* b) { return length(a) < length(b); }));
+        ioWires.RemoveValue(*std::min_element(meeting.begin(), meeting.end(), [&](QORBody* a, QORBody* b) {
+          return QORhvoUtil::ComputeBodyLength(a) < QORhvoUtil::ComputeBodyLength(b);
+        }));
     }
 }
 
@@ -229,16 +221,10 @@ QORBody* QORhvoSplitImp::CreateWireToBorder(QORVertex* iEnd, const QORMathVector
   QORBody* shortest = nullptr;
   double least = 0;
   for (const QORMathVector& way : {iOutwards, square}) {
-    QORBody* wire = nullptr;
-    const auto error = QORTry([&] {
-      wire = QORhvoUtil::RunOnce(
-          QORCreateExtrapDirOnShell(_context.GetFactory(), _context.GetData(), point, way, bodyToSplit));
-    });
+    QORBody* const wire = QORhvoUtilOperator::RunExtrapolDirOnShell(_context, point, way, bodyToSplit);
     if (!wire) continue;
     _context.AddBodyToClean(wire);
-    QORListPtrQORCell edges;
-    wire->GetCells(1, edges);
-    const double length = QORhvoUtil::ComputeLength(edges);
+    const double length = QORhvoUtil::ComputeBodyLength(wire);
     if (!shortest || length < least) shortest = wire, least = length;
   }
   return shortest;

@@ -2,8 +2,6 @@
 
 #include "Base/Trace.h"
 #include "Operators/Domains.h"
-#include "Operators/Heal.h"
-#include "Operators/Intersect.h"
 #include "Operators/Offset.h"
 #include "Operators/Primitives.h"
 #include "QORHybridVariableOffsetMessages.h"
@@ -40,12 +38,8 @@ QORhvoSubBodyOffset::~QORhvoSubBodyOffset() {
 void QORhvoSubBodyOffset::DispatchFacesToRemoveToChildren(const QORListPtrQORFace& iFaces) {
   for (QORhvoSubBodyOffset* child : _ChildrenList)
     for (QORFace* face : iFaces) {
-      QORListPtrQORCell pieces;
-      if (_SplitIntoResults) QORhvoUtilJournal::GetAfterCellsFromJournal(face, _ChildJournal.get(), pieces);
-      pieces.AppendUnique(face);
       QORListPtrQORFace own;
-      for (QORCell* piece : pieces)
-        if (piece->CastToFace() && piece->IsIn(child->_BodyToOffset)) own.Append(piece->CastToFace());
+      QORhvoUtil::GetImageFaces(face, _SplitIntoResults ? _ChildJournal.get() : nullptr, child->_BodyToOffset, own);
       if (own.Size()) child->AppendFacesToRemove(own);
     }
 }
@@ -59,23 +53,31 @@ void QORhvoSubBodyOffset::AppendFacesToRemove(const QORListPtrQORFace& iFaces) {
   if (_ConnectedConstantSubBodies) _ConnectedConstantSubBodies->Invalidate();
 }
 
-void QORhvoSubBodyOffset::AddWires(const std::vector<QORhvoWireLines>& iWires) {
-  const QORhvoPilot& pilot = GetContext()->GetPilot();
-  auto repeats = [&](const QORhvoWireLines& known, const QORhvoWireLines& added) {
-    const bool isVariable = added.start != added.end;
-    if (!(isVariable ? pilot.BetterConstraintWiresCreationLevel : pilot.TestBetterWireList)) return false;
-    if (!isVariable && std::abs(known.start - added.start) > GetContext()->GetResolution()) return false;
-    QORBody* const common = QORhvoUtil::RunOnce(
-        QORCreateTopIntersect(GetContext()->GetFactory(), GetContext()->GetData(), known.body, added.body));
-    const bool isSame = common && common->GetNbDomains() == 1 && QORhvoUtil::GetBodyDimension(common) == 1;
-    GetContext()->RemoveObject(common);
-    return isSame;
-  };
-  const size_t known = _Wires.size();
+// What runs along a wire that is there already counts once.
+void QORhvoSubBodyOffset::AddConstantWires(const std::vector<QORhvoWireLines>& iWires) {
+  const bool isCompared = GetContext()->GetPilot().TestBetterWireList;
+  const std::vector<QORhvoWireLines> known = isCompared ? _ConstantWires : std::vector<QORhvoWireLines>();
   for (const QORhvoWireLines& wire : iWires)
-    if (std::none_of(_Wires.begin(), _Wires.begin() + known,
-                     [&](const QORhvoWireLines& old) { return repeats(old, wire); }))
-      _Wires.push_back(wire);
+    if (std::none_of(known.begin(), known.end(), [&](const QORhvoWireLines& old) {
+          return std::abs(old.start - wire.start) <= GetContext()->GetResolution() && RunsAlong(old.body, wire.body);
+        }))
+      _ConstantWires.push_back(wire);
+}
+
+void QORhvoSubBodyOffset::AddVariableWires(const std::vector<QORhvoWireLines>& iWires) {
+  const bool isCompared = GetContext()->GetPilot().BetterConstraintWiresCreationLevel;
+  const std::vector<QORhvoWireLines> known = isCompared ? _VariableWires : std::vector<QORhvoWireLines>();
+  for (const QORhvoWireLines& wire : iWires)
+    if (std::none_of(known.begin(), known.end(),
+                     [&](const QORhvoWireLines& old) { return RunsAlong(old.body, wire.body); }))
+      _VariableWires.push_back(wire);
+}
+
+bool QORhvoSubBodyOffset::RunsAlong(QORBody* iWire, QORBody* iOther) const {
+  QORBody* const common = QORhvoUtil::Intersect(*GetContext(), iWire, iOther);
+  const bool isSame = common && common->GetNbDomains() == 1 && QORhvoUtil::GetBodyDimension(common) == 1;
+  GetContext()->RemoveObject(common);
+  return isSame;
 }
 
 void QORhvoSubBodyOffset::CountInitialFaces() {
@@ -106,12 +108,17 @@ bool QORhvoSubBodyOffset::IsCleanedBodyEmpty() const {
 }
 
 void QORhvoSubBodyOffset::GetTrickyFaces(QORListPtrQORFace& oFaces, bool iAddUp) const {
+  if (_ChildrenList.Size()) return GetTrickyFacesFromChildren(oFaces, iAddUp);
+  oFaces = iAddUp ? _AddUpTrickyFaces : _TrickyFaces;
+}
+
+// Of a piece: the face that was cut.
+void QORhvoSubBodyOffset::GetTrickyFacesFromChildren(QORListPtrQORFace& oFaces, bool iAddUp) const {
   oFaces.RemoveAll();
-  if (!_ChildrenList.Size()) oFaces = iAddUp ? _AddUpTrickyFaces : _TrickyFaces;
   for (QORhvoSubBodyOffset* child : _ChildrenList) {
     QORListPtrQORFace faces;
     child->GetTrickyFaces(faces, iAddUp);
-    for (QORFace* face : faces) {  // of a piece: the face that was cut
+    for (QORFace* face : faces) {
       QORListPtrQORCell origins;
       if (_SplitIntoResults) QORhvoUtilJournal::GetBeforeCellsFromJournal(face, _ChildJournal.get(), origins);
       if (!origins.Size()) origins.Append(face);
@@ -123,9 +130,17 @@ void QORhvoSubBodyOffset::GetTrickyFaces(QORListPtrQORFace& oFaces, bool iAddUp)
 
 QORError* QORhvoSubBodyOffset::GetOffsetError() const {
   if (_ConnectedConstantSubBodies) return _ConnectedConstantSubBodies->GetOffsetError();
+  return _ChildrenList.Size() ? GetOffsetErrorFromChildren() : _OffsetError.get();
+}
+
+QORError* QORhvoSubBodyOffset::GetOffsetErrorFromChildren() const {
   for (QORhvoSubBodyOffset* child : _ChildrenList)
     if (QORError* const error = child->GetOffsetError()) return error;
   return _OffsetError.get();
+}
+
+void QORhvoSubBodyOffset::GetFacesToOffset(QORListPtrQORFace& oFaces) const {
+  oFaces = QORhvoNeeded(_CleanedRightOrientedBodyToOffset)->GetFaces();
 }
 
 // ------------------------------------------------------------------ medium curves
@@ -135,72 +150,109 @@ void QORhvoSubBodyOffset::CheckMediumCurves(QORListPtrQORVUXDiagnosis& ioDiagnos
   for (QORhvoInputWire* wire : Main().GetInputWires())
     if (wire->_InputWireType == MediumCurveInputWireConstraint && wire->_SubBodyOffsetForMediumCurve == this)
       _MediumCurves.push_back({wire->_WireBody, wire->_FirstValue, wire->_FirstValue, {}, {}});
-  for (size_t i = 0; i < _MediumCurves.size(); i++) {
-    for (QORhvoWireLines& wire : _Wires) CheckMediumCurveAndWire(_MediumCurves[i], wire, ioDiagnoses);
-    for (size_t j = i + 1; j < _MediumCurves.size(); j++)
-      CheckMediumCurveAndWire(_MediumCurves[i], _MediumCurves[j], ioDiagnoses);
-  }
+  CheckMediumCurvesWithConstantWires(ioDiagnoses);
+  CheckMediumCurvesTogether(ioDiagnoses);
+  CheckMediumCurvesWithVariableWires(ioDiagnoses);
 }
 
-// Curves with one value may continue each other, and end on a variable wire; then its value there is that of the curve.
-void QORhvoSubBodyOffset::CheckMediumCurveAndWire(const QORhvoWireLines& iCurve, QORhvoWireLines& ioWire,
-                                                  QORListPtrQORVUXDiagnosis& ioDiagnoses) {
-  QORhvoContext* const context = GetContext();
-  const bool isVariable = ioWire.start != ioWire.end;
-  const bool isCurve = std::any_of(_MediumCurves.begin(), _MediumCurves.end(),
-                                   [&](const QORhvoWireLines& curve) { return &curve == &ioWire; });
-  const bool isSame = std::abs(iCurve.start - ioWire.start) <= context->GetResolution();
-  if (!isVariable && !isCurve && isSame) return;
-  QORBody* const common =
-      QORhvoUtil::RunOnce(QORCreateTopIntersect(context->GetFactory(), context->GetData(), iCurve.body, ioWire.body));
-  if (!common) return;
-  auto refuse = [&](const char* iKey) {
-    QORListPtrQORCell edges;
-    iCurve.body->GetCells(1, edges), ioWire.body->GetCells(1, edges);
-    ioDiagnoses.Append(QORCreateDiagnosis(iKey, context->GetFactory(), edges));
-  };
-  const double near = context->GetResolution();
-  QORListPtrQORCell places;
-  common->GetCells(0, places);
-  auto endsAt = [&](QORCell* place, QORBody* wire) {
-    return QORhvoUtil::IsEndOfWire(place->CastToVertex(), wire, near);
-  };
-  if (!isVariable && !isSame) {
-    refuse(QORhvoMediumValuesDiffer);
-  } else if (isVariable) {
-    for (QORCell* place : places) {
-      if (common->GetNbDomains() > 2 || QORhvoUtil::GetBodyDimension(common) != 0 || !endsAt(place, iCurve.body)) {
-        refuse(QORhvoMediumNearBoundary);
-        break;
-      }
-      QORMathPoint origin;
-      place->CastToVertex()->GetMathPoint(origin);
-      QORVertex *first, *last;
-      QORMathVector start, end;
-      iCurve.body->GetDomain(1)->CastToWire()->GetExtremities(first, last, &start, &end);
-      const QORMathLine line(origin,
-                             QORhvoUtil::AreVerticesConfused(first, place->CastToVertex(), near) ? start : -end);
-      ioWire.lines.Append(line), ioWire.values.Append(iCurve.start);
-      for (QORhvoSubBodyOffset* other : Main().GetSubBodies())
-        if (other != this && other->_OffsetKind == Variable)
-          other->AddLineOnSameVariableWire(ioWire, line, iCurve.start);
+void QORhvoSubBodyOffset::AddWireError(const QORhvoWireLines& iFirst, const QORhvoWireLines& iSecond, const char* iKey,
+                                       QORListPtrQORVUXDiagnosis& ioDiagnoses) const {
+  QORListPtrQORCell edges;
+  iFirst.body->GetCells(1, edges), iSecond.body->GetCells(1, edges);
+  ioDiagnoses.Append(QORCreateDiagnosis(iKey, GetContext()->GetFactory(), edges));
+}
+
+void QORhvoSubBodyOffset::CheckMediumCurvesWithConstantWires(QORListPtrQORVUXDiagnosis& ioDiagnoses) const {
+  for (const QORhvoWireLines& curve : _MediumCurves)
+    for (const QORhvoWireLines& wire : _ConstantWires) {
+      if (std::abs(curve.start - wire.start) <= GetContext()->GetResolution()) continue;
+      QORBody* const common = QORhvoUtil::Intersect(*GetContext(), curve.body, wire.body);
+      if (common) AddWireError(curve, wire, QORhvoMediumValuesDiffer, ioDiagnoses);
+      GetContext()->RemoveObject(common);
     }
-  } else {
-    const bool areApart =
-        common->GetNbDomains() > 2 || std::any_of(places.begin(), places.end(), [&](QORCell* place) {
-          if (!endsAt(place, iCurve.body) || !endsAt(place, ioWire.body)) return true;
-          QORVertex* ends[4];
-          QORMathVector tangents[4];
-          iCurve.body->GetDomain(1)->CastToWire()->GetExtremities(ends[0], ends[1], &tangents[0], &tangents[1]);
-          ioWire.body->GetDomain(1)->CastToWire()->GetExtremities(ends[2], ends[3], &tangents[2], &tangents[3]);
-          const int one = QORhvoUtil::AreVerticesConfused(ends[0], place->CastToVertex(), near) ? 0 : 1,
-                    other = QORhvoUtil::AreVerticesConfused(ends[2], place->CastToVertex(), near) ? 2 : 3;
-          const double turn = tangents[one].GetAngleTo(one % 2 == other % 2 ? -tangents[other] : tangents[other]);
-          return turn > QORSmoothAngle;
-        });
-    if (areApart) refuse(QORhvoMediumKink);
-  }
-  context->RemoveObject(common);
+}
+
+// Those with one value may continue each other, smoothly, or share a stretch up to their ends.
+void QORhvoSubBodyOffset::CheckMediumCurvesTogether(QORListPtrQORVUXDiagnosis& ioDiagnoses) const {
+  const double near = GetContext()->GetResolution();
+  struct End {
+    End(QORBody* iWire, QORVertex* iVertex, double iNear) {
+      QORVertex* ends[2];
+      QORMathVector tangents[2];
+      iWire->GetDomain(1)->CastToWire()->GetExtremities(ends[0], ends[1], &tangents[0], &tangents[1]);
+      isLast = !QORhvoUtil::AreVerticesConfused(ends[0], iVertex, iNear);
+      tangent = tangents[isLast];
+    }
+    bool isLast;
+    QORMathVector tangent;
+  };
+  auto goesOn = [&](QORDomain* common, QORBody* one, QORBody* other) {
+    QORWire* const stretch = common->CastToWire();
+    if (stretch && stretch->IsClosed()) return true;
+    if (QORhvoUtil::IsClosed(one) || QORhvoUtil::IsClosed(other)) return false;
+    auto endsAt = [&](QORBody* wire, QORVertex* vertex) { return QORhvoUtil::IsEndOfWire(vertex, wire, near); };
+    if (stretch) {
+      QORVertex* const ends[2] = {stretch->GetVertex(0), stretch->GetVertex(stretch->GetNbEdges())};
+      return std::all_of(ends, ends + 2, [&](QORVertex* end) { return endsAt(one, end) || endsAt(other, end); });
+    }
+    QORListPtrQORCell places;
+    common->GetCells(0, places);
+    return std::all_of(places.begin(), places.end(), [&](QORCell* place) {
+      QORVertex* const vertex = place->CastToVertex();
+      if (!endsAt(one, vertex) || !endsAt(other, vertex)) return false;
+      const End first(one, vertex, near), second(other, vertex, near);
+      const QORMathVector next = first.isLast == second.isLast ? -second.tangent : second.tangent;
+      return first.tangent.GetAngleTo(next) <= QORSmoothAngle;
+    });
+  };
+  for (size_t i = 0; i < _MediumCurves.size(); i++)
+    for (size_t j = i + 1; j < _MediumCurves.size(); j++) {
+      const QORhvoWireLines &one = _MediumCurves[i], &other = _MediumCurves[j];
+      QORBody* const common = QORhvoUtil::Intersect(*GetContext(), one.body, other.body);
+      if (!common) continue;
+      bool isSmooth = common->GetNbDomains() <= 2;
+      for (int k = 1; isSmooth && k <= common->GetNbDomains(); k++)
+        isSmooth = goesOn(common->GetDomain(k), one.body, other.body);
+      if (std::abs(one.start - other.start) > near)
+        AddWireError(one, other, QORhvoMediumValuesDiffer, ioDiagnoses);
+      else if (!isSmooth)
+        AddWireError(one, other, QORhvoMediumKink, ioDiagnoses);
+      GetContext()->RemoveObject(common);
+    }
+}
+
+// They may end on one; then its value there is that of the curve, also where it rules another area.
+void QORhvoSubBodyOffset::CheckMediumCurvesWithVariableWires(QORListPtrQORVUXDiagnosis& ioDiagnoses) {
+  const double near = GetContext()->GetResolution();
+  for (const QORhvoWireLines& curve : _MediumCurves)
+    for (QORhvoWireLines& wire : _VariableWires) {
+      QORBody* const common = QORhvoUtil::Intersect(*GetContext(), curve.body, wire.body);
+      if (!common) continue;
+      QORListPtrQORCell places;
+      common->GetCells(0, places);
+      bool isTooClose = common->GetNbDomains() > 2 || QORhvoUtil::GetBodyDimension(common) != 0;
+      for (QORCell* place : places) {
+        if (isTooClose |= !QORhvoUtil::IsEndOfWire(place->CastToVertex(), curve.body, near)) break;
+        QORMathPoint origin;
+        place->CastToVertex()->GetMathPoint(origin);
+        QORVertex *first, *last;
+        QORMathVector start, end;
+        curve.body->GetDomain(1)->CastToWire()->GetExtremities(first, last, &start, &end);
+        const QORMathLine line(origin,
+                               QORhvoUtil::AreVerticesConfused(first, place->CastToVertex(), near) ? start : -end);
+        AddLineOnVariableWire(wire, line, curve.start);
+        for (QORhvoSubBodyOffset* other : Main().GetSubBodies())
+          if (other != this && other->_OffsetKind == Variable)
+            other->AddLineOnSameVariableWire(wire, line, curve.start);
+      }
+      if (isTooClose) AddWireError(curve, wire, QORhvoMediumNearBoundary, ioDiagnoses);
+      GetContext()->RemoveObject(common);
+    }
+}
+
+void QORhvoSubBodyOffset::AddLineOnVariableWire(QORhvoWireLines& ioWire, const QORMathLine& iLine, double iValue) {
+  ioWire.lines.Append(iLine);
+  ioWire.values.Append(iValue);
 }
 
 // The same wire may rule another area too.
@@ -213,14 +265,14 @@ void QORhvoSubBodyOffset::AddLineOnSameVariableWire(const QORhvoWireLines& iWire
       GetContext()->GetFactory(), GetContext()->GetData(), GetContext()->GetFactory()->CreatePoint(iLine.GetOrigin())));
   QORListPtrQORCell vertices;
   place->GetCells(0, vertices);
-  for (QORhvoWireLines& wire : _Wires) {
+  for (QORhvoWireLines& wire : _VariableWires) {
     QORhvoUtil::GetEnds(wire.body, own);
     const bool sameEnds = (QORhvoUtil::AreVerticesConfused(ends[0], own[0], near) &&
                            QORhvoUtil::AreVerticesConfused(ends[1], own[1], near)) ||
                           (QORhvoUtil::AreVerticesConfused(ends[0], own[1], near) &&
                            QORhvoUtil::AreVerticesConfused(ends[1], own[0], near));
     if (sameEnds && QORhvoUtil::IsInsideWire(vertices[1]->CastToVertex(), wire.body, near))
-      wire.lines.Append(iLine), wire.values.Append(iValue);
+      AddLineOnVariableWire(wire, iLine, iValue);
   }
   GetContext()->RemoveObject(place);
 }
@@ -258,7 +310,7 @@ void QORhvoSubBodyOffset::CreateChildren(QORBody* iJoinBoundary, QORBody* iConst
   const std::vector<QORListPtrQORFace> sets = ConnectedFaces(_BodyToOffset);
   if (sets.size() > 1) {
     for (const QORListPtrQORFace& set : sets)
-      AddChild(QORhvoUtilOperator::ExtractFaces(*GetContext(), _BodyToOffset, set));
+      AddChild(QORhvoUtilOperator::RunExtractCells(*GetContext(), _BodyToOffset, set));
     _OffsetKind = SplitIntoChildren;
     const QORListPtrQORFace toRemove = std::exchange(_FacesToRemove, {});
     AppendFacesToRemove(toRemove);
@@ -275,7 +327,7 @@ void QORhvoSubBodyOffset::SplitAlongSmoothContact(const QORListPtrQORFace& iFace
   if (sets.size() < 2) return;
   _OffsetKind = SplitAlongContact;
   for (const QORListPtrQORFace& set : sets) {
-    QORhvoSubBodyOffset* const child = AddChild(QORhvoUtilOperator::ExtractFaces(*GetContext(), _BodyToOffset, set));
+    QORhvoSubBodyOffset* const child = AddChild(QORhvoUtilOperator::RunExtractCells(*GetContext(), _BodyToOffset, set));
     child->_SmoothContactWithVariableSubBody =
         std::any_of(set.begin(), set.end(), [&](QORFace* face) { return iFaces.Locate(face) > 0; });
   }
@@ -302,18 +354,10 @@ void QORhvoSubBodyOffset::SplitIntoResults(QORBody* iJoinBoundary, QORBody* iCon
 // ------------------------------------------------------------------ preparation
 
 void QORhvoSubBodyOffset::ExtrapolateBody(QORBody* iZoneBody, QORVUXJournalList* iZoneJournal) {
-  QORListPtrQORCell faces;
-  _BodyToOffset->GetCells(2, faces);
   QORListPtrQORFace images;
-  for (QORCell* face : faces) {
-    QORListPtrQORCell grown;
-    QORhvoUtilJournal::GetAfterCellsFromJournal(face, iZoneJournal, grown);
-    if (face->IsIn(iZoneBody)) grown.AppendUnique(face);
-    for (QORCell* image : grown)
-      if (image->CastToFace() && image->IsIn(iZoneBody)) images.AppendUnique(image->CastToFace());
-  }
+  for (QORFace* face : _BodyToOffset->GetFaces()) QORhvoUtil::GetImageFaces(face, iZoneJournal, iZoneBody, images);
   QORhvoRequire(images.Size() > 0);
-  _ExtrapolatedBodyToOffset = QORhvoUtilOperator::ExtractFaces(*GetContext(), iZoneBody, images);
+  _ExtrapolatedBodyToOffset = QORhvoUtilOperator::RunExtractCells(*GetContext(), iZoneBody, images);
   if (GetContext()->modelerMode > 0)
     QORhvoUtil::PutNameAndColor(_ExtrapolatedBodyToOffset, _OffsetKind == Constant ? "CstBodyExt" : "VarBodyExt",
                                 GetNumber());
@@ -339,6 +383,10 @@ void QORhvoSubBodyOffset::PrepareBeforeOffset() {
     _CleanedBodyToOffset = QORhvoNeeded(QORhvoUtil::RunOnce(
         QORCreateRemoveFacesInShell(GetContext()->GetFactory(), GetContext()->GetData(), whole, gone)));
   }
+  OrientCleanedBody();
+}
+
+void QORhvoSubBodyOffset::OrientCleanedBody() {
   _CleanedRightOrientedBodyToOffset = _OriVsBase == -1 && !IsCleanedBodyEmpty()
                                           ? QORhvoUtil::CreateInverted(*GetContext(), _CleanedBodyToOffset)
                                           : _CleanedBodyToOffset;
@@ -416,8 +464,9 @@ void QORhvoSubBodyOffset::SetUpVariableOffset(QORTopVarOffsetBridge& ioOffset) c
   ioOffset.GetInternalOperator()->SetWarningMode(context.GetOperator()->GetWarningMode());
   ioOffset.SetG1Constraint(!context.compositeOptionsMode && !context.linearDeformationMode);
   for (const QORhvoWireLines& curve : _MediumCurves) ioOffset.AppendMediumCurve(curve.body, curve.start);
-  for (const QORhvoWireLines& wire : _Wires)
-    ioOffset.AppendVariableWire(wire.body, wire.start, wire.end, wire.lines, wire.values);
+  for (const auto* wires : {&_VariableWires, &_ConstantWires})
+    for (const QORhvoWireLines& wire : *wires)
+      ioOffset.AppendVariableWire(wire.body, wire.start, wire.end, wire.lines, wire.values);
 }
 
 bool QORhvoSubBodyOffset::RunVariableOffset() {
@@ -468,11 +517,10 @@ bool QORhvoSubBodyOffset::RunVariableOffset() {
     KeepError(error.release(), tricky);
     return false;
   }
-  if (context.GetPilot().TopoHealing && context.compositeOptionsMode) {
-    QORBody* const healed = QORhvoUtil::RunOnce(
-        QORCreateTopHealOperator(context.GetFactory(), context.GetData(_OffsetJournal.get()), _Result));
-    if (healed && healed != _Result) context.RemoveObject(std::exchange(_Result, healed));
-  }
+  if (context.GetPilot().TopoHealing && context.compositeOptionsMode)
+    if (QORBody* const healed = QORhvoUtilOperator::RunHeal(context, _Result, _OffsetJournal.get());
+        healed && healed != _Result)
+      context.RemoveObject(std::exchange(_Result, healed));
   context.TransferWarnings(offset->GetInternalOperator());
   if (context.modelerMode > 0) QORhvoUtil::PutNameAndColor(_Result, "VarOffRlt", GetNumber());
   return false;

@@ -5,6 +5,7 @@
 #include "Operators/Utilities.h"
 #include "Topology/BodyBuilding.h"
 #include "Topology/Debug.h"
+#include "Topology/Journal.h"
 #include "Topology/Objects.h"
 #include "Topology/Places.h"
 #include "Topology/Queries.h"
@@ -42,8 +43,17 @@ QORhvoLaidDown QORhvoUtil::LayDown(const QORhvoContext& iContext, QORBody* iBody
   return {operation->GetResult(), operation->GetDiagnostic()};
 }
 
+void QORhvoUtil::GetImageFaces(QORFace* iFace, QORVUXJournalList* iJournal, QORBody* iBody,
+                               QORListPtrQORFace& ioFaces) {
+  QORListPtrQORCell images;
+  if (iJournal) QORhvoUtilJournal::GetAfterCellsFromJournal(iFace, iJournal, images);
+  images.AppendUnique(iFace);
+  for (QORCell* image : images)
+    if (image->CastToFace() && image->IsIn(iBody)) ioFaces.AppendUnique(image->CastToFace());
+}
+
 bool QORhvoUtil::IsCellOnBody(const QORhvoContext& iContext, QORCell* iCell, QORBody* iBody) {
-  QORBody* const alone = CreateBody(iContext, iCell);
+  QORBody* const alone = CreateDomainsBody(iContext, iCell);
   const QORhvoLaidDown laid = LayDown(iContext, alone, iBody, iContext.layDownTolerance);
   const_cast<QORhvoContext&>(iContext).RemoveObject(laid.body);
   const_cast<QORhvoContext&>(iContext).RemoveObject(alone);
@@ -84,6 +94,22 @@ double QORhvoUtil::ComputeLength(const QORAnyCells& iEdges) {
   for (QORCell* cell : iEdges)
     if (QOREdge* const edge = cell->CastToEdge()) length += edge->GetLength();
   return length;
+}
+
+double QORhvoUtil::ComputeBodyLength(QORBody* iBody) {
+  QORListPtrQORCell edges;
+  QORhvoNeeded(iBody)->GetCells(1, edges);
+  return ComputeLength(edges);
+}
+
+double QORhvoUtil::ComputeDomainLength(QORDomain* iWire) {
+  QORListPtrQORCell edges;
+  QORhvoNeeded(iWire)->GetCells(1, edges);
+  return ComputeLength(edges);
+}
+
+QORBody* QORhvoUtil::Intersect(const QORhvoContext& iContext, QORBody* iFirst, QORBody* iSecond) {
+  return RunOnce(QORCreateTopIntersect(iContext.GetFactory(), iContext.GetData(), iFirst, iSecond));
 }
 
 void QORhvoUtil::GetEdgesUnderWire(const QORhvoContext& iContext, QORBody* iWire, QORBody* iShell,
@@ -258,9 +284,19 @@ QORBody* QORhvoUtil::CreatePlaneSkin(const QORhvoContext& iContext, const QORMat
   return skin;
 }
 
+QORBody* QORhvoUtil::CreateNormalPlaneSkin(const QORhvoContext& iContext, QORVertex* iVertex, QOREdge* iEdge) {
+  QORMathPoint place;
+  QORhvoNeeded(iVertex)->GetMathPoint(place);
+  QORCrvParam at;
+  QORMathVector tangent;
+  if (!QORhvoNeeded(iEdge)->GetCurve()->GetParamOf(place, at) || iEdge->EvalTangent(at, tangent) < 0) return nullptr;
+  const QORMathPlane across(place, QORMathDirection(tangent));
+  return CreatePlaneSkin(iContext, place, across.GetFirstDirection(), across.GetSecondDirection());
+}
+
 // ------------------------------------------------------------------ bodies
 
-QORBody* QORhvoUtil::CreateBody(const QORhvoContext& iContext, const QORAnyCells& iCells) {
+QORBody* QORhvoUtil::CreateDomainsBody(const QORhvoContext& iContext, const QORAnyCells& iCells) {
   return QORhvoNeeded(QORCreatePlace(iContext.GetFactory(), iCells));
 }
 

@@ -3,9 +3,11 @@
 #include "Operators/Assemble.h"
 #include "Operators/Check.h"
 #include "Operators/Domains.h"
+#include "Operators/Heal.h"
 #include "Operators/Offset.h"
 #include "Operators/SkinExtrapolation.h"
 #include "Operators/Split.h"
+#include "Operators/Wires.h"
 #include "QORHybridVariableOffsetMessages.h"
 #include "QORhvoUtil.h"
 #include "Topology/BodyBuilding.h"
@@ -130,7 +132,7 @@ QORListPtrQORFace QORhvoUtilOperator::GetFacesAtFault(const QORhvoHybridVariable
       QORListPtrQORFace alone;
       alone.Append(face);
       const auto error = QORTry([&] {
-        QORThickPlus offset(iContext.GetData(), ExtractFaces(iContext, iBody, alone), iValueOf(face));
+        QORThickPlus offset(iContext.GetData(), RunExtractCells(iContext, iBody, alone), iValueOf(face));
         SetUpOffset(offset, iContext);
         offset.Run();
         if (!offset.GetResult()) QORhvoRefuse();
@@ -180,8 +182,8 @@ int QORhvoUtilOperator::GetNbBoundaryDomains(const QORhvoContext& iContext, QORB
 
 // ------------------------------------------------------------------ parts
 
-QORBody* QORhvoUtilOperator::ExtractFaces(const QORhvoContext& iContext, QORBody* iBody,
-                                          const QORListPtrQORFace& iFaces) {
+QORBody* QORhvoUtilOperator::RunExtractCells(const QORhvoContext& iContext, QORBody* iBody,
+                                             const QORListPtrQORFace& iFaces) {
   QORListPtrQORCell cells;
   cells.Append(iFaces);
   return QORhvoNeeded(QORhvoUtil::RunOnce(
@@ -200,16 +202,23 @@ QORBody* QORhvoUtilOperator::RunRemoveFacesInShell(const QORhvoContext& iContext
 
 bool QORhvoUtilOperator::RunSplitShell(const QORhvoContext& iContext, QORBody* iShell, QORBody* iCutter, int iSide,
                                        QORListPtrQORBody& oParts, QORVUXJournalList* ioJournal) {
-  oParts.RemoveAll();
   QORBody* part = nullptr;
   const auto error = QORTry([&] {
     part = QORhvoUtil::RunOnce(QORCreateTopSplitShell(iContext.GetFactory(), iContext.GetData(ioJournal), iShell,
                                                       iCutter, iSide == -1 ? QORHybKeepMinusPlus : QORHybKeepPlusPlus));
   });
   if (error) return false;
-  for (int i = 1; part && i <= part->GetNbDomains(); i++)
-    oParts.Append(part->GetNbDomains() == 1 ? part : QORhvoUtil::CreateBodyFromDomain(iContext, part->GetDomain(i)));
+  oParts.RemoveAll();
+  if (part) SplitIntoShellBodies(iContext, part, oParts);
   return true;
+}
+
+void QORhvoUtilOperator::SplitIntoShellBodies(const QORhvoContext& iContext, QORBody* iBody,
+                                              QORListPtrQORBody& oShells) {
+  oShells.RemoveAll();
+  const int shells = iBody->GetNbDomains();
+  for (int i = 1; i <= shells; i++)
+    oShells.Append(shells == 1 ? iBody : QORhvoUtil::CreateBodyFromDomain(iContext, iBody->GetDomain(i)));
 }
 
 QORBody* QORhvoUtilOperator::RunSplitBySkin(const QORhvoContext& iContext, QORBody* iSolid, QORBody* iSkin, int iSide,
@@ -270,7 +279,21 @@ QORBody* QORhvoUtilOperator::RunSplitWithSkinExtrapolation(const QORhvoContext& 
   }
 }
 
-// ------------------------------------------------------------------ growing, thickening
+// ------------------------------------------------------------------ growing, thickening, healing
+
+QORBody* QORhvoUtilOperator::RunExtrapolDirOnShell(const QORhvoContext& iContext, QORBody* iPoint,
+                                                   const QORMathVector& iWay, QORBody* iShell) {
+  QORBody* wire = nullptr;
+  const auto error = QORTry([&] {
+    wire =
+        QORhvoUtil::RunOnce(QORCreateExtrapDirOnShell(iContext.GetFactory(), iContext.GetData(), iPoint, iWay, iShell));
+  });
+  return wire;
+}
+
+QORBody* QORhvoUtilOperator::RunHeal(const QORhvoContext& iContext, QORBody* iBody, QORVUXJournalList* ioJournal) {
+  return QORhvoUtil::RunOnce(QORCreateTopHealOperator(iContext.GetFactory(), iContext.GetData(ioJournal), iBody));
+}
 
 QORBody* QORhvoUtilOperator::RunSkinExtrapol(const QORhvoContext& iContext, QORBody* iSkin,
                                              const QORListPtrQOREdge& iEdges, double iLength,

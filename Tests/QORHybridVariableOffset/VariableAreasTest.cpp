@@ -145,6 +145,33 @@ TEST_F(VariableAreas, PassThroughMediumCurves) {
   EXPECT_TRUE(Measures::IsValid(result));
 }
 
+TEST_F(VariableAreas, TakeMediumCurvesThatGoOnInEachOther) {
+  const std::vector<QORMathPoint> lower = {{50, 10, 0}, {50, 35, 0}};
+  const struct {
+    std::vector<QORMathPoint> upper;
+    double value;
+    const char* error;
+  } cases[] = {
+      {{{50, 35, 0}, {50, 50, 0}}, 5, ""},                        // end to end
+      {{{50, 25, 0}, {50, 50, 0}}, 5, ""},                        // with a common stretch
+      {{{50, 35, 0}, {60, 50, 0}}, 5, QORhvoMediumKink},          // with a corner
+      {{{45, 30, 0}, {55, 30, 0}}, 5, QORhvoMediumKink},          // across
+      {{{50, 35, 0}, {50, 50, 0}}, 4, QORhvoMediumValuesDiffer},  // at another height
+  };
+  for (const auto& [upper, value, error] : cases) {
+    SCOPED_TRACE(value * upper[0].GetY());
+    Skin skin({Strip(0, 30), Strip(30, 70), Strip(70, 100)});
+    DivideInThree(skin);
+    skin.offset->AppendMediumWireBody(Shapes::Polyline(&factory, lower), 5);
+    skin.offset->AppendMediumWireBody(Shapes::Polyline(&factory, upper), value);
+    EXPECT_EQ(skin.ErrorOf(), std::string(error));
+    if (*error) continue;
+    QORBody* const result = skin.offset->GetResult();
+    ASSERT_TRUE(result);
+    for (double y : {10., 30., 50.}) EXPECT_NEAR(Measures::Distance(result, {50, y, 5}), 0, 1e-3);
+  }
+}
+
 TEST_F(VariableAreas, TearWhereValuesContradict) {
   Skin skin({Strip(0, 30), Strip(30, 70), Strip(70, 100)});
   DivideInThree(skin);
