@@ -7,6 +7,7 @@
 #include "Operators/Assemble.h"
 #include "Operators/Offset.h"
 #include "Support/BentRod.h"
+#include "Support/Crevices.h"
 #include "Support/DraftedPost.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
@@ -141,6 +142,8 @@ INSTANTIATE_TEST_SUITE_P(
                   {0, 20, 0});
             },
             1, 38. * 18 * 8},
+        // The round goes, the crevice stays: 3 wide, and as deep as before.
+        VanishingCase{"CreviceBesideARoundedCap", Shapes::BlockBesideRoundedCap, 1.5, 37. * 17 * 7 - 3 * 1 * 17},
         // Its sides fall by 4 in 1000. Moved apart they would meet 25 farther on: a flat end closes it behind its edge.
         VanishingCase{"CreviceOfHalfADegree",
                       [](QORGeoFactory* f) {

@@ -14,5 +14,8 @@ QORExport QORBody* BoxWithFaintPocket(QORGeoFactory* iFactory);
 /// A box 20 x 15 x 10. Its upright edge over the origin is rounded by 1, the two upper ones there by 2: the corner
 /// between them runs out to a tip.
 QORExport QORBody* BoxWithUnequalRounds(QORGeoFactory* iFactory);
+/// Two blocks 20 x 20 x 10 side by side along x. The upper edge of one is rounded by 1 where they meet, which leaves a
+/// crevice beside the other, as the caps of chip components have it.
+QORExport QORBody* BlockBesideRoundedCap(QORGeoFactory* iFactory);
 
 }  // namespace Shapes

@@ -121,8 +121,34 @@ std::set<int> Model::FindMissed(const Model& iStart) const {
   return missed;
 }
 
-// Sharp corners are what is wanted: bevels come only where those miss their faces.
 void Model::Settle(bool iCollapse) {
+  if (!_cusps.empty()) try {
+      if (Model opened = *this; opened.OpenCrevices(iCollapse)) {
+        *this = std::move(opened);
+        return;
+      }
+    } catch (const Standard_Failure& failure) {  // their rounds just go
+      QORPassOnMishap(failure);
+    }
+  SettleAsItIs(iCollapse);
+}
+
+// Where a rounded edge leaves a crevice beside a wall, and the move uses up the round, the tops on both sides would
+// meet over the crevice and come too near to its bottom. It stays, between straight walls. False where that does not
+// do.
+bool Model::OpenCrevices(bool iCollapse) {
+  std::set<int> ends;
+  for (const int cusp : _cusps)
+    for (const bool last : {false, true})
+      if (edges[cusp].alive) ends.insert(End(cusp, last));
+  if (!StraightenRounds(ends)) return false;
+  AddBevels(FindParted(ends));
+  SettleSharp(iCollapse);
+  return GetMissing().empty();
+}
+
+// Sharp corners are what is wanted: bevels come only where those miss their faces.
+void Model::SettleAsItIs(bool iCollapse) {
   Model start = *this;
   SettleSharp(iCollapse);
   if (GetMissing().empty()) return;

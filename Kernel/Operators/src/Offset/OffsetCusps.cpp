@@ -61,7 +61,7 @@ std::optional<Model::Cusp> Model::CuspAt(int iEdge, const gp_Pnt& iPlace) const 
     return below + above;
   };
   double way = kFirst * _most;
-  const bool isCrevice = widthAt(way) > 0;
+  const bool isCrevice = widthAt(way) > -1e-7;  // one between straight walls has no width
   Cusp cusp{isCrevice ? into.Normalized() : -into.Normalized(), {}};
   const double wanted = isCrevice ? first.distance + second.distance : -first.distance - second.distance;
   cusp.parts = wanted <= 0;

@@ -313,6 +313,8 @@ class Model {
   std::vector<int> FindSmallAt(const std::vector<int>& iVertices) const;
   void DropMissedFaces();
   void SettleSharp(bool iCollapse);
+  bool OpenCrevices(bool iCollapse);
+  void SettleAsItIs(bool iCollapse);
   double FootOnGuide(const Edge& iEdge, const gp_Pnt& iPoint, double iGuess) const;
 
   double BlendAlong(int iEdge, double iShare) const;
