@@ -46,6 +46,7 @@ class QORExport QORFilletAssistantGroupLink {
  private:
   friend class QORVUXFilletAssistantGroup;
   friend class FilletAssistantLinkSet;
+  void PropagateCouplingsToImage() const;
   std::array<QORVUXFilletAssistantGroup*, 2> _ends;
   int _type;
   std::vector<Coupling> _couplings;
@@ -62,6 +63,7 @@ class FilletAssistantLinkSet {
   bool IsDecoupled() const;
 
  private:
+  bool HasCouplingLeavingSet() const;
   FilletAssistantLinks _inner, _outer;
 };
 
@@ -76,6 +78,7 @@ class QORExport QORVUXFilletAssistantGroup {
   bool IsLinkedWith(const QORVUXFilletAssistantGroup* iOther) const {
     return std::ranges::any_of(_links, [&](const auto& link) { return link->GetOtherGroup(this) == iOther; });
   }
+  FilletAssistantGroups CollectNeighbours(int iType) const;  // along links of this type
   /// The known one of this type, or a new one. A group has at most one link with itself.
   QORFilletAssistantGroupLink& AddLink(QORVUXFilletAssistantGroup& iOther, int iType);
 
@@ -86,6 +89,7 @@ class QORExport QORVUXFilletAssistantGroup {
 
  private:
   friend class QORVUXFilletAssistantGroupSet;
+  QORFilletAssistantGroupLink* FindLinkTo(const QORVUXFilletAssistantGroup& iOther, int iType) const;  // or null
   void CreateMergedLinks();
   void PropagateCouplings();
 
@@ -113,6 +117,7 @@ class QORExport QORMergedFilletAssistantGroup : public QORVUXFilletAssistantGrou
   QORMergedFilletAssistantGroup* GetAsMergedGroup() override { return this; }
   const std::vector<FilletAssistantGroups>& GetGroupLists() const { return _lists; }
   void AddGroupList(const FilletAssistantGroups& iGroups);  // of two lists, one within the other, the larger one stays
+  void AddGroupListsOf(const QORMergedFilletAssistantGroup& iOther);
   bool ContainsGroup(const QORVUXFilletAssistantGroup* iGroup) const;
   void AssignOperationNumbers(int& ioCounter) override;
   void CreateOperations(Operations& ioOperations, bool iIsAlone) const override;

@@ -30,7 +30,8 @@ class QORExport QORFilletAssistantSubSet {
   bool IsChain() const;
   bool FindPathTo(const QORFilletAssistantSubSet* iTarget, Path& ioPath);
   bool FindGroupPath(const QORVUXFilletAssistantGroup* iGroup, Path& ioPath);
-  FilletAssistantGroups SelectHangingGroups(const QORFilletAssistantSubSet& iRoot) const;
+  FilletAssistantGroups CollectHangingGroups(const QORFilletAssistantSubSet& iRoot) const;
+  FilletAssistantGroups SelectHangingGroups(const FilletAssistantGroups& iCandidates) const;
   void MoveHangingGroups(QORFilletAssistantSubSet& ioRoot);
 
   FilletAssistantGroups _groups;

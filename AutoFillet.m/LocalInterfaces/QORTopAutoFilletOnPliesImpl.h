@@ -6,6 +6,7 @@
 #include "Topology/Operator.h"
 
 class QORRecordFields;
+enum class PliesPass;
 
 class QORTopAutoFilletOnPliesImpl : public QORExtTopOperator {
   QORVUXDeclarePool(QORTopAutoFilletOnPliesImpl);
@@ -32,7 +33,9 @@ class QORTopAutoFilletOnPliesImpl : public QORExtTopOperator {
   void Dump(QORVUXOutput& ioOut) override;
 
  private:
+  struct Loop;  // what the iterations of a run share
   PliesPlace Place();
+  bool RunRibbonIteration(PliesPass iPass, Loop& ioLoop, PliesState& ioState);
   QORBody* Preview(PliesState iState);
   void AddEndOfRunWarnings(const PliesState& iState);
 

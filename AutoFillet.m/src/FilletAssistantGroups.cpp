@@ -50,18 +50,35 @@ Links FilletAssistantLinkSet::CollectCoupledLinks(bool iOfSameTypeOnly) const {
   return coupled;
 }
 
-bool FilletAssistantLinkSet::IsDecoupled() const {
+bool FilletAssistantLinkSet::HasCouplingLeavingSet() const {
   const std::unordered_set<const Link*> inner(_inner.begin(), _inner.end());
-  return std::ranges::all_of(CollectCoupledLinks(), [&](const Link* link) { return inner.count(link); }) &&
-         std::ranges::all_of(_outer, [](const Link* link) { return link->GetCouplings().empty(); });
+  return std::ranges::any_of(CollectCoupledLinks(), [&](const Link* link) { return !inner.count(link); });
 }
+
+static bool HasAnyCoupling(const Links& iLinks) {
+  return std::ranges::any_of(iLinks, [](const Link* link) { return !link->GetCouplings().empty(); });
+}
+
+bool FilletAssistantLinkSet::IsDecoupled() const { return !HasCouplingLeavingSet() && !HasAnyCoupling(_outer); }
 
 // ------------------------------------------------------------------ groups
 
-Link& Group::AddLink(Group& iOther, int iType) {
+Link* Group::FindLinkTo(const Group& iOther, int iType) const {
   for (const auto& link : _links)
     if (link->GetOtherGroup(this) == &iOther && (&iOther == this || link->_type == Link::Any || link->_type == iType))
-      return *link;
+      return link.get();
+  return nullptr;
+}
+
+Groups Group::CollectNeighbours(int iType) const {
+  Groups neighbours;
+  for (const auto& link : _links)
+    if (link->_type == iType) neighbours.push_back(link->GetOtherGroup(this));
+  return neighbours;
+}
+
+Link& Group::AddLink(Group& iOther, int iType) {
+  if (Link* const known = FindLinkTo(iOther, iType)) return *known;
   _links.push_back(std::make_shared<Link>(this, &iOther, iType));
   if (&iOther != this) iOther._links.push_back(_links.back());
   return *_links.back();
@@ -74,14 +91,16 @@ void Group::CreateMergedLinks() {
   }
 }
 
+void Link::PropagateCouplingsToImage() const {
+  for (const Coupling& one : _couplings) {
+    if (!_image || !one.link->_image || one.link->_image == _image) continue;
+    const Coupling image{one.link->_image, one.identifier};
+    if (std::ranges::find(_image->_couplings, image) == _image->_couplings.end()) _image->_couplings.push_back(image);
+  }
+}
+
 void Group::PropagateCouplings() {
-  for (const auto& link : _links)
-    for (const Link::Coupling& one : link->_couplings) {
-      if (!link->_image || !one.link->_image || one.link->_image == link->_image) continue;
-      const Link::Coupling image{one.link->_image, one.identifier};
-      if (std::ranges::find(link->_image->_couplings, image) == link->_image->_couplings.end())
-        link->_image->_couplings.push_back(image);
-    }
+  for (const auto& link : _links) link->PropagateCouplingsToImage();
 }
 
 void QORMergedFilletAssistantGroup::GetFaces(QORListPtrQORFace& oFaces) const {
@@ -104,6 +123,10 @@ void QORMergedFilletAssistantGroup::AddGroupList(const Groups& iGroups) {
   if (std::ranges::any_of(_lists, [&](const Groups& held) { return isWithin(iGroups, held); })) return;
   std::erase_if(_lists, [&](const Groups& held) { return isWithin(held, iGroups); });
   _lists.push_back(iGroups);
+}
+
+void QORMergedFilletAssistantGroup::AddGroupListsOf(const QORMergedFilletAssistantGroup& iOther) {
+  for (const Groups& groups : iOther._lists) AddGroupList(groups);
 }
 
 bool QORMergedFilletAssistantGroup::ContainsGroup(const Group* iGroup) const {
@@ -230,8 +253,7 @@ std::unique_ptr<QORVUXFilletAssistantGroupSet> QORVUXFilletAssistantGroupSet::Cr
     }
     const auto others = std::stable_partition(first + 1, merged.end(), std::not_fn(overlaps));
     (*first)->AddGroupList(list);
-    for (auto other = others; other != merged.end(); ++other)
-      for (const Groups& groups : (*other)->GetGroupLists()) (*first)->AddGroupList(groups);
+    for (auto other = others; other != merged.end(); ++other) (*first)->AddGroupListsOf(**other);
     merged.erase(others, merged.end());
   }
 

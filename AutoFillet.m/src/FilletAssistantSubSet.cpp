@@ -39,10 +39,8 @@ std::vector<Groups> SubSet::SplitIntoComponents(int iType) const {
     if (!left.erase(start)) continue;
     Groups component{start};
     for (size_t i = 0; i < component.size(); i++)
-      for (const auto& link : component[i]->GetLinks()) {
-        Group* const other = link->GetOtherGroup(component[i]);
-        if (link->GetType() == iType && left.erase(other)) component.push_back(other);
-      }
+      for (Group* neighbour : component[i]->CollectNeighbours(iType))
+        if (left.erase(neighbour)) component.push_back(neighbour);
     if (component.size() > 1) components.push_back(std::move(component));
   }
   return components;
@@ -116,22 +114,25 @@ bool SubSet::FindGroupPath(const Group* iGroup, Path& ioPath) {
   return ioPath.push_back(this), true;
 }
 
-Groups SubSet::SelectHangingGroups(const SubSet& iRoot) const {
-  Groups hanging;
-  if (!_level) return hanging;
+Groups SubSet::CollectHangingGroups(const SubSet& iRoot) const {
+  Groups candidates;
+  if (!_level) return candidates;
+  for (const Group* group : _groups)
+    for (Group* neighbour : group->CollectNeighbours(_level))
+      if (!Holds(neighbour) && iRoot.Holds(neighbour) && std::ranges::find(candidates, neighbour) == candidates.end())
+        candidates.push_back(neighbour);
+  return SelectHangingGroups(candidates);
+}
+
+/// Those with no link but to this subset.
+Groups SubSet::SelectHangingGroups(const Groups& iCandidates) const {
   const std::unordered_set<const Group*> own(_groups.begin(), _groups.end());
-  const auto hangsHere = [&](const Group* group) {
+  Groups hanging;
+  std::ranges::copy_if(iCandidates, std::back_inserter(hanging), [&](const Group* group) {
     return std::ranges::all_of(group->GetLinks(), [&](const auto& link) {
       return link->GetType() == _level && own.count(link->GetOtherGroup(group)) && link->GetCouplings().empty();
     });
-  };
-  for (const Group* group : _groups)
-    for (const auto& link : group->GetLinks()) {
-      Group* const other = link->GetOtherGroup(group);
-      if (link->GetType() == _level && !own.count(other) && iRoot.Holds(other) && hangsHere(other) &&
-          std::ranges::find(hanging, other) == hanging.end())
-        hanging.push_back(other);
-    }
+  });
   return hanging;
 }
 
@@ -139,7 +140,7 @@ void SubSet::MoveHangingGroups() { MoveHangingGroups(*this); }
 
 void SubSet::MoveHangingGroups(SubSet& ioRoot) {
   if (_groups.size() > 1 && std::ranges::all_of(_children, [](const auto& child) { return child->IsChain(); }))
-    for (Group* group : SelectHangingGroups(ioRoot)) {
+    for (Group* group : CollectHangingGroups(ioRoot)) {
       Path former, here;
       ioRoot.FindGroupPath(group, former);
       for (SubSet* subset : former) std::erase(subset->_groups, group);

@@ -139,7 +139,7 @@ void FilletRibbons(const PliesPlace& iPlace, const PliesSettings& iSettings, con
 namespace {
 
 template <class Cells>
-Cells ImagesOf(const QORVUXCellTracker& iTracker, const Cells& iCells) {
+Cells TransferCells(const QORVUXCellTracker& iTracker, const Cells& iCells) {
   QORListPtrQORCell old, images;
   old.Append(iCells);
   iTracker.GetImages(old, images);
@@ -156,18 +156,18 @@ PliesState TransferCellsToNewBody(QORBody* iBody, const PliesPlace& iPlace, cons
   tracker->SetBody(iBody, &ioJournal);
   PliesState state;
   state.body = iBody;
-  state.keepFaces = ImagesOf(*tracker, iState.keepFaces);
-  state.slopeEdges = ImagesOf(*tracker, iState.slopeEdges);
+  state.keepFaces = TransferCells(*tracker, iState.keepFaces);
+  state.slopeEdges = TransferCells(*tracker, iState.slopeEdges);
   for (const PliesPatch& patch : iState.patches) {
     QORListPtrQORVertex vertices;
     vertices.Append(patch.now);
-    vertices = ImagesOf(*tracker, vertices);
+    vertices = TransferCells(*tracker, vertices);
     state.patches.push_back({patch.given, vertices.Size() ? vertices[1] : nullptr});
   }
   for (const PliesFailure& failure : iState.failures) {
     QORListPtrQOREdge edges;
     edges.Append(failure.edge);
-    for (QOREdge* edge : ImagesOf(*tracker, edges))
+    for (QOREdge* edge : TransferCells(*tracker, edges))
       state.failures.push_back({edge, failure.reason, failure.isSetAside});
   }
   state.sharp = AnalyseSharpEdges(iPlace, iBody, state.keepFaces, false);

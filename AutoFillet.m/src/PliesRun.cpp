@@ -154,6 +154,15 @@ QORListPtrQORVUXDiagnosis ExplainSharpEdges(const PliesPlace& iPlace, const Plie
 
 }  // namespace
 
+struct QORTopAutoFilletOnPliesImpl::Loop {
+  Loop(QORTopOperator* iOperator, QORSoftwareConfiguration* iConfiguration)
+      : journal(iConfiguration), progress(iOperator) {}
+  Bodies bodies;
+  QORVUXJournalList journal;  // from the first body to the last
+  Progress progress;
+  StallGuard guard;
+};
+
 // ------------------------------------------------------------------ the run
 
 int QORTopAutoFilletOnPliesImpl::Run() {
@@ -166,46 +175,47 @@ int QORTopAutoFilletOnPliesImpl::Run() {
   PliesState state = StartPlies(place, _settings);
   if (_settings.previewOnly) return SetResult(Preview(state)), 0;
 
-  Bodies bodies;
-  QORVUXJournalList journal(place.configuration);
-  Progress progress(GetTopOperator());
-  StallGuard guard;
+  Loop loop(GetTopOperator(), place.configuration);
   for (const PliesPass pass : {PliesPass::Together, PliesPass::ByRules}) {
     state.TakeUpFailures();
-    guard.Restart();
-    while (state.sharp.all.Size()) {
-      const int open = state.CountOpen();
-      QORFOPNet net;
-      BuildRibbons(place, state, net);
-      state.SetAside(net.left, TextOf(QORFilletEdgesInNoChain));
-      if (!_report.successes.Size()) state.patches = PlanPatches(place, _settings, net);
-      progress.Show(net.ribbons.Size());
-
-      const QORFOPChoice choice = SelectRibbonsToFillet(place, _settings, state, net, pass);
-      if (!choice.ribbons.Size()) break;
-      RecordEdgesToFillet(place, choice.ribbons, _report);
-      PliesAttempt attempt(place.configuration);
-      FilletRibbons(place, _settings, state, choice, attempt);
-      _report.successes.Append(attempt.body != nullptr);
-      TraceAttempt(place.trace, net, choice, attempt);
-      bodies.Keep(attempt.body);
-      if (attempt.body) attempt.journal.Duplicate(&journal);
-      state = FollowAttempt(place, state, choice, attempt, _report);
-
-      if (!guard.IsOver(open, net.ribbons.Size())) continue;
-      Warn(QORFilletWithoutEnd, state.sharp.all);  // what was done so far is good
-      break;
-    }
+    loop.guard.Restart();
+    while (state.sharp.all.Size() && RunRibbonIteration(pass, loop, state)) continue;
   }
   if (state.body == _settings.body) QORFail(QORFilletNothingRounded, ExplainSharpEdges(place, state));
 
   _report.sharpEdges = state.sharp.all.Size();
   AddEndOfRunWarnings(state);
-  journal.Tass();
-  ComputeStatistics(place, _settings, state.body, journal, _report);
-  if (GetJournal()) journal.Duplicate(GetJournal());
-  SetResult(bodies.Release(state.body));
+  loop.journal.Tass();
+  ComputeStatistics(place, _settings, state.body, loop.journal, _report);
+  if (GetJournal()) loop.journal.Duplicate(GetJournal());
+  SetResult(loop.bodies.Release(state.body));
   return 0;
+}
+
+/// False: nothing is left to try in this pass.
+bool QORTopAutoFilletOnPliesImpl::RunRibbonIteration(PliesPass iPass, Loop& ioLoop, PliesState& ioState) {
+  const PliesPlace place = Place();
+  const int open = ioState.CountOpen();
+  QORFOPNet net;
+  BuildRibbons(place, ioState, net);
+  ioState.SetAside(net.left, TextOf(QORFilletEdgesInNoChain));
+  if (!_report.successes.Size()) ioState.patches = PlanPatches(place, _settings, net);
+  ioLoop.progress.Show(net.ribbons.Size());
+
+  const QORFOPChoice choice = SelectRibbonsToFillet(place, _settings, ioState, net, iPass);
+  if (!choice.ribbons.Size()) return false;
+  RecordEdgesToFillet(place, choice.ribbons, _report);
+  PliesAttempt attempt(place.configuration);
+  FilletRibbons(place, _settings, ioState, choice, attempt);
+  _report.successes.Append(attempt.body != nullptr);
+  TraceAttempt(place.trace, net, choice, attempt);
+  ioLoop.bodies.Keep(attempt.body);
+  if (attempt.body) attempt.journal.Duplicate(&ioLoop.journal);
+  ioState = FollowAttempt(place, ioState, choice, attempt, _report);
+
+  if (!ioLoop.guard.IsOver(open, net.ribbons.Size())) return true;
+  Warn(QORFilletWithoutEnd, ioState.sharp.all);  // what was done so far is good
+  return false;
 }
 
 /// The new faces at the vertices for patch, alone.
