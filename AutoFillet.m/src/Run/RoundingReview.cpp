@@ -22,6 +22,7 @@
 #include "Operators/Measure.h"
 #include "QORAutoFilletPolyhedron.h"
 #include "Topology/Queries.h"
+#include "Topology/RoughBox.h"
 
 namespace {
 
@@ -371,9 +372,11 @@ class NewSkin {
         corner->CastToVertex()->GetMathPoint(place);
         return isNear(QORMathBox(place, place));
       };
-      QORMathBox box;
-      if (iReach == kAll || std::ranges::any_of(corners, isCornerNear) || (face->GetBox(box), isNear(box)))
-        near.push_back(face);
+      const auto isBoxNear = [&] {
+        QORMathBox box = QORRoughBoxOf(face);
+        return (box.IsEmpty() || isNear(box)) && (face->GetBox(box), isNear(box));
+      };
+      if (iReach == kAll || std::ranges::any_of(corners, isCornerNear) || isBoxNear()) near.push_back(face);
     }
     _owners.clear(), _tree.reset(), _reach = iReach;
     auto triangles = QORKeptForRun<KnownTriangles>().Of(_body, near, _sag, _owners);

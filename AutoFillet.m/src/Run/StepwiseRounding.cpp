@@ -522,9 +522,7 @@ class Rounder {
     if (!isMost(std::ranges::count_if(edges, [&](const SharpEdge& one) { return IsCrowded(one, edges); })) ||
         !isMost(std::ranges::count(FindNarrowFaces(_body, edges), QORFaceRoom::FullRound, &NarrowFace::fate)))
       return false;
-    const std::unique_ptr<Rounding> trial = TryByKernel(_body, edges, _configuration, _progress, {});
-    if (trial->body) _body->GetFactory()->Remove(trial->body, 1);
-    return trial->sharp.empty();
+    return CanRoundAll(_body, edges, _configuration, _progress);
   }
 
   QORMathBox ReachedBy(const std::vector<size_t>& iGroup) const {
@@ -669,6 +667,7 @@ class Rounder {
         images.push_back(image);
         length += image.edge->GetLength();
       }
+      if (images.empty()) continue;
       // A fillet that stops before an obstacle leaves an end of its edge. A smaller one there would spoil it.
       const double whole = std::min(one.radius, one.edge->GetLength());
       if (length <= kMostRest * whole) continue;

@@ -17,6 +17,8 @@ class QORAutoFilletFaceFaceFillet {
   void AddLimitingBody(const QORMathPoint& iOnEdge, const QORMathVector& iInwards);
   void SetTrial() { _fillet.SetTrial(); }
   void SetFading() { _fillet.SetFading(); }
+  /// Where an edge stays sharp there is no result.
+  void SetAllOrNothing() { _fillet.SetMultiRibbonSafeMode(false); }
 
   /// Null when no fillet lies anywhere. Edges that stay sharp are named with their reasons, either way.
   QORBody* Run();

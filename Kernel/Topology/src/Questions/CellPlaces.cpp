@@ -169,8 +169,9 @@ bool QORCellPlaces::IsOnFace(const gp_Pnt& iPoint, Entry& ioEntry, double iToler
   if (QORIsFaceted(face)) return false;  // what lies on facets is known from journals only
   if (!ioEntry.surface) ioEntry.surface = std::make_unique<GeomAdaptor_Surface>(BRep_Tool::Surface(face));
   double u, v;
-  if (PlaceOn(*ioEntry.surface, iPoint, u, v) && ioEntry.surface->Value(u, v).Distance(iPoint) > iTolerance)
-    return false;
+  if (PlaceOn(*ioEntry.surface, iPoint, u, v))
+    return ioEntry.surface->Value(u, v).Distance(iPoint) <= iTolerance &&
+           _context->IsPointInOnFace(face, gp_Pnt2d(u, v));
   if (const auto spline = Handle(Geom_BSplineSurface)::DownCast(ioEntry.surface->Surface());
       spline && !MayLieOn(*spline, iPoint, iTolerance))
     return false;

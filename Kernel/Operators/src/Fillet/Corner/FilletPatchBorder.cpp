@@ -109,35 +109,42 @@ bool TurnsBack(const std::vector<CornerSide>& sides, const std::vector<Span::Pla
 // The simplest surface that reaches the border, if there is one.
 std::optional<Span> FindSpan(const std::vector<CornerSide>& sides, const Polygon& polygon,
                              const std::vector<Span::Place>& border) {
-  const auto reaches = [&](const Span& span, size_t i) {
-    const BRepAdaptor_Curve curve(sides[i].edge);
-    constexpr int kCount = 32;
-    for (int k = 0; k <= kCount; k++) {
-      const double part = double(k) / kCount;
-      const gp_Pnt point =
-          curve.Value(curve.FirstParameter() + (curve.LastParameter() - curve.FirstParameter()) * part);
-      const gp_Pnt2d uv = span.PlaceOf(point, polygon.At(i, part));
-      if (span.GetSurface()->Value(uv.X(), uv.Y()).Distance(point) > kGap) return false;
+  const auto gapOf = [&](const Span& span) {
+    double gap = 0;
+    for (size_t i = 0; i < sides.size(); i++) {
+      const BRepAdaptor_Curve curve(sides[i].edge);
+      constexpr int kCount = 32;
+      for (int k = 0; k <= kCount; k++) {
+        const double part = double(k) / kCount;
+        const gp_Pnt point =
+            curve.Value(curve.FirstParameter() + (curve.LastParameter() - curve.FirstParameter()) * part);
+        const gp_Pnt2d uv = span.PlaceOf(point, polygon.At(i, part));
+        gap = std::max(gap, span.GetSurface()->Value(uv.X(), uv.Y()).Distance(point));
+      }
     }
-    return true;
+    return gap;
   };
-  const auto isWhole = [&](const std::optional<Span>& span) {
-    for (size_t i = 0; i < sides.size() && span; i++)
-      if (!reaches(*span, i)) return false;
-    return span.has_value();
-  };
-  for (const int spans : {16, 32})
-    if (std::optional<Span> span = Span::OverPlane(border, spans); isWhole(span)) return span;
+  const auto isWhole = [&](const std::optional<Span>& span) { return span && gapOf(*span) <= kGap; };
+  double gap = 0;
+  for (const int spans : {16, 32}) {
+    std::optional<Span> span = Span::OverPlane(border, spans);
+    gap = span ? gapOf(*span) : 0;
+    if (span && gap <= kGap) return span;
+  }
+  // With twice the spans, cubic ones come up to sixteen times as near. A border that is farther off is too uneven for
+  // any smooth surface: one in a polygon folds there, too.
+  if (gap > 16 * kGap) return {};
   // Between places that lie far apart it would waver.
   const std::vector<Span::Place> close = BorderOf(sides, polygon, 4 * kPlaces);
+  // Heights take half as long as places.
+  if (std::optional<Span> fine = Span::OverPlane(close, 64); isWhole(fine)) return fine;
   const std::optional<Span> stiff = TurnsBack(sides, close) ? std::nullopt : Span::InPolygon(close, 32, 1e-4);
   if (isWhole(stiff)) return stiff;
   // One that only falls short of its border may bend more with more spans. Where the stiff one folds, so do the others.
   if (stiff)
     for (const double bend : {3e-5, 1e-5})
       if (std::optional<Span> span = Span::InPolygon(close, 48, bend); isWhole(span)) return span;
-  const std::optional<Span> fine = Span::OverPlane(close, 64);
-  return isWhole(fine) ? fine : std::nullopt;
+  return {};
 }
 
 // The border as it looks from its first place, as numbers; or as its mirror image looks, which runs the other way

@@ -194,6 +194,7 @@ class Net {
     for (int more = 0; attempt < kAttempts && more < kRefinements; attempt++) {
       if (poll) poll();
       Arrange();
+      if (_mustBeWhole && !std::ranges::all_of(_lines, &Line::IsLaid)) break;
       Change change;
       const StripRefusal::Places guilty = Build(change);
       _laid += _lines.size();
@@ -639,7 +640,7 @@ class Net {
   static constexpr size_t kMostLaid = 500;
   size_t _laid = 0;  // strips: large nets are not refined for ever
   bool _reachesOver = false;
-  bool _mustBeWhole = false;  // or it is of no use: the search ends with the first chain that stays sharp
+  bool _mustBeWhole = false;  // or it is of no use: the search ends with the first chain that gets no strip
   const bool _leavesRoom;     // patches reach less far where a strip finds no place between them
   bool _couldLeaveRoom = false;
   bool _isSecondHand = false;

@@ -137,13 +137,22 @@ static Change BuildAtOnce(const Skin& iSkin, const std::vector<StripPlan>& iPlan
 Change BuildStrips(const Skin& iSkin, const std::vector<StripPlan>& iPlans, bool iThoroughly,
                    const std::vector<VertexCluster>& iClusters, KnownSpans* ioSpans) {
   std::exception_ptr asTheyAre;
+  StripRefusal::Places guilty;
   try {
     return BuildAtOnce(iSkin, iPlans, iThoroughly, iClusters, ioSpans);
+  } catch (const StripRefusal& refusal) {
+    asTheyAre = std::current_exception();
+    guilty = refusal.places;
   } catch (const Refusal&) {
     asTheyAre = std::current_exception();
   }
   const Parts parts = PartAtBends(iSkin, iPlans, iClusters);
   if (parts.clusters.size() == iClusters.size()) std::rethrow_exception(asTheyAre);
+  // What has no such bend would fail again.
+  const auto isWhole = [&](size_t plan) { return std::ranges::count(parts.origins, plan) == 1; };
+  if (!guilty.empty() &&
+      std::ranges::all_of(guilty, [&](const auto& place) { return std::ranges::all_of(place, isWhole); }))
+    std::rethrow_exception(asTheyAre);
   try {
     return BuildAtOnce(iSkin, parts.plans, iThoroughly, parts.clusters, ioSpans);
   } catch (const StripRefusal& refusal) {
