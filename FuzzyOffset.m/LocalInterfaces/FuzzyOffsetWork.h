@@ -37,4 +37,5 @@ class QORFuzzySurfaceOffsetOper::Work {
   void MakeTriangles();
   Code TryCell(QORIPolyMesh* iSkin, const FuzzyShares& iShares, double iCell);
   Code ApplyPolyMeshOffset(QORIPolyMesh* iSkin, double iCell, QORIPolyMesh* oMesh);
+  FuzzyMesh DecimateFuzzyOffset(const FuzzyMesh& iMoved, double iCell);
 };

@@ -137,6 +137,14 @@ void QORFuzzySurfaceOffsetOper::Work::MakeFace() {
   for (QORVUXDiagnosis* fault : _faults) _operator.AppendWarning(fault);
 }
 
+/// Null when that leaves no sheet.
+FuzzyMesh QORFuzzySurfaceOffsetOper::Work::DecimateFuzzyOffset(const FuzzyMesh& iMoved, double iCell) {
+  FuzzyMesh simple = QORFuzzyDecimatePolyMesh(iMoved, iCell, FuzzyStep(&_operator, 50, 75));
+  CheckInterruption();
+  if (simple) checks[2] = QORFuzzyCheckPolyMesh(simple, "decimation");
+  return simple && checks[2].IsSheet() ? std::move(simple) : FuzzyMesh();
+}
+
 QORFuzzySurfaceOffsetOper::Work::Code QORFuzzySurfaceOffsetOper::Work::TryCell(QORIPolyMesh* iSkin,
                                                                                const FuzzyShares& iShares,
                                                                                double iCell) {
@@ -147,10 +155,8 @@ QORFuzzySurfaceOffsetOper::Work::Code QORFuzzySurfaceOffsetOper::Work::TryCell(Q
   if (checks[1].borders > std::max(1, _borders) && iCell > iShares.cell) return VRepError;
   done = 1;
 
-  const FuzzyMesh simple = QORFuzzyDecimatePolyMesh(moved, iCell, FuzzyStep(&_operator, 50, 75));
-  CheckInterruption();
-  if (simple) checks[2] = QORFuzzyCheckPolyMesh(simple, "decimation");
-  if (!simple || !checks[2].IsSheet()) return DecimationError;
+  const FuzzyMesh simple = DecimateFuzzyOffset(moved, iCell);
+  if (!simple) return DecimationError;
   done = 2;
 
   if (smooths) {

@@ -34,6 +34,9 @@ class QORFuzzyTopoSimplifyOper::Work {
   QORFuzzyTopoSimplifyOper& _operator;
 
   FuzzyMesh RunPolySimplifyOnInputTess(const FuzzyMesh& iMesh, const FuzzyShares& iShares, double& oLost);
+  FuzzyMesh DecimateFuzzySimplify(const FuzzyMesh& iMiddle, const FuzzyShares& iShares);
+  bool RunPolygon2SurfaceOnSimplify(const FuzzyMesh& iSkin, const FuzzyMesh& iMiddle, const FuzzyMesh& iSimple,
+                                    const FuzzyShares& iShares);
   bool AdvancedRun(const FuzzyMesh& iMesh, const FuzzyShares& iShares);
   void RunFuzzyOffsetWithNullValue();
   void CheckInterruption();
@@ -135,19 +138,32 @@ FuzzyMesh QORFuzzyTopoSimplifyOper::Work::RunPolySimplifyOnInputTess(const Fuzzy
   return QORFuzzyCheckPolyMesh(middle, "fuzzy simplify").IsSheet() ? middle : FuzzyMesh();
 }
 
-bool QORFuzzyTopoSimplifyOper::Work::AdvancedRun(const FuzzyMesh& iMesh, const FuzzyShares& iShares) {
-  double lost = 0;
-  const FuzzyMesh middle = RunPolySimplifyOnInputTess(iMesh, iShares, lost);
-  if (!middle) return false;
-  const FuzzyMesh simple = QORFuzzyDecimatePolyMesh(middle, iShares.cell, FuzzyStep(&_operator, 50, 75));
+/// Null when that leaves no sheet.
+FuzzyMesh QORFuzzyTopoSimplifyOper::Work::DecimateFuzzySimplify(const FuzzyMesh& iMiddle, const FuzzyShares& iShares) {
+  FuzzyMesh simple = QORFuzzyDecimatePolyMesh(iMiddle, iShares.cell, FuzzyStep(&_operator, 50, 75));
   CheckInterruption();
-  if (!simple || !QORFuzzyCheckPolyMesh(simple, "decimation").IsSheet()) return false;
-  FuzzyFitting fitting(_operator.GetFactory(), _operator.GetSoftwareConfiguration(), iMesh, 0, deviation);
-  QORBody* const face = fitting.Run(middle, simple, iShares.fitting, 0.99, FuzzyStep(&_operator, 75, 100));
+  return simple && QORFuzzyCheckPolyMesh(simple, "decimation").IsSheet() ? std::move(simple) : FuzzyMesh();
+}
+
+/// One face within the deviation of the skin becomes the result.
+bool QORFuzzyTopoSimplifyOper::Work::RunPolygon2SurfaceOnSimplify(const FuzzyMesh& iSkin, const FuzzyMesh& iMiddle,
+                                                                  const FuzzyMesh& iSimple,
+                                                                  const FuzzyShares& iShares) {
+  FuzzyFitting fitting(_operator.GetFactory(), _operator.GetSoftwareConfiguration(), iSkin, 0, deviation);
+  QORBody* const face = fitting.Run(iMiddle, iSimple, iShares.fitting, 0.99, FuzzyStep(&_operator, 75, 100));
   CheckInterruption();
   if (!face) return false;
   QORFuzzyCreateResultBody(_operator, skin, face);
   measured = fitting.GetDeviation(), hasDeviation = true;
+  return true;
+}
+
+bool QORFuzzyTopoSimplifyOper::Work::AdvancedRun(const FuzzyMesh& iMesh, const FuzzyShares& iShares) {
+  double lost = 0;
+  const FuzzyMesh middle = RunPolySimplifyOnInputTess(iMesh, iShares, lost);
+  if (!middle) return false;
+  const FuzzyMesh simple = DecimateFuzzySimplify(middle, iShares);
+  if (!simple || !RunPolygon2SurfaceOnSimplify(iMesh, middle, simple, iShares)) return false;
   if (lost > kFuzzyCrumbs) _operator.Warn(QORFuzzyFellApart);
   WarnOfFuzzyDeviation(_operator, measured);
   return true;
