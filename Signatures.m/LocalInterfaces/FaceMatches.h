@@ -12,7 +12,7 @@ struct FaceMatches {
   bool Record(QORFace* iFace1, QORFace* iFace2, double iDistance);  // false when one of them has a partner
   void RecordSets(SimilarFaceSetsMap& ioSets, const QORListPtrQORFace& iFaces1, const QORListPtrQORFace& iFaces2,
                   const QORRawColldouble& iDistances);
-  QORListPtrQORFace GetPartners(QORBodySide iSide, const QORFace* iFace) const;
+  QORListPtrQORFace GetSimilarFacesInternal(QORBodySide iSide, const QORFace* iFace) const;
 
   /// Gives up the perfect pairs that a question about both faces does not confirm.
   template <class Keeps>

@@ -15,7 +15,7 @@ void FaceMatches::RecordSets(SimilarFaceSetsMap& ioSets, const QORListPtrQORFace
   used[QORBody2].Insert(iFaces2);
 }
 
-QORListPtrQORFace FaceMatches::GetPartners(QORBodySide iSide, const QORFace* iFace) const {
+QORListPtrQORFace FaceMatches::GetSimilarFacesInternal(QORBodySide iSide, const QORFace* iFace) const {
   QORListPtrQORFace partners;
   for (const SimilarFacesMap* pairs : {&perfect, &partial})
     if (QORFace* partner = pairs->GetPartner(iSide, iFace)) {

@@ -66,20 +66,23 @@ void ConvertToNoMatch(MapWork& ioWork) {
   });
 }
 
+bool HasAdjacentNoMatchFace(MapWork& ioWork, QORBodySide iSide, QORFace* iFace) {
+  return std::ranges::any_of(ioWork.bodies.GetAdjacentFaces(iSide, iFace),
+                             [&](QORFace* neighbour) { return !ioWork.matches.IsUsed(iSide, neighbour); });
+}
+
 /// Faces all of whose neighbours are matched, when just one face lies between the partners of these.
 void CheckLandlockedFacesBtwMatched(MapWork& ioWork) {
   if (!ioWork.IsAnythingLeft()) return;
   BodyPair& bodies = ioWork.bodies;
   const auto isEnclosed = [&](QORBodySide side, QORFace* face) {
-    return !ioWork.matches.IsUsed(side, face) &&
-           std::ranges::all_of(bodies.GetAdjacentFaces(side, face),
-                               [&](QORFace* neighbour) { return ioWork.matches.IsUsed(side, neighbour); });
+    return !ioWork.matches.IsUsed(side, face) && !HasAdjacentNoMatchFace(ioWork, side, face);
   };
   for (QORFace* face : bodies[QORBody1]->GetFaces()) {
     if (!isEnclosed(QORBody1, face)) continue;
     QORFaceHashTable partners, fitting;
     for (QORFace* neighbour : bodies.GetAdjacentFaces(QORBody1, face))
-      partners.Insert(ioWork.matches.GetPartners(QORBody1, neighbour));
+      partners.Insert(ioWork.matches.GetSimilarFacesInternal(QORBody1, neighbour));
     for (int i = 1; i <= partners.Size(); i++)
       for (QORFace* candidate : bodies.GetAdjacentFaces(QORBody2, partners[i])) {
         if (!isEnclosed(QORBody2, candidate) || fitting.Contains(candidate)) continue;
@@ -251,18 +254,15 @@ void ConvertFromPerfectToPartialMatch(MapWork& ioWork) {
     }
     matches.perfect.Compact();
   };
-  const auto isSurrounded = [&](QORBodySide side, QORFace* face) {
-    return std::ranges::all_of(bodies.GetAdjacentFaces(side, face),
-                               [&](QORFace* neighbour) { return matches.IsUsed(side, neighbour); });
-  };
-  demote(
-      [&](QORFace* face1, QORFace* face2) { return isSurrounded(QORBody1, face1) && isSurrounded(QORBody2, face2); });
+  demote([&](QORFace* face1, QORFace* face2) {
+    return !HasAdjacentNoMatchFace(ioWork, QORBody1, face1) && !HasAdjacentNoMatchFace(ioWork, QORBody2, face2);
+  });
   // Each neighbour of the first face must have a partner beside the second, and nothing else may lie there.
   demote([&](QORFace* face1, QORFace* face2) {
     QORFaceHashTable partners;
     for (QORFace* neighbour : bodies.GetAdjacentFaces(QORBody1, face1)) {
       bool isBeside = false;
-      for (QORFace* partner : matches.GetPartners(QORBody1, neighbour)) {
+      for (QORFace* partner : matches.GetSimilarFacesInternal(QORBody1, neighbour)) {
         if (!bodies.AreNeighbours(QORBody2, partner, face2)) continue;
         partners.Insert(partner);
         isBeside = true;
