@@ -131,12 +131,14 @@ TEST(WallThickness, LeavesNothingInTheFactory) {
 
 // Lengths that leave no place inside a face, or are none.
 TEST(WallThickness, AsksInsideEachFaceWhateverTheLength) {
-  for (const double length : {40., 100., 0., -1., double(NAN), double(INFINITY)}) {
+  for (const double length : {25., 40., 100., 0., -1., double(NAN), double(INFINITY)}) {
     SCOPED_TRACE(length);
     QORGeoFactory factory;
     const Walls walls(Shapes::Box(&factory, 40, 30, 20), SphereMethod, .01, length);
     EXPECT_NEAR(walls.body->GetMaxThickness(), 20, 1e-6);
     EXPECT_NEAR(walls.body->GetThinnestWall(), 20, 1e-6);
+    for (const QORMathPoint& middle : {QORMathPoint(20, 15, 0), {20, 0, 10}, {0, 15, 10}})
+      EXPECT_NEAR(walls.At(middle), 20, 1);  // between vertices
   }
 }
 

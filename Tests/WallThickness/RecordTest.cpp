@@ -72,15 +72,16 @@ TEST_F(WallThicknessRecord, ComesAgainInAnySize) {
 }
 
 TEST_F(WallThicknessRecord, TellsWhatDiffers) {
-  // A wall of 4 against one of 3.9: the mesh is the same, the values are not.
+  // A box against one half as large: the mesh is the same, the values are not.
+  QORGeoFactory factory;
   QORStreamFile one = Read(Record("One.case", SphereMethod, 4));
-  const QORStreamFile other = Read(Record("Other.case", SphereMethod, 3.9));
+  const QORStreamFile other = Read(Record("Other.case", SphereMethod, Shapes::Box(&factory, 6, 4, 2), .005, 1));
   for (QORStreamSection& section : one.sections)
     if (section.type == "OUTP") section = *other.Find("OUTP");
   std::ofstream(folder / "Mixed.case", std::ios::binary) << one.ToBytes();
   std::string text;
   EXPECT_EQ(Play(folder / "Mixed.case", &text), 1);
-  EXPECT_NE(text.find("_thicknessMax mismatch : 4 vs 3.9"), std::string::npos) << text;
+  EXPECT_NE(text.find("_thicknessMax mismatch : 4 vs 2"), std::string::npos) << text;
   EXPECT_NE(text.find("WTAResultStream::Compare returning FALSE"), std::string::npos) << text;
 }
 
