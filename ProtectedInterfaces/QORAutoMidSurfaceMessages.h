@@ -2,8 +2,10 @@
 // What the automatic mid-surface tells its callers.
 #include "Base/MessageTable.h"
 
-inline const QORMessageKey QORMidSurfaceNoWall("TopOpInAutoMidSurfaceOperator_ERR_8600",
-                                               "No two faces of the part face each other as the sides of a wall do.");
+inline const QORMessageKey QORMidSurfaceNoWall(
+    "TopOpInAutoMidSurfaceOperator_ERR_8600",
+    "The part has no walls: where two of its faces face each other, the matter "
+    "between them is hardly wider than thick.");
 inline const QORMessageKey QORMidSurfaceWallsTooThick("TopOpInAutoMidSurfaceOperator_ERR_8613",
                                                       "All walls of the part are thicker than the maximum given.");
 inline const QORMessageKey QORMidSurfaceWallLeftOut("TopOpInAutoMidSurfaceOperator_ERR_8601",

@@ -118,6 +118,24 @@ TEST(Walls, AreTheLegsOfAHousing) {
   EXPECT_NEAR(QORWalls::Of(part)->GetExplained(), 2 * 12. / (6 * 12 * (5 + 8) + 2 * 12), 1e-3);
 }
 
+// A block of 40 on legs 1 thick, with a square hole 4 wide and 4 beside its side. What is left there is as wide as
+// thick, and counted as a wall because it is no thicker than a leg may be.
+TEST(Walls, AreNotLeftBesideAHoleInABlock) {
+  QORGeoFactory factory;
+  QORBody* part = Shapes::Box(&factory, 40, 40, 40);
+  const auto combine = [&](int kind, QORBody* other) {
+    const std::unique_ptr<QORTopOperator> combined(QORPGMCreateDynBoolean(&factory, QORTopData(), kind, part, other));
+    combined->Run();
+    part = combined->GetResult();
+  };
+  for (const double x : {10., 30.}) combine(1, Shapes::Box(&factory, 1, 4, 8, {x, 18, -8}));
+  combine(3, Shapes::Box(&factory, 4, 4, 17, {4, 18, 24}));
+  const std::vector<QORWallPair> walls = WallsOf(part);
+  ASSERT_EQ(walls.size(), 2u);
+  for (const QORWallPair& leg : walls) EXPECT_NEAR(leg.mean, 1, 1e-9);
+  EXPECT_NEAR(QORWalls::Of(part)->GetExplained(), 2 * 32. / (40 * 40 * 40 + 2 * 32 - 4 * 4 * 16), 1e-4);
+}
+
 // A bar not twice as wide as thick is the wall that a thin tab hangs on, though it is twenty times as thick.
 TEST(Walls, AreAThickBarWithAThinTab) {
   QORGeoFactory factory;

@@ -34,7 +34,7 @@ constexpr double kParallel = 1e-4;  // sine of the angle between a face and the 
 constexpr double kLeast = 1e-3;     // share of all walls: the same of one of them
 constexpr double kNoStep = 0.04;    // of the thickness: differences too small for a step
 constexpr double kSome = 3e-3;      // share of all walls: for less a step is not worth its faces
-constexpr double kNarrow = 0.25;    // of the thickness: what is narrower has no slope of its own
+constexpr double kNarrow = 0.5;     // of the thickness: what is narrower has no level of its own
 constexpr double kSame = 1e-6;      // of the solid's size: heights that are one
 constexpr size_t kMostLines = 600;  // below which a face is cut: a millisecond each
 constexpr int kSettleRounds = 6;
@@ -167,11 +167,13 @@ class Terrace {
       return;
     ioCell.above = above.length, ioCell.below = below.length;
     const walls::Pair* const pair = _pairing.Find(above.face, below.face);
-    ioCell.isSure = pair && iFlat.walls.contains(pair) && above.out.Crossed(up).Modulus() < kParallel &&
-                    below.out.Crossed(up).Modulus() < kParallel;
-    if (ioCell.isSure) ioCell.level = (above.length - below.length) / 2;
-    if (pair && !ioCell.isSure && iFlat.walls.contains(pair) && Leans(*pair) &&
-        2 * ioCell.area / cutting::LengthOf(ioCell.face) > kNarrow * ioCell.Thickness())
+    if (!pair || !iFlat.walls.contains(pair) ||
+        2 * ioCell.area / cutting::LengthOf(ioCell.face) < kNarrow * ioCell.Thickness())
+      return;
+    ioCell.isSure = std::max(above.out.Crossed(up).Modulus(), below.out.Crossed(up).Modulus()) < kParallel;
+    if (ioCell.isSure)
+      ioCell.level = (above.length - below.length) / 2;
+    else if (Leans(*pair))
       ioCell.slope = Midway(PlaneOf(above.face), PlaneOf(below.face));
   }
 

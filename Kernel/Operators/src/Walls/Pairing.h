@@ -20,7 +20,7 @@ struct Pair {
   double low = 0, thickness = 0, high = 0;  // from surface to surface; without the outermost 5 % on either end
   bool isWall = false;
   bool isHollow = false;  // a bore near to a flat side, or to another bore
-  bool isBlock = false;   // too thick for the few walls that the solid has
+  bool isBlock = false;   // two sides of a block, or of what bores leave of it, in a solid with next to no walls
   bool isFacet = false;   // one of many small faces before a large one: grooves of a knob, flats round a tube
 
   double Seen() const { return seen[0] + seen[1]; }
