@@ -233,6 +233,24 @@ TEST(AutoParallel, AHoleAcrossFacesEndsTheRowAndTheEndOfATubeDoesNot) {
   }
 }
 
+// The guide runs from a hole to the border without dividing the face, and ends beside the border by less than the
+// resolution.
+TEST(AutoParallel, FromAHoleToTheBorder) {
+  for (const double beyond : {-0.0003, 0.0, 0.0003}) {
+    SCOPED_TRACE(beyond);
+    Parallels parallels;
+    QORBody* const plate = Shapes::RectangleWithHole(&parallels.factory);
+    QORBody* const guide = Shapes::Polyline(&parallels.factory, {{10 + std::sqrt(21), 12, 0}, {20 + beyond, 12, 0}});
+    const std::vector<QORBody*> lines = parallels.Run(plate, guide, {1, -2});
+    ASSERT_EQ(lines.size(), 2u);
+    for (int i : {0, 1}) {
+      ASSERT_TRUE(lines[i]);
+      EXPECT_NEAR(Measures::Distance(lines[i], {17, i ? 11. : 13., 0}), 0, 1e-3);
+      EXPECT_NEAR(Measures::Distance(lines[i], {20, i ? 11. : 13., 0}), 0, 1e-3);
+    }
+  }
+}
+
 TEST(AutoParallel, LastOneMayBeTheFarBorder) {
   for (const double width : {100., 80., 33.3}) {
     Parallels parallels;
