@@ -17,6 +17,7 @@
 //                                   OffsetShims.cpp    walls that nearly touch and part by a hair get one, too
 //   model.LeaveGuides();            OffsetGuides.cpp   faces that only told where others end go
 //   model.Build();                  OffsetShape.cpp    edges and faces at their new places
+//                                   OffsetPatches.cpp  corners of rounds with different radii
 //                                   OffsetUnfit.cpp    patches and slivers that cannot be built go, too
 //                                   OffsetTips.cpp     points between walls that the move draws apart
 //   model.CloseWith(lower);         OffsetThick.cpp    two moved skins and the sides between them
