@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <memory>
 #include <vector>
@@ -117,6 +118,44 @@ TEST(FilletBends, RingsKeepTheirRadiusAtTighterUprights) {
     const double near = centre - way * half * half;
     for (const double x : {near, 30 - near})
       for (const double y : {near, 20 - near}) EXPECT_NEAR(Measures::Distance(result, {x, y, height}), kAway, 1e-4);
+  }
+}
+
+// A boss and a pocket lower than two radii, with uprights tighter than one. The ball in the tight corners goes round
+// first, against the wall; the one on its other side lies against the first fillet, so that the centres of both are two
+// radii apart. Seen along a side, and in the middle of a corner.
+TEST(FilletBends, BothFilletsOfALowWallGetRoundTightUprights) {
+  constexpr double kUpright = 1.2, kRadius = 2, kHeight = 2.5;
+  for (const bool isPocket : {false, true}) {
+    SCOPED_TRACE(isPocket);
+    enum { kAdd = 1, kCut = 3 };
+    QORGeoFactory factory;
+    QORVUXJournalList first, journal;
+    const double bottom = isPocket ? -kHeight : 0, top = bottom + kHeight;
+    QORBody* const tool =
+        Round(Shapes::Box(&factory, 30, 20, kHeight, {0, 0, bottom}),
+              {{0, 0, bottom + 1}, {30, 0, bottom + 1}, {30, 20, bottom + 1}, {0, 20, bottom + 1}}, kUpright, first);
+    const std::unique_ptr<QORTopOperator> combine(QORPGMCreateDynBoolean(
+        &factory, QORTopData(), isPocket ? kCut : kAdd, Shapes::Box(&factory, 50, 40, 10, {-10, -10, -10}), tool));
+    combine->Run();
+    QORBody* const half = Round(combine->GetResult(), {{15, 0, isPocket ? bottom : top}}, kRadius, first);
+    QORBody* const result = Round(half, {{15, 0, isPocket ? top : bottom}}, kRadius, journal);
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(Measures::IsValid(result));
+    EXPECT_TRUE(JournalIsComplete({half}, result, &journal));
+    const double apart = std::sqrt(4 * kRadius * kRadius - std::pow(2 * kRadius - kHeight, 2)), share = std::sqrt(0.5);
+    const double corner = kUpright + (kRadius - kUpright) * share;
+    // How far the ball above the wall and the one below it are from the outline, each along x and y.
+    const std::array side{isPocket ? kRadius - apart : kRadius, isPocket ? kRadius : kRadius - apart};
+    const std::array both{isPocket ? corner - apart * share : corner, isPocket ? corner : corner - apart * share};
+    const double out = isPocket ? 1 : -1;  // to where the air is
+    EXPECT_NEAR(Measures::Distance(result, {15, side[1], bottom + kRadius}), kRadius, 1e-4);
+    EXPECT_NEAR(Measures::Distance(result, {15, side[0] + out * 3 * share, top - kRadius + 3 * share}), 1, 1e-4);
+    const double near = both[0] + out * 3 * share * share;
+    EXPECT_NEAR(Measures::Distance(result, {near, near, top - kRadius + 3 * share}), 1, 1e-3);
+    if (!isPocket) {
+      EXPECT_NEAR(Measures::Distance(result, {both[1], both[1], bottom + kRadius}), kRadius, 1e-3);
+    }
   }
 }
 

@@ -8,6 +8,7 @@
 
 #include "Fillet/Search/FilletOrder.h"
 #include "Fillet/Search/FilletRadii.h"
+#include "Fillet/Strip/FilletParts.h"
 
 namespace fillets {
 namespace {
@@ -76,8 +77,10 @@ class Turn {
                                                     : Try(plan) || Try(leaning);
     if (fits || radius < _task.largest || _work.EndsAtLimit(_task.chain)) return fits;
     if (_isOfEnd && leaning.leans == plan.leans) return false;  // it would come the same way
-    // All round a low rib or in a low pocket it would climb on to their strips, and fill up what is between them.
-    if (_task.chain.closed && _work.SignOf(_task.chain.edges.front()) < 0) return false;
+    // All round a low rib or in a low pocket it would climb on to their strips, and fill up what is between them. Only
+    // where uprights are tighter than the ball no other way leads round.
+    if (_task.chain.closed && _work.SignOf(_task.chain.edges.front()) < 0 && !HasTightCorners(_task.chain, radius))
+      return false;
     // Round a ring it waits for the strips that are in its way: with them laid, it mostly has a plain road.
     if (_task.chain.closed && !plan.over && _task.smallest >= _task.largest) return false;
     leaning.roams = true;

@@ -29,18 +29,18 @@ double LevelAt(const Support& wall, const gp_XY& place, const gp_Pnt& centre, co
 }
 
 // How far a section of the cap lies from the centre, by the angle from the pole. From the wall on, the section is an
-// arc of the ball's radius about a centre that is moved by `shift`. Beside the pole it passes into the ball that turns.
-double ReachAt(double angle, double radius, double shift) {
+// arc of the ball's radius about a centre that is moved by `shift`. Beside the pole it passes into the ball that turns,
+// within an angle.
+double ReachAt(double angle, double radius, double shift, double passing) {
   // A convex curve, told by how far its tangents lie from the centre, for each direction that is square to them.
-  constexpr double kPassing = 0.45;  // rad
-  const double sine = std::sin(kPassing), slope = std::cos(kPassing) * kPassing, bend = -sine * kPassing * kPassing;
+  const double sine = std::sin(passing), slope = std::cos(passing) * passing, bend = -sine * passing * passing;
   const std::array powers{10 * sine - 4 * slope + bend / 2, -15 * sine + 7 * slope - bend,
                           6 * sine - 3 * slope + bend / 2};  // third to fifth: smooth at both ends
   const auto pointAt = [&](double normal) {
     double off = std::sin(normal), rise = std::cos(normal);
-    if (const double x = normal / kPassing; x < 1) {
+    if (const double x = normal / passing; x < 1) {
       off = x * x * x * (powers[0] + x * (powers[1] + x * powers[2]));
-      rise = x * x * (3 * powers[0] + x * (4 * powers[1] + x * 5 * powers[2])) / kPassing;
+      rise = x * x * (3 * powers[0] + x * (4 * powers[1] + x * 5 * powers[2])) / passing;
     }
     return gp_XY(radius + shift * off, shift * rise);  // along the normal and square to it
   };
@@ -132,6 +132,7 @@ Cap Bend::MakeCap(double iLift) const {
   };
   std::vector<Wall> walls;
   std::vector<gp_Pnt> border;
+  double most = 0;
   for (const Piece& piece : _pieces) {
     const double from = &piece == &_pieces.front() ? -kBeyond : piece.at[0];
     const double to = &piece == &_pieces.back() ? 1 + kBeyond : piece.at[1];
@@ -143,9 +144,11 @@ Cap Bend::MakeCap(double iLift) const {
       const gp_Vec reach(_centre, point);
       const double height = reach.Dot(_pole), angle = std::acos(std::clamp(height / radius, -1., 1.));
       shifts.push_back((reach - _pole * height).Magnitude() - radius * std::sin(angle));
+      most = std::max(most, std::abs(shifts.back()));
     }
     walls.push_back({from, to, Spline(std::move(shares), std::move(shifts))});
   }
+  const double passing = std::max(0.45, 2 * most / radius);  // rad; on a shorter way a section would have a dent
   const auto reachTo = [&](const gp_Dir& out) {
     const double share = std::clamp(ShareOf(out), -kBeyond, 1 + kBeyond);
     const Wall& wall = walls[size_t(&PieceAt(share) - _pieces.data())];
@@ -153,7 +156,7 @@ Cap Bend::MakeCap(double iLift) const {
     const size_t span = std::min(size_t(place), size_t(kSpans - 1));
     double shift;
     wall.shifts.At(span, place - double(span), {&shift, 1});
-    return ReachAt(gp_Vec(out).Angle(_pole), radius, shift);
+    return ReachAt(gp_Vec(out).Angle(_pole), radius, shift, passing);
   };
   return {_centre, iLift, touches, reachTo, border};
 }
@@ -255,7 +258,7 @@ bool Way::TakeWall(Turning& ioTurn) const {
     ioTurn.cuts.push_back({gate, vertex, at(low)});
   }
   pieces.back().ends[1] = last.section.touch[ioTurn.side].uv;
-  constexpr double kMostGap = 0.2;  // with more there would be hardly a ball left
+  constexpr double kMostGap = 0.3;  // with more there would be hardly a ball left
   const auto bend = std::make_shared<const Bend>(centre, turn, pieces);
   for (const Bend::Piece& piece : bend->GetPieces())
     if (piece.at[1] <= piece.at[0]) return false;

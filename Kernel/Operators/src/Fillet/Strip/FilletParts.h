@@ -18,4 +18,7 @@ Parts PartAtBends(const Skin& iSkin, const std::vector<StripPlan>& iPlans, const
 /// Whether an edge bends so much that the centre of a ball which follows it would run back all along it.
 bool IsTight(const Skin& iSkin, const TopoDS_Edge& iEdge, double iRadius);
 
+/// The same for the ball on the other side of the wall as well, in some of the corners of a ring.
+bool HasTightCorners(const Chain& iRing, double iRadius);
+
 }  // namespace fillets

@@ -8,6 +8,7 @@
 #include <numeric>
 
 #include "Fillet/Ball/FilletSurface.h"
+#include "Fillet/Strip/FilletParts.h"
 
 namespace fillets {
 namespace {
@@ -145,8 +146,8 @@ class Scout {
     for (size_t i = 1; i < ahead.legs.size(); i++) add(ahead.joints[i - 1], ahead.legs[i]);
     if (trail.legs.empty()) throw Refusal(kTooLarge, {_edges.front()});  // the chain guides such a ring as well
     if (_plan.chain.closed) append(ahead.legs[0], trail.legs.back());
-    // A wall that is too low all round is shared fairly by both its balls: see Rewrite/FilletLow.h.
-    for (size_t side = 0; side < 2 && _plan.chain.closed; side++) {
+    // A wall that is too low all round is shared fairly by both its balls, if they get round: see Rewrite/FilletLow.h.
+    for (size_t side = 0; side < 2 && _plan.chain.closed && !HasTightCorners(_plan.chain, _radius); side++) {
       std::set<int> own;
       for (const TopoDS_Edge& edge : _edges) own.insert(SidesOf(_skin, edge)[side]);
       if (std::ranges::none_of(trail.legs, [&](const Trail::Leg& leg) { return own.count(leg.faces[side]) > 0; }))
