@@ -34,7 +34,7 @@ constexpr double kParallel = 1e-4;  // sine of the angle between a face and the 
 constexpr double kLeast = 1e-3;     // share of all walls: the same of one of them
 constexpr double kNoStep = 0.04;    // of the thickness: differences too small for a step
 constexpr double kSome = 3e-3;      // share of all walls: for less a step is not worth its faces
-constexpr double kNarrow = 0.5;     // of the thickness: what is narrower has no level of its own
+constexpr double kWorth = 0.025;    // width × height over thickness²: a smaller step is not worth its faces
 constexpr double kSame = 1e-6;      // of the solid's size: heights that are one
 constexpr size_t kMostLines = 600;  // below which a face is cut: a millisecond each
 constexpr int kSettleRounds = 6;
@@ -167,9 +167,10 @@ class Terrace {
       return;
     ioCell.above = above.length, ioCell.below = below.length;
     const walls::Pair* const pair = _pairing.Find(above.face, below.face);
-    if (!pair || !iFlat.walls.contains(pair) ||
-        2 * ioCell.area / cutting::LengthOf(ioCell.face) < kNarrow * ioCell.Thickness())
-      return;
+    if (!pair || !iFlat.walls.contains(pair)) return;
+    const double width = 2 * ioCell.area / cutting::LengthOf(ioCell.face), thickness = ioCell.Thickness();
+    const double height = std::abs(above.length - below.length) / 2;
+    if (height > kNoStep * thickness && width * height < kWorth * thickness * thickness) return;
     ioCell.isSure = std::max(above.out.Crossed(up).Modulus(), below.out.Crossed(up).Modulus()) < kParallel;
     if (ioCell.isSure)
       ioCell.level = (above.length - below.length) / 2;
