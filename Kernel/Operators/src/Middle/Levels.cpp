@@ -21,6 +21,7 @@
 #include <set>
 
 #include "Base/OcctGuard.h"
+#include "Base/ParallelFor.h"
 #include "Ground/ShapeGroups.h"
 #include "Join/ShapeSimplify.h"
 #include "Middle/SheetCuts.h"
@@ -31,9 +32,9 @@ namespace {
 
 constexpr double kWithin = 0.47;    // of the thickness: what is farther off is the middle of another wall
 constexpr double kParallel = 1e-4;  // sine of the angle between a face and the sides of its wall
-constexpr double kLeast = 1e-3;     // share of all walls: the same of one of them
 constexpr double kNoStep = 0.04;    // of the thickness: differences too small for a step
-constexpr double kSome = 3e-3;      // share of all walls: for less a step is not worth its faces
+constexpr double kSome = 3e-3;      // share of all walls: less beside a face is not worth a cut
+constexpr double kLeast = 1e-3;     // the same of one wall
 constexpr double kWorth = 0.025;    // width × height over thickness²: a smaller step is not worth its faces
 constexpr double kSame = 1e-6;      // of the solid's size: heights that are one
 constexpr size_t kMostLines = 600;  // below which a face is cut: a millisecond each
@@ -57,35 +58,44 @@ std::map<int, Flat> FindFlats(const walls::Pairing& iPairing, const Census& iCen
     return surface.GetType() == GeomAbs_Plane &&
            surface.Plane().Axis().Direction().XYZ().Crossed(plane.Axis().Direction().XYZ()).Modulus() < kParallel;
   };
-  std::vector<char> isBare(iPairing.samples.size(), false);
-  for (const int i : iCensus.FindBare(iPairing)) isBare[i] = true;
+  std::vector<int> near = iCensus.on;  // the flat face that each place belongs to; -1: none
+  QORParallelFor(0, near.size(), [&](size_t i) {
+    const walls::Sample& sample = iPairing.samples[i];
+    walls::SolidRays::Hit hit;
+    if (near[i] < 0 && sample.IsFacing() && iCensus.skin->FindNearest(sample.GetMiddle(), hit, kWithin * sample.length))
+      near[i] = hit.face;
+    if (near[i] >= 0 && !planes[near[i]]) near[i] = -1;
+  });
+  const auto pairOf = [&](size_t i) { return iPairing.Find(iPairing.samples[i].face, iPairing.samples[i].opposite); };
+  const auto isBeside = [&](size_t i) { return near[i] >= 0 && iCensus.on[i] < 0; };
+  std::vector<char> isBare(near.size(), false);
+  for (const int i : walls::FindInWalls(iPairing.samples, [&](size_t k) { return isBeside(k) && !pairOf(k)->isWall; }))
+    isBare[i] = true;
   struct Share {
-    double on = 0, bare = 0, all = 0;
+    double on = 0, bare = 0;
   };
   std::map<int, Flat> flats;
   std::map<int, std::map<const walls::Pair*, Share>> shares;
   double all = 0;
-  for (size_t i = 0; i < iPairing.samples.size(); i++) {
+  for (size_t i = 0; i < near.size(); i++) {
     const walls::Sample& sample = iPairing.samples[i];
-    if (!sample.IsFacing()) continue;
-    const walls::Pair& pair = *iPairing.Find(sample.face, sample.opposite);
     if (sample.hasRoom) all += sample.area;
-    walls::SolidRays::Hit hit;
-    hit.face = iCensus.on[i];
-    if (hit.face < 0 && !iCensus.skin->FindNearest(sample.GetMiddle(), hit, kWithin * sample.length)) continue;
-    if (!planes[hit.face]) continue;
-    Share& share = shares[hit.face][&pair];
-    share.all += sample.area;
-    (iCensus.on[i] >= 0 ? share.on : share.bare) += iCensus.on[i] >= 0 || isBare[i] || pair.isWall ? sample.area : 0;
-    if (isAlong(sample.face, *planes[hit.face]) && isAlong(sample.opposite, *planes[hit.face]))
-      flats[hit.face].sides.insert({sample.face, sample.opposite});
+    if (near[i] < 0) continue;
+    const walls::Pair* const pair = pairOf(i);
+    Share& share = shares[near[i]][pair];
+    if (!isBeside(i))
+      share.on += sample.area;
+    else if (isBare[i] || pair->isWall)
+      share.bare += sample.area;
+    if (isAlong(sample.face, *planes[near[i]]) && isAlong(sample.opposite, *planes[near[i]]))
+      flats[near[i]].sides.insert({sample.face, sample.opposite});
   }
   for (auto flat = flats.begin(); flat != flats.end();) {
     double off = 0;
     for (const auto& [pair, share] : shares[flat->first]) {
-      const bool isBeside = share.bare > share.on && share.bare > kLeast * all;
-      if (isBeside || share.on > 0) flat->second.walls.insert(pair);
-      if (isBeside) off += share.bare;
+      const bool isOff = share.bare > share.on && share.bare > kLeast * all;
+      if (isOff || share.on > 0) flat->second.walls.insert(pair);
+      if (isOff) off += share.bare;
     }
     flat = off < kSome * all ? flats.erase(flat) : std::next(flat);
   }
@@ -258,19 +268,17 @@ class Terrace {
 
   /// Differences too small for a step vanish into the larger cell.
   void Unite() {
-    std::vector<const Cell*> order;
-    for (const Cell& cell : _cells)
+    std::vector<Cell*> order;
+    for (Cell& cell : _cells)
       if (cell.isSure) order.push_back(&cell);
     std::ranges::stable_sort(order, std::greater(), [](const Cell* cell) { return cell->area; });
     std::vector<double> levels{0};
-    for (const Cell* const own : order) {
-      Cell& cell = _cells[own - _cells.data()];
-      const double play = kNoStep * cell.Thickness();
-      const auto near = std::ranges::min_element(levels, {}, [&](double one) { return std::abs(one - cell.level); });
-      if (std::abs(*near - cell.level) <= play)
-        cell.level = *near;
+    for (Cell* const cell : order) {
+      const auto near = std::ranges::min_element(levels, {}, [&](double one) { return std::abs(one - cell->level); });
+      if (std::abs(*near - cell->level) <= kNoStep * cell->Thickness())
+        cell->level = *near;
       else
-        levels.push_back(cell.level);
+        levels.push_back(cell->level);
     }
   }
 
