@@ -12,6 +12,7 @@
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/Shapes.h"
+#include "Topology/Queries.h"
 
 namespace {
 
@@ -143,6 +144,16 @@ TEST(FilletBends, BothFilletsOfALowWallGetRoundTightUprights) {
     ASSERT_TRUE(result);
     EXPECT_TRUE(Measures::IsValid(result));
     EXPECT_TRUE(JournalIsComplete({half}, result, &journal));
+    for (QOREdge* edge : result->GetEdges()) {
+      QORListPtrQORFace sides;
+      QORTopSharpness sharpness;
+      TopologicalBasic::GetBnddFaces(edge, result, sides);
+      edge->GetSharpness(QORTopData(), sides[1], sides[2], sharpness);
+      const QORMathPoint middle = Measures::Middle(edge);
+      if (std::max(std::abs(middle[0] - 15) - 15, std::abs(middle[1] - 10) - 10) < 2 * kRadius) {  // not of the plate
+        EXPECT_NE(sharpness.kind, 1) << middle[0] << " " << middle[1] << " " << middle[2];
+      }
+    }
     const double apart = std::sqrt(4 * kRadius * kRadius - std::pow(2 * kRadius - kHeight, 2)), share = std::sqrt(0.5);
     const double corner = kUpright + (kRadius - kUpright) * share;
     // How far the ball above the wall and the one below it are from the outline, each along x and y.

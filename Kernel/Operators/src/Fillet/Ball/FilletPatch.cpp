@@ -397,10 +397,18 @@ void Cap::Fit(const std::array<gp_Pnt, 3>& iTouches, const std::function<double(
       }
     }
     if (more[0].empty()) return;
-    for (const size_t way : {0, 1}) {
-      knots[way].insert(knots[way].end(), more[way].begin(), more[way].end());
-      std::ranges::sort(knots[way]);
-    }
+    for (std::vector<double>& all : knots)
+      // Beside a much shorter span a spline swings.
+      for (std::set<double>& next = more[size_t(&all - knots.data())]; !next.empty();) {
+        all.insert(all.end(), next.begin(), next.end());
+        std::ranges::sort(all);
+        next.clear();
+        for (size_t i = 1; i + 1 < all.size(); i++) {
+          const double before = all[i] - all[i - 1], after = all[i + 1] - all[i];
+          if (std::max(before, after) > 2.1 * std::min(before, after))
+            next.insert(before > after ? all[i] - before / 2 : all[i] + after / 2);
+        }
+      }
   }
 }
 

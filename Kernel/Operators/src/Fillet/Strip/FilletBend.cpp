@@ -124,38 +124,32 @@ Cap Bend::MakeCap(double iLift) const {
   constexpr double kNone = 1e-7;
   if (GetGap() * radius < kNone) return {_centre, iLift, touches};
   // The cap asks thousands of times how far off the wall is: it is told by a few places of each piece.
-  constexpr double kBeyond = 0.1;
   constexpr int kSpans = 24;
-  struct Wall {
-    double from, to;
-    Spline shifts;
-  };
-  std::vector<Wall> walls;
+  std::vector<Spline> walls;
   std::vector<gp_Pnt> border;
   double most = 0;
   for (const Piece& piece : _pieces) {
-    const double from = &piece == &_pieces.front() ? -kBeyond : piece.at[0];
-    const double to = &piece == &_pieces.back() ? 1 + kBeyond : piece.at[1];
     std::vector<double> shares, shifts;
     for (int i = 0; i <= kSpans; i++) {
-      shares.push_back(std::lerp(from, to, double(i) / kSpans));
+      shares.push_back(std::lerp(piece.at[0], piece.at[1], double(i) / kSpans));
       const gp_Pnt point = PointAt(piece, shares.back());
-      if (shares.back() >= 0 && shares.back() <= 1) border.push_back(point);
+      border.push_back(point);
       const gp_Vec reach(_centre, point);
       const double height = reach.Dot(_pole), angle = std::acos(std::clamp(height / radius, -1., 1.));
       shifts.push_back((reach - _pole * height).Magnitude() - radius * std::sin(angle));
       most = std::max(most, std::abs(shifts.back()));
     }
-    walls.push_back({from, to, Spline(std::move(shares), std::move(shifts))});
+    walls.emplace_back(std::move(shares), std::move(shifts));
   }
   const double passing = std::max(0.45, 2 * most / radius);  // rad; on a shorter way a section would have a dent
   const auto reachTo = [&](const gp_Dir& out) {
-    const double share = std::clamp(ShareOf(out), -kBeyond, 1 + kBeyond);
-    const Wall& wall = walls[size_t(&PieceAt(share) - _pieces.data())];
-    const double place = std::clamp((share - wall.from) / (wall.to - wall.from), 0., 1.) * kSpans;
+    double share = std::abs(ShareOf(out));  // mirrored at both sides, where the strips go on smoothly
+    share = std::clamp(share > 1 ? 2 - share : share, 0., 1.);
+    const Piece& piece = PieceAt(share);
+    const double place = std::clamp((share - piece.at[0]) / (piece.at[1] - piece.at[0]), 0., 1.) * kSpans;
     const size_t span = std::min(size_t(place), size_t(kSpans - 1));
     double shift;
-    wall.shifts.At(span, place - double(span), {&shift, 1});
+    walls[size_t(&piece - _pieces.data())].At(span, place - double(span), {&shift, 1});
     return ReachAt(gp_Vec(out).Angle(_pole), radius, shift, passing);
   };
   return {_centre, iLift, touches, reachTo, border};
