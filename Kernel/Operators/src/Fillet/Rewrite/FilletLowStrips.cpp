@@ -440,8 +440,7 @@ void RoundBoth(Work& ioWork, const LowOutline& iOutline, const Radii& iRadii, co
   const Skin& skin = ioWork.GetSkin();
   const Change change = Builder(skin, iOutline, iRadii).Build();
   Prepare(skin, change.faces);
-  if (!IsSoundRun(skin, change, std::min(iRadii[0], iRadii[1])))
-    throw Refusal("the strip would cut through its surroundings", {iOutline.walls[0].ridge});
+  if (!IsSoundRun(skin, change, std::min(iRadii[0], iRadii[1]))) throw Refusal(kCutsThrough, {iOutline.walls[0].ridge});
   ioWork.Commit(change, iMembers);
 }
 

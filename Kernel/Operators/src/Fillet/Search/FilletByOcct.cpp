@@ -147,9 +147,9 @@ static bool Round(const std::vector<Task>& tasks, Work& work, const std::functio
 
 bool RoundLeftovers(Work& ioWork, const std::function<void()>& iPoll) {
   std::vector<Task> tasks = TasksFor(ioWork);
-  const auto hasNoBall = [&](int target) { return ioWork.Targets()[target].noBall; };
+  const auto isHopeless = [&](int target) { return ioWork.Targets()[target].isHopeless; };
   std::erase_if(tasks, [&](const Task& task) {
-    return !MayEndByOcct(ioWork.GetSkin(), task.chain) || std::ranges::any_of(task.members, hasNoBall);
+    return !MayEndByOcct(ioWork.GetSkin(), task.chain) || std::ranges::any_of(task.members, isHopeless);
   });
   return Round(tasks, ioWork, iPoll);
 }

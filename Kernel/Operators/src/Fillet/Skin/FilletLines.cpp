@@ -36,8 +36,7 @@ gp_Pnt LongEdge::Find(double t, std::array<gp_XY, 2>& uv) const {
   gp_Vec along;
   _curve->D1(inside, point, along);
   if (inside == t) return point;
-  if (_faces.size() != 2 || along.Magnitude() < 1e-12)
-    throw Refusal("the fillet cannot run on past the end of this edge", {_edge});
+  if (_faces.size() != 2 || along.Magnitude() < 1e-12) throw Refusal(kNoWayOn, {_edge});
   // Tangent surfaces have no clear common line: there the edge's own curve leads on, as long as it stays on both.
   const bool isSmooth = AreTangent(uv);
   if (isSmooth && Onward(t, uv)) return _curve->Value(t);
@@ -45,7 +44,7 @@ gp_Pnt LongEdge::Find(double t, std::array<gp_XY, 2>& uv) const {
   Section section;
   for (int i : {0, 1}) section.touch[i].uv = uv[i];
   if (!RollingBall(_supports[0], _supports[1], 0).Settle(point, along, section)) {
-    if (isSmooth || !Onward(t, uv)) throw Refusal("the fillet cannot run on past the end of this edge", {_edge});
+    if (isSmooth || !Onward(t, uv)) throw Refusal(kNoWayOn, {_edge});
     return _curve->Value(t);
   }
   for (int i : {0, 1}) uv[i] = section.touch[i].uv;

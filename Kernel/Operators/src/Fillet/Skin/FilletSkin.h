@@ -36,6 +36,11 @@ struct Refusal : std::runtime_error {
 /// Nobody can lay a fillet then, however it may end.
 constexpr const char* kNoBall = "no ball of this radius lies against both faces";
 
+/// Nor then: asked 60 times after one of these, OpenCASCADE has never known an end for the fillet.
+constexpr const char* kCutsThrough = "the strip would cut through its surroundings";
+constexpr const char* kEndsOpen = "the edge ends between two faces that go on";
+constexpr const char* kNoWayOn = "the fillet cannot run on past the end of this edge";
+
 /// The faces of a solid or shell while they are exchanged a few at a time. Neighbours are kept up to date, so that a
 /// step costs what it touches. Every face has a number for life; the order of numbers is the order of faces.
 class Skin {

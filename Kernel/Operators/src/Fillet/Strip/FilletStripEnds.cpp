@@ -264,7 +264,7 @@ StripBuilder::Ring StripBuilder::RingAt(const TopoDS_Vertex& vertex, const TopoD
         throw Refusal("too many faces meet at the end of the edge", {vertex});
     ring = {{{fan.edges[0], vertex}, {back.edges[0], vertex}}, {-1}};
   }
-  if (ring.cuts.size() < 2) throw Refusal("the edge ends between two faces that go on", {vertex});
+  if (ring.cuts.size() < 2) throw Refusal(kEndsOpen, {vertex});
   // Where a post stands on the corner of its ground, that has two corners there: its strip ends between them, and
   // they become one.
   const auto isFoot = [&](const Cut& cut) {

@@ -18,20 +18,20 @@ struct Target {
   double radius = 0;              // that it got
   const char* verdict = nullptr;  // why it must stay sharp, whatever else is said of it in the ledger
   bool tried = false;
-  bool held = false;      // its group is not in turn: it is left as it is for the time being
-  bool ran = false;       // its chain was rounded in runs, as far as it could
-  bool roamed = false;    // its ball had to find its way by itself
-  int leads = 0;          // 1 = goes before its neighbours, 2 = and before those that do, 3 = and before other leaders
-  bool urgent = false;    // it has stayed sharp before: it goes before those that lead
-  bool waits = false;     // for an odd one at its end
-  bool noBall = false;    // lay against both of its faces when it was last tried
-  bool covered = false;   // by the patch of a corner, so that no ball has come to its middle
-  bool spared = false;    // by a limit: it stays sharp
-  bool mayClose = false;  // with the edge across a narrow face, in a full round
-  double asked = 0;       // the largest radius before it had to share its room
-  double least = 0;       // in the place of a narrow face: a smaller ball would touch that
-  int under = -1;         // the target whose edge stands for this one's, too: the face between them has given way
-  int beside = -1;        // the same, for a short edge that came about with it
+  bool held = false;    // its group is not in turn: it is left as it is for the time being
+  bool ran = false;     // its chain was rounded in runs, as far as it could
+  bool roamed = false;  // its ball had to find its way by itself
+  int leads = 0;        // 1 = goes before its neighbours, 2 = and before those that do, 3 = and before other leaders
+  bool urgent = false;  // it has stayed sharp before: it goes before those that lead
+  bool waits = false;   // for an odd one at its end
+  bool isHopeless = false;  // for whoever tries, by what was found when it was last tried
+  bool covered = false;     // by the patch of a corner, so that no ball has come to its middle
+  bool spared = false;      // by a limit: it stays sharp
+  bool mayClose = false;    // with the edge across a narrow face, in a full round
+  double asked = 0;         // the largest radius before it had to share its room
+  double least = 0;         // in the place of a narrow face: a smaller ball would touch that
+  int under = -1;           // the target whose edge stands for this one's, too: the face between them has given way
+  int beside = -1;          // the same, for a short edge that came about with it
 };
 
 /// A sharp edge in the place of a narrow face.
