@@ -58,22 +58,28 @@ TEST(AutoFillet, SmallerFilletsGoAroundRoundCorners) {
 
 // The lead of a connector: a bent sheet, 4 wide and 2 thick, that sticks out of the wall above it by 0.1. Below and
 // above its end different edges have to go first at their other ends. Its upright edges had kept a spike in the middle.
+// With grooves in the housing, more than a hundred edges hang together.
 TEST(AutoFillet, TheEndOfALeadIsRound) {
-  OneRun run;
-  const std::unique_ptr<QORTopOperator> lead(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 2,
-                                                                    Shapes::BentSheet(&run.factory),
-                                                                    Shapes::Box(&run.factory, 40, 4, 40, {-1, 0, -1})));
-  lead->Run();
-  const std::unique_ptr<QORTopOperator> joined(QORPGMCreateDynBoolean(
-      &run.factory, QORTopData(), 1, lead->GetResult(), Shapes::Box(&run.factory, 20, 14, 18, {33.1, -5, 12})));
-  joined->Run();
-  const double radius = 0.8;
-  QORBody* const rounded =
-      run.Result(QORCreateTopAutoFillet(&run.factory, run.data, joined->GetResult(), radius, radius));
-  EXPECT_TRUE(Measures::IsValid(rounded));
-  for (const QORMathPoint& middle : {QORMathPoint(0, 0, 1), QORMathPoint(0, 4, 1), QORMathPoint(0, 2, 0),
-                                     QORMathPoint(0, 2, 2), QORMathPoint(15, 0, 0), QORMathPoint(15, 4, 2)})
-    EXPECT_NEAR(Measures::Distance(rounded, middle), (std::sqrt(2.) - 1) * radius, 1e-5);
+  for (const int grooves : {0, 6}) {
+    SCOPED_TRACE(grooves);
+    OneRun run;
+    const auto combine = [&](int kind, QORBody* one, QORBody* other) {
+      const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(&run.factory, QORTopData(), kind, one, other));
+      both->Run();
+      return both->GetResult();
+    };
+    QORBody* const lead =
+        combine(2, Shapes::BentSheet(&run.factory), Shapes::Box(&run.factory, 40, 4, 40, {-1, 0, -1}));
+    QORBody* part = combine(1, lead, Shapes::Box(&run.factory, 60, 14, 18, {33.1, -5, 12}));
+    for (int i = 0; i < grooves; i++)
+      part = combine(3, part, Shapes::Box(&run.factory, 2.5, 20, 8, {37.1 + 5 * i, -8, 26}));
+    const double radius = 0.8;
+    QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, part, radius, radius));
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    for (const QORMathPoint& middle : {QORMathPoint(0, 0, 1), QORMathPoint(0, 4, 1), QORMathPoint(0, 2, 0),
+                                       QORMathPoint(0, 2, 2), QORMathPoint(15, 0, 0), QORMathPoint(15, 4, 2)})
+      EXPECT_NEAR(Measures::Distance(rounded, middle), (std::sqrt(2.) - 1) * radius, 1e-5);
+  }
 }
 
 // A bore leaves 2 between itself and the rim of a plate with round corners: there is no room for two fillets of 1.5.
@@ -324,6 +330,42 @@ TEST(AutoFillet, AChamferIsNoThinWall) {
   if (warning) warning->GetDiagnosisList(diagnoses);
   for (QORVUXDiagnosis* diagnosis : diagnoses) {
     EXPECT_STRNE(diagnosis->GetKey(), QORFilletRadiusReduced);
+    diagnosis->Release();
+  }
+}
+
+// A plate in the form of a U, with a chamfer of 0.5 along its front, whose uprights there are round. A hole begins 1.3
+// behind the chamfer: a fillet of 2.5 at its rim would take a piece of the front away, which then got none. The long
+// edge has its radius, and the rim gets less.
+TEST(AutoFillet, AHoleTakesNoFilletFromAnOutline) {
+  OneRun run;
+  const auto cut = [&](QORBody* from, QORBody* what) {
+    const std::unique_ptr<QORTopOperator> one(QORPGMCreateDynBoolean(&run.factory, run.data, 3, from, what));
+    one->Run();
+    return one->GetResult();
+  };
+  QORBody* const plate =
+      cut(Shapes::Box(&run.factory, 80, 60, 10), Shapes::Box(&run.factory, 40, 40, 12, {20, 30, -1}));
+  QORTopAutoFillet* const uprights = QORCreateTopAutoFillet(&run.factory, run.data, plate, 1, 1);
+  for (const QORMathPoint& place : {QORMathPoint(40, 0, 5), QORMathPoint(0, 30, 5), QORMathPoint(80, 30, 5)})
+    uprights->AddOnlyFace(Shapes::FaceAt(plate, place));
+  QORBody* const round = run.Result(uprights);
+  const std::unique_ptr<QORTopOperator> owner(std::move(run.operation));
+  QORBody* const part =
+      cut(cut(round, Shapes::Bar(&run.factory, {{-1, 0, 9.5}, {-1, 0.5, 10}, {-1, 0, 10}}, {82, 0, 0})),
+          Shapes::Cylinder(&run.factory, 2, 12, {20, 3.8, 5.5}));
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 2.5, 2.5);
+  EXPECT_TRUE(Measures::IsValid(run.Result(fillet)));
+  const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+  ASSERT_TRUE(warning);
+  QORListPtrQORVUXDiagnosis diagnoses;
+  warning->GetDiagnosisList(diagnoses);
+  for (QORVUXDiagnosis* diagnosis : diagnoses) {
+    QORListPtrQORBody places, context;
+    diagnosis->GetLocation(places, context);
+    const bool isReduced = QORFilletRadiusReduced == diagnosis->GetKey();
+    for (QORBody* place : places)
+      for (QOREdge* edge : place->GetEdges()) EXPECT_FALSE(isReduced && edge->GetLength() > 20);
     diagnosis->Release();
   }
 }

@@ -98,6 +98,14 @@ class Rounder {
       RoundAtOnce(ImagesOf(group.edges), group.kind == Group::Small && !_looksAtEachStep);
     };
     std::ranges::for_each(groups, roundGroup);
+    if (const std::vector<Group> others = JoinIntruders(groups); !others.empty()) {
+      const size_t left = FindLeft().size();
+      std::unique_ptr<Rounding> other = std::exchange(_made, std::make_unique<Rounding>(_configuration));
+      TakeAll();
+      std::ranges::for_each(others, roundGroup);
+      if (FindLeft().size() >= left) std::swap(_made, other), FollowSharpEdges();
+      if (other->body) _body->GetFactory()->Remove(other->body, 1);
+    }
     // Looking at the part takes as long as many a group: it is done once, and after each step only where it must be.
     _looksAtEachStep = true;
     if (!_made->body || !::IsDamaged(_body, _made->body, _exact)) return GoOn;
@@ -566,13 +574,62 @@ class Rounder {
     return images;
   }
 
+  /// The rim of a hole may lie so near to an outline that its fillet takes a piece of that edge away, and no ball rolls
+  /// along the rest. Where this has happened the groups come again, such rims in that of their outline: the kernel has
+  /// the long chain lead. None where it has not.
+  std::vector<Group> JoinIntruders(std::vector<Group> iGroups) const {
+    const auto small = std::ranges::find(iGroups, Group::Small, &Group::kind);
+    const std::unordered_set<QOREdge*> left = FindLeft();
+    if (!_first.empty() || left.empty() || small == iGroups.end()) return {};
+    struct Cut {
+      const SharpEdge* edge;
+      QORMathBox box;
+      Group* group;
+    };
+    std::vector<Cut> outlines;
+    std::unordered_map<QOREdge*, Group*> groupOf;
+    for (Group& group : iGroups)
+      for (QOREdge* edge : group.edges) groupOf[edge] = &group;
+    std::vector<SharpEdge> others;
+    for (const SharpEdge& one : _edges) {
+      Group* const group = groupOf.at(one.edge);
+      if (group == &*small && !left.count(one.edge)) others.push_back(one);
+      if (group == &*small || !left.count(one.edge)) continue;
+      outlines.push_back({&one, {}, group});
+      one.edge->GetBox(outlines.back().box);
+    }
+    const auto cutsInto = [](const SharpEdge& one, const Cut& outline) {
+      const auto isBeside = [&](QORFace* side) { return std::ranges::count(outline.edge->sides, side) > 0; };
+      const double reach = ReachOf(one);
+      return std::ranges::any_of(one.sides, isBeside) && std::ranges::any_of(std::array{0., .5, 1.}, [&](double share) {
+               const QORMathPoint point = PointAt(one.edge, share);
+               return outline.box.SquareDistanceTo(point) < reach * reach &&
+                      NearestOn(outline.edge->edge, point).DistanceTo(point) < reach;
+             });
+    };
+    std::unordered_set<QOREdge*> joined;
+    for (const std::vector<size_t>& rim : FindConnected(others))
+      for (const Cut& outline : outlines) {
+        if (std::ranges::none_of(rim, [&](size_t i) { return cutsInto(others[i], outline); })) continue;
+        for (const size_t i : rim) outline.group->edges.push_back(others[i].edge), joined.insert(others[i].edge);
+        break;
+      }
+    if (joined.empty()) return {};
+    std::erase_if(small->edges, [&](QOREdge* edge) { return joined.count(edge) > 0; });
+    return iGroups;
+  }
+
   void StartAgain() {
     if (_made->body) _made->body->GetFactory()->Remove(_made->body, 1);
     _made = std::make_unique<Rounding>(_configuration);
+    _ledger.Forget();
+    TakeAll();
+  }
+
+  void TakeAll() {
     _left = _exact;
     _tried.clear();
     _originals.clear();
-    _ledger.Forget();
     for (const SharpEdge& one : _exact) _originals[one.edge] = one.edge;
   }
 

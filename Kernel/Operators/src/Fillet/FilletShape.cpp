@@ -308,13 +308,16 @@ class Groups {
       }
     };
     constexpr size_t kLarge = 100, kFew = 20;
+    constexpr size_t kOfEnd = 8;  // edges of the end of a plate: four round its face, and four that run away from it
     const auto isLeft = [&](int target) { return std::ranges::count(urgent, target) > 0; };
     for (const int rank : {Plain, RimsTogether, SharpFirst, SmallerPatches, HinderedFirst}) {
       const bool isMeant = !known || rank == known->rank;
       if (rank != Plain && !isMeant) continue;
-      if (rank == RimsTogether && !known &&
-          (group.size() > kLarge || std::ranges::none_of(_prospects.uprights, isLeft)))
-        continue;
+      if (rank == RimsTogether && !known) {
+        // A large group is worth it where all that is left may belong to the ends of such plates.
+        const auto twisted = size_t(std::ranges::count_if(_prospects.uprights, isLeft));
+        if (twisted == 0 || (group.size() > kLarge && kOfEnd * twisted < urgent.size())) continue;
+      }
       if (rank == SmallerPatches && !known && !_prospects.smallerPatches) continue;
       if (rank == HinderedFirst && !known && hindered == urgent) continue;
       Manner manner{.leavesRoom = rank == SmallerPatches,
