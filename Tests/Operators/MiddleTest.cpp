@@ -51,6 +51,16 @@ QORBody* ArmIntoAHub(QORGeoFactory* factory) {
   whole.Run();
   return whole.GetResult();
 }
+/// The same across the seam of the bore, whose half beside the arm sees no other side. The hub is nearly twice as high.
+QORBody* ArmIntoAHighHub(QORGeoFactory* factory) {
+  QORTopSimplify whole(
+      factory, QORTopData(),
+      Without(factory,
+              United(factory, Shapes::Cylinder(factory, 10, 14), {Shapes::Box(factory, 20, 100, 8, {-10, 0, 0})}),
+              {Shapes::Cylinder(factory, 6.8, 16, {0, 0, -1})}));
+  whole.Run();
+  return whole.GetResult();
+}
 /// A wall of 100 x 50 whose foot is flush with a flange of 40 x 36.
 QORBody* ShortFlange(QORGeoFactory* factory) {
   QORTopSimplify whole(
@@ -323,6 +333,8 @@ const Case cases[] = {
     {"ArmOnATube", [](QORGeoFactory* factory) { return ArmOnATube(factory, 9); }, 0, kArmOnATube},
     {"ArmFlushWithATube", ArmFlushWithATube, 0, kArmOnATube},
     {"ArmIntoAHub", ArmIntoAHub, 0, 18 * pi * 5 + 100 * 20 - 81 * pi / 2, 0.2},
+    // the plate ends in two horns beside the tube, a little askew
+    {"ArmIntoAHighHub", ArmIntoAHighHub, 0, 16.8 * pi * 14 + 100 * 20 - 8.4 * 8.4 * pi / 2, 1.5},
     {"ShortFlange", ShortFlange, 0, 100 * 50 + 40 * 38},
     {"RibbedPlate", [](QORGeoFactory* factory) { return Shapes::RibbedPlate(factory); }, 7, 60 * 40 + 3 * 11.5 * 40},
     {"Cross", Cross, 4, 2 * 42 * 30},

@@ -328,11 +328,34 @@ class Road {
   /// lost with it.
   Found Trimmed(Found iFound) const {
     constexpr double kCore = 0.2, kAtBends = 0.3, kSame = 1e-6;
-    Found trimmed = TrimmedBy(std::move(iFound), kCore);
+    Found trimmed = TrimmedBy(iFound, kCore);
+    if (iFound.census.IsWhole() && !trimmed.census.IsWhole()) return TrimmedApart(iFound, trimmed);
     Found next = TrimmedBy(trimmed, kAtBends);
     const bool isBetter = next.census.covered > trimmed.census.covered - kSame &&
                           next.census.GetWorth() >= trimmed.census.GetWorth() - kSame;
     return isBetter ? next : trimmed;
+  }
+
+  /// Half a tube lies beside its arm, where it sees no other side: without that a whole middle is open. So each face is
+  /// asked by itself whether it may go.
+  Found TrimmedApart(const Found& iFound, const Found& iTrimmed) const {
+    constexpr int kMost = 20;          // faces: each takes a count of the whole
+    constexpr double kSame = 1e-6;     // share of the walls
+    constexpr double kShorter = 1e-3;  // share of the borders: what ends in the matter grows a little as others go
+    const int many = iFound.census.faces.Extent();
+    if (many - iTrimmed.census.faces.Extent() > kMost) return iFound;
+    Found kept = iFound;
+    for (int i = 1; i <= many; i++) {
+      const TopoDS_Shape& face = iFound.census.faces(i);
+      if (iTrimmed.census.faces.Contains(face)) continue;
+      QORShapes others = cutting::CellsOf(kept.shape, TopAbs_FACE);
+      std::erase_if(others, [&](const TopoDS_Shape& other) { return other.IsSame(face); });
+      Found next = Counted(cutting::Together(others));
+      if (next.census.IsWhole() && next.census.covered > kept.census.covered - kSame &&
+          next.census.inside < kept.census.inside + kShorter)
+        kept = std::move(next);
+    }
+    return kept;
   }
 
   Found TrimmedBy(Found iFound, double iCore) const {
@@ -830,12 +853,12 @@ void Level(Found& ioFound, const walls::Pairing& iPairing, const Wishes& iWishes
 void Centre(Found& ioFound, const walls::Pairing& iPairing) {
   const TopoDS_Shape centred = Centred(iPairing, ioFound.shape, ioFound.census);
   if (centred.IsNull()) return;
-  constexpr double kPlay = 0.003;  // share that may leave the matter or its rims, as a dozen of the places do
+  constexpr double kPlay = 0.003;  // share that may leave the matter or its rims, or lie twice: a dozen of the places
   Census census(iPairing, centred, ioFound.census.meshed);
   const double before = AreaMidway(iPairing, ioFound.census), after = AreaMidway(iPairing, census);
   if (after <= before) return;
   const Flaws bent(iPairing, centred, census), flat(iPairing, ioFound.shape, ioFound.census);
-  if (bent.outside < flat.outside + kPlay && bent.open < flat.open + kPlay)
+  if (std::max({bent.outside - flat.outside, bent.open - flat.open, bent.twice - flat.twice}) < kPlay)
     ioFound.shape = centred, ioFound.census = std::move(census);
 }
 

@@ -13,20 +13,21 @@ namespace {
 
 enum State { Free = 0, Taken = 1, Opposed = -1 };
 
-constexpr double kCorner = 2;       // thicknesses between the edges on both sides of a corner, also of a pointed one
-constexpr double kFullSeen = 0.7;   // share of a face: one that sees less is no wall all over
-constexpr double kWeb = 8;          // area over thickness² of what is hardly wider than thick
-constexpr double kRoomy = 0.5;      // share of a wall where a ball as thick as it has room: not so in a bar or a web
-constexpr double kAllRound = 0.95;  // share of a turn: a hole or a groove may be in it
-constexpr double kHalfRound = 0.1;  // off half a turn, which an arm as wide as a hub leaves of it
-constexpr double kAllAlong = 0.7;   // share of a bore's length: a longer one goes on in another wall, or a block
-constexpr double kLetter = 2e-3;    // share of all walls: with more a thin wall on a thick one counts
+constexpr double kCorner = 2;        // thicknesses between the edges on both sides of a corner, also of a pointed one
+constexpr double kFullSeen = 0.7;    // share of a face: one that sees less is no wall all over
+constexpr double kWeb = 8;           // area over thickness² of what is hardly wider than thick
+constexpr double kRoomy = 0.5;       // share of a wall where a ball as thick as it has room: not so in a bar or a web
+constexpr double kAllRound = 0.95;   // share of a turn: a hole or a groove may be in it
+constexpr double kHalfRound = 0.25;  // off half a turn, which an arm as wide as a hub leaves of it
+constexpr double kAllAlong = 0.7;    // share of a bore's length: a longer one goes on in another wall, or a block
+constexpr double kLetter = 2e-3;     // share of all walls: with more a thin wall on a thick one counts
 
 constexpr double kOneSurface = 1e-3;  // between cylinders, as a share of the radius
 
 /// Faces on one cylinder: how much of its turn they go round, and how far along.
 struct Turned {
   double share = 0, low = 1e300, high = -1e300;
+  bool isHollow = false;  // a bore
   double Length() const { return high - low; }
 };
 /// Nothing where they lie on several surfaces.
@@ -38,7 +39,10 @@ std::optional<Turned> TurnedBy(const Pairing& iPairing, const Side& iFaces) {
     const GeomAdaptor_Surface surface(iPairing.skin.Surface(face));
     if (surface.GetType() != GeomAbs_Cylinder) return {};
     const gp_Cylinder cylinder = surface.Cylinder();
-    if (area <= 0) axis = cylinder.Axis(), radius = cylinder.Radius();
+    if (area <= 0) {
+      axis = cylinder.Axis(), radius = cylinder.Radius();
+      turned.isHollow = cylinder.Direct() == (iPairing.skin.Face(face).Orientation() == TopAbs_REVERSED);
+    }
     if (std::abs(cylinder.Radius() - radius) > kOneSurface * radius || !cylinder.Axis().IsParallel(axis, kOneSurface) ||
         gp_Lin(axis).Distance(cylinder.Location()) > kOneSurface * radius)
       return {};
@@ -200,19 +204,24 @@ std::vector<Side> Sides::WithBoresInside(const std::vector<Side>& iSides) const 
   for (const Side& side : iSides) taken.insert(side.begin(), side.end());
   std::vector<Side> sides = iSides;
   for (Side& side : sides) {
-    const std::optional<Turned> outside = TurnedBy(_pairing, side);
-    if (!outside || std::abs(outside->share - 0.5) > kHalfRound) continue;
-    std::set<int> bore;
-    for (const int face : OtherOf(side)) {
-      bore.insert(face);
-      for (const Skin::Neighbour& next : _pairing.skin.Neighbours(face))
-        if (next.turn == Turn::Smooth && TurnedBy(_pairing, {face, next.face})) bore.insert(next.face);
+    const Side other = OtherOf(side), own = side;
+    for (const auto& [outer, inner] : {std::pair(own, other), std::pair(other, own)}) {
+      const std::optional<Turned> outside = TurnedBy(_pairing, outer);
+      if (!outside || outside->isHollow || std::abs(outside->share - 0.5) > kHalfRound) continue;
+      std::set<int> bore;
+      for (const int face : inner) {
+        bore.insert(face);
+        for (const Skin::Neighbour& next : _pairing.skin.Neighbours(face))
+          if (next.turn == Turn::Smooth && TurnedBy(_pairing, {face, next.face})) bore.insert(next.face);
+      }
+      const Side inside(bore.begin(), bore.end());
+      const std::optional<Turned> whole = TurnedBy(_pairing, inside);
+      const bool isFree = std::ranges::none_of(
+          inside, [&](int face) { return taken.count(face) > 0 && !std::ranges::binary_search(own, face); });
+      if (whole && whole->isHollow && whole->share > kAllRound && outside->Length() > kAllAlong * whole->Length() &&
+          isFree)
+        side = inside, taken.insert(inside.begin(), inside.end());
     }
-    const Side inside(bore.begin(), bore.end());
-    const std::optional<Turned> whole = TurnedBy(_pairing, inside);
-    if (whole && whole->share > kAllRound && outside->Length() > kAllAlong * whole->Length() &&
-        std::ranges::none_of(inside, [&](int face) { return taken.count(face) > 0; }))
-      side = inside, taken.insert(inside.begin(), inside.end());
   }
   return sides;
 }
