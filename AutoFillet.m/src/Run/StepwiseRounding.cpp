@@ -100,10 +100,11 @@ class Rounder {
     std::ranges::for_each(groups, roundGroup);
     if (const std::vector<Group> others = JoinIntruders(groups); !others.empty()) {
       const size_t left = FindLeft().size();
+      const auto tried = _tried;
       std::unique_ptr<Rounding> other = std::exchange(_made, std::make_unique<Rounding>(_configuration));
       TakeAll();
       std::ranges::for_each(others, roundGroup);
-      if (FindLeft().size() >= left) std::swap(_made, other), FollowSharpEdges();
+      if (FindLeft().size() >= left) std::swap(_made, other), _tried = tried, FollowSharpEdges();
       if (other->body) _body->GetFactory()->Remove(other->body, 1);
     }
     // Looking at the part takes as long as many a group: it is done once, and after each step only where it must be.
