@@ -25,7 +25,6 @@ Handle(Geom_BSplineCurve) Through(const std::vector<gp_Pnt>& iPoints) {
 
 Handle(Geom_Surface) RuledAlong(const Edge& iEdge, const Strip& iStrip) {
   constexpr int kPlaces = 32;
-  constexpr double kSameWay = 0.7;  // cosine
   gp_Pnt middle;
   gp_Vec along;
   iEdge.guide->D1(0.5 * (iEdge.first + iEdge.last), middle, along);
@@ -36,13 +35,8 @@ Handle(Geom_Surface) RuledAlong(const Edge& iEdge, const Strip& iStrip) {
   bool flat = true;
   for (int i = 0; i <= kPlaces; i++) {
     gp_Pnt place;
-    const double at = std::lerp(iEdge.first - more, iEdge.last + more, double(i) / kPlaces);
-    iEdge.guide->D1(at, place, along);
-    gp_Vec out = iStrip.up(place);
-    // Past the ends of an edge between faces that turn back on each other no way up may be known.
-    const gp_Vec inside = iStrip.up(iEdge.guide->Value(std::clamp(at, iEdge.first, iEdge.last)));
-    if (out * inside < kSameWay) out = inside;
-    const gp_Vec across = along.Crossed(out);
+    iEdge.guide->D1(std::lerp(iEdge.first - more, iEdge.last + more, double(i) / kPlaces), place, along);
+    const gp_Vec out = iStrip.up(place), across = along.Crossed(out);
     for (const int side : {0, 1}) {
       const gp_Vec aside = across.Normalized() * ((side ? 1 : -1) * iStrip.reach);
       sides[side].push_back(place.Translated(out * iStrip.height + aside));
