@@ -30,8 +30,7 @@ bool Model::RisesAt(int iFace, const Use& iUse) const {
   if (std::abs(floor.distance - round.distance) > 1e-7 || along.Magnitude() < 1e-12) return false;
   const gp_Vec normal = round.NormalNear(place);
   const gp_Vec inward = normal.Crossed(iUse.forward ? along : -along).Normalized();
-  constexpr double kOpposite = -0.999;  // of normals: both sides of a crevice end there, as beside a rounded cap
-  const bool isCrevice = normal * floor.NormalNear(place) < kOpposite;
+  const bool isCrevice = std::ranges::count(_cusps, iUse.edge) > 0;  // as beside a rounded cap
   if (!isCrevice && (floor.NormalNear(place) * inward) * round.distance >= 0) return false;
   const gp_Vec old = inward * (kStep * _most);
   const gp_Vec now = old + (round.NormalNear(place.Translated(old)) - normal) * round.distance;
