@@ -391,6 +391,23 @@ TEST(Check, AnEdgeThatLeavesACornerAndComesBack) {
   }
 }
 
+// Two kites pass through each other along their long diagonal. Its ends are corners of both, as two triangles join them
+// there, and no edge meets the other kite.
+TEST(Check, FacesThatCrossFromCornerToCorner) {
+  OneRun run;
+  const QORMathPoint first(0, 0, 0), last(10, 0, 0), side(5, -5, 0), below(5, 0, -5);
+  QORListPtrQORBody sheets;
+  sheets.Append(Shapes::FlatFace(&run.factory, {first, side, last, {5, 5, 0}}));
+  sheets.Append(Shapes::FlatFace(&run.factory, {first, below, last, {5, 0, 5}}));
+  for (const QORMathPoint& end : {first, last}) sheets.Append(Shapes::FlatFace(&run.factory, {end, side, below}));
+  QORBody* const body = run.Result(QORCreateTopAssemble(&run.factory, QORTopData(), sheets));
+  ASSERT_EQ(CountCells(body, 0), 6);
+  auto* checker = QORCreateShellIntersectionChecker(&run.factory, run.data, body);
+  run.Result(checker);
+  ASSERT_EQ(checker->GetNbDiagnoses(), 1);
+  EXPECT_EQ(checker->GetDiagnosis(0)->GetType(), 2);
+}
+
 TEST(Check, AFoldIsFoundAlthoughTheFacesAreNeighbours) {
   OneRun run;
   QORBody* floor = Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0});
