@@ -252,28 +252,39 @@ gp_Pnt2d FlatWall::PlaceOf(const gp_Pnt& iPoint) const {
   return {u, v};
 }
 
-TopoDS_Edge FlatWall::Cut(const Surroundings& iAround, int iFace, const gp_XY& iFrom, const gp_XY& iTo,
-                          const TopoDS_Vertex& iStart, const TopoDS_Vertex& iEnd) const {
-  const Handle(Geom_Surface) support = iAround.SurfaceOf(iFace);
-  const gp_Pnt start = BRep_Tool::Pnt(iStart);
-  const gp_Vec way(start, BRep_Tool::Pnt(iEnd)), out(GetPlane().Axis().Direction());
-  const auto onFace = [&](double share) {
+// Places in the line in which the plane cuts a face.
+std::function<gp_Pnt2d(double)> FlatWall::LineOn(const Handle(Geom_Surface) & iSupport, const gp_XY& iFrom,
+                                                 const gp_XY& iTo, const gp_Pnt& iStart, const gp_Pnt& iEnd) const {
+  return [=, way = gp_Vec(iStart, iEnd), out = gp_Vec(GetPlane().Axis().Direction())](double share) {
     gp_XY uv = iFrom * (1 - share) + iTo * share;
-    const gp_Pnt aim = start.Translated(way * share);
+    const gp_Pnt aim = iStart.Translated(way * share);
     const auto gap = [&](double u, double v) {
-      const gp_Vec off(aim, support->Value(u, v));
+      const gp_Vec off(aim, iSupport->Value(u, v));
       return gp_XY(off.Dot(out), off.Dot(way) / way.Magnitude());
     };
     const double step = 1e-4 * (iTo - iFrom).Modulus();
     if (!SolveTwo(gap, uv.ChangeCoord(1), uv.ChangeCoord(2), step, step))
-      throw Refusal("the plane that ends the fillet does not cut this face", {iAround.Face(iFace)});
+      throw Refusal("the plane that ends the fillet does not cut this face");
     return gp_Pnt2d(uv);
   };
+}
+
+TopoDS_Edge FlatWall::Cut(const Surroundings& iAround, int iFace, const gp_XY& iFrom, const gp_XY& iTo,
+                          const TopoDS_Vertex& iStart, const TopoDS_Vertex& iEnd) const {
+  const Handle(Geom_Surface) support = iAround.SurfaceOf(iFace);
+  const auto onFace = LineOn(support, iFrom, iTo, BRep_Tool::Pnt(iStart), BRep_Tool::Pnt(iEnd));
   const auto onPlane = [&](double share) {
     const gp_Pnt2d uv = onFace(share);
     return PlaceOf(support->Value(uv.X(), uv.Y()));
   };
   return Fitted({{support, onFace}, {GetSurface(), onPlane}}, 0, 1, iStart, iEnd);
+}
+
+TopoDS_Edge FlatWall::Part(const Surroundings& iAround, int iFace, const gp_XY& iFrom, const gp_XY& iTo,
+                           const TopoDS_Vertex& iStart, const TopoDS_Vertex& iEnd) const {
+  const Handle(Geom_Surface) support = iAround.SurfaceOf(iFace);
+  return Fitted({{support, LineOn(support, iFrom, iTo, BRep_Tool::Pnt(iStart), BRep_Tool::Pnt(iEnd))}}, 0, 1, iStart,
+                iEnd);
 }
 
 TopoDS_Edge PointOn(const Handle(Geom_Surface) & iStrip, double iPlace, const TopoDS_Vertex& iTip) {

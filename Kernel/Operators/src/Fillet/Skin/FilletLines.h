@@ -123,8 +123,14 @@ class FlatWall {
   /// The line in which it cuts a face, from one vertex with its place there to another.
   TopoDS_Edge Cut(const Surroundings& iAround, int iFace, const gp_XY& iFrom, const gp_XY& iTo,
                   const TopoDS_Vertex& iStart, const TopoDS_Vertex& iEnd) const;
+  /// The same where no face stands in the plane: a border of the face alone.
+  TopoDS_Edge Part(const Surroundings& iAround, int iFace, const gp_XY& iFrom, const gp_XY& iTo,
+                   const TopoDS_Vertex& iStart, const TopoDS_Vertex& iEnd) const;
 
  private:
+  std::function<gp_Pnt2d(double)> LineOn(const Handle(Geom_Surface) & iSupport, const gp_XY& iFrom, const gp_XY& iTo,
+                                         const gp_Pnt& iStart, const gp_Pnt& iEnd) const;
+
   gp_Pln _plane;
   Handle(Geom_Surface) _surface;
 };

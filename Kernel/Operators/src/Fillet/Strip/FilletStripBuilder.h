@@ -43,6 +43,9 @@ class StripBuilder : Way {
     std::vector<Cut> cuts;
     std::vector<int> faces;                              // one less than cuts; −1 = a free border
     std::array<std::optional<Bypass>, 2> bypasses = {};  // instead of the first and the last cut
+    std::array<bool, 2> stops = {};                      // at a free border that runs on along the strip
+    bool EndsFreely() const { return faces.size() == 1 && faces[0] < 0; }
+    bool IsStopAt(size_t i) const { return EndsFreely() && stops[i]; }
     const Bypass* BypassAt(size_t i) const {
       if (i == 0 && bypasses[0]) return &*bypasses[0];
       return i + 1 == cuts.size() && bypasses[1] ? &*bypasses[1] : nullptr;
@@ -71,6 +74,8 @@ class StripBuilder : Way {
   bool LeavesBeside(const Cut& cut, bool atEnd) const;
   double CutRail(Cut& cut, int side, bool atEnd) const;
   double CutAcross(Cut& cut, bool atEnd) const;
+  double CutFreely(Ring& ring, size_t i, bool atEnd) const;
+  TopoDS_Vertex DrawStop(const Cut& cut, int side, bool atEnd);
   void PassBy(Ring& ring, int side, bool atEnd) const;
   void TryToPassBy(Ring& ring, int side, bool atEnd) const;
   TopoDS_Vertex DrawBypass(const Bypass& bypass, const Cut& cut, int side, bool atEnd);

@@ -28,6 +28,7 @@ void StripBuilder::CutEnd(bool atEnd) {
       for (int side : {0, 1}) TryToPassBy(ring, side, atEnd);
     Cut& cut = ring.cuts[i];
     const double share = ring.BypassAt(i)            ? 0
+                         : ring.EndsFreely()         ? CutFreely(ring, i, atEnd)
                          : i == 0                    ? CutRail(cut, 0, atEnd)
                          : i + 1 == ring.cuts.size() ? CutRail(cut, 1, atEnd)
                                                      : CutAcross(cut, atEnd);
@@ -43,7 +44,7 @@ void StripBuilder::CutEnd(bool atEnd) {
       throw Refusal("the strip does not fit between the faces at its end", {vertex});
 
   for (size_t i = 0; i < ring.cuts.size(); i++)
-    if (!ring.BypassAt(i) && ShareOf(ring.cuts[i]) < 0)
+    if (!ring.BypassAt(i) && !ring.IsStopAt(i) && ShareOf(ring.cuts[i]) < 0)
       for (const int face : _skin.FacesOf(ring.cuts[i].edge)) _around.Grow(face);
   _rings[atEnd] = ring;
 }
@@ -75,6 +76,10 @@ void StripBuilder::DrawEnd(bool atEnd) {
     const Cut& cut = ring.cuts[i];
     if (const Bypass* const bypass = ring.BypassAt(i)) {
       corners.push_back(DrawBypass(*bypass, cut, i == 0 ? 0 : 1, atEnd));
+      continue;
+    }
+    if (ring.IsStopAt(i)) {
+      corners.push_back(DrawStop(cut, int(i), atEnd));
       continue;
     }
     if (EndsAtVertex(cut)) {
@@ -259,10 +264,13 @@ StripBuilder::Ring StripBuilder::RingAt(const TopoDS_Vertex& vertex, const TopoD
     ring.faces = fan.faces;
   } else {
     const Fan back = FanAt(_skin, vertex, sides[1], edge, sides[0], edge);
-    for (const Fan* half : {&fan, &back})
-      if (half->edges.size() != 1 || _skin.FacesOf(half->edges[0]).size() != 1)
+    for (const Fan* half : {&fan, &back}) {
+      if (half->edges.empty() || _skin.FacesOf(half->edges.back()).size() != 1)
         throw Refusal("too many faces meet at the end of the edge", {vertex});
-    ring = {{{fan.edges[0], vertex}, {back.edges[0], vertex}}, {-1}};
+      if (std::ranges::any_of(half->edges, [&](const TopoDS_Edge& one) { return _skin.IsSharp(one); }))
+        throw Refusal("another sharp edge ends with it at the free border", {vertex});
+    }
+    ring = {{{fan.edges.back(), vertex}, {back.edges.back(), vertex}}, {-1}};
   }
   if (ring.cuts.size() < 2) throw Refusal(kEndsOpen, {vertex});
   // Where a post stands on the corner of its ground, that has two corners there: its strip ends between them, and
@@ -370,6 +378,53 @@ double StripBuilder::CutAcross(Cut& cut, bool atEnd) const {
   cut = *nearest;
   CheckReach(cut, atEnd);
   return ShareOf(cut);
+}
+
+// Where a free border runs on along the strip, as where the side of a part has been left out and the edge round its
+// bottom was smooth there, the two do not meet: the strip ends square to its way at the last vertex.
+double StripBuilder::CutFreely(Ring& ring, size_t i, bool atEnd) const {
+  Cut& cut = ring.cuts[i];
+  const int side = int(i);
+  const int face = (atEnd ? _stretches.back() : _stretches.front()).faces[i];
+  std::optional<Refusal> why;
+  if (_skin.FacesOf(cut.edge)[0] == face) {
+    try {
+      const double share = CutRail(cut, side, atEnd);
+      if (share < 1 - 1e-6) return share;
+    } catch (const Refusal& refusal) {
+      why = refusal;
+    }
+  }
+  if (!why) why = Refusal("the radius is too large for the end of the edge", {cut.edge});
+  cut.place = PlaceBefore(atEnd), cut.across = side;
+  const gp_XY touch = EndPatch(atEnd).At(cut.place).touch[i].uv;
+  // A border that comes back along the strip leaves no face there.
+  const auto isOutside = [&](double share) {
+    return _skin.IsOutside(Face(face), fillets::PlaceOf(cut.vertex, Face(face)) * (1 - share) + touch * share);
+  };
+  if (isOutside(0.1) || isOutside(0.5) || isOutside(1)) throw *why;
+  ring.stops[i] = true;
+  return 0;
+}
+
+// The new border of a face, from the corner of a strip that ends so to the vertex. Where a seam runs there, it is that
+// of the face behind it.
+TopoDS_Vertex StripBuilder::DrawStop(const Cut& cut, int side, bool atEnd) {
+  const Section section = EndPatch(atEnd).At(cut.place);
+  const Touch& touch = section.touch[size_t(side)];
+  int face = (atEnd ? _stretches.back() : _stretches.front()).faces[size_t(side)];
+  gp_XY from = touch.uv;
+  const TopoDS_Vertex corner = skins::VertexAt(touch.point);
+  const FlatWall plane(BRep_Tool::Pnt(cut.vertex), AcrossAt(section, cut.place));
+  if (const auto foot = FootOf(plane.GetPlane(), cut.vertex, face, touch.point)) {
+    _surgery.Trim(foot->edge, cut.vertex, foot->at, corner);
+    face = foot->beyond;
+    from = _around.Long(foot->edge).PlaceOn(face, foot->at).XY();
+  }
+  const TopoDS_Edge line =
+      plane.Part(_around, face, from, fillets::PlaceOf(cut.vertex, Face(face)), corner, cut.vertex);
+  _surgery.Add({face, line, (side == 0) != atEnd});
+  return corner;
 }
 
 // Where boxes are joined with flush sides, faces meet at the end of the chain that go on in each other, and the strip
