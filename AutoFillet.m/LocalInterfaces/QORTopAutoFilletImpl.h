@@ -65,5 +65,5 @@ class QORExport QORTopAutoFilletImpl : public QORExtTopOperator {
   std::unique_ptr<class QORTopFilletAssistant> CreateFilletAssistantOperator() const;
   bool FitsNowhere(const std::vector<struct SharpEdge>& iEdges, const class BallRoom& iRoom) const;
 
-  QORBody* const _body;
+  QORBody* _body;
 };

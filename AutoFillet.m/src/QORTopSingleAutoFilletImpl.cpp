@@ -11,6 +11,7 @@
 #include "AutoBase/CheckData.h"
 #include "AutoBase/Debug.h"
 #include "BallRoom.h"
+#include "Base/AtEnd.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
@@ -20,6 +21,7 @@
 #include "Lines/FilletSketch.h"
 #include "Maths/Boxes.h"
 #include "Operators/Check.h"
+#include "Operators/Domains.h"
 #include "Operators/Measure.h"
 #include "QORAutoBaseMessages.h"
 #include "QORAutoFilletBoxSizeTool.h"
@@ -366,6 +368,36 @@ std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(const std::vector<Sh
   return rounding;
 }
 
+/// A skin of the same cells whose faces all lie the same way round, as most of them do; null when they do already.
+/// Files may hold skins with faces turned against each other: smooth edges look folded there, and balls roll on both
+/// sides.
+static QORBody* TurnFaces(QORBody* iSkin) {
+  int lumps, shells, wires, points;
+  GetNbDomainsPerDimension(iSkin, lumps, shells, wires, points);
+  if (lumps > 0 || shells == 0) return nullptr;
+  QORListPtrQORCell faces, turned;
+  iSkin->GetCells(2, faces);
+  const auto turn = [&]() -> QORBody* {
+    const std::unique_ptr<QORExtractCellsOpe> skin(
+        QORCreateExtractCellsOpe(iSkin->GetFactory(), QORTopData(), iSkin, faces));
+    skin->Run();
+    turned.RemoveAll();
+    skin->GetInvertedCells(turned);
+    return skin->GetResult();
+  };
+  QORBody* skin = turn();
+  if (2 * turned.Size() > faces.Size()) {  // the first face rules
+    QORListPtrQORCell others = turned;
+    for (QORCell* face : faces) others.AppendUnique(face);
+    faces = others;
+    iSkin->GetFactory()->Remove(skin, 1);
+    skin = turn();
+  }
+  if (turned.Size()) return skin;
+  iSkin->GetFactory()->Remove(skin, 1);
+  return nullptr;
+}
+
 int QORTopSingleAutoFilletImpl::RunOperator() {
   const QORAutoBaseDebuggedRun switches;
   StartRun();
@@ -374,6 +406,11 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
   CheckTooSmallInputRadius();
   CheckCells();
   CheckPartings();
+  QORBody* const given = _body;
+  if (QORBody* const turned = TurnFaces(_body)) _body = turned;
+  const QORAtEnd restore([&] {
+    if (_body != given) factory->Remove(std::exchange(_body, given), 1);
+  });
   std::vector<QOREdge*> continuations;
   std::vector<SharpEdge> edges = FindSharpEdges(_body, options, &continuations);
   if (edges.empty()) Fail(QORFilletNoSharpEdge);

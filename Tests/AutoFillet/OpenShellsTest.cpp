@@ -1,0 +1,95 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <vector>
+
+#include "Operators/Assemble.h"
+#include "Operators/Domains.h"
+#include "QORTopAutoFillet.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/RoundedBox.h"
+#include "Support/TurnedSide.h"
+#include "Topology/Queries.h"
+
+namespace {
+
+QORBody* United(QORGeoFactory* iFactory, QORBody* iOne, QORBody* iOther) {
+  const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(iFactory, QORTopData(), 1, iOne, iOther));
+  both->Run();
+  return both->GetResult();
+}
+
+QORBody* Without(QORBody* iBody, const std::vector<QORMathPoint>& iPlaces) {
+  QORListPtrQORCell faces;
+  for (const QORMathPoint& place : iPlaces) faces.Append(Shapes::FaceAt(iBody, place));
+  const std::unique_ptr<QORTopOperator> rest(
+      QORCreateRemoveFacesInShell(iBody->GetFactory(), QORTopData(), iBody, faces));
+  rest->Run();
+  return rest->GetResult();
+}
+
+double BorderOf(QORBody* iSkin) {
+  double length = 0;
+  for (QOREdge* edge : iSkin->GetEdges())
+    if (edge->GetNbBoundedCells(iSkin) == 1) length += edge->GetLength();
+  return length;
+}
+
+}  // namespace
+
+// With a radius of 1. At the openings of the tunnel, 4 wide, its edges go on smoothly in the border, and at the missing
+// half of the bottom of the bar one side of them does: there strips end square to their way.
+TEST(AutoFillet, FilletsOfOpenShellsReachTheirBorder) {
+  struct Case {
+    const char* name;
+    QORBody* (*make)(QORGeoFactory*);
+    double area, border;
+  };
+  const auto openBox = [](QORGeoFactory* f) { return Shapes::OpenBox(f); };
+  const auto tunnel = [](QORGeoFactory* f) {
+    return Without(Shapes::RoundedBox(f, 4, 0, 0, {20, 12, 10}), {{0, 6, 5}, {20, 6, 5}});
+  };
+  const auto bar = [](QORGeoFactory* f) {
+    return Without(United(f, Shapes::Box(f, 10, 10, 10), Shapes::Box(f, 10, 10, 10, {10, 0, 0})), {{15, 5, 0}});
+  };
+  const Case cases[] = {
+      {"box without its top", openBox, 64 + 4 * 8 * 9 + (4 * 8 + 4 * 9 + 4) * M_PI / 2, 4 * 8 + 2 * M_PI},
+      {"tunnel", tunnel, 496 + 110 * M_PI + 6 * M_PI * M_PI, 56 + 4 * M_PI},
+      {"bar without half of its bottom", bar, 658 + 59 * M_PI, 36 + 2 * M_PI},
+  };
+  for (const Case& one : cases) {
+    SCOPED_TRACE(one.name);
+    OneRun run;
+    QORBody* const skin = one.make(&run.factory);
+    QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, skin, 1, 1));
+    EXPECT_EQ(run.operation->GetWarning(), nullptr);
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    EXPECT_NEAR(Measures::Area(rounded), one.area, 1e-5 * one.area);  // rounds round rounds are splines
+    EXPECT_NEAR(BorderOf(rounded), one.border, 1e-4);
+    EXPECT_TRUE(JournalIsComplete({skin}, rounded, &run.journal));
+  }
+}
+
+// A plate 0.5 high on a box, rounded with a radius of 1. Without the bottom of the box it gets the same fillets: what
+// differs is the face of 18 x 18, with 4 strips and 4 corners round it, in whose place the sides go on down by 1.
+TEST(AutoFillet, LowStepsOfOpenShellsAreRoundAsOnSolids) {
+  OneRun run;
+  QORBody* const solid =
+      United(&run.factory, Shapes::Box(&run.factory, 20, 20, 10), Shapes::Box(&run.factory, 10, 10, 1.5, {5, 5, 9}));
+  const double area = Measures::Area(run.Result(QORCreateTopAutoFillet(&run.factory, run.data, solid, 1, 1)));
+  QORBody* const skin = Without(solid, {{10, 10, 0}});
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, skin, 1, 1));
+  EXPECT_NEAR(area - Measures::Area(rounded), 18 * 18 + 36 * M_PI + 2 * M_PI - 4 * 18 - 2 * M_PI, 1e-3);
+}
+
+// As files may hold it: a box without its top, with one of its sides turned inside out.
+TEST(AutoFillet, FacesTurnedAgainstEachOtherAreNoHindrance) {
+  OneRun run;
+  QORBody* const skin = Shapes::OpenBoxWithTurnedSide(&run.factory);
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, skin, 1, 1));
+  EXPECT_EQ(run.operation->GetWarning(), nullptr);
+  EXPECT_NEAR(Measures::Area(rounded), 64 + 4 * 8 * 9 + 36 * M_PI, 1e-3);
+  EXPECT_TRUE(JournalIsComplete({skin}, rounded, &run.journal));
+}
