@@ -115,8 +115,10 @@ class Runs {
     return false;
   }
 
-  // The edge itself, or something at its end.
+  // The edge itself, or something at its end. A face that lay beside an edge in one copy of the part may be missing at
+  // the border of another.
   static bool Concerns(const TopoDS_Shape& cell, const TopoDS_Edge& edge) {
+    if (cell.IsNull()) return false;
     if (cell.IsSame(edge) || cell.IsSame(EndOf(edge))) return true;
     return cell.ShapeType() == TopAbs_EDGE &&
            (StartOf(TopoDS::Edge(cell)).IsSame(EndOf(edge)) || EndOf(TopoDS::Edge(cell)).IsSame(EndOf(edge)));
