@@ -122,6 +122,24 @@ TEST(FilletBends, RingsKeepTheirRadiusAtTighterUprights) {
   }
 }
 
+// The same round the rim of a block ten times as large. The tolerance is as small as ever, and the cap of a corner has
+// to meet the strips beside it all along.
+TEST(FilletBends, LargeRingsKeepTheirRadiusAtTighterUprights) {
+  constexpr double kUpright = 12, kRadius = 20, kAway = 5;
+  QORGeoFactory factory;
+  QORVUXJournalList first, journal;
+  QORBody* const block = Round(Shapes::Box(&factory, 400, 300, 200),
+                               {{0, 0, 100}, {400, 0, 100}, {400, 300, 100}, {0, 300, 100}}, kUpright, first);
+  QORBody* const result = Round(block, {{200, 0, 200}}, kRadius, journal);
+  ASSERT_TRUE(result);
+  EXPECT_TRUE(Measures::IsValid(result));
+  const double half = std::sqrt(0.5), centre = kUpright + (kRadius - kUpright) * half, way = kRadius + kAway;
+  const double near = centre - way * half * half;
+  for (const double x : {near, 400 - near})
+    for (const double y : {near, 300 - near})
+      EXPECT_NEAR(Measures::Distance(result, {x, y, 200 - kRadius + way * half}), kAway, 1e-3);
+}
+
 // A boss and a pocket lower than two radii, with uprights tighter than one. The ball in the tight corners goes round
 // first, against the wall; the one on its other side lies against the first fillet, so that the centres of both are two
 // radii apart. Seen along a side, and in the middle of a corner.

@@ -359,7 +359,7 @@ Cap::Cap(const gp_Pnt& iCentre, double iLift, const std::array<gp_Pnt, 3>& iTouc
 // lie on the wall; within it nobody looks as closely.
 void Cap::Fit(const std::array<gp_Pnt, 3>& iTouches, const std::function<double(const gp_Dir&)>& iReach,
               const std::vector<gp_Pnt>& iBorder) {
-  constexpr int kSpans = 30, kRounds = 9, kOnSide = 8;
+  constexpr int kSpans = 30, kRounds = 9, kOnSide = 32;
   constexpr double kMargin = 0.1, kOff = 3e-4;
   const gp_Pnt centre = _ball.Location();
   std::vector<gp_Pnt> border = iBorder;
