@@ -99,4 +99,26 @@ INSTANTIATE_TEST_SUITE_P(All, RoundedBox,
                                          RoundedCase{"WithHoleAndBoss", {2, 2, 1}, true, true}),
                          [](const auto& info) { return std::string(info.param.name); });
 
+// Corners of 60 and 108 degrees: the block grows into one that is larger from the start, with larger rounds. Only the
+// patches in its corners differ a little.
+TEST(RoundedPrism, GrowsAtCornersThatAreNotSquare) {
+  constexpr double kInner = 15, kHeight = 12, kUpright = 1, kUpper = 2;
+  QORGeoFactory factory;
+  for (const int corners : {3, 5})
+    for (const double way : {0.5, 2.4}) {
+      SCOPED_TRACE(testing::Message() << corners << " corners by " << way);
+      QORBody* const prism = Shapes::RoundedPrism(&factory, corners, kInner, 0, kHeight, kUpright, kUpper);
+      QORVUXJournalList journal(0);
+      QORThickPlus offset(QORTopData(0, &journal), prism, -way);
+      offset.Run();
+      QORBody* const result = offset.GetResult();
+      ASSERT_TRUE(result);
+      EXPECT_TRUE(Measures::IsValid(result));
+      EXPECT_TRUE(JournalIsComplete({prism}, result, &journal));
+      const double expected = Measures::Volume(
+          Shapes::RoundedPrism(&factory, corners, kInner + way, -way, kHeight + way, kUpright + way, kUpper + way));
+      EXPECT_NEAR(Measures::Volume(result), expected, 3e-4 * expected);
+    }
+}
+
 }  // namespace

@@ -18,4 +18,9 @@ struct Rounds {
 QORExport QORBody* RoundedBox(QORGeoFactory* iFactory, const Rounds& iRounds,
                               const std::array<double, 3>& iSize = {40, 30, 20});
 
+/// A prism over a regular polygon round the z axis, from `iBottom` to `iTop`. Its sides are as far from the axis as
+/// `iInner`, its upright and its upper edges are rounded.
+QORExport QORBody* RoundedPrism(QORGeoFactory* iFactory, int iCorners, double iInner, double iBottom, double iTop,
+                                double iUpright, double iUpper);
+
 }  // namespace Shapes

@@ -17,10 +17,18 @@ namespace offsets {
 gp_Vec Carrier::WayBetweenSides(gp_Pnt2d iPlace) const {
   const auto [u0, u1, v0, v1] = *_corner;
   const double u = (iPlace.X() - u0) / (u1 - u0), v = (iPlace.Y() - v0) / (v1 - v0);
-  const gp_Vec between = Normal({u0, iPlace.Y()}) * (1 - u) + Normal({u1, iPlace.Y()}) * u +
-                         Normal({iPlace.X(), v0}) * (1 - v) + Normal({iPlace.X(), v1}) * v;
-  const gp_Vec corners = (Normal({u0, v0}) * (1 - u) + Normal({u1, v0}) * u) * (1 - v) +
-                         (Normal({u0, v1}) * (1 - u) + Normal({u1, v1}) * u) * v;
+  // Just beside the tip a patch between walls that are not square to each other may be folded over by a hair. The
+  // middle of the side tells.
+  const auto upright = [&](const gp_Pnt2d& place, const gp_Pnt2d& middle) {
+    const gp_Vec normal = Normal(place);
+    return normal * Normal(middle) < 0 ? -normal : normal;
+  };
+  const auto alongV = [&](double side, double at) { return upright({side, at}, {side, 0.5 * (v0 + v1)}); };
+  const auto alongU = [&](double side, double at) { return upright({at, side}, {0.5 * (u0 + u1), side}); };
+  const gp_Vec between = alongV(u0, iPlace.Y()) * (1 - u) + alongV(u1, iPlace.Y()) * u +
+                         alongU(v0, iPlace.X()) * (1 - v) + alongU(v1, iPlace.X()) * v;
+  const gp_Vec corners =
+      (alongV(u0, v0) * (1 - u) + alongV(u1, v0) * u) * (1 - v) + (alongV(u0, v1) * (1 - u) + alongV(u1, v1) * u) * v;
   return (between - corners).Normalized();
 }
 
