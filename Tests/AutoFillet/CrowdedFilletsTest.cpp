@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <cmath>
+#include <ctime>
 #include <functional>
 #include <map>
 #include <memory>
@@ -368,6 +369,22 @@ TEST(AutoFillet, AHoleTakesNoFilletFromAnOutline) {
       for (QOREdge* edge : place->GetEdges()) EXPECT_FALSE(isReduced && edge->GetLength() > 20);
     diagnosis->Release();
   }
+}
+
+// Three holes so near to the border of a plate that its fillet has run out in the middle, between those of their rims.
+// No attempt asks for the radius of a millionth that is left there: a ball as small takes minutes along the border.
+TEST(AutoFillet, AFilletThatHasRunOutIsNotLaidAgain) {
+  OneRun run;
+  QORBody* plate = Shapes::Box(&run.factory, 600, 400, 100);
+  for (const double x : {120., 240., 360.}) {
+    const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(
+        &run.factory, run.data, 3, plate, Shapes::Cylinder(&run.factory, 20, 120, {x, 32, -10})));
+    cut->Run();
+    plate = cut->GetResult();
+  }
+  const std::clock_t start = std::clock();
+  EXPECT_TRUE(Measures::IsValid(run.Result(QORCreateTopAutoFillet(&run.factory, run.data, plate, 20, 20))));
+  EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 20);  // of all processors; it takes two
 }
 
 // Ribs 2 mm thick on a plate of 3 mm: fillets share the room at the ribs, where there is none for two of their radius,

@@ -143,7 +143,7 @@ RoundingPlan Search::PlanAsLaid() {
   for (SharpEdge& one : plan.edges)
     if (const auto got = _best->GetRadii().find(one.edge); got != _best->GetRadii().end()) {
       if (got->second == one.radius && !narrower.count(one.edge)) one.smallest = one.radius;
-      one.radius = got->second;
+      one.radius = std::max(got->second, one.smallest);  // the strip may have run out in the middle
     }
   return plan;
 }
