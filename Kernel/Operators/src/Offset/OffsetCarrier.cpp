@@ -622,7 +622,7 @@ void Carrier::FillGrid() {
     const gp_Pnt2d place = OnGrid(i);
     _grid.push_back(surface->Value(place.X(), place.Y()));
   }
-  _isRough = type > GeomAbs_Torus && (_corner || HasPole() || HasTip(kPole));
+  _isRough = type > GeomAbs_Torus && (_followsSides || HasPole() || HasTip(kPole));
 }
 
 // The least share of its width that a strip along a line keeps after the move. Where it runs to a pole it has none
@@ -676,7 +676,7 @@ std::vector<double> Carrier::FindTurns(bool iInU) const {
   if (!passesAxis && (type <= GeomAbs_Torus || (iInU ? surface->IsUPeriodic() : surface->IsVPeriodic()))) return turns;
   const double first = iInU ? _u0 : _v0, last = iInU ? _u1 : _v1;
   auto isTurned = [&](double line) {
-    if (_corner) return IsPassedAlong(iInU, line);
+    if (_followsSides) return IsPassedAlong(iInU, line);
     if (!passesAxis) return WidthLeft(iInU, line) < kTurned;
     const gp_Torus torus = _adaptor->Torus();
     const double before = torus.MajorRadius() + torus.MinorRadius() * std::cos(line),
@@ -877,7 +877,7 @@ bool Carrier::KeepToCorner(const TopoDS_Face& iFace, bool iIsUsedUp) {
   corner.surface = own, corner._adaptor = Adapted(own);
   own->Bounds(corner._u0, corner._u1, corner._v0, corner._v1);
   if (corner.HasPole() || (!iIsUsedUp && !corner.HasTip(kWidestPole))) return false;
-  corner._corner = {corner._u0, corner._u1, corner._v0, corner._v1};
+  corner._followsSides = true;
   corner._hasTip = corner.HasTip(kWidestPole);
   corner.FillGrid();
   for (int i = 1; i < kGrid - 1; i++)

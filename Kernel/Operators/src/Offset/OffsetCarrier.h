@@ -38,14 +38,14 @@ class Carrier {
   /// places between the ways of its sides. For faces that touch all their neighbours. Others stay as they are: those
   /// without a tip, unless the move uses up a side.
   bool KeepToCorner(const TopoDS_Face& iFace, bool iIsUsedUp);
-  bool FollowsSides() const { return _corner.has_value(); }
+  bool FollowsSides() const { return _followsSides; }
   /// Its surface after the move, through its moved border: places there, and where they have gone.
   Handle(Geom_Surface) MovedCorner(const std::vector<std::pair<gp_Pnt2d, gp_Pnt>>& iBorder) const;
   /// Whether two of its sides touch at their end. Then it goes as a whole once the move uses up a side.
   bool GoesAsWhole() const { return _hasTip; }
   /// How near a result may come to such a patch. Where its neighbours meet without it they pass it twice as near as
   /// its bumps tell.
-  double GetLeast() const { return _corner ? (1 - 2 * _bumps) * std::abs(distance) : HUGE_VAL; }
+  double GetLeast() const { return _followsSides ? (1 - 2 * _bumps) * std::abs(distance) : HUGE_VAL; }
   /// Whether a border of no length may be needed where others pass such a place.
   bool MayHavePole() const { return type == GeomAbs_Sphere || type > GeomAbs_Torus; }
   /// Whether feet and normals are uncertain somewhere on the face's borders.
@@ -131,9 +131,9 @@ class Carrier {
   std::array<size_t, 2> _lines{};  // of the grid, in both parameters
   bool _winds = false;             // several times, as a spring
   bool _isRough = false;           // asked for each place of an edge
-  std::optional<std::array<double, 4>> _corner;  // see KeepToCorner: the least and the most u, then v
-  bool _hasTip = false;                          // such a patch
-  double _bumps = 0;                             // by which share of the way its bumps rise above what it becomes
+  bool _followsSides = false;      // see KeepToCorner
+  bool _hasTip = false;            // see GoesAsWhole
+  double _bumps = 0;               // by which share of the way its bumps rise above what it becomes
 };
 
 }  // namespace offsets

@@ -15,20 +15,19 @@ namespace offsets {
 // Beside its tip such a patch has bumps, where its normals lean far to either side: places that followed them would
 // pass each other. The normals of its sides, which are those of its neighbours, lead them evenly.
 gp_Vec Carrier::WayBetweenSides(gp_Pnt2d iPlace) const {
-  const auto [u0, u1, v0, v1] = *_corner;
-  const double u = (iPlace.X() - u0) / (u1 - u0), v = (iPlace.Y() - v0) / (v1 - v0);
+  const double u = (iPlace.X() - _u0) / (_u1 - _u0), v = (iPlace.Y() - _v0) / (_v1 - _v0);
   // Just beside the tip a patch between walls that are not square to each other may be folded over by a hair. The
   // middle of the side tells.
   const auto upright = [&](const gp_Pnt2d& place, const gp_Pnt2d& middle) {
     const gp_Vec normal = Normal(place);
     return normal * Normal(middle) < 0 ? -normal : normal;
   };
-  const auto alongV = [&](double side, double at) { return upright({side, at}, {side, 0.5 * (v0 + v1)}); };
-  const auto alongU = [&](double side, double at) { return upright({at, side}, {0.5 * (u0 + u1), side}); };
-  const gp_Vec between = alongV(u0, iPlace.Y()) * (1 - u) + alongV(u1, iPlace.Y()) * u +
-                         alongU(v0, iPlace.X()) * (1 - v) + alongU(v1, iPlace.X()) * v;
-  const gp_Vec corners =
-      (alongV(u0, v0) * (1 - u) + alongV(u1, v0) * u) * (1 - v) + (alongV(u0, v1) * (1 - u) + alongV(u1, v1) * u) * v;
+  const auto alongV = [&](double side, double at) { return upright({side, at}, {side, 0.5 * (_v0 + _v1)}); };
+  const auto alongU = [&](double side, double at) { return upright({at, side}, {0.5 * (_u0 + _u1), side}); };
+  const gp_Vec between = alongV(_u0, iPlace.Y()) * (1 - u) + alongV(_u1, iPlace.Y()) * u +
+                         alongU(_v0, iPlace.X()) * (1 - v) + alongU(_v1, iPlace.X()) * v;
+  const gp_Vec corners = (alongV(_u0, _v0) * (1 - u) + alongV(_u1, _v0) * u) * (1 - v) +
+                         (alongV(_u0, _v1) * (1 - u) + alongV(_u1, _v1) * u) * v;
   return (between - corners).Normalized();
 }
 
