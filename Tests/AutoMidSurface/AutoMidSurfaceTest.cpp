@@ -215,6 +215,44 @@ TEST(AutoMidSurface, StaysFlatAboveARebate) {
     EXPECT_NEAR(Measures::Distance(result, place), 0, 1e-4);
 }
 
+// The rim of the thicker strip is a face of its own, in one plane with that of the channel.
+TEST(AutoMidSurface, EndsAtTheRimOfAThickerStrip) {
+  OneRun run;
+  QORBody* const channel = ThinSolids::Combine(&run.factory, 3, Shapes::Box(&run.factory, 60, 40, 30),
+                                               Shapes::Box(&run.factory, 56, 40, 30, {2, 0, 2}));
+  const auto middle =
+      MiddleOf(run, ThinSolids::Combine(&run.factory, 1, channel, Shapes::Box(&run.factory, 20, 40, 0.8, {20, 0, 2})));
+  middle->Run();
+  EXPECT_NEAR(Measures::Area(middle->GetResult()), (58 + 2 * 29 + 2 * 0.4) * 40, 0.01);
+}
+
+// The step between the floors lies below the web, and the rib runs over it: three faces meet in each of their lines.
+TEST(AutoMidSurface, StepsBelowWebsAndRibs) {
+  for (const double floor : {1.5, 2.2, 2.5, 4.}) {  // beside another one of 2
+    OneRun run;
+    QORBody* const pocketed =
+        ThinSolids::Combine(&run.factory, 3,
+                            ThinSolids::Combine(&run.factory, 3, Shapes::Box(&run.factory, 100, 60, 20),
+                                                Shapes::Box(&run.factory, 47, 56, 20, {2, 2, floor})),
+                            Shapes::Box(&run.factory, 47, 56, 20, {51, 2, 2}));
+    const auto middle = MiddleOf(run, pocketed);
+    middle->Run();
+    EXPECT_EQ(middle->GetStatus(), 0) << floor;
+    const double half = floor / 2, around = 2 * 49 + 58;
+    EXPECT_NEAR(Measures::Area(middle->GetResult()),
+                98 * 58 + around * (20 - half) + around * 19 + 58 * (20 - std::min(half, 1.)), 0.01)
+        << floor;
+  }
+  OneRun run;
+  QORBody* const stepped = ThinSolids::Combine(&run.factory, 1, ThinSolids::Plate(&run.factory),
+                                               Shapes::Box(&run.factory, 50, 60, 0.8, {0, 0, 2}));
+  const auto middle =
+      MiddleOf(run, ThinSolids::Combine(&run.factory, 1, stepped, Shapes::Box(&run.factory, 100, 2, 15, {0, 29, 0})));
+  middle->Run();
+  EXPECT_EQ(middle->GetStatus(), 0);
+  EXPECT_NEAR(Measures::Area(middle->GetResult()), 6000 + 60 * 0.4 + 50 * 13.6 + 50 * 14, 0.01);
+}
+
 // The middle of the thin part goes on through what is thicker, and an edge lies round that.
 TEST(AutoMidSurface, TakesNoStepsInAFlatShape) {
   struct {

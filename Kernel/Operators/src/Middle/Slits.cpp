@@ -56,7 +56,7 @@ Handle(Geom_Surface) AsPlane(const Handle(Geom_Surface) & iStrip) {
   return new Geom_Plane(place, du.Crossed(dv));
 }
 
-/// An edge that bounds one face only.
+/// An edge of a face, mostly one that bounds no other.
 struct Border {
   TopoDS_Edge edge;  // oriented as it is followed
   TopoDS_Face face;
@@ -89,20 +89,26 @@ class SlitCloser {
         BRepBndLib::Add(edge, open.box, false);
         (IsDeep(leaf.place.XYZ()) ? _open : _atSkin).push_back(open);
       }
+    if (!_open.empty()) FindFeet(free);
   }
 
   struct Slit {
     Border one, other;  // they run the same way
     double width;
+    bool isAtFoot = false;
   };
   /// The narrowest first.
   std::vector<Slit> Find() const {
     std::vector<Slit> slits;
     for (size_t i = 0; i < _open.size(); i++) {
+      const size_t before = slits.size();
       for (size_t k = 0; k < i; k++)
         if (const std::optional<Slit> slit = SlitBetween(_open[i], _open[k])) slits.push_back(*slit);
       for (const Open& other : _atSkin)  // a wall of twice the thickness has its middle at the foot of the step
         if (const std::optional<Slit> slit = SlitBetween(_open[i], other)) slits.push_back(*slit);
+      if (slits.size() > before) continue;
+      for (const Open& foot : _feet)
+        if (const std::optional<Slit> slit = SlitBetween(_open[i], foot)) slits.push_back(*slit);
     }
     std::ranges::stable_sort(slits, {}, &Slit::width);
     return slits;
@@ -127,12 +133,14 @@ class SlitCloser {
   /// Changes the edges of the middle. Null where none was closed.
   TopoDS_Shape Close() {
     const size_t before = _faces.size();
+    TopTools_MapOfShape atFeet;
     for (const Slit& slit : Find())
       if (!_taken.Contains(slit.one.edge) && !_taken.Contains(slit.other.edge)) try {
-          AddStrip(slit.one, slit.other);
+          if (AddStrip(slit.one, slit.other) && slit.isAtFoot) atFeet.Add(_faces.back());
         } catch (const Standard_Failure& failure) {  // this one stays open
           QORPassOnMishap(failure);
         }
+    DropOpen(atFeet);
     return _faces.size() > before ? cutting::Together(_faces) : TopoDS_Shape();
   }
 
@@ -142,7 +150,26 @@ class SlitCloser {
     gp_XYZ out;  // in its midst
     double thickness;
     Bnd_Box box = {};
+    bool isFoot = false;
   };
+
+  /// Floors of pockets that are not equally deep end below the web between them: one meets it, the other has a step to
+  /// go to its foot.
+  void FindFeet(const TopTools_MapOfShape& iFree) {
+    for (const TopoDS_Shape& face : _faces)
+      for (const TopoDS_Shape& edge : cutting::CellsOf(face, TopAbs_EDGE)) {
+        if (iFree.Contains(edge) || BRep_Tool::IsClosed(TopoDS::Edge(edge), TopoDS::Face(face))) continue;
+        Bnd_Box box;
+        BRepBndLib::Add(edge, box, false);
+        const auto isNear = [&](const Open& open) { return open.box.Distance(box) < kHighest * _thickness; };
+        cutting::Leaf leaf;
+        if (std::ranges::none_of(_open, isNear) || !cutting::LeafAt(TopoDS::Edge(edge), TopoDS::Face(face), 0.5, leaf))
+          continue;
+        _free.push_back({TopoDS::Edge(edge), TopoDS::Face(face)});
+        _joined.Add(edge);
+        _feet.push_back({_free.back(), leaf.inward.XYZ().Reversed(), ThicknessAt(leaf), box, true});
+      }
+  }
 
   /// Of the wall that ends at a border, behind its roundings and chamfers; 0 in the air.
   double ThicknessAt(const cutting::Leaf& iLeaf) const {
@@ -258,7 +285,7 @@ class SlitCloser {
     const bool isInEnd = width < std::max(iOne.thickness, iOther.thickness) / 2;
     const bool isStep =
         (isInEnd || width < kHighest * _thickness) && iOne.out.Dot(iOther.out) < -kAhead && ahead > -kNarrow * width;
-    if (width > kWidest * _thickness || (ahead <= kAhead * width && !isStep)) return {};
+    if (width > kWidest * _thickness || ((ahead <= kAhead * width || iOther.isFoot) && !isStep)) return {};
     const bool isAgainst = (one.At(1) - one.At(0)).Dot(iOther.border.At(1) - iOther.border.At(0)) < 0;
     const Border other = isAgainst ? iOther.border.Reversed() : iOther.border;
     for (const double share : {0., 0.25, 0.5, 0.75, 1.}) {
@@ -268,7 +295,7 @@ class SlitCloser {
            !(isStep && isInEnd && IsAlongSkin(one.At(share), way))))
         return {};
     }
-    return Slit{one, other, width};
+    return Slit{one, other, width, iOther.isFoot};
   }
 
   /// The surface of a round face where the other border lies on it, too: there the wall goes on round. Else null.
@@ -309,7 +336,10 @@ class SlitCloser {
       const size_t before = way.size();
       for (const Border& free : _free)
         for (const Border& border : {free, free.Reversed()}) {
-          if (way.size() > before || !border.Start().IsSame(at) || _taken.Contains(border.edge)) continue;
+          // Strips on both sides of a rib meet in its border: only one that ends elsewhere is done with.
+          const bool isDone =
+              (_taken.Contains(border.edge) || _joined.Contains(border.edge)) && !border.End().IsSame(iTo);
+          if (way.size() > before || !border.Start().IsSame(at) || isDone) continue;
           const gp_XYZ step = border.At(1) - border.At(0), left = goal - border.At(0), midst = border.At(0.5);
           // The rim of a slit tube joins the same ends the long way round.
           const bool isShortWay = (border.At(0) - midst).Dot(border.At(1) - midst) <= 0;
@@ -331,8 +361,24 @@ class SlitCloser {
     return iWay[i].At(left / lengthOf(iWay[i]));
   }
 
-  /// Through all four sides.
-  void AddStrip(const Border& iOne, const Border& iOther) {
+  /// Strips to a foot that end in the matter on their part: no step ends there.
+  void DropOpen(const TopTools_MapOfShape& iStrips) {
+    for (bool isAny = !iStrips.IsEmpty(); isAny;) {
+      TopTools_MapOfShape open;
+      for (const TopoDS_Shape& edge : cutting::BorderOf(_faces)) {
+        const BRepAdaptor_Curve curve(TopoDS::Edge(edge));
+        if (IsDeep(curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2).XYZ())) open.Add(edge);
+      }
+      isAny = std::erase_if(_faces, [&](const TopoDS_Shape& face) {
+                return iStrips.Contains(face) &&
+                       std::ranges::any_of(cutting::CellsOf(face, TopAbs_EDGE),
+                                           [&](const TopoDS_Shape& edge) { return open.Contains(edge); });
+              }) > 0;
+    }
+  }
+
+  /// Through all four sides. Says whether it could be made.
+  bool AddStrip(const Border& iOne, const Border& iOther) {
     const Handle(Geom_Surface) round = RoundBelow(iOne, iOther);
     const std::vector<Border> start = WayBetween(iOne.Start(), iOther.Start(), round),
                               end = WayBetween(iOne.End(), iOther.End(), round);
@@ -349,13 +395,14 @@ class SlitCloser {
     around.push_back(iOther.Reversed());
     for (size_t i = start.size(); i-- > 0;) around.push_back(start[i].Reversed());
     const TopoDS_Face strip = FaceWithin(AsPlane(surface), around);
-    if (strip.IsNull() || !QORIsSoundShape(strip)) return;
+    if (strip.IsNull() || !QORIsSoundShape(strip)) return false;
     _faces.push_back(strip);
     for (const Border& border : around)
       if (border.face.IsNull())
         _free.push_back({border.edge, strip});
       else
         _taken.Add(border.edge);
+    return true;
   }
 
   /// The borders begin at the least parameters. Null where they leave the surface.
@@ -399,9 +446,10 @@ class SlitCloser {
   const walls::SolidRays& _solid;
   const double _thickness, _deep;
   QORShapes _faces;
-  std::vector<Border> _free;
+  std::vector<Border> _free;         // and those of the feet
   std::vector<Open> _open, _atSkin;  // those of them in the matter, and the others
-  TopTools_MapOfShape _taken;
+  std::vector<Open> _feet;           // where faces meet, beside the first ones
+  TopTools_MapOfShape _taken, _joined;
 };
 
 }  // namespace
