@@ -143,6 +143,12 @@ TEST(AutoMidSurface, TellsTheThicknessFaceByFace) {
        },
        true,
        {{2, 2, 2}, {3, 3, 3}}},
+      {"a step too low to be one in the middle",
+       [](QORGeoFactory* factory) {
+         return ThinSolids::Combine(factory, 1, ThinSolids::Plate(factory), Shapes::Box(factory, 30, 60, 2.1));
+       },
+       false,
+       {{2, 2.03, 2.1}}},
   };
   for (const auto& [name, make, isFlat, expected] : cases) {
     SCOPED_TRACE(name);
