@@ -577,7 +577,7 @@ class Rounder {
 
   /// The rim of a hole may lie so near to an outline that its fillet takes a piece of that edge away, and no ball rolls
   /// along the rest. Where this has happened the groups come again, such rims in that of their outline: the kernel has
-  /// the long chain lead. None where it has not.
+  /// the long chain lead. None where it has not, or where next to nothing would be won: all groups are laid anew.
   std::vector<Group> JoinIntruders(std::vector<Group> iGroups) const {
     const auto small = std::ranges::find(iGroups, Group::Small, &Group::kind);
     const std::unordered_set<QOREdge*> left = FindLeft();
@@ -608,14 +608,22 @@ class Rounder {
                       NearestOn(outline.edge->edge, point).DistanceTo(point) < reach;
              });
     };
-    std::unordered_set<QOREdge*> joined;
+    constexpr double kWorth = 0.01;  // of the length of all edges
+    std::unordered_set<QOREdge*> joined, cut;
     for (const std::vector<size_t>& rim : FindConnected(others))
       for (const Cut& outline : outlines) {
         if (std::ranges::none_of(rim, [&](size_t i) { return cutsInto(others[i], outline); })) continue;
         for (const size_t i : rim) outline.group->edges.push_back(others[i].edge), joined.insert(others[i].edge);
+        cut.insert(outline.edge->edge);
         break;
       }
-    if (joined.empty()) return {};
+    double all = 0, won = 0;
+    for (const SharpEdge& one : _edges) {
+      const double length = one.edge->GetLength();
+      all += length;
+      if (cut.count(one.edge)) won += length;
+    }
+    if (won <= kWorth * all) return {};
     std::erase_if(small->edges, [&](QOREdge* edge) { return joined.count(edge) > 0; });
     return iGroups;
   }
