@@ -835,31 +835,30 @@ double AreaMidway(const walls::Pairing& iPairing, const Census& iCensus) {
   return area;
 }
 
-/// A face before steps goes to the level of each, where that makes nothing else worse.
+/// Takes another shape where more of the walls have their midst on it, and nothing else is worse.
+bool TakeIfBetter(Found& ioFound, const walls::Pairing& iPairing, const TopoDS_Shape& iShape) {
+  constexpr double kPlay = 0.003;  // share that may leave the matter or its rims, or lie twice: a dozen of the places
+  Census census(iPairing, iShape, ioFound.census.meshed);
+  if (AreaMidway(iPairing, census) <= AreaMidway(iPairing, ioFound.census) || census.pieces > ioFound.census.pieces)
+    return false;
+  const Flaws next(iPairing, iShape, census), before(iPairing, ioFound.shape, ioFound.census);
+  if (std::max({next.outside - before.outside, next.open - before.open, next.twice - before.twice}) >= kPlay)
+    return false;
+  ioFound.shape = iShape, ioFound.census = std::move(census);
+  return true;
+}
+
+/// A face before steps goes to the level of each.
 void Level(Found& ioFound, const walls::Pairing& iPairing, const Wishes& iWishes) {
-  constexpr double kPlay = 0.003;  // of the area, as a dozen of the places make
   const TopoDS_Shape levelled = Levelled(iPairing, ioFound.shape, ioFound.census, iWishes.progress());
-  if (levelled.IsNull()) return;
-  Census census(iPairing, levelled, ioFound.census.meshed);
-  if (AreaMidway(iPairing, census) <= AreaMidway(iPairing, ioFound.census) || census.pieces > ioFound.census.pieces ||
-      !cutting::FindUnsound(levelled, {}).empty())
-    return;
-  const Flaws next(iPairing, levelled, census), before(iPairing, ioFound.shape, ioFound.census);
-  if (next.twice < before.twice + kPlay && next.outside < before.outside + kPlay && next.open < before.open + kPlay)
-    ioFound.shape = levelled, ioFound.census = std::move(census), ioFound.isJoined = true;
+  if (levelled.IsNull() || !cutting::FindUnsound(levelled, {}).empty()) return;
+  ioFound.isJoined |= TakeIfBetter(ioFound, iPairing, levelled);
 }
 
 /// The last step: splines would slow down all that cuts or joins.
 void Centre(Found& ioFound, const walls::Pairing& iPairing) {
   const TopoDS_Shape centred = Centred(iPairing, ioFound.shape, ioFound.census);
-  if (centred.IsNull()) return;
-  constexpr double kPlay = 0.003;  // share that may leave the matter or its rims, or lie twice: a dozen of the places
-  Census census(iPairing, centred, ioFound.census.meshed);
-  const double before = AreaMidway(iPairing, ioFound.census), after = AreaMidway(iPairing, census);
-  if (after <= before) return;
-  const Flaws bent(iPairing, centred, census), flat(iPairing, ioFound.shape, ioFound.census);
-  if (std::max({bent.outside - flat.outside, bent.open - flat.open, bent.twice - flat.twice}) < kPlay)
-    ioFound.shape = centred, ioFound.census = std::move(census);
+  if (!centred.IsNull()) TakeIfBetter(ioFound, iPairing, centred);
 }
 
 std::vector<int> FindTwice(const Found& iFound, const walls::Pairing& iPairing) {
