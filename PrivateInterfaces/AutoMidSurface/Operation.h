@@ -135,7 +135,7 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   void RemoveFormerResults(QORPersistentBody* iResult);
   int End();
   void Review(QORBody* iResult);
-  const QORSkinMesh& GetSkinOfMiddle(QORBody* iMiddle);  // meshed anew when it is another one
+  const QORSkinMesh& GetSkinOfMiddle(QORBody* iMiddle);              // meshed anew when it is another one
   QORListPtrQORFace WarnOfMissingWalls(const QORSkinMesh& iMiddle);  // gives those that it named
   void UpdateMZPercReconnection(const std::map<QORAutoMidSurfaceFacesGroup*, double>& iCovered);  // shares of walls
   void WarnOfLumps(const QORSkinMesh& iMiddle, double iReach, const QORListPtrQORFace& iNamed);
