@@ -149,10 +149,11 @@ void QORHybridVariableOffsetImp::ConnectedConstantSubBodiesCheckInput() {
 void QORHybridVariableOffsetImp::CreateSubBodyOffsetChildren() {
   const QORhvoTimer timer(_context, 2, "QORHybridVariableOffsetImp::CreateSubBodyOffsetChildren");
   const bool mayDivide = _context.IsVariableAreasAutomaticSplitActive();
-  if (mayDivide) ComputeBoundaryBodies();
-  for (QORhvoSubBodyOffset* area : _context.GetSubBodies())
-    if (area->_OffsetKind == QORhvoSubBodyOffset::Variable)
-      area->CreateChildren(mayDivide ? _boundaries[0] : nullptr, mayDivide ? _boundaries[1] : nullptr);
+  for (QORhvoSubBodyOffset* area : _context.GetSubBodies()) {
+    if (area->_OffsetKind != QORhvoSubBodyOffset::Variable) continue;
+    if (mayDivide) ComputeBoundaryBodies();
+    area->CreateChildren(mayDivide ? _boundaries[0] : nullptr, mayDivide ? _boundaries[1] : nullptr);
+  }
   QORhvoConstraintsComputerIntermediary(&_context, _context.GetInputBody()).ComputeSmoothContacts();
 }
 
