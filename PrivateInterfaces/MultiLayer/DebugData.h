@@ -15,7 +15,7 @@ class QORVUXOutput;
 struct QORMLODebugAreaData {
   enum Kind { NoChange = 1, Offset, VariableOffset, QuasiOffset, NoOffset };
   int number = 0, faces = 0, vectors = 0, crossedVectors = 0, bigSlopeVectors = 0;
-  bool isInputOffsetable = false, isDeformedOffsetable = false, isUncoherent = false, isMissing = false,
+  bool isInputNotOffsetable = false, isDeformedNotOffsetable = false, isUncoherent = false, isMissing = false,
        isFrozen = false;
   double milliseconds = 0;
   int offsetKind = 0;  // one of Kind; 0: not told

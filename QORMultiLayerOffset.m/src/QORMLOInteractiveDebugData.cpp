@@ -245,8 +245,8 @@ struct Column {
   const char *ofLayers = name, *inText = nullptr;  // what the files for single layers and the text call it
 };
 const Column columns[] = {
-    {"Number of non-offsetable input faces", [](const Area& area) -> double { return area.isInputOffsetable; }},
-    {"Number of non-offsetable deformed faces", [](const Area& area) -> double { return area.isDeformedOffsetable; }},
+    {"Number of non-offsetable input faces", [](const Area& area) -> double { return area.isInputNotOffsetable; }},
+    {"Number of non-offsetable deformed faces", [](const Area& area) -> double { return area.isDeformedNotOffsetable; }},
     {"Number of uncoherent input faces", [](const Area& area) -> double { return area.isUncoherent; },
      "Number of uncoherent faces", "Number of uncoherent faces :"},
     {"Number of frozen faces", [](const Area& area) -> double { return area.isFrozen; }, "Number of frozen area",
@@ -300,8 +300,8 @@ void WriteAreas(const std::string& iFolder, const Layer& iLayer) {
                      "Sampling,Is Frozen,Is Missing deformed,Number of deformation vectors,Number of crossed "
                      "vectors,Number of big slope vectors,Sampling CPU Time (ms),Deform CPU Time (ms)\n";
            for (const Area& area : iLayer.areas)
-             file << area.number << "," << area.faces << "," << area.isInputOffsetable << ","
-                  << area.isDeformedOffsetable << "," << area.isUncoherent << "," << area.isFrozen << ","
+             file << area.number << "," << area.faces << "," << !area.isInputNotOffsetable << ","
+                  << !area.isDeformedNotOffsetable << "," << area.isUncoherent << "," << area.isFrozen << ","
                   << area.isMissing << "," << area.vectors << "," << area.crossedVectors << "," << area.bigSlopeVectors
                   << ",," << area.milliseconds << "\n";
          });

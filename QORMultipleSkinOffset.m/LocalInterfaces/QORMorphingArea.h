@@ -1,5 +1,6 @@
 #pragma once
 #include "Maths/PointVector.h"
+#include "MultiLayer/DebugData.h"
 #include "Persistence/PersistentCell.h"
 #include "Topology/CellTables.h"
 
@@ -23,18 +24,24 @@ struct QORPolyMorphingInputData {
 /// One part of a skin on its way: a set of faces that is moved or bent by itself.
 struct QORMorphingArea {
   using Type = QORPolyMorphingInputData::Type;
-  int number = 0;
   QORListPtrQORCell faces;
   QORListValQORMathPoint sources, targets;
   Type type = QORPolyMorphingInputData::NoChange;
   double offset = 0;
-  double seconds = 0;  // of processor time that it took
   QORPersistentBody* result = nullptr;
+  QORMLODebugAreaData quality;  // its number and time, and what else somebody has asked for
 
-  /// Points that go no farther than a mesh would notice leave the faces as they are; when all follow the normals by one
-  /// length, that is an offset.
-  void Analyse(bool iFindsOffsets);
+  /// Points that go no farther than a mesh would notice leave the faces as they are.
+  void ComputeType();
+  /// How the other points go: when all follow the normals by one length, that is an offset.
+  QORMLODebugAreaData::Kind AnalyseOffset();
   /// Places inside curved faces, on a grid of so many steps, which go along the normals as the borders do: else the map
   /// would overshoot there.
   void AddInnerPoints(int iSteps);
+
+  // Figures of its points.
+  int GetNbNullVectors(double iLength) const;  // that go no farther
+  int GetNbCrossedVectors() const;             // that pass each other
+  void GetCrossedVectors(QORRawCollint& ioRanks) const;
+  int GetNbBigSlopeVectors() const;  // that differ much from one near them
 };

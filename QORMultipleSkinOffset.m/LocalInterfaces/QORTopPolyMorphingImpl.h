@@ -1,6 +1,7 @@
 #pragma once
 #include <vector>
 
+#include "MultiLayer/ProjectPilot.h"
 #include "QORMorphingArea.h"
 #include "QORTopPolyMorphingOpe.h"
 
@@ -11,7 +12,7 @@ class QORTopPolyMorphingImpl : public QORPersistentExtTopOperator {
  public:
   using QORPersistentExtTopOperator::QORPersistentExtTopOperator;
   int RunPersistentOperator() override;
-  void JustAfterRunPersistentOperator() override;  // tells whether the result can be offset, when that is asked for
+  void JustAfterRunPersistentOperator() override;  // tells how good the result is, when that is asked for
   QORContextForFastRun* GetOrCreateContextForFastRun() override;
   void Describe(QORRecordFields& ioFields);
   void Dump(QORVUXOutput& ioOut) override;
@@ -28,21 +29,28 @@ class QORTopPolyMorphingImpl : public QORPersistentExtTopOperator {
 
  private:
   std::vector<QORPMEdge> BuildSampledCells() const;
-  std::vector<QORMorphingArea> CreateMorphingAreas() const;
-  bool MorphAreas(std::vector<QORMorphingArea>& ioAreas);  // false when the run ends without a result
+  void CreateMorphingAreas();
+  bool MorphAreas();  // false when the run ends without a result
   bool MorphArea(QORMorphingArea& ioArea);
   QORPersistentBody* DeformArea(const QORMorphingArea& iArea, QORPersistentBody* iPart, int iSteps);
   QORPersistentBody* Offset(const QORMorphingArea& iArea, QORPersistentBody* iPart);
   bool CheckSurfaces(const QORMorphingArea& iArea, QORBody* iResult) const;  // false: it folds
-  int AssembleResult(const std::vector<QORMorphingArea>& iAreas);
+  int AssembleResult();
+  QORVUXJournalList* CreateResultJournal(QORPersistentBody* iResult);
   int CountResultCracks();  // how many edges they have
-  void TellCampaign(const std::vector<QORMorphingArea>& iAreas, int iCracks) const;
-  // How good it is, as a table and as bodies, when somebody asks.
-  void DumpAreaKPI(const std::vector<QORMorphingArea>& iAreas) const;
-  void CheckDeformationVectors(const std::vector<QORMorphingArea>& iAreas);
+  // How good it is, as figures and as bodies, when somebody asks.
+  bool IsAsked(QORMLOProjectPilot::ProjectName iSwitch) const;
+  void AnalyseOffsets();
+  void CreateDebugBodies() const;
+  void DumpAreaKPI() const;
+  void CheckDeformationVectors();
+  void CheckResult();
   void CheckDeformedOffsetability();
+  void TellCampaign();
   int TakeOldResult(const QORContextForFastRun& iOld);
   int TakeResult(QORBody* iBody, QORVUXJournalList* iJournal, short iIsShared);  // made elsewhere
   int RunInWorker();
   QORTopData Data() const { return QORTopData(GetTopData().GetSoftwareConfiguration()); }
+  std::vector<QORMorphingArea> _areas;  // of the run
+  int _cracks = 0;
 };

@@ -96,7 +96,7 @@ TEST_F(Campaign, WritesHowLayersWereDeformed) {
   const std::string text = Read(sub + name + ".txt");
   EXPECT_EQ(text.find("Number of layers : 1\nNumber of cracks :2\nNumber of non-offsetable faces : 0\n"), 0u) << text;
   EXPECT_NE(text.find("\t\tNum Area : 2\n\t\tIs frozen face : TRUE\n"), std::string::npos) << text;
-  EXPECT_NE(Read(sub + "InteractiveModel/Ply/" + name + "_AreaDetails.csv").find("\n2,1,0,0,0,1,0,0,0,0,,0\n"),
+  EXPECT_NE(Read(sub + "InteractiveModel/Ply/" + name + "_AreaDetails.csv").find("\n2,1,1,1,0,1,0,0,0,0,,0\n"),
             std::string::npos);
 }
 

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <map>
 
 #include "Geometry/Curves.h"
 #include "MultiLayer/DebugData.h"
@@ -16,6 +17,7 @@
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
 #include "Support/Shapes.h"
+#include "Topology/Debug.h"
 
 namespace {
 
@@ -214,18 +216,60 @@ TEST_F(PolyMorphing, AFaceThatFailsMayBeLeftOut) {
   warnings->Flush();
 }
 
+// Two points of the first sheet pass each other, and two beside each other part by 40 over 5 mm. The second one is
+// lifted as it is. While a campaign is traced its figures are gathered, else each run writes its own.
 TEST_F(PolyMorphing, TellsACampaignHowItsAreasCameOut) {
+  const std::filesystem::path folder = std::filesystem::temp_directory_path() / "morphed-areas";
+  std::filesystem::remove_all(folder), std::filesystem::create_directories(folder);
+  QORBody* const skin = TwoSheets();
   SetMLOProjectLevel(QORMLOProjectPilot::POLYMORPH_QUALITY, 1);
-  const auto morph = Morph(TwoSheets(), [](const QORMathPoint& p) { return p + QORMathVector(0, 0, 5); });
-  morph->SetLayerName("Ply 1"), morph->SetLayerThickness(2);
-  morph->Run();
+  for (const bool isTraced : {true, false}) {
+    SetMLOProjectLevel(QORMLOProjectPilot::RQE_INTERACTIVEDEBUGTRACE, isTraced);
+    SetMLOProjectLevel(QORMLOProjectPilot::POLYMORPH_SHOW_FIELD, isTraced);
+    const std::unique_ptr<QORTopPolyMorphingOpe> morph(QORCreateTopPolyMorphingOpe(&factory, data, skin));
+    for (const double left : {0., 50.}) {
+      QORListPtrQORFace face;
+      QORListValQORMathPoint sources, targets;
+      auto move = [&](double x, double y, const QORMathVector& way) {
+        sources.Append({left + x, y, 0}), targets.Append(QORMathPoint(left + x, y, 5) + way);
+      };
+      face.Append(Shapes::FaceAt(skin, {left + 25, 50, 0}));
+      for (const double x : {0., 50.}) move(x, 0, {}), move(x, 100, {});
+      if (left == 0) move(10, 50, {4, 0, 0}), move(14, 50, {-4, 0, 0}), move(30, 50, {0, 0, 40}), move(35, 50, {});
+      morph->AppendDeform(face, sources, targets);
+    }
+    morph->SetLayerName("Ply 1"), morph->SetLayerThickness(2), morph->SetAllowPartialResult(1);
+    setenv("VRK_QWT_OUT", folder.c_str(), 1);
+    morph->Run();
+    unsetenv("VRK_QWT_OUT");
+  }
   SetMLOProjectToDefaultLevel(QORMLOProjectPilot::POLYMORPH_QUALITY);
   const QORMLOInteractiveDebugData* const told = QORMLOInteractiveDebugData::GetInstance();
   ASSERT_TRUE(told && told->layers.size() == 1);
-  EXPECT_EQ(told->layers[0]->cracks, 0);
   ASSERT_EQ(told->layers[0]->areas.size(), 2u);
-  for (const QORMLODebugAreaData& area : told->layers[0]->areas) EXPECT_EQ(area.faces, 1);
+  const QORMLODebugAreaData &uneven = told->layers[0]->areas[0], &lifted = told->layers[0]->areas[1];
+  EXPECT_EQ(told->layers[0]->cracks, int(uneven.isMissing));
+  EXPECT_EQ(uneven.crossedVectors, 2);
+  EXPECT_EQ(uneven.bigSlopeVectors, 2);
+  EXPECT_EQ(uneven.offsetKind, QORMLODebugAreaData::NoOffset);
+  EXPECT_EQ(lifted.crossedVectors + lifted.bigSlopeVectors, 0);
+  EXPECT_EQ(lifted.offsetKind, QORMLODebugAreaData::Offset);
+  EXPECT_FALSE(lifted.isMissing || lifted.isDeformedNotOffsetable || lifted.hasBumps);
   QORMLODebugDelete();
+  std::ifstream file(folder / "RQE_InteractiveDebugData_PolyMorph/RQE_PolyMorphKPISummary.csv");
+  std::string head, line, more;
+  std::getline(file, head), std::getline(file, line);
+  EXPECT_NE(line.find(",12,2,2,,"), std::string::npos) << head << "\n" << line;  // vectors, crossed ones, big slopes
+  EXPECT_FALSE(std::getline(file, more)) << more;
+  std::filesystem::remove_all(folder);
+  std::map<std::string, int> shown;  // ways in each body that is there to be looked at
+  for (QORGeometry* next = nullptr; (next = factory.Next(next, 0x8000004));) {
+    auto* const body = static_cast<QORBody*>(next);
+    shown[QORPGMBodyGetName(body).CastToCharPtr()] += body->GetEdges().Size();
+  }
+  EXPECT_EQ(shown["Ply 1_InputVectorField#1"], 8);
+  EXPECT_EQ(shown["Ply 1_InputVectorField#2"], 4);
+  EXPECT_EQ(shown["Ply 1_CrossedVectorField"], 2 * 2);  // of both runs
 }
 
 // Flat sheets can be offset by any thickness. The name of the layer stays in one column.

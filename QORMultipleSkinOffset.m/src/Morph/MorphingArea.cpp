@@ -7,6 +7,7 @@
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Operators/Intersect.h"
+#include "Topology/Debug.h"
 #include "Topology/Queries.h"
 #include "Topology/RecordFields.h"
 
@@ -56,20 +57,26 @@ void QORPolyMorphingInputData::Describe(QORRecordFields& ioFields) {
   if (sources.Size() != targets.Size()) ioFields.Refuse("a face has more points than places for them");
 }
 
-void QORMorphingArea::Analyse(bool iFindsOffsets) {
-  type = QORPolyMorphingInputData::NoChange;
-  for (int i = 1; i <= sources.Size(); i++)
-    if (sources[i].DistanceTo(targets[i]) > kStill) type = QORPolyMorphingInputData::Deform;
-  if (!iFindsOffsets || type == QORPolyMorphingInputData::NoChange) return;
+void QORMorphingArea::ComputeType() {
+  const bool isStill = GetNbNullVectors(kStill) == sources.Size();
+  type = isStill ? QORPolyMorphingInputData::NoChange : QORPolyMorphingInputData::Deform;
+}
+
+QORMLODebugAreaData::Kind QORMorphingArea::AnalyseOffset() {
+  using Kind = QORMLODebugAreaData;
+  if (type == QORPolyMorphingInputData::NoChange) return Kind::NoChange;
   // Turned by less than a right angle from the normal, a vector of the right length may still miss by its end.
   const double resolution = faces[1]->GetFactory()->GetResolution();
+  bool isAlongNormals = true, isEven = true;
   for (int i = 1; i <= sources.Size(); i++) {
     const QORMathVector vector = targets[i] - sources[i], normal = NormalAt(faces, sources[i]);
     const double height = vector * normal;
     if (i == 1) offset = height;
-    if ((vector - height * normal).Norm() > resolution || std::abs(height - offset) > resolution) return;
+    isAlongNormals &= (vector - height * normal).Norm() <= resolution;
+    isEven &= std::abs(height - offset) <= resolution;
   }
-  type = QORPolyMorphingInputData::Offset;
+  if (isAlongNormals) return isEven ? Kind::Offset : Kind::VariableOffset;
+  return isEven ? Kind::QuasiOffset : Kind::NoOffset;
 }
 
 void QORMorphingArea::AddInnerPoints(int iSteps) {
@@ -110,4 +117,35 @@ void QORMorphingArea::AddInnerPoints(int iSteps) {
         targets.Append(place + (height / sum) * normal + (1 / sum) * along);
       }
   }
+}
+
+int QORMorphingArea::GetNbNullVectors(double iLength) const {
+  int still = 0;
+  for (int i = 1; i <= sources.Size(); i++) still += sources[i].DistanceTo(targets[i]) <= iLength;
+  return still;
+}
+
+void QORMorphingArea::GetCrossedVectors(QORRawCollint& ioRanks) const {
+  QORRawCollint moving, crossed;
+  QORListValQORMathPoint from, to;
+  for (int i = 1; i <= sources.Size(); i++)
+    if (sources[i].DistanceTo(targets[i]) > kStill) from.Append(sources[i]), to.Append(targets[i]), moving.Append(i);
+  QORkyvUtilDebugCheck::DetectCrossedVectors(from, to, HUGE_VAL, crossed);
+  for (int i = 1; i <= crossed.Size(); i++) ioRanks.Append(moving[crossed[i]]);
+}
+int QORMorphingArea::GetNbCrossedVectors() const {
+  QORRawCollint ranks;
+  GetCrossedVectors(ranks);
+  return ranks.Size();
+}
+
+int QORMorphingArea::GetNbBigSlopeVectors() const {
+  constexpr double kSteep = 4;  // times the distance
+  double steepest = 0;
+  QORListValQORMathPoint ends;
+  QORRawCollint ranks;
+  for (int i = 1; i <= sources.Size(); i++)
+    for (int k = i + 1; k <= sources.Size(); k++)
+      QORkyvUtilDebugCheck::DetectBigSlopeForOneCouple(sources, targets, kSteep, i, k, steepest, ends, ranks);
+  return ranks.Size();
 }

@@ -66,15 +66,17 @@ void QORTopPolyMorphingImpl::CheckDeformedOffsetability() {
     if (check->AddLayerOffsetability(layer, layerName, layerThickness) != S_OK) return;  // no thickness
   check->Run();
   const auto results = check->GetOffsetabilityResults();
+  const QORListPtrQORFace &before = results[0]->_NonOffsetableFaces, &after = results[1]->_NonOffsetableFaces;
+  QORListPtrQORGeometry origins;
+  const std::unique_ptr<QORVUXJournalList> journal(CreateResultJournal(GetPersistentResultBody()));
+  for (QORFace* face : after) journal->FindFirsts(face, origins);
+  for (QORMorphingArea& area : _areas)
+    for (QORCell* face : area.faces) {
+      area.quality.isInputNotOffsetable |= before.Locate(face) > 0;
+      area.quality.isDeformedNotOffsetable |= origins.Locate(face) > 0;
+    }
+  if (!GetMLOProjectStatus(QORMLOProjectPilot::CHECKLAYERS_OFFSETABILITY)) return;
   results[1]->Dump(QORVUXOutput::GetOut());
-  if (results[1]->_NonOffsetableFaces.Size())
-    QORkyvUtilDebugCheck::CreateDebugBody(GetFactory(), results[1]->_NonOffsetableFaces, layerName,
-                                          "DebugNonOffsetableFaces");
+  if (after.Size()) QORkyvUtilDebugCheck::CreateDebugBody(GetFactory(), after, layerName, "DebugNonOffsetableFaces");
   if (QORGetEnv("QORMLOPolyMorphing_Export_Offsetability")) WriteReport(*results[0], *results[1]);
-}
-
-void QORTopPolyMorphingImpl::JustAfterRunPersistentOperator() {
-  if (!mayUseWorker) return;  // who has sent this run to a worker tells
-  if (GetResult() && GetMLOProjectStatus(QORMLOProjectPilot::CHECKLAYERS_OFFSETABILITY))
-    (void)QORTry([&] { CheckDeformedOffsetability(); });  // what is told of a result never takes it away
 }

@@ -15,7 +15,6 @@
 #include "Operators/Utilities.h"
 #include "Persistence/PersistentBodyTools.h"
 #include "QORMPTaskPolyMorphing.h"
-#include "QORTopPolyMorphingDeformationCheckerImpl.h"
 #include "Topology/Debug.h"
 #include "Topology/ShapeUtilities.h"
 
@@ -25,16 +24,18 @@ using Told = QORPolyMorphingInputData;
 // ------------------------------------------------------------------ the run
 
 int QORTopPolyMorphingImpl::RunPersistentOperator() {
+  _areas.clear();
   if (const QORContextForFastRun* const old = GetContextForFastRun(); old && old->GetStatus())
     return TakeOldResult(*old);
   // Figures of a campaign are kept in this process.
   const char* const level = QORGetEnv("TVD2_MLOUTPUT_MULTI_CORE");
   if (mayUseWorker && level && std::atoi(level) >= 1 && !GetMLOProjectLevel(Pilot::POLYMORPH_QUALITY))
     return RunInWorker();
-  std::vector<QORMorphingArea> areas = CreateMorphingAreas();
-  if (!MorphAreas(areas)) return 1;
-  if (GetMLOProjectLevel(Pilot::POLYMORPH_QUALITY)) DumpAreaKPI(areas), CheckDeformationVectors(areas);
-  const int status = AssembleResult(areas);
+  CreateMorphingAreas();
+  CreateDebugBodies();
+  if (!MorphAreas()) return 1;
+  if (GetMLOProjectLevel(Pilot::POLYMORPH_QUALITY)) DumpAreaKPI(), CheckDeformationVectors();
+  const int status = AssembleResult();
   if (status) GetPersistentCellInfra().SetLastError(QORPolyMorphingAssemble, {}, "QORTopologicalOperators");
   return status;
 }
@@ -55,11 +56,10 @@ std::vector<QORPMEdge> QORTopPolyMorphingImpl::BuildSampledCells() const {
   return samples;
 }
 
-std::vector<QORMorphingArea> QORTopPolyMorphingImpl::CreateMorphingAreas() const {
-  std::vector<QORMorphingArea> areas;
+void QORTopPolyMorphingImpl::CreateMorphingAreas() {
   if (inputFaces.empty()) {
     for (const Told& input : inputs) {
-      QORMorphingArea& area = areas.emplace_back();
+      QORMorphingArea& area = _areas.emplace_back();
       area.faces.Append(input.faces);
       area.sources = input.sources, area.targets = input.targets;
     }
@@ -67,27 +67,26 @@ std::vector<QORMorphingArea> QORTopPolyMorphingImpl::CreateMorphingAreas() const
     const std::vector<QORPMEdge> samples = BuildSampledCells();
     for (const QORPMInputFace& face : inputFaces) {
       if (!face.GetFace()) continue;
-      QORMorphingArea& area = areas.emplace_back();
+      QORMorphingArea& area = _areas.emplace_back();
       area.faces.Append(face.GetFace());
       for (const QORPMEdge& edge : samples)
         if (edge.GetEdge() && edge.GetEdge()->GetSide(face.GetFace())) edge.GetPointCouples(area.sources, area.targets);
     }
   }
-  const bool findsOffsets = GetMLOProjectStatus(Pilot::POLYMORPH_OFFSET);
-  for (size_t i = 0; i < areas.size(); i++) areas[i].number = int(i) + 1, areas[i].Analyse(findsOffsets);
-  return areas;
+  for (size_t i = 0; i < _areas.size(); i++) _areas[i].quality.number = int(i) + 1, _areas[i].ComputeType();
+  if (GetMLOProjectStatus(Pilot::POLYMORPH_OFFSET) || GetMLOProjectLevel(Pilot::POLYMORPH_QUALITY)) AnalyseOffsets();
 }
 
-bool QORTopPolyMorphingImpl::MorphAreas(std::vector<QORMorphingArea>& ioAreas) {
-  for (size_t i = 0; i < ioAreas.size(); i++) {
-    if (!GetRunContext()->SetProgress(90. * double(i) / double(ioAreas.size()), 100)) return false;
+bool QORTopPolyMorphingImpl::MorphAreas() {
+  for (size_t i = 0; i < _areas.size(); i++) {
+    if (!GetRunContext()->SetProgress(90. * double(i) / double(_areas.size()), 100)) return false;
     QORTimer timer;
     timer.Start();
-    const bool isDone = MorphArea(ioAreas[i]);
+    const bool isDone = MorphArea(_areas[i]);
     timer.Stop();
-    ioAreas[i].seconds = timer.GetCPU() / 1000;
+    _areas[i].quality.milliseconds = timer.GetCPU();
     if (isDone || allowsPartialResult) continue;
-    GetPersistentCellInfra().SetLastError(QORPolyMorphingDeform, ioAreas[i].faces, "QORTopologicalOperators");
+    GetPersistentCellInfra().SetLastError(QORPolyMorphingDeform, _areas[i].faces, "QORTopologicalOperators");
     return false;
   }
   return true;
@@ -191,95 +190,41 @@ bool QORTopPolyMorphingImpl::CheckSurfaces(const QORMorphingArea& iArea, QORBody
 
 // ------------------------------------------------------------------ all areas together
 
-int QORTopPolyMorphingImpl::AssembleResult(const std::vector<QORMorphingArea>& iAreas) {
-  QORListPtrQORPersistentBody parts, given;
-  for (const QORMorphingArea& area : iAreas)
+int QORTopPolyMorphingImpl::AssembleResult() {
+  QORListPtrQORPersistentBody parts;
+  for (const QORMorphingArea& area : _areas)
     if (area.result) parts.Append(area.result);
   if (!parts.Size()) return 1;
   const double gap = 10 * GetFactory()->GetResolution();
   QORPersistentBody* const whole =
       parts.Size() == 1 ? parts[1] : QORTopLightUtil::CallAssembleShell(parts, GetRunContext(), 0, gap);
   if (!whole) return 1;
-  given.Append(GetInputPersistentBody());
-  auto* const journal = new QORVUXJournalList(GetTopData().GetSoftwareConfiguration());
-  GetPersistentCellInfra().FillVUXJournal(whole, journal, given);
-  SetPersistentBodyResultAndLastJournalResult(whole, journal);
+  SetPersistentBodyResultAndLastJournalResult(whole, CreateResultJournal(whole));
   if (!layerName.IsEmpty()) QORBodyPutName(whole->GetBody(), layerName + "_Result");
   for (QORPersistentBody* part : parts)
     if (part != whole) GetRunContext()->MyRemoveBodyWithCheck(part);
-  const int cracks = CountResultCracks();
-  if (GetMLOProjectLevel(Pilot::POLYMORPH_QUALITY)) TellCampaign(iAreas, cracks);
+  for (QORMorphingArea& area : _areas)
+    if (area.result) area.result = whole;
+  _cracks = CountResultCracks();
   return 0;
+}
+
+QORVUXJournalList* QORTopPolyMorphingImpl::CreateResultJournal(QORPersistentBody* iResult) {
+  QORListPtrQORPersistentBody given;
+  given.Append(GetInputPersistentBody());
+  auto* const journal = new QORVUXJournalList(GetTopData().GetSoftwareConfiguration());
+  GetPersistentCellInfra().FillVUXJournal(iResult, journal, given);
+  return journal;
 }
 
 int QORTopPolyMorphingImpl::CountResultCracks() {
   QORListPtrQORCell edges;
-  QORVUXJournalList journal;
-  QORListPtrQORPersistentBody given;
-  given.Append(GetInputPersistentBody());
-  GetPersistentCellInfra().FillVUXJournal(GetPersistentResultBody(), &journal, given);
-  const int cracks = QORMLOCheckUtilities::CheckCracks(GetTopData().GetSoftwareConfiguration(), GetInputBody(),
-                                                       GetResult(), &journal, layerName, &edges, false);
+  const std::unique_ptr<QORVUXJournalList> journal(CreateResultJournal(GetPersistentResultBody()));
+  const int cracks =
+      QORMLOCheckUtilities::CheckCracks(GetTopData().GetSoftwareConfiguration(), GetInputBody(), GetResult(),
+                                        journal.get(), layerName, &edges, IsAsked(Pilot::POLYMORPH_CRACKS));
   if (edges.Size()) Warn(QORPolyMorphingCracks, edges);
   return cracks;
-}
-
-void QORTopPolyMorphingImpl::TellCampaign(const std::vector<QORMorphingArea>& iAreas, int iCracks) const {
-  std::vector<QORMLODebugAreaData> told;
-  for (const QORMorphingArea& area : iAreas) {
-    QORMLODebugAreaData& data = told.emplace_back();
-    data.number = area.number, data.faces = area.faces.Size(), data.vectors = area.sources.Size();
-    data.isMissing = !area.result, data.isFrozen = area.type == Told::NoChange;
-    data.milliseconds = 1000 * area.seconds;
-    data.offsetKind = area.type == Told::NoChange ? QORMLODebugAreaData::NoChange
-                      : area.type == Told::Offset ? QORMLODebugAreaData::Offset
-                                                  : QORMLODebugAreaData::VariableOffset;
-  }
-  QORMLODebugAddPolyMorphData(layerName, layerThickness, iCracks, told);
-}
-
-// ------------------------------------------------------------------ how good it is, when somebody asks
-
-void QORTopPolyMorphingImpl::DumpAreaKPI(const std::vector<QORMorphingArea>& iAreas) const {
-  QORVUXOutput& out = QORVUXOutput::GetOut();
-  out << "CheckAreaKPI, Layer, NumArea, AreaType, #Points, #FrozenPoints, CPUTime\n";
-  for (const QORMorphingArea& area : iAreas) {
-    const char* const type = area.type == Told::Deform     ? "VectorField"
-                             : area.type == Told::NoChange ? "NoChange"
-                             : area.type == Told::Offset   ? "Offset"
-                                                           : "Unknown";
-    constexpr double kFrozen = 0.005;
-    int frozen = 0;
-    for (int i = 1; i <= area.sources.Size(); i++) frozen += area.sources[i].DistanceTo(area.targets[i]) <= kFrozen;
-    out << "CheckAreaKPI, " << layerName << ", Area#" << area.number << ", " << type << ", " << area.sources.Size()
-        << ", " << frozen << ", " << area.seconds << "\n";
-  }
-}
-
-void QORTopPolyMorphingImpl::CheckDeformationVectors(const std::vector<QORMorphingArea>& iAreas) {
-  QORListPtrQORBody ways;
-  QORListPtrQORFace bad;
-  for (const QORMorphingArea& area : iAreas) {
-    if (!area.result || area.type == Told::NoChange) continue;
-    QORPersistentBody* before =
-        QORTopLightUtil::CallExtractCells(GetInputPersistentBody(), area.faces, GetRunContext());
-    if (!before) continue;
-    QORTopPolyMorphingDeformationCheckerImpl check(before->GetBody(), area.result->GetBody(), GetFactory(), Data());
-    (void)QORTry([&] {
-      check.RunOperator();
-      if (QORBody* const found = check.GetVectorsBody()) ways.Append(found);
-    });
-    bad.Append(check.GetBadFaces());
-    GetRunContext()->MyRemoveBodyWithCheck(before);
-  }
-  if (ways.Size()) {
-    QORBody* const all = ways.Size() == 1 ? ways[1]
-                                          : QORGMLumoShapeUtilities::CreateNewBodyByMergingBodyList(
-                                                GetTopData().GetSoftwareConfiguration(), ways);
-    QORBodyPutName(all, "DeformationCheckerVectors_" + layerName);
-  }
-  if (bad.Size())
-    QORVUXOutput::GetOut() << "CheckAreaKPI, " << layerName << ", faces with bumps or dents: " << bad.Size() << "\n";
 }
 
 // ------------------------------------------------------------------ an earlier result
