@@ -29,11 +29,11 @@ class FlatMesh {
   };
   /// Lets each triangle keep its shape as it can, whatever others of them must stretch. Nothing changes, and it says
   /// false, where that would turn triangles over.
-  bool StiffenTriangles(const Wishes& iWishes);
+  bool SolveARAP(const Wishes& iWishes);
 
   /// Where the cells of the shell lie; the plane is this one's.
   QORNewPlaces GetPlaces(QORBody* iShell) const;
-  QORVar<QORPolyMeshMappingFunction> CreateMapping() const;
+  QORVar<QORPolyMeshMappingFunction> CreateMappingFunction() const;
   std::vector<int> GetVerticesOn(QOREdge* iEdge) const;  // from its start to its end
   /// Edges of the shell whose borders cross in the flat shape.
   void GetCrossingEdges(const std::vector<std::vector<int>>& iBorders, QORListPtrQOREdge& ioEdges) const;

@@ -129,7 +129,7 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   void KeepEdgesToTear(const QORListPtrQOREdge& iEdges);
   void ApplyConstraints();
   void Flatten();
-  void StiffenTriangles();
+  void RunARAP();
   std::vector<int> GetVerticesToStraighten() const;
   std::unique_ptr<QORFlattener> CreateFlattener();
   void PlaceFlatMesh();

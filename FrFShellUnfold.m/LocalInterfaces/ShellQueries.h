@@ -13,8 +13,8 @@ QORListPtrQORCell GetFreeEdges(QORBody* iShell);  // those of one face only
 
 /// Inner vertices where sharp edges meet and the faces do not add up to a full turn, such as the corner of a box: there
 /// the shell cannot be laid flat unless one of the edges is torn. Those that end at an edge to tear are left out.
-QORListPtrQORCell GetClosedCorners(QORBody* iShell, QORSoftwareConfiguration* iConfiguration,
-                                   const QORListPtrQOREdge& iToTear = {});
+QORListPtrQORCell FindClosedSharpCorners(QORBody* iShell, QORSoftwareConfiguration* iConfiguration,
+                                         const QORListPtrQOREdge& iToTear = {});
 
 /// The shortest ways from vertices to the border, or to the way of another one. A closed shell gets its first border
 /// this way: from one vertex to the others, or along its longest edge.

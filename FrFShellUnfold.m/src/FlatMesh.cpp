@@ -17,7 +17,7 @@ FlatMesh::FlatMesh(const UnfoldMesh& iMesh, QORFlattener& ioFlattener)
     ioFlattener.GetUVforVertex(v, uv[2 * size_t(v)], uv[2 * size_t(v) + 1]);
 }
 
-bool FlatMesh::StiffenTriangles(const Wishes& iWishes) {
+bool FlatMesh::SolveARAP(const Wishes& iWishes) {
   constexpr int kMost = 50;
   std::vector<double> flat;
   for (size_t i = 0; i < uv.size(); i += 2) flat.insert(flat.end(), {uv[i], uv[i + 1], 0});
@@ -166,7 +166,7 @@ QORNewPlaces FlatMesh::GetPlaces(QORBody* iShell) const {
     for (const int vertex : vertices) place.points.push_back(GetPoint(vertex));
     const bool isLost[] = {borders.IsPassedOver(edge->GetStartVertex()), borders.IsPassedOver(edge->GetEndVertex())};
     if (!isLost[0] && !isLost[1]) continue;
-    if (!mapping) mapping = CreateMapping();
+    if (!mapping) mapping = CreateMappingFunction();
     const std::vector<QORMathPoint> way = GetWayAcross(edge, *mapping);
     place.points = {isLost[0] ? way.front() : place.points.front()};
     place.points.insert(place.points.end(), way.begin() + 1, way.end() - 1);
@@ -196,7 +196,7 @@ std::vector<QORMathPoint> FlatMesh::GetWayAcross(QOREdge* iEdge, QORPolyMeshMapp
   return way;
 }
 
-QORVar<QORPolyMeshMappingFunction> FlatMesh::CreateMapping() const {
+QORVar<QORPolyMeshMappingFunction> FlatMesh::CreateMappingFunction() const {
   const QORVar<QORIPolyMesh> folded = QORPolyMeshImpl::New(), flat = QORPolyMeshImpl::New();
   folded->Release(), flat->Release();  // the handles keep them
   std::vector<double> places;

@@ -217,7 +217,7 @@ void QORTopFrFShellUnfoldImpl::CheckInputShell() {
   if ((_ComputeMappingFunction || _hull) && !isClosed) return;
   const QORListPtrQORCell pointed = GetRefusedPointedFaces(_WorkBody, GetSoftwareConfiguration());
   if (pointed.Size() && !_hull) Fail(QORUnfoldPointedFaces, pointed);
-  const QORListPtrQORCell corners = GetClosedCorners(_WorkBody, GetSoftwareConfiguration());
+  const QORListPtrQORCell corners = FindClosedSharpCorners(_WorkBody, GetSoftwareConfiguration());
   if (!corners.Size() && !isClosed) return;
   KeepEdgesToTear(GetWaysToBorder(_WorkBody, corners));
   Fail(QORUnfoldClosedCorner, isClosed ? faces : corners);
@@ -318,7 +318,7 @@ void QORTopFrFShellUnfoldImpl::Flatten() {
   if (status == 1) Fail(QORUnfoldFailed, GetFaces(_WorkBody));
   if (status == 2) Warn(QORUnfoldConstraintsMissed, _CellsToFix);
   _flat = std::make_unique<FlatMesh>(*_Mesh, *_Flattener);
-  StiffenTriangles();
+  RunARAP();
 }
 
 // Where the flat shape comes to lie.
@@ -453,7 +453,7 @@ void QORTopFrFShellUnfoldImpl::ComputeMapping() {
       _flat->uv[i] =
           (_UVBoxLowerCornerGiven ? _UVBoxLowerCorner[i % 2] : low[i % 2]) + scale * (_flat->uv[i] - low[i % 2]);
   }
-  _MappingFunction = _flat->CreateMapping();
+  _MappingFunction = _flat->CreateMappingFunction();
   if (_UVUnwrapOperator && _UVUnwrapOperator->Run() == 0) _MappingFunction = _UVUnwrapOperator->GetMappingFunction();
 }
 
@@ -556,7 +556,7 @@ int QORTopFrFShellUnfoldImpl::GetCellImage(QORCell* iCell, QORListPtrQORCell& io
 }
 
 void QORTopFrFShellUnfoldImpl::GetClosedSharpCorners(QORListPtrQORCell& oVertices) {
-  oVertices = GetClosedCorners(_WorkBody, GetSoftwareConfiguration(), _torn ? QORListPtrQOREdge() : _EdgesToTear);
+  oVertices = FindClosedSharpCorners(_WorkBody, GetSoftwareConfiguration(), _torn ? QORListPtrQOREdge() : _EdgesToTear);
 }
 
 int QORTopFrFShellUnfoldImpl::SplitEdgesAtClosedSharpCorners(const QORListPtrQOREdge& iEdges,

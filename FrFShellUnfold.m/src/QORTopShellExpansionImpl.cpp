@@ -93,7 +93,7 @@ class QORTopShellExpansionImpl : public QORTopShellExpansion {
   std::vector<QORBody*> CutIntoPieces(const HullAnalysis& iHull, QORVUXJournalList& ioCells);
   QORBody* SplitAtCutPoint(QORBody* iBody, const HullAnalysis& iHull, double iStation, bool iAhead,
                            QORVUXJournalList& ioCells);
-  std::vector<QORBody*> CutAtSecondReference(QORVUXJournalList& ioCells);
+  std::vector<QORBody*> SplitShellTopBottom(QORVUXJournalList& ioCells);
   void AttachMeshAttribute(QORBody* ioDrawing) const;
   double GetRoomBelow(const QORFlattenerODFStrategyNew::Frame& iFrame) const;
   void UnfoldPieces(const HullAnalysis& iHull, QORVUXJournalList& ioCells);
@@ -184,7 +184,7 @@ void QORTopShellExpansionImpl::CheckPieces(const std::vector<QORBody*>& iPieces)
 }
 
 /// The lower part, which lies nearer to the origin, and the upper one.
-std::vector<QORBody*> QORTopShellExpansionImpl::CutAtSecondReference(QORVUXJournalList& ioCells) {
+std::vector<QORBody*> QORTopShellExpansionImpl::SplitShellTopBottom(QORVUXJournalList& ioCells) {
   std::vector<QORBody*> parts;
   QORVUXJournalList cuts;
   for (const int side : {-1, 1}) {
@@ -265,7 +265,7 @@ void QORTopShellExpansionImpl::UnfoldPieces(const HullAnalysis& iHull, QORVUXJou
       {},
       {}};
   const bool hasUpperPart = _SecondReferenceBody && layout.isOlder;
-  for (QORBody* piece : hasUpperPart ? CutAtSecondReference(ioCells) : CutIntoPieces(iHull, ioCells)) {
+  for (QORBody* piece : hasUpperPart ? SplitShellTopBottom(ioCells) : CutIntoPieces(iHull, ioCells)) {
     if (hasUpperPart && !_PieceActuators.empty())
       layout.above = QORFlattenerODFStrategy::FromAbove{_SecondReference[2], GetRoomBelow(iHull.frame)};
     auto unfold = QORCreateTopFrFShellUnfoldForShellExpansion(

@@ -86,8 +86,8 @@ QORListPtrQORCell GetFreeEdges(QORBody* iShell) {
   return free;
 }
 
-QORListPtrQORCell GetClosedCorners(QORBody* iShell, QORSoftwareConfiguration* iConfiguration,
-                                   const QORListPtrQOREdge& iToTear) {
+QORListPtrQORCell FindClosedSharpCorners(QORBody* iShell, QORSoftwareConfiguration* iConfiguration,
+                                         const QORListPtrQOREdge& iToTear) {
   QORListPtrQORCell corners, vertices;
   iShell->GetCells(0, vertices);
   for (QORCell* cell : vertices) {

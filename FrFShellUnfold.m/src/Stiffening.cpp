@@ -99,7 +99,7 @@ std::vector<int> QORTopFrFShellUnfoldImpl::GetVerticesToStraighten() const {
   return vertices;
 }
 
-void QORTopFrFShellUnfoldImpl::StiffenTriangles() {
+void QORTopFrFShellUnfoldImpl::RunARAP() {
   const bool isFree = !_ConstraintManager && !_torn && !_hull && !_ComputeMappingFunction && !_FittingWithAddedPoints;
   if (!isFree || !(_ARAPMode || QORMathDebug::integerGetEnv("QORTopFrFShellUnfold_ARAP"))) return;
   constexpr double kBorder = 1000, kLastingBorder = 1e5, kStraight = 1e5;  // in mode 3 the border keeps its length
@@ -114,7 +114,7 @@ void QORTopFrFShellUnfoldImpl::StiffenTriangles() {
   const bool saves = GetNumber("QORTopFrFShellUnfold_SaveObj");
   if (saves) SaveMesh("Mesh3D", *_Mesh, nullptr), SaveMesh("Mesh2D_BeforeARAP", *_Mesh, _flat.get());
   if (DistortionReport::IsWanted()) _leastStrained = std::make_unique<FlatMesh>(*_flat);
-  const bool isDone = _flat->StiffenTriangles(wishes);
+  const bool isDone = _flat->SolveARAP(wishes);
   if (isDone) dynamic_cast<QORFlattenerParamStrategy&>(*_Flattener).SetUV(_flat->uv);
   if (saves) SaveMesh("Mesh2D_AfterARAP", *_Mesh, _flat.get());
   if (saves && GetNumber("QORTopFrFShellUnfold_SaveTopoEdgesMap")) SaveEdges(_WorkBody, *_flat);

@@ -30,7 +30,7 @@ QORListPtrQORCell GetEdges(QORBody* iBody) {
   return edges;
 }
 
-double GetLengthOfBorder(QORBody* iBody) {
+double ComputeFreeEdgesLength(QORBody* iBody) {
   double length = 0;
   for (QORCell* edge : GetFreeEdges(iBody)) length += edge->CastToEdge()->GetLength();
   return length;
@@ -38,8 +38,8 @@ double GetLengthOfBorder(QORBody* iBody) {
 
 /// In percent of the border.
 double GetDistortion(QORBody* iFolded, QORBody* iFlat) {
-  const double length = GetLengthOfBorder(iFolded);
-  return length > 0 ? 100 * std::abs(length - GetLengthOfBorder(iFlat)) / length : 0;
+  const double length = ComputeFreeEdgesLength(iFolded);
+  return length > 0 ? 100 * std::abs(length - ComputeFreeEdgesLength(iFlat)) / length : 0;
 }
 
 const char* Verdict(bool iIsGood) { return iIsGood ? "OK" : "KO"; }

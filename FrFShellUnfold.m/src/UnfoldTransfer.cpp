@@ -11,20 +11,20 @@
 
 namespace {
 
-class QORTopFrFShellUnfoldTransferReplay : public QORTopOperator {
+class QORTopFrFShellUnfoldTransferVUXReplay : public QORTopOperator {
   QORDeclareRecord();
 
  public:
-  QORTopFrFShellUnfoldTransferReplay(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iFolded,
-                                     QORTopFrFShellUnfoldImpl* iUnfold, QORBody* iCurve, bool iReverse)
+  QORTopFrFShellUnfoldTransferVUXReplay(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iFolded,
+                                        QORTopFrFShellUnfoldImpl* iUnfold, QORBody* iCurve, bool iReverse)
       : QORTopOperator(iFactory, iData),
         _FoldedBody(iFolded),
         _UnfoldOperator(iUnfold),
         _CurveToTransfer(iCurve),
         _IsReverseTransfer(iReverse) {}
   /// From a record: the unfold is still to be run.
-  QORTopFrFShellUnfoldTransferReplay(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iFolded)
-      : QORTopFrFShellUnfoldTransferReplay(iFactory, iData, iFolded, nullptr, nullptr, false) {
+  QORTopFrFShellUnfoldTransferVUXReplay(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iFolded)
+      : QORTopFrFShellUnfoldTransferVUXReplay(iFactory, iData, iFolded, nullptr, nullptr, false) {
     _recorded = std::make_unique<QORTopFrFShellUnfoldImpl>(iFactory, QORTopData(GetSoftwareConfiguration()), iFolded);
     _UnfoldOperator = _recorded.get();
   }
@@ -88,13 +88,13 @@ double ComputeWireLength(QORBody* iBody) {
 }  // namespace
 
 /// In percent of the length.
-double QORTopFrFShellUnfoldTransferReplay::GetDistortion(QORBody* iImage) const {
+double QORTopFrFShellUnfoldTransferVUXReplay::GetDistortion(QORBody* iImage) const {
   const double length = ComputeWireLength(_CurveToTransfer);
   return length > 0 ? 100 * std::abs(length - ComputeWireLength(iImage)) / length : 0;
 }
 
 /// The measures are told; they do not make a result bad.
-int QORTopFrFShellUnfoldTransferReplay::CheckOutput(QORVUXOutput& ioOut) {
+int QORTopFrFShellUnfoldTransferVUXReplay::CheckOutput(QORVUXOutput& ioOut) {
   const double resolution = GetFactory()->GetResolution();
   QORVUXOutput& verdict = QORVUXOutput::GetStatus();
   if (IsOn("Journal_Check")) verdict << "   CheckJournal : " << (BasicCheckJournal(1, &ioOut) ? "KO" : "OK") << "\n";
@@ -113,8 +113,8 @@ int QORTopFrFShellUnfoldTransferReplay::CheckOutput(QORVUXOutput& ioOut) {
   return QORTopOperator::CheckOutput(ioOut);
 }
 
-unsigned char QORTopFrFShellUnfoldTransferReplay::ValidateTopOutput(QORTopCheckJournal* iRecorded,
-                                                                    QORVUXOutput& ioOut) {
+unsigned char QORTopFrFShellUnfoldTransferVUXReplay::ValidateTopOutput(QORTopCheckJournal* iRecorded,
+                                                                       QORVUXOutput& ioOut) {
   constexpr double Worse = 0.001;
   bool isValid = QORTopOperator::ValidateTopOutput(iRecorded, ioOut);
   QORBody* const reference = GetOutputBody(iRecorded);
@@ -129,21 +129,21 @@ unsigned char QORTopFrFShellUnfoldTransferReplay::ValidateTopOutput(QORTopCheckJ
   return isValid;
 }
 
-void QORTopFrFShellUnfoldTransferReplay::Describe(QORRecordFields& ioFields) {
+void QORTopFrFShellUnfoldTransferVUXReplay::Describe(QORRecordFields& ioFields) {
   ioFields("IsReverseTransfer", _IsReverseTransfer), ioFields("CurveToTransfer", _CurveToTransfer);
   _UnfoldOperator->DescribeSettings(ioFields);
 }
 
-QORImplementRecord(QORTopFrFShellUnfoldTransferReplay, QORTopFrFShellUnfoldTransfer) {
-  return new QORTopFrFShellUnfoldTransferReplay(iFactory, iData, iInputs.Other(1));
+QORImplementRecord(QORTopFrFShellUnfoldTransferVUXReplay, QORTopFrFShellUnfoldTransfer) {
+  return new QORTopFrFShellUnfoldTransferVUXReplay(iFactory, iData, iInputs.Other(1));
 }
 
 void QORTopFrFShellUnfoldImpl::RunTransfer(QORBody* iBody, QORBody*& oImage, QORVUXJournalList* ioJournal,
                                            unsigned char iReverse) {
   // The pieces of a ship and pairs of bodies are no unfolds that could be run again from their settings.
   if (_hull || !_Mesh || !iBody) return QORTopShellUnfoldCommon::RunTransfer(iBody, oImage, ioJournal, iReverse);
-  QORTopFrFShellUnfoldTransferReplay transfer(GetFactory(), {GetSoftwareConfiguration(), ioJournal}, _InputBody, this,
-                                              iBody, iReverse != 0);
+  QORTopFrFShellUnfoldTransferVUXReplay transfer(GetFactory(), {GetSoftwareConfiguration(), ioJournal}, _InputBody,
+                                                 this, iBody, iReverse != 0);
   transfer.Run();
   oImage = transfer.GetResult();
 }
