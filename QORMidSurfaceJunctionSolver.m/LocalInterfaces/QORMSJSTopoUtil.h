@@ -36,6 +36,8 @@ class QORMSJSTopoUtil {
   static QORPersistentBody* CreateVertexOnCurve(QORkyvMSJSContext* iContext, QORCurve* iCurve, double iPlace);
   static double ComputeVerticesDistance(QORVertex* iOne, QORVertex* iOther);
   static QORMathPoint GetMiddle(QOREdge* iEdge);
+  /// The place on an edge that is nearest to a point, as a parameter of its curve.
+  static double FindNearestPlace(const QORkyvMSJSContext* iContext, QOREdge* iEdge, const QORMathPoint& iPoint);
   /// An input with a surface between two borders that lie in as many stretches, side by side: one for each pair of
   /// these. 1: it stays as it is.
   static long SplitJunctionInputByEdgeGroups(QORkyvMSJSContext* iContext, const QORMidSurfaceJunctionInput& iInput,

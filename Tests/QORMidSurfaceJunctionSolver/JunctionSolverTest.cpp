@@ -43,6 +43,7 @@ struct MidSurface {
 
 using Plates = std::vector<std::array<QORMathVector, 3>>;
 const Plates kCorner = {{{{2, 0, 1}, {48, 0, 0}, {0, 40, 0}}}, {{{1, 0, 2}, {0, 40, 0}, {0, 0, 28}}}};
+const Plates kShiftedCorner = {{{{2, 0, 1}, {48, 0, 0}, {0, 40, 0}}}, {{{1, 5, 2}, {0, 40, 0}, {0, 0, 28}}}};
 const Plates kRib = {{{{0, 0, 0}, {100, 0, 0}, {0, 40, 0}}}, {{{50, 0, 1}, {0, 40, 0}, {0, 0, 19}}}};
 const Plates kRibOverGap = {{{{0, 0, 0}, {49, 0, 0}, {0, 40, 0}}},
                             {{{51, 0, 0}, {49, 0, 0}, {0, 40, 0}}},
@@ -119,9 +120,11 @@ struct Case {
   std::function<void(const MidSurface&, Input&)> describe;
   double area;
   int faces, junctionEdges, lateralEdges;
+  double length = 40;  // of each junction edge
 };
 const Case kCases[] = {
     {"corner", kCorner, Corner, 49 * 40 + 29 * 40, 2, 1, 0},
+    {"corner of plates that each reach beyond the other", kShiftedCorner, Corner, 49 * 40 + 29 * 40, 2, 1, 0, 35},
     {"rib on a plate", kRib, RibOnFaces, 100 * 40 + 20 * 40, 3, 1, 0},
     {"rib over the gap of a plate", kRibOverGap, std::bind_front(RibOverGap, QORMSJSExtrapol), 100 * 40 + 20 * 40, 3, 1,
      0},
@@ -161,7 +164,7 @@ TEST(JunctionSolver, JoinsSkinsWhereTheyAreToMeet) {
     solver->GetLateralJunctionEdges(lateral);
     EXPECT_EQ(edges.Size(), one.junctionEdges);
     EXPECT_EQ(lateral.Size(), one.lateralEdges);
-    for (QOREdge* edge : edges) EXPECT_NEAR(edge->GetLength(), 40, 1e-6);
+    for (QOREdge* edge : edges) EXPECT_NEAR(edge->GetLength(), one.length, 1e-6);
     EXPECT_TRUE(JournalIsComplete({skins.body}, joined, &run.journal));
   }
 }

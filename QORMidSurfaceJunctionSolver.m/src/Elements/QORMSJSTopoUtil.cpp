@@ -3,6 +3,7 @@
 #include <map>
 
 #include "Geometry/Curves.h"
+#include "Geometry/PointOnGeometry.h"
 #include "Persistence/PersistentBodyTools.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "QORMSJSOpeUtil.h"
@@ -75,6 +76,16 @@ QORMathPoint Util::GetMiddle(QOREdge* iEdge) {
   middle.SetParam(0.5, limits);
   iEdge->GetCurve()->EvalPoint(middle, point);
   return point;
+}
+
+double Util::FindNearestPlace(const QORkyvMSJSContext* iContext, QOREdge* iEdge, const QORMathPoint& iPoint) {
+  QORCrvLimits limits;
+  iEdge->GetLimits(limits);
+  QORDistanceMin nearest(iContext->GetFactory(), iContext->GetSoftwareConfiguration(), iPoint, iEdge->GetCurve());
+  nearest.SetLimits(limits);
+  QORCrvParam place;
+  nearest.GetParam(place);
+  return place.GetParam();
 }
 
 long Util::SplitJunctionInputByEdgeGroups(QORkyvMSJSContext* iContext, const QORMidSurfaceJunctionInput& iInput,

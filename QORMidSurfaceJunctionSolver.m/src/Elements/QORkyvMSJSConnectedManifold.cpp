@@ -78,6 +78,26 @@ double ShareOf(const QORkyvMSJSConnection& iConnection, const QORSkinJoin& iJoin
   return whole > 0 ? reached / whole : 0;
 }
 
+// How much of a connection's border lies before that on the other side. What is beyond has nothing to meet.
+double ShareBefore(const QORkyvMSJSContext* iContext, const QORkyvMSJSConnection& iConnection,
+                   const QORkyvMSJSConnection& iFacing) {
+  QORListPtrQORVertex ends;
+  QORGMLumoShapeUtilities::GetExtremities(iFacing.GetConnectionWire(), ends);
+  if (ends.Size() != 2) return 1;  // it runs round, or in several stretches
+  double before = 0, whole = 0;
+  for (QOREdge* edge : iConnection.GetConnectionWire()) {
+    double places[2];
+    for (int i : {0, 1}) {
+      QORMathPoint end;
+      ends[i + 1]->GetMathPoint(end);
+      places[i] = QORMSJSTopoUtil::FindNearestPlace(iContext, edge, end);
+    }
+    before += std::abs(places[1] - places[0]);
+    whole += edge->GetLength();
+  }
+  return whole > 0 ? before / whole : 1;
+}
+
 constexpr double kAll = 0.98, kNothing = 0.02;  // what misses at the ends is the play of borders at a corner
 
 }  // namespace
@@ -102,16 +122,21 @@ bool Manifold::BlendWhatDoesNotMeet(const QORSkinJoin& iJoin) {
   return !failed.empty();
 }
 
-// A connection is well when nearly all of its border has reached another skin, or all of the border on the other side
-// has reached this one: a wall may be wider than the one that it meets, or reach beyond it.
+// A connection is well when nearly all of its border has reached another skin, or all that lies before the border on
+// the other side has reached that: a wall may be wider than the one that it meets, or reach beyond it.
 void Manifold::SetConnectionsStatus(const QORSkinJoin& iJoin) {
   for (QORkyvMSJSConnectedMinimalSkin* skin : _MinimalSkins)
     for (QORkyvMSJSConnection* connection : skin->GetConnections()) {
       if (connection->IsFaceConnection() || connection->GetStatus() != QORMSJSNotRun) continue;
       double share = _ManifoldBody ? ShareOf(*connection, iJoin) : 0;
       const QORkyvMSJSConnection* const facing = connection->GetAssociatedConnection();
-      if (_ManifoldBody && facing && !facing->IsFaceConnection())
+      if (_ManifoldBody && facing && !facing->IsFaceConnection()) {
         share = std::max(share, ShareOf(*facing, iJoin, skin->GetBaseBody()->GetBody()));
+        const double before = ShareBefore(_Context, *connection, *facing);
+        if (before > kNothing)
+          share =
+              std::max(share, ShareOf(*connection, iJoin, facing->GetParentSkin()->GetBaseBody()->GetBody()) / before);
+      }
       connection->SetStatus(share < kNothing ? QORMSJSFailed : share < kAll ? QORMSJSPartial : QORMSJSOK);
     }
 }

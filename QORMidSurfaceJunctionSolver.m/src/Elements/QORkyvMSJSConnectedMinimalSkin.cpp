@@ -4,7 +4,6 @@
 
 #include "Base/Trace.h"
 #include "Geometry/Curves.h"
-#include "Geometry/PointOnGeometry.h"
 #include "Operators/SkinExtrapolation.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "QORMSJSOpeUtil.h"
@@ -93,20 +92,6 @@ struct Skin::Claim {
   bool Holds(double iPlace) const { return iPlace >= from && iPlace <= to; }
 };
 
-namespace {
-
-double PlaceOn(const QORkyvMSJSContext* iContext, QOREdge* iEdge, const QORMathPoint& iPoint) {
-  QORCrvLimits limits;
-  iEdge->GetLimits(limits);
-  QORDistanceMin nearest(iContext->GetFactory(), iContext->GetSoftwareConfiguration(), iPoint, iEdge->GetCurve());
-  nearest.SetLimits(limits);
-  QORCrvParam place;
-  nearest.GetParam(place);
-  return place.GetParam();
-}
-
-}  // namespace
-
 // In their order along the edge. Nothing when two of them want the same part, for then both get the whole edge.
 std::vector<Skin::Claim> Skin::GetClaims(QOREdge* iEdge, const QORMSJSSet<QORkyvMSJSConnection>& iConnections) const {
   std::vector<Claim> claims;
@@ -119,7 +104,7 @@ std::vector<Skin::Claim> Skin::GetClaims(QOREdge* iEdge, const QORMSJSSet<QORkyv
     for (QORVertex* end : ends) {
       QORMathPoint point;
       end->GetMathPoint(point);
-      const double place = PlaceOn(_Context, iEdge, point);
+      const double place = QORMSJSTopoUtil::FindNearestPlace(_Context, iEdge, point);
       claim->from = std::min(claim->from, place), claim->to = std::max(claim->to, place);
     }
   }
@@ -158,7 +143,8 @@ long Skin::SubdivideConnectionEdges() {
       QORListPtrQORPersistentEdge own = connection->GetConnectionEdges();
       own.RemoveValue(name);
       for (QOREdge* piece : pieces)
-        if (claim != claims[i].end() && claim->Holds(PlaceOn(_Context, edge, QORMSJSTopoUtil::GetMiddle(piece))))
+        if (claim != claims[i].end() &&
+            claim->Holds(QORMSJSTopoUtil::FindNearestPlace(_Context, edge, QORMSJSTopoUtil::GetMiddle(piece))))
           own.Append(infra.GetExistingOrCreatePersistentEdge(GetUnextendedBody(), piece));
       if (own.Size()) connection->SetSubdividedConnectionEdges(own);
     }

@@ -464,13 +464,15 @@ void AddStripsOfBridges(const SkinMeeting& iMeeting, std::vector<Part>& ioParts,
 
 // ---------------------------------------------------------------- the cut
 
-std::unique_ptr<Engine> IntersectSkins(const std::vector<Part>& iParts, double iGap,
+// Strips of skins that are shifted along their corner each reach beyond the other: where they cross ends inside both of
+// them. A solid ends its strips where it ends itself.
+std::unique_ptr<Engine> IntersectSkins(const std::vector<Part>& iParts, const SkinMeeting& iMeeting,
                                        const Message_ProgressRange& iProgress) {
   QORShapes bodies;
   for (const Part& part : iParts) bodies.push_back(part.shape);
   auto engine = std::make_unique<Engine>(bodies);
-  engine->SetTolerance(iGap);
-  engine->KeepSlits(Engine::AtBorders);
+  engine->SetTolerance(iMeeting.gap);
+  engine->KeepSlits(iMeeting.cutsBack ? Engine::AllSlits : Engine::AtBorders);
   if (!engine->Run(iProgress)) engine.reset();
   return engine;
 }
@@ -1004,14 +1006,14 @@ JoinedSkins JoinMeeting(const SkinMeeting& iMeeting, const Message_ProgressRange
   AddBridges(iMeeting, parts, joined.left);
   AddStripsOfBridges(iMeeting, parts, scope.Next());
 
-  std::unique_ptr<Engine> engine = IntersectSkins(parts, iMeeting.gap, scope.Next(3));
+  std::unique_ptr<Engine> engine = IntersectSkins(parts, iMeeting, scope.Next(3));
   if (engine && !iMeeting.hasWholeCorners && GrowOnlyWhatReaches(*engine, iMeeting, parts, scope.Next()))
-    engine = IntersectSkins(parts, iMeeting.gap, scope.Next(2));
+    engine = IntersectSkins(parts, iMeeting, scope.Next(2));
   if (SkinMeeting plain = iMeeting; engine && ResetCrossingBlends(*engine, parts, plain))
     return JoinMeeting(plain, scope.Next(9));
   const size_t before = parts.size();
   if (engine) AddCutsLedOn(*engine, parts);
-  if (parts.size() > before) engine = IntersectSkins(parts, iMeeting.gap, scope.Next(3));
+  if (parts.size() > before) engine = IntersectSkins(parts, iMeeting, scope.Next(3));
   if (!engine) {
     joined.faults = {{iMeeting.skins, "These skins cannot be cut by each other"}};
     return joined;
