@@ -121,4 +121,36 @@ TEST(RoundedPrism, GrowsAtCornersThatAreNotSquare) {
     }
 }
 
+// The rim of a pocket is rounded wider than its inner corner. Once the growth uses that one up, the rim ends in a tip
+// over the corner, and below it the walls are sharp.
+TEST(RoundedNotch, GrowsBeyondItsInnerCorner) {
+  constexpr double kUpright = 1, kUpper = 2, kCentre = 16, kTop = 12;
+  constexpr int kSteps = 20000;
+  QORGeoFactory factory;
+  QORBody* const block = Shapes::BlockWithRoundedNotch(&factory, kUpright, kUpper);
+  for (const double way : {0.5, 1.2, 2.5}) {
+    SCOPED_TRACE(way);
+    QORVUXJournalList journal(0);
+    QORThickPlus offset(QORTopData(0, &journal), block, -way);
+    offset.SetLocalRegularization(1);
+    offset.Run();
+    QORBody* const result = offset.GetResult();
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(Measures::IsValid(result));
+    EXPECT_TRUE(JournalIsComplete({block}, result, &journal));
+    // At each height the notch is a quarter plane from the centre of its corner on, wider by what is left of the
+    // radius.
+    const double x = 40 + way - kCentre, y = 30 + way - kCentre, rim = kUpper + way;
+    double notch = 0;
+    for (int i = 0; i < kSteps; i++) {
+      const double height = (kTop + 2 * way) * (i + 0.5) / kSteps, fromTop = kTop + 2 * way - height;
+      const double left = kUpright - way + FallOf(rim, fromTop);
+      notch += (x + left) * (y + left) - (left > 0 ? (1 - kPi / 4) * left * left : 0);
+    }
+    notch *= (kTop + 2 * way) / kSteps;
+    const double expected = (40 + 2 * way) * (30 + 2 * way) * (kTop + 2 * way) - notch;
+    EXPECT_NEAR(Measures::Volume(result), expected, 1e-5 * expected);
+  }
+}
+
 }  // namespace

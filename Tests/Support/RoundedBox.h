@@ -23,4 +23,8 @@ QORExport QORBody* RoundedBox(QORGeoFactory* iFactory, const Rounds& iRounds,
 QORExport QORBody* RoundedPrism(QORGeoFactory* iFactory, int iCorners, double iInner, double iBottom, double iTop,
                                 double iUpright, double iUpper);
 
+/// A block 40 x 30 x 12 without its quarter beyond x = 15 and y = 15. In the inner corner there the upright edge is
+/// rounded, and so are the two upper edges beside it.
+QORExport QORBody* BlockWithRoundedNotch(QORGeoFactory* iFactory, double iUpright, double iUpper);
+
 }  // namespace Shapes

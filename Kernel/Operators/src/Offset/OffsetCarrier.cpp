@@ -734,7 +734,7 @@ std::optional<gp_Pnt> Carrier::Tip() const {
   if (OutgrowsRing() && !Pinched()) {
     const gp_Torus torus = _adaptor->Torus();
     const double radius = MovedRadius(torus), ring = torus.MajorRadius();
-    const gp_Dir up = torus.Position().XDirection() ^ torus.Position().YDirection();
+    const gp_Dir up = torus.Position().Direction();  // its axes may be left-handed
     return torus.Location().Translated(gp_Vec(up) *
                                        std::copysign(std::sqrt(radius * radius - ring * ring), std::sin(Middle().Y())));
   }
