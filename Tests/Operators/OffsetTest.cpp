@@ -20,6 +20,7 @@
 #include "Support/Polyhedra.h"
 #include "Support/RoundedBox.h"
 #include "Support/Shapes.h"
+#include "Topology/Queries.h"
 
 namespace {
 
@@ -606,6 +607,56 @@ TEST(Offset, StepsOpenBetweenSmoothNeighbours) {
     EXPECT_TRUE(Measures::IsValid(outcome.body));
     EXPECT_NEAR(Measures::Volume(outcome.body), given.volume, 1e-6);
     EXPECT_TRUE(JournalIsComplete({bar}, outcome.body, &journal));
+  }
+}
+
+// Four faces round one vertex. Where sides of several heights stand on it, each ends at the others.
+TEST(Offset, StepsOfSeveralHeightsMeet) {
+  OneRun run;
+  const QORMathDirection axis(0, 0, 1);
+  QORListPtrQORBody flat, round;  // 20 x 20 each, and quarters of a tube of radius 10
+  for (const double x : {0., 20.})
+    for (const double y : {0., 20.}) flat.Append(Shapes::Sheet(&run.factory, {x, y, 0}, {20, 0, 0}, {0, 20, 0}));
+  for (const QORMathPoint& start : {QORMathPoint(10, 0, 0), QORMathPoint(0, 10, 0)})
+    for (const double z : {0., 20.})
+      round.Append(Shapes::TurnedSheet(&run.factory, {start + z * axis, start + (z + 20) * axis}, axis, pi / 2));
+  QORBody* const plate = run.Result(QORCreateNewTopAssemble(&run.factory, QORTopData(), flat));
+  QORBody* const tube = run.Result(QORCreateNewTopAssemble(&run.factory, QORTopData(), round));
+  QORMathVector normal;
+  QORTopTools::EvalNormalOnShell(Shapes::FaceAt(tube, {10 * std::sqrt(0.5), 10 * std::sqrt(0.5), 10}), normal);
+  const double outwards = normal * QORMathVector(1, 1, 0) > 0 ? 1 : -1;
+  const struct {
+    const char* what;
+    double values[4];  // the first two side by side, the others beyond them
+    double steps;      // sum of the heights of all four
+  } cases[] = {{"three heights", {1, 2, 3, 3}, 4},
+               {"four heights", {1, 2, 3, 4}, 6},
+               {"two corners at one height", {1, 2, 2, 3}, 4},
+               {"two low ones that touch at a corner", {1, 2, 2, 1}, 0}};  // sides would meet by four in one line
+  for (const auto& given : cases) {
+    SCOPED_TRACE(given.what);
+    QORVUXJournalList journal(0), ofTube(0);
+    QORThickPlus offset(QORTopData(0, &journal), plate), wider(QORTopData(0, &ofTube), tube);
+    double area = 0;
+    for (int i = 0; i < 4; i++) {
+      const double angle = pi / 4 + (i / 2) * pi / 2, value = given.values[i];
+      offset.Append(Shapes::FaceAt(plate, {10. + i / 2 * 20, 10. + i % 2 * 20, 0}), value);
+      wider.Append(Shapes::FaceAt(tube, {10 * std::cos(angle), 10 * std::sin(angle), 10. + i % 2 * 20}),
+                   outwards * value);
+      area += pi / 2 * (10 + value) * 20;
+      const double next = given.values[i ^ 1], across = given.values[i ^ 2];
+      if (i % 2) area += pi / 4 * std::abs(std::pow(10 + value, 2) - std::pow(10 + next, 2));
+      if (i / 2) area += 20 * std::abs(value - across);
+    }
+    const Outcome outcome = Ran(offset), onTube = Ran(wider);
+    ASSERT_EQ(outcome.body != nullptr, given.steps > 0);
+    ASSERT_EQ(onTube.body != nullptr, given.steps > 0);
+    if (!outcome.body) continue;
+    EXPECT_TRUE(Measures::IsValid(outcome.body) && Measures::IsValid(onTube.body));
+    EXPECT_NEAR(Measures::Area(outcome.body), 1600 + 20 * given.steps, 1e-6);
+    EXPECT_NEAR(Measures::Area(onTube.body), area, 1e-4);
+    EXPECT_TRUE(JournalIsComplete({plate}, outcome.body, &journal));
+    EXPECT_TRUE(JournalIsComplete({tube}, onTube.body, &ofTube));
   }
 }
 

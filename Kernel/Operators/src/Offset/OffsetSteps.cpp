@@ -55,9 +55,13 @@ void Model::OpenStep(int iEdge) {
   if (!isBesideGuide) _steps.push_back({iEdge, added});
 }
 
-// Faces round a vertex that still hang together share its new place.
+// Faces round a vertex that still hang together share its new place. On a smooth skin, so do those that move as far.
 void Model::PartVertex(int iVertex) {
   std::vector<Wedge> wedges = WedgesAt(iVertex);
+  const bool isSmooth = std::ranges::all_of(wedges, [&](const Wedge& wedge) {
+    return !faces[wedge.face].guide && edges[UseAt(wedge, -1).edge].smooth && edges[UseAt(wedge, 0).edge].smooth;
+  });
+  std::vector<std::pair<double, int>> places;  // by distance
   auto findNext = [&](const Wedge& wedge) {
     return std::find_if(wedges.begin(), wedges.end(),
                         [&](const Wedge& next) { return UseAt(next, -1).edge == UseAt(wedge, 0).edge; });
@@ -77,7 +81,13 @@ void Model::PartVertex(int iVertex) {
       wedges.erase(next);
     }
     if (isFirst && wedges.empty() && chain.size() > 2) return OpenRiser(iVertex, chain);
-    if (!isFirst) MoveEnds(chain, 0, chain.size(), TwinOf(iVertex));
+    const double distance = faces[chain[0].face].on.distance;
+    const auto known =
+        std::ranges::find_if(places, [&](auto& place) { return std::abs(place.first - distance) < 1e-7; });
+    const bool isKnown = isSmooth && known != places.end();
+    const int place = isFirst ? iVertex : isKnown ? known->second : TwinOf(iVertex);
+    if (!isFirst) MoveEnds(chain, 0, chain.size(), place);
+    places.emplace_back(distance, place);
     isFirst = false;
   }
 }
