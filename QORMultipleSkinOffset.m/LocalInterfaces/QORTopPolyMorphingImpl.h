@@ -1,4 +1,5 @@
 #pragma once
+#include <memory>
 #include <vector>
 
 #include "MultiLayer/ProjectPilot.h"
@@ -48,7 +49,7 @@ class QORTopPolyMorphingImpl : public QORPersistentExtTopOperator {
   void CheckDeformedOffsetability();
   void TellCampaign();
   int TakeOldResult(const QORContextForFastRun& iOld);
-  int TakeResult(QORBody* iBody, QORVUXJournalList* iJournal, short iIsShared);  // made elsewhere
+  int TakeResult(QORBody* iBody, std::unique_ptr<QORVUXJournalList> iJournal);  // made elsewhere
   int RunInWorker();
   QORTopData Data() const { return QORTopData(GetTopData().GetSoftwareConfiguration()); }
   std::vector<QORMorphingArea> _areas;  // of the run

@@ -203,6 +203,28 @@ TEST_F(PolyMorphing, RunsInAWorkerProcess) {
   }
 }
 
+// Whatever it is told now: the caller answers for that. Without its history there is no result.
+TEST_F(PolyMorphing, HandsOutTheResultOfAnEarlierRun) {
+  QORBody* const skin = TwoSheets();
+  auto lift = [](double height) { return [height](const QORMathPoint& p) { return p + QORMathVector(0, 0, height); }; };
+  QORVUXJournalList earlier;
+  data = QORTopData(nullptr, &earlier);
+  const auto first = Morph(skin, lift(5));
+  first->Run();
+  for (const bool hasHistory : {true, false}) {
+    QORVUXJournalList journal;
+    data = QORTopData(nullptr, &journal);
+    const auto morph = Morph(skin, lift(9));
+    morph->GetPolyMorphingContextForFastRun(1)->AddOldResult(first->GetResult(), hasHistory ? &earlier : nullptr,
+                                                             nullptr);
+    EXPECT_EQ(morph->Run(), hasHistory ? 0 : 1);
+    ASSERT_EQ(morph->GetResult() != nullptr, hasHistory);
+    if (!hasHistory) continue;
+    EXPECT_NEAR(Measures::Distance(morph->GetResult(), {50, 50, 5}), 0, 1e-6);
+    EXPECT_TRUE(JournalIsComplete({skin}, morph->GetResult(), &journal));
+  }
+}
+
 TEST_F(PolyMorphing, AFaceThatFailsMayBeLeftOut) {
   QORBody* const skin = TwoSheets();
   const auto morph = Morph(skin, [](const QORMathPoint& p) {

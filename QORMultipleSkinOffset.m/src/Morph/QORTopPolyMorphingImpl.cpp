@@ -25,8 +25,12 @@ using Told = QORPolyMorphingInputData;
 
 int QORTopPolyMorphingImpl::RunPersistentOperator() {
   _areas.clear();
-  if (const QORContextForFastRun* const old = GetContextForFastRun(); old && old->GetStatus())
-    return TakeOldResult(*old);
+  const QORContextForFastRun* const old = GetContextForFastRun();
+  const bool isFast = old && old->GetStatus();
+  using Datum = QORMLOInteractiveDebugLayerDatum;
+  if (GetMLOProjectStatus(Pilot::RQE_INTERACTIVEDEBUGTRACE))
+    QORMLODebugAddPolyMorphRunStatus(layerName, layerThickness, isFast ? Datum::Fast : Datum::Full);
+  if (isFast) return TakeOldResult(*old);
   // Figures of a campaign are kept in this process.
   const char* const level = QORGetEnv("TVD2_MLOUTPUT_MULTI_CORE");
   if (mayUseWorker && level && std::atoi(level) >= 1 && !GetMLOProjectLevel(Pilot::POLYMORPH_QUALITY))
@@ -237,19 +241,21 @@ QORContextForFastRun* QORTopPolyMorphingImpl::GetOrCreateContextForFastRun() {
 
 int QORTopPolyMorphingImpl::TakeOldResult(const QORContextForFastRun& iOld) {
   QORBody* const body = iOld.GetOldResult();
-  QORVUXJournalList* const journal = iOld.GetOldJournal();
-  return body && journal ? TakeResult(body, journal, 1) : 1;
+  if (!body || !iOld.GetOldJournal()) return 1;
+  auto journal = std::make_unique<QORVUXJournalList>(GetTopData().GetSoftwareConfiguration());
+  iOld.GetOldJournal()->Duplicate(journal.get());
+  return TakeResult(body, std::move(journal));
 }
 
-int QORTopPolyMorphingImpl::TakeResult(QORBody* iBody, QORVUXJournalList* iJournal, short iIsShared) {
+int QORTopPolyMorphingImpl::TakeResult(QORBody* iBody, std::unique_ptr<QORVUXJournalList> iJournal) {
   QORListPtrQORPersistentBody given;
   GetInputPersistentBodies(given);
   QORRawCollint goesOn;
   goesOn.Append(1);
   QORPersistentBody* const again =
-      GetPersistentCellInfra().CreatePersistentBodyFromJournal(iBody, given, goesOn, iJournal, 1, 0, 1);
+      GetPersistentCellInfra().CreatePersistentBodyFromJournal(iBody, given, goesOn, iJournal.get(), 1, 0, 1);
   if (!again) return 1;
-  SetPersistentBodyResultAndLastJournalResult(again, iJournal, iIsShared);
+  SetPersistentBodyResultAndLastJournalResult(again, iJournal.release());
   return 0;
 }
 
@@ -264,7 +270,7 @@ int QORTopPolyMorphingImpl::RunInWorker() {
     return 1;
   }
   for (QORVUXDiagnosis* warning : task.GetDiagnoses()) AppendWarning(warning);
-  return task.GetResult() ? TakeResult(task.GetResult(), task.TakeJournal().release(), 0) : 1;
+  return task.GetResult() ? TakeResult(task.GetResult(), task.TakeJournal()) : 1;
 }
 
 // ------------------------------------------------------------------ record and dump
