@@ -109,7 +109,7 @@ cutting::NearAndFar Cut::Sorted(const TopoDS_Shape& iSolid, const QORShapes& iCu
 }
 
 Cut::Cut(const TopoDS_Shape& iSolid, const QORShapes& iCutters, const cutting::NearAndFar& iSorted, double iTolerance,
-         Budget& ioBudget, const Message_ProgressRange& iProgress)
+         offsets::Budget& ioBudget, const Message_ProgressRange& iProgress)
     : _budget(ioBudget), _solid(iSolid) {
   Message_ProgressScope scope(iProgress, "Cutting", 2);
   const QORShapes faces = cutting::CellsOf(iSolid, TopAbs_FACE);
@@ -180,7 +180,7 @@ bool Cut::Try(const QORShapes& iOfSolid, const QORShapes& iCutters, double iTole
   TopTools_ListOfShape arguments;
   arguments.Append(cutting::Together(iOfSolid));
   for (const TopoDS_Shape& cutter : iCutters) arguments.Append(cutter);
-  _filler = std::make_unique<NearFiller>(_budget);
+  _filler = std::make_unique<offsets::NearFiller>(&_budget);
   _builder = std::make_shared<Builder>();
   _builder->whole = false;
   Message_ProgressScope scope(iProgress, "Cutting", 10);

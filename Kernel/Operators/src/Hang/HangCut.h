@@ -7,7 +7,7 @@
 
 #include "Cut/CutNear.h"
 #include "Cut/CutTrial.h"
-#include "Hang/HangPairs.h"
+#include "Offset/NearPairs.h"
 
 namespace hanging {
 
@@ -23,7 +23,7 @@ class Cut {
   /// Most faces of a large part are far from the cut.
   static cutting::NearAndFar Sorted(const TopoDS_Shape& iSolid, const QORShapes& iCutters, double iTolerance);
   Cut(const TopoDS_Shape& iSolid, const QORShapes& iCutters, const cutting::NearAndFar& iSorted, double iTolerance,
-      Budget& ioBudget, const Message_ProgressRange& iProgress);
+      offsets::Budget& ioBudget, const Message_ProgressRange& iProgress);
 
   bool IsDone() const { return _done; }
   bool TakesTooLong() const { return _filler && _filler->TakesTooLong(); }
@@ -38,10 +38,10 @@ class Cut {
   TopoDS_Shape Rebuilt(const TopoDS_Face& iFace) const;
   void CloseSlits();
 
-  Budget& _budget;
+  offsets::Budget& _budget;
   bool _done = false;
   TopoDS_Shape _solid;
-  std::unique_ptr<NearFiller> _filler;
+  std::unique_ptr<offsets::NearFiller> _filler;
   std::shared_ptr<cutting::LocalBuilder> _builder;
   TopTools_IndexedMapOfShape _far;  // faces that nothing meets
   std::shared_ptr<TopTools_DataMapOfShapeShape> _finished = std::make_shared<TopTools_DataMapOfShapeShape>();

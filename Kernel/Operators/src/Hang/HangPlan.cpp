@@ -281,7 +281,7 @@ class Plan {
 
   TopoDS_Shape _solid, _given = _solid;
   const Pull& _pull;
-  Budget _budget;
+  offsets::Budget _budget;
   const double _least, _hopeless;
   drafts::Refusals& _refusals;
   const std::function<Message_ProgressRange()>& _progress;

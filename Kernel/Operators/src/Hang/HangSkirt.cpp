@@ -397,7 +397,7 @@ class Skirt {
   /// To look at the whole part and to lay the surfaces, in milliseconds.
   double GetEffort() const { return double(_walls.CountFaces()) / 16 + double(_cutters.size()); }
 
-  QORShapeOutcome BuildIn(double iTolerance, Budget& ioBudget, const Message_ProgressRange& iProgress) const {
+  QORShapeOutcome BuildIn(double iTolerance, offsets::Budget& ioBudget, const Message_ProgressRange& iProgress) const {
     const cutting::NearAndFar sorted = Cut::Sorted(_solid, _cutters, iTolerance);
     // To find out what a large cut would take takes a while itself.
     constexpr double kLeastForPair = .15;  // milliseconds
@@ -408,7 +408,7 @@ class Skirt {
     if (const KnownFailure* const known = drafts::Recall<KnownFailure>(mark);
         known && known->IsOf(sorted.near[0]) && ioBudget.Repeat(known->budget))
       return {{}, {}, {{_given, known->reason}}};
-    Budget own = ioBudget.Fresh();
+    offsets::Budget own = ioBudget.Fresh();
     const QORShapeOutcome outcome = BuildAnew(sorted, iTolerance, own, iProgress);
     ioBudget.Repeat(own);
     if (outcome.shape.IsNull() && !outcome.faults.empty() && outcome.faults[0].reason != kTooLong)
@@ -421,7 +421,7 @@ class Skirt {
   struct KnownFailure {
     QORShapes near;  // faces of the solid
     std::string reason;
-    Budget budget;  // what it took
+    offsets::Budget budget;  // what it took
     size_t CountBytes() const { return near.size() * sizeof(TopoDS_Shape) + reason.size(); }
     bool IsOf(const QORShapes& iNear) const {
       return std::ranges::equal(near, iNear, [](const TopoDS_Shape& a, const TopoDS_Shape& b) { return a.IsSame(b); });
@@ -452,7 +452,7 @@ class Skirt {
                : kOpen;
   }
 
-  QORShapeOutcome BuildAnew(const cutting::NearAndFar& iSorted, double iTolerance, Budget& ioBudget,
+  QORShapeOutcome BuildAnew(const cutting::NearAndFar& iSorted, double iTolerance, offsets::Budget& ioBudget,
                             const Message_ProgressRange& iProgress) const {
     const Cut cut(_solid, _cutters, iSorted, iTolerance, ioBudget, iProgress);
     if (cut.TakesTooLong()) return {{}, {}, {{_given, kTooLong}}};
@@ -543,7 +543,7 @@ bool HasBadFaces(const TopoDS_Shape& iShape, const TopoDS_Shape& iBefore) {
   TopTools_IndexedMapOfShape former;
   TopExp::MapShapes(iBefore, TopAbs_FACE, former);
   Bnd_Box box;
-  for (int i = 1; i <= former.Extent(); i++) box.Add(BoxOf(former(i)));
+  for (int i = 1; i <= former.Extent(); i++) box.Add(offsets::BoxOf(former(i)));
   const double coarse = 1e-3 * std::sqrt(box.SquareExtent());
   QORShapes fresh = cutting::CellsOf(iShape, TopAbs_FACE);
   std::erase_if(fresh, [&](const TopoDS_Shape& iFace) { return former.Contains(iFace); });
@@ -569,7 +569,7 @@ QORShapeOutcome WithoutCuts(const TopoDS_Shape& iSolid, const TopoDS_Shape& iBef
 }
 
 QORShapeOutcome InclinedTogether(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, bool iHangs,
-                                 Budget& ioBudget, const Message_ProgressRange& iProgress) {
+                                 offsets::Budget& ioBudget, const Message_ProgressRange& iProgress) {
   const Skirt skirt(iSolid, iWalls, iPull, iHangs);
   ioBudget.Spend(skirt.GetEffort());
   if (skirt.IsHopeless()) return {{}, {}, skirt.GetFaults()};

@@ -3,8 +3,8 @@
 #include <Message_ProgressRange.hxx>
 
 #include "Draft/DraftRefusals.h"
-#include "Hang/HangPairs.h"
 #include "Hang/HangWalls.h"
+#include "Offset/NearPairs.h"
 
 namespace hanging {
 
@@ -16,7 +16,8 @@ using drafts::kTooLong;
 /// while others move are the faults beside a shape. Each wall hangs from its own border, or those that go smoothly into
 /// each other from one height.
 QORShapeOutcome InclinedTogether(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, bool iHangs,
-                                 Budget& ioBudget, const Message_ProgressRange& iProgress = Message_ProgressRange());
+                                 offsets::Budget& ioBudget,
+                                 const Message_ProgressRange& iProgress = Message_ProgressRange());
 
 /// Pieces of faces that were cut for nothing are one again, and what lies in one plane with them. Null when the solid
 /// is invalid.

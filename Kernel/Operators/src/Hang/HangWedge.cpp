@@ -118,11 +118,11 @@ class Wedge {
 
   /// Whether some faces reach into it: then they should have been cut off there.
   bool IsPierced(const QORShapes& iFaces) const {
-    Bnd_Box own = BoxOf(_face);
+    Bnd_Box own = offsets::BoxOf(_face);
     own.Enlarge(ShiftAt(_low));
     BRepTopAdaptor_FClass2d inside(_face, 1e-7);
     return std::ranges::any_of(iFaces, [&](const TopoDS_Shape& face) {
-      return !BoxOf(face).IsOut(own) && !face.IsSame(_face) && ReachesIn(TopoDS::Face(face), inside, own);
+      return !offsets::BoxOf(face).IsOut(own) && !face.IsSame(_face) && ReachesIn(TopoDS::Face(face), inside, own);
     });
   }
 
@@ -426,7 +426,7 @@ bool TakesWedge(const TopoDS_Shape& iWall, const Pull& iPull) {
 double CostOfWedge(const TopoDS_Shape& iSolid, const Walls& iWalls, const Wall& iWall, const Pull& iPull,
                    double iNeutral) {
   try {
-    return CostToCombine(iSolid, Wedge(iWalls, iWall, iPull, iNeutral).BuildRoughly(), QORResolution);
+    return offsets::CostToCombine(iSolid, Wedge(iWalls, iWall, iPull, iNeutral).BuildRoughly(), QORResolution);
   } catch (const Standard_Failure& failure) {
     QORPassOnMishap(failure);
     return 0;  // it fails at once
@@ -434,7 +434,7 @@ double CostOfWedge(const TopoDS_Shape& iSolid, const Walls& iWalls, const Wall& 
 }
 
 QORShapeOutcome InclinedByWedge(const TopoDS_Shape& iSolid, const TopoDS_Shape& iWall, const Pull& iPull,
-                                double iNeutral, Budget& ioBudget) {
+                                double iNeutral, offsets::Budget& ioBudget) {
   const QORShapeOutcome none{{}, {}, {{{iWall}, kNoWedge}}}, tooLong{{}, {}, {{{iWall}, kTooLong}}};
   if (!TakesWedge(iWall, iPull)) return none;
   const Walls walls(iSolid, {iWall}, iPull, true);
@@ -445,11 +445,11 @@ QORShapeOutcome InclinedByWedge(const TopoDS_Shape& iSolid, const TopoDS_Shape& 
   ioBudget.Spend(kFace * double(before.size()));
   try {
     // Strips beside the wall may meet much more than it does.
-    const double least = CostToCombine(iSolid, wedge.BuildRoughly(), QORResolution);
+    const double least = offsets::CostToCombine(iSolid, wedge.BuildRoughly(), QORResolution);
     if (!ioBudget.Grants(least)) return tooLong;
     const TopoDS_Shape piece = wedge.Build();
     if (piece.IsNull() || cutting::CellsOf(piece, TopAbs_SOLID).empty()) return none;
-    const double cost = CostToCombine(iSolid, piece, QORResolution);
+    const double cost = offsets::CostToCombine(iSolid, piece, QORResolution);
     if (!ioBudget.Grants(std::max(0., cost - least))) return tooLong;
     const QORShapeOutcome both =
         cutting::CombineNearby(iPull.adds ? BOPAlgo_FUSE : BOPAlgo_CUT, iSolid,

@@ -1,7 +1,7 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
-#include "Hang/HangPairs.h"
 #include "Hang/HangWalls.h"
+#include "Offset/NearPairs.h"
 
 namespace hanging {
 
@@ -10,7 +10,7 @@ namespace hanging {
 /// stays in its place: its neighbours need not meet the new surface, and one small feature among many is no reason to
 /// leave the wall. Where a neighbour is not square to the wall a narrow step may stay beside it.
 QORShapeOutcome InclinedByWedge(const TopoDS_Shape& iSolid, const TopoDS_Shape& iWall, const Pull& iPull,
-                                double iNeutral, Budget& ioBudget);
+                                double iNeutral, offsets::Budget& ioBudget);
 
 /// Whether a wall is flat, or round about the pull. One that has half of the angle already leaves its mold: the steps
 /// that a wedge leaves beside it would be worse than the little that it lacks.

@@ -188,7 +188,7 @@ BuiltSide Build(MiddleStore& ioStore, const walls::Side& iSide, const BuildWishe
   walls::Side good, lost;
   for (const int face : side) (layout.MiddleOf(face) ? good : lost).push_back(face);
   BuiltSide built{good, layout, {}, hasRoundBends, iWishes.isLevelled};
-  if (!good.empty()) built.moved = Move(sides, built.layout, good);
+  if (!good.empty()) built.moved = Move(sides, built.layout, good, iWishes.isMended);
   built.moved.lost.insert(built.moved.lost.end(), lost.begin(), lost.end());
   return built;
 }

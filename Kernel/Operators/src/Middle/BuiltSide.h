@@ -24,6 +24,8 @@ struct BuildWishes {
   /// Splines by one field of depths for all that are walls: where the thickness changes from face to face, each by
   /// itself would miss its neighbours.
   bool isOneField = false;
+  /// Borders that cross themselves are cut clean: where nothing else keeps all faces.
+  bool isMended = false;
   /// Faces between walls that come along, with their depth: steps stay where they are.
   std::map<int, double> between = {};
 };

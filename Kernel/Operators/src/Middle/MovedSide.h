@@ -22,6 +22,7 @@ struct MovedSide {
 
 /// Moves each face onto its middle. An edge between two goes where their middles meet, one at a border where the middle
 /// meets the rim; a vertex lies on all surfaces that meet there.
-MovedSide Move(const walls::Sides& iSides, const Layout& iLayout, walls::Side iSide);
+/// Mending: a border that crosses itself is cut clean, instead of the face being lost.
+MovedSide Move(const walls::Sides& iSides, const Layout& iLayout, walls::Side iSide, bool iIsMending = false);
 
 }  // namespace middles

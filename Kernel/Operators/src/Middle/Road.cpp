@@ -27,8 +27,10 @@
 #include "Middle/FlushFeet.h"
 #include "Middle/Footprints.h"
 #include "Middle/GrownTogether.h"
+#include "Middle/Horns.h"
 #include "Middle/JoinedSides.h"
 #include "Middle/Levels.h"
+#include "Middle/MissingWalls.h"
 #include "Middle/Overshoot.h"
 #include "Middle/SheetCuts.h"
 #include "Middle/SheetPieces.h"
@@ -138,6 +140,24 @@ class Road {
         return next;
     }
     return iFound;
+  }
+
+  /// These sheets cut by each other.
+  Found Joined(const QORShapes& iSheets) const {
+    return Sound(Trimmed(Counted(cutting::Together(CutByEachOther(iSheets, FuzzOf(_pairing), _wishes.progress())))));
+  }
+
+  /// Without what arms leave beside the hubs that they run into.
+  Found WithoutHorns(Found iFound) const {
+    constexpr double kSame = 1e-6;
+    const TopoDS_Shape shape = middles::WithoutHorns(_pairing, iFound.shape, iFound.census, FuzzOf(_pairing));
+    if (shape.IsNull()) return iFound;
+    Found next = Sound(Counted(shape));
+    if (next.census.covered < iFound.census.covered - kSame || next.census.pieces > iFound.census.pieces ||
+        !Flaws(_pairing, next.shape, next.census).AreWorth(Flaws(_pairing, iFound.shape, iFound.census), 0))
+      return iFound;
+    next.isJoined = iFound.isJoined;
+    return next;
   }
 
  private:
@@ -296,7 +316,7 @@ class Road {
 
   Found Counted(const TopoDS_Shape& iShape) const {
     if (iShape.IsNull()) return {{}, {_pairing, {}}, {}};
-    QORShapes faces = DividedAlongInner(cutting::CellsOf(iShape, TopAbs_FACE), FuzzOf(_pairing), _wishes.progress);
+    QORShapes faces = DividedAlongInner(cutting::CellsOf(iShape, TopAbs_FACE), FuzzOf(_pairing));
     cutting::Orient(faces);
     const TopoDS_Shape shells = cutting::Assembled(faces);
     return {shells, Census(_pairing, shells, _meshed, _isFlat ? Census::kWithin : Census::kMidway), {}};
@@ -636,6 +656,11 @@ class Road {
       if (parts.size() == 1) parts = WithLostApart(parts[0], built.moved);
       if (parts.size() > 1 && _divided.insert(iSide).second) return parts;
     }
+    for (const walls::Side& side : {iSide, other}) {
+      if (built.moved.lost.empty()) break;
+      BuiltSide mended = Build(_store, side, {.isMended = true});
+      if (mended.moved.lost.size() < built.moved.lost.size()) built = std::move(mended);
+    }
     if (!built.moved.shell.IsNull()) Keep(std::move(built));
     return {};
   }
@@ -799,10 +824,9 @@ void TakeWithThinner(Found& ioFound, const walls::Pairing& iPairing, Wishes iWis
 
 /// The middle of the same solid with other faces, where it holds all walls and is sound. Else null.
 Found FindOnFaces(const walls::Pairing& iPairing, walls::Pairing iOther, Wishes iWishes) try {
-  constexpr double kFew = 0.01;    // beside low steps a middle lies twice
-  constexpr double kNearly = 0.9;  // of the walls: joining does not make up for sides that hold less
+  constexpr double kFew = 0.01;  // beside low steps a middle lies twice
   for (walls::Pair& pair : iOther.pairs) pair.isWall &= iWishes.mostThick <= 0 || pair.thickness <= iWishes.mostThick;
-  iWishes.least = kNearly, iWishes.isWholeOnly = true;
+  iWishes.least = kAll, iWishes.isWholeOnly = true;  // joining does not make up for sides that hold less
   KnownPieces none;
   Found found = Road(iOther, iWishes, none).Run();
   found.census = Census(iPairing, found.shape, found.census.meshed);
@@ -861,6 +885,36 @@ void Centre(Found& ioFound, const walls::Pairing& iPairing) {
   if (!centred.IsNull()) TakeIfBetter(ioFound, iPairing, centred);
 }
 
+/// Walls of a block that no other wall leads to get a middle each, where nothing else gets worse for that.
+void AddMissing(Found& ioFound, walls::Pairing& ioPairing, Wishes iWishes) try {
+  if (ioFound.census.covered > kAll) return;
+  const std::optional<MissingWalls> missing = FindMissing(ioPairing, ioFound.census, ioFound.bare, iWishes.mostThick);
+  if (!missing) return;
+  iWishes.poll();
+  iWishes.isApart = true, iWishes.sides = missing->sides;
+  KnownPieces known;
+  const Found apart = Road(missing->pairing, iWishes, known).Run();
+  if (apart.shape.IsNull()) return;
+  walls::Pairing more = ioPairing;
+  for (size_t i = 0; i < more.pairs.size(); i++) more.pairs[i].isWall |= missing->pairing.pairs[i].isWall;
+  const Census before(more, ioFound.shape, ioFound.census.meshed);
+  iWishes.isApart = false;
+  Found next = Road(more, iWishes, known).Joined({ioFound.shape, apart.shape});
+  const double won = next.census.covered - before.covered;
+  if (won <= kBetter) return;
+  Flaws flaws(more, next.shape, next.census);
+  const Flaws old(more, ioFound.shape, before);
+  // Between lumps each wall may stand by itself, and one that is much of all may be open: better so than missing.
+  if (ioPairing.explained < kWallsCount) flaws.apart -= std::min(flaws.apart, apart.census.pieces);
+  if (won > kOwnWall) flaws.open = std::min(flaws.open, old.open);
+  if (!flaws.AreWorth(old, won)) return;
+  next.isJoined = true;
+  ioFound = std::move(next);
+  ioPairing.pairs = more.pairs;
+} catch (const Standard_Failure& failure) {  // they stay missing
+  QORPassOnMishap(failure);
+}
+
 std::vector<int> FindTwice(const Found& iFound, const walls::Pairing& iPairing) {
   constexpr double kMuch = 0.05;  // share of the area: as much may lie beside low steps and narrow grooves
   if (!iFound.isJoined) return {};
@@ -911,11 +965,15 @@ Found FindMiddle(walls::Pairing& ioPairing, const Wishes& iWishes) {
     TakeWithSmall(found, ioPairing, iWishes);
   if (isFree && !found.shape.IsNull()) {
     KnownPieces none;
-    found = Road(ioPairing, iWishes, none).WithinMatter(std::move(found));
+    const Road road(ioPairing, iWishes, none);
+    found = road.WithoutHorns(road.WithinMatter(std::move(found)));
   }
-  if (isFree && !found.shape.IsNull()) Level(found, ioPairing, iWishes), Centre(found, ioPairing);
-  if (!iWishes.isApart) found.twice = FindTwice(found, ioPairing);
   found.bare = found.census.FindBare(ioPairing);
+  const TopoDS_Shape before = found.shape;
+  if (isFree && !found.shape.IsNull())
+    AddMissing(found, ioPairing, iWishes), Level(found, ioPairing, iWishes), Centre(found, ioPairing);
+  if (!iWishes.isApart) found.twice = FindTwice(found, ioPairing);
+  if (!found.shape.IsSame(before)) found.bare = found.census.FindBare(ioPairing);
   found.census.meshed.reset();
   found.shape = Facing(ioPairing, found.census, found.shape);
   if (!found.shape.IsNull()) WidenEnds(found);

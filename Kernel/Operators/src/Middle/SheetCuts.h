@@ -1,7 +1,6 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
 #include <Message_ProgressRange.hxx>
-#include <functional>
 
 #include "Topology/ShapeHistory.h"
 #include "Walls/Pairing.h"
@@ -16,6 +15,6 @@ double FuzzOf(const walls::Pairing& iPairing);
 
 /// Edges that end inside a face, as the foot of a rib does, are led on over it, straight to the next edge. So each edge
 /// has a face on either side.
-QORShapes DividedAlongInner(QORShapes iFaces, double iFuzzy, const std::function<Message_ProgressRange()>& iProgress);
+QORShapes DividedAlongInner(QORShapes iFaces, double iFuzzy);
 
 }  // namespace middles

@@ -111,13 +111,16 @@ struct Round {
 };
 Round LookAround(const std::vector<Sample>& iSamples, const std::vector<Stretch>& iStretches, const gp_XYZ& iPlace,
                  const gp_XYZ& iInward, double iThickness) {
-  constexpr double kAround = 1.5, kAlike = 1.5;  // thicknesses; ratio of two that belong together
-  constexpr double kSameWay = 0.7;               // cosine
-  constexpr int kAskedAround = 1000;             // on one face
+  constexpr double kAround = 1.5, kAlike = 1.5;           // thicknesses; ratio of two that belong together
+  constexpr double kSameWay = 0.7;                        // cosine
+  constexpr int kAskedAround = 1000, kAskedInAll = 4000;  // on one face, and on all that are near, as below a ball grid
   Round round;
+  int near = 0;
+  for (const Stretch& face : iStretches)
+    if (face.IsNear(iPlace, kAround * iThickness)) near += std::min(face.end - face.first, kAskedAround);
   for (const Stretch& face : iStretches) {
     if (!face.IsNear(iPlace, kAround * iThickness)) continue;
-    const int step = std::max(1, (face.end - face.first) / kAskedAround);
+    const int step = std::max(1, near / kAskedInAll) * std::max(1, (face.end - face.first) / kAskedAround);
     for (const Stretch& part : face.parts) {
       if (!part.IsNear(iPlace, kAround * iThickness)) continue;
       const int skipped = (part.first - face.first + step - 1) / step;

@@ -1,4 +1,4 @@
-#include "Hang/HangPairs.h"
+#include "Offset/NearPairs.h"
 
 #include <BOPAlgo_Alerts.hxx>
 #include <BOPDS_DS.hxx>
@@ -31,12 +31,12 @@
 #include "Base/Run.h"
 #include "Geometry/OcctBoxes.h"
 #include "Ground/ShapeGroups.h"
-#include "Hang/HangContacts.h"
 #include "Maths/Tolerance.h"
+#include "Offset/NearContacts.h"
 #include "Offset/OffsetPrint.h"
 #include "Workers/WorkerPool.h"
 
-namespace hanging {
+namespace offsets {
 namespace {
 
 constexpr int kAlong = 16;                // pieces of an edge, and of a face each way
@@ -202,7 +202,8 @@ const QORWorkerTask crossTask("cross faces", CrossTask);
 
 class NearPairs : public BOPDS_Iterator {
  public:
-  using BOPDS_Iterator::BOPDS_Iterator;
+  /// Faces that may lie on each other have to be crossed, although all tells of their borders only.
+  explicit NearPairs(bool iMayCoincide = false) : _mayCoincide(iMayCoincide) {}
   double GetCost() const { return _cost; }      // to cross them all
   double GetFreeCost() const { return _free; }  // of it, for those of free cells
   double GetEffort() const { return _effort; }  // it took to find them
@@ -291,6 +292,7 @@ class NearPairs : public BOPDS_Iterator {
       return *found->second;
     };
     const auto meetAlongBorders = [&](int one, int other) {
+      if (_mayCoincide) return false;
       bool isAlong = false;
       for (const auto& [own, face] : {std::pair(one, other), std::pair(other, one)})
         for (const int edge : myDS->ShapeInfo(own).SubShapes()) {
@@ -313,6 +315,7 @@ class NearPairs : public BOPDS_Iterator {
     }
   }
 
+  const bool _mayCoincide;
   double _cost = 0, _free = 0, _effort = 0;
 };
 
@@ -342,7 +345,7 @@ void Walk(Laid& ioLaid) {
   }
   const double given = BRep_Tool::Tolerance(ioLaid.edge), close = std::max({given, 2 * gap, kClose});
   if (gap >= std::max(given, kMostGap)) return;
-  const offsets::CloserPrint print(*curve, first, last, *surface.Surface(), places, {0, 0}, 5 * close);
+  const CloserPrint print(*curve, first, last, *surface.Surface(), places, {0, 0}, 5 * close);
   if (print.places.size() > places.size() && print.miss < std::max(close, kMostGap))
     ioLaid.curve = print.flat, ioLaid.tolerance = std::max(given, kSpare * std::max(print.miss, gap));
 }
@@ -435,15 +438,34 @@ void NearFiller::Init(const Message_ProgressRange& iProgress) {
   BOPAlgo_PaveFiller::Init(iProgress);
   if (HasErrors()) return;
   delete myIterator;
-  auto* const pairs = new NearPairs(myAllocator);
+  auto* const pairs = new NearPairs(!_budget);
   myIterator = pairs;
   myIterator->SetRunParallel(myRunParallel);
   myIterator->SetDS(myDS);
   myIterator->Prepare(myContext, myUseOBB, myFuzzyValue);
-  _budget.Spend(pairs->GetEffort());
-  _tooLong = !_budget.Grants(pairs->GetCost());
+  if (!_budget) return;
+  _budget->Spend(pairs->GetEffort());
+  _tooLong = !_budget->Grants(pairs->GetCost());
   _endless = !_tooLong && pairs->AnyIsEndless(myFuzzyValue, iProgress);
   if (_tooLong || _endless) AddError(new BOPAlgo_AlertIntersectionFailed);
 }
 
-}  // namespace hanging
+void NearBuilder::Perform(const Message_ProgressRange& iProgress) {
+  const bool isPlain = std::all_of(myArguments.cbegin(), myArguments.cend(), [](const TopoDS_Shape& argument) {
+    return std::ranges::none_of(cutting::CellsOf(argument, TopAbs_FACE), IsFree);
+  });
+  if (isPlain) return BOPAlgo_Builder::Perform(iProgress);
+  GetReport()->Clear();
+  if (myEntryPoint == 1) delete myPaveFiller;
+  myPaveFiller = new NearFiller;
+  myEntryPoint = 1;  // it is deleted with this
+  myPaveFiller->SetArguments(myArguments);
+  myPaveFiller->SetRunParallel(myRunParallel);
+  myPaveFiller->SetFuzzyValue(myFuzzyValue);
+  myPaveFiller->SetNonDestructive(myNonDestructive);
+  Message_ProgressScope scope(iProgress, "Cutting", 10);
+  myPaveFiller->Perform(scope.Next(9));
+  PerformInternal(*myPaveFiller, scope.Next());
+}
+
+}  // namespace offsets

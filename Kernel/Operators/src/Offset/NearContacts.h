@@ -6,7 +6,7 @@
 
 #include "Offset/OffsetCarrier.h"
 
-namespace hanging {
+namespace offsets {
 
 /// What an edge has to do with a face, told by its heights above the surface. Ribbons and caps start from edges of the
 /// part, so most edges near them end on them or run along them: OCCT takes fifty times as long to find that out, and
@@ -33,9 +33,9 @@ class Contacts {
   bool PassesBeside(const Adaptor3d_Curve& iCurve, Place iFrom, Place iTo) const;
 
   const TopoDS_Face _face;
-  const offsets::Carrier _on;
+  const Carrier _on;
   const double _tolerance;
   const Handle(IntTools_Context) _context;
 };
 
-}  // namespace hanging
+}  // namespace offsets
