@@ -34,7 +34,9 @@ class QORAutoFilletCollidablePolyhedron : public QORAutoBaseCollidable {
   bool CollideWith(QORAutoBaseStructuringElement* iElement, QORListPtrQORAutoBaseCollision& ioCollisions,
                    bool iCollectAll) override;
   const QORTriangleTree* GetTree() const { return _grid.GetTree(); }
-  QORFace* GetFace(const QORTriangleTree::Triangle& iTriangle) const { return _grid.GetFace(iTriangle); }
+  QORFace* GetFace(const QORTriangleTree::Triangle& iTriangle) const {
+    return _grid.GetAttribute(iTriangle.number).face;
+  }
 
  private:
   QORAutoFilletPolyhedronInRegularGrid _grid;

@@ -58,13 +58,12 @@ QORAutoFilletPolyhedron::QORAutoFilletPolyhedron(QORBody* iBody, double iSag, do
   const QORTessSettings settings(iSag, 0, iAngle, 0, 0, 0, "");
   TesselateInCl(iBody, settings, mesh, 1, 0, 0, nullptr, "");
   for (int t = 1, corners[3]; t <= mesh->GetMaxTriangle(); t++) {
-    Triangle one{{}, {}, {}, t};
+    QORMathPoint places[3];
     mesh->GetTriangle(t, corners);
-    mesh->GetPosition(corners[0], one.a), mesh->GetPosition(corners[1], one.b), mesh->GetPosition(corners[2], one.c);
-    triangles.push_back(one);
+    for (int i : {0, 1, 2}) mesh->GetPosition(corners[i], places[i]);
     const std::unique_ptr<QORCldAttribute> record(mesh->GetTriangleAttribute(t));
     double u, v;
-    attributes.push_back({record->GetFace(u, v)});
+    AddTriangle(places[0], places[1], places[2], {record->GetFace(u, v)});
   }
   factory->Remove(mesh, 1);
 }
@@ -72,15 +71,8 @@ QORAutoFilletPolyhedron::QORAutoFilletPolyhedron(QORBody* iBody, double iSag, do
 QORAutoFilletPolyhedron::QORAutoFilletPolyhedron(QORBody* iBody, const std::vector<QORMathBox>& iWhere, double iSag,
                                                  double iAngle) {
   if (!iBody || iBody->GetFaces().Size() == 0) return;
-  for (const QORSkinTriangle& one : QORFindSkinTriangles(iBody, iSag, iAngle, iWhere)) {
-    triangles.push_back({one.a, one.b, one.c, int(triangles.size()) + 1});
-    attributes.push_back({one.face});
-  }
-}
-
-QORAutoFilletPolyhedronInRegularGrid::QORAutoFilletPolyhedronInRegularGrid(const QORAutoFilletPolyhedron& iMesh)
-    : _attributes(iMesh.attributes) {
-  if (!iMesh.triangles.empty()) _tree = std::make_unique<QORTriangleTree>(iMesh.triangles);
+  for (const QORSkinTriangle& one : QORFindSkinTriangles(iBody, iSag, iAngle, iWhere))
+    AddTriangle(one.a, one.b, one.c, {one.face});
 }
 
 std::vector<FaceMeeting> FindMeetings(QORBody* iBody, const QORListPtrQORCell& iFaces, double iSag) {
@@ -114,7 +106,7 @@ std::vector<FaceMeeting> FindMeetings(QORBody* iBody, const QORListPtrQORCell& i
       low[k] = least - reach, high[k] = most + reach;
     }
     grid.GetTree()->ForEachInBox({low[0], low[1], low[2]}, {high[0], high[1], high[2]}, [&](const Triangle& other) {
-      QORFace* const second = grid.GetFace(other);
+      QORFace* const second = grid.GetAttribute(other.number).face;
       if (second == face) return;
       const auto [place, isNew] = known.try_emplace(std::minmax({face, second}), meetings.size());
       if (isNew) meetings.push_back({{face, second}, FaceMeeting::Apart});

@@ -23,7 +23,8 @@ std::shared_ptr<const QORAutoDraftPolyhedronInRegularGrid> BuildWorkingPolyhedro
   };
   Last none, &last = QORRunOfThread() ? QORKeptForRun<Last>() : none;
   if (last.solid != iSolid || last.tag != iSolid->GetPersistentTag())
-    last = {iSolid, iSolid->GetPersistentTag(), std::make_shared<QORAutoDraftPolyhedronInRegularGrid>(iSolid)};
+    last = {iSolid, iSolid->GetPersistentTag(),
+            std::make_shared<QORAutoDraftPolyhedronInRegularGrid>(QORAutoDraftPolyhedron(iSolid))};
   return last.mesh;
 }
 

@@ -17,21 +17,17 @@ double SagFor(QORBody* iSolid) {
 
 }  // namespace
 
-QORAutoDraftPolyhedron::QORAutoDraftPolyhedron(QORBody* iSolid, double iSag) {
-  for (const auto& [a, b, c, face] : QORCoverWithTriangles(iSolid, iSag)) {
+QORAutoDraftPolyhedron::QORAutoDraftPolyhedron(QORBody* iSolid) : sag(SagFor(iSolid)) {
+  for (const auto& [a, b, c, face] : QORCoverWithTriangles(iSolid, sag)) {
     const QORMathVector normal = (b - a) ^ (c - a);
     if (!(normal.Norm() > 0)) continue;
-    triangles.push_back({a, b, c, int(triangles.size()) + 1});
-    attributes.push_back({face, normal.Norm(), normal * (1 / normal.Norm())});
+    AddTriangle(a, b, c, {face, normal.Norm(), normal * (1 / normal.Norm())});
     faces[face].triangles.push_back(triangles.back().number);
   }
 }
 
-QORAutoDraftPolyhedronInRegularGrid::QORAutoDraftPolyhedronInRegularGrid(QORBody* iSolid) : _sag(SagFor(iSolid)) {
-  QORAutoDraftPolyhedron mesh(iSolid, _sag);
-  _attributes = std::move(mesh.attributes), _faces = std::move(mesh.faces);
-  if (!mesh.triangles.empty()) _tree = std::make_unique<QORTriangleTree>(std::move(mesh.triangles));
-}
+QORAutoDraftPolyhedronInRegularGrid::QORAutoDraftPolyhedronInRegularGrid(QORAutoDraftPolyhedron iMesh)
+    : QORAutoBasePolyhedronInGrid(std::move(iMesh)), _sag(iMesh.sag), _faces(std::move(iMesh.faces)) {}
 
 std::vector<int> QORAutoDraftPolyhedronInRegularGrid::GetTrianglesOf(QORFace* iFace) const {
   const auto found = _faces.find(iFace);
