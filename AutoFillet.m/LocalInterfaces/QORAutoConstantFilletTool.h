@@ -22,6 +22,7 @@ class QORExport QORAutoConstantFilletTool : public QORAutoTool {
   QORAutoBuildableObjectsGenerator* CreateGenerator() override;
   QORAutoBasePolyLineExtractCouple* CreatePolyLineExtractCouple(QORAutoBasePolyPointCouple* iModel) override;
   void ConfigureDressmaker(QORAutoBaseDressmaker* ioDressmaker) override;
+  QORAutoOpConstructionContext* CreateConstructionContext(QORAutoBaseThreadContext* iContext) override;
   QORAutoConstantFilletTool* GetAsAutoConstantFilletTool() override { return this; }
   /// Which supports of a shell meet, and with what radii; null when none do. The caller's.
   QORAutoBasePolyLineSupportConnexion* CreateSupportConnexion(QORAutoBaseAtomicOperation* iOperation,
@@ -41,6 +42,8 @@ class QORExport QORAutoConstantFilletTool : public QORAutoTool {
   double GetMaxRadius() const { return _most; }
   double GetQuarterMinRadius() const;
   double GetHalfMaxRadius() const;
+
+  void SetFatalMinRadiusForCheck(double iRadius) { _fatal = iRadius; }  // blends that bend tighter are not built
 
   // Faces.
   /// Those whose edges are to be rounded; none: all.
@@ -67,7 +70,7 @@ class QORExport QORAutoConstantFilletTool : public QORAutoTool {
  private:
   bool HasEdgeRadii() const;  // whether the version of the run lets edges have radii of their own
 
-  double _convex = 0, _concave = 0, _least = 0, _most = 0;
+  double _convex = 0, _concave = 0, _least = 0, _most = 0, _fatal = 0;
   QORListValQORAutoFilletRadiusData _edgeRadii;
   std::unordered_map<unsigned, double> _radiusOf;  // by the edge's tag
   bool _blends = false, _fitsTrimRibbon = false, _enhancesHardZones = false, _probesSkins = false;

@@ -13,6 +13,7 @@ struct AutoFilletOptions {
   bool MayRunPast() const { return keepFaces.Size() + onlyFaces.Size() > 0; }
   bool checksCurvature = false, refusesCurvature = false;
   double curvatureRadius = 0, fatalCurvatureRadius = 0;
+  double GetFatalRadius() const;  // fillets that bend tighter are given up; 0: none
   bool preview = false, firstGeneration = false;
   bool blendsLinearZones = false, fitsTrimRibbon = false, enhancesHardZones = false, sewsOneByOne = false;
   // Of the test harness.

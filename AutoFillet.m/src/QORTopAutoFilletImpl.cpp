@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "AutoBase/Debug.h"
 #include "BallRoom.h"
 #include "Base/System.h"
 #include "Base/Trace.h"
@@ -16,6 +17,11 @@
 #include "Topology/FilletRecognition.h"
 #include "Topology/JournalTools.h"
 #include "Topology/Objects.h"
+
+double AutoFilletOptions::GetFatalRadius() const {
+  const double own = refusesCurvature ? fatalCurvatureRadius : 0;
+  return checksCurvature && QORAUTOOPDEBUG::ForceHighCurvatureFailure() ? std::max(own, curvatureRadius) : own;
+}
 
 QORTopAutoFilletImpl::QORTopAutoFilletImpl(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody)
     : QORExtTopOperator(iFactory, iData), _body(iBody) {

@@ -305,9 +305,7 @@ static std::unique_ptr<Rounding> RoundByFirstGeneration(QORBody* iBody, const st
 /// Rounds the edges; those whose fillets would bend too tightly stay sharp.
 std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(const std::vector<SharpEdge>& iEdges) {
   QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
-  double limit = options.refusesCurvature ? options.fatalCurvatureRadius : 0;
-  if (options.checksCurvature && QORAUTOOPDEBUG::ForceHighCurvatureFailure())
-    limit = std::max(limit, options.curvatureRadius);
+  const double limit = options.GetFatalRadius();
   std::vector<SharpEdge> edges = iEdges;
   for (SharpEdge& one : edges) one.smallest = std::min(one.radius, 10 * GetFactory()->GetResolution());
   std::vector<Rounding::Failure> givenUp;

@@ -42,10 +42,9 @@ class QORExport QORAutoOpConstructionContext : public QORAutoBaseConstructionCon
   /// One warning at all faces below the warning radius that the result shows.
   void GenerateWarnings(QORPersistentBody* iResult);
   void TakeOverRecords(const QORAutoOpConstructionContext& iOther);  // of a context of another thread
+  bool CheckBodyCurvature(QORBody* iBody, double iRadius);           // whether it bends nowhere as tightly as this
 
  private:
-  bool CheckBodyCurvature(QORPersistentBody* iBody, double iRadius);
-
   double _failureRadius = -1, _warningRadius = -1;
   QORListPtrQORPersistentCell _warningCells;
   QORPersistentBody* _constructionBody = nullptr;

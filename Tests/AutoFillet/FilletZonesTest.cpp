@@ -229,6 +229,21 @@ TEST(FilletZones, BallsTakeThePlaceOfBlendsThatAreTooFine) {
   EXPECT_STREQ(warning->GetKey(), QORFilletIsNoBlend);
 }
 
+// A blend bends tighter in its midst than the ball of its radius, which may lie there all the same.
+TEST(FilletZones, BallsTakeThePlaceOfBlendsThatBendTooTightly) {
+  OneRun run;
+  QORTopQWTAutoFillet* const fillet =
+      QORCreateTopQWTAutoFillet(&run.factory, run.data, Shapes::Box(&run.factory, 10, 20, 30), 2, 2);
+  fillet->UseBlendForLinearZones(1);
+  fillet->SetFatalMinRadiusForCheck(1.9);
+  const double r = 2, a = 6, b = 16, c = 26;  // a ball swept over a box
+  EXPECT_NEAR(Measures::Volume(run.Result(fillet)),
+              a * b * c + 2 * r * (a * b + b * c + c * a) + M_PI * r * r * (a + b + c + 4 * r / 3), 1e-2);
+  const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+  ASSERT_NE(warning, nullptr);
+  EXPECT_STREQ(warning->GetKey(), QORFilletIsNoBlend);
+}
+
 // Between balls in its corners, 0.2 are left of an edge of 10. The others have blends in their midst.
 TEST(FilletZones, BallsTakeThePlaceOfBlendsWithoutRoom) {
   OneRun run;

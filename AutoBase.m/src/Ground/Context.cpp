@@ -34,12 +34,11 @@ void QORAutoBaseOracle::OnProgress(int iState) {
 
 // ------------------------------------------------------------------ curvature of what is built
 
-bool QORAutoOpConstructionContext::CheckBodyCurvature(QORPersistentBody* iBody, double iRadius) {
-  QORBody* const body = QORVUXCheck(iBody->GetBody(GetThreadContext()));
+bool QORAutoOpConstructionContext::CheckBodyCurvature(QORBody* iBody, double iRadius) {
   QORGeoFactory* const factory = QORVUXCheck(GetThreadContext()->GetFactory());
   QORSoftwareConfiguration* const configuration = GetOracle()->GetSoftwareConfiguration();
 
-  const std::unique_ptr<QORBodyChecker> checker(QORBodyChecker::Create(factory, QORTopData(configuration), body));
+  const std::unique_ptr<QORBodyChecker> checker(QORBodyChecker::Create(factory, QORTopData(configuration), iBody));
   if (!checker) return true;
   QORRawCollint checks;
   checks.Append(2);
@@ -52,19 +51,22 @@ bool QORAutoOpConstructionContext::CheckBodyCurvature(QORPersistentBody* iBody, 
   if (!checker->GetNumberOfProblems()) return true;
 
   // The checker is strict about faces that only touch the limit: the mesh has the last word.
-  QOREvalBodyExtremeCurvature extremes(factory, configuration, body, iRadius / 150);
+  QOREvalBodyExtremeCurvature extremes(factory, configuration, iBody, iRadius / 150);
   double radius = 0;
   extremes.Run();
   const bool accepted = !extremes.GetMinCurvatureRadius(radius) || radius > iRadius;
   if (!accepted)
-    QORVUXOutput::GetOut() << "Body " << body->GetPersistentTag() << " : check curvature KO with radius = " << iRadius
+    QORVUXOutput::GetOut() << "Body " << iBody->GetPersistentTag() << " : check curvature KO with radius = " << iRadius
                            << "\n";
   return accepted;
 }
 
 bool QORAutoOpConstructionContext::ValidateBody(QORPersistentBody* iBody, const char*) {
-  if (_warningRadius >= 0 && !CheckBodyCurvature(iBody, _warningRadius)) iBody->GetAllCells(_warningCells, 2);
-  return _failureRadius < 0 || CheckBodyCurvature(iBody, _failureRadius);
+  const auto keeps = [&](double iRadius) {
+    return iRadius < 0 || CheckBodyCurvature(QORVUXCheck(iBody->GetBody(GetThreadContext())), iRadius);
+  };
+  if (!keeps(_warningRadius)) iBody->GetAllCells(_warningCells, 2);
+  return keeps(_failureRadius);
 }
 
 void QORAutoOpConstructionContext::TakeOverRecords(const QORAutoOpConstructionContext& iOther) {

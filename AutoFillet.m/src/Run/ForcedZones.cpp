@@ -35,6 +35,7 @@ struct Tool : QORAutoConstantFilletTool {
       if (radii[i] == 0) radii[i] = radii[1 - i];
     SetRadii(radii[0], radii[1]);
     SetRadData(own);
+    SetFatalMinRadiusForCheck(iOptions.GetFatalRadius());
     SetProbesSkins();
   }
   void ConfigureDressmaker(QORAutoBaseDressmaker* ioDressmaker) override {
@@ -120,7 +121,7 @@ std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<S
     // The radii of balls are told by their strips.
     ReviewRounding(iEdges, *made);
     made->isReviewed = true;
-    BlendStrips(*made, iProgress, ioRefusals);
+    BlendStrips(*made, iOptions.GetFatalRadius(), iProgress, ioRefusals);
   }
   // What the engine has made on its way: copies of skins, and the part with some of its zones.
   QORRemoveBodiesOfRun(iBody->GetFactory(), before, made->body);

@@ -37,8 +37,8 @@ struct Patch {
 
 class Blender {
  public:
-  Blender(QORTopOracle& iOracle, QORBody* iRounded)
-      : _oracle(iOracle), _context(iOracle.GetThreadContext()), _rounded(iRounded) {}
+  Blender(QORTopOracle& iOracle, QORBody* iRounded, double iTightest)
+      : _oracle(iOracle), _context(iOracle.GetThreadContext()), _rounded(iRounded), _tightest(iTightest) {}
 
   Patch Blend(const QORListPtrQORFace& iRow);
 
@@ -55,6 +55,7 @@ class Blender {
   QORTopOracle& _oracle;
   QORAutoBaseThreadContext* _context;
   QORBody* _rounded;
+  double _tightest;
 };
 
 /// No larger than it must be: in a tight bend, a larger one would cut the strip elsewhere, too.
@@ -207,6 +208,10 @@ Patch Blender::Blend(const QORListPtrQORFace& iRow) {
     if (!passage) return refuse("no surface leads from it to its corner");
     patch.skins.Append(passage);
   }
+  QORAutoOpConstructionContext bends(&_oracle, _context);
+  const double tightest = _tightest - _context->GetFactory()->GetResolution();  // a ball of just this radius will do
+  const auto isGentle = [&](QORBody* skin) { return bends.CheckBodyCurvature(skin, tightest); };
+  if (_tightest > 0 && !std::ranges::all_of(patch.skins, isGentle)) return refuse("it would bend too tightly");
   return patch;
 }
 
@@ -266,14 +271,15 @@ QORListPtrQORFace FindNewFaces(const Rounding& iMade) {
 
 }  // namespace
 
-void BlendStrips(Rounding& ioMade, QORVUXProgressBar* iProgress, std::vector<BlendRefusal>& ioRefusals) {
+void BlendStrips(Rounding& ioMade, double iTightest, QORVUXProgressBar* iProgress,
+                 std::vector<BlendRefusal>& ioRefusals) {
   QORGeoFactory* const factory = ioMade.body->GetFactory();
   QORSoftwareConfiguration newest;
   QORAutoBaseThreadContext thread(factory);
   QORPersistentCellFactory names(&newest);
   QORAutoBaseOracle oracle(&newest, *factory->GetTolerance(), &thread, &names);
   if (iProgress) oracle.SetVUXProgressBar(iProgress);
-  Blender blender(oracle, ioMade.body);
+  Blender blender(oracle, ioMade.body, iTightest);
   std::vector<Patch> patches;
   for (const QORListPtrQORFace& row : Ordered(Strip::FindRows(FindNewFaces(ioMade), ioMade.body), ioMade.body)) {
     oracle.CheckForInterruption();

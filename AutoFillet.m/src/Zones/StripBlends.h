@@ -11,5 +11,7 @@
 #include "BlendRefusal.h"
 #include "SharpEdgeRounding.h"
 
-/// Puts blends into a rounded part, with its journal; strips that stay are told.
-void BlendStrips(Rounding& ioMade, QORVUXProgressBar* iProgress, std::vector<BlendRefusal>& ioRefusals);
+/// Puts blends into a rounded part, with its journal, but none that bends tighter than a radius. Strips that stay are
+/// told.
+void BlendStrips(Rounding& ioMade, double iTightest, QORVUXProgressBar* iProgress,
+                 std::vector<BlendRefusal>& ioRefusals);

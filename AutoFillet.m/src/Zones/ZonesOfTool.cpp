@@ -1,6 +1,7 @@
 // What the tool gives the engine to build zones with.
 #include <algorithm>
 
+#include "AutoBase/Context.h"
 #include "AutoBase/PolyPoint.h"
 #include "Base/Trace.h"
 #include "Lines/PolyPointData.h"
@@ -49,4 +50,10 @@ QORAutoBasePolyLineExtractCouple* QORAutoConstantFilletTool::CreatePolyLineExtra
 void QORAutoConstantFilletTool::ConfigureDressmaker(QORAutoBaseDressmaker* ioDressmaker) {
   QORVUXCheck(ioDressmaker)->SetFacesToKeep(GetFaces());
   ioDressmaker->SetStrategist(new QORAutoFilletDressmakerStrategist(GetOracle(), _blends));
+}
+
+QORAutoOpConstructionContext* QORAutoConstantFilletTool::CreateConstructionContext(QORAutoBaseThreadContext* iContext) {
+  QORAutoOpConstructionContext* const context = QORAutoTool::CreateConstructionContext(iContext);
+  if (_fatal > 0) context->SetCurvatureCheckFailureRadius(_fatal);
+  return context;
 }
