@@ -9,6 +9,7 @@
 
 class QORAutoFilletParting;
 class QORTopAutoFilletImpl;
+class QORTopSingleAutoFilletImpl;
 
 /// Lines of a preview, all on faces of the part.
 class QORExport QORAutoFilletScan : public QORAutoBaseScan {
@@ -134,6 +135,12 @@ QORExport QORTopQWTAutoFillet* QORCreateTopQWTAutoFillet(QORGeoFactory* iFactory
 class QORExport QORTopSingleAutoFillet : public QORTopQWTAutoFillet {
  public:
   using QORTopQWTAutoFillet::QORTopQWTAutoFillet;
+  /// All or nothing: no result, and no error, where an edge stays sharp or gets less than its radius.
+  void SetFullSuccessOnly(unsigned char iOn);
+  void SetMute(int iLevel);  // above 0: nothing is told of fillets that the part has already
+
+ protected:
+  QORTopSingleAutoFilletImpl& GetSingleAutoFilletImpl() const;
 
  private:
   QORDeclareRecord();

@@ -160,6 +160,14 @@ void QORTopQWTAutoFillet::SetAttachCheckDataOnResult(unsigned char iOn) {
 void QORTopQWTAutoFillet::SetDoNotForceParanoidMode() { GetAutoFilletImpl().options.neverForcesParanoidMode = true; }
 void QORTopQWTAutoFillet::SetFirstFilletThrow() { GetAutoFilletImpl().options.firstThrows = true; }
 
+QORTopSingleAutoFilletImpl& QORTopSingleAutoFillet::GetSingleAutoFilletImpl() const {
+  return static_cast<QORTopSingleAutoFilletImpl&>(GetAutoFilletImpl());
+}
+void QORTopSingleAutoFillet::SetFullSuccessOnly(unsigned char iOn) {
+  GetSingleAutoFilletImpl().SetFullSuccessOnly(iOn);
+}
+void QORTopSingleAutoFillet::SetMute(int iLevel) { GetSingleAutoFilletImpl().SetMute(iLevel); }
+
 // ------------------------------------------------------------------ previews
 
 QORAutoFilletScan* QORTopAutoFillet::GetFilletTracksPolyLines() {

@@ -904,6 +904,18 @@ TEST(AutoFillet, PreviewsHoldTheLinesOfTheLastRunAlone) {
   EXPECT_EQ(fillet->GetFilletTracksPolyLines(), nullptr);
 }
 
+// Across a plate 3 thick there is no room for two fillets of 2.
+TEST(AutoFillet, SingleFilletGivesAllOrNothing) {
+  for (const auto& [height, isWhole] : {std::pair(30., true), {3., false}}) {
+    SCOPED_TRACE(height);
+    OneRun run;
+    QORTopSingleAutoFillet* const fillet =
+        QORCreateTopSingleAutoFillet(&run.factory, run.data, Shapes::Box(&run.factory, 10, 20, height), 2, 2);
+    fillet->SetFullSuccessOnly(1);
+    EXPECT_EQ(run.Result(fillet) != nullptr, isWhole);
+  }
+}
+
 TEST(AutoFillet, OldDataKeepTheFirstGeneration) {
   QORGeoFactory factory;
   QORBody* const box = Shapes::Box(&factory, 10, 20, 30);
