@@ -75,15 +75,18 @@ void QORAutoFilletParting::ComputeVerticesOnParting(QORBody* iPart) {
   const QORListPtrQOREdge edges = iPart->GetEdges();
   _vertices.clear();
   for (QOREdge* edge : FindBetween({edges.begin(), edges.end()}))
-    for (QORVertex* vertex : {edge->GetStartVertex(), edge->GetEndVertex()})
-      if (!IsVertexOnParting(vertex)) vertex->GetMathPoint(_vertices.emplace_back());
+    for (QORVertex* vertex : {edge->GetStartVertex(), edge->GetEndVertex()}) {
+      QORMathPoint place;
+      vertex->GetMathPoint(place);
+      if (!IsVertexOnParting(vertex)) _vertices.emplace_back(place);
+    }
 }
 
 bool QORAutoFilletParting::IsVertexOnParting(QORVertex* iVertex) const {
   QORMathPoint place;
   QORVUXCheck(iVertex)->GetMathPoint(place);
   const double resolution = _body->GetFactory()->GetResolution();
-  return std::ranges::any_of(_vertices, [&](const QORMathPoint& one) { return one.DistanceTo(place) <= resolution; });
+  return std::ranges::any_of(_vertices, [&](const auto& one) { return one.IsNear(place, resolution); });
 }
 
 std::vector<QOREdge*> QORAutoFilletParting::GetEdgesAtVertex(QORVertex* iVertex, QORBody* iPart) const {
