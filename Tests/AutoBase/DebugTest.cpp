@@ -10,11 +10,14 @@
 
 namespace {
 
-/// A switch of the environment, for as long as it lives.
+/// A switch of the environment, for as long as it lives. Later tests run without it.
 struct Variable {
   const char* name;
   Variable(const char* iName, const char* iValue) : name(iName) { setenv(iName, iValue, 1); }
-  ~Variable() { unsetenv(name); }
+  ~Variable() {
+    unsetenv(name);
+    QORAUTOOPDEBUG::Init();
+  }
 };
 
 /// Catches what goes to the trace.
@@ -51,7 +54,7 @@ TEST(Debug, CountsCallsInsideCalls) {
   for (int i = 0; i < 2; i++) {
     QORAUTOOPDEBUG::CallOperator("inner");
     volatile double sum = 0;
-    for (int k = 0; k < 2000000; k++) sum = sum + k;
+    for (int k = 0; k < 10000000; k++) sum = sum + k;
     QORAUTOOPDEBUG::EndCallOperator("inner");
   }
   QORAUTOOPDEBUG::EndCallOperator("outer");

@@ -195,7 +195,8 @@ void PolyLine::ComputeSubIntervalSets(const QORListPtrQORAutoBaseScan& ioScans,
     const auto typeOf = [&](int index) { return _points[index]->GetScanType(); };
     while (start < count && typeOf(start) == typeOf(start > 1 ? start - 1 : count)) start++;
     previous = start > 1 ? start - 1 : count;
-    if (!isExcluded(_points[previous])) previousType = typeOf(previous);
+    previousType = typeOf(previous);
+    if (isExcluded(_points[previous])) previous = 0;
   }
   for (int k = 0; k < count; k++) {
     const int i = (start - 1 + k) % count + 1;

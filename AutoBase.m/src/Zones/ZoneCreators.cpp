@@ -239,6 +239,7 @@ QORAutoBaseLinearZone* LinearZoneCreator::CreateTracks(Bone* iBone, QORListPtrQO
     along->SetProlongationMark(_linkEnds);
     along->SetSkins(GetSkins());
     along->SetPolyLineExtract(couple->GetExtract(side));
+    couple->GetExtract(side)->SetTracked(true);
 
     auto* const across = ends[side < 0] = new LinkTrack(GetOracle());
     ioTracks.Append(across);
