@@ -9,6 +9,7 @@
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
+#include "Support/Polyhedra.h"
 #include "Support/RoundedBox.h"
 #include "Support/TurnedSide.h"
 #include "Topology/Queries.h"
@@ -54,7 +55,10 @@ TEST(AutoFillet, FilletsOfOpenShellsReachTheirBorder) {
   const auto bar = [](QORGeoFactory* f) {
     return Without(United(f, Shapes::Box(f, 10, 10, 10), Shapes::Box(f, 10, 10, 10, {10, 0, 0})), {{15, 5, 0}});
   };
+  // The ball is twice as large as the plate is high: its strips take all of the sides, 60 degrees of it.
+  const auto plate = [](QORGeoFactory* f) { return Without(Shapes::Box(f, 10, 10, 0.5), {{5, 5, 0}}); };
   const Case cases[] = {
+      {"low plate without its bottom", plate, 64 + 32 * M_PI / 3 + M_PI, 32 + 2 * M_PI * std::sin(M_PI / 3)},
       {"box without its top", openBox, 64 + 4 * 8 * 9 + (4 * 8 + 4 * 9 + 4) * M_PI / 2, 4 * 8 + 2 * M_PI},
       {"tunnel", tunnel, 496 + 110 * M_PI + 6 * M_PI * M_PI, 56 + 4 * M_PI},
       {"bar without half of its bottom", bar, 658 + 59 * M_PI, 36 + 2 * M_PI},
@@ -69,6 +73,23 @@ TEST(AutoFillet, FilletsOfOpenShellsReachTheirBorder) {
     EXPECT_NEAR(Measures::Area(rounded), one.area, 1e-5 * one.area);  // rounds round rounds are splines
     EXPECT_NEAR(BorderOf(rounded), one.border, 1e-4);
     EXPECT_TRUE(JournalIsComplete({skin}, rounded, &run.journal));
+  }
+}
+
+// Half of a pyramid without the face where it was cut. Two of its edges end together in the tip, at the free border,
+// which stays in its plane.
+TEST(AutoFillet, EdgesOfOpenShellsMayEndTogetherAtTheBorder) {
+  OneRun run;
+  QORBody* const half = Shapes::Polyhedron(&run.factory, {{0, 0, 0}, {20, 0, 0}, {20, 10, 0}, {0, 10, 0}, {10, 10, 10}},
+                                           {{{0, 3, 2, 1}}, {{0, 1, 4}}, {{1, 2, 4}}, {{3, 0, 4}}, {{2, 3, 4}}});
+  QORBody* const skin = Without(half, {{10, 10, 5}});
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, skin, 1, 1));
+  EXPECT_EQ(run.operation->GetWarning(), nullptr);
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({skin}, rounded, &run.journal));
+  for (QOREdge* edge : rounded->GetEdges()) {
+    const bool isFree = edge->GetNbBoundedCells(rounded) == 1;
+    EXPECT_TRUE(!isFree || std::abs(Measures::Middle(edge)[1] - 10) < 1e-3);
   }
 }
 

@@ -351,7 +351,11 @@ class NewSkin {
     double off;
     bool isInside;
   };
-  NewSkin(QORBody* iBody, double iSag) : _body(iBody), _sag(iSag) {}
+  NewSkin(QORBody* iBody, double iSag) : _body(iBody), _sag(iSag) {
+    QORListPtrQORCell volumes;
+    iBody->GetCells(3, volumes);
+    _isOpen = volumes.Size() == 0;
+  }
 
   /// Of those faces that come within a reach of the points.
   void MeshAround(std::vector<QORMathPoint> iPoints, double iReach) {
@@ -383,7 +387,7 @@ class NewSkin {
     if (!triangles.empty()) _tree.emplace(std::move(triangles));
   }
 
-  /// None where it lies on the skin, as far as meshes can tell.
+  /// None where it lies on the skin, as far as meshes can tell; nor far from an open one, which has no inside.
   std::optional<Place> Locate(const QORMathPoint& iPoint) {
     QORTriangleTree::Hit hit;
     const bool isNear = _tree && _tree->GetNearest(iPoint, hit, _reach);
@@ -399,6 +403,7 @@ class NewSkin {
       if (foot.DistanceTo(hit.point) < 2 * _sag && std::abs(in) > kSquare * hit.length)
         return Place{hit.length, in > 0};
     }
+    if (_isOpen) return {};
     MeshAround({iPoint}, kAll);
     return Locate(iPoint);
   }
@@ -415,6 +420,7 @@ class NewSkin {
   }
 
   QORBody* _body;
+  bool _isOpen;
   double _sag, _reach = 0;
   std::optional<QORTriangleTree> _tree;
   std::vector<QORFace*> _owners;  // of its triangles

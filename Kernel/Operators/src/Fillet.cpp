@@ -10,11 +10,13 @@
 #include <cmath>
 #include <functional>
 #include <memory>
+#include <optional>
 
 #include "ComputedOperator.h"
 #include "Fillet/Between/FilletBetween.h"
 #include "Fillet/Between/FilletBorders.h"
 #include "Fillet/FilletShape.h"
+#include "Fillet/Rewrite/FilletLids.h"
 #include "Geometry/OcctGeometry.h"
 #include "Ground/MadeSurfaces.h"
 #include "Ground/ShapeItems.h"
@@ -156,7 +158,8 @@ int QORDynAdvancedFillet::RoundEdges() {
   return QORRunAlgorithm(*this, [&](QORShapeRun& run) -> QORShapeOutcome {
     TopoDS_Shape shape = InOrderOf(_body, run);
     const bool isSkin = !TopExp_Explorer(shape, TopAbs_SOLID).More();
-    if (isSkin) shape = Turned(shape);
+    std::optional<fillets::Lids> lids;
+    if (isSkin) shape = lids.emplace(Turned(shape)).GetClosed();
     std::vector<QORFilletTarget> targets;
     QORShapeFault alone{{}, "this edge does not lie between two faces"};
     for (QORDynFilletRibbon* ribbon : _ribbons) {
@@ -190,7 +193,8 @@ int QORDynAdvancedFillet::RoundEdges() {
     QORFilletOutcome outcome = QORFilletShape(
         shape, targets, [&] { run.Poll(); }, corners, limits, _isTrial);
     fillets::HoldBorders(shape, outcome.shape);
-    if (isSkin) {
+    if (lids) {
+      lids->TakeOff(outcome);
       outcome.shape = Turned(outcome.shape);
       for (TopoDS_Shape& strip : outcome.strips) strip.Reverse();
     }
