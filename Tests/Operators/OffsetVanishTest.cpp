@@ -236,6 +236,42 @@ TEST(MendedOffset, CutsOnlyWhatCrosses) {
   EXPECT_NEAR(Measures::Volume(flange), kVolumeOfNotchedFlange, 1e-6 * kVolumeOfNotchedFlange);
 }
 
+// A plate 20 x 12, 4 thick, is drilled from its side, 4 deep and 2 wide with a tip of 90 degrees. It shrinks until the
+// hole breaks through above and below. The halves of the tip come back from their pole on the other side.
+TEST(TrimmedOffset, DrilledTipsOpenTheirPlate) {
+  constexpr double kWay = 0.995, kRadius = 1 + kWay, kHalf = 2 - kWay;  // of what is left of the plate
+  constexpr int kSteps = 100'000;
+  QORGeoFactory factory;
+  QORBody* const drill =
+      Combined(&factory, 1, Shapes::Cylinder(&factory, 1, 5, {10, 2, -1}), Shapes::Cone(&factory, 1, 0, 1, {10, 2, 4}));
+  QORBody* const plate = Combined(&factory, 3, Shapes::Box(&factory, 20, 4, 12), drill);
+  QORBody* const moved = TrimmedOffset(&factory, plate, kWay);
+  ASSERT_TRUE(moved);
+  EXPECT_TRUE(Measures::IsValid(moved));
+  const auto discWithin = [](double radius) {
+    if (radius <= kHalf) return M_PI * radius * radius;
+    return 2 * (kHalf * std::sqrt(radius * radius - kHalf * kHalf) + radius * radius * std::asin(kHalf / radius));
+  };
+  double tip = 0;
+  for (int i = 0; i < kSteps; i++) tip += discWithin(kRadius * (i + 0.5) / kSteps) * kRadius / kSteps;
+  const double straight = 5 + kWay * std::sqrt(2) - kRadius - kWay;
+  const double volume = (20 - 2 * kWay) * 2 * kHalf * (12 - 2 * kWay) - tip - straight * discWithin(kRadius);
+  EXPECT_NEAR(Measures::Volume(moved), volume, 1e-6 * volume);
+}
+
+// Two boxes that share an edge come apart there when they shrink, and overlap when they grow.
+TEST(TrimmedOffset, BoxesThatTouchInALinePartOrJoin) {
+  QORGeoFactory factory;
+  QORBody* const boxes = Shapes::BoxesOnOneEdge(&factory);
+  for (const auto& [way, volume] : {std::pair(1., 2 * 8. * 8 * 8), {-1., 2 * 12. * 12 * 12 - 2 * 2 * 12}}) {
+    SCOPED_TRACE(way);
+    QORBody* const moved = TrimmedOffset(&factory, boxes, way);
+    ASSERT_TRUE(moved);
+    EXPECT_TRUE(Measures::IsValid(moved));
+    EXPECT_NEAR(Measures::Volume(moved), volume, 1e-6 * volume);
+  }
+}
+
 // Two moves by half of the way end where one by all of it does: sharp corners too, and what has vanished between.
 // Grown by 1.24 the notch is full. Where it ended at the flat part and the bend, their ends lie in one plane: each line
 // in which others cross them ran twice.

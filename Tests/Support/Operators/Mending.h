@@ -8,7 +8,10 @@
 /// are cut by each other. Null when that fails.
 QORBody* MendedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards);
 
-/// The same with all faces trimmed where they cross, and none left out before.
+/// The same with all faces trimmed where they cross.
+QORBody* TrimmedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards);
+
+/// The same, and none left out before.
 QORBody* FoldedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards);
 
 /// The same by half of the way, and then by the rest.

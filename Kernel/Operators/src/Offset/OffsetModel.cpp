@@ -61,6 +61,7 @@ Model::Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance, double iLe
              oldEdges);
     faces.back().guide = std::ranges::any_of(iGuides, [&](auto& guide) { return guide.IsSame(oldFaces[i]); });
   }
+  PartBranches();
   for (Edge& edge : edges) edge.smooth = IsSmooth(edge);
   if (iKeepsCorners) KeepToCorners();
   DropCrumbs();

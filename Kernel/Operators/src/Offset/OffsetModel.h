@@ -290,6 +290,7 @@ class Model {
   double MissLeast(const Corner& iCorner, int iVertex, double iGap, gp_Pnt& ioPoint) const;
   bool StepAlong(const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) const;
   void PlaceVertices();
+  void PartBranches();
   void OpenPinches();
   bool OpenPinch(int iVertex);
   void CrossAtPinch(const std::vector<Wedge>& iRing, int iSecond, const gp_Vec& iUp);

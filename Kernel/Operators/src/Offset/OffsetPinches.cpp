@@ -2,6 +2,8 @@
 //
 // When such a rod grows, its straight ends pass through each other there: they meet at a new edge, and the bend comes
 // to a point at either end of it. When it shrinks, the bend opens and goes all round.
+//
+// And solids that touch themselves along an edge, as two lugs do that meet in a line.
 #include <Geom_Circle.hxx>
 #include <Geom_Line.hxx>
 #include <algorithm>
@@ -23,6 +25,45 @@ Edge ArcRound(const gp_Pnt& iCentre, const gp_Vec& iFrom, const gp_Vec& iMiddle,
 }
 
 }  // namespace
+
+// Four faces meet at such an edge. What grows becomes one there: those on both sides of each opening stay neighbours.
+// What shrinks comes apart, and those on both sides of the matter do.
+void Model::PartBranches() {
+  struct Side {
+    double angle;  // round the edge, from the first one
+    int face;
+    Use* use;
+  };
+  std::vector<std::vector<Side>> sides(edges.size());
+  for (size_t f = 0; f < faces.size(); f++)
+    for (Loop& loop : faces[f].loops)
+      for (Use& use : loop) sides[use.edge].push_back({0, int(f), &use});
+  for (size_t i = 0; i < sides.size(); i++) {
+    std::vector<Side>& around = sides[i];
+    const size_t count = around.size();
+    if (count <= 2 || count % 2 || edges[i].pole) continue;
+    gp_Pnt place;
+    gp_Vec along, first;
+    edges[i].guide->D1(0.5 * (edges[i].first + edges[i].last), place, along);
+    for (Side& side : around) {
+      const gp_Vec inward = faces[side.face].on.NormalNear(place).Crossed(side.use->forward ? along : -along);
+      if (&side == &around[0]) first = inward;
+      side.angle = std::atan2(first.Crossed(inward) * along / along.Magnitude(), first * inward);
+    }
+    std::ranges::sort(around, {}, &Side::angle);
+    int edge = int(i);  // the first pair keeps it
+    for (size_t k = 0; k < count; k++) {
+      if (!around[k].use->forward) continue;
+      const bool grows = faces[around[k].face].on.distance > 0;
+      const Side& other = around[(k + (grows ? 1 : count - 1)) % count];
+      if (other.use->forward) break;  // the faces are turned against each other
+      if (edge < 0) edge = int(edges.size()), edges.push_back(edges[i]);
+      edges[edge].faces = {around[k].face, other.face};
+      around[k].use->edge = other.use->edge = edge;
+      edge = -1;
+    }
+  }
+}
 
 void Model::OpenPinches() {
   std::set<int> pinches;

@@ -128,6 +128,7 @@ class TrimmedModel : public Model {
 
   const Nearness& _nearness;
   bool _prolongs;            // faces reach a little beyond their borders
+  bool _shrinks = false;     // a solid, everywhere
   std::vector<bool> _still;  // the faces that stay whole
   Winding _winding;
   mutable double _steps = 0;                // that the search for lines has taken

@@ -203,8 +203,8 @@ TrimmedModel::Ring TrimmedModel::RingOf(int iFace, const std::vector<Way>& iWays
     for (int i = 0; i < kPlaces; i++) {
       const double share = (i + 0.5) / kPlaces;  // at a pole itself any place fits
       const gp_Pnt point = ValueOn(curve, std::lerp(piece.first, piece.last, way.forward ? share : 1 - share));
-      foot = isFar ? face.on.ToPeriod(face.on.Locate(point), ring.outline.empty() ? face.middle : foot)
-                   : face.on.Foot(point, foot);
+      // Half a cone comes back from its pole on the other side, which lies as far from the last place both ways round.
+      foot = isFar ? face.on.ToPeriod(face.on.Locate(point), face.middle) : face.on.Foot(point, foot);
       isFar = false;
       ring.outline.push_back(foot);
     }
