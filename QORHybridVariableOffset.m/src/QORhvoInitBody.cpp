@@ -84,9 +84,13 @@ void QORhvoInitShell::CreateBorderWires() {
   for (int i = 1; borders && i <= borders->GetNbDomains(); i++) {
     QORWire* const wire = borders->GetDomain(i)->CastToWire();
     if (!wire) continue;
-    auto* const border = new QORhvoBorderWire(context, _InitShellBody);
-    _BorderWireList.Append(border);
+    QORhvoBorderWire* border = nullptr;
     for (int k = 1; k <= wire->GetNbEdges(); k++) {
+      // Where faces touch in a corner only, their border closes there, too.
+      if (!border || border->GetType() == QORhvoBorderWire::Closed) {
+        border = new QORhvoBorderWire(context, _InitShellBody);
+        _BorderWireList.Append(border);
+      }
       short orientation = 1;
       QOREdge* const edge = wire->GetEdge(k, &orientation);
       border->AddBorderEdge(edge, orientation);
