@@ -632,7 +632,7 @@ TEST(Offset, StepsOfSeveralHeightsMeet) {
   } cases[] = {{"three heights", {1, 2, 3, 3}, 4},
                {"four heights", {1, 2, 3, 4}, 6},
                {"two corners at one height", {1, 2, 2, 3}, 4},
-               {"two low ones that touch at a corner", {1, 2, 2, 1}, 0}};  // sides would meet by four in one line
+               {"two low ones that touch at a corner", {1, 2, 2, 1}, 4}};
   for (const auto& given : cases) {
     SCOPED_TRACE(given.what);
     QORVUXJournalList journal(0), ofTube(0);
@@ -649,9 +649,7 @@ TEST(Offset, StepsOfSeveralHeightsMeet) {
       if (i / 2) area += 20 * std::abs(value - across);
     }
     const Outcome outcome = Ran(offset), onTube = Ran(wider);
-    ASSERT_EQ(outcome.body != nullptr, given.steps > 0);
-    ASSERT_EQ(onTube.body != nullptr, given.steps > 0);
-    if (!outcome.body) continue;
+    ASSERT_TRUE(outcome.body && onTube.body);
     EXPECT_TRUE(Measures::IsValid(outcome.body) && Measures::IsValid(onTube.body));
     EXPECT_NEAR(Measures::Area(outcome.body), 1600 + 20 * given.steps, 1e-6);
     EXPECT_NEAR(Measures::Area(onTube.body), area, 1e-4);

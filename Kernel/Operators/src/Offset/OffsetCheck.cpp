@@ -263,10 +263,22 @@ Fault CheckWidths(const Built& iBuilt) {
 }
 
 // Where faces merely have boxes in common, as neighbours on splines do, to intersect them takes minutes.
-Fault CheckCrossings(const Built& iBuilt, const Message_ProgressRange& iProgress) {
+Fault CheckCrossings(const Built& iBuilt, const Model& iModel, const Message_ProgressRange& iProgress) {
+  auto isForeseen = [&](const cutting::Clash& clash) {
+    std::set<int> faces;
+    for (auto& [shape, origins] : iBuilt.cells)
+      if (shape.IsSame(clash.first) || shape.IsSame(clash.second))
+        faces.insert(origins.faces.begin(), origins.faces.end());
+    return clash.kind == cutting::Clash::AtBorder && !clash.places.empty() &&
+           std::ranges::all_of(clash.places, [&](const TopoDS_Shape& place) {
+             return std::ranges::all_of(cutting::CellsOf(place, TopAbs_VERTEX), [&](const TopoDS_Shape& end) {
+               return iModel.TouchAtSteps(faces, BRep_Tool::Pnt(TopoDS::Vertex(end)));
+             });
+           });
+  };
   TopTools_IndexedMapOfShape crossing;
   for (const cutting::Clash& clash : cutting::FindClashes(iBuilt.shape, {}, iProgress))
-    crossing.Add(clash.first), crossing.Add(clash.second);
+    if (!isForeseen(clash)) crossing.Add(clash.first), crossing.Add(clash.second);
   if (iProgress.UserBreak()) return {"The search for crossings was interrupted", {}};
   if (crossing.IsEmpty()) return {};
   Fault fault{kCrossing, {}};
@@ -410,7 +422,7 @@ Fault Check(const Built& iBuilt, const Model& iModel, const Source& iSource, dou
     return {"The offset faces miss each other", iModel.GetTricky(iLoose)};
   if (iRoughly) return {};
   if (Fault narrow = CheckWidths(iBuilt); !narrow.reason.empty()) return narrow;
-  if (Fault crossing = CheckCrossings(iBuilt, iProgress); !crossing.reason.empty()) return crossing;
+  if (Fault crossing = CheckCrossings(iBuilt, iModel, iProgress); !crossing.reason.empty()) return crossing;
 
   if (Fault near = CheckDistances(iBuilt, iModel, iSource); !near.reason.empty()) return near;
   if (iBuilt.shape.ShapeType() == TopAbs_SHELL) return {};

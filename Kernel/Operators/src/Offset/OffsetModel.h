@@ -56,6 +56,7 @@ struct Vertex {
   TopoDS_Shape old;  // a vertex, or the closed edge that was cut here
   TopoDS_Vertex made;
   bool lower = false;  // of a thickened skin
+  int below = -1;      // the next lower place of the same old vertex, where steps meet
 };
 
 struct Edge {
@@ -200,6 +201,7 @@ class Model {
   void ReachAtLeast(double iDistance) { _most = std::max(_most, iDistance); }
   const std::map<int, int>& GetSecondHalves() const { return _secondHalves; }
   const std::vector<std::pair<int, int>>& GetSteps() const { return _steps; }
+  bool TouchAtSteps(const std::set<int>& iFaces, const gp_Pnt& iPlace) const;
 
  protected:
   /// Of the angle between both faces, 2 when it is more than square.

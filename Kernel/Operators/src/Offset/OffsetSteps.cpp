@@ -12,7 +12,9 @@ namespace offsets {
 
 namespace {
 
-constexpr double kSteep = 0.1;  // sine of the angle from which on faces at different distances still meet nearby
+constexpr double kSame = 1e-7;      // between distances
+constexpr double kTouching = 1e-6;  // as the tolerances of the edges there allow
+constexpr double kSteep = 0.1;      // sine of the angle from which on faces at different distances still meet nearby
 
 }  // namespace
 
@@ -21,7 +23,7 @@ void Model::OpenSteps() {
   for (int i = 0, n = edges.size(); i < n; i++) {
     if (edges[i].pole || edges[i].faces[1] < 0 || AreGuides(edges[i].faces)) continue;
     const double first = faces[edges[i].faces[0]].on.distance, second = faces[edges[i].faces[1]].on.distance;
-    const bool isStep = std::abs(first - second) >= 1e-7 && SineBetween(edges[i]) <= kSteep;
+    const bool isStep = std::abs(first - second) >= kSame && SineBetween(edges[i]) <= kSteep;
     if (!isStep && !PassesGuide(i)) continue;
     OpenStep(i);
     ends.insert(edges[i].vertices.begin(), edges[i].vertices.end());
@@ -55,41 +57,59 @@ void Model::OpenStep(int iEdge) {
   if (!isBesideGuide) _steps.push_back({iEdge, added});
 }
 
-// Faces round a vertex that still hang together share its new place. On a smooth skin, so do those that move as far.
+// Faces round a vertex that still hang together share its new place. On a smooth skin, so do those that move as far,
+// unless lower faces part them on both sides: two high plates that touch in a corner only stand apart there.
 void Model::PartVertex(int iVertex) {
   std::vector<Wedge> wedges = WedgesAt(iVertex);
   const bool isSmooth = std::ranges::all_of(wedges, [&](const Wedge& wedge) {
     return !faces[wedge.face].guide && edges[UseAt(wedge, -1).edge].smooth && edges[UseAt(wedge, 0).edge].smooth;
   });
-  std::vector<std::pair<double, int>> places;  // by distance
-  auto findNext = [&](const Wedge& wedge) {
-    return std::find_if(wedges.begin(), wedges.end(),
-                        [&](const Wedge& next) { return UseAt(next, -1).edge == UseAt(wedge, 0).edge; });
-  };
-  bool isFirst = true;
+  std::vector<std::vector<Wedge>> chains;
   while (!wedges.empty()) {
-    // A chain starts where nobody leaves by the edge by which it comes in.
-    auto start = std::find_if(wedges.begin(), wedges.end(), [&](const Wedge& wedge) {
-      return std::none_of(wedges.begin(), wedges.end(),
-                          [&](const Wedge& other) { return UseAt(other, 0).edge == UseAt(wedge, -1).edge; });
+    auto start = std::ranges::find_if(wedges, [&](const Wedge& wedge) {
+      const Edge& comesIn = edges[UseAt(wedge, -1).edge];
+      return !comesIn.pole && comesIn.faces[1] < 0;
     });
     if (start == wedges.end()) return;  // a round without step
-    std::vector<Wedge> chain{*start};
+    std::vector<Wedge>& chain = chains.emplace_back(1, *start);
     wedges.erase(start);
-    for (auto next = findNext(chain[0]); next != wedges.end(); next = findNext(chain.back())) {
+    auto findNext = [&] {
+      return std::ranges::find_if(
+          wedges, [&](const Wedge& next) { return UseAt(next, -1).edge == UseAt(chain.back(), 0).edge; });
+    };
+    for (auto next = findNext(); next != wedges.end(); next = findNext()) {
       chain.push_back(*next);
       wedges.erase(next);
     }
-    if (isFirst && wedges.empty() && chain.size() > 2) return OpenRiser(iVertex, chain);
-    const double distance = faces[chain[0].face].on.distance;
-    const auto known =
-        std::ranges::find_if(places, [&](auto& place) { return std::abs(place.first - distance) < 1e-7; });
-    const bool isKnown = isSmooth && known != places.end();
-    const int place = isFirst ? iVertex : isKnown ? known->second : TwinOf(iVertex);
-    if (!isFirst) MoveEnds(chain, 0, chain.size(), place);
-    places.emplace_back(distance, place);
-    isFirst = false;
   }
+  if (chains.size() == 1 && chains[0].size() > 2) return OpenRiser(iVertex, chains[0]);
+
+  const int count = chains.size();
+  auto heightOf = [&](int chain) { return faces[chains[chain][0].face].on.distance; };
+  auto beyondStep = [&](int chain, bool after) {
+    const int border = after ? UseAt(chains[chain].back(), 0).edge : UseAt(chains[chain][0], -1).edge;
+    for (auto [first, second] : _steps) {
+      if (first != border && second != border) continue;
+      const int other = first == border ? second : first;
+      for (int i = 0; i < count; i++)
+        if (other == (after ? UseAt(chains[i][0], -1) : UseAt(chains[i].back(), 0)).edge) return i;
+    }
+    return -1;
+  };
+  std::vector<int> places(count, -1), below(count, -1);
+  for (int i = 0; i < count; i++) {
+    int shared = i;
+    for (const bool after : {false, true}) {
+      int next = beyondStep(i, after);
+      for (; next >= 0 && next != i && heightOf(next) > heightOf(i) - kSame; next = beyondStep(next, after))
+        if (heightOf(next) < heightOf(i) + kSame) shared = std::min(shared, next);
+      if (next >= 0 && next != i && (below[i] < 0 || heightOf(next) > heightOf(below[i]))) below[i] = next;
+    }
+    places[i] = i == 0 ? iVertex : isSmooth && shared < i ? places[shared] : TwinOf(iVertex);
+    if (i > 0) MoveEnds(chains[i], 0, chains[i].size(), places[i]);
+  }
+  for (int i = 0; i < count; i++)
+    if (below[i] >= 0) vertices[places[i]].below = places[below[i]];
 }
 
 int Model::TwinOf(int iVertex) {
@@ -151,6 +171,25 @@ void Model::CloseSteps() {
     edge.placed = true;
   }
   _steps.clear();
+}
+
+// Whether faces round a parted vertex touch in the line of its places, where low and high ones meet crosswise: the
+// sides there stand corner to corner.
+bool Model::TouchAtSteps(const std::set<int>& iFaces, const gp_Pnt& iPlace) const {
+  auto isPlace = [&](int i) { return vertices[i].below >= 0 && !vertices[i].made.IsNull(); };
+  for (int i = 0; i < int(vertices.size()); i++) {
+    if (!isPlace(i)) continue;
+    const gp_Pnt high = vertices[i].to, low = vertices[Root(vertices[i].below)].to;
+    if (high.Distance(iPlace) + iPlace.Distance(low) > high.Distance(low) + kTouching) continue;
+    auto isBeside = [&](int face) {
+      return std::ranges::any_of(faces[face].loops, [&](const Loop& loop) {
+        return std::ranges::any_of(loop,
+                                   [&](const Use& use) { return vertices[Start(use)].old.IsSame(vertices[i].old); });
+      });
+    };
+    if (std::ranges::all_of(iFaces, isBeside)) return true;
+  }
+  return false;
 }
 
 }  // namespace offsets

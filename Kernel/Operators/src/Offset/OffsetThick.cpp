@@ -114,21 +114,27 @@ Handle(Geom_Surface) Fin(const Edge& iEdge, const gp_Pnt& iTip) {
                                  spline->Degree(), 1);
 }
 
-/// From one place of an old vertex up to another one, with all that lie between: sides of other heights end there.
-std::vector<int> PlacesBetween(const Model& iModel, int iLower, int iUpper) {
+// From one place of an old vertex to another one, by all those on which the first one stands: other sides end there.
+// Empty when they don't lead there in one line.
+std::vector<int> PlacesBelow(const Model& iModel, int iFrom, int iTo) {
   constexpr double kExact = 1e-6;
-  const gp_Pnt low = iModel.vertices[iLower].to, high = iModel.vertices[iUpper].to;
-  std::vector<int> places{iLower, iUpper};
-  auto heightOf = [&](int vertex) { return low.Distance(iModel.vertices[vertex].to); };
-  const double height = heightOf(iUpper);
-  for (int i = 0; i < int(iModel.vertices.size()) && height > kExact; i++) {
-    const Vertex& vertex = iModel.vertices[i];
-    if (vertex.made.IsNull() || iModel.Root(i) != i || !vertex.old.IsSame(iModel.vertices[iUpper].old)) continue;
-    const double below = heightOf(i), above = high.Distance(vertex.to);
-    if (below > kExact && above > kExact && below + above < height + kExact) places.push_back(i);
+  const gp_Pnt high = iModel.vertices[iFrom].to, low = iModel.vertices[iTo].to;
+  std::vector<int> places{iFrom};
+  while (places.back() != iTo) {
+    const int below = iModel.vertices[places.back()].below, next = below < 0 ? -1 : iModel.Root(below);
+    if (next < 0 || std::ranges::count(places, next)) return {};  // places may have merged
+    places.push_back(next);
+    const gp_Pnt& stop = iModel.vertices[next].to;
+    if (low.Distance(stop) + stop.Distance(high) > low.Distance(high) + kExact) return {};
   }
-  std::ranges::sort(places, {}, heightOf);
   return places;
+}
+
+std::vector<int> PlacesBetween(const Model& iModel, int iLower, int iUpper) {
+  std::vector<int> places = PlacesBelow(iModel, iUpper, iLower);
+  std::ranges::reverse(places);
+  if (places.empty()) places = PlacesBelow(iModel, iLower, iUpper);  // the skin is turned over
+  return places.empty() ? std::vector{iLower, iUpper} : places;
 }
 
 }  // namespace
