@@ -371,6 +371,27 @@ TEST(AutoFillet, AHoleTakesNoFilletFromAnOutline) {
   }
 }
 
+// A hole begins nearer to the border of a plate than its fillet is wide. The strip of its rim, which keeps its radius
+// all round, cuts into the border: that has its own radius up to near there, and runs out on both sides.
+TEST(AutoFillet, ABorderAndAHoleBesideItKeepTheirRadius) {
+  const double off = 0.05, in = 1 - (1 + off) * std::sqrt(0.5);  // above the middle of a fillet of 1, within both faces
+  for (const double gap : {0.4, 0.7}) {
+    SCOPED_TRACE(gap);
+    OneRun run;
+    const std::unique_ptr<QORTopOperator> cut(
+        QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, Shapes::Box(&run.factory, 80, 50, 8),
+                               Shapes::Cylinder(&run.factory, 6, 10, {30, 6 + gap, -1})));
+    cut->Run();
+    QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, cut->GetResult(), 1, 1));
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    for (const double z : {in, 8 - in}) {
+      for (const double y : {gap - in, gap + 12 + in}) EXPECT_NEAR(Measures::Distance(rounded, {30, y, z}), off, 1e-5);
+      for (const double x : {10., 50.}) EXPECT_NEAR(Measures::Distance(rounded, {x, in, z}), off, 1e-5);
+    }
+    EXPECT_TRUE(JournalIsComplete({cut->GetResult()}, rounded, &run.journal));
+  }
+}
+
 // Three holes so near to the border of a plate that its fillet has run out in the middle, between those of their rims.
 // No attempt asks for the radius of a millionth that is left there: a ball as small takes minutes along the border.
 TEST(AutoFillet, AFilletThatHasRunOutIsNotLaidAgain) {

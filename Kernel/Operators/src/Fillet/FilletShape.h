@@ -24,7 +24,8 @@
 // Strip/ says where, ChangingBall rolls there, and FilletRadii.cpp in Search/ asks for it. A chain that lacks room in
 // some places only gets narrower there in the same way: Search/FilletProfile.h tells its radius from place to place.
 // That needs the caller's leave (mayClose), and so do strips that fade: these have a call of their own, which goes to
-// Search/FilletFading.h and nowhere else. Before a chain gets less, its ball roams: Strip/FilletTrail.h.
+// Search/FilletFading.h and nowhere else. Only chains that the strip of another edge has cut into, as a hole's rim into
+// the border of a plate, fade there in any call. Before a chain gets less, its ball roams: Strip/FilletTrail.h.
 //
 // Why an edge stayed sharp: its fault in the outcome tells the first reason. With the variables QORVUXDebug=1 and
 // QORFilletLedger=1 each run prints all that was tried with it, and the lines of this code that have refused

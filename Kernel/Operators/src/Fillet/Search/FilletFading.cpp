@@ -144,7 +144,44 @@ bool Round(Work& work, const Task& task) {
   return !KeepRadii(narrower, task, fair, true) && Fader(work, task).RoundWhole();
 }
 
+// Whether the strip of an earlier ball of this size has cut into a chain there, so that a face beside it runs out in a
+// tip between both. Two such strips have no room beside each other, and no ball turns there: it would have to lie where
+// that one has been.
+bool IsCutInto(const Skin& skin, const Task& task, bool atEnd) {
+  constexpr double kSlim = 0.6;  // rad
+  const TopoDS_Edge& own = atEnd ? task.chain.edges.back() : task.chain.edges.front();
+  const TopoDS_Vertex vertex = atEnd ? EndOf(own) : StartOf(own);
+  return std::ranges::any_of(SidesOf(skin, own), [&](int face) {
+    const TopoDS_Edge beside = BesideInCorner(skin, face, vertex, own);
+    if (beside.IsNull() || skin.IsSharp(beside) || skin.FacesOf(beside).size() != 2 ||
+        AwayFrom(vertex, beside).Angle(AwayFrom(vertex, own)) > kSlim)
+      return false;
+    const TopoDS_Face& strip = skin.GetFace(Beyond(skin, beside, face));
+    const Border border(beside, strip);
+    return IsNested(SupportOf(strip), border.At((border.first + border.last) / 2),
+                    std::copysign(task.largest, -skin.SignOf(own)));
+  });
+}
+
 }  // namespace
+
+bool RoundIntoTips(Work& ioWork, const std::function<void()>& iPoll) {
+  const Ledger::Attempt name(ioWork.GetLedger(), "running out");
+  const Skin& skin = ioWork.GetSkin();
+  const auto mayRunOut = [&](const Task& task) {
+    return !task.chain.closed && !ioWork.EndsAtLimit(task.chain) &&
+           std::ranges::all_of(task.members, [&](int target) { return ioWork.Targets()[size_t(target)].mayClose; }) &&
+           (IsCutInto(skin, task, false) || IsCutInto(skin, task, true));
+  };
+  bool progress = false;
+  for (const Task& task : ioWork.OpenTasks()) {
+    const auto isThere = [&](const TopoDS_Edge& edge) { return skin.Has(edge); };  // after those before it
+    if (!std::ranges::all_of(task.chain.edges, isThere) || !mayRunOut(task)) continue;
+    if (iPoll) iPoll();
+    progress |= Fader(ioWork, task).RoundWhole();
+  }
+  return progress;
+}
 
 void RoundFading(Work& ioWork, const std::function<void()>& iPoll) {
   const Ledger::Attempt name(ioWork.GetLedger(), "running out");

@@ -11,4 +11,8 @@ namespace fillets {
 /// stays as it is. At least half of each edge keeps the whole radius.
 void RoundFading(Work& ioWork, const std::function<void()>& iPoll);
 
+/// The same for whole chains that end where a face beside them runs out between two edges, as where the fillet of a
+/// hole's rim has cut into the border of a plate. False when none has been laid.
+bool RoundIntoTips(Work& ioWork, const std::function<void()>& iPoll);
+
 }  // namespace fillets

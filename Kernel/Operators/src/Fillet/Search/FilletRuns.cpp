@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "Fillet/Rewrite/FilletLow.h"
+#include "Fillet/Search/FilletFading.h"
 #include "Fillet/Search/FilletTurns.h"
 #include "Fillet/Skin/FilletSound.h"
 #include "Fillet/Work/FilletOcct.h"
@@ -167,6 +168,7 @@ bool RoundLeaning(Work& ioWork, const std::function<void()>& iPoll, bool iThorou
 
 bool RoundRuns(Work& ioWork, const std::function<void()>& iPoll) {
   bool progress = RoundLeaning(ioWork, iPoll);  // this leaves no part of a chain sharp
+  if (RoundIntoTips(ioWork, iPoll)) progress = true, RoundInTurn(ioWork, iPoll);
   while (RunOut(ioWork, iPoll)) progress = true, RoundInTurn(ioWork, iPoll);
   for (size_t i = 0; i < ioWork.Targets().size(); i++) {
     Target& target = ioWork.Targets()[i];
