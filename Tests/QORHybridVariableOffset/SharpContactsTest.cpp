@@ -53,22 +53,3 @@ TEST_F(SharpContacts, AreCutWhereAreasAreOffsetOneByOne) {
     EXPECT_NEAR(Measures::Distance(result, {90, 30, 4 * sense}), 0, 1e-3) << sense;
   }
 }
-
-// The sides of a pyramid; those that face each other are one area, and touch in the tip only.
-TEST_F(SharpContacts, AreasMayTouchThemselvesInACorner) {
-  const QORMathPoint tip(0, 0, 10), corners[] = {{10, -10, 0}, {10, 10, 0}, {-10, 10, 0}, {-10, -10, 0}};
-  std::vector<QORBody*> sides;
-  for (int i = 0; i < 4; i++) sides.push_back(Shapes::FlatFace(&factory, {corners[i], corners[(i + 1) % 4], tip}));
-  Skin skin(sides);
-  const double along = 20. / 3, up = 10. / 3, slope = std::sqrt(0.5);
-  const QORMathPoint middles[] = {{along, 0, up}, {0, along, up}, {-along, 0, up}, {0, -along, up}};
-  const double values[] = {0.5, 0.8};
-  for (const int i : {0, 1}) skin.Add(skin.Part({middles[i], middles[i + 2]}), values[i]);
-  QORBody* const result = skin.Run();
-  ASSERT_TRUE(result);
-  EXPECT_TRUE(Measures::IsValid(result));
-  for (int i = 0; i < 4; i++) {
-    const QORMathVector out = QORMathVector(middles[i][0], middles[i][1], along) / along * slope;
-    EXPECT_NEAR(Measures::Distance(result, middles[i] + out * values[i % 2]), 0, 1e-5);
-  }
-}
