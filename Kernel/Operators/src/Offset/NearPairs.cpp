@@ -437,6 +437,10 @@ void NearFiller::Init(const Message_ProgressRange& iProgress) {
   SetUseOBB(false);
   BOPAlgo_PaveFiller::Init(iProgress);
   if (HasErrors()) return;
+  const bool isPlain = std::all_of(myArguments.cbegin(), myArguments.cend(), [](const TopoDS_Shape& argument) {
+    return std::ranges::none_of(cutting::CellsOf(argument, TopAbs_FACE), IsFree);
+  });
+  if (!_budget && isPlain) return;  // these are crossed sooner than divided into pieces
   delete myIterator;
   auto* const pairs = new NearPairs(!_budget);
   myIterator = pairs;
@@ -451,10 +455,6 @@ void NearFiller::Init(const Message_ProgressRange& iProgress) {
 }
 
 void NearBuilder::Perform(const Message_ProgressRange& iProgress) {
-  const bool isPlain = std::all_of(myArguments.cbegin(), myArguments.cend(), [](const TopoDS_Shape& argument) {
-    return std::ranges::none_of(cutting::CellsOf(argument, TopAbs_FACE), IsFree);
-  });
-  if (isPlain) return BOPAlgo_Builder::Perform(iProgress);
   GetReport()->Clear();
   if (myEntryPoint == 1) delete myPaveFiller;
   myPaveFiller = new NearFiller;
