@@ -82,6 +82,20 @@ QORBody* PocketWithLine(QORGeoFactory* iFactory, double iWidth, double iLength) 
             {{4, 17, 19, 12, 15, 14, 18, 16, 6, 7}}});
 }
 
+// 20 x 20 x 10 with a pin of radius 3, 5 high. A flat ring so wide runs round its foot, level with the top.
+QORBody* PinOnPad(QORGeoFactory* iFactory, double iWidth) {
+  QORBody* block = Shapes::Box(iFactory, 20, 20, 10, {-10, -10, 0});
+  const auto combine = [&](int kind, QORBody* tool) {
+    const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(iFactory, QORTopData(), kind, block, tool));
+    both->Run();
+    block = both->GetResult();
+  };
+  combine(3, Shapes::Cylinder(iFactory, 3 + iWidth, 10));
+  combine(1, Shapes::Cylinder(iFactory, 3 + iWidth, 10));
+  combine(1, Shapes::Cylinder(iFactory, 3, 10, {0, 0, 5}));
+  return block;
+}
+
 QORBody* WidePocket(QORGeoFactory* iFactory, double iLength) { return PocketWithLine(iFactory, 10, iLength); }
 QORBody* Slot(QORGeoFactory* iFactory, double iLength) { return PocketWithLine(iFactory, 1.8, iLength); }
 
@@ -142,12 +156,14 @@ const double slot = 4000 - 5 * (18 - 2 * spandrel) - (2 * 11.8 - 4) * spandrel -
 const std::vector<QORMathPoint> bayEdges{{0, -4, 2},   {0, 4, 2},   {0, -3, -3}, {0, 3, -3}, {14, -4, 2}, {14, 4, 2},
                                          {14, -3, -3}, {14, 3, -3}, {7, -4, 5},  {7, 4, 5},  {0, 0, 5},   {14, 0, 5}};
 const double ends = 2 * (10 + pi * (4 - behind)) * spandrel;
+const double pin = 4000 + 45 * pi + 2 * pi * (3 + behind) * spandrel;
 const double bay = 4400 - 14 * (40 + 8 * pi) + ends - 2 * (12 + 6) * spandrel - 4 * atRound;
 
 INSTANTIATE_TEST_SUITE_P(, FilletSeams,
                          testing::Values(Case{"ForkUnderTheBall", BoxWithFork, 0.5, front, shortened},
                                          Case{"ForkBeyondTheBall", BoxWithFork, 1.5, front, shortened},
                                          Case{"InParts", BlockWithBay, 14, bayEdges, bay},
+                                         Case{"RoundAPin", PinOnPad, 0.7, {{0, 3, 10}, {0, -3, 10}}, pin},
                                          // The strip in the corner closes over both ends of the line, and the ball on
                                          // the rim meets it before it comes to the corner.
                                          Case{"AtACorner", WidePocket, 0.7, PocketEdges(5), pocket},
