@@ -760,6 +760,26 @@ TEST(Middle, SlopesWithThePocketAtItsRim) {
   EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
 }
 
+// An arm from y = -6 to 6 between two hubs with their skin at 6 and their middle at 4.5. The arm's own middle went on
+// beside those of the hubs, along their skin.
+TEST(Middle, OfAnArmAsWideAsItsHubsEndsThere) {
+  OneRun run;
+  QORBody* const arm = Shapes::Box(&run.factory, 60, 12, 3, {0, -6, 2});
+  QORBody* const solid =
+      Without(&run.factory,
+              United(&run.factory, Shapes::Cylinder(&run.factory, 6, 14),
+                     {arm, Shapes::Cylinder(&run.factory, 6, 14, {60, 0, 0})}),
+              {Shapes::Cylinder(&run.factory, 3, 16, {0, 0, -1}), Shapes::Cylinder(&run.factory, 3, 16, {60, 0, -1})});
+  QORTopMiddle middle(&run.factory, run.data, solid);
+  middle.Run();
+  for (const double side : {-4.5, 4.5})
+    for (const double x : {-3., 63.})
+      EXPECT_NEAR(Measures::Distance(middle.GetResult(), {x, side, 3.5}), std::hypot(3, 4.5) - 4.5, 1e-3);
+  EXPECT_NEAR(Measures::Distance(middle.GetResult(), {5, 5.5, 3.5}), 0, 1e-6);
+  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+  EXPECT_TRUE(JournalIsComplete({solid}, middle.GetResult(), &run.journal));
+}
+
 TEST(Middle, OfGivenSidesOnly) {
   OneRun run;
   QORBody* const solid = RibInside(&run.factory);
