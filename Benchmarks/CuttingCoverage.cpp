@@ -274,7 +274,7 @@ std::string Trial::Section() {
   return wrong;
 }
 
-/// Cut by all plates and fused again, the part has the faces, edges and vertices that it had.
+/// Cut by all plates and fused again, the part has the faces, edges and vertices that it has when it is simplified.
 std::string Trial::Simplify() {
   std::string wrong;
   QORBody* whole = _part;
@@ -293,11 +293,15 @@ std::string Trial::Simplify() {
                 {halves[0], halves[1]}, wrong);
     if (!whole) return wrong;
   }
-  QORBody* const simple = Run([&](auto& data) { return QORCreateTopSimplify(&_factory, data, whole); }, {whole}, wrong);
+  QORBody* simple[2];
+  for (const int i : {0, 1}) {
+    QORBody* const body = i ? whole : _part;
+    simple[i] = Run([&](auto& data) { return QORCreateTopSimplify(&_factory, data, body); }, {body}, wrong);
+  }
   const char* const names[] = {"vertices", "edges", "faces"};
   for (int dimension = 0; dimension < 3; dimension++)
-    wrong += Compared(names[dimension], Count(simple, dimension), Count(_part, dimension), 1);
-  return wrong + Compared("volume", VolumeOf(simple), _volume, _volume);
+    wrong += Compared(names[dimension], Count(simple[1], dimension), Count(simple[0], dimension), 1);
+  return wrong + Compared("volume", VolumeOf(simple[1]), _volume, _volume);
 }
 
 std::string Trial::Check() {

@@ -317,6 +317,21 @@ TEST(Split, SolidsThatShareAWallAreCutTogether) {
   EXPECT_NEAR(volumes[1], 1200, 1e-6);
 }
 
+// Where two blocks meet, one stands out by the resolution all round. Its narrow faces there are cut as all others.
+TEST(Split, AcrossFacesAsNarrowAsTheResolution) {
+  constexpr double kStep = QORResolution, kWide = 10 + 2 * kStep;
+  OneRun run;
+  QORBody* const block =
+      run.Result(QORPGMCreateDynBoolean(&run.factory, run.data, 1, Shapes::Box(&run.factory, 10, 10, 10),
+                                        Shapes::Box(&run.factory, 10, kWide, kWide, {10, -kStep, -kStep})));
+  QORBody* const plate = Shapes::Plate(&run.factory, {-5, -5, 5}, {30, 0, 0}, {0, 30, 0});
+  for (const bool behind : {true, false}) {
+    auto* const split = QORCreateSplitBySkin(&run.factory, run.data, block, plate);
+    split->SetKeepBehind(behind);
+    EXPECT_NEAR(Measures::Volume(run.Result(split)), (1000 + 10 * kWide * kWide) / 2, 1e-6);
+  }
+}
+
 TEST(Split, ASkinThatEndsInsideASolidIsLocated) {
   OneRun run;
   QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);

@@ -11,6 +11,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <algorithm>
+#include <limits>
 
 #include "Cut/SectionFit.h"
 #include "Ground/CutSoundness.h"
@@ -256,22 +257,35 @@ double WidthBefore(const Engine::Place& iPlace) {
   return width;
 }
 
+// The length of the shortest edge or the width of the narrowest face that carries a place.
+double LeastSizeBefore(const Engine::Place& iPlace) {
+  double least = std::numeric_limits<double>::infinity();
+  for (auto& [body, cells] : iPlace.carriers)
+    for (const TopoDS_Shape& cell : cells)
+      least = std::min(least, cell.ShapeType() == TopAbs_FACE ? WidthOf(cell) : LengthOf(cell));
+  return least;
+}
+
 }  // namespace
 
 int Engine::Trial::CountSlivers(double iWidth) const {
-  int slivers = 0;
+  int slivers = 0;  // what was hardly wider before is none
   for (auto& list : pieces)
     for (const Piece& piece : list) {
       if (piece.shape.ShapeType() != TopAbs_FACE || piece.shape.IsSame(piece.origin)) continue;
-      slivers += WidthOf(piece.shape) < iWidth;
+      const double width = WidthOf(piece.shape);
+      slivers += width < iWidth && width < WidthOf(piece.origin) / 2;
     }
   // Two curves that should end in one vertex, and a crumb between them; or a vertex that took both.
   for (const Place& place : places) {
     if (place.carriers.size() < 2) continue;
-    if (place.shape.ShapeType() == TopAbs_VERTEX)
+    if (place.shape.ShapeType() == TopAbs_VERTEX) {
       slivers += BRep_Tool::Tolerance(TopoDS::Vertex(place.shape)) > std::max(10 * iWidth, WidthBefore(place));
-    else if (place.shape.ShapeType() == TopAbs_EDGE && !BRep_Tool::Degenerated(TopoDS::Edge(place.shape)))
-      slivers += BRep_Tool::Tolerance(TopoDS::Edge(place.shape)) > 10 * iWidth || LengthOf(place.shape) < iWidth;
+    } else if (place.shape.ShapeType() == TopAbs_EDGE && !BRep_Tool::Degenerated(TopoDS::Edge(place.shape))) {
+      const double length = LengthOf(place.shape);
+      slivers += BRep_Tool::Tolerance(TopoDS::Edge(place.shape)) > 10 * iWidth ||
+                 (length < iWidth && length < LeastSizeBefore(place) / 2);
+    }
   }
   return slivers;
 }
