@@ -11,6 +11,7 @@
 #include "Maths/Boxes.h"
 #include "MeshChecks.h"
 #include "Meshes/TriangleTree.h"
+#include "Support/Crevices.h"
 #include "Support/Measures.h"
 #include "Support/Parts.h"
 #include "Support/Shapes.h"
@@ -235,13 +236,20 @@ TEST(Tessellation, FacesWithoutAreaAreNotRefined) {
   EXPECT_LT(mesh->GetNbTriangles(), 100);
 }
 
-// Lists of some megabytes live in memory of another kind.
+TEST(Tessellation, FacesWhoseHolesTouchTheOutlineAreWhole) {
+  QORGeoFactory factory;
+  const MeshChecks mesh(*Mesh(Shapes::DiscWithTouchingHole(&factory), Settings(0.01)));
+  EXPECT_EQ(mesh.faults, 0);
+  EXPECT_NEAR(mesh.area, 96 * M_PI, 0.01 * 24 * M_PI);
+}
+
 // Where borders touch, triangles between their points alone do not fill a face: it gets a first mesh after all.
 TEST(Tessellation, QuickMeshesFillFacesWhoseHolesTouchTheOutline) {
   QORGeoFactory factory;
   EXPECT_NEAR(Measures::AreaOfQuickMesh(Shapes::SquareWithTouchingHole(&factory), 0.1), 100 - 6, 1e-9);
 }
 
+// Lists of some megabytes live in memory of another kind.
 TEST(Tessellation, LargeMeshesAreClosedToo) {
   QORGeoFactory factory;
   const double area = 400 * M_PI, step = 0.12;

@@ -12,6 +12,7 @@
 #include "Operators/Domains.h"
 #include "Operators/GeneralFuse.h"
 #include "Operators/Primitives.h"
+#include "Support/Crevices.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -377,6 +378,24 @@ TEST(Fill, AFlatSheetHasNoOpening) {
   filler->Run();
   EXPECT_EQ(filler->GetUnfilledBorderEdges().Size(), 4);
   EXPECT_TRUE(filler->GetWarning()) << "it says why";
+}
+
+// A rounding of radius 1, 20 long, begins in the direction of the block's side beside it, and bends away from it.
+TEST(Fill, AWallThatTouchesItsNeighbourIsNoFold) {
+  OneRun run;
+  QORBody* const block = Shapes::BlockBesideRoundedCap(&run.factory);
+  QORListPtrQORCell round, edges;
+  round.Append(Shapes::FaceAt(block, {19 + std::sqrt(.5), 10, 9 + std::sqrt(.5)}));
+  round[1]->GetCells(1, edges);
+  QORBody* const open = run.Result(QORCreateRemoveFacesInShell(&run.factory, QORTopData(), block, round));
+  auto* const fill = QORCreateAutoSkinFillerOpe(&run.factory, run.data, open);
+  QORListPtrQOREdge border;
+  for (QORCell* edge : edges) border.Append(edge->CastToEdge());
+  fill->SetBorderEdges(border);
+  QORBody* const closed = run.Result(fill);
+  EXPECT_EQ(fill->GetUnfilledBorderEdges().Size(), 0);
+  EXPECT_NEAR(Measures::Area(closed) - Measures::Area(open), 10 * M_PI, 1e-4);
+  EXPECT_TRUE(JournalIsComplete({open}, closed, &run.journal));
 }
 
 TEST(Fill, APartOfABorderIsClosedByALine) {

@@ -17,5 +17,8 @@ QORExport QORBody* BoxWithUnequalRounds(QORGeoFactory* iFactory);
 /// Two blocks 20 x 20 x 10 side by side along x. The upper edge of one is rounded by 1 where they meet, which leaves a
 /// crevice beside the other, as the caps of chip components have it.
 QORExport QORBody* BlockBesideRoundedCap(QORGeoFactory* iFactory);
+/// A flat disc of radius 10 with a hole of radius 2 that touches its border in one vertex. Both circles pass a little
+/// beside it.
+QORExport QORBody* DiscWithTouchingHole(QORGeoFactory* iFactory);
 
 }  // namespace Shapes

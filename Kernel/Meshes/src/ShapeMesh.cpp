@@ -701,6 +701,12 @@ void ShapeMesher::Append(const QORFaceMesh& iPart, int iFace, const QORLargeVect
   const bool turned = _faces(iFace).Orientation() == TopAbs_REVERSED;
   std::vector<int> inside(iPart.nodes.size(), -1);
   for (const QORFaceMesh::Triangle& triangle : iPart.triangles) {
+    // Where a hole touches the outline OCCT has a node for each of them, and a triangle between the two.
+    const auto vertexOf = [&](int corner) { return iPart.nodes[triangle.nodes[corner]].global; };
+    if (std::ranges::any_of(std::array{0, 1, 2}, [&](int corner) {
+          return vertexOf(corner) >= 0 && vertexOf(corner) == vertexOf((corner + 1) % 3);
+        }))
+      continue;
     QORShapeMesh::Triangle& out = _mesh.triangles.emplace_back();
     out.face = iFace;
     for (int k = 0; k < 3; k++) {
