@@ -6,8 +6,11 @@
 #include <cmath>
 #include <memory>
 
+#include "Operators/Assemble.h"
+#include "Operators/Domains.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
+#include "Support/OneRun.h"
 #include "Support/Shapes.h"
 #include "Topology/Queries.h"
 
@@ -187,4 +190,24 @@ TEST(Blend, ItFacesAsItsSupportOrAgainstIt) {
     QORTopTools::EvalNormalOnShell(strip->GetFaces()[1], normal, nullptr, strip->GetDomain(1)->CastToShell());
     EXPECT_GT(normal[2] * value, 0.5);  // the lying sheet faces up
   }
+}
+
+// Between two eighths of a ball of radius 5, 20 apart: each arc ends in a pole of its sphere.
+TEST(Blend, RoundCornersLeaveTheirPolesAsAllOtherPlaces) {
+  OneRun run;
+  QORBody *wires[2], *corners[2];
+  for (const int i : {0, 1}) {
+    QORBody* const ball = Shapes::Sphere(&run.factory, 5, {20. * i, 0, 0});
+    QORBody* const quadrant = Shapes::Box(&run.factory, 10, 10, 10, {i ? 20. : -10., 0, 0});
+    QORBody* const eighth = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 2, ball, quadrant));
+    const double out = 5 / std::sqrt(3.), up = 5 / std::sqrt(2.);
+    QORListPtrQORCell face, arc;
+    face.Append(Shapes::FaceAt(eighth, {i ? 20 + out : -out, out, out}));
+    arc.Append(Shapes::EdgeAt(eighth, {20. * i, up, up}));
+    corners[i] = run.Result(QORCreateExtractCellsOpe(&run.factory, QORTopData(), eighth, face));
+    wires[i] = run.Result(QORCreateExtractCellsOpe(&run.factory, QORTopData(), eighth, arc));
+  }
+  QORTopBlend* const blend = QORCreateTopBlend(&run.factory, run.data, wires[0], wires[1], corners[0], corners[1]);
+  blend->SetMode(1);
+  EXPECT_NEAR(Measures::Area(run.Result(blend)), M_PI / 2 * 5 * 20, 1e-4);
 }
