@@ -365,13 +365,16 @@ bool Model::Place(int iVertex) {
     if (border.way == Way::OutOfRound) {
       const auto [first, second] = solid.edges[e].faces;
       const int wall = IsTurned(first) ? first : second, other = wall == first ? second : first;
-      const gp_Vec into = Across(e, other, End(e, false) == iVertex ? solid.edges[e].first : solid.edges[e].last);
-      run = DepthIn(wall, other, from, into);
+      // An edge that is gone has left one of its ends for both: that one need not lie on this border.
+      const double end = End(e, false) == iVertex ? solid.edges[e].first : solid.edges[e].last;
+      const gp_Pnt start = solid.edges[e].guide->Value(end);
+      const gp_Vec into = Across(e, other, end);
+      run = DepthIn(wall, other, start, into);
       if (run < 0) {
         Part(e);
         return Blame(wall, "it no longer meets the round beside it", other);
       }
-      place = from.Translated(into * run);
+      place = start.Translated(into * run);
       gp_Vec normal;
       const double height = Probe(solid.faces[other].on)(place, normal);
       place.Translate(normal * -height);
