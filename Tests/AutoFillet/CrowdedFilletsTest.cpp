@@ -392,6 +392,29 @@ TEST(AutoFillet, ABorderAndAHoleBesideItKeepTheirRadius) {
   }
 }
 
+// Between the rims of these pockets there is less room than one fillet needs. The first to be laid cuts into those
+// beside it: if they ran out there, the last one would find no end and stay sharp.
+TEST(AutoFillet, NoPocketAmongOthersStaysSharp) {
+  OneRun run;
+  QORBody* plate = Shapes::Box(&run.factory, 30, 30, 8);
+  for (const double x : {10., 18.6})
+    for (const double y : {10., 18.6}) {
+      const std::unique_ptr<QORTopOperator> cut(
+          QORPGMCreateDynBoolean(&run.factory, run.data, 3, plate, Shapes::Cylinder(&run.factory, 4, 5, {x, y, 4})));
+      cut->Run();
+      plate = cut->GetResult();
+    }
+  EXPECT_TRUE(Measures::IsValid(run.Result(QORCreateTopAutoFillet(&run.factory, run.data, plate, 0.75, 0.75))));
+  const std::unique_ptr<QORTopOpInError> warning(run.operation->GetWarning());
+  ASSERT_TRUE(warning);
+  QORListPtrQORVUXDiagnosis diagnoses;
+  warning->GetDiagnosisList(diagnoses);
+  for (QORVUXDiagnosis* diagnosis : diagnoses) {
+    EXPECT_STRNE(diagnosis->GetKey(), QORFilletEdgesStaySharp);
+    diagnosis->Release();
+  }
+}
+
 // Three holes so near to the border of a plate that its fillet has run out in the middle, between those of their rims.
 // No attempt asks for the radius of a millionth that is left there: a ball as small takes minutes along the border.
 TEST(AutoFillet, AFilletThatHasRunOutIsNotLaidAgain) {
