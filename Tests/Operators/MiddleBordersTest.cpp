@@ -5,6 +5,7 @@
 #include "Operators/Assemble.h"
 #include "Operators/Middle.h"
 #include "Operators/Simplify.h"
+#include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
@@ -48,4 +49,24 @@ TEST(MiddleBorders, AreCutCleanWhereTheyCross) {
   EXPECT_NEAR(Measures::Area(middle.GetResult()), 40 * 14 - 2 * 11 * 10 + 1 * 3 / 2., 1e-3);
   EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
   EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+}
+
+// Two pockets of a block leave a wall 14 thick beside one, one of 20 beside the other, and a floor of 22 between them.
+// Each comes out of the block where the other one's wall is: there the middles ended at each other, and a sixth of the
+// walls had none. Now each goes on to the corner at (10, 7, 55), where all three meet.
+TEST(MiddleBorders, MeetInTheCornerBetweenTwoPockets) {
+  OneRun run;
+  QORBody* const low = Shapes::Box(&run.factory, 57, 20, 45, {-1, 14, -1});
+  QORBody* const high = Shapes::Box(&run.factory, 20, 33, 35, {20, -1, 66});
+  QORBody* const block =
+      Combined(&run.factory, 3, Combined(&run.factory, 3, Shapes::Box(&run.factory, 100, 100, 100), low), high);
+  QORTopMiddle middle(&run.factory, run.data, block);
+  middle.Run();
+  const double floor = 30 * 25, besideLow = 56 * 44 + 40 * 11, besideHigh = 32 * (34 + 11);
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), floor + besideLow + besideHigh, 1e-3);
+  EXPECT_EQ(middle.GetResult()->GetFaces().Size(), 3);
+  EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
+  EXPECT_NEAR(Measures::Distance(middle.GetResult(), {10, 7, 55}), 0, 1e-6);
+  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+  EXPECT_TRUE(JournalIsComplete({block}, middle.GetResult(), &run.journal));
 }

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <map>
 #include <optional>
+#include <set>
 
 #include "Base/Error.h"
 #include "Base/OcctGuard.h"
@@ -144,7 +145,8 @@ class Road {
 
   /// These sheets cut by each other.
   Found Joined(const QORShapes& iSheets) const {
-    return Sound(Trimmed(Counted(cutting::Together(CutByEachOther(iSheets, FuzzOf(_pairing), _wishes.progress())))));
+    return WithoutSlits(
+        Sound(Trimmed(Counted(cutting::Together(CutByEachOther(iSheets, FuzzOf(_pairing), _wishes.progress()))))));
   }
 
   /// Without what arms leave beside the hubs that they run into.
@@ -176,6 +178,8 @@ class Road {
 
   Found Walk() {
     _open = _wishes.sides.empty() ? _sides.Choose() : _wishes.sides;
+    for (const walls::Side& side : _open)
+      for (const walls::Side& faces : {side, _sides.OtherOf(side)}) _chosen.insert(faces.begin(), faces.end());
     if (!_wishes.isApart) UniteOverFolds();
     if ((_open.size() > 1 || HasMore(_open)) && !_wishes.isApart) {
       if (const TopoDS_Shape board = FindBoard(BoardPlan::kAllOver); !board.IsNull()) _board = Counted(board);
@@ -212,7 +216,42 @@ class Road {
     const QORShapes starts{cutting::Together(sheets), best.shape};  // the second one may have gone too far already
     for (const TopoDS_Shape& apart : starts) GrowIfApart(best, apart);
     if (best.census.pieces > 1) GrowIfApart(best, WithoutAir(Counted(starts[0]).census));
-    return WithPieces(best, near);
+    return WithEachApart(WithPieces(best, near));
+  }
+
+  /// In a block faces of one side are rims of each other, too, where a pocket comes out of it: there walls would end at
+  /// each other's middles. By itself each reaches as far as it is a wall; then their corners are closed. Webs that no
+  /// side was chosen for count only where the others do not do.
+  Found WithEachApart(const Found& iBest) {
+    if (_pairing.explained >= kWallsCount || iBest.census.covered > kAll || _wishes.isWholeOnly) return iBest;
+    for (const bool hasWebs : {false, true}) {
+      const QORShapes sheets = MoveEach(hasWebs);
+      if (sheets.size() < 2) continue;
+      if (Found next = Joined(sheets); next.census.pieces <= iBest.census.pieces && IsBetter(next.census, iBest.census))
+        return next;
+    }
+    return iBest;
+  }
+
+  /// A sheet for each wall, on the face that is wall for the larger part. None where they are not all simple.
+  QORShapes MoveEach(bool iHasWebs) {
+    std::set<int> carriers;
+    for (const walls::Pair& pair : _pairing.pairs) {
+      if (!pair.isWall || !(iHasWebs || (_chosen.contains(pair.faces[0]) && _chosen.contains(pair.faces[1])))) continue;
+      const auto shareOf = [&](int side) { return pair.seen[side] / _pairing.areas[pair.faces[side]]; };
+      carriers.insert(pair.faces[shareOf(1) > shareOf(0)]);
+    }
+    QORShapes sheets;
+    for (const int face : carriers) {
+      _wishes.poll();
+      BuiltSide built = Build(_store, {face});
+      if (built.moved.shell.IsNull() || !AreElementary(built)) return {};
+      if (const walls::Side other = _sides.OtherOf({face}); SightOf({face}, other).full < kFull)
+        if (const BuiltSide behind = Build(_store, other); !behind.moved.shell.IsNull() && AreElementary(behind))
+          CutByOther(built, behind.moved.shell);
+      sheets.push_back(built.moved.shell);
+    }
+    return sheets;
   }
 
   /// A block with some walls: cuts of their splines take their time, and seldom join anything.
@@ -283,12 +322,16 @@ class Road {
 
   Found WithoutSlits(const Found& iFound) const {
     Found best = iFound;
-    for (const auto close : {WithSlitsClosed, WithPartsOfSlitsClosed}) {
-      if (best.census.inside <= 0) break;
-      const TopoDS_Shape closed = close(_pairing, best.shape, UsualThicknessOf(_pairing), *_meshed);
-      if (closed.IsNull()) continue;
-      Found next = Counted(closed);
-      if (next.census.GetWorth() > best.census.GetWorth()) best = std::move(next);
+    for (bool isAny = true; isAny;) {  // beside the corners of a block others may find place
+      isAny = false;
+      for (const auto close : {WithSlitsClosed, WithPartsOfSlitsClosed}) {
+        if (best.census.inside <= 0) return best;
+        const TopoDS_Shape closed = close(_pairing, best.shape, UsualThicknessOf(_pairing), *_meshed);
+        if (closed.IsNull()) continue;
+        Found next = Counted(closed);
+        if (next.census.GetWorth() > best.census.GetWorth())
+          best = std::move(next), isAny = _pairing.explained < kWallsCount;
+      }
     }
     return best;
   }
@@ -735,6 +778,7 @@ class Road {
   const std::shared_ptr<MeshedFaces> _meshed = std::make_shared<MeshedFaces>();
   std::vector<walls::Side> _open;  // still to be moved
   std::vector<BuiltSide> _built;
+  std::set<int> _chosen;                                // faces on either side of the chosen walls
   std::optional<Found> _board;                          // that is nearly all of the solid
   std::map<walls::Side, std::map<int, double>> _steps;  // within one side: faces between its walls, with their depth
   std::set<walls::Side> _divided;          // each once: a part may turn over to the other side, and come back whole
