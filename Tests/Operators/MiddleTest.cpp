@@ -320,6 +320,20 @@ QORBody* PostInATube(QORGeoFactory* factory) {
   return joined.GetResult();
 }
 
+/// A round sheet 1 thick, bent up by 30 degrees at a radius of 16, and level again from 10 on. One of its cones has
+/// left-handed axes.
+QORBody* Embossed(QORGeoFactory* factory) {
+  const double rise = 6 * std::tan(pi / 6), bend = 0.5 * std::tan(pi / 12);
+  return Shapes::Turned(factory, {{0, 0, rise - 0.5},
+                                  {10 - bend, 0, rise - 0.5},
+                                  {16 - bend, 0, -0.5},
+                                  {30, 0, -0.5},
+                                  {30, 0, 0.5},
+                                  {16 + bend, 0, 0.5},
+                                  {10 + bend, 0, rise + 0.5},
+                                  {0, 0, rise + 0.5}});
+}
+
 struct Case {
   const char* name;
   QORBody* (*make)(QORGeoFactory*);
@@ -372,6 +386,7 @@ const Case cases[] = {
     {"SharplyFolded", SharplyFolded, 3, (48 + 38 + pi / 2) * 30},
     {"PostInATube", PostInATube, 0, 18 * pi * 30},
     {"WallOnTube", WallOnTube, 0, 38 * pi * 50 + (49.5 - 19) * 50},
+    {"Embossed", Embossed, 0, pi*(900 + (16 * 16 - 10 * 10) * (1 / std::cos(pi / 6) - 1))},
 };
 
 std::set<QORFace*> FacesOf(const QORTopMiddle& iMiddle) {
