@@ -430,7 +430,8 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
   const std::unique_ptr<Rounding> rounding = Round(edges);
   Advance(GetProgressBar(), kAfterRounding);
   if (_fullSuccessOnly && rounding->body &&
-      (!rounding->sharp.empty() || !rounding->reduced.empty() ||
+      (!rounding->sharp.empty() || !rounding->reduced.empty() || !rounding->stopped.empty() ||
+       !FindNarrower(edges, *rounding).empty() ||
        std::ranges::any_of(continuations, [&](QOREdge* edge) { return IsLeft(edge, *rounding); }))) {
     QORVUXOutput::GetOut() << "TOLMAK Autofillet not fully OK\n";
     factory->Remove(rounding->body, 1);

@@ -904,13 +904,21 @@ TEST(AutoFillet, PreviewsHoldTheLinesOfTheLastRunAlone) {
   EXPECT_EQ(fillet->GetFilletTracksPolyLines(), nullptr);
 }
 
-// Across a plate 3 thick there is no room for two fillets of 2.
+// Across a plate 3 thick there is no room for two fillets of 2. Nor is there between its border and a hole 1 beside it:
+// one of them gets narrower there.
 TEST(AutoFillet, SingleFilletGivesAllOrNothing) {
-  for (const auto& [height, isWhole] : {std::pair(30., true), {3., false}}) {
-    SCOPED_TRACE(height);
+  struct Case {
+    double height, gap;
+    bool isWhole;
+  };
+  for (const auto& [height, gap, isWhole] : {Case{30, 5, true}, {3, 5, false}, {30, 1, false}}) {
+    SCOPED_TRACE(testing::Message() << height << " high, " << gap << " beside the hole");
     OneRun run;
-    QORTopSingleAutoFillet* const fillet =
-        QORCreateTopSingleAutoFillet(&run.factory, run.data, Shapes::Box(&run.factory, 10, 20, height), 2, 2);
+    const std::unique_ptr<QORTopOperator> cut(
+        QORPGMCreateDynBoolean(&run.factory, run.data, 3, Shapes::Box(&run.factory, 40, 40, height),
+                               Shapes::Cylinder(&run.factory, 6, height + 2, {20, 6 + gap, -1})));
+    cut->Run();
+    QORTopSingleAutoFillet* const fillet = QORCreateTopSingleAutoFillet(&run.factory, run.data, cut->GetResult(), 2, 2);
     fillet->SetFullSuccessOnly(1);
     EXPECT_EQ(run.Result(fillet) != nullptr, isWhole);
   }
