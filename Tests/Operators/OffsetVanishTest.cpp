@@ -259,6 +259,24 @@ TEST(TrimmedOffset, DrilledTipsOpenTheirPlate) {
   EXPECT_NEAR(Measures::Volume(moved), volume, 1e-6 * volume);
 }
 
+// An angle stands on a plate, one of its legs beside a notch. It shrinks until that leg is gone, with the middle of its
+// top; the other leg stays. It had gone as well.
+TEST(Offset, KeepsTheLegOfAnAngleThatIsWideEnough) {
+  constexpr double kWay = 1.1;
+  for (const double leg : {2., 1.2}) {
+    SCOPED_TRACE(leg);
+    QORGeoFactory factory;
+    QORBody* const plate =
+        Combined(&factory, 1, Shapes::Box(&factory, 12, 14, 7), Shapes::Box(&factory, 7, 4, 2, {2, 6, 6.5}));
+    QORBody* const notched = Combined(&factory, 3, plate, Shapes::Box(&factory, 10, 10, 10, {6, 6 + leg, 1.2}));
+    QORThickPlus offset(QORTopData(), notched, kWay);
+    offset.SetLocalRegularization(1);
+    offset.Run();
+    const double notch = (12 - 6) * (14 - 6 - leg), left = (4 - 2 * kWay) * (4 - 2 * kWay) * 1.5;
+    EXPECT_NEAR(Measures::Volume(offset.GetResult()), (9.8 * 11.8 - notch) * 4.8 + left, 1e-6);
+  }
+}
+
 // Two boxes that share an edge come apart there when they shrink, and overlap when they grow.
 TEST(TrimmedOffset, BoxesThatTouchInALinePartOrJoin) {
   QORGeoFactory factory;

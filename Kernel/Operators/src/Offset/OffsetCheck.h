@@ -36,6 +36,8 @@ class Source {
   Miss GetMiss(const gp_Pnt& iPoint, bool iLower, double iOwn = HUGE_VAL) const;
   /// The faces at which the result does not hold what lies just below its upper border, or holds what lies just above.
   QORShapes GetMisfilledBy(const TopoDS_Shape& iSolid, const TopTools_MapOfShape& iSkipped) const;
+  /// The same anywhere over the faces that are gone, where more than crumbs is lost or filled up.
+  QORShapes GetLostBy(const TopoDS_Shape& iSolid, const TopTools_MapOfShape& iLeft) const;
   /// The faces of a solid to whose edges moved faces come nearer than they may. Only edges of faces that are gone are
   /// asked for.
   QORShapes GetCrowdedBy(const QORShapes& iMoved, const TopTools_MapOfShape& iLeft) const;

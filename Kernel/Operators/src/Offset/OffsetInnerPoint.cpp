@@ -20,15 +20,18 @@ std::optional<gp_Pnt2d> InnerPlace(const TopoDS_Face& iFace, const Handle(IntToo
   return {};
 }
 
-std::optional<InnerPointOfFace> InnerPoint(const TopoDS_Face& iFace, const Handle(IntTools_Context) & iContext) {
-  auto place = InnerPlace(iFace, iContext);
-  if (!place) return {};
+std::optional<InnerPointOfFace> PointAt(const TopoDS_Face& iFace, const gp_Pnt2d& iPlace) {
   gp_Pnt point;
   gp_Vec u, v;
-  BRep_Tool::Surface(iFace)->D1(place->X(), place->Y(), point, u, v);
+  BRep_Tool::Surface(iFace)->D1(iPlace.X(), iPlace.Y(), point, u, v);
   gp_Vec normal = u.Crossed(v);
   if (normal.Magnitude() < 1e-12) return {};
   return InnerPointOfFace{point, normal.Normalized() * (iFace.Orientation() == TopAbs_REVERSED ? -1 : 1)};
+}
+
+std::optional<InnerPointOfFace> InnerPoint(const TopoDS_Face& iFace, const Handle(IntTools_Context) & iContext) {
+  const auto place = InnerPlace(iFace, iContext);
+  return place ? PointAt(iFace, *place) : std::nullopt;
 }
 
 }  // namespace offsets

@@ -16,6 +16,8 @@ struct InnerPointOfFace {
   gp_Pnt point;
   gp_Vec normal;  // oriented, of length 1
 };
+/// Nothing at a pole.
+std::optional<InnerPointOfFace> PointAt(const TopoDS_Face& iFace, const gp_Pnt2d& iPlace);
 std::optional<InnerPointOfFace> InnerPoint(const TopoDS_Face& iFace, const Handle(IntTools_Context) & iContext);
 
 }  // namespace offsets
