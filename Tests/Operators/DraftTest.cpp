@@ -5,6 +5,7 @@
 #include <cmath>
 #include <functional>
 #include <memory>
+#include <set>
 #include <utility>
 
 #include "Base/Run.h"
@@ -266,40 +267,46 @@ TEST(WallDraft, AChamferedHoleKeepsItsChamfer) {
   }
 }
 
-// A house with rounds below its roof, into which the walls run. The chamfer at one of its corners ends halfway up, so
-// wall, gable and round meet where there were two corners.
-TEST(WallDraft, AChamferEndsBelowARoundThatStays) {
+// A house with rounds below its roof, into which the walls run. Chamfers at its corners end halfway up, so wall, gable
+// and round meet where there were two corners, and pass the whole round there.
+TEST(WallDraft, ChamfersEndBelowARoundThatStays) {
   constexpr double kHalf = 10, kEaves = 30, kRidge = kEaves + kHalf, kTop = 36, kRadius = 3, kChamfer = 0.3;
-  OneRun run;
-  QORBody* const house = Rounded(
-      run,
-      Shapes::Bar(
-          &run.factory,
-          {{-kHalf, -20, -10}, {kHalf, -20, -10}, {kHalf, -20, kEaves}, {0, -20, kRidge}, {-kHalf, -20, kEaves}},
-          {0, 40, 0}),
-      kRadius, 1);
-  QORBody* const walls = Shapes::Bar(&run.factory,
-                                     {{-kHalf, -kHalf, 0},
-                                      {kHalf - kChamfer, -kHalf, 0},
-                                      {kHalf, kChamfer - kHalf, 0},
-                                      {kHalf, kHalf, 0},
-                                      {-kHalf, kHalf, 0}},
-                                     {0, 0, kTop});
-  QORBody* const solid = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 2, house, walls));
-  auto* const draft = new QORWallDraft(&run.factory, run.data, solid, kUp, 2, QORWallDraft::Remove);
-  QORBody* const drafted = run.Result(draft);
-  EXPECT_TRUE(Measures::IsValid(drafted));
-  EXPECT_TRUE(draft->GetLeft().empty());
-  const double middle = kEaves - kRadius * std::tan(M_PI / 8);  // height of the centre of the rounds
-  const auto sectionAt = [&](double z) {
-    const double half = kHalf - z * std::tan(2 * kDegree), up = std::max(0., z - middle);
-    const double roof =
-        up < kRadius * std::sin(M_PI / 4) ? kHalf - kRadius + std::sqrt(kRadius * kRadius - up * up) : kRidge - z;
-    const double chamfer = std::max(0., kChamfer - (2 - M_SQRT2) * (kHalf - half));
-    return 4 * std::min(roof, half) * half - chamfer * chamfer / 2;
-  };
-  const double volume = Integral(sectionAt, 0, kTop);
-  EXPECT_NEAR(Measures::Volume(drafted), volume, 1e-6 * volume);
+  const std::vector<QORMathPoint> corners{
+      {kHalf, -kHalf, 0}, {kHalf, kHalf, 0}, {-kHalf, kHalf, 0}, {-kHalf, -kHalf, 0}};
+  for (const std::set<int>& chamfered : {std::set{0}, {0, 1}, {0, 2}, {0, 1, 2, 3}}) {
+    SCOPED_TRACE(testing::PrintToString(chamfered));
+    OneRun run;
+    QORBody* const house = Rounded(
+        run,
+        Shapes::Bar(
+            &run.factory,
+            {{-kHalf, -20, -10}, {kHalf, -20, -10}, {kHalf, -20, kEaves}, {0, -20, kRidge}, {-kHalf, -20, kEaves}},
+            {0, 40, 0}),
+        kRadius, 1);
+    std::vector<QORMathPoint> border;
+    for (int i = 0; i < 4; i++) {
+      const double cut = chamfered.count(i) ? kChamfer : 0;
+      for (const int beside : {(i + 3) % 4, (i + 1) % 4})
+        if (cut > 0 || beside == (i + 1) % 4)
+          border.push_back(corners[i] + (corners[beside] - corners[i]) * (cut / (2 * kHalf)));
+    }
+    QORBody* const walls = Shapes::Bar(&run.factory, border, {0, 0, kTop});
+    QORBody* const solid = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 2, house, walls));
+    auto* const draft = new QORWallDraft(&run.factory, run.data, solid, kUp, 2, QORWallDraft::Remove);
+    QORBody* const drafted = run.Result(draft);
+    EXPECT_TRUE(Measures::IsValid(drafted));
+    EXPECT_TRUE(draft->GetLeft().empty());
+    const double middle = kEaves - kRadius * std::tan(M_PI / 8);  // height of the centre of the rounds
+    const auto sectionAt = [&](double z) {
+      const double half = kHalf - z * std::tan(2 * kDegree), up = std::max(0., z - middle);
+      const double roof =
+          up < kRadius * std::sin(M_PI / 4) ? kHalf - kRadius + std::sqrt(kRadius * kRadius - up * up) : kRidge - z;
+      const double chamfer = std::max(0., kChamfer - (2 - M_SQRT2) * (kHalf - half));
+      return 4 * std::min(roof, half) * half - double(chamfered.size()) * chamfer * chamfer / 2;
+    };
+    const double volume = Integral(sectionAt, 0, kTop);
+    EXPECT_NEAR(Measures::Volume(drafted), volume, 1e-6 * volume);
+  }
 }
 
 TEST(WallDraft, AWallLeavesWhatCannotGoWithIt) {

@@ -365,11 +365,12 @@ bool Model::Place(int iVertex) {
     if (border.way == Way::OutOfRound) {
       const auto [first, second] = solid.edges[e].faces;
       const int wall = IsTurned(first) ? first : second, other = wall == first ? second : first;
-      // An edge that is gone has left one of its ends for both: that one need not lie on this border.
       const double end = End(e, false) == iVertex ? solid.edges[e].first : solid.edges[e].last;
-      const gp_Pnt start = solid.edges[e].guide->Value(end);
       const gp_Vec into = Across(e, other, end);
+      gp_Pnt start = from;
       run = DepthIn(wall, other, start, into);
+      // An edge that is gone has left one of its ends for both: that one need not lie on this border.
+      if (run < 0) start = solid.edges[e].guide->Value(end), run = DepthIn(wall, other, start, into);
       if (run < 0) {
         Part(e);
         return Blame(wall, "it no longer meets the round beside it", other);
@@ -555,7 +556,14 @@ bool Model::InclineAround(std::span<const int> iChains) {
 
 bool Model::Incline() {
   std::vector<int> corners;
-  if (!PlaceIn(All(), corners) || !SplitCorners(corners)) return false;
+  if (!PlaceIn(All(), corners)) return false;
+  if (!corners.empty()) {
+    const bool isSplit = SplitCorners(corners);
+    // Now more ends are known. Edges that turn round there may be in the way, should the shape not be sound.
+    std::erase_if(corners, [&](int vertex) { return FitsAll(vertex, solid.vertices[vertex].to); });
+    FindVanishing(corners, All());
+    if (!isSplit) return false;
+  }
   for (size_t e = 0; e < solid.edges.size(); e++) {
     bool isTraced = true;
     try {
