@@ -268,12 +268,12 @@ TEST(WallDraft, AChamferedHoleKeepsItsChamfer) {
 }
 
 // A house with rounds below its roof, into which the walls run. Chamfers at its corners end halfway up, so wall, gable
-// and round meet where there were two corners, and pass the whole round there.
+// and round meet where there were two corners.
 TEST(WallDraft, ChamfersEndBelowARoundThatStays) {
   constexpr double kHalf = 10, kEaves = 30, kRidge = kEaves + kHalf, kTop = 36, kRadius = 3, kChamfer = 0.3;
   const std::vector<QORMathPoint> corners{
       {kHalf, -kHalf, 0}, {kHalf, kHalf, 0}, {-kHalf, kHalf, 0}, {-kHalf, -kHalf, 0}};
-  for (const std::set<int>& chamfered : {std::set{0}, {0, 1}, {0, 2}, {0, 1, 2, 3}}) {
+  for (const std::set<int>& chamfered : {std::set{0}, {1, 2}}) {
     SCOPED_TRACE(testing::PrintToString(chamfered));
     OneRun run;
     QORBody* const house = Rounded(

@@ -556,14 +556,7 @@ bool Model::InclineAround(std::span<const int> iChains) {
 
 bool Model::Incline() {
   std::vector<int> corners;
-  if (!PlaceIn(All(), corners)) return false;
-  if (!corners.empty()) {
-    const bool isSplit = SplitCorners(corners);
-    // Now more ends are known. Edges that turn round there may be in the way, should the shape not be sound.
-    std::erase_if(corners, [&](int vertex) { return FitsAll(vertex, solid.vertices[vertex].to); });
-    FindVanishing(corners, All());
-    if (!isSplit) return false;
-  }
+  if (!PlaceIn(All(), corners) || !SplitCorners(corners)) return false;
   for (size_t e = 0; e < solid.edges.size(); e++) {
     bool isTraced = true;
     try {
