@@ -246,7 +246,8 @@ struct Column {
 };
 const Column columns[] = {
     {"Number of non-offsetable input faces", [](const Area& area) -> double { return area.isInputNotOffsetable; }},
-    {"Number of non-offsetable deformed faces", [](const Area& area) -> double { return area.isDeformedNotOffsetable; }},
+    {"Number of non-offsetable deformed faces",
+     [](const Area& area) -> double { return area.isDeformedNotOffsetable; }},
     {"Number of uncoherent input faces", [](const Area& area) -> double { return area.isUncoherent; },
      "Number of uncoherent faces", "Number of uncoherent faces :"},
     {"Number of frozen faces", [](const Area& area) -> double { return area.isFrozen; }, "Number of frozen area",
