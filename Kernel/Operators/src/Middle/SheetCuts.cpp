@@ -269,25 +269,11 @@ TopoDS_Face WithParts(const TopoDS_Face& iFace, CutEdges& ioCuts) {
 
 /// What edges on a face, from one of its corners to another, leave of it.
 QORShapes DividedBy(const TopoDS_Face& iFace, const QORShapes& iWays) {
-  const TopoDS_Face forward = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
-  TopTools_ListOfShape edges;
-  const auto addInner = [&](const TopoDS_Shape& edge) {
-    for (const TopAbs_Orientation side : {TopAbs_FORWARD, TopAbs_REVERSED}) edges.Append(edge.Oriented(side));
-  };
-  for (TopExp_Explorer x(forward, TopAbs_EDGE); x.More(); x.Next())
-    if (x.Current().Orientation() == TopAbs_INTERNAL)
-      addInner(x.Current());
-    else
-      edges.Append(x.Current());
-  for (const TopoDS_Shape& way : iWays) addInner(way);
-  BOPAlgo_BuilderFace builder;
-  builder.SetFace(forward);
-  builder.SetShapes(edges);
-  builder.Perform();
-  if (builder.HasErrors() || builder.Areas().IsEmpty()) return {iFace};
-  QORShapes parts;
-  for (const TopoDS_Shape& area : builder.Areas()) parts.push_back(area.Oriented(iFace.Orientation()));
-  return parts;
+  QORShapes edges;
+  for (TopExp_Explorer x(iFace.Oriented(TopAbs_FORWARD), TopAbs_EDGE); x.More(); x.Next()) edges.push_back(x.Current());
+  for (const TopoDS_Shape& way : iWays) edges.push_back(way.Oriented(TopAbs_INTERNAL));
+  const QORShapes parts = AreasBetween(iFace, edges);
+  return parts.empty() ? QORShapes{iFace} : parts;
 }
 
 bool HasInner(const TopoDS_Shape& iFace) {
@@ -343,6 +329,23 @@ double FuzzOf(const walls::Pairing& iPairing) {
   for (const walls::Pair& pair : iPairing.pairs)
     if (pair.isWall) thinnest = std::min(thinnest, pair.thickness);
   return 1e-4 * thinnest;
+}
+
+QORShapes AreasBetween(const TopoDS_Face& iFace, const QORShapes& iEdges) {
+  TopTools_ListOfShape edges;
+  for (const TopoDS_Shape& edge : iEdges)
+    if (edge.Orientation() == TopAbs_INTERNAL)
+      for (const TopAbs_Orientation side : {TopAbs_FORWARD, TopAbs_REVERSED}) edges.Append(edge.Oriented(side));
+    else
+      edges.Append(edge);
+  BOPAlgo_BuilderFace builder;
+  builder.SetFace(TopoDS::Face(iFace.Oriented(TopAbs_FORWARD)));
+  builder.SetShapes(edges);
+  builder.Perform();
+  if (builder.HasErrors()) return {};
+  QORShapes areas;
+  for (const TopoDS_Shape& area : builder.Areas()) areas.push_back(area.Oriented(iFace.Orientation()));
+  return areas;
 }
 
 QORShapes DividedAlongInner(QORShapes iFaces, double iFuzzy) {

@@ -1,6 +1,7 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
 #include <Message_ProgressRange.hxx>
+#include <TopoDS_Face.hxx>
 
 #include "Topology/ShapeHistory.h"
 #include "Walls/Pairing.h"
@@ -12,6 +13,10 @@ QORShapes CutByEachOther(const QORShapes& iSheets, double iFuzzy, const Message_
 
 /// So near to each other borders touch: 1e-4 of the thinnest wall.
 double FuzzOf(const walls::Pairing& iPairing);
+
+/// What edges leave of a face: its own ones as its border uses them, and inner ones, which divide it. Nothing when they
+/// go round no area.
+QORShapes AreasBetween(const TopoDS_Face& iFace, const QORShapes& iEdges);
 
 /// Edges that end inside a face, as the foot of a rib does, are led on over it, straight to the next edge. So each edge
 /// has a face on either side.
