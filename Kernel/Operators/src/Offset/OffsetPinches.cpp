@@ -8,6 +8,7 @@
 #include <Geom_Line.hxx>
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
 #include "Maths/Tolerance.h"
 #include "Offset/OffsetModel.h"
@@ -51,12 +52,14 @@ void Model::PartBranches() {
       side.angle = std::atan2(first.Crossed(inward) * along / along.Magnitude(), first * inward);
     }
     std::ranges::sort(around, {}, &Side::angle);
+    // Else the faces are turned against each other, and nobody knows which belong together.
+    const auto isAgainstNext = [&](size_t k) { return around[k].use->forward != around[(k + 1) % count].use->forward; };
+    if (!std::ranges::all_of(std::views::iota(size_t(0), count), isAgainstNext)) continue;
     int edge = int(i);  // the first pair keeps it
     for (size_t k = 0; k < count; k++) {
       if (!around[k].use->forward) continue;
       const bool grows = faces[around[k].face].on.distance > 0;
       const Side& other = around[(k + (grows ? 1 : count - 1)) % count];
-      if (other.use->forward) break;  // the faces are turned against each other
       if (edge < 0) edge = int(edges.size()), edges.push_back(edges[i]);
       edges[edge].faces = {around[k].face, other.face};
       around[k].use->edge = other.use->edge = edge;

@@ -149,8 +149,8 @@ bool JoinUnder(Work& work, const TopoDS_Edge& edge, double radius) {
   for (const int face : skin.FacesOf(edge))
     for (TopExp_Explorer it(skin.GetFace(face), TopAbs_EDGE); it.More(); it.Next())
       if (const TopoDS_Edge border = TopoDS::Edge(it.Current().Oriented(TopAbs_FORWARD));
-          IsWithinFlat(skin, border) && isCovered(border))
-        return Join(work, border);
+          IsWithinFlat(skin, border) && isCovered(border) && Join(work, border))
+        return true;
   return false;
 }
 
