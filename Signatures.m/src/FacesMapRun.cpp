@@ -209,15 +209,16 @@ QORTopFacesMapInSimilarBodiesImpl::Images QORTopFacesMapInSimilarBodiesImpl::Fin
   if (!report->GetSimilarity()) return found;
   QORListPtrVUXVoidP groups, images;
   report->GetSameGroups(groups, images);
+  report->GetModifiedGroups(groups, images);  // in the same place, with another border
   // A changed face weighs by its area: a plate that lost a hole is no longer like itself by that measure, though all
-  // but two of its faces are where they were. So the number of faces counts as well.
-  const int most = std::min(faces.Size(), _bodies[QORBody2]->GetFaces().Size()) / 2;
+  // but two of its faces are where they were, and one that was cut off has hardly a face that is as before. So the
+  // number of faces in place counts as well.
+  const int half = (std::min(faces.Size(), _bodies[QORBody2]->GetFaces().Size()) + 1) / 2;
   const char* anyLikeness = QORGetEnv("FacesMap_UseBodyAnalyzerForInitMap");
   const bool isTrusted =
-      report->GetSimilarity() >= 0.9 || groups.Size() > most || (anyLikeness && std::atoi(anyLikeness)) || shareFaces;
+      report->GetSimilarity() >= 0.9 || groups.Size() >= half || (anyLikeness && std::atoi(anyLikeness)) || shareFaces;
   report->GetTransformation(found.motion);
   if (mirrored) found.motion = kMirror * found.motion;
-  report->GetModifiedGroups(groups, images);  // in the same place, with another border
   for (int i = 1; i <= groups.Size(); i++) {
     const std::unique_ptr<QORListPtrQORCell> group(static_cast<QORListPtrQORCell*>(groups[i]));
     const std::unique_ptr<QORListPtrQORCell> image(static_cast<QORListPtrQORCell*>(images[i]));

@@ -263,6 +263,18 @@ TEST(Assemble, RoundBordersThatRunAgainstEachOther) {
   EXPECT_TRUE(JournalIsComplete({half, other}, side, &run.journal));
 }
 
+// The last common edge lies at the begin of their surface for one of them, at its end for the other.
+TEST(Assemble, PartsOfOneSurfaceCloseATube) {
+  OneRun run;
+  const std::vector<QORBody*> sectors = Shapes::TubeInSectors(&run.factory, 4);
+  QORBody* const tube = run.Result(QORCreateTopAssemble(&run.factory, run.data, ListOf(sectors)));
+  ASSERT_TRUE(tube);
+  EXPECT_TRUE(Measures::IsValid(tube));
+  EXPECT_EQ(CountCells(tube, 1), 12);
+  for (QORFace* face : tube->GetFaces()) EXPECT_NEAR(Measures::Area(face), 2 * M_PI * 20 * 10 / 4, 1e-6);
+  EXPECT_TRUE(JournalIsComplete(sectors, tube, &run.journal));
+}
+
 TEST(Assemble, OneFaceInPiecesAmongWholeOnes) {
   // A box whose top comes in two halves: two of its edges lie beside two shorter ones, the others fit.
   OneRun run;

@@ -158,6 +158,40 @@ TEST(FacesMap, ALeftPartFindsTheRightOne) {
   }
 }
 
+// The legs of this bracket could change places. What stands as before is itself, even where one leg has changed.
+TEST(FacesMap, SymmetricPartsCorrespondAsTheyStand) {
+  OneRun run;
+  QORBody *const bracket = Shapes::LBracket(&run.factory), *const copy = Shapes::Copy(&run.factory, bracket);
+  QORBody* const cut = run.Result(
+      QORPGMCreateDynBoolean(&run.factory, {}, 3, copy, Shapes::Box(&run.factory, 60, 60, 60, {35, -30, -30})));
+  const std::vector<Place> faces = PlacesOf(bracket->GetFaces());
+  for (QORBody* other : {copy, cut}) {
+    SCOPED_TRACE(other == cut);
+    const FacesMap map = MapFaces(bracket, other);
+    int inPlace = 0;
+    for (const Place& there : PlacesOf(other->GetFaces()))
+      for (const Place& face : faces) {
+        if (!there.Covers(face, {})) continue;
+        inPlace++;
+        EXPECT_EQ(PartnersOf(map, face.face).faces, std::vector{there.face});
+      }
+    EXPECT_EQ(inPlace, other == cut ? 7 : 12);  // the cut goes through four sides and takes the end away
+  }
+}
+
+// Hardly a face is as before, but most lie where they were.
+TEST(FacesMap, APlateThatWasCutOffKeepsItsSides) {
+  OneRun run;
+  QORBody* plates[2];
+  for (const int i : {0, 1}) {
+    plates[i] = run.Result(QORPGMCreateDynBoolean(&run.factory, {}, 3, Shapes::Box(&run.factory, i ? 60 : 100, 60, 10),
+                                                  Shapes::Cylinder(&run.factory, 5, 10, {20, 20, 0})));
+  }
+  const FacesMap map = MapFaces(plates[0], plates[1]);
+  for (const QORMathPoint& place : {QORMathPoint(0, 30, 5), {50, 0, 5}, {50, 60, 5}, {50, 50, 0}, {50, 50, 10}})
+    EXPECT_EQ(PartnersOf(map, Shapes::FaceAt(plates[0], place)).faces, std::vector{Shapes::FaceAt(plates[1], place)});
+}
+
 TEST(FacesMap, AFaceCutInTwoMatchesBothParts) {
   for (int cut = 0; cut < 6; cut++) {
     SCOPED_TRACE(cut);

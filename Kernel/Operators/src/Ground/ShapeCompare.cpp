@@ -17,7 +17,9 @@
 #include <TopoDS_Vertex.hxx>
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <gp_Ax3.hxx>
+#include <gp_Quaternion.hxx>
 #include <map>
 #include <ranges>
 
@@ -233,7 +235,8 @@ class MotionSearch {
   }
 
   void Search() {
-    if (AreInPlace()) return Judge(gp_Trsf());
+    Judge(gp_Trsf());  // also finds copies of so few faces that none of them fixes a motion
+    if (_best.share > 0.999 || AreInPlace()) return;
     std::vector<std::pair<size_t, size_t>> order;
     for (size_t i = 0; i < _first.size(); i++) order.emplace_back(OfMeasure(i).size(), i);
     std::stable_sort(order.begin(), order.end(), [&](const auto& a, const auto& b) {
@@ -258,7 +261,7 @@ class MotionSearch {
           gp_Ax3 from;
           const std::array<gp_Pnt, 3> places{At(anchors[a]), At(anchors[b]), At(anchors[c])};
           if (a == b || c == a || !FrameOn(places[0], places[1], places[2], _size, from)) continue;
-          bool hasMotion = false;
+          std::vector<gp_Trsf> motions;
           for (size_t x : twins[a])
             for (size_t y : twins[b]) {
               if (x == y || !SameDistance(places[0], places[1], To(x), To(y))) continue;
@@ -268,14 +271,15 @@ class MotionSearch {
                   continue;
                 gp_Ax3 to;
                 if (!FrameOn(To(x), To(y), To(z), _size, to)) continue;
-                gp_Trsf motion;
-                motion.SetDisplacement(from, to);
-                Judge(motion);
-                hasMotion = true;
-                if (_best.share > 0.999) return;
+                motions.emplace_back().SetDisplacement(from, to);
               }
             }
-          if (hasMotion && ++judged == 12) return;
+          std::ranges::stable_sort(motions, std::greater(), StraightnessOf);
+          for (const gp_Trsf& motion : motions) {
+            Judge(motion);
+            if (_best.share > 0.999) return;
+          }
+          if (!motions.empty() && ++judged == 12) return;
         }
   }
 
@@ -309,7 +313,8 @@ class MotionSearch {
         used[j] = true;
         pairs.emplace_back(i, j);
       }
-    if (RankOf(pairs) <= _rank) return;
+    const double lean = kLean * StraightnessOf(iMotion);
+    if (RankOf(pairs) + lean <= _rank) return;
     Likeness likeness;
     likeness.motion = iMotion;
     std::erase_if(pairs, [&](const auto& pair) {
@@ -319,10 +324,15 @@ class MotionSearch {
       return deviation > _tolerance;
     });
     likeness.share = ShareOf(pairs);
-    if (RankOf(pairs) <= _rank) return;
+    if (RankOf(pairs) + lean <= _rank) return;
     _best = likeness;
-    _rank = RankOf(pairs);
+    _rank = RankOf(pairs) + lean;
   }
+
+  // Symmetric shapes fit in several ways. One that stands as the other does corresponds to it as it stands, so the
+  // motion that turns least wins: 1 for none, 0 for half a turn.
+  static double StraightnessOf(const gp_Trsf& iMotion) { return std::abs(iMotion.GetRotation().W()); }
+  static constexpr double kLean = 1e-7;  // less than any face counts
 
   // A few large faces that nearly fit must not outweigh hundreds of small ones that do.
   double RankOf(const std::vector<std::pair<size_t, size_t>>& iPairs) const {
@@ -395,7 +405,7 @@ class MotionSearch {
   Ranking _byMeasure, _byPlace;  // of the second shape
   double _tolerance, _size, _area = 0;
   Likeness _best;
-  double _rank = 0;
+  double _rank = kLean;  // a motion that carries nothing is none
 };
 
 }  // namespace

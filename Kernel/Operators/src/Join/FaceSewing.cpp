@@ -25,6 +25,7 @@
 #include "Ground/Exchange.h"
 #include "Ground/NearPoints.h"
 #include "Ground/ShapeGroups.h"
+#include "Ground/TornBorders.h"
 #include "Join/ShapeHeal.h"
 #include "Topology/Facets.h"
 
@@ -342,6 +343,7 @@ SewnFaces Sewn(const QORShapes& iFaces, double iTolerance, const Message_Progres
     matcher = std::make_unique<BorderMatcher>(sewn.faces, iTolerance);
   }
   QORShapeHistory merged = matcher->Merge(sewn.faces);
+  MendTornBorders(Together(sewn.faces), iFaces);  // the last edge of a tube whose parts lie on one surface object
   if (!sewn.history.modified) {
     sewn.history = merged;
   } else {
