@@ -354,6 +354,25 @@ TEST(MultiLayerOffset, RefusesALayerThatWouldTear) {
   EXPECT_EQ(FacesNamedBy(upper.error.get()).Size(), 2);
 }
 
+// A plate of which one half is bent down, the other one goes on flat. The end of the layer on the bend passes that of
+// the plate beside it.
+TEST(MultiLayerOffset, HasRoomOnABendBesideATab) {
+  for (const double height : {1., -1.}) {
+    SCOPED_TRACE(height);
+    OneRun run;
+    TestLaminate laminate(TestLaminate::Join(
+        &run.factory,
+        {Shapes::FlatFace(&run.factory, {{-20, 0, 5}, {0, 0, 5}, {0, 10, 5}, {10, 10, 5}, {10, 20, 5}, {-20, 20, 5}}),
+         Shapes::TurnedSheet(&run.factory, {{0, 0, 5}, {0, 10, 5}}, {0, 1, 0}, M_PI / 2)}));
+    laminate.Lay({1, 2}, {0, height});
+    const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+    offset->Run();
+    const MadeLayer layer(*offset, 2);
+    ASSERT_TRUE(layer.body);
+    EXPECT_NEAR(Measures::Area(layer.body), 500 + M_PI / 2 * (5 + height) * 10, 1e-3);
+  }
+}
+
 // Its room is judged on meshes, whose sag must not count as a lack of it.
 TEST(MultiLayerOffset, HasRoomForAThinPlyOnAThickCore) {
   for (const double side : {1., -1.}) {

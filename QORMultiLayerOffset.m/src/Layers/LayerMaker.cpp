@@ -64,6 +64,15 @@ class MeshBorder {
     }
     return false;
   }
+  /// For any place.
+  bool IsWithin(double iMost, const QORMathPoint& iPlace) const {
+    return std::any_of(_sides.begin(), _sides.end(), [&](const Side& side) {
+      const QORMathPoint& from = _points[side.first];
+      const QORMathVector way = _points[side.second] - from;
+      const double share = std::clamp((iPlace - from) * way / std::max(way * way, 1e-30), 0., 1.);
+      return iPlace.DistanceTo(from + way * share) < iMost;
+    });
+  }
 
  private:
   using Side = std::pair<int, int>;
@@ -436,13 +445,19 @@ class Making {
     const double step = 0.5 * least, nearest = 0.5 * step,
                  between = std::max(nearest, least - 0.7 * thinnest);  // the rest is for the meshes
     QORListPtrQORCell crossed;
-    std::optional<MeshBorder> border;
+    std::optional<MeshBorder> border, end;
+    // Where a bend begins beside a tab that goes on flat, the end of its layer passes the end of the tab.
+    auto areEnds = [&](const QORMathPoint& onSkin, const QORMathPoint& onLayer) {
+      if (!end) end.emplace(layer);
+      return border->IsWithin(nearest, onSkin) && end->IsWithin(nearest, onLayer);
+    };
     auto look = [&](const QORMathPoint& onSkin, const QORMathPoint& onLayer, const QORSkinMesh::Triangle& triangle) {
-      const bool runsThrough = onSkin.DistanceTo(onLayer) < nearest;
-      if (!runsThrough && !IsOver(onLayer - onSkin, triangle, ground.GetPoints())) return;
+      const bool isClose = onSkin.DistanceTo(onLayer) < nearest;
+      if ((!isClose && !IsOver(onLayer - onSkin, triangle, ground.GetPoints())) || crossed.Locate(triangle.face))
+        return;
       // Beside a border a layer passes that comes from another face, and ends lower.
       if (!border) border.emplace(ground);
-      if (runsThrough || !border->Holds(onSkin, triangle)) crossed.AppendUnique(triangle.face);
+      if (isClose ? !areEnds(onSkin, onLayer) : !border->Holds(onSkin, triangle)) crossed.Append(triangle.face);
     };
     QORSkinMesh::Near near;
     ForEachPlace(layer, step, [&](const QORMathPoint& place, const QORSkinMesh::Triangle&) {
