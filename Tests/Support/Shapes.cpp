@@ -16,6 +16,7 @@
 #include <BRepFilletAPI_MakeChamfer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepLib.hxx>
+#include <BRepOffsetAPI_ThruSections.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
@@ -612,6 +613,16 @@ QORBody* SplineStrip(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& i
   return FromOcct(iFactory, BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeEdge(curve).Edge(), QORToOcct(iAlong)).Shape());
 }
 
+QORBody* Loft(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iFrom, const std::vector<QORMathPoint>& iTo) {
+  BRepOffsetAPI_ThruSections loft(false, true);
+  for (const auto& points : {iFrom, iTo}) {
+    BRepBuilderAPI_MakePolygon line;
+    for (const QORMathPoint& point : points) line.Add(QORToOcct(point));
+    loft.AddWire(line.Wire());
+  }
+  return FromOcct(iFactory, loft.Shape());
+}
+
 QORBody* FaceWithoutArea(QORGeoFactory* iFactory) {
   BRepBuilderAPI_MakePolygon border(gp_Pnt(0, 0, 0), gp_Pnt(10, 0, 0), gp_Pnt(4, 0, 0), true);
   return FromOcct(iFactory, BRepBuilderAPI_MakeFace(gp_Pln(), border.Wire(), true).Face());
@@ -751,6 +762,18 @@ QORBody* TurnedSheet(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& i
   return FromOcct(iFactory, BRepPrimAPI_MakeRevol(profile.Wire(), axis, iAngle).Shape());
 }
 
+QORBody* LineFromBesideItsCorner(QORGeoFactory* iFactory, const QORMathPoint& iStart, const QORMathPoint& iCorner,
+                                 const QORMathPoint& iEnd) {
+  TColgp_Array1OfPnt poles(1, 3);
+  TColStd_Array1OfReal knots(1, 3);
+  TColStd_Array1OfInteger counts(1, 3);
+  for (int i = 1; i <= 3; i++) {
+    poles(i) = QORToOcct(i == 1 ? iStart : i == 2 ? iCorner : iEnd);
+    knots(i) = i, counts(i) = i == 2 ? 1 : 2;
+  }
+  const Handle(Geom_BSplineCurve) line = new Geom_BSplineCurve(poles, knots, counts, 1);
+  return FromOcct(iFactory, BRepBuilderAPI_MakeEdge(line, std::nextafter(2, 0), 3).Edge());
+}
 QORBody* Circle(QORGeoFactory* iFactory, double iRadius, const QORMathPoint& iCentre) {
   return FromOcct(iFactory, BRepBuilderAPI_MakeEdge(gp_Circ(Upright(iCentre), iRadius)).Edge());
 }

@@ -120,6 +120,9 @@ QORExport QORBody* Trough(QORGeoFactory* iFactory, double iHalf, double iWidth, 
 /// A quadratic spline with these poles, swept straight: one face, flat where three poles lie on a line.
 QORExport QORBody* SplineStrip(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iPoles,
                                const QORMathVector& iAlong);
+/// Ruled splines between two polylines, flat ones too.
+QORExport QORBody* Loft(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iFrom,
+                        const std::vector<QORMathPoint>& iTo);
 /// Its border goes from x = 0 to 10 and back.
 QORExport QORBody* FaceWithoutArea(QORGeoFactory* iFactory);
 /// Three-sided, on a cylinder of radius 3, 0.6 long and 0.013 wide at its end. Its long edges run 0.002 beside their
@@ -144,6 +147,9 @@ QORExport QORBody* ThreeFacesOnOneEdge(QORGeoFactory* iFactory);
 /// A polyline, closed when the last point is the first one.
 QORExport QORBody* Polyline(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iPoints);
 QORExport QORBody* Circle(QORGeoFactory* iFactory, double iRadius, const QORMathPoint& iCentre = {});
+/// A polyline that is one edge, on one curve. It begins so near before a corner that no number lies halfway.
+QORExport QORBody* LineFromBesideItsCorner(QORGeoFactory* iFactory, const QORMathPoint& iStart,
+                                           const QORMathPoint& iCorner, const QORMathPoint& iEnd);
 /// A wire: a circle of radius 5 and a line of 4 upright on it.
 QORExport QORBody* RingWithPost(QORGeoFactory* iFactory);
 QORExport QORBody* HalfCircle(QORGeoFactory* iFactory, double iRadius);  // from the x axis over the y axis and back

@@ -132,7 +132,11 @@ std::vector<LayDown::Stretch> LayDown::Follow(const TopoDS_Edge& iEdge) const {
   // Kinks sit on edges of the support, and no extremum is found there.
   TColStd_Array1OfReal smooth(1, curve.NbIntervals(GeomAbs_C1) + 1);
   curve.Intervals(smooth, GeomAbs_C1);
-  for (int i = smooth.Lower(); i < smooth.Upper(); i++) FollowSmooth(curve, smooth(i), smooth(i + 1), tiny, all);
+  // An edge may begin beside a knot, by rounding only: no parameter lies between the two, and nobody would get on
+  // there.
+  for (int i = smooth.Lower(); i < smooth.Upper(); i++)
+    if (smooth(i + 1) - smooth(i) > 1e-12 * (range + std::abs(smooth(i))))
+      FollowSmooth(curve, smooth(i), smooth(i + 1), tiny, all);
 
   std::vector<Stretch> joined;
   for (const auto& stretch : all) {
