@@ -149,7 +149,7 @@ TEST(WallThickness, LengthsBelowTheResolutionAreRefused) {
   walls->SetTessellationSettings(.01, 1e-12);
   const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { walls->Run(); }));
   ASSERT_TRUE(error);
-  EXPECT_TRUE(QORWallsNotMeasured == error->GetKey());
+  EXPECT_TRUE(QORWallsTooFine == error->GetKey());
 }
 
 // A ridge with an edge of 21.8° leans out of a block. Along that edge a ray from its floor leaves the ridge at once,
@@ -212,20 +212,20 @@ TEST(WallThickness, GapsAreShown) {
   EXPECT_EQ(operation->DetachResultingPolyhedralBody(), nullptr);
 }
 
-// What the result does not tell is named: the six faces of a box that no mesh can follow, and a skin that holds
-// nothing.
+// What the result does not tell is named, and why: the six faces of a box that no mesh can follow, and a wire.
 TEST(WallThickness, NothingIsMissingInSilence) {
   QORGeoFactory factory;
-  const std::tuple<QORBody*, double, int> cases[] = {{Shapes::Box(&factory, 10, 10, 10), 0, 6},
-                                                     {Shapes::Polyline(&factory, {{0, 0, 0}, {1, 0, 0}}), .01, 0}};
-  for (const auto& [body, sag, count] : cases) {
+  const std::tuple<QORBody*, double, int, QORMessageKey> cases[] = {
+      {Shapes::Box(&factory, 10, 10, 10), 0, 6, QORWallsTooFine},
+      {Shapes::Polyline(&factory, {{0, 0, 0}, {1, 0, 0}}), .01, 0, QORWallsNoSolid}};
+  for (const auto& [body, sag, count, key] : cases) {
     const std::unique_ptr<QORTopWallThickness3D> operation(QORCreateTopWallThickness3D(&factory, QORTopData(), body));
     operation->SetTessellationSettings(sag, 2);
     for (int run : {1, 2}) {
       SCOPED_TRACE(run);
       QORError* error = VUXTkCompatCtx::Run([&] { operation->Run(); });
       ASSERT_TRUE(error);
-      EXPECT_STREQ(error->GetKey(), "TopOpInWTAVolumeNotAnalysed_WNG_8253");
+      EXPECT_TRUE(key == error->GetKey());
       EXPECT_EQ(operation->DetachResultingPolyhedralBody(), nullptr);
       QORListPtrQORVUXDiagnosis diagnoses;
       dynamic_cast<QORTopOpInError&>(*error).GetDiagnosisList(diagnoses);

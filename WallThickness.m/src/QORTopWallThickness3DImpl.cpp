@@ -68,9 +68,9 @@ int QORTopWallThickness3DImpl::RunOperator() {
   if (_automaticMaxLength) _maxLength = QORWallThicknessComputeDefaultMaxLength(_body);
   // Points closer to each other are one; the mesh would never end.
   if (!_automaticMaxLength && _maxLength > 0 && _maxLength < GetFactory()->GetResolution())
-    Fail(QORWallsNotMeasured, CellsOf(_body));
+    Fail(QORWallsTooFine, CellsOf(_body));
   QORWallThicknessGlobalAnalysisDomain& domain = *_context.GetOrCreateGlobalDomain(_body, _sag, _maxLength);
-  if (domain.GetVolumes().empty()) Fail(QORWallsNotMeasured, CellsOf(_body));
+  if (domain.GetVolumes().empty()) Fail(QORWallsNoSolid, CellsOf(_body));
   std::unique_ptr<QORWallThicknessMethod> method;
   if (_method == QORTopWallThickness3D::SphereMethod)
     method = std::make_unique<QORWallThicknessSphereMethod>(&oracle);
@@ -78,6 +78,7 @@ int QORTopWallThickness3DImpl::RunOperator() {
     method = std::make_unique<QORWallThicknessRayMethod>(&oracle);
   if (SUCCEEDED(domain.Accept(*method))) _polyhedralBody = method->DetachResultingPolyhedralBody();
   oracle.ReallySendWarnings();
+  if (!_polyhedralBody && !(_sag > 0)) Fail(QORWallsTooFine, CellsOf(_body));
   if (!_polyhedralBody) {  // what would have been warnings beside a result
     QORListPtrQORVUXDiagnosis messages;
     if (const std::unique_ptr<QORTopOpInError> warnings(GetWarning()); warnings) warnings->GetDiagnosisList(messages);
