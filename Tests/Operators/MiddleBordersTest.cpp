@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <tuple>
 
 #include "Operators/Assemble.h"
@@ -69,4 +70,44 @@ TEST(MiddleBorders, MeetInTheCornerBetweenTwoPockets) {
   EXPECT_NEAR(Measures::Distance(middle.GetResult(), {10, 7, 55}), 0, 1e-6);
   EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
   EXPECT_TRUE(JournalIsComplete({block}, middle.GetResult(), &run.journal));
+}
+
+// A fin 1 thick on an upright wall of 40 x 30 x 2. Its end is rounded by 2 and comes to the wall at a right angle. The
+// circle would meet the middle of the wall farther down: the fin goes straight on to it.
+TEST(MiddleBorders, GoStraightOnFromARounding) {
+  OneRun run;
+  QORBody* fin = Shapes::Box(&run.factory, 6, 15, 1, {2, -5, 14.5});
+  fin = Combined(&run.factory, 3, fin, Shapes::Box(&run.factory, 2, 4, 3, {2, -6, 14}));
+  fin = Combined(&run.factory, 3, fin, Shapes::Cylinder(&run.factory, 2, 3, {2, -2, 14}));
+  QORBody* const solid = Combined(&run.factory, 1, Shapes::Box(&run.factory, 2, 40, 30, {0, -20, 0}), fin);
+  QORTopMiddle middle(&run.factory, run.data, solid);
+  middle.Run();
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), 40 * 30 + 6 * 15 - 2 * 3 - M_PI + 1 * 10, 1e-3);
+  EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
+  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+  EXPECT_TRUE(JournalIsComplete({solid}, middle.GetResult(), &run.journal));
+}
+
+// A can, with a gap below its rim, on a plate 0.5 thick whose corners are 0.2 higher. A lead below the plate, 0.15
+// thick and 1 wide, comes out on either side. Both hung in the air, and so did strips in the corners, which are lower
+// than thick.
+TEST(MiddleBorders, JoinALeadToThePlateOnIt) {
+  OneRun run;
+  const double side = 8.3, corner = 4.2, plateEnd = side / 2, lead = 3.5, out = 1.35;
+  QORBody* solid = Combined(&run.factory, 3, Shapes::Box(&run.factory, side, side, 0.7, {-plateEnd, -plateEnd, 0}),
+                            Shapes::Cylinder(&run.factory, corner, 1, {0, 0, 0.5}));
+  for (QORBody* const part :
+       {Shapes::Cylinder(&run.factory, 3.4, 3, {0, 0, 0.4}), Shapes::Cylinder(&run.factory, 4, 6, {0, 0, 1.1}),
+        Shapes::Box(&run.factory, lead, 1, 0.15, {-plateEnd - out, -0.5, -0.15}),
+        Shapes::Box(&run.factory, lead, 1, 0.15, {plateEnd + out - lead, -0.5, -0.15})})
+    solid = Combined(&run.factory, 1, solid, part);
+  QORTopMiddle middle(&run.factory, run.data, solid);
+  middle.Run();
+  const double atCorners = 0.1 * 4 * corner * (M_PI / 2 - 2 * std::acos(plateEnd / corner));  // steps of 0.1
+  const double atLeads = 2 * (0.25 + 0.075 * (2 * (lead - out) + 1));  // up to the plate, and round what lies on them
+  // the steps up to the plate get a little wider on their way
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), side * side + 2 * out + atCorners + atLeads, 0.1);
+  EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
+  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+  EXPECT_TRUE(JournalIsComplete({solid}, middle.GetResult(), &run.journal));
 }

@@ -21,17 +21,8 @@ constexpr size_t kAsked = 30;      // triangles of a face
 double ShareInside(const walls::Pairing& iPairing, const QORShapes& iFaces, double iThinnest) {
   double length = 0, inside = 0;
   for (const TopoDS_Shape& border : cutting::BorderOf(iFaces)) {
-    const TopoDS_Edge& edge = TopoDS::Edge(border);
-    double first, last;
-    const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, first, last);
-    if (curve.IsNull()) continue;
-    const double own = cutting::LengthOf(edge);
-    length += own;
-    for (int i = 0; i < 4; i++) {
-      walls::SolidRays::Hit hit;
-      const gp_Pnt place = curve->Value(first + (i + 0.5) / 4 * (last - first));
-      if (!iPairing.rays->FindNearest(place.XYZ(), hit, kDeep * iThinnest)) inside += own / 4;
-    }
+    length += cutting::LengthOf(border);
+    inside += LengthInside(iPairing, TopoDS::Edge(border), iThinnest);
   }
   return length > 0 ? inside / length : 0;
 }
@@ -81,6 +72,18 @@ std::vector<double> CoresOf(const walls::Pairing& iPairing, const walls::SolidRa
 }
 
 }  // namespace
+
+double LengthInside(const walls::Pairing& iPairing, const TopoDS_Edge& iBorder, double iThinnest) {
+  double first, last, length = 0;
+  const Handle(Geom_Curve) curve = BRep_Tool::Curve(iBorder, first, last);
+  if (curve.IsNull()) return 0;
+  for (int i = 0; i < 4; i++) {
+    walls::SolidRays::Hit hit;
+    const gp_Pnt place = curve->Value(first + (i + 0.5) / 4 * (last - first));
+    if (!iPairing.rays->FindNearest(place.XYZ(), hit, kDeep * iThinnest)) length += cutting::LengthOf(iBorder) / 4;
+  }
+  return length;
+}
 
 double ThinnestOf(const walls::Pairing& iPairing) {
   double thinnest = 1e300;

@@ -11,6 +11,8 @@ namespace middles {
 /// That of half the walls, by area: one sliver of a wall must not set the measure for all others.
 double UsualThicknessOf(const walls::Pairing& iPairing);
 double ThinnestOf(const walls::Pairing& iPairing);
+/// How much of a border ends in the matter.
+double LengthInside(const walls::Pairing& iPairing, const TopoDS_Edge& iBorder, double iThinnest);
 
 /// What a middle holds of the walls of its solid, counted at the places where the walls were read.
 struct Census {

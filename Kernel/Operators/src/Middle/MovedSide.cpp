@@ -32,8 +32,9 @@ namespace middles {
 
 namespace {
 
-constexpr double kReach = 8;   // half thicknesses: no corner goes farther, not even at a sharp angle
-constexpr double kGap = 0.02;  // of half the thickness: by so much smooth edges of real files gape
+constexpr double kReach = 8;     // half thicknesses: no corner goes farther, not even at a sharp angle
+constexpr double kBeyond = 1.1;  // of the ways to all rims together: no farther is the corner of upright walls
+constexpr double kGap = 0.02;    // of half the thickness: by so much smooth edges of real files gape
 constexpr double kLeastGap = 1e-4;
 constexpr double kLoose = 0.04;  // of half the thickness: an edge that is farther off does not fit
 constexpr double kSmooth = 0.9998;
@@ -88,6 +89,14 @@ class Mover {
     bool hasRim = false, isPole = false, isSmooth = false, isGone = false, isBad = false;
   };
 
+  /// Joins the ends of two edges of a border whose corner was parted.
+  struct Bridge {
+    int face, edge;  // the edge that it begins at, by rank from 0
+    int start, end;
+    bool isAhead;  // the first edge leads to it
+    TopoDS_Edge made = {};
+  };
+
   gp_XYZ ImageOf(const Carrier& iCarrier, const walls::OnBorder& iAt) const {
     return iAt.place - iAt.out * _layout.DepthOf(iCarrier.face);
   }
@@ -102,6 +111,17 @@ class Mover {
     return depth < 1e-12 ? _depth : depth;
   }
   MeetingLimits LimitsFor(double iDepth) const { return {kReach * iDepth, std::max(kLeastGap, kGap * iDepth)}; }
+  /// Of a corner: between walls that are much thicker their middles, on which it lies, are farther away.
+  MeetingLimits LimitsFor(double iDepth, const gp_XYZ& iStart, const std::vector<On>& iRims) const {
+    MeetingLimits limits = LimitsFor(iDepth);
+    double ahead = 0;
+    for (On rim : iRims) {
+      gp_XYZ normal;
+      ahead += std::abs(rim.surface->Off(iStart, rim.uv, normal));
+    }
+    if (!_layout.IsFar()) limits.reach = std::max(limits.reach, kBeyond * ahead);
+    return limits;
+  }
 
   void PlanEdge(const TopoDS_Edge& iEdge) {
     Plan& plan = _plans.emplace_back();
@@ -144,6 +164,57 @@ class Mover {
       if (plan.end != plan.start) ends[plan.end].push_back({&plan, 1});
     }
     for (int i = 0; i < _vertices.Extent(); i++) _places.push_back(PlaceVertex(i, ends[i]));
+    for (int i = 0; i < _vertices.Extent(); i++) PartCorner(i, ends[i]);
+  }
+
+  /// The rounding at the end of a rib does not lead to the middle of the wall that the rib runs into, or reaches it
+  /// somewhere on the far side of its circle. There its edge ends where it did, and another one leads straight on.
+  void PartCorner(int iVertex, const std::vector<std::pair<const Plan*, double>>& iEnds) {
+    constexpr double kApart = 0.1;  // of the depth: nearer ends are one corner
+    constexpr double kSteep = 0.5;  // cosine between the way on and the normal of what it leads to
+    if (iEnds.size() != 2 || iEnds[0].first == iEnds[1].first) return;
+    for (const auto& [plan, share] : iEnds)
+      if (plan->isPole || !plan->hasRim || plan->carriers[0].face != iEnds[0].first->carriers[0].face) return;
+    for (const size_t i : {0, 1}) {
+      const auto& [plan, share] = iEnds[i];
+      const double depth = DepthAt(*plan);
+      std::vector<On> own = OnAt(*plan, share), next = OnAt(*iEnds[1 - i].first, iEnds[1 - i].second);
+      if (plan->rim.empty() || own.back().surface->IsPlane()) continue;  // along a round wall it ends at that
+      gp_XYZ end = ImageAt(*plan, share), normal;
+      if (!Meet(end, own, LimitsFor(depth))) continue;
+      const gp_XYZ way = plan->carriers[0].border.At(share).along * (share > 0 ? 1 : -1);
+      const double off = next.back().surface->Off(end, next.back().uv, normal), steep = way.Dot(normal);
+      gp_XYZ goal = end - way * (off / steep);
+      if (std::abs(steep) < kSteep || -off / steep < kApart * depth || !Meet(goal, next, LimitsFor(depth)) ||
+          (goal - _places[iVertex]).Modulus() < kApart * depth)
+        continue;
+      const int rank = int(plan - _plans.data()), other = int(_places.size());
+      _places[iVertex] = goal, _places.push_back(end);
+      (share > 0 ? _plans[size_t(rank)].end : _plans[size_t(rank)].start) = other;
+      _bridges.push_back({plan->carriers[0].face, rank, other, iVertex, share > 0});
+      return;
+    }
+  }
+
+  /// Straight on over the middle.
+  void MakeBridge(Bridge& ioBridge) const {
+    const Foot& middle = _layout.MiddleOf(ioBridge.face);
+    const Foot own = OwnFoot(middle);
+    const int spans = middle->IsPlane() ? 2 : 12;
+    Way way{{}, {{middle, {}}}};
+    gp_XY uv = _plans[ioBridge.edge].carriers[0].border.At(ioBridge.isAhead).uv;
+    for (int i = 0; i <= spans; i++) {
+      const double share = double(i) / spans;
+      gp_XYZ place = _places[ioBridge.start] * (1 - share) + _places[ioBridge.end] * share, normal;
+      const double off = own->Off(place, uv, normal);
+      if (i > 0 && i < spans) place -= normal * off;
+      way.places.push_back(place), way.surfaces[0].uvs.push_back(uv);
+    }
+    const double depth = _layout.DepthOf(ioBridge.face);
+    const FittedEdge fitted = FitAlong(way, _plans[ioBridge.edge].old, std::max(kLeastGap, 0.05 * kLoose * depth));
+    if (fitted.edge.IsNull() || fitted.tolerance > kLoose * depth) return;
+    EndAt(fitted, _made[ioBridge.start], _made[ioBridge.end]);
+    ioBridge.made = fitted.edge;
   }
 
   gp_XYZ PlaceVertex(int iVertex, const std::vector<std::pair<const Plan*, double>>& iEnds) const {
@@ -167,7 +238,7 @@ class Mover {
       if (plan->hasRim) add(rims, on.back());
     }
     if (!count) return BRep_Tool::Pnt(TopoDS::Vertex(_vertices(iVertex + 1))).XYZ();
-    const MeetingLimits limits = LimitsFor(depth < 1e-12 ? _depth : depth);
+    const MeetingLimits limits = LimitsFor(depth < 1e-12 ? _depth : depth, sum / count, rims);
     // Middles that all join smoothly cross anywhere near. Where they are splines the corner keeps to one of them: else
     // edges would bend aside on their last bit, and cross each other.
     const bool isSmooth =
@@ -234,6 +305,7 @@ class Mover {
         plan.made = plan.fitted.edge;
       }
     }
+    for (Bridge& bridge : _bridges) MakeBridge(bridge);
   }
 
   void FindWay(Plan& ioPlan) const {
@@ -412,10 +484,17 @@ class Mover {
       TopoDS_Wire wire;
       make.MakeWire(wire);
       for (TopoDS_Iterator edges(wires.Value()); edges.More(); edges.Next()) {
-        const Plan& plan = _plans[_edges.FindIndex(edges.Value()) - 1];
+        const int rank = _edges.FindIndex(edges.Value()) - 1;
+        const Plan& plan = _plans[rank];
+        const TopAbs_Orientation side = edges.Value().Orientation();
+        for (const Bridge& bridge : _bridges)
+          if (bridge.edge == rank) {
+            if (bridge.made.IsNull()) return {};
+            make.Add(wire, bridge.made.Oriented(bridge.isAhead ? side : TopAbs::Reverse(side)));
+          }
         if (plan.isGone) continue;
         if (plan.isBad || plan.made.IsNull()) return {};
-        make.Add(wire, plan.made.Oriented(edges.Value().Orientation()));
+        make.Add(wire, plan.made.Oriented(side));
       }
       if (wire.NbChildren() == 0) continue;
       wire.Closed(true);
@@ -449,6 +528,7 @@ class Mover {
   std::vector<Plan> _plans;
   std::vector<gp_XYZ> _places;  // of the vertices' images
   std::vector<TopoDS_Vertex> _made;
+  std::vector<Bridge> _bridges;
   MovedSide _moved;
 };
 

@@ -149,6 +149,36 @@ class Road {
         Sound(Trimmed(Counted(cutting::Together(CutByEachOther(iSheets, FuzzOf(_pairing), _wishes.progress()))))));
   }
 
+  /// Without pieces that are lower than thick where they stand in the matter: steps, and no walls.
+  Found WithoutSteps(Found iFound) const {
+    const Census& census = iFound.census;
+    if (census.pieces < 2) return iFound;
+    struct Piece {
+      double area = 0, volume = 0, foot = 0;  // area of both sides that it holds
+    };
+    std::vector<Piece> pieces(size_t(census.pieces));
+    const QORShapes faces = cutting::CellsOf(iFound.shape, TopAbs_FACE);
+    const std::vector<int> groups = cutting::Groups(faces);
+    for (size_t i = 0; i < census.on.size(); i++)
+      if (const walls::Sample& sample = _pairing.samples[i]; census.on[i] >= 0 && sample.hasRoom) {
+        Piece& piece = pieces[size_t(groups[size_t(census.on[i])])];
+        piece.area += sample.area, piece.volume += sample.area * sample.length;
+      }
+    TopTools_IndexedMapOfShape borders;
+    for (const TopoDS_Shape& edge : cutting::BorderOf(faces)) borders.Add(edge);
+    const double thinnest = ThinnestOf(_pairing);
+    for (size_t i = 0; i < faces.size(); i++)
+      for (const TopoDS_Shape& edge : cutting::CellsOf(faces[i], TopAbs_EDGE))
+        if (borders.Contains(edge))
+          pieces[size_t(groups[i])].foot += LengthInside(_pairing, TopoDS::Edge(edge), thinnest);
+    QORShapes walls;
+    for (size_t i = 0; i < faces.size(); i++)
+      if (const Piece& piece = pieces[size_t(groups[i])];
+          piece.area * piece.area >= 2 * piece.foot * piece.volume)  // half the area over the foot, and the thickness
+        walls.push_back(faces[i]);
+    return walls.size() == faces.size() || walls.empty() ? iFound : Counted(cutting::Together(walls));
+  }
+
   /// Without what arms leave beside the hubs that they run into.
   Found WithoutHorns(Found iFound) const {
     constexpr double kSame = 1e-6;
@@ -160,6 +190,22 @@ class Road {
       return iFound;
     next.isJoined = iFound.isJoined;
     return next;
+  }
+
+  Found WithoutSlits(const Found& iFound) const {
+    Found best = iFound;
+    for (bool isAny = true; isAny;) {  // beside the corners of a block others may find place
+      isAny = false;
+      for (const auto close : {WithSlitsClosed, WithPartsOfSlitsClosed}) {
+        if (best.census.inside <= 0) return best;
+        const TopoDS_Shape closed = close(_pairing, best.shape, UsualThicknessOf(_pairing), *_meshed);
+        if (closed.IsNull()) continue;
+        Found next = Counted(closed);
+        if (next.census.GetWorth() > best.census.GetWorth())
+          best = std::move(next), isAny = _pairing.explained < kWallsCount;
+      }
+    }
+    return best;
   }
 
  private:
@@ -295,6 +341,12 @@ class Road {
     const bool isLacking = iBest.census.GetWorth() < 1 - kMissed ||
                            (_pairing.explained > BoardPlan::kAllOver && iBest.census.covered < 1 - kMissed / 2);
     Found closed = WithoutSlits(iBest);
+    if (closed.census.pieces > 1) {  // a lead that went on below its body has passed the step up to that
+      Found near = WithoutSlits(iNear);
+      FillFootprints(near);
+      if (near.census.pieces < closed.census.pieces && near.census.GetWorth() > closed.census.GetWorth())
+        closed = std::move(near);
+    }
     // In a block all walls end in lumps, into which sheets go on: there they have to win a wall.
     const bool isBlock = _pairing.explained < kWallsCount;
     const double least = isBlock ? iBest.census.covered + kOwnWall : 0;
@@ -318,22 +370,6 @@ class Road {
       }
     }
     return closed;
-  }
-
-  Found WithoutSlits(const Found& iFound) const {
-    Found best = iFound;
-    for (bool isAny = true; isAny;) {  // beside the corners of a block others may find place
-      isAny = false;
-      for (const auto close : {WithSlitsClosed, WithPartsOfSlitsClosed}) {
-        if (best.census.inside <= 0) return best;
-        const TopoDS_Shape closed = close(_pairing, best.shape, UsualThicknessOf(_pairing), *_meshed);
-        if (closed.IsNull()) continue;
-        Found next = Counted(closed);
-        if (next.census.GetWorth() > best.census.GetWorth())
-          best = std::move(next), isAny = _pairing.explained < kWallsCount;
-      }
-    }
-    return best;
   }
 
   /// A rib between other walls parts the floor that it stands on: that goes on in a strip below it, which they share.
@@ -923,6 +959,22 @@ void Level(Found& ioFound, const walls::Pairing& iPairing, const Wishes& iWishes
   ioFound.isJoined |= TakeIfBetter(ioFound, iPairing, levelled);
 }
 
+/// Walls that were added, and levels, may end beside others that had no neighbour before.
+void CloseSlits(Found& ioFound, const walls::Pairing& iPairing, const Wishes& iWishes) {
+  constexpr double kSome = 0.003;  // share of the edges, as a dozen of the places make
+  if (ioFound.census.inside <= 0) return;
+  const Flaws flaws(iPairing, ioFound.shape, ioFound.census);
+  if (flaws.open < kSome) return;  // walls may end in lumps
+  KnownPieces none;
+  Found next = Road(iPairing, iWishes, none).WithoutSlits(ioFound);
+  if (next.shape.IsSame(ioFound.shape)) return;
+  const Flaws left(iPairing, next.shape, next.census);
+  const auto sumOf = [](const Flaws& of) { return of.twice + of.outside; };
+  if (left.open + sumOf(left) > flaws.open / 2 + sumOf(flaws)) return;
+  next.isJoined = true;
+  ioFound = std::move(next);
+}
+
 /// The last step: splines would slow down all that cuts or joins.
 void Centre(Found& ioFound, const walls::Pairing& iPairing) {
   const TopoDS_Shape centred = Centred(iPairing, ioFound.shape, ioFound.census);
@@ -943,7 +995,8 @@ void AddMissing(Found& ioFound, walls::Pairing& ioPairing, Wishes iWishes) try {
   for (size_t i = 0; i < more.pairs.size(); i++) more.pairs[i].isWall |= missing->pairing.pairs[i].isWall;
   const Census before(more, ioFound.shape, ioFound.census.meshed);
   iWishes.isApart = false;
-  Found next = Road(more, iWishes, known).Joined({ioFound.shape, apart.shape});
+  const Road road(more, iWishes, known);
+  Found next = road.WithoutSteps(road.Joined({ioFound.shape, apart.shape}));
   const double won = next.census.covered - before.covered;
   if (won <= kBetter) return;
   Flaws flaws(more, next.shape, next.census);
@@ -1014,8 +1067,12 @@ Found FindMiddle(walls::Pairing& ioPairing, const Wishes& iWishes) {
   }
   found.bare = found.census.FindBare(ioPairing);
   const TopoDS_Shape before = found.shape;
-  if (isFree && !found.shape.IsNull())
-    AddMissing(found, ioPairing, iWishes), Level(found, ioPairing, iWishes), Centre(found, ioPairing);
+  if (isFree && !found.shape.IsNull()) {
+    AddMissing(found, ioPairing, iWishes);
+    Level(found, ioPairing, iWishes);
+    CloseSlits(found, ioPairing, iWishes);
+    Centre(found, ioPairing);
+  }
   if (!iWishes.isApart) found.twice = FindTwice(found, ioPairing);
   if (!found.shape.IsSame(before)) found.bare = found.census.FindBare(ioPairing);
   found.census.meshed.reset();

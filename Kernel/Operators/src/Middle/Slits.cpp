@@ -296,7 +296,9 @@ class SlitCloser {
     const double width = across.Modulus();
     const double ahead = std::min(iOne.out.Dot(across), -iOther.out.Dot(across));
     // A thin wall that stands on the end of a thick one: the step leads to the midst of that, and lies in its end.
-    const bool isInEnd = width < std::max(iOne.thickness, iOther.thickness) / 2;
+    // Where a lead lies below a block both together are the thick one, and their middles half of that apart.
+    const double most = std::max(iOne.thickness, iOther.thickness) / 2;
+    const bool isInEnd = width < (_isBlock ? (1 + kLoose) * most : most);
     const bool isStep =
         (isInEnd || width < kHighest * _thickness) && iOne.out.Dot(iOther.out) < -kAhead && ahead > -kNarrow * width;
     if (width > kWidest * _thickness) return {};
@@ -518,8 +520,10 @@ class SlitCloser {
     knots[1] = knots[0];
     const Handle(Geom_Surface) surface = skins::SurfaceThrough(knots, [&](const gp_Pnt2d& uv) -> gp_Pnt {
       const auto ruled = [&](double u) { return iOne.At(u) * (1 - uv.Y()) + iOther.At(u) * uv.Y(); };
-      return ruled(uv.X()) + (PlaceOn(start, uv.Y()) - ruled(0)) * (1 - uv.X()) +
-             (PlaceOn(end, uv.Y()) - ruled(1)) * uv.X();
+      const auto off = [&](const std::vector<Border>& way, double u) {  // none where both borders end in one corner
+        return way.empty() ? gp_XYZ() : PlaceOn(way, uv.Y()) - ruled(u);
+      };
+      return ruled(uv.X()) + off(start, 0) * (1 - uv.X()) + off(end, 1) * uv.X();
     });
     std::vector<Border> around{iOne};
     around.insert(around.end(), end.begin(), end.end());
