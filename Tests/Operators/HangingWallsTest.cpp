@@ -9,6 +9,7 @@
 #include "Operators/Fillet.h"
 #include "Operators/HangingWalls.h"
 #include "Support/JournalChecker.h"
+#include "Support/LoosePost.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Operators/Mending.h"
@@ -424,4 +425,20 @@ TEST(HangingWalls, AWedgeOnARoundWallThatHangsOver) {
   const double foot = kTop + kHeight * std::tan(3 * QORPI / 180);
   EXPECT_NEAR(Measures::Volume(hanging.GetResult()), QORPI * kHeight / 3 * (kTop * kTop + kTop * foot + foot * foot),
               1e-3);
+}
+
+/// Real files have edges that end a little beside their vertices, and so do the sides of a wedge on them.
+TEST(HangingWalls, AWedgeOnARoundWallWhoseEdgesEndBesideTheirVertices) {
+  constexpr double kRadius = 10, kHeight = 20, kGap = .01;
+  QORGeoFactory factory;
+  QORBody* const part = Shapes::LoosePost(&factory, kRadius, kHeight, kGap);
+  QORHangingWalls hanging(&factory, QORTopData(), part, FacesAt(part, {{0, kRadius, kHeight / 2}}), {0, 0, 1}, 3, true);
+  hanging.SetBudget(0);  // for ribbons
+  hanging.Run();
+  ASSERT_TRUE(hanging.GetResult());
+  EXPECT_EQ(hanging.GetLeft().size(), 0u);
+  EXPECT_TRUE(Measures::IsValid(hanging.GetResult()));
+  const double foot = kRadius + kHeight * std::tan(3 * QORPI / 180);
+  EXPECT_NEAR(Measures::Volume(hanging.GetResult()),
+              QORPI * kHeight / 6 * (kRadius * kRadius + kRadius * foot + foot * foot), 2 * kGap * kRadius * kHeight);
 }

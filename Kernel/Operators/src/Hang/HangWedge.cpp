@@ -209,7 +209,10 @@ class Wedge {
       if (there.IsNull()) builder.MakeVertex(there, place.Translated(WayAt(place) * _depth), 1e-6);
       return there;
     };
-    BRepBuilderAPI_Sewing sewing(QORResolution);
+    double gap = QORResolution;  // edges may end beside their vertices, and so do the sides on them
+    for (const TopoDS_Shape& vertex : cutting::CellsOf(near, TopAbs_VERTEX))
+      gap = std::max(gap, 2.1 * std::max(1., radius / _own) * BRep_Tool::Tolerance(TopoDS::Vertex(vertex)));
+    BRepBuilderAPI_Sewing sewing(gap);
     for (TopoDS_Iterator wires(near); wires.More(); wires.Next()) {
       TopoDS_Wire wire;
       builder.MakeWire(wire);
