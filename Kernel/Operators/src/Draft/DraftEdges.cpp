@@ -3,6 +3,7 @@
 #include <Geom_Line.hxx>
 #include <algorithm>
 
+#include "Draft/DraftMemory.h"
 #include "Draft/DraftModel.h"
 #include "Maths/Tolerance.h"
 
@@ -138,7 +139,19 @@ bool Model::Trace(int iEdge) {
     FitCurve({solid.vertices[start].to, solid.vertices[end].to}, edge);
     return true;
   }
-  if (_borders[iEdge].way == Way::Stays) return (!_isMoved[start] && !_isMoved[end]) || Shorten(iEdge);
+  const Border& border = _borders[iEdge];
+  if (border.way == Way::Stays) return (!_isMoved[start] && !_isMoved[end]) || Shorten(iEdge);
+  // Beside rounds that are left, and at steps, more than both surfaces counts.
+  const bool isPlain = border.way != Way::OutOfRound && border.way != Way::AtStep;
+  Mark mark;
+  if (isPlain) {
+    mark << *border.first << *border.second << solid.vertices[start].to.XYZ() << solid.vertices[end].to.XYZ();
+    mark.Add(*edge.guide, edge.first, edge.last);
+    if (const KnownBorder* const known = Recall<KnownBorder>(mark)) {
+      edge.curve = known->curve, edge.start = known->start, edge.end = known->end;
+      return true;
+    }
+  }
   std::vector<gp_Pnt> points;
   if (!Follow(iEdge, points)) return false;
   bool turns = points.front().Distance(points.back()) < kLeast;
@@ -149,6 +162,7 @@ bool Model::Trace(int iEdge) {
     return BlameAll(edge.faces, "one of its borders would vanish");
   }
   FitCurve(points, edge);
+  if (isPlain && !turns) Keep(mark, KnownBorder{edge.curve, edge.start, edge.end});
   return true;
 }
 

@@ -105,6 +105,13 @@ struct KnownRound {
   }
 };
 
+/// Where two surfaces cross.
+struct KnownBorder {
+  Handle(Geom_Curve) curve;
+  double start, end;
+  size_t CountBytes() const { return QORBytesOf(curve); }
+};
+
 /// An edge on the surface of a face.
 struct KnownPrint {
   Handle(Geom2d_Curve) flat;

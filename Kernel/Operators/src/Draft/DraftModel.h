@@ -136,6 +136,7 @@ Handle(Geom_BSplineSurface) Ruled(const std::vector<gp_Pnt>& iLow, const std::ve
 double VolumeOf(const TopoDS_Shape& iSolid);
 
 struct Line;
+class Mark;
 
 class Model {
  public:
@@ -350,7 +351,7 @@ class Model {
   void FindKept();
   void BuildOwnEdge(int iEdge);
   void BuildOwnFace(int iFace);
-  std::vector<gp_Pnt2d> LayOn(const offsets::Face& iFace, offsets::Edge& ioEdge);
+  std::vector<gp_Pnt2d> LayOn(const offsets::Face& iFace, const Mark& iMark, offsets::Edge& ioEdge);
   void JoinPrints(const offsets::Face& iFace, const offsets::Loop& iLoop, std::vector<std::vector<gp_Pnt2d>>& ioPrints);
   bool JoinSteps();
   bool IsTight(int iFace) const;

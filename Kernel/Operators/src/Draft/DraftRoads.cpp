@@ -130,6 +130,7 @@ QORShapeOutcome DraftedApart(const TopoDS_Shape& iSolid, const Terms& iTerms, co
   constexpr size_t kMostRounds = 6, kQuickRounds = 2, kMostSpots = 60;
   const double small = 0.01 * iModel.wallArea;
   double width = 1;
+  size_t added = 0;  // spots, by the round before
   for (size_t round = 0; round < kMostRounds && !spots.empty() && spots.size() < kMostSpots && ioBudget > 0; round++) {
     const Columns cut = CutRound(iSolid, spots, iTerms, width, ioBudget);
     ioBudget -= cut.cost;
@@ -184,6 +185,13 @@ QORShapeOutcome DraftedApart(const TopoDS_Shape& iSolid, const Terms& iTerms, co
       ioBudget -= kUniting.Of(drafted.shape) + crossing;
       outcome = United(outcome, drafted, {iSolid});
       if (outcome.shape.IsNull()) return {};
+    }
+    // Where a slow round brings as many new spots as the one before there is no end to them. The time is saved: by now
+    // most of it has gone, and others could do little with the rest.
+    const size_t former = std::exchange(added, spots.size() - before);
+    if (round >= kQuickRounds && added > 0 && added >= former) {
+      ioBudget = std::min(ioBudget, 0.);
+      return {};
     }
     if (spots.size() == before) return IsInOnePiece(outcome) ? outcome : QORShapeOutcome();
   }

@@ -167,10 +167,10 @@ void Model::JoinPrints(const offsets::Face& iFace, const offsets::Loop& iLoop,
   }
 }
 
-std::vector<gp_Pnt2d> Model::LayOn(const offsets::Face& iFace, offsets::Edge& ioEdge) {
-  Mark mark;
-  mark << iFace.on << ioEdge.tolerance;
-  mark.Add(*iFace.moved, iFace.on.Middle(), iFace.on.Size()).Add(*ioEdge.curve, ioEdge.start, ioEdge.end);
+std::vector<gp_Pnt2d> Model::LayOn(const offsets::Face& iFace, const Mark& iMark, offsets::Edge& ioEdge) {
+  Mark mark = iMark;
+  mark << ioEdge.tolerance;
+  mark.Add(*ioEdge.curve, ioEdge.start, ioEdge.end);
   for (const offsets::Loop& loop : iFace.loops)  // at a pole any place fits
     for (const offsets::Use& use : loop)
       if (solid.edges[use.edge].pole)
@@ -206,13 +206,16 @@ void Model::BuildOwnFace(int iFace) {
   } else {
     make.MakeFace(face.made, face.moved, 1e-7);
   }
+  Mark mark;
+  mark << face.on;
+  if (face.moved != face.on.surface) mark.Add(*face.moved, face.on.Middle(), face.on.Size());
   for (const offsets::Loop& loop : face.loops) {
     const int n = int(loop.size());
     std::vector<std::vector<gp_Pnt2d>> prints(n);
     for (int k = 0; k < n; k++) {
       offsets::Edge& edge = solid.edges[loop[k].edge];
       if (edge.pole || (_keepsEdge[loop[k].edge] && stays)) continue;
-      prints[k] = LayOn(face, edge);
+      prints[k] = LayOn(face, mark, edge);
       if (!loop[k].forward) std::reverse(prints[k].begin(), prints[k].end());
     }
     JoinPrints(face, loop, prints);
