@@ -6,6 +6,8 @@ inline const QORMessageKey QORMLOUnfitRecords(
     "TopOpInMultiLayerOffsetOpe_ERR_9196",
     "These layers and faces do not fit together. Each layer needs a number of its own, from 1 on, and each face, which "
     "must be one of the skin, an offset for each of its layers, one of which lies on the face itself.");
+inline const QORMessageKey QORMLONoSkin("TopOpInMultiLayerOffsetNoSkin",
+                                        "There are no faces here on which layers could lie.");
 inline const QORMessageKey QORMLONoRoom("TopOpInMultiLayerOffsetNoRoom",
                                         "There is no room for the layer here: the skin bends more tightly than the "
                                         "plies beneath the layer are high.");

@@ -319,6 +319,8 @@ TEST(MultiLayerOffset, RefusesRecordsThatDoNotFitTogether) {
   laminate.Lay({1, 2}, {0, 1});
   laminate.skin = Shapes::Rectangle(&run.factory, 100, 60);  // not the one whose faces were told
   ExpectKey("TopOpInMultiLayerOffsetOpe_ERR_9196", laminate, run.factory);
+  laminate.skin = Shapes::Circle(&run.factory, 5);
+  ExpectKey("TopOpInMultiLayerOffsetNoSkin", laminate, run.factory);
 }
 
 TEST(MultiLayerOffset, NamesTheFacesWhereALayerHasNoRoom) {

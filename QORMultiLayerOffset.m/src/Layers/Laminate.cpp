@@ -73,6 +73,7 @@ Laminate::Laminate(QORBody* iSkin, const std::vector<QORMLOLayerInfoForMLR>& iLa
                    const std::vector<QORMLOFaceLayeringInfo>& iFaces,
                    const std::vector<QORMLOLayerConnection>& iConnections, double iModelSize)
     : _skin(iSkin), _layers(iLayers), _connections(iConnections), _modelSize(iModelSize) {
+  if (!_skin->GetFaces().Size()) QORFail(QORMLONoSkin, _skin->GetFactory());
   CheckLayers();
   for (const QORMLOFaceLayeringInfo& face : iFaces)
     if (face.GetFace()) _stacks.try_emplace(face.GetFace(), StackFrom(face));
