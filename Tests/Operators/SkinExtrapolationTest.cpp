@@ -17,6 +17,7 @@
 #include "Persistence/RunContext.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
+#include "Support/NetFace.h"
 #include "Support/OneRun.h"
 #include "Support/Parts.h"
 #include "Support/Polyhedra.h"
@@ -397,6 +398,39 @@ TEST(SkinExtrapol, BesideASharpCornerTheStripIsRound) {
               8 * 2 / 2. + 8 + .5 + (M_PI / 2 - sharp) / 2, 1e-5);
 }
 
+TEST(SkinExtrapol, WhatIsFlatOrRoundInTruthGoesOnSo) {
+  // The sides of chips are lofts. This one, 12 wide below, 2 above and 12 high, would come to a point 2.4 higher. Its
+  // sides are 13 long; tan 56.31 = 3 / 2 and tan 33.69 = 2 / 3 are those of half its turns.
+  QORGeoFactory factory;
+  auto grown = [&](QORBody* skin, double length) {
+    std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&factory, QORTopData(), skin));
+    extrapol->SetDefaultExtrapolationValue(length);
+    extrapol->Run();
+    EXPECT_TRUE(Measures::IsValid(extrapol->GetResult()));
+    return Measures::Area(extrapol->GetResult());
+  };
+  QORBody* const side = Shapes::Loft(&factory, {{0, 0, 0}, {12, 0, 0}}, {{5, 0, 12}, {7, 0, 12}});
+  for (double length : {1, 3, 5})
+    EXPECT_NEAR(grown(side, length), 84 + 40 * length + 2 * (3 / 2. + 2 / 3.) * length * length, 1e-6);
+  EXPECT_NEAR(grown(Shapes::ClosedSpline(&factory), 10), 4 * M_PI * (3 + 2 * 10), 1e-4);
+}
+
+TEST(SkinExtrapol, AHillyFaceGrowsEvenly) {
+  // Its border is some 185 long and its corners nearly square: a narrow strip has that length, and four corners.
+  constexpr double kLength = 0.2;
+  for (const std::array<double, 25>& heights :
+       {std::array<double, 25>{5, 9, 4, 8, 3, 3, 1, 1, 9, 2, 8, 9, 6, 3, 3, 0, 2, 1, 2, 6, 0, 3, 6, 4, 3},
+        {0, 1, 3, 2, 4, 7, 7, 6, 4, 8, 7, 9, 5, 5, 7, 2, 3, 9, 8, 4, 6, 1, 6, 4, 2}}) {
+    QORGeoFactory factory;
+    QORBody* const face = Shapes::NetFace(&factory, heights);
+    std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&factory, QORTopData(), face));
+    extrapol->SetDefaultExtrapolationValue(kLength);
+    extrapol->Run();
+    const double strip = Measures::Length(face) * kLength + 4 * kLength * kLength;
+    EXPECT_NEAR(Measures::Area(extrapol->GetResult()) - Measures::Area(face), strip, 0.005 * strip);
+  }
+}
+
 TEST(SkinExtrapol, StopsAtAnyMoment) {
   // Asked in vain at first, to count; then each question in turn is answered with a stop.
   static int asked, last;
@@ -423,11 +457,11 @@ TEST(SkinExtrapol, StopsAtAnyMoment) {
 }
 
 TEST(SkinExtrapol, GivesUpWhereAFreeFormFaceTanglesFarOut) {
-  // Five times its own size away from the border the geodesics of the face have long crossed.
+  // 25 times its own size away from the border the geodesics of the face have long crossed.
   QORGeoFactory factory;
   QORBody* face = Shapes::SplineFace(&factory);
   std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&factory, QORTopData(), face));
-  extrapol->SetDefaultExtrapolationValue(100);
+  extrapol->SetDefaultExtrapolationValue(500);
   EXPECT_THROW(extrapol->Run(), QORError*);
   QORListPtrQOREdge tricky;
   extrapol->GetTrickyEdges(tricky);

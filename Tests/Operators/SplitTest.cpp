@@ -15,6 +15,7 @@
 #include "Operators/Trim.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
+#include "Support/NetFace.h"
 #include "Support/OneRun.h"
 #include "Support/Parts.h"
 #include "Support/Shapes.h"
@@ -490,6 +491,24 @@ TEST(Trim, AWiderShellIsCutFromBorderToBorder) {
       EXPECT_EQ(CountDomains(corner), 1);
       EXPECT_TRUE(JournalIsComplete({floor, wall}, corner, &journal));
     }
+  }
+}
+
+TEST(Trim, AWallStandsInAHillyShell) {
+  // It ends inside the shell on both sides, where its borders would meet the shell again, farther on.
+  OneRun run;
+  QORBody* const hills =
+      Shapes::NetFace(&run.factory, {5, 9, 4, 8, 3, 3, 1, 1, 9, 2, 8, 9, 6, 3, 3, 0, 2, 1, 2, 6, 0, 3, 6, 4, 3});
+  QORBody* const wall = Shapes::Plate(&run.factory, {21, 6, -30}, {0, 28, 0}, {0, 0, 60});
+  for (const auto& [one, opposite] : {std::pair(1, 4), {2, 3}}) {
+    double area = 0;
+    for (const int mode : {one, opposite}) {
+      QORBody* const part = run.Result(QORCreateTopTrimShell(&run.factory, run.data, hills, wall, mode, 1));
+      ASSERT_TRUE(part);
+      EXPECT_EQ(part->GetNbDomains(), 1);
+      area += Measures::Area(part);
+    }
+    EXPECT_NEAR(area, Measures::Area(hills) + 28 * 60, 0.01);
   }
 }
 

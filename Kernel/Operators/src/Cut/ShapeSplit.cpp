@@ -27,6 +27,7 @@
 #include "Ground/CutSoundness.h"
 #include "Ground/EdgeLeaf.h"
 #include "Ground/ShapeGroups.h"
+#include "Ground/SurfaceWalk.h"
 #include "Grow/SkinGrowth.h"
 #include "Topology/Soundness.h"
 #include "Wires/WireExtension.h"
@@ -427,8 +428,20 @@ std::vector<QORShapeOutcome> Pieces(const TopoDS_Shape& iShell, const TopoDS_Sha
 
 namespace {
 
-// Border edges from which a face, going straight on, would meet the other shell.
-QORShapes BorderFacing(const QORShapes& iFaces, const TopoDS_Shape& iOther, double iLength) {
+// The sine of the angle at which a line meets a face. At a pole, where it has none, as if it met it squarely.
+double SteepnessAt(const IntCurvesFace_ShapeIntersector& iMeeting, const gp_Vec& iAlong) {
+  try {
+    const gp_Pnt2d place(iMeeting.UParameter(1), iMeeting.VParameter(1));
+    return std::abs(skins::FrameAt(BRep_Tool::Surface(iMeeting.Face(1)), place).normal * iAlong.Normalized());
+  } catch (const Standard_Failure& failure) {
+    QORPassOnMishap(failure);
+    return 1;
+  }
+}
+
+// Border edges from which a face, going straight on, would meet the other shell; with a least steepness only where it
+// would do so not flatter than that.
+QORShapes BorderFacing(const QORShapes& iFaces, const TopoDS_Shape& iOther, double iLength, double iSteepness = 0) {
   IntCurvesFace_ShapeIntersector meeting;
   meeting.Load(iOther, 1e-7);
   TopTools_MapOfShape border;
@@ -442,6 +455,7 @@ QORShapes BorderFacing(const QORShapes& iFaces, const TopoDS_Shape& iOther, doub
         if (!LeafAt(TopoDS::Edge(edge.Current()), TopoDS::Face(face), share, leaf)) continue;
         meeting.PerformNearest(gp_Lin(leaf.place, leaf.inward.Reversed()), -1e-6, iLength);
         if (!meeting.IsDone() || meeting.NbPnt() == 0) continue;
+        if (iSteepness > 0 && SteepnessAt(meeting, leaf.inward) < iSteepness) continue;
         facing.push_back(edge.Current());
         break;
       }
@@ -569,13 +583,15 @@ QORShapeOutcome CutBack(const QORShapeOutcome& iTrimmed, const Growth& iGrowth) 
 
 // Where one shell is wider than the other, none can be grown to end just at the border of the other. Each is cut by the
 // other one grown, and they are joined along what they have in common; neither keeps what it grew. Not for shells that
-// stop short of each other: these would stay apart.
+// stop short of each other: these would stay apart. Beside a curved shell that it crosses a border's way on meets it
+// again, but flatly.
 QORShapeOutcome TrimEachByGrown(const TopoDS_Shape& iFirst, const Choice& iChoice, const TopoDS_Shape& iSecond,
                                 const Choice& iOther, const Growth& iFirstGrown, const Growth& iSecondGrown,
                                 const Message_ProgressRange& iProgress) {
+  constexpr double kSteep = 0.5;
   const double size = SizeOf(iFirst, iSecond);
   for (auto& [shell, other] : {std::pair(iFirst, iSecond), std::pair(iSecond, iFirst)})
-    if (!BorderFacing(CellsOf(shell, TopAbs_FACE), other, size).empty()) return {};
+    if (!BorderFacing(CellsOf(shell, TopAbs_FACE), other, size, kSteep).empty()) return {};
   Message_ProgressScope scope(iProgress, "Trimming", 3);
   const QORShapeOutcome one = SplitAsItIs(iFirst, iSecondGrown.outcome.shape, iChoice, 0, scope.Next());
   const QORShapeOutcome other = SplitAsItIs(iSecond, iFirstGrown.outcome.shape, iOther, 0, scope.Next());

@@ -4,8 +4,7 @@
 
 namespace skins {
 
-/// As Prolonged in SurfaceWalk.h, where splines go on with their curvature, 2. Far out the curvature of a wavy one
-/// leads anywhere: with 1 they only go on tangent.
+/// As Prolonged in SurfaceWalk.h, where splines leave their ends with their curvature, 2; with 1 they go on straight.
 SurfacePtr Prolonged(const SurfacePtr& iSurface, double iLength, int iContinuity);
 
 }  // namespace skins

@@ -36,13 +36,19 @@ struct Border {
   gp_Pnt2d Rail(double iShare) const;
 };
 
-/// An edge as it runs in a FORWARD face; the surface is that of the face, prolonged or turned.
+/// An edge as it runs in a FORWARD face; the surface is that of the face, prolonged, or another one of the same shape.
 Border BorderOf(const TopoDS_Edge& iEdge, const TopoDS_Face& iForwardFace, const SurfacePtr& iSurface);
+
+/// Many systems write flat faces and rounds as splines, which lead anywhere beyond their borders. The plane, cylinder,
+/// cone, sphere or torus that such a face is, facing as it does; null when it is none, or known as one.
+SurfacePtr InTruth(const TopoDS_Face& iForwardFace);
 
 /// Where a pole of its sphere would lie in the strip round a face, the same sphere turned so that both are far off.
 /// Else the surface itself.
 SurfacePtr AwayFromPoles(const SurfacePtr& iSurface, const TopoDS_Face& iForwardFace, double iLength);
-bool IsTurned(const SurfacePtr& iSurface, const TopoDS_Face& iFace);
+
+/// Whether a surface of the same shape has other parameters than that of the face.
+bool HasOtherPlaces(const SurfacePtr& iSurface, const TopoDS_Face& iFace);
 
 /// The angle by which the travel direction turns to the left from one border to the next.
 double TurnBetween(const Border& iFirst, const Border& iNext);

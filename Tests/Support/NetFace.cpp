@@ -1,0 +1,17 @@
+#include "Support/NetFace.h"
+
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <GeomAPI_PointsToBSplineSurface.hxx>
+#include <Geom_BSplineSurface.hxx>
+#include <TColgp_Array2OfPnt.hxx>
+#include <TopoDS_Face.hxx>
+
+#include "Support/Shapes.h"
+
+QORBody* Shapes::NetFace(QORGeoFactory* iFactory, const std::array<double, 25>& iHeights) {
+  TColgp_Array2OfPnt points(1, 5, 1, 5);
+  for (int i = 0; i < 5; i++)
+    for (int j = 0; j < 5; j++) points(i + 1, j + 1) = gp_Pnt(10 * i, 10 * j, iHeights[size_t(5 * i + j)]);
+  const GeomAPI_PointsToBSplineSurface through(points, 4, 4, GeomAbs_C2, 1e-3);
+  return FromOcct(iFactory, BRepBuilderAPI_MakeFace(through.Surface(), 1e-7).Face());
+}

@@ -1,0 +1,11 @@
+#pragma once
+#include <array>
+
+#include "Topology/Objects.h"
+
+namespace Shapes {
+
+/// One smooth free-form face over the square 40 x 40 that passes through these heights, 10 apart, row by row along y.
+QORBody* NetFace(QORGeoFactory* iFactory, const std::array<double, 25>& iHeights);
+
+}  // namespace Shapes
