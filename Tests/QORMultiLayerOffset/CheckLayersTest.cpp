@@ -28,6 +28,7 @@ TEST_F(CheckLayers, TellsHowTwoLayersMeet) {
       {"stands in it", Shapes::Sheet(&factory, {50, 20, -10}, {0, 60, 0}, {0, 0, 20}), FaceFaceCrossing, 60},
       {"stands on it", Shapes::Sheet(&factory, {50, 20, 0}, {0, 60, 0}, {0, 0, 20}), FaceEdgeContact, 60},
       {"lies on half of it", Square(50, 0), OverlappingFaces, 300},
+      {"lies on it but for rounding", Square(50, 1e-5), OverlappingFaces, 300},
       {"is clear of it", Square(0, 0.01), UnknownIntersection, 0},
       {"has the same face", nullptr, OverlappingFaces, 400}};
   QORBody* const plate = Square(0, 0);

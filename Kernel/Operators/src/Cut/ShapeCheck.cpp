@@ -312,10 +312,10 @@ Pairs Folds(const TopoDS_Shape& iShape, const TopTools_IndexedMapOfShape& iFaces
   return pairs;
 }
 
-// How two cells meet beyond what they share.
+// How two cells meet beyond what they share. Without a tolerance, only what really does.
 std::optional<Clash> Examine(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond, double iTolerance) {
   Engine engine({iFirst, iSecond});
-  if (iFirst.ShapeType() == TopAbs_EDGE) engine.SetTolerance(iTolerance);
+  if (iTolerance > 0) engine.SetTolerance(iTolerance);
   if (!engine.Run()) return Clash{Clash::Crossing, iFirst, iSecond, {}};
   TopTools_IndexedMapOfShape first, common;
   TopExp::MapShapes(iFirst, first);
@@ -443,7 +443,7 @@ std::vector<Clash> FindClashes(const TopoDS_Shape& iShape, const ClashOptions& i
     pairs = NearEdges(CellsOf(shape, TopAbs_EDGE), iOptions.tolerance);
   }
   std::erase_if(pairs, [&](const auto& pair) { return !isConcerned(pair.first, pair.second); });
-  return ExamineAll(cells, pairs, iOptions.tolerance, scope.Next());
+  return ExamineAll(cells, pairs, areFaces ? 0 : iOptions.tolerance, scope.Next());
 }
 
 std::vector<Clash> FindContacts(const QORShapes& iSheets, double iTolerance, const Message_ProgressRange& iProgress) {
