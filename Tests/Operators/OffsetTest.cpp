@@ -635,15 +635,23 @@ TEST(Offset, StepsOfSeveralHeightsMeet) {
                {"two low ones that touch at a corner", {1, 2, 2, 1}, 4}};
   for (const auto& given : cases) {
     SCOPED_TRACE(given.what);
-    QORVUXJournalList journal(0), ofTube(0);
+    QORVUXJournalList journal(0), ofTube(0), ofLayer(0), ofPipe(0);
     QORThickPlus offset(QORTopData(0, &journal), plate), wider(QORTopData(0, &ofTube), tube);
-    double area = 0;
+    // Steps on both sides, at other vertices of the border each.
+    QORThickSurfacePlus layer(QORTopData(0, &ofLayer), plate, 0, 1), pipe(QORTopData(0, &ofPipe), tube, 0, 1);
+    double area = 0, volume = 0, ofPipeWall = 0;
     for (int i = 0; i < 4; i++) {
       const double angle = pi / 4 + (i / 2) * pi / 2, value = given.values[i];
       offset.Append(Shapes::FaceAt(plate, {10. + i / 2 * 20, 10. + i % 2 * 20, 0}), value);
       wider.Append(Shapes::FaceAt(tube, {10 * std::cos(angle), 10 * std::sin(angle), 10. + i % 2 * 20}),
                    outwards * value);
       area += pi / 2 * (10 + value) * 20;
+      const double low = -0.5 * given.values[3 - i];
+      layer.Append(Shapes::FaceAt(plate, {10. + i / 2 * 20, 10. + i % 2 * 20, 0}), low, value);
+      pipe.Append(Shapes::FaceAt(tube, {10 * std::cos(angle), 10 * std::sin(angle), 10. + i % 2 * 20}), outwards * low,
+                  outwards * value);
+      volume += 400 * (value - low);
+      ofPipeWall += pi / 4 * (std::pow(10 + value, 2) - std::pow(10 + low, 2)) * 20;
       const double next = given.values[i ^ 1], across = given.values[i ^ 2];
       if (i % 2) area += pi / 4 * std::abs(std::pow(10 + value, 2) - std::pow(10 + next, 2));
       if (i / 2) area += 20 * std::abs(value - across);
@@ -655,6 +663,13 @@ TEST(Offset, StepsOfSeveralHeightsMeet) {
     EXPECT_NEAR(Measures::Area(onTube.body), area, 1e-4);
     EXPECT_TRUE(JournalIsComplete({plate}, outcome.body, &journal));
     EXPECT_TRUE(JournalIsComplete({tube}, onTube.body, &ofTube));
+    const Outcome thick = Ran(layer), wall = Ran(pipe);
+    ASSERT_TRUE(thick.body && wall.body);
+    EXPECT_TRUE(Measures::IsValid(thick.body) && Measures::IsValid(wall.body));
+    EXPECT_NEAR(Measures::Volume(thick.body), volume, 1e-6);
+    EXPECT_NEAR(Measures::Volume(wall.body), ofPipeWall, 1e-4);
+    EXPECT_TRUE(JournalIsComplete({plate}, thick.body, &ofLayer));
+    EXPECT_TRUE(JournalIsComplete({tube}, wall.body, &ofPipe));
   }
 }
 

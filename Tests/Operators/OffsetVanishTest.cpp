@@ -50,6 +50,21 @@ double VolumeOfGrownPost() {
   return between(-11, 1, plate) + between(-11, 0, halfDisc) + between(0, 1, halfDisc) + 2 * between(1, 11, halfDisc);
 }
 
+// The faces that a warning names.
+int CountNamed(QORTopOperator& iOperator) {
+  int faces = 0;
+  if (!iOperator.GetWarning()) return 0;
+  QORListPtrQORVUXDiagnosis warnings;
+  iOperator.GetWarning()->GetDiagnosisList(warnings);
+  for (QORVUXDiagnosis* warning : warnings) {
+    QORListPtrQORBody places, context;
+    warning->GetLocation(places, context);
+    for (QORBody* place : places) faces += place->GetFaces().Size();
+    warning->Release();
+  }
+  return faces;
+}
+
 QORBody* Combined(QORGeoFactory* iFactory, int iHow, QORBody* iFirst, QORBody* iSecond) {
   const std::unique_ptr<QORTopOperator> boolean(QORPGMCreateDynBoolean(iFactory, QORTopData(), iHow, iFirst, iSecond));
   boolean->Run();
@@ -314,6 +329,39 @@ TEST(StagedOffset, EndsWhereOneMoveDoes) {
     ASSERT_TRUE(moved);
     EXPECT_TRUE(Measures::IsValid(moved));
     EXPECT_NEAR(Measures::Volume(moved), volume, 1e-6 * volume);
+  }
+}
+
+// A block of 30 x 20 x 10 with a pocket or a blind hole, 5 deep. Where something thinner than a tenth of the distance
+// would be left of it, or of a wall beside it, the result may go without that, but then it is named.
+TEST(VanishingOffset, TellsWhatItLeavesOut) {
+  const double grown = 32.2 * 22.2 * 12.2;
+  const struct {
+    const char* what;
+    QORMathPoint from, to;  // the pocket
+    double radius, inwards, volume;
+    bool isClear;
+  } cases[] = {
+      {"a pocket of which 0.6 is left", {10, -1, 4}, {20, 5, 6.8}, 0, -1.1, grown - 7.8 * 5 * 0.6, true},
+      {"a pocket that closes", {10, -1, 4}, {20, 5, 5.8}, 0, -1.1, grown, true},
+      {"a pocket of which 0.01 is left", {10, -1, 4}, {20, 5, 6.21}, 0, -1.1, grown - 7.8 * 5 * 0.01, false},
+      {"a wall of which 0.01 is left", {2.21, 5, 5}, {12, 15, 11}, 0, 1.1, 27.8 * 17.8 * 7.8 - 11.99 * 12.2 * 5, false},
+      {"a hole of which 0.1 is left", {}, {}, 2.4, -2.3, 34.6 * 24.6 * 14.6 - M_PI * 0.01 * 5, false},
+  };
+  for (const auto& given : cases) {
+    SCOPED_TRACE(given.what);
+    QORGeoFactory factory;
+    const QORMathVector size = given.to - given.from;
+    QORBody* const tool = given.radius > 0 ? Shapes::Cylinder(&factory, given.radius, 10, {15, 10, 5})
+                                           : Shapes::Box(&factory, size[0], size[1], size[2], given.from);
+    QORThickPlus offset(QORTopData(), Combined(&factory, 3, Shapes::Box(&factory, 30, 20, 10), tool), given.inwards);
+    offset.SetLocalRegularization(1);
+    offset.Run();
+    ASSERT_TRUE(offset.GetResult());
+    EXPECT_TRUE(Measures::IsValid(offset.GetResult()));
+    const bool isRight = std::abs(Measures::Volume(offset.GetResult()) - given.volume) < 1e-6;
+    EXPECT_EQ(CountNamed(offset) > 0, !isRight);
+    EXPECT_TRUE(isRight || !given.isClear);
   }
 }
 

@@ -114,6 +114,12 @@ TEST(WorkerPool, EndsTasksThatUseUpTheirTime) {
   EXPECT_EQ(StatesOf(Workers::RoundBoxes({1})), std::vector<std::string>{"done"});
 }
 
+// So a refusal tells the faces at fault, also when there was no time to try everything.
+TEST(WorkerPool, KeepsWhatWasFoundInTime) {
+  EXPECT_EQ(Workers::FoundInTime(), 7);
+  EXPECT_EQ(StatesOf(Workers::RoundBoxes({1})), std::vector<std::string>{"done"});
+}
+
 // A limit must not let through today what it ended yesterday on a busier machine.
 TEST(WorkerPool, CountsTheSameWorkForTheSameTask) {
   for (int i = 0; i < 3; i++) Workers::RoundBoxes({1});  // a worker's first tasks take more

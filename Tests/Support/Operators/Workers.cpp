@@ -6,9 +6,16 @@
 #include <filesystem>
 #include <fstream>
 
+#include <dlfcn.h>
 #include <unistd.h>
 
 #include "Workers/WorkerPool.h"
+
+// For a worker, which takes it for the maker of an operator.
+extern "C" QORExport void* HalvoFindThenGoOn() {
+  QORKeepAnswer({{}, {7}, {}});
+  for (;;) QORCountWork(0.01);
+}
 
 namespace Workers {
 
@@ -62,6 +69,16 @@ Answer Crash() {
   Answer told{kStates[answer.state]};
   told.work = answer.cpuSeconds;
   return told;
+}
+
+int FoundInTime() {
+  Dl_info library{};
+  dladdr(reinterpret_cast<void*>(&HalvoFindThenGoOn), &library);
+  const QORWorkerTask create("operator", QORWorkerTask::Find("operator"));
+  const QORWorkerMessage task{{}, {1}, {library.dli_fname, "HalvoFindThenGoOn", ""}};
+  const QORWorkerAnswer answer = QORWorkerPool::Get().Run(create, {task}, {.cpuSeconds = 0.1})[0];
+  return answer.state == QORWorkerAnswer::TooSlow && !answer.message.numbers.empty() ? int(answer.message.numbers[0])
+                                                                                     : 0;
 }
 
 std::vector<int> Processes() {

@@ -28,6 +28,9 @@ QORExport std::vector<Answer> RoundBoxes(const std::vector<double>& iRadii, cons
 /// A task that ends its worker by itself.
 QORExport Answer Crash();
 
+/// What came back of a task that had found 7 when its work was used up, or 0.
+QORExport int FoundInTime();
+
 QORExport std::vector<int> Processes();  // of the workers that live now
 
 }  // namespace Workers

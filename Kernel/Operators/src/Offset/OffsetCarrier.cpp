@@ -897,15 +897,43 @@ Handle(Geom_Surface) Carrier::Moved(const std::vector<gp_Pnt2d>& iUsed) const {
   BRepOffset_Status status;
   if (type <= GeomAbs_Torus) return BRepOffset::Surface(surface, side * distance, status);
 
-  // Booleans on Geom_OffsetSurface take minutes: the offset of a spline becomes a spline with the same parameters.
-  Handle(Geom_Surface) exact = new Geom_OffsetSurface(surface, side * distance, true);
   Bnd_Box2d box;
   for (gp_Pnt2d place : iUsed) box.Add(place);
-  double a0, a1, b0, b1, u0, u1, v0, v1;
-  exact->Bounds(a0, a1, b0, b1);
+  double u0, u1, v0, v1;
   box.Get(u0, v0, u1, v1);
+  const std::array<double, 4> used{u0, u1, v0, v1};
+  surface->Bounds(u0, u1, v0, v1);  // nothing reaches beyond them
+  const std::array<double, 4> needed{std::max(used[0], u0), std::min(used[1], u1), std::max(used[2], v0),
+                                     std::min(used[3], v1)};
+  const std::array<double, 5> terms{side * distance, _u0, _u1, _v0, _v1};
+  std::array<std::optional<double>, 4> ends;
+  std::copy(std::begin(_ends), std::end(_ends), ends.begin());
+  const auto holds = [&](const Fit& fit) {  // what is needed, and hardly more
+    constexpr double kMore = 0.2;           // of the size, on each side
+    for (const int side : {0, 1, 2, 3}) {
+      const double out = side % 2 ? 1 : -1, size = needed[side | 1] - needed[side & ~1];
+      if ((needed[side] - fit.range[side]) * out > 0 || (fit.used[side] - needed[side]) * out > kMore * size)
+        return false;
+    }
+    return fit.from == surface && fit.terms == terms && fit.ends == ends;
+  };
+  if (const auto known = std::ranges::find_if(*_fits, holds); known != _fits->end()) return known->moved;
+  std::array<double, 4> range;
+  const Handle(Geom_Surface) moved = MovedSpline(used, range);
+  _fits->push_back({surface, moved, terms, ends, needed, range});
+  return moved;
+}
+
+// `iUsed`: the least and the most u, then v. `oRange`: how far the moved surface reaches.
+Handle(Geom_Surface) Carrier::MovedSpline(const std::array<double, 4>& iUsed, std::array<double, 4>& oRange) const {
+  // Booleans on Geom_OffsetSurface take minutes: the offset of a spline becomes a spline with the same parameters.
+  Handle(Geom_Surface) exact = new Geom_OffsetSurface(surface, side * distance, true);
+  double a0, a1, b0, b1;
+  exact->Bounds(a0, a1, b0, b1);
+  const auto [u0, u1, v0, v1] = iUsed;
   const double du = 0.1 * (u1 - u0), dv = 0.1 * (v1 - v0);
-  double range[] = {std::max(a0, u0 - du), std::min(a1, u1 + du), std::max(b0, v0 - dv), std::min(b1, v1 + dv)};
+  std::array<double, 4>& range = oRange;
+  range = {std::max(a0, u0 - du), std::min(a1, u1 + du), std::max(b0, v0 - dv), std::min(b1, v1 + dv)};
   // Beyond the place where the move draws it together to a point a surface passes through itself: it ends there.
   const double used[] = {std::max(a0, u0), std::min(a1, u1), std::max(b0, v0), std::min(b1, v1)};
   for (const int side : {0, 1, 2, 3})

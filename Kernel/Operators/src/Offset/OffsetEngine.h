@@ -2,6 +2,7 @@
 // For the kernel's own sources: this header knows OCCT.
 #include <Message_ProgressRange.hxx>
 #include <TopoDS_Face.hxx>
+#include <optional>
 
 #include "Offset/OffsetRoads.h"
 
@@ -51,6 +52,11 @@ QORShapeOutcome Thicken(const TopoDS_Shape& iSkin, const DistanceOf& iFirst, con
 
 /// The outcome, or a failure that names the faces that vanished, if there are any.
 QORShapeOutcome WithAllFaces(const QORShapeOutcome& iOutcome, const TopoDS_Shape& iShape);
+
+/// The faces of a solid at which something would be left of a slot, a hole or a wall, but so little that the result
+/// goes without it.
+std::optional<QORShapeFault> FindLeftOut(const TopoDS_Shape& iSolid, const DistanceOf& iDistance,
+                                         const QORShapeOutcome& iOutcome);
 
 /// As much of a shape as can be treated: tries again without the faces that a failure names, so often, and while no
 /// more than this share of all faces is lost. What had to be left out stands in the faults, also when nothing remains.

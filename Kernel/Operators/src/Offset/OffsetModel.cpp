@@ -23,8 +23,8 @@ double LoosestFor(const TopoDS_Shape& iSource) {
 }
 
 Model::Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance, double iLeast, const QORShapes& iGuides,
-             const CarrierOf& iCarrierOf, bool iKeepsCorners)
-    : _most(iLeast), _loosest(LoosestFor(iShape)) {
+             const CarrierOf& iCarrierOf, bool iKeepsCorners, bool iIsLower)
+    : _most(iLeast), _loosest(LoosestFor(iShape)), _isLower(iIsLower) {
   TopTools_IndexedMapOfShape oldVertices, oldEdges;
   TopExp::MapShapes(iShape, TopAbs_VERTEX, oldVertices);
   TopExp::MapShapes(iShape, TopAbs_EDGE, oldEdges);
@@ -66,8 +66,8 @@ Model::Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance, double iLe
   if (iKeepsCorners) KeepToCorners();
   DropCrumbs();
   FreeBordersFromPoles();
-  OpenSteps();
   _read = edges.size();
+  OpenSteps();
   OpenPinches();
   CutWhereTurned();
   FindCusps();

@@ -118,10 +118,10 @@ class Model {
   Model() = default;
   /// A solid or a skin whose faces have no seams. `iLeast`: the surfaces must be known as far beyond their faces as for
   /// this distance, even when no face moves by it. `iCarrierOf`: for callers that know the surfaces from before.
-  /// `iKeepsCorners`: see Carrier::KeepToCorner.
+  /// `iKeepsCorners`: see Carrier::KeepToCorner. `iIsLower`: of a layer, which lies above it.
   using CarrierOf = std::function<Carrier(const TopoDS_Face& iFace, double iDistance, double iReach)>;
   Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance, double iLeast = 0, const QORShapes& iGuides = {},
-        const CarrierOf& iCarrierOf = {}, bool iKeepsCorners = false);
+        const CarrierOf& iCarrierOf = {}, bool iKeepsCorners = false, bool iIsLower = false);
 
   std::vector<Vertex> vertices;
   std::vector<Edge> edges;
@@ -185,7 +185,8 @@ class Model {
   std::set<int> GetNeighbours(const std::set<int>& iFaces) const;
 
   /// Faces to name when all fails: invalid alone, or beside an edge or vertex that misses its surfaces.
-  std::set<int> GetTricky(double iLoose) const;
+  /// `iIsValid`: for callers that know it of some faces; preset: each is looked at.
+  std::set<int> GetTricky(double iLoose, const std::function<bool(const TopoDS_Face&)>& iIsValid = {}) const;
 
   // Single steps, for those who give the faces other surfaces and move the topology themselves, as drafts do.
   void Contract(int iEdge);
@@ -381,14 +382,17 @@ class Model {
 
   double _most = 0;  // largest distance
   double _loosest = 0;
-  int _read = 0;  // how many edges there were before corners were split
+  int _read = 0;  // how many edges there were before steps opened and corners were split
   bool _isFolded = false;
-  bool _isSettled = false;                  // and nothing was built since
-  std::map<int, int> _secondHalves;         // of closed edges
-  std::vector<std::pair<int, int>> _steps;  // the borders on both sides
-  std::vector<int> _cusps;                  // edges at which faces turn back on each other
-  std::set<int> _tips;                      // vertices where a cone comes to an end
-  std::map<int, Placed> _placed;            // of each vertex: few change while edges vanish one by one
+  bool _isSettled = false;                    // and nothing was built since
+  std::map<int, int> _secondHalves;           // of closed edges
+  std::vector<std::pair<int, int>> _steps;    // the borders on both sides
+  bool _hasSteps = false;                     // also once they are closed
+  bool _isLower = false;                      // the lower skin of a layer
+  std::map<std::array<int, 2>, int> _risers;  // upright edges at the ends of steps, by their vertices
+  std::vector<int> _cusps;                    // edges at which faces turn back on each other
+  std::set<int> _tips;                        // vertices where a cone comes to an end
+  std::map<int, Placed> _placed;              // of each vertex: few change while edges vanish one by one
 };
 
 }  // namespace offsets

@@ -94,6 +94,10 @@ void Model::FreeBordersFromPoles() {
 void Model::PullToPoles(Face& ioFace) const {
   auto spline = Handle(Geom_BSplineSurface)::DownCast(ioFace.moved);
   if (spline.IsNull() || ioFace.on.distance == 0) return;
+  const auto isPole = [&](const Use& use) { return edges[use.edge].pole; };
+  if (std::ranges::none_of(ioFace.loops, [&](const Loop& loop) { return std::ranges::any_of(loop, isPole); })) return;
+  spline = Handle(Geom_BSplineSurface)::DownCast(spline->Copy());  // others may lie on it, too
+  ioFace.moved = spline;
   for (auto& loop : ioFace.loops)
     for (const Use& use : loop) {
       if (!edges[use.edge].pole) continue;

@@ -60,12 +60,16 @@ enum Road {
 /// The work that one of them may take, in seconds of a usual core: most real parts need less than half of it.
 constexpr double kMostOfRoad = 8;
 
+/// What has failed to move and to trim for so long comes to nothing on the other ways either: they take longer.
+constexpr double kMostToTrim = 7;
+
 inline bool IsFolding(Road iRoad) { return iRoad == FoldAndTrim || iRoad == FoldAndArrange; }
 QORExport QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRange& iProgress);
 
 /// The first sound result of several roads that share what they find out about the part, else the failure that tells
-/// most.
-QORShapeOutcome Follow(const Part& iPart, const std::vector<Road>& iRoads, const Message_ProgressRange& iProgress);
+/// most. `iKeep` gets that one as far as it is known, after each of them.
+QORShapeOutcome Follow(const Part& iPart, const std::vector<Road>& iRoads, const Message_ProgressRange& iProgress,
+                       const std::function<void(const QORShapeOutcome&)>& iKeep = {});
 
 /// Whether so much is wrong with the moved faces that edges which the move turns round should stay at first.
 bool IsFoldingBetter(const QORShapeOutcome& iMoved);

@@ -917,7 +917,7 @@ bool Model::FitsCorners(double iLoose) const {
   return true;
 }
 
-std::set<int> Model::GetTricky(double iLoose) const {
+std::set<int> Model::GetTricky(double iLoose, const std::function<bool(const TopoDS_Face&)>& iIsValid) const {
   // Cells are made in order: the construction ended at the first one that is not there.
   for (const Edge& edge : edges)
     if (edge.alive && edge.made.IsNull())
@@ -925,7 +925,8 @@ std::set<int> Model::GetTricky(double iLoose) const {
   std::set<int> tricky;
   for (size_t i = 0; i < faces.size(); i++) {
     if (faces[i].alive && faces[i].made.IsNull()) return {int(i)};
-    if (faces[i].alive && !BRepCheck_Analyzer(faces[i].made).IsValid()) tricky.insert(i);
+    if (faces[i].alive && !(iIsValid ? iIsValid(faces[i].made) : BRepCheck_Analyzer(faces[i].made).IsValid()))
+      tricky.insert(i);
   }
   for (size_t i = 0; i < edges.size(); i++)
     if (edges[i].alive && !edges[i].pole && IsLoose(i, iLoose))

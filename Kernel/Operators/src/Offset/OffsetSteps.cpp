@@ -54,11 +54,14 @@ void Model::OpenStep(int iEdge) {
   edges[iEdge].faces[1] = -1;
   edges[iEdge].smooth = twin.smooth = true;
   edges.push_back(twin);
-  if (!isBesideGuide) _steps.push_back({iEdge, added});
+  if (isBesideGuide) return;
+  _steps.push_back({iEdge, added});
+  _hasSteps = true;
 }
 
 // Faces round a vertex that still hang together share its new place. On a smooth skin, so do those that move as far,
-// unless lower faces part them on both sides: two high plates that touch in a corner only stand apart there.
+// unless lower faces part them on both sides: two high plates that touch in a corner only stand apart there. Below a
+// layer those hang down that are low.
 void Model::PartVertex(int iVertex) {
   std::vector<Wedge> wedges = WedgesAt(iVertex);
   const bool isSmooth = std::ranges::all_of(wedges, [&](const Wedge& wedge) {
@@ -85,7 +88,10 @@ void Model::PartVertex(int iVertex) {
   if (chains.size() == 1 && chains[0].size() > 2) return OpenRiser(iVertex, chains[0]);
 
   const int count = chains.size();
-  auto heightOf = [&](int chain) { return faces[chains[chain][0].face].on.distance; };
+  auto heightOf = [&](int chain) {
+    const double distance = faces[chains[chain][0].face].on.distance;
+    return _isLower ? -distance : distance;
+  };
   auto beyondStep = [&](int chain, bool after) {
     const int border = after ? UseAt(chains[chain].back(), 0).edge : UseAt(chains[chain][0], -1).edge;
     for (auto [first, second] : _steps) {
@@ -171,6 +177,7 @@ void Model::CloseSteps() {
     edge.placed = true;
   }
   _steps.clear();
+  _risers = risers;
 }
 
 // Whether faces round a parted vertex touch in the line of its places, where low and high ones meet crosswise: the

@@ -161,7 +161,24 @@ std::vector<int> PlacesBelow(const Model& iModel, int iFrom, int iTo) {
   return places;
 }
 
+// All places on which one stands, itself first.
+std::vector<int> PlacesUnder(const Model& iModel, int iPlace) {
+  std::vector<int> places{iPlace};
+  for (int below = iModel.vertices[iPlace].below; below >= 0; below = iModel.vertices[places.back()].below) {
+    const int next = iModel.Root(below);
+    if (std::ranges::count(places, next)) break;  // they have merged
+    places.push_back(next);
+  }
+  return places;
+}
+
 std::vector<int> PlacesBetween(const Model& iModel, int iLower, int iUpper) {
+  if (iModel.vertices[iLower].lower != iModel.vertices[iUpper].lower) {
+    // Through a layer: on both skins the places that lie nearer to the other one come between.
+    std::vector<int> places = PlacesUnder(iModel, iLower), above = PlacesUnder(iModel, iUpper);
+    places.insert(places.end(), above.rbegin(), above.rend());
+    return places;
+  }
   std::vector<int> places = PlacesBelow(iModel, iUpper, iLower);
   std::ranges::reverse(places);
   if (places.empty()) places = PlacesBelow(iModel, iLower, iUpper);  // the skin is turned over
@@ -208,20 +225,23 @@ int Model::AddRiser(int iLower, int iUpper) {
 // The side above a border edge, seen from outside. Where the edge vanished above or below, it ends in a point there.
 void Model::AddSide(int iUpper, int iLower, std::map<std::array<int, 2>, int>& ioRisers) {
   auto risersAt = [&](bool last) {
-    std::vector<int> risers;
+    std::vector<Use> risers;
     const int from = End(iLower, last), to = End(iUpper, last);
-    const std::vector<int> places = _steps.empty() ? std::vector{from, to} : PlacesBetween(*this, from, to);
+    const std::vector<int> places = _hasSteps ? PlacesBetween(*this, from, to) : std::vector{from, to};
     for (size_t i = 1; i < places.size(); i++) {
-      auto [known, isNew] = ioRisers.insert({{places[i - 1], places[i]}, 0});
-      if (isNew) known->second = AddRiser(places[i - 1], places[i]);
+      const auto against = ioRisers.find({places[i], places[i - 1]});  // of a step on the lower skin
+      const bool isForward = against == ioRisers.end() || places[i] == places[i - 1];
+      auto known = isForward ? ioRisers.find({places[i - 1], places[i]}) : against;
+      if (known == ioRisers.end())
+        known = ioRisers.insert({{places[i - 1], places[i]}, AddRiser(places[i - 1], places[i])}).first;
       const Edge& riser = edges[known->second];
-      if (!_steps.empty() && riser.alive && riser.faces[1] >= 0)
+      if (_hasSteps && riser.alive && riser.faces[1] >= 0)
         throw Standard_Failure("more than two steps meet in one line");
-      risers.push_back(known->second);
+      risers.push_back({known->second, isForward});
     }
     return risers;
   };
-  const std::vector<int> first = risersAt(false), last = risersAt(true);
+  const std::vector<Use> first = risersAt(false), last = risersAt(true);
   const Edge &lower = edges[iLower], &upper = edges[iUpper];
   const int kept = upper.alive ? iUpper : iLower;
   bool forward = true;  // as the face above runs along its border
@@ -255,14 +275,15 @@ void Model::AddSide(int iUpper, int iLower, std::map<std::array<int, 2>, int>& i
     BuildEdge(gone);
   }
   Loop loop{{under, forward}};
-  for (int riser : forward ? last : first) loop.push_back({riser, true});
+  for (const Use& riser : forward ? last : first) loop.push_back(riser);
   loop.push_back({over, !forward});
-  for (int riser : (forward ? first : last) | std::views::reverse) loop.push_back({riser, false});
+  for (const Use& riser : (forward ? first : last) | std::views::reverse) loop.push_back({riser.edge, !riser.forward});
   std::erase_if(loop, [&](const Use& use) { return !edges[use.edge].alive; });
   side.loops = {loop};
   faces.push_back(side);
   std::vector<int> around{iLower, iUpper};
-  around.insert(around.end(), first.begin(), first.end()), around.insert(around.end(), last.begin(), last.end());
+  for (const std::vector<Use>& risers : {first, last})
+    for (const Use& riser : risers) around.push_back(riser.edge);
   for (int edge : around) {
     auto& sides = edges[edge].faces;
     sides[sides[0] >= 0] = rank;
@@ -304,8 +325,10 @@ void Model::KeepPlaces() {
 void Model::CloseWith(const Model& iLower) {
   const int firstVertex = vertices.size(), firstEdge = edges.size(), firstFace = faces.size();
   _most = std::max(_most, iLower._most);
+  _hasSteps |= iLower._hasSteps;
   for (Vertex vertex : iLower.vertices) {
     vertex.same += firstVertex;
+    if (vertex.below >= 0) vertex.below += firstVertex;
     vertices.push_back(vertex);
   }
   for (Edge edge : iLower.edges) {
@@ -319,20 +342,28 @@ void Model::CloseWith(const Model& iLower) {
       for (Use& use : loop) use.edge += firstEdge;
     faces.push_back(face);
   }
+  // Where a step runs out on the border, sides go on to its edge there.
+  std::map<std::array<int, 2>, int> risers = _risers;
+  for (const auto& [ends, riser] : iLower._risers)
+    risers[{ends[0] + firstVertex, ends[1] + firstVertex}] = riser + firstEdge;
+  std::set<int> known;
+  for (const auto& [ends, riser] : risers) known.insert(riser);
   std::vector<std::array<int, 2>> facing;  // edges of the upper border, each with that of the lower one
   for (int i = 0; i < _read; i++) {
-    if (edges[i].opens && edges[i].faces[1] < 0) throw Standard_Failure("a step runs out on a border");
     if (edges[i].pole || edges[i].faces[1] >= 0) continue;
     if (edges[i].alive || edges[firstEdge + i].alive) facing.push_back({i, firstEdge + i});
   }
   const int all = edges.size();
-  auto isOpened = [&](int i) { return edges[i].alive && !edges[i].pole && edges[i].faces[1] < 0; };
+  auto isOpened = [&](int i) {
+    if (!edges[i].alive || edges[i].pole || edges[i].faces[1] >= 0 || known.count(i)) return false;
+    if (edges[i].opens) throw Standard_Failure("a step runs out on a border");
+    return true;
+  };
   for (int i = _read; i < firstEdge; i++)
     if (isOpened(i)) facing.push_back({i, Facing(i, firstEdge, all)});
   for (int i = firstEdge + _read; i < all; i++)
     if (isOpened(i) && std::none_of(facing.begin(), facing.end(), [&](auto& pair) { return pair[1] == i; }))
       facing.push_back({Facing(i, 0, firstEdge), i});
-  std::map<std::array<int, 2>, int> risers;
   for (auto [upper, lower] : facing) AddSide(upper, lower, risers);
   FitTolerances();
 }

@@ -76,7 +76,8 @@ QORWorkerMessage FollowTask(const QORWorkerMessage& iMessage) {
   std::vector<Road> roads;
   for (size_t i = 2 + 2 * cutting::CellsOf(part.shape, TopAbs_FACE).size(); i < iMessage.numbers.size(); i++)
     roads.push_back(Road(iMessage.numbers[i]));
-  return Packed(Follow(part, roads, Message_ProgressRange()));
+  const auto keep = [](const QORShapeOutcome& best) { QORKeepAnswer(Packed(best)); };
+  return Packed(Follow(part, roads, Message_ProgressRange(), keep));
 }
 
 const QORWorkerTask followTask("offset", FollowTask);
@@ -94,8 +95,9 @@ QORWorkerMessage CarveTask(const QORWorkerMessage& iMessage) {
 const QORWorkerTask carveTask("offset layer", CarveTask);
 
 QORShapeOutcome OutcomeOf(const QORWorkerAnswer& iAnswer) {
-  if (iAnswer.state == QORWorkerAnswer::Done) return OutcomeFrom(iAnswer.message);
   const bool isTooSlow = iAnswer.state == QORWorkerAnswer::TooSlow;
+  if (iAnswer.state == QORWorkerAnswer::Done || (isTooSlow && !iAnswer.message.shapes.empty()))
+    return OutcomeFrom(iAnswer.message);
   return {{}, {}, {{{}, isTooSlow ? kTooLong : "The offset faces cannot be checked"}}};
 }
 

@@ -49,14 +49,16 @@ const std::string workerProgram = [] {
 
 QORWorkerAnswer StateFrom(const std::string& bytes) {
   QORWorkerAnswer answer;
-  answer.state = bytes.empty() || bytes[0] != 'd' ? QORWorkerAnswer::Failed : QORWorkerAnswer::Done;
+  answer.state = bytes.starts_with('d')   ? QORWorkerAnswer::Done
+                 : bytes.starts_with('u') ? QORWorkerAnswer::TooSlow
+                                          : QORWorkerAnswer::Failed;
   if (answer.state == QORWorkerAnswer::Failed && !bytes.empty()) answer.reason = bytes.substr(1);
   return answer;
 }
 
 QORWorkerAnswer AnswerFrom(const std::string& bytes, const QORWorkerMessage& task) {
   QORWorkerAnswer answer = StateFrom(bytes);
-  if (answer.state != QORWorkerAnswer::Done) return answer;
+  if (answer.state == QORWorkerAnswer::Failed) return answer;
   QORWorkerMessage message = QORWorkerUnpack(bytes.substr(1));
   const size_t inputs = size_t(message.numbers.back());
   message.numbers.pop_back();
@@ -419,10 +421,13 @@ std::vector<QORWorkerAnswer> QORWorkerPool::Run(size_t iCount, const Write& iWri
       job.place->End();
       answer.state = signal == QORWorkerUsedUp ? QORWorkerAnswer::TooSlow : QORWorkerAnswer::Crashed;
     } else {
-      job.place->GiveBack();
       answer = iRead(job.in, job.index);
+      if (answer.state == QORWorkerAnswer::TooSlow)
+        job.place->End();
+      else
+        job.place->GiveBack();
     }
-    answer.cpuSeconds = signal == QORWorkerUsedUp ? iLimits.cpuSeconds : job.head.cpuSeconds;
+    answer.cpuSeconds = answer.state == QORWorkerAnswer::TooSlow ? iLimits.cpuSeconds : job.head.cpuSeconds;
     isDone[job.index] = true;
   };
 

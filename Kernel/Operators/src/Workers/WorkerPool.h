@@ -44,7 +44,7 @@ struct QORWorkerAnswer {
     Done,
     Failed,     // the task threw; `reason` holds what it said
     Crashed,    // or it needs more memory than a worker may have
-    TooSlow,    // the work was used up
+    TooSlow,    // the work was used up; `message` holds what the task had kept
     NotNeeded,  // an earlier answer was enough
     Interrupted
   };
@@ -88,10 +88,13 @@ struct QORWorkerMeter {
 
 /// For long steps of our own that ask for nothing which the meter sees: how long a usual core takes for one. Counts in
 /// workers alone.
-void QORCountWork(double iSeconds);
+QORExport void QORCountWork(double iSeconds);
 
 /// What a task may still take before its worker ends and all that it has found is lost. No end elsewhere.
 double QORWorkLeft();
+
+/// For tasks that try one thing after the other: what is to be answered should the work be used up from here on.
+QORExport void QORKeepAnswer(const QORWorkerMessage& iAnswer);
 
 class QORExport QORWorkerPool {
  public:
