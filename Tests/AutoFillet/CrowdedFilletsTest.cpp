@@ -15,6 +15,7 @@
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
+#include "Support/RoundedBox.h"
 #include "Support/Shapes.h"
 #include "Topology/Queries.h"
 
@@ -203,6 +204,30 @@ TEST(AutoFillet, EdgesThatGetLessGetAllThatIsLeft) {
     }
     EXPECT_EQ(reduced, one.strips);
   }
+}
+
+// A pocket 3 mm deep, with corners tighter than the ball, and a hole 3 mm beside it. The ball of the rim lies against
+// that of the floor, whose middle is 1 mm higher: so its strip ends sqrt(4² - 1²) - 2 mm behind the wall. The hole gets
+// the rest.
+TEST(AutoFillet, RimOfAShallowPocketKeepsItsRadiusBesideAHole) {
+  OneRun run;
+  QORBody* solid = Shapes::Box(&run.factory, 40, 20, 20, {-5, -5, -17});
+  for (QORBody* tool :
+       {Shapes::RoundedBox(&run.factory, 1, 0, 0, {20, 10, 12}), Shapes::Cylinder(&run.factory, 2, 40, {25, 5, -20})}) {
+    const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, solid, tool));
+    cut->Run();
+    solid = cut->GetResult();
+  }
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, solid, 2, 2));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  int smaller = 0;
+  for (QORFace* face : rounded->GetFaces()) {
+    const auto* const strip = dynamic_cast<QORFilletSurface*>(face->GetSurface());
+    if (!strip || !strip->HasRadius() || strip->GetRadius() > 2 - 1e-6) continue;
+    smaller++;
+    EXPECT_NEAR(strip->GetRadius(), 5 - std::sqrt(15.), 0.05);
+  }
+  EXPECT_EQ(smaller, 2);
 }
 
 // A bar lies askew over the border of a block. Where the borders cross, its edges find no room for their fillets: they

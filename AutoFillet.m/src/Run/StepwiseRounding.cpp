@@ -667,30 +667,106 @@ class Rounder {
   }
 
   /// Small groups of which all has stayed sharp, such as the rim of a hole, may have lost their room to fewer edges.
-  /// They go first then, unless that leaves more. False, and nothing done, where they fail by themselves, too.
+  /// They go first then, alone or with what lies over a low wall from them, unless that leaves more. False, and nothing
+  /// done, where they fail by themselves, too.
   bool RoundLostFirst(const std::vector<SharpEdge>& iEdges, const Rounding& iTogether) {
     std::unordered_set<QOREdge*> sharp;
     for (const Rounding::Failure& failure : iTogether.sharp) sharp.insert(failure.edge);
-    std::vector<SharpEdge> lost;
-    std::vector<QOREdge*> others;
+    std::vector<std::vector<SharpEdge>> lost, others;
     for (const std::vector<size_t>& group : FindConnected(iEdges)) {
       const bool isLost = std::ranges::all_of(group, [&](size_t i) { return sharp.count(iEdges[i].edge) > 0; });
-      for (const size_t i : group) isLost ? lost.push_back(iEdges[i]) : others.push_back(_originals[iEdges[i].edge]);
+      std::vector<SharpEdge>& into = (isLost ? lost : others).emplace_back();
+      for (const size_t i : group) into.push_back(iEdges[i]);
     }
-    const std::unique_ptr<Rounding> first = lost.empty() ? nullptr : Try(lost, {});
-    if (!first || !first->body) return false;
-    std::unique_ptr<Rounding> together = Together(iTogether);
-    together->body = iTogether.body;
-    const size_t left = FindLeft().size() - iEdges.size() + sharp.size();
-    Adopt(*first);
-    RoundAtOnce(ImagesOf(others));
-    if (FindLeft().size() > left) {
-      std::swap(_made, together);
-      _made->journal.Tass();
-      FollowSharpEdges();
+    if (lost.empty()) return false;
+    std::unique_ptr<Rounding> best = Together(iTogether);
+    best->body = iTogether.body;
+    size_t left = FindLeft().size() - iEdges.size() + sharp.size();
+    QORBody* const outer = std::exchange(_kept, _made->body);
+    bool isTried = false, isBetter = false;
+    for (const bool inPairs : {false, true}) {
+      if (inPairs && isBetter && _edges.size() > kFew) break;
+      const std::vector<SharpEdge> ahead = inPairs ? FindPairs(lost, others) : Joined(lost);
+      if (ahead.empty() || ahead.size() == iEdges.size()) continue;
+      const std::unique_ptr<Rounding> first = Try(ahead, {});
+      if (!first || !first->body) continue;
+      std::vector<QOREdge*> rest;
+      for (const SharpEdge& one : iEdges)
+        if (std::ranges::count(ahead, one.edge, &SharpEdge::edge) == 0) rest.push_back(_originals[one.edge]);
+      std::unique_ptr<Rounding> before = Together(Rounding(_configuration));
+      before->body = _kept;
+      if (!inPairs || !RoundLostFirst(ahead, *first)) Adopt(*first);
+      RoundAtOnce(ImagesOf(rest));
+      isTried = true;
+      const size_t now = FindLeft().size();
+      if (now < left || (now == left && !inPairs)) std::swap(_made, best), left = now, isBetter = true;
+      _body->GetFactory()->Remove(_made->body, 1);
+      GoOnFrom(std::move(before));
     }
-    _body->GetFactory()->Remove(together->body, 1);
+    QORBody* const before = std::exchange(_kept, outer);
+    if (!isTried) return false;
+    if (before && before != _room.body && before != outer) _body->GetFactory()->Remove(before, 1);
+    GoOnFrom(std::move(best));
     return true;
+  }
+
+  void GoOnFrom(std::unique_ptr<Rounding> iMade) {
+    _made = std::move(iMade);
+    _made->journal.Tass();
+    if (_made->body) return FollowSharpEdges();
+    const auto tried = _tried;
+    TakeAll();
+    _tried = tried;
+  }
+
+  static std::vector<SharpEdge> Joined(const std::vector<std::vector<SharpEdge>>& iGroups) {
+    std::vector<SharpEdge> all;
+    for (const std::vector<SharpEdge>& group : iGroups) all.insert(all.end(), group.begin(), group.end());
+    return all;
+  }
+
+  /// Over a wall too low for the fillets of both its borders, one ball rolls on the strip of the other, and cannot get
+  /// narrower on the way: a hole beside the rim of a shallow pocket would cost all of that rim its radius. Where one of
+  /// the two was lost and a neighbour may have taken the room, both go first, with all that was lost elsewhere. Without
+  /// such a wall or neighbour there are none.
+  static std::vector<SharpEdge> FindPairs(const std::vector<std::vector<SharpEdge>>& iLost,
+                                          const std::vector<std::vector<SharpEdge>>& iOthers) {
+    const auto kindOf = [](const std::vector<SharpEdge>& group, bool isConvex) {
+      std::vector<SharpEdge> kind;
+      std::ranges::copy_if(group, std::back_inserter(kind), [&](const auto& one) { return one.isConvex == isConvex; });
+      return kind;
+    };
+    // From either side: a hole lies between the places that are looked at on a long edge.
+    const auto isBeside = [&](const std::vector<SharpEdge>& one, const std::vector<SharpEdge>& other, bool areAlike) {
+      const std::array kinds{kindOf(other, false), kindOf(other, true)};
+      return std::ranges::any_of(
+          one, [&](const SharpEdge& edge) { return IsCrowded(edge, kinds[edge.isConvex == areAlike]); });
+    };
+    const auto meet = [&](const std::vector<SharpEdge>& one, const std::vector<SharpEdge>& other, bool areAlike) {
+      return isBeside(one, other, areAlike) || isBeside(other, one, areAlike);
+    };
+    std::vector<std::vector<SharpEdge>> all = iLost;
+    all.insert(all.end(), iOthers.begin(), iOthers.end());
+    std::vector<bool> isFirst(all.size()), waits(all.size());
+    for (size_t i = 0; i < iLost.size(); i++) {
+      std::vector<size_t> pair{i};
+      for (size_t k = 0; k < all.size(); k++)
+        if (k != i && meet(all[i], all[k], false)) pair.push_back(k);
+      if (pair.size() == 1) continue;
+      std::vector<size_t> rivals;
+      for (size_t k = 0; k < all.size(); k++)
+        if (std::ranges::count(pair, k) == 0 &&
+            std::ranges::any_of(pair, [&](size_t own) { return meet(all[own], all[k], true); }))
+          rivals.push_back(k);
+      for (const size_t k : rivals) waits[k] = true;
+      if (!rivals.empty())
+        for (const size_t k : pair) isFirst[k] = true;
+    }
+    if (std::ranges::count(isFirst, true) == 0) return {};
+    std::vector<SharpEdge> first;
+    for (size_t i = 0; i < all.size(); i++)
+      if (isFirst[i] || (i < iLost.size() && !waits[i])) first.insert(first.end(), all[i].begin(), all[i].end());
+    return first;
   }
 
   /// What was made so far with another step, but for the body.
@@ -709,7 +785,8 @@ class Rounder {
   void Adopt(const Rounding& iNext) {
     if (!iNext.body) return;
     const std::unique_ptr<Rounding> former = std::exchange(_made, Together(iNext));
-    if (former->body && former->body != _room.body) former->body->GetFactory()->Remove(former->body, 1);
+    if (former->body && former->body != _room.body && former->body != _kept)
+      former->body->GetFactory()->Remove(former->body, 1);
     _made->body = iNext.body;
     _made->journal.Tass();
     FollowSharpEdges();
@@ -757,7 +834,8 @@ class Rounder {
     QORBody* body = nullptr;
     std::vector<SharpEdge> left;
     std::unordered_map<QOREdge*, QOREdge*> originals;
-  } _room;  // see KeepRoom
+  } _room;                   // see KeepRoom
+  QORBody* _kept = nullptr;  // RoundLostFirst may go back to it
   std::unordered_set<QOREdge*> _late;
   bool _looksAtEachStep = false;
   size_t _failures = 0;                        // edges that the kernel has left sharp, in all its runs
