@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <cmath>
 #include <memory>
 #include <vector>
 
@@ -8,6 +9,8 @@
 #include "Operators/Fillet.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Polyhedra.h"
 #include "Support/Shapes.h"
 
 namespace {
@@ -53,4 +56,36 @@ TEST(FilletCorners, ANotchMayGoOnInLineWithARidge) {
   EXPECT_FALSE(warning);
   EXPECT_TRUE(Measures::IsValid(fillet->GetResult()));
   EXPECT_TRUE(JournalIsComplete({solid}, fillet->GetResult(), &journal));
+}
+
+// A pyramid, 40 wide and 30 high. Its sides meet the base at 56 degrees, and four edges meet at the tip. One ball rolls
+// inside all of it, so what is left is a smaller pyramid, scaled by 1 - r / (radius of the inner sphere), with the ball
+// at each of its points. By Steiner's formula that has the volume V + S r + r^2 / 2 * (length * turn of each edge) +
+// 4/3 pi r^3.
+TEST(FilletCorners, OfPyramidsAreThoseOfOneBall) {
+  const double pi = std::acos(-1.), slope = std::hypot(30, 20), sloping = std::hypot(30, 20 * std::sqrt(2));
+  const double volume = 40 * 40 * 30 / 3., area = 40 * 40 + 4 * 40 * slope / 2;
+  const double turnAtBase = pi - std::atan2(30, 20), turnAtSlope = std::acos(20 * 20 / (slope * slope));
+  const double bends = 4 * (40 * turnAtBase + sloping * turnAtSlope) / 2;
+  for (const double r : {1., 4.}) {
+    SCOPED_TRACE(r);
+    OneRun run;
+    QORBody* const pyramid =
+        Shapes::Polyhedron(&run.factory, {{-20, -20, 0}, {20, -20, 0}, {20, 20, 0}, {-20, 20, 0}, {0, 0, 30}},
+                           {{{0, 3, 2, 1}}, {{0, 1, 4}}, {{1, 2, 4}}, {{2, 3, 4}}, {{3, 0, 4}}});
+    QORDynFilletRadius radius(r);
+    QORListPtrQORDynFilletRadius radii;
+    radii.Append(&radius);
+    QORDynEdgeFilletRibbon ribbon(pyramid->GetEdges(), radii, 0, {});
+    auto* const fillet = QORCreateDynAdvancedFillet(&run.factory, run.data, pyramid);
+    fillet->Append(&ribbon);
+    QORBody* const rounded = run.Result(fillet);
+    const double scale = 1 - r / (3 * volume / area);
+    EXPECT_NEAR(
+        Measures::Volume(rounded),
+        scale * scale * scale * volume + scale * scale * area * r + scale * bends * r * r + 4. / 3 * pi * r * r * r,
+        1e-2);
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    EXPECT_TRUE(JournalIsComplete({pyramid}, rounded, &run.journal));
+  }
 }

@@ -348,6 +348,11 @@ Cap::Cap(const gp_Pnt& iCentre, double iLift, const std::array<gp_Pnt, 3>& iTouc
     : _outward(iLift < 0 ? 1 : -1) {
   gp_Vec middle(0, 0, 0);
   for (const gp_Pnt& touch : iTouches) middle += gp_Vec(iCentre, touch);
+  // The poles lie a quarter round from there. Where the faces beside the chain meet at less than 60 degrees, the way
+  // across would reach one of them.
+  constexpr double kNearPole = 1.55;  // rad
+  if (middle.Angle(gp_Vec(iCentre, iTouches[2])) > kNearPole)
+    middle = (gp_Vec(iCentre, iTouches[0]) + gp_Vec(iCentre, iTouches[1])) / 2 + gp_Vec(iCentre, iTouches[2]);
   for (const gp_Pnt& point : iBorder) middle += gp_Vec(iCentre, point) / double(iBorder.size());
   const gp_Vec along(iTouches[0], iTouches[1]);
   _ball = gp_Sphere(gp_Ax3(iCentre, middle ^ along, middle.Reversed()), std::abs(iLift));

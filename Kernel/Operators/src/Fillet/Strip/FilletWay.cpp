@@ -551,7 +551,14 @@ std::vector<Way::Crossing> Way::FindCrossings() const {
     if (const int side = TurnsAt(joint); side >= 0) {
       size_t last = joint;
       while (last + 1 < count && TurnsAt(last + 1) >= 0) last++;
-      for (const Crossing& crossing : last > joint ? TurnBetween(joint, last) : TurnAround(joint, side))
+      // At the tip of a pyramid the strips of two opposite edges meet in a short one, which is all that lies between
+      // for a ring that leads up one slope and down the other. Open chains had better wait until others have gone
+      // first.
+      const size_t other = size_t(1 - side);
+      const bool isTip = _chain.closed && _sides[joint][other] != _sides[(joint + count - 1) % count][other] &&
+                         _sides[joint][other] != _sides[(joint + 1) % count][other];
+      const bool isBetween = last > joint || isTip;
+      for (const Crossing& crossing : isBetween ? TurnBetween(joint, last) : TurnAround(joint, side))
         crossings.push_back(crossing);
       joint = last + 1;
       continue;
