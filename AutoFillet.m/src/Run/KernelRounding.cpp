@@ -75,19 +75,26 @@ StripRadii FindRadiiOf(const SharpEdge& iEdge, const std::vector<QORFace*>& iStr
   return {inMiddle, ofMost > kSame * iEdge.radius ? iEdge.radius : ofMost};
 }
 
-void NoteReduced(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) {
-  // The journal tells between which faces a fillet lies. Two faces may have several edges in common: the nearest one
-  // is meant.
-  std::map<std::pair<QORGeometry*, QORGeometry*>, std::vector<QORFace*>> strips;
+/// By the two faces that each lies between, as the journal tells them.
+using StripsBetween = std::map<std::pair<QORGeometry*, QORGeometry*>, std::vector<QORFace*>>;
+
+StripsBetween FindStripsBetween(const Rounding& iRounding) {
+  StripsBetween strips;
   QORListPtrQORCell faces;
-  ioRounding.body->GetCells(2, faces);
+  iRounding.body->GetCells(2, faces);
   for (QORCell* face : faces) {
     const auto* surface = dynamic_cast<QORFilletSurface*>(face->CastToFace()->GetSurface());
     QORListPtrQORGeometry supports;
-    ioRounding.journal.FindFirsts(face, supports);
+    iRounding.journal.FindFirsts(face, supports);
     if (!surface || !surface->HasRadius() || supports.Size() != 2) continue;
     strips[std::minmax(supports[1], supports[2])].push_back(face->CastToFace());
   }
+  return strips;
+}
+
+void NoteReduced(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) {
+  // Two faces may have several edges in common: the nearest one is meant.
+  const StripsBetween strips = FindStripsBetween(ioRounding);
   const double resolution = ioRounding.body->GetFactory()->GetResolution();
   QORTopJournalSpy spy(nullptr);
   spy.SetFollowOnlyUsingModifyOrders(1);
@@ -351,4 +358,16 @@ std::unique_ptr<Rounding> FadeByKernel(QORBody* iBody, const std::vector<SharpEd
   fillet.SetFading();
   if (fillet.Run()) NoteReduced(iEdges, *made);
   return made;
+}
+
+std::unordered_set<QOREdge*> FindMostlyWhole(const std::vector<SharpEdge>& iEdges, const Rounding& iRounding) {
+  const StripsBetween strips = FindStripsBetween(iRounding);
+  const double resolution = iRounding.body->GetFactory()->GetResolution();
+  std::unordered_set<QOREdge*> whole;
+  for (const SharpEdge& one : iEdges) {
+    const auto found = strips.find(std::minmax<QORGeometry*>(one.sides[0], one.sides[1]));
+    if (found != strips.end() && FindRadiiOf(one, found->second).ofMost >= one.radius - resolution)
+      whole.insert(one.edge);
+  }
+  return whole;
 }

@@ -1,4 +1,6 @@
 #pragma once
+#include <unordered_set>
+
 #include "Maths/PointVector.h"
 #include "SharpEdgeRounding.h"
 
@@ -31,3 +33,6 @@ bool CanRoundAll(QORBody* iBody, const std::vector<SharpEdge>& iEdges, QORSoftwa
 /// Each with its radius, which fades to nothing towards the ends at which the fillet finds no other way to end.
 std::unique_ptr<Rounding> FadeByKernel(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                        QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress);
+
+/// Those that have their radius along most of them, though other steps may have rounded a short piece with less.
+std::unordered_set<QOREdge*> FindMostlyWhole(const std::vector<SharpEdge>& iEdges, const Rounding& iRounding);

@@ -21,6 +21,8 @@
 #include "Operators/Intersect.h"
 #include "Operators/Measure.h"
 #include "QORAutoFilletPolyhedron.h"
+#include "Run/KernelRounding.h"
+#include "Run/NarrowerStrips.h"
 #include "Topology/Queries.h"
 #include "Topology/RoughBox.h"
 
@@ -588,6 +590,19 @@ void SettleReduced(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) {
     ioRounding.sharp.push_back({one.edge, "only a part of them got a fillet, of " + InMm(reduced.radius)});
     return true;
   });
+  if (all.empty()) return;
+  // A border with a hole near it has been rounded in pieces. Where a short one got less, the border gets narrower
+  // there.
+  std::vector<SharpEdge> edges = iEdges;
+  std::erase_if(edges, [&](const SharpEdge& one) { return !known.count(one.edge); });
+  const std::unordered_set<QOREdge*> whole = FindMostlyWhole(edges, ioRounding);
+  if (whole.empty()) return;
+  const std::vector<Rounding::Reduced> before = all;
+  std::erase_if(all, [&](const Rounding::Reduced& one) { return whole.count(one.edge) > 0; });
+  std::unordered_set<const QOREdge*> told;
+  for (const Rounding::Reduced& one : FindNarrower(iEdges, ioRounding)) told.insert(one.edge);
+  for (const Rounding::Reduced& one : before)
+    if (whole.count(one.edge) && !told.count(one.edge)) all.push_back(one);
 }
 
 std::unordered_set<QOREdge*> FindExact(const std::vector<SharpEdge>& iEdges, Rounding& ioMade) {
