@@ -322,15 +322,15 @@ TEST(LayDown, TiesWiresToTheCellsThatCarryThem) {
   }
 }
 
-// Faces of cut parts have such edges. The walk along one never came to its end.
-TEST(LayDown, AnEdgeMayBeginARoundingBesideACorner) {
+// Cuts may leave such an edge. The walk along it never came to its end.
+TEST(LayDown, AnEdgeMayBeNoLongerThanARounding) {
   OneRun run;
   QORBody* const plate = Shapes::Rectangle(&run.factory, 10, 10);
-  QORBody* const wire = Shapes::LineFromBesideItsCorner(&run.factory, {1, 2, 0}, {4, 2, 0}, {4, 9, 0});
+  QORBody* const wire = Shapes::LineWithEmptyEdge(&run.factory, {1, 2, 0});
   const std::unique_ptr<QORLayDownOperator> down(QORCreateTopLayDown(&run.factory, run.data, wire, plate));
   down->Run();
   EXPECT_EQ(down->GetDiagnostic(), 302);
-  EXPECT_NEAR(Measures::Length(down->GetResult()), 7, 1e-6);
+  EXPECT_NEAR(Measures::Length(down->GetResult()), 3, 1e-6);
 }
 
 TEST(Projection, TheImageEndsAtTheRimOfABallInsteadOfJumpingToItsFarSide) {

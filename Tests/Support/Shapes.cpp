@@ -28,6 +28,7 @@
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <ElCLib.hxx>
 #include <GC_MakeArcOfCircle.hxx>
 #include <Geom2d_BSplineCurve.hxx>
 #include <Geom2d_Curve.hxx>
@@ -60,6 +61,7 @@
 #include <functional>
 #include <gp_Circ.hxx>
 #include <gp_Elips.hxx>
+#include <gp_Lin.hxx>
 #include <gp_Pln.hxx>
 
 #include "Geometry/OcctGeometry.h"
@@ -762,17 +764,24 @@ QORBody* TurnedSheet(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& i
   return FromOcct(iFactory, BRepPrimAPI_MakeRevol(profile.Wire(), axis, iAngle).Shape());
 }
 
-QORBody* LineFromBesideItsCorner(QORGeoFactory* iFactory, const QORMathPoint& iStart, const QORMathPoint& iCorner,
-                                 const QORMathPoint& iEnd) {
-  TColgp_Array1OfPnt poles(1, 3);
-  TColStd_Array1OfReal knots(1, 3);
-  TColStd_Array1OfInteger counts(1, 3);
-  for (int i = 1; i <= 3; i++) {
-    poles(i) = QORToOcct(i == 1 ? iStart : i == 2 ? iCorner : iEnd);
-    knots(i) = i, counts(i) = i == 2 ? 1 : 2;
+QORBody* LineWithEmptyEdge(QORGeoFactory* iFactory, const QORMathPoint& iStart) {
+  const gp_Lin line(QORToOcct(iStart), gp_Dir(1, 0, 0));
+  const BRep_Builder make;
+  TopoDS_Vertex vertices[3];
+  TopoDS_Wire wire;
+  make.MakeWire(wire);
+  const double ends[] = {0, 3, std::nextafter(3, 4)};
+  for (int i = 0; i < 3; i++) {
+    make.MakeVertex(vertices[i], ElCLib::Value(ends[i], line), Precision::Confusion());
+    if (i == 0) continue;
+    TopoDS_Edge edge;
+    make.MakeEdge(edge, new Geom_Line(line), Precision::Confusion());
+    make.Add(edge, vertices[i - 1].Oriented(TopAbs_FORWARD));
+    make.Add(edge, vertices[i].Oriented(TopAbs_REVERSED));
+    make.Range(edge, ends[i - 1], ends[i]);
+    make.Add(wire, edge);
   }
-  const Handle(Geom_BSplineCurve) line = new Geom_BSplineCurve(poles, knots, counts, 1);
-  return FromOcct(iFactory, BRepBuilderAPI_MakeEdge(line, std::nextafter(2, 0), 3).Edge());
+  return FromOcct(iFactory, wire);
 }
 QORBody* Circle(QORGeoFactory* iFactory, double iRadius, const QORMathPoint& iCentre) {
   return FromOcct(iFactory, BRepBuilderAPI_MakeEdge(gp_Circ(Upright(iCentre), iRadius)).Edge());

@@ -147,9 +147,8 @@ QORExport QORBody* ThreeFacesOnOneEdge(QORGeoFactory* iFactory);
 /// A polyline, closed when the last point is the first one.
 QORExport QORBody* Polyline(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iPoints);
 QORExport QORBody* Circle(QORGeoFactory* iFactory, double iRadius, const QORMathPoint& iCentre = {});
-/// A polyline that is one edge, on one curve. It begins so near before a corner that no number lies halfway.
-QORExport QORBody* LineFromBesideItsCorner(QORGeoFactory* iFactory, const QORMathPoint& iStart,
-                                           const QORMathPoint& iCorner, const QORMathPoint& iEnd);
+/// A wire: a line of 3 along x from this point, and behind it an edge that is no longer than a rounding.
+QORExport QORBody* LineWithEmptyEdge(QORGeoFactory* iFactory, const QORMathPoint& iStart);
 /// A wire: a circle of radius 5 and a line of 4 upright on it.
 QORExport QORBody* RingWithPost(QORGeoFactory* iFactory);
 QORExport QORBody* HalfCircle(QORGeoFactory* iFactory, double iRadius);  // from the x axis over the y axis and back

@@ -132,11 +132,7 @@ std::vector<LayDown::Stretch> LayDown::Follow(const TopoDS_Edge& iEdge) const {
   // Kinks sit on edges of the support, and no extremum is found there.
   TColStd_Array1OfReal smooth(1, curve.NbIntervals(GeomAbs_C1) + 1);
   curve.Intervals(smooth, GeomAbs_C1);
-  // An edge may begin beside a knot, by rounding only: no parameter lies between the two, and nobody would get on
-  // there.
-  for (int i = smooth.Lower(); i < smooth.Upper(); i++)
-    if (smooth(i + 1) - smooth(i) > 1e-12 * (range + std::abs(smooth(i))))
-      FollowSmooth(curve, smooth(i), smooth(i + 1), tiny, all);
+  for (int i = smooth.Lower(); i < smooth.Upper(); i++) FollowSmooth(curve, smooth(i), smooth(i + 1), tiny, all);
 
   std::vector<Stretch> joined;
   for (const auto& stretch : all) {
@@ -162,6 +158,7 @@ LayDown::Advance LayDown::Go(const BRepAdaptor_Curve& iCurve, double iFrom, doub
   for (;;) {
     double next = iFirst + step * (std::floor((good - iFirst) / step + 1e-9) + 1);
     next = std::min(iLast - iTiny, std::max(good + iTiny, next));
+    if (next <= good) return {iLast, faces, false};  // so short that no number lies between its ends
     std::vector<int> there = FacesUnder(iCurve.Value(next)), both;
     std::set_intersection(faces.begin(), faces.end(), there.begin(), there.end(), std::back_inserter(both));
     if (on ? both.empty() : !there.empty()) {
