@@ -334,6 +334,19 @@ QORBody* Embossed(QORGeoFactory* factory) {
                                   {0, 0, rise + 0.5}});
 }
 
+/// Fins 2 thick and 20 high on a base of 10, which they part into fields no wider than that.
+QORBody* HeatSink(QORGeoFactory* factory) {
+  return United(factory, Shapes::Box(factory, 41, 40, 10),
+                {Shapes::Box(factory, 2, 40, 25, {5, 0, 5}), Shapes::Box(factory, 2, 40, 25, {17, 0, 5}),
+                 Shapes::Box(factory, 2, 40, 25, {29, 0, 5})});
+}
+/// A rib parts another one, and leaves a piece of 5 x 5 between itself and the side of a tray.
+QORBody* RibsInATray(QORGeoFactory* factory) {
+  return United(factory,
+                Without(factory, Shapes::Box(factory, 60, 50, 20), {Shapes::Box(factory, 56, 46, 20, {2, 2, 2})}),
+                {Shapes::Box(factory, 58, 1, 15, {1, 7, 1}), Shapes::Box(factory, 2, 48, 6, {28, 1, 1})});
+}
+
 struct Case {
   const char* name;
   QORBody* (*make)(QORGeoFactory*);
@@ -383,6 +396,8 @@ const Case cases[] = {
     {"FlangeAsUnited", FlangeAsUnited, 0, AreaOfFlangeInFields()},
     {"TubesInLine", TubesInLine, 0, (2 * 19 * 50 + 2 * 18.5 * 30 + 19 * 19 - 18.5 * 18.5) * pi},
     {"RoundedT", RoundedT, 0, 200 * (60 + 57)},
+    {"HeatSink", HeatSink, 7, (41 + 3 * 25) * 40},
+    {"RibsInATray", RibsInATray, 0, 58 * 48 + 2 * (58 + 48) * 19 + 58 * 15 + 48 * 6},
     {"SharplyFolded", SharplyFolded, 3, (48 + 38 + pi / 2) * 30},
     {"PostInATube", PostInATube, 0, 18 * pi * 30},
     {"WallOnTube", WallOnTube, 0, 38 * pi * 50 + (49.5 - 19) * 50},
@@ -793,6 +808,22 @@ TEST(Middle, OfAnArmAsWideAsItsHubsEndsThere) {
   EXPECT_NEAR(Measures::Distance(middle.GetResult(), {5, 5.5, 3.5}), 0, 1e-6);
   EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
   EXPECT_TRUE(JournalIsComplete({solid}, middle.GetResult(), &run.journal));
+}
+
+// Two slots with round bottoms leave a web of 2 in a block. Below their flat sides it gets thicker: 1.66 deeper it is
+// half as thick again, and no wall any more. It ended where the roundings begin.
+TEST(Middle, OfAWebGoesOnToTheLumpBelow) {
+  OneRun run;
+  QORBody* block = Shapes::Box(&run.factory, 60, 20, 40);
+  for (const double x : {20., 28.})
+    block = Without(&run.factory, block,
+                    {Shapes::Box(&run.factory, 6, 22, 21, {x, -1, 20}),
+                     Shapes::Moved(&run.factory, Shapes::Cylinder(&run.factory, 3, 22, {x + 3, -1, 20}),
+                                   {x + 3, -1, 20}, QORMathVector(1, 0, 0), -pi / 2)});
+  QORTopMiddle middle(&run.factory, run.data, block);
+  middle.Run();
+  // a quarter of the thickness before that, to a tenth of it
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), 20 * (20 + std::sqrt(9 - 2.5 * 2.5) - 0.5 + 0.1), 20 * 0.1);
 }
 
 TEST(Middle, OfGivenSidesOnly) {

@@ -36,6 +36,7 @@
 #include "Middle/SheetCuts.h"
 #include "Middle/SheetPieces.h"
 #include "Middle/Slits.h"
+#include "Middle/TouchingLoops.h"
 #include "Middle/Undivided.h"
 #include "Middle/WithinPart.h"
 #include "Walls/PairSieve.h"
@@ -147,6 +148,21 @@ class Road {
   Found Joined(const QORShapes& iSheets) const {
     return WithoutSlits(
         Sound(Trimmed(Counted(cutting::Together(CutByEachOther(iSheets, FuzzOf(_pairing), _wishes.progress()))))));
+  }
+
+  /// Flat walls go on to where a lump begins, behind the roundings at their foot.
+  Found WithEndsInLumps(Found iFound) const {
+    const Flaws flaws(_pairing, iFound.shape, iFound.census);
+    if (flaws.open <= 0) return iFound;
+    const TopoDS_Shape shape = middles::WithEndsInLumps(_pairing, iFound.shape, UsualThicknessOf(_pairing), *_meshed);
+    if (shape.IsNull()) return iFound;
+    Found next = Sound(Counted(shape));
+    const Flaws own(_pairing, next.shape, next.census);
+    if (own.open >= flaws.open || !own.AreWorth(flaws, 0) || next.census.covered < iFound.census.covered - 1e-6 ||
+        next.census.pieces > iFound.census.pieces)
+      return iFound;
+    next.isJoined = iFound.isJoined;
+    return next;
   }
 
   /// Without pieces that are lower than thick where they stand in the matter: steps, and no walls.
@@ -825,12 +841,15 @@ class Road {
 
 /// Edges that met loosely are wider than their ends. What ends right on an edge of the solid may share it with the
 /// solid, which others read: wider cells are new ones.
-void WidenEnds(Found& ioFound) {
-  BRepTools_ReShape wider;
-  BRepLib::UpdateTolerances(ioFound.shape, wider);
+void TidyCells(Found& ioFound) {
+  BRepTools_ReShape tidy;
+  BRepLib::UpdateTolerances(ioFound.shape, tidy);
   TopTools_IndexedMapOfShape before, after, faces;
   TopExp::MapShapes(ioFound.shape, TopAbs_FACE, before);
-  ioFound.shape = wider.Apply(ioFound.shape);
+  for (int i = 1; i <= before.Extent(); i++)
+    if (const TopoDS_Face apart = WithLoopsApart(TopoDS::Face(before(i))); !apart.IsSame(before(i)))
+      tidy.Replace(before(i), apart);
+  ioFound.shape = tidy.Apply(ioFound.shape);
   TopExp::MapShapes(ioFound.shape, TopAbs_FACE, after);
   for (int i = 1; i <= ioFound.census.faces.Extent(); i++) faces.Add(after(before.FindIndex(ioFound.census.faces(i))));
   ioFound.census.faces = faces;
@@ -1071,13 +1090,15 @@ Found FindMiddle(walls::Pairing& ioPairing, const Wishes& iWishes) {
     AddMissing(found, ioPairing, iWishes);
     Level(found, ioPairing, iWishes);
     CloseSlits(found, ioPairing, iWishes);
+    KnownPieces none;
+    found = Road(ioPairing, iWishes, none).WithEndsInLumps(std::move(found));
     Centre(found, ioPairing);
   }
   if (!iWishes.isApart) found.twice = FindTwice(found, ioPairing);
   if (!found.shape.IsSame(before)) found.bare = found.census.FindBare(ioPairing);
   found.census.meshed.reset();
   found.shape = Facing(ioPairing, found.census, found.shape);
-  if (!found.shape.IsNull()) WidenEnds(found);
+  if (!found.shape.IsNull()) TidyCells(found);
   return found;
 }
 

@@ -158,6 +158,20 @@ class SlitCloser {
     return _corners.IsEmpty() ? cutting::Together(_faces) : WithWholeWalls();
   }
 
+  /// Walls that end before a lump go on into it. Null where all end there already.
+  TopoDS_Shape GoOnToLumps() {
+    const size_t before = _faces.size();
+    for (const Open& open : _open) try {
+        const double far = FarToLump(open);
+        if (far <= 0) continue;
+        const auto vertexAt = [&](double share) { return CornerAt(open.border.At(share) + open.out * far); };
+        if (AddStrip(open.border, {EdgeBetween(vertexAt(0), vertexAt(1), {}), {}})) _corners.Add(_faces.back());
+      } catch (const Standard_Failure& failure) {  // this one stays as it is
+        QORPassOnMishap(failure);
+      }
+    return _faces.size() > before ? WithWholeWalls() : TopoDS_Shape();
+  }
+
  private:
   struct Open {
     Border border;
@@ -315,6 +329,31 @@ class SlitCloser {
         return {};
     }
     return Slit{one, other, width, iOther.isFoot};
+  }
+
+  /// How far a straight border of a flat wall is from a lump that begins behind its roundings. 0: it ends there, or
+  /// there is none so near.
+  double FarToLump(const Open& iOpen) const {
+    constexpr double kStep = 0.1, kMost = 1, kBehind = 0.25, kLump = 1.5;  // thicknesses
+    const Border& border = iOpen.border;
+    const walls::SurfaceFoot foot(BRep_Tool::Surface(border.face));
+    if (!foot.IsPlane() || BRepAdaptor_Curve(border.edge).GetType() != GeomAbs_Line || iOpen.thickness <= 0) return 0;
+    gp_XY uv(0, 0);
+    gp_XYZ up;
+    foot.Off(border.At(0.5), uv, up);
+    const double thick = std::max(iOpen.thickness, _thickness);
+    const auto isLump = [&](const gp_XYZ& place) {
+      const gp_XYZ behind = place + iOpen.out * (kBehind * thick);
+      walls::SolidRays::Hit above, below, ahead;
+      return _solid.IsInside(behind) && _solid.Cast(behind, up, above) && _solid.Cast(behind, up.Reversed(), below) &&
+             _solid.Cast(place, iOpen.out, ahead) &&
+             std::min(above.length + below.length, ahead.length) > kLump * thick;
+    };
+    double far = 0;
+    for (const double share : {0.1, 0.3, 0.5, 0.7, 0.9})
+      while (!isLump(border.At(share) + iOpen.out * far))
+        if ((far += kStep * iOpen.thickness) > kMost * iOpen.thickness) return 0;
+    return far;
   }
 
   /// Two flat walls of a block end where the pocket between them does, before their common corner: there their planes
@@ -598,6 +637,16 @@ TopoDS_Shape WithSlitsClosed(const walls::Pairing& iPairing, const TopoDS_Shape&
   const TopoDS_Shape copy = BRepBuilderAPI_Copy(iMiddle).Shape();
   ioMeshed.NoteCopy(iMiddle, copy);
   return SlitCloser(iPairing, copy, iThickness).Close();
+}
+
+TopoDS_Shape WithEndsInLumps(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, double iThickness,
+                             MeshedFaces& ioMeshed) try {
+  const TopoDS_Shape copy = BRepBuilderAPI_Copy(iMiddle).Shape();
+  ioMeshed.NoteCopy(iMiddle, copy);
+  return SlitCloser(iPairing, copy, iThickness).GoOnToLumps();
+} catch (const Standard_Failure& failure) {  // they end where they do
+  QORPassOnMishap(failure);
+  return {};
 }
 
 TopoDS_Shape WithPartsOfSlitsClosed(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, double iThickness,

@@ -54,6 +54,7 @@ class Sieve {
     DropRims();
     TakeNecks();
     DropSmall();
+    TakeStrips();
     TakeFacets();
     DropReliefs();
     DropLumps();
@@ -151,6 +152,27 @@ class Sieve {
             (IsBend(pair) ? GoesOnInWall(pair, kBend) : pair.IsEven(kEven) && GoesOnInWall(pair, kNeck)))
           pair.isWall = more = true;
     }
+  }
+  /// What ribs leave of a plate at its ends, or between each other, may be narrower than thick. It is wall where the
+  /// same back goes on below more of the plate, at the same depth.
+  void TakeStrips() {
+    constexpr double kSame = 1e-3;  // of the thickness
+    std::vector<Pair*> strips;
+    for (Pair& strip : _pairing.pairs) {
+      if (strip.isWall || strip.isHollow || !IsPlane(strip.faces[0]) || !IsPlane(strip.faces[1]) ||
+          !strip.IsEven(kSame))
+        continue;
+      const auto goesOn = [&](int back) {
+        double seen = 0;
+        for (const Pair& wall : _pairing.pairs)
+          if (wall.isWall && (wall.faces[0] == back || wall.faces[1] == back) && IsPlane(wall.Other(back)) &&
+              wall.IsEven(kSame) && std::abs(wall.thickness - strip.thickness) < kSame * strip.thickness)
+            seen += wall.SeenFrom(back);
+        return seen > strip.SeenFrom(back);
+      };
+      if (goesOn(strip.faces[0]) || goesOn(strip.faces[1])) strips.push_back(&strip);
+    }
+    for (Pair* strip : strips) strip->isWall = true;
   }
   void DropSmall() {
     std::vector<Pair*> small;  // all are told before any is dropped: bends count the walls beside them

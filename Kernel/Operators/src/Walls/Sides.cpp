@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <gp_Lin.hxx>
+#include <gp_Pln.hxx>
 #include <optional>
 
 namespace walls {
@@ -250,26 +251,61 @@ bool Sides::IsAttached(const Side& iSide) const {
   return std::ranges::any_of(iSide, goesOn) || std::ranges::any_of(other, goesOn);
 }
 
+/// Whether two flat faces lie in one plane.
+bool Sides::AreLevel(int iOne, int iOther) const {
+  constexpr double kSame = 1e-3;  // of the thickness
+  const GeomAdaptor_Surface one(_pairing.skin.Surface(iOne)), other(_pairing.skin.Surface(iOther));
+  if (one.GetType() != GeomAbs_Plane || other.GetType() != GeomAbs_Plane) return false;
+  const gp_Pln plane = one.Plane();
+  return plane.Axis().IsParallel(other.Plane().Axis(), kSame) &&
+         plane.Distance(other.Plane().Location()) < kSame * _thickness[iOne];
+}
+
+/// The walls of a side, and those on a level with them beyond ribs that part them. What is less than a strut between
+/// two cavities stays by itself.
+std::set<const Pair*> Sides::WithBeyondRibs(const std::set<const Pair*>& iWalls) const {
+  constexpr double kSquares = 1.5;     // of the thickness
+  std::set<const Pair*> all = iWalls;  // of one list: their order is that of their ranks
+  std::vector<const Pair*> open(all.begin(), all.end());
+  while (!open.empty()) {
+    const Pair& pair = *open.back();
+    open.pop_back();
+    if (pair.Seen() / 2 < kSquares * pair.thickness * pair.thickness) continue;
+    for (const int face : pair.faces)
+      for (const Skin::Neighbour& rib : _pairing.skin.Neighbours(face))
+        for (const Opposite& behind : _opposites[rib.face])
+          for (const Skin::Neighbour& next : _pairing.skin.Neighbours(behind.face))
+            if (next.face != face && IsWall(next.face) && AreLevel(face, next.face))
+              for (const Opposite& beyond : _opposites[next.face])
+                if (AreAlike(*beyond.pair, pair) && all.insert(beyond.pair).second) open.push_back(beyond.pair);
+  }
+  return all;
+}
+
 /// Without what is hardly wider than thick, and by itself: webs beside holes, bars between pockets. Nor thin letters,
 /// which are small beside the wall that they stand on.
 std::vector<Side> Sides::WithoutWebs(const std::vector<Side>& iSides, Webs iWebs) const {
   double all = 0;
   for (const Pair& pair : _pairing.pairs) all += pair.isWall ? pair.Seen() / 2 : 0;
-  std::vector<Side> sides;
-  for (const Side& side : iSides) {
+  const auto counts = [&](const Side& side, const std::set<const Pair*>& walls) {
     double area = 0, room = 0, squares = 0, thickness = 0;  // squares: of the thickness of each wall by itself
-    for (const int face : side) {
-      for (const Opposite& opposite : _opposites[face]) {
-        const double own = opposite.pair->Seen() / 2;
-        area += own, squares += own / (opposite.pair->thickness * opposite.pair->thickness);
-        room += (opposite.pair->balls[0] + opposite.pair->balls[1]) / 2;
-      }
-      thickness = std::max(thickness, _thickness[face]);
+    for (const int face : side) thickness = std::max(thickness, _thickness[face]);
+    for (const Pair* pair : walls) {
+      const double own = pair->Seen() / 2;
+      area += own, squares += own / (pair->thickness * pair->thickness);
+      room += (pair->balls[0] + pair->balls[1]) / 2;
     }
     const bool isLetter = area < kWeb * thickness * ThicknessBelow(side) && area < kLetter * all;
     const bool isWide = iWebs == Webs::ByThickest ? area > kWeb * thickness * thickness
                                                   : squares > kWeb || (room > kRoomy * area && IsAttached(side));
-    if ((isWide && !isLetter) || sides.empty()) sides.push_back(side);
+    return isWide && !isLetter;
+  };
+  std::vector<Side> sides;
+  for (const Side& side : iSides) {
+    std::set<const Pair*> own;
+    for (const int face : side)
+      for (const Opposite& opposite : _opposites[face]) own.insert(opposite.pair);
+    if (sides.empty() || counts(side, own) || counts(side, WithBeyondRibs(own))) sides.push_back(side);
   }
   return sides;
 }

@@ -53,6 +53,8 @@ class Sides {
   std::vector<Side> WithBoresInside(const std::vector<Side>& iSides) const;
   double ThicknessBelow(const Side& iSide) const;
   bool IsAttached(const Side& iSide) const;
+  bool AreLevel(int iOne, int iOther) const;
+  std::set<const Pair*> WithBeyondRibs(const std::set<const Pair*>& iWalls) const;
   std::vector<Side> WithoutWebs(const std::vector<Side>& iSides, Webs iWebs) const;
 
   const Pairing& _pairing;
