@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "Ground/ArcLength.h"
-#include "Offset/VarGrid.h"
+#include "Offset/Variable/VarGrid.h"
 
 /// A map of space through known displacements: curves and points whose images are known exactly, and between them the
 /// calmest map, which is made of radial functions.

@@ -12,7 +12,7 @@
 
 #include "Ground/ShapeGroups.h"
 #include "Ground/ShapeItems.h"
-#include "Offset/VarSpline.h"
+#include "Offset/Variable/VarSpline.h"
 
 using Vector = QORSpaceMap::Vector;
 using varoffset::Border, varoffset::Corner, varoffset::Patch, varoffset::ToPoint, varoffset::ToVector;

@@ -1,7 +1,7 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
 #include "DeformMap.h"
-#include "Offset/VarSkin.h"
+#include "Offset/Variable/VarSkin.h"
 #include "Topology/ShapeHistory.h"
 
 /// A shape deformed by a map, corners first, then edges, then faces. So an edge does not depend on the faces beside it.

@@ -8,7 +8,7 @@
 
 #include "ComputedOperator.h"
 #include "Ground/ShapeGroups.h"
-#include "Offset/OffsetEngine.h"
+#include "Offset/Roads/OffsetEngine.h"
 #include "Operators/Offset.h"
 
 QORVUXImplementMetaClass(QOROffsetOperator, QORTopOperator);

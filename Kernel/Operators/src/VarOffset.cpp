@@ -11,7 +11,7 @@
 #include <numeric>
 
 #include "Ground/ShapeGroups.h"
-#include "Offset/VarMove.h"
+#include "Offset/Variable/VarMove.h"
 #include "Topology/ShapeOperator.h"
 
 namespace {

@@ -3,9 +3,9 @@
 #include <Geom_BezierSurface.hxx>
 #include <Geom_Ellipse.hxx>
 
-#include "Offset/OffsetClosed.h"
-#include "Offset/OffsetPrint.h"
-#include "Offset/OffsetRoads.h"
+#include "Offset/Roads/OffsetClosed.h"
+#include "Offset/Roads/OffsetRoads.h"
+#include "Offset/Surface/OffsetPrint.h"
 #include "Topology/OcctBridge.h"
 
 static QORBody* OffsetBy(offsets::Road iRoad, QORGeoFactory* iFactory, QORBody* iSolid, double iInwards) {

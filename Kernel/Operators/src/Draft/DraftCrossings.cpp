@@ -28,7 +28,7 @@
 #include "Draft/DraftMeshes.h"
 #include "Geometry/OcctBoxes.h"
 #include "Maths/Tolerance.h"
-#include "Offset/OffsetInnerPoint.h"
+#include "Offset/Surface/OffsetInnerPoint.h"
 
 namespace drafts {
 

@@ -12,7 +12,7 @@
 #include "Base/ParallelFor.h"
 #include "Base/Run.h"
 #include "Ground/GeometryBytes.h"
-#include "Offset/OffsetModel.h"
+#include "Offset/Model/OffsetModel.h"
 
 /// Most tries change few walls: all else comes out as it did before, in the same run. It is found again by numbers that
 /// tell the surfaces and curves it was made from, to the last digit.

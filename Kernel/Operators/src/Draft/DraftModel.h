@@ -27,7 +27,7 @@
 
 #include "Draft/DraftRefusals.h"
 #include "Draft/DraftSlopes.h"
-#include "Offset/OffsetArrange.h"
+#include "Offset/Result/OffsetArrange.h"
 
 class Geom_BSplineSurface;
 class GeomAdaptor_Curve;

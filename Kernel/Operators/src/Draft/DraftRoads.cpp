@@ -24,7 +24,7 @@
 #include "Ground/ShapeGroups.h"
 #include "Join/ShapeSimplify.h"
 #include "Meshes/ShapeFolds.h"
-#include "Offset/OffsetJournal.h"
+#include "Offset/Result/OffsetJournal.h"
 #include "Topology/RoughMass.h"
 #include "Topology/Soundness.h"
 

@@ -13,7 +13,7 @@
 
 #include "Base/ParallelFor.h"
 #include "Base/Run.h"
-#include "Offset/OffsetCarrier.h"
+#include "Offset/Surface/OffsetCarrier.h"
 
 namespace drafts {
 

@@ -17,7 +17,7 @@
 #include "Ground/ShapeGroups.h"
 #include "Ground/ShapeItems.h"
 #include "Maths/Tolerance.h"
-#include "Offset/OffsetCarrier.h"
+#include "Offset/Surface/OffsetCarrier.h"
 #include "Wires/WireBlend.h"
 #include "Wires/WireTrack.h"
 

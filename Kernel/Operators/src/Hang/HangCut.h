@@ -7,7 +7,7 @@
 
 #include "Cut/CutNear.h"
 #include "Cut/CutTrial.h"
-#include "Offset/NearPairs.h"
+#include "Offset/Near/NearPairs.h"
 
 namespace hanging {
 

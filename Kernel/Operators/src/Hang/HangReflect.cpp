@@ -9,7 +9,7 @@
 #include "Ground/EdgeLeaf.h"
 #include "Ground/ShapeGroups.h"
 #include "Maths/Tolerance.h"
-#include "Offset/OffsetInnerPoint.h"
+#include "Offset/Surface/OffsetInnerPoint.h"
 #include "Walk/SlopeLines.h"
 
 namespace hanging {

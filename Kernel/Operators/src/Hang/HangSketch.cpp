@@ -14,7 +14,7 @@
 #include "Hang/HangReflect.h"
 #include "Maths/Constants.h"
 #include "Maths/Tolerance.h"
-#include "Offset/OffsetCarrier.h"
+#include "Offset/Surface/OffsetCarrier.h"
 #include "Walk/SlopeLines.h"
 
 namespace hanging {

@@ -35,7 +35,7 @@
 #include "Join/ShapeSimplify.h"
 #include "Maths/Tolerance.h"
 #include "Meshes/ShapeFolds.h"
-#include "Offset/OffsetInnerPoint.h"
+#include "Offset/Surface/OffsetInnerPoint.h"
 #include "Topology/RoughMass.h"
 #include "Topology/Soundness.h"
 

@@ -4,7 +4,7 @@
 
 #include "Draft/DraftRefusals.h"
 #include "Hang/HangWalls.h"
-#include "Offset/NearPairs.h"
+#include "Offset/Near/NearPairs.h"
 
 namespace hanging {
 

@@ -50,7 +50,7 @@
 #include "Hang/HangReflect.h"
 #include "Hang/HangSkirt.h"
 #include "Maths/Tolerance.h"
-#include "Offset/OffsetInnerPoint.h"
+#include "Offset/Surface/OffsetInnerPoint.h"
 #include "Topology/RoughMass.h"
 
 namespace hanging {

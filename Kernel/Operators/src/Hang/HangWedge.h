@@ -1,7 +1,7 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
 #include "Hang/HangWalls.h"
-#include "Offset/NearPairs.h"
+#include "Offset/Near/NearPairs.h"
 
 namespace hanging {
 

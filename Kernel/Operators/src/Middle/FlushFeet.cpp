@@ -17,8 +17,8 @@
 
 #include "Base/OcctGuard.h"
 #include "Ground/ShapeGroups.h"
-#include "Middle/SheetCuts.h"
-#include "Offset/NearPairs.h"
+#include "Middle/Pieces/SheetCuts.h"
+#include "Offset/Near/NearPairs.h"
 
 namespace middles {
 

@@ -1,9 +1,24 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
+//
+// Mid-surfaces: the place to begin reading.
+//
+// Walls/ tells which faces look at each other through a wall, and which of them make up one side of a sheet. A side is
+// moved into the midst of its walls as it is, so what was joined stays joined. Where several sides meet they go on
+// until they cut each other, and of the pieces those stay that lie midway in a wall. A census counts after each step
+// how much of the walls a middle holds, and where it is open or leaves the matter: the better of two goes on.
+//
+// Rooms, from the bottom up; each sees only those before it:
+//   Census  how much of the walls a middle holds, and what is wrong with it
+//   Sides   one side of a sheet moved into its middle: surfaces, corners, rims
+//   Pieces  middles cut by each other, and the choice of what stays; boards, which are laid into one plane
+//   Mend    gaps, overshoots, steps, holes below what stands on a wall; each step gives a better middle or none
+//
+// FindMiddle in Road.cpp puts them in order.
 #include <Message_ProgressRange.hxx>
 #include <functional>
 
-#include "Middle/Census.h"
+#include "Middle/Census/Census.h"
 #include "Walls/Sides.h"
 
 namespace middles {

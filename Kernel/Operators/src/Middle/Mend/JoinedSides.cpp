@@ -1,0 +1,64 @@
+#include "Middle/Mend/JoinedSides.h"
+
+#include <cmath>
+
+#include "Ground/ShapeGroups.h"
+#include "Middle/Pieces/SheetCuts.h"
+
+namespace middles {
+
+namespace {
+
+constexpr double kSame = 0.02;  // between thicknesses
+constexpr double kStep = 0.3;   // the same of even walls beside a step: beyond a higher one lies another middle
+constexpr double kFitted = 10;  // times the fuzz of exact sheets: no nearer do fitted edges keep to their surfaces
+
+/// The middle of each face, also of those on the other side of its wall.
+std::vector<Foot> MiddlesOfAll(const walls::Sides& iSides, const std::vector<BuiltSide>& iBuilt) {
+  std::vector<Foot> middles(iSides.GetPairing().skin.Count());
+  for (const BuiltSide& side : iBuilt)
+    for (const int face : side.side) middles[face] = side.layout.MiddleOf(face);
+  std::vector<double> offs(middles.size(), kStep);
+  for (const BuiltSide& side : iBuilt)
+    for (const int face : side.side)
+      for (const walls::Sides::Opposite& opposite : iSides.OppositesOf(face)) {
+        const double off = std::abs(1 - 2 * side.layout.DepthOf(face) / opposite.pair->thickness);
+        const bool isOwn = middles[opposite.face] && offs[opposite.face] == kStep;
+        if (isOwn || off >= offs[opposite.face] || (off > kSame && !opposite.pair->IsEven(kSame))) continue;
+        offs[opposite.face] = off, middles[opposite.face] = side.layout.MiddleOf(face);
+      }
+  return middles;
+}
+
+TopoDS_Shape MoveOnToOthers(const walls::Sides& iSides, const BuiltSide& iBuilt, const std::vector<Foot>& iMiddles,
+                            const Census& iMoved, bool iIsFar) {
+  if (iBuilt.moved.faces.empty()) return iBuilt.moved.shell;  // it was cut out of both sides
+  Layout layout = iBuilt.layout;
+  layout.SetOthers(&iMiddles, &iMoved);
+  layout.SetFar(iIsFar);
+  walls::Side side;
+  for (int face = 0; face < iSides.GetPairing().skin.Count(); face++)
+    if (iBuilt.moved.faces.count(face))
+      side.push_back(face);
+    else
+      layout.Forget(face);
+  MovedSide moved = Move(iSides, layout, side);
+  if (!moved.lost.empty() && !iIsFar) {  // borders that go farther may cross each other
+    layout.SetOthers(&iMiddles, nullptr);
+    moved = Move(iSides, layout, side);
+  }
+  return moved.lost.empty() ? moved.shell : iBuilt.moved.shell;
+}
+
+}  // namespace
+
+TopoDS_Shape Join(const walls::Sides& iSides, const std::vector<BuiltSide>& iBuilt, const Census& iMoved, bool iIsFar,
+                  const std::function<Message_ProgressRange()>& iProgress) {
+  const std::vector<Foot> middles = MiddlesOfAll(iSides, iBuilt);
+  QORShapes sheets;
+  for (const BuiltSide& side : iBuilt) sheets.push_back(MoveOnToOthers(iSides, side, middles, iMoved, iIsFar));
+  if (sheets.size() < 2) return {};
+  return cutting::Together(CutByEachOther(sheets, kFitted * FuzzOf(iSides.GetPairing()), iProgress()));
+}
+
+}  // namespace middles

@@ -1,0 +1,42 @@
+#include "Middle/Mend/MissingWalls.h"
+
+#include <algorithm>
+#include <set>
+
+namespace middles {
+
+std::optional<MissingWalls> FindMissing(const walls::Pairing& iPairing, const Census& iCensus,
+                                        const std::vector<int>& iBare, double iMostThick) {
+  constexpr double kLeast = 0.003;  // share of all places in walls: less is a spot beside a rim
+  constexpr double kWhole = 0.5;    // share of a wall: else its middle is there, and something stands on it
+  std::vector<double> bare(iPairing.pairs.size(), 0);
+  double all = 0;
+  for (size_t i = 0; i < iCensus.on.size(); i++)
+    if (iCensus.on[i] >= 0 && iPairing.samples[i].hasRoom) all += iPairing.samples[i].area;
+  const auto isBare = [&](size_t i) { return std::ranges::binary_search(iBare, int(i)); };
+  for (const int i : walls::FindInWalls(iPairing.samples, isBare, true)) {  // else the sides of a block count, too
+    const walls::Sample& sample = iPairing.samples[size_t(i)];
+    bare[size_t(iPairing.Find(sample.face, sample.opposite) - iPairing.pairs.data())] += sample.area;
+    all += sample.area;
+  }
+  std::vector<size_t> missing;
+  for (size_t i = 0; i < bare.size(); i++) {
+    const walls::Pair& pair = iPairing.pairs[i];
+    const bool mayBeWall = !pair.isHollow && !pair.isBlock && (iMostThick <= 0 || pair.thickness <= iMostThick);
+    if (mayBeWall && bare[i] > kLeast * all && bare[i] > kWhole * (pair.balls[0] + pair.balls[1])) missing.push_back(i);
+  }
+  if (missing.empty()) return {};
+  MissingWalls found{iPairing, {}};
+  for (walls::Pair& pair : found.pairing.pairs) pair.isWall = false;
+  std::set<int> carriers;  // the face of each that is wall for the larger part
+  for (const size_t i : missing) {
+    walls::Pair& pair = found.pairing.pairs[i];
+    pair.isWall = true;
+    const auto shareOf = [&](int side) { return pair.seen[side] / iPairing.areas[pair.faces[side]]; };
+    carriers.insert(pair.faces[shareOf(1) > shareOf(0)]);
+  }
+  found.sides = walls::Sides(found.pairing).PartsOf({carriers.begin(), carriers.end()});
+  return found;
+}
+
+}  // namespace middles
