@@ -7,6 +7,8 @@
 #include <sys/time.h>
 #include <unistd.h>
 
+#include <array>
+#include <atomic>
 #include <cerrno>
 #include <csignal>
 #include <cstring>
@@ -53,7 +55,10 @@ double QORWorkLeft() { return meter ? meter->left() : 1e300; }
 namespace {
 
 const QORWorkerMessage* current = nullptr;  // the task
-std::string kept;                           // its answer should the work be used up
+// Its answer should the work be used up. A signal may ask for it at any time, so that the next one is written beside
+// it.
+std::array<std::string, 2> answers;
+std::atomic<const std::string*> kept = nullptr;
 
 // The task's shapes as they are now, then the result.
 std::string Answered(const QORWorkerMessage& iTask, QORWorkerMessage iAnswer, char iState) {
@@ -62,11 +67,17 @@ std::string Answered(const QORWorkerMessage& iTask, QORWorkerMessage iAnswer, ch
   return QORWorkerPack(iAnswer).insert(0, 1, iState);
 }
 
+// Threads of a cut go on meanwhile, and may come to their own end: the first one tells all.
 void EndWith(QORWorkerSignal iSignal) {
-  const bool tells = iSignal == QORWorkerUsedUp && !kept.empty();
-  const QORWorkerHead head{tells ? kept.size() : iSignal, meter->stop()};
+  sigset_t all;
+  sigfillset(&all);
+  pthread_sigmask(SIG_BLOCK, &all, nullptr);
+  static std::atomic_flag isTold;
+  while (isTold.test_and_set()) pause();
+  const std::string* const answer = iSignal == QORWorkerUsedUp ? kept.load() : nullptr;
+  const QORWorkerHead head{answer ? answer->size() : iSignal, meter->stop()};
   QORWorkerSend(&head, sizeof head);
-  if (tells) QORWorkerSend(kept.data(), kept.size());
+  if (answer) QORWorkerSend(answer->data(), answer->size());
   _exit(1);
 }
 
@@ -91,6 +102,7 @@ unsigned CountShortages() { return VUXTkCompatCtx::CountMishaps() - VUXTkCompatC
 // The answer: how it went, then what it holds.
 std::string CarryOut(const std::string& iBytes, double iLimit, const QORWorkerMeter& iMeter, double& oUsed) {
   constexpr double kSlowest = 5;
+  kept = nullptr;
   LimitCpu(kSlowest * (1 + iLimit));
   iMeter.start(iLimit, [] { EndWith(QORWorkerUsedUp); });
   const unsigned shortages = CountShortages();
@@ -101,7 +113,6 @@ std::string CarryOut(const std::string& iBytes, double iLimit, const QORWorkerMe
     task.texts.pop_back();
     const QORWorkerTask::Function function = QORWorkerTask::Find(name);
     if (!function) throw Standard_Failure("the worker does not know this task");
-    kept.clear();
     current = &task;
     const QORWorkerMessage answer = function(task);
     current = nullptr;
@@ -166,8 +177,9 @@ bool IsBorn() {
 
 void QORKeepAnswer(const QORWorkerMessage& iAnswer) {
   if (!current) return;
-  std::string next = Answered(*current, iAnswer, 'u');
-  kept.swap(next);
+  std::string& next = answers[kept == &answers[0]];
+  next = Answered(*current, iAnswer, 'u');
+  kept = &next;
 }
 
 int QORWorkerPool::Serve(const QORWorkerMeter& iMeter) {

@@ -461,16 +461,11 @@ QORShapeOutcome Follow(const Part& iPart, const std::vector<Road>& iRoads, const
                        const std::function<void(const QORShapeOutcome&)>& iKeep) {
   std::vector<Road> roads = iRoads;
   QORShapeOutcome best;
-  // Those that trim all faces take about as long as each other. One that cannot end in time must not begin: its worker
-  // would go, with all that the others have found.
+  // Those that trim all faces take about as long as each other: one that cannot end in time need not begin.
   const auto isTrimming = [](Road road) { return road >= MoveAndTrim && road <= MoveAndProlong; };
-  const double all = QORWorkLeft();
   double toTrim = 0;
-  int trims = 0;
   for (size_t i = 0; i < roads.size(); i++) {
     const double left = QORWorkLeft();
-    if (trims == 2 && all - left > kMostToTrim) break;
-    trims += isTrimming(roads[i]);
     if (isTrimming(roads[i]) && toTrim > left) continue;
     const QORShapeOutcome outcome = Follow(iPart, roads[i], iProgress);
     if (isTrimming(roads[i])) toTrim = left - QORWorkLeft();

@@ -60,9 +60,6 @@ enum Road {
 /// The work that one of them may take, in seconds of a usual core: most real parts need less than half of it.
 constexpr double kMostOfRoad = 8;
 
-/// What has failed to move and to trim for so long comes to nothing on the other ways either: they take longer.
-constexpr double kMostToTrim = 7;
-
 inline bool IsFolding(Road iRoad) { return iRoad == FoldAndTrim || iRoad == FoldAndArrange; }
 QORExport QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRange& iProgress);
 
