@@ -230,7 +230,7 @@ void Model::AddSide(int iUpper, int iLower, std::map<std::array<int, 2>, int>& i
     const std::vector<int> places = _hasSteps ? PlacesBetween(*this, from, to) : std::vector{from, to};
     for (size_t i = 1; i < places.size(); i++) {
       const auto against = ioRisers.find({places[i], places[i - 1]});  // of a step on the lower skin
-      const bool isForward = against == ioRisers.end() || places[i] == places[i - 1];
+      const bool isForward = against == ioRisers.end() || !vertices[places[i]].lower || places[i] == places[i - 1];
       auto known = isForward ? ioRisers.find({places[i - 1], places[i]}) : against;
       if (known == ioRisers.end())
         known = ioRisers.insert({{places[i - 1], places[i]}, AddRiser(places[i - 1], places[i])}).first;
