@@ -190,18 +190,26 @@ Walls::Walls(const TopoDS_Shape& iSolid) {
     const double most = std::min(kStroke * area.Mass() / 2, std::pow(kLow * wall.thickness, 2));
     return areas[wall.place.face] < most && IsRelief(wall);
   });
-  FindPlates(places, sights);
+  const Plates plates = FindPlates(places, sights);
+  LeadIntoCorners(plates);
+  LayIntoPlates(plates);
   FindLumps(places, sights, 1.5 * spacing);
 }
 
-/// What is left of a plate between a hole and its rim, or another hole, faces itself across the plate, too.
-void Walls::FindPlates(const std::vector<Place>& iPlaces, const std::vector<Sight>& iSights) {
-  struct Plate {
-    gp_XYZ normal;
-    double thickness, level;      // of its middle, along the normal
-    std::vector<gp_XYZ> cores{};  // on its middle
-  };
-  std::map<std::pair<int, int>, Plate> plates;
+/// Two flat sides that face each other at one distance.
+struct Walls::Plate {
+  gp_XYZ normal;
+  double thickness, level;      // of its middle, along the normal
+  std::vector<gp_XYZ> cores{};  // on its middle
+  double DistanceTo(const gp_XYZ& iPlace) const {
+    double least = 1e300;
+    for (const gp_XYZ& core : cores) least = std::min(least, (core - iPlace).SquareModulus());
+    return std::sqrt(least);
+  }
+};
+
+Walls::Plates Walls::FindPlates(const std::vector<Place>& iPlaces, const std::vector<Sight>& iSights) const {
+  Plates plates;
   for (const Wall& wall : _walls) {
     const gp_XYZ& normal = wall.place.inward;
     if (_mesh->surfaces[wall.place.face].GetType() == GeomAbs_Plane &&
@@ -213,8 +221,44 @@ void Walls::FindPlates(const std::vector<Place>& iPlaces, const std::vector<Sigh
     if (const auto plate = plates.find(std::minmax(iPlaces[i].face, iSights[i].opposite.face));
         plate != plates.end() && iSights[i].IsCore())
       plate->second.cores.push_back(iPlaces[i].at + iPlaces[i].inward * (iSights[i].thickness / 2));
+  return plates;
+}
+
+/// Where two plates meet at a sharp slant, the back of one sees a side of the other through both. That is no third
+/// wall: their middles go on there, up to each other.
+void Walls::LeadIntoCorners(const Plates& iPlates) {
+  constexpr double kSlant = 0.1;  // sine; less is the draft of a wall
+  const auto plateAt = [&](int iFace, const gp_XYZ& iPlace, double iReach) {
+    const Plate* best = nullptr;
+    for (const auto& [faces, plate] : iPlates)
+      if (faces.first == iFace || faces.second == iFace)
+        if (const double way = plate.DistanceTo(iPlace); way < iReach * plate.thickness)
+          best = &plate, iReach = way / plate.thickness;
+    return best;
+  };
+  for (Wall& wall : _walls) {
+    const gp_XYZ &down = wall.place.inward, end = wall.place.at + down * wall.thickness;
+    if (_mesh->surfaces[wall.place.face].GetType() != GeomAbs_Plane ||
+        _mesh->surfaces[wall.opposite].GetType() != GeomAbs_Plane)
+      continue;
+    const gp_XYZ axis = _mesh->surfaces[wall.opposite].Plane().Axis().Direction().XYZ();
+    const gp_XYZ up = axis.Dot(down) < 0 ? axis : axis.Reversed();  // from the other end into the matter
+    const double sine = up.CrossMagnitude(down);
+    if (sine < kSlant) continue;
+    const double reach = 2 / sine + 2;  // thicknesses: from the tip to where the insides part, and on to their cores
+    const Plate *own = plateAt(wall.place.face, wall.place.at, reach), *other = plateAt(wall.opposite, end, reach);
+    // Deeper than both together there is other matter between them.
+    if (!own || !other || wall.thickness > 1.01 * (own->thickness - other->thickness / up.Dot(down))) continue;
+    wall.middle = wall.place.at + down * (own->thickness / 2), wall.thickness = own->thickness, wall.isInCorner = true;
+    const double beyond = other->thickness / 2 - (wall.middle - end).Dot(up);  // the middle of the other
+    if (beyond > 0) wall.middle += (up - down * up.Dot(down)) * (beyond / (sine * sine));
+  }
+}
+
+/// What is left of a plate between a hole and its rim, or another hole, faces itself across the plate, too.
+void Walls::LayIntoPlates(const Plates& iPlates) {
   for (Wall& wall : _walls)
-    for (const auto& [faces, plate] : plates) {
+    for (const auto& [faces, plate] : iPlates) {
       const double height = wall.middle.Dot(plate.normal) - plate.level;
       if (std::abs(plate.normal.Dot(wall.place.inward)) > 0.2 || std::abs(height) > plate.thickness / 2 ||
           wall.thickness > plate.thickness || wall.thickness < plate.thickness / kSlender)
@@ -225,10 +269,7 @@ void Walls::FindPlates(const std::vector<Place>& iPlaces, const std::vector<Sigh
           std::pair<int, int>(std::minmax(up.face, down.face)) != faces)
         continue;
       const gp_XYZ inPlate = wall.middle - plate.normal * height;
-      const double reach = 2 * plate.thickness;  // it goes on beside the hole
-      if (std::none_of(plate.cores.begin(), plate.cores.end(),
-                       [&](const gp_XYZ& core) { return (core - inPlate).SquareModulus() < reach * reach; }))
-        continue;
+      if (plate.DistanceTo(inPlate) >= 2 * plate.thickness) continue;  // it goes on beside the hole
       wall.inPlate = inPlate, wall.plate = plate.thickness;
       break;
     }
@@ -289,6 +330,13 @@ bool Walls::IsBesideMiddle(const gp_XYZ& iPlace) const {
     const double reach = wall.thickness + 1.5 * _spacing;
     return (iPlace - wall.middle).SquareModulus() < reach * reach ||
            (wall.plate > 0 && (iPlace - wall.inPlate).SquareModulus() < reach * reach);
+  });
+}
+
+bool Walls::IsInCorner(const gp_XYZ& iPlace) const {
+  return std::any_of(_walls.begin(), _walls.end(), [&](const Wall& wall) {
+    const double reach = wall.thickness / 2 + _spacing;
+    return wall.isInCorner && (iPlace - wall.middle).SquareModulus() < reach * reach;
   });
 }
 

@@ -101,19 +101,22 @@ class Judgement {
   bool IsFolded(const Place& iPlace, double iAbove, double iBelow) {
     // At the foot of a rib the way leads along the plate that it stands on, to the next rib: that is another wall.
     const double within = iAbove + iBelow > 1.5 * _thickest ? 0 : 0.3 * (iAbove + iBelow);
+    const auto isAlong = [&](const Mesh::Hit& hit) {  // else a wall that branches off
+      const double cosine = std::abs(hit.normal.Dot(iPlace.inward));
+      return cosine > 0.8 && (cosine > 0.995 || !_walls.IsInCorner(iPlace.at));
+    };
     for (const auto& [way, most] : {std::pair{iPlace.inward, iAbove}, {iPlace.inward.Reversed(), iBelow}}) {
       Mesh::Hit hit;
       const double length = _result.Cast(iPlace.at, way, 5 * _sag, &hit);
       if (length <= 0 || length >= most) continue;
       if (length > 1.5 * _thickness) _throughLumps.push_back({iPlace.face, hit.face});
-      if (length < within && std::abs(hit.normal.Dot(way)) > 0.8) return true;  // else a wall that branches off
+      if (length < within && isAlong(hit)) return true;
     }
     // Nearer than the rays see.
     const double height = std::min(6 * _sag, 0.4 * std::min(iAbove, iBelow));
     Mesh::Hit hit;
     const double length = _result.Cast(iPlace.at - iPlace.inward * height, iPlace.inward, 0, &hit);
-    return length > 0 && length < 2 * height && hit.face != iPlace.face &&
-           std::abs(hit.normal.Dot(iPlace.inward)) > 0.8;
+    return length > 0 && length < 2 * height && hit.face != iPlace.face && isAlong(hit);
   }
 
   void LookAtBorders(const TopoDS_Shape& iShape) {

@@ -1,5 +1,6 @@
 #pragma once
 // Is this the mid-surface of that solid? Judged place by place, with OCCT only and without a word on how it was made.
+#include <map>
 #include <memory>
 
 #include "JudgeMesh.h"
@@ -22,6 +23,7 @@ class Walls {
     // What is left beside a hole in a plate may have its middle in that of the plate as well. 0: lies in no plate
     double plate = 0;
     gp_XYZ inPlate = {};
+    bool isInCorner = false;  // of two plates at a sharp slant
     /// How far a result misses the middle, as a share of the thickness.
     double OffFrom(const Mesh& iMiddle, double iSag) const;
   };
@@ -30,6 +32,8 @@ class Walls {
   const Mesh& GetMesh() const { return *_mesh; }
   /// Whether a wall has its middle there, or ends nearby.
   bool IsBesideMiddle(const gp_XYZ& iPlace) const;
+  /// Whether plates meet there at a sharp slant: their middles come near each other up to their common edge.
+  bool IsInCorner(const gp_XYZ& iPlace) const;
   double GetThickness(double iShare = 0.5) const;     // that so much of the walls does not exceed
   double GetExplained() const { return _explained; }  // share of the volume that lies between walls
   /// Whether all of them together are less than a square as wide as they are thick: a few places in the midst of a
@@ -38,10 +42,14 @@ class Walls {
 
  private:
   struct Sight;
+  struct Plate;
+  using Plates = std::map<std::pair<int, int>, Plate>;  // by their faces
   class Around;
   Sight Look(const Place& iPlace) const;
   bool IsRelief(const Wall& iWall) const;
-  void FindPlates(const std::vector<Place>& iPlaces, const std::vector<Sight>& iSights);
+  Plates FindPlates(const std::vector<Place>& iPlaces, const std::vector<Sight>& iSights) const;
+  void LeadIntoCorners(const Plates& iPlates);
+  void LayIntoPlates(const Plates& iPlates);
   void FindLumps(const std::vector<Place>& iPlaces, const std::vector<Sight>& iSights, double iSpacing);
   bool IsInWall(const gp_XYZ& iPlace, double iSpacing) const;
   std::unique_ptr<Mesh> _mesh;

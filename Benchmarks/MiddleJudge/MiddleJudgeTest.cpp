@@ -1,9 +1,12 @@
 // Solids and mid-surfaces made by hand, sound and faulty ones: a judge that takes a faulty one makes all figures
 // worthless.
 #include <BRepAlgoAPI_Fuse.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <TopExp.hxx>
@@ -71,6 +74,30 @@ TEST(MiddleJudge, WantsRoundedStepJoined) {
   const TopoDS_Shape low = Level(0, 20, 20, 0.5), high = Level(20, 40, 20, 1.5);
   EXPECT_FALSE(IsRight(fillet.Shape(), Loose({low, high})));
   EXPECT_TRUE(IsRight(fillet.Shape(), Joined(Joined(low, Upright(20, 0, 20, 0.5, 1.5)), high)));
+}
+
+// Two plates 2 thick, whose middles are 50 long and meet where the sine between them is 7/25. The back of one sees that
+// of the other through both, up to 14 from their common edge: that is no wall of its own, but their middles have to
+// meet.
+TEST(MiddleJudge, WantsPlatesToMeetAtASharpSlant) {
+  BRepBuilderAPI_MakePolygon outline;
+  for (const gp_Pnt& corner : {gp_Pnt(-7, 0, -1), gp_Pnt(50, 0, -1), gp_Pnt(50, 0, 1), gp_Pnt(7, 0, 1),
+                               gp_Pnt(48.28, 0, 13.04), gp_Pnt(47.72, 0, 14.96)})
+    outline.Add(corner);
+  outline.Close();
+  const TopoDS_Shape solid =
+      BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(0, 40, 0)).Shape();
+  const auto sheet = [](const gp_Pnt& from, const gp_Pnt& to) {
+    return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeEdge(from, to).Edge(), gp_Vec(0, 40, 0)).Shape();
+  };
+  const gp_Pnt corner(0, 0, 0), level(50, 0, 0), slanted(48, 0, 14);
+  EXPECT_TRUE(IsRight(solid, Joined(sheet(corner, level), sheet(corner, slanted))));
+  EXPECT_FALSE(IsRight(solid, sheet(corner, level)));
+  // Each ends where they part: without a joint, and with a step.
+  const gp_Pnt onLevel(7, 0, 0), onSlanted(6.72, 0, 1.96);
+  const TopoDS_Shape one = sheet(onLevel, level), other = sheet(onSlanted, slanted);
+  EXPECT_FALSE(IsRight(solid, Loose({one, other})));
+  EXPECT_FALSE(IsRight(solid, Joined(Joined(one, sheet(onLevel, onSlanted)), other)));
 }
 
 // A cube with two sheets on it: each may end in the cube, but one sheet through it is for the most part no wall's.

@@ -347,6 +347,25 @@ QORBody* RibsInATray(QORGeoFactory* factory) {
                 {Shapes::Box(factory, 58, 1, 15, {1, 7, 1}), Shapes::Box(factory, 2, 48, 6, {28, 1, 1})});
 }
 
+/// Two plates 2 thick, whose middles are 50 long and meet where the sine between them is 7/25. The sides part at 7 from
+/// there, and meet at 7 on its other side.
+QORBody* SharpSlant(QORGeoFactory* factory) {
+  return Shapes::Bar(factory, {{-7, 0, -1}, {50, 0, -1}, {50, 0, 1}, {7, 0, 1}, {48.28, 0, 13.04}, {47.72, 0, 14.96}},
+                     {0, 40, 0});
+}
+/// A short rib, 12 high, goes through one of 13. It ends at its own height, also within the other one.
+QORBody* RibThroughAHigherOne(QORGeoFactory* factory) {
+  return United(factory, Shapes::Box(factory, 70, 38, 3),
+                {Shapes::Box(factory, 3, 24, 15, {5, 6, 0}), Shapes::Box(factory, 70, 2, 16, {0, 16, 0})});
+}
+/// The floor between the ribs touches another field in one corner.
+QORBody* RibsSideBySide(QORGeoFactory* factory) {
+  return United(factory,
+                Without(factory, Shapes::Box(factory, 60, 50, 20), {Shapes::Box(factory, 56, 46, 20, {2, 2, 2})}),
+                {Shapes::Box(factory, 58, 2, 9, {1, 27, 1}), Shapes::Box(factory, 58, 2, 8, {1, 31, 1}),
+                 Shapes::Box(factory, 1, 48, 10, {40, 1, 1})});
+}
+
 struct Case {
   const char* name;
   QORBody* (*make)(QORGeoFactory*);
@@ -398,6 +417,9 @@ const Case cases[] = {
     {"RoundedT", RoundedT, 0, 200 * (60 + 57)},
     {"HeatSink", HeatSink, 7, (41 + 3 * 25) * 40},
     {"RibsInATray", RibsInATray, 0, 58 * 48 + 2 * (58 + 48) * 19 + 58 * 15 + 48 * 6},
+    {"SharpSlant", SharpSlant, 2, (50 + 50) * 40},
+    {"RibThroughAHigherOne", RibThroughAHigherOne, 0, 70 * (38 + 14.5) + 24 * 13.5},
+    {"RibsSideBySide", RibsSideBySide, 0, 58 * 48 + 2 * (58 + 48) * 19 + 58 * (9 + 8) + 48 * 10},
     {"SharplyFolded", SharplyFolded, 3, (48 + 38 + pi / 2) * 30},
     {"PostInATube", PostInATube, 0, 18 * pi * 30},
     {"WallOnTube", WallOnTube, 0, 38 * pi * 50 + (49.5 - 19) * 50},

@@ -55,6 +55,7 @@ class Sieve {
     TakeNecks();
     DropSmall();
     TakeStrips();
+    DropCorners();
     TakeFacets();
     DropReliefs();
     DropLumps();
@@ -182,6 +183,35 @@ class Sieve {
         small.push_back(&pair);
     for (Pair* pair : small) pair->isWall = false;
   }
+  /// Where walls meet at a slant, the back of one sees a side of the other through both. Their own middles go on to
+  /// each other there: one more would lead over the corner in steps.
+  void DropCorners() {
+    constexpr double kLeaning = 0.995;  // cosine: 6 degrees; less is the draft of a wall
+    constexpr double kPlay = 1.01;
+    std::vector<Pair*> corners;
+    for (Pair& pair : _pairing.pairs) {
+      if (!pair.isWall || pair.IsEven(kEven) || !IsPlane(pair.faces[0]) || !IsPlane(pair.faces[1])) continue;
+      const auto wayOf = [&](int side) {
+        return GeomAdaptor_Surface(_skin.Surface(pair.faces[side])).Plane().Axis().Direction();
+      };
+      const double cosine = std::abs(wayOf(0).Dot(wayOf(1)));
+      if (cosine > kLeaning) continue;
+      const double own = ThicknessBeside(pair, pair.faces[0]), other = ThicknessBeside(pair, pair.faces[1]);
+      if (own > 0 && other > 0 && pair.high < kPlay * (std::max(own, other) / cosine + std::min(own, other)))
+        corners.push_back(&pair);
+    }
+    for (Pair* corner : corners) corner->isWall = false, corner->isCorner = true;
+  }
+  /// Of the largest flat wall that this face is a side of; 0: none is larger than the pair itself.
+  double ThicknessBeside(const Pair& iPair, int iFace) const {
+    const Pair* wall = &iPair;
+    for (const Pair& other : _pairing.pairs)
+      if (other.isWall && (other.faces[0] == iFace || other.faces[1] == iFace) && IsPlane(other.Other(iFace)) &&
+          other.IsEven(kEven) && other.Seen() > wall->Seen())
+        wall = &other;
+    return wall == &iPair ? 0 : wall->thickness;
+  }
+
   /// Each of them is too small for a wall, or curves away from it; the large face tells that together they are one.
   void TakeFacets() {
     std::vector<std::vector<Pair*>> before(_skin.Count());
@@ -368,7 +398,7 @@ std::vector<int> FindParts(const Pairing& iPairing) {
   for (const Pair& pair : iPairing.pairs) all += pair.isWall ? pair.Seen() : 0;
   std::vector<char> isAsked;
   for (const Pair& pair : iPairing.pairs)
-    isAsked.push_back(!pair.isWall && !pair.isHollow && !pair.isBlock && pair.Seen() > kLeast * all);
+    isAsked.push_back(!pair.isWall && !pair.isHollow && !pair.isBlock && !pair.isCorner && pair.Seen() > kLeast * all);
   const std::vector<double> areas = AreasInWalls(iPairing, isAsked);
   std::vector<int> parts;
   for (size_t i = 0; i < areas.size(); i++)

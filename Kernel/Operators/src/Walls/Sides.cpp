@@ -261,12 +261,13 @@ bool Sides::AreLevel(int iOne, int iOther) const {
          plane.Distance(other.Plane().Location()) < kSame * _thickness[iOne];
 }
 
-/// The walls of a side, and those on a level with them beyond ribs that part them. What is less than a strut between
-/// two cavities stays by itself.
+/// The walls of a side, and wide ones on a level with them beyond ribs that part them: webs between the cells of a
+/// housing are no wall together. What is less than a strut between two cavities stays by itself.
 std::set<const Pair*> Sides::WithBeyondRibs(const std::set<const Pair*>& iWalls) const {
   constexpr double kSquares = 1.5;     // of the thickness
   std::set<const Pair*> all = iWalls;  // of one list: their order is that of their ranks
   std::vector<const Pair*> open(all.begin(), all.end());
+  const auto isWide = [](const Pair& pair) { return pair.Seen() / 2 > kWeb * pair.thickness * pair.thickness; };
   while (!open.empty()) {
     const Pair& pair = *open.back();
     open.pop_back();
@@ -277,7 +278,8 @@ std::set<const Pair*> Sides::WithBeyondRibs(const std::set<const Pair*>& iWalls)
           for (const Skin::Neighbour& next : _pairing.skin.Neighbours(behind.face))
             if (next.face != face && IsWall(next.face) && AreLevel(face, next.face))
               for (const Opposite& beyond : _opposites[next.face])
-                if (AreAlike(*beyond.pair, pair) && all.insert(beyond.pair).second) open.push_back(beyond.pair);
+                if (AreAlike(*beyond.pair, pair) && isWide(*beyond.pair) && all.insert(beyond.pair).second)
+                  open.push_back(beyond.pair);
   }
   return all;
 }

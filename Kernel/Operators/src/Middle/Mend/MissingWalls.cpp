@@ -22,7 +22,8 @@ std::optional<MissingWalls> FindMissing(const walls::Pairing& iPairing, const Ce
   std::vector<size_t> missing;
   for (size_t i = 0; i < bare.size(); i++) {
     const walls::Pair& pair = iPairing.pairs[i];
-    const bool mayBeWall = !pair.isHollow && !pair.isBlock && (iMostThick <= 0 || pair.thickness <= iMostThick);
+    const bool mayBeWall =
+        !pair.isHollow && !pair.isBlock && !pair.isCorner && (iMostThick <= 0 || pair.thickness <= iMostThick);
     if (mayBeWall && bare[i] > kLeast * all && bare[i] > kWhole * (pair.balls[0] + pair.balls[1])) missing.push_back(i);
   }
   if (missing.empty()) return {};
