@@ -222,6 +222,22 @@ TEST(Assemble, ThreePlatesOnOneEdge) {
   EXPECT_EQ(CountCells(joined, 1), 10);  // 3 x 4 less two
 }
 
+// Some of the faces that meet there share their edges already, and the longer ones of the upper box are cut in two.
+TEST(Assemble, ABoxOnAnotherThatIsOpenOnOneSide) {
+  OneRun run;
+  QORBody* const lower = Shapes::Box(&run.factory, 10, 20, 10);
+  QORBody* const upper = Shapes::Box(&run.factory, 20, 20, 20, {0, 0, 10});
+  QORListPtrQORCell sides;
+  for (QORFace* face : lower->GetFaces())
+    if (face != Shapes::FaceAt(lower, {0, 10, 5})) sides.Append(face);
+  QORBody* const open = run.Result(QORCreateExtractCellsOpe(&run.factory, QORTopData(), lower, sides));
+  QORBody* const both = run.Result(QORCreateTopAssemble(&run.factory, run.data, ListOf({open, upper})));
+  ASSERT_TRUE(both);
+  EXPECT_EQ(both->GetNbDomains(), 1);
+  EXPECT_EQ(CountCells(both, 1), 12 + 12 + 2 - 3);
+  EXPECT_TRUE(JournalIsComplete({open, upper}, both, &run.journal));
+}
+
 TEST(Assemble, WiresInAnyOrderAndDirection) {
   OneRun run;
   auto line = [&](const QORMathPoint& from, const QORMathPoint& to) {
@@ -407,6 +423,9 @@ TEST(Assemble, BooleansOfRoundSolidsInRegularPositions) {
   for (const Case& expected : {
            Case{"pole on a ball", ball, Shapes::Sphere(&run.factory, 10, {20, 15, 30}),
                 lens(15, 10, std::sqrt(100. + 100 + 225)), 1e-3},
+           // Added up from the lenses that they have in common at each height.
+           Case{"ball let into the side of a shaft", Shapes::Cylinder(&run.factory, 20, 40),
+                Shapes::Sphere(&run.factory, 10, {20, 0, 20}), 1897.004, 0.1},
            // Counted on a grid of 8 million points.
            Case{"rings that meet in two places", Shapes::Torus(&run.factory, 20, 5),
                 Shapes::Moved(&run.factory, Shapes::Torus(&run.factory, 20, 10), {7.5, 5, -5},

@@ -19,8 +19,10 @@
 #include <TopExp.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
+#include <functional>
 #include <memory>
 #include <numeric>
+#include <utility>
 
 #include "Ground/Exchange.h"
 #include "Ground/NearPoints.h"
@@ -224,9 +226,11 @@ void BorderMatcher::Settle(const std::vector<size_t>& iTogether, const Course& i
     for (size_t edge : iTogether) LeaveToOcct(edge);
 }
 
-// An end of one edge inside another one, where at least one of them is a free border.
+// An end of one edge inside another one, where at least one of them is a free border. To OCCT a border that a face
+// shares with one that it does not get is free, too: where such a border runs along another one it gets the faces of
+// both.
 void BorderMatcher::FindTouches() {
-  if (_lonely.empty()) return;
+  if (_lonely.empty() && std::ranges::none_of(_unclear, std::identity())) return;
   std::vector<Bnd_Box> boxes(_joints.Size());
   BRepBuilderAPI_BndBoxTree tree;
   NCollection_UBTreeFiller<int, Bnd_Box> filler(tree);
@@ -242,17 +246,34 @@ void BorderMatcher::FindTouches() {
         return true;
     return false;
   };
-  BRepBuilderAPI_BndBoxTreeSelector near;
-  for (size_t edge : _lonely) {
-    near.ClearResList();
-    near.SetCurrent(boxes[edge]);
-    tree.Select(near);
-    for (size_t other : near.ResInd()) {
+  BRepBuilderAPI_BndBoxTreeSelector selector;
+  auto near = [&](size_t edge) {
+    selector.ClearResList();
+    selector.SetCurrent(boxes[edge]);
+    tree.Select(selector);
+    return std::vector<size_t>(selector.ResInd().begin(), selector.ResInd().end());
+  };
+  for (size_t edge : _lonely)
+    for (size_t other : near(edge)) {
       if (other == edge || (!endsInside(edge, other) && !endsInside(other, edge))) continue;
       LeaveToOcct(edge);
       LeaveToOcct(other);
     }
-  }
+  const auto isLeft = [&](const Joints::Use& use) { return bool(_unclear[use.cell]); };
+  const auto runsAlong = [&](size_t edge, size_t other) {
+    const bool sameEnds = _ends[edge].low == _ends[other].low && _ends[edge].high == _ends[other].high;
+    return sameEnds ? Compare(edge, other).near : endsInside(edge, other) || endsInside(other, edge);
+  };
+  for (bool more = true; std::exchange(more, false);)
+    for (size_t edge = 0; edge < _joints.Size(); edge++) {
+      if (std::ranges::none_of(_joints.Uses(edge), isLeft) || std::ranges::all_of(_joints.Uses(edge), isLeft)) continue;
+      for (size_t other : near(edge)) {
+        if (other == edge || std::ranges::none_of(_joints.Uses(other), isLeft) || !runsAlong(edge, other)) continue;
+        LeaveToOcct(edge);
+        LeaveToOcct(other);
+        more = true;
+      }
+    }
 }
 
 // The edge that stays of a pair, and what it needs to bound the other face too.
