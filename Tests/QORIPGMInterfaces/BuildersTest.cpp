@@ -276,6 +276,18 @@ TEST_F(Builders, ResultsOneAfterTheOther) {
   EXPECT_EQ(parallels->Release(), 0u);
 }
 
+TEST_F(Builders, AStoppedRunHasNotMadeWhatTheLastOneMade) {
+  QORIPGMTopAutoFillet* const fillet = main->CreateTopAutoFillet(&factory, data, Box(), 2, 2);
+  fillet->Run();
+  EXPECT_TRUE(fillet->GetResult());
+  static int asked;
+  asked = 0;
+  fillet->EnableInterrupt([](int, int) -> unsigned char { return ++asked > 1; });  // the first time is before the run
+  EXPECT_TRUE(std::unique_ptr<QORError>(VUXTkCompatCtx::Run([&] { fillet->Run(); })));
+  EXPECT_FALSE(fillet->GetResult());
+  EXPECT_EQ(fillet->Release(), 0u);
+}
+
 TEST_F(Builders, KernelOperators) {
   // A box 20 x 10 x 30 that turns about its long axis needs a blank as wide as its diagonal.
   const QORVar<QORIPGMMaxTurningEnvelop> blank = advanced->CreateMaxTurningEnvelop(Box(), data);

@@ -394,13 +394,17 @@ TEST(MultiLayerOffset, KeepsNoLayerWhenItIsInterrupted) {
   TestLaminate laminate(Shapes::Rectangle(&run.factory, 100, 60));
   laminate.Lay({1, 2, 3}, {0, 1, 1});
   const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
-  static int made;  // layers
-  made = 0;
-  offset->EnableInterrupt([](int checkpoint, int) { return (unsigned char)(checkpoint == 13121506 && ++made == 2); });
-  const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { offset->Run(); }));
-  ASSERT_TRUE(error);
-  for (int id : {1, 2, 3}) EXPECT_EQ(MadeLayer(*offset, id).status, E_FAIL) << id;
-  offset->EnableInterrupt(nullptr);
-  offset->Run();
-  for (int id : {1, 2, 3}) EXPECT_TRUE(MadeLayer(*offset, id).body) << id;
+  static int made;                  // layers
+  for (const int round : {1, 2}) {  // then after a run that was whole
+    made = 0;
+    offset->EnableInterrupt([](int checkpoint, int) { return (unsigned char)(checkpoint == 13121506 && ++made == 2); });
+    const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { offset->Run(); }));
+    ASSERT_TRUE(error);
+    EXPECT_FALSE(offset->GetResult()) << round;
+    for (int id : {1, 2, 3}) EXPECT_EQ(MadeLayer(*offset, id).status, E_FAIL) << id;
+    offset->EnableInterrupt(nullptr);
+    offset->Run();
+    EXPECT_TRUE(offset->GetResult());
+    for (int id : {1, 2, 3}) EXPECT_TRUE(MadeLayer(*offset, id).body) << id;
+  }
 }

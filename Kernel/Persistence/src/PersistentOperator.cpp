@@ -268,6 +268,8 @@ void QORPersistentExtTopMultiResult::RemoveAllResults() {
   for (Result& result : _results)
     if (result.journal) result.journal->Release();
   _results.clear();
+  SetPersistentResultBody(nullptr);
+  SetJournalForLastResult(nullptr);
 }
 
 void QORPersistentExtTopMultiResult::GetResultBodies(QORListPtrQORBody& ioBodies,

@@ -131,6 +131,14 @@ int QORTopOperator::Run() {
   QORGeoFactory* const factory = GetFactory();
   const QORGeoFactory::Use use(factory);
   const unsigned newest = factory ? factory->GetNewestTag() : 0;
+  // What the run before has made is no result of one that fails. Some leave the best they had; and one that is stopped
+  // before it begins changes nothing.
+  const QORBody* const former = Extension().QORExtTopOperator::GetResult();
+  const short runs = GetNumberOfReplay();
+  const auto forgetFormer = [&] {
+    if (former && GetNumberOfReplay() != runs && Extension().QORExtTopOperator::GetResult() == former)
+      SetResult(nullptr);
+  };
   // Few steps reckon with being broken off, and a crash leaves all functions without their ends.
   const auto cleanUp = [&] {
     RemoveAllWarning();
@@ -157,10 +165,12 @@ int QORTopOperator::Run() {
       features.Mark(Extension().GetResult(), GetJournal());
     });
   } catch (...) {  // one of the caller's own
+    forgetFormer();
     cleanUp();
     throw;
   }
   if (!error) return status;
+  forgetFormer();
   if (!error->IsSoft()) cleanUp();  // a refusal shows places that lie in the factory
   QORError::Throw(error);
 }
