@@ -13,15 +13,17 @@ class QORExport QORTopSimplify : public QORTopOperator {
   QORTopSimplify(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody);
   void SetCellsToSimplify(const QORListPtrQORCell& iCells) { _only = iCells; }  // only these faces or edges
   void SetCellsToProtect(const QORListPtrQORCell& iCells) { _protected = iCells; }
+  /// With an edge to simplify go others between the same faces that lie on its curve but do not touch it.
+  void SetRemoteEdgesMode(int iOn) { _withRemoteEdges = iOn != 0; }
   int RunOperator() override;
 
   // Accepted, without effect.
   void SetRatio(double) {}
-  void SetRemoteEdgesMode(int) {}
 
  private:
   QORBody* _body;
   QORListPtrQORCell _only, _protected;
+  bool _withRemoteEdges = false;
 };
 
 QORExport QORTopSimplify* QORCreateTopSimplify(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody);

@@ -43,6 +43,9 @@ class QORExport QORTrimMulti : public QORTopOperator {
   ~QORTrimMulti() override;
   /// The result holds the presumable pieces only: the largest of each body, and what lies between two cuts. Else all.
   void SetTrimMode(bool iOn) { _trims = iOn; }
+  /// The same, but a body also cuts off what lies beyond it where it only ends at another one: of a floor that a wall
+  /// stands on the larger side stays.
+  void SetFullTrimMode(short iOn) { _trims = _trimsAtFeet = iOn; }
   void SetPiecesToKeep(const QORListPtrQORPieceToKeep& iPieces);
   int RunOperator() override;  // nothing cut: no pieces and no result
   /// Pieces of trimmed body i, from 1, each with its mark and a journal. The bodies and journals are the caller's.
@@ -51,7 +54,6 @@ class QORExport QORTrimMulti : public QORTopOperator {
 
   // Accepted, without effect.
   void SetPiecesMode(short) {}
-  void SetFullTrimMode(short) {}
 
  private:
   struct Cut;
@@ -62,7 +64,7 @@ class QORExport QORTrimMulti : public QORTopOperator {
   std::unique_ptr<Cut> _cut;
   std::vector<std::unique_ptr<QORPieceToKeep>> _marks;
   std::vector<QORPieceToKeep> _kept;
-  bool _trims = false;
+  bool _trims = false, _trimsAtFeet = false;
 };
 
 QORExport QORTrimMulti* QORCreateTrimMultiShellByWires(QORGeoFactory* iFactory, const QORTopData& iData,

@@ -150,6 +150,24 @@ TEST(Simplify, OnlyWhatIsAskedFor) {
   EXPECT_TRUE(simple->Contains(Shapes::FaceAt(bar, {0, 5, 5})));  // its end is as it was
 }
 
+// Two blocks side by side with a slot across the joint: on top its edge stands on both sides of the slot.
+TEST(Simplify, EdgesBeyondASlotGoToo) {
+  OneRun run;
+  QORBody* const blocks =
+      Fused(run, Shapes::Box(&run.factory, 10, 10, 10), Shapes::Box(&run.factory, 10, 10, 10, {10, 0, 0}));
+  QORBody* const slotted = run.Result(
+      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, blocks, Shapes::Box(&run.factory, 6, 4, 20, {7, 3, -5})));
+  ASSERT_EQ(CountsOf(slotted)[0], 14);
+  for (const bool remote : {false, true}) {
+    auto* const simplify = QORCreateTopSimplify(&run.factory, QORTopData(), slotted);
+    QORListPtrQORCell chosen;
+    chosen.Append(Shapes::EdgeAt(slotted, {10, 1.5, 10}));
+    simplify->SetCellsToSimplify(chosen);
+    simplify->SetRemoteEdgesMode(remote);
+    EXPECT_EQ(CountsOf(run.Result(simplify))[0], remote ? 13 : 14);
+  }
+}
+
 TEST(Simplify, RealPartsComeBackFromPieces) {
   for (const std::string& path : Parts::List()) {
     SCOPED_TRACE(path);

@@ -543,6 +543,22 @@ TEST(Trim, ManyBodiesByEachOther) {
   EXPECT_NEAR(Measures::Area(trim->GetResult()), 20, 1e-6);
 }
 
+TEST(Trim, AWallOnAFloorCutsItOnlyWhenAskedTo) {
+  for (const bool full : {false, true}) {
+    OneRun run;
+    QORBody *const floor = Shapes::Rectangle(&run.factory, 10, 10), *const wall =
+                                                                        Wall(&run.factory, {6, 0, 0}, {6, 10, 0}, 0, 5);
+    QORListPtrQORBody none, both;
+    both.Append(floor), both.Append(wall);
+    auto* const trim = QORCreateTrimMultiShellByWires(&run.factory, run.data, none, both);
+    full ? trim->SetFullTrimMode(1) : trim->SetTrimMode(true);
+    QORBody* const trimmed = run.Result(trim);
+    ASSERT_TRUE(trimmed);
+    EXPECT_NEAR(Measures::Area(trimmed), (full ? 60 : 100) + 50, 1e-6);
+    EXPECT_TRUE(JournalIsComplete({floor, wall}, trimmed, &run.journal));
+  }
+}
+
 TEST(Split, SkinsThatTouchOrLieInFacesOfASolid) {
   OneRun run;
   auto boolean = [&](int type, QORBody* one, QORBody* other) {

@@ -22,6 +22,9 @@
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
 
+/// With a new edge that is simplified away go older ones on its curve, between the same faces.
+inline constexpr short QORVUXVersionLevel_AutoBase_SimplifyRemoteEdgesWithSameGeometry = 10012;
+
 QORVUXImplementMetaClass(QORAutoBaseOperation, QOROracleObject);
 
 using Objects = QORListPtrQORAutoBaseBuildableObject;
@@ -368,6 +371,8 @@ void QORAutoBaseOperation::Simplify(QORPersistentCellsJournal* iJournal, bool iW
     const std::unique_ptr<QORTopSimplify> simplify(QORCreateTopSimplify(
         GetThreadContext()->GetFactory(), QORTopData(configuration, journal), _result->GetBody(GetThreadContext())));
     if (!iWholeBody) simplify->SetCellsToSimplify(cells);
+    simplify->SetRemoteEdgesMode(
+        QORAutoBaseReaches(GetOracle(), QORVUXVersionLevel_AutoBase_SimplifyRemoteEdgesWithSameGeometry));
     simplify->Run();
     simplified = simplify->GetResult();
   }

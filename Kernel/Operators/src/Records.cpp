@@ -55,6 +55,7 @@ void QORHybTrim::Describe(QORRecordFields& ioFields) { DescribeShared(ioFields);
 void QORTopSimplify::Describe(QORRecordFields& ioFields) {
   ioFields("Only", _only);
   ioFields("Protected", _protected);
+  if (ioFields.GetVersion() >= 3) ioFields("RemoteEdges", _withRemoteEdges);
 }
 
 QORImplementRecord(QORHybAssemble, TopAssemble) { return QORCreateTopAssemble(iFactory, iData, iInputs.Bodies()); }
@@ -68,4 +69,6 @@ QORImplementRecord(QORHybSplit, TopSplit) {
 QORImplementRecord(QORHybTrim, TopTrim) {
   return new QORHybTrim(iFactory, iData, iInputs.Body(1), iInputs.Body(2), 0, 0);
 }
-QORImplementRecord(QORTopSimplify, TopSimplify) { return new QORTopSimplify(iFactory, iData, iInputs.Body(1)); }
+QORImplementRecord(QORTopSimplify, TopSimplify, .version = 3) {
+  return new QORTopSimplify(iFactory, iData, iInputs.Body(1));
+}

@@ -19,8 +19,11 @@ int QORTopSimplify::RunOperator() {
   return QORRunAlgorithm(
       *this,
       [this](QORShapeRun& run) {
-        return cutting::SimplifySoundly(
-            run.GetShape(_body), {run.GetShapes(_only), run.GetShapes(_protected), GetFactory()->GetResolution()});
+        const TopoDS_Shape body = run.GetShape(_body);
+        const double resolution = GetFactory()->GetResolution();
+        QORShapes only = run.GetShapes(_only);
+        if (_withRemoteEdges) only = cutting::WithRemoteEdges(body, only, resolution);
+        return cutting::SimplifySoundly(body, {only, run.GetShapes(_protected), resolution});
       },
       QORShapeRun::Bare);
 }

@@ -19,6 +19,10 @@ QORShapeOutcome Simplify(const TopoDS_Shape& iShape, const SimplifyOptions& iOpt
 /// The same, but faces that would not be sound as one stay apart.
 QORShapeOutcome SimplifySoundly(const TopoDS_Shape& iShape, SimplifyOptions iOptions = {});
 
+/// Edges, with the others between the same two faces that lie on the curve of one of them but do not touch it, as
+/// beyond a slot: the faces become one only when all go.
+QORShapes WithRemoteEdges(const TopoDS_Shape& iShape, QORShapes iEdges, double iTolerance);
+
 /// A body that was cut, without the pieces narrower than a width: each melts into its neighbour on the same surface.
 QORShapeOutcome WithoutSlivers(const QORShapeOutcome& iCut, const TopoDS_Shape& iBefore, double iWidth);
 
