@@ -7,9 +7,10 @@
 //
 //   BenchmarkDraftCoverage [part of a name, or "" [folder]]
 //
-// HALVO_PARTING=0: without a parting surface. HALVO_DRAFT: another angle; a negative one removes matter. HALVO_SIDE: 1
-// or 2, pulled along another side of the part. With a folder, pictures of the results are written there. Each part has
-// a process of its own, which ends after two minutes of processor time.
+// HALVO_PARTING=0: without a parting surface; with a share such as 0.5 it lies at that height of the part, and both
+// halves are drafted, one after the other. HALVO_DRAFT: another angle; a negative one removes matter. HALVO_SIDE: 1 or
+// 2, pulled along another side of the part. HALVO_QUICK=1: without previews and the bare draft. With a folder, pictures
+// of the results are written there. Each part has a process of its own, which ends after two minutes of processor time.
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -133,21 +134,28 @@ struct Job {
       if (size[axis] < size[thinnest] - 1e-6) thinnest = axis;
     if (const char* const side = std::getenv("HALVO_SIDE")) thinnest = (thinnest + std::atoi(side)) % 3;
     pulling = QORMathDirection(thinnest == 0, thinnest == 1, thinnest == 2);
-    draft.reset(QORCreateTopAutoDraft(&factory, &data, body, std::abs(angle), pulling,
-                                      angle > 0 ? QORTopAutoDraft::Add : QORTopAutoDraft::Remove));
-    if (const char* const wish = std::getenv("HALVO_PARTING"); wish && !std::atoi(wish)) return;
+    const char* const wish = std::getenv("HALVO_PARTING");
+    const double height = wish ? std::atof(wish) : 0;  // of the parting, as a share of the part's
+    hasLowerHalf = height > 0;
+    Prepare(body, pulling);
+    if (wish && !hasLowerHalf) return;
     const QORMathVector one(thinnest == 2, thinnest == 0, thinnest == 1), other = pulling ^ one;
     const double reach = size.Norm();
     const QORMathPoint middle = box.GetLow() + size * 0.5;
-    const QORMathPoint corner = middle - pulling * (0.5 * size[thinnest]) - one * reach - other * reach;
+    const QORMathPoint corner = middle - pulling * ((0.5 - height) * size[thinnest]) - one * reach - other * reach;
     parting = Shapes::Plate(&factory, corner, one * (2 * reach), other * (2 * reach));
     draft->SetPartingBody(parting);
   }
+  void Prepare(QORBody* part, const QORMathVector& way) {
+    draft.reset(QORCreateTopAutoDraft(&factory, &data, part, std::abs(angle), way,
+                                      angle > 0 ? QORTopAutoDraft::Add : QORTopAutoDraft::Remove));
+    if (parting) draft->SetPartingBody(parting);
+  }
   /// Seconds of all cores: the same on a busy machine.
-  std::unique_ptr<QORError> Run(double& oSeconds) {
+  std::unique_ptr<QORError> Run(double& ioSeconds) {
     const std::clock_t start = std::clock();
     std::unique_ptr<QORError> error = QORTry([&] { draft->Run(); });
-    oSeconds = double(std::clock() - start) / CLOCKS_PER_SEC;
+    ioSeconds += double(std::clock() - start) / CLOCKS_PER_SEC;
     return error;
   }
 
@@ -155,6 +163,7 @@ struct Job {
   QORBody *const body, *parting = nullptr;
   QORMathBox box;
   int thinnest = 0;
+  bool hasLowerHalf = false;
   QORMathDirection pulling;
   const double angle = std::getenv("HALVO_DRAFT") ? std::atof(std::getenv("HALVO_DRAFT")) : 2;
   QORVUXJournalList journal;
@@ -276,7 +285,7 @@ double ShareOn(const Rows& rows, const Rows& others, double step) {
 struct Tally {
   double upright = 0, drafted = 0, named = 0, added = 0, seconds = 0;
   double previewSeconds = 0, shown = 0, right = 0;
-  std::string faults, bare;
+  std::string faults, bare = "-";
 };
 
 /// The part is read anew: what the run has found out about it is of no help.
@@ -304,42 +313,67 @@ bool IsOfUndercut(Job& job, QORFace* face) {
   });
 }
 
+/// Faces that still need a draft, by the reasons that its warnings give.
+std::vector<std::pair<std::string, QORListPtrQORFace>> ReasonsOf(QORTopAutoDraft& draft) {
+  std::vector<std::pair<std::string, QORListPtrQORFace>> reasons;
+  QORListPtrQORVUXDiagnosis messages;
+  if (const std::unique_ptr<QORTopOpInError> warning(draft.GetWarning()); warning) warning->GetDiagnosisList(messages);
+  for (QORVUXDiagnosis* message : messages) {
+    QORListPtrQORBody places, context;
+    message->GetLocation(places, context);
+    if (QORDraftFacesLeft == message->GetKey()) {
+      reasons.push_back({message->GetMessageText().CastToCharPtr(), {}});
+      for (QORBody* place : places) reasons.back().second.Append(place->GetFaces());
+    }
+    message->Release();
+  }
+  return reasons;
+}
+
 Tally Draft(const std::string& path, const std::string& folder, Reasons& ioReasons) {
   Job job(path);
-  auto& [factory, body, parting, box, thinnest, pulling, angle, journal, data, draft] = job;
+  auto& [factory, body, parting, box, thinnest, hasLowerHalf, pulling, angle, journal, data, draft] = job;
   const QORMathVector size = box.GetHigh() - box.GetLow();
   const QORListPtrQORFace walls = UprightFacesOf(body, pulling);
   Tally tally;
   const double area = AreaOf(walls);
   tally.upright = area / AreaOf(body->GetFaces());
-  tally.bare =
-      Answer([&] { return DraftBare(body, walls, pulling, box.GetHigh()[thinnest], std::abs(angle) * M_PI / 180); });
+  const bool isQuick = std::getenv("HALVO_QUICK");
+  if (!isQuick)
+    tally.bare =
+        Answer([&] { return DraftBare(body, walls, pulling, box.GetHigh()[thinnest], std::abs(angle) * M_PI / 180); });
 
-  const auto error = job.Run(tally.seconds);
-  if (error) {
-    tally.faults.append(" ").append(error->GetMessageText().CastToCharPtr());
-    return tally;
+  QORBody* result = nullptr;
+  std::vector<std::pair<std::string, QORListPtrQORFace>> told;  // why faces stay
+  std::vector<std::unique_ptr<QORTopAutoDraft>> halves;         // with their results
+  for (const bool isLower : {false, true}) {
+    if (isLower && !hasLowerHalf) break;
+    if (isLower) halves.push_back(std::move(draft)), job.Prepare(result ? result : body, -pulling);
+    if (const auto error = job.Run(tally.seconds)) {
+      // Of two halves one may have nothing to draft.
+      if (QORDraftNothingToDo != error->GetKey() && QORDraftPartingBeside != error->GetKey())
+        tally.faults.append(" ").append(error->GetMessageText().CastToCharPtr());
+    } else {
+      result = draft->GetResult();
+      for (auto& reason : ReasonsOf(*draft)) told.push_back(std::move(reason));
+    }
   }
-  QORBody* const result = draft->GetResult();
+  if (!result) return tally;
+  for (auto& [why, faces] : told) {
+    QORListPtrQORGeometry images;  // the other half may have changed them
+    for (QORFace* face : faces) journal.FindLasts(face, images);
+    for (QORGeometry* image : images)
+      if (auto* const face = dynamic_cast<QORFace*>(image)) faces.AppendUnique(face);
+  }
+  journal.Tass();  // drops the cells between the halves
   const QORListPtrQORFace left = UprightFacesOf(result, pulling);
   if (area > 0) tally.drafted = std::max(0., 1 - AreaOf(left) / area);
   tally.added = Measures::Volume(result) / Measures::Volume(body) - 1;
 
   QORListPtrQORFace named;
-  QORListPtrQORBody told;
-  QORListPtrQORVUXDiagnosis messages;
-  if (const std::unique_ptr<QORTopOpInError> warning(draft->GetWarning()); warning) warning->GetDiagnosisList(messages);
-  for (QORVUXDiagnosis* message : messages) {
-    QORListPtrQORBody places, context;
-    message->GetLocation(places, context);
-    if (QORDraftFacesLeft == message->GetKey()) {
-      told.Append(places);
-      for (QORFace* face : left)
-        for (QORBody* place : places)
-          if (place->Contains(face) && named.AppendUnique(face))
-            ioReasons[message->GetMessageText().CastToCharPtr()] += area > 0 ? Measures::Area(face) / area : 0;
-    }
-    message->Release();
+  for (const auto& [why, faces] : told) {
+    for (QORFace* face : left)
+      if (faces.Locate(face) && named.AppendUnique(face)) ioReasons[why] += area > 0 ? Measures::Area(face) / area : 0;
   }
   tally.named = left.Size() ? AreaOf(named) / AreaOf(left) : 1;
 
@@ -354,7 +388,7 @@ Tally Draft(const std::string& path, const std::string& folder, Reasons& ioReaso
     for (QORGeometry* image : images)
       if (auto* const face = dynamic_cast<QORFace*>(image);
           face && result->Contains(face) && !left.Locate(face) && !IsOfUndercut(job, face) &&
-          std::ranges::none_of(told, [&](QORBody* place) { return place->Contains(face); }))
+          std::ranges::none_of(told, [&](const auto& reason) { return reason.second.Locate(face); }))
         inclined.Append(face);
     for (const QORFaceSlopes& slopes : QORMeasureSlopes(result, inclined, pulling))
       steep += slopes.least < least && slopes.most > -least;
@@ -366,7 +400,7 @@ Tally Draft(const std::string& path, const std::string& folder, Reasons& ioReaso
   if (Measures::CanBeMeshed(body, sag) && !Measures::CanBeMeshed(result, sag)) tally.faults += " unmeshable";
   if (!JournalIsComplete({body}, result, &journal, {parting})) tally.faults += " journal";
   if (tally.added * angle < 0) tally.faults += " volume";
-  Preview(path, job, tally);
+  if (!isQuick) Preview(path, job, tally);
   if (!folder.empty()) {
     std::filesystem::create_directories(folder);
     QORBodyWritePicture(result, folder + "/" + std::filesystem::path(path).stem().string());

@@ -12,4 +12,5 @@ struct QORAutoDraftTool {
   bool adds = true;       // matter, instead of removing it
   bool bothSides = false, previewOnly = false;
   QORListPtrQORFace keepFaces;
+  bool hasUnevenParting = false;  // walls end on it at several heights; known once it has cut the part
 };

@@ -38,8 +38,8 @@ class QORTopAutoDraftImpl : public QORExtTopOperator {
   void CheckInputs() const;
   void CheckKeepFaces(const QORListPtrQORFace& iKept, const QORAutoDraftShell& iFaces,
                       const QORVUXJournalList& iJournal) const;
-  DraftedSide DraftSide(const QORAutoDraftTool& iSettings, QORBody* iHalf, const QORTopData& iData, Bodies& ioBodies,
-                        QORVUXProgressBar& ioProgress);
+  DraftedSide DraftSide(const QORAutoDraftTool& iSettings, const MoldHalves& iHalves, const QORTopData& iData,
+                        Bodies& ioBodies, QORVUXProgressBar& ioProgress);
   bool ShowsBothSides() const { return settings.bothSides && settings.parting; }
   void Preview(const MoldHalves& iHalves, const QORTopData& iData, Bodies& ioBodies);
   QORBody* CloseResult(const std::vector<QORBody*>& iPieces, const QORTopData& iData, Bodies& ioBodies);

@@ -346,6 +346,40 @@ TEST(AutoDraft, PartingsOfAllKinds) {
   }
 }
 
+// A parting with a steep step, 12 high for x below 30 and 25 above 40. Each half turns about the end of its walls that
+// reaches farthest into the other one. The step, which leans like a dovetail, had been taken for a wall: a wedge of
+// 4000 mm³ was cut out of the lower half.
+TEST(AutoDraft, BothSidesOfASteppedParting) {
+  const auto step = [](double height) { return 30 + (height - 12) / 1.3; };
+  const double upper = Integral(
+      [&](double height) {
+        const double in = kSlope * (height - 12);
+        return (60 - 2 * in) * ((height < 25 ? step(height) : 100 - kSlope * (height - 25)) - in);
+      },
+      12, 40);
+  const double lower = Integral(
+      [&](double height) {
+        const double in = kSlope * (25 - height);
+        return (60 - 2 * in) * (100 - in - (height < 12 ? kSlope * (12 - height) : step(height)));
+      },
+      0, 25);
+  OneRun run;
+  QORBody* const parting = run.Result(
+      QORCreateTopPrism(&run.factory, QORTopData(),
+                        Shapes::Polyline(&run.factory, {{-50, -50, 12}, {30, -50, 12}, {40, -50, 25}, {150, -50, 25}}),
+                        {0, 1, 0}, 0, 200));
+  QORBody* drafted = Shapes::Box(&run.factory, 100, 60, 40);
+  for (const double pull : {1., -1.}) {
+    QORTopAutoDraft* const draft =
+        QORCreateTopAutoDraft(&run.factory, &run.data, drafted, 5, {0, 0, pull}, QORTopAutoDraft::Remove);
+    draft->SetPartingBody(parting);
+    drafted = run.Result(draft);
+    EXPECT_EQ(AreaOfWarning(*run.operation, QORDraftFacesLeft), 0);
+  }
+  EXPECT_NEAR(Measures::Volume(drafted), upper + lower, 1);
+  EXPECT_TRUE(Measures::IsValid(drafted));
+}
+
 TEST(AutoDraft, RefusesWhatCannotBeDrafted) {
   OneRun run;
   QORBody* const box = Shapes::Box(&run.factory, 20, 20, 10);

@@ -310,6 +310,38 @@ QORListPtrQORFace VoidsOf(const QORAutoDraftTool& iSettings) {
   return QORAutoDraftShell(iSettings.body, iSettings.pulling, iSettings.angle).GetVoids();
 }
 
+/// Whether walls may end on a parting at several heights.
+bool IsUneven(QORBody* iParting, const QORMathDirection& iPulling) {
+  const QORListPtrQORFace faces = iParting->GetFaces();
+  QORMathPoint first, origin;
+  QORMathVector normal;
+  return std::ranges::any_of(faces, [&](QORFace* face) {
+    auto* const plane = dynamic_cast<QORPlane*>(face->GetSurface());
+    if (!plane) return true;
+    plane->GetNormal(origin, normal);
+    if (face == faces[1]) first = origin;
+    return (normal ^ iPulling).Norm() > 1e-6 || std::abs((origin - first) * iPulling) > QORResolution;
+  });
+}
+
+/// The faces of a half that lie on its uneven parting. However steep they are, they are no walls: both halves become
+/// one again there.
+QORListPtrQORFace FindCuts(QORBody* iHalf, const QORAutoDraftTool& iSettings, const MoldHalves& iHalves) {
+  QORListPtrQORFace cuts;
+  if (!iSettings.hasUnevenParting) return cuts;
+  QORListPtrQORGeometry parting;
+  for (QORFace* face : iHalves.made.back()->GetFaces()) parting.Append(face);
+  QORDistancePointBody distance(iHalf->GetFactory(), QORTopData(), parting);
+  for (QORFace* face : iHalf->GetFaces()) {
+    QORMathPoint place;
+    if (!QORAutoDraftUtilities::FindInnerPoint(face, place)) continue;
+    distance.SetPoint(place);
+    distance.Run();
+    if (std::abs(distance.GetDistance()) <= 10 * iHalf->GetFactory()->GetResolution()) cuts.Append(face);
+  }
+  return cuts;
+}
+
 /// The solids of a body, each in a body of its own.
 std::vector<QORBody*> SolidsOf(QORBody* iBody, QORVUXJournalList& ioJournal, Bodies& ioBodies) {
   if (iBody->GetNbDomains() == 1) return {iBody};
@@ -388,15 +420,16 @@ void QORTopAutoDraftImpl::ForgetParting(QORVUXJournalList& ioJournal, const Mold
 }
 
 /// What lies above the parting may be in several pieces, which are drafted one after the other.
-DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, QORBody* iHalf, const QORTopData& iData,
-                                           Bodies& ioBodies, QORVUXProgressBar& ioProgress) {
+DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, const MoldHalves& iHalves,
+                                           const QORTopData& iData, Bodies& ioBodies, QORVUXProgressBar& ioProgress) {
   QORVUXJournalList& journal = *iData.GetJournal();
   DraftedSide side;
   double budget = kBudget, forWedges = kForWedges;
-  const std::vector<QORBody*> solids = SolidsOf(iHalf, journal, ioBodies);
+  const std::vector<QORBody*> solids = SolidsOf(iHalves.upper, journal, ioBodies);
   const QORListPtrQORFace allVoids = VoidsOf(iSettings);
   for (size_t i = 0; i < solids.size(); i++) {
-    const QORListPtrQORFace voids = ImagesOf(allVoids, journal, solids[i]);
+    QORListPtrQORFace voids = ImagesOf(allVoids, journal, solids[i]);
+    voids.Append(FindCuts(solids[i], iSettings, iHalves));
     const Looked solid = LookAt(solids[i], iSettings, voids, journal);
     if (!settings.bothSides) CheckKeepFaces(solid.kept, solid.faces, journal);
     if (solid.faces.GetDrafted().Size())
@@ -505,7 +538,8 @@ void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, const QORTopData& i
     QORVUXProgressBar progress(GetProgressBar(), isLower ? 55 : 10, ShowsBothSides() && !isLower ? 55 : 100);
     const QORListPtrQORFace allVoids = VoidsOf(wish);
     for (QORBody* solid : SolidsOf(isLower ? iHalves.lower : iHalves.upper, journal, ioBodies)) {
-      const QORListPtrQORFace voids = ImagesOf(allVoids, journal, solid);
+      QORListPtrQORFace voids = ImagesOf(allVoids, journal, solid);
+      voids.Append(FindCuts(solid, wish, iHalves));
       const Looked looked = LookAt(solid, wish, voids, journal);
       if (!settings.bothSides) CheckKeepFaces(looked.kept, looked.faces, journal);
       if (looked.faces.GetDrafted().Size())
@@ -628,13 +662,14 @@ int QORTopAutoDraftImpl::RunOperator() {
   bodies.Keep(halves.upper), bodies.Keep(halves.lower);
   for (QORBody* body : halves.made) bodies.Keep(body);
   if (!halves.upper || (ShowsBothSides() && !halves.lower)) Fail(QORDraftPartingBeside, settings.parting->GetFaces());
+  settings.hasUnevenParting = halves.lower && IsUneven(halves.made.back(), QORMathDirection(settings.pulling));
   if (settings.previewOnly) return Preview(halves, data, bodies), 0;
   if (settings.bothSides)
     FailWithReasons({{kOneByOne, QORAutoDraftShell(settings.body, settings.pulling, settings.angle).GetWalls()}}, {},
                     settings, journal);
 
   QORVUXProgressBar progress(GetProgressBar(), 10, 90);
-  DraftedSide drafted = DraftSide(settings, halves.upper, data, bodies, progress);
+  DraftedSide drafted = DraftSide(settings, halves, data, bodies, progress);
   if (!drafted.needsDraft) Fail(QORDraftNothingToDo);
   if (!drafted.isDrafted) FailWithReasons(drafted.left, drafted.inTheWay, settings, journal);
   std::vector<QORBody*> pieces = PutTogether(drafted.solids, journal, bodies);
