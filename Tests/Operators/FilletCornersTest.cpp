@@ -89,3 +89,68 @@ TEST(FilletCorners, OfPyramidsAreThoseOfOneBall) {
     EXPECT_TRUE(JournalIsComplete({pyramid}, rounded, &run.journal));
   }
 }
+
+namespace {
+
+// The edges of a prism that stand, or those round its top.
+QORListPtrQOREdge EdgesOf(QORBody* iPrism, bool iUpright, double iHeight) {
+  QORListPtrQOREdge edges;
+  for (QOREdge* edge : iPrism->GetEdges()) {
+    QORCrvLimits limits;
+    edge->GetLimits(limits);
+    std::array<QORMathPoint, 3> points;
+    for (int i : {0, 1, 2}) {
+      QORCrvParam place;
+      place.SetParam(i / 2., limits.GetLow(), limits.GetHigh());
+      edge->GetCurve()->EvalPoint(place, points[size_t(i)]);
+    }
+    const auto isTop = [&](const QORMathPoint& point) { return std::abs(point[2] - iHeight) < 1e-6; };
+    const auto isAbove = [&](const QORMathPoint& point) {
+      return std::hypot(point[0] - points[0][0], point[1] - points[0][1]) < 1e-6;
+    };
+    if (iUpright ? std::all_of(points.begin(), points.end(), isAbove)
+                 : std::all_of(points.begin(), points.end(), isTop))
+      edges.Append(edge);
+  }
+  return edges;
+}
+
+}  // namespace
+
+// Top first and uprights in a later run, or the other way round, make the same solid. The ball over the top takes away
+// d = r - sqrt(r^2 - z^2) of the outline at each height z, and an outline with round corners has the area A - P d +
+// pi d^2 then.
+TEST(FilletCorners, AreTheSameWhateverIsRoundedFirst) {
+  const double pi = std::acos(-1.), height = 20, r = 2;
+  struct Outline {
+    std::vector<QORMathPoint> points;
+    double area, length;
+    int ridges, notches;
+  };
+  for (const Outline& outline :
+       {Outline{{{0, 0, 0}, {40, 0, 0}, {40, 30, 0}, {0, 30, 0}}, 1200, 140, 4, 0},
+        Outline{{{0, 0, 0}, {60, 0, 0}, {60, 20, 0}, {25, 20, 0}, {25, 50, 0}, {0, 50, 0}}, 1950, 220, 5, 1}})
+    for (const double upright : {2., 5.})
+      for (const bool topFirst : {false, true}) {
+        SCOPED_TRACE(testing::Message() << outline.ridges << " ridges of " << upright << ", top first: " << topFirst);
+        OneRun run;
+        QORBody* const prism = Shapes::Bar(&run.factory, outline.points, {0, 0, height});
+        QORBody* solid = prism;
+        for (const bool isTop : {topFirst, !topFirst}) {
+          QORDynFilletRadius radius(isTop ? r : upright);
+          QORListPtrQORDynFilletRadius radii;
+          radii.Append(&radius);
+          QORDynEdgeFilletRibbon ribbon(EdgesOf(solid, !isTop, height), radii, 1, {});
+          auto* const fillet = QORCreateDynAdvancedFillet(&run.factory, run.data, solid);
+          fillet->Append(&ribbon);
+          solid = run.Result(fillet);
+        }
+        const double area = outline.area - (outline.ridges - outline.notches) * (1 - pi / 4) * upright * upright;
+        const double length = outline.length - (outline.ridges + outline.notches) * (2 - pi / 2) * upright;
+        EXPECT_NEAR(Measures::Volume(solid),
+                    area * height - length * r * r * (1 - pi / 4) + pi * r * r * r * (5. / 3 - pi / 2), 1e-2);
+        EXPECT_TRUE(Measures::IsValid(solid));
+        run.journal.Tass();
+        EXPECT_TRUE(JournalIsComplete({prism}, solid, &run.journal));
+      }
+}

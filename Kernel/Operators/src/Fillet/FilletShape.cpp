@@ -12,6 +12,7 @@
 #include "Fillet/Rewrite/FilletLow.h"
 #include "Fillet/Rewrite/FilletLowBends.h"
 #include "Fillet/Rewrite/FilletNarrow.h"
+#include "Fillet/Rewrite/FilletRenewal.h"
 #include "Fillet/Rewrite/FilletWhole.h"
 #include "Fillet/Search/FilletAttempt.h"
 #include "Fillet/Search/FilletByOcct.h"
@@ -124,6 +125,33 @@ Attempt TryTogether(const Order& order) {
   // What leaves edges sharp waits for a better one, and is not looked at before.
   const bool waits = order.corners.empty() && attempt.CountLeft() > 0;
   return !waits && attempt.RaiseDoubts() ? TryTogether(order) : attempt;
+}
+
+// Who rounds in several runs gets what one run would have made: earlier fillets that are in the way are made again.
+std::optional<Attempt> TryWithEarlier(const Order& order) {
+  constexpr size_t kMostTargets = 60;  // of more some fail for other reasons, and it would take as long as the run
+  if (!order.corners.empty() || order.start.HasWalls() || order.start.Targets().size() > kMostTargets) return {};
+  Work start = order.start;
+  if (!TakeBack(start)) return {};
+  const Ledger::Attempt name(order.memory.ledger, "with earlier fillets made again");
+  // A larger ball rolls over smaller strips, and so they come first.
+  const std::vector<Target>& targets = start.Targets();
+  const auto renewed = std::ranges::find_if(targets, &Target::isRenewed);
+  const bool isSmaller = std::ranges::all_of(
+      targets, [&](const Target& one) { return one.isRenewed || one.largest < renewed->largest - skins::kResolution; });
+  const auto inTurn = [&] {
+    const auto work = std::make_shared<Work>(start);
+    for (Target& target : work->Targets()) target.held = target.isRenewed;
+    RoundOpen(*work, {}, order.poll);
+    for (Target& target : work->Targets()) target.held = false;
+    RoundOpen(*work, {}, order.poll);
+    return Attempt(work, order.given);
+  };
+  const Attempt attempt =
+      isSmaller
+          ? inTurn()
+          : TryTogether({order.shape, order.targets, order.corners, start, order.poll, order.memory, order.given});
+  return attempt.HasAll() && attempt.IsSound() ? std::optional(attempt) : std::nullopt;
 }
 
 // Flat faces that lie there in parts stay so, unless that is in the way of a fillet.
@@ -437,6 +465,12 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
   SetLimits(start, iLimits);
   if (iCorners.empty() && !start.HasWalls()) RoundLowWalls(start, iPoll);
   const Order order{iShape, iTargets, iCorners, start, iPoll, memory, given};
+  if (const std::optional<Attempt> again = TryWithEarlier(order)) {
+    memory.KeepForRun();
+    const QORFilletOutcome outcome = again->GetOutcome();
+    memory.ledger.Print(outcome.faults);
+    return outcome;
+  }
   Attempt first = TryTogether(order);
   if (iIsTrial) return first.GetOutcome();
   TryWhole(order, start, first);

@@ -287,6 +287,39 @@ void Work::Sharpen(const Change& iChange, const std::vector<Sharpened>& iEdges) 
   }
 }
 
+bool Work::Renew(const Change& iChange, const std::vector<Sharpened>& iEdges, const std::vector<double>& iRadii) {
+  std::vector<std::pair<int, int>> under;
+  const auto isGone = [&](const TopoDS_Edge& edge) {
+    return std::ranges::any_of(iEdges, [&](const Sharpened& one) {
+      return std::ranges::any_of(one.ends, [&](const TopoDS_Edge& end) { return end.IsSame(edge); });
+    });
+  };
+  for (size_t i = 0; i < _targets.size(); i++) {
+    const TopoDS_Edge& edge = _targets[i].now;
+    if (_targets[i].under >= 0 || !isGone(edge)) continue;
+    const auto leadsOn = [&](const Target& one) {
+      const auto touches = [&](const TopoDS_Vertex& end) {
+        return StartOf(one.now).IsSame(end) || EndOf(one.now).IsSame(end);
+      };
+      return _skin.Has(one.now) && !isGone(one.now) && (touches(StartOf(edge)) || touches(EndOf(edge)));
+    };
+    const auto from = std::ranges::find_if(_targets, leadsOn);
+    if (from == _targets.end()) return false;
+    under.emplace_back(int(i), int(from - _targets.begin()));
+  }
+  Commit(iChange, std::vector<std::pair<int, double>>());
+  for (const auto& [target, from] : under) _edgeNow.UnBind(_targets[target].now), _targets[target].under = from;
+  for (size_t i = 0; i < iEdges.size(); i++) {
+    const TopoDS_Edge edge = TopoDS::Edge(iEdges[i].edge.Oriented(TopAbs_FORWARD));
+    _edgeNow.Bind(edge, int(_targets.size()));
+    _targets.push_back({edge, edge, iRadii[i], iRadii[i], 0, size_t(-1)});
+    _targets.back().asked = iRadii[i];
+    _targets.back().isRenewed = true;
+    NoteNarrowed(iRadii[i]);
+  }
+  return true;
+}
+
 size_t Work::CountOpen() const {
   return std::ranges::count_if(
       _targets, [](const Target& target) { return target.radius == 0 && !target.spared && target.beside < 0; });

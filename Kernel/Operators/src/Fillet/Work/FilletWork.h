@@ -32,6 +32,7 @@ struct Target {
   double least = 0;         // in the place of a narrow face: a smaller ball would touch that
   int under = -1;           // the target whose edge stands for this one's, too: the face between them has given way
   int beside = -1;          // the same, for a short edge that came about with it
+  bool isRenewed = false;   // it had an earlier fillet, which is to be made again
 };
 
 /// A sharp edge in the place of a narrow face.
@@ -105,6 +106,9 @@ class Work {
   void NoteNarrowed(double iRadius) { _narrowed.insert(iRadius); }  // that a strip has on a part of its way
   /// Narrow faces give way to sharp edges, which take over the targets of both their sides.
   void Sharpen(const Change& iChange, const std::vector<Sharpened>& iEdges);
+  /// Earlier fillets give way to sharp edges, which become targets with their radii. Targets between those fillets go
+  /// with what they led on from; false, and nothing done, where that is none.
+  bool Renew(const Change& iChange, const std::vector<Sharpened>& iEdges, const std::vector<double>& iRadii);
   /// Notes why these could not be rounded, in the ledger that all copies have in common.
   void Explain(const std::vector<int>& iMembers, const Ledger::Reason& iReason);
   Ledger& GetLedger() const { return _memory->ledger; }
