@@ -27,8 +27,8 @@
 // Search/FilletFading.h and nowhere else. Only chains that the strip of another edge has cut into, as a hole's rim into
 // the border of a plate, fade there in any call. Before a chain gets less, its ball roams: Strip/FilletTrail.h.
 //
-// Who rounds in several runs gets the solid of one: strips of earlier runs that meet in a mitre at the end of a chain are
-// taken back and made again with it (Rewrite/FilletRenewal.h).
+// Who rounds in several runs gets the solid of one: strips of earlier runs that meet in a mitre at the end of a chain
+// are taken back and made again with it (Rewrite/FilletRenewal.h).
 //
 // Why an edge stayed sharp: its fault in the outcome tells the first reason. With the variables QORVUXDebug=1 and
 // QORFilletLedger=1 each run prints all that was tried with it, and the lines of this code that have refused
