@@ -155,7 +155,7 @@ class Sieve {
     }
   }
   /// What ribs leave of a plate at its ends, or between each other, may be narrower than thick. It is wall where the
-  /// same back goes on below more of the plate, at the same depth.
+  /// same back goes on below more of the plate, at the same depth, and that is as large as a wall has to be.
   void TakeStrips() {
     constexpr double kSame = 1e-3;  // of the thickness
     std::vector<Pair*> strips;
@@ -169,7 +169,7 @@ class Sieve {
           if (wall.isWall && (wall.faces[0] == back || wall.faces[1] == back) && IsPlane(wall.Other(back)) &&
               wall.IsEven(kSame) && std::abs(wall.thickness - strip.thickness) < kSame * strip.thickness)
             seen += wall.SeenFrom(back);
-        return seen > strip.SeenFrom(back);
+        return seen > std::max(strip.SeenFrom(back), kSmallest * strip.thickness * strip.thickness);
       };
       if (goesOn(strip.faces[0]) || goesOn(strip.faces[1])) strips.push_back(&strip);
     }
