@@ -465,13 +465,15 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
   SetLimits(start, iLimits);
   if (iCorners.empty() && !start.HasWalls()) RoundLowWalls(start, iPoll);
   const Order order{iShape, iTargets, iCorners, start, iPoll, memory, given};
-  if (const std::optional<Attempt> again = TryWithEarlier(order)) {
-    memory.KeepForRun();
-    const QORFilletOutcome outcome = again->GetOutcome();
-    memory.ledger.Print(outcome.faults);
-    return outcome;
-  }
   Attempt first = TryTogether(order);
+  if (!first.HasAll() || !first.IsSound()) {
+    if (const std::optional<Attempt> again = TryWithEarlier(order)) {
+      memory.KeepForRun();
+      const QORFilletOutcome outcome = again->GetOutcome();
+      memory.ledger.Print(outcome.faults);
+      return outcome;
+    }
+  }
   if (iIsTrial) return first.GetOutcome();
   TryWhole(order, start, first);
   Attempt best = first;
