@@ -287,8 +287,7 @@ TopoDS_Shape Turned(const TopoDS_Shape& iBall, QORShapeTable& ioHistory) {
   if (middle.Distance(other.Sphere().Location()) > Precision::Confusion()) return {};
   const double across = (one.FirstUParameter() + one.LastUParameter()) / 2;
   gp_Trsf turn;
-  constexpr double kAngle =
-      1;  // to places that have nothing to do with how parts are built: no half or third of a turn
+  constexpr double kAngle = 1;  // no half or third of a turn: nothing of the other body is built there
   turn.SetRotation(gp_Ax1(middle, gp_Vec(middle, one.Value(across, 0))), kAngle);
   BRepBuilderAPI_Transform turned(iBall, turn, true);
   for (const TopoDS_Shape& half : halves) ioHistory.Modified(half, turned.ModifiedShape(half));
