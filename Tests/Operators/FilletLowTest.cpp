@@ -384,6 +384,60 @@ TEST(FilletLow, RimAndFootOfAStepMeetWhereItIsTooLow) {
   }
 }
 
+// A ledge 0.3 below a plate whose end is cut off askew, 0.1 beside the step. Its fillets reach 0.36 from that: the
+// lower one ends in both faces there.
+TEST(FilletLow, AStepEndsInAllFacesBesideIt) {
+  Factory factory;
+  const std::vector<QORMathPoint> outline{{0, 0, 0}, {20, 0, 0}, {20, 6.1, 0}, {16.1, 10, 0}, {0, 10, 0}};
+  QORBody* const solid =
+      Combine(&factory, kCut, Shapes::Bar(&factory, outline, {0, 0, 5}), Shapes::Box(&factory, 22, 5, 1, {-1, 6, 4.7}));
+  QORListPtrQOREdge edges;
+  for (QOREdge* edge : solid->GetEdges()) {
+    QORMathPoint middle;
+    QORTopTools::EvalMiddle(edge, middle);
+    if (middle.DistanceTo({10, 6, 4.85}) < 0.2) edges.Append(edge);
+  }
+  ASSERT_EQ(edges.Size(), 2);
+  Rounded result;
+  Fillet(result, solid, edges, 0.5);
+  ASSERT_TRUE(result.body);
+  EXPECT_FALSE(result.warning);
+  EXPECT_TRUE(Measures::IsValid(result.body));
+  EXPECT_EQ(CountStrips(result.body, 0.5), 2);
+  const double centre = 6 + std::sqrt(1 - 0.7 * 0.7) / 2;
+  for (const double x : {10., 19.9}) {
+    const QORMathPoint onStrip(x, 6.15, 5.2 - std::sqrt(0.25 - std::pow(centre - 6.15, 2)));
+    EXPECT_LT(Measures::Distance(result.body, onStrip), 1e-6) << x;
+  }
+  EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
+}
+
+// A wall 1.4 thick with a lip on its rim, 0.6 wide and 0.3 high. Both balls at the lip lie so far inwards that the
+// fillet of its outer edge has room, too, and so far outwards that the inner one of the wall has.
+TEST(FilletLow, ALipLeavesRoomForTheEdgesBesideIt) {
+  Factory factory;
+  const std::vector<QORMathPoint> profile{{0, 0, 0},      {0, 1.4, 0},  {0, 1.4, 11.7},
+                                          {0, 0.6, 11.7}, {0, 0.6, 12}, {0, 0, 12}};
+  QORBody* const solid = Shapes::Bar(&factory, profile, {20, 0, 0});
+  QORListPtrQOREdge edges;
+  for (QOREdge* edge : solid->GetEdges()) {
+    QORMathPoint middle;
+    QORTopTools::EvalMiddle(edge, middle);
+    if (std::abs(middle.GetX() - 10) < 1 && middle.GetZ() > 11) edges.Append(edge);
+  }
+  ASSERT_EQ(edges.Size(), 4);
+  constexpr double kRadius = 0.36;
+  Rounded result;
+  Fillet(result, solid, edges, kRadius);
+  ASSERT_TRUE(result.body);
+  EXPECT_FALSE(result.warning);
+  EXPECT_TRUE(Measures::IsValid(result.body));
+  EXPECT_EQ(CountStrips(result.body, kRadius), 4);
+  const double in = kRadius * (1 - std::sqrt(0.5));
+  EXPECT_LT(Measures::Distance(result.body, {10, in, 12 - in}), 1e-6);
+  EXPECT_LT(Measures::Distance(result.body, {10, 1.4 - in, 11.7 - in}), 1e-6);
+}
+
 // A groove in the form of a C, with a tongue of 1 between its strokes: there the ball has no room. All other walls get
 // their fillets, which end at the sides of the tongue.
 TEST(FilletLow, OneBallTakesThoseWallsThatLeaveItRoom) {

@@ -11,6 +11,7 @@
 #include "Fillet/Rewrite/FilletStep.h"
 #include "Fillet/Skin/FilletSound.h"
 #include "Fillet/Skin/FilletSurgery.h"
+#include "Fillet/Strip/FilletStripOver.h"
 
 namespace fillets {
 namespace {
@@ -38,7 +39,8 @@ class Builder {
         _around(skin, 4 * (radii[0] + radii[1])),
         _surgery(skin, _around) {
     for (size_t i = 0; outline.joints.empty() && i <= _walls.size(); i++) _places.push_back(_guide.GetJoint(i));
-    if (outline.lead) _lead = {outline.lead->ball, DistanceOf(*outline.lead)};
+    if (outline.lead)
+      _lead = {outline.lead->ball, outline.lead->distance ? *outline.lead->distance : DistanceOf(*outline.lead)};
   }
 
   /// Throws a Refusal or Standard_Failure.
@@ -175,12 +177,15 @@ class Builder {
     _guide.At(middle, point, along);
     std::array<Section, 2> sections = balls.SettleAt(point, along);
     std::array<std::vector<Patch::Tip>, 2> tips;
+    const auto isWide = [&](bool atEnd, int ball) {
+      return LengthOf(BorderAt(atEnd, ball)) < point.Distance(sections[size_t(ball)].touch[0].point);
+    };
     for (const bool atEnd : {false, true}) {
       if (_closed || i != (atEnd ? _walls.size() - 1 : 0)) continue;
       double& end = atEnd ? to : from;
       if (IsTip(atEnd))
         for (const int ball : {0, 1}) tips[ball].push_back({end, balls.TipAt(BRep_Tool::Pnt(VertexAt(atEnd)), ball)});
-      else if (!IsSquare(atEnd))
+      else if (!IsSquare(atEnd) || isWide(atEnd, 0) || isWide(atEnd, 1))
         end += (atEnd ? 1 : -1) * (_radii[0] + _radii[1]);
     }
     _patches.emplace_back();
@@ -262,62 +267,134 @@ class Builder {
     return plane->Pln().Axis().Direction().IsParallel(along, 1e-7);
   }
 
+  // The end of a strip in one of the faces there, from the corner next to the ground.
+  struct Piece {
+    int face;
+    gp_XY near;                   // on the face
+    std::array<double, 2> range;  // across the strip
+    std::array<TopoDS_Vertex, 2> corners;
+    TopoDS_Edge border;  // with the ground, if nothing of it is left
+  };
+
+  // Where a line along the strip meets a face.
+  std::pair<double, gp_XY> MeetFace(const Patch& patch, double across, double place, int face, gp_XY uv) const {
+    const Handle(Geom_Surface) surface = _around.SurfaceOf(face);
+    for (int k = 0; k < 30; k++) {
+      gp_Pnt on;
+      gp_Vec along, sideways;
+      patch.GetWorkSurface()->D1(place, across, on, along, sideways);
+      const gp_Pnt2d foot = skins::FootOf(on, surface, gp_Pnt2d(uv));
+      uv = foot.XY();
+      const skins::Frame frame = skins::FrameAt(surface, foot);
+      const double off = gp_Vec(on, frame.point).Dot(frame.normal), slope = along.Dot(frame.normal);
+      if (std::abs(off) < 1e-9) return {place, uv};
+      if (!(std::abs(slope) > 1e-3)) break;
+      place += off / slope;
+    }
+    throw Refusal("the face at its end does not cut the fillets of this low wall", {_skin.GetFace(face)});
+  }
+
+  TopoDS_Vertex CornerAt(size_t i, int ball, bool atEnd) const {
+    const TopoDS_Edge& own = ball ? _walls[i].notch : _walls[i].ridge;
+    return atEnd ? EndOf(own) : StartOf(own);
+  }
+
+  // The edge between the ground and the face at the end.
+  TopoDS_Edge BorderAt(bool atEnd, int ball) const {
+    const LowWall& wall = atEnd ? _walls.back() : _walls.front();
+    for (const TopoDS_Edge& edge : _skin.EdgesAt(CornerAt(atEnd ? _walls.size() - 1 : 0, ball, atEnd)))
+      if (!edge.IsSame(ball ? wall.notch : wall.ridge) && !edge.IsSame(wall.sides[atEnd])) return edge;
+    throw Refusal("the low wall beside it ends in a corner of many faces", {wall.sides[atEnd]});
+  }
+
+  // A strip is wider than a narrow face at its end: it goes on past the next corner of the ground, and ends in the face
+  // beyond that, too.
+  std::vector<Piece> EndOn(bool atEnd, int ball) {
+    const size_t i = atEnd ? _walls.size() - 1 : 0;
+    const Patch& patch = *_patches[i][ball];
+    const TopoDS_Edge& side = _walls[i].sides[atEnd];
+    const Border middle(side, _skin.GetFace(FaceAt(atEnd)));
+    Joint& joint = _joints[atEnd ? _walls.size() : 0];
+    double& place = joint.places[2 * ball] = joint.places[1];
+    TopoDS_Edge border = BorderAt(atEnd, ball);
+    TopoDS_Vertex vertex = CornerAt(i, ball, atEnd);
+    std::vector<Piece> pieces{{FaceAt(atEnd),
+                               middle.At((middle.first + middle.last) / 2),
+                               {0, 1},
+                               std::array{TopoDS_Vertex(), joint.corners[1]},
+                               {}}};
+    constexpr size_t kMostFaces = 5;  // each narrower than the radius: with more of them it is a round end in pieces
+    while (true) {
+      Piece& last = pieces.back();
+      place = MeetFace(patch, 0, place, last.face, last.near).first;
+      const gp_Pnt end = patch.GetWorkSurface()->Value(place, 0);
+      const BRepAdaptor_Curve curve(border);
+      double share;
+      DistanceTo(curve, end, share);
+      const double at = std::lerp(curve.FirstParameter(), curve.LastParameter(), share);
+      if (curve.Value(at).Distance(end) < 10 * skins::kResolution) {
+        last.corners[0] = joint.corners[2 * ball] = skins::VertexAt(end);
+        _surgery.Trim(border, vertex, at, last.corners[0]);
+        return pieces;
+      }
+      // A longer border has room for a fillet of its own, which the strip would take away.
+      if (LengthOf(border) > _radii[size_t(ball)])
+        throw Refusal("the radius is too large for the end of the edge", {border});
+      const TopoDS_Vertex next = StartOf(border).IsSame(vertex) ? EndOf(border) : StartOf(border);
+      if (pieces.size() == kMostFaces || _skin.FacesOf(next).size() != 3 || _skin.EdgesAt(next).size() != 3)
+        throw Refusal("the radius is too large for the end of the edge", {border});
+      TopoDS_Edge gate, onward;
+      for (const TopoDS_Edge& edge : _skin.EdgesAt(next))
+        if (!edge.IsSame(border)) (std::ranges::count(_skin.FacesOf(edge), Ground(i, ball)) > 0 ? onward : gate) = edge;
+      if (gate.IsNull() || onward.IsNull()) throw Refusal("the radius is too large for the end of the edge", {border});
+      const int beyond = Beyond(_skin, gate, last.face);
+      _around.Grow(last.face), _around.Grow(beyond);
+      const LongEdge line = _around.Long(gate);
+      std::array<double, 3> x{place, last.range[1] / 2, StartOf(gate).IsSame(next) ? line.GetFirst() : line.GetLast()};
+      if (!MeetLine(patch, line, x) || !(x[1] > 0) || !(x[1] < last.range[1]))
+        throw Refusal("the strip does not meet this edge at its end", {gate});
+      place = x[0];
+      last.range[0] = x[1], last.corners[0] = skins::VertexAt(line.At(x[2]));
+      _surgery.Trim(gate, next, x[2], last.corners[0]);
+      last.border = border;
+      pieces.push_back(
+          {beyond, line.PlaceOn(beyond, x[2]).XY(), {0, x[1]}, std::array{TopoDS_Vertex(), last.corners[0]}, {}});
+      border = onward, vertex = next;
+    }
+  }
+
   void End(bool atEnd) {
     const size_t i = atEnd ? _walls.size() - 1 : 0;
-    const LowWall& wall = _walls[i];
-    const TopoDS_Edge& side = wall.sides[atEnd];
-    const int face = FaceAt(atEnd);
+    const TopoDS_Edge& side = _walls[i].sides[atEnd];
     for (const TopoDS_Vertex& end : {StartOf(side), EndOf(side)})
       if (!_skin.IsSharp(side) || _skin.FacesOf(end).size() != 3)
         throw Refusal("the low wall beside it ends in a corner of many faces", {end});
-    const Handle(Geom_Surface) surface = _around.SurfaceOf(face);
-    const Border border(side, _skin.GetFace(face));
-    const gp_XY near = border.At((border.first + border.last) / 2);
-    const double start = atEnd ? _guide.GetLength() : 0;
     Joint& joint = _joints[atEnd ? _walls.size() : 0];
-    // Where a line along the strip meets the face.
-    const auto meet = [=, this](const Patch& patch, double across) {
-      double place = start;
-      gp_XY uv = near;
-      for (int k = 0; k < 30; k++) {
-        gp_Pnt on;
-        gp_Vec along, sideways;
-        patch.GetWorkSurface()->D1(place, across, on, along, sideways);
-        const gp_Pnt2d foot = skins::FootOf(on, surface, gp_Pnt2d(uv));
-        uv = foot.XY();
-        const skins::Frame frame = skins::FrameAt(surface, foot);
-        const double off = gp_Vec(on, frame.point).Dot(frame.normal), slope = along.Dot(frame.normal);
-        if (std::abs(off) < 1e-9) return std::pair(place, uv);
-        if (!(std::abs(slope) > 1e-3)) break;
-        place += off / slope;
-      }
-      throw Refusal("the face at its end does not cut the fillets of this low wall", {_skin.GetFace(face)});
-    };
+    const int face = FaceAt(atEnd);
+    const Border middle(side, _skin.GetFace(face));
+    const gp_XY near = middle.At((middle.first + middle.last) / 2);
+    joint.places[1] = MeetFace(*_patches[i][0], 1, atEnd ? _guide.GetLength() : 0, face, near).first;
+    joint.corners[1] = skins::VertexAt(_patches[i][0]->GetWorkSurface()->Value(joint.places[1], 1));
+    const std::array pieces{EndOn(atEnd, 0), EndOn(atEnd, 1)};
     for (const int k : {0, 1, 2}) {
       const Patch& patch = *_patches[i][k == 2];
-      const double place = meet(patch, k == 1).first;
-      joint.places[k] = place;
-      if (place < patch.GetFrom() - 1e-6 || place > patch.GetTo() + 1e-6)
+      if (joint.places[k] < patch.GetFrom() - 1e-6 || joint.places[k] > patch.GetTo() + 1e-6)
         throw Refusal("the face at its end lies at a flat angle to this low wall", {_skin.GetFace(face)});
-      joint.corners[k] = skins::VertexAt(patch.GetWorkSurface()->Value(place, k == 1));
     }
-    for (const int ball : {0, 1}) {
-      const Patch& patch = *_patches[i][ball];
-      const auto onStrip = [&](double v) { return patch.PlaceOn(meet(patch, v).first, v); };
-      const auto onFace = [&](double v) { return gp_Pnt2d(meet(patch, v).second); };
-      const TopoDS_Edge line =
-          Fitted({{patch.GetSurface(), onStrip}, {surface, onFace}}, 0, 1, joint.At(ball), joint.corners[1]);
-      const bool forward = IsOnRight(i, ball) == atEnd;
-      _uses.push_back({int(2 * i) + ball, line, forward});
-      _surgery.Add({face, line, !forward});
-      if (ball == 0) _ends.emplace_back(side, line);
-      // The edge between the ground and that face gets shorter.
-      const TopoDS_Edge& own = ball ? wall.notch : wall.ridge;
-      const TopoDS_Vertex corner = atEnd ? EndOf(own) : StartOf(own);
-      for (const TopoDS_Edge& edge : _skin.EdgesAt(corner)) {
-        if (!edge.IsSame(own) && !edge.IsSame(side)) Shorten(edge, corner, joint.At(ball));
+    for (const int ball : {0, 1})
+      for (const Piece& piece : pieces[ball]) {
+        const Patch& patch = *_patches[i][ball];
+        const auto meet = [&](double v) { return MeetFace(patch, v, joint.places[1], piece.face, piece.near); };
+        const auto onStrip = [&](double v) { return patch.PlaceOn(meet(v).first, v); };
+        const auto onFace = [&](double v) { return gp_Pnt2d(meet(v).second); };
+        const TopoDS_Edge line = Fitted({{patch.GetSurface(), onStrip}, {_around.SurfaceOf(piece.face), onFace}},
+                                        piece.range[0], piece.range[1], piece.corners[0], piece.corners[1]);
+        const bool forward = IsOnRight(i, ball) == atEnd;
+        _uses.push_back({int(2 * i) + ball, line, forward});
+        _surgery.Add({piece.face, line, !forward});
+        if (ball == 0 && &piece == &pieces[0].front()) _ends.emplace_back(side, line);
+        if (!piece.border.IsNull()) _surgery.TakeOff(piece.border, line);
       }
-    }
   }
 
   // Whether the strip lies on the right of its border with the ground, so that it has this forward.

@@ -21,7 +21,8 @@ struct LowOutline {
   // Where the walls change in height: one ball keeps its distance from them.
   struct Lead {
     int ball;
-    bool isNear;  // the other one lies in corners between walls, which are as round as itself
+    bool isNear;                          // the other one lies in corners between walls, which are as round as itself
+    std::optional<double> distance = {};  // where it is known; else half way between what the walls need
   };
   std::optional<Lead> lead = {};
 };
