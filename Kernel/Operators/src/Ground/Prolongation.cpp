@@ -125,8 +125,13 @@ Spline LongerInU(const Spline& iSurface, bool iAfter, double iLength, int iConti
   longerMultiplicities(iAfter ? count + 1 : 1) = degree + 1;
   iSurface->VKnots(vKnots);
   iSurface->VMultiplicities(vMultiplicities);
-  return new Geom_BSplineSurface(poles, weights, longerKnots, vKnots, longerMultiplicities, vMultiplicities, degree,
-                                 iSurface->VDegree(), false, iSurface->IsVPeriodic());
+  const Spline longer =
+      new Geom_BSplineSurface(poles, weights, longerKnots, vKnots, longerMultiplicities, vMultiplicities, degree,
+                              iSurface->VDegree(), false, iSurface->IsVPeriodic());
+  // OCCT cuts a surface where its knots say that it is rough, and takes its parts for others.
+  constexpr double kSame = 1e-7;
+  longer->RemoveUKnot(iAfter ? count : 2, std::max(1, degree - iContinuity), kSame);
+  return longer;
 }
 
 }  // namespace
