@@ -48,27 +48,27 @@ class Carriers {
   std::vector<std::vector<Known>> _known;
 };
 
-/// What trimming has left of a face: how many sides, and the sum of their ends.
+/// What trimming has left of a face: where each of its sides begins.
 struct Rest {
-  size_t face, sides;
-  gp_XYZ ends;
+  size_t face;
+  std::vector<gp_Pnt> corners;
 };
 
 std::vector<Rest> RestsOf(const Model& iModel) {
   std::vector<Rest> rests;
   for (size_t i = 0; i < iModel.faces.size(); i++) {
     if (!iModel.faces[i].alive) continue;
-    rests.push_back({i, 0, {}});
+    rests.push_back({i, {}});
     for (const Loop& loop : iModel.faces[i].loops)
-      for (const Use& use : loop)
-        rests.back().sides++, rests.back().ends += iModel.vertices[iModel.Start(use)].to.XYZ();
+      for (const Use& use : loop) rests.back().corners.push_back(iModel.vertices[iModel.Start(use)].to);
   }
   return rests;
 }
 
 bool AreSame(const std::vector<Rest>& iFirst, const std::vector<Rest>& iSecond, double iNear) {
+  const auto areNear = [&](const gp_Pnt& a, const gp_Pnt& b) { return a.Distance(b) <= iNear; };
   return std::ranges::equal(iFirst, iSecond, [&](const Rest& a, const Rest& b) {
-    return a.face == b.face && a.sides == b.sides && (a.ends - b.ends).Modulus() <= iNear * double(a.sides);
+    return a.face == b.face && std::ranges::equal(a.corners, b.corners, areNear);
   });
 }
 
