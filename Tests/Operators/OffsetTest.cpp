@@ -866,6 +866,30 @@ TEST(Offset, BordersOpenWhereWallsPart) {
   }
 }
 
+// Two cubes of 10 stand on a plate of 20 x 20 x 5, corner to corner: four faces meet at the edge between them. Without
+// its bottom the skin is 1 thick to either side.
+TEST(Offset, LayersOnCubesThatTouchInAnEdge) {
+  OneRun run;
+  QORBody* body = Shapes::Box(&run.factory, 20, 20, 5, {0, 0, -5});
+  for (const double corner : {0., 10.}) {
+    QORBody* const cube = Shapes::Box(&run.factory, 10, 10, 10, {corner, corner, 0});
+    body = run.Result(QORPGMCreateDynBoolean(&run.factory, run.data, 1, body, cube));
+  }
+  QORBody* const skin = Without(&run.factory, body, {10, 10, -5});
+  const double outwards = 22 * 22 * 6 + (2 * 12 * 12 - 2 * 2) * 10 - 4000,
+               inwards = 4000 - 18 * 18 * 4 - 2 * 8 * 8 * 10;
+  for (const auto& [way, volume] : {std::pair(-1., outwards), {1., inwards}}) {
+    QORVUXJournalList journal;
+    QORThickSurfacePlus thick(QORTopData(nullptr, &journal), skin, 0, way);
+    thick.SetLocalRegularization(1);
+    const Outcome outcome = Ran(thick);
+    ASSERT_TRUE(outcome.body);
+    EXPECT_TRUE(Measures::IsValid(outcome.body));
+    EXPECT_NEAR(Measures::Volume(outcome.body), volume, 1e-6);
+    EXPECT_TRUE(JournalIsComplete({skin}, outcome.body, &journal));
+  }
+}
+
 // A bent sheet without the inside of its lying leg, thickened outwards. The inner round of 3 vanishes just where the
 // border ends at it: the standing leg comes out past it and ends the layer there, above the plane of the opening.
 TEST(Offset, LayersEndWhereARoundAtTheBorderVanishes) {

@@ -567,8 +567,12 @@ QORShapeOutcome Thicken(const TopoDS_Shape& iSkin, const DistanceOf& iFirst, con
   const QORShapeOutcome nested = ThickenNested(iSkin, parts, iFirst, iSecond, iTerms);
   if (!nested.shape.IsNull()) return nested;
   const QORShapeOutcome outcome = ForEachPart(parts, iTerms, [&](const TopoDS_Shape& part) -> QORShapeOutcome {
-    if (auto branches = FindBranches(part)) return {{}, {}, {*branches}};
     const Part layer{Part::ThickSkin, part, iFirst, iSecond, iTerms.deviation};
+    if (auto branches = FindBranches(part)) {  // the solid that the skin closes to tells which faces belong together
+      QORShapeOutcome closed;
+      if (!iTerms.onlyMoves && !iTerms.here) closed = ThickenClosed(Closing(layer), iTerms);
+      return closed.shape.IsNull() ? QORShapeOutcome{{}, {}, {*branches}} : closed;
+    }
     if (FailsWithin(part, nested)) return Treat(layer, iTerms, {}, kAfterSolid);
     const Closing closing(layer);
     MoveTogether(layer, closing, iTerms);
