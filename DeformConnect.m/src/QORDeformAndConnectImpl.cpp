@@ -125,9 +125,11 @@ void QORDeformAndConnectImpl::RequireDefinitionOfInputAndOutputObjects() {
 }
 
 void QORDeformAndConnectImpl::Describe(QORRecordFields& ioFields) {
+  bool hasDeformationBox = false;
   ioFields("FacesToDeform", _faces);
-  ioFields("Source", _source), ioFields("Target", _target);
+  ioFields("hasDeformationBox", hasDeformationBox);
   ioFields("AppendedBodies", appended);
+  ioFields("Source", _source), ioFields("Target", _target);
 }
 
 void QORDeformAndConnectImpl::Dump(QORVUXOutput& ioOut) {

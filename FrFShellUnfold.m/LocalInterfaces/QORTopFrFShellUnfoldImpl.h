@@ -67,7 +67,7 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
 
   using QORTopShellUnfoldCommon::RunTransfer;
   void RunTransfer(QORBody* iBody, QORBody*& oImage, QORVUXJournalList* ioJournal, unsigned char iReverse) override;
-  void DescribeSettings(QORRecordFields& ioFields) { Describe(ioFields); }  // for records of its transfers
+  void DescribeSettings(QORRecordFields& ioFields);  // of records; those of its transfers hold them, too
 
   int GetMeshSize(int& oTriangles, int& oVertices) override;
   int GetFlatteningMeshData(double* oUv, double* oFlat, double* oFolded, double* oNormal, double* oValues,
@@ -119,6 +119,8 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   QORMeshingFunction _GQMMeshingFunction = nullptr;
   double _GaussianWeightLimits[2] = {1000, GetFlatLimit()}, _GaussianWeightScale = 3;  // curved, flat
 
+  void ReadNumberedSettings(QORRecordFields& ioFields);
+  void CheckReadConstraints();
   void ForgetFailedRun();
   bool RunRuledUnfoldIfPossible();
   void TearAndCheck();

@@ -5,7 +5,6 @@
 #include "Base/System.h"
 #include "Base/Trace.h"
 #include "ExpansionStrip.h"
-#include "FrameRecord.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "HullAnalysis.h"
@@ -340,23 +339,29 @@ void QORTopShellExpansionImpl::Dump(QORVUXOutput& ioOut) {
 }
 
 void QORTopShellExpansionImpl::Describe(QORRecordFields& ioFields) {
-  static const char* const labels[] = {"ReferenceOrigin", "ReferenceVector", "SymmetryNormal"};
-  DescribeFrame(ioFields, labels, _ReferenceOrigin, _ReferenceVector, _SymmetryNormal);
-  ioFields("ShellExpansionMode", _Mode), ioFields("AttachMeshAttributes", _AttachMeshAttributes);
-  ioFields.Length("TransferTolerance", _TransferTolerance);
-  ioFields("BodiesToTransfer", _BodiesToTransfer);
+  short version = 4;
+  ioFields("Version :", version);
+  ioFields("Reference Origin :", _ReferenceOrigin), ioFields("Reference Vector :", _ReferenceVector);
+  ioFields("Symmetry Normal :", _SymmetryNormal);
+  if (version >= 2) ioFields("Shell Expansion Mode :", _Mode);
+  if (version >= 4) ioFields("Attach Mesh Attributes", _AttachMeshAttributes);
+  if (version >= 3) {
+    bool transfers = _BodiesToTransfer.Size() > 0;
+    ioFields("Activate Wire Transfer :", transfers);
+    ioFields("Number of Bodies To Transfer :", _BodiesToTransfer);
+  }
+  ioFields.Length("Transfer Tolerance :", _TransferTolerance);
   DescribeExpansionStrip(ioFields, _Strip);
 }
 
-QORImplementRecord(QORTopShellExpansionImpl, QORTopShellExpansion, .version = 3) {
+QORImplementRecord(QORTopShellExpansionImpl, QORTopShellExpansion, .version = 1) {
   return new QORTopShellExpansionImpl(iFactory, iData, iInputs.Body(1), GetExpansionStrip(iFactory));
 }
 
 double GetExpansionStrip(QORGeoFactory* iFactory) { return iFactory->GetTolerance()->GetScale(); }
 
 void DescribeExpansionStrip(QORRecordFields& ioFields, double& ioStrip) {
-  if (ioFields.GetVersion() < 3) return;
-  ioFields.Length("Strip", ioStrip);
+  ioFields.Length("Strip :", ioStrip);
   if (!(ioStrip > 0)) ioFields.Refuse("the strip beside a station has no width");
 }
 

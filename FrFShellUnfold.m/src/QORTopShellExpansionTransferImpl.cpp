@@ -7,7 +7,6 @@
 
 #include "Base/Trace.h"
 #include "ExpansionStrip.h"
-#include "FrameRecord.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Maths/Boxes.h"
@@ -253,15 +252,17 @@ void QORTopShellExpansionTransferImpl::Dump(QORVUXOutput& ioOut) {
 }
 
 void QORTopShellExpansionTransferImpl::Describe(QORRecordFields& ioFields) {
-  static const char* const labels[] = {"ReferenceOrigin", "ReferenceVector", "SymmetryNormal"};
-  DescribeFrame(ioFields, labels, _ReferenceOrigin, _ReferenceVector, _SymmetryNormal);
-  ioFields("ShellExpansionMode", _ShellExpansionMode), ioFields("ReverseTransfer", _ReverseTransfer);
-  ioFields.Length("TransferTolerance", _TransfertTolerance);
-  ioFields("BodiesToTransfer", _BodiesToTransfer);
+  short version = 0;
+  ioFields("Version : ", version);
+  ioFields("Reference Origin : ", _ReferenceOrigin), ioFields("Reference Vector : ", _ReferenceVector);
+  ioFields("Symmetry Normal : ", _SymmetryNormal), ioFields("Shell Expansion Mode : ", _ShellExpansionMode);
+  ioFields("Activate Reverse Transfer :", _ReverseTransfer);
+  ioFields("Number of Bodies To Transfer : ", _BodiesToTransfer);
+  ioFields.Length("Transfer Tolerance :", _TransfertTolerance);
   DescribeExpansionStrip(ioFields, _Strip);
 }
 
-QORImplementRecord(QORTopShellExpansionTransferImpl, QORTopShellExpansionTransfer, .version = 3) {
+QORImplementRecord(QORTopShellExpansionTransferImpl, QORTopShellExpansionTransfer, .version = 1) {
   return new QORTopShellExpansionTransferImpl(iFactory, iData, iInputs.Other(1), iInputs.Other(2));
 }
 

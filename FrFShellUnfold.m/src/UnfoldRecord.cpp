@@ -5,7 +5,6 @@
 
 #include "Base/System.h"
 #include "Base/Trace.h"
-#include "FrameRecord.h"
 #include "Geometry/Factory.h"
 #include "QORFrFShellUnfoldMessages.h"
 #include "QORMappingFunctionComparator.h"
@@ -16,26 +15,20 @@
 
 // Recording.
 
-void DescribeFrame(QORRecordFields& ioFields, const char* const iLabels[3], QORMathPoint& ioOrigin,
-                   QORMathVector& ioFirst, QORMathVector& ioSecond) {
-  double values[9];
-  for (int k = 0; k < 3; k++) values[k] = ioOrigin[k], values[3 + k] = ioFirst[k], values[6 + k] = ioSecond[k];
-  for (int k = 0; k < 9; k++) k < 3 ? ioFields.Length(iLabels[0], values[k]) : ioFields(iLabels[k / 3], values[k]);
-  ioOrigin = QORMathPoint(values[0], values[1], values[2]);
-  ioFirst = QORMathVector(values[3], values[4], values[5]);
-  ioSecond = QORMathVector(values[6], values[7], values[8]);
-}
-
 namespace {
+
+enum Location : short { Nowhere, AtVertex, AtWire, AtPlane, AtFace };
 
 void DescribePlane(QORRecordFields& ioFields, const char* const iLabels[3], std::unique_ptr<QORMathPlane>& ioPlane) {
   QORMathPoint origin;
   QORMathVector first, second;
   if (ioPlane)
     origin = ioPlane->GetOrigin(), first = ioPlane->GetFirstDirection(), second = ioPlane->GetSecondDirection();
-  DescribeFrame(ioFields, iLabels, origin, first, second);
+  ioFields(iLabels[0], origin), ioFields(iLabels[1], first), ioFields(iLabels[2], second);
   if (ioFields.IsReading()) ioPlane = std::make_unique<QORMathPlane>(origin, first, second);
 }
+constexpr const char* kInitial[] = {"NewPositionPlane_Origin", "NewPositionPlane_DirX", "NewPositionPlane_DirY"};
+constexpr const char* kTarget[] = {"TargetPlane_Origin", "TargetPlane_DirX", "TargetPlane_DirY"};
 
 void DescribeAngles(QORRecordFields& ioFields, QORRawColldouble& ioAngles) {
   std::vector<double> angles(ioAngles.begin(), ioAngles.end());
@@ -46,10 +39,11 @@ void DescribeAngles(QORRecordFields& ioFields, QORRawColldouble& ioAngles) {
   for (const double angle : angles) ioAngles.Append(angle);
 }
 
-template <class Object>
+template <class Count, class Object>
 void DescribeObjects(QORRecordFields& ioFields, const char* iCount, const char* iEach, QORGMList<Object>& ioObjects) {
   std::vector<Object*> objects(ioObjects.begin(), ioObjects.end());
-  ioFields.Each(iCount, objects, [&](QORRecordFields& ioRecord, Object*& ioObject) { ioRecord(iEach, ioObject); });
+  ioFields.Each<Count>(iCount, objects,
+                       [&](QORRecordFields& ioRecord, Object*& ioObject) { ioRecord(iEach, ioObject); });
   if (!ioFields.IsReading()) return;
   ioObjects.RemoveAll();
   for (Object* object : objects) ioObjects.Append(object);
@@ -58,8 +52,15 @@ void DescribeObjects(QORRecordFields& ioFields, const char* iCount, const char* 
 }  // namespace
 
 void QORTopFrFShellUnfoldImpl::Describe(QORRecordFields& ioFields) {
-  DescribeObjects(ioFields, "EdgeListSize", "edges2TearList[i]", _EdgesToTear);
-  enum : short { Nowhere, AtVertex, AtWire, AtPlane, AtFace };
+  ioFields.GetVersion() < 4 ? ReadNumberedSettings(ioFields) : DescribeSettings(ioFields);
+}
+
+void QORTopFrFShellUnfoldImpl::DescribeSettings(QORRecordFields& ioFields) {
+  short version = 9;
+  QORBody* body = _InputBody;
+  ioFields("iVersion", version), ioFields("pBody", body);
+  if (version < 4 || version > 9) ioFields.Refuse("settings of this version are not known here");
+  DescribeObjects<short>(ioFields, "EdgeListSize", "edges2TearList[i]", _EdgesToTear);
   short location = _InitialVertex && _InitialEdge && _InitialFace ? AtVertex
                    : _FixedWire                                   ? AtWire
                    : !_NewPositionPlane                           ? Nowhere
@@ -72,35 +73,111 @@ void QORTopFrFShellUnfoldImpl::Describe(QORRecordFields& ioFields) {
     ioFields("pInitialFace", _InitialFace);
   }
   if (location == AtWire) ioFields("pFixedWire", _FixedWire);
-  static const char* const initial[] = {"NewPositionPlane_Origin", "NewPositionPlane_DirX", "NewPositionPlane_DirY"};
-  if (location >= AtPlane) DescribePlane(ioFields, initial, _NewPositionPlane);
+  if (location >= AtPlane) DescribePlane(ioFields, kInitial, _NewPositionPlane);
   if (location == AtFace) ioFields("NewPositionFace", _NewPositionFace);
-  bool hasTarget = _TargetPlane != nullptr;
+  short hasTarget = _TargetPlane != nullptr;
   ioFields("TargetLocation", hasTarget);
-  static const char* const target[] = {"TargetPlane_Origin", "TargetPlane_DirX", "TargetPlane_DirY"};
-  if (hasTarget) DescribePlane(ioFields, target, _TargetPlane);
-  bool differentiate = _DifferentiateTearedEdges, mappingOnly = _ComputeMappingFunction;
+  if (hasTarget) DescribePlane(ioFields, kTarget, _TargetPlane);
+  bool differentiates = _DifferentiateTearedEdges, isMappingOnly = _ComputeMappingFunction;
   short type = _JournalItemType;
-  ioFields("DifferentiateTearedEdges", differentiate), ioFields("ItemType", type);
-  DescribeObjects(ioFields, "NbEdgesToFix", "CellsToFix[i]", _CellsToFix);
-  DescribeObjects(ioFields, "NbWiresToFix", "WiresToConstraint[i]", _WireConstraints._Wires);
-  DescribeObjects(ioFields, "NbWiresImages", "WiresImages[i]", _WireConstraints._Images);
-  DescribeAngles(ioFields, _WireConstraints._Wires.Size() ? _WireConstraints._Angles : _CellsToFixAngles);
-  ioFields.Each("NbWiresLaws", _WireConstraints._Laws,
-                [](QORRecordFields& ioRecord, QORLaw*& ioLaw) { ioRecord("Laws[k + offset]", ioLaw); });
-  ioFields("FittingWithAddedPoints", _FittingWithAddedPoints), ioFields("computeMappingFunc", mappingOnly);
+  ioFields("DifferentiateTearedEdges", differentiates), ioFields("ItemType", type);
+  DescribeObjects<int>(ioFields, "NbEdgesToFix", "CellsToFix[i]", _CellsToFix);
+  QORUnfoldWireConstraints& wires = _WireConstraints;
+  DescribeObjects<int>(ioFields, "NbWiresToFix", "WiresToConstraint[i]", wires._Wires);
+  if (wires._Wires.Size()) {
+    for (int i = 1; i <= wires._Wires.Size(); i++) {
+      QORBody* image = ioFields.IsReading() ? nullptr : wires._Images[i];
+      ioFields("WiresImages[i]", image);
+      if (ioFields.IsReading()) wires._Images.Append(image);
+    }
+    DescribeAngles(ioFields, wires._Angles);
+    ioFields.Each("NbWiresLaws", wires._Laws,
+                  [](QORRecordFields& ioRecord, QORLaw*& ioLaw) { ioRecord("Laws[k + offset]", ioLaw); });
+  } else if (version >= 6) {
+    DescribeAngles(ioFields, _CellsToFixAngles);
+  }
   bool isTracked = _CreateUnfoldedShellTrackingAttribute;
-  ioFields("createUnfoldedShellTrackingAttribute", isTracked), ioFields("ARAP_mode", _ARAPMode);
+  if (version >= 5) ioFields("FittingWithAddedPoints", _FittingWithAddedPoints);
+  if (version >= 7) ioFields("computeMappingFunc", isMappingOnly);
+  if (version >= 8) ioFields("createUnfoldedShellTrackingAttribute", isTracked);
+  short mode = _ARAPMode;
+  if (version >= 9) ioFields("ARAP_mode", mode);
   if (!ioFields.IsReading()) return;
-  _DifferentiateTearedEdges = differentiate, _JournalItemType = QORVUXJournal::Type(type);
-  _ComputeMappingFunction = mappingOnly, _CreateUnfoldedShellTrackingAttribute = isTracked;
-  const char* const unwraps = QORGetEnv("ForceLoadTopUVUnwrap");
-  if (!mappingOnly || !unwraps || !std::atoi(unwraps)) return;
+  _DifferentiateTearedEdges = differentiates, _JournalItemType = QORVUXJournal::Type(type);
+  _ComputeMappingFunction = isMappingOnly, _CreateUnfoldedShellTrackingAttribute = isTracked;
+  CheckReadConstraints();
+  const auto getWish = [](const char* name) { return QORGetEnv(name) ? std::atoi(QORGetEnv(name)) : 0; };
+  const int wish = getWish("FrFShellUnfold_ReduceDistortionMode");
+  SetARAPMode((unsigned short)(wish ? wish : mode));
+  if (!isMappingOnly || !getWish("ForceLoadTopUVUnwrap")) return;
   _UVUnwrapOperator.reset(QORPGMCreateTopUVUnwrap(GetFactory(), {GetSoftwareConfiguration(), nullptr}, _InputBody));
   _UVUnwrapOperator->SetEdgesToTear(_EdgesToTear);
 }
 
-QORImplementRecord(QORTopFrFShellUnfoldImpl, QORTopFrFShellUnfold, .version = 9, .oldest = 9) {
+/// Before version 4 a record held only how many there are: the objects themselves are inputs, in this order.
+void QORTopFrFShellUnfoldImpl::ReadNumberedSettings(QORRecordFields& ioFields) {
+  short version = 0, edges = 0, location = Nowhere, type = QORVUXJournal::Modification;
+  bool isGiven = false;
+  const auto takePlace = [&] {
+    _InitialVertex = ioFields.TakeNext<QORVertex>(), _InitialEdge = ioFields.TakeNext<QOREdge>();
+    _InitialFace = ioFields.TakeNext<QORFace>();
+  };
+  const auto readJournalOptions = [&] {
+    ioFields("DifferentiateTearedEdges", isGiven), ioFields("ItemType", type);
+    _DifferentiateTearedEdges = isGiven, _JournalItemType = QORVUXJournal::Type(type);
+  };
+  ioFields("iVersion", version), ioFields("EdgeListSize", edges);
+  ioFields.TakeCells(edges, _EdgesToTear);
+  if (ioFields.GetVersion() < 3) {
+    if (version != 1 && version != 2) ioFields.Refuse("settings of this version are not known here");
+    if (ioFields.GetVersion() == 2) {
+      ioFields("InfoGiven", isGiven);
+      if (isGiven) _UnfoldPlaneGeometry = ioFields.TakeNext<QORPlane>();
+      ioFields("InfoGiven", isGiven);
+      if (isGiven) _UnfoldOriginPoint = ioFields.TakeNext<QORPoint>();
+      ioFields("InitialLocation", isGiven);
+      if (isGiven) takePlace();
+      readJournalOptions();
+    }
+    if (version == 2) _FixedWire = ioFields.TakeNext<QORBody>();
+    _InitialLocationGiven = _InitialVertex || _FixedWire;
+    return;
+  }
+  ioFields("InitialLocation", location);
+  _InitialLocationGiven = location != Nowhere;
+  if (location == AtVertex) takePlace();
+  if (location == AtWire) _FixedWire = ioFields.TakeNext<QORBody>();
+  if (location >= AtPlane) DescribePlane(ioFields, kInitial, _NewPositionPlane);
+  if (location == AtFace) _NewPositionFace = ioFields.TakeNext<QORFace>();
+  short hasTarget = 0;
+  ioFields("TargetLocation", hasTarget);
+  if (hasTarget) DescribePlane(ioFields, kTarget, _TargetPlane);
+  readJournalOptions();
+  int cells = 0, wires = 0, laws = 0;
+  if (version >= 2) ioFields("NbEdgesToFix", cells);
+  ioFields.TakeCells(cells, _CellsToFix);
+  if (version < 3) return;
+  ioFields("NbWiresToFix", wires), ioFields("NbWiresLaws", laws);
+  for (int i = 0; i < wires; i++) {
+    QORListPtrQORBody pair;
+    ioFields.TakeCells(2, pair);
+    _WireConstraints._Wires.Append(pair[1]), _WireConstraints._Images.Append(pair[2]);
+  }
+  for (int i = 0; i < laws; i++) _WireConstraints._Laws.push_back(ioFields.TakeNext<QORLaw>());
+  DescribeAngles(ioFields, wires ? _WireConstraints._Angles : _CellsToFixAngles);
+  CheckReadConstraints();
+}
+
+/// What belongs together may have been damaged apart.
+void QORTopFrFShellUnfoldImpl::CheckReadConstraints() {
+  const QORUnfoldWireConstraints read = std::exchange(_WireConstraints, {});
+  if (!read._Laws.empty() && int(read._Laws.size()) != read._Wires.Size()) Fail(QORUnfoldConstraintsDiffer);
+  SetWireImages(read._Wires, read._Images, read._Angles, read._Laws.empty() ? nullptr : read._Laws.data());
+  const QORRawColldouble angles = std::exchange(_CellsToFixAngles, {});
+  SetCellsToFix({}, &angles);
+}
+
+QORImplementRecord(QORTopFrFShellUnfoldImpl, QORTopFrFShellUnfold, .version = 5) {
   QORBody* const shell = iInputs.Body(1);
   if (!GetOnlyShell(shell)) QORFail(QORUnfoldInvalidSkin, iFactory, GetFaces(shell));
   return new QORTopFrFShellUnfoldImpl(iFactory, iData, shell);

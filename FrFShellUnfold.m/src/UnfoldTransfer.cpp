@@ -23,8 +23,9 @@ class QORTopFrFShellUnfoldTransferVUXReplay : public QORTopOperator {
         _CurveToTransfer(iCurve),
         _IsReverseTransfer(iReverse) {}
   /// From a record: the unfold is still to be run.
-  QORTopFrFShellUnfoldTransferVUXReplay(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iFolded)
-      : QORTopFrFShellUnfoldTransferVUXReplay(iFactory, iData, iFolded, nullptr, nullptr, false) {
+  QORTopFrFShellUnfoldTransferVUXReplay(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iFolded,
+                                        QORBody* iCurve)
+      : QORTopFrFShellUnfoldTransferVUXReplay(iFactory, iData, iFolded, nullptr, iCurve, false) {
     _recorded = std::make_unique<QORTopFrFShellUnfoldImpl>(iFactory, QORTopData(GetSoftwareConfiguration()), iFolded);
     _UnfoldOperator = _recorded.get();
   }
@@ -130,12 +131,14 @@ unsigned char QORTopFrFShellUnfoldTransferVUXReplay::ValidateTopOutput(QORTopChe
 }
 
 void QORTopFrFShellUnfoldTransferVUXReplay::Describe(QORRecordFields& ioFields) {
-  ioFields("IsReverseTransfer", _IsReverseTransfer), ioFields("CurveToTransfer", _CurveToTransfer);
+  short version = 2;
+  ioFields("iVersion", version);
+  if (version >= 2) ioFields("IsReverseTransfer[i]", _IsReverseTransfer);
   _UnfoldOperator->DescribeSettings(ioFields);
 }
 
-QORImplementRecord(QORTopFrFShellUnfoldTransferVUXReplay, QORTopFrFShellUnfoldTransfer) {
-  return new QORTopFrFShellUnfoldTransferVUXReplay(iFactory, iData, iInputs.Other(1));
+QORImplementRecord(QORTopFrFShellUnfoldTransferVUXReplay, QORTopFrFShellUnfoldTransfer, .version = 1) {
+  return new QORTopFrFShellUnfoldTransferVUXReplay(iFactory, iData, iInputs.Other(1), iInputs.Other(2));
 }
 
 void QORTopFrFShellUnfoldImpl::RunTransfer(QORBody* iBody, QORBody*& oImage, QORVUXJournalList* ioJournal,

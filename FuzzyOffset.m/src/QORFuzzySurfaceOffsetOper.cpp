@@ -130,14 +130,17 @@ void QORFuzzySurfaceOffsetOper::RequireDefinitionOfInputAndOutputObjects() {
 void QORFuzzySurfaceOffsetOper::Describe(QORRecordFields& ioFields) {
   short version = 2, type = short(_work->rough.GetTypeOfOperation()), client = 0;
   ioFields("VUXRepVersion", version);
-  ioFields.Length("Deviation", _work->deviation);
-  ioFields("OffsetIsSet", _work->offsetIsSet);
-  ioFields.Length("Offset", _work->offset);
-  ioFields("AsSkin", _work->asSkin), ioFields("Smooth", _work->smooths);
-  ioFields("Share", _work->share), ioFields("ClientVersion", client);
-  bool typeIsSet = _work->typeIsSet;
-  ioFields("TypeIsSet", typeIsSet);
-  if (typeIsSet) ioFields("Type", type);
+  if (version < 0 || version > 2) return;  // of a newer kind: with the presets
+  ioFields.Length("", _work->deviation);
+  if (version >= 1)
+    ioFields("", _work->offsetIsSet);
+  else
+    _work->offsetIsSet = true;
+  ioFields.Length("", _work->offset);
+  ioFields("", _work->asSkin), ioFields("", _work->smooths), ioFields("", _work->share), ioFields("", client);
+  bool typeIsSet = _work->typeIsSet && version >= 2;
+  if (version >= 2) ioFields("", typeIsSet);
+  if (typeIsSet) ioFields("", type);
   if (ioFields.IsReading() && typeIsSet) {
     if (type < ExactRoughOffset || type > AdaptiveRoughOffset) ioFields.Refuse("this type of offset is not known");
     SetTypeOfOperation(QORFuzzySurfaceOffsetOperType(type));

@@ -233,8 +233,9 @@ void QORFuzzyTopoSimplifyOper::RequireDefinitionOfInputAndOutputObjects() {
 void QORFuzzyTopoSimplifyOper::Describe(QORRecordFields& ioFields) {
   short version = 0;
   ioFields("VUXRepVersion", version);
-  ioFields.Length("Deviation", _work->deviation), ioFields.Length("Radius", _work->radius);
-  ioFields("DeviationIsSet", _work->deviationIsSet), ioFields("RadiusIsSet", _work->radiusIsSet);
+  if (version != 0) return;  // of a newer kind: with the presets
+  ioFields.Length("", _work->deviation), ioFields.Length("", _work->radius);
+  ioFields("", _work->deviationIsSet), ioFields("", _work->radiusIsSet);
 }
 QORImplementRecord(QORFuzzyTopoSimplifyOper, FuzzySimplify, .header = "") {
   return new QORFuzzyTopoSimplifyOper(iFactory, iData, iInputs.Other(1));

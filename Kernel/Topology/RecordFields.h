@@ -73,6 +73,15 @@ class QORExport QORRecordFields {
     (*this)(iLabel, ioValue);
     if (IsReading()) ioValue *= _scale;
   }
+  /// A place moves outwards with a model that grows; a direction stays.
+  void operator()(const char* iLabel, QORMathPoint& ioPlace) {
+    if (!IsReading()) return _stream.WritePoint(ioPlace, iLabel);
+    if (_stream.ReadPoint(ioPlace, iLabel))
+      ioPlace.SetCoord(ioPlace.GetX() * _scale, ioPlace.GetY() * _scale, ioPlace.GetZ() * _scale);
+  }
+  void operator()(const char* iLabel, QORMathVector& ioDirection) {
+    IsReading() ? void(_stream.ReadVector(ioDirection, iLabel)) : _stream.WriteVector(ioDirection, iLabel);
+  }
   template <class Object>
   void operator()(const char* iLabel, Object*& ioObject) {
     QORIVUXObject* object = ioObject;
@@ -95,26 +104,30 @@ class QORExport QORRecordFields {
     (*this)(iLabel, count);
     if (IsReading()) TakeCells(count, ioCells);
   }
-  /// The same while reading, where the numbers stand elsewhere.
+  /// The next object that the operator was declared with, while reading; null at the end.
+  template <class Object>
+  Object* TakeNext() {
+    return dynamic_cast<Object*>(_inputs ? _inputs->Next() : nullptr);
+  }
+  /// Cells whose number stands elsewhere.
   template <class Cell, int Slots>
   void TakeCells(int iCount, QORGMList<Cell, Slots>& oCells) {
     oCells.RemoveAll();
     for (int i = 0; i < iCount; i++) {
-      auto* const cell = dynamic_cast<Cell*>(_inputs ? _inputs->Next() : nullptr);
+      auto* const cell = TakeNext<Cell>();
       if (!cell) Refuse("a cell that the operator worked on is missing");
       oCells.Append(cell);
     }
   }
-  /// A row of records, each described by iDescribe(fields, record).
-  template <class Record, class Describe>
+  /// A row of records, each described by iDescribe(fields, record). Their number stands first; some layouts have a
+  /// short one.
+  template <class Count = int, class Record, class Describe>
   void Each(const char* iLabel, std::vector<Record>& ioRecords, Describe iDescribe) {
-    int count = int(ioRecords.size());
+    auto count = IsReading() ? Count(0) : Count(ioRecords.size());
+    (*this)(iLabel, count);
     if (IsReading()) {
-      count = 0;
-      _stream.ReadCount(count, iLabel);
+      if (count < 0 || count > _stream.GetRemaining()) Refuse("it holds fewer records than it says");
       ioRecords.assign(size_t(count), Record{});
-    } else {
-      _stream.WriteLong(count, iLabel);
     }
     for (Record& record : ioRecords) iDescribe(*this, record);
   }

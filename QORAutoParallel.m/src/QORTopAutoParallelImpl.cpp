@@ -67,6 +67,9 @@ unsigned char QORExtTopAutoParallel::ValidateTopOutput(QORTopCheckJournal* iRefe
 }
 
 void ParallelRequest::Describe(QORRecordFields& ioFields) {
+  short version = 2;
+  ioFields("iVersion", version);
+  if (version < 1 || version > 3) ioFields.Refuse("settings of this version are not known here");
   short type = short(distance ? distance->GetType() : QORDistanceTool::QORGeodesic);
   short side = short(distance ? distance->GetSide() : 1);
   ioFields("DistanceType", type);
@@ -77,14 +80,15 @@ void ParallelRequest::Describe(QORRecordFields& ioFields) {
   std::vector<QORAutoParallelFallback> kinds;
   for (const QORAutoParallelFallback* spec : specs)
     if (spec) kinds.push_back(*spec);
-  ioFields.Each("Number of Fallback types", kinds, [](QORRecordFields& record, QORAutoParallelFallback& spec) {
+  const auto describe = [](QORRecordFields& record, QORAutoParallelFallback& spec) {
     short kind = spec.GetType(), smoothing = spec.GetSmoothing();
     double deviation = spec.GetDeviation();
     record("Fallback type", kind);
     record("Fallback smoothing", smoothing);
     record.Length("Fallback deviation", deviation);
     spec = QORAutoParallelFallback(kind, smoothing, deviation);
-  });
+  };
+  if (version >= 2) ioFields.Each<short>("Number of Fallback types", kinds, describe);
   if (!ioFields.IsReading()) return;
   if (type != QORDistanceTool::QOREuclidian && type != QORDistanceTool::QORGeodesic)
     ioFields.Refuse("no such kind of distance");
@@ -105,7 +109,7 @@ void ParallelRequest::SetSpecs(short iCount, const QORAutoParallelFallback* iSpe
 
 void QORTopAutoParallelImpl::Describe(QORRecordFields& ioFields) { _request.Describe(ioFields); }
 
-QORImplementRecord(QORTopAutoParallelImpl, QORTopAutoParallel) {
+QORImplementRecord(QORTopAutoParallelImpl, QORTopAutoParallel, .version = 1) {
   return new QORTopAutoParallelImpl(iFactory, iData, iInputs.Other(1), iInputs.Body(1), nullptr);
 }
 

@@ -31,7 +31,7 @@ void QORTopAutoParallelVUXReplay::SetListOfSpecs(const QORListPtrQORAutoParallel
 
 void QORTopAutoParallelVUXReplay::Describe(QORRecordFields& ioFields) { _request->Describe(ioFields); }
 
-QORImplementRecord(QORTopAutoParallelVUXReplay, QORTopAutoParallelVUXReplay) {
+QORImplementRecord(QORTopAutoParallelVUXReplay, QORTopAutoParallelVUXReplay, .version = 1) {
   return new QORTopAutoParallelVUXReplay(iFactory, iData, nullptr, iInputs.Other(1), iInputs.Body(1), {});
 }
 

@@ -4,6 +4,7 @@
 
 #include "Base/Configuration.h"
 #include "Base/System.h"
+#include "Geometry/Surfaces.h"
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
 #include "Operators/Primitives.h"
@@ -12,6 +13,7 @@
 #include "QORTopShellExpansion.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
+#include "Support/OlderRecord.h"
 #include "Support/Shapes.h"
 #include "ThereAndBack.h"
 
@@ -104,6 +106,65 @@ TEST(OlderUnfoldTest, RefusesPointedFaces) {
   const auto error = QORTry([&] { unfold->Run(); });
   ASSERT_TRUE(error);
   EXPECT_EQ(error->GetKey(), std::string(QORUnfoldPointedFaces));
+}
+
+// A tube that is torn and laid into the plane z = 7: the same wishes in the words of each version.
+TEST(OlderUnfoldTest, RecordsOfAllVersionsAreRead) {
+  struct Recorded {
+    short version, settings;
+    int torn, wires;  // it may speak of more than there are
+  };
+  const auto flatten = [](const Recorded& recorded) {
+    QORGeoFactory factory;
+    QORBody* const tube = Shapes::TurnedSheet(&factory, {{50, 0, 0}, {50, 0, 80}}, {0, 0, 1}, 2 * QORPI);
+    const std::unique_ptr<QORTopShellUnfold> unfold(QORCreateTopFrFShellUnfold(&factory, {}, tube));
+    QOREdge* const edge = Shapes::EdgeAt(tube, {50, 0, 40});
+    unfold->AddInputBody(tube, QORTopMainInput);
+    unfold->AddInputObject(edge, QORTopOtherInput);
+    if (recorded.version < 3) {
+      unfold->AddInputObject(factory.CreatePlane(QORMathPlane({0, 0, 7}, {1, 0, 0}, {0, 1, 0})), QORTopOtherInput);
+      unfold->AddInputObject(factory.CreatePoint(0, 0, 7), QORTopOtherInput);
+    }
+    const OlderRecord again(*unfold, "Own", recorded.version, [&](QORVUXStream& ioStream) {
+      ioStream.WriteShort(recorded.settings, "iVersion");
+      if (recorded.version >= 4) ioStream.WriteObject(tube, "pBody");
+      ioStream.WriteShort(short(recorded.torn), "EdgeListSize");
+      if (recorded.version >= 4) ioStream.WriteObject(edge, "edges2TearList[i]");
+      if (recorded.version < 3) {
+        for (const bool isGiven : {true, true, false}) ioStream.WriteBoolean(isGiven, "InfoGiven");
+      } else {
+        ioStream.WriteShort(0, "InitialLocation"), ioStream.WriteShort(1, "TargetLocation");
+        ioStream.WritePoint(QORMathPoint(0, 0, 7), "TargetPlane_Origin");
+        ioStream.WriteVector(QORMathI, "TargetPlane_DirX"), ioStream.WriteVector(QORMathJ, "TargetPlane_DirY");
+      }
+      ioStream.WriteBoolean(0, "DifferentiateTearedEdges");
+      ioStream.WriteShort(QORVUXJournal::Modification, "ItemType");
+      if (recorded.version >= 3)
+        ioStream.WriteLong(0, "NbEdgesToFix"), ioStream.WriteLong(recorded.wires, "NbWiresToFix");
+      if (recorded.version == 3) ioStream.WriteLong(0, "NbWiresLaws"), ioStream.WriteLong(0, "NbWireEndAngles");
+    });
+    QORBody* const flat = again.Run();
+    EXPECT_NEAR(Measures::Area(flat), 100 * QORPI * 80, 0.1);
+    EXPECT_NEAR(Measures::Middle(flat)[2], 7, 1e-6);
+  };
+  for (const Recorded& recorded : {Recorded{2, 1, 1, 0}, {3, 3, 1, 0}, {5, 4, 1, 0}}) {
+    SCOPED_TRACE(recorded.version);
+    flatten(recorded);
+  }
+  for (const Recorded& damaged : {Recorded{2, 3, 1, 0}, {3, 3, 2, 0}, {3, 3, 1, 1}, {5, 10, 1, 0}})
+    EXPECT_TRUE(QORTry([&] { flatten(damaged); })) << damaged.version << " " << damaged.settings;
+}
+
+// The first records know no mode and no bodies to carry over.
+TEST(OlderExpansionTest, FirstRecordsAreRead) {
+  QORGeoFactory factory;
+  QORBody* const plating = Shapes::TurnedSheet(&factory, {{0, 1000, 0}, {3000, 1000, 0}}, {1, 0, 0}, QORPI / 2);
+  const std::unique_ptr<QORTopShellExpansion> expansion(QORCreateTopShellExpansion(&factory, {}, plating));
+  const OlderRecord again(*expansion, "Own", 1, [](QORVUXStream& ioStream) {
+    ioStream.WriteShort(1, "Version :"), ioStream.WritePoint(QORMathPoint(), "Reference Origin :");
+    ioStream.WriteVector(QORMathI, "Reference Vector :"), ioStream.WriteVector(QORMathJ, "Symmetry Normal :");
+  });
+  EXPECT_NEAR(Measures::Area(again.Run()), QORPI / 2 * 1000 * 3000, 50);
 }
 
 // Ship shells in one piece, girth by girth from the axis that was given.

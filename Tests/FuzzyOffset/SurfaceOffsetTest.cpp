@@ -8,6 +8,7 @@
 #include "QORFuzzySurfaceOffsetOper.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
+#include "Support/OlderRecord.h"
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
 #include "Support/Shapes.h"
@@ -191,4 +192,17 @@ TEST(FuzzySurfaceOffset, TrianglesKeepTheDeviationInCorners) {
     EXPECT_LE(most, allowed);
     EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(offset.GetWarning()));
   }
+}
+
+// The first records always hold an offset, and know no type of operation.
+TEST(FuzzySurfaceOffset, FirstRecordsAreRead) {
+  QORGeoFactory factory;
+  QORFuzzySurfaceOffsetOper offset({}, Shapes::Rectangle(&factory, 100, 100));
+  const OlderRecord again(offset, "", 2, [](QORVUXStream& ioStream) {
+    ioStream.WriteShort(0, "VUXRepVersion");
+    for (const double length : {1, 10}) ioStream.WriteDouble(length);  // deviation and offset
+    for (const bool wish : {true, false}) ioStream.WriteBoolean(wish);
+    ioStream.WriteDouble(1), ioStream.WriteShort(0);
+  });
+  EXPECT_NEAR(Measures::Middle(again.Run())[2], 10, 1);
 }

@@ -7,6 +7,7 @@
 #include "Operators/Assemble.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
+#include "Support/OlderRecord.h"
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
 #include "Support/Shapes.h"
@@ -353,6 +354,24 @@ TEST(AutoParallel, ReplaysWithItsHistory) {
                                   offsets);
   EXPECT_TRUE(ReplaysAlike(all));
   EXPECT_EQ(all.GetResult()->GetNbDomains(), 3);
+}
+
+// The first records hold no replacements.
+TEST(AutoParallel, FirstRecordsAreRead) {
+  Parallels parallels;
+  QORBody* const guide = Shapes::Polyline(&parallels.factory, {{0, 50, 0}, {200, 50, 0}});
+  QORTopAutoParallel& operation = parallels.Make(Shapes::Rectangle(&parallels.factory, 200, 100), guide, {10});
+  const OlderRecord again(operation, "Own", 1, [](QORVUXStream& ioStream) {
+    ioStream.WriteShort(1, "iVersion");
+    ioStream.WriteShort(QORDistanceTool::QORGeodesic, "DistanceType"), ioStream.WriteShort(1, "Orientation");
+    ioStream.WriteLong(2, "Number of Parallels");
+    for (const double offset : {10, 20}) ioStream.WriteDouble(offset, "offset distance");
+  });
+  again.Run();
+  int lines = 0;
+  auto& row = dynamic_cast<QORTopAutoParallel&>(again.GetOperation());
+  for (row.BeginningResult(); row.NextResult();) lines++;
+  EXPECT_EQ(lines, 2);
 }
 
 TEST(AutoParallel, FormsForALookAtThem) {

@@ -9,6 +9,7 @@
 #include "QORUnFoldedAeroMessages.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
+#include "Support/OlderRecord.h"
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
 #include "Support/Shapes.h"
@@ -418,4 +419,41 @@ TEST(UnfoldedAero, ManyPointsAndWiresComeBackFromACurvedFlange) {
       worst = std::max(worst, Measures::Distance(back, from + (to - from) * share));
   }
   EXPECT_LT(worst, 1e-3);
+}
+
+// A wire 4 above the sheet, taken from as far as 5: in a model of twice the size it lies 8 above it.
+TEST(UnfoldedAero, RecordHoldsAllThatWasSet) {
+  Sheet sheet(Flange, 0, {0, 0, 1});
+  QORBody* const spine = Shapes::Polyline(&sheet.factory, {{0, 30, 0}, {100, 30, 0}});
+  QORBody* const foldedSpine = Shapes::Polyline(&sheet.factory, {{0, 0, 30}, {100, 0, 30}});
+  sheet.transfer->SetDistanceToProject(5);
+  sheet.transfer->SetShellTarget(sheet.folded);
+  sheet.transfer->SetBodyToTransform(Shapes::Polyline(&sheet.factory, {{10, 10, 4}, {90, 40, 4}}));
+  EXPECT_TRUE(ReplaysAlike(*sheet.transfer, 2));
+  sheet.transfer->SetSpnCurves(spine, foldedSpine);
+  sheet.transfer->SetInitPoints(QORCreateVertex(&sheet.factory, {}, QORMathPoint(10, 10, 4)), nullptr);
+  EXPECT_TRUE(ReplaysAlike(*sheet.transfer, 2));
+}
+
+// The first records know no spines and no places; the shells stood beside them whenever there were any.
+TEST(UnfoldedAero, FirstRecordsAreRead) {
+  for (const short version : {1, 2, 3}) {
+    SCOPED_TRACE(version);
+    Sheet sheet(Flange, 0, {0, 0, 1});
+    sheet.transfer->SetBodyToTransform(Shapes::Polyline(&sheet.factory, {{10, 10, 0}, {90, 40, 0}}));
+    sheet.transfer->SetShellStart(sheet.flat), sheet.transfer->SetShellTarget(sheet.folded);
+    const OlderRecord again(*sheet.transfer, "Own", 2, [&](QORVUXStream& ioStream) {
+      ioStream.WriteShort(version, "iVersion"), ioStream.WriteBoolean(1, "IsMAPVector");
+      ioStream.WriteVector(QORMathK, "iFoldToUnfoldVct"), ioStream.WriteVector(QORMathJ, "iUnFoldToFoldVct");
+      for (int i = 0; i < 3; i++) ioStream.WriteLong(0);  // no compensation
+      ioStream.WriteBoolean(0);
+      if (version >= 2) ioStream.WriteBoolean(1);
+      if (version >= 3)
+        for (const bool isThere : {false, true, true}) ioStream.WriteBoolean(isThere);
+      ioStream.WriteShort(2), ioStream.WriteBoolean(0), ioStream.WriteDouble(-1);
+    });
+    QORBody* const image = again.Run();
+    EXPECT_LT(Measures::Distance(image, {10, 0, 10}), 1e-5);
+    EXPECT_LT(Measures::Distance(image, {90, 0, 40}), 1e-5);
+  }
 }

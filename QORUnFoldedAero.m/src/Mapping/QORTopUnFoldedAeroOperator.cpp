@@ -333,10 +333,10 @@ void QORTopUnFoldedAeroOperatorVUX::RequireDefinitionOfInputAndOutputObjects() {
   AddInputBody(_BodyToTransform, QORTopMainInput);
   for (QORBody* body : {_data->GetBTL_FD(), _data->GetBTL_FP(), _data->GetSur_FD(), _data->GetSur_FP()})
     AddInputBody(body, QORTopOtherInput);
-  for (QORBody* body : {_ShellStart, _ShellTarget, _InitPoint1, _InitPoint2})
-    if (body) AddInputBody(body, QORTopOtherInput);
+  for (QORBody* body : {_ShellStart, _ShellTarget}) AddInputBody(body, QORTopOtherInput);
   if (_SpineMode)
     for (QORBody* body : {_data->GetSpn_FD(), _data->GetSpn_FP()}) AddInputBody(body, QORTopOtherInput);
+  for (QORBody* body : {_InitPoint1, _InitPoint2}) AddInputBody(body, QORTopOtherInput);
   QORTopUnFoldedAeroOperator::RequireDefinitionOfInputAndOutputObjects();
 }
 
@@ -390,58 +390,57 @@ unsigned char QORTopUnFoldedAeroOperatorVUX::ValidateTopOutput(QORTopCheckJourna
 
 }  // namespace
 
+/// The bodies are inputs; the record tells which of them there are.
 void QORTopUnFoldedAeroOperatorVUX::Describe(QORRecordFields& ioFields) {
+  short version = 5, sense = short(_WhichSens);
+  ioFields("iVersion", version);
+  if (version < 1 || version > 5) ioFields.Refuse("settings of this version are not known here");
   const QORMathDirection* vectors[2];
   GetMAPVectors(vectors[0], vectors[1]);
   bool hasVectors = vectors[0] && vectors[1];
   ioFields("IsMAPVector", hasVectors);
   if (hasVectors) {
-    QORMathVector read[2];
-    for (int k = 0; k < 2; k++) {
-      double c[3] = {0, 0, 0};
-      for (int axis = 0; axis < 3; axis++) {
-        if (!ioFields.IsReading()) c[axis] = (*vectors[k])[axis];
-        ioFields(k ? "iUnFoldToFoldVct" : "iFoldToUnfoldVct", c[axis]);
-      }
-      read[k].SetCoord(c[0], c[1], c[2]);
-    }
-    if (ioFields.IsReading()) SetMAPVectors(read[0], read[1]);
+    QORMathVector forth, back;
+    if (!ioFields.IsReading()) forth = *vectors[0], back = *vectors[1];
+    ioFields("iFoldToUnfoldVct", forth), ioFields("iUnFoldToFoldVct", back);
+    if (ioFields.IsReading()) SetMAPVectors(forth, back);
   }
   int mode = 0;
   QORRawColldouble lists[2];
   GetCompensation(mode, lists[0], lists[1]);
   ioFields("", mode);
   for (QORRawColldouble& list : lists) {
-    std::vector<double> values;
-    for (int i = 1; i <= list.Size(); i++) values.push_back(list[i]);
+    std::vector<double> values(list.begin(), list.end());
     ioFields.Each("", values, [](QORRecordFields& ioRecord, double& ioValue) { ioRecord("", ioValue); });
     list.RemoveAll();
     for (const double value : values) list.Append(value);
   }
   if (ioFields.IsReading()) SetCompensation(mode, lists[0], lists[1]);
+  bool hasSpines = _SpineMode, hasStart = _ShellStart || version < 3, hasTarget = _ShellTarget || version < 3;
+  bool hasPlaces = _InitPoint1, hasLaw = _ReportLawGiven;
   ioFields("", _ActivateTopoMap);
-  ioFields("", _ActivateC1Check);
-  ioFields("", _WhichSens);
-  ioFields("", _ActivateMapping);
-  if (_DistanceToProject == -1) {  // no length
-    ioFields("", _DistanceToProject);
-  } else {
-    ioFields.Length("", _DistanceToProject);
+  version >= 2 ? ioFields("", _ActivateC1Check) : void(_ActivateC1Check = false);
+  if (version >= 3) ioFields("", hasSpines), ioFields("", hasStart), ioFields("", hasTarget);
+  ioFields("", sense), ioFields("", _ActivateMapping);
+  ioFields.Length("", _DistanceToProject);
+  if (version >= 4) ioFields("", hasPlaces);
+  if (version >= 5) ioFields("", hasLaw);
+  if (!ioFields.IsReading()) return;
+  _WhichSens = sense;
+  if (_DistanceToProject < 0) _DistanceToProject = -1;  // no length
+  const auto take = [&](bool isThere) { return isThere ? ioFields.TakeNext<QORBody>() : nullptr; };
+  _ShellStart = take(hasStart), _ShellTarget = take(hasTarget);
+  if (hasSpines) {
+    QORBody* const spine = take(true);
+    SetSpnCurves(spine, take(true));
   }
-  ioFields("", _ShellStart), ioFields("", _ShellTarget), ioFields("", _InitPoint1), ioFields("", _InitPoint2);
-  ioFields("", _SpineMode);
-  QORBody* spines[2] = {_data->GetSpn_FD(), _data->GetSpn_FP()};
-  if (_SpineMode) {
-    ioFields("", spines[0]), ioFields("", spines[1]);
-    if (ioFields.IsReading()) SetSpnCurves(spines[0], spines[1]);
-  }
+  _InitPoint1 = take(hasPlaces), _InitPoint2 = take(hasPlaces);
   // A law of the caller's cannot be written: the share of the whole length stands in for it.
-  ioFields("", _ReportLawGiven);
-  if (ioFields.IsReading() && std::exchange(_ReportLawGiven, false))
+  if (hasLaw)
     _law.reset(QORCreateUnFoldedAeroGlobalReportLaw(GetFactory(), GetSoftwareConfiguration(), _data->GetSpn_FD(),
                                                     _data->GetSpn_FP()));
 }
-QORImplementRecord(QORTopUnFoldedAeroOperatorVUX, UnFoldedAeroOperator, .version = 5, .oldest = 5) {
+QORImplementRecord(QORTopUnFoldedAeroOperatorVUX, UnFoldedAeroOperator, .version = 2) {
   auto* const made = new QORTopUnFoldedAeroOperatorVUX(iFactory, iData);
   made->SetBodyToTransform(iInputs.Body(1));
   made->SetRefCurves(iInputs.Other(1), iInputs.Other(2));
