@@ -9,7 +9,7 @@ class QORTopPolyMorphingContextFastRun;
 class QORTopPolyMorphingImpl;
 
 /// A skin deformed face by face, each by where some of its points go, and joined again. Some forty points along each
-/// edge make neighbours meet; what lies between moves along the normals as the edges do.
+/// edge make neighbours meet; what lies between keeps its shape, or its height over the skin, as the edges do.
 ///
 ///   std::unique_ptr<QORTopPolyMorphingOpe> morph(QORCreateTopPolyMorphingOpe(factory, data, skin));
 ///   morph->AppendDeform(faces, sources, targets);

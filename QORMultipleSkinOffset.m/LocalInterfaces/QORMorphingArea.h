@@ -35,8 +35,8 @@ struct QORMorphingArea {
   void ComputeType();
   /// How the other points go: when all follow the normals by one length, that is an offset.
   QORMLODebugAreaData::Kind AnalyseOffset();
-  /// Places inside curved faces, on a grid of so many steps, which go along the normals as the borders do: else the map
-  /// would overshoot there.
+  /// Places inside curved faces, on a grid of so many steps, which go as the borders do: else the map would overshoot
+  /// there.
   void AddInnerPoints(int iSteps);
 
   // Figures of its points.

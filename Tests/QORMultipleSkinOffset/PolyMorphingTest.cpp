@@ -126,6 +126,19 @@ TEST_F(PolyMorphing, CurvedFacesKeepTheirShapeBetweenTheirEdges) {
   SetMLOProjectToDefaultLevel(QORMLOProjectPilot::POLYMORPH_OFFSET);
 }
 
+// Points on its borders had bent the places between them: its area was off by 2.7 %.
+TEST_F(PolyMorphing, TheLongRoundingOfAnEdgeIsMovedAsItIs) {
+  const QORMathVector way(0.03, 0.05, 0.08);
+  QORBody* const rounding =
+      Shapes::TurnedSheet(&factory, {{0.5, 0, 0}, {0.5, 0, 35}}, QORMathDirection(0, 0, 1), QORPI / 2);
+  const auto morph = Morph(
+      rounding, [&](const QORMathPoint& p) { return p + way; }, true);
+  morph->Run();
+  EXPECT_NEAR(Measures::Area(morph->GetResult()), QORPI / 4 * 35, 1e-3);
+  const double middle = 0.5 * std::sqrt(0.5);
+  EXPECT_LT(Measures::Distance(morph->GetResult(), QORMathPoint(middle, middle, 17.5) + way), 1e-3);
+}
+
 // Turned over as a whole, and pushed together so far in their middle that they pass over themselves there.
 TEST_F(PolyMorphing, FacesThatWouldFoldAreRefused) {
   const Goal over = [](const QORMathPoint& p) { return p[1] > 1 && p[1] < 99 ? QORMathPoint(100 - p[0], p[1], 0) : p; };
