@@ -474,3 +474,51 @@ TEST(AutoFillet, ThinRibsOnAPlateAreSmooth) {
     }
   }
 }
+
+// Whoever draws in whole millimetres gets holes, borders and walls just two radii apart. There, too, all edges have
+// their radius; one of two holes had got 0.96 of it, both edges of a wall 0.98.
+TEST(AutoFillet, FilletsThatJustTouchHaveTheirRadius) {
+  using Factory = QORGeoFactory*;
+  const auto drill = [](Factory factory, QORBody* plate, const std::vector<QORMathPoint>& holes) {
+    for (const QORMathPoint& hole : holes) {
+      const std::unique_ptr<QORTopOperator> cut(
+          QORPGMCreateDynBoolean(factory, QORTopData(), 3, plate, Shapes::Cylinder(factory, 4, 10, hole)));
+      cut->Run();
+      plate = cut->GetResult();
+    }
+    return plate;
+  };
+  const std::map<std::string, std::function<QORBody*(Factory)>> kParts{
+      {"two holes",
+       [&](Factory factory) {
+         return drill(factory, Shapes::Box(factory, 60, 40, 8), {{20, 20, -1}, {26, 28, -1}});
+       }},
+      {"hole in a corner",
+       [&](Factory factory) {
+         return drill(factory, Shapes::Box(factory, 60, 40, 8), {{6, 6, -1}});
+       }},
+      {"bracket of a sheet 2 mm thick",
+       [](Factory factory) {
+         return Shapes::Bar(factory, {{0, 0, 0}, {50, 0, 0}, {50, 0, 2}, {2, 0, 2}, {2, 0, 40}, {0, 0, 40}},
+                            {0, 30, 0});
+       }},
+      {"groove 2 mm wide", [](Factory factory) {
+         const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(
+             factory, QORTopData(), 3, Shapes::Box(factory, 60, 40, 8), Shapes::Box(factory, 40, 2, 11, {10, 10, 4})));
+         cut->Run();
+         return cut->GetResult();
+       }}};
+  for (const auto& [name, make] : kParts) {
+    SCOPED_TRACE(name);
+    OneRun run;
+    QORBody* const part = make(&run.factory);
+    QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, part, 1, 1));
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(run.operation->GetWarning()));
+    for (QORFace* face : rounded->GetFaces())
+      if (const auto* fillet = dynamic_cast<QORFilletSurface*>(face->GetSurface()); fillet && fillet->HasRadius()) {
+        EXPECT_NEAR(fillet->GetRadius(), 1, run.factory.GetResolution());
+      }
+    ExpectSmooth(run, rounded);
+  }
+}

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <numeric>
 #include <optional>
 #include <unordered_map>
 #include <utility>
@@ -126,6 +127,17 @@ std::optional<QORFaceRoom> RoomBetween(const SharpEdge& iOne, const SharpEdge& i
   return least;
 }
 
+/// Whether a face between two edges is as wide as both fillets at its narrowest place, no more and no less.
+bool JustTouch(const SharpEdge& iOne, const SharpEdge& iOther) {
+  if (!RoomBetween(iOne, iOther)) return false;
+  QORMathPoint here = PointAt(iOne.edge, .5), there = NearestOn(iOther.edge, here);
+  const auto goOn = [&] { here = NearestOn(iOne.edge, there), there = NearestOn(iOther.edge, here); };
+  constexpr int kMostSteps = 50;
+  double width = QORMathInfinite;
+  for (int i = 0; i < kMostSteps && here.DistanceTo(there) < width; i++) width = here.DistanceTo(there), goOn();
+  return std::abs(ReachOf(iOne) + ReachOf(iOther) - width) < iOne.edge->GetFactory()->GetResolution() / 2;
+}
+
 std::optional<SharedFace> ShareBeside(const std::vector<SharpEdge>& iEdges, size_t iEdge, size_t iOther) {
   const SharpEdge &own = iEdges[iEdge], &other = iEdges[iOther];
   if (own.radius != other.radius || own.isConvex != other.isConvex) return {};
@@ -147,17 +159,15 @@ bool IsCrowded(const SharpEdge& iEdge, const std::vector<SharpEdge>& iOthers) {
   });
 }
 
-std::vector<SharedFace> FindSharedFaces(const std::vector<SharpEdge>& iEdges, const std::vector<size_t>& iAmong) {
+/// Calls a job for each two edges beside one face, unless they are too far apart for their fillets to meet.
+template <class Job>
+static void ForPairsBeside(const std::vector<SharpEdge>& iEdges, const std::vector<size_t>& iAmong, const Job& iJob) {
   std::unordered_map<QORFace*, std::vector<std::pair<QORMathBox, size_t>>> beside;
   for (const size_t i : iAmong) {
     QORMathBox box;
     iEdges[i].edge->GetBox(box);
     for (QORFace* side : iEdges[i].sides) beside[side].emplace_back(box, i);
   }
-  std::vector<SharedFace> shared;
-  const auto look = [&](size_t edge, size_t across) {
-    if (const std::optional<SharedFace> one = ShareBeside(iEdges, edge, across)) shared.push_back(*one);
-  };
   // A face may have hundreds of edges: each is compared with those that begin before its own fillet has ended.
   for (auto& [face, edges] : beside) {
     std::ranges::sort(edges, {}, [](const auto& one) { return one.first.GetLow()[0]; });
@@ -165,10 +175,28 @@ std::vector<SharedFace> FindSharedFaces(const std::vector<SharpEdge>& iEdges, co
       const double radius = iEdges[one->second].radius;
       const double end = one->first.GetHigh()[0] + FarthestFor(radius, radius);
       for (auto other = one + 1; other != edges.end() && other->first.GetLow()[0] <= end; ++other)
-        look(one->second, other->second), look(other->second, one->second);
+        iJob(one->second, other->second);
     }
   }
+}
+
+std::vector<SharedFace> FindSharedFaces(const std::vector<SharpEdge>& iEdges, const std::vector<size_t>& iAmong) {
+  std::vector<SharedFace> shared;
+  const auto look = [&](size_t edge, size_t across) {
+    if (const std::optional<SharedFace> one = ShareBeside(iEdges, edge, across)) shared.push_back(*one);
+  };
+  ForPairsBeside(iEdges, iAmong, [&](size_t one, size_t other) { look(one, other), look(other, one); });
   return shared;
+}
+
+std::set<size_t> FindJustTouching(const std::vector<SharpEdge>& iEdges) {
+  std::vector<size_t> all(iEdges.size());
+  std::iota(all.begin(), all.end(), 0);
+  std::set<size_t> found;
+  ForPairsBeside(iEdges, all, [&](size_t one, size_t other) {
+    if (JustTouch(iEdges[one], iEdges[other]) || JustTouch(iEdges[other], iEdges[one])) found.insert({one, other});
+  });
+  return found;
 }
 
 double ReachOf(const SharpEdge& iEdge) { return QORFaceRoom::ReachOf(iEdge.radius, TurnOf(iEdge)); }

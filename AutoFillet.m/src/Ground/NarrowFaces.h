@@ -1,5 +1,6 @@
 #pragma once
 // Faces too narrow for the fillets of both edges that run along them: tops of thin walls, floors of narrow grooves.
+#include <set>
 #include <vector>
 
 #include "Geometry/FaceRoom.h"
@@ -28,6 +29,10 @@ struct SharedFace {
 
 /// All of these among some edges, each pair from both sides, in no order.
 std::vector<SharedFace> FindSharedFaces(const std::vector<SharpEdge>& iEdges, const std::vector<size_t>& iAmong);
+
+/// Edges, by number, whose fillets just touch that of another one on a face between them: in a point, as beside two
+/// holes, or along a line, as on a wall two radii thick.
+std::set<size_t> FindJustTouching(const std::vector<SharpEdge>& iEdges);
 
 /// How far from an edge its fillet reaches over the faces.
 double ReachOf(const SharpEdge& iEdge);

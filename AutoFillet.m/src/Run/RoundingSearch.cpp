@@ -49,16 +49,18 @@ class Search {
   static constexpr size_t kFew = 100;  // edges: with more, to begin anew takes too long
 
   RoundingPlan PlanAll();
+  RoundingPlan PlanJustApart();
   RoundingPlan PlanThinRibs();
   RoundingPlan PlanInOrder();
   RoundingPlan PlanCramped();
   RoundingPlan PlanAsLaid();
-  RoundingPlan PlanThinWalls() { return PlanWalls(false); }
-  RoundingPlan PlanWallsOfTwoRadii() { return PlanWalls(true); }
-  RoundingPlan PlanWalls(bool iAtTwoRadii);
+  RoundingPlan PlanThinWalls();
   RoundingPlan PlanWithoutSeams();
   std::unique_ptr<Rounding> RoundWithoutSeams(const RoundingPlan& iPlan);
   bool HasSteps();
+  /// Differences within the resolution make no other radius.
+  double GetHair() const { return _body->GetFactory()->GetResolution() / 2; }
+  bool IsLess(double iRadius, double iOther) const { return iRadius < iOther - 1.5 * GetHair(); }
 
   QORBody* _body;
   const std::vector<SharpEdge>& _edges;
@@ -74,12 +76,12 @@ class Search {
 
 const Search::Way Search::kWays[] = {
     {"all", &Search::PlanAll, Way::Stepwise},
+    {"just apart", &Search::PlanJustApart, Way::Stepwise},
     {"thin ribs", &Search::PlanThinRibs, Way::Stepwise},
     {"in order", &Search::PlanInOrder, Way::Stepwise},
     {"cramped", &Search::PlanCramped, Way::Stepwise},
     {"as laid", &Search::PlanAsLaid, Way::AtOnce},
     {"thin walls", &Search::PlanThinWalls, Way::AtOnce},
-    {"walls of two radii", &Search::PlanWallsOfTwoRadii, Way::AtOnce},
     {"without seams", &Search::PlanWithoutSeams, Way::WithoutSeams},
 };
 
@@ -101,6 +103,32 @@ void Search::TryAll() {
 }
 
 RoundingPlan Search::PlanAll() { return {_outlines.GetEdges(), _outlines.FindYielding()}; }
+
+/// Whoever draws in whole millimetres gets holes, walls and steps just two radii apart. Where two strips touch, no face
+/// and no edge is left between them, and the kernel finds no border for the second one. Within the resolution all edges
+/// have their radius, and a gap is there.
+RoundingPlan Search::PlanJustApart() {
+  const std::set<size_t> touching = FindJustTouching(_planned);
+  if (touching.empty()) return {};
+  const Rounding& made = _best->GetMade();
+  std::unordered_set<QOREdge*> narrower(made.dented.begin(), made.dented.end());
+  for (const Rounding::Reduced& one : FindNarrower(_planned, made)) narrower.insert(one.edge);
+  size_t lacking = 0, ofTouching = 0;
+  for (size_t i = 0; i < _planned.size(); i++) {
+    const auto got = _best->GetRadii().find(_planned[i].edge);
+    if (got != _best->GetRadii().end() && got->second >= _planned[i].radius && !narrower.count(_planned[i].edge))
+      continue;
+    lacking++, ofTouching += touching.count(i);
+  }
+  constexpr size_t kWorth = 4;  // where more than so many lack their radius for each of these, it is for other reasons
+  if (kWorth * ofTouching < lacking || (lacking == 0 && !HasSteps())) return {};
+  RoundingPlan plan = PlanAll();
+  for (SharpEdge& one : plan.edges) {
+    one.radius -= GetHair();
+    one.smallest = std::min(one.smallest, one.radius);
+  }
+  return plan;
+}
 
 /// A fillet of the ball's radius at one edge of a rib narrower than that would leave the one across next to nothing.
 RoundingPlan Search::PlanThinRibs() { return _outlines.FindThin(_best->GetMade().late) ? PlanAll() : RoundingPlan(); }
@@ -149,9 +177,8 @@ RoundingPlan Search::PlanAsLaid() {
 }
 
 /// On thin walls that hang together, fillets which close over a wall leave steps, too: two smaller ones side by side go
-/// round all corners. In walls just two radii thick, both fillets end in one line: many can be laid so, but not round
-/// every corner. Those give way only if asked.
-RoundingPlan Search::PlanWalls(bool iAtTwoRadii) {
+/// round all corners.
+RoundingPlan Search::PlanThinWalls() {
   if (!HasSteps()) return {};
   constexpr double kFlat = 0.02, kLittle = 0.25;
   RoundingPlan plan{_planned};
@@ -168,7 +195,7 @@ RoundingPlan Search::PlanWalls(bool iAtTwoRadii) {
         shares[one.edge] = std::min(shares[one.edge], one.share);
   for (size_t i = 0; i < shares.size(); i++) {
     SharpEdge& one = plan.edges[i];
-    if (shares[i] > 1 || (shares[i] == 1 && !iAtTwoRadii)) continue;
+    if (shares[i] >= 1) continue;
     // An edge that has got its radius does not give it up for next to nothing, as in a wall that runs out to a tip.
     if (hasRadius(one) && shares[i] < kLittle) continue;
     one.radius = QORFaceRoom::FitRadius(one.radius, shares[i], kFlat, _body->GetFactory()->GetResolution());
@@ -183,7 +210,7 @@ RoundingPlan Search::PlanWalls(bool iAtTwoRadii) {
 RoundingPlan Search::PlanWithoutSeams() {
   const auto hasAll = [&](const SharpEdge& one) {
     const auto got = _best->GetRadii().find(one.edge);
-    return got != _best->GetRadii().end() && got->second == one.radius;
+    return got != _best->GetRadii().end() && !IsLess(got->second, one.radius);
   };
   if (!_keep || _edges.size() > kFew) return {};
   if (_best->GetMade().body && std::ranges::all_of(_edges, hasAll)) return {};
@@ -206,7 +233,7 @@ std::unique_ptr<Rounding> Search::Finish() {
   const std::vector<SharpEdge>& edges = _best->GetEdges();
   std::vector<SharpEdge> fine;
   for (size_t i = 0; i < edges.size(); i++)
-    if (edges[i].radius < _edges[i].radius) fine.push_back(edges[i]);
+    if (IsLess(edges[i].radius, _edges[i].radius)) fine.push_back(edges[i]);
   if (fine.empty() || !_best->GetMade().body) return _best->Take();
   const RoundingAttempt::Radii radii = _best->GetRadii();
   const std::unordered_set<QOREdge*> ofOutlines = _outlines.FindFine();
