@@ -48,7 +48,9 @@
 #include "Operators/Blend.h"
 #include "Operators/Domains.h"
 #include "Operators/Fill.h"
+#include "Operators/Intersect.h"
 #include "Operators/Offset.h"
+#include "Operators/Position.h"
 #include "Operators/Projection.h"
 #include "Operators/SkinExtrapolation.h"
 #include "Support/JournalChecker.h"
@@ -203,6 +205,22 @@ void Trial::Offset(Tally& ioTally, double iDistance) {
   Run(ioTally, "solid", offset, {_part}, judge, {}, [&] { return iDistance > 0 && IsNowhereDeeperThan(iDistance); });
 }
 
+std::vector<bool> AreInside(QORBody* iBody, const std::vector<QORMathPoint>& iPoints) {
+  std::vector<bool> inside(iPoints.size());
+  QORListPtrQORCell volumes;
+  iBody->GetCells(3, volumes);
+  for (QORCell* volume : volumes) {
+    QORPositionPtClientVol position;
+    position.SetVolume(volume->CastToVolume());
+    for (size_t i = 0; i < iPoints.size(); i++) {
+      position.SetPoint(iPoints[i]);
+      position.Run();
+      if (position.GetPosition() == QORLocationInner) inside[i] = true;
+    }
+  }
+  return inside;
+}
+
 /// Below each triangle of the part its distance is looked at all the way down.
 bool Trial::IsNowhereDeeperThan(double iDepth) {
   constexpr size_t kPlaces = 300;
@@ -217,7 +235,7 @@ bool Trial::IsNowhereDeeperThan(double iDepth) {
       nearest.Perform();
       if (nearest.Value() > 1.01 * iDepth) points.push_back({point.X(), point.Y(), point.Z()});
     }
-  const std::vector<bool> found = Measures::AreInside(_part, points);
+  const std::vector<bool> found = AreInside(_part, points);
   return std::ranges::count(found, true) == 0;
 }
 
@@ -266,7 +284,7 @@ std::string Trial::Misplaced(QORBody* iMoved, double iOutwards) {
       areNear.push_back(isNear);
     }
   // Across a crevice or a thin wall the way comes out on the other side of the border.
-  const std::vector<bool> found = Measures::AreInside(iMoved, points), before = Measures::AreInside(_part, points);
+  const std::vector<bool> found = AreInside(iMoved, points), before = AreInside(_part, points);
   int near = 0, far = 0;
   for (size_t i = 0; i < found.size(); i++)
     if (before[i] == (iOutwards < 0) && found[i] != (areNear[i] == (iOutwards > 0))) (areNear[i] ? near : far)++;

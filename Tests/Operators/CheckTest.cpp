@@ -221,6 +221,21 @@ TEST(Position, OnFacesAndInVolumes) {
   }
 }
 
+// A tube of radius 5 round a hole of 1, asked all round: close to its walls and far from them.
+TEST(Position, BesideRoundWalls) {
+  OneRun run;
+  QORListPtrQORCell volumes;
+  Shapes::Tube(&run.factory, 5, 1, 10)->GetCells(3, volumes);
+  QORPositionPtClientVol position;
+  position.SetVolume(volumes[1]->CastToVolume());
+  for (const double radius : {0., 0.9, 0.998, 1.002, 1.1, 3., 4.9, 4.998, 5.002, 5.1, 9.})
+    for (int turn = 0; turn < 24; turn++) {
+      position.SetPoint({radius * std::cos(turn), radius * std::sin(turn), 5});
+      position.Run();
+      EXPECT_EQ(position.GetPosition(), radius > 1 && radius < 5 ? QORLocationInner : QORLocationOuter) << radius;
+    }
+}
+
 TEST(Simplify, CoplanarFacesMerge) {
   OneRun run;
   QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);
