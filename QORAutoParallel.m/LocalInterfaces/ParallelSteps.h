@@ -36,21 +36,24 @@ class LaidGuide {
   LaidGuide(const LaidGuide&) = delete;
   QORBody* Get() const { return _made.empty() ? _given : _made.back(); }  // null when it lies elsewhere
   bool IsWhole() const { return _whole; }
+  /// For what is made of it: begins with what became of the wire that was given.
+  std::unique_ptr<QORVUXJournalList> NewJournal(QORSoftwareConfiguration* iConfiguration) const;
 
  private:
   QORBody* _given;
   std::vector<QORBody*> _made;
   bool _whole = true;
+  QORVUXJournalList _steps;
 };
 
 /// The guide itself, as a result.
-ParallelResult MakeGuideResult(const ParallelPlace& iPlace, QORBody* iGuide);
+ParallelResult MakeGuideResult(const ParallelPlace& iPlace, const LaidGuide& iGuide);
 
 enum class ParallelForm { OnFaces, OnFacesOrNone, Projected, InSpace, Points };
 /// All that have to be computed, the guide itself left out. Beyond a hole that cuts the parallel of an open guide there
 /// are none on that side: their places all lie in its shadow. The caller gets the warnings.
-void GenerateResultBodies(const ParallelPlace& iPlace, QORBody* iGuide, const ParallelPlan& iPlan, ParallelForm iForm,
-                          std::vector<ParallelResult>& ioResults, QORTopOperator& ioCaller);
+void GenerateResultBodies(const ParallelPlace& iPlace, const LaidGuide& iGuide, const ParallelPlan& iPlan,
+                          ParallelForm iForm, std::vector<ParallelResult>& ioResults, QORTopOperator& ioCaller);
 
 /// For a look at them: the parallels give way to vertices along them, which stay in the factory.
 void MakePoints(const ParallelPlace& iPlace, std::vector<ParallelResult>& ioResults);

@@ -46,23 +46,37 @@ double LengthOfSample(QORBody* iGuide) {
 
 // ---------------------------------------------------------------- the guide
 
-LaidGuide::LaidGuide(const ParallelPlace& iPlace) : _given(iPlace.guide) {
+LaidGuide::LaidGuide(const ParallelPlace& iPlace)
+    : _given(iPlace.guide), _steps(iPlace.data.GetSoftwareConfiguration()) {
   if (_given->GetNbDomains() == 0) {
     _given = nullptr;
     return;
   }
-  if (_given->GetNbDomains() > 1) _made.push_back(FirstWireOf(iPlace.factory, _given));
+  if (_given->GetNbDomains() > 1) {
+    _made.push_back(FirstWireOf(iPlace.factory, _given));
+    QORListPtrQORCell cells;
+    _given->GetCells(-1, cells);
+    for (QORCell* cell : cells) {
+      QORListPtrQORGeometry left;
+      left.Append(cell);
+      if (!_made.back()->Contains(cell)) _steps.Report(QORVUXJournal::Deletion, left, {});
+    }
+  }
   QORBody* const wire = Get();
   if (IsMadeOf(wire, iPlace.support)) return;
+  QORSoftwareConfiguration* const configuration = iPlace.data.GetSoftwareConfiguration();
+  QORVUXJournalList layingSteps(configuration);
   const std::unique_ptr<QORLayDownOperator> laying(
-      QORCreateTopLayDown(iPlace.factory, iPlace.data, wire, iPlace.support));
+      QORCreateTopLayDown(iPlace.factory, QORTopData(configuration, &layingSteps), wire, iPlace.support));
   laying->Run();
   QORBody* laid = laying->GetResult();
   if (laying->GetDiagnostic() == QORLayDownUnchanged) return;
-  if (laying->GetDiagnostic() != QORLayDownDone) {  // it runs a little beside the support
+  if (laying->GetDiagnostic() == QORLayDownDone) {
+    layingSteps.Duplicate(&_steps);
+  } else {  // it runs a little beside the support
     if (laid) iPlace.factory->Remove(laid);
     const std::unique_ptr<QORHybProject> throwing(
-        QORCreateTopSmartProject(iPlace.factory, iPlace.data, wire, iPlace.support));
+        QORCreateTopSmartProject(iPlace.factory, QORTopData(configuration, &_steps), wire, iPlace.support));
     throwing->SetMaxDistanceValue(0.5);
     throwing->Run();
     laid = throwing->GetResult();
@@ -78,10 +92,16 @@ LaidGuide::~LaidGuide() {
   for (auto body = _made.rbegin(); body != _made.rend(); ++body) (*body)->GetFactory()->Remove(*body);
 }
 
-ParallelResult MakeGuideResult(const ParallelPlace& iPlace, QORBody* iGuide) {
+std::unique_ptr<QORVUXJournalList> LaidGuide::NewJournal(QORSoftwareConfiguration* iConfiguration) const {
+  auto journal = std::make_unique<QORVUXJournalList>(iConfiguration);
+  _steps.Duplicate(journal.get());
+  return journal;
+}
+
+ParallelResult MakeGuideResult(const ParallelPlace& iPlace, const LaidGuide& iGuide) {
   ParallelResult result;
-  result.body = FirstWireOf(iPlace.factory, iGuide);
-  result.journal = std::make_unique<QORVUXJournalList>(iPlace.data.GetSoftwareConfiguration());
+  result.body = FirstWireOf(iPlace.factory, iGuide.Get());
+  result.journal = iGuide.NewJournal(iPlace.data.GetSoftwareConfiguration());
   QORListPtrQORBody inputs;
   inputs.Append(iPlace.guide);
   result.journal->ReportRun(inputs, result.body);
@@ -136,8 +156,8 @@ IncompletePortion LocateIncompletePortion(const QORTopParallelRow& iRow, const s
 
 }  // namespace
 
-void GenerateResultBodies(const ParallelPlace& iPlace, QORBody* iGuide, const ParallelPlan& iPlan, ParallelForm iForm,
-                          std::vector<ParallelResult>& ioResults, QORTopOperator& ioCaller) {
+void GenerateResultBodies(const ParallelPlace& iPlace, const LaidGuide& iGuide, const ParallelPlan& iPlan,
+                          ParallelForm iForm, std::vector<ParallelResult>& ioResults, QORTopOperator& ioCaller) {
   std::vector<QORTopParallelRow::Line> lines;
   std::vector<int> ranks;
   for (int i = 0; i < int(iPlan.distances.size()); i++) {
@@ -153,18 +173,18 @@ void GenerateResultBodies(const ParallelPlace& iPlace, QORBody* iGuide, const Pa
     return;
   }
   const std::unique_ptr<QORTopParallelRow> row(
-      QORCreateTopParallelRow(iPlace.factory, iPlace.data, iPlace.support, iGuide, lines));
+      QORCreateTopParallelRow(iPlace.factory, iPlace.data, iPlace.support, iGuide.Get(), lines));
   row->SetInSpace(iForm == ParallelForm::InSpace || iForm == ParallelForm::Projected);
   row->Run();
   QORPassOnWarnings(*row, ioCaller);
 
   std::vector<int> numbers;
   for (int rank : ranks) numbers.push_back(iPlan.numbers[rank]);
-  const IncompletePortion incomplete = LocateIncompletePortion(*row, numbers, iGuide);
+  const IncompletePortion incomplete = LocateIncompletePortion(*row, numbers, iGuide.Get());
   row->BeginningResult();
   for (size_t i = 0; i < ranks.size() && row->NextResult(); i++) {
     ParallelResult& result = ioResults[ranks[i]];
-    result.journal = std::make_unique<QORVUXJournalList>(iPlace.data.GetSoftwareConfiguration());
+    result.journal = iGuide.NewJournal(iPlace.data.GetSoftwareConfiguration());
     result.body = row->GetResult(result.journal.get());
   }
   for (size_t i = 0; i < ranks.size(); i++) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "AutoParallel/AutoParallelEnv.h"
 #include "Base/Configuration.h"
@@ -204,14 +205,14 @@ int QORTopAutoParallelImpl::RunOperator() {
   _projected.RemoveAll();
   _hole.RemoveAll();
 
-  const LaidGuide guide(place);
-  if (!guide.Get()) Fail(QORParallelGuideOffSupport, EdgesOf(_guide));
-  if (!guide.IsWhole()) Warn(QORParallelPartOfGuide, EdgesOf(_guide));
+  std::optional<LaidGuide> guide(place);
+  if (!guide->Get()) Fail(QORParallelGuideOffSupport, EdgesOf(_guide));
+  if (!guide->IsWhole()) Warn(QORParallelPartOfGuide, EdgesOf(_guide));
   std::vector<ParallelResult> results(plan.distances.size());
   if (_makesCurves || form != ParallelForm::OnFaces) {
-    GenerateResultBodies(place, guide.Get(), plan, form, results, *this);
+    GenerateResultBodies(place, *guide, plan, form, results, *this);
     for (size_t i = 0; i < results.size(); i++)
-      if (plan.isGuide[i]) results[i] = MakeGuideResult(place, guide.Get());
+      if (plan.isGuide[i]) results[i] = MakeGuideResult(place, *guide);
   }
   for (size_t i = 0; i < results.size(); i++) {
     if (results[i].isProjected) _projected.Append(int(i) + 1);
@@ -221,6 +222,9 @@ int QORTopAutoParallelImpl::RunOperator() {
   if (form == ParallelForm::Points || !_makesCurves) return 0;
   if (!AutoParallelEnv::GetNoFallback()) FillGaps(place, plan, results);
   WarnOfMissing(results);
+  guide.reset();  // histories lead past what has gone
+  for (ParallelResult& result : results)
+    if (result.body) result.journal->Tass();
 
   if (AutoParallelEnv::GetSingleResultBody()) results = MergeResults(place, std::move(results));
   std::vector<QORBody*> bodies;

@@ -335,6 +335,27 @@ TEST(AutoParallel, TellsWhatIsMissingOrElsewhere) {
   EXPECT_TRUE(QORParallelPartOfGuide == warning->GetKey());
 }
 
+// Also where the guide runs a little beside the support, or has wires that are left out.
+TEST(AutoParallel, HistoriesBeginWithTheGivenGuide) {
+  Parallels parallels;
+  QORGeoFactory& factory = parallels.factory;
+  QORBody* const plate = Shapes::Rectangle(&factory, 200, 100);
+  QORBody* const beside = Shapes::Polyline(&factory, {{0, 50, 0.05}, {200, 50, 0.05}});
+  QORBody* const both = factory.CreateBody();
+  for (const double y : {50, 20})
+    both->AddDomain(Shapes::Polyline(&factory, {{0, y, 0}, {100, y, 0}, {200, y, 0}})->GetDomain(1));
+  both->Complete();
+  for (QORBody* guide : {beside, both}) {
+    QORTopAutoParallel& operation = parallels.Make(plate, guide, {0, 5});
+    operation.Run();
+    for (operation.BeginningResult(); operation.NextResult();) {
+      QORVUXJournalList journal;
+      QORBody* const line = operation.GetResult(&journal);
+      EXPECT_TRUE(JournalIsComplete({guide}, line, &journal, {plate}));
+    }
+  }
+}
+
 TEST(AutoParallel, ReplaysWithItsHistory) {
   Parallels parallels;
   QORBody* const plate = Shapes::Rectangle(&parallels.factory, 200, 100);
