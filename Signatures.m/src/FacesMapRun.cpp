@@ -115,6 +115,15 @@ bool MayLieInMirror(const QORTrdReport& iReport, QORBody* iFirst, QORBody* iSeco
   return common > kLeast * whole;
 }
 
+/// Faces that lie where they did, with another border.
+int CountInPlace(const QORTrdReport& iReport) {
+  QORListPtrVUXVoidP groups[2];
+  iReport.GetModifiedGroups(groups[0], groups[1]);
+  for (const QORListPtrVUXVoidP& side : groups)
+    for (int i = 1; i <= side.Size(); i++) delete static_cast<QORListPtrQORCell*>(side[i]);
+  return groups[0].Size();
+}
+
 /// A body's image in a mirror, in a factory of its own.
 class Mirrored {
  public:
@@ -200,13 +209,14 @@ QORTopFacesMapInSimilarBodiesImpl::Images QORTopFacesMapInSimilarBodiesImpl::Fin
       MayLieInMirror(*report, _bodies[QORBody1], _bodies[QORBody2])) {
     mirrored.emplace(_bodies[QORBody2]);
     Report other = Compare(mirrored->GetBody());
-    if (other->GetSimilarity() > report->GetSimilarity() + kLeast)
+    const bool areAllChanged = !other->GetSimilarity() && !report->GetSimilarity();
+    if (areAllChanged ? CountInPlace(*other) > CountInPlace(*report)
+                      : other->GetSimilarity() > report->GetSimilarity() + kLeast)
       report = std::move(other);
     else
       mirrored.reset();
   }
   Images found;
-  if (!report->GetSimilarity()) return found;
   QORListPtrVUXVoidP groups, images;
   report->GetSameGroups(groups, images);
   report->GetModifiedGroups(groups, images);  // in the same place, with another border
@@ -231,13 +241,13 @@ QORTopFacesMapInSimilarBodiesImpl::Images QORTopFacesMapInSimilarBodiesImpl::Fin
   return found;
 }
 
-/// How body 1 lies in another one; a likeness of 0 when it does not.
+/// How body 1 lies in another one; a likeness of 0 when no face is there as it was.
 QORTopFacesMapInSimilarBodiesImpl::Report QORTopFacesMapInSimilarBodiesImpl::Compare(QORBody* iBody) {
   QORListPtrQORBody bodies;
   bodies.Append(_bodies[QORBody1]), bodies.Append(iBody);
   const std::unique_ptr<QORBodyAnalyzer> analyzer(
       QORPGMCreateBodyAnalyzer(GetFactory(), GetTopData().GetSoftwareConfiguration(), bodies));
   Report report(QORPGMCreateTrdReportBody());
-  if (analyzer->Compare(1, 2, 0, QORTrdOptionsDefault, report.get()) != 0) report.reset(QORPGMCreateTrdReportBody());
+  analyzer->Compare(1, 2, 0, QORTrdOptionsDefault, report.get());
   return report;
 }

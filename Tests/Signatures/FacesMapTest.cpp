@@ -13,7 +13,9 @@
 #include "Harness/Record.h"
 #include "MapChecks.h"
 #include "Operators/Assemble.h"
+#include "Operators/Fillet.h"
 #include "Operators/PolyhedralBody.h"
+#include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
 #include "Topology/BodyBuilding.h"
@@ -291,6 +293,27 @@ TEST(FacesMap, AnswersAlikeFromSeveralThreads) {
   for (std::thread& thread : running) thread.join();
   EXPECT_EQ(answers[0].size(), 16u);
   for (const std::vector<int>& answer : answers) EXPECT_EQ(answer, answers[0]);
+}
+
+// No face has the border it had: by their looks, studs were taken for each other, and some faces for none.
+TEST(FacesMap, FindsTheFacesOfAPartWhoseEdgesWereAllRounded) {
+  QORGeoFactory factory;
+  QORBody* const plate = Shapes::StuddedPlate(&factory, 3);
+  QORDynFilletRadius radius(0.1);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynEdgeFilletRibbon all(plate->GetEdges(), radii, 1, {});
+  const std::unique_ptr<QORDynAdvancedFillet> fillet(QORCreateDynAdvancedFillet(&factory, {}, plate));
+  fillet->Append(&all);
+  fillet->Run();
+  const FacesMap map = MapFaces(plate, fillet->GetResult());
+  for (QORFace* face : plate->GetFaces()) {
+    QORMathPoint place;
+    face->GetReferencePoint(place);
+    const Partners partners = PartnersOf(map, face);
+    ASSERT_EQ(partners.faces.size(), 1u) << place[0] << " " << place[1] << " " << place[2];
+    EXPECT_LT(Measures::Distance(partners.faces[0], place), 0.15);  // a place beside a rounded edge may have gone
+  }
 }
 
 TEST(FacesMap, IsRecordedAndReplayed) {

@@ -21,6 +21,7 @@
 #include <gp_Ax3.hxx>
 #include <gp_Quaternion.hxx>
 #include <map>
+#include <optional>
 #include <ranges>
 
 #include "Ground/EdgeLeaf.h"
@@ -211,7 +212,15 @@ class MotionSearch {
   // their twins lie to each other as they do.
   Likeness Run(bool iWithModified) {
     Search();
-    return iWithModified ? Complete(_best) : _best;
+    if (!iWithModified) return _best;
+    Likeness found = Complete(_best, !_best.same.empty());
+    const size_t half = (std::min(_first.size(), _second.size()) + 1) / 2;
+    if (found.same.size() + found.modified.size() >= half) return found;
+    if (const std::optional<gp_Trsf> motion = FindMotionOfPlanes()) {
+      Likeness other = Complete(SameUnder(*motion), true);
+      if (other.same.size() + other.modified.size() >= half) return other;
+    }
+    return found;
   }
 
  private:
@@ -304,26 +313,41 @@ class MotionSearch {
     return _area > 0 ? area / _area : 0;
   }
 
-  // Centres decide first: exact distances are worth their time only where the motion may be the best one.
-  void Judge(const gp_Trsf& iMotion) {
-    std::vector<std::pair<size_t, size_t>> pairs;
+  using Pairs = std::vector<std::pair<size_t, size_t>>;
+  Pairs PairsByCentres(const gp_Trsf& iMotion) const {
+    Pairs pairs;
     std::vector<bool> used(_second.size());
     for (size_t i = 0; i < _first.size(); i++)
       if (const size_t j = ImageOf(_first[i], iMotion, used); j < _second.size()) {
         used[j] = true;
         pairs.emplace_back(i, j);
       }
-    const double lean = kLean * StraightnessOf(iMotion);
-    if (RankOf(pairs) + lean <= _rank) return;
+    return pairs;
+  }
+  /// Of the pairs those stay that lie on each other.
+  Likeness Exactly(const gp_Trsf& iMotion, Pairs& ioPairs) const {
     Likeness likeness;
     likeness.motion = iMotion;
-    std::erase_if(pairs, [&](const auto& pair) {
+    std::erase_if(ioPairs, [&](const auto& pair) {
       const auto& [i, j] = pair;
       const double deviation = DeviationUnder(iMotion, _first[i], _second[j]);
       if (deviation <= _tolerance) likeness.same.push_back({_first[i].cell, _second[j].cell, deviation});
       return deviation > _tolerance;
     });
-    likeness.share = ShareOf(pairs);
+    likeness.share = ShareOf(ioPairs);
+    return likeness;
+  }
+  Likeness SameUnder(const gp_Trsf& iMotion) const {
+    Pairs pairs = PairsByCentres(iMotion);
+    return Exactly(iMotion, pairs);
+  }
+
+  // Centres decide first: exact distances are worth their time only where the motion may be the best one.
+  void Judge(const gp_Trsf& iMotion) {
+    Pairs pairs = PairsByCentres(iMotion);
+    const double lean = kLean * StraightnessOf(iMotion);
+    if (RankOf(pairs) + lean <= _rank) return;
+    Likeness likeness = Exactly(iMotion, pairs);
     if (RankOf(pairs) + lean <= _rank) return;
     _best = likeness;
     _rank = RankOf(pairs) + lean;
@@ -365,13 +389,99 @@ class MotionSearch {
     return Farthest(places, iImage.cell, _tolerance);
   }
 
+  // ---------------------------------------------------------------- where each face got another border
+
+  struct Plane {
+    size_t face;
+    gp_XYZ normal, centre;
+    double measure;
+    double Height() const { return normal.Dot(centre); }
+  };
+  static std::vector<Plane> PlanesOf(const std::vector<Portrait>& iFaces) {  // the largest first
+    std::vector<Plane> planes;
+    for (size_t i = 0; i < iFaces.size(); i++)
+      if (iFaces[i].kind == GeomAbs_Plane && iFaces[i].normal.Magnitude() > 0)
+        planes.push_back({i, iFaces[i].normal.Normalized().XYZ(), iFaces[i].centre.XYZ(), iFaces[i].measure});
+    std::ranges::stable_sort(planes, std::greater(), &Plane::measure);
+    return planes;
+  }
+  using Three = std::array<const Plane*, 3>;
+  static double SpreadOf(const Three& iPlanes) {  // of their normals: 0 when these lie in one plane
+    return iPlanes[0]->normal.Dot(iPlanes[1]->normal.Crossed(iPlanes[2]->normal));
+  }
+  static gp_Ax3 FrameOf(const Three& iPlanes) {  // on the point where they meet
+    const auto& [a, b, c] = iPlanes;
+    const gp_XYZ meeting = (b->normal.Crossed(c->normal) * a->Height() + c->normal.Crossed(a->normal) * b->Height() +
+                            a->normal.Crossed(b->normal) * c->Height()) /
+                           SpreadOf(iPlanes);
+    return {gp_Pnt(meeting), gp_Dir(a->normal), gp_Dir(b->normal)};
+  }
+
+  /// Where all edges of a part were rounded no face has a twin, but its planes still lie as they did. Three of them fix
+  /// a motion with each three that stand to each other alike. None when it would leave most of the others behind.
+  std::optional<gp_Trsf> FindMotionOfPlanes() const {
+    constexpr double kSpread = 0.3;   // of normals that tell a place well
+    constexpr double kAlike = 1e-6;   // cosines of equal angles
+    constexpr double kShrinks = 0.5;  // a plane that lost more than half of its area is no landmark
+    constexpr size_t kMostTwins = 24, kMostJudged = 100;
+    const std::vector<Plane> ones = PlanesOf(_first), others = PlanesOf(_second);
+    Three from{};
+    for (const Plane& plane : ones) {
+      if (!from[0])
+        from[0] = &plane;
+      else if (!from[1] && from[0]->normal.Crossed(plane.normal).Modulus() > kSpread)
+        from[1] = &plane;
+      else if (from[1] && std::abs(SpreadOf({from[0], from[1], &plane})) > kSpread)
+        from[2] = &plane;
+      if (from[2]) break;
+    }
+    if (!from[2]) return {};
+    std::array<std::vector<const Plane*>, 3> twins;
+    for (int k : {0, 1, 2})
+      for (const Plane& plane : others)
+        if (twins[k].size() < kMostTwins && plane.measure > kShrinks * from[k]->measure &&
+            kShrinks * plane.measure < from[k]->measure)
+          twins[k].push_back(&plane);
+    const auto standAlike = [&](int a, int b, const Plane* x, const Plane* y) {
+      return x != y && std::abs(from[a]->normal.Dot(from[b]->normal) - x->normal.Dot(y->normal)) < kAlike;
+    };
+    const size_t judged = std::min(ones.size(), kMostJudged);
+    std::optional<gp_Trsf> best;
+    double most = double(judged) / 2;
+    for (const Plane* x : twins[0])
+      for (const Plane* y : twins[1]) {
+        if (!standAlike(0, 1, x, y)) continue;
+        for (const Plane* z : twins[2]) {
+          const Three to{x, y, z};
+          if (!standAlike(0, 2, x, z) || !standAlike(1, 2, y, z) || SpreadOf(from) * SpreadOf(to) < 0) continue;
+          gp_Trsf motion;
+          motion.SetDisplacement(FrameOf(from), FrameOf(to));
+          double found = kLean * StraightnessOf(motion);
+          for (size_t i = 0; i < judged && found + double(judged - i) > most; i++)
+            found += HasPlaneThere(ones[i], motion, others);
+          if (found > most) most = found, best = motion;
+        }
+      }
+    return best;
+  }
+
+  bool HasPlaneThere(const Plane& iPlane, const gp_Trsf& iMotion, const std::vector<Plane>& iPlanes) const {
+    const gp_XYZ centre = gp_Pnt(iPlane.centre).Transformed(iMotion).XYZ();
+    const gp_XYZ normal = gp_Vec(iPlane.normal).Transformed(iMotion).XYZ();
+    const double reach = 0.1 * _first[iPlane.face].size;  // its middle may move as its border changes
+    return std::ranges::any_of(iPlanes, [&](const Plane& other) {
+      return normal.Dot(other.normal) > 1 - 1e-6 && std::abs(other.normal.Dot(centre - other.centre)) <= _tolerance &&
+             (centre - other.centre).Modulus() <= reach;
+    });
+  }
+
   // What is left lies on the same surface in the same place, with another border, or belongs to one shape only.
-  Likeness Complete(Likeness ioBest) const {
+  Likeness Complete(Likeness ioBest, bool iIsPlaced) const {
     TopTools_MapOfShape matched;
     auto mark = [&](const Match& match) { matched.Add(match.first), matched.Add(match.second); };
     for (const Match& match : ioBest.same) mark(match);
     for (const Portrait& face : _first) {
-      if (matched.Contains(face.cell) || ioBest.same.empty()) continue;
+      if (matched.Contains(face.cell) || !iIsPlaced) continue;
       for (const Portrait& other : _second) {
         double off = 0;
         if (matched.Contains(other.cell) || !Overlap(ioBest.motion, face, other, off)) continue;
@@ -391,6 +501,9 @@ class MotionSearch {
   bool Overlap(const gp_Trsf& iMotion, const Portrait& iFace, const Portrait& iOther, double& oOff) const {
     if (iFace.kind != iOther.kind || iFace.places.empty()) return false;
     if (iFace.centre.Transformed(iMotion).Distance(iOther.centre) > iFace.size + iOther.size) return false;
+    if (iFace.kind == GeomAbs_Plane && iFace.normal.Magnitude() > 0 && iOther.normal.Magnitude() > 0 &&
+        !iFace.normal.Transformed(iMotion).IsParallel(iOther.normal, 0.01))
+      return false;
     ShapeAnalysis_Surface surface(BRep_Tool::Surface(TopoDS::Face(iOther.cell)));
     for (const gp_Pnt& place : iFace.places) {
       const gp_Pnt moved = place.Transformed(iMotion);
