@@ -39,8 +39,8 @@ inline const QORMessageKey QORFilletRadiusReduced("TopOpInAutoFilletRadiusReduce
 inline const QORMessageKey QORFilletGetsNarrower(
     "TopOpInAutoFilletGetsNarrower",
     "The fillets of these edges get narrower in places, down to a radius of /p1: there is no room for more.");
-inline const QORMessageKey QORFilletIsNoBlend(
-    "TopOpInAutoFilletIsNoBlend", "These edges have got the fillets of balls instead of blends: /p1.");
+inline const QORMessageKey QORFilletIsNoBlend("TopOpInAutoFilletIsNoBlend",
+                                              "These edges have got the fillets of balls instead of blends: /p1.");
 inline const QORMessageKey QORFilletStopsEarly(
     "TopOpInAutoFilletStopsEarly",
     "These edges are round but for a short piece at an end, where no fillet could go on.");
@@ -60,7 +60,8 @@ inline const QORMessageKey QORFilletFacesStay(
     "TopOpInAutoFilletFacesStay",
     "These faces were to go, but those round them do not close the gap. They have been rounded like the others.");
 inline const QORMessageKey QORFilletSeveralShells("TopOpInAutoFilletMultipleShells_ERR_8063",
-                                                  "The part consists of several pieces: each is rounded by itself.");
+                                                  "The part has several shells, as pieces that lie apart and voids "
+                                                  "have: each is rounded by itself.");
 inline const QORMessageKey QORFilletEdgesWithinSkin(
     "TopOpInAutoFilletTooManyFilletsInInput_6121",
     "The faces beside these sharp edges go on smoothly into each other elsewhere, as where a part has been rounded in "

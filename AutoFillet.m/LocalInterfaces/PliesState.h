@@ -67,6 +67,8 @@ struct PliesState {
   PliesSharpEdges sharp;
   QORListPtrQORFace keepFaces;   // with those that go on smoothly
   QORListPtrQOREdge slopeEdges;  // the same
+  /// Where strips and corners meet what they were laid on. These are not quite tangent everywhere, but count as smooth.
+  QORListPtrQOREdge edgesNotToFillet;
   std::vector<PliesFailure> failures;
   std::vector<PliesPatch> patches;
 

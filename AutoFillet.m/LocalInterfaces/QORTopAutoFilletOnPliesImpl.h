@@ -23,7 +23,9 @@ class QORTopAutoFilletOnPliesImpl : public QORExtTopOperator {
   long SetVerticesForPatch(const QORListPtrQORVertex& iVertices);
   void SetPreviewOnly(bool iOn) { _settings.previewOnly = iOn; }
   void SetNominalPreferred(bool iOn) { _settings.prefersNominal = iOn; }
-  void SetTrace(QORVUXOutput* iOutput) { _trace = iOutput; }
+  void SetTrace(QORVUXOutput* iOutput) {
+    if (iOutput) _trace = iOutput;
+  }
 
   PliesSharpEdges FindEdgesToFillet();
   QORListPtrQORVertex FindVerticesForPatch();  // none after the run

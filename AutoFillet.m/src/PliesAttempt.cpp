@@ -11,6 +11,7 @@
 #include "Geometry/Factory.h"
 #include "Operators/Fillet.h"
 #include "QORAutoFilletMessages.h"
+#include "Run/RoundingReview.h"
 #include "Topology/Journal.h"
 #include "Topology/Objects.h"
 #include "Topology/Places.h"
@@ -150,6 +151,17 @@ Cells TransferCells(const QORVUXCellTracker& iTracker, const Cells& iCells) {
   return cells;
 }
 
+/// Borders of new faces that turn by no more than these do in corners.
+void AppendEdgesNotToFillet(QORBody* iBody, const PliesPlace& iPlace, QORVUXJournalList& ioJournal,
+                            QORListPtrQOREdge& ioEdges) {
+  QORListPtrQORCell created;
+  QORTopJournalSpy(iPlace.configuration).GetCreatedCells(&ioJournal, 1, created);
+  for (QORCell* cell : created) {
+    SharpEdge one{cell->CastToEdge(), 0, 0, true, {}};
+    if (cell->IsIn(iBody) && IsSharp(iBody, one) && GetTurn(one) <= kPlayInCorners) ioEdges.AppendUnique(one.edge);
+  }
+}
+
 PliesState TransferCellsToNewBody(QORBody* iBody, const PliesPlace& iPlace, const PliesState& iState,
                                   QORVUXJournalList& ioJournal) {
   const std::unique_ptr<QORVUXCellTracker> tracker(QORVUXCellTracker::CreateCellTracker(iPlace.configuration));
@@ -170,7 +182,9 @@ PliesState TransferCellsToNewBody(QORBody* iBody, const PliesPlace& iPlace, cons
     for (QOREdge* edge : TransferCells(*tracker, edges))
       state.failures.push_back({edge, failure.reason, failure.isSetAside});
   }
-  state.sharp = AnalyseSharpEdges(iPlace, iBody, state.keepFaces, false);
+  state.edgesNotToFillet = TransferCells(*tracker, iState.edgesNotToFillet);
+  AppendEdgesNotToFillet(iBody, iPlace, ioJournal, state.edgesNotToFillet);
+  state.sharp = AnalyseSharpEdges(iPlace, state, false);
   return state;
 }
 

@@ -58,31 +58,31 @@ PliesState StartPlies(const PliesPlace& iPlace, const PliesSettings& iSettings) 
   state.body = QORVUXCheck(iSettings.body);
   state.keepFaces = PropagateKeepFaces(iPlace, state.body, iSettings.keepFaces);
   state.slopeEdges = SpreadEdges(iPlace, state.body, iSettings.slopeEdges);
-  state.sharp = AnalyseSharpEdges(iPlace, state.body, state.keepFaces, true);
+  state.sharp = AnalyseSharpEdges(iPlace, state, true);
   return state;
 }
 
 // ------------------------------------------------------------------ sharp edges
 
-PliesSharpEdges AnalyseSharpEdges(const PliesPlace& iPlace, QORBody* iBody, const QORListPtrQORFace& iKeepFaces,
-                                  bool iIsGiven) {
-  QORListPtrQOREdge excluded;
-  QORTopTools::GetAllEdges(iKeepFaces, excluded);
+PliesSharpEdges AnalyseSharpEdges(const PliesPlace& iPlace, const PliesState& iState, bool iIsGiven) {
+  QORBody* const body = iState.body;
+  QORListPtrQOREdge excluded = iState.edgesNotToFillet;
+  QORTopTools::GetAllEdges(iState.keepFaces, excluded);
   const std::unordered_set<const QOREdge*> kept(excluded.begin(), excluded.end());
   PliesSharpEdges edges;
   QORListPtrQORCell cells;
-  iBody->GetCells(1, cells);
+  body->GetCells(1, cells);
   for (QORCell* cell : cells) {
     QOREdge* const edge = cell->CastToEdge();
     if (kept.count(edge)) continue;
-    QORShell* const shell = QORTopTools::GetShell(iBody, edge);
+    QORShell* const shell = QORTopTools::GetShell(body, edge);
     if (!shell) {
       if (iIsGiven) QORFail(QORFilletNonManifold, iPlace.factory, edge);
       edges.nonManifold.Append(edge);
       continue;
     }
     QORFace* faces[2];
-    const int count = QORTopTools::GetBnddFacesOnShell(edge, shell, iBody, faces, 2);
+    const int count = QORTopTools::GetBnddFacesOnShell(edge, shell, body, faces, 2);
     if (count > 2) edges.nonManifold.Append(edge);
     if (count != 2) continue;
     QORTopSharpness sharpness;

@@ -107,11 +107,13 @@ void RecordEdgesToFillet(const PliesPlace& iPlace, const QORListPtrQORFOPRibbon&
   ioReport.wires.Append(body);
 }
 
-void TraceAttempt(QORVUXOutput& ioTrace, const QORFOPNet& iNet, const QORFOPChoice& iChoice,
-                  const PliesAttempt& iAttempt) {
+void TraceAttempt(QORVUXOutput& ioTrace, PliesPass iPass, int iRank, const PliesState& iState, const QORFOPNet& iNet,
+                  const QORFOPChoice& iChoice, const PliesAttempt& iAttempt) {
   if (!ioTrace.IsOpen()) return;
-  ioTrace << iChoice.rule << ": " << iChoice.ribbons.Size() << " of " << iNet.ribbons.Size() << " ribbons, "
-          << (iAttempt.body ? "done" : "refused: ") << iAttempt.error << "\n";
+  ioTrace << "AutoFilletOnPlies(" << iRank << ") " << (iPass == PliesPass::Together ? "Regular" : "Fallback")
+          << " SharpEdges=" << iState.sharp.all.Size() << " Ribbons=" << iNet.ribbons.Size()
+          << " ToFilletNow=" << iChoice.ribbons.Size() << " " << iChoice.rule << " => "
+          << (iAttempt.body ? "OK" : "***KO*** ") << iAttempt.error << "\n";
   for (const QORFOPRibbon* ribbon : iChoice.ribbons) ioTrace << "  " << *ribbon << "\n";
 }
 
@@ -134,6 +136,11 @@ void ComputeStatistics(const PliesPlace& iPlace, const PliesSettings& iSettings,
       if (!isNominal) ioReport.otherRadii.Append(form.radius);
     }
   }
+  QORVUXOutput::GetOut() << "Number of created faces at end of run: " << created.Size()
+                         << "\nNumber of remaining sharp edges in result body: " << ioReport.sharpEdges
+                         << "\nNumber of faces with nominal radius: " << ioReport.nominal.Size()
+                         << "\nNumber of faces with another radius: " << ioReport.otherRadius.Size()
+                         << "\nNumber of faces that are not fillet surfaces: " << ioReport.noFillet.Size() << "\n";
 }
 
 /// One message for each reason, so that every edge is named once.
@@ -141,7 +148,7 @@ QORListPtrQORVUXDiagnosis ExplainSharpEdges(const PliesPlace& iPlace, const Plie
   std::map<std::string, QORListPtrQOREdge> edgesByReason;
   for (QOREdge* edge : iState.sharp.all) {
     const auto failure = std::ranges::find(iState.failures, edge, &PliesFailure::edge);
-    edgesByReason[failure == iState.failures.end() ? "They run on into edges that cannot be rounded." : failure->reason]
+    edgesByReason[failure == iState.failures.end() ? "they run on into edges that cannot be rounded" : failure->reason]
         .Append(edge);
   }
   QORListPtrQORVUXDiagnosis messages;
@@ -208,7 +215,7 @@ bool QORTopAutoFilletOnPliesImpl::RunRibbonIteration(PliesPass iPass, Loop& ioLo
   PliesAttempt attempt(place.configuration);
   FilletRibbons(place, _settings, ioState, choice, attempt);
   _report.successes.Append(attempt.body != nullptr);
-  TraceAttempt(place.trace, net, choice, attempt);
+  TraceAttempt(place.trace, iPass, _report.successes.Size(), ioState, net, choice, attempt);
   ioLoop.bodies.Keep(attempt.body);
   if (attempt.body) attempt.journal.Duplicate(&ioLoop.journal);
   ioState = FollowAttempt(place, ioState, choice, attempt, _report);

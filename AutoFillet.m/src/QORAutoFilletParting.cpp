@@ -6,6 +6,7 @@
 #include "Geometry/Curves.h"
 #include "Geometry/Factory.h"
 #include "Operators/Measure.h"
+#include "Operators/Split.h"
 #include "Operators/SplitSets.h"
 #include "Topology/Objects.h"
 
@@ -39,9 +40,22 @@ class Skin {
   QORDistancePointBody _distance;
 };
 
+/// A skin holds nothing that the parting could close.
+bool CutsSkin(QORBody* iSkin, QORBody* iParting) {
+  const std::unique_ptr<QORTopOperator> split(
+      QORCreateTopSplitShell(iSkin->GetFactory(), QORTopData(), iSkin, iParting, 1));
+  (void)QORTry([&] { split->Run(); });
+  QORBody* const half = split->GetResult();
+  if (half) iSkin->GetFactory()->Remove(half, 1);
+  return half;
+}
+
 }  // namespace
 
 bool QORAutoFilletParting::CutsInTwo(QORBody* iPart) const {
+  int lumps, shells, wires, points;
+  GetNbDomainsPerDimension(iPart, lumps, shells, wires, points);
+  if (lumps == 0) return CutsSkin(iPart, _body);
   QORBody *ahead[2] = {}, *behind[2] = {}, *between = nullptr;
   QORVUXJournalList* journal = nullptr;
   QORListPtrQOREdge cut;

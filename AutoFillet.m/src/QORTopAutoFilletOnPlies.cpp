@@ -1,7 +1,6 @@
 #include "QORTopAutoFilletOnPlies.h"
 
-#include <cstdlib>
-
+#include "AutoBase/Validation.h"
 #include "Base/System.h"
 #include "Base/Trace.h"
 #include "QORTopAutoFilletOnPliesImpl.h"
@@ -110,32 +109,10 @@ QORImplementRecord(QORTopAutoFilletOnPlies, TopAutoFilletOnPlies, .header = "", 
   return Create(iFactory, iData, settings);
 }
 
-static int CountSharpEdges(QORBody* iBody) {
-  QORListPtrQORCell edges;
-  iBody->GetCells(1, edges);
-  int count = 0;
-  for (QORCell* edge : edges) {
-    QORListPtrQORFace faces;
-    QORTopSharpness sharpness;
-    if (TopologicalBasic::GetBnddFaces(edge->CastToEdge(), iBody, faces); faces.Size() != 2) continue;
-    edge->CastToEdge()->GetSharpness(QORTopData(), faces[1], faces[2], sharpness);
-    count += sharpness.kind == 1;
-  }
-  return count;
-}
-
 // A result of another build may differ in its faces and still leave as many sharp edges, which is what users see.
 unsigned char QORTopAutoFilletOnPlies::ValidateTopOutput(QORTopCheckJournal* iRecorded, QORVUXOutput& ioOut) {
   QORListPtrQOREdge convex, concave;
   if (GetEdgesToFillet(convex, concave) != S_OK || convex.Size() + concave.Size() == 0) return 0;
   if (QORTopOperator::ValidateTopOutput(iRecorded, ioOut)) return 1;
-  static const bool comparesCounts = QORMathDebug::stringGetEnv("QORAutoFilletRestrictedMapping");
-  static const int tolerance = QORMathDebug::integerGetEnv("QORAutoFilletRestrictedMappingTolerance");
-  QORBody *const result = GetResult(), *const reference = GetOutputBody(iRecorded);
-  if (!comparesCounts || !result || !reference) return 0;
-  const int count = CountSharpEdges(result), expected = CountSharpEdges(reference);
-  const bool valid = std::abs(count - expected) <= tolerance;
-  ioOut << "Number of sharp edges in result = " << count << ", Number of sharp edges in reference = " << expected
-        << ", Deviation allowed = " << tolerance << " => Output Validated = " << (valid ? "OK\n" : "KO\n");
-  return valid;
+  return QORComparesSharpEdges() && QORHaveAsManySharpEdges(GetResult(), GetOutputBody(iRecorded), ioOut);
 }

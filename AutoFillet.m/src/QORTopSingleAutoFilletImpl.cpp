@@ -17,6 +17,7 @@
 #include "Geometry/Surfaces.h"
 #include "Ground/NarrowFaces.h"
 #include "Ground/NearestPlaces.h"
+#include "Harness/Record.h"
 #include "Lines/ConfrontableFaces.h"
 #include "Lines/FilletSketch.h"
 #include "Maths/Boxes.h"
@@ -226,9 +227,6 @@ QORListPtrQORCell FindSteps(QORBody* iBefore, const std::vector<SharpEdge>& iEdg
     const auto* const fillet = dynamic_cast<QORFilletSurface*>(face->GetSurface());
     return fillet && fillet->HasRadius() && isNew(face);
   };
-  // So far, in rad, strips and patches may be from tangent to each other in a corner. Elsewhere two fillets that meet
-  // so have crossed.
-  constexpr double kPlay = 0.05;
   std::vector<QOREdge*> steps, faint;
   std::unordered_set<QORVertex*> told, corners;  // ends of edges that a message is about, and of all but crossings
   for (QOREdge* edge : iRounding.body->GetEdges()) {
@@ -241,7 +239,7 @@ QORListPtrQORCell FindSteps(QORBody* iBefore, const std::vector<SharpEdge>& iEdg
       told.insert(ends.begin(), ends.end());
     else if (isCrossing && IsMitre(one, iBefore, iEdges, iRounding))
       continue;
-    else if (std::ranges::all_of(one.sides, isNew) && GetTurn(one) > kPlay)
+    else if (std::ranges::all_of(one.sides, isNew) && GetTurn(one) > kPlayInCorners)
       steps.push_back(edge);
     else if (isCrossing)
       faint.push_back(edge);
@@ -415,9 +413,9 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
   QORAutoFilletCrossPartingLinker linker(GetTopData().GetSoftwareConfiguration(), _body, options.partings);
   if (!options.partings.empty())
     for (SharpEdge& one : edges) one.linker = &linker;
-  int lumps, shells, wires, points;
-  GetNbDomainsPerDimension(_body, lumps, shells, wires, points);
-  if (lumps + shells > 1) Warn(QORFilletSeveralShells);
+  QORListPtrQORDomain shells;
+  _body->GetDomains(shells, 2, 3);
+  if (shells.Size() > 1) Warn(QORFilletSeveralShells);
   if (_mute == 0) CheckExistingSameRadiusFillets();
   Advance(GetProgressBar(), kAfterChecks);
   if (options.preview) return Preview(edges), Advance(GetProgressBar(), 100), 0;
@@ -434,7 +432,9 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
        !FindNarrower(edges, *rounding).empty() ||
        std::ranges::any_of(continuations, [&](QOREdge* edge) { return IsLeft(edge, *rounding); }))) {
     QORVUXOutput::GetOut() << "TOLMAK Autofillet not fully OK\n";
+    QORVUXReplayRecord::ForceKeepWritingRecord(1);
     factory->Remove(rounding->body, 1);
+    SetResult(nullptr);  // nor that of a run before
     return 0;
   }
   const QORListPtrQORVUXDiagnosis messages = Explain(_body, edges, continuations, *rounding);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <unordered_set>
@@ -12,6 +13,7 @@
 #include "AutoBase/CheckData.h"
 #include "Base/Configuration.h"
 #include "Geometry/Surfaces.h"
+#include "Harness/Record.h"
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
 #include "QORAutoBaseMessages.h"
@@ -95,6 +97,18 @@ TEST(AutoFillet, RoundsAllSolidsOfABody) {
       dynamic_cast<const QORQWTAutoBaseCheckData*>(rounded->GetAttribute(&QORQWTAutoBaseCheckData::_UAID));
   ASSERT_TRUE(counted);
   EXPECT_TRUE(expected.CheckResultCheckData(*counted, &run.factory));
+}
+
+// Nobody sees them from outside.
+TEST(AutoFillet, TellsOfVoids) {
+  OneRun run;
+  QORTopAutoFillet* const fillet =
+      QORCreateTopAutoFillet(&run.factory, run.data, Shapes::HollowBox(&run.factory), 2, 2);
+  const double sides = (1 - M_PI / 4) * 4 * 12 * 16, corners = (1 - M_PI / 6) * 64, ball = 4. / 3 * M_PI * 125;
+  EXPECT_NEAR(Measures::Volume(run.Result(fillet)), 8000 - ball - sides - corners, 1e-2);
+  const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+  ASSERT_TRUE(warning);
+  EXPECT_STREQ(warning->GetKey(), QORFilletSeveralShells);
 }
 
 TEST(AutoFillet, OnlyEdgesBetweenTheFacesChosen) {
@@ -919,8 +933,17 @@ TEST(AutoFillet, SingleFilletGivesAllOrNothing) {
                                Shapes::Cylinder(&run.factory, 6, height + 2, {20, 6 + gap, -1})));
     cut->Run();
     QORTopSingleAutoFillet* const fillet = QORCreateTopSingleAutoFillet(&run.factory, run.data, cut->GetResult(), 2, 2);
+    EXPECT_NE(run.Result(fillet), nullptr);
     fillet->SetFullSuccessOnly(1);
-    EXPECT_EQ(run.Result(fillet) != nullptr, isWhole);
+    // Of all runs that are recorded those that are not whole stay for a look.
+    const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "AllOrNothing";
+    std::filesystem::create_directories(folder);
+    QORVUXReplayRecord::Start(folder.c_str(), "");
+    fillet->Run();
+    QORVUXReplayRecord::Stop();
+    EXPECT_EQ(fillet->GetResult() != nullptr, isWhole);
+    EXPECT_EQ(std::filesystem::is_empty(folder), isWhole);
+    std::filesystem::remove_all(folder);
   }
 }
 

@@ -163,6 +163,33 @@ TEST(FilletOnPlies, RoundsEverySharpEdge) {
   }
 }
 
+// A block on the corner of a larger one: where convex and concave fillets meet, strips and corners are not quite
+// tangent. Nobody would call that sharp.
+TEST(FilletOnPlies, NoEdgeIsSharpBetweenFillets) {
+  QORGeoFactory factory;
+  QORBody* const blocks =
+      Combined(&factory, 1, Shapes::Box(&factory, 40, 40, 20), Shapes::Box(&factory, 20, 20, 20, {0, 0, 20}));
+  const Fillet fillet = Create(blocks, 2, 3);
+  QORVUXOutput trace("", 3);
+  fillet->SetVUXOutput(&trace);
+  fillet->SetVUXOutput(nullptr);  // changes nothing
+  ASSERT_EQ(fillet->Run(), 0);
+  EXPECT_EQ(fillet->GetWarning(), nullptr);
+  EXPECT_EQ(fillet->GetRemainingSharpEdgesCount(), 0);
+  for (QOREdge* edge : fillet->GetResult()->GetEdges()) {
+    QORListPtrQORFace faces;
+    QORCrvLimits limits;
+    QORCrvParam middle;
+    TopologicalBasic::GetBnddFaces(edge, fillet->GetResult(), faces);
+    edge->GetLimits(limits);
+    middle.SetParam(.5, limits.GetLow(), limits.GetHigh());
+    ASSERT_EQ(faces.Size(), 2);
+    EXPECT_LT(std::abs(edge->GetAngle(middle, QORTopData(), faces[1], faces[2])), 3 * M_PI / 180);
+  }
+  EXPECT_EQ(std::string(trace.Get()).find("AutoFilletOnPlies(1) Regular SharpEdges=22 Ribbons=21 ToFilletNow=21"), 0)
+      << trace.Get();
+}
+
 TEST(FilletOnPlies, RefusesWhatItCannotDo) {
   QORGeoFactory factory;
   QORBody *const box = Shapes::Box(&factory, 100, 60, 40), *const ball = Shapes::Sphere(&factory, 10);

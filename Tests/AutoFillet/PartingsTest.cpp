@@ -184,6 +184,29 @@ TEST(Partings, MustCutThePartInTwo) {
   }
 }
 
+// Two sheets 40 wide that meet at a right angle: pi / 2 r takes the place of 2 r.
+TEST(Partings, CutSkinsToo) {
+  for (const auto& [x, cuts] : {std::pair(20, true), {45, false}}) {
+    OneRun run;
+    QORListPtrQORBody sheets;
+    sheets.Append(Shapes::Sheet(&run.factory, {0, 0, 0}, {40, 0, 0}, {0, 30, 0}));
+    sheets.Append(Shapes::Sheet(&run.factory, {0, 0, 0}, {40, 0, 0}, {0, 0, 20}));
+    const std::unique_ptr<QORTopOperator> joining(QORCreateTopAssemble(&run.factory, QORTopData(), sheets));
+    joining->Run();
+    QORBody* const skin = joining->GetResult();
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, skin, 2, 2);
+    const std::unique_ptr<QORPGMTopAutoFilletParting> parting(
+        QORCreateTopAutoFilletCrossParting(Plane({double(x), -5, -5}, {0, 50, 0}, {0, 0, 50})(&run.factory)));
+    fillet->AddPartingElement(parting.get());
+    const auto error = QORTry([&] { run.Result(fillet); });
+    ASSERT_EQ(!error, cuts);
+    if (!cuts) continue;
+    EXPECT_EQ(fillet->GetResult()->GetFaces().Size(), 3);  // without a seam
+    EXPECT_NEAR(Measures::Area(fillet->GetResult()), 40 * (30 + 20 - 4 + M_PI), 1e-2);
+    EXPECT_TRUE(JournalIsComplete({skin}, fillet->GetResult(), &run.journal));
+  }
+}
+
 // A step all round, as high as the resolution, holds nothing together.
 TEST(Partings, CutLowStepsToo) {
   OneRun run;

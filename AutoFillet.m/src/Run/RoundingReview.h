@@ -5,6 +5,9 @@
 
 /// By how much the faces turn at the middle of an edge, in rad: 0 = smooth.
 double GetTurn(const SharpEdge& iEdge);
+/// So far, in rad, strips and patches may be from tangent to each other in a corner. Elsewhere two fillets that meet so
+/// have crossed.
+constexpr double kPlayInCorners = 0.05;
 
 /// Of all sharp edges of a body. Where fillets have no room beside each other, they leave some of their own.
 double GetSharpLength(QORBody* iBody);
