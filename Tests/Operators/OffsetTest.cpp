@@ -213,21 +213,12 @@ double VolumeOfGrownBar(double iWay) {
          ((20 + 2 * iWay) * (5 + 2 * iWay) + 6 * rise + 2 * Round(1 + iWay, rise) + (8 + 2 * iWay) * (2 + iWay));
 }
 
-// By more than half the radius: what is left of a rounding ends higher than the floor that closes its crevice would
-// lie. That one is tilted until it cuts the rounding at 0.85 of its radius, and stays as far from the old edge.
+// By more than half the radius what is left of a rounding no longer reaches the wall that closes its crevice, and goes
+// on straight to it.
 double VolumeOfBarShrunkByMore(double iWay) {
-  const double round = 1 - iWay, tilt = iWay - 0.85 * round, level = std::sqrt(1 - tilt * tilt);
-  const double depth = 0.85 * round, half = std::sqrt(round * round - depth * depth);     // of the chord
-  const double foot = 3 - iWay * (1 + tilt) / level;                                      // of the floor, on the plate
-  const double x = 3 - depth * level - half * tilt, z = 1 + depth * tilt - half * level;  // its end on the rounding
-  const double corners[][2] = {{0, -iWay},    {foot, -iWay},        {x, z},       {3, 1},
-                               {4 - iWay, 1}, {4 - iWay, 3 - iWay}, {0, 3 - iWay}};
-  double area = round * round / 2 * std::atan2(-(1 - z), x - 3) * -1;  // of the sector
-  for (int i = 0; i < 7; i++) {
-    const auto &here = corners[i], &next = corners[(i + 1) % 7];
-    area += (here[0] * next[1] - next[0] * here[1]) / 2;
-  }
-  return (20 - 2 * iWay) * ((20 - 2 * iWay) * (5 - 2 * iWay) + 2 * area);
+  const double round = 1 - iWay;
+  const double neck = (3 - iWay) * 2 * iWay, foot = 3 * round + pi / 4 * round * round, top = (4 - iWay) * (2 - iWay);
+  return (20 - 2 * iWay) * ((20 - 2 * iWay) * (5 - 2 * iWay) + 2 * (neck + foot + top));
 }
 
 class SolidOffset : public testing::TestWithParam<SolidCase> {};
@@ -383,6 +374,8 @@ INSTANTIATE_TEST_SUITE_P(
         SolidCase{"CreviceRoundAPostOpens", Shapes::PostWithRoundedFoot, 0.1, VolumeOfShrunkPost(0.1)},
         SolidCase{"CrevicesBesideABarClose", Shapes::BarWithRoundedFoot, -0.3, VolumeOfGrownBar(0.3)},
         SolidCase{"CrevicesBesideABarOpenWide", Shapes::BarWithRoundedFoot, 0.6, VolumeOfBarShrunkByMore(0.6)},
+        SolidCase{"CrevicesBesideABarOpenNearlyByTheirRadius", Shapes::BarWithRoundedFoot, 0.95,
+                  VolumeOfBarShrunkByMore(0.95)},
         SolidCase{"PocketAsDeepAsTheResolution", Shapes::BoxWithFaintPocket, -0.2,
                   std::pow(10.4, 3) - 3.6 * 3.6 * 0.001},
         // The hole of radius 1 closes.

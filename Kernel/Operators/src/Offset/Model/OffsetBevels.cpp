@@ -62,26 +62,73 @@ Handle(Geom_Surface) Model::BevelAbove(int iEdge) const {
   return RuledAlong(edges[iEdge], {up, faces[edges[iEdge].faces[0]].on.distance, kReach * _most, kReach * _most});
 }
 
-// A face with two edges stands in place of the old one. Its ends open where the corners there are split.
-void Model::AddBevel(int iEdge) {
-  const Handle(Geom_Surface) surface = BevelAbove(iEdge);
-  const int bevel = faces.size(), added = edges.size(), second = edges[iEdge].faces[1];
-  const gp_Pnt middle = edges[iEdge].guide->Value(0.5 * (edges[iEdge].first + edges[iEdge].last));
-  Face face(Carrier(surface, 1));
-  if (face.on.NormalNear(middle) * WayOut(iEdge, middle) < 0) face.on.side = -1;
-  face.bevel = true;
-  face.guide = faces[edges[iEdge].faces[0]].guide || faces[second].guide;
-  face.border = edges[iEdge].origins[0];
+// A face with two edges stands in place of the old one. Its ends open where the corners there are split. Returns the
+// new edge, which bounds the second face of the old one.
+int Model::InsertAt(int iEdge, Face ioFace) {
+  const int rank = faces.size(), added = edges.size(), second = edges[iEdge].faces[1];
+  ioFace.bevel = true;
+  ioFace.guide = faces[edges[iEdge].faces[0]].guide || faces[second].guide;
+  ioFace.border = edges[iEdge].origins[0];
   edges.push_back(edges[iEdge]);
   for (Loop& loop : faces[second].loops)
     for (Use& use : loop)
       if (use.edge == iEdge) {
         use.edge = added;
-        face.loops = {{{iEdge, use.forward}, {added, !use.forward}}};
+        ioFace.loops = {{{iEdge, use.forward}, {added, !use.forward}}};
       }
-  edges[iEdge].faces[1] = bevel;
-  edges[added].faces = {bevel, second};
-  faces.push_back(face);
+  edges[iEdge].faces[1] = rank;
+  edges[added].faces = {rank, second};
+  faces.push_back(ioFace);
+  return added;
+}
+
+void Model::AddBevel(int iEdge) {
+  const Handle(Geom_Surface) surface = BevelAbove(iEdge);
+  const gp_Pnt middle = edges[iEdge].guide->Value(0.5 * (edges[iEdge].first + edges[iEdge].last));
+  Face face(Carrier(surface, 1));
+  if (face.on.NormalNear(middle) * WayOut(iEdge, middle) < 0) face.on.side = -1;
+  InsertAt(iEdge, face);
+}
+
+// Whether a face bends so soon beyond the edge that less than the distance is left of its radius: then it turns back
+// before it comes to a bevel.
+bool Model::CurlsAt(int iEdge, int iFace) const {
+  constexpr double kStep = 0.01;  // of the distance
+  constexpr double kHalf = 0.5;   // the radius
+  const Edge& edge = edges[iEdge];
+  const Carrier& on = faces[iFace].on;
+  if (on.type == GeomAbs_Plane || on.distance == 0) return false;
+  gp_Pnt place;
+  gp_Vec along;
+  edge.guide->D1(0.5 * (edge.first + edge.last), place, along);
+  const gp_Vec normal = on.NormalNear(place);
+  gp_Vec beyond = along.Crossed(normal);
+  for (const Loop& loop : faces[iFace].loops)
+    for (const Use& use : loop)
+      if (use.edge == iEdge && !use.forward) beyond.Reverse();
+  if (beyond.Magnitude() < 1e-12) return false;
+  beyond = beyond.Normalized() * (kStep * _most);
+  const gp_Vec turn = on.NormalNear(place.Translated(beyond)) - normal;
+  return -(turn * beyond) * on.distance > kHalf * (beyond * beyond);
+}
+
+// Such faces go on straight beyond the edge, as far as the bevel that closes the gap: a rounding beside a wall keeps
+// its upright end. False where that does not help all of these vertices.
+bool Model::ProlongRounds(const std::set<int>& iMissed) {
+  std::set<int> left = iMissed;
+  for (const int i : FindParted(iMissed)) {
+    const std::array<int, 2> sides = edges[i].faces;
+    const bool curls[] = {CurlsAt(i, sides[0]), CurlsAt(i, sides[1])};
+    if (curls[1]) edges[InsertAt(i, Face(WallAbove(sides[1], edges[i])))].smooth = true;
+    if (curls[0]) {
+      InsertAt(i, Face(WallAbove(sides[0], edges[i])));
+      edges[i].smooth = true;
+    }
+    if (curls[0] || curls[1]) left.erase(End(i, false)), left.erase(End(i, true));
+  }
+  if (!left.empty()) return false;
+  FindCusps();
+  return true;
 }
 
 // The edges that need one, when these vertices miss their faces without.
@@ -162,8 +209,21 @@ void Model::SettleAsItIs(bool iCollapse) {
     QORPassOnMishap(failure);
   }
   if (GetMissing().empty()) return;
+  const std::set<int> missed = FindMissed(start);
   try {
-    AddHelpfulBevels(start, FindMissed(start), iCollapse);
+    if (Model prolonged = start; prolonged.ProlongRounds(missed)) {
+      prolonged.AddBevels(prolonged.FindParted(missed));
+      prolonged.SettleSharp(iCollapse);
+      if (prolonged.GetMissing().empty()) {
+        *this = std::move(prolonged);
+        return;
+      }
+    }
+  } catch (const Standard_Failure& failure) {  // bevels alone may do
+    QORPassOnMishap(failure);
+  }
+  try {
+    AddHelpfulBevels(start, missed, iCollapse);
   } catch (const Standard_Failure& failure) {  // without them crossings may still tell
     QORPassOnMishap(failure);
   }

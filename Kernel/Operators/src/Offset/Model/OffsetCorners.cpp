@@ -450,8 +450,13 @@ bool Model::SplitVertex(int iVertex, double iTight, bool iMayFold) {
     }
     return std::min(most, _most);
   };
+  // Where a face goes on straight beyond its edge, what lies beyond it has no width at first: it must open, whatever
+  // the ends miss.
+  const bool mustOpen = std::ranges::any_of(ring, [&](const Wedge& wedge) {
+    return wedge.face >= 0 && faces[wedge.face].bevel && faces[wedge.face].on.distance != 0;
+  });
   int first = -1, second = -1;
-  double best = 1e5;
+  double best = mustOpen ? HUGE_VAL : 1e5;
   gp_Pnt firstPlace, secondPlace;
   for (int i = 0; i < n; i++)
     for (int j = i + 2; j < n - (i == 0); j++) {

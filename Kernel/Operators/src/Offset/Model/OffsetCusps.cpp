@@ -7,32 +7,6 @@
 
 namespace offsets {
 
-namespace {
-
-/// The way to a bevel, tilted towards a face that curls away from it. Beyond the old edge such a face goes on for as
-/// far as its radius is left, which may be less than the bevel is off.
-gp_Vec TiltedTo(const Carrier* const (&iFaces)[2], const gp_Pnt& iPlace, const gp_Vec& iOut) {
-  constexpr double kMostOfRadius = 0.85;  // so deep the bevel cuts such a face, for they must not just touch
-  constexpr double kSteepest = 0.8;       // sine of the tilt: the other face would be met far away
-  constexpr double kStep = 0.1;           // of the distance
-  const double distance = iFaces[0]->distance, side = distance < 0 ? -1 : 1, way = std::abs(distance);
-  const gp_Vec down = iOut * side;
-  double tilts[2];
-  gp_Vec normals[2];
-  for (const int i : {0, 1}) {
-    normals[i] = iFaces[i]->NormalNear(iPlace);
-    const gp_Vec turn = iFaces[i]->NormalNear(iPlace.Translated(down * (kStep * way))) - normals[i];
-    const double share = -side * turn.Dot(down) / kStep;  // the distance, of the radius
-    tilts[i] = share - kMostOfRadius * (1 - share);
-  }
-  if (std::max(tilts[0], tilts[1]) <= 0 || std::min(tilts[0], tilts[1]) > 0) return iOut;
-  const int round = tilts[1] > tilts[0];
-  const double tilt = std::min(tilts[round], kSteepest);
-  return iOut * std::sqrt(1 - tilt * tilt) + normals[round] * tilt;
-}
-
-}  // namespace
-
 std::optional<Model::Cusp> Model::CuspAt(int iEdge, const gp_Pnt& iPlace) const {
   constexpr double kLeastSum = 0.02;               // of both normals
   constexpr double kFirst = 0.1, kFarthest = 400;  // in distances: so far between the faces it is looked
@@ -65,10 +39,7 @@ std::optional<Model::Cusp> Model::CuspAt(int iEdge, const gp_Pnt& iPlace) const 
   Cusp cusp{isCrevice ? into.Normalized() : -into.Normalized(), {}};
   const double wanted = isCrevice ? first.distance + second.distance : -first.distance - second.distance;
   cusp.parts = wanted <= 0;
-  if (cusp.parts) {
-    cusp.out = TiltedTo({&first, &second}, iPlace, cusp.out);
-    return cusp;
-  }
+  if (cusp.parts) return cusp;
   auto isWide = [&](double far) { return std::abs(widthAt(far)) > wanted; };
   double near = 0;
   for (; !isWide(way); near = way, way *= 2)
@@ -83,6 +54,7 @@ std::optional<Model::Cusp> Model::CuspAt(int iEdge, const gp_Pnt& iPlace) const 
 }
 
 void Model::FindCusps() {
+  _cusps.clear();
   for (size_t i = 0; i < edges.size(); i++)
     if (edges[i].alive && !edges[i].guide.IsNull() && Moves(edges[i].faces) &&
         CuspAt(i, edges[i].guide->Value(0.5 * (edges[i].first + edges[i].last))))

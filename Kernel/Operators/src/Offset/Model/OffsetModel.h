@@ -258,7 +258,10 @@ class Model {
   bool IsParted(int iEdge, bool iMisses) const;
   gp_Vec WayOut(int iEdge, const gp_Pnt& iPlace) const;
   Handle(Geom_Surface) BevelAbove(int iEdge) const;
+  int InsertAt(int iEdge, Face ioFace);
   void AddBevel(int iEdge);
+  bool CurlsAt(int iEdge, int iFace) const;
+  bool ProlongRounds(const std::set<int>& iMissed);
   std::set<int> FindParted(const std::set<int>& iMissed) const;
   std::set<int> FindMissed(const Model& iStart) const;
   std::map<int, int> AddBevels(const std::set<int>& iParted);
