@@ -30,8 +30,8 @@ class QORExport QORMLOLayerInfoForMLR : public QORVUXVirtual {
   QORMLOLayerInfoForMLR(const QORIPGMMLOLayerInfoForMLR& iLayer);
   int GetLayerID() const { return _id; }  // from 1, one for each layer
   void GetLayerName(QORUnicodeString& oName) const { oName = _name; }
-  double GetLayerThickness() const { return _thickness; }
-  unsigned char DoNotMesh() const { return _doNotMesh; }          // 1: it gets no result
+  double GetLayerThickness() const { return _thickness; }  // of its material: at a bend others end half of it away
+  unsigned char DoNotMesh() const { return _doNotMesh; }   // 1: it gets no result
   unsigned char IsIndependent() const { return _isIndependent; }  // 1: its result is its part of the skin, unmoved
 
   void Dump(QORVUXOutput& ioOut) const;

@@ -15,6 +15,8 @@ inline const QORMessageKey QORPolyMorphingCracks("TopOpInPolyMorphingPartialResu
 inline const QORMessageKey QORPolyMorphingFaceRejected(
     "TopOpInPolyMorphingPartialResult_WNG_8918",
     "This face would fold when it is deformed so, and is missing in the result.");
+inline const QORMessageKey QORPolyMorphingPoints(
+    "TopOpIntPolyMorphingPoints", "Each point to deform needs a target, and both must lie in the model.");
 
 // Many skins in one shell.
 inline const QORMessageKey QORMultipleSkinOffsetMain("TopOpInMultipleSkinOffsetMain_ERR_8900",
@@ -29,3 +31,5 @@ inline const QORMessageKey QORMultipleSkinOffsetApart(
 inline const QORMessageKey QORMultipleSkinOffsetPartial(
     "TopOpInWarningMultiSkinOffsetPartialResult_WNG_8905",
     "These skins could not be offset and are missing in the result.");
+inline const QORMessageKey QORMultipleSkinOffsetTolerance(
+    "TopOpIntMultipleSkinOffsetTolerance", "The tolerance may not be more than 50 times the resolution of the model.");

@@ -334,8 +334,8 @@ TEST_F(PolyMorphing, TellsWhetherItsResultCanBeOffset) {
 }
 
 TEST_F(PolyMorphing, PointsThatDoNotFitAreRefused) {
-  const std::unique_ptr<QORTopPolyMorphingOpe> morph(
-      QORCreateTopPolyMorphingOpe(&factory, data, Shapes::Rectangle(&factory, 10, 10)));
+  QORBody* const plate = Shapes::Rectangle(&factory, 10, 10);
+  const std::unique_ptr<QORTopPolyMorphingOpe> morph(QORCreateTopPolyMorphingOpe(&factory, data, plate));
   QORListValQORMathPoint one;
   one.Append({0, 0, 0});
   EXPECT_NE(QORTry([&] { morph->AppendDeform({}, one, {}); }), nullptr);
@@ -343,6 +343,10 @@ TEST_F(PolyMorphing, PointsThatDoNotFitAreRefused) {
     QORListValQORMathPoint target;
     target.Append({0, 0, height});
     EXPECT_NE(QORTry([&] { morph->AppendDeform({}, one, target); }), nullptr) << height;
+    // Told by an edge they had come out as a face that folds.
+    QORPMInputEdge edge(plate->GetEdges()[1]);
+    edge.AddPoint(edge.GetEdge()->GetCurve()->CreateParam(5), target[1]);
+    EXPECT_NE(QORTry([&] { morph->AppendInputEdges({&edge}); }), nullptr) << height;
   }
 }
 

@@ -14,15 +14,21 @@ QORTopPolyMorphingOpe::QORTopPolyMorphingOpe(QORGeoFactory* iFactory, const QORT
                                              QORTopPolyMorphingImpl* iImplementation)
     : QORPersistentOperator(iFactory, iData, iImplementation), _implementation(iImplementation) {}
 
-long QORTopPolyMorphingOpe::AppendDeform(const QORListPtrQORFace& iFaces, const QORListValQORMathPoint& iSources,
-                                         const QORListValQORMathPoint& iTargets) {
-  const double farthest = GetFactory()->GetModelSize();
-  auto liesInModel = [&](const QORMathPoint& place) {  // what is no number lies nowhere
+// What is no number lies nowhere.
+static void CheckPoints(QORGeoFactory* iFactory, const QORListValQORMathPoint& iSources,
+                        const QORListValQORMathPoint& iTargets) {
+  const double farthest = iFactory->GetModelSize();
+  auto liesInModel = [&](const QORMathPoint& place) {
     return std::abs(place[0]) <= farthest && std::abs(place[1]) <= farthest && std::abs(place[2]) <= farthest;
   };
   if (iSources.Size() != iTargets.Size() || !std::all_of(iSources.begin(), iSources.end(), liesInModel) ||
       !std::all_of(iTargets.begin(), iTargets.end(), liesInModel))
-    QORError::Throw(QORkyvCreateInvalidInternalDataError(__FILE__, __LINE__));
+    QORError::Throw(new QORTopOpIntError(QORPolyMorphingPoints, "QORTopologicalOperators"));
+}
+
+long QORTopPolyMorphingOpe::AppendDeform(const QORListPtrQORFace& iFaces, const QORListValQORMathPoint& iSources,
+                                         const QORListValQORMathPoint& iTargets) {
+  CheckPoints(GetFactory(), iSources, iTargets);
   QORPolyMorphingInputData* known = _implementation->FindWithSameFaces(iFaces);
   if (!known) known = &_implementation->inputs.emplace_back(QORPolyMorphingInputData{iFaces, {}, {}});
   known->sources = iSources, known->targets = iTargets;
@@ -42,8 +48,13 @@ long QORTopPolyMorphingOpe::AppendInputFaces(const std::vector<const QORPMInputF
   return S_OK;
 }
 long QORTopPolyMorphingOpe::AppendInputEdges(const std::vector<const QORPMInputEdge*>& iEdges) {
-  for (const QORPMInputEdge* edge : iEdges)
-    if (edge) _implementation->inputEdges.push_back(*edge);
+  for (const QORPMInputEdge* edge : iEdges) {
+    if (!edge) continue;
+    QORListValQORMathPoint sources, targets;
+    if (edge->GetEdge()) edge->GetPointCouples(sources, targets);
+    CheckPoints(GetFactory(), sources, targets);
+    _implementation->inputEdges.push_back(*edge);
+  }
   return S_OK;
 }
 

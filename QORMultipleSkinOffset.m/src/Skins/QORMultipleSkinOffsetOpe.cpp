@@ -54,8 +54,8 @@ long QORMultipleSkinOffsetOpe::AppendVariableAreaBoundary(QORBody* iSkin, QORCel
 // ------------------------------------------------------------------ settings and results
 
 void QORMultipleSkinOffsetOpe::SetTolerance(double iTolerance) {
-  if (iTolerance > 50 * _implementation->GetFactory()->GetResolution())
-    QORError::Throw(QORkyvCreateInternalOperatorError(__FILE__, __LINE__, this));
+  if (!(iTolerance <= 50 * _implementation->GetFactory()->GetResolution()))
+    QORError::Throw(new QORTopOpIntError(QORMultipleSkinOffsetTolerance, "QORTopologicalOperators"));
   _implementation->tolerance = iTolerance;
 }
 void QORMultipleSkinOffsetOpe::SetBaseSurfaceBody(QORBody* iBase) {
