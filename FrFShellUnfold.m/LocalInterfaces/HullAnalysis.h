@@ -6,14 +6,15 @@
 
 /// How the plating of a ship lies, and where it must be cut.
 struct HullAnalysis {
-  /// The vector along the ship and the normal of its plane of symmetry, both unit. A strip is left out on either side
-  /// of a station.
+  /// The vector along the ship and the normal of its plane of symmetry, refused when they tell no direction. A strip is
+  /// left out on either side of a station.
   HullAnalysis(QORBody* iPlating, const QORMathPoint& iOrigin, const QORMathVector& iAlong,
                const QORMathVector& iSymmetry, double iStrip);
 
   QORFlattenerODFStrategyNew::Frame frame;  // along the main axis nearest to the ship's own
-  QORFlattenerODFStrategyNew::Frame given;  // the ship's own
+  QORFlattenerODFStrategyNew::Frame given;  // the ship's own, which need not be square
   std::vector<double> stations;             // along the frame's length axis, ascending, at least a strip apart
+  void TakeGivenFrame();                    // refused unless it is square
 
  private:
   QORBody* _plating;

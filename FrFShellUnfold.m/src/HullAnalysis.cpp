@@ -10,11 +10,30 @@
 #include "ShellQueries.h"
 #include "Topology/Queries.h"
 
+namespace {
+
+[[noreturn]] void RefuseFrame() {
+  QORError::Throw(new QORTopOpInError(51, "TopOpIntInvalidInput", "QORTopologicalOperators"));
+}
+
+QORMathVector UnitOf(const QORMathVector& iVector, QORBody* iPlating) {
+  const double norm = iVector.Norm();
+  if (!(norm >= iPlating->GetFactory()->GetResolution())) RefuseFrame();
+  return iVector / norm;
+}
+
+}  // namespace
+
 HullAnalysis::HullAnalysis(QORBody* iPlating, const QORMathPoint& iOrigin, const QORMathVector& iAlong,
                            const QORMathVector& iSymmetry, double iStrip)
-    : given{iOrigin, iAlong, iSymmetry, {}}, _plating(iPlating) {
+    : given{iOrigin, UnitOf(iAlong, iPlating), UnitOf(iSymmetry, iPlating), {}}, _plating(iPlating) {
   ComputeWorkingFrame(iStrip);
   ComputeStations(iStrip);
+}
+
+void HullAnalysis::TakeGivenFrame() {
+  if (std::abs(given.length * given.symmetry) > _plating->GetFactory()->GetResolution()) RefuseFrame();
+  frame = given;
 }
 
 void HullAnalysis::ComputeWorkingFrame(double iStrip) {
@@ -37,8 +56,7 @@ void HullAnalysis::ComputeWorkingFrame(double iStrip) {
   if (aside.Norm() > 0) aside = aside * (iStrip / aside.Norm());
   frame.origin = QORMathPoint(corner[0], corner[1], corner[2]) - aside;
   frame.length = QORMathVector(axis[0], axis[1], axis[2]);
-  frame.symmetry = symmetry - frame.length * (symmetry * frame.length);
-  frame.symmetry = frame.symmetry / frame.symmetry.Norm();
+  frame.symmetry = UnitOf(symmetry - frame.length * (symmetry * frame.length), _plating);
   for (auto* each : {&frame, &given}) {
     // Outwards and upwards are where the plating is.
     each->second = each->length ^ each->symmetry;

@@ -278,20 +278,12 @@ void QORTopShellExpansionImpl::UnfoldPieces(const HullAnalysis& iHull, QORVUXJou
 
 int QORTopShellExpansionImpl::RunOperator() {
   _PieceActuators.clear(), _TransferredBodies.RemoveAll();  // of a run before
-  const double least = GetFactory()->GetResolution();
-  if (_ReferenceVector.Norm() < least || _SymmetryNormal.Norm() < least)
-    QORError::Throw(new QORTopOpInError(51, "TopOpIntInvalidInput", "QORTopologicalOperators"));
-  const QORMathVector along = _ReferenceVector / _ReferenceVector.Norm(),
-                      side = _SymmetryNormal / _SymmetryNormal.Norm();
-  if (std::abs(along * side) > least)
-    QORError::Throw(new QORTopOpInError(51, "TopOpIntInvalidInput", "QORTopologicalOperators"));
-
   QORVUXJournalList cells;
-  HullAnalysis hull(_InputBody, _ReferenceOrigin, along, side, _Strip);
-  if (_Mode == QORFlattenerODFStrategyNew::Corrected && hull.stations.empty()) hull.frame = hull.given;
+  HullAnalysis hull(_InputBody, _ReferenceOrigin, _ReferenceVector, _SymmetryNormal, _Strip);
   // What is cut has no ends of its own to correct.
+  if (_Mode == QORFlattenerODFStrategyNew::Corrected && hull.stations.empty()) hull.TakeGivenFrame();
   if (!IsLevelOn(QORVUXVersionLevel_ShellExpansion_SplitJoinMethod, GetSoftwareConfiguration()))
-    hull.frame = hull.given, hull.stations.clear();
+    hull.TakeGivenFrame(), hull.stations.clear();
   UnfoldPieces(hull, cells);
   if (_PieceActuators.empty()) Fail(QORUnfoldFailed, GetFaces(_InputBody));
   QORBody* const drawing = JoinPieces(cells);

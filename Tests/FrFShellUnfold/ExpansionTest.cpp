@@ -278,6 +278,29 @@ INSTANTIATE_TEST_SUITE_P(Platings, ExpansionTest, testing::ValuesIn(platings),
 
 }  // namespace
 
+// Stations run along the main axis that is nearest to the ship's own, unless the ship's own frame is asked for.
+TEST(ExpansionFrameTest, MayStandALittleAskew) {
+  QORGeoFactory factory;
+  QORBody* const plating = Shapes::TurnedSheet(&factory, {{0, 1000, 0}, {3000, 1000, 0}}, {1, 0, 0}, QORPI / 2);
+  constexpr int kNearest = 0, kOwn = 2;
+  const struct {
+    QORMathVector along, symmetry;
+    int mode;
+    bool isGood;
+  } frames[] = {{{1, 0.002, 0}, {0, 1, 0}, kNearest, true}, {{1, 0.002, 0}, {0, 1, 0}, kOwn, false},
+                {{2, 0, 0}, {0, 3, 0}, kOwn, true},         {{0, 0, 0}, {0, 1, 0}, kNearest, false},
+                {{1, 0, 0}, {0, 0, 0}, kNearest, false},    {{1, 0, 0}, {1, 0, 0}, kNearest, false}};
+  for (const auto& [along, symmetry, mode, isGood] : frames) {
+    const std::unique_ptr<QORTopShellExpansion> expansion(QORCreateTopShellExpansion(&factory, {}, plating));
+    expansion->SetReferenceVector(along), expansion->SetSymmetryNormal(symmetry),
+        expansion->SetShellExpansionMode(mode);
+    const auto error = QORTry([&] { expansion->Run(); });
+    EXPECT_EQ(error ? error->GetKey() : std::string(), isGood ? "" : "TopOpIntInvalidInput");
+    if (error) continue;
+    EXPECT_NEAR(Measures::Area(expansion->GetResult()), 3000 * 500 * QORPI, 50);
+  }
+}
+
 TEST(ExpansionPiecesTest, NamesPartsThatAnOpeningLeavesSideBySide) {
   QORGeoFactory factory;
   QORListPtrQORBody sheets;  // a step at x = 2000, and behind it two strips
