@@ -413,3 +413,26 @@ TEST(Fill, APartOfABorderIsClosedByALine) {
   ASSERT_TRUE(filler->GetResult());
   EXPECT_NEAR(Measures::Area(filler->GetResult()), 550, 1e-6);
 }
+
+// A floor of 20 x 10 with a wall across its midst, and beside that a notch in the floor, 2 wide there and 3 deep.
+TEST(Fill, AnOpeningMayEndAtAWall) {
+  OneRun run;
+  const auto face = [&](std::vector<QORMathPoint> corners) {
+    corners.push_back(corners.front());
+    return run.Result(QORCreatePowerFill(&run.factory, QORTopData(), List({Shapes::Polyline(&run.factory, corners)})));
+  };
+  const QORListPtrQORBody parts =
+      List({face({{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 10, 0}}),
+            face({{10, 0, 0}, {20, 0, 0}, {20, 10, 0}, {10, 10, 0}, {10, 6, 0}, {13, 5, 0}, {10, 4, 0}}),
+            face({{10, 0, 0}, {10, 10, 0}, {10, 10, 8}, {10, 0, 8}})});
+  QORBody* const skin = run.Result(QORCreateGMMultiBodyMergerOpe(&run.factory, QORTopData(), parts));
+  auto* const filler = QORCreateAutoSkinFillerOpe(&run.factory, run.data, skin);
+  QORListPtrQOREdge edges;
+  for (const double y : {4.5, 5.5}) edges.Append(Shapes::EdgeAt(skin, {11.5, y, 0}));
+  filler->SetBorderEdges(edges);
+  QORBody* const closed = run.Result(filler);
+  EXPECT_EQ(filler->GetUnfilledBorderEdges().Size(), 0);
+  EXPECT_NEAR(Measures::Area(closed), 200 + 80, 1e-6);
+  EXPECT_EQ(closed->GetEdges().Size(), skin->GetEdges().Size());  // it ends in the edge at the wall
+  EXPECT_TRUE(JournalIsComplete({skin}, closed, &run.journal));
+}
