@@ -102,6 +102,7 @@ class QORExport QORAutoMidSurfaceJunctionSetBOConstructor : public QORAutoBaseCo
  protected:
   /// Tells the set how one of its junctions is to be joined. S_FALSE: there are no two middles to join.
   virtual long ComputeConnection(Junction* iJunction) { return Connect(iJunction, iJunction->GetListOfArcs(1)); }
+  virtual int GetCheckpoint() const = 0;  // at which it may be interrupted
   /// The main walls make the junction; the others only come to them.
   long Connect(const Junction* iJunction, const Arcs& iMains, QORMSJSConnectionType iType = QORMSJSExtrapol);
   /// Corners that a hull or framework has taken in.
@@ -115,7 +116,7 @@ class QORExport QORAutoMidSurfaceJunctionSetBOConstructor : public QORAutoBaseCo
                                                                   const QORListPtrQORFace& iMiddle) const;
 };
 
-#define QORJunctionSetClasses(SetBO, Constructor, Base, Content)                 \
+#define QORJunctionSetClasses(SetBO, Constructor, Base, Checkpoint, Content)     \
   class QORExport Constructor : public Base {                                    \
     QORVUXDeclareMetaClass(Constructor);                                         \
                                                                                  \
@@ -124,6 +125,7 @@ class QORExport QORAutoMidSurfaceJunctionSetBOConstructor : public QORAutoBaseCo
     const char* GetClassName() const override { return #Constructor; }           \
                                                                                  \
    protected:                                                                    \
+    int GetCheckpoint() const override { return Checkpoint; }                    \
     Content                                                                      \
   };                                                                             \
   class QORExport SetBO : public QORAutoMidSurfaceJunctionSetBO {                \
@@ -137,30 +139,35 @@ class QORExport QORAutoMidSurfaceJunctionSetBOConstructor : public QORAutoBaseCo
 
 /// Two walls, or three and more, go on to each other.
 QORJunctionSetClasses(QORAutoMidSurfaceLJunctionSetBO, QORAutoMidSurfaceLJunctionSetBOConstructor,
-                      QORAutoMidSurfaceJunctionSetBOConstructor, );
+                      QORAutoMidSurfaceJunctionSetBOConstructor, 44441803, );
 QORJunctionSetClasses(QORAutoMidSurfaceNBranchJunctionSetBO, QORAutoMidSurfaceNBranchJunctionSetBOConstructor,
-                      QORAutoMidSurfaceJunctionSetBOConstructor, );
+                      QORAutoMidSurfaceJunctionSetBOConstructor, 44441807, );
 /// Walls stand on one that runs through.
 QORJunctionSetClasses(QORAutoMidSurfaceTJunctionSetBO, QORAutoMidSurfaceTJunctionSetBOConstructor,
-                      QORAutoMidSurfaceJunctionSetBOConstructor, long ComputeConnection(Junction* iJunction) override;);
+                      QORAutoMidSurfaceJunctionSetBOConstructor, 44441804,
+                      long ComputeConnection(Junction* iJunction) override;);
 QORJunctionSetClasses(QORAutoMidSurfaceRibJunctionSetBO, QORAutoMidSurfaceRibJunctionSetBOConstructor,
-                      QORAutoMidSurfaceJunctionSetBOConstructor, long ComputeConnection(Junction* iJunction) override;);
+                      QORAutoMidSurfaceJunctionSetBOConstructor, 44441804,
+                      long ComputeConnection(Junction* iJunction) override;);
 QORJunctionSetClasses(QORAutoMidSurfaceNBranchBottomJunctionSetBO,
                       QORAutoMidSurfaceNBranchBottomJunctionSetBOConstructor, QORAutoMidSurfaceJunctionSetBOConstructor,
-                      long ComputeConnection(Junction* iJunction) override;);
+                      44441805, long ComputeConnection(Junction* iJunction) override;);
 /// Between two walls lie faces of none, as at a step: a surface leads from one to the other.
 QORJunctionSetClasses(QORAutoMidSurfaceFreeFormJunctionSetBO, QORAutoMidSurfaceFreeFormJunctionSetBOConstructor,
-                      QORAutoMidSurfaceJunctionSetBOConstructor, long ComputeConnection(Junction* iJunction) override;);
+                      QORAutoMidSurfaceJunctionSetBOConstructor, 44441806,
+                      long ComputeConnection(Junction* iJunction) override;);
 /// The corners of a hull, or of a framework.
 QORJunctionSetClasses(QORAutoMidSurfaceHullJunctionSetBO, QORAutoMidSurfaceHullJunctionSetBOConstructor,
-                      QORAutoMidSurfaceJunctionSetBOConstructor, long ComputeConnection(Junction* iJunction) override;);
+                      QORAutoMidSurfaceJunctionSetBOConstructor, 44441804,
+                      long ComputeConnection(Junction* iJunction) override;);
 QORJunctionSetClasses(QORAutoMidSurfaceStructureJunctionSetBO, QORAutoMidSurfaceStructureJunctionSetBOConstructor,
-                      QORAutoMidSurfaceJunctionSetBOConstructor, long ComputeConnection(Junction* iJunction) override;);
+                      QORAutoMidSurfaceJunctionSetBOConstructor, 44441804,
+                      long ComputeConnection(Junction* iJunction) override;);
 /// Those of the level "NPattern" 0, which knows no junctions of five walls.
 QORJunctionSetClasses(QORAutoMidSurfaceYJunctionSetBO, QORAutoMidSurfaceYJunctionSetBOConstructor,
-                      QORAutoMidSurfaceNBranchJunctionSetBOConstructor, );
+                      QORAutoMidSurfaceNBranchJunctionSetBOConstructor, 44441808, );
 QORJunctionSetClasses(QORAutoMidSurfaceXJunctionSetBO, QORAutoMidSurfaceXJunctionSetBOConstructor,
-                      QORAutoMidSurfaceNBranchJunctionSetBOConstructor, );
+                      QORAutoMidSurfaceNBranchJunctionSetBOConstructor, 44441807, );
 QORJunctionSetClasses(QORAutoMidSurfaceKJunctionSetBO, QORAutoMidSurfaceKJunctionSetBOConstructor,
-                      QORAutoMidSurfaceNBranchBottomJunctionSetBOConstructor, );
+                      QORAutoMidSurfaceNBranchBottomJunctionSetBOConstructor, 44441805, );
 #undef QORJunctionSetClasses

@@ -91,7 +91,7 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   const QORListPtrQORFace& GetMiddleOfGroup(QORAutoMidSurfaceFacesGroup* iGroup);
 
   // Where walls meet. Types are those of QORAutoMidSurfaceGraph.
-  QORAutoMidSurfaceGraph* GetGraph() const { return _Context->GetGraph(); }
+  QORAutoMidSurfaceGraph* GetGraph() const { return _Graph.get(); }  // empty before it is built
   const QORListPtrQORAutoMidSurfaceMicroJunction& GetPatterns(int iType) const { return MicroJunctions(iType); }
   const QORListPtrQORAutoMidSurfaceMacroJunction& GetMacroPatterns(int iType) const { return MacroJunctions(iType); }
   const QORListPtrQORAutoMidSurfaceJunctionSet& GetJunctionSets() const { return _JunctionSets; }

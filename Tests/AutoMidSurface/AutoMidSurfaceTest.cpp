@@ -9,23 +9,28 @@
 #include <thread>
 #include <vector>
 
+#include "AutoMidSurface/Graph.h"
 #include "AutoMidSurface/OpUtil.h"
 #include "AutoMidSurface/Operation.h"
 #include "AutoMidSurface/Pairing.h"
 #include "AutoMidSurface/WarningUtil.h"
 #include "Base/Configuration.h"
+#include "Base/Trace.h"
 #include "Base/VersionLevels.h"
 #include "Maths/Boxes.h"
 #include "Meshes/SkinMesh.h"
+#include "Operators/GeneralFuse.h"
 #include "Operators/Walls.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "QORAutoMidSurfaceMessages.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
+#include "Support/OlderRecord.h"
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
 #include "ThinSolids.h"
 #include "Topology/Attributes.h"
+#include "Topology/Debug.h"
 
 namespace {
 
@@ -327,6 +332,43 @@ TEST(AutoMidSurface, TakesTheThicknessOfABendFromItsNeighbours) {
   EXPECT_EQ(bends, 1);
 }
 
+TEST(AutoMidSurface, AnswersBeforeARun) {
+  OneRun run;
+  QORBody* const solid = ThinSolids::Bracket(&run.factory);
+  const auto middle = MiddleOf(run, solid);
+  QORListPtrQOREdge edges = solid->GetEdges();
+  EXPECT_EQ(middle->GetStatus(), 1);
+  EXPECT_EQ(middle->GetMaxThickness(), -1);
+  EXPECT_EQ(middle->GetComputedSuccessRate(), -1);
+  EXPECT_EQ(middle->GetNbAttributes(), 0);
+  EXPECT_EQ(middle->GetTrickyEdges(edges), S_FALSE);
+  EXPECT_EQ(edges.Size(), solid->GetEdges().Size());
+  ASSERT_TRUE(middle->GetGraph());
+  EXPECT_EQ(middle->GetGraph()->GetNumberOfNodes(), 0);
+}
+
+TEST(AutoMidSurface, ShowsOpenEdgesInRed) {
+  OneRun run;
+  QORBody* const plate = ThinSolids::Plate(&run.factory);
+  QORAutoMidSurfaceOpeImpl operation(&run.factory, plate, nullptr);
+  operation.SetWarningMode(QORVUXWarningCollect);
+  QORListPtrQOREdge open;
+  open.Append(Shapes::EdgeAt(plate, {50, 0, 0}));
+  QORAutoMidSurfaceOpUtil::CreateWarningBody(operation.GetContext(), open);
+  EXPECT_EQ(operation.GetStatus(), 4);
+  QORListPtrQORVUXDiagnosis warnings;
+  QORListPtrQORBody places, around;
+  operation.GetListOfWarnings(warnings, 1);
+  ASSERT_EQ(warnings.Size(), 1);
+  warnings[1]->GetLocation(places, around);
+  ASSERT_EQ(places.Size(), 1);
+  int red, green, blue;
+  QORVUXDebug::GetColor(places[1], red, green, blue);
+  EXPECT_TRUE(red == 15 && !green && !blue);
+  EXPECT_STREQ(QORPGMBodyGetName(places[1]).CastToCharPtr(), "WarningBody");
+  EXPECT_NEAR(Measures::Length(places[1]), 100, 1e-9);
+}
+
 TEST(AutoMidSurface, NeedsAWall) {
   OneRun run;
   QORBody* const slotted = ThinSolids::Combine(&run.factory, 3, Shapes::Box(&run.factory, 20, 20, 20),
@@ -458,6 +500,31 @@ TEST(AutoMidSurface, ClosesSlotsWhereThePartHasNone) {
   EXPECT_NEAR(Measures::Area(closed->GetBody()), 60 * 40 - 10 * 3, 1e-6);
 }
 
+// The notch is 2 wide where the wall stands, and 3 deep.
+TEST(AutoMidSurface, ClosesANotchBesideAWall) {
+  OneRun run;
+  QORBody* const solid = ThinSolids::Combine(&run.factory, 1, Shapes::Box(&run.factory, 60, 40, 2),
+                                             Shapes::Box(&run.factory, 2, 40, 21, {29, 0, 1}));
+  QORBody* const notch = Shapes::Bar(
+      &run.factory, {{29, 19, -1}, {30, 19, -1}, {33, 20, -1}, {30, 21, -1}, {29, 21, -1}, {29, 19, -1}}, {0, 0, 4});
+  QORListPtrQORBody walls;
+  walls.Append(Shapes::Sheet(&run.factory, {0, 0, 1}, {30, 0, 0}, {0, 40, 0}));
+  walls.Append(
+      ThinSolids::Combine(&run.factory, 3, Shapes::Sheet(&run.factory, {30, 0, 1}, {30, 0, 0}, {0, 40, 0}), notch));
+  walls.Append(Shapes::Sheet(&run.factory, {30, 0, 1}, {0, 40, 0}, {0, 0, 21}));
+  QORBody* const middle = run.Result(QORCreateGMMultiBodyMergerOpe(&run.factory, QORTopData(), walls));
+  QORAutoMidSurfaceOpeImpl operation(&run.factory, solid, nullptr);
+  QORListPtrQOREdge open;
+  for (const double y : {19.5, 20.5}) open.Append(Shapes::EdgeAt(middle, {31.5, y, 1}));
+  QORPersistentBody* closed = nullptr;
+  ASSERT_EQ(QORAutoMidSurfaceOpUtil::RemoveHoles(
+                operation.GetContext(), operation.GetPersistentCellInfra().CreatePersistentBodyWithNoInfo(middle), open,
+                QORWalls::Of(solid)->GetSkin(), 2, closed),
+            S_OK);
+  EXPECT_EQ(closed->GetBody()->GetFaces().Size(), 3);
+  EXPECT_NEAR(Measures::Area(closed->GetBody()), 60 * 40 + 21 * 40, 1e-6);
+}
+
 // Both stand on a plate of 2, and are 0.4 thick: one hardly longer than that, as a dot of a letter, and a web.
 TEST(AutoMidSurface, NamesAWebButNoLetter) {
   struct Case {
@@ -573,6 +640,26 @@ TEST(AutoMidSurface, RunsAnewAfterAnInterruption) {
   }
 }
 
+// Older versions join walls kind by kind.
+TEST(AutoMidSurface, StopsAtEachKindOfJunction) {
+  static int place;
+  const struct {
+    QORBody* (*make)(QORGeoFactory*);
+    int checkpoint;
+  } cases[] = {{ThinSolids::Bracket, 44441803},
+               {[](QORGeoFactory* factory) { return Shapes::RibbedPlate(factory, 1); }, 44441804}};
+  for (const auto& [make, checkpoint] : cases) {
+    OneRun run;
+    QORSoftwareConfiguration configuration(16015);
+    const std::unique_ptr<QORAutoMidSurfaceOpe> middle(
+        QORCreateAutoMidSurfaceOperator(&run.factory, QORTopData(&configuration, &run.journal), make(&run.factory)));
+    place = checkpoint;
+    middle->EnableInterrupt([](int iCheckpoint, int) { return (unsigned char)(iCheckpoint == place); });
+    EXPECT_THROW(middle->Run(), QORError*);
+    EXPECT_EQ(middle->GetStatus(), 8);
+  }
+}
+
 // Where middles are joined kind by kind, or an opening is closed, one body replaces another.
 TEST(AutoMidSurface, LeavesNothingBesideItsResult) {
   for (const short level : {short(QORVUXVersionLevel_Newest), short(16015)})
@@ -616,4 +703,29 @@ TEST(AutoMidSurface, IsReplayedInAnySize) {
     EXPECT_TRUE(ReplaysAlike(*MiddleOf(run, ThinSolids::OpenBox(&run.factory)), size));
     EXPECT_TRUE(ReplaysAlike(*MiddleOf(run, ThinSolids::PlateWithRidge(&run.factory), 2), size));
   }
+}
+
+// A plate 3 thick with a rib of 2 on it, and one of 2 that is 3 thick over half of its length.
+TEST(AutoMidSurface, ReadsOlderRecords) {
+  OneRun run;
+  QORBody* const ribbed = Shapes::RibbedPlate(&run.factory, 1);
+  const auto first = MiddleOf(run, ribbed);
+  const OlderRecord limited(*first, "", 1, [&](QORVUXStream& ioStream) {
+    ioStream.WriteShort(1, "iVersion"), ioStream.WriteObject(ribbed, "BodyTag");
+    ioStream.WriteDouble(2.5, "MaxThickness");
+  });
+  EXPECT_EQ(limited.Run()->GetFaces().Size(), 1);
+
+  QORBody* const stepped =
+      ThinSolids::Combine(&run.factory, 1, ThinSolids::Plate(&run.factory), Shapes::Box(&run.factory, 50, 60, 3));
+  const auto second = MiddleOf(run, stepped);
+  const OlderRecord flat(*second, "", 2, [&](QORVUXStream& ioStream) {
+    ioStream.WriteShort(9, "iVersion"), ioStream.WriteObject(stepped, "BodyTag");
+    ioStream.WriteShort(1, "AutoMaxThickness"), ioStream.WriteDouble(-1, "MaxThickness");
+    ioStream.WriteBoolean(1, "OffsetMode"), ioStream.WriteShort(1, "ComputeNonManifoldResult");
+    ioStream.WriteShort(1, "FlatShapeMode");
+  });
+  EXPECT_NEAR(Measures::Area(flat.Run()), 6000, 0.01);
+  EXPECT_TRUE(QORTry(
+      [&] { OlderRecord(*second, "", 2, [](QORVUXStream& ioStream) { ioStream.WriteShort(13, "iVersion"); }); }));
 }

@@ -163,7 +163,6 @@ void Graph::GetResults(int iType, QORListPtrQORAutoMidSurfaceParasitePattern& io
 // ------------------------------------------------------------------ the phases of the run
 
 long QORAutoMidSurfaceOpeImpl::RunParasitePatternDetection() {
-  if (!GetGraph()) return E_INVALIDARG;
   const std::pair<int, short> kinds[] = {{Graph::ParasiteSquare, 1},
                                          {Graph::ParasiteCrossedT, 4},
                                          {Graph::ParasiteCrossedStool, 5},

@@ -15,7 +15,6 @@ using Operation = QORAutoMidSurfaceOpeImpl;
 using Pilot = QORAutoMidSurfacePilot;
 
 long Operation::RunPatternDetection() {
-  if (!GetGraph()) return E_POINTER;
   const bool exports = _Context->GetLevel(Pilot::ExportGraphAsGexf) == 1;
   if (exports) QORAutoMidSurfaceGraphUtil::ExportGraphAsGexf(GetGraph(), false);
   if (const long result = RunMicroPatternDetection(); FAILED(result)) return result;
@@ -33,7 +32,7 @@ long Operation::RunPatternDetection() {
   return S_OK;
 }
 
-long Operation::RunHoleDetection() { return GetGraph() ? GetGraph()->RunHoleDetection() : E_FAIL; }
+long Operation::RunHoleDetection() { return GetGraph()->RunHoleDetection(); }
 
 long Operation::RunHoleGrouping() {
   QORListPtrQORAutoMidSurfaceHoleSet sets;
@@ -43,7 +42,6 @@ long Operation::RunHoleGrouping() {
 }
 
 long Operation::RunMicroPatternDetection() {
-  if (!GetGraph()) return E_INVALIDARG;
   const bool hasManyBranches = _Context->GetLevel(Pilot::NPattern) >= 1;
   const bool crosses = !_Context->GetLevel(Pilot::DeactivateXJunctions);
   const bool five = hasManyBranches && !_Context->GetLevel(Pilot::Deactivate5BranchJunctions);
@@ -76,7 +74,6 @@ long Operation::RunMicroPatternDetection() {
 }
 
 long Operation::RunMacroPatternDetection() {
-  if (!GetGraph()) return E_INVALIDARG;
   const std::pair<Graph::MacroPatternType, bool> kinds[] = {
       {Graph::MacroLWithFreeFormJunction, true},
       {Graph::MacroTWithFreeFormJunction, true},

@@ -176,10 +176,25 @@ long Util::PropagateThicknessAttributes(QORBody* ioMiddle) {
 
 namespace {
 
-bool AreClosed(const QORListPtrQOREdge& iEdges) {
+double LengthOf(QORkyvAutoMidSurfaceContext* iContext, const QORListPtrQOREdge& iEdges) {
+  double length = 0;
+  for (QOREdge* edge : iEdges) length += iContext->_TopoUtil.ComputeEdgeLength(edge);
+  return length;
+}
+
+/// Whether edges run round an opening. One that ends at a wall has a shorter edge in common with it there.
+bool AreClosed(QORkyvAutoMidSurfaceContext* iContext, QORBody* iMiddle, const QORListPtrQOREdge& iEdges) {
   std::map<QORVertex*, int> uses;
   for (QOREdge* edge : iEdges) uses[edge->GetStartVertex()]++, uses[edge->GetEndVertex()]++;
-  return std::all_of(uses.begin(), uses.end(), [](auto& use) { return use.second % 2 == 0; });
+  std::erase_if(uses, [](const auto& use) { return use.second % 2 == 0; });
+  if (uses.size() != 2) return uses.empty();
+  QORListPtrQOREdge joints;
+  QORGMLumoShapeUtilities::GetAdjacentEdges(nullptr, uses.begin()->first, iMiddle, joints);
+  joints.Remove(iEdges);
+  return std::ranges::any_of(joints, [&](QOREdge* joint) {
+    return uses.contains(joint->GetStartVertex()) && uses.contains(joint->GetEndVertex()) &&
+           iContext->_TopoUtil.ComputeEdgeLength(joint) < LengthOf(iContext, iEdges);
+  });
 }
 
 /// A notch in the border of the middle is closed by a line; on bent faces nobody knows where the border would run.
@@ -187,6 +202,23 @@ bool IsFlatNotch(QORkyvAutoMidSurfaceContext* iContext, QORBody* iMiddle, const 
   QORListPtrQORFace around;
   QORGMLumoShapeUtilities::GetAdjacentFaces(iContext->GetSoftwareConfiguration(), iEdges, iMiddle, around);
   return QORAutoMidSurfaceAnalyzeUtil::AreFacesPlanar(around);
+}
+
+/// Nobody sees a crack so small, and no triangles tell how its fill lies, but a net of elements would part there.
+bool IsCrack(QORkyvAutoMidSurfaceContext* iContext, const QORListPtrQOREdge& iEdges) {
+  return LengthOf(iContext, iEdges) < 100 * iContext->GetLengthTolerance();
+}
+
+/// Whether the line that closes a notch has the part's rim before it. Else it is no notch: another wall ends there.
+bool EndsAtRim(QORkyvAutoMidSurfaceContext* iContext, QORBody* ioFilled, QORBody* iBefore, const QORSkinMesh& iSkin) {
+  QORListPtrQOREdge border, lines, open;
+  QORListPtrQORFace faces, beside;
+  Util::PropagateThicknessAttributes(ioFilled);
+  QORGMLumoShapeUtilities::GetFreeBorderEdges(ioFilled, nullptr, border, &faces);
+  for (int i = 1; i <= border.Size(); i++)
+    if (!iBefore->Contains(border[i])) lines.Append(border[i]), beside.Append(faces[i]);
+  Util::FilterEdgesByPositionInInput(iContext, iSkin, lines, beside, open);
+  return !open.Size();
 }
 
 /// Whether the part has matter between places of an opening. Fills over air take long, and would go again.
@@ -264,7 +296,7 @@ long Util::RunAutoSkinFiller(QORkyvAutoMidSurfaceContext* iContext, QORPersisten
   const std::unique_ptr<QORAutoSkinFillerOpe> filler(QORCreateAutoSkinFillerOpe(
       iContext->GetFactory(), QORTopData(iContext->GetSoftwareConfiguration()), iMiddle->GetBody()));
   filler->SetBorderEdges(iEdges);
-  filler->SetAllowOpenBoundary(!AreClosed(iEdges));
+  filler->SetAllowOpenBoundary(!AreClosed(iContext, iMiddle->GetBody(), iEdges));
   if (iCentre) filler->SetCentre(*iCentre);
   filler->SetQuick(true);  // a plate over a ragged opening may take a minute, and is no middle of a wall
   QORListPtrQORPersistentBody inputs;
@@ -288,10 +320,14 @@ long Util::RemoveHoles(QORkyvAutoMidSurfaceContext* iContext, QORPersistentBody*
   for (QORListPtrQOREdge* chain : chains) {
     const std::unique_ptr<QORListPtrQOREdge> owner(chain);
     QORPersistentBody* filled = nullptr;
-    if (chain->Size() < 2 || !IsMatterBetween(*chain, iSkin, iThickest)) continue;
-    if (!AreClosed(*chain) && !IsFlatNotch(iContext, oResult->GetBody(), *chain)) continue;
+    const bool isClosed = AreClosed(iContext, oResult->GetBody(), *chain);
+    if (!isClosed && (chain->Size() < 2 || !IsFlatNotch(iContext, oResult->GetBody(), *chain))) continue;
+    if (!IsMatterBetween(*chain, iSkin, iThickest)) continue;
     if (RunAutoSkinFiller(iContext, oResult, *chain, filled) != S_OK) continue;
-    if (!CheckFillFacesOfHoles(filled->GetBody(), oResult->GetBody(), iSkin, iThickest)) {
+    const bool isGood =
+        IsCrack(iContext, *chain) || (CheckFillFacesOfHoles(filled->GetBody(), oResult->GetBody(), iSkin, iThickest) &&
+                                      (isClosed || EndsAtRim(iContext, filled->GetBody(), oResult->GetBody(), iSkin)));
+    if (!isGood) {
       iContext->MyRemoveBodyWithCheck(filled);
       continue;
     }

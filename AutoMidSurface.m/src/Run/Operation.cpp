@@ -40,7 +40,8 @@ int ReadPartitioningMode() {
 
 Operation::QORAutoMidSurfaceOpeImpl(QORGeoFactory* iFactory, QORBody* iSolid, QORSoftwareConfiguration* iConfiguration)
     : QORPersistentExtTopOperator(iFactory, iSolid, iConfiguration),
-      _Context(std::make_unique<QORkyvAutoMidSurfaceContext>(iFactory, this)) {
+      _Context(std::make_unique<QORkyvAutoMidSurfaceContext>(iFactory, this)),
+      _Graph(std::make_unique<QORAutoMidSurfaceGraph>(_Context.get(), iSolid)) {
   SetComputeNonManifoldResult(0);
   _Context->SetPartitioningMode(ReadPartitioningMode());
 }
@@ -96,7 +97,7 @@ void Operation::ForgetLastRun() {
   _IsBackupResult = 0;
   for (QORVUXDiagnosis* warning : _Warnings) warning->Release();  // of a run that an error ended
   _Warnings.RemoveAll();
-  _Graph.reset();
+  _Graph = std::make_unique<QORAutoMidSurfaceGraph>(_Context.get(), GetInputBody());
   _Statistics.reset();
   _MicroJunctions.clear(), _MacroJunctions.clear(), _JunctionSets.RemoveAll();
   _MiddleOfGroup.clear(), _Walls.clear(), _Bare.clear(), _Twice.RemoveAll(), _TrickyEdges.RemoveAll();
@@ -251,7 +252,7 @@ void Operation::RemoveFormerResults(QORPersistentBody* iResult) {
 }
 
 int Operation::End() {
-  if (_Context->_Debug.IsColorizeInputBodyActive() && GetGraph()) {
+  if (_Context->_Debug.IsColorizeInputBodyActive()) {
     using Debug = QORAutoMidSurfaceDebug;
     Debug::ColorBody(GetInputBody(), Debug::Black, Debug::Black, Debug::Black);
     Debug::ColorizeInputBody(GetGraph(), _LateralFaces, _CandidateLateralFaces);
@@ -280,7 +281,6 @@ long Operation::BuildGraph(const Groups& iGroups) {
   if (_Context->_Debug.IsDebugFacesGroupsActive())
     for (QORAutoMidSurfaceNode* node : nodes)
       _Context->_Debug.CreateDebugBody(node->GetSmoothSkin(), ("Node#" + std::to_string(node->GetNumber())).c_str());
-  _Graph = std::make_unique<QORAutoMidSurfaceGraph>(_Context.get(), GetInputBody());
   _Context->SetGraph(_Graph.get());
   const long built = QORAutoMidSurfaceGraphCreationUtil::BuildGraph(_Context.get(), nodes, arcs, _Graph.get());
   if (_Context->GetLevel(QORAutoMidSurfacePilot::DumpGraph)) _Graph->Dump();

@@ -16,8 +16,9 @@ QORAutoMidSurfaceOpe::QORAutoMidSurfaceOpe(QORGeoFactory* iFactory, const QORTop
     : QORPersistentOperator(iFactory, iData, iImplementation), _implementation(iImplementation) {}
 
 void QORAutoMidSurfaceOpe::Describe(QORRecordFields& ioFields) { _implementation->Describe(ioFields); }
-QORImplementRecord(QORAutoMidSurfaceOpe, AutoMidSurfaceOpe, .header = "", .version = 12, .oldest = 0) {
-  return QORCreateAutoMidSurfaceOperator(iFactory, iData, iInputs.Body(1));
+QORImplementRecord(QORAutoMidSurfaceOpe, AutoMidSurfaceOpe, .header = "") {
+  QORBody* const solid = iInputs.main.Size() ? iInputs.Body(1) : iInputs.Other(1);  // once the journal did not cover it
+  return QORCreateAutoMidSurfaceOperator(iFactory, iData, solid);
 }
 
 long QORAutoMidSurfaceOpe::SetMaxThickness(double iThickness) { return _implementation->SetMaxThickness(iThickness); }

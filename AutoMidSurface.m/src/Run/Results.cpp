@@ -76,8 +76,10 @@ QORListPtrQORAutoMidSurfaceMacroJunction& Operation::MacroJunctions(int iType) c
 // ------------------------------------------------------------------ records
 
 void Operation::Describe(QORRecordFields& ioFields) {
-  const short version = ioFields.GetVersion();
+  short version = kVersion;
   QORBody* body = GetInputBody();
+  ioFields("iVersion", version);
+  if (version < 0 || version > kVersion) ioFields.Refuse("settings of this version are not known here");
   ioFields("BodyTag", body);
   if (version >= 4) ioFields("AutoMaxThickness", _AutoMaxThickness);
   double thickness = _MaxThickness;

@@ -95,8 +95,6 @@ QORListPtrQORFace FindFarFaces(const QORSkinMesh& iSkin, const QORSkinMesh& iMid
 
 }  // namespace
 
-// A border of the middle is open where the part goes on beyond it: farther than the rim of the wall, which may be
-// rounded off, or as if another wall came next. It may be so over a part of its length.
 long QORAutoMidSurfaceOpUtil::ComputeTrickyEdges(QORkyvAutoMidSurfaceContext* iContext, QORBody* iMiddle,
                                                  const QORSkinMesh& iSkin, QORListPtrQOREdge& oEdges) {
   oEdges.RemoveAll();
@@ -104,6 +102,15 @@ long QORAutoMidSurfaceOpUtil::ComputeTrickyEdges(QORkyvAutoMidSurfaceContext* iC
   QORListPtrQOREdge border;
   QORListPtrQORFace faces;
   QORGMLumoShapeUtilities::GetFreeBorderEdges(iMiddle, nullptr, border, &faces);
+  return FilterEdgesByPositionInInput(iContext, iSkin, border, faces, oEdges);
+}
+
+// A border of the middle is open where the part goes on beyond it: farther than the rim of the wall, which may be
+// rounded off, or as if another wall came next. It may be so over a part of its length.
+long QORAutoMidSurfaceOpUtil::FilterEdgesByPositionInInput(QORkyvAutoMidSurfaceContext* iContext,
+                                                           const QORSkinMesh& iSkin, const QORListPtrQOREdge& iEdges,
+                                                           const QORListPtrQORFace& iFaces,
+                                                           QORListPtrQOREdge& ioEdges) {
   const auto isOpenAt = [&](double share, QOREdge* edge, QORFace* face) {
     QORCrvLimits limits;
     QORCrvParam place;
@@ -121,10 +128,10 @@ long QORAutoMidSurfaceOpUtil::ComputeTrickyEdges(QORkyvAutoMidSurfaceContext* iC
       return IsInMatter(iSkin, point - inwards * (way * thickness), thickness);
     });
   };
-  for (int i = 1; i <= border.Size(); i++) {
-    const auto isOpen = [&](double share) { return isOpenAt(share, border[i], faces[i]); };
+  for (int i = 1; i <= iEdges.Size(); i++) {
+    const auto isOpen = [&](double share) { return isOpenAt(share, iEdges[i], iFaces[i]); };
     if (isOpen(0.5) || std::ranges::count_if(std::array{0.1, 0.2, 0.3, 0.4, 0.6, 0.7, 0.8, 0.9}, isOpen) > 1)
-      oEdges.Append(border[i]);
+      ioEdges.Append(iEdges[i]);
   }
   return S_OK;
 }
@@ -143,17 +150,22 @@ long Operation::RunTrickyEdgeDetection(QORPersistentBody* iResult) {
   return SetTrickyEdges(open);
 }
 
-// Where next to nothing of the part is walls, they leave open what is the block between them.
+// Where next to nothing of the part is walls, they leave open what is the block between them. A fill may leave a slit
+// beside it, which the next round closes; each has fewer edges left.
 long Operation::RunRemoveHolesPostTreatment(QORPersistentBody*& ioResult) {
-  if (!_TrickyEdges.Size() || _WallsOfPart->HasFewWalls()) return S_OK;
-  QORPersistentBody* closed = nullptr;
-  const long code =
-      QORAutoMidSurfaceOpUtil::RemoveHoles(_Context.get(), ioResult, _TrickyEdges, _WallsOfPart->GetSkin(),
-                                           std::max(_MaxThickness, _RealMaxThickness), closed);
-  if (code != S_OK) return code;
-  ReplaceResult(ioResult, closed);
-  TreatMissingAttributes(ioResult);
-  return RunTrickyEdgeDetection(ioResult);
+  if (_WallsOfPart->HasFewWalls()) return S_OK;
+  long code = S_OK;
+  for (int before = _TrickyEdges.Size() + 1; code == S_OK && _TrickyEdges.Size() && _TrickyEdges.Size() < before;) {
+    before = _TrickyEdges.Size();
+    QORPersistentBody* closed = nullptr;
+    code = QORAutoMidSurfaceOpUtil::RemoveHoles(_Context.get(), ioResult, _TrickyEdges, _WallsOfPart->GetSkin(),
+                                                std::max(_MaxThickness, _RealMaxThickness), closed);
+    if (code != S_OK) break;
+    ReplaceResult(ioResult, closed);
+    TreatMissingAttributes(ioResult);
+    RunTrickyEdgeDetection(ioResult);
+  }
+  return code;
 }
 
 void Operation::Review(QORBody* iResult) {

@@ -28,6 +28,13 @@ const char* NameOf(const char* iKey) {
   return "Warning";
 }
 
+/// Open edges stand out for everybody.
+void ShowWarningBody(const QORkyvAutoMidSurfaceContext* iContext, QORBody* ioPlace, const char* iKey) {
+  if (!std::strcmp(iKey, QORMidSurfaceOpenEdges))
+    QORkyvUtilDebug::PutNameAndColorOnBody(ioPlace, "WarningBody", 15, 0, 0);
+  if (iContext->_Debug.IsDebugVerbose()) QORBodyPutName(ioPlace, NameOf(iKey));
+}
+
 }  // namespace
 
 void QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(QORkyvAutoMidSurfaceContext* iContext, const char* iKey,
@@ -36,11 +43,9 @@ void QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(QORkyvAutoMidSurfaceContex
   QORAutoMidSurfaceOpeImpl* const operation = iContext->GetOperator();
   if (operation->GetWarningMode() != QORVUXWarningCollect) return;
   QORVUXDiagnosis* const warning = QORCreateDiagnosis(iKey, iContext->GetFactory(), iCells);
-  if (iContext->_Debug.IsDebugVerbose()) {
-    QORListPtrQORBody places, around;
-    warning->GetLocation(places, around);
-    for (QORBody* place : places) QORBodyPutName(place, NameOf(iKey));
-  }
+  QORListPtrQORBody places, around;
+  warning->GetLocation(places, around);
+  for (QORBody* place : places) ShowWarningBody(iContext, place, iKey);
   operation->AppendAMSWarning(warning);
 }
 

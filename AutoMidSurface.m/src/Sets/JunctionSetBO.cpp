@@ -150,7 +150,7 @@ void Constructor::ConstructBuildableObject(QORAutoBaseConstructionContext*, QORP
   const std::string name = std::string(GetClassName()) + "::ConstructBuildableObject--";
   const auto fail = [&](const char* iReason) { SetFailure(), out << "Build KO : " << iReason << "\n"; };
   out << name << "BEGIN\n";
-  if (_junctionSetBO->GetContext()->IsInterrupted(0, 44441804, GetClassName())) {
+  if (_junctionSetBO->GetContext()->IsInterrupted(0, GetCheckpoint(), GetClassName())) {
     fail("interruption requested");
   } else {
     bool isJoined = false;

@@ -132,7 +132,7 @@ void QORAutoMidSurfaceMinimalZoneConstructor::ConstructBuildableObject(QORAutoBa
 // ------------------------------------------------------------------ all zones of a run
 
 long QORAutoMidSurfaceOpeImpl::BuildMinimalZones() {
-  if (!GetGraph() || !GetPersistentResultBody()) return E_FAIL;
+  if (!GetPersistentResultBody()) return E_FAIL;
   QORPersistentCellInfra& infra = GetPersistentCellInfra();
   _Oracle = std::make_unique<QORTopOracle>(GetTopData().GetSoftwareConfiguration(), *GetFactory()->GetTolerance(),
                                            infra.GetThreadContext(), infra.GetPersistentCellFactory());
