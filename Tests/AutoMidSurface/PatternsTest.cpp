@@ -297,6 +297,23 @@ TEST(Patterns, OfAHullTakeInItsCorners) {
   EXPECT_EQ(found.middle.GetPatterns(Graph::HullJunction)[1]->GetListOfArcs(QORAutoMidSurfaceArc::Pair).Size(), 8);
 }
 
+// A floor of 2 and a side of 2.5, with three walls on the floor.
+TEST(Patterns, OfAFlatShapeKnowHullsOfSeveralThicknesses) {
+  for (const bool isFlat : {false, true}) {
+    OneRun run;
+    QORBody* solid =
+        Shapes::Bar(&run.factory, {{0, 0, 0}, {99, 0, 0}, {99, 0, 2}, {2.5, 0, 2}, {2.5, 0, 40}, {0, 0, 40}, {0, 0, 0}},
+                    {0, 60, 0});
+    for (const double x : {25, 50, 75})
+      solid = ThinSolids::Combine(&run.factory, 1, solid, Shapes::Box(&run.factory, 2, 60, 20, {x, 0, 1}));
+    const std::unique_ptr<QORAutoMidSurfaceOpe> middle(QORCreateAutoMidSurfaceOperator(&run.factory, run.data, solid));
+    middle->SetAutoMaxThickness(1), middle->SetFlatShapeMode(isFlat);
+    middle->Run();
+    EXPECT_EQ(middle->GetPatterns(Graph::TJunction).Size(), 3);
+    EXPECT_EQ(middle->GetPatterns(Graph::HullJunction).Size(), isFlat);
+  }
+}
+
 // Four bays of a plate between three walls: its underside lies below, the bays above, where the walls stand. Only large
 // castings are searched for it by themselves.
 TEST(Patterns, AFrameworkIsASheetWithWhatStandsOnIt) {

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "AutoMidSurface/Context.h"
+#include "Base/Trace.h"
 
 using Arc = QORAutoMidSurfaceArc;
 using Arcs = QORListPtrQORAutoMidSurfaceArc;
@@ -31,8 +32,9 @@ Scores ComputeHullNodeScores(const Graph& iGraph) {
   return scores;
 }
 
-/// Skins that may be outside: with more round them than any that cannot.
-Nodes FilterCandidatesByScore(const Scores& iScores, const Nodes& iNodes) {
+/// Skins that may be outside: with more round them than any that cannot. Those of a flat shape need no more corners
+/// across their walls than round themselves.
+Nodes FilterCandidatesByScore(const Scores& iScores, const Nodes& iNodes, bool iIsFlat) {
   Nodes candidates, kept;
   int most = 0;
   for (const Node* node : iNodes)
@@ -44,7 +46,8 @@ Nodes FilterCandidatesByScore(const Scores& iScores, const Nodes& iNodes) {
     const bool isEither = std::ranges::any_of(node->GetNeighborPairArcs(), [&](const Arc* iWall) {
       return candidates.Locate(iWall->GetOtherNode(node)) > 0;
     });
-    if (!isEither && node->GetNbNeighborArcs() < iScores.at(node)) kept.Append(node);
+    const int least = node->GetNbNeighborArcs() + !iIsFlat;
+    if (!isEither && iScores.at(node) >= std::max(least, 1)) kept.Append(node);
   }
   return kept;
 }
@@ -95,7 +98,8 @@ int CountStanding(const Graph& iGraph, const Arcs& iWalls) {
   return standing;
 }
 
-/// None unless it has one thickness all over, and never both sides of a wall, and something stands on it.
+/// None unless it has one thickness all over, but for flat shapes, and never both sides of a wall, and something stands
+/// on it.
 void CreateHullJunctions(QORkyvAutoMidSurfaceContext* iContext, const Graph& iGraph, const Nodes& iOutside,
                          Micros& ioHulls) {
   Arcs arcs = GetInnerEdgeArcs(iOutside), walls;
@@ -104,10 +108,16 @@ void CreateHullJunctions(QORkyvAutoMidSurfaceContext* iContext, const Graph& iGr
   const auto isOneSkin = [&](const Arc* iWall) {
     Node *one, *other;
     iWall->GetNodes(one, other);
-    return (!iOutside.Locate(one) || !iOutside.Locate(other)) &&
-           std::abs(iWall->GetOffsetDistance() - walls[1]->GetOffsetDistance()) <= resolution;
+    return !iOutside.Locate(one) || !iOutside.Locate(other);
+  };
+  const auto isAsThick = [&](const Arc* iWall) {
+    return std::abs(iWall->GetOffsetDistance() - walls[1]->GetOffsetDistance()) <= resolution;
   };
   if (!walls.Size() || !std::ranges::all_of(walls, isOneSkin) || CountStanding(iGraph, walls) < 2) return;
+  if (!std::ranges::all_of(walls, isAsThick)) {
+    if (!iContext->IsForFlatShape()) return;
+    QORVUXOutput::GetOut() << "MultiThickness = TRUE\n";
+  }
   for (const Arc* wall : walls) {
     Node *one, *other;
     wall->GetNodes(one, other);
@@ -124,6 +134,7 @@ void CreateHullJunctions(QORkyvAutoMidSurfaceContext* iContext, const Graph& iGr
 }  // namespace
 
 void SearchHullPattern(QORkyvAutoMidSurfaceContext* iContext, const Graph& iGraph, Micros& ioHulls) {
-  Nodes outside = FilterCandidatesByScore(ComputeHullNodeScores(iGraph), iGraph.ListNodes());
+  Nodes outside =
+      FilterCandidatesByScore(ComputeHullNodeScores(iGraph), iGraph.ListNodes(), iContext->IsForFlatShape());
   if (GroupHullCandidates(iGraph, outside) == S_OK) CreateHullJunctions(iContext, iGraph, outside, ioHulls);
 }

@@ -191,7 +191,7 @@ class MacroSearch {
   void CreateMacroWithHullAbsorbedJunctions(QORListPtrQORAutoMidSurfaceMacroJunction& ioFound) const {
     for (Micro* hull : Get({Graph::HullJunction})) {
       Micros group;
-      group.Append(hull), group.Append(FindAbsorbedJunctions());
+      group.Append(hull), group.Append(GetHullAbsorbedJunctions());
       Add(new QORAutoMidSurfaceMacroHull(_context), group, ioFound);
     }
   }
@@ -250,10 +250,11 @@ class MacroSearch {
     }
     return groups;
   }
-  /// The corners whose skins all belong to the hull.
-  Micros FindAbsorbedJunctions() const {
-    Micros absorbed;
-    for (Micro* junction : Get({Graph::LJunction, Graph::DoubleFreeFormJunction}))
+  /// The corners whose skins all belong to the hull; in a flat shape also its steps.
+  Micros GetHullAbsorbedJunctions() const {
+    Micros absorbed, corners = Get({Graph::LJunction, Graph::DoubleFreeFormJunction});
+    if (_context->IsForFlatShape()) corners.Append(Get({Graph::SimpleFreeFormJunction}));
+    for (Micro* junction : corners)
       if (std::ranges::all_of(junction->GetListOfNodes(), [](const Node* iNode) { return iNode->GetHullFlag() != 0; }))
         absorbed.Append(junction);
     return absorbed;

@@ -203,7 +203,8 @@ QORAutoMidSurfaceEdgesToExtrapolate Constructor::ComputeDataForExtrapolation(con
 long Constructor::ConnectCorners(const Micros& iCorners) {
   long result = iCorners.Size() ? S_FALSE : S_OK;
   for (const Micro* corner : iCorners) {
-    const bool isFreeForm = corner->GetType() == Graph::DoubleFreeFormJunction;
+    const bool isFreeForm =
+        corner->GetType() == Graph::SimpleFreeFormJunction || corner->GetType() == Graph::DoubleFreeFormJunction;
     if (Connect(corner, corner->GetListOfArcs(Arc::Pair), isFreeForm ? QORMSJSBlendG0 : QORMSJSExtrapol) == S_OK)
       result = S_OK;
   }
