@@ -522,3 +522,49 @@ TEST(AutoFillet, FilletsThatJustTouchHaveTheirRadius) {
     ExpectSmooth(run, rounded);
   }
 }
+
+// A lever whose web, 2 thick, has a slot that bites into one of its hubs. Round the other side of the web a ball leaves
+// a face, and on the way back passes a place where it has done so before.
+TEST(AutoFillet, ASlotBitesIntoAHub) {
+  OneRun run;
+  const auto combine = [&](int kind, QORBody* one, QORBody* other) {
+    const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(&run.factory, QORTopData(), kind, one, other));
+    both->Run();
+    return both->GetResult();
+  };
+  const auto cylinder = [&](double radius, double height, const QORMathPoint& base) {
+    return Shapes::Cylinder(&run.factory, radius, height, base);
+  };
+  QORBody* const hubs = combine(1, cylinder(12, 13.5, {0, 0, 0}), cylinder(8.5, 12, {27.5, 0, 0}));
+  QORBody* lever = combine(1, hubs, Shapes::Box(&run.factory, 27.5, 9, 2, {0, -4.5, 1}));
+  lever = combine(3, lever, cylinder(4.5, 20, {0, 0, -1}));
+  lever = combine(3, lever, cylinder(7, 20, {27.5, 0, -1}));
+  QORBody* const ends = combine(1, cylinder(3, 11, {16, 0, -1}), cylinder(3, 11, {17, 0, -1}));
+  lever = combine(3, lever, combine(1, ends, Shapes::Box(&run.factory, 1, 6, 11, {16, -3, -1})));
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, lever, 0.9995, 0.9995));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({lever}, rounded, &run.journal));
+}
+
+// A boss stands 0.3 from a wall. The fillet at the foot of the wall runs out on both sides of it, and that is told; not
+// that the edge has got a radius of a millionth.
+TEST(AutoFillet, AFilletRunsOutBesideABoss) {
+  OneRun run;
+  QORBody* const wall =
+      Shapes::Bar(&run.factory, {{0, 0, 0}, {0, 40, 0}, {0, 40, 8}, {0, 5, 8}, {0, 5, 30}, {0, 0, 30}}, {60, 0, 0});
+  const std::unique_ptr<QORTopOperator> both(
+      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, wall, Shapes::Cylinder(&run.factory, 4, 10, {30, 9.3, 7})));
+  both->Run();
+  QORBody* const body = both->GetResult();
+  EXPECT_TRUE(Measures::IsValid(run.Result(QORCreateTopAutoFillet(&run.factory, run.data, body, 1, 1))));
+  const std::unique_ptr<QORTopOpInError> warning(run.operation->GetWarning());
+  ASSERT_TRUE(warning);
+  QORListPtrQORVUXDiagnosis messages;
+  warning->GetDiagnosisList(messages);
+  const auto countOf = [&](const QORMessageKey& key) {
+    return std::ranges::count_if(messages, [&](QORVUXDiagnosis* one) { return key == one->GetKey(); });
+  };
+  EXPECT_EQ(countOf(QORFilletGetsNarrower), 1);
+  EXPECT_EQ(countOf(QORFilletRadiusReduced), 0);
+  for (QORVUXDiagnosis* message : messages) message->Release();
+}

@@ -595,7 +595,10 @@ void SettleReduced(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) {
   // there.
   std::vector<SharpEdge> edges = iEdges;
   std::erase_if(edges, [&](const SharpEdge& one) { return !known.count(one.edge); });
-  const std::unordered_set<QOREdge*> whole = FindMostlyWhole(edges, ioRounding);
+  std::unordered_set<QOREdge*> whole = FindMostlyWhole(edges, ioRounding);
+  const double resolution = ioRounding.body->GetFactory()->GetResolution();
+  for (const Rounding::Reduced& one : all)  // where a strip runs out, that is no radius
+    if (one.radius < resolution) whole.insert(one.edge);
   if (whole.empty()) return;
   const std::vector<Rounding::Reduced> before = all;
   std::erase_if(all, [&](const Rounding::Reduced& one) { return whole.count(one.edge) > 0; });

@@ -200,6 +200,7 @@ bool Way::Leave(size_t number, size_t last, size_t side, const Passage& out, con
     return false;
 
   std::vector<Crossing> crossings;
+  std::vector<std::pair<double, double>> moved;  // gates, which a detour on the other side may have made
   const auto pass = [&](double place, const std::array<int, 2>& after, const Section& section) -> Crossing& {
     gp_Pnt point;
     gp_Dir along;
@@ -266,10 +267,14 @@ bool Way::Leave(size_t number, size_t last, size_t side, const Passage& out, con
       seam++;
     }
     crossings.push_back(next);
-    if (!isBehind || isBoth) gate++;
+    if (!isBehind || isBoth) moved.emplace_back(gates[gate++].place, next.place);
   }
   pass(back.place, _stretches[last].faces, _stretches[last].patch->At(back.place));
   detours[part].places.push_back(back.place);
+  for (Detour& detour : _detours)
+    for (double& place : detour.places)
+      if (const auto now = std::ranges::find(moved, place, &std::pair<double, double>::first); now != moved.end())
+        place = now->second;
   _detours.insert(_detours.end(), detours.begin(), detours.end());
   PartAt(crossings, number, last);
   return true;
