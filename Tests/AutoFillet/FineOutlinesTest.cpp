@@ -181,6 +181,36 @@ TEST(AutoFillet, ASlotIsNoLetter) {
   }
 }
 
+// A raised cross, its bars 6 mm wide and 1 high: balls of 2 mm have room on both grounds. Along its walls two arcs meet
+// halfway up, each reaches w = sqrt(4 - 1.5^2) = 1.3229 mm from them and takes or gives the area
+// a = 2 w - (1.5 w + 4 asin(w / 2)) / 2, whose moment about the wall is m = w a - w^2 + (8 - 1.5^3) / 3. Four more of
+// its corners turn out than in, and each takes (4 - pi) 1 mm - pi m.
+TEST(AutoFillet, AWideMarkIsNoLetter) {
+  OneRun run;
+  QORBody* const cross = Shapes::Bar(&run.factory,
+                                     {{27, 12, 9},
+                                      {33, 12, 9},
+                                      {33, 17, 9},
+                                      {38, 17, 9},
+                                      {38, 23, 9},
+                                      {33, 23, 9},
+                                      {33, 28, 9},
+                                      {27, 28, 9},
+                                      {27, 23, 9},
+                                      {22, 23, 9},
+                                      {22, 17, 9},
+                                      {27, 17, 9}},
+                                     {0, 0, 2});
+  const std::unique_ptr<QORTopOperator> join(
+      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::Box(&run.factory, 60, 40, 10), cross));
+  join->Run();
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, join->GetResult(), 2, 2);
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()));
+  EXPECT_NEAR(Measures::Volume(rounded), 23633.015 + 156 - 2.5918, 0.01);
+}
+
 // A pin of 3 x 3 mm and a cross of such ribs, 8 mm high. Their ridges share the 3 mm evenly, a tenth stays flat; all
 // notches have room for 2 mm. A spandrel of the radius r, with the area S and the moment M about its wall, turns with
 // the outline at its corners, which are as round as the fillets of the uprights: a outside, r inside.

@@ -67,6 +67,18 @@ class Touches {
       return _room.GetTouchingShare(edge) > kAlong;
     }));
   }
+  /// Between its corners, the ball of an edge three radii long touches a face in the middle only, and those of uprights
+  /// in low walls touch none: fillets of this radius pass round such an outline all the same.
+  bool HaveRoomAllRound(const std::vector<size_t>& iOutline) const {
+    constexpr double kUprights = 0.2;  // of the length of all ridges, or notches, at most
+    std::array<double, 2> all{}, without{};
+    for (const size_t i : iOutline) {
+      const double length = _edges[i].edge->GetLength();
+      all[_edges[i].isConvex] += length;
+      if (_room.GetTouchingShare(_edges[i]) == 0) without[_edges[i].isConvex] += length;
+    }
+    return without[0] <= kUprights * all[0] && without[1] <= kUprights * all[1];
+  }
 
  private:
   const std::vector<SharpEdge>& _edges;
@@ -124,7 +136,7 @@ FineOutlines::FineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges)
   const Touches touches(iEdges, room);
   for (const std::vector<size_t>& outline : outlines) {
     const size_t free = touches.Count(outline, 1);
-    if (2 * free >= outline.size()) continue;
+    if (2 * free >= outline.size() || touches.HaveRoomAllRound(outline)) continue;
     // A lone rib has room at its foot: a third of its edges. Where that is round already, only ridges are left.
     const auto convex = size_t(std::ranges::count_if(outline, [&](size_t i) { return iEdges[i].isConvex; }));
     const bool isFine = 3 * free < outline.size() && convex > 0 && convex < outline.size();
