@@ -18,6 +18,9 @@ static QORBody* OffsetBy(offsets::Road iRoad, QORGeoFactory* iFactory, QORBody* 
 QORBody* MendedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards) {
   return OffsetBy(offsets::MoveAndMend, iFactory, iSolid, iInwards);
 }
+QORBody* MovedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards) {
+  return OffsetBy(offsets::MoveOnly, iFactory, iSolid, iInwards);
+}
 QORBody* TrimmedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards) {
   return OffsetBy(offsets::MoveAndTrim, iFactory, iSolid, iInwards);
 }

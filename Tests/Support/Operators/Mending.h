@@ -8,6 +8,9 @@
 /// are cut by each other. Null when that fails.
 QORBody* MendedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards);
 
+/// The same by the first way: nothing is cut.
+QORBody* MovedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards);
+
 /// The same with all faces trimmed where they cross.
 QORBody* TrimmedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards);
 

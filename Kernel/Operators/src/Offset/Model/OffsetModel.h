@@ -81,7 +81,7 @@ struct Use {
 
 struct Loop : std::vector<Use> {
   using std::vector<Use>::vector;
-  bool narrowed = false;  // it lost an edge
+  double narrowed = -1;  // length of the longest edge that it lost
 };
 
 struct Face {
@@ -230,6 +230,7 @@ class Model {
   void DropCrumbs();
   void CloseGaps();
   bool CloseFace(int iFace);
+  bool StaysWide(int iFace) const;
   void Zip(int iFace, const Use& iKept, const Use& iGone);
   bool IsTurnedOn(int iEdge, int iSide, double iLeast = kTurned) const;
   void DropTurnedEdges();

@@ -10,6 +10,7 @@ namespace offsets {
 void Model::Contract(int iEdge) {
   const int kept = End(iEdge, false), gone = End(iEdge, true);
   edges[iEdge].alive = false;
+  const double length = vertices[kept].from.Distance(vertices[gone].from);
   if (kept != gone) {
     vertices[gone].same = kept;
     vertices[kept].from = gp_Pnt(0.5 * (vertices[kept].from.XYZ() + vertices[gone].from.XYZ()));
@@ -18,7 +19,8 @@ void Model::Contract(int iEdge) {
     if (face < 0) continue;
     faces[face].shrunk = true;
     for (Loop& loop : faces[face].loops)
-      if (std::erase_if(loop, [&](Use use) { return use.edge == iEdge; })) loop.narrowed = true;
+      if (std::erase_if(loop, [&](Use use) { return use.edge == iEdge; }))
+        loop.narrowed = std::max(loop.narrowed, length);
   }
   CloseGaps();
 }
@@ -87,16 +89,30 @@ bool Model::CloseFace(int iFace) {
   }
   // A round that runs out to a point has a pole there, which goes with the width at its other end.
   const auto isPole = [this](const Use& use) { return edges[use.edge].pole; };
-  if (face.loops.size() > 1 || !face.loops[0].narrowed) return changed;
+  if (face.loops.size() > 1 || face.loops[0].narrowed < 0) return changed;
   if (face.loops[0].size() - std::ranges::count_if(face.loops[0], isPole) != 2) return changed;
   for (const Use& use : face.loops[0])
     if (isPole(use)) edges[use.edge].alive = false;
   std::erase_if(face.loops[0], isPole);
 
   const Use kept = face.loops[0][0], gone = face.loops[0][1];
-  if (Across(kept.edge, iFace) < 0 || Across(gone.edge, iFace) < 0) return changed;
+  if (Across(kept.edge, iFace) < 0 || Across(gone.edge, iFace) < 0 || StaysWide(iFace)) return changed;
   Zip(iFace, kept, gone);
   return true;
+}
+
+// Whether a face with two edges is wider between them than the edge that it lost was long: an arc keeps its chord.
+bool Model::StaysWide(int iFace) const {
+  const Loop& loop = faces[iFace].loops[0];
+  const Edge &first = edges[loop[0].edge], &second = edges[loop[1].edge];
+  if (first.guide.IsNull() || second.guide.IsNull()) return false;
+  gp_Pnt place = first.guide->Value(0.5 * (first.first + first.last));
+  const double foot = FootOnGuide(second, place, 0.5 * (second.first + second.last));
+  gp_Pnt opposite = second.guide->Value(std::clamp(foot, second.first, second.last));
+  const gp_Vec old(place, opposite);
+  if (old.Magnitude() <= std::max(loop.narrowed, QORResolution)) return false;
+  const double gap = std::max(MovePlace(loop[0].edge, place), MovePlace(loop[1].edge, opposite));
+  return gap < kTight * _most && gp_Vec(place, opposite) * old > 0;
 }
 
 // Two edges between which nothing is left of the face become one.
