@@ -352,7 +352,8 @@ TEST(StagedOffset, EndsWhereOneMoveDoes) {
 }
 
 // A block of 30 x 20 x 10 with a pocket or a blind hole, 5 deep. Where something thinner than a tenth of the distance
-// would be left of it, or of a wall beside it, the result may go without that, but then it is named.
+// would be left of it, or of a wall beside it, the result may go without that, but then it is named. So it is where
+// another block stands apart.
 TEST(VanishingOffset, TellsWhatItLeavesOut) {
   const double grown = 32.2 * 22.2 * 12.2;
   const struct {
@@ -367,18 +368,23 @@ TEST(VanishingOffset, TellsWhatItLeavesOut) {
       {"a wall of which 0.01 is left", {2.21, 5, 5}, {12, 15, 11}, 0, 1.1, 27.8 * 17.8 * 7.8 - 11.99 * 12.2 * 5, false},
       {"a hole of which 0.1 is left", {}, {}, 2.4, -2.3, 34.6 * 24.6 * 14.6 - M_PI * 0.01 * 5, false},
   };
-  for (const auto& given : cases) {
-    SCOPED_TRACE(given.what);
+  for (int i = 0; i < 2 * int(std::size(cases)); i++) {
+    const auto& given = cases[i / 2];
+    const bool hasOther = i % 2;
+    SCOPED_TRACE(given.what + std::string(hasOther ? ", and another block" : ""));
     QORGeoFactory factory;
     const QORMathVector size = given.to - given.from;
     QORBody* const tool = given.radius > 0 ? Shapes::Cylinder(&factory, given.radius, 10, {15, 10, 5})
                                            : Shapes::Box(&factory, size[0], size[1], size[2], given.from);
-    QORThickPlus offset(QORTopData(), Combined(&factory, 3, Shapes::Box(&factory, 30, 20, 10), tool), given.inwards);
+    QORBody* block = Combined(&factory, 3, Shapes::Box(&factory, 30, 20, 10), tool);
+    if (hasOther) block = Combined(&factory, 1, block, Shapes::Box(&factory, 10, 10, 10, {50, 0, 0}));
+    QORThickPlus offset(QORTopData(), block, given.inwards);
     offset.SetLocalRegularization(1);
     offset.Run();
     ASSERT_TRUE(offset.GetResult());
     EXPECT_TRUE(Measures::IsValid(offset.GetResult()));
-    const bool isRight = std::abs(Measures::Volume(offset.GetResult()) - given.volume) < 1e-6;
+    const double volume = given.volume + (hasOther ? std::pow(10 - 2 * given.inwards, 3) : 0);
+    const bool isRight = std::abs(Measures::Volume(offset.GetResult()) - volume) < 1e-6;
     EXPECT_EQ(CountNamed(offset) > 0, !isRight);
     EXPECT_TRUE(isRight || !given.isClear);
   }

@@ -599,7 +599,7 @@ std::optional<QORShapeFault> FindLeftOut(const TopoDS_Shape& iSolid, const Dista
                                          const QORShapeOutcome& iOutcome) {
   constexpr double kLeast = 1e-3;  // of the distance: below it nothing tells a slot from a closed one
   constexpr int kPlaces = 4;
-  if (cutting::CellsOf(iSolid, TopAbs_SOLID).size() != 1 || iOutcome.shape.IsNull()) return {};
+  if (cutting::CellsOf(iSolid, TopAbs_SOLID).empty() || iOutcome.shape.IsNull()) return {};
   TopTools_MapOfShape left;
   for (const QORShapeItem& item : iOutcome.history.items)
     for (const TopoDS_Shape& cell : item.first)
