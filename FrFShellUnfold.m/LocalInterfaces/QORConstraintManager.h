@@ -66,6 +66,8 @@ class QORConstraintManager {
   std::vector<End> _ends;
   QORListPtrQOREdge _constrained;  // where a failure is shown
 
+  void FindConstrainingParamsForOneWire(const UnfoldMesh& iMesh, QORBody* iSkin, QORBody* iWire, QORBody* iImage,
+                                        QORLaw* iLaw);
   void ComputeFixingPlane(const UnfoldMesh& iMesh);
   void AddEnd(const UnfoldMesh& iMesh, QORVertex* iVertex, double iAngle);
   std::vector<int> GetBorderBeyond(const UnfoldMesh& iMesh, const std::vector<int>& iLoop, size_t iEnd,

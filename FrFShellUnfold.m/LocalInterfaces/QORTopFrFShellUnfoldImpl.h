@@ -123,6 +123,7 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   void CheckReadConstraints();
   void ForgetFailedRun();
   bool RunRuledUnfoldIfPossible();
+  QORBody* RunRuledUnfold();  // null where it cannot do the shell
   void TearAndCheck();
   void TreatForEdgesToTear();
   void CheckInputShell();

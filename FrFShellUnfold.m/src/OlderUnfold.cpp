@@ -45,6 +45,12 @@ bool QORTopFrFShellUnfoldImpl::RunRuledUnfoldIfPossible() {
   if (!PrefersRuledUnfold(GetSoftwareConfiguration()) || _ComputeMappingFunction || _hull || _EdgesToTear.Size() ||
       _CellsToFix.Size() || _WireConstraints._Wires.Size())
     return false;
+  _ResultBody = RunRuledUnfold();
+  if (_ResultBody) SetResult(_ResultBody);
+  return _ResultBody;
+}
+
+QORBody* QORTopFrFShellUnfoldImpl::RunRuledUnfold() {
   QORVUXJournalList journal(GetSoftwareConfiguration());
   const std::unique_ptr<QORTopRuledUnfold> unfold(
       QORCreateTopShellUnfold(GetFactory(), {GetSoftwareConfiguration(), &journal}, _InputBody, _InputShell, {}));
@@ -55,11 +61,9 @@ bool QORTopFrFShellUnfoldImpl::RunRuledUnfoldIfPossible() {
   else if (_NewPositionPlane)
     unfold->SetInitialLocation(_NewPositionPlane.get(), _NewPositionFace);
   unfold->SetTargetLocation(_TargetPlane.get());
-  if (QORTry([&] { unfold->Run(); })) return false;
-  _ResultBody = unfold->GetResult();
+  if (QORTry([&] { unfold->Run(); })) return nullptr;
   _MappingFunction = unfold->GetMappingFunction();
   unfold->GetFacesInAssembleOrder(_InputFaces, _ResultFaces);
   if (GetReportJournal()) journal.Duplicate(GetReportJournal());
-  SetResult(_ResultBody);
-  return true;
+  return unfold->GetResult();
 }

@@ -90,25 +90,31 @@ void QORConstraintManager::AddEnd(const UnfoldMesh& iMesh, QORVertex* iVertex, d
   if (nearest != targets.end()) _ends.push_back({nearest->vertex, iAngle});
 }
 
+/// The vertices of the mesh on the wire, and where on its image they have to go.
+void QORConstraintManager::FindConstrainingParamsForOneWire(const UnfoldMesh& iMesh, QORBody* iSkin, QORBody* iWire,
+                                                            QORBody* iImage, QORLaw* iLaw) {
+  const QORWireMappingContext wire(_Factory, iWire, iImage, iLaw);
+  for (int rank = 0; rank < wire.GetNbEdges(); rank++) {
+    QOREdge* const own = FindEdgeOfShell(iSkin, wire.GetEdge(rank));
+    if (!own) QORFail(QORUnfoldNotOnSkin, _Factory, wire.GetEdge(rank));
+    _constrained.Append(own);
+    for (int v = 0; v < iMesh.GetNbVertices(); v++) {
+      bool isOn = false;
+      iMesh.ForEachEdge(v, [&](QOREdge* at, double) { isOn = isOn || at == own; });
+      for (QORCldAttribute* record = iMesh.GetRecords(v); record && !isOn; record = record->GetNext())
+        isOn = record->GetCell() &&
+               (record->GetCell() == own->GetStartVertex() || record->GetCell() == own->GetEndVertex());
+      QORMathPoint image;
+      if (isOn && wire.FindImage(iMesh.GetPoint(v), rank, image)) _targets.Add(v, image);
+    }
+  }
+}
+
 void QORConstraintManager::ComputeWireConstraints(const UnfoldMesh& iMesh, QORBody* iSkin,
                                                   const QORUnfoldWireConstraints& iWires) {
   for (int w = 1; w <= iWires._Wires.Size(); w++) {
-    const QORWireMappingContext wire(_Factory, iWires._Wires[w], iWires._Images[w],
+    FindConstrainingParamsForOneWire(iMesh, iSkin, iWires._Wires[w], iWires._Images[w],
                                      iWires._Laws.empty() ? nullptr : iWires._Laws[size_t(w - 1)]);
-    for (int rank = 0; rank < wire.GetNbEdges(); rank++) {
-      QOREdge* const own = FindEdgeOfShell(iSkin, wire.GetEdge(rank));
-      if (!own) QORFail(QORUnfoldNotOnSkin, _Factory, wire.GetEdge(rank));
-      _constrained.Append(own);
-      for (int v = 0; v < iMesh.GetNbVertices(); v++) {
-        bool isOn = false;
-        iMesh.ForEachEdge(v, [&](QOREdge* at, double) { isOn = isOn || at == own; });
-        for (QORCldAttribute* record = iMesh.GetRecords(v); record && !isOn; record = record->GetNext())
-          isOn = record->GetCell() &&
-                 (record->GetCell() == own->GetStartVertex() || record->GetCell() == own->GetEndVertex());
-        QORMathPoint image;
-        if (isOn && wire.FindImage(iMesh.GetPoint(v), rank, image)) _targets.Add(v, image);
-      }
-    }
     QORWire* const own = iWires._Wires[w]->GetDomain(1)->CastToWire();
     if (!own || own->IsClosed()) continue;
     QORVertex *first, *last;

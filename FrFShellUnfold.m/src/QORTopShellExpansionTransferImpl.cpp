@@ -86,6 +86,7 @@ class QORTopShellExpansionTransferImpl : public QORTopShellExpansionTransfer {
   void CheckInputs() const;
   bool IsMapped() const;
   bool IsTracked() const;
+  bool ReadShellUnfoldAttribute(QORMathPoint& ioOrigin, QORMathVector& ioAlong, QORMathVector& ioSymmetry) const;
   void ComputeShellExpansion();
   QORBody* Carry(QORBody* iBody, QORVUXJournalList& ioSteps);
   QORBody* ProjectOnShell(QORBody* iBody, QORVUXJournalList& ioSteps) const;
@@ -139,13 +140,20 @@ bool QORTopShellExpansionTransferImpl::IsTracked() const {
   return tracking && tracking->GetUnfoldedShellTag() == _Hull->GetPersistentTag();
 }
 
+/// The frame that the drawing was made in, where it tells.
+bool QORTopShellExpansionTransferImpl::ReadShellUnfoldAttribute(QORMathPoint& ioOrigin, QORMathVector& ioAlong,
+                                                                QORMathVector& ioSymmetry) const {
+  const auto* const known =
+      dynamic_cast<QORShellUnfoldAttribute*>(_ExpansionDrawing->GetAttribute(&QORShellUnfoldAttribute::_UAID));
+  if (!known) return false;
+  known->GetReferenceOrigin(ioOrigin), known->GetReferenceVector(ioAlong), known->GetSymmetryNormal(ioSymmetry);
+  return true;
+}
+
 void QORTopShellExpansionTransferImpl::ComputeShellExpansion() {
   QORMathPoint origin = _ReferenceOrigin;
   QORMathVector along = _ReferenceVector, normal = _SymmetryNormal;
-  const auto* const known =
-      dynamic_cast<QORShellUnfoldAttribute*>(_ExpansionDrawing->GetAttribute(&QORShellUnfoldAttribute::_UAID));
-  if (known && _ShellExpansionMode)
-    known->GetReferenceOrigin(origin), known->GetReferenceVector(along), known->GetSymmetryNormal(normal);
+  const bool isKnown = _ShellExpansionMode && ReadShellUnfoldAttribute(origin, along, normal);
   std::unique_ptr<QORTopShellExpansion> expansion(
       CreateExpansionWithStrip(GetFactory(), QORTopData(GetSoftwareConfiguration()), _Hull, _Strip));
   expansion->SetReferenceOrigin(origin);
@@ -159,7 +167,7 @@ void QORTopShellExpansionTransferImpl::ComputeShellExpansion() {
   same->SetTolerance(10 * GetFactory()->GetResolution());
   same->Run();
   _expansion = std::move(expansion);
-  if (same->GetStatus() == 1 && !(known && _ShellExpansionMode && IsTracked())) Forget(), RefuseInput();
+  if (same->GetStatus() == 1 && !(isKnown && IsTracked())) Forget(), RefuseInput();
 }
 
 QORBody* QORTopShellExpansionTransferImpl::Carry(QORBody* iBody, QORVUXJournalList& ioSteps) {

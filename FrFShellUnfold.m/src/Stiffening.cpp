@@ -47,7 +47,7 @@ void SaveMesh(const char* iName, const UnfoldMesh& iMesh, const FlatMesh* iFlat)
 }
 
 /// The vertices of the mesh along each edge of the shell, in pairs.
-void SaveEdges(QORBody* iShell, const FlatMesh& iFlat) {
+void WriteTopoEdgesMap(QORBody* iShell, const FlatMesh& iFlat) {
   const std::string below = std::string("LOG") + QORVUXIsUnderQWT::DirectorySeparator();
   std::ofstream file =
       Open(FirstOf({FolderOf("VRK_IMAGE_DOS_DIR", below.c_str()), FolderOf("QORTemp")}) + "TopoEdgesMap.txt");
@@ -61,29 +61,39 @@ void SaveEdges(QORBody* iShell, const FlatMesh& iFlat) {
   file << "\n";
 }
 
-}  // namespace
-
-/// Those inside a wire of the border whose edges a file names by their tags.
-std::vector<int> QORTopFrFShellUnfoldImpl::GetVerticesToStraighten() const {
+QORListPtrQOREdge ReadConstraintEdgesFile(QORBody* iShell) {
   const char* const path = QORMathDebug::stringGetEnv("QORTopFrFShellUnfold_ConstraintEdgesFile");
   std::ifstream file(path ? path : "");
   if (path && !file) QORVUXOutput::GetOut() << "File Reading Failed : " << path << "\n";
   QORListPtrQOREdge edges;
   for (unsigned tag; file >> tag;) {
-    auto* const edge = dynamic_cast<QOREdge*>(GetFactory()->FindObjectFromTag(tag));
-    if (!edge || !_WorkBody->Contains(edge)) {
+    auto* const edge = dynamic_cast<QOREdge*>(iShell->GetFactory()->FindObjectFromTag(tag));
+    if (!edge || !iShell->Contains(edge)) {
       QORVUXOutput::GetOut() << (edge ? "Edge Not inside 3D Body  : " : "Edge Tag Invalid : ") << tag << "\n";
       break;
     }
     edges.Append(edge);
   }
-  // One wire has two ends, where one of the edges ends alone.
+  return edges;
+}
+
+/// Where one of the edges ends alone: two when they make one wire.
+std::vector<QORVertex*> GetWireEndVertices(const QORListPtrQOREdge& iEdges) {
   std::vector<QORVertex*> ends;
-  for (QOREdge* edge : edges)
+  for (QOREdge* edge : iEdges)
     for (QORVertex* vertex : {edge->GetStartVertex(), edge->GetEndVertex()}) {
       const auto known = std::find(ends.begin(), ends.end(), vertex);
       known == ends.end() ? ends.push_back(vertex) : void(ends.erase(known));
     }
+  return ends;
+}
+
+}  // namespace
+
+/// Those inside a wire of the border whose edges a file names by their tags.
+std::vector<int> QORTopFrFShellUnfoldImpl::GetVerticesToStraighten() const {
+  const QORListPtrQOREdge edges = ReadConstraintEdgesFile(_WorkBody);
+  const std::vector<QORVertex*> ends = GetWireEndVertices(edges);
   std::vector<int> vertices;
   if (ends.size() != 2) {
     QORVUXOutput::GetOut() << "Angle Constraint will not be set in ARAP \n";
@@ -117,6 +127,6 @@ void QORTopFrFShellUnfoldImpl::RunARAP() {
   const bool isDone = _flat->SolveARAP(wishes);
   if (isDone) dynamic_cast<QORFlattenerParamStrategy&>(*_Flattener).SetUV(_flat->uv);
   if (saves) SaveMesh("Mesh2D_AfterARAP", *_Mesh, _flat.get());
-  if (saves && GetNumber("QORTopFrFShellUnfold_SaveTopoEdgesMap")) SaveEdges(_WorkBody, *_flat);
+  if (saves && GetNumber("QORTopFrFShellUnfold_SaveTopoEdgesMap")) WriteTopoEdgesMap(_WorkBody, *_flat);
   if (DistortionReport::IsWanted()) DistortionReport::TellOfStiffening(isDone);
 }
