@@ -366,6 +366,18 @@ QORBody* RibsSideBySide(QORGeoFactory* factory) {
                  Shapes::Box(factory, 1, 48, 10, {40, 1, 1})});
 }
 
+/// A chip 5.4 thick. Its caps go 0.6 farther down; their slopes lie above each other on both sides of it.
+QORBody* ChipWithCaps(QORGeoFactory* factory) {
+  const auto cap = [&](double x) {
+    std::vector<QORMathPoint> outline;
+    for (const auto& [along, up] :
+         {std::pair{0., 0.6}, {0.6, 0.}, {8.4, 0.}, {9., 0.6}, {9., 5.4}, {8.4, 6.}, {0.6, 6.}, {0., 5.4}})
+      outline.push_back({x + along, 0, up});
+    return Shapes::Bar(factory, outline, {0, 50, 0});
+  };
+  return United(factory, Shapes::Box(factory, 84, 50, 5.4, {9, 0, 0.6}), {cap(0), cap(93)});
+}
+
 struct Case {
   const char* name;
   QORBody* (*make)(QORGeoFactory*);
@@ -420,6 +432,8 @@ const Case cases[] = {
     {"SharpSlant", SharpSlant, 2, (50 + 50) * 40},
     {"RibThroughAHigherOne", RibThroughAHigherOne, 0, 70 * (38 + 14.5) + 24 * 13.5},
     {"RibsSideBySide", RibsSideBySide, 0, 58 * 48 + 2 * (58 + 48) * 19 + 58 * (9 + 8) + 48 * 10},
+    {"ChipWithCaps", ChipWithCaps, 9, (102 + 2 * 0.3) * 50},
+    {"BlockWithBentLead", Shapes::BlockWithBentLead, 7, (2 + 3 + 3 + 2 + 0.95 * 1.2) * 2.3},
     {"SharplyFolded", SharplyFolded, 3, (48 + 38 + pi / 2) * 30},
     {"PostInATube", PostInATube, 0, 18 * pi * 30},
     {"WallOnTube", WallOnTube, 0, 38 * pi * 50 + (49.5 - 19) * 50},

@@ -31,4 +31,9 @@ QORExport QORBody* PlateWithRoundedInnerCorner(QORGeoFactory* iFactory);
 /// bend keep faces of their own also at the ends. At the upper one a notch 1 wide and 2 deep ends at the bend.
 QORExport QORBody* NotchedSheet(QORGeoFactory* iFactory);
 
+/// A block 20 x 22 x 15, below which a lead 1 thick and 2.3 wide comes out: 2 straight down, 3 at a slant of 0.3 rad, 3
+/// back, and 2 straight down again. Its two sides are the same line side by side, so that all bends have a radius of
+/// 0.95 outside and inside.
+QORExport QORBody* BlockWithBentLead(QORGeoFactory* iFactory);
+
 }  // namespace Shapes

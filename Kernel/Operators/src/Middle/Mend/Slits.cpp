@@ -39,15 +39,16 @@ namespace middles {
 
 namespace {
 
-constexpr double kWidest = 3;      // thicknesses: what is wider is a lump, or a wall of its own
-constexpr double kNarrow = 0.02;   // thicknesses: what is narrower is a crack, and no face
-constexpr double kHighest = 1.2;   // thicknesses: a groove as deep as the wall has a floor that lies below it
-constexpr double kDeep = 0.15;     // of the thinnest wall, from the skin: there a border ends in the matter
-constexpr double kLoose = 0.02;    // thicknesses by which a strip may leave its edges
-constexpr double kAhead = 0.85;    // cosine between the way out of a border and the way to the other one
-constexpr double kFree = 0.45;     // share of the way to the other border that lies in the matter: a groove may follow
-constexpr double kAlong = 0.5;     // cosine between borders: a strip that turns over joins nothing
-constexpr double kBlock = 1 / 3.;  // share of the volume between walls: with less these are what pockets leave
+constexpr double kWidest = 3;       // thicknesses: what is wider is a lump, or a wall of its own
+constexpr double kNarrow = 0.02;    // thicknesses: what is narrower is a crack, and no face
+constexpr double kHighest = 1.2;    // thicknesses: a groove as deep as the wall has a floor that lies below it
+constexpr double kDeep = 0.15;      // of the thinnest wall, from the skin: there a border ends in the matter
+constexpr double kLoose = 0.02;     // thicknesses by which a strip may leave its edges
+constexpr double kAhead = 0.85;     // cosine between the way out of a border and the way to the other one
+constexpr double kAheadNear = 0.5;  // the same where that is nearer than half a thickness
+constexpr double kFree = 0.45;      // share of the way to the other border that lies in the matter: a groove may follow
+constexpr double kAlong = 0.5;      // cosine between borders: a strip that turns over joins nothing
+constexpr double kBlock = 1 / 3.;   // share of the volume between walls: with less these are what pockets leave
 constexpr int kSpans = 16;
 
 /// The surface of a strip as a plane where it is one, with the same normal.
@@ -316,7 +317,9 @@ class SlitCloser {
     const bool isStep =
         (isInEnd || width < kHighest * _thickness) && iOne.out.Dot(iOther.out) < -kAhead && ahead > -kNarrow * width;
     if (width > kWidest * _thickness) return {};
-    if ((ahead <= kAhead * width || iOther.isFoot) && !isStep)
+    // Just before the other border a wall may bend towards it, as a round floor beside a flat one.
+    const double least = width < _thickness / 2 ? kAheadNear : kAhead;
+    if ((ahead <= least * width || iOther.isFoot) && !isStep)
       return _isBlock && !iOther.isFoot ? CornerOf(iOne, iOther) : std::nullopt;
     const gp_XYZ along = one.At(1) - one.At(0), alongThere = iOther.border.At(1) - iOther.border.At(0);
     if (std::abs(along.Dot(alongThere)) < kAlong * along.Modulus() * alongThere.Modulus()) return {};

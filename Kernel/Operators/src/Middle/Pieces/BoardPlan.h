@@ -38,6 +38,8 @@ struct BoardPlan {
  private:
   bool FindDirection(const walls::Pairing& iPairing);
   bool LayCells(const walls::Pairing& iPairing);
+  bool IsBare(const walls::Pairing& iPairing, int iFace) const;
+  TopoDS_Shape ShadowOf(const TopoDS_Face& iFace) const;
   void ReadSlabs(const walls::Pairing& iPairing);
   void SettleUnsure();
   std::vector<std::vector<int>> GetCellsAround() const;  // of each cell

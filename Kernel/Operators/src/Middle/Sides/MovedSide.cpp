@@ -86,6 +86,7 @@ class Mover {
     std::vector<On> on;             // their middles, then the rim
     std::vector<Carrier> rim;       // the face whose border leads along the rim, if any
     int start, end;                 // ranks of its vertices
+    double ahead = 0;               // on the way out to the rim
     bool hasRim = false, isPole = false, isSmooth = false, isGone = false, isBad = false;
   };
 
@@ -145,6 +146,7 @@ class Mover {
     _moved.open += rim.isOpen && !_islands.edges.Contains(iEdge);
     if (!rim.surface) return;
     plan.hasRim = true;
+    plan.ahead = rim.ahead;
     plan.on.push_back({OwnFoot(rim.surface), rim.uv});
     if (rim.face >= 0) plan.rim.push_back({rim.face, walls::Border(_skin.Face(rim.face), iEdge)});
   }
@@ -231,7 +233,9 @@ class Mover {
         return PlaceOfPole(plan->old, _skin.Face(plan->carriers[0].face), _layout.MiddleOf(plan->carriers[0].face));
       const std::vector<On> on = OnAt(*plan, share);
       for (size_t k = 0; k < plan->carriers.size(); k++) {
-        sum += ImageOf(plan->carriers[k], plan->carriers[k].border.At(share)), count++;
+        const walls::OnBorder at = plan->carriers[k].border.At(share);
+        sum += ImageOf(plan->carriers[k], at), count++;
+        if (plan->ahead != 0) sum += _skin.WayOut(plan->carriers[k].face, plan->old, at) * plan->ahead;
         depth = std::max(depth, _layout.DepthOf(plan->carriers[k].face));
         add(middles, on[k]);
       }

@@ -17,6 +17,7 @@ constexpr double kRounding = 0.9;  // the same, where a rounding touches the wal
 constexpr double kFoot = 6;        // widest foot fillet, in half thicknesses
 constexpr double kTurned = 0.3;    // cosine between the way out and the normal of what lies there
 constexpr double kOn = 0.05;       // of half a thickness: so near to a rim the middle ends on it
+constexpr double kRound = 0.1;     // share by which the radius of a full rounding may be off half the thickness
 constexpr double kReach = 4;       // half thicknesses: roundings, chamfers and sinks are no wider
 
 constexpr double kStep = 0.5;   // half thicknesses, on the way through other walls
@@ -116,9 +117,20 @@ class RimFinder {
       if (!_layout.GetPairing().rays->Cast(middle - way * (1e-3 * _depth), way, hit, 0, kReach * _depth)) continue;
       if (hit.out.Dot(_out) < kTurned || hit.face == _face) continue;
       oRim = {_layout.OwnOf(hit.face), hit.uv};
+      if (IsFullRound(middle, way, hit)) oRim.ahead = side * hit.length;
       return true;
     }
     return false;
+  }
+
+  /// A full rounding closes the wall: the middle begins on its axis, from where either side is as near. At a bend only
+  /// the upper half of it is round.
+  bool IsFullRound(const gp_XYZ& iMiddle, const gp_XYZ& iWay, const walls::SolidRays::Hit& iHit) const {
+    const gp_XYZ down = iMiddle - _here.place;
+    const double half = down.Modulus();
+    walls::SolidRays::Hit below;
+    return iHit.face == _next && std::abs(iHit.length - half) < kRound * half &&
+           _layout.GetPairing().rays->Cast(iMiddle + down / 2, iWay, below, 0, kReach * _depth) && below.face == _next;
   }
 
   /// Behind the inner rounding of a bend, or below a bead, no face tells of the middle that lies ahead; and of one that
