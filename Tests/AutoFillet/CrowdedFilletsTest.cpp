@@ -568,3 +568,18 @@ TEST(AutoFillet, AFilletRunsOutBesideABoss) {
   EXPECT_EQ(countOf(QORFilletRadiusReduced), 0);
   for (QORVUXDiagnosis* message : messages) message->Release();
 }
+
+// A boss stands 0.3 from the border of a plate. The border is round all along, and the fillet at the foot of the boss
+// lies on it; the border's had run out on both sides, and left a sharp edge between.
+TEST(AutoFillet, ABorderIsRoundBesideABoss) {
+  OneRun run;
+  const std::unique_ptr<QORTopOperator> both(
+      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::Box(&run.factory, 60, 40, 8),
+                             Shapes::Cylinder(&run.factory, 4, 10, {30, 4.3, 7})));
+  both->Run();
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, both->GetResult(), 1, 1));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({both->GetResult()}, rounded, &run.journal));
+  EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(run.operation->GetWarning()));
+  ExpectSmooth(run, rounded);
+}

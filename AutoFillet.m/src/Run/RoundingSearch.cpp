@@ -1,6 +1,7 @@
 #include "Run/RoundingSearch.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <optional>
 
@@ -52,6 +53,7 @@ class Search {
   RoundingPlan PlanJustApart();
   RoundingPlan PlanThinRibs();
   RoundingPlan PlanInOrder();
+  RoundingPlan PlanRunningOut();
   RoundingPlan PlanCramped();
   RoundingPlan PlanAsLaid();
   RoundingPlan PlanThinWalls();
@@ -79,6 +81,7 @@ const Search::Way Search::kWays[] = {
     {"just apart", &Search::PlanJustApart, Way::Stepwise},
     {"thin ribs", &Search::PlanThinRibs, Way::Stepwise},
     {"in order", &Search::PlanInOrder, Way::Stepwise},
+    {"running out first", &Search::PlanRunningOut, Way::Stepwise},
     {"cramped", &Search::PlanCramped, Way::Stepwise},
     {"as laid", &Search::PlanAsLaid, Way::AtOnce},
     {"thin walls", &Search::PlanThinWalls, Way::AtOnce},
@@ -137,6 +140,27 @@ RoundingPlan Search::PlanThinRibs() { return _outlines.FindThin(_best->GetMade()
 RoundingPlan Search::PlanInOrder() {
   if (_first.empty() || !HasSteps()) return {};
   return {.edges = _planned, .first = _first};
+}
+
+/// Where a boss stands near a border, the fillet at its foot cuts into that of the border, which runs out on both
+/// sides. With the border round before, the ball at the foot rolls over it.
+RoundingPlan Search::PlanRunningOut() {
+  const Rounding& made = _best->GetMade();
+  if (!made.body || !HasSteps()) return {};
+  std::vector<Rounding::Reduced> narrow = FindNarrower(_planned, made);
+  narrow.insert(narrow.end(), made.reduced.begin(), made.reduced.end());
+  std::array<std::vector<SharpEdge>, 2> kinds;
+  for (const SharpEdge& one : _planned) kinds[one.isConvex].push_back(one);
+  // Beside one of its own kind, as the rim of a hole, it would take the radius of that one.
+  const auto isFirst = [&](const Rounding::Reduced& reduced) {
+    const SharpEdge& one = *std::ranges::find(_planned, reduced.edge, &SharpEdge::edge);
+    return reduced.radius < _body->GetFactory()->GetResolution() && IsCrowded(one, kinds[!one.isConvex]) &&
+           !IsCrowded(one, kinds[one.isConvex]);
+  };
+  RoundingPlan plan{_planned};
+  for (const Rounding::Reduced& one : narrow)
+    if (isFirst(one)) plan.first.push_back(one.edge);
+  return plan.first.empty() ? RoundingPlan() : plan;
 }
 
 /// Between larger fillets, a smaller one may find no way to its corner. Laid together with them it does, and gets all
