@@ -17,7 +17,9 @@ class QORExport QORBuildErrorBodyOption : public QORVUXVirtual {
   QORBuildErrorBodyOption(const QORIPGMBuildErrorBodyOption& iOption);
   bool GetBuildIntersectionBody() const { return _on; }
   long SetBuildIntersectionBody() { return _on = true, S_OK; }
-  void Describe(QORRecordFields& ioFields) { ioFields("BuildIntersectionBody", _on); }
+  void Describe(QORRecordFields& ioFields) {
+    ioFields.Block([&] { ioFields.Version("iVersion", 1), ioFields("BuildIntersectionBody", _on); });
+  }
 
  private:
   bool _on = false;

@@ -32,6 +32,6 @@ QORDeformAndConnectOpe* QORCreateDeformAndConnectOpe(QORGeoFactory* iFactory, co
 
 void QORDeformAndConnectOpe::Describe(QORRecordFields& ioFields) { _implementation->Describe(ioFields); }
 
-QORImplementRecord(QORDeformAndConnectOpe, DeformAndConnect, .header = "", .version = 1) {
+QORImplementRecord(QORDeformAndConnectOpe, DeformAndConnect, .header = "") {
   return QORCreateDeformAndConnectOpe(iFactory, iData, iInputs.Body(1), nullptr, nullptr);
 }

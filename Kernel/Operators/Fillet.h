@@ -190,8 +190,8 @@ class QORExport QORFilletCrossPartingLinker {
 
 /// Rounds edges of a solid or an open shell: all of them, or nothing at all and an error that names the edges.
 ///
-///   QORDynFilletRadius radius(5);
-///   QORDynEdgeFilletRibbon ribbon({edge}, {&radius}, 1, {});
+///   QORDynFilletRadius ball(5), *radius = &ball;
+///   QORDynEdgeFilletRibbon ribbon({&edge, 1}, {&radius, 1}, 1, {});
 ///   QORDynAdvancedFillet* fillet = QORCreateDynAdvancedFillet(factory, data, body);
 ///   fillet->Append(&ribbon);
 ///   fillet->Run();

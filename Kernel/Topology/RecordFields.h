@@ -51,7 +51,30 @@ class QORExport QORRecordFields {
   bool IsReading() const { return _stream.IsReading(); }
   short GetVersion() const { return _version; }        // of the layout that is read, or written
   bool IsFurtherRun() const { return _isFurtherRun; }  // of one operator; only where the layout has such runs
+  QORVUXStream& GetStream() const { return _stream; }  // for objects that write themselves
   [[noreturn]] void Refuse(const char* iWhy) const { _stream.Refuse(iWhy); }
+
+  /// The version that the fields tell themselves, as their first one: GetVersion answers it from here on.
+  short Version(const char* iLabel, short iNewest, short iOldest = 1) {
+    _version = IsReading() ? short(-1) : iNewest;
+    (*this)(iLabel, _version);
+    if (_version < iOldest || _version > iNewest) Refuse("fields of this version are not known here");
+    return _version;
+  }
+  /// Fields in a block of their own, which may hold more than is read.
+  template <class Describe>
+  void Block(Describe iDescribe) {
+    const short version = _version;
+    long long position = 0;
+    short mark = 0;
+    if (!IsReading())
+      _stream.OpenWriteStreamHeader(1, "", position, mark);
+    else if (!_stream.OpenReadStreamHeader(1, "", position, mark))
+      Refuse("a block is missing");
+    iDescribe();
+    IsReading() ? _stream.CloseReadStreamHeader(position, mark) : _stream.CloseWriteStreamHeader(position, mark);
+    _version = version;
+  }
 
   void operator()(const char* iLabel, int& ioValue) {
     IsReading() ? void(_stream.ReadLong(ioValue, iLabel)) : _stream.WriteLong(ioValue, iLabel);
@@ -119,8 +142,8 @@ class QORExport QORRecordFields {
       oCells.Append(cell);
     }
   }
-  /// A row of records, each described by iDescribe(fields, record). Their number stands first; some layouts have a
-  /// short one.
+  /// A row of records, each described by iDescribe(fields, record), which may tell versions of their own. Their number
+  /// stands first; some layouts have a short one.
   template <class Count = int, class Record, class Describe>
   void Each(const char* iLabel, std::vector<Record>& ioRecords, Describe iDescribe) {
     auto count = IsReading() ? Count(0) : Count(ioRecords.size());
@@ -129,7 +152,8 @@ class QORExport QORRecordFields {
       if (count < 0 || count > _stream.GetRemaining()) Refuse("it holds fewer records than it says");
       ioRecords.assign(size_t(count), Record{});
     }
-    for (Record& record : ioRecords) iDescribe(*this, record);
+    const short version = _version;
+    for (Record& record : ioRecords) iDescribe(*this, record), _version = version;
   }
   void SetScale(double iRatio) { _scale = iRatio; }
 

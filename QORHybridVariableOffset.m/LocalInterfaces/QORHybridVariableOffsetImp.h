@@ -14,6 +14,7 @@ class QORHybridVariableOffsetImp {
 
   void AppendSubBody(QORBody* iShell, short iOrientation, const QORListPtrQORFace& iFacesToRemove,
                      const double* iValue);
+  void AppendFacesToRemoveToSubBody(QORBody* iShell, const QORListPtrQORFace& iFaces);
   void AppendWireBody(QORBody* iWire, const double* iStart, const double* iEnd);
   void AppendWireBody(QORBody* iWire, const QORListValQORMathPoint& iPlaces, const QORRawColldouble& iValues);
   void AppendMediumWireBody(QORBody* iWire, double iValue);

@@ -68,6 +68,11 @@ class QORhvoSubBodyOffset : public QORhvoAlgoElt {
   bool KeepCrossing(const QORListPtrQORFace& iFaces);                 // of all areas; false: none is here
   void Dump(QORVUXOutput& ioOut, short iLevel = 1) const override;
 
+  struct {
+    short orientation;
+    bool isConstant;
+    QORListPtrQORFace facesToRemove;
+  } _Given;  // by the caller, for records; a run changes what follows
   Kind _OffsetKind;
   double _ConstantOffsetValueVsSubBody;
   short _OriVsBase;

@@ -23,7 +23,7 @@ void Count(QORVUXOutput& ioOut, size_t iNumber, const char* iOne, const char* iM
   ioOut << "# " << int(iNumber) << " " << (iNumber > 1 ? iMany : iOne) << "\n";
 }
 
-const char* NameOf(const Area* iArea) { return iArea->_OffsetKind == Area::Constant ? "CstSubBody" : "VarSubBody"; }
+const char* NameOf(const Area* iArea) { return iArea->_Given.isConstant ? "CstSubBody" : "VarSubBody"; }
 const char* NameOf(const QORhvoInputWire* iWire) {
   switch (iWire->_InputWireType) {
     case ConstantInputWireConstraint:
@@ -46,8 +46,8 @@ void DumpInputs(QORVUXOutput& ioOut, const std::vector<Area*>& iAreas, const std
     return std::count_if(iWires.begin(), iWires.end(),
                          [&](QORhvoInputWire* wire) { return ((wire->_OriginalInputWireType == types) || ...); });
   };
-  const auto constants = size_t(
-      std::count_if(iAreas.begin(), iAreas.end(), [](Area* area) { return area->_OffsetKind == Area::Constant; }));
+  const auto constants =
+      size_t(std::count_if(iAreas.begin(), iAreas.end(), [](Area* area) { return area->_Given.isConstant; }));
   Count(ioOut, constants, "constant area (blue body)", "constant areas (blue bodies)");
   Count(ioOut, iAreas.size() - constants, "variable area (green body)", "variable areas (green bodies)");
   Count(ioOut, size_t(ofType(ConstantInputWireConstraint)), "constant wire (blue body)",
@@ -118,8 +118,8 @@ void QORHybridVariableOffsetImp::Dump(QORVUXOutput& ioOut) const {
   ioOut << "  # The areas with their orientation and their constant offset value in relation to the base surface\n"
         << Dashes(96).c_str();
   for (Area* area : areas) {
-    ioOut << "  SET SUBBODY_VALUES " << NameOf(area) << area->GetNumber() << " " << area->_OriVsBase;
-    if (area->_OffsetKind == Area::Constant) ioOut << " " << area->_ConstantOffsetValueVsSubBody;
+    ioOut << "  SET SUBBODY_VALUES " << NameOf(area) << area->GetNumber() << " " << area->_Given.orientation;
+    if (area->_Given.isConstant) ioOut << " " << area->_ConstantOffsetValueVsSubBody;
     ioOut << "\n";
   }
   ioOut << "\n  # The constraint wires with their first value and their last value\n" << Dashes(65).c_str();

@@ -35,7 +35,13 @@ void QORHybridVariableOffsetImp::AppendSubBody(QORBody* iShell, short iOrientati
   QORhvoRequire(!_context.GetSubBodyOffset(iShell, false));
   auto* const area = new QORhvoSubBodyOffset(&_context, iShell, iOrientation, iValue);
   area->_ComesFromInputData = true;
-  area->AppendFacesToRemove(iFacesToRemove);
+  AppendFacesToRemoveToSubBody(iShell, iFacesToRemove);
+}
+
+void QORHybridVariableOffsetImp::AppendFacesToRemoveToSubBody(QORBody* iShell, const QORListPtrQORFace& iFaces) {
+  QORhvoSubBodyOffset* const area = _context.GetSubBodyOffset(iShell, true);
+  area->_Given.facesToRemove.AppendUnique(iFaces);
+  area->AppendFacesToRemove(iFaces);
 }
 
 void QORHybridVariableOffsetImp::AppendWireBody(QORBody* iWire, const double* iStart, const double* iEnd) {

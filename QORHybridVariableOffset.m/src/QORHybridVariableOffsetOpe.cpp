@@ -34,7 +34,7 @@ void QORHybridVariableOffsetOpe::AppendSubBody(QORBody* iShell, short iOrientati
   _implementation->AppendSubBody(iShell, iOrientation, iFacesToRemove, iValue);
 }
 void QORHybridVariableOffsetOpe::AppendFacesToRemoveToSubBody(QORBody* iShell, const QORListPtrQORFace& iFaces) {
-  _implementation->GetContext().GetSubBodyOffset(iShell, true)->AppendFacesToRemove(iFaces);
+  _implementation->AppendFacesToRemoveToSubBody(iShell, iFaces);
 }
 void QORHybridVariableOffsetOpe::AppendWireBody(QORBody* iWire, const double* iStart, const double* iEnd) {
   _implementation->AppendWireBody(iWire, iStart, iEnd);
@@ -163,15 +163,14 @@ void DescribeAll(QORRecordFields& ioFields, std::vector<Record>& ioRecords) {
 // Older blocks lack fields: these keep their presets.
 void QORHybridVariableOffsetImp::Describe(QORRecordFields& ioFields) {
   const bool isReading = ioFields.IsReading(), keepsMediumApart = _context.mediumCurveMode >= 2;
-  short version = ioFields.GetVersion();
   std::vector<AreaRecord> areas;
   std::vector<WireRecord> wires;
   std::vector<ValueRecord> vertices, mediumWires;
   if (!isReading) {
     for (auto* area : _context.GetChainMaster(Context::SubBody)->GetInCreationOrder<QORhvoSubBodyOffset>())
       if (area->_ComesFromInputData)
-        areas.push_back({area->_BodyToOffset, area->_OriVsBase, area->_OffsetKind == QORhvoSubBodyOffset::Constant,
-                         area->_ConstantOffsetValueVsSubBody, area->_FacesToRemove});
+        areas.push_back({area->_BodyToOffset, area->_Given.orientation, area->_Given.isConstant,
+                         area->_ConstantOffsetValueVsSubBody, area->_Given.facesToRemove});
     for (auto* wire : _context.GetChainMaster(Context::InputW)->GetInCreationOrder<QORhvoInputWire>())
       if (keepsMediumApart && wire->_InputWireType == MediumCurveInputWireConstraint)
         mediumWires.push_back({wire->_WireBody, wire->_FirstValue});
@@ -182,7 +181,7 @@ void QORHybridVariableOffsetImp::Describe(QORRecordFields& ioFields) {
       vertices.push_back({vertex->_VertexBody, vertex->_Value});
   }
 
-  ioFields("iVersion", version);
+  const short version = ioFields.Version("iVersion", 11);
   DescribeAll(ioFields, areas);
   DescribeAll(ioFields, wires);
   if (version >= 3) DescribeAll(ioFields, vertices);
@@ -231,6 +230,6 @@ void QORHybridVariableOffsetImp::Describe(QORRecordFields& ioFields) {
 
 void QORHybridVariableOffsetOpe::Describe(QORRecordFields& ioFields) { _implementation->Describe(ioFields); }
 
-QORImplementRecord(QORHybridVariableOffsetOpe, HybridVariableOffset, .header = "", .version = 11) {
+QORImplementRecord(QORHybridVariableOffsetOpe, HybridVariableOffset, .header = "") {
   return new QORHybridVariableOffsetOpe(iData, iInputs.Other(1));
 }

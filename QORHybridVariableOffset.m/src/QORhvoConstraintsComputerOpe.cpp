@@ -43,8 +43,8 @@ void QORhvoConstraintsComputerOpe::RequireDefinitionOfInputAndOutputObjects() {
 }
 
 void QORhvoConstraintsComputerOpe::Describe(QORRecordFields& ioFields) {
-  short version = ioFields.GetVersion(), runType = short(_runType);
-  ioFields("iVersion", version);
+  const short version = ioFields.Version("iVersion", 5);
+  short runType = short(_runType);
   if (version >= 2) ioFields("", runType);
   _runType = runType;
   if (version >= 4) ioFields("", _linearDeformation);
@@ -72,7 +72,7 @@ void QORhvoConstraintsComputerOpe::Describe(QORRecordFields& ioFields) {
     });
 }
 
-QORImplementRecord(QORhvoConstraintsComputerOpe, HVOConstraintsComputer, .header = "", .version = 5) {
+QORImplementRecord(QORhvoConstraintsComputerOpe, HVOConstraintsComputer, .header = "") {
   QORhvoConstraintsInput input;
   input.baseSurface = iInputs.Other(1);
   return new QORhvoConstraintsComputerOpe(iFactory, iData, input);

@@ -36,10 +36,10 @@ void QORhvoSplitOpe::Dump(QORVUXOutput& ioOut) {
 
 void QORhvoSplitOpe::Describe(QORRecordFields& ioFields) {
   QORhvoSplitImp& split = *_implementation;
-  short version = ioFields.GetVersion(), side = split.sideSelect.value_or(0);
+  const short version = ioFields.Version("iVersion", 2);
+  short side = split.sideSelect.value_or(0);
   bool hasSide = split.sideSelect.has_value(), hasCells = split.cellsToRemove.Size() > 0;
   int noExtrapolation = split.noExtrapolationCase;
-  ioFields("iVersion", version);
   ioFields("", hasSide);
   if (hasSide) ioFields("", side), split.sideSelect = side;
   if (version >= 2) ioFields("", noExtrapolation);

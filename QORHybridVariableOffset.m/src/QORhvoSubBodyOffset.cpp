@@ -20,6 +20,7 @@
 QORhvoSubBodyOffset::QORhvoSubBodyOffset(QORhvoHybridVariableOffsetContext* iContext, QORBody* iBody,
                                          short iOrientation, const double* iValue)
     : QORhvoAlgoElt(iContext, iContext->GetChainMaster(QORhvoHybridVariableOffsetContext::SubBody)),
+      _Given{iOrientation, iValue != nullptr, {}},
       _OffsetKind(iValue ? Constant : Variable),
       _ConstantOffsetValueVsSubBody(iValue ? *iValue : 0),
       _OriVsBase(iOrientation),

@@ -45,7 +45,6 @@ const QORString* Operator::GetDefaultOperatorId() {
 }
 
 void Operator::Describe(QORRecordFields& ioFields) { _Impl->Describe(ioFields); }
-QORImplementRecord(QORMidSurfaceJunctionSolverOpe, QORMidSurfaceJunctionSolver, .header = "", .version = 7,
-                   .oldest = 0) {
+QORImplementRecord(QORMidSurfaceJunctionSolverOpe, QORMidSurfaceJunctionSolver, .header = "") {
   return QORCreateMidSurfaceJunctionSolverOperator(iFactory, &iData, iInputs.Body(1));
 }

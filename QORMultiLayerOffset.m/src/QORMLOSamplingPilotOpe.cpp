@@ -131,13 +131,14 @@ void QORMLOSamplingPilotImpl::DumpOutput(QORVUXOutput& ioOut) {
 namespace {
 
 std::unique_ptr<QORMLOSamplingData> ReadResult(QORVUXStream& ioStream, double iModelSize) {
-  short version = 0;
-  bool isThere = false;
-  ioStream.ReadShort(version, "iVersion"), ioStream.ReadBoolean(isThere);
-  if (version != 1) ioStream.Refuse("sampling values of this version cannot be read");
-  if (!isThere) return nullptr;
-  auto result = std::make_unique<QORMLOSamplingData>();
-  result->Unstream(ioStream);
+  std::unique_ptr<QORMLOSamplingData> result;
+  QORRecordFields fields(ioStream);
+  fields.Block([&] {
+    bool isThere = false;
+    fields.Version("iVersion", 1), fields("", isThere);
+    if (isThere) result = std::make_unique<QORMLOSamplingData>(), result->Unstream(ioStream);
+  });
+  if (!result) return nullptr;
   result->SetGlobalSamplingValue(result->GetGlobalSamplingValue() * iModelSize);
   result->SetGlobalTrZoneSamplingValue(result->GetGlobalTrZoneSamplingValue() * iModelSize);
   return result;
@@ -146,8 +147,12 @@ std::unique_ptr<QORMLOSamplingData> ReadResult(QORVUXStream& ioStream, double iM
 }  // namespace
 
 void QORMLOSamplingPilotImpl::WriteOutput(QORVUXStream& ioStream) {
-  ioStream.WriteShort(1, "iVersion"), ioStream.WriteBoolean(result != nullptr);
-  if (result) result->Stream(ioStream);
+  QORRecordFields fields(ioStream);
+  fields.Block([&] {
+    bool isThere = result != nullptr;
+    fields.Version("iVersion", 1), fields("", isThere);
+    if (isThere) result->Stream(ioStream);
+  });
 }
 
 void QORMLOSamplingPilotImpl::DumpOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) {
@@ -175,11 +180,12 @@ QORMLOSamplingData* QORMLOSamplingPilotOpe::GetSamplingData() const {
 }
 
 void QORMLOSamplingPilotOpe::Describe(QORRecordFields& ioFields) {
+  ioFields.Version("iVersion", 1);
   ioFields.Each("", _implementation->layers,
                 [](QORRecordFields& ioLayer, QORMLOLayerInfo& ioOne) { ioOne.Describe(ioLayer); });
 }
 
-QORImplementRecord(QORMLOSamplingPilotOpe, QORMLOSamplingPilot, .header = "", .version = 1) {
+QORImplementRecord(QORMLOSamplingPilotOpe, QORMLOSamplingPilot, .header = "") {
   (void)iInputs;  // the layers hold their bodies
   return QORCreateMLOSamplingPilotOpe(iFactory, iData);
 }

@@ -48,6 +48,6 @@ void QORMultiLayerOffsetOpe::Describe(QORRecordFields& ioFields) {
   if (ioFields.IsReading()) _implementation->PrepareReplay(this);
 }
 
-QORImplementRecord(QORMultiLayerOffsetOpe, QORMultiLayerOffset, .header = "", .version = 4) {
+QORImplementRecord(QORMultiLayerOffsetOpe, QORMultiLayerOffset, .header = "") {
   return QORCreateMultiLayerOffsetOpe(iFactory, iData, iInputs.Body(1));
 }

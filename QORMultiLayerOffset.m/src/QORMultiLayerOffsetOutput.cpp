@@ -23,6 +23,7 @@
 
 void QORMultiLayerOffsetImpl::Describe(QORRecordFields& ioFields) {
   auto describe = [](QORRecordFields& ioRecord, auto& ioOne) { ioOne.Describe(ioRecord); };
+  ioFields.Version("iVersion", 4);
   ioFields.Each("FaceLayeringInfoNb", faces, describe);
   ioFields.Each("LayerInfoNb", layers, describe);
   if (ioFields.GetVersion() >= 4) ioFields.Each("LayerConnectionNb", connections, describe);
@@ -132,17 +133,13 @@ QORUnicodeString QORMultiLayerOffsetImpl::BuildQualityText() const {
 }
 
 void QORMultiLayerOffsetImpl::WriteOutput(QORVUXStream& ioStream) {
-  long long position = 0;
-  short mark = 0;
-  ioStream.OpenWriteStreamHeader(1, "", position, mark);
-  const QORMLOKQIResult* const quality = GetQualityResult();
-  ioStream.WriteShort(4, "iVersion"), ioStream.WriteBoolean(quality != nullptr, "KQIResultExists");
-  if (quality) {
-    QORMLOKQIResult copy(*quality);
-    QORRecordFields fields(ioStream);
-    copy.Describe(fields);
-  }
-  ioStream.CloseWriteStreamHeader(position, mark);
+  QORRecordFields fields(ioStream);
+  fields.Block([&] {
+    const QORMLOKQIResult* const quality = GetQualityResult();
+    bool isThere = quality != nullptr;
+    fields.Version("iVersion", 4), fields("KQIResultExists", isThere);
+    if (isThere) QORMLOKQIResult(*quality).Describe(fields);
+  });
 }
 
 void QORMultiLayerOffsetImpl::ReadReferenceOutput(QORVUXStream& ioStream) {

@@ -10,7 +10,7 @@ class QORHybridVariableOffsetOpe;
 struct QORkyvMultipleSkinOffsetVarArea {
   QORListPtrQORCell cells;
   double value = 0;
-  void Describe(QORRecordFields& ioFields);
+  void Describe(QORRecordFields& ioFields, QORBody* iSkin);
 };
 
 /// What became of cells of a skin whose offset was given.

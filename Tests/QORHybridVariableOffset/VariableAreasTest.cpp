@@ -1,6 +1,7 @@
 // Areas between others, and those that wires and points rule.
 #include "Operators/Primitives.h"
 #include "Skins.h"
+#include "Support/OlderRecord.h"
 #include "Support/Replay.h"
 
 namespace {
@@ -180,10 +181,28 @@ TEST_F(VariableAreas, TearWhereValuesContradict) {
   EXPECT_EQ(skin.ErrorOf(), std::string(QORhvoTearing));
 }
 
+// A run parts areas in several pieces; a record of the next one holds them as they were given.
 TEST_F(VariableAreas, ComeAgainFromARecord) {
-  Skin skin({Strip(0, 30), Strip(30, 70), Strip(70, 100)});
-  DivideInThree(skin);
+  Skin skin({Strip(0, 30), Strip(30, 70), Strip(70, 100), Strip(100, 110), Strip(110, 120)});
+  skin.Add(skin.Part({{10, 30, 0}, {115, 30, 0}}), 2);
+  skin.AddVariable(skin.Part({{50, 30, 0}}));
+  skin.Add(skin.Part({{90, 30, 0}}), 4);
+  skin.AddVariable(skin.Part({{105, 30, 0}}));
   EXPECT_TRUE(ReplaysAlike(*skin.offset));
+  EXPECT_TRUE(ReplaysAlike(*skin.offset));
+}
+
+// The first records hold no points and few options.
+TEST_F(VariableAreas, ComeAgainFromTheFirstRecords) {
+  Skin skin({Strip(0, 100)});
+  QORBody* const area = skin.Add(skin.Part({{50, 30, 0}}), 2);
+  const OlderRecord again(*skin.offset, "", 2, [&](QORVUXStream& ioStream) {
+    ioStream.WriteShort(1, "iVersion");
+    ioStream.WriteLong(1), ioStream.WriteULong(area->GetPersistentTag()), ioStream.WriteShort(1);
+    ioStream.WriteShort(1), ioStream.WriteDouble(3), ioStream.WriteLong(0);  // a constant value, no faces to remove
+    ioStream.WriteLong(0), ioStream.WriteShort(0), ioStream.WriteLong(0);    // no wires
+  });
+  EXPECT_NEAR(Measures::Distance(again.Run(), {50, 30, 3}), 0, 1e-6);
 }
 
 TEST_F(VariableAreas, TellWhereValuesChangeFasterThanTheyAreLong) {

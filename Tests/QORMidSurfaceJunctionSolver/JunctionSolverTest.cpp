@@ -8,6 +8,7 @@
 #include "QORMidSurfaceJunctionSolverOpe.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
+#include "Support/OlderRecord.h"
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
 #include "Support/Shapes.h"
@@ -599,6 +600,26 @@ TEST(JunctionSolver, ReplaysAlike) {
       QORCreateMidSurfaceJunctionSolverOperator(&run.factory, &run.data, skins.body));
   solver->AppendJunction(input);
   EXPECT_TRUE(ReplaysAlike(*solver));
+}
+
+// Once connections at the ends were the main ones, and whether faces are simplified was not told.
+TEST(JunctionSolver, OlderRecordsAreRead) {
+  OneRun run;
+  const MidSurface skins(&run.factory, kCorner);
+  const std::unique_ptr<QORMidSurfaceJunctionSolverOpe> solver(
+      QORCreateMidSurfaceJunctionSolverOperator(&run.factory, &run.data, skins.body));
+  const OlderRecord again(*solver, "", 2, [&](QORVUXStream& ioStream) {
+    ioStream.WriteShort(5, "Version"), ioStream.WriteLong(1, "NbJunctions"), ioStream.WriteLong(2, "NbConnections");
+    for (const Point& foot : {Point(2, 20, 1), Point(1, 20, 2)}) {
+      ioStream.WriteLong(1, "NbCells"), ioStream.WriteDouble(3, "ExtrapolationLength");
+      ioStream.WriteShort(-1, "ConnectionType");
+      ioStream.WriteObject(Shapes::EdgeAt(skins.body, foot), "CellTag");
+    }
+    ioStream.WriteShort(0, "SkinContact"), ioStream.WriteShort(1, "TrueJunction");
+  });
+  QORBody* const joined = again.Run();
+  EXPECT_EQ(joined->GetNbDomains(), 1);
+  EXPECT_NEAR(Measures::Area(joined), 40 * (49 + 29), 1e-3);  // up to the common edge at x = 1, z = 1
 }
 
 // ------------------------------------------------------------------ inputs

@@ -6,6 +6,7 @@
 #include "Laminates.h"
 #include "Operators/Offset.h"
 #include "Support/Measures.h"
+#include "Support/OlderRecord.h"
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
 #include "Topology/Places.h"
@@ -148,6 +149,28 @@ TEST_F(CheckLayers, ReplaysInAnySize) {
         Shapes::TurnedSheet(&factory, {{3, 0, 0}, {3, 0, 20}}, QORMathDirection(0, 0, 1), QORPI), "C", 10);
     EXPECT_TRUE(ReplaysAlike(*check, size));
   }
+}
+
+// Once layers had no numbers.
+TEST_F(CheckLayers, OlderRecordsAreRead) {
+  QORBody* const layers[] = {Square(0, 0), Square(50, 0)};
+  for (QORBody* layer : layers) check->AddLayerIntersections(layer, "any");
+  const OlderRecord again(*check, "", 2, [&](QORVUXStream& ioStream) {
+    QORRecordFields fields(ioStream);
+    ioStream.WriteShort(4, "iVersion"), ioStream.WriteLong(2, "nbLayersIntersections");
+    for (QORBody* layer : layers)
+      fields.Block([&] {
+        ioStream.WriteShort(1, "iVersion"), ioStream.WriteObject(layer, "LayerBody");
+        ioStream.WriteString(layer == layers[0] ? "inner" : "outer", "LayerName");
+      });
+    for (const char* count : {"nbLayersOffsetability", "nbLayersCracks"}) ioStream.WriteLong(0, count);
+    fields.Block([&] { ioStream.WriteShort(1, "iVersion"), ioStream.WriteBoolean(0, "BuildIntersectionBody"); });
+  });
+  again.GetOperation().Run();
+  const auto found = dynamic_cast<QORCheckLayersOpe&>(again.GetOperation()).GetIntersectionsResults();
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_EQ(found[0]->_Layer1._LayerName, "outer");
+  EXPECT_EQ(found[0]->_Layer1._LayerID, -1);
 }
 
 TEST_F(CheckLayers, RefusesWhatIsMissing) {

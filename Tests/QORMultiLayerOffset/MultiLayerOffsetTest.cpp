@@ -7,6 +7,7 @@
 #include "Meshes/SkinMesh.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
+#include "Support/OlderRecord.h"
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
 
@@ -168,6 +169,23 @@ TEST(MultiLayerOffset, RunsDownBesideAPlyThatEnds) {
     EXPECT_NEAR(Measures::Distance(third.body, place), 0, 1e-4) << place[0];
   EXPECT_TRUE(JournalIsComplete({laminate.skin}, third.body, third.journal.get()));
   EXPECT_TRUE(JournalIsComplete({laminate.skin}, second.body, second.journal.get()));
+}
+
+// Once layers had no connections.
+TEST(MultiLayerOffset, OlderRecordsAreRead) {
+  OneRun run;
+  TestLaminate laminate(Shapes::Rectangle(&run.factory, 100, 60));
+  const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+  laminate.Lay({1, 2}, {0, 2});
+  const OlderRecord again(*offset, "", 2, [&](QORVUXStream& ioStream) {
+    ioStream.WriteShort(3, "iVersion");
+    ioStream.WriteLong(1, "FaceLayeringInfoNb"), laminate.faces[0].Stream(ioStream);
+    ioStream.WriteLong(2, "LayerInfoNb");
+    for (int id : {1, 2}) QORMLOLayerInfoForMLR(id, "any", 0.5, 0, 0).Stream(ioStream);
+  });
+  again.GetOperation().Run();
+  const MadeLayer second(dynamic_cast<QORMultiLayerOffsetOpe&>(again.GetOperation()), 2);
+  EXPECT_NEAR(Measures::Distance(second.body, {50, 30, 2}), 0, 1e-6);
 }
 
 TEST(MultiLayerOffset, RunsDownAllRoundAPatch) {

@@ -7,6 +7,7 @@
 #include "MultiLayer/ProjectPilot.h"
 #include "QORTopTransitionZoneOpe.h"
 #include "Support/Measures.h"
+#include "Support/OlderRecord.h"
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
 
@@ -24,6 +25,30 @@ QORListPtrQOREdge One(QOREdge* edge) {
 }
 
 }  // namespace
+
+// The first records know no kinds of zones; whether a partial result will do had no effect.
+TEST(TransitionZone, FirstRecordsAreRead) {
+  OneRun run;
+  QORBody* const plate = Shapes::Rectangle(&run.factory, 60, 40);
+  const std::unique_ptr<QORTopTransitionZoneOpe> zones(QORCreateTopTransitionZoneOpe(&run.factory, run.data, plate));
+  const OlderRecord again(*zones, "", 2, [&](QORVUXStream& ioStream) {
+    ioStream.WriteShort(1, "iVersion"), ioStream.WriteBoolean(0, "PartialResult"), ioStream.WriteDouble(1e-3);
+    ioStream.WriteString("Outer", "LayerName"), ioStream.WriteLong(1);
+    ioStream.WriteShort(1, "iVersion"), ioStream.WriteObject(nullptr);
+    ioStream.WriteLong(1), ioStream.WriteObject(Shapes::EdgeAt(plate, {0, 20, 0}));
+    ioStream.WriteLong(1), ioStream.WriteObject(Shapes::FaceAt(plate, {30, 20, 0}));
+    ioStream.WriteLong(1), ioStream.WriteDouble(20);
+  });
+  again.GetOperation().Run();
+  QORListPtrQORMultiLayerTransitionZone found;
+  dynamic_cast<QORTopTransitionZoneOpe&>(again.GetOperation()).GetTransitionZones(found);
+  ASSERT_EQ(found.Size(), 1);
+  QORMathPoint place;
+  for (int i : {1, 2}) {
+    found[1]->GetLimitPoint(i)->GetPoint(place);
+    EXPECT_NEAR(place[0], 20, 1e-6);
+  }
+}
 
 TEST(TransitionZone, HoldsTheVerticesAndEndsOfItsStrip) {
   OneRun run;

@@ -8,6 +8,7 @@
 #include "Operators/Offset.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
+#include "Support/OlderRecord.h"
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
 #include "Support/Shapes.h"
@@ -57,6 +58,20 @@ TEST_F(MultipleSkins, GoOnInEachOther) {
     EXPECT_NEAR(Area(), one.area, 1e-3);
     EXPECT_TRUE(JournalIsComplete({one.one, one.other}, offset->GetResult(), &run.journal));
   }
+}
+
+// The first records hold skins, and nothing that goes for all of them.
+TEST_F(MultipleSkins, ComeAgainFromTheFirstRecords) {
+  QORBody* const skin = Flat(0, 50);
+  offset->AppendArea(skin, 2, nullptr);
+  const OlderRecord again(*offset, "", 2, [&](QORVUXStream& ioStream) {
+    ioStream.WriteShort(1, "iVersion"), ioStream.WriteLong(1);
+    ioStream.WriteShort(1, "iVersion"), ioStream.WriteObject(skin), ioStream.WriteObject(nullptr);
+    ioStream.WriteDouble(3, "OffsetValue");
+    for (int i = 0; i < 2; i++) ioStream.WriteLong(0);  // no variable faces, no wires
+    ioStream.WriteShort(0, "nbVarAreas");
+  });
+  EXPECT_NEAR(Measures::Distance(again.Run(), {25, 50, 3}), 0, 1e-6);
 }
 
 TEST_F(MultipleSkins, FollowValuesAlongTheirBorders) {

@@ -9,11 +9,13 @@
 #include "Geometry/Curves.h"
 #include "MultiLayer/DebugData.h"
 #include "MultiLayer/ProjectPilot.h"
+#include "MultiLayer/TransitionZone.h"
 #include "Operators/Assemble.h"
 #include "QORTopPolyMorphingDeformationCheckerImpl.h"
 #include "QORTopPolyMorphingOpe.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
+#include "Support/OlderRecord.h"
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
 #include "Support/Shapes.h"
@@ -69,6 +71,39 @@ struct PolyMorphing : testing::Test, OneRun {
     return morph;
   }
 };
+
+// Once a body stood for the faces; samples of edges came with zones.
+TEST_F(PolyMorphing, OlderRecordsAreRead) {
+  QORBody* const sheet = Shapes::Sheet(&factory, {0, 0, 0}, {50, 0, 0}, {0, 100, 0});
+  const std::vector<QORPMInputEdge> samples =
+      Samples(sheet, [](const QORMathPoint& p) { return QORMathPoint(p[0], p[1], 5); });
+  const std::unique_ptr<QORTopPolyMorphingOpe> morph(QORCreateTopPolyMorphingOpe(&factory, data, sheet));
+  const OlderRecord byFaces(*morph, "", 2, [&](QORVUXStream& ioStream) {
+    QORListValQORMathPoint places[2];
+    for (const QORPMInputEdge& edge : samples) edge.GetPointCouples(places[0], places[1]);
+    ioStream.WriteShort(1, "iVersion"), ioStream.WriteLong(1);
+    ioStream.WriteShort(1, "iVersion"), ioStream.WriteObject(sheet);
+    ioStream.WriteShort(2, "PolyMorphDataType"), ioStream.WriteDouble(0, "OffsetValue");
+    for (const QORListValQORMathPoint& row : places) {
+      ioStream.WriteLong(row.Size());
+      for (int i = 1; i <= row.Size(); i++) ioStream.WritePoint(row[i]);
+    }
+    ioStream.WriteDouble(0), ioStream.WriteObject(nullptr), ioStream.WriteString("Outer", "LayerName");
+  });
+  EXPECT_NEAR(Measures::Distance(byFaces.Run(), {25, 50, 5}), 0, 1e-6);
+
+  const OlderRecord byEdges(*morph, "", 2, [&](QORVUXStream& ioStream) {
+    ioStream.WriteShort(7, "iVersion"), ioStream.WriteLong(1);
+    ioStream.WriteULong(sheet->GetFaces()[1]->GetPersistentTag(), "FaceTag");
+    ioStream.WriteLong(int(samples.size()));
+    QORRecordFields fields(ioStream);
+    for (const QORPMInputEdge& edge : samples) QORPMInputEdge(edge).Describe(fields);
+    ioStream.WriteLong(1, "NbTrZone"), QORMultiLayerTransitionZone().Stream(ioStream);
+    ioStream.WriteString("Outer", "LayerName"), ioStream.WriteBoolean(1, "AllowPartialResult");
+    ioStream.WriteDouble(0.5, "LayerThickness");
+  });
+  EXPECT_NEAR(Measures::Distance(byEdges.Run(), {25, 50, 5}), 0, 1e-6);
+}
 
 // The first sheet rises to 5, the second one is lifted with it.
 TEST_F(PolyMorphing, NeighboursThatAreDeformedApartStillMeet) {

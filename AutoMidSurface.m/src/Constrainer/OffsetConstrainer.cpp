@@ -73,10 +73,9 @@ void QORAMSOffsetConstrainerImpl::RequireDefinitionOfInputAndOutputObjects() {
 }
 
 void QORAMSOffsetConstrainerImpl::Describe(QORRecordFields& ioFields) {
-  ioFields("FacesToConstrain", _FacesToConstrain);
-  ioFields("AllowedOppositeFaces", _AllowedOppositeFaces);
-  ioFields.Length("MaxDistance", _Context->_MaxDistance);
-  ioFields("ConstrainBorders", _Context->_ConstrainBorders);
+  ioFields.Version("iVersion", 0, 0);
+  ioFields("", _FacesToConstrain), ioFields("", _AllowedOppositeFaces);
+  ioFields.Length("", _Context->_MaxDistance), ioFields("", _Context->_ConstrainBorders);
 }
 
 void QORAMSOffsetConstrainerImpl::Dump(QORVUXOutput& ioOut) {
@@ -115,7 +114,7 @@ QORAMSOffsetConstrainerOpe::QORAMSOffsetConstrainerOpe(QORGeoFactory* iFactory, 
     : QORDRepOperator(iFactory, iData, QORBodyFreezeOn, iImplementation), _implementation(iImplementation) {}
 
 void QORAMSOffsetConstrainerOpe::Describe(QORRecordFields& ioFields) { _implementation->Describe(ioFields); }
-QORImplementRecord(QORAMSOffsetConstrainerOpe, QORAMSOffsetConstrainerOpe, .header = "", .version = 1) {
+QORImplementRecord(QORAMSOffsetConstrainerOpe, QORAMSOffsetConstrainerOpe, .header = "") {
   return QORCreateAMSOffsetConstrainerOpe(iFactory, iData, iInputs.Body(1),
                                           iInputs.main.Size() > 1 ? iInputs.Body(2) : nullptr);
 }

@@ -150,7 +150,9 @@ bool QORMathStream::ReadString(QORUnicodeString& ioText, const char* iLabel) {
 
 bool QORMathStream::ReadObject(QORIVUXObject*& ioObject, const char* iLabel) {
   uint32_t tag;
-  if (!ReadNumber(Object, tag, iLabel)) return false;
+  // Older records hold the tag as a number.
+  const bool isNumber = _reading && _at < _levels.back().end && (unsigned char)((*_bytes)[_at]) == Bits32;
+  if (!ReadNumber(isNumber ? Bits32 : Object, tag, iLabel)) return false;
   ioObject = tag ? FindObject(tag) : nullptr;
   return true;
 }

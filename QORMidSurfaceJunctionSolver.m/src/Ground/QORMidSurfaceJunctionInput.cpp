@@ -213,17 +213,22 @@ short OldCode(QORMSJSConnectionType iType, bool iIsMain) {
 }  // namespace
 
 void Input::DescribeConnection(QORRecordFields& ioFields, Connection& ioConnection) {
+  std::vector<QORCell*> cells;
+  for (int i = 1; i <= ioConnection._Edges.Size(); i++) cells.push_back(ioConnection._Edges[i]);
+  for (int i = 1; i <= ioConnection._Faces.Size(); i++) cells.push_back(ioConnection._Faces[i]);
+  int count = int(cells.size());
+  ioFields("NbCells", count);
+  if (ioFields.IsReading()) {
+    if (count < 0 || count > ioFields.GetStream().GetRemaining()) ioFields.Refuse("it holds fewer cells than it says");
+    cells.resize(size_t(count));
+  }
   ioFields.Length("ExtrapolationLength", ioConnection._ExtrapolationLength);
   const bool isOld = ioFields.GetVersion() < 7;
   short type = isOld ? OldCode(ioConnection._Type, ioConnection._Main) : short(ioConnection._Type);
   if (ioFields.GetVersion() >= 1) ioFields("ConnectionType", type);
   if (type < -1 || type > QORMSJSBlendTarget) ioFields.Refuse("a connection has a type that does not exist");
   if (!isOld) DescribeFlag(ioFields, "MainConnection", ioConnection._Main);
-
-  std::vector<QORCell*> cells;
-  for (int i = 1; i <= ioConnection._Edges.Size(); i++) cells.push_back(ioConnection._Edges[i]);
-  for (int i = 1; i <= ioConnection._Faces.Size(); i++) cells.push_back(ioConnection._Faces[i]);
-  ioFields.Each("NbCells", cells, [](QORRecordFields& ioOne, QORCell*& ioCell) { ioOne("CellTag", ioCell); });
+  for (QORCell*& cell : cells) ioFields("CellTag", cell);
   if (!ioFields.IsReading()) return;
   ioConnection._Type = QORMSJSConnectionType(type);
   for (QORCell* cell : cells) {

@@ -8,9 +8,12 @@
 
 using Impl = QORMidSurfaceJunctionSolverImpl;
 
+static constexpr short kNewest = 7;  // version of what is recorded
+
 void Impl::RequireDefinitionOfInputAndOutputObjects() { AddInputBody(GetInputBodyWithCheck(), QORTopMainInput); }
 
 void Impl::Describe(QORRecordFields& ioFields) {
+  ioFields.Version("Version", kNewest, 0);
   ioFields.Each("NbJunctions", _AppendedJunctions,
                 [](QORRecordFields& ioOne, QORMidSurfaceJunctionInput& ioJunction) { ioJunction.Describe(ioOne); });
   if (ioFields.GetVersion() < 6) return;
@@ -21,20 +24,26 @@ void Impl::Describe(QORRecordFields& ioFields) {
 
 /// What a run is compared by, beside its result.
 struct Impl::Output {
-  int nbJunctionEdges = 0, nbLateralJunctionEdges = 0;
+  std::vector<QOREdge*> junctionEdges, lateralJunctionEdges;
   short status = QORMSJSNotRun;
   double successRate = 0;  // percent with two decimals; 0 unless it is partial
 
   void Describe(QORRecordFields& ioFields) {
-    ioFields("NbJunctionEdges", nbJunctionEdges);
-    ioFields("Status", status);
-    ioFields("SuccessRate", successRate);
-    ioFields("NbLateralJunctionEdges", nbLateralJunctionEdges);
+    ioFields.Block([&] {
+      const auto tag = [](QORRecordFields& ioOne, QOREdge*& ioEdge) { ioOne("TagJunctionEdge", ioEdge); };
+      const short version = ioFields.Version("Version", kNewest, 2);
+      ioFields.Each("NbJunctionEdges", junctionEdges, tag);
+      ioFields("Status", status);
+      if (status == QORMSJSPartial) ioFields("SuccessRate", successRate);
+      if (version >= 4) ioFields.Each("NbLateralJunctionEdges", lateralJunctionEdges, tag);
+    });
   }
 };
 
 Impl::Output Impl::GetOutput() {
-  Output output{_JunctionEdges.Size(), _LateralJunctionEdges.Size(), short(GetStatus())};
+  Output output{{_JunctionEdges.begin(), _JunctionEdges.end()},
+                {_LateralJunctionEdges.begin(), _LateralJunctionEdges.end()},
+                short(GetStatus())};
   if (output.status == QORMSJSPartial) output.successRate = std::floor(GetSuccessRate() * 10000 + 0.5) / 100;
   return output;
 }
@@ -64,9 +73,12 @@ unsigned char Impl::ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, 
   } else {
     compare("SUCCESS RATE", "Result Success Rate", now.successRate, recorded.successRate, 0.001);
   }
-  compare("JUNCTION EDGES", "Number of junction edges", now.nbJunctionEdges, recorded.nbJunctionEdges, 0);
-  compare("LATERAL JUNCTION EDGES", "Number of lateral junction edges", now.nbLateralJunctionEdges,
-          recorded.nbLateralJunctionEdges, 0);
+  const auto compareEdges = [&](const char* what, const char* label, const auto& result, const auto& reference) {
+    compare(what, label, double(result.size()), double(reference.size()), 0);
+  };
+  compareEdges("JUNCTION EDGES", "Number of junction edges", now.junctionEdges, recorded.junctionEdges);
+  compareEdges("LATERAL JUNCTION EDGES", "Number of lateral junction edges", now.lateralJunctionEdges,
+               recorded.lateralJunctionEdges);
   return areSame;
 }
 

@@ -53,7 +53,10 @@ void DumpAll(const std::vector<Record>& iRecords, const char* iTitle, QORVUXOutp
 
 }  // namespace
 
+constexpr short kNewest = 5, kOldest = 4;  // earlier records hold no layers
+
 void QORCheckLayersImpl::Describe(QORRecordFields& ioFields) {
+  if (ioFields.Version("iVersion", kNewest) < kOldest) return;
   DescribeAll(ioFields, "nbLayersIntersections", intersectionInputs);
   DescribeAll(ioFields, "nbLayersOffsetability", offsetabilityInputs);
   DescribeAll(ioFields, "nbLayersCracks", crackInputs);
@@ -65,13 +68,16 @@ void QORCheckLayersImpl::Describe(QORRecordFields& ioFields) {
 }
 
 void QORCheckLayersImpl::Results::Describe(QORRecordFields& ioFields) {
-  ioFields.Each("nbLayersIntersectionsResult", intersections,
-                [](QORRecordFields& ioOne, QORVar<QORCheckLayersIntersectionsResult>& ioResult) {
-                  if (!ioResult) ioResult = QORMakeCounted<QORCheckLayersIntersectionsResult>();
-                  ioResult->Describe(ioOne);
-                });
-  DescribeAll(ioFields, "nbLayersOffsetabilityResult", offsetability);
-  DescribeAll(ioFields, "nbLayersCracksResult", cracks);
+  ioFields.Block([&] {
+    if (ioFields.Version("iVersion", kNewest) < kOldest) return;
+    ioFields.Each("nbLayersIntersectionsResult", intersections,
+                  [](QORRecordFields& ioOne, QORVar<QORCheckLayersIntersectionsResult>& ioResult) {
+                    if (!ioResult) ioResult = QORMakeCounted<QORCheckLayersIntersectionsResult>();
+                    ioResult->Describe(ioOne);
+                  });
+    DescribeAll(ioFields, "nbLayersOffsetabilityResult", offsetability);
+    DescribeAll(ioFields, "nbLayersCracksResult", cracks);
+  });
 }
 
 void QORCheckLayersImpl::Dump(QORVUXOutput& ioOut) {
@@ -241,7 +247,7 @@ unsigned char QORCheckLayersOpe::ValidateOutput(QORVUXStream& ioStream, QORVUXOu
 
 void QORCheckLayersOpe::Describe(QORRecordFields& ioFields) { _implementation->Describe(ioFields); }
 
-QORImplementRecord(QORCheckLayersOpe, QORCheckLayers, .header = "", .version = 5, .oldest = 5) {
+QORImplementRecord(QORCheckLayersOpe, QORCheckLayers, .header = "") {
   (void)iInputs;  // the layers hold their bodies
   return QORCreateCheckLayersOpe(iFactory, iData);
 }

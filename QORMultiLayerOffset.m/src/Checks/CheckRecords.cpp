@@ -18,10 +18,15 @@ QORUnicodeString Identity(const QORUnicodeString& iOne, const QORUnicodeString& 
   return (isLater ? iOne : iOther) + " <-> " + (isLater ? iOther : iOne);
 }
 
-void DescribeLayer(QORRecordFields& ioFields, QORLayerBodyData& ioLayer) {
-  ioFields("LayerBody", ioLayer._LayerBody);
-  ioFields("LayerName", ioLayer._LayerName);
-  ioFields("LayerID", ioLayer._LayerID);
+template <class More>
+void DescribeLayer(QORRecordFields& ioFields, QORLayerBodyData& ioLayer, More iDescribeMore) {
+  ioFields.Block([&] {
+    const short version = ioFields.Version("iVersion", 2);
+    ioFields("LayerBody", ioLayer._LayerBody);
+    ioFields("LayerName", ioLayer._LayerName);
+    if (version >= 2) ioFields("LayerID", ioLayer._LayerID);
+    iDescribeMore();
+  });
 }
 
 // What became of each cell, without the numbers on the items: no check asks for them.
@@ -94,7 +99,9 @@ void QORLayerBodyData::Dump(QORVUXOutput& ioOut) const {
   if (_LayerID != -1) ioOut << " ID = " << _LayerID;
   ioOut << "\n";
 }
-void QORLayerBodyData::Describe(QORRecordFields& ioFields) { DescribeLayer(ioFields, *this); }
+void QORLayerBodyData::Describe(QORRecordFields& ioFields) {
+  DescribeLayer(ioFields, *this, [] {});
+}
 
 bool QORLayerBodyOffsetabilityData::IsEqual(const QORLayerBodyOffsetabilityData& iOther) const {
   return QORLayerBodyData::IsEqual(iOther) && _MaterialThickness == iOther._MaterialThickness;
@@ -104,8 +111,7 @@ void QORLayerBodyOffsetabilityData::Dump(QORVUXOutput& ioOut) const {
   ioOut << " MaterialThickness = " << _MaterialThickness;
 }
 void QORLayerBodyOffsetabilityData::Describe(QORRecordFields& ioFields) {
-  DescribeLayer(ioFields, *this);
-  ioFields.Length("MaterialThickness", _MaterialThickness);
+  DescribeLayer(ioFields, *this, [&] { ioFields.Length("MaterialThickness", _MaterialThickness); });
 }
 
 bool QORLayerBodyCracksData::IsEqual(const QORLayerBodyCracksData& iOther) const {
@@ -116,9 +122,10 @@ void QORLayerBodyCracksData::Dump(QORVUXOutput& ioOut) const {
   ioOut << "InputLayerBody[ " << TagOf(_InputLayerBody) << " ]\n";
 }
 void QORLayerBodyCracksData::Describe(QORRecordFields& ioFields) {
-  DescribeLayer(ioFields, *this);
-  ioFields("InputLayerBody", _InputLayerBody);
-  DescribeJournal(ioFields, _Journal);
+  DescribeLayer(ioFields, *this, [&] {
+    ioFields("InputLayerBody", _InputLayerBody);
+    DescribeJournal(ioFields, _Journal);
+  });
 }
 
 // ------------------------------------------------------------------ crossings
@@ -140,13 +147,16 @@ void QORLayerIntersectionResultData::Dump(QORVUXOutput& ioOut) const {
   ioOut << "F_" << TagOf(_Face1) << " intersects F_" << TagOf(_Face2) << " (type: " << _IntersectionType << ")\n";
 }
 void QORLayerIntersectionResultData::Describe(QORRecordFields& ioFields) {
-  ioFields("Face1", _Face1);
-  ioFields("Face2", _Face2);
-  ioFields("IntersectionType", _IntersectionType);
-  QORBody *faces = _IntersectingBody, *place = _IntersectionBody;
-  ioFields("IntersectingBody", faces);
-  ioFields("IntersectionBody", place);
-  _IntersectingBody = faces, _IntersectionBody = place;
+  ioFields.Block([&] {
+    bool hasBodies = _IntersectingBody && _IntersectionBody;
+    ioFields.Version("iVersion", 1);
+    ioFields("Face1", _Face1), ioFields("Face2", _Face2), ioFields("IntersectionType", _IntersectionType);
+    ioFields("DebugBodiesExist", hasBodies);
+    if (!hasBodies) return;
+    QORBody *faces = _IntersectingBody, *place = _IntersectionBody;
+    ioFields("IntersectingBody", faces), ioFields("IntersectionBody", place);
+    _IntersectingBody = faces, _IntersectionBody = place;
+  });
 }
 
 long QORCheckLayersIntersectionsResult::GetLayerBodies(QORBody*& oFirst, QORBody*& oSecond) const {
@@ -187,13 +197,21 @@ void QORCheckLayersIntersectionsResult::Dump(QORVUXOutput& ioOut) const {
   ioOut << "\n";
 }
 void QORCheckLayersIntersectionsResult::Describe(QORRecordFields& ioFields) {
-  ioFields.Each("nbIntersections", _IntersectionData,
-                [](QORRecordFields& ioData, QORVar<QORLayerIntersectionResultData>& ioOne) {
-                  if (!ioOne) ioOne = QORMakeCounted<QORLayerIntersectionResultData>();
-                  ioOne->Describe(ioData);
-                });
-  _Layer1.Describe(ioFields);
-  _Layer2.Describe(ioFields);
+  ioFields.Block([&] {
+    if (ioFields.Version("iVersion", 2) >= 2) {
+      ioFields.Each("nbIntersections", _IntersectionData,
+                    [](QORRecordFields& ioData, QORVar<QORLayerIntersectionResultData>& ioOne) {
+                      if (!ioOne) ioOne = QORMakeCounted<QORLayerIntersectionResultData>();
+                      ioOne->Describe(ioData);
+                    });
+    } else {  // one pair of faces, without its type
+      auto data = QORMakeCounted<QORLayerIntersectionResultData>();
+      ioFields("Face1", data->_Face1), ioFields("Face2", data->_Face2);
+      _IntersectionData.push_back(data);
+    }
+    _Layer1.Describe(ioFields);
+    _Layer2.Describe(ioFields);
+  });
 }
 
 // ------------------------------------------------------------------ offsetability
@@ -242,8 +260,11 @@ void QORCheckLayersOffsetabilityResult::Dump(QORVUXOutput& ioOut) const {
   QORkyvUtilDebug::DumpList(_NonOffsetableFaces, "NonOffsetableFaces", ioOut);
 }
 void QORCheckLayersOffsetabilityResult::Describe(QORRecordFields& ioFields) {
-  _Layer.Describe(ioFields);
-  ioFields("NonOffsetableFaces", _NonOffsetableFaces);
+  ioFields.Block([&] {
+    ioFields.Version("iVersion", 1);
+    _Layer.Describe(ioFields);
+    ioFields("", _NonOffsetableFaces);
+  });
 }
 
 QORLayerOffsetabilityResultImpl::QORLayerOffsetabilityResultImpl(const QORCheckLayersOffsetabilityResult& iResult)
@@ -293,9 +314,12 @@ void QORCheckLayersCracksResult::Dump(QORVUXOutput& ioOut) const {
   ioOut << "Number of edges : " << _CrackEdges.Size() << "\nCrack type : " << _CrackType << "\n";
 }
 void QORCheckLayersCracksResult::Describe(QORRecordFields& ioFields) {
-  _Layer.Describe(ioFields);
-  ioFields("CrackType", _CrackType);
-  ioFields("CrackEdges", _CrackEdges);
+  ioFields.Block([&] {
+    ioFields.Version("iVersion", 1);
+    _Layer.Describe(ioFields);
+    ioFields("", _CrackType);
+    ioFields("", _CrackEdges);
+  });
 }
 
 // ------------------------------------------------------------------ what remains when the bodies are gone

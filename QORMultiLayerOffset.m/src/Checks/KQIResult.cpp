@@ -118,38 +118,58 @@ void QORMLOKQIResult::DumpForDatabase(QORVUXOutput& ioOut) const {
 namespace {
 
 void DescribeTags(QORRecordFields& ioFields, const char* iLabel, std::vector<int>& ioTags) {
-  ioFields.Each(iLabel, ioTags, [](QORRecordFields& ioOne, int& ioTag) { ioOne("Tag", ioTag); });
+  ioFields.Each(iLabel, ioTags, [](QORRecordFields& ioOne, int& ioTag) { ioOne("", ioTag); });
+}
+
+void DescribeType(QORRecordFields& ioFields, const char* iLabel, int& ioType) {
+  short type = short(ioType);
+  ioFields(iLabel, type);
+  ioType = type;
 }
 
 }  // namespace
 
 void QORMLOKQILayerData::Describe(QORRecordFields& ioFields) {
-  ioFields("LayerName", _LayerName), ioFields("BodyTag", _BodyTag);
-  ioFields("NumberOfFaces", _NumberOfFaces), ioFields("NumberOfShells", _NumberOfShells);
-  ioFields("NumberOfLoops", _NumberOfLoops), ioFields("NumberOfBorders", _NumberOfBorders);
-  ioFields("IsOffsetable", _IsOffsetable);
-  DescribeTags(ioFields, "NumberOfNonOffsetableFaces", _NonOffsetableFaces);
-  ioFields.Each("NumberOfCracks", _Cracks, [](QORRecordFields& ioCrack, QORMLOKQICrack& ioOne) {
-    ioCrack("CrackType", ioOne._CrackType);
-    DescribeTags(ioCrack, "NumberOfEdges", ioOne._EdgeTags);
+  ioFields.Block([&] {
+    ioFields("LayerName", _LayerName), ioFields("BodyTag", _BodyTag);
+    ioFields("NumberOfFaces", _NumberOfFaces), ioFields("NumberOfShells", _NumberOfShells);
+    ioFields("NumberOfLoops", _NumberOfLoops), ioFields("NumberOfBorders", _NumberOfBorders);
+    ioFields("IsOffsetable", _IsOffsetable);
+    DescribeTags(ioFields, "NumberOfNonOffsetableFaces", _NonOffsetableFaces);
+    ioFields.Each("NumberOfCracks", _Cracks, [](QORRecordFields& ioCrack, QORMLOKQICrack& ioOne) {
+      DescribeType(ioCrack, "CrackType", ioOne._CrackType);
+      DescribeTags(ioCrack, "NumberOfEdges", ioOne._EdgeTags);
+    });
   });
 }
 
 void QORMLOKQIResult::Describe(QORRecordFields& ioFields) {
+  bool hasNumbers = true;  // once layers were told by their names
   std::vector<std::pair<int, QORMLOKQILayerData>> layers(_Layers.begin(), _Layers.end());
-  ioFields.Each("NumberOfLayers", layers, [](QORRecordFields& ioLayer, auto& ioOne) {
-    ioLayer("LayerID", ioOne.first);
-    ioOne.second.Describe(ioLayer);
-  });
   std::vector<std::pair<Pair, Intersections>> pairs(_IntersectingPairs.begin(), _IntersectingPairs.end());
-  ioFields.Each("NumberOfIntersectingLayerPairs", pairs, [](QORRecordFields& ioPair, auto& ioOne) {
-    ioPair("LayerPairID1", ioOne.first.first), ioPair("LayerPairID2", ioOne.first.second);
-    ioPair.Each("NumberOfIntersections", ioOne.second, [](QORRecordFields& ioFace, QORMLOKQIIntersection& ioPlace) {
-      ioFace("Layer1ID", ioPlace._Layer1ID), ioFace("Layer2ID", ioPlace._Layer2ID);
-      ioFace("IntersectionType", ioPlace._IntersectionType);
-      int tags[] = {int(ioPlace._Face1Tag), int(ioPlace._Face2Tag)};
-      ioFace("Face1Tag", tags[0]), ioFace("Face2Tag", tags[1]);
-      ioPlace._Face1Tag = unsigned(tags[0]), ioPlace._Face2Tag = unsigned(tags[1]);
+  const auto describeID = [&](const char* label, int& id) {
+    if (hasNumbers) return ioFields(label, id);
+    QORUnicodeString name;
+    ioFields(label, name);
+    const auto layer =
+        std::find_if(layers.begin(), layers.end(), [&](const auto& one) { return one.second._LayerName == name; });
+    id = layer == layers.end() ? -1 : layer->first;
+  };
+  ioFields.Block([&] {
+    hasNumbers = ioFields.Version("iVersion", 2) >= 2;
+    ioFields.Each("NumberOfLayers", layers, [](QORRecordFields& ioLayer, auto& ioOne) {
+      ioLayer("LayerID", ioOne.first);
+      ioOne.second.Describe(ioLayer);
+    });
+    ioFields.Each("NumberOfIntersectingLayerPairs", pairs, [&](QORRecordFields& ioPair, auto& ioOne) {
+      describeID("LayerPairID1", ioOne.first.first), describeID("LayerPairID2", ioOne.first.second);
+      ioPair.Each("NumberOfIntersections", ioOne.second, [&](QORRecordFields& ioFace, QORMLOKQIIntersection& ioPlace) {
+        describeID("Layer1ID", ioPlace._Layer1ID), describeID("Layer2ID", ioPlace._Layer2ID);
+        DescribeType(ioFace, "IntersectionType", ioPlace._IntersectionType);
+        int tags[] = {int(ioPlace._Face1Tag), int(ioPlace._Face2Tag)};
+        ioFace("Face1Tag", tags[0]), ioFace("Face2Tag", tags[1]);
+        ioPlace._Face1Tag = unsigned(tags[0]), ioPlace._Face2Tag = unsigned(tags[1]);
+      });
     });
   });
   if (!ioFields.IsReading()) return;

@@ -461,6 +461,7 @@ void Impl::ComputeSideOffsetPositions(const layers::Laminate& iLaminate) {
 
 void Impl::Describe(QORRecordFields& ioFields) {
   auto describe = [](QORRecordFields& ioRecord, auto& ioOne) { ioOne.Describe(ioRecord); };
+  ioFields.Version("iVersion", 2);
   ioFields.Each("", faces, describe), ioFields.Each("", layers, describe);
   if (ioFields.GetVersion() >= 2) ioFields.Each("", connections, describe);
   // Who looks into a case by hand sees what lies on each face.
@@ -468,12 +469,19 @@ void Impl::Describe(QORRecordFields& ioFields) {
     QORMultiLayerOffsetUtilities::CreateFaceLayeringDebugAttributes(layers, faces);
 }
 
-void Impl::WriteOutput(QORVUXStream& ioStream) { _topoData->Stream(ioStream); }
+void Impl::WriteOutput(QORVUXStream& ioStream) {
+  QORRecordFields fields(ioStream);
+  fields.Block([&] { fields.Version("iVersion", 2), _topoData->Stream(ioStream); });
+}
 
 const QORMLOTopoData& Impl::ReadOutput(QORVUXStream& ioStream) {
   if (!_referenceTopoData) {
     auto recorded = std::make_unique<QORMLOTopoData>();
-    recorded->Unstream(ioStream, layers::GetModelSize(GetTopOperator()));
+    QORRecordFields fields(ioStream);
+    fields.Block([&] {
+      fields.Version("iVersion", 2);
+      recorded->Unstream(ioStream, layers::GetModelSize(GetTopOperator()));
+    });
     _referenceTopoData = std::move(recorded);
   }
   return *_referenceTopoData;

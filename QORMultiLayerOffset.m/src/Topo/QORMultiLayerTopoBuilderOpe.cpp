@@ -41,6 +41,6 @@ QORMultiLayerTopoBuilderOpe* QORCreateMultiLayerTopoBuilderOpe(QORGeoFactory* iF
 
 void QORMultiLayerTopoBuilderOpe::Describe(QORRecordFields& ioFields) { _implementation->Describe(ioFields); }
 
-QORImplementRecord(QORMultiLayerTopoBuilderOpe, QORMultiLayerTopoBuilder, .header = "", .version = 2) {
+QORImplementRecord(QORMultiLayerTopoBuilderOpe, QORMultiLayerTopoBuilder, .header = "") {
   return QORCreateMultiLayerTopoBuilderOpe(iFactory, iData, iInputs.Other(1));
 }

@@ -104,10 +104,8 @@ long Data::CheckInput() const {
 }
 
 void Data::Describe(QORRecordFields& ioFields) {
-  constexpr short kVersion = 3;
-  short version = kVersion, zoneType = trZoneType, valueType = inputValueType;
-  ioFields("iVersion", version);
-  if (version < 1 || version > kVersion) ioFields.Refuse("groups of this version cannot be read");
+  const short version = ioFields.Version("iVersion", 3);
+  short zoneType = trZoneType, valueType = inputValueType;
   QORBody* none = nullptr;  // it was never told
   ioFields("", none), ioFields("", inputEdges), ioFields("", inputFaces);
   std::vector<double> values(offsetValues.begin(), offsetValues.end());

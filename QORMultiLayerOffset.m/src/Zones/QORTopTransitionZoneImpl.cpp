@@ -220,6 +220,7 @@ void QORTopTransitionZoneImpl::CreateDebugBodies() const {
 // ------------------------------------------------------------------ record
 
 void QORTopTransitionZoneImpl::Describe(QORRecordFields& ioFields) {
+  ioFields.Version("iVersion", 3);
   ioFields("PartialResult", allowPartialResult), ioFields.Length("", _tolerance);
   if (ioFields.GetVersion() < 2) allowPartialResult = true;  // it had no effect then
   ioFields("LayerName", layerName);
@@ -234,23 +235,27 @@ void QORTopTransitionZoneImpl::Describe(QORRecordFields& ioFields) {
 }
 
 void QORTopTransitionZoneImpl::WriteOutput(QORVUXStream& ioStream) {
-  ioStream.WriteShort(3, "iVersion");
-  ioStream.WriteLong(int(_transitionZones.size()), "nbResult");
-  for (auto& zone : _transitionZones) zone->Stream(ioStream);
+  QORRecordFields fields(ioStream);
+  fields.Block([&] {
+    fields.Version("iVersion", 3);
+    ioStream.WriteLong(int(_transitionZones.size()), "nbResult");
+    for (auto& zone : _transitionZones) zone->Stream(ioStream);
+  });
 }
 
 void QORTopTransitionZoneImpl::ReadOutput(QORVUXStream& ioStream) {
   if (!_referenceZones.empty()) return;
-  short version = 0;
-  int count = 0;
-  ioStream.ReadShort(version, "iVersion");
-  if (version < 1 || version > 3) ioStream.Refuse("zones of this version cannot be read");
-  ioStream.ReadCount(count, "nbResult");
   decltype(_referenceZones) recorded;  // all or none: what is refused half-way is no reference
-  for (int i = 0; i < count; i++) {
-    recorded.push_back(std::make_unique<QORMultiLayerTransitionZone>());
-    recorded.back()->Unstream(ioStream, layers::GetModelSize(GetTopOperator()));
-  }
+  QORRecordFields fields(ioStream);
+  fields.Block([&] {
+    int count = 0;
+    fields.Version("iVersion", 3);
+    ioStream.ReadCount(count, "nbResult");
+    for (int i = 0; i < count; i++) {
+      recorded.push_back(std::make_unique<QORMultiLayerTransitionZone>());
+      recorded.back()->Unstream(ioStream, layers::GetModelSize(GetTopOperator()));
+    }
+  });
   _referenceZones = std::move(recorded);
 }
 

@@ -83,6 +83,6 @@ void QORTopTransitionZoneOpe::Describe(QORRecordFields& ioFields) {
   if (ioFields.IsReading()) SetLayerName(QORUnicodeString(_implementation->layerName));
 }
 
-QORImplementRecord(QORTopTransitionZoneOpe, QORTopTransitionZone, .header = "", .version = 3) {
+QORImplementRecord(QORTopTransitionZoneOpe, QORTopTransitionZone, .header = "") {
   return QORCreateTopTransitionZoneOpe(iFactory, iData, iInputs.Other(1));
 }

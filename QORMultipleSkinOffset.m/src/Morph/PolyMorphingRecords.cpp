@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "DescribePoint.h"
 #include "Geometry/Curves.h"
 #include "Topology/Objects.h"
 #include "Topology/RecordFields.h"
@@ -22,8 +21,8 @@ void QORPMInputPoint::Describe(QORRecordFields& ioFields, QORCurve* iCurve) {
   double param = _param.GetParam();
   int arc = _param.GetArc();
   ioFields.Length("CrvParam", param);
-  ioFields("Arc", arc);
-  DescribePoint(ioFields, _target);
+  ioFields("", arc);
+  ioFields("MathPoint", _target);
   ioFields("IsInterpolated", _isInterpolated);
   _param = QORCrvParam(param, iCurve, arc);
 }
@@ -66,17 +65,19 @@ bool QORPMInputEdge::IsDeformed(double iTolerance) const {
 }
 
 void QORPMInputEdge::Describe(QORRecordFields& ioFields) {
-  ioFields("Edge", _edge);
-  QORCurve* const curve = _edge ? _edge->GetCurve() : nullptr;
+  ioFields.Version("StreamVersion", 1);
+  ioFields("EdgeTag", _edge);
+  if (!_edge) return;
+  QORCurve* const curve = _edge->GetCurve();
   auto describe = [curve](QORRecordFields& ioPoint, QORPMInputPoint& ioOne) { ioOne.Describe(ioPoint, curve); };
   ioFields.Each("nbPoints", _points, describe);
   for (std::optional<QORPMInputPoint>* end : {&_start, &_end}) {
     bool isThere = end->has_value();
-    ioFields("HasEnd", isThere);
+    ioFields(end == &_start ? "hasStart" : "hasEnd", isThere);
     if (!isThere) continue;
     if (!*end) end->emplace();
     describe(ioFields, **end);
   }
 }
 
-void QORPMInputFace::Describe(QORRecordFields& ioFields) { ioFields("Face", _face); }
+void QORPMInputFace::Describe(QORRecordFields& ioFields) { ioFields("FaceTag", _face); }

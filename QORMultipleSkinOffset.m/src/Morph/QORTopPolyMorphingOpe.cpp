@@ -84,7 +84,7 @@ void QORTopPolyMorphingOpe::ReadInput(QORVUXStream& ioStream, short, short iVers
   _implementation->mayUseWorker = false;
 }
 
-QORImplementRecord(QORTopPolyMorphingOpe, QORTopPolyMorphing, .header = "", .version = 8, .oldest = 8) {
+QORImplementRecord(QORTopPolyMorphingOpe, QORTopPolyMorphing, .header = "") {
   return QORCreateTopPolyMorphingOpe(iFactory, iData, iInputs.Body(1));
 }
 

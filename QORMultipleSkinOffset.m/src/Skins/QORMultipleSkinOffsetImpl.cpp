@@ -392,28 +392,47 @@ void QORkyvApproxReport::Describe(QORRecordFields& ioFields) {
   if (type < QORVUXJournal::Creation || type > QORVUXJournal::Keep) ioFields.Refuse("a journal item has no known type");
 }
 
-void QORkyvMultipleSkinOffsetVarArea::Describe(QORRecordFields& ioFields) {
-  ioFields("Cells", cells), ioFields.Length("VarOffset", value);
+void QORkyvMultipleSkinOffsetVarArea::Describe(QORRecordFields& ioFields, QORBody* iSkin) {
+  short hasSide = 0;
+  QORMathPoint side;
+  ioFields.Version("iVersion", 1);
+  ioFields("", iSkin), ioFields("", cells), ioFields.Length("VarOffset", value);
+  ioFields("NotNull", hasSide);
+  if (hasSide) ioFields("SidePoint", side);
+  if (!cells.Size() || cells.Locate(nullptr)) ioFields.Refuse("cells whose offset is given are missing");
 }
 
 void Area::Describe(QORRecordFields& ioFields) {
-  ioFields("Skin", skin), ioFields("ApproxSkin", approx);
-  ioFields.Length("OffsetValue", value);
-  ioFields("VariableFaces", variableFaces), ioFields("Borders", borders), ioFields("DisconnectWires", disconnectWires);
-  ioFields.Each("nbVarAreas", varAreas, [](QORRecordFields& ioOne, auto& ioArea) { ioArea.Describe(ioOne); });
+  const short version = ioFields.Version("iVersion", 3);
+  QORBody* trimWire = hasTrimWire ? borders[1] : nullptr;
+  QORListPtrQORBody trims;
+  std::vector<QORListPtrQOREdge> edges;
+  if (!hasTrimWire) trims = borders, edges = borderEdges;
+  ioFields("", skin), ioFields("", trimWire), ioFields.Length("OffsetValue", value);
   if (!skin) ioFields.Refuse("a skin is missing");
+  ioFields("", variableFaces), ioFields("", disconnectWires);
+  if (version >= 2) {
+    ioFields("", trims);
+    ioFields.Each("", edges, [](QORRecordFields& ioOne, QORListPtrQOREdge& ioEdges) { ioOne("", ioEdges); });
+  }
+  if (version >= 3) {
+    ioFields("", approx);
+    ioFields.Each("", approxJournal, [](QORRecordFields& ioOne, auto& ioItem) { ioItem.Describe(ioOne); });
+  }
+  ioFields.Each<short>("nbVarAreas", varAreas,
+                       [this](QORRecordFields& ioOne, auto& ioArea) { ioArea.Describe(ioOne, skin); });
+  if (!ioFields.IsReading()) return;
+  hasTrimWire = trimWire && !trims.Size();
+  if (hasTrimWire) trims.Append(trimWire), edges.emplace_back();
+  borders = trims, borderEdges = edges;
 }
 
 void QORkyvMultipleSkinOffsetContext::Describe(QORRecordFields& ioFields) {
-  ioFields.Each("Areas", areas, [](QORRecordFields& ioOne, Area& ioArea) { ioArea.Describe(ioOne); });
+  const short version = ioFields.Version("iVersion", 6);
+  ioFields.Each("", areas, [](QORRecordFields& ioOne, Area& ioArea) { ioArea.Describe(ioOne); });
+  if (version >= 2) ioFields.Length("", tolerance), ioFields("", deformationMode);
+  if (version >= 3) ioFields("", singleShell);
+  if (version >= 5) ioFields("", allowsPartialResult);
+  if (version >= 6) ioFields("Approx", approxMode), ioFields("Layer", layerName);
   ioFields("Base", base);
-  ioFields.Length("Tolerance", tolerance);
-  ioFields("DeformationMode", deformationMode), ioFields("SingleShell", singleShell);
-  ioFields("AllowPartialResult", allowsPartialResult), ioFields("Approx", approxMode), ioFields("Layer", layerName);
-  for (Area& area : areas)  // older records end here
-    ioFields.Each("ApproxJournal", area.approxJournal,
-                  [](QORRecordFields& ioOne, auto& ioItem) { ioItem.Describe(ioOne); });
-  for (Area& area : areas)
-    ioFields.Each("BorderEdges", area.borderEdges,
-                  [](QORRecordFields& ioOne, QORListPtrQOREdge& ioEdges) { ioOne("Edges", ioEdges); });
 }

@@ -73,7 +73,7 @@ QORBody* QORMultipleSkinOffsetOpe::GetTrimWiresFromFailedAreas() {
 void QORMultipleSkinOffsetOpe::Dump(QORVUXOutput& ioOut) { _implementation->Dump(ioOut); }
 void QORMultipleSkinOffsetOpe::Describe(QORRecordFields& ioFields) { _implementation->Describe(ioFields); }
 
-QORImplementRecord(QORMultipleSkinOffsetOpe, QORMultipleSkinOffset, .header = "", .version = 6, .oldest = 6) {
+QORImplementRecord(QORMultipleSkinOffsetOpe, QORMultipleSkinOffset, .header = "") {
   (void)iInputs;  // the skins stand with their values
   return QORCreateMultipleSkinOffsetOpe(iFactory, iData);
 }

@@ -98,7 +98,7 @@ void QORTopCompensationImpl::Describe(QORRecordFields& ioFields) {
     }
   ioFields("", _mode);
 }
-QORImplementRecord(QORTopCompensationImpl, CompensationOperator, .version = 1) {
+QORImplementRecord(QORTopCompensationImpl, CompensationOperator) {
   auto* const made = new QORTopCompensationImpl(iFactory, iData, iInputs.Other(2), iInputs.Other(1));
   made->SetBodyToCompensate(iInputs.Body(1));
   return made;

@@ -169,7 +169,7 @@ long QORProjectionWireWireImpl::MapVertex(QORUnFoldedVertex* iOnSource, QORUnFol
 }  // namespace
 
 void QORProjectionWireWireImpl::Describe(QORRecordFields& ioFields) { ioFields("", _Point1), ioFields("", _Point2); }
-QORImplementRecord(QORProjectionWireWireImpl, ProjectionWireWire, .version = 1) {
+QORImplementRecord(QORProjectionWireWireImpl, ProjectionWireWire) {
   return new QORProjectionWireWireImpl(iFactory, iData, iInputs.Body(1), iInputs.Other(1));
 }
 
