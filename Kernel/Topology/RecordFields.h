@@ -37,8 +37,8 @@ struct QORRecordLayout {
   const char* header = "Own";
   short version = 2;  // the newest, which is written
   short oldest = 1;   // that is still read
-  /// Whoever runs the operator again changes some fields: a further run holds these alone, see IsFurtherRun. The
-  /// extension of such an operator answers CreateOrUpdate by recordFrame.Update.
+  /// Whoever runs the operator again changes some fields. Older records of a further run hold these alone, see
+  /// IsFurtherRun. The extension of such an operator answers CreateOrUpdate by recordFrame.Update.
   bool hasFurtherRuns = false;
 };
 
@@ -50,7 +50,7 @@ class QORExport QORRecordFields {
       : _stream(ioStream), _version(iVersion), _isFurtherRun(iIsFurtherRun), _inputs(iInputs), _scale(iScale) {}
   bool IsReading() const { return _stream.IsReading(); }
   short GetVersion() const { return _version; }        // of the layout that is read, or written
-  bool IsFurtherRun() const { return _isFurtherRun; }  // of one operator; only where the layout has such runs
+  bool IsFurtherRun() const { return _isFurtherRun; }  // of one operator, in an older record
   QORVUXStream& GetStream() const { return _stream; }  // for objects that write themselves
   [[noreturn]] void Refuse(const char* iWhy) const { _stream.Refuse(iWhy); }
 

@@ -66,6 +66,8 @@ class QORMidSurfaceJunctionSolverImpl : public QORPersistentExtTopOperator {
   std::vector<QORMidSurfaceJunctionInput> _AppendedJunctions;
   Inputs _Junctions;  // those that are left when equal ones are one
   unsigned char _SimplifyMode = 1;
+  static constexpr short kNewest = 7;
+  short _Version = kNewest;  // of the record that it comes from
   QORListPtrQORPersistentBody _InputSkins, _UntouchedSkins;
   QORMSJSSet<Skin> _MinimalSkins;
   std::vector<std::pair<Skin*, Skin*>> _ContactSkins;  // that touch each other already

@@ -347,6 +347,7 @@ TEST(FacesMap, IsRecordedAndReplayed) {
     QORVUXScenario scenario("Test", folder.c_str());
     QORVUXOutput text("", 3);
     EXPECT_EQ(QORVUXReplayHarness::Play(both.c_str(), text), 0) << text.Get();
+    EXPECT_EQ(QORVUXReplayHarness::Play(files[1].c_str(), text), 0) << text.Get();  // it stands alone, too
     const std::string told = text.Get();
     const size_t first = told.find("Multi-Perfect matching faces count matched : 0");
     EXPECT_NE(first, std::string::npos);

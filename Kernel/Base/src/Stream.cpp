@@ -151,7 +151,7 @@ bool QORMathStream::ReadString(QORUnicodeString& ioText, const char* iLabel) {
 bool QORMathStream::ReadObject(QORIVUXObject*& ioObject, const char* iLabel) {
   uint32_t tag;
   // Older records hold the tag as a number.
-  const bool isNumber = _reading && _at < _levels.back().end && (unsigned char)((*_bytes)[_at]) == Bits32;
+  const bool isNumber = GetRemaining() && (unsigned char)((*_bytes)[_at]) == Bits32;
   if (!ReadNumber(isNumber ? Bits32 : Object, tag, iLabel)) return false;
   ioObject = tag ? FindObject(tag) : nullptr;
   return true;
@@ -173,7 +173,8 @@ bool QORMathStream::OpenReadStreamHeader(short iVersion, const char* iName, long
   if (_levels.size() > deepest) Refuse("its blocks are nested too deep");
   const size_t start = _at;
   oVersion = 0;
-  if (!ReadHead(Block, iName)) {  // an empty one
+  const bool isOther = GetRemaining() && (unsigned char)((*_bytes)[_at]) != Block;  // a field where it would begin
+  if (isOther || !ReadHead(Block, iName)) {                                         // an empty one
     _levels.push_back({_at, _at, iName ? iName : ""});
     oPosition = (long long)(_levels.size());
     return false;

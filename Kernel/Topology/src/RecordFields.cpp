@@ -34,9 +34,7 @@ QORExtVUXReplay* QORRecordFrame::IsRecordable(short& oLevel, short& oVersion) co
 
 void QORRecordFrame::Write(QORVUXStream& ioStream, QORTopOperator& iOperator) const {
   iOperator.QORTopOperator::WriteInput(ioStream);
-  const bool isFurtherRun = _layout.hasFurtherRuns && iOperator.GetNumberOfReplay() > 0;
-  QORRecordFields fields(ioStream, _layout.version, isFurtherRun);
-  if (isFurtherRun) return _describe(iOperator, fields);
+  QORRecordFields fields(ioStream, _layout.version, false);
   long long position = 0;
   short mark = 0;
   ioStream.OpenWriteStreamHeader(1, _layout.header, position, mark);
@@ -127,7 +125,12 @@ QORVUXOperator* QORRecordFrame::Update(QORVUXStream& ioStream, short iVersion, Q
     static_cast<QORExtTopOperator*>(ioOperator.RequireExtensible())->GetInputObjects(type, own);
     PutOwnCells(*recorded, own);
   }
-  QORRecordFields fields(ioStream, iVersion, true, &run.inputs, run.ratio);
+  long long position = 0;
+  short mark = 0;
+  const bool isWhole = ioStream.OpenReadStreamHeader(1, _layout.header, position, mark);
+  if (!isWhole) ioStream.CloseReadStreamHeader(position, mark);
+  QORRecordFields fields(ioStream, iVersion, !isWhole, &run.inputs, run.ratio);
   _describe(ioOperator, fields);
+  if (isWhole) ioStream.CloseReadStreamHeader(position, mark);
   return &ioOperator;
 }

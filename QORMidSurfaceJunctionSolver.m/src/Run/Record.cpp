@@ -8,12 +8,10 @@
 
 using Impl = QORMidSurfaceJunctionSolverImpl;
 
-static constexpr short kNewest = 7;  // version of what is recorded
-
 void Impl::RequireDefinitionOfInputAndOutputObjects() { AddInputBody(GetInputBodyWithCheck(), QORTopMainInput); }
 
 void Impl::Describe(QORRecordFields& ioFields) {
-  ioFields.Version("Version", kNewest, 0);
+  _Version = ioFields.Version("Version", kNewest, 0);
   ioFields.Each("NbJunctions", _AppendedJunctions,
                 [](QORRecordFields& ioOne, QORMidSurfaceJunctionInput& ioJunction) { ioJunction.Describe(ioOne); });
   if (ioFields.GetVersion() < 6) return;
@@ -31,7 +29,7 @@ struct Impl::Output {
   void Describe(QORRecordFields& ioFields) {
     ioFields.Block([&] {
       const auto tag = [](QORRecordFields& ioOne, QOREdge*& ioEdge) { ioOne("TagJunctionEdge", ioEdge); };
-      const short version = ioFields.Version("Version", kNewest, 2);
+      const short version = ioFields.Version("Version", kNewest);
       ioFields.Each("NbJunctionEdges", junctionEdges, tag);
       ioFields("Status", status);
       if (status == QORMSJSPartial) ioFields("SuccessRate", successRate);
@@ -54,6 +52,7 @@ void Impl::WriteOutput(QORVUXStream& ioStream) {
 }
 
 unsigned char Impl::ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int) {
+  if (_Version < 2) return 1;  // the first records hold nothing to compare with
   const Output now = GetOutput();
   Output recorded;
   QORRecordFields fields(ioStream);
@@ -84,7 +83,9 @@ unsigned char Impl::ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, 
 
 void Impl::Dump(QORVUXOutput& ioOut) {
   const char* const rule = "--------------------------------------------------\n";
-  ioOut << rule << "            MID SURFACE JUNCTION SOLVER           \n" << rule << "\n";
+  ioOut << "\nVUXReplay version = " << _Version << "\n\n"
+        << rule << "            MID SURFACE JUNCTION SOLVER           \n"
+        << rule << "\n";
   ioOut << "SET MyBody tag" << GetInputBody()->GetPersistentTag() << "\n\n";
   ioOut << "BEGIN MIDSURFACE_JUNCTION_SOLVER\n  INITBODY MyBody\n\n";
   if (!_SimplifyMode) ioOut << "  SET SIMPLIFY  0\n\n";
