@@ -236,6 +236,31 @@ TEST(Position, BesideRoundWalls) {
     }
 }
 
+// A hollow ball of radius 100, its wall thinner than any mesh is exact. The hollow had counted as inside here and
+// there.
+TEST(Position, InTheHollowBehindAThinWall) {
+  OneRun run;
+  QORBody* const ball = run.Result(QORPGMCreateDynBoolean(&run.factory, run.data, 3, Shapes::Sphere(&run.factory, 100),
+                                                          Shapes::SplineBall(&run.factory, 99.98)));
+  QORListPtrQORCell volumes;
+  ball->GetCells(3, volumes);
+  QORPositionPtClientVol position;
+  position.SetVolume(volumes[1]->CastToVolume());
+  const auto count = [&](double radius, int expected) {
+    int right = 0;
+    for (int turn = 0; turn < 200; turn++) {
+      const double height = turn * 0.01 - 0.995, round = std::sqrt(1 - height * height);
+      position.SetPoint({radius * round * std::cos(turn), radius * round * std::sin(turn), radius * height});
+      position.Run();
+      right += position.GetPosition() == expected;
+    }
+    return right;
+  };
+  EXPECT_EQ(count(50, QORLocationOuter), 200);
+  EXPECT_EQ(count(99.99, QORLocationInner), 200);
+  EXPECT_EQ(count(1e10, QORLocationOuter), 200);
+}
+
 TEST(Simplify, CoplanarFacesMerge) {
   OneRun run;
   QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);
