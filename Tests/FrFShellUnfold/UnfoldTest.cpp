@@ -590,6 +590,7 @@ TEST_F(UnfoldTest, RunsAgainFromItsRecord) {
                              Shapes::FaceAt(corner, {50, 50, 0}));
   unfold->SetTargetLocation(&plane);
   EXPECT_TRUE(ReplaysAlike(*unfold));
+  EXPECT_TRUE(ReplaysAlike(*unfold)) << "it has run by then";
 
   QORBody* const shell = QuarterCylinder();
   QORListPtrQORBody wires, images;

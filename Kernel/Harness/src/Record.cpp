@@ -46,6 +46,7 @@ class QORCaseWriter {
     head.WriteShort(level, "Level");
     head.WriteShort(version, "Version");
     head.WriteLong(_runs, "Run");
+    head.WriteBoolean(iOperator.GetNumberOfReplay() > 0, "HasRun");
     Append({"HEAD", 0, head.GetFields()});
     Append(Section("INPT", input.GetBuffer()));
     _runs++;

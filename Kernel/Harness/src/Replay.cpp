@@ -20,6 +20,7 @@ namespace {
 struct Head {
   QORString id;
   short level = 0, version = 0;
+  bool hasRun = false;  // before it was recorded
 };
 
 /// What a case needs while it runs; all of it goes at the end, the operator before its model.
@@ -63,6 +64,8 @@ Head ReadHead(const QORStreamSection& iSection) {
   if (!fields.ReadString(head.id, "Operator") || !fields.ReadShort(head.level, "Level") ||
       !fields.ReadShort(head.version, "Version"))
     QORRefuseStream("it does not tell its operator");
+  int run = 0;
+  fields.ReadLong(run, "Run"), fields.ReadBoolean(head.hasRun, "HasRun");
   return head;
 }
 
@@ -112,7 +115,8 @@ std::string Compare(QORVUXOperator& iOperator, int iStatus, const QORError* iErr
     if (key == QORString(iError->GetKey())) return "";
     return std::string("it fails with another error: ") + iError->GetKey();
   }
-  if (status != iStatus) return "it ends with another status";
+  // Some operators do nothing the second time, and say so.
+  if (status != iStatus && !(iHead.hasRun && iOperator.Run() == status)) return "it ends with another status";
   if (iOperator.CheckOutput(ioOut) != 0) return "its result is not valid";
   QORTopOperator* top = iOperator.IsTopological();
   if (top && top->GetResult()) {
