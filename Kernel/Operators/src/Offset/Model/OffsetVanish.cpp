@@ -110,7 +110,7 @@ bool Model::StaysWide(int iFace) const {
   const double foot = FootOnGuide(second, place, 0.5 * (second.first + second.last));
   gp_Pnt opposite = second.guide->Value(std::clamp(foot, second.first, second.last));
   const gp_Vec old(place, opposite);
-  if (old.Magnitude() <= std::max(loop.narrowed, QORResolution)) return false;
+  if (old.Magnitude() <= loop.narrowed + QORResolution) return false;
   const double gap = std::max(MovePlace(loop[0].edge, place), MovePlace(loop[1].edge, opposite));
   return gap < kTight * _most && gp_Vec(place, opposite) * old > 0;
 }
