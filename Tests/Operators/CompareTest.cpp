@@ -5,6 +5,7 @@
 
 #include <cmath>
 
+#include "Operators/Domains.h"
 #include "Support/OneRun.h"
 #include "Support/Parts.h"
 #include "Support/Shapes.h"
@@ -110,4 +111,24 @@ TEST(Compare, TheSameBodyElsewhere) {
     DeleteLists(first);
     DeleteLists(second);
   }
+}
+
+// Two equal boxes side by side, the face between them belongs to both: neither is the other one moved.
+TEST(Compare, BodiesThatShareAFaceLieInPlace) {
+  OneRun run;
+  QORBody* const twins = Shapes::TwinBoxes(&run.factory);
+  QORListPtrQORCell volumes;
+  twins->GetCells(3, volumes);
+  QORListPtrQORBody bodies;
+  for (QORCell* volume : volumes) {
+    QORListPtrQORCell one;
+    one.Append(volume);
+    bodies.Append(run.Result(QORPGMCreateExtractCellsOpe(&run.factory, run.data, twins, one)));
+  }
+  const std::unique_ptr<QORBodyAnalyzer> analyzer(QORPGMCreateBodyAnalyzer(&run.factory, nullptr, bodies));
+  const std::unique_ptr<QORTrdReport> report(QORPGMCreateTrdReportBody());
+  analyzer->Compare(1, 2, 0, QORTrdOptionsDefault, report.get());
+  QORMathTransformation motion;
+  report->GetTransformation(motion);
+  EXPECT_LT((motion * QORMathPoint(1, 2, 3)).DistanceTo({1, 2, 3}), 1e-6);
 }

@@ -215,7 +215,7 @@ class MotionSearch {
     if (!iWithModified) return _best;
     Likeness found = Complete(_best, !_best.same.empty());
     const size_t half = (std::min(_first.size(), _second.size()) + 1) / 2;
-    if (found.same.size() + found.modified.size() >= half) return found;
+    if (found.same.size() + found.modified.size() >= half || AreInPlace()) return found;
     if (const std::optional<gp_Trsf> motion = FindMotionOfPlanes()) {
       Likeness other = Complete(SameUnder(*motion), true);
       if (other.same.size() + other.modified.size() >= half) return other;
