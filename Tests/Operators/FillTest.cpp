@@ -12,6 +12,7 @@
 #include "Operators/Domains.h"
 #include "Operators/GeneralFuse.h"
 #include "Operators/Primitives.h"
+#include "Operators/Sweep.h"
 #include "Support/Crevices.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
@@ -412,6 +413,26 @@ TEST(Fill, APartOfABorderIsClosedByALine) {
   filler->Run();
   ASSERT_TRUE(filler->GetResult());
   EXPECT_NEAR(Measures::Area(filler->GetResult()), 550, 1e-6);
+}
+
+// A pipe with three straight sides, 12, 20 and 12 wide, and a half-round one, which stays open behind the line.
+TEST(Fill, ALineCutsOffTheRestOfABorder) {
+  OneRun run;
+  const auto raised = [&](QORBody* wire) {
+    return run.Result(QORCreateTopPrism(&run.factory, QORTopData(), wire, {0, 0, 1}, 0, 5));
+  };
+  const QORListPtrQORBody sides =
+      List({raised(Shapes::Polyline(&run.factory, {{-10, 0, 0}, {-10, -12, 0}, {10, -12, 0}, {10, 0, 0}})),
+            raised(Shapes::HalfCircle(&run.factory, 10))});
+  QORBody* const pipe = run.Result(QORCreateGMMultiBodyMergerOpe(&run.factory, QORTopData(), sides));
+  auto* const filler = QORCreateAutoSkinFillerOpe(&run.factory, run.data, pipe);
+  QORListPtrQOREdge edges;
+  for (const QORMathPoint& midway : {QORMathPoint(-10, -6, 5), {0, -12, 5}, {10, -6, 5}})
+    edges.Append(Shapes::EdgeAt(pipe, midway));
+  filler->SetBorderEdges(edges);
+  filler->SetAllowOpenBoundary(1);
+  filler->SetBoundaryClosureContinuity(0);
+  EXPECT_NEAR(Measures::Area(run.Result(filler)), (44 + 10 * M_PI) * 5 + 20 * 12, 1e-4);
 }
 
 // A floor of 20 x 10 with a wall across its midst, and beside that a notch in the floor, 2 wide there and 3 deep.

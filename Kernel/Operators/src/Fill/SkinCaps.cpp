@@ -89,7 +89,8 @@ std::vector<QORShapes> BordersOf(const TopoDS_Shape& iSkin) {
 double LengthOf(const TopoDS_Shape& iEdge) { return Track(iEdge).GetLength(); }
 
 /// An edge of the skin that leads from the end of a chain back to its start, and is shorter: a slit may end at a wall.
-TopoDS_Shape JointOf(const TopoDS_Shape& iSkin, const QORShapes& iChain) {
+/// What else is free of the border stays so.
+TopoDS_Shape JointOf(const TopoDS_Shape& iSkin, const QORShapes& iBorder, const QORShapes& iChain) {
   const TopoDS_Vertex start = StartOf(iChain), end = EndOf(iChain);
   double least = 0;
   for (const TopoDS_Shape& edge : iChain) least += LengthOf(edge);
@@ -97,7 +98,8 @@ TopoDS_Shape JointOf(const TopoDS_Shape& iSkin, const QORShapes& iChain) {
   for (const TopoDS_Shape& cell : CellsOf(iSkin, TopAbs_EDGE))
     for (const TopoDS_Shape& edge : {cell, cell.Reversed()}) {
       const auto isEdge = [&](const TopoDS_Shape& other) { return other.IsSame(edge); };
-      if (!StartOf({edge}).IsSame(end) || !EndOf({edge}).IsSame(start) || std::ranges::any_of(iChain, isEdge)) continue;
+      if (!StartOf({edge}).IsSame(end) || !EndOf({edge}).IsSame(start) || std::ranges::any_of(iBorder, isEdge))
+        continue;
       if (const double length = LengthOf(edge); length < least) least = length, joint = edge;
     }
   return joint;
@@ -145,7 +147,7 @@ std::vector<QORShapes> Contours(const TopoDS_Shape& iSkin, const QORShapes& iBor
     if (!iWanted.Contains(iBorder[i]) || (!isFirst && iWanted.Contains(iBorder[(i + n - 1) % n]))) continue;
     QORShapes contour;
     for (size_t k = i; (isClosed || k < n) && iWanted.Contains(iBorder[k % n]); k++) contour.push_back(iBorder[k % n]);
-    if (const TopoDS_Shape joint = JointOf(iSkin, contour); !joint.IsNull())
+    if (const TopoDS_Shape joint = JointOf(iSkin, iBorder, contour); !joint.IsNull())
       contour.push_back(joint);
     else if (iClosure != Closure::None)
       contour.push_back(BackEdge(iBorder, i, contour.size(), iClosure));
