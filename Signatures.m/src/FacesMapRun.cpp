@@ -3,7 +3,6 @@
 #include <memory>
 #include <optional>
 #include <unordered_map>
-#include <unordered_set>
 #include <vector>
 
 #include "Base/Configuration.h"
@@ -14,7 +13,6 @@
 #include "Geometry/Factory.h"
 #include "MatchReview.h"
 #include "Operators/Compare.h"
-#include "Operators/Measure.h"
 #include "QORFacesMapMessages.h"
 #include "QORTopFacesMapInSimilarBodiesImpl.h"
 #include "Topology/BodyBuilding.h"
@@ -78,46 +76,10 @@ void SearchMatches(MapWork& ioWork, MatchSearch& ioSearch) {
 
 const QORMathTransformation kMirror{QORMath3x3Matrix({-1, 0, 0}, {0, 1, 0}, {0, 0, 1}), {}};  // its own inverse
 
-/// The least share of both bodies' area that counts as a difference.
-constexpr double kLeast = 0.001;
-
-/// Whether the mirror image of the second body may have more faces in common with the first one than the body itself:
-/// among those that did not find their like, faces of both must be equally large. A part that has got a hole or lost
-/// one has no such ones.
-bool MayLieInMirror(const QORTrdReport& iReport, QORBody* iFirst, QORBody* iSecond) {
-  if (!iReport.GetSimilarity()) return true;
-  QORListPtrVUXVoidP groups[2];
-  iReport.GetSameGroups(groups[0], groups[1]);
-  double whole = 0;
-  std::vector<double> left[2];
-  for (const int side : {0, 1}) {
-    std::unordered_set<const QORCell*> paired;
-    for (int i = 1; i <= groups[side].Size(); i++) {
-      const std::unique_ptr<QORListPtrQORCell> group(static_cast<QORListPtrQORCell*>(groups[side][i]));
-      paired.insert(group->begin(), group->end());
-    }
-    for (QORFace* face : (side ? iSecond : iFirst)->GetFaces()) {
-      const double area = QORMassProperties3DAPP(face).GetArea();
-      whole += area;
-      if (!paired.contains(face)) left[side].push_back(area);
-    }
-    std::ranges::sort(left[side]);
-  }
-  constexpr double kAlike = 1e-3;
-  double common = 0;
-  for (size_t i = 0, j = 0; i < left[0].size() && j < left[1].size();) {
-    const double one = left[0][i], other = left[1][j];
-    const bool areAlike = std::abs(one - other) <= kAlike * std::max(one, other);
-    if (areAlike) common += one + other;
-    if (areAlike || one < other) i++;
-    if (areAlike || one > other) j++;
-  }
-  return common > kLeast * whole;
-}
-
-/// Faces that lie where they did, with another border.
+/// Faces that lie where they did, whatever their borders.
 int CountInPlace(const QORTrdReport& iReport) {
   QORListPtrVUXVoidP groups[2];
+  iReport.GetSameGroups(groups[0], groups[1]);
   iReport.GetModifiedGroups(groups[0], groups[1]);
   for (const QORListPtrVUXVoidP& side : groups)
     for (int i = 1; i <= side.Size(); i++) delete static_cast<QORListPtrQORCell*>(side[i]);
@@ -205,13 +167,11 @@ QORTopFacesMapInSimilarBodiesImpl::Images QORTopFacesMapInSimilarBodiesImpl::Fin
   const bool shareFaces = std::ranges::any_of(faces, [&](QORFace* face) { return _bodies[QORBody2]->Contains(face); });
   Report report = Compare(_bodies[QORBody2]);
   std::optional<Mirrored> mirrored;
-  if (!shareFaces && report->GetSimilarity() < 1 - kLeast &&
-      MayLieInMirror(*report, _bodies[QORBody1], _bodies[QORBody2])) {
+  const int fewer = std::min(faces.Size(), _bodies[QORBody2]->GetFaces().Size()), inPlace = CountInPlace(*report);
+  if (!shareFaces && inPlace < fewer) {
     mirrored.emplace(_bodies[QORBody2]);
     Report other = Compare(mirrored->GetBody());
-    const bool areAllChanged = !other->GetSimilarity() && !report->GetSimilarity();
-    if (areAllChanged ? CountInPlace(*other) > CountInPlace(*report)
-                      : other->GetSimilarity() > report->GetSimilarity() + kLeast)
+    if (CountInPlace(*other) > inPlace)
       report = std::move(other);
     else
       mirrored.reset();
@@ -223,7 +183,7 @@ QORTopFacesMapInSimilarBodiesImpl::Images QORTopFacesMapInSimilarBodiesImpl::Fin
   // A changed face weighs by its area: a plate that lost a hole is no longer like itself by that measure, though all
   // but two of its faces are where they were, and one that was cut off has hardly a face that is as before. So the
   // number of faces in place counts as well.
-  const int half = (std::min(faces.Size(), _bodies[QORBody2]->GetFaces().Size()) + 1) / 2;
+  const int half = (fewer + 1) / 2;
   const char* anyLikeness = QORGetEnv("FacesMap_UseBodyAnalyzerForInitMap");
   const bool isTrusted =
       report->GetSimilarity() >= 0.9 || groups.Size() >= half || (anyLikeness && std::atoi(anyLikeness)) || shareFaces;

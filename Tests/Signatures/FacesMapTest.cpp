@@ -160,6 +160,37 @@ TEST(FacesMap, ALeftPartFindsTheRightOne) {
   }
 }
 
+// The same with the uprights of the plate rounded: hardly a face is as before but the pins, which are thin.
+TEST(FacesMap, ALeftPartFindsTheRightOneByItsPins) {
+  OneRun run;
+  QORBody* left = Shapes::Box(&run.factory, 36, 26, 10);
+  const QORMathPoint feet[] = {{5, 5, 10}, {15, 5, 10}, {5, 15, 10}, {30, 20, 10}};
+  for (const QORMathPoint& foot : feet)
+    left = run.Result(QORPGMCreateDynBoolean(&run.factory, {}, 1, left, Shapes::Cylinder(&run.factory, 0.2, 1, foot)));
+  QORDynFilletRadius radius(1);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORListPtrQOREdge uprights;
+  for (const double x : {0., 36.})
+    for (const double y : {0., 26.}) uprights.Append(Shapes::EdgeAt(left, {x, y, 5}));
+  QORDynEdgeFilletRibbon all(uprights, radii, 1, {});
+  const std::unique_ptr<QORDynAdvancedFillet> fillet(QORCreateDynAdvancedFillet(&run.factory, {}, left));
+  fillet->Append(&all);
+  fillet->Run();
+  const QORMathTransformation motion(QORMath3x3Matrix({-1, 0, 0}, {0, 0.6, 0.8}, {0, -0.8, 0.6}), {3, 4, 5});
+  QORTransfoManager mirror(motion, &run.factory);
+  mirror.Add(fillet->GetResult());
+  mirror.Run();
+  const FacesMap map = MapFaces(left, static_cast<QORBody*>(mirror.ReadImage(fillet->GetResult())));
+  for (QORFace* face : left->GetFaces()) {
+    QORMathPoint place;
+    face->GetReferencePoint(place);
+    const Partners partners = PartnersOf(map, face);
+    ASSERT_EQ(partners.faces.size(), 1u) << place[0] << " " << place[1] << " " << place[2];
+    EXPECT_LT(Measures::Distance(partners.faces[0], motion * place), 1e-3) << place[0] << " " << place[1];
+  }
+}
+
 // The legs of this bracket could change places. What stands as before is itself, even where one leg has changed.
 TEST(FacesMap, SymmetricPartsCorrespondAsTheyStand) {
   OneRun run;
