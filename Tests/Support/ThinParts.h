@@ -36,4 +36,8 @@ QORExport QORBody* NotchedSheet(QORGeoFactory* iFactory);
 /// 0.95 outside and inside.
 QORExport QORBody* BlockWithBentLead(QORGeoFactory* iFactory);
 
+/// A plate 60 x 30, 3 thick over one half and 2 over the other. All edges of its top and bottom that lie level are
+/// rounded with 0.4, but that at the foot of the step.
+QORExport QORBody* SteppedRoundPlate(QORGeoFactory* iFactory);
+
 }  // namespace Shapes
