@@ -197,21 +197,33 @@ class Groups {
     std::ranges::stable_partition(faulty, hasNotch);
     for (const std::vector<int>& group : faulty) Hold(group, true);
     RoundWithoutNarrow(order, _work, [&](Work& now) { RoundOpen(now, {}, order.poll); });
-    for (size_t i = RoundAhead(faulty); i < faulty.size(); i++) Round(faulty[i]);
+    for (size_t next = 0; next < faulty.size();) next = RoundNext(faulty, next);
   }
 
   const Work& GetWork() const { return _work; }
 
  private:
+  static constexpr size_t kLarge = 100;  // edges
+
   void Hold(const std::vector<int>& group, bool held) {
     for (const int target : group) _work.Targets()[target].held = held;
   }
 
+  // One large group, or the small ones up to the next large one. Answers which is the next.
+  size_t RoundNext(const std::vector<std::vector<int>>& groups, size_t first) {
+    const auto isLarge = [](const std::vector<int>& group) { return group.size() > kLarge; };
+    const auto end = size_t(std::find_if(groups.begin() + long(first), groups.end(), isLarge) - groups.begin());
+    if (end == first) return Round(groups[first]), first + 1;
+    for (size_t i = RoundAhead(groups, first, end); i < end; i++) Round(groups[i]);
+    return end;
+  }
+
   // Groups ask the workers one after the other, and most of what they ask for fails after a second. So they are rounded
   // as if all of it failed, and it is asked for side by side at the end. Where something works, all is as it was before
-  // the group that needs it. Answers how many are done: none where few would wait for each other.
-  size_t RoundAhead(const std::vector<std::vector<int>>& groups) {
-    if (groups.size() < 4) return 0;
+  // the group that needs it. Answers up to where they are done: none is where few would wait for each other. A large
+  // group has enough to ask side by side by itself, and mostly something of it works: all would be done twice.
+  size_t RoundAhead(const std::vector<std::vector<int>>& groups, size_t first, size_t end) {
+    if (end - first < 4) return first;
     struct Stand {
       size_t group, foreseen;
       Work work;
@@ -222,14 +234,14 @@ class Groups {
     Memory& memory = _order.memory;
     std::vector<Stand> stands;  // before groups that have asked for something new
     memory.requests.LookAhead(true);
-    for (size_t i = 0; i < groups.size(); i++) {
+    for (size_t i = first; i < end; i++) {
       Stand stand{i, memory.requests.CountForeseen(), _work, memory.manners, memory.narrow, memory.groups};
       Round(groups[i]);
       if (memory.requests.CountForeseen() > stand.foreseen) stands.push_back(std::move(stand));
     }
     memory.requests.LookAhead(false);
     const std::optional<size_t> works = memory.requests.AskForeseen(_order.poll);
-    if (!works) return groups.size();
+    if (!works) return end;
     Stand& stand = *std::prev(std::ranges::upper_bound(stands, *works, {}, &Stand::foreseen));
     _work = std::move(stand.work);
     memory.manners = std::move(stand.manners);
@@ -238,15 +250,13 @@ class Groups {
     return stand.group;
   }
 
-  // Answers which edges stay sharp.
-  std::vector<int> Try(Work& work, const std::vector<int>& group, const Manner& manner) {
+  void Try(Work& work, const Manner& manner) {
     const Ledger::Attempt name(work.GetLedger(), manner.leavesRoom       ? "group with smaller patches"
                                                  : manner.rimsTogether   ? "group with both rims of plates first"
                                                  : manner.urgent.empty() ? "group"
                                                                          : "group with its sharp edges first");
     RoundWithoutNarrow(_order, work, [&](Work& now) { _prospects = RoundOpen(now, manner, _order.poll); });
     for (const int target : manner.urgent) work.Targets()[target].urgent = false;
-    return LeftOf(work, group);
   }
 
   static std::vector<int> LeftOf(const Work& work, const std::vector<int>& group) {
@@ -274,18 +284,20 @@ class Groups {
     Hold(group, false);
     _work.Share();
     if (const auto known = _order.memory.manners.find(group.front()); known != _order.memory.manners.end()) {
-      if (!Try(_work, group, known->second).empty()) RoundRuns(_work, _order.poll);
+      Try(_work, known->second);
+      if (!LeftOf(_work, group).empty()) RoundRuns(_work, _order.poll);
       return Hold(group, true);
     }
     const KnownRequests::Form form = FormOf(group);
     std::vector<KnownGroup>& groups = _order.memory.groups;
     const auto alike =
         std::ranges::find_if(groups, [&](const KnownGroup& one) { return KnownRequests::AreAlike(one.form, form); });
+    std::map<int, Made> made;
     if (alike == groups.end()) {
-      const Best best = *RoundInManners(group);
+      const Best best = *RoundInManners(group, made);
       groups.push_back({form, best.rank, best.lost});
-    } else if (!RoundInManners(group, Best{alike->manner, alike->lost})) {
-      const Best best = *RoundInManners(group);  // its neighbours may leave it less room, and the next ones, too
+    } else if (!RoundInManners(group, made, Best{alike->manner, alike->lost})) {
+      const Best best = *RoundInManners(group, made);  // its neighbours may leave it less room, and the next ones, too
       alike->manner = best.rank, alike->lost = best.lost;
     }
     Hold(group, true);
@@ -309,9 +321,17 @@ class Groups {
     size_t lost;  // edges, as CountLost
   };
 
+  // What has come of a manner, without runs.
+  struct Made {
+    Work work;
+    Prospects prospects;
+  };
+
   // In all manners, or in that which has done best with others of the same form: parts have many teeth and pockets
-  // alike. Null, and nothing done, where it does worse here.
-  std::optional<Best> RoundInManners(const std::vector<int>& group, const std::optional<Best>& known = {}) {
+  // alike. Null, and nothing done, where it does worse here: what was made for that, by the ranks of the manners, need
+  // not be made again.
+  std::optional<Best> RoundInManners(const std::vector<int>& group, std::map<int, Made>& ioMade,
+                                     const std::optional<Best>& known = {}) {
     enum { Plain, RimsTogether, SharpFirst, SmallerPatches, HinderedFirst };
     struct Tried {
       Work work;
@@ -335,7 +355,7 @@ class Groups {
         if (count < least || isSmoother) least = count, best = looked;
       }
     };
-    constexpr size_t kLarge = 100, kFew = 20;
+    constexpr size_t kFew = 20;
     constexpr size_t kOfEnd = 8;  // edges of the end of a plate: four round its face, and four that run away from it
     const auto isLeft = [&](int target) { return std::ranges::count(urgent, target) > 0; };
     for (const int rank : {Plain, RimsTogether, SharpFirst, SmallerPatches, HinderedFirst}) {
@@ -352,11 +372,16 @@ class Groups {
                     .notchesFirst = rank == HinderedFirst,
                     .rimsTogether = rank == RimsTogether};
       if (rank != RimsTogether) manner.urgent = rank == HinderedFirst ? hindered : urgent;
-      Work other = _work;
-      const std::vector<int> left = Try(other, group, manner);
+      const auto made = ioMade.find(rank);
+      Work other = made == ioMade.end() ? _work : made->second.work;
+      if (made == ioMade.end())
+        Try(other, manner);
+      else
+        _prospects = made->second.prospects;
+      if (known) ioMade.insert({rank, {other, _prospects}});
       const size_t lost = CountLost(other, group);
       if (lost == 0) tried.clear(), looked = best = 0;
-      if (rank == Plain) urgent = left, hindered = HinderedOf(other, group);
+      if (rank == Plain) urgent = LeftOf(other, group), hindered = HinderedOf(other, group);
       if (isMeant || lost == 0) tried.push_back({std::move(other), manner, rank, lost});
       if (lost == 0) break;
       // A try takes as long as the group is large: what little is left of a hundred edges is not worth that. Runs take

@@ -38,6 +38,8 @@ size_t HashOf(const std::vector<Number>& numbers) {
       {reinterpret_cast<const char*>(numbers.data()), numbers.size() * sizeof(Number)});
 }
 
+constexpr size_t kCellsOfEdge = 5;  // below
+
 // Edges with their ends and the faces beside them, the one on the left first: faces are numbered anew in each copy of a
 // part.
 QORShapes CellsAt(const Skin& skin, const std::vector<TopoDS_Edge>& edges) {
@@ -235,8 +237,8 @@ Change KnownStrips::Strips(const Skin& iSkin, const std::vector<StripPlan>& iPla
     place = HashOf(places);
     if (const auto lost = _lost.find(place); lost != _lost.end()) {
       Refusal why = lost->second.why;
-      const QORShapes cells = CellsAt(iSkin, all);
-      for (const size_t rank : lost->second.cells) why.cells.push_back(cells[rank]);
+      for (const size_t rank : lost->second.cells)
+        why.cells.push_back(CellsAt(iSkin, {all[rank / kCellsOfEdge]})[rank % kCellsOfEdge]);
       throw why;
     }
   }
@@ -254,7 +256,7 @@ Change KnownStrips::Strips(const Skin& iSkin, const std::vector<StripPlan>& iPla
   } catch (const Refusal& refusal) {
     answer.refusal = std::current_exception();
     if (isSingle) {
-      const QORShapes cells = CellsAt(iSkin, all);
+      const QORShapes cells = refusal.cells.empty() ? QORShapes() : CellsAt(iSkin, all);
       LostStrip lost{refusal, {}};
       lost.why.cells.clear();  // of a copy of the part
       for (const TopoDS_Shape& cell : refusal.cells)
