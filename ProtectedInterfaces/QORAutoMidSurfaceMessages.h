@@ -4,8 +4,8 @@
 
 inline const QORMessageKey QORMidSurfaceNoWall(
     "TopOpInAutoMidSurfaceOperator_ERR_8600",
-    "The part has no walls: where two of its faces face each other, the matter "
-    "between them is hardly wider than thick.");
+    "The part has no walls: it is no closed solid, or where two of its faces face each other the matter between them "
+    "is hardly wider than thick.");
 inline const QORMessageKey QORMidSurfaceWallsTooThick("TopOpInAutoMidSurfaceOperator_ERR_8613",
                                                       "All walls of the part are thicker than the maximum given.");
 inline const QORMessageKey QORMidSurfaceWallLeftOut("TopOpInAutoMidSurfaceOperator_ERR_8601",
