@@ -13,4 +13,5 @@ struct QORAutoDraftTool {
   bool bothSides = false, previewOnly = false;
   QORListPtrQORFace keepFaces;
   bool hasUnevenParting = false;  // walls end on it at several heights; known once it has cut the part
+  bool keepsBorders = false;      // walls that end at several heights hang from there, however long that takes
 };

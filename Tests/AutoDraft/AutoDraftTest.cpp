@@ -181,11 +181,10 @@ namespace {
 
 const double kSlope = std::tan(5 * M_PI / 180);
 
-double Integral(const std::function<double(double)>& iArea, double iFrom, double iTo) {
-  constexpr int kSteps = 100000;
+double Integral(const std::function<double(double)>& iArea, double iFrom, double iTo, int iSteps = 100000) {
   double sum = 0;
-  for (int i = 0; i < kSteps; i++) sum += iArea(iFrom + (iTo - iFrom) * (i + 0.5) / kSteps);
-  return sum * (iTo - iFrom) / kSteps;
+  for (int i = 0; i < iSteps; i++) sum += iArea(iFrom + (iTo - iFrom) * (i + 0.5) / iSteps);
+  return sum * (iTo - iFrom) / iSteps;
 }
 
 /// Of a box 40 high on a parting that is highest over its middle line. iCover: half the width over which the parting
@@ -346,23 +345,31 @@ TEST(AutoDraft, PartingsOfAllKinds) {
   }
 }
 
-// A parting with a steep step, 12 high for x below 30 and 25 above 40. Each half turns about the end of its walls that
-// reaches farthest into the other one. The step, which leans like a dovetail, had been taken for a wall: a wedge of
-// 4000 mm³ was cut out of the lower half.
+// A parting with a steep step, 12 high for x below 30 and 25 above 40. Each wall leans back from the line in which the
+// parting cuts it: in front and behind there are three planes for each half. The step, which leans like a dovetail, had
+// been taken for a wall: a wedge of 4000 mm³ was cut out of the lower half.
 TEST(AutoDraft, BothSidesOfASteppedParting) {
+  const double sine = std::sin(std::atan(kSlope)), steep = sine / std::sqrt(1 - sine * sine * (1 + 1.3 * 1.3));
   const auto step = [](double height) { return 30 + (height - 12) / 1.3; };
+  // How far the wall in front has gone back, by its planes over the low ground, the step and the high ground.
+  const auto above = [&](double x, double height) {
+    return std::max(kSlope * (height - 25), std::min(kSlope * (height - 12), steep * (height - 12 - 1.3 * (x - 30))));
+  };
+  const auto below = [&](double x, double height) {
+    return std::max(kSlope * (12 - height), std::min(kSlope * (25 - height), steep * (12 + 1.3 * (x - 30) - height)));
+  };
   const double upper = Integral(
       [&](double height) {
-        const double in = kSlope * (height - 12);
-        return (60 - 2 * in) * ((height < 25 ? step(height) : 100 - kSlope * (height - 25)) - in);
+        return Integral([&](double x) { return 60 - 2 * above(x, height); }, kSlope * (height - 12),
+                        height < 25 ? step(height) : 100 - kSlope * (height - 25), 1000);
       },
-      12, 40);
+      12, 40, 2800);
   const double lower = Integral(
       [&](double height) {
-        const double in = kSlope * (25 - height);
-        return (60 - 2 * in) * (100 - in - (height < 12 ? kSlope * (12 - height) : step(height)));
+        return Integral([&](double x) { return 60 - 2 * below(x, height); },
+                        height < 12 ? kSlope * (12 - height) : step(height), 100 - kSlope * (25 - height), 1000);
       },
-      0, 25);
+      0, 25, 2500);
   OneRun run;
   QORBody* const parting = run.Result(
       QORCreateTopPrism(&run.factory, QORTopData(),

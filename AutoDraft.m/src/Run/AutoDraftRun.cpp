@@ -18,6 +18,7 @@
 #include "Operators/Simplify.h"
 #include "QORAutoDraftMessages.h"
 #include "QORTopAutoDraftImpl.h"
+#include "Run/DraftInMold.h"
 #include "Run/FittedTrack.h"
 #include "Run/HalfDraft.h"
 #include "Run/Preview.h"
@@ -429,7 +430,8 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, co
   const QORListPtrQORFace allVoids = VoidsOf(iSettings);
   for (size_t i = 0; i < solids.size(); i++) {
     QORListPtrQORFace voids = ImagesOf(allVoids, journal, solids[i]);
-    voids.Append(FindCuts(solids[i], iSettings, iHalves));
+    const QORListPtrQORFace cuts = FindCuts(solids[i], iSettings, iHalves);
+    voids.Append(cuts);
     const Looked solid = LookAt(solids[i], iSettings, voids, journal);
     if (!settings.bothSides) CheckKeepFaces(solid.kept, solid.faces, journal);
     if (solid.faces.GetDrafted().Size())
@@ -448,10 +450,12 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, co
       if (iDrafted.body) side.solids.back() = iDrafted.body, side.isDrafted = true;
     };
     take({nullptr, solid.reasons});
-    take(DraftHalf(
-        iSettings,
-        {solids[i], solid.faces, resting, solid.hanging, solid.fromBelow, progress, ledger, budget, forWedges}, iData,
-        ioBodies));
+    const MoldHalf half{solids[i], solid.faces, resting, solid.hanging, solid.fromBelow,
+                        progress,  ledger,      budget,  forWedges};
+    std::optional<DraftedHalf> inMold;
+    if (iSettings.hasUnevenParting && !iSettings.adds)
+      inMold = DraftInMold(iSettings, half, iHalves.made.back(), cuts, iData, ioBodies);
+    take(inMold ? *inMold : DraftHalf(iSettings, half, iData, ioBodies));
     if (solid.fromBelow.Size())
       take(DraftFromBelow(iSettings, side.solids.back(), solid.fromBelow, AreaOf(solid.faces.GetWalls()), below, budget,
                           forWedges, iData, ioBodies, progress));

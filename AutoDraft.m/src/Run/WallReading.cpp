@@ -31,7 +31,7 @@ bool WallReading::EndsOnRoundUnderside(const QORListPtrQORFace& iWalls) const {
 
 WallWay WallReading::GetUsual() const {
   WallWay way;
-  if (SavesMatterFirst(_solid) && !EndsOnRoundUnderside(_uneven)) way.hanging = _uneven;
+  if ((_tool.keepsBorders || SavesMatterFirst(_solid)) && !EndsOnRoundUnderside(_uneven)) way.hanging = _uneven;
   way.takesFromBelow = _plan.fromBelow.Size() > 0;
   way.joinsTouching = !SavesMatterFirst(_solid);
   return way;
