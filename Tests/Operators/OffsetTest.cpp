@@ -883,6 +883,55 @@ TEST(Offset, LayersOnCubesThatTouchInAnEdge) {
   }
 }
 
+// Two cubes of 10, corner to corner: they share one edge.
+QORBody* TouchingCubes(OneRun* iRun) {
+  QORBody* const one = Shapes::Box(&iRun->factory, 10, 10, 10);
+  QORBody* const other = Shapes::Box(&iRun->factory, 10, 10, 10, {10, 10, 0});
+  return iRun->Result(QORPGMCreateDynBoolean(&iRun->factory, iRun->data, 1, one, other));
+}
+
+// On all faces of a solid the layer is what the solid gains or loses when it moves: also where four faces meet at an
+// edge, and where crevices open that the layer alone has no way through.
+TEST(Offset, LayersOnAllFacesOfASolid) {
+  OneRun run;
+  QORBody* const cubes = TouchingCubes(&run);
+  QORBody* const bar = Shapes::BarWithRoundedFoot(&run.factory);
+  const struct {
+    QORBody* solid;
+    double way, moved;  // the volume of the solid afterwards
+  } cases[] = {
+      {cubes, -1, (2 * 12 * 12 - 2 * 2) * 12}, {cubes, 1, 2 * 8 * 8 * 8}, {bar, 0.6, VolumeOfBarShrunkByMore(0.6)}};
+  for (const auto& [solid, way, moved] : cases) {
+    SCOPED_TRACE(way);
+    QORVUXJournalList journal;
+    QORThickSurfacePlus thick(QORTopData(nullptr, &journal), solid, 0, way);
+    thick.SetLocalRegularization(1);
+    const Outcome outcome = Ran(thick);
+    ASSERT_TRUE(outcome.body);
+    EXPECT_TRUE(Measures::IsValid(outcome.body));
+    EXPECT_NEAR(Measures::Volume(outcome.body), std::abs(moved - Measures::Volume(solid)), 1e-5);
+    EXPECT_TRUE(JournalIsComplete({solid}, outcome.body, &journal));
+  }
+}
+
+// The skin of touching cubes alone moves, too. Grown by 1 they overlap: a prism 12 high, 88 round.
+TEST(Offset, SkinOfCubesThatTouchInAnEdge) {
+  OneRun run;
+  QORBody* const cubes = TouchingCubes(&run);
+  QORListPtrQORCell faces;
+  cubes->GetCells(2, faces);
+  QORBody* const skin = run.Result(QORCreateExtractCellsOpe(&run.factory, run.data, cubes, faces));
+  for (const auto& [way, area] : {std::pair(-1., 88. * 12 + 2 * (2 * 12 * 12 - 2 * 2)), {1., 2. * 6 * 8 * 8}}) {
+    QORVUXJournalList journal;
+    QORThickPlus offset(QORTopData(nullptr, &journal), skin, way);
+    offset.SetLocalRegularization(1);
+    const Outcome outcome = Ran(offset);
+    ASSERT_TRUE(outcome.body);
+    EXPECT_NEAR(Measures::Area(outcome.body), area, 1e-6);
+    EXPECT_TRUE(JournalIsComplete({skin}, outcome.body, &journal));
+  }
+}
+
 // A bent sheet without the inside of its lying leg, thickened outwards. The inner round of 3 vanishes just where the
 // border ends at it: the standing leg comes out past it and ends the layer there, above the plane of the opening.
 TEST(Offset, LayersEndWhereARoundAtTheBorderVanishes) {

@@ -117,7 +117,6 @@ std::optional<ClosedSkin> Close(const TopoDS_Shape& iSkin) {
   ClosedSkin closed;
   QORShapes faces = cutting::CellsOf(iSkin, TopAbs_FACE);
   const std::vector<Opening> openings = OpeningsOf(iSkin);
-  if (openings.empty()) return {};
   for (const Opening& opening : openings) {
     const QORShapes caps = CapsOf(opening);
     if (caps.empty()) return {};
@@ -164,8 +163,9 @@ struct Hollowed {
 
 // A closed skin and its offset meet nowhere but in the planes of the caps, where the border of the one runs round that
 // of the other. So the loops there bound the rims of the layer, and all other faces stay: to cut two solids that lie so
-// close together, each face by the nearest ones of the other, takes minutes. Nothing when the borders touch, or when
-// the skins meet all the same: volume and validity do not tell it, as each face is sound by itself.
+// close together, each face by the nearest ones of the other, takes minutes. A skin without caps has no rims: its
+// offset is a void, or lies round it. Nothing when the borders touch, or when the skins meet all the same: volume and
+// validity do not tell it, as each face is sound by itself.
 std::optional<Hollowed> Hollow(const TopoDS_Shape& iLarger, const TopoDS_Shape& iSmaller) {
   const QORShapes outer = cutting::CellsOf(iLarger, TopAbs_FACE), inner = cutting::CellsOf(iSmaller, TopAbs_FACE);
   Hollowed hollowed;
@@ -202,7 +202,7 @@ std::optional<Hollowed> Hollow(const TopoDS_Shape& iLarger, const TopoDS_Shape& 
     if (!gone.Contains(face)) inside.push_back(face.Reversed());
   QORShapes border = outside;
   border.insert(border.end(), inside.begin(), inside.end());
-  if (hollowed.rings.empty() || !cutting::BorderOf(border).empty()) return {};
+  if (!cutting::BorderOf(border).empty()) return {};
   hollowed.shape = cutting::Solids(border);
   if (hollowed.shape.IsNull() || hollowed.shape.ShapeType() != TopAbs_SOLID) return {};
   if (!cutting::IsSound(hollowed.shape, {iLarger, iSmaller}) || !BRepCheck_Analyzer(hollowed.shape).IsValid())
@@ -218,6 +218,11 @@ std::optional<Hollowed> TryToHollow(const TopoDS_Shape& iLarger, const TopoDS_Sh
     QORPassOnMishap(failure);
     return {};  // then it is cut
   }
+}
+
+QORShapes LumpsOf(const TopoDS_Shape& iSolid) {
+  const QORShapes lumps = cutting::CellsOf(cutting::Solids(cutting::CellsOf(iSolid, TopAbs_FACE)), TopAbs_SOLID);
+  return lumps.size() > 1 ? lumps : QORShapes{iSolid};
 }
 
 }  // namespace
@@ -242,8 +247,8 @@ QORShapeOutcome Carve(const TopoDS_Shape& iLarger, const TopoDS_Shape& iSmaller,
   if (!layer.shape.IsNull()) hollowed = TryToHollow(layer.shape, iSmaller);
   if (hollowed && isRight(hollowed->shape))
     layer.shape = hollowed->shape;
-  else
-    hollowed.reset(), takeOut(iSmaller);
+  else  // lumps that touch along an edge one by one: in one solid they cut wrongly
+    for (hollowed.reset(); const TopoDS_Shape& lump : LumpsOf(iSmaller)) takeOut(lump);
   if (layer.shape.IsNull()) return {{}, {}, {{{}, "The sides of the layer cannot be cut"}}};
   if (!isRight(layer.shape)) return {{}, {}, {{{}, "The layer has a wrong volume"}}};
 

@@ -9,7 +9,7 @@
 
 namespace offsets {
 
-/// A skin whose openings are flat, as the solid that it bounds with a cap over each of them.
+/// A skin whose openings are flat, as the solid that it bounds with a cap over each of them. It may have none.
 ///
 /// Where the sides of a thickened skin cannot be laid on its border, the layer is what lies between this solid and its
 /// offset, without the part over the caps. The border then has the help of the caps, and needs no corners of its own.

@@ -261,7 +261,8 @@ std::optional<double> OneWay(const TopoDS_Shape& iSkin, const DistanceOf& iStill
   return way;
 }
 
-/// A skin with flat openings is thickened as the solid that it closes to: the sides need no corners of their own.
+/// A skin with flat openings, or none, is thickened as the solid that it closes to: the sides need no corners of their
+/// own.
 class Closing {
  public:
   explicit Closing(const Part& iLayer) : _deviation(iLayer.deviation) {
@@ -542,8 +543,8 @@ QORShapeOutcome Offset(const TopoDS_Shape& iShape, const DistanceOf& iDistance, 
         if (const auto trimmed = FollowAtOnce(solid, iTerms)) return *trimmed;
       return Treat(solid, iTerms);
     }
-    if (auto branches = FindBranches(part)) return {{}, {}, {*branches}};
     if (BRep_Tool::IsClosed(part) && iTerms.guides.empty()) return TreatClosedSkin(part, iDistance, iTerms);
+    if (auto branches = FindBranches(part)) return {{}, {}, {*branches}};
     return Treat({Part::OpenSkin, part, iDistance, {}, iTerms.deviation, iTerms.guides}, iTerms);
   };
   // Solids of which nothing is left go like faces that vanish, as long as others stay.
