@@ -221,6 +221,22 @@ double VolumeOfBarShrunkByMore(double iWay) {
   return (20 - 2 * iWay) * ((20 - 2 * iWay) * (5 - 2 * iWay) + 2 * (neck + foot + top));
 }
 
+// Half of a post of radius 5 and height 10 with a round tip, cut through its axis: the pole of the ball lies on the
+// cut.
+QORBody* HalfOfRoundPost(QORGeoFactory* iFactory) {
+  const auto combined = [&](int type, QORBody* one, QORBody* other) {
+    const std::unique_ptr<QORTopOperator> combine(QORPGMCreateDynBoolean(iFactory, QORTopData(), type, one, other));
+    combine->Run();
+    return combine->GetResult();
+  };
+  QORBody* const post = combined(1, Shapes::Sphere(iFactory, 5), Shapes::Cylinder(iFactory, 5, 10));
+  return combined(2, post, Shapes::Box(iFactory, 20, 10, 40, {-10, 0, -20}));
+}
+double VolumeOfMovedHalf(double iWay) {
+  const double radius = 5 + iWay, high = radius + iWay;  // of the half beyond the cut
+  return pi * high * high * (3 * radius - high) / 6 + Segment(radius, -iWay) * (10 + iWay);
+}
+
 class SolidOffset : public testing::TestWithParam<SolidCase> {};
 
 TEST_P(SolidOffset, HasTheExactVolume) {
@@ -376,6 +392,8 @@ INSTANTIATE_TEST_SUITE_P(
         SolidCase{"CrevicesBesideABarOpenWide", Shapes::BarWithRoundedFoot, 0.6, VolumeOfBarShrunkByMore(0.6)},
         SolidCase{"CrevicesBesideABarOpenNearlyByTheirRadius", Shapes::BarWithRoundedFoot, 0.95,
                   VolumeOfBarShrunkByMore(0.95)},
+        SolidCase{"CutThroughTheAxisOfADomeOut", HalfOfRoundPost, -0.5, VolumeOfMovedHalf(0.5)},
+        SolidCase{"CutThroughTheAxisOfADomeIn", HalfOfRoundPost, 0.5, VolumeOfMovedHalf(-0.5)},
         SolidCase{"PocketAsDeepAsTheResolution", Shapes::BoxWithFaintPocket, -0.2,
                   std::pow(10.4, 3) - 3.6 * 3.6 * 0.001},
         // The hole of radius 1 closes.

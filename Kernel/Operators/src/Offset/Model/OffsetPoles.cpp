@@ -7,24 +7,50 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Maths/Tolerance.h"
 #include "Offset/Model/OffsetModel.h"
 
 namespace offsets {
 
 namespace {
 
+constexpr int kSamples = 16;     // along an edge
 constexpr double kWidest = 2.6;  // of a part from pole to pole: new poles stand square to its middle
+
+// The sphere with its poles square to the middle of a border and as far from it as may be, where that is far enough.
+// Null where the border runs round more than half of the sphere.
+Handle(Geom_SphericalSurface) TurnedFrom(const std::vector<gp_Pnt>& iBorder, const gp_Sphere& iSphere) {
+  constexpr int kWays = 16;
+  const gp_Pnt centre = iSphere.Location();
+  gp_Vec middle;
+  for (const gp_Pnt& place : iBorder) middle += gp_Vec(centre, place) / (iSphere.Radius() * double(iBorder.size()));
+  if (middle.Magnitude() < 1e-3) return {};
+  if (std::ranges::any_of(iBorder, [&](auto& place) { return gp_Vec(centre, place) * middle < -QORResolution; }))
+    return {};
+  const gp_Ax2 across(centre, middle);
+  double nearest = std::sin(kWidest / 2) * iSphere.Radius();
+  gp_Dir axis;
+  bool isFound = false;
+  for (int i = 0; i < kWays; i++) {
+    const gp_Dir way = across.XDirection().Rotated(across.Axis(), i * M_PI / kWays);
+    double most = 0;
+    for (const gp_Pnt& place : iBorder) most = std::max(most, std::abs(gp_Vec(centre, place) * gp_Vec(way)));
+    if (most < nearest) nearest = most, axis = way, isFound = true;
+  }
+  if (!isFound) return {};
+  return new Geom_SphericalSurface(gp_Ax3(centre, axis, middle.Reversed()), iSphere.Radius());
+}
 
 }  // namespace
 
-// Whether a face reaches from pole to pole and has a sharp edge at one of them.
+// Whether a face has poles on its border, and a sharp edge at one of them.
 bool Model::HasPoleOnBorder(int iFace) const {
   const Face& face = faces[iFace];
   if (face.on.type != GeomAbs_Sphere || face.loops.size() != 1) return false;
   std::vector<int> poles;
   for (const Use& use : face.loops[0])
     if (edges[use.edge].pole) poles.push_back(End(use.edge, false));
-  if (poles.size() != 2) return false;
+  if (poles.empty() || poles.size() > 2) return false;
   return std::any_of(face.loops[0].begin(), face.loops[0].end(), [&](const Use& use) {
     const Edge& edge = edges[use.edge];
     return !edge.pole && !edge.smooth && edge.faces[1] >= 0 && Moves(edge.faces) &&
@@ -42,6 +68,21 @@ void Model::FreeBordersFromPoles() {
     auto isPole = [&](const Use& use) { return edges[use.edge].pole; };
     std::rotate(loop.begin(), std::find_if(loop.begin(), loop.end(), isPole), loop.end());
     const auto second = std::find_if(loop.begin() + 1, loop.end(), isPole);
+    if (second == loop.end()) {  // from one pole down to the middle, as half a dome
+      std::vector<gp_Pnt> border;
+      for (const Use& use : loop) {
+        const Edge& edge = edges[use.edge];
+        for (int k = 0; k <= kSamples && !edge.pole; k++)
+          border.push_back(edge.guide->Value(std::lerp(edge.first, edge.last, double(k) / kSamples)));
+      }
+      const Handle(Geom_SphericalSurface) free = TurnedFrom(border, sphere);
+      if (free.IsNull()) continue;
+      edges[loop[0].edge].alive = false;
+      loop.erase(loop.begin());
+      faces[i].on = Carrier(free, sphere.Position().Direct() ? old.side : -old.side);
+      faces[i].on.distance = old.distance;
+      continue;
+    }
     const int poles[2] = {loop[0].edge, second->edge};
     Loop sides[2];
     sides[0].assign(loop.begin() + 1, second), sides[1].assign(second + 1, loop.end());
