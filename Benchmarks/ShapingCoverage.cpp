@@ -212,6 +212,7 @@ std::vector<bool> AreInside(QORBody* iBody, const std::vector<QORMathPoint>& iPo
   for (QORCell* volume : volumes) {
     QORPositionPtClientVol position;
     position.SetVolume(volume->CastToVolume());
+    position.SetXYZTolerance(1e-7);  // of parts smaller than a millimetre, too
     for (size_t i = 0; i < iPoints.size(); i++) {
       position.SetPoint(iPoints[i]);
       position.Run();

@@ -479,7 +479,8 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, co
         return std::string();
       };
       ledger.AddFaces(solids[i]->GetFaces());
-      ledger.Print(whyItStays, QORVUXOutput::GetOut()), below.Print(whyItStays, QORVUXOutput::GetOut());
+      ledger.Print("Drafted along the pull", whyItStays, QORVUXOutput::GetOut());
+      below.Print("Tried once more from below", whyItStays, QORVUXOutput::GetOut());
     };
     if (drafted == solids[i]) {
       printLedger();
@@ -567,6 +568,7 @@ void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, const QORTopData& i
         }
       if (QORMathDebug::integerGetEnv("QORAutoDraftLedger"))
         ledger.Print(
+            "Preview",
             [&](QORFace* iWall) {
               const WallLedger::Attempt* const refusal = ledger.FindRefusal(iWall);
               return refusal ? refusal->why : std::string();

@@ -87,8 +87,9 @@ std::optional<DraftedHalf> DraftInMold(const QORAutoDraftTool& iTool, const Mold
   QORListPtrQORFace kept = mold->GetFaces();
   kept.Remove(ImagesOf(moving, journal, mold));
   double budget = iHalf.budget / 2, forWedges = iHalf.forWedges / 2;  // the part may still need all of it
+  WallLedger ofMold;
   DraftedHalf drafted =
-      DraftHalf(tool, {mold, faces, kept, {}, {}, iHalf.progress, iHalf.ledger, budget, forWedges}, data, ioBodies);
+      DraftHalf(tool, {mold, faces, kept, {}, {}, iHalf.progress, ofMold, budget, forWedges}, data, ioBodies);
   if (!drafted.body) return {};
   drafted.body = Without(iHalf.solid, drafted.body, data, ioBodies);
   if (!drafted.body || drafted.body->GetNbDomains() != 1 || !drafted.body->IsSound()) return {};
@@ -99,5 +100,6 @@ std::optional<DraftedHalf> DraftInMold(const QORAutoDraftTool& iTool, const Mold
   const double area = AreaOf(iCuts), ledges = area - AreaOf(ImagesOf(iCuts, journal, drafted.body));
   if (ledges > iHalf.solid->GetFactory()->GetResolution() * std::sqrt(area)) return {};
   journal.Duplicate(iData.GetJournal());
+  iHalf.ledger.AddWay("matter added to the mold round the part", 0);
   return drafted;
 }

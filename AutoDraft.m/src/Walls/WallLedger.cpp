@@ -1,6 +1,7 @@
 #include "Walls/WallLedger.h"
 
 #include <algorithm>
+#include <sstream>
 
 #include "Base/Trace.h"
 #include "Operators/Measure.h"
@@ -29,7 +30,16 @@ bool WallLedger::IsGivenUp(QORFace* iWall) const {
   return found != _attempts.end() && !found->second.empty() && found->second.back().isOfTime;
 }
 
-void WallLedger::Print(const std::function<std::string(QORFace*)>& iWhyItStays, QORVUXOutput& ioOut) const {
+static std::string PlaceOf(QORFace* iFace) {
+  QORMathPoint place;
+  QORAutoDraftUtilities::FindInnerPoint(iFace, place);
+  std::ostringstream text;
+  text << iFace->GetPersistentTag() << " at (" << place.GetX() << ", " << place.GetY() << ", " << place.GetZ() << ")";
+  return text.str();
+}
+
+void WallLedger::Print(const char* iTitle, const std::function<std::string(QORFace*)>& iWhyItStays,
+                       QORVUXOutput& ioOut) const {
   for (const auto& [name, area] : _ways) ioOut << name << ": " << area << " mm² stay\n";
   struct Entry {
     QORFace* wall;
@@ -59,15 +69,14 @@ void WallLedger::Print(const std::function<std::string(QORFace*)>& iWhyItStays, 
   std::ranges::stable_sort(entries, [](const Entry& one, const Entry& other) {
     return one.why.empty() != other.why.empty() ? other.why.empty() : one.area > other.area;
   });
-  ioOut << staying.count << " of " << tried.count << " walls stay, " << staying.area << " of " << tried.area << " mm²";
+  ioOut << iTitle << ": " << staying.count << " of " << tried.count << " walls stay, " << staying.area << " of "
+        << tried.area << " mm²";
   if (others.count)
     ioOut << ", and " << others.count << " faces with which nothing was tried, " << others.area << " mm²";
   ioOut << "; these come first\n";
   for (const auto& [wall, why, area] : entries) {
-    QORMathPoint place;
-    QORAutoDraftUtilities::FindInnerPoint(wall, place);
-    ioOut << "wall " << wall->GetPersistentTag() << " at (" << place.GetX() << ", " << place.GetY() << ", "
-          << place.GetZ() << "), " << area << " mm²: " << (why.empty() ? "inclined" : "stays, as " + why) << "\n";
+    ioOut << "wall " << PlaceOf(wall) << ", " << area << " mm²: " << (why.empty() ? "inclined" : "stays, as " + why)
+          << "\n";
     if (const auto zones = _zones.find(wall); zones != _zones.end())
       for (const std::string& zone : zones->second) ioOut << "  " << zone << "\n";
     for (const Attempt& attempt : _attempts.at(wall)) {
@@ -75,7 +84,7 @@ void WallLedger::Print(const std::function<std::string(QORFace*)>& iWhyItStays, 
             << (!attempt.why.empty() ? attempt.why
                 : !why.empty()       ? "done, but the result has only a part of it, or none"
                                      : "done");
-      std::string more = attempt.inTheWay ? "face " + std::to_string(attempt.inTheWay->GetPersistentTag()) : "";
+      std::string more = attempt.inTheWay ? "face " + PlaceOf(attempt.inTheWay) : "";
       if (!attempt.where.empty()) more += (more.empty() ? "" : ", ") + attempt.where;
       if (!more.empty()) ioOut << " (" << more << ")";
       ioOut << "\n";

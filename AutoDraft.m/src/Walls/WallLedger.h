@@ -14,9 +14,10 @@ class QORVUXOutput;
 /// With the variables QORVUXDebug=1 and QORAutoDraftLedger=1 every run of the automatic draft prints it, the largest
 /// walls that stay first:
 ///
-///   3 of 50 walls stay, 14.5 of 120.7 mm²; these come first
+///   Drafted along the pull: 3 of 50 walls stay, 14.5 of 120.7 mm²; these come first
 ///   wall 57 at (12.5, 0, 4), 30.2 mm²: stays, as it no longer meets the round beside it
-///     turning in its place: it no longer meets the round beside it (face 61, DraftEdges.cpp:104)
+///     turning in its place: it no longer meets the round beside it (face 61 at (14, 1, 4),
+///     DraftEdges.cpp:104)
 ///     hanging from its borders: no inclined surface closes the part here
 ///
 /// In a run by zones each wall has lines more, on what it hangs from and how it meets the walls beside it. Before the
@@ -45,7 +46,7 @@ class WallLedger {
   /// Whether the last attempt was given up for the time that it would take.
   bool IsGivenUp(QORFace* iWall) const;
   /// Asks for each wall why it stays, which the warning tells, too; nothing where it is inclined.
-  void Print(const std::function<std::string(QORFace*)>& iWhyItStays, QORVUXOutput& ioOut) const;
+  void Print(const char* iTitle, const std::function<std::string(QORFace*)>& iWhyItStays, QORVUXOutput& ioOut) const;
 
  private:
   std::map<QORFace*, std::vector<Attempt>, QORCellLess> _attempts;
