@@ -76,10 +76,8 @@ QORListPtrQORAutoMidSurfaceMacroJunction& Operation::MacroJunctions(int iType) c
 // ------------------------------------------------------------------ records
 
 void Operation::Describe(QORRecordFields& ioFields) {
-  short version = kVersion;
+  const short version = ioFields.Version("iVersion", kVersion, 0);
   QORBody* body = GetInputBody();
-  ioFields("iVersion", version);
-  if (version < 0 || version > kVersion) ioFields.Refuse("settings of this version are not known here");
   ioFields("BodyTag", body);
   if (version >= 4) ioFields("AutoMaxThickness", _AutoMaxThickness);
   double thickness = _MaxThickness;
