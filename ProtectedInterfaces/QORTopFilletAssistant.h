@@ -1,7 +1,4 @@
 #pragma once
-#include <utility>
-#include <vector>
-
 #include "QORTopAutoFillet.h"
 
 class QORTopFilletAssistantImpl;
@@ -17,42 +14,24 @@ class QORExport QORTopFilletAssistantGroupSet {
 /// A step of the program below.
 class QORExport QORTopFilletAssistantOperation {
  public:
-  enum Kind { LoadGroup, AutoFillet, Merge };
-  explicit QORTopFilletAssistantOperation(Kind iKind, int iFirstValue, int iSecondValue = 0)
-      : _kind(iKind), _firstValue(iFirstValue), _secondValue(iSecondValue) {}
-
+  virtual ~QORTopFilletAssistantOperation() = default;
   /// Puts the faces of a group on the stack.
-  bool IsLoadGroup(int& oGroup) const { return oGroup = _firstValue, _kind == LoadGroup; }
+  virtual bool IsLoadGroup(int& oGroup) const = 0;
   /// Takes so many entries, rounds the edges among their faces, and puts all of them back as one. Steps with the same
   /// number, unless it is 0, are one and the same: it runs once.
-  bool IsAutoFillet(int& oCount, int& oNumber) const {
-    return oCount = _firstValue, oNumber = _secondValue, _kind == AutoFillet;
-  }
-  /// The same without rounding anything.
-  bool IsMerge(int& oCount) const { return oCount = _firstValue, _kind == Merge; }
-
+  virtual bool IsAutoFillet(int& oCount, int& oNumber) const = 0;
+  virtual bool IsMerge(int& oCount) const = 0;  // the same without rounding anything
   // A fillet that leaves an edge sharp counts as failed, but for these:
-  bool IsFinalMergedGroupFillet() const { return _finalMergedGroupFillet; }  // it runs when one before it has failed
-  bool IsFinalFillet() const { return _finalFillet; }                        // it runs in any case
-  void SetFinalMergedGroupFillet() { _finalMergedGroupFillet = true; }
-  void SetFinalFillet() { _finalFillet = true; }
-
- private:
-  Kind _kind;
-  int _firstValue, _secondValue;
-  bool _finalMergedGroupFillet = false, _finalFillet = false;
+  virtual bool IsFinalMergedGroupFillet() const = 0;  // it runs when one before it has failed
+  virtual bool IsFinalFillet() const = 0;             // it runs in any case
 };
 
 /// What to round together, and in which order: a program for a stack of face sets.
 class QORExport QORTopFilletAssistantOperationSet {
  public:
-  explicit QORTopFilletAssistantOperationSet(std::vector<QORTopFilletAssistantOperation> iOperations)
-      : _operations(std::move(iOperations)) {}
-  int GetNbOperations() const { return int(_operations.size()); }
-  const QORTopFilletAssistantOperation& GetOperation(int iRank) const;  // from 1
-
- private:
-  std::vector<QORTopFilletAssistantOperation> _operations;
+  virtual ~QORTopFilletAssistantOperationSet() = default;
+  virtual int GetNbOperations() const = 0;
+  virtual const QORTopFilletAssistantOperation& GetOperation(int iRank) const = 0;  // from 1
 };
 
 /// Proposes in which order to round the sharp edges of a part: where edges of both kinds meet in one corner, or fillets

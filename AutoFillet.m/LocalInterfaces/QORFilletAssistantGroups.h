@@ -5,11 +5,12 @@
 //   auto& top = groups.Add<QORFaceFilletAssistantGroup>(facesOfTheTop);
 //   auto& wall = groups.Add<QORFaceFilletAssistantGroup>(facesOfTheWall);
 //   top.AddLink(wall, QORFilletAssistantGroupLink::Convex);
-//   std::unique_ptr<QORTopFilletAssistantOperationSet> steps(groups.CreateOperationSet());
+//   std::unique_ptr<QORVUXFilletAssistantOperationSet> steps = groups.CreateOperationSet();
 #include <algorithm>
 #include <array>
 #include <memory>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "QORTopFilletAssistant.h"
@@ -67,6 +68,38 @@ class FilletAssistantLinkSet {
   FilletAssistantLinks _inner, _outer;
 };
 
+class QORExport QORVUXFilletAssistantOperation : public QORTopFilletAssistantOperation {
+ public:
+  enum Kind { LoadGroup, AutoFillet, Merge };
+  explicit QORVUXFilletAssistantOperation(Kind iKind, int iFirstValue, int iSecondValue = 0)
+      : _kind(iKind), _firstValue(iFirstValue), _secondValue(iSecondValue) {}
+  bool IsLoadGroup(int& oGroup) const override { return oGroup = _firstValue, _kind == LoadGroup; }
+  bool IsAutoFillet(int& oCount, int& oNumber) const override {
+    return oCount = _firstValue, oNumber = _secondValue, _kind == AutoFillet;
+  }
+  bool IsMerge(int& oCount) const override { return oCount = _firstValue, _kind == Merge; }
+  bool IsFinalMergedGroupFillet() const override { return _finalMergedGroupFillet; }
+  bool IsFinalFillet() const override { return _finalFillet; }
+  void SetFinalMergedGroupFillet() { _finalMergedGroupFillet = true; }
+  void SetFinalFillet() { _finalFillet = true; }
+
+ private:
+  Kind _kind;
+  int _firstValue, _secondValue;
+  bool _finalMergedGroupFillet = false, _finalFillet = false;
+};
+
+class QORExport QORVUXFilletAssistantOperationSet : public QORTopFilletAssistantOperationSet {
+ public:
+  explicit QORVUXFilletAssistantOperationSet(std::vector<QORVUXFilletAssistantOperation> iOperations)
+      : _operations(std::move(iOperations)) {}
+  int GetNbOperations() const override { return int(_operations.size()); }
+  const QORTopFilletAssistantOperation& GetOperation(int iRank) const override;
+
+ private:
+  std::vector<QORVUXFilletAssistantOperation> _operations;
+};
+
 class QORExport QORVUXFilletAssistantGroup {
  public:
   virtual ~QORVUXFilletAssistantGroup() = default;
@@ -83,7 +116,7 @@ class QORExport QORVUXFilletAssistantGroup {
   QORFilletAssistantGroupLink& AddLink(QORVUXFilletAssistantGroup& iOther, int iType);
 
   // Steps are made from the last one to the first.
-  using Operations = std::vector<QORTopFilletAssistantOperation>;
+  using Operations = std::vector<QORVUXFilletAssistantOperation>;
   virtual void AssignOperationNumbers(int&) {}
   virtual void CreateOperations(Operations& ioOperations, bool iIsAlone) const = 0;
 
@@ -140,7 +173,7 @@ class QORExport QORVUXFilletAssistantGroupSet : public QORTopFilletAssistantGrou
   /// Each list becomes part of a merged group, together with those that it overlaps. The others stay alone.
   std::unique_ptr<QORVUXFilletAssistantGroupSet> CreateMergedGroupSet(
       const std::vector<FilletAssistantGroups>& iLists) const;
-  QORTopFilletAssistantOperationSet* CreateOperationSet() const;
+  std::unique_ptr<QORVUXFilletAssistantOperationSet> CreateOperationSet() const;
 
  private:
   template <class Group>

@@ -45,7 +45,7 @@ class QORExport QORFilletAssistantOperationBuilder {
   QORFilletAssistantOperationBuilder(const QORVUXFilletAssistantGroupSet& iGroups, QORBody* iBody,
                                      QORSoftwareConfiguration* iConfiguration)
       : _groups(iGroups), _body(iBody), _configuration(iConfiguration) {}
-  QORTopFilletAssistantOperationSet* ComputeOperationSet();  // the caller's
+  std::unique_ptr<QORVUXFilletAssistantOperationSet> ComputeOperationSet();
 
  private:
   const QORVUXFilletAssistantGroupSet& Refine(const QORVUXFilletAssistantGroupSet& iGroups);

@@ -9,5 +9,5 @@ class QORTopFilletAssistantImpl : public QORTopAutoFilletImpl {
   int CheckOutput(QORVUXOutput&) override { return 0; }  // it has no body
 
   std::unique_ptr<QORVUXFilletAssistantGroupSet> groupSet;
-  std::unique_ptr<QORTopFilletAssistantOperationSet> operationSet;
+  std::unique_ptr<QORVUXFilletAssistantOperationSet> operationSet;
 };

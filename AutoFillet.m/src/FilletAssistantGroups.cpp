@@ -10,7 +10,7 @@ using Group = QORVUXFilletAssistantGroup;
 using Groups = FilletAssistantGroups;
 using Link = QORFilletAssistantGroupLink;
 using Links = FilletAssistantLinks;
-using Operation = QORTopFilletAssistantOperation;
+using Operation = QORVUXFilletAssistantOperation;
 
 // ------------------------------------------------------------------ links
 
@@ -191,7 +191,7 @@ static Groups SortedByGrade(const Groups& iGroups) {
 
 // ------------------------------------------------------------------ operations, the last one first
 
-const Operation& QORTopFilletAssistantOperationSet::GetOperation(int iRank) const {
+const QORTopFilletAssistantOperation& QORVUXFilletAssistantOperationSet::GetOperation(int iRank) const {
   if (iRank < 1 || iRank > GetNbOperations()) QORVUXnull("there is no such operation");
   return _operations[size_t(iRank) - 1];
 }
@@ -271,12 +271,12 @@ std::unique_ptr<QORVUXFilletAssistantGroupSet> QORVUXFilletAssistantGroupSet::Cr
   return set;
 }
 
-QORTopFilletAssistantOperationSet* QORVUXFilletAssistantGroupSet::CreateOperationSet() const {
+std::unique_ptr<QORVUXFilletAssistantOperationSet> QORVUXFilletAssistantGroupSet::CreateOperationSet() const {
   int counter = 0;
   for (const auto& group : _groups) group->AssignOperationNumbers(counter);
   Group::Operations operations;
   if (GetNbGroups() > 1) operations.emplace_back(Operation::AutoFillet, GetNbGroups()).SetFinalFillet();
   for (const Group* group : SortedByGrade(GetGroups())) group->CreateOperations(operations, GetNbGroups() == 1);
   std::ranges::reverse(operations);
-  return new QORTopFilletAssistantOperationSet(std::move(operations));
+  return std::make_unique<QORVUXFilletAssistantOperationSet>(std::move(operations));
 }

@@ -17,7 +17,9 @@ using Link = QORFilletAssistantGroupLink;
 using SubSet = QORFilletAssistantSubSet;
 using Builder = QORFilletAssistantOperationBuilder;
 
-QORTopFilletAssistantOperationSet* Builder::ComputeOperationSet() { return Refine(_groups).CreateOperationSet(); }
+std::unique_ptr<QORVUXFilletAssistantOperationSet> Builder::ComputeOperationSet() {
+  return Refine(_groups).CreateOperationSet();
+}
 
 /// Merges what goes first until nothing does any more.
 const GroupSet& Builder::Refine(const GroupSet& iGroups) {

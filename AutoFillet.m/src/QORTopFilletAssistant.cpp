@@ -62,8 +62,8 @@ int QORTopFilletAssistantImpl::RunOperator() {
   FilletSketch sketch(body, edges, nullptr, this, true);
   for (const SharpEdge& edge : edges) RecordCollisions(edge, room);
   groupSet = sketch.GetOperation().CreateFilletAssistantGroupSet();
-  operationSet.reset(QORFilletAssistantOperationBuilder(*groupSet, body, GetTopData().GetSoftwareConfiguration())
-                         .ComputeOperationSet());
+  operationSet = QORFilletAssistantOperationBuilder(*groupSet, body, GetTopData().GetSoftwareConfiguration())
+                     .ComputeOperationSet();
   if (QORVUXProgressBar* const progress = GetProgressBar()) progress->ForceComplete();
   return 0;
 }
