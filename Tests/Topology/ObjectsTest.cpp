@@ -6,6 +6,7 @@
 #include "Support/Measures.h"
 #include "Support/Parts.h"
 #include "Support/Shapes.h"
+#include "Support/TrimmedBar.h"
 
 namespace {
 
@@ -118,6 +119,13 @@ int FacesWithNormalsOut(QORBody* iBody) {
     for (size_t i = 0; i < points.size(); i += 2) wrong += !inside[i] || inside[i + 1];
   }
   return wrong;
+}
+
+TEST(Objects, TheShapeOfABodyStaysAsItWas) {
+  QORGeoFactory factory;
+  bool staysValid = false;
+  EXPECT_TRUE(Measures::IsValid(Shapes::TrimmedBar(&factory, staysValid)));
+  EXPECT_TRUE(staysValid);
 }
 
 // Sets over cells of several factories run in the same order each time, wherever those lie in memory.

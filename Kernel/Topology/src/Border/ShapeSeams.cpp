@@ -279,9 +279,10 @@ QOREnteredShape QORWithoutSeams(const TopoDS_Shape& iShape) {
   TopExp::MapShapes(entered.shape, TopAbs_FACE, after);
   for (int i = 1; i <= after.Extent(); i++)
     if (!faces.Contains(after(i))) {
+      // A neighbour that has only got new edges shares the others with the shape that was given: these stay as they
+      // are.
       auto carrier = carriers.find(BRep_Tool::Surface(TopoDS::Face(after(i))).get());
-      Handle(Geom_Surface) surface = untrimSurface(TopoDS::Face(after(i)));
-      if (carrier != carriers.end()) entered.copies.push_back({surface, carrier->second});
+      if (carrier != carriers.end()) entered.copies.push_back({untrimSurface(TopoDS::Face(after(i))), carrier->second});
     }
   MendNewEdges(iShape, entered.shape, changes);
   entered.history = InOrderOf(entered.shape, QORHistoryOf(changes->History()));
