@@ -180,13 +180,13 @@ Sheet Model::Bevelled(int iFace) const {
   }
   Mark mark;
   mark << one << other << *_old[iFace] << shift << GuessShift(std::array{iFace}, middle).XYZ();
-  mark << role.widths[0] << role.widths[1] << solid.GetMostDistance();
+  mark << role.widths[0] << role.widths[1] << solid.distance;
   const auto [least, most] = RangeAlong(iFace, role.rim);
   mark.Add(*rim.guide, least, most);
   if (const KnownRound* const known = Recall<KnownRound>(mark)) return known->sheet;
   // Beyond its ends and sides it goes on: corners may lie there.
   const double speed = std::max(rim.guide->DN(0.5 * (rim.first + rim.last), 1).Magnitude(), 1e-9);
-  const double more = std::min(0.1 * (rim.last - rim.first), (width + solid.GetMostDistance()) / speed);
+  const double more = std::min(0.1 * (rim.last - rim.first), (width + solid.distance) / speed);
   const double half = 0.5 * (rim.first + rim.last), turn = rim.guide->IsPeriodic() ? 0.49 * rim.guide->Period() : 1e100;
   const double start = std::max(least - more, half - turn), end = std::min(most + more, half + turn);
   std::vector<gp_Pnt> low, high;

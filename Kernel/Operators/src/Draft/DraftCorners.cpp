@@ -7,6 +7,8 @@
 #include "Base/OcctGuard.h"
 #include "Draft/DraftModel.h"
 #include "Maths/Tolerance.h"
+#include "Offset/Settle/OffsetCorners.h"
+#include "Offset/Settle/OffsetVanish.h"
 
 namespace drafts {
 
@@ -171,7 +173,7 @@ bool Model::Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn
         break;
       }
   }
-  const double most = std::max(0.5 * length, solid.GetMostDistance() / speed);
+  const double most = std::max(0.5 * length, solid.distance / speed);
   for (int i = 0; i < kSteps; i++) {
     GoAlong(*edge.guide, place, oPlace, along);
     const double height = (*steepest)(oPlace, normal), slope = normal * along;
@@ -407,9 +409,10 @@ bool Model::SplitCorners(const std::vector<int>& iCorners) {
     const std::vector<int> around = _stars[vertex].faces;
     // Both places are looked for near the one that was found, else near the old one.
     const gp_Pnt from = std::exchange(solid.vertices[vertex].from, solid.vertices[vertex].to);
-    bool isSplit = solid.SplitVertex(vertex, 0.1 * QORResolution, false) && solid.edges.size() > before;
+    bool isSplit = offsets::SplitVertex(solid, vertex, 0.1 * QORResolution, false) && solid.edges.size() > before;
     solid.vertices[vertex].from = from;
-    if (!isSplit) isSplit = solid.SplitVertex(vertex, 0.1 * QORResolution, false) && solid.edges.size() > before;
+    if (!isSplit)
+      isSplit = offsets::SplitVertex(solid, vertex, 0.1 * QORResolution, false) && solid.edges.size() > before;
     if (isSplit) {
       solid.vertices.back().from = from;
       _borders.resize(solid.edges.size());
@@ -437,7 +440,7 @@ void Model::FindVanishing(const std::vector<int>& iMisfits, const Region& iRegio
         !(_isMoved[start] || _isMoved[end]))
       continue;
     if (misfits.count(start) || misfits.count(end) || !iRegion.vertices[start] || !iRegion.vertices[end]) continue;
-    if (solid.ShareLeft(e) >= kLeastShare) continue;
+    if (offsets::ShareLeft(solid, e) >= kLeastShare) continue;
     vanishing.insert(e);
     StepAt(start), StepAt(end);
   }

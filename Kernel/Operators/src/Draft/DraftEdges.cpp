@@ -6,6 +6,7 @@
 #include "Draft/DraftMemory.h"
 #include "Draft/DraftModel.h"
 #include "Maths/Tolerance.h"
+#include "Offset/Model/OffsetFit.h"
 
 namespace drafts {
 

@@ -147,7 +147,7 @@ bool Model::StepsClose() {
   for (size_t e = 0; e < solid.edges.size(); e++)
     if (const offsets::Edge& edge = solid.edges[e]; edge.alive && edge.opens && edge.faces[1] < 0)
       risers[{End(e, false), End(e, true)}]++;
-  for (const auto& [first, second] : solid.GetSteps()) {
+  for (const auto& [first, second] : solid.steps) {
     const std::array<int, 2> beside{solid.edges[first].faces[0], solid.edges[second].faces[0]};
     if (!solid.edges[first].alive || !solid.edges[second].alive) return AddPlace(beside), BlameAll(beside, kNoStep);
     const int upper = IsOutside(first, second) ? first : second, lower = upper == first ? second : first;

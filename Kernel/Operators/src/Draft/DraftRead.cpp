@@ -23,6 +23,10 @@
 #include "Draft/DraftSlopes.h"
 #include "Ground/SurfaceRecognition.h"
 #include "Maths/Tolerance.h"
+#include "Offset/Model/OffsetBefore.h"
+#include "Offset/Model/OffsetTopology.h"
+#include "Offset/Read/OffsetRead.h"
+#include "Offset/Read/OffsetSteps.h"
 #include "Topology/RoughMass.h"
 
 namespace drafts {
@@ -88,8 +92,8 @@ offsets::Model Read(const TopoDS_Shape& iSolid, const Terms& iTerms) {
     if (!found && !near.Contains(face)) return Carrier(face, distance, 0);
     return found ? *found : *known.carriers.Bound(face, Carrier(face, distance, beyond));
   };
-  known.model = offsets::Model(
-      iSolid, [](const TopoDS_Face&) { return 0; }, reach, {}, carrierOf);
+  known.model =
+      offsets::ReadModel(iSolid, [](const TopoDS_Face&) { return 0; }, {.least = reach, .carrierOf = carrierOf});
   known.solid = iSolid;
   return known.model;
 }
@@ -241,7 +245,7 @@ void Model::RecogniseRounds() {
   }
   // On a spline that nearly closes the foot of a place may have been found at its other end.
   for (offsets::Edge& edge : solid.edges)
-    if (_splines.count(edge.faces[0]) || _splines.count(edge.faces[1])) edge.smooth = solid.IsSmooth(edge);
+    if (_splines.count(edge.faces[0]) || _splines.count(edge.faces[1])) edge.smooth = offsets::IsSmooth(solid, edge);
 }
 
 /// The edge where a face touches a level plane, other than the one it was reached by; -1: none.
@@ -720,7 +724,7 @@ int Model::ChainOf(int iFace) const {
 
 void Model::Drop(const std::set<int>& iEdges) {
   for (const int edge : iEdges)
-    if (solid.edges[edge].alive) solid.Contract(edge);
+    if (solid.edges[edge].alive) offsets::Contract(solid, edge);
   FindStars();
 }
 
@@ -731,7 +735,7 @@ void Model::Open(const std::set<int>& iEdges) {
   ShiftPastRounds();
   for (const int edge : iEdges) {
     if (!solid.edges[edge].alive || solid.edges[edge].faces[1] < 0) continue;
-    solid.OpenStep(edge);
+    offsets::OpenStep(solid, edge);
     for (const bool last : {false, true}) ends.insert(End(edge, last));
   }
   for (const int vertex : ends) {
@@ -741,10 +745,10 @@ void Model::Open(const std::set<int>& iEdges) {
       solid.faces[face].on.distance = ShiftOf(face, height);  // tells which side of the step is the higher one
       if (IsTurned(face) && ChainAt(face).shift == 0) least = std::min(least, std::abs(ShiftAt(face, height)));
     }
-    if (least > QORResolution) solid.PartVertex(vertex);
+    if (least > QORResolution) offsets::SplitAtSteps(solid, vertex);
   }
   for (offsets::Face& face : solid.faces) face.on.distance = 0;
-  solid.ReachAtLeast(1e-3 * _size);
+  solid.distance = std::max(solid.distance, 1e-3 * _size);
   FindStars();
 }
 

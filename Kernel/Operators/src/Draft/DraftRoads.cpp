@@ -78,7 +78,7 @@ QORShapeOutcome OutcomeOf(const Tries& iTries, const TopoDS_Shape& iShape) {
   if (!behind.cells.empty()) outcome.faults.push_back(behind);
   if (iShape.IsNull()) return outcome;
   outcome.history.kind = QORShapeHistory::Moves;
-  outcome.history.reach = 4 * iTries.GetBest().solid.GetMostDistance();
+  outcome.history.reach = 4 * iTries.GetBest().solid.distance;
   outcome.history.items = ItemsOfChanges(iTries.GetBest(), iTries.GetBuilt());
   return outcome;
 }

@@ -284,7 +284,7 @@ Sheet Model::Rolled(int iRound) {
   Role& role = _roles[iRound];
   const offsets::Edge& rim = solid.edges[role.rim];
   Mark mark;
-  mark << role.radius << role.bulge << solid.GetMostDistance() << _size << *_old[iRound];
+  mark << role.radius << role.bulge << solid.distance << _size << *_old[iRound];
   for (const int side : role.sides) mark << solid.faces[side].on;
   mark.Add(*rim.guide, rim.first, rim.last) << GuessShift(std::array{iRound}, MiddleOf(role.rim)).XYZ();
   for (const offsets::Loop& loop : solid.faces[iRound].loops)
@@ -324,7 +324,7 @@ std::optional<gp_Vec> Model::WayOfSides(const Role& iRole) const {
 Sheet Model::SlidWithSides(int iRound, const gp_Vec& iWay) {
   constexpr int kPoints = 40;
   Role& role = _roles[iRound];
-  const double width = std::max(role.radius, solid.GetMostDistance());
+  const double width = std::max(role.radius, solid.distance);
   for (const int side : {0, 1}) {
     const offsets::Edge& rim = solid.edges[RimOf(iRound, role.sides[side])];
     std::vector<gp_Pnt> low, high;
@@ -366,7 +366,7 @@ Sheet Model::RolledAnew(int iRound) {
           reach, std::min(corner.Distance(rim.guide->Value(rim.first)), corner.Distance(rim.guide->Value(rim.last))));
     }
   const double length = speed * (rim.last - rim.first);
-  reach = std::min(reach, length) + std::max(solid.GetMostDistance(), 1e-3 * _size);
+  reach = std::min(reach, length) + std::max(solid.distance, 1e-3 * _size);
   const double more = std::min(reach, 1 / std::max(curvature, 1e-9)) / std::max(speed, 1e-9);
   struct Section {
     gp_Pnt centre;
@@ -418,7 +418,7 @@ Sheet Model::RolledAnew(int iRound) {
   const double end = findEnd(rim.last, std::min(most + more, centre + turn) - rim.last);
   // The arc goes on on both sides, by a quarter at most: a round may end on faces that it does not touch.
   const double beyond = std::min(0.25, 0.4 * (QORPI / half.normals[0].Angle(half.normals[1]) - 1));
-  const double width = std::max(role.radius, solid.GetMostDistance());
+  const double width = std::max(role.radius, solid.distance);
   for (int i = 0; i <= kAlong; i++) {
     const Section section = roll(std::lerp(start, end, double(i) / kAlong));
     const double angle = section.normals[0].Angle(section.normals[1]);

@@ -13,6 +13,8 @@
 #include "Draft/DraftMeshes.h"
 #include "Draft/DraftModel.h"
 #include "Maths/Tolerance.h"
+#include "Offset/Cells/OffsetPCurves.h"
+#include "Offset/Cells/OffsetSides.h"
 #include "Topology/SoundFaces.h"
 #include "Topology/Soundness.h"
 
@@ -81,7 +83,7 @@ void Model::FindKept() {
     if (_borders[e].way != Way::Stays || solid.edges[e].origins.empty() ||
         solid.edges[e].origins[0].ShapeType() != TopAbs_EDGE)
       _keepsEdge[e] = false;
-  for (const auto& [first, second] : solid.GetSteps())  // both sides get new vertices, for the step between them
+  for (const auto& [first, second] : solid.steps)  // both sides get new vertices, for the step between them
     for (const int e : {first, second})
       _keepsEdge[e] = _keepsVertex[End(e, false)] = _keepsVertex[End(e, true)] = false;
   do {
@@ -91,9 +93,8 @@ void Model::FindKept() {
       const int start = End(e, false), end = End(e, true);
       if (!_keepsVertex[start] || !_keepsVertex[end]) drop(_keepsEdge, e, again);
       // Of a ring the model has two halves: it stays only where both its faces do.
-      const bool isHalf =
-          solid.GetSecondHalves().count(e) ||
-          std::ranges::any_of(solid.GetSecondHalves(), [&](auto& pair) { return pair.second == int(e); });
+      const bool isHalf = solid.secondHalves.count(e) ||
+                          std::ranges::any_of(solid.secondHalves, [&](auto& pair) { return pair.second == int(e); });
       auto isRebuilt = [&](int face) { return face >= 0 && !_keepsFace[face]; };
       if (isHalf && std::ranges::any_of(solid.edges[e].faces, isRebuilt)) drop(_keepsEdge, e, again);
       if (isHalf && !_keepsEdge[e]) drop(_keepsVertex, start, again), drop(_keepsVertex, end, again);
@@ -182,7 +183,7 @@ std::vector<gp_Pnt2d> Model::LayOn(const offsets::Face& iFace, const Mark& iMark
     make.Range(ioEdge.made, iFace.made, ioEdge.start, ioEdge.end);
     return known->places;
   }
-  const std::vector<gp_Pnt2d> places = solid.LayOn(iFace, ioEdge);
+  const std::vector<gp_Pnt2d> places = offsets::AddPCurve(solid, iFace, ioEdge);
   double first, last;
   const Handle(Geom2d_Curve) flat = BRep_Tool::CurveOnSurface(ioEdge.made, iFace.made, first, last);
   if (!flat.IsNull()) Keep(mark, KnownPrint{Handle(Geom2d_Curve)::DownCast(flat->Copy()), places, ioEdge.tolerance});
@@ -228,7 +229,7 @@ void Model::BuildOwnFace(int iFace) {
         if (before.empty() || after.empty()) throw Standard_Failure("a pole beside edges that stay");
         gp_Pnt2d from = before.back(), to = after.front();
         if (!loop[k].forward) std::swap(from, to);
-        solid.LayPole(face, edge, from, to);
+        offsets::AddPoleCurve(solid, face, edge, from, to);
       }
       const bool forward = loop[k].forward == (face.on.side > 0);
       make.Add(wire, edge.made.Oriented(forward ? TopAbs_FORWARD : TopAbs_REVERSED));
@@ -252,11 +253,11 @@ bool Model::JoinSteps() {
     if (!solid.edges[e].alive || !solid.edges[e].opens) continue;
     risers[{End(e, false), End(e, true)}] = e;
   }
-  for (const auto& [first, second] : solid.GetSteps()) try {
+  for (const auto& [first, second] : solid.steps) try {
       if (!solid.edges[first].alive || !solid.edges[second].alive) throw Standard_Failure("a step vanishes");
       if (!HasWidth(solid.edges[first], solid.edges[second])) throw Standard_Failure("a step without width");
       const bool isOutside = IsOutside(first, second);
-      solid.AddSide(isOutside ? first : second, isOutside ? second : first, risers);
+      offsets::AddSide(solid, isOutside ? first : second, isOutside ? second : first, risers);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
       const std::array<int, 2> beside{solid.edges[first].faces[0], solid.edges[second].faces[0]};

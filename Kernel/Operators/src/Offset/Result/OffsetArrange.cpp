@@ -24,7 +24,8 @@
 #include "Ground/ShapeGroups.h"
 #include "Ground/TornBorders.h"
 #include "Join/CellUnion.h"
-#include "Offset/Model/OffsetWinding.h"
+#include "Offset/Cells/OffsetBuild.h"
+#include "Offset/Cells/OffsetWinding.h"
 #include "Offset/Surface/OffsetInnerPoint.h"
 #include "Offset/Surface/OffsetWork.h"
 #include "Topology/RoughMass.h"
@@ -41,7 +42,7 @@ bool IsLoose(const Model& iModel, int iEdge) {
   const Edge& edge = iModel.edges[iEdge];
   auto isMoved = [&](int face) { return face >= 0 && !iModel.faces[face].old.IsNull(); };
   if (!iModel.Moves(edge.faces) || (edge.smooth && isMoved(edge.faces[0]) && isMoved(edge.faces[1]))) return false;
-  return iModel.IsLoose(iEdge, kLoose * iModel.GetMostDistance());
+  return IsLoose(iModel, iEdge, kLoose * iModel.distance);
 }
 
 // Which cells of the model a shape comes from, through one algorithm after the other.
@@ -173,7 +174,7 @@ QORShapes Arguments(const Model& iModel, const std::set<int>& iLonger, const std
     const Face& face = iModel.faces[i];
     if (!face.alive || !TakesPart(iOnly, i)) continue;
     if (iLonger.count(i)) {
-      arguments.push_back(Ground(face, 3 * iModel.GetMostDistance()));
+      arguments.push_back(Ground(face, 3 * iModel.distance));
       ioAncestry.Add(arguments.back(), {{int(i)}, {}, {}});
     } else if (IsClean(face)) {
       arguments.push_back(face.made.Oriented(TopAbs_FORWARD));
@@ -462,7 +463,7 @@ Built Arrange(const Model& iModel, const Verdict& iVerdict, const std::set<int>&
   };
   QORShapes slivers;
   for (const TopoDS_Shape& cell : Cells(pieces)) {
-    if (IsSliver(cell, kSliver * iModel.GetMostDistance()))
+    if (IsSliver(cell, kSliver * iModel.distance))
       slivers.push_back(cell);
     else if (!IsOpenSpace(cell) && IsInside(cell, winding, iVerdict, context))
       add(cell);

@@ -18,7 +18,9 @@
 
 #include "Cut/ShapeCheck.h"
 #include "Ground/ShapeGroups.h"
-#include "Offset/Model/OffsetWinding.h"
+#include "Offset/Cells/OffsetBuild.h"
+#include "Offset/Cells/OffsetSides.h"
+#include "Offset/Cells/OffsetWinding.h"
 #include "Offset/Surface/OffsetInnerPoint.h"
 #include "Offset/Surface/OffsetLeastSquares.h"
 #include "Topology/RoughMass.h"
@@ -310,7 +312,7 @@ Fault CheckCrossings(const Built& iBuilt, const Model& iModel, const Message_Pro
     return clash.kind == cutting::Clash::AtBorder && !clash.places.empty() &&
            std::ranges::all_of(clash.places, [&](const TopoDS_Shape& place) {
              return std::ranges::all_of(cutting::CellsOf(place, TopAbs_VERTEX), [&](const TopoDS_Shape& end) {
-               return iModel.TouchAtSteps(faces, BRep_Tool::Pnt(TopoDS::Vertex(end)));
+               return TouchAtSteps(iModel, faces, BRep_Tool::Pnt(TopoDS::Vertex(end)));
              });
            });
   };
@@ -386,7 +388,7 @@ Fault Misfit(const Built& iBuilt, const Model& iModel, const BRepCheck_Analyzer&
   const auto isValid = [&](const TopoDS_Face& face) {
     return faces.Contains(face) ? iCheck.IsValid(face) : BRepCheck_Analyzer(face).IsValid();
   };
-  Fault fault{"The offset faces do not fit together", iModel.GetTricky(iLoose, isValid)};
+  Fault fault{"The offset faces do not fit together", GetTricky(iModel, iLoose, isValid)};
   if (!fault.faces.empty()) return fault;
   TopTools_IndexedDataMapOfShapeListOfShape edges;
   TopExp::MapShapesAndAncestors(iBuilt.shape, TopAbs_EDGE, TopAbs_FACE, edges);
@@ -459,10 +461,10 @@ std::set<int> FindCovers(const Model& iModel, const Source& iSource) {
 
 Fault Check(const Built& iBuilt, const Model& iModel, const Source& iSource, double iLoose,
             const Message_ProgressRange& iProgress, Order iOrder) {
-  if (iBuilt.shape.IsNull()) return {"The offset faces close nowhere", iModel.GetTricky(iLoose)};
+  if (iBuilt.shape.IsNull()) return {"The offset faces close nowhere", GetTricky(iModel, iLoose)};
   if (BRepCheck_Analyzer check(iBuilt.shape); !check.IsValid()) return Misfit(iBuilt, iModel, check, iLoose);
   if (ShapeAnalysis_ShapeTolerance().Tolerance(iBuilt.shape, 1) > iLoose)
-    return {"The offset faces miss each other", iModel.GetTricky(iLoose)};
+    return {"The offset faces miss each other", GetTricky(iModel, iLoose)};
   if (iOrder == Roughly) return {};
   if (Fault narrow = CheckWidths(iBuilt); !narrow.reason.empty()) return narrow;
   for (const bool isFirst : {true, false}) {

@@ -3,18 +3,35 @@
 //
 // Offsets and thickening: the place to begin reading.
 //
-// The topology moves, not only the faces: each face keeps its neighbours, and corners and edges are solved anew on the
-// moved surfaces (Model/OffsetModel.h lists the steps). What then crosses is trimmed, and only what still does not
-// close is cut by everything else. Roads/OffsetRoads.h names the ways to a result, from the quickest to the most
-// patient; the first one whose result passes the check is taken.
+// The topology moves, not only the faces. Offset faces are not intersected to find out which belong together, for the
+// shape already says so: each face keeps its neighbours, and corners and edges are found anew on the moved surfaces.
+// What then crosses is trimmed, and only what still does not close is cut by everything else.
 //
-// Rooms, from the bottom up; each sees only those before it:
+// All steps work on one record of the topology, a Model (Model/OffsetModel.h). They are functions that take it, in this
+// order:
+//
+//   ReadModel          Read/OffsetRead.h       the shape as records; steps open where faces move differently far, and
+//                                              what turns inside out in parts is cut there
+//   Settle             Settle/OffsetSettle.h   what the move makes vanish goes, corners get their new places, and those
+//                                              that meet no more are split; sharp edges whose faces part get bevels
+//   LeaveGuides        Cells/OffsetGuides.h    faces that only told where others end go
+//   BuildWithoutUnfit  Cells/OffsetUnfit.h     edges and faces at their new places; what cannot be built goes
+//   CloseWith          Cells/OffsetThick.h     of a thickened skin: the other side, and the faces between both
+//   Trim               Trim/OffsetTrim.h       where moved faces cross, they end at each other
+//   CloseTouches       Cells/OffsetTouch.h     faces that left a neighbour are bent back to it
+//   PartCrossed        Cells/OffsetLobes.h     faces whose own borders cross become several
+//   Assemble, Arrange  Result/OffsetArrange.h  the cells as a shape, as they are or cut by each other
+//   Check              Result/OffsetCheck.h    what every result has to pass
+//
+// Roads/OffsetRoads.cpp calls them. A road is a choice of these steps; they are tried from the quickest to the slowest,
+// and the first result that passes the check is taken. Drafts hold a Model, too, give its faces inclined surfaces, and
+// call single steps (Draft/DraftModel.h).
+//
+// The folders from the bottom up; each sees only those before it:
 //   Surface   the moved surface of one face, and what is asked of it: places, lines, how much work a cut takes
 //   Near      what comes near to what: faces and edges that may meet, places within the distance of the part
-//   Model     faces, loops and edges as records, and all that happens to them on their way
-//   Trim      moved faces that cross end at each other
-//   Result    moved faces cut by each other, the journal, and the check that every result has to pass
-//   Roads     one way after the other, in workers, within a limit of work
+//   Model     the records, questions about them, where moved faces meet, and single changes of the topology
+//   Read, Settle, Cells, Trim, Result, Roads
 //   Variable  skins whose distance differs from place to place
 //
 // Why a part was refused: the ledger of CONTRIBUTING.md tells each way that was tried, and what was wrong with it.

@@ -1,12 +1,12 @@
-// Fillets that run out to a point between two walls, where these turn by a large angle on a short way.
-//
-// The move draws such a point apart to an arc that is longer than the tip is wide: no surface at the distance closes
-// there. The walls decide then. Each side of the tip lies on its wall alone, and the face is spanned between the sides.
+#include "Offset/Cells/OffsetTips.h"
+
 #include <algorithm>
 #include <cmath>
 
 #include "Ground/GridSurface.h"
-#include "Offset/Model/OffsetModel.h"
+#include "Offset/Model/OffsetBefore.h"
+#include "Offset/Model/OffsetFit.h"
+#include "Offset/Model/OffsetMeeting.h"
 
 namespace offsets {
 
@@ -16,47 +16,36 @@ gp_Pnt Along(const Edge& iEdge, bool iForward, double iShare) {
   return iEdge.curve->Value(std::lerp(iEdge.start, iEdge.end, iForward ? iShare : 1 - iShare));
 }
 
-}  // namespace
-
 // The edge keeps its ends, and leaves the surface of the tip for that of the face across.
-void Model::LayOnWall(int iEdge, int iWall) {
+void FollowWall(Model& ioModel, int iEdge, int iWall) {
   constexpr int kSamples = 32;
-  Edge& edge = edges[iEdge];
-  const gp_Pnt start = vertices[End(iEdge, false)].to, end = vertices[End(iEdge, true)].to;
+  Edge& edge = ioModel.edges[iEdge];
+  const gp_Pnt start = ioModel.vertices[ioModel.End(iEdge, false)].to,
+               end = ioModel.vertices[ioModel.End(iEdge, true)].to;
   const gp_Vec first(edge.guide->Value(edge.first), start), last(edge.guide->Value(edge.last), end);
   std::vector<gp_Pnt> points;
   for (int i = 0; i <= kSamples; i++) {
     const double share = double(i) / kSamples;
     gp_Pnt point = edge.guide->Value(std::lerp(edge.first, edge.last, share));
     point.Translate(first * (1 - share) + last * share);
-    if (i % kSamples) MoveOnto({{iWall, 0}}, point);
+    if (i % kSamples) MoveOnto(ioModel, {{iWall, 0}}, point);
     points.push_back(point);
   }
   FitCurve(points, edge);
   edge.placed = true;
 }
 
-// The place of the pole in the border of a tip with three sides, or -1.
-int Model::FindPole(int iFace) const {
-  const Face& face = faces[iFace];
-  if (face.on.type <= GeomAbs_Torus || face.on.distance == 0 || face.loops.size() != 1) return -1;
-  const Loop& loop = face.loops[0];
-  const auto isPole = [this](const Use& use) { return edges[use.edge].pole; };
-  if (loop.size() != 4 || std::ranges::count_if(loop, isPole) != 1) return -1;
-  if (std::ranges::any_of(loop, [&](const Use& use) { return !isPole(use) && edges[use.edge].faces[1] < 0; }))
-    return -1;
-  return std::ranges::find_if(loop, isPole) - loop.begin();
-}
+}  // namespace
 
-// False when the face is no tip, or its new surface would lie elsewhere.
-bool Model::SpanTip(int iFace) {
-  const int pole = FindPole(iFace);
+bool SpanTip(Model& ioModel, int iFace) {
+  const int pole = FindPole(ioModel, iFace);
   if (pole < 0) return false;
-  Face& face = faces[iFace];
+  Face& face = ioModel.faces[iFace];
   Loop loop = face.loops[0];
   std::rotate(loop.begin(), loop.begin() + pole, loop.end());
-  for (const int k : {1, 3}) LayOnWall(loop[k].edge, Across(loop[k].edge, iFace));
-  const Edge &away = edges[loop[1].edge], &far = edges[loop[2].edge], &back = edges[loop[3].edge];
+  for (const int k : {1, 3}) FollowWall(ioModel, loop[k].edge, ioModel.Across(loop[k].edge, iFace));
+  const Edge &away = ioModel.edges[loop[1].edge], &far = ioModel.edges[loop[2].edge],
+             &back = ioModel.edges[loop[3].edge];
   const gp_Pnt corners[] = {Along(far, loop[2].forward, 0), Along(far, loop[2].forward, 1)};
   const auto pointAt = [&](const gp_Pnt2d& place) {
     const double across = place.X(), along = place.Y();
@@ -76,7 +65,7 @@ bool Model::SpanTip(int iFace) {
     const gp_Pnt point = pointAt({0.5, along});
     gp_Pnt2d foot = face.on.Locate(point);
     gp_Vec normal;
-    if (std::abs(face.on.Lack(point, foot, normal)) > kLoose * _most) return false;
+    if (std::abs(face.on.Lack(point, foot, normal)) > kLoose * ioModel.distance) return false;
   }
   face.spans = face.on.distance;
   face.on = span;

@@ -1,4 +1,4 @@
-#include "Offset/Model/OffsetWinding.h"
+#include "Offset/Cells/OffsetWinding.h"
 
 #include <Bnd_Box2d.hxx>
 #include <ElSLib.hxx>

@@ -1,0 +1,10 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include "Offset/Model/OffsetModel.h"
+
+namespace offsets {
+
+/// Balls whose poles lie on a sharp border get the same sphere with its poles elsewhere.
+void FreeBordersFromPoles(Model& ioModel);
+
+}  // namespace offsets

@@ -1,0 +1,10 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include "Offset/Model/OffsetModel.h"
+
+namespace offsets {
+
+/// Faces that the move turns inside out in parts are cut there.
+void CutWhereTurned(Model& ioModel);
+
+}  // namespace offsets

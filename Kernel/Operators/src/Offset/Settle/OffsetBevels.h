@@ -1,0 +1,21 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+//
+// Sharp edges whose faces no longer meet after the move: the thin wall that a bore leaves beside it, or a crevice.
+//
+// The faces pass each other there, however far they go on. A bevel at the distance from the old edge closes the gap.
+#include "Offset/Model/OffsetModel.h"
+
+namespace offsets {
+
+/// The edges that need one, when these vertices miss their faces without.
+std::set<int> FindParted(const Model& iModel, const std::set<int>& iMissed);
+
+/// Returns the edge below each new face. The vertices are to be placed again.
+std::map<int, int> AddBevels(Model& ioModel, const std::set<int>& iParted);
+
+/// Faces that bend so soon beyond such an edge that they turn back before they come to a bevel go on straight instead:
+/// a rounding beside a wall keeps its upright end. False where that does not help all of these vertices.
+bool ProlongRounds(Model& ioModel, const std::set<int>& iMissed);
+
+}  // namespace offsets

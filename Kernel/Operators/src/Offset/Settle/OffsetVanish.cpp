@@ -1,0 +1,293 @@
+#include "Offset/Settle/OffsetVanish.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Offset/Model/OffsetBefore.h"
+#include "Offset/Model/OffsetMeeting.h"
+#include "Offset/Model/OffsetTopology.h"
+#include "Offset/Settle/OffsetCorners.h"
+
+namespace offsets {
+
+namespace {
+
+// Faces that an offset may lose at vertices that miss them, the smallest first.
+std::vector<int> FindSmallAt(const Model& iModel, const std::vector<int>& iVertices) {
+  constexpr size_t kMostEdges = 5;
+  const std::set<int> ends(iVertices.begin(), iVertices.end());
+  std::vector<std::pair<double, int>> small;
+  for (size_t i = 0; i < iModel.faces.size(); i++) {
+    const Face& face = iModel.faces[i];
+    if (!face.alive || face.loops.size() != 1 || face.loops[0].size() > kMostEdges) continue;
+    if (std::ranges::none_of(face.loops[0], [&](const Use& use) { return ends.contains(iModel.Start(use)); })) continue;
+    double length = 0;
+    const bool isSmall = std::ranges::all_of(face.loops[0], [&](const Use& use) {
+      const Edge& edge = iModel.edges[use.edge];
+      if (edge.pole || edge.opens || edge.faces[1] < 0) return false;
+      const double way = edge.guide->Value(edge.first).Distance(edge.guide->Value(edge.last));
+      length += way;
+      return way <= 10 * iModel.distance;
+    });
+    if (isSmall) small.push_back({length, i});
+  }
+  std::ranges::sort(small);
+  std::vector<int> ranks;
+  for (const auto& [length, face] : small) ranks.push_back(face);
+  return ranks;
+}
+
+// Beyond the smallest of the rounds in a corner the other two meet without the patch between them: its side at the wall
+// goes, too. Where that round is just used up the patch ends in a point.
+void DropUsedCorners(Model& ioModel) {
+  for (size_t i = 0; i < ioModel.faces.size(); i++) {
+    if (!ioModel.faces[i].alive || !ioModel.faces[i].on.GoesAsWhole() || ioModel.faces[i].loops[0].size() != 4)
+      continue;
+    const Loop border = ioModel.faces[i].loops[0];
+    const auto isAtWall = [&](const Use& use) {
+      return ioModel.faces[ioModel.Across(use.edge, int(i))].on.type == GeomAbs_Plane;
+    };
+    const auto isUsed = [&](const Use& use) {
+      return IsTurnedOn(ioModel, use.edge, 0, -kTurned) || IsTurnedOn(ioModel, use.edge, 1, -kTurned);
+    };
+    for (size_t k = 0; k < 4; k++) {
+      const Use &used = border[k], &next = border[(k + 1) % 4], &before = border[(k + 3) % 4];
+      if (!isUsed(used) || isUsed(border[(k + 2) % 4])) continue;
+      if (isAtWall(next) == isAtWall(before)) continue;
+      Contract(ioModel, used.edge);
+      Contract(ioModel, (isAtWall(next) ? next : before).edge);
+      break;
+    }
+  }
+}
+
+// Whether the two borders of a ring pass each other all along.
+bool IsTurnedRing(const Model& iModel, int iFace) {
+  const Face& face = iModel.faces[iFace];
+  if (!face.alive || face.loops.size() != 2) return false;
+  for (const int side : {0, 1})
+    for (const Use& use : face.loops[side]) {
+      const Edge& edge = iModel.edges[use.edge];
+      if (edge.pole || edge.opens || edge.faces[1] < 0 || edge.faces[0] == edge.faces[1]) return false;
+    }
+  for (const int side : {0, 1})
+    for (const Use& use : face.loops[side]) {
+      const Edge& edge = iModel.edges[use.edge];
+      for (const double share : {0., 0.5}) {
+        gp_Pnt place = edge.guide->Value(std::lerp(edge.first, edge.last, share));
+        const auto [opposite, parameter] = NearestOn(iModel, face.loops[!side], place);
+        gp_Pnt other = iModel.edges[opposite].guide->Value(parameter);
+        const gp_Vec old(place, other);
+        MovePlace(iModel, use.edge, place), MovePlace(iModel, opposite, other);
+        if (gp_Vec(place, other) * old > 0.01 * (old * old)) return false;
+      }
+    }
+  return true;
+}
+
+// Gives each vertex of one border a partner on the other one.
+bool CutOpposite(Model& ioModel, int iFace, int iLoop, std::map<int, int>& ioPairs) {
+  const Loop border = ioModel.faces[iFace].loops[iLoop];
+  for (const Use& use : border) {
+    const int vertex = ioModel.Start(use);
+    if (ioPairs.count(vertex)) continue;
+    const auto [edge, place] = NearestOn(ioModel, ioModel.faces[iFace].loops[!iLoop], ioModel.vertices[vertex].from);
+    const double length = ioModel.edges[edge].last - ioModel.edges[edge].first;
+    int partner;
+    if (place - ioModel.edges[edge].first < 1e-3 * length)
+      partner = ioModel.End(edge, false);
+    else if (ioModel.edges[edge].last - place < 1e-3 * length)
+      partner = ioModel.End(edge, true);
+    else
+      CutEdge(ioModel, edge, place), partner = int(ioModel.vertices.size()) - 1;
+    if (!ioPairs.insert({vertex, partner}).second || !ioPairs.insert({partner, vertex}).second) return false;
+  }
+  return true;
+}
+
+// The borders become one, between the faces on both sides.
+bool ZipRing(Model& ioModel, int iFace) {
+  std::map<int, int> pairs;
+  if (!CutOpposite(ioModel, iFace, 0, pairs) || !CutOpposite(ioModel, iFace, 1, pairs)) return false;
+  const Loop kept = ioModel.faces[iFace].loops[0];
+  Loop gone = ioModel.faces[iFace].loops[1];
+  if (kept.size() != gone.size()) return false;
+  std::reverse(gone.begin(), gone.end());
+  const auto end = [&](const Use& use) { return ioModel.End(use.edge, use.forward); };
+  const auto first =
+      std::ranges::find_if(gone, [&](const Use& use) { return end(use) == pairs[ioModel.Start(kept[0])]; });
+  if (first == gone.end()) return false;
+  std::rotate(gone.begin(), first, gone.end());
+  for (size_t k = 0; k < kept.size(); k++)
+    if (end(gone[k]) != pairs[ioModel.Start(kept[k])] || ioModel.Start(gone[k]) != pairs[end(kept[k])]) return false;
+
+  for (const Use& use : kept) {
+    const int vertex = ioModel.Start(use), partner = pairs[vertex];
+    ioModel.vertices[partner].same = vertex;
+    ioModel.vertices[vertex].from =
+        gp_Pnt(0.5 * (ioModel.vertices[vertex].from.XYZ() + ioModel.vertices[partner].from.XYZ()));
+  }
+  for (size_t k = 0; k < kept.size(); k++) Zip(ioModel, iFace, kept[k], gone[k]);
+  // The walls of a groove pass each other with its bottom and meet nowhere.
+  return std::ranges::all_of(kept, [&](const Use& use) {
+    const Edge& edge = ioModel.edges[use.edge];
+    gp_Pnt place = edge.guide->Value(0.5 * (edge.first + edge.last));
+    return MovePlace(ioModel, use.edge, place) < kTight * ioModel.distance;
+  });
+}
+
+// Of each vertex the faces that come to it, those that come twice too.
+std::vector<std::vector<int>> FacesAtVertices(const Model& iModel) {
+  std::vector<std::vector<int>> at(iModel.vertices.size());
+  for (size_t i = 0; i < iModel.faces.size(); i++)
+    if (iModel.faces[i].alive)
+      for (const Loop& loop : iModel.faces[i].loops)
+        for (const Use& use : loop) at[iModel.Start(use)].push_back(i);
+  return at;
+}
+
+// The face that lies beyond both ends of an edge, or -1.
+int FaceAround(const Model& iModel, int iEdge, const std::vector<std::vector<int>>& iAtVertices) {
+  std::set<int> around;
+  for (bool last : {false, true}) {
+    const std::vector<int>& beside = iAtVertices[iModel.End(iEdge, last)];
+    if (beside.size() != 3) return -1;
+    around.insert(beside.begin(), beside.end());
+  }
+  for (int side : iModel.edges[iEdge].faces) around.erase(side);
+  return around.size() == 1 ? *around.begin() : -1;
+}
+
+// Two faces that met between two places of a third one leave each other: the ends of their edge come together and are
+// no more. So this edge never turns round; its ends miss their faces then.
+int FindPartingEdge(const Model& iModel) {
+  const std::vector<std::vector<int>> atVertices = FacesAtVertices(iModel);
+  for (size_t i = 0; i < iModel.edges.size(); i++) {
+    if (!iModel.edges[i].alive || iModel.edges[i].faces[1] < 0 || iModel.End(i, false) == iModel.End(i, true) ||
+        iModel.AreGuides(iModel.edges[i].faces))
+      continue;
+    const double gap = std::max(iModel.vertices[iModel.End(i, false)].gap, iModel.vertices[iModel.End(i, true)].gap);
+    if ((gap > kTight * iModel.distance || ShareLeft(iModel, i) < 0.05) && FaceAround(iModel, i, atVertices) >= 0)
+      return i;
+  }
+  return -1;
+}
+
+}  // namespace
+
+// A small face may lose its neighbours without turning round, as where a fillet ends at a step that sinks in. Its
+// corners meet nowhere then, and those of the others do when it goes. They may also do when a larger one beside it
+// goes, which is missing afterwards.
+void DropMissedFaces(Model& ioModel) {
+  constexpr size_t kMany = 20;
+  std::vector<int> missing = GetMissing(ioModel), small = FindSmallAt(ioModel, missing);
+  for (size_t k = 0; k < small.size() && ioModel.steps.empty(); k++) {
+    const Loop border = ioModel.faces[small[k]].loops[0];
+    Model without = ioModel;
+    for (const Use& use : border)
+      if (without.edges[use.edge].alive) Contract(without, use.edge);
+    if (without.faces[small[k]].alive) continue;
+    PlaceVertices(without);
+    std::set<int> around;  // where many miss, trying all of them again for each face takes the square of them
+    if (missing.size() > kMany)
+      for (const Use& use : border) around.insert({without.End(use.edge, false), without.End(use.edge, true)});
+    SplitVertices(without, false, around);
+    std::vector<int> left = GetMissing(without);
+    const bool meets = std::ranges::none_of(border, [&](const Use& use) {
+      return std::ranges::count(left, without.End(use.edge, false)) ||
+             std::ranges::count(left, without.End(use.edge, true));
+    });
+    if (!meets || left.size() >= missing.size()) continue;
+    ioModel = std::move(without);
+    missing = std::move(left);
+    small = FindSmallAt(ioModel, missing);
+    k = -1;
+  }
+}
+
+// Built vertices reach up to three times as far as they miss their faces. An edge no longer than that keeps its ends
+// apart only in name: what ends at one of them counts as crossing what ends at the other.
+bool DropCoveredEdges(Model& ioModel, const QORShapes& iCrossing) {
+  constexpr double kReach = 3;
+  if (!ioModel.steps.empty()) return false;
+  std::set<int> ends;
+  for (size_t i = 0; i < ioModel.edges.size(); i++)
+    for (const int face : ioModel.edges[i].faces)
+      if (ioModel.edges[i].alive && face >= 0 &&
+          std::ranges::any_of(iCrossing, [&](const TopoDS_Shape& old) { return old.IsSame(ioModel.faces[face].old); }))
+        ends.insert(ioModel.End(i, false)), ends.insert(ioModel.End(i, true));
+  bool hasDropped = false;
+  for (size_t i = 0; i < ioModel.edges.size(); i++) {
+    const Edge& edge = ioModel.edges[i];
+    const int first = ioModel.End(i, false), last = ioModel.End(i, true);
+    if (!edge.alive || edge.pole || edge.faces[1] < 0 || first == last || ioModel.AreGuides(edge.faces)) continue;
+    if (!ends.contains(first) && !ends.contains(last)) continue;
+    const double gap = std::max(ioModel.vertices[first].gap, ioModel.vertices[last].gap);
+    if (gap < kTight * ioModel.distance || gap > kLoose * ioModel.distance) continue;  // beyond that it meets nowhere
+    if (ioModel.vertices[first].to.Distance(ioModel.vertices[last].to) > kReach * gap) continue;
+    Model without = ioModel;
+    Contract(without, i);
+    PlaceVertices(without);
+    if (without.vertices[without.Root(first)].gap > kLoose * ioModel.distance) continue;
+    ioModel = std::move(without);
+    hasDropped = true;
+  }
+  return hasDropped;
+}
+
+void DropTurnedEdges(Model& ioModel) {
+  DropUsedCorners(ioModel);
+  for (size_t i = 0; i < ioModel.edges.size(); i++)
+    for (int side : {0, 1})
+      if (IsTurnedOn(ioModel, i, side)) Contract(ioModel, i);
+}
+
+// Between a post and the fillet round it, say, when the post grows beyond the fillet.
+void DropTurnedRings(Model& ioModel) {
+  bool dropped = false;
+  for (size_t i = 0; i < ioModel.faces.size() && ioModel.steps.empty(); i++) {
+    if (!IsTurnedRing(ioModel, i)) continue;
+    Model zipped = ioModel;
+    if (!ZipRing(zipped, i)) continue;
+    ioModel = std::move(zipped);
+    dropped = true;
+  }
+  if (dropped) CloseGaps(ioModel);
+}
+
+double ShareLeft(const Model& iModel, int iEdge) {
+  const Edge& edge = iModel.edges[iEdge];
+  const gp_Vec old(edge.guide->Value(edge.first), edge.guide->Value(edge.last));
+  const gp_Vec now(iModel.vertices[iModel.End(iEdge, false)].to, iModel.vertices[iModel.End(iEdge, true)].to);
+  return old * now / std::max(1e-30, old * old);
+}
+
+int FindReversedEdge(const Model& iModel) {
+  int worst = -1;
+  double least = 0.01;
+  for (size_t i = 0; i < iModel.edges.size(); i++) {
+    if (!iModel.edges[i].alive || iModel.edges[i].pole || iModel.edges[i].opens ||
+        iModel.End(i, false) == iModel.End(i, true))
+      continue;
+    if (iModel.AreGuides(iModel.edges[i].faces)) continue;  // they reach as far as they are needed
+    if (const double share = ShareLeft(iModel, i); share < least) least = share, worst = i;
+  }
+  return worst;
+}
+
+bool DropReversedEdge(Model& ioModel) {
+  const int worst = FindReversedEdge(ioModel);
+  if (worst >= 0) Contract(ioModel, worst);
+  return worst >= 0;
+}
+
+bool DropPartingEdge(Model& ioModel) {
+  const int parting = FindPartingEdge(ioModel);
+  if (parting < 0) return false;
+  const int around = FaceAround(ioModel, parting, FacesAtVertices(ioModel)), vertex = ioModel.End(parting, false);
+  Contract(ioModel, parting);
+  PartFace(ioModel, around, vertex);
+  return true;
+}
+
+}  // namespace offsets

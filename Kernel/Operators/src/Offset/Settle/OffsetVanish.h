@@ -1,0 +1,31 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+//
+// What an offset makes vanish: tight fillets, small holes, short edges whose ends pass each other.
+#include "Offset/Model/OffsetModel.h"
+
+namespace offsets {
+
+// What the old places tell alone: edges and rings that a curved face turns round.
+void DropTurnedEdges(Model& ioModel);
+void DropTurnedRings(Model& ioModel);
+
+// What the new places tell. One edge at a time goes, as each changes its neighbours: all vertices are to be placed
+// again while these return true.
+
+/// Length and direction of an edge after the move, as a share of its old ones.
+double ShareLeft(const Model& iModel, int iEdge);
+/// The most reversed edge, or -1.
+int FindReversedEdge(const Model& iModel);
+bool DropReversedEdge(Model& ioModel);
+/// Between two faces that leave each other.
+bool DropPartingEdge(Model& ioModel);
+
+/// Small faces whose corners meet nowhere, if those of their neighbours meet without them.
+void DropMissedFaces(Model& ioModel);
+
+/// Leaves out edges at these faces of the source that lie within the reach of their own ends. After Settle; false when
+/// there are none. Other edges bend to the corners that are left, within what they may miss.
+bool DropCoveredEdges(Model& ioModel, const QORShapes& iCrossing);
+
+}  // namespace offsets
