@@ -142,6 +142,7 @@ class QORExport QORAutoBaseLinearZoneConstructor : public QORAutoBaseHardZoneCon
   double ComputeCapLength(QORBody* iEndEdges);
 
  private:
+  bool EndOnFacesBeyond(int iEnd, QORAutoBaseThreadContext* iContext, Ribbon& ioRibbon);
   void BuildEnd(int iEnd, const Ribbon& iRibbon, QORAutoBaseThreadContext* iContext);
   void ReportFreeEnds(QORPersistentCellsJournal* ioJournal);
 

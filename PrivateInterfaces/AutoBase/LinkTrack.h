@@ -29,6 +29,8 @@ class QORExport QORAutoBaseLinkTrack : public QORAutoBaseTrack {
   /// Stands on the shell, along its normal (side +1) or against it (-1), and is that long.
   void SetEndParameters(QORPersistentShell* iSupport, double iSide, double iLength);
   bool HasCapSurface();  // it is wanted or there
+  /// On which its ribbon ends, and which this cuts.
+  void SetFacesBeyond(const QORListPtrQORPersistentCell& iFaces) { _capCells = iFaces; }
 
  private:
   QORPersistentShell* NewCapSurface(QORPersistentBody* ioConstructionBody, QORPersistentCellsJournal* ioJournal,

@@ -201,6 +201,59 @@ TEST(FilletZones, MayBeBlends) {
   }
 }
 
+// Beside edges that stay sharp there is no corner: a blend goes on to the face beyond, and leaves its section there.
+TEST(FilletZones, BlendsEndOnTheFacesBeyond) {
+  const double off = 1 - std::sqrt(0.5);  // of the middle of a section from both faces, with a radius of 1
+  const struct {
+    const char* name;
+    std::function<QORBody*(QORGeoFactory*)> make;
+    std::vector<QORMathPoint> only, keep;  // on faces
+    int faces;
+    QORMathPoint section;  // its middle
+  } cases[] = {
+      {"ridge",
+       [](QORGeoFactory* f) { return Shapes::Box(f, 10, 20, 30); },
+       {{0, 10, 15}, {5, 0, 15}},
+       {},
+       6 + 1,
+       {off, off, 30}},
+      {"notch", Bracket, {{25, 10, 10}, {10, 10, 25}}, {}, 8 + 1, {10 + off, 20, 10 + off}},
+      {"sloping end",
+       [](QORGeoFactory* f) {
+         return Shapes::Bar(f, {{0, 0, 0}, {30, 0, 0}, {20, 0, 15}, {0, 0, 15}}, {0, 20, 0});
+       },
+       {{15, 10, 0}, {15, 0, 7}},
+       {},
+       6 + 1,
+       {30 - off * 10 / 15, off, off}},
+      {"corners elsewhere",
+       [](QORGeoFactory* f) { return Shapes::Box(f, 10, 20, 30); },
+       {},
+       {{0, 10, 15}},
+       6 + 8 + 4,
+       {0, off, off}},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    OneRun run;
+    QORBody* const solid = one.make(&run.factory);
+    QORTopQWTAutoFillet* const fillet = QORCreateTopQWTAutoFillet(&run.factory, run.data, solid, 1, 1);
+    fillet->UseBlendForLinearZones(1);
+    for (const QORMathPoint& place : one.only) fillet->AddOnlyFace(Shapes::FaceAt(solid, place));
+    for (const QORMathPoint& place : one.keep) fillet->AddKeepFace(Shapes::FaceAt(solid, place));
+    QORBody* const rounded = run.Result(fillet);
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
+    EXPECT_EQ(fillet->GetWarning(), nullptr);
+    EXPECT_EQ(rounded->GetFaces().Size(), one.faces);
+    double toSection = QORMathInfinite;
+    for (QOREdge* edge : rounded->GetEdges()) toSection = std::min(toSection, Measures::Distance(edge, one.section));
+    EXPECT_LT(toSection, 0.03);
+    for (QORFace* face : rounded->GetFaces())
+      EXPECT_EQ(dynamic_cast<QORFilletSurface*>(face->GetSurface()), nullptr) << "a ball has been here";
+  }
+}
+
 // The outline is straight, where its tracks have few points, and round, where they have many.
 TEST(FilletZones, BlendsRunRoundARoundedOutline) {
   OneRun run;

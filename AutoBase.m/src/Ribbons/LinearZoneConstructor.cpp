@@ -109,6 +109,10 @@ void Constructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iCont
   CreateRibbonBody(iContext, ioJournal, ribbon);
   if (ribbon.body && (ribbon.endEdges[0].Locate(nullptr) || ribbon.endEdges[1].Locate(nullptr)))
     names->RemoveBody(ribbon.body);
+  for (int end : {1, -1})
+    if (ribbon.body && ribbon.endEdges[end < 0].Size() && !ribbon.withCaps && !zone->GetNeighbourZone(end) &&
+        !EndOnFacesBeyond(end, context, ribbon))
+      names->RemoveBody(ribbon.body);
   if (!ribbon.body) return SetFailure();
   QORVUXCheck(ribbon.body->GetBody(context));
 

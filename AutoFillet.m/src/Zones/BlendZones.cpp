@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "AutoBase/Extract.h"
 #include "AutoBase/ExtractTrack.h"
 #include "AutoBase/HardZone.h"
 #include "AutoBase/LinearZone.h"
@@ -57,6 +58,15 @@ struct CornerFill : QORAutoBaseFillZoneConstructor {
   }
 };
 
+/// Whether a line goes on from the end of a fillet along edges that stay sharp.
+bool RunsAlongSharpEdges(const QORAutoBaseSkeletonCartilage& iGap) {
+  QORListPtrQORAutoBasePolyPoint points;
+  if (iGap.GetExtract()) iGap.GetExtract()->GetPolyPoints(points);
+  return std::ranges::any_of(points, [](const QORAutoBasePolyPoint* point) {
+    return QORAutoFilletPolyPointData::Of(point).GetContact().radius == 0;
+  });
+}
+
 }  // namespace
 
 QORListPtrQORAutoBaseZone FindGroupOf(QORAutoBaseZone& iZone) {
@@ -70,6 +80,15 @@ QORAutoBaseLinearZone* QORAutoFilletBlendPolyLineExtractCouple::CreateLinearZone
   auto* const zone = new BlendZone(GetOracle());
   zone->SetPolyLineExtractCouple(this);
   return zone;
+}
+
+/// Ribbons that end alone need no fill.
+bool QORAutoFilletFillZoneCreator::IsApplicable(QORAutoBaseSkeletonElement* iElement) {
+  const QORAutoBaseSkeletonJoint* const joint = QORVUXCheck(iElement)->GetAsJoint();
+  return joint && !std::ranges::all_of(joint->GetCartilages(), [&](const QORAutoBaseSkeletonCartilage* one) {
+           return !one->GetBone() || (RunsAlongSharpEdges(*joint->GetNeighbourCartilage(one, -1)) &&
+                                      RunsAlongSharpEdges(*joint->GetNeighbourCartilage(one, 1)));
+         });
 }
 
 void QORAutoFilletFillZoneCreator::CreateZone(QORAutoBaseSkeletonElement* iElement, QORListPtrQORAutoBaseZone& ioZones,

@@ -18,6 +18,7 @@ class QORAutoFilletFillZoneCreator : public QORAutoBaseHardZoneCreator {
 
  public:
   using QORAutoBaseHardZoneCreator::QORAutoBaseHardZoneCreator;
+  bool IsApplicable(QORAutoBaseSkeletonElement* iElement) override;
   void CreateZone(QORAutoBaseSkeletonElement* iElement, QORListPtrQORAutoBaseZone& ioZones,
                   QORListPtrQORAutoBaseTrack& ioTracks, QORListPtrQORAutoBaseBuildableObject& ioObjects) override;
 };
