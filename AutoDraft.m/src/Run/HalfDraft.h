@@ -10,28 +10,7 @@
 // adds where the budget has ended the search. With the variables QORVUXDebug=1 and QORAutoDraftLedger=1 each run prints
 // all that was tried, and which lines of the kernel's draft have refused (Walls/WallLedger.h).
 //
-// Terms:
-//   pull          the direction in which the part leaves its mold; heights run along it, and level is square to it
-//   parting       the surface in which the two halves of the mold meet
-//   wall          a face that is nowhere inclined enough, and overhangs nowhere by more than the angle
-//   leaning wall  one that overhangs by more, as those of a dovetail
-//   from below    a wall of a hollow that is open below: the lower half of the mold shapes it, so it leans the
-//                 other way
-//   uneven wall   one that ends at several heights on its neutral side
-//   round body    a face that is too steep in part only, such as a lying bar
-//   chain         walls that go smoothly into each other: they turn about one level line
-//   neutral line  the sharp border that stays while its wall is inclined
-//   reflect line  the same on a round face: where that leans by the angle
-//   landing line  where an inclined wall ends
-//   ribbon        the inclined surface that hangs from a neutral or reflect line; a cap closes the room behind it
-//   zone          walls that hang together, with their ribbons; a hard zone is a corner between such
-//   junction      how two ribbons meet in a hard zone; Zones/SubSubSector.h has the kinds, and what closes each
-//   step          an upright face between an inclined wall and a neighbour that it no longer meets
-//   level         a lower height from which a chain turns, except round what rises higher: that saves matter
-//   column        a piece of the part, cut out along the pull, that stays upright so that all round it can turn
-//   way           which walls turn, hang or wait, for a whole half of the mold
-//   budget        the work that a search may take, in seconds of a usual core; counted, never timed. A run has one
-//                 for all its ways: what the first ones leave of it decides which others are tried
+// What the terms mean stands in TERMS.md, under Drafts.
 #include "Walls/DraftContext.h"
 
 constexpr char kSteepInPart[] = "parts of the surface are steeper than the angle";  // of round faces

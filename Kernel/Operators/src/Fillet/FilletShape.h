@@ -45,31 +45,7 @@
 //            which they are, and what becomes of each
 //   Search   in which order, together with what, and with which radius; FilletAttempt.h tells which attempt is better
 //
-// Terms:
-//   target    an edge that is to be rounded, with the largest and smallest radius it may get
-//   chain     edges that go on in each other smoothly: one ball rolls along all of them; a task is a chain of targets
-//   ridge     a convex edge: the ball rolls inside the material. A notch is a concave one: it rolls outside
-//   rail      the line in which a strip touches a face beside its chain
-//   plan      a chain with its radius and how its strip is to end: what the strip builder is asked for
-//   crossing  a line across the strip, where the ball passes from one face to the next; a stretch lies between two
-//   ring      the edges that run away from the vertex where a strip ends: it cuts each of them off, or covers it
-//   cap       the part of the ball itself that shows where it turns on the spot
-//   stations  the places of a way at which a spline is told where to go: dense only where they have to be
-//   lift      the radius with a sign: on which side of the faces the middle of the ball lies
-//   growth    where the radius of a strip passes into that of the next edge
-//   fade      where the ball shrinks to nothing, so that a strip that finds no other end runs out in the vertex
-//   setback   how far before a vertex a strip stops, where a patch is to close the corner
-//   cluster   vertices that one patch covers, with the short edges between them
-//   net       chains that meet in such corners: their strips must be laid together
-//   lean      where a face is too narrow, the ball lies against its far edge instead
-//   trail     the way of a ball that roams: not led by the chain, it rolls on whatever lies there, earlier strips too
-//   shelf     a face between a chain and the one that its roaming ball lies against, at an end of the strip
-//   low face  one narrower than the strip: the ball rolls over it and the strip ends on the face behind
-//   step      low faces in a row between a ridge and a notch; their walls lie between the grounds above and below
-//   full round  one ball over the top of a thin wall or in a groove: it touches both sides and the face between them
-//   doubt     a surface on which a result has come out unsound: new faces there get a close look from then on
-//   change    the faces that go and those that come; nothing has happened until Work::Commit takes it
-//   refusal   why something could not be done, with the cells in the way
+// What the terms mean stands in TERMS.md, under Fillets.
 // For the kernel's own sources: this header knows OCCT.
 #include "Fillet/Work/FilletTarget.h"
 

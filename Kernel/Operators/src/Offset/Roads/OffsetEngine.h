@@ -34,7 +34,8 @@
 //   Read, Settle, Cells, Trim, Result, Roads
 //   Variable  skins whose distance differs from place to place
 //
-// Why a part was refused: the ledger of CONTRIBUTING.md tells each way that was tried, and what was wrong with it.
+// What the terms mean stands in TERMS.md, under Offsets. Why a part was refused: the ledger of CONTRIBUTING.md tells
+// each way that was tried, and what was wrong with it.
 #include <Message_ProgressRange.hxx>
 #include <TopoDS_Face.hxx>
 #include <optional>
