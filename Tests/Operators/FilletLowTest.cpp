@@ -645,6 +645,54 @@ TEST(FilletLow, TellsWhySidesOfAPadRoundACornerStaySharp) {
   EXPECT_EQ(reasons, std::set<std::string>{"the radius is too large for the faces beside this edge"});
 }
 
+// A lead lies in the top of a housing, stands out of that by less than the fillets need, and ends there. Round its end
+// the lower ball lies against the housing and against its walls as if they were higher, the upper one against the top
+// of the lead and the strip of the first: their centres are 2 r apart.
+TEST(FilletLow, ALeadMayEndInAHousing) {
+  constexpr double kRadius = 2;
+  for (const double height : {0.3, 1., 1.5}) {
+    SCOPED_TRACE(height);
+    Factory factory;
+    QORBody* const solid = Combine(&factory, kUnite, Shapes::Box(&factory, 60, 40, 10, {-30, -20, -10}),
+                                   Shapes::Box(&factory, 10, 35, 8, {-5, -35, height - 8}));
+    Rounded result;
+    Fillet(result, solid, solid->GetEdges(), kRadius);
+    EXPECT_FALSE(result.warning);
+    EXPECT_TRUE(Measures::IsValid(result.body));
+    EXPECT_GT(CountStrips(result.body, kRadius), 0);
+    EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
+    // Out of the wall and up, the half of each arc: between its ground and the place where both touch.
+    const double drop = 2 * kRadius - height, apart = std::sqrt(4 * kRadius * kRadius - drop * drop);
+    const double share = kRadius / std::hypot(apart, drop + 2 * kRadius);
+    const double out = share * apart, up = share * (drop + 2 * kRadius);
+    for (const auto& [away, above] :
+         {std::pair(kRadius - out, kRadius - up), std::pair(kRadius - apart + out, height - kRadius + up)}) {
+      EXPECT_LT(Measures::Distance(result.body, {5 + away, -8, above}), 1e-5);
+      EXPECT_LT(Measures::Distance(result.body, {0, away, above}), 1e-5);
+    }
+  }
+}
+
+// A low pad on another one that is flush with its ground, and a little beside it: where their sides are in line, the
+// border on the ground goes straight on from the pad's corner. Like any pad it loses next to nothing but its corners.
+TEST(FilletLow, APadMayLieBesideAnotherOne) {
+  for (const double aside : {0., 2.5}) {
+    SCOPED_TRACE(aside);
+    Factory factory;
+    const auto inlay = [&] { return Shapes::Box(&factory, 15, 8, 3, {0, 0, -3}); };
+    QORBody* const plate =
+        Combine(&factory, kUnite, Combine(&factory, kCut, Shapes::Box(&factory, 40, 30, 10, {-10, -10, -10}), inlay()),
+                inlay());
+    QORBody* const solid = Combine(&factory, kUnite, plate, Shapes::Box(&factory, 15, 8, 0.3, {-aside, 0, 0}));
+    Rounded result;
+    Fillet(result, solid, EdgesWithin(solid), 2);
+    EXPECT_FALSE(result.warning);
+    EXPECT_TRUE(Measures::IsValid(result.body));
+    EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
+    EXPECT_NEAR(Measures::Volume(solid) - Measures::Volume(result.body), 4 * CornerLoss(0.3, 2), 1e-4);
+  }
+}
+
 // Each edge has an account in the ledger: all of a box get their radius, and the two upright edges of the stroke above
 // that have no room are told with the reason.
 TEST(FilletLow, ALedgerTellsWhatWasTriedWithEachEdge) {

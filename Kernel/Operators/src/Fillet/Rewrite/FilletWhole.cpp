@@ -118,14 +118,18 @@ bool IsWithinFlat(const Skin& skin, const TopoDS_Edge& border) {
 }
 
 // The parts of flat faces at an end of an edge. A single border between them that leaves the edge at an angle is no
-// trouble, and somebody may have drawn it on purpose.
+// trouble, and somebody may have drawn it on purpose. But where it goes straight on from one at a corner, as where a
+// pad lies a little beside another one, it would lie along the fillet that rounds the corner.
 bool JoinAt(Work& work, const TopoDS_Edge& edge, const TopoDS_Vertex& vertex) {
   constexpr double kBeside = 0.2;  // rad
   const Skin& skin = work.GetSkin();
   std::vector<TopoDS_Edge> borders = skin.EdgesAt(vertex);
+  const bool isCorner = std::ranges::count_if(borders, [&](const TopoDS_Edge& one) { return skin.IsSharp(one); }) == 3;
   std::erase_if(borders, [&](const TopoDS_Edge& border) { return !IsWithinFlat(skin, border); });
   for (const TopoDS_Edge& border : borders) {
-    if (borders.size() == 1 && AwayFrom(vertex, border).Angle(AwayFrom(vertex, edge)) > kBeside) continue;
+    const double angle = AwayFrom(vertex, border).Angle(AwayFrom(vertex, edge));
+    const bool isBeside = angle < kBeside || (isCorner && angle > M_PI - kBeside);
+    if (borders.size() == 1 && !isBeside) continue;
     if (Join(work, border)) return true;
   }
   return false;

@@ -13,9 +13,6 @@ void Way::FindDetours() {
   for (size_t i = 0; i < _stretches.size(); i++)
     while (TakeDetour(i, 0) || TakeDetour(i, 1)) {
     }
-  for (const Crossing& crossing : _crossings)
-    for (const Cut& cut : crossing.cuts)
-      if (Covers(cut)) throw Refusal("the radius is too large for the faces beside this edge", {cut.edge});
 }
 
 bool Way::IsInside(const Stretch& stretch, size_t side, double place) const {

@@ -28,6 +28,7 @@ void StripBuilder::DrawEnds() {
       if (!_isMitred[atEnd] && !IsPointed(atEnd) && !IsSetBack(atEnd)) CutEnd(atEnd);
   }
   if (_reachesOver) LookForLowFaces();
+  CheckGates();
   if (!_chain.closed) {
     for (const bool atEnd : {false, true})
       if (!_isMitred[atEnd]) IsPointed(atEnd) ? DrawTip(atEnd) : IsSetBack(atEnd) ? DrawSetback(atEnd) : DrawEnd(atEnd);
@@ -50,7 +51,7 @@ std::vector<Overrun> StripBuilder::GetOverruns() const {
   all.insert(all.end(), _overruns[1].begin(), _overruns[1].end());
   std::erase_if(all, [](const Overrun& over) { return over.rails[0] < 0; });  // it comes again
   for (const Detour& detour : _detours) {
-    Overrun over{detour.face, {}, {}, {}, {}};
+    Overrun over{{detour.face}, {}, {}, {}, {}, {}};
     for (const Detour::Piece& piece : detour.pieces) over.pieces.push_back({piece.edge, piece.beyond, piece.at});
     for (const double place : detour.places) {
       const auto crossing = std::ranges::find(_crossings, place, &Crossing::place);
@@ -59,14 +60,13 @@ std::vector<Overrun> StripBuilder::GetOverruns() const {
     all.push_back(over);
   }
   for (const Covered& part : _covered) {
-    Overrun over{_skin.FacesOf(part.edge)[0], {{part.edge, -1, part.at}}, {}, {}, {}};
+    Overrun over{_skin.FacesOf(part.edge), {}, {{part.edge, -1, part.at}}, {}, {}, {}};
     for (size_t end : {0, 1})
       over.points.push_back({0, 0,
                              part.joints[end] >= 0 ? _crossings[size_t(part.joints[end])].corners[part.sides[end]]
                              : end == 0            ? StartOf(part.edge)
                                                    : EndOf(part.edge)});
     all.push_back(over);
-    all.push_back({_skin.FacesOf(part.edge).back(), {}, {}, {}, {}});  // that may fall apart, too
   }
   return all;
 }

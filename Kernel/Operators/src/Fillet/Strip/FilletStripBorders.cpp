@@ -10,9 +10,13 @@ void StripBuilder::LookForLowFaces() {
   if (_trail && !_trail->leavesFaces) return;
   for (int side : {0, 1}) {
     std::vector<Rail> rails;
-    for (const Stretch& stretch : _stretches)
+    for (size_t i = 0; i < _stretches.size(); i++) {
+      const Stretch& stretch = _stretches[i];
       rails.push_back(
           {LeansOn(stretch, side) ? nullptr : stretch.patch.get(), stretch.faces[side], stretch.from, stretch.to});
+      for (const Cut& cut : _crossings[i].cuts)
+        if (int(cut.across) == side && Covers(cut)) rails.back().gate = cut.edge;
+    }
     const auto cutAt = [&](const Ring& ring) { return (side == 0 ? ring.cuts.front() : ring.cuts.back()).place; };
     if (!_rings[0].cuts.empty()) rails.front().from = cutAt(_rings[0]);
     if (!_rings[1].cuts.empty()) rails.back().to = cutAt(_rings[1]);
@@ -20,6 +24,20 @@ void StripBuilder::LookForLowFaces() {
     for (const Overrun& over : _overruns[side])
       for (const Overrun::Piece& piece : over.pieces) _around.Grow(piece.beyond);
   }
+}
+
+// Whether a smooth edge beside the chain goes with the low faces on both sides.
+bool StripBuilder::IsCovered(const Cut& cut) const {
+  return std::ranges::any_of(_overruns[int(cut.across)], [&](const Overrun& over) { return over.HasGate(cut.edge); });
+}
+
+// The ball may pass such an edge beyond its end only where it has left the faces on both sides of it.
+void StripBuilder::CheckGates() const {
+  if (_trail) return;
+  for (const Crossing& crossing : _crossings)
+    for (const Cut& cut : crossing.cuts)
+      if (Covers(cut) && !IsCovered(cut))
+        throw Refusal("the radius is too large for the faces beside this edge", {cut.edge});
 }
 
 // Holes in a row have their seams in line: there a line across begins in the seam of the face behind.
@@ -113,8 +131,8 @@ void StripBuilder::MakeCorners(size_t i) {
   if (const double jump = JumpAt(i); jump > 0)
     for (const TopoDS_Vertex& corner : crossing.corners) BRep_Builder().UpdateVertex(corner, 1.1 * jump);
   for (const Cut& cut : crossing.cuts)
-    Closes(cut) ? _surgery.Remove(cut.edge)
-                : _surgery.Trim(cut.edge, cut.vertex, cut.at, crossing.corners[int(cut.across)]);
+    Closes(cut) || IsCovered(cut) ? _surgery.Remove(cut.edge)
+                                  : _surgery.Trim(cut.edge, cut.vertex, cut.at, crossing.corners[int(cut.across)]);
   for (const TopoDS_Edge& edge : crossing.covered) _surgery.Remove(edge);
 }
 

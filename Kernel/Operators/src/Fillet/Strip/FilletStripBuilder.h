@@ -95,6 +95,8 @@ class StripBuilder : Way {
 
   // --- Borders along the chain, and lines across it: FilletStripBorders.cpp
   void LookForLowFaces();
+  bool IsCovered(const Cut& cut) const;
+  void CheckGates() const;
   const Overrun::Point* SeamAt(size_t crossing, int side) const;
   std::optional<double> EndAcross(size_t crossing, int side) const;
   static bool LeansOn(const Stretch& stretch, int side) { return stretch.lean && int(stretch.lean->side) == side; }

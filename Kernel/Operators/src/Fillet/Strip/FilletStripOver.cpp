@@ -86,7 +86,7 @@ class Search {
   TopTools_MapOfShape _vertices;  // of the chain
 };
 
-// Along the border of a low face, from where the ball has left it to where it comes back.
+// Along the border of low faces, from where the ball has left them to where it comes back.
 class Walk {
  public:
   Walk(const Skin& skin, const Surroundings& around, const Chain& chain, const std::vector<Rail>& rails, int side)
@@ -95,16 +95,17 @@ class Walk {
   std::optional<Overrun> Follow(const Passage& out, const Passage& back) const {
     const Rail& rail = _rails[size_t(out.rail)];
     for (int k = out.rail; k <= back.rail; k++)
-      if (!_rails[size_t(k)].patch || _rails[size_t(k)].face != rail.face) return {};
+      if (!_rails[size_t(k)].patch || (k > out.rail && !IsSameFace(k) && _rails[size_t(k)].gate.IsNull())) return {};
     const double middle = (out.place + (out.rail == back.rail ? back.place : rail.to)) / 2;
     if (!_skin.IsOutside(_skin.GetFace(rail.face), rail.patch->At(middle).touch[_side].uv)) return {};
-    Overrun over{rail.face, {}, {{out.place, double(_side), VertexOn(out)}}, {out.rail, back.rail}, {}};
+    int face = rail.face, now = out.rail;
+    Overrun over{{face}, {}, {}, {{out.place, double(_side), VertexOn(out)}}, {out.rail, back.rail}, {}};
     TopoDS_Edge edge = out.edge;
     double at = out.at;
     bool ahead = LeadsToChain(out);
     constexpr size_t kMost = 12;
     while (over.pieces.size() < kMost) {
-      const int beyond = Beyond(_skin, edge, rail.face);
+      const int beyond = Beyond(_skin, edge, face);
       if (edge.IsSame(back.edge) && (back.at > at) == ahead) {
         over.pieces.push_back({edge, beyond, {at, back.at}});
         over.points.push_back({back.place, double(_side), VertexOn(back)});
@@ -116,13 +117,18 @@ class Walk {
       const TopoDS_Vertex vertex = ahead ? EndOf(edge) : StartOf(edge);
       const std::vector<TopoDS_Edge> edges = _skin.EdgesAt(vertex);
       const auto isBorder = [&](const TopoDS_Edge& other) {
-        return !other.IsSame(edge) && std::ranges::count(_skin.FacesOf(other), rail.face) > 0;
+        return !other.IsSame(edge) && std::ranges::count(_skin.FacesOf(other), face) > 0;
       };
-      const auto next = std::ranges::find_if(edges, isBorder);
+      auto next = std::ranges::find_if(edges, isBorder);
       if (edges.size() != 3 || next == edges.end() || IsInChain(*next)) return {};
       const auto between = std::ranges::find_if(
           edges, [&](const TopoDS_Edge& other) { return !other.IsSame(edge) && !other.IsSame(*next); });
-      if (!Cross(*between, vertex, over)) return {};
+      if (PassGate(*next, vertex, beyond, _skin.IsSharp(edge), now, over)) {
+        face = over.faces.back();
+        next = between;
+      } else if (!Cross(*between, vertex, over)) {
+        return {};
+      }
       edge = TopoDS::Edge(next->Oriented(TopAbs_FORWARD));
       ahead = StartOf(edge).IsSame(vertex);
       BRep_Tool::Range(edge, first, last);
@@ -132,6 +138,24 @@ class Walk {
   }
 
  private:
+  bool IsSameFace(int rail) const { return _rails[size_t(rail)].face == _rails[size_t(rail) - 1].face; }
+
+  // To the next low face. The strip still ends on the same one behind.
+  bool PassGate(const TopoDS_Edge& edge, const TopoDS_Vertex& vertex, int beyond, bool isSharp, int& ioRail,
+                Overrun& over) const {
+    int next = ioRail + 1;
+    while (next <= over.rails[1] && IsSameFace(next)) next++;
+    if (next > over.rails[1] || !_rails[size_t(next)].gate.IsSame(edge)) return false;
+    const Rail& rail = _rails[size_t(next)];
+    const Meeting near{{rail.from - rail.round, double(_side)}, PlaceOf(vertex, _skin.GetFace(beyond))};
+    const double across = MeetFace(*rail.patch, _around.Long(beyond).surface, near, {1, 0}, !isSharp).onStrip.Y();
+    const gp_Pnt end = rail.patch->GetWorkSurface()->Value(rail.from - rail.round, across);
+    over.points.push_back({rail.from, across, skins::VertexAt(end)});
+    over.faces.push_back(rail.face), over.gates.push_back(edge);
+    ioRail = next;
+    return true;
+  }
+
   static TopoDS_Vertex VertexOn(const Passage& passage) {
     return skins::VertexAt(BRepAdaptor_Curve(passage.edge).Value(passage.at));
   }
@@ -168,7 +192,7 @@ class Walk {
         // From one stretch to the next it must not go back.
         if ((at[0] < before && over.rails[0] < over.rails[1]) || (at[2] - far) * (end - far) <= 0) return false;
         over.points.push_back({at[0], at[1], skins::VertexAt(line.At(at[2]))});
-        over.cuts.push_back({edge, vertex, at[2]});
+        over.cuts.push_back({edge, vertex, at[2], over.points.back().vertex});
         return true;
       }
     }
@@ -225,6 +249,10 @@ std::vector<TopoDS_Face> IslandsOf(const TopoDS_Face& face) {
 
 }  // namespace
 
+bool Overrun::HasGate(const TopoDS_Edge& iEdge) const {
+  return std::ranges::any_of(gates, [&](const TopoDS_Edge& gate) { return gate.IsSame(iEdge); });
+}
+
 size_t Overrun::PieceAt(double iPlace) const {
   size_t piece = 0;
   while (piece + 1 < pieces.size() && points[piece + 1].place < iPlace + skins::kResolution) piece++;
@@ -260,7 +288,7 @@ std::vector<Overrun> FindOverruns(const Skin& iSkin, const Surroundings& iAround
     if (iChain.closed && rails[0].patch &&
         isOutside(rails[0], (rails[0].from + std::min(rails[0].to, passages[0].place)) / 2)) {
       for (const Rail& rail : iRails)
-        rails.push_back({rail.patch, rail.face, rail.from + length, rail.to + length, length});
+        rails.push_back({rail.patch, rail.face, rail.from + length, rail.to + length, rail.gate, length});
       std::ranges::rotate(passages, passages.begin() + 1);
       passages.back().place += length, passages.back().rail += count;
     }
@@ -341,8 +369,7 @@ Meeting MeetFace(const Patch& iPatch, const Handle(Geom_Surface) & iSurface, con
 
 void Parting::Cut(Surgery& ioSurgery) {
   for (const Overrun& one : _overruns)
-    for (size_t i = 0; i < one.cuts.size(); i++)
-      ioSurgery.Trim(one.cuts[i].edge, one.cuts[i].vertex, one.cuts[i].at, one.points[i + 1].vertex);
+    for (const Overrun::Cut& cut : one.cuts) ioSurgery.Trim(cut.edge, cut.vertex, cut.at, cut.corner);
   TopTools_MapOfShape seen;
   for (const Overrun& one : _overruns)
     for (const Overrun::Piece& piece : one.pieces)
@@ -403,8 +430,10 @@ void Parting::Finish(Change& ioChange) const {
     if (one.parts.size() > 1) ioChange.fallen.push_back(one.parts.front());
   }
   TopTools_MapOfShape seen;
-  for (const Overrun& one : _overruns) {
-    const TopoDS_Face& old = _skin.GetFace(one.face);
+  std::vector<int> faces;
+  for (const Overrun& one : _overruns) faces.insert(faces.end(), one.faces.begin(), one.faces.end());
+  for (const int face : faces) {
+    const TopoDS_Face& old = _skin.GetFace(face);
     if (!seen.Add(old)) continue;
     const auto image =
         std::ranges::find_if(ioChange.modified, [&](const auto& pair) { return pair.first.IsSame(old); });

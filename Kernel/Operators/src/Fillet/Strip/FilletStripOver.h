@@ -7,10 +7,11 @@
 
 namespace fillets {
 
-/// A face that is lower than the ball in places: there the ball leaves it over its border and comes back. As long the
-/// strip ends on the faces behind that border.
+/// A face that is lower than the ball in places, or several in a row: there the ball leaves them over their border and
+/// comes back. As long the strip ends on the faces behind that border.
 struct Overrun {
-  int face;
+  std::vector<int> faces;
+  std::vector<TopoDS_Edge> gates = {};  // between them: the strip covers these
   /// The edges that are covered, in the order of the ball, at least in part.
   struct Piece {
     TopoDS_Edge edge;
@@ -29,8 +30,11 @@ struct Overrun {
     TopoDS_Edge edge;  // between two faces behind the border
     TopoDS_Vertex vertex;
     double at;
+    TopoDS_Vertex corner;  // where it ends now
   };
   std::vector<Cut> cuts;
+
+  bool HasGate(const TopoDS_Edge& iEdge) const;
 
   bool Covers(int iJoint) const { return rails[0] < iJoint && iJoint <= rails[1]; }  // the start of that rail
   size_t PieceAt(double iPlace) const;
@@ -42,7 +46,8 @@ struct Rail {
   const Patch* patch;
   int face;
   double from, to;
-  double round = 0;  // how much farther the places are than on the patch: the ball has come round a ring
+  TopoDS_Edge gate = {};  // from the face before, if the ball passes it beyond its end
+  double round = 0;       // how much farther the places are than on the patch: the ball has come round a ring
 };
 
 /// Where the border of a strip crosses an edge of its face.
