@@ -2,7 +2,9 @@
 // Runs by zones, and blends instead of balls (UseBlendForLinearZones). A blend takes the ball's place
 //
 //   in a zone    its ribbon is a blend from the start: CreatePolyLineExtractCouple in Zones/ZonesOfTool.cpp. One fill
-//                closes each corner, of whatever kind, and all are sewn into the part: Zones/BlendZones.h
+//                closes each corner, of whatever kind; where the edges beyond stay sharp there is none, and the ribbon
+//                goes on to the next face: AutoBase.m/src/Ribbons/FreeEnd.cpp. All are sewn into the part:
+//                Zones/BlendZones.h
 //   in a strip   what could not be sewn gets balls, and the kernel closes its corners. These stay; between them the
 //                middle of each strip gives way to a blend: Zones/StripBlends.h
 //
