@@ -102,7 +102,7 @@ class FormerCells {
       const bool ahead = TopExp::FirstVertex(old).IsSame(first) && TopExp::LastVertex(old).IsSame(last);
       const bool back = TopExp::FirstVertex(old).IsSame(last) && TopExp::LastVertex(old).IsSame(first);
       if (ahead == back || CountOn(iEdge, old, Precision::Confusion()) < int(kShares.size())) continue;
-      for (const TopoDS_Shape& face : _around.FindFromKey(iEdge)) LayOn(TopoDS::Face(face), old, iEdge);
+      for (const TopoDS_Shape& face : _around.FindFromKey(iEdge)) AddPCurve(TopoDS::Face(face), old, iEdge);
       _exchange.Put(iEdge, old.Oriented(ahead ? TopAbs_FORWARD : TopAbs_REVERSED));
       _back.Add(old);
       return;
@@ -139,7 +139,7 @@ class FormerCells {
   }
 
   /// The old edge gets its curve on a new face, in the same period as the edge that lay there.
-  static void LayOn(const TopoDS_Face& iFace, const TopoDS_Edge& ioOld, const TopoDS_Edge& iNew) {
+  static void AddPCurve(const TopoDS_Face& iFace, const TopoDS_Edge& ioOld, const TopoDS_Edge& iNew) {
     if (!ShapeFix_Edge().FixAddPCurve(ioOld, iFace, false, BRep_Tool::Tolerance(ioOld))) return;
     const auto middle = [&](const TopoDS_Edge& edge) {
       double from, to;

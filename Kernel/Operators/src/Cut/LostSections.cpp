@@ -118,7 +118,7 @@ class Crossing {
   }
 
   /// Gives an edge its curves on both faces. OCCT would find any direction for one that ends in a pole.
-  void LayOnBoth(const TopoDS_Edge& iEdge) const {
+  void AddPCurves(const TopoDS_Edge& iEdge) const {
     constexpr int kPieces = 100;
     const BRepAdaptor_Curve curve(iEdge);
     auto parameterAt = [&](double piece) {  // close to each other at the ends
@@ -292,7 +292,7 @@ class Search {
                                  samples.parameters.front(), samples.parameters.back());
     if (!make.IsDone()) return;
     _lost.push_back(make.Edge());
-    iCrossing.LayOnBoth(make.Edge());
+    iCrossing.AddPCurves(make.Edge());
   }
 
   const std::vector<Engine::Place>& _places;

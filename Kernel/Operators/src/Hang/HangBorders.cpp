@@ -36,18 +36,18 @@ HangingRibbons::HangingRibbons(const Walls& iWalls, const Pull& iPull) : _walls(
     }
 }
 
-std::vector<Ribbon> HangingRibbons::Lay(int iWall, double iBottom, double iWidth) const {
+std::vector<Ribbon> HangingRibbons::Build(int iWall, double iBottom, double iWidth) const {
   std::vector<Ribbon> ribbons;
   for (const Line& line : _lines) {
     if (line.wall != iWall) continue;
-    ribbons.push_back(LayFrom(line, iBottom, iWidth));
+    ribbons.push_back(BuildFrom(line, iBottom, iWidth));
     for (int end : {0, 1}) {
       const gp_Vec& normal = line.normals[end];
       if (const QORDraftCorners::Skin* const skin = FindSkin(_pull, PlaceOf(line, end)))
-        ribbons.push_back(LaySkin(*skin, normal, iWall, _pull, iBottom, iWidth));
+        ribbons.push_back(BuildSkin(*skin, normal, iWall, _pull, iBottom, iWidth));
       else if (const QORDraftCorners::Cone* const cone = ConeAt(line, end);
                cone && QORToOcct(cone->normals[0] - cone->normals[1]) * normal > 0)  // the first of both lays it
-        ribbons.push_back(hanging::LayCone(*cone, iWall, _pull, iBottom));
+        ribbons.push_back(hanging::BuildCone(*cone, iWall, _pull, iBottom));
     }
   }
   return ribbons;
@@ -125,11 +125,11 @@ double HangingRibbons::LengthBeyond(const Line& iLine, int iEnd, double iWidth) 
   return kSpare * iWidth * std::max(1., std::tan(std::min(turn, 2.9) / 2));
 }
 
-Ribbon HangingRibbons::LayFrom(const Line& iLine, double iBottom, double iWidth) const {
+Ribbon HangingRibbons::BuildFrom(const Line& iLine, double iBottom, double iWidth) const {
   Ribbon ribbon{iLine.wall, {}, {}};
   if (iLine.normals[0].Magnitude() < .5 || iLine.normals[1].Magnitude() < .5)
     throw Standard_Failure("No surface of this slope hangs from so steep a line");
-  if (LayPlane(iLine, iBottom, iWidth, ribbon) || LayCone(iLine, iBottom, iWidth, ribbon)) return ribbon;
+  if (BuildPlane(iLine, iBottom, iWidth, ribbon) || BuildCone(iLine, iBottom, iWidth, ribbon)) return ribbon;
 
   const BRepAdaptor_Curve curve(iLine.edge);
   Handle(Geom_BoundedSurface) surface = RuledFrom(iLine.edge, [&](double parameter, gp_Vec& oRuling) {
@@ -160,7 +160,7 @@ Ribbon HangingRibbons::LayFrom(const Line& iLine, double iBottom, double iWidth)
   return ribbon;
 }
 
-bool HangingRibbons::LayPlane(const Line& iLine, double iBottom, double iWidth, Ribbon& oRibbon) const {
+bool HangingRibbons::BuildPlane(const Line& iLine, double iBottom, double iWidth, Ribbon& oRibbon) const {
   const BRepAdaptor_Curve curve(iLine.edge);
   const gp_Pnt start = curve.Value(iLine.first), end = curve.Value(iLine.last);
   if (start.Distance(end) < QORResolution || !iLine.normals[0].IsEqual(iLine.normals[1], 1e-5, 1e-5)) return false;
@@ -179,7 +179,7 @@ bool HangingRibbons::LayPlane(const Line& iLine, double iBottom, double iWidth, 
   return true;
 }
 
-bool HangingRibbons::LayCone(const Line& iLine, double iBottom, double iWidth, Ribbon& oRibbon) const {
+bool HangingRibbons::BuildCone(const Line& iLine, double iBottom, double iWidth, Ribbon& oRibbon) const {
   const BRepAdaptor_Curve curve(iLine.edge);
   const auto at = [&](double share) { return curve.Value(iLine.first + share * (iLine.last - iLine.first)); };
   const gce_MakeCirc maker(at(0), at(.3), at(.7));

@@ -14,7 +14,7 @@ class HangingRibbons {
   HangingRibbons(const Walls& iWalls, const Pull& iPull);
 
   /// All that hang from one wall, down to a height. A wall below others has none.
-  std::vector<Ribbon> Lay(int iWall, double iBottom, double iWidth) const;
+  std::vector<Ribbon> Build(int iWall, double iBottom, double iWidth) const;
 
  private:
   struct Line {
@@ -30,9 +30,9 @@ class HangingRibbons {
   gp_Pnt PlaceOf(const Line& iLine, int iEnd) const;
   const QORDraftCorners::Cone* ConeAt(const Line& iLine, int iEnd) const;
   double LengthBeyond(const Line& iLine, int iEnd, double iWidth) const;
-  Ribbon LayFrom(const Line& iLine, double iBottom, double iWidth) const;
-  bool LayPlane(const Line& iLine, double iBottom, double iWidth, Ribbon& oRibbon) const;
-  bool LayCone(const Line& iLine, double iBottom, double iWidth, Ribbon& oRibbon) const;
+  Ribbon BuildFrom(const Line& iLine, double iBottom, double iWidth) const;
+  bool BuildPlane(const Line& iLine, double iBottom, double iWidth, Ribbon& oRibbon) const;
+  bool BuildCone(const Line& iLine, double iBottom, double iWidth, Ribbon& oRibbon) const;
 
   const Walls& _walls;
   const Pull& _pull;

@@ -120,7 +120,7 @@ QORShapeOutcome DividedAtSkins(const TopoDS_Shape& iSolid, const QORShapes& iWal
   return vertices.empty() ? QORShapeOutcome{} : cutting::Imprint(iSolid, cutting::Together(vertices), 0, iProgress);
 }
 
-TopoDS_Shape LayFill(const TopoDS_Edge& iBorder, const TopoDS_Face& iRound, const Pull& iPull, double iReach) {
+TopoDS_Shape BuildFill(const TopoDS_Edge& iBorder, const TopoDS_Face& iRound, const Pull& iPull, double iReach) {
   const BRepAdaptor_Surface round(iRound, false);
   const bool isBar =
       round.GetType() == GeomAbs_Cylinder && round.Cylinder().Axis().Direction().IsNormal(iPull.direction, 1e-6);
@@ -138,7 +138,7 @@ TopoDS_Shape LayFill(const TopoDS_Edge& iBorder, const TopoDS_Face& iRound, cons
   return FaceOn(BRep_Tool::Surface(iRound), u0 - alongU, u1 + alongU, v0 - alongV, v1 + alongV);
 }
 
-Ribbon LayCone(const QORDraftCorners::Cone& iCone, int iWall, const Pull& iPull, double iBottom) {
+Ribbon BuildCone(const QORDraftCorners::Cone& iCone, int iWall, const Pull& iPull, double iBottom) {
   const gp_Pnt apex = QORToOcct(iCone.apex);
   const gp_Vec down = -iPull.Up();
   gp_Vec from = iPull.Level(QORToOcct(iCone.normals[0])) * iPull.Sense();
@@ -157,8 +157,8 @@ Ribbon LayCone(const QORDraftCorners::Cone& iCone, int iWall, const Pull& iPull,
           }};
 }
 
-Ribbon LaySkin(const QORDraftCorners::Skin& iSkin, const gp_Vec& iNormal, int iWall, const Pull& iPull, double iBottom,
-               double iWidth) {
+Ribbon BuildSkin(const QORDraftCorners::Skin& iSkin, const gp_Vec& iNormal, int iWall, const Pull& iPull,
+                 double iBottom, double iWidth) {
   const gp_Pnt start = QORToOcct(iSkin.point);
   const gp_Vec up = iPull.Up();
   const double rise = up * iNormal;

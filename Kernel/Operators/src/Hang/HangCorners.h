@@ -23,12 +23,12 @@ QORShapeOutcome DividedAtSkins(const TopoDS_Shape& iSolid, const QORShapes& iWal
                                const Message_ProgressRange& iProgress);
 
 /// A round beyond one of its borders, on its own surface. Null where that does not run level.
-TopoDS_Shape LayFill(const TopoDS_Edge& iBorder, const TopoDS_Face& iRound, const Pull& iPull, double iReach);
+TopoDS_Shape BuildFill(const TopoDS_Edge& iBorder, const TopoDS_Face& iRound, const Pull& iPull, double iReach);
 
 // Both down to a height.
-Ribbon LayCone(const QORDraftCorners::Cone& iCone, int iWall, const Pull& iPull, double iBottom);
+Ribbon BuildCone(const QORDraftCorners::Cone& iCone, int iWall, const Pull& iPull, double iBottom);
 /// It goes on from the last ruling of a ribbon, which has that normal and that width.
-Ribbon LaySkin(const QORDraftCorners::Skin& iSkin, const gp_Vec& iNormal, int iWall, const Pull& iPull, double iBottom,
-               double iWidth);
+Ribbon BuildSkin(const QORDraftCorners::Skin& iSkin, const gp_Vec& iNormal, int iWall, const Pull& iPull,
+                 double iBottom, double iWidth);
 
 }  // namespace hanging

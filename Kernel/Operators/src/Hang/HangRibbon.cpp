@@ -239,9 +239,9 @@ Ends FindEnds(const Walls& iWalls, const Wall& iWall, WayOf iWayOf) {
 
 // ---------------------------------------------------------------- ribbons
 
-class Laying {
+class RibbonBuilder {
  public:
-  Laying(const TopoDS_Shape& iSolid, const Walls& iWalls, const Pull& iPull)
+  RibbonBuilder(const TopoDS_Shape& iSolid, const Walls& iWalls, const Pull& iPull)
       : _walls(iWalls), _pull(iPull), _hanging(iWalls, iPull) {
     Ground ground(iSolid, iPull);
     for (const Wall& wall : iWalls.GetWalls()) {
@@ -274,7 +274,7 @@ class Laying {
     }
   }
 
-  std::vector<Ribbon> Lay(int iRank) const {
+  std::vector<Ribbon> Build(int iRank) const {
     const Wall& wall = _walls.GetWalls()[size_t(iRank)];
     // The inside of a lying tube would be filled, and the mold still could not come there.
     if (_covered.count(wall.face)) throw Standard_Failure("It is the side of a hole that no mold leaves");
@@ -283,18 +283,18 @@ class Laying {
     for (const Border& border : wall.borders)
       if (const auto beside = _extents.find(border.beyond); beside != _extents.end())
         extent.width = std::max(extent.width, beside->second.reach);
-    if (_walls.Hangs() || wall.Reflects()) return _hanging.Lay(iRank, extent.bottom, extent.width);
+    if (_walls.Hangs() || wall.Reflects()) return _hanging.Build(iRank, extent.bottom, extent.width);
     const BRepAdaptor_Surface surface(_walls.FaceAt(wall.face), false);
     Ribbon ribbon{iRank, {}, {}};
     const bool upright = surface.GetType() == GeomAbs_Cylinder &&
                          surface.Cylinder().Axis().Direction().IsParallel(_pull.direction, 1e-6);
     if (surface.GetType() == GeomAbs_Plane || GeomLib_IsPlanarSurface(surface.Surface().Surface(), 1e-6).IsPlanar())
-      LayPlane(wall, extent, ribbon);
+      BuildPlane(wall, extent, ribbon);
     else if (upright || (surface.GetType() == GeomAbs_Sphere && FindTopLine(wall)) ||
              (surface.GetType() == GeomAbs_Cone && surface.Cone().Axis().Direction().IsParallel(_pull.direction, 1e-6)))
-      LayCone(wall, extent, surface, ribbon);
+      BuildCone(wall, extent, surface, ribbon);
     else
-      LayFreely(wall, extent, surface, ribbon);
+      BuildFreely(wall, extent, surface, ribbon);
     return {ribbon};
   }
   double GetReach() const { return _reach; }  // the widest shift of all ribbons
@@ -318,7 +318,7 @@ class Laying {
     return iLevel * std::cos(_pull.angle) + gp_Vec(_pull.direction) * std::sin(_pull.angle);
   }
 
-  void LayPlane(const Wall& iWall, const Extent& iExtent, Ribbon& oRibbon) const {
+  void BuildPlane(const Wall& iWall, const Extent& iExtent, Ribbon& oRibbon) const {
     const gp_Vec up = _pull.Up(), along = up.Crossed(iWall.level), normal = Inclined(iWall.level);
     // The plane goes through the highest point of the border; the wall itself may lean already.
     const double neutral = _walls.ChainOf(iWall).neutral;
@@ -348,7 +348,7 @@ class Laying {
     oRibbon.standsOut = [=](const gp_Pnt& iPoint) { return gp_Vec(origin, iPoint) * normal; };
   }
 
-  void LayCone(const Wall& iWall, const Extent& iExtent, const BRepAdaptor_Surface& iSurface, Ribbon& oRibbon) const {
+  void BuildCone(const Wall& iWall, const Extent& iExtent, const BRepAdaptor_Surface& iSurface, Ribbon& oRibbon) const {
     const gp_Vec up = _pull.Up();
     const double neutral = _walls.ChainOf(iWall).neutral;
     const GeomAbs_SurfaceType type = iSurface.GetType();
@@ -420,7 +420,8 @@ class Laying {
   }
 
   /// Ruled along the lines of steepest descent from a level section of the wall.
-  void LayFreely(const Wall& iWall, const Extent& iExtent, const BRepAdaptor_Surface& iSurface, Ribbon& oRibbon) const {
+  void BuildFreely(const Wall& iWall, const Extent& iExtent, const BRepAdaptor_Surface& iSurface,
+                   Ribbon& oRibbon) const {
     const gp_Vec up = _pull.Up();
     const double top = TopOf(iWall, iExtent);
     const TopoDS_Face& face = _walls.FaceAt(iWall.face);
@@ -458,11 +459,11 @@ class Laying {
       }
       if (off < QORResolution / 10) surface = ruled;
     }
-    LayOn(surface, iWall, iExtent, oRibbon);
+    BuildOn(surface, iWall, iExtent, oRibbon);
   }
 
   /// A ruled surface, continued beyond the ends of its wall.
-  void LayOn(Handle(Geom_BoundedSurface) surface, const Wall& iWall, const Extent& iExtent, Ribbon& oRibbon) const {
+  void BuildOn(Handle(Geom_BoundedSurface) surface, const Wall& iWall, const Extent& iExtent, Ribbon& oRibbon) const {
     // The rows run one way along the wall; its borders tell which end is which.
     const Handle(ShapeAnalysis_Surface) places = new ShapeAnalysis_Surface(surface);
     const Ends ends =
@@ -616,7 +617,7 @@ TopoDS_Shape FloorUnder(const Wall& iWall, const Border& iKeel, const Walls& iWa
       .Shape();
 }
 
-void LayCaps(const Walls& iWalls, const Pull& iPull, double iReach, double iDrop, Ribbons& ioRibbons) {
+void BuildCaps(const Walls& iWalls, const Pull& iPull, double iReach, double iDrop, Ribbons& ioRibbons) {
   TopTools_MapOfShape done;
   const auto close = [&](const Wall& wall, const Border& border, bool isHeel) {
     if (IsKeel(wall, border, iWalls, iPull))
@@ -635,7 +636,7 @@ void LayCaps(const Walls& iWalls, const Pull& iPull, double iReach, double iDrop
     if (isSide || BRepAdaptor_Surface(beyond, false).GetType() != GeomAbs_Plane) {
       if (!done.Add(border.edge)) return;
       const TopoDS_Edge edge = EdgeOn(beyond, border.edge);
-      TopoDS_Shape cap = border.filled ? LayFill(edge, beyond, iPull, reach) : TopoDS_Shape();
+      TopoDS_Shape cap = border.filled ? BuildFill(edge, beyond, iPull, reach) : TopoDS_Shape();
       if (cap.IsNull()) cap = StraightOn(edge, beyond, iWalls, wall, iPull, reach, iDrop, border.filled);
       if (!cap.IsNull()) ioRibbons.caps.push_back({cap, beyond});
       return;
@@ -661,18 +662,18 @@ void LayCaps(const Walls& iWalls, const Pull& iPull, double iReach, double iDrop
 
 }  // namespace
 
-Ribbons LayRibbons(const TopoDS_Shape& iSolid, const Walls& iWalls, const Pull& iPull) {
+Ribbons BuildRibbons(const TopoDS_Shape& iSolid, const Walls& iWalls, const Pull& iPull) {
   Ribbons laid;
-  Laying laying(iSolid, iWalls, iPull);
+  RibbonBuilder builder(iSolid, iWalls, iPull);
   for (size_t i = 0; i < iWalls.GetWalls().size(); i++) {
     try {
-      for (const Ribbon& ribbon : laying.Lay(int(i))) laid.ribbons.push_back(ribbon);
+      for (const Ribbon& ribbon : builder.Build(int(i))) laid.ribbons.push_back(ribbon);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
       laid.faults.push_back({{iWalls.FaceAt(iWalls.GetWalls()[i].face)}, failure.GetMessageString()});
     }
   }
-  LayCaps(iWalls, iPull, laying.GetReach(), laying.GetDrop(), laid);
+  BuildCaps(iWalls, iPull, builder.GetReach(), builder.GetDrop(), laid);
   return laid;
 }
 

@@ -367,32 +367,32 @@ class Skirt {
  public:
   Skirt(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, bool iHangs)
       : _solid(iSolid), _given(iWalls), _pull(iPull), _walls(iSolid, iWalls, iPull, iHangs) {
-    _laid = LayRibbons(iSolid, _walls, iPull);
-    for (const Ribbon& ribbon : _laid.ribbons) {
+    _built = BuildRibbons(iSolid, _walls, iPull);
+    for (const Ribbon& ribbon : _built.ribbons) {
       _cutters.push_back(ribbon.face);
       _origins.push_back(_walls.FaceAt(_walls.GetWalls()[size_t(ribbon.wall)].face));
     }
-    for (const Cap& cap : _laid.caps) {
+    for (const Cap& cap : _built.caps) {
       _cutters.push_back(cap.shape);
       _origins.push_back(cap.origin);
     }
   }
-  const std::vector<QORShapeFault>& GetFaults() const { return _laid.faults; }
+  const std::vector<QORShapeFault>& GetFaults() const { return _built.faults; }
   /// One room lies before walls that go smoothly into each other: it stays open where one of them has no ribbon. If
   /// that is so for most ribbons, the others are better tried without them.
   bool IsHopeless() const {
     std::set<int> open;
-    for (const QORShapeFault& fault : _laid.faults) open.insert(_walls.RankOf(fault.cells[0]));
+    for (const QORShapeFault& fault : _built.faults) open.insert(_walls.RankOf(fault.cells[0]));
     for (size_t before = 0; before != open.size();) {
       before = open.size();
       for (const Wall& wall : _walls.GetWalls())
         for (const Border& border : wall.borders)
           if (border.smooth && !border.IsTop() && !border.IsFoot() && open.count(border.beyond)) open.insert(wall.face);
     }
-    const size_t lost = size_t(std::ranges::count_if(_laid.ribbons, [&](const Ribbon& ribbon) {
+    const size_t lost = size_t(std::ranges::count_if(_built.ribbons, [&](const Ribbon& ribbon) {
       return open.count(_walls.GetWalls()[size_t(ribbon.wall)].face) > 0;
     }));
-    return _laid.ribbons.empty() || 2 * lost > _laid.ribbons.size();
+    return _built.ribbons.empty() || 2 * lost > _built.ribbons.size();
   }
   /// To look at the whole part and to lay the surfaces, in milliseconds.
   double GetEffort() const { return double(_walls.CountFaces()) / 16 + double(_cutters.size()); }
@@ -458,7 +458,7 @@ class Skirt {
     if (cut.TakesTooLong()) return {{}, {}, {{_given, kTooLong}}};
     if (cut.IsEndless()) return {{}, {}, {{_given, kEndless}}};
     if (!cut.IsDone()) return {{}, {}, {{_given, "The part cannot be cut along these walls"}}};
-    const Rooms rooms(cut, _walls, _laid, _pull);
+    const Rooms rooms(cut, _walls, _built, _pull);
     if (!rooms.CountTaken()) return {{}, {}, {{_given, WhyOpen()}}};
     const QORShapes skin = rooms.GetSkin();
     if (skin.empty()) return {{}, {}, {{_given, "Nothing of the part would be left between the inclined walls"}}};
@@ -533,7 +533,7 @@ class Skirt {
   const QORShapes& _given;
   const Pull& _pull;
   Walls _walls;
-  Ribbons _laid;
+  Ribbons _built;
   QORShapes _cutters, _origins;  // side by side
 };
 

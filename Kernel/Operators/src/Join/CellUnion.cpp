@@ -26,13 +26,13 @@ class Rebuilding {
  public:
   Rebuilding(const FaceUnion& iFaces, const EdgeUnion& iEdges) : _faces(iFaces), _edges(iEdges) {
     MakeSurfaces();
-    LayEdges();
+    AddEdges();
   }
-  bool IsIdle() const { return _laid.empty() && !_anyJoined; }
+  bool IsIdle() const { return _added.empty() && !_anyJoined; }
   QORShapeOutcome Apply(const TopoDS_Shape& iShape);
 
  private:
-  struct Laid {  // an edge that is to be made
+  struct AddedEdge {  // an edge that is to be made
     EdgeUnion::Run run;
     std::vector<std::pair<TopoDS_Face, Handle(Geom2d_Curve)>> curves;
     double gap = 0;     // to the farthest one
@@ -40,9 +40,9 @@ class Rebuilding {
     double GetTolerance() const { return gap <= kRounding * former ? former : std::max(1e-7, kMargin * gap); }
   };
   void MakeSurfaces();
-  void LayEdges();
+  void AddEdges();
   bool IsOnNewSurface(int iGroup) const;
-  bool Lay(const EdgeUnion::Run& iRun);
+  bool AddEdge(const EdgeUnion::Run& iRun);
   Handle(Geom2d_Curve) CurveOn(const TopoDS_Face& iFace, int iGroup, const EdgeUnion::Run& iRun, double iLimit) const;
   int SideIn(int iGroup, int iEdge) const;
   void ExchangeVertices();
@@ -54,7 +54,7 @@ class Rebuilding {
   const EdgeUnion& _edges;
   std::vector<TopoDS_Face> _surfaces;  // of each group a face: without borders yet where several become one
   bool _anyJoined = false;
-  std::vector<Laid> _laid;
+  std::vector<AddedEdge> _added;
   Exchange _exchange;
 };
 
@@ -78,13 +78,13 @@ void Rebuilding::MakeSurfaces() {
   }
 }
 
-void Rebuilding::LayEdges() {
+void Rebuilding::AddEdges() {
   for (const EdgeUnion::Run& run : _edges.GetRuns()) {
     if (run.pieces.empty() || _faces.IsGone(run.pieces[0].edge) || run.curve.IsNull()) continue;
-    if (run.pieces.size() > 1 && Lay(run)) continue;
+    if (run.pieces.size() > 1 && AddEdge(run)) continue;
     const std::vector<int>& sides = _faces.SidesOf(run.pieces[0].edge);
     if (std::any_of(sides.begin(), sides.end(), [&](int side) { return IsOnNewSurface(_faces.GroupOf(side)); }))
-      for (const EdgeUnion::Piece& piece : run.pieces) Lay(_edges.RunOf(piece.edge));
+      for (const EdgeUnion::Piece& piece : run.pieces) AddEdge(_edges.RunOf(piece.edge));
   }
 }
 
@@ -138,38 +138,38 @@ Handle(Geom2d_Curve) Rebuilding::CurveOn(const TopoDS_Face& iFace, int iGroup, c
 }
 
 // False when several pieces would not lie on their faces as one edge.
-bool Rebuilding::Lay(const EdgeUnion::Run& iRun) {
+bool Rebuilding::AddEdge(const EdgeUnion::Run& iRun) {
   const TopoDS_Edge edge = _faces.EdgeAt(iRun.pieces[0].edge);
-  Laid laid{iRun, {}};
+  AddedEdge added{iRun, {}};
   for (const EdgeUnion::Piece& piece : iRun.pieces)
-    laid.former = std::max(laid.former, BRep_Tool::Tolerance(_faces.EdgeAt(piece.edge)));
-  const double limit = std::max(1e-6, laid.former);
+    added.former = std::max(added.former, BRep_Tool::Tolerance(_faces.EdgeAt(piece.edge)));
+  const double limit = std::max(1e-6, added.former);
   bool asItWas = iRun.pieces.size() == 1;
   for (int side : _faces.SidesOf(iRun.pieces[0].edge)) {
     const int group = _faces.GroupOf(side);
     const TopoDS_Face& face = _surfaces[group];
     const Handle(Geom2d_Curve) on = CurveOn(face, group, iRun, limit);
-    for (auto& [other, there] : laid.curves)  // a full turn apart on one surface object: two curves for each piece
+    for (auto& [other, there] : added.curves)  // a full turn apart on one surface object: two curves for each piece
       if (iRun.pieces.size() > 1 && !on.IsNull() && !there.IsNull() &&
           BRep_Tool::Surface(other) == BRep_Tool::Surface(face) &&
           on->Value(iRun.first).Distance(there->Value(iRun.first)) > 1e-6)
         return false;
-    laid.curves.push_back({face, on});
-    laid.gap = std::max(laid.gap, GapOf(GeomAdaptor_Curve(iRun.curve, iRun.first, iRun.last), face, on));
+    added.curves.push_back({face, on});
+    added.gap = std::max(added.gap, GapOf(GeomAdaptor_Curve(iRun.curve, iRun.first, iRun.last), face, on));
     asItWas &= on.IsNull() || !IsOnNewSurface(group);
   }
-  if (iRun.pieces.size() > 1 && laid.gap > limit) return false;
-  if (!asItWas || laid.gap > BRep_Tool::Tolerance(edge)) _laid.push_back(laid);
+  if (iRun.pieces.size() > 1 && added.gap > limit) return false;
+  if (!asItWas || added.gap > BRep_Tool::Tolerance(edge)) _added.push_back(added);
   return true;
 }
 
 // A vertex reaches to the ends of its edges, and as far as these do, up to rounding.
 void Rebuilding::ExchangeVertices() {
   std::map<int, double> reach;
-  for (const Laid& laid : _laid)
-    for (auto [vertex, end] : {std::pair(laid.run.from, laid.run.first), {laid.run.to, laid.run.last}}) {
+  for (const AddedEdge& added : _added)
+    for (auto [vertex, end] : {std::pair(added.run.from, added.run.first), {added.run.to, added.run.last}}) {
       const TopoDS_Vertex old = _edges.VertexAt(vertex);
-      const double gap = BRep_Tool::Pnt(old).Distance(laid.run.curve->Value(end)), wide = laid.GetTolerance();
+      const double gap = BRep_Tool::Pnt(old).Distance(added.run.curve->Value(end)), wide = added.GetTolerance();
       reach[vertex] = std::max({reach[vertex], gap, wide > kRounding * BRep_Tool::Tolerance(old) ? wide : 0});
     }
   for (auto [vertex, tolerance] : reach) {
@@ -183,15 +183,15 @@ void Rebuilding::ExchangeVertices() {
 
 void Rebuilding::ExchangeEdges() {
   BRep_Builder builder;
-  for (const Laid& laid : _laid) {
+  for (const AddedEdge& added : _added) {
     TopoDS_Edge edge;
-    builder.MakeEdge(edge, laid.run.curve, laid.GetTolerance());
-    for (auto& [face, curve] : laid.curves)
-      if (!curve.IsNull()) builder.UpdateEdge(edge, curve, face, laid.GetTolerance());
-    builder.Range(edge, laid.run.first, laid.run.last);
-    builder.Add(edge, _exchange.ImageOf(_edges.VertexAt(laid.run.from)).Oriented(TopAbs_FORWARD));
-    builder.Add(edge, _exchange.ImageOf(_edges.VertexAt(laid.run.to)).Oriented(TopAbs_REVERSED));
-    for (const EdgeUnion::Piece& piece : laid.run.pieces)
+    builder.MakeEdge(edge, added.run.curve, added.GetTolerance());
+    for (auto& [face, curve] : added.curves)
+      if (!curve.IsNull()) builder.UpdateEdge(edge, curve, face, added.GetTolerance());
+    builder.Range(edge, added.run.first, added.run.last);
+    builder.Add(edge, _exchange.ImageOf(_edges.VertexAt(added.run.from)).Oriented(TopAbs_FORWARD));
+    builder.Add(edge, _exchange.ImageOf(_edges.VertexAt(added.run.to)).Oriented(TopAbs_REVERSED));
+    for (const EdgeUnion::Piece& piece : added.run.pieces)
       _exchange.Put(_faces.EdgeAt(piece.edge), edge.Oriented(piece.onto.sense < 0 ? TopAbs_REVERSED : TopAbs_FORWARD));
   }
 }
@@ -250,8 +250,8 @@ QORShapeOutcome Rebuilding::Apply(const TopoDS_Shape& iShape) {
   for (int edge = 0; edge < _faces.CountEdges(); edge++)
     if (_faces.IsGone(edge)) tellOfDeletion(_faces.EdgeAt(edge));
   for (int vertex : _edges.GetLonely()) tellOfDeletion(_edges.VertexAt(vertex));
-  for (const Laid& laid : _laid)
-    for (int vertex : laid.run.within) tellOfDeletion(_edges.VertexAt(vertex));
+  for (const AddedEdge& added : _added)
+    for (int vertex : added.run.within) tellOfDeletion(_edges.VertexAt(vertex));
   return outcome;
 }
 

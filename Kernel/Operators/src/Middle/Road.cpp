@@ -115,8 +115,8 @@ bool AreWorthPieces(const Census& iMore, const Census& iFewer) {
 class Road {
  public:
   /// `ioKnown`: of the same walls.
-  Road(const walls::Pairing& iPairing, const Wishes& iWishes, KnownPieces& ioKnown)
-      : _pairing(iPairing), _wishes(iWishes), _known(ioKnown), _sides(iPairing) {}
+  Road(const walls::Pairing& iPairing, const Options& iOptions, KnownPieces& ioKnown)
+      : _pairing(iPairing), _options(iOptions), _known(ioKnown), _sides(iPairing) {}
 
   Found Run() {
     Found found = Sound(Find());
@@ -131,9 +131,9 @@ class Road {
     if (flaws.outside < kSome || flaws.leaving.empty()) return iFound;
     // A face of the solid in the plane of one that leaves it may leave a gap in the line by which both are cut.
     for (const double wider : {1., 0., 10.}) {
-      _wishes.poll();
+      _options.poll();
       const TopoDS_Shape within =
-          WithinPart(_pairing, iFound.shape, flaws.leaving, wider * FuzzOf(_pairing), _wishes.progress());
+          WithinPart(_pairing, iFound.shape, flaws.leaving, wider * FuzzOf(_pairing), _options.progress());
       if (within.IsNull()) continue;
       Found next = Sound(Counted(within));
       next.isJoined = iFound.isJoined;
@@ -147,7 +147,7 @@ class Road {
   /// These sheets cut by each other.
   Found Joined(const QORShapes& iSheets) const {
     return WithoutSlits(
-        Sound(Trimmed(Counted(cutting::Together(CutByEachOther(iSheets, FuzzOf(_pairing), _wishes.progress()))))));
+        Sound(Trimmed(Counted(cutting::Together(CutByEachOther(iSheets, FuzzOf(_pairing), _options.progress()))))));
   }
 
   /// Flat walls go on to where a lump begins, behind the roundings at their foot.
@@ -226,7 +226,7 @@ class Road {
 
  private:
   Found Find() {
-    _isFlat = _wishes.isFlat && !_wishes.isApart;
+    _isFlat = _options.isFlat && !_options.isApart;
     if (_isFlat)
       if (Found board = Counted(FindBoard(kMostlyWalls, true)); board.census.IsWhole()) return board;
     _isFlat = false;
@@ -235,35 +235,35 @@ class Road {
     if (!_isFlat) return found;
     std::vector<walls::Side> sides;
     for (const BuiltSide& built : _built) sides.push_back(built.side);
-    return Counted(WithSteps(_sides, sides, found.shape, FuzzOf(_pairing), _wishes.poll, _wishes.progress));
+    return Counted(WithSteps(_sides, sides, found.shape, FuzzOf(_pairing), _options.poll, _options.progress));
   }
 
   Found Walk() {
-    _open = _wishes.sides.empty() ? _sides.Choose() : _wishes.sides;
+    _open = _options.sides.empty() ? _sides.Choose() : _options.sides;
     for (const walls::Side& side : _open)
       for (const walls::Side& faces : {side, _sides.OtherOf(side)}) _chosen.insert(faces.begin(), faces.end());
-    if (!_wishes.isApart) UniteOverFolds();
-    if ((_open.size() > 1 || HasMore(_open)) && !_wishes.isApart) {
+    if (!_options.isApart) UniteOverFolds();
+    if ((_open.size() > 1 || HasMore(_open)) && !_options.isApart) {
       if (const TopoDS_Shape board = FindBoard(BoardPlan::kAllOver); !board.IsNull()) _board = Counted(board);
       if (_board && ShareWithout(_board->census) < kBetter) return *_board;
-      if (_wishes.isFlat) MovePlainSides();
+      if (_options.isFlat) MovePlainSides();
     }
-    if (!_wishes.isApart) MoveFlights();
+    if (!_options.isApart) MoveFlights();
     _isAlone = _open.size() + _built.size() == 1;
     while (!_open.empty()) {
       const walls::Side side = _open.front();
       _open.erase(_open.begin());
       for (const walls::Side& part : MoveSide(side)) _open.push_back(part);
       // Several sides are one piece only when they are joined, which ends here anyway.
-      if (_wishes.isWholeOnly && !_isAlone && HaveLost()) return Counted({});
+      if (_options.isWholeOnly && !_isAlone && HaveLost()) return Counted({});
     }
     QORShapes sheets;
     for (const BuiltSide& side : _built) sheets.push_back(side.moved.shell);
-    if (sheets.empty() && !_wishes.isApart && _wishes.least <= 0)  // no border of a side could be followed
-      return Counted(FindByPieces(_sides, Census(_pairing, {}), _known, _wishes.poll, _wishes.progress));
+    if (sheets.empty() && !_options.isApart && _options.least <= 0)  // no border of a side could be followed
+      return Counted(FindByPieces(_sides, Census(_pairing, {}), _known, _options.poll, _options.progress));
     Found best = Counted(cutting::Together(sheets));
-    if (_wishes.isApart || sheets.empty() || best.census.covered < _wishes.least) return best;
-    if (_wishes.isWholeOnly && HaveLost()) return best;
+    if (_options.isApart || sheets.empty() || best.census.covered < _options.least) return best;
+    if (_options.isWholeOnly && HaveLost()) return best;
     // Where no side holds most of its walls there is no middle that joining could complete.
     if (IsFreeFormBlock() && best.census.covered < kHalf) return WithoutSlits(best);
     Found near = best;  // its borders have not gone through what they meet
@@ -285,7 +285,7 @@ class Road {
   /// each other's middles. By itself each reaches as far as it is a wall; then their corners are closed. Webs that no
   /// side was chosen for count only where the others do not do.
   Found WithEachApart(const Found& iBest) {
-    if (_pairing.explained >= kWallsCount || iBest.census.covered > kAll || _wishes.isWholeOnly) return iBest;
+    if (_pairing.explained >= kWallsCount || iBest.census.covered > kAll || _options.isWholeOnly) return iBest;
     for (const bool hasWebs : {false, true}) {
       const QORShapes sheets = MoveEach(hasWebs);
       if (sheets.size() < 2) continue;
@@ -305,7 +305,7 @@ class Road {
     }
     QORShapes sheets;
     for (const int face : carriers) {
-      _wishes.poll();
+      _options.poll();
       BuiltSide built = Build(_store, {face});
       if (built.moved.shell.IsNull() || !AreElementary(built)) return {};
       if (const walls::Side other = _sides.OtherOf({face}); SightOf({face}, other).full < kFull)
@@ -331,7 +331,7 @@ class Road {
     Found joined = ioBest;  // up to each other's middles, also where that leaves gaps
     for (const bool isFar : {false, true}) {
       if (ioBest.census.IsWhole()) break;
-      _wishes.poll();
+      _options.poll();
       if (isFar)
         if (Found closed = JoinedOverSlits(joined); closed.census.pieces == 1 && closed.census.inside < kNearlyClosed &&
                                                     closed.census.covered > moved.covered - kBetter) {
@@ -339,7 +339,7 @@ class Road {
           break;
         }
       if (isFar && IsFreeFormBlock() && joined.census.covered < kTorn * moved.covered) break;
-      const TopoDS_Shape grown = Join(_sides, _built, moved, isFar, _wishes.progress);
+      const TopoDS_Shape grown = Join(_sides, _built, moved, isFar, _options.progress);
       if (grown.IsNull()) continue;
       Found next = Trimmed(Counted(grown));
       if (!isFar) joined = next;
@@ -367,9 +367,9 @@ class Road {
     const bool isBlock = _pairing.explained < kWallsCount;
     const double least = isBlock ? iBest.census.covered + kOwnWall : 0;
     const bool mayHavePieces = !isBlock || (iBest.census.pieces > 0 && least < 1 && !IsFreeFormBlock());
-    if (mayHavePieces && isLacking && !_wishes.isWholeOnly) {
-      _wishes.poll();
-      const TopoDS_Shape pieces = FindByPieces(_sides, iBest.census, _known, _wishes.poll, _wishes.progress);
+    if (mayHavePieces && isLacking && !_options.isWholeOnly) {
+      _options.poll();
+      const TopoDS_Shape pieces = FindByPieces(_sides, iBest.census, _known, _options.poll, _options.progress);
       if (Found next = WithoutTails(Counted(pieces));
           (_pairing.explained > kMostlyWalls || AreWorthPieces(next.census, iBest.census)) &&
           next.census.covered >= least && IsBetter(next.census, iBest.census) &&
@@ -394,7 +394,7 @@ class Road {
     if (closed.census.pieces < 2 || closed.census.inside >= iFound.census.inside) return closed;
     QORShapes pieces;
     cutting::AppendParts(cutting::Assembled(cutting::CellsOf(closed.shape, TopAbs_FACE)), pieces);
-    const QORShapes cut = CutByEachOther(pieces, FuzzOf(_pairing), _wishes.progress());
+    const QORShapes cut = CutByEachOther(pieces, FuzzOf(_pairing), _options.progress());
     if (cut.empty()) return closed;
     Found next = Trimmed(Counted(cutting::Together(cut)));
     return next.census.GetWorth() > closed.census.GetWorth() ? Sound(std::move(next)) : closed;
@@ -492,7 +492,7 @@ class Road {
 
   void FillFootprints(Found& ioBest) const {
     if (ioBest.census.inside <= 0) return;
-    const TopoDS_Shape filled = WithFootprintsFilled(_sides, ioBest.census, _wishes.progress);
+    const TopoDS_Shape filled = WithFootprintsFilled(_sides, ioBest.census, _options.progress);
     if (filled.IsNull()) return;
     Found next = Counted(filled);
     if (next.census.GetWorth() > ioBest.census.GetWorth()) ioBest = std::move(next);
@@ -500,8 +500,8 @@ class Road {
 
   void GrowIfApart(Found& ioBest, const TopoDS_Shape& iApart) const {
     if (ioBest.census.pieces < 2 || iApart.IsNull()) return;
-    _wishes.poll();
-    const TopoDS_Shape grown = GrowTogether(_pairing, iApart, _wishes.progress());
+    _options.poll();
+    const TopoDS_Shape grown = GrowTogether(_pairing, iApart, _options.progress());
     if (grown.IsNull()) return;
     Found next = Trimmed(Counted(grown));
     if (next.census.pieces < ioBest.census.pieces && next.census.GetWorth() > ioBest.census.GetWorth())
@@ -523,8 +523,8 @@ class Road {
       }
       const Uncut uncut(room, face);
       if ((cuts += uncut.near.size()) > kMostCuts) return {};
-      _wishes.poll();
-      const QORShapes inside = WithinSolid(room, uncut, _wishes.progress()).value_or(QORShapes{face});
+      _options.poll();
+      const QORShapes inside = WithinSolid(room, uncut, _options.progress()).value_or(QORShapes{face});
       isAny |= inside.size() != 1 || !inside[0].IsSame(face);
       faces.insert(faces.end(), inside.begin(), inside.end());
     }
@@ -556,7 +556,7 @@ class Road {
         _steps[_open[flight.sides[0]]] = flight.between;
         continue;
       }
-      _wishes.poll();
+      _options.poll();
       BuiltSide built = Build(_store, flight.walls, {.between = flight.between});
       if (!built.moved.lost.empty() || built.moved.shell.IsNull()) continue;
       for (const size_t side : flight.sides) _open[side].clear();
@@ -567,7 +567,7 @@ class Road {
 
   void MovePlainSides() {
     for (const walls::Side& plain : FindPlainSides(_sides, _open)) {
-      _wishes.poll();
+      _options.poll();
       std::optional<BuiltSide> flat = BuildFlat(_store, plain);
       if (!flat) continue;
       std::erase_if(_open, [&](const walls::Side& side) {
@@ -584,8 +584,8 @@ class Road {
   }
 
   BuiltSide BuildBest(const walls::Side& iSide) {
-    _wishes.poll();
-    if (_wishes.isFlat && !_wishes.isApart)
+    _options.poll();
+    if (_options.isFlat && !_options.isApart)
       if (std::optional<BuiltSide> flat = BuildFlat(_store, iSide)) return std::move(*flat);
     if (const double level = LevelBeside(iSide); level > 0)
       if (BuiltSide even = Build(_store, iSide, {.isLevelled = true, .level = level}); even.moved.lost.empty())
@@ -595,10 +595,10 @@ class Road {
     std::optional<BuiltSide> levelled;
     if (HasOneThickness(iSide)) levelled = Build(_store, iSide, {.isLevelled = true});
     if (levelled && levelled->moved.lost.empty()) return std::move(*levelled);
-    for (const BuildWishes& wishes :
-         {BuildWishes{.hasRoundBends = false}, BuildWishes{.isOneField = true}, BuildWishes{.isLevelled = true}}) {
-      if ((!wishes.hasRoundBends && !built.hasRoundBends) || (wishes.isOneField && HasSteps(iSide))) continue;
-      BuiltSide other = wishes.isLevelled && levelled ? std::move(*levelled) : Build(_store, iSide, wishes);
+    for (const SideOptions& options :
+         {SideOptions{.hasRoundBends = false}, SideOptions{.isOneField = true}, SideOptions{.isLevelled = true}}) {
+      if ((!options.hasRoundBends && !built.hasRoundBends) || (options.isOneField && HasSteps(iSide))) continue;
+      BuiltSide other = options.isLevelled && levelled ? std::move(*levelled) : Build(_store, iSide, options);
       if (other.moved.lost.size() < built.moved.lost.size()) built = std::move(other);
       if (built.moved.lost.empty()) break;
     }
@@ -823,7 +823,7 @@ class Road {
   }
 
   const walls::Pairing& _pairing;
-  const Wishes& _wishes;
+  const Options& _options;
   KnownPieces& _known;
   const walls::Sides _sides;
   MiddleStore _store{_sides};
@@ -868,17 +868,17 @@ double ShareLacking(const walls::Pairing& iPairing, const walls::Pairing& iMore,
 
 /// What many faces make up, or what tapers, may be a wall only together. The middle that such pairs give counts where
 /// it holds more, and nothing else got worse for that.
-void TakeWithParts(Found& ioFound, walls::Pairing& ioPairing, const std::vector<int>& iParts, Wishes iWishes) try {
+void TakeWithParts(Found& ioFound, walls::Pairing& ioPairing, const std::vector<int>& iParts, Options iOptions) try {
   constexpr double kLeast = 0.02, kWon = 0.01;  // shares of all walls: that are worth the time, and the change
   walls::Pairing more = ioPairing;
   bool isAny = false;
   for (const int i : iParts)
-    if (iWishes.mostThick <= 0 || more.pairs[i].thickness <= iWishes.mostThick) more.pairs[i].isWall = isAny = true;
+    if (iOptions.mostThick <= 0 || more.pairs[i].thickness <= iOptions.mostThick) more.pairs[i].isWall = isAny = true;
   if (!isAny) return;
   const Census before(more, ioFound.shape, ioFound.census.meshed);
   if (ShareLacking(ioPairing, more, before) < kLeast) return;
-  iWishes.poll();
-  iWishes.least = before.covered + kWon;
+  iOptions.poll();
+  iOptions.least = before.covered + kWon;
   const walls::Sides sides(more);
   const Flaws flaws(more, ioFound.shape, before);
   KnownPieces known;
@@ -887,10 +887,10 @@ void TakeWithParts(Found& ioFound, walls::Pairing& ioPairing, const std::vector<
   for (const walls::Sides::Webs webs : {walls::Sides::Webs::ByThickest, walls::Sides::Webs::ByEach}) {
     if (webs == walls::Sides::Webs::ByEach && ioPairing.explained > kWallsCount) return;
     std::vector<walls::Side> chosen = sides.Choose(webs);
-    if (chosen == iWishes.sides) return;
-    iWishes.sides = std::move(chosen);
-    Found next = Road(more, iWishes, known).Run();
-    if (next.census.covered < iWishes.least) continue;
+    if (chosen == iOptions.sides) return;
+    iOptions.sides = std::move(chosen);
+    Found next = Road(more, iOptions, known).Run();
+    if (next.census.covered < iOptions.least) continue;
     const Flaws own(more, next.shape, next.census);
     if (!own.AreWorth(flaws, next.census.covered - before.covered)) return;
     if (webs == walls::Sides::Webs::ByEach && own.pierced > flaws.pierced + kWon) return;  // it goes on through lumps
@@ -904,14 +904,14 @@ void TakeWithParts(Found& ioFound, walls::Pairing& ioPairing, const std::vector<
 
 /// A thin wall may stand on a thick floor that is no wider than thick, as between the cells of a housing: both were
 /// left out together. Where that leaves walls without a middle, the sides are chosen anew.
-void TakeWithThinner(Found& ioFound, const walls::Pairing& iPairing, Wishes iWishes, KnownPieces& ioKnown) try {
+void TakeWithThinner(Found& ioFound, const walls::Pairing& iPairing, Options iOptions, KnownPieces& ioKnown) try {
   const bool isWhole = ioFound.census.covered > 1 - kMissed / 2 && ioFound.census.GetWorth() > 1 - kMissed;
   if (isWhole || ioKnown.isBest || iPairing.explained < kWallsCount) return;
   const walls::Sides sides(iPairing);
-  iWishes.sides = sides.Choose(walls::Sides::Webs::ByEach);
-  if (iWishes.sides == sides.Choose()) return;
-  iWishes.poll();
-  Found next = Road(iPairing, iWishes, ioKnown).Run();
+  iOptions.sides = sides.Choose(walls::Sides::Webs::ByEach);
+  if (iOptions.sides == sides.Choose()) return;
+  iOptions.poll();
+  Found next = Road(iPairing, iOptions, ioKnown).Run();
   if (IsBetter(next.census, ioFound.census) &&
       (ioFound.shape.IsNull() ||
        Flaws(iPairing, next.shape, next.census)
@@ -922,12 +922,12 @@ void TakeWithThinner(Found& ioFound, const walls::Pairing& iPairing, Wishes iWis
 }
 
 /// The middle of the same solid with other faces, where it holds all walls and is sound. Else null.
-Found FindOnFaces(const walls::Pairing& iPairing, walls::Pairing iOther, Wishes iWishes) try {
+Found FindOnFaces(const walls::Pairing& iPairing, walls::Pairing iOther, Options iOptions) try {
   constexpr double kFew = 0.01;  // beside low steps a middle lies twice
-  for (walls::Pair& pair : iOther.pairs) pair.isWall &= iWishes.mostThick <= 0 || pair.thickness <= iWishes.mostThick;
-  iWishes.least = kAll, iWishes.isWholeOnly = true;  // joining does not make up for sides that hold less
+  for (walls::Pair& pair : iOther.pairs) pair.isWall &= iOptions.mostThick <= 0 || pair.thickness <= iOptions.mostThick;
+  iOptions.least = kAll, iOptions.isWholeOnly = true;  // joining does not make up for sides that hold less
   KnownPieces none;
-  Found found = Road(iOther, iWishes, none).Run();
+  Found found = Road(iOther, iOptions, none).Run();
   found.census = Census(iPairing, found.shape, found.census.meshed);
   const Flaws flaws(iPairing, found.shape, found.census);
   // Beside the foot of a hub the borders of an arm run on in its matter: where these may, the flaws tell.
@@ -941,13 +941,13 @@ Found FindOnFaces(const walls::Pairing& iPairing, walls::Pairing iOther, Wishes 
 }
 
 /// The same with faces made one, or divided, where that tells more of the walls than the solid as it is.
-Found FindUndivided(const walls::Pairing& iPairing, const Wishes& iWishes) {
+Found FindUndivided(const walls::Pairing& iPairing, const Options& iOptions) {
   std::optional<walls::Pairing> whole = Undivided(iPairing);
   std::optional<walls::Pairing> atFeet;
   if (iPairing.explained > kWallsCount) atFeet = DividedAtFeet(whole ? *whole : iPairing);
   if (atFeet)
-    if (Found found = FindOnFaces(iPairing, std::move(*atFeet), iWishes); !found.shape.IsNull()) return found;
-  return whole ? FindOnFaces(iPairing, std::move(*whole), iWishes) : Found{{}, {iPairing, {}}, {}};
+    if (Found found = FindOnFaces(iPairing, std::move(*atFeet), iOptions); !found.shape.IsNull()) return found;
+  return whole ? FindOnFaces(iPairing, std::move(*whole), iOptions) : Found{{}, {iPairing, {}}, {}};
 }
 
 /// Area of the skin whose middle lies on a face, whether it was taken for a wall or not: what tapers may be none.
@@ -972,20 +972,20 @@ bool TakeIfBetter(Found& ioFound, const walls::Pairing& iPairing, const TopoDS_S
 }
 
 /// A face before steps goes to the level of each.
-void Level(Found& ioFound, const walls::Pairing& iPairing, const Wishes& iWishes) {
-  const TopoDS_Shape levelled = Levelled(iPairing, ioFound.shape, ioFound.census, iWishes.progress());
+void Level(Found& ioFound, const walls::Pairing& iPairing, const Options& iOptions) {
+  const TopoDS_Shape levelled = Levelled(iPairing, ioFound.shape, ioFound.census, iOptions.progress());
   if (levelled.IsNull() || !cutting::FindUnsound(levelled, {}).empty()) return;
   ioFound.isJoined |= TakeIfBetter(ioFound, iPairing, levelled);
 }
 
 /// Walls that were added, and levels, may end beside others that had no neighbour before.
-void CloseSlits(Found& ioFound, const walls::Pairing& iPairing, const Wishes& iWishes) {
+void CloseSlits(Found& ioFound, const walls::Pairing& iPairing, const Options& iOptions) {
   constexpr double kSome = 0.003;  // share of the edges, as a dozen of the places make
   if (ioFound.census.inside <= 0) return;
   const Flaws flaws(iPairing, ioFound.shape, ioFound.census);
   if (flaws.open < kSome) return;  // walls may end in lumps
   KnownPieces none;
-  Found next = Road(iPairing, iWishes, none).WithoutSlits(ioFound);
+  Found next = Road(iPairing, iOptions, none).WithoutSlits(ioFound);
   if (next.shape.IsSame(ioFound.shape)) return;
   const Flaws left(iPairing, next.shape, next.census);
   const auto sumOf = [](const Flaws& of) { return of.twice + of.outside; };
@@ -1001,20 +1001,20 @@ void Centre(Found& ioFound, const walls::Pairing& iPairing) {
 }
 
 /// Walls of a block that no other wall leads to get a middle each, where nothing else gets worse for that.
-void AddMissing(Found& ioFound, walls::Pairing& ioPairing, Wishes iWishes) try {
+void AddMissing(Found& ioFound, walls::Pairing& ioPairing, Options iOptions) try {
   if (ioFound.census.covered > kAll) return;
-  const std::optional<MissingWalls> missing = FindMissing(ioPairing, ioFound.census, ioFound.bare, iWishes.mostThick);
+  const std::optional<MissingWalls> missing = FindMissing(ioPairing, ioFound.census, ioFound.bare, iOptions.mostThick);
   if (!missing) return;
-  iWishes.poll();
-  iWishes.isApart = true, iWishes.sides = missing->sides;
+  iOptions.poll();
+  iOptions.isApart = true, iOptions.sides = missing->sides;
   KnownPieces known;
-  const Found apart = Road(missing->pairing, iWishes, known).Run();
+  const Found apart = Road(missing->pairing, iOptions, known).Run();
   if (apart.shape.IsNull()) return;
   walls::Pairing more = ioPairing;
   for (size_t i = 0; i < more.pairs.size(); i++) more.pairs[i].isWall |= missing->pairing.pairs[i].isWall;
   const Census before(more, ioFound.shape, ioFound.census.meshed);
-  iWishes.isApart = false;
-  const Road road(more, iWishes, known);
+  iOptions.isApart = false;
+  const Road road(more, iOptions, known);
   Found next = road.WithoutSteps(road.Joined({ioFound.shape, apart.shape}));
   const double won = next.census.covered - before.covered;
   if (won <= kBetter) return;
@@ -1038,28 +1038,28 @@ std::vector<int> FindTwice(const Found& iFound, const walls::Pairing& iPairing) 
   return flaws.twice > kMuch ? flaws.doubled : std::vector<int>();
 }
 
-Found FindAsItIs(walls::Pairing& ioPairing, const Wishes& iWishes, bool iMayHaveParts) {
+Found FindAsItIs(walls::Pairing& ioPairing, const Options& iOptions, bool iMayHaveParts) {
   Found found{{}, {ioPairing, {}}, {}};
   std::vector<int> parts;
   KnownPieces known;
   // The road walks mostly on one core, and this thread takes it: it alone may poll. The other question uses the rest.
   QORParallelFor(0, iMayHaveParts ? 2 : 1, [&](size_t i) {
     if (i == 0)
-      found = Road(ioPairing, iWishes, known).Run();
+      found = Road(ioPairing, iOptions, known).Run();
     else if (QORTry([&] { parts = walls::FindParts(ioPairing); }))
       parts.clear();  // the road does without
   });
-  if (iMayHaveParts) TakeWithThinner(found, ioPairing, iWishes, known);
-  if (!found.shape.IsNull()) TakeWithParts(found, ioPairing, parts, iWishes);
+  if (iMayHaveParts) TakeWithThinner(found, ioPairing, iOptions, known);
+  if (!found.shape.IsNull()) TakeWithParts(found, ioPairing, parts, iOptions);
   return found;
 }
 
 /// A small tab that is level with its plate has no side of its own where their faces were made one. The solid as it is
 /// may tell them apart.
-void TakeWithSmall(Found& ioFound, walls::Pairing& ioPairing, const Wishes& iWishes) try {
-  iWishes.poll();
+void TakeWithSmall(Found& ioFound, walls::Pairing& ioPairing, const Options& iOptions) try {
+  iOptions.poll();
   walls::Pairing pairing = ioPairing;
-  Found next = FindAsItIs(pairing, iWishes, true);
+  Found next = FindAsItIs(pairing, iOptions, true);
   const double won = next.census.covered - ioFound.census.covered;
   if (won <= 0 || !next.census.IsWhole() ||
       !Flaws(pairing, next.shape, next.census).AreWorth(Flaws(ioPairing, ioFound.shape, ioFound.census), won))
@@ -1072,29 +1072,29 @@ void TakeWithSmall(Found& ioFound, walls::Pairing& ioPairing, const Wishes& iWis
 
 }  // namespace
 
-Found FindMiddle(walls::Pairing& ioPairing, const Wishes& iWishes) {
-  const bool isFree = iWishes.sides.empty() && !iWishes.isApart && !iWishes.isFlat;
-  Found found = isFree ? FindUndivided(ioPairing, iWishes) : Found{{}, {ioPairing, {}}, {}};
+Found FindMiddle(walls::Pairing& ioPairing, const Options& iOptions) {
+  const bool isFree = iOptions.sides.empty() && !iOptions.isApart && !iOptions.isFlat;
+  Found found = isFree ? FindUndivided(ioPairing, iOptions) : Found{{}, {ioPairing, {}}, {}};
   if (found.shape.IsNull())
-    found = FindAsItIs(ioPairing, iWishes, isFree);
+    found = FindAsItIs(ioPairing, iOptions, isFree);
   else if (ShareWithout(found.census) > kBetter)
-    TakeWithSmall(found, ioPairing, iWishes);
+    TakeWithSmall(found, ioPairing, iOptions);
   if (isFree && !found.shape.IsNull()) {
     KnownPieces none;
-    const Road road(ioPairing, iWishes, none);
+    const Road road(ioPairing, iOptions, none);
     found = road.WithoutHorns(road.WithinMatter(std::move(found)));
   }
   found.bare = found.census.FindBare(ioPairing);
   const TopoDS_Shape before = found.shape;
   if (isFree && !found.shape.IsNull()) {
-    AddMissing(found, ioPairing, iWishes);
-    Level(found, ioPairing, iWishes);
-    CloseSlits(found, ioPairing, iWishes);
+    AddMissing(found, ioPairing, iOptions);
+    Level(found, ioPairing, iOptions);
+    CloseSlits(found, ioPairing, iOptions);
     KnownPieces none;
-    found = Road(ioPairing, iWishes, none).WithEndsInLumps(std::move(found));
+    found = Road(ioPairing, iOptions, none).WithEndsInLumps(std::move(found));
     Centre(found, ioPairing);
   }
-  if (!iWishes.isApart) found.twice = FindTwice(found, ioPairing);
+  if (!iOptions.isApart) found.twice = FindTwice(found, ioPairing);
   if (!found.shape.IsSame(before)) found.bare = found.census.FindBare(ioPairing);
   found.census.meshed.reset();
   found.shape = Facing(ioPairing, found.census, found.shape);

@@ -23,7 +23,7 @@
 
 namespace middles {
 
-struct Wishes {
+struct Options {
   std::vector<walls::Side> sides;                   // that are to carry the middles; none: the best ones
   bool isApart = false;                             // one shell for each side
   std::function<void()> poll;                       // raises when the caller interrupts
@@ -42,6 +42,6 @@ struct Found {
   std::vector<int> twice = {};  // faces, by rank from 0, that have another one beside them in their wall
 };
 /// The middle of all walls. Pairs that turn out to be walls together with others are told as such.
-Found FindMiddle(walls::Pairing& ioPairing, const Wishes& iWishes);
+Found FindMiddle(walls::Pairing& ioPairing, const Options& iOptions);
 
 }  // namespace middles

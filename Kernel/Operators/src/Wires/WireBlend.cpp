@@ -26,7 +26,7 @@ namespace {
 
 constexpr double kBorderFit = 1e-6, kExactFit = 1e-7, kSameSurface = 5e-6;
 
-// The surface between two neighbouring knots.
+// The surface between two neighbouring couplings.
 struct Strip {
   Handle(Geom_BSplineSurface) spline;
   SurfacePtr surface;  // the spline or the plane, cylinder … that it is
@@ -50,7 +50,7 @@ class Blender {
       : _blend(iBlend),
         _tracks{Track(iBlend.sides[0].wire, iBlend.sides[0].reversed),
                 Track(iBlend.sides[1].wire, iBlend.sides[1].reversed)} {
-    _knots = PairTracks(_tracks[0], _tracks[1], iBlend);
+    _couplings = PairTracks(_tracks[0], _tracks[1], iBlend);
     _closed = _tracks[0].IsClosed() && _tracks[1].IsClosed();
     for (int side : {0, 1}) {
       const BlendSide& data = iBlend.sides[side];
@@ -65,7 +65,7 @@ class Blender {
 
   QORShapeOutcome Build() {
     FindCornerTangents();
-    for (size_t i = 0; i + 1 < _knots.size(); i++) _strips.push_back(MakeStrip(int(i)));
+    for (size_t i = 0; i + 1 < _couplings.size(); i++) _strips.push_back(MakeStrip(int(i)));
     for (int side : {0, 1}) MakeBorders(side);
     MakeRulings();
     BRep_Builder make;
@@ -92,13 +92,14 @@ class Blender {
 
   // At a corner both neighbouring faces leave the wire in one direction, the mean of theirs.
   void FindCornerTangents() {
-    int last = int(_knots.size()) - 1;
+    int last = int(_couplings.size()) - 1;
     for (int i = 0; i <= last; i++) {
       _corners.emplace_back();
       for (int side : {0, 1}) {
         if (!_leaves[side]) continue;
         bool isEnd = !_closed && (i == 0 || i == last);
-        double before = _knots[i == 0 ? last : i].lengths[side], after = _knots[i == last ? 0 : i].lengths[side];
+        double before = _couplings[i == 0 ? last : i].lengths[side],
+               after = _couplings[i == last ? 0 : i].lengths[side];
         gp_Vec& mean = _corners.back()[side];
         if (isEnd)
           mean = EndTangent(side, i != 0);
@@ -134,11 +135,11 @@ class Blender {
     return best;
   }
 
-  // From the directions at both knots the tangents turn evenly to those square to the wire.
+  // From the directions at both couplings the tangents turn evenly to those square to the wire.
   Section SectionAt(int iStrip, double iShare, const std::array<std::array<gp_Vec, 2>, 2>& iTurns) const {
     Section section;
     for (int side : {0, 1}) {
-      double from = _knots[iStrip].lengths[side], to = _knots[iStrip + 1].lengths[side];
+      double from = _couplings[iStrip].lengths[side], to = _couplings[iStrip + 1].lengths[side];
       Rung& rung = side ? section.last : section.first;
       rung = RungAt(side, from + (to - from) * iShare, iShare > .5);
       if (!_leaves[side]) continue;
@@ -156,7 +157,7 @@ class Blender {
     for (int side : {0, 1})
       for (int end : {0, 1}) {
         if (!_leaves[side]) continue;
-        double length = _knots[iStrip + end].lengths[side];
+        double length = _couplings[iStrip + end].lengths[side];
         turns[side][end] = _corners[iStrip + end][side] - RungAt(side, length, end == 1).tangent;
       }
     Strip strip;
@@ -219,14 +220,15 @@ class Blender {
     return vertex;
   }
 
-  // Copies of the wire's edges, cut where a knot falls inside one.
+  // Copies of the wire's edges, cut where a coupling falls inside one.
   void MakeBorders(int iSide) {
     const Track& track = _tracks[iSide];
     for (int e = 0; e < track.GetNbEdges(); e++) {
       double start = track.GetStart(e), end = e + 1 < track.GetNbEdges() ? track.GetStart(e + 1) : track.GetLength();
       QORShapes images;
       for (size_t i = 0; i < _strips.size(); i++) {
-        double from = std::max(start, _knots[i].lengths[iSide]), to = std::min(end, _knots[i + 1].lengths[iSide]);
+        double from = std::max(start, _couplings[i].lengths[iSide]),
+               to = std::min(end, _couplings[i + 1].lengths[iSide]);
         if (to - from < kExactFit) continue;
         _strips[i].borders[iSide].push_back(MakeBorder(iSide, int(i), e, from, to));
         _strips[i].origins.push_back(track.GetEdge(e));
@@ -256,7 +258,7 @@ class Blender {
     make.Add(edge, stop.Oriented(TopAbs_REVERSED));
     make.Range(edge, a, b);
     for (const auto& vertex : {start, stop}) make.UpdateVertex(vertex, BRep_Tool::Tolerance(old));
-    double from = _knots[iStrip].lengths[iSide], to = _knots[iStrip + 1].lengths[iSide];
+    double from = _couplings[iStrip].lengths[iSide], to = _couplings[iStrip + 1].lengths[iSide];
     PutOnSurface(edge, _strips[iStrip].surface, [&](double parameter) {
       double share = std::clamp((track.LengthAt(iEdge, parameter) - from) / (to - from), 0., 1.);
       return _strips[iStrip].Place(share, iSide);
@@ -266,15 +268,15 @@ class Blender {
 
   // The edges from wire to wire: between neighbouring faces, and at the ends of open wires.
   void MakeRulings() {
-    int last = int(_knots.size()) - 1;
+    int last = int(_couplings.size()) - 1;
     for (int i = 0; i <= last; i++) {
       if (_closed && i == last) {
         _rulings.push_back(_rulings[0]);
         break;
       }
-      const Knot& knot = _knots[i];
-      TopoDS_Vertex start = VertexOf(0, knot.lengths[0], knot.vertices[0]);
-      TopoDS_Vertex end = VertexOf(1, knot.lengths[1], knot.vertices[1]);
+      const Coupling& coupling = _couplings[i];
+      TopoDS_Vertex start = VertexOf(0, coupling.lengths[0], coupling.vertices[0]);
+      TopoDS_Vertex end = VertexOf(1, coupling.lengths[1], coupling.vertices[1]);
       TopoDS_Edge ruling;
       if (!start.IsSame(end)) {
         std::vector<OnSurface> ways;
@@ -290,7 +292,7 @@ class Blender {
           if (!_closed && (i == 0 || i == last))
             origins.push_back(_tracks[side].GetVertex(i ? _tracks[side].GetNbEdges() : 0));
           else
-            origins.push_back(_tracks[side].GetEdge(_tracks[side].Find(knot.lengths[side]).edge));
+            origins.push_back(_tracks[side].GetEdge(_tracks[side].Find(coupling.lengths[side]).edge));
         _items.push_back({kCreation, origins, {ruling}});
       }
       _rulings.push_back(ruling);
@@ -316,10 +318,10 @@ class Blender {
     BRep_Builder make;
     TopoDS_Wire wire;
     make.MakeWire(wire);
-    auto addRuling = [&](int knot, double along, bool reversed) {
-      TopoDS_Edge edge = _rulings[knot];
+    auto addRuling = [&](int coupling, double along, bool reversed) {
+      TopoDS_Edge edge = _rulings[coupling];
       if (edge.IsNull() && strip.surface == strip.spline)
-        edge = PointEdge(strip, along, VertexOf(0, _knots[knot].lengths[0], _knots[knot].vertices[0]));
+        edge = PointEdge(strip, along, VertexOf(0, _couplings[coupling].lengths[0], _couplings[coupling].vertices[0]));
       if (!edge.IsNull()) make.Add(wire, reversed ? edge.Reversed() : TopoDS_Shape(edge));
     };
     for (const auto& edge : strip.borders[0]) make.Add(wire, edge);
@@ -340,7 +342,7 @@ class Blender {
   bool FacesItsSupport() const {
     for (int side : {_blend.facingSide, 1 - _blend.facingSide}) {
       if (!_leaves[side]) continue;
-      double length = (_knots[0].lengths[side] + _knots[1].lengths[side]) / 2;
+      double length = (_couplings[0].lengths[side] + _couplings[1].lengths[side]) / 2;
       gp_Vec normal = _leaves[side]->NormalAt(_tracks[side].Find(length));
       return (FrameAt(_strips[0].spline, {.5, double(side)}).normal * normal > 0) == (_blend.facing >= 0);
     }
@@ -352,8 +354,8 @@ class Blender {
   std::array<std::optional<Leave>, 2> _leaves;
   std::array<int, 2> _orders{0, 0};
   bool _closed = false;
-  std::vector<Knot> _knots;
-  std::vector<std::array<gp_Vec, 2>> _corners;  // by knot: the direction in which each wire is left there
+  std::vector<Coupling> _couplings;
+  std::vector<std::array<gp_Vec, 2>> _corners;  // by coupling: the direction in which each wire is left there
   std::vector<Strip> _strips;
   std::vector<TopoDS_Edge> _rulings;
   std::vector<std::pair<double, TopoDS_Vertex>> _vertices[2];

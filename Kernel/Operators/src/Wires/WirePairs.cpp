@@ -22,29 +22,29 @@ class Pairing {
  public:
   Pairing(Track& ioFirst, Track& ioSecond, const WireBlend& iBlend) : _tracks{&ioFirst, &ioSecond}, _blend(iBlend) {}
 
-  std::vector<Knot> Find() {
+  std::vector<Coupling> Find() {
     if (_blend.edgeByEdge && _tracks[0]->GetNbEdges() > 1) return EdgeByEdge();
     if (_tracks[0]->IsClosed() && _tracks[1]->IsClosed()) StartTogether();
-    _knots = {
+    _couplings = {
         {{0, 0}, {0, 0}},
         {{_tracks[0]->GetLength(), _tracks[1]->GetLength()}, {_tracks[0]->GetNbEdges(), _tracks[1]->GetNbEdges()}}};
     for (const auto& [first, last] : _blend.pairs) Insert({{NearestOn(0, first), NearestOn(1, last)}, {-1, -1}});
     if (!_blend.reference.IsNull()) PairAlongReference();
     PairVertices([&](int side, int vertex) { return _tracks[side]->GetTurn(vertex) > kCorner; }, 1);
     PairVertices([](int, int) { return true; }, kAlike);
-    if (_tracks[0]->IsClosed() && _tracks[1]->IsClosed() && _knots.size() == 2) Halve();
-    for (auto& knot : _knots) NameVertices(knot);
-    return _knots;
+    if (_tracks[0]->IsClosed() && _tracks[1]->IsClosed() && _couplings.size() == 2) Halve();
+    for (auto& coupling : _couplings) NameVertices(coupling);
+    return _couplings;
   }
 
  private:
-  std::vector<Knot> EdgeByEdge() const {
-    std::vector<Knot> knots;
+  std::vector<Coupling> EdgeByEdge() const {
+    std::vector<Coupling> couplings;
     for (int i = 0; i < _tracks[0]->GetNbEdges(); i++)
-      knots.push_back({{_tracks[0]->GetStart(i), _tracks[1]->GetStart(i)}, {i, i}});
+      couplings.push_back({{_tracks[0]->GetStart(i), _tracks[1]->GetStart(i)}, {i, i}});
     int last = _tracks[0]->GetNbEdges();
-    knots.push_back({{_tracks[0]->GetLength(), _tracks[1]->GetLength()}, {last, last}});
-    return knots;
+    couplings.push_back({{_tracks[0]->GetLength(), _tracks[1]->GetLength()}, {last, last}});
+    return couplings;
   }
 
   void StartTogether() {
@@ -79,14 +79,14 @@ class Pairing {
   }
 
   // Knots never cross, and one within the resolution of another is that one.
-  void Insert(const Knot& iKnot) {
-    for (const auto& knot : _knots) {
-      double first = iKnot.lengths[0] - knot.lengths[0], last = iKnot.lengths[1] - knot.lengths[1];
+  void Insert(const Coupling& iCoupling) {
+    for (const auto& coupling : _couplings) {
+      double first = iCoupling.lengths[0] - coupling.lengths[0], last = iCoupling.lengths[1] - coupling.lengths[1];
       if (std::abs(first) < kResolution || std::abs(last) < kResolution || first * last < 0) return;
     }
-    auto after = std::find_if(_knots.begin(), _knots.end(),
-                              [&](const Knot& knot) { return knot.lengths[0] > iKnot.lengths[0]; });
-    _knots.insert(after, iKnot);
+    auto after = std::find_if(_couplings.begin(), _couplings.end(),
+                              [&](const Coupling& coupling) { return coupling.lengths[0] > iCoupling.lengths[0]; });
+    _couplings.insert(after, iCoupling);
   }
 
   // Where a plane square to the reference wire cuts a track, the first time after a length.
@@ -127,12 +127,12 @@ class Pairing {
     }
   }
 
-  // Between two neighbouring knots: as many vertices on either side pair in order; else as many as fit best.
+  // Between two neighbouring couplings: as many vertices on either side pair in order; else as many as fit best.
   template <class Wanted>
   void PairVertices(Wanted iWanted, double iReach) {
-    std::vector<Knot> found;
-    for (size_t i = 0; i + 1 < _knots.size(); i++) {
-      const Knot &from = _knots[i], &to = _knots[i + 1];
+    std::vector<Coupling> found;
+    for (size_t i = 0; i + 1 < _couplings.size(); i++) {
+      const Coupling &from = _couplings[i], &to = _couplings[i + 1];
       std::vector<Stop> stops[2];
       for (int side : {0, 1})
         for (int vertex = 0; vertex <= _tracks[side]->GetNbEdges(); vertex++) {
@@ -151,7 +151,7 @@ class Pairing {
         found.push_back({{stops[0][a].length, stops[1][b].length}, {stops[0][a].vertex, stops[1][b].vertex}});
       if (iReach == 1 && stops[0].size() != stops[1].size()) FaceAlone(stops, from, to, found);
     }
-    for (const auto& knot : found) Insert(knot);
+    for (const auto& coupling : found) Insert(coupling);
   }
 
   // Pairs in order with the least sum of differences; a vertex may stay alone when the other side has fewer.
@@ -177,30 +177,31 @@ class Pairing {
   }
 
   // A corner without partner still ends a face: it faces the place at the same share of the way.
-  void FaceAlone(const std::vector<Stop> (&iStops)[2], const Knot& iFrom, const Knot& iTo, std::vector<Knot>& ioFound) {
+  void FaceAlone(const std::vector<Stop> (&iStops)[2], const Coupling& iFrom, const Coupling& iTo,
+                 std::vector<Coupling>& ioFound) {
     for (int side : {0, 1})
       for (const auto& stop : iStops[side]) {
         bool paired = std::any_of(ioFound.begin(), ioFound.end(),
-                                  [&](const Knot& knot) { return knot.vertices[side] == stop.vertex; });
+                                  [&](const Coupling& coupling) { return coupling.vertices[side] == stop.vertex; });
         if (paired) continue;
-        Knot before = iFrom, after = iTo;
-        for (const auto& knot : ioFound) {
-          if (knot.lengths[side] < stop.length && knot.lengths[side] > before.lengths[side]) before = knot;
-          if (knot.lengths[side] > stop.length && knot.lengths[side] < after.lengths[side]) after = knot;
+        Coupling before = iFrom, after = iTo;
+        for (const auto& coupling : ioFound) {
+          if (coupling.lengths[side] < stop.length && coupling.lengths[side] > before.lengths[side]) before = coupling;
+          if (coupling.lengths[side] > stop.length && coupling.lengths[side] < after.lengths[side]) after = coupling;
         }
         double share = (stop.length - before.lengths[side]) / (after.lengths[side] - before.lengths[side]);
-        Knot knot;
-        knot.lengths[side] = stop.length;
-        knot.lengths[1 - side] =
+        Coupling coupling;
+        coupling.lengths[side] = stop.length;
+        coupling.lengths[1 - side] =
             before.lengths[1 - side] + (after.lengths[1 - side] - before.lengths[1 - side]) * share;
-        ioFound.push_back(knot);
+        ioFound.push_back(coupling);
       }
   }
 
   // A single face all round would meet itself along a seam.
   void Halve() { Insert({{_tracks[0]->GetLength() / 2, _tracks[1]->GetLength() / 2}, {-1, -1}}); }
 
-  void NameVertices(Knot& ioKnot) const {
+  void NameVertices(Coupling& ioKnot) const {
     for (int side : {0, 1})
       for (int vertex = 0; vertex <= _tracks[side]->GetNbEdges(); vertex++) {
         double length =
@@ -214,12 +215,12 @@ class Pairing {
 
   std::array<Track*, 2> _tracks;
   const WireBlend& _blend;
-  std::vector<Knot> _knots;
+  std::vector<Coupling> _couplings;
 };
 
 }  // namespace
 
-std::vector<Knot> PairTracks(Track& ioFirst, Track& ioSecond, const WireBlend& iBlend) {
+std::vector<Coupling> PairTracks(Track& ioFirst, Track& ioSecond, const WireBlend& iBlend) {
   return Pairing(ioFirst, ioSecond, iBlend).Find();
 }
 

@@ -92,41 +92,41 @@ class HeightField {
 
   gp_XY PlaceAt(double iU, double iV) const { return _low + gp_XY(iU * _size.X(), iV * _size.Y()); }  // by shares
 
-  void Wish(const gp_XY& iUv, double iHeight, double iWeight) {
-    _wishes.push_back({iUv, iHeight});
-    for (const auto& [rank, share] : SharesAt(iUv)) _terms.emplace_back(int(_wished.size()), rank, iWeight * share);
-    _wished.push_back(iWeight * iHeight);
+  void AddTarget(const gp_XY& iUv, double iHeight, double iWeight) {
+    _targets.push_back({iUv, iHeight});
+    for (const auto& [rank, share] : SharesAt(iUv)) _terms.emplace_back(int(_values.size()), rank, iWeight * share);
+    _values.push_back(iWeight * iHeight);
   }
 
   /// Where nothing is wished it goes on level.
   bool Solve() {
     constexpr double kTension = 0.05;
     const auto tie = [&](int one, int other) {
-      _terms.emplace_back(int(_wished.size()), one, kTension),
-          _terms.emplace_back(int(_wished.size()), other, -kTension);
-      _wished.push_back(0);
+      _terms.emplace_back(int(_values.size()), one, kTension),
+          _terms.emplace_back(int(_values.size()), other, -kTension);
+      _values.push_back(0);
     };
     for (int u = 0; u < _spans[0] + 3; u++)
       for (int v = 0; v < _spans[1] + 3; v++) {
         if (u) tie(RankOf(u - 1, v), RankOf(u, v));
         if (v) tie(RankOf(u, v - 1), RankOf(u, v));
       }
-    Eigen::SparseMatrix<double> terms(long(_wished.size()), RankOf(_spans[0] + 3, 0));
+    Eigen::SparseMatrix<double> terms(long(_values.size()), RankOf(_spans[0] + 3, 0));
     terms.setFromTriplets(_terms.begin(), _terms.end());
     const Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>> solver(terms.transpose() * terms);
     if (solver.info() != Eigen::Success) return false;
-    _poles = solver.solve(terms.transpose() * Eigen::Map<Eigen::VectorXd>(_wished.data(), long(_wished.size())));
+    _poles = solver.solve(terms.transpose() * Eigen::Map<Eigen::VectorXd>(_values.data(), long(_values.size())));
     return _poles.allFinite();
   }
 
   bool IsLevel(double iPlay) const {
-    return std::ranges::all_of(_wishes, [&](const auto& wish) { return std::abs(wish.second) <= iPlay; });
+    return std::ranges::all_of(_targets, [&](const auto& target) { return std::abs(target.second) <= iPlay; });
   }
 
   /// Share of the wishes that it misses by more than that.
   double ShareOff(double iPlay) const {
-    const auto isOff = [&](const auto& wish) { return std::abs(At(wish.first) - wish.second) > iPlay; };
-    return double(std::ranges::count_if(_wishes, isOff)) / double(std::max<size_t>(1, _wishes.size()));
+    const auto isOff = [&](const auto& target) { return std::abs(At(target.first) - target.second) > iPlay; };
+    return double(std::ranges::count_if(_targets, isOff)) / double(std::max<size_t>(1, _targets.size()));
   }
 
   double At(const gp_XY& iUv) const {
@@ -156,9 +156,9 @@ class HeightField {
 
   gp_XY _low, _size;
   int _spans[2];
-  std::vector<std::pair<gp_XY, double>> _wishes;
+  std::vector<std::pair<gp_XY, double>> _targets;
   std::vector<Eigen::Triplet<double>> _terms;
-  std::vector<double> _wished;
+  std::vector<double> _values;
   Eigen::VectorXd _poles;
 };
 
@@ -178,7 +178,7 @@ class BentFace {
   }
 
   /// Changes nothing yet.
-  void Lay(const walls::SolidRays& iSolid, const walls::SolidRays& iMiddle) try {
+  void Centre(const walls::SolidRays& iSolid, const walls::SolidRays& iMiddle) try {
     const auto isPlain = [](const Border& border) {
       return !border.way.IsNull() && border.edge.Location().IsIdentity() && !BRep_Tool::Degenerated(border.edge);
     };
@@ -267,15 +267,15 @@ class BentFace {
     std::optional<HeightField> field(std::in_place, iLow, iHigh, iSpans[0], iSpans[1]);
     for (int i = 0; i < 2 * iSpans[0]; i++)
       for (int k = 0; k < 2 * iSpans[1]; k++)
-        WishMidst(*field, field->PlaceAt((i + 0.5) / (2 * iSpans[0]), (k + 0.5) / (2 * iSpans[1])), iSolid, iMiddle);
+        AddMidst(*field, field->PlaceAt((i + 0.5) / (2 * iSpans[0]), (k + 0.5) / (2 * iSpans[1])), iSolid, iMiddle);
     if (field->IsLevel(kLoose * _thickness)) return {};  // what lies beside it is beyond its borders
     HoldBorders(*field);
     if (!field->Solve()) field.reset();
     return field;
   }
 
-  void WishMidst(HeightField& ioField, const gp_XY& iUv, const walls::SolidRays& iSolid,
-                 const walls::SolidRays& iMiddle) const {
+  void AddMidst(HeightField& ioField, const gp_XY& iUv, const walls::SolidRays& iSolid,
+                const walls::SolidRays& iMiddle) const {
     const auto [place, normal] = FrameAt(iUv);
     walls::SolidRays::Hit own, up, down;
     if (!iMiddle.FindNearest(place, own, 2 * iMiddle.GetSag()) || own.face != _rank ||
@@ -285,7 +285,7 @@ class BentFace {
     if (std::min({above, below, -up.out.Dot(down.out)}) < walls::Sample::kFacing) return;
     // As far from one side as from the other, across each.
     const double height = (up.length * above - down.length * below) / (above + below);
-    if (std::abs(height) < kWithin * _thickness) ioField.Wish(iUv, height, 1);
+    if (std::abs(height) < kWithin * _thickness) ioField.AddTarget(iUv, height, 1);
   }
 
   /// A border that would leave a leaning rim stays where it is. False where there is none.
@@ -309,7 +309,7 @@ class BentFace {
     for (const Border& border : _borders)
       for (int i = 0; i <= kAlongEdge; i++)
         if (border.stays || (i == 0 && border.endStays[0]) || (i == kAlongEdge && border.endStays[1]))
-          ioField.Wish(border.At(double(i) / kAlongEdge), 0, kFirm);
+          ioField.AddTarget(border.At(double(i) / kAlongEdge), 0, kFirm);
   }
 
   /// False where the surface leaves it.
@@ -359,7 +359,7 @@ TopoDS_Shape Centred(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle
   std::vector<BentFace> faces;
   for (const Beside& one : beside)
     faces.emplace_back(TopoDS::Face(copy.ModifiedShape(iCensus.faces(one.face + 1))), one, facesAt);
-  QORParallelFor(0, faces.size(), [&](size_t i) { faces[i].Lay(*iPairing.rays, *iCensus.skin); });
+  QORParallelFor(0, faces.size(), [&](size_t i) { faces[i].Centre(*iPairing.rays, *iCensus.skin); });
   bool isAny = false;
   for (const BentFace& face : faces) isAny |= face.Bend();
   return isAny && cutting::FindUnsound(copy.Shape(), {}).empty() ? copy.Shape() : TopoDS_Shape();

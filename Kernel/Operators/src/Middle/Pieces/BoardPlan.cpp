@@ -39,7 +39,7 @@ constexpr int kSettleRounds = 6;
 }  // namespace
 
 BoardPlan::BoardPlan(const walls::Pairing& iPairing, double iLeast, bool iIsFlat) : _least(iLeast) {
-  if (!FindDirection(iPairing) || !LayCells(iPairing)) return;
+  if (!FindDirection(iPairing) || !PlaceCells(iPairing)) return;
   ReadSlabs(iPairing);
   if (!IsBoard()) return;
   SettleUnsure();
@@ -130,7 +130,7 @@ TopoDS_Shape BoardPlan::ShadowOf(const TopoDS_Face& iFace) const {
   return face.IsDone() && cutting::WidthOf(face) > kThinnest * thickness ? face.Shape() : TopoDS_Shape();
 }
 
-bool BoardPlan::LayCells(const walls::Pairing& iPairing) {
+bool BoardPlan::PlaceCells(const walls::Pairing& iPairing) {
   BOPAlgo_Builder builder;
   for (int i = 0; i < iPairing.skin.Count(); i++) {
     if (std::isnan(_flat[i])) {

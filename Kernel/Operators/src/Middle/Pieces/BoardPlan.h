@@ -37,7 +37,7 @@ struct BoardPlan {
 
  private:
   bool FindDirection(const walls::Pairing& iPairing);
-  bool LayCells(const walls::Pairing& iPairing);
+  bool PlaceCells(const walls::Pairing& iPairing);
   bool IsBare(const walls::Pairing& iPairing, int iFace) const;
   TopoDS_Shape ShadowOf(const TopoDS_Face& iFace) const;
   void ReadSlabs(const walls::Pairing& iPairing);

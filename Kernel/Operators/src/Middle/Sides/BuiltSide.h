@@ -15,7 +15,7 @@ struct BuiltSide {
   bool isFlat = false;  // steps were left out
 };
 
-struct BuildWishes {
+struct SideOptions {
   /// One depth for all that joins smoothly: bends whose rounds have not one centre, flanges a little thinner. What
   /// moves alike stays joined; it is a little off.
   bool isLevelled = false;
@@ -29,6 +29,6 @@ struct BuildWishes {
   /// Faces between walls that come along, with their depth: steps stay where they are.
   std::map<int, double> between = {};
 };
-BuiltSide Build(MiddleStore& ioStore, const walls::Side& iSide, const BuildWishes& iWishes = {});
+BuiltSide Build(MiddleStore& ioStore, const walls::Side& iSide, const SideOptions& iOptions = {});
 
 }  // namespace middles

@@ -50,8 +50,8 @@ double OffPlane(const Handle(Geom_Curve) & iCurve, double iFirst, double iLast, 
 }
 
 /// Lays the edge on a curved surface; gives by how much it leaves it, at the places where OCCT looks.
-double LayOn(const TopoDS_Edge& iEdge, const Handle(Geom_Curve) & iCurve, const std::vector<double>& iParameters,
-             const Way::OnFace& iOn) {
+double AddPCurve(const TopoDS_Edge& iEdge, const Handle(Geom_Curve) & iCurve, const std::vector<double>& iParameters,
+                 const Way::OnFace& iOn) {
   std::vector<gp_Pnt2d> places;
   for (const gp_XY& uv : iOn.uvs) places.emplace_back(uv);
   const Handle(Geom2d_Curve) way = skins::CurveInPlane(places, iParameters);
@@ -99,8 +99,9 @@ FittedEdge FitAlong(const Way& iWay, const TopoDS_Edge& iOld, double iFine) {
     make.MakeEdge(edge, curve, kLeast);
     make.Range(edge, first, last);
     for (const Way::OnFace& on : iWay.surfaces)
-      fitted.tolerance = std::max(fitted.tolerance, on.surface->IsPlane() ? OffPlane(curve, first, last, on)
-                                                                          : LayOn(edge, curve, samples.parameters, on));
+      fitted.tolerance =
+          std::max(fitted.tolerance, on.surface->IsPlane() ? OffPlane(curve, first, last, on)
+                                                           : AddPCurve(edge, curve, samples.parameters, on));
     make.UpdateEdge(edge, fitted.tolerance);
     fitted.edge = edge;
   } catch (const Standard_Failure& failure) {

@@ -122,31 +122,31 @@ std::vector<walls::Side> FindPlainSides(const walls::Sides& iSides, const std::v
 
 std::optional<BuiltSide> BuildFlat(MiddleStore& ioStore, const walls::Side& iSide) {
   const walls::Sides& sides = ioStore.GetSides();
-  BuildWishes wishes;
+  SideOptions options;
   for (const int face : iSide) {
     double thinnest = 1e300;
     for (const walls::Sides::Opposite& opposite : sides.OppositesOf(face)) {
       if (!opposite.pair->IsEven(kEven)) return {};
       thinnest = std::min(thinnest, opposite.pair->thickness);
     }
-    wishes.between[face] = thinnest / 2;
+    options.between[face] = thinnest / 2;
   }
   for (bool isMoving = true; isMoving;) {
     isMoving = false;
-    for (auto& [face, depth] : wishes.between)
+    for (auto& [face, depth] : options.between)
       for (const walls::Skin::Neighbour& next : sides.GetPairing().skin.Neighbours(face)) {
-        const auto known = wishes.between.find(next.face);
-        if (next.turn != walls::Turn::Smooth || known == wishes.between.end() || known->second >= depth) continue;
+        const auto known = options.between.find(next.face);
+        if (next.turn != walls::Turn::Smooth || known == options.between.end() || known->second >= depth) continue;
         depth = known->second, isMoving = true;
       }
   }
-  const bool hasSteps = std::ranges::any_of(wishes.between, [&](const auto& moved) {
+  const bool hasSteps = std::ranges::any_of(options.between, [&](const auto& moved) {
     return std::ranges::any_of(sides.OppositesOf(moved.first), [&](const walls::Sides::Opposite& opposite) {
       return opposite.pair->thickness > (1 + kAlike) * 2 * moved.second;
     });
   });
   if (!hasSteps) return {};
-  BuiltSide built = Build(ioStore, {}, wishes);
+  BuiltSide built = Build(ioStore, {}, options);
   if (!built.moved.lost.empty() || built.moved.shell.IsNull()) return {};
   built.isFlat = true;
   return built;

@@ -19,30 +19,30 @@ class MiddleStore {
   /// The surface of a face, moved into the matter. Null where it cannot be.
   const Foot& GetMoved(int iFace, double iDepth);
 
-  struct Wish {
+  struct Request {
     int face;
     double depth = 0;           // above 0: a spline about so deep, whatever the face is
     bool hasRoundBends = true;  // else bends whose sides were rounded apart get splines
   };
-  struct Laid {
+  struct Built {
     Foot middle;  // null: there is none
     double depth = 0;
     bool isRoundBend = false;  // between sides of a bend that were rounded apart
   };
   /// The middles of faces of a side. Works on all cores.
-  std::vector<Laid> Lay(const walls::Side& iSide, const std::vector<Wish>& iWishes);
+  std::vector<Built> Build(const walls::Side& iSide, const std::vector<Request>& iRequests);
 
  private:
   using Key = std::tuple<int, double, bool>;
   using SplineKey = std::tuple<int, double, const DepthField*>;
-  void LayPlain(const std::vector<Wish>& iWishes);
-  void LaySplines(const std::vector<SplineKey>& iWanted);
+  void BuildPlain(const std::vector<Request>& iRequests);
+  void BuildSplines(const std::vector<SplineKey>& iWanted);
   const DepthField* FieldOf(const walls::Side& iPart);
 
   const walls::Sides& _sides;
   std::map<std::pair<int, double>, Foot> _moved;
   struct Plain {
-    Laid laid;
+    Built built;
     bool isSpline;
   };
   std::map<Key, Plain> _plain;

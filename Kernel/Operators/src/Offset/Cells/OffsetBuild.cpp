@@ -13,21 +13,6 @@
 
 namespace offsets {
 
-// A vertex needs a tolerance that covers its miss to all its faces and edges, or checks report crossings.
-void FitTolerances(Model& ioModel) {
-  BRep_Builder make;
-  for (size_t i = 0; i < ioModel.edges.size(); i++) {
-    Edge& edge = ioModel.edges[i];
-    if (!edge.alive || edge.pole) continue;
-    make.UpdateEdge(edge.made, edge.tolerance);
-    for (bool last : {false, true}) {
-      const TopoDS_Vertex& vertex = ioModel.vertices[ioModel.End(i, last)].made;
-      const double gap = edge.curve->Value(last ? edge.end : edge.start).Distance(BRep_Tool::Pnt(vertex));
-      make.UpdateVertex(vertex, std::max(edge.tolerance, 1.1 * gap + 1e-7));
-    }
-  }
-}
-
 void Build(Model& ioModel) {
   BRep_Builder make;
   // Of a border that vanished a place is left, to which the sides of a layer come.
@@ -59,6 +44,21 @@ void Build(Model& ioModel) {
   }
   CloseSteps(ioModel);
   FitTolerances(ioModel);
+}
+
+// A vertex needs a tolerance that covers its miss to all its faces and edges, or checks report crossings.
+void FitTolerances(Model& ioModel) {
+  BRep_Builder make;
+  for (size_t i = 0; i < ioModel.edges.size(); i++) {
+    Edge& edge = ioModel.edges[i];
+    if (!edge.alive || edge.pole) continue;
+    make.UpdateEdge(edge.made, edge.tolerance);
+    for (bool last : {false, true}) {
+      const TopoDS_Vertex& vertex = ioModel.vertices[ioModel.End(i, last)].made;
+      const double gap = edge.curve->Value(last ? edge.end : edge.start).Distance(BRep_Tool::Pnt(vertex));
+      make.UpdateVertex(vertex, std::max(edge.tolerance, 1.1 * gap + 1e-7));
+    }
+  }
 }
 
 bool IsLoose(const Model& iModel, int iEdge, double iLimit) {

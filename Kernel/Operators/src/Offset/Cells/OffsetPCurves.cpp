@@ -106,62 +106,6 @@ bool IsNarrowInV(const Face& iFace, gp_Pnt2d iPlace) {
 
 }  // namespace
 
-std::vector<gp_Pnt2d> Footprint(const Carrier& iOn, const Edge& iEdge, int iCount) {
-  std::vector<gp_Pnt2d> places(iCount + 1);
-  const GeomAdaptor_Curve curve(iEdge.curve);
-  auto point = [&](int i) { return curve.Value(iEdge.start + (iEdge.end - iEdge.start) * i / iCount); };
-  for (int way : {1, -1}) {
-    gp_Pnt2d place = iOn.Locate(point(iCount / 2));
-    for (int i = iCount / 2; i >= 0 && i <= iCount; i += way) {
-      places[i] = place = iOn.Foot(point(i), place);
-      if (i % iCount) continue;
-      for (int k = i; k != iCount / 2; k -= way) {  // such places stand beside each other
-        const gp_Pnt2d nearer = Nearer(iOn, point(k), places[k]);
-        if (nearer.Distance(places[k]) == 0) break;
-        places[k] = nearer;
-      }
-      const std::optional<gp_Pnt> tip = iOn.Tip();
-      const bool isTip = (tip && tip->Distance(point(i)) < 1e-6) || iOn.IsOnAxis(point(i));
-      for (const bool inV : {false, true})
-        if (iOn.IsPole(place, inV) || (isTip && !inV))  // any u fits there, or any v
-          places[i].SetCoord(1 + inV, 2 * places[i - way].Coord(1 + inV) - places[i - 2 * way].Coord(1 + inV));
-      if (iOn.type > GeomAbs_Torus && (iOn.IsPole(places[i]) || iOn.IsPole(places[i], true)))
-        places[i] = iOn.Within(places[i]);
-    }
-  }
-  return places;
-}
-
-bool EndsAtPole(const Model& iModel, const Face& iFace, const Edge& iEdge, bool iLast) {
-  const int vertex = iModel.Root(iEdge.vertices[iLast]);
-  return std::ranges::any_of(iFace.loops, [&](const Loop& loop) {
-    return std::ranges::any_of(
-        loop, [&](const Use& use) { return iModel.edges[use.edge].pole && iModel.End(use.edge, false) == vertex; });
-  });
-}
-
-// A smooth edge stands above its old place all along, and moved splines keep their parameters. This holds in tips of
-// patches, too, where no foot can be told. Empty where it cannot be so, as on a face that a draft has laid anew.
-std::vector<gp_Pnt2d> PrintBelow(const Model& iModel, const Face& iFace, const Edge& iEdge, int iCount) {
-  if (iFace.on.type <= GeomAbs_Torus || !iEdge.smooth || iFace.old.IsNull() || iEdge.guide.IsNull() ||
-      iEdge.origins.size() != 1 || iEdge.origins[0].ShapeType() != TopAbs_EDGE)
-    return {};
-  double first, last;
-  const Handle(Geom2d_Curve) old = BRep_Tool::CurveOnSurface(
-      TopoDS::Edge(iEdge.origins[0]), TopoDS::Face(iFace.old.Oriented(TopAbs_FORWARD)), first, last);
-  if (old.IsNull()) return {};
-  std::vector<gp_Pnt2d> places;
-  for (int i = 0; i <= iCount; i++) {
-    const double share = double(i) / iCount;
-    const gp_Pnt place = iEdge.curve->Value(std::lerp(iEdge.start, iEdge.end, share));
-    const double foot = FootOnGuide(iEdge, place, std::lerp(iEdge.first, iEdge.last, share));
-    places.push_back(old->Value(foot));
-    const gp_Pnt below = iFace.on.surface->Value(places.back().X(), places.back().Y());
-    if (!(below.Distance(iEdge.guide->Value(foot)) <= iModel.loosest)) return {};  // a foot may be no number
-  }
-  return places;
-}
-
 std::vector<gp_Pnt2d> AddPCurve(const Model& iModel, const Face& iFace, Edge& ioEdge,
                                 const std::optional<gp_Pnt2d>& iJoint, bool iAtEnd) {
   std::vector<gp_Pnt2d> places;
@@ -243,6 +187,62 @@ void AddPoleCurve(const Model& iModel, const Face& iFace, Edge& ioEdge, gp_Pnt2d
   make.UpdateVertex(iModel.vertices[iModel.Root(ioEdge.vertices[0])].made, 1.1 * length + 1e-7);
   make.UpdateEdge(ioEdge.made, FitFlatCurve({iFrom, iTo}, 0, 1), iFace.made, 1e-7);
   make.Range(ioEdge.made, iFace.made, 0, 1);
+}
+
+std::vector<gp_Pnt2d> Footprint(const Carrier& iOn, const Edge& iEdge, int iCount) {
+  std::vector<gp_Pnt2d> places(iCount + 1);
+  const GeomAdaptor_Curve curve(iEdge.curve);
+  auto point = [&](int i) { return curve.Value(iEdge.start + (iEdge.end - iEdge.start) * i / iCount); };
+  for (int way : {1, -1}) {
+    gp_Pnt2d place = iOn.Locate(point(iCount / 2));
+    for (int i = iCount / 2; i >= 0 && i <= iCount; i += way) {
+      places[i] = place = iOn.Foot(point(i), place);
+      if (i % iCount) continue;
+      for (int k = i; k != iCount / 2; k -= way) {  // such places stand beside each other
+        const gp_Pnt2d nearer = Nearer(iOn, point(k), places[k]);
+        if (nearer.Distance(places[k]) == 0) break;
+        places[k] = nearer;
+      }
+      const std::optional<gp_Pnt> tip = iOn.Tip();
+      const bool isTip = (tip && tip->Distance(point(i)) < 1e-6) || iOn.IsOnAxis(point(i));
+      for (const bool inV : {false, true})
+        if (iOn.IsPole(place, inV) || (isTip && !inV))  // any u fits there, or any v
+          places[i].SetCoord(1 + inV, 2 * places[i - way].Coord(1 + inV) - places[i - 2 * way].Coord(1 + inV));
+      if (iOn.type > GeomAbs_Torus && (iOn.IsPole(places[i]) || iOn.IsPole(places[i], true)))
+        places[i] = iOn.Within(places[i]);
+    }
+  }
+  return places;
+}
+
+// A smooth edge stands above its old place all along, and moved splines keep their parameters. This holds in tips of
+// patches, too, where no foot can be told. Empty where it cannot be so, as on a face that a draft has laid anew.
+std::vector<gp_Pnt2d> PrintBelow(const Model& iModel, const Face& iFace, const Edge& iEdge, int iCount) {
+  if (iFace.on.type <= GeomAbs_Torus || !iEdge.smooth || iFace.old.IsNull() || iEdge.guide.IsNull() ||
+      iEdge.origins.size() != 1 || iEdge.origins[0].ShapeType() != TopAbs_EDGE)
+    return {};
+  double first, last;
+  const Handle(Geom2d_Curve) old = BRep_Tool::CurveOnSurface(
+      TopoDS::Edge(iEdge.origins[0]), TopoDS::Face(iFace.old.Oriented(TopAbs_FORWARD)), first, last);
+  if (old.IsNull()) return {};
+  std::vector<gp_Pnt2d> places;
+  for (int i = 0; i <= iCount; i++) {
+    const double share = double(i) / iCount;
+    const gp_Pnt place = iEdge.curve->Value(std::lerp(iEdge.start, iEdge.end, share));
+    const double foot = FootOnGuide(iEdge, place, std::lerp(iEdge.first, iEdge.last, share));
+    places.push_back(old->Value(foot));
+    const gp_Pnt below = iFace.on.surface->Value(places.back().X(), places.back().Y());
+    if (!(below.Distance(iEdge.guide->Value(foot)) <= iModel.loosest)) return {};  // a foot may be no number
+  }
+  return places;
+}
+
+bool EndsAtPole(const Model& iModel, const Face& iFace, const Edge& iEdge, bool iLast) {
+  const int vertex = iModel.Root(iEdge.vertices[iLast]);
+  return std::ranges::any_of(iFace.loops, [&](const Loop& loop) {
+    return std::ranges::any_of(
+        loop, [&](const Use& use) { return iModel.edges[use.edge].pole && iModel.End(use.edge, false) == vertex; });
+  });
 }
 
 }  // namespace offsets

@@ -212,47 +212,6 @@ int AddRiser(Model& ioModel, int iLower, int iUpper) {
 
 }  // namespace
 
-void CloseSteps(Model& ioModel) {
-  std::map<std::array<int, 2>, int> risers;
-  for (size_t i = 0; i < ioModel.edges.size(); i++)
-    if (ioModel.edges[i].alive && ioModel.edges[i].opens) risers[{ioModel.End(i, false), ioModel.End(i, true)}] = i;
-  for (auto [first, second] : ioModel.steps) {
-    if (!ioModel.edges[first].alive || !ioModel.edges[second].alive) throw Standard_Failure("a step vanishes");
-    const bool rises = ioModel.faces[ioModel.edges[second].faces[0]].on.distance >
-                       ioModel.faces[ioModel.edges[first].faces[0]].on.distance;
-    AddSide(ioModel, rises ? second : first, rises ? first : second, risers);
-    ioModel.edges[first].placed = ioModel.edges[second].placed = true;
-  }
-  // From here on these sides are faces like any other, should the model be built again. Their edges are where they
-  // belong: those between both borders have no old ones to be laid from.
-  for (const auto& [ends, riser] : risers) {
-    Edge& edge = ioModel.edges[riser];
-    if (!edge.guide.IsNull() || edge.curve.IsNull()) continue;
-    edge.guide = edge.curve, edge.first = edge.start, edge.last = edge.end;
-    edge.placed = true;
-  }
-  ioModel.steps.clear();
-  ioModel.risers = risers;
-}
-
-bool TouchAtSteps(const Model& iModel, const std::set<int>& iFaces, const gp_Pnt& iPlace) {
-  auto isPlace = [&](int i) { return iModel.vertices[i].below >= 0 && !iModel.vertices[i].made.IsNull(); };
-  for (int i = 0; i < int(iModel.vertices.size()); i++) {
-    if (!isPlace(i)) continue;
-    const gp_Pnt high = iModel.vertices[i].to, low = iModel.vertices[iModel.Root(iModel.vertices[i].below)].to;
-    if (high.Distance(iPlace) + iPlace.Distance(low) > high.Distance(low) + kTouching) continue;
-    auto isBeside = [&](int face) {
-      return std::ranges::any_of(iModel.faces[face].loops, [&](const Loop& loop) {
-        return std::ranges::any_of(loop, [&](const Use& use) {
-          return iModel.vertices[iModel.Start(use)].old.IsSame(iModel.vertices[i].old);
-        });
-      });
-    };
-    if (std::ranges::all_of(iFaces, isBeside)) return true;
-  }
-  return false;
-}
-
 void AddSide(Model& ioModel, int iUpper, int iLower, std::map<std::array<int, 2>, int>& ioRisers) {
   auto risersAt = [&](bool last) {
     std::vector<Use> risers;
@@ -323,6 +282,47 @@ void AddSide(Model& ioModel, int iUpper, int iLower, std::map<std::array<int, 2>
     sides[sides[0] >= 0] = rank;
   }
   BuildFace(ioModel, rank);
+}
+
+void CloseSteps(Model& ioModel) {
+  std::map<std::array<int, 2>, int> risers;
+  for (size_t i = 0; i < ioModel.edges.size(); i++)
+    if (ioModel.edges[i].alive && ioModel.edges[i].opens) risers[{ioModel.End(i, false), ioModel.End(i, true)}] = i;
+  for (auto [first, second] : ioModel.steps) {
+    if (!ioModel.edges[first].alive || !ioModel.edges[second].alive) throw Standard_Failure("a step vanishes");
+    const bool rises = ioModel.faces[ioModel.edges[second].faces[0]].on.distance >
+                       ioModel.faces[ioModel.edges[first].faces[0]].on.distance;
+    AddSide(ioModel, rises ? second : first, rises ? first : second, risers);
+    ioModel.edges[first].placed = ioModel.edges[second].placed = true;
+  }
+  // From here on these sides are faces like any other, should the model be built again. Their edges are where they
+  // belong: those between both borders have no old ones to be laid from.
+  for (const auto& [ends, riser] : risers) {
+    Edge& edge = ioModel.edges[riser];
+    if (!edge.guide.IsNull() || edge.curve.IsNull()) continue;
+    edge.guide = edge.curve, edge.first = edge.start, edge.last = edge.end;
+    edge.placed = true;
+  }
+  ioModel.steps.clear();
+  ioModel.risers = risers;
+}
+
+bool TouchAtSteps(const Model& iModel, const std::set<int>& iFaces, const gp_Pnt& iPlace) {
+  auto isPlace = [&](int i) { return iModel.vertices[i].below >= 0 && !iModel.vertices[i].made.IsNull(); };
+  for (int i = 0; i < int(iModel.vertices.size()); i++) {
+    if (!isPlace(i)) continue;
+    const gp_Pnt high = iModel.vertices[i].to, low = iModel.vertices[iModel.Root(iModel.vertices[i].below)].to;
+    if (high.Distance(iPlace) + iPlace.Distance(low) > high.Distance(low) + kTouching) continue;
+    auto isBeside = [&](int face) {
+      return std::ranges::any_of(iModel.faces[face].loops, [&](const Loop& loop) {
+        return std::ranges::any_of(loop, [&](const Use& use) {
+          return iModel.vertices[iModel.Start(use)].old.IsSame(iModel.vertices[i].old);
+        });
+      });
+    };
+    if (std::ranges::all_of(iFaces, isBeside)) return true;
+  }
+  return false;
 }
 
 }  // namespace offsets

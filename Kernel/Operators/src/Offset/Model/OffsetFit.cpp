@@ -40,33 +40,6 @@ bool IsStraight(const std::vector<gp_Pnt>& iPoints) {
 
 }  // namespace
 
-Handle(Geom2d_Curve) FitFlatCurve(const std::vector<gp_Pnt2d>& iPlaces, double iFirst, double iLast) {
-  const int n = iPlaces.size();
-  const gp_XY first = iPlaces[0].XY(), way = iPlaces[n - 1].XY() - first;
-  double off = 0;
-  bool stands = false;  // interpolation refuses equal points
-  for (int i = 0; i < n; i++) {
-    off = std::max(off, (iPlaces[i].XY() - first - way * (double(i) / (n - 1))).Modulus());
-    stands |= i && iPlaces[i].Distance(iPlaces[i - 1]) < 1e-12;
-  }
-  if (stands || off < 1e-9 * (1 + way.Modulus())) {
-    TColgp_Array1OfPnt2d poles(1, 2);
-    TColStd_Array1OfReal knots(1, 2);
-    TColStd_Array1OfInteger twice(1, 2);
-    poles(1) = iPlaces[0], poles(2) = iPlaces[n - 1];
-    knots(1) = iFirst, knots(2) = iLast;
-    twice.Init(2);
-    return new Geom2d_BSplineCurve(poles, knots, twice, 1);
-  }
-  Handle(TColgp_HArray1OfPnt2d) places = new TColgp_HArray1OfPnt2d(1, n);
-  for (int i = 0; i < n; i++) places->SetValue(i + 1, iPlaces[i]);
-  Geom2dAPI_Interpolate spline(places, EvenKnots(iFirst, iLast, n), false, 1e-12);
-  const double step = (iLast - iFirst) / (n - 1);
-  spline.Load(EndSlope(iPlaces, step, false), EndSlope(iPlaces, step, true), false);
-  spline.Perform();
-  return Handle(Geom2d_Curve)(spline.Curve());
-}
-
 void FitCurve(const std::vector<gp_Pnt>& iPoints, Edge& ioEdge) {
   const int n = iPoints.size();
   if (iPoints[0].Distance(iPoints[n - 1]) < 1e-9 && iPoints[0].Distance(iPoints[n / 2]) < 1e-6) {  // a point
@@ -103,6 +76,33 @@ void FitCurve(const std::vector<gp_Pnt>& iPoints, Edge& ioEdge) {
   spline.Perform();
   ioEdge.curve = spline.Curve();
   ioEdge.start = 0, ioEdge.end = 1;
+}
+
+Handle(Geom2d_Curve) FitFlatCurve(const std::vector<gp_Pnt2d>& iPlaces, double iFirst, double iLast) {
+  const int n = iPlaces.size();
+  const gp_XY first = iPlaces[0].XY(), way = iPlaces[n - 1].XY() - first;
+  double off = 0;
+  bool stands = false;  // interpolation refuses equal points
+  for (int i = 0; i < n; i++) {
+    off = std::max(off, (iPlaces[i].XY() - first - way * (double(i) / (n - 1))).Modulus());
+    stands |= i && iPlaces[i].Distance(iPlaces[i - 1]) < 1e-12;
+  }
+  if (stands || off < 1e-9 * (1 + way.Modulus())) {
+    TColgp_Array1OfPnt2d poles(1, 2);
+    TColStd_Array1OfReal knots(1, 2);
+    TColStd_Array1OfInteger twice(1, 2);
+    poles(1) = iPlaces[0], poles(2) = iPlaces[n - 1];
+    knots(1) = iFirst, knots(2) = iLast;
+    twice.Init(2);
+    return new Geom2d_BSplineCurve(poles, knots, twice, 1);
+  }
+  Handle(TColgp_HArray1OfPnt2d) places = new TColgp_HArray1OfPnt2d(1, n);
+  for (int i = 0; i < n; i++) places->SetValue(i + 1, iPlaces[i]);
+  Geom2dAPI_Interpolate spline(places, EvenKnots(iFirst, iLast, n), false, 1e-12);
+  const double step = (iLast - iFirst) / (n - 1);
+  spline.Load(EndSlope(iPlaces, step, false), EndSlope(iPlaces, step, true), false);
+  spline.Perform();
+  return Handle(Geom2d_Curve)(spline.Curve());
 }
 
 }  // namespace offsets

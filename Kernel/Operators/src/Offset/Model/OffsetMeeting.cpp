@@ -171,6 +171,13 @@ double Meet(const Model& iModel, const Corner& iCorner, int iVertex, gp_Pnt& ioP
   return gap;
 }
 
+double MovePlace(const Model& iModel, int iEdge, gp_Pnt& ioPlace) {
+  Corner corner;
+  for (const int face : iModel.edges[iEdge].faces)
+    if (face >= 0) corner.faces.insert(face);
+  return Meet(iModel, corner, -1, ioPlace);
+}
+
 double MissLeast(const Model& iModel, const Corner& iCorner, int iVertex, double iGap, gp_Pnt& ioPoint) {
   constexpr int kRounds = 12;
   const std::optional<gp_Vec> along = CommonLine(iModel, iCorner.faces, ioPoint, 0.1);
@@ -208,13 +215,6 @@ double HeightOver(const Model& iModel, int iFace, const gp_Pnt& iPoint) {
   gp_Vec normal;
   gp_Pnt2d foot = iModel.faces[iFace].on.Locate(iPoint);
   return -iModel.faces[iFace].on.Lack(iPoint, foot, normal);
-}
-
-double MovePlace(const Model& iModel, int iEdge, gp_Pnt& ioPlace) {
-  Corner corner;
-  for (const int face : iModel.edges[iEdge].faces)
-    if (face >= 0) corner.faces.insert(face);
-  return Meet(iModel, corner, -1, ioPlace);
 }
 
 }  // namespace offsets

@@ -320,7 +320,7 @@ class NearPairs : public BOPDS_Iterator {
 };
 
 /// The curve of an edge on a free face.
-struct Laid {
+struct EdgeOnFace {
   TopoDS_Face face;
   TopoDS_Edge edge;
   Handle(Geom2d_Curve) curve = {};
@@ -329,12 +329,12 @@ struct Laid {
 
 /// Each place is found from the one before, and more of them where the curve strays. No curve where that does not come
 /// close, and none where the first few places do: there OCCT is quick, too, and its curve is the simpler one.
-void Walk(Laid& ioLaid) {
+void Walk(EdgeOnFace& ioEdge) {
   constexpr size_t kPieces = 16;
   constexpr double kMostGap = QORResolution / 10, kClose = QORResolution / 1000, kSpare = 1.5;
-  ShapeAnalysis_Surface surface(BRep_Tool::Surface(ioLaid.face));
+  ShapeAnalysis_Surface surface(BRep_Tool::Surface(ioEdge.face));
   double first, last, gap = 0;
-  const Handle(Geom_Curve) curve = BRep_Tool::Curve(ioLaid.edge, first, last);
+  const Handle(Geom_Curve) curve = BRep_Tool::Curve(ioEdge.edge, first, last);
   if (curve.IsNull() || surface.Surface()->IsUClosed() || surface.Surface()->IsVClosed()) return;
   std::vector<gp_Pnt2d> places;
   gp_Pnt2d before = surface.ValueOfUV(curve->Value(first), Precision::Confusion());
@@ -343,17 +343,17 @@ void Walk(Laid& ioLaid) {
     places.push_back(before = surface.NextValueOfUV(before, point, Precision::Confusion()));
     gap = std::max(gap, surface.Gap());
   }
-  const double given = BRep_Tool::Tolerance(ioLaid.edge), close = std::max({given, 2 * gap, kClose});
+  const double given = BRep_Tool::Tolerance(ioEdge.edge), close = std::max({given, 2 * gap, kClose});
   if (gap >= std::max(given, kMostGap)) return;
   const CloserPrint print(*curve, first, last, *surface.Surface(), places, {0, 0}, 5 * close);
   if (print.places.size() > places.size() && print.miss < std::max(close, kMostGap))
-    ioLaid.curve = print.flat, ioLaid.tolerance = std::max(given, kSpare * std::max(print.miss, gap));
+    ioEdge.curve = print.flat, ioEdge.tolerance = std::max(given, kSpare * std::max(print.miss, gap));
 }
 
 /// Edges that were found to lie on free faces get their curves there. OCCT searches the whole surface for each place
 /// of such a curve, which can take ten times as long as all the rest of a cut.
-void LayOnFreeFaces(const BOPDS_DS& iCells) {
-  std::vector<Laid> open;
+void AddPCurvesOnFreeFaces(const BOPDS_DS& iCells) {
+  std::vector<EdgeOnFace> open;
   for (const BOPDS_FaceInfo& info : iCells.FaceInfoPool()) {
     const TopoDS_Face face = TopoDS::Face(iCells.Shape(info.Index()).Oriented(TopAbs_FORWARD));
     if (BRepAdaptor_Surface(face, false).GetType() <= GeomAbs_Torus) continue;
@@ -367,12 +367,12 @@ void LayOnFreeFaces(const BOPDS_DS& iCells) {
   }
   QORParallelFor(0, open.size(), [&](size_t i) { Walk(open[i]); });
   const BRep_Builder builder;
-  for (const Laid& laid : open) {
-    if (laid.curve.IsNull()) continue;
-    builder.UpdateEdge(laid.edge, laid.curve, laid.face, laid.tolerance);
-    for (TopoDS_Iterator ends(laid.edge); ends.More(); ends.Next())
-      if (const TopoDS_Vertex& end = TopoDS::Vertex(ends.Value()); BRep_Tool::Tolerance(end) < laid.tolerance)
-        builder.UpdateVertex(end, laid.tolerance);
+  for (const EdgeOnFace& found : open) {
+    if (found.curve.IsNull()) continue;
+    builder.UpdateEdge(found.edge, found.curve, found.face, found.tolerance);
+    for (TopoDS_Iterator ends(found.edge); ends.More(); ends.Next())
+      if (const TopoDS_Vertex& end = TopoDS::Vertex(ends.Value()); BRep_Tool::Tolerance(end) < found.tolerance)
+        builder.UpdateVertex(end, found.tolerance);
   }
 }
 
@@ -427,7 +427,7 @@ void NearFiller::PerformInternal(const Message_ProgressRange& iProgress) {
   SetAvoidBuildPCurve(!hasPoles);
   BOPAlgo_PaveFiller::PerformInternal(scope.Next(9));
   if (hasPoles || HasErrors()) return;
-  LayOnFreeFaces(*myDS);
+  AddPCurvesOnFreeFaces(*myDS);
   SetAvoidBuildPCurve(false);
   MakePCurves(scope.Next());
 }

@@ -117,24 +117,6 @@ bool CurlsAt(const Model& iModel, int iEdge, int iFace) {
 
 }  // namespace
 
-bool ProlongRounds(Model& ioModel, const std::set<int>& iMissed) {
-  std::set<int> left = iMissed;
-  for (const int i : FindParted(ioModel, iMissed)) {
-    const std::array<int, 2> sides = ioModel.edges[i].faces;
-    const bool curls[] = {CurlsAt(ioModel, i, sides[0]), CurlsAt(ioModel, i, sides[1])};
-    if (curls[1])
-      ioModel.edges[InsertFace(ioModel, i, Face(WallAbove(ioModel, sides[1], ioModel.edges[i])))].smooth = true;
-    if (curls[0]) {
-      InsertFace(ioModel, i, Face(WallAbove(ioModel, sides[0], ioModel.edges[i])));
-      ioModel.edges[i].smooth = true;
-    }
-    if (curls[0] || curls[1]) left.erase(ioModel.End(i, false)), left.erase(ioModel.End(i, true));
-  }
-  if (!left.empty()) return false;
-  FindCusps(ioModel);
-  return true;
-}
-
 std::set<int> FindParted(const Model& iModel, const std::set<int>& iMissed) {
   std::set<int> parted;
   for (int i = 0; i < int(iModel.edges.size()) && iModel.steps.empty(); i++)
@@ -162,6 +144,24 @@ std::map<int, int> AddBevels(Model& ioModel, const std::set<int>& iParted) {
         open.insert(open.end(), {vertex, before});
     }
   return below;
+}
+
+bool ProlongRounds(Model& ioModel, const std::set<int>& iMissed) {
+  std::set<int> left = iMissed;
+  for (const int i : FindParted(ioModel, iMissed)) {
+    const std::array<int, 2> sides = ioModel.edges[i].faces;
+    const bool curls[] = {CurlsAt(ioModel, i, sides[0]), CurlsAt(ioModel, i, sides[1])};
+    if (curls[1])
+      ioModel.edges[InsertFace(ioModel, i, Face(WallAbove(ioModel, sides[1], ioModel.edges[i])))].smooth = true;
+    if (curls[0]) {
+      InsertFace(ioModel, i, Face(WallAbove(ioModel, sides[0], ioModel.edges[i])));
+      ioModel.edges[i].smooth = true;
+    }
+    if (curls[0] || curls[1]) left.erase(ioModel.End(i, false)), left.erase(ioModel.End(i, true));
+  }
+  if (!left.empty()) return false;
+  FindCusps(ioModel);
+  return true;
 }
 
 }  // namespace offsets

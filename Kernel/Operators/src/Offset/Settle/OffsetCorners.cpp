@@ -111,20 +111,11 @@ void PlaceVertices(Model& ioModel) {
   }
 }
 
-void CloseTips(Model& ioModel) {
-  for (int tip = 0; tip < int(ioModel.vertices.size()); tip++) {
-    if (!ioModel.vertices[tip].isTip) continue;
-    for (const Wedge& wedge : ioModel.WedgesAt(tip)) {
-      if (!ioModel.faces[wedge.face].on.Tip()) continue;
-      Edge pole;
-      pole.vertices = {tip, tip}, pole.faces = {wedge.face, -1};
-      pole.pole = true;
-      pole.origins = {ioModel.vertices[tip].old};
-      Loop& loop = ioModel.faces[wedge.face].loops[wedge.loop];
-      loop.insert(loop.begin() + wedge.leaves, {int(ioModel.edges.size()), true});
-      ioModel.edges.push_back(pole);
-    }
-  }
+std::vector<int> GetMissing(const Model& iModel) {
+  std::vector<int> missing;
+  for (int i = 0; i < int(iModel.vertices.size()); i++)
+    if (iModel.vertices[i].same == i && iModel.vertices[i].gap > kTight * iModel.distance) missing.push_back(i);
+  return missing;
 }
 
 // Four faces seldom meet in one point after the move. Among the pairs between which an edge could open, the one with
@@ -203,13 +194,6 @@ bool SplitVertex(Model& ioModel, int iVertex, double iTight, bool iMayFold) {
   return true;
 }
 
-std::vector<int> GetMissing(const Model& iModel) {
-  std::vector<int> missing;
-  for (int i = 0; i < int(iModel.vertices.size()); i++)
-    if (iModel.vertices[i].same == i && iModel.vertices[i].gap > kTight * iModel.distance) missing.push_back(i);
-  return missing;
-}
-
 bool SplitVertices(Model& ioModel, bool iMayFold, const std::set<int>& iOnly) {
   bool any = false;
   for (int round = 0; round < 5; round++) {
@@ -221,6 +205,22 @@ bool SplitVertices(Model& ioModel, bool iMayFold, const std::set<int>& iOnly) {
     PlaceVertices(ioModel);
   }
   return any;
+}
+
+void CloseTips(Model& ioModel) {
+  for (int tip = 0; tip < int(ioModel.vertices.size()); tip++) {
+    if (!ioModel.vertices[tip].isTip) continue;
+    for (const Wedge& wedge : ioModel.WedgesAt(tip)) {
+      if (!ioModel.faces[wedge.face].on.Tip()) continue;
+      Edge pole;
+      pole.vertices = {tip, tip}, pole.faces = {wedge.face, -1};
+      pole.pole = true;
+      pole.origins = {ioModel.vertices[tip].old};
+      Loop& loop = ioModel.faces[wedge.face].loops[wedge.loop];
+      loop.insert(loop.begin() + wedge.leaves, {int(ioModel.edges.size()), true});
+      ioModel.edges.push_back(pole);
+    }
+  }
 }
 
 }  // namespace offsets

@@ -175,6 +175,61 @@ int FindPartingEdge(const Model& iModel) {
 
 }  // namespace
 
+void DropTurnedEdges(Model& ioModel) {
+  DropUsedCorners(ioModel);
+  for (size_t i = 0; i < ioModel.edges.size(); i++)
+    for (int side : {0, 1})
+      if (IsTurnedOn(ioModel, i, side)) Contract(ioModel, i);
+}
+
+// Between a post and the fillet round it, say, when the post grows beyond the fillet.
+void DropTurnedRings(Model& ioModel) {
+  bool dropped = false;
+  for (size_t i = 0; i < ioModel.faces.size() && ioModel.steps.empty(); i++) {
+    if (!IsTurnedRing(ioModel, i)) continue;
+    Model zipped = ioModel;
+    if (!ZipRing(zipped, i)) continue;
+    ioModel = std::move(zipped);
+    dropped = true;
+  }
+  if (dropped) CloseGaps(ioModel);
+}
+
+double ShareLeft(const Model& iModel, int iEdge) {
+  const Edge& edge = iModel.edges[iEdge];
+  const gp_Vec old(edge.guide->Value(edge.first), edge.guide->Value(edge.last));
+  const gp_Vec now(iModel.vertices[iModel.End(iEdge, false)].to, iModel.vertices[iModel.End(iEdge, true)].to);
+  return old * now / std::max(1e-30, old * old);
+}
+
+int FindReversedEdge(const Model& iModel) {
+  int worst = -1;
+  double least = 0.01;
+  for (size_t i = 0; i < iModel.edges.size(); i++) {
+    if (!iModel.edges[i].alive || iModel.edges[i].pole || iModel.edges[i].opens ||
+        iModel.End(i, false) == iModel.End(i, true))
+      continue;
+    if (iModel.AreGuides(iModel.edges[i].faces)) continue;  // they reach as far as they are needed
+    if (const double share = ShareLeft(iModel, i); share < least) least = share, worst = i;
+  }
+  return worst;
+}
+
+bool DropReversedEdge(Model& ioModel) {
+  const int worst = FindReversedEdge(ioModel);
+  if (worst >= 0) Contract(ioModel, worst);
+  return worst >= 0;
+}
+
+bool DropPartingEdge(Model& ioModel) {
+  const int parting = FindPartingEdge(ioModel);
+  if (parting < 0) return false;
+  const int around = FaceAround(ioModel, parting, FacesAtVertices(ioModel)), vertex = ioModel.End(parting, false);
+  Contract(ioModel, parting);
+  PartFace(ioModel, around, vertex);
+  return true;
+}
+
 // A small face may lose its neighbours without turning round, as where a fillet ends at a step that sinks in. Its
 // corners meet nowhere then, and those of the others do when it goes. They may also do when a larger one beside it
 // goes, which is missing afterwards.
@@ -233,61 +288,6 @@ bool DropCoveredEdges(Model& ioModel, const QORShapes& iCrossing) {
     hasDropped = true;
   }
   return hasDropped;
-}
-
-void DropTurnedEdges(Model& ioModel) {
-  DropUsedCorners(ioModel);
-  for (size_t i = 0; i < ioModel.edges.size(); i++)
-    for (int side : {0, 1})
-      if (IsTurnedOn(ioModel, i, side)) Contract(ioModel, i);
-}
-
-// Between a post and the fillet round it, say, when the post grows beyond the fillet.
-void DropTurnedRings(Model& ioModel) {
-  bool dropped = false;
-  for (size_t i = 0; i < ioModel.faces.size() && ioModel.steps.empty(); i++) {
-    if (!IsTurnedRing(ioModel, i)) continue;
-    Model zipped = ioModel;
-    if (!ZipRing(zipped, i)) continue;
-    ioModel = std::move(zipped);
-    dropped = true;
-  }
-  if (dropped) CloseGaps(ioModel);
-}
-
-double ShareLeft(const Model& iModel, int iEdge) {
-  const Edge& edge = iModel.edges[iEdge];
-  const gp_Vec old(edge.guide->Value(edge.first), edge.guide->Value(edge.last));
-  const gp_Vec now(iModel.vertices[iModel.End(iEdge, false)].to, iModel.vertices[iModel.End(iEdge, true)].to);
-  return old * now / std::max(1e-30, old * old);
-}
-
-int FindReversedEdge(const Model& iModel) {
-  int worst = -1;
-  double least = 0.01;
-  for (size_t i = 0; i < iModel.edges.size(); i++) {
-    if (!iModel.edges[i].alive || iModel.edges[i].pole || iModel.edges[i].opens ||
-        iModel.End(i, false) == iModel.End(i, true))
-      continue;
-    if (iModel.AreGuides(iModel.edges[i].faces)) continue;  // they reach as far as they are needed
-    if (const double share = ShareLeft(iModel, i); share < least) least = share, worst = i;
-  }
-  return worst;
-}
-
-bool DropReversedEdge(Model& ioModel) {
-  const int worst = FindReversedEdge(ioModel);
-  if (worst >= 0) Contract(ioModel, worst);
-  return worst >= 0;
-}
-
-bool DropPartingEdge(Model& ioModel) {
-  const int parting = FindPartingEdge(ioModel);
-  if (parting < 0) return false;
-  const int around = FaceAround(ioModel, parting, FacesAtVertices(ioModel)), vertex = ioModel.End(parting, false);
-  Contract(ioModel, parting);
-  PartFace(ioModel, around, vertex);
-  return true;
 }
 
 }  // namespace offsets

@@ -59,16 +59,6 @@ void GuideAnew(Model& ioModel, int iEdge, bool iUpwards) {
 
 }  // namespace
 
-Carrier WallAbove(const Model& iModel, int iFace, const Edge& iEdge) {
-  const Carrier& round = iModel.faces[iFace].on;
-  const auto up = [&](const gp_Pnt& place) { return round.NormalNear(place); };
-  Carrier wall(RuledAlong(iEdge, {up, 0, kReach * iModel.distance, iModel.distance}), 1);
-  const gp_Pnt middle = At(iEdge, 0.5);
-  if (wall.NormalNear(middle) * up(middle) < 0) wall.side = -1;
-  wall.distance = round.distance;
-  return wall;
-}
-
 bool StraightenRounds(Model& ioModel, const std::set<int>& iMissed) {
   std::map<int, Carrier> walls;
   std::set<int> feet, moved, changed;  // vertices below and above, and edges
@@ -112,6 +102,16 @@ bool StraightenRounds(Model& ioModel, const std::set<int>& iMissed) {
     ioModel.edges[edge].smooth = IsSmooth(ioModel, ioModel.edges[edge]);
   }
   return true;
+}
+
+Carrier WallAbove(const Model& iModel, int iFace, const Edge& iEdge) {
+  const Carrier& round = iModel.faces[iFace].on;
+  const auto up = [&](const gp_Pnt& place) { return round.NormalNear(place); };
+  Carrier wall(RuledAlong(iEdge, {up, 0, kReach * iModel.distance, iModel.distance}), 1);
+  const gp_Pnt middle = At(iEdge, 0.5);
+  if (wall.NormalNear(middle) * up(middle) < 0) wall.side = -1;
+  wall.distance = round.distance;
+  return wall;
 }
 
 }  // namespace offsets

@@ -459,7 +459,7 @@ class FieldSolver {
 
 }  // namespace
 
-void LayGrids(Skin& ioSkin) {
+void FillGrids(Skin& ioSkin) {
   double extent = 0;
   std::vector<std::pair<double, double>> sizes;
   for (Patch& patch : ioSkin.patches) {

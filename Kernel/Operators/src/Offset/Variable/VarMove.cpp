@@ -52,7 +52,7 @@ Faults Move(const Task& iTask, const TopTools_IndexedMapOfShape& iWithout, const
   if (iWithWalls && !PartAtWalls(oSkin)) return noWalls;
   if (!iTask.guides.empty() || iWithWalls) PartCorners(oSkin);
   if (iWithWalls && !PartWallEnds(oSkin)) return noWalls;
-  LayGrids(oSkin);
+  FillGrids(oSkin);
   // Where faces with one value fold, the fields of the others would take seconds for nothing.
   if (const Faults folds = FindFolds(oSkin); !folds.empty()) return folds;
   SolveField(oSkin, iTask.held, iTask.isTangent, iPoll);

@@ -135,9 +135,9 @@ void JoinWallEnds(Skin& ioSkin);
 /// With all borders made. False when they leave a gap.
 bool BuildWalls(Skin& ioSkin);
 /// Cells of one size on all faces, and places for integrals over them. Faces with one value get their fields.
-void LayGrids(Skin& ioSkin);
+void FillGrids(Skin& ioSkin);
 /// Least bending energy of all fields together, with the known values and no step or kink between faces. Beside faces
-/// with one value a kink may be allowed. After LayGrids.
+/// with one value a kink may be allowed. After FillGrids.
 void SolveField(Skin& ioSkin, const std::vector<Held>& iHeld, bool iTangentToConstant, const Poll& iPoll);
 
 // The steps below mark faces that stand in the way as lost and tell why.

@@ -293,12 +293,13 @@ class Builder {
     link.corners[0] = iFrom, link.corners[1] = iTo, link.to = length, link.isAtWall = true;
     link.after = new Geom_Line(ToPoint(from), gp_Dir(gp_Vec(ToPoint(from), ToPoint(to))));
     if (const auto across = _across.find(known->first); across != _across.end())
-      for (int face : across->second) LayInto(face, from, to, link), _skin.patches[face].links.push_back(known->second);
+      for (int face : across->second)
+        AddPCurve(face, from, to, link), _skin.patches[face].links.push_back(known->second);
     _skin.borders.push_back(link);
     return known->second;
   }
 
-  void LayInto(int iFace, const Vector& iFrom, const Vector& iTo, Border& ioLink) const {
+  void AddPCurve(int iFace, const Vector& iFrom, const Vector& iTo, Border& ioLink) const {
     const Patch& face = _skin.patches[iFace];
     auto footOf = [&](int corner) {
       for (auto& [other, at] : _skin.corners[corner].faces)
