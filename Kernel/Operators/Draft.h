@@ -1,4 +1,5 @@
 #pragma once
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -7,6 +8,10 @@
 #include "Operators/Fillet.h"
 #include "Topology/FaceSlopes.h"
 #include "Topology/RecordFields.h"
+
+namespace drafts {
+class Sketch;
+}
 
 /// An attempt to incline a wall that came to nothing.
 struct QORDraftRefusal {
@@ -62,11 +67,11 @@ class QORExport QORWallDraft : public QORTopOperator {
   /// touching, which takes more matter than a surface that hangs over the other wall.
   void SetJoinsTouching(bool iJoins) { _joinsTouching = iJoins; }
   int RunOperator() override;
-  /// What a run would do, without a body. Walls that would stay are told as after a run; who asks for no more can do
-  /// without the lines.
-  std::vector<QORDraftLine> Sketch(bool iWithLines = true);
+  /// What a run would do, without a body. Walls that would stay are told as after a run.
+  void Sketch();
   /// After a sketch: whether a run would look for such columns, with which more walls may go than are told.
-  bool MayCutColumns() const { return _mayCutColumns; }
+  bool MayCutColumns() const;
+  std::vector<QORDraftLine> FindLines() const;  // the same, round the walls that would turn
 
   // After the run.
   const std::vector<QORDraftRefusal>& GetLeft() const { return _left; }  // walls that had to stay
@@ -78,7 +83,8 @@ class QORExport QORWallDraft : public QORTopOperator {
   QORMathDirection _pulling;
   double _angle, _budget = 15, _budgetLeft = _budget;
   int _mode;
-  bool _leavesColumns = true, _joinsTouching = true, _mayCutColumns = false;
+  bool _leavesColumns = true, _joinsTouching = true;
+  std::shared_ptr<drafts::Sketch> _sketch;
   QORListPtrQORFace _kept, _fromBelow;
   std::vector<QORDraftRefusal> _left, _refusals;
 };

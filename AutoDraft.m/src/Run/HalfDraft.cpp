@@ -80,7 +80,7 @@ class HalfDraft : public QORAutoDraftContext {
   void LeaveCornersToKernel() { _plan.ordersCorners = false; }
 
   /// What is to become of the walls as they are now.
-  WallReading Read(double& ioBudget) const { return {_settings, _now, _plan, false, ioBudget}; }
+  WallReading Read(double& ioBudget) const { return {_settings, _now, _plan, ioBudget}; }
 
   /// Before the upright walls at their ends, which then turn with the sides that round bodies get. False when all stay.
   /// They have another chance after the walls, so this is for simple parts only.

@@ -50,17 +50,18 @@ void Join(std::vector<Row>& ioRows, double iTolerance) {
 
 void SketchHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::vector<QORDraftLine>& ioLines) {
   const WallPlan plan(iTool, iHalf);
-  const WallWay way = WallReading(iTool, iHalf.solid, plan, true, iHalf.budget).Choose();
+  const WallWay way = WallReading(iTool, iHalf.solid, plan, iHalf.budget).Choose();
   for (const QORDraftRefusal& refusal : way.refusals)
     iHalf.ledger.Add(refusal.wall,
                      {WallLedger::Turning, refusal.why, refusal.isOfTime, refusal.inTheWay, refusal.where});
-  ioLines.insert(ioLines.end(), way.lines.begin(), way.lines.end());
+  const std::vector<QORDraftLine> lines = way.turning->FindLines();
+  ioLines.insert(ioLines.end(), lines.begin(), lines.end());
 
   QORListPtrQORFace hung = FindOpen(plan.leaning, iHalf.solid, iTool.pulling), waiting = plan.unevenBelow;
   hung.Append(way.hanging);
   if (!way.takesFromBelow) waiting.Append(plan.fromBelow);
   // Of walls that cannot turn few can hang, unless the part is small: else they are shown only where nothing else is.
-  if (way.lines.empty() || (SavesMatterFirst(iHalf.solid) && !way.mayCutColumns))
+  if (lines.empty() || (SavesMatterFirst(iHalf.solid) && !way.mayCutColumns))
     for (QORFace* left : way.left) hung.AppendUnique(left);
   hung.Remove(waiting);
   if (iHalf.hasRounds) {

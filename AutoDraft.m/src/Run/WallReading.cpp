@@ -5,12 +5,10 @@
 
 #include "Topology/Objects.h"
 
-WallReading::WallReading(const QORAutoDraftTool& iTool, QORBody* iSolid, const WallPlan& iPlan, bool iWithLines,
-                         double& ioBudget)
+WallReading::WallReading(const QORAutoDraftTool& iTool, QORBody* iSolid, const WallPlan& iPlan, double& ioBudget)
     : _tool(iTool),
       _solid(iSolid),
       _plan(iPlan),
-      _withLines(iWithLines),
       _budget(ioBudget),
       _uneven(FindUnevenWalls(iTool, iSolid, iPlan.turning)),
       _worth(kLeastWorth * (AreaOf(iPlan.turning) + AreaOf(iPlan.leaning))) {}
@@ -45,8 +43,9 @@ WallWay WallReading::Swap(const WallWay& iWay) const {
 }
 
 void WallReading::Read(WallWay& ioWay) const {
-  QORWallDraft draft(_solid->GetFactory(), QORTopData(), _solid, _tool.pulling, _tool.angle,
-                     _tool.adds ? QORWallDraft::Add : QORWallDraft::Remove);
+  ioWay.turning = std::make_shared<QORWallDraft>(_solid->GetFactory(), QORTopData(), _solid, _tool.pulling, _tool.angle,
+                                                 _tool.adds ? QORWallDraft::Add : QORWallDraft::Remove);
+  QORWallDraft& draft = *ioWay.turning;
   draft.KeepFaces(_plan.staying), draft.KeepFaces(ioWay.hanging);
   if (ioWay.takesFromBelow)
     draft.SetFromBelow(_plan.fromBelow);
@@ -54,7 +53,7 @@ void WallReading::Read(WallWay& ioWay) const {
     draft.KeepFaces(_plan.fromBelow);
   draft.SetJoinsTouching(ioWay.joinsTouching);
   draft.SetBudget(_budget);
-  ioWay.lines = draft.Sketch(_withLines);
+  draft.Sketch();
   _budget = draft.GetBudget();
   ioWay.refusals = draft.GetRefusals(), ioWay.mayCutColumns = draft.MayCutColumns();
   QORListPtrQORFace others, stuck;
@@ -86,7 +85,7 @@ bool WallReading::CanTurnFromBelow() const {
   for (QORFace* wall : _plan.turning)
     if (!IsBeside(_solid, wall, _plan.fromBelow)) plan.turning.RemoveValue(wall), plan.staying.Append(wall);
   WallWay way;
-  WallReading(_tool, _solid, plan, false, _budget).Read(way);
+  WallReading(_tool, _solid, plan, _budget).Read(way);
   // Columns may free them. Whether those are cut depends on all walls, and there must be time to read and turn these.
   constexpr double kFace = 16e-3;  // seconds
   if (!way.leavesFromBelow || !way.mayCutColumns || _budget < kFace * _solid->GetFaces().Size())

@@ -1,4 +1,5 @@
 #pragma once
+#include <memory>
 #include <vector>
 
 #include "Operators/Draft.h"
@@ -11,7 +12,7 @@ struct WallWay {
   bool takesFromBelow = true;  // walls from below turn with the others, not with the other half of the mold
   bool joinsTouching = true;   // walls that touch in a corner turn about one line
 
-  std::vector<QORDraftLine> lines;        // round those that turn
+  std::shared_ptr<QORWallDraft> turning;  // the sketch of those that turn, which knows their lines
   std::vector<QORDraftRefusal> refusals;  // what was in the way at first
   QORListPtrQORFace left;                 // walls that could not turn
   bool leavesFromBelow = false;           // some of them are from below
@@ -29,8 +30,8 @@ bool IsBeside(QORBody* iSolid, QORFace* iWall, const QORListPtrQORFace& iOthers)
 class WallReading {
  public:
   /// The solid may have changed since its plan was made. Readings take from this budget, which may be apart from that
-  /// of the drafts. Only previews want lines.
-  WallReading(const QORAutoDraftTool& iTool, QORBody* iSolid, const WallPlan& iPlan, bool iWithLines, double& ioBudget);
+  /// of the drafts.
+  WallReading(const QORAutoDraftTool& iTool, QORBody* iSolid, const WallPlan& iPlan, double& ioBudget);
 
   const QORListPtrQORFace& GetUneven() const { return _uneven; }
   /// The way that is tried first.
@@ -53,7 +54,6 @@ class WallReading {
   const QORAutoDraftTool& _tool;
   QORBody* const _solid;
   const WallPlan& _plan;
-  const bool _withLines;
   double& _budget;
   const QORListPtrQORFace _uneven;
   const double _worth;  // by how much less another way must leave

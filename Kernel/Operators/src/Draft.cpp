@@ -53,8 +53,7 @@ QORImplementRecord(QORWallDraft, WallDraft, .version = 6) {
   return new QORWallDraft(iFactory, iData, iInputs.Body(1), QORMathDirection(0, 0, 1), 1);
 }
 
-std::vector<QORDraftLine> QORWallDraft::Sketch(bool iWithLines) {
-  _budgetLeft = _budget;
+void QORWallDraft::Sketch() {
   std::unordered_map<const void*, std::vector<QORFace*>> faces;
   const auto keyOf = [](const TopoDS_Shape& shape) { return static_cast<const void*>(shape.TShape().get()); };
   for (QORFace* face : _solid->GetFaces()) faces[keyOf(QORShapeRun::GetOwnShape(face))].push_back(face);
@@ -66,21 +65,25 @@ std::vector<QORDraftLine> QORWallDraft::Sketch(bool iWithLines) {
   TopTools_MapOfShape kept, fromBelow;
   for (QORFace* face : _kept) kept.Add(QORShapeRun::GetOwnShape(face));
   for (QORFace* face : _fromBelow) fromBelow.Add(QORShapeRun::GetOwnShape(face));
-  drafts::Refusals left, refusals;
   const drafts::Terms terms{gp_Dir(QORToOcct(QORMathVector(_pulling))),
                             _angle * QORPI / 180,
                             _mode == Remove,
-                            [&](const TopoDS_Face& face) { return kept.Contains(face); },
-                            [&](const TopoDS_Face& face) { return fromBelow.Contains(face); },
+                            [kept](const TopoDS_Face& face) { return kept.Contains(face); },
+                            [fromBelow](const TopoDS_Face& face) { return fromBelow.Contains(face); },
                             QORPollOfRun,
                             _leavesColumns,
-                            _joinsTouching,
-                            &refusals};
-  const drafts::Sketch sketch = drafts::SketchOf(QORShapeRun::GetOwnShape(_solid), terms, iWithLines, _budgetLeft);
-  _mayCutColumns = sketch.mayCutColumns;
-  for (const QORShapeFault& fault : sketch.left) left.Add(fault);
-  _left = left.As<QORDraftRefusal>(faceOf), _refusals = refusals.As<QORDraftRefusal>(faceOf);
-  return QORToLines(sketch.lines);
+                            _joinsTouching};
+  _sketch = std::make_shared<drafts::Sketch>(QORShapeRun::GetOwnShape(_solid), terms, _budget);
+  _budgetLeft = _sketch->GetBudget();
+  drafts::Refusals left;
+  for (const QORShapeFault& fault : _sketch->GetLeft()) left.Add(fault);
+  _left = left.As<QORDraftRefusal>(faceOf), _refusals = _sketch->GetRefusals().As<QORDraftRefusal>(faceOf);
+}
+
+bool QORWallDraft::MayCutColumns() const { return _sketch && _sketch->MayCutColumns(); }
+
+std::vector<QORDraftLine> QORWallDraft::FindLines() const {
+  return _sketch ? QORToLines(_sketch->FindLines()) : std::vector<QORDraftLine>();
 }
 
 int QORWallDraft::RunOperator() {

@@ -271,7 +271,10 @@ void Model::Part(int iEdge) {
     const bool isOfChain = solid.edges[e].alive && std::ranges::any_of(solid.edges[e].faces, [&](int face) {
                              return Changes(face) && leaving.count(ChainOf(face));
                            });
-    if (!isOfChain || !Leaves(e)) continue;
+    if (!isOfChain) continue;
+    if (e >= _leaves.size()) _leaves.resize(e + 1);
+    if (!_leaves[e]) _leaves[e] = Leaves(e);
+    if (!*_leaves[e]) continue;
     parting.insert(e);
     for (const int face : solid.edges[e].faces)
       if (face >= 0 && face < int(_rolling.size()) && !Changes(face) && _rolling[face] && !_rolling[face]->isBevel)
@@ -503,6 +506,7 @@ Model::Region Model::Around(std::span<const int> iChains) const {
 /// The surfaces of a region, and its vertices on them. Corners: where these do not lie on all their faces.
 bool Model::PlaceIn(const Region& iRegion, std::vector<int>& oCorners) {
   blamed.clear(), vanishing.clear(), parting.clear(), tearing.clear(), stepping.clear(), places.clear(), spots.clear();
+  _leaves.clear();
   ShiftPastRounds();
   for (const std::vector<int>& step : Steps()) {
     for (const int f : step) try {
@@ -513,22 +517,19 @@ bool Model::PlaceIn(const Region& iRegion, std::vector<int>& oCorners) {
         const bool lacksRoom = std::string(failure.GetMessageString()) == kNoRoom;
         Blame(f, lacksRoom ? kNoRoom : IsTurned(f) ? "it has no inclined surface" : "a round beside it would vanish");
       }
-    if (!blamed.empty() && !_isForced) return false;
+    if (!blamed.empty()) return false;
   }
   if (_terms.poll) _terms.poll();
   _borders.resize(solid.edges.size());
   for (size_t e = 0; e < solid.edges.size(); e++) try {
       if (!solid.edges[e].alive || !iRegion.edges[e]) continue;
-      const Border border = BorderOf(e);
-      // Of a round that would vanish nobody knows where it stands, when places are looked for all the same.
-      if (border.way != Way::Stays && !(border.first && border.second)) throw Standard_Failure("no surface");
-      _borders[e] = border;
+      _borders[e] = BorderOf(e);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
       BlameAll(solid.edges[e].faces, "one of its borders cannot be found");
       spots.push_back(MiddleOf(int(e)));
     }
-  if (!blamed.empty() && !_isForced) return false;
+  if (!blamed.empty()) return false;
   _isMoved.assign(solid.vertices.size(), false);
   for (size_t v = 0; v < solid.vertices.size(); v++) {
     if (!iRegion.vertices[v]) continue;
@@ -542,8 +543,6 @@ bool Model::PlaceIn(const Region& iRegion, std::vector<int>& oCorners) {
       isPlaced = BlameAll(_stars[v].faces, "its corner cannot be found");
     }
     if (!isPlaced) spots.push_back(solid.vertices[v].from);
-    if (!isPlaced && _isForced)
-      solid.vertices[v].to = spots.back().Translated(GuessShift(_stars[v].faces, spots.back()));
     if (!isPlaced && !_hasParted) StepAt(v);
     if (!isPlaced && _hasParted) AddPlace(_stars[v].faces);
   }
@@ -552,18 +551,18 @@ bool Model::PlaceIn(const Region& iRegion, std::vector<int>& oCorners) {
   return vanishing.empty() || folds;
 }
 
-bool Model::InclineAround(std::span<const int> iChains) {
-  std::vector<int> corners;
-  return PlaceIn(Around(iChains), corners);
-}
-
-bool Model::Incline() {
-  std::vector<int> corners;
-  if (!PlaceIn(All(), corners) || !SplitCorners(corners)) return false;
+/// Beyond a region faces may move whose places are not known: no edge that ends there is traced.
+bool Model::TraceIn(const Region& iRegion) {
+  const auto isKnown = [&](int vertex) {
+    return vertex >= int(iRegion.vertices.size()) || iRegion.vertices[vertex] ||
+           std::ranges::none_of(_stars[vertex].faces, [&](int face) { return Changes(face); });
+  };
   for (size_t e = 0; e < solid.edges.size(); e++) {
+    if (!solid.edges[e].alive || solid.edges[e].pole || (e < iRegion.edges.size() && !iRegion.edges[e])) continue;
+    if (!isKnown(End(e, false)) || !isKnown(End(e, true))) continue;
     bool isTraced = true;
     try {
-      if (solid.edges[e].alive && !solid.edges[e].pole) isTraced = Trace(e);
+      isTraced = Trace(e);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
       isTraced = BlameAll(solid.edges[e].faces, "one of its borders cannot be found");
@@ -574,6 +573,22 @@ bool Model::Incline() {
     for (const bool last : {false, true}) StepAt(End(e, last));
   }
   return blamed.empty();
+}
+
+bool Model::InclineAround(std::span<const int> iChains) {
+  const Region region = Around(iChains);
+  std::vector<int> corners;
+  if (!PlaceIn(region, corners)) return false;
+  if (corners.empty()) return TraceIn(region);
+  Model split = *this;  // the others go on from corners that are whole
+  if (split.SplitCorners(corners) && split.TraceIn(region)) return true;
+  *this = std::move(split);
+  return false;
+}
+
+bool Model::Incline() {
+  std::vector<int> corners;
+  return PlaceIn(All(), corners) && SplitCorners(corners) && TraceIn(All());
 }
 
 }  // namespace drafts

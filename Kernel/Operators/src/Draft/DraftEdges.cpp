@@ -75,7 +75,7 @@ bool Model::Shorten(int iEdge) {
 }
 
 /// Points where both surfaces of a border cross, in planes across the old one.
-bool Model::Follow(int iEdge, std::vector<gp_Pnt>& oPoints) {
+Traced Model::Follow(int iEdge, std::vector<gp_Pnt>& oPoints) const {
   const offsets::Edge& edge = solid.edges[iEdge];
   const Border& border = _borders[iEdge];
   // Free-form faces take long for each place.
@@ -101,10 +101,7 @@ bool Model::Follow(int iEdge, std::vector<gp_Pnt>& oPoints) {
     if (border.way == Way::OutOfRound) {
       const gp_Vec into = Across(iEdge, other, place);
       const double depth = DepthIn(wall, other, from, into);
-      if (depth < 0) {
-        Part(iEdge);
-        return Blame(wall, "it no longer meets the round beside it", other);
-      }
+      if (depth < 0) return Traced::Leaves;
       point = base.Translated(into * depth);
       const double height = beside(point, normals[0]);
       point.Translate(normals[0] * -height);
@@ -125,12 +122,34 @@ bool Model::Follow(int iEdge, std::vector<gp_Pnt>& oPoints) {
       point.Translate(-step);
       isFound = step.Magnitude() < kDone;
     }
-    if (!isFound || point.Distance(from) > kFar * _size)
-      return BlameAll(edge.faces, "one of its borders cannot be found");
+    if (!isFound || point.Distance(from) > kFar * _size) return Traced::Lost;
     oPoints.push_back(point);
   }
   oPoints.push_back(end);
-  return true;
+  bool turns = oPoints.front().Distance(oPoints.back()) < kLeast;
+  for (size_t i = 2; i < oPoints.size() && !turns; i++)
+    turns = gp_Vec(oPoints[i - 2], oPoints[i - 1]) * gp_Vec(oPoints[i - 1], oPoints[i]) < 0;
+  return turns && !(folds && oPoints.front().Distance(oPoints.back()) > kLeast) ? Traced::Turns : Traced::Found;
+}
+
+/// All that decides on the course of a border.
+Mark Model::MarkOf(int iEdge) const {
+  const offsets::Edge& edge = solid.edges[iEdge];
+  const Border& border = _borders[iEdge];
+  Mark mark;
+  mark << *border.first << *border.second << solid.vertices[End(iEdge, false)].to.XYZ()
+       << solid.vertices[End(iEdge, true)].to.XYZ() << double(folds);
+  mark.Add(*edge.guide, edge.first, edge.last);
+  // Beside rounds that are left, and at steps, more than both surfaces counts.
+  if (border.way == Way::AtStep)
+    mark << WayOf(edge.faces[0], edge.guide->Value(edge.first)).XYZ() << *_old[edge.faces[0]];
+  if (border.way == Way::OutOfRound) {
+    const bool isFirst = IsTurned(edge.faces[0]);
+    const int wall = edge.faces[!isFirst];
+    mark << *_old[edge.faces[isFirst]] << _up.XYZ() << _tan * SenseOf(wall) << ChainAt(wall).level
+         << ChainAt(wall).shift << double(_along[iEdge][isFirst]);
+  }
+  return mark;
 }
 
 bool Model::Trace(int iEdge) {
@@ -142,29 +161,33 @@ bool Model::Trace(int iEdge) {
   }
   const Border& border = _borders[iEdge];
   if (border.way == Way::Stays) return (!_isMoved[start] && !_isMoved[end]) || Shorten(iEdge);
-  // Beside rounds that are left, and at steps, more than both surfaces counts.
-  const bool isPlain = border.way != Way::OutOfRound && border.way != Way::AtStep;
-  Mark mark;
-  if (isPlain) {
-    mark << *border.first << *border.second << solid.vertices[start].to.XYZ() << solid.vertices[end].to.XYZ();
-    mark.Add(*edge.guide, edge.first, edge.last);
-    if (const KnownBorder* const known = Recall<KnownBorder>(mark)) {
-      edge.curve = known->curve, edge.start = known->start, edge.end = known->end;
-      return true;
+  const Mark mark = MarkOf(iEdge);
+  KnownBorder found;
+  if (const KnownBorder* const known = Recall<KnownBorder>(mark)) {
+    found = *known;
+  } else {
+    std::vector<gp_Pnt> points;
+    found.outcome = Follow(iEdge, points);
+    if (found.outcome == Traced::Found) {
+      FitCurve(points, edge);
+      found.curve = edge.curve, found.start = edge.start, found.end = edge.end;
     }
+    Keep(mark, found);
   }
-  std::vector<gp_Pnt> points;
-  if (!Follow(iEdge, points)) return false;
-  bool turns = points.front().Distance(points.back()) < kLeast;
-  for (size_t i = 2; i < points.size() && !turns; i++)
-    turns = gp_Vec(points[i - 2], points[i - 1]) * gp_Vec(points[i - 1], points[i]) < 0;
-  if (turns && !(folds && points.front().Distance(points.back()) > kLeast)) {
-    vanishing.insert(iEdge);
-    return BlameAll(edge.faces, "one of its borders would vanish");
+  const int wall = edge.faces[!IsTurned(edge.faces[0])];
+  switch (found.outcome) {
+    case Traced::Found:
+      edge.curve = found.curve, edge.start = found.start, edge.end = found.end;
+      return true;
+    case Traced::Leaves:
+      Part(iEdge);
+      return Blame(wall, "it no longer meets the round beside it", edge.faces[edge.faces[0] == wall]);
+    case Traced::Lost:
+      return BlameAll(edge.faces, "one of its borders cannot be found");
+    case Traced::Turns:
+      vanishing.insert(iEdge);
   }
-  FitCurve(points, edge);
-  if (isPlain && !turns) Keep(mark, KnownBorder{edge.curve, edge.start, edge.end});
-  return true;
+  return BlameAll(edge.faces, "one of its borders would vanish");
 }
 
 }  // namespace drafts

@@ -11,6 +11,7 @@
 
 #include "Base/ParallelFor.h"
 #include "Base/Run.h"
+#include "Draft/DraftModel.h"
 #include "Ground/GeometryBytes.h"
 #include "Offset/Model/OffsetModel.h"
 
@@ -96,8 +97,8 @@ struct KnownRound {
   std::shared_ptr<const offsets::Carrier> sheet;
   std::array<std::shared_ptr<const offsets::Carrier>, 2> fences;
   std::string why;
+  static constexpr size_t kGrid = 10'000;  // of points, which splines have for first guesses
   size_t CountBytes() const {
-    constexpr size_t kGrid = 10'000;  // of points, which splines have for first guesses
     size_t bytes = why.size();
     for (const auto& one : {sheet, fences[0], fences[1]})
       if (one) bytes += sizeof(*one) + QORBytesOf(one->surface) + kGrid;
@@ -105,11 +106,18 @@ struct KnownRound {
   }
 };
 
+/// The inclined surface of a free-form wall.
+struct KnownWall {
+  std::shared_ptr<const offsets::Carrier> sheet;
+  size_t CountBytes() const { return sizeof(*sheet) + QORBytesOf(sheet->surface) + KnownRound::kGrid; }
+};
+
 /// Where two surfaces cross.
 struct KnownBorder {
+  Traced outcome = Traced::Found;
   Handle(Geom_Curve) curve;
-  double start, end;
-  size_t CountBytes() const { return QORBytesOf(curve); }
+  double start = 0, end = 0;
+  size_t CountBytes() const { return curve.IsNull() ? 0 : QORBytesOf(curve); }
 };
 
 /// An edge on the surface of a face.

@@ -138,6 +138,9 @@ double VolumeOf(const TopoDS_Shape& iSolid);
 struct Line;
 class Mark;
 
+/// What becomes of a border: the wall may leave the round beside it, or the border turn back on itself.
+enum class Traced { Found, Leaves, Lost, Turns };
+
 class Model {
  public:
   Model(const TopoDS_Shape& iSolid, const Terms& iTerms);
@@ -170,8 +173,6 @@ class Model {
   bool Incline();
   /// The same for what lies round some chains only, where the others are known to do: most tries end here.
   bool InclineAround(std::span<const int> iChains);
-  /// Places all that can be placed. Corners that cannot be found go with their walls, and such edges stay.
-  void InclineAnyway();
   /// Whether the shape would be sound, as far as the borders of its faces tell; else the same chains are blamed.
   bool Foresee();
   /// The shape; null when a face of it is not sound, with its chains blamed.
@@ -321,6 +322,7 @@ class Model {
   Region All() const;
   Region Around(std::span<const int> iChains) const;
   bool PlaceIn(const Region& iRegion, std::vector<int>& oCorners);
+  bool TraceIn(const Region& iRegion);
   std::vector<std::vector<int>> Steps() const;
   Border BorderOf(int iEdge) const;
   std::optional<Border> BorderOfRolled(int iEdge) const;
@@ -344,7 +346,8 @@ class Model {
   bool SplitCorners(const std::vector<int>& iCorners);
   bool Trace(int iEdge);
   bool Shorten(int iEdge);
-  bool Follow(int iEdge, std::vector<gp_Pnt>& oPoints);
+  Traced Follow(int iEdge, std::vector<gp_Pnt>& oPoints) const;
+  Mark MarkOf(int iEdge) const;
 
   // The shape.
   bool Grows(int iFace) const;
@@ -385,14 +388,14 @@ class Model {
   /// Of all tries: places in the middle of old faces.
   using Middles = NCollection_DataMap<TopoDS_Shape, gp_Pnt, TopTools_ShapeMapHasher>;
   std::shared_ptr<Middles> _middles = std::make_shared<Middles>();
-  std::vector<Sheet> _old;                  // the surfaces as they were; those of now are in the faces
-  std::map<int, Sheet> _splines;            // of rounds that were recognised: they keep these unless they move
-  std::vector<Border> _borders;             // of each edge
-  std::vector<Star> _stars;                 // of each vertex
-  std::vector<std::array<bool, 2>> _along;  // whether an edge runs along the border of each of its faces
-  std::vector<char> _isMoved;               // vertices
-  bool _hasParted = false;                  // the place at hand failed where a wall leaves a smooth face
-  bool _isForced = false;                   // places are looked for in spite of those that fail
+  std::vector<Sheet> _old;                   // the surfaces as they were; those of now are in the faces
+  std::map<int, Sheet> _splines;             // of rounds that were recognised: they keep these unless they move
+  std::vector<Border> _borders;              // of each edge
+  std::vector<Star> _stars;                  // of each vertex
+  std::vector<std::array<bool, 2>> _along;   // whether an edge runs along the border of each of its faces
+  std::vector<char> _isMoved;                // vertices
+  bool _hasParted = false;                   // the place at hand failed where a wall leaves a smooth face
+  std::vector<std::optional<bool>> _leaves;  // whether walls leave the smooth faces beside them, edge by edge
   std::vector<char> _keepsVertex, _keepsEdge, _keepsFace, _grows;
 };
 

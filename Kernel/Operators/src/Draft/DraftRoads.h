@@ -1,8 +1,10 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
-#include "Draft/DraftModel.h"
+#include "Draft/DraftSketch.h"
 
 namespace drafts {
+
+class Tries;
 
 /// The solid with as many of its walls inclined as can be. Those that stay are the faults, each group with its reason;
 /// without a shape there was nothing to incline, or nothing could be. It has no seams, and no two faces on one surface.
@@ -14,6 +16,11 @@ QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms, double& i
 std::vector<QORShapeFault> FindUnfit(const Model& iModel, const Terms& iTerms);
 /// Whether so much of the walls stays that columns are cut out for the sake of the others.
 bool MayCutColumns(const Model& iModel, const Terms& iTerms, double iAreaLeft);
+/// The lines round the walls that turn once columns are cut out. False where a draft would do without these.
+bool FindLinesApart(const TopoDS_Shape& iSolid, const Terms& iTerms, const Tries& iTries, double iLeft,
+                    double& ioBudget, std::vector<Line>& oLines);
+/// The walls that stay. Where no sound solid came of the tries all do.
+std::vector<QORShapeFault> FaultsOf(const Tries& iTries, bool iIsSound);
 double AreaOf(const std::vector<QORShapeFault>& iFaults);
 
 }  // namespace drafts

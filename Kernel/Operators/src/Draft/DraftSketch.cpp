@@ -3,6 +3,7 @@
 #include <GCPnts_TangentialDeflection.hxx>
 #include <GeomAdaptor_Curve.hxx>
 #include <algorithm>
+#include <array>
 
 #include "Draft/DraftLevels.h"
 #include "Draft/DraftRoads.h"
@@ -15,6 +16,7 @@ namespace drafts {
 namespace {
 
 constexpr double kUpright = 1e-3;  // of a slope: inclined walls end beside an upright one, they do not land on it
+constexpr double kSide = .05;      // the same of the way from a side into its wall
 
 /// The risers of a level, which are wider below.
 class Risers {
@@ -81,8 +83,10 @@ std::optional<Line> Model::LineAt(int iEdge, int iWall, const GeomAdaptor_Curve&
                                    : gp_Vec(iCurve.Value(first), iCurve.Value(last)).Crossed(Level(own));
   if (std::abs(normal * _up) < kUpright * normal.Magnitude() || normal.Magnitude() < 1e-9) return {};
   const double before = std::lerp(edge.first, edge.last, (iPlace - first) / (last - first));
-  const bool isAbove = Across(iEdge, iWall, before) * _up < 0, isSmooth = normal.Angle(own) < QORSmoothAngle;
-  return Line{isAbove == StandsOnNeutral(iWall) ? Line::Landing : isSmooth ? Line::Reflect : Line::Neutral, {}, normal};
+  // Beside an upright border nothing stays in its place.
+  const double rise = Across(iEdge, iWall, before) * _up * (StandsOnNeutral(iWall) ? -1 : 1);
+  const bool isSmooth = normal.Angle(own) < QORSmoothAngle;
+  return Line{rise > -kUpright ? Line::Landing : isSmooth ? Line::Reflect : Line::Neutral, {}, normal};
 }
 
 /// The lines between walls that turn and faces that are neither inclined nor upright. A border that rises and falls,
@@ -98,12 +102,18 @@ std::vector<Line> Model::FindLines() const {
     const GeomAdaptor_Curve curve = edge.curve.IsNull() ? GeomAdaptor_Curve(edge.guide, edge.first, edge.last)
                                                         : GeomAdaptor_Curve(edge.curve, edge.start, edge.end);
     const GCPnts_TangentialDeflection points(curve, QORPI / 18, 10 * QORResolution, 2);
+    // Along the sides of a wall nothing stays in its place. They lean with it, and so seem to lie above or below it.
+    const bool isSide = std::ranges::none_of(std::array{0., .25, .5, .75, 1.}, [&](double share) {
+      const double place = std::lerp(curve.FirstParameter(), curve.LastParameter(), share);
+      const gp_Vec into = curve.DN(place, 1).Crossed(solid.faces[wall].on.NormalNear(curve.Value(place)));
+      return std::abs(into * _up) > kSide * into.Magnitude();
+    });
     std::optional<Line> here;
     for (int i = 1; i < points.NbPoints(); i++) {
       const std::optional<Line> before = here;
-      if (i == 1 || std::abs(HeightOf(points.Value(i - 1)) - HeightOf(points.Value(i + 1))) > QORResolution)
-        here = LineAt(int(e), wall, curve, (points.Parameter(i) + points.Parameter(i + 1)) / 2);
+      here = LineAt(int(e), wall, curve, (points.Parameter(i) + points.Parameter(i + 1)) / 2);
       if (!here) continue;
+      if (isSide) here->kind = Line::Landing;
       if (!before || before->kind != here->kind) lines.push_back({here->kind, {points.Value(i)}, here->normal});
       lines.back().points.push_back(points.Value(i + 1));
     }
@@ -111,32 +121,40 @@ std::vector<Line> Model::FindLines() const {
   return lines;
 }
 
-Sketch SketchOf(const TopoDS_Shape& iSolid, const Terms& iTerms, bool iWithLines, double& ioBudget) {
-  Tries tries(iSolid, iTerms, false, ioBudget, Tries::Places);
-  tries.Run();
-  Sketch sketch;
+Sketch::Sketch(const TopoDS_Shape& iSolid, Terms iTerms, double iBudget)
+    : _solid(iSolid),
+      _terms([&] {
+        iTerms.refusals = &_refusals;
+        return iTerms;
+      }()),
+      _budget(iBudget),
+      _tries(std::make_unique<Tries>(iSolid, _terms, false, _budget, Tries::Places)) {
+  _tries->Run();
+  _left = FaultsOf(*_tries, true);
+  _mayCutColumns = drafts::MayCutColumns(_tries->GetRead(), _terms, AreaOf(_left));
+  for (const QORShapeFault& fault : FindUnfit(_tries->GetRead(), _terms)) _left.push_back(fault);
+}
+
+Sketch::~Sketch() = default;
+
+std::vector<Line> Sketch::FindLines() {
+  std::vector<Line> lines;
+  if (_mayCutColumns && FindLinesApart(_solid, _terms, *_tries, AreaOf(FaultsOf(*_tries, true)), _budget, lines))
+    return lines;
   // Until a try succeeds, the best model is the part as it was read, with all walls set to turn.
-  if (iWithLines && std::ranges::any_of(tries.GetChains(), &Chain::drafted)) sketch.lines = tries.GetBest().FindLines();
-  for (const Chain& chain : tries.GetChains()) {
-    QORShapeFault fault{{}, chain.why.empty() ? "no sound solid came of the inclined walls" : chain.why};
-    for (const int wall : chain.walls)
-      if (!chain.drafted || tries.GetBest().IsLeft(wall)) fault.cells.push_back(tries.GetBest().solid.faces[wall].old);
-    if (!fault.cells.empty()) sketch.left.push_back(fault);
+  lines.clear();
+  if (!_tries->IsDone()) return lines;
+  lines = _tries->GetBest().FindLines();
+  if (_terms.isCut) return lines;
+  for (const Level& level : FindLevels(_tries->GetRead(), _terms)) {
+    Tries lower = *_tries;
+    if (!lower.Lower(level)) continue;
+    const Risers risers(level, std::tan(_terms.angle));
+    std::vector<Line> joined;
+    risers.Take(lines, true, joined), risers.Take(lower.GetBest().FindLines(), false, joined);
+    lines = std::move(joined);
   }
-  sketch.mayCutColumns = MayCutColumns(tries.GetRead(), iTerms, AreaOf(sketch.left));
-  if (iWithLines && sketch.mayCutColumns)
-    sketch.lines = tries.Force().FindLines();
-  else if (!sketch.lines.empty() && !iTerms.isCut)
-    for (const Level& level : FindLevels(tries.GetRead(), iTerms)) {
-      Tries lower = tries;
-      if (!lower.Lower(level)) continue;
-      const Risers risers(level, std::tan(iTerms.angle));
-      std::vector<Line> joined;
-      risers.Take(sketch.lines, true, joined), risers.Take(lower.GetBest().FindLines(), false, joined);
-      sketch.lines = std::move(joined);
-    }
-  for (const QORShapeFault& fault : FindUnfit(tries.GetRead(), iTerms)) sketch.left.push_back(fault);
-  return sketch;
+  return lines;
 }
 
 }  // namespace drafts

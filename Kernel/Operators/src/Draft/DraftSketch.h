@@ -4,6 +4,8 @@
 
 namespace drafts {
 
+class Tries;
+
 /// A line round inclined walls.
 struct Line {
   enum Kind {
@@ -15,14 +17,27 @@ struct Line {
   gp_Vec normal;  // of the face beside them, out of the part
 };
 
-/// What the draft of a solid would do: lines, and walls that would stay.
-struct Sketch {
-  std::vector<Line> lines;
-  std::vector<QORShapeFault> left;
-  bool mayCutColumns = false;  // which would free some of these walls
-};
+/// What the draft of a solid would do. That is the same search as for the draft itself, on places alone: no face is
+/// built.
+class Sketch {
+ public:
+  Sketch(const TopoDS_Shape& iSolid, Terms iTerms, double iBudget);
+  ~Sketch();
+  const std::vector<QORShapeFault>& GetLeft() const { return _left; }  // walls that would stay
+  const Refusals& GetRefusals() const { return _refusals; }
+  double GetBudget() const { return _budget; }
+  bool MayCutColumns() const { return _mayCutColumns; }  // which would free some of these walls
+  /// Round the walls that turn. To find them takes longer than the rest where there are columns.
+  std::vector<Line> FindLines();
 
-/// The same search as for the draft itself, on places alone: no face is built.
-Sketch SketchOf(const TopoDS_Shape& iSolid, const Terms& iTerms, bool iWithLines, double& ioBudget);
+ private:
+  Refusals _refusals;
+  const TopoDS_Shape _solid;
+  const Terms _terms;
+  double _budget;
+  std::unique_ptr<Tries> _tries;
+  std::vector<QORShapeFault> _left;
+  bool _mayCutColumns = false;
+};
 
 }  // namespace drafts

@@ -315,8 +315,7 @@ class Tries {
       _read.chains = all;
       if (IsSpent()) break;
       if (TryAll(manner)) return true;
-      if (!_tried.spots.empty() && (oSpots.empty() || _tried.spots.size() < oSpots.size()))
-        oSpots = _tried.spots, _nearest = manner;
+      if (!_tried.spots.empty() && (oSpots.empty() || _tried.spots.size() < oSpots.size())) oSpots = _tried.spots;
       for (double left = AreaBlamed(); left < iSmall && !_tried.blamed.empty(); left += AreaBlamed()) {
         for (const int chain : std::set<int>(_tried.blamed))
           Leave(chain, _tried.chains[chain].why, _tried.chains[chain].inTheWay);
@@ -326,19 +325,9 @@ class Tries {
     return false;
   }
 
-  /// All walls as they would lie if the places that are in the way were not there.
-  Model Force() const {
-    Tries whole = *this;
-    whole._refusals = nullptr;
-    if (std::vector<gp_Pnt> spots; whole.TryWhole(0, spots)) return whole._best;
-    Model forced = whole._read;
-    for (size_t i = 0; i < forced.chains.size(); i++)
-      forced.chains[i].drafted = _read.chains[i].why != kNoRoom, Take(whole._nearest, forced.chains[i]);
-    forced.StartRolling();
-    forced.InclineAnyway();
-    return forced;
-  }
-
+  Depth GetDepth() const { return _depth; }
+  /// After a search: whether some walls turn.
+  bool IsDone() const { return _depth == Places ? HasDrafted() : !_built.shape.IsNull(); }
   const offsets::Built& GetBuilt() const { return _built; }
   const Model& GetBest() const { return _best; }
   const std::vector<Chain>& GetChains() const { return _read.chains; }
@@ -417,8 +406,8 @@ class Tries {
   double& _budget;
   double _floor;
   Refusals* _refusals;
-  Manner _nearest = kManners.front();  // in which the fewest places were in the way of all walls
-  double _cutting = kMostCutting;      // left for it
+
+  double _cutting = kMostCutting;  // left for it
 };
 
 }  // namespace drafts

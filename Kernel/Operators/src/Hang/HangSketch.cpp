@@ -154,21 +154,35 @@ std::vector<drafts::Line> LinesOf(const TopoDS_Shape& iSolid, const QORShapes& i
           hinges.back().feet.push_back(under.Plane()),
               hinges.back().reach = std::max(hinges.back().reach, 1.5 * (border.high - foot.low));
     }
+  // Round walls stand on what lies at the foot of any of those that they go on in.
+  const auto findFeet = [&](const TopoDS_Shape& iFace, Hinge& ioHinge) {
+    const std::vector<Wall>& all = walls.GetWalls();
+    const auto own = std::ranges::find(all, walls.RankOf(iFace), &Wall::face);
+    for (const Wall& wall : all)
+      for (const Border& foot : wall.borders)
+        if (const BRepAdaptor_Surface under(walls.FaceAt(foot.beyond), false);
+            own != all.end() && wall.chain == own->chain && foot.IsFoot() && under.GetType() == GeomAbs_Plane)
+          ioHinge.feet.push_back(under.Plane()),
+              ioHinge.reach = std::max(ioHinge.reach, 1.5 * (iPull.HeightOf(ioHinge.line.points[0]) - foot.low));
+  };
   std::vector<skins::SlopingFace> round;
   for (int i = 1; i <= steep.Extent(); i++)
     if (const TopoDS_Face& face = TopoDS::Face(steep(i)); BRepAdaptor_Surface(face, false).GetType() != GeomAbs_Plane)
       round.push_back({TopoDS::Face(face.Oriented(TopAbs_FORWARD)), face.Orientation() == TopAbs_REVERSED ? -1. : 1.});
   if (iPull.adds && !round.empty())
     for (const auto& [line, face] : skins::SlopeLinesOn(round, iPull.direction, QORPI / 2 - iPull.angle).lyingOn)
-      if (line.ShapeType() == TopAbs_EDGE)
-        hinges.push_back(
-            HingeOn(TopoDS::Edge(line), TopoDS::Face(steep(steep.FindIndex(face))), drafts::Line::Reflect, iPull));
+      if (line.ShapeType() == TopAbs_EDGE) {
+        const TopoDS_Face& wall = TopoDS::Face(steep(steep.FindIndex(face)));
+        findFeet(wall, hinges.emplace_back(HingeOn(TopoDS::Edge(line), wall, drafts::Line::Reflect, iPull)));
+      }
   std::vector<drafts::Line> lines;
   Ground ground(walls);
   for (const Hinge& hinge : hinges) {
     iPoll();
+    std::vector<drafts::Line> landing = LandingOf(hinge, hinges, iPull, ground);
+    if (landing.empty()) continue;  // nothing would close the part below
     if (!hinge.isBelowWall) lines.push_back(hinge.line);
-    for (drafts::Line& line : LandingOf(hinge, hinges, iPull, ground)) lines.push_back(std::move(line));
+    for (drafts::Line& line : landing) lines.push_back(std::move(line));
   }
   return lines;
 }
