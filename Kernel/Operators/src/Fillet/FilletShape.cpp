@@ -28,20 +28,83 @@ using namespace fillets;
 
 namespace {
 
-// What the caller asks for.
 struct Order {
   const TopoDS_Shape& shape;
   const std::vector<QORFilletTarget>& targets;
   const std::vector<QORFilletCorner>& corners;
-  const Work& start;  // with its limits: edges that were cut anew for each try would never be known again
   const std::function<void()>& poll;
   Memory& memory;
   Given& given;
 };
 
+// Rounds the edges in several ways, until all of them have their radius. The best attempt stays.
+class Search {
+ public:
+  Search(const Order& order, const Work& start) : _order(order), _start(start) {}
+  const Attempt& Run(bool isTrial);
+
+ private:
+  struct Way {
+    const char* name;  // in the ledger
+    void (Search::*take)();
+    bool isForTrials = false, isForCorners = false;  // that the caller wants closed by patches
+  };
+  static const Way kWays[];
+
+  void TryTogether() { _best = RoundTogether(_start); }
+  void TryWithEarlier();
+  void TryWhole();
+  void TryByGroups();
+  void TryByHalves();
+  void TryLeaning();
+
+  Attempt RoundTogether(const Work& start) const;
+  Attempt RoundGroups(const Attempt& before, const QORShapes& sharp) const;
+
+  const Order _order;
+  Work _start;  // with its limits: edges that were cut anew for each try would never be known again
+  std::optional<Attempt> _best, _together;  // what has come before the groups
+  QORShapes _sharp;                         // edges whose fillets spoil the result, as far as they are known
+};
+
+const Search::Way Search::kWays[] = {
+    {"together", &Search::TryTogether, true, true},
+    {"with earlier fillets made again", &Search::TryWithEarlier, true},
+    {"flat faces made whole", &Search::TryWhole, false, true},
+    {"by groups", &Search::TryByGroups},  // each of them in several manners: kManners
+    {"by halves", &Search::TryByHalves},
+    {"leaning on edges", &Search::TryLeaning},
+};
+
+// In which a group is rounded, until nothing of it stays sharp: most edges fail because of their neighbours.
+struct MannerKind {
+  const char* name;                                // in the ledger
+  enum First { Nobody, Sharp, Hindered } goFirst;  // of those that the first manner has left
+  Manner manner = {};
+};
+const std::array<MannerKind, 5> kManners{{
+    {"as it comes", MannerKind::Nobody},
+    {"both rims of plates first", MannerKind::Nobody, {.rimsTogether = true}},
+    {"sharp edges first", MannerKind::Sharp},
+    {"with smaller patches", MannerKind::Sharp, {.leavesRoom = true}},
+    {"hindered edges first", MannerKind::Hindered, {.notchesFirst = true}},
+}};
+
+const Attempt& Search::Run(bool isTrial) {
+  for (const Way& way : kWays) {
+    if (_best && _best->HasAll() && _best->IsSound()) break;
+    if ((isTrial && !way.isForTrials) || (!_order.corners.empty() && !way.isForCorners)) continue;
+    const Ledger::Attempt name(_order.memory.ledger, way.name);
+    (this->*way.take)();
+  }
+  return *_best;
+}
+
 bool Has(const QORShapes& shapes, const TopoDS_Shape& one) {
   return std::ranges::any_of(shapes, [&](const TopoDS_Shape& shape) { return shape.IsSame(one); });
 }
+
+// ------------------------------------------------------------------ what each way does with edges that are open
 
 // What another manner could do otherwise.
 struct Prospects {
@@ -92,7 +155,7 @@ Prospects RoundOpen(Work& work, const Manner& manner, const std::function<void()
   return prospects;
 }
 
-// The road again and again, until no edge stays sharp that has taken the place of a narrow face.
+// That again and again, until no edge stays sharp that has taken the place of a narrow face.
 void RoundWithoutNarrow(const Order& order, Work& work, const std::function<void(Work&)>& road) {
   if (work.HasWalls() || !order.corners.empty()) return road(work);
   constexpr int kMostFailures = 3;  // each takes as long as the road
@@ -107,72 +170,13 @@ void RoundWithoutNarrow(const Order& order, Work& work, const std::function<void
   road(work);
 }
 
-// All edges at once.
-Attempt TryTogether(const Order& order) {
-  const Ledger::Attempt name(order.memory.ledger, "together");
-  auto work = std::make_shared<Work>(order.start);
-  if (order.corners.empty()) {
-    const bool isSharpened = !work->HasWalls() && SharpenNarrow(*work, order.memory.narrow);
-    const bool isRound = RoundAtOnce(*work, order.poll);
-    if (isRound)
-      if (const Attempt atOnce(work, order.given); atOnce.IsSound()) return atOnce;
-    if (isRound || isSharpened) work = std::make_shared<Work>(order.start);
-  }
-  if (!order.corners.empty()) RoundSetbacks(*work, order.corners);
-  ShareRoom(*work);
-  RoundWithoutNarrow(order, *work, [&](Work& now) { RoundOpen(now, {}, order.poll); });
-  const Attempt attempt(work, order.given);
-  // What leaves edges sharp waits for a better one, and is not looked at before.
-  const bool waits = order.corners.empty() && attempt.CountLeft() > 0;
-  return !waits && attempt.RaiseDoubts() ? TryTogether(order) : attempt;
-}
+// ------------------------------------------------------------------ by groups
 
-// Who rounds in several runs gets what one run would have made: earlier fillets that are in the way are made again.
-std::optional<Attempt> TryWithEarlier(const Order& order) {
-  constexpr size_t kMostTargets = 60;  // of more some fail for other reasons, and it would take as long as the run
-  if (!order.corners.empty() || order.start.HasWalls() || order.start.Targets().size() > kMostTargets) return {};
-  Work start = order.start;
-  if (!TakeBack(start)) return {};
-  const Ledger::Attempt name(order.memory.ledger, "with earlier fillets made again");
-  // A larger ball rolls over smaller strips, and so they come first.
-  const std::vector<Target>& targets = start.Targets();
-  const auto renewed = std::ranges::find_if(targets, &Target::isRenewed);
-  const bool isSmaller = std::ranges::all_of(
-      targets, [&](const Target& one) { return one.isRenewed || one.largest < renewed->largest - skins::kResolution; });
-  const auto inTurn = [&] {
-    const auto work = std::make_shared<Work>(start);
-    for (Target& target : work->Targets()) target.held = target.isRenewed;
-    RoundOpen(*work, {}, order.poll);
-    for (Target& target : work->Targets()) target.held = false;
-    RoundOpen(*work, {}, order.poll);
-    return Attempt(work, order.given);
-  };
-  const Attempt attempt =
-      isSmaller
-          ? inTurn()
-          : TryTogether({order.shape, order.targets, order.corners, start, order.poll, order.memory, order.given});
-  return attempt.HasAll() && attempt.IsSound() ? std::optional(attempt) : std::nullopt;
-}
-
-// Flat faces that lie there in parts stay so, unless that is in the way of a fillet.
-void TryWhole(const Order& order, Work& ioStart, Attempt& ioFirst) {
-  if (ioFirst.HasAll() && ioFirst.IsSound()) return;
-  const Work parted = ioStart;
-  if (!MakeWhole(ioStart)) return;
-  if (order.corners.empty() && !ioStart.HasWalls()) RoundBentSteps(ioStart, order.poll);
-  const Ledger::Attempt name(order.memory.ledger, "flat faces made whole");
-  const Attempt whole = TryTogether(order);
-  if (!ioFirst.IsBetterThan(whole))
-    ioFirst = whole;
-  else
-    ioStart = parted;
-}
-
-// Edges that meet, directly or by others, with a fault among them. Most fail because of their neighbours: so each group
-// is tried in other manners, at last with those first that have stayed sharp.
+// Edges that meet, directly or by others, with a fault among them.
 class Groups {
  public:
-  Groups(const Order& order, const Attempt& before, const QORShapes& sharp) : _order(order), _work(order.start) {
+  Groups(const Order& order, const Work& start, const Attempt& before, const QORShapes& sharp)
+      : _order(order), _start(start), _work(start) {
     ShareRoom(_work);
     std::vector<std::vector<int>> faulty;
     for (const std::vector<Task>& tasks : Connected(_work.OpenTasks())) {
@@ -250,11 +254,8 @@ class Groups {
     return stand.group;
   }
 
-  void Try(Work& work, const Manner& manner) {
-    const Ledger::Attempt name(work.GetLedger(), manner.leavesRoom       ? "group with smaller patches"
-                                                 : manner.rimsTogether   ? "group with both rims of plates first"
-                                                 : manner.urgent.empty() ? "group"
-                                                                         : "group with its sharp edges first");
+  void Try(Work& work, const Manner& manner, const char* name) {
+    const Ledger::Attempt attempt(work.GetLedger(), name);
     RoundWithoutNarrow(_order, work, [&](Work& now) { _prospects = RoundOpen(now, manner, _order.poll); });
     for (const int target : manner.urgent) work.Targets()[target].urgent = false;
   }
@@ -284,7 +285,7 @@ class Groups {
     Hold(group, false);
     _work.Share();
     if (const auto known = _order.memory.manners.find(group.front()); known != _order.memory.manners.end()) {
-      Try(_work, known->second);
+      Try(_work, known->second, "as before");
       if (!LeftOf(_work, group).empty()) RoundRuns(_work, _order.poll);
       return Hold(group, true);
     }
@@ -307,10 +308,10 @@ class Groups {
   KnownRequests::Form FormOf(const std::vector<int>& group) const {
     Request request;
     for (const int target : group) {
-      request.edges.push_back(_order.start.Targets()[target].now);
+      request.edges.push_back(_start.Targets()[target].now);
       request.radii.push_back(_work.Targets()[target].largest);
     }
-    KnownRequests::Form form = KnownRequests::FormOf(_order.start.GetSkin(), request);
+    KnownRequests::Form form = KnownRequests::FormOf(_start.GetSkin(), request);
     for (const int target : group)
       form.push_back(_work.Targets()[target].smallest);  // a later step may be content with less
     return form;
@@ -327,12 +328,30 @@ class Groups {
     Prospects prospects;
   };
 
+  // What the first manner has left of a group.
+  struct Left {
+    std::vector<int> sharp, hindered;
+    const std::vector<int>& Of(MannerKind::First first) const {
+      static const std::vector<int> kNone;
+      return first == MannerKind::Nobody ? kNone : first == MannerKind::Sharp ? sharp : hindered;
+    }
+  };
+
+  bool IsWorthIt(const MannerKind& kind, const std::vector<int>& group, const Left& left) const {
+    if (kind.manner.leavesRoom) return _prospects.smallerPatches;
+    if (!kind.manner.rimsTogether) return kind.goFirst == MannerKind::Sharp || left.hindered != left.sharp;
+    // A large group is worth it where all that is left may belong to the ends of such plates.
+    constexpr size_t kOfEnd = 8;  // edges: four round the face of such an end, and four that run away from it
+    const auto isLeft = [&](int target) { return std::ranges::count(left.sharp, target) > 0; };
+    const auto twisted = size_t(std::ranges::count_if(_prospects.uprights, isLeft));
+    return twisted > 0 && (group.size() <= kLarge || kOfEnd * twisted >= left.sharp.size());
+  }
+
   // In all manners, or in that which has done best with others of the same form: parts have many teeth and pockets
   // alike. Null, and nothing done, where it does worse here: what was made for that, by the ranks of the manners, need
   // not be made again.
   std::optional<Best> RoundInManners(const std::vector<int>& group, std::map<int, Made>& ioMade,
                                      const std::optional<Best>& known = {}) {
-    enum { Plain, RimsTogether, SharpFirst, SmallerPatches, HinderedFirst };
     struct Tried {
       Work work;
       Manner manner;
@@ -340,7 +359,7 @@ class Groups {
       size_t lost;
     };
     std::vector<Tried> tried;
-    std::vector<int> urgent, hindered;
+    Left left;
     // What can be saved of the rest are runs. A try that had left more than the first does no better with them.
     size_t least = group.size() + 1, best = 0, looked = 0;
     const auto saveRuns = [&] {
@@ -351,37 +370,27 @@ class Groups {
         if (one.lost > 0) RoundRuns(one.work, _order.poll);
         const size_t count = CountLost(one.work, group);
         // Runs end in steps: with both rims first, the end of a plate may do without them.
-        const bool isSmoother = count == least && one.rank == RimsTogether && one.lost < tried[best].lost;
+        const bool isSmoother = count == least && one.manner.rimsTogether && one.lost < tried[best].lost;
         if (count < least || isSmoother) least = count, best = looked;
       }
     };
     constexpr size_t kFew = 20;
-    constexpr size_t kOfEnd = 8;  // edges of the end of a plate: four round its face, and four that run away from it
-    const auto isLeft = [&](int target) { return std::ranges::count(urgent, target) > 0; };
-    for (const int rank : {Plain, RimsTogether, SharpFirst, SmallerPatches, HinderedFirst}) {
-      const bool isMeant = !known || rank == known->rank;
-      if (rank != Plain && !isMeant) continue;
-      if (rank == RimsTogether && !known) {
-        // A large group is worth it where all that is left may belong to the ends of such plates.
-        const auto twisted = size_t(std::ranges::count_if(_prospects.uprights, isLeft));
-        if (twisted == 0 || (group.size() > kLarge && kOfEnd * twisted < urgent.size())) continue;
-      }
-      if (rank == SmallerPatches && !known && !_prospects.smallerPatches) continue;
-      if (rank == HinderedFirst && !known && hindered == urgent) continue;
-      Manner manner{.leavesRoom = rank == SmallerPatches,
-                    .notchesFirst = rank == HinderedFirst,
-                    .rimsTogether = rank == RimsTogether};
-      if (rank != RimsTogether) manner.urgent = rank == HinderedFirst ? hindered : urgent;
+    for (int rank = 0; rank < int(kManners.size()); rank++) {
+      const MannerKind& kind = kManners[size_t(rank)];
+      const bool isFirst = rank == 0, isMeant = !known || rank == known->rank;
+      if (!isFirst && !(known ? isMeant : IsWorthIt(kind, group, left))) continue;
+      Manner manner = kind.manner;
+      manner.urgent = left.Of(kind.goFirst);
       const auto made = ioMade.find(rank);
       Work other = made == ioMade.end() ? _work : made->second.work;
       if (made == ioMade.end())
-        Try(other, manner);
+        Try(other, manner, kind.name);
       else
         _prospects = made->second.prospects;
       if (known) ioMade.insert({rank, {other, _prospects}});
       const size_t lost = CountLost(other, group);
       if (lost == 0) tried.clear(), looked = best = 0;
-      if (rank == Plain) urgent = LeftOf(other, group), hindered = HinderedOf(other, group);
+      if (isFirst) left = {LeftOf(other, group), HinderedOf(other, group)};
       if (isMeant || lost == 0) tried.push_back({std::move(other), manner, rank, lost});
       if (lost == 0) break;
       // A try takes as long as the group is large: what little is left of a hundred edges is not worth that. Runs take
@@ -398,76 +407,131 @@ class Groups {
   }
 
   const Order& _order;
+  const Work& _start;
   Prospects _prospects;  // after the last try
   Work _work;
 };
 
-Attempt TryByGroups(const Order& order, const Attempt& before, const QORShapes& sharp) {
-  const Ledger::Attempt name(order.memory.ledger, "by groups");
-  return {std::make_shared<Work>(Groups(order, before, sharp).GetWork()), order.given};
+// ------------------------------------------------------------------ ways
+
+// All edges at once.
+Attempt Search::RoundTogether(const Work& start) const {
+  auto work = std::make_shared<Work>(start);
+  if (_order.corners.empty()) {
+    const bool isSharpened = !work->HasWalls() && SharpenNarrow(*work, _order.memory.narrow);
+    const bool isRound = RoundAtOnce(*work, _order.poll);
+    if (isRound)
+      if (const Attempt atOnce(work, _order.given); atOnce.IsSound()) return atOnce;
+    if (isRound || isSharpened) work = std::make_shared<Work>(start);
+  }
+  if (!_order.corners.empty()) RoundSetbacks(*work, _order.corners);
+  ShareRoom(*work);
+  RoundWithoutNarrow(_order, *work, [&](Work& now) { RoundOpen(now, {}, _order.poll); });
+  const Attempt attempt(work, _order.given);
+  // What leaves edges sharp waits for a better one, and is not looked at before.
+  const bool waits = _order.corners.empty() && attempt.CountLeft() > 0;
+  return !waits && attempt.RaiseDoubts() ? RoundTogether(start) : attempt;
+}
+
+// Who rounds in several runs gets what one run would have made: earlier fillets that are in the way are made again.
+void Search::TryWithEarlier() {
+  constexpr size_t kMostTargets = 60;  // of more some fail for other reasons, and it would take as long as the run
+  if (_start.HasWalls() || _start.Targets().size() > kMostTargets) return;
+  Work start = _start;
+  if (!TakeBack(start)) return;
+  // A larger ball rolls over smaller strips, and so they come first.
+  const std::vector<Target>& targets = start.Targets();
+  const auto renewed = std::ranges::find_if(targets, &Target::isRenewed);
+  const bool isSmaller = std::ranges::all_of(
+      targets, [&](const Target& one) { return one.isRenewed || one.largest < renewed->largest - skins::kResolution; });
+  const auto inTurn = [&] {
+    const auto work = std::make_shared<Work>(start);
+    for (Target& target : work->Targets()) target.held = target.isRenewed;
+    RoundOpen(*work, {}, _order.poll);
+    for (Target& target : work->Targets()) target.held = false;
+    RoundOpen(*work, {}, _order.poll);
+    return Attempt(work, _order.given);
+  };
+  if (const Attempt attempt = isSmaller ? inTurn() : RoundTogether(start); attempt.HasAll() && attempt.IsSound())
+    _best = attempt;
+}
+
+// Flat faces that lie there in parts stay so, unless that is in the way of a fillet.
+void Search::TryWhole() {
+  const Work parted = _start;
+  if (!MakeWhole(_start)) return;
+  if (_order.corners.empty() && !_start.HasWalls()) RoundBentSteps(_start, _order.poll);
+  const Attempt whole = RoundTogether(_start);
+  if (!_best->IsBetterThan(whole))
+    _best = whole;
+  else
+    _start = parted;
+}
+
+Attempt Search::RoundGroups(const Attempt& before, const QORShapes& sharp) const {
+  return {std::make_shared<Work>(Groups(_order, _start, before, sharp).GetWork()), _order.given};
 }
 
 // Where that comes out unsound, it is made again with a close look at the faces at fault. Where that does not help, the
 // edges round them stay sharp.
-void SearchByGroups(const Order& order, const Attempt& first, Attempt& ioBest, QORShapes& ioSharp) {
+void Search::TryByGroups() {
   constexpr int kMostTries = 5;  // all but the first repeat what has done best
   const auto learnFrom = [&](const Attempt& attempt) {
     if (attempt.RaiseDoubts()) return true;
-    const size_t before = ioSharp.size();
+    const size_t before = _sharp.size();
     for (const TopoDS_Shape& edge : attempt.GetSpoilers())
-      if (!Has(ioSharp, edge)) ioSharp.push_back(edge);
-    return ioSharp.size() > before;
+      if (!Has(_sharp, edge)) _sharp.push_back(edge);
+    return _sharp.size() > before;
   };
-  if (first.CountLeft() == 0 && (first.IsSound() || !learnFrom(first))) return;
+  _together = _best;
+  if (_together->CountLeft() == 0 && (_together->IsSound() || !learnFrom(*_together))) return;
   for (int tries = 0; tries < kMostTries; tries++) {
-    const Attempt other = TryByGroups(order, first, ioSharp);
-    if (other.CountLost() >= ioBest.CountLost() && ioBest.IsSound()) return;
-    if (other.IsBetterThan(ioBest)) ioBest = other;
+    const Attempt other = RoundGroups(*_together, _sharp);
+    if (other.CountLost() >= _best->CountLost() && _best->IsSound()) return;
+    if (other.IsBetterThan(*_best)) _best = other;
     if (other.IsSound() || !learnFrom(other)) return;
   }
 }
 
-// What is sharp to the last may end beside faces that narrow to nothing: the ball leans on their other edge. That takes
-// room from others, so it comes when they have theirs.
-void TryToLean(const Order& order, Attempt& ioBest) {
-  const Ledger::Attempt name(order.memory.ledger, "leaning on edges");
-  const auto work = std::make_shared<Work>(ioBest.GetWork());
-  for (Target& target : work->Targets()) target.held = false;
-  if (!RoundLeaning(*work, order.poll, true)) return;
-  const Attempt attempt(work, order.given);
-  if (attempt.IsBetterThan(ioBest)) ioBest = attempt;
-}
-
 // Where nobody knows which fillets spoil the result, they are looked for by halves. None of them may be left in it.
-Attempt TryByHalves(const Order& order, const Attempt& before, const QORShapes& sharp) {
+void Search::TryByHalves() {
+  if (!_best->IsSpoilt()) return;
   constexpr size_t kMostTries = 4;  // each takes as long as the whole run
-  const Ledger::Attempt name(order.memory.ledger, "by halves");
   const auto halve = [](const QORShapes& edges, std::vector<QORShapes>& halves) {
     const auto middle = edges.begin() + long(edges.size() / 2);
     if (edges.size() > 1) halves.insert(halves.end(), {{edges.begin(), middle}, {middle, edges.end()}});
   };
   QORShapes all, kept;
-  for (const QORFilletTarget& target : order.targets)
-    std::ranges::copy_if(target.edges, std::back_inserter(all), [&](const auto& edge) { return !Has(sharp, edge); });
-  const auto work = std::make_shared<Work>(order.shape, order.targets, order.memory);
+  for (const QORFilletTarget& target : _order.targets)
+    std::ranges::copy_if(target.edges, std::back_inserter(all), [&](const auto& edge) { return !Has(_sharp, edge); });
+  const auto work = std::make_shared<Work>(_order.shape, _order.targets, _order.memory);
   for (Target& target : work->Targets()) target.verdict = kFolds;
-  Attempt best(work, order.given);
+  _best = Attempt(work, _order.given);
   std::vector<QORShapes> parts;
   halve(all, parts);
   for (size_t i = 0; i < std::min(kMostTries, parts.size()); i++) {
     const QORShapes part = parts[i];
-    QORShapes without = sharp;
+    QORShapes without = _sharp;
     std::ranges::copy_if(all, std::back_inserter(without),
                          [&](const auto& edge) { return !Has(kept, edge) && !Has(part, edge); });
-    const Attempt attempt = TryByGroups(order, before, without);
+    const Attempt attempt = RoundGroups(*_together, without);
     if (!attempt.IsSound()) {
       halve(part, parts);
       continue;
     }
     kept.insert(kept.end(), part.begin(), part.end());
-    if (attempt.IsBetterThan(best)) best = attempt;
+    if (attempt.IsBetterThan(*_best)) _best = attempt;
   }
-  return best;
+}
+
+// What is sharp to the last may end beside faces that narrow to nothing: the ball leans on their other edge. That takes
+// room from others, so it comes when they have theirs.
+void Search::TryLeaning() {
+  if (_best->CountLeft() == 0 || !_best->IsSound()) return;
+  const auto work = std::make_shared<Work>(_best->GetWork());
+  for (Target& target : work->Targets()) target.held = false;
+  if (!RoundLeaning(*work, _order.poll, true)) return;
+  if (const Attempt attempt(work, _order.given); attempt.IsBetterThan(*_best)) _best = attempt;
 }
 
 }  // namespace
@@ -481,35 +545,17 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
   Memory memory;
   Given given(iShape, iTargets);
   Work start(iShape, iTargets, memory);
+  QORFilletOutcome outcome;
   if (std::ranges::any_of(iTargets, &QORFilletTarget::fades)) {
     RoundFading(start, iPoll);
-    const QORFilletOutcome outcome = start.GetOutcome(iTargets);
-    memory.ledger.Print(outcome.faults);
-    return outcome;
+    outcome = start.GetOutcome(iTargets);
+  } else {
+    SetLimits(start, iLimits);
+    if (iCorners.empty() && !start.HasWalls()) RoundLowWalls(start, iPoll);
+    outcome = Search({iShape, iTargets, iCorners, iPoll, memory, given}, start).Run(iIsTrial).GetOutcome();
+    if (iIsTrial) return outcome;
+    memory.KeepForRun();
   }
-  SetLimits(start, iLimits);
-  if (iCorners.empty() && !start.HasWalls()) RoundLowWalls(start, iPoll);
-  const Order order{iShape, iTargets, iCorners, start, iPoll, memory, given};
-  Attempt first = TryTogether(order);
-  if (!first.HasAll() || !first.IsSound()) {
-    if (const std::optional<Attempt> again = TryWithEarlier(order)) {
-      memory.KeepForRun();
-      const QORFilletOutcome outcome = again->GetOutcome();
-      memory.ledger.Print(outcome.faults);
-      return outcome;
-    }
-  }
-  if (iIsTrial) return first.GetOutcome();
-  TryWhole(order, start, first);
-  Attempt best = first;
-  if (iCorners.empty()) {
-    QORShapes sharp;
-    SearchByGroups(order, first, best, sharp);
-    if (best.IsSpoilt()) best = TryByHalves(order, first, sharp);
-    if (best.CountLeft() > 0 && best.IsSound()) TryToLean(order, best);
-  }
-  memory.KeepForRun();
-  const QORFilletOutcome outcome = best.GetOutcome();
   memory.ledger.Print(outcome.faults);
   return outcome;
 }
