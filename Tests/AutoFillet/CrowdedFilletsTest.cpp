@@ -155,14 +155,28 @@ TEST(AutoFillet, EdgesThatGetLessGetAllThatIsLeft) {
        [](QORGeoFactory* f) {
          return Shapes::Cylinder(f, 1.9, 30, {25.3, 4.5, -5});
        },
-       2.5, 0.1, 2},
+       2.5, 2.5, 0},  // the front would get 0.1, next to nothing: both keep their radius, and cross
+      {"hole, as far away as the radius",
+       [](QORGeoFactory* f) {
+         return Shapes::Cylinder(f, 1.9, 30, {25.3, 4.5, -5});
+       },
+       2.6, 2.6, 0},
       // All four walls of the pocket are 3 mm thick. The smaller fillet goes around the corners as well.
       {"pocket",
        [](QORGeoFactory* f) {
          return Shapes::Box(f, 34, 14, 12, {3, 3, 12});
        },
        2, 1, 4 + 4},
-      // Three holes through the block, 1.6 mm apart: the middle one gets less, for else both others would.
+      // Two holes 0.8 mm apart: neither fillet runs over the other rim, and both are alike.
+      {"holes nearer than the radius",
+       [](QORGeoFactory* f) {
+         const std::unique_ptr<QORTopOperator> join(QORPGMCreateDynBoolean(
+             f, QORTopData(), 1, Shapes::Cylinder(f, 3, 30, {11, 10, -5}), Shapes::Cylinder(f, 3, 30, {17.8, 10, -5})));
+         join->Run();
+         return join->GetResult();
+       },
+       1, 0.8, 8},
+      // Three holes through the block, 1.6 mm apart. Their rims stay alike, and the fillets meet half way between them.
       {"holes in a row",
        [](QORGeoFactory* f) {
          QORBody* holes = Shapes::Cylinder(f, 3, 30, {11, 10, -5});
@@ -174,7 +188,7 @@ TEST(AutoFillet, EdgesThatGetLessGetAllThatIsLeft) {
          }
          return holes;
        },
-       1, 0.6, 4},
+       1, 1, 0},
   };
   for (const Case& one : cases) {
     SCOPED_TRACE(one.name);
@@ -197,7 +211,7 @@ TEST(AutoFillet, EdgesThatGetLessGetAllThatIsLeft) {
     int reduced = 0;
     for (QORFace* face : rounded->GetFaces()) {
       const auto* const strip = dynamic_cast<QORFilletSurface*>(face->GetSurface());
-      if (!strip || !strip->HasRadius() || !strip->IsConstant() || strip->GetRadius() > one.radius - 1e-6) continue;
+      if (!strip || !strip->HasRadius() || !strip->IsConstant() || strip->GetRadius() > one.radius - 1e-3) continue;
       reduced++;
       EXPECT_LE(strip->GetRadius(), one.left + 1e-3);
       EXPECT_GE(strip->GetRadius(), one.left / 1.06);
@@ -271,7 +285,7 @@ TEST(AutoFillet, WhatIsRoundInPartCountsAsSharp) {
 // Fillets of 1 round bores of radius 3 cross half way between them where less than 2 is left there. The edge in which
 // they meet is named, on both sides of the plate, unless it turns by less than half a degree.
 TEST(AutoFillet, FilletsThatCrossAreNamed) {
-  for (const auto& [gap, crests] : {std::pair{1.9, 2}, {1.998, 0}, {2.1, 0}}) {
+  for (const auto& [gap, crests] : {std::pair{1.05, 2}, {1.5, 2}, {1.9, 2}, {1.998, 0}, {2.1, 0}}) {
     SCOPED_TRACE(gap);
     const double half = 3 + gap / 2;
     OneRun run;
@@ -305,7 +319,15 @@ TEST(AutoFillet, FilletsThatCrossAreNamed) {
         }
       message->Release();
     }
-    EXPECT_NEAR(length, crests * 2 * std::sqrt(std::max(0., 4 * 4 - half * half)), 1e-3);
+    // Half way between the bores, both fillets lie as far below the plate as a ball of 1 there.
+    const double end = std::sqrt(std::max(0., 4 * 4 - half * half));
+    const auto placeAt = [&](double y) {
+      const double beyond = 4 - std::hypot(half, y);
+      return QORMathPoint(half, y, std::sqrt(std::max(0., 1 - beyond * beyond)) - 1);
+    };
+    double way = 0;
+    for (int i = 0; i < 1000; i++) way += placeAt((i - 500) * end / 500).DistanceTo(placeAt((i - 499) * end / 500));
+    EXPECT_NEAR(length, crests * way, 1e-4);
     EXPECT_NEAR(deepest, crests > 0 ? 1 - std::sqrt(1 - std::pow(1 - gap / 2, 2)) : 0, 1e-4);
   }
 }

@@ -127,15 +127,20 @@ std::optional<QORFaceRoom> RoomBetween(const SharpEdge& iOne, const SharpEdge& i
   return least;
 }
 
-/// Whether a face between two edges is as wide as both fillets at its narrowest place, no more and no less.
-bool JustTouch(const SharpEdge& iOne, const SharpEdge& iOther) {
-  if (!RoomBetween(iOne, iOther)) return false;
+/// How wide the face between two edges is at its narrowest place.
+double WidthBetween(const SharpEdge& iOne, const SharpEdge& iOther) {
   QORMathPoint here = PointAt(iOne.edge, .5), there = NearestOn(iOther.edge, here);
   const auto goOn = [&] { here = NearestOn(iOne.edge, there), there = NearestOn(iOther.edge, here); };
   constexpr int kMostSteps = 50;
   double width = QORMathInfinite;
   for (int i = 0; i < kMostSteps && here.DistanceTo(there) < width; i++) width = here.DistanceTo(there), goOn();
-  return std::abs(ReachOf(iOne) + ReachOf(iOther) - width) < iOne.edge->GetFactory()->GetResolution() / 2;
+  return width;
+}
+
+/// Whether a face between two edges is as wide as both fillets at its narrowest place, no more and no less.
+bool JustTouch(const SharpEdge& iOne, const SharpEdge& iOther) {
+  return RoomBetween(iOne, iOther) && std::abs(ReachOf(iOne) + ReachOf(iOther) - WidthBetween(iOne, iOther)) <
+                                          iOne.edge->GetFactory()->GetResolution() / 2;
 }
 
 std::optional<SharedFace> ShareBeside(const std::vector<SharpEdge>& iEdges, size_t iEdge, size_t iOther) {
@@ -195,6 +200,25 @@ std::set<size_t> FindJustTouching(const std::vector<SharpEdge>& iEdges) {
   std::set<size_t> found;
   ForPairsBeside(iEdges, all, [&](size_t one, size_t other) {
     if (JustTouch(iEdges[one], iEdges[other]) || JustTouch(iEdges[other], iEdges[one])) found.insert({one, other});
+  });
+  return found;
+}
+
+std::vector<SharedFace> FindTooNear(const std::vector<SharpEdge>& iEdges, const std::set<size_t>& iRims) {
+  std::vector<size_t> all(iEdges.size());
+  std::iota(all.begin(), all.end(), 0);
+  std::vector<SharedFace> found;
+  ForPairsBeside(iEdges, all, [&](size_t one, size_t other) {
+    const SharpEdge &own = iEdges[one], &next = iEdges[other];
+    if ((!iRims.count(one) && !iRims.count(other)) || own.isConvex != next.isConvex || own.radius != next.radius ||
+        !RoomBetween(own, next))
+      return;
+    const double reach = std::max(ReachOf(own), ReachOf(next));
+    const double width = std::min(WidthBetween(own, next), WidthBetween(next, own));  // begun from both, as it may halt
+    const double lack = reach - width, hair = own.edge->GetFactory()->GetResolution() / 2;
+    if (lack < -hair) return;
+    const double share = lack < hair ? 1 : width / reach;
+    found.push_back({one, other, share}), found.push_back({other, one, share});
   });
   return found;
 }

@@ -34,5 +34,9 @@ std::vector<SharedFace> FindSharedFaces(const std::vector<SharpEdge>& iEdges, co
 /// holes, or along a line, as on a wall two radii thick.
 std::set<size_t> FindJustTouching(const std::vector<SharpEdge>& iEdges);
 
+/// Rims, and edges beside them, that come as near to each other in some place as a fillet reaches, or nearer: there it
+/// would run over the other edge. The share is that with which it just reaches it.
+std::vector<SharedFace> FindTooNear(const std::vector<SharpEdge>& iEdges, const std::set<size_t>& iRims);
+
 /// How far from an edge its fillet reaches over the faces.
 double ReachOf(const SharpEdge& iEdge);

@@ -8,6 +8,7 @@
 #include "BallRoom.h"
 #include "Geometry/Factory.h"
 #include "Ground/NarrowFaces.h"
+#include "Ground/NearestPlaces.h"
 #include "Maths/Boxes.h"
 #include "Topology/Objects.h"
 
@@ -119,6 +120,7 @@ bool GoesOn(QOREdge* iFrom, QOREdge* iTo, QORVertex* iOver) {
 
 FineOutlines::FineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges) : _body(iBody), _edges(iEdges) {
   std::vector<std::vector<size_t>> outlines = FindConnected(iEdges);
+  KeepRimsAlike(outlines);
   const BallRoom whole(iBody, SmallestOf(iEdges));
   const auto isMostlyOpen = [&](const std::vector<size_t>& outline) {
     size_t open = 0;
@@ -159,6 +161,38 @@ FineOutlines::FineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges)
       for (QORFace* side : iEdges[i].sides) feature.faces.emplace(side, iEdges[i].isConvex);
   }
   KeepTextsEven();
+}
+
+/// Holes nearer to each other than the radius: the fillet of one would run over the rim of the next, of which only a
+/// part would get one. With the radius that just reaches it, both keep theirs, and the fillets meet between them.
+void FineOutlines::KeepRimsAlike(const std::vector<std::vector<size_t>>& iOutlines) {
+  constexpr double kBefore = 0.02;  // of the radius: so far before the next rim
+  constexpr double kLeast = 0.25;   // with less, all of both rims would get next to nothing for the sake of one place
+  std::set<size_t> rims;
+  std::map<size_t, const std::vector<size_t>*> rimOf;
+  for (const std::vector<size_t>& outline : iOutlines) {
+    std::set<QORVertex*> ends;
+    for (const size_t i : outline) ends.insert({_edges[i].edge->GetStartVertex(), _edges[i].edge->GetEndVertex()});
+    if (outline.size() != 2 || ends.size() != 2) continue;
+    for (const size_t i : outline) rims.insert(i), rimOf[i] = &outline;
+  }
+  // At the end of a tube, or above each other in a thin plate, a full round closes over what is between them.
+  const auto areSideBySide = [&](const std::vector<size_t>& rim, const std::vector<size_t>& other) {
+    const std::array places{PointAt(_edges[rim[0]].edge, .5), PointAt(_edges[rim[1]].edge, .5),
+                            PointAt(_edges[other[0]].edge, .5), PointAt(_edges[other[1]].edge, .5)};
+    const double apart = (places[0] + (places[1] - places[0]) / 2).DistanceTo(places[2] + (places[3] - places[2]) / 2);
+    return 2 * apart > std::max(places[0].DistanceTo(places[1]), places[2].DistanceTo(places[3]));
+  };
+  for (const SharedFace& one : FindTooNear(_edges, rims)) {
+    _justReach |= one.share == 1;
+    if (one.share == 1 || one.share < kLeast || !rimOf.count(one.edge) || !rimOf.count(one.across)) continue;
+    const std::vector<size_t>& rim = *rimOf[one.edge];
+    if (!areSideBySide(rim, *rimOf[one.across])) continue;
+    for (const size_t i : rim) {
+      double& most = _rims.try_emplace(i, 1).first->second;
+      most = std::min(most, (1 - kBefore) * one.share);
+    }
+  }
 }
 
 /// Bold letters among thin ones would spoil a text.
@@ -290,7 +324,12 @@ std::vector<SharpEdge> FineOutlines::GetEdges() const {
     edges[i].radius = share * _edges[i].radius;
     edges[i].smallest = std::min(_edges[i].smallest, edges[i].radius);
   };
-  for (size_t i = 0; i < _thin.size(); i++) reduce(i, _thin[i]);
+  // No border is left for a strip that ends in the next edge. Within the resolution a gap is there.
+  const double hair = _justReach ? _body->GetFactory()->GetResolution() / 2 : 0;
+  for (size_t i = 0; i < edges.size() && _justReach; i++) reduce(i, 1 - hair / _edges[i].radius);
+  for (const auto& [i, share] : _rims) reduce(i, share);
+  for (size_t i = 0; i < _thin.size(); i++)
+    if (_thin[i] < 1) reduce(i, _thin[i]);
   std::vector<SharpEdge> taken;
   for (const Feature& feature : _features)
     if (IsTaken(feature))

@@ -1,4 +1,5 @@
 #pragma once
+#include <map>
 #include <optional>
 #include <set>
 #include <unordered_set>
@@ -41,6 +42,7 @@ class FineOutlines {
     std::optional<Bold> bold = {};
     bool Meets(const Feature& iOther) const;  // both stand out from one face, or are cut into it
   };
+  void KeepRimsAlike(const std::vector<std::vector<size_t>>& iOutlines);
   void KeepTextsEven();
   bool IsTaken(const Feature& iFeature) const;
   void ShareOut(const std::vector<size_t>& iRim);
@@ -48,5 +50,7 @@ class FineOutlines {
   QORBody* _body;
   const std::vector<SharpEdge>& _edges;
   std::vector<Feature> _features;  // at most of their edges no ball finds a face to lie on
+  std::map<size_t, double> _rims;  // what rims of holes get of their radii beside others
+  bool _justReach = false;         // the fillet of one just reaches another edge
   std::vector<double> _thin;       // what edges of ribs and slots get of their radii, others 1
 };

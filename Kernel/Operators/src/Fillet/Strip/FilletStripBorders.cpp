@@ -234,6 +234,21 @@ void StripBuilder::DrawOn(size_t i, int side, const Overrun::Point& from, const 
   _surgery.Add({stretch.faces[side], rail, side == 1});
 }
 
+// Whether the strip of a hole's rim, or of a post's foot, meets that of another edge in a crest where half of the room
+// is missing. The rim of a second hole cannot get narrower in one place either. A straight border can, but not to
+// nothing.
+static bool MayMeetInCrest(const Chain& chain, const TopoDS_Edge& rail, double radius) {
+  constexpr double kNothing = 0.25;  // of the radius
+  if (!chain.closed || chain.edges.size() > 2) return false;
+  const BRepAdaptor_Curve own(chain.edges[0]), other(rail);
+  if (own.GetType() != GeomAbs_Circle) return false;
+  const gp_Circ rim = own.Circle();
+  if (other.GetType() == GeomAbs_Line) return other.Line().Distance(rim.Location()) - rim.Radius() < kNothing * radius;
+  if (other.GetType() != GeomAbs_Circle) return false;
+  const gp_Circ next = other.Circle();
+  return rim.Location().Distance(next.Location()) > std::max(rim.Radius(), next.Radius());  // else one lies round it
+}
+
 void StripBuilder::DrawBehind(size_t i, int side, const Overrun::Piece& piece, const Overrun::Point& from,
                               const Overrun::Point& to) {
   const Patch& patch = *_stretches[i].patch;
@@ -252,13 +267,14 @@ void StripBuilder::DrawBehind(size_t i, int side, const Overrun::Piece& piece, c
     return patch.PlaceOn(place.X(), place.Y());
   };
   // Fillets that have nearly room beside each other meet in an edge that hardly shows; others have to share it.
-  constexpr double kFaint = 0.2;  // rad: a tenth of what both need is missing
+  constexpr double kFaint = 0.2, kCrest = 1.1;  // rad: a tenth, or half, of what both need is missing
+  const double most = isSmooth && MayMeetInCrest(_chain, piece.edge, _radius) ? kCrest : kFaint;
   for (const double share : {0., 0.5, 1.}) {
     if (!isSmooth) break;
     const Meeting at = meet(share);
     const gp_Vec strip = skins::FrameAt(patch.GetWorkSurface(), gp_Pnt2d(at.onStrip)).normal;
     const gp_Vec behind = skins::FrameAt(surface, gp_Pnt2d(at.uv)).normal;
-    if (std::asin(std::min(1., (strip ^ behind).Magnitude())) > kFaint)
+    if (std::asin(std::min(1., (strip ^ behind).Magnitude())) > most)
       throw Refusal("there is no room for two fillets between this edge and the next one", {piece.edge});
   }
   const TopoDS_Edge line = Fitted({{surface, onFace}, {patch.GetSurface(), onStrip}}, 0, 1, from.vertex, to.vertex);
