@@ -150,21 +150,21 @@ int QORDynAdvancedDraft::RunOperator() {
   return QORRunAlgorithm(
       *this,
       [&](QORShapeRun& run) {
-        drafts::StripWish wish;
-        wish.up = gp_Dir(QORToOcct(_domain->GetPullingDirection()));
-        wish.isCut = _context->IsReversed();
-        wish.length = _context->GetLength();
-        if (_domain->GetType() == QORDynDraftDomain::FromNeutral) wish.neutral = run.GetShape(_domain->GetNeutral());
+        drafts::StripOptions options;
+        options.up = gp_Dir(QORToOcct(_domain->GetPullingDirection()));
+        options.isCut = _context->IsReversed();
+        options.length = _context->GetLength();
+        if (_domain->GetType() == QORDynDraftDomain::FromNeutral) options.neutral = run.GetShape(_domain->GetNeutral());
         for (const int end : {0, 1})
-          if (const QORMathPoint* const limit = _context->GetLimit(end ? 1 : -1)) wish.ends[end] = QORToOcct(*limit);
+          if (const QORMathPoint* const limit = _context->GetLimit(end ? 1 : -1)) options.ends[end] = QORToOcct(*limit);
         for (QORDynDraftRibbon* ribbon : _domain->GetRibbons())
           for (QORDynDraftAngle* angle : ribbon->GetAngles())
             for (QORFace* face : angle->GetFaces()) {
               const double inward = face->GetOrientation() * GetOrientationInFirstShell(face);
-              wish.walls.push_back({{TopoDS::Face(run.GetShape(face).Oriented(TopAbs_FORWARD)), -inward},
-                                    angle->GetDegrees() * QORPI / 180});
+              options.walls.push_back({{TopoDS::Face(run.GetShape(face).Oriented(TopAbs_FORWARD)), -inward},
+                                       angle->GetDegrees() * QORPI / 180});
             }
-        strip = drafts::LayStrip(wish);
+        strip = drafts::BuildStrip(options);
         return strip;
       },
       QORShapeRun::Sheltered, [&](QORShapeRun& run, QORBody*) { QORWriteLinks(run, strip.lyingOn); });

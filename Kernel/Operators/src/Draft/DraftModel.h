@@ -354,7 +354,7 @@ class Model {
   void FindKept();
   void BuildOwnEdge(int iEdge);
   void BuildOwnFace(int iFace);
-  std::vector<gp_Pnt2d> LayOn(const offsets::Face& iFace, const Mark& iMark, offsets::Edge& ioEdge);
+  std::vector<gp_Pnt2d> AddPCurve(const offsets::Face& iFace, const Mark& iMark, offsets::Edge& ioEdge);
   void JoinPrints(const offsets::Face& iFace, const offsets::Loop& iLoop, std::vector<std::vector<gp_Pnt2d>>& ioPrints);
   bool JoinSteps();
   bool IsTight(int iFace) const;

@@ -168,7 +168,7 @@ void Model::JoinPrints(const offsets::Face& iFace, const offsets::Loop& iLoop,
   }
 }
 
-std::vector<gp_Pnt2d> Model::LayOn(const offsets::Face& iFace, const Mark& iMark, offsets::Edge& ioEdge) {
+std::vector<gp_Pnt2d> Model::AddPCurve(const offsets::Face& iFace, const Mark& iMark, offsets::Edge& ioEdge) {
   Mark mark = iMark;
   mark << ioEdge.tolerance;
   mark.Add(*ioEdge.curve, ioEdge.start, ioEdge.end);
@@ -216,7 +216,7 @@ void Model::BuildOwnFace(int iFace) {
     for (int k = 0; k < n; k++) {
       offsets::Edge& edge = solid.edges[loop[k].edge];
       if (edge.pole || (_keepsEdge[loop[k].edge] && stays)) continue;
-      prints[k] = LayOn(face, mark, edge);
+      prints[k] = AddPCurve(face, mark, edge);
       if (!loop[k].forward) std::reverse(prints[k].begin(), prints[k].end());
     }
     JoinPrints(face, loop, prints);

@@ -35,10 +35,10 @@ struct Piece {
 
 class Strip {
  public:
-  explicit Strip(const StripWish& iWish) : _wish(iWish), _up(iWish.up) {
-    for (const StripWish::Wall& wall : iWish.walls)
+  explicit Strip(const StripOptions& iOptions) : _options(iOptions), _up(iOptions.up) {
+    for (const StripOptions::Wall& wall : iOptions.walls)
       _sheets.emplace_back(BRep_Tool::Surface(wall.face.face), wall.face.outward > 0 ? 1 : -1);
-    iWish.neutral.IsNull() ? FindSlopeLines() : FindBorders();
+    iOptions.neutral.IsNull() ? FindSlopeLines() : FindBorders();
     if (_pieces.empty()) throw Standard_Failure("These walls have no neutral line");
     Order();
     Cut();
@@ -59,13 +59,13 @@ class Strip {
                                            [&](const TopoDS_Shape& cell) { return cell.IsSame(piece.edge); });
         if (!comesFrom || item.last.empty()) continue;
         const TopAbs_ShapeEnum kind = item.last[0].ShapeType();
-        const TopoDS_Shape& wall = _wish.walls[piece.wall].face.face;
+        const TopoDS_Shape& wall = _options.walls[piece.wall].face.face;
         if (kind == TopAbs_FACE) outcome.history.items.push_back({skins::kCreation, {wall}, item.last});
         if (kind != TopAbs_EDGE || item.type != skins::kModification) continue;
         for (const TopoDS_Shape& border : item.last) {
           outcome.history.items.push_back({skins::kCreation, {piece.carrier}, {border}});
           outcome.lyingOn.push_back({border, piece.carrier});
-          LayOn(TopoDS::Edge(border), piece);
+          AddPCurve(TopoDS::Edge(border), piece);
         }
       }
     if (!FacesMatter(outcome.shape)) outcome.shape.Reverse();
@@ -77,13 +77,13 @@ class Strip {
 
   void FindBorders() {
     TopTools_IndexedDataMapOfShapeListOfShape beyond;
-    TopExp::MapShapesAndAncestors(_wish.neutral, TopAbs_EDGE, TopAbs_FACE, beyond);
+    TopExp::MapShapesAndAncestors(_options.neutral, TopAbs_EDGE, TopAbs_FACE, beyond);
     const auto isWall = [&](const TopoDS_Shape& face) {
-      return std::any_of(_wish.walls.begin(), _wish.walls.end(),
-                         [&](const StripWish::Wall& wall) { return wall.face.face.IsSame(face); });
+      return std::any_of(_options.walls.begin(), _options.walls.end(),
+                         [&](const StripOptions::Wall& wall) { return wall.face.face.IsSame(face); });
     };
-    for (size_t w = 0; w < _wish.walls.size(); w++)
-      for (TopExp_Explorer edges(_wish.walls[w].face.face, TopAbs_EDGE); edges.More(); edges.Next()) {
+    for (size_t w = 0; w < _options.walls.size(); w++)
+      for (TopExp_Explorer edges(_options.walls[w].face.face, TopAbs_EDGE); edges.More(); edges.Next()) {
         const TopoDS_Edge& edge = TopoDS::Edge(edges.Current());
         const int rank = beyond.FindIndex(edge);
         if (!rank || BRep_Tool::Degenerated(edge)) continue;
@@ -95,8 +95,8 @@ class Strip {
   }
 
   void FindSlopeLines() {
-    for (size_t w = 0; w < _wish.walls.size(); w++) {
-      const StripWish::Wall& wall = _wish.walls[w];
+    for (size_t w = 0; w < _options.walls.size(); w++) {
+      const StripOptions::Wall& wall = _options.walls[w];
       const skins::SlopeLines lines = skins::SlopeLinesOn({wall.face}, _up, QORPI / 2 - wall.angle);
       for (const TopoDS_Shape& edge : cutting::CellsOf(lines.outcome.shape, TopAbs_EDGE))
         _pieces.push_back({TopoDS::Edge(edge), w, wall.face.face});
@@ -140,12 +140,12 @@ class Strip {
     QORShapes edges;
     for (const Piece& piece : _pieces) edges.push_back(piece.edge);
     std::vector<QORShapes> chains = cutting::Chains(edges);
-    if (chains.size() > 1 && !_wish.ends[0] && !_wish.ends[1])
+    if (chains.size() > 1 && !_options.ends[0] && !_options.ends[1])
       throw Standard_Failure("The neutral line of these walls has several parts: one end of the strip must be given");
     const auto distanceOf = [&](const QORShapes& chain) {
       const skins::Track track(cutting::WireOf(chain));
       double distance = 0;
-      for (const auto& end : _wish.ends)
+      for (const auto& end : _options.ends)
         if (end) distance += end->Distance(track.GetPoint(track.NearestTo(*end)));
       return distance;
     };
@@ -172,8 +172,8 @@ class Strip {
   /// Leaves what lies between the given ends.
   void Cut() {
     const double whole = _track->GetLength();
-    double from = _wish.ends[0] ? _track->NearestTo(*_wish.ends[0]) : 0;
-    double to = _wish.ends[1] ? _track->NearestTo(*_wish.ends[1]) : whole;
+    double from = _options.ends[0] ? _track->NearestTo(*_options.ends[0]) : 0;
+    double to = _options.ends[1] ? _track->NearestTo(*_options.ends[1]) : whole;
     if (!_track->IsClosed() && from > to) std::swap(from, to);
     if (from < QORResolution && to > whole - QORResolution) return;
     if (std::abs(to - from) < QORResolution) throw Standard_Failure("Both ends of the strip lie in one place");
@@ -238,17 +238,17 @@ class Strip {
     const gp_Vec outward = _sheets[_pieces[iEdge].wall].NormalNear(_track->GetPoint(place));
     gp_Vec steep = _up - along * (along * _up);
     const double rise = steep.Magnitude();
-    const double share = rise > 1e-9 ? std::sin(_wish.walls[_pieces[iEdge].wall].angle) / rise : 2;
+    const double share = rise > 1e-9 ? std::sin(_options.walls[_pieces[iEdge].wall].angle) / rise : 2;
     if (share > 1) throw Standard_Failure("The neutral line is steeper than the wall shall be");
     gp_Vec level = along.Crossed(steep / rise);
     if (level * outward < 0) level.Reverse();
     Frame frame;
     frame.normal = steep * (share / rise) + level * std::sqrt(1 - share * share);
     frame.ruling = frame.normal.Crossed(along);
-    const double down = -(frame.ruling * _up) * (_wish.isCut ? -1 : 1);
+    const double down = -(frame.ruling * _up) * (_options.isCut ? -1 : 1);
     if (std::abs(down) < kSteepest) throw Standard_Failure("The neutral line runs down the wall");
     frame.isTurned = down < 0;
-    frame.ruling *= _wish.length / down;
+    frame.ruling *= _options.length / down;
     return frame;
   }
 
@@ -272,7 +272,7 @@ class Strip {
     const double rise = common * _up;
     if (std::abs(rise) < kSteepest * common.Magnitude())
       throw Standard_Failure("The walls beside a corner of the neutral line don't meet below it");
-    return common * ((_wish.isCut ? 1 : -1) * _wish.length / rise);
+    return common * ((_options.isCut ? 1 : -1) * _options.length / rise);
   }
   bool IsLine(int iEdge) const { return _track->GetCurve(iEdge).GetType() == GeomAbs_Line; }
 
@@ -304,7 +304,7 @@ class Strip {
 
   // ---------------------------------------------------------------- the result
 
-  static void LayOn(const TopoDS_Edge& iBorder, const Piece& iPiece) {
+  static void AddPCurve(const TopoDS_Edge& iBorder, const Piece& iPiece) {
     if (iPiece.carrier.ShapeType() != TopAbs_FACE) return;
     const TopoDS_Face& face = TopoDS::Face(iPiece.carrier);
     const offsets::Carrier on(BRep_Tool::Surface(face), 1);
@@ -328,7 +328,7 @@ class Strip {
     return true;
   }
 
-  const StripWish& _wish;
+  const StripOptions& _options;
   gp_Vec _up;
   std::vector<offsets::Carrier> _sheets;  // of the walls
   std::vector<Piece> _pieces;             // in travel order
@@ -338,6 +338,6 @@ class Strip {
 
 }  // namespace
 
-StripOutcome LayStrip(const StripWish& iWish) { return Strip(iWish).Build(); }
+StripOutcome BuildStrip(const StripOptions& iOptions) { return Strip(iOptions).Build(); }
 
 }  // namespace drafts

@@ -12,7 +12,7 @@
 namespace drafts {
 
 /// What an inclined strip starts from.
-struct StripWish {
+struct StripOptions {
   struct Wall {
     skins::SlopingFace face;
     double angle;  // to the pulling direction, in radians
@@ -30,6 +30,6 @@ struct StripOutcome : QORShapeOutcome {
 };
 
 /// Throws Standard_Failure, or names cells among the faults, when there is no such strip.
-StripOutcome LayStrip(const StripWish& iWish);
+StripOutcome BuildStrip(const StripOptions& iOptions);
 
 }  // namespace drafts
