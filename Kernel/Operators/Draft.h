@@ -71,7 +71,8 @@ class QORExport QORWallDraft : public QORTopOperator {
   void Sketch();
   /// After a sketch: whether a run would look for such columns, with which more walls may go than are told.
   bool MayCutColumns() const;
-  std::vector<QORDraftLine> FindLines() const;  // the same, round the walls that would turn
+  /// The same, round the walls that would turn. That takes from the budget, too.
+  std::vector<QORDraftLine> FindLines();
 
   // After the run.
   const std::vector<QORDraftRefusal>& GetLeft() const { return _left; }  // walls that had to stay

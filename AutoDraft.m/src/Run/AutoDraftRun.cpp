@@ -295,11 +295,9 @@ DraftedHalf DraftFromBelow(const QORAutoDraftTool& iSettings, QORBody* iSolid, c
   const QORAutoDraftShell faces(iSolid, settings.pulling, settings.angle);
   const QORListPtrQORFace own = ImagesOf(iWalls, *iData.GetJournal(), iSolid);
   if (std::ranges::none_of(own, [&](QORFace* wall) { return faces.IsWall(wall); })) return {};
-  // What the first half has taken must not leave large walls of the other one upright.
-  constexpr double kLeastForHalf = 2;  // seconds, where half of all walls wait or more
   QORListPtrQORFace waiting = own;
   waiting.Remove(faces.GetDrafted());
-  const double worth = std::min(1., 2 * AreaOf(waiting) / iWallArea);
+  const double worth = WorthOfWaiting(waiting, iWallArea);
   ioBudget = std::max(ioBudget, kLeastForHalf * worth), ioForWedges = std::max(ioForWedges, kForWedges * worth);
   const QORListPtrQORFace others = FindOthers(faces, own);
   return DraftHalf(settings, {iSolid, faces, others, {}, {}, ioProgress, ioLedger, ioBudget, ioForWedges, false}, iData,

@@ -405,6 +405,10 @@ QORListPtrQORFace FindWorthHanging(QORListPtrQORFace iRound, QORBody* iSolid, co
   return landing.Size() && AreWorthZones(open, iSolid, iWallArea + AreaOf(open)) ? landing : QORListPtrQORFace();
 }
 
+double WorthOfWaiting(const QORListPtrQORFace& iWaiting, double iWallArea) {
+  return std::min(1., 2 * AreaOf(iWaiting) / iWallArea);
+}
+
 QORListPtrQORFace FindOthers(const QORAutoDraftShell& iFaces, const QORListPtrQORFace& iTurning) {
   QORListPtrQORFace others = iFaces.GetWalls();
   others.Append(iFaces.GetLeaning());

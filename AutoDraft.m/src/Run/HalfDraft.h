@@ -37,6 +37,10 @@ QORListPtrQORFace FindOpen(const QORListPtrQORFace& iLeaning, QORBody* iSolid, c
 /// cutting the part for them does not take longer than they are worth.
 QORListPtrQORFace FindWorthHanging(QORListPtrQORFace iRound, QORBody* iSolid, const QORMathDirection& iPulling,
                                    double iWallArea);
+/// What the first half of the mold has taken of the budget must not leave large walls of the other one upright: these
+/// are worth so many seconds where half of all walls wait or more, and else this share of them.
+constexpr double kLeastForHalf = 2;
+double WorthOfWaiting(const QORListPtrQORFace& iWaiting, double iWallArea);
 /// The walls that stay while some turn.
 QORListPtrQORFace FindOthers(const QORAutoDraftShell& iFaces, const QORListPtrQORFace& iTurning);
 

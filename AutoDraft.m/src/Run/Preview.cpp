@@ -6,6 +6,7 @@
 #include "Base/Trace.h"
 #include "Operators/HangingWalls.h"
 #include "Operators/Measure.h"
+#include "Run/HalfDraft.h"
 #include "Run/WallReading.h"
 #include "Topology/Objects.h"
 #include "Walls/DraftShell.h"
@@ -56,6 +57,7 @@ void SketchHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::vecto
                      {WallLedger::Turning, refusal.why, refusal.isOfTime, refusal.inTheWay, refusal.where});
   const std::vector<QORDraftLine> lines = way.turning->FindLines();
   ioLines.insert(ioLines.end(), lines.begin(), lines.end());
+  iHalf.budget = way.turning->GetBudget();
 
   QORListPtrQORFace hung = FindOpen(plan.leaning, iHalf.solid, iTool.pulling), waiting = plan.unevenBelow;
   hung.Append(way.hanging);
@@ -79,6 +81,7 @@ void SketchHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::vecto
   const QORAutoDraftTool below = FromBelow(iTool);
   const QORAutoDraftShell faces(iHalf.solid, below.pulling, below.angle);
   const QORListPtrQORFace others = FindOthers(faces, waiting);
+  iHalf.budget = std::max(iHalf.budget, kLeastForHalf * WorthOfWaiting(waiting, AreaOf(iHalf.faces.GetWalls())));
   const MoldHalf half{iHalf.solid,  faces,        others,          {},   {}, iHalf.progress,
                       iHalf.ledger, iHalf.budget, iHalf.forWedges, false};
   SketchHalf(below, half, ioLines);

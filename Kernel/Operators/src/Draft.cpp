@@ -82,8 +82,11 @@ void QORWallDraft::Sketch() {
 
 bool QORWallDraft::MayCutColumns() const { return _sketch && _sketch->MayCutColumns(); }
 
-std::vector<QORDraftLine> QORWallDraft::FindLines() const {
-  return _sketch ? QORToLines(_sketch->FindLines()) : std::vector<QORDraftLine>();
+std::vector<QORDraftLine> QORWallDraft::FindLines() {
+  if (!_sketch) return {};
+  const std::vector<drafts::Line> lines = _sketch->FindLines();
+  _budgetLeft = _sketch->GetBudget();
+  return QORToLines(lines);
 }
 
 int QORWallDraft::RunOperator() {

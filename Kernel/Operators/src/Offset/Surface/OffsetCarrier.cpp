@@ -290,10 +290,11 @@ gp_Pnt2d Carrier::Locate(const gp_Pnt& iPoint) const {
 }
 
 size_t Carrier::NearestOnGrid(const gp_Pnt& iPoint) const {
-  const auto nearer = [&](const gp_Pnt& a, const gp_Pnt& b) {
-    return a.SquareDistance(iPoint) < b.SquareDistance(iPoint);
-  };
-  return std::min_element(_grid.begin(), _grid.end(), nearer) - _grid.begin();
+  size_t nearest = 0;
+  double least = HUGE_VAL;
+  for (size_t i = 0; i < _grid.size(); i++)
+    if (const double square = _grid[i].SquareDistance(iPoint); square < least) least = square, nearest = i;
+  return nearest;
 }
 
 gp_Pnt2d Carrier::OnGrid(size_t iRank) const {
