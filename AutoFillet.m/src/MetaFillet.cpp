@@ -6,12 +6,13 @@
 #include <utility>
 
 #include "AutoBase/CheckData.h"
+#include "Base/AtEnd.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "QORAutoFilletMessages.h"
 #include "QORTopFilletAssistantImpl.h"
 #include "QORTopMetaAutoFilletImpl.h"
-#include "Run/RoundingReview.h"
+#include "Run/RoundingAttempt.h"
 #include "Topology/Objects.h"
 #include "Topology/Places.h"
 
@@ -42,8 +43,8 @@ class FilletSteps {
   const QORVUXJournalList& GetJournal() const { return _journal; }  // from the input to the body
   // Of the last fillet that was free to leave edges, and what all of them have done.
   const QORListPtrQORVUXDiagnosis& GetMessages() const { return _messages; }
-  int CountMissedEdges(bool iOnlySharp) const;
-  /// Steps may trade smaller fillets for sharp edges between larger ones.
+  int CountSharpEdges() const;
+  /// As attempts of one run are compared.
   bool IsBetterThan(const FilletSteps& iOther) const;
   QORQWTAutoBaseCheckData* TakeCounts() { return _counts.release(); }
   const QORListPtrQORFace& GetMissingSlivers() const { return _missingSlivers; }
@@ -79,14 +80,12 @@ FilletSteps::~FilletSteps() {
   if (GetBody()) _input->GetFactory()->Remove(_current, 1);
 }
 
-/// Those that stay sharp, or all with less than they should have.
-int FilletSteps::CountMissedEdges(bool iOnlySharp) const {
+int FilletSteps::CountSharpEdges() const {
   int count = 0;
   for (const QORVUXDiagnosis* message : _messages) {
     QORListPtrQORBody places, context;
     QORListPtrQORCell edges;
-    if (iOnlySharp ? QORFilletEdgesStaySharp == message->GetKey() : IsMissedEdge(message))
-      message->GetLocation(places, context);
+    if (QORFilletEdgesStaySharp == message->GetKey()) message->GetLocation(places, context);
     for (QORBody* place : places) place->GetCells(1, edges);
     count += edges.Size();
   }
@@ -94,9 +93,16 @@ int FilletSteps::CountMissedEdges(bool iOnlySharp) const {
 }
 
 bool FilletSteps::IsBetterThan(const FilletSteps& iOther) const {
-  if (!GetBody() || !iOther.GetBody()) return GetBody();
-  return CountMissedEdges(false) < iOther.CountMissedEdges(false) &&
-         GetSharpLength(_current) < GetSharpLength(iOther._current) + _input->GetFactory()->GetResolution();
+  const std::vector<SharpEdge> edges = FindSharpEdges(_input, _operator.options);
+  const auto attemptOf = [&](const FilletSteps& steps) {
+    auto made = std::make_unique<Rounding>(_operator.GetTopData().GetSoftwareConfiguration());
+    made->body = steps.GetBody();
+    steps._journal.Duplicate(&made->journal);
+    return RoundingAttempt(_input, edges, std::move(made));
+  };
+  RoundingAttempt own = attemptOf(*this), other = attemptOf(iOther);
+  const QORAtEnd keep([&] { own.Take(), other.Take(); });  // the bodies stay with their steps
+  return own.IsBetterThan(other, edges);
 }
 
 // ------------------------------------------------------------------ from body to body
@@ -316,7 +322,7 @@ int QORTopMetaAutoFilletImpl::RunOperator() {
   constexpr double kMiddle = 40, kAfterProposal = 43;  // of the progress
   FilletSteps atOnce(*this), inSteps(*this);
   FilletSteps* best = &atOnce;
-  if (!atOnce.RoundAll(0, kMiddle) && (!atOnce.GetBody() || atOnce.CountMissedEdges(true) > 0)) {
+  if (!atOnce.RoundAll(0, kMiddle) && (!atOnce.GetBody() || atOnce.CountSharpEdges() > 0)) {
     // Where the assistant finds no room for any ball, what was made at once may still have run past kept faces.
     auto error = QORTry([&] { RunOperations(*RunFilletAssistant(kMiddle, kAfterProposal), kAfterProposal, inSteps); });
     if (error && !atOnce.GetBody()) QORError::Throw(error.release());
