@@ -1,6 +1,5 @@
 #include "Support/Outlines.h"
 
-#include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRep_Builder.hxx>
 #include <GeomConvert.hxx>
@@ -32,7 +31,12 @@ QORBody* Shapes::FaceWithin(QORGeoFactory* iFactory, const std::vector<std::vect
         poles(i) = {point.x, point.y, 0}, weights(i) = point.weight > 0 ? point.weight : 1;
       }
       const Handle(Geom_Curve) curve = GeomConvert::CurveToBSplineCurve(new Geom_BezierCurve(poles, weights));
-      builder.Add(wire, BRepBuilderAPI_MakeEdge(curve, corners[from], corners[to % points.size()], 0, 1).Edge());
+      TopoDS_Edge edge;  // which may have no length
+      builder.MakeEdge(edge, curve, 1e-7);
+      builder.Add(edge, corners[from].Oriented(TopAbs_FORWARD));
+      builder.Add(edge, corners[to % points.size()].Oriented(TopAbs_REVERSED));
+      builder.Range(edge, 0, 1);
+      builder.Add(wire, edge);
     }
     builder.Add(face, wire);
   }

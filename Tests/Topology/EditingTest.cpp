@@ -9,6 +9,7 @@
 #include "Maths/Boxes.h"
 #include "Maths/LinePlaneFrame.h"
 #include "Support/Measures.h"
+#include "Support/Outlines.h"
 #include "Support/Shapes.h"
 
 TEST(Editing, AFaceBuiltByHand) {
@@ -216,6 +217,20 @@ TEST(Supports, CellsThatLieOnOthers) {
   edge->GetSupports(box, supports);
   ASSERT_EQ(supports.Size(), 1);
   EXPECT_EQ(supports[1], Shapes::FaceAt(box, {0, 5, 5}));
+}
+
+// Fillets may leave an edge of no length in a side. OpenCASCADE's quick look at a face fails there.
+TEST(Supports, OnAFaceWithAnEdgeOfNoLength) {
+  QORGeoFactory factory;
+  QORBody* const square =
+      Shapes::FaceWithin(&factory, {{{0, 0}, {10, 0}, {10, 5}, {10, 5, 1}, {10, 5, 1}, {10, 5}, {10, 10}, {0, 10}}});
+  QORBody* const wires[] = {Shapes::Polyline(&factory, {{2, 3, 0}, {8, 3, 0}}),
+                            Shapes::Polyline(&factory, {{12, 3, 0}, {18, 3, 0}})};
+  for (const int isBeside : {0, 1}) {
+    QORListPtrQORCell supports;
+    wires[isBeside]->GetEdges()[1]->GetSupports(square, supports);
+    EXPECT_EQ(supports.Size(), 1 - isBeside);
+  }
 }
 
 TEST(Bodies, MeasuresOfTheWhole) {

@@ -39,6 +39,7 @@ class QORCellPlaces {
   const std::vector<gp_Pnt>& BorderSamples(Entry& ioEntry);  // of a face
   bool IsOn(const gp_Pnt& iPoint, Entry& ioEntry, double iTolerance);
   bool IsOnFace(const gp_Pnt& iPoint, Entry& ioEntry, double iTolerance);
+  bool IsWithin(const gp_Pnt2d& iPlace, const TopoDS_Face& iFace);
   bool IsOnEdge(const gp_Pnt& iPoint, const TopoDS_Shape& iEdge, double iTolerance);
 
   double _resolution;
