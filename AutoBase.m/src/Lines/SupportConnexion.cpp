@@ -4,6 +4,7 @@
 #include <cmath>
 #include <map>
 #include <optional>
+#include <unordered_map>
 
 #include "AutoBase/AtomicOperation.h"
 #include "AutoBase/Levels.h"
@@ -139,10 +140,21 @@ void Connexion::FillSupportGraph(QORAutoBaseAtomicOperation* iOperation, bool iW
   std::unordered_map<const QOREdge*, std::vector<int>> supportsOf;
   for (int i = 1; i <= count; i++)
     for (QOREdge* edge : _supports[i]->GetBorderEdgesList()) supportsOf[edge].push_back(i);
-  // Radii of single edges are given on another body.
-  std::vector<QORListPtrQOREdge> edgesForRadii(size_t(count) + 1);
-  if (multiRadius && _edgeRadii.Size() && iRadiiBody)
-    for (int i = 1; i <= count; i++) _supports[i]->ComputeBorderEdges(iRadiiBody, edgesForRadii[size_t(i)]);
+  // Radii of single edges are given on another body. Those at the border of each support, in order.
+  std::vector<std::vector<int>> radiiOf(size_t(count) + 1);
+  if (multiRadius && _edgeRadii.Size() && iRadiiBody) {
+    std::unordered_map<const QOREdge*, std::vector<int>> ranks;
+    for (int i = 1; i <= _edgeRadii.Size(); i++) ranks[_edgeRadii[i].GetEdge()].push_back(i);
+    for (int i = 1; i <= count; i++) {
+      QORListPtrQOREdge border;
+      _supports[i]->ComputeBorderEdges(iRadiiBody, border);
+      std::vector<int>& own = radiiOf[size_t(i)];
+      for (QOREdge* edge : border)
+        if (const auto found = ranks.find(edge); found != ranks.end())
+          own.insert(own.end(), found->second.begin(), found->second.end());
+      std::ranges::sort(own);
+    }
+  }
 
   for (int i = 1; i <= count; i++) {
     std::map<int, QORListPtrQOREdge> partners;  // with the edges that they share
@@ -157,13 +169,12 @@ void Connexion::FillSupportGraph(QORAutoBaseAtomicOperation* iOperation, bool iW
       }
 
       double radii[2] = {-1, -1};  // convex, concave
-      for (const QORAutoFilletRadiusData& data : _edgeRadii) {
-        if (!edgesForRadii[size_t(i)].Locate(data.GetEdge()) || !edgesForRadii[size_t(j)].Locate(data.GetEdge()))
-          continue;
+      for (const int rank : radiiOf[size_t(i)]) {
+        if (!std::ranges::binary_search(radiiOf[size_t(j)], rank)) continue;
         for (QOREdge* edge : shared) {
           QORTopSharpness sharpness;
           if (!sharpnessOf(edge, sharpness)) continue;
-          radii[sharpness.convexity == -1] = data.GetRadius();
+          radii[sharpness.convexity == -1] = _edgeRadii[rank].GetRadius();
           break;
         }
       }

@@ -85,8 +85,15 @@ bool QORMathBox::IsIntersecting(const QORMathBox& iBox, double iTolerance) const
   return true;
 }
 
+// Asked for millions of times, as most things lie far from each other: no box is made of the point.
 double QORMathBox::SquareDistanceTo(const QORMathPoint& iPoint) const {
-  return SquareDistanceTo(QORMathBox(iPoint, iPoint));
+  Check();
+  double square = 0;
+  for (int i = 0; i < 3; i++) {
+    const double gap = std::max({0.0, iPoint[i] - _high[i], _low[i] - iPoint[i]});
+    square += gap * gap;
+  }
+  return square;
 }
 
 double QORMathBox::SquareDistanceTo(const QORMathBox& iBox) const {

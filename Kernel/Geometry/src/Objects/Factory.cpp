@@ -79,6 +79,7 @@ QORGeoFactory::~QORGeoFactory() {
   _objects.ForEach([&](QORGeometry* object) { all.push_back(object); });
   for (QORGeometry* object : all) {
     if (!object->_factory) continue;  // removed by one of the others
+    parts.clear();
     object->Vanish(parts);
     object->RemoveAllAttributes(nullptr);
   }

@@ -1,6 +1,7 @@
 #include "Topology/JournalList.h"
 
 #include <algorithm>
+#include <set>
 #include <unordered_set>
 
 #include "Base/Error.h"
@@ -87,8 +88,8 @@ class RunMark : public QORVUXJournal {
 
 /// Active items by the objects that they name.
 struct QORVUXJournalList::Index {
-  std::vector<QORVUXJournalItem*> items;  // in order, nested ones included
-  std::unordered_map<const QORGeometry*, std::vector<QORVUXJournalItem*>> asFirst, asLast;
+  std::vector<QORVUXJournalItem*> items;                                        // in order, nested ones included
+  std::unordered_map<const QORGeometry*, std::vector<size_t>> asFirst, asLast;  // ranks of items
   std::vector<RunMark*> runs;
   std::vector<BodyMark> ends;  // results that no later run has worked on
 
@@ -104,9 +105,9 @@ struct QORVUXJournalList::Index {
       for (QORVUXJournal* entry : nested->_entries) Add(entry);
     QORVUXJournalItem* item = iEntry->CastToReportItem();
     if (!item) return;
+    for (QORGeometry* object : *item->GetFirstObjs()) asFirst[object].push_back(items.size());
+    for (QORGeometry* object : *item->GetLastObjs()) asLast[object].push_back(items.size());
     items.push_back(item);
-    for (QORGeometry* object : *item->GetFirstObjs()) asFirst[object].push_back(item);
-    for (QORGeometry* object : *item->GetLastObjs()) asLast[object].push_back(item);
   }
 };
 
@@ -251,7 +252,8 @@ QORVUXJournalList::Fate QORVUXJournalList::GetFate(const QORGeometry* iObject) c
   const Index& index = GetIndex();
   Fate fate = Untouched;
   if (auto found = index.asFirst.find(iObject); found != index.asFirst.end())
-    for (QORVUXJournalItem* item : found->second) {
+    for (const size_t rank : found->second) {
+      const QORVUXJournalItem* const item = index.items[rank];
       if (item->GetType() == Keep)
         fate = fate == Untouched ? Untouched : Back;
       else if (item->GetType() != Creation)
@@ -263,15 +265,12 @@ QORVUXJournalList::Fate QORVUXJournalList::GetFate(const QORGeometry* iObject) c
 
 int QORVUXJournalList::SearchReportsAbout(QORGeometry* iObject, QORListPtrQORVUXJournal& ioReports) const {
   const Index& index = GetIndex();
-  std::vector<QORVUXJournalItem*> about;
+  std::set<size_t> about;
   for (auto* table : {&index.asFirst, &index.asLast})
     if (auto found = table->find(iObject); found != table->end())
-      about.insert(about.end(), found->second.begin(), found->second.end());
-  std::unordered_set<QORVUXJournalItem*> wanted(about.begin(), about.end());
-  if (!wanted.empty())
-    for (QORVUXJournalItem* item : index.items)
-      if (wanted.count(item)) ioReports.Append(item);
-  return int(wanted.size());
+      about.insert(found->second.begin(), found->second.end());
+  for (const size_t rank : about) ioReports.Append(index.items[rank]);
+  return int(about.size());
 }
 
 namespace {
@@ -292,7 +291,8 @@ void QORVUXJournalList::FindLasts(QORGeometry* iObject, QORListPtrQORGeometry& i
     // What lives on beside the things made from it is an end as well.
     const bool isEnd = GetFate(object) != Gone;
     if (auto found = index.asFirst.find(object); found != index.asFirst.end())
-      for (QORVUXJournalItem* item : found->second) {
+      for (const size_t rank : found->second) {
+        QORVUXJournalItem* const item = index.items[rank];
         if (item->GetType() == Keep) continue;
         for (QORGeometry* last : *item->GetLastObjs())
           if (seen.insert(last).second) due.push_back(last);
@@ -311,7 +311,8 @@ void QORVUXJournalList::FindFirsts(QORGeometry* iObject, QORListPtrQORGeometry& 
     QORGeometry* object = due[next];
     bool hasOrigin = false;
     if (auto found = index.asLast.find(object); found != index.asLast.end())
-      for (QORVUXJournalItem* item : found->second) {
+      for (const size_t rank : found->second) {
+        QORVUXJournalItem* const item = index.items[rank];
         if (item->GetType() == Deletion) continue;  // it was there before, and only took a place over
         hasOrigin = true;
         for (QORGeometry* first : *item->GetFirstObjs())
