@@ -93,6 +93,7 @@ int FilletSteps::CountSharpEdges() const {
 }
 
 bool FilletSteps::IsBetterThan(const FilletSteps& iOther) const {
+  if (!GetBody() || !iOther.GetBody()) return GetBody();
   const std::vector<SharpEdge> edges = FindSharpEdges(_input, _operator.options);
   const auto attemptOf = [&](const FilletSteps& steps) {
     auto made = std::make_unique<Rounding>(_operator.GetTopData().GetSoftwareConfiguration());
