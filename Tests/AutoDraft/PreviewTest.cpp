@@ -100,7 +100,7 @@ TEST(DraftPreview, OfRealPartsLiesOnTheirDrafts) {
   const struct {
     const char* name;
     double length, share;  // at least
-  } cases[] = {{"printed28", 400, .99}, {"printed34", 50, .4}};
+  } cases[] = {{"printed28", 400, .99}, {"printed34", 50, .95}};
   for (const auto& [name, length, share] : cases) {
     SCOPED_TRACE(name);
     std::string path;
