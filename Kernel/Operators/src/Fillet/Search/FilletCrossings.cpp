@@ -25,16 +25,17 @@ static std::vector<Task> TakeRow(const Work& work, std::vector<Task>& tasks) {
 }
 
 namespace {
-struct Laid {
+struct RowsOutcome {
   size_t count = 0;            // of targets
   std::vector<int> swallowed;  // others, of which the strips have left nothing
 };
 }  // namespace
 
-static Laid LayRows(Work& ioWork) {
+static RowsOutcome RoundRows(Work& ioWork) {
   std::vector<Task> tasks = ioWork.OpenTasks();
-  Laid laid;
-  for (const Task& task : tasks) laid.swallowed.insert(laid.swallowed.end(), task.members.begin(), task.members.end());
+  RowsOutcome outcome;
+  for (const Task& task : tasks)
+    outcome.swallowed.insert(outcome.swallowed.end(), task.members.begin(), task.members.end());
   std::vector<std::vector<int>> rows;  // of each chain one target: its edges change with the strips beside it
   while (!tasks.empty()) {
     std::vector<int> row;
@@ -54,17 +55,17 @@ static Laid LayRows(Work& ioWork) {
     }
     try {
       ioWork.Commit(ioWork.Strips(plans), rounded);
-      for (const int member : members) laid.count += std::erase(laid.swallowed, member);
+      for (const int member : members) outcome.count += std::erase(outcome.swallowed, member);
     } catch (const Refusal& refusal) {
       ioWork.Explain(members, refusal);
     }
   }
-  std::erase_if(laid.swallowed, [&](int target) { return ioWork.IsOpen(ioWork.Targets()[target].now); });
-  return laid;
+  std::erase_if(outcome.swallowed, [&](int target) { return ioWork.IsOpen(ioWork.Targets()[target].now); });
+  return outcome;
 }
 
 // One of them at each corner: the other two edges there then go on in each other.
-static void LayLeaders(Work& ioWork, const std::vector<int>& iTargets) {
+static void RoundLeaders(Work& ioWork, const std::vector<int>& iTargets) {
   TopTools_MapOfShape led;
   std::vector<int> leaders;
   for (const int target : iTargets) {
@@ -88,11 +89,11 @@ void RoundCrossings(Work& ioWork) {
   if (!ioWork.HasCrossings()) return;
   const Ledger::Attempt attempt(ioWork.GetLedger(), "across a parting");
   Work other = ioWork;
-  const Laid first = LayRows(ioWork);
+  const RowsOutcome first = RoundRows(ioWork);
   if (first.swallowed.empty()) return;
   // Strips that draw together towards a small top cut each other off below it, and leave it pointed.
-  LayLeaders(other, first.swallowed);
-  const Laid second = LayRows(other);
+  RoundLeaders(other, first.swallowed);
+  const RowsOutcome second = RoundRows(other);
   if (second.count >= first.count && other.GetSkin().GetFaceCount() > ioWork.GetSkin().GetFaceCount() &&
       second.swallowed.empty())
     ioWork = std::move(other);

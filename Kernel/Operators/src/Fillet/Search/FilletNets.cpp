@@ -86,11 +86,11 @@ class Net {
     const std::vector<Line> given = _lines;
     const TopTools_MapOfShape corners = _corners;
     std::optional<Found> found = Search(poll);
-    if ((!found || std::ranges::any_of(found->lines, &Line::dropped)) && _laid <= kMostLaid) {
+    if ((!found || std::ranges::any_of(found->lines, &Line::dropped)) && _built <= kMostBuilt) {
       // A net that comes about only so takes corners from chains that could do without it: it has to be whole.
       _lines = given, _corners = corners, _reachesOver = _mustBeWhole = true;
       std::optional<Found> whole = Search(poll);
-      if (whole && std::ranges::all_of(whole->lines, &Line::IsLaid) &&
+      if (whole && std::ranges::all_of(whole->lines, &Line::IsBuilt) &&
           (!found || CountRound(*whole) > CountRound(*found)))
         found = std::move(whole);
     }
@@ -124,7 +124,7 @@ class Net {
     bool dropped = false;    // it stays sharp
     bool swallowed = false;  // too short for a strip: a patch covers it
     enum { kMay, kDoes, kMustNot } over = kMay;  // run over low faces, and lean where its faces narrow to nothing
-    bool IsLaid() const { return !dropped && !swallowed; }
+    bool IsBuilt() const { return !dropped && !swallowed; }
   };
 
   struct Found {
@@ -194,24 +194,24 @@ class Net {
     for (int more = 0; attempt < kAttempts && more < kRefinements; attempt++) {
       if (poll) poll();
       Arrange();
-      if (_mustBeWhole && !std::ranges::all_of(_lines, &Line::IsLaid)) break;
+      if (_mustBeWhole && !std::ranges::all_of(_lines, &Line::IsBuilt)) break;
       Change change;
       const StripRefusal::Places guilty = Build(change);
-      _laid += _lines.size();
+      _built += _lines.size();
       if (guilty.empty()) {
         if (change.faces.empty()) break;  // nothing left to build
         best = {change, _lines, _corners, _reachesOver};
       }
       if (best) {
         more++;
-        if (_laid > kMostLaid || !Grow(guilty, best->lines)) break;
+        if (_built > kMostBuilt || !Grow(guilty, best->lines)) break;
       } else if (others < kAttempts && BuildOtherwise(guilty)) {
         others++, attempt--;  // no radius has changed
       } else if ((attempt == 0 && !MayFit(poll)) || !GiveWay(guilty)) {
         return {};
       }
     }
-    if (best && _laid <= kMostLaid) FreeMiddles(*best);
+    if (best && _built <= kMostBuilt) FreeMiddles(*best);
     return best;
   }
 
@@ -240,7 +240,7 @@ class Net {
   long CountRound(const Found& found) const {
     long count = -long(found.change.fallen.size());
     for (const Line& line : found.lines) {
-      if (!line.IsLaid()) continue;
+      if (!line.IsBuilt()) continue;
       double place = 0;
       for (const TopoDS_Edge& edge : line.task.chain.edges) {
         const double length = LengthOf(edge), middle = place + length / 2;
@@ -265,7 +265,7 @@ class Net {
     };
     bool isAny = false;
     for (Line& line : _lines)
-      if (line.IsLaid() && isCovered(line)) line.reach = kClosest, isAny = true;
+      if (line.IsBuilt() && isCovered(line)) line.reach = kClosest, isAny = true;
     if (!isAny) return;
     Arrange();
     Change change;
@@ -277,7 +277,7 @@ class Net {
     std::vector<StripPlan> plans;
     std::vector<size_t> ranks;
     for (size_t i = 0; i < _lines.size(); i++) {
-      if (!_lines[i].IsLaid()) continue;
+      if (!_lines[i].IsBuilt()) continue;
       plans.push_back({_lines[i].task.chain, _lines[i].radius, _lines[i].setbacks});
       plans.back().over = _lines[i].over == Line::kDoes;
       if (plans.back().over) plans.back().leans = _work.LeansOf(_lines[i].task.chain);
@@ -373,7 +373,7 @@ class Net {
   // Half the radius for all that meet at a place; where they have the smallest, one of them stays sharp. False when no
   // place is known.
   bool GiveWay(const StripRefusal::Places& guilty) {
-    const size_t laid = size_t(std::ranges::count_if(_lines, &Line::IsLaid));
+    const size_t built = size_t(std::ranges::count_if(_lines, &Line::IsBuilt));
     std::set<size_t> smaller, dropped;
     StripRefusal::Places sorted = guilty;
     std::ranges::stable_sort(sorted, {}, &std::set<size_t>::size);
@@ -383,7 +383,7 @@ class Net {
       const auto canShrink = [&](size_t i) { return CanShrink(_lines[i]); };
       if (std::ranges::any_of(place, canShrink))
         std::ranges::copy_if(place, std::inserter(smaller, smaller.end()), canShrink);
-      else if (place.size() == laid && place.size() > 1)
+      else if (place.size() == built && place.size() > 1)
         return false;
       else
         dropped.insert(*std::ranges::min_element(place, {}, [&](size_t i) { return _lines[i].length; }));
@@ -415,7 +415,7 @@ class Net {
     for (size_t i = 0; i < _lines.size(); i++) {
       Line& line = _lines[i];
       line.radius = fits[i].radius;
-      if (!line.IsLaid() || line.failed <= 1.05 * line.radius) continue;
+      if (!line.IsBuilt() || line.failed <= 1.05 * line.radius) continue;
       line.radius = (line.radius + line.failed) / 2;
       grows = true;
     }
@@ -446,8 +446,8 @@ class Net {
 
   // How far the strip of an edge reaches on either side; 0 where it stays sharp.
   double ReachOf(const Spoke& spoke) const {
-    const bool isLaid = spoke.line < _lines.size() && _lines[spoke.line].IsLaid();
-    return isLaid ? _lines[spoke.line].radius * spoke.width : 0;
+    const bool isBuilt = spoke.line < _lines.size() && _lines[spoke.line].IsBuilt();
+    return isBuilt ? _lines[spoke.line].radius * spoke.width : 0;
   }
 
   // Whether only ridges meet, or only notches: then balls may close the corner, however long it is.
@@ -551,7 +551,7 @@ class Net {
     for (bool changed = true; changed;) {
       changed = false;
       for (Line& line : _lines) {
-        if (!line.IsLaid() || FindSetbacks(line, line.reach) > 0.1) continue;
+        if (!line.IsBuilt() || FindSetbacks(line, line.reach) > 0.1) continue;
         const bool hasRoom = FindSetbacks(line, kClosest) > 0.02;  // even the shortest strip has the ball's form
         if (hasRoom && _leavesRoom) continue;
         changed = true;
@@ -568,7 +568,7 @@ class Net {
       const auto touches = [&](const TopoDS_Vertex& end) {
         return end.IsSame(line.ends[0]) || end.IsSame(line.ends[1]);
       };
-      if (!other.IsLaid() || !std::ranges::any_of(other.ends, touches) || other.radius <= 1.001 * other.task.smallest)
+      if (!other.IsBuilt() || !std::ranges::any_of(other.ends, touches) || other.radius <= 1.001 * other.task.smallest)
         continue;
       other.radius = std::max(0.8 * other.radius, other.task.smallest);
       smaller = true;
@@ -637,8 +637,8 @@ class Net {
   std::vector<VertexCluster> _clusters;     // of several vertices
   mutable NCollection_DataMap<TopoDS_Shape, std::vector<Spoke>, TopTools_ShapeMapHasher> _spokes;
   mutable std::map<std::tuple<long, bool, const void*, double>, std::optional<double>> _partings;
-  static constexpr size_t kMostLaid = 500;
-  size_t _laid = 0;  // strips: large nets are not refined for ever
+  static constexpr size_t kMostBuilt = 500;
+  size_t _built = 0;  // strips: large nets are not refined for ever
   bool _reachesOver = false;
   bool _mustBeWhole = false;  // or it is of no use: the search ends with the first chain that gets no strip
   const bool _leavesRoom;     // patches reach less far where a strip finds no place between them
