@@ -560,6 +560,18 @@ TEST(FilletLow, AStepMayGoRoundCorners) {
                         Shapes::Box(factory, 10 + 2 * side, 2, 5 + 2 * low, {-side, 3, -low}));
        },
        8},
+      {"strap over three sides", box,
+       [&](Factory* factory, double low, double side) {
+         return Combine(factory, kUnite, box(factory), Shapes::Box(factory, 10 + 2 * side, 2, 5 + low, {-side, 3, 0}));
+       },
+       8},
+      {"groove over three sides", box,
+       [&](Factory* factory, double low, double side) {
+         QORBody* const rest = Shapes::Box(factory, 10 - 2 * side, 2, 6 - low, {side, 3, -1});
+         return Combine(factory, kCut, box(factory),
+                        Combine(factory, kCut, Shapes::Box(factory, 12, 2, 7, {-1, 3, -1}), rest));
+       },
+       8},
   };
   for (const auto& one : cases)
     for (const auto& [low, side] : {std::array{0.1, 0.1}, {0.01, 0.01}, {0.2, 0.1}}) {

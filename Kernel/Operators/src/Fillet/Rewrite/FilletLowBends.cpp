@@ -31,6 +31,7 @@ struct Step {
   std::vector<Piece> pieces;
   bool closed = false;
   bool IsWide() const { return std::ranges::any_of(pieces, &Piece::IsWide); }
+  bool EndsInFaces() const { return !closed && !IsWide(); }  // as a cap round a bar does that is flush below
 };
 
 bool Has(const Edges& edges, const TopoDS_Shape& one) {
@@ -181,7 +182,7 @@ Edges BordersOf(const Step& step) {
 }
 
 // The sharp edges that run away from the step where it has a corner, above it and below. Where it ends, its borders may
-// go on: a lead as high as a ledge interrupts that.
+// go on: a lead as high as a ledge interrupts that. Where a face ends it, what lies beside that comes later.
 std::array<Edges, 2> CrossingOf(const Skin& skin, const Step& step) {
   Edges known = BordersOf(step);
   for (const Piece& piece : step.pieces) known.insert(known.end(), piece.sides.begin(), piece.sides.end());
@@ -195,7 +196,7 @@ std::array<Edges, 2> CrossingOf(const Skin& skin, const Step& step) {
                            }) < 2;
         for (const TopoDS_Edge& edge : skin.EdgesAt(vertex))
           if (skin.IsSharp(edge) && !Has(known, edge) && !Has(crossing[below], edge) &&
-              !(isEnd && skin.SignOf(edge) == skin.SignOf(own)))
+              !(isEnd && (step.EndsInFaces() || skin.SignOf(edge) == skin.SignOf(own))))
             crossing[below].push_back(edge);
       }
   }
@@ -489,7 +490,7 @@ bool TryToRound(Work& ioWork, const Step& step, const Radii& radii) {
     for (const int target : members) ioWork.GetLedger().NoteSuspicion(ioWork.Targets()[size_t(target)].edge, reason);
   };
   for (const auto round : {RoundTogether, RoundInTurn, RoundWhole}) {
-    if (round == RoundTogether && (!step.closed || step.IsWide())) continue;
+    if (step.IsWide() ? round == RoundTogether : step.EndsInFaces() && round != RoundTogether) continue;
     Work work = ioWork;
     try {
       round(work, step, members, radii);
@@ -520,8 +521,7 @@ void RoundBentSteps(Work& ioWork, const std::function<void()>& iPoll) {
       if (!start) continue;
       const Step step = Follow(ioWork, *start, radii);
       for (const Piece& piece : step.pieces) seen.insert(piece.face);
-      // Others that end somewhere do no better than with the fillets of their neighbours, and may cost these theirs.
-      if ((!step.closed && !step.IsWide()) || !IsBent(ioWork.GetSkin(), step)) continue;
+      if (!IsBent(ioWork.GetSkin(), step)) continue;
       if (iPoll) iPoll();
       if (TryToRound(ioWork, step, radii)) break;
     }
