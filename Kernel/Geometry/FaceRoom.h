@@ -16,7 +16,7 @@
 // places. Where only one of the edges is rounded, its strip runs on over the face and ends on the one behind it
 // (Strip/FilletStripOver). The automatic fillet asks the same before it chooses radii, and for its preview:
 // Ground/NarrowFaces.h and Lines/SkinLines.cpp. How far before a corner two strips part is no matter of a face: see
-// setbacks in Search/FilletNets.cpp.
+// setbacks in Search/FilletNets.cpp. Rims of holes stay even, and their strips cross: Strip/FilletStripBorders.cpp.
 //
 //   reach   how far from its edge a fillet ends on the faces beside it
 //   width   of the face at a place on one edge: across the disc that touches the edge there and reaches the other one
