@@ -65,6 +65,9 @@ class QORExport QORAutoConstantFilletTool : public QORAutoTool {
   /// Skins on which fillets run into each other are meshed, to find what is left of them. Else lines cross there.
   void SetProbesSkins() { _probesSkins = true; }
   bool ProbesSkins() const { return _probesSkins; }
+  /// Only the lines are wanted: a few points on each will do, and the rest of it is drawn between them.
+  void SetDrawsOnly() { _drawsOnly = true; }
+  bool DrawsOnly() const { return _drawsOnly; }
   QORHardZoneSubdivisionSpec* GetHardZoneSubdivisionSpec();  // with the size of this run
 
  private:
@@ -74,6 +77,7 @@ class QORExport QORAutoConstantFilletTool : public QORAutoTool {
   QORListValQORAutoFilletRadiusData _edgeRadii;
   std::unordered_map<unsigned, double> _radiusOf;  // by the edge's tag
   bool _blends = false, _fitsTrimRibbon = false, _enhancesHardZones = false, _probesSkins = false;
+  bool _drawsOnly = false;
   bool _smoothFrontiers = false;
   std::unordered_set<const QORFace*> _onlyFaces;
   QORListPtrQORFace _removeFaces;

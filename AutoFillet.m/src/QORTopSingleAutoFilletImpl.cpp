@@ -29,6 +29,8 @@
 #include "QORAutoFilletCrossPartingLinker.h"
 #include "QORAutoFilletMessages.h"
 #include "RoundingCounts.h"
+#include "Run/BallGround.h"
+#include "Run/FineOutlines.h"
 #include "Run/ForcedZones.h"
 #include "Run/KeptFeatures.h"
 #include "Run/NarrowerStrips.h"
@@ -518,22 +520,76 @@ void QORTopSingleAutoFilletImpl::LookBack(const std::vector<SharpEdge>& iEdges, 
   });
 }
 
-/// The lines where fillets will end on a form of the part.
+/// Faces of another form, as the part has them.
+static QORListPtrQORFace OriginsOf(const QORListPtrQORFace& iFaces, QORBody* iPart, const Rounding& iForm) {
+  QORListPtrQORFace found;
+  for (QORFace* face : iFaces) {
+    QORListPtrQORGeometry origins;
+    iForm.journal.FindFirsts(face, origins);
+    if (face->IsIn(iPart)) origins.Append(face);
+    for (QORGeometry* origin : origins)
+      if (auto* const first = dynamic_cast<QORFace*>(origin)) found.AppendUnique(first);
+  }
+  return found;
+}
+
+/// Slivers that have given way to balls: a step between a ridge and a notch is none.
+static QORListPtrQORFace FindPassed(QORBody* iForm, const std::vector<SharpEdge>& iEdges, Rounding& ioGround) {
+  QORTopJournalSpy spy(nullptr);
+  spy.SetFollowOnlyUsingModifyOrders(1);
+  spy.SetDimension(2);
+  QORListPtrQORFace passed;
+  for (QORFace* face : iForm->GetFaces()) {
+    if (face->IsIn(ioGround.body)) continue;
+    QORListPtrQORCell images;
+    spy.SpyCell(face, &ioGround.journal, images, ioGround.body);
+    const auto isBeside = [&](const SharpEdge& one, bool isConvex) {
+      return one.isConvex == isConvex && std::ranges::count(one.sides, face) > 0;
+    };
+    const auto has = [&](bool isConvex) {
+      return std::ranges::any_of(iEdges, [&](const SharpEdge& one) { return isBeside(one, isConvex); });
+    };
+    if (images.Size() == 0 && !(has(true) && has(false))) passed.Append(face);
+  }
+  return passed;
+}
+
+/// The lines where fillets will end on a form of the part, with the radii that a run would choose.
 void QORTopSingleAutoFilletImpl::Draw(QORBody* iForm, const std::vector<SharpEdge>& iEdges) {
   QORVUXProgressBar* const all = GetProgressBar();
   const QORVar<QORVUXProgressBar> interruption(all ? all->CreateChild(0, 0) : nullptr);
   if (interruption) interruption->Release();  // it is kept above
-  FilletSketch sketch(iForm, iEdges, GetTopData().GetSoftwareConfiguration(), this);
-  if (interruption) sketch.GetOracle().SetVUXProgressBar(interruption);
-  if (ForcesZones(options)) sketch.ProbeSkins();
-  sketch.DrawLines();
+  QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
+  const bool isPlain = !ForcesZones(options) && !options.MayRunPast() && options.partings.empty();
+  std::unique_ptr<Rounding> ground;  // before the sketch, which looks at it to the end
+  const QORAtEnd removeGround([&] {
+    if (ground && ground->body) GetFactory()->Remove(ground->body, 1);
+  });
+  std::unique_ptr<FilletSketch> drawn;
+  const auto draw = [&](const std::vector<SharpEdge>& edges) {
+    drawn.reset();
+    if (ground && ground->body) GetFactory()->Remove(std::exchange(ground->body, nullptr), 1);
+    ground = std::make_unique<Rounding>(configuration);
+    const std::vector<SharpEdge> now = isPlain ? FindGround(iForm, edges, configuration, *ground) : edges;
+    drawn = std::make_unique<FilletSketch>(ground->body ? ground->body : iForm, now, configuration, this);
+    if (interruption) drawn->GetOracle().SetVUXProgressBar(interruption);
+    ForcesZones(options) ? drawn->ProbeSkins() : drawn->DrawOnly();
+    drawn->DrawLines();
+  };
+  draw(iEdges);
+  if (isPlain && drawn->IsCrowded()) {
+    const std::vector<SharpEdge> edges = FineOutlines(iForm, iEdges).GetEdges();
+    if (!std::ranges::equal(edges, iEdges, {}, &SharpEdge::radius, &SharpEdge::radius)) draw(edges);
+  }
+  FilletSketch& sketch = *drawn;
   if (!options.MayRunPast() && !sketch.FitsSomewhere()) Fail(QORFilletRadiusTooLarge, EdgesOf(iEdges));
   sketch.WarnOfThinWalls();
   sketch.GetOracle().ReallySendWarnings();
   QORAutoFilletBuildableObjectsGenerator generator(&sketch.GetOracle());
   generator.SetAtomicOperations(&sketch.GetOperation());
   generator.BuildPreview(previewScans);
-  missingSlivers = sketch.FindSwallowedSkins();
+  missingSlivers = OriginsOf(sketch.FindSwallowedSkins(), iForm, *ground);
+  if (ground->body) missingSlivers.Append(FindPassed(iForm, iEdges, *ground));
 }
 
 /// The lines, and an empty body. Faces that are to go leave the part first, as in a run.
@@ -552,15 +608,7 @@ void QORTopSingleAutoFilletImpl::Preview(const std::vector<SharpEdge>& iEdges) {
     isSmooth = form->body;
     if (isSmooth) GetFactory()->Remove(form->body, 1);
     if (staying.Size()) Warn(QORFilletFacesStay, staying);
-    QORListPtrQORFace swallowed;  // as the part has them
-    for (QORFace* face : missingSlivers) {
-      QORListPtrQORGeometry origins;
-      form->journal.FindFirsts(face, origins);
-      if (face->IsIn(_body)) origins.Append(face);
-      for (QORGeometry* origin : origins)
-        if (auto* const first = dynamic_cast<QORFace*>(origin)) swallowed.AppendUnique(first);
-    }
-    missingSlivers = swallowed;
+    missingSlivers = OriginsOf(missingSlivers, _body, *form);
   }
   if (!previewScans.Size() && !isSmooth) Draw(_body, iEdges);
   SetResult(GetFactory()->CreateBody());

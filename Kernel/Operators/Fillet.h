@@ -246,6 +246,13 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
   /// For edges that other runs have left: each chain is laid by itself, and where its fillet finds no end the radius
   /// fades to nothing; half of each edge at least keeps it. Not with limits or blend vertices.
   void SetFading() { _fades = true; }
+  /// Of a part in a volume: no fillets, but the body as their balls find it. Chamfers that these pass have given way to
+  /// sharp edges; where there are none, neither is there a result. The list gets what the balls will roll along.
+  struct GroundEdge {
+    QOREdge* edge;
+    double radius;
+  };
+  void SetGroundOnly(std::vector<GroundEdge>& oEdges) { _ground = &oEdges; }
   void SetCrossPartingLinker(QORFilletCrossPartingLinker* iLinker) { _linker = iLinker; }  // it stays the caller's
   void GetSharpEdges(QORListPtrQOREdge& ioEdges) const { ioEdges.Append(_sharp); }  // of the input, after the run
 
@@ -265,12 +272,14 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
     int side;
   };
   int RoundEdges();
+  int FindGround();
   int LayStrip(const QORDynFaceFaceFilletRibbon& iRibbon);
 
   QORBody* _body;
   std::vector<QORDynFilletRibbon*> _ribbons;
   bool _onlyStrips = false, _numbersRails = false, _hasNear = false, _partial = false, _isTrial = false;
   bool _closesNarrow = false, _fades = false;
+  std::vector<GroundEdge>* _ground = nullptr;
   QORFilletCrossPartingLinker* _linker = nullptr;
   QORListPtrQOREdge _sharp;
   QORMathPoint _near;

@@ -86,6 +86,13 @@ class QORExport QORAutoBaseFrontierNode {
     _links.push_back({iSupport, iSide, {iFirst, iSecond}, iData});
   }
   const std::vector<Link>& GetLinks() const { return _links; }
+  /// Places up to the next node that need no points of their own: previews show them.
+  struct Place {
+    QORMathPoint position;
+    QORMathVector direction;
+  };
+  void AddPlaceBehind(const Place& iPlace) { _behind.push_back(iPlace); }
+  const std::vector<Place>& GetPlacesBehind() const { return _behind; }
 
  private:
   unsigned _id;
@@ -93,6 +100,7 @@ class QORExport QORAutoBaseFrontierNode {
   QORMathVector _direction;
   std::unique_ptr<QORAutoBaseUVWContextSet> _contexts;
   std::vector<Link> _links;
+  std::vector<Place> _behind;
 };
 
 /// Owns its nodes.

@@ -1,8 +1,10 @@
 #pragma once
 // A frontier as a chain of points, open or closed. Index 1 is its start; behind the last point of a closed one comes 1.
 #include <memory>
+#include <vector>
 
 #include "AutoBase/AtomicOperation.h"
+#include "AutoBase/Frontiers.h"
 #include "QORAutoBaseScan.h"
 
 class QORAutoBaseSubIntervalSet;
@@ -52,6 +54,11 @@ class QORExport QORAutoBasePolyLine : public QORAutoBaseShellObject {
   void RemoveBody();
 
   QORListPtrQORAutoBasePolyPoint _points;  // its own
+  struct Passed {
+    int after;  // the index of a point, or 0
+    QORAutoBaseFrontierNode::Place place;
+  };
+  std::vector<Passed> _passed;  // without points of their own, as they are too near to others; a scan shows them
   bool _closed = false;
   QORAutoBasePolyLineSupport* _support = nullptr;
   double _bound = 0;

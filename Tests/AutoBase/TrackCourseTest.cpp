@@ -154,3 +154,19 @@ TEST(HardZoneConstructor, NamesABodyTheOtherWayRound) {
   inverse->GetAllFaces(faces);
   EXPECT_EQ(faces.Size(), 1);
 }
+
+// Points nearer than a hundredth of a millimetre are one, but a preview must not run askew from there to the next.
+TEST(Course, PreviewsHaveAllCorners) {
+  Engine engine;
+  Course course(&engine.oracle, {{0, 0, 0}, {10, 0, 0}, {10, 0.005, 0}, {20, 0.005, 0}});
+  EXPECT_EQ(course.line.GetNumberOfPoints(), 3);
+  QORAutoBaseScan scan(QORAutoBaseScan::ScanType(1));
+  QORListPtrQORAutoBaseScan preview;
+  preview.Append(&scan);
+  course.line.ComputeSubIntervalSets(preview);
+  ASSERT_EQ(scan.GetNumberOfPointsInScan(1), 4);
+  QORMathPoint corner;
+  QORMathVector normal;
+  scan.GetPoint(1, 3, corner, normal);
+  EXPECT_NEAR(corner.DistanceTo({10, 0.005, 0}), 0, 1e-12);
+}

@@ -292,6 +292,17 @@ TEST(AutoFillet, PreviewHasNoFacesThatAreToGo) {
   EXPECT_EQ(fillet->GetWarning(), nullptr);
 }
 
+// A ball of 1 mm passes a chamfer of 0.2 mm: its lines are those of the box.
+TEST(AutoFillet, PreviewPassesNarrowChamfers) {
+  OneRun run;
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(
+      &run.factory, run.data,
+      Shapes::Bar(&run.factory, {{0, 0, 0}, {10, 0, 0}, {10, 0, 29.8}, {9.8, 0, 30}, {0, 0, 30}}, {0, 20, 0}), 1, 1);
+  fillet->SetPreviewOnly();
+  run.Result(fillet);
+  EXPECT_NEAR(LengthOf(fillet->GetFilletTracksPolyLines()), 2 * (2 * (8 + 18) + 2 * (8 + 28) + 2 * (18 + 28)), 1e-3);
+}
+
 // Ribs 2 mm thick: both their sides are told as soon as two fillets have no room between them.
 TEST(AutoFillet, PreviewTellsOfThinWalls) {
   for (const auto& [radius, sides] : {std::pair(0.9, 0), {1.2, 6}}) {

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <memory>
 #include <string>
@@ -93,6 +94,26 @@ TEST(AutoFillet, LettersKeepTheirShape) {
   EXPECT_TRUE(JournalIsComplete({plate}, rounded, &run.journal));
   EXPECT_NEAR(Measures::Volume(rounded), 23633.015 - 189 - 81 + 2 * 3.0286, 0.01);
   EXPECT_EQ(CountFine(*fillet), 36 + 12);
+}
+
+// On the floor of the I, 3 x 9 mm, balls of 1.3 mm leave a line as much farther in on each side.
+TEST(AutoFillet, PreviewHasTheRadiiOfLetters) {
+  OneRun run;
+  QORBody* const plate = EngraveI(&run.factory, EngraveH(&run.factory, Shapes::Box(&run.factory, 60, 40, 10)));
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, plate, 2, 2);
+  fillet->SetPreviewOnly();
+  run.Result(fillet);
+  const std::unique_ptr<QORAutoFilletScan> tracks(fillet->GetFilletTracksPolyLines());
+  double onFloor = 0;
+  for (int row = 1; row <= tracks->GetNumberOfScans(); row++)
+    for (int i = 2; i <= tracks->GetNumberOfPointsInScan(row); i++) {
+      std::array<QORMathPoint, 2> ends;
+      QORMathVector normal;
+      for (const int k : {0, 1}) tracks->GetPoint(row, i - 1 + k, ends[size_t(k)], normal);
+      const auto isOnFloor = [](const QORMathPoint& one) { return one.GetX() > 35 && std::abs(one.GetZ() - 7) < 1e-6; };
+      if (std::ranges::all_of(ends, isOnFloor)) onFloor += ends[0].DistanceTo(ends[1]);
+    }
+  EXPECT_NEAR(onFloor, 2 * (3 + 9) - 8 * 1.3, 1e-3);
 }
 
 // Two Ls with strokes of 3 mm, 6 deep. Balls of 2 mm have room at their rims, but where the foot of the first comes

@@ -1,5 +1,6 @@
 #include "AutoBase/PolyLine.h"
 
+#include <algorithm>
 #include <map>
 
 #include "AutoBase/Extract.h"
@@ -79,6 +80,9 @@ void PolyLine::InitFromFrontier(QORAutoBaseFrontier* ioFrontier, QORPersistentBo
   size_t cursor = 0;
 
   _closed = ioFrontier->IsClosed();
+  const auto passBehind = [&](const Node& node) {
+    for (const Node::Place& place : node.GetPlacesBehind()) _passed.push_back({_points.Size(), place});
+  };
   for (Node* node : nodes) {
     const auto distanceTo = [&](const QORMathPoint& iPoint) { return node->GetPosition().SquareDistanceTo(iPoint); };
     const Point* const last = _points.Size() ? _points[_points.Size()] : nullptr;
@@ -89,8 +93,11 @@ void PolyLine::InitFromFrontier(QORAutoBaseFrontier* ioFrontier, QORPersistentBo
       if (!corners.empty() && (distanceTo(corners[cursor]->GetPosition()) <= near ||
                                distanceTo(corners[(cursor + 1) % corners.size()]->GetPosition()) <= near))
         continue;
-      if (last && (distanceTo(last->GetMathPoint()) <= near || distanceTo(_points[1]->GetMathPoint()) <= near))
+      if (last && (distanceTo(last->GetMathPoint()) <= near || distanceTo(_points[1]->GetMathPoint()) <= near)) {
+        if (corners.empty()) _passed.push_back({_points.Size(), {node->GetPosition(), node->GetDirection()}});
+        passBehind(*node);
         continue;
+      }
     }
     const bool far = last && distanceTo(last->GetMathPoint()) > farOff;
     auto point = std::make_unique<Point>();
@@ -99,6 +106,7 @@ void PolyLine::InitFromFrontier(QORAutoBaseFrontier* ioFrontier, QORPersistentBo
       if (Point* const between = point->CreateMiddlePoint(_points[_points.Size()], GetOracle()))
         AppendPoint(std::unique_ptr<Point>(between));
     AppendPoint(std::move(point));
+    passBehind(*node);
   }
 
   if ((iOnFreeEdges || ioPreview) && _support && _support->HasFreeEdges()) {
@@ -221,11 +229,16 @@ void PolyLine::FillScan(const QORAutoBaseSubIntervalSet& iSet, QORAutoBaseScan& 
     iSet.GetPointIndexes(i, indexes);
     if (iSet.GetNumberOfSubIntervals() == 1 && _closed && indexes.Size() == GetNumberOfPoints())
       indexes.Append(indexes[1]);
-    for (int index : indexes) {
-      const Point* const point = GetPolyPoint(index);
-      QORMathVector direction = point->GetDirection();
+    const auto add = [&](const QORMathPoint& point, QORMathVector direction) {
       direction.Normalize();
-      ioScan.AddPoint(point->GetMathPoint(), direction);
+      ioScan.AddPoint(point, direction);
+    };
+    for (int k = 1; k <= indexes.Size(); k++) {
+      const Point* const point = GetPolyPoint(indexes[k]);
+      add(point->GetMathPoint(), point->GetDirection());
+      for (auto one = std::ranges::lower_bound(_passed, indexes[k], {}, &Passed::after);
+           k < indexes.Size() && one != _passed.end() && one->after == indexes[k]; ++one)
+        add(one->place.position, one->place.direction);
     }
     ioScan.EndOfScan();
   }

@@ -65,6 +65,19 @@ bool FilletSketch::FitsSomewhere() const {
   return std::ranges::any_of(fits, [](const auto& one) { return one.second[0] && one.second[1]; });
 }
 
+bool FilletSketch::IsCrowded() const {
+  constexpr double kMany = 0.25;  // of the edges: the radii of a few hardly show
+  std::unordered_map<const QOREdge*, bool> crowded;
+  ForEachLine([&](const QORAutoBasePolyLine& line) {
+    for (int p = 1; p <= line.GetNumberOfPoints(); p++) {
+      const FilletContact& contact = QORAutoFilletPolyPointData::Of(line.GetPolyPoint(p)).GetContact();
+      crowded[contact.edge] |= contact.across.room < 1;
+    }
+  });
+  const auto isCrowded = [](const auto& one) { return one.second; };
+  return double(std::ranges::count_if(crowded, isCrowded)) > kMany * double(crowded.size());
+}
+
 QORListPtrQORFace FilletSketch::FindSwallowedSkins() {
   struct Fillets {
     std::vector<FilletContact> contacts;

@@ -22,9 +22,13 @@ class FilletSketch {
                QORTopAutoFilletImpl* iOperator = nullptr, bool iGroupsSkins = false);
   /// For a run by zones: its lines do not cross where fillets run into each other.
   void ProbeSkins() { _tool.SetProbesSkins(); }
+  /// For a preview: nobody asks which points face each other.
+  void DrawOnly() { _tool.SetDrawsOnly(); }
   /// Rolls balls along the edges: what follows needs their lines.
   void DrawLines() { _operation.RunAtomicOperations(false, nullptr); }
   bool FitsSomewhere() const;  // one ball at least lies against a face
+  /// Whether many fillets have no room beside others across their faces, as on strokes of letters.
+  bool IsCrowded() const;
   /// Slivers and cracks that the fillets along their borders cover.
   QORListPtrQORFace FindSwallowedSkins();
   QORListPtrQORFace FindSwallowedSkins(QORVUXJournalList* iJournal);  // those that a rounding has covered

@@ -394,7 +394,20 @@ void Extractor::ExtractFrontiers(QORAutoBaseProgressBar*, QORListPtrQORAutoBaseF
   std::ranges::stable_sort(lines, CompareFrontiersBySupport);
   for (const SkinLine& line : lines) {
     QORListPtrQORAutoBaseFrontierNode nodes;
+    constexpr size_t kLeast = 8;          // nodes of a line, where it has as many contacts
+    const FilletContact* last = nullptr;  // with a node
     for (const FilletContact& contact : line.contacts) {
+      // Bends are drawn finely, but a few nodes on each tell what runs there.
+      const FilletContact* const next = &contact == &line.contacts.back() ? nullptr : &contact + 1;
+      const auto isAlike = [&](const FilletContact* other) {
+        return other && other->edge == contact.edge && other->at.status == contact.at.status;
+      };
+      if (_tool.DrawsOnly() && isAlike(last) && isAlike(next) &&
+          size_t(&contact - last) <= line.contacts.size() / kLeast) {
+        nodes[nodes.Size()]->AddPlaceBehind({contact.at.point, contact.at.normal});
+        continue;
+      }
+      last = &contact;
       short inShell = 1;
       shell->GetOrientation(contact.at.face, inShell);
       nodes.Append(new QORAutoFilletFrontierNode(contact, inShell));

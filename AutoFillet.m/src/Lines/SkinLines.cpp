@@ -79,6 +79,7 @@ void SkinLines::RollBalls(QORBody* iSkin, const QORAutoConstantFilletTool& iTool
     Half& twin = _halves[size_t(half.twin)];
     for (Half* one : {&half, &twin}) {
       const size_t side = way.sides[0] != one->face;
+      one->row.reserve(way.places.size());
       for (const QORBallPlace& place : way.places) {
         one->row.push_back({half.edge, int(side), way.convexity, place.share, radius, place.onEdge, place.centre,
                             place.contacts[side]});
@@ -155,6 +156,9 @@ std::vector<SkinLine> SkinLines::Draw(bool iForBlends) {
 
 SkinLine SkinLines::DrawLine(const std::vector<int>& iHalves, bool iIsClosed) const {
   SkinLine line{_supports.at(_halves[size_t(iHalves[0])].face), iIsClosed, {}};
+  size_t count = 0;
+  for (const int half : iHalves) count += _halves[size_t(half)].drawn.size() + _halves[size_t(half)].joint.size();
+  line.contacts.reserve(count);
   for (const int half : iHalves)
     for (const Row* row : {&_halves[size_t(half)].drawn, &_halves[size_t(half)].joint})
       line.contacts.insert(line.contacts.end(), row->begin(), row->end());
@@ -335,27 +339,29 @@ void SkinLines::GoRound(const Row& iThird, Row& ioBefore, Row& ioAfter, Row& oBe
 // ------------------------------------------------------------------ thin walls
 
 /// Finds the edges across the skins whose fillets come too near.
-void SkinLines::FindRoom(double iResolution, double iCell) {
-  struct Strip {  // a piece of a fillet, from its edge to where it ends
+void SkinLines::FindRoom(double iResolution, double iRadius) {
+  const double cell = 4 * iRadius;  // fillets that come too near are less than two radii from each other
+  struct Strip {                    // a piece of a fillet, from its edge to where it ends
     QORMathPoint onEdge, end;
     QORMathVector along;  // the edge, unit
+    double half;          // of its length
     QOREdge* edge;
     int convexity;
     const QORAutoBasePolyLineSupport* support;
   };
   std::vector<Strip> strips;
-  QORAutoBaseVoxelGridBuilder places(iCell);
+  QORAutoBaseVoxelGridBuilder places(cell);
   for (const Half& half : _halves)
     for (size_t i = 0; i + 1 < half.row.size(); i++) {
       const FilletContact &one = half.row[i], &next = half.row[i + 1];
       const QORMathVector way = next.onEdge - one.onEdge;
       if (!HasBall(one) || !HasBall(next) || !(way.Norm() > 0)) continue;
-      const int pieces = std::max(1, int(std::ceil(way.Norm() / iCell)));
+      const int pieces = std::max(1, int(std::ceil(way.Norm() / cell)));
       for (int k = 0; k < pieces; k++) {
         const FilletContact middle = Between(one, next, (k + .5) / pieces);
         places.AddToCell(places.GetCellIndexes(middle.onEdge), int(strips.size()));
-        strips.push_back(
-            {middle.onEdge, middle.at.point, way / way.Norm(), half.edge, one.convexity, _supports.at(half.face)});
+        strips.push_back({middle.onEdge, middle.at.point, way / way.Norm(), way.Norm() / pieces / 2, half.edge,
+                          one.convexity, _supports.at(half.face)});
       }
     }
 
@@ -367,12 +373,18 @@ void SkinLines::FindRoom(double iResolution, double iCell) {
     if (width < iResolution || own * across > -0.3 * reach * width) return kFree;  // a neighbour, not from across
     const QORMathVector way = one.onEdge - strip.onEdge;
     const double along = way * strip.along, apart = (way - strip.along * along) * across / width;
-    if (apart < iResolution || std::abs(along) > 0.6 * iCell) return kFree;
+    if (apart < iResolution || std::abs(along) > strip.half + 0.1 * iRadius) return kFree;
     return QORFaceRoom{apart}.GetPart(reach, width, iResolution);
   };
   for (Half& half : _halves)
-    for (FilletContact& one : half.row) {
+    for (size_t i = 0, last = 0; i < half.row.size(); i++) {
+      FilletContact& one = half.row[i];
       if (!HasBall(one)) continue;
+      if (i > last && HasBall(half.row[last]) && one.onEdge.DistanceTo(half.row[last].onEdge) < iRadius / 2) {
+        one.across = half.row[last].across;
+        continue;
+      }
+      last = i;
       grid.ForEachNear(grid.GetCellIndexes(one.at.point), [&](int number) {
         const Strip& strip = strips[size_t(number)];
         if (strip.edge == one.edge || strip.support != _supports.at(half.face)) return;

@@ -55,7 +55,7 @@ class SkinLines {
   const Row* FindThird(int iBefore, int iAfter) const;
   static Place FindNearest(const Row& iRow, const QORMathPoint& iPoint, double& oDistance);
   static void CutAt(Row& ioBefore, const Place& iLast, Row& ioAfter, const Place& iFirst);
-  void FindRoom(double iResolution, double iCell);
+  void FindRoom(double iResolution, double iRadius);  // the largest
 
   std::vector<Half> _halves;
   std::unordered_map<const QORFace*, QORAutoBasePolyLineSupport*> _supports;

@@ -234,7 +234,7 @@ double QORBallRoller::Work::TurnOf(Border& ioBorder) const {
 
 std::vector<double> QORBallRoller::Work::SamplesOf(const Border& iBorder, double iRadius, double iStep) const {
   constexpr double kTurn = 0.12;  // rad between two places
-  constexpr double kSag = 0.003;  // in radii: a third of the hundredth that a preview may be off
+  constexpr double kSag = 0.008;  // in radii: a preview may be off by a hundredth
   constexpr double kSagOfEdge = 10 * QORResolution, kLeastSag = QORResolution / 20;  // of tiny radii: nobody sees less
   constexpr int kOnBentFaces = 6;  // stretches of an edge that may be straight while its faces bend
   const BRepAdaptor_Curve curve(iBorder.shape);

@@ -15,6 +15,7 @@
 #include "ComputedOperator.h"
 #include "Fillet/Between/FilletBetween.h"
 #include "Fillet/Between/FilletBorders.h"
+#include "Fillet/FilletGround.h"
 #include "Fillet/FilletShape.h"
 #include "Fillet/Rewrite/FilletLids.h"
 #include "Geometry/OcctGeometry.h"
@@ -152,6 +153,27 @@ static std::vector<gp_Pnt> FindCrossings(QORFilletCrossPartingLinker& iLinker, c
   return crossings;
 }
 
+int QORDynAdvancedFillet::FindGround() {
+  std::vector<QORFilletGround::Edge> edges;
+  const auto find = [&](QORShapeRun& run) -> QORShapeOutcome {
+    std::vector<QORFilletTarget> targets;
+    for (QORDynFilletRibbon* ribbon : _ribbons)
+      if (auto* const along = dynamic_cast<QORDynEdgeFilletRibbon*>(ribbon)) {
+        double radius;
+        if (const char* reason = ReadRadius(*ribbon, radius))
+          return {{}, {}, {{run.GetShapes(along->GetEdges()), reason}}};
+        targets.push_back({run.GetShapes(along->GetEdges()), radius, radius});
+      }
+    QORFilletGround ground = QORFindFilletGround(run.GetShape(_body), targets);
+    edges = ground.edges;
+    return ground.made;
+  };
+  return QORRunAlgorithm(*this, find, QORShapeRun::Sheltered, [&](QORShapeRun& run, QORBody*) {
+    for (const QORFilletGround::Edge& one : edges)
+      if (QORCell* const edge = run.GetCell(one.edge)) _ground->push_back({edge->CastToEdge(), one.radius});
+  });
+}
+
 int QORDynAdvancedFillet::RoundEdges() {
   _sharp.RemoveAll();
   QORMadeSurfaces surfaces(GetFactory());
@@ -247,7 +269,7 @@ void QORDynAdvancedFillet::AppendLimitingShell(QORBody* iBody, QORShell* iShell,
 int QORDynAdvancedFillet::RunOperator() {
   for (QORDynFilletRibbon* ribbon : _ribbons)
     if (auto* faces = dynamic_cast<QORDynFaceFaceFilletRibbon*>(ribbon)) return LayStrip(*faces);
-  return RoundEdges();
+  return _ground ? FindGround() : RoundEdges();
 }
 
 int QORDynAdvancedFillet::LayStrip(const QORDynFaceFaceFilletRibbon& iRibbon) {

@@ -57,6 +57,7 @@ double LeastRadius(const Skin& skin, int face, const std::array<TopoDS_Edge, 2>&
       if (share == 0.5 && room.GetWidth() < kGap) return QORFaceRoom::kNever;
       oIsTip |= !room.IsStep() && std::abs(room.turns[0] + room.turns[1]) > kTip;
       least = std::max(least, room.GetPassing(radius));
+      if (least > radius) return least;  // most faces are wide
     }
   return least;
 }
@@ -81,13 +82,14 @@ std::optional<Narrow> LookAt(const Work& work, int number, const KeptNarrow& kep
       const Target &one = work.Targets()[work.Find(sides[0])], &other = work.Targets()[work.Find(sides[1])];
       const double largest = std::min(one.asked, other.asked);
       if (beyond[0] == beyond[1] || std::max(one.smallest, other.smallest) > largest) continue;
-      const double length = std::max(LengthOf(sides[0]), LengthOf(sides[1]));
       // From both sides: the end of a long face lies near to a border all along, but that border not near to the end.
       const auto widthFrom = [&](size_t side) {
         const gp_Pnt middle = MiddleOf(sides[side]);
         return FootOn({sides[1 - side]}, middle).point.Distance(middle);
       };
-      const double slim = std::max(widthFrom(0), widthFrom(1)) / length;
+      const double width = std::max(widthFrom(0), widthFrom(1));
+      if (width > QORFaceRoom::ReachOf(2 * largest, M_PI)) continue;  // no ball passes it, however sharp the edges are
+      const double length = std::max(LengthOf(sides[0]), LengthOf(sides[1])), slim = width / length;
       if (slim >= 1 || (best && !best->isTip && slim >= slimmest)) continue;
       bool isTip;
       const double least = 1.001 * LeastRadius(skin, number, sides, largest, isTip);

@@ -1,0 +1,15 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include "Fillet/Work/FilletTarget.h"
+
+/// What the balls of a fillet find when they come, before any strip is laid: chamfers that they pass have given way to
+/// sharp edges.
+struct QORFilletGround {
+  QORShapeOutcome made;  // no shape: nothing gives way
+  struct Edge {
+    TopoDS_Shape edge;
+    double radius;
+  };
+  std::vector<Edge> edges;  // that the balls roll along
+};
+QORExport QORFilletGround QORFindFilletGround(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTargets);
