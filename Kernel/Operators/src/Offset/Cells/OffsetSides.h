@@ -10,7 +10,7 @@ namespace offsets {
 /// `ioRisers`: the upright edges at the ends of sides, by their vertices. Both edges have been made.
 void AddSide(Model& ioModel, int iUpper, int iLower, std::map<std::array<int, 2>, int>& ioRisers);
 
-/// Closes all steps with sides.
+/// Closes all steps with sides, once all edges and faces have been made.
 void CloseSteps(Model& ioModel);
 
 /// Whether faces round a parted vertex touch in the line of its places, where low and high ones meet crosswise: the

@@ -9,7 +9,7 @@ namespace offsets {
 void PartBranches(Model& ioModel);
 
 /// Rods that are bent by their own radius: they touch themselves in the bend, and part or pass through themselves as
-/// they move.
+/// they move. While reading, after steps have opened.
 void OpenPinches(Model& ioModel);
 
 }  // namespace offsets

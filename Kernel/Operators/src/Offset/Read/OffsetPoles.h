@@ -4,7 +4,8 @@
 
 namespace offsets {
 
-/// Balls whose poles lie on a sharp border get the same sphere with its poles elsewhere.
+/// Balls whose poles lie on a sharp border get the same sphere with its poles elsewhere. While reading, once it is
+/// known which edges are smooth.
 void FreeBordersFromPoles(Model& ioModel);
 
 }  // namespace offsets

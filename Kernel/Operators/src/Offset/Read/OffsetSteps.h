@@ -9,7 +9,7 @@
 
 namespace offsets {
 
-/// Opens all steps that the distances ask for.
+/// Opens all steps that the distances ask for. While reading, once it is known which edges are smooth.
 void OpenSteps(Model& ioModel);
 
 /// One by one, for those who know better where: the second face of an edge gets a border of its own, then each vertex

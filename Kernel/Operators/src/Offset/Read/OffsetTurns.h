@@ -4,7 +4,7 @@
 
 namespace offsets {
 
-/// Faces that the move turns inside out in parts are cut there.
+/// Faces that the move turns inside out in parts are cut there. Last of all that cuts while reading.
 void CutWhereTurned(Model& ioModel);
 
 }  // namespace offsets

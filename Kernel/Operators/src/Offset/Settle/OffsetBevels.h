@@ -4,6 +4,8 @@
 // Sharp edges whose faces no longer meet after the move: the thin wall that a bore leaves beside it, or a crevice.
 //
 // The faces pass each other there, however far they go on. A bevel at the distance from the old edge closes the gap.
+//
+// All of this is done to a model as it was read: what the move makes vanish still has to go.
 #include "Offset/Model/OffsetModel.h"
 
 namespace offsets {

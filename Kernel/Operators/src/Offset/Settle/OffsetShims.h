@@ -7,7 +7,8 @@
 
 namespace offsets {
 
-/// A face across the gap closes it, a shim as wide as the walls are apart there.
+/// A face across the gap closes it, a shim as wide as the walls are apart there. After all vertices have been placed;
+/// it places them again.
 void AddShims(Model& ioModel);
 
 }  // namespace offsets

@@ -9,7 +9,7 @@
 
 namespace offsets {
 
-/// Gives such rounds at these vertices their sharp corners back. False when there are none.
+/// Gives such rounds at these vertices their sharp corners back, in a model as it was read. False when there are none.
 bool StraightenRounds(Model& ioModel, const std::set<int>& iMissed);
 
 /// A wall above an edge, as steep as the face is where it ends.
