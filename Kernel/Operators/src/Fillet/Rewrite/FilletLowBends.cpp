@@ -396,7 +396,7 @@ void RoundTogether(Work& work, const Step& step, const std::vector<int>& members
 
 // A chain with what else is rounded with it. Where there is no other way, the ball rolls over earlier strips. Answers
 // the ridges that are left beside the strip.
-Edges Lay(Work& work, const Chain& chain, double radius, const std::vector<int>& covered = {}) {
+Edges BuildStripsOf(Work& work, const Chain& chain, double radius, const std::vector<int>& covered = {}) {
   StripPlan plan = work.PlanOf(chain, radius);
   plan.over = true;
   std::vector<int> members = covered;
@@ -432,7 +432,7 @@ void RoundInTurn(Work& work, const Step& step, const std::vector<int>& members, 
     for (const int member : members) {
       const TopoDS_Edge edge = work.Targets()[size_t(member)].now;
       if (!work.IsOpen(edge) || (work.SignOf(edge) < 0) != below) continue;
-      const Edges more = Lay(work, work.TaskOf(member).chain, radii[below]);
+      const Edges more = BuildStripsOf(work, work.TaskOf(member).chain, radii[below]);
       if (below) left.insert(left.end(), more.begin(), more.end());
     }
   std::vector<int> covered;
@@ -440,7 +440,8 @@ void RoundInTurn(Work& work, const Step& step, const std::vector<int>& members, 
                        [&](int member) { return work.Targets()[size_t(member)].under >= 0; });
   for (const TopoDS_Edge& edge : left)
     if (work.GetSkin().Has(edge) && work.GetSkin().IsSharp(edge))
-      Lay(work,
+      BuildStripsOf(
+          work,
           ChainThrough(work.GetSkin(), edge, [&](const auto& one) { return work.IsOpen(one) || work.Joins(one); }),
           radii[0], covered);
   for (const int member : members)
