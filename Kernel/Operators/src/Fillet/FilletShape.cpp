@@ -338,7 +338,8 @@ class Groups {
   };
 
   bool IsWorthIt(const MannerKind& kind, const std::vector<int>& group, const Left& left) const {
-    if (kind.manner.leavesRoom) return _prospects.smallerPatches;
+    // Of a large group it has never saved more than an edge.
+    if (kind.manner.leavesRoom) return _prospects.smallerPatches && group.size() <= kLarge;
     if (!kind.manner.rimsTogether) return kind.goFirst == MannerKind::Sharp || left.hindered != left.sharp;
     // A large group is worth it where all that is left may belong to the ends of such plates.
     constexpr size_t kOfEnd = 8;  // edges: four round the face of such an end, and four that run away from it
