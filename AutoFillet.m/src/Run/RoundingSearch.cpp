@@ -134,7 +134,13 @@ RoundingPlan Search::PlanJustApart() {
 }
 
 /// A fillet of the ball's radius at one edge of a rib narrower than that would leave the one across next to nothing.
-RoundingPlan Search::PlanThinRibs() { return _outlines.FindThin(_best->GetMade().late) ? PlanAll() : RoundingPlan(); }
+RoundingPlan Search::PlanThinRibs() {
+  const std::unordered_set<QOREdge*>& late = _best->GetMade().late;
+  if (!_outlines.FindThin(late)) return {};
+  RoundingPlan plan = PlanAll();
+  plan.mostLeft = late.size();
+  return plan;
+}
 
 /// The kernel may close a corner by a patch where, in another order, one ball rolls round the fillet of another.
 RoundingPlan Search::PlanInOrder() {

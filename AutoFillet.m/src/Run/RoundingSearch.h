@@ -1,8 +1,8 @@
 #pragma once
 // How the automatic fillet searches. It builds no surface itself: every strip is laid by the kernel's fillet, which
 // also decides how two of them share a face (Geometry/FaceRoom.h). The search chooses which edges go into a call, in
-// what order, with which radii and where they stop. Within a call the kernel makes attempts of its own:
-// FilletShape.cpp.
+// what order, with which radii and where they stop. Within a call the kernel makes attempts of its own: kWays and
+// kManners at the top of FilletShape.cpp.
 //
 //   attempt  one way to round the whole part as it was given: a plan of radii and order. Search::kWays in
 //            RoundingSearch.cpp has all of them in their order. A new one is a line there and a function that gives its

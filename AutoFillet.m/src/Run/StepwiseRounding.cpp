@@ -32,6 +32,7 @@ class Rounder {
       : _body(iBody),
         _edges(iPlan.edges),
         _first(iPlan.first),
+        _mostLeft(iPlan.mostLeft),
         _configuration(iConfiguration),
         _progress(iProgress),
         _made(std::make_unique<Rounding>(iConfiguration)),
@@ -65,7 +66,7 @@ class Rounder {
     } kind;
     std::vector<QOREdge*> edges = {};
   };
-  static const std::array<Step, 9> kSteps;
+  static const std::array<Step, 10> kSteps;
 
   static constexpr size_t kLargeGroup = 20;  // edges; smaller groups are taken together
   static constexpr size_t kMostCalls = 4;    // about so many are left where large ones are taken together, too
@@ -114,6 +115,12 @@ class Rounder {
     // Where all at once damage the part too, the groups that don't are kept.
     if (!RoundAtOnce(_left)) std::ranges::for_each(groups, roundGroup);
     return GoOn;
+  }
+
+  Answer GiveUp() {
+    if (FindLeft().size() < _mostLeft) return GoOn;
+    StartAgain();
+    return Done;
   }
 
   /// Fillets make room for others, and those that run on over them find their way now.
@@ -544,7 +551,8 @@ class Rounder {
     return all;
   }
 
-  /// What has to give way to each other is laid together: the kernel knows the order.
+  /// What has to give way to each other is laid together: the kernel knows the order. The skeleton of a run by zones
+  /// parts none of these groups, misses edges on which no ball finds its place, and can take a third of the time.
   std::vector<Group> Groups() const {
     std::vector<Group> groups{{Group::Small}};
     std::vector<QORMathBox> taken;  // by the large ones in the last group
@@ -823,6 +831,7 @@ class Rounder {
   QORBody* _body;
   const std::vector<SharpEdge>& _edges;
   const std::vector<QOREdge*>& _first;
+  const size_t _mostLeft;
   QORSoftwareConfiguration* _configuration;
   QORVUXProgressBar* _progress;
   std::unique_ptr<Rounding> _made;
@@ -842,9 +851,10 @@ class Rounder {
   std::map<std::vector<double>, bool> _tried;  // runs of the kernel, and whether a body came of them
 };
 
-const std::array<Rounder::Step, 9> Rounder::kSteps{{
+const std::array<Rounder::Step, 10> Rounder::kSteps{{
     {"ahead of others", &Rounder::RoundFirst},
     {"groups", &Rounder::RoundGroups},
+    {"given up", &Rounder::GiveUp},
     {"what all can have", &Rounder::RoundWhatFits},
     {"once more", &Rounder::RoundOnceMore},
     {"between stops", &Rounder::RoundBetweenStops},
