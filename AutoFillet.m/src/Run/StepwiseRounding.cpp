@@ -117,6 +117,8 @@ class Rounder {
     return GoOn;
   }
 
+  /// The steps that follow take as long as the groups. An attempt made for some edges is not worth them where it has
+  /// not helped these.
   Answer GiveUp() {
     if (FindLeft().size() < _mostLeft) return GoOn;
     StartAgain();
