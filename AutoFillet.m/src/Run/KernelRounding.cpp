@@ -15,6 +15,7 @@
 #include "Operators/Domains.h"
 #include "Operators/Measure.h"
 #include "QORAutoFilletPolyhedron.h"
+#include "Run/RoundingReview.h"
 #include "Topology/JournalTools.h"
 #include "Topology/Objects.h"
 #include "Zones/FaceFaceFillet.h"
@@ -30,25 +31,21 @@ QORMathBox BoxOf(QORCell* iCell) {
   return box;
 }
 
-/// Of the strip that is nearest to a point.
-double FindRadiusAt(const QORMathPoint& iPoint, std::vector<QORFace*> iStrips) {
-  const auto leastOf = [&](QORFace* face) { return std::sqrt(BoxOf(face).SquareDistanceTo(iPoint)); };
-  std::ranges::stable_sort(iStrips, {}, leastOf);
+/// Of the strip that is nearest to a place on an edge.
+double FindRadiusAt(double iShare, const SharpEdge& iEdge, const std::vector<QORFace*>& iStrips) {
+  const QORMathPoint point = PointAt(iEdge.edge, iShare);
+  std::vector<std::pair<double, QORFace*>> near;  // how far off they are at least
+  for (QORFace* face : iStrips) near.emplace_back(std::sqrt(BoxOf(face).SquareDistanceTo(point)), face);
+  std::ranges::stable_sort(near, {}, &std::pair<double, QORFace*>::first);
   double nearest = QORMathInfinite, radius = 0;
-  for (QORFace* face : iStrips) {
-    if (leastOf(face) >= nearest) break;
-    QORListPtrQORGeometry one;
-    one.Append(face);
-    QORDistancePointBody distance(face->GetFactory(), QORTopData(), one);
-    distance.SetPoint(iPoint);
-    distance.Run();
-    QORMathPoint foot;
-    distance.GetClosestPoint(foot);
-    if (foot.DistanceTo(iPoint) >= nearest) continue;
-    nearest = foot.DistanceTo(iPoint);
+  for (const auto& [least, face] : near) {
+    if (least >= nearest) break;
     const auto* const surface = static_cast<const QORFilletSurface*>(face->GetSurface());
     QORSurParam place;
-    face->GetSurface()->GetParamOf(foot, place);
+    const std::optional<QORMathPoint> foot =
+        FindFoot(face, GetDepth(iEdge, surface->GetRadius()), point, nearest, place);
+    if (!foot || foot->DistanceTo(point) >= nearest) continue;
+    nearest = foot->DistanceTo(point);
     radius = surface->IsConstant() ? surface->GetRadius() : surface->GetRadius(place);
   }
   return radius;
@@ -65,11 +62,11 @@ StripRadii FindRadiiOf(const SharpEdge& iEdge, const std::vector<QORFace*>& iStr
   if (std::ranges::all_of(iStrips, [&](QORFace* face) { return surfaceOf(face)->GetRadius() == radius; }))
     return {radius, radius};
   constexpr double kSame = 0.99;  // where a strip begins to get narrower
-  const double inMiddle = FindRadiusAt(PointAt(iEdge.edge, .5), iStrips);
+  const double inMiddle = FindRadiusAt(.5, iEdge, iStrips);
   if (inMiddle > kSame * iEdge.radius) return {inMiddle, inMiddle};
   std::array<double, 9> radii;
   for (size_t i = 0; i < radii.size(); i++)
-    radii[i] = FindRadiusAt(PointAt(iEdge.edge, (double(i) + .5) / double(radii.size())), iStrips);
+    radii[i] = FindRadiusAt((double(i) + .5) / double(radii.size()), iEdge, iStrips);
   std::ranges::sort(radii);
   const double ofMost = radii[radii.size() / 2];
   return {inMiddle, ofMost > kSame * iEdge.radius ? iEdge.radius : ofMost};

@@ -91,18 +91,18 @@ bool LeansOnBoth(const Strip& iStrip, const SharpEdge& iEdge) {
 }
 
 /// Whether a strip may come as near as a length. The box of one that runs round a part holds all the others.
-bool MayComeWithin(double iLength, const Strip& iStrip, const QORMathPoint& iPoint) {
+bool MayComeWithin(double iLength, QORFace* iStrip, const QORMathPoint& iPoint) {
   constexpr int kAlong = 32, kAcross = 2;
   constexpr double kClose = 0.01;  // of the length: nearer than that, only a search can tell
   constexpr double kBulge = 1.2;   // of ways between two places, over straight ones; a quarter of a circle has 1.11
-  const double close = std::max(kClose * std::abs(iLength), iStrip.face->GetFactory()->GetResolution());
+  const double close = std::max(kClose * std::abs(iLength), iStrip->GetFactory()->GetResolution());
   QORSurLimits limits;
-  iStrip.face->GetLimits(limits);
+  iStrip->GetLimits(limits);
   const auto pointAt = [&](double inU, double inV) {
     QORSurParam place;
     QORMathPoint point;
     place.SetParam(inU, inV, limits);
-    iStrip.face->GetSurface()->EvalPoint(place, point);
+    iStrip->GetSurface()->EvalPoint(place, point);
     return point;
   };
   const auto lengthOf = [&](bool inU) {
@@ -151,31 +151,34 @@ bool MayComeWithin(double iLength, const Strip& iStrip, const QORMathPoint& iPoi
   return false;
 }
 
-/// The nearest place of a strip; none when it is farther off than a length. Most lie right under the point, where a few
-/// steps from their middle find it; to search the whole face takes many times longer.
-std::optional<QORMathPoint> FindFoot(const Strip& iStrip, const SharpEdge& iEdge, const QORMathPoint& iPoint,
-                                     double iFarthest, QORSurParam& oPlace) {
-  QORGeoFactory* const factory = iStrip.face->GetFactory();
+}  // namespace
+
+double GetDepth(const SharpEdge& iEdge, double iRadius) { return iRadius * (1 / std::cos(GetTurn(iEdge) / 2) - 1); }
+
+std::optional<QORMathPoint> FindFoot(QORFace* iStrip, double iDepth, const QORMathPoint& iPoint, double iFarthest,
+                                     QORSurParam& oPlace) {
+  QORGeoFactory* const factory = iStrip->GetFactory();
   QORMathPoint foot;
-  if (LeansOnBoth(iStrip, iEdge)) {
-    oPlace = NearestOn(iStrip.face, iPoint);
-    iStrip.face->GetSurface()->EvalPoint(oPlace, foot);
+  if (iDepth > 0) {
+    oPlace = NearestOn(iStrip, iPoint);
+    iStrip->GetSurface()->EvalPoint(oPlace, foot);
     constexpr double kCurved = 1.2;  // between round faces it does not lie quite as deep as between their tangents
-    const double depth = iStrip.radius * (1 / std::cos(GetTurn(iEdge) / 2) - 1);
-    if (foot.DistanceTo(iPoint) < kCurved * depth &&
-        QORTopologicalOperator(factory, QORTopData()).CalculatePosition(iStrip.face, oPlace) != QORLocationOuter)
+    if (foot.DistanceTo(iPoint) < kCurved * iDepth &&
+        QORTopologicalOperator(factory, QORTopData()).CalculatePosition(iStrip, oPlace) != QORLocationOuter)
       return foot;
   }
   if (!MayComeWithin(iFarthest, iStrip, iPoint)) return {};
   QORListPtrQORGeometry face;
-  face.Append(iStrip.face);
+  face.Append(iStrip);
   QORDistancePointBody distance(factory, QORTopData(), face);
   distance.SetPoint(iPoint);
   distance.Run();
   distance.GetClosestPoint(foot);
-  iStrip.face->GetSurface()->GetParamOf(foot, oPlace);
+  iStrip->GetSurface()->GetParamOf(foot, oPlace);
   return foot;
 }
+
+namespace {
 
 /// Whether the radius of a strip changes along it.
 bool IsChanging(const Strip& iStrip) {
@@ -201,7 +204,8 @@ bool HasStripAt(const QORMathPoint& iPlace, double iReach, const SharpEdge& iEdg
     const double farthest = std::min(nearest + same, right - same);  // what lies beyond changes nothing
     if (one.gap > farthest) continue;
     QORSurParam place;
-    const std::optional<QORMathPoint> foot = FindFoot(*one.strip, iEdge, iPlace, farthest, place);
+    const double depth = one.isOther ? 0 : GetDepth(iEdge, one.strip->radius);
+    const std::optional<QORMathPoint> foot = FindFoot(one.strip->face, depth, iPlace, farthest, place);
     const double length = foot ? foot->DistanceTo(iPlace) : QORMathInfinite;
     if (length > nearest + same) continue;
     nearest = std::min(nearest, length);

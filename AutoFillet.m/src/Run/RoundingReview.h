@@ -1,10 +1,18 @@
 #pragma once
+#include <optional>
 #include <unordered_set>
 
+#include "Maths/PointVector.h"
 #include "SharpEdgeRounding.h"
 
 /// By how much the faces turn at the middle of an edge, in rad: 0 = smooth.
 double GetTurn(const SharpEdge& iEdge);
+/// How deep below an edge the fillet of a radius lies.
+double GetDepth(const SharpEdge& iEdge, double iRadius);
+/// The nearest place of a fillet; none when it is farther off than a length. Where it may lie right below the point, so
+/// deep, a few steps from its middle find it: to search the whole face takes many times longer.
+std::optional<QORMathPoint> FindFoot(QORFace* iStrip, double iDepth, const QORMathPoint& iPoint, double iFarthest,
+                                     QORSurParam& oPlace);
 /// So far, in rad, strips and patches may be from tangent to each other in a corner. Elsewhere two fillets that meet so
 /// have crossed.
 constexpr double kPlayInCorners = 0.05;

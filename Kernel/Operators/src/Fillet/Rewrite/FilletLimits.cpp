@@ -26,7 +26,10 @@ struct Place {
 };
 
 // None where the edge ends there already.
-std::optional<Place> PlaceOn(const TopoDS_Edge& edge, const gp_Pnt& point) {
+std::optional<Place> PlaceOn(const Skin& skin, const TopoDS_Edge& edge, const gp_Pnt& point) {
+  Bnd_Box near = skin.GetBox(edge);
+  near.Enlarge(kNear);
+  if (near.IsOut(point)) return {};  // as most are
   double first, last;
   const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, first, last);
   if (curve.IsNull()) return {};
@@ -54,7 +57,7 @@ void SetLimit(Work& work, const QORFilletLimit& limit, std::vector<Rest>& rests)
   int number = -1;
   size_t rest = 0;
   const auto look = [&](const TopoDS_Edge& edge) {
-    const std::optional<Place> here = PlaceOn(edge, limit.point);
+    const std::optional<Place> here = PlaceOn(work.GetSkin(), edge, limit.point);
     if (!here || (place && place->off <= here->off)) return false;
     return place = here, true;
   };

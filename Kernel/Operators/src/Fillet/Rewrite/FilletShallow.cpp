@@ -322,7 +322,7 @@ class Builder {
       if (plane.GetPlane().Distance(skins::PointAt(surface, alongSide(share))) > skins::kResolution)
         throw Refusal("the fillet cannot end at this vertex", {top});
 
-    const auto placeOf = [&](const TopoDS_Vertex& vertex, int face) { return PlaceOf(vertex, _skin.GetFace(face)); };
+    const auto placeOf = [&](const TopoDS_Vertex& vertex, int face) { return PlaceOf(_skin, vertex, face); };
     const TopoDS_Edge across =
         Fitted({{_patches[wall]->GetSurface(), [&](double t) { return _patches[wall]->PlaceOn(place, t * foot); }},
                 {plane.GetSurface(), [&](double t) { return plane.PlaceOf(Work(wall)->Value(place, t * foot)); }}},

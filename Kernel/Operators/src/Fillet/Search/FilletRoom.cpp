@@ -20,6 +20,7 @@ constexpr double kOpposite = -0.1;  // cosine between inward sides; edges nearly
 constexpr double kWide = 1e300;
 constexpr int kPlaces = 9;      // along an edge
 constexpr double kFar = 1.001;  // what is this much farther off than the room found so far leaves it as it is
+constexpr double kBeyond = 2;   // in the reaches of two fillets: from here on they leave each other all they need
 
 // Whether all that is sharp at both ends is to be rounded.
 bool AreCornersRound(const Work& work, const TopoDS_Edge& edge) {
@@ -122,15 +123,19 @@ void ShareRoom(Work& ioWork) {
     std::map<size_t, Inwards> inwards;
     if (isFlat)
       for (const size_t i : around) inwards[i] = InwardsOf(skin, targets[i].now, face);
+    double widest = 0;  // reach
+    for (const size_t i : around) widest = std::max(widest, reaches[i]);
     for (const size_t i : around) {
       const TopoDS_Edge& edge = targets[i].now;
       const std::array<Corner, 2> corners = isFlat ? std::array<Corner, 2>() : CornersOf(skin, edge, targets[i].asked);
       std::array<double, kPlaces> room, shares;  // to the next edge, at each point, and what it leaves to this one
       room.fill(kWide), shares.fill(kWide);
+      const double far = kBeyond * (reaches[i] + widest) + kLeft;
       for (const size_t j : around) {
         const TopoDS_Edge& other = targets[j].now;
-        if (i == j || boxes[i].Distance(boxes[j]) > 2 * kFar * *std::max_element(shares.begin() + 1, shares.end() - 1))
-          continue;
+        if (i == j) continue;
+        const double apart = boxes[i].Distance(boxes[j]);
+        if (apart > far || apart > 2 * kFar * *std::max_element(shares.begin() + 1, shares.end() - 1)) continue;
         if (ends[j][0].IsSame(ends[i][0]) || ends[j][0].IsSame(ends[i][1]) || ends[j][1].IsSame(ends[i][0]) ||
             ends[j][1].IsSame(ends[i][1]))
           continue;

@@ -19,14 +19,25 @@
 
 namespace fillets {
 
+static std::optional<gp_XY> PlaceOnEdge(const TopoDS_Vertex& vertex, const TopoDS_Shape& border,
+                                        const TopoDS_Face& face) {
+  const TopoDS_Edge edge = TopoDS::Edge(border.Oriented(TopAbs_FORWARD));
+  if (BRep_Tool::Degenerated(edge)) return {};
+  if (StartOf(edge).IsSame(vertex)) return Border(edge, face).Start();
+  if (EndOf(edge).IsSame(vertex)) return Border(edge, face).End();
+  return {};
+}
+
 gp_XY PlaceOf(const TopoDS_Vertex& vertex, const TopoDS_Face& face) {
-  for (TopExp_Explorer it(face, TopAbs_EDGE); it.More(); it.Next()) {
-    const TopoDS_Edge edge = TopoDS::Edge(it.Current().Oriented(TopAbs_FORWARD));
-    if (BRep_Tool::Degenerated(edge)) continue;
-    if (StartOf(edge).IsSame(vertex)) return Border(edge, face).Start();
-    if (EndOf(edge).IsSame(vertex)) return Border(edge, face).End();
-  }
+  for (TopExp_Explorer it(face, TopAbs_EDGE); it.More(); it.Next())
+    if (const std::optional<gp_XY> place = PlaceOnEdge(vertex, it.Current(), face)) return *place;
   throw Refusal("a vertex does not lie on its face", {vertex});
+}
+
+gp_XY PlaceOf(const Skin& iSkin, const TopoDS_Vertex& iVertex, int iFace) {
+  for (const TopoDS_Edge& edge : iSkin.BorderAt(iFace, iVertex))
+    if (const std::optional<gp_XY> place = PlaceOnEdge(iVertex, edge, iSkin.GetFace(iFace))) return *place;
+  throw Refusal("a vertex does not lie on its face", {iVertex});
 }
 
 gp_Pnt LongEdge::Find(double t, std::array<gp_XY, 2>& uv) const {

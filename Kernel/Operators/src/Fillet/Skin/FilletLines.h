@@ -59,6 +59,8 @@ double ReachOf(const Skin& iSkin, const TopoDS_Edge& iEdge, double iRadius);
 
 /// Where a face has its vertex. On a closed surface BRep_Tool::Parameters may answer a period away from the face.
 gp_XY PlaceOf(const TopoDS_Vertex& iVertex, const TopoDS_Face& iFace);
+/// The same without a walk along all of the border.
+gp_XY PlaceOf(const Skin& iSkin, const TopoDS_Vertex& iVertex, int iFace);
 
 /// An edge that goes on beyond its ends, where its faces would meet if they were larger.
 class LongEdge {

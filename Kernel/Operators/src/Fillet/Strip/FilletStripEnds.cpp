@@ -244,7 +244,7 @@ void StripBuilder::DrawWall(bool atEnd, const Section& section) {
       face = foot->beyond;
       from = _around.Long(foot->edge).PlaceOn(face, foot->at).XY();
     }
-    const gp_XY to = Enters(atEnd) ? Border(last, Face(face)).At(at) : fillets::PlaceOf(vertex, Face(face));
+    const gp_XY to = Enters(atEnd) ? Border(last, Face(face)).At(at) : fillets::PlaceOf(_skin, vertex, face);
     const TopoDS_Edge line = plane.Cut(_around, face, from, to, crossing.corners[side], vertex);
     const bool forward = (side == 0) == atEnd;
     uses.push_back({0, line, forward});
@@ -400,7 +400,7 @@ double StripBuilder::CutFreely(Ring& ring, size_t i, bool atEnd) const {
   const gp_XY touch = EndPatch(atEnd).At(cut.place).touch[i].uv;
   // A border that comes back along the strip leaves no face there.
   const auto isOutside = [&](double share) {
-    return _skin.IsOutside(Face(face), fillets::PlaceOf(cut.vertex, Face(face)) * (1 - share) + touch * share);
+    return _skin.IsOutside(Face(face), fillets::PlaceOf(_skin, cut.vertex, face) * (1 - share) + touch * share);
   };
   if (isOutside(0.1) || isOutside(0.5) || isOutside(1)) throw *why;
   ring.stops[i] = true;
@@ -422,7 +422,7 @@ TopoDS_Vertex StripBuilder::DrawStop(const Cut& cut, int side, bool atEnd) {
     from = _around.Long(foot->edge).PlaceOn(face, foot->at).XY();
   }
   const TopoDS_Edge line =
-      plane.Part(_around, face, from, fillets::PlaceOf(cut.vertex, Face(face)), corner, cut.vertex);
+      plane.Part(_around, face, from, fillets::PlaceOf(_skin, cut.vertex, face), corner, cut.vertex);
   _surgery.Add({face, line, (side == 0) != atEnd});
   return corner;
 }
@@ -451,7 +451,7 @@ void StripBuilder::PassBy(Ring& ring, int side, bool atEnd) const {
   const Patch& patch = EndPatch(atEnd);
   cut.place = atEnd ? _guide.GetLength() : 0, cut.across = side;
   Bypass bypass{faceAt(0), faceAt(beyond)};
-  bypass.uv = fillets::PlaceOf(cut.vertex, Face(bypass.behind));
+  bypass.uv = fillets::PlaceOf(_skin, cut.vertex, bypass.behind);
   if (!MeetAlong(patch, _around.Long(bypass.behind).surface, cut.across, cut.place, bypass.uv)) return;
   if (cut.place < patch.GetFrom() || cut.place > patch.GetTo()) return;
   // Beside the end of a bent guide the work surface runs a little ahead of the ball.
@@ -469,7 +469,7 @@ void StripBuilder::PassBy(Ring& ring, int side, bool atEnd) const {
     cut.at = curve.FirstParameter() + share * (curve.LastParameter() - curve.FirstParameter());
   } else {
     bypass.face = (atEnd ? _stretches.back() : _stretches.front()).faces[size_t(side)];
-    const gp_XY middle = (fillets::PlaceOf(cut.vertex, Face(bypass.face)) + touch.uv) / 2;
+    const gp_XY middle = (fillets::PlaceOf(_skin, cut.vertex, bypass.face) + touch.uv) / 2;
     if (!isSmooth(0) || _skin.IsOutside(Face(bypass.face), middle) || _skin.IsOutside(Face(bypass.face), touch.uv))
       return;
     cut.edge.Nullify();
@@ -499,10 +499,10 @@ TopoDS_Vertex StripBuilder::DrawBypass(const Bypass& bypass, const Cut& cut, int
   const TopoDS_Vertex corner = skins::VertexAt(touch.point);
   const gp_Pnt start = BRep_Tool::Pnt(cut.vertex);
   const Handle(Geom_Surface) behind = _around.SurfaceOf(bypass.behind), surface = _around.SurfaceOf(bypass.face);
-  const gp_XY from = fillets::PlaceOf(cut.vertex, Face(bypass.behind));
+  const gp_XY from = fillets::PlaceOf(_skin, cut.vertex, bypass.behind);
   std::array<std::function<gp_Pnt2d(double)>, 2> places;
   if (cut.edge.IsNull()) {
-    const gp_XY on = fillets::PlaceOf(cut.vertex, Face(bypass.face));
+    const gp_XY on = fillets::PlaceOf(_skin, cut.vertex, bypass.face);
     const RollingBall line(_around.Long(bypass.face), _around.Long(bypass.behind), 0);
     const auto meet = [=, way = gp_Vec(start, touch.point)](double share) {
       Section section;

@@ -138,7 +138,7 @@ size_t Way::JointOn(size_t joint, size_t side, int face) const {
 Section Way::SectionAt(size_t joint, const RollingBall& ball, const std::array<int, 2>& faces) const {
   const TopoDS_Vertex vertex = Joint(joint);
   Section section;
-  for (size_t i : {0, 1}) section.touch[i].uv = fillets::PlaceOf(Joint(JointOn(joint, i, faces[i])), Face(faces[i]));
+  for (size_t i : {0, 1}) section.touch[i].uv = fillets::PlaceOf(_skin, Joint(JointOn(joint, i, faces[i])), faces[i]);
   gp_Pnt point;
   gp_Dir along;
   _guide.At(_guide.GetJoint(joint), point, along);

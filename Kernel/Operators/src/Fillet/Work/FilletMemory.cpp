@@ -1,6 +1,5 @@
 #include "Fillet/Work/FilletMemory.h"
 
-#include <BRepBndLib.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <TopExp.hxx>
@@ -149,23 +148,21 @@ size_t KnownStrips::PlaceOf(const TopoDS_Edge& iEdge) {
 // round in one copy of the part and sharp in the next.
 void KnownStrips::AddBeside(const Skin& iSkin, const StripPlan& iPlan, std::vector<size_t>& ioPlaces) {
   constexpr double kReach = 2;  // in radii: of both balls
-  const auto boxOf = [&](const TopoDS_Edge& edge) -> const Bnd_Box& {
-    if (const Bnd_Box* const known = _boxes.Seek(edge)) return *known;
-    Bnd_Box box;
-    BRepBndLib::Add(edge, box, false);
-    return *_boxes.Bound(edge, box);
-  };
   Bnd_Box near;
   TopTools_MapOfShape seen;
-  for (const TopoDS_Edge& edge : iPlan.chain.edges) seen.Add(edge), near.Add(boxOf(edge));
+  for (const TopoDS_Edge& edge : iPlan.chain.edges) seen.Add(edge), near.Add(iSkin.GetBox(edge));
   near.Enlarge(kReach * iPlan.radius);
   const size_t first = ioPlaces.size();
+  const auto add = [&](const TopoDS_Shape& wire) {
+    if (near.IsOut(iSkin.GetBox(wire))) return;  // some faces have hundreds
+    for (TopExp_Explorer it(wire, TopAbs_EDGE); it.More(); it.Next())
+      if (const TopoDS_Edge& beside = TopoDS::Edge(it.Current()); seen.Add(beside) && !near.IsOut(iSkin.GetBox(beside)))
+        ioPlaces.push_back(PlaceOf(beside));
+  };
   for (const TopoDS_Edge& edge : iPlan.chain.edges)
     for (const int face : iSkin.FacesOf(edge))
       if (seen.Add(iSkin.GetFace(face)))
-        for (TopExp_Explorer it(iSkin.GetFace(face), TopAbs_EDGE); it.More(); it.Next())
-          if (const TopoDS_Edge& beside = TopoDS::Edge(it.Current()); seen.Add(beside) && !near.IsOut(boxOf(beside)))
-            ioPlaces.push_back(PlaceOf(beside));
+        for (TopoDS_Iterator wire(iSkin.GetFace(face)); wire.More(); wire.Next()) add(wire.Value());
   std::sort(ioPlaces.begin() + long(first), ioPlaces.end());
 }
 

@@ -23,7 +23,7 @@ Work::Work(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTarg
 }
 
 void Work::Add(const TopoDS_Edge& edge, const QORFilletTarget& target, size_t group, size_t rank) {
-  if (_edgeNow.IsBound(edge)) return;
+  if (_edgeNow->IsBound(edge)) return;
   TakeForSharp(_skin, edge);
   if (!_skin.IsSharp(edge)) {
     // OCCT takes faces that turn back on each other for tangent.
@@ -33,7 +33,7 @@ void Work::Add(const TopoDS_Edge& edge, const QORFilletTarget& target, size_t gr
       Miss({{edge}, "the faces turn back at this edge: no ball has room between them"});
     return;
   }
-  _edgeNow.Bind(edge, int(_targets.size()));
+  _edgeNow.Change().Bind(edge, int(_targets.size()));
   _targets.push_back({edge, edge, target.largest, target.smallest, group, rank});
   _targets.back().asked = target.largest;
   _targets.back().mayClose = target.mayClose;
@@ -54,12 +54,12 @@ int Work::AddPart(int iTarget, const TopoDS_Edge& iPart) {
   Target other = _targets[iTarget];
   other.now = iPart, other.rank = size_t(-1);
   _targets.push_back(other);
-  _edgeNow.Bind(iPart, int(_targets.size()) - 1);
+  _edgeNow.Change().Bind(iPart, int(_targets.size()) - 1);
   return int(_targets.size()) - 1;
 }
 
 int Work::Find(const TopoDS_Shape& iEdge) const {
-  const int* const target = _edgeNow.Seek(iEdge);
+  const int* const target = _edgeNow->Seek(iEdge);
   return target ? *target : -1;
 }
 
@@ -96,7 +96,7 @@ Task Work::TaskAcrossRadii(int iTarget) const {
 Task Work::TaskThrough(int iTarget, bool iRunsOut, const std::function<bool(const Target&)>& mayHaveSameRadius) const {
   QORShapes others;  // edges that go on with another radius: what joins them to these goes with whoever comes first
   const auto mayFollow = [&](const TopoDS_Edge& edge) {
-    if (!IsOpen(edge)) return _joining.IsBound(edge) > 0;
+    if (!IsOpen(edge)) return _joining->IsBound(edge) > 0;
     const bool isAlike = mayHaveSameRadius(_targets[Find(edge)]);
     if (!isAlike) others.push_back(edge);
     return isAlike;
@@ -106,9 +106,9 @@ Task Work::TaskThrough(int iTarget, bool iRunsOut, const std::function<bool(cons
       return StartOf(TopoDS::Edge(other)).IsSame(vertex) || EndOf(TopoDS::Edge(other)).IsSame(vertex);
     });
   };
-  Task task{ChainThrough(_skin, _targets[iTarget].now, mayFollow, _forks), {}};
+  Task task{ChainThrough(_skin, _targets[iTarget].now, mayFollow, *_forks), {}};
   std::vector<TopoDS_Edge>& edges = task.chain.edges;
-  const auto isTarget = [&](const TopoDS_Edge& edge) { return _edgeNow.IsBound(edge); };
+  const auto isTarget = [&](const TopoDS_Edge& edge) { return _edgeNow->IsBound(edge); };
   if (!task.chain.closed && !iRunsOut) {
     if (!meetsOther(StartOf(edges.front()))) edges.erase(edges.begin(), std::ranges::find_if(edges, isTarget));
     while (!isTarget(edges.back()) && !meetsOther(EndOf(edges.back()))) edges.pop_back();
@@ -144,7 +144,7 @@ bool Work::Crosses(const TopoDS_Vertex& iVertex) const {
 StripPlan Work::PlanOf(const Chain& iChain, double iRadius) const {
   StripPlan plan{iChain, iRadius};
   plan.over = _reachesOver;
-  if (_walls.IsEmpty() || iChain.closed) return plan;
+  if (_walls->IsEmpty() || iChain.closed) return plan;
   if (IsWall(StartOf(iChain.edges.front()))) plan.setbacks[0] = 0;
   if (IsWall(EndOf(iChain.edges.back()))) plan.setbacks[1] = 0;
   return plan;
@@ -228,12 +228,12 @@ void Work::Commit(const Change& iChange, const std::vector<std::pair<int, double
   for (const auto& [edge, end] : iChange.ends)
     for (const TopoDS_Vertex& vertex : {StartOf(end), EndOf(end)}) {
       const bool isTip = vertex.IsSame(StartOf(edge)) || vertex.IsSame(EndOf(edge));
-      if (isTip) _tips.Add(vertex);
+      if (isTip) _tips.Change().Add(vertex);
       // Beside a wall with a draft the edge is still sharp there, and goes on on the other side.
       const std::vector<int>& faces = _skin.FacesOf(end);
       const double share = StartOf(TopoDS::Edge(end.Oriented(TopAbs_FORWARD))).IsSame(vertex) ? 1e-4 : 1 - 1e-4;
       if (!isTip || std::abs(TurnAt(end, _skin.GetFace(faces[0]), _skin.GetFace(faces[1]), share)) > kSmooth / 2)
-        _forks.Add(vertex);
+        _forks.Change().Add(vertex);
     }
   // The first piece that is left of an edge takes over its target below, and that may be an end.
   const auto isFirstPiece = [&](const TopoDS_Edge& edge, const TopoDS_Edge& end) {
@@ -246,11 +246,11 @@ void Work::Commit(const Change& iChange, const std::vector<std::pair<int, double
       _targets[AddPart(target, TopoDS::Edge(end.Oriented(TopAbs_FORWARD)))].beside = target;
   for (const auto& [old, now] : iChange.modified) {
     if (const int target = Find(old); target >= 0) {
-      _edgeNow.UnBind(old);
-      _edgeNow.Bind(now, target);
+      _edgeNow.Change().UnBind(old);
+      _edgeNow.Change().Bind(now, target);
       _targets[target].now = TopoDS::Edge(now.Oriented(TopAbs_FORWARD));
     }
-    if (_joining.IsBound(old)) _joining.Bind(now, 1);
+    if (_joining->IsBound(old)) _joining.Change().Bind(now, 1);
   }
   // What other strips leave of an edge before and behind them gets fillets of its own.
   for (const TopoDS_Edge& part : iChange.fallen) {
@@ -263,7 +263,7 @@ void Work::Commit(const Change& iChange, const std::vector<std::pair<int, double
   }
   for (const Change::Strip& strip : iChange.strips)
     for (TopExp_Explorer it(strip.face, TopAbs_EDGE); it.More(); it.Next())
-      if (_skin.IsSharp(TopoDS::Edge(it.Current()))) _joining.Bind(it.Current(), 1);
+      if (_skin.IsSharp(TopoDS::Edge(it.Current()))) _joining.Change().Bind(it.Current(), 1);
 }
 
 void Work::Sharpen(const Change& iChange, const std::vector<Sharpened>& iEdges) {
@@ -271,8 +271,8 @@ void Work::Sharpen(const Change& iChange, const std::vector<Sharpened>& iEdges) 
   for (const Sharpened& one : iEdges) {
     const int first = Find(one.sides[0]), second = Find(one.sides[1]);
     Target &target = _targets[first], &other = _targets[second];
-    for (const TopoDS_Edge& side : one.sides) _edgeNow.UnBind(side);
-    _edgeNow.Bind(one.edge, first);
+    for (const TopoDS_Edge& side : one.sides) _edgeNow.Change().UnBind(side);
+    _edgeNow.Change().Bind(one.edge, first);
     target.now = TopoDS::Edge(one.edge.Oriented(TopAbs_FORWARD));
     target.largest = target.asked = std::min(target.asked, other.asked);
     target.least = std::max({target.least, other.least, one.least});
@@ -281,7 +281,7 @@ void Work::Sharpen(const Change& iChange, const std::vector<Sharpened>& iEdges) 
       if (under.under == second) under.under = first;
     other.under = first;
     for (const TopoDS_Edge& end : one.ends)
-      if (const int target = Find(end); target >= 0) _targets[target].under = first, _edgeNow.UnBind(end);
+      if (const int target = Find(end); target >= 0) _targets[target].under = first, _edgeNow.Change().UnBind(end);
     for (const TopoDS_Edge& link : one.links)
       _targets[AddPart(first, TopoDS::Edge(link.Oriented(TopAbs_FORWARD)))].beside = first;
   }
@@ -308,10 +308,11 @@ bool Work::Renew(const Change& iChange, const std::vector<Sharpened>& iEdges, co
     under.emplace_back(int(i), int(from - _targets.begin()));
   }
   Commit(iChange, std::vector<std::pair<int, double>>());
-  for (const auto& [target, from] : under) _edgeNow.UnBind(_targets[target].now), _targets[target].under = from;
+  for (const auto& [target, from] : under)
+    _edgeNow.Change().UnBind(_targets[target].now), _targets[target].under = from;
   for (size_t i = 0; i < iEdges.size(); i++) {
     const TopoDS_Edge edge = TopoDS::Edge(iEdges[i].edge.Oriented(TopAbs_FORWARD));
-    _edgeNow.Bind(edge, int(_targets.size()));
+    _edgeNow.Change().Bind(edge, int(_targets.size()));
     _targets.push_back({edge, edge, iRadii[i], iRadii[i], 0, size_t(-1)});
     _targets.back().asked = iRadii[i];
     _targets.back().isRenewed = true;
