@@ -339,7 +339,7 @@ class Groups {
 
   bool IsWorthIt(const MannerKind& kind, const std::vector<int>& group, const Left& left) const {
     // A try takes as long as the group is large, and this one saves a few edges at best.
-    if (kind.manner.leavesRoom) return _prospects.smallerPatches && group.size() <= kLarge;
+    if (kind.manner.leavesRoom) return _prospects.smallerPatches;
     if (!kind.manner.rimsTogether) return kind.goFirst == MannerKind::Sharp || left.hindered != left.sharp;
     // A large group is worth it where all that is left may belong to the ends of such plates.
     constexpr size_t kOfEnd = 8;  // edges: four round the face of such an end, and four that run away from it
