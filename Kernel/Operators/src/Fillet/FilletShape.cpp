@@ -338,7 +338,6 @@ class Groups {
   };
 
   bool IsWorthIt(const MannerKind& kind, const std::vector<int>& group, const Left& left) const {
-    // A try takes as long as the group is large, and this one saves a few edges at best.
     if (kind.manner.leavesRoom) return _prospects.smallerPatches;
     if (!kind.manner.rimsTogether) return kind.goFirst == MannerKind::Sharp || left.hindered != left.sharp;
     // A large group is worth it where all that is left may belong to the ends of such plates.
