@@ -139,6 +139,15 @@ RoundingPlan Search::PlanThinRibs() {
   if (!_outlines.FindThin(late)) return {};
   RoundingPlan plan = PlanAll();
   plan.mostLeft = late.size();
+  // Of several radii none has to be kept: see RoundingAttempt.
+  const auto isOther = [&](const SharpEdge& one) { return std::abs(one.radius - _edges[0].radius) > GetHair(); };
+  if (std::ranges::any_of(_edges, isOther)) return plan;
+  for (size_t i = 0; i < _planned.size(); i++) {
+    const SharpEdge& one = _planned[i];
+    const auto had = _best->GetRadii().find(one.edge);
+    if (had != _best->GetRadii().end() && had->second >= one.radius && plan.edges[i].radius >= one.radius)
+      plan.had.insert(one.edge);
+  }
   return plan;
 }
 

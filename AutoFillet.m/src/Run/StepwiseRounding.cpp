@@ -33,6 +33,7 @@ class Rounder {
         _edges(iPlan.edges),
         _first(iPlan.first),
         _mostLeft(iPlan.mostLeft),
+        _had(iPlan.had),
         _configuration(iConfiguration),
         _progress(iProgress),
         _made(std::make_unique<Rounding>(iConfiguration)),
@@ -99,6 +100,7 @@ class Rounder {
       RoundAtOnce(ImagesOf(group.edges), group.kind == Group::Small && !_looksAtEachStep);
     };
     std::ranges::for_each(groups, roundGroup);
+    if (TakesFromOthers()) return GoOn;
     if (const std::vector<Group> others = JoinIntruders(groups); !others.empty()) {
       const size_t left = FindLeft().size();
       const auto tried = _tried;
@@ -118,11 +120,19 @@ class Rounder {
   }
 
   /// The steps that follow take as long as the groups. An attempt made for some edges is not worth them where it has
-  /// not helped these.
+  /// not helped these, or costs others their radius.
   Answer GiveUp() {
-    if (FindLeft().size() < _mostLeft) return GoOn;
+    if (FindLeft().size() < _mostLeft && !TakesFromOthers()) return GoOn;
     StartAgain();
     return Done;
+  }
+
+  /// Of the edges that groups leave sharp, later steps give one in eight its whole radius: hardly ever all of several.
+  bool TakesFromOthers() const {
+    constexpr size_t kSeveral = 4;
+    size_t lost = 0;
+    for (QOREdge* edge : FindLeft()) lost += _had.count(edge);
+    return lost >= kSeveral;
   }
 
   /// Fillets make room for others, and those that run on over them find their way now.
@@ -339,12 +349,7 @@ class Rounder {
     edges = joined;
     if (edges.empty()) return GoOn;
     const std::vector<SharpEdge> beside = FindBeside(edges);
-    const auto findExact = [&](const Rounding& next, QORBody* body) {
-      const std::unique_ptr<Rounding> made = Together(next);
-      made->body = body;
-      made->journal.Tass();
-      return FindExact(beside, *made);
-    };
+    const auto findExact = [&](const Rounding& next, QORBody* body) { return FindExact(beside, *After(next, body)); };
     const std::unordered_set<QOREdge*> before = findExact(Rounding(_configuration), GetBody());
     const auto findLost = [&](const Rounding& next) {
       std::unordered_set<QOREdge*> lost = before;
@@ -448,12 +453,20 @@ class Rounder {
   std::unique_ptr<Rounding> WithShortStubs(const std::vector<SharpEdge>& iEdges, std::unordered_set<QOREdge*> iStubs,
                                            std::unique_ptr<Rounding> iMade) {
     for (const Rounding::Failure& failure : iMade->sharp) iStubs.erase(failure.edge);
-    if (iStubs.empty()) return iMade;
+    if (iStubs.empty() || !LeavesStubs(*iMade, iStubs)) return iMade;
     std::unique_ptr<Rounding> next = Try(iEdges, StopsBeforeOthers(iEdges, &iStubs));
     if (!next || !next->body) return iMade;
     if (next->sharp.size() > iMade->sharp.size()) std::swap(next, iMade);
     _body->GetFactory()->Remove(iMade->body, 1);
     return next;
+  }
+
+  /// Whether an edge of these would count as sharp. Mostly they are the rest of a longer one that is round by then.
+  bool LeavesStubs(const Rounding& iNext, const std::unordered_set<QOREdge*>& iStubs) {
+    const StillSharp after = FindSharp(*After(iNext, iNext.body));
+    std::unordered_set<QOREdge*> left;
+    for (const SharpEdge& one : after.left) left.insert(after.originals.at(one.edge));
+    return std::ranges::any_of(iStubs, [&](QOREdge* stub) { return left.count(_originals.at(stub)) > 0; });
   }
 
   bool IsDamaged(const Rounding& iNext, const std::vector<SharpEdge>& iEdges) {
@@ -791,6 +804,14 @@ class Rounder {
     return all;
   }
 
+  /// The same with the body of that step.
+  std::unique_ptr<Rounding> After(const Rounding& iNext, QORBody* iBody) {
+    std::unique_ptr<Rounding> all = Together(iNext);
+    all->body = iBody;
+    all->journal.Tass();
+    return all;
+  }
+
   /// Goes on from this result.
   void Adopt(const Rounding& iNext) {
     if (!iNext.body) return;
@@ -802,21 +823,24 @@ class Rounder {
     FollowSharpEdges();
   }
 
-  /// What the edges have become, where they are still sharp.
-  void FollowSharpEdges() {
-    _left.clear();
-    _originals.clear();
+  /// What the edges have become in a result, where they are still sharp.
+  struct StillSharp {
+    std::vector<SharpEdge> left;  // without what is so little that its edge counts as round
+    std::unordered_map<QOREdge*, QOREdge*> originals;
+  };
+  StillSharp FindSharp(const Rounding& iMade) const {
+    StillSharp sharp;
     for (const SharpEdge& one : _exact) {
       QORListPtrQORGeometry lasts;
-      _made->journal.FindLasts(one.edge, lasts);
-      if (one.edge->IsIn(_made->body)) lasts.AppendUnique(one.edge);
+      iMade.journal.FindLasts(one.edge, lasts);
+      if (one.edge->IsIn(iMade.body)) lasts.AppendUnique(one.edge);
       std::vector<SharpEdge> images;
       double length = 0;
       for (QORGeometry* last : lasts) {
         SharpEdge image = one;
         image.edge = dynamic_cast<QOREdge*>(last);
-        if (!image.edge || !image.edge->IsIn(_made->body) || !IsSharp(_made->body, image)) continue;
-        if (!_originals.emplace(image.edge, one.edge).second) continue;
+        if (!image.edge || !image.edge->IsIn(iMade.body) || !IsSharp(iMade.body, image)) continue;
+        if (!sharp.originals.emplace(image.edge, one.edge).second) continue;
         images.push_back(image);
         length += image.edge->GetLength();
       }
@@ -825,8 +849,14 @@ class Rounder {
       const double whole = std::min(one.radius, one.edge->GetLength());
       if (length <= kMostRest * whole) continue;
       for (const SharpEdge& image : images)
-        if (image.edge->GetLength() > kShort * whole) _left.push_back(image);
+        if (image.edge->GetLength() > kShort * whole) sharp.left.push_back(image);
     }
+    return sharp;
+  }
+
+  void FollowSharpEdges() {
+    StillSharp sharp = FindSharp(*_made);
+    _left = std::move(sharp.left), _originals = std::move(sharp.originals);
     if (_progress) _progress->SetProgress(double(_exact.size()) - double(_left.size()), double(_exact.size()));
   }
 
@@ -834,6 +864,7 @@ class Rounder {
   const std::vector<SharpEdge>& _edges;
   const std::vector<QOREdge*>& _first;
   const size_t _mostLeft;
+  const std::unordered_set<QOREdge*>& _had;
   QORSoftwareConfiguration* _configuration;
   QORVUXProgressBar* _progress;
   std::unique_ptr<Rounding> _made;

@@ -328,9 +328,13 @@ void Skin::Replace(const std::vector<int>& iGone, const std::vector<TopoDS_Face>
     UsersOf(Key(gone)).clear();
     const Cells& kept = heir == heirs.end() ? Cells() : inherited[heir->second];
     Cells lost = CellsOf(gone, kept);
-    // Wires may touch each other in a vertex.
-    for (TopoDS_Iterator wire(gone, false, false); wire.More() && !lost.empty(); wire.Next())
-      if (kept.count(Key(wire.Value()))) ForEachCell(wire.Value(), [&](const void* cell) { lost.erase(cell); });
+    // Wires may touch each other in a vertex. Some faces have hundreds: none is walked along for that.
+    for (TopoDS_Iterator wire(gone, false, false); wire.More() && !kept.empty(); wire.Next()) CornersOf(wire.Value());
+    std::erase_if(lost, [&](const void* cell) {
+      const auto wires = _measured->wiresAt.find(cell);
+      return wires != _measured->wiresAt.end() &&
+             std::ranges::any_of(wires->second, [&](const Corners* one) { return kept.count(Key(one->wire)) > 0; });
+    });
     for (const void* cell : lost) std::erase(UsersOf(cell), face);
   }
   for (const TopoDS_Face& face : iNew) _faces.push_back({face, shell});

@@ -35,6 +35,10 @@ struct Target {
   int under = -1;           // the target whose edge stands for this one's, too: the face between them has given way
   int beside = -1;          // the same, for a short edge that came about with it
   bool isRenewed = false;   // it had an earlier fillet, which is to be made again
+  struct {
+    const void* edge = nullptr;  // TShape
+    int face = -1;
+  } seen = {};  // a face that has had its edge: as long as that stays, the edge does
 };
 
 /// A sharp edge in the place of a narrow face.
@@ -149,6 +153,7 @@ class Work {
 
  private:
   void Add(const TopoDS_Edge& edge, const QORFilletTarget& target, size_t group, size_t rank);
+  bool IsThere(Target& target) const;
   void GoOn(const TopoDS_Edge& from, const QORFilletTarget& target, size_t group);
   Task TaskThrough(int target, bool runsOut, const std::function<bool(const Target&)>& mayFollow) const;
 
