@@ -566,11 +566,13 @@ void QORTopSingleAutoFilletImpl::Draw(QORBody* iForm, const std::vector<SharpEdg
     if (ground && ground->body) GetFactory()->Remove(ground->body, 1);
   });
   std::unique_ptr<FilletSketch> drawn;
+  StripLines low;
   const auto draw = [&](const std::vector<SharpEdge>& edges) {
     drawn.reset();
     if (ground && ground->body) GetFactory()->Remove(std::exchange(ground->body, nullptr), 1);
     ground = std::make_unique<Rounding>(configuration);
-    const std::vector<SharpEdge> now = isPlain ? FindGround(iForm, edges, configuration, *ground) : edges;
+    low.clear();
+    const std::vector<SharpEdge> now = isPlain ? FindGround(iForm, edges, configuration, *ground, low) : edges;
     drawn = std::make_unique<FilletSketch>(ground->body ? ground->body : iForm, now, configuration, this);
     if (interruption) drawn->GetOracle().SetVUXProgressBar(interruption);
     ForcesZones(options) ? drawn->ProbeSkins() : drawn->DrawOnly();
@@ -582,12 +584,16 @@ void QORTopSingleAutoFilletImpl::Draw(QORBody* iForm, const std::vector<SharpEdg
     if (!std::ranges::equal(edges, iEdges, {}, &SharpEdge::radius, &SharpEdge::radius)) draw(edges);
   }
   FilletSketch& sketch = *drawn;
-  if (!options.MayRunPast() && !sketch.FitsSomewhere()) Fail(QORFilletRadiusTooLarge, EdgesOf(iEdges));
+  if (!options.MayRunPast() && low.empty() && !sketch.FitsSomewhere()) Fail(QORFilletRadiusTooLarge, EdgesOf(iEdges));
   sketch.WarnOfThinWalls();
   sketch.GetOracle().ReallySendWarnings();
   QORAutoFilletBuildableObjectsGenerator generator(&sketch.GetOracle());
   generator.SetAtomicOperations(&sketch.GetOperation());
   generator.BuildPreview(previewScans);
+  for (const auto& line : low) {
+    for (const auto& [point, normal] : line) previewScans[1]->AddPoint(point, normal);
+    previewScans[1]->EndOfScan();
+  }
   missingSlivers = OriginsOf(sketch.FindSwallowedSkins(), iForm, *ground);
   if (ground->body) missingSlivers.Append(FindPassed(iForm, iEdges, *ground));
 }

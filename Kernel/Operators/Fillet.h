@@ -247,12 +247,17 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
   /// fades to nothing; half of each edge at least keeps it. Not with limits or blend vertices.
   void SetFading() { _fades = true; }
   /// Of a part in a volume: no fillets, but the body as their balls find it. Chamfers that these pass have given way to
-  /// sharp edges; where there are none, neither is there a result. The list gets what the balls will roll along.
-  struct GroundEdge {
-    QOREdge* edge;
-    double radius;
+  /// sharp edges; where there are none, neither is there a result.
+  struct Ground {
+    struct Edge {
+      QOREdge* edge;
+      double radius;
+    };
+    std::vector<Edge> edges;  // that the balls will roll along
+    /// Where fillets end over walls lower than they are, with normals into the matter.
+    std::vector<std::vector<std::pair<QORMathPoint, QORMathVector>>> lines;
   };
-  void SetGroundOnly(std::vector<GroundEdge>& oEdges) { _ground = &oEdges; }
+  void SetGroundOnly(Ground& oGround) { _ground = &oGround; }
   void SetCrossPartingLinker(QORFilletCrossPartingLinker* iLinker) { _linker = iLinker; }  // it stays the caller's
   void GetSharpEdges(QORListPtrQOREdge& ioEdges) const { ioEdges.Append(_sharp); }  // of the input, after the run
 
@@ -279,7 +284,7 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
   std::vector<QORDynFilletRibbon*> _ribbons;
   bool _onlyStrips = false, _numbersRails = false, _hasNear = false, _partial = false, _isTrial = false;
   bool _closesNarrow = false, _fades = false;
-  std::vector<GroundEdge>* _ground = nullptr;
+  Ground* _ground = nullptr;
   QORFilletCrossPartingLinker* _linker = nullptr;
   QORListPtrQOREdge _sharp;
   QORMathPoint _near;

@@ -251,7 +251,7 @@ TEST(AutoFillet, PreviewShowsWhereFilletsWillEnd) {
   EXPECT_EQ(fillet->GetFilletTracksPolyLines(), nullptr);  // it was handed out
 }
 
-static double LengthOf(QORAutoFilletScan* iGiven) {
+static double LengthOf(QORAutoFilletScan* iGiven, double iAbove = -QORMathInfinite) {
   const std::unique_ptr<QORAutoFilletScan> scan(iGiven);
   double length = 0;
   for (int row = 1; row <= scan->GetNumberOfScans(); row++) {
@@ -260,7 +260,7 @@ static double LengthOf(QORAutoFilletScan* iGiven) {
     scan->GetPoint(row, 1, former, normal);
     for (int i = 2; i <= scan->GetNumberOfPointsInScan(row); i++, former = point) {
       scan->GetPoint(row, i, point, normal);
-      length += former.DistanceTo(point);
+      if (point.GetZ() > iAbove) length += former.DistanceTo(point);
     }
   }
   return length;
@@ -301,6 +301,24 @@ TEST(AutoFillet, PreviewPassesNarrowChamfers) {
   fillet->SetPreviewOnly();
   run.Result(fillet);
   EXPECT_NEAR(LengthOf(fillet->GetFilletTracksPolyLines()), 2 * (2 * (8 + 18) + 2 * (8 + 28) + 2 * (18 + 28)), 1e-3);
+}
+
+// Bosses 1 mm high: balls of 1 mm above and below touch each other, √3/2 mm from the wall. A coin 1 mm thick has one
+// ball of half of that round its rim.
+TEST(AutoFillet, PreviewHasTheBallsOfLowWalls) {
+  OneRun run;
+  const auto draw = [&](QORBody* part) {
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 1, 1);
+    fillet->SetPreviewOnly();
+    run.Result(fillet);
+    return fillet->GetFilletTracksPolyLines();
+  };
+  QORBody* plate = Shapes::Box(&run.factory, 60, 40, 10);
+  for (const QORMathPoint& base : {QORMathPoint(10, 10, 9), QORMathPoint(45, 12, 9), QORMathPoint(25, 30, 9)})
+    plate = run.Result(
+        QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, plate, Shapes::Cylinder(&run.factory, 5, 2, base)));
+  EXPECT_NEAR(LengthOf(draw(plate), 10.5), 3 * 2 * M_PI * (5 - std::sqrt(.75)), .1);
+  EXPECT_NEAR(LengthOf(draw(Shapes::Cylinder(&run.factory, 10, 1))), 2 * 2 * M_PI * 9.5, .1);
 }
 
 // Ribs 2 mm thick: both their sides are told as soon as two fillets have no room between them.

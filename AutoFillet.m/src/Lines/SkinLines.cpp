@@ -149,8 +149,10 @@ std::vector<SkinLine> SkinLines::Draw(bool iForBlends) {
     else if (half.isBorder && half.isForward)
       SetBack(half);
   std::vector<SkinLine> lines;
-  for (const auto& [halves, isClosed] : borders)
+  for (const auto& [halves, isClosed] : borders) {
     if (SkinLine line = DrawLine(halves, isClosed); line.contacts.size() > 1) lines.push_back(std::move(line));
+    for (const int half : halves) Row().swap(_halves[size_t(half)].drawn);  // the next line takes the memory again
+  }
   return lines;
 }
 

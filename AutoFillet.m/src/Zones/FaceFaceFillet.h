@@ -17,7 +17,7 @@ class QORAutoFilletFaceFaceFillet {
   void AddLimitingBody(const QORMathPoint& iOnEdge, const QORMathVector& iInwards);
   void SetTrial() { _fillet.SetTrial(); }
   void SetFading() { _fillet.SetFading(); }
-  void SetGroundOnly(std::vector<QORDynAdvancedFillet::GroundEdge>& oEdges) { _fillet.SetGroundOnly(oEdges); }
+  void SetGroundOnly(QORDynAdvancedFillet::Ground& oGround) { _fillet.SetGroundOnly(oGround); }
   /// Where an edge stays sharp there is no result.
   void SetAllOrNothing() { _fillet.SetMultiRibbonSafeMode(false); }
 

@@ -155,6 +155,10 @@ static std::vector<gp_Pnt> FindCrossings(QORFilletCrossPartingLinker& iLinker, c
 
 int QORDynAdvancedFillet::FindGround() {
   std::vector<QORFilletGround::Edge> edges;
+  const auto tell = [&](QORShapeRun& run, QORBody*) {
+    for (const QORFilletGround::Edge& one : edges)
+      if (QORCell* const edge = run.GetCell(one.edge)) _ground->edges.push_back({edge->CastToEdge(), one.radius});
+  };
   const auto find = [&](QORShapeRun& run) -> QORShapeOutcome {
     std::vector<QORFilletTarget> targets;
     for (QORDynFilletRibbon* ribbon : _ribbons)
@@ -162,16 +166,20 @@ int QORDynAdvancedFillet::FindGround() {
         double radius;
         if (const char* reason = ReadRadius(*ribbon, radius))
           return {{}, {}, {{run.GetShapes(along->GetEdges()), reason}}};
-        targets.push_back({run.GetShapes(along->GetEdges()), radius, radius});
+        targets.push_back({run.GetShapes(along->GetEdges()), radius, std::min(radius, ribbon->GetSmallestRadius())});
+        targets.back().mayClose = _closesNarrow;
       }
-    QORFilletGround ground = QORFindFilletGround(run.GetShape(_body), targets);
+    QORFilletGround ground = QORFindFilletGround(run.GetShape(_body), targets, [&] { run.Poll(); });
     edges = ground.edges;
+    for (const fillets::StripLine& line : ground.lines) {
+      auto& points = _ground->lines.emplace_back();
+      for (size_t i = 0; i < line.points.size(); i++)
+        points.emplace_back(QORFromOcct(line.points[i]), QORFromOcct(line.normals[i]));
+    }
+    if (ground.made.shape.IsNull()) tell(run, nullptr);
     return ground.made;
   };
-  return QORRunAlgorithm(*this, find, QORShapeRun::Sheltered, [&](QORShapeRun& run, QORBody*) {
-    for (const QORFilletGround::Edge& one : edges)
-      if (QORCell* const edge = run.GetCell(one.edge)) _ground->push_back({edge->CastToEdge(), one.radius});
-  });
+  return QORRunAlgorithm(*this, find, QORShapeRun::Sheltered, tell);
 }
 
 int QORDynAdvancedFillet::RoundEdges() {

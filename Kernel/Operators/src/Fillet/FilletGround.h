@@ -1,9 +1,9 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
-#include "Fillet/Work/FilletTarget.h"
+#include "Fillet/FilletLowLines.h"
 
 /// What the balls of a fillet find when they come, before any strip is laid: chamfers that they pass have given way to
-/// sharp edges.
+/// sharp edges. Over low walls two balls touch each other; the lines of their strips are here already.
 struct QORFilletGround {
   QORShapeOutcome made;  // no shape: nothing gives way
   struct Edge {
@@ -11,5 +11,7 @@ struct QORFilletGround {
     double radius;
   };
   std::vector<Edge> edges;  // that the balls roll along
+  std::vector<fillets::StripLine> lines;
 };
-QORExport QORFilletGround QORFindFilletGround(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTargets);
+QORExport QORFilletGround QORFindFilletGround(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTargets,
+                                              const std::function<void()>& iPoll);

@@ -1,6 +1,7 @@
 #include "Questions/EdgeMeeting.h"
 
 #include <BRep_Tool.hxx>
+#include <Geom_Plane.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
@@ -19,14 +20,22 @@ QOREdgeMeeting::Side::Side(QOREdge* iEdge, QORFace* iFace, short iSide, short iO
     _facets = QORFacetBorder(edge, face);
     return;
   }
+  _surface = BRep_Tool::Surface(face);
+  if (const auto plane =
+          Handle(Geom_Plane)::DownCast(_surface)) {  // to project the edge takes longer than all the rest
+    const gp_Ax3& frame = plane->Position();
+    _normal = frame.XDirection().Crossed(frame.YDirection());
+    return;
+  }
   double first, last;
   _curve = BRep_Tool::CurveOnSurface(edge, face, first, last);
-  _surface = BRep_Tool::Surface(face);
 }
 
 bool QOREdgeMeeting::Side::Evaluate(double iParam, const gp_Vec& iTangent, gp_Vec& oNormal, gp_Vec& oInto) const {
   if (gp_XYZ normal; _facets.GetNormal(iParam, normal)) {
     oNormal = normal;
+  } else if (_normal) {
+    oNormal = *_normal;
   } else {
     if (_curve.IsNull()) return false;
     gp_Pnt2d place = _curve->Value(iParam);

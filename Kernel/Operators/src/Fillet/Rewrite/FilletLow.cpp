@@ -70,16 +70,20 @@ std::vector<LowWall> FindLow(const Work& work, int number, const std::optional<R
   }
   const bool hasTip = edges.size() == 3;
   if (edges.size() != 4 && !hasTip) return {};
+  std::vector<double> signs;  // 0 = smooth
+  for (const TopoDS_Edge& edge : edges) signs.push_back(skin.IsSharp(edge) ? work.SignOf(edge) : 0);
+  if (std::ranges::count(signs, 1) == 0 || std::ranges::count(signs, -1) == 0) return {};
   const auto isMeant = [&](const TopoDS_Edge& edge, int rank) {
-    if (!skin.IsSharp(edge)) return false;
     return work.IsOpen(edge) || work.Joins(edge) || !radii || (*radii)[size_t(rank)] == 0;
   };
   std::vector<LowWall> found;
-  for (const TopoDS_Edge& ridge : edges)
-    for (const TopoDS_Edge& notch : edges) {
-      if ((hasTip ? !MeetInTip(ridge, notch) : Touch(ridge, notch)) || !isMeant(ridge, 0) || !isMeant(notch, 1))
-        continue;
-      if (work.SignOf(ridge) <= work.SignOf(notch)) continue;
+  for (size_t high = 0; high < edges.size(); high++) {
+    const TopoDS_Edge& ridge = edges[high];
+    if (signs[high] <= 0 || !isMeant(ridge, 0)) continue;
+    for (size_t low = 0; low < edges.size(); low++) {
+      const TopoDS_Edge& notch = edges[low];
+      if (signs[low] >= 0 || !isMeant(notch, 1)) continue;
+      if (hasTip ? !MeetInTip(ridge, notch) : Touch(ridge, notch)) continue;
       LowWall wall{number, Beyond(skin, ridge, number),    Beyond(skin, notch, number),
                    ridge,  TopoDS::Edge(notch.Reversed()), {}};
       for (const TopoDS_Edge& side : edges) {
@@ -93,6 +97,7 @@ std::vector<LowWall> FindLow(const Work& work, int number, const std::optional<R
       if (hasTip && asked[0] * asked[1] == 0) continue;
       if (asked[0] + asked[1] > 0 && IsLow(skin, wall, asked)) found.push_back(wall);
     }
+  }
   return found;
 }
 
@@ -608,9 +613,9 @@ bool RoundRunAt(Work& work, const LowWall& start, double radius, bool below) {
 
 }  // namespace
 
-void RoundLowWalls(Work& ioWork, const std::function<void()>& iPoll) {
+void RoundLowWalls(Work& ioWork, const std::function<void()>& iPoll, const std::function<void()>& iBetween) {
   const Ledger::Attempt attempt(ioWork.GetLedger(), "low and thin walls");
-  RoundBentSteps(ioWork, iPoll);
+  RoundBentSteps(ioWork, iPoll, iBetween);
   std::set<int> seen, seenFaces;
   for (size_t i = 0, count = ioWork.Targets().size(); i < count; i++)
     if (const TopoDS_Edge edge = ioWork.Targets()[i].now; MayClose(ioWork, edge))
@@ -618,6 +623,7 @@ void RoundLowWalls(Work& ioWork, const std::function<void()>& iPoll) {
         if (seenFaces.insert(face).second) RoundThin(ioWork, face, AskedFor(ioWork, edge), seenFaces);
   seenFaces.clear();
   for (int i = 0, count = int(ioWork.Targets().size()); i < count; i++) {
+    if (iBetween) iBetween();
     const TopoDS_Edge edge = ioWork.Targets()[i].now;
     if (seen.count(i) > 0 || !ioWork.IsOpen(edge)) continue;
     const auto roundShoulder = [&](int face) { return RoundShoulder(ioWork, edge, face, seenFaces); };

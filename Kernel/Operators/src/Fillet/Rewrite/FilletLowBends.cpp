@@ -96,7 +96,9 @@ std::optional<Piece> FindPiece(const Work& work, int face, const Radii& radii, c
   if (count < 4 || count > kMostEdges) return {};
   std::vector<int> kinds;
   std::vector<double> lengths;
-  for (const TopoDS_Edge& edge : border) kinds.push_back(KindOf(work, edge, radii)), lengths.push_back(LengthOf(edge));
+  for (const TopoDS_Edge& edge : border) kinds.push_back(KindOf(work, edge, radii));
+  if (std::ranges::count(kinds, 1) * std::ranges::count(kinds, -1) == 0) return {};
+  for (const TopoDS_Edge& edge : border) lengths.push_back(LengthOf(edge));
   const auto areAll = [&](size_t from, size_t to, int kind) {
     for (size_t i = (from + 1) % count; i != to; i = (i + 1) % count)
       if (kinds[i] != kind) return false;
@@ -510,9 +512,10 @@ bool TryToRound(Work& ioWork, const Step& step, const Radii& radii) {
 
 }  // namespace
 
-void RoundBentSteps(Work& ioWork, const std::function<void()>& iPoll) {
+void RoundBentSteps(Work& ioWork, const std::function<void()>& iPoll, const std::function<void()>& iBetween) {
   std::set<int> seen;
   for (size_t i = 0, count = ioWork.Targets().size(); i < count; i++) {
+    if (iBetween) iBetween();
     const TopoDS_Edge edge = ioWork.Targets()[i].now;
     if (!ioWork.IsOpen(edge) || ioWork.SignOf(edge) < 0) continue;
     for (const int face : std::vector(ioWork.GetSkin().FacesOf(edge))) {

@@ -10,6 +10,6 @@ namespace fillets {
 /// other. Where the step gets wide in places, as a ledge does at leads that are level with it, one comes after the
 /// other: along the notch, and then along the ridge over the first strip. A step is rounded as a whole or left as it
 /// is.
-void RoundBentSteps(Work& ioWork, const std::function<void()>& iPoll);
+void RoundBentSteps(Work& ioWork, const std::function<void()>& iPoll, const std::function<void()>& iBetween = {});
 
 }  // namespace fillets
