@@ -1,6 +1,6 @@
 #pragma once
 #include "Base/CellLists.h"
-#include "Maths/PointVector.h"
+#include "Maths/LinePlaneFrame.h"
 
 class QORBody;
 
@@ -12,6 +12,7 @@ struct QORAutoDraftTool {
   bool adds = true;       // matter, instead of removing it
   bool bothSides = false, previewOnly = false;
   QORListPtrQORFace keepFaces;
-  bool hasUnevenParting = false;  // walls end on it at several heights; known once it has cut the part
-  bool keepsBorders = false;      // walls that end at several heights hang from there, however long that takes
+  bool hasUnevenParting = false;      // walls end on it at several heights; known once it has cut the part
+  QORMathTransformation fromUpright;  // back to where the part stands, if it was turned for the draft
+  bool keepsBorders = false;          // walls that end at several heights hang from there, however long that takes
 };

@@ -41,7 +41,7 @@ class QORTopAutoDraftImpl : public QORExtTopOperator {
   DraftedSide DraftSide(const QORAutoDraftTool& iSettings, const MoldHalves& iHalves, const QORTopData& iData,
                         Bodies& ioBodies, QORVUXProgressBar& ioProgress);
   bool ShowsBothSides() const { return settings.bothSides && settings.parting; }
-  void Preview(const MoldHalves& iHalves, const QORTopData& iData, Bodies& ioBodies);
+  void Preview(const QORAutoDraftTool& iSettings, const MoldHalves& iHalves, const QORTopData& iData, Bodies& ioBodies);
   QORBody* CloseResult(const std::vector<QORBody*>& iPieces, const QORTopData& iData, Bodies& ioBodies);
   void WarnConicalFacesRemain(const QORListPtrQORFace& iCorners);
   int ReportUncreatedDrafts(const DraftedSide& iSide, QORBody* iResult, QORVUXJournalList& ioJournal);

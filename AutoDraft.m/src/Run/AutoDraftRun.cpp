@@ -23,6 +23,7 @@
 #include "Run/HalfDraft.h"
 #include "Run/Preview.h"
 #include "Run/Sight.h"
+#include "Run/Stance.h"
 #include "Topology/BodyBuilding.h"
 #include "Topology/Journal.h"
 #include "Topology/Objects.h"
@@ -441,7 +442,7 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, co
                                100. * double(i + 1) / double(solids.size()));
     QORListPtrQORFace resting = solid.kept;
     resting.Append(voids);
-    WallLedger ledger, below;
+    WallLedger ledger(iSettings.fromUpright), below(iSettings.fromUpright);
     const auto take = [&](const DraftedHalf& iDrafted) {
       for (const auto& [why, left] : iDrafted.left) side.left[why].Append(left);
       for (const auto& [why, faces] : iDrafted.inTheWay) side.inTheWay[why].Append(faces);
@@ -528,7 +529,8 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, co
 }
 
 /// What the draft would do, on both sides of the parting if the caller wants that, as lines.
-void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, const QORTopData& iData, Bodies& ioBodies) {
+void QORTopAutoDraftImpl::Preview(const QORAutoDraftTool& iSettings, const MoldHalves& iHalves, const QORTopData& iData,
+                                  Bodies& ioBodies) {
   bool needsDraft = false;
   Reasons reasons, inTheWay;
   std::vector<QORDraftLine> lines;
@@ -536,7 +538,7 @@ void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, const QORTopData& i
   QORVUXJournalList& journal = *iData.GetJournal();
   for (const bool isLower : {false, true}) {
     if (isLower && !ShowsBothSides()) break;
-    QORAutoDraftTool wish = settings;
+    QORAutoDraftTool wish = iSettings;
     if (isLower) wish.pulling = -wish.pulling;
     QORVUXProgressBar progress(GetProgressBar(), isLower ? 55 : 10, ShowsBothSides() && !isLower ? 55 : 100);
     const QORListPtrQORFace allVoids = VoidsOf(wish);
@@ -549,7 +551,7 @@ void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, const QORTopData& i
         Warn(QORDraftExists, OriginsIn(settings.body, looked.faces.GetDrafted(), journal));
       if (!looked.faces.NeedDraft()) continue;
       needsDraft = true;
-      WallLedger ledger;
+      WallLedger ledger(wish.fromUpright);
       double budget = kBudget, forWedges = 0;
       QORListPtrQORFace resting = looked.kept;
       resting.Append(voids);
@@ -578,6 +580,10 @@ void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, const QORTopData& i
                           QORMathDirection(wish.pulling), wish.angle);
   }
   for (size_t i = 0; i < tracks.size(); i++) tracks[i].AppendOwnLines(tracks[1 - i], i > 0, lines);
+  for (QORDraftLine& line : lines) {
+    line.normal = iSettings.fromUpright * line.normal;
+    for (QORMathPoint& point : line.points) point = iSettings.fromUpright * point;
+  }
   if (!needsDraft) Fail(QORDraftNothingToDo);
   if (lines.empty() && DraftReaches(QORVUXVersionLevel_AutoDraft_PreviewError, GetTopData().GetSoftwareConfiguration()))
     FailWithReasons(reasons, inTheWay, settings, journal);
@@ -667,18 +673,28 @@ int QORTopAutoDraftImpl::RunOperator() {
   for (QORBody* body : halves.made) bodies.Keep(body);
   if (!halves.upper || (ShowsBothSides() && !halves.lower)) Fail(QORDraftPartingBeside, settings.parting->GetFaces());
   settings.hasUnevenParting = halves.lower && IsUneven(halves.made.back(), QORMathDirection(settings.pulling));
-  if (settings.previewOnly) return Preview(halves, data, bodies), 0;
+  QORAutoDraftTool upright = settings;
+  // A caller's parting has its own place, to which the result must fit exactly.
+  const std::optional<QORMathTransformation> turn =
+      settings.parting ? std::nullopt : FindTurnUpright(solid, settings.pulling);
+  if (turn) {
+    halves.upper = Moved(solid, *turn, journal, bodies);
+    upright.pulling = *turn * settings.pulling;
+    turn->Invert(upright.fromUpright);
+  }
+  if (settings.previewOnly) return Preview(upright, halves, data, bodies), 0;
   if (settings.bothSides)
     FailWithReasons({{kOneByOne, QORAutoDraftShell(settings.body, settings.pulling, settings.angle).GetWalls()}}, {},
                     settings, journal);
 
   QORVUXProgressBar progress(GetProgressBar(), 10, 90);
-  DraftedSide drafted = DraftSide(settings, halves, data, bodies, progress);
+  DraftedSide drafted = DraftSide(upright, halves, data, bodies, progress);
   if (!drafted.needsDraft) Fail(QORDraftNothingToDo);
   if (!drafted.isDrafted) FailWithReasons(drafted.left, drafted.inTheWay, settings, journal);
   std::vector<QORBody*> pieces = PutTogether(drafted.solids, journal, bodies);
   if (halves.lower) pieces.push_back(halves.lower);
-  QORBody* const result = CloseResult(pieces, data, bodies);
+  QORBody* result = CloseResult(pieces, data, bodies);
+  if (turn) result = Moved(result, upright.fromUpright, journal, bodies);
   // Whatever way it came here. A part that was unsound itself may keep its faults.
   if (!result->IsSound() && settings.body->IsSound()) Fail(QORDraftNotClosed);
 

@@ -14,6 +14,10 @@
 
 namespace {
 
+/// Triangles miss the share of a face by some per cent. What covers one half of it must not count as more on one of two
+/// equal faces, or on a part that has been turned.
+constexpr double kMostOfFace = .55;
+
 /// A run looks at the same solid for several questions in a row.
 std::shared_ptr<const QORAutoDraftPolyhedronInRegularGrid> BuildWorkingPolyhedron(QORBody* iSolid) {
   struct Last {
@@ -65,7 +69,7 @@ bool Sight::IsMostlyUnder(QORFace* iFace, bool iIsOverOthers) const {
     all += sample.area;
     if (Meet(sample, 1) && (Meet(sample, -1) != nullptr) == iIsOverOthers) under += sample.area;
   }
-  return under > all / 2;
+  return under > kMostOfFace * all;
 }
 bool Sight::IsFromBelow(QORFace* iFace) const { return IsMostlyUnder(iFace, false); }
 bool Sight::IsClosedIn(QORFace* iFace) const { return IsMostlyUnder(iFace, true); }
@@ -78,7 +82,7 @@ bool Sight::IsCovered(QORFace* iRound) const {
     all += sample.area;
     if (Meet(sample, 1)) covered += sample.area;
   }
-  return covered > all / 2;
+  return covered > kMostOfFace * all;
 }
 
 bool Sight::Hovers(const QORListPtrQORFace& iRound) const {

@@ -2,11 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
+#include "Geometry/Factory.h"
 #include "Maths/Constants.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
-#include "Walls/DraftUtilities.h"
 
 namespace {
 
@@ -73,7 +74,8 @@ QORAutoDraftMoldability QORAutoDraftShell::ComputeFaceMoldability(QORFace* iFace
 
 bool QORAutoDraftShell::FacesDown(QORFace* iFace) const {
   const auto found = _slopes.find(iFace);
-  return found != _slopes.end() && found->second.least + found->second.most < 0 && !IsWall(iFace);
+  // Half a cylinder that faces aside looks up as much as down, and carries what stands on it.
+  return found != _slopes.end() && found->second.least + found->second.most < -QORFaceSlopes::kSame && !IsWall(iFace);
 }
 
 QORListPtrQORFace QORAutoDraftShell::GetPartlyMoldable() const {
@@ -90,10 +92,19 @@ QORListPtrQORFace QORAutoDraftShell::GetFacingDown() const {
   return faces;
 }
 
-bool QORAutoDraftShell::IsAtTop(QOREdge* iEdge, QORFace* iWall) const {
-  QORMathPoint place, inside;
-  QORAutoDraftUtilities::FindInnerPoint(iWall, inside);
-  return QORTopTools::EvalMiddle(iEdge, place) >= 0 && (place - inside) * _pulling > 0;
+/// The edges above the middle of a wall. Those at its middle, as round the end of a lying cylinder, carry it as well.
+std::set<QOREdge*> QORAutoDraftShell::FindTopEdges(const QORListPtrQOREdge& iEdges) const {
+  std::map<QOREdge*, double> heights;
+  for (QOREdge* edge : iEdges)
+    if (QORMathPoint place; QORTopTools::EvalMiddle(edge, place) >= 0)
+      heights[edge] = (place - QORMathPoint()) * _pulling;
+  std::set<QOREdge*> top;
+  if (heights.empty()) return top;
+  const auto [low, high] = std::ranges::minmax(std::views::values(heights));
+  const double middle = (low + high) / 2 + _solid->GetFactory()->GetResolution();
+  for (const auto& [edge, height] : heights)
+    if (height > middle) top.insert(edge);
+  return top;
 }
 
 QORListPtrQORFace QORAutoDraftShell::FindHanging() const {
@@ -111,10 +122,11 @@ QORListPtrQORFace QORAutoDraftShell::FindHanging() const {
   for (QORFace* wall : standing) {
     QORListPtrQOREdge edges;
     QORTopTools::GetAllEdges(wall, edges);
+    const std::set<QOREdge*> top = FindTopEdges(edges);
     for (QOREdge* edge : edges) {
       QORFace* const ground = grounds.Of(wall->GetNeighbour(edge, _solid));
       if (!ground) continue;
-      const bool stands = !IsAtTop(edge, wall);
+      const bool stands = !top.contains(edge);
       (stands ? ends[walls.Of(wall)].below : ends[walls.Of(wall)].above).insert(ground);
       if (stands) stoodOn.insert(ground);
     }

@@ -18,7 +18,6 @@ class QORAutoDraftShell {
   /// Nowhere inclined enough, and not overhanging by more than that.
   bool IsWall(QORFace* iFace) const { return _walls.Locate(iFace) > 0; }
   bool FacesDown(QORFace* iFace) const;
-  bool IsAtTop(QOREdge* iEdge, QORFace* iWall) const;  // of a wall, or at its foot
   QORListPtrQORFace GetPartlyMoldable() const;
   bool NeedDraft() const { return _walls.Size() || _leaning.Size() || GetPartlyMoldable().Size(); }  // any of them
   QORListPtrQORFace GetFacingDown() const;
@@ -35,6 +34,7 @@ class QORAutoDraftShell {
   QORListPtrQORFace FindHanging() const;
 
  private:
+  std::set<QOREdge*> FindTopEdges(const QORListPtrQOREdge& iEdges) const;  // of a wall
   void ComputeMoldabilities(const QORListPtrQORFace& iFaces);
 
   QORBody* _solid;

@@ -30,9 +30,10 @@ bool WallLedger::IsGivenUp(QORFace* iWall) const {
   return found != _attempts.end() && !found->second.empty() && found->second.back().isOfTime;
 }
 
-static std::string PlaceOf(QORFace* iFace) {
+std::string WallLedger::PlaceOf(QORFace* iFace) const {
   QORMathPoint place;
   QORAutoDraftUtilities::FindInnerPoint(iFace, place);
+  place = _toPart * place;
   std::ostringstream text;
   text << iFace->GetPersistentTag() << " at (" << place.GetX() << ", " << place.GetY() << ", " << place.GetZ() << ")";
   return text.str();

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "Maths/LinePlaneFrame.h"
 #include "Topology/Objects.h"
 
 class QORVUXOutput;
@@ -33,6 +34,9 @@ class WallLedger {
     std::string where = {};       // in the kernel's code
     bool operator==(const Attempt&) const = default;
   };
+  /// The way from where the solid stands to where the caller's part does, for the places that are printed.
+  explicit WallLedger(const QORMathTransformation& iToPart = {}) : _toPart(iToPart) {}
+
   void Add(QORFace* iWall, const Attempt& iAttempt);
   /// Faces with which nothing may have been tried, such as round ones: those that stay are told, too.
   void AddFaces(const QORListPtrQORFace& iFaces);
@@ -49,6 +53,9 @@ class WallLedger {
   void Print(const char* iTitle, const std::function<std::string(QORFace*)>& iWhyItStays, QORVUXOutput& ioOut) const;
 
  private:
+  std::string PlaceOf(QORFace* iFace) const;
+
+  QORMathTransformation _toPart;
   std::map<QORFace*, std::vector<Attempt>, QORCellLess> _attempts;
   std::map<QORFace*, std::set<std::string>, QORCellLess> _zones;
   std::vector<std::pair<std::string, double>> _ways;

@@ -1,0 +1,69 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <memory>
+
+#include "Maths/Boxes.h"
+#include "Operators/Assemble.h"
+#include "QORAutoBaseScan.h"
+#include "QORTopAutoDraft.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Shapes.h"
+
+// A plate 2 thick with a wall across its end. Two equal bars of radius 2 stand out of that, 3 above the plate, and a
+// roof covers half of each. Both get sides down to the plate, and the same ones however the part stands.
+TEST(AutoDraft, EqualBarsOfAPartThatStandsAskew) {
+  const QORMathDirection axis(1, 2, 3), up(0, 0, 1);
+  double volume = 0;
+  for (const double turn : {0., .9, 2.2}) {
+    SCOPED_TRACE(testing::Message() << "turned by " << turn);
+    OneRun run;
+    QORBody* part = Shapes::Box(&run.factory, 40, 30, 2);
+    const auto add = [&](QORBody* iOther) {
+      const std::unique_ptr<QORTopOperator> unite(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, part, iOther));
+      unite->Run();
+      part = unite->GetResult();
+    };
+    add(Shapes::Box(&run.factory, 4, 30, 12));
+    add(Shapes::Box(&run.factory, 9.5, 30, 2, {0, 0, 10}));
+    for (const double y : {8., 22.})
+      add(Shapes::Moved(&run.factory, Shapes::Cylinder(&run.factory, 2, 12, {3, y, 5}), {3, y, 5}, {0, 1, 0},
+                        M_PI / 2));
+    part = Shapes::Moved(&run.factory, part, {}, axis, turn);
+    const QORMathDirection pull(up * std::cos(turn) + (axis ^ up) * std::sin(turn) +
+                                axis * (axis * up * (1 - std::cos(turn))));
+    const std::unique_ptr<QORTopAutoDraft> draft(
+        QORCreateTopAutoDraft(&run.factory, &run.data, part, 3, pull, QORTopAutoDraft::Add));
+    draft->Run();
+    ASSERT_TRUE(draft->GetResult());
+    EXPECT_TRUE(Measures::IsValid(draft->GetResult()));
+    EXPECT_TRUE(JournalIsComplete({part}, draft->GetResult(), &run.journal));
+    if (turn == 0) volume = Measures::Volume(draft->GetResult());
+    EXPECT_NEAR(Measures::Volume(draft->GetResult()), volume, 1e-6 * volume);
+    QORBody* const back = Shapes::Moved(&run.factory, draft->GetResult(), {}, axis, -turn);
+    for (const bool isFilled : Measures::AreInside(back, {{7, 8, 2.5}, {7, 22, 2.5}, {13, 8, 2.5}, {13, 22, 2.5}}))
+      EXPECT_TRUE(isFilled);
+
+    const std::unique_ptr<QORTopAutoDraft> preview(
+        QORCreateTopAutoDraft(&run.factory, &run.data, part, 3, pull, QORTopAutoDraft::Add));
+    preview->SetPreviewOnly(1);
+    preview->Run();
+    QORMathBox box;
+    draft->GetResult()->GetBox(box);
+    QORListPtrQORAutoBaseScan scans;
+    preview->GetPreviewScans(scans);
+    EXPECT_GT(scans.Size(), 0);
+    for (QORAutoBaseScan* scan : scans) {
+      for (int row = 1; row <= scan->GetNumberOfScans(); row++)
+        for (int i = 1; i <= scan->GetNumberOfPointsInScan(row); i++) {
+          QORMathPoint point;
+          QORMathVector normal;
+          scan->GetPoint(row, i, point, normal);
+          EXPECT_TRUE(box.IsContaining(point, .1));
+        }
+      delete scan;
+    }
+  }
+}
