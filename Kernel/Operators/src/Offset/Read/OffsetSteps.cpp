@@ -141,7 +141,9 @@ void SplitAtSteps(Model& ioModel, int iVertex) {
     int shared = i;
     for (const bool after : {false, true}) {
       int next = beyondStep(i, after);
-      for (; next >= 0 && next != i && heightOf(next) > heightOf(i) - kSame; next = beyondStep(next, after))
+      int left = count;  // where steps lead back to one that was passed, they need not lead back to the first
+      for (; next >= 0 && next != i && left-- > 0 && heightOf(next) > heightOf(i) - kSame;
+           next = beyondStep(next, after))
         if (heightOf(next) < heightOf(i) + kSame) shared = std::min(shared, next);
       if (next >= 0 && next != i && (below[i] < 0 || heightOf(next) > heightOf(below[i]))) below[i] = next;
     }
