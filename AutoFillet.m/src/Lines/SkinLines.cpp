@@ -344,7 +344,9 @@ void SkinLines::GoRound(const Row& iThird, Row& ioBefore, Row& ioAfter, Row& oBe
 void SkinLines::FindRoom(double iResolution, double iRadius) {
   const double cell = 4 * iRadius;  // fillets that come too near are less than two radii from each other
   struct Strip {                    // a piece of a fillet, from its edge to where it ends
-    QORMathPoint onEdge, end;
+    QORMathPoint onEdge;
+    QORMathVector across;  // from there to its end
+    double width;
     QORMathVector along;  // the edge, unit
     double half;          // of its length
     QOREdge* edge;
@@ -353,7 +355,8 @@ void SkinLines::FindRoom(double iResolution, double iRadius) {
   };
   std::vector<Strip> strips;
   QORAutoBaseVoxelGridBuilder places(cell);
-  for (const Half& half : _halves)
+  for (const Half& half : _halves) {
+    const QORAutoBasePolyLineSupport* const support = _supports.at(half.face);
     for (size_t i = 0; i + 1 < half.row.size(); i++) {
       const FilletContact &one = half.row[i], &next = half.row[i + 1];
       const QORMathVector way = next.onEdge - one.onEdge;
@@ -362,23 +365,26 @@ void SkinLines::FindRoom(double iResolution, double iRadius) {
       for (int k = 0; k < pieces; k++) {
         const FilletContact middle = Between(one, next, (k + .5) / pieces);
         places.AddToCell(places.GetCellIndexes(middle.onEdge), int(strips.size()));
-        strips.push_back({middle.onEdge, middle.at.point, way / way.Norm(), way.Norm() / pieces / 2, half.edge,
-                          one.convexity, _supports.at(half.face)});
+        const QORMathVector across = middle.at.point - middle.onEdge;
+        strips.push_back({middle.onEdge, across, across.Norm(), way / way.Norm(), way.Norm() / pieces / 2, half.edge,
+                          one.convexity, support});
       }
     }
+  }
 
   const QORAutoBaseVoxelGrid grid(places);
   constexpr double kFree = 2;  // as much room as with nothing across
-  const auto roomBetween = [&](const FilletContact& one, const Strip& strip) {
-    const QORMathVector across = strip.end - strip.onEdge, own = one.at.point - one.onEdge;
-    const double width = across.Norm(), reach = own.Norm();
-    if (width < iResolution || own * across > -0.3 * reach * width) return kFree;  // a neighbour, not from across
+  const auto roomBetween = [&](const FilletContact& one, const QORMathVector& own, double reach, const Strip& strip) {
+    const double width = strip.width;
+    if (width < iResolution || own * strip.across > -0.3 * reach * width) return kFree;  // a neighbour, not from across
     const QORMathVector way = one.onEdge - strip.onEdge;
-    const double along = way * strip.along, apart = (way - strip.along * along) * across / width;
-    if (apart < iResolution || std::abs(along) > strip.half + 0.1 * iRadius) return kFree;
-    return QORFaceRoom{apart}.GetPart(reach, width, iResolution);
+    const double along = way * strip.along;
+    if (std::abs(along) > strip.half + 0.1 * iRadius) return kFree;
+    const double apart = (way - strip.along * along) * strip.across / width;
+    return apart < iResolution ? kFree : QORFaceRoom{apart}.GetPart(reach, width, iResolution);
   };
-  for (Half& half : _halves)
+  for (Half& half : _halves) {
+    const QORAutoBasePolyLineSupport* const support = _supports.at(half.face);
     for (size_t i = 0, last = 0; i < half.row.size(); i++) {
       FilletContact& one = half.row[i];
       if (!HasBall(one)) continue;
@@ -387,13 +393,16 @@ void SkinLines::FindRoom(double iResolution, double iRadius) {
         continue;
       }
       last = i;
+      const QORMathVector own = one.at.point - one.onEdge;
+      const double reach = own.Norm();
       grid.ForEachNear(grid.GetCellIndexes(one.at.point), [&](int number) {
         const Strip& strip = strips[size_t(number)];
-        if (strip.edge == one.edge || strip.support != _supports.at(half.face)) return;
-        if (const double room = roomBetween(one, strip); room < one.across.room)
+        if (strip.edge == one.edge || strip.support != support) return;
+        if (const double room = roomBetween(one, own, reach, strip); room < one.across.room)
           one.across = {strip.edge, strip.convexity, room};
       });
     }
+  }
   for (Half& half : _halves)
     for (size_t i = 0; i < half.row.size(); i++)
       half.row[half.row.size() - 1 - i].behind = _halves[size_t(half.twin)].row[i].across;
