@@ -95,20 +95,23 @@ TEST(DraftPreview, ShowsNoLineBetweenAWallAndWhatLeansBelowIt) {
 }
 
 // On the first part a lower level would leave a step open, so the draft does without it. The walls of the second one
-// turn only once columns have been cut out round the roots of its clips.
+// turn only once columns have been cut out round the roots of its clips. On the third one such columns would keep too
+// much, and other ways incline what cannot turn.
 TEST(DraftPreview, OfRealPartsLiesOnTheirDrafts) {
   const struct {
     const char* name;
+    QORMathDirection pulling;
     double length, share;  // at least
-  } cases[] = {{"printed28", 400, .99}, {"printed34", 50, .95}};
-  for (const auto& [name, length, share] : cases) {
+  } cases[] = {
+      {"printed28", {0, 0, 1}, 400, .99}, {"printed34", {0, 0, 1}, 50, .95}, {"printed47", {1, 0, 0}, 20, .75}};
+  for (const auto& [name, pulling, length, share] : cases) {
     SCOPED_TRACE(name);
     std::string path;
     for (const std::string& part : Parts::List())
       if (part.find(name) != std::string::npos) path = part;
     if (path.empty()) GTEST_SKIP() << "no such part here";
     OneRun run;
-    const Shown shown = Compare(run, Parts::Read(&run.factory, path), QORMathDirection(0, 0, 1), 2);
+    const Shown shown = Compare(run, Parts::Read(&run.factory, path), pulling, 2);
     EXPECT_GT(shown.length, length);
     EXPECT_GT(shown.onEdges, share * shown.length);
   }

@@ -517,19 +517,23 @@ bool Model::PlaceIn(const Region& iRegion, std::vector<int>& oCorners) {
         const bool lacksRoom = std::string(failure.GetMessageString()) == kNoRoom;
         Blame(f, lacksRoom ? kNoRoom : IsTurned(f) ? "it has no inclined surface" : "a round beside it would vanish");
       }
-    if (!blamed.empty()) return false;
+    if (!blamed.empty() && !_isForced) return false;
   }
   if (_terms.poll) _terms.poll();
   _borders.resize(solid.edges.size());
   for (size_t e = 0; e < solid.edges.size(); e++) try {
       if (!solid.edges[e].alive || !iRegion.edges[e]) continue;
-      _borders[e] = BorderOf(e);
+      const Border border = BorderOf(e);
+      // Of a round that would vanish nobody knows where it stands, when places are looked for all the same.
+      if (_isForced && border.way != Way::Stays && !(border.first && border.second))
+        throw Standard_Failure("no surface");
+      _borders[e] = border;
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
       BlameAll(solid.edges[e].faces, "one of its borders cannot be found");
       spots.push_back(MiddleOf(int(e)));
     }
-  if (!blamed.empty()) return false;
+  if (!blamed.empty() && !_isForced) return false;
   _isMoved.assign(solid.vertices.size(), false);
   for (size_t v = 0; v < solid.vertices.size(); v++) {
     if (!iRegion.vertices[v]) continue;
@@ -543,6 +547,8 @@ bool Model::PlaceIn(const Region& iRegion, std::vector<int>& oCorners) {
       isPlaced = BlameAll(_stars[v].faces, "its corner cannot be found");
     }
     if (!isPlaced) spots.push_back(solid.vertices[v].from);
+    if (!isPlaced && _isForced)
+      solid.vertices[v].to = spots.back().Translated(GuessShift(_stars[v].faces, spots.back()));
     if (!isPlaced && !_hasParted) StepAt(v);
     if (!isPlaced && _hasParted) AddPlace(_stars[v].faces);
   }

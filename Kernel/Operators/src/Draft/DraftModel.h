@@ -173,6 +173,8 @@ class Model {
   bool Incline();
   /// The same for what lies round some chains only, where the others are known to do: most tries end here.
   bool InclineAround(std::span<const int> iChains);
+  /// Places all that can be placed. Corners that cannot be found go with their walls, and such edges stay.
+  void InclineAnyway();
   /// Whether the shape would be sound, as far as the borders of its faces tell; else the same chains are blamed.
   bool Foresee();
   /// The shape; null when a face of it is not sound, with its chains blamed.
@@ -395,6 +397,7 @@ class Model {
   std::vector<std::array<bool, 2>> _along;   // whether an edge runs along the border of each of its faces
   std::vector<char> _isMoved;                // vertices
   bool _hasParted = false;                   // the place at hand failed where a wall leaves a smooth face
+  bool _isForced = false;                    // places are looked for in spite of those that fail
   std::vector<std::optional<bool>> _leaves;  // whether walls leave the smooth faces beside them, edge by edge
   std::vector<char> _keepsVertex, _keepsEdge, _keepsFace, _grows;
 };

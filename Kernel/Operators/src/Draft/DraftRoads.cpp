@@ -122,15 +122,18 @@ struct RestUse {
 
 /// Cuts columns round spots that are in the way out of the part, and more of them, until all walls of the rest can turn
 /// but for some small ones. False when more than an area would stay in the end.
-bool CutColumns(const TopoDS_Shape& iSolid, const Terms& iTerms, const Tries& iWhole, double iMost, double& ioBudget,
-                std::vector<gp_Pnt> spots, const RestUse& iUse) {
+bool CutInRounds(const TopoDS_Shape& iSolid, const Terms& iTerms, const Tries& iWhole, double iMost, double& ioBudget,
+                 std::vector<gp_Pnt> spots, const RestUse& iUse) {
   constexpr size_t kMostRounds = 6, kQuickRounds = 2, kMostSpots = 60;
   const Model& model = iWhole.GetRead();
   const double small = 0.01 * model.wallArea;
+  // A preview can do without columns. It gives up where the first cut leaves no time for what follows, and where spots
+  // multiply: then the draft mostly gives up in the end.
+  const bool isPreview = iWhole.GetDepth() == Tries::Places;
   double width = 1;
   size_t added = 0;  // spots, by the round before
   for (size_t round = 0; round < kMostRounds && !spots.empty() && spots.size() < kMostSpots && ioBudget > 0; round++) {
-    const Columns cut = CutRound(iSolid, spots, iTerms, width, ioBudget);
+    const Columns cut = CutRound(iSolid, spots, iTerms, width, isPreview && round == 0 ? ioBudget / 2 : ioBudget);
     ioBudget -= cut.cost;
     width = cut.width;
     if (cut.columns.shape.IsNull() || cut.rest.shape.IsNull()) return false;
@@ -170,6 +173,7 @@ bool CutColumns(const TopoDS_Shape& iSolid, const Terms& iTerms, const Tries& iW
       if (!isDone && others.empty()) return false;
       if (isDone && spots.size() == before && !iUse.take(*tries, solid, cut, pieces)) return false;
     }
+    if (isPreview && spots.size() >= 3 * before) return false;
     // Where a slow round brings as many new spots as the one before there is no end to them. The time is saved: by now
     // most of it has gone, and others could do little with the rest.
     const size_t former = std::exchange(added, spots.size() - before);
@@ -183,23 +187,26 @@ bool CutColumns(const TopoDS_Shape& iSolid, const Terms& iTerms, const Tries& iW
 }
 
 /// The same for what stays without columns. False where they are of no use.
-bool CutColumns(const TopoDS_Shape& iSolid, const Terms& iTerms, Tries iTries, double iLeft, double& ioBudget,
-                const RestUse& iUse) {
-  std::vector<gp_Pnt> spots;
-  if (iTries.TryWhole(0, spots)) return false;
+bool CutColumns(const TopoDS_Shape& iSolid, const Terms& iTerms, const Tries& iWhole, double iLeft, double& ioBudget,
+                const std::vector<gp_Pnt>& iSpots, const RestUse& iUse) {
   // Often each round of columns brings new spots, without an end: they get time by what they can gain.
   constexpr double kForAllWalls = 7;  // seconds
-  const double kept = std::max(0., ioBudget - kForAllWalls * std::pow(iLeft / iTries.GetRead().wallArea, 1.5));
+  // Other ways, which a preview doesn't try, take the place of columns that keep much. On real parts that begins
+  // between a seventh and a fifth of what stays without any.
+  const double most = (iWhole.GetDepth() == Tries::Places ? 1. / 6 : 0.7) * iLeft;
+  const double kept = std::max(0., ioBudget - kForAllWalls * std::pow(iLeft / iWhole.GetRead().wallArea, 1.5));
   ioBudget -= kept;
-  const bool isDone = CutColumns(iSolid, iTerms, iTries, 0.7 * iLeft, ioBudget, spots, iUse);
+  const bool isDone = CutInRounds(iSolid, iTerms, iWhole, most, ioBudget, iSpots, iUse);
   ioBudget += kept;
   return isDone;
 }
 
 /// The solid with its columns. Null where these are of no use.
-QORShapeOutcome DraftedApart(const TopoDS_Shape& iSolid, const Terms& iTerms, const Tries& iTries, double iLeft,
+QORShapeOutcome DraftedApart(const TopoDS_Shape& iSolid, const Terms& iTerms, Tries iTries, double iLeft,
                              double& ioBudget) {
   QORShapeOutcome outcome;
+  std::vector<gp_Pnt> spots;
+  if (iTries.TryWhole(0, spots)) return outcome;
   const auto take = [&](Tries& tries, const TopoDS_Shape& solid, const Columns& cut, const Pieces& pieces) {
     tries.PartCrossing();
     if (!IsSound(tries.GetBuilt().shape, solid, iTerms)) return false;
@@ -216,7 +223,7 @@ QORShapeOutcome DraftedApart(const TopoDS_Shape& iSolid, const Terms& iTerms, co
     return !outcome.shape.IsNull();
   };
   const auto begin = [&](const Columns& cut) { outcome = cut.columns; };
-  const bool isDone = CutColumns(iSolid, iTerms, iTries, iLeft, ioBudget, {begin, take});
+  const bool isDone = CutColumns(iSolid, iTerms, iTries, iLeft, ioBudget, spots, {begin, take});
   return isDone && IsInOnePiece(outcome) ? outcome : QORShapeOutcome();
 }
 
@@ -239,13 +246,17 @@ std::vector<QORShapeFault> FaultsOf(const Tries& iTries, bool iIsSound) {
   return faults;
 }
 
-bool FindLinesApart(const TopoDS_Shape& iSolid, const Terms& iTerms, const Tries& iTries, double iLeft,
-                    double& ioBudget, std::vector<Line>& oLines) {
+std::vector<Line> FindLinesApart(const TopoDS_Shape& iSolid, const Terms& iTerms, Tries iTries, double iLeft,
+                                 double& ioBudget) {
+  std::vector<Line> lines;
+  std::vector<gp_Pnt> spots;
+  if (iTries.TryWhole(0, spots)) return iTries.GetBest().FindLines();
   const auto take = [&](const Tries& tries, const TopoDS_Shape&, const Columns&, const Pieces&) {
-    for (Line& line : tries.GetBest().FindLines()) oLines.push_back(std::move(line));
+    for (Line& line : tries.GetBest().FindLines()) lines.push_back(std::move(line));
     return true;
   };
-  return CutColumns(iSolid, iTerms, iTries, iLeft, ioBudget, {[&](const Columns&) { oLines.clear(); }, take});
+  const RestUse use{[&](const Columns&) { lines.clear(); }, take};
+  return CutColumns(iSolid, iTerms, iTries, iLeft, ioBudget, spots, use) ? lines : iTries.Force().FindLines();
 }
 
 double AreaOf(const std::vector<QORShapeFault>& iFaults) {

@@ -16,9 +16,11 @@ QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms, double& i
 std::vector<QORShapeFault> FindUnfit(const Model& iModel, const Terms& iTerms);
 /// Whether so much of the walls stays that columns are cut out for the sake of the others.
 bool MayCutColumns(const Model& iModel, const Terms& iTerms, double iAreaLeft);
-/// The lines round the walls that turn once columns are cut out. False where a draft would do without these.
-bool FindLinesApart(const TopoDS_Shape& iSolid, const Terms& iTerms, const Tries& iTries, double iLeft,
-                    double& ioBudget, std::vector<Line>& oLines);
+/// The lines round the walls that turn once columns are cut out. Where the draft would do without these, other ways
+/// take most walls that cannot turn, from the same lines mostly: then those round all walls, as if nothing were in the
+/// way.
+std::vector<Line> FindLinesApart(const TopoDS_Shape& iSolid, const Terms& iTerms, Tries iTries, double iLeft,
+                                 double& ioBudget);
 /// The walls that stay. Where no sound solid came of the tries all do.
 std::vector<QORShapeFault> FaultsOf(const Tries& iTries, bool iIsSound);
 double AreaOf(const std::vector<QORShapeFault>& iFaults);

@@ -138,13 +138,10 @@ Sketch::Sketch(const TopoDS_Shape& iSolid, Terms iTerms, double iBudget)
 Sketch::~Sketch() = default;
 
 std::vector<Line> Sketch::FindLines() {
-  std::vector<Line> lines;
-  if (_mayCutColumns && FindLinesApart(_solid, _terms, *_tries, AreaOf(FaultsOf(*_tries, true)), _budget, lines))
-    return lines;
+  if (_mayCutColumns) return FindLinesApart(_solid, _terms, *_tries, AreaOf(FaultsOf(*_tries, true)), _budget);
   // Until a try succeeds, the best model is the part as it was read, with all walls set to turn.
-  lines.clear();
-  if (!_tries->IsDone()) return lines;
-  lines = _tries->GetBest().FindLines();
+  if (!_tries->IsDone()) return {};
+  std::vector<Line> lines = _tries->GetBest().FindLines();
   if (_terms.isCut) return lines;
   for (const Level& level : FindLevels(_tries->GetRead(), _terms)) {
     Tries lower = *_tries;

@@ -315,7 +315,8 @@ class Tries {
       _read.chains = all;
       if (IsSpent()) break;
       if (TryAll(manner)) return true;
-      if (!_tried.spots.empty() && (oSpots.empty() || _tried.spots.size() < oSpots.size())) oSpots = _tried.spots;
+      if (!_tried.spots.empty() && (oSpots.empty() || _tried.spots.size() < oSpots.size()))
+        oSpots = _tried.spots, _nearest = manner;
       for (double left = AreaBlamed(); left < iSmall && !_tried.blamed.empty(); left += AreaBlamed()) {
         for (const int chain : std::set<int>(_tried.blamed))
           Leave(chain, _tried.chains[chain].why, _tried.chains[chain].inTheWay);
@@ -323,6 +324,16 @@ class Tries {
       }
     }
     return false;
+  }
+
+  /// Once all walls have failed as a whole: where they would lie if the spots that are in the way were not there.
+  Model Force() const {
+    Model forced = _read;
+    for (size_t i = 0; i < forced.chains.size(); i++)
+      forced.chains[i].drafted = _tried.chains[i].why != kNoRoom, Take(_nearest, forced.chains[i]);
+    forced.StartRolling();
+    forced.InclineAnyway();
+    return forced;
   }
 
   Depth GetDepth() const { return _depth; }
@@ -406,8 +417,8 @@ class Tries {
   double& _budget;
   double _floor;
   Refusals* _refusals;
-
-  double _cutting = kMostCutting;  // left for it
+  Manner _nearest = kManners.front();  // in which the fewest spots were in the way of all walls
+  double _cutting = kMostCutting;      // left for it
 };
 
 }  // namespace drafts

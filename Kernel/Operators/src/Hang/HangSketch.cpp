@@ -128,6 +128,20 @@ std::vector<drafts::Line> LandingOf(const Hinge& iHinge, const std::vector<Hinge
   return lines;
 }
 
+/// Where no ruling lands on anything, a wall that stands on a face may still be closed: that face goes on below it. A
+/// narrow strip close to the lower end of the walls stays open on most parts.
+bool IsOpenBelow(const Hinge& iHinge, const Walls& iWalls, const Pull& iPull) {
+  constexpr double kNarrow = .1;  // height, as a share of the length
+  double lowest = 1e100, length = 0;
+  bool hasFoot = false;
+  for (const Wall& wall : iWalls.GetWalls())
+    for (const Border& border : wall.borders)
+      lowest = std::min(lowest, border.low), hasFoot = hasFoot || border.IsFoot();
+  const std::vector<gp_Pnt>& points = iHinge.line.points;
+  for (size_t i = 1; i < points.size(); i++) length += points[i - 1].Distance(points[i]);
+  return !hasFoot || iPull.HeightOf(points[points.size() / 2]) - lowest < kNarrow * length;
+}
+
 }  // namespace
 
 std::vector<drafts::Line> LinesOf(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull,
@@ -180,7 +194,7 @@ std::vector<drafts::Line> LinesOf(const TopoDS_Shape& iSolid, const QORShapes& i
   for (const Hinge& hinge : hinges) {
     iPoll();
     std::vector<drafts::Line> landing = LandingOf(hinge, hinges, iPull, ground);
-    if (landing.empty()) continue;  // nothing would close the part below
+    if (landing.empty() && IsOpenBelow(hinge, walls, iPull)) continue;
     if (!hinge.isBelowWall) lines.push_back(hinge.line);
     for (drafts::Line& line : landing) lines.push_back(std::move(line));
   }
