@@ -192,7 +192,7 @@ bool CutColumns(const TopoDS_Shape& iSolid, const Terms& iTerms, const Tries& iW
   // Often each round of columns brings new spots, without an end: they get time by what they can gain.
   constexpr double kForAllWalls = 7;  // seconds
   // Other ways, which a preview doesn't try, take the place of columns that keep much. On real parts that begins
-  // between a seventh and a fifth of what stays without any.
+  // between a ninth and a fifth of what stays without any.
   const double most = (iWhole.GetDepth() == Tries::Places ? 1. / 6 : 0.7) * iLeft;
   const double kept = std::max(0., ioBudget - kForAllWalls * std::pow(iLeft / iWhole.GetRead().wallArea, 1.5));
   ioBudget -= kept;

@@ -129,7 +129,7 @@ std::vector<drafts::Line> LandingOf(const Hinge& iHinge, const std::vector<Hinge
 }
 
 /// Where no ruling lands on anything, a wall that stands on a face may still be closed: that face goes on below it. A
-/// narrow strip close to the lower end of the walls stays open on most parts.
+/// narrow strip close to the lower end of the walls was never closed on the few real parts that have one.
 bool IsOpenBelow(const Hinge& iHinge, const Walls& iWalls, const Pull& iPull) {
   constexpr double kNarrow = .1;  // height, as a share of the length
   double lowest = 1e100, length = 0;
