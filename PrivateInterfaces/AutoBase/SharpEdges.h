@@ -17,7 +17,8 @@ class QORExport QORAutoBaseSharpEdgeTreatment : public QOROracleObject {
   QORPersistentBody* TreatFacePair(QORPersistentBody* iBody, QORPersistentFace* iFirst, QORPersistentFace* iSecond);
   bool CreateRibbonWires(QORBody* iBody, QOREdge* iEdge, QORFace* iFirst, QORFace* iSecond, QORBody* oWires[2]) const;
   QORBody* CreateProjectedCurve(const QORMathPoint iPoints[3], QORBody* iBody, double iMostDistance) const;
-  QORBody* SewSkin(QORBody* iSkin, QORBody* iBody, QORVUXJournalList* ioJournal) const;
+  QORBody* SewSkin(QORBody* iSkin, QORBody* iBody, QORFace* iFirst, QORFace* iSecond,
+                   QORVUXJournalList* ioJournal) const;
 
   QORPersistentBody *_body, *_result = nullptr;
   QORListPtrQORPersistentFace _pairs;

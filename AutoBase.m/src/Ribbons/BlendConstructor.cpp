@@ -80,7 +80,7 @@ static QORListPtrQORGeometry JoinNearestVertices(QORBody* const (&iWires)[2]) {
 }
 
 QORBody* QORAutoBaseCreateBlend(QORTopOracle* iOracle, QORVUXJournalList* ioJournal, QORBody* const iWires[2],
-                                QORBody* const iSkins[2], bool iOpposite, QORLaw* const iLaws[2]) {
+                                QORBody* const iSkins[2], bool iOpposite, QORLaw* const iLaws[2], int iFacing) {
   QORBody *result = nullptr, *second = iWires[1];
   QORListPtrQORGeometry joined;
   const auto error = QORTry([&] {
@@ -95,6 +95,7 @@ QORBody* QORAutoBaseCreateBlend(QORTopOracle* iOracle, QORVUXJournalList* ioJour
       blend->SetOrientation(side, iOpposite && side == 1 ? -1 : 1);
       if (iLaws && iLaws[side - 1]) blend->SetTension(side, iLaws[side - 1]);
     }
+    if (iFacing) blend->SetSupportOrientation(1, iFacing);
     joined = JoinNearestVertices({iWires[0], second});
     blend->SetCouplingCurves(joined);
     blend->Run();

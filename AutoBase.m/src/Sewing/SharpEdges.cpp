@@ -16,6 +16,7 @@
 #include "Topology/Journal.h"
 #include "Topology/Objects.h"
 #include "Topology/Places.h"
+#include "Topology/Queries.h"
 
 QORVUXImplementMetaClass(QORAutoBaseSharpEdgeTreatment, QOROracleObject);
 
@@ -82,12 +83,21 @@ QORPersistentBody* Treatment::TreatFacePair(QORPersistentBody* iBody, QORPersist
       QORListPtrQOREdge sharp;
       if (firsts[i] && seconds[j]) sharp = FindSharpEdges(firsts[i], seconds[j], QORTopData(configuration));
       QORBody *wires[2] = {}, *blend = nullptr, *sewn = nullptr;
-      if (sharp.Size() == 1 && CreateRibbonWires(current, sharp[1], firsts[i], seconds[j], wires)) {
-        QORBody* const skins[2] = {current, current};
-        QORTry([&] { blend = QORAutoBaseCreateBlend(GetOracle(), journal, wires, skins, false); });
+      QORListPtrQORCell beside;
+      beside.Append(firsts[i]), beside.Append(seconds[j]);
+      QORBody* const ground =
+          sharp.Size() == 1 ? QORAutoBaseUtilities(GetOracle(), context).CreateBodyFromCellPack(beside) : nullptr;
+      if (ground && CreateRibbonWires(ground, sharp[1], firsts[i], seconds[j], wires)) {
+        QORBody* const skins[2] = {ground, ground};
+        short inBody = 1, inGround = 1;
+        QORTopTools::GetShell(current, firsts[i], &inBody), QORTopTools::GetShell(ground, firsts[i], &inGround);
+        QORTry([&] {
+          blend = QORAutoBaseCreateBlend(GetOracle(), journal, wires, skins, false, nullptr, inBody * inGround);
+        });
         for (QORBody* wire : wires) factory->Remove(wire);
       }
-      if (blend) sewn = SewSkin(blend, current, journal);
+      if (ground) factory->Remove(ground);
+      if (blend) sewn = SewSkin(blend, current, firsts[i], seconds[j], journal);
       if (!sewn) {
         if (blend) factory->Remove(blend);
         for (QOREdge* edge : FindSharpEdges(givenFirsts[i], givenSeconds[j], QORTopData(configuration)))
@@ -195,12 +205,19 @@ QORBody* Treatment::CreateProjectedCurve(const QORMathPoint iPoints[3], QORBody*
   return image;
 }
 
-QORBody* Treatment::SewSkin(QORBody* iSkin, QORBody* iBody, QORVUXJournalList* ioJournal) const {
+/// Only matter between both faces goes, or comes.
+QORBody* Treatment::SewSkin(QORBody* iSkin, QORBody* iBody, QORFace* iFirst, QORFace* iSecond,
+                            QORVUXJournalList* ioJournal) const {
+  QORListPtrQORFace beside;
+  beside.Append(iFirst), beside.Append(iSecond);
   QORBody* sewn = nullptr;
   const auto error = QORTry([&] {
-    const std::unique_ptr<QORSewSkin> sewing(QORVUXCheck(QORCreateSewSkin(
-        GetOracle()->GetThreadContext()->GetFactory(), QORTopData(GetOracle()->GetSoftwareConfiguration(), ioJournal),
-        QORVUXCheck(iBody), QORVUXCheck(iSkin))));
+    const std::unique_ptr<QORDynTrimSew> sewing(
+        QORVUXCheck(QORCreateDynTrimSew(GetOracle()->GetThreadContext()->GetFactory(),
+                                        QORTopData(GetOracle()->GetSoftwareConfiguration(), ioJournal), iBody)));
+    sewing->SetFacesToTrim(beside, iBody, nullptr, iSkin, nullptr);
+    sewing->SetEndsOnSolid(true);
+    sewing->SetExact(true);
     sewing->Run();
     sewn = sewing->GetResult();
   });
