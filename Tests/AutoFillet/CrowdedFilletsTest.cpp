@@ -4,6 +4,8 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <string>
+#include <tuple>
 
 #include "Geometry/Surfaces.h"
 #include "Operators/Assemble.h"
@@ -15,6 +17,7 @@
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
+#include "Support/PartedCylinder.h"
 #include "Support/RoundedBox.h"
 #include "Support/Shapes.h"
 #include "Topology/Queries.h"
@@ -283,16 +286,18 @@ TEST(AutoFillet, WhatIsRoundInPartCountsAsSharp) {
 }
 
 // Fillets of 1 round bores of radius 3 cross half way between them where less than 2 is left there. The edge in which
-// they meet is named, on both sides of the plate, unless it turns by less than half a degree.
+// they meet is named, on both sides of the plate, unless it turns by less than half a degree. In how many pieces the
+// rims are makes no difference.
 TEST(AutoFillet, FilletsThatCrossAreNamed) {
-  for (const auto& [gap, crests] : {std::pair{1.05, 2}, {1.5, 2}, {1.9, 2}, {1.998, 0}, {2.1, 0}}) {
-    SCOPED_TRACE(gap);
+  for (const auto& [gap, crests, pieces] :
+       {std::tuple{1.05, 2, 1}, {1.5, 2, 1}, {1.5, 2, 3}, {1.9, 2, 1}, {1.998, 0, 1}, {2.1, 0, 1}}) {
+    SCOPED_TRACE(std::to_string(gap) + " in " + std::to_string(pieces));
     const double half = 3 + gap / 2;
     OneRun run;
     QORBody* solid = Shapes::Box(&run.factory, 40, 30, 6, {-10, -10, -6});
     for (const double x : {0., 6 + gap}) {
       const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(
-          &run.factory, QORTopData(), 3, solid, Shapes::Cylinder(&run.factory, 3, 20, {x, 0, -10})));
+          &run.factory, QORTopData(), 3, solid, Shapes::PartedCylinder(&run.factory, 3, 20, pieces, {x, 0, -10})));
       cut->Run();
       solid = cut->GetResult();
     }

@@ -116,6 +116,34 @@ bool GoesOn(QOREdge* iFrom, QOREdge* iTo, QORVertex* iOver) {
   return code == 2;
 }
 
+/// The border of a hole, or the foot of a post.
+struct Rim {
+  const std::vector<size_t>* edges;
+  QORMathPoint middle;
+  double radius;
+};
+
+/// Of two halves, or a circle in more pieces, as some systems draw it.
+std::optional<Rim> FindRim(const std::vector<SharpEdge>& iEdges, const std::vector<size_t>& iOutline) {
+  std::set<QORVertex*> ends;
+  QORMathBox box, one;
+  for (const size_t i : iOutline) {
+    ends.insert({iEdges[i].edge->GetStartVertex(), iEdges[i].edge->GetEndVertex()});
+    iEdges[i].edge->GetBox(one), box.AddBox(one);
+  }
+  if (iOutline.size() < 2 || ends.size() != iOutline.size()) return {};
+  const QORMathPoint middle = box.GetLow() + (box.GetHigh() - box.GetLow()) / 2;
+  const double radius = PointAt(iEdges[iOutline[0]].edge, .5).DistanceTo(middle);
+  const auto isArc = [&](size_t i) {
+    return std::ranges::all_of(std::array{0., .25, .5}, [&](double share) {
+      const double off = PointAt(iEdges[i].edge, share).DistanceTo(middle) - radius;
+      return std::abs(off) < iEdges[i].edge->GetFactory()->GetResolution();
+    });
+  };
+  if (iOutline.size() > 2 && !std::ranges::all_of(iOutline, isArc)) return {};
+  return Rim{&iOutline, middle, radius};
+}
+
 }  // namespace
 
 FineOutlines::FineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges) : _body(iBody), _edges(iEdges) {
@@ -168,27 +196,21 @@ FineOutlines::FineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges)
 void FineOutlines::KeepRimsAlike(const std::vector<std::vector<size_t>>& iOutlines) {
   constexpr double kBefore = 0.02;  // of the radius: so far before the next rim
   constexpr double kLeast = 0.25;   // with less, all of both rims would get next to nothing for the sake of one place
-  std::set<size_t> rims;
-  std::map<size_t, const std::vector<size_t>*> rimOf;
-  for (const std::vector<size_t>& outline : iOutlines) {
-    std::set<QORVertex*> ends;
-    for (const size_t i : outline) ends.insert({_edges[i].edge->GetStartVertex(), _edges[i].edge->GetEndVertex()});
-    if (outline.size() != 2 || ends.size() != 2) continue;
-    for (const size_t i : outline) rims.insert(i), rimOf[i] = &outline;
-  }
+  std::set<size_t> all;
+  std::map<size_t, Rim> rimOf;
+  for (const std::vector<size_t>& outline : iOutlines)
+    if (const std::optional<Rim> rim = FindRim(_edges, outline))
+      for (const size_t i : outline) all.insert(i), rimOf[i] = *rim;
   // At the end of a tube, or above each other in a thin plate, a full round closes over what is between them.
-  const auto areSideBySide = [&](const std::vector<size_t>& rim, const std::vector<size_t>& other) {
-    const std::array places{PointAt(_edges[rim[0]].edge, .5), PointAt(_edges[rim[1]].edge, .5),
-                            PointAt(_edges[other[0]].edge, .5), PointAt(_edges[other[1]].edge, .5)};
-    const double apart = (places[0] + (places[1] - places[0]) / 2).DistanceTo(places[2] + (places[3] - places[2]) / 2);
-    return 2 * apart > std::max(places[0].DistanceTo(places[1]), places[2].DistanceTo(places[3]));
+  const auto areSideBySide = [](const Rim& rim, const Rim& other) {
+    return rim.middle.DistanceTo(other.middle) > std::max(rim.radius, other.radius);
   };
-  for (const SharedFace& one : FindTooNear(_edges, rims)) {
+  for (const SharedFace& one : FindTooNear(_edges, all)) {
     _justReach |= one.share == 1;
     if (one.share == 1 || one.share < kLeast || !rimOf.count(one.edge) || !rimOf.count(one.across)) continue;
-    const std::vector<size_t>& rim = *rimOf[one.edge];
-    if (!areSideBySide(rim, *rimOf[one.across])) continue;
-    for (const size_t i : rim) {
+    const Rim& rim = rimOf[one.edge];
+    if (!areSideBySide(rim, rimOf[one.across])) continue;
+    for (const size_t i : *rim.edges) {
       double& most = _rims.try_emplace(i, 1).first->second;
       most = std::min(most, (1 - kBefore) * one.share);
     }
@@ -321,7 +343,7 @@ void FineOutlines::ShareOut(const std::vector<size_t>& iRim) {
 std::vector<SharpEdge> FineOutlines::GetEdges() const {
   std::vector<SharpEdge> edges = _edges;
   const auto reduce = [&](size_t i, double share) {
-    edges[i].radius = share * _edges[i].radius;
+    edges[i].radius = std::min(edges[i].radius, share * _edges[i].radius);
     edges[i].smallest = std::min(_edges[i].smallest, edges[i].radius);
   };
   // No border is left for a strip that ends in the next edge. Within the resolution a gap is there.

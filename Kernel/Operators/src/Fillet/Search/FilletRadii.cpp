@@ -96,7 +96,7 @@ bool RoundNarrowing(Work& ioWork, int iTarget, bool iThoroughly) {
   const Task task = ioWork.TaskAcrossRadii(iTarget);
   const double radius = targets[iTarget].asked;
   const bool mayGetLess = targets[iTarget].smallest < radius;
-  if (task.chain.closed && task.chain.edges.size() <= 2) return false;  // the rim of a hole is to stay round
+  if (IsRim(task.chain)) return false;  // it is to stay round
   if (!mayGetLess && ioWork.EndsAtLimit(task.chain)) return false;
   double smallest = kNarrowest * radius;
   for (const int member : task.members) {

@@ -20,6 +20,9 @@ Chain ChainThrough(const Skin& iSkin, const TopoDS_Edge& iEdge,
                    const std::function<bool(const TopoDS_Edge&)>& iMayFollow = {},
                    const TopTools_MapOfShape& iForks = {});
 
+/// Whether a chain goes round a hole or a post: in two halves, or on a circle in more pieces, as some systems draw it.
+bool IsRim(const Chain& iChain);
+
 /// Direction of an edge as it leaves one of its vertices.
 gp_Vec AwayFrom(const TopoDS_Vertex& iVertex, const TopoDS_Edge& iEdge);
 

@@ -239,9 +239,8 @@ void StripBuilder::DrawOn(size_t i, int side, const Overrun::Point& from, const 
 // nothing.
 static bool MayMeetInCrest(const Chain& chain, const TopoDS_Edge& rail, double radius) {
   constexpr double kNothing = 0.25;  // of the radius
-  if (!chain.closed || chain.edges.size() > 2) return false;
   const BRepAdaptor_Curve own(chain.edges[0]), other(rail);
-  if (own.GetType() != GeomAbs_Circle) return false;
+  if (!IsRim(chain) || own.GetType() != GeomAbs_Circle) return false;
   const gp_Circ rim = own.Circle();
   if (other.GetType() == GeomAbs_Line) return other.Line().Distance(rim.Location()) - rim.Radius() < kNothing * radius;
   if (other.GetType() != GeomAbs_Circle) return false;
