@@ -538,26 +538,26 @@ void QORTopAutoDraftImpl::Preview(const QORAutoDraftTool& iSettings, const MoldH
   QORVUXJournalList& journal = *iData.GetJournal();
   for (const bool isLower : {false, true}) {
     if (isLower && !ShowsBothSides()) break;
-    QORAutoDraftTool wish = iSettings;
-    if (isLower) wish.pulling = -wish.pulling;
+    QORAutoDraftTool tool = iSettings;
+    if (isLower) tool.pulling = -tool.pulling;
     QORVUXProgressBar progress(GetProgressBar(), isLower ? 55 : 10, ShowsBothSides() && !isLower ? 55 : 100);
-    const QORListPtrQORFace allVoids = VoidsOf(wish);
+    const QORListPtrQORFace allVoids = VoidsOf(tool);
     for (QORBody* solid : SolidsOf(isLower ? iHalves.lower : iHalves.upper, journal, ioBodies)) {
       QORListPtrQORFace voids = ImagesOf(allVoids, journal, solid);
-      voids.Append(FindCuts(solid, wish, iHalves));
-      const Looked looked = LookAt(solid, wish, voids, journal);
+      voids.Append(FindCuts(solid, tool, iHalves));
+      const Looked looked = LookAt(solid, tool, voids, journal);
       if (!settings.bothSides) CheckKeepFaces(looked.kept, looked.faces, journal);
       if (looked.faces.GetDrafted().Size())
         Warn(QORDraftExists, OriginsIn(settings.body, looked.faces.GetDrafted(), journal));
       if (!looked.faces.NeedDraft()) continue;
       needsDraft = true;
-      WallLedger ledger(wish.fromUpright);
+      WallLedger ledger(tool.fromUpright);
       double budget = kBudget, forWedges = 0;
       QORListPtrQORFace resting = looked.kept;
       resting.Append(voids);
       const MoldHalf half{solid,    looked.faces, resting, looked.hanging, looked.fromBelow,
                           progress, ledger,       budget,  forWedges};
-      SketchHalf(wish, half, lines);
+      SketchHalf(tool, half, lines);
       for (const auto& [why, left] : looked.reasons) reasons[why].Append(left);
       if (const QORListPtrQORFace& partly = looked.faces.GetPartlyMoldable(); partly.Size())
         reasons[kSteepInPart].Append(partly);
@@ -577,7 +577,7 @@ void QORTopAutoDraftImpl::Preview(const QORAutoDraftTool& iSettings, const MoldH
     }
     if (ShowsBothSides())
       tracks.emplace_back(lines, isLower ? iHalves.lower : iHalves.upper, iHalves.made.back(),
-                          QORMathDirection(wish.pulling), wish.angle);
+                          QORMathDirection(tool.pulling), tool.angle);
   }
   for (size_t i = 0; i < tracks.size(); i++) tracks[i].AppendOwnLines(tracks[1 - i], i > 0, lines);
   for (QORDraftLine& line : lines) {
