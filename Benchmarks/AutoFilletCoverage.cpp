@@ -2,17 +2,16 @@
 // each part: its sharp edges, how many of them have exactly this radius afterwards, in their middle or, where they get
 // narrower in places, along most of them, how many a smaller one, how many are still sharp; how many of these two kinds
 // no warning names; at how many edges a ball of this radius has room, and how many of those have it; seconds of all
-// processors and by the clock; whether the result is sound. Below the table stands at how many edges the ball also
-// touches a face beside them: in a groove narrower than itself it has room, but lies on the rims. Some edges that this
-// leaves out have the radius all the same, as on a low step two fillets pass into each other. And the same without the
-// edges of ribs and grooves thinner than two radii, which can only get a smaller full round. Then what the warnings
-// say, the most frequent first, each with a few places.
+// processors and by the clock; whether the result is sound. Below the table stands at how many edges a fillet of this
+// radius can lie at all: in a groove narrower than itself, or on a letter lower than its radius, a ball has room, but
+// leans on their borders. Some edges that this leaves out have the radius all the same, as on a low step two fillets
+// pass into each other. Then what the warnings say, the most frequent first, each with a few places.
 //
 //   BenchmarkAutoFilletCoverage [share of the diagonal (0.002) [part of a name]]
 //
 // The parts are those of ../shared/parts and its neighbour more-parts, or of the folder HALVO_PARTS. Each has a process
 // of its own, which ends after five minutes. Called as `BenchmarkAutoFilletCoverage 0.002 - part.stp` it prints a line
-// for each edge, by which two builds can be compared; also whether a ball has room there, and touches a face beside it.
+// for each edge, by which two builds can be compared; also whether a ball has room there, and a seat.
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRep_Tool.hxx>
@@ -33,7 +32,7 @@
 
 #include "BallRoom.h"
 #include "Base/Error.h"
-#include "Geometry/FaceRoom.h"
+#include "FilletSeats.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Measure.h"
 #include "Geometry/Surfaces.h"
@@ -50,8 +49,8 @@
 namespace {
 
 struct Tally {
-  int sharp = 0, exact = 0, smaller = 0, left = 0, unnamed = 0, withRoom = 0, exactOfRoom = 0, touching = 0,
-      exactOfTouching = 0, fineWithRoom = 0, fineTouching = 0, narrowing = 0, offRibs = 0, exactOffRibs = 0;
+  int sharp = 0, exact = 0, smaller = 0, left = 0, unnamed = 0, withRoom = 0, exactOfRoom = 0, withSeat = 0,
+      exactOfSeat = 0, fineWithRoom = 0, fineWithSeat = 0, narrowing = 0;
   double cpuSeconds = 0, seconds = 0;
   std::string faults = "sound";
 };
@@ -186,113 +185,19 @@ Named ReadWarnings(const QORTopOpInError* iWarning) {
   return named;
 }
 
-/// Edges along which a ball has room, those where it also touches one of their faces, and of these the ones along thin
-/// ribs and grooves.
+/// Edges along which a ball has room, and those where it touches both of their faces.
 struct Room {
-  std::unordered_set<QOREdge*> free, touching, onRibs;
+  std::unordered_set<QOREdge*> free, seats;
 };
 
-/// Where balls touch the faces beside their edges.
-class Feet {
- public:
-  Feet(QORBody* iBody, double iRadius) : _body(iBody), _radius(iRadius) {}
-
-  void Add(QOREdge* iEdge) {
-    for (QORFace* side : Look(iEdge, _body, _radius).sides) _beside[side].push_back(iEdge);
-  }
-
-  /// The place of the ball that is nearest to the edge.
-  QORMathPoint NearestOnBall(QOREdge* iEdge) const {
-    const SharpEdge sharp = Look(iEdge, _body, _radius);
-    const Foot one = FootAt(sharp, MiddleOf(iEdge), sharp.sides[0]);
-    const QORMathPoint centre = one.centre;
-    return centre + (one.onEdge - centre) * (_radius / centre.DistanceTo(one.onEdge));
-  }
-
-  /// Whether an edge of its kind runs beside it across a face too narrow for both balls, and behind that the faces are
-  /// too steep for one ball to pass it: the top of a thin rib can only get a smaller full round.
-  bool NeedsFullRound(QOREdge* iEdge) const {
-    const SharpEdge sharp = Look(iEdge, _body, _radius);
-    QORMathVector along;
-    iEdge->GetCurve()->EvalTangent(MiddleOf(iEdge), along);
-    return std::ranges::any_of(sharp.sides, [&](QORFace* side) {
-      const Foot own = FootAt(sharp, MiddleOf(iEdge), side);
-      const auto others = _beside.find(side);
-      return others != _beside.end() && std::ranges::any_of(others->second, [&](QOREdge* other) {
-               const SharpEdge across = Look(other, _body, _radius);
-               if (other == iEdge || across.isConvex != sharp.isConvex) return false;
-               const std::optional<Foot> there = NearestFoot(across, own.onEdge, side);
-               if (!there) return false;
-               constexpr double kAcross = 0.3;  // of the way over the face: how far it may lean along the edge
-               const QORMathVector way = there->onEdge - own.onEdge;
-               const QORFaceRoom room{way.Norm(), 0, {TurnAt(own), TurnAt(*there)}};
-               return std::abs(way * along) < kAcross * way.Norm() &&
-                      room.GetFate({_radius, _radius}, 0) == QORFaceRoom::FullRound;
-             });
-    });
-  }
-
- private:
-  struct Foot {
-    QORMathPoint onEdge, onFace, centre;
-  };
-
-  static QORCrvParam MiddleOf(QOREdge* iEdge) {
-    QORCrvLimits limits;
-    QORCrvParam middle;
-    iEdge->GetLimits(limits);
-    middle.SetParam(.5, limits.GetLow(), limits.GetHigh());
-    return middle;
-  }
-
-  Foot FootAt(const SharpEdge& iEdge, const QORCrvParam& iPlace, QORFace* iSide) const {
-    Foot foot;
-    iEdge.edge->GetCurve()->EvalPoint(iPlace, foot.onEdge);
-    QORMathVector sum, own;
-    for (QORFace* side : iEdge.sides) {
-      QORMathVector normal;
-      QORTopMathEvalToolKit(_body->GetFactory(), QORTopData()).EvalNormalOnEdge(side, iEdge.edge, iPlace, normal);
-      const short inShell = QORkyvOrientationUtil::ComputeOrientationFaceVsShell(side, _body);
-      normal = normal * double(iEdge.isConvex ? inShell : -inShell);
-      sum = sum + normal;
-      if (side == iSide) own = normal;
-    }
-    foot.centre = foot.onEdge + sum * (_radius / (sum * sum / 2));
-    foot.onFace = foot.centre - own * _radius;
-    return foot;
-  }
-
-  /// At the place of an edge that is nearest to a point, unless that is one of its ends.
-  std::optional<Foot> NearestFoot(const SharpEdge& iEdge, const QORMathPoint& iPoint, QORFace* iSide) const {
-    const BRepExtrema_DistShapeShape distance(
-        BRepBuilderAPI_MakeVertex(gp_Pnt(iPoint.GetX(), iPoint.GetY(), iPoint.GetZ())).Shape(),
-        QOROcctBridge::ToOcct(iEdge.edge));
-    if (!distance.IsDone() || distance.SupportTypeShape2(1) != BRepExtrema_IsOnEdge) return {};
-    const gp_Pnt near = distance.PointOnShape2(1);
-    QORCrvParam place;
-    iEdge.edge->GetCurve()->GetParamOf(QORMathPoint(near.X(), near.Y(), near.Z()), place);
-    return FootAt(iEdge, place, iSide);
-  }
-
-  double TurnAt(const Foot& iFoot) const { return 2 * std::atan(iFoot.onFace.DistanceTo(iFoot.onEdge) / _radius); }
-
-  QORBody* _body;
-  double _radius;
-  std::unordered_map<QORFace*, std::vector<QOREdge*>> _beside;
-};
-
-Room FindRoom(QORBody* iBody, const QORListPtrQOREdge& iEdges, double iRadius) {
+Room FindRoom(QORBody* iBody, const QORListPtrQOREdge& iEdges, double iRadius, const FilletSeats& iSeats) {
   const BallRoom balls(iBody, iRadius);
   Room room;
   for (QOREdge* edge : iEdges) {
     const SharpEdge sharp = Look(edge, iBody, iRadius);
     if (balls.GetFreeShare(sharp) > 0.7) room.free.insert(edge);
-    if (balls.GetTouchingShare(sharp) > 0.7) room.touching.insert(edge);
+    if (iSeats.HasSeat(sharp)) room.seats.insert(edge);
   }
-  Feet feet(iBody, iRadius);
-  for (QOREdge* edge : room.touching) feet.Add(edge);
-  for (QOREdge* edge : room.touching)
-    if (feet.NeedsFullRound(edge)) room.onRibs.insert(edge);
   return room;
 }
 
@@ -314,9 +219,9 @@ Tally Round(const std::string& iPath, double iShare) {
   const auto error = QORTry([&] { fillet->Run(); });
   tally.seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
   tally.cpuSeconds = CpuSeconds() - cpuStart;
-  const Room room = FindRoom(body, edges, radius);
-  tally.withRoom = int(room.free.size()), tally.touching = int(room.touching.size());
-  tally.offRibs = int(room.touching.size() - room.onRibs.size());
+  const FilletSeats seats(body, radius);
+  const Room room = FindRoom(body, edges, radius, seats);
+  tally.withRoom = int(room.free.size()), tally.withSeat = int(room.seats.size());
   if (error) {
     ReadWarnings(dynamic_cast<const QORTopOpInError*>(error.get()));
     tally.left = tally.sharp;
@@ -328,7 +233,6 @@ Tally Round(const std::string& iPath, double iShare) {
 
   QORBody* const result = fillet->GetResult();
   const NewFaces fresh(body, result);
-  const Feet balls(body, radius);
   for (QOREdge* edge : edges) {
     QORListPtrQORGeometry images;
     journal.FindLasts(edge, images);
@@ -342,27 +246,26 @@ Tally Round(const std::string& iPath, double iShare) {
     const bool isRound = left < std::min(0.2 * radius, 0.5 * edge->GetLength());
     const auto hasRadius = [&] {
       if (named.narrowing.count(edge)) return fresh.FollowMostOf(edge, reach, radius);
-      return fresh.HasBall(middle, reach, radius) || fresh.KeepsBend(balls.NearestOnBall(edge), radius);
+      return fresh.HasBall(middle, reach, radius) ||
+             fresh.KeepsBend(seats.NearestOnBall(Look(edge, body, radius)), radius);
     };
     const bool isExact = isRound && !named.notExact.count(edge) && hasRadius();
     std::printf("edge (%.5g %.5g %.5g) %s%s\n", middle[0], middle[1], middle[2],
                 isExact   ? "exact"
                 : isRound ? "smaller"
                           : "sharp",
-                room.onRibs.count(edge)     ? ", on a thin rib"
-                : room.touching.count(edge) ? ""
-                : room.free.count(edge)     ? ", touches no face"
-                                            : ", no room");
+                room.seats.count(edge)  ? ""
+                : room.free.count(edge) ? ", no seat"
+                                        : ", no room");
     if (isExact) {
       tally.exact++;
       tally.narrowing += room.free.count(edge) && named.narrowing.count(edge);
-      tally.exactOfRoom += room.free.count(edge) > 0, tally.exactOfTouching += room.touching.count(edge) > 0;
-      tally.exactOffRibs += room.touching.count(edge) && !room.onRibs.count(edge);
+      tally.exactOfRoom += room.free.count(edge) > 0, tally.exactOfSeat += room.seats.count(edge) > 0;
       continue;
     }
     (isRound ? tally.smaller : tally.left)++;
     if (named.fine.count(edge))
-      tally.fineWithRoom += room.free.count(edge) > 0, tally.fineTouching += room.touching.count(edge) > 0;
+      tally.fineWithRoom += room.free.count(edge) > 0, tally.fineWithSeat += room.seats.count(edge) > 0;
     if (named.all.count(edge)) continue;
     tally.unnamed++;
     std::printf("\t1\tunnamed, %s\t (%.4g %.4g %.4g)\n", isRound ? "smaller" : "sharp", middle[0], middle[1],
@@ -407,11 +310,10 @@ int main(int count, char** arguments) {
   if (count > 3) {  // a process for one part
     const Tally tally = Round(arguments[3], std::atof(arguments[1]));
     std::cout << "tally " << tally.sharp << " " << tally.exact << " " << tally.smaller << " " << tally.left << " "
-              << tally.unnamed << " " << tally.withRoom << " " << tally.exactOfRoom << " " << tally.touching << " "
-              << tally.exactOfTouching << " " << tally.fineWithRoom << " " << tally.fineTouching << " "
-              << tally.cpuSeconds << " " << tally.seconds << " " << tally.faults << std::endl;
+              << tally.unnamed << " " << tally.withRoom << " " << tally.exactOfRoom << " " << tally.withSeat << " "
+              << tally.exactOfSeat << " " << tally.fineWithRoom << " " << tally.fineWithSeat << " " << tally.cpuSeconds
+              << " " << tally.seconds << " " << tally.faults << std::endl;
     std::cout << "narrowing " << tally.narrowing << std::endl;
-    std::cout << "offRibs " << tally.offRibs << " " << tally.exactOffRibs << std::endl;
     return 0;
   }
   const std::string self = std::filesystem::read_symlink("/proc/self/exe");
@@ -435,13 +337,11 @@ int main(int count, char** arguments) {
       std::string edges, text, places;
       if (line.starts_with("tally ")) {
         words >> text >> tally.sharp >> tally.exact >> tally.smaller >> tally.left >> tally.unnamed >> tally.withRoom >>
-            tally.exactOfRoom >> tally.touching >> tally.exactOfTouching >> tally.fineWithRoom >> tally.fineTouching >>
+            tally.exactOfRoom >> tally.withSeat >> tally.exactOfSeat >> tally.fineWithRoom >> tally.fineWithSeat >>
             tally.cpuSeconds >> tally.seconds;
         std::getline(words >> std::ws, tally.faults);
       } else if (line.starts_with("narrowing ")) {
         words >> text >> tally.narrowing;
-      } else if (line.starts_with("offRibs ")) {
-        words >> text >> tally.offRibs >> tally.exactOffRibs;
       } else if (line.starts_with("\t") && std::getline(words.ignore(1), edges, '\t') &&
                  std::getline(words, text, '\t') && std::getline(words, places)) {
         messages[text].edges += std::atoi(edges.c_str());
@@ -451,9 +351,9 @@ int main(int count, char** arguments) {
     Print(part, tally);
     all.sharp += tally.sharp, all.exact += tally.exact, all.smaller += tally.smaller, all.left += tally.left;
     all.unnamed += tally.unnamed, all.withRoom += tally.withRoom, all.exactOfRoom += tally.exactOfRoom;
-    all.touching += tally.touching, all.exactOfTouching += tally.exactOfTouching;
-    all.fineWithRoom += tally.fineWithRoom, all.fineTouching += tally.fineTouching;
-    all.narrowing += tally.narrowing, all.offRibs += tally.offRibs, all.exactOffRibs += tally.exactOffRibs;
+    all.withSeat += tally.withSeat, all.exactOfSeat += tally.exactOfSeat;
+    all.fineWithRoom += tally.fineWithRoom, all.fineWithSeat += tally.fineWithSeat;
+    all.narrowing += tally.narrowing;
     all.cpuSeconds += tally.cpuSeconds, slowest = std::max(slowest, tally.seconds);
     if (tally.faults != "sound") all.faults = "not all sound";
   }
@@ -462,15 +362,13 @@ int main(int count, char** arguments) {
   std::printf(
       "%d of those with room have it along most of them, but get narrower in places. %.1f %% have it all along.\n",
       all.narrowing, 100. * (all.exactOfRoom - all.narrowing) / std::max(1, all.withRoom));
-  std::printf("The ball touches a face beside %d of these edges, and %d of them have it: %.1f %%.\n", all.touching,
-              all.exactOfTouching, 100. * all.exactOfTouching / std::max(1, all.touching));
-  std::printf("Without those of thin ribs and grooves these are %d, and %d of them have it: %.1f %%.\n", all.offRibs,
-              all.exactOffRibs, 100. * all.exactOffRibs / std::max(1, all.offRibs));
+  std::printf("At %d edges a fillet of this radius can lie, and %d of them have it: %.1f %%.\n", all.withSeat,
+              all.exactOfSeat, 100. * all.exactOfSeat / std::max(1, all.withSeat));
   std::printf(
-      "%d edges with room belong to outlines too fine for the ball, %d of them where it touches a face. Without "
-      "them %.1f and %.1f %% have it.\n",
-      all.fineWithRoom, all.fineTouching, 100. * all.exactOfRoom / std::max(1, all.withRoom - all.fineWithRoom),
-      100. * all.exactOfTouching / std::max(1, all.touching - all.fineTouching));
+      "%d edges with room belong to outlines too fine for the ball, at %d of them a fillet of this radius can lie. "
+      "Without them %.1f and %.1f %% have it.\n",
+      all.fineWithRoom, all.fineWithSeat, 100. * all.exactOfRoom / std::max(1, all.withRoom - all.fineWithRoom),
+      100. * all.exactOfSeat / std::max(1, all.withSeat - all.fineWithSeat));
 
   std::vector<std::pair<std::string, Message>> sorted(messages.begin(), messages.end());
   std::ranges::stable_sort(sorted, std::greater(), [](const auto& one) { return one.second.edges; });
