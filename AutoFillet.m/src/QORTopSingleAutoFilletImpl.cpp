@@ -210,7 +210,8 @@ bool IsMitre(const SharpEdge& iStep, QORBody* iBefore, const std::vector<SharpEd
 /// Edges of the result that are not smooth, though no other message tells why: where two fillets cross over a face a
 /// little too narrow for both, or where one ends in a step before another. What meets an edge that has stayed sharp,
 /// or was to stay so, needs no message of its own.
-QORListPtrQORCell FindSteps(QORBody* iBefore, const std::vector<SharpEdge>& iEdges, const Rounding& iRounding) {
+QORListPtrQORCell FindSteps(QORBody* iBefore, const std::vector<SharpEdge>& iEdges, const AutoFilletOptions& iOptions,
+                            const Rounding& iRounding) {
   std::unordered_set<QORGeometry*> round;
   for (const SharpEdge& one : iEdges) round.insert(one.edge);
   for (const Rounding::Failure& one : iRounding.sharp) round.erase(one.edge);
@@ -222,12 +223,15 @@ QORListPtrQORCell FindSteps(QORBody* iBefore, const std::vector<SharpEdge>& iEdg
     return std::ranges::any_of(
         origins, [&](QORGeometry* one) { return dynamic_cast<QOREdge*>(one) != nullptr && !round.count(one); });
   };
-  std::unordered_set<QORSurface*> given;  // a fillet that ends at a face of the part is as it should be
+  std::unordered_set<QORSurface*> given;
   for (QORFace* face : iBefore->GetFaces()) given.insert(face->GetSurface());
   const auto isNew = [&](QORFace* face) { return !given.count(face->GetSurface()); };
   const auto isBall = [&](QORFace* face) {
     const auto* const fillet = dynamic_cast<QORFilletSurface*>(face->GetSurface());
     return fillet && fillet->HasRadius() && isNew(face);
+  };
+  const auto mayEnd = [&](const SharpEdge& edge) {  // at a hole that is to stay as it is
+    return iOptions.MayRunPast() && !std::ranges::all_of(edge.sides, isNew);
   };
   std::vector<QOREdge*> steps, faint;
   std::unordered_set<QORVertex*> told, corners;  // ends of edges that a message is about, and of all but crossings
@@ -241,7 +245,7 @@ QORListPtrQORCell FindSteps(QORBody* iBefore, const std::vector<SharpEdge>& iEdg
       told.insert(ends.begin(), ends.end());
     else if (isCrossing && IsMitre(one, iBefore, iEdges, iRounding))
       continue;
-    else if (std::ranges::all_of(one.sides, isNew) && GetTurn(one) > kPlayInCorners)
+    else if (!mayEnd(one) && GetTurn(one) > kPlayInCorners)
       steps.push_back(edge);
     else if (isCrossing)
       faint.push_back(edge);
@@ -325,9 +329,9 @@ std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(const std::vector<Sh
       return RoundByFirstGeneration(body, these, options, configuration, progress, kept, _blendRefusals);
     return RoundEdges(body, these, configuration, progress, &kept);
   };
-  const bool meansAll = options.keepFaces.Size() == 0 && options.onlyFaces.Size() == 0;
   const RoundingRun roundAll = [&](QORBody* body, const std::vector<SharpEdge>& these) {
-    return meansAll ? round(body, these) : RoundPastKeptFeatures(body, these, options.keepFaces, configuration, round);
+    return options.MayRunPast() ? RoundPastKeptFeatures(body, these, options.keepFaces, configuration, round)
+                                : round(body, these);
   };
   QORListPtrQORCell staying;
   bool isWithout = false;
@@ -454,7 +458,8 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
     WarnOfBalls(balls);
   }
   LookBack(edges, *rounding);
-  if (const QORListPtrQORCell steps = FindSteps(_body, edges, *rounding); steps.Size()) Warn(QORFilletsCross, steps);
+  if (const QORListPtrQORCell steps = FindSteps(_body, edges, options, *rounding); steps.Size())
+    Warn(QORFilletsCross, steps);
 
   if (options.checksCurvature) {
     const QORListPtrQORCell tight = FindTightFillets(*rounding, options.curvatureRadius);
