@@ -610,3 +610,33 @@ TEST(AutoFillet, ABorderIsRoundBesideABoss) {
   EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(run.operation->GetWarning()));
   ExpectSmooth(run, rounded);
 }
+
+// A groove 1 deep opens into a rebate 1.5 deep, too low for fillets of 2: some end in steps against the faces there.
+// Each sharp edge of the result is named, or lies at one that is.
+TEST(AutoFillet, NoStepStaysWithoutAMessage) {
+  OneRun run;
+  QORBody* plate = Shapes::Box(&run.factory, 60, 40, 10, {-30, -20, -10});
+  for (QORBody* const tool :
+       {Shapes::Box(&run.factory, 10, 30, 2, {-5, -25, -1}), Shapes::Box(&run.factory, 62, 6, 2.5, {-31, -21, -1.5})}) {
+    const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, plate, tool));
+    cut->Run();
+    plate = cut->GetResult();
+  }
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, plate, 2, 2));
+  const std::unique_ptr<QORTopOpInError> warning(run.operation->GetWarning());
+  ASSERT_TRUE(warning);
+  QORListPtrQORVUXDiagnosis messages;
+  QORListPtrQORBody named, context;
+  warning->GetDiagnosisList(messages);
+  for (QORVUXDiagnosis* message : messages) message->GetLocation(named, context);
+  for (QOREdge* edge : rounded->GetEdges()) {
+    QORListPtrQORFace sides;
+    QORTopSharpness sharpness;
+    TopologicalBasic::GetBnddFaces(edge, rounded, sides);
+    TopologicalBasic::GetGlobalSharpness(nullptr, edge, sides[1], sides[2], sharpness);
+    if (sharpness.kind != 1) continue;
+    EXPECT_TRUE(std::ranges::any_of(named, [&](QORBody* place) { return Measures::Distance(place, edge) < 1e-3; }))
+        << Measures::Middle(edge)[0] << " " << Measures::Middle(edge)[1] << " " << Measures::Middle(edge)[2];
+  }
+  for (QORVUXDiagnosis* message : messages) message->Release();
+}
