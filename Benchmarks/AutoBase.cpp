@@ -24,7 +24,7 @@ static void RunPhase(benchmark::State& ioState, Phase iPhase) {
         if (iStep == iPhase) ioState.PauseTiming();
       };
       step(Supports, [&] { operation.SetInputBody(plate, shells), operation.AddAtomicOperations(shells); });
-      step(Frontiers, [&] { operation.RunAtomicOperations(false, nullptr); });
+      step(Frontiers, [&] { operation.RunAtomicOperations(); });
       step(Skeleton, [&] { operation.GenerateBuildableObjects(); });
       step(Building, [&] { operation.BuildObjects(nullptr); });
     }

@@ -30,6 +30,7 @@
 #include "QORAutoFilletMessages.h"
 #include "RoundingCounts.h"
 #include "Run/BallGround.h"
+#include "Run/Crossings.h"
 #include "Run/FineOutlines.h"
 #include "Run/ForcedZones.h"
 #include "Run/KeptFeatures.h"
@@ -458,8 +459,11 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
     WarnOfBalls(balls);
   }
   LookBack(edges, *rounding);
-  if (const QORListPtrQORCell steps = FindSteps(_body, edges, options, *rounding); steps.Size())
-    Warn(QORFilletsCross, steps);
+  QORListPtrQORCell steps = FindSteps(_body, edges, options, *rounding);
+  // A blend in such an edge bends as tightly as it must.
+  if (ForcesZones(options) && options.GetFatalRadius() == 0 && BlendCrossings(steps, *this, *rounding))
+    steps = FindSteps(_body, edges, options, *rounding);
+  if (steps.Size()) Warn(QORFilletsCross, steps);
 
   if (options.checksCurvature) {
     const QORListPtrQORCell tight = FindTightFillets(*rounding, options.curvatureRadius);

@@ -58,8 +58,6 @@ class QORExport QORAutoBaseBuildableObject : public QOROracleObject {
   virtual double GetBuildCostEstimation() { return 1; }
   virtual void OnFailure() {}
   virtual bool IsNeededForSewing() { return true; }
-  virtual void NVUXShow() {}
-  virtual bool EstimateMiddle(QORMathPoint&) { return false; }
 
   int GetStatus() const { return _status; }
   void SetConstructor(QORAutoBaseConstructor* iConstructor);  // taken over

@@ -35,8 +35,7 @@ class QORExport QORAutoBaseAtomicOperation : public QOROracleObject {
   // For the operator's own shells.
   virtual double GetWeight() const { return _supports.GetSupports().Size(); }  // its share of the progress
   /// False when there is nothing to extract. The frontiers are the caller's.
-  virtual bool RunFrontiersExtractor(QORAutoBaseProgressBar* iBar, QORListPtrQORAutoBaseFrontier& oFrontiers,
-                                     QORPersistentBody* iInput);
+  virtual bool RunFrontiersExtractor(QORAutoBaseProgressBar* iBar, QORListPtrQORAutoBaseFrontier& oFrontiers);
   virtual QORAutoDraftShell* GetAsAutoDraftShell() { return nullptr; }
   virtual QORAutoFilletShell* GetAsAutoFilletShell() { return nullptr; }
   virtual void OnSkinSet() {}
@@ -57,7 +56,6 @@ class QORExport QORAutoBaseAtomicOperation : public QOROracleObject {
   QORAutoBasePolyLineSupport* GetPolyLineSupportAt(int iRank) const {
     return QORVUXCheck(_supports.GetSupports()[iRank]);
   }
-  void MarkSupportsTouchingFaces(const QORListPtrQORPersistentFace& iFaces);
   QORAutoBasePolyLineSupportConnexion* GetPolyLineSupportConnexion() const { return _connexion; }
   void SetPolyLineSupportConnexion(QORAutoBasePolyLineSupportConnexion* iConnexion);  // taken over
 
@@ -73,8 +71,7 @@ class QORExport QORAutoBaseAtomicOperation : public QOROracleObject {
 
   /// A polyline for each frontier. A frontier that makes none costs the others nothing. False: no extractor ran, or all
   /// that it found were single points.
-  bool CreatePolyLines(QORAutoBaseProgressBar* iBar, int iStep, QORPersistentBody* iInput, bool iOnFreeEdges,
-                       QORListPtrQORAutoBasePolyPoint* ioPreview);
+  bool CreatePolyLines(QORAutoBaseProgressBar* iBar, int iStep);
   int GetNumberOfPolyLines() const { return _polyLines.Size(); }
   QORAutoBasePolyLine* GetPolyLine(int iRank) const { return QORVUXCheck(_polyLines[iRank]); }
 
@@ -82,9 +79,7 @@ class QORExport QORAutoBaseAtomicOperation : public QOROracleObject {
   QORAutoBaseAttributeManager& GetAttributeManager() { return _attributes; }  // of QORFaceAutoBaseAttr
 
  private:
-  std::unique_ptr<QORAutoBasePolyLine> CreatePolyLineFromFrontier(QORAutoBaseFrontier* iFrontier,
-                                                                  QORPersistentBody* iInput, bool iOnFreeEdges,
-                                                                  QORListPtrQORAutoBasePolyPoint* ioPreview);
+  std::unique_ptr<QORAutoBasePolyLine> CreatePolyLineFromFrontier(QORAutoBaseFrontier* iFrontier);
 
   QORAutoBaseFrontierSet _supports{GetOracle(), true};
   QORAutoBasePolyLineSupportConnexion* _connexion = nullptr;

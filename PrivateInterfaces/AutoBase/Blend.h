@@ -1,5 +1,8 @@
 #pragma once
+#include <vector>
+
 #include "AutoBase/Objects.h"
+#include "Base/TopData.h"
 
 class QORLaw;
 
@@ -15,3 +18,13 @@ QORExport QORBody* QORAutoBaseCreateBlend(QORTopOracle* iOracle, QORVUXJournalLi
 QORExport QORBody* QORAutoBaseCreateFill(QORTopOracle* iOracle, QORVUXJournalList* ioJournal,
                                          const QORListPtrQORBody& iWires, const QORListPtrQORBody& iSkins,
                                          const QORRawCollint& iContinuities, double& oDeviation);
+
+/// What takes the place of faces that hang together.
+struct QORAutoBasePatch {
+  QORListPtrQORFace faces;
+  QORListPtrQORBody skins = {};
+  bool isLeftOut = false;  // it does not fit in
+};
+/// A body with as many patches as fit in together; itself when none does.
+QORExport QORBody* QORAutoBaseReplaceFaces(QORBody* iBody, const std::vector<QORAutoBasePatch*>& ioPatches,
+                                           const QORTopData& iData);

@@ -13,13 +13,11 @@ class QORExport QORAutoBaseSewingTrial : public QOROracleObject {
   explicit QORAutoBaseSewingTrial(QORTopOracle* iOracle) : QOROracleObject(iOracle) {}
   void SetZones(const QORListPtrQORAutoBaseZone& iZones);  // each once
   const QORListPtrQORAutoBaseZone& GetZones() const { return _zones; }
-  void SetNumberOfCapSurfaces(int iNumber) { _caps = iNumber; }
   virtual bool IsSameAs(const QORAutoBaseSewingTrial& iOther) const;  // it would come to the same
   void GetBorderZones(QORListPtrQORAutoBaseZone& oZones) const;       // with a neighbour outside, or none
 
  private:
   QORListPtrQORAutoBaseZone _zones;
-  int _caps = 0;
 };
 
 /// A walk over zones that are linked by their tracks.
@@ -34,9 +32,9 @@ class QORExport QORAutoBaseZoneAlgorithm : public QOROracleObject {
 
  protected:
   const QORListPtrQORAutoBaseZone& GetZones() const { return _zones; }
-  /// All sewable zones reached across links without a cap. False: one that must be with them cannot be sewn.
+  /// All sewable zones reached across links. False: one that must be with them cannot be sewn.
   bool CollectConnectedZones(QORAutoBaseZone* iStart, QORListPtrQORAutoBaseZone& oZones,
-                             QORListPtrQORAutoBaseZone& ioBorderZones, QORListPtrQORAutoBaseTrack& ioCappedLinks) const;
+                             QORListPtrQORAutoBaseZone& ioBorderZones) const;
   static void SetVisitedMark(const QORListPtrQORAutoBaseZone& iZones, bool iOn);
 
  private:
@@ -123,7 +121,6 @@ class QORExport QORAutoBaseDressmaker : public QOROracleObject {
   void SetJoiner(QORAutoBaseZoneJoiner* iJoiner) { _joiner.reset(iJoiner); }  // taken over; nothing is sewn
   void SetSewingParameter(QORPersistentCellsJournal* iJournal) { _journal = iJournal; }
   void SetOperationFlag(bool iOn) { _operationFlag = iOn; }
-  void SetMarkedWithoutFreeEdges(bool iOn) { _marked = iOn; }
   /// Faces of which some must stay, unless the zones lie on them.
   void AppendGroup(const QORListPtrQORPersistentFace& iFaces) { _groups.push_back(iFaces); }
 
@@ -134,7 +131,7 @@ class QORExport QORAutoBaseDressmaker : public QOROracleObject {
   struct Batch;
   bool SewTrial(QORAutoBaseSewingTrial& ioTrial, const QORListPtrQORAutoBaseSewingTrial& iFailed,
                 QORListPtrQORPersistentCell& oFailureCells);
-  bool CollectBatch(QORAutoBaseSewingTrial& ioTrial, Batch& oBatch);
+  void CollectBatch(const QORAutoBaseSewingTrial& iTrial, Batch& oBatch);
   bool SewShells(const Batch& iBatch, QORListPtrQORPersistentCell& oFailureCells);
   bool JoinZones(const QORAutoBaseSewingTrial& iTrial, QORListPtrQORPersistentCell& oFailureCells);
   QORPersistentBody* TrimSew(QORBody* iToSew, const Batch& iBatch, const QORListPtrQORPersistentCell& iZoneCells,
@@ -145,7 +142,7 @@ class QORExport QORAutoBaseDressmaker : public QOROracleObject {
   QORPersistentBody *_current = nullptr, *_reference, *_construction;
   std::unique_ptr<QORAutoBaseDressmakerStrategist> _strategist;
   std::unique_ptr<QORAutoBaseZoneJoiner> _joiner;
-  bool _operationFlag = false, _marked = false, _trimAllFaces = false;
+  bool _operationFlag = false, _trimAllFaces = false;
   QORListPtrQORPersistentCell _sewnCells;
   QORListPtrQORPersistentFace _facesToKeep;
   QORPersistentCellsJournal* _journal = nullptr;

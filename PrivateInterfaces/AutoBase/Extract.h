@@ -32,7 +32,6 @@ class QORExport QORAutoBasePolyLineExtract : public QOROracleObject {
   /// The point at an end, and the one of the polyline beyond it.
   QORAutoBasePolyPoint* GetExtremity(int iSide, QORAutoBasePolyPoint** oBeyond = 0) const;
   double GetLength() const;
-  bool GetMiddlePoint(QORMathPoint& oPoint) const;
   int CountPointsFromEnd(QORAutoBaseThreadContext* iContext, const QORMathPoint& iPoint, int iSide) const;
   void GetPolyPointsBetween(QORAutoBaseThreadContext* iContext, QORListPtrQORAutoBasePolyPoint& ioPoints,
                             const QORMathPoint* iStart, const QORMathPoint* iEnd) const;

@@ -10,7 +10,6 @@ class QORExport QORAutoBasePolyLineExtractTrack : public QORAutoBaseTrack {
 
  public:
   explicit QORAutoBasePolyLineExtractTrack(QORTopOracle* iOracle) : QORAutoBaseTrack(iOracle) {}
-  bool EstimateMiddle(QORMathPoint& oPoint) override;
   QORAutoBasePolyLineExtractTrack* GetAsPolyLineExtractTrack() override { return this; }
   bool IsToSew(QORAutoBasePolyLineSupport*& oSupport) override { return oSupport = _support, true; }
   void Accept(QORAutoBaseHardZoneConstructor* iVisitor) override;
@@ -39,8 +38,6 @@ class QORExport QORAutoBasePolyLineExtractTrack : public QORAutoBaseTrack {
   QORAutoBasePolyLineExtract* GetNextExtractBeyondEnd(int iSide) const;  // or null
   bool GetEndFlag(int iSide) const;                                      // it does not wait for its neighbour there
   void SetEndFlag(int iSide);
-  bool HasProlongationMark() const { return _prolonged; }  // free ends reach beyond the border
-  void SetProlongationMark(bool iOn) { _prolonged = iOn; }
 
   // Its points.
   void GetPolyPoints(QORListPtrQORAutoBasePolyPoint& oPoints) const;
@@ -56,7 +53,7 @@ class QORExport QORAutoBasePolyLineExtractTrack : public QORAutoBaseTrack {
   QORAutoBasePolyLineSupport* _support = nullptr;
   QORAutoBasePolyLine* _polyLine = nullptr;
   std::vector<QORPersistentSkin*> _skins;
-  bool _endFlags[2] = {}, _prolonged = false;
+  bool _endFlags[2] = {};
 };
 
 /// Smooths the points of a track and projects the curve onto the faces of its support.
@@ -70,14 +67,12 @@ class QORExport QORAutoBasePolyLineTrackBasicConstructor : public QORAutoBaseCon
   void ConstructBuildableObject(QORAutoBaseConstructionContext* iContext, QORPersistentCellsJournal*) override;
 
   /// The curve before its projection, as a new wire; null when there are too few points.
-  virtual QORBody* ComputeSmoothedWire(QORAutoBaseThreadContext* iContext, bool iStartFree, bool iEndFree,
-                                       bool iNonLinearZone);
+  virtual QORBody* ComputeSmoothedWire(QORAutoBaseThreadContext* iContext, bool iNonLinearZone);
 
  protected:
   QORAutoBasePolyLineExtractTrack* GetTrack() const { return QORVUXCheck(_track); }
   QORAutoBaseGeoTrack* CreateGeoTrackByProjection(QORAutoBaseThreadContext* iContext, QORPersistentVertex* iStart,
-                                                  QORPersistentVertex* iEnd, bool iStartFree, bool iEndFree,
-                                                  bool iNonLinearZone);
+                                                  QORPersistentVertex* iEnd, bool iNonLinearZone);
   bool IsCrossingSharpEdge(QORBody* iProjected, QORBody* iTarget) const;
   QORBody* SmoothPoints(QORAutoBaseThreadContext* iContext, const std::vector<QORMathPoint>& iPoints,
                         bool iNonLinearZone) const;

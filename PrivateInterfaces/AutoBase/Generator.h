@@ -19,13 +19,9 @@ class QORExport QORAutoBuildableObjectsGenerator : public QOROracleObject {
   virtual void GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iOperation, QORListPtrQORAutoBaseZone& ioZones,
                                           QORListPtrQORAutoBaseBuildableObject& ioObjects, QORAutoBaseProgressBar* iBar,
                                           int iStep) = 0;
-  virtual void AdjustBestCoupleDistance(double& /*ioSquared*/, int /*iBest*/,
-                                        const QORListPtrQORAutoBasePolyPointCouple& /*iCouples*/,
-                                        QORAutoBasePolyPoint* /*iPoint*/) {}
-
   void SetAtomicOperations(const QORAutoBaseOperation* iOperation);
   void SetAtomicOperationList(const QORListPtrQORAutoBaseAtomicOperation& iOperations) { _operations = iOperations; }
-  void SetOperationFlags(bool iHasFreeEdges, bool iMarked) { _hasFreeEdges = iHasFreeEdges, _marked = iMarked; }
+  void SetHasFreeEdges(bool iOn) { _hasFreeEdges = iOn; }
   /// Zones and all other objects are the caller's; one group of objects for each shell.
   void GenerateBuildableObjects(QORListPtrQORAutoBaseZone& oZones, QORListPtrQORAutoBaseBuildableObject& oObjects,
                                 QORRawCollint& oGroupSizes);
@@ -33,7 +29,6 @@ class QORExport QORAutoBuildableObjectsGenerator : public QOROracleObject {
  protected:
   const QORListPtrQORAutoBaseAtomicOperation& GetAtomicOperations() const { return _operations; }
   bool HasFreeEdges() const { return _hasFreeEdges; }
-  bool IsMarked() const { return _marked; }
   QORListPtrQORAutoBasePolyLineSegmentation& GetSegmentations() { return _segmentations; }  // deleted with it
 
   // Steps.
@@ -44,16 +39,10 @@ class QORExport QORAutoBuildableObjectsGenerator : public QOROracleObject {
   /// The containers of extracts of their polylines, for the skeleton.
   static void CollectSegmentationExtracts(const QORListPtrQORAutoBasePolyLineSegmentation& iSegmentations,
                                           QORListPtrQORAutoBasePolyLineExtractContainer& oContainers);
-  /// Each point keeps its couples of a type with the nearest segmentation only; the others are deleted.
-  void FilterPolyPointCouples(const QORListPtrQORAutoBasePolyLineSegmentation& iSegmentations, int iType,
-                              QORListPtrQORAutoBasePolyPointCouple& ioCouples);
 
  private:
-  void FilterCouplesOfPoint(QORAutoBasePolyPoint* iPoint, const QORListPtrQORAutoBasePolyPointCouple& iCouples,
-                            QORListPtrQORAutoBasePolyPointCouple& ioRejected);
-
   QORListPtrQORAutoBaseAtomicOperation _operations;
-  bool _hasFreeEdges = false, _marked = false;
+  bool _hasFreeEdges = false;
   QORListPtrQORAutoBasePolyLineSegmentation _segmentations;
 };
 

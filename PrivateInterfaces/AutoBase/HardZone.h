@@ -15,7 +15,6 @@ class QORExport QORAutoBaseHardZone : public QORAutoBaseZone {
   explicit QORAutoBaseHardZone(QORTopOracle* iOracle, QORAutoBaseHardZoneInit* iInit = 0);
   double GetBuildCostEstimation() override;
   void OnFailure() override;
-  bool EstimateMiddle(QORMathPoint& oPoint) override;
   const char* GetZoneTypeName() override { return "HardZone"; }
   void GetFaces(QORListPtrQORPersistentFace& oFaces) override;
   void UpdateTrack(QORAutoBaseTrack* ioTrack, QORAutoBaseTrack* iPrevious, QORAutoBaseTrack* iNext,

@@ -19,7 +19,6 @@ class QORExport QORAutoBaseLinearZone : public QORAutoBaseHardZone {
   ~QORAutoBaseLinearZone() override;  // with its couple
   void OnFailure() override;
   bool IsLinear() override { return true; }
-  bool IsTrackEndFree(const QORAutoBaseTrack* iTrack, int iSide) override;
   void GetFaces(QORListPtrQORPersistentFace& oFaces) override { oFaces = _faces; }
   void UpdateTrack(QORAutoBaseTrack* ioTrack, QORAutoBaseTrack* iPrevious, QORAutoBaseTrack* iNext,
                    QORListPtrQORAutoBaseBuildableObject& ioObjects) override;
@@ -122,8 +121,6 @@ class QORExport QORAutoBaseLinearZoneConstructor : public QORAutoBaseHardZoneCon
     int shellIndex = 1;
     QORListPtrQORPersistentEdge endEdges[2];
     int endOrientations[2] = {1, 1};
-    int mode = 0;  // the orientation of the couple: which way caps turn; 0: there are none
-    bool withCaps = false;
   };
 
   explicit QORAutoBaseLinearZoneConstructor(QORTopOracle* iOracle) : QORAutoBaseHardZoneConstructor(iOracle) {}
@@ -139,7 +136,6 @@ class QORExport QORAutoBaseLinearZoneConstructor : public QORAutoBaseHardZoneCon
 
  protected:
   QORAutoBaseLinearZone* GetLinearZone() const { return QORVUXCheck(_linearZone); }
-  double ComputeCapLength(QORBody* iEndEdges);
 
  private:
   bool EndOnFacesBeyond(int iEnd, QORAutoBaseThreadContext* iContext, Ribbon& ioRibbon);

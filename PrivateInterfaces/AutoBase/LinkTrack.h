@@ -1,6 +1,5 @@
 #pragma once
-// The track across which two zones meet. Where nobody is on the other side, it can close the end of its ribbon by a
-// cap.
+// The track across which two zones meet, or at which a ribbon ends alone.
 #include "AutoBase/Track.h"
 
 class QORExport QORAutoBaseLinkTrack : public QORAutoBaseTrack {
@@ -8,9 +7,6 @@ class QORExport QORAutoBaseLinkTrack : public QORAutoBaseTrack {
 
  public:
   explicit QORAutoBaseLinkTrack(QORTopOracle* iOracle) : QORAutoBaseTrack(iOracle) {}
-  QORPersistentShell* GetCapSurface(QORPersistentBody* ioConstructionBody, QORPersistentCellsJournal* ioJournal,
-                                    bool& oFailed, QORListPtrQORPersistentCell& oCells, bool iNewerKind,
-                                    QORPersistentBody* iVolume) override;
   QORAutoBaseTrack* GetMainTrack() override { return _secondary ? QORVUXCheck(_partner) : this; }
   QORAutoBaseLinkTrack* GetAsLinkTrack() override { return this; }
   bool IsToSew(QORAutoBasePolyLineSupport*& oSupport) override;  // when one of both zones is sewn
@@ -25,27 +21,12 @@ class QORExport QORAutoBaseLinkTrack : public QORAutoBaseTrack {
   QORAutoBaseZone* GetOtherZone(const QORAutoBaseZone* iZone) const;  // null: nobody is there
   void SetFreeEnd(bool iOn) { _freeEnd = iOn; }
 
-  // The cap, kept on the main track and built when first asked for, once.
-  /// Stands on the shell, along its normal (side +1) or against it (-1), and is that long.
-  void SetEndParameters(QORPersistentShell* iSupport, double iSide, double iLength);
-  bool HasCapSurface();  // it is wanted or there
   /// On which its ribbon ends, and which this cuts.
-  void SetFacesBeyond(const QORListPtrQORPersistentCell& iFaces) { _capCells = iFaces; }
+  void SetFacesBeyond(const QORListPtrQORPersistentCell& iFaces) { _facesBeyond = iFaces; }
+  const QORListPtrQORPersistentCell& GetFacesBeyond() const { return _facesBeyond; }
 
  private:
-  QORPersistentShell* NewCapSurface(QORPersistentBody* ioConstructionBody, QORPersistentCellsJournal* ioJournal,
-                                    bool& oFailed, QORListPtrQORPersistentCell& oCells, bool iNewerKind,
-                                    QORPersistentBody* iVolume);
-  QORBody* SweepCap(QORVUXJournalList* ioJournal, QORBody* iEdges, QORPersistentBody* iConstructionBody);
-  QORBody* CutCapBySolid(QORVUXJournalList* ioJournal, QORBody* iWall, QORBody* iEdges, QORPersistentBody* iVolume,
-                         QORListPtrQORPersistentCell& oCells);
-  QORAutoBaseLinkTrack* MainLinkTrack() { return GetMainTrack()->GetAsLinkTrack(); }
-
-  QORPersistentShell* _cap = nullptr;
-  QORListPtrQORPersistentCell _capCells;
-  bool _capWanted = false, _capDecided = false, _capAttempted = false;
-  QORPersistentShell* _capSupport = nullptr;
-  double _capSide = 0, _capLength = 0;
+  QORListPtrQORPersistentCell _facesBeyond;
   QORAutoBaseLinkTrack* _partner = nullptr;
   bool _secondary = false, _freeEnd = false;
 };

@@ -6,7 +6,7 @@
 //   QORListPtrQORAutoBaseAtomicOperation shells;
 //   operation.SetInputBody(part, shells);
 //   operation.AddAtomicOperations(shells);
-//   operation.RunAtomicOperations(false, nullptr);      // frontiers → polylines      progress step -2
+//   operation.RunAtomicOperations();                    // frontiers → polylines      progress step -2
 //   operation.GenerateBuildableObjects();               // → couples, skeleton, zones               -3
 //   operation.BuildObjects(&journal);                   // → surfaces, sewn into the body           -4, -5
 //   if (QORPersistentBody* result = operation.GetResultBody()) …                     // null: no zone was built
@@ -40,7 +40,7 @@ class QORExport QORAutoBaseOperation : public QOROracleObject {
                     QORPersistentBody* iSource = 0, QORVUXJournalList* iJournal = 0);
   void SetOperationFlag(bool iOn) { _connectedZonesOnly = iOn; }  // sew connected zones only, in one pass
   void AddAtomicOperations(const QORListPtrQORAutoBaseAtomicOperation& iOperations);  // taken over
-  void RunAtomicOperations(bool iOnFreeEdges, QORListPtrQORAutoBasePolyPoint* ioPreview);
+  void RunAtomicOperations();
   void GenerateBuildableObjects();
   void SetNumberOfThreads(int iNumber) { _threads = iNumber; }  // that build; preset 1
   void BuildObjects(QORPersistentCellsJournal* ioJournal);
@@ -49,13 +49,9 @@ class QORExport QORAutoBaseOperation : public QOROracleObject {
 
   // Afterwards, each if wanted, in this order.
   void ReleaseConstructionBody();
-  void HealZoneEdges();
-  void TreatSharpEdges(QORPersistentCellsJournal* ioJournal);
   void RemoveFatVertices();
   void Simplify(QORPersistentCellsJournal* iJournal, bool iWholeBody);  // else what was created only
   void DumpZones(QORVUXOutput& ioOut);
-  /// Of what the journal calls created, to show where something went wrong; null when nothing was.
-  QORBody* CreateBodyFromCreatedCells(QORPersistentCellsJournal* iJournal);
 
   QORPersistentBody* GetInputBody(bool iAllowNull = false) const;
   QORPersistentBody* GetConstructionBody() const { return QORVUXCheck(_construction); }
@@ -63,10 +59,6 @@ class QORExport QORAutoBaseOperation : public QOROracleObject {
   QORAutoBaseAtomicOperation* GetAtomicOperation(int iRank) const { return QORVUXCheck(_operations[iRank]); }
   const QORListPtrQORAutoBaseZone& GetZones() const { return _zones; }
   bool HasFreeEdges() const { return _hasFreeEdges; }
-  bool IsMarkedWithoutFreeEdges() const { return _marked && !_hasFreeEdges; }
-
- protected:
-  void SetMarked(bool iOn) { _marked = iOn; }
 
  private:
   void BuildInOneThread(QORAutoOpConstructionContext& ioContext, QORPersistentCellsJournal* ioJournal);
@@ -81,7 +73,7 @@ class QORExport QORAutoBaseOperation : public QOROracleObject {
   std::unique_ptr<QORAutoWorkBodyCreator> _workBodyCreator;
   QORPersistentBody *_input = nullptr, *_result = nullptr, *_construction = nullptr;
   int _threads = 1;
-  bool _connectedZonesOnly = false, _hasFreeEdges = false, _marked = false;
+  bool _connectedZonesOnly = false, _hasFreeEdges = false;
   QORListPtrQORAutoBaseAtomicOperation _operations;
   QORListPtrQORAutoBaseBuildableObject _objects;  // zones, tracks and all others, its own; one group for each shell
   QORRawCollint _groupSizes;

@@ -16,10 +16,8 @@ class QORExport QORAutoBasePolyLine : public QORAutoBaseShellObject {
   QORAutoBasePolyLine(QORTopOracle* iOracle, QORAutoBaseAtomicOperation* iOperation);
   ~QORAutoBasePolyLine() override;
 
-  /// Points for all nodes that are far enough from each other. With the flag or a preview list, those of supports
-  /// with free borders are evaluated on the body: the list gets those that lie on an extension of it only.
-  void InitFromFrontier(QORAutoBaseFrontier* ioFrontier, QORPersistentBody* iBody, bool iOnFreeEdges,
-                        QORListPtrQORAutoBasePolyPoint* ioPreview);
+  /// Points for all nodes that are far enough from each other.
+  void InitFromFrontier(QORAutoBaseFrontier* ioFrontier);
 
   int GetNumberOfPoints() const { return _points.Size(); }
   QORAutoBasePolyPoint* GetPolyPoint(int iIndex) const { return QORVUXCheck(_points[iIndex]); }

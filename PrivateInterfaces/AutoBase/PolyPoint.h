@@ -29,7 +29,6 @@ class QORExport QORAutoBasePolyPointData {
   virtual QORAutoDraftPolyPointData* GetDraftData() { return nullptr; }
   virtual int GetScanType() = 0;
   virtual QORAutoBasePolyPoint* CreateMiddlePoint(QORAutoBasePolyPoint*, QORTopOracle*) { return nullptr; }
-  virtual void OnEvaluated() {}
 
   // What the engine reads of points of fillets …
   virtual bool GetFilletVertexFlag() const { return false; }  // it lies apart: its stretch is smoothed by itself
@@ -76,12 +75,6 @@ class QORExport QORAutoBasePolyPoint {
   const QORMathVector& GetDirection() const { return GetData()._direction; }
   QORAutoBaseUVWContextSet* GetContextSet() const { return GetData()._contexts.get(); }
   void GetTangent(QORMathVector& oTangent) const;  // unit, along the polyline
-  /// Places of two points on the first face that they share.
-  static bool FindCommonContexts(const QORAutoBasePolyPoint& iFirst, const QORAutoBasePolyPoint& iSecond,
-                                 const QORAutoBaseUVContext*& oOfFirst, const QORAutoBaseUVContext*& oOfSecond);
-  /// Whether it lies on these faces, but outside of what the body shows of them.
-  bool EvaluateOnBody(QORAutoBaseThreadContext* iContext, QORTopOracle* iOracle, QORPersistentBody* iBody,
-                      const QORAutoBasePolyPoint* iPrevious, bool iPreviousAnswer, const QORListPtrQORFace& iFaces);
 
   // On its polyline.
   void SetIndex(int iIndex) { GetData()._index = iIndex; }

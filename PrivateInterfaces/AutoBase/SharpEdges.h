@@ -1,26 +1,42 @@
 #pragma once
-// Rounds off edges that a zone has left sharp; those that stay sharp become a warning.
-#include "AutoBase/Objects.h"
+// Rounds off edges between faces that were to go on smoothly; those that stay sharp become a warning.
+#include <vector>
 
+#include "AutoBase/Blend.h"
+
+/// A narrow blend takes the place of each edge, pointed at both ends. What it covers is cut off the two faces along its
+/// borders, which lie on them, and all new faces come into the body together.
 class QORExport QORAutoBaseSharpEdgeTreatment : public QOROracleObject {
   QORVUXDeclareMetaClass(QORAutoBaseSharpEdgeTreatment);
 
  public:
   /// The faces come in pairs that meet along one sharp edge.
-  QORAutoBaseSharpEdgeTreatment(QORTopOracle* iOracle, QORPersistentCellsJournal* ioJournal, QORPersistentBody* iBody,
-                                const QORListPtrQORPersistentFace& iPairs)
+  QORAutoBaseSharpEdgeTreatment(QORTopOracle* iOracle, QORVUXJournalList* ioJournal, QORBody* iBody,
+                                const QORListPtrQORFace& iPairs)
       : QOROracleObject(iOracle), _body(iBody), _pairs(iPairs), _journal(ioJournal) {}
   void Run();
-  QORPersistentBody* GetResultBody() const { return _result; }  // the caller's; null when nothing was treated
+  QORBody* GetResultBody() const { return _result; }  // the caller's; null when nothing was treated
 
  private:
-  QORPersistentBody* TreatFacePair(QORPersistentBody* iBody, QORPersistentFace* iFirst, QORPersistentFace* iSecond);
-  bool CreateRibbonWires(QORBody* iBody, QOREdge* iEdge, QORFace* iFirst, QORFace* iSecond, QORBody* oWires[2]) const;
-  QORBody* CreateProjectedCurve(const QORMathPoint iPoints[3], QORBody* iBody, double iMostDistance) const;
-  QORBody* SewSkin(QORBody* iSkin, QORBody* iBody, QORFace* iFirst, QORFace* iSecond,
-                   QORVUXJournalList* ioJournal) const;
+  /// What takes the place of an edge.
+  struct Lens {
+    QOREdge* edge;
+    QORFace* faces[2];
+    QORBody* borders[2];  // wires on them
+    QORBody* blend;
+    bool Touches(const Lens& iOther) const;  // the same face
+  };
+  std::vector<Lens> CreateLenses();
+  bool CreateRibbonWires(QORBody* iBody, Lens& ioLens);
+  QORBody* CreateProjectedCurve(QOREdge* iEdge, QORFace* iFace, const QORMathPoint& iOver);
+  QORAutoBasePatch CreatePatch(const std::vector<Lens>& iLenses);
+  QORBody* CutOff(QORFace* iFace, const std::vector<Lens>& iLenses);
+  QORBody* CreateBody(const QORListPtrQORCell& iCells);
+  QORBody* Use(QORBody* iBody);  // until the end of the run
 
-  QORPersistentBody *_body, *_result = nullptr;
-  QORListPtrQORPersistentFace _pairs;
-  QORPersistentCellsJournal* _journal;
+  QORBody *_body, *_result = nullptr;
+  QORListPtrQORFace _pairs;
+  QORVUXJournalList* _journal;
+  QORListPtrQORCell _untreated;
+  QORListPtrQORBody _used;
 };

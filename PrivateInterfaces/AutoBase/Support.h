@@ -30,8 +30,6 @@ class QORExport QORAutoBasePolyLineSupport : public QOROracleObject {
   QORShell* GetShell() const { return _shell; }
   int GetNumber() const { return _number; }  // its position in its atomic operation
   void SetNumber(int iNumber) { _number = iNumber; }
-  bool IsMarked() const { return _marked; }  // it shares faces with some that the caller named
-  void SetMarked(bool iOn) { _marked = iOn; }
 
   // Borders.
   const QORListPtrQOREdge& GetBorderEdgesList() const { return _borderEdges; }  // with one face of the support
@@ -39,7 +37,6 @@ class QORExport QORAutoBasePolyLineSupport : public QOROracleObject {
   const QORListPtrQOREdge& GetSharpEdges() const { return _sharpEdges; }        // between two of its faces
   bool HasSharpEdges() const { return _sharpEdges.Size() > 0; }
   bool HasFreeEdges() const { return _freeEdges.Size() > 0; }
-  void GetBorderFaces(QORListPtrQORFace& oFaces) const;                                // at the free borders
   void ComputeBorderEdges(QORPersistentBody* iBody, QORListPtrQOREdge& oEdges) const;  // as another body shows them
   void GetCommonBorderEdges(const QORAutoBasePolyLineSupport* iOther, QORListPtrQOREdge& oEdges,
                             QORListPtrQORVertex* oEnds = 0) const;
@@ -64,6 +61,5 @@ class QORExport QORAutoBasePolyLineSupport : public QOROracleObject {
   QORPersistentBody* _body;
   QORShell* _shell;
   int _number = 0;
-  bool _marked = false;
   std::vector<std::pair<QORAutoBaseThreadContext*, QORBody_var>> _bodies;
 };

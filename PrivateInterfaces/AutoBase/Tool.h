@@ -19,7 +19,6 @@ class QORExport QORAutoTool : public QOROracleObject {
   /// For stretches of polylines whose points are coupled like this one.
   virtual QORAutoBasePolyLineExtractCouple* CreatePolyLineExtractCouple(QORAutoBasePolyPointCouple* iModel) = 0;
   virtual void ConfigureDressmaker(QORAutoBaseDressmaker* ioDressmaker) = 0;
-  virtual void GetReferenceElements(QORListPtrQORPersistentFace&, short&) {}
   virtual QORAutoOpConstructionContext* CreateConstructionContext(QORAutoBaseThreadContext* iContext);
   virtual QORAutoConstantFilletTool* GetAsAutoConstantFilletTool() { return nullptr; }
 
@@ -40,7 +39,6 @@ class QORExport QORAutoWorkBodyCreator : public QOROracleObject {
   /// Appends the atomic operations, with their skins and supports. They are the caller's.
   virtual void Run(QORListPtrQORAutoBaseAtomicOperation& ioOperations) = 0;
   virtual QORPersistentBody* GetAuxiliaryObject() { return nullptr; }
-  virtual void CompleteWorkBody(const QORListPtrQORAutoBaseAtomicOperation&) {}
 
   QORPersistentBody* GetWorkBody() const { return QORVUXCheck(_workBody); }  // at first the input
   void SetWorkBody(QORPersistentBody* iBody) { _workBody = iBody; }

@@ -19,12 +19,6 @@ class QORExport QORAutoBaseTrack : public QORAutoBaseBuildableObject {
   virtual void SetGeoTrack(QORAutoBaseGeoTrack* iGeoTrack);        // one that has the same pieces is kept
   virtual void SetZone(int iOrientation, QORAutoBaseZone* iZone);  // once
   virtual int GetOrientationInZone(const QORAutoBaseZone* iZone) const;
-  /// What closes the end of a ribbon where nobody else does, or null. The flag tells of a failure.
-  virtual QORPersistentShell* GetCapSurface(QORPersistentBody* /*ioConstructionBody*/, QORPersistentCellsJournal*,
-                                            bool& /*oFailed*/, QORListPtrQORPersistentCell& /*oCells*/,
-                                            bool /*iNewerKind*/, QORPersistentBody* /*iVolume*/) {
-    return nullptr;
-  }
   virtual QORAutoBaseTrack* GetMainTrack() { return this; }
   virtual bool HasTrackPieces();
   virtual QORAutoBaseLinkTrack* GetAsLinkTrack() { return nullptr; }

@@ -33,7 +33,6 @@ class QORExport QORAutoBaseUtilities : public QOROracleObject {
   bool GetVertexNormalOnBody(QORVertex* iVertex, QORBody* iBody, QORMathVector& oNormal) const;  // oriented
 
   // Edges.
-  bool IsBoundingBoxNotIntersectingFaceLoop(const QORSurLimits& iLimits, QORFace* iFace) const;
   bool TestWetherTwoEdgesHaveSameVertices(QOREdge* iFirst, QOREdge* iSecond, int& oSense) const;
   bool TestWetherTwoEdgesHaveACommonVertexAndOneIsIncludedInTheOtherOne(QOREdge* iFirst, QOREdge* iSecond,
                                                                         int& oSense) const;

@@ -15,7 +15,6 @@ class QORExport QORAutoBaseZone : public QORAutoBaseBuildableObject {
   bool IsNeededForSewing() override { return true; }
 
   virtual bool IsLinear() { return false; }
-  virtual bool IsTrackEndFree(const QORAutoBaseTrack*, int /*iSide*/) { return false; }  // nobody is beyond it
   virtual const char* GetZoneTypeName() = 0;
   virtual void GetFaces(QORListPtrQORPersistentFace&) {}
   virtual void UpdateTracks(QORListPtrQORAutoBaseBuildableObject& ioObjects);  // once all zones exist
@@ -31,12 +30,11 @@ class QORExport QORAutoBaseZone : public QORAutoBaseBuildableObject {
   void AddTracks(const QORListPtrQORAutoBaseTrack& iTracks, const QORRawCollint& iOrientations);
   const QORListPtrQORAutoBaseTrack& GetTracks() const { return _tracks; }
   QORAutoBaseTrack* GetNeighbourTrack(const QORAutoBaseTrack* iTrack, int iSide) const;
-  QORAutoBaseLinkTrack* GetNextLinkTrack(QORAutoBaseTrack* iTrack, int iDirection) const;  // the zone must have one
   void CreateGeoVerticesOfTracks();
 
-  // Neighbours across links; those that have a cap can be left out.
-  void GetNeighbourZones(QORListPtrQORAutoBaseZone& ioZones, bool iSkipVisited, bool iMarkVisited, bool iSkipCapped);
-  void CollectConnectedZones(QORListPtrQORAutoBaseZone& oZones, bool iSkipCapped);  // itself first; they stay marked
+  // Neighbours across links.
+  void GetNeighbourZones(QORListPtrQORAutoBaseZone& ioZones, bool iSkipVisited, bool iMarkVisited);
+  void CollectConnectedZones(QORListPtrQORAutoBaseZone& oZones);  // itself first; they stay marked
   bool IsVisited() const { return _visited; }
   void SetVisited(bool iOn) { _visited = iOn; }
 
@@ -52,12 +50,6 @@ class QORExport QORAutoBaseZone : public QORAutoBaseBuildableObject {
   /// Its faces as created from what the journal of the construction tells, and from the faces beside its tracks.
   void ReportCreationInJournal(QORAutoBaseThreadContext* iContext, QORPersistentCellsJournal* ioJournal,
                                QORVUXJournalList* iConstruction, QORPersistentBody* iBody, bool iWithSides);
-  void GetSharpEdges(QORListPtrQORPersistentFace& oPairs) const {
-    oPairs = _sharpEdges;
-  }  // pairs of faces that meet so
-  void SetSharpEdges(const QORListPtrQORPersistentFace& iPairs) { _sharpEdges = iPairs; }
-  void GetHealingCells(QORListPtrQORPersistentFace& oCells) const { oCells = _healingCells; }
-  void SetHealingCells(const QORListPtrQORPersistentFace& iCells) { _healingCells = iCells; }
 
   // Sewing.
   bool IsSewable() const;
@@ -70,10 +62,8 @@ class QORExport QORAutoBaseZone : public QORAutoBaseBuildableObject {
   void CollectTracksToSew(QORListPtrQORAutoBaseTrack& oTracks, QORListPtrQORAutoBasePolyLineSupport& ioSupports) const;
   void GetLaidDownGeoTracks(QORListPtrQORAutoBaseGeoTrack& ioGeoTracks, QORRawCollint& ioOrientations,
                             QORListPtrQORAutoBasePolyLineSupport& ioSupports);
-  /// False: a cap that is needed could not be built.
-  bool GetCapSurfacesToSew(QORListPtrQORPersistentShell& oCaps, QORRawCollint& oOrientations,
-                           QORPersistentBody* ioConstructionBody, QORPersistentCellsJournal* ioJournal,
-                           QORListPtrQORPersistentCell& ioCells, bool iNewerKind, QORPersistentBody* iVolume);
+  /// Those on which its ribbon ends alone.
+  void GetFacesBeyond(QORListPtrQORPersistentCell& ioFaces) const;
   /// When this zone and the first one are sewn together, the second one must be with them.
   void AddIncompatibility(QORAutoBaseZone* iFirst, QORAutoBaseZone* iSecond);
   const std::vector<std::pair<QORAutoBaseZone*, QORAutoBaseZone*>>& GetIncompatibilities() const { return _pairs; }
@@ -88,7 +78,6 @@ class QORExport QORAutoBaseZone : public QORAutoBaseBuildableObject {
   int _shellIndex = 0;
   QORPersistentBody* _resultBody = nullptr;
   QORListPtrQORPersistentCell _resultCells;
-  QORListPtrQORPersistentFace _sharpEdges, _healingCells;
   std::vector<std::pair<QORAutoBaseZone*, QORAutoBaseZone*>> _pairs;
   bool _visited = false, _ignored = false, _inBatch = false, _sewn = false, _sewWithoutShell = false;
 };

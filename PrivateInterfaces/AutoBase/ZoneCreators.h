@@ -87,7 +87,7 @@ class QORExport QORAutoBaseLinearZoneCreator : public QORAutoBaseHardZoneCreator
   virtual void CreateZoneConstructor(QORAutoBaseLinearZone* ioZone);
   virtual void OnOpenEnds(QORAutoBaseThreadContext*, QORAutoBaseLinearZone*, bool /*iAtPlus*/, bool /*iAtMinus*/) {}
 
-  void SetTrackOption(bool iOn) { _linkEnds = iOn; }  // free ends are prolonged instead of being sewn as they are
+  void SetTrackOption(bool iOn) { _linkEnds = iOn; }  // of an open skin: ribbons end where it does
   bool GetTrackOption() const { return _linkEnds; }
 
  protected:

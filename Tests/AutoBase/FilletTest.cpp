@@ -63,41 +63,34 @@ TEST(Fillet, RibbonsCanBeBlendsBetweenTheirTracks) {
   EXPECT_TRUE(Measures::IsValid(result->GetBody()));
 }
 
-TEST(Fillet, ZonesThatFailLeaveTheOthersStanding) {
-  // A cube 20, radius 2. Between two balls a ribbon takes away 16 times the square of the radius without its quarter
-  // disc, a corner the cube of the radius without its eighth of the ball. Caps close the ends of what stands.
-  const double ribbon = 16 * (4 - QORPI), corner = 8 - QORPI * 4 / 3;
+// A ribbon that fails leaves those out that hang together with it; others stand.
+TEST(Fillet, ZonesThatFailLeaveTheirGroupOut) {
   struct {
     const char* name;
-    std::function<bool(int)> failsAt;
-    int sewn, faces;
+    QORBody* (*create)(QORGeoFactory*);
+    int sewn;
     double volume;
   } cases[] = {
-      {"one ribbon alone", [](int iRibbon) { return iRibbon != 1; }, 1, 6 + 1 + 2, 8000 - ribbon},
-      {"all but one", [](int iRibbon) { return iRibbon == 1; }, 11 + 6, 6 + 17 + 4 + 2,
-       8000 - 11 * ribbon - 6 * corner},
-      {"none", [](int) { return true; }, 0, 0, 0},
+      // 100 pi 20 without one ring: the square of the radius less its quarter disc, turned about the axis.
+      {"cylinder", [](QORGeoFactory* iFactory) { return Shapes::Cylinder(iFactory, 10, 20); }, 1,
+       2000 * QORPI - (2000 * QORPI - 6256.820) / 2},
+      {"box", [](QORGeoFactory* iFactory) { return Shapes::Box(iFactory, 20, 20, 20); }, 0, 0},
   };
-  for (auto& one : cases)
-    for (const bool marked : {false, true}) {
-      SCOPED_TRACE(std::string(one.name) + (marked ? ", caps cut by the solid" : ""));
-      Engine engine;
-      MinimalFillet::Tool tool(&engine.oracle, 2);
-      tool.failsAt = one.failsAt;
-      MinimalFillet::Operation operation(&engine.oracle, tool);
-      operation.SetMarked(marked);
-      QORPersistentBody* const result = operation.Fillet(engine.Named(Shapes::Box(&engine.factory, 20, 20, 20)));
-      int sewn = 0;
-      for (const QORAutoBaseZone* zone : operation.GetZones()) sewn += zone->IsSewn();
-      EXPECT_EQ(sewn, one.sewn);
-      ASSERT_EQ(result != nullptr, one.sewn > 0);
-      if (!result) continue;
-      QORListPtrQORCell faces;
-      result->GetBody()->GetCells(2, faces);
-      EXPECT_EQ(faces.Size(), one.faces);
-      EXPECT_NEAR(Measures::Volume(result->GetBody()), one.volume, 1e-3);
-      EXPECT_TRUE(Measures::IsValid(result->GetBody()));
-    }
+  for (auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    Engine engine;
+    MinimalFillet::Tool tool(&engine.oracle, 1);
+    tool.failsAt = [](int ribbon) { return ribbon == 1; };
+    MinimalFillet::Operation operation(&engine.oracle, tool);
+    QORPersistentBody* const result = operation.Fillet(engine.Named(one.create(&engine.factory)));
+    int sewn = 0;
+    for (const QORAutoBaseZone* zone : operation.GetZones()) sewn += zone->IsSewn();
+    EXPECT_EQ(sewn, one.sewn);
+    ASSERT_EQ(result != nullptr, one.sewn > 0);
+    if (!result) continue;
+    EXPECT_NEAR(Measures::Volume(result->GetBody()), one.volume, 1e-3);
+    EXPECT_TRUE(Measures::IsValid(result->GetBody()));
+  }
 }
 
 TEST(Fillet, WhatFollowsTheSewing) {
@@ -112,13 +105,7 @@ TEST(Fillet, WhatFollowsTheSewing) {
     return cells.Size();
   };
   EXPECT_EQ(faces(), 6 + 4 + 12 + 4 + 8);
-  QORBody* const created = operation.CreateBodyFromCreatedCells(&operation.journal);
-  ASSERT_TRUE(created);
-  EXPECT_NEAR(Measures::Area(created), 2 * QORPI * (18 + 8 + 8) + 4 * QORPI, 1e-3);
-
   operation.ReleaseConstructionBody();
-  operation.HealZoneEdges();
-  operation.TreatSharpEdges(&operation.journal);
   operation.RemoveFatVertices();
   operation.Simplify(&operation.journal, false);
   EXPECT_EQ(faces(), 6 + 4 + 12 + 8) << "what was there before stays in halves";

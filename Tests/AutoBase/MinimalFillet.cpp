@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 
 #include "AutoBase/LinkTrack.h"
 #include "Geometry/FilletContact.h"
@@ -259,6 +260,27 @@ void Generator::AddCreators(QORAutoBaseMultiZoneCreator& ioCreator) {
   ioCreator.AddCreator(new CornerCreator(GetOracle(), tool.blends));
 }
 
+/// Each point keeps its couples with the nearest polyline only.
+static void FilterPolyPointCouples(const QORListPtrQORAutoBasePolyLineSegmentation& iLines,
+                                   QORListPtrQORAutoBasePolyPointCouple& ioCouples) {
+  std::set<QORAutoBasePolyPointCouple*> rejected;
+  for (const QORAutoBasePolyLineSegmentation* line : iLines)
+    for (int i = 1; i <= line->GetNumberOfPoints(); i++) {
+      QORAutoBasePolyPoint* const point = line->GetPolyPoint(i);
+      const auto lineAcross = [&](const QORAutoBasePolyPointCouple* couple) {
+        return couple->GetSegmentation(3 - couple->GetSide(point));
+      };
+      if (!point->GetNumberOfCouples()) continue;
+      const QORAutoBasePolyPointCouple* const nearest =
+          *std::ranges::min_element(point->GetAllCouples(), {}, [&](const QORAutoBasePolyPointCouple* couple) {
+            return couple->GetOtherPolyPoint(point)->GetMathPoint().SquareDistanceTo(point->GetMathPoint());
+          });
+      for (QORAutoBasePolyPointCouple* couple : point->GetAllCouples())
+        if (lineAcross(couple) != lineAcross(nearest)) rejected.insert(couple);
+    }
+  for (QORAutoBasePolyPointCouple* couple : rejected) ioCouples.RemoveValue(couple), delete couple;
+}
+
 void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, QORListPtrQORAutoBaseZone& ioZones,
                                            QORListPtrQORAutoBaseBuildableObject& ioObjects, QORAutoBaseProgressBar*,
                                            int) {
@@ -274,7 +296,7 @@ void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, Q
   CreateSegmentations(iShell, segmentations, false);
   GetSegmentations().Append(segmentations);
   CouplingEngine(GetOracle(), tool.radius, segmentations).Run(pointCouples);
-  FilterPolyPointCouples(segmentations, 1, pointCouples);
+  FilterPolyPointCouples(segmentations, pointCouples);
   findings.pointCouples += pointCouples.Size();
 
   QORListPtrQORAutoBasePolyLineExtractCouple couples;
@@ -455,8 +477,6 @@ void RibbonConstructor::CreateRibbonBody(QORAutoBaseConstructionContext* iContex
   if (!strip) return;
   oRibbon.body = CreatePersistentBody(names, strip, convexity > 0, journal);
   if (ioJournal) GetLinearZone()->ReportCreationInJournal(context, ioJournal, journal, oRibbon.body, false);
-  oRibbon.mode = convexity;
-  oRibbon.withCaps = true;
   QORListPtrQORCell edges;
   strip->GetCells(1, edges);
   for (const auto& [end, at] : ends)

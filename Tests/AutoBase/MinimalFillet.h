@@ -242,7 +242,6 @@ class Tool : public QORAutoTool {
 class Operation : public QORAutoBaseOperation {
  public:
   Operation(QORTopOracle* iOracle, Tool& iTool) : QORAutoBaseOperation(iOracle), tool(iTool) { SetTool(&iTool); }
-  using QORAutoBaseOperation::SetMarked;  // caps are cut by the solid before they are sewn
   bool IsSupportExcludedFromSewing(QORAutoBasePolyLineSupport*) override { return false; }
   void CheckPolyLinesCreated(bool iAnySucceeded, int iMostPolyLines) override;
 
@@ -251,7 +250,7 @@ class Operation : public QORAutoBaseOperation {
     QORListPtrQORAutoBaseAtomicOperation shells;
     SetInputBody(iPart, shells);
     AddAtomicOperations(shells);
-    RunAtomicOperations(false, nullptr);
+    RunAtomicOperations();
     GenerateBuildableObjects();
   }
 

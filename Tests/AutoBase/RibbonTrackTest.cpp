@@ -22,8 +22,9 @@ TEST(PolyLineTrack, LiesWhereTheBallTouches) {
       QORAutoBaseGeoTrack* const course = track->GetGeoTrack();
       ASSERT_TRUE(course);
       // On the lid a circle one radius inside the rim, on the side one as wide as the cylinder.
-      QORMathPoint point;
-      track->EstimateMiddle(point);
+      QORListPtrQORAutoBasePolyPoint points;
+      track->GetPolyPoints(points);
+      const QORMathPoint point = points[1]->GetMathPoint();
       const double radius = std::hypot(point[0], point[1]);
       EXPECT_NEAR(radius, radius < 9.5 ? 9 : 10, .05) << "the sag of the mesh";
       QORBody* const wire = course->GetPersistentBody()->GetBody();

@@ -25,7 +25,7 @@ struct Course {
     QORListPtrQORAutoBaseFrontierNode nodes;
     for (const QORMathPoint& point : iPoints) nodes.Append(new CourseNode(point));
     QORAutoBaseFrontier frontier(iClosed, &support, nodes);
-    line.InitFromFrontier(&frontier, nullptr, false, nullptr);
+    line.InitFromFrontier(&frontier);
     container.SetPolyLine(&line);
   }
   QORAutoBasePolyLineExtract* Extract(int iFrom, int iTo) {

@@ -34,9 +34,6 @@ TEST(ExtractTrack, RunsThroughItsExtracts) {
   ASSERT_EQ(points.Size(), 7) << "the point between them counts once";
   for (int i = 1; i <= 7; i++) EXPECT_EQ(points[i]->GetIndex(), i);
   EXPECT_DOUBLE_EQ(track.GetMeanSquareStep(), (3 * 1 + 3 * 4) / 6.);
-  QORMathPoint middle;
-  ASSERT_TRUE(track.EstimateMiddle(middle));
-  EXPECT_LT(middle.DistanceTo({2.25, 1.5, 0}), 1e-9) << "of (1.5, 0) and (3, 3)";
   QORMathVector along;
   for (const int side : {-1, 1}) {
     ASSERT_EQ(track.GetEndTangent(side, along), S_OK);

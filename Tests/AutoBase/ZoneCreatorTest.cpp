@@ -30,8 +30,10 @@ struct RibbonCreator : QORAutoBaseLinearZoneCreator {
       : QORAutoBaseLinearZoneCreator(iOracle, nullptr), failing(iFailing) {}
   void CreateZoneConstructor(QORAutoBaseLinearZone* ioZone) override {
     for (const int side : {-1, 1}) ioZone->GetSideTrack(side)->UseWaitConstructor({});
-    QORMathPoint middle;
-    if (ioZone->EstimateMiddle(middle) && middle.DistanceTo(failing) < 1) return ioZone->UseFailureConstructor();
+    QORListPtrQORAutoBasePolyPoint points;
+    ioZone->GetPolyLineExtractCouple()->GetExtract(1)->GetPolyPoints(points);
+    const QORMathPoint& middle = points[(points.Size() + 1) / 2]->GetMathPoint();
+    if (middle.DistanceTo(failing) < 2) return ioZone->UseFailureConstructor();
     auto* const constructor = new FormalRibbon(GetOracle());
     constructor->SetHardZone(ioZone);
     ioZone->SetConstructor(constructor);

@@ -44,8 +44,6 @@ TEST(LinearZone, KnowsItsSidesAndEnds) {
   const std::unique_ptr<LinkTrack> partner(ribbon.ends[1].CreatePartner(true));
   QORAutoBaseHardZone corner(&ribbon.oracle);
   corner.AddTrack(partner.get(), -1);
-  EXPECT_TRUE(ribbon.zone.IsTrackEndFree(&ribbon.sides[0], 1) && ribbon.zone.IsTrackEndFree(&ribbon.sides[1], -1));
-  EXPECT_FALSE(ribbon.zone.IsTrackEndFree(&ribbon.sides[0], -1) || ribbon.zone.IsTrackEndFree(&ribbon.sides[1], 1));
   EXPECT_EQ(ribbon.zone.GetNeighbourZone(-1), &corner);
   EXPECT_EQ(ribbon.zone.GetNeighbourZone(1), nullptr);
 

@@ -54,8 +54,6 @@ TEST(Zone, TracksFormARing) {
   EXPECT_EQ(zone.GetNeighbourTrack(&first, -1), &link);
   EXPECT_EQ(zone.GetNeighbourTrack(&link, 1), &first);
   EXPECT_EQ(second.GetNeighbourTrack(1), &first) << "it runs against the ring";
-  EXPECT_EQ(zone.GetNextLinkTrack(&first, 1), &link);
-  EXPECT_EQ(zone.GetNextLinkTrack(&link, -1), &link) << "after a whole turn";
   EXPECT_TRUE(QORTry([&] { zone.GetNeighbourTrack(&stranger, 1); }));
   EXPECT_TRUE(QORTry([&] { zone.AddTrack(&first, 1); })) << "a track belongs to one zone";
 }
@@ -63,18 +61,12 @@ TEST(Zone, TracksFormARing) {
 TEST(Zone, ConnectedZonesComeNearestFirst) {
   Row row(5);
   QORListPtrQORAutoBaseZone zones;
-  row.zones[2]->CollectConnectedZones(zones, false);
+  row.zones[2]->CollectConnectedZones(zones);
   ASSERT_EQ(zones.Size(), 5);
   EXPECT_EQ(zones[1], row.zones[2].get());
   EXPECT_TRUE(zones.Locate(row.zones[1].get()) <= 3 && zones.Locate(row.zones[3].get()) <= 3);
-  row.zones[0]->CollectConnectedZones(zones, false);
+  row.zones[0]->CollectConnectedZones(zones);
   EXPECT_EQ(zones.Size(), 0) << "it is marked already";
-
-  // A cap closes the way.
-  for (auto& zone : row.zones) zone->SetVisited(false);
-  row.links[2]->SetEndParameters(nullptr, 1, 1);
-  row.zones[0]->CollectConnectedZones(zones, true);
-  EXPECT_EQ(zones.Size(), 2);
 }
 
 TEST(Zone, OnlyBuiltZonesAreSewn) {

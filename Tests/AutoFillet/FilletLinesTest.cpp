@@ -46,7 +46,7 @@ struct Engine {
     QORListPtrQORAutoBaseAtomicOperation shells;
     operation.SetInputBody(names.CreatePersistentBodyHelper(&thread, iPart, 1, true, true, true), shells);
     operation.AddAtomicOperations(shells);
-    operation.RunAtomicOperations(false, nullptr);
+    operation.RunAtomicOperations();
   }
 };
 

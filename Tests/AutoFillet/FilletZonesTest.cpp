@@ -792,11 +792,12 @@ TEST(FilletZones, HolesBesideAnEdgeStay) {
     if (byEngine) fillet->ForceAutoFilletV1();
     EXPECT_LT(Measures::Volume(run.Result(fillet)), Measures::Volume(solid));
     const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
-    ASSERT_TRUE(warning);
+    EXPECT_EQ(warning != nullptr, !byEngine) << "there a blend takes the place of the crossing";
+    if (!warning) continue;
     QORListPtrQORVUXDiagnosis messages;
     warning->GetDiagnosisList(messages);
     for (QORVUXDiagnosis* message : messages) {
-      EXPECT_TRUE(byEngine || QORFilletsCross == message->GetKey());
+      EXPECT_STREQ(QORFilletsCross, message->GetKey());
       message->Release();
     }
   }
@@ -946,5 +947,31 @@ TEST(FilletZones, LeaveNothingInTheFactoryButTheResult) {
   for (unsigned tag = before + 1; tag <= factory.GetNewestTag(); tag++) {
     QORGeometry* const left = factory.FindObjectFromTag(tag);
     EXPECT_FALSE(dynamic_cast<QORBody*>(left) || dynamic_cast<QORShell*>(left) || dynamic_cast<QORFace*>(left)) << tag;
+  }
+}
+
+// Fillets of 1 round two bores that are 1.5 apart cross half way between them, on both sides of the plate. Blends lead
+// from one to the other there, so that the result has no sharp edge.
+TEST(FilletZones, BlendsTakeThePlaceOfCrossings) {
+  for (const bool byZones : {false, true}) {
+    OneRun run;
+    QORBody* plate = Shapes::Box(&run.factory, 40, 30, 6, {-10, -10, -6});
+    for (const double x : {0., 7.5})
+      plate = Combine(&run.factory, kCut, plate, Shapes::Cylinder(&run.factory, 3, 20, {x, 0, -10}));
+    QORTopQWTAutoFillet* const fillet = QORCreateTopQWTAutoFillet(&run.factory, run.data, plate, 1, 1);
+    fillet->UseEnhancedHardZonesManagement(byZones);
+    QORBody* const rounded = run.Result(fillet);
+    int sharp = 0;
+    for (QOREdge* edge : rounded->GetEdges()) {
+      QORListPtrQORCell faces;
+      QORTopSharpness sharpness;
+      edge->GetBoundedCells(rounded, faces);
+      edge->GetSharpness(QORTopData(), faces[1]->CastToFace(), faces[2]->CastToFace(), sharpness);
+      sharp += sharpness.kind == 1;
+    }
+    EXPECT_EQ(sharp > 0, !byZones) << sharp;
+    EXPECT_EQ(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()) != nullptr, !byZones);
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    EXPECT_TRUE(JournalIsComplete({plate}, rounded, &run.journal));
   }
 }

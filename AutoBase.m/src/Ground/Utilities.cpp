@@ -191,36 +191,3 @@ bool QORAutoBaseUtilities::GetVertexNormalOnBody(QORVertex* iVertex, QORBody* iB
   }
   return false;
 }
-
-// ------------------------------------------------------------------ edges
-
-bool QORAutoBaseUtilities::IsBoundingBoxNotIntersectingFaceLoop(const QORSurLimits& iLimits, QORFace* iFace) const {
-  QORListPtrQORCell edges;
-  QORVUXCheck(iFace)->GetCells(1, edges);
-  for (QORCell* cell : edges) {
-    QORCrvParam ends[2];
-    short orientation = 0;
-    QORPCurve* const curve = QORVUXCheck(cell->CastToEdge()->GetPCurve(iFace, 0, &orientation, &ends[0], &ends[1]));
-    // Its box from samples: a chord deviates less between them than they lie apart.
-    constexpr int samples = 16;
-    double low[2] = {QORMathInfinite, QORMathInfinite}, high[2] = {-QORMathInfinite, -QORMathInfinite};
-    QORSurParam before;
-    double step = 0;
-    for (int i = 0; i <= samples; i++) {
-      QORCrvParam param;
-      param.SetParam(double(i) / samples, ends[0], ends[1]);
-      QORSurParam place;
-      if (!curve->EvalUV(param, place)) AutoFilletInternalError();
-      const double values[2] = {place.GetU(), place.GetV()};
-      for (int k : {0, 1}) low[k] = std::min(low[k], values[k]), high[k] = std::max(high[k], values[k]);
-      if (i) step = std::max(step, std::hypot(place.GetU() - before.GetU(), place.GetV() - before.GetV()));
-      before = place;
-    }
-    const bool isStraight = std::min(high[0] - low[0], high[1] - low[1]) <= GetOracle()->Tolerance().GetResolution();
-    const double room = isStraight ? 0 : step / 2;
-    const QORSurLimits box(QORSurParam(low[0] - room, low[1] - room, iFace->GetSurface()),
-                           QORSurParam(high[0] + room, high[1] + room, iFace->GetSurface()));
-    if (box.IsIntersecting(iLimits, GetOracle()->Tolerance().GetResolution())) return false;
-  }
-  return true;
-}

@@ -60,14 +60,6 @@ double Extract::GetLength() const {
     length += (GetPolyPoint(i)->GetMathPoint() - GetPolyPoint(i - 1)->GetMathPoint()).Norm();
   return length;
 }
-bool Extract::GetMiddlePoint(QORMathPoint& oPoint) const {
-  const int points = GetNumberOfPoints();
-  if (points < 1) return true;
-  const int middle = (points - 1) / 2 + 1;
-  oPoint = GetPolyPoint(middle)->GetMathPoint();
-  if (points % 2 == 0) oPoint = oPoint + (GetPolyPoint(middle + 1)->GetMathPoint() - oPoint) * .5;
-  return true;
-}
 
 // ------------------------------------------------------------------ points before another one
 

@@ -66,8 +66,7 @@ void PolyLine::AppendPoint(std::unique_ptr<Point> iPoint) {
   iPoint.release()->SetIndex(_points.Size());
 }
 
-void PolyLine::InitFromFrontier(QORAutoBaseFrontier* ioFrontier, QORPersistentBody* iBody, bool iOnFreeEdges,
-                                QORListPtrQORAutoBasePolyPoint* ioPreview) {
+void PolyLine::InitFromFrontier(QORAutoBaseFrontier* ioFrontier) {
   const QORListPtrQORAutoBaseFrontierNode& nodes = QORVUXCheck(ioFrontier)->GetNodes();
   _support = ioFrontier->GetSupport();
   if (_support) _support->AddPolyLine(this);
@@ -107,19 +106,6 @@ void PolyLine::InitFromFrontier(QORAutoBaseFrontier* ioFrontier, QORPersistentBo
         AppendPoint(std::unique_ptr<Point>(between));
     AppendPoint(std::move(point));
     passBehind(*node);
-  }
-
-  if ((iOnFreeEdges || ioPreview) && _support && _support->HasFreeEdges()) {
-    QORListPtrQORFace faces;
-    _support->GetBorderFaces(faces);
-    const Point* previous = nullptr;
-    bool inside = false;
-    for (Point* point : _points) {
-      inside = point->EvaluateOnBody(GetOracle()->GetThreadContext(), GetOracle(), QORVUXCheck(iBody), previous, inside,
-                                     faces);
-      if (inside && ioPreview) ioPreview->Append(point);
-      previous = point;
-    }
   }
 
   _extracts = std::make_unique<QORAutoBasePolyLineExtractContainer>(GetOracle());

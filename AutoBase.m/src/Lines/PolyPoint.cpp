@@ -55,64 +55,6 @@ void Point::GetTangent(QORMathVector& oTangent) const {
   oTangent.Normalize();
 }
 
-bool Point::FindCommonContexts(const Point& iFirst, const Point& iSecond, const QORAutoBaseUVContext*& oOfFirst,
-                               const QORAutoBaseUVContext*& oOfSecond) {
-  oOfFirst = oOfSecond = nullptr;
-  const QORAutoBaseUVWContextSet *first = iFirst.GetContextSet(), *second = iSecond.GetContextSet();
-  if (!first || !second) return false;
-  for (int i = 1; i <= first->GetNbUVContexts(); i++)
-    for (int j = 1; j <= second->GetNbUVContexts(); j++)
-      if (first->GetUVContext(i).GetFace() == second->GetUVContext(j).GetFace()) {
-        oOfFirst = &first->GetUVContext(i), oOfSecond = &second->GetUVContext(j);
-        return true;
-      }
-  return false;
-}
-
-bool Point::EvaluateOnBody(QORAutoBaseThreadContext* iContext, QORTopOracle* iOracle, QORPersistentBody* iBody,
-                           const Point* iPrevious, bool iPreviousAnswer, const QORListPtrQORFace& iFaces) {
-  QORVUXCheck(iBody);
-  const QORAutoBaseUVWContextSet& places = *QORVUXCheck(GetContextSet());
-  for (int i = 1; i <= places.GetNbUVContexts(); i++)
-    if (!iFaces.Locate(places.GetUVContext(i).GetFace())) return false;
-  QORPersistentCellFactory* const names = iOracle->GetPersistentCellFactory();
-
-  // Between two points with no border of the face near them nothing changes.
-  const QORAutoBaseUVContext *here, *there;
-  if (iPrevious && FindCommonContexts(*this, *iPrevious, here, there)) {
-    QORListPtrQORPersistentFace named;
-    QORPersistentFace::GetPersistentFaceListFromQORFace(names, here->GetFace(), named);
-    QORListPtrQORFace shown;
-    if (named.Size() == 1) named[1]->GetFaceRepresentationInContainer(iContext, iBody, shown);
-    if (shown.Size() == 1 && shown[1]->GetSurface()) {
-      QORSurface* const surface = shown[1]->GetSurface();
-      const QORSurLimits limits(
-          QORSurParam(std::min(here->GetU(), there->GetU()), std::min(here->GetV(), there->GetV()), surface),
-          QORSurParam(std::max(here->GetU(), there->GetU()), std::max(here->GetV(), there->GetV()), surface));
-      if (QORAutoBaseUtilities(iOracle, iContext).IsBoundingBoxNotIntersectingFaceLoop(limits, shown[1]))
-        return iPreviousAnswer;
-    }
-  }
-
-  const std::unique_ptr<QORTopologicalOperator> positions(QORCreateTopologicalOperator(
-      QORVUXCheck(iContext->GetFactory()), QORTopData(iOracle->GetSoftwareConfiguration()), iBody->GetBody(iContext)));
-  for (int i = 1; i <= places.GetNbUVContexts(); i++) {
-    const QORAutoBaseUVContext& place = places.GetUVContext(i);
-    QORListPtrQORPersistentFace named;
-    QORPersistentFace::GetPersistentFaceListFromQORFace(names, place.GetFace(), named);
-    for (QORPersistentFace* name : named) {
-      QORListPtrQORFace shown;
-      name->GetFaceRepresentationInContainer(iContext, iBody, shown);
-      for (QORFace* face : shown)
-        if (QORSurface* const surface = face->GetSurface();
-            surface && positions->CalculatePosition(face, QORSurParam(place.GetU(), place.GetV(), surface)) != 1)
-          return false;
-    }
-  }
-  GetData().OnEvaluated();
-  return true;
-}
-
 // ------------------------------------------------------------------ on its polyline
 
 int Point::GetIndex() const {

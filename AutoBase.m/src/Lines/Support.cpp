@@ -85,15 +85,6 @@ void Support::SetFaces(const QORListPtrQORPersistentFace& iFaces) {
   }
 }
 
-void Support::GetBorderFaces(QORListPtrQORFace& oFaces) const {
-  oFaces.RemoveAll();
-  QORBody* const body = QORVUXCheck(_body)->GetBody(GetOracle()->GetThreadContext());
-  for (QOREdge* edge : _borderEdges) {
-    QORFace* face;
-    if (QORTopTools::GetBnddFacesOnShell(edge, _shell, body, &face, 1) == 1) oFaces.AppendUnique(face);
-  }
-}
-
 void Support::ComputeBorderEdges(QORPersistentBody* iBody, QORListPtrQOREdge& oEdges) const {
   QORListPtrQORFace faces;
   QORPersistentFace::GetListPOfPersistentFacesRepresentation(GetOracle()->GetThreadContext(), _faces, iBody, faces);

@@ -11,6 +11,7 @@
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Geometry/PointOnGeometry.h"
+#include "Operators/Assemble.h"
 #include "Operators/Blend.h"
 #include "Operators/Primitives.h"
 #include "Operators/Split.h"
@@ -107,6 +108,21 @@ QORBody* QORAutoBaseCreateBlend(QORTopOracle* iOracle, QORVUXJournalList* ioJour
   return error ? nullptr : result;
 }
 
+QORBody* QORAutoBaseReplaceFaces(QORBody* iBody, const std::vector<QORAutoBasePatch*>& ioPatches,
+                                 const QORTopData& iData) {
+  if (ioPatches.empty()) return iBody;
+  QORReplaceFaces replacement(iBody->GetFactory(), iData, iBody);
+  for (const QORAutoBasePatch* patch : ioPatches) replacement.Append(patch->faces, patch->skins);
+  if (!QORTry([&] { replacement.Run(); }) && replacement.GetResult()) return replacement.GetResult();
+  if (ioPatches.size() == 1) {
+    ioPatches[0]->isLeftOut = true;
+    return iBody;
+  }
+  const auto half = ioPatches.begin() + std::ptrdiff_t(ioPatches.size() / 2);
+  QORBody* const first = QORAutoBaseReplaceFaces(iBody, {ioPatches.begin(), half}, iData);
+  return QORAutoBaseReplaceFaces(first, {half, ioPatches.end()}, iData);
+}
+
 void Constructor::DeclareExpectations() {
   for (int side : {1, -1}) {
     QORAutoBaseTrack* const track = QORVUXCheck(GetLinearZone()->GetSideTrack(side));
@@ -163,7 +179,6 @@ void Constructor::CreateRibbonBody(QORAutoBaseConstructionContext* iContext, QOR
   QORGeoFactory* const factory = QORVUXCheck(context->GetFactory());
   QORPersistentCellFactory* const names = QORVUXCheck(GetOracle()->GetPersistentCellFactory());
   QORAutoBaseLinearZone* const zone = GetLinearZone();
-  oRibbon.mode = zone->GetPolyLineExtractCouple()->GetOrientation();
 
   QORListPtrQORLaw laws[3];  // side +1, side -1, both
   zone->GetSetbackLaws(context, laws[0], 1);

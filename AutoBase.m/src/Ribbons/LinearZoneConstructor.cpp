@@ -1,12 +1,9 @@
-#include <algorithm>
-
 #include "AutoBase/Context.h"
 #include "AutoBase/Debug.h"
 #include "AutoBase/Levels.h"
 #include "AutoBase/LinearZone.h"
 #include "AutoBase/LinkTrack.h"
 #include "Geometry/Factory.h"
-#include "Maths/LinePlaneFrame.h"
 #include "Persistence/PersistentBody.h"
 #include "Topology/Journal.h"
 #include "Topology/Objects.h"
@@ -16,9 +13,6 @@ QORVUXImplementMetaClass(QORAutoBaseLinearZoneConstructor2, QORAutoBaseLinearZon
 
 using Constructor = QORAutoBaseLinearZoneConstructor;
 
-/// Caps reach three times as far as needed instead of twice.
-static constexpr short QORVUXVersionLevel_AutoFillet_CapSurfaceV2_Rattrape = 6003;
-
 void Constructor::DeclareExpectations() {
   QORAutoBaseLinearZone* const zone = GetLinearZone();
   for (int end : {1, -1})
@@ -27,29 +21,6 @@ void Constructor::DeclareExpectations() {
 }
 
 // ------------------------------------------------------------------ ends
-
-/// How far a cap must reach so that both its ends meet: their way to the point at which their tangents do.
-static double ComputeReach(QORBody* iEndEdges, double iFactor) {
-  QORListPtrQORDomain wires;
-  QORVUXCheck(iEndEdges)->GetDomains(wires, 1, 3);
-  QORWire* const wire = wires.Size() ? wires[1]->CastToWire() : nullptr;
-  QORVertex* ends[2] = {};
-  QORMathVector tangents[2];
-  if (!wire || wire->GetExtremities(ends[0], ends[1], &tangents[0], &tangents[1]) < 0 || !ends[0] || !ends[1]) return 0;
-  QORMathPoint points[2];
-  for (int i : {0, 1}) ends[i]->GetMathPoint(points[i]);
-  tangents[1] *= -1;  // both into the wire
-  const QORMathLine first(points[0], QORMathDirection(tangents[0])), second(points[1], QORMathDirection(tangents[1]));
-  double ways[2] = {};
-  int diagnostic = 0;
-  first.DistanceTo(second, ways[0], ways[1], diagnostic);
-  return iFactor * (diagnostic == 1 ? std::max(ways[0], ways[1]) : points[0].DistanceTo(points[1]));
-}
-
-double Constructor::ComputeCapLength(QORBody* iEndEdges) {
-  return ComputeReach(iEndEdges,
-                      QORAutoBaseReaches(GetOracle(), QORVUXVersionLevel_AutoFillet_CapSurfaceV2_Rattrape) ? 3 : 2);
-}
 
 /// The track across the end gets the edges of the ribbon there, with the faces that they bound.
 void Constructor::BuildEnd(int iEnd, const Ribbon& iRibbon, QORAutoBaseThreadContext* iContext) {
@@ -99,7 +70,6 @@ void Constructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iCont
                                            QORPersistentCellsJournal* ioJournal) {
   QORAutoBaseLinearZone* const zone = GetLinearZone();
   QORAutoBaseThreadContext* const context = QORVUXCheck(iContext)->GetThreadContext();
-  QORGeoFactory* const factory = QORVUXCheck(context->GetFactory());
   QORPersistentCellFactory* const names = QORVUXCheck(GetOracle()->GetPersistentCellFactory());
   for (int end : {1, -1})
     if (QORAutoBaseLinkTrack* const track = zone->GetEndLinkTrack(end); track && track->GetGeoTrack())
@@ -110,26 +80,14 @@ void Constructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iCont
   if (ribbon.body && (ribbon.endEdges[0].Locate(nullptr) || ribbon.endEdges[1].Locate(nullptr)))
     names->RemoveBody(ribbon.body);
   for (int end : {1, -1})
-    if (ribbon.body && ribbon.endEdges[end < 0].Size() && !ribbon.withCaps && !zone->GetNeighbourZone(end) &&
+    if (ribbon.body && ribbon.endEdges[end < 0].Size() && !zone->GetNeighbourZone(end) &&
         !EndOnFacesBeyond(end, context, ribbon))
       names->RemoveBody(ribbon.body);
   if (!ribbon.body) return SetFailure();
   QORVUXCheck(ribbon.body->GetBody(context));
 
-  double capSide = 0, capLengths[2] = {};
-  for (int end : {1, -1}) {
-    const QORListPtrQORPersistentEdge& edges = ribbon.endEdges[end < 0];
-    if (!edges.Size()) continue;
-    if (ribbon.mode && !QORAUTOOPDEBUG::IsGroupSurfacesDebugEnabled()) {
-      capSide = ribbon.mode == 1 ? -1 : 1;
-      QORListPtrQORPersistentCell cells;
-      for (QORPersistentEdge* edge : edges) cells.Append(edge);
-      QORBody* const wire = ribbon.body->CreateExtractBody(context, cells);
-      capLengths[end < 0] = ComputeCapLength(wire);
-      factory->Remove(wire);
-    }
-    BuildEnd(end, ribbon, context);
-  }
+  for (int end : {1, -1})
+    if (ribbon.endEdges[end < 0].Size()) BuildEnd(end, ribbon, context);
 
   QORPersistentShell* const shell = ribbon.body->CreatePersistentShell(context);
   if (shell) {
@@ -152,9 +110,6 @@ void Constructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iCont
     SetBuilt();
     QORListPtrQORPersistentFace faces;
     if (shell && KeepShellFaces()) shell->GetPersistentFaces(faces), zone->SetFaces(faces);
-    for (int end : {1, -1})
-      if (QORAutoBaseLinkTrack* const track = zone->GetEndLinkTrack(end); track && ribbon.withCaps && capSide)
-        track->SetEndParameters(shell, capSide, capLengths[end < 0]);
     OnBuilt();
   }
   ReportFreeEnds(ioJournal);

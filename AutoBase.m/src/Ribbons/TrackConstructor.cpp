@@ -66,9 +66,7 @@ void Constructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iCont
   } else {
     QORAutoBaseZone* const zone = QORVUXCheck(track->GetZone());
     auto error = QORTry([&] {
-      geometry =
-          CreateGeoTrackByProjection(iContext->GetThreadContext(), ends[0], ends[1], zone->IsTrackEndFree(track, -1),
-                                     zone->IsTrackEndFree(track, 1), !zone->IsLinear());
+      geometry = CreateGeoTrackByProjection(iContext->GetThreadContext(), ends[0], ends[1], !zone->IsLinear());
     });
     if (error && !QORAutoBaseReaches(GetOracle(), QORVUXVersionLevel_AutoFillet_HandleProjectError))
       QORError::Throw(error.release());
@@ -117,9 +115,9 @@ bool Constructor::IsCrossingSharpEdge(QORBody* iProjected, QORBody* iTarget) con
 
 QORAutoBaseGeoTrack* Constructor::CreateGeoTrackByProjection(QORAutoBaseThreadContext* iContext,
                                                              QORPersistentVertex* iStart, QORPersistentVertex* iEnd,
-                                                             bool iStartFree, bool iEndFree, bool iNonLinearZone) {
+                                                             bool iNonLinearZone) {
   Track* const track = GetTrack();
-  QORBody* const wire = ComputeSmoothedWire(iContext, iStartFree, iEndFree, iNonLinearZone);
+  QORBody* const wire = ComputeSmoothedWire(iContext, iNonLinearZone);
   if (!wire) return nullptr;
   QORGeoFactory* const factory = QORVUXCheck(iContext->GetFactory());
   QORSoftwareConfiguration* const configuration = GetOracle()->GetSoftwareConfiguration();
@@ -196,24 +194,12 @@ struct Chain {
   Points points;
   std::vector<int> kinds;
   void Add(const QORMathPoint& iPoint, int iKind) { points.push_back(iPoint), kinds.push_back(iKind); }
-  void Turn() { std::reverse(points.begin(), points.end()), std::reverse(kinds.begin(), kinds.end()); }
 };
 
 void AbsorbIsolatedKinds(std::vector<int>& ioKinds) {
   for (const int kind : {2, 1})
     for (size_t i = 1; i + 1 < ioKinds.size(); i++)
       if (ioKinds[i] == kind && ioKinds[i - 1] != kind && ioKinds[i + 1] != kind) ioKinds[i] = 3 - kind;
-}
-
-/// Ten points more, in a straight line and with the mean step of the last three.
-void ExtendEnd(Chain& ioChain, bool iAtEnd) {
-  constexpr size_t measured = 3, added = 10;
-  if (ioChain.points.size() < measured) return;
-  if (!iAtEnd) ioChain.Turn();
-  const QORMathPoint last = ioChain.points.back();
-  const QORMathVector step = (last - ioChain.points[ioChain.points.size() - measured]) / double(measured - 1);
-  for (size_t i = 1; i <= added; i++) ioChain.Add(last + step * double(i), 0);
-  if (!iAtEnd) ioChain.Turn();
 }
 
 /// Where the chain comes back to its end within a distance, the points between are dropped. False: it does not, or both
@@ -321,8 +307,7 @@ static void StartWhereItChangesPace(Chain& ioRing) {
   ioRing.Add(ioRing.points.front(), ioRing.kinds.front());
 }
 
-QORBody* Constructor::ComputeSmoothedWire(QORAutoBaseThreadContext* iContext, bool iStartFree, bool iEndFree,
-                                          bool iNonLinearZone) {
+QORBody* Constructor::ComputeSmoothedWire(QORAutoBaseThreadContext* iContext, bool iNonLinearZone) {
   Track* const track = GetTrack();
   QORGeoFactory* const factory = QORVUXCheck(iContext->GetFactory());
   QORMathPoint ends[2];
@@ -341,10 +326,6 @@ QORBody* Constructor::ComputeSmoothedWire(QORAutoBaseThreadContext* iContext, bo
     chain.Add(chain.points.front(), chain.kinds.front());
   AbsorbIsolatedKinds(chain.kinds);
   if (track->IsClosed()) StartWhereItChangesPace(chain);
-  if (QORVUXCheck(track->GetPolyLineSupport())->IsMarked() && track->HasProlongationMark()) {
-    if (iStartFree) ExtendEnd(chain, false);
-    if (iEndFree) ExtendEnd(chain, true);
-  }
   const bool joinsItself = QORAutoBaseIsSharpEdgeInSmoothSkinActive(GetOracle()) &&
                            track->GetNextExtractBeyondEnd(1) == track->GetNextExtractBeyondEnd(-1);
   if (!track->IsClosed() && !joinsItself) {

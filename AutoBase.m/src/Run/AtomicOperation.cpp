@@ -65,13 +65,6 @@ QORShell* QORAutoBaseAtomicOperation::GetShell(QORAutoBaseThreadContext* iContex
   return GetSkinRepresentation()->GetShell(iContext);
 }
 
-void QORAutoBaseAtomicOperation::MarkSupportsTouchingFaces(const QORListPtrQORPersistentFace& iFaces) {
-  for (QORAutoBasePolyLineSupport* support : _supports.GetSupports()) {
-    QORListPtrQORPersistentFace common;
-    QORListPtrQORPersistentFace::Intersection(support->GetFaces(), iFaces, common);
-    if (common.Size()) support->SetMarked(true);
-  }
-}
 void QORAutoBaseAtomicOperation::SetPolyLineSupportConnexion(QORAutoBasePolyLineSupportConnexion* iConnexion) {
   if (iConnexion != _connexion) delete std::exchange(_connexion, iConnexion);
 }
@@ -81,7 +74,7 @@ void QORAutoBaseAtomicOperation::SetPolyLineSupportConnexion(QORAutoBasePolyLine
 double QORAutoBaseAtomicOperation::GetPolyLineBound(QORAutoBasePolyLine*) { return QORMathInfinite; }
 
 bool QORAutoBaseAtomicOperation::RunFrontiersExtractor(QORAutoBaseProgressBar* iBar,
-                                                       QORListPtrQORAutoBaseFrontier& oFrontiers, QORPersistentBody*) {
+                                                       QORListPtrQORAutoBaseFrontier& oFrontiers) {
   oFrontiers.RemoveAll(QORCollec::ReleaseMemory);
   const std::unique_ptr<QORAutoBaseFrontiersExtractor> extractor(
       QORVUXCheck(_extractors)->PrepareAtomicOperation(this));
@@ -92,19 +85,17 @@ bool QORAutoBaseAtomicOperation::RunFrontiersExtractor(QORAutoBaseProgressBar* i
 }
 
 std::unique_ptr<QORAutoBasePolyLine> QORAutoBaseAtomicOperation::CreatePolyLineFromFrontier(
-    QORAutoBaseFrontier* iFrontier, QORPersistentBody* iInput, bool iOnFreeEdges,
-    QORListPtrQORAutoBasePolyPoint* ioPreview) {
+    QORAutoBaseFrontier* iFrontier) {
   auto polyLine = std::make_unique<QORAutoBasePolyLine>(GetOracle(), this);
   const auto error = QORTry([&] {
-    polyLine->InitFromFrontier(iFrontier, iInput, iOnFreeEdges, ioPreview);
+    polyLine->InitFromFrontier(iFrontier);
     polyLine->SetBound(GetPolyLineBound(polyLine.get()));
   });
   if (error) polyLine.reset();
   return polyLine;
 }
 
-bool QORAutoBaseAtomicOperation::CreatePolyLines(QORAutoBaseProgressBar* iBar, int iStep, QORPersistentBody* iInput,
-                                                 bool iOnFreeEdges, QORListPtrQORAutoBasePolyPoint* ioPreview) {
+bool QORAutoBaseAtomicOperation::CreatePolyLines(QORAutoBaseProgressBar* iBar, int iStep) {
   if (iBar) iBar->StartStep(iStep, int(GetWeight()));
   QORListPtrQORAutoBaseFrontier found;
   std::vector<std::unique_ptr<QORAutoBaseFrontier>> frontiers;  // deleted whatever happens
@@ -112,13 +103,13 @@ bool QORAutoBaseAtomicOperation::CreatePolyLines(QORAutoBaseProgressBar* iBar, i
     const QORAtEnd keep([&] {
       for (QORAutoBaseFrontier* frontier : found) frontiers.emplace_back(frontier);
     });
-    if (!RunFrontiersExtractor(iBar, found, iInput)) return false;
+    if (!RunFrontiersExtractor(iBar, found)) return false;
   }
 
   const bool dropsPoints = QORAutoBaseReaches(GetOracle(), QORVUXVersionLevel_Fillet_R18SP6);
   bool dropped = false;
   for (auto& frontier : frontiers) {
-    auto polyLine = CreatePolyLineFromFrontier(QORVUXCheck(frontier.get()), iInput, iOnFreeEdges, ioPreview);
+    auto polyLine = CreatePolyLineFromFrontier(QORVUXCheck(frontier.get()));
     frontier.reset();
     if (!polyLine) continue;
     if (dropsPoints && polyLine->GetNumberOfPoints() <= (polyLine->IsClosed() ? 2 : 1))

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <memory>
-#include <unordered_set>
 
 #include "AutoBase/AtomicOperation.h"
 #include "AutoBase/Debug.h"
@@ -20,9 +19,6 @@ QORVUXImplementMetaClass(QORAutoBaseBuildableObjectsInstanciator, QOROracleObjec
 using Generator = QORAutoBuildableObjectsGenerator;
 using Segmentation = QORAutoBasePolyLineSegmentation;
 using Couple = QORAutoBasePolyPointCouple;
-
-/// Distances between points may be corrected before they are compared.
-static constexpr short QORVUXVersionLevel_AutoDraft_MissingSubSubSectors = 5005;
 
 Generator::~QORAutoBuildableObjectsGenerator() {
   _segmentations.RemoveDuplicates();
@@ -89,56 +85,6 @@ void Generator::CollectSegmentationExtracts(const QORListPtrQORAutoBasePolyLineS
   oContainers.RemoveAll();
   for (const Segmentation* segmentation : iSegmentations)
     oContainers.AppendUnique(QORVUXCheck(segmentation)->GetPolyLine()->GetExtractContainer());
-}
-
-// ------------------------------------------------------------------ the nearest partner
-
-void Generator::FilterPolyPointCouples(const QORListPtrQORAutoBasePolyLineSegmentation& iSegmentations, int iType,
-                                       QORListPtrQORAutoBasePolyPointCouple& ioCouples) {
-  QORListPtrQORAutoBasePolyPointCouple rejected;
-  for (const Segmentation* segmentation : iSegmentations)
-    for (int i = 1; i <= QORVUXCheck(segmentation)->GetNumberOfPoints(); i++) {
-      QORAutoBasePolyPoint* const point = segmentation->GetPolyPoint(i);
-      QORListPtrQORAutoBasePolyPointCouple ofType, others;
-      point->GetCouples(iType, ofType, others);
-      FilterCouplesOfPoint(point, ofType, rejected);
-    }
-  const std::unordered_set<Couple*> gone(rejected.begin(), rejected.end());
-  QORListPtrQORAutoBasePolyPointCouple kept;
-  for (Couple* couple : ioCouples)
-    if (!gone.count(couple)) kept.Append(couple);
-  ioCouples = kept;
-  for (Couple* couple : gone) delete couple;
-}
-
-void Generator::FilterCouplesOfPoint(QORAutoBasePolyPoint* iPoint, const QORListPtrQORAutoBasePolyPointCouple& iCouples,
-                                     QORListPtrQORAutoBasePolyPointCouple& ioRejected) {
-  const auto acrossOf = [&](const Couple* iCouple) {
-    const int side = iCouple->GetSide(iPoint);
-    if (!side) AutoFilletInternalError();
-    return iCouple->GetSegmentation(3 - side);
-  };
-  QORListPtrQORAutoBasePolyLineSegmentation across;
-  for (const Couple* couple : iCouples) across.AppendUnique(acrossOf(couple));
-  if (across.Size() < 2) return;
-
-  const Segmentation* nearest = nullptr;
-  double least = QORMathInfinite;
-  for (const Segmentation* segmentation : across) {
-    double distance = QORMathInfinite;
-    int best = 0;
-    for (int i = 1; i <= iCouples.Size(); i++) {
-      if (acrossOf(iCouples[i]) != segmentation) continue;
-      const double square =
-          iCouples[i]->GetOtherPolyPoint(iPoint)->GetMathPoint().SquareDistanceTo(iPoint->GetMathPoint());
-      if (square < distance) distance = square, best = i;
-    }
-    if (QORAutoBaseReaches(GetOracle(), QORVUXVersionLevel_AutoDraft_MissingSubSubSectors))
-      AdjustBestCoupleDistance(distance, best, iCouples, iPoint);
-    if (distance < least) least = distance, nearest = segmentation;
-  }
-  for (Couple* couple : iCouples)
-    if (acrossOf(couple) != nearest) ioRejected.Append(couple);
 }
 
 QORAutoBaseHardZoneInit* QORAutoBaseBuildableObjectsInstanciator::CreateHardZoneInit(QORAutoBaseHardZone* iZone) {

@@ -1,21 +1,17 @@
 #include "AutoBase/Operation.h"
 
-#include <unordered_set>
-
 #include "AutoBase/AtomicOperation.h"
 #include "AutoBase/Context.h"
 #include "AutoBase/Debug.h"
 #include "AutoBase/Dressmaker.h"
 #include "AutoBase/Generator.h"
 #include "AutoBase/Levels.h"
-#include "AutoBase/SharpEdges.h"
 #include "AutoBase/Support.h"
 #include "AutoBase/Tool.h"
 #include "AutoBase/Zone.h"
 #include "Base/AtEnd.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
-#include "Operators/Heal.h"
 #include "Operators/Simplify.h"
 #include "Persistence/PersistentBody.h"
 #include "Topology/Journal.h"
@@ -105,7 +101,7 @@ void QORAutoBaseOperation::AddAtomicOperations(const QORListPtrQORAutoBaseAtomic
 
 // ------------------------------------------------------------------ polylines, then what is to be built
 
-void QORAutoBaseOperation::RunAtomicOperations(bool iOnFreeEdges, QORListPtrQORAutoBasePolyPoint* ioPreview) {
+void QORAutoBaseOperation::RunAtomicOperations() {
   QORAutoBaseProgressBar bar(GetOracle(), 100);
   double total = 0;
   for (const QORAutoBaseAtomicOperation* operation : _operations) total += operation->GetWeight();
@@ -116,7 +112,7 @@ void QORAutoBaseOperation::RunAtomicOperations(bool iOnFreeEdges, QORListPtrQORA
   bool anySucceeded = false;
   int most = 0;
   for (int i = 1; i <= _operations.Size(); i++)
-    if (_operations[i]->CreatePolyLines(&bar, i, _input, iOnFreeEdges, ioPreview)) {
+    if (_operations[i]->CreatePolyLines(&bar, i)) {
       anySucceeded = true;
       most = std::max(most, _operations[i]->GetNumberOfPolyLines());
     }
@@ -125,7 +121,7 @@ void QORAutoBaseOperation::RunAtomicOperations(bool iOnFreeEdges, QORListPtrQORA
 
 void QORAutoBaseOperation::GenerateBuildableObjects() {
   const std::unique_ptr<QORAutoBuildableObjectsGenerator> generator(QORVUXCheck(QORVUXCheck(_tool)->CreateGenerator()));
-  generator->SetOperationFlags(_hasFreeEdges, _marked);
+  generator->SetHasFreeEdges(_hasFreeEdges);
   generator->SetAtomicOperations(this);
   generator->GenerateBuildableObjects(_zones, _objects, _groupSizes);
 }
@@ -233,7 +229,6 @@ void QORAutoBaseOperation::Sew(QORPersistentCellsJournal* ioJournal) {
   QORVUXCheck(_tool)->ConfigureDressmaker(&dressmaker);
   dressmaker.SetSewingParameter(ioJournal);
   dressmaker.SetOperationFlag(_connectedZonesOnly);
-  dressmaker.SetMarkedWithoutFreeEdges(IsMarkedWithoutFreeEdges());
   CollectSewingGroups(dressmaker);
   dressmaker.Run();
   _result = dressmaker.GetSewnBody();
@@ -254,94 +249,6 @@ void QORAutoBaseOperation::CollectSewingGroups(QORAutoBaseDressmaker& ioDressmak
 
 void QORAutoBaseOperation::ReleaseConstructionBody() {
   if (_construction) _construction->GetPersistentCellFactory()->RemoveBody(_construction);
-}
-
-namespace {
-struct ShellToHeal {
-  QORListPtrQOREdge edges;
-  QORListPtrQORFace neighbours;  // of the zones, at the ends of the edges
-};
-}  // namespace
-
-/// The sharp edges within each zone, shell by shell.
-static std::vector<ShellToHeal> FindSharpEdgesOfZones(const QORListPtrQORAutoBaseZone& iZones,
-                                                      QORPersistentBody* iResult, QORAutoBaseThreadContext* iContext,
-                                                      QORSoftwareConfiguration* iConfiguration) {
-  QORBody* const body = QORVUXCheck(iResult->GetBody(iContext));
-  std::vector<QORShell*> shells;
-  std::vector<ShellToHeal> found;
-  std::unordered_set<const QORCell*> ofZones;
-  for (const QORAutoBaseZone* zone : iZones) {
-    QORListPtrQORPersistentFace names;
-    QORListPtrQORFace faces;
-    zone->GetHealingCells(names);
-    QORPersistentFace::GetListPOfPersistentFacesRepresentation(iContext, names, iResult, faces);
-    ofZones.insert(faces.begin(), faces.end());
-    for (int i = 1; i <= faces.Size(); i++) {
-      QORShell* const shell = QORVUXCheck(QORTopTools::GetShell(body, faces[i]));
-      const size_t rank = size_t(std::find(shells.begin(), shells.end(), shell) - shells.begin());
-      if (rank == shells.size()) shells.push_back(shell), found.emplace_back();
-      for (int j = i + 1; j <= faces.Size(); j++) {
-        if (QORTopTools::GetShell(body, faces[j]) != shell) continue;
-        QORListPtrQORCell common;
-        faces[i]->GetCommonCells(faces[j], 1, common);
-        for (QORCell* cell : common) {
-          QOREdge* const edge = static_cast<QOREdge*>(cell);
-          QORTopSharpness sharpness;
-          edge->GetSharpness(QORTopData(iConfiguration), faces[i], faces[j], sharpness, shell);
-          if (sharpness.kind == 1) found[rank].edges.AppendUnique(edge);
-        }
-      }
-    }
-  }
-  for (ShellToHeal& shell : found)
-    for (QOREdge* edge : shell.edges)
-      for (QORVertex* vertex : {edge->GetStartVertex(), edge->GetEndVertex()}) {
-        const std::unique_ptr<QORCellIterator> around(vertex->CreateNeighbourIterator(body));
-        while (QORCell* const cell = around->Next())
-          if (cell->GetDimension() == 2 && !ofZones.count(cell))
-            shell.neighbours.AppendUnique(static_cast<QORFace*>(cell));
-      }
-  return found;
-}
-
-void QORAutoBaseOperation::HealZoneEdges() {
-  if (!_result) return;
-  QORSoftwareConfiguration* const configuration = GetOracle()->GetSoftwareConfiguration();
-  // A healed shell has other cells: each following one is looked for in the body of the time.
-  for (size_t rank = 0;; rank++) {
-    const std::vector<ShellToHeal> shells = FindSharpEdgesOfZones(_zones, _result, GetThreadContext(), configuration);
-    if (rank >= shells.size()) return;
-    if (!shells[rank].edges.Size()) continue;
-    const QORVar<QORVUXJournalList> journal(new QORVUXJournalList(configuration));
-    QORBody* healed = nullptr;
-    QORBody* const body = _result->GetBody(GetThreadContext());
-    const auto error = QORTry([&] {
-      const QORAutoBaseCpuScope time("QORGenericHealing");
-      const std::unique_ptr<QORHealing> healing(
-          QORCreateHealing(GetThreadContext()->GetFactory(), QORTopData(configuration, journal), body));
-      healing->SetG1Targets(10, 0.5);  // sharper ones are meant to be
-      healing->SetFacesToKeep(shells[rank].neighbours);
-      healing->Add(shells[rank].edges, 1);
-      healing->Run();
-      healed = healing->GetResult();
-    });
-    if (!error && healed && healed != body) SetResultFrom(healed, journal);
-  }
-}
-
-void QORAutoBaseOperation::TreatSharpEdges(QORPersistentCellsJournal* ioJournal) {
-  for (const QORAutoBaseZone* zone : _zones) {
-    QORListPtrQORPersistentFace pairs;
-    zone->GetSharpEdges(pairs);
-    if (!_result || !pairs.Size()) continue;
-    QORAutoBaseSharpEdgeTreatment treatment(GetOracle(), ioJournal, _result, pairs);
-    treatment.Run();
-    if (QORPersistentBody* const treated = treatment.GetResultBody()) {
-      treated->Freeze();
-      SetResultBody(treated);
-    }
-  }
 }
 
 void QORAutoBaseOperation::RemoveFatVertices() {
@@ -390,10 +297,4 @@ void QORAutoBaseOperation::DumpZones(QORVUXOutput& ioOut) {
     ioOut << "\n";
   }
   ioOut << "\n" << line.c_str();
-}
-
-QORBody* QORAutoBaseOperation::CreateBodyFromCreatedCells(QORPersistentCellsJournal* iJournal) {
-  QORListPtrQORPersistentCell created;
-  QORVUXCheck(iJournal)->GetAllCreatedCells(created);
-  return created.Size() && _construction ? _construction->CreateExtractBody(GetThreadContext(), created) : nullptr;
 }

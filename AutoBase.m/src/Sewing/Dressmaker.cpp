@@ -28,13 +28,13 @@ static constexpr short QORVUXVersionLevel_AutoDraft_R19SP1 = 5003;
 
 /// What a trial brings to the sewing.
 struct Dressmaker::Batch {
-  QORListPtrQORPersistentShell shells, caps;  // the caps are among the shells, too
+  QORListPtrQORPersistentShell shells;
   QORRawCollint shellIndexes;
   QORListPtrQORAutoBaseGeoTrack geoTracks;
   QORRawCollint orientations;
   QORListPtrQORPersistentVertex freeEnds;
   QORListPtrQORAutoBasePolyLineSupport supports;
-  QORListPtrQORPersistentCell capCells;
+  QORListPtrQORPersistentCell facesBeyond;  // of ribbons that end alone
 };
 
 Dressmaker::QORAutoBaseDressmaker(QORTopOracle* iOracle, QORPersistentBody* iConstruction,
@@ -79,9 +79,8 @@ void Dressmaker::Run() {
   }
 }
 
-bool Dressmaker::CollectBatch(QORAutoBaseSewingTrial& ioTrial, Batch& oBatch) {
-  bool complete = true;
-  for (QORAutoBaseZone* zone : ioTrial.GetZones()) {
+void Dressmaker::CollectBatch(const QORAutoBaseSewingTrial& iTrial, Batch& oBatch) {
+  for (QORAutoBaseZone* zone : iTrial.GetZones()) {
     if (QORPersistentShell* const shell = zone->GetBuiltShell()) {
       oBatch.shells.Append(shell);
       oBatch.shellIndexes.Append(zone->GetShellIndex());
@@ -89,18 +88,9 @@ bool Dressmaker::CollectBatch(QORAutoBaseSewingTrial& ioTrial, Batch& oBatch) {
       continue;
     }
     zone->GetLaidDownGeoTracks(oBatch.geoTracks, oBatch.orientations, oBatch.supports);
-    QORListPtrQORPersistentShell caps;
-    QORRawCollint orientations;
-    complete =
-        zone->GetCapSurfacesToSew(caps, orientations, _construction, _journal, oBatch.capCells, _marked, _reference);
-    oBatch.caps.Append(caps);
-    oBatch.shells.Append(caps);
-    for (int orientation : orientations) oBatch.shellIndexes.Append(orientation);
+    zone->GetFacesBeyond(oBatch.facesBeyond);
     if (!QORAUTOOPDEBUG::RelimitFreeFilletByInputBody()) zone->GetFreeEndVertices(oBatch.freeEnds);
-    if (!complete) break;
   }
-  ioTrial.SetNumberOfCapSurfaces(oBatch.caps.Size());
-  return complete;
 }
 
 bool Dressmaker::SewTrial(QORAutoBaseSewingTrial& ioTrial, const QORListPtrQORAutoBaseSewingTrial& iFailed,
@@ -116,7 +106,7 @@ bool Dressmaker::SewTrial(QORAutoBaseSewingTrial& ioTrial, const QORListPtrQORAu
     for (QORAutoBaseZone* zone : zones) zone->SetInSewingBatch(false);
   });
   Batch batch;
-  if (!_joiner && !CollectBatch(ioTrial, batch)) return false;
+  if (!_joiner) CollectBatch(ioTrial, batch);
   for (QORPersistentVertex* vertex : batch.freeEnds)
     if (vertex) vertex->SetColor(QORAutoBaseColor(15, 0, 0));
   const bool isNew = std::none_of(iFailed.begin(), iFailed.end(),
@@ -211,12 +201,6 @@ QORPersistentBody* Dressmaker::TrimSew(QORBody* iToSew, const Batch& iBatch,
     }
     return images;
   };
-  QORListPtrQORFace caps;
-  for (QORPersistentShell* cap : iBatch.caps) {
-    QORListPtrQORPersistentFace faces;
-    QORVUXCheck(cap)->GetPersistentFaces(faces);
-    caps.AppendUnique(inCopy(FacesOf(faces, context, _construction)));
-  }
 
   // What the zones may cut: the faces beside their tracks, or all.
   QORListPtrQORFace offered;
@@ -232,7 +216,7 @@ QORPersistentBody* Dressmaker::TrimSew(QORBody* iToSew, const Batch& iBatch,
     }
   }
   for (int i = 1; i <= offered.Size() && !shell; i++) shell = QORTopTools::GetShell(solid, offered[i]);
-  if (!_trimAllFaces) offered.AppendUnique(FacesOf(iBatch.capCells, context, iCurrent));
+  if (!_trimAllFaces) offered.AppendUnique(FacesOf(iBatch.facesBeyond, context, iCurrent));
   const QORListPtrQORFace kept = FacesOf(_facesToKeep, context, iCurrent);
   if (_trimAllFaces)
     for (QORFace* face : kept) offered.RemoveValue(face);
@@ -253,11 +237,10 @@ QORPersistentBody* Dressmaker::TrimSew(QORBody* iToSew, const Batch& iBatch,
     sewing.reset(trim);
     trim->SetFacesToTrim(offered, solid, shell, copy, shells[1]->CastToShell(), 1);
     trim->SetFacesToKeep(kept);
-    trim->SetCapFaces(caps);
     trim->SetSewnFaces(FacesOf(_sewnCells, context, iCurrent));
     if (freeEnds.Size()) trim->SetEndVertices(freeEnds);
-    trim->SetEndsOnSolid(!caps.Size());
-    trim->SetExact(!caps.Size());
+    trim->SetEndsOnSolid(true);
+    trim->SetExact(true);
     sewing->Run();
     result = sewing->GetResult();
   });

@@ -26,7 +26,7 @@ void Trial::SetZones(const Zones& iZones) {
 }
 
 bool Trial::IsSameAs(const Trial& iOther) const {
-  if (_zones.Size() != iOther._zones.Size() || _caps != iOther._caps) return false;
+  if (_zones.Size() != iOther._zones.Size()) return false;
   const std::unordered_set<const Zone*> others(iOther._zones.begin(), iOther._zones.end());
   return std::all_of(_zones.begin(), _zones.end(), [&](const Zone* iZone) { return others.count(iZone) > 0; });
 }
@@ -61,8 +61,7 @@ void QORAutoBaseZoneAlgorithm::Run(QORListPtrQORAutoBaseSewingTrial& ioTrials) {
   SetVisitedMark(_zones, false);
 }
 
-bool QORAutoBaseZoneAlgorithm::CollectConnectedZones(Zone* iStart, Zones& oZones, Zones& ioBorderZones,
-                                                     QORListPtrQORAutoBaseTrack& ioCappedLinks) const {
+bool QORAutoBaseZoneAlgorithm::CollectConnectedZones(Zone* iStart, Zones& oZones, Zones& ioBorderZones) const {
   oZones.RemoveAll();
   std::unordered_set<const Zone*> found;
   std::vector<Zone*> stack{iStart};
@@ -72,9 +71,8 @@ bool QORAutoBaseZoneAlgorithm::CollectConnectedZones(Zone* iStart, Zones& oZones
     stack.pop_back();
     if (!zone->IsSewable() || !found.insert(zone).second) continue;
     oZones.Append(zone);
-    ForEachLink(zone, [&](QORAutoBaseLinkTrack* iLink, Zone* iBeyond) {
-      if (!iBeyond || iLink->HasCapSurface()) {
-        ioCappedLinks.Append(iLink);
+    ForEachLink(zone, [&](QORAutoBaseLinkTrack*, Zone* iBeyond) {
+      if (!iBeyond) {
         ioBorderZones.AppendUnique(zone);
       } else if (!iBeyond->IsSewable()) {
         complete = false;
@@ -99,8 +97,7 @@ void QORAutoBaseIncompatibilitySolver::Compute(QORListPtrQORAutoBaseSewingTrial&
       stack.pop_back();
       if (zone->IsVisited()) continue;
       Zones connected, border;
-      QORListPtrQORAutoBaseTrack capped;
-      const bool complete = CollectConnectedZones(zone, connected, border, capped);
+      const bool complete = CollectConnectedZones(zone, connected, border);
       const bool accepted = complete && std::all_of(connected.begin(), connected.end(), isFree);
       SetVisitedMark(connected, true);
       zone->SetVisited(true);  // one that cannot be sewn is in no set
@@ -134,8 +131,7 @@ void QORAutoBaseConnectedZonesPlanner::Compute(QORListPtrQORAutoBaseSewingTrial&
   for (Zone* start : GetZones()) {
     if (!QORVUXCheck(start)->IsSewable() || start->IsVisited()) continue;
     Zones connected, border;
-    QORListPtrQORAutoBaseTrack capped;
-    if (!CollectConnectedZones(start, connected, border, capped)) continue;
+    if (!CollectConnectedZones(start, connected, border)) continue;
     SetVisitedMark(connected, true);
     ioTrials.Append(new Trial(GetOracle()));
     ioTrials[ioTrials.Size()]->SetZones(connected);

@@ -1,17 +1,17 @@
 #include "AutoBase/SharpEdges.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
 
-#include "AutoBase/Blend.h"
 #include "AutoBase/Debug.h"
 #include "AutoBase/Utilities.h"
 #include "Geometry/CurveInterpolation.h"
 #include "Geometry/Curves.h"
 #include "Geometry/Factory.h"
-#include "Operators/Assemble.h"
+#include "Geometry/Surfaces.h"
 #include "Operators/Fillet.h"
-#include "Operators/Projection.h"
-#include "Persistence/PersistentBody.h"
+#include "Operators/Split.h"
 #include "QORAutoBaseMessages.h"
 #include "Topology/Journal.h"
 #include "Topology/Objects.h"
@@ -22,204 +22,195 @@ QORVUXImplementMetaClass(QORAutoBaseSharpEdgeTreatment, QOROracleObject);
 
 using Treatment = QORAutoBaseSharpEdgeTreatment;
 
+bool Treatment::Lens::Touches(const Lens& iOther) const {
+  return std::ranges::any_of(faces, [&](QORFace* face) { return std::ranges::count(iOther.faces, face) > 0; });
+}
+
 void Treatment::Run() {
-  if (!_body) return;
-  QORPersistentBody* current = _body;
-  for (int k = 1; k < _pairs.Size(); k += 2) {
-    QORPersistentBody* treated = nullptr;
-    if (!_pairs[k] || !_pairs[k + 1]) continue;
-    if (QORTry([&] { treated = TreatFacePair(current, _pairs[k], _pairs[k + 1]); }) || !treated) continue;
-    if (_result) _result->GetPersistentCellFactory()->RemoveBody(_result);
-    _result = current = treated;
+  QORGeoFactory* const factory = QORVUXCheck(_body)->GetFactory();
+  std::vector<std::vector<Lens>> groups;
+  for (const Lens& lens : CreateLenses()) {
+    std::vector<Lens> own{lens};
+    std::erase_if(groups, [&](const std::vector<Lens>& group) {
+      if (std::ranges::none_of(group, [&](const Lens& one) { return one.Touches(lens); })) return false;
+      own.insert(own.end(), group.begin(), group.end());
+      return true;
+    });
+    groups.push_back(std::move(own));
   }
+  std::vector<QORAutoBasePatch> patches;
+  for (std::vector<Lens>& group : groups) {
+    GetOracle()->CheckForInterruption();
+    patches.push_back(CreatePatch(group));
+    if (!patches.back().isLeftOut || group.size() < 2) continue;
+    // One that does not fit in must not cost the others.
+    const auto rest =
+        std::ranges::stable_partition(group, [&](const Lens& lens) { return !CreatePatch({lens}).isLeftOut; });
+    for (const Lens& lens : rest) _untreated.Append(lens.edge);
+    group.erase(rest.begin(), rest.end());
+    patches.back() = CreatePatch(group);
+  }
+  std::vector<QORAutoBasePatch*> sound;
+  for (QORAutoBasePatch& patch : patches)
+    if (!patch.isLeftOut) sound.push_back(&patch);
+  QORBody* const made =
+      QORAutoBaseReplaceFaces(_body, sound, QORTopData(GetOracle()->GetSoftwareConfiguration(), _journal));
+  if (made != _body) _result = made;
+  for (size_t i = 0; i < groups.size(); i++)
+    for (const Lens& lens : groups[i])
+      if (patches[i].isLeftOut) _untreated.Append(lens.edge);
+  for (QORBody* body : _used) factory->Remove(body);
+  _used.RemoveAll();
+  if (!_untreated.Size()) return;
+  QORVUXDiagnosis* const warning = QORCreateDiagnosis(QORAutoSharpEdgeLeft, factory, _untreated);
+  GetOracle()->SendWarning(warning, 1);
+  warning->Release();
+}
+
+QORBody* Treatment::Use(QORBody* iBody) {
+  if (iBody) _used.AppendUnique(iBody);
+  return iBody;
 }
 
 /// The edges at which two faces do not go on smoothly.
-static QORListPtrQOREdge FindSharpEdges(QORFace* iFirst, QORFace* iSecond, const QORTopData& iData) {
+static QORListPtrQOREdge FindSharpEdges(QORFace* iFirst, QORFace* iSecond) {
   QORListPtrQORCell common;
   QORListPtrQOREdge sharp;
   iFirst->GetCommonCells(iSecond, 1, common);
   for (QORCell* edge : common) {
     QORTopSharpness sharpness;
-    edge->CastToEdge()->GetSharpness(iData, iFirst, iSecond, sharpness);
+    edge->CastToEdge()->GetSharpness(QORTopData(), iFirst, iSecond, sharpness);
     if (sharpness.kind == 1) sharp.Append(edge->CastToEdge());
   }
   return sharp;
 }
 
-/// What became of faces; null where that is no single one.
-static void FollowFaces(QORListPtrQORFace& ioFaces, QORVUXJournalList* iJournal) {
-  QORListPtrQORFace images;
-  for (QORFace* face : ioFaces) {
-    QORListPtrQORGeometry lasts;
-    QORListPtrQORFace found;
-    if (face) iJournal->FindLasts(face, lasts);
-    for (QORGeometry* last : lasts)
-      if (auto* const image = dynamic_cast<QORFace*>(last)) found.Append(image);
-    images.Append(found.Size() == 1 ? found[1] : nullptr);
+std::vector<Treatment::Lens> Treatment::CreateLenses() {
+  std::vector<Lens> lenses;
+  for (int k = 1; k < _pairs.Size(); k += 2) {
+    GetOracle()->CheckForInterruption();
+    const QORListPtrQOREdge sharp = FindSharpEdges(_pairs[k], _pairs[k + 1]);
+    Lens lens{sharp.Size() == 1 ? sharp[1] : nullptr, {_pairs[k], _pairs[k + 1]}, {}, nullptr};
+    QORListPtrQORCell beside;
+    beside.Append(_pairs[k]), beside.Append(_pairs[k + 1]);
+    if (QORBody* const ground = lens.edge ? CreateBody(beside) : nullptr; ground && CreateRibbonWires(ground, lens)) {
+      QORBody* const skins[2] = {ground, ground};
+      lens.blend = Use(QORAutoBaseCreateBlend(GetOracle(), nullptr, lens.borders, skins, false));
+    }
+    if (lens.blend)
+      lenses.push_back(lens);
+    else
+      for (QOREdge* edge : sharp) _untreated.AppendUnique(edge);
   }
-  ioFaces = images;
+  return lenses;
 }
 
-QORPersistentBody* Treatment::TreatFacePair(QORPersistentBody* iBody, QORPersistentFace* iFirst,
-                                            QORPersistentFace* iSecond) {
-  QORAutoBaseThreadContext* const context = GetOracle()->GetThreadContext();
-  QORGeoFactory* const factory = QORVUXCheck(context->GetFactory());
-  QORSoftwareConfiguration* const configuration = GetOracle()->GetSoftwareConfiguration();
-  QORPersistentCellFactory* const names = GetOracle()->GetPersistentCellFactory();
-  const QORVar<QORVUXJournalList> journal(new QORVUXJournalList(configuration));
-  QORBody *const whole = QORVUXCheck(iBody->GetBody(context)), *current = whole;
-  QORListPtrQORFace firsts, seconds;
-  iFirst->GetFaceRepresentationInContainer(context, iBody, firsts);
-  iSecond->GetFaceRepresentationInContainer(context, iBody, seconds);
-
-  // Edges that stay sharp are named as they stand in the body given: those of the steps between go with their bodies.
-  const QORListPtrQORFace givenFirsts = firsts, givenSeconds = seconds;
-  QORListPtrQORCell untreated;
-  std::vector<QORPersistentBody*> blends;
-  for (int i = 1; i <= firsts.Size(); i++)
-    for (int j = 1; j <= seconds.Size(); j++) {
-      if (!givenFirsts[i] || !givenSeconds[j]) continue;
-      QORListPtrQOREdge sharp;
-      if (firsts[i] && seconds[j]) sharp = FindSharpEdges(firsts[i], seconds[j], QORTopData(configuration));
-      QORBody *wires[2] = {}, *blend = nullptr, *sewn = nullptr;
-      QORListPtrQORCell beside;
-      beside.Append(firsts[i]), beside.Append(seconds[j]);
-      QORBody* const ground =
-          sharp.Size() == 1 ? QORAutoBaseUtilities(GetOracle(), context).CreateBodyFromCellPack(beside) : nullptr;
-      if (ground && CreateRibbonWires(ground, sharp[1], firsts[i], seconds[j], wires)) {
-        QORBody* const skins[2] = {ground, ground};
-        short inBody = 1, inGround = 1;
-        QORTopTools::GetShell(current, firsts[i], &inBody), QORTopTools::GetShell(ground, firsts[i], &inGround);
-        QORTry([&] {
-          blend = QORAutoBaseCreateBlend(GetOracle(), journal, wires, skins, false, nullptr, inBody * inGround);
-        });
-        for (QORBody* wire : wires) factory->Remove(wire);
-      }
-      if (ground) factory->Remove(ground);
-      if (blend) sewn = SewSkin(blend, current, firsts[i], seconds[j], journal);
-      if (!sewn) {
-        if (blend) factory->Remove(blend);
-        for (QOREdge* edge : FindSharpEdges(givenFirsts[i], givenSeconds[j], QORTopData(configuration)))
-          untreated.AppendUnique(edge);
-        continue;
-      }
-      blends.push_back(QORVUXCheck(names->CreatePersistentBody(context, FreezeQORBody(blend))));
-      blends.back()->CreateCellsFromQORBody(context, true, false, false);
-      if (current != whole) factory->Remove(current);
-      current = sewn;
-      FollowFaces(firsts, journal);
-      FollowFaces(seconds, journal);
-    }
-
-  if (untreated.Size()) {
-    QORVUXDiagnosis* const warning = QORCreateDiagnosis(QORAutoSharpEdgeLeft, factory, untreated);
-    GetOracle()->SendWarning(warning, 1);
-    warning->Release();
-  }
-  if (current == whole) return nullptr;
-  QORPersistentBody* const result = QORVUXCheck(names->CreatePersistentBody(context, FreezeQORBody(current)));
-  QORTopJournalSpy spy(configuration);
-  iBody->CreateCellsRepresentationFromJournal(context, result, journal, &spy);
-  QORListPtrQORPersistentCell parents;
-  parents.Append(iFirst), parents.Append(iSecond);
-  for (QORPersistentBody* blend : blends) {
-    QORListPtrQORPersistentFace faces;
-    blend->CreateCellsRepresentationFromJournal(context, result, journal, &spy);
-    blend->GetAllFaces(faces);
-    for (QORPersistentFace* face : faces) {
-      face->SetColor(QORAutoBaseColor(15, 12, 5));
-      if (_journal) _journal->ReportCreation(face, parents);
-    }
-  }
-  result->Freeze();
-  return result;
+QORBody* Treatment::CreateBody(const QORListPtrQORCell& iCells) {
+  return Use(QORAutoBaseUtilities(GetOracle(), GetOracle()->GetThreadContext()).CreateBodyFromCellPack(iCells));
 }
 
-// ------------------------------------------------------------------ steps
+/// Of lenses that hang together by their faces. Tried on these faces alone, which takes much less time than on a part.
+QORAutoBasePatch Treatment::CreatePatch(const std::vector<Lens>& iLenses) {
+  QORAutoBasePatch patch;
+  QORListPtrQORCell ground;
+  for (const Lens& lens : iLenses) {
+    patch.skins.Append(lens.blend);
+    for (QORFace* face : lens.faces) patch.faces.AppendUnique(face), ground.AppendUnique(face);
+  }
+  for (QORFace* face : patch.faces) {
+    QORBody* const rest = CutOff(face, iLenses);
+    if (!rest) return patch.isLeftOut = true, patch;
+    patch.skins.Append(rest);
+  }
+  patch.isLeftOut = iLenses.empty();
+  if (QORBody* const whole = CreateBody(ground))
+    Use(QORAutoBaseReplaceFaces(whole, {&patch}, QORTopData(GetOracle()->GetSoftwareConfiguration())));
+  return patch;
+}
 
-bool Treatment::CreateRibbonWires(QORBody* iBody, QOREdge* iEdge, QORFace* iFirst, QORFace* iSecond,
-                                  QORBody* oWires[2]) const {
-  QORSoftwareConfiguration* const configuration = GetOracle()->GetSoftwareConfiguration();
-  QORGeoFactory* const factory = GetOracle()->GetThreadContext()->GetFactory();
+/// What lenses leave of a face.
+QORBody* Treatment::CutOff(QORFace* iFace, const std::vector<Lens>& iLenses) {
+  QORListPtrQORCell face, covered, borders;
+  face.Append(iFace);
+  for (const Lens& lens : iLenses)
+    for (const int side : {0, 1})
+      if (lens.faces[side] == iFace) covered.Append(lens.edge), lens.borders[side]->GetCells(1, borders);
+  QORBody* rest = nullptr;
+  QORTry([&] {
+    const std::unique_ptr<QORHybSplit> split(
+        QORCreateTopSplitShellWithKeepRemove(_body->GetFactory(), QORTopData(GetOracle()->GetSoftwareConfiguration()),
+                                             CreateBody(face), CreateBody(borders)));
+    split->SetSelectedCells(covered, {});
+    split->Run();
+    rest = Use(split->GetResult());
+  });
+  return rest;
+}
+
+/// As wide as a fifth of the edge is long, or narrower where a face is.
+bool Treatment::CreateRibbonWires(QORBody* iBody, Lens& ioLens) {
+  const QORTopData data(GetOracle()->GetSoftwareConfiguration());
+  QORGeoFactory* const factory = iBody->GetFactory();
+  constexpr double kNarrow = 2;  // resolutions: borders that near become one
   QORCrvLimits limits;
-  iEdge->GetLimits(limits);
+  ioLens.edge->GetLimits(limits);
   QORCrvParam half;
   half.SetParam(.5, limits.GetLow(), limits.GetHigh());
-  QORMathPoint middle, ends[2], contacts[2];
-  QORVUXCheck(iEdge->GetCurve())->EvalPoint(half, middle);
-  QORAutoBaseUtilities::GetVertexMathPoint(iEdge->GetStartVertex(), ends[0]);
-  QORAutoBaseUtilities::GetVertexMathPoint(iEdge->GetEndVertex(), ends[1]);
-  const double width = .2 * ends[0].DistanceTo(ends[1]);
+  QORMathPoint middle, contacts[2];
+  QORVUXCheck(ioLens.edge->GetCurve())->EvalPoint(half, middle);
+  bool isFound = false;
+  for (double width = ioLens.edge->GetLength() / 5; !isFound && width > kNarrow * factory->GetResolution(); width /= 2)
+    if (QORTry([&] {
+          const QORChordalFilletTool tool(GetOracle()->GetSoftwareConfiguration(), width);
+          QORRibbonHomotopyVUX homotopy(factory, data, iBody, ioLens.edge, middle, &tool);
+          homotopy.Run();
+          isFound = homotopy.GetStatus() == 1;
+          homotopy.GetPoints(contacts[0], contacts[1]);
+          QORFace *first = nullptr, *second = nullptr;
+          homotopy.GetFaces(first, second);
+          if (first == ioLens.faces[1]) std::swap(contacts[0], contacts[1]);
+        }))
+      return false;
+  for (const int side : {0, 1})
+    if (isFound) ioLens.borders[side] = CreateProjectedCurve(ioLens.edge, ioLens.faces[side], contacts[side]);
+  return ioLens.borders[0] && ioLens.borders[1];
+}
 
-  bool found = false;
-  const auto error = QORTry([&] {
-    const QORChordalFilletTool tool(configuration, width);
-    QORRibbonHomotopyVUX homotopy(factory, QORTopData(configuration), iBody, iEdge, middle, &tool);
-    homotopy.Run();
-    QORFace *first = nullptr, *second = nullptr;
-    homotopy.GetFaces(first, second);
-    found = homotopy.GetStatus() == 1 || homotopy.GetStatus() == 2;
-    if (found) homotopy.GetPoints(contacts[0], contacts[1]);
-    if (first == iSecond && second == iFirst) std::swap(contacts[0], contacts[1]);
-  });
-  if (error || !found) return false;
-  for (int side : {0, 1}) {
-    const QORMathPoint points[3] = {ends[0], contacts[side], ends[1]};
-    oWires[side] = CreateProjectedCurve(points, iBody, width);
+/// From end to end of an edge over a place on one of its faces. In the parameters of the surface it swings out from the
+/// edge like a parabola: so it never crosses it, however that bends.
+QORBody* Treatment::CreateProjectedCurve(QOREdge* iEdge, QORFace* iFace, const QORMathPoint& iOver) {
+  constexpr int kPieces = 8;
+  QORSurface* const surface = QORVUXCheck(iFace->GetSurface());
+  QORCrvParam from, to;
+  QORPCurve* const course = iEdge->GetPCurve(iFace, 0, nullptr, &from, &to);
+  QORSurParam over;
+  if (!course || !surface->GetParamOf(iOver, over)) return nullptr;
+  std::array<QORSurParam, kPieces + 1> places;
+  for (int i = 0; i <= kPieces; i++) {
+    QORCrvParam param;
+    param.SetParam(double(i) / kPieces, from, to);
+    if (!course->EvalUV(param, places[size_t(i)])) return nullptr;
   }
-  if (oWires[0] && oWires[1]) return true;
-  for (int side : {0, 1})
-    if (oWires[side]) factory->Remove(std::exchange(oWires[side], nullptr));
-  return false;
-}
-
-QORBody* Treatment::CreateProjectedCurve(const QORMathPoint iPoints[3], QORBody* iBody, double iMostDistance) const {
-  QORAutoBaseThreadContext* const context = GetOracle()->GetThreadContext();
-  QORGeoFactory* const factory = QORVUXCheck(context->GetFactory());
-  QORMathSetOfPointsND points(3, 3);
-  for (int i = 0; i < 3; i++) points.AddPoint(iPoints[i]);
-  QORCurve* curve = nullptr;
-  const auto error = QORTry([&] {
-    const std::unique_ptr<QORQuinticInterpolation> interpolation(QORVUXCheck(QORCreateCrvQuinticInterpolation(points)));
-    interpolation->Run();
-    curve = interpolation->GetResult(factory);
+  const QORSurParam middle = places[kPieces / 2];
+  double periods[2], way[2] = {over.GetU() - middle.GetU(), over.GetV() - middle.GetV()};
+  surface->GetPeriod(periods[0], periods[1]);
+  for (const int i : {0, 1})
+    if (periods[i] > 0) way[i] = std::remainder(way[i], periods[i]);
+  QORMathSetOfPointsND points(2, kPieces + 1);
+  for (int i = 0; i <= kPieces; i++) {
+    const double share = double(i) / kPieces, swing = 4 * share * (1 - share);
+    const double place[2] = {places[size_t(i)].GetU() + swing * way[0], places[size_t(i)].GetV() + swing * way[1]};
+    points.AddPoint(place);
+  }
+  QORBody* wire = nullptr;
+  QORTry([&] {
+    const std::unique_ptr<QORQuinticInterpolation> line(QORVUXCheck(QORCreateCrvQuinticInterpolation(points)));
+    if (QORPCurve* const border = line->CreatePCurve(surface->GetFactory(), surface)) {
+      QORCrvLimits limits;
+      border->GetLimits(limits);
+      wire = Use(QORAutoBaseUtilities(GetOracle(), GetOracle()->GetThreadContext())
+                     .CreateBodyFromCurve(border, limits, 1, nullptr));
+    }
   });
-  if (error || !curve) return nullptr;
-  QORCrvLimits limits;
-  curve->GetLimits(limits);
-  QORBody* const wire = QORAutoBaseUtilities(GetOracle(), context).CreateBodyFromCurve(curve, limits, 1, nullptr);
-  if (!wire) return nullptr;
-  QORBody* image = nullptr;
-  const auto failure = QORTry([&] {
-    const QORAutoBaseCpuScope time("QORTopSmartProject");
-    const std::unique_ptr<QORTopSmartProject> projection(QORVUXCheck(
-        QORCreateTopSmartProject(factory, QORTopData(GetOracle()->GetSoftwareConfiguration()), wire, iBody)));
-    projection->SetMaxDistanceValue(iMostDistance);
-    projection->Run();
-    image = projection->GetResult();
-  });
-  factory->Remove(wire);
-  if (failure || !image) return nullptr;
-  if (image->GetNbDomains() != 1) factory->Remove(std::exchange(image, nullptr));
-  return image;
-}
-
-/// Only matter between both faces goes, or comes.
-QORBody* Treatment::SewSkin(QORBody* iSkin, QORBody* iBody, QORFace* iFirst, QORFace* iSecond,
-                            QORVUXJournalList* ioJournal) const {
-  QORListPtrQORFace beside;
-  beside.Append(iFirst), beside.Append(iSecond);
-  QORBody* sewn = nullptr;
-  const auto error = QORTry([&] {
-    const std::unique_ptr<QORDynTrimSew> sewing(
-        QORVUXCheck(QORCreateDynTrimSew(GetOracle()->GetThreadContext()->GetFactory(),
-                                        QORTopData(GetOracle()->GetSoftwareConfiguration(), ioJournal), iBody)));
-    sewing->SetFacesToTrim(beside, iBody, nullptr, iSkin, nullptr);
-    sewing->SetEndsOnSolid(true);
-    sewing->SetExact(true);
-    sewing->Run();
-    sewn = sewing->GetResult();
-  });
-  return error ? nullptr : sewn;
+  return wire;
 }

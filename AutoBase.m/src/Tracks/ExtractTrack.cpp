@@ -97,16 +97,6 @@ double Track::GetMeanSquareStep() const {
   }
   return steps ? sum / steps : -1;
 }
-bool Track::EstimateMiddle(QORMathPoint& oPoint) {
-  if (!_extracts.Size()) return false;
-  QORMathVector sum(0, 0, 0);
-  for (const Extract* extract : _extracts) {
-    QORMathPoint middle;
-    if (!extract || !extract->GetMiddlePoint(middle)) return false;
-    sum = sum + (middle - QORMathPoint(0, 0, 0));
-  }
-  return oPoint = QORMathPoint(0, 0, 0) + sum * (1. / _extracts.Size()), true;
-}
 void Track::DeleteInnerPointData() {
   for (Extract* extract : _extracts) extract->DeleteInnerPointData();
 }

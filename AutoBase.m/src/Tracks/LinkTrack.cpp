@@ -53,34 +53,3 @@ void Link::GetFreeEndVertices(QORListPtrQORPersistentVertex& oVertices) {
   };
   if (QORVertex* const vertex = shown(oVertices[1]); vertex && vertex == shown(oVertices[2])) oVertices.RemoveAll();
 }
-
-// ------------------------------------------------------------------ its cap
-
-void Link::SetEndParameters(QORPersistentShell* iSupport, double iSide, double iLength) {
-  Link* const main = MainLinkTrack();
-  if (!main) return;
-  if (!main->_capDecided) {
-    const QORAutoBaseGeoTrack* const geometry = main->GetGeoTrack();
-    main->_capWanted = !GetOracle()->IsOracleSwitchActivated() || (geometry && geometry->GetTrackPieces().Size() == 1);
-    main->_capDecided = true;
-  }
-  main->_capSupport = iSupport, main->_capSide = iSide, main->_capLength = iLength;
-}
-bool Link::HasCapSurface() {
-  const Link* const main = MainLinkTrack();
-  return main && (main->_capWanted || main->_cap);
-}
-
-QORPersistentShell* Link::GetCapSurface(QORPersistentBody* ioConstructionBody, QORPersistentCellsJournal* ioJournal,
-                                        bool& oFailed, QORListPtrQORPersistentCell& oCells, bool iNewerKind,
-                                        QORPersistentBody* iVolume) {
-  Link* const main = MainLinkTrack();
-  if (!main) return nullptr;
-  if (!main->_cap && main->_capWanted) {
-    QORListPtrQORPersistentCell cells;
-    main->_cap = main->NewCapSurface(ioConstructionBody, ioJournal, oFailed, cells, iNewerKind, iVolume);
-    main->_capCells.Append(cells);
-  }
-  oCells = main->_capCells;
-  return main->_cap;
-}

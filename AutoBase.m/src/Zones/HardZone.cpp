@@ -31,17 +31,6 @@ double HardZone::GetBuildCostEstimation() { return (GetTracks().Size() * 693.881
 void HardZone::OnFailure() {
   if (auto* const data = QORQWTAutoBaseCheckData::Of(GetOracle())) data->AddFailedHardZone();
 }
-bool HardZone::EstimateMiddle(QORMathPoint& oPoint) {
-  const QORMathPoint origin(0, 0, 0);
-  QORMathVector sum(0, 0, 0);
-  int count = 0;
-  for (QORAutoBaseTrack* track : GetTracks()) {
-    QORMathPoint middle = origin;
-    if (track->EstimateMiddle(middle)) sum = sum + (middle - origin), count++;
-  }
-  if (count) oPoint = origin + sum * (1. / count);
-  return count > 0;
-}
 void HardZone::GetFaces(QORListPtrQORPersistentFace& oFaces) {
   oFaces.RemoveAll();
   if (GetBuiltShell()) GetBuiltShell()->GetPersistentFaces(oFaces);

@@ -62,12 +62,7 @@ LinkTrack* LinearZone::GetEndLinkTrack(int iEnd) const { return _endTracks[RankO
 QORAutoBaseZone* LinearZone::GetNeighbourZone(int iEnd) const {
   return QORVUXCheck(GetEndLinkTrack(iEnd))->GetOtherZone(this);
 }
-bool LinearZone::IsTrackEndFree(const QORAutoBaseTrack* iTrack, int iSide) {
-  RankOfSide(iSide);
-  const int side = iTrack == GetSideTrack(1) ? 1 : -1;
-  if (iTrack != GetSideTrack(side)) QORVUXnull("it is no side track of this zone");
-  return !QORVUXCheck(GetEndLinkTrack(side * iSide))->GetPartnerLinkTrack();
-}
+
 // ------------------------------------------------------------------ how it is built
 
 void LinearZone::CreateConstructor() {

@@ -40,14 +40,6 @@ Track* Zone::GetNeighbourTrack(const Track* iTrack, int iSide) const {
   if ((iSide != 1 && iSide != -1) || !position) AutoFilletInternalError();
   return _tracks[(position - 1 + iSide + count) % count + 1];
 }
-LinkTrack* Zone::GetNextLinkTrack(Track* iTrack, int iDirection) const {
-  Track* track = iTrack;
-  for (int i = 0; i < _tracks.Size(); i++) {
-    track = GetNeighbourTrack(track, iDirection);
-    if (LinkTrack* const link = track->GetAsLinkTrack()) return link;
-  }
-  QORVUXnull("a zone without links");
-}
 
 void Zone::CreateGeoVerticesOfTracks() {
   for (Track* track : _tracks) track->CreateGeoVertices();
@@ -71,23 +63,21 @@ void Zone::GetFreeEndVertices(QORListPtrQORPersistentVertex& oVertices) {
 
 // ------------------------------------------------------------------ its neighbours
 
-void Zone::GetNeighbourZones(QORListPtrQORAutoBaseZone& ioZones, bool iSkipVisited, bool iMarkVisited,
-                             bool iSkipCapped) {
+void Zone::GetNeighbourZones(QORListPtrQORAutoBaseZone& ioZones, bool iSkipVisited, bool iMarkVisited) {
   for (Track* track : _tracks) {
     LinkTrack* const link = track->GetAsLinkTrack();
-    if (!link || (iSkipCapped && link->HasCapSurface())) continue;
-    Zone* const zone = link->GetOtherZone(this);
+    Zone* const zone = link ? link->GetOtherZone(this) : nullptr;
     if (!zone || (iSkipVisited && zone->_visited)) continue;
     ioZones.Append(zone);
     if (iMarkVisited) zone->_visited = true;
   }
 }
-void Zone::CollectConnectedZones(QORListPtrQORAutoBaseZone& oZones, bool iSkipCapped) {
+void Zone::CollectConnectedZones(QORListPtrQORAutoBaseZone& oZones) {
   oZones.RemoveAll();
   if (_visited) return;
   _visited = true;
   oZones.Append(this);
-  for (int i = 1; i <= oZones.Size(); i++) oZones[i]->GetNeighbourZones(oZones, true, true, iSkipCapped);
+  for (int i = 1; i <= oZones.Size(); i++) oZones[i]->GetNeighbourZones(oZones, true, true);
 }
 
 // ------------------------------------------------------------------ what was built
@@ -160,23 +150,9 @@ void Zone::GetLaidDownGeoTracks(QORListPtrQORAutoBaseGeoTrack& ioGeoTracks, QORR
     }
   }
 }
-bool Zone::GetCapSurfacesToSew(QORListPtrQORPersistentShell& oCaps, QORRawCollint& oOrientations,
-                               QORPersistentBody* ioConstructionBody, QORPersistentCellsJournal* ioJournal,
-                               QORListPtrQORPersistentCell& ioCells, bool iNewerKind, QORPersistentBody* iVolume) {
-  oCaps.RemoveAll(), oOrientations.RemoveAll();
-  for (int i = 1; i <= _tracks.Size(); i++) {
-    LinkTrack* const link = _tracks[i]->GetAsLinkTrack();
-    const Zone* const beyond = link ? link->GetOtherZone(this) : nullptr;
-    if (beyond && (beyond->_sewn || beyond->_inBatch)) continue;  // that one closes the end
-    bool failed = false;
-    QORListPtrQORPersistentCell cells;
-    QORPersistentShell* const cap =
-        _tracks[i]->GetCapSurface(ioConstructionBody, ioJournal, failed, cells, iNewerKind, iVolume);
-    ioCells.AppendUnique(cells);
-    if (cap) oCaps.Append(cap), oOrientations.Append(_orientations[i]);
-    if (failed) return false;
-  }
-  return true;
+void Zone::GetFacesBeyond(QORListPtrQORPersistentCell& ioFaces) const {
+  for (Track* track : _tracks)
+    if (const LinkTrack* const link = track->GetAsLinkTrack()) ioFaces.AppendUnique(link->GetFacesBeyond());
 }
 void Zone::AddIncompatibility(Zone* iFirst, Zone* iSecond) { _pairs.emplace_back(iFirst, iSecond); }
 

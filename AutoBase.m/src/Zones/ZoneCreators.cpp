@@ -236,7 +236,6 @@ QORAutoBaseLinearZone* LinearZoneCreator::CreateTracks(Bone* iBone, QORListPtrQO
   for (const int side : {1, -1}) {
     auto* const along = sides[side < 0] = new ExtractTrack(GetOracle());
     ioTracks.Append(along);
-    along->SetProlongationMark(_linkEnds);
     along->SetSkins(GetSkins());
     along->SetPolyLineExtract(couple->GetExtract(side));
     couple->GetExtract(side)->SetTracked(true);

@@ -76,7 +76,7 @@ static const char* DescribeOrder(const Piece& iPiece, const Piece::End& iEnd) {
 QORAutoDraftHardZoneSubSectorUtilities::QORAutoDraftHardZoneSubSectorUtilities(QORAutoBaseZone* iZone)
     : _own(QORVUXCheck(iZone->GetAsLinearZone()->GetAsDraftLinearZone())->GetRibbon()) {
   QORListPtrQORAutoBaseZone corners;
-  iZone->GetNeighbourZones(corners, false, false, false);
+  iZone->GetNeighbourZones(corners, false, false);
   corners.RemoveDuplicates();
   for (QORAutoBaseZone* corner : corners) {
     const QORAutoDraftHardZone* const hard =

@@ -25,7 +25,7 @@ class FilletSketch {
   /// For a preview: nobody asks which points face each other.
   void DrawOnly() { _tool.SetDrawsOnly(); }
   /// Rolls balls along the edges: what follows needs their lines.
-  void DrawLines() { _operation.RunAtomicOperations(false, nullptr); }
+  void DrawLines() { _operation.RunAtomicOperations(); }
   bool FitsSomewhere() const;  // one ball at least lies against a face
   /// Whether many fillets have no room beside others across their faces, as on strokes of letters.
   bool IsCrowded() const;

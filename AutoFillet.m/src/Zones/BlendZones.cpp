@@ -71,7 +71,7 @@ bool RunsAlongSharpEdges(const QORAutoBaseSkeletonCartilage& iGap) {
 
 QORListPtrQORAutoBaseZone FindGroupOf(QORAutoBaseZone& iZone) {
   QORListPtrQORAutoBaseZone group;
-  iZone.CollectConnectedZones(group, false);
+  iZone.CollectConnectedZones(group);
   for (QORAutoBaseZone* zone : group) zone->SetVisited(false);
   return group;
 }

@@ -53,7 +53,7 @@ void QORAutoFilletDressmakerStrategist::OnTrialFailed(QORAutoBaseSewingTrial* iT
   for (QORPersistentCell* cell : iCells)
     if (QORAutoBaseZone* const zone = cell ? FindZoneOfShell(cell) : nullptr) {
       QORListPtrQORAutoBaseZone beside;
-      zone->GetNeighbourZones(beside, false, false, false);
+      zone->GetNeighbourZones(beside, false, false);
       zones.Append(zone), zones.Append(beside);
     }
   if (!zones.Size()) QORVUXCheck(iTrial)->GetBorderZones(zones);

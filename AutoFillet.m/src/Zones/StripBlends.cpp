@@ -13,7 +13,6 @@
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Ground/NearestPlaces.h"
-#include "Operators/Assemble.h"
 #include "Operators/Fill.h"
 #include "Operators/Measure.h"
 #include "Operators/Primitives.h"
@@ -28,9 +27,7 @@ using Bag = QORAutoBaseGeoTrackBag;
 using Strip = QORAutoFilletBallStrip;
 
 /// What takes the place of a strip.
-struct Patch {
-  QORListPtrQORFace faces;
-  QORListPtrQORBody skins = {};
+struct Patch : QORAutoBasePatch {
   std::string refusal = {};  // why there is nothing
   std::vector<QORMathPoint> places = {};
 };
@@ -153,7 +150,7 @@ bool Blender::Cut(QORAutoBaseCutEngine& ioFirst, QORAutoBaseRecursiveCutEngine& 
 Patch Blender::Blend(const QORListPtrQORFace& iRow) {
   auto* const strip = new Strip(&_oracle, iRow);
   QORAutoBaseCutRibbon whole(&_oracle, strip);
-  Patch patch{iRow};
+  Patch patch{{iRow}};
   const auto refuse = [&](const char* iReason) {
     patch.refusal = iReason;
     patch.places = strip->GetPlaces();
@@ -215,20 +212,6 @@ Patch Blender::Blend(const QORListPtrQORFace& iRow) {
   return patch;
 }
 
-/// With as many patches as fit in; the others are told.
-QORBody* Replace(QORBody* iBody, const std::vector<Patch*>& iPatches, const QORTopData& iData) {
-  if (iPatches.empty()) return iBody;
-  QORReplaceFaces replacement(iBody->GetFactory(), iData, iBody);
-  for (const Patch* patch : iPatches) replacement.Append(patch->faces, patch->skins);
-  if (!QORTry([&] { replacement.Run(); }) && replacement.GetResult()) return replacement.GetResult();
-  if (iPatches.size() == 1) {
-    iPatches[0]->refusal = "it does not fit into the part";
-    return iBody;
-  }
-  const auto half = iPatches.begin() + std::ptrdiff_t(iPatches.size() / 2);
-  return Replace(Replace(iBody, {iPatches.begin(), half}, iData), {half, iPatches.end()}, iData);
-}
-
 /// Rows in the order of their places: which of them fit into the part together does not hang on how it is stored.
 std::vector<QORListPtrQORFace> Ordered(const std::vector<QORListPtrQORFace>& iRows, QORBody* iBody) {
   using Record = QORAutoBaseEdgeReferenceData;
@@ -283,16 +266,18 @@ void BlendStrips(Rounding& ioMade, double iTightest, QORVUXProgressBar* iProgres
   std::vector<Patch> patches;
   for (const QORListPtrQORFace& row : Ordered(Strip::FindRows(FindNewFaces(ioMade), ioMade.body), ioMade.body)) {
     oracle.CheckForInterruption();
-    patches.push_back({row, {}, "the engine gives up on it"});
+    patches.push_back({{row}, "the engine gives up on it"});
     QORTry([&] { patches.back() = blender.Blend(row); });
   }
-  std::vector<Patch*> sound;
+  std::vector<QORAutoBasePatch*> sound;
   for (Patch& patch : patches)
     if (patch.skins.Size() && patch.refusal.empty()) sound.push_back(&patch);
   const QORVar<QORVUXJournalList> journal(new QORVUXJournalList(&newest));
-  QORBody* const blended = Replace(ioMade.body, sound, QORTopData(&newest, journal));
-  for (Patch& patch : patches)
+  QORBody* const blended = QORAutoBaseReplaceFaces(ioMade.body, sound, QORTopData(&newest, journal));
+  for (Patch& patch : patches) {
+    if (patch.isLeftOut) patch.refusal = "it does not fit into the part";
     if (!patch.refusal.empty()) ioRefusals.push_back({patch.refusal, std::move(patch.places)});
+  }
   if (blended == ioMade.body) return;
   journal->Duplicate(&ioMade.journal);
   ioMade.journal.Tass();

@@ -77,7 +77,7 @@ bool NewerConstructor::IsTop(QORAutoBasePolyLineSupport* iSupport) const {
 QORListPtrQORAutoBaseZone NewerConstructor::GetOtherFilletsAtEnd(int iEnd) const {
   QORListPtrQORAutoBaseZone fillets;
   QORAutoBaseZone* const corner = GetFilletZone().GetNeighbourZone(iEnd);
-  if (corner && corner->GetAsHardZone()) corner->GetNeighbourZones(fillets, false, false, false);
+  if (corner && corner->GetAsHardZone()) corner->GetNeighbourZones(fillets, false, false);
   if (fillets.Size() != 3) return {};
   fillets.RemoveValue(&GetFilletZone());
   return fillets;

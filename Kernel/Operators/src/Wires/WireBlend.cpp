@@ -176,18 +176,14 @@ class Blender {
     return strip;
   }
 
-  // The normals of neighbouring places never turn over on a sound surface.
+  // The normals of neighbouring places never turn over on a sound surface. Where the wires meet it has none.
   static void CheckTwist(const SurfacePtr& iSurface) {
     std::array<gp_Vec, 9> last;
     for (int i = 0; i <= 16; i++) {
+      if (iSurface->Value(i / 16., 0).Distance(iSurface->Value(i / 16., 1)) < kResolution) continue;
       gp_Vec before;
       for (int k = 0; k <= 8; k++) {
-        gp_Vec normal;
-        try {
-          normal = FrameAt(iSurface, {i / 16., k / 8.}).normal;
-        } catch (const Standard_Failure& failure) {  // wires that meet: no normal at their common point
-          QORPassOnMishap(failure);
-        }
+        const gp_Vec normal = FrameAt(iSurface, {i / 16., k / 8.}).normal;
         if (normal * before < -1e-3 || normal * last[k] < -1e-3) throw Standard_Failure("the blend would be twisted");
         before = last[k] = normal;
       }
