@@ -321,6 +321,34 @@ TEST(AutoFillet, PreviewHasTheBallsOfLowWalls) {
   EXPECT_NEAR(LengthOf(draw(Shapes::Cylinder(&run.factory, 10, 1))), 2 * 2 * M_PI * 9.5, .1);
 }
 
+// A lead stands 1 mm out of the top of a housing, and ends there. The ball at its foot has its place, 2 mm from the
+// wall; that above rolls over it, with its centre 4 mm away and 3 mm deeper.
+TEST(AutoFillet, PreviewHasBallsThatRollOverOthers) {
+  OneRun run;
+  QORBody* const part = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1,
+                                                          Shapes::Box(&run.factory, 60, 40, 10, {-30, -20, -10}),
+                                                          Shapes::Box(&run.factory, 10, 35, 8, {-5, -35, -7})));
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 2, 2);
+  fillet->SetPreviewOnly();
+  run.Result(fillet);
+  const std::unique_ptr<QORAutoFilletScan> scan(fillet->GetFilletTracksPolyLines());
+  for (const QORMathPoint& place : {QORMathPoint(7, -8, 0), QORMathPoint(7 - std::sqrt(7), -8, 1)}) {
+    double least = QORMathInfinite;
+    for (int row = 1; row <= scan->GetNumberOfScans(); row++) {
+      QORMathPoint from, to;
+      QORMathVector normal;
+      scan->GetPoint(row, 1, from, normal);
+      for (int i = 2; i <= scan->GetNumberOfPointsInScan(row); i++, from = to) {
+        scan->GetPoint(row, i, to, normal);
+        const QORMathVector way = to - from;
+        const double share = std::clamp((place - from) * way / std::max(way.SquareNorm(), 1e-12), 0., 1.);
+        least = std::min(least, (from + way * share).DistanceTo(place));
+      }
+    }
+    EXPECT_LT(least, 1e-3) << place.GetZ();
+  }
+}
+
 // Ribs 2 mm thick: both their sides are told as soon as two fillets have no room between them.
 TEST(AutoFillet, PreviewTellsOfThinWalls) {
   for (const auto& [radius, sides] : {std::pair(0.9, 0), {1.2, 6}}) {

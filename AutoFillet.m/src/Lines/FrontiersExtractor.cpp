@@ -381,18 +381,11 @@ void Extractor::ProbeCrowdedSkins(const SkinLines& iSkins, std::vector<SkinLine>
 
 // ------------------------------------------------------------------ all skins
 
-static bool CompareFrontiersBySupport(const SkinLine& iOne, const SkinLine& iOther) {
-  return iOne.support->GetNumber() < iOther.support->GetNumber();
-}
-
 void Extractor::ExtractFrontiers(QORAutoBaseProgressBar*, QORListPtrQORAutoBaseFrontier& ioFrontiers) {
   GetOracle()->CheckForInterruption();
   QORShell* const shell = _shell->GetShell(GetOracle()->GetThreadContext());
-  SkinLines skins(*_shell, _tool);
-  std::vector<SkinLine> lines = skins.Draw(_tool.UsesBlends());
-  if (_tool.ProbesSkins() && !_tool.UsesBlends()) ProbeCrowdedSkins(skins, lines);
-  std::ranges::stable_sort(lines, CompareFrontiersBySupport);
-  for (const SkinLine& line : lines) {
+  std::vector<std::pair<int, QORAutoBaseFrontier*>> frontiers;  // with the numbers of their skins
+  const auto add = [&](const SkinLine& line) {
     QORListPtrQORAutoBaseFrontierNode nodes;
     constexpr size_t kLeast = 8;          // nodes of a line, where it has as many contacts
     const FilletContact* last = nullptr;  // with a node
@@ -412,6 +405,17 @@ void Extractor::ExtractFrontiers(QORAutoBaseProgressBar*, QORListPtrQORAutoBaseF
       shell->GetOrientation(contact.at.face, inShell);
       nodes.Append(new QORAutoFilletFrontierNode(contact, inShell));
     }
-    ioFrontiers.Append(new QORAutoBaseFrontier(line.isClosed, line.support, nodes));
+    frontiers.emplace_back(line.support->GetNumber(), new QORAutoBaseFrontier(line.isClosed, line.support, nodes));
+  };
+  SkinLines skins(*_shell, _tool);
+  if (_tool.ProbesSkins() && !_tool.UsesBlends()) {
+    std::vector<SkinLine> lines;
+    skins.Draw(false, [&](SkinLine&& line) { lines.push_back(std::move(line)); });
+    ProbeCrowdedSkins(skins, lines);
+    std::ranges::for_each(lines, add);
+  } else {
+    skins.Draw(_tool.UsesBlends(), add);
   }
+  std::ranges::stable_sort(frontiers, {}, [](const auto& one) { return one.first; });
+  for (const auto& [number, frontier] : frontiers) ioFrontiers.Append(frontier);
 }

@@ -5,6 +5,7 @@
 // neighbours are cut where they cross. Where they do not, another edge comes in between, and the line goes round its
 // fillet.
 #include <array>
+#include <functional>
 #include <unordered_map>
 #include <vector>
 
@@ -23,8 +24,9 @@ struct SkinLine {
 class SkinLines {
  public:
   SkinLines(QORAutoBaseAtomicOperation& iShell, const QORAutoConstantFilletTool& iTool);
-  /// For blends both sides of an edge end across from each other, a little before a corner.
-  std::vector<SkinLine> Draw(bool iForBlends = false);
+  /// Line by line: all of them together need more memory than anything else of a preview. For blends both sides of an
+  /// edge end across from each other, a little before a corner.
+  void Draw(bool iForBlends, const std::function<void(SkinLine&&)>& iVisit);
 
   // On one skin, whatever the lines are.
   using Row = std::vector<FilletContact>;
@@ -56,6 +58,10 @@ class SkinLines {
   static Place FindNearest(const Row& iRow, const QORMathPoint& iPoint, double& oDistance);
   static void CutAt(Row& ioBefore, const Place& iLast, Row& ioAfter, const Place& iFirst);
   void FindRoom(double iResolution, double iRadius);  // the largest
+  /// Where a ridge and a notch are nearer to each other than their fillets need, a run mostly lays that of the notch
+  /// first, and the ball of the ridge rolls over it.
+  void RollOverSteps();
+  void RollOver(int iNotch, int iRidge);
 
   std::vector<Half> _halves;
   std::unordered_map<const QORFace*, QORAutoBasePolyLineSupport*> _supports;

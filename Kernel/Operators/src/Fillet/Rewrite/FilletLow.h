@@ -13,7 +13,8 @@ namespace fillets {
 ///
 /// So are the tops of thin walls, rims of sheets and floors of grooves, between two ridges or two notches, where
 /// targets allow it. There both balls are one, as large as it fits: a full round.
-/// Between the targets the caller may hold others back.
+/// Between the targets the caller may draw what has come, and hold others back. For such lines no ball rolls over the
+/// strip of another one: that takes as long as a run, and the balls alone tell where it would lie.
 void RoundLowWalls(Work& ioWork, const std::function<void()>& iPoll, const std::function<void()>& iBetween = {});
 
 /// Those of them that have stayed sharp, where only a part of the outline has room for a ball: it takes that alone. The

@@ -483,8 +483,9 @@ KnownRequests::Form FormOf(const Work& work, const Step& step, const Radii& radi
   return KnownRequests::FormOf(work.GetSkin(), request);
 }
 
-// Only the ledger tells why not: these edges get their own fillets next.
-bool TryToRound(Work& ioWork, const Step& step, const Radii& radii) {
+// In all ways, or only if two balls share the step. Only the ledger tells why not: these edges get their own fillets
+// next.
+bool TryToRound(Work& ioWork, const Step& step, const Radii& radii, bool isShared) {
   KnownRequests& requests = ioWork.GetMemory().requests;
   const KnownRequests::Form form = FormOf(ioWork, step, radii);
   if (requests.IsHopeless(form)) return false;
@@ -493,6 +494,7 @@ bool TryToRound(Work& ioWork, const Step& step, const Radii& radii) {
     for (const int target : members) ioWork.GetLedger().NoteSuspicion(ioWork.Targets()[size_t(target)].edge, reason);
   };
   for (const auto round : {RoundTogether, RoundInTurn, RoundWhole}) {
+    if (isShared && round != RoundTogether) break;
     if (step.IsWide() ? round == RoundTogether : step.EndsInFaces() && round != RoundTogether) continue;
     Work work = ioWork;
     try {
@@ -527,7 +529,7 @@ void RoundBentSteps(Work& ioWork, const std::function<void()>& iPoll, const std:
       for (const Piece& piece : step.pieces) seen.insert(piece.face);
       if (!IsBent(ioWork.GetSkin(), step)) continue;
       if (iPoll) iPoll();
-      if (TryToRound(ioWork, step, radii)) break;
+      if (TryToRound(ioWork, step, radii, iBetween != nullptr)) break;
     }
   }
 }
