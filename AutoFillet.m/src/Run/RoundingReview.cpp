@@ -435,7 +435,7 @@ class NewSkin {
 /// Whether a hole, a slot or a pin has gone with the fillets beside it, which the volume does not tell. A ridge may
 /// only lose matter and a notch only gain some: a hole has ridges all round, and matter where it was.
 bool HasLostFeature(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges,
-                    const std::vector<Gap>& gaps) {
+                    const std::vector<Gap>& gaps, std::unordered_set<QORFace*>* oLost) {
   const auto [least, largest] = std::ranges::minmax(iEdges, {}, &SharpEdge::radius);
   const double sag = 0.05 * least.radius;
   QORListPtrQORCell gone;
@@ -455,14 +455,19 @@ bool HasLostFeature(QORBody* iBefore, QORBody* iRounded, const std::vector<Sharp
   skin.MeshAround(points, largest.radius);
   std::vector<BallReach> balls;
   for (const SharpEdge& edge : iEdges) balls.emplace_back(edge, largest.radius);
+  bool hasLost = false;
   for (size_t i = 0; i < points.size(); i++) {
-    const std::optional<NewSkin::Place> place = skin.Locate(points[i]);
     const Gap& gap = *gapOf.at(before.attributes[i].face);
+    if (hasLost && oLost->count(gap.faces[1]->CastToFace())) continue;
+    const std::optional<NewSkin::Place> place = skin.Locate(points[i]);
     if (!place || (place->isInside ? gap.IsMostlyNotches() : gap.IsMostlyRidges())) continue;
     const auto holds = [&](const BallReach& ball) { return ball.Holds(points[i], place->off, place->isInside); };
-    if (std::ranges::none_of(balls, holds)) return true;
+    if (std::ranges::any_of(balls, holds)) continue;
+    if (!oLost) return true;
+    hasLost = true;
+    for (QORCell* face : gap.faces) oLost->insert(face->CastToFace());
   }
-  return false;
+  return hasLost;
 }
 
 }  // namespace
@@ -488,7 +493,8 @@ static QORMathBox BoxOfCorners(QORBody* iBody) {
   return box;
 }
 
-bool HasLostPiece(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges) {
+bool HasLostPiece(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges,
+                  std::unordered_set<QORFace*>* oLost) {
   // No piece goes without a face of its own.
   if (!HasLostFace(iBefore, iRounded)) return false;
   const std::vector<Gap> gaps = FindGaps(iBefore, iRounded);
@@ -513,11 +519,12 @@ bool HasLostPiece(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEd
     if (!reachesAsFar(now)) return true;
   }
   return std::abs(QORVolumeChange(iBefore, iRounded)) > along ||
-         (!iEdges.empty() && !gaps.empty() && HasLostFeature(iBefore, iRounded, iEdges, gaps));
+         (!iEdges.empty() && !gaps.empty() && HasLostFeature(iBefore, iRounded, iEdges, gaps, oLost));
 }
 
-bool IsDamaged(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges) {
-  return HasLostPiece(iBefore, iRounded, iEdges) || (!iRounded->IsSound() && iBefore->IsSound());
+bool IsDamaged(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges,
+               std::unordered_set<QORFace*>* oLost) {
+  return HasLostPiece(iBefore, iRounded, iEdges, oLost) || (!iRounded->IsSound() && iBefore->IsSound());
 }
 
 void ReviewRounding(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) {

@@ -111,12 +111,30 @@ class Rounder {
       if (other->body) _body->GetFactory()->Remove(other->body, 1);
     }
     // Looking at the part takes as long as many a group: it is done once, and after each step only where it must be.
+    std::unordered_set<QORFace*> lost;
+    const auto isDamaged = [&] { return _made->body && ::IsDamaged(_body, _made->body, _exact, &lost); };
+    bool mustStartAgain = isDamaged();
+    if (mustStartAgain && !lost.empty()) {
+      StartAgain();
+      std::ranges::for_each(WithoutThoseBeside(lost, groups), roundGroup);
+      mustStartAgain = isDamaged();
+    }
     _looksAtEachStep = true;
-    if (!_made->body || !::IsDamaged(_body, _made->body, _exact)) return GoOn;
+    if (!mustStartAgain) return GoOn;
     StartAgain();
     // Where all at once damage the part too, the groups that don't are kept.
     if (!RoundAtOnce(_left)) std::ranges::for_each(groups, roundGroup);
     return GoOn;
+  }
+
+  /// Where faces have gone with the fillets, those beside them are to blame. Without these few the others are as good
+  /// as they were.
+  std::vector<Group> WithoutThoseBeside(const std::unordered_set<QORFace*>& iLost, std::vector<Group> iGroups) const {
+    std::unordered_set<QOREdge*> guilty;
+    for (const SharpEdge& one : _edges)
+      if (iLost.count(one.sides[0]) + iLost.count(one.sides[1]) > 0) guilty.insert(one.edge);
+    for (Group& group : iGroups) std::erase_if(group.edges, [&](QOREdge* edge) { return guilty.count(edge) > 0; });
+    return iGroups;
   }
 
   /// The steps that follow take as long as the groups. An attempt made for some edges is not worth them where it has
