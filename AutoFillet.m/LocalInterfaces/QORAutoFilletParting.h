@@ -1,4 +1,5 @@
 #pragma once
+#include <algorithm>
 #include <vector>
 
 #include "Maths/PointVector.h"
@@ -18,6 +19,16 @@ class QORPersistentVertexOnParting {
   QORMathPoint _place;
 };
 
+/// Two edges of the part that lead away from one place on a parting: their fillets go on in each other there.
+class QORAutoBasePartingContact {
+ public:
+  explicit QORAutoBasePartingContact(const std::vector<QOREdge*>& iCells) : _cells(iCells) {}
+  bool HasCell(const QOREdge* iEdge) const { return std::ranges::count(_cells, iEdge) > 0; }
+
+ private:
+  std::vector<QOREdge*> _cells;
+};
+
 /// One parting of a run: a skin that cuts the part in two, such as that between the halves of a mould. Each half is
 /// rounded as if it stood alone, and what goes on across the parting does so without a seam.
 class QORAutoFilletParting {
@@ -28,8 +39,11 @@ class QORAutoFilletParting {
   bool CutsInTwo(QORBody* iPart) const;
   /// Edges that lie on it are between the halves: neither has both their faces.
   std::vector<QOREdge*> FindBetween(const std::vector<QOREdge*>& iEdges) const;
-  /// Notes the ends of those edges of a part.
+  /// Notes the ends of those edges of a part, and what goes on there.
   void ComputeVerticesOnParting(QORBody* iPart);
+  bool AreInContact(const QOREdge* iOne, const QOREdge* iOther) const {
+    return std::ranges::any_of(_contacts, [&](const auto& one) { return one.HasCell(iOne) && one.HasCell(iOther); });
+  }
   bool IsVertexOnParting(QORVertex* iVertex) const;
   /// The edges that lead away from the parting at such a vertex.
   std::vector<QOREdge*> GetEdgesAtVertex(QORVertex* iVertex, QORBody* iPart) const;
@@ -37,4 +51,5 @@ class QORAutoFilletParting {
  private:
   QORBody* _body;
   std::vector<QORPersistentVertexOnParting> _vertices;
+  std::vector<QORAutoBasePartingContact> _contacts;
 };

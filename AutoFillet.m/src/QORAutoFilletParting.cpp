@@ -87,12 +87,15 @@ std::vector<QOREdge*> QORAutoFilletParting::FindBetween(const std::vector<QOREdg
 
 void QORAutoFilletParting::ComputeVerticesOnParting(QORBody* iPart) {
   const QORListPtrQOREdge edges = iPart->GetEdges();
-  _vertices.clear();
+  _vertices.clear(), _contacts.clear();
   for (QOREdge* edge : FindBetween({edges.begin(), edges.end()}))
     for (QORVertex* vertex : {edge->GetStartVertex(), edge->GetEndVertex()}) {
+      if (IsVertexOnParting(vertex)) continue;
       QORMathPoint place;
       vertex->GetMathPoint(place);
-      if (!IsVertexOnParting(vertex)) _vertices.emplace_back(place);
+      _vertices.emplace_back(place);
+      const std::vector<QOREdge*> beside = GetEdgesAtVertex(vertex, iPart);
+      if (beside.size() == 2) _contacts.emplace_back(beside);
     }
 }
 

@@ -191,21 +191,18 @@ QORListPtrQORCell FindTightFillets(Rounding& ioRounding, double iRadius) {
 }
 
 /// Whether an edge of the result lies between the strips of two edges that go on in each other across a parting.
-bool IsMitre(const SharpEdge& iStep, QORBody* iBefore, const std::vector<SharpEdge>& iEdges,
+bool IsMitre(const SharpEdge& iStep, const std::vector<SharpEdge>& iEdges, const AutoFilletOptions& iOptions,
              const Rounding& iRounding) {
-  if (!iEdges.front().linker) return false;
+  if (iOptions.partings.empty()) return false;
   const SharpEdge* below[2] = {};
   for (const int i : {0, 1}) {
     QORListPtrQORGeometry supports;
     iRounding.journal.FindFirsts(iStep.sides[i], supports);
     if (!(below[i] = FindEdgeOf(iStep.sides[i], supports, iEdges))) return false;
   }
-  const SharpEdge& one = *below[0];
-  return std::ranges::any_of(std::array{one.edge->GetStartVertex(), one.edge->GetEndVertex()}, [&](QORVertex* end) {
-    QORListPtrQOREdge both;
-    one.linker->GetCrossingEdges(end, one.edge, one.sides[0], iBefore, both);
-    return below[1] != below[0] && both.Locate(below[1]->edge) > 0;
-  });
+  return below[1] != below[0] && std::ranges::any_of(iOptions.partings, [&](const auto& parting) {
+           return parting->AreInContact(below[0]->edge, below[1]->edge);
+         });
 }
 
 /// Edges of the result that are not smooth, though no other message tells why: where two fillets cross over a face a
@@ -244,7 +241,7 @@ QORListPtrQORCell FindSteps(QORBody* iBefore, const std::vector<SharpEdge>& iEdg
     if (!isCrossing) corners.insert(ends.begin(), ends.end());
     if (staysSharp(edge))
       told.insert(ends.begin(), ends.end());
-    else if (isCrossing && IsMitre(one, iBefore, iEdges, iRounding))
+    else if (isCrossing && IsMitre(one, iEdges, iOptions, iRounding))
       continue;
     else if (!mayEnd(one) && GetTurn(one) > kPlayInCorners)
       steps.push_back(edge);
