@@ -4,6 +4,7 @@
 
 #include "ComputedOperator.h"
 #include "Geometry/Factory.h"
+#include "Ground/CutSoundness.h"
 #include "Ground/ShapeGroups.h"
 #include "Ground/ShapeItems.h"
 #include "Join/FaceSewing.h"
@@ -159,6 +160,8 @@ int QORReplaceFaces::RunOperator() {
     const auto count = [](const TopoDS_Shape& shape) { return cutting::CellsOf(shape, TopAbs_SOLID).size(); };
     if (count(outcome.shape) != count(body))
       return {{}, {}, {{run.GetShapes(_patches[0].faces), "With the new faces the skin no longer closes"}}};
+    if (const QORShapes unsound = cutting::FindUnsound(outcome.shape, {body}); !unsound.empty())
+      return {{}, {}, {{unsound, "The border of this new face crosses itself"}}};
     // What the skins were made of is nobody's concern.
     TopTools_IndexedMapOfShape own;
     TopExp::MapShapes(body, own);
