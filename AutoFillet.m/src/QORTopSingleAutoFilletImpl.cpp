@@ -629,7 +629,9 @@ void QORTopSingleAutoFilletImpl::Preview(const std::vector<SharpEdge>& iEdges) {
 
 void QORTopSingleAutoFilletImpl::TellCheckData(const Rounding& iRounding) {
   auto data = std::make_unique<QORQWTAutoBaseCheckData>();
-  options.preview ? data->SetCheckPreview(previewScans) : CountZones(iRounding, *data);
+  // It keeps copies of the lines, for those who compare them later.
+  options.preview ? data->SetCheckPreview(options.attachesCheckData ? previewScans : QORListPtrQORAutoBaseScan())
+                  : CountZones(iRounding, *data);
   data->Dump(QORVUXOutput::GetOut());
   if (options.attachesCheckData) GetResult()->PutAttribute(data.release());
 }

@@ -1,5 +1,7 @@
 #include "Run/BallGround.h"
 
+#include <unordered_map>
+
 #include "Zones/FaceFaceFillet.h"
 
 std::vector<SharpEdge> FindGround(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
@@ -11,8 +13,15 @@ std::vector<SharpEdge> FindGround(QORBody* iBody, const std::vector<SharpEdge>& 
   QORBody* const body = fillet.Run() ? oGround.body : iBody;
   if (found.edges.empty() && found.lines.empty()) return iEdges;
   oLow = found.lines;
+  std::unordered_map<QOREdge*, SharpEdge> known;  // where nothing has given way
+  if (body == iBody)
+    for (const SharpEdge& one : iEdges) known.emplace(one.edge, one);
   std::vector<SharpEdge> edges;
-  for (const auto& [edge, radius] : found.edges)
-    if (SharpEdge one{edge, radius, radius, true, {}}; IsSharp(body, one)) edges.push_back(one);
+  for (const auto& [edge, radius] : found.edges) {
+    const auto before = known.find(edge);
+    SharpEdge one = before == known.end() ? SharpEdge{edge, radius, radius, true, {}} : before->second;
+    one.radius = one.smallest = radius;
+    if (before != known.end() || IsSharp(body, one)) edges.push_back(one);
+  }
   return edges;
 }

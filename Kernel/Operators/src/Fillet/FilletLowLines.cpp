@@ -10,11 +10,13 @@
 #include <cmath>
 #include <gp_Ax3.hxx>
 #include <gp_Trsf.hxx>
+#include <map>
 #include <numeric>
 #include <unordered_map>
 #include <unordered_set>
 
 #include "Fillet/Rewrite/FilletLow.h"
+#include "Fillet/Rewrite/FilletLowStrips.h"
 #include "Fillet/Skin/FilletLines.h"
 
 namespace fillets {
@@ -30,7 +32,11 @@ class Drawing {
       const BRepAdaptor_Curve curve(target.edge);
       const double first = curve.FirstParameter(), last = curve.LastParameter();
       const double sign = start.GetSkin().IsSharp(target.edge) ? start.SignOf(target.edge) : 0;
-      _places.push_back({{curve.Value(first), curve.Value(last)}, curve.Value((first + last) / 2), sign});
+      const gp_Pnt middle = curve.Value((first + last) / 2), end = curve.Value(last);
+      const double reach = curve.GetType() == GeomAbs_Line     ? 0
+                           : curve.GetType() == GeomAbs_Circle ? middle.Distance(end)
+                                                               : LengthOf(target.edge) / 2;
+      _places.push_back({{curve.Value(first), end}, middle, sign, reach});
       for (const TopoDS_Vertex& end : {StartOf(target.edge), EndOf(target.edge)})
         _edgesAt[end.TShape().get()].push_back(int(_places.size()) - 1);
     }
@@ -40,6 +46,7 @@ class Drawing {
   }
 
   void Run(const std::function<void()>& poll) {
+    if (!MayHaveLow()) return;
     RoundLowWalls(_work, poll, [&] { Draw(); });
     Draw();
   }
@@ -50,9 +57,75 @@ class Drawing {
   struct Place {
     std::array<gp_Pnt, 2> ends;
     gp_Pnt middle;
-    double sign;  // 1 = a ridge, −1 = a notch
+    double sign;   // 1 = a ridge, −1 = a notch
+    double reach;  // of a bent edge: how far from its middle it may run
+    double GetLeastDistance(const gp_Pnt& point) const {
+      if (reach > 0) return std::max(0., point.Distance(middle) - reach);
+      const gp_Vec way(ends[0], ends[1]), to(ends[0], point);
+      const double share = std::clamp(to.Dot(way) / std::max(way.SquareMagnitude(), gp::Resolution()), 0., 1.);
+      return (to - way * share).Magnitude();
+    }
+    bool Touches(const Place& other) const {
+      return std::ranges::any_of(ends, [&](const gp_Pnt& end) {
+        return std::min(end.Distance(other.ends[0]), end.Distance(other.ends[1])) < skins::kResolution;
+      });
+    }
   };
   using Targets = std::vector<int>;
+
+  // Most parts have no low wall, and to look for one in earnest takes a sixth of a preview. There must be too little
+  // room between two edges of a face for the fillets of both, as seen from the middle of one of them.
+  bool MayHaveLow() const {
+    constexpr double kPlay = 1.2;  // beside bent faces an edge may be sharper elsewhere
+    const Skin& skin = _work.GetSkin();
+    std::map<int, Targets> byFace;
+    std::vector<double> reaches;
+    for (size_t i = 0; i < _places.size(); i++) {
+      const Target& target = _work.Targets()[i];
+      if (_places[i].sign == 0) return true;  // it is not known how far its fillet would reach
+      reaches.push_back(kPlay * ReachOf(skin, target.edge, target.asked));
+      for (const int face : skin.FacesOf(target.edge)) byFace[face].push_back(int(i));
+    }
+    for (const auto& [face, around] : byFace) {
+      int edges = 0;
+      for (TopExp_Explorer it(skin.GetFace(face), TopAbs_EDGE); it.More(); it.Next(), edges++)
+        if (const TopoDS_Edge& edge = TopoDS::Edge(it.Current()); skin.IsSharp(edge) && _work.Find(edge) < 0)
+          return true;  // a ball alone may be higher than the wall
+      // As the kernel's rule has it, the face is a step between a ridge and a notch, or a thin wall with four corners,
+      // or a ring.
+      constexpr int kMostOfStep = 16;
+      const int wires = skin.GetFace(face).NbChildren();
+      if (wires > 2) continue;
+      std::array<bool, 2> areLow{};  // between different kinds, or the same
+      for (const int one : around)
+        for (const int other : around) {
+          const Place &own = _places[size_t(one)], &across = _places[size_t(other)];
+          const bool isThin = own.sign == across.sign;
+          if (one == other || areLow[isThin] || (edges > 3 && own.Touches(across)) ||
+              across.GetLeastDistance(own.middle) >= reaches[size_t(one)] + reaches[size_t(other)])
+            continue;
+          const Target &first = _work.Targets()[size_t(one)], &second = _work.Targets()[size_t(other)];
+          const QORFaceRoom::Fate fate = RoomAcross(skin, face, first.edge, 0.5, second.edge)
+                                             .GetFate({first.asked, second.asked}, skins::kResolution);
+          areLow[isThin] = isThin ? fate == QORFaceRoom::FullRound : fate != QORFaceRoom::Stays;
+        }
+      if (!areLow[0] && !areLow[1]) continue;
+      const int corners = CountCorners(skin.GetFace(face));
+      if ((areLow[0] && (edges <= kMostOfStep || corners == 0)) || (areLow[1] && corners == (wires == 1 ? 4 : 0)))
+        return true;
+    }
+    return false;
+  }
+
+  int CountCorners(const TopoDS_Face& face) const {
+    int corners = 0;
+    for (const std::vector<TopoDS_Edge>& wire : WiresOf(_work.GetSkin(), face))
+      for (size_t i = 0; i < wire.size(); i++) {
+        const TopoDS_Vertex joint = EndOf(wire[i]);
+        corners += AwayFrom(joint, wire[i]).Angle(AwayFrom(joint, wire[(i + 1) % wire.size()])) < M_PI - kSmooth;
+      }
+    return corners;
+  }
 
   int CountFaces() const { return _work.GetSkin().GetFaceCount(); }
   const void* SurfaceOf(int face) const {
