@@ -96,6 +96,7 @@ class Rounder {
   Answer RoundGroups() {
     // What hinders one group would make the others wait.
     const std::vector<Group> groups = Groups();
+    if (IsHopeless(groups)) return GoOn;
     const auto roundGroup = [&](const Group& group) {
       RoundAtOnce(ImagesOf(group.edges), group.kind == Group::Small && !_looksAtEachStep);
     };
@@ -125,6 +126,20 @@ class Rounder {
     // Where all at once damage the part too, the groups that don't are kept.
     if (!RoundAtOnce(_left)) std::ranges::for_each(groups, roundGroup);
     return GoOn;
+  }
+
+  /// Whether this attempt costs others their radius, by a first try of the kernel with its largest group. The kernel's
+  /// search takes ten times as long, and wins at most eleven of twelve of these edges back: never all of many.
+  bool IsHopeless(const std::vector<Group>& iGroups) const {
+    constexpr size_t kMany = 20;
+    const Group& largest = *std::ranges::max_element(iGroups, {}, [](const Group& one) { return one.edges.size(); });
+    if (_had.size() < kMany || largest.edges.size() <= kFew) return false;
+    const auto trial = TryByKernel(GetBody(), ImagesOf(largest.edges), _configuration, _progress, {});
+    if (trial->body) _body->GetFactory()->Remove(trial->body, 1);
+    const auto hadRadius = [&](const Rounding::Failure& failure) {
+      return _had.count(_originals.at(failure.edge)) > 0;
+    };
+    return size_t(std::ranges::count_if(trial->sharp, hadRadius)) >= kMany;
   }
 
   /// Where faces have gone with the fillets, those beside them are to blame. Without these few the others are as good

@@ -29,6 +29,13 @@ bool LeavesSliver(const Change& change) {
   });
 }
 
+// To follow a chain takes longer than to look at those that belong to it.
+bool HasSeveralRadii(const Work& work, const Task& task) {
+  const double first = work.Targets()[task.members.front()].largest;
+  return task.meetsOther ||
+         std::ranges::any_of(task.members, [&](int member) { return work.Targets()[member].largest != first; });
+}
+
 class Turn {
  public:
   Turn(Work& work, const Task& task, bool thoroughly) : _work(work), _task(task), _thoroughly(thoroughly) {}
@@ -149,7 +156,8 @@ void RoundInTurn(Work& ioWork, const std::function<void()>& iPoll, bool iThoroug
       for (const int member : turn.GetTask().members) targets[member].tried = true;
       const bool mayGetLess = targets[next].smallest < targets[next].asked;
       progress |= (mayGetLess && RoundNarrowing(ioWork, next, iThoroughly)) ||
-                  RoundAcrossRadii(ioWork, next, iThoroughly) || turn.Round();
+                  (HasSeveralRadii(ioWork, turn.GetTask()) && RoundAcrossRadii(ioWork, next, iThoroughly)) ||
+                  turn.Round();
     }
   }
 }

@@ -32,6 +32,7 @@ struct Refusal : std::runtime_error {
   QORShapes cells;
   std::source_location where;  // in this code, for the ledger
   bool isOfEnd = false;        // the ball has rolled well: it is an end of its strip that cannot be made
+  bool isByChance = false;     // the last digits have decided: at another place alike it may work out
 };
 
 /// Nobody can lay a fillet then, however it may end.

@@ -39,9 +39,13 @@ void StripBuilder::CutEnd(bool atEnd) {
     Swallow(ring, i, sides);
     i = 0;
   }
-  for (size_t i = 1; i < ring.cuts.size(); i++)
-    if (ring.cuts[i].across <= ring.cuts[i - 1].across)
-      throw Refusal("the strip does not fit between the faces at its end", {vertex});
+  for (size_t i = 1; i < ring.cuts.size(); i++) {
+    const double step = ring.cuts[i].across - ring.cuts[i - 1].across;
+    if (step > 0) continue;
+    Refusal refusal("the strip does not fit between the faces at its end", {vertex});
+    refusal.isByChance = step > -1e-3;  // both come out in the same place, as exactly as it is known
+    throw refusal;
+  }
 
   for (size_t i = 0; i < ring.cuts.size(); i++)
     if (!ring.BypassAt(i) && !ring.IsStopAt(i) && ShareOf(ring.cuts[i]) < 0)

@@ -18,6 +18,7 @@
 #include "Fillet/Ball/FilletKnown.h"
 #include "Fillet/Skin/FilletFlat.h"
 #include "Fillet/Skin/FilletSound.h"
+#include "Ground/EdgeLeaf.h"
 #include "Ground/GeometryBytes.h"
 #include "Topology/Soundness.h"
 
@@ -35,6 +36,20 @@ template <class Number>
 size_t HashOf(const std::vector<Number>& numbers) {
   return std::hash<std::string_view>()(
       {reinterpret_cast<const char*>(numbers.data()), numbers.size() * sizeof(Number)});
+}
+
+// All of a plan but its edges.
+std::vector<double> NumbersOf(const StripPlan& plan) {
+  std::vector<double> numbers{double(plan.chain.closed), double(plan.over), plan.radius, double(plan.roams)};
+  for (int end : {0, 1})
+    numbers.insert(numbers.end(), {plan.setbacks[end].value_or(-1), double(plan.enters[end]), double(plan.leans[end])});
+  numbers.push_back(plan.crosses[0] + 2 * plan.crosses[1]);
+  for (const StripPlan::Fade& fade : plan.fades) numbers.insert(numbers.end(), {fade.length, fade.bluntness});
+  numbers.insert(numbers.end(), plan.radii.begin(), plan.radii.end());
+  for (const std::vector<StripPlan::Knot>& knots : plan.profiles)
+    for (const StripPlan::Knot& knot : knots) numbers.insert(numbers.end(), {knot.at, knot.radius});
+  if (!plan.radii.empty()) numbers.insert(numbers.end(), {double(plan.changesInLarger), plan.ends[0], plan.ends[1]});
+  return numbers;
 }
 
 constexpr size_t kCellsOfEdge = 5;  // below
@@ -131,39 +146,107 @@ void Doubts::Check(const Skin& iSkin, const Change& iChange, const std::vector<S
   }
 }
 
-size_t KnownStrips::PlaceOf(const TopoDS_Edge& iEdge) {
-  if (const size_t* const known = _places.Seek(iEdge)) return *known;
-  std::vector<double> places;
+const std::array<gp_Pnt, 4>& KnownStrips::PointsOn(const TopoDS_Edge& iEdge) {
+  if (const std::array<gp_Pnt, 4>* const known = _points.Seek(iEdge)) return *known;
+  std::array<gp_Pnt, 4> points;
   if (!BRep_Tool::Degenerated(iEdge)) {
     const BRepAdaptor_Curve curve(iEdge);
-    for (const double share : {0., .3, .7, 1.}) {
-      const gp_Pnt point = curve.Value(std::lerp(curve.FirstParameter(), curve.LastParameter(), share));
-      places.insert(places.end(), {point.X(), point.Y(), point.Z()});
-    }
+    for (size_t i = 0; i < 4; i++)
+      points[i] = curve.Value(std::lerp(curve.FirstParameter(), curve.LastParameter(), std::array{0., .3, .7, 1.}[i]));
   }
-  return *_places.Bound(iEdge, HashOf(places));
+  return *_points.Bound(iEdge, points);
 }
 
-// A ring ends nowhere: what is in the way of its ball lies beside it, as a border near the rim of a hole, which may be
-// round in one copy of the part and sharp in the next.
-void KnownStrips::AddBeside(const Skin& iSkin, const StripPlan& iPlan, std::vector<size_t>& ioPlaces) {
-  constexpr double kReach = 2;  // in radii: of both balls
-  Bnd_Box near;
-  TopTools_MapOfShape seen;
-  for (const TopoDS_Edge& edge : iPlan.chain.edges) seen.Add(edge), near.Add(iSkin.GetBox(edge));
-  near.Enlarge(kReach * iPlan.radius);
-  const size_t first = ioPlaces.size();
-  const auto add = [&](const TopoDS_Shape& wire) {
-    if (near.IsOut(iSkin.GetBox(wire))) return;  // some faces have hundreds
-    for (TopExp_Explorer it(wire, TopAbs_EDGE); it.More(); it.Next())
-      if (const TopoDS_Edge& beside = TopoDS::Edge(it.Current()); seen.Add(beside) && !near.IsOut(iSkin.GetBox(beside)))
-        ioPlaces.push_back(PlaceOf(beside));
+// A single strip that has to lie here, or anywhere: then all is measured from the start of its chain, and is the same
+// at all pockets and teeth alike. Where they lie, others stand beside them, as a hole near the edge that it follows.
+KnownStrips::Site KnownStrips::SiteOf(const Skin& iSkin, const StripPlan& iPlan,
+                                      const std::vector<TopoDS_Edge>& iAround, bool iThoroughly, bool iAnywhere) {
+  constexpr double kReach = 2;    // in radii: of both balls
+  constexpr int kSmall = 8;       // edges of a wire
+  constexpr double kSame = 1e-4;  // mm, or rad: less than any tolerance that a strip depends on
+  const auto round = [](double number) { return std::lround(number / kSame); };
+  std::vector<long> numbers{iThoroughly, iAnywhere};
+  for (const double number : NumbersOf(iPlan)) numbers.push_back(round(number));
+  const std::vector<TopoDS_Edge>& chain = iPlan.chain.edges;
+  gp_Trsf axes;
+  for (size_t i = 0; iAnywhere && i < 2 * chain.size(); i++) {
+    const TopoDS_Edge& edge = chain[i / 2];
+    const double start = edge.Orientation() == TopAbs_REVERSED;
+    cutting::Leaf leaf;
+    if (!cutting::LeafAt(edge, iSkin.GetFace(SidesOf(iSkin, edge)[i % 2]), start, leaf)) return {};
+    if (i == 0) axes.SetTransformation(gp_Ax3(leaf.place, leaf.normal, leaf.inward));
+    const gp_Vec normal = leaf.normal.Transformed(axes);
+    numbers.insert(numbers.end(), {round(normal.X()), round(normal.Y()), round(normal.Z())});
+  }
+
+  using Places = std::array<std::array<long, 3>, 4>;
+  const auto placesOf = [&](const TopoDS_Edge& edge) {
+    Places places;
+    for (size_t i = 0; i < places.size(); i++) {
+      const gp_Pnt point = PointsOn(edge)[i].Transformed(axes);
+      places[i] = {round(point.X()), round(point.Y()), round(point.Z())};
+    }
+    std::ranges::sort(places);  // whichever way it runs
+    return places;
   };
-  for (const TopoDS_Edge& edge : iPlan.chain.edges)
-    for (const int face : iSkin.FacesOf(edge))
-      if (seen.Add(iSkin.GetFace(face)))
-        for (TopoDS_Iterator wire(iSkin.GetFace(face)); wire.More(); wire.Next()) add(wire.Value());
-  std::sort(ioPlaces.begin() + long(first), ioPlaces.end());
+  std::vector<std::pair<Places, TopoDS_Edge>> others;
+  TopTools_MapOfShape seen;
+  for (const TopoDS_Edge& edge : chain) seen.Add(edge);
+  const auto add = [&](const TopoDS_Edge& edge) {
+    if (seen.Add(edge)) others.emplace_back(placesOf(edge), edge);
+  };
+  std::ranges::for_each(iAround, add);
+  // A ring ends nowhere: what is in the way of its ball lies beside it, and may be round in one copy of the part and
+  // sharp in the next.
+  if (iAnywhere || iPlan.chain.closed) {
+    Bnd_Box near;
+    for (const TopoDS_Edge& edge : chain) near.Add(iSkin.GetBox(edge));
+    near.Enlarge(kReach * iPlan.radius);
+    const auto addNear = [&](const TopoDS_Shape& wire) {
+      // Some faces have hundreds of small ones. A large one is new after each fillet, and most of its edges are not.
+      if (wire.NbChildren() <= kSmall && near.IsOut(iSkin.GetBox(wire))) return;
+      for (TopExp_Explorer it(wire, TopAbs_EDGE); it.More(); it.Next())
+        if (!near.IsOut(iSkin.GetBox(it.Current()))) add(TopoDS::Edge(it.Current()));
+    };
+    std::vector<TopoDS_Edge> within = chain;
+    if (iPlan.roams) within.insert(within.end(), iAround.begin(), iAround.end());  // it may come to the faces behind
+    for (const TopoDS_Edge& edge : within)
+      for (const int face : iSkin.FacesOf(edge))
+        if (seen.Add(iSkin.GetFace(face)))
+          for (TopoDS_Iterator wire(iSkin.GetFace(face)); wire.More(); wire.Next()) addNear(wire.Value());
+  }
+  std::ranges::stable_sort(others, {}, &std::pair<Places, TopoDS_Edge>::first);
+
+  Site site{0, chain};
+  const auto note = [&](const Places& places) {
+    for (const auto& place : places) numbers.insert(numbers.end(), place.begin(), place.end());
+  };
+  for (const TopoDS_Edge& edge : chain) note(placesOf(edge));
+  for (const auto& [places, edge] : others) note(places), site.edges.push_back(edge);
+  site.key = HashOf(numbers);
+  return site;
+}
+
+void KnownStrips::ThrowIfLost(const Skin& iSkin, const Site& iSite) const {
+  const auto lost = _lost.find(iSite.key);
+  if (!iSite.key || lost == _lost.end()) return;
+  Refusal why = lost->second.why;
+  for (const size_t rank : lost->second.cells)
+    why.cells.push_back(CellsAt(iSkin, {iSite.edges[rank / kCellsOfEdge]})[rank % kCellsOfEdge]);
+  throw why;
+}
+
+void KnownStrips::NoteLost(const Skin& iSkin, const Site& iSite, const Refusal& iWhy, bool iRoams) {
+  if (!iSite.key) return;
+  const QORShapes cells = iWhy.cells.empty() ? QORShapes() : CellsAt(iSkin, iSite.edges);
+  LostStrip lost{iWhy, {}};
+  lost.why.cells.clear();  // of a copy of the part
+  for (const TopoDS_Shape& cell : iWhy.cells)
+    if (const auto at = std::ranges::find_if(cells, [&](const auto& one) { return one.IsSame(cell); });
+        at != cells.end())
+      lost.cells.push_back(size_t(at - cells.begin()));
+  // Others that give way need all cells that were in the way.
+  if (iRoams || lost.cells.size() == iWhy.cells.size()) _lost.emplace(iSite.key, lost);
 }
 
 Change KnownStrips::Strips(const Skin& iSkin, const std::vector<StripPlan>& iPlans, bool iThoroughly,
@@ -175,18 +258,8 @@ Change KnownStrips::Strips(const Skin& iSkin, const std::vector<StripPlan>& iPla
   };
   for (const StripPlan& plan : iPlans) {
     for (const TopoDS_Edge& edge : plan.chain.edges) addEdge(edge);
-    key.second.insert(key.second.end(), {double(plan.chain.closed), double(plan.over), plan.radius});
-    key.second.insert(key.second.end(), {double(plan.roams)});
-    for (int end : {0, 1})
-      key.second.insert(key.second.end(),
-                        {plan.setbacks[end].value_or(-1), double(plan.enters[end]), double(plan.leans[end])});
-    key.second.push_back(plan.crosses[0] + 2 * plan.crosses[1]);
-    for (const StripPlan::Fade& fade : plan.fades) key.second.insert(key.second.end(), {fade.length, fade.bluntness});
-    key.second.insert(key.second.end(), plan.radii.begin(), plan.radii.end());
-    for (const std::vector<StripPlan::Knot>& knots : plan.profiles)
-      for (const StripPlan::Knot& knot : knots) key.second.insert(key.second.end(), {knot.at, knot.radius});
-    if (!plan.radii.empty())
-      key.second.insert(key.second.end(), {double(plan.changesInLarger), plan.ends[0], plan.ends[1]});
+    const std::vector<double> numbers = NumbersOf(plan);
+    key.second.insert(key.second.end(), numbers.begin(), numbers.end());
   }
   for (const VertexCluster& cluster : iClusters) {
     for (const TopoDS_Vertex& vertex : cluster.vertices) key.first.push_back(vertex.TShape().get());
@@ -220,25 +293,12 @@ Change KnownStrips::Strips(const Skin& iSkin, const std::vector<StripPlan>& iPla
       std::rethrow_exception(known.refusal);
   }
 
-  std::vector<TopoDS_Edge> all;
-  size_t place = 0;
-  if (isSingle) {
-    all = iPlans[0].chain.edges;
-    all.insert(all.end(), around.begin(), around.end());
-    // The edges at a vertex come by the numbers of their faces.
-    std::ranges::sort(all.begin() + long(iPlans[0].chain.edges.size()), all.end(), {},
-                      [&](const TopoDS_Edge& edge) { return PlaceOf(edge); });
-    std::vector<size_t> places{HashOf(key.second), iThoroughly};
-    for (const TopoDS_Edge& edge : all) places.push_back(PlaceOf(edge));
-    if (iPlans[0].chain.closed) AddBeside(iSkin, iPlans[0], places);
-    place = HashOf(places);
-    if (const auto lost = _lost.find(place); lost != _lost.end()) {
-      Refusal why = lost->second.why;
-      for (const size_t rank : lost->second.cells)
-        why.cells.push_back(CellsAt(iSkin, {all[rank / kCellsOfEdge]})[rank % kCellsOfEdge]);
-      throw why;
+  std::array<Site, 2> sites;  // this one, and wherever all is alike
+  for (const bool anywhere : {false, true})
+    if (isSingle) {
+      sites[anywhere] = SiteOf(iSkin, iPlans[0], around, iThoroughly, anywhere);
+      ThrowIfLost(iSkin, sites[anywhere]);
     }
-  }
 
   Answer answer{iPlans, iThoroughly, {}, {}, {}, {}};
   QORShapes inTheWay;
@@ -252,17 +312,8 @@ Change KnownStrips::Strips(const Skin& iSkin, const std::vector<StripPlan>& iPla
     inTheWay = refusal.cells;
   } catch (const Refusal& refusal) {
     answer.refusal = std::current_exception();
-    if (isSingle) {
-      const QORShapes cells = refusal.cells.empty() ? QORShapes() : CellsAt(iSkin, all);
-      LostStrip lost{refusal, {}};
-      lost.why.cells.clear();  // of a copy of the part
-      for (const TopoDS_Shape& cell : refusal.cells)
-        if (const auto at = std::ranges::find_if(cells, [&](const auto& one) { return one.IsSame(cell); });
-            at != cells.end())
-          lost.cells.push_back(size_t(at - cells.begin()));
-      // Others that give way need all cells that were in the way.
-      if (iPlans[0].roams || lost.cells.size() == refusal.cells.size()) _lost.emplace(place, lost);
-    }
+    for (const bool anywhere : {false, true})
+      if (isSingle && !(anywhere && refusal.isByChance)) NoteLost(iSkin, sites[anywhere], refusal, iPlans[0].roams);
   } catch (const Standard_Failure& failure) {
     QORPassOnMishap(failure);
     answer.refusal = std::make_exception_ptr(RefusalOf(failure));

@@ -75,17 +75,23 @@ class KnownStrips {
   static std::vector<TopoDS_Edge> EdgesAround(const Skin& iSkin, const StripPlan& iPlan);
   std::multimap<Key, Hindrance> _hindrances;
 
-  /// Why a single strip was refused, by its plan and the places of its chain and of all edges that meet this, or lie
-  /// beside a ring: each step of a run has copies of all cells. While they lie there as they did no ball finds its way,
-  /// whatever is round elsewhere.
+  /// Why a single strip was refused, by its plan and by what lies around its chain: each step of a run has copies of
+  /// all cells, and parts have rows of pockets and teeth alike. No ball finds its way where another one has found none.
   struct LostStrip {
     Refusal why;
     std::vector<size_t> cells;  // that it names, by their ranks there
   };
   using Lost = std::unordered_map<size_t, LostStrip>;
-  size_t PlaceOf(const TopoDS_Edge& iEdge);
-  void AddBeside(const Skin& iSkin, const StripPlan& iPlan, std::vector<size_t>& ioPlaces);
-  NCollection_DataMap<TopoDS_Shape, size_t, TopTools_ShapeMapHasher> _places;
+  struct Site {
+    size_t key = 0;  // none: it cannot be told
+    std::vector<TopoDS_Edge> edges;
+  };
+  Site SiteOf(const Skin& iSkin, const StripPlan& iPlan, const std::vector<TopoDS_Edge>& iAround, bool iThoroughly,
+              bool iAnywhere);
+  void ThrowIfLost(const Skin& iSkin, const Site& iSite) const;
+  void NoteLost(const Skin& iSkin, const Site& iSite, const Refusal& iWhy, bool iRoams);
+  const std::array<gp_Pnt, 4>& PointsOn(const TopoDS_Edge& iEdge);
+  NCollection_DataMap<TopoDS_Shape, std::array<gp_Pnt, 4>, TopTools_ShapeMapHasher> _points;
   Lost _lost = QORKeptForRun<Lost>();
 };
 

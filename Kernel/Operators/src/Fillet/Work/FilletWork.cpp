@@ -107,6 +107,7 @@ Task Work::TaskThrough(int iTarget, bool iRunsOut, const std::function<bool(cons
     });
   };
   Task task{ChainThrough(_skin, _targets[iTarget].now, mayFollow, *_forks), {}};
+  task.meetsOther = !others.empty();
   std::vector<TopoDS_Edge>& edges = task.chain.edges;
   const auto isTarget = [&](const TopoDS_Edge& edge) { return _edgeNow->IsBound(edge); };
   if (!task.chain.closed && !iRunsOut) {

@@ -56,6 +56,7 @@ struct Task {
   std::vector<int> members;  // numbers of targets
   double largest = 1e300, smallest = 0;
   std::vector<double> radii = {};  // of each edge its own, if they may differ and do
+  bool meetsOther = false;         // the chain goes on in edges that do not suit it
 };
 
 /// Chains that meet in vertices, directly or by others.
