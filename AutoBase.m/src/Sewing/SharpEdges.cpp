@@ -6,6 +6,7 @@
 
 #include "AutoBase/Debug.h"
 #include "AutoBase/Utilities.h"
+#include "Base/AtEnd.h"
 #include "Geometry/CurveInterpolation.h"
 #include "Geometry/Curves.h"
 #include "Geometry/Factory.h"
@@ -28,6 +29,10 @@ bool Treatment::Lens::Touches(const Lens& iOther) const {
 
 void Treatment::Run() {
   QORGeoFactory* const factory = QORVUXCheck(_body)->GetFactory();
+  const QORAtEnd clean([&] {
+    for (QORBody* body : _used) factory->Remove(body);
+    _used.RemoveAll();
+  });
   std::vector<std::vector<Lens>> groups;
   for (const Lens& lens : CreateLenses()) {
     std::vector<Lens> own{lens};
@@ -59,8 +64,6 @@ void Treatment::Run() {
   for (size_t i = 0; i < groups.size(); i++)
     for (const Lens& lens : groups[i])
       if (patches[i].isLeftOut) _untreated.Append(lens.edge);
-  for (QORBody* body : _used) factory->Remove(body);
-  _used.RemoveAll();
   if (!_untreated.Size()) return;
   QORVUXDiagnosis* const warning = QORCreateDiagnosis(QORAutoSharpEdgeLeft, factory, _untreated);
   GetOracle()->SendWarning(warning, 1);

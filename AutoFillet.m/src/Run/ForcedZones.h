@@ -7,6 +7,7 @@
 //                Zones/BlendZones.h
 //   in a strip   what could not be sewn gets balls, and the kernel closes its corners. These stay; between them the
 //                middle of each strip gives way to a blend: Zones/StripBlends.h
+//   in an edge   where two strips of balls cross, in all runs by zones: Run/Crossings.h
 //
 // Where neither works out the strip of the ball stays, and a warning tells why. The blend along a single chain is an
 // operator of its own, without corners: QORFilletWithBlendImpl.cpp.
