@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <map>
 #include <optional>
 #include <unordered_map>
 #include <unordered_set>
@@ -104,11 +103,10 @@ class Rounder {
     if (TakesFromOthers()) return GoOn;
     if (const std::vector<Group> others = JoinIntruders(groups); !others.empty()) {
       const size_t left = FindLeft().size();
-      const auto tried = _tried;
       std::unique_ptr<Rounding> other = std::exchange(_made, std::make_unique<Rounding>(_configuration));
       TakeAll();
       std::ranges::for_each(others, roundGroup);
-      if (FindLeft().size() >= left) std::swap(_made, other), _tried = tried, FollowSharpEdges();
+      if (FindLeft().size() >= left) std::swap(_made, other), FollowSharpEdges();
       if (other->body) _body->GetFactory()->Remove(other->body, 1);
     }
     // Looking at the part takes as long as many a group: it is done once, and after each step only where it must be.
@@ -211,18 +209,9 @@ class Rounder {
     return left;
   }
 
-  /// One run of the kernel's fillet on the part as it is now. Null when the same run has been refused before; where it
-  /// came to nothing, it does so again.
+  /// One run of the kernel's fillet on the part as it is now.
   std::unique_ptr<Rounding> Try(const std::vector<SharpEdge>& iEdges, const std::vector<Stop>& iStops) {
-    std::vector<double> order{double(GetBody()->GetPersistentTag())};
-    for (const SharpEdge& one : iEdges)
-      order.insert(order.end(), {double(one.edge->GetPersistentTag()), one.radius, one.smallest});
-    for (const Stop& stop : iStops)
-      for (int i = 0; i < 3; i++) order.push_back(stop.place[i]);
-    if (const auto known = _tried.find(order); known != _tried.end())
-      return known->second ? nullptr : std::make_unique<Rounding>(_configuration);
     auto next = RoundByKernel(GetBody(), iEdges, _configuration, _progress, iStops);
-    _tried[order] = next->body != nullptr;
     _failures += next->sharp.size();
     NoteInLedger(iEdges, *next);
     return next;
@@ -397,7 +386,7 @@ class Rounder {
     }
     for (int tries = 0; tries < 2 && !edges.empty(); tries++) {
       const std::unique_ptr<Rounding> next = Try(edges, StopsBeforeOthers(edges));
-      if (!next || !next->body) return GoOn;
+      if (!next->body) return GoOn;
       const std::unordered_set<QOREdge*> lost = findLost(*next);
       if (lost.empty() && !FindHarm(*next, edges)) return Adopt(*next), GoOn;
       _body->GetFactory()->Remove(next->body, 1);
@@ -438,7 +427,7 @@ class Rounder {
     if (edges.empty()) return GoOn;
     QORBody* const body = GetBody();
     const std::unique_ptr<Rounding> trial = Try(edges, StopsOf(edges));
-    if (!trial || !trial->body) return GoOn;
+    if (!trial->body) return GoOn;
     std::unordered_set<QOREdge*> failed;
     for (const Rounding::Failure& failure : trial->sharp) failed.insert(failure.edge);
     std::erase_if(edges, [&](const SharpEdge& one) { return failed.count(one.edge) > 0; });
@@ -462,17 +451,15 @@ class Rounder {
     std::unordered_set<QOREdge*> stubs;
     std::unique_ptr<Rounding> next =
         Try(iEdges, iStopsAtAllEnds ? StopsOf(iEdges) : StopsBeforeOthers(iEdges, iMayGetLess ? &stubs : nullptr));
-    if (next && !next->body) return;
-    if (next) next = WithShortStubs(iEdges, stubs, std::move(next));
+    if (!next->body) return;
+    next = WithShortStubs(iEdges, stubs, std::move(next));
+    const Harm harm = FindHarm(*next, iEdges);
+    if (!harm) return Adopt(*next);
+    _body->GetFactory()->Remove(next->body, 1);
     std::vector<QOREdge*> harmless;
-    if (next) {
-      const Harm harm = FindHarm(*next, iEdges);
-      if (!harm) return Adopt(*next);
-      _body->GetFactory()->Remove(next->body, 1);
-      for (const SharpEdge& one : iEdges)
-        if (std::ranges::none_of(one.sides, [&](QORFace* side) { return harm->count(side) > 0; }))
-          harmless.push_back(_originals[one.edge]);
-    }
+    for (const SharpEdge& one : iEdges)
+      if (std::ranges::none_of(one.sides, [&](QORFace* side) { return harm->count(side) > 0; }))
+        harmless.push_back(_originals[one.edge]);
     for (const SharpEdge& one : iEdges)
       if (!std::ranges::count(harmless, _originals[one.edge]))
         _ledger.NoteSharp(_originals[one.edge], "its fillet would take other faces away");
@@ -488,7 +475,7 @@ class Rounder {
     for (const Rounding::Failure& failure : iMade->sharp) iStubs.erase(failure.edge);
     if (iStubs.empty() || !LeavesStubs(*iMade, iStubs)) return iMade;
     std::unique_ptr<Rounding> next = Try(iEdges, StopsBeforeOthers(iEdges, &iStubs));
-    if (!next || !next->body) return iMade;
+    if (!next->body) return iMade;
     if (next->sharp.size() > iMade->sharp.size()) std::swap(next, iMade);
     _body->GetFactory()->Remove(iMade->body, 1);
     return next;
@@ -693,17 +680,14 @@ class Rounder {
 
   void TakeAll() {
     _left = _exact;
-    _tried.clear();
     _originals.clear();
     for (const SharpEdge& one : _exact) _originals[one.edge] = one.edge;
   }
 
-  /// One run of the fillet on the part as it is now. False when it cut off a part of it and was taken back, now or
-  /// before.
+  /// One run of the fillet on the part as it is now. False when it cut off a part of it and was taken back.
   bool RoundAtOnce(const std::vector<SharpEdge>& iEdges, bool iMayReorder = false) {
     if (iEdges.empty()) return true;
     const std::unique_ptr<Rounding> next = Try(iEdges, {});
-    if (!next) return false;
     std::vector<SharpEdge> others;
     const auto isOfOther = [&](double radius) { return std::ranges::count(iEdges, radius, &SharpEdge::radius) > 0; };
     for (const SharpEdge& one : iEdges)
@@ -745,7 +729,7 @@ class Rounder {
       const std::vector<SharpEdge> ahead = inPairs ? FindPairs(lost, others) : Joined(lost);
       if (ahead.empty() || ahead.size() == iEdges.size()) continue;
       const std::unique_ptr<Rounding> first = Try(ahead, {});
-      if (!first || !first->body) continue;
+      if (!first->body) continue;
       std::vector<QOREdge*> rest;
       for (const SharpEdge& one : iEdges)
         if (std::ranges::count(ahead, one.edge, &SharpEdge::edge) == 0) rest.push_back(_originals[one.edge]);
@@ -770,9 +754,7 @@ class Rounder {
     _made = std::move(iMade);
     _made->journal.Tass();
     if (_made->body) return FollowSharpEdges();
-    const auto tried = _tried;
     TakeAll();
-    _tried = tried;
   }
 
   static std::vector<SharpEdge> Joined(const std::vector<std::vector<SharpEdge>>& iGroups) {
@@ -913,8 +895,7 @@ class Rounder {
   QORBody* _kept = nullptr;  // RoundLostFirst may go back to it
   std::unordered_set<QOREdge*> _late;
   bool _looksAtEachStep = false;
-  size_t _failures = 0;                        // edges that the kernel has left sharp, in all its runs
-  std::map<std::vector<double>, bool> _tried;  // runs of the kernel, and whether a body came of them
+  size_t _failures = 0;  // edges that the kernel has left sharp, in all its runs
 };
 
 const std::array<Rounder::Step, 10> Rounder::kSteps{{
