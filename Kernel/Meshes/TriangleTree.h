@@ -41,6 +41,9 @@ class QORExport QORTriangleTree {
   /// First triangle that a ray of unit direction meets beyond one length and before another. Sides and corners count.
   bool CastRay(const QORMathPoint& iOrigin, const QORMathVector& iDirection, Hit& oHit, double iFrom = 0,
                double iTo = Endless) const;
+  /// The same for some hundred rays. The first one of the others waits until the triangles are prepared for thousands.
+  bool CastExactRay(const QORMathPoint& iOrigin, const QORMathVector& iDirection, Hit& oHit, double iFrom = 0,
+                    double iTo = Endless) const;
   /// All of them, nearest first.
   std::vector<Hit> CastThrough(const QORMathPoint& iOrigin, const QORMathVector& iDirection, double iFrom = 0,
                                double iTo = Endless) const;
@@ -82,8 +85,6 @@ class QORExport QORTriangleTree {
   mutable std::unique_ptr<QORRayFinder> _finder;
 
   void Build();
-  bool CastExactRay(const QORMathPoint& iOrigin, const QORMathVector& iDirection, Hit& oHit, double iFrom,
-                    double iTo) const;
   template <class Bound, class Leaf>
   void Walk(Bound iBound, Leaf iLeaf) const;
 };

@@ -193,6 +193,27 @@ TEST(Measure, ChangesOfVolume) {
   EXPECT_EQ(QORVolumeChange(block, block), 0);
 }
 
+TEST(Measure, FlatAndRoundFacesByHand) {
+  OneRun run;
+  QORBody* const unit = Shapes::Box(&run.factory, 1, 1, 1);
+  // Of the hole between y = x² and y = 10 / 3: half its width, its section, the length of its arc.
+  const double half = std::sqrt(10. / 3), section = 4. / 3 * std::pow(half, 3);
+  const double arc = half * std::sqrt(1 + 4 * half * half) + std::asinh(2 * half) / 2;
+  const struct {
+    QORBody* body;
+    double area, volume;
+  } cases[] = {
+      {Shapes::Cone(&run.factory, 3, 1, 4, {40, -30, 20}), M_PI * (10 + 4 * std::sqrt(20)), M_PI * 4 / 3 * 13},
+      {Shapes::Tube(&run.factory, 3, 2, 5), M_PI * (2 * 5 + 2 * 5 * 5), M_PI * 5 * 5},
+      {Shapes::BoxWithParabolicHole(&run.factory), 2 * (64 - section) + 10 * (32 + arc + 2 * half),
+       10 * (64 - section)},
+  };
+  for (const auto& [body, area, volume] : cases) {
+    EXPECT_NEAR(QORMassProperties3DAPP(body).GetArea(), area, 1e-7 * area);
+    EXPECT_NEAR(QORVolumeChange(unit, body), volume - 1, 1e-7 * volume);
+  }
+}
+
 TEST(Position, OnFacesAndInVolumes) {
   OneRun run;
   QORBody* plate = Shapes::RectangleWithHole(&run.factory);

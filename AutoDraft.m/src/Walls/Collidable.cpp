@@ -9,7 +9,7 @@ bool QORAutoDraftSingleCollidablePolyhedron::CollideWith(QORAutoBaseStructuringE
                                                          QORListPtrQORAutoBaseCollision& ioCollisions, bool) {
   const auto& probe = static_cast<const QORAutoDraftStructuringElement&>(*iElement);
   QORTriangleTree::Hit hit;
-  if (probe.side != _side || !_solid->GetTree() || !_solid->GetTree()->CastRay(probe.point, probe.axis, hit))
+  if (probe.side != _side || !_solid->GetTree() || !_solid->GetTree()->CastExactRay(probe.point, probe.axis, hit))
     return false;
   ioCollisions.Append(new QORAutoDraftCollision(_solid->GetAttribute(hit.triangle).face));
   return true;

@@ -353,7 +353,7 @@ void QORTriangleTree::Build() {
   _middle = {(whole.low[0] + whole.high[0]) / 2, (whole.low[1] + whole.high[1]) / 2,
              (whole.low[2] + whole.high[2]) / 2};
   for (int k = 0; k < 3; k++) _size = std::max(_size, whole.high[k] - whole.low[k]);
-  _nodes.reset(new Node[size]);  // more than enough, and what is not used takes no memory
+  _nodes.reset(new Node[size / 3 + 1]);  // each has four parts, or no more than leaves
   builder.Run(whole);
   auto [lowest, highest] = std::minmax_element(
       _triangles.begin(), _triangles.end(), [](const Triangle& a, const Triangle& b) { return a.number < b.number; });
@@ -478,6 +478,7 @@ bool QORTriangleTree::CastRay(const QORMathPoint& iOrigin, const QORMathVector& 
 
 bool QORTriangleTree::CastExactRay(const QORMathPoint& iOrigin, const QORMathVector& iDirection, Hit& oHit,
                                    double iFrom, double iTo) const {
+  if (!IsWithinReach(iOrigin) || !IsWithinReach(iDirection) || !(iFrom < iTo)) return false;
   Four origin[3], inverse[3];
   Prepare(iOrigin - _middle, iDirection, origin, inverse);
   double best = std::min(iTo, 1e29);

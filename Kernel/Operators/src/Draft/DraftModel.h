@@ -348,7 +348,8 @@ class Model {
   bool SplitCorners(const std::vector<int>& iCorners);
   bool Trace(int iEdge);
   bool Shorten(int iEdge);
-  Traced Follow(int iEdge, std::vector<gp_Pnt>& oPoints) const;
+  Traced Follow(int iEdge, int iSteps, std::vector<gp_Pnt>& oPoints) const;
+  Traced FollowAndFit(int iEdge);
   Mark MarkOf(int iEdge) const;
 
   // The shape.

@@ -12,6 +12,7 @@
 #include <cmath>
 
 #include "Ground/EdgeLeaf.h"
+#include "Ground/FaceBounds.h"
 #include "Ground/SurfaceWalk.h"
 #include "Hang/HangCorners.h"
 #include "Maths/Tolerance.h"
@@ -46,10 +47,10 @@ double BendOf(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, double iShare)
 std::optional<Wall> Walls::Look(int iRank) const {
   Wall wall{iRank, 0, {}, {}, {}};
   const TopoDS_Face& face = FaceAt(iRank);
-  double u0, u1, v0, v1;
-  BRepTools::UVBounds(face, u0, u1, v0, v1);
-  wall.middle = BRepAdaptor_Surface(face, false).Value((u0 + u1) / 2, (v0 + v1) / 2);
-  if (!cutting::NormalAt(face, gp_Pnt2d((u0 + u1) / 2, (v0 + v1) / 2), wall.level)) return {};
+  const skins::FaceBounds at(face);
+  const gp_Pnt2d middle((at.u0 + at.u1) / 2, (at.v0 + at.v1) / 2);
+  wall.middle = BRepAdaptor_Surface(face, false).Value(middle.X(), middle.Y());
+  if (!cutting::NormalAt(face, middle, wall.level)) return {};
   wall.level = _pull.Level(wall.level);
   if (wall.level.Magnitude() > QORResolution) wall.level.Normalize();
 

@@ -1,7 +1,6 @@
 #include "Offset/Surface/OffsetCarrier.h"
 
 #include <BRepOffset.hxx>
-#include <BRepTools.hxx>
 #include <BRep_Tool.hxx>
 #include <BSplSLib.hxx>
 #include <Bnd_Box2d.hxx>
@@ -29,6 +28,7 @@
 #include <gp_Lin.hxx>
 
 #include "Base/OcctGuard.h"
+#include "Ground/FaceBounds.h"
 #include "Ground/LeanSpline.h"
 #include "Ground/SurfaceRecognition.h"
 #include "Maths/Tolerance.h"
@@ -60,22 +60,32 @@ Handle(GeomAdaptor_Surface) Adapted(const Handle(Geom_Surface) & iSurface) {
 Carrier::Carrier(const TopoDS_Face& iFace, double iDistance, double iReach)
     : surface(BRep_Tool::Surface(iFace)), side(iFace.Orientation() == TopAbs_REVERSED ? -1 : 1), distance(iDistance) {
   if (auto trimmed = Handle(Geom_RectangularTrimmedSurface)::DownCast(surface)) surface = trimmed->BasisSurface();
-  BRepTools::UVBounds(iFace, _u0, _u1, _v0, _v1);
+  const skins::FaceBounds bounds(iFace);
+  _u0 = bounds.u0, _u1 = bounds.u1, _v0 = bounds.v0, _v1 = bounds.v1;
   type = GeomAdaptor_Surface(surface).GetType();
   if (type > GeomAbs_Torus) FindPoles(iFace);
   if (type > GeomAbs_Torus && distance != 0) RecognisePinched();
   if (type > GeomAbs_Torus && distance != 0) Recognise();
   if (type > GeomAbs_Torus) Prolong(iReach);
-  _adaptor = Adapted(surface);
+  Adapt();
 }
 
-Carrier::Carrier(const Handle(Geom_Surface) & iSurface, double iSide)
-    : surface(iSurface), side(iSide), _adaptor(Adapted(iSurface)) {
+Carrier::Carrier(const Handle(Geom_Surface) & iSurface, double iSide) : surface(iSurface), side(iSide) {
+  Adapt();
   type = _adaptor->GetType();
   surface->Bounds(_u0, _u1, _v0, _v1);
   for (double* bound : {&_u0, &_u1, &_v0, &_v1})
     if (std::abs(*bound) > 1e50) *bound = 0;
   if (type > GeomAbs_Torus) FillGrid();
+}
+
+void Carrier::Adapt() {
+  _adaptor = Adapted(surface);
+  const bool isPlane = _adaptor->GetType() == GeomAbs_Plane;
+  if (!isPlane && _adaptor->GetType() != GeomAbs_Cylinder) return;
+  const gp_Ax3 axes = isPlane ? _adaptor->Plane().Position() : _adaptor->Cylinder().Position();
+  _middle = axes.Location(), _x = axes.XDirection(), _y = axes.YDirection(), _z = axes.Direction();
+  _up = _x.Crossed(_y).Normalized();
 }
 
 // Many systems write rounds and sweeps as splines that are tori, cylinders or planes in truth. Those move exactly and
@@ -140,7 +150,7 @@ bool Carrier::IsOnAxis(const gp_Pnt& iPoint) const {
 Carrier Carrier::On(const Handle(Geom_Surface) & iSurface) const {
   Carrier other = *this;
   other.surface = iSurface;
-  other._adaptor = Adapted(iSurface);
+  other.Adapt();
   other.type = other._adaptor->GetType();
   if (type > GeomAbs_Torus) other.FillGrid();
   return other;
@@ -160,6 +170,9 @@ void Carrier::SlopesAt(gp_Pnt2d iPlace, gp_Vec& oU, gp_Vec& oV) const {
 }
 
 gp_Vec Carrier::Normal(gp_Pnt2d iPlace) const {
+  if (type == GeomAbs_Plane) return _up * side;
+  if (type == GeomAbs_Cylinder)
+    return (_x * std::cos(iPlace.X()) + _y * std::sin(iPlace.X())) * (_up * _z > 0 ? side : -side);
   if (type == GeomAbs_Sphere) {  // exact at the poles too
     gp_Sphere sphere = _adaptor->Sphere();
     gp_Vec out(sphere.Location(), surface->Value(iPlace.X(), iPlace.Y()));
@@ -252,13 +265,13 @@ gp_Pnt2d Carrier::ToPeriod(gp_Pnt2d iPlace, gp_Pnt2d iNear) const {
 
 gp_Pnt2d Carrier::Foot(const gp_Pnt& iPoint, gp_Pnt2d iGuess) const {
   double u, v;
+  const gp_Vec way(_middle, iPoint);
   switch (type) {
     case GeomAbs_Plane:
-      ElSLib::Parameters(_adaptor->Plane(), iPoint, u, v);
-      return {u, v};
+      return {way * _x, way * _y};
     case GeomAbs_Cylinder:
-      ElSLib::Parameters(_adaptor->Cylinder(), iPoint, u, v);
-      break;
+      u = std::atan2(way * _y, way * _x);
+      return {u + 2 * M_PI * std::round((iGuess.X() - u) / (2 * M_PI)), way * _z};
     case GeomAbs_Cone:
       return ToPeriod(FootOnCone(iPoint), iGuess);
     case GeomAbs_Sphere:
@@ -337,6 +350,7 @@ gp_Pnt2d Carrier::LocateOnTurns(const gp_Pnt& iPoint) const {
 double Carrier::Lack(const gp_Pnt& iPoint, gp_Pnt2d& ioPlace, gp_Vec& oNormal) const {
   ioPlace = Foot(iPoint, ioPlace);
   oNormal = Normal(ioPlace);
+  if (type == GeomAbs_Plane) return distance - gp_Vec(_middle, iPoint) * oNormal;
   return distance - gp_Vec(_adaptor->Value(ioPlace.X(), ioPlace.Y()), iPoint) * oNormal;
 }
 
@@ -383,8 +397,14 @@ gp_Pnt2d Carrier::FootOnSpline(const gp_Pnt& iPoint, gp_Pnt2d iGuess) const {
 namespace {
 
 // OCCT prolongs rational surfaces by pieces that turn back on themselves: one without weights takes their place.
-Handle(Geom_BSplineSurface) WithoutWeights(const Handle(Geom_BSplineSurface) & iSpline) {
+Handle(Geom_BSplineSurface) WithoutWeights(const Handle(Geom_BSplineSurface) & iSpline, bool iStays) {
   if (!iSpline->IsURational() && !iSpline->IsVRational()) return iSpline;
+  double miss = 1e300;
+  if (iStays)  // takes a third of the time
+    if (const Handle(Geom_BSplineSurface) lean = skins::LeanSpline(
+            *iSpline, [&] { return iSpline; }, 1e-7, miss);
+        !lean.IsNull() && miss < 1e-5)
+      return lean;
   GeomConvert_ApproxSurface fit(iSpline, 1e-7, GeomAbs_C2, GeomAbs_C2, 8, 8, 100, 1);
   if (!fit.HasResult() || fit.MaxError() > 1e-5) throw Standard_Failure("a rational surface has no polynomial one");
   return fit.Surface();
@@ -451,7 +471,8 @@ void ReverseBack(Geom_BSplineSurface& ioSpline, double iShift) {
 constexpr double kMostBend = 1.6;
 
 // False when the surface does not go on smoothly so far.
-bool ProlongRational(Handle(Geom_BSplineSurface) & ioSurface, double iSide, double iLength, bool iInU, bool iAfter) {
+bool ProlongRational(Handle(Geom_BSplineSurface) & ioSurface, double iSide, double iLength, bool iInU, bool iAfter,
+                     bool iDividesSpan) {
   double u0, u1, v0, v1;
   ioSurface->Bounds(u0, u1, v0, v1);
   gp_Pnt point;
@@ -461,6 +482,8 @@ bool ProlongRational(Handle(Geom_BSplineSurface) & ioSurface, double iSide, doub
   auto longer = Handle(Geom_BSplineSurface)::DownCast(ioSurface->Copy());
   if (!iInU) longer->ExchangeUV();
   if (iAfter) longer->UReverse();
+  // One span holds less than half a circle, which an arc may leave to be gone on with.
+  if (iDividesSpan) longer->InsertUKnot((longer->UKnot(1) + longer->UKnot(2)) / 2, 1, 0);
   if (!MoveFirstKnot(*longer, by)) return false;
   if (iAfter) ReverseBack(*longer, by);
   if (!iInU) longer->ExchangeUV();
@@ -471,15 +494,16 @@ bool ProlongRational(Handle(Geom_BSplineSurface) & ioSurface, double iSide, doub
 
 // A surface goes on beyond its side as it came there, as far as that is no wild bend, and straight from there.
 // False where a rational surface would have to lose its weights for that, and must not.
-bool ProlongSide(Handle(Geom_BSplineSurface) & ioSurface, double iLength, bool iInU, bool iAfter,
+bool ProlongSide(Handle(Geom_BSplineSurface) & ioSurface, double iLength, bool iInU, bool iAfter, bool iStays = false,
                  bool iKeepsWeights = false) {
   double u0, u1, v0, v1;
   ioSurface->Bounds(u0, u1, v0, v1);
   const double side = iInU ? (iAfter ? u1 : u0) : (iAfter ? v1 : v0);
   if (ioSurface->IsURational() || ioSurface->IsVRational()) {
-    if (ProlongRational(ioSurface, side, iLength, iInU, iAfter)) return true;
+    for (const bool dividesSpan : {false, true})
+      if ((iStays || !dividesSpan) && ProlongRational(ioSurface, side, iLength, iInU, iAfter, dividesSpan)) return true;
     if (iKeepsWeights) return false;
-    ioSurface = WithoutWeights(ioSurface);
+    ioSurface = WithoutWeights(ioSurface, iStays);
   }
   Handle(Geom_BoundedSurface) longer = ioSurface;
   for (double length = iLength; length > 0.01 * iLength; length *= 0.5) {
@@ -561,7 +585,7 @@ void Carrier::Prolong(double iLength) {
           if ((inU ? longer->IsUPeriodic() : longer->IsVPeriodic()) || isPole(inU, after)) continue;
           if (keepsWeights && endsAtTip(inU, after)) continue;
           try {
-            if (!ProlongSide(longer, length, inU, after, keepsWeights)) return false;
+            if (!ProlongSide(longer, length, inU, after, distance == 0, keepsWeights)) return false;
           } catch (const Standard_Failure& failure) {  // heights beyond this side are then told from its border
             QORPassOnMishap(failure);
           }
@@ -724,7 +748,7 @@ void Carrier::CutOff(bool iInU, double iLine, bool iAfter) {
   surface->Bounds(u0, u1, v0, v1);
   const double first = iInU ? u0 : v0, last = iInU ? u1 : v1;
   surface = new Geom_RectangularTrimmedSurface(surface, iAfter ? first : iLine, iAfter ? iLine : last, iInU);
-  _adaptor = Adapted(surface);
+  Adapt();
   (iInU ? (iAfter ? _u1 : _u0) : (iAfter ? _v1 : _v0)) = iLine;
   FillGrid();
 }
@@ -875,7 +899,7 @@ bool Carrier::KeepToCorner(const TopoDS_Face& iFace, bool iIsUsedUp) {
   const auto own = Handle(Geom_BSplineSurface)::DownCast(BRep_Tool::Surface(iFace));
   if (own.IsNull() || own->IsUPeriodic() || own->IsVPeriodic() || !FillsItsSurface(iFace, *own)) return false;
   Carrier corner = *this;
-  corner.surface = own, corner._adaptor = Adapted(own);
+  corner.surface = own, corner.Adapt();
   own->Bounds(corner._u0, corner._u1, corner._v0, corner._v1);
   if (corner.HasPole() || (!iIsUsedUp && !corner.HasTip(kWidestPole))) return false;
   corner._followsSides = true;

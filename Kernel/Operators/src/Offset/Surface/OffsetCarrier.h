@@ -126,7 +126,11 @@ class Carrier {
   Handle(Geom_Surface) Interpolated(const Geom_Surface& iRange, int iSpans) const;
   gp_Pnt2d FootOnSpline(const gp_Pnt& iPoint, gp_Pnt2d iGuess) const;
 
+  void Adapt();
   Handle(GeomAdaptor_Surface) _adaptor;
+  // Of planes and cylinders, which most places are asked of: the adaptor looks for them anew each time.
+  gp_Pnt _middle;
+  gp_Vec _x, _y, _z, _up;          // the axes, and x times y
   double _u0, _u1, _v0, _v1;       // the face's part of the surface
   std::vector<double> _poles[2];   // where the face has a border of no length: v, and u
   std::optional<double> _ends[4];  // lines before which the moved surface ends: the least and the most u, then v

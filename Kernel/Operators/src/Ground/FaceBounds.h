@@ -1,0 +1,13 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <TopoDS_Face.hxx>
+
+namespace skins {
+
+/// The part of its surface that a face takes up, in parameters.
+struct FaceBounds {
+  explicit FaceBounds(const TopoDS_Face& iFace);
+  double u0 = 0, u1 = 0, v0 = 0, v1 = 0;
+};
+
+}  // namespace skins
