@@ -7,6 +7,7 @@
 #include <cstring>
 #include <string>
 #include <thread>
+#include <tuple>
 #include <vector>
 
 #include "AutoMidSurface/Graph.h"
@@ -397,18 +398,33 @@ TEST(AutoMidSurface, TellsThatAPartCannotBeDone) {
   EXPECT_EQ(middle.GetStatus(), 2);
 }
 
-// A flange of 22 x 22 round a block of 16 x 16, and on three sides of one of 16 x 19: its middle ends there.
+// A flange of 22 x 22 round a block of 16 x 16, and on three sides of one of 16 x 19: its middle ends there. So it does
+// where it lies level with the underside of the block.
 TEST(AutoMidSurface, KeepsAFlangeOutOfItsBlock) {
-  for (const auto& [from, width] : {std::pair{3, 16}, {0, 19}}) {
+  for (const auto& [from, width, below] : {std::tuple{3, 16, 8}, {0, 19, 8}, {3, 16, 0}}) {
     OneRun run;
     const std::unique_ptr<QORTopOperator> joined(
         QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::Box(&run.factory, 22, 22, 0.5),
-                               Shapes::Box(&run.factory, 16, width, 16, {3, double(from), -8})));
+                               Shapes::Box(&run.factory, 16, width, 16, {3, double(from), -double(below)})));
     joined->Run();
     const auto middle = MiddleOf(run, joined->GetResult());
     middle->Run();
     EXPECT_NEAR(Measures::Area(middle->GetResult()), 22 * 22 - 16 * width, 0.01);
   }
+}
+
+// A body 6 thick and 10 wide at its edges, on four legs of 1 x 6 x 0.5. Only these are walls: a sheet through the body
+// would make up nine tenths of the middle.
+TEST(AutoMidSurface, OfLegsLeavesTheirBlockOut) {
+  OneRun run;
+  QORBody* solid = Shapes::Bar(
+      &run.factory, {{0, 0, 0}, {8, 0, 0}, {9, 0, 3}, {8, 0, 6}, {0, 0, 6}, {-1, 0, 3}, {0, 0, 0}}, {0, 20, 0});
+  for (const double x : {1., 6.})
+    for (const double y : {2., 17.})
+      solid = ThinSolids::Combine(&run.factory, 1, solid, Shapes::Box(&run.factory, 1, 0.5, 6, {x, y, -6}));
+  const auto middle = MiddleOf(run, solid);
+  middle->Run();
+  EXPECT_NEAR(Measures::Area(middle->GetResult()), 4 * 1 * 6, 0.01);
 }
 
 TEST(AutoMidSurface, NamesMatterThatIsNoWall) {

@@ -3,6 +3,7 @@
 #include <BRepLProp_SLProps.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <optional>
 
@@ -16,6 +17,10 @@ constexpr int kOnFace = 64;     // places on each face at least
 constexpr double kCells = 60;   // and in each square that is so much smaller than the solid
 constexpr int kMostCuts = 40;   // of one side of a triangle
 constexpr double kStart = 0.1;  // of the thickness: rays start beyond the triangles round their own place
+constexpr double kBore = 0.4;   // curvature × thickness: two thicknesses aside it is nearly twice as thick
+constexpr double kFlat = 0.1;   // the same of a side that does not bend with the other
+constexpr double kAround = 1.5, kAlike = 1.5;  // thicknesses; ratio of two that belong together
+constexpr double kSameWay = 0.7;               // cosine
 
 /// A triangle is cut into equal ones, one place in the middle of each.
 int CutsOf(double iArea, double iMost) { return std::clamp(int(std::ceil(std::sqrt(iArea / iMost))), 1, kMostCuts); }
@@ -45,6 +50,19 @@ class SkinReader {
   /// Curvatures of the face there, above 0 where it is round the matter.
   double GetBend(int k) const { return _bends[k]; }
 
+  using Bends = std::array<double, 2>;  // the lower one first
+  /// The same where a ray ends.
+  Bends BendsAt(const SolidRays::Hit& iHit) {
+    std::optional<BRepAdaptor_Surface>& surface = _others[size_t(iHit.face)];
+    if (!surface) surface.emplace(TopoDS::Face(_rays.GetMesh().faces(iHit.face + 1)), false);
+    if (surface->GetType() == GeomAbs_Plane) return {0, 0};
+    BRepLProp_SLProps exact(*surface, iHit.uv.X(), iHit.uv.Y(), 2, 1e-9);
+    if (!exact.IsCurvatureDefined()) return {0, 0};
+    const double side = exact.Normal().XYZ().Dot(iHit.out) < 0 ? 1 : -1;
+    const auto [low, high] = std::minmax({side * exact.MinCurvature(), side * exact.MaxCurvature()});
+    return {low, high};
+  }
+
  private:
   void FindBends(BRepLProp_SLProps& ioExact, const Sample& iSample) {
     _bends[0] = _bends[1] = 0;
@@ -57,9 +75,10 @@ class SkinReader {
   std::optional<BRepAdaptor_Surface> _surface;
   int _face = 0;
   double _bends[2] = {0, 0};
+  std::vector<std::optional<BRepAdaptor_Surface>> _others{size_t(_rays.GetMesh().faces.Extent())};
 };
 
-void LookThrough(const SolidRays& iRays, const SkinReader& iReader, double iStart, Sample& ioSample) {
+void LookThrough(const SolidRays& iRays, SkinReader& iReader, double iStart, Sample& ioSample) {
   SolidRays::Hit hit;
   bool found = iRays.Cast(ioSample.place, ioSample.inward, hit, iStart);
   // hollow faces are met by their own chords first
@@ -71,8 +90,11 @@ void LookThrough(const SolidRays& iRays, const SkinReader& iReader, double iStar
   const double bends[] = {iReader.GetBend(0) * hit.length, iReader.GetBend(1) * hit.length};
   ioSample.share = (1 - bends[0] / 2) * (1 - bends[1] / 2);
   ioSample.bulge = std::abs(bends[0]) > std::abs(bends[1]) ? bends[0] : bends[1];
-  if (ioSample.IsFacing())
-    ioSample.hasRoom = iRays.HasRoom(ioSample.place, ioSample.inward, ioSample.face, Sample::kBall * ioSample.length);
+  if (!ioSample.IsFacing()) return;
+  ioSample.hasRoom = iRays.HasRoom(ioSample.place, ioSample.inward, ioSample.face, Sample::kBall * ioSample.length);
+  const SkinReader::Bends there = iReader.BendsAt(hit);
+  const auto [low, high] = std::minmax({bends[0], bends[1], there[0] * hit.length, there[1] * hit.length});
+  ioSample.isBesideBore = low < -kBore && high < kFlat;
 }
 
 /// Places in a row, and the box round them: all on one face, or some of these.
@@ -110,9 +132,7 @@ struct Round {
   double squares = 0;  // of the thickness, that are alike and go on from the place: not beyond a cavity
 };
 Round LookAround(const std::vector<Sample>& iSamples, const std::vector<Stretch>& iStretches, const gp_XYZ& iPlace,
-                 const gp_XYZ& iInward, double iThickness) {
-  constexpr double kAround = 1.5, kAlike = 1.5;           // thicknesses; ratio of two that belong together
-  constexpr double kSameWay = 0.7;                        // cosine
+                 const gp_XYZ& iInward, double iThickness, bool iIsStrict) {
   constexpr int kAskedAround = 1000, kAskedInAll = 4000;  // on one face, and on all that are near, as below a ball grid
   Round round;
   int near = 0;
@@ -135,12 +155,44 @@ Round LookAround(const std::vector<Sample>& iSamples, const std::vector<Stretch>
           round.alike += step * other.area;
           if (std::abs((other.place - iPlace).Dot(iInward)) < iThickness) round.squares += step * other.area;
         }
-        if (other.hasRoom) round.wall += step * other.area;
+        if (other.hasRoom && !(iIsStrict && other.isBesideBore)) round.wall += step * other.area;
       }
     }
   }
   round.squares /= iThickness * iThickness;
   return round;
+}
+
+/// How wide the matter is at a place.
+struct Width {
+  double there = 0;    // share of the skin around the other end that lies on as much matter
+  double squares = 0;  // of the thickness, around the place
+};
+/// Of these places, those that have a wide one near: at its rims a wall ends, too.
+std::vector<int> WideOnes(const std::vector<Sample>& iSamples, const std::vector<int>& iPlaces,
+                          const std::vector<Width>& iWidths) {
+  constexpr double kThere = 0.5, kWide = 0.7;  // at the place itself, and somewhere near
+  constexpr double kSquares = 1.5;             // a strut between two cavities has but one
+  std::vector<char> isWide(iPlaces.size(), false);
+  QORParallelFor(0, iPlaces.size(), [&](size_t i) {
+    const Sample& own = iSamples[size_t(iPlaces[i])];
+    Width widest = iWidths[size_t(iPlaces[i])];
+    if (widest.there < kThere) return;
+    for (size_t k = 0; k < iPlaces.size() && (widest.there < kWide || widest.squares < kSquares); k++) {
+      const Sample& other = iSamples[size_t(iPlaces[k])];
+      if (other.length >= kAlike * own.length || own.length >= kAlike * other.length ||
+          other.inward.Dot(own.inward) < kSameWay ||
+          (other.place - own.place).SquareModulus() > std::pow(kAround * own.length, 2))
+        continue;
+      const Width& width = iWidths[size_t(iPlaces[k])];
+      widest = {std::max(widest.there, width.there), std::max(widest.squares, width.squares)};
+    }
+    isWide[i] = widest.there >= kWide && widest.squares >= kSquares;
+  });
+  std::vector<int> wide;
+  for (size_t i = 0; i < iPlaces.size(); i++)
+    if (isWide[i]) wide.push_back(iPlaces[i]);
+  return wide;
 }
 
 }  // namespace
@@ -183,25 +235,24 @@ std::vector<Sample> SpreadSamples(const SolidRays& iRays, const std::vector<doub
 
 std::vector<int> FindInWalls(const std::vector<Sample>& iSamples, const std::function<bool(size_t)>& iIsAsked,
                              bool iIsStrict) {
-  constexpr double kNearly = 0.44;  // in the very middle of a wall twice as wide as thick
-  constexpr double kThere = 0.6;    // share of the skin around the other end that lies on as much matter
-  constexpr double kSquares = 1.5;  // of the thickness, around a place: a strut between two cavities has but one
+  constexpr double kHalf = 0.5, kNearly = 0.48;  // a hair less, for some hundred places tell no better
   const std::vector<Stretch> stretches = StretchesOf(iSamples);
   std::vector<char> isInWall(iSamples.size(), false);
+  std::vector<Width> widths(iIsStrict ? iSamples.size() : 0);
   QORParallelFor(0, iSamples.size(), [&](size_t i) {
     const Sample& own = iSamples[i];
     if (!own.IsFacing() || !iIsAsked(i)) return;
-    const Round here = LookAround(iSamples, stretches, own.place, own.inward, own.length);
-    isInWall[i] = here.wall >= (iIsStrict ? kNearly : 0.5) * here.whole;
+    const Round here = LookAround(iSamples, stretches, own.place, own.inward, own.length, iIsStrict);
+    isInWall[i] = here.wall >= (iIsStrict ? kNearly : kHalf) * here.whole;
     if (!isInWall[i] || !iIsStrict) return;
     const gp_XYZ end = own.place + own.inward * own.length;
-    const Round there = LookAround(iSamples, stretches, end, own.inward.Reversed(), own.length);
-    isInWall[i] = there.alike >= kThere * there.whole && std::max(here.squares, there.squares) >= kSquares;
+    const Round there = LookAround(iSamples, stretches, end, own.inward.Reversed(), own.length, iIsStrict);
+    widths[i] = {there.whole > 0 ? there.alike / there.whole : 1, here.squares};
   });
   std::vector<int> found;
   for (size_t i = 0; i < isInWall.size(); i++)
     if (isInWall[i]) found.push_back(int(i));
-  return found;
+  return iIsStrict ? WideOnes(iSamples, found, widths) : found;
 }
 
 }  // namespace walls

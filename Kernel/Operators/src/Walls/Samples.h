@@ -21,6 +21,8 @@ struct Sample {
   /// Whether both look at each other and a ball as thick as the matter there fits between the two sides: not so beside
   /// a rim or another wall.
   bool hasRoom = false;
+  /// Beside a bore the matter gets thicker to both sides of a line: that is no wall, however it looks from there.
+  bool isBesideBore = false;
   /// Whether both places look at each other.
   bool IsFacing() const { return opposite >= 0 && opposite != face && cosine >= kFacing && share >= kLeastShare; }
   gp_XYZ GetMiddle() const { return place + inward * (length * cosine / (1 + cosine)); }
@@ -37,8 +39,8 @@ std::vector<Sample> SpreadSamples(const SolidRays& iRays, const std::vector<doub
 /// Of the places for which that is asked, those in something like a wall: most of the skin around that looks the same
 /// way has about the same thickness, and room. Webs between holes and strokes of letters are narrower than that.
 /// Samples lie face by face.
-/// Strictly, the skin at the other end has to lie on as much matter, too, which it does not beside a slot in a block,
-/// nor may it be a strut between cavities.
+/// Strictly, a wall is about twice as wide as thick: the skin at the other end lies on as much matter, too, which it
+/// does not beside a slot in a block. Struts between cavities and what is left beside a bore are none.
 std::vector<int> FindInWalls(const std::vector<Sample>& iSamples, const std::function<bool(size_t)>& iIsAsked,
                              bool iIsStrict = false);
 

@@ -39,7 +39,8 @@ class BendFinder {
       : _sides(iSides), _skin(iSides.GetPairing().skin), _side(iSide.begin(), iSide.end()) {
     for (const int face : iSide)
       for (const walls::Skin::Neighbour& next : _skin.Neighbours(face))
-        if (!_side.count(next.face) && !_sides.IsWall(next.face)) _beside.insert(next.face);
+        if (!_side.count(next.face) && !_sides.IsWall(next.face) && !IsBlock(face, next.face))
+          _beside.insert(next.face);
   }
 
   /// The depth of each.
@@ -56,6 +57,12 @@ class BendFinder {
   }
 
  private:
+  /// A flange may lie level with the underside of its block: that is larger than what goes round it, and no bend.
+  bool IsBlock(int iFace, int iBeside) const {
+    const walls::Pairing& pairing = _sides.GetPairing();
+    return pairing.HasFewWalls() && pairing.areas[size_t(iBeside)] > pairing.areas[size_t(iFace)];
+  }
+
   /// Borders between faces that bend together count for none of them.
   Hold HoldOf(int iFace, const std::set<int>& iTogether) const {
     Hold hold;
