@@ -279,4 +279,39 @@ TEST(FilletEnds, NotchesBetweenTeethGoFirst) {
   }
 }
 
+// A block stands across a plate, flush with its sides, and its upright edges have been rounded before, by less. Round
+// them the ball leaves the plate before it comes to the end of the edge, where it runs in line with the plate's border.
+TEST(FilletEnds, TheFootOfAFlushBlockEndsPastItsTightUprights) {
+  constexpr double tight = 0.2;
+  QORGeoFactory factory;
+  QORBody* const sharp =
+      Shapes::Bar(&factory, {{0, 0, 0}, {0, 0, 5}, {20, 0, 5}, {20, 0, 10}, {30, 0, 10}, {30, 0, 0}}, {0, 20, 0});
+  QORDynFilletRadius radius(tight);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORListPtrQOREdge uprights;
+  for (const double y : {0., 20.}) uprights.Append(Shapes::EdgeAt(sharp, {20, y, 7}));
+  QORDynEdgeFilletRibbon ribbon(uprights, radii, 0, {});
+  const std::unique_ptr<QORDynAdvancedFillet> fillet(QORCreateDynAdvancedFillet(&factory, QORTopData(), sharp));
+  fillet->Append(&ribbon);
+  fillet->Run();
+  QORBody* const body = fillet->GetResult();
+  ASSERT_TRUE(body);
+
+  QORListPtrQOREdge edges;
+  const double off = tight * (1 - std::sqrt(0.5));
+  for (const QORMathPoint& place :
+       {QORMathPoint(20, 10, 5), QORMathPoint(20 + off, off, 5), QORMathPoint(20 + off, 20 - off, 5)})
+    edges.Append(Shapes::EdgeAt(body, place));
+  // At each height what is added reaches equally far from the block: between two arcs, up to the side of the plate.
+  double beside = 0;
+  constexpr int count = 1000;
+  for (int i = 0; i < count; i++) {
+    const double depth = 1 - (i + 0.5) / count, reach = tight + 1 - std::sqrt(1 - depth * depth);
+    const double sector = tight * std::sqrt(reach * reach - tight * tight) + reach * reach * std::asin(tight / reach);
+    beside += (sector / 2 - pi / 4 * tight * tight) / count;
+  }
+  ExpectRound(body, edges, Measures::Volume(body) + (20 - 2 * tight) * spandrel + 2 * beside, 1e-4);
+}
+
 }  // namespace

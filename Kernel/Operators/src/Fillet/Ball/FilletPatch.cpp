@@ -98,9 +98,9 @@ Handle(Geom_BSplineSurface) SurfaceOf(const Spline& arcs) {
 Section Follow(const Guide& iGuide, const Roller& iBall, const Section& iSection, double iFrom, double iTo) {
   Section now = iSection;
   const double size = std::abs(iBall.GetLift());
-  gp_Pnt point;
+  gp_Pnt point, last;
   gp_Dir along, before;
-  iGuide.At(iFrom, point, before);
+  iGuide.At(iFrom, last, before);
   // Beside a ball that is larger than all parts, the way of a small one may be as long as that. No edge takes so many.
   constexpr int kMostSteps = 20000;
   double reached = iFrom, step = iTo - iFrom;
@@ -112,11 +112,13 @@ Section Follow(const Guide& iGuide, const Roller& iBall, const Section& iSection
     // The plane half a ring ahead is the one here, and the ball would stay.
     const bool isAhead = std::abs(next - reached) < size || along.Dot(before) > 0.5;
     // A centre that leaps has found another place where the ball fits, on the far side of a hole for instance. Round
-    // the outside of a bend much tighter than itself it only swings.
-    const double way = std::abs(next - reached), swing = way < size ? size * along.Angle(before) : 0;
+    // the outside of a bend much tighter than itself it only swings. A guide through its own centres may count the way
+    // by shorter lengths than its own.
+    const double way = std::max(std::abs(next - reached), last.Distance(point)),
+                 swing = way < size ? size * along.Angle(before) : 0;
     if (isAhead && iBall.SettleAt(next, point, along, tried) &&
         (iFrom == iTo || tried.centre.Distance(now.centre) < std::max(4 * way, 3 * swing) + 1e-6)) {
-      before = along;
+      before = along, last = point;
       now = tried, reached = next;
     } else if (std::abs(step /= 2) < 1e-3 * size) {
       throw Failure("a ball of this radius cannot roll on here");

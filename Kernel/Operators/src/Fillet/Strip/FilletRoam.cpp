@@ -130,7 +130,7 @@ void Way::Roam(const StripPlan& iPlan) {
       if (tips[atEnd])
         own.push_back(*tips[atEnd]);
       else if (!IsSetBack(atEnd) || _setbacks[atEnd] == 0.)
-        ends[atEnd] += Room(guide, *ball, section, ends[atEnd], atEnd ? 1 : -1) * (atEnd ? 1 : -1);
+        ends[atEnd] += Room(guide, *ball, section, ends[atEnd], atEnd ? 1 : -1, _excess) * (atEnd ? 1 : -1);
     }
     stretch.patch = std::make_unique<Patch>(guide, ball, stretch.start, stretch.startPlace, ends[0], ends[1], own);
   }

@@ -70,7 +70,7 @@ class StripBuilder : Way {
   Ring RingAt(const TopoDS_Vertex& vertex, const TopoDS_Edge& edge, const std::array<int, 2>& sides) const;
   Patch& EndPatch(bool atEnd) const { return *(atEnd ? _stretches.back() : _stretches.front()).patch; }
   void CheckReach(const Cut& cut, bool atEnd) const;
-  bool FindWhereWide(Cut& cut, int side, bool atEnd) const;
+  bool FindInside(Cut& cut, int side, bool atEnd) const;
   bool LeavesBeside(const Cut& cut, bool atEnd) const;
   double CutRail(Cut& cut, int side, bool atEnd) const;
   double CutAcross(Cut& cut, bool atEnd) const;
@@ -81,6 +81,8 @@ class StripBuilder : Way {
   TopoDS_Vertex DrawBypass(const Bypass& bypass, const Cut& cut, int side, bool atEnd);
   static bool MeetAlong(const Patch& patch, const Handle(Geom_Surface) & surface, double across, double& ioPlace,
                         gp_XY& ioUv);
+  static bool MeetBetween(const Patch& patch, const Handle(Geom_Surface) & surface, double across,
+                          std::array<double, 2> places, double& oPlace, gp_XY& ioUv);
   void PassShelves(Ring& ring, bool atEnd, std::array<int, 2>& ioSides);
   void Swallow(Ring& ring, size_t i, const std::array<int, 2>& sides);
   TopoDS_Edge EndEdge(const Ring& ring, size_t rank, bool atEnd, const TopoDS_Vertex& start,

@@ -637,8 +637,9 @@ void Way::FindStretches(bool over) {
 }
 
 // How far the ball can go on beyond an open end. Surfaces that bend away from the straight guide leave it soon.
-double Way::Room(const Guide& guide, const Roller& ball, const Section& section, double end, int direction) const {
-  for (double room = _excess; room > 0.01 * _radius; room /= 1.5) {
+double Way::Room(const Guide& guide, const Roller& ball, const Section& section, double end, int direction,
+                 double most) const {
+  for (double room = most; room > 0.01 * _radius; room /= 1.5) {
     try {
       Follow(guide, ball, section, end, end + direction * room);
       return room;
@@ -670,7 +671,7 @@ void Way::Roll(Stretch& stretch) const {
   const RollingBall ball = BallBetween(stretch.faces, stretch.lift);
   double from = stretch.from, to = stretch.to;
   const auto roomBeyond = [&](double end, int direction) {
-    return Room(_guide, ball, Follow(_guide, ball, stretch.start, stretch.startPlace, end), end, direction);
+    return Room(_guide, ball, Follow(_guide, ball, stretch.start, stretch.startPlace, end), end, direction, _excess);
   };
   std::vector<Patch::Tip> tips;
   if (!_chain.closed && &stretch == &_stretches.front()) {
@@ -711,6 +712,12 @@ void Way::Roll(Stretch& stretch) const {
   }
   double startPlace = stretch.startPlace;
   const Guide centres = LineOfCentres(stretch, ball, startPlace);
+  // Round a tight bend that line is longer than the chain, and so is what has been free beyond an end.
+  const auto roomAlong = [&](double end, int direction, double most) {
+    return Room(centres, ball, Follow(centres, ball, stretch.start, startPlace, end), end, direction, most);
+  };
+  if (from < stretch.from) from = stretch.from - roomAlong(stretch.from, -1, stretch.from - from);
+  if (to > stretch.to) to = stretch.to + roomAlong(stretch.to, 1, to - stretch.to);
   roll(centres, startPlace);
 }
 

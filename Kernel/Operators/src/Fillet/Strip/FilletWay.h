@@ -17,6 +17,7 @@ struct Cut {
   TopoDS_Vertex vertex;          // the end of the edge that is cut away
   double at = 0;                 // on the edge
   double place = 0, across = 0;  // on the strip
+  bool hasLeft = false;          // the ball has come over this edge well before the end of the chain
 };
 /// Which share of the edge is cut away, from the vertex on: below 0 the edge grows, 1 and more takes all of it.
 double ShareOf(const Cut& iCut);
@@ -207,7 +208,8 @@ class Way {
   bool FindBends();
   const Turning* BendOver(size_t joint) const;
   std::array<Crossing, 2> TurnIn(const Turning& turn) const;
-  double Room(const Guide& guide, const Roller& ball, const Section& section, double end, int direction) const;
+  double Room(const Guide& guide, const Roller& ball, const Section& section, double end, int direction,
+              double most) const;
   double TurnBeside(size_t stretch, bool after) const;
   void Roll(Stretch& stretch) const;
   struct Seam {
