@@ -398,6 +398,7 @@ class Sieve {
   /// until most of it is wall. Where all walls together are smaller than a square of their thickness, there are none.
   void DropIdle(const Patches& iWalls) {
     constexpr double kMostIdle = 0.45;  // a little less than half: what joins walls lies beside them, too
+    constexpr double kNearlyAll = 0.8;  // share of a pair: where some of it looks like a wall, all may be one
     constexpr double kLeast = 0.1;      // squares of their thickness, of all walls together
     struct Share {
       Pair* pair;
@@ -423,7 +424,7 @@ class Sieve {
     std::erase_if(shares, [](const Share& share) { return share.area <= 0; });
     std::ranges::stable_sort(shares, std::greater(), [](const Share& share) { return share.idle / share.area; });
     for (const Share& share : shares) {
-      if (iWalls.squares >= kLeast && idle <= kMostIdle * all) return;
+      if (iWalls.squares >= kLeast && (idle <= kMostIdle * all || share.idle < kNearlyAll * share.area)) return;
       all -= share.area, idle -= share.idle;
       share.pair->isWall = false, share.pair->isBlock = true;
     }
