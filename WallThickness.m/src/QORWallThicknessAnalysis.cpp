@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <memory>
 #include <thread>
 
 #include "Base/ParallelFor.h"
@@ -103,7 +104,8 @@ static double GetLongestSide(QORBody* iComponent, double iAsked) {
   QORTopTools::GetBorderEdges(iComponent->GetFaces(), edges);
   double border = 0;
   for (QOREdge* edge : edges) border += edge->GetLength();
-  const double area = QORMassProperties3DAPP(iComponent).GetArea(), size = box.GetDiagonal() / 2;
+  const std::unique_ptr<QORDynMassProperties3D> mass(QORDynCreateMassProperties3D(QORTopData(), iComponent));
+  const double area = mass->GetArea(), size = box.GetDiagonal() / 2;
   const double most = border > 0 ? std::min(size, area / border) : size;
   return iAsked > 0 ? std::min(iAsked, most) : most;
 }
