@@ -388,13 +388,14 @@ QORListPtrQORFace FindOpen(const QORListPtrQORFace& iLeaning, QORBody* iSolid, c
 
 QORListPtrQORFace FindWorthHanging(QORListPtrQORFace iRound, QORBody* iSolid, const QORMathDirection& iPulling,
                                    double iWallArea) {
-  // Were all of them as large as the part's walls, they would count the most.
-  if (!iRound.Size() || std::pow(iSolid->GetFaces().Size(), 2) > kMostCuts) return {};
+  const double cuts = std::pow(iSolid->GetFaces().Size(), 2);
+  if (!iRound.Size() || cuts > kMostCuts) return {};
   // Matter in a hole across the pull would not help the part out of its mold.
   const Sight sight(iSolid, iPulling);
   QORListPtrQORFace open;
   for (QORFace* face : iRound)
     if (!sight.IsCovered(face)) open.Append(face);
+  if (cuts * open.Size() > kMostCuts) return {};  // whatever their areas are
   QORListPtrQORFace landing;
   for (QORFace* face : open) {
     QORListPtrQORFace body = FindSmoothBeside(face, iSolid);

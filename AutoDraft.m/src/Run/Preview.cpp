@@ -1,6 +1,8 @@
 #include "Run/Preview.h"
 
 #include <algorithm>
+#include <optional>
+#include <utility>
 
 #include "AutoBase/Debug.h"
 #include "Base/Trace.h"
@@ -47,11 +49,41 @@ void Join(std::vector<Row>& ioRows, double iTolerance) {
     }
 }
 
-}  // namespace
+/// The other half of the mold, for walls that wait for it.
+struct OtherHalf {
+  OtherHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, const QORListPtrQORFace& iWaiting)
+      : tool(FromBelow(iTool)),
+        faces(iHalf.solid, tool.pulling, tool.angle),
+        half{iHalf.solid,     faces, FindOthers(faces, iWaiting), {}, {}, iHalf.progress, iHalf.ledger, iHalf.budget,
+             iHalf.forWedges, false} {}
+  OtherHalf(const OtherHalf&) = delete;
 
-void SketchHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::vector<QORDraftLine>& ioLines) {
+  const QORAutoDraftTool tool;
+  const QORAutoDraftShell faces;
+  const MoldHalf half;
+};
+
+WallWay Choose(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, const WallPlan& iPlan,
+               std::optional<WallWay>& oFromBelow) {
+  const WallReading reading(iTool, iHalf.solid, iPlan, iHalf.budget);
+  if (!iPlan.fromBelow.Size() || !reading.TakesLong()) return reading.Choose();
+  // What cannot turn without any others is mostly all that cannot turn with them.
+  QORListPtrQORFace waiting = iPlan.unevenBelow;
+  waiting.Append(iPlan.fromBelow);
+  const OtherHalf other(iTool, iHalf, waiting);
+  const WallPlan below(other.tool, other.half);
+  oFromBelow = WallReading(other.tool, iHalf.solid, below, iHalf.budget).Choose();
+  const WallWay way = reading.Choose(reading.MayTurnFromBelow(*oFromBelow));
+  if (way.takesFromBelow) oFromBelow.reset();
+  return way;
+}
+
+/// With the way of its walls, where that is known.
+void Sketch(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::optional<WallWay> iWay,
+            std::vector<QORDraftLine>& ioLines) {
   const WallPlan plan(iTool, iHalf);
-  const WallWay way = WallReading(iTool, iHalf.solid, plan, iHalf.budget).Choose();
+  std::optional<WallWay> fromBelow;
+  const WallWay way = iWay ? *std::move(iWay) : Choose(iTool, iHalf, plan, fromBelow);
   for (const QORDraftRefusal& refusal : way.refusals)
     iHalf.ledger.Add(refusal.wall,
                      {WallLedger::Turning, refusal.why, refusal.isOfTime, refusal.inTheWay, refusal.where});
@@ -78,13 +110,15 @@ void SketchHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::vecto
   }
   Hang(iTool, iHalf.solid, hung, 1, ioLines);
   if (!waiting.Size()) return;
-  const QORAutoDraftTool below = FromBelow(iTool);
-  const QORAutoDraftShell faces(iHalf.solid, below.pulling, below.angle);
-  const QORListPtrQORFace others = FindOthers(faces, waiting);
   iHalf.budget = std::max(iHalf.budget, kLeastForHalf * WorthOfWaiting(waiting, AreaOf(iHalf.faces.GetWalls())));
-  const MoldHalf half{iHalf.solid,  faces,        others,          {},   {}, iHalf.progress,
-                      iHalf.ledger, iHalf.budget, iHalf.forWedges, false};
-  SketchHalf(below, half, ioLines);
+  const OtherHalf other(iTool, iHalf, waiting);
+  Sketch(other.tool, other.half, std::move(fromBelow), ioLines);
+}
+
+}  // namespace
+
+void SketchHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::vector<QORDraftLine>& ioLines) {
+  Sketch(iTool, iHalf, {}, ioLines);
 }
 
 void FillScans(const std::vector<QORDraftLine>& iLines, double iTolerance, QORListPtrQORAutoBaseScan& ioScans) {

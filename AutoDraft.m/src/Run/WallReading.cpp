@@ -80,16 +80,25 @@ bool WallReading::TakesLong() const {
   return _solid->GetFaces().Size() > kMostFaces;
 }
 
+/// Columns may free walls. Whether those are cut depends on all walls, which are to be read and turned then.
+bool WallReading::HasTimeForColumns() const {
+  constexpr double kFace = 16e-3;  // seconds
+  return _budget >= kFace * _solid->GetFaces().Size();
+}
+
+bool WallReading::MayTurnFromBelow(const WallWay& iAlone) const {
+  const bool leavesAny =
+      std::ranges::any_of(iAlone.left, [&](QORFace* wall) { return _plan.fromBelow.Locate(wall) > 0; });
+  return !leavesAny || (iAlone.mayCutColumns && HasTimeForColumns());
+}
+
 bool WallReading::CanTurnFromBelow() const {
   WallPlan plan = _plan;
   for (QORFace* wall : _plan.turning)
     if (!IsBeside(_solid, wall, _plan.fromBelow)) plan.turning.RemoveValue(wall), plan.staying.Append(wall);
   WallWay way;
   WallReading(_tool, _solid, plan, _budget).Read(way);
-  // Columns may free them. Whether those are cut depends on all walls, and there must be time to read and turn these.
-  constexpr double kFace = 16e-3;  // seconds
-  if (!way.leavesFromBelow || !way.mayCutColumns || _budget < kFace * _solid->GetFaces().Size())
-    return !way.leavesFromBelow;
+  if (!way.leavesFromBelow || !way.mayCutColumns || !HasTimeForColumns()) return !way.leavesFromBelow;
   WallWay all;
   Read(all);
   return !all.leavesFromBelow || all.mayCutColumns;
@@ -99,10 +108,10 @@ bool WallReading::LeavesAnyBeside(const WallWay& iWay, const QORListPtrQORFace& 
   return std::any_of(iWay.left.begin(), iWay.left.end(), [&](QORFace* left) { return IsBeside(_solid, left, iWalls); });
 }
 
-WallWay WallReading::Choose() const {
+WallWay WallReading::Choose(bool iTakesFromBelow) const {
   const double budget = _budget;
   WallWay best = GetUsual();
-  if (best.takesFromBelow && TakesLong()) best.takesFromBelow = CanTurnFromBelow();
+  best.takesFromBelow &= iTakesFromBelow;
   Read(best);
   const auto tryOut = [&](WallWay iOther, bool iIsNeeded) {
     _budget = budget;  // as if nothing had been tried

@@ -36,8 +36,8 @@ class WallReading {
   const QORListPtrQORFace& GetUneven() const { return _uneven; }
   /// The way that is tried first.
   WallWay GetUsual() const;
-  /// That which leaves the least upright; of equal ones the usual.
-  WallWay Choose() const;
+  /// That which leaves the least upright; of equal ones the usual. Walls from below may have to wait.
+  WallWay Choose(bool iTakesFromBelow = true) const;
   /// The same with uneven walls turning where they hang, and the other way round.
   WallWay Swap(const WallWay& iWay) const;
   void Read(WallWay& ioWay) const;
@@ -45,10 +45,13 @@ class WallReading {
   bool TakesLong() const;
   /// Whether all walls from below can turn with those beside them. The others are read only where columns may help.
   bool CanTurnFromBelow() const;
+  /// The same from what is left of them without any others. That is read for the other half of the mold anyway.
+  bool MayTurnFromBelow(const WallWay& iAlone) const;
   /// Whether one of some walls, or one beside it, cannot turn.
   bool LeavesAnyBeside(const WallWay& iWay, const QORListPtrQORFace& iWalls) const;
 
  private:
+  bool HasTimeForColumns() const;
   bool EndsOnRoundUnderside(const QORListPtrQORFace& iWalls) const;
 
   const QORAutoDraftTool& _tool;
