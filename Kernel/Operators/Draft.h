@@ -30,7 +30,8 @@ struct QORDraftLine {
     Landing = 3   // where they end
   } kind;
   std::vector<QORMathPoint> points;
-  QORMathVector normal;  // of the face beside them, out of the part
+  QORMathVector normal;     // of the face beside them, out of the part
+  QORFace* face = nullptr;  // beside a wall that turns, or the wall itself, of one that hangs; of the part as it is
 };
 
 /// A solid whose walls are inclined by an angle to the way it leaves its mold. Each wall turns about a level line: at

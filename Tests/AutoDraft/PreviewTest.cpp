@@ -96,14 +96,17 @@ TEST(DraftPreview, ShowsNoLineBetweenAWallAndWhatLeansBelowIt) {
 
 // On the first part a lower level would leave a step open, so the draft does without it. The walls of the second one
 // turn only once columns have been cut out round the roots of its clips. On the third one such columns would keep too
-// much, and other ways incline what cannot turn.
+// much, and other ways incline what cannot turn. The last one has walls beside others that hang: no line is left
+// between them.
 TEST(DraftPreview, OfRealPartsLiesOnTheirDrafts) {
   const struct {
     const char* name;
     QORMathDirection pulling;
     double length, share;  // at least
-  } cases[] = {
-      {"printed28", {0, 0, 1}, 400, .99}, {"printed34", {0, 0, 1}, 50, .95}, {"printed47", {1, 0, 0}, 20, .75}};
+  } cases[] = {{"printed28", {0, 0, 1}, 400, .99},
+               {"printed34", {0, 0, 1}, 50, .95},
+               {"printed47", {1, 0, 0}, 20, .75},
+               {"piece-53589", {1, 0, 0}, 20, .95}};
   for (const auto& [name, pulling, length, share] : cases) {
     SCOPED_TRACE(name);
     std::string path;

@@ -1,6 +1,7 @@
 #include "Run/Preview.h"
 
 #include <algorithm>
+#include <iterator>
 #include <optional>
 #include <utility>
 
@@ -87,8 +88,7 @@ void Sketch(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::optional<
   for (const QORDraftRefusal& refusal : way.refusals)
     iHalf.ledger.Add(refusal.wall,
                      {WallLedger::Turning, refusal.why, refusal.isOfTime, refusal.inTheWay, refusal.where});
-  const std::vector<QORDraftLine> lines = way.turning->FindLines();
-  ioLines.insert(ioLines.end(), lines.begin(), lines.end());
+  std::vector<QORDraftLine> lines = way.turning->FindLines(), others;
   iHalf.budget = way.turning->GetBudget();
 
   QORListPtrQORFace hung = FindOpen(plan.leaning, iHalf.solid, iTool.pulling), waiting = plan.unevenBelow;
@@ -106,9 +106,15 @@ void Sketch(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::optional<
       if (iHalf.faces.ComputeFaceMoldability(face) == QORPartlyMoldable && !IsBeside(iHalf.solid, face, staying))
         round.Append(face);
     const double walls = AreaOf(iHalf.faces.GetWalls()) + AreaOf(plan.leaning);
-    Hang(iTool, iHalf.solid, FindWorthHanging(round, iHalf.solid, iTool.pulling, walls), kMostShare, ioLines);
+    Hang(iTool, iHalf.solid, FindWorthHanging(round, iHalf.solid, iTool.pulling, walls), kMostShare, others);
   }
-  Hang(iTool, iHalf.solid, hung, 1, ioLines);
+  Hang(iTool, iHalf.solid, hung, 1, others);
+  // Beside a wall that gets its own draft there is no line any more.
+  QORListPtrQORFace inclined;
+  for (const QORDraftLine& line : others)
+    if (line.face && hung.Locate(line.face)) inclined.AppendUnique(line.face);
+  std::erase_if(lines, [&](const QORDraftLine& line) { return line.face && inclined.Locate(line.face) > 0; });
+  for (std::vector<QORDraftLine>* found : {&lines, &others}) std::ranges::move(*found, std::back_inserter(ioLines));
   if (!waiting.Size()) return;
   iHalf.budget = std::max(iHalf.budget, kLeastForHalf * WorthOfWaiting(waiting, AreaOf(iHalf.faces.GetWalls())));
   const OtherHalf other(iTool, iHalf, waiting);

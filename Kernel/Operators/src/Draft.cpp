@@ -86,7 +86,7 @@ std::vector<QORDraftLine> QORWallDraft::FindLines() {
   if (!_sketch) return {};
   const std::vector<drafts::Line> lines = _sketch->FindLines();
   _budgetLeft = _sketch->GetBudget();
-  return QORToLines(lines);
+  return QORToLines(lines, _solid);
 }
 
 int QORWallDraft::RunOperator() {

@@ -58,7 +58,7 @@ std::vector<QORDraftLine> QORHangingWalls::Sketch() const {
   if (const double budget = 1e3 * _budget; cost >= budget)
     std::erase_if(walls,
                   [&](const TopoDS_Shape& wall) { return hanging::CostOfDividing(wall) * _walls.Size() >= budget; });
-  return QORToLines(hanging::LinesOf(QORShapeRun::GetOwnShape(_solid), walls, pull, QORPollOfRun));
+  return QORToLines(hanging::LinesOf(QORShapeRun::GetOwnShape(_solid), walls, pull, QORPollOfRun), _solid);
 }
 
 QORListPtrQORFace QORFindUnevenWalls(QORBody* iSolid, const QORListPtrQORFace& iWalls, const QORMathDirection& iPulling,

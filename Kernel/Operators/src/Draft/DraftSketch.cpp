@@ -32,7 +32,7 @@ class Risers {
         const std::vector<double> ends = EndsOn(line.points[i - 1], line.points[i]);
         for (size_t k = 1; k < ends.size(); k++) {
           const bool isTaken = Hold(from + way * ((ends[k - 1] + ends[k]) / 2)) == iInside;
-          if (isTaken && !goesOn) ioLines.push_back({line.kind, {from + way * ends[k - 1]}, line.normal});
+          if (isTaken && !goesOn) ioLines.push_back({line.kind, {from + way * ends[k - 1]}, line.normal, line.face});
           if (isTaken) ioLines.back().points.push_back(from + way * ends[k]);
           goesOn = isTaken;
         }
@@ -98,7 +98,8 @@ std::vector<Line> Model::FindLines() const {
     const offsets::Edge& edge = solid.edges[e];
     if (!edge.alive || edge.pole || edge.opens || edge.guide.IsNull()) continue;
     if (isInclined(edge.faces[0]) == isInclined(edge.faces[1])) continue;
-    const int wall = edge.faces[!isInclined(edge.faces[0])];
+    const int wall = edge.faces[!isInclined(edge.faces[0])], other = Across(int(e), wall);
+    const TopoDS_Face beside = other >= 0 ? solid.faces[other].old : TopoDS_Face();
     const GeomAdaptor_Curve curve = edge.curve.IsNull() ? GeomAdaptor_Curve(edge.guide, edge.first, edge.last)
                                                         : GeomAdaptor_Curve(edge.curve, edge.start, edge.end);
     const GCPnts_TangentialDeflection points(curve, QORPI / 18, 10 * QORResolution, 2);
@@ -114,7 +115,7 @@ std::vector<Line> Model::FindLines() const {
       here = LineAt(int(e), wall, curve, (points.Parameter(i) + points.Parameter(i + 1)) / 2);
       if (!here) continue;
       if (isSide) here->kind = Line::Landing;
-      if (!before || before->kind != here->kind) lines.push_back({here->kind, {points.Value(i)}, here->normal});
+      if (!before || before->kind != here->kind) lines.push_back({here->kind, {points.Value(i)}, here->normal, beside});
       lines.back().points.push_back(points.Value(i + 1));
     }
   }

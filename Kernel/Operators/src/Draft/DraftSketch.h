@@ -14,7 +14,8 @@ struct Line {
     Landing = 3   // where they end
   } kind;
   std::vector<gp_Pnt> points;
-  gp_Vec normal;  // of the face beside them, out of the part
+  gp_Vec normal;       // of the face beside them, out of the part
+  TopoDS_Face face{};  // beside a wall that turns, or the wall itself, of one that hangs; of the part as it was
 };
 
 /// What the draft of a solid would do. That is the same search as for the draft itself, on places alone: no face is
