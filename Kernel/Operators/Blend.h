@@ -1,4 +1,6 @@
 #pragma once
+#include <vector>
+
 #include "Geometry/Laws.h"
 #include "Topology/Operator.h"
 
@@ -70,3 +72,26 @@ inline QORTopBlend* QORPGMCreateTopBlend(QORGeoFactory* iFactory, const QORTopDa
                                          QORBody* iWire2, QORBody* iSupport1 = 0, QORBody* iSupport2 = 0) {
   return QORCreateTopBlend(iFactory, iData, iWire1, iWire2, iSupport1, iSupport2);
 }
+
+/// Narrow blends, pointed at both ends, take the place of sharp edges. Their borders lie on the faces beside the edge:
+/// these keep their surfaces, and all that is farther away stays as it is.
+class QORExport QOREdgeLenses : public QORTopOperator {
+  QORVUXDeclareMetaClass(QOREdgeLenses);
+
+ public:
+  QOREdgeLenses(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody);
+  /// The blend is to be as wide in its middle as these places on the faces lie apart, or narrower where they are.
+  void Append(QOREdge* iEdge, QORFace* const (&iFaces)[2], const QORMathPoint (&iPlaces)[2]);
+  int RunOperator() override;                                      // no result when there is no room at any edge
+  const QORListPtrQOREdge& GetLeftEdges() const { return _left; }  // with no room for a blend
+
+ private:
+  struct Lens {
+    QOREdge* edge;
+    QORFace* faces[2];
+    QORMathPoint places[2];
+  };
+  QORBody* _body;
+  std::vector<Lens> _lenses;
+  QORListPtrQOREdge _left;
+};

@@ -26,3 +26,26 @@ TEST(SharpEdges, GiveWayToLenses) {
   EXPECT_TRUE(Measures::IsValid(result));
   EXPECT_TRUE(JournalIsComplete({box}, result, &journal));
 }
+
+// A lens leaves a third of a face alone, also where another one comes from the other side, and neighbours at a corner
+// do not touch.
+TEST(SharpEdges, LensesLeaveRoomForEachOther) {
+  Engine engine;
+  QORBody* const plate = Shapes::Box(&engine.factory, 10, 10, 0.9);
+  QORFace *const top = Shapes::FaceAt(plate, {5, 5, 0.9}), *const front = Shapes::FaceAt(plate, {5, 0, 0.45});
+  QORFace *const bottom = Shapes::FaceAt(plate, {5, 5, 0}), *const left = Shapes::FaceAt(plate, {0, 5, 0.45});
+  QORListPtrQORFace pairs;
+  for (QORFace* face : {top, front, bottom, front, top, left, front, left}) pairs.Append(face);
+  QORVUXJournalList journal(&engine.configuration);
+  QORAutoBaseSharpEdgeTreatment treatment(&engine.oracle, &journal, plate, pairs);
+  treatment.Run();
+  QORBody* const result = treatment.GetResultBody();
+  ASSERT_TRUE(result);
+  EXPECT_EQ(result->GetFaces().Size(), 6 + 4);
+  EXPECT_TRUE(Measures::IsValid(result));
+  EXPECT_TRUE(JournalIsComplete({plate}, result, &journal));
+  // Parabolas that reach a third into the front from above and below, and a smaller one beside.
+  const double area = Measures::Area(Shapes::FaceAt(result, {5, 0, 0.45}));
+  EXPECT_LT(area, 9);
+  EXPECT_GT(area, 9 - 2 * (10 * 0.3 * 2 / 3) - 0.9 * 0.9 / 3);
+}

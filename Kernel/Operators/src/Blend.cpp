@@ -8,10 +8,13 @@
 
 #include "Base/OcctGuard.h"
 #include "ComputedOperator.h"
+#include "Geometry/OcctGeometry.h"
 #include "Ground/ShapeItems.h"
+#include "Wires/EdgeLenses.h"
 #include "Wires/WireBlend.h"
 
 QORVUXImplementMetaClass(QORTopBlend, QORTopOperator);
+QORVUXImplementMetaClass(QOREdgeLenses, QORTopOperator);
 
 QORTopBlend::QORTopBlend(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iWire1, QORBody* iWire2,
                          QORBody* iSupport1, QORBody* iSupport2)
@@ -104,4 +107,33 @@ QORTopBlend* QORCreateTopBlend(QORGeoFactory* iFactory, const QORTopData& iData,
                                QORBody* iSupport1, QORBody* iSupport2) {
   if (!iFactory || !iWire1 || !iWire2) return nullptr;
   return new QORTopBlend(iFactory, iData, iWire1, iWire2, iSupport1, iSupport2);
+}
+
+QOREdgeLenses::QOREdgeLenses(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody)
+    : QORTopOperator(iFactory, iData), _body(QORVUXCheck(iBody)) {
+  AddInputBody(iBody, QORTopMainInput);
+}
+
+void QOREdgeLenses::Append(QOREdge* iEdge, QORFace* const (&iFaces)[2], const QORMathPoint (&iPlaces)[2]) {
+  _lenses.push_back({iEdge, {iFaces[0], iFaces[1]}, {iPlaces[0], iPlaces[1]}});
+}
+
+int QOREdgeLenses::RunOperator() {
+  std::vector<skins::LensPlan> plans;
+  const int status = QORRunAlgorithm(*this, [&](QORShapeRun& run) {
+    plans.clear();
+    for (const Lens& lens : _lenses) {
+      skins::LensPlan& plan = plans.emplace_back();
+      plan.edge = TopoDS::Edge(run.GetShape(lens.edge));
+      for (const size_t side : {0, 1}) {
+        plan.faces[side] = TopoDS::Face(run.GetShape(lens.faces[side]));
+        plan.over[side] = QORToOcct(lens.places[side]);
+      }
+    }
+    return skins::LayLenses(run.GetShape(_body), plans);
+  });
+  _left.RemoveAll();
+  for (size_t i = 0; i < plans.size(); i++)
+    if (plans[i].isLeftOut) _left.Append(_lenses[i].edge);
+  return status;
 }

@@ -20,9 +20,9 @@ QORVUXImplementMetaClass(QORTopRibbonHomotopy, QORRibbonHomotopyVUX);
 
 namespace fillets {
 
-std::optional<EdgeSection> SectionOf(const Skin& iSkin, const TopoDS_Edge& iEdge, const gp_Pnt& iPoint,
-                                     double iRadius) {
-  if (iSkin.FacesOf(iEdge).size() != 2 || !(iRadius > 0)) return {};
+std::optional<EdgeSection> SectionOf(const Skin& iSkin, const TopoDS_Edge& iEdge, const gp_Pnt& iPoint, double iRadius,
+                                     double iChord) {
+  if (iSkin.FacesOf(iEdge).size() != 2 || !(std::max(iRadius, iChord) > 0)) return {};
   double first, last;
   const Handle(Geom_Curve) curve = BRep_Tool::Curve(iEdge, first, last);
   const GeomAPI_ProjectPointOnCurve foot(iPoint, curve, first, last);
@@ -38,16 +38,26 @@ std::optional<EdgeSection> SectionOf(const Skin& iSkin, const TopoDS_Edge& iEdge
   const TopoDS_Face &right = iSkin.GetFace(found.faces[0]), &left = iSkin.GetFace(found.faces[1]);
   const double turn = TurnAt(iEdge, right, left, std::clamp((at - first) / (last - first), 0.0, 1.0));
   if (std::abs(turn) < 1e-6) return {};
+  // Between planes that is the radius; else the chord grows nearly in proportion to it.
+  double radius = iChord > 0 ? iChord / (2 * sin(std::abs(turn) / 2)) : iRadius;
   std::array<Support, 2> supports{SupportOf(right), SupportOf(left)};
   for (int i : {0, 1}) {
-    supports[i].surface = skins::Prolonged(supports[i].surface, 2 * iRadius);
+    supports[i].surface = skins::Prolonged(supports[i].surface, 2 * std::max(iRadius, iChord));
     double from, to;
     const Handle(Geom2d_Curve) place = BRep_Tool::CurveOnSurface(iEdge, iSkin.GetFace(found.faces[i]), from, to);
     if (place.IsNull()) return {};
     found.section.touch[i].uv = place->Value(from + (at - first) / (last - first) * (to - from)).XY();
   }
-  if (!RollingBall(supports[0], supports[1], turn > 0 ? -iRadius : iRadius).Grow(point, along, found.section))
-    return {};
+  const Section start = found.section;
+  for (int i = 0;; i++) {
+    if (i == 30) return {};  // larger balls touch no farther apart
+    found.section = start;
+    if (!RollingBall(supports[0], supports[1], turn > 0 ? -radius : radius).Grow(point, along, found.section))
+      return {};
+    const double chord = found.section.touch[0].point.Distance(found.section.touch[1].point);
+    if (iChord <= 0 || std::abs(chord - iChord) < 1e-7 * iChord) break;
+    radius *= iChord / chord;
+  }
   for (int i : {0, 1}) {
     const gp_Pnt2d uv(found.section.touch[i].uv);
     found.inside[i] = BRepClass_FaceClassifier(iSkin.GetFace(found.faces[i]), uv, 1e-7).State() != TopAbs_OUT;
@@ -102,15 +112,7 @@ int QORRibbonHomotopyVUX::RunOperator() {
   const fillets::Skin skin(QOROcctBridge::ToOcct(_body));
   const TopoDS_Edge edge = ShapeOf(_edge);
   const gp_Pnt point = QORToOcct(_point);
-  const auto sectionOf = [&](double radius) { return fillets::SectionOf(skin, edge, point, radius); };
-  std::optional<fillets::EdgeSection> found = sectionOf(_chord > 0 ? _chord : _radius);
-  // The chord grows nearly in proportion to the radius, exactly so between planes.
-  for (double radius = _chord, i = 0; _chord > 0 && found && i < 30; i++) {
-    const double chord = found->section.touch[0].point.Distance(found->section.touch[1].point);
-    if (std::abs(chord - _chord) < 1e-7 * _chord) break;
-    radius *= _chord / chord;
-    found = sectionOf(radius);
-  }
+  const std::optional<fillets::EdgeSection> found = fillets::SectionOf(skin, edge, point, _radius, _chord);
   if (!found) return 0;
   for (int i : {0, 1}) {
     _points[i] = QORFromOcct(found->section.touch[i].point);

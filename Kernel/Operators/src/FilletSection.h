@@ -14,8 +14,9 @@ struct EdgeSection {
   std::array<bool, 2> inside;  // whether each contact lies on its face, not beyond its border
 };
 
-/// Nothing when no ball of this radius fits.
-std::optional<EdgeSection> SectionOf(const Skin& iSkin, const TopoDS_Edge& iEdge, const gp_Pnt& iPoint, double iRadius);
+/// Nothing when no ball of this radius fits. With a chord: the ball whose contacts lie this far apart.
+std::optional<EdgeSection> SectionOf(const Skin& iSkin, const TopoDS_Edge& iEdge, const gp_Pnt& iPoint, double iRadius,
+                                     double iChord = 0);
 
 /// Whether a contact beyond the border of its face has crossed a sharp edge there.
 bool LeavesOverSharpEdge(const Skin& iSkin, const EdgeSection& iSection, int iSide);

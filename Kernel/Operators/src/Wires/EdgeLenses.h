@@ -1,0 +1,25 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <TopoDS_Edge.hxx>
+#include <TopoDS_Face.hxx>
+#include <array>
+#include <vector>
+
+#include "Topology/ShapeHistory.h"
+
+namespace skins {
+
+/// An edge between two faces, and a place near its middle on each of them over which a border is to run.
+struct LensPlan {
+  TopoDS_Edge edge;
+  std::array<TopoDS_Face, 2> faces;
+  std::array<gp_Pnt, 2> over;
+  bool isLeftOut = true;
+};
+
+/// A narrow blend, pointed at both ends, takes the place of each edge. Its borders lie on the two faces and take the
+/// place of the edge in their loops: nothing has to be cut or sewn. An edge is left out where it would take more
+/// than a third of a face, or touch another border.
+QORShapeOutcome LayLenses(const TopoDS_Shape& iBody, std::vector<LensPlan>& ioPlans);
+
+}  // namespace skins
