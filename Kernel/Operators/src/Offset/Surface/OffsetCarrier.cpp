@@ -397,14 +397,8 @@ gp_Pnt2d Carrier::FootOnSpline(const gp_Pnt& iPoint, gp_Pnt2d iGuess) const {
 namespace {
 
 // OCCT prolongs rational surfaces by pieces that turn back on themselves: one without weights takes their place.
-Handle(Geom_BSplineSurface) WithoutWeights(const Handle(Geom_BSplineSurface) & iSpline, bool iStays) {
+Handle(Geom_BSplineSurface) WithoutWeights(const Handle(Geom_BSplineSurface) & iSpline) {
   if (!iSpline->IsURational() && !iSpline->IsVRational()) return iSpline;
-  double miss = 1e300;
-  if (iStays)  // takes a third of the time
-    if (const Handle(Geom_BSplineSurface) lean = skins::LeanSpline(
-            *iSpline, [&] { return iSpline; }, 1e-7, miss);
-        !lean.IsNull() && miss < 1e-5)
-      return lean;
   GeomConvert_ApproxSurface fit(iSpline, 1e-7, GeomAbs_C2, GeomAbs_C2, 8, 8, 100, 1);
   if (!fit.HasResult() || fit.MaxError() > 1e-5) throw Standard_Failure("a rational surface has no polynomial one");
   return fit.Surface();
@@ -503,7 +497,7 @@ bool ProlongSide(Handle(Geom_BSplineSurface) & ioSurface, double iLength, bool i
     for (const bool dividesSpan : {false, true})
       if ((iStays || !dividesSpan) && ProlongRational(ioSurface, side, iLength, iInU, iAfter, dividesSpan)) return true;
     if (iKeepsWeights) return false;
-    ioSurface = WithoutWeights(ioSurface, iStays);
+    ioSurface = WithoutWeights(ioSurface);
   }
   Handle(Geom_BoundedSurface) longer = ioSurface;
   for (double length = iLength; length > 0.01 * iLength; length *= 0.5) {
