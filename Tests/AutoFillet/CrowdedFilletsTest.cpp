@@ -467,6 +467,30 @@ TEST(AutoFillet, NoPocketAmongOthersStaysSharp) {
   }
 }
 
+// Four pockets 4 x 4 in a row, each with a ledge at its side; the last has another one opposite. What has failed at one
+// of them holds for those alike, and for no other: all get the fillets that they would get alone.
+TEST(AutoFillet, EachPocketOfARowIsRoundAsIfAlone) {
+  const auto changeBy = [](const std::vector<int>& pockets) {
+    OneRun run;
+    QORBody* part = Shapes::Box(&run.factory, 50, 12, 5);
+    const auto cut = [&](double x, double y, const QORMathPoint& corner) {
+      const std::unique_ptr<QORTopOperator> without(
+          QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, part, Shapes::Box(&run.factory, x, y, 9, corner)));
+      without->Run();
+      part = without->GetResult();
+    };
+    for (const int i : pockets) {
+      const double x = 5 + 10 * i;
+      cut(4, 4, {x, 4, 2}), cut(2, 1.5, {x - 0.7, 5, 4});
+      if (i == 3) cut(1.6, 1, {x + 3, 4.6, 4});
+    }
+    const double before = Measures::Volume(part);
+    return Measures::Volume(run.Result(QORCreateTopAutoFillet(&run.factory, run.data, part, 0.7, 0.7))) - before;
+  };
+  const double plate = changeBy({});
+  EXPECT_NEAR(changeBy({0, 1, 2, 3}) - plate, 3 * (changeBy({0}) - plate) + changeBy({3}) - plate, 0.01);
+}
+
 // Three holes so near to the border of a plate that its fillet has run out in the middle, between those of their rims.
 // No attempt asks for the radius of a millionth that is left there: a ball as small takes minutes along the border.
 TEST(AutoFillet, AFilletThatHasRunOutIsNotLaidAgain) {

@@ -41,10 +41,9 @@ void StripBuilder::CutEnd(bool atEnd) {
     i = 0;
   }
   for (size_t i = 1; i < ring.cuts.size(); i++) {
-    const double step = ring.cuts[i].across - ring.cuts[i - 1].across;
-    if (step > 0) continue;
+    if (ring.cuts[i].across > ring.cuts[i - 1].across) continue;
     Refusal refusal("the strip does not fit between the faces at its end", {vertex});
-    refusal.isByChance = step > -1e-3;  // both come out in the same place, as exactly as it is known
+    refusal.isByChance = true;  // where an edge ends just there, it may count as one wholly under the strip, or not
     throw refusal;
   }
 

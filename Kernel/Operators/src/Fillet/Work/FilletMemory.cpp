@@ -181,19 +181,23 @@ KnownStrips::Site KnownStrips::SiteOf(const Skin& iSkin, const StripPlan& iPlan,
 
   using Places = std::array<std::array<long, 3>, 4>;
   const auto placesOf = [&](const TopoDS_Edge& edge) {
-    Places places;
+    Places places;  // as it runs
     for (size_t i = 0; i < places.size(); i++) {
       const gp_Pnt point = PointsOn(edge)[i].Transformed(axes);
       places[i] = {round(point.X()), round(point.Y()), round(point.Z())};
     }
-    std::ranges::sort(places);  // whichever way it runs
+    if (edge.Orientation() == TopAbs_REVERSED) std::ranges::reverse(places);
     return places;
   };
   std::vector<std::pair<Places, TopoDS_Edge>> others;
+  const auto isBefore = [](const auto& one, const auto& other) { return one.first < other.first; };
   TopTools_MapOfShape seen;
   for (const TopoDS_Edge& edge : chain) seen.Add(edge);
   const auto add = [&](const TopoDS_Edge& edge) {
-    if (seen.Add(edge)) others.emplace_back(placesOf(edge), edge);
+    if (!seen.Add(edge)) return;
+    // Each runs the same way at all places alike, for its ends and the faces beside it may be named.
+    const TopoDS_Edge back = TopoDS::Edge(edge.Reversed());
+    others.push_back(std::min(std::pair(placesOf(edge), edge), std::pair(placesOf(back), back), isBefore));
   };
   std::ranges::for_each(iAround, add);
   // A ring ends nowhere: what is in the way of its ball lies beside it, and may be round in one copy of the part and
@@ -215,7 +219,7 @@ KnownStrips::Site KnownStrips::SiteOf(const Skin& iSkin, const StripPlan& iPlan,
         if (seen.Add(iSkin.GetFace(face)))
           for (TopoDS_Iterator wire(iSkin.GetFace(face)); wire.More(); wire.Next()) addNear(wire.Value());
   }
-  std::ranges::stable_sort(others, {}, &std::pair<Places, TopoDS_Edge>::first);
+  std::ranges::stable_sort(others, isBefore);
 
   Site site{0, chain};
   const auto note = [&](const Places& places) {
@@ -231,8 +235,14 @@ void KnownStrips::ThrowIfLost(const Skin& iSkin, const Site& iSite) const {
   const auto lost = _lost.find(iSite.key);
   if (!iSite.key || lost == _lost.end()) return;
   Refusal why = lost->second.why;
-  for (const size_t rank : lost->second.cells)
-    why.cells.push_back(CellsAt(iSkin, {iSite.edges[rank / kCellsOfEdge]})[rank % kCellsOfEdge]);
+  const auto cellAt = [&](size_t rank) {
+    return CellsAt(iSkin, {iSite.edges[rank / kCellsOfEdge]})[rank % kCellsOfEdge];
+  };
+  for (const std::vector<size_t>& ranks : lost->second.cells) {
+    why.cells.push_back(cellAt(ranks.front()));
+    // What is one face there may be two here.
+    if (!std::ranges::all_of(ranks, [&](size_t rank) { return cellAt(rank).IsSame(why.cells.back()); })) return;
+  }
   throw why;
 }
 
@@ -241,10 +251,12 @@ void KnownStrips::NoteLost(const Skin& iSkin, const Site& iSite, const Refusal& 
   const QORShapes cells = iWhy.cells.empty() ? QORShapes() : CellsAt(iSkin, iSite.edges);
   LostStrip lost{iWhy, {}};
   lost.why.cells.clear();  // of a copy of the part
-  for (const TopoDS_Shape& cell : iWhy.cells)
-    if (const auto at = std::ranges::find_if(cells, [&](const auto& one) { return one.IsSame(cell); });
-        at != cells.end())
-      lost.cells.push_back(size_t(at - cells.begin()));
+  for (const TopoDS_Shape& cell : iWhy.cells) {
+    std::vector<size_t> ranks;
+    for (size_t i = 0; i < cells.size(); i++)
+      if (cells[i].IsSame(cell)) ranks.push_back(i);
+    if (!ranks.empty()) lost.cells.push_back(ranks);
+  }
   // Others that give way need all cells that were in the way.
   if (iRoams || lost.cells.size() == iWhy.cells.size()) _lost.emplace(iSite.key, lost);
 }

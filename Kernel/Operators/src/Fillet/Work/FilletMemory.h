@@ -79,7 +79,7 @@ class KnownStrips {
   /// all cells, and parts have rows of pockets and teeth alike. No ball finds its way where another one has found none.
   struct LostStrip {
     Refusal why;
-    std::vector<size_t> cells;  // that it names, by their ranks there
+    std::vector<std::vector<size_t>> cells;  // that it names, each by all its ranks there
   };
   using Lost = std::unordered_map<size_t, LostStrip>;
   struct Site {
