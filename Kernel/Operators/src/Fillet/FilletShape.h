@@ -9,7 +9,7 @@
 // Where a strip ends at a corner: StripBuilder::DrawEnds (Strip/FilletStrip.cpp) takes one of these for each end. All
 // of them are in Strip/FilletStripEnds.cpp:
 //
-//   CutEnd, DrawEnd  the faces that lie across its way cut it off, if nothing else is asked for
+//   CutEnd, DrawCutEnd  the faces that lie across its way cut it off, if nothing else is asked for
 //   DrawTip          in a point, where its two faces become tangent or the ball shrinks to nothing
 //   DrawSetback      before the vertex: several strips leave a hole there, which Corner/ closes, by the ball itself
 //                    where it fits, else by a patch

@@ -53,7 +53,7 @@ class StripBuilder : Way {
   };
   void DrawEnds();
   void CutEnd(bool atEnd);
-  void DrawEnd(bool atEnd);
+  void DrawCutEnd(bool atEnd);
   void DrawTip(bool atEnd);
   void DrawSetback(bool atEnd);
   gp_Dir AcrossAt(const Section& section, double place) const;

@@ -1,4 +1,4 @@
-// How a strip ends at a corner: cut off by the faces there (CutEnd, DrawEnd), in a point (DrawTip), before the vertex
+// How a strip ends at a corner: cut off by the faces there (CutEnd, DrawCutEnd), in a point (DrawTip), before the vertex
 // (DrawSetback), or in a wall of its own (DrawWall). StripBuilder::DrawEnds in FilletStrip.cpp takes one of these for
 // each end. At a corner where this looks wrong, a breakpoint in CutEnd shows which edges cut the strip, and where. If
 // it is never reached, OCCT has made the fillet: RoundAtOnce in Search/FilletByOcct.cpp.
@@ -72,7 +72,7 @@ void StripBuilder::PassShelves(Ring& ring, bool atEnd, std::array<int, 2>& ioSid
 }
 
 // Cuts these edges off there, and joins the places by the lines in which the strip meets the faces between them.
-void StripBuilder::DrawEnd(bool atEnd) {
+void StripBuilder::DrawCutEnd(bool atEnd) {
   const Ring& ring = _rings[atEnd];
   Crossing& crossing = atEnd ? _crossings.back() : _crossings.front();
   std::vector<TopoDS_Vertex> corners;
