@@ -31,7 +31,8 @@ void StripBuilder::DrawEnds() {
   CheckGates();
   if (!_chain.closed) {
     for (const bool atEnd : {false, true})
-      if (!_isMitred[atEnd]) IsPointed(atEnd) ? DrawTip(atEnd) : IsSetBack(atEnd) ? DrawSetback(atEnd) : DrawCutEnd(atEnd);
+      if (!_isMitred[atEnd])
+        IsPointed(atEnd) ? DrawTip(atEnd) : IsSetBack(atEnd) ? DrawSetback(atEnd) : DrawCutEnd(atEnd);
   }
 }
 

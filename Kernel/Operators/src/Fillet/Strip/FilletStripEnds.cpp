@@ -1,7 +1,7 @@
-// How a strip ends at a corner: cut off by the faces there (CutEnd, DrawCutEnd), in a point (DrawTip), before the vertex
-// (DrawSetback), or in a wall of its own (DrawWall). StripBuilder::DrawEnds in FilletStrip.cpp takes one of these for
-// each end. At a corner where this looks wrong, a breakpoint in CutEnd shows which edges cut the strip, and where. If
-// it is never reached, OCCT has made the fillet: RoundAtOnce in Search/FilletByOcct.cpp.
+// How a strip ends at a corner: cut off by the faces there (CutEnd, DrawCutEnd), in a point (DrawTip), before the
+// vertex (DrawSetback), or in a wall of its own (DrawWall). StripBuilder::DrawEnds in FilletStrip.cpp takes one of
+// these for each end. At a corner where this looks wrong, a breakpoint in CutEnd shows which edges cut the strip, and
+// where. If it is never reached, OCCT has made the fillet: RoundAtOnce in Search/FilletByOcct.cpp.
 #include "Fillet/Ball/FilletSurface.h"
 #include "Fillet/Strip/FilletStripBuilder.h"
 
