@@ -10,10 +10,10 @@
 // of them are in Strip/FilletStripEnds.cpp:
 //
 //   CutEnd, DrawCutEnd  the faces that lie across its way cut it off, if nothing else is asked for
-//   DrawTip          in a point, where its two faces become tangent or the ball shrinks to nothing
-//   DrawSetback      before the vertex: several strips leave a hole there, which Corner/ closes, by the ball itself
-//                    where it fits, else by a patch
-//   DrawWall         in a flat wall, at a limit or where the rest of its chain stays sharp
+//   DrawTip             in a point, where its two faces become tangent or the ball shrinks to nothing
+//   DrawSetback         before the vertex: several strips leave a hole there, which Corner/ closes, by the ball itself
+//                       where it fits, else by a patch
+//   DrawWall            in a flat wall, at a limit or where the rest of its chain stays sharp
 //
 // The search says which it is to be: Work::PlanOf for limits, RoundRuns for pieces of chains, RoundNets for corners
 // that need a patch. Where three edges meet, the odd one goes first (Search/FilletOrder.h) and ends on the face between
