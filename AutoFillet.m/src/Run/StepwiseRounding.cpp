@@ -130,8 +130,9 @@ class Rounder {
   /// search takes ten times as long, and wins at most eleven of twelve of these edges back: never all of many.
   bool IsHopeless(const std::vector<Group>& iGroups) const {
     constexpr size_t kMany = 20;
+    if (_had.size() < kMany || iGroups.empty()) return false;
     const Group& largest = *std::ranges::max_element(iGroups, {}, [](const Group& one) { return one.edges.size(); });
-    if (_had.size() < kMany || largest.edges.size() <= kFew) return false;
+    if (largest.edges.size() <= kFew) return false;
     const auto trial = TryByKernel(GetBody(), ImagesOf(largest.edges), _configuration, _progress, {});
     if (trial->body) _body->GetFactory()->Remove(trial->body, 1);
     const auto hadRadius = [&](const Rounding::Failure& failure) {
