@@ -161,10 +161,11 @@ const std::array<gp_Pnt, 4>& KnownStrips::PointsOn(const TopoDS_Edge& iEdge) {
 // at all pockets and teeth alike. Where they lie, others stand beside them, as a hole near the edge that it follows.
 KnownStrips::Site KnownStrips::SiteOf(const Skin& iSkin, const StripPlan& iPlan,
                                       const std::vector<TopoDS_Edge>& iAround, bool iThoroughly, bool iAnywhere) {
-  constexpr double kReach = 2;    // in radii: of both balls
-  constexpr int kSmall = 8;       // edges of a wire
-  constexpr double kSame = 1e-4;  // mm, or rad: less than any tolerance that a strip depends on
-  const auto round = [](double number) { return std::lround(number / kSame); };
+  constexpr double kReach = 2;  // in radii: of both balls
+  constexpr int kSmall = 8;     // edges of a wire
+  // Less than any tolerance that a strip depends on, also where the ball is tiny: mm, or rad.
+  const double same = 1e-4 * std::min(1., iPlan.radius);
+  const auto round = [&](double number) { return std::lround(number / same); };
   std::vector<long> numbers{iThoroughly, iAnywhere};
   for (const double number : NumbersOf(iPlan)) numbers.push_back(round(number));
   const std::vector<TopoDS_Edge>& chain = iPlan.chain.edges;
