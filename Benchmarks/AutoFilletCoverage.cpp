@@ -204,6 +204,7 @@ Room FindRoom(QORBody* iBody, const QORListPtrQOREdge& iEdges, double iRadius, c
 Tally Round(const std::string& iPath, double iShare) {
   QORGeoFactory factory;
   QORBody* const body = Parts::Read(&factory, iPath);
+  if (!body) return {.faults = "no solid can be read"};
   QORMathBox box;
   body->GetBox(box);
   const double radius = iShare * box.GetDiagonal();
