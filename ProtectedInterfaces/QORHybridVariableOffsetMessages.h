@@ -33,7 +33,8 @@ inline const QORMessageKey QORhvoWeaklySharpBetweenConstants(
 inline const QORMessageKey QORhvoNotOnBoundary("TopOpIntVarOffLieOnNoBoundary_ERR_7657",
                                                "This wire lies on no border of an area.");
 inline const QORMessageKey QORhvoVertexNotUsed("TopOpIntVarOffVertexNotUsed_ERR_7701",
-                                               "This point with a value lies on no border of a variable area.");
+                                               "This point with a value lies on no common border of areas and on no "
+                                               "wire that is to follow it.");
 inline const QORMessageKey QORhvoSplittingVertex("TopOpIntVarOffSplittingWireVertex_ERR_7702",
                                                  "This point with a value lies inside a wire.");
 inline const QORMessageKey QORhvoImplicitVertex("TopOpIntVarOffImplicitVertex_ERR_7703",

@@ -31,8 +31,8 @@ class QORExport QORHybridVariableOffsetOpe : public QORTopOperator {
   void AppendSubBody(QORBody* iShell, short iOrientation, const QORListPtrQORFace& iFacesToRemove,
                      const double* iValue);
   void AppendFacesToRemoveToSubBody(QORBody* iShell, const QORListPtrQORFace& iFaces);
-  /// A wire along the border of a variable area, with one value, or with none: then it runs between those of the points
-  /// and areas at its ends. Two values are refused at the run; give them to points.
+  /// A wire along the border of a variable area, with one value, with one at each end, or with none: then it runs
+  /// between those of the points and areas at its ends.
   void AppendWireBody(QORBody* iWire, const double* iStart, const double* iEnd);
   /// The same with values at places along the wire, those of its ends among them: smoothly in between.
   void AppendWireBody(QORBody* iWire, const QORListValQORMathPoint& iPlaces, const QORRawColldouble& iValues);

@@ -24,6 +24,7 @@ class QORhvoConstraintsComputerIntermediary : public QORhvoAlgoElt {
   QORhvoHybridVariableOffsetContext& Main() const { return *GetContext()->GetAsHybridVariableOffsetContext(); }
   void GatherSubBodies(const std::vector<QORhvoSubBodyOffset*>& iAreas, bool iGrown = false);
   void GatherInputs();  // all areas, wires and points
+  void GatherEndValues(const QORhvoInputWire& iWire);
   void CreateComputer();
   void RunComputer();
   void DistributeWiresToSubBodies();

@@ -30,6 +30,7 @@ class QORhvoInputWire : public QORhvoAlgoElt {
 
   bool HasFirstValue() const { return _InputWireType != ImplicitVariableInputWireConstraint; }
   bool HasLastValue() const { return _InputWireType == ExplicitVariableInputWireConstraint; }
+  std::vector<double> GetValues() const;  // none, one, or those of both ends
   /// A constant wire inside a variable area is a medium curve; one that cannot be offset becomes a diagnosis.
   void DetectMediumCurve(QORListPtrQORVUXDiagnosis& ioDiagnoses);
   void Dump(QORVUXOutput& ioOut, short iLevel = 1) const override;

@@ -5,6 +5,7 @@
 #include "QORHybridVariableOffsetMessages.h"
 #include "QORhvoInput.h"
 #include "QORhvoSmoothZone.h"
+#include "QORhvoUtil.h"
 #include "Topology/Places.h"
 
 using Context = QORhvoHybridVariableOffsetContext;
@@ -36,15 +37,26 @@ void QORhvoConstraintsComputerIntermediary::GatherSubBodies(const std::vector<QO
 void QORhvoConstraintsComputerIntermediary::GatherInputs() {
   GatherSubBodies(Main().GetSubBodies());
   for (QORhvoInputWire* wire : Main().GetInputWires()) {
-    if (wire->_InputWireType == ImplicitVariableInputWireConstraint)
-      _Input.variableWires.push_back({wire->_WireBody, 0});
-    else if (wire->_InputWireType == ConstantInputWireConstraint)
+    if (wire->_InputWireType == ConstantInputWireConstraint)
       _Input.constantWires.push_back({wire->_WireBody, wire->_FirstValue});
-    else
-      QORhvoRequire(wire->_InputWireType == MediumCurveInputWireConstraint);
+    else if (wire->_InputWireType != MediumCurveInputWireConstraint)
+      _Input.variableWires.push_back({wire->_WireBody, 0});
+    if (wire->_InputWireType == ExplicitVariableInputWireConstraint) GatherEndValues(*wire);
   }
   for (QORhvoInputVertex* vertex : Main().GetInputVertices())
     _Input.constantVertices.push_back({vertex->_VertexBody, vertex->_Value});
+}
+
+// A wire with two values runs between points that have them.
+void QORhvoConstraintsComputerIntermediary::GatherEndValues(const QORhvoInputWire& iWire) {
+  QORhvoRequire(!QORhvoUtil::IsClosed(iWire._WireBody));
+  QORVertex* ends[2];
+  QORhvoUtil::GetEnds(iWire._WireBody, ends);
+  for (int end : {0, 1}) {
+    QORBody* const point = QORhvoUtil::CreateDomainsBody(*GetContext(), ends[end]);
+    GetContext()->AddBodyToClean(point);
+    _Input.constantVertices.push_back({point, end ? iWire._LastValue : iWire._FirstValue});
+  }
 }
 
 void QORhvoConstraintsComputerIntermediary::CreateComputer() {

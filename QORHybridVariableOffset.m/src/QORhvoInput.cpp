@@ -31,6 +31,11 @@ QORhvoInputWire::~QORhvoInputWire() {
   if (_LayDownWireBody != _WireBody) GetContext()->RemoveObject(_LayDownWireBody);
 }
 
+std::vector<double> QORhvoInputWire::GetValues() const {
+  if (HasLastValue()) return {_FirstValue, _LastValue};
+  return HasFirstValue() ? std::vector{_FirstValue} : std::vector<double>();
+}
+
 void QORhvoInputWire::DetectMediumCurve(QORListPtrQORVUXDiagnosis& ioDiagnoses) {
   QORhvoHybridVariableOffsetContext& context = Main();
   std::vector<QORhvoSubBodyOffset*> areas = context.GetSubBodies();

@@ -268,6 +268,7 @@ bool QORhvoLinkEdgeSubSet::SplitWireAtVertex(QORhvoFinalWire* iWire, QORhvoInitV
       for (int old : {0, 1})
         if (QORhvoUtil::AreVerticesConfused(pieceEnds[end], ends[old], context->GetResolution())) {
           own[end].link = laws[old].link;
+          own[1 - end].link = laws[1 - old].link;  // what the whole wire has lent from there no longer counts
           own[end].isExplicit = laws[old].isExplicit;
           if (laws[old].isExplicit) own[end].law = laws[old].GetValue();
         }

@@ -50,7 +50,7 @@ Range GetValues(const Context& iContext) {
   for (const QORhvoSubBodyOffset* area : iContext.GetSubBodies())
     if (area->_OffsetKind == QORhvoSubBodyOffset::Constant) range.Add(area->_ConstantOffsetValueVsSubBody);
   for (const QORhvoInputWire* wire : iContext.GetInputWires())
-    if (wire->HasFirstValue()) addInput(wire->HasLastValue() ? wire->_LastValue : wire->_FirstValue, wire->_WireBody);
+    for (const double value : wire->GetValues()) addInput(value, wire->_WireBody);
   for (const QORhvoInputVertex* vertex : iContext.GetInputVertices()) addInput(vertex->_Value, vertex->_VertexBody);
   const bool isNull = range.high < resolution && range.low > -resolution;
   if (isNull || (range.high > resolution && range.low < -resolution))

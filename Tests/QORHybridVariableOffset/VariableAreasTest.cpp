@@ -106,6 +106,24 @@ TEST_F(VariableAreas, FollowWires) {
   }
 }
 
+// In composite parts the whole border is one variable wire: the points part it there.
+TEST_F(VariableAreas, FollowWiresWithAValueAtEachEnd) {
+  for (const short mode : {1, 2}) {
+    SCOPED_TRACE(mode);
+    Skin skin({Strip(0, 100)});
+    skin.AddVariable(skin.base);
+    skin.offset->SetMultiConstantMode(mode);
+    const double low = 1, high = 3;
+    skin.offset->AppendWireBody(Shapes::Polyline(&factory, {{0, 0, 0}, {0, 60, 0}}), &low, &high);
+    skin.offset->AppendWireBody(Shapes::Polyline(&factory, {{100, 0, 0}, {100, 60, 0}}), &high, &low);
+    EXPECT_TRUE(ReplaysAlike(*skin.offset));
+    QORBody* const result = skin.offset->GetResult();
+    ASSERT_TRUE(result);
+    for (const QORMathPoint& point : {QORMathPoint(0, 0, 1), {0, 30, 2}, {0, 60, 3}, {100, 0, 3}, {100, 45, 1.5}})
+      EXPECT_NEAR(Measures::Distance(result, point), 0, 1e-3);
+  }
+}
+
 TEST_F(VariableAreas, FollowValuesAlongAWire) {
   Skin skin({Strip(0, 100)});
   skin.AddVariable(skin.base);
