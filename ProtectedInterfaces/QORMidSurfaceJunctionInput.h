@@ -111,8 +111,7 @@ class QORExport QORMidSurfaceJunctionInput : public QORVUXVirtual {
   Connection* Find(int i) { return const_cast<Connection*>(std::as_const(*this).Find(i)); }
   Connection& Insert(int iPosition);
   int Count(bool (QORMidSurfaceJunctionInput::*iIs)(int) const) const;
-  bool NamesTheSameBorders(const QORMidSurfaceJunctionInput& iOther, bool iReversed) const;
-  void Merge(const QORMidSurfaceJunctionInput& iOther, bool iReversed);
+  QORMidSurfaceJunctionInput* IsEquivalentTo_aux(const QORMidSurfaceJunctionInput& iOther, bool iReversed) const;
   void SetGlobalResolutionMethod(QORMSJSGlobalMethod iMethod);
   void DescribeConnection(QORRecordFields& ioFields, Connection& ioConnection);
   void TakeOldTypes();

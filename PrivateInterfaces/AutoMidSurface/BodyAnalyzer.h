@@ -22,6 +22,7 @@ struct QORAutoMidSurfacePlanarShape {
 struct QORAutoMidSurfacePlanarShapePair {
   const QORAutoMidSurfacePlanarShape *first, *second;
   double distance;
+  int index;  // from 1, as they were found
 };
 
 /// Whether a body is a profile: an outline that goes on straight from one end to the other.
@@ -61,6 +62,6 @@ class QORExport QORAutoMidSurfaceBodyAnalyzer {
   static long ComputeLengthAlongLine(Context* iContext, QORBody* iBody, const QORMathLine& iLine, double& oLength,
                                      double* oStart = 0, double* oEnd = 0);  // parameters; 0 counts as well
   static long ComputeLengthAlongDirection(Context* iContext, QORBody* iBody, const QORMathVector& iDirection,
-                                          double& oLength);
+                                          double& oLength, QORMathPoint* oStart = 0, QORMathPoint* oEnd = 0);
   static long GetFacePlane(Context* iContext, QORFace* iFace, QORBody* iBody, QORMathPlane* oPlane = 0);
 };

@@ -18,7 +18,7 @@ class QORExport QORAutoMidSurfaceDebug {
   // Who is looking.
   static int IsPCSMode();  // variable QORVUX_SHL_PCSMode: silence
   bool IsDebugOn() const;
-  bool IsDebugVerbose() const;  // bodies between the steps stay, too
+  bool IsDebugVerbose() const;  // QORVUXDebug=2: bodies between the steps stay, too
   bool IsDebugActive() const;   // also under the test harness
   bool IsDebugFacesGroupsActive() const;
   bool IsDebugBodyAnalyzerActive() const;

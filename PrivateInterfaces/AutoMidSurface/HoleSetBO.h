@@ -4,15 +4,16 @@
 
 class QORAutoMidSurfaceHoleSetBOAlgoElt;
 
+/// Where the border of a hole passes from one wall to the next, and the edge along which these are joined up to there.
+struct QORAutoMidSurfaceHoleConnection {
+  QORVertex* vertex;
+  QOREdge* edge;
+};
+
 /// How a hole in the joined middle is closed: the walls round it go on from its border to one point.
 struct QORAutoMidSurfaceHoleResolution {
-  /// Where the border passes from one wall to the next, and the edge along which these are joined up to there.
-  struct Connection {
-    QORVertex* vertex;
-    QOREdge* edge;
-  };
   QORListPtrQOREdge _Border;
-  std::vector<Connection> _Connections;
+  std::vector<QORAutoMidSurfaceHoleConnection> _Connections;
   QORMathPoint _Center;
 };
 

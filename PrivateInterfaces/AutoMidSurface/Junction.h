@@ -119,15 +119,19 @@ class QORExport QORAutoMidSurfaceSimpleFreeFormJunction : public QORAutoMidSurfa
   QORVUXDeclareMetaClass(QORAutoMidSurfaceSimpleFreeFormJunction);
 
  public:
-  explicit QORAutoMidSurfaceSimpleFreeFormJunction(Context* iContext)
-      : QORAutoMidSurfaceFreeFormJunction(iContext, Graph::SimpleFreeFormJunction) {}
+  explicit QORAutoMidSurfaceSimpleFreeFormJunction(Context* iContext,
+                                                   Graph::PatternType iType = Graph::SimpleFreeFormJunction)
+      : QORAutoMidSurfaceFreeFormJunction(iContext, iType) {}
+  static bool CheckCycleValidityIndirect(const Arcs& iCorners);
 };
 class QORExport QORAutoMidSurfaceDoubleFreeFormJunction : public QORAutoMidSurfaceFreeFormJunction {
   QORVUXDeclareMetaClass(QORAutoMidSurfaceDoubleFreeFormJunction);
 
  public:
-  explicit QORAutoMidSurfaceDoubleFreeFormJunction(Context* iContext)
-      : QORAutoMidSurfaceFreeFormJunction(iContext, Graph::DoubleFreeFormJunction) {}
+  explicit QORAutoMidSurfaceDoubleFreeFormJunction(Context* iContext,
+                                                   Graph::PatternType iType = Graph::DoubleFreeFormJunction)
+      : QORAutoMidSurfaceFreeFormJunction(iContext, iType) {}
+  static bool CheckCycleValidityDoubleReturn(const Arcs& iCycle);
 };
 
 /// Three skins that meet each other at one vertex: where the middles of their walls leave a hole.

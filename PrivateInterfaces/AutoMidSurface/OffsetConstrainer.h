@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "Geometry/Parameters.h"
 #include "Persistence/RunContext.h"
 #include "Topology/Operator.h"
 
@@ -54,8 +55,9 @@ class QORExport QORAMSOffsetConstrainerEdgeSampler : public QORkyvAMSOffsetConst
 
  public:
   QORAMSOffsetConstrainerEdgeSampler(QORkyvAMSOffsetConstrainerContext* iContext, QORFace* iFace, QOREdge* iEdge,
-                                     QORVertex* iStart);
+                                     QORVertex* iStart, const QORAMSOffsetConstrainerWireSampler* iWire);
   long Run();
+  void SetRun(bool iOn) { _doRun = iOn; }
   bool GetConstantValue(double& oValue) const { return (oValue = _ConstantValueAlongEdge) > 0; }
   /// Its chain agrees: from now on the edge is a constraint at this distance.
   void Allow(double iDistance) { _ConstantValueAlongEdge = iDistance, _AllowCompleteConstraint = true; }
@@ -64,13 +66,19 @@ class QORExport QORAMSOffsetConstrainerEdgeSampler : public QORkyvAMSOffsetConst
   static void GetResultConstraints(QORkyvAMSOffsetConstrainerContext* iContext, QORListPtrQORBody& ioWires,
                                    QORRawColldouble& ioDistances);
 
-  QORVertex* const _StartVertexInWire;
-
  private:
+  long ComputeSampleParameters();
+  long ComputeSamplePointsAndNormals();
   QORFace* _OwningFace;
   QOREdge* _Edge;
+  const QORAMSOffsetConstrainerWireSampler* const _ParentWire;
+  QORVertex* const _StartVertexInWire;
+  bool _doRun = true, _AllowCompleteConstraint = false;
   double _ConstantValueAlongEdge = -1;
-  bool _AllowCompleteConstraint = false;
+  std::vector<QORSurParam> _SampleParams;  // in the direction of the row
+  std::vector<QORMathPoint> _SamplePoints;
+  std::vector<QORMathDirection> _SampleNormals;
+  std::vector<double> _SampleDistances;
   QORListPtrQORBody _ResultBodies;
   QORRawColldouble _ResultDistances;
 };
@@ -89,6 +97,8 @@ class QORExport QORAMSOffsetConstrainerWireSampler : public QORkyvAMSOffsetConst
   long ComputeConstraints();
   long ValidateConstantRange(size_t iFirst, size_t iLast);
   QORListPtrQOREdge _ListEdgesToConstrain;
+  QORListPtrQORFace _ListOwningFaces;  // of each edge
+  QORListPtrQORVertex _ListStartVertices;
   std::vector<QORAMSOffsetConstrainerEdgeSampler*> _ListEdgeSamplers;
   std::vector<double> _VertexDistances;  // where each edge but the last begins; -1: nothing is opposite
 };
@@ -115,11 +125,16 @@ class QORExport QORAMSOffsetConstrainerUtil {
   static long OrderEdgesInChains(QORBody* iBody, const QORListPtrQOREdge& iEdges,
                                  std::vector<QORListPtrQOREdge>& oChains);
   static QORVertex* GetChainStartVertex(const QORListPtrQOREdge& iEdges);
-  /// Along the normal of the face, at a share of one of its edges; -1: nothing is opposite.
-  static double ComputeDistance(Context* iContext, QORFace* iFace, QOREdge* iEdge, double iShare);
+
+  /// Places on a face along one of its edges, evenly spread and without its ends.
+  static void SampleEdgeOnFace(QOREdge* iEdge, QORFace* iFace, int iCount, std::vector<QORSurParam>& ioPlaces);
+  static long ComputePointAndNormalAtVertex(Context* iContext, QORFace* iFace, QORVertex* iVertex, QOREdge* iEdge,
+                                            QORMathPoint& oPoint, QORMathDirection& oNormal);
+  /// Along a direction; -1: nothing is opposite, or it is touched.
   static double ComputeProjectionDistance(Context* iContext, const QORMathPoint& iPoint,
                                           const QORMathDirection& iDirection, QORBody* iTarget);
   static double ComputeMeanOfPositiveValues(const std::vector<double>& iValues);  // -1: there are none
+  static void ComputeStatistics(const std::vector<double>& iValues, double& oLeast, double& oMost, double& oMean);
   static QORBody* CreateEdgeWireBody(Context* iContext, QOREdge* iEdge);
   static QORBody* ExtractWorkOppositeBody(Context* iContext, const QORListPtrQORFace& iFaces, QORBody* iOpposite);
 };
@@ -127,8 +142,9 @@ class QORExport QORAMSOffsetConstrainerUtil {
 /// Straight wires that show what was measured.
 class QORExport QORAMSOffsetConstrainerDebug {
  public:
+  /// A part of the body, or a new one. Null when it is too short.
   static QORBody* CreateSegmentBody(QORkyvAMSOffsetConstrainerContext* iContext, const QORMathPoint& iFrom,
-                                    const QORMathPoint& iTo, const std::string& iName);
+                                    const QORMathPoint& iTo, QORBody* ioBody, const std::string& iName);
 };
 
 class QORExport QORAMSOffsetConstrainerImpl : public QORDRepExtTopOperator {

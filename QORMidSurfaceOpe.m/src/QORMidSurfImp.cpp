@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <source_location>
 
 #include "Base/ParallelFor.h"
 #include "Base/Trace.h"
@@ -48,6 +49,13 @@ int QORMidSurfImp::CheckReturnCode(int iCode) const {
 
 namespace {
 
+/// Something that a step needs is not there.
+int QORMidSurfNullPtrTrace(int iCode, const std::source_location& iWhere = std::source_location::current()) {
+  QORVUXOutput::GetOut() << "*** Trelmo ERROR : Ptr null found in " << iWhere.file_name() << " at line "
+                         << int(iWhere.line()) << "\n";
+  return iCode;
+}
+
 // What a call hands over to its caller.
 template <class Object>
 QORVar<Object> Taken(Object* iObject) {
@@ -59,9 +67,9 @@ QORVar<Object> Taken(Object* iObject) {
 }  // namespace
 
 int QORMidSurfImp::InitInput() {
-  if (!GetFactory()) return Missing;
+  if (!GetFactory()) return QORMidSurfNullPtrTrace(Missing);
   for (const Skin& skin : _skins) {
-    if (!skin.body) return Missing;
+    if (!skin.body) return QORMidSurfNullPtrTrace(Missing);
     if (skin.body->GetNbDomains() != 1) return NotOneDomain;
     if (!skin.body->GetDomain(1)->CastToShell()) return NoShell;
   }
@@ -81,7 +89,9 @@ int QORMidSurfImp::InitDistances() {
   QORParallelFor(0, 2, [&](size_t side) { codes[side] = CheckOrientation(_skins[side], _skins[1 - side]); });
   if (codes[0] || codes[1]) return codes[0] ? codes[0] : codes[1];
   QORVUXOutput::GetOut() << "Distance MinMax = " << std::min(_skins[0].least, _skins[1].least) << " , "
-                         << std::max(_skins[0].most, _skins[1].most) << "\n";
+                         << std::max(_skins[0].most, _skins[1].most) << "\nOrientation "
+                         << (_skins[0].isReversed ? " Reversed , " : " Keep , ")
+                         << (_skins[1].isReversed ? " Reversed . " : " Keep . ") << "\n";
   return Done;
 }
 
@@ -96,7 +106,7 @@ int QORMidSurfImp::TessellateBody(QORBody* iBody, double iSag, QORVar<QORIPolyMe
   QORIPolyMesh* mesh = nullptr;
   QORSurfacicTopoTools::TesselateBody(iBody, meshes, _data.GetSoftwareConfiguration(), settings, mesh, &ioOnFaces);
   oMesh = Taken(mesh);
-  return mesh && mesh->GetNbTriangles() ? Done : Missing;
+  return mesh && mesh->GetNbTriangles() ? Done : QORMidSurfNullPtrTrace(Missing);
 }
 
 namespace {
@@ -130,7 +140,7 @@ int QORMidSurfImp::CheckOrientation(Skin& ioSkin, const Skin& iOther) const {
     ioSkin.area += triangle.normal.Norm() / 2;
     if (number % step) continue;
     QORMathPoint opposite;
-    if (iOther.tool->GetClosestPoint(triangle.middle, opposite)) return Missing;
+    if (iOther.tool->GetClosestPoint(triangle.middle, opposite)) return QORMidSurfNullPtrTrace(Missing);
     const QORMathVector way = opposite - triangle.middle;
     const double distance = way.Norm();
     ioSkin.least = std::min(ioSkin.least, distance);
@@ -315,7 +325,7 @@ int QORMidSurfImp::MoveMidway() {
 
 int QORMidSurfImp::CheckMidMeshAccuracy(const QORIPolyMesh* iMesh, std::vector<double>& oDistances) {
   oDistances.clear();
-  if (!iMesh) return Missing;
+  if (!iMesh) return QORMidSurfNullPtrTrace(Missing);
   if (!_skins[0].tool || !_skins[1].tool)
     if (const int code = InitInput()) return code;
   std::vector<QORMathPoint> places;
@@ -327,7 +337,7 @@ int QORMidSurfImp::CheckMidMeshAccuracy(const QORIPolyMesh* iMesh, std::vector<d
     for (int side : {0, 1}) _skins[side].tool->GetSquaredDistance(places[i], squares[side]);
     oDistances[i] = std::abs(std::sqrt(squares[0]) - std::sqrt(squares[1]));
   });
-  return places.empty() ? Missing : Done;
+  return places.empty() ? QORMidSurfNullPtrTrace(Missing) : Done;
 }
 
 int QORMidSurfImp::GetDistances(QORIPolyMesh* iMesh, double*& oDistances, int& oCount) {

@@ -3,11 +3,13 @@
 #include <gtest/gtest.h>
 
 #include "AutoMidSurface/FacesGroup.h"
+#include "AutoMidSurface/Junction.h"
 #include "AutoMidSurface/Operation.h"
 #include "AutoMidSurface/Parasites.h"
 #include "QORAutoMidSurfaceOpe.h"
 #include "Support/OneRun.h"
 #include "ThinSolids.h"
+#include "Topology/ShapeUtilities.h"
 
 using ThinSolids::Combine;
 
@@ -107,6 +109,15 @@ class HandMadeGraph {
     graph.AddArcs(arcs);
     return arcs[1];
   }
+  /// Two skins that touch each other.
+  void Meet(const QORMathPoint& iOne, const QORMathPoint& iOther, int iConvexity) {
+    QORListPtrQORCell edges;
+    QORListPtrQOREdge common;
+    QORAutoMidSurfaceArc* const corner = Join(iOne, iOther, QORAutoMidSurfaceArc::Edge);
+    QORGMLumoShapeUtilities::GetCommonEdges(NodeAt(iOne)->GetSmoothSkin(), NodeAt(iOther)->GetSmoothSkin(), common);
+    edges.Append(common);
+    corner->SetCells(edges, 1), corner->SetEquivalentConvexity(iConvexity);
+  }
   int RemoveParasites(int iType) {
     QORListPtrQORAutoMidSurfaceParasitePattern found;
     graph.SetParasitePatternToDetect(iType);
@@ -132,7 +143,47 @@ QORBody* TProfile(QORGeoFactory* iFactory) {
                  Shapes::Box(iFactory, 2, 30, 10, {9, 0, 0}));
 }
 
+/// 2 thick, then 6; the step is on the upper side only, or on both.
+QORBody* PlateWithStep(QORGeoFactory* iFactory) {
+  return Combine(iFactory, 1, Shapes::Box(iFactory, 50, 60, 2), Shapes::Box(iFactory, 50, 60, 6, {50, 0, 0}));
+}
+QORBody* PlateWithTwoSteps(QORGeoFactory* iFactory) {
+  return Combine(iFactory, 1, Shapes::Box(iFactory, 50, 60, 2), Shapes::Box(iFactory, 50, 60, 6, {50, 0, -2}));
+}
+
 }  // namespace
+
+TEST(Steps, WithSkinsOfTheirOwnJoinWalls) {
+  constexpr auto Pair = QORAutoMidSurfaceArc::Pair;
+  constexpr int Concave = QORAutoMidSurfaceArc::Concave, Convex = QORAutoMidSurfaceArc::Convex;
+  using Graph = QORAutoMidSurfaceGraph;
+  const auto typeOfOnly = [](Graph& ioGraph, Graph::PatternType iWanted, Graph::PatternType iList) {
+    QORListPtrQORAutoMidSurfaceMicroJunction found;
+    ioGraph.SetPatternToDetect(iWanted);
+    EXPECT_EQ(ioGraph.RunPatternDetection(), S_OK);
+    ioGraph.GetResults(iList, found);
+    return found.Size() == 1 ? int(found[1]->GetType()) : -found.Size();
+  };
+
+  HandMadeGraph one(PlateWithStep);
+  const QORMathPoint below(70, 30, 0), thin(25, 30, 2), thick(75, 30, 6), step(50, 30, 4),
+      sides[] = {{75, 0, 3}, {75, 60, 3}};
+  one.Join(below, thin, Pair, 2), one.Join(below, thick, Pair, 6);
+  one.Meet(thin, step, Concave), one.Meet(step, thick, Convex);
+  EXPECT_EQ(typeOfOnly(one.graph, Graph::IndirectFreeForm, Graph::SimpleFreeFormJunction), 0);  // it goes on sideways
+  for (const QORMathPoint& side : sides) one.Meet(step, side, Convex);
+  EXPECT_EQ(typeOfOnly(one.graph, Graph::IndirectFreeForm, Graph::SimpleFreeFormJunction), Graph::IndirectFreeForm);
+
+  HandMadeGraph two(PlateWithTwoSteps);
+  const QORMathPoint thinSides[] = {{25, 30, 0}, {25, 30, 2}}, thickSides[] = {{75, 30, -2}, {75, 30, 4}},
+                     steps[] = {{50, 30, -1}, {50, 30, 3}};
+  two.Join(thinSides[0], thinSides[1], Pair, 2), two.Join(thickSides[0], thickSides[1], Pair, 6);
+  for (const int i : {0, 1}) two.Meet(thinSides[i], steps[i], Concave), two.Meet(steps[i], thickSides[i], Convex);
+  EXPECT_EQ(typeOfOnly(two.graph, Graph::DoubleReturnFreeForm, Graph::DoubleFreeFormJunction), 0);
+  for (const int i : {0, 1}) two.Join(thinSides[i], thickSides[1 - i], Pair, 4);  // as if they faced each other, too
+  EXPECT_EQ(typeOfOnly(two.graph, Graph::DoubleReturnFreeForm, Graph::DoubleFreeFormJunction),
+            Graph::DoubleReturnFreeForm);
+}
 
 TEST(Parasites, JoinTheNarrowSidesOfAStrip) {
   HandMadeGraph strip(Strip);

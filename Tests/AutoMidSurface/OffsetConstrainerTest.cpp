@@ -46,6 +46,8 @@ TEST(OffsetConstrainer, KeepsToWhatItIsGiven) {
   QORBody* const sheet = Shapes::Sheet(&run.factory, {-10, -10, 3}, {120, 0, 0}, {0, 80, 0});
   EXPECT_EQ(Constraints(run, sheet, 2.5).wires.Size(), 0);
   EXPECT_TRUE(ReplaysAlike(*run.operation));
+  QORBody* const touching = Shapes::Sheet(&run.factory, {-10, -10, 1e-5}, {120, 0, 0}, {0, 80, 0});
+  EXPECT_EQ(Constraints(run, touching).wires.Size(), 0);
   const std::unique_ptr<QORAMSOffsetConstrainerOpe> alone(
       QORCreateAMSOffsetConstrainerOpe(&run.factory, run.data, sheet, nullptr));
   EXPECT_EQ(alone->Run(), 1);

@@ -609,6 +609,7 @@ TEST(JunctionSolver, OlderRecordsAreRead) {
   const std::unique_ptr<QORMidSurfaceJunctionSolverOpe> solver(
       QORCreateMidSurfaceJunctionSolverOperator(&run.factory, &run.data, skins.body));
   const OlderRecord again(*solver, "", 2, [&](QORVUXStream& ioStream) {
+    QORDRepExtTopOperator(&run.factory, run.data).WriteDRepInputData(ioStream);
     ioStream.WriteShort(5, "Version"), ioStream.WriteLong(1, "NbJunctions"), ioStream.WriteLong(2, "NbConnections");
     for (const Point& foot : {Point(2, 20, 1), Point(1, 20, 2)}) {
       ioStream.WriteLong(1, "NbCells"), ioStream.WriteDouble(3, "ExtrapolationLength");

@@ -73,7 +73,9 @@ void QORAMSOffsetConstrainerImpl::RequireDefinitionOfInputAndOutputObjects() {
 }
 
 void QORAMSOffsetConstrainerImpl::Describe(QORRecordFields& ioFields) {
+  QORVUXStream& stream = ioFields.GetStream();
   ioFields.Version("iVersion", 0, 0);
+  ioFields.IsReading() ? ReadDRepInputData(stream, GetFactory()) : WriteDRepInputData(stream);
   ioFields("", _FacesToConstrain), ioFields("", _AllowedOppositeFaces);
   ioFields.Length("", _Context->_MaxDistance), ioFields("", _Context->_ConstrainBorders);
 }

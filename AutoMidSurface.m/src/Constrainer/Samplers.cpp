@@ -25,17 +25,25 @@ using WireSampler = QORAMSOffsetConstrainerWireSampler;
 
 namespace {
 
-/// Whether all measured distances are one; those where nothing is opposite do not count.
-bool AreAlike(const std::vector<double>& iDistances, double iTolerance) {
-  const double mean = Util::ComputeMeanOfPositiveValues(iDistances);
-  return mean > 0 && std::all_of(iDistances.begin(), iDistances.end(), [&](double iDistance) {
-           return iDistance <= 0 || std::abs(iDistance - mean) <= iTolerance;
-         });
+template <class List>
+void WriteTags(QORVUXOutput& ioOut, const char* iTitle, const List& iCells) {
+  ioOut << iTitle;
+  for (const auto* cell : iCells) ioOut << cell->GetPersistentTag() << " ";
+  ioOut << "\n";
 }
 
-void ShowDistance(Context* iContext, const QORMathPoint& iPoint, const QORMathVector& iNormal, double iDistance) {
+std::string Named(const char* iName, const QORkyvAlgoElt* iSampler) {
+  return iName + std::to_string(iSampler->GetNumber());
+}
+
+/// For developers: all that a sampler has measured is one body.
+void ShowDistance(Context* iContext, const QORMathPoint& iPoint, const QORMathVector& iNormal, double iDistance,
+                  const std::string& iName, QORBody*& ioBody) {
+  if (!iContext->_Pilot.Samplers) return;
   const double length = iDistance > 0 ? iDistance : 10 * iContext->GetLengthTolerance();
-  QORAMSOffsetConstrainerDebug::CreateSegmentBody(iContext, iPoint, iPoint + iNormal * length, "EdgeSampler");
+  QORBody* const body =
+      QORAMSOffsetConstrainerDebug::CreateSegmentBody(iContext, iPoint, iPoint + iNormal * length, ioBody, iName);
+  if (body) ioBody = body;
 }
 
 }  // namespace
@@ -82,7 +90,8 @@ long WireSampler::CreateEdgeSamplers() {
   for (QOREdge* edge : _ListEdgesToConstrain) {
     QORFace* const face = Util::GetUniqueFace(_Context->GetInitBody(), edge);
     if (!face || !start) return E_FAIL;
-    _ListEdgeSamplers.push_back(new EdgeSampler(_Context, face, edge, start));
+    _ListOwningFaces.Append(face), _ListStartVertices.Append(start);
+    _ListEdgeSamplers.push_back(new EdgeSampler(_Context, face, edge, start, this));
     start = edge->GetStartVertex() == start ? edge->GetEndVertex() : edge->GetStartVertex();
   }
   return S_OK;
@@ -90,14 +99,20 @@ long WireSampler::CreateEdgeSamplers() {
 
 long WireSampler::Run() {
   if (const long result = CreateEdgeSamplers(); FAILED(result)) return result;
-  for (size_t i = 0; i + 1 < _ListEdgeSamplers.size(); i++) {
-    QOREdge* const edge = _ListEdgesToConstrain[int(i) + 1];
-    const double share = _ListEdgeSamplers[i]->_StartVertexInWire == edge->GetStartVertex() ? 0 : 1;
-    QORFace* const face = Util::GetUniqueFace(_Context->GetInitBody(), edge);
-    _VertexDistances.push_back(Util::ComputeDistance(_Context, face, edge, share));
+  QORBody* shown = nullptr;
+  for (int i = 1; i < _ListEdgesToConstrain.Size(); i++) {
+    QORMathPoint point;
+    QORMathDirection normal;
+    if (FAILED(Util::ComputePointAndNormalAtVertex(_Context, _ListOwningFaces[i], _ListStartVertices[i],
+                                                   _ListEdgesToConstrain[i], point, normal)))
+      return E_FAIL;
+    _VertexDistances.push_back(
+        Util::ComputeProjectionDistance(_Context, point, normal, _Context->GetWorkOppositeBody()));
+    ShowDistance(_Context, point, normal, _VertexDistances.back(), Named("WireSampler_", this), shown);
   }
   // Where a row ends something else begins: its outermost edges stay free to follow it.
-  for (size_t i = 1; i + 1 < _ListEdgeSamplers.size(); i++) _ListEdgeSamplers[i]->Run();
+  for (EdgeSampler* end : {_ListEdgeSamplers.front(), _ListEdgeSamplers.back()}) end->SetRun(false);
+  for (EdgeSampler* sampler : _ListEdgeSamplers) sampler->Run();
   return ComputeConstraints();
 }
 
@@ -117,41 +132,71 @@ long WireSampler::ComputeConstraints() {
 
 /// Edges in a row count only when all of them, and the vertices between, are equally far.
 long WireSampler::ValidateConstantRange(size_t iFirst, size_t iLast) {
-  std::vector<double> values;
-  for (size_t i = iFirst; i <= iLast; i++) {
-    double value;
-    if (_ListEdgeSamplers[i]->GetConstantValue(value)) values.push_back(value);
-    if (i < _VertexDistances.size()) values.push_back(_VertexDistances[i]);
-  }
-  if (!AreAlike(values, _Context->GetLengthTolerance())) return S_FALSE;
-  for (size_t i = iFirst; i <= iLast; i++) _ListEdgeSamplers[i]->Allow(Util::ComputeMeanOfPositiveValues(values));
+  std::vector<double> values(_VertexDistances.begin() + iFirst,
+                             _VertexDistances.begin() + std::min(iLast + 1, _VertexDistances.size()));
+  for (size_t i = iFirst; i <= iLast; i++)
+    if (double value; _ListEdgeSamplers[i]->GetConstantValue(value)) values.push_back(value);
+  double least, most, mean;
+  Util::ComputeStatistics(values, least, most, mean);
+  const double tolerance = _Context->GetLengthTolerance();
+  if (mean - least > tolerance || most - mean > tolerance) return S_FALSE;
+  for (size_t i = iFirst; i <= iLast; i++) _ListEdgeSamplers[i]->Allow(mean);
   return S_OK;
 }
 
 void WireSampler::Dump(QORVUXOutput& ioOut) const {
-  ioOut << "  _ListEdgesToConstrain :  ";
-  for (QOREdge* edge : _ListEdgesToConstrain) ioOut << edge->GetPersistentTag() << " ";
-  ioOut << "\n  _ListEdgeSamplers :  ";
+  WriteTags(ioOut, "  _ListEdgesToConstrain :  ", _ListEdgesToConstrain);
+  WriteTags(ioOut, "  _ListOwningFaces :  ", _ListOwningFaces);
+  WriteTags(ioOut, "  _ListStartVertices :  ", _ListStartVertices);
+  ioOut << "  _ListEdgeSamplers :  ";
   for (EdgeSampler* sampler : _ListEdgeSamplers) ioOut << QORkyvObjName(sampler) << "  ";
   ioOut << "\n";
 }
 
 // ------------------------------------------------------------------ one edge
 
-EdgeSampler::QORAMSOffsetConstrainerEdgeSampler(Context* iContext, QORFace* iFace, QOREdge* iEdge, QORVertex* iStart)
+EdgeSampler::QORAMSOffsetConstrainerEdgeSampler(Context* iContext, QORFace* iFace, QOREdge* iEdge, QORVertex* iStart,
+                                                const WireSampler* iWire)
     : QORkyvAMSOffsetConstrainerAlgoElt(iContext, Context::EdgeSampler),
-      _StartVertexInWire(iStart),
       _OwningFace(iFace),
-      _Edge(iEdge) {}
+      _Edge(iEdge),
+      _ParentWire(iWire),
+      _StartVertexInWire(iStart) {}
+
+long EdgeSampler::ComputeSampleParameters() {
+  constexpr int kSamples = 10;
+  Util::SampleEdgeOnFace(_Edge, _OwningFace, kSamples, _SampleParams);
+  if (_StartVertexInWire != _Edge->GetStartVertex()) std::ranges::reverse(_SampleParams);
+  return _SampleParams.empty() ? E_FAIL : S_OK;
+}
+
+long EdgeSampler::ComputeSamplePointsAndNormals() {
+  for (const QORSurParam& place : _SampleParams) {
+    _OwningFace->GetSurface()->EvalPoint(place, _SamplePoints.emplace_back());
+    _SampleNormals.push_back(QORkyvOrientationUtil::ComputeNormalVsShell(_OwningFace, _Context->GetInitBody(), place));
+  }
+  return S_OK;
+}
 
 long EdgeSampler::Run() {
-  constexpr int kSamples = 10, kLeast = 3;
-  std::vector<double> distances;
-  for (int i = 1; i <= kSamples; i++)
-    distances.push_back(Util::ComputeDistance(_Context, _OwningFace, _Edge, double(i) / (kSamples + 1)));
-  const auto found = std::count_if(distances.begin(), distances.end(), [](double iDistance) { return iDistance > 0; });
-  if (found >= kLeast && AreAlike(distances, _Context->GetLengthTolerance()))
-    _ConstantValueAlongEdge = Util::ComputeMeanOfPositiveValues(distances);
+  if (!_doRun) return S_OK;
+  if (const long result = ComputeSampleParameters(); FAILED(result)) return result;
+  ComputeSamplePointsAndNormals();
+  QORBody* shown = nullptr;
+  for (size_t i = 0; i < _SamplePoints.size(); i++) {
+    _SampleDistances.push_back(Util::ComputeProjectionDistance(_Context, _SamplePoints[i], _SampleNormals[i],
+                                                               _Context->GetWorkOppositeBody()));
+    ShowDistance(_Context, _SamplePoints[i], _SampleNormals[i], _SampleDistances[i], Named("EdgeSampler_", this),
+                 shown);
+  }
+  constexpr int kLeast = 3;
+  const double mean = Util::ComputeMeanOfPositiveValues(_SampleDistances);
+  const auto isFound = [](double distance) { return distance > 0; };
+  const auto isOther = [&](double distance) {
+    return isFound(distance) && std::abs(distance - mean) > _Context->GetLengthTolerance();
+  };
+  if (std::ranges::count_if(_SampleDistances, isFound) >= kLeast && std::ranges::none_of(_SampleDistances, isOther))
+    _ConstantValueAlongEdge = mean;
   return S_OK;
 }
 
@@ -175,10 +220,14 @@ void EdgeSampler::GetResultConstraints(Context* iContext, QORListPtrQORBody& ioW
 }
 
 void EdgeSampler::Dump(QORVUXOutput& ioOut) const {
-  ioOut << "  _Edge :  " << _Edge->GetPersistentTag() << "  _OwningFace :  " << _OwningFace->GetPersistentTag();
-  ioOut << "  _StartVertexInWire :   " << _StartVertexInWire->GetPersistentTag() << "\n  _ConstantValueAlongEdge : ";
-  _ConstantValueAlongEdge > 0 ? ioOut << _ConstantValueAlongEdge : ioOut << " NO ";
-  ioOut << "  _AllowCompleteConstraint : " << (_AllowCompleteConstraint ? "YES" : " NO ") << "\n";
+  const auto answer = [](bool iYes) { return iYes ? "YES" : " NO "; };
+  ioOut << "  _Edge :  " << _Edge->GetPersistentTag() << "  _OwningFace :  " << _OwningFace->GetPersistentTag()
+        << "  _StartVertexInWire :   " << _StartVertexInWire->GetPersistentTag()
+        << "  _NbSamples :  " << int(_SampleParams.size()) << "  _ParentWire :  " << QORkyvObjName(_ParentWire)
+        << "\n  _ConstantValueAlongEdge : ";
+  _ConstantValueAlongEdge > 0 ? ioOut << _ConstantValueAlongEdge : ioOut << answer(false);
+  ioOut << "  _doRun : " << answer(_doRun) << "  _AllowCompleteConstraint : " << answer(_AllowCompleteConstraint)
+        << "\n";
 }
 
 // ------------------------------------------------------------------ tools
@@ -231,19 +280,25 @@ QORVertex* Util::GetChainStartVertex(const QORListPtrQOREdge& iEdges) {
   return iEdges[2]->GetStartVertex() == start || iEdges[2]->GetEndVertex() == start ? end : start;
 }
 
-double Util::ComputeDistance(Context* iContext, QORFace* iFace, QOREdge* iEdge, double iShare) {
-  QORCrvParam from, to, onFace;
+void Util::SampleEdgeOnFace(QOREdge* iEdge, QORFace* iFace, int iCount, std::vector<QORSurParam>& ioPlaces) {
+  QORCrvParam from, to, place;
   QORPCurve* const curve = iFace && iEdge ? iEdge->GetPCurve(iFace, 0, nullptr, &from, &to) : nullptr;
-  if (!curve) return -1;
-  onFace.SetParam(iShare, from, to);
+  for (int i = 1; curve && i <= iCount; i++) {
+    place.SetParam(double(i) / (iCount + 1), from, to);
+    curve->EvalUV(place, ioPlaces.emplace_back());
+  }
+}
+
+long Util::ComputePointAndNormalAtVertex(Context* iContext, QORFace* iFace, QORVertex* iVertex, QOREdge* iEdge,
+                                         QORMathPoint& oPoint, QORMathDirection& oNormal) {
+  QORCrvParam from, to;
   QORSurParam place;
-  curve->EvalUV(onFace, place);
-  QORMathPoint point;
-  iFace->GetSurface()->EvalPoint(place, point);
-  const QORMathVector normal = QORkyvOrientationUtil::ComputeNormalVsShell(iFace, iContext->GetInitBody(), place);
-  const double distance = ComputeProjectionDistance(iContext, point, normal, iContext->GetWorkOppositeBody());
-  if (iContext->_Pilot.Samplers) ShowDistance(iContext, point, normal, distance);
-  return distance;
+  QORPCurve* const curve = iFace && iEdge ? iEdge->GetPCurve(iFace, 0, nullptr, &from, &to) : nullptr;
+  if (!curve || !iVertex) return E_FAIL;
+  curve->EvalUV(iVertex == iEdge->GetStartVertex() ? from : to, place);
+  iFace->GetSurface()->EvalPoint(place, oPoint);
+  oNormal = QORkyvOrientationUtil::ComputeNormalVsShell(iFace, iContext->GetInitBody(), place);
+  return S_OK;
 }
 
 double Util::ComputeProjectionDistance(Context* iContext, const QORMathPoint& iPoint,
@@ -264,7 +319,7 @@ double Util::ComputeProjectionDistance(Context* iContext, const QORMathPoint& iP
     factory->Remove(feet, 1);
   }
   factory->Remove(point, 1);
-  return nearest;
+  return nearest > iContext->GetLengthTolerance() ? nearest : -1;
 }
 
 double Util::ComputeMeanOfPositiveValues(const std::vector<double>& iValues) {
@@ -273,6 +328,13 @@ double Util::ComputeMeanOfPositiveValues(const std::vector<double>& iValues) {
   for (const double value : iValues)
     if (value > 0) sum += value, count++;
   return count ? sum / count : -1;
+}
+
+void Util::ComputeStatistics(const std::vector<double>& iValues, double& oLeast, double& oMost, double& oMean) {
+  oLeast = QORMathInfinite, oMost = -1, oMean = ComputeMeanOfPositiveValues(iValues);
+  for (const double value : iValues)
+    if (value > 0) oLeast = std::min(oLeast, value), oMost = std::max(oMost, value);
+  oLeast = std::min(oLeast, oMost);
 }
 
 QORBody* Util::CreateEdgeWireBody(Context* iContext, QOREdge* iEdge) {
@@ -297,10 +359,14 @@ QORBody* Util::ExtractWorkOppositeBody(Context* iContext, const QORListPtrQORFac
 }
 
 QORBody* QORAMSOffsetConstrainerDebug::CreateSegmentBody(Context* iContext, const QORMathPoint& iFrom,
-                                                         const QORMathPoint& iTo, const std::string& iName) {
+                                                         const QORMathPoint& iTo, QORBody* ioBody,
+                                                         const std::string& iName) {
   QORGeoFactory* const factory = QORVUXCheck(iContext->GetFactory());
   if (iFrom.DistanceTo(iTo) < factory->GetResolution()) return nullptr;
   QORBody* const body = factory->CreateWireBody(factory->CreateLine(iFrom, iTo));
-  QORBodyPutName(body, iName.c_str());
-  return body;
+  if (!ioBody) return QORBodyPutName(body, iName.c_str()), body;
+  QORDomain* const wire = body->GetDomain(1);
+  body->RemoveDomain(wire), ioBody->AddDomain(wire);
+  factory->Remove(body);
+  return ioBody;
 }

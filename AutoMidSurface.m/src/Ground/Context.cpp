@@ -43,7 +43,7 @@ QORkyvAutoMidSurfaceContext::QORkyvAutoMidSurfaceContext(QORGeoFactory* iFactory
                             : QORVUXVersionLevel_Newest);
   if (_Pilot[QORAutoMidSurfacePilot::DumpPilot]) _Pilot.Dump(QORVUXOutput::GetOut());
   _CastedParts = std::max(_Pilot[QORAutoMidSurfacePilot::CastedParts], QORAutoMidSurfacePilot::GetCastedPartsFromEnv());
-  SetTraceLevel(QORVUXDebugAvailable());
+  SetTraceLevel(std::max(short(QORVUXDebugAvailable()), short(QORMathDebug::integerGetEnv("QORVUXDebug"))));
   _StructureContext.SetContext(this);
   _TopoUtil.SetContext(this);
   _Debug.SetContext(this);

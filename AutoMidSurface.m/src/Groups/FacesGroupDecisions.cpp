@@ -60,6 +60,14 @@ long Group::ComputeBuildableType(int& oType) {
     if (!isPlane) oType = isExtrusion ? Pairing::MiddleWireExtrusion : Pairing::VariableOffset;
   }
   _BuildableType = oType;
+  if (_Context->_Debug.IsDebugFacesGroupsActive())
+    QORVUXOutput::GetOut() << "\n GroupFaces #" << GetNumber() << "\n - BuildableType_"
+                           << (oType == Pairing::MirrorPlane      ? "MirrorPlane"
+                               : oType == Pairing::VariableOffset ? "VariableOffset"
+                               : oType == Pairing::Constant       ? "ConstantOffset"
+                                                                  : "NotComputed")
+                           << "\n"
+                           << std::string(56, '-') << "\n\n";
   return S_OK;
 }
 

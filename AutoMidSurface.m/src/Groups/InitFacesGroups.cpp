@@ -151,5 +151,11 @@ long QORAutoMidSurfaceOpeImpl::InitFacesGroupByPropagation(Groups& ioGroups) {
     if (FAILED(result)) return result;
   }
   MergeConnectedFaceGroups(ioGroups);
+  if (_Context->_Debug.IsDebugFacesGroupsActive())
+    for (QORAutoMidSurfaceFacesGroup* group : ioGroups) {
+      QORListPtrQORFace faces;
+      group->GetAllFaces(faces, true);
+      _Context->_Debug.CreateDebugBody(faces, ("FaceGroup#" + std::to_string(group->GetNumber())).c_str());
+    }
   return S_OK;
 }

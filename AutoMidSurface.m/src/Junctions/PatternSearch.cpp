@@ -288,6 +288,38 @@ bool QORAutoMidSurfaceLJunction::CheckCycleValidity(Context* iContext, const Arc
                                                      borders) != 1);
 }
 
+// A skin between two corners that belongs to no wall leads from one wall to the next.
+bool QORAutoMidSurfaceSimpleFreeFormJunction::CheckCycleValidityIndirect(const Arcs& iCorners) {
+  constexpr int kCorners = 4;  // of such a skin: two to the walls, one at each end
+  const Node* const between = iCorners.Size() == 2 ? iCorners[1]->GetCommonNode(iCorners[2]) : nullptr;
+  return Count(iCorners, Arc::Concave) == 1 && Count(iCorners, Arc::Convex) == 1 && between &&
+         !between->GetNbNeighborPairArcs() && between->GetNbNeighborEdgeArcs() == kCorners;
+}
+
+// From wall to wall both skins turn the one way and back again. What lies opposite each other across the bends was
+// taken for walls, too.
+bool QORAutoMidSurfaceDoubleFreeFormJunction::CheckCycleValidityDoubleReturn(const Arcs& iCycle) {
+  Arcs corners;
+  GraphUtil::GetArcsWithFlag(iCycle, Arc::Edge, corners);
+  if (iCycle.Size() != 6 || Count(corners, Arc::Concave) != 2 || Count(corners, Arc::Convex) != 2) return false;
+  Node *near[2] = {}, *far[2] = {};  // the ends of the walls that touch the corner behind them: inside, outside
+  for (int i = 1; i <= 6; i++) {
+    const Arc *const arc = iCycle[i], *const next = iCycle[i % 6 + 1], *const before = iCycle[(i + 4) % 6 + 1];
+    if (arc->GetFlag() == Arc::Edge) {
+      if (next->GetFlag() == Arc::Edge && next->GetEquivalentConvexity() == arc->GetEquivalentConvexity()) return false;
+      continue;
+    }
+    if (next->GetEquivalentConvexity() != before->GetEquivalentConvexity()) return false;
+    const int side = next->GetEquivalentConvexity() == Arc::Convex;
+    near[side] = arc->GetCommonNode(next), far[side] = arc->GetOtherNode(near[side]);
+  }
+  const auto arePaired = [](const Node* iOne, const Node* iOther) {
+    return std::ranges::any_of(iOne->GetNeighborPairArcs(),
+                               [&](const Arc* iArc) { return iArc->GetOtherNode(iOne) == iOther; });
+  };
+  return near[0] && near[1] && arePaired(near[0], near[1]) && arePaired(far[0], far[1]);
+}
+
 namespace {
 
 /// Finds the junctions of one kind after the other; each sees those before it.
@@ -357,7 +389,11 @@ class Search {
       case Graph::XSmoothJunction:
         return (concave == nbCorners || iPattern == Graph::XSmoothJunction) &&
                AreSharedBorderEdgesConnected(iCycle, corners, reach);
-      default:  // free forms
+      case Graph::DoubleReturnFreeForm:
+        return QORAutoMidSurfaceDoubleFreeFormJunction::CheckCycleValidityDoubleReturn(iCycle);
+      case Graph::IndirectFreeForm:
+        return QORAutoMidSurfaceSimpleFreeFormJunction::CheckCycleValidityIndirect(corners);
+      default:  // other free forms
         return !Count(corners, Arc::NoConvexity) &&
                (Count(corners, Arc::FreeForm) == nbCorners ||
                 GraphUtil::HasNoArcInJunctions(corners, _found[Graph::LJunction])) &&
@@ -514,6 +550,16 @@ long Graph::RunPatternDetection() {
        [&] { search.SearchCycles<QORAutoMidSurface5BranchJunction>(FiveBranchJunction, FiveBranchJunction); }},
       {SixBranchJunction,
        [&] { search.SearchCycles<QORAutoMidSurface6BranchJunction>(SixBranchJunction, SixBranchJunction); }},
+      {DoubleReturnFreeForm,
+       [&] {
+         search.SearchCycles<QORAutoMidSurfaceDoubleFreeFormJunction>(DoubleReturnFreeForm, DoubleFreeFormJunction,
+                                                                      DoubleReturnFreeForm);
+       }},
+      {IndirectFreeForm,
+       [&] {
+         search.SearchCycles<QORAutoMidSurfaceSimpleFreeFormJunction>(IndirectFreeForm, SimpleFreeFormJunction,
+                                                                      IndirectFreeForm);
+       }},
       {StructureJunction, [&] { DetectStructurePattern(_pContext, *this, _junctions[StructureJunction]); }},
       {HullJunction,
        [&] {

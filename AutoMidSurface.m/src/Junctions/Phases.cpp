@@ -62,6 +62,8 @@ long Operation::RunMicroPatternDetection() {
       {Graph::FiveBranchBottomJunction, five},
       {Graph::FiveBranchJunction, five},
       {Graph::SixBranchJunction, hasManyBranches && !_Context->GetLevel(Pilot::Deactivate6BranchJunctions)},
+      {Graph::DoubleReturnFreeForm, _Context->GetLevel(Pilot::ProfiledParts) >= 3 && _Context->_IsProfiledPart},
+      {Graph::IndirectFreeForm, _Context->GetLevel(Pilot::ParasitePair) >= 9},
   };
   for (const auto& [type, isWanted] : kinds)
     if (isWanted) GetGraph()->SetPatternToDetect(type);

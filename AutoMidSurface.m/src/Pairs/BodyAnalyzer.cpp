@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <string>
 
 #include "AutoMidSurface/AnalyzeUtil.h"
 #include "AutoMidSurface/Context.h"
@@ -62,6 +63,19 @@ void Tell(const char* iQuestion, bool iYes, int iTrustLevel) {
   QORVUXOutput& out = QORVUXOutput::GetOut();
   out << "=== AMS::INFO  === QORAutoMidSurfaceBodyAnalyzer::" << iQuestion << "() : ";
   iYes ? out << "YES, TrustLevel = " << iTrustLevel << "\n" : out << "NO\n";
+}
+
+/// Null unless a developer wants to see the steps.
+const QORAutoMidSurfaceDebug* GetDebug(const QORkyvAutoMidSurfaceContext* iContext) {
+  const QORAutoMidSurfaceDebug& debug = iContext->_Debug;
+  return debug.IsDebugVerbose() && debug.IsDebugBodyAnalyzerActive() ? &debug : nullptr;
+}
+std::string Named(const char* iName, int iNumber) { return iName + std::to_string(iNumber); }
+
+void ShowPair(const QORAutoMidSurfaceDebug& iDebug, const QORAutoMidSurfacePlanarShapePair& iPair, const char* iName) {
+  QORListPtrQORFace faces = iPair.first->faces;
+  faces.Append(iPair.second->faces);
+  iDebug.CreateDebugBody(faces, Named(iName, iPair.index).c_str());
 }
 
 bool AreAlike(const Shape& iOne, const Shape& iOther) {
@@ -131,6 +145,13 @@ long BodyAnalyzer::ComputePlanarShapes(Context* iContext, QORBody* iBody, const 
       oShapes.back().index = int(oShapes.size());
     }
   }
+  if (const QORAutoMidSurfaceDebug* const debug = GetDebug(iContext)) {
+    constexpr double kLength = 3;
+    for (const Shape& shape : oShapes) {
+      debug->CreateDebugBody(shape.faces, Named("PlanarShape#", shape.index).c_str());
+      debug->CreateDebugArrow(shape.centre, shape.normal, kLength, Named("PlanarShapeDir#", shape.index).c_str());
+    }
+  }
   return S_OK;
 }
 
@@ -140,7 +161,9 @@ long BodyAnalyzer::ComputePlanarShapePairs(Context* iContext, QORBody* iBody, do
   if (!iContext || !iBody) return E_INVALIDARG;
   const double resolution = iContext->GetLengthTolerance(), angle = iContext->GetAngularTolerance();
   double thinnest = 0;  // a body is no profile along its shortest extent
+  const QORAutoMidSurfaceDebug* const debug = GetDebug(iContext);
   if (QORMathOBB box; ComputeOBB(iContext, iBody, box) == S_OK) {
+    if (debug) debug->CreateDebugBox(box, "InputOBB");
     const QORMathVector& extents = box.GetExtents();
     thinnest = std::min({extents[0], extents[1], extents[2]});
   }
@@ -149,7 +172,7 @@ long BodyAnalyzer::ComputePlanarShapePairs(Context* iContext, QORBody* iBody, do
       const Shape &one = iShapes[i], &other = iShapes[k];
       const double distance = (other.centre - one.centre) * one.normal;  // through the matter
       std::vector<QORListPtrQOREdge> paths;
-      const Pair pair{&one, &other, distance};
+      const Pair pair{&one, &other, distance, int(oPairs.size()) + 1};
       if (AreAlike(one, other) && distance > std::max(iMaxThickness, thinnest) + resolution &&
           QORPI - one.normal.GetAngleTo(other.normal) <= angle &&
           CheckPlanarShapeBorders(iContext, iBody, one) == S_OK &&
@@ -159,6 +182,8 @@ long BodyAnalyzer::ComputePlanarShapePairs(Context* iContext, QORBody* iBody, do
     }
   std::stable_sort(oPairs.begin(), oPairs.end(),
                    [](const Pair& iOne, const Pair& iOther) { return iOne.distance < iOther.distance; });
+  if (debug)
+    for (const Pair& pair : oPairs) ShowPair(*debug, pair, "PlanarShapePair#");
   return oPairs.empty() ? E_FAIL : S_OK;
 }
 
@@ -232,12 +257,18 @@ long BodyAnalyzer::ComputeMatchingShapes(Context* iContext, QORBody* iBody, doub
                                          std::vector<Pair>& oMatching) {
   oMatching.clear();
   double length;
-  if (const long result = ComputeLengthAlongDirection(iContext, iBody, iDirection, length); result != S_OK)
+  QORMathPoint start, end;
+  if (const long result = ComputeLengthAlongDirection(iContext, iBody, iDirection, length, &start, &end);
+      result != S_OK)
     return result;
   const double least = std::max(iMaxThickness, length / 2) - iContext->GetLengthTolerance();
   std::copy_if(iPairs.begin(), iPairs.end(), std::back_inserter(oMatching), [&](const Pair& iPair) {
     return iPair.distance >= least && iPair.first->normal.IsParallel(iDirection, iContext->GetAngularTolerance());
   });
+  if (const QORAutoMidSurfaceDebug* const debug = GetDebug(iContext)) {
+    debug->CreateDebugSegment(start, end, nullptr, "MainExtrusionDirection");
+    for (const Pair& pair : oMatching) ShowPair(*debug, pair, "MatchingShapes#");
+  }
   return S_OK;
 }
 
@@ -282,11 +313,16 @@ long BodyAnalyzer::ComputeLengthAlongLine(Context* iContext, QORBody* iBody, con
 }
 
 long BodyAnalyzer::ComputeLengthAlongDirection(Context* iContext, QORBody* iBody, const QORMathVector& iDirection,
-                                               double& oLength) {
+                                               double& oLength, QORMathPoint* oStart, QORMathPoint* oEnd) {
   QORMathBox box;
+  double start, end;
   if (!iContext || !iBody || FAILED(iBody->GetBox(box))) return E_INVALIDARG;
-  return ComputeLengthAlongLine(iContext, iBody, QORMathLine(box.GetBoxCenter(), QORMathDirection(iDirection)),
-                                oLength);
+  const QORMathDirection direction(iDirection);
+  const long result =
+      ComputeLengthAlongLine(iContext, iBody, QORMathLine(box.GetBoxCenter(), direction), oLength, &start, &end);
+  if (oStart) *oStart = box.GetBoxCenter() + direction * start;
+  if (oEnd) *oEnd = box.GetBoxCenter() + direction * end;
+  return result;
 }
 
 long BodyAnalyzer::GetFacePlane(Context* iContext, QORFace* iFace, QORBody* iBody, QORMathPlane* oPlane) {

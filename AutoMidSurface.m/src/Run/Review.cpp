@@ -12,6 +12,7 @@
 #include "AutoMidSurface/Operation.h"
 #include "AutoMidSurface/TopoUtil.h"
 #include "AutoMidSurface/WarningUtil.h"
+#include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Meshes/SkinMesh.h"
 #include "QORAutoMidSurfaceMessages.h"
@@ -194,6 +195,12 @@ QORListPtrQORFace Operation::WarnOfMissingWalls(const QORSkinMesh& iMiddle) {
     const bool isEnough = share > kEnough;
     if (isEnough && wall.faces.empty()) {
       pairing->_TrustLevel = 0;  // what it stands for, others do
+      if (_Context->_Debug.IsDebugPairingsActive()) {
+        QORListPtrQORFace sides;
+        sides.Append(pairing->_Face1), sides.Append(pairing->_Face2);
+        const std::string name = "PARASITE_PAIR#" + std::to_string(pairing->GetNumber());
+        _Context->_Debug.CreateDebugBody(sides, name.c_str(), nullptr, QORAutoMidSurfaceDebug::Red);
+      }
       continue;
     }
     Share& whole = shares[pairing->_FacesGroup];
@@ -216,14 +223,22 @@ QORListPtrQORFace Operation::WarnOfMissingWalls(const QORSkinMesh& iMiddle) {
 // Zones of what turned out to be no wall of its own go.
 void Operation::UpdateMZPercReconnection(const std::map<QORAutoMidSurfaceFacesGroup*, double>& iCovered) {
   std::vector<QORAutoMidSurfaceMinimalZoneAlgoElt*> none;
+  QORVUXOutput* const out = _Context->_Debug.IsDebugActive() ? &QORVUXOutput::GetOut() : nullptr;
+  if (out) *out << "\nJunctionSolver detailed success rate :\n";
   for (auto* zone :
        _Context->GetElements<QORAutoMidSurfaceMinimalZoneAlgoElt>(QORkyvAutoMidSurfaceAlgoElt::MinimalZoneChain)) {
     const QORAutoMidSurfaceArc* const arc = zone->_pMinimalZone->GetPairArc();
-    if (arc->IsParasite())
+    const auto share = iCovered.find(arc->GetFacesGroup());
+    if (arc->IsParasite()) {
       none.push_back(zone);
-    else if (const auto share = iCovered.find(arc->GetFacesGroup()); share != iCovered.end())
+    } else if (share != iCovered.end()) {
       zone->_pMinimalZone->SetPercReconnection(share->second);
+      if (out)
+        *out << QORkyvObjName(share->first) << " \t(MinimalZone#" << zone->_pMinimalZone->GetMinimalZoneNumber()
+             << ") \t" << std::floor(share->second * 10000 + 0.5) / 100 << "%\n";
+    }
   }
+  if (out) *out << "\n";
   for (QORAutoMidSurfaceMinimalZoneAlgoElt* zone : none) delete zone;
 }
 

@@ -175,7 +175,7 @@ struct Ray {
   bool IsAhead(const QORMathPoint& iPoint) const { return (iPoint - from) * along > 0; }
 };
 
-bool GetRay(const QORAutoMidSurfaceHoleResolution::Connection& iConnection, Ray& oRay) {
+bool GetRay(const QORAutoMidSurfaceHoleConnection& iConnection, Ray& oRay) {
   QORCrvLimits limits;
   QORCrvParam place;
   if (FAILED(iConnection.edge->GetLimits(limits)) || FAILED(iConnection.vertex->GetMathPoint(oRay.from))) return false;
@@ -200,7 +200,7 @@ QORMathPoint MeetingPoint(const Ray& iOne, const Ray& iOther) {
 long ComputeCenterByExtrapolation(QORkyvAutoMidSurfaceContext* iContext, Resolution& ioHole) {
   std::vector<Ray> rays;
   QORListValQORMathPoint meetings;
-  for (const Resolution::Connection& connection : ioHole._Connections)
+  for (const QORAutoMidSurfaceHoleConnection& connection : ioHole._Connections)
     if (Ray ray; GetRay(connection, ray)) rays.push_back(ray);
   for (size_t i = 0; i < rays.size(); i++)
     for (size_t k = 0; k < i; k++)

@@ -139,39 +139,32 @@ QORMSJSConnectionType Merged(QORMSJSConnectionType iOne, QORMSJSConnectionType i
 
 }  // namespace
 
-bool Input::NamesTheSameBorders(const Input& iOther, bool iReversed) const {
+Input* Input::IsEquivalentTo_aux(const Input& iOther, bool iReversed) const {
   const int count = GetNbConnections();
-  if (iOther.GetNbConnections() != count) return false;
+  if (iOther.GetNbConnections() != count) return nullptr;
   for (int i = 1; i <= count; i++) {
     const int other = iReversed ? count + 1 - i : i;
     if (!HoldTheSame(GetConnectionEdges(i), iOther.GetConnectionEdges(other)) ||
         !HoldTheSame(GetConnectionFaces(i), iOther.GetConnectionFaces(other)))
-      return false;
+      return nullptr;
   }
-  return true;
-}
-
-void Input::Merge(const Input& iOther, bool iReversed) {
-  _Cyclic |= iOther._Cyclic;
-  _WithContact |= iOther._WithContact;
-  _TrueJunction |= iOther._TrueJunction;
+  auto* const merged = new Input(*this);
+  merged->_Cyclic |= iOther._Cyclic;
+  merged->_WithContact |= iOther._WithContact;
+  merged->_TrueJunction |= iOther._TrueJunction;
   for (size_t i = 0; i < _Connections.size(); i++) {
     const Connection& other = iOther._Connections[iReversed ? _Connections.size() - 1 - i : i];
-    Connection& own = _Connections[i];
+    Connection& own = merged->_Connections[i];
     own._ExtrapolationLength = std::max(own._ExtrapolationLength, other._ExtrapolationLength);
     own._Main |= other._Main;
     own._Type = Merged(own._Type, other._Type);
   }
+  return merged;
 }
 
 Input* Input::IsEquivalentTo(const Input& iOther) const {
-  for (bool isReversed : {false, true})
-    if (NamesTheSameBorders(iOther, isReversed)) {
-      auto* const merged = new Input(*this);
-      merged->Merge(iOther, isReversed);
-      return merged;
-    }
-  return nullptr;
+  Input* const merged = IsEquivalentTo_aux(iOther, false);
+  return merged ? merged : IsEquivalentTo_aux(iOther, true);
 }
 
 // ------------------------------------------------------------------ dump and record
@@ -242,7 +235,7 @@ void Input::Describe(QORRecordFields& ioFields) {
   const short version = ioFields.GetVersion();
   ioFields.Each("NbConnections", _Connections,
                 [this](QORRecordFields& ioOne, Connection& ioConnection) { DescribeConnection(ioOne, ioConnection); });
-  if (ioFields.IsReading() && version < 7) TakeOldTypes();
+  if (ioFields.IsReading() && version >= 1 && version < 7) TakeOldTypes();
   if (version >= 7) DescribeFlag(ioFields, "Cyclic", _Cyclic);
   if (version >= 3) DescribeFlag(ioFields, "SkinContact", _WithContact);
   if (version >= 5) DescribeFlag(ioFields, "TrueJunction", _TrueJunction);

@@ -11,6 +11,8 @@ using Impl = QORMidSurfaceJunctionSolverImpl;
 void Impl::RequireDefinitionOfInputAndOutputObjects() { AddInputBody(GetInputBodyWithCheck(), QORTopMainInput); }
 
 void Impl::Describe(QORRecordFields& ioFields) {
+  QORVUXStream& stream = ioFields.GetStream();
+  ioFields.IsReading() ? ReadDRepInputData(stream, GetFactory()) : WriteDRepInputData(stream);
   _Version = ioFields.Version("Version", kNewest, 0);
   ioFields.Each("NbJunctions", _AppendedJunctions,
                 [](QORRecordFields& ioOne, QORMidSurfaceJunctionInput& ioJunction) { ioJunction.Describe(ioOne); });
@@ -28,12 +30,14 @@ struct Impl::Output {
 
   void Describe(QORRecordFields& ioFields) {
     ioFields.Block([&] {
-      const auto tag = [](QORRecordFields& ioOne, QOREdge*& ioEdge) { ioOne("TagJunctionEdge", ioEdge); };
+      const auto edges = [&](const char* count, const char* tag, std::vector<QOREdge*>& all) {
+        ioFields.Each(count, all, [tag](QORRecordFields& ioOne, QOREdge*& ioEdge) { ioOne(tag, ioEdge); });
+      };
       const short version = ioFields.Version("Version", kNewest);
-      ioFields.Each("NbJunctionEdges", junctionEdges, tag);
+      edges("NbJunctionEdges", "TagJunctionEdge", junctionEdges);
       ioFields("Status", status);
       if (status == QORMSJSPartial) ioFields("SuccessRate", successRate);
-      if (version >= 4) ioFields.Each("NbLateralJunctionEdges", lateralJunctionEdges, tag);
+      if (version >= 4) edges("NbLateralJunctionEdges", "TagLateralJunctionEdge", lateralJunctionEdges);
     });
   }
 };
@@ -76,37 +80,56 @@ unsigned char Impl::ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, 
     compare(what, label, double(result.size()), double(reference.size()), 0);
   };
   compareEdges("JUNCTION EDGES", "Number of junction edges", now.junctionEdges, recorded.junctionEdges);
-  compareEdges("LATERAL JUNCTION EDGES", "Number of lateral junction edges", now.lateralJunctionEdges,
-               recorded.lateralJunctionEdges);
+  if (_Version >= 4)
+    compareEdges("LATERAL JUNCTION EDGES", "Number of lateral junction edges", now.lateralJunctionEdges,
+                 recorded.lateralJunctionEdges);
   return areSame;
 }
 
+namespace {
+
+void DumpJunctions(QORVUXOutput& ioOut, const auto& iJunctions, const std::string& iTitle) {
+  int number = 0;
+  for (const auto& junction : iJunctions) {
+    ioOut << "  ####### " << iTitle << " " << ++number << " #######\n\n";
+    junction->Dump(ioOut);
+    ioOut << "  ##### END " << iTitle << " " << number << " #####\n\n";
+  }
+}
+
+void DumpEdges(QORVUXOutput& ioOut, const QORListPtrQOREdge& iEdges, const char* iSetting) {
+  if (iEdges.Size()) ioOut << "\n";
+  for (QOREdge* edge : iEdges) ioOut << "  SET " << iSetting << "  tag" << edge->GetPersistentTag() << "\n";
+}
+
+}  // namespace
+
 void Impl::Dump(QORVUXOutput& ioOut) {
-  const char* const rule = "--------------------------------------------------\n";
+  QORPersistentExtTopOperator::Dump(ioOut);
+  const std::string rule = std::string(50, '-') + "\n";
   ioOut << "\nVUXReplay version = " << _Version << "\n\n"
         << rule << "            MID SURFACE JUNCTION SOLVER           \n"
         << rule << "\n";
-  ioOut << "SET MyBody tag" << GetInputBody()->GetPersistentTag() << "\n\n";
+  ioOut << "SET MyBody tag" << GetInputBody()->GetPersistentTag() << "\n\n\n";
   ioOut << "BEGIN MIDSURFACE_JUNCTION_SOLVER\n  INITBODY MyBody\n\n";
   if (!_SimplifyMode) ioOut << "  SET SIMPLIFY  0\n\n";
-  int number = 0;
-  for (const QORMidSurfaceJunctionInput& junction : _AppendedJunctions) {
-    ioOut << "  ####### JUNCTION " << ++number << " #######\n\n";
-    junction.Dump(ioOut);
-    ioOut << "  ##### END JUNCTION " << number << " #####\n\n";
-  }
-  ioOut << "  COMPUTE 0\nEND MIDSURFACE_JUNCTION_SOLVER\n";
+  std::vector<const QORMidSurfaceJunctionInput*> appended;
+  for (const QORMidSurfaceJunctionInput& junction : _AppendedJunctions) appended.push_back(&junction);
+  DumpJunctions(ioOut, appended, "JUNCTION");
+  ioOut << "\n  COMPUTE 0\nEND MIDSURFACE_JUNCTION_SOLVER\n";
 }
 
 void Impl::DumpOutput(QORVUXOutput& ioOut) {
-  for (int chain = 0; QORkyvChainMaster* const elements = _Context->GetChain(chain); chain++)
-    for (QORkyvAlgoElt* element = NextElt(elements); element; element = NextElt(elements, element))
-      element->DumpObj(ioOut, 0, 0);
-  for (QOREdge* edge : _JunctionEdges) ioOut << "  SET JUNCTION_EDGE  tag" << edge->GetPersistentTag() << "\n";
-  for (QOREdge* edge : _LateralJunctionEdges)
-    ioOut << "  SET LATERAL_JUNCTION_EDGE  tag" << edge->GetPersistentTag() << "\n";
+  QORPersistentExtTopOperator::DumpOutput(ioOut);
+  ioOut << "\n";
+  DumpJunctions(ioOut, _Junctions, "FILTERED JUNCTION");
+  DumpEdges(ioOut, _JunctionEdges, "JUNCTION_EDGE");
+  DumpEdges(ioOut, _LateralJunctionEdges, "LATERAL_JUNCTION_EDGE");
   const Output output = GetOutput();
   ioOut << "\n  SET STATUS  " << output.status << " # " << QORMSJSTopoUtil::GetStatusText(QORMSJSStatus(output.status))
         << "\n";
   if (output.status == QORMSJSPartial) ioOut << "  SET SUCCESS_RATE  " << output.successRate << " # %\n";
+  for (int chain = 0; QORkyvChainMaster* const elements = _Context->GetChain(chain); chain++)
+    for (QORkyvAlgoElt* element = NextElt(elements); element; element = NextElt(elements, element))
+      element->DumpObj(ioOut, 0, 0);
 }
