@@ -53,6 +53,8 @@ class QORExport QORMultipleSkinOffsetOpe : public QORPersistentOperator {
   QORBody* GetTrimWiresFromFailedAreas();
 
   void Dump(QORVUXOutput& ioOut) override;
+  void WriteOutput(QORVUXStream& ioStream) override;
+  unsigned char ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) override;
 
  private:
   QORMultipleSkinOffsetImpl* _implementation;

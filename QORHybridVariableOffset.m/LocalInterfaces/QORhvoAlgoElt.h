@@ -98,6 +98,9 @@ struct QORhvoAlgoEltRef {
   int width = 7;                 // of the number
 };
 QORVUXOutput& operator<<(QORVUXOutput& ioOut, const QORhvoAlgoEltRef& iReference);
+/// One line for each, with its place in the list.
+void QORhvoDumpElements(QORVUXOutput& ioOut, const char* iName, const std::vector<const QORhvoAlgoElt*>& iElements,
+                        int iWidth = 7);
 
 // Lists of elements: ListPOfQORhvoLinkEdges holds QORhvoLinkEdge*.
 #define QORhvoDeclareList(Name, Element)      \

@@ -24,6 +24,6 @@ class QORhvoPilot {
   short AnomaliesLevel = 0;     // 0 to 6
 
   /// Where dumps of all elements go, by kind and in the order in which they were made; null when nobody asked for them.
-  std::unique_ptr<QORVUXOutput> OpenDump(const char* iSuffix) const;
-  std::unique_ptr<QORVUXOutput> OpenChronologicalDump(const char* iSuffix) const;
+  std::shared_ptr<QORVUXOutput> OpenDump(const char* iSuffix) const;
+  std::shared_ptr<QORVUXOutput> OpenChronologicalDump(const char* iSuffix) const;
 };

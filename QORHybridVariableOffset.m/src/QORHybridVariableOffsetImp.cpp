@@ -20,7 +20,8 @@ QORHybridVariableOffsetImp::QORHybridVariableOffsetImp(QORTopOperator* iOwner, Q
     : _context(iBaseSurface, iOwner), _journal(new QORVUXJournalList(iOwner->GetSoftwareConfiguration())) {
   const char* const mediumCurve = QORGetEnv("QORVariableOffset_MediumCurve");
   if (mediumCurve && std::atoi(mediumCurve) == 1)
-    _context.mediumCurveMode = _context.GetPilot().NewConstraintComputer ? 2 : 1;
+    _context.mediumCurveMode =
+        _context.GetPilot().NewConstraintComputer || QORMathDebug::integerGetEnv("QORVariableOffset_DevR17") ? 2 : 1;
 }
 
 QORHybridVariableOffsetImp::~QORHybridVariableOffsetImp() {

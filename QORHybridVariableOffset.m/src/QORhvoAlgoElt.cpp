@@ -75,3 +75,9 @@ QORVUXOutput& operator<<(QORVUXOutput& ioOut, const QORhvoAlgoEltRef& iReference
   text.replace(0, std::min(number.size(), text.size()), number);
   return ioOut << name << text;
 }
+
+void QORhvoDumpElements(QORVUXOutput& ioOut, const char* iName, const std::vector<const QORhvoAlgoElt*>& iElements,
+                        int iWidth) {
+  for (size_t i = 0; i < iElements.size(); i++)
+    ioOut << "  " << iName << "[" << i + 1 << "] = " << QORhvoAlgoEltRef{iElements[i], iWidth} << "\n";
+}

@@ -1,3 +1,4 @@
+#include "Base/AtEnd.h"
 #include "Base/Trace.h"
 #include "Operators/Simplify.h"
 #include "QORhvoAnomaly.h"
@@ -64,6 +65,8 @@ void QORhvoCheckCracks(Context& ioContext, QORBody*& ioResult, QORVUXJournalList
   const std::vector<QORhvoSmoothZone*> zones = ioContext.GetSmoothZones();
   const bool wasCut = std::any_of(zones.begin(), zones.end(), [](QORhvoSmoothZone* zone) { return zone->IsCut(); });
   if (ioContext.thickSurfaceMode || (wasCut && !isMultiConstant)) return;
+  QORhvoTrace() << "QORHybridVariableOffsetImp::CheckBoundaryEdgesList --> START\n";
+  const QORAtEnd tell([] { QORhvoTrace() << "QORHybridVariableOffsetImp::CheckBoundaryEdgesList --> END\n"; });
   QORVUXJournalList join(ioContext.GetConfiguration());
   const QORListPtrQOREdge free = FreeEdgesOfInput(ioContext, &join);
   QORBody* const boundary = free.Size() ? QORhvoUtilOperator::CreateBoundaryBody(ioContext, ioResult) : nullptr;

@@ -165,6 +165,5 @@ void QORhvoConnectedConstantSubBodies::MapTrickyFacesToSubBodies(const QORListPt
 
 void QORhvoConnectedConstantSubBodies::Dump(QORVUXOutput& ioOut, short iLevel) const {
   QORhvoAlgoElt::Dump(ioOut, iLevel);
-  for (QORhvoSubBodyOffset* area : _SubBodyOffsetList)
-    ioOut << "  _SubBodyOffsetList = " << QORhvoAlgoEltRef{area} << "\n";
+  QORhvoDumpElements(ioOut, "_SubBodyOffsetList", {_SubBodyOffsetList.begin(), _SubBodyOffsetList.end()});
 }

@@ -77,7 +77,8 @@ void QORhvoConstraint::Dump(QORVUXOutput& ioOut, short iLevel) const {
                                       "ImpliciteConstantConstraint"};
   QORhvoAlgoElt::Dump(ioOut, iLevel);
   ioOut << "  _ConstraintType = " << names[_ConstraintType];
-  if (HasConstraintValue()) ioOut << "   _ConstraintValue = " << _ConstraintValue;
+  if (HasConstraintValue() && _ConstraintType != ImpliciteConstantConstraint)
+    ioOut << "   _ConstraintValue = " << _ConstraintValue;
   ioOut << "\n";
 }
 

@@ -170,7 +170,9 @@ void QORhvoHybridVariableOffsetContext::SetSubBodyProgress(int iFaces) {
 }
 
 void QORhvoHybridVariableOffsetContext::AddProgress(double iPercent) {
+  static const bool isTold = QORMathDebug::integerGetEnv("QORHybridVariableOffset_DisplaySetProgress") != 0;
   _progress = std::min(100., _progress + iPercent);
+  if (isTold) QORVUXOutput::GetOut() << "QORHybridVariableOffset - ProgressBar = " << _progress << "%\n";
   QORVUXProgressBar* const bar = GetOperator()->RequireExtensible()->GetProgressBar();
   if (bar && !bar->SetProgress(_progress)) QORError::Throw(QORVUXInterruptCreation());
 }

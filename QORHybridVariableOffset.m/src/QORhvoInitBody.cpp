@@ -60,9 +60,9 @@ bool QORhvoInitShellBody::IsNeighbour(const QORhvoInitBody* iBody, bool iSmoothO
 void QORhvoInitShellBody::Dump(QORVUXOutput& ioOut, short iLevel) const {
   QORhvoInitBody::Dump(ioOut, iLevel);
   ioOut << "  _Orientation = " << _Orientation << "\n";
-  for (QORhvoInitShell* shell : _InitShellList) ioOut << "  _InitShellList = " << QORhvoAlgoEltRef{shell} << "\n";
-  for (QORhvoInitShellBody* area : _NeighbourInitBodyList)
-    ioOut << "  _NeighbourInitBodyList = " << QORhvoAlgoEltRef{area, 8} << "\n";
+  QORhvoDumpElements(ioOut, "_InitShellList", {_InitShellList.begin(), _InitShellList.end()});
+  QORhvoDumpElements(ioOut, "_NeighbourInitBodyList", {_NeighbourInitBodyList.begin(), _NeighbourInitBodyList.end()},
+                     8);
   for (const Wire& wire : constantWires)
     ioOut << "  CstWire = tag" << wire.body->GetPersistentTag() << "  OffsetLaw = " << wire.start << "\n";
   for (const Wire& wire : variableWires)
@@ -104,7 +104,7 @@ void QORhvoInitShell::Dump(QORVUXOutput& ioOut, short iLevel) const {
   QORhvoAlgoElt::Dump(ioOut, iLevel);
   ioOut << "  _InitShell = tag " << _InitShell->GetPersistentTag()
         << "\n  _InitShellBody  = " << QORhvoAlgoEltRef{_InitShellBody, 8} << "\n";
-  for (QORhvoBorderWire* wire : _BorderWireList) ioOut << "  _BorderWireList = " << QORhvoAlgoEltRef{wire, 6} << "\n";
+  QORhvoDumpElements(ioOut, "_BorderWireList", {_BorderWireList.begin(), _BorderWireList.end()}, 6);
 }
 
 void QORhvoInitWireBody::CreateBorderWire() {

@@ -40,7 +40,8 @@ void QORhvoInputWire::DetectMediumCurve(QORListPtrQORVUXDiagnosis& ioDiagnoses) 
   QORhvoHybridVariableOffsetContext& context = Main();
   std::vector<QORhvoSubBodyOffset*> areas = context.GetSubBodies();
   std::erase_if(areas, [](QORhvoSubBodyOffset* area) { return area->_OffsetKind != QORhvoSubBodyOffset::Variable; });
-  auto refuse = [&](const char* iKey) {
+  auto refuse = [&](const char* iKey, const char* iTrace) {
+    QORhvoTrace() << "HybridVariableOffset Error -- " << iTrace << "\n";
     QORListPtrQORCell edges;
     _WireBody->GetCells(1, edges);
     ioDiagnoses.Append(QORCreateDiagnosis(iKey, context.GetFactory(), edges));
@@ -54,7 +55,7 @@ void QORhvoInputWire::DetectMediumCurve(QORListPtrQORVUXDiagnosis& ioDiagnoses) 
       return;
     _InputWireType = _OriginalInputWireType = MediumCurveInputWireConstraint;
   }
-  if (_WireBody->GetNbDomains() > 1) return refuse(QORhvoMediumSeveralDomains);
+  if (_WireBody->GetNbDomains() > 1) return refuse(QORhvoMediumSeveralDomains, "Wire with more one domain");
 
   QORMathBox wireBox;
   _WireBody->GetBox(wireBox);
@@ -67,19 +68,21 @@ void QORhvoInputWire::DetectMediumCurve(QORListPtrQORVUXDiagnosis& ioDiagnoses) 
     const QORhvoLaidDown laid = QORhvoUtil::LayDown(context, _WireBody, area->_BodyToOffset, context.layDownTolerance);
     if (!laid.body) continue;
     isPartly |= !laid.IsWhole(), isWholly |= laid.IsWhole();
-    if (found && !isWholly) return refuse(QORhvoMediumOnTwoAreas);
+    if (found && !isWholly) return refuse(QORhvoMediumOnTwoAreas, "Wire on two varaible shells");
     if (_LayDownWireBody != _WireBody) context.RemoveObject(_LayDownWireBody);
     _LayDownWireBody = laid.body;
     found = area;
   }
-  if (!found) return refuse(QORhvoMediumNowhere);
+  if (!found) return refuse(QORhvoMediumNowhere, "The medium curve is on no variable area.");
   if (LengthOnBorder(_LayDownWireBody, found->_BodyToOffset) > 0) {
-    if (!context.GetPilot().SharpMediumCurveDetection || !IsOnSharpEdge(found)) return refuse(QORhvoMediumNearBoundary);
+    if (!context.GetPilot().SharpMediumCurveDetection || !IsOnSharpEdge(found))
+      return refuse(QORhvoMediumNearBoundary, "The medium curve is too close to a boundary of a variable area");
     _InputWireType = ConstantInputWireConstraint;
     return;
   }
-  if (isPartly) return refuse(QORhvoMediumPartly);
-  if (!QORWireAnalysis(_WireBody->GetDomain(1)).IsG1(QORSmoothAngle)) return refuse(QORhvoMediumNotSmooth);
+  if (isPartly) return refuse(QORhvoMediumPartly, "The medium curve is too close to a boundary of a variable area");
+  if (!QORWireAnalysis(_WireBody->GetDomain(1)).IsG1(QORSmoothAngle))
+    return refuse(QORhvoMediumNotSmooth, "The medium curve is not continuous in tangence");
   _InputWireType = _OriginalInputWireType = MediumCurveInputWireConstraint;
   _SubBodyOffsetForMediumCurve = found;
 }

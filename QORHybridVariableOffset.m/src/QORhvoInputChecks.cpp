@@ -21,6 +21,7 @@ using Context = QORhvoHybridVariableOffsetContext;
 
 /// A box of the base surface that is a little larger must hold every area, but for a small margin.
 void CheckAllSubBodyAreOnBaseSurface(const Context& iContext) {
+  const QORhvoTimer timer(iContext, 3, "QORHybridVariableOffsetImp::CheckAllSubBodyAreOnBaseSurface");
   const double margin = iContext.GetPilot().NanoScale ? 0.5 * iContext.GetScale() : 0.5;
   QORMathBox base;
   iContext.GetInputBody()->GetBox(base);
@@ -91,6 +92,7 @@ void CheckOverlapByBodyChecker(const Context& iContext) {
 }
 
 void CheckOverlapBetweenSkins(const Context& iContext) {
+  const QORhvoTimer timer(iContext, 3, "QORHybridVariableOffsetImp::CheckOverlapBetweenSkins");
   const short level = iContext.GetPilot().CheckInputOverlap;
   if (level >= 2) CheckDuplicatedFaces(iContext);
   level >= 3 ? CheckOverlapByBodyChecker(iContext) : CheckOverlapByArea(iContext);

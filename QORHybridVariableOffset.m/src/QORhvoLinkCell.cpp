@@ -296,11 +296,13 @@ void QORhvoLinkEdge::Dump(QORVUXOutput& ioOut, short iLevel) const {
                                       "WeaklySharpLinkEdge", "FadingLinkEdge", "SharpLinkEdge"};
   QORhvoLinkCell::Dump(ioOut, iLevel);
   if (_FinalConstraint)
-    ioOut << "  _FinalConstraintType = " << int(_FinalConstraint->_FinalConstraintType)
+    ioOut << "  _FinalConstraintType = "
+          << (_FinalConstraint->_FinalConstraintType == QORhvoLinkEdgeFinalConstraint::Variable ? "variable"
+                                                                                                : "constant")
           << "  _OffsetValue = " << _FinalConstraint->_OffsetValue << "\n";
   ioOut << "  _SharpnessType = " << names[_SharpnessType] << "\n  _MaxAngleBetweenNormals = " << _MaxAngleBetweenNormals
         << " radian\n";
-  for (QORhvoBorderEdge* edge : _BorderEdgesList) ioOut << "  _BorderEdgesList = " << QORhvoAlgoEltRef{edge, 6} << "\n";
-  for (QORhvoLinkVertex* vertex : _NeighbourLinkVertexList)
-    ioOut << "  _NeighbourLinkVertexList = " << QORhvoAlgoEltRef{vertex, 8} << "\n";
+  QORhvoDumpElements(ioOut, "_BorderEdgesList", {_BorderEdgesList.begin(), _BorderEdgesList.end()}, 6);
+  QORhvoDumpElements(ioOut, "_NeighbourLinkVertexList",
+                     {_NeighbourLinkVertexList.begin(), _NeighbourLinkVertexList.end()}, 8);
 }

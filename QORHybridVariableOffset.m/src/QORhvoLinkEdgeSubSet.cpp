@@ -99,7 +99,12 @@ void QORhvoFinalWire::Dump(QORVUXOutput& ioOut, short iLevel) const {
     for (int side : {0, 1})
       ioOut << "  _SmoothZoneNumTab[" << side << "] = " << contact->_SmoothZoneNumTab[side] << "  _ExtrapolValue["
             << side << "] = " << _ExtrapolValue[side] << "\n";
-    ioOut << "  _ConvexityVsBaseSurface = " << int(_ConvexityVsBaseSurface) << "\n";
+    ioOut << "  _ConvexityVsBaseSurface = "
+          << (_ConvexityVsBaseSurface == Convex             ? " QORConvex"
+              : _ConvexityVsBaseSurface == Concave          ? " QORConcave"
+              : _ConvexityVsBaseSurface == ConvexAndConcave ? " QORConvexAndConcave"
+                                                            : " QORUnknownConvexity")
+          << "\n";
     return;
   }
   ioOut << "  _FinalStartLaw   = " << start.law << "  IsExplicit = " << start.isExplicit
@@ -294,6 +299,6 @@ int QORhvoLinkEdgeSubSet::GiveWiresToInitShellBody(QORhvoInitShellBody* iArea) {
 void QORhvoLinkEdgeSubSet::Dump(QORVUXOutput& ioOut, short iLevel) const {
   QORhvoAlgoElt::Dump(ioOut, iLevel);
   ioOut << "  Nb LinkEdges    = " << _LinkEdgeList.Size() << "\n";
-  for (QORhvoLinkEdge* link : _LinkEdgeList) ioOut << "  _LinkEdgeList = " << QORhvoAlgoEltRef{link, 8} << "\n";
+  QORhvoDumpElements(ioOut, "_LinkEdgeList", {_LinkEdgeList.begin(), _LinkEdgeList.end()}, 8);
   for (QORhvoFinalWire* wire : _FinalWiresList) wire->Dump(ioOut, iLevel);
 }

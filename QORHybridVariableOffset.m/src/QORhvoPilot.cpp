@@ -172,10 +172,11 @@ const Switch switches[] = {
      VARIABLE(SubBodyRobustness)},
 };
 
-std::unique_ptr<QORVUXOutput> OpenFile(const char* iVariable, const char* iSuffix) {
+std::shared_ptr<QORVUXOutput> OpenFile(const char* iVariable, const char* iSuffix) {
   const char* const path = QORMathDebug::stringGetEnv(iVariable);
   if (!path || !*path) return nullptr;
-  return std::make_unique<QORhvoDebugFileOutput>((std::string(path) + iSuffix).c_str());
+  if (path == std::string("console")) return {&QORVUXOutput::GetOut(), [](QORVUXOutput*) {}};  // stays open
+  return std::make_shared<QORhvoDebugFileOutput>((std::string(path) + iSuffix).c_str());
 }
 
 }  // namespace
@@ -193,9 +194,9 @@ QORhvoPilot::QORhvoPilot(short iLevel)
   }
 }
 
-std::unique_ptr<QORVUXOutput> QORhvoPilot::OpenDump(const char* iSuffix) const {
+std::shared_ptr<QORVUXOutput> QORhvoPilot::OpenDump(const char* iSuffix) const {
   return OpenFile(VARIABLE(AllRepsOutputPath), iSuffix);
 }
-std::unique_ptr<QORVUXOutput> QORhvoPilot::OpenChronologicalDump(const char* iSuffix) const {
+std::shared_ptr<QORVUXOutput> QORhvoPilot::OpenChronologicalDump(const char* iSuffix) const {
   return OpenFile(VARIABLE(AllRepsChronoOutputPath), iSuffix);
 }

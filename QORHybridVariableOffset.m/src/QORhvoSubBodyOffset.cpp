@@ -463,7 +463,9 @@ void QORhvoSubBodyOffset::RunConstantOffset() {
 void QORhvoSubBodyOffset::SetUpVariableOffset(QORTopVarOffsetBridge& ioOffset) const {
   const QORhvoHybridVariableOffsetContext& context = Main();
   ioOffset.GetInternalOperator()->SetWarningMode(context.GetOperator()->GetWarningMode());
-  ioOffset.SetG1Constraint(!context.compositeOptionsMode && !context.linearDeformationMode);
+  static const bool isFree =
+      QORMathDebug::integerGetEnv("QORVariableOffset_G1ConstraintDeactivateForVariableArea") != 0;
+  ioOffset.SetG1Constraint(!isFree && !context.compositeOptionsMode && !context.linearDeformationMode);
   for (const QORhvoWireLines& curve : _MediumCurves) ioOffset.AppendMediumCurve(curve.body, curve.start);
   for (const auto* wires : {&_VariableWires, &_ConstantWires})
     for (const QORhvoWireLines& wire : *wires)
@@ -572,7 +574,7 @@ void QORhvoSubBodyOffset::Dump(QORVUXOutput& ioOut, short iLevel) const {
         << "\n  _SmoothContactWithVariableSubBody = " << _SmoothContactWithVariableSubBody
         << "\n  _HighVariationWarning = " << _HighVariationWarning
         << "\n  _FatherSubBodyOffset = " << QORhvoAlgoEltRef{_FatherSubBodyOffset} << "\n";
-  for (QORhvoSubBodyOffset* child : _ChildrenList) ioOut << "_ChildrenList = " << QORhvoAlgoEltRef{child} << "\n";
+  QORhvoDumpElements(ioOut, "_ChildrenList", {_ChildrenList.begin(), _ChildrenList.end()});
   QORkyvUtilDebug::DumpList(_TrickyFaces, "_TrickyFaces", ioOut);
   QORkyvUtilDebug::DumpList(_AddUpTrickyFaces, "_AddUpTrickyFaces", ioOut);
 }

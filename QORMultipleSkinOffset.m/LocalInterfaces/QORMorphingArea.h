@@ -18,6 +18,7 @@ struct QORPolyMorphingInputData {
 
   Type GetType() const { return sources.Size() ? Deform : NoChange; }
   bool HasFaces(const QORListPtrQORFace& iFaces) const;  // these and no others
+  void Dump(QORVUXOutput& ioOut, int iNumber) const;
   void Describe(QORRecordFields& ioFields);
 };
 

@@ -76,6 +76,8 @@ class QORMultipleSkinOffsetImpl : public QORPersistentExtTopOperator, public QOR
   void RequireDefinitionOfInputAndOutputObjects() override;
   void Dump(QORVUXOutput& ioOut) override;
   void DumpOutput(QORVUXOutput& ioOut) override;
+  void WriteOutput(QORVUXStream& ioStream) override;
+  unsigned char ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) override;
 
   QORBody* failedTrims = nullptr;
 
@@ -111,6 +113,7 @@ class QORMultipleSkinOffsetImpl : public QORPersistentExtTopOperator, public QOR
   QORPersistentBody* RunStep(QORTopOperator& iStep, QORPersistentBody* iInput);
   double GetFarthest(QORPersistentBody* iOffset, const Borders& iBorders) const;
   void ComputeFailedAreasTrimWires();
+  QORBody* FillFailedAreas();  // null: not all of them can be filled
   int RunMultipleSkinOffset();
   // For studies of many runs, when the debug switches ask for them.
   static void TellColumns();
@@ -118,7 +121,13 @@ class QORMultipleSkinOffsetImpl : public QORPersistentExtTopOperator, public QOR
   void TellStatistics(int iStatus, double iMilliseconds);
   void DumpQualityStatistics(QORVUXOutput& ioOut);
   void ComputeMaxGaps(double& oEdge, double& oVertex);
+  /// Whether edges between skins can be rounded. False: the fillet fails.
+  bool FilletSharpEdges();
+  void AppendRunReport(int iStatus) const;
   QORPersistentBody* Named(QORBody* iSkin);
+  int _runs = 0;                                     // of the hybrid offset
+  const char* _filletStatus = "-";                   // of the check of sharp edges
+  int _filletQuality = 0;                            // percent of them that got fillets
   std::vector<std::unique_ptr<QORError>> _failures;  // of skins that are left out
   QORTopData Data() const { return QORTopData(GetTopData().GetSoftwareConfiguration()); }
 };

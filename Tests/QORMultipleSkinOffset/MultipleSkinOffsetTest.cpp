@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "Base/Configuration.h"
 #include "Base/System.h"
 #include "Base/Trace.h"
 #include "Operators/Assemble.h"
@@ -281,6 +282,45 @@ TEST_F(MultipleSkins, ThatHaveNoRoomMayBeLeftOut) {
   }
 }
 
+struct ProjectLevel {
+  ProjectLevel(int iNumber, int iLevel) : number(iNumber), former(GetKYVProjectLevel(iNumber)) {
+    SetKYVProjectLevel(number, iLevel);
+  }
+  ~ProjectLevel() { SetKYVProjectLevel(number, former); }
+  const int number, former;
+};
+
+TEST_F(MultipleSkins, FollowTheLevelsOfTheirProject) {
+  {  // The holes that failed skins leave are filled.
+    const ProjectLevel fills(QORkyvProjectPilot::TrimHandling, 4);
+    QORBody* const tight = Tight();
+    offset->AppendArea(Flat(50, 50), 2, nullptr);
+    offset->AppendArea(tight, inwards, Shapes::Circle(&factory, 3), nullptr);
+    offset->SetAllowPartialResult(1);
+    offset->Run();
+    QORBody* const fill = offset->GetTrimWiresFromFailedAreas();
+    ASSERT_NE(fill, nullptr);
+    EXPECT_NEAR(Measures::Area(fill), 9 * QORPI, 1e-3);
+  }
+  {  // A box of two skins, whose edge gets a fillet.
+    const ProjectLevel checks(QORkyvProjectPilot::QualityChecks, 1);
+    QORVUXActivateDebug("");
+    QORVUXOutput told("", 3);
+    QORVUXOutput* const former = QORVUXOutput::SetCurrent(&told);
+    offset.reset(QORCreateMultipleSkinOffsetOpe(&factory, data));
+    offset->AppendArea(Flat(0, 50), 2, nullptr), offset->AppendArea(Hanging(), 2, nullptr);
+    EXPECT_EQ(offset->Run(), 0);
+    QORVUXOutput::SetCurrent(former);
+    EXPECT_NE(strstr(told.Get(), "MSO_SERIAL_DBG#OK,2,0,0,-,100,-,-,OK,100,"), nullptr) << told.Get();
+  }
+  SetKYVOnlyForTestLevel("TVDDemo", 5);  // half of each value, without borders
+  offset.reset(QORCreateMultipleSkinOffsetOpe(&factory, data));
+  offset->AppendArea(Flat(0, 50), 4, Shapes::Circle(&factory, 3), nullptr);
+  SetKYVOnlyForTestLevel("TVDDemo", 0);
+  EXPECT_NEAR(Area(), 5000, 1e-3);
+  EXPECT_NEAR(Measures::Distance(offset->GetResult(), {25, 50, 2}), 0, 1e-6);
+}
+
 // A bent skin of two faces whose offset is there already: its history tells which face became which.
 TEST_F(MultipleSkins, TakeOffsetsThatAreGiven) {
   QORListPtrQORBody sheets;
@@ -326,6 +366,7 @@ TEST_F(MultipleSkins, TellFiguresForStudiesOfManyRuns) {
   QORVUXOutput::SetCurrent(former);
   unsetenv("QORDistribute_Quality");
   EXPECT_NE(strstr(told.Get(), "Distribute_Quality_MSO - Ply 1 - PARTIAL - 2 - 0 - 1 - 0 - 0 - "), nullptr);
+  EXPECT_NE(strstr(told.Get(), "MSO_SERIAL_DBG#Partial,1,0,1,2-,50,2,0,-,0,"), nullptr);
   QORVUXOutput result("", 3);
   offset->DumpOutput(result);
   EXPECT_NE(strstr(result.Get(), "- NbAreaOK :   1/2 (50%)"), nullptr);

@@ -121,8 +121,7 @@ void QORTopPolyMorphingImpl::DumpAreaKPI() const {
                              : area.type == Told::NoChange ? "NoChange"
                                                            : "Offset";
     out << "CheckAreaKPI, " << layerName << ", Area#" << area.quality.number << ", " << type << ", "
-        << area.sources.Size() << ", " << area.GetNbNullVectors(kFrozen) << ", " << area.quality.milliseconds / 1000
-        << "\n";
+        << area.sources.Size() << ", " << area.GetNbNullVectors(kFrozen) << ", " << area.quality.milliseconds << "\n";
   }
 }
 

@@ -245,7 +245,9 @@ int QORTopPolyMorphingImpl::TakeOldResult(const QORContextForFastRun& iOld) {
   if (!body || !iOld.GetOldJournal()) return 1;
   auto journal = std::make_unique<QORVUXJournalList>(GetTopData().GetSoftwareConfiguration());
   iOld.GetOldJournal()->Duplicate(journal.get());
-  return TakeResult(body, std::move(journal));
+  if (TakeResult(body, std::move(journal))) return 1;
+  QORBodyPutName(GetResult(), layerName + "_Result_FastRun");
+  return 0;
 }
 
 int QORTopPolyMorphingImpl::TakeResult(QORBody* iBody, std::unique_ptr<QORVUXJournalList> iJournal) {
@@ -305,13 +307,17 @@ void QORTopPolyMorphingImpl::Describe(QORRecordFields& ioFields) {
 }
 
 void QORTopPolyMorphingImpl::Dump(QORVUXOutput& ioOut) {
-  constexpr const char* kRule = "*===============================================*\n";
+  constexpr const char *kRule = "*===============================================*\n",
+                       *kLine = "*-----------------------------*\n";
   QORPersistentExtTopOperator::Dump(ioOut);
   int deformed = 0;
   for (const Told& input : inputs) deformed += input.GetType() == Told::Deform;
-  ioOut << kRule << "            QORTopPolyMorphing \n"
+  ioOut << kRule << "            QORTopPolyMorphing "
+        << (GetTopOperator()->GetWarningMode() == QORVUXWarningCollect ? " -  ** Warning ON **" : "") << "\n"
         << kRule << "_LayerName:" << layerName << "\n_LayerThickness:" << layerThickness
         << "mm\n_AllowPartialResult: " << (allowsPartialResult ? "TRUE" : "FALSE") << "\n\n\n"
-        << "TOTAL NB       : " << inputs.size() << "\nTOTAL NoChange : " << int(inputs.size()) - deformed
-        << "\nTOTAL Deform   : " << deformed << "\n";
+        << kLine << " Dump of PolyMorphingInputData \nTOTAL NB       : " << inputs.size()
+        << "\nTOTAL NoChange : " << int(inputs.size()) - deformed << "\nTOTAL Deform   : " << deformed << "\n"
+        << kLine;
+  for (size_t i = 0; i < inputs.size(); i++) inputs[i].Dump(ioOut, int(i) + 1);
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Base/System.h"
 #include "Geometry/Factory.h"
 #include "MultiLayer/ProjectPilot.h"
 #include "QORMSOUtilities.h"
@@ -65,7 +66,8 @@ void QORTopPolyMorphingOpe::SetLayerThickness(const double& iThickness) {
 void QORTopPolyMorphingOpe::SetLayerName(const QORUnicodeString& iName) {
   _implementation->layerName = iName;
   const int largest = GetMLOProjectLevel(QORMLOProjectPilot::POLYMORPH_VUXREPLAYMAXNUMBERNAME);
-  QORMSOUtilities::SetVUXReplayPrefixForQWTCreation(iName, nullptr, largest >= 1 ? &largest : nullptr);
+  QORMSOUtilities::SetVUXReplayPrefixForQWTCreation(iName, QORGetEnv("QORTopPolyMorphing_AddtionalPrefix"),
+                                                    largest >= 1 ? &largest : nullptr);
 }
 
 QORTopPolyMorphingContextFastRun* QORTopPolyMorphingOpe::GetPolyMorphingContextForFastRun(unsigned char iCreate) {

@@ -91,9 +91,14 @@ int QORMultipleSkinOffsetImpl::RunPersistentOperator() {
   QORTimer timer;
   timer.Start();
   int status = 1;
+  _runs = 0;
   std::unique_ptr<QORError> error = QORTry([&] { status = RunMultipleSkinOffset(); });
   timer.Stop();
   TellStatistics(status, timer.GetCPU());
+  if (!status && !IsPartialResult() && GetKYVProjectLevel(QORkyvProjectPilot::QualityChecks) >= 1 &&
+      !FilletSharpEdges())
+    status = 1;
+  AppendRunReport(status);
   if (error) QORError::Throw(error.release());
   return status;
 }
@@ -110,7 +115,8 @@ int QORMultipleSkinOffsetImpl::RunMultipleSkinOffset() {
   std::unique_ptr<QORError> error;
   if (!isGiven) error = QORTry([&] { result = OffsetTogether(); });
   Group apart;
-  if (!result && (areas.size() > 1 || isGiven || allowsPartialResult)) {
+  const bool mayPart = GetKYVProjectLevel(QORkyvProjectPilot::AreaGrouping) >= 1;
+  if (!result && (isGiven || (mayPart && (areas.size() > 1 || allowsPartialResult)))) {
     auto again = QORTry([&] { result = RunGroups(apart); });
     if (again && !error) QORError::Throw(again.release());
   }
@@ -229,6 +235,7 @@ void QORMultipleSkinOffsetImpl::OffsetOneByOne(const Group& iGroup, QORListPtrQO
 QORPersistentBody* QORMultipleSkinOffsetImpl::RunHybridVariableOffset(QORPersistentBody* iShell, const Group& iGroup,
                                                                       double iReached) {
   if (!iShell) return nullptr;
+  _runs++;
   const std::unique_ptr<QORHybridVariableOffsetOpe> offset(QORCreateTopHybridVariableOffset(Data(), iShell->GetBody()));
   GetRunContext()->CreateAChildProgressBar(GetRunContext()->GetProgress(), iReached, offset.get())->Release();
   if (deformationMode == 0) offset->SetLinearDeformationMode(1);
@@ -369,8 +376,30 @@ void QORMultipleSkinOffsetImpl::ComputeFailedAreasTrimWires() {
   if (failedTrims) GetFactory()->Remove(failedTrims);
   QORListPtrQORCell edges;
   for (QORBody* border : borders) border->GetCells(1, edges);
-  failedTrims = QORCreatePlace(GetFactory(), edges);
+  constexpr int kFills = 4;
+  failedTrims = GetKYVProjectLevel(QORkyvProjectPilot::TrimHandling) >= kFills ? FillFailedAreas() : nullptr;
+  if (!failedTrims) failedTrims = QORCreatePlace(GetFactory(), edges);
   if (failedTrims) QORBodyPutName(failedTrims, "FailedMLWs");
+}
+
+QORBody* QORMultipleSkinOffsetImpl::FillFailedAreas() {
+  QORListPtrQORPersistentBody fills;
+  for (const Area& area : areas) {
+    if (area.status != Area::Failed) continue;
+    QORPersistentBody* fill = nullptr;
+    if (area.borders.Size() == 1)
+      (void)QORTry([&] {
+        fill = QORkyvModifyFaceUtil::CallFillWire(
+            GetPersistentCellInfra().CreatePersistentBodyWithNoInfo(area.borders[1]), GetRunContext());
+      });
+    if (!fill) {
+      for (QORPersistentBody* made : fills) GetRunContext()->MyRemoveBodyWithCheck(made);
+      return nullptr;
+    }
+    fills.Append(fill);
+  }
+  QORPersistentBody* const all = Join(fills, 0);
+  return all ? all->GetBody() : nullptr;
 }
 
 // ------------------------------------------------------------------ record

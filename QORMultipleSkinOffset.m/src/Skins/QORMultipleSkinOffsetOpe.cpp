@@ -1,5 +1,6 @@
 #include "QORMultipleSkinOffsetOpe.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "Base/Configuration.h"
@@ -14,9 +15,14 @@ QORMultipleSkinOffsetOpe::QORMultipleSkinOffsetOpe(QORGeoFactory* iFactory, cons
 
 // ------------------------------------------------------------------ skins
 
+// Who shows how offsets grow runs them by tenths, without borders.
+static int GetDemoLevel() { return std::max(0, GetKYVOnlyForTestLevel("TVDDemo")); }
+static double ScaleForDemo(double iValue) { return GetDemoLevel() ? 0.1 * GetDemoLevel() * iValue : iValue; }
+
 long QORMultipleSkinOffsetOpe::AppendArea(QORBody* iSkin, double iOffset, QORBody* iTrimWire,
                                           const QORListPtrQORFace* iVariableFaces) {
-  return _implementation->AddArea(iSkin, iOffset, iTrimWire, iVariableFaces) ? S_OK : E_FAIL;
+  QORBody* const trimWire = GetDemoLevel() ? nullptr : iTrimWire;
+  return _implementation->AddArea(iSkin, ScaleForDemo(iOffset), trimWire, iVariableFaces) ? S_OK : E_FAIL;
 }
 long QORMultipleSkinOffsetOpe::AppendArea(QORBody* iSkin, double iOffset, const QORListPtrQORFace* iVariableFaces) {
   return AppendArea(iSkin, iOffset, nullptr, iVariableFaces);
@@ -35,7 +41,7 @@ long QORMultipleSkinOffsetOpe::AppendVariableAreaBoundary(QORBody* iSkin, const 
                                                           double iValue, const QORMathPoint*) {
   auto* const area = _implementation->Find(iSkin);
   if (!area || !iCells.Size() || iCells.Locate(nullptr)) return E_FAIL;
-  area->AddVariableAreaBoundary(iCells, iValue, _implementation->GetFactory()->GetResolution());
+  area->AddVariableAreaBoundary(iCells, ScaleForDemo(iValue), _implementation->GetFactory()->GetResolution());
   return S_OK;
 }
 long QORMultipleSkinOffsetOpe::AppendVariableAreaBoundary(QORBody* iSkin, const QORCellHashTable& iCells, double iValue,
@@ -71,6 +77,10 @@ QORBody* QORMultipleSkinOffsetOpe::GetTrimWiresFromFailedAreas() {
 }
 
 void QORMultipleSkinOffsetOpe::Dump(QORVUXOutput& ioOut) { _implementation->Dump(ioOut); }
+void QORMultipleSkinOffsetOpe::WriteOutput(QORVUXStream& ioStream) { _implementation->WriteOutput(ioStream); }
+unsigned char QORMultipleSkinOffsetOpe::ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) {
+  return _implementation->ValidateOutput(ioStream, ioOut, iVersion);
+}
 void QORMultipleSkinOffsetOpe::Describe(QORRecordFields& ioFields) { _implementation->Describe(ioFields); }
 
 QORImplementRecord(QORMultipleSkinOffsetOpe, QORMultipleSkinOffset, .header = "") {

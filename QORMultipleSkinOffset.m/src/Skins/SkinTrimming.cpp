@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <map>
 
+#include "Base/Configuration.h"
 #include "Geometry/Factory.h"
 #include "Operators/Measure.h"
 #include "Operators/Primitives.h"
@@ -200,6 +201,9 @@ QORPersistentBody* QORMultipleSkinOffsetImpl::RelimitGroupResult(QORPersistentBo
   QORPersistentCellInfra& infra = GetPersistentCellInfra();
   const Borders borders = ComputeExternalTrim(iGroup);
   if (borders.empty()) return iOffset;
+  constexpr int kTrims = 3;
+  if (GetKYVProjectLevel(QORkyvProjectPilot::TrimHandling) < kTrims)
+    QORFail(QORMultipleSkinOffsetRelimit, GetFactory(), iOffset->GetBody()->GetEdges());
   QORListPtrQORCell whole, rest;
   for (const Area* area : iGroup) {
     if (area->borders.Size()) continue;
