@@ -234,6 +234,7 @@ class QORExport QORAutoMidSurfaceGraph {
 
  private:
   void RunParasitePatternDetection(int iType, QORListPtrQORAutoMidSurfaceParasitePattern& ioPatterns);
+  void BuildPatternDetectionLog() const;
   void BuildMicroAndMacroPatternDetectionLog() const;
   QORkyvAutoMidSurfaceContext* const _pContext;
   QORBody* const _pBody;

@@ -485,6 +485,10 @@ class Search {
   std::set<Arc*> _used;
 };
 
+void WriteCount(const char* iLabel, int iCount) {
+  QORVUXOutput::GetOut() << "   - " << iLabel << " : " << iCount << "\n";
+}
+
 /// Y, X and free-form junctions of all kinds have one list; 0 for what is no junction.
 Graph::PatternType ListOf(int iType) {
   switch (iType) {
@@ -575,15 +579,16 @@ long Graph::RunPatternDetection() {
       QORVUXOutput::GetOut() << " Search pattern " << QORAutoMidSurfaceDebug::PatternTypeToString(type)
                              << " : SUCCEEDED\n";
   }
-  if (_pContext->GetLevel(QORAutoMidSurfacePilot::MacroPattern) < 1) BuildMicroAndMacroPatternDetectionLog();
+  if (_pContext->GetLevel(QORAutoMidSurfacePilot::MacroPattern) < 1 && debug.IsDebugOn()) {
+    QORVUXOutput::GetOut() << "\nPattern detection results :\n";
+    BuildPatternDetectionLog();
+    QORVUXOutput::GetOut() << "\n";
+  }
   debug.WriteTitle("End : Pattern detection");
   return S_OK;
 }
 
-void Graph::BuildMicroAndMacroPatternDetectionLog() const {
-  if (!_pContext->_Debug.IsDebugOn()) return;
-  QORVUXOutput& out = QORVUXOutput::GetOut();
-  out << "\nPattern detection results :\n";
+void Graph::BuildPatternDetectionLog() const {
   const std::pair<PatternType, const char*> labels[] = {{RibJunction, "Rib-Junctions"},
                                                         {LJunction, "L-Junctions"},
                                                         {TJunction, "T-Junctions"},
@@ -594,17 +599,47 @@ void Graph::BuildMicroAndMacroPatternDetectionLog() const {
                                                         {FiveBranchJunction, "5Branch-Junctions"},
                                                         {SixBranchJunction, "6Branch-Junctions"},
                                                         {SimpleFreeFormJunction, "SimpleFreeForm-Junctions"},
-                                                        {DoubleFreeFormJunction, "DoubleFreeForm-Junctions"},
-                                                        {HullJunction, "Hull-Junctions"},
-                                                        {StructureJunction, "Structure-Junctions"}};
-  for (const auto& [type, label] : labels) out << "   - " << label << " : " << GetNbResults(type) << "\n";
-  const std::pair<MacroPatternType, const char*> macroLabels[] = {
-      {MacroLWithFreeFormJunction, "Macro L-Junctions"}, {MacroTWithFreeFormJunction, "Macro T-Junctions"},
-      {MacroRibJunction, "Macro Rib-Junctions"},         {MacroLHoleJunction, "Macro L-Hole"},
-      {MacroHullJunction, "Macro Hull-Junctions"},       {MacroStructureJunction, "Macro Structure-Junctions"}};
-  for (const auto& [type, label] : macroLabels)
-    if (_wantedMacros.count(type)) out << "   - " << label << " : " << GetNbResults(type) << "\n";
+                                                        {DoubleFreeFormJunction, "DoubleFreeForm-Junctions"}};
+  for (const auto& [type, label] : labels) WriteCount(label, GetNbResults(type));
+}
+
+void Graph::BuildMicroAndMacroPatternDetectionLog() const {
+  const QORAutoMidSurfaceDebug& debug = _pContext->_Debug;
+  if (!debug.IsDebugOn()) return;
+  QORVUXOutput& out = QORVUXOutput::GetOut();
+  debug.WriteTitle("Begin : Pattern detection results");
+  if (GetNbResults(HullJunction) || GetNbResults(MacroHullJunction)) {
+    // What was found and is in no list any more belongs to larger junctions.
+    const auto writeAbsorbed = [&](const char* iTitle,
+                                   std::initializer_list<std::pair<PatternType, const char*>> iKinds) {
+      out << "\n" << iTitle << "\n";
+      for (const auto& [type, label] : iKinds) {
+        int found = 0;
+        for (auto* junction : _pContext->GetElements<QORkyvAutoMidSurfaceAlgoElt>(Node::JunctionChain))
+          found += junction->GetPatternType() == type;
+        WriteCount(label, found - GetNbResults(type));
+      }
+    };
+    out << "\nNumber of Hull Junctions :\n";
+    WriteCount("Micro Hull Junctions", GetNbResults(HullJunction));
+    WriteCount("Macro Hull Junctions", GetNbResults(MacroHullJunction));
+    writeAbsorbed("Number of Absorbed Junctions : ", {{LJunction, "L-Junctions"},
+                                                      {SimpleFreeFormJunction, "SimpleFreeForm-Junctions"},
+                                                      {DoubleFreeFormJunction, "DoubleFreeForm-Junctions"}});
+    writeAbsorbed("Number of Semi-Absorbed Junctions : ",
+                  {{TJunction, "T-Junctions"}, {RibJunction, "Rib-Junctions"}, {KJunction, "K-Junctions"}});
+    out << "\nNumber of Free Junctions : \n";
+  } else {
+    out << "\nNo Hull-Junction detected\n";
+  }
   out << "\n";
+  BuildPatternDetectionLog();
+  WriteCount("Macro L-Junctions", GetNbResults(MacroLWithFreeFormJunction));
+  WriteCount("Macro T-Junctions", GetNbResults(MacroTWithFreeFormJunction));
+  WriteCount("Macro Rib-Junctions", GetNbResults(MacroRibJunction));
+  WriteCount("Macro L-Hole", GetNbResults(MacroLHoleJunction));
+  out << "\n";
+  debug.WriteTitle("End : Pattern detection results");
 }
 
 int Graph::GetNbResults(PatternType iType) const {
