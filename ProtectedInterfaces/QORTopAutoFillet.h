@@ -8,6 +8,7 @@
 #include "Topology/RecordFields.h"
 
 class QORAutoFilletParting;
+class QORPersistentBody;
 class QORTopAutoFilletImpl;
 class QORTopSingleAutoFilletImpl;
 
@@ -138,6 +139,8 @@ class QORExport QORTopSingleAutoFillet : public QORTopQWTAutoFillet {
   /// All or nothing: no result, and no error, where an edge stays sharp or gets less than its radius.
   void SetFullSuccessOnly(unsigned char iOn);
   void SetMute(int iLevel);  // above 0: nothing is told of fillets that the part has already
+  /// As a step of QORTopMetaAutoFillet: the result with the names of its faces. Else null.
+  QORPersistentBody* GetResultPersistentBody() const;
 
  protected:
   QORTopSingleAutoFilletImpl& GetSingleAutoFilletImpl() const;

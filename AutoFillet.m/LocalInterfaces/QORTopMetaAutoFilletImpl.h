@@ -6,7 +6,6 @@ class QORTopMetaAutoFilletImpl : public QORTopSingleAutoFilletImpl {
  public:
   using QORTopSingleAutoFilletImpl::QORTopSingleAutoFilletImpl;
   int RunOperator() override;
-  bool ValidateCheckData(QORTopCheckJournal*, QORVUXOutput&) override { return true; }  // steps may count otherwise
 
  private:
   /// What it proposes, within the first part of a range of the progress.

@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "BlendRefusal.h"
+#include "Persistence/PersistentBody.h"
 #include "QORTopAutoFilletImpl.h"
 
 /// One run over the part: it finds the sharp edges, has them rounded, and tells what became of them. A preview ends
@@ -14,9 +15,18 @@ class QORTopSingleAutoFilletImpl : public QORTopAutoFilletImpl {
   // As one step of several.
   void SetFullSuccessOnly(bool iOn) { _fullSuccessOnly = iOn; }  // no result, and no error, unless all edges are round
   void SetMute(int iLevel) { _mute = iLevel; }  // above 0: nothing is told of fillets that it has found
+  /// The names of the body's cells go on to the result.
+  void SetPersistentBody(QORPersistentBody* iBody, QORPersistentCellFactory* iNames,
+                         QORAutoBaseThreadContext* iThread) {
+    _persistentBody = iBody, _names = iNames, _thread = iThread;
+  }
+  QORPersistentBody* GetResultPersistentBody() const { return _resultPersistentBody; }
+
+ protected:
+  void CheckCells();
 
  private:
-  void CheckCells();
+  void NameResult(QORVUXJournalList& iJournal);
   void CheckPartings() const;
   std::unique_ptr<struct Rounding> Round(const std::vector<struct SharpEdge>& iEdges);
   void LookBack(const std::vector<struct SharpEdge>& iEdges, struct Rounding& ioRounding);
@@ -27,5 +37,16 @@ class QORTopSingleAutoFilletImpl : public QORTopAutoFilletImpl {
 
   bool _fullSuccessOnly = false;
   int _mute = 0;
+  QORPersistentBody *_persistentBody = nullptr, *_resultPersistentBody = nullptr;
+  QORPersistentCellFactory* _names = nullptr;
+  QORAutoBaseThreadContext* _thread = nullptr;
   std::vector<BlendRefusal> _blendRefusals;
 };
+
+/// One of several steps: what it is to keep, to take out and to round alone are names, and its result keeps them. With
+/// the other options of an operator, if any.
+QORTopSingleAutoFillet* QORCreateTopSingleAutoFilletOnPersistentBody(
+    QORGeoFactory* iFactory, const QORTopData& iData, QORPersistentBody* iBody, QORPersistentCellFactory* iNames,
+    double iConvexRadius, double iConcaveRadius, const QORListPtrQORPersistentFace& iKeepFaces,
+    const QORListPtrQORPersistentFace& iRemoveFaces, const QORListPtrQORPersistentFace& iOnlyFaces,
+    QORAutoBaseThreadContext* iThread, const QORTopAutoFilletImpl* iOptions = nullptr);

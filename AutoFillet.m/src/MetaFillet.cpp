@@ -2,44 +2,59 @@
 #include <algorithm>
 #include <functional>
 #include <map>
-#include <unordered_set>
 #include <utility>
 
 #include "AutoBase/CheckData.h"
 #include "Base/AtEnd.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
+#include "Persistence/PersistentBody.h"
 #include "QORAutoFilletMessages.h"
 #include "QORTopFilletAssistantImpl.h"
-#include "QORTopMetaAutoFilletImpl.h"
+#include "QORTopSwitchAutoFilletImpl.h"
 #include "Run/RoundingAttempt.h"
 #include "Topology/Objects.h"
 #include "Topology/Places.h"
 
 QORVUXImplementMetaClass(QORTopMetaAutoFillet, QORTopQWTAutoFillet);
 
-using Faces = std::unordered_set<const QORGeometry*>;  // of the input
-
-/// Fillets one after the other, each on the body that the one before has left.
+/// Fillets one after the other, each on the body that the one before has left. Faces keep their names from step to
+/// step.
 class FilletSteps {
  public:
+  using Faces = QORListPtrQORPersistentFace;
+
   explicit FilletSteps(const QORTopAutoFilletImpl& iOperator)
       : _operator(iOperator),
-        _input(iOperator.GetInputBody()),
+        _thread(iOperator.GetInputBody()->GetFactory()),
+        _names(iOperator.GetTopData().GetSoftwareConfiguration()),
+        _input(_names.CreatePersistentBodyHelper(&_thread, iOperator.GetInputBody(), 1, true, true, false)),
         _current(_input),
         _journal(iOperator.GetTopData().GetSoftwareConfiguration()) {}
   ~FilletSteps();
   FilletSteps(const FilletSteps&) = delete;
 
-  /// False when an edge among these faces stays sharp, or gets less than it should. Unless that may be, all stays as it
-  /// was then. The range is of the operator's progress.
-  bool Round(const Faces& iFaces, bool iMayLeaveEdges, double iFrom, double iTo) {
-    return Round(MakeOptions(iFaces), iMayLeaveEdges, iFrom, iTo);
+  Faces GetNames(const QORListPtrQORFace& iFaces) {  // of the input
+    Faces names;
+    QORPersistentFace::GetPersistentFaces(&_names, iFaces, names);
+    return names;
   }
-  bool RoundAll(double iFrom, double iTo) { return Round(_operator.options, true, iFrom, iTo); }
+  /// False when an edge among these faces stays sharp, or gets less than it should. Unless that may be, all stays as it
+  /// was then. The fillets between them are of them from now on. The range is of the operator's progress.
+  bool Round(Faces& ioFaces, bool iMayLeaveEdges, double iFrom, double iTo) {
+    return Round({}, ioFaces, iMayLeaveEdges, iFrom, iTo);
+  }
+  bool RoundAll(double iFrom, double iTo) {
+    Faces faces = GetNames(_operator.options.onlyFaces);
+    return Round(GetNames(_operator.options.keepFaces), faces, true, iFrom, iTo);
+  }
 
-  QORBody* GetBody() const { return _current == _input ? nullptr : _current; }
-  QORBody* TakeBody() { return std::exchange(_current, _input); }
+  QORBody* GetBody() const { return _current == _input ? nullptr : _current->GetBody(); }
+  QORBody* TakeBody() {
+    QORBody* const body = GetBody();
+    _names.RemoveBody(std::exchange(_current, _input), 0);
+    return body;
+  }
   const QORVUXJournalList& GetJournal() const { return _journal; }  // from the input to the body
   // Of the last fillet that was free to leave edges, and what all of them have done.
   const QORListPtrQORVUXDiagnosis& GetMessages() const { return _messages; }
@@ -55,14 +70,16 @@ class FilletSteps {
   }
 
  private:
-  bool Round(const AutoFilletOptions& iOptions, bool iMayLeaveEdges, double iFrom, double iTo);
-  AutoFilletOptions MakeOptions(const Faces& iFaces) const;
+  bool Round(const Faces& iKept, Faces& ioOnly, bool iMayLeaveEdges, double iFrom, double iTo);
+  QORListValQORAutoFilletRadiusData GetRadii();
   QORListPtrQORGeometry FindOrigins(QORGeometry* iObject) const;
   QORListPtrQORVUXDiagnosis TellOfInput(const QORTopOpInError* iMessages) const;
-  void GoOnFrom(QORBody* iBody, const QORVUXJournalList& iJournal, const QORListPtrQORFace& iMissingSlivers);
+  void GoOnFrom(QORTopSingleAutoFillet& ioStep, const QORVUXJournalList& iJournal, Faces& ioOnly);
 
   const QORTopAutoFilletImpl& _operator;
-  QORBody *const _input, *_current;
+  QORAutoBaseThreadContext _thread;
+  QORPersistentCellFactory _names;
+  QORPersistentBody *const _input, *_current;
   QORVUXJournalList _journal;
   QORListPtrQORVUXDiagnosis _messages;
   std::unique_ptr<QORError> _error;
@@ -77,7 +94,7 @@ static bool IsMissedEdge(const QORVUXDiagnosis* iMessage) {
 
 FilletSteps::~FilletSteps() {
   for (QORVUXDiagnosis* message : _messages) message->Release();
-  if (GetBody()) _input->GetFactory()->Remove(_current, 1);
+  if (GetBody()) _names.RemoveBody(_current);
 }
 
 int FilletSteps::CountSharpEdges() const {
@@ -94,12 +111,12 @@ int FilletSteps::CountSharpEdges() const {
 
 bool FilletSteps::IsBetterThan(const FilletSteps& iOther) const {
   if (!GetBody() || !iOther.GetBody()) return GetBody();
-  const std::vector<SharpEdge> edges = FindSharpEdges(_input, _operator.options);
+  const std::vector<SharpEdge> edges = FindSharpEdges(_input->GetBody(), _operator.options);
   const auto attemptOf = [&](const FilletSteps& steps) {
     auto made = std::make_unique<Rounding>(_operator.GetTopData().GetSoftwareConfiguration());
     made->body = steps.GetBody();
     steps._journal.Duplicate(&made->journal);
-    return RoundingAttempt(_input, edges, std::move(made));
+    return RoundingAttempt(_input->GetBody(), edges, std::move(made));
   };
   RoundingAttempt own = attemptOf(*this), other = attemptOf(iOther);
   const QORAtEnd keep([&] { own.Take(), other.Take(); });  // the bodies stay with their steps
@@ -115,31 +132,16 @@ QORListPtrQORGeometry FilletSteps::FindOrigins(QORGeometry* iObject) const {
   return origins;
 }
 
-/// What is wanted of the input, among these faces, as options for the current body. Fillets between them belong to
-/// them.
-AutoFilletOptions FilletSteps::MakeOptions(const Faces& iFaces) const {
-  const AutoFilletOptions& options = _operator.options;
-  AutoFilletOptions made = options;
-  for (QORListPtrQORFace* faces : {&made.keepFaces, &made.onlyFaces, &made.removeFaces}) faces->RemoveAll();
-  QORListPtrQORCell faces, edges;
-  _current->GetCells(2, faces);
-  for (QORCell* face : faces) {
-    const QORListPtrQORGeometry origins = FindOrigins(face);
-    if (std::ranges::all_of(origins, [&](const QORGeometry* one) { return iFaces.count(one) > 0; }))
-      made.onlyFaces.Append(face->CastToFace());
-    if (std::ranges::any_of(options.removeFaces, [&](QORFace* removed) { return origins.Locate(removed); }))
-      made.removeFaces.Append(face->CastToFace());
+/// Those of single edges, for the pieces of them that are left.
+QORListValQORAutoFilletRadiusData FilletSteps::GetRadii() {
+  QORListValQORAutoFilletRadiusData radii;
+  for (const QORAutoFilletRadiusData& own : _operator.options.radii) {
+    QORListPtrQOREdge edges;
+    if (auto* const name = QORPersistentEdge::GetUniquePersistentEdgeFromQOREdge(&_names, own.GetEdge(), false))
+      name->GetEdgeRepresentationInContainer(&_thread, _current, edges);
+    for (QOREdge* edge : edges) radii.Append(QORAutoFilletRadiusData(edge, own.GetRadius()));
   }
-  if (!options.radii.Size()) return made;
-  std::map<const QORGeometry*, double> radii;
-  for (const QORAutoFilletRadiusData& own : options.radii) radii[own.GetEdge()] = own.GetRadius();
-  made.radii = {};
-  _current->GetCells(1, edges);
-  for (QORCell* edge : edges)
-    for (const QORGeometry* origin : FindOrigins(edge))
-      if (const auto own = radii.find(origin); own != radii.end())
-        made.radii.Append(QORAutoFilletRadiusData(edge->CastToEdge(), own->second));
-  return made;
+  return radii;
 }
 
 /// The same messages at the edges of the input. Those that fillets have made stay where they are.
@@ -160,8 +162,8 @@ QORListPtrQORVUXDiagnosis FilletSteps::TellOfInput(const QORTopOpInError* iMessa
         cells.AppendUnique(origin ? origin : edge);
       }
     }
-    QORShowPlaces(*message, QORCreatePlace(_input->GetFactory(), cells));
-    for (QORBody* place : places) _input->GetFactory()->Remove(place, 1);
+    QORShowPlaces(*message, QORCreatePlace(_thread.GetFactory(), cells));
+    for (QORBody* place : places) _thread.GetFactory()->Remove(place, 1);
   }
   return messages;
 }
@@ -171,51 +173,55 @@ static void Advance(const QORTopAutoFilletImpl& iOperator, double iTo) {
   if (QORVUXProgressBar* const bar = iOperator.GetProgressBar()) bar->SetProgress(iTo);
 }
 
-bool FilletSteps::Round(const AutoFilletOptions& iOptions, bool iMayLeaveEdges, double iFrom, double iTo) {
-  QORGeoFactory* const factory = _input->GetFactory();
+bool FilletSteps::Round(const Faces& iKept, Faces& ioOnly, bool iMayLeaveEdges, double iFrom, double iTo) {
   QORSoftwareConfiguration* const configuration = _operator.GetTopData().GetSoftwareConfiguration();
   QORVUXJournalList journal(configuration);
-  const QORTopData data(configuration, &journal);
-  auto* const step = new QORTopSingleAutoFilletImpl(factory, data, _current);
-  QORTopAutoFillet fillet(factory, data, step);
-  step->options = iOptions;
+  const std::unique_ptr<QORTopSingleAutoFillet> step(QORCreateTopSingleAutoFilletOnPersistentBody(
+      _thread.GetFactory(), QORTopData(configuration, &journal), _current, &_names, _operator.options.convexRadius,
+      _operator.options.concaveRadius, iKept, GetNames(_operator.options.removeFaces), ioOnly, &_thread, &_operator));
+  step->SetRadData(GetRadii());
   step->SetFullSuccessOnly(!iMayLeaveEdges);
   step->SetMute(GetBody() || !iMayLeaveEdges);  // what is told of the part is told once
-  step->SetParentProgressBar(_operator.GetProgressBar(), iFrom, iTo);
-  auto error = QORTry([&] { fillet.Run(); });
+  step->RequireExtensible()->SetParentProgressBar(_operator.GetProgressBar(), iFrom, iTo);
+  auto error = QORTry([&] { step->Run(); });
   Advance(_operator, iTo);
   if (error && std::string(error->GetKey()) == std::string(QORFilletNoSharpEdge)) {  // all round already
     if (!_error) _error = std::move(error);
     return true;
   }
 
-  const std::unique_ptr<QORTopOpInError> warning(fillet.GetWarning());
+  const std::unique_ptr<QORTopOpInError> warning(step->GetWarning());
   QORListPtrQORVUXDiagnosis messages =
       TellOfInput(error ? dynamic_cast<const QORTopOpInError*>(error.get()) : warning.get());
-  const bool isWhole = !error && fillet.GetResult() && std::ranges::none_of(messages, IsMissedEdge);
+  const bool isWhole = !error && step->GetResult() && std::ranges::none_of(messages, IsMissedEdge);
   if (iMayLeaveEdges) std::swap(messages, _messages);
   for (QORVUXDiagnosis* message : messages) message->Release();
   if (error)
     _error = std::move(error);
-  else if (fillet.GetResult())
-    GoOnFrom(fillet.GetResult(), journal, step->missingSlivers);
+  else if (step->GetResult())
+    GoOnFrom(*step, journal, ioOnly);
   return isWhole;
 }
 
-void FilletSteps::GoOnFrom(QORBody* iBody, const QORVUXJournalList& iJournal,
-                           const QORListPtrQORFace& iMissingSlivers) {
-  for (QORFace* face : iMissingSlivers)
+void FilletSteps::GoOnFrom(QORTopSingleAutoFillet& ioStep, const QORVUXJournalList& iJournal, Faces& ioOnly) {
+  QORListPtrQORFace missing;
+  ioStep.GetPotentiallyMissingSliversAndCracks(missing);
+  for (QORFace* face : missing)
     for (QORGeometry* origin : FindOrigins(face))
       if (auto* const first = dynamic_cast<QORFace*>(origin)) _missingSlivers.AppendUnique(first);
+  QORBody* const body = ioStep.GetResult();
   const QORVUXAttrId* const kind = &QORQWTAutoBaseCheckData::_UAID;
-  if (const auto* counts = dynamic_cast<const QORQWTAutoBaseCheckData*>(iBody->GetAttribute(kind))) {
+  if (const auto* counts = dynamic_cast<const QORQWTAutoBaseCheckData*>(body->GetAttribute(kind))) {
     counts->AddToOtherCheckData(*_counts);
-    iBody->RemoveAttribute(kind);
+    body->RemoveAttribute(kind);
   }
   _counts->AddSuccessfulMetaOperation();
   iJournal.Duplicate(&_journal);
-  if (GetBody()) _input->GetFactory()->Remove(_current, 1);
-  _current = iBody;
+  if (GetBody()) _names.RemoveBody(_current);
+  _current = ioStep.GetResultPersistentBody();
+  for (QORFace* face : body->GetFaces())
+    if (!QORPersistentFace::GetUniquePersistentFaceFromQORFace(&_names, face, false))
+      ioOnly.Append(_current->AddQORCell(&_thread, face)->GetAsPersistentFace());
   _journal.Tass();  // now nothing of the body before counts as still there
 }
 
@@ -224,22 +230,23 @@ void FilletSteps::GoOnFrom(QORBody* iBody, const QORVUXJournalList& iJournal,
 namespace {
 
 struct Entry {
-  Faces faces;
+  FilletSteps::Faces faces;
   bool isGood;  // no fillet among them has failed
 };
 /// Gets the fillets of the program by their ranks, from the first one on, with all faces that each of them is about.
 /// The answer is whether it succeeded.
-using Work = std::function<bool(int iRank, const Entry&)>;
+using Work = std::function<bool(int iRank, Entry& ioEntry)>;
 
 Entry Walk(const QORTopFilletAssistantGroupSet& iGroups, const QORTopFilletAssistantOperationSet& iSteps,
-           const Work& iWork) {
+           FilletSteps& ioFillets, const Work& iWork) {
   std::vector<Entry> stack;
   const auto unite = [&](int count) {
     Entry all{{}, true};
     for (; count > 0; count--, stack.pop_back()) {
-      all.faces.insert(stack.back().faces.begin(), stack.back().faces.end());
+      all.faces.Append(stack.back().faces);
       all.isGood &= stack.back().isGood;
     }
+    all.faces.RemoveDuplicates();
     return all;
   };
   std::map<int, bool> known;  // fillets that have run
@@ -248,7 +255,7 @@ Entry Walk(const QORTopFilletAssistantGroupSet& iGroups, const QORTopFilletAssis
     if (step.IsLoadGroup(value)) {
       QORListPtrQORFace faces;
       iGroups.GetFacesOfGroup(value, faces);
-      stack.push_back({Faces(faces.begin(), faces.end()), true});
+      stack.push_back({ioFillets.GetNames(faces), true});
       continue;
     }
     const bool isFillet = step.IsAutoFillet(value, number);
@@ -278,8 +285,8 @@ void QORTopMetaAutoFilletImpl::RunOperations(QORTopFilletAssistant& ioAssistant,
   const QORTopFilletAssistantOperationSet& steps = *QORVUXCheck(allSteps.get());
   double work = 0;  // in faces
   int fillets = 0;
-  const Entry all = Walk(groups, steps, [&](int, const Entry& entry) {
-    work += double(entry.faces.size());
+  Walk(groups, steps, ioSteps, [&](int, const Entry& entry) {
+    work += double(entry.faces.Size());
     return ++fillets;
   });
   if (fillets < 2) return;
@@ -287,11 +294,11 @@ void QORTopMetaAutoFilletImpl::RunOperations(QORTopFilletAssistant& ioAssistant,
   bool isFinished = false;
   int runs = 0;
   QORVUXOutput& trace = QORVUXOutput::GetOut();
-  Walk(groups, steps, [&](int rank, const Entry& entry) {
+  Entry all = Walk(groups, steps, ioSteps, [&](int rank, Entry& entry) {
     trace << "@op@ Processing operation " << rank << " / " << steps.GetNbOperations() << "\n";
     const QORTopFilletAssistantOperation& step = steps.GetOperation(rank);
     const bool isLast = step.IsFinalFillet() || step.IsFinalMergedGroupFillet();
-    const double from = std::exchange(done, done + (100 - iFrom) * double(entry.faces.size()) / work);
+    const double from = std::exchange(done, done + (100 - iFrom) * double(entry.faces.Size()) / work);
     if (entry.isGood ? step.IsFinalMergedGroupFillet() : !isLast) return entry.isGood;
     isFinished |= isLast;
     if (isLast) trace << "Last autofillet\n";
@@ -315,9 +322,8 @@ void QORTopMetaAutoFilletImpl::CopyWarningsFrom(const FilletSteps& iAtOnce, cons
 
 int QORTopMetaAutoFilletImpl::RunOperator() {
   StartRun();
-  // Partings and previews are of the whole part.
-  if (options.preview || !options.partings.empty()) return QORTopSingleAutoFilletImpl::RunOperator();
   CheckTooSmallInputRadius();
+  CheckCells();
   // Most corners can be made at once all the same, and then no fillet has to run on over another one. What only got
   // less than it should has no room, in steps either.
   constexpr double kMiddle = 40, kAfterProposal = 43;  // of the progress
@@ -348,9 +354,10 @@ int QORTopMetaAutoFilletImpl::RunOperator() {
 QORTopAutoFillet* QORCreateTopMetaAutoFillet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,
                                              double iConvexRadius, double iConcaveRadius,
                                              const QORTopAutoFilletImpl* iOptions) {
-  return new QORTopMetaAutoFillet(iFactory, iData,
-                                  QORTopAutoFilletImpl::Create<QORTopMetaAutoFilletImpl>(
-                                      iFactory, iData, iBody, iConvexRadius, iConcaveRadius, iOptions));
+  auto* const made = QORTopAutoFilletImpl::Create<QORTopSwitchAutoFilletImpl>(iFactory, iData, iBody, iConvexRadius,
+                                                                              iConcaveRadius, iOptions);
+  made->PreferSteps();
+  return new QORTopMetaAutoFillet(iFactory, iData, made);
 }
 
 void QORTopMetaAutoFillet::Describe(QORRecordFields& ioFields) { GetAutoFilletImpl().Describe(ioFields); }

@@ -5,7 +5,7 @@
 #include "Base/Replay.h"
 #include "Base/System.h"
 #include "Base/Trace.h"
-#include "QORTopSingleAutoFilletImpl.h"
+#include "QORTopSwitchAutoFilletImpl.h"
 #include "Topology/Objects.h"
 
 QORVUXImplementMetaClass(QORAutoFilletScan, QORAutoBaseScan);
@@ -32,7 +32,7 @@ constexpr short QORVUXVersionLevel_Fillet_R18SP1 = 4000;
 QORTopQWTAutoFillet* Create(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, double iConvexRadius,
                             double iConcaveRadius) {
   auto* const implementation =
-      QORTopAutoFilletImpl::Create<QORTopSingleAutoFilletImpl>(iFactory, iData, iBody, iConvexRadius, iConcaveRadius);
+      QORTopAutoFilletImpl::Create<QORTopSwitchAutoFilletImpl>(iFactory, iData, iBody, iConvexRadius, iConcaveRadius);
   const QORSoftwareConfiguration* const configuration = iData.GetSoftwareConfiguration();
   const bool isOld = configuration && !QORTopCheckRibVersion(QORVUXVersionLevel_Fillet_R18SP1, configuration);
   if (isOld || QORMathDebug::integerGetEnv("QORForceAutoFilletV1")) implementation->options.firstGeneration = true;
@@ -47,6 +47,24 @@ QORTopSingleAutoFillet* QORCreateTopSingleAutoFillet(QORGeoFactory* iFactory, co
   return new QORTopSingleAutoFillet(iFactory, iData,
                                     QORTopAutoFilletImpl::Create<QORTopSingleAutoFilletImpl>(
                                         iFactory, iData, iBody, iConvexRadius, iConcaveRadius, iOptions));
+}
+
+QORTopSingleAutoFillet* QORCreateTopSingleAutoFilletOnPersistentBody(
+    QORGeoFactory* iFactory, const QORTopData& iData, QORPersistentBody* iBody, QORPersistentCellFactory* iNames,
+    double iConvexRadius, double iConcaveRadius, const QORListPtrQORPersistentFace& iKeepFaces,
+    const QORListPtrQORPersistentFace& iRemoveFaces, const QORListPtrQORPersistentFace& iOnlyFaces,
+    QORAutoBaseThreadContext* iThread, const QORTopAutoFilletImpl* iOptions) {
+  auto* const made = QORTopAutoFilletImpl::Create<QORTopSingleAutoFilletImpl>(iFactory, iData, iBody->GetBody(),
+                                                                              iConvexRadius, iConcaveRadius, iOptions);
+  made->SetPersistentBody(iBody, iNames, iThread);
+  const auto show = [&](const QORListPtrQORPersistentFace& names, QORListPtrQORFace& oFaces) {
+    oFaces.RemoveAll();
+    QORPersistentFace::GetListPOfPersistentFacesRepresentation(iThread, names, iBody, oFaces);
+  };
+  show(iKeepFaces, made->options.keepFaces);
+  show(iRemoveFaces, made->options.removeFaces);
+  show(iOnlyFaces, made->options.onlyFaces);
+  return new QORTopSingleAutoFillet(iFactory, iData, made);
 }
 
 QORPGMTopAutoFilletParting* QORCreateTopAutoFilletCrossParting(QORBody* iParting) {
@@ -167,6 +185,9 @@ void QORTopSingleAutoFillet::SetFullSuccessOnly(unsigned char iOn) {
   GetSingleAutoFilletImpl().SetFullSuccessOnly(iOn);
 }
 void QORTopSingleAutoFillet::SetMute(int iLevel) { GetSingleAutoFilletImpl().SetMute(iLevel); }
+QORPersistentBody* QORTopSingleAutoFillet::GetResultPersistentBody() const {
+  return GetSingleAutoFilletImpl().GetResultPersistentBody();
+}
 
 // ------------------------------------------------------------------ previews
 

@@ -402,6 +402,7 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
   const QORAutoBaseDebuggedRun switches;
   StartRun();
   _blendRefusals.clear();
+  _resultPersistentBody = nullptr;
   QORGeoFactory* const factory = GetFactory();
   CheckTooSmallInputRadius();
   CheckCells();
@@ -467,6 +468,7 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
     if (tight.Size()) Warn(QORAutoLowCurvature, tight);
   }
   SetResult(rounding->body);
+  if (_persistentBody) NameResult(rounding->journal);
   if (GetJournal()) {
     rounding->journal.Duplicate(GetJournal());
     if (QORAUTOOPDEBUG::IsJournalDebugEnabled()) GetJournal()->Dump(QORVUXOutput::GetOut());
@@ -474,6 +476,12 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
   TellCheckData(*rounding);
   Advance(GetProgressBar(), 100);
   return 0;
+}
+
+void QORTopSingleAutoFilletImpl::NameResult(QORVUXJournalList& iJournal) {
+  _resultPersistentBody = _names->CreatePersistentBody(_thread, GetResult());
+  QORTopJournalSpy spy(GetTopData().GetSoftwareConfiguration());
+  _persistentBody->CreateCellsRepresentationFromJournal(_thread, _resultPersistentBody, &iJournal, &spy);
 }
 
 void QORTopSingleAutoFilletImpl::WarnOfBalls(const QORListPtrQORCell& iEdges) {
