@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "Maths/LinePlaneFrame.h"
 #include "Meshes/TriangleTree.h"
 
 /// Triangles and what is known of each. They are numbered from 1.
@@ -33,4 +34,18 @@ class QORAutoBasePolyhedronInGrid {
  private:
   std::unique_ptr<QORTriangleTree> _tree;
   std::vector<TriangleAttribute> _attributes;
+};
+
+/// The same in a frame of its own. A box round what runs askew through the model is tight there.
+template <class TriangleAttribute>
+class QORAutoBaseOrientedPolyhedronInGrid : public QORAutoBasePolyhedronInGrid<TriangleAttribute> {
+ public:
+  /// The mesh is in that frame already.
+  QORAutoBaseOrientedPolyhedronInGrid(QORAutoBaseStaticPolyhedron<TriangleAttribute> iMesh,
+                                      const QORMathTransformation& iFromModel)
+      : QORAutoBasePolyhedronInGrid<TriangleAttribute>(std::move(iMesh)), _fromModel(iFromModel) {}
+  const QORMathTransformation& GetTransformation() const { return _fromModel; }
+
+ private:
+  QORMathTransformation _fromModel;
 };

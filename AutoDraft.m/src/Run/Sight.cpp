@@ -19,16 +19,17 @@ namespace {
 constexpr double kMostOfFace = .55;
 
 /// A run looks at the same solid for several questions in a row.
-std::shared_ptr<const QORAutoDraftPolyhedronInRegularGrid> BuildWorkingPolyhedron(QORBody* iSolid) {
+std::shared_ptr<const QORAutoDraftPolyhedronInRegularGrid> BuildWorkingPolyhedron(QORBody* iSolid,
+                                                                                  const QORMathDirection& iPulling) {
   struct Last {
     QORBody* solid = nullptr;
     unsigned long tag = 0;  // a later body may get the place of one that has gone
     std::shared_ptr<const QORAutoDraftPolyhedronInRegularGrid> mesh;
   };
   Last none, &last = QORRunOfThread() ? QORKeptForRun<Last>() : none;
-  if (last.solid != iSolid || last.tag != iSolid->GetPersistentTag())
+  if (last.solid != iSolid || last.tag != iSolid->GetPersistentTag() || !last.mesh->IsFor(iPulling))
     last = {iSolid, iSolid->GetPersistentTag(),
-            std::make_shared<QORAutoDraftPolyhedronInRegularGrid>(QORAutoDraftPolyhedron(iSolid))};
+            std::make_shared<QORAutoDraftPolyhedronInRegularGrid>(QORAutoDraftPolyhedron(iSolid, iPulling))};
   return last.mesh;
 }
 
@@ -36,8 +37,9 @@ std::shared_ptr<const QORAutoDraftPolyhedronInRegularGrid> BuildWorkingPolyhedro
 
 Sight::Sight(QORBody* iSolid, const QORMathDirection& iPulling)
     : _body(iSolid),
-      _pulling(iPulling),
-      _solid(BuildWorkingPolyhedron(iSolid)),
+      _way(iPulling),
+      _solid(BuildWorkingPolyhedron(iSolid, iPulling)),
+      _pulling(_solid->GetTransformation() * iPulling),
       _mold(std::make_unique<QORAutoDraftBothSidesCollidablePolyhedron>(_solid)) {}
 
 std::vector<Sight::Sample> Sight::SamplesOf(QORFace* iFace) const {
@@ -105,11 +107,14 @@ bool Sight::Hovers(const QORListPtrQORFace& iRound) const {
 bool Sight::IsOpenAbove(const QORMathPoint& iPlace, const QORMathDirection& iOutwards) const {
   const double resolution = _body->GetFactory()->GetResolution();
   const QORMathPoint near = iPlace + iOutwards * (10 * resolution);
-  const auto meets = [&](const QORMathPoint& from) { return Meet({0, from, iOutwards, 0, _pulling}, 1) != nullptr; };
-  const bool isMet = meets(near + _pulling * resolution);
+  const QORMathTransformation& frame = _solid->GetTransformation();
+  const auto meets = [&](const QORMathPoint& from) {
+    return Meet({0, frame * from, frame * iOutwards, 0, _pulling}, 1) != nullptr;
+  };
+  const bool isMet = meets(near + _way * resolution);
   if (isMet == meets(iPlace + iOutwards * (2 * _solid->GetSag()))) return !isMet;
   // What is met only so near, or only so far, may be the sag of the triangles.
-  return std::ranges::none_of(QORAutoDraftUtilities::HeightsOver(_body, near, _pulling),
+  return std::ranges::none_of(QORAutoDraftUtilities::HeightsOver(_body, near, _way),
                               [&](double height) { return height < -resolution; });
 }
 
@@ -118,7 +123,7 @@ bool Sight::IsHollow(QORFace* iCeiling, double iDepth) const {
   constexpr int kRays = 16, kLeast = 12;
   QORMathPoint place;
   if (!QORAutoDraftUtilities::FindInnerPoint(iCeiling, place)) return false;
-  const QORMathAxis axes(place - _pulling * (.99 * iDepth), _pulling);
+  const QORMathAxis axes(_solid->GetTransformation() * place - _pulling * (.99 * iDepth), _pulling);
   int hits = 0;
   for (int i = 0; i < kRays; i++) {
     const double angle = 2 * QORPI * (i + .3) / kRays;  // not along the sides of boxes

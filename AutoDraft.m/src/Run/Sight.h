@@ -43,7 +43,8 @@ class Sight {
   QORFace* Meet(const Sample& iSample, int iSide) const;  // along the way out of one half of the mold
 
   QORBody* _body;
+  QORMathDirection _way;                                              // of the pull in the model
+  std::shared_ptr<const QORAutoDraftPolyhedronInRegularGrid> _solid;  // all below is in its frame
   QORMathDirection _pulling;
-  std::shared_ptr<const QORAutoDraftPolyhedronInRegularGrid> _solid;
   std::unique_ptr<QORAutoDraftCollidablePolyhedron> _mold;
 };

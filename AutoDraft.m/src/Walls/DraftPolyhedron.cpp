@@ -1,6 +1,7 @@
 #include "Walls/DraftPolyhedron.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "Geometry/Factory.h"
 #include "Maths/Boxes.h"
@@ -15,10 +16,24 @@ double SagFor(QORBody* iSolid) {
   return std::max(iSolid->GetFactory()->GetResolution(), 1e-3 * (box.GetHigh() - box.GetLow()).Norm());
 }
 
+bool IsAlongAxis(const QORMathVector& iDirection) {
+  return std::max({std::abs(iDirection[0]), std::abs(iDirection[1]), std::abs(iDirection[2])}) > 1 - 1e-12;
+}
+
+QORMathTransformation FindFrame(const QORMathDirection& iPulling) {
+  if (IsAlongAxis(iPulling)) return {};
+  const QORMathAxis frame(QORMathPoint(), iPulling);
+  const auto column = [&](int i) { return QORMathVector(frame.GetI()[i], frame.GetJ()[i], frame.GetK()[i]); };
+  return {QORMath3x3Matrix(column(0), column(1), column(2)), {}};
+}
+
 }  // namespace
 
-QORAutoDraftPolyhedron::QORAutoDraftPolyhedron(QORBody* iSolid) : sag(SagFor(iSolid)) {
-  for (const auto& [a, b, c, face] : QORCoverWithTriangles(iSolid, sag)) {
+QORAutoDraftPolyhedron::QORAutoDraftPolyhedron(QORBody* iSolid, const QORMathDirection& iPulling)
+    : fromModel(FindFrame(iPulling)), sag(SagFor(iSolid)) {
+  for (const auto& triangle : QORCoverWithTriangles(iSolid, sag)) {
+    const QORMathPoint a = fromModel * triangle.a, b = fromModel * triangle.b, c = fromModel * triangle.c;
+    QORFace* const face = triangle.face;
     const QORMathVector normal = (b - a) ^ (c - a);
     if (!(normal.Norm() > 0)) continue;
     AddTriangle(a, b, c, {face, normal.Norm(), normal * (1 / normal.Norm())});
@@ -27,7 +42,13 @@ QORAutoDraftPolyhedron::QORAutoDraftPolyhedron(QORBody* iSolid) : sag(SagFor(iSo
 }
 
 QORAutoDraftPolyhedronInRegularGrid::QORAutoDraftPolyhedronInRegularGrid(QORAutoDraftPolyhedron iMesh)
-    : QORAutoBasePolyhedronInGrid(std::move(iMesh)), _sag(iMesh.sag), _faces(std::move(iMesh.faces)) {}
+    : QORAutoBaseOrientedPolyhedronInGrid(std::move(iMesh), iMesh.fromModel),
+      _sag(iMesh.sag),
+      _faces(std::move(iMesh.faces)) {}
+
+bool QORAutoDraftPolyhedronInRegularGrid::IsFor(const QORMathDirection& iPulling) const {
+  return IsAlongAxis(GetTransformation() * iPulling);
+}
 
 std::vector<int> QORAutoDraftPolyhedronInRegularGrid::GetTrianglesOf(QORFace* iFace) const {
   const auto found = _faces.find(iFace);

@@ -21,16 +21,19 @@ struct QORAutoDraftCloudFaceAttribute {
 };
 
 struct QORAutoDraftPolyhedron : QORAutoBaseStaticPolyhedron<QORAutoDraftPolyhedronTriangleAttribute> {
-  explicit QORAutoDraftPolyhedron(QORBody* iSolid);  // no triangles without an area
+  /// Without triangles that have no area. The pull runs along an axis of its frame.
+  QORAutoDraftPolyhedron(QORBody* iSolid, const QORMathDirection& iPulling);
+  QORMathTransformation fromModel;
   double sag;
   std::unordered_map<QORFace*, QORAutoDraftCloudFaceAttribute> faces;
 };
 
 class QORAutoDraftPolyhedronInRegularGrid
-    : public QORAutoBasePolyhedronInGrid<QORAutoDraftPolyhedronTriangleAttribute> {
+    : public QORAutoBaseOrientedPolyhedronInGrid<QORAutoDraftPolyhedronTriangleAttribute> {
  public:
   explicit QORAutoDraftPolyhedronInRegularGrid(QORAutoDraftPolyhedron iMesh);
 
+  bool IsFor(const QORMathDirection& iPulling) const;  // as it is
   double GetSag() const { return _sag; }
   std::vector<int> GetTrianglesOf(QORFace* iFace) const;
 

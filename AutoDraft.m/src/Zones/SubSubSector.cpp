@@ -27,31 +27,32 @@ bool Piece::HasOwnFaces() const {
   });
 }
 
-// ------------------------------------------------------------------ building blocks
+// ------------------------------------------------------------------ where one surface ends
 
-/// How far each of two surfaces must go on to cross the other one at their lower ends, in widths of them there.
-double Piece::WidthToMeet(const Place& iOne, const Place& iOther, double iLength) const {
+double QORAutoDraftCutRibbon::WidthToMeet(const Place& iOther) const {
   constexpr double kMostTurn = 2.9;  // between walls at 14° the edge goes out eight widths
-  const double turn = std::min(kMostTurn, _slope->Along(iOne.normal).GetAngleTo(_slope->Along(iOther.normal)));
-  const double apart = (_slope->up ^ (iOther.point - iOne.point)).Norm();
-  return kSpare * (std::max(1., std::tan(turn / 2)) + apart / (iLength * std::sin(_slope->angle)));
+  const double turn = std::min(kMostTurn, _slope.Along(_end.normal).GetAngleTo(_slope.Along(iOther.normal)));
+  const double apart = (_slope.up ^ (iOther.point - _end.point)).Norm();
+  return kSpare * (std::max(1., std::tan(turn / 2)) + apart / (_length * std::sin(_slope.angle)));
 }
 
 /// Their lower ends are arcs round the centres of their lines. Between hollow walls these shrink, and may part.
-bool Piece::MeetDownTo(const Place& iOne, const Place& iOther, double iLength) const {
-  const double width = iLength * std::sin(_slope->angle);
+bool QORAutoDraftCutRibbon::MeetsDownTo(const Place& iOther) const {
+  const double width = _length * std::sin(_slope.angle);
   QORMathVector centres[2];
   double radii[2];
   for (const int i : {0, 1}) {
-    const Place& place = i ? iOther : iOne;
+    const Place& place = i ? iOther : _end;
     const double least = 1e-5 / width, radius = 1 / (std::abs(place.curvature) < least ? least : place.curvature);
-    centres[i] = (_slope->Along(place.normal) ^ _slope->pulling) * radius;
+    centres[i] = (_slope.Along(place.normal) ^ _slope.pulling) * radius;
     radii[i] = std::abs(radius + width);
     if (radius < 0 && radius + width >= 0) return true;  // a hollow that closes by itself: no cone would help
   }
   const double apart = (centres[1] - centres[0]).Norm();
   return apart <= radii[0] + radii[1] && apart >= std::abs(radii[0] - radii[1]);
 }
+
+// ------------------------------------------------------------------ building blocks
 
 void Piece::BuildFillFace(const Place& iOne, const Place& iOther, ConeEnvelope& ioEnvelope) const {
   const bool isHigher = (iOne.point - iOther.point) * _slope->up > 0;
@@ -60,14 +61,14 @@ void Piece::BuildFillFace(const Place& iOne, const Place& iOther, ConeEnvelope& 
 
 void Piece::BuildSkinPiece(const Place& iNeutral, const Place& iReflect, ConeEnvelope& ioEnvelope) const {
   const bool isAhead = iNeutral.tangent * (iReflect.point - iNeutral.point) > 0;
-  ioEnvelope.orders.skins.push_back({iNeutral.point, isAhead ? iNeutral.tangent : -iNeutral.tangent,
-                                     WidthToMeet(iNeutral, iReflect, GetEnd(1).length)});
+  ioEnvelope.orders.skins.push_back(
+      {iNeutral.point, isAhead ? iNeutral.tangent : -iNeutral.tangent, RibbonAt(iNeutral).WidthToMeet(iReflect)});
 }
 
 void Piece::ExtendReflectSurfaces(std::initializer_list<const Place*> iReflect, const Place& iOne, const Place& iOther,
                                   ConeEnvelope& ioEnvelope) const {
   for (const Place* place : iReflect)
-    ioEnvelope.orders.ends.push_back({place->point, place->normal, WidthToMeet(iOne, iOther, GetEnd(1).length), true});
+    ioEnvelope.orders.ends.push_back(RibbonAt(*place).CutWithin(RibbonAt(iOne).WidthToMeet(iOther), true));
 }
 
 // ------------------------------------------------------------------ junctions
@@ -75,13 +76,14 @@ void Piece::ExtendReflectSurfaces(std::initializer_list<const Place*> iReflect, 
 /// A cone that a sharp edge can replace is not made at all. So also at a tip, where the edge of the round goes on
 /// outside of the cone.
 void Piece::ComputeRevolutionBody(End& ioOwn, const Place& iOther, ConeEnvelope& ioEnvelope) const {
-  const Place& own = *ioOwn.place;
+  const QORAutoDraftCutRibbon own(*_slope, *ioOwn.place, ioOwn.length);
   const bool isAlone = ioOwn.kind == Gap;
-  ioOwn.keepsCone = !isAlone && !MeetDownTo(own, iOther, ioOwn.length);
-  if (ioOwn.keepsCone) return ioEnvelope.orders.cones.push_back({own.point, {own.normal, iOther.normal}});
-  const double width = WidthToMeet(own, iOther, ioOwn.length);
-  ioEnvelope.orders.ends.push_back({own.point, own.normal, width, isAlone});
-  if (!isAlone) ioEnvelope.orders.ends.push_back({iOther.point, iOther.normal, width});
+  ioOwn.keepsCone = !isAlone && !own.MeetsDownTo(iOther);
+  if (ioOwn.keepsCone)
+    return ioEnvelope.orders.cones.push_back({ioOwn.place->point, {ioOwn.place->normal, iOther.normal}});
+  const double width = own.WidthToMeet(iOther);
+  ioEnvelope.orders.ends.push_back(own.CutWithin(width, isAlone));
+  if (!isAlone) ioEnvelope.orders.ends.push_back(RibbonAt(iOther).CutWithin(width));
 }
 
 /// The neutral line has been given up at its critical point. Below that the round overhangs the wall as far as the
@@ -122,8 +124,7 @@ void Piece::JoinWithNext(Piece& ioNext, ConeEnvelope& ioEnvelope) {
       BuildReflectReflectJunction(ioNext, ioEnvelope);
       break;
     case Flat:
-      for (const End* end : {&own, &other})
-        ioEnvelope.orders.ends.push_back({end->place->point, end->place->normal, 0});
+      for (const End* end : {&own, &other}) ioEnvelope.orders.ends.push_back(RibbonAt(*end->place).CutWithin(0));
       break;
     default:
       break;
@@ -134,5 +135,5 @@ void Piece::JoinWithNext(Piece& ioNext, ConeEnvelope& ioEnvelope) {
 void Piece::ConcaveMerge(const Piece& iNext, ConeEnvelope& ioEnvelope) const {
   if (GetEnd(1).kind != Concave) return;
   for (const End* end : {&GetEnd(1), &iNext.GetEnd(-1)})
-    ioEnvelope.orders.ends.push_back({end->place->point, end->place->normal, kSpare});
+    ioEnvelope.orders.ends.push_back(RibbonAt(*end->place).CutWithin(kSpare));
 }

@@ -21,6 +21,33 @@ struct ConeEnvelope {
   void Append(const ConeEnvelope& iOther);
 };
 
+/// An inclined surface at an end of the line that it hangs from. It goes on beyond, and is cut where it meets the next
+/// one.
+class QORAutoDraftCutRibbon {
+ public:
+  struct Place {
+    QORMathPoint point;
+    QORMathVector normal;   // of the surface; null where the line is too steep to have one
+    QORMathVector tangent;  // of the edge there
+    double curvature = 0;   // of the line, seen along the pull
+  };
+  QORAutoDraftCutRibbon(const WallSlope& iSlope, const Place& iEnd, double iLength)
+      : _slope(iSlope), _end(iEnd), _length(iLength) {}
+
+  /// How far it and another one must go on to cross each other at their lower ends, in widths of them there.
+  double WidthToMeet(const Place& iOther) const;
+  /// Whether the two cross all the way down.
+  bool MeetsDownTo(const Place& iOther) const;
+  QORDraftCorners::End CutWithin(double iWidth, bool iIsAlone = false) const {
+    return {_end.point, _end.normal, iWidth, iIsAlone};
+  }
+
+ private:
+  const WallSlope& _slope;
+  const Place& _end;
+  double _length;
+};
+
 class QORAutoDraftHardZoneSubSubSector {
  public:
   enum Junction {
@@ -34,13 +61,7 @@ class QORAutoDraftHardZoneSubSubSector {
     Open = 7,    // nothing hangs beyond it
     Unknown = 8  // the kernel lets both surfaces go on until they meet something
   };
-  /// Where the surface hangs from at one of its ends.
-  struct Place {
-    QORMathPoint point;
-    QORMathVector normal;   // of the surface; null where the line is too steep to have one
-    QORMathVector tangent;  // of the edge there
-    double curvature = 0;   // of the line, seen along the pull
-  };
+  using Place = QORAutoDraftCutRibbon::Place;
   struct End {
     Junction kind = Open;
     std::optional<Place> place = {};
@@ -77,8 +98,7 @@ class QORAutoDraftHardZoneSubSubSector {
   void BuildSkinPiece(const Place& iNeutral, const Place& iReflect, ConeEnvelope& ioEnvelope) const;
   void ExtendReflectSurfaces(std::initializer_list<const Place*> iReflect, const Place& iOne, const Place& iOther,
                              ConeEnvelope& ioEnvelope) const;
-  double WidthToMeet(const Place& iOne, const Place& iOther, double iLength) const;
-  bool MeetDownTo(const Place& iOne, const Place& iOther, double iLength) const;
+  QORAutoDraftCutRibbon RibbonAt(const Place& iEnd) const { return {*_slope, iEnd, GetEnd(1).length}; }
 
   const WallSlope* _slope;
   std::vector<const WallStretch*> _stretches;
