@@ -16,6 +16,9 @@ inline const QORMessageKey QORMLOCrossing("TopOpInMultiLayerOffsetCrossing",
 inline const QORMessageKey QORMLOTorn("TopOpInMultiLayerOffsetTorn",
                                       "The layer would tear here: beside each other, these faces cannot follow the "
                                       "plies beneath it.");
+/// Holds those of one layer.
+inline const QORMessageKey QORMLOLayerWarnings("TopOpInWarning_ERR_5011",
+                                               "The layer was made, but not without faults.");
 inline const QORMessageKey QORMLOFinishing("TopOpInMultiLayerOffset_MSG_8919", "/p1");
 
 // Of the topology builder.

@@ -197,7 +197,11 @@ void QORMultiLayerOffsetImpl::FindCracks(const QORMLOPolyMorphingInput& iInput, 
     for (QOREdge* edge : found->_CrackEdges) crack._EdgeTags.push_back(int(edge->GetPersistentTag()));
     edges.Append(found->_CrackEdges);
   }
-  if (edges.Size()) ioResult.warning.reset(QORCreateError(QORPolyMorphingCracks, GetFactory(), edges));
+  if (!edges.Size()) return;
+  QORListPtrQORVUXDiagnosis messages;
+  messages.Append(QORCreateDiagnosis(QORPolyMorphingCracks, GetFactory(), edges));
+  ioResult.warning = std::make_unique<QORTopOpInError>(QORMLOLayerWarnings, "QORTopologicalOperators");
+  ioResult.warning->SetDiagnosisList(messages);
 }
 
 // All layers in one body, with one history: what records compare, and what a caller sees who asks for the result.

@@ -254,10 +254,13 @@ TEST_F(Campaign, RecordsHowGoodLayersWere) {
 }
 
 TEST_F(Campaign, WritesItsFilesWhenLayersAreChecked) {
-  const Level all(Pilot::RQE_INTERACTIVEDEBUGTRACE, 10);
+  const Level all(Pilot::RQE_INTERACTIVEDEBUGTRACE, 10), measured(Pilot::CHECKLAYERS_CRACKS, 0);
   const QORVUXScenario scenario("Plates", folder.c_str());
   setenv("VRK_QWT_OUT", folder.c_str(), 1);
-  const QORMLOLayerInfo flat(Shapes::Sheet(&factory, {0, 0, 0}, {50, 0, 0}, {0, 60, 0}), "A", 1),
+  QORBody* const torn = OnShells({Shapes::Sheet(&factory, {0, 0, 0}, {50, 0, 0}, {0, 60, 0}),
+                                  Shapes::Sheet(&factory, {50, 0, 0}, {10, 0, 0}, {0, 60, 0})})
+                            .skin;
+  const QORMLOLayerInfo flat(torn, "A", 1),
       upright(Shapes::Sheet(&factory, {25, 0, -30}, {0, 60, 0}, {0, 0, 60}), "B", 1);
   QORSoftwareConfiguration configuration;
   QORUnicodeString document;
@@ -269,6 +272,6 @@ TEST_F(Campaign, WritesItsFilesWhenLayersAreChecked) {
   };
   EXPECT_EQ(Read("Plates_CheckLayers_InteractiveDebugData_Intersections.csv"),
             "Plates,B,A," + tag(upright) + "," + tag(flat) + ",1\n");
-  EXPECT_EQ(Read("Plates_RQE_InteractiveDebugData_KPIs.csv"), "Plates,1,0,0,0");
+  EXPECT_EQ(Read("Plates_RQE_InteractiveDebugData_KPIs.csv"), "Plates,1,2,0,0") << "both sides of the crack";
   EXPECT_EQ(QORMLODebugPolyMorphIsAllFastRun(document), true) << "the next scenario starts anew";
 }

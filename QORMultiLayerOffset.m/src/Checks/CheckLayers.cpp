@@ -115,28 +115,37 @@ void QORCheckLayersImpl::DumpResults(Results& iResults, const char* iReference, 
 
 // Pairs of layers may come in any order, the other results have that of the layers.
 bool QORCheckLayersImpl::IsSame(Results& iReference, QORVUXOutput& ioOut) {
-  auto differ = [&](const char* what, size_t recorded, size_t found) {
+  const auto differ = [](const char* reference, size_t recorded, const char* result, size_t found) {
     if (recorded == found) return false;
-    QORVUXOutput::GetOut() << "-- ValidateOutput KO : Ref" << what << " size = " << recorded << " is different from "
-                           << what << " size = " << found << "\n";
+    QORVUXOutput::GetOut() << "-- ValidateOutput KO : " << reference << recorded << " is different from " << result
+                           << found << "\n";
     return true;
   };
-  bool isSame = !differ("IntersectionsResult", iReference.intersections.size(), results.intersections.size());
-  std::vector<bool> isMatched(results.intersections.size(), false);
-  for (size_t i = 0; isSame && i < iReference.intersections.size(); i++) {
-    size_t k = 0;
-    while (k < isMatched.size() && (isMatched[k] || !iReference.intersections[i]->IsEqual(*results.intersections[k])))
-      k++;
-    if (k < isMatched.size()) {
-      isMatched[k] = true;
-      continue;
+  const auto& recordedPairs = iReference.intersections;
+  bool isSame = !differ("RefIntersectionsResult size = ", recordedPairs.size(),
+                        "IntersectionsResult size = ", results.intersections.size());
+  if (isSame) {
+    std::vector<bool> isMatched(recordedPairs.size(), false);
+    QORVUXOutput lines("", 3);
+    for (size_t i = 0; i < recordedPairs.size(); i++) {
+      size_t k = 0;
+      while (k < isMatched.size() && (isMatched[k] || !recordedPairs[i]->IsEqual(*results.intersections[k]))) k++;
+      if (k < isMatched.size())
+        isMatched[k] = true;
+      else
+        lines << " -- ValidateOutput KO - Reference intersections #" << i + 1
+              << " has not been found in the results \n";
     }
-    ioOut << " -- ValidateOutput KO - Reference intersections #" << i + 1 << " has not been found in the results \n";
-    isSame = false;
+    for (size_t k = 0; k < isMatched.size(); k++)
+      if (!isMatched[k])
+        isSame = false,
+        lines << " -- ValidateOutput KO - Result intersections #" << k + 1 << " has not been found in the reference \n";
+    if (!isSame) ioOut << "\n" << lines.Get() << "\n";
   }
-  auto compare = [&](const char* title, const auto& recorded, const auto& found) {
+  const auto compare = [&](const char* title, const char* reference, const auto& recorded, const char* result,
+                           const auto& found) {
     if (recorded.empty()) return;
-    if (differ(title, recorded.size(), found.size())) return void(isSame = false);
+    if (differ(reference, recorded.size(), result, found.size())) return void(isSame = false);
     for (size_t i = 0; i < recorded.size(); i++)
       if (!recorded[i].IsEqual(found[i])) {
         ioOut << " -- ValidateOutput KO - " << title << " of layer result #" << i + 1
@@ -144,8 +153,9 @@ bool QORCheckLayersImpl::IsSame(Results& iReference, QORVUXOutput& ioOut) {
         return void(isSame = false);
       }
   };
-  compare("Offsetability", iReference.offsetability, results.offsetability);
-  compare("Cracks", iReference.cracks, results.cracks);
+  compare("Offsetability", "_lRefOffsetResults.size = ", iReference.offsetability,
+          "_lOffsetResults.size = ", results.offsetability);
+  compare("Cracks", "_lRefCracksResults.size = ", iReference.cracks, "_lCracksResults.size = ", results.cracks);
   if (isSame)
     QORVUXOutput::GetOut() << "-- ValidateOutput OK : Mapping of _ReferenceResultList and resultList is OK \n";
   return isSame;

@@ -6,6 +6,8 @@
 
 #include "Base/Json.h"
 #include "Base/Trace.h"
+#include "MultiLayer/DebugData.h"
+#include "MultiLayer/ProjectPilot.h"
 #include "Topology/Objects.h"
 #include "Topology/ShapeUtilities.h"
 
@@ -135,7 +137,13 @@ void DumpLayers(const QORKQILayerCheckJsonData& iDocument, int64_t QORKQITopolog
 
 }  // namespace
 
+// While a campaign is traced, cracks are those that the runs have told.
+
 void QORMLODumpCracksForAssessment(const QORKQILayerCheckJsonData& iDocument, QORVUXOutput& ioOut) {
+  if (GetMLOProjectStatus(QORMLOProjectPilot::RQE_INTERACTIVEDEBUGTRACE)) {
+    if (const auto* const told = QORMLOInteractiveDebugData::GetInstance()) told->WriteCracks(ioOut);
+    return;
+  }
   const int64_t cracks = Sum(iDocument, &QORKQITopologyCheckJsonData::NbCracks);
   ioOut << "Number of cracks : " << cracks << "\n";
   if (cracks) DumpLayers(iDocument, &QORKQITopologyCheckJsonData::NbCracks, "Nb cracks", ioOut);
@@ -156,6 +164,10 @@ void QORMLODumpTopologyForAssessment(const QORKQILayerCheckJsonData& iDocument, 
 }
 
 void QORMLODumpAllMetricsForAssessment(const QORKQILayerCheckJsonData& iDocument, QORVUXOutput& ioOut) {
-  ioOut << iDocument.Intersections.FirstLayers.size() << "," << Sum(iDocument, &QORKQITopologyCheckJsonData::NbCracks)
-        << "," << Sum(iDocument, &QORKQITopologyCheckJsonData::NbFaces) << "\n";
+  const auto* const told = GetMLOProjectStatus(QORMLOProjectPilot::RQE_INTERACTIVEDEBUGTRACE)
+                               ? QORMLOInteractiveDebugData::GetInstance()
+                               : nullptr;
+  ioOut << iDocument.Intersections.FirstLayers.size() << ","
+        << (told ? told->GetTotalNumberOfCracks() : Sum(iDocument, &QORKQITopologyCheckJsonData::NbCracks)) << ","
+        << Sum(iDocument, &QORKQITopologyCheckJsonData::NbFaces) << "\n";
 }

@@ -117,8 +117,8 @@ void QORMLOKQIResult::DumpForDatabase(QORVUXOutput& ioOut) const {
 
 namespace {
 
-void DescribeTags(QORRecordFields& ioFields, const char* iLabel, std::vector<int>& ioTags) {
-  ioFields.Each(iLabel, ioTags, [](QORRecordFields& ioOne, int& ioTag) { ioOne("", ioTag); });
+void DescribeTags(QORRecordFields& ioFields, const char* iLabel, const char* iOne, std::vector<int>& ioTags) {
+  ioFields.Each(iLabel, ioTags, [iOne](QORRecordFields& ioTag, int& ioValue) { ioTag(iOne, ioValue); });
 }
 
 void DescribeType(QORRecordFields& ioFields, const char* iLabel, int& ioType) {
@@ -135,10 +135,10 @@ void QORMLOKQILayerData::Describe(QORRecordFields& ioFields) {
     ioFields("NumberOfFaces", _NumberOfFaces), ioFields("NumberOfShells", _NumberOfShells);
     ioFields("NumberOfLoops", _NumberOfLoops), ioFields("NumberOfBorders", _NumberOfBorders);
     ioFields("IsOffsetable", _IsOffsetable);
-    DescribeTags(ioFields, "NumberOfNonOffsetableFaces", _NonOffsetableFaces);
+    DescribeTags(ioFields, "NumberOfNonOffsetableFaces", "", _NonOffsetableFaces);
     ioFields.Each("NumberOfCracks", _Cracks, [](QORRecordFields& ioCrack, QORMLOKQICrack& ioOne) {
       DescribeType(ioCrack, "CrackType", ioOne._CrackType);
-      DescribeTags(ioCrack, "NumberOfEdges", ioOne._EdgeTags);
+      DescribeTags(ioCrack, "NumberOfEdges", "CrackEdgeTag", ioOne._EdgeTags);
     });
   });
 }

@@ -3,6 +3,7 @@
 #include <memory>
 #include <string>
 
+#include "Base/AtEnd.h"
 #include "Base/Configuration.h"
 #include "Base/Json.h"
 #include "Base/System.h"
@@ -46,6 +47,12 @@ void WriteAssessment(const QORKQILayerCheckJsonData& iDocument) {
   QORMLODumpIntersectionsForAssessment(iDocument, *files.intersections);
   QORMLODumpTopologyForAssessment(iDocument, *files.topology);
   QORMLODumpAllMetricsForAssessment(iDocument, *files.allMetrics);
+}
+
+void TellCracks(const QORKQITopologyCheckJsonData& iLayer, double iThickness) {
+  if (GetMLOProjectLevel(Pilot::RQE_INTERACTIVEDEBUGTRACE) && QORVUXIsUnderQWT::IsUnderQWT() &&
+      !GetMLOProjectLevel(Pilot::RQE_AUGMENTEDDUMPFORASSESSMENT))
+    QORMLODebugAddCrackData(iLayer.LayerName, iThickness, int(iLayer.NbCracks));
 }
 
 // While a test campaign runs, its figures go on to its files.
@@ -101,6 +108,7 @@ long QORMSOUtilities::CreateKQIJsonString(const std::vector<const QORMLOLayerInf
     counts.NbCracks = areKnown ? int64_t(std::count_if(cracks[counts.LayerName].begin(), cracks[counts.LayerName].end(),
                                                        [](const auto& crack) { return crack._CrackType != 3; }))
                                : CountCracks(body, counts.LayerName);
+    TellCracks(counts, layer->GetMaterialThickness());
     document.Layers.push_back(counts);
   }
   if (check) {
@@ -173,6 +181,14 @@ long QORMSOUtilities::CreateKQIndicatorForTestOnly(const QORListPtrQORBody& iBod
 long QORMSOUtilities::MapKQIndicatorForTestOnly(const QORListPtrQORBody& iBodies,
                                                 const std::vector<QORUnicodeString>& iNames,
                                                 const QORUnicodeString& iReference, QORVUXOutput& ioReport) const {
+  const QORAtEnd write([&] {  // what a campaign has told until now
+    if (!GetMLOProjectStatus(Pilot::RQE_INTERACTIVEDEBUGTRACE) || !QORVUXIsUnderQWT::IsUnderQWT()) return;
+    if (QORGeoFactory* const factory = iBodies.Size() && iBodies[1] ? iBodies[1]->GetFactory() : nullptr) {
+      QORMLODebugDumpSummaryInAFile(factory, "");
+      if (GetMLOProjectStatus(Pilot::POLYMORPH_QUALITY)) QORMLODebugDumpPolyMorphSummaryInAFile(factory, "");
+    }
+    QORMLODebugDelete();
+  });
   if (int(iNames.size()) != iBodies.Size()) return E_FAIL;
   WOXSysJSONValue root;
   if (const long status = WOXSysJSON::Load(iReference, root); status < 0) return status;
@@ -186,11 +202,14 @@ long QORMSOUtilities::MapKQIndicatorForTestOnly(const QORListPtrQORBody& iBodies
       if (!(recorded["LayerName"].GetText() == name)) continue;
       QORKQITopologyCheckJsonData counts;
       if (!counts.Count(iBodies[i])) return E_FAIL;
+      counts.LayerName = name, counts.NbCracks = CountCracks(iBodies[i], name);
+      constexpr double kUntold = -1;
+      TellCracks(counts, kUntold);
       const std::pair<const char*, int64_t> members[] = {{"NbFaces", counts.NbFaces},
                                                          {"NbShells", counts.NbShells},
                                                          {"NbLoops", counts.NbLoops},
                                                          {"NbBorders", counts.NbBorders},
-                                                         {"NbCracks", CountCracks(iBodies[i], name)}};
+                                                         {"NbCracks", counts.NbCracks}};
       for (const auto& [key, value] : members) {
         const int64_t before = recorded[key].GetInteger();
         if (before == value) continue;
