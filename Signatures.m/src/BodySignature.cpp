@@ -1,7 +1,6 @@
 #include "BodySignature.h"
 
 #include "Base/Trace.h"
-#include "Base/TraceSwitch.h"
 #include "Geometry/Factory.h"
 #include "Signatures/Measures.h"
 #include "Topology/Body.h"
@@ -134,7 +133,7 @@ double QORBodySignature::ComputeDistance(const QORBodySignature& iOther) const {
   };
   double sum = 0;
   for (auto [label, term] : terms) sum += term;
-  if (QORVUXOutput& trace = QORTraceOutput("FacesMap"); trace.IsOpen()) {
+  if (QORVUXOutput& trace = QORVUXOutput::GetOut(); trace.IsOpen()) {
     trace << ">>>Dbg,Diff=" << sum;
     for (auto [label, term] : terms) trace << label << term;
     trace << "\n";

@@ -3,6 +3,7 @@
 #include "Base/Error.h"
 #include "BodyPair.h"
 #include "Signatures/ShapeLibrary.h"
+#include "StepClock.h"
 #include "Topology/Objects.h"
 
 void FaceSimilarity::End::operator()(ShapeLibrary* iLibrary) const { iLibrary->Release(); }
@@ -10,12 +11,14 @@ void FaceSimilarity::End::operator()(ShapeLibrary* iLibrary) const { iLibrary->R
 ShapeLibrary& FaceSimilarity::GetLibrary(const FaceMatches& iMatches) {
   if (_library) return *_library;
   std::unique_ptr<ShapeLibrary, End> library(QORVUXCheck(ShapeLibrary::New(kSamples, kDivisions, &_data)));
+  StepClock clock;
   for (QORBodySide side : {QORBody1, QORBody2}) {
     library->AddBody(_bodies[side]);
     QORListPtrQORCell open;  // the questions will be about these
     for (QORFace* face : _bodies[side]->GetFaces())
       if (!iMatches.IsUsed(side, face)) open.Append(face);
     library->MeasureFaces(_bodies[side], open);
+    clock.Tell(side == QORBody1 ? "Add body1 to library." : "Add body2 to library.");
   }
   _library = std::move(library);
   return *_library;

@@ -159,20 +159,21 @@ struct RecordedMatches {
 
   // One description of the fields, for writing and reading.
   void StreamPairs(QORVUXStream& ioStream) {
-    StreamCount(ioStream, pairs[0], std::string("nb") + name + "SF");
+    StreamCount(ioStream, pairs[0], std::string(kCount) + name + "SF");
     pairs[1].resize(pairs[0].size());
     for (int side : {0, 1}) StreamValues(ioStream, pairs[side], "Tags" + std::to_string(side + 1) + name + "[i]");
   }
   void StreamSets(QORVUXStream& ioStream) {
     std::vector<int> all = sets[0].sizes;
-    StreamCount(ioStream, all, std::string("nb") + name + "SFSF");
+    StreamCount(ioStream, all, std::string(kCount) + name + "SFSF");
     if (all.empty()) {
       for (Sets& side : sets) side = {};
       return;
     }
     const char* sides[] = {"Ref", "Sim"};
-    for (int side : {0, 1}) StreamArray(ioStream, sets[side].sizes, std::string(name) + sides[side] + "FaceListSizes");
-    for (int side : {0, 1}) StreamArray(ioStream, sets[side].tags, std::string(name) + sides[side] + "FaceTags");
+    for (int side : {0, 1})
+      StreamArray(ioStream, sets[side].sizes, std::string(name) + sides[side] + "FaceList", "Sizes");
+    for (int side : {0, 1}) StreamArray(ioStream, sets[side].tags, std::string(name) + sides[side] + "Face", "Tags");
   }
 
   /// In a replay of another size the faces are copies with other tags.
@@ -206,6 +207,7 @@ struct RecordedMatches {
   }
 
  private:
+  static constexpr char kCount[] = "(QORLONG32 &)nb";
   static void StreamCount(QORVUXStream& ioStream, std::vector<int>& ioValues, const std::string& iLabel) {
     int count = int(ioValues.size());
     if (!ioStream.IsReading()) return ioStream.WriteLong(count, iLabel.c_str());
@@ -219,9 +221,10 @@ struct RecordedMatches {
     else
       ioStream.WriteLong(ioValues.data(), int(ioValues.size()), iLabel.c_str());
   }
-  static void StreamArray(QORVUXStream& ioStream, std::vector<int>& ioValues, const std::string& iLabel) {
-    StreamCount(ioStream, ioValues, "nb" + iLabel);
-    StreamValues(ioStream, ioValues, iLabel + "[i]");
+  static void StreamArray(QORVUXStream& ioStream, std::vector<int>& ioValues, const std::string& iOf,
+                          const std::string& iWhat) {
+    StreamCount(ioStream, ioValues, kCount + iOf + (iWhat == "Sizes" ? "s" : iWhat));
+    StreamValues(ioStream, ioValues, iOf + iWhat + "[i]");
   }
 };
 

@@ -9,12 +9,12 @@
 #include "Base/Progress.h"
 #include "Base/System.h"
 #include "Base/Trace.h"
-#include "Base/TraceSwitch.h"
 #include "Geometry/Factory.h"
 #include "MatchReview.h"
 #include "Operators/Compare.h"
 #include "QORFacesMapMessages.h"
 #include "QORTopFacesMapInSimilarBodiesImpl.h"
+#include "StepClock.h"
 #include "Topology/BodyBuilding.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
@@ -104,16 +104,35 @@ class Mirrored {
   std::unordered_map<const QORGeometry*, QORFace*> _originals;
 };
 
-void PrintResults(const FaceMatches& iMatches) {
-  QORVUXOutput& trace = QORTraceOutput("FacesMap");
+void PrintResults(const FaceMatches& iMatches, QORBody* const (&iBodies)[2]) {
+  QORVUXOutput& trace = QORVUXOutput::GetOut();
   if (!trace.IsOpen()) return;
-  for (const auto& [name, pairs] : {std::pair{"perfect", &iMatches.perfect}, {"partial", &iMatches.partial}})
+  for (const auto& [title, pairs] :
+       {std::pair{"  PERFECT MATCHES: \n\n", &iMatches.perfect}, {"  PARTIAL MATCHES: \n\n", &iMatches.partial}}) {
+    trace << "\n \n " << pairs->Size() << title;
     for (int i = 1; i <= pairs->Size(); i++)
-      trace << name << ": " << pairs->GetFace(QORBody1, i)->GetPersistentTag() << " -> "
+      trace << pairs->GetFace(QORBody1, i)->GetPersistentTag() << " -> "
             << pairs->GetFace(QORBody2, i)->GetPersistentTag() << "\n";
-  for (const auto& [name, sets] : {std::pair{"perfect", &iMatches.perfectSets}, {"partial", &iMatches.partialSets}})
-    for (int i = 1; i <= sets->Size(); i++)
-      trace << name << ": " << (*sets)[i].faces[QORBody1] << " -> " << (*sets)[i].faces[QORBody2] << "\n";
+  }
+  for (const auto& [title, sets] : {std::pair{" MULTI PERFECT MATCHES: \n\n", &iMatches.perfectSets},
+                                    {" MULTI PARTIAL MATCHES: \n\n", &iMatches.partialSets}}) {
+    trace << "\n \n " << sets->Size() << title;
+    for (int i = 1; i <= sets->Size(); i++) {
+      for (QORFace* face : (*sets)[i].faces[QORBody1]) trace << face->GetPersistentTag() << "  ";
+      trace << " -> ";
+      for (QORFace* face : (*sets)[i].faces[QORBody2]) trace << face->GetPersistentTag() << "  ";
+      trace << "\n";
+    }
+  }
+  const char* const titles[] = {"BODY 1 UNMATCHED FACES RESULTS", "BODY 2 UNMATCHED FACES RESULTS"};
+  for (const QORBodySide side : {QORBody1, QORBody2}) {
+    trace << "\n \n " << titles[side] << (side == QORBody1 ? " : \n" : ": \n");
+    int count = 0;
+    for (QORFace* face : iBodies[side]->GetFaces())
+      if (!iMatches.IsUsed(side, face)) trace << face->GetPersistentTag() << " \n", count++;
+    trace << titles[side] << " Count: " << count << " \n\n";
+  }
+  trace << "\n";
 }
 
 }  // namespace
@@ -123,9 +142,14 @@ int QORTopFacesMapInSimilarBodiesImpl::RunOperator() {
   if (warningsForced) SetOptions(0x80000 | 0x100000, 0x80000);
   RemoveAllWarning();
   _matches = {};
+  StepClock clock;
   const auto error = QORTry([&] { _matches = MatchFaces(); });
   _said = {};
-  if (error) QORTraceOutput("FacesMap") << error->GetMessageText() << "\n";
+  if (error)
+    QORVUXOutput::GetOut() << "QORError occured in computing face mapping:\nShort Message : " << error->GetKey()
+                           << "\nLong  Message : " << error->GetMessageText() << "\nError flushed ! \n";
+  else
+    clock.Tell("do match shapes.");
   return error ? 1 : 0;
 }
 
@@ -151,11 +175,13 @@ FaceMatches QORTopFacesMapInSimilarBodiesImpl::MatchFaces() {
     work.boxes.Measure(isMoved ? &_images->motion : nullptr);
     _similarity.SetTiltSignatureWeight(work.boxes.GetTiltSignatureWeight());
     SearchMatches(work, search);
+    QORVUXOutput::GetOut() << (work.boxes.IsKnown() ? "Unique OBBs relation computed successfully!\n"
+                                                    : "KO! OBBs relation not computed!\n");
     if (!work.boxes.IsKnown()) Warn(QORFacesMapUnknownTurn);
   }
   ReviewMatches(work, search.candidates);
   ConvertFromPerfectToPartialMatch(work);
-  PrintResults(work.matches);
+  PrintResults(work.matches, _bodies);
   return work.matches;
 }
 
