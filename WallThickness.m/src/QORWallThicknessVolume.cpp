@@ -1,5 +1,6 @@
 #include "QORWallThicknessVolume.h"
 
+#include "Base/Trace.h"
 #include "QORWallThicknessCollidablePolyhedron.h"
 #include "QORWallThicknessFrontierSupportSet.h"
 #include "QORWallThicknessMessages.h"
@@ -105,6 +106,12 @@ QORTopOpInError* QORWallThicknessVolume::CreateErrorWithInfo(const QORListPtrQOR
     if (faces.Size() > 2) crowded.Append(edge);
   });
   if (!free.Size()) return nullptr;  // walls that only touch along an edge can be measured
+  const auto trace = [&](const char* what, const QORGeometry* where) {
+    QORVUXOutput::GetOut() << "CreateErrorWithInfo" << what << where->GetPersistentTag() << "]\n";
+  };
+  trace(" being called on Body[", iBody);
+  for (QOREdge* edge : free) trace(" : free edge[", edge);
+  for (QOREdge* edge : crowded) trace(" : non-manifold edge[", edge);
   QORListPtrQORVUXDiagnosis messages;
   int counts[2] = {0, 0};
   const auto show = [&](const char* iKey, const QORListPtrQOREdge& iEdges) {

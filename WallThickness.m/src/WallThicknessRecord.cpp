@@ -7,12 +7,17 @@
 #include "WallThicknessSwitches.h"
 
 void QORTopWallThickness3DImpl::Describe(QORRecordFields& ioFields) {
+  const bool isTraced = wallThicknessSwitches.traces != 0;
+  if (isTraced && !ioFields.IsReading()) WallThicknessTrace("QORTopWallThickness3DImpl::WriteInputExt") << "\n";
   ioFields("_Method", _method);
   ioFields("_AutomaticSagP", _automaticSag);
   ioFields.Length("_Sag", _sag);
   ioFields("_AutomaticMaxLengthP", _automaticMaxLength);
   ioFields.Length("_MaxLength", _maxLength);
-  if (_method != QORTopWallThickness3D::NormalRayMethod) _method = QORTopWallThickness3D::SphereMethod;
+  if (_method != QORTopWallThickness3D::SphereMethod && _method != QORTopWallThickness3D::NormalRayMethod) {
+    if (isTraced) WallThicknessTrace("QORLoadWallThickness3D") << " warning : unrecognized method index\n";
+    _method = QORTopWallThickness3D::SphereMethod;
+  }
   if (_automaticSag || _automaticMaxLength) _automaticSag = _automaticMaxLength = true;  // both or none
 }
 
@@ -23,6 +28,7 @@ QORImplementRecord(QORTopWallThickness3D, WallThickness3D, .header = "") {
 }
 
 void QORTopWallThickness3DImpl::WriteOutputExt(QORVUXStream& ioStream) {
+  if (wallThicknessSwitches.traces) WallThicknessTrace("QORTopWallThickness3DImpl::WriteOutputExt") << "\n";
   QORTopWallThicknessImpl::WriteOutputExt(ioStream);
   if (_context.GetOracle()) WTAResultStream(_context.GetOracle(), _polyhedralBody.get()).Write(ioStream);
 }
