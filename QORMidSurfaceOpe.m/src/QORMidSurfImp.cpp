@@ -176,7 +176,7 @@ class Midway {
     ioNear = other.point;
     if (const std::optional<Place> place = Over(iVertex, iNormal, other)) return place;
     QORMathPoint point = iVertex + (other.point - iVertex) / 2;
-    double moved = 0;
+    double slid = 0, pulled = 0;
     bool atEnd = false;
     for (int round = 0; round < kMostRounds; round++) {
       if (!Balance(point, own, other)) return {};
@@ -187,12 +187,16 @@ class Midway {
       // reaches as far as the skin. It ends where both skins still have it beside them.
       const QORMathVector way = atEnd ? -beside : round < kSlides ? iVertex - own.point : QORMathVector();
       if (way.Norm() <= (atEnd ? same : kAside * thickness)) {
-        const double straight = (own.point - point) * (other.point - point);
-        if (straight > -kOpposite * own.length * other.length) return {};
+        const double lengths = own.length * other.length;  // 0 where the skins touch
+        const double cosine = lengths > 0 ? (own.point - point) * (point - other.point) / lengths : 1;
+        if (cosine < kOpposite) return {};
+        // The more skins lean to each other, the earlier their middle ends.
+        const double earlier = std::sqrt(std::max(0.0, 1 - cosine) / (1 + cosine)) / 2;
+        if (pulled > (kBeyond + earlier) * thickness) return {};
         return Place{point, std::abs(own.length - other.length)};
       }
-      moved += way.Norm();
-      if (moved > kLean * thickness) return {};
+      (atEnd ? pulled : slid) += way.Norm();
+      if (std::max(slid, pulled) > kMostAside * thickness) return {};
       point = point + way;
     }
     return {};
@@ -223,11 +227,14 @@ class Midway {
 
   static constexpr int kMostStraight = 6;
   static constexpr int kMostRounds = 20;
-  static constexpr int kSlides = 5;         // on bent skins the facets keep it from settling right over its vertex
-  static constexpr double kSame = 1e-5;     // of the thickness
-  static constexpr double kAside = 1e-3;    // of the thickness: nobody sees that the middle ends so much earlier
-  static constexpr double kOpposite = 0.8;  // cosine: the feet may lean by 37°
-  static constexpr double kLean = 0.25;     // of the thickness: skins that lean by 14° to each other
+  static constexpr int kSlides = 5;       // on bent skins the facets keep it from settling right over its vertex
+  static constexpr double kSame = 1e-5;   // of the thickness
+  static constexpr double kAside = 1e-3;  // of the thickness: nobody sees that the middle ends so much earlier
+  // Skins at a right angle to each other are a corner. Those of blades and lenses lean, too, at their edges: they get
+  // two thirds of that.
+  static constexpr double kOpposite = 0.5;   // cosine: the feet may lean by 60°
+  static constexpr double kMostAside = 0.6;  // of the thickness: half the sine of that, and a little again on the way
+  static constexpr double kBeyond = 0.25;    // of the thickness: what reaches farther beyond a border has none there
 
   // The last feet help to find the next ones.
   bool Find(const QORMathPoint& iPoint, Foot& ioOwn, Foot& ioOther) const {

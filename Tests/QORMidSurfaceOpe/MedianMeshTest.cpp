@@ -44,6 +44,7 @@ std::function<QORBody*(QORGeoFactory*)> HalfCylinder(double iRadius) {
 
 // The plane that halves the angle between z = 0 and z = 4 + 0.08 x goes through their common line x = -50.
 const double kHalfSlope = std::tan(std::atan(0.08) / 2);
+constexpr double kSteep = 40 * M_PI / 180;
 const Wall kWalls[] = {
     {"plates", Plate(0, 0), Plate(4, 0), [](auto& p) { return p.GetZ() - 2; }, 10000, 1e-6},
     {"near plates", Plate(0, 0), Plate(0.5, 0), [](auto& p) { return p.GetZ() - 0.25; }, 10000, 1e-6},
@@ -52,6 +53,11 @@ const Wall kWalls[] = {
     // The middle reaches from the foot of one border to that of the other: 0.16 shorter than a plate at x = 0.
     {"wedge", Plate(0, 0), Plate(4, 8), [](auto& p) { return p.GetZ() - kHalfSlope * (p.GetX() + 50); },
      100 * (100 - 0.16) / std::cos(std::atan(0.08) / 2), 1e-4},
+    // Skins that lean by 40 degrees, as at the edges of blades. From their common line the lower one begins after
+    // 4 / tan 40° = 4.767, the upper one after 4 / sin 40° = 6.223: the middle has its first feet there.
+    {"steep wedge", Plate(0, 0), Plate(4, 100 * std::tan(kSteep)),
+     [](auto& p) { return p.GetZ() - std::tan(kSteep / 2) * (p.GetX() + 4 / std::tan(kSteep)); },
+     100 * (104.767 - 6.223) / std::cos(kSteep / 2), 1e-3},
 };
 
 TEST(MedianMesh, LiesMidwayBetweenTwoSkins) {
