@@ -233,6 +233,9 @@ void Utilities::ComputeConceptFilletFaces(QORGeoFactory* iFactory, QORSoftwareCo
   const short level = iConfiguration ? GetVUXLevel(iConfiguration, "TransitionZone") : QORVUXVersionLevel_Newest;
   const bool isNew = level >= QORVUXVersionLevel_TransitionZoneOpe_Level007;
   const double leastTurn = (isNew ? QORPI / 8 : QORPI / 10) - 1e-9;
+  const bool areEdgesAsked = isNew && GetWeekVersioning("J8W", 27, "Concept_Fillet_1", 1);
+  const bool areTracesTold = ioTraces && level >= QORVUXVersionLevel_TransitionZoneOpe_Level008 &&
+                             GetWeekVersioning("J8W", 35, "ConceptFillet_Traces", 1);
   const double sides[4][2] = {{0, 0.5}, {0.5, 1}, {1, 0.5}, {0.5, 0}},
                corners[5][2] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}, {0, 0}};
   for (QORFace* face : iBody->GetFaces()) {
@@ -246,7 +249,7 @@ void Utilities::ComputeConceptFilletFaces(QORGeoFactory* iFactory, QORSoftwareCo
         if ((*iEdges)[i] && (*iEdges)[i]->Bounds(face)) known.Append((*iEdges)[i]);
       double alongU = 0, alongV = 0;
       // Across the edges that are known, else across the shorter way.
-      const bool isToldByEdges = isNew && SpansOn(face, known, alongU, alongV);
+      const bool isToldByEdges = areEdgesAsked && SpansOn(face, known, alongU, alongV);
       if (isToldByEdges ? alongU <= alongV : look.SpanV() > look.SpanU())
         trace[0] = first = acrossU[0], trace[1] = second = acrossU[1];
     } else if (GetWeekVersioning("J8W", 36, "Concept_MultiCurvatureAss", 0)) {
@@ -259,8 +262,7 @@ void Utilities::ComputeConceptFilletFaces(QORGeoFactory* iFactory, QORSoftwareCo
       continue;
     }
     if (look.TurnBetween(first, second) < leastTurn || !oFaces.AppendUnique(face)) continue;
-    if (ioTraces && level >= QORVUXVersionLevel_TransitionZoneOpe_Level008)
-      AppendTraces(face, trace[0], trace[1], *ioTraces);
+    if (areTracesTold) AppendTraces(face, trace[0], trace[1], *ioTraces);
   }
 }
 
