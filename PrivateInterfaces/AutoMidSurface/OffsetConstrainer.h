@@ -130,9 +130,13 @@ class QORExport QORAMSOffsetConstrainerUtil {
   static void SampleEdgeOnFace(QOREdge* iEdge, QORFace* iFace, int iCount, std::vector<QORSurParam>& ioPlaces);
   static long ComputePointAndNormalAtVertex(Context* iContext, QORFace* iFace, QORVertex* iVertex, QOREdge* iEdge,
                                             QORMathPoint& oPoint, QORMathDirection& oNormal);
-  /// Along a direction; -1: nothing is opposite, or it is touched.
-  static double ComputeProjectionDistance(Context* iContext, const QORMathPoint& iPoint,
-                                          const QORMathDirection& iDirection, QORBody* iTarget);
+  /// Of each point along its direction; -1: nothing is opposite, or it is touched.
+  static std::vector<double> ComputeProjectionDistances(Context* iContext, const std::vector<QORMathPoint>& iPoints,
+                                                        const std::vector<QORMathDirection>& iDirections,
+                                                        QORBody* iTarget);
+  /// The same for points that share a direction.
+  static std::vector<double> Project(Context* iContext, const std::vector<QORMathPoint>& iPoints,
+                                     const QORMathDirection& iDirection, QORBody* iTarget);
   static double ComputeMeanOfPositiveValues(const std::vector<double>& iValues);  // -1: there are none
   static void ComputeStatistics(const std::vector<double>& iValues, double& oLeast, double& oMost, double& oMean);
   static QORBody* CreateEdgeWireBody(Context* iContext, QOREdge* iEdge);

@@ -1,11 +1,11 @@
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "AutoMidSurface/OffsetConstrainer.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Operators/Domains.h"
-#include "Operators/Primitives.h"
 #include "Operators/Projection.h"
 #include "Topology/BodyBuilding.h"
 #include "Topology/Debug.h"
@@ -37,13 +37,28 @@ std::string Named(const char* iName, const QORkyvAlgoElt* iSampler) {
 }
 
 /// For developers: all that a sampler has measured is one body.
-void ShowDistance(Context* iContext, const QORMathPoint& iPoint, const QORMathVector& iNormal, double iDistance,
-                  const std::string& iName, QORBody*& ioBody) {
+void ShowDistances(Context* iContext, const std::vector<QORMathPoint>& iPoints,
+                   const std::vector<QORMathDirection>& iNormals, const std::vector<double>& iDistances,
+                   const std::string& iName) {
   if (!iContext->_Pilot.Samplers) return;
-  const double length = iDistance > 0 ? iDistance : 10 * iContext->GetLengthTolerance();
-  QORBody* const body =
-      QORAMSOffsetConstrainerDebug::CreateSegmentBody(iContext, iPoint, iPoint + iNormal * length, ioBody, iName);
-  if (body) ioBody = body;
+  QORBody* shown = nullptr;
+  for (size_t i = 0; i < iPoints.size(); i++) {
+    const double length = iDistances[i] > 0 ? iDistances[i] : 10 * iContext->GetLengthTolerance();
+    const QORMathPoint end = iPoints[i] + iNormals[i] * length;
+    if (QORBody* const body = QORAMSOffsetConstrainerDebug::CreateSegmentBody(iContext, iPoints[i], end, shown, iName))
+      shown = body;
+  }
+}
+
+QORBody* CreatePointsBody(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iPoints) {
+  QORBody* const body = iFactory->CreateBody();
+  for (const QORMathPoint& point : iPoints) {
+    QORDomain* const domain = body->CreateDomain(0);
+    domain->AddCell(body->CreateVertex(iFactory->CreatePoint(point)));
+    body->AddDomain(domain);
+  }
+  body->Complete();
+  return body;
 }
 
 }  // namespace
@@ -99,17 +114,15 @@ long WireSampler::CreateEdgeSamplers() {
 
 long WireSampler::Run() {
   if (const long result = CreateEdgeSamplers(); FAILED(result)) return result;
-  QORBody* shown = nullptr;
-  for (int i = 1; i < _ListEdgesToConstrain.Size(); i++) {
-    QORMathPoint point;
-    QORMathDirection normal;
+  std::vector<QORMathPoint> points;
+  std::vector<QORMathDirection> normals;
+  for (int i = 1; i < _ListEdgesToConstrain.Size(); i++)
     if (FAILED(Util::ComputePointAndNormalAtVertex(_Context, _ListOwningFaces[i], _ListStartVertices[i],
-                                                   _ListEdgesToConstrain[i], point, normal)))
+                                                   _ListEdgesToConstrain[i], points.emplace_back(),
+                                                   normals.emplace_back())))
       return E_FAIL;
-    _VertexDistances.push_back(
-        Util::ComputeProjectionDistance(_Context, point, normal, _Context->GetWorkOppositeBody()));
-    ShowDistance(_Context, point, normal, _VertexDistances.back(), Named("WireSampler_", this), shown);
-  }
+  _VertexDistances = Util::ComputeProjectionDistances(_Context, points, normals, _Context->GetWorkOppositeBody());
+  ShowDistances(_Context, points, normals, _VertexDistances, Named("WireSampler_", this));
   // Where a row ends something else begins: its outermost edges stay free to follow it.
   for (EdgeSampler* end : {_ListEdgeSamplers.front(), _ListEdgeSamplers.back()}) end->SetRun(false);
   for (EdgeSampler* sampler : _ListEdgeSamplers) sampler->Run();
@@ -182,13 +195,9 @@ long EdgeSampler::Run() {
   if (!_doRun) return S_OK;
   if (const long result = ComputeSampleParameters(); FAILED(result)) return result;
   ComputeSamplePointsAndNormals();
-  QORBody* shown = nullptr;
-  for (size_t i = 0; i < _SamplePoints.size(); i++) {
-    _SampleDistances.push_back(Util::ComputeProjectionDistance(_Context, _SamplePoints[i], _SampleNormals[i],
-                                                               _Context->GetWorkOppositeBody()));
-    ShowDistance(_Context, _SamplePoints[i], _SampleNormals[i], _SampleDistances[i], Named("EdgeSampler_", this),
-                 shown);
-  }
+  _SampleDistances =
+      Util::ComputeProjectionDistances(_Context, _SamplePoints, _SampleNormals, _Context->GetWorkOppositeBody());
+  ShowDistances(_Context, _SamplePoints, _SampleNormals, _SampleDistances, Named("EdgeSampler_", this));
   constexpr int kLeast = 3;
   const double mean = Util::ComputeMeanOfPositiveValues(_SampleDistances);
   const auto isFound = [](double distance) { return distance > 0; };
@@ -301,25 +310,52 @@ long Util::ComputePointAndNormalAtVertex(Context* iContext, QORFace* iFace, QORV
   return S_OK;
 }
 
-double Util::ComputeProjectionDistance(Context* iContext, const QORMathPoint& iPoint,
-                                       const QORMathDirection& iDirection, QORBody* iTarget) {
-  if (!iTarget) return -1;
+std::vector<double> Util::ComputeProjectionDistances(Context* iContext, const std::vector<QORMathPoint>& iPoints,
+                                                     const std::vector<QORMathDirection>& iDirections,
+                                                     QORBody* iTarget) {
+  constexpr double kSameDirection = 1e-9;  // feet within any part's size stay at their places
+  std::vector<double> distances(iPoints.size(), -1);
+  std::vector<size_t> left(iTarget ? iPoints.size() : 0);
+  std::iota(left.begin(), left.end(), 0);
+  while (!left.empty()) {  // a projection prepares the whole target: it takes all points that look the same way
+    const QORMathDirection direction = iDirections[left.front()];
+    const auto others = std::ranges::stable_partition(
+        left, [&](size_t i) { return (iDirections[i] - direction).Norm() < kSameDirection; });
+    std::vector<QORMathPoint> points;
+    for (const size_t i : std::ranges::subrange(left.begin(), others.begin())) points.push_back(iPoints[i]);
+    const std::vector<double> found = Project(iContext, points, direction, iTarget);
+    for (size_t k = 0; k < found.size(); k++) distances[left[k]] = found[k];
+    left.erase(left.begin(), others.begin());
+  }
+  return distances;
+}
+
+std::vector<double> Util::Project(Context* iContext, const std::vector<QORMathPoint>& iPoints,
+                                  const QORMathDirection& iDirection, QORBody* iTarget) {
   QORGeoFactory* const factory = QORVUXCheck(iContext->GetFactory());
   const QORTopData data(iContext->GetSoftwareConfiguration());
-  QORBody* const point = QORCreateVertex(factory, data, iPoint);
-  const std::unique_ptr<QORHybProject> project(QORCreateTopProject(factory, data, point, iTarget, &iDirection));
+  QORBody* const body = CreatePointsBody(factory, iPoints);
+  const std::unique_ptr<QORHybProject> project(QORCreateTopProject(factory, data, body, iTarget, &iDirection));
   if (iContext->_MaxDistance > 0) project->SetMaxDistanceValue(iContext->_MaxDistance);
-  double nearest = -1;
+  std::vector<double> nearest(iPoints.size(), -1);
   const auto error = QORTry([&] { project->Run(); });
   if (QORBody* const feet = error ? nullptr : project->GetResult()) {
     for (int i = 1; i <= feet->GetNbDomains(); i++) {
       const double distance = project->GetDomainDistance(i);
-      nearest = nearest < 0 ? distance : std::min(nearest, distance);
+      QORMathPoint foot;
+      feet->GetDomain(i)->GetCell(1)->CastToVertex()->GetMathPoint(foot);
+      for (size_t k = 0; k < iPoints.size(); k++) {
+        const double away = std::min(foot.DistanceTo(iPoints[k] + iDirection * distance),
+                                     foot.DistanceTo(iPoints[k] - iDirection * distance));
+        if (away < factory->GetResolution() && (nearest[k] < 0 || distance < nearest[k])) nearest[k] = distance;
+      }
     }
     factory->Remove(feet, 1);
   }
-  factory->Remove(point, 1);
-  return nearest > iContext->GetLengthTolerance() ? nearest : -1;
+  factory->Remove(body, 1);
+  for (double& distance : nearest)
+    if (distance <= iContext->GetLengthTolerance()) distance = -1;
+  return nearest;
 }
 
 double Util::ComputeMeanOfPositiveValues(const std::vector<double>& iValues) {
