@@ -56,6 +56,7 @@ class QORhvoBorderWire : public QORhvoAlgoElt {
 
   Type GetType() const { return _Type; }
   QORhvoInitBody* GetInitBody() const { return _InitBody; }
+  const ListPOfQORhvoBorderEdges& GetEdges() const { return _BorderEdgeList; }
   const ListPOfQORhvoBorderVertices& GetVertices() const { return _BorderVerticesList; }  // one more than edges
   bool IsFree() const;                                                                    // it touches no other input
   void GetInitFacesWithLinkEdges(QORListPtrQORFace& ioFaces) const;

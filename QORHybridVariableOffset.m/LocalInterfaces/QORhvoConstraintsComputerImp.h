@@ -45,8 +45,8 @@ class QORExport QORhvoConstraintsComputerImp {
   };
   std::vector<SubSetConstraint> GetSubSetConstraints(int iZone) const;  // after FindSharpContactRun
   std::vector<bool> GetConstantShellsUsage() const;                     // whether each touches a variable one
-  const std::vector<QORhvoInitShellBody::Wire>& GetConstantWiresOfVariableShell(int iVariableShell) const;
-  const std::vector<QORhvoInitShellBody::Wire>& GetVariableWiresOfVariableShell(int iVariableShell) const;
+  const std::vector<QORhvoInitShellBodyWires::Wire>& GetConstantWiresOfVariableShell(int iVariableShell) const;
+  const std::vector<QORhvoInitShellBodyWires::Wire>& GetVariableWiresOfVariableShell(int iVariableShell) const;
   struct VertexConstraint {
     QORBody* wire;
     QORMathLine line;  // through the vertex, across the wire
@@ -74,7 +74,7 @@ class QORExport QORhvoConstraintsComputerImp {
   void ComputeFinalConstraints();
   void GroupSharpContacts();
   void CheckVertices();
-  void ShowFinalWires();
+  void VisualDebug() const;
   void ThrowErrorFromAnomalies();
   void AppendWarningsFromAnomalies();
 

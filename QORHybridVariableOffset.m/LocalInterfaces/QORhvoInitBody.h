@@ -18,6 +18,15 @@ class QORhvoInitBody : public QORhvoConstraint {
   QORBody* _InitBody;
 };
 
+/// The final wires that rule an area, with their values at both ends.
+struct QORhvoInitShellBodyWires {
+  struct Wire {
+    QORBody* body;
+    double start, end;
+  };
+  std::vector<Wire> constant, variable;
+};
+
 /// An area. It knows its borders, its neighbours and, in the end, the wires that rule it.
 class QORhvoInitShellBody : public QORhvoInitBody {
  public:
@@ -30,11 +39,7 @@ class QORhvoInitShellBody : public QORhvoInitBody {
   bool IsNeighbour(const QORhvoInitBody* iBody, bool iSmoothOnly) const;
   bool HasVariableNeighbour() const { return _NbVariableNeighbour > 0; }
 
-  struct Wire {
-    QORBody* body;
-    double start, end;
-  };
-  std::vector<Wire> constantWires, variableWires;
+  QORhvoInitShellBodyWires wires;
   const ListPOfQORhvoInitShelles& GetInitShells() const { return _InitShellList; }
   short GetOrientation() const { return _Orientation; }  // against the base surface; 0 = not told
   int smoothZoneNumber = 0;
@@ -78,6 +83,12 @@ class QORhvoInitWireBody : public QORhvoInitBody {
   QORBody* _LayDownBody = nullptr;  // when it is not the input itself
 };
 
+/// Where a vertex split a final wire: the line through it, across the wire and tangent to the areas.
+struct QORhvoInitVertexLine {
+  QORhvoFinalWire* wire;
+  QORMathLine line;
+};
+
 /// A point with a value.
 class QORhvoInitVertexBody : public QORhvoInitBody {
  public:
@@ -90,13 +101,8 @@ class QORhvoInitVertexBody : public QORhvoInitBody {
   QORVertex* GetVertex() const;
   void LayDown(QORBody* iJoinedBody);
 
-  /// Where the vertex split a final wire: the line through it, across the wire and tangent to the areas.
-  struct Split {
-    QORhvoFinalWire* wire;
-    QORMathLine line;
-  };
   void ComputeTangentLine(QORhvoFinalWire* iWire, QORBody* const iPieces[2]);
-  const std::vector<Split>& GetSplits() const { return _splits; }
+  const std::vector<QORhvoInitVertexLine>& GetTangentLines() const { return _lines; }
 
   Usage usage = Unused;
   bool meetsOtherConstraint = false;   // found when it was laid down
@@ -111,5 +117,5 @@ class QORhvoInitVertexBody : public QORhvoInitBody {
 
   QORBody* _LayDownBody = nullptr;
   QORhvoBorderWire* _BorderWire = nullptr;
-  std::vector<Split> _splits;
+  std::vector<QORhvoInitVertexLine> _lines;
 };

@@ -4,11 +4,11 @@
 #include "Base/Trace.h"
 #include "Operators/Assemble.h"
 #include "QORhvoAnomaly.h"
-#include "QORhvoDebugValueAttr.h"
 #include "QORhvoLinkCell.h"
 #include "QORhvoLinkEdgeSubSet.h"
 #include "QORhvoUtil.h"
 #include "QORhvoUtilOperator.h"
+#include "QORhvoVisualDebug.h"
 #include "Topology/Journal.h"
 #include "Topology/Objects.h"
 
@@ -22,8 +22,19 @@ QORhvoConstraintsComputerImp::~QORhvoConstraintsComputerImp() = default;
 void QORhvoConstraintsComputerImp::Run() {
   static const char* const names[] = {"_ClassicalRun", "_FindSmoothContactRun", "_AllContactRun",
                                       "_FindSharpContactRun", "_FindSharpContactRun"};
-  const QORAtEnd dump([&] { _context->DumpElements(names[_context->runType]); });
+  const QORAtEnd dump([&] {
+    VisualDebug();
+    _context->DumpElements(names[_context->runType]);
+  });
   RunSteps();
+}
+
+// Also of a run that has failed.
+void QORhvoConstraintsComputerImp::VisualDebug() const {
+  if (_context->modelerMode < 1) return;
+  QORhvoVisualDebug show(*_context);
+  if (QORTry([&] { show.ShowBorderWires(), show.ShowLinkBodies(), show.ShowFinalWires(); }))
+    QORVUXOutput::GetErr() << " Visual debug error\n";
 }
 
 void QORhvoConstraintsComputerImp::RunSteps() {
@@ -41,7 +52,6 @@ void QORhvoConstraintsComputerImp::RunSteps() {
       std::any_of(anomalies.begin(), anomalies.end(), [](QORhvoAnomaly* anomaly) { return anomaly->IsFatal(); }))
     return;
   ComputeFinalConstraints();
-  if (_context->modelerMode > 0) ShowFinalWires();
   if (_context->runType != ClassicalRun) return;
   ThrowErrorFromAnomalies();
   AppendWarningsFromAnomalies();
@@ -174,20 +184,6 @@ void QORhvoConstraintsComputerImp::CheckVertices() {
   }
 }
 
-// For those who debug: names, and the values at both ends.
-void QORhvoConstraintsComputerImp::ShowFinalWires() {
-  for (auto* wire : All<QORhvoFinalWire>(Context::FnlWire)) {
-    QORhvoUtil::PutNameAndColor(wire->GetBody(), "WireFSet", wire->GetNumber());
-    QORVertex* ends[2];
-    QORhvoUtil::GetEnds(wire->GetBody(), ends);
-    for (int end : {0, 1}) {
-      auto* const value = new QORhvoDebugValueAttr(end ? wire->GetEndValue() : wire->GetStartValue(), 2);
-      value->PutColor(232, 151, 182);
-      ends[end]->PutAttribute(value);
-    }
-  }
-}
-
 // One diagnosis for each kind, with all its places.
 void QORhvoConstraintsComputerImp::ThrowErrorFromAnomalies() {
   QORListPtrQORVUXDiagnosis diagnoses;
@@ -282,21 +278,21 @@ std::vector<bool> QORhvoConstraintsComputerImp::GetConstantShellsUsage() const {
   return usage;
 }
 
-const std::vector<QORhvoInitShellBody::Wire>& QORhvoConstraintsComputerImp::GetConstantWiresOfVariableShell(
+const std::vector<QORhvoInitShellBodyWires::Wire>& QORhvoConstraintsComputerImp::GetConstantWiresOfVariableShell(
     int iVariableShell) const {
-  return GetVariableInitShellBody(iVariableShell)->constantWires;
+  return GetVariableInitShellBody(iVariableShell)->wires.constant;
 }
-const std::vector<QORhvoInitShellBody::Wire>& QORhvoConstraintsComputerImp::GetVariableWiresOfVariableShell(
+const std::vector<QORhvoInitShellBodyWires::Wire>& QORhvoConstraintsComputerImp::GetVariableWiresOfVariableShell(
     int iVariableShell) const {
-  return GetVariableInitShellBody(iVariableShell)->variableWires;
+  return GetVariableInitShellBody(iVariableShell)->wires.variable;
 }
 
 std::vector<QORhvoConstraintsComputerImp::VertexConstraint>
 QORhvoConstraintsComputerImp::GetVertexConstraintsOfVariableShell(int iVariableShell) const {
   std::vector<VertexConstraint> constraints;
   for (auto* point : All<QORhvoInitVertexBody>(Context::ItVrtxB))
-    for (const QORhvoInitShellBody::Wire& wire : GetVariableWiresOfVariableShell(iVariableShell))
-      for (const QORhvoInitVertexBody::Split& split : point->GetSplits())
+    for (const QORhvoInitShellBodyWires::Wire& wire : GetVariableWiresOfVariableShell(iVariableShell))
+      for (const QORhvoInitVertexLine& split : point->GetTangentLines())
         if (split.wire->GetBody() == wire.body)
           constraints.push_back({wire.body, split.line, point->GetConstraintValue()});
   return constraints;

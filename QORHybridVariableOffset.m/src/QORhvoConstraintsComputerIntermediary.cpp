@@ -92,9 +92,9 @@ void QORhvoConstraintsComputerIntermediary::RunComputer() {
 void QORhvoConstraintsComputerIntermediary::DistributeWiresToSubBodies() {
   for (size_t i = 0; i < _VariableAreas.size(); i++) {
     std::vector<QORhvoWireLines> variable, constant;
-    for (const QORhvoInitShellBody::Wire& wire : Answers().GetVariableWiresOfVariableShell(int(i)))
+    for (const QORhvoInitShellBodyWires::Wire& wire : Answers().GetVariableWiresOfVariableShell(int(i)))
       variable.push_back({wire.body, wire.start, wire.end, {}, {}});
-    for (const QORhvoInitShellBody::Wire& wire : Answers().GetConstantWiresOfVariableShell(int(i)))
+    for (const QORhvoInitShellBodyWires::Wire& wire : Answers().GetConstantWiresOfVariableShell(int(i)))
       constant.push_back({wire.body, wire.start, wire.start, {}, {}});
     for (auto* wires : {&variable, &constant})
       for (QORhvoWireLines& wire : *wires) {

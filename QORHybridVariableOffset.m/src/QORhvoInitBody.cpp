@@ -63,9 +63,9 @@ void QORhvoInitShellBody::Dump(QORVUXOutput& ioOut, short iLevel) const {
   QORhvoDumpElements(ioOut, "_InitShellList", {_InitShellList.begin(), _InitShellList.end()});
   QORhvoDumpElements(ioOut, "_NeighbourInitBodyList", {_NeighbourInitBodyList.begin(), _NeighbourInitBodyList.end()},
                      8);
-  for (const Wire& wire : constantWires)
+  for (const QORhvoInitShellBodyWires::Wire& wire : wires.constant)
     ioOut << "  CstWire = tag" << wire.body->GetPersistentTag() << "  OffsetLaw = " << wire.start << "\n";
-  for (const Wire& wire : variableWires)
+  for (const QORhvoInitShellBodyWires::Wire& wire : wires.variable)
     ioOut << "  VarWire = tag" << wire.body->GetPersistentTag() << "  OffsetLawStart = " << wire.start
           << "  OffsetLawEnd = " << wire.end << "\n";
 }

@@ -236,7 +236,7 @@ void QORhvoInitVertexBody::ComputeTangentLine(QORhvoFinalWire* iWire, QORBody* c
   GetVertex()->GetMathPoint(origin);
   QORMathVector across = along ^ GetNormal(iWire);
   across.Normalize();
-  _splits.push_back({iWire, QORMathLine(origin, across)});
+  _lines.push_back({iWire, QORMathLine(origin, across)});
 }
 
 // Of the areas beside the wire, at the vertex.

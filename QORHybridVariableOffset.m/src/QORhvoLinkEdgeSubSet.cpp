@@ -289,7 +289,7 @@ int QORhvoLinkEdgeSubSet::GiveWiresToInitShellBody(QORhvoInitShellBody* iArea) {
   int given = 0;
   for (QORhvoFinalWire* wire : _FinalWiresList) {
     if (wire->status != QORhvoFinalWire::Alive) continue;
-    auto& wires = isVariable ? QORhvoNeeded(iArea)->variableWires : QORhvoNeeded(iArea)->constantWires;
+    auto& wires = isVariable ? QORhvoNeeded(iArea)->wires.variable : QORhvoNeeded(iArea)->wires.constant;
     wires.push_back({wire->GetBody(), wire->GetStartValue(), isVariable ? wire->GetEndValue() : wire->GetStartValue()});
     given++;
   }

@@ -82,7 +82,7 @@ TEST_F(ConstraintsComputer, GivesTheConstantValueAlongTheCommonEdge) {
   EXPECT_EQ(CountFaces(answers.GetJoinedBody()), 2);
   EXPECT_TRUE(answers.GetVariableWiresOfVariableShell(0).empty());
   ASSERT_EQ(answers.GetConstantWiresOfVariableShell(0).size(), 1u);
-  const QORhvoInitShellBody::Wire& wire = answers.GetConstantWiresOfVariableShell(0)[0];
+  const QORhvoInitShellBodyWires::Wire& wire = answers.GetConstantWiresOfVariableShell(0)[0];
   EXPECT_NEAR(Measures::Length(wire.body), 60, 1e-6);
   EXPECT_EQ(wire.start, 2);
   EXPECT_TRUE(answers.GetConstantShellsUsage()[0]);

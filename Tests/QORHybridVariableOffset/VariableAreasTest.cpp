@@ -1,8 +1,11 @@
 // Areas between others, and those that wires and points rule.
+#include <set>
+
 #include "Operators/Primitives.h"
 #include "Skins.h"
 #include "Support/OlderRecord.h"
 #include "Support/Replay.h"
+#include "Topology/Debug.h"
 
 namespace {
 
@@ -122,6 +125,21 @@ TEST_F(VariableAreas, FollowWiresWithAValueAtEachEnd) {
     for (const QORMathPoint& point : {QORMathPoint(0, 0, 1), {0, 30, 2}, {0, 60, 3}, {100, 0, 3}, {100, 45, 1.5}})
       EXPECT_NEAR(Measures::Distance(result, point), 0, 1e-3);
   }
+}
+
+TEST_F(VariableAreas, ShowTheirWiresToThoseWhoDebug) {
+  Skin skin({Strip(0, 100)});
+  skin.AddVariable(skin.base);
+  const double even = 2;
+  skin.offset->AppendWireBody(Shapes::Polyline(&factory, {{0, 0, 0}, {0, 60, 0}}), &even, nullptr);
+  skin.offset->SetVUXMode(1);
+  ASSERT_TRUE(skin.Run());
+  constexpr unsigned kBodies = 0x8000004;
+  std::set<std::string> names;
+  for (QORGeometry* next = nullptr; (next = factory.Next(next, kBodies));)
+    names.insert(QORPGMBodyGetName(static_cast<QORBody*>(next)).CastToCharPtr());
+  for (const char* name : {"BorderWire#1", "LinkAssembleBody", "LinkLayDownBody", "WireFSet#1.1"})
+    EXPECT_TRUE(names.count(name)) << name;
 }
 
 TEST_F(VariableAreas, FollowValuesAlongAWire) {
