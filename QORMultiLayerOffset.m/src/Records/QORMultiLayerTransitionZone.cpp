@@ -6,6 +6,7 @@
 #include "Maths/Tolerance.h"
 #include "MultiLayer/TransitionZone.h"
 #include "Operators/Compare.h"
+#include "Topology/Debug.h"
 #include "Topology/Objects.h"
 #include "Topology/RecordFields.h"
 
@@ -218,7 +219,11 @@ bool QORMultiLayerTransitionZone::IsMappedOn(const QORMultiLayerTransitionZone& 
     ioOut << "ERROR Mapping TransitionZone " << what << ", res = " << result << ", ref = " << reference << "\n";
     isMapped = false;
   };
-  if (_type != iReference._type) fail("Type", NameOf(_type), NameOf(iReference._type));
+  if (_type != iReference._type) {
+    ioOut << "ERROR Mapping TransitionZone Type resType=" << NameOf(_type)
+          << " and refType=" << NameOf(iReference._type) << "\n";
+    isMapped = false;
+  }
   isMapped &= matches(_limitPoints, iReference._limitPoints, placeOfPoint, isOnAsManyFaces, "LimitPoint");
   isMapped &= matches(
       _insideVertices, iReference._insideVertices, [](auto& inside) { return PointOf(inside._vertex); },
@@ -247,42 +252,54 @@ bool QORMultiLayerTransitionZone::IsMappedOn(const QORMultiLayerTransitionZone& 
 // ------------------------------------------------------------------ dump and record
 
 void QORMultiLayerTransitionZone::Dump(QORVUXOutput& ioOut) const {
-  ioOut << "Type:" << NameOf(_type) << "\nInputEdges";
-  for (QOREdge* edge : _inputEdges) ioOut << " " << edge->GetPersistentTag();
+  ioOut << "Type:" << NameOf(_type) << "\n";
+  QORkyvUtilDebug::DumpList(_inputEdges, "InputEdges", ioOut);
   const unsigned label = _inputDataNumber ? _inputDataNumber : _number;
   auto head = [&](const char* kind, size_t i) -> QORVUXOutput& {
     return ioOut << "\n TrZone#" << label << kind << int(i) + 1 << "\n";
   };
-  auto place = [&](const char* what, const QORMathPoint& point) {
+  auto place = [&](const char* what, const auto& point) {
     ioOut << "   " << what << point[0] << " " << point[1] << " " << point[2] << "\n";
   };
-  auto target = [&](const QORTrZoneTarget& target) {
-    if (!target.edge) return;
-    ioOut << "   TargetEdge = tag" << target.edge->GetPersistentTag() << "\n   EdgeParam  = " << target.param.GetParam()
-          << "\n   Distance   = " << target.distance << "\n";
-    place("TargetPoint= ", target.point);
+  auto onEdge = [&](const QORTrZoneEdgePoint& point, const char* edge) {
+    place("Coordinates = ", point._point);
+    for (int i = 1; i <= point._uvFaces.Size(); i++) {
+      const QORSurParam& param = point._uvParams[size_t(i) - 1];
+      ioOut << "   UVParams : U=" << param.GetU() << ", V=" << param.GetV() << "  Face=tag"
+            << point._uvFaces[i]->GetPersistentTag() << "\n";
+    }
+    if (!point._edge) return;
+    ioOut << "   " << edge << point._edge->GetPersistentTag() << "\n   Param   = " << point._edgeParam.GetParam()
+          << "\n";
+    QORkyvUtilDebug::DumpList(point._boundedFaces, "   BnddFaceList", ioOut);
   };
-  auto type = [&](const QORTrZonePoint& point) {
+  auto target = [&](const QORTrZoneTarget& target, const QORTrZonePoint& point) {
+    if (target.edge) {
+      ioOut << "   TargetEdge = tag" << target.edge->GetPersistentTag()
+            << "\n   EdgeParam  = " << target.param.GetParam() << "\n";
+      if (target.face) ioOut << "   AdjFace    = tag" << target.face->GetPersistentTag() << "\n";
+      ioOut << "   Distance   = " << target.distance << "\n";
+      place("TargetPoint= ", target.point);
+    }
     ioOut << "   Type=" << (point._type == QORTrZonePoint::Free ? "FREE\n" : "CONSTRAINT\n");
+    if (point._type != QORTrZonePoint::Free) place("DeformationVector = ", point._deformVector);
   };
   for (size_t i = 0; i < _limitPoints.size(); i++) {
     const QORTrZoneLimitPoint& point = *_limitPoints[i];
-    head("_LimitPoint#", i), place("Coordinates = ", point._point);
-    if (point._edge)
-      ioOut << "   CutEdge = tag " << point._edge->GetPersistentTag()
-            << "\n   Param   = " << point._edgeParam.GetParam() << "\n";
-    type(point);
+    head("_LimitPoint#", i), onEdge(point, "CutEdge = tag ");
+    ioOut << "   LPType = " << (point._type == QORTrZonePoint::Free ? "FREE\n" : "CONSTRAINT\n");
+    place("DeformVector =", point._deformVector);
   }
   for (size_t i = 0; i < _insideVertices.size(); i++) {
     const QORTrZoneInsideVertex& inside = *_insideVertices[i];
     head("_InsideVertex#", i) << "   TrZInsideVertex : tag" << inside._vertex->GetPersistentTag() << "\n";
-    target(inside._target), type(inside);
+    QORkyvUtilDebug::DumpList(inside._boundedFaces, "BnddFaceList", ioOut);
+    target(inside._target, inside);
     if (inside._isOnConceptFillet) ioOut << "On concept fillet face\n";
   }
   for (size_t i = 0; i < _additionalPoints.size(); i++) {
     const QORTrZoneAdditionalPoint& point = *_additionalPoints[i];
-    head("_AdditionalPoint#", i), place("Coordinates = ", point._point);
-    target(point._target), type(point);
+    head("_AdditionalPoint#", i), onEdge(point, "HVEdge = tag"), target(point._target, point);
   }
   ioOut << "\n TrZone#" << label << " Size : " << _size << "\n";
 }
