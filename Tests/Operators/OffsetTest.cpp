@@ -237,6 +237,22 @@ double VolumeOfMovedHalf(double iWay) {
   return pi * high * high * (3 * radius - high) / 6 + Segment(radius, -iWay) * (10 + iWay);
 }
 
+// A box 40 x 30 x 20 with upper corners of radius 2, and a lip 1 high over all of its top between their beginnings.
+QORBody* BoxWithLip(QORGeoFactory* iFactory) {
+  const std::unique_ptr<QORTopOperator> join(QORPGMCreateDynBoolean(iFactory, QORTopData(), 1,
+                                                                    Shapes::RoundedBox(iFactory, {2, 2, 2}),
+                                                                    Shapes::Box(iFactory, 36, 30, 11, {2, 0, 10})));
+  join->Run();
+  return join->GetResult();
+}
+// The ends of the lip come nearer to each other by twice the way, and the rounds go on straight to them.
+double VolumeOfShrunkLip(double iWay) {
+  const double round = 2 - iWay, quarter = pi / 4 * round * round;
+  const double section = (30 - 2 * iWay) * (20 - 2 * iWay) - 2 * (round * round - quarter);
+  const double end = (26 * round + 2 * quarter) * (18 - iWay) + 26 * quarter + pi / 3 * std::pow(round, 3);
+  return (36 - 2 * iWay) * (30 - 2 * iWay) * (21 - 2 * iWay) + 2 * (iWay * section + end);
+}
+
 class SolidOffset : public testing::TestWithParam<SolidCase> {};
 
 TEST_P(SolidOffset, HasTheExactVolume) {
@@ -392,6 +408,8 @@ INSTANTIATE_TEST_SUITE_P(
         SolidCase{"CrevicesBesideABarOpenWide", Shapes::BarWithRoundedFoot, 0.6, VolumeOfBarShrunkByMore(0.6)},
         SolidCase{"CrevicesBesideABarOpenNearlyByTheirRadius", Shapes::BarWithRoundedFoot, 0.95,
                   VolumeOfBarShrunkByMore(0.95)},
+        SolidCase{"RoundedCornersLeaveALip", BoxWithLip, 0.25, VolumeOfShrunkLip(0.25)},
+        SolidCase{"RoundedCornersLeaveALipByHalfTheirRadius", BoxWithLip, 1, VolumeOfShrunkLip(1)},
         SolidCase{"CutThroughTheAxisOfADomeOut", HalfOfRoundPost, -0.5, VolumeOfMovedHalf(0.5)},
         SolidCase{"CutThroughTheAxisOfADomeIn", HalfOfRoundPost, 0.5, VolumeOfMovedHalf(-0.5)},
         SolidCase{"PocketAsDeepAsTheResolution", Shapes::BoxWithFaintPocket, -0.2,
@@ -998,6 +1016,24 @@ TEST(Offset, SkinsThatRunThroughOpeningsOfOthersAreThickened) {
   const double plain = (43 * 33 - (1 - pi / 4) * 81 - 33 * 23 - 33 * 4) * 28 - flat;
   const double over = 20 * 20 * (11 - 2) - 12 * 12 * (7 - 2), within = (10 * 10 - 2 * 2) * 5;
   EXPECT_NEAR(Measures::Volume(outcome.body), plain + over + within, 1e-6);
+  EXPECT_TRUE(JournalIsComplete({skin}, outcome.body, &journal));
+}
+
+// A plate with a post on it, all but the upper side of the plate: the layer below ends in that plane, and so does the
+// sleeve round the post, from above.
+TEST(Offset, LayersEndInOnePlaneFromBothSides) {
+  QORGeoFactory factory;
+  const std::unique_ptr<QORTopOperator> join(QORPGMCreateDynBoolean(
+      &factory, QORTopData(), 1, Shapes::Box(&factory, 20, 20, 4), Shapes::Cylinder(&factory, 3, 9, {10, 10, 1})));
+  join->Run();
+  QORBody* const skin = Without(&factory, join->GetResult(), {1, 1, 4});
+  QORVUXJournalList journal(0);
+  QORThickSurfacePlus thick(QORTopData(0, &journal), skin, 0, -1);
+  thick.SetLocalRegularization(1);
+  const Outcome outcome = Ran(thick);
+  ASSERT_TRUE(outcome.body);
+  EXPECT_TRUE(Measures::IsValid(outcome.body));
+  EXPECT_NEAR(Measures::Volume(outcome.body), 22 * 22 * 5 - 20 * 20 * 4 + pi * (16 * 7 - 9 * 6), 1e-6);
   EXPECT_TRUE(JournalIsComplete({skin}, outcome.body, &journal));
 }
 

@@ -81,10 +81,13 @@ gp_Vec OutwardOf(const TopoDS_Shape& iFlat) {
 QORShapes CapsOf(const Opening& iOpening) {
   const gp_Vec span = SpanOf(iOpening);
   if (span.Magnitude() < QORResolution * QORResolution) return {};  // a slit
+  // The span alone leans with the gaps of the edges.
+  gp_Dir up = iOpening.plane.Axis().Direction();
+  if (span * gp_Vec(up) < 0) up.Reverse();
   BOPAlgo_BuilderFace builder;
   TopTools_ListOfShape edges;
   for (const TopoDS_Shape& edge : iOpening.edges) edges.Append(edge);
-  builder.SetFace(BRepBuilderAPI_MakeFace(gp_Pln(iOpening.plane.Location(), span)).Face());
+  builder.SetFace(BRepBuilderAPI_MakeFace(gp_Pln(iOpening.plane.Location(), up)).Face());
   builder.SetShapes(edges);
   builder.Perform();
   if (builder.HasErrors()) return {};
@@ -155,6 +158,46 @@ bool Touch(const QORShapes& iEdges, const QORShapes& iOthers) {
   return !way.IsDone() || way.Value() < 10 * QORResolution;
 }
 
+// Of loops in one plane: whether one of them runs round a place.
+bool Surrounds(const QORShapes& iLoop, const gp_Pln& iPlane, const gp_Pnt& iPlace) {
+  constexpr int kSteps = 16;
+  double turn = 0;
+  for (const TopoDS_Shape& edge : iLoop) {
+    const BRepAdaptor_Curve curve(TopoDS::Edge(edge));
+    const double start = curve.FirstParameter(), step = (curve.LastParameter() - start) / kSteps;
+    for (int i = 0; i < kSteps; i++) {
+      const gp_Vec from(iPlace, curve.Value(start + i * step)), to(iPlace, curve.Value(start + (i + 1) * step));
+      const double angle = std::atan2(from.Crossed(to) * gp_Vec(iPlane.Axis().Direction()), from * to);
+      turn += edge.Orientation() == TopAbs_REVERSED ? -angle : angle;
+    }
+  }
+  return std::abs(turn) > M_PI;
+}
+
+// What lies between the loops of a rim. Round a boss on a cap it looks the other way than at the cap's own border, so
+// that each ring is made by itself: a loop with those right within it.
+QORShapes RingsOf(const Opening& iRim) {
+  const std::vector<QORShapes> loops = cutting::Chains(iRim.edges);
+  std::vector<std::vector<size_t>> around(loops.size());
+  for (size_t i = 0; i < loops.size(); i++) {
+    const BRepAdaptor_Curve curve(TopoDS::Edge(loops[i][0]));
+    const gp_Pnt place = curve.Value(curve.FirstParameter());
+    for (size_t k = 0; k < loops.size(); k++)
+      if (k != i && Surrounds(loops[k], iRim.plane, place)) around[i].push_back(k);
+  }
+  QORShapes rings;
+  for (size_t i = 0; i < loops.size(); i++) {
+    if (around[i].size() % 2) continue;
+    Opening ring{iRim.plane, loops[i]};
+    for (size_t k = 0; k < loops.size(); k++)
+      if (around[k].size() == around[i].size() + 1 && std::ranges::count(around[k], i))
+        ring.edges.insert(ring.edges.end(), loops[k].begin(), loops[k].end());
+    const QORShapes faces = CapsOf(ring);
+    rings.insert(rings.end(), faces.begin(), faces.end());
+  }
+  return rings;
+}
+
 /// A solid without one that lies in it, with what became of the faces that are not whole any more.
 struct Hollowed {
   TopoDS_Shape shape;
@@ -181,7 +224,7 @@ std::optional<Hollowed> Hollow(const TopoDS_Shape& iLarger, const TopoDS_Shape& 
     const QORShapes others = cutting::BorderOf(within);
     if (Touch(rim.edges, others)) return {};
     for (const TopoDS_Shape& edge : others) rim.edges.push_back(edge.Reversed());
-    const QORShapes rings = CapsOf(rim);
+    const QORShapes rings = RingsOf(rim);
     outside.insert(outside.end(), rings.begin(), rings.end());
     for (const TopoDS_Shape& old : within) gone.Add(old);
     for (const TopoDS_Shape& old : around) {
@@ -204,7 +247,7 @@ std::optional<Hollowed> Hollow(const TopoDS_Shape& iLarger, const TopoDS_Shape& 
   border.insert(border.end(), inside.begin(), inside.end());
   if (!cutting::BorderOf(border).empty()) return {};
   hollowed.shape = cutting::Solids(border);
-  if (hollowed.shape.IsNull() || hollowed.shape.ShapeType() != TopAbs_SOLID) return {};
+  if (hollowed.shape.IsNull() || !cutting::CellsOf(hollowed.shape, TopAbs_FACE, TopAbs_SOLID).empty()) return {};
   if (!cutting::IsSound(hollowed.shape, {iLarger, iSmaller}) || !BRepCheck_Analyzer(hollowed.shape).IsValid())
     return {};
   if (!cutting::FindContacts({cutting::Together(outside), cutting::Together(inside)}, QORResolution).empty()) return {};

@@ -343,7 +343,8 @@ QORShapeOutcome ThickenClosed(const Closing& iClosing, const Terms& iTerms) {
     if (moved.shape.IsNull()) {
       remember(moved);
       for (Try& next : TriesAfter(solids[i], moved, iTerms, kMost))
-        if (next.roads[0] != MoveInStages) tries.push_back(next), solidOf.push_back(i);  // the next solid is quicker
+        if (next.roads[0] != MoveInStages || i + 1 == solids.size())  // the next solid is quicker
+          tries.push_back(next), solidOf.push_back(i);
       continue;
     }
     if (const QORShapeOutcome layer = followTries(); !layer.shape.IsNull()) return layer;

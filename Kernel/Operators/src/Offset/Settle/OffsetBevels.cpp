@@ -93,14 +93,12 @@ void AddBevel(Model& ioModel, int iEdge) {
   InsertFace(ioModel, iEdge, face);
 }
 
-// Whether a face bends so soon beyond the edge that less than the distance is left of its radius: then it turns back
-// before it comes to a bevel.
-bool CurlsAt(const Model& iModel, int iEdge, int iFace) {
+// By how much a face turns away within the distance beyond an edge: less than 1 while the radius there is larger.
+double BendAt(const Model& iModel, int iEdge, int iFace) {
   constexpr double kStep = 0.01;  // of the distance
-  constexpr double kHalf = 0.5;   // the radius
   const Edge& edge = iModel.edges[iEdge];
   const Carrier& on = iModel.faces[iFace].on;
-  if (on.type == GeomAbs_Plane || on.distance == 0) return false;
+  if (on.type == GeomAbs_Plane || on.distance == 0) return 0;
   gp_Pnt place;
   gp_Vec along;
   edge.guide->D1(0.5 * (edge.first + edge.last), place, along);
@@ -109,10 +107,71 @@ bool CurlsAt(const Model& iModel, int iEdge, int iFace) {
   for (const Loop& loop : iModel.faces[iFace].loops)
     for (const Use& use : loop)
       if (use.edge == iEdge && !use.forward) beyond.Reverse();
-  if (beyond.Magnitude() < 1e-12) return false;
+  if (beyond.Magnitude() < 1e-12) return 0;
   beyond = beyond.Normalized() * (kStep * iModel.distance);
   const gp_Vec turn = on.NormalNear(place.Translated(beyond)) - normal;
-  return -(turn * beyond) * on.distance > kHalf * (beyond * beyond);
+  return -(turn * beyond) * on.distance / (beyond * beyond);
+}
+
+// Whether so little is left of the radius that a face turns back before it comes to a bevel.
+bool CurlsAt(const Model& iModel, int iEdge, int iFace) {
+  constexpr double kHalf = 0.5;
+  return BendAt(iModel, iEdge, iFace) > kHalf;
+}
+
+// Whether a round ends at an edge round which matter or a hollow grows. How it goes on there is left to choose. One
+// that bends so little that a corner cannot tell is straight already.
+bool EndsAt(const Model& iModel, int iEdge, int iRound) {
+  const Edge& edge = iModel.edges[iEdge];
+  if (!edge.alive || edge.pole || edge.opens || edge.smooth || edge.faces[1] < 0 || edge.faces[0] == edge.faces[1] ||
+      iModel.AreGuides(edge.faces))
+    return false;
+  const Carrier &round = iModel.faces[iRound].on, &wall = iModel.faces[iModel.Across(iEdge, iRound)].on;
+  if (round.type == GeomAbs_Plane || round.distance == 0 || std::abs(round.distance - wall.distance) > 1e-7)
+    return false;
+  bool forward = true;
+  for (const Loop& loop : iModel.faces[iRound].loops)
+    for (const Use& use : loop)
+      if (use.edge == iEdge) forward = use.forward;
+  gp_Pnt place;
+  gp_Vec along;
+  edge.guide->D1(0.5 * (edge.first + edge.last), place, along);
+  const gp_Vec normal = round.NormalNear(place), other = wall.NormalNear(place);
+  if ((normal + other).Magnitude() < kLeastSum || (normal - other).Magnitude() < kLeastTurn) return false;
+  return (other * normal.Crossed(forward ? along : -along)) * round.distance <= 0 &&
+         std::abs(BendAt(iModel, iEdge, iRound)) > 2 * kTight;
+}
+
+// All rounds that go over into each other along the border of one wall, from those at the vertices on.
+std::map<int, int> FindEnding(const Model& iModel, const std::set<int>& iMissed) {
+  std::map<int, int> ending;  // edges, and the round at each
+  std::vector<std::pair<int, int>> open;
+  const auto add = [&](int edge, int round) {
+    if (!ending.contains(edge) && EndsAt(iModel, edge, round)) ending[edge] = round, open.push_back({edge, round});
+  };
+  for (int i = 0; i < int(iModel.edges.size()); i++)
+    if (iModel.edges[i].alive && (iMissed.count(iModel.End(i, false)) || iMissed.count(iModel.End(i, true))))
+      for (const int face : iModel.edges[i].faces)
+        if (face >= 0) add(i, face);
+  while (!open.empty()) {
+    const auto [edge, round] = open.back();
+    open.pop_back();
+    const int wall = iModel.Across(edge, round);
+    for (const Loop& loop : iModel.faces[wall].loops)
+      for (size_t k = 0; k < loop.size(); k++)
+        if (loop[k].edge == edge)
+          for (const size_t next : {(k + 1) % loop.size(), (k + loop.size() - 1) % loop.size()}) {
+            const int other = iModel.Across(loop[next].edge, wall);
+            if (other < 0 || other == round) continue;
+            const bool touches = std::ranges::any_of(iModel.faces[round].loops, [&](const Loop& border) {
+              return std::ranges::any_of(border, [&](const Use& use) {
+                return iModel.edges[use.edge].smooth && iModel.Across(use.edge, round) == other;
+              });
+            });
+            if (touches) add(loop[next].edge, other);
+          }
+  }
+  return ending;
 }
 
 }  // namespace
@@ -162,6 +221,17 @@ bool ProlongRounds(Model& ioModel, const std::set<int>& iMissed) {
   if (!left.empty()) return false;
   FindCusps(ioModel);
   return true;
+}
+
+bool ProlongEnds(Model& ioModel, const std::set<int>& iMissed) {
+  const std::map<int, int> ending = FindEnding(ioModel, iMissed);
+  for (const auto& [i, round] : ending) {
+    const bool isFirst = ioModel.edges[i].faces[0] == round;
+    const int added = InsertFace(ioModel, i, Face(WallAbove(ioModel, round, ioModel.edges[i])));
+    ioModel.edges[isFirst ? i : added].smooth = true;
+  }
+  if (!ending.empty()) FindCusps(ioModel);
+  return !ending.empty();
 }
 
 }  // namespace offsets

@@ -18,7 +18,11 @@ std::set<int> FindMissed(const Model& iModel, const Model& iStart) {
   const std::vector<int> missing = GetMissing(iModel);
   std::set<int> missed;
   for (int i = 0; i < int(iStart.vertices.size()); i++)
-    if (std::ranges::count(missing, iModel.Root(i))) missed.insert(i);
+    if (std::ranges::any_of(missing, [&](const int vertex) {
+          return vertex == iModel.Root(i) || (vertex >= int(iStart.vertices.size()) &&
+                                              iModel.vertices[vertex].from.Distance(iStart.vertices[i].from) == 0);
+        }))
+      missed.insert(i);
   return missed;
 }
 
@@ -114,6 +118,17 @@ void SettleAsItIs(Model& ioModel, bool iCollapse) {
   try {
     AddShims(ioModel);
   } catch (const Standard_Failure& failure) {  // the same
+    QORPassOnMishap(failure);
+  }
+  // What misses by less is built nevertheless.
+  const auto isFar = [&](const int vertex) { return ioModel.vertices[vertex].gap > kLoose * ioModel.distance; };
+  if (std::ranges::none_of(GetMissing(ioModel), isFar)) return;
+  try {
+    if (Model prolonged = start; ProlongEnds(prolonged, missed)) {
+      SettleSharp(prolonged, iCollapse);
+      if (GetMissing(prolonged).empty()) ioModel = std::move(prolonged);
+    }
+  } catch (const Standard_Failure& failure) {  // without them crossings may still tell
     QORPassOnMishap(failure);
   }
 }
