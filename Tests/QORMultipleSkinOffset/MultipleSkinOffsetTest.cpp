@@ -226,11 +226,20 @@ TEST_F(MultipleSkins, GrowToBordersOverTheirEdges) {
 }
 
 TEST_F(MultipleSkins, ThatLieApartAreNoSingleShell) {
-  offset->AppendArea(Flat(0, 50), 2, nullptr), offset->AppendArea(Flat(80, 50), 2, nullptr);
+  QORBody* const alone = Flat(120, 50);
+  for (QORBody* skin : {Flat(0, 50), Flat(50, 50), alone}) offset->AppendArea(skin, 2, nullptr);
   offset->SetSingleShellRequired(1);
   const auto error = QORTry([&] { offset->Run(); });
   ASSERT_NE(error, nullptr);
   EXPECT_STREQ(error->GetKey(), "TopOpInMultipleSkinOffsetMultiShellResult_ERR_8903");
+  QORListPtrQORVUXDiagnosis messages;
+  dynamic_cast<QORTopOpInError&>(*error).GetDiagnosisList(messages);
+  ASSERT_EQ(messages.Size(), 1);
+  QORListPtrQORBody places, around;
+  messages[1]->GetLocation(places, around), messages[1]->Release();
+  ASSERT_EQ(places.Size(), 1);
+  EXPECT_EQ(places[1]->GetFaces().Size(), 1);
+  EXPECT_TRUE(alone->GetFaces()[1]->IsIn(places[1]));
 }
 
 // The others still go on in each other.

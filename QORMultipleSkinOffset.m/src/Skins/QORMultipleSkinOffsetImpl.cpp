@@ -103,6 +103,27 @@ int QORMultipleSkinOffsetImpl::RunPersistentOperator() {
   return status;
 }
 
+/// The faces of the skins whose offsets are no part of the largest shell.
+static QORListPtrQORCell FindApart(QORBody* iOffset, const QORVUXJournalList& iJournal) {
+  QORListPtrQORDomain shells;
+  iOffset->GetDomains(shells);
+  const QORDomain* largest = shells[1];
+  for (const QORDomain* shell : shells)
+    if (shell->GetNbCells() > largest->GetNbCells()) largest = shell;
+  QORListPtrQORCell apart;
+  for (const QORDomain* shell : shells) {
+    QORListPtrQORCell faces;
+    if (shell != largest) shell->GetCells(2, faces);
+    for (QORCell* face : faces) {
+      QORListPtrQORGeometry origins;
+      iJournal.FindFirsts(face, origins);
+      for (QORGeometry* origin : origins)
+        if (auto* const cell = dynamic_cast<QORFace*>(origin)) apart.AppendUnique(cell);
+    }
+  }
+  return apart;
+}
+
 int QORMultipleSkinOffsetImpl::RunMultipleSkinOffset() {
   _failures.clear();
   if (areas.empty()) return 0;
@@ -124,15 +145,16 @@ int QORMultipleSkinOffsetImpl::RunMultipleSkinOffset() {
     if (error) GetPersistentCellInfra().SetLastError(error.release());
     return 1;
   }
-  if (singleShell && result->GetBody()->GetNbDomains() > 1) {
-    GetPersistentCellInfra().SetLastError(QORMultipleSkinOffsetShells, {}, "QORTopologicalOperators");
-    return 1;
-  }
-  auto* const journal = new QORVUXJournalList(GetTopData().GetSoftwareConfiguration());
+  auto journal = std::make_unique<QORVUXJournalList>(GetTopData().GetSoftwareConfiguration());
   QORListPtrQORPersistentBody given;
   GetInputPersistentBodies(given);
-  GetPersistentCellInfra().FillVUXJournal(result, journal, given);
-  SetPersistentBodyResultAndLastJournalResult(result, journal);
+  GetPersistentCellInfra().FillVUXJournal(result, journal.get(), given);
+  if (singleShell && result->GetBody()->GetNbDomains() > 1) {
+    GetPersistentCellInfra().SetLastError(QORMultipleSkinOffsetShells, FindApart(result->GetBody(), *journal),
+                                          "QORTopologicalOperators");
+    return 1;
+  }
+  SetPersistentBodyResultAndLastJournalResult(result, journal.release());
   if (error && result->GetBody()->GetNbDomains() > FindBase()->GetBody()->GetNbDomains()) {
     QORListPtrQORCell faces;
     for (const Area* area : apart)
