@@ -174,6 +174,10 @@ static void Advance(const QORTopAutoFilletImpl& iOperator, double iTo) {
 }
 
 bool FilletSteps::Round(const Faces& iKept, Faces& ioOnly, bool iMayLeaveEdges, double iFrom, double iTo) {
+  QORListPtrQORFace left;
+  QORPersistentFace::GetListPOfPersistentFacesRepresentation(&_thread, ioOnly, _current, left);
+  if (ioOnly.Size() && !left.Size()) return true;  // fillets have taken them all, and no face means every face
+
   QORSoftwareConfiguration* const configuration = _operator.GetTopData().GetSoftwareConfiguration();
   QORVUXJournalList journal(configuration);
   const std::unique_ptr<QORTopSingleAutoFillet> step(QORCreateTopSingleAutoFilletOnPersistentBody(
