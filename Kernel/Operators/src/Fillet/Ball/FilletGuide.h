@@ -16,6 +16,8 @@
 
 namespace fillets {
 
+constexpr const char* kRollsBack = "the ball rolls back";
+
 /// With words for the user, and its place in this code for the ledger.
 struct Failure : Standard_Failure {
   explicit Failure(const char* iReason, std::source_location iWhere = std::source_location::current())

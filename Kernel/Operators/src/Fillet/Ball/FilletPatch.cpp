@@ -226,7 +226,7 @@ void Patch::CheckProgress() const {
     if (gp_Vec(before.centre, now.centre).Dot(along) < back ||
         gp_Vec(before.touch[0].point, now.touch[0].point).Dot(along) < back ||
         gp_Vec(before.touch[1].point, now.touch[1].point).Dot(along) < back)
-      throw Failure("the ball rolls back");
+      throw Failure(kRollsBack);
   }
 }
 

@@ -169,7 +169,7 @@ class Builder {
   void Roll(size_t i) {
     const LowWall& wall = _walls[i];
     const StepBalls balls = BallsOf(wall);
-    if (!(_places[i] < _places[i + 1])) throw Refusal("the radius is too large for the end of the edge", {wall.ridge});
+    if (!(_places[i] < _places[i + 1])) throw Refusal(kTooLargeForEnd, {wall.ridge});
     double from = _places[i], to = _places[i + 1];
     const double middle = (from + to) / 2;
     gp_Pnt point;
@@ -229,8 +229,7 @@ class Builder {
     double share;
     DistanceTo(curve, end, share);
     const double at = curve.FirstParameter() + share * (curve.LastParameter() - curve.FirstParameter());
-    if (curve.Value(at).Distance(end) > 10 * skins::kResolution)
-      throw Refusal("the radius is too large for the end of the edge", {edge});
+    if (curve.Value(at).Distance(end) > 10 * skins::kResolution) throw Refusal(kTooLargeForEnd, {edge});
     _surgery.Trim(edge, vertex, at, corner);
   }
 
@@ -338,15 +337,14 @@ class Builder {
         return pieces;
       }
       // A longer border has room for a fillet of its own, which the strip would take away.
-      if (LengthOf(border) > _radii[size_t(ball)])
-        throw Refusal("the radius is too large for the end of the edge", {border});
+      if (LengthOf(border) > _radii[size_t(ball)]) throw Refusal(kTooLargeForEnd, {border});
       const TopoDS_Vertex next = StartOf(border).IsSame(vertex) ? EndOf(border) : StartOf(border);
       if (pieces.size() == kMostFaces || _skin.FacesOf(next).size() != 3 || _skin.EdgesAt(next).size() != 3)
-        throw Refusal("the radius is too large for the end of the edge", {border});
+        throw Refusal(kTooLargeForEnd, {border});
       TopoDS_Edge gate, onward;
       for (const TopoDS_Edge& edge : _skin.EdgesAt(next))
         if (!edge.IsSame(border)) (std::ranges::count(_skin.FacesOf(edge), Ground(i, ball)) > 0 ? onward : gate) = edge;
-      if (gate.IsNull() || onward.IsNull()) throw Refusal("the radius is too large for the end of the edge", {border});
+      if (gate.IsNull() || onward.IsNull()) throw Refusal(kTooLargeForEnd, {border});
       const int beyond = Beyond(_skin, gate, last.face);
       _around.Grow(last.face), _around.Grow(beyond);
       const LongEdge line = _around.Long(gate);

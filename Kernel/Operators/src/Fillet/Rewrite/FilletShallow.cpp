@@ -154,7 +154,7 @@ class Builder {
     if (isSmooth && before.Angle(after) * _radius < 0.1 * skins::kResolution) return {kSmooth, 0};
     _guides[i].At(Middle(i), point, along);
     const bool liesIn = (gp_Vec(before) ^ gp_Vec(after)).Dot(gp_Vec(along) ^ WayInto(i)) > 0;
-    if (!_passed[i].empty() && !liesIn) throw Refusal("the radius is too large for this edge", {_passed[i][0].ridge});
+    if (!_passed[i].empty() && !liesIn) throw Refusal(kTooLargeForEdge, {_passed[i][0].ridge});
     return {liesIn && !isSmooth && (isMeant || !_passed[i].empty()) ? kTurns : kMitre,
             before.Angle(after) * (liesIn ? -1 : 1)};
   }
@@ -438,8 +438,7 @@ class Builder {
     const size_t last = Last(i);
     const Section before = _patches[last]->At(joint.places[0]), after = _patches[i]->At(joint.places[1]);
     const gp_Pnt centre = after.centre;
-    if (before.centre.Distance(centre) > 1e-3 * _radius)
-      throw Refusal("the ball has no room to turn here", {_walls[i].sides[0]});
+    if (before.centre.Distance(centre) > 1e-3 * _radius) throw Refusal(kNoTurn, {_walls[i].sides[0]});
     for (const LowWall& wall : _passed[i])
       if (!IsClear(centre, wall)) throw Refusal("the radius is too large for this face", {_skin.GetFace(wall.face)});
     joint.cap = std::make_unique<Cap>(centre, Lift(),
@@ -551,7 +550,7 @@ class Builder {
     const Patch& patch = *_patches[i];
     const Joint &from = _joints[i], &to = _joints[Next(i)];
     const double start = from.places[1], end = to.places[0];
-    if (to.feet[0] - from.feet[1] < 1e-6) throw Refusal("the radius is too large for this edge", {Own(i)});
+    if (to.feet[0] - from.feet[1] < 1e-6) throw Refusal(kTooLargeForEdge, {Own(i)});
     if (_skin.IsOutside(_skin.GetFace(Ground()), patch.At((start + end) / 2).touch[0].uv))
       throw Refusal("the radius is too large for this face", {_skin.GetFace(Ground()), Own(i)});
     const bool forward = IsOnRight(i);
@@ -644,8 +643,7 @@ Change BuildShallow(const Skin& iSkin, const std::vector<LowWall>& iWalls, Ends 
     } catch (const NoRoom& place) {
       const long wall = long(place.wall);
       const bool isLast = iEnds != kClosed && (place.wall == 0 || place.wall + 1 == outline.walls.size());
-      if (outline.walls.size() < 3 || isLast)
-        throw Refusal("the radius is too large for this edge", {outline.walls[place.wall].ridge});
+      if (outline.walls.size() < 3 || isLast) throw Refusal(kTooLargeForEdge, {outline.walls[place.wall].ridge});
       std::vector<LowWall> passed = outline.passed[place.wall];
       passed.push_back(outline.walls[place.wall]);
       std::vector<LowWall>& into = outline.passed[(place.wall + 1) % outline.walls.size()];

@@ -125,6 +125,11 @@ TopoDS_Edge FitBorder(const std::vector<skins::OnSurface>& iWays, double iFrom, 
   Stations stations(iFrom, iTo);
   std::vector<Row> rows;
   for (const double place : stations.GetPlaces()) rows.push_back(rowAt(place));
+  // On a way shorter than the resolution a closer look finds nothing but the last digits of its places.
+  const auto isAtStart = [&](const Row& row) {
+    return gp_Pnt(row[0], row[1], row[2]).Distance({rows[0][0], rows[0][1], rows[0][2]}) < skins::kResolution;
+  };
+  const bool isPoint = std::ranges::all_of(rows, isAtStart);
   for (;;) {
     const Curves curves(rows);
     std::vector<double> off(stations.CountSpans());
@@ -133,7 +138,7 @@ TopoDS_Edge FitBorder(const std::vector<skins::OnSurface>& iWays, double iFrom, 
     for (const auto& shares : {std::vector{0.375}, {0.125, 0.625, 0.875}}) {
       for (size_t i = 0; i < off.size(); i++)
         for (const double share : shares) off[i] = std::max(off[i], curves.OffAt(i, share, surfaces));
-      halved = stations.Refine(off, skins::kFit);
+      if (!isPoint) halved = stations.Refine(off, skins::kFit);
       if (!halved.empty()) break;
     }
     if (!halved.empty()) {

@@ -35,8 +35,13 @@ struct Refusal : std::runtime_error {
   bool isByChance = false;     // the last digits have decided: at another place alike it may work out
 };
 
-/// Nobody can lay a fillet then, however it may end.
+/// Nobody can lay a fillet then, however it may end: the ball has no place, or none to go on to.
 constexpr const char* kNoBall = "no ball of this radius lies against both faces";
+constexpr const char* kTooLarge = "the radius is too large for the faces beside this edge";
+constexpr const char* kTooLargeForEdge = "the radius is too large for this edge";
+constexpr const char* kTooLargeForEnd = "the radius is too large for the end of the edge";
+constexpr const char* kStopsBefore = "a ball of this radius cannot roll as far as this edge";
+constexpr const char* kNoTurn = "the ball has no room to turn here";
 
 /// Nor then: asked 60 times after one of these, OpenCASCADE has never known an end for the fillet.
 constexpr const char* kCutsThrough = "the strip would cut through its surroundings";

@@ -36,8 +36,7 @@ void StripBuilder::CheckGates() const {
   if (_trail) return;
   for (const Crossing& crossing : _crossings)
     for (const Cut& cut : crossing.cuts)
-      if (Covers(cut) && !IsCovered(cut))
-        throw Refusal("the radius is too large for the faces beside this edge", {cut.edge});
+      if (Covers(cut) && !IsCovered(cut)) throw Refusal(kTooLarge, {cut.edge});
 }
 
 // Holes in a row have their seams in line: there a line across begins in the seam of the face behind.
@@ -163,7 +162,7 @@ void StripBuilder::DrawAcross(size_t i) {
                         return stretch.cap->PlaceOf(neighbour.patch->GetWorkSurface()->Value(otherPlace, v));
                       }});
     else
-      throw Refusal("the ball has no room to turn here", {crossing.corners[0]});
+      throw Refusal(kNoTurn, {crossing.corners[0]});
   };
   add(i, crossing.place, before, ending);
   add(before, ending, i, crossing.place);
@@ -198,8 +197,7 @@ void StripBuilder::DrawRim(size_t i, int side) {
 void StripBuilder::DrawRail(size_t i, int side) {
   const Crossing &from = _crossings[i], &to = _crossings[After(i)];
   const double end = to.rails[side] + (After(i) == 0 ? _guide.GetLength() : 0);
-  if (end - from.rails[side] < 1e-6)
-    throw Refusal("the radius is too large for this edge", {EdgeAt((from.rails[side] + end) / 2)});
+  if (end - from.rails[side] < 1e-6) throw Refusal(kTooLargeForEdge, {EdgeAt((from.rails[side] + end) / 2)});
   Overrun::Point now{from.rails[side], EndAcross(i, side).value_or(side), from.corners[side]};
   const Overrun::Point last{
       end, _chain.closed || After(i) < _stretches.size() ? EndAcross(After(i), side).value_or(side) : side,
@@ -291,7 +289,7 @@ void StripBuilder::DrawTurn(size_t i, int side) {
   const gp_Pnt centre = from.start.centre;
   const gp_Vec first(centre, BRep_Tool::Pnt(from.corners[side])), last(centre, BRep_Tool::Pnt(to.corners[side]));
   const double angle = first.Angle(last);
-  if (angle < 1e-4) throw Refusal("the ball has no room to turn here", {_chain.edges[0]});
+  if (angle < 1e-4) throw Refusal(kNoTurn, {_chain.edges[0]});
   const auto point = [=](double share) {
     return centre.Translated((first * std::sin((1 - share) * angle) + last * std::sin(share * angle)) /
                              std::sin(angle));

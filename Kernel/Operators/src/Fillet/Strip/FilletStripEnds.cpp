@@ -60,7 +60,7 @@ void StripBuilder::PassShelves(Ring& ring, bool atEnd, std::array<int, 2>& ioSid
          FindShelves(_skin, _chain, atEnd, side, (atEnd ? _stretches.back() : _stretches.front()).faces[side])) {
       const size_t i = side == 0 ? 0 : ring.cuts.size() - 1;
       if (!ring.cuts[i].edge.IsSame(shelf.edge) || (shelf.isCrossed && ring.cuts.size() < 3))
-        throw Refusal("the radius is too large for the end of the edge", {shelf.edge});
+        throw Refusal(kTooLargeForEnd, {shelf.edge});
       if (!shelf.isCrossed) {
         Swallow(ring, i, ioSides);
         continue;
@@ -295,7 +295,7 @@ void StripBuilder::CheckReach(const Cut& cut, bool atEnd) const {
   // left of it.
   if (_stretches.size() == 1) return;
   if (atEnd ? cut.place <= _stretches.back().from : cut.place >= _stretches.front().to)
-    throw Refusal("the radius is too large for the end of the edge", {cut.vertex});
+    throw Refusal(kTooLargeForEnd, {cut.vertex});
 }
 
 static constexpr double kBeside = 0.2;  // rad: edges that leave a vertex side by side
@@ -411,7 +411,7 @@ double StripBuilder::CutFreely(Ring& ring, size_t i, bool atEnd) const {
       why = refusal;
     }
   }
-  if (!why) why = Refusal("the radius is too large for the end of the edge", {cut.edge});
+  if (!why) why = Refusal(kTooLargeForEnd, {cut.edge});
   cut.place = PlaceBefore(atEnd), cut.across = side;
   const gp_XY touch = EndPatch(atEnd).At(cut.place).touch[i].uv;
   // A border that comes back along the strip leaves no face there.
@@ -575,10 +575,9 @@ void StripBuilder::Swallow(Ring& ring, size_t i, const std::array<int, 2>& sides
   const int before = i == 0 ? sides[0] : ring.faces[i - 1];
   const int after = i + 1 == ring.cuts.size() ? sides[1] : ring.faces[i];
   const TopoDS_Vertex far = FarEnd(cut);
-  if (!_swallowed.Add(far) || before < 0 || after < 0)
-    throw Refusal("the radius is too large for the end of the edge", {cut.edge});
+  if (!_swallowed.Add(far) || before < 0 || after < 0) throw Refusal(kTooLargeForEnd, {cut.edge});
   const Fan fan = FanAt(_skin, far, before, cut.edge, after);
-  if (!fan.whole || fan.edges.empty()) throw Refusal("the radius is too large for the end of the edge", {cut.edge});
+  if (!fan.whole || fan.edges.empty()) throw Refusal(kTooLargeForEnd, {cut.edge});
   _surgery.Remove(cut.edge);
   std::vector<Cut> beyond;
   for (const TopoDS_Edge& edge : fan.edges) beyond.push_back({edge, far});
@@ -587,8 +586,7 @@ void StripBuilder::Swallow(Ring& ring, size_t i, const std::array<int, 2>& sides
   ring.faces.insert(ring.faces.begin() + i, fan.faces.begin(), fan.faces.end());
   // An edge with both ends under the strip would take the face beside it along.
   for (size_t k = 0; k + 1 < ring.cuts.size(); k++)
-    if (ring.cuts[k].edge.IsSame(ring.cuts[k + 1].edge))
-      throw Refusal("the radius is too large for the end of the edge", {cut.edge});
+    if (ring.cuts[k].edge.IsSame(ring.cuts[k + 1].edge)) throw Refusal(kTooLargeForEnd, {cut.edge});
 }
 
 // The same between two places, if they lie on different sides of the surface.

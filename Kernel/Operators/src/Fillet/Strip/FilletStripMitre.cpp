@@ -95,7 +95,7 @@ StripBuilder::MitreFoot StripBuilder::MeetOverEdge(const std::array<MitreEnd, 2>
   std::array<Cut, 2> cuts{Cut{edge, vertex}, Cut{edge, vertex}};
   for (size_t i : {0, 1})
     if (ends[i].strip.CutRail(cuts[i], ends[i].SideOf(side), ends[i].atEnd) <= 0 || IsWhole(cuts[i]))
-      throw Refusal("the radius is too large for the end of the edge", {edge});
+      throw Refusal(kTooLargeForEnd, {edge});
   const bool isSmooth = !_skin.IsSharp(edge);
   MitreFoot foot = isSmooth ? MeetRails(ends, side) : MitreFoot{};
   const size_t over =

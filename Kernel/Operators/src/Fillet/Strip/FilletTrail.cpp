@@ -14,7 +14,6 @@ namespace fillets {
 namespace {
 
 constexpr const char* kStuck = "a ball of this radius cannot roll on here";
-constexpr const char* kTooLarge = "the radius is too large for the faces beside this edge";
 constexpr double kSame = 1e-4;  // in radii: places of the ball that count as one
 
 TopoDS_Edge Forward(const TopoDS_Shape& edge) { return TopoDS::Edge(edge.Oriented(TopAbs_FORWARD)); }
@@ -369,7 +368,7 @@ class Scout {
         const bool isThere = _plan.chain.closed
                                  ? _leg.faces == first.faces && _leg.rim.IsSame(first.rim)
                                  : (_leg.faces == _endFaces[ahead] || !_plan.setbacks[ahead]) && _leg.rim.IsNull();
-        if (!isThere) Refuse(_plan.chain.closed ? kTooLarge : "the radius is too large for the end of the edge");
+        if (!isThere) Refuse(_plan.chain.closed ? kTooLarge : kTooLargeForEnd);
         if (!ball->Settle(end, last, next)) Refuse(kStuck);
         _leg.sections.push_back(next);
         return half.legs.push_back(_leg), half;
@@ -560,12 +559,12 @@ class Scout {
           event.share = way, event.edge = fence.edge, event.at = on;
     if (event.edge.IsNull() || _skin.IsSharp(event.edge) || _skin.FacesOf(event.edge).size() != 2 ||
         BRep_Tool::Degenerated(event.edge))
-      Refuse("the ball has no room to turn here");
+      Refuse(kNoTurn);
     Touch& touch = event.section.touch[side];
     touch.uv = Border(event.edge, _skin.GetFace(_leg.faces[side])).At(event.at);
     touch.point = support.surface->Value(touch.uv.X(), touch.uv.Y());
     touch.normal = gp_Vec(touch.point, Now().centre) / _lift;
-    if (std::abs(touch.normal.Magnitude() - 1) > 1e-3) Refuse("the ball has no room to turn here");
+    if (std::abs(touch.normal.Magnitude() - 1) > 1e-3) Refuse(kNoTurn);
     _leg.turns = int(side);
     _leg.sections.push_back(event.section);
     return event;
@@ -634,13 +633,12 @@ std::vector<Shelf> FindShelves(const Skin& iSkin, const Chain& iChain, bool iAtE
   for (int face = SidesOf(iSkin, own)[iSide]; face != iFace;) {
     edge = BesideInCorner(iSkin, face, vertex, edge);
     if (edge.IsNull() || iSkin.FacesOf(edge).size() != 2 || shelves.size() == kMost)
-      throw Refusal("the radius is too large for the end of the edge", {own});
+      throw Refusal(kTooLargeForEnd, {own});
     edge.Orientation(TopAbs_FORWARD);
     const int beyond = Beyond(iSkin, edge, face);
     const bool isCrossed = !iSkin.IsSharp(edge) && (beyond == iFace || AwayFrom(vertex, edge).Dot(along) > 0.5);
     // A face with more corners under the end of the strip is no mere shelf: whatever lies beside it would go, too.
-    if (!isCrossed && !shelves.empty() && !shelves.back().isCrossed)
-      throw Refusal("the radius is too large for the end of the edge", {own});
+    if (!isCrossed && !shelves.empty() && !shelves.back().isCrossed) throw Refusal(kTooLargeForEnd, {own});
     if (isCrossed)
       face = beyond;
     else

@@ -10,8 +10,6 @@
 namespace fillets {
 namespace {
 
-constexpr const char* kTooLarge = "the radius is too large for the faces beside this edge";
-
 // A ring may begin anywhere, but not in a corner where the ball turns.
 Chain FromLongest(Chain chain) {
   const auto length = [](const TopoDS_Edge& edge) { return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(edge)); };
@@ -266,7 +264,7 @@ Cut Way::PassOver(const Guide& guide, size_t joint, int side, const std::array<i
       continue;
     }
     const bool found = SolveTwo(gap, place, at, 1e-4 * _radius, 1e-5 * range);
-    if (!rolls) why = "a ball of this radius cannot roll as far as this edge";
+    if (!rolls) why = kStopsBefore;
     if (!found || !rolls) continue;
     gap(place, at);
     const Cut cut{gate, vertex, at, place, double(side)};
@@ -362,7 +360,7 @@ std::array<Way::Crossing, 2> Way::TurnAround(size_t edge, int side) const {
   }
   crossings[0].turns = side;
   if (crossings[0].start.centre.Distance(crossings[1].start.centre) > 1e-3 * _radius)
-    throw Refusal("the ball has no room to turn here", {_chain.edges[edge]});
+    throw Refusal(kNoTurn, {_chain.edges[edge]});
   return crossings;
 }
 
@@ -401,7 +399,7 @@ std::array<Way::Crossing, 2> Way::TurnBetween(size_t first, size_t last) const {
   }
   crossings[0].turns = kOnBoth;
   if (crossings[0].start.centre.Distance(crossings[1].start.centre) > 1e-3 * _radius)
-    throw Refusal("the ball has no room to turn here", {_chain.edges[first]});
+    throw Refusal(kNoTurn, {_chain.edges[first]});
   return crossings;
 }
 
