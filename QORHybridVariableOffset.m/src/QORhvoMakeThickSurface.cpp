@@ -63,26 +63,50 @@ class ThickSurface {
   ThickSurface(Context& ioContext, QORListPtrQORFace* oSides)
       : _context(ioContext), _sides(oSides), _steps(new QORVUXJournalList(ioContext.GetConfiguration())) {}
 
-  /// A solid that reaches a little beyond the offset, cut by it. Null when that fails.
-  QORBody* Run(QORBody* iOffset, Range iRange) {
+  /// By one value the solid ends at the offset. Else it reaches a little beyond, and is cut there. Null when that
+  /// fails.
+  QORBody* Run(QORBody* iOffset, const Range& iRange) {
     const bool isBelow = std::abs(iRange.high) <= std::abs(iRange.low);
-    (isBelow ? iRange.low : iRange.high) += (isBelow ? -100 : 100) * _context.GetResolution();
+    const double start = isBelow ? iRange.high : iRange.low, end = isBelow ? iRange.low : iRange.high;
     QORBody* const skin = JoinSkins();
     if (!skin) return nullptr;
-    auto journal = NewJournal();
-    QORBody* const solid = QORhvoUtilOperator::RunThickSurface(_context, skin, isBelow ? iRange.high : iRange.low,
-                                                               isBelow ? iRange.low : iRange.high, journal.get());
     _context.AddBodyToClean(skin);
-    if (!solid) return nullptr;
+    if (IsEven(end))
+      if (QORBody* const solid = Thicken(skin, start, end)) return solid;
+    const double beyond = (isBelow ? -100 : 100) * _context.GetResolution();
+    QORBody* const solid = Thicken(skin, start, end + beyond);
     _context.AddBodyToClean(solid);
+    return solid ? Cut(solid, iOffset, isBelow ? -1 : 1) : nullptr;
+  }
+  QORVUXJournalList* TakeJournal() { return _steps.release(); }
+
+ private:
+  std::unique_ptr<QORVUXJournalList> NewJournal() const {
+    return std::make_unique<QORVUXJournalList>(_context.GetConfiguration());
+  }
+
+  bool IsEven(double iValue) const {
+    const std::vector<QORhvoSubBodyOffset*> areas = _context.GetSubBodies();
+    return std::all_of(areas.begin(), areas.end(), [&](QORhvoSubBodyOffset* area) {
+      return area->_OffsetKind == QORhvoSubBodyOffset::Constant &&
+             _context.AreSameValues(area->_ConstantOffsetValueVsSubBody, iValue);
+    });
+  }
+
+  QORBody* Thicken(QORBody* iSkin, double iStart, double iEnd) {
+    auto journal = NewJournal();
+    QORBody* const solid = QORhvoUtilOperator::RunThickSurface(_context, iSkin, iStart, iEnd, journal.get());
+    if (!solid) return nullptr;
     QORListPtrQORFace lateral;
     QORhvoUtilJournal::FillListFromJournal(journal.get(), _sides[0], lateral, _sides[1]);
     _steps->InsertJournal(journal.release());
+    return solid;
+  }
 
-    journal = NewJournal();
-    auto skinJournal = NewJournal();
+  QORBody* Cut(QORBody* iSolid, QORBody* iOffset, int iSide) {
+    auto journal = NewJournal(), skinJournal = NewJournal();
     QORBody* cutter = iOffset;
-    QORBody* const cut = QORhvoUtilOperator::RunSplitWithSkinExtrapolation(_context, solid, cutter, isBelow ? -1 : 1,
+    QORBody* const cut = QORhvoUtilOperator::RunSplitWithSkinExtrapolation(_context, iSolid, cutter, iSide,
                                                                            journal.get(), skinJournal.get());
     if (!cut) return nullptr;
     if (cutter != iOffset) _context.AddBodyToClean(cutter);
@@ -90,12 +114,6 @@ class ThickSurface {
     _steps->InsertJournal(skinJournal.release());
     _steps->InsertJournal(journal.release());
     return cut;
-  }
-  QORVUXJournalList* TakeJournal() { return _steps.release(); }
-
- private:
-  std::unique_ptr<QORVUXJournalList> NewJournal() const {
-    return std::make_unique<QORVUXJournalList>(_context.GetConfiguration());
   }
 
   QORBody* JoinSkins() {

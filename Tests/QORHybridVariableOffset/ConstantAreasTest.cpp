@@ -54,6 +54,18 @@ TEST_F(ConstantAreas, ARoundSkinGrows) {
   EXPECT_NEAR(Measures::Area(skin.Run()), pi * 52 * 100, 1e-3);
 }
 
+// There would be no room for more.
+TEST_F(ConstantAreas, FillTheirRoomWithAThickSurface) {
+  Skin skin({Shapes::TurnedSheet(&factory, {{3, 0, 0}, {3, 0, 20}}, QORMathDirection(0, 0, 1), pi)});
+  skin.Add(skin.base, -2.92);
+  skin.offset->SetThickSurfaceMode(1);
+  QORBody* const result = skin.Run();
+  ASSERT_TRUE(result);
+  EXPECT_NEAR(Measures::Volume(result), pi / 2 * (3 * 3 - 0.08 * 0.08) * 20, 1e-3);
+  EXPECT_TRUE(Measures::IsValid(result));
+  EXPECT_TRUE(JournalIsComplete({skin.base}, result, &skin.journal));
+}
+
 TEST_F(ConstantAreas, DifferentValuesMeetInACorner) {
   Skin skin({Floor(), Wall()});
   skin.Add(skin.Part({{50, 30, 0}}), 2);
