@@ -195,10 +195,18 @@ int SideOf(QORBody* iSolid, QORBody* iParting, const QORMathDirection& iPulling,
   QORListPtrQORCell vertices;
   iSolid->GetCells(0, vertices);
   QORGeoFactory* const factory = iSolid->GetFactory();
+  std::vector<QORMathPoint> points;
+  for (int i = 1; i <= vertices.Size(); i += 1 + vertices.Size() / kMost)
+    vertices[i]->CastToVertex()->GetMathPoint(points.emplace_back());
+  // Many may lie on the parting, but hardly the highest and the lowest: on one side one of these tells.
+  const auto isLower = [&](const QORMathPoint& a, const QORMathPoint& b) { return (a - b) * iPulling < 0; };
+  if (points.size() > 1) {
+    std::iter_swap(points.begin(), std::ranges::max_element(points, isLower));
+    std::iter_swap(points.begin() + 1, std::ranges::min_element(points, isLower));
+  }
   bool isAbove = false, isBelow = false;
-  for (int i = 1; i <= vertices.Size() && !(iIsOnOneSide && (isAbove || isBelow)); i += 1 + vertices.Size() / kMost) {
-    QORMathPoint point;
-    vertices[i]->CastToVertex()->GetMathPoint(point);
+  for (const QORMathPoint& point : points) {
+    if (iIsOnOneSide && (isAbove || isBelow)) break;
     for (const double height : QORAutoDraftUtilities::HeightsOver(iParting, point, iPulling))
       isAbove |= height > factory->GetResolution(), isBelow |= height < -factory->GetResolution();
   }

@@ -53,7 +53,7 @@ QORImplementRecord(QORWallDraft, WallDraft, .version = 6) {
   return new QORWallDraft(iFactory, iData, iInputs.Body(1), QORMathDirection(0, 0, 1), 1);
 }
 
-void QORWallDraft::Sketch() {
+void QORWallDraft::Sketch(bool iIsBeforeRun) {
   std::unordered_map<const void*, std::vector<QORFace*>> faces;
   const auto keyOf = [](const TopoDS_Shape& shape) { return static_cast<const void*>(shape.TShape().get()); };
   for (QORFace* face : _solid->GetFaces()) faces[keyOf(QORShapeRun::GetOwnShape(face))].push_back(face);
@@ -72,7 +72,9 @@ void QORWallDraft::Sketch() {
                             [fromBelow](const TopoDS_Face& face) { return fromBelow.Contains(face); },
                             QORPollOfRun,
                             _leavesColumns,
-                            _joinsTouching};
+                            _joinsTouching,
+                            nullptr,
+                            iIsBeforeRun};
   _sketch = std::make_shared<drafts::Sketch>(QORShapeRun::GetOwnShape(_solid), terms, _budget);
   _budgetLeft = _sketch->GetBudget();
   drafts::Refusals left;

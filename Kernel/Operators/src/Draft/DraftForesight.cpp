@@ -129,7 +129,8 @@ std::vector<std::vector<gp_Pnt>> Model::FindCrossings(const std::vector<char>& i
     std::vector<int> edges;
     for (const offsets::Loop& loop : solid.faces[f].loops)
       for (const offsets::Use& use : loop)
-        if (!iBut[f] && solid.faces[f].alive && !solid.edges[use.edge].pole) edges.push_back(use.edge);
+        if (!iBut[f] && solid.faces[f].alive && !solid.edges[use.edge].pole && !EndsOut(use.edge))
+          edges.push_back(use.edge);
     if (std::ranges::all_of(edges, [&](int edge) { return _keepsEdge[edge]; })) continue;
     for (const int edge : edges)
       if (!courses[edge]) courses[edge].emplace(solid.edges[edge]);

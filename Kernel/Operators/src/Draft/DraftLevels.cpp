@@ -135,17 +135,16 @@ class Heights {
 
 std::vector<Level> FindLevels(const Model& iModel, const Terms& iTerms) {
   const Heights heights(iModel, iTerms);
-  if (!(heights.Excess({}) > 0)) return {};
-  const double worth = kWorth * VolumeOf(iModel.given);
   std::vector<double> levels;
-  for (double excess = heights.Excess({}); excess > worth && levels.size() < kMostLevels;) {
+  for (double excess = heights.Excess({}); excess > 0 && levels.size() < kMostLevels;) {
     double best = excess, height = 0;
     for (const double candidate : heights.GetHeights()) {
       std::vector<double> with = levels;
       with.push_back(candidate);
       if (const double left = heights.Excess(with); left < best) best = left, height = candidate;
     }
-    if (excess - best < std::max(worth, kWorthLedges * excess)) break;
+    // The volume takes longer than all else.
+    if (excess - best < kWorthLedges * excess || excess - best < kWorth * VolumeOf(iModel.given)) break;
     levels.push_back(height);
     excess = best;
   }

@@ -53,6 +53,9 @@ struct Terms {
   bool leavesColumns = true;        // upright, round places that are in the way
   bool joinsTouching = true;        // walls that touch in a corner turn about one line
   Refusals* refusals = nullptr;     // where to note walls that a try leaves upright
+  bool makesBody = true;            // else lines are all that is asked for
+  /// Places that count as cut out of the solid: whatever fails there is no obstacle.
+  std::function<bool(const gp_Pnt&)> isCutOut = {};
 };
 
 /// Walls that go smoothly into each other, so that they must turn about one level line.
@@ -198,6 +201,8 @@ class Model {
   bool IsLeft(int iWall) const { return _roles[iWall].stays; }
   double AreaOf(int iWall) const { return _roles[iWall].area; }
 
+  double FindAreaOut() const;  // how much of the walls counts as cut out
+
   double HeightOf(const gp_Pnt& iPoint) const { return gp_Vec(iPoint.XYZ()) * _up; }
   bool IsTurned(int iFace) const {
     return iFace >= 0 && _roles[iFace].chain >= 0 && chains[_roles[iFace].chain].drafted && !_roles[iFace].stays;
@@ -240,6 +245,12 @@ class Model {
   bool IsBehind(int iEdge, int iWall, int iFace) const;
   void FindSwallowed();
   std::array<double, 2> HeightsOf(int iFace) const;
+  bool IsOut(const gp_Pnt& iPlace) const { return _terms.isCutOut && _terms.isCutOut(iPlace); }
+  bool IsOut(int iEdge) const;
+  bool EndsOut(int iEdge) const {
+    return _terms.isCutOut &&
+           (IsOut(solid.vertices[End(iEdge, false)].from) || IsOut(solid.vertices[End(iEdge, true)].from));
+  }
   struct Relief {
     int ground, raised;  // walls
     double out;
@@ -342,6 +353,7 @@ class Model {
   void StepAlong(int iEdge, bool iIfSquare = true);
   gp_Vec GuessShift(std::span<const int> iFaces, const gp_Pnt& iFrom) const;
   bool Place(int iVertex);
+  void PlaceOut(int iVertex);
   bool Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn, gp_Pnt& oPlace);
   bool Cross(int iVertex, std::vector<Probe>& ioOn, size_t iFirst, gp_Pnt& ioPlace, double iLeastSpace = 1e-2);
   bool FitsAll(int iVertex, const gp_Pnt& iPlace) const;
@@ -397,6 +409,7 @@ class Model {
   std::vector<Star> _stars;                  // of each vertex
   std::vector<std::array<bool, 2>> _along;   // whether an edge runs along the border of each of its faces
   std::vector<char> _isMoved;                // vertices
+  bool _isOut = false;                       // the place at hand counts as cut out
   bool _hasParted = false;                   // the place at hand failed where a wall leaves a smooth face
   bool _isForced = false;                    // places are looked for in spite of those that fail
   std::vector<std::optional<bool>> _leaves;  // whether walls leave the smooth faces beside them, edge by edge

@@ -186,14 +186,16 @@ bool CutInRounds(const TopoDS_Shape& iSolid, const Terms& iTerms, const Tries& i
   return false;
 }
 
+/// Other ways, which a preview doesn't try, take the place of columns that keep much. On real parts that begins between
+/// a ninth and a fifth of what stays without any.
+constexpr double kMostInPreview = 1. / 6;
+
 /// The same for what stays without columns. False where they are of no use.
 bool CutColumns(const TopoDS_Shape& iSolid, const Terms& iTerms, const Tries& iWhole, double iLeft, double& ioBudget,
                 const std::vector<gp_Pnt>& iSpots, const RestUse& iUse) {
   // Often each round of columns brings new spots, without an end: they get time by what they can gain.
   constexpr double kForAllWalls = 7;  // seconds
-  // Other ways, which a preview doesn't try, take the place of columns that keep much. On real parts that begins
-  // between a ninth and a fifth of what stays without any.
-  const double most = (iWhole.GetDepth() == Tries::Places ? 1. / 6 : 0.7) * iLeft;
+  const double most = (iWhole.GetDepth() == Tries::Places ? kMostInPreview : 0.7) * iLeft;
   const double kept = std::max(0., ioBudget - kForAllWalls * std::pow(iLeft / iWhole.GetRead().wallArea, 1.5));
   ioBudget -= kept;
   const bool isDone = CutInRounds(iSolid, iTerms, iWhole, most, ioBudget, iSpots, iUse);
@@ -246,11 +248,44 @@ std::vector<QORShapeFault> FaultsOf(const Tries& iTries, bool iIsSound) {
   return faults;
 }
 
+namespace {
+
+enum class Guess { Sure, Useless, Open };
+
+/// The lines between columns that are not cut, which takes a tenth of the time. Where two rounds of them do not do,
+/// they mostly take walls apart, and only the cut tells from where the pieces hang.
+Guess GuessLinesApart(const TopoDS_Shape& iSolid, const Terms& iTerms, const Tries& iWhole, double iLeft,
+                      double& ioBudget, std::vector<gp_Pnt> spots, std::vector<Line>& oLines) {
+  constexpr int kRounds = 2;
+  for (int round = 0; round < kRounds; round++) {
+    const Rooms columns = RoomsRound(iSolid, spots, iTerms);
+    Terms terms = iTerms;
+    terms.refusals = nullptr;
+    terms.isCutOut = [&](const gp_Pnt& place) { return columns.Hold(place); };
+    Tries rest(iSolid, terms, false, ioBudget, Tries::Places);
+    if (rest.GetRead().FindAreaOut() > kMostInPreview * iLeft) return Guess::Useless;
+    std::vector<gp_Pnt> others;
+    if (rest.TryWhole(0.01 * iWhole.GetRead().wallArea, others)) {
+      TakeLines(columns, false, rest.GetBest().FindLines(), oLines);
+      return Guess::Sure;
+    }
+    // Where spots multiply the draft mostly gives up in the end.
+    if (others.empty() || others.size() >= 2 * spots.size()) return Guess::Useless;
+    spots.insert(spots.end(), others.begin(), others.end());
+  }
+  return Guess::Open;
+}
+
+}  // namespace
+
 std::vector<Line> FindLinesApart(const TopoDS_Shape& iSolid, const Terms& iTerms, Tries iTries, double iLeft,
                                  double& ioBudget) {
   std::vector<Line> lines;
   std::vector<gp_Pnt> spots;
   if (iTries.TryWhole(0, spots)) return iTries.GetBest().FindLines();
+  const Guess guess = GuessLinesApart(iSolid, iTerms, iTries, iLeft, ioBudget, spots, lines);
+  if (guess == Guess::Sure) return lines;
+  if (guess == Guess::Useless) return iTries.Force().FindLines();
   const auto take = [&](const Tries& tries, const TopoDS_Shape&, const Columns&, const Pieces&) {
     for (Line& line : tries.GetBest().FindLines()) lines.push_back(std::move(line));
     return true;

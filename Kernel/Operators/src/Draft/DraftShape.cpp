@@ -281,7 +281,7 @@ bool Model::IsTight(int iFace) const {
       for (const bool last : {false, true})  // no edge is better than what it starts from
         if (const TopoDS_Shape& end = solid.vertices[End(use.edge, last)].old; IsVertex(end))
           limit = std::max(limit, 1.2 * BRep_Tool::Tolerance(TopoDS::Vertex(end)));
-      if (!edge.pole && !isPartOfOld && edge.tolerance > limit) return false;
+      if (!edge.pole && !isPartOfOld && edge.tolerance > limit && !EndsOut(use.edge)) return false;
     }
   return true;
 }

@@ -18,6 +18,10 @@ struct Line {
   TopoDS_Face face{};  // beside a wall that turns, or the wall itself, of one that hangs; of the part as it was
 };
 
+class Rooms;
+/// What of some lines lies inside rooms, or outside.
+void TakeLines(const Rooms& iRooms, bool iInside, const std::vector<Line>& iLines, std::vector<Line>& ioLines);
+
 /// What the draft of a solid would do. That is the same search as for the draft itself, on places alone: no face is
 /// built.
 class Sketch {

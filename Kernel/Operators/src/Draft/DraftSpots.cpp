@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cmath>
 #include <gp_Trsf.hxx>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -21,35 +22,6 @@
 namespace drafts {
 
 namespace {
-
-/// Solids from each spot, or the lowest of those near each other, up to above the part.
-QORShapes ColumnsOver(const std::vector<gp_Pnt>& iSpots, const gp_Ax3& iFrame, double iLow, double iHigh, double iRoom,
-                      double iSlope) {
-  gp_Trsf upright;
-  upright.SetTransformation(iFrame);
-  std::vector<gp_Pnt> seen;
-  std::vector<Plot> plots;
-  for (const gp_Pnt& spot : iSpots) {
-    seen.push_back(spot.Transformed(upright));
-    // Walls move the less, the nearer a place lies to the height about which they turn: the top, or the bottom.
-    const double share = std::max(iHigh - seen.back().Z(), seen.back().Z() - iLow) / (iHigh - iLow);
-    plots.emplace_back().Add(seen.back().X(), seen.back().Y(), share * iRoom);
-  }
-  QORShapes columns;
-  const double top = iHigh + iRoom;
-  // Columns that are apart at their feet must not run into each other farther up.
-  const double widening = (top - iLow + iRoom) * iSlope;
-  for (Plot& plot : plots) plot = plot.Grown(widening);
-  for (const Plot& above : Joined(plots)) {
-    const Plot plot = above.Grown(-widening);
-    double foot = iHigh;
-    for (const gp_Pnt& spot : seen)
-      if (plot.Holds(spot.X(), spot.Y())) foot = std::min(foot, spot.Z() - iRoom);
-    if (foot < iLow + iRoom) foot = iLow - iRoom;
-    columns.push_back(SolidOn(iFrame, plot.Grown((top - foot) * iSlope), top, foot, iSlope));
-  }
-  return columns;
-}
 
 /// An exact box takes long on curved faces: only those are looked at whose rough one reaches beyond all others.
 std::pair<double, double> HeightsOf(const TopoDS_Shape& iUpright) {
@@ -105,22 +77,67 @@ struct KnownColumns {
   size_t CountBytes() const { return QORMostKeptBytes / 8; }
 };
 
+/// Where columns stand in a solid, and how wide the least of them are.
+struct Ground {
+  Ground(const TopoDS_Shape& iSolid, const Terms& iTerms)
+      : frame(gp_Pnt(), iTerms.up), slope(1.01 * std::tan(iTerms.angle)) {
+    gp_Trsf upright;
+    upright.SetTransformation(frame);
+    KnownHeights none, &known = QORRunOfThread() ? QORKeptForRun<KnownHeights>() : none;
+    if (!known.solid.IsSame(iSolid) || !known.up.IsEqual(iTerms.up, 0))
+      known = {iSolid, iTerms.up, HeightsOf(iSolid.Moved(TopLoc_Location(upright)))};
+    std::tie(low, high) = known.heights;
+    room = 2 * (high - low) * slope + 20 * QORResolution;
+  }
+  gp_Ax3 frame;
+  double slope, low, high, room;
+};
+
+struct Column {
+  Plot plot;  // at its foot
+  double foot;
+};
+
+/// From each spot, or the lowest of those near each other, up to above the part.
+std::vector<Column> ColumnsOver(const std::vector<gp_Pnt>& iSpots, const Ground& iGround, double iRoom) {
+  gp_Trsf upright;
+  upright.SetTransformation(iGround.frame);
+  const auto [low, high] = std::pair(iGround.low, iGround.high);
+  std::vector<gp_Pnt> seen;
+  std::vector<Plot> plots;
+  for (const gp_Pnt& spot : iSpots) {
+    seen.push_back(spot.Transformed(upright));
+    // Walls move the less, the nearer a place lies to the height about which they turn: the top, or the bottom.
+    const double share = std::max(high - seen.back().Z(), seen.back().Z() - low) / (high - low);
+    plots.emplace_back().Add(seen.back().X(), seen.back().Y(), share * iRoom);
+  }
+  std::vector<Column> columns;
+  // Columns that are apart at their feet must not run into each other farther up.
+  const double widening = (high - low + 2 * iRoom) * iGround.slope;
+  for (Plot& plot : plots) plot = plot.Grown(widening);
+  for (const Plot& above : Joined(plots)) {
+    const Plot plot = above.Grown(-widening);
+    double foot = high;
+    for (const gp_Pnt& spot : seen)
+      if (plot.Holds(spot.X(), spot.Y())) foot = std::min(foot, spot.Z() - iRoom);
+    if (foot < low + iRoom) foot = low - iRoom;
+    columns.push_back({plot, foot});
+  }
+  return columns;
+}
+
 Columns CutAnew(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iSpots, const Terms& iTerms, double iWidth,
                 double iMost) {
-  const gp_Ax3 frame(gp_Pnt(), iTerms.up);
-  gp_Trsf upright;
-  upright.SetTransformation(frame);
-  KnownHeights none, &known = QORRunOfThread() ? QORKeptForRun<KnownHeights>() : none;
-  if (!known.solid.IsSame(iSolid) || !known.up.IsEqual(iTerms.up, 0))
-    known = {iSolid, iTerms.up, HeightsOf(iSolid.Moved(TopLoc_Location(upright)))};
-  const auto [low, high] = known.heights;
-  const double slope = 1.01 * std::tan(iTerms.angle);
+  const Ground ground(iSolid, iTerms);
   double cost = 0;
   // Where a side of a column happens to touch the part others may do better.
   for (const double width : {1., 1.2, 1.5}) {
     if (width < iWidth) continue;
-    const double room = width * (2 * (high - low) * slope + 20 * QORResolution);
-    const QORShapes columns = ColumnsOver(iSpots, frame, low, high, room, slope);
+    QORShapes columns;
+    const double top = ground.high + width * ground.room;
+    for (const Column& column : ColumnsOver(iSpots, ground, width * ground.room))
+      columns.push_back(
+          SolidOn(ground.frame, column.plot.Grown((top - column.foot) * ground.slope), top, column.foot, ground.slope));
     if (std::ranges::any_of(columns, &TopoDS_Shape::IsNull)) break;
     const double next = CostOfCutting(iSolid, columns);
     if (cost + next > iMost) break;
@@ -143,6 +160,14 @@ Columns CutRound(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iSpots, 
   const Columns columns = CutAnew(iSolid, iSpots, iTerms, iWidth, iMost);
   if (columns.cost > 0) Keep(mark, KnownColumns{iSolid, columns});
   return columns;
+}
+
+Rooms RoomsRound(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iSpots, const Terms& iTerms) {
+  const Ground ground(iSolid, iTerms);
+  Rooms rooms(ground.frame, ground.slope);
+  for (const Column& column : ColumnsOver(iSpots, ground, ground.room))
+    rooms.Add(column.plot, column.foot, column.foot);
+  return rooms;
 }
 
 }  // namespace drafts

@@ -93,13 +93,18 @@ class Tries {
     if (!HasDrafted()) return;
     std::vector<std::vector<Manner>> tried(_read.chains.size());
     bool isDone = false;
-    size_t best = 0;  // that in which the least is in the way
+    size_t best = 0, last = 0;  // that in which the least is in the way
     double least = 1e100;
+    std::vector<Setting> settings;
     for (size_t i = 0; i < 3 && !isDone; i++) {
-      isDone = TryAll(kManners[i]);
+      if (!TakeNew(kManners[i], settings)) continue;
+      isDone = Try(), last = i;
       if (AreaBlamed() < least) least = AreaBlamed(), best = i;
     }
-    if (!isDone && best != 2) isDone = TryAll(kManners[best]);
+    if (!isDone && best != last) {
+      for (Chain& chain : _read.chains) Take(kManners[best], chain);
+      isDone = Try();
+    }
     while (!isDone && !_tried.blamed.empty()) {
       for (const int chain : _tried.blamed) {
         Chain& blamed = _read.chains[chain];
@@ -311,10 +316,12 @@ class Tries {
       for (const int wall : chain.walls) _read.Leave(wall, false);
     }
     const std::vector<Chain> all = _read.chains;
+    std::vector<Setting> settings;
     for (const Manner& manner : kManners) {
       _read.chains = all;
       if (IsSpent()) break;
-      if (TryAll(manner)) return true;
+      if (!TakeNew(manner, settings)) continue;
+      if (Try()) return true;
       if (!_tried.spots.empty() && (oSpots.empty() || _tried.spots.size() < oSpots.size()))
         oSpots = _tried.spots, _nearest = manner;
       for (double left = AreaBlamed(); left < iSmall && !_tried.blamed.empty(); left += AreaBlamed()) {
@@ -382,9 +389,16 @@ class Tries {
     return hasChanged;
   }
 
-  bool TryAll(const Manner& iManner) {
-    for (Chain& chain : _read.chains) Take(iManner, chain);
-    return Try();
+  /// How the rounds and chamfers beside each chain go, and whether steps may open there.
+  using Setting = std::vector<std::pair<Manner, bool>>;
+  /// For all chains. False: they are as they were in a try before, as walls without rounds are in every manner.
+  bool TakeNew(const Manner& iManner, std::vector<Setting>& ioTried) {
+    const std::vector<Chain> before = _read.chains;
+    Setting setting;
+    for (Chain& chain : _read.chains) Take(iManner, chain), setting.push_back({MannerOf(chain), chain.mayTear});
+    if (std::ranges::find(ioTried, setting) != ioTried.end()) return _read.chains = before, false;
+    ioTried.push_back(setting);
+    return true;
   }
   double AreaBlamed() const {
     double area = _tried.blamed.empty() ? _read.wallArea : 0;

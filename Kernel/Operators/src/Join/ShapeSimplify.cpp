@@ -76,7 +76,8 @@ QORShapeOutcome Simplify(const TopoDS_Shape& iShape, const SimplifyOptions& iOpt
 QORShapeOutcome SimplifySoundly(const TopoDS_Shape& iShape, SimplifyOptions iOptions) {
   const QORShapeOutcome simple = Simplify(iShape, iOptions);
   // Mostly all are sound, which takes a fraction of the time to tell.
-  if (!simple.history.modified || QORIsSoundShape(NewParts(simple.shape, {iShape}))) return simple;
+  const auto isSound = [&](const TopoDS_Shape& shape) { return QORIsSoundShape(NewParts(shape, {iShape})); };
+  if (!simple.history.modified || isSound(simple.shape)) return simple;
   const QORShapes list = FindUnsound(simple.shape, {iShape});
   if (list.empty()) return simple;
   TopTools_MapOfShape unsound;
@@ -87,7 +88,8 @@ QORShapeOutcome SimplifySoundly(const TopoDS_Shape& iShape, SimplifyOptions iOpt
       iOptions.protect.push_back(face);
   }
   const QORShapeOutcome second = Simplify(iShape, iOptions);
-  return FindUnsound(second.shape, {iShape}).empty() ? second : QORShapeOutcome{iShape, {}, {}};
+  return isSound(second.shape) || FindUnsound(second.shape, {iShape}).empty() ? second
+                                                                              : QORShapeOutcome{iShape, {}, {}};
 }
 
 QORShapeOutcome WithoutSlivers(const QORShapeOutcome& iCut, const TopoDS_Shape& iBefore, double iWidth) {
