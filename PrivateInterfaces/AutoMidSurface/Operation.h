@@ -127,6 +127,17 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   long CheckProfile();
   void Build();
   long BuildMiddle(QORPersistentBody*& oResult, bool iByKind);
+  struct MiddleRun {  // what the kernel answered; without a result it failed
+    QORPersistentBody* result = nullptr;
+    std::vector<QORTopMiddle::Wall> walls;
+    std::vector<QORTopMiddle::Bare> bare;
+    std::vector<QORFace*> twice;
+    std::shared_ptr<const QORSkinMesh> skin;
+  };
+  MiddleRun RunMiddle(bool iApart, bool iFlat);
+  double GetAreaOf(const std::vector<QORTopMiddle::Wall>& iWalls) const;
+  double GetBareShare(const std::vector<QORTopMiddle::Wall>& iWalls,
+                      const std::vector<QORTopMiddle::Bare>& iPlaces) const;  // of both sides of them
   bool IsWhole(const QORPersistentBody* iResult) const;                     // nothing open, apart, missing or too much
   void BuildObjects(const QORListPtrQORAutoBaseBuildableObject& iObjects);  // each after those that it waits for
   void ForgetZones();

@@ -36,6 +36,8 @@ int ReadPartitioningMode() {
   return !wish ? 0 : !std::strcmp(wish, "Partitioning3D") ? 1 : !std::strcmp(wish, "Partitioning2D3D") ? 2 : 0;
 }
 
+constexpr double kMostBare = 0.05;  // of both sides of all walls: corners where more than two of them meet
+
 }  // namespace
 
 Operation::QORAutoMidSurfaceOpeImpl(QORGeoFactory* iFactory, QORBody* iSolid, QORSoftwareConfiguration* iConfiguration)
@@ -203,18 +205,13 @@ bool Operation::IsWhole(const QORPersistentBody* iResult) const {
   using Element = QORkyvAutoMidSurfaceAlgoElt;
   for (Element* set : _Context->GetElements<Element>(Element::JunctionSetBOChain))
     if (!set->IsBuilt()) return false;
-  double ofWalls = 0, area = 0, bare = 0;
-  for (const QORTopMiddle::Wall& wall : _Walls) {
+  for (const QORTopMiddle::Wall& wall : _Walls)
     if (wall.faces.empty()) return false;
-    ofWalls += _WallsOfPart->GetPairs()[wall.pair].area;
-  }
-  for (const QORTopMiddle::Bare& place : _Bare)
-    if (place.isInWall) bare += place.area;
+  double area = 0;
   _Context->_TopoUtil.ComputeArea(iResult->GetBody()->GetFaces(), area);
   // The shortest walls, 1.5 thicknesses long, grow by half of one at each end. What is larger lies in no wall.
   constexpr double kMost = 1 + 2 * 0.5 / 1.5;
-  constexpr double kMostBare = 0.05;  // of both sides of all walls: corners where more than two of them meet
-  return area <= kMost * ofWalls && bare <= 2 * kMostBare * ofWalls && !_TrickyEdges.Size() &&
+  return area <= kMost * GetAreaOf(_Walls) && GetBareShare(_Walls, _Bare) <= kMostBare && !_TrickyEdges.Size() &&
          iResult->GetBody()->GetNbDomains() <= GetInputBody()->GetNbDomains();
 }
 
@@ -290,10 +287,30 @@ long Operation::BuildGraph(const Groups& iGroups) {
 // ------------------------------------------------------------------ the middle
 
 long Operation::RunMidSurface(QORPersistentBody*& oResult, bool iApart) {
+  const bool isFlat = _Context->IsForFlatShape() && !iApart;
+  MiddleRun run = RunMiddle(iApart, isFlat);
+  if (!run.result) return E_FAIL;
+  // Walls may be missing where a middle goes on straight: with its steps it can have them.
+  if (const double bare = GetBareShare(run.walls, run.bare); isFlat && bare > kMostBare) {
+    MiddleRun stepped = RunMiddle(iApart, false);
+    if (stepped.result && GetBareShare(stepped.walls, stepped.bare) < bare - kMostBare) std::swap(run, stepped);
+    if (stepped.result) _Context->RemoveAtEnd(stepped.result);
+  }
+  oResult = run.result;
+  _Walls = std::move(run.walls), _Bare = std::move(run.bare);
+  _Twice.RemoveAll();
+  for (const QORTopMiddle::Wall& wall : _Walls)
+    if (std::ranges::find_first_of(wall.faces, run.twice) != wall.faces.end())
+      for (QORFace* face : _WallsOfPart->GetPairs()[wall.pair].faces) _Twice.AppendUnique(face);
+  _SkinOfMiddle = run.skin, _MeshedMiddle = oResult->GetBody();
+  return S_OK;
+}
+
+Operation::MiddleRun Operation::RunMiddle(bool iApart, bool iFlat) {
   QORVUXJournalList journal(GetTopData().GetSoftwareConfiguration());
   QORTopMiddle middle(GetFactory(), QORTopData(GetTopData().GetSoftwareConfiguration(), &journal), GetInputBody());
   middle.SetMaxThickness(_MaxThickness > 0 ? _MaxThickness + GetFactory()->GetResolution() : 0);
-  middle.SetFlat(_Context->IsForFlatShape());
+  middle.SetFlat(iFlat);
   if (iApart) {
     QORAutoMidSurfaceMinimalZoneUtil::SubPBodies carriers;
     QORAutoMidSurfaceMinimalZoneUtil::BuildSubPBodiesToOffset(_Context.get(), carriers);
@@ -301,16 +318,25 @@ long Operation::RunMidSurface(QORPersistentBody*& oResult, bool iApart) {
   }
   QORListPtrQORPersistentBody inputs;
   inputs.Append(GetInputPersistentBody());
+  QORPersistentBody* result = nullptr;
   const auto error =
-      QORTry([&] { GetPersistentCellInfra().RunTopOperatorRethrowingError(&middle, inputs, oResult, _Context.get()); });
-  if (error || !oResult) return E_FAIL;
-  _Walls = middle.GetWalls(), _Bare = middle.GetBare();
-  _Twice.RemoveAll();
-  for (const QORTopMiddle::Wall& wall : _Walls)
-    if (std::ranges::find_first_of(wall.faces, middle.GetTwice()) != wall.faces.end())
-      for (QORFace* face : _WallsOfPart->GetPairs()[wall.pair].faces) _Twice.AppendUnique(face);
-  _SkinOfMiddle = middle.GetSkin(), _MeshedMiddle = oResult->GetBody();
-  return S_OK;
+      QORTry([&] { GetPersistentCellInfra().RunTopOperatorRethrowingError(&middle, inputs, result, _Context.get()); });
+  if (error || !result) return {};
+  return {result, middle.GetWalls(), middle.GetBare(), middle.GetTwice(), middle.GetSkin()};
+}
+
+double Operation::GetAreaOf(const std::vector<QORTopMiddle::Wall>& iWalls) const {
+  double area = 0;
+  for (const QORTopMiddle::Wall& wall : iWalls) area += _WallsOfPart->GetPairs()[wall.pair].area;
+  return area;
+}
+
+double Operation::GetBareShare(const std::vector<QORTopMiddle::Wall>& iWalls,
+                               const std::vector<QORTopMiddle::Bare>& iPlaces) const {
+  double bare = 0;
+  for (const QORTopMiddle::Bare& place : iPlaces)
+    if (place.isInWall) bare += place.area;
+  return bare > 0 ? bare / (2 * GetAreaOf(iWalls)) : 0;
 }
 
 long Operation::TreatMissingAttributes(QORPersistentBody* iResult) {
