@@ -253,6 +253,20 @@ double VolumeOfShrunkLip(double iWay) {
   return (36 - 2 * iWay) * (30 - 2 * iWay) * (21 - 2 * iWay) + 2 * (iWay * section + end);
 }
 
+// The same box with a rib 1 wide and 3 high on its top, whose corners stand where the rounds begin.
+QORBody* BoxWithRib(QORGeoFactory* iFactory) {
+  const std::unique_ptr<QORTopOperator> join(QORPGMCreateDynBoolean(
+      iFactory, QORTopData(), 1, Shapes::RoundedBox(iFactory, {2, 2, 2}), Shapes::Box(iFactory, 1, 26, 5, {2, 2, 18})));
+  join->Run();
+  return join->GetResult();
+}
+double VolumeOfShrunkRib(double iWay) {
+  const double round = 2 - iWay, x = 40 - 2 * iWay, y = 30 - 2 * iWay, z = 20 - 2 * iWay, gap = 1 - pi / 4;
+  const double upright = gap * round * round * (z - round), upper = gap * round * round * 2 * (36 + 26);
+  const double corners = (1 - pi / 6) * std::pow(round, 3);
+  return x * y * z - 4 * (upright + corners) - upper + (1 - 2 * iWay) * (26 - 2 * iWay) * 3;
+}
+
 class SolidOffset : public testing::TestWithParam<SolidCase> {};
 
 TEST_P(SolidOffset, HasTheExactVolume) {
@@ -410,6 +424,7 @@ INSTANTIATE_TEST_SUITE_P(
                   VolumeOfBarShrunkByMore(0.95)},
         SolidCase{"RoundedCornersLeaveALip", BoxWithLip, 0.25, VolumeOfShrunkLip(0.25)},
         SolidCase{"RoundedCornersLeaveALipByHalfTheirRadius", BoxWithLip, 1, VolumeOfShrunkLip(1)},
+        SolidCase{"RibStandsWhereRoundsBegin", BoxWithRib, 0.3, VolumeOfShrunkRib(0.3)},
         SolidCase{"CutThroughTheAxisOfADomeOut", HalfOfRoundPost, -0.5, VolumeOfMovedHalf(0.5)},
         SolidCase{"CutThroughTheAxisOfADomeIn", HalfOfRoundPost, 0.5, VolumeOfMovedHalf(-0.5)},
         SolidCase{"PocketAsDeepAsTheResolution", Shapes::BoxWithFaintPocket, -0.2,

@@ -42,7 +42,8 @@ Handle(Geom_SphericalSurface) TurnedFrom(const std::vector<gp_Pnt>& iBorder, con
   return new Geom_SphericalSurface(gp_Ax3(centre, axis, middle.Reversed()), iSphere.Radius());
 }
 
-// Whether a face has poles on its border, and a sharp edge at one of them.
+// Whether a face has poles on its border, and a sharp edge ends at one of them: its own, or that of a rib which stands
+// there.
 bool HasPoleOnBorder(const Model& iModel, int iFace) {
   const Face& face = iModel.faces[iFace];
   if (face.on.type != GeomAbs_Sphere || face.loops.size() != 1) return false;
@@ -50,12 +51,13 @@ bool HasPoleOnBorder(const Model& iModel, int iFace) {
   for (const Use& use : face.loops[0])
     if (iModel.edges[use.edge].pole) poles.push_back(iModel.End(use.edge, false));
   if (poles.empty() || poles.size() > 2) return false;
-  return std::any_of(face.loops[0].begin(), face.loops[0].end(), [&](const Use& use) {
-    const Edge& edge = iModel.edges[use.edge];
-    return !edge.pole && !edge.smooth && edge.faces[1] >= 0 && iModel.Moves(edge.faces) &&
-           (std::count(poles.begin(), poles.end(), iModel.End(use.edge, false)) ||
-            std::count(poles.begin(), poles.end(), iModel.End(use.edge, true)));
-  });
+  for (int i = 0; i < int(iModel.edges.size()); i++) {
+    const Edge& edge = iModel.edges[i];
+    if (edge.alive && !edge.pole && !edge.smooth && edge.faces[1] >= 0 && iModel.Moves(edge.faces) &&
+        (std::ranges::count(poles, iModel.End(i, false)) || std::ranges::count(poles, iModel.End(i, true))))
+      return true;
+  }
+  return false;
 }
 
 }  // namespace

@@ -278,6 +278,18 @@ class Closing {
     _capWays = _skin->upright ? std::vector{_outward} : std::vector{0., _outward};
   }
   bool IsPossible() const { return _skin.has_value(); }
+  /// Whether a cap lies between several of these parts: none of them closes to a solid alone.
+  bool JoinsParts(const QORShapes& iParts) const {
+    std::vector<TopTools_IndexedMapOfShape> edges(iParts.size());
+    for (size_t i = 0; i < iParts.size(); i++) TopExp::MapShapes(iParts[i], TopAbs_EDGE, edges[i]);
+    return std::ranges::any_of(cutting::CellsOf(_skin->solid, TopAbs_FACE), [&](const TopoDS_Shape& face) {
+      if (!_skin->caps.Contains(face)) return false;
+      const QORShapes border = cutting::CellsOf(face, TopAbs_EDGE);
+      return std::ranges::count_if(edges, [&](const auto& part) {
+               return std::ranges::any_of(border, [&](const TopoDS_Shape& edge) { return part.Contains(edge); });
+             }) > 1;
+    });
+  }
 
   /// The solid, with its caps one way or another.
   std::vector<Part> GetSolids() const {
@@ -508,13 +520,14 @@ QORShapeOutcome ThickenNested(const TopoDS_Shape& iSkin, const QORShapes& iParts
     return outcome;
   });
   if (!moved.shape.IsNull()) return moved;
-  // Most skins of several parts are no such ones: the usual way needs its share.
-  Terms half = iTerms;
-  half.work *= 0.5;
-  const double before = half.work, share = 0.5 * iTerms.moves;
-  const QORShapeOutcome closed = ThickenClosed(closing, half);
-  iTerms.work -= before - half.work;
-  iTerms.moves = std::max(half.moves, share);
+  // The usual way needs a share, too: half of the work, or a quarter where no part closes alone.
+  const double share = closing.JoinsParts(iParts) ? 0.75 : 0.5;
+  Terms some = iTerms;
+  some.work *= share;
+  const double before = some.work, moves = (1 - share) * iTerms.moves;
+  const QORShapeOutcome closed = ThickenClosed(closing, some);
+  iTerms.work -= before - some.work;
+  iTerms.moves = std::max(some.moves, moves);
   return closed;
 }
 

@@ -26,6 +26,8 @@
 #include "Offset/Result/OffsetCheck.h"
 #include "Offset/Result/OffsetJournal.h"
 #include "Offset/Roads/OffsetStages.h"
+#include "Offset/Settle/OffsetBevels.h"
+#include "Offset/Settle/OffsetCorners.h"
 #include "Offset/Settle/OffsetSettle.h"
 #include "Offset/Settle/OffsetVanish.h"
 #include "Offset/Trim/OffsetTrim.h"
@@ -135,6 +137,24 @@ void Move(const TopoDS_Shape& iShape, const DistanceOf& iDistance, bool iCollaps
     oModel = ReadModel(iShape, iDistance, reading);
   }
   Finish(oModel, iCollapse, iIsLower);
+}
+
+// The same again after these faces were at fault, where rounds end at a wall beside them: curved on beyond it, they may
+// cross what they should only touch. False when there are no such rounds.
+bool MoveStraight(const TopoDS_Shape& iShape, const DistanceOf& iDistance, const std::set<int>& iFaces,
+                  Carriers& ioCarriers, Model& oModel) {
+  const auto carrierOf = [&](const TopoDS_Face& face, double distance, double reach) {
+    return ioCarriers.Find(face, distance, reach);
+  };
+  oModel = ReadModel(iShape, iDistance, {.carrierOf = carrierOf, .keepsCorners = true});
+  std::set<int> corners;
+  for (const int face : iFaces)
+    if (face < int(oModel.faces.size()))
+      for (const Loop& loop : oModel.faces[face].loops)
+        for (const Use& use : loop) corners.insert(oModel.Start(use));
+  if (!ProlongEnds(oModel, corners)) return false;
+  Finish(oModel, true, false);
+  return true;
 }
 
 void Thicken(const TopoDS_Shape& iSkin, const Layer& iLayer, bool iCollapse, Carriers& ioCarriers, Model& oModel) {
@@ -430,6 +450,21 @@ QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRang
       if (!fault.reason.empty() && iRoad >= MoveAndPart && PartCrossed(model)) {
         built = Assemble(model);
         fault = CheckCandidate(built, model, source, loose, iProgress, order);
+      }
+      // Where more are at fault they cross for other reasons, and to move all once more takes as long as before.
+      constexpr size_t kFew = 6;
+      if (!fault.faces.empty() && fault.faces.size() <= kFew && iRoad == MoveOnly && iPart.kind == Part::Solid) {
+        try {
+          Model straight;
+          if (MoveStraight(iPart.shape, plan.layer.high, fault.faces, known.carriers, straight) &&
+              GetMissing(straight).empty()) {
+            const Built other = Assemble(straight);
+            const Fault left = CheckCandidate(other, straight, source, loose, iProgress);
+            if (left.reason.empty()) model = straight, built = other, fault = left;
+          }
+        } catch (const Standard_Failure& failure) {  // the first failure tells more
+          QORPassOnMishap(failure);
+        }
       }
       if (fault.reason == kCrossing && iRoad == MoveOnly && plan.thick &&
           ThickenWithoutCovered(iPart.shape, plan.layer, Failure(model, fault).faults[0].cells, model)) {

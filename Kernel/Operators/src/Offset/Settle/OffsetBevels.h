@@ -20,8 +20,8 @@ std::map<int, int> AddBevels(Model& ioModel, const std::set<int>& iParted);
 /// a rounding beside a wall keeps its upright end. False where that does not help all of these vertices.
 bool ProlongRounds(Model& ioModel, const std::set<int>& iMissed);
 
-/// Where rounds that go over into each other all end at one wall, as at a step flush with their beginning, each of them
-/// leads elsewhere beyond it. They go on straight there. False where there are none at these vertices.
+/// Where rounds that go over into each other end at a wall, as at a step flush with their beginning, each of them leads
+/// elsewhere beyond it. They go on straight there. False where there are none at these vertices.
 bool ProlongEnds(Model& ioModel, const std::set<int>& iMissed);
 
 }  // namespace offsets
