@@ -41,12 +41,14 @@ constexpr const char* kTooLarge = "the radius is too large for the faces beside 
 constexpr const char* kTooLargeForEdge = "the radius is too large for this edge";
 constexpr const char* kTooLargeForEnd = "the radius is too large for the end of the edge";
 constexpr const char* kStopsBefore = "a ball of this radius cannot roll as far as this edge";
-constexpr const char* kNoTurn = "the ball has no room to turn here";
 
 /// Nor then: asked 60 times after one of these, OpenCASCADE has never known an end for the fillet.
 constexpr const char* kCutsThrough = "the strip would cut through its surroundings";
 constexpr const char* kEndsOpen = "the edge ends between two faces that go on";
 constexpr const char* kNoWayOn = "the fillet cannot run on past the end of this edge";
+
+/// OpenCASCADE may know a way to turn all the same.
+constexpr const char* kNoTurn = "the ball has no room to turn here";
 
 /// The faces of a solid or shell while they are exchanged a few at a time. Neighbours are kept up to date, so that a
 /// step costs what it touches. Every face has a number for life; the order of numbers is the order of faces.

@@ -195,10 +195,9 @@ std::vector<std::vector<Task>> Connected(const std::vector<Task>& iTasks) {
 
 void Work::Explain(const std::vector<int>& iMembers, const Ledger::Reason& iReason) {
   // Where the ball has no place, OCCT's has none either. What it may know is another end for the strip.
-  const bool isHopeless =
-      std::ranges::count(std::array{kNoBall, kTooLarge, kTooLargeForEdge, kTooLargeForEnd, kStopsBefore, kNoTurn,
-                                    kRollsBack, kCutsThrough, kEndsOpen, kNoWayOn},
-                         iReason.text) > 0;
+  const bool isHopeless = std::ranges::count(std::array{kNoBall, kTooLarge, kTooLargeForEdge, kTooLargeForEnd,
+                                                        kStopsBefore, kRollsBack, kCutsThrough, kEndsOpen, kNoWayOn},
+                                             iReason.text) > 0;
   for (const int member : iMembers) {
     GetLedger().NoteReason(_targets[member].edge, iReason);
     _targets[member].isHopeless = isHopeless;
