@@ -374,7 +374,10 @@ TEST(AutoMidSurface, NeedsAWall) {
   OneRun run;
   QORBody* const slotted = ThinSolids::Combine(&run.factory, 3, Shapes::Box(&run.factory, 20, 20, 20),
                                                Shapes::Box(&run.factory, 1.5, 30, 1.5, {5, -1, 6}));
-  for (QORBody* const body : {Shapes::Sphere(&run.factory, 50), run.factory.CreateBody(), slotted}) {
+  QORBody* relay = Shapes::Box(&run.factory, 20, 10, 10.7);  // its pins are half as wide again as thick
+  for (const double x : {2., 10., 17.})
+    relay = ThinSolids::Combine(&run.factory, 1, relay, Shapes::Box(&run.factory, 0.6, 0.4, 3.4, {x, 1, -3.4}));
+  for (QORBody* const body : {Shapes::Sphere(&run.factory, 50), run.factory.CreateBody(), slotted, relay}) {
     const auto middle = MiddleOf(run, body, 20);
     const auto error = QORTry([&] { middle->Run(); });
     ASSERT_TRUE(error);
@@ -425,6 +428,14 @@ TEST(AutoMidSurface, OfLegsLeavesTheirBlockOut) {
   const auto middle = MiddleOf(run, solid);
   middle->Run();
   EXPECT_NEAR(Measures::Area(middle->GetResult()), 4 * 1 * 6, 0.01);
+}
+
+// A disc 2.4 times as wide as thick is the nearest to a wall where there is no other.
+TEST(AutoMidSurface, OfAThickDiscIsADisc) {
+  OneRun run;
+  const auto middle = MiddleOf(run, Shapes::Cylinder(&run.factory, 12, 10), 20);
+  middle->Run();
+  EXPECT_NEAR(Measures::Area(middle->GetResult()), M_PI * 12 * 12, 0.01);
 }
 
 TEST(AutoMidSurface, NamesMatterThatIsNoWall) {

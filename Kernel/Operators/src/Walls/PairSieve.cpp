@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <numeric>
 #include <set>
 
 #include "Base/ParallelFor.h"
@@ -22,7 +23,7 @@ constexpr double kFootSeen = 0.6;   // share of a rounding: a quarter turn faces
 constexpr double kEven = 0.1;       // a neck between walls
 constexpr double kNeck = 0.05, kBend = 0.5;  // change of thickness to the wall that goes on
 constexpr double kBore = -0.4;     // the same of one side only: two thicknesses aside it is nearly twice as thick
-constexpr double kStroke = 5e-3;   // of all walls: strokes of letters are smaller
+constexpr double kStroke = 5e-3;   // of the skin: strokes of letters are smaller
 constexpr double kLow = 4;         // times its thickness: what is higher, or as long by as high, is a wall
 constexpr double kPatch = 8;       // area over thickness² of both sides together: two thicknesses wide and long
 constexpr size_t kManyFacets = 6;  // before one face
@@ -66,6 +67,7 @@ class Sieve {
 
  private:
   bool IsPlane(int iFace) const { return GeomAdaptor_Surface(_skin.Surface(iFace)).GetType() == GeomAbs_Plane; }
+  double SkinArea() const { return std::accumulate(_pairing.areas.begin(), _pairing.areas.end(), 0.); }
   double ShareSeen(const Pair& iPair, int k) const { return iPair.seen[k] / _pairing.areas[iPair.faces[k]]; }
 
   static bool IsMostlyFree(const Pair& iPair) {
@@ -252,9 +254,8 @@ class Sieve {
   void DropReliefs() {
     std::vector<const Pair*> main(_skin.Count());  // of each face
     std::vector<char> isSide(_skin.Count());       // of a wall
-    double all = 0;
+    const double all = SkinArea();
     for (const Pair& pair : _pairing.pairs) {
-      all += pair.isWall ? pair.Seen() : 0;
       for (const int face : pair.faces) {
         if (!main[face] || main[face]->SeenFrom(face) < pair.SeenFrom(face)) main[face] = &pair;
         isSide[face] |= pair.isWall;
@@ -322,23 +323,25 @@ class Sieve {
       });
     }
   };
-  /// `iStep`: asks one in so many places of a pair; 0: none.
-  Patches Ask(const std::function<size_t(size_t)>& iStep) const {
+  /// `iStep`: asks one in so many of these places; 0: none.
+  Patches Ask(const std::vector<Sample>& iSamples, const std::function<size_t(size_t)>& iStep,
+              double iRoom = 0.5) const {
     Patches patches{std::vector<Patch>(_pairing.pairs.size())};
     const auto rankOf = [&](const Sample& sample) {
       return size_t(_pairing.Find(sample.face, sample.opposite) - _pairing.pairs.data());
     };
     const auto isAsked = [&](size_t i) {
-      const size_t rank = rankOf(_pairing.samples[i]), step = _pairing.pairs[rank].isHollow ? 0 : iStep(rank);
+      const Pair* const pair = _pairing.Find(iSamples[i].face, iSamples[i].opposite);
+      const size_t step = pair && !pair->isHollow ? iStep(rankOf(iSamples[i])) : 0;
       return step > 0 && i % step == 0;
     };
-    for (size_t i = 0; i < _pairing.samples.size(); i++)
-      if (const Sample& sample = _pairing.samples[i]; sample.IsFacing() && isAsked(i)) {
+    for (size_t i = 0; i < iSamples.size(); i++)
+      if (const Sample& sample = iSamples[i]; sample.IsFacing() && isAsked(i)) {
         Patch& patch = patches.ofPairs[rankOf(sample)];
         patch.asked += sample.area, patch.count++;
       }
-    for (const int i : FindInWalls(_pairing.samples, isAsked, true)) {
-      const Sample& sample = _pairing.samples[i];
+    for (const int i : FindInWalls(iSamples, isAsked, Strictly{iRoom, _pairing.rays.get()})) {
+      const Sample& sample = iSamples[size_t(i)];
       const double area = double(iStep(rankOf(sample))) * sample.area;  // that the place stands for
       patches.ofPairs[rankOf(sample)].area += sample.area;
       patches.volume += area * sample.length * sample.share / 2;
@@ -355,27 +358,42 @@ class Sieve {
     constexpr double kNone = 0.03;                 // share of a pair: some places beside a rim look like a wall
     constexpr size_t kFirst = 1000, kMost = 6000;  // places asked: a few tell whether it may be so
     constexpr double kLump = 1.5;                  // of the thickest wall: what is thicker is none
+    constexpr double kRoom[] = {0.5, 0.45};        // a disc has a little less than a bar as wide
+    const auto ask = [&](const std::vector<Sample>& samples, size_t most, double room) {
+      const size_t step = std::max<size_t>(1, samples.size() / most);
+      return Ask(
+          samples, [&](size_t) { return step; }, room);
+    };
+    double facets = 0;  // the face behind them has told that they are a wall
+    for (const Pair& pair : _pairing.pairs) facets += pair.isWall && pair.isFacet ? pair.volume : 0;
+    if (facets > kFewWalls * _pairing.volume) return;
+    if (ask(_pairing.samples, kFirst, kRoom[0]).volume > 1.5 * kFewWalls * _pairing.volume) return;
+    const double skin = SkinArea();
+    const std::vector<Sample> mixed =
+        SpreadSamples(*_pairing.rays, _pairing.areas, _pairing.size, 2 * _pairing.volume / skin, true);
     Patches found;
-    for (const size_t asked : {kFirst, kMost}) {
-      const size_t step = std::max<size_t>(1, _pairing.samples.size() / asked);
-      found = Ask([&](size_t) { return step; });
-      if (found.volume > (asked < kMost ? 1.5 : 1) * kFewWalls * _pairing.volume) return;
+    for (const double room : kRoom) {
+      found = ask(mixed, kMost, room);
+      if (found.volume > kFewWalls * _pairing.volume) return;
+      // Beside a flange its block is none, but a thick plate by itself may be one.
+      if (found.squares >= kSmallest) break;
     }
     for (size_t i = 0; i < found.ofPairs.size(); i++) {
       Pair& pair = _pairing.pairs[i];
       pair.isBlock = pair.thickness > kLump * found.thickest && found.ofPairs[i].Share() < kNone;
       pair.isWall &= !pair.isBlock;
     }
-    if (found.volume <= kFewWalls / 2 * _pairing.volume) DropBars(found);
+    if (found.volume <= kFewWalls / 2 * _pairing.volume) DropBars(mixed, found);
     DropIdle(found);
+    DropSpots();
   }
   /// Bars beside bores, and what is left between chambers, are no thicker than the legs. Where there are more walls,
   /// they hold these together; where there are none, they are the nearest to one.
-  void DropBars(const Patches& iFound) {
+  void DropBars(const std::vector<Sample>& iSamples, const Patches& iFound) {
     constexpr double kHardly = 0.1;  // share of a pair: some places beside a rim look like a wall
-    constexpr int kEnough = 30;      // places that tell of one pair
+    constexpr int kEnough = 100;     // places that tell of one pair
     const Patches whole =
-        Ask([&](size_t i) { return size_t(_pairing.pairs[i].isWall && iFound.ofPairs[i].count < kEnough); });
+        Ask(iSamples, [&](size_t i) { return size_t(_pairing.pairs[i].isWall && iFound.ofPairs[i].count < kEnough); });
     std::vector<Pair*> bars, bends;  // bends are small: they stay with what they join
     bool hasWalls = false;
     for (size_t i = 0; i < iFound.ofPairs.size(); i++) {
@@ -393,6 +411,14 @@ class Sieve {
     if (!hasWalls) return;
     for (Pair* bar : bars) bar->isWall = false, bar->isBlock = true;
     for (Pair* bend : bends) bend->isWall = GoesOnInWall(*bend, kBend);
+  }
+  /// A few details as small as strokes of letters make no shell of a block.
+  void DropSpots() {
+    double seen = 0;
+    for (const Pair& pair : _pairing.pairs) seen += pair.isWall ? pair.Seen() : 0;
+    if (seen >= kStroke * SkinArea()) return;
+    for (Pair& pair : _pairing.pairs)
+      if (pair.isWall) pair.isWall = false, pair.isBlock = true;
   }
   /// A shell that lies for the most part where no wall is would be for nothing: pairs go that tell least of walls,
   /// until most of it is wall. Where all walls together are smaller than a square of their thickness, there are none.

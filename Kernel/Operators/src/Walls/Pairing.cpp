@@ -39,7 +39,7 @@ void Measure(Pairing& ioPairing, double& oArea) {
 
 using PairMap = std::map<std::pair<int, int>, Pair>;
 
-PairMap Collect(const std::vector<Sample>& iSamples) {
+PairMap Collect(const std::vector<Sample>& iSamples, const std::vector<double>& iAreas) {
   PairMap pairs;
   for (const Sample& sample : iSamples) {
     if (!sample.IsFacing()) continue;
@@ -50,6 +50,23 @@ PairMap Collect(const std::vector<Sample>& iSamples) {
     pair.volume += sample.length * sample.area / 2, pair.middle += sample.share * sample.area / 2;
     if (sample.hasRoom) pair.balls[side] += sample.area;
   }
+  // A short ring may lie between the places of a long bore. Along one line both see each other.
+  constexpr double kAlongOne = 0.999, kMuch = 0.3;  // cosine; share of the ring that sees the bore
+  std::map<std::pair<int, int>, int> blind;         // by pair, the side that has no place of its own
+  for (const auto& [faces, pair] : pairs)
+    for (const int side : {0, 1}) {
+      const double there = pair.seen[1 - side], thickness = there > 0 ? 2 * pair.volume / there : 0;
+      if (pair.seen[side] <= 0 && there > kMuch * iAreas[size_t(pair.faces[1 - side])] &&
+          there > 2 * thickness * thickness)  // as large as a wall has to be
+        blind[faces] = side;
+    }
+  for (const Sample& sample : iSamples)
+    if (const auto found = blind.find(std::minmax(sample.face, sample.opposite));
+        found != blind.end() && sample.IsFacing() && sample.cosine > kAlongOne) {
+      Pair& pair = pairs.at(found->first);
+      pair.seen[found->second] += sample.area * sample.share;
+      if (sample.hasRoom) pair.balls[found->second] += sample.area * sample.share;
+    }
   return pairs;
 }
 
@@ -91,7 +108,7 @@ Pairing::Pairing(const TopoDS_Shape& iSolid) : solid(iSolid), skin(iSolid), size
   Measure(*this, area);
   if (volume < 1e-300) return;
   samples = SpreadSamples(*rays, areas, size, 2 * volume / area);
-  PairMap found = Collect(samples);
+  PairMap found = Collect(samples, areas);
   MeasureThickness(*this, found);
   for (auto& [faces, pair] : found) pairs.push_back(pair);
   SieveWalls(*this);

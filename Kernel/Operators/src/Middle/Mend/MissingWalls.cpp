@@ -9,12 +9,14 @@ std::optional<MissingWalls> FindMissing(const walls::Pairing& iPairing, const Ce
                                         const std::vector<int>& iBare, double iMostThick) {
   constexpr double kLeast = 0.003;  // share of all places in walls: less is a spot beside a rim
   constexpr double kWhole = 0.5;    // share of a wall: else its middle is there, and something stands on it
+  constexpr double kRoom = 0.48;    // of the skin around: half, but some hundred places tell no better
   std::vector<double> bare(iPairing.pairs.size(), 0);
   double all = 0;
   for (size_t i = 0; i < iCensus.on.size(); i++)
     if (iCensus.on[i] >= 0 && iPairing.samples[i].hasRoom) all += iPairing.samples[i].area;
   const auto isBare = [&](size_t i) { return std::ranges::binary_search(iBare, int(i)); };
-  for (const int i : walls::FindInWalls(iPairing.samples, isBare, true)) {  // else the sides of a block count, too
+  for (const int i :
+       walls::FindInWalls(iPairing.samples, isBare, walls::Strictly{kRoom})) {  // else the sides of a block count, too
     const walls::Sample& sample = iPairing.samples[size_t(i)];
     bare[size_t(iPairing.Find(sample.face, sample.opposite) - iPairing.pairs.data())] += sample.area;
     all += sample.area;
