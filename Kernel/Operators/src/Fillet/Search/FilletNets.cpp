@@ -520,15 +520,14 @@ class Net {
   }
 
   const VertexCluster* FindCluster(const TopoDS_Vertex& vertex) const {
-    for (const VertexCluster& cluster : _clusters)
-      if (std::ranges::any_of(cluster.vertices, [&](const TopoDS_Vertex& one) { return one.IsSame(vertex); }))
-        return &cluster;
-    return nullptr;
+    const int* const rank = _clusterOf.Seek(vertex);
+    return rank && !_clusters[size_t(*rank)].vertices.empty() ? &_clusters[size_t(*rank)] : nullptr;
   }
 
-  VertexCluster ClusterAt(const TopoDS_Vertex& vertex) const {
-    const VertexCluster* const cluster = FindCluster(vertex);
-    return cluster ? *cluster : VertexCluster{{vertex}, {}};
+  // Leaves an empty one in its place.
+  VertexCluster TakeCluster(const TopoDS_Vertex& vertex) {
+    if (!FindCluster(vertex)) return {{vertex}, {}};
+    return std::exchange(_clusters[size_t(_clusterOf.Find(vertex))], {});
   }
 
   // Sets them for patches that reach so far. Answers how much they leave of the chain, in radii.
@@ -546,7 +545,7 @@ class Net {
   // Where a chain is too short for its setbacks, it and its neighbours get smaller radii; where that does not help,
   // both its corners become one.
   void Arrange() {
-    _clusters.clear();
+    _clusters.clear(), _clusterOf.Clear();
     for (Line& line : _lines) line.swallowed = false;
     for (bool changed = true; changed;) {
       changed = false;
@@ -560,6 +559,7 @@ class Net {
         _couldLeaveRoom |= hasRoom;
       }
     }
+    std::erase_if(_clusters, [](const VertexCluster& one) { return one.vertices.empty(); });
   }
 
   bool Shrink(const Line& line) {
@@ -581,9 +581,7 @@ class Net {
     VertexCluster merged;
     for (const TopoDS_Vertex& end : line.ends) {
       _corners.Add(end);
-      const VertexCluster cluster = ClusterAt(end);
-      std::erase_if(_clusters,
-                    [&](const VertexCluster& one) { return one.vertices.front().IsSame(cluster.vertices.front()); });
+      const VertexCluster cluster = TakeCluster(end);
       merged.vertices.insert(merged.vertices.end(), cluster.vertices.begin(), cluster.vertices.end());
       merged.inner.insert(merged.inner.end(), cluster.inner.begin(), cluster.inner.end());
     }
@@ -592,6 +590,8 @@ class Net {
       if (!EndOf(edge).IsSame(line.ends[1])) merged.vertices.push_back(EndOf(edge));
     }
     _clusters.push_back(merged);
+    for (const TopoDS_Vertex& vertex : merged.vertices)
+      if (!FindCluster(vertex)) _clusterOf.Bind(vertex, int(_clusters.size()) - 1);
   }
 
   // Targets whose middle lies under a patch that leads round a corner. Where strips go on into each other, it bends as
@@ -632,9 +632,10 @@ class Net {
   Work& _work;
   const Skin& _skin;
   std::vector<Line> _lines;
-  std::unordered_map<int, size_t> _lineOf;  // by target
-  TopTools_MapOfShape _corners;             // that get a patch
-  std::vector<VertexCluster> _clusters;     // of several vertices
+  std::unordered_map<int, size_t> _lineOf;    // by target
+  TopTools_MapOfShape _corners;               // that get a patch
+  std::vector<VertexCluster> _clusters;       // of several vertices
+  TopTools_DataMapOfShapeInteger _clusterOf;  // ranks by vertex, while they are arranged
   mutable NCollection_DataMap<TopoDS_Shape, std::vector<Spoke>, TopTools_ShapeMapHasher> _spokes;
   mutable std::map<std::tuple<long, bool, const void*, double>, std::optional<double>> _partings;
   static constexpr size_t kMostBuilt = 500;
