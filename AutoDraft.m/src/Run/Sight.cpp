@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <map>
 
 #include "Base/ParallelFor.h"
@@ -31,6 +32,23 @@ std::shared_ptr<const QORAutoDraftPolyhedronInRegularGrid> BuildWorkingPolyhedro
     last = {iSolid, iSolid->GetPersistentTag(),
             std::make_shared<QORAutoDraftPolyhedronInRegularGrid>(QORAutoDraftPolyhedron(iSolid, iPulling))};
   return last.mesh;
+}
+
+/// Whether something holds for more than a share of the area of some places. It takes long to tell, and the largest
+/// ones mostly decide.
+template <class Sample, class Holds>
+bool HoldsForMost(std::vector<Sample> samples, double iShare, const Holds& iHolds) {
+  std::ranges::stable_sort(samples, std::greater(), &Sample::area);
+  double all = 0;
+  for (const Sample& sample : samples) all += sample.area;
+  double holds = 0, left = all;
+  for (const Sample& sample : samples) {
+    if (iHolds(sample)) holds += sample.area;
+    left -= sample.area;
+    if (holds > iShare * all) return true;
+    if (holds + left <= iShare * all) return false;
+  }
+  return false;
 }
 
 }  // namespace
@@ -66,42 +84,31 @@ QORFace* Sight::Meet(const Sample& iSample, int iSide) const {
 
 /// Whether something lies above most of a face, and below it there, too, or nothing.
 bool Sight::IsMostlyUnder(QORFace* iFace, bool iIsOverOthers) const {
-  double all = 0, under = 0;
-  for (const Sample& sample : SamplesOf(iFace)) {
-    all += sample.area;
-    if (Meet(sample, 1) && (Meet(sample, -1) != nullptr) == iIsOverOthers) under += sample.area;
-  }
-  return under > kMostOfFace * all;
+  return HoldsForMost(SamplesOf(iFace), kMostOfFace, [&](const Sample& sample) {
+    return Meet(sample, 1) && (Meet(sample, -1) != nullptr) == iIsOverOthers;
+  });
 }
 bool Sight::IsFromBelow(QORFace* iFace) const { return IsMostlyUnder(iFace, false); }
 bool Sight::IsClosedIn(QORFace* iFace) const { return IsMostlyUnder(iFace, true); }
 
 bool Sight::IsCovered(QORFace* iRound) const {
   constexpr double kSteep = .3;  // below, a round face lies under itself
-  double all = 0, covered = 0;
-  for (const Sample& sample : SamplesOf(iRound)) {
-    if (sample.slope < 0 || sample.slope > kSteep) continue;
-    all += sample.area;
-    if (Meet(sample, 1)) covered += sample.area;
-  }
-  return covered > kMostOfFace * all;
+  std::vector<Sample> samples = SamplesOf(iRound);
+  std::erase_if(samples, [](const Sample& sample) { return sample.slope < 0 || sample.slope > kSteep; });
+  return HoldsForMost(std::move(samples), kMostOfFace,
+                      [&](const Sample& sample) { return Meet(sample, 1) != nullptr; });
 }
 
 bool Sight::Hovers(const QORListPtrQORFace& iRound) const {
-  constexpr double kBelly = -.97, kFlat = -.9999, kCaught = .9;  // slopes; a share
-  double all = 0, caught = 0;
-  bool hasBelly = false;
+  constexpr double kBelly = -.97, kFlat = -.9999, kFree = .1;  // slopes; a share
+  std::vector<Sample> below;
   for (QORFace* face : iRound) {
     const std::vector<Sample> samples = SamplesOf(face);
     if (std::ranges::all_of(samples, [](const Sample& sample) { return sample.slope < kFlat; })) return false;
-    for (const Sample& sample : samples) {
-      if (sample.slope >= 0) continue;
-      hasBelly |= sample.slope < kBelly;
-      all += sample.area;
-      if (Meet(sample, -1)) caught += sample.area;
-    }
+    std::ranges::copy_if(samples, std::back_inserter(below), [](const Sample& sample) { return sample.slope < 0; });
   }
-  return hasBelly && caught < kCaught * all;
+  return std::ranges::any_of(below, [](const Sample& sample) { return sample.slope < kBelly; }) &&
+         HoldsForMost(std::move(below), kFree, [&](const Sample& sample) { return !Meet(sample, -1); });
 }
 
 bool Sight::IsOpenAbove(const QORMathPoint& iPlace, const QORMathDirection& iOutwards) const {
