@@ -459,7 +459,7 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
   LookBack(edges, *rounding);
   QORListPtrQORCell steps = FindSteps(_body, edges, options, *rounding);
   // A blend in such an edge bends as tightly as it must.
-  if (ForcesZones(options) && options.GetFatalRadius() == 0 && BlendCrossings(steps, GetProgressBar(), *rounding))
+  if (options.GetFatalRadius() == 0 && BlendCrossings(steps, edges, ForcesZones(options), GetProgressBar(), *rounding))
     steps = FindSteps(_body, edges, options, *rounding);
   if (steps.Size()) Warn(QORFilletsCross, steps);
 

@@ -1,4 +1,5 @@
 #pragma once
+#include <utility>
 #include <vector>
 
 #include "Geometry/Laws.h"
@@ -82,6 +83,8 @@ class QORExport QOREdgeLenses : public QORTopOperator {
   QOREdgeLenses(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody);
   /// The blend is to be as wide in its middle as these places on the faces lie apart, or narrower where they are.
   void Append(QOREdge* iEdge, QORFace* const (&iFaces)[2], const QORMathPoint (&iPlaces)[2]);
+  /// What the body has nearest to a point stays as it is; the second one tells about how near that is.
+  void Keep(const QORMathPoint& iPoint, double iReach) { _kept.emplace_back(iPoint, iReach); }
   int RunOperator() override;                                      // no result when there is no room at any edge
   const QORListPtrQOREdge& GetLeftEdges() const { return _left; }  // with no room for a blend
 
@@ -93,5 +96,6 @@ class QORExport QOREdgeLenses : public QORTopOperator {
   };
   QORBody* _body;
   std::vector<Lens> _lenses;
+  std::vector<std::pair<QORMathPoint, double>> _kept;
   QORListPtrQOREdge _left;
 };

@@ -1,6 +1,10 @@
 #pragma once
 // Rounds off edges between faces that were to go on smoothly; those that stay sharp become a warning.
+#include <utility>
+#include <vector>
+
 #include "AutoBase/Objects.h"
+#include "Maths/PointVector.h"
 
 /// A narrow blend takes the place of each edge, pointed at both ends.
 class QORExport QORAutoBaseSharpEdgeTreatment : public QOROracleObject {
@@ -11,6 +15,8 @@ class QORExport QORAutoBaseSharpEdgeTreatment : public QOROracleObject {
   QORAutoBaseSharpEdgeTreatment(QORTopOracle* iOracle, QORVUXJournalList* ioJournal, QORBody* iBody,
                                 const QORListPtrQORFace& iPairs)
       : QOROracleObject(iOracle), _body(iBody), _pairs(iPairs), _journal(ioJournal) {}
+  /// What the body has nearest to a point stays as it is; the second one tells about how near that is.
+  void Keep(const QORMathPoint& iPoint, double iReach) { _kept.emplace_back(iPoint, iReach); }
   void Run();
   QORBody* GetResultBody() const { return _result; }  // the caller's; null when nothing was treated
 
@@ -19,5 +25,6 @@ class QORExport QORAutoBaseSharpEdgeTreatment : public QOROracleObject {
 
   QORBody *_body, *_result = nullptr;
   QORListPtrQORFace _pairs;
+  std::vector<std::pair<QORMathPoint, double>> _kept;
   QORVUXJournalList* _journal;
 };

@@ -950,14 +950,18 @@ TEST(FilletZones, LeaveNothingInTheFactoryButTheResult) {
   }
 }
 
-// Fillets of 1 round two bores that are 1.5 apart cross half way between them, on both sides of the plate. Blends lead
-// from one to the other there, so that the result has no sharp edge.
+// Fillets of 1 round bores that are 1.5 apart cross half way between them, on both sides of the plate. Blends lead from
+// one to the other there, so that the result has no sharp edge. Where there are two bores, the crossing is a ridge from
+// the plate to the plate, which only runs by zones blend; between three, nothing of the plate is left at its inner end.
 TEST(FilletZones, BlendsTakeThePlaceOfCrossings) {
-  for (const bool byZones : {false, true}) {
+  for (const auto& [bores, byZones] : {std::pair{2, false}, {2, true}, {3, false}}) {
+    SCOPED_TRACE(std::to_string(bores) + (byZones ? " by zones" : ""));
+    const bool isRidge = bores == 2 && !byZones;
     OneRun run;
     QORBody* plate = Shapes::Box(&run.factory, 40, 30, 6, {-10, -10, -6});
-    for (const double x : {0., 7.5})
-      plate = Combine(&run.factory, kCut, plate, Shapes::Cylinder(&run.factory, 3, 20, {x, 0, -10}));
+    for (const auto& [x, y] : {std::pair{0., 0.}, {7.5, 0.}, {3.75, 7.5 * std::sqrt(.75)}})
+      if (bores == 3 || y == 0)
+        plate = Combine(&run.factory, kCut, plate, Shapes::Cylinder(&run.factory, 3, 20, {x, y, -10}));
     QORTopQWTAutoFillet* const fillet = QORCreateTopQWTAutoFillet(&run.factory, run.data, plate, 1, 1);
     fillet->UseEnhancedHardZonesManagement(byZones);
     QORBody* const rounded = run.Result(fillet);
@@ -969,8 +973,8 @@ TEST(FilletZones, BlendsTakeThePlaceOfCrossings) {
       edge->GetSharpness(QORTopData(), faces[1]->CastToFace(), faces[2]->CastToFace(), sharpness);
       sharp += sharpness.kind == 1;
     }
-    EXPECT_EQ(sharp > 0, !byZones) << sharp;
-    EXPECT_EQ(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()) != nullptr, !byZones);
+    EXPECT_EQ(sharp > 0, isRidge) << sharp;
+    EXPECT_EQ(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()) != nullptr, isRidge);
     EXPECT_TRUE(Measures::IsValid(rounded));
     EXPECT_TRUE(JournalIsComplete({plate}, rounded, &run.journal));
   }

@@ -42,6 +42,7 @@ void Treatment::Run() {
     else
       for (QOREdge* edge : sharp) untreated.AppendUnique(edge);
   }
+  for (const auto& [point, reach] : _kept) lenses.Keep(point, reach);
   lenses.Run();
   _result = lenses.GetResult();
   for (QOREdge* edge : lenses.GetLeftEdges()) untreated.AppendUnique(edge);

@@ -125,6 +125,9 @@ int QOREdgeLenses::RunOperator() {
     for (const Lens& lens : _lenses) {
       skins::LensPlan& plan = plans.emplace_back();
       plan.edge = TopoDS::Edge(run.GetShape(lens.edge));
+      const double length = lens.edge->GetLength();
+      for (const auto& [point, reach] : _kept)
+        if (point.DistanceTo(lens.places[0]) < length + reach) plan.kept.push_back(QORToOcct(point));
       for (const size_t side : {0, 1}) {
         plan.faces[side] = TopoDS::Face(run.GetShape(lens.faces[side]));
         plan.over[side] = QORToOcct(lens.places[side]);

@@ -24,7 +24,7 @@ namespace skins {
 
 namespace {
 
-constexpr double kNarrow = 2 * kResolution;  // borders that near become one
+constexpr double kNarrow = 5 * kResolution;  // on either side: no fillet is narrower than that, and a sliver is no gain
 // Strips may have such an edge at both ends. A lens takes a third of them at most: the middle one stays.
 constexpr double kRoom = 3;
 
@@ -41,6 +41,24 @@ struct Border {
   /// It swings out from the edge like a parabola: so it never crosses it, however that bends.
   gp_Pnt2d PlaceAt(double iShare) const {
     return course->Value(first + iShare * (last - first)).Translated(swing * (4 * iShare * (1 - iShare)));
+  }
+  /// Whether the place of the surface nearest to a point lies beside the edge, within its border or beyond the edge.
+  /// Twice as far in, so that what is around the place stays, too.
+  bool Takes(const gp_Pnt& iPoint) const {
+    constexpr int kPieces = 16;
+    const gp_Pnt2d foot = FootOf(iPoint, surface, PlaceAt(.5));
+    const gp_Pnt place = surface->Value(foot.X(), foot.Y());
+    const auto at = [&](double share) { return course->Value(first + share * (last - first)); };
+    double nearest = 0, least = RealLast();
+    for (int i = 0; i <= kPieces; i++) {
+      const gp_Pnt2d on = at(double(i) / kPieces);
+      if (const double away = surface->Value(on.X(), on.Y()).Distance(place); away < least)
+        least = away, nearest = double(i) / kPieces;
+    }
+    if (nearest == 0 || nearest == 1) return false;
+    const gp_Vec2d along(at(nearest - 1. / kPieces), at(nearest + 1. / kPieces));
+    const double in = (along ^ gp_Vec2d(at(nearest), foot)) / (along ^ swing);  // as a share of the swing
+    return in < 2 * 4 * nearest * (1 - nearest);
   }
   /// Where it is left, and how, to go on over the edge.
   Rung RungAt(double iShare) const {
@@ -130,9 +148,9 @@ std::optional<Border> LensLayer::PlanBorder(const LensPlan& iPlan, int iSide) co
       return {};
   const Frame frame = FrameAt(border.surface, middle);
   double width = (frame.u * border.swing.X() + frame.v * border.swing.Y()).Magnitude();
-  for (; !IsFree(border.face, iPlan.edge, middle, middle.Translated(border.swing * kRoom)); width /= 2)
-    if (border.swing *= .5; width < kNarrow) return {};
-  return border;
+  for (; width >= kNarrow; width /= 2, border.swing *= .5)
+    if (IsFree(border.face, iPlan.edge, middle, middle.Translated(border.swing * kRoom))) return border;
+  return {};
 }
 
 Lens LensLayer::Lay(const LensPlan& iPlan) {
@@ -146,6 +164,8 @@ Lens LensLayer::Lay(const LensPlan& iPlan) {
     if (!border) return Lens();
     borders[side] = *border;
   }
+  for (const gp_Pnt& point : iPlan.kept)
+    if (borders[0].Takes(point) && borders[1].Takes(point)) return Lens();
   for (const int side : {0, 1}) {
     Border& border = borders[side];
     border.edge =

@@ -14,6 +14,7 @@ struct LensPlan {
   TopoDS_Edge edge;
   std::array<TopoDS_Face, 2> faces;
   std::array<gp_Pnt, 2> over;
+  std::vector<gp_Pnt> kept;  // what the body has nearest to these stays
   bool isLeftOut = true;
 };
 
