@@ -444,6 +444,38 @@ TEST(AutoFillet, ABorderAndAHoleBesideItKeepTheirRadius) {
   }
 }
 
+// A pocket begins half of the radius to 1.2 radii from the border of a block. There its rim gets less, without a step,
+// and no other edge does: it had stayed sharp, or ended in steps at its corners.
+TEST(AutoFillet, ARimGetsNarrowerBesideABorder) {
+  for (const double gap : {0.5, 1.0, 1.2}) {
+    SCOPED_TRACE(gap);
+    OneRun run;
+    const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3,
+                                                                     Shapes::Box(&run.factory, 40, 30, 15),
+                                                                     Shapes::Box(&run.factory, 8, 8, 20, {gap, 8, 5})));
+    cut->Run();
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, cut->GetResult(), 1, 1);
+    QORBody* const rounded = run.Result(fillet);
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    EXPECT_TRUE(JournalIsComplete({cut->GetResult()}, rounded, &run.journal));
+    const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+    QORListPtrQORVUXDiagnosis messages;
+    if (warning) warning->GetDiagnosisList(messages);
+    for (QORVUXDiagnosis* message : messages) {
+      QORListPtrQORBody places, context;
+      message->GetLocation(places, context);
+      if (QORFilletRadiusReduced == message->GetKey()) {
+        QORListPtrQORCell edges;
+        for (QORBody* place : places) place->GetCells(1, edges);
+        ASSERT_EQ(edges.Size(), 1);
+        EXPECT_NEAR(Measures::Middle(edges[1]).DistanceTo({gap, 12, 15}), 0, 1e-6);
+      }
+      message->Release();
+    }
+    ExpectSmooth(run, rounded);
+  }
+}
+
 // Between the rims of these pockets there is less room than one fillet needs. The first to be laid cuts into those
 // beside it: if they ran out there, the last one would find no end and stay sharp.
 TEST(AutoFillet, NoPocketAmongOthersStaysSharp) {

@@ -148,10 +148,10 @@ TEST(MetaFillet, StepsAreNotSeen) {
   OneRun run;
   QORBody* const plate = Shapes::Box(&run.factory, 40, 30, 15);
   const std::unique_ptr<QORTopOperator> pocket(QORPGMCreateDynBoolean(
-      &run.factory, QORTopData(), 3, plate, Shapes::Box(&run.factory, 8.66, 2.22, 13.89, {22.51, 0.64, 8.14})));
+      &run.factory, QORTopData(), 3, plate, Shapes::Box(&run.factory, 4.8, 14.01, 12.26, {0.49, 6.73, 14.32})));
   pocket->Run();
   QORBody* const part = pocket->GetResult();
-  QORTopAutoFillet* const fillet = QORCreateTopMetaAutoFillet(&run.factory, run.data, part, 1.01, 1.01);
+  QORTopAutoFillet* const fillet = QORCreateTopMetaAutoFillet(&run.factory, run.data, part, 2.34, 2.34);
   QORBody* const rounded = run.Result(fillet);
   EXPECT_TRUE(JournalIsComplete({part}, rounded, &run.journal));
   const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());

@@ -54,6 +54,7 @@ class Search {
   RoundingPlan PlanThinRibs();
   RoundingPlan PlanInOrder();
   RoundingPlan PlanRunningOut();
+  RoundingPlan PlanYielding();
   RoundingPlan PlanCramped();
   RoundingPlan PlanAsLaid();
   RoundingPlan PlanThinWalls();
@@ -82,6 +83,7 @@ const Search::Way Search::kWays[] = {
     {"thin ribs", &Search::PlanThinRibs, Way::Stepwise},
     {"in order", &Search::PlanInOrder, Way::Stepwise},
     {"running out first", &Search::PlanRunningOut, Way::Stepwise},
+    {"yielding", &Search::PlanYielding, Way::Stepwise},
     {"cramped", &Search::PlanCramped, Way::Stepwise},
     {"as laid", &Search::PlanAsLaid, Way::AtOnce},
     {"thin walls", &Search::PlanThinWalls, Way::AtOnce},
@@ -176,6 +178,25 @@ RoundingPlan Search::PlanRunningOut() {
   for (const Rounding::Reduced& one : narrow)
     if (isFirst(one)) plan.first.push_back(one.edge);
   return plan.first.empty() ? RoundingPlan() : plan;
+}
+
+/// The rim of a pocket that comes near to a border of its part stays sharp there, or gets a smaller fillet that ends in
+/// steps, for the border has taken the room. With leave to get less in that place it goes round as a whole.
+RoundingPlan Search::PlanYielding() {
+  const Rounding& made = _best->GetMade();
+  if ((made.sharp.empty() && made.reduced.empty()) || !HasSteps()) return {};
+  std::array<std::vector<SharpEdge>, 2> kinds;
+  for (const SharpEdge& one : _planned) kinds[one.isConvex].push_back(one);
+  RoundingPlan plan{_planned};
+  plan.mostLeft = std::max<size_t>(1, made.sharp.size());
+  const auto yield = [&](QOREdge* edge) {
+    const SharpEdge& one = *std::ranges::find(_planned, edge, &SharpEdge::edge);
+    if (IsCrowded(one, kinds[one.isConvex])) plan.yielding.insert(edge);
+  };
+  for (const Rounding::Failure& one : made.sharp) yield(one.edge);
+  for (const Rounding::Reduced& one : made.reduced) yield(one.edge);
+  constexpr size_t kMost = 4;  // of so many edges one may yield: where more lack room, it is not for one place
+  return plan.yielding.empty() || kMost * plan.yielding.size() > _planned.size() ? RoundingPlan() : plan;
 }
 
 /// Between larger fillets, a smaller one may find no way to its corner. Laid together with them it does, and gets all
