@@ -32,7 +32,7 @@ class QORTopSingleAutoFilletImpl : public QORTopAutoFilletImpl {
   void LookBack(const std::vector<struct SharpEdge>& iEdges, struct Rounding& ioRounding);
   void Preview(const std::vector<struct SharpEdge>& iEdges);
   void Draw(QORBody* iForm, const std::vector<struct SharpEdge>& iEdges);
-  void TellCheckData(const struct Rounding& iRounding);
+  void TellCheckData(struct Rounding& ioRounding);
   void WarnOfBalls(const QORListPtrQORCell& iEdges);  // in a run that was to make blends
 
   bool _fullSuccessOnly = false;

@@ -260,6 +260,7 @@ void QORTopAutoFilletOnPliesImpl::AddEndOfRunWarnings(const PliesState& iState) 
 }
 
 PliesPlace QORTopAutoFilletOnPliesImpl::Place() {
-  return {GetFactory(), GetTopData().GetSoftwareConfiguration(), GetProgressBar(),
-          _trace ? *_trace : QORTraceOutput("AutoFilletOnPlies")};
+  QORVUXOutput& own = QORTraceOutput("AutoFilletOnPlies");
+  QORVUXOutput& usual = own.IsOpen() ? own : QORTraceOutput("QORAutoBaseFrontier");
+  return {GetFactory(), GetTopData().GetSoftwareConfiguration(), GetProgressBar(), _trace ? *_trace : usual};
 }

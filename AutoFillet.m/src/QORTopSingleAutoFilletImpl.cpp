@@ -398,6 +398,20 @@ static QORBody* TurnFaces(QORBody* iSkin) {
   return nullptr;
 }
 
+/// Edges at which more than two faces meet: no ball can tell between which it is to lie.
+static QORListPtrQORCell FindNonManifold(QORBody* iBody, const AutoFilletOptions& iOptions) {
+  const MeantFaces meant(iBody, iOptions);
+  QORListPtrQORCell found;
+  for (QOREdge* edge : iBody->GetEdges()) {
+    QORListPtrQORCell faces;
+    edge->GetBoundedCells(iBody, faces);
+    if (faces.Size() > 2 &&
+        std::ranges::count_if(faces, [&](QORCell* face) { return meant.Has(face->CastToFace()); }) > 1)
+      found.Append(edge);
+  }
+  return found;
+}
+
 int QORTopSingleAutoFilletImpl::RunOperator() {
   const QORAutoBaseDebuggedRun switches;
   StartRun();
@@ -414,7 +428,9 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
   });
   std::vector<QOREdge*> continuations;
   std::vector<SharpEdge> edges = FindSharpEdges(_body, options, &continuations);
-  if (edges.empty()) Fail(QORFilletNoSharpEdge);
+  const QORListPtrQORCell nonManifold = _mute == 0 ? FindNonManifold(_body, options) : QORListPtrQORCell();
+  if (edges.empty()) Fail(nonManifold.Size() ? QORFilletNonManifold : QORFilletNoSharpEdge, nonManifold);
+  if (nonManifold.Size()) Warn(QORFilletNonManifold, nonManifold);
   QORAutoFilletCrossPartingLinker linker(GetTopData().GetSoftwareConfiguration(), _body, options.partings);
   if (!options.partings.empty())
     for (SharpEdge& one : edges) one.linker = &linker;
@@ -632,14 +648,15 @@ void QORTopSingleAutoFilletImpl::Preview(const std::vector<SharpEdge>& iEdges) {
   }
   if (!previewScans.Size() && !isSmooth) Draw(_body, iEdges);
   SetResult(GetFactory()->CreateBody());
-  TellCheckData(Rounding(configuration));
+  Rounding nothing(configuration);
+  TellCheckData(nothing);
 }
 
-void QORTopSingleAutoFilletImpl::TellCheckData(const Rounding& iRounding) {
+void QORTopSingleAutoFilletImpl::TellCheckData(Rounding& ioRounding) {
   auto data = std::make_unique<QORQWTAutoBaseCheckData>();
   // It keeps copies of the lines, for those who compare them later.
   options.preview ? data->SetCheckPreview(options.attachesCheckData ? previewScans : QORListPtrQORAutoBaseScan())
-                  : CountZones(iRounding, *data);
+                  : CountZones(ioRounding, options.blendsLinearZones, *data);
   data->Dump(QORVUXOutput::GetOut());
   if (options.attachesCheckData) GetResult()->PutAttribute(data.release());
 }

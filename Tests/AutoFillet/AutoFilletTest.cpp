@@ -188,6 +188,28 @@ TEST(AutoFillet, RefusesWhatCannotBeRounded) {
   }
 }
 
+// A wall stands on the middle of a floor, and may have a roof to one side: only the edge below the roof gets a fillet.
+TEST(AutoFillet, TellsOfEdgesBetweenMoreThanTwoFaces) {
+  for (const bool hasRoof : {false, true}) {
+    OneRun run;
+    QORGeoFactory* const factory = &run.factory;
+    QORListPtrQORBody sheets;
+    for (const double side : {-20, 20}) sheets.Append(Shapes::Sheet(factory, {0, 0, 0}, {side, 0, 0}, {0, 20, 0}));
+    sheets.Append(Shapes::Sheet(factory, {0, 0, 0}, {0, 0, 20}, {0, 20, 0}));
+    if (hasRoof) sheets.Append(Shapes::Sheet(factory, {0, 0, 20}, {20, 0, 0}, {0, 20, 0}));
+    QORBody* const skin = run.Result(QORCreateNewTopAssemble(factory, run.data, sheets));
+    const std::unique_ptr<QORTopOperator> assembly = std::move(run.operation);
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(factory, run.data, skin, 2, 2);
+    const auto error = QORTry([&] { run.Result(fillet); });
+    ASSERT_EQ(error == nullptr, hasRoof);
+    const std::unique_ptr<QORTopOpInError> warning(hasRoof ? fillet->GetWarning() : nullptr);
+    const auto* const told = hasRoof ? warning.get() : dynamic_cast<const QORTopOpInError*>(error.get());
+    ASSERT_NE(told, nullptr);
+    EXPECT_STREQ(told->GetKey(), QORFilletNonManifold);
+    EXPECT_EQ(hasRoof ? CountFaces(fillet->GetResult()) : 0, hasRoof ? 4 + 1 : 0);
+  }
+}
+
 // At once, and in the midst of the work: nothing stays in the factory, and the next run is like the first one.
 TEST(AutoFillet, EndsWhenInterrupted) {
   static int calls;

@@ -8,6 +8,7 @@
 #include <map>
 #include <memory>
 
+#include "AutoBase/CheckData.h"
 #include "Geometry/Surfaces.h"
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
@@ -172,12 +173,12 @@ TEST(FilletZones, MayBeBlends) {
   const double off = 1 - std::sqrt(0.5);  // of the middle of a strip from both faces, with a radius of 1
   const struct {
     std::function<QORBody*(QORGeoFactory*)> make;
-    int faces;
+    int faces, strips, corners;
     QORMathPoint rail, middle;
   } cases[] = {
-      {[](QORGeoFactory* f) { return Shapes::Box(f, 10, 20, 30); }, 6 + 12 + 8, {1, 0, 15}, {off, off, 15}},
-      {[](QORGeoFactory* f) { return Shapes::Tube(f, 10, 5, 20); }, 6 + 4 * 2, {0, 6, 20}, {0, 5 + off, 20 - off}},
-      {Bracket, 8 + 18 + 12, {11, 10, 10}, {10 + off, 10, 10 + off}},
+      {[](QORGeoFactory* f) { return Shapes::Box(f, 10, 20, 30); }, 6, 12, 8, {1, 0, 15}, {off, off, 15}},
+      {[](QORGeoFactory* f) { return Shapes::Tube(f, 10, 5, 20); }, 6, 4 * 2, 0, {0, 6, 20}, {0, 5 + off, 20 - off}},
+      {Bracket, 8, 18, 12, {11, 10, 10}, {10 + off, 10, 10 + off}},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.faces);
@@ -185,11 +186,17 @@ TEST(FilletZones, MayBeBlends) {
     QORBody* const solid = one.make(&run.factory);
     QORTopQWTAutoFillet* const fillet = QORCreateTopQWTAutoFillet(&run.factory, run.data, solid, 1, 1);
     fillet->UseBlendForLinearZones(1);
+    fillet->SetAttachCheckDataOnResult(1);
     QORBody* const rounded = run.Result(fillet);
     EXPECT_TRUE(Measures::IsValid(rounded));
     EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
     EXPECT_EQ(fillet->GetWarning(), nullptr);
-    EXPECT_EQ(rounded->GetFaces().Size(), one.faces);
+    EXPECT_EQ(rounded->GetFaces().Size(), one.faces + one.strips + one.corners);
+    const auto* const counted =
+        dynamic_cast<QORQWTAutoBaseCheckData*>(rounded->GetAttribute(&QORQWTAutoBaseCheckData::_UAID));
+    ASSERT_NE(counted, nullptr);
+    EXPECT_EQ(counted->GetNumberOfCreatedLinearZones(), one.strips);
+    EXPECT_EQ(counted->GetNumberOfCreatedHardZones(), one.corners);
     double toRail = QORMathInfinite, toMiddle = QORMathInfinite;
     for (QOREdge* edge : rounded->GetEdges()) toRail = std::min(toRail, Measures::Distance(edge, one.rail));
     for (QORFace* face : rounded->GetFaces()) {

@@ -55,9 +55,11 @@ bool QORAutoOpConstructionContext::CheckBodyCurvature(QORBody* iBody, double iRa
   double radius = 0;
   extremes.Run();
   const bool accepted = !extremes.GetMinCurvatureRadius(radius) || radius > iRadius;
-  if (!accepted)
-    QORVUXOutput::GetOut() << "Body " << iBody->GetPersistentTag() << " : check curvature KO with radius = " << iRadius
-                           << "\n";
+  QORVUXOutput& out = QORVUXOutput::GetOut();
+  if (accepted)
+    out << "CheckOK\n";
+  else
+    out << "Body " << iBody->GetPersistentTag() << " : check curvature KO with radius = " << iRadius << "\n";
   return accepted;
 }
 
@@ -87,6 +89,23 @@ void QORAutoOpConstructionContext::GenerateWarnings(QORPersistentBody* iResult) 
   warning->Release();
 }
 
+namespace {
+
+/// A curvature, and where it was met.
+struct Extreme {
+  double curvature;
+  const QORSurface* surface = nullptr;
+  double u = 0, v = 0;
+
+  void Tell(const char* iLabel) const {
+    if (std::abs(curvature) <= QORGetDefaultTolerance().GetCurvature()) return;
+    QORVUXOutput::GetOut() << iLabel << " met on surface " << surface->GetPersistentTag() << " on (U, V)=(" << u << ", "
+                           << v << "), R = " << 1 / curvature << "\n";
+  }
+};
+
+}  // namespace
+
 int QOREvalBodyExtremeCurvature::Run() {
   _computed = false;
   if (!_factory || !_body) return 0;
@@ -102,7 +121,7 @@ int QOREvalBodyExtremeCurvature::Run() {
   const long status = QORTessPolyMeshTessellator().Compute(_body, settings, 6, mesh, &places, _configuration, "Halvo");
   if (status < 0 || status > 1) return 0;
 
-  double least = QORMathInfinite, largest = -QORMathInfinite;
+  Extreme least{QORMathInfinite}, largest{-QORMathInfinite};
   for (int v = 1; v <= mesh->GetMaxVertex(); v++) {
     const QORTessPolyMeshVertexAttribute* const place = places.Get(v);
     if (!place) continue;
@@ -117,11 +136,14 @@ int QOREvalBodyExtremeCurvature::Run() {
       double min, max;
       QORLocalAnalysis2D(surface, at).GetMinMaxCurvature(min, max);
       if (ofFace * inShell < 0) min = std::exchange(max, -min), min = -min;
-      least = std::min(least, std::min(min, max)), largest = std::max(largest, std::max(min, max));
+      if (min > max) std::swap(min, max);
+      if (min < least.curvature) least = {min, surface, uv->u, uv->v};
+      if (max > largest.curvature) largest = {max, surface, uv->u, uv->v};
     }
   }
-  if (least > largest) return 0;
-  _min = least, _max = largest;
+  if (!least.surface || !largest.surface) return 0;
+  least.Tell("MinCurvatureRadius"), largest.Tell("MaxCurvatureRadius");
+  _min = least.curvature, _max = largest.curvature;
   _computed = true;
   return 1;
 }

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <string>
 #include <unordered_set>
 
 #include "AutoBase/Blend.h"
@@ -90,6 +91,7 @@ QORBody* QORAutoBaseCreateFill(QORTopOracle* iOracle, QORVUXJournalList* ioJourn
                                double& oDeviation) {
   const QORAutoBaseCpuScope time("QORTopologicalAutomaticFill");
   const QORTopData data(iOracle->GetSoftwareConfiguration(), ioJournal);
+  std::string refusals;
   for (const bool reversed : {false, true}) {
     const int count = iWires.Size();
     QORListPtrQORBody wires, supports;
@@ -108,8 +110,9 @@ QORBody* QORAutoBaseCreateFill(QORTopOracle* iOracle, QORVUXJournalList* ioJourn
     });
     if (!error && fill) return fill;
     if (error)
-      QORVUXOutput::GetOut() << "QORTopologicalAutomaticFill: " << error->GetMessageText().CastToCharPtr() << "\n";
+      refusals += std::string("QORTopologicalAutomaticFill: ") + error->GetMessageText().CastToCharPtr() + "\n";
   }
+  QORVUXOutput::GetOut() << refusals.c_str();
   return nullptr;
 }
 

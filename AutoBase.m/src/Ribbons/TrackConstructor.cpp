@@ -9,7 +9,10 @@
 #include "AutoBase/PolyPoint.h"
 #include "AutoBase/Support.h"
 #include "AutoBase/Zone.h"
+#include "Base/System.h"
+#include "Base/Trace.h"
 #include "Geometry/CurveSmoothing.h"
+#include "Geometry/Curves.h"
 #include "Geometry/Factory.h"
 #include "Operators/Assemble.h"
 #include "Operators/Projection.h"
@@ -160,9 +163,13 @@ QORAutoBaseGeoTrack* Constructor::CreateGeoTrackByProjection(QORAutoBaseThreadCo
     QOREdge* const edge = course->GetEdge(i, &along);
     QORListPtrQORGeometry origins;
     journal->FindFirsts(edge, origins, QORVUXJournalEnds);
+    if (origins.Size() > 2) AutoFilletTrace("More than 2 origin objects after projection");
     QORFace* support = nullptr;
     for (QORGeometry* origin : origins)
-      if (auto* const face = dynamic_cast<QORFace*>(origin)) support = face;
+      if (auto* const face = dynamic_cast<QORFace*>(origin)) {
+        if (support) AutoFilletTrace("More than 1 face seen as parent after projection");
+        support = face;
+      }
     if (!support) {
       AutoFilletTrace("No support found after projection", 1);
       for (QORAutoBaseTrackPiece* piece : pieces) delete piece;
@@ -238,6 +245,18 @@ bool RemoveEndLoop(const Track& iTrack, Chain& ioChain, int iSide, double iNear)
 
 }  // namespace
 
+static void TellSmoothing(QORCbtMultiSmoothing& ioSmoothing, const QORTimer& iTimer) {
+  const auto tell = [](const char* iLabel, double iValue) {
+    QORVUXOutput::GetOut() << "QORCbtMultiSmoothing - " << iLabel << iValue << "\n";
+  };
+  const auto notable = [](double iDeviation) { return iDeviation < 1e-4 ? 0 : iDeviation; };
+  const QORCurve* const curve = ioSmoothing.GetCurve();
+  tell("Number of Arcs        : ", curve ? curve->GetNumberOfKnots() - 1 : 0);
+  tell("Max deviation         : ", notable(ioSmoothing.GetMaxDeviation()));
+  tell("Max Average deviation : ", notable(ioSmoothing.GetAverageDeviation()));
+  tell("CPU Lissage           : ", iTimer.GetCPU() / 1000);
+}
+
 QORBody* Constructor::SmoothPoints(QORAutoBaseThreadContext* iContext, const Points& iPoints,
                                    bool iNonLinearZone) const {
   const size_t count = iPoints.size();
@@ -281,8 +300,12 @@ QORBody* Constructor::SmoothPoints(QORAutoBaseThreadContext* iContext, const Poi
     smoothing->SetSmoothing(5, .7, 2, 64, false, false);
     smoothing->SetPointConstraint(1, 1);
     smoothing->SetPointConstraint(1, int(points.size()));
+    QORTimer timer;
+    timer.Start();
     smoothing->Run();
     wire = smoothing->GetResult();
+    timer.Stop();
+    TellSmoothing(*smoothing, timer);
   });
   return error ? nullptr : wire;
 }

@@ -8,6 +8,8 @@
 #include "AutoBase/SupportConnexion.h"
 #include "AutoBase/Tool.h"
 #include "Base/AtEnd.h"
+#include "Base/System.h"
+#include "Base/Trace.h"
 #include "Persistence/PersistentBody.h"
 
 QORVUXImplementMetaClass(QORAutoBaseFrontierSet, QOROracleObject);
@@ -108,6 +110,9 @@ bool QORAutoBaseAtomicOperation::CreatePolyLines(QORAutoBaseProgressBar* iBar, i
 
   const bool dropsPoints = QORAutoBaseReaches(GetOracle(), QORVUXVersionLevel_Fillet_R18SP6);
   bool dropped = false;
+  int weight = 0;  // in bytes, about
+  QORTimer timer;
+  timer.Start();
   for (auto& frontier : frontiers) {
     auto polyLine = CreatePolyLineFromFrontier(QORVUXCheck(frontier.get()));
     frontier.reset();
@@ -115,7 +120,10 @@ bool QORAutoBaseAtomicOperation::CreatePolyLines(QORAutoBaseProgressBar* iBar, i
     if (dropsPoints && polyLine->GetNumberOfPoints() <= (polyLine->IsClosed() ? 2 : 1))
       dropped = true;
     else
-      _polyLines.Append(polyLine.release());
+      weight += 24 * polyLine->GetNumberOfPoints() + 232, _polyLines.Append(polyLine.release());
   }
+  timer.Stop();
+  QORVUXOutput::GetOut() << "Time spend in polyline creation : " << timer.GetCPU()
+                         << " ms\nPoids des frontieres : " << weight << "\n";
   return !dropped || _polyLines.Size();
 }

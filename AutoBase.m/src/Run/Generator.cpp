@@ -12,6 +12,8 @@
 #include "AutoBase/PolyLine.h"
 #include "AutoBase/PolyPoint.h"
 #include "AutoBase/Segmentation.h"
+#include "Base/System.h"
+#include "Base/Trace.h"
 
 QORVUXImplementMetaClass(QORAutoBuildableObjectsGenerator, QOROracleObject);
 QORVUXImplementMetaClass(QORAutoBaseBuildableObjectsInstanciator, QOROracleObject);
@@ -77,7 +79,12 @@ void Generator::CreatePolyLineExtractCouples(QORAutoBaseAtomicOperation* iOperat
     builder.SetSameOrientationRequired(false);
     builder.SetSameFacingRequired(iOperation->GetNumberOfSkins() > 1);
   }
+  QORTimer timer;
+  timer.Start();
   builder.Run(oExtractCouples);
+  timer.Stop();
+  QORVUXOutput::GetOut() << "QORAutoBuildableObjectsGenerator::CreatePolyLineExtractCouples lasted "
+                         << int(timer.GetElapsed()) << " ms\n";
 }
 
 void Generator::CollectSegmentationExtracts(const QORListPtrQORAutoBasePolyLineSegmentation& iSegmentations,
