@@ -4,6 +4,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "AutoBase/CheckData.h"
 #include "QORTopAutoFilletImpl.h"
 #include "Topology/JournalList.h"
 
@@ -73,4 +74,5 @@ struct Rounding {
   bool isCramped = false;           // an edge has got much less than there was room for
   /// Edges that had not got their radius when all had been tried with it.
   std::unordered_set<QOREdge*> late;
+  QORVar<QORQWTAutoBaseCheckData> counts;  // of the engine, where it has laid the zones
 };

@@ -653,10 +653,13 @@ void QORTopSingleAutoFilletImpl::Preview(const std::vector<SharpEdge>& iEdges) {
 }
 
 void QORTopSingleAutoFilletImpl::TellCheckData(Rounding& ioRounding) {
-  auto data = std::make_unique<QORQWTAutoBaseCheckData>();
-  // It keeps copies of the lines, for those who compare them later.
-  options.preview ? data->SetCheckPreview(options.attachesCheckData ? previewScans : QORListPtrQORAutoBaseScan())
-                  : CountZones(ioRounding, options.blendsLinearZones, *data);
+  QORVar<QORQWTAutoBaseCheckData> data = ioRounding.counts;
+  if (!data) {
+    data = QORVar<QORQWTAutoBaseCheckData>(new QORQWTAutoBaseCheckData);
+    // It keeps copies of the lines, for those who compare them later.
+    options.preview ? data->SetCheckPreview(options.attachesCheckData ? previewScans : QORListPtrQORAutoBaseScan())
+                    : CountZones(ioRounding, options.blendsLinearZones, *data);
+  }
   data->Dump(QORVUXOutput::GetOut());
-  if (options.attachesCheckData) GetResult()->PutAttribute(data.release());
+  if (options.attachesCheckData) GetResult()->PutAttribute(data);
 }

@@ -173,11 +173,11 @@ TEST(FilletZones, MayBeBlends) {
   const double off = 1 - std::sqrt(0.5);  // of the middle of a strip from both faces, with a radius of 1
   const struct {
     std::function<QORBody*(QORGeoFactory*)> make;
-    int faces, strips, corners;
+    int faces, strips, corners;  // of closed strips each half is a face
     QORMathPoint rail, middle;
   } cases[] = {
       {[](QORGeoFactory* f) { return Shapes::Box(f, 10, 20, 30); }, 6, 12, 8, {1, 0, 15}, {off, off, 15}},
-      {[](QORGeoFactory* f) { return Shapes::Tube(f, 10, 5, 20); }, 6, 4 * 2, 0, {0, 6, 20}, {0, 5 + off, 20 - off}},
+      {[](QORGeoFactory* f) { return Shapes::Tube(f, 10, 5, 20); }, 6 + 4, 4, 0, {0, 6, 20}, {0, 5 + off, 20 - off}},
       {Bracket, 8, 18, 12, {11, 10, 10}, {10 + off, 10, 10 + off}},
   };
   for (const auto& one : cases) {
@@ -197,6 +197,7 @@ TEST(FilletZones, MayBeBlends) {
     ASSERT_NE(counted, nullptr);
     EXPECT_EQ(counted->GetNumberOfCreatedLinearZones(), one.strips);
     EXPECT_EQ(counted->GetNumberOfCreatedHardZones(), one.corners);
+    EXPECT_EQ(counted->GetNumberOfSewedZones(), one.strips + one.corners);
     double toRail = QORMathInfinite, toMiddle = QORMathInfinite;
     for (QOREdge* edge : rounded->GetEdges()) toRail = std::min(toRail, Measures::Distance(edge, one.rail));
     for (QORFace* face : rounded->GetFaces()) {

@@ -91,6 +91,7 @@ std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<S
                                              std::vector<BlendRefusal>& ioRefusals) {
   const unsigned before = iBody->GetFactory()->GetNewestTag();
   RoundedPart part(iBody, iConfiguration, iProgress);
+  const QORVar<QORQWTAutoBaseCheckData> counts(new QORQWTAutoBaseCheckData);
   // What the engine cannot read, such as skins that meet in more than two faces, is laid at once below.
   const auto error = QORTry([&] {
     // Of old versions only the road is taken, not what the engine could not do then: skins that meet themselves.
@@ -99,6 +100,7 @@ std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<S
     QORPersistentCellFactory names(&newest);
     QORAutoBaseOracle oracle(&newest, *iBody->GetFactory()->GetTolerance(), &thread, &names);
     if (iProgress) oracle.SetVUXProgressBar(iProgress);
+    oracle.SetCheckData(counts);
     oracle.ActivateOracleSwitch(!iOptions.firstGeneration);
     Tool tool(&oracle, iEdges, iOptions, part);
     Operation operation(tool);
@@ -115,6 +117,7 @@ std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<S
   if (error) QORVUXOutput::GetOut() << "The engine gives up: " << error->GetMessageText().CastToCharPtr() << "\n";
   part.CallFilletOnUnfilletedParts(iEdges);
   std::unique_ptr<Rounding> made = part.Release(iEdges);
+  if (!error) made->counts = counts;
   if (iOptions.blendsLinearZones && made->body) {
     // The radii of balls are told by their strips.
     ReviewRounding(iEdges, *made);
