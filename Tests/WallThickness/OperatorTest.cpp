@@ -9,6 +9,7 @@
 #include "Operators/Sweep.h"
 #include "QORWallThicknessMessages.h"
 #include "Support/OneRun.h"
+#include "Support/RoundedBox.h"
 #include "Walls.h"
 
 using enum QORTopWallThickness3D::MethodType;
@@ -87,6 +88,12 @@ TEST(WallThickness, HowThinItIsByBothMethods) {
   const std::unique_ptr<QORTopOperator> bend(QORCreateTopRevol(
       &factory, QORTopData(), disc->GetResult(), QORMathAxis({0, 0, 0}, QORMathDirection(0, 1, 0)), 0, 90));
   bend->Run();
+  // A pocket 2.1 deep whose rim, 3.75 from the sides, lies inside the rounds of 3 along them. From within, rays find
+  // less than 3.75, but no spheres between opposite sides; from outside they pass below the floor.
+  const std::unique_ptr<QORTopOperator> cup(
+      QORPGMCreateDynBoolean(&factory, QORTopData(), 3, Shapes::RoundedBox(&factory, 3, 3, 0),
+                             Shapes::Box(&factory, 32.5, 22.5, 5, {3.75, 3.75, 17.9})));
+  cup->Run();
   const struct {
     const char* name;
     QORBody* body;
@@ -96,6 +103,9 @@ TEST(WallThickness, HowThinItIsByBothMethods) {
       // The least sphere that does not touch the low end: r = 4 / (0.9 + sqrt(1.01)).
       {"tapered", Shapes::Bar(&factory, {{0, 0, 0}, {20, 0, 0}, {20, 0, 6}, {0, 0, 4}}, {0, 30, 0}), 4.1995},
       {"bent rod", bend->GetResult(), 6},
+      // The least sphere that touches a round 150 degrees from the edge of the floor, which is 0.75 and 0.9 off its
+      // axis: 3 + sqrt(0.75² + 0.9² - (3 sin 15°)²) / cos 15°.
+      {"cup", cup->GetResult(), 3.908},
   };
   for (const auto& one : cases)
     for (const auto method : {SphereMethod, NormalRayMethod}) {

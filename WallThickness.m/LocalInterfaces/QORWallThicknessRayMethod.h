@@ -35,5 +35,7 @@ class QORWallThicknessRayCaster : public QORWallThicknessVolumeMeasurer {
   void AskSpheres(std::vector<Place>& ioPlaces, const QORWallThicknessCollidablePolyhedron& iWalls,
                   const QORWallThicknessFrontierSupportSet& iSupports);
 
+  std::vector<Place> FindBehind(const std::vector<Place>& iThrough, const std::vector<Place>& iAskew) const;
+
   double _thinnest = QORMathInfinite;  // so far
 };

@@ -1,6 +1,7 @@
 #include "QORWallThicknessRayMethod.h"
 
 #include <algorithm>
+#include <unordered_map>
 #include <vector>
 
 #include "Base/Configuration.h"
@@ -53,6 +54,26 @@ void QORWallThicknessRayCaster::MeasurePolyhedra(const std::vector<QORWallThickn
     }
   AskSpheres(through, iWalls, iSupports);
   AskSpheres(askew, iWalls, iSupports);
+  std::vector<Place> behind = FindBehind(through, askew);
+  AskSpheres(behind, iWalls, iSupports);
+}
+
+/// Beside the round rim of a cup, rays from within find a thin wall that leans too much for the spheres there. Those
+/// from outside run past it, below its floor: no ray tells that spheres find it from that side.
+std::vector<QORWallThicknessRayCaster::Place> QORWallThicknessRayCaster::FindBehind(
+    const std::vector<Place>& iThrough, const std::vector<Place>& iAskew) const {
+  std::unordered_map<const QORWallThicknessFace*, double> leastBehind;
+  for (const Place& place : iThrough) {
+    const QORWallThicknessMeasure& measure = place.mesh->GetVertexAttribute(place.vertex)->GetMeasures().front();
+    if (place.least < _thinnest && measure.wall < 0) leastBehind.try_emplace(measure.secondFace, place.least);
+  }
+  std::vector<Place> behind;
+  for (const std::vector<Place>* places : {&iThrough, &iAskew})
+    for (const Place& place : *places)
+      if (const auto found = leastBehind.find(place.mesh->GetQuery(place.vertex).ownFace);
+          found != leastBehind.end() && place.least >= _thinnest)
+        behind.push_back({found->second, place.mesh, place.vertex});
+  return behind;
 }
 
 /// As long as one may be smaller than the least so far.
