@@ -9,6 +9,7 @@
 #include <memory>
 
 #include "AutoBase/CheckData.h"
+#include "Base/Progress.h"
 #include "Geometry/Surfaces.h"
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
@@ -207,6 +208,26 @@ TEST(FilletZones, MayBeBlends) {
     EXPECT_LT(toRail, 0.02);
     EXPECT_LT(toMiddle, 0.03);
   }
+}
+
+// Who waits sees it: no step takes a quarter of the bar.
+TEST(FilletZones, TellTheirProgress) {
+  QORVUXProgressBar bar;
+  static QORVUXProgressBar* watched;
+  static double last, leap;
+  watched = &bar, last = leap = 0;
+  bar.SetInterruptFunction([](int, int) -> unsigned char {
+    leap = std::max(leap, watched->GetProgress() - last), last = watched->GetProgress();
+    return 0;
+  });
+  OneRun run;
+  QORTopQWTAutoFillet* const fillet =
+      QORCreateTopQWTAutoFillet(&run.factory, run.data, Shapes::Box(&run.factory, 10, 20, 30), 1, 1);
+  fillet->ForceAutoFilletV1();
+  fillet->RequireExtensible()->SetParentProgressBar(&bar, 0, 100);
+  EXPECT_EQ(run.Result(fillet)->GetFaces().Size(), 26);
+  EXPECT_GT(last, 75);
+  EXPECT_LT(leap, 25);
 }
 
 // Beside edges that stay sharp there is no corner: a blend goes on to the face beyond, and leaves its section there.

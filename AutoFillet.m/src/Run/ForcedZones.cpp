@@ -105,6 +105,9 @@ std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<S
     Tool tool(&oracle, iEdges, iOptions, part);
     Operation operation(tool);
     operation.SetOperationFlag(iOptions.sewsOneByOne);
+    for (const int step :
+         {operation.StepPolyLines, operation.StepGeneration, operation.StepBuilding, operation.StepSewing})
+      oracle.ReadProgressBar()->AddStep(step, step == operation.StepBuilding ? 3 : 1);
     QORListPtrQORAutoBaseAtomicOperation shells;
     QORPersistentBody* const given = names.CreatePersistentBodyHelper(&thread, iBody, 1, true, true, true);
     operation.SetInputBody(given, shells);
