@@ -37,11 +37,12 @@ void QORhvoConstraintsComputerIntermediary::GatherSubBodies(const std::vector<QO
 void QORhvoConstraintsComputerIntermediary::GatherInputs() {
   GatherSubBodies(Main().GetSubBodies());
   for (QORhvoInputWire* wire : Main().GetInputWires()) {
-    if (wire->_InputWireType == ConstantInputWireConstraint)
+    const bool hasTwo = wire->HasLastValue() && wire->_LastValue != wire->_FirstValue;
+    if (wire->_InputWireType == ConstantInputWireConstraint || (wire->HasLastValue() && !hasTwo))
       _Input.constantWires.push_back({wire->_WireBody, wire->_FirstValue});
     else if (wire->_InputWireType != MediumCurveInputWireConstraint)
       _Input.variableWires.push_back({wire->_WireBody, 0});
-    if (wire->_InputWireType == ExplicitVariableInputWireConstraint) GatherEndValues(*wire);
+    if (hasTwo) GatherEndValues(*wire);
   }
   for (QORhvoInputVertex* vertex : Main().GetInputVertices())
     _Input.constantVertices.push_back({vertex->_VertexBody, vertex->_Value});
@@ -49,7 +50,11 @@ void QORhvoConstraintsComputerIntermediary::GatherInputs() {
 
 // A wire with two values runs between points that have them.
 void QORhvoConstraintsComputerIntermediary::GatherEndValues(const QORhvoInputWire& iWire) {
-  QORhvoRequire(!QORhvoUtil::IsClosed(iWire._WireBody));
+  if (QORhvoUtil::IsClosed(iWire._WireBody)) {
+    QORListPtrQORCell edges;
+    iWire._WireBody->GetCells(1, edges);
+    QORFail(QORhvoTearing, GetContext()->GetFactory(), edges);
+  }
   QORVertex* ends[2];
   QORhvoUtil::GetEnds(iWire._WireBody, ends);
   for (int end : {0, 1}) {

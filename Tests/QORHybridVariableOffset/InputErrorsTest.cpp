@@ -57,6 +57,18 @@ TEST_F(InputErrors, ToleranceBelowTheResolution) {
   EXPECT_FALSE(QORTry([&] { skin.offset->SetLayDownTolerance(factory.GetResolution()); }));
 }
 
+// Where it closes they meet, so that they must be the same.
+TEST_F(InputErrors, TwoValuesOnAClosedWire) {
+  const double low = 1, high = 3;
+  for (const auto& [end, error] : {std::pair<const double*, const char*>(&high, QORhvoTearing), {&low, ""}}) {
+    Skin skin({Strip(0, 100)});
+    skin.AddVariable(skin.base);
+    skin.offset->AppendWireBody(
+        Shapes::Polyline(&factory, {{0, 0, 0}, {100, 0, 0}, {100, 60, 0}, {0, 60, 0}, {0, 0, 0}}), &low, end);
+    EXPECT_EQ(skin.ErrorOf(), std::string(error));
+  }
+}
+
 TEST_F(InputErrors, ThickSurfaceOnBothSides) {
   Skin skin({Strip(0, 30), Strip(30, 70), Strip(70, 100)});
   skin.Add(skin.Part({{10, 30, 0}}), 2);
