@@ -10,6 +10,7 @@
 #include "QORAutoFilletMessages.h"
 #include "QORFilletAssistantSubSet.h"
 #include "QORTopFilletAssistantImpl.h"
+#include "SideFaces.h"
 
 QORVUXImplementMetaClass(QORTopFilletAssistant, QORTopAutoFillet);
 
@@ -55,7 +56,10 @@ int QORTopFilletAssistantImpl::RunOperator() {
   QORBody* const body = QORVUXCheck(GetInputBody());
   CheckTooSmallInputRadius();
   const std::vector<SharpEdge> edges = FindSharpEdges(body, options);
-  if (edges.empty()) Fail(QORFilletNoSharpEdge);
+  if (edges.empty()) {
+    const QORListPtrQORCell nonManifold = FindNonManifold(body, MeantFaces(body, options));
+    Fail(nonManifold.Size() ? QORFilletNonManifold : QORFilletNoSharpEdge, nonManifold);
+  }
   const BallRoom room(body, std::ranges::min_element(edges, {}, &SharpEdge::radius)->radius);
   if (FitsNowhere(edges, room)) Fail(QORFilletRadiusTooLarge);
   CheckExistingSameRadiusFillets();

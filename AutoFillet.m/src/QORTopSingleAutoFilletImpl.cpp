@@ -38,6 +38,7 @@
 #include "Run/RoundingReview.h"
 #include "Run/RoundingSearch.h"
 #include "SharpEdgeRounding.h"
+#include "SideFaces.h"
 #include "Topology/JournalTools.h"
 #include "Topology/Objects.h"
 #include "Topology/Places.h"
@@ -398,20 +399,6 @@ static QORBody* TurnFaces(QORBody* iSkin) {
   return nullptr;
 }
 
-/// Edges at which more than two faces meet: no ball can tell between which it is to lie.
-static QORListPtrQORCell FindNonManifold(QORBody* iBody, const AutoFilletOptions& iOptions) {
-  const MeantFaces meant(iBody, iOptions);
-  QORListPtrQORCell found;
-  for (QOREdge* edge : iBody->GetEdges()) {
-    QORListPtrQORCell faces;
-    edge->GetBoundedCells(iBody, faces);
-    if (faces.Size() > 2 &&
-        std::ranges::count_if(faces, [&](QORCell* face) { return meant.Has(face->CastToFace()); }) > 1)
-      found.Append(edge);
-  }
-  return found;
-}
-
 int QORTopSingleAutoFilletImpl::RunOperator() {
   const QORAutoBaseDebuggedRun switches;
   StartRun();
@@ -428,7 +415,8 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
   });
   std::vector<QOREdge*> continuations;
   std::vector<SharpEdge> edges = FindSharpEdges(_body, options, &continuations);
-  const QORListPtrQORCell nonManifold = _mute == 0 ? FindNonManifold(_body, options) : QORListPtrQORCell();
+  const QORListPtrQORCell nonManifold =
+      _mute == 0 ? FindNonManifold(_body, MeantFaces(_body, options)) : QORListPtrQORCell();
   if (edges.empty()) Fail(nonManifold.Size() ? QORFilletNonManifold : QORFilletNoSharpEdge, nonManifold);
   if (nonManifold.Size()) Warn(QORFilletNonManifold, nonManifold);
   QORAutoFilletCrossPartingLinker linker(GetTopData().GetSoftwareConfiguration(), _body, options.partings);

@@ -190,7 +190,8 @@ TEST(AutoFillet, RefusesWhatCannotBeRounded) {
 
 // A wall stands on the middle of a floor, and may have a roof to one side: only the edge below the roof gets a fillet.
 TEST(AutoFillet, TellsOfEdgesBetweenMoreThanTwoFaces) {
-  for (const bool hasRoof : {false, true}) {
+  for (const auto& [hasRoof, inSteps] : {std::pair{false, false}, {false, true}, {true, false}, {true, true}}) {
+    SCOPED_TRACE(testing::Message() << hasRoof << inSteps);
     OneRun run;
     QORGeoFactory* const factory = &run.factory;
     QORListPtrQORBody sheets;
@@ -199,7 +200,8 @@ TEST(AutoFillet, TellsOfEdgesBetweenMoreThanTwoFaces) {
     if (hasRoof) sheets.Append(Shapes::Sheet(factory, {0, 0, 20}, {20, 0, 0}, {0, 20, 0}));
     QORBody* const skin = run.Result(QORCreateNewTopAssemble(factory, run.data, sheets));
     const std::unique_ptr<QORTopOperator> assembly = std::move(run.operation);
-    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(factory, run.data, skin, 2, 2);
+    QORTopAutoFillet* const fillet = inSteps ? QORCreateTopMetaAutoFillet(factory, run.data, skin, 2, 2)
+                                             : QORCreateTopAutoFillet(factory, run.data, skin, 2, 2);
     const auto error = QORTry([&] { run.Result(fillet); });
     ASSERT_EQ(error == nullptr, hasRoof);
     const std::unique_ptr<QORTopOpInError> warning(hasRoof ? fillet->GetWarning() : nullptr);
