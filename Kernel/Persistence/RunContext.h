@@ -133,7 +133,6 @@ class QORExport QORkyvPersistentContext : public QORkyvContext {
   // All streamable elements of the chains; each is read back by an empty one.
   void WriteElements(QORMathStream& ioStream) const;
   void ReadElements(QORMathStream& ioStream, const std::function<QORkyvStreamableAlgoElt*()>& iCreate);
-  QORVUXVirtual* GetSharedRunData(int) const { return nullptr; }  // no other run owns the elements
 
   /// Removes it with its kernel body, unless it is input, result or kept; the pointer is nulled in any case.
   void MyRemoveBodyWithCheck(QORPersistentBody*& ioBody);

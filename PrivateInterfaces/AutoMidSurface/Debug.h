@@ -27,7 +27,6 @@ class QORExport QORAutoMidSurfaceDebug {
   bool IsDebugMMSActive() const;
   bool IsDebugPairingsActive() const;
   bool IsColorizeInputBodyActive() const;
-  bool IsRunDataShared() const;  // another run owns the elements
 
   /// Between two lines of asterisks, when anybody is looking.
   void WriteTitle(const char* iText) const;

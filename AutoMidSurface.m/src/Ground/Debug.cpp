@@ -84,9 +84,6 @@ bool QORAutoMidSurfaceDebug::IsDebugPairingsActive() const {
 bool QORAutoMidSurfaceDebug::IsColorizeInputBodyActive() const {
   return _Context && _Context->GetLevel(QORAutoMidSurfacePilot::ColorizeInputBody);
 }
-bool QORAutoMidSurfaceDebug::IsRunDataShared() const {
-  return _Context && (_Context->GetSharedRunData(0) || _Context->GetSharedRunData(1));
-}
 
 void QORAutoMidSurfaceDebug::WriteTitle(const char* iText) const {
   const std::string line = " " + std::string(75, '*') + "\n";
