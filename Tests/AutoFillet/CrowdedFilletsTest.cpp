@@ -476,6 +476,23 @@ TEST(AutoFillet, ARimGetsNarrowerBesideABorder) {
   }
 }
 
+// Two slots, one over the other, cut into a rib. At a low step between them, the strip of one edge covers the next one
+// that was to be rounded: there a run had ended with a crash.
+TEST(AutoFillet, AnEdgeAtAStepMayBeCoveredByItsNeighbour) {
+  OneRun run;
+  QORBody* part = Shapes::Box(&run.factory, 40, 30, 15);
+  for (const auto& [kind, box] : {std::pair(3, Shapes::Box(&run.factory, 25, 3.5, 20, {-1, 14.5, 7})),
+                                  std::pair(1, Shapes::Box(&run.factory, 35, 4.5, 8, {0, 17, 14})),
+                                  std::pair(3, Shapes::Box(&run.factory, 23, 6.5, 20, {-1, 14, 12.5}))}) {
+    const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(&run.factory, QORTopData(), kind, part, box));
+    both->Run();
+    part = both->GetResult();
+  }
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, part, 1, 1));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({part}, rounded, &run.journal));
+}
+
 // Between the rims of these pockets there is less room than one fillet needs. The first to be laid cuts into those
 // beside it: if they ran out there, the last one would find no end and stay sharp.
 TEST(AutoFillet, NoPocketAmongOthersStaysSharp) {

@@ -267,9 +267,10 @@ void RoundCrossing(Work& work, const Edges& edges, const Edges& kept) {
     const auto isOpen = [&] { return work.IsOpen(work.Targets()[size_t(target)].now); };
     if (!isOpen()) continue;  // in one go with another one
     try {
-      for (int odd; (odd = OddBeside(work, work.TaskOf(target).chain)) >= 0;) round(odd);
+      for (int odd; isOpen() && (odd = OddBeside(work, work.TaskOf(target).chain)) >= 0;) round(odd);
     } catch (const Refusal&) {  // then it ends as it can
     }
+    if (!isOpen()) continue;  // covered by one of those
     try {
       round(target);
     } catch (const Refusal&) {
