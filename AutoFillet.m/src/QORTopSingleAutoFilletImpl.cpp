@@ -462,8 +462,10 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
   }
   LookBack(edges, *rounding);
   QORListPtrQORCell steps = FindSteps(_body, edges, options, *rounding);
-  // A blend in such an edge bends as tightly as it must.
-  if (options.GetFatalRadius() == 0 && BlendCrossings(steps, edges, ForcesZones(options), GetProgressBar(), *rounding))
+  // A blend in such an edge bends as tightly as it must. Few bodies with one can be offset or thickened, so that only
+  // those get it who ask for blends.
+  if (ForcesZones(options) && options.GetFatalRadius() == 0 &&
+      BlendCrossings(steps, edges, GetProgressBar(), *rounding))
     steps = FindSteps(_body, edges, options, *rounding);
   if (steps.Size()) Warn(QORFilletsCross, steps);
 

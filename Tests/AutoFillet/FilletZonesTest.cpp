@@ -13,6 +13,7 @@
 #include "Geometry/Surfaces.h"
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
+#include "Operators/Offset.h"
 #include "Operators/Simplify.h"
 #include "QORAutoFilletMessages.h"
 #include "QORTopAutoFillet.h"
@@ -979,13 +980,12 @@ TEST(FilletZones, LeaveNothingInTheFactoryButTheResult) {
   }
 }
 
-// Fillets of 1 round bores that are 1.5 apart cross half way between them, on both sides of the plate. Blends lead from
-// one to the other there, so that the result has no sharp edge. Where there are two bores, the crossing is a ridge from
-// the plate to the plate, which only runs by zones blend; between three, nothing of the plate is left at its inner end.
+// Fillets of 1 round two or three bores that are 1.5 apart cross half way between them, on both sides of the plate. In
+// runs by zones blends lead from one to the other there, so that the result has no sharp edge. In others these edges
+// stay and are named, and the part can still be offset, which it could not with blends.
 TEST(FilletZones, BlendsTakeThePlaceOfCrossings) {
-  for (const auto& [bores, byZones] : {std::pair{2, false}, {2, true}, {3, false}}) {
+  for (const auto& [bores, byZones] : {std::pair{3, false}, {2, true}, {3, true}}) {
     SCOPED_TRACE(std::to_string(bores) + (byZones ? " by zones" : ""));
-    const bool isRidge = bores == 2 && !byZones;
     OneRun run;
     QORBody* plate = Shapes::Box(&run.factory, 40, 30, 6, {-10, -10, -6});
     for (const auto& [x, y] : {std::pair{0., 0.}, {7.5, 0.}, {3.75, 7.5 * std::sqrt(.75)}})
@@ -1002,9 +1002,17 @@ TEST(FilletZones, BlendsTakeThePlaceOfCrossings) {
       edge->GetSharpness(QORTopData(), faces[1]->CastToFace(), faces[2]->CastToFace(), sharpness);
       sharp += sharpness.kind == 1;
     }
-    EXPECT_EQ(sharp > 0, isRidge) << sharp;
-    EXPECT_EQ(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()) != nullptr, isRidge);
+    EXPECT_EQ(sharp > 0, !byZones) << sharp;
+    EXPECT_EQ(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()) != nullptr, !byZones);
     EXPECT_TRUE(Measures::IsValid(rounded));
     EXPECT_TRUE(JournalIsComplete({plate}, rounded, &run.journal));
+    if (byZones) continue;
+    for (const double matter : {-0.4, 0.4}) {  // normals point into it
+      QORThickPlus offset(QORTopData(), rounded, matter);
+      offset.Run();
+      // Of each face, its area times the way, and what its bends add: less than a tenth of that.
+      const double grown = Measures::Volume(offset.GetResult()) - Measures::Volume(rounded);
+      EXPECT_NEAR(grown / (-matter * Measures::Area(rounded)), 1, 0.1);
+    }
   }
 }
