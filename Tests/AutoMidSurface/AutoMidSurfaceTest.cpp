@@ -438,6 +438,23 @@ TEST(AutoMidSurface, OfAThickDiscIsADisc) {
   EXPECT_NEAR(Measures::Area(middle->GetResult()), M_PI * 12 * 12, 0.01);
 }
 
+// A plate 60 x 40 x 2 with two ribs, 2 thick and 18 high, that cross: the plate in quarters and each rib in halves,
+// however the part lies in space.
+TEST(AutoMidSurface, OfCrossedRibsIsFlatWhereverTheyStand) {
+  OneRun run;
+  QORBody* plate = Shapes::Box(&run.factory, 60, 40, 2);
+  for (QORBody* const rib :
+       {Shapes::Box(&run.factory, 60, 2, 20, {0, 19, 0}), Shapes::Box(&run.factory, 2, 40, 20, {29, 0, 0})})
+    plate = ThinSolids::Combine(&run.factory, 1, plate, rib);
+  for (const double angle : {0., 0.4, 1.1, 3.9}) {
+    SCOPED_TRACE(angle);
+    const auto middle = MiddleOf(run, Shapes::Moved(&run.factory, plate, {1, 2, 3}, {1, 2, -0.7}, angle));
+    middle->Run();
+    EXPECT_EQ(middle->GetResult()->GetFaces().Size(), 8);
+    EXPECT_NEAR(Measures::Area(middle->GetResult()), 60 * 40 + (60 + 40) * 19, 1e-3);
+  }
+}
+
 TEST(AutoMidSurface, NamesMatterThatIsNoWall) {
   OneRun run;
   const auto middle = MiddleOf(run, ThinSolids::PlateWithRidge(&run.factory));
