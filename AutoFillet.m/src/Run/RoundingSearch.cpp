@@ -83,10 +83,10 @@ const Search::Way Search::kWays[] = {
     {"thin ribs", &Search::PlanThinRibs, Way::Stepwise},
     {"in order", &Search::PlanInOrder, Way::Stepwise},
     {"running out first", &Search::PlanRunningOut, Way::Stepwise},
-    {"yielding", &Search::PlanYielding, Way::Stepwise},
     {"cramped", &Search::PlanCramped, Way::Stepwise},
     {"as laid", &Search::PlanAsLaid, Way::AtOnce},
     {"thin walls", &Search::PlanThinWalls, Way::AtOnce},
+    {"yielding", &Search::PlanYielding, Way::Stepwise},
     {"without seams", &Search::PlanWithoutSeams, Way::WithoutSeams},
 };
 
