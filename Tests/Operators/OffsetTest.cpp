@@ -451,6 +451,18 @@ Outcome Ran(QOROffsetOperator& ioOperator) {
   return outcome;
 }
 
+/// A layer from a skin to so far above it, or below: sound, with a complete history.
+void ExpectLayer(QORBody* iSkin, double iWay, double iVolume, double iPlay = 1e-6) {
+  QORVUXJournalList journal(0);
+  QORThickSurfacePlus thick(QORTopData(0, &journal), iSkin, 0, iWay);
+  thick.SetLocalRegularization(1);
+  const Outcome outcome = Ran(thick);
+  ASSERT_TRUE(outcome.body);
+  EXPECT_TRUE(Measures::IsValid(outcome.body));
+  EXPECT_NEAR(Measures::Volume(outcome.body), iVolume, iPlay);
+  EXPECT_TRUE(JournalIsComplete({iSkin}, outcome.body, &journal));
+}
+
 QORBody* FacesOf(QORGeoFactory* iFactory, QORBody* iBody, const std::vector<QORMathPoint>& iPlaces) {
   QORListPtrQORCell faces;
   for (const QORMathPoint& place : iPlaces) faces.Append(Shapes::FaceAt(iBody, place));
@@ -844,14 +856,7 @@ TEST(Offset, LayersThatMeetGrowTogether) {
 TEST(Offset, LayersFillNarrowGrooves) {
   QORGeoFactory factory;
   QORBody* skin = Without(&factory, Shapes::GroovedDisc(&factory), {0, 0, 0});
-  QORVUXJournalList journal(0);
-  QORThickSurfacePlus thick(QORTopData(0, &journal), skin, 0, -0.8);
-  thick.SetLocalRegularization(1);
-  const Outcome outcome = Ran(thick);
-  ASSERT_TRUE(outcome.body);
-  EXPECT_TRUE(Measures::IsValid(outcome.body));
-  EXPECT_NEAR(Measures::Volume(outcome.body), pi * (10.8 * 10.8 * 10.8 - 1000 + 3 * (25 - 16)), 1e-4);
-  EXPECT_TRUE(JournalIsComplete({skin}, outcome.body, &journal));
+  ExpectLayer(skin, -0.8, pi * (10.8 * 10.8 * 10.8 - 1000 + 3 * (25 - 16)), 1e-4);
 }
 
 TEST(Offset, LayersOfSeparatePlatesGrowTogether) {
@@ -1021,17 +1026,10 @@ TEST(Offset, SkinsThatRunThroughOpeningsOfOthersAreThickened) {
     sheet = step->GetResult();
   }
   QORBody* skin = Without(&factory, sheet, {3, 2, 2});
-  QORVUXJournalList journal(0);
-  QORThickSurfacePlus thick(QORTopData(0, &journal), skin, 0, -4);
-  thick.SetLocalRegularization(1);
-  const Outcome outcome = Ran(thick);
-  ASSERT_TRUE(outcome.body);
-  EXPECT_TRUE(Measures::IsValid(outcome.body));
   const double flat = (30 * 2 + 20 * 2 + pi / 4 * (25 - 9)) * 20;
   const double plain = (43 * 33 - (1 - pi / 4) * 81 - 33 * 23 - 33 * 4) * 28 - flat;
   const double over = 20 * 20 * (11 - 2) - 12 * 12 * (7 - 2), within = (10 * 10 - 2 * 2) * 5;
-  EXPECT_NEAR(Measures::Volume(outcome.body), plain + over + within, 1e-6);
-  EXPECT_TRUE(JournalIsComplete({skin}, outcome.body, &journal));
+  ExpectLayer(skin, -4, plain + over + within);
 }
 
 // A plate with a post on it, all but the upper side of the plate: the layer below ends in that plane, and so does the
@@ -1042,14 +1040,7 @@ TEST(Offset, LayersEndInOnePlaneFromBothSides) {
       &factory, QORTopData(), 1, Shapes::Box(&factory, 20, 20, 4), Shapes::Cylinder(&factory, 3, 9, {10, 10, 1})));
   join->Run();
   QORBody* const skin = Without(&factory, join->GetResult(), {1, 1, 4});
-  QORVUXJournalList journal(0);
-  QORThickSurfacePlus thick(QORTopData(0, &journal), skin, 0, -1);
-  thick.SetLocalRegularization(1);
-  const Outcome outcome = Ran(thick);
-  ASSERT_TRUE(outcome.body);
-  EXPECT_TRUE(Measures::IsValid(outcome.body));
-  EXPECT_NEAR(Measures::Volume(outcome.body), 22 * 22 * 5 - 20 * 20 * 4 + pi * (16 * 7 - 9 * 6), 1e-6);
-  EXPECT_TRUE(JournalIsComplete({skin}, outcome.body, &journal));
+  ExpectLayer(skin, -1, 22 * 22 * 5 - 20 * 20 * 4 + pi * (16 * 7 - 9 * 6));
 }
 
 // The five long sides of a bar with a chamfer of 1 x 1, 2 thick to the inside, where the chamfer is gone: the faces
@@ -1058,14 +1049,7 @@ TEST(Offset, BordersMayVanishOnOneSideOfALayer) {
   QORGeoFactory factory;
   QORBody* bar = Shapes::Bar(&factory, {{0, 0, 0}, {20, 0, 0}, {20, 9, 0}, {19, 10, 0}, {0, 10, 0}}, {0, 0, 30});
   QORBody* sides = FacesOf(&factory, bar, {{10, 0, 15}, {20, 5, 15}, {19.5, 9.5, 15}, {10, 10, 15}, {0, 5, 15}});
-  QORVUXJournalList journal(0);
-  QORThickSurfacePlus thick(QORTopData(0, &journal), sides, 0, 2);
-  thick.SetLocalRegularization(1);
-  const Outcome outcome = Ran(thick);
-  ASSERT_TRUE(outcome.body);
-  EXPECT_TRUE(Measures::IsValid(outcome.body));
-  EXPECT_NEAR(Measures::Volume(outcome.body), (20 * 10 - 0.5 - 16 * 6) * 30, 1e-6);
-  EXPECT_TRUE(JournalIsComplete({sides}, outcome.body, &journal));
+  ExpectLayer(sides, 2, (20 * 10 - 0.5 - 16 * 6) * 30);
 }
 
 // A layer of 0.5 inside or outside the round wall of a cone, whose ends stay open.
