@@ -560,6 +560,7 @@ class Net {
       }
     }
     std::erase_if(_clusters, [](const VertexCluster& one) { return one.vertices.empty(); });
+    _clusterOf.Clear();  // the ranks have changed
   }
 
   bool Shrink(const Line& line) {
