@@ -6,6 +6,7 @@
 #include "QORhvoSubBodyOffset.h"
 #include "QORhvoUtil.h"
 #include "QORhvoUtilOperator.h"
+#include "Topology/Journal.h"
 #include "Topology/Objects.h"
 #include "Topology/Places.h"
 
@@ -132,7 +133,12 @@ class ThickSurface {
     if (!joined) return nullptr;
     const QORListPtrQORCell seams = GetInnerBorderEdges(skins, joined, journal.get());
     _steps->InsertJournal(journal.release());
-    if (isTurned) _context.AddBodyToClean(std::exchange(joined, QORhvoUtil::CreateInverted(_context, joined)));
+    if (isTurned) {
+      QORListPtrQORBody from;
+      from.Append(joined);
+      _context.AddBodyToClean(std::exchange(joined, QORhvoUtil::CreateInverted(_context, joined)));
+      _steps->ReportRun(from, joined);  // else the journal takes the skin for a result, in which its faces live on
+    }
     return seams.Size() ? Simplify(joined, seams) : joined;
   }
 

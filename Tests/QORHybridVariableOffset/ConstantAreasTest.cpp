@@ -126,6 +126,17 @@ TEST_F(ConstantAreas, AreasThatLookTheOtherWayCount) {
   EXPECT_NEAR(Measures::Area(skin.Run()), 60 * (97 + 98), 1e-3);
 }
 
+TEST_F(ConstantAreas, FillTheirRoomAlsoWhenAllLookTheOtherWay) {
+  Skin skin({Floor(), Wall()});
+  skin.Add(Shapes::Sheet(&factory, {0, 0, 0}, {0, 60, 0}, {100, 0, 0}), 2, -1);
+  skin.Add(Shapes::Sheet(&factory, {0, 0, 0}, {0, 0, 100}, {0, 60, 0}), 2, -1);
+  skin.offset->SetThickSurfaceMode(1);
+  QORBody* const result = skin.Run();
+  ASSERT_TRUE(result);
+  EXPECT_NEAR(Measures::Volume(result), 60 * 2 * (100 + 98), 1e-3);
+  EXPECT_TRUE(JournalIsComplete(skin.areas, result, &skin.journal));
+}
+
 TEST_F(ConstantAreas, DifferentValuesAtASmoothEdgeAreRefused) {
   Skin skin({Floor(), Shapes::Sheet(&factory, {100, 0, 0}, {50, 0, 0}, {0, 60, 0})});
   skin.Add(skin.Part({{50, 30, 0}}), 2);
