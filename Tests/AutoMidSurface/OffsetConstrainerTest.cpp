@@ -1,3 +1,4 @@
+#include "Operators/Assemble.h"
 #include "QORAMSOffsetConstrainerOpe.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -48,6 +49,12 @@ TEST(OffsetConstrainer, KeepsToWhatItIsGiven) {
   EXPECT_TRUE(ReplaysAlike(*run.operation));
   QORBody* const touching = Shapes::Sheet(&run.factory, {-10, -10, 1e-5}, {120, 0, 0}, {0, 80, 0});
   EXPECT_EQ(Constraints(run, touching).wires.Size(), 0);
+  // What lies behind it counts.
+  QORListPtrQORBody both;
+  both.Append(touching), both.Append(sheet);
+  const Constraints behind(run, run.Result(QORCreateNewTopAssemble(&run.factory, QORTopData(), both)));
+  EXPECT_NEAR(behind.length, 100 + 60, 1e-6);
+  for (const double distance : behind.distances) EXPECT_NEAR(distance, 3, 1e-6);
   const std::unique_ptr<QORAMSOffsetConstrainerOpe> alone(
       QORCreateAMSOffsetConstrainerOpe(&run.factory, run.data, sheet, nullptr));
   EXPECT_EQ(alone->Run(), 1);

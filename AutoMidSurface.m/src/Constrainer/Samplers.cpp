@@ -342,6 +342,7 @@ std::vector<double> Util::Project(Context* iContext, const std::vector<QORMathPo
   if (QORBody* const feet = error ? nullptr : project->GetResult()) {
     for (int i = 1; i <= feet->GetNbDomains(); i++) {
       const double distance = project->GetDomainDistance(i);
+      if (distance <= iContext->GetLengthTolerance()) continue;  // what is touched is not opposite
       QORMathPoint foot;
       feet->GetDomain(i)->GetCell(1)->CastToVertex()->GetMathPoint(foot);
       for (size_t k = 0; k < iPoints.size(); k++) {
@@ -353,8 +354,6 @@ std::vector<double> Util::Project(Context* iContext, const std::vector<QORMathPo
     factory->Remove(feet, 1);
   }
   factory->Remove(body, 1);
-  for (double& distance : nearest)
-    if (distance <= iContext->GetLengthTolerance()) distance = -1;
   return nearest;
 }
 
