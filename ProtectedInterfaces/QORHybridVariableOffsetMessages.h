@@ -86,5 +86,6 @@ inline const QORMessageKey QORhvoThickWithFailedFaces("TopOpIntVarOffTrickyFaces
                                                       "A thick surface needs the offset of every face.");
 inline const QORMessageKey QORhvoThickWithoutValue("TopOpIntVarOffNullOffsetValue_ERR_7707",
                                                    "A thick surface cannot have a thickness of 0.");
-inline const QORMessageKey QORhvoThickOnBothSides("TopOpIntVarOffNegPosOffsetValue_ERR_7708",
-                                                  "A thick surface lies on one side of the areas only.");
+inline const QORMessageKey QORhvoThickOnBothSides(
+    "TopOpIntVarOffNegPosOffsetValue_ERR_7708",
+    "A thick surface lies on one side of the areas only, and is thicker than 0.001 mm.");

@@ -1,4 +1,10 @@
+#include <algorithm>
+
 #include "Base/Trace.h"
+#include "Maths/Boxes.h"
+#include "Operators/Assemble.h"
+#include "Operators/Blend.h"
+#include "Operators/Fill.h"
 #include "Operators/Simplify.h"
 #include "QORHybridVariableOffsetMessages.h"
 #include "QORhvoInput.h"
@@ -64,20 +70,15 @@ class ThickSurface {
   ThickSurface(Context& ioContext, QORListPtrQORFace* oSides)
       : _context(ioContext), _sides(oSides), _steps(new QORVUXJournalList(ioContext.GetConfiguration())) {}
 
-  /// By one value the solid ends at the offset. Else it reaches a little beyond, and is cut there. Null when that
+  /// By one value the solid ends at its offset by itself, else walls between the borders close it. Null when that
   /// fails.
   QORBody* Run(QORBody* iOffset, const Range& iRange) {
-    const bool isBelow = std::abs(iRange.high) <= std::abs(iRange.low);
-    const double start = isBelow ? iRange.high : iRange.low, end = isBelow ? iRange.low : iRange.high;
     QORBody* const skin = JoinSkins();
     if (!skin) return nullptr;
     _context.AddBodyToClean(skin);
-    if (IsEven(end))
-      if (QORBody* const solid = Thicken(skin, start, end)) return solid;
-    const double beyond = (isBelow ? -100 : 100) * _context.GetResolution();
-    QORBody* const solid = Thicken(skin, start, end + beyond);
-    _context.AddBodyToClean(solid);
-    return solid ? Cut(solid, iOffset, isBelow ? -1 : 1) : nullptr;
+    const double value = iRange.high < -iRange.low ? iRange.low : iRange.high;
+    QORBody* const solid = IsEven(value) ? Thicken(skin, value) : nullptr;
+    return solid ? solid : CloseWithWalls(skin, iOffset);
   }
   QORVUXJournalList* TakeJournal() { return _steps.release(); }
 
@@ -94,27 +95,83 @@ class ThickSurface {
     });
   }
 
-  QORBody* Thicken(QORBody* iSkin, double iStart, double iEnd) {
+  // The offset has moved each border along the normals there: straight lines from one to the other make the walls. A
+  // skin without borders and its offset lie one in the other.
+  QORBody* CloseWithWalls(QORBody* iSkin, QORBody* iOffset) {
     auto journal = NewJournal();
-    QORBody* const solid = QORhvoUtilOperator::RunThickSurface(_context, iSkin, iStart, iEnd, journal.get());
+    QORGeoFactory* const factory = _context.GetFactory();
+    const QORTopData data = _context.GetData(journal.get());
+    auto close = [&](QORBody* iShell) {
+      _context.AddBodyToClean(iShell);
+      return QORhvoNeeded(QORhvoUtil::RunOnce(QORCreateCloseOperator(factory, data, QORhvoNeeded(iShell))));
+    };
+    QORBody* solid = nullptr;
+    const auto error = QORTry([&] {
+      const auto borders = PairBorders(iSkin, iOffset);
+      if (borders.empty()) {
+        QORBody *inner = close(iSkin), *outer = close(iOffset);
+        _context.AddBodyToClean(inner), _context.AddBodyToClean(outer);
+        if (GetSize(inner) > GetSize(outer)) std::swap(inner, outer);
+        solid = QORhvoUtil::RunOnce(QORPGMCreateDynBoolean(factory, data, 3, outer, inner));
+        return;
+      }
+      QORListPtrQORBody parts;
+      parts.Append(iSkin);
+      parts.Append(iOffset);
+      for (const auto& [low, high] : borders) {
+        parts.Append(QORhvoNeeded(QORhvoUtil::RunOnce(QORCreateTopBlend(factory, data, low, high))));
+        _context.AddBodyToClean(parts[parts.Size()]);
+      }
+      solid = close(QORhvoUtil::RunOnce(QORCreateNewTopAssemble(factory, data, parts)));
+    });
+    if (!solid || !solid->IsSound() || QORhvoUtilOperator::GetCrossingFaces(_context, solid, journal.get()).Size())
+      return nullptr;
+    for (int side : {0, 1}) {
+      _sides[side] = (side ? iOffset : iSkin)->GetFaces();
+      QORhvoUtilJournal::ReplaceFaceListFromJournal(_sides[side], journal.get());
+    }
+    _steps->InsertJournal(journal.release());
+    return solid;
+  }
+
+  static double GetSize(QORBody* iBody) {
+    QORMathBox box;
+    iBody->GetBox(box);
+    return box.GetDiagonal();
+  }
+
+  std::vector<std::pair<QORBody*, QORBody*>> PairBorders(QORBody* iSkin, QORBody* iOffset) const {
+    std::vector<QORBody*> borders[2];
+    for (int side : {0, 1}) {
+      QORBody* const all = QORhvoUtilOperator::CreateBoundaryBody(_context, side ? iOffset : iSkin);
+      for (int i = 1; all && i <= all->GetNbDomains(); i++)
+        borders[side].push_back(QORhvoUtil::CreateBodyFromDomain(_context, all->GetDomain(i)));
+    }
+    if (borders[0].size() != borders[1].size()) QORhvoRefuse();
+    auto getGap = [](QORBody* iFirst, QORBody* iSecond) {
+      QORMathBox first, second;
+      iFirst->GetBox(first), iSecond->GetBox(second);
+      return first.GetLow().DistanceTo(second.GetLow()) + first.GetHigh().DistanceTo(second.GetHigh());
+    };
+    std::vector<std::pair<QORBody*, QORBody*>> pairs;
+    for (QORBody* border : borders[0]) {
+      const auto nearest = std::min_element(borders[1].begin(), borders[1].end(), [&](QORBody* a, QORBody* b) {
+        return getGap(border, a) < getGap(border, b);
+      });
+      pairs.emplace_back(border, *nearest);
+      borders[1].erase(nearest);
+    }
+    return pairs;
+  }
+
+  QORBody* Thicken(QORBody* iSkin, double iValue) {
+    auto journal = NewJournal();
+    QORBody* const solid = QORhvoUtilOperator::RunThickSurface(_context, iSkin, 0, iValue, journal.get());
     if (!solid) return nullptr;
     QORListPtrQORFace lateral;
     QORhvoUtilJournal::FillListFromJournal(journal.get(), _sides[0], lateral, _sides[1]);
     _steps->InsertJournal(journal.release());
     return solid;
-  }
-
-  QORBody* Cut(QORBody* iSolid, QORBody* iOffset, int iSide) {
-    auto journal = NewJournal(), skinJournal = NewJournal();
-    QORBody* cutter = iOffset;
-    QORBody* const cut = QORhvoUtilOperator::RunSplitWithSkinExtrapolation(_context, iSolid, cutter, iSide,
-                                                                           journal.get(), skinJournal.get());
-    if (!cut) return nullptr;
-    if (cutter != iOffset) _context.AddBodyToClean(cutter);
-    for (int side : {0, 1}) QORhvoUtilJournal::ReplaceFaceListFromJournal(_sides[side], journal.get());
-    _steps->InsertJournal(skinJournal.release());
-    _steps->InsertJournal(journal.release());
-    return cut;
   }
 
   QORBody* JoinSkins() {

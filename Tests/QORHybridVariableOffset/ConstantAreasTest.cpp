@@ -126,6 +126,22 @@ TEST_F(ConstantAreas, AreasThatLookTheOtherWayCount) {
   EXPECT_NEAR(Measures::Area(skin.Run()), 60 * (97 + 98), 1e-3);
 }
 
+// All six sides of a cube, whose normals point inwards: 2 above its top, 1 elsewhere.
+TEST_F(ConstantAreas, FillTheirRoomRoundAWholeBody) {
+  const std::vector<QORMathPoint> sides = {{5, 5, 0}, {5, 0, 5}, {5, 10, 5}, {0, 5, 5}, {10, 5, 5}};
+  std::vector<QORMathPoint> all = sides;
+  all.push_back({5, 5, 10});
+  Skin skin({FacesAt(Shapes::Box(&factory, 10, 10, 10), all)});
+  skin.Add(skin.Part(sides), -1);
+  skin.Add(skin.Part({{5, 5, 10}}), -2);
+  skin.offset->SetThickSurfaceMode(1);
+  QORBody* const result = skin.Run();
+  ASSERT_TRUE(result);
+  EXPECT_NEAR(Measures::Volume(result), 12 * 12 * 13 - 1000, 1e-3);
+  EXPECT_TRUE(Measures::IsValid(result));
+  EXPECT_TRUE(JournalIsComplete(skin.areas, result, &skin.journal));
+}
+
 TEST_F(ConstantAreas, FillTheirRoomAlsoWhenAllLookTheOtherWay) {
   Skin skin({Floor(), Wall()});
   skin.Add(Shapes::Sheet(&factory, {0, 0, 0}, {0, 60, 0}, {100, 0, 0}), 2, -1);

@@ -67,6 +67,26 @@ TEST_F(VariableAreas, MakeAThickSurface) {
   EXPECT_TRUE(JournalIsComplete(skin.areas, result, &skin.journal));
 }
 
+// A tab 20 wide is bent down with a radius of 5 out of a sheet that goes on straight on both sides of it.
+TEST_F(VariableAreas, MakeAThickSurfaceRoundATab) {
+  auto strip = [&](double iFrom, double iTo) {
+    return Shapes::Sheet(&factory, {iFrom, 0, 5}, {iTo - iFrom, 0, 0}, {0, 60, 0});
+  };
+  Skin skin({strip(-100, -70), strip(-70, -30), strip(-30, 0),
+             Shapes::Sheet(&factory, {0, 0, 5}, {6, 0, 0}, {0, 20, 0}),
+             Shapes::Sheet(&factory, {0, 40, 5}, {6, 0, 0}, {0, 20, 0}),
+             Shapes::TurnedSheet(&factory, {{0, 20, 5}, {0, 40, 5}}, {0, 1, 0}, std::acos(0.))});
+  skin.Add(skin.Part({{-90, 30, 5}}), 2);
+  skin.AddVariable(skin.Part({{-50, 30, 5}}));
+  skin.Add(skin.Part({{-10, 30, 5}, {3, 30, 4}, {3, 10, 5}, {3, 50, 5}}), 4);
+  skin.offset->SetThickSurfaceMode(1);
+  QORBody* const result = skin.Run();
+  ASSERT_TRUE(result);
+  EXPECT_NEAR(Measures::Volume(result), 18000 + 2 * 6 * 20 * 4 + 20 * std::acos(-1.) / 4 * (9 * 9 - 5 * 5), 1);
+  EXPECT_TRUE(Measures::IsValid(result));
+  EXPECT_TRUE(JournalIsComplete(skin.areas, result, &skin.journal));
+}
+
 TEST_F(VariableAreas, DoNotRunThroughEachOther) {
   LeaningWalls narrow(&factory, 0.2, true);
   QORBody* const result = narrow.Run();
