@@ -133,6 +133,7 @@ QORListPtrQORFace QORhvoUtilOperator::GetFacesAtFault(const QORhvoHybridVariable
       const auto error = QORTry([&] {
         QORThickPlus offset(iContext.GetData(), RunExtractCells(iContext, iBody, alone), iValueOf(face));
         SetUpOffset(offset, iContext);
+        offset.SetCrossingsAllowed(0);  // a face that folds is at fault, whether or not a long run could cut it
         offset.Run();
         if (!offset.GetResult()) QORhvoRefuse();
       });
