@@ -43,9 +43,9 @@ class QORhvoUtil {
   static double ComputeBodyLength(QORBody* iBody);
   static double ComputeDomainLength(QORDomain* iWire);
   static QORBody* Intersect(const QORhvoContext& iContext, QORBody* iFirst, QORBody* iSecond);  // or null
-  /// The free edges of a shell that lie under a wire.
+  /// The free edges of a shell that lie under a wire, and those under its vertices.
   static void GetEdgesUnderWire(const QORhvoContext& iContext, QORBody* iWire, QORBody* iShell,
-                                QORListPtrQOREdge& ioUnderEdges);
+                                QORListPtrQOREdge& ioUnderEdges, QORListPtrQOREdge* ioUnderVertices = nullptr);
 
   // Skins.
   static double ComputeArea(const QORhvoContext& iContext, QORBody* iBody);  // 0 when it cannot be measured

@@ -52,6 +52,14 @@ class QORhvoUtilOperator {
   /// The parts of a shell on one side (±1) of another one, a body each; false when it cannot be cut.
   static bool RunSplitShell(const QORhvoContext& iContext, QORBody* iShell, QORBody* iCutter, int iSide,
                             QORListPtrQORBody& oParts, QORVUXJournalList* ioJournal);
+  /// The part of a solid behind a skin (side 1) or before it, or null.
+  static QORBody* RunSplitBySkin(const QORhvoContext& iContext, QORBody* iSolid, QORBody* iSkin, int iSide,
+                                 QORVUXJournalList* ioJournal, std::unique_ptr<QORError>* oError = nullptr);
+  /// The same with a skin that is prolonged where it falls short, three times at most.
+  static QORBody* RunSplitWithSkinExtrapolation(const QORhvoContext& iContext, QORBody* iSolid, QORBody*& ioSkin,
+                                                int iSide, QORVUXJournalList* ioJournal,
+                                                QORVUXJournalList* ioSkinJournal);
+
   static void SplitIntoShellBodies(const QORhvoContext& iContext, QORBody* iBody, QORListPtrQORBody& oShells);
 
   // Growing, thickening, healing. Each gives null when it fails.
@@ -59,6 +67,8 @@ class QORhvoUtilOperator {
   static QORBody* RunExtrapolDirOnShell(const QORhvoContext& iContext, QORBody* iPoint, const QORMathVector& iWay,
                                         QORBody* iShell);
   static QORBody* RunHeal(const QORhvoContext& iContext, QORBody* iBody, QORVUXJournalList* ioJournal);
+  static QORBody* RunSkinExtrapol(const QORhvoContext& iContext, QORBody* iSkin, const QORListPtrQOREdge& iEdges,
+                                  double iLength, QORVUXJournalList* ioJournal);  // no edges: all borders
   static QORBody* RunThickSurface(const QORhvoContext& iContext, QORBody* iSkin, double iOffset1, double iOffset2,
                                   QORVUXJournalList* ioJournal);
 };

@@ -70,15 +70,21 @@ class ThickSurface {
   ThickSurface(Context& ioContext, QORListPtrQORFace* oSides)
       : _context(ioContext), _sides(oSides), _steps(new QORVUXJournalList(ioContext.GetConfiguration())) {}
 
-  /// By one value the solid ends at its offset by itself, else walls between the borders close it. Null when that
-  /// fails.
+  /// By one value the solid ends at its offset by itself, else walls between the borders close it. Where the offset has
+  /// steps, or touches the skin, a solid that reaches a little beyond is cut by it. Null when that fails.
   QORBody* Run(QORBody* iOffset, const Range& iRange) {
     QORBody* const skin = JoinSkins();
     if (!skin) return nullptr;
     _context.AddBodyToClean(skin);
-    const double value = iRange.high < -iRange.low ? iRange.low : iRange.high;
-    QORBody* const solid = IsEven(value) ? Thicken(skin, value) : nullptr;
-    return solid ? solid : CloseWithWalls(skin, iOffset);
+    const bool isBelow = iRange.high < -iRange.low;
+    const double value = isBelow ? iRange.low : iRange.high;
+    if (QORBody* const solid = IsEven(value) ? Thicken(skin, value) : CloseWithWalls(skin, iOffset)) return solid;
+    // A tenth of the value: much more would close bends that the offset leaves open.
+    const double beyond =
+        std::clamp(std::abs(value) / 10, 2 * _context.GetResolution(), 100 * _context.GetResolution());
+    QORBody* const solid = Thicken(skin, isBelow ? value - beyond : value + beyond);
+    _context.AddBodyToClean(solid);
+    return solid ? Cut(solid, iOffset, isBelow ? -1 : 1) : nullptr;
   }
   QORVUXJournalList* TakeJournal() { return _steps.release(); }
 
@@ -172,6 +178,19 @@ class ThickSurface {
     QORhvoUtilJournal::FillListFromJournal(journal.get(), _sides[0], lateral, _sides[1]);
     _steps->InsertJournal(journal.release());
     return solid;
+  }
+
+  QORBody* Cut(QORBody* iSolid, QORBody* iOffset, int iSide) {
+    auto journal = NewJournal(), skinJournal = NewJournal();
+    QORBody* cutter = iOffset;
+    QORBody* const cut = QORhvoUtilOperator::RunSplitWithSkinExtrapolation(_context, iSolid, cutter, iSide,
+                                                                           journal.get(), skinJournal.get());
+    if (!cut) return nullptr;
+    if (cutter != iOffset) _context.AddBodyToClean(cutter);
+    for (int side : {0, 1}) QORhvoUtilJournal::ReplaceFaceListFromJournal(_sides[side], journal.get());
+    _steps->InsertJournal(skinJournal.release());
+    _steps->InsertJournal(journal.release());
+    return cut;
   }
 
   QORBody* JoinSkins() {

@@ -113,20 +113,24 @@ QORBody* QORhvoUtil::Intersect(const QORhvoContext& iContext, QORBody* iFirst, Q
 }
 
 void QORhvoUtil::GetEdgesUnderWire(const QORhvoContext& iContext, QORBody* iWire, QORBody* iShell,
-                                   QORListPtrQOREdge& ioUnderEdges) {
+                                   QORListPtrQOREdge& ioUnderEdges, QORListPtrQOREdge* ioUnderVertices) {
   QORhvoLaidDown laid{nullptr, QORLayDownNothing};
   const auto error = QORTry([&] { laid = LayDown(iContext, iWire, iShell, 100 * iContext.GetResolution()); });
   if (!laid.body) return;
   if (laid.body != iWire) iContext.AddBodyToClean(laid.body);
-  QORListPtrQORCell cells;
-  laid.body->GetCells(1, cells);
-  for (QORCell* cell : cells) {
-    QORListPtrQORCell supports;
-    cell->GetSupports(iShell, supports);
-    if (cell->IsIn(iShell)) supports.Append(cell);
-    for (QORCell* support : supports)
-      if (support->CastToEdge()) ioUnderEdges.AppendUnique(support->CastToEdge());
-  }
+  auto collect = [&](int dimension, QORListPtrQOREdge& ioEdges) {
+    QORListPtrQORCell cells;
+    laid.body->GetCells(dimension, cells);
+    for (QORCell* cell : cells) {
+      QORListPtrQORCell supports;
+      cell->GetSupports(iShell, supports);
+      if (cell->IsIn(iShell)) supports.Append(cell);
+      for (QORCell* support : supports)
+        if (support->CastToEdge()) ioEdges.AppendUnique(support->CastToEdge());
+    }
+  };
+  collect(1, ioUnderEdges);
+  if (ioUnderVertices) collect(0, *ioUnderVertices);
 }
 
 // ------------------------------------------------------------------ skins

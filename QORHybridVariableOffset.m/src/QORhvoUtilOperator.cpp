@@ -5,6 +5,7 @@
 #include "Operators/Domains.h"
 #include "Operators/Heal.h"
 #include "Operators/Offset.h"
+#include "Operators/SkinExtrapolation.h"
 #include "Operators/Split.h"
 #include "Operators/Wires.h"
 #include "QORHybridVariableOffsetMessages.h"
@@ -221,6 +222,64 @@ void QORhvoUtilOperator::SplitIntoShellBodies(const QORhvoContext& iContext, QOR
     oShells.Append(shells == 1 ? iBody : QORhvoUtil::CreateBodyFromDomain(iContext, iBody->GetDomain(i)));
 }
 
+QORBody* QORhvoUtilOperator::RunSplitBySkin(const QORhvoContext& iContext, QORBody* iSolid, QORBody* iSkin, int iSide,
+                                            QORVUXJournalList* ioJournal, std::unique_ptr<QORError>* oError) {
+  QORBody* part = nullptr;
+  auto error = QORTry([&] {
+    const std::unique_ptr<QORSplitBySkin> split(
+        QORCreateSplitBySkin(iContext.GetFactory(), iContext.GetData(ioJournal), iSolid, iSkin));
+    split->SetKeepBehind(iSide == 1);
+    split->Run();
+    part = split->GetResult();
+  });
+  if (oError) *oError = std::move(error);
+  return part;
+}
+
+namespace {
+
+// Where a skin falls short of cutting a solid through: borders of it near what the cut names, else all.
+QORListPtrQOREdge BordersAt(const QORhvoContext& iContext, const QORError* iError, QORBody* iSkin) {
+  QORListPtrQOREdge borders, named;
+  QORGMLumoShapeUtilities::GetBorderEdgeList(iSkin, borders);
+  if (auto* const error = dynamic_cast<const QORTopOpInError*>(iError)) {
+    QORListPtrQORVUXDiagnosis diagnoses;
+    error->GetDiagnosisList(diagnoses);
+    for (QORVUXDiagnosis* diagnosis : diagnoses) {
+      QORListPtrQORBody places, around;
+      diagnosis->GetLocation(places, around);
+      for (QORBody* place : places)
+        if (QORhvoUtil::GetBodyDimension(place) == 1)
+          QORhvoUtil::GetEdgesUnderWire(iContext, place, iSkin, named, &named);
+      diagnosis->Release();
+    }
+  }
+  QORListPtrQOREdge chosen;
+  for (QOREdge* border : borders)
+    if (named.Locate(border)) chosen.Append(border);
+  return chosen.Size() ? chosen : borders;
+}
+
+}  // namespace
+
+QORBody* QORhvoUtilOperator::RunSplitWithSkinExtrapolation(const QORhvoContext& iContext, QORBody* iSolid,
+                                                           QORBody*& ioSkin, int iSide, QORVUXJournalList* ioJournal,
+                                                           QORVUXJournalList* ioSkinJournal) {
+  constexpr int tries = 3;
+  QORBody* skin = ioSkin;
+  double length = 1000 * iContext.GetResolution();
+  for (int turn = 1;; turn++, length *= 10) {
+    std::unique_ptr<QORError> error;
+    if (QORBody* const part = RunSplitBySkin(iContext, iSolid, skin, iSide, ioJournal, &error)) {
+      ioSkin = skin;
+      return part;
+    }
+    if (turn == tries) return nullptr;
+    skin = RunSkinExtrapol(iContext, skin, BordersAt(iContext, error.get(), skin), length, ioSkinJournal);
+    if (!skin) return nullptr;
+  }
+}
+
 // ------------------------------------------------------------------ growing, thickening, healing
 
 QORBody* QORhvoUtilOperator::RunExtrapolDirOnShell(const QORhvoContext& iContext, QORBody* iPoint,
@@ -235,6 +294,24 @@ QORBody* QORhvoUtilOperator::RunExtrapolDirOnShell(const QORhvoContext& iContext
 
 QORBody* QORhvoUtilOperator::RunHeal(const QORhvoContext& iContext, QORBody* iBody, QORVUXJournalList* ioJournal) {
   return QORhvoUtil::RunOnce(QORCreateTopHealOperator(iContext.GetFactory(), iContext.GetData(ioJournal), iBody));
+}
+
+QORBody* QORhvoUtilOperator::RunSkinExtrapol(const QORhvoContext& iContext, QORBody* iSkin,
+                                             const QORListPtrQOREdge& iEdges, double iLength,
+                                             QORVUXJournalList* ioJournal) {
+  QORBody* grown = nullptr;
+  const auto error = QORTry([&] {
+    QORSkinExtrapolThickPlus extrapol(iSkin, iContext.GetData(ioJournal));
+    extrapol.SetApproximateExtrapolationLevel(1);
+    extrapol.SetPropagationMode(0);
+    if (iEdges.Size())
+      for (QOREdge* edge : iEdges) extrapol.Append(edge, iLength);
+    else
+      extrapol.SetDefaultExtrapolationValue(iLength);
+    extrapol.Run();
+    grown = extrapol.GetResult();
+  });
+  return grown;
 }
 
 QORBody* QORhvoUtilOperator::RunThickSurface(const QORhvoContext& iContext, QORBody* iSkin, double iOffset1,

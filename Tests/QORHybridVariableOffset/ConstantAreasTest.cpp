@@ -126,6 +126,18 @@ TEST_F(ConstantAreas, AreasThatLookTheOtherWayCount) {
   EXPECT_NEAR(Measures::Area(skin.Run()), 60 * (97 + 98), 1e-3);
 }
 
+TEST_F(ConstantAreas, FillTheirRoomOnBothSidesOfAStep) {
+  Skin skin({Floor(), Shapes::Sheet(&factory, {100, 0, 0}, {50, 0, 0}, {0, 60, 0})});
+  skin.offset->SetTangentMultiConstantAllowedMode(1);
+  skin.Add(skin.Part({{50, 30, 0}}), 2);
+  skin.Add(skin.Part({{120, 30, 0}}), 4);
+  skin.offset->SetThickSurfaceMode(1);
+  QORBody* const result = skin.Run();
+  ASSERT_TRUE(result);
+  EXPECT_NEAR(Measures::Volume(result), 60 * (100 * 2 + 50 * 4), 1e-3);
+  EXPECT_TRUE(Measures::IsValid(result));
+}
+
 // All six sides of a cube, whose normals point inwards: 2 above its top, 1 elsewhere.
 TEST_F(ConstantAreas, FillTheirRoomRoundAWholeBody) {
   const std::vector<QORMathPoint> sides = {{5, 5, 0}, {5, 0, 5}, {5, 10, 5}, {0, 5, 5}, {10, 5, 5}};

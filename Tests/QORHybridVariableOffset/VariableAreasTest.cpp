@@ -67,6 +67,20 @@ TEST_F(VariableAreas, MakeAThickSurface) {
   EXPECT_TRUE(JournalIsComplete(skin.areas, result, &skin.journal));
 }
 
+// From nothing at x = 0 to 3 at x = 100: there the offset touches the skin.
+TEST_F(VariableAreas, MakeAWedge) {
+  Skin skin({Strip(0, 100)});
+  skin.AddVariable(skin.base);
+  const double low = 0, high = 3;
+  skin.offset->AppendWireBody(Shapes::Polyline(&factory, {{0, 0, 0}, {0, 60, 0}}), &low, nullptr);
+  skin.offset->AppendWireBody(Shapes::Polyline(&factory, {{100, 0, 0}, {100, 60, 0}}), &high, nullptr);
+  skin.offset->SetThickSurfaceMode(1);
+  QORBody* const result = skin.Run();
+  ASSERT_TRUE(result);
+  EXPECT_NEAR(Measures::Volume(result), 100 * 60 * 1.5, 1);
+  EXPECT_TRUE(Measures::IsValid(result));
+}
+
 // A tab 20 wide is bent down with a radius of 5 out of a sheet that goes on straight on both sides of it.
 TEST_F(VariableAreas, MakeAThickSurfaceRoundATab) {
   auto strip = [&](double iFrom, double iTo) {
