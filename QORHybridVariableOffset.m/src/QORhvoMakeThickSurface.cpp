@@ -130,8 +130,7 @@ class ThickSurface {
       }
       solid = close(QORhvoUtil::RunOnce(QORCreateNewTopAssemble(factory, data, parts)));
     });
-    if (!solid || !solid->IsSound() || QORhvoUtilOperator::GetCrossingFaces(_context, solid, journal.get()).Size())
-      return nullptr;
+    if (!solid || !solid->IsSound()) return nullptr;
     for (int side : {0, 1}) {
       _sides[side] = (side ? iOffset : iSkin)->GetFaces();
       QORhvoUtilJournal::ReplaceFaceListFromJournal(_sides[side], journal.get());
