@@ -1,9 +1,10 @@
-// How much of the upright walls of real parts the automatic draft inclines by 2 degrees, pulled along the thinnest side
-// of the part, on a parting plane at its lower end. A line for each part: the area of its upright walls as a share of
-// all its faces, how much of it is drafted, how much of the rest a warning names, how much matter was added, seconds,
-// then of its preview the seconds, how much of the result's neutral lines it shows and how much of what it shows are
-// such lines, whether the result is sound, and beside it what the bare draft of OpenCASCADE makes of the same walls.
-// Below the table stands why walls stay upright, the most frequent reason first.
+// How much of the walls of real parts the automatic draft inclines by 2 degrees, pulled along the thinnest side of the
+// part, on a parting plane at its lower end. Walls are nowhere inclined enough, and hang over nowhere by the angle. A
+// line for each part: the area of its walls as a share of all its faces, how much of it is drafted, how much of the
+// rest a warning names, how much matter was added, seconds, then of its preview the seconds, how much of the result's
+// neutral lines it shows and how much of what it shows are such lines, whether the result is sound, and beside it what
+// the bare draft of OpenCASCADE makes of the same walls. Below the table stands why walls stay upright, the most
+// frequent reason first.
 //
 //   BenchmarkDraftCoverage [part of a name, or "" [folder]]
 //
@@ -52,11 +53,11 @@
 
 namespace {
 
-using Reasons = std::map<std::string, double>;  // with the share of the upright walls
+using Reasons = std::map<std::string, double>;  // with the share of the walls
 
 /// Of the outside: voids are never drafted.
-QORListPtrQORFace UprightFacesOf(QORBody* body, const QORMathDirection& pulling) {
-  constexpr double kUpright = 1e-3;
+QORListPtrQORFace WallsOf(QORBody* body, const QORMathDirection& pulling, double degrees) {
+  const double sine = std::sin(std::abs(degrees) * M_PI / 180);
   QORListPtrQORDomain shells;
   body->GetDomains(shells, 2, 3);
   QORListPtrQORFace faces;
@@ -66,10 +67,10 @@ QORListPtrQORFace UprightFacesOf(QORBody* body, const QORMathDirection& pulling)
     for (QORCell* cell : cells) faces.Append(cell->CastToFace());
   }
   const std::vector<QORFaceSlopes> slopes = QORMeasureSlopes(body, faces, pulling);
-  QORListPtrQORFace upright;
+  QORListPtrQORFace walls;
   for (int i = 1; i <= faces.Size(); i++)
-    if (slopes[i - 1].least > -kUpright && slopes[i - 1].most < kUpright) upright.Append(faces[i]);
-  return upright;
+    if (slopes[i - 1].IsWall(sine) && !slopes[i - 1].FromBelow().IsInclined(sine)) walls.Append(faces[i]);
+  return walls;
 }
 
 double AreaOf(const QORListPtrQORFace& faces) {
@@ -283,7 +284,7 @@ double ShareOn(const Rows& rows, const Rows& others, double step) {
 // ------------------------------------------------------------------ one part
 
 struct Tally {
-  double upright = 0, drafted = 0, named = 0, added = 0, seconds = 0;
+  double walls = 0, drafted = 0, named = 0, added = 0, seconds = 0;
   double previewSeconds = 0, shown = 0, right = 0;
   std::string faults, bare = "-";
 };
@@ -334,10 +335,10 @@ Tally Draft(const std::string& path, const std::string& folder, Reasons& ioReaso
   Job job(path);
   auto& [factory, body, parting, box, thinnest, hasLowerHalf, pulling, angle, journal, data, draft] = job;
   const QORMathVector size = box.GetHigh() - box.GetLow();
-  const QORListPtrQORFace walls = UprightFacesOf(body, pulling);
+  const QORListPtrQORFace walls = WallsOf(body, pulling, angle);
   Tally tally;
   const double area = AreaOf(walls);
-  tally.upright = area / AreaOf(body->GetFaces());
+  tally.walls = area / AreaOf(body->GetFaces());
   const bool isQuick = std::getenv("HALVO_QUICK");
   if (!isQuick)
     tally.bare =
@@ -366,7 +367,7 @@ Tally Draft(const std::string& path, const std::string& folder, Reasons& ioReaso
       if (auto* const face = dynamic_cast<QORFace*>(image)) faces.AppendUnique(face);
   }
   journal.Tass();  // drops the cells between the halves
-  const QORListPtrQORFace left = UprightFacesOf(result, pulling);
+  const QORListPtrQORFace left = WallsOf(result, pulling, angle);
   if (area > 0) tally.drafted = std::max(0., 1 - AreaOf(left) / area);
   tally.added = Measures::Volume(result) / Measures::Volume(body) - 1;
 
@@ -413,7 +414,7 @@ constexpr int kMostSeconds = 120;
 }  // namespace
 
 int main(int count, char** arguments) {
-  std::printf("%-14s%9s%10s%8s%8s%7s%10s%8s%8s  %-10s%s\n", "part", "upright %", "drafted %", "named %", "added %", "s",
+  std::printf("%-14s%9s%10s%8s%8s%7s%10s%8s%8s  %-10s%s\n", "part", "walls %", "drafted %", "named %", "added %", "s",
               "preview s", "shown %", "right %", "bare", "ours");
   // Lines of the children: numbers for the sums, and reasons.
   int parts = 0, good = 0, sound = 0, wellShown = 0, withWalls = 0, withLines = 0;
@@ -432,13 +433,13 @@ int main(int count, char** arguments) {
       setrlimit(RLIMIT_CPU, &most);
       Reasons here;
       const Tally tally = Draft(path, count > 2 ? arguments[2] : "", here);
-      std::printf("%-14s%9.1f%10.1f%8.0f%8.2f%7.2f%10.2f%8.1f%8.1f  %-10s%s\n", part.c_str(), 100 * tally.upright,
+      std::printf("%-14s%9.1f%10.1f%8.0f%8.2f%7.2f%10.2f%8.1f%8.1f  %-10s%s\n", part.c_str(), 100 * tally.walls,
                   100 * tally.drafted, 100 * tally.named, 100 * tally.added, tally.seconds, tally.previewSeconds,
                   100 * tally.shown, 100 * tally.right, tally.bare.c_str(),
                   tally.faults.empty() ? "sound" : tally.faults.c_str());
       std::fflush(stdout);
       FILE* const out = fdopen(ends[1], "w");
-      std::fprintf(out, "%g %g %d %g %g %g %g\n", tally.upright, tally.drafted, tally.faults.empty(), tally.seconds,
+      std::fprintf(out, "%g %g %d %g %g %g %g\n", tally.walls, tally.drafted, tally.faults.empty(), tally.seconds,
                    tally.previewSeconds, tally.shown, tally.right);
       for (const auto& [reason, share] : here) std::fprintf(out, "%g %s\n", share, reason.c_str());
       std::fclose(out);
@@ -447,12 +448,12 @@ int main(int count, char** arguments) {
     close(ends[1]);
     FILE* const in = fdopen(ends[0], "r");
     Tally one;
-    one.upright = 1;  // of a part without an answer nothing is drafted
+    one.walls = 1;  // of a part without an answer nothing is drafted
     int isSound = 0;
-    if (std::fscanf(in, "%lf %lf %d %lf %lf %lf %lf\n", &one.upright, &one.drafted, &isSound, &one.seconds,
+    if (std::fscanf(in, "%lf %lf %d %lf %lf %lf %lf\n", &one.walls, &one.drafted, &isSound, &one.seconds,
                     &one.previewSeconds, &one.shown, &one.right) != 7)
       std::printf("%-14s ended without an answer\n", part.c_str());
-    parts++, withWalls += one.upright > 0, good += one.drafted >= 0.9, sound += isSound, wellShown += one.shown >= 0.95;
+    parts++, withWalls += one.walls > 0, good += one.drafted >= 0.9, sound += isSound, wellShown += one.shown >= 0.95;
     withLines += one.previewSeconds > 0;  // else there is no draft whose lines a preview could show
     sum.drafted += one.drafted, sum.shown += one.shown, sum.right += one.right;
     sum.seconds += one.seconds, sum.previewSeconds += one.previewSeconds, slowest = std::max(slowest, one.seconds);
@@ -467,9 +468,8 @@ int main(int count, char** arguments) {
     std::fclose(in);
     waitpid(child, nullptr, 0);
   }
-  std::printf(
-      "\n%d parts, %d of them sound; %d have upright walls, %d with at least 90 %% drafted, %.1f %% on average\n",
-      parts, sound, withWalls, good, 100 * sum.drafted / std::max(1, withWalls));
+  std::printf("\n%d parts, %d of them sound; %d have walls, %d with at least 90 %% drafted, %.1f %% on average\n",
+              parts, sound, withWalls, good, 100 * sum.drafted / std::max(1, withWalls));
   std::printf("%.1f s, %.1f at most; previews %.1f s\n", sum.seconds, slowest, sum.previewSeconds);
   std::printf(
       "Previews show %.1f %% of the neutral lines on average, 95 %% and more on %d parts; %.1f %% of theirs are "

@@ -14,7 +14,7 @@ class QORTopAutoDraftImpl;
 ///
 /// Walls turn about their upper border where matter is added, about their lower one where it is removed. In hollows
 /// that are open below it is the other way round: there the lower half of the mold reaches in. Without a parting
-/// surface, faces on which other walls stand are taken for it. What could not be drafted is told by warnings at the
+/// surface, faces on which most walls stand are taken for it. What could not be drafted is told by warnings at the
 /// faces, see QORAutoDraftMessages.h. All that was tried with each wall is printed with the variables QORVUXDebug=1 and
 /// QORAutoDraftLedger=1. Options are set before the run.
 class QORExport QORTopAutoDraft : public QORTopOperator {

@@ -20,6 +20,7 @@ struct QORDraftRefusal {
   bool isOfTime = false;        // nobody found out whether it can be done: the search was too long
   QORFace* inTheWay = nullptr;  // another wall, or a face beside it, where that is known
   std::string where = {};       // in the code, for a ledger
+  QORFace* keptBy = nullptr;    // the wall that could not turn, where this one turns about the same line
 };
 
 /// A line round walls that a draft would incline.
@@ -95,6 +96,8 @@ class QORExport QORWallDraft : public QORTopOperator {
 /// The slopes of some faces of a solid, in their order.
 QORExport std::vector<QORFaceSlopes> QORMeasureSlopes(QORBody* iSolid, const QORListPtrQORFace& iFaces,
                                                       const QORMathDirection& iDirection);
+/// Of some faces together. Within a run each of them is measured once.
+QORExport double QORMeasureArea(const QORListPtrQORFace& iFaces);
 
 // ---------------------------------------------------------------- the strip along one neutral line
 

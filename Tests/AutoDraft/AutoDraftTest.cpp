@@ -513,20 +513,19 @@ TEST(AutoDraft, CutsRoundBodiesFromTheirFeetOn) {
     const char* name;
     QORBody* (*body)(OneRun&);
     std::function<double(double)> section;
-    double height, left;
+    double height;
   } cases[] = {
       {"ball",
        [](OneRun& run) {
          return Shapes::Sphere(&run.factory, 8, {50, 50, 14});
        },
-       ball, 12, 0},
+       ball, 12},
       {"bar",
        [](OneRun& run) {
          return Shapes::Moved(&run.factory, Shapes::Cylinder(&run.factory, 10, 40, {30, 50, 13}), {30, 50, 13},
                               {0, 1, 0}, M_PI / 2);
        },
-       bar, 13, 14000},  // the plate hangs below it
-
+       bar, 13},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
@@ -536,12 +535,12 @@ TEST(AutoDraft, CutsRoundBodiesFromTheirFeetOn) {
     unite->Run();
     QORBody* const drafted = run.Result(Draft(run, unite->GetResult(), 3, kRemove));
     const double middle = 100 - 10 * slope, top = 100 - 20 * slope;
-    double volume = one.left > 0 ? 100000 : 10. / 6 * (10000 + 4 * middle * middle + top * top);  // of the plate
+    double volume = 10. / 6 * (10000 + 4 * middle * middle + top * top);  // of the plate
     constexpr int kSteps = 100000;
     for (int i = 0; i < kSteps; i++) volume += one.section(one.height * (i + .5) / kSteps) * one.height / kSteps;
     EXPECT_NEAR(Measures::Volume(drafted), volume, 1e-5 * volume);
     EXPECT_TRUE(Measures::IsValid(drafted));
-    EXPECT_NEAR(AreaOfWarning(*run.operation, QORDraftFacesLeft), one.left, 1e-6);
+    EXPECT_EQ(AreaOfWarning(*run.operation, QORDraftFacesLeft), 0);
   }
 }
 
@@ -1086,6 +1085,7 @@ TEST(AutoDraft, TellsWhyAWallStaysUpright) {
   EXPECT_TRUE(text.ends_with("not enough room between them.")) << text;
   messages[1]->Release();
   EXPECT_EQ(ledger.Count(": stays, as "), 2) << ledger.told;  // the halves of the hole
+  EXPECT_GT(ledger.Count("which turns about the same line: inclined walls would meet"), 0) << ledger.told;
   EXPECT_EQ(ledger.Count(": inclined\n"), 4);
 }
 
@@ -1101,6 +1101,53 @@ TEST(AutoDraft, TellsOfFacesWithWhichNothingWasTried) {
   const Ledger ledger("QORAutoDraftLedger", *draft);
   EXPECT_EQ(ledger.Count(": stays, as they hang from faces on which others stand"), 4) << ledger.told;
   EXPECT_EQ(ledger.Count(": inclined\n"), 4);
+}
+
+/// Only where most walls stand above it is a ground taken for the parting. A label on a lid leaves the sides of the box
+/// to the mold, and a bore goes down no farther than these.
+TEST(AutoDraft, LabelsAndCounterboresMakeNoParting) {
+  const double slope = std::tan(3 * M_PI / 180);
+  // What grows by the slope from a section with this area and border on, sharp corners or round ones.
+  const auto grown = [&](double area, double border, double corners, double height) {
+    const double way = height * slope;
+    return height * (area + border * way / 2 + corners * way * way / 3);
+  };
+  const struct {
+    const char* name;
+    int operation;
+    QORMathPoint corner;
+    double size, height, volume;  // of a square post that is added, or taken out of the top
+  } cases[] = {
+      {"a label", 1, {10, 10, 20}, 5, 1, grown(1200, 140, 4, 20) + grown(25, 20, 4, 1)},
+      {"a counterbore",
+       3,
+       {10, 10, 12},
+       12,
+       8,
+       grown(1200, 140, 4, 20) - 8 * 144 + 8 * 8 * slope * 24 - 4 * 8 * 8 * 8 * slope * slope / 3},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    OneRun run;
+    QORBody* part = Shapes::Box(&run.factory, 40, 30, 20);
+    const std::unique_ptr<QORTopOperator> joining(
+        QORPGMCreateDynBoolean(&run.factory, QORTopData(), one.operation, part,
+                               Shapes::Box(&run.factory, one.size, one.size, one.height, one.corner)));
+    joining->Run();
+    part = joining->GetResult();
+    double volume = one.volume;
+    std::unique_ptr<QORTopOperator> boring;
+    if (one.operation == 3) {  // below it, and through
+      boring.reset(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, part,
+                                          Shapes::Box(&run.factory, 4, 4, 12, {14, 14, 0})));
+      boring->Run();
+      part = boring->GetResult();
+      volume -= 12 * 16 - 12 * 12 * slope * 8 + 4 * 12 * 12 * 12 * slope * slope / 3;
+    }
+    QORBody* const drafted = run.Result(Draft(run, part, 3));
+    EXPECT_EQ(run.operation->GetWarning(), nullptr);
+    EXPECT_NEAR(Measures::Volume(drafted), volume, 1e-4);
+  }
 }
 
 /// The side that is cut from the round of radius 3 below a wall goes on in that wall. What is told of the round then

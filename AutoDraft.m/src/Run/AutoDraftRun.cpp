@@ -305,11 +305,6 @@ DraftedHalf DraftFromBelow(const QORAutoDraftTool& iSettings, QORBody* iSolid, c
                    ioBodies);
 }
 
-/// Walls of voids, which no mold reaches. They stay, also where the parting cuts the void.
-QORListPtrQORFace VoidsOf(const QORAutoDraftTool& iSettings) {
-  return QORAutoDraftShell(iSettings.body, iSettings.pulling, iSettings.angle).GetVoids();
-}
-
 /// Whether walls may end on a parting at several heights.
 bool IsUneven(QORBody* iParting, const QORMathDirection& iPulling) {
   const QORListPtrQORFace faces = iParting->GetFaces();
@@ -426,7 +421,8 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, co
   DraftedSide side;
   double budget = kBudget, forWedges = kForWedges;
   const std::vector<QORBody*> solids = SolidsOf(iHalves.upper, journal, ioBodies);
-  const QORListPtrQORFace allVoids = VoidsOf(iSettings);
+  // They stay, also where the parting cuts the void.
+  const QORListPtrQORFace allVoids = QORAutoDraftShell::FindVoids(iSettings.body);
   for (size_t i = 0; i < solids.size(); i++) {
     QORListPtrQORFace voids = ImagesOf(allVoids, journal, solids[i]);
     const QORListPtrQORFace cuts = FindCuts(solids[i], iSettings, iHalves);
@@ -463,23 +459,32 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, co
     const auto printLedger = [&] {
       if (!QORMathDebug::integerGetEnv("QORAutoDraftLedger")) return;
       const QORAutoDraftShell now(drafted, iSettings.pulling, iSettings.angle);
-      const auto isUpright = [&](QORFace* iFace) {
-        return now.GetLeaning().Locate(iFace) ||
-               (!now.FacesDown(iFace) && now.ComputeFaceMoldability(iFace) != QORMoldable);
+      const auto isUpright = [](const QORAutoDraftShell& iFaces, QORFace* iFace) {
+        return iFaces.GetLeaning().Locate(iFace) ||
+               (!iFaces.FacesDown(iFace) && iFaces.ComputeFaceMoldability(iFace) != QORMoldable);
       };
       Reasons staying;
       for (const auto& [why, left] : side.left) staying[why] = ImagesOf(left, journal, drafted);
-      const auto whyItStays = [&](QORFace* iWall) {
+      const auto findRest = [&](QORFace* iWall) {
+        WallLedger::Rest rest;
+        // The side of a step comes from the underside in which it ends, too.
+        if (!isUpright(solid.faces, iWall)) return rest;
         QORListPtrQORFace wall;
         wall.Append(iWall);
         for (QORFace* image : ImagesOf(wall, journal, drafted))
           for (const auto& [why, left] : staying)
-            if (left.Locate(image) && isUpright(image)) return why;
-        return std::string();
+            if (left.Locate(image) && isUpright(now, image)) {
+              QORListPtrQORFace piece;
+              piece.Append(image);
+              rest.area += AreaOf(piece);
+              if (rest.why.empty()) rest.why = why;
+              break;
+            }
+        return rest;
       };
       ledger.AddFaces(solids[i]->GetFaces());
-      ledger.Print("Drafted along the pull", whyItStays, QORVUXOutput::GetOut());
-      below.Print("Tried once more from below", whyItStays, QORVUXOutput::GetOut());
+      ledger.Print("Drafted along the pull", findRest, QORVUXOutput::GetOut());
+      below.Print("Tried once more from below", findRest, QORVUXOutput::GetOut());
     };
     if (drafted == solids[i]) {
       printLedger();
@@ -541,7 +546,7 @@ void QORTopAutoDraftImpl::Preview(const QORAutoDraftTool& iSettings, const MoldH
     QORAutoDraftTool tool = iSettings;
     if (isLower) tool.pulling = -tool.pulling;
     QORVUXProgressBar progress(GetProgressBar(), isLower ? 55 : 10, ShowsBothSides() && !isLower ? 55 : 100);
-    const QORListPtrQORFace allVoids = VoidsOf(tool);
+    const QORListPtrQORFace allVoids = QORAutoDraftShell::FindVoids(tool.body);
     for (QORBody* solid : SolidsOf(isLower ? iHalves.lower : iHalves.upper, journal, ioBodies)) {
       QORListPtrQORFace voids = ImagesOf(allVoids, journal, solid);
       voids.Append(FindCuts(solid, tool, iHalves));
@@ -571,7 +576,8 @@ void QORTopAutoDraftImpl::Preview(const QORAutoDraftTool& iSettings, const MoldH
             "Preview",
             [&](QORFace* iWall) {
               const WallLedger::Attempt* const refusal = ledger.FindRefusal(iWall);
-              return refusal ? refusal->why : std::string();
+              return refusal ? WallLedger::Rest{refusal->why, QORMassProperties3DAPP(iWall).GetArea()}
+                             : WallLedger::Rest();
             },
             QORVUXOutput::GetOut());
     }
@@ -657,7 +663,7 @@ int QORTopAutoDraftImpl::RunOperator() {
   CheckInputs();
   QORGeoFactory* const factory = GetFactory();
   QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
-  const QORListPtrQORFace voids = VoidsOf(settings);
+  const QORListPtrQORFace voids = QORAutoDraftShell::FindVoids(settings.body);
   if (voids.Size() && DraftReaches(QORVUXVersionLevel_AutoDraft_R19SP1, configuration)) Warn(QORDraftVoidsKept, voids);
   Bodies bodies;
   QORVUXJournalList journal(configuration);

@@ -86,8 +86,8 @@ void Sketch(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::optional<
   std::optional<WallWay> fromBelow;
   const WallWay way = iWay ? *std::move(iWay) : Choose(iTool, iHalf, plan, fromBelow);
   for (const QORDraftRefusal& refusal : way.refusals)
-    iHalf.ledger.Add(refusal.wall,
-                     {WallLedger::Turning, refusal.why, refusal.isOfTime, refusal.inTheWay, refusal.where});
+    iHalf.ledger.Add(refusal.wall, {WallLedger::Turning, refusal.why, refusal.isOfTime, refusal.inTheWay, refusal.where,
+                                    refusal.keptBy});
   std::vector<QORDraftLine> lines = way.turning->FindLines(), others;
   iHalf.budget = way.turning->GetBudget();
 
@@ -105,7 +105,7 @@ void Sketch(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::optional<
     for (QORFace* face : FindRoundBodies(iHalf.faces, iHalf.solid, plan.staying, true))
       if (iHalf.faces.ComputeFaceMoldability(face) == QORPartlyMoldable && !IsBeside(iHalf.solid, face, staying))
         round.Append(face);
-    const double walls = AreaOf(iHalf.faces.GetWalls()) + AreaOf(plan.leaning);
+    const double walls = round.Size() ? AreaOf(iHalf.faces.GetWalls()) + AreaOf(plan.leaning) : 0;
     Hang(iTool, iHalf.solid, FindWorthHanging(round, iHalf.solid, iTool.pulling, walls), kMostShare, others);
   }
   Hang(iTool, iHalf.solid, hung, 1, others);

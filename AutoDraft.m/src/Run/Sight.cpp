@@ -61,9 +61,13 @@ Sight::Sight(QORBody* iSolid, const QORMathDirection& iPulling)
       _mold(std::make_unique<QORAutoDraftBothSidesCollidablePolyhedron>(_solid)) {}
 
 std::vector<Sight::Sample> Sight::SamplesOf(QORFace* iFace) const {
-  constexpr double kWall = .3;  // of the slope of one that hangs over: up to 17 degrees
+  constexpr double kWall = .3;   // of the slope of one that hangs over: up to 17 degrees
+  constexpr size_t kMost = 300;  // of one face: those of a thread have thousands of triangles, side by side
   std::vector<Sample> samples;
-  for (const int number : _solid->GetTrianglesOf(iFace)) {
+  const std::vector<int> triangles = _solid->GetTrianglesOf(iFace);
+  const size_t step = (1 + triangles.size() / kMost) | 1;  // both halves of the quadrangles
+  for (size_t i = 0; i < triangles.size(); i += step) {
+    const int number = triangles[i];
     const QORTriangleTree::Triangle& triangle = _solid->GetTree()->GetTriangle(number);
     const QORAutoDraftPolyhedronTriangleAttribute& there = _solid->GetAttribute(number);
     const double slope = there.normal * _pulling;

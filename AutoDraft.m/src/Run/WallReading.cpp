@@ -6,12 +6,14 @@
 #include "Topology/Objects.h"
 
 WallReading::WallReading(const QORAutoDraftTool& iTool, QORBody* iSolid, const WallPlan& iPlan, double& ioBudget)
-    : _tool(iTool),
-      _solid(iSolid),
-      _plan(iPlan),
-      _budget(ioBudget),
-      _uneven(FindUnevenWalls(iTool, iSolid, iPlan.turning)),
-      _worth(kLeastWorth * (AreaOf(iPlan.turning) + AreaOf(iPlan.leaning))) {}
+    : _tool(iTool), _solid(iSolid), _plan(iPlan), _budget(ioBudget) {}
+
+const QORListPtrQORFace& WallReading::GetUneven() const {
+  if (!_uneven) _uneven = FindUnevenWalls(_tool, _solid, _plan.turning);
+  return *_uneven;
+}
+
+double WallReading::GetWorth() const { return kLeastWorth * (AreaOf(_plan.turning) + AreaOf(_plan.leaning)); }
 
 /// Below a wall that hangs the underside must go on, to close the room behind it. Few round ones do that well.
 bool WallReading::EndsOnRoundUnderside(const QORListPtrQORFace& iWalls) const {
@@ -29,7 +31,7 @@ bool WallReading::EndsOnRoundUnderside(const QORListPtrQORFace& iWalls) const {
 
 WallWay WallReading::GetUsual() const {
   WallWay way;
-  if ((_tool.keepsBorders || SavesMatterFirst(_solid)) && !EndsOnRoundUnderside(_uneven)) way.hanging = _uneven;
+  if ((_tool.keepsBorders || SavesMatterFirst(_solid)) && !EndsOnRoundUnderside(GetUneven())) way.hanging = GetUneven();
   way.takesFromBelow = _plan.fromBelow.Size() > 0;
   way.joinsTouching = !SavesMatterFirst(_solid);
   return way;
@@ -37,7 +39,7 @@ WallWay WallReading::GetUsual() const {
 
 WallWay WallReading::Swap(const WallWay& iWay) const {
   WallWay other;
-  if (!iWay.hanging.Size()) other.hanging = _uneven;
+  if (!iWay.hanging.Size()) other.hanging = GetUneven();
   other.takesFromBelow = iWay.takesFromBelow, other.joinsTouching = iWay.joinsTouching;
   return other;
 }
@@ -116,19 +118,19 @@ WallWay WallReading::Choose(bool iTakesFromBelow) const {
   const auto tryOut = [&](WallWay iOther, bool iIsNeeded) {
     _budget = budget;  // as if nothing had been tried
     Read(iOther);
-    if (iIsNeeded || iOther.areaLeft < best.areaLeft - _worth) best = std::move(iOther);
+    if (iIsNeeded || iOther.areaLeft < best.areaLeft - GetWorth()) best = std::move(iOther);
   };
   // What some walls from below leave upright could not go with the other half of the mold any more.
   if (best.takesFromBelow && !best.mayCutColumns &&
-      (best.leavesFromBelow || (best.areaLeft > _worth && !TakesLong() && LeavesAnyBeside(best, _plan.fromBelow)))) {
+      (best.leavesFromBelow || (LeavesMuch(best) && !TakesLong() && LeavesAnyBeside(best, _plan.fromBelow)))) {
     WallWay apart;
     apart.hanging = best.hanging, apart.takesFromBelow = false, apart.joinsTouching = best.joinsTouching;
     tryOut(apart, best.leavesFromBelow);
   }
   // The draft also tries to hang uneven walls that turn at first. On so large a part few of them do, and the others
   // turn after all.
-  if (best.hanging.Size() && best.areaLeft > _worth && LeavesAnyBeside(best, _uneven)) tryOut(Swap(best), false);
-  if (!best.joinsTouching && best.areaLeft > _worth) {
+  if (best.hanging.Size() && LeavesMuch(best) && LeavesAnyBeside(best, GetUneven())) tryOut(Swap(best), false);
+  if (!best.joinsTouching && LeavesMuch(best)) {
     WallWay together;
     together.takesFromBelow = best.takesFromBelow;
     tryOut(together, false);

@@ -1,5 +1,6 @@
 #pragma once
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "Operators/Draft.h"
@@ -33,7 +34,7 @@ class WallReading {
   /// of the drafts.
   WallReading(const QORAutoDraftTool& iTool, QORBody* iSolid, const WallPlan& iPlan, double& ioBudget);
 
-  const QORListPtrQORFace& GetUneven() const { return _uneven; }
+  const QORListPtrQORFace& GetUneven() const;
   /// The way that is tried first.
   WallWay GetUsual() const;
   /// That which leaves the least upright; of equal ones the usual. Walls from below may have to wait.
@@ -51,6 +52,8 @@ class WallReading {
   bool LeavesAnyBeside(const WallWay& iWay, const QORListPtrQORFace& iWalls) const;
 
  private:
+  double GetWorth() const;  // by how much less another way must leave
+  bool LeavesMuch(const WallWay& iWay) const { return iWay.areaLeft > 0 && iWay.areaLeft > GetWorth(); }
   bool HasTimeForColumns() const;
   bool EndsOnRoundUnderside(const QORListPtrQORFace& iWalls) const;
 
@@ -58,6 +61,5 @@ class WallReading {
   QORBody* const _solid;
   const WallPlan& _plan;
   double& _budget;
-  const QORListPtrQORFace _uneven;
-  const double _worth;  // by how much less another way must leave
+  mutable std::optional<QORListPtrQORFace> _uneven;  // where anybody has asked
 };

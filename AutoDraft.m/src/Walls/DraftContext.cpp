@@ -5,8 +5,6 @@
 #include <utility>
 
 #include "AutoBase/Debug.h"
-#include "Base/ParallelFor.h"
-#include "Base/Run.h"
 #include "Geometry/Factory.h"
 #include "Operators/HangingWalls.h"
 #include "Operators/Measure.h"
@@ -42,18 +40,7 @@ QORListPtrQORFace ImagesOf(const QORListPtrQORFace& iFaces, QORVUXJournalList& i
   return images;
 }
 
-double AreaOf(const QORListPtrQORFace& iFaces) {
-  // Ways to draft a part are compared by the same walls again and again.
-  using Known = std::map<std::pair<const QORGeoFactory*, unsigned>, double>;
-  Known none, &known = QORRunOfThread() ? QORKeptForRun<Known>() : none;
-  double area = 0;
-  for (QORFace* face : iFaces) {
-    const Known::key_type key{face->GetFactory(), face->GetPersistentTag()};
-    if (!known.count(key)) known[key] = QORMassProperties3DAPP(face).GetArea();
-    area += known[key];
-  }
-  return area;
-}
+double AreaOf(const QORListPtrQORFace& iFaces) { return QORMeasureArea(iFaces); }
 
 QORAutoDraftTool FromBelow(QORAutoDraftTool iSettings) {
   iSettings.pulling = -iSettings.pulling;
@@ -260,10 +247,13 @@ void QORAutoDraftContext::Note(WallLedger::Maker iMaker, const QORListPtrQORFace
                                const std::vector<QORDraftRefusal>& iLeft) const {
   QORListPtrQORFace inclined = iWalls;
   for (const QORDraftRefusal& refusal : iRefusals) {
-    const QORListPtrQORFace inTheWay = refusal.inTheWay ? OriginsOf(refusal.inTheWay) : QORListPtrQORFace();
+    const auto originOf = [&](QORFace* iFace) {
+      const QORListPtrQORFace origins = iFace ? OriginsOf(iFace) : QORListPtrQORFace();
+      return origins.Size() ? origins[1] : nullptr;
+    };
     for (QORFace* wall : OriginsOf(refusal.wall))
-      _half.ledger.Add(wall,
-                       {iMaker, refusal.why, refusal.isOfTime, inTheWay.Size() ? inTheWay[1] : nullptr, refusal.where});
+      _half.ledger.Add(wall, {iMaker, refusal.why, refusal.isOfTime, originOf(refusal.inTheWay), refusal.where,
+                              originOf(refusal.keptBy)});
   }
   for (const QORDraftRefusal& left : iLeft) inclined.RemoveValue(left.wall);
   for (QORFace* face : inclined)

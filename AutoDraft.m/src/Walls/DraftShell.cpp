@@ -37,20 +37,27 @@ class Groups {
   std::map<QORFace*, QORFace*, QORCellLess> _leaders;
 };
 
-}  // namespace
-
-QORAutoDraftShell::QORAutoDraftShell(QORBody* iSolid, const QORMathDirection& iPulling, double iDegrees)
-    : _solid(iSolid), _pulling(iPulling), _sine(std::sin(iDegrees * QORPI / 180)) {
+/// Of its voids, or of its outside.
+QORListPtrQORFace FacesOf(QORBody* iSolid, bool iAreInVoids) {
   QORListPtrQORDomain shells;
   iSolid->GetDomains(shells, 2, 3);
   QORListPtrQORFace faces;
   for (QORDomain* shell : shells) {
     QORListPtrQORCell cells;
-    shell->GetCells(2, cells);
-    for (QORCell* cell : cells) (shell->GetLocation() == -1 ? _voids : faces).Append(cell->CastToFace());
+    if ((shell->GetLocation() == -1) == iAreInVoids) shell->GetCells(2, cells);
+    for (QORCell* cell : cells) faces.Append(cell->CastToFace());
   }
-  ComputeMoldabilities(faces);
+  return faces;
 }
+
+}  // namespace
+
+QORAutoDraftShell::QORAutoDraftShell(QORBody* iSolid, const QORMathDirection& iPulling, double iDegrees)
+    : _solid(iSolid), _pulling(iPulling), _sine(std::sin(iDegrees * QORPI / 180)), _voids(FindVoids(iSolid)) {
+  ComputeMoldabilities(FacesOf(iSolid, false));
+}
+
+QORListPtrQORFace QORAutoDraftShell::FindVoids(QORBody* iSolid) { return FacesOf(iSolid, true); }
 
 void QORAutoDraftShell::ComputeMoldabilities(const QORListPtrQORFace& iFaces) {
   const std::vector<QORFaceSlopes> slopes = QORMeasureSlopes(_solid, iFaces, _pulling);
@@ -138,5 +145,25 @@ QORListPtrQORFace QORAutoDraftShell::FindHanging() const {
     if (std::all_of(end.above.begin(), end.above.end(), [&](QORFace* ground) { return stoodOn.count(ground) > 0; }))
       hanging.Append(wall);
   }
+  if (!hanging.Size()) return hanging;
+  QORListPtrQORFace others = standing;
+  others.Remove(hanging);
+  // A label on the lid of a box does not make the lid its parting.
+  if (QORMeasureArea(hanging) > QORMeasureArea(others)) return {};
+  // Where other walls go down as far the mold reaches there anyway, as into a bore below its counterbore.
+  double reach = QORMathInfinite;
+  for (QORFace* wall : others) reach = std::min(reach, FootOf(wall));
+  for (QORFace* wall : QORListPtrQORFace(hanging))
+    if (FootOf(wall) >= reach - _solid->GetFactory()->GetResolution()) hanging.RemoveValue(wall);
   return hanging;
+}
+
+double QORAutoDraftShell::FootOf(QORFace* iWall) const {
+  QORListPtrQORCell corners;
+  iWall->GetCells(0, corners);
+  double foot = QORMathInfinite;
+  for (QORCell* corner : corners)
+    if (QORMathPoint place; corner->CastToVertex()->GetMathPoint(place) >= 0)
+      foot = std::min(foot, (place - QORMathPoint()) * _pulling);
+  return foot;
 }

@@ -27,14 +27,17 @@ class QORAutoDraftShell {
   /// nearer to upright than to level.
   const QORListPtrQORFace& GetLeaning() const { return _leaning; }
   const QORListPtrQORFace& GetDrafted() const { return _drafted; }
-  const QORListPtrQORFace& GetVoids() const { return _voids; }  // walls of voids, which no mold reaches
+  const QORListPtrQORFace& GetVoids() const { return _voids; }
+  static QORListPtrQORFace FindVoids(QORBody* iSolid);  // their walls, which no mold reaches
 
-  /// Without a parting the mold ends where the part does, unless something stands on it. Then that ground is taken for
-  /// the parting: walls that hang from it and land on nothing belong to the other half, with the faces below them.
+  /// Without a parting the mold ends where the part does, unless most walls stand above that. Then the ground below
+  /// them is taken for the parting: walls that hang from it and land on nothing belong to the other half, with the
+  /// faces below them.
   QORListPtrQORFace FindHanging() const;
 
  private:
   std::set<QOREdge*> FindTopEdges(const QORListPtrQOREdge& iEdges) const;  // of a wall
+  double FootOf(QORFace* iWall) const;                                     // the height of its lowest corner
   void ComputeMoldabilities(const QORListPtrQORFace& iFaces);
 
   QORBody* _solid;

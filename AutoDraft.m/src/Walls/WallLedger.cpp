@@ -39,12 +39,11 @@ std::string WallLedger::PlaceOf(QORFace* iFace) const {
   return text.str();
 }
 
-void WallLedger::Print(const char* iTitle, const std::function<std::string(QORFace*)>& iWhyItStays,
-                       QORVUXOutput& ioOut) const {
+void WallLedger::Print(const char* iTitle, const std::function<Rest(QORFace*)>& iFindRest, QORVUXOutput& ioOut) const {
   for (const auto& [name, area] : _ways) ioOut << name << ": " << area << " mm² stay\n";
   struct Entry {
     QORFace* wall;
-    std::string why;  // it stays
+    Rest rest;
     double area;
   };
   struct Sum {
@@ -55,35 +54,43 @@ void WallLedger::Print(const char* iTitle, const std::function<std::string(QORFa
   std::vector<Entry> entries;
   Sum tried, staying, others;
   for (const auto& [wall, attempts] : _attempts) {
-    const Entry entry{wall, iWhyItStays(wall), QORMassProperties3DAPP(wall).GetArea()};
-    if (attempts.empty() && entry.why.empty()) continue;
+    const Entry entry{wall, iFindRest(wall), QORMassProperties3DAPP(wall).GetArea()};
+    if (attempts.empty() && entry.rest.why.empty()) continue;
     entries.push_back(entry);
     if (attempts.empty()) {
-      others.Add(entry.area);
+      others.Add(entry.rest.area);
       continue;
     }
     tried.Add(entry.area);
-    if (!entry.why.empty()) staying.Add(entry.area);
+    if (!entry.rest.why.empty()) staying.Add(entry.rest.area);
   }
   if (entries.empty()) return;
   // Who reads this asks for the large walls that stay, on parts with hundreds of others.
   std::ranges::stable_sort(entries, [](const Entry& one, const Entry& other) {
-    return one.why.empty() != other.why.empty() ? other.why.empty() : one.area > other.area;
+    if (one.rest.why.empty() != other.rest.why.empty()) return other.rest.why.empty();
+    return one.rest.why.empty() ? one.area > other.area : one.rest.area > other.rest.area;
   });
   ioOut << iTitle << ": " << staying.count << " of " << tried.count << " walls stay, " << staying.area << " of "
         << tried.area << " mm²";
   if (others.count)
     ioOut << ", and " << others.count << " faces with which nothing was tried, " << others.area << " mm²";
   ioOut << "; these come first\n";
-  for (const auto& [wall, why, area] : entries) {
-    ioOut << "wall " << PlaceOf(wall) << ", " << area << " mm²: " << (why.empty() ? "inclined" : "stays, as " + why)
-          << "\n";
+  for (const auto& [wall, rest, area] : entries) {
+    constexpr double kWhole = .99;  // of its area
+    ioOut << "wall " << PlaceOf(wall) << ", " << area << " mm²: ";
+    if (rest.why.empty())
+      ioOut << "inclined\n";
+    else if (rest.area > kWhole * area)
+      ioOut << "stays, as " << rest.why << "\n";
+    else
+      ioOut << rest.area << " mm² of it stay, as " << rest.why << "\n";
     if (const auto zones = _zones.find(wall); zones != _zones.end())
       for (const std::string& zone : zones->second) ioOut << "  " << zone << "\n";
     for (const Attempt& attempt : _attempts.at(wall)) {
       ioOut << (attempt.maker == Turning ? "  turning in its place: " : "  hanging from its borders: ")
+            << (attempt.keptBy ? "as wall " + PlaceOf(attempt.keptBy) + ", which turns about the same line: " : "")
             << (!attempt.why.empty() ? attempt.why
-                : !why.empty()       ? "done, but the result has only a part of it, or none"
+                : !rest.why.empty()  ? "done, but the result has only a part of it, or none"
                                      : "done");
       std::string more = attempt.inTheWay ? "face " + PlaceOf(attempt.inTheWay) : "";
       if (!attempt.where.empty()) more += (more.empty() ? "" : ", ") + attempt.where;

@@ -19,6 +19,7 @@ class QORVUXOutput;
 ///   wall 57 at (12.5, 0, 4), 30.2 mm²: stays, as it no longer meets the round beside it
 ///     turning in its place: it no longer meets the round beside it (face 61 at (14, 1, 4),
 ///     DraftEdges.cpp:104)
+///     turning in its place: as wall 58 at (12, 8, 4), which turns about the same line: its corner cannot be found
 ///     hanging from its borders: no inclined surface closes the part here
 ///
 /// In a run by zones each wall has lines more, on what it hangs from and how it meets the walls beside it. Before the
@@ -32,6 +33,7 @@ class WallLedger {
     bool isOfTime = false;        // nobody found out whether it can be done
     QORFace* inTheWay = nullptr;  // where that is known
     std::string where = {};       // in the kernel's code
+    QORFace* keptBy = nullptr;    // the wall that could not turn, where this one turns about the same line
     bool operator==(const Attempt&) const = default;
   };
   /// The way from where the solid stands to where the caller's part does, for the places that are printed.
@@ -49,8 +51,12 @@ class WallLedger {
   const Attempt* FindRefusal(QORFace* iWall) const;
   /// Whether the last attempt was given up for the time that it would take.
   bool IsGivenUp(QORFace* iWall) const;
-  /// Asks for each wall why it stays, which the warning tells, too; nothing where it is inclined.
-  void Print(const char* iTitle, const std::function<std::string(QORFace*)>& iWhyItStays, QORVUXOutput& ioOut) const;
+  /// What of a wall stays, and why, which the warning tells, too; nothing where it is inclined.
+  struct Rest {
+    std::string why;
+    double area = 0;
+  };
+  void Print(const char* iTitle, const std::function<Rest(QORFace*)>& iFindRest, QORVUXOutput& ioOut) const;
 
  private:
   std::string PlaceOf(QORFace* iFace) const;

@@ -134,6 +134,12 @@ std::vector<QORFaceSlopes> QORMeasureSlopes(QORBody* iSolid, const QORListPtrQOR
   return slopes;
 }
 
+double QORMeasureArea(const QORListPtrQORFace& iFaces) {
+  double area = 0;
+  for (QORFace* face : iFaces) area += drafts::AreaOf(TopoDS::Face(QORShapeRun::GetOwnShape(face)));
+  return area;
+}
+
 QORDynAdvancedDraft::QORDynAdvancedDraft(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody)
     : QORTopOperator(iFactory, iData), _body(iBody) {
   // The strip is no successor of the body: the journal names its cells without accounting for them.

@@ -169,12 +169,6 @@ offsets::Built Unite(const Model& iModel, Crossings& ioCrossings, double& ioWork
   return built;
 }
 
-Crossings::Crossings(const TopoDS_Shape& iBefore, double& ioBudget) : _before(iBefore), _budget(ioBudget) {
-  Bnd_Box box;
-  BRepBndLib::Add(iBefore, box);
-  _sag = 1e-3 * std::sqrt(box.SquareExtent());
-}
-
 /// Whether two faces of a model crossed when they were those of the solid.
 bool Crossings::CrossedBefore(const Model& iModel, int iOne, int iOther, double& ioBudget) const {
   if (iOne < 0 || iOther < 0) return false;
@@ -269,7 +263,8 @@ std::map<int, int> Crossings::FindNew(const Model& iModel, const offsets::Built&
     std::set<int> chains = chainsOf(one);
     chains.merge(chainsOf(other));
     if (chains.empty()) continue;
-    const int smaller = *std::ranges::min_element(chains, {}, [&](int chain) { return iModel.chains[chain].area; });
+    const int smaller =
+        *std::ranges::min_element(chains, {}, [&](int chain) { return iModel.AreaOf(iModel.chains[chain]); });
     crossing.insert({smaller, one >= 0 && iModel.ChainOf(one) == smaller ? other : one});
   }
   return crossing;

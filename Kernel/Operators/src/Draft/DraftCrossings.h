@@ -7,7 +7,8 @@ namespace drafts {
 /// Faces that cross each other, which checkers overlook. Pairs that did so before the draft do not count.
 class Crossings {
  public:
-  Crossings(const TopoDS_Shape& iBefore, double& ioBudget);
+  Crossings(const TopoDS_Shape& iBefore, double iSize, double& ioBudget)
+      : _before(iBefore), _sag(1e-3 * iSize), _budget(ioBudget) {}
   /// Chains of walls that run into others: of each pair the smaller one, with the face that it runs into.
   std::map<int, int> FindNew(const Model& iModel, const offsets::Built& iBuilt);
 

@@ -61,7 +61,7 @@ struct Terms {
 /// Walls that go smoothly into each other, so that they must turn about one level line.
 struct Chain {
   std::vector<int> walls;
-  double low = 1e100, high = -1e100, area = 0;
+  double low = 1e100, high = -1e100;
   bool drafted = true;
   bool isFromBelow = false;                 // they lean the other way
   bool hasChamfers = false, sheds = false;  // its chamfers stay where they are
@@ -75,13 +75,13 @@ struct Chain {
   bool isAlone = false;                     // all that lies beside it stays, with steps where they no longer meet
   Why why;                                  // it could not be drafted
   int inTheWay = -1;                        // the face that was, where it is known
+  int keptBy = -1;                          // the wall that kept all others from it
 };
 
 /// What a face has to do with a draft. A round or chamfer between a wall and a level face goes with its wall.
 struct Role {
   int chain = -1;            // of a wall
   bool isFromBelow = false;  // a wall that leans the other way
-  double area = 0;           // of a wall
   bool stays = false;        // a wall that its chain leaves behind
   double anchor = 0;         // of a wall: the height where it is nearest to the neutral line
   double lean = 0;           // of a wall: how much less it moves, as those between it and that line lean already
@@ -151,7 +151,6 @@ class Model {
   offsets::Model solid;  // as it is to be
   TopoDS_Shape given;    // as it was
   std::vector<Chain> chains;
-  double wallArea = 0;
   bool stacks = false;  // some walls go on behind others, and become one plane with them
 
   /// A border of a wall, or of what goes with it.
@@ -199,9 +198,12 @@ class Model {
   /// Leaves a wall as it is while its chain is inclined.
   void Leave(int iWall, bool iStays = true) { _roles[iWall].stays = iStays; }
   bool IsLeft(int iWall) const { return _roles[iWall].stays; }
-  double AreaOf(int iWall) const { return _roles[iWall].area; }
+  double AreaOf(int iWall) const { return drafts::AreaOf(solid.faces[iWall].old); }
+  double AreaOf(const Chain& iChain) const;
+  double GetWallArea() const;
 
-  double FindAreaOut() const;  // how much of the walls counts as cut out
+  double GetSize() const { return _size; }  // of the solid, across
+  double FindAreaOut() const;               // how much of the walls counts as cut out
 
   double HeightOf(const gp_Pnt& iPoint) const { return gp_Vec(iPoint.XYZ()) * _up; }
   bool IsTurned(int iFace) const {

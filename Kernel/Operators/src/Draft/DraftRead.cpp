@@ -39,9 +39,19 @@ constexpr double kFlatCorner = 0.2;
 constexpr double kLevel = 1e-4;    // heights of one line differ by less
 constexpr double kUpright = 1e-7;  // of a cosine
 
+/// Each way to draft a solid asks for it.
+Bnd_Box BoxOf(const TopoDS_Shape& iSolid) {
+  struct Known {
+    TopoDS_Shape solid;
+    Bnd_Box box;
+  };
+  Known none, &known = QORRunOfThread() ? QORKeptForRun<Known>() : none;
+  if (!known.solid.IsEqual(iSolid)) known = {iSolid, {}}, BRepBndLib::Add(iSolid, known.box);
+  return known.box;
+}
+
 double HeightRange(const TopoDS_Shape& iShape, const gp_Vec& iUp) {
-  Bnd_Box box;
-  BRepBndLib::Add(iShape, box);
+  const Bnd_Box box = BoxOf(iShape);
   if (box.IsVoid()) return 0;
   const gp_Vec diagonal(box.CornerMin(), box.CornerMax());
   return std::abs(diagonal.X() * iUp.X()) + std::abs(diagonal.Y() * iUp.Y()) + std::abs(diagonal.Z() * iUp.Z());
@@ -121,9 +131,7 @@ Model::Model(const TopoDS_Shape& iSolid, const Terms& iTerms)
       _tan(std::tan(iTerms.angle)),
       _sin(std::sin(iTerms.angle)),
       _cos(std::cos(iTerms.angle)) {
-  Bnd_Box box;
-  BRepBndLib::Add(iSolid, box);
-  _size = std::sqrt(box.SquareExtent());
+  _size = std::sqrt(BoxOf(iSolid).SquareExtent());
   for (const offsets::Face& face : solid.faces) _old.push_back(std::make_shared<Carrier>(face.on));
   _roles.resize(solid.faces.size());
   FindStars();
@@ -436,6 +444,17 @@ bool Model::IsOut(int iEdge) const {
   return true;
 }
 
+double Model::AreaOf(const Chain& iChain) const {
+  double area = 0;
+  for (const int wall : iChain.walls) area += AreaOf(wall);
+  return area;
+}
+double Model::GetWallArea() const {
+  double area = 0;
+  for (const Chain& chain : chains) area += AreaOf(chain);
+  return area;
+}
+
 /// Of walls that turn. Only those are looked at whose border is cut.
 double Model::FindAreaOut() const {
   constexpr int kPlaces = 12;
@@ -461,7 +480,7 @@ double Model::FindAreaOut() const {
           if (border.Perform(place) != TopAbs_IN) continue;
           all++, out += IsOut(surface->Value(place.X(), place.Y()));
         }
-      if (all) area += _roles[wall].area * out / all;
+      if (all) area += AreaOf(wall) * out / all;
     }
   return area;
 }
@@ -576,8 +595,6 @@ void Model::FindChains() {
     Chain& chain = chains[_roles[f].chain = rank->second];
     chain.walls.push_back(f);
     chain.isFromBelow = _roles[f].isFromBelow;
-    const double area = _roles[f].area = QORRoughArea(solid.faces[f].old);
-    chain.area += area, wallArea += area;
     chain.low = std::min(chain.low, heights[f][0]), chain.high = std::max(chain.high, heights[f][1]);
     _roles[f].anchor = heights[f][StandsOnNeutral(f) ? 0 : 1];
   }
@@ -833,7 +850,9 @@ bool Model::Blame(int iFace, const Why& iWhy, int iInTheWay) {
   const int chain = ChainOf(iFace);
   if (chain < 0 || !chains[chain].drafted || _isOut) return false;
   blamed.insert(chain);
-  if (chains[chain].why.empty()) chains[chain].why = iWhy, chains[chain].inTheWay = iInTheWay;
+  if (!chains[chain].why.empty()) return false;
+  chains[chain].why = iWhy, chains[chain].inTheWay = iInTheWay;
+  chains[chain].keptBy = _roles[iFace].chain >= 0 ? iFace : _roles[iFace].wall;
   return false;
 }
 

@@ -31,9 +31,12 @@ struct Why : std::string {
 /// What has been tried with the walls of a solid and came to nothing, in order. Each reason counts once for a wall.
 class Refusals {
  public:
-  void Add(const TopoDS_Shape& iWall, const Why& iWhy, const TopoDS_Shape& iInTheWay = {}) {
+  /// Walls that turn about one line go together, so that one of them may keep all others: where that is known it is
+  /// told, too.
+  void Add(const TopoDS_Shape& iWall, const Why& iWhy, const TopoDS_Shape& iInTheWay = {},
+           const TopoDS_Shape& iKeptBy = {}) {
     const auto isKnown = [&](const One& iOne) { return iOne.wall.IsSame(iWall) && iOne.why == iWhy; };
-    if (!iWhy.empty() && std::ranges::none_of(_all, isKnown)) _all.push_back({iWall, iWhy, iInTheWay});
+    if (!iWhy.empty() && std::ranges::none_of(_all, isKnown)) _all.push_back({iWall, iWhy, iInTheWay, iKeptBy});
   }
   void Add(const QORShapeFault& iFault) {
     for (const TopoDS_Shape& wall : iFault.cells) Add(wall, iFault.reason);
@@ -45,7 +48,7 @@ class Refusals {
     for (const One& one : _all)
       if (auto* const wall = iFaceOf(one.wall))
         told.push_back({wall, one.why, IsOfTime(one.why), one.inTheWay.IsNull() ? nullptr : iFaceOf(one.inTheWay),
-                        one.why.GetPlace()});
+                        one.why.GetPlace(), one.keptBy.IsNull() ? nullptr : iFaceOf(one.keptBy)});
     return told;
   }
 
@@ -53,7 +56,7 @@ class Refusals {
   struct One {
     TopoDS_Shape wall;
     Why why;
-    TopoDS_Shape inTheWay;
+    TopoDS_Shape inTheWay, keptBy;
   };
   std::vector<One> _all;
 };

@@ -126,7 +126,7 @@ bool CutInRounds(const TopoDS_Shape& iSolid, const Terms& iTerms, const Tries& i
                  std::vector<gp_Pnt> spots, const RestUse& iUse) {
   constexpr size_t kMostRounds = 6, kQuickRounds = 2, kMostSpots = 60;
   const Model& model = iWhole.GetRead();
-  const double small = 0.01 * model.wallArea;
+  const double small = 0.01 * model.GetWallArea();
   // A preview can do without columns. It gives up where the first cut leaves no time for what follows, and where spots
   // multiply: then the draft mostly gives up in the end.
   const bool isPreview = iWhole.GetDepth() == Tries::Places;
@@ -196,7 +196,7 @@ bool CutColumns(const TopoDS_Shape& iSolid, const Terms& iTerms, const Tries& iW
   // Often each round of columns brings new spots, without an end: they get time by what they can gain.
   constexpr double kForAllWalls = 7;  // seconds
   const double most = (iWhole.GetDepth() == Tries::Places ? kMostInPreview : 0.7) * iLeft;
-  const double kept = std::max(0., ioBudget - kForAllWalls * std::pow(iLeft / iWhole.GetRead().wallArea, 1.5));
+  const double kept = std::max(0., ioBudget - kForAllWalls * std::pow(iLeft / iWhole.GetRead().GetWallArea(), 1.5));
   ioBudget -= kept;
   const bool isDone = CutInRounds(iSolid, iTerms, iWhole, most, ioBudget, iSpots, iUse);
   ioBudget += kept;
@@ -265,7 +265,7 @@ Guess GuessLinesApart(const TopoDS_Shape& iSolid, const Terms& iTerms, const Tri
     Tries rest(iSolid, terms, false, ioBudget, Tries::Places);
     if (rest.GetRead().FindAreaOut() > kMostInPreview * iLeft) return Guess::Useless;
     std::vector<gp_Pnt> others;
-    if (rest.TryWhole(0.01 * iWhole.GetRead().wallArea, others)) {
+    if (rest.TryWhole(0.01 * iWhole.GetRead().GetWallArea(), others)) {
       TakeLines(columns, false, rest.GetBest().FindLines(), oLines);
       return Guess::Sure;
     }
@@ -297,13 +297,13 @@ std::vector<Line> FindLinesApart(const TopoDS_Shape& iSolid, const Terms& iTerms
 double AreaOf(const std::vector<QORShapeFault>& iFaults) {
   double area = 0;
   for (const QORShapeFault& fault : iFaults)
-    for (const TopoDS_Shape& wall : fault.cells) area += QORRoughArea(wall);
+    for (const TopoDS_Shape& wall : fault.cells) area += AreaOf(TopoDS::Face(wall));
   return area;
 }
 
 bool MayCutColumns(const Model& iModel, const Terms& iTerms, double iAreaLeft) {
   constexpr double kWorthApart = 0.25;  // share of the walls
-  return iTerms.leavesColumns && iAreaLeft > kWorthApart * iModel.wallArea && IsSimple(iModel);
+  return iTerms.leavesColumns && iAreaLeft > 0 && iAreaLeft > kWorthApart * iModel.GetWallArea() && IsSimple(iModel);
 }
 
 std::vector<QORShapeFault> FindUnfit(const Model& iModel, const Terms& iTerms) {
@@ -344,7 +344,7 @@ QORShapeOutcome DraftTurning(const TopoDS_Shape& iSolid, const Terms& iTerms, do
     // Levels save matter only: where walls are left, these come first.
     const double cost = kJoiningLevels.Of(outcome.shape);
     constexpr double kCrumbs = 1e-3;  // of the walls
-    if (cost > (AreaOf(outcome.faults) < kCrumbs * oTries->GetRead().wallArea ? ioBudget : ioBudget / 3)) break;
+    if (cost > (AreaOf(outcome.faults) < kCrumbs * oTries->GetRead().GetWallArea() ? ioBudget : ioBudget / 3)) break;
     Tries lower = *oTries;
     if (!lower.Lower(level)) continue;
     ioBudget -= cost;

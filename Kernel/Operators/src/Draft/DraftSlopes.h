@@ -9,5 +9,7 @@ namespace drafts {
 
 using Slopes = QORFaceSlopes;
 Slopes SlopesOf(const TopoDS_Face& iFace, const gp_Vec& iUp);
+/// Ways to draft a part are compared by the same walls again and again: it is measured once in a run.
+double AreaOf(const TopoDS_Face& iFace);
 
 }  // namespace drafts

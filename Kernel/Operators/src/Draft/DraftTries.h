@@ -49,7 +49,7 @@ class Tries {
   Tries(const TopoDS_Shape& iSolid, const Terms& iTerms, bool iIsCareful, double& ioBudget, Depth iDepth = Solids)
       : _depth(iDepth),
         _read(iSolid, iTerms),
-        _crossings(iSolid, ioBudget),
+        _crossings(iSolid, _read.GetSize(), ioBudget),
         _isCareful(iIsCareful),
         _budget(ioBudget),
         _refusals(iTerms.refusals) {
@@ -99,7 +99,7 @@ class Tries {
     for (size_t i = 0; i < 3 && !isDone; i++) {
       if (!TakeNew(kManners[i], settings)) continue;
       isDone = Try(), last = i;
-      if (AreaBlamed() < least) least = AreaBlamed(), best = i;
+      if (!isDone && AreaBlamed() < least) least = AreaBlamed(), best = i;
     }
     if (!isDone && best != last) {
       for (Chain& chain : _read.chains) Take(kManners[best], chain);
@@ -113,7 +113,7 @@ class Tries {
           Take(manner, blamed);
           return std::ranges::find(tried[chain], MannerOf(blamed)) == tried[chain].end();
         });
-        if (!isOpen || IsSpent()) Leave(chain, _tried.chains[chain].why, _tried.chains[chain].inTheWay);
+        if (!isOpen || IsSpent()) Leave(chain, _tried.chains[chain]);
       }
       if (!HasDrafted()) break;
       isDone = Try();
@@ -125,12 +125,14 @@ class Tries {
     std::vector<int> left;
     for (size_t i = 0; i < _read.chains.size(); i++)
       if (!_read.chains[i].drafted) left.push_back(i);
-    std::ranges::stable_sort(left, [&](int a, int b) { return _read.chains[a].area > _read.chains[b].area; });
+    std::ranges::stable_sort(
+        left, [&](int a, int b) { return _read.AreaOf(_read.chains[a]) > _read.AreaOf(_read.chains[b]); });
     AddBack(left);
     for (const int chain : left)
       if (!_read.chains[chain].drafted && !_isCareful) AddAlone(chain);
+    const double worth = left.empty() ? 0 : kWorthFolding * _read.GetWallArea();
     for (const int chain : left) {  // late: with folds no other try does any more
-      if (_read.chains[chain].drafted || _read.chains[chain].area < kWorthFolding * _read.wallArea) continue;
+      if (_read.chains[chain].drafted || _read.AreaOf(_read.chains[chain]) < worth) continue;
       _read.chains[chain].drafted = true;
       if (!TryFolded()) _read.chains[chain].drafted = false;
     }
@@ -169,7 +171,10 @@ class Tries {
       chain.drafted = true;
       if (Try(true, {&iChain, 1})) return;
     }
-    Leave(iChain, _tried.chains[iChain].why.empty() ? why : _tried.chains[iChain].why);
+    if (_tried.chains[iChain].why.empty())
+      Leave(iChain, why);
+    else
+      Leave(iChain, _tried.chains[iChain]);
   }
 
   /// Where it would run over a ledge, the walls below that turn about its own line: the ledge moves with it. That takes
@@ -213,7 +218,8 @@ class Tries {
   /// Without the walls round the places where that fails: of each place the smallest one stays.
   bool TryPartly(int iChain) {
     const Chain& chain = _read.chains[iChain];
-    double left = chain.area;
+    const double area = _read.AreaOf(chain);
+    double left = area;
     for (size_t round = 0; round < kMostDropped; round++) {
       std::set<int> staying;
       for (const std::vector<int>& place : _tried.places) {
@@ -222,7 +228,7 @@ class Tries {
         if (smallest != place.end() && _read.ChainOf(*smallest) == iChain) staying.insert(*smallest);
       }
       for (const int wall : staying) left -= _read.AreaOf(wall);
-      if (staying.empty() || left < 0.5 * chain.area || IsSpent()) break;
+      if (staying.empty() || left < 0.5 * area || IsSpent()) break;
       for (const int wall : staying) _read.Leave(wall);
       if (Try(false, {&iChain, 1})) return true;
     }
@@ -325,8 +331,7 @@ class Tries {
       if (!_tried.spots.empty() && (oSpots.empty() || _tried.spots.size() < oSpots.size()))
         oSpots = _tried.spots, _nearest = manner;
       for (double left = AreaBlamed(); left < iSmall && !_tried.blamed.empty(); left += AreaBlamed()) {
-        for (const int chain : std::set<int>(_tried.blamed))
-          Leave(chain, _tried.chains[chain].why, _tried.chains[chain].inTheWay);
+        for (const int chain : std::set<int>(_tried.blamed)) Leave(chain, _tried.chains[chain]);
         if (HasDrafted() && Try()) return true;
       }
     }
@@ -401,8 +406,8 @@ class Tries {
     return true;
   }
   double AreaBlamed() const {
-    double area = _tried.blamed.empty() ? _read.wallArea : 0;
-    for (const int chain : _tried.blamed) area += _read.chains[chain].area;
+    double area = _tried.blamed.empty() ? _read.GetWallArea() : 0;
+    for (const int chain : _tried.blamed) area += _read.AreaOf(_read.chains[chain]);
     return area;
   }
 
@@ -410,16 +415,20 @@ class Tries {
   void Add(const std::set<int>& iEdges, std::set<int>& ioEdges) const {
     ioEdges.insert(iEdges.begin(), iEdges.lower_bound(_read.solid.edges.size()));
   }
-  bool MayCrease(const Chain& iChain) const { return iChain.mayCrease && iChain.area >= kWorthCrease * _read.wallArea; }
+  bool MayCrease(const Chain& iChain) const {
+    return iChain.mayCrease && _read.AreaOf(iChain) >= kWorthCrease * _read.GetWallArea();
+  }
   bool HasDrafted() const { return std::ranges::any_of(_read.chains, &Chain::drafted); }
-  void Leave(int iChain, const Why& iWhy, int iInTheWay = -1) {
+  void Leave(int iChain, const Chain& iFailed) { Leave(iChain, iFailed.why, iFailed.inTheWay, iFailed.keptBy); }
+  void Leave(int iChain, const Why& iWhy, int iInTheWay = -1, int iKeptBy = -1) {
     _read.chains[iChain].drafted = false;
     _read.chains[iChain].why = iWhy;
+    if (!_refusals) return;
+    const auto oldOf = [&](int face) {  // a try may have more faces than the part
+      return face >= 0 && size_t(face) < _read.solid.faces.size() ? _read.solid.faces[face].old : TopoDS_Shape();
+    };
     for (const int wall : _read.chains[iChain].walls)
-      if (_refusals)  // a try may have more faces than the part
-        _refusals->Add(_read.solid.faces[wall].old, iWhy,
-                       iInTheWay >= 0 && size_t(iInTheWay) < _read.solid.faces.size() ? _read.solid.faces[iInTheWay].old
-                                                                                      : TopoDS_Shape());
+      _refusals->Add(oldOf(wall), iWhy, oldOf(iInTheWay), iKeptBy == wall ? TopoDS_Shape() : oldOf(iKeptBy));
   }
 
   const Depth _depth;

@@ -610,19 +610,23 @@ void Carrier::Prolong(double iLength, bool iMakesBody) {
   FillGrid();
 }
 
-constexpr int kBendPlaces = 128;  // where the bend of a line is measured
+constexpr int kBendPlaces = 128;  // most, where the bend of a line is measured
 
 // The angle by which the line in the middle of the face turns in all.
 double Carrier::BendAlong(bool iInU) const {
   const gp_Pnt2d middle = Middle();
+  // A piece between two knots holds about half a turn at most, so that only springs of many pieces need many places.
+  constexpr int kLeastPlaces = 32, kOnPiece = 8;
+  const GeomAdaptor_Surface on(surface);
+  const int pieces = iInU ? on.NbUIntervals(GeomAbs_CN) : on.NbVIntervals(GeomAbs_CN);
+  const int places = std::clamp(kOnPiece * pieces, kLeastPlaces, kBendPlaces);
   double bend = 0;
   gp_Vec last;
-  for (int i = 0; i <= kBendPlaces; i++) {
-    const double share = double(i) / kBendPlaces;
+  for (int i = 0; i <= places; i++) {
+    const double share = double(i) / places;
     gp_Pnt point;
     gp_Vec u, v;
-    surface->D1(iInU ? std::lerp(_u0, _u1, share) : middle.X(), iInU ? middle.Y() : std::lerp(_v0, _v1, share), point,
-                u, v);
+    on.D1(iInU ? std::lerp(_u0, _u1, share) : middle.X(), iInU ? middle.Y() : std::lerp(_v0, _v1, share), point, u, v);
     const gp_Vec& way = iInU ? u : v;
     if (way.Magnitude() < 1e-12) continue;
     if (last.Magnitude() > 0) bend += last.Angle(way);
