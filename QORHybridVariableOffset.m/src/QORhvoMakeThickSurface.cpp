@@ -78,7 +78,8 @@ class ThickSurface {
     _context.AddBodyToClean(skin);
     const bool isBelow = iRange.high < -iRange.low;
     const double value = isBelow ? iRange.low : iRange.high;
-    if (QORBody* const solid = IsEven(value) ? Thicken(skin, value) : CloseWithWalls(skin, iOffset)) return solid;
+    QORBody* const even = IsEven(value) ? Thicken(skin, value) : nullptr;
+    if (QORBody* const solid = even ? even : CloseWithWalls(skin, iOffset)) return solid;
     // A tenth of the value: much more would close bends that the offset leaves open.
     const double beyond =
         std::clamp(std::abs(value) / 10, 2 * _context.GetResolution(), 100 * _context.GetResolution());
