@@ -199,6 +199,14 @@ INSTANTIATE_TEST_SUITE_P(
         VanishingCase{"NotchThatReachesPastTheNeck", Shapes::NotchedFlange, 1, kVolumeOfNotchedFlange},
         // The rounds are tighter than the way, and the rib keeps its height between straight walls.
         VanishingCase{"RibAsHighAsItsRounds", Shapes::BlockWithRoundedRib, 1.5, 17. * (37 * 7 + 3)},
+        // Two posts, 3.5 and 3 high, overlap by half a millimetre in a corner. All that is left between them is the edge
+        // in which they touch. The trimmed corners of both are one place.
+        VanishingCase{"PostsThatPartUpToAnEdge",
+                      [](QORGeoFactory* f) {
+                        QORBody* const plate = Combined(f, 3, Shapes::Box(f, 20, 20, 6), Shapes::Cylinder(f, 1, 20, {6.5, 13.5, -5}));
+                        return Combined(f, 1, Combined(f, 1, plate, Shapes::Box(f, 2, 6, 3.5, {2.5, 10, 6})), Shapes::Box(f, 2, 5.5, 3, {1, 5, 6}));
+                      },
+                      0.25, (19.5 * 19.5 - M_PI * 1.25 * 1.25) * 5.5 + 1.5 * 5.5 * 3.5 + 1.5 * 5 * 3},
         // The web goes, so that the tube closes where it was.
         VanishingCase{"WebThinnerThanTheWay", Shapes::TubeOnWeb, 0.8, kVolumeOfTubeWithoutWeb},
         VanishingCase{"TipThatMovesPastARidge", TunnelWithSharpHole, 0.5, VolumeOfTunnelWithSharpHole()},

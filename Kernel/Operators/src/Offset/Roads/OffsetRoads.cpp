@@ -116,16 +116,20 @@ void Finish(Model& ioModel, bool iCollapse, bool iIsLower) {
   BuildWithoutUnfit(ioModel);
 }
 
+Model Read(const TopoDS_Shape& iShape, const DistanceOf& iDistance, Carriers& ioCarriers, Reading iReading) {
+  iReading.carrierOf = [&](const TopoDS_Face& face, double distance, double reach) {
+    return ioCarriers.Find(face, distance, reach);
+  };
+  return ReadModel(iShape, iDistance, iReading);
+}
+
 // The models are filled in place: what stands when the construction fails tells where it does.
 void Move(const TopoDS_Shape& iShape, const DistanceOf& iDistance, bool iCollapse, Carriers& ioCarriers, Model& oModel,
           const QORShapes& iGuides = {}, bool iIsLower = false) {
-  const auto carrierOf = [&](const TopoDS_Face& face, double distance, double reach) {
-    return ioCarriers.Find(face, distance, reach);
-  };
   // Patches in corners go no farther than their sides, unless something else comes to its end there, or what the move
   // turns round stays until it is trimmed.
-  Reading reading{.guides = iGuides, .carrierOf = carrierOf, .keepsCorners = iCollapse, .isLower = iIsLower};
-  oModel = ReadModel(iShape, iDistance, reading);
+  Reading reading{.guides = iGuides, .keepsCorners = iCollapse, .isLower = iIsLower};
+  oModel = Read(iShape, iDistance, ioCarriers, reading);
   if (HasCorners(oModel)) {
     try {
       Finish(oModel, iCollapse, iIsLower);
@@ -134,7 +138,7 @@ void Move(const TopoDS_Shape& iShape, const DistanceOf& iDistance, bool iCollaps
       QORPassOnMishap(failure);
     }
     reading.keepsCorners = false;
-    oModel = ReadModel(iShape, iDistance, reading);
+    oModel = Read(iShape, iDistance, ioCarriers, reading);
   }
   Finish(oModel, iCollapse, iIsLower);
 }
@@ -143,10 +147,7 @@ void Move(const TopoDS_Shape& iShape, const DistanceOf& iDistance, bool iCollaps
 // cross what they should only touch. False when there are no such rounds.
 bool MoveStraight(const TopoDS_Shape& iShape, const DistanceOf& iDistance, const std::set<int>& iFaces,
                   Carriers& ioCarriers, Model& oModel) {
-  const auto carrierOf = [&](const TopoDS_Face& face, double distance, double reach) {
-    return ioCarriers.Find(face, distance, reach);
-  };
-  oModel = ReadModel(iShape, iDistance, {.carrierOf = carrierOf, .keepsCorners = true});
+  oModel = Read(iShape, iDistance, ioCarriers, {.keepsCorners = true});
   std::set<int> corners;
   for (const int face : iFaces)
     if (face < int(oModel.faces.size()))

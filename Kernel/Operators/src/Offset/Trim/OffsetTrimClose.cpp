@@ -45,6 +45,7 @@ void Trimmer::CloseUp() {
   for (int round = 0;; round++) {
     _pieces.clear();
     AttachNodes();
+    JoinNodes();
     CutCurves();
     for (Piece& piece : _pieces) {
       if (_curves[piece.curve].pole) continue;
