@@ -226,10 +226,9 @@ Sheet Model::InclinedFree(int iWall) const {
   }
   Handle(Geom_BoundedSurface) surface = Ruled(lower, upper, places, high - low);
   for (const bool after : {true, false}) GeomLib::ExtendSurfByLength(surface, margin, 1, true, after);
-  const Carrier probe(surface, 1);
+  const auto sheet = std::make_shared<Carrier>(surface, 1);
   const gp_Pnt middle = MiddleOf(solid.faces[iWall].old);
-  const Sheet sheet =
-      std::make_shared<Carrier>(surface, probe.NormalNear(middle) * Outward(iWall, middle) > 0 ? 1 : -1);
+  if (sheet->NormalNear(middle) * Outward(iWall, middle) <= 0) sheet->side = -1;
   Keep(mark, KnownWall{sheet});
   return sheet;
 }
