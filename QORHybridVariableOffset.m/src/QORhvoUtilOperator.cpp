@@ -7,6 +7,7 @@
 #include "Operators/Offset.h"
 #include "Operators/SkinExtrapolation.h"
 #include "Operators/Split.h"
+#include "Operators/VarOffset.h"
 #include "Operators/Wires.h"
 #include "QORHybridVariableOffsetMessages.h"
 #include "QORhvoUtil.h"
@@ -132,11 +133,14 @@ QORListPtrQORFace QORhvoUtilOperator::GetFacesAtFault(const QORhvoHybridVariable
       QORListPtrQORFace alone;
       alone.Append(face);
       const auto error = QORTry([&] {
-        QORThickPlus offset(iContext.GetData(), RunExtractCells(iContext, iBody, alone), iValueOf(face));
-        SetUpOffset(offset, iContext);
-        offset.SetCrossingsAllowed(0);  // a face that folds is at fault, whether or not a long run could cut it
-        offset.Run();
-        if (!offset.GetResult()) QORhvoRefuse();
+        QORBody* const part = RunExtractCells(iContext, iBody, alone);
+        // This offset looks for folds first, and makes nothing else of the face: a refusal comes at once.
+        const std::unique_ptr<QORTopVarOffsetBridge> offset(
+            QORTopVarOffsetBridge::Create(iContext.GetFactory(), iContext.GetData(), part, {}, {}));
+        offset->AppendConstantFaces(part->GetFaces(), iValueOf(face));
+        offset->SetNbMaxTries(0);
+        offset->Run();
+        if (!offset->GetResult()) QORhvoRefuse();
       });
       if (error) atFault.Append(face);
     }
