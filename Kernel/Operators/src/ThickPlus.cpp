@@ -9,6 +9,7 @@
 #include "ComputedOperator.h"
 #include "Ground/ShapeGroups.h"
 #include "Offset/Roads/OffsetEngine.h"
+#include "Offset/Roads/OffsetThinWalls.h"
 #include "Operators/Offset.h"
 
 QORVUXImplementMetaClass(QOROffsetOperator, QORTopOperator);
@@ -148,6 +149,7 @@ int QORThickPlus::RunOperator() {
   };
   auto treat = [&](const TopoDS_Shape& shape, const offsets::Terms& terms) {
     QORShapeOutcome outcome = offsets::Offset(shape, *distances, terms);
+    if (outcome.shape.IsNull() && !_partial) offsets::TellThinWalls(shape, *distances, outcome);
     ReportFacesAs(_faceType, _faceInfo, outcome.history.items);
     return outcome;
   };
