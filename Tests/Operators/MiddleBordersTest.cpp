@@ -111,3 +111,21 @@ TEST(MiddleBorders, JoinALeadToThePlateOnIt) {
   EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
   EXPECT_TRUE(JournalIsComplete({solid}, middle.GetResult(), &run.journal));
 }
+
+// A plate 60 x 40 x 2 with a rib across it, and a window 20 x 6 in the plate below the rib. Over the window the rib
+// ends at z = 2, beside it in the middle of the plate, at z = 1. From one to the other its border ran askew, through
+// the matter of the plate.
+TEST(MiddleBorders, GoUprightBesideAWindowBelowARib) {
+  OneRun run;
+  QORBody* const plate = Combined(&run.factory, 3, Shapes::Box(&run.factory, 60, 40, 2),
+                                  Shapes::Box(&run.factory, 20, 6, 4, {20, 17, -1}));
+  QORBody* const solid = Combined(&run.factory, 1, plate, Shapes::Box(&run.factory, 2, 40, 18, {29, 0, 2}));
+  QORTopSimplify whole(&run.factory, QORTopData(), solid);
+  whole.Run();
+  QORTopMiddle middle(&run.factory, run.data, whole.GetResult());
+  middle.Run();
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), 60 * 40 - 20 * 6 + 40 * 19 - 6 * 1, 1e-3);
+  EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
+  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+  EXPECT_TRUE(JournalIsComplete({whole.GetResult()}, middle.GetResult(), &run.journal));
+}

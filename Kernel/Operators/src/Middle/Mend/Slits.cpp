@@ -331,6 +331,8 @@ class SlitCloser {
            !(isStep && isInEnd && IsAlongSkin(one.At(share), way))))
         return {};
     }
+    // Beside a slot the next border in line is no other level of this one.
+    if (isStep && std::abs(across.Dot(along)) > kAhead * width * along.Modulus()) return {};
     return Slit{one, other, width, iOther.isFoot};
   }
 

@@ -18,6 +18,7 @@
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numeric>
 
@@ -177,6 +178,7 @@ class Mover {
     if (iEnds.size() != 2 || iEnds[0].first == iEnds[1].first) return;
     for (const auto& [plan, share] : iEnds)
       if (plan->isPole || !plan->hasRim || plan->carriers[0].face != iEnds[0].first->carriers[0].face) return;
+    if (PartStraight(iVertex, iEnds, kApart)) return;
     for (const size_t i : {0, 1}) {
       const auto& [plan, share] = iEnds[i];
       const double depth = DepthAt(*plan);
@@ -190,12 +192,37 @@ class Mover {
       if (std::abs(steep) < kSteep || -off / steep < kApart * depth || !Meet(goal, next, LimitsFor(depth)) ||
           (goal - _places[iVertex]).Modulus() < kApart * depth)
         continue;
-      const int rank = int(plan - _plans.data()), other = int(_places.size());
-      _places[iVertex] = goal, _places.push_back(end);
-      (share > 0 ? _plans[size_t(rank)].end : _plans[size_t(rank)].start) = other;
-      _bridges.push_back({plan->carriers[0].face, rank, other, iVertex, share > 0});
-      return;
+      return BridgeFrom(*plan, share, end, iVertex, goal);
     }
+  }
+
+  /// The foot of a rib runs on straight from a plate over a window in it: here it goes down to the middle of the plate,
+  /// there it stays. The two borders lie side by side, and no corner is on both.
+  bool PartStraight(int iVertex, const std::vector<std::pair<const Plan*, double>>& iEnds, double iApart) {
+    std::array<gp_XYZ, 2> places, ways, normals;
+    for (const size_t i : {0, 1}) {
+      const auto& [plan, share] = iEnds[i];
+      std::vector<On> on = OnAt(*plan, share);
+      if (!on.back().surface->IsPlane() || !_layout.MiddleOf(plan->carriers[0].face)->IsPlane()) return false;
+      places[i] = ImageAt(*plan, share);
+      if (!Meet(places[i], on, LimitsFor(DepthAt(*plan)))) return false;
+      on.back().surface->Off(places[i], on.back().uv, normals[i]);
+      ways[i] = plan->carriers[0].border.At(share).along * (share > 0 ? 1 : -1);
+    }
+    const gp_XYZ step = places[1] - places[0];
+    if (ways[0].Dot(ways[1]) > -kSmooth || std::abs(normals[0].Dot(normals[1])) < kSmooth ||
+        step.Modulus() < iApart * DepthAt(*iEnds[0].first) || std::abs(step.Dot(ways[0])) > iApart * step.Modulus())
+      return false;
+    BridgeFrom(*iEnds[0].first, iEnds[0].second, places[0], iVertex, places[1]);
+    return true;
+  }
+
+  /// One edge at a vertex ends at a place of its own, from where another one leads on to that of the next edge.
+  void BridgeFrom(const Plan& iPlan, double iShare, const gp_XYZ& iEnd, int iVertex, const gp_XYZ& iNext) {
+    const int rank = int(&iPlan - _plans.data()), other = int(_places.size());
+    _places[iVertex] = iNext, _places.push_back(iEnd);
+    (iShare > 0 ? _plans[size_t(rank)].end : _plans[size_t(rank)].start) = other;
+    _bridges.push_back({iPlan.carriers[0].face, rank, other, iVertex, iShare > 0});
   }
 
   /// Straight on over the middle.
