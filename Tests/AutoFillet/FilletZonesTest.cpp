@@ -980,9 +980,22 @@ TEST(FilletZones, LeaveNothingInTheFactoryButTheResult) {
   }
 }
 
+static int CountSharp(QORBody* iBody) {
+  int sharp = 0;
+  for (QOREdge* edge : iBody->GetEdges()) {
+    QORListPtrQORCell faces;
+    QORTopSharpness sharpness;
+    edge->GetBoundedCells(iBody, faces);
+    edge->GetSharpness(QORTopData(), faces[1]->CastToFace(), faces[2]->CastToFace(), sharpness);
+    sharp += sharpness.kind == 1;
+  }
+  return sharp;
+}
+
 // Fillets of 1 round two or three bores that are 1.5 apart cross half way between them, on both sides of the plate. In
 // runs by zones blends lead from one to the other there, so that the result has no sharp edge. In others these edges
-// stay and are named, and the part can still be offset, which it could not with blends.
+// stay and are named. Either way the part can be offset. What has grown has its blends again; where the
+// way into the matter is longer than they bend, nothing is left of them.
 TEST(FilletZones, BlendsTakeThePlaceOfCrossings) {
   for (const auto& [bores, byZones] : {std::pair{3, false}, {2, true}, {3, true}}) {
     SCOPED_TRACE(std::to_string(bores) + (byZones ? " by zones" : ""));
@@ -994,25 +1007,22 @@ TEST(FilletZones, BlendsTakeThePlaceOfCrossings) {
     QORTopQWTAutoFillet* const fillet = QORCreateTopQWTAutoFillet(&run.factory, run.data, plate, 1, 1);
     fillet->UseEnhancedHardZonesManagement(byZones);
     QORBody* const rounded = run.Result(fillet);
-    int sharp = 0;
-    for (QOREdge* edge : rounded->GetEdges()) {
-      QORListPtrQORCell faces;
-      QORTopSharpness sharpness;
-      edge->GetBoundedCells(rounded, faces);
-      edge->GetSharpness(QORTopData(), faces[1]->CastToFace(), faces[2]->CastToFace(), sharpness);
-      sharp += sharpness.kind == 1;
-    }
-    EXPECT_EQ(sharp > 0, !byZones) << sharp;
+    EXPECT_EQ(CountSharp(rounded) > 0, !byZones);
     EXPECT_EQ(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()) != nullptr, !byZones);
     EXPECT_TRUE(Measures::IsValid(rounded));
     EXPECT_TRUE(JournalIsComplete({plate}, rounded, &run.journal));
-    if (byZones) continue;
-    for (const double matter : {-0.4, 0.4}) {  // normals point into it
-      QORThickPlus offset(QORTopData(), rounded, matter);
+
+    // Of each face, its area times the way, and what its bends add: less than a tenth of that.
+    const double area = Measures::Area(rounded), volume = Measures::Volume(rounded);
+    for (const double matter : {-0.4, -0.05, 0.05, 0.4}) {  // normals point into it
+      QORVUXJournalList journal;
+      QORThickPlus offset(QORTopData(nullptr, &journal), rounded, matter);
       offset.Run();
-      // Of each face, its area times the way, and what its bends add: less than a tenth of that.
-      const double grown = Measures::Volume(offset.GetResult()) - Measures::Volume(rounded);
-      EXPECT_NEAR(grown / (-matter * Measures::Area(rounded)), 1, 0.1);
+      EXPECT_NEAR((Measures::Volume(offset.GetResult()) - volume) / (-matter * area), 1, 0.1);
+      EXPECT_TRUE(Measures::IsValid(offset.GetResult()));
+      EXPECT_TRUE(JournalIsComplete({rounded}, offset.GetResult(), &journal));
+      const bool hasBlends = byZones && matter < 0.4;
+      EXPECT_EQ(CountSharp(offset.GetResult()) > 0, !hasBlends) << matter;
     }
   }
 }

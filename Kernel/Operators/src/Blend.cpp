@@ -137,6 +137,6 @@ int QOREdgeLenses::RunOperator() {
   });
   _left.RemoveAll();
   for (size_t i = 0; i < plans.size(); i++)
-    if (plans[i].isLeftOut) _left.Append(_lenses[i].edge);
+    if (plans[i].lens.IsNull()) _left.Append(_lenses[i].edge);
   return status;
 }

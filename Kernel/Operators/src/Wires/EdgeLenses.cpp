@@ -240,7 +240,8 @@ QORShapeOutcome LayLenses(const TopoDS_Shape& iBody, std::vector<LensPlan>& ioPl
       plan.faces = {TopoDS::Face(faces(ranks[0])), TopoDS::Face(faces(ranks[1]))};
       try {
         const Lens lens = layer.Lay(plan);
-        if (plan.isLeftOut = lens.face.IsNull(); plan.isLeftOut) continue;
+        if (lens.face.IsNull()) continue;
+        plan.lens = lens.face, plan.borders = lens.borders;
         items.push_back({kCreation, {plan.faces[0], plan.faces[1]}, {lens.face}});
         items.push_back({kModification, {plan.edge}, {lens.borders[0], lens.borders[1]}});
         lenses.push_back(lens.face);

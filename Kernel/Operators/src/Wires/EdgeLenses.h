@@ -14,8 +14,10 @@ struct LensPlan {
   TopoDS_Edge edge;
   std::array<TopoDS_Face, 2> faces;
   std::array<gp_Pnt, 2> over;
-  std::vector<gp_Pnt> kept;  // what the body has nearest to these stays
-  bool isLeftOut = true;
+  std::vector<gp_Pnt> kept = {};  // what the body has nearest to these stays
+  // What came of it; null where there was no room.
+  TopoDS_Face lens = {};
+  std::array<TopoDS_Edge, 2> borders = {};
 };
 
 /// A narrow blend, pointed at both ends, takes the place of each edge. Its borders lie on the two faces and take the

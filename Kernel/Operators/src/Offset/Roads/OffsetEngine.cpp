@@ -20,6 +20,7 @@
 #include "Maths/Tolerance.h"
 #include "Offset/Result/OffsetCheck.h"
 #include "Offset/Roads/OffsetClosed.h"
+#include "Offset/Roads/OffsetLenses.h"
 #include "Offset/Surface/OffsetWork.h"
 #include "Topology/ShapeMass.h"
 
@@ -548,6 +549,8 @@ QORShapes SkinsOf(const QORShapes& iFaces) {
 }  // namespace
 
 QORShapeOutcome Offset(const TopoDS_Shape& iShape, const DistanceOf& iDistance, const Terms& iTerms) {
+  if (const Lenses lenses(iShape, {iDistance}, iTerms.guides); !lenses.IsEmpty())
+    return lenses.LayAgain(Offset(lenses.GetShape(), lenses.Through(iDistance), iTerms));
   QORShapes parts = cutting::CellsOf(iShape, TopAbs_SOLID);
   for (const TopoDS_Shape& skin : SkinsOf(cutting::CellsOf(iShape, TopAbs_FACE, TopAbs_SOLID))) parts.push_back(skin);
   const auto treat = [&](const TopoDS_Shape& part) -> QORShapeOutcome {
