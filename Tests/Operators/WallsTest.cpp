@@ -56,6 +56,15 @@ TEST(Walls, ThatLeanHaveAPlaneBetween) {
   EXPECT_NEAR(walls[0].middle.SignedDistanceTo({100, 0, 2}), 0, 0.01);
 }
 
+// The upper side of this plate is folded like a roof, so that the matter is 1.9 to 2.4 thick. Each of its faces is too
+// small to tell of a wall by its size, and none has one thickness.
+TEST(Walls, MayTaperInSmallParts) {
+  QORGeoFactory factory;
+  QORBody* const plate = Shapes::Bar(
+      &factory, {{0, 0, 0}, {12, 0, 0}, {12, 0, 1.9}, {9, 0, 2.4}, {6, 0, 1.9}, {3, 0, 2.4}, {0, 0, 1.9}}, {0, 8, 0});
+  EXPECT_EQ(WallsOf(plate).size(), 4u);
+}
+
 TEST(Walls, GoOnRoundABendAndNotOverARim) {
   QORGeoFactory factory;
   const auto walls = QORWalls::Of(Shapes::BentSheet(&factory));

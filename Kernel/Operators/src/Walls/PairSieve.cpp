@@ -32,14 +32,16 @@ constexpr double kAsOne = 1.3;     // between their thicknesses: one depth lies 
 constexpr double kBlock = 1 / 3.;  // of the volume: with less between them, pairs of faces do not make up the solid
 constexpr double kSmallest = 8;    // area over thickness², where no one thickness is: letters, notches
 
+constexpr double kMostOf = 0.5;  // share of a pair, or of the skin around a place, that has to look like a wall
+
 /// By pair, the area of places that look like a wall by themselves.
-std::vector<double> AreasInWalls(const Pairing& iPairing, const std::vector<char>& iIsAsked) {
+std::vector<double> AreasInWalls(const Pairing& iPairing, const std::vector<Sample>& iSamples,
+                                 const std::vector<char>& iIsAsked, const std::optional<Strictly>& iStrictly = {}) {
   std::vector<double> areas(iPairing.pairs.size(), 0);
-  const auto rankOf = [&](size_t i) {
-    return iPairing.Find(iPairing.samples[i].face, iPairing.samples[i].opposite) - iPairing.pairs.data();
-  };
-  for (const int i : FindInWalls(iPairing.samples, [&](size_t k) { return iIsAsked[rankOf(k)]; }))
-    areas[rankOf(i)] += iPairing.samples[i].area;
+  const auto pairOf = [&](size_t i) { return iPairing.Find(iSamples[i].face, iSamples[i].opposite); };
+  const auto rankOf = [&](size_t i) { return size_t(pairOf(i) - iPairing.pairs.data()); };
+  const auto isAsked = [&](size_t i) { return pairOf(i) && iIsAsked[rankOf(i)]; };  // other places may see no pair
+  for (const int i : FindInWalls(iSamples, isAsked, iStrictly)) areas[rankOf(size_t(i))] += iSamples[size_t(i)].area;
   return areas;
 }
 
@@ -60,6 +62,7 @@ class Sieve {
     TakeStrips();
     DropCorners();
     TakeFacets();
+    TakeTapered();
     DropReliefs();
     DropLumps();
     DropBlocks();
@@ -68,6 +71,12 @@ class Sieve {
  private:
   bool IsPlane(int iFace) const { return GeomAdaptor_Surface(_skin.Surface(iFace)).GetType() == GeomAbs_Plane; }
   double SkinArea() const { return std::accumulate(_pairing.areas.begin(), _pairing.areas.end(), 0.); }
+  /// Places of the skin that tell without luck what share of a narrow face has room.
+  const std::vector<Sample>& Mixed() {
+    if (_mixed.empty())
+      _mixed = SpreadSamples(*_pairing.rays, _pairing.areas, _pairing.size, 2 * _pairing.volume / SkinArea(), true);
+    return _mixed;
+  }
   double ShareSeen(const Pair& iPair, int k) const { return iPair.seen[k] / _pairing.areas[iPair.faces[k]]; }
 
   static bool IsMostlyFree(const Pair& iPair) {
@@ -80,7 +89,7 @@ class Sieve {
     std::vector<char> isAsked;  // of the others, patches would tell nothing
     for (const Pair& pair : _pairing.pairs)
       isAsked.push_back(!IsMostlyFree(pair) && pair.Seen() >= kPatch * pair.thickness * pair.thickness);
-    _patches = AreasInWalls(_pairing, isAsked);
+    _patches = AreasInWalls(_pairing, _pairing.samples, isAsked);
   }
 
   bool LooksLikeWall(const Pair& iPair) const {
@@ -188,13 +197,25 @@ class Sieve {
     }
     for (Pair* strip : strips) strip->isWall = true;
   }
-  void DropSmall() {
-    std::vector<Pair*> small;  // all are told before any is dropped: bends count the walls beside them
+  void DropSmall() {  // all are told before any is dropped: bends count the walls beside them
     for (Pair& pair : _pairing.pairs)
-      if (pair.Seen() / 2 < kSmallest * pair.thickness * pair.thickness && !pair.IsEven(0.05) &&
+      if (pair.isWall && pair.Seen() / 2 < kSmallest * pair.thickness * pair.thickness && !pair.IsEven(0.05) &&
           !(IsBend(pair) && CountWallsBeside(pair, kBend) > 1))
-        small.push_back(&pair);
-    for (Pair* pair : small) pair->isWall = false;
+        _small.push_back(&pair);
+    for (Pair* pair : _small) pair->isWall = false;
+  }
+  /// A notch or a stroke of a letter gets thicker within its own width. Not so a wall that tapers, or one of a free
+  /// form: most places of it tell so by themselves. They are asked only in a block, where few walls are to be had.
+  void TakeTapered() {
+    const double stroke = kStroke * SkinArea();
+    double volume = 0;
+    for (const Pair& pair : _pairing.pairs) volume += pair.isWall ? pair.volume : 0;
+    std::erase_if(_small, [&](const Pair* pair) { return pair->isWall || pair->Seen() < stroke; });
+    if (volume > kBlock * _pairing.volume || _small.empty()) return;
+    std::vector<char> isAsked(_pairing.pairs.size(), false);
+    for (const Pair* pair : _small) isAsked[size_t(pair - _pairing.pairs.data())] = true;
+    const std::vector<double> inWalls = AreasInWalls(_pairing, Mixed(), isAsked, Strictly{kMostOf});
+    for (Pair* pair : _small) pair->isWall = inWalls[size_t(pair - _pairing.pairs.data())] > kMostOf * pair->Seen();
   }
   /// Where walls meet at a slant, the back of one sees a side of the other through both. Their own middles go on to
   /// each other there: one more would lead over the corner in steps.
@@ -368,12 +389,9 @@ class Sieve {
     for (const Pair& pair : _pairing.pairs) facets += pair.isWall && pair.isFacet ? pair.volume : 0;
     if (facets > kFewWalls * _pairing.volume) return;
     if (ask(_pairing.samples, kFirst, kRoom[0]).volume > 1.5 * kFewWalls * _pairing.volume) return;
-    const double skin = SkinArea();
-    const std::vector<Sample> mixed =
-        SpreadSamples(*_pairing.rays, _pairing.areas, _pairing.size, 2 * _pairing.volume / skin, true);
     Patches found;
     for (const double room : kRoom) {
-      found = ask(mixed, kMost, room);
+      found = ask(Mixed(), kMost, room);
       if (found.volume > kFewWalls * _pairing.volume) return;
       // Beside a flange its block is none, but a thick plate by itself may be one.
       if (found.squares >= kSmallest) break;
@@ -383,7 +401,7 @@ class Sieve {
       pair.isBlock = pair.thickness > kLump * found.thickest && found.ofPairs[i].Share() < kNone;
       pair.isWall &= !pair.isBlock;
     }
-    if (found.volume <= kFewWalls / 2 * _pairing.volume) DropBars(mixed, found);
+    if (found.volume <= kFewWalls / 2 * _pairing.volume) DropBars(Mixed(), found);
     DropIdle(found);
     DropSpots();
   }
@@ -480,6 +498,8 @@ class Sieve {
 
   Pairing& _pairing;
   const Skin& _skin;
+  std::vector<Sample> _mixed;
+  std::vector<Pair*> _small;     // of no one thickness
   std::vector<double> _patches;  // by pair: area in places that look like a wall by themselves
   std::vector<std::set<int>> _smooth;
   std::vector<double> _bulges;  // by face, whatever it sees
@@ -496,7 +516,7 @@ std::vector<int> FindParts(const Pairing& iPairing) {
   std::vector<char> isAsked;
   for (const Pair& pair : iPairing.pairs)
     isAsked.push_back(!pair.isWall && !pair.isHollow && !pair.isBlock && !pair.isCorner && pair.Seen() > kLeast * all);
-  const std::vector<double> areas = AreasInWalls(iPairing, isAsked);
+  const std::vector<double> areas = AreasInWalls(iPairing, iPairing.samples, isAsked);
   std::vector<int> parts;
   for (size_t i = 0; i < areas.size(); i++)
     if (2 * areas[i] > iPairing.pairs[i].Seen()) parts.push_back(int(i)), together += iPairing.pairs[i].Seen();
