@@ -994,7 +994,7 @@ static int CountSharp(QORBody* iBody) {
 
 // Fillets of 1 round two or three bores that are 1.5 apart cross half way between them, on both sides of the plate. In
 // runs by zones blends lead from one to the other there, so that the result has no sharp edge. In others these edges
-// stay and are named. Either way the part can be offset. What has grown has its blends again; where the
+// stay and are named. Either way the part can be offset and thickened. What has grown has its blends again; where the
 // way into the matter is longer than they bend, nothing is left of them.
 TEST(FilletZones, BlendsTakeThePlaceOfCrossings) {
   for (const auto& [bores, byZones] : {std::pair{3, false}, {2, true}, {3, true}}) {
@@ -1024,5 +1024,10 @@ TEST(FilletZones, BlendsTakeThePlaceOfCrossings) {
       const bool hasBlends = byZones && matter < 0.4;
       EXPECT_EQ(CountSharp(offset.GetResult()) > 0, !hasBlends) << matter;
     }
+    QORVUXJournalList journal;
+    QORThickSurfacePlus thick(QORTopData(nullptr, &journal), rounded, 0, -0.1);
+    thick.Run();
+    EXPECT_NEAR(Measures::Volume(thick.GetResult()) / (0.1 * area), 1, 0.03);
+    EXPECT_TRUE(JournalIsComplete({rounded}, thick.GetResult(), &journal));
   }
 }

@@ -579,6 +579,8 @@ QORShapeOutcome Offset(const TopoDS_Shape& iShape, const DistanceOf& iDistance, 
 
 QORShapeOutcome Thicken(const TopoDS_Shape& iSkin, const DistanceOf& iFirst, const DistanceOf& iSecond,
                         const Terms& iTerms) {
+  if (const Lenses lenses(iSkin, {iFirst, iSecond}); !lenses.IsEmpty())
+    return lenses.LayAgain(Thicken(lenses.GetShape(), lenses.Through(iFirst), lenses.Through(iSecond), iTerms));
   const QORShapes parts = SkinsOf(cutting::CellsOf(iSkin, TopAbs_FACE));
   // Where no way leads to the solid that a skin closes to, the skin with its sides seldom has a longer one.
   constexpr double kAfterSolid = 2;

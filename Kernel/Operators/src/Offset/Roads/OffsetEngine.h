@@ -23,7 +23,7 @@
 //   Assemble, Arrange  Result/OffsetArrange.h  the cells as a shape, as they are or cut by each other
 //   Check              Result/OffsetCheck.h    what every result has to pass
 //
-// Before an offset an edge takes the place of each narrow blend that is pointed at both ends, and afterwards the blend is
+// Before all that an edge takes the place of each narrow blend that is pointed at both ends, and afterwards the blend is
 // laid anew (Roads/OffsetLenses.h).
 //
 // Roads/OffsetRoads.cpp calls them. A road is a choice of these steps; they are tried from the quickest to the slowest,
