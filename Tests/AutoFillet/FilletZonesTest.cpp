@@ -1017,11 +1017,16 @@ TEST(FilletZones, BlendsTakeThePlaceOfCrossings) {
     for (const double matter : {-0.4, -0.05, 0.05, 0.4}) {  // normals point into it
       QORVUXJournalList journal;
       QORThickPlus offset(QORTopData(nullptr, &journal), rounded, matter);
+      const bool hasBlends = byZones && matter < 0.4;
+      if (byZones && !hasBlends) {  // that has to be allowed, as for all faces that vanish
+        EXPECT_TRUE(QORTry([&] { offset.Run(); }));
+        EXPECT_EQ(offset.GetVanishedFaces().Size(), bores == 3 ? 8 : 4);  // two where the halves of bores meet
+        offset.SetLocalRegularization(1);
+      }
       offset.Run();
       EXPECT_NEAR((Measures::Volume(offset.GetResult()) - volume) / (-matter * area), 1, 0.1);
       EXPECT_TRUE(Measures::IsValid(offset.GetResult()));
       EXPECT_TRUE(JournalIsComplete({rounded}, offset.GetResult(), &journal));
-      const bool hasBlends = byZones && matter < 0.4;
       EXPECT_EQ(CountSharp(offset.GetResult()) > 0, !hasBlends) << matter;
     }
     QORVUXJournalList journal;

@@ -220,9 +220,8 @@ QORShapeOutcome Lenses::LayAgain(const QORShapeOutcome& iMoved) const {
   std::vector<skins::LensPlan> plans = PlanAgain(iMoved);
   const QORShapeOutcome laid = skins::LayLenses(outcome.shape, plans);
   if (!laid.shape.IsNull()) outcome.shape = laid.shape;
+  // A blend has no item where the way is longer than its radius, as nothing of it is left between its neighbours.
   outcome.history.items.clear();
-  TopTools_MapOfShape gone;
-  for (const Lens& lens : _taken) gone.Add(lens.face);
   for (QORShapeItem item : iMoved.history.items) {
     const QORShapes origins = std::exchange(item.first, {});
     const Lens* taken = nullptr;
@@ -239,7 +238,6 @@ QORShapeOutcome Lenses::LayAgain(const QORShapeOutcome& iMoved) const {
       return !one.lens.IsNull() && item.last.size() == 1 && one.edge.IsSame(item.last[0]);
     });
     if (taken && plan != plans.end()) {
-      gone.Remove(taken->face);
       outcome.history.items.push_back({item.type, {taken->face}, {plan->lens}, item.info});
       for (const size_t side : {0, 1})
         outcome.history.items.push_back({item.type, {taken->borders[side]}, {plan->borders[side]}, item.info});
@@ -251,9 +249,6 @@ QORShapeOutcome Lenses::LayAgain(const QORShapeOutcome& iMoved) const {
         if (const QORShapes images = laid.history.modified(cell); !images.empty()) cell = images[0];
     outcome.history.items.push_back(item);
   }
-  // Where the way is longer than the blend's radius nothing of it is left between its neighbours.
-  for (const Lens& lens : _taken)
-    if (gone.Contains(lens.face)) outcome.history.items.push_back({skins::kDeletion, {lens.face}, {}});
   return outcome;
 }
 
