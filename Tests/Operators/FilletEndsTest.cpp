@@ -158,6 +158,33 @@ TEST(FilletEnds, TheBallLeansOnABoreThatTouchesTheWall) {
   }
 }
 
+// A boss stands 0.3 from a wall, less than its foot needs. The fillet under the wall ends before the boss, and what is
+// left of the edge behind it becomes round as well.
+TEST(FilletEnds, AFilletGoesOnBehindABoss) {
+  enum { kUnite = 1 };
+  QORGeoFactory factory;
+  QORBody* const wall =
+      Shapes::Bar(&factory, {{0, 0, 0}, {0, 40, 0}, {0, 40, 8}, {0, 5, 8}, {0, 5, 30}, {0, 0, 30}}, {60, 0, 0});
+  QORBody* const body = Combine(&factory, kUnite, wall, Shapes::Cylinder(&factory, 4, 10, {30, 9.3, 7}));
+  QORListPtrQOREdge edges, sharp;
+  for (QOREdge* edge : body->GetEdges()) edges.Append(edge);
+  QORDynFilletRadius radius(1);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynEdgeFilletRibbon ribbon(edges, radii, 0, {});
+  const std::unique_ptr<QORDynAdvancedFillet> fillet(QORCreateDynAdvancedFillet(&factory, QORTopData(), body));
+  fillet->SetFullRounds();
+  fillet->SetMultiRibbonSafeMode(true);
+  fillet->Append(&ribbon);
+  fillet->Run();
+  fillet->GetSharpEdges(sharp);
+  EXPECT_EQ(sharp.Size(), 0);
+  ASSERT_TRUE(fillet->GetResult());
+  EXPECT_TRUE(Measures::IsValid(fillet->GetResult()));
+  const double off = 1 - std::sqrt(0.5);  // of the strip's middle, from both faces
+  for (const double along : {12., 48.}) EXPECT_TRUE(Shapes::FaceAt(fillet->GetResult(), {along, 5 + off, 8 + off}));
+}
+
 // The same inside out: a round boss on a rib of its width. Two other edges meet the ridge in its far corner; they must
 // not cost it the place where it ends at the boss.
 TEST(FilletEnds, TheRidgeOfARibEndsBesideABossOfItsWidth) {

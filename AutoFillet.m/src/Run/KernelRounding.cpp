@@ -61,7 +61,7 @@ StripRadii FindRadiiOf(const SharpEdge& iEdge, const std::vector<QORFace*>& iStr
   const double radius = surfaceOf(iStrips[0])->GetRadius();
   if (std::ranges::all_of(iStrips, [&](QORFace* face) { return surfaceOf(face)->GetRadius() == radius; }))
     return {radius, radius};
-  constexpr double kSame = 0.99;  // where a strip begins to get narrower
+  constexpr double kSame = 0.98;  // where a strip begins to get narrower
   const double inMiddle = FindRadiusAt(.5, iEdge, iStrips);
   if (inMiddle > kSame * iEdge.radius) return {inMiddle, inMiddle};
   std::array<double, 9> radii;

@@ -66,7 +66,7 @@ class Rounder {
     } kind;
     std::vector<QOREdge*> edges = {};
   };
-  static const std::array<Step, 10> kSteps;
+  static const std::array<Step, 9> kSteps;
 
   static constexpr size_t kLargeGroup = 20;  // edges; smaller groups are taken together
   static constexpr size_t kMostCalls = 4;    // about so many are left where large ones are taken together, too
@@ -154,7 +154,8 @@ class Rounder {
   /// The steps that follow take as long as the groups. An attempt made for some edges is not worth them where it has
   /// not helped these, or costs others their radius.
   Answer GiveUp() {
-    if (FindLeft().size() < _mostLeft && !TakesFromOthers()) return GoOn;
+    _late = FindLeft();
+    if (_late.size() < _mostLeft && !TakesFromOthers()) return GoOn;
     StartAgain();
     return Done;
   }
@@ -165,13 +166,6 @@ class Rounder {
     size_t lost = 0;
     for (QOREdge* edge : FindLeft()) lost += _had.count(edge);
     return lost >= kSeveral;
-  }
-
-  /// Fillets make room for others, and those that run on over them find their way now.
-  Answer RoundOnceMore() {
-    RoundAtOnce(_left);
-    _late = FindLeft();
-    return GoOn;
   }
 
   /// What hinders most edges that are left lies at their ends. They have their radius up to there, rather than a small
@@ -899,12 +893,11 @@ class Rounder {
   size_t _failures = 0;  // edges that the kernel has left sharp, in all its runs
 };
 
-const std::array<Rounder::Step, 10> Rounder::kSteps{{
+const std::array<Rounder::Step, 9> Rounder::kSteps{{
     {"ahead of others", &Rounder::RoundFirst},
     {"groups", &Rounder::RoundGroups},
     {"given up", &Rounder::GiveUp},
     {"what all can have", &Rounder::RoundWhatFits},
-    {"once more", &Rounder::RoundOnceMore},
     {"between stops", &Rounder::RoundBetweenStops},
     {"running out", &Rounder::RoundFading},
     {"room", &Rounder::KeepRoom},

@@ -56,6 +56,7 @@ class Search {
   void TryWhole();
   void TryByGroups();
   void TryByHalves();
+  void TryOnceMore();
   void TryLeaning();
 
   Attempt RoundTogether(const Work& start) const;
@@ -73,6 +74,7 @@ const Search::Way Search::kWays[] = {
     {"flat faces made whole", &Search::TryWhole, false, true},
     {"by groups", &Search::TryByGroups},  // each of them in several manners: kManners
     {"by halves", &Search::TryByHalves},
+    {"once more", &Search::TryOnceMore},
     {"leaning on edges", &Search::TryLeaning},
 };
 
@@ -521,6 +523,20 @@ void Search::TryByHalves() {
     }
     kept.insert(kept.end(), part.begin(), part.end());
     if (attempt.IsBetterThan(*_best)) _best = attempt;
+  }
+}
+
+// Fillets make room for others, and those that run on over them find their way now.
+void Search::TryOnceMore() {
+  while (_best->CountLeft() > 0 && _best->IsSound()) {
+    const auto start = std::make_shared<Work>(_best->GetWork());
+    start->BeginAnew();
+    const auto work = std::make_shared<Work>(*start);
+    RoundWithoutNarrow(_order, *work, [&](Work& now) { RoundOpen(now, {}, _order.poll); });
+    RoundRuns(*work, _order.poll);
+    const Attempt attempt(work, _order.given);
+    if (attempt.CountLost() >= Attempt(start, _order.given).CountLost() || !attempt.IsSound()) return;
+    _best = attempt;
   }
 }
 

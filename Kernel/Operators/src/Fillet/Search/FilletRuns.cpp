@@ -140,8 +140,8 @@ class Runs {
           break;
         }
     // What is left of the edges that it has entered stays sharp.
-    if (first > 0) _work.Forget(_edges[first - 1]);
-    if (last + 1 < _edges.size()) _work.Forget(_edges[last + 1]);
+    if (first > 0) _work.Leave(_edges[first - 1]);
+    if (last + 1 < _edges.size()) _work.Leave(_edges[last + 1]);
     return true;
   }
 

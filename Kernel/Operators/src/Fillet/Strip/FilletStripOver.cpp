@@ -240,8 +240,10 @@ std::vector<TopoDS_Face> IslandsOf(const TopoDS_Face& face) {
   for (const TopoDS_Face& island : islands) insides.push_back(std::make_unique<BRepTopAdaptor_FClass2d>(island, 1e-7));
   for (const TopoDS_Shape& hole : holes) {
     const gp_XY point = Border(TopoDS::Edge(TopoDS_Iterator(hole).Value()), whole).Start();
-    for (size_t i = 0; i < islands.size(); i++)
-      if (insides[i]->Perform(gp_Pnt2d(point)) == TopAbs_IN) BRep_Builder().Add(islands[i], hole);
+    const auto island = std::ranges::find_if(
+        insides, [&](const auto& inside) { return inside->Perform(gp_Pnt2d(point)) == TopAbs_IN; });
+    if (island == insides.end()) throw Refusal(kCutsThrough, {TopoDS_Iterator(hole).Value()});  // it lies under a strip
+    BRep_Builder().Add(islands[size_t(island - insides.begin())], hole);
   }
   for (TopoDS_Face& island : islands) island.Orientation(face.Orientation());
   return islands;

@@ -11,6 +11,7 @@ namespace fillets {
 
 Work::Work(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTargets, Memory& ioMemory)
     : _skin(iShape), _memory(&ioMemory), _history(_skin) {
+  NoteGiven();
   for (size_t i = 0; i < iTargets.size(); i++)
     for (size_t j = 0; j < iTargets[i].edges.size(); j++) Add(TopoDS::Edge(iTargets[i].edges[j]), iTargets[i], i, j);
   for (const QORFilletTarget& target : iTargets)
@@ -48,6 +49,35 @@ void Work::GoOn(const TopoDS_Edge& from, const QORFilletTarget& target, size_t g
   };
   for (const TopoDS_Edge& edge : ChainThrough(_skin, from, mayFollow).edges)
     Add(TopoDS::Edge(edge.Oriented(TopAbs_FORWARD)), target, group, size_t(-1));
+}
+
+void Work::NoteGiven() {
+  _given = {};
+  for (int i = 0; i < _skin.GetFaceCount(); i++)
+    for (TopExp_Explorer it(_skin.GetFace(i), TopAbs_VERTEX); it.More(); it.Next()) _given.Change().Add(it.Current());
+}
+
+void Work::Leave(const TopoDS_Edge& iEdge) {
+  if (const int target = Find(iEdge); target >= 0) _rests.emplace_back(iEdge, target);
+  Forget(iEdge);
+}
+
+void Work::BeginAnew() {
+  NoteGiven();
+  _joining = {}, _forks = _tips = {};
+  for (Target& target : _targets) {
+    target.held = target.ran = target.roamed = target.urgent = target.isHopeless = false;
+    target.leads = 0;
+  }
+  for (const auto& [edge, number] : _rests) {
+    Target& target = _targets[size_t(number)];
+    const bool hasStrip = target.radius > 0 && target.under < 0;
+    if (hasStrip || !_skin.Has(edge) || !_skin.IsSharp(edge) || Find(edge) >= 0) continue;
+    target.radius = 0, target.under = -1;
+    target.now = TopoDS::Edge(edge.Oriented(TopAbs_FORWARD));
+    _edgeNow.Change().Bind(edge, number);
+  }
+  _rests.clear();
 }
 
 int Work::AddPart(int iTarget, const TopoDS_Edge& iPart) {
@@ -158,7 +188,7 @@ std::array<bool, 2> Work::LeansOf(const Chain& iChain) const {
   const bool isNotch = SignOf(iChain.edges.front()) < 0;
   const std::array<TopoDS_Vertex, 2> ends{StartOf(iChain.edges.front()), EndOf(iChain.edges.back())};
   for (const bool atEnd : {false, true})
-    leans[atEnd] = (_leans || (isNotch && _history.IsGiven(ends[atEnd]))) && Narrows(_skin, iChain, atEnd);
+    leans[atEnd] = (_leans || (isNotch && _given->Contains(ends[atEnd]))) && Narrows(_skin, iChain, atEnd);
   return leans;
 }
 
@@ -257,6 +287,11 @@ void Work::Commit(const Change& iChange, const std::vector<std::pair<int, double
   for (const auto& [edge, end] : iChange.ends)
     if (const int target = Find(edge); target >= 0 && !isFirstPiece(edge, end))
       _targets[AddPart(target, TopoDS::Edge(end.Oriented(TopAbs_FORWARD)))].beside = target;
+  for (auto& [edge, target] : _rests) {
+    const auto isThis = [&](const auto& pair) { return pair.first.IsSame(edge); };
+    if (const auto now = std::ranges::find_if(iChange.modified, isThis); now != iChange.modified.end())
+      edge = TopoDS::Edge(now->second);
+  }
   for (const auto& [old, now] : iChange.modified) {
     if (const int target = Find(old); target >= 0) {
       _edgeNow.Change().UnBind(old);

@@ -85,6 +85,10 @@ class Work {
  public:
   Work(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTargets, Memory& ioMemory);
 
+  /// As if the skin had been given as it is now: targets that are left are tried like new ones, and so is what runs
+  /// have left of edges.
+  void BeginAnew();
+
   const Skin& GetSkin() const { return _skin; }
   std::vector<Target>& Targets() { return _targets; }
   const std::vector<Target>& Targets() const { return _targets; }
@@ -147,6 +151,7 @@ class Work {
   void AddWall(const TopoDS_Vertex& iVertex) { _walls.Change().Add(iVertex); }
   int AddPart(int iTarget, const TopoDS_Edge& iPart);  // a second fillet on one edge
   void Forget(const TopoDS_Edge& iEdge) { _edgeNow.Change().UnBind(iEdge); }
+  void Leave(const TopoDS_Edge& iEdge);  // sharp, until all begins anew
   void Miss(const QORShapeFault& iFault) { _missed.push_back(iFault); }
 
   size_t CountOpen() const;  // targets without a fillet
@@ -155,6 +160,7 @@ class Work {
  private:
   void Add(const TopoDS_Edge& edge, const QORFilletTarget& target, size_t group, size_t rank);
   bool IsThere(Target& target) const;
+  void NoteGiven();
   void GoOn(const TopoDS_Edge& from, const QORFilletTarget& target, size_t group);
   Task TaskThrough(int target, bool runsOut, const std::function<bool(const Target&)>& mayFollow) const;
 
@@ -163,9 +169,11 @@ class Work {
   History _history;
   std::vector<Target> _targets;
   Common<TopTools_DataMapOfShapeInteger> _edgeNow, _joining;
-  Common<TopTools_MapOfShape> _forks, _tips;  // where strips begin to lean on edges, and where they end
-  Common<TopTools_MapOfShape> _walls;         // vertices at which a limit ends the fillet
-  std::vector<gp_Pnt> _crossings;             // of partings
+  Common<TopTools_MapOfShape> _forks, _tips;        // where strips begin to lean on edges, and where they end
+  Common<TopTools_MapOfShape> _walls;               // vertices at which a limit ends the fillet
+  Common<TopTools_MapOfShape> _given;               // vertices that were there when all began
+  std::vector<std::pair<TopoDS_Edge, int>> _rests;  // of edges that runs have entered, with their targets
+  std::vector<gp_Pnt> _crossings;                   // of partings
   std::vector<QORShapeFault> _missed;
   std::set<double> _narrowed;
   bool _reachesOver = false, _leans = false;
