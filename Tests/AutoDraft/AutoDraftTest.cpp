@@ -1150,6 +1150,31 @@ TEST(AutoDraft, LabelsAndCounterboresMakeNoParting) {
   }
 }
 
+/// The underside of a plate rises from z = 0 to 3 below a tall post. A pocket goes down to z = 2: deeper than one side
+/// of the plate, which leans no more than the other three.
+TEST(AutoDraft, SidesOfAPlateStayTogether) {
+  OneRun run;
+  QORBody* part = Shapes::Box(&run.factory, 40, 30, 6);
+  const struct {
+    int operation;
+    QORBody* other;
+  } steps[] = {
+      {3, Shapes::Moved(&run.factory, Shapes::Box(&run.factory, 80, 50, 20, {-20, -10, -20}), {0, 0, 0}, {0, 1, 0},
+                        -std::atan(3. / 40))},
+      {1, Shapes::Box(&run.factory, 10, 10, 40, {15, 10, 6})},
+      {3, Shapes::Box(&run.factory, 4, 4, 4, {5, 13, 2})},
+  };
+  for (const auto& [operation, other] : steps) {
+    const std::unique_ptr<QORTopOperator> joining(
+        QORPGMCreateDynBoolean(&run.factory, QORTopData(), operation, part, other));
+    joining->Run();
+    part = joining->GetResult();
+  }
+  run.Result(Draft(run, part, 2));
+  const double sides = 30 * (6 + 3) + 2 * 40 * 4.5, underside = 30 * std::hypot(40, 3);
+  EXPECT_NEAR(AreaOfWarning(*run.operation, QORDraftFacesLeft), sides + underside, 1e-4);
+}
+
 /// The side that is cut from the round of radius 3 below a wall goes on in that wall. What is told of the round then
 /// must not name the wall, which has its draft.
 TEST(AutoDraft, NamesNoWallForTheRoundBelowIt) {

@@ -150,11 +150,17 @@ QORListPtrQORFace QORAutoDraftShell::FindHanging() const {
   others.Remove(hanging);
   // A label on the lid of a box does not make the lid its parting.
   if (QORMeasureArea(hanging) > QORMeasureArea(others)) return {};
-  // Where other walls go down as far the mold reaches there anyway, as into a bore below its counterbore.
+  // Where other walls go down as far the mold reaches there anyway, as into a bore below its counterbore. Walls that
+  // hang from one ground go together.
   double reach = QORMathInfinite;
   for (QORFace* wall : others) reach = std::min(reach, FootOf(wall));
+  std::set<QORFace*, QORCellLess> partings;
+  for (QORFace* wall : hanging)
+    if (FootOf(wall) < reach - _solid->GetFactory()->GetResolution())
+      partings.insert(ends[walls.Of(wall)].above.begin(), ends[walls.Of(wall)].above.end());
   for (QORFace* wall : QORListPtrQORFace(hanging))
-    if (FootOf(wall) >= reach - _solid->GetFactory()->GetResolution()) hanging.RemoveValue(wall);
+    if (std::ranges::none_of(ends[walls.Of(wall)].above, [&](QORFace* ground) { return partings.contains(ground); }))
+      hanging.RemoveValue(wall);
   return hanging;
 }
 
