@@ -119,7 +119,6 @@ Model Trimmer::Trim(bool iKeeps) {
     CloseOver();
   } while (followed < _nodes.size());
   CloseUp();
-  CloseNecks();
   MakeEdges();
   MakeFaces();
   CloseSlivers();

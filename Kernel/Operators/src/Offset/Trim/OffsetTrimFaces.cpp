@@ -117,52 +117,6 @@ std::vector<gp_Pnt> Trimmer::PointsOf(const Piece& iPiece) const {
   return points;
 }
 
-// Where the move leaves a face as narrow as a hair between two others, as a ledge below a wall that comes to touch a
-// round, those two meet, and the face ends on both sides.
-void Trimmer::CloseNecks() {
-  constexpr int kPlaces = 32;
-  const auto beyond = [&](const Piece& piece, int face) {
-    const std::array<int, 2>& sides = _curves[piece.curve].faces;
-    return sides[sides[0] == face];
-  };
-  // Whether the border of a face runs along one of them and back along the other.
-  const auto isNeck = [&](int face, const Piece& one, const Piece& other) {
-    const std::array<int, 2>&first = _curves[one.curve].faces, &second = _curves[other.curve].faces;
-    return std::ranges::count(first, face) == 1 && std::ranges::count(second, face) == 1 &&
-           beyond(one, face) != beyond(other, face) &&
-           one.nodes[!IsForward(one, face)] == other.nodes[IsForward(other, face)];
-  };
-  std::map<std::pair<int, int>, std::vector<int>> between;  // pieces by their nodes
-  for (int i = 0; i < int(_pieces.size()); i++) {
-    const Piece& piece = _pieces[i];
-    const Curve& curve = _curves[piece.curve];
-    if (piece.state == Piece::Gone || curve.pole || IsStill(curve.faces) || piece.nodes[0] == piece.nodes[1]) continue;
-    std::vector<int>& known = between[std::minmax(piece.nodes[0], piece.nodes[1])];
-    const auto twin = std::ranges::find_if(known, [&](const int k) {
-      const Piece& other = _pieces[k];
-      if (!isNeck(curve.faces[0], piece, other) && !isNeck(curve.faces[1], piece, other)) return false;
-      return std::ranges::all_of(std::array{0.25, 0.5, 0.75}, [&](const double share) {
-        double place;
-        return IsOnCurve(_curves[other.curve], ValueOn(curve, std::lerp(piece.first, piece.last, share)), place);
-      });
-    });
-    if (twin == known.end()) {
-      known.push_back(i);
-      continue;
-    }
-    Piece &kept = _pieces[i], &gone = _pieces[*twin];
-    const int neck = curve.faces[!isNeck(curve.faces[0], kept, gone)];
-    Curve joined{curve.faces, -1, true, false, {}, {{0, kept.nodes[0]}, {kPlaces, kept.nodes[1]}}, {}, 0};
-    std::ranges::replace(joined.faces, neck, beyond(gone, neck));
-    for (int k = 0; k <= kPlaces; k++)
-      joined.points.push_back(ValueOn(curve, std::lerp(kept.first, kept.last, double(k) / kPlaces)));
-    gone.state = Piece::Gone;
-    kept.curve = int(_curves.size()), kept.first = 0, kept.last = kPlaces;
-    _curves.push_back(joined);
-    known.erase(twin);
-  }
-}
-
 void Trimmer::MakeEdges() {
   // Where a line passes through a node alone, nothing ends there: an edge as short as its neighbour's gap might be
   // left.
