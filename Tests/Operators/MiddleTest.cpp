@@ -814,21 +814,6 @@ TEST(Middle, StepsToThePocketsAtItsRims) {
   EXPECT_TRUE(JournalIsComplete({plate}, middle.GetResult(), &run.journal));
 }
 
-// A small package 3 x 3 x 0.85 on a lead 0.15 thick, with a round mark in its top, 0.1 deep. That is more than a
-// percent of all walls, and its middle lay beside them.
-TEST(Middle, StepsToTheMarkOnASmallPackage) {
-  OneRun run;
-  QORBody* const lead = United(&run.factory, Shapes::Box(&run.factory, 0.65, 3, 0.15, {3, 0, 0.35}),
-                               {Shapes::Box(&run.factory, 0.15, 3, 1.15, {3.5, 0, -0.65})});
-  QORBody* const package = Without(&run.factory, United(&run.factory, Shapes::Box(&run.factory, 3, 3, 0.85), {lead}),
-                                   {Shapes::Cylinder(&run.factory, 0.2, 1, {0.6, 2.4, 0.75})});
-  QORTopMiddle middle(&run.factory, run.data, package);
-  middle.Run();
-  EXPECT_NEAR(Measures::Area(middle.GetResult()), 3 * 3 + 0.575 * 3 + 1.075 * 3 + 2 * M_PI * 0.2 * 0.05, 1e-4);
-  EXPECT_NEAR(Measures::Distance(middle.GetResult(), {0.6, 2.4, 0.375}), 0, 1e-6);
-  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
-}
-
 // The same with one pocket whose floor rises from 3 deep at the rim to nothing: the middle rises with it, between two
 // upright triangles. All of it was bent a little in place of that.
 TEST(Middle, SlopesWithThePocketAtItsRim) {

@@ -35,8 +35,6 @@ constexpr double kParallel = 1e-4;  // sine of the angle between a face and the 
 constexpr double kNoStep = 0.04;    // of the thickness: differences too small for a step
 constexpr double kSome = 3e-3;      // share of all walls: less beside a face is not worth a cut
 constexpr double kLeast = 1e-3;     // the same of one wall
-constexpr double kLarge = 0.01;     // the same of one that is worth a small step, too: the mark on a small package
-constexpr double kFar = 0.06;       // of the thickness: so far beside its midst that may not lie
 constexpr double kWorth = 0.025;    // width × height over thickness²: a smaller step is not worth its faces
 constexpr double kSame = 1e-6;      // of the solid's size: heights that are one
 constexpr size_t kMostLines = 600;  // below which a face is cut: a millisecond each
@@ -46,7 +44,6 @@ constexpr int kSettleRounds = 6;
 struct Flat {
   std::set<int> sides;
   std::set<const walls::Pair*> walls;  // in whose midst it is, or should be
-  std::set<const walls::Pair*> large;  // those of them that it misses, and that are too much of all to be left so
 };
 
 /// By rank, those that lie beside the midst of some of their walls.
@@ -99,7 +96,6 @@ std::map<int, Flat> FindFlats(const walls::Pairing& iPairing, const Census& iCen
       const bool isOff = share.bare > share.on && share.bare > kLeast * all;
       if (isOff || share.on > 0) flat->second.walls.insert(pair);
       if (isOff) off += share.bare;
-      if (isOff && share.bare > kLarge * all) flat->second.large.insert(pair);
     }
     flat = off < kSome * all ? flats.erase(flat) : std::next(flat);
   }
@@ -184,8 +180,7 @@ class Terrace {
     if (!pair || !iFlat.walls.contains(pair)) return;
     const double width = 2 * ioCell.area / cutting::LengthOf(ioCell.face), thickness = ioCell.Thickness();
     const double height = std::abs(above.length - below.length) / 2;
-    const bool isNeeded = iFlat.large.contains(pair) && height > kFar * thickness;
-    if (height > kNoStep * thickness && width * height < kWorth * thickness * thickness && !isNeeded) return;
+    if (height > kNoStep * thickness && width * height < kWorth * thickness * thickness) return;
     ioCell.isSure = std::max(above.out.Crossed(up).Modulus(), below.out.Crossed(up).Modulus()) < kParallel;
     if (ioCell.isSure)
       ioCell.level = (above.length - below.length) / 2;
