@@ -80,6 +80,7 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   void GetClosedSharpCorners(QORListPtrQORCell& oVertices) override;
   int SplitEdgesAtClosedSharpCorners(const QORListPtrQOREdge& iEdges, QORListPtrQOREdge* oTouching,
                                      QORListPtrQOREdge* oOthers) override;
+  void GetEdgesMustToTear(QORListPtrQOREdge& ioEdges) override;
   QORListPtrQOREdge ComputeEdgesMustToTear(QORListPtrQOREdge& ioEdges, int iStore) override;
   QORCell* GetImageInWorkBody(QORCell* iCell) override;
   bool IsFreeFormUnfold() override { return true; }
@@ -130,6 +131,7 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   void Tessellate();
   void CheckBorders();
   void KeepEdgesToTear(const QORListPtrQOREdge& iEdges);
+  QORListPtrQOREdge CompleteTears(const QORListPtrQOREdge& iKnown) const;
   void ApplyConstraints();
   void Flatten();
   void RunARAP();

@@ -572,17 +572,32 @@ int QORTopFrFShellUnfoldImpl::SplitEdgesAtClosedSharpCorners(const QORListPtrQOR
 }
 
 /// Known after a run. Asked before, its first steps are taken by an unfold that goes no further.
+void QORTopFrFShellUnfoldImpl::GetEdgesMustToTear(QORListPtrQOREdge& ioEdges) {
+  if (_EdgesMustToTear.Size()) _EdgesMustToTear = CompleteTears(_EdgesMustToTear);
+  ioEdges.AppendUnique(_EdgesMustToTear);
+}
+
 QORListPtrQOREdge QORTopFrFShellUnfoldImpl::ComputeEdgesMustToTear(QORListPtrQOREdge& ioEdges, int iStore) {
-  QORListPtrQOREdge edges = _EdgesMustToTear;
-  if (_RunState == Created) {
-    QORTopFrFShellUnfoldImpl trial(GetFactory(), QORTopData(GetSoftwareConfiguration()), _InputBody);
-    trial._EdgesToTear = _EdgesToTear;
-    QORTry([&] { trial.TearAndCheck(); });  // what it is refused for is the answer
-    edges = trial._EdgesMustToTear;
-  }
+  const QORListPtrQOREdge edges =
+      _RunState == Created || _EdgesMustToTear.Size() ? CompleteTears(_EdgesMustToTear) : QORListPtrQOREdge();
   if (iStore) _EdgesMustToTear = edges;
-  ioEdges.Append(edges);
+  ioEdges.AppendUnique(edges);
   return edges;
+}
+
+/// A refusal names the tears that mend what it has met first; once they are made, the next one may show. All together,
+/// with those that are set already: a caller who sets just these is done. None when nothing is missing.
+QORListPtrQOREdge QORTopFrFShellUnfoldImpl::CompleteTears(const QORListPtrQOREdge& iKnown) const {
+  QORListPtrQOREdge edges = _EdgesToTear;
+  edges.AppendUnique(iKnown);
+  for (int before = -1; edges.Size() > before;) {
+    before = edges.Size();
+    QORTopFrFShellUnfoldImpl trial(GetFactory(), QORTopData(GetSoftwareConfiguration()), _InputBody);
+    trial._EdgesToTear = edges, trial._ComputeMappingFunction = _ComputeMappingFunction, trial._hull = _hull;
+    QORTry([&] { trial.TearAndCheck(); });  // what it is refused for is the answer
+    edges.AppendUnique(trial._EdgesMustToTear);
+  }
+  return edges.Size() > _EdgesToTear.Size() ? edges : QORListPtrQOREdge();
 }
 
 int QORTopFrFShellUnfoldImpl::GetMeshSize(int& oTriangles, int& oVertices) {

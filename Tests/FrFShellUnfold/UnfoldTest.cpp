@@ -172,6 +172,32 @@ TEST_F(UnfoldTest, RunsAgainAfterARefusalOrAStop) {
   }
 }
 
+// A pipe that forks: the tear that opens one ring shows the next one.
+TEST_F(UnfoldTest, TellsAllThatMustBeTornAtOnce) {
+  // Square pipes: one upright of 10 x 10 x 30, and one that leaves it sideways at half its height.
+  const QORMathVector x(10, 0, 0), y(0, 10, 0), z(0, 0, 10);
+  QORListPtrQORBody sides;
+  for (int i = 0; i < 3; i++) {
+    const QORMathPoint foot(0, 0, 10 * i);
+    for (const auto& [corner, along] : {std::pair(foot, x), {foot, y}, {foot + y, x}})
+      sides.Append(Shapes::Plate(&factory, corner, along, z));
+    if (i != 1) sides.Append(Shapes::Plate(&factory, foot + x, y, z));
+  }
+  const QORMathPoint mouth(10, 0, 10);
+  for (const auto& [corner, across] : {std::pair(mouth, y), {mouth, z}, {mouth + z, y}, {mouth + y, z}})
+    sides.Append(Shapes::Plate(&factory, corner, across, x));
+  const std::unique_ptr<QORTopOperator> assemble(QORCreateTopAssemble(&factory, {}, sides));
+  assemble->Run();
+  QORBody* const fork = assemble->GetResult();
+  EXPECT_NE(KeyOf(fork), "");
+  QORListPtrQOREdge torn;
+  unfold->GetEdgesMustToTear(torn);
+  unfold->SetEdgesToTear(torn);
+  QORBody* const flat = Run(fork);
+  EXPECT_EQ(CountFaces(flat), 15);
+  EXPECT_NEAR(Measures::Area(flat), 1500, 1e-3);
+}
+
 TEST_F(UnfoldTest, TellsWhatMustBeTornBeforeItRuns) {
   const std::pair<QORBody*, int> shells[] = {
       {QuarterCylinder(), 0},
