@@ -170,6 +170,7 @@ FaceMatches QORTopFacesMapInSimilarBodiesImpl::MatchFaces() {
   };
   MapWork work{bodies, _similarity, isMoved ? _images->faces : _said, checkCaller, BoxRelation(bodies), {}};
   TakeKnownMatches(work.known, work.matches);
+  if (isMoved) MatchPartsInPlace(work, _images->motion);
   MatchSearch search(work, QORBody1);
   if (work.IsAnythingLeft()) {
     work.boxes.Measure(isMoved ? &_images->motion : nullptr);

@@ -2,30 +2,47 @@
 
 #include <algorithm>
 
+#include "Geometry/Factory.h"
+#include "Maths/Boxes.h"
+#include "Operators/Utilities.h"
 #include "Topology/Objects.h"
 
 namespace {
 
-/// Joins the match of a neighbour on the same surface: one of the bodies has the face in two parts.
-bool JoinMatchOf(FaceMatches& ioMatches, QORBodySide iSide, QORFace* iFace, const QORFace* iNeighbour) {
-  if (const int pair = ioMatches.perfect.Locate(iSide, iNeighbour)) {
-    QORListPtrQORFace sets[2];
-    sets[iSide].Append(ioMatches.perfect.GetFace(iSide, pair));
-    sets[iSide].Append(iFace);
-    sets[QOROtherSide(iSide)].Append(ioMatches.perfect.GetFace(QOROtherSide(iSide), pair));
-    QORRawColldouble distances;
-    distances.Append(ioMatches.perfect.GetDistance(pair));
-    ioMatches.perfect.Remove(pair);
-    ioMatches.perfect.Compact();
-    ioMatches.perfectSets.Append(sets[QORBody1], sets[QORBody2], distances);
-  } else if (const int partial = ioMatches.partialSets.Locate(iSide, iNeighbour)) {
-    ioMatches.partialSets.AddFace(partial, iSide, iFace);
-  } else if (const int perfect = ioMatches.perfectSets.Locate(iSide, iNeighbour)) {
-    ioMatches.perfectSets.AddFace(perfect, iSide, iFace);
+bool AreAllFacesConnected(QORBody* iBody, const QORListPtrQORFace& iFaces) {
+  QORListPtrQORCell cells, sorted;
+  QORRawCollint sizes;
+  cells.Append(iFaces);
+  iBody->GetConnexSets(cells, sorted, sizes);
+  return sizes.Size() == 1;
+}
+
+/// Joins the match of another face on the same surface: one of the bodies has the face in two parts. Parts that lie
+/// apart make it a partial one.
+bool JoinMatchOf(MapWork& ioWork, QORBodySide iSide, QORFace* iFace, const QORFace* iOther) {
+  FaceMatches& matches = ioWork.matches;
+  if (const int partial = matches.partialSets.Locate(iSide, iOther)) {
+    matches.partialSets.AddFace(partial, iSide, iFace);
   } else {
-    return false;
+    QORListPtrQORFace sets[2];
+    QORRawColldouble distances;
+    if (const int pair = matches.perfect.Locate(iSide, iOther)) {
+      for (const QORBodySide side : {QORBody1, QORBody2}) sets[side].Append(matches.perfect.GetFace(side, pair));
+      distances.Append(matches.perfect.GetDistance(pair));
+      matches.perfect.Remove(pair);
+      matches.perfect.Compact();
+    } else if (const int perfect = matches.perfectSets.Locate(iSide, iOther)) {
+      for (const QORBodySide side : {QORBody1, QORBody2}) sets[side] = matches.perfectSets[perfect].faces[side];
+      distances = matches.perfectSets[perfect].distances;
+      matches.perfectSets.Remove(perfect);
+    } else {
+      return false;
+    }
+    sets[iSide].Append(iFace);
+    const bool whole = AreAllFacesConnected(ioWork.bodies[iSide], sets[iSide]);
+    (whole ? matches.perfectSets : matches.partialSets).Append(sets[QORBody1], sets[QORBody2], distances);
   }
-  ioMatches.used[iSide].Insert(iFace);
+  matches.used[iSide].Insert(iFace);
   return true;
 }
 
@@ -34,8 +51,7 @@ void ConvertNoMatchToMatch(MapWork& ioWork) {
     for (QORFace* face : ioWork.bodies[side]->GetFaces()) {
       if (ioWork.matches.IsUsed(side, face)) continue;
       for (QORFace* neighbour : ioWork.bodies.GetAdjacentFaces(side, face))
-        if (ioWork.bodies.AreGeometriesIdentical(face, neighbour) && JoinMatchOf(ioWork.matches, side, face, neighbour))
-          break;
+        if (ioWork.bodies.AreGeometriesIdentical(face, neighbour) && JoinMatchOf(ioWork, side, face, neighbour)) break;
     }
 }
 
@@ -151,14 +167,6 @@ bool DoMostAgree(const FaceMatches& iMatches, QORBodySide iSide, const QORFaceHa
   return agreeing > others;
 }
 
-bool AreAllFacesConnected(QORBody* iBody, const QORListPtrQORFace& iFaces) {
-  QORListPtrQORCell cells, sorted;
-  QORRawCollint sizes;
-  cells.Append(iFaces);
-  iBody->GetConnexSets(cells, sorted, sizes);
-  return sizes.Size() == 1;
-}
-
 /// Faces on one surface may be cut in other places in the two bodies. They match as sets when more of their matched
 /// neighbours agree than disagree, seen from either side: a hole that went and a fillet that came have one neighbour in
 /// common.
@@ -220,7 +228,42 @@ void BreakMultiMapsToShorterOnes(const BoxRelation& iBoxes, SimilarFaceSetsMap& 
   }
 }
 
+/// The face of the other body on which a face lies once it is moved there, when both have the same side of their
+/// surface. Null: there is none, or it has no partner yet.
+QORFace* FindFaceBelow(MapWork& ioWork, QORBodySide iSide, QORFace* iFace, const QORMathTransformation& iMotion) {
+  QORListValQORMathPoint inside, moved;
+  QORkyvXTrimUtil::ComputeSamples(iFace, 1, inside);
+  if (!inside.Size()) return nullptr;
+  moved.Append(iMotion * inside[(inside.Size() + 1) / 2]);
+  const QORBodySide there = QOROtherSide(iSide);
+  for (QORFace* face : ioWork.bodies[there]->GetFaces()) {
+    QORMathBox box;
+    if (!ioWork.matches.IsUsed(there, face) || face->GetBox(box) < 0) continue;
+    if (!box.IsContaining(moved[1], iFace->GetFactory()->GetResolution())) continue;
+    QORRawCollint on;
+    QORkyvXTrimUtil::ComputePositionPtFace(nullptr, face, moved, on);
+    if (on.Size()) return face;
+  }
+  return nullptr;
+}
+
 }  // namespace
+
+void MatchPartsInPlace(MapWork& ioWork, const QORMathTransformation& iMotion) {
+  QORMathTransformation back;
+  if (iMotion.Invert(back) != 0) return;
+  BodyPair& bodies = ioWork.bodies;
+  for (const QORBodySide side : {QORBody1, QORBody2})
+    for (QORFace* face : bodies[side]->GetFaces()) {
+      if (ioWork.matches.IsUsed(side, face)) continue;
+      QORFace* const whole = FindFaceBelow(ioWork, side, face, side == QORBody1 ? iMotion : back);
+      if (!whole) continue;
+      QORFace* const part = ioWork.matches.GetSimilarFacesInternal(QOROtherSide(side), whole)[1];
+      const FaceLook &look = bodies.Look(side, face), &other = bodies.Look(side, part);
+      const bool showSameSide = look.isCurved || look.normal * other.normal > 0;
+      if (showSameSide && bodies.AreGeometriesIdentical(face, part)) JoinMatchOf(ioWork, side, face, part);
+    }
+}
 
 void ReviewMatches(MapWork& ioWork, SimilarFacesList& ioCandidates) {
   ConvertToNoMatch(ioWork);  // first: others would join wrong matches

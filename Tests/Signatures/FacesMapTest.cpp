@@ -244,6 +244,48 @@ TEST(FacesMap, AFaceCutInTwoMatchesBothParts) {
   }
 }
 
+// What a cut leaves of a face lies on it, in how many parts ever; walls of the cut have no partner.
+TEST(FacesMap, AFaceThatIsCutThroughMatchesAllThatIsLeftOfIt) {
+  QORGeoFactory factory;
+  const struct {
+    const char* name;
+    QORBody *body, *tool;
+    QORMathPoint whole;               // on the face that is cut
+    std::vector<QORMathPoint> parts;  // on what is left of it
+    QORMathPoint unhurt, wall;
+  } cuts[] = {{"a groove across a plate",
+               Shapes::Box(&factory, 100, 60, 10),
+               Shapes::Box(&factory, 8, 80, 4, {30, -10, 7}),
+               {34, 30, 10},
+               {{15, 30, 10}, {70, 30, 10}},
+               {50, 30, 0},
+               {34, 30, 7}},
+              {"a slot along one half of a tube",
+               Shapes::Tube(&factory, 20, 15, 40),
+               Shapes::Box(&factory, 50, 4, 60, {0, 3, -10}),
+               {0, 20, 20},
+               {{0, 20, 20}, {20 * std::cos(0.05), 20 * std::sin(0.05), 20}},
+               {0, -20, 20},
+               {18, 3, 20}}};
+  for (const auto& [name, body, tool, whole, parts, unhurt, wall] : cuts) {
+    SCOPED_TRACE(name);
+    OneRun run;
+    QORBody* const cut = run.Result(QORPGMCreateDynBoolean(&factory, {}, 3, body, tool));
+    const FacesMap map = MapFaces(body, cut);
+    QORFace* const face = Shapes::FaceAt(body, whole);
+    const Partners left = PartnersOf(map, face);
+    EXPECT_EQ(left.faces.size(), 2u);
+    EXPECT_EQ(left.type, 2);
+    for (const QORMathPoint& place : parts) {
+      QORFace* const part = Shapes::FaceAt(cut, place);
+      EXPECT_EQ(std::ranges::count(left.faces, part), 1);
+      EXPECT_EQ(PartnersOf(map, part).faces, std::vector{face});
+    }
+    EXPECT_EQ(PartnersOf(map, Shapes::FaceAt(body, unhurt)).faces, std::vector{Shapes::FaceAt(cut, unhurt)});
+    EXPECT_EQ(PartnersOf(map, Shapes::FaceAt(cut, wall)).type, 0);
+  }
+}
+
 TEST(FacesMap, WarnsWhereBodiesHaveNoFrame) {
   QORGeoFactory factory;
   const FacesMap map = MapFaces(Shapes::Sphere(&factory, 10), Shapes::Sphere(&factory, 10, {50, 0, 0}));
