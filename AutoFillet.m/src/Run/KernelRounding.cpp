@@ -335,18 +335,6 @@ std::unique_ptr<Rounding> TryByKernel(QORBody* iBody, const std::vector<SharpEdg
   return RunKernel(iBody, iEdges, iConfiguration, iProgress, iStops, true);
 }
 
-bool CanRoundAll(QORBody* iBody, const std::vector<SharpEdge>& iEdges, QORSoftwareConfiguration* iConfiguration,
-                 QORVUXProgressBar* iProgress) {
-  Rounding made(iConfiguration);
-  QORAutoFilletFaceFaceFillet fillet(iBody, iConfiguration, iProgress, made);
-  fillet.SetInputs(iEdges);
-  fillet.SetTrial();
-  fillet.SetAllOrNothing();
-  if (!fillet.Run()) return false;
-  iBody->GetFactory()->Remove(made.body, 1);
-  return true;
-}
-
 std::unique_ptr<Rounding> FadeByKernel(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                        QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress) {
   auto made = std::make_unique<Rounding>(iConfiguration);

@@ -26,10 +26,6 @@ std::unique_ptr<Rounding> TryByKernel(QORBody* iBody, const std::vector<SharpEdg
                                       QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
                                       const std::vector<Stop>& iStops);
 
-/// Whether that leaves none of them sharp.
-bool CanRoundAll(QORBody* iBody, const std::vector<SharpEdge>& iEdges, QORSoftwareConfiguration* iConfiguration,
-                 QORVUXProgressBar* iProgress);
-
 /// Each with its radius, which fades to nothing towards the ends at which the fillet finds no other way to end.
 std::unique_ptr<Rounding> FadeByKernel(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                        QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress);

@@ -11,7 +11,6 @@
 #include "Base/Error.h"
 #include "Geometry/Factory.h"
 #include "Ground/NarrowFaces.h"
-#include "Ground/NearestPlaces.h"
 #include "Maths/Boxes.h"
 #include "Operators/Measure.h"
 #include "Run/KernelRounding.h"
@@ -58,26 +57,16 @@ class Rounder {
     const char* name;  // in the ledger
     Answer (Rounder::*take)();
   };
-  struct Group {
-    enum Kind {
-      ThinRim,  // a large one that gets round as a whole, unless others have taken from the faces beside it
-      Small,    // all of these
-      Large
-    } kind;
-    std::vector<QOREdge*> edges = {};
-  };
   static const std::array<Step, 9> kSteps;
 
-  static constexpr size_t kLargeGroup = 20;  // edges; smaller groups are taken together
-  static constexpr size_t kMostCalls = 4;    // about so many are left where large ones are taken together, too
-  static constexpr double kRunOn = 2;        // in reaches: how far fillets run on in corners
-  static constexpr double kShort = 0.1;      // in radii: an edge on which no ball finds its place
-  static constexpr double kSmooth = 0.05;    // rad
-  static constexpr double kSliver = 0.5;     // in radii: the width of a face that fillets may swallow
-  static constexpr double kStub = 0.05;      // in radii: what stays sharp where a fillet stops before its end …
-  static constexpr double kMostStub = 0.2;   // … but no more of its edge
-  static constexpr double kLittle = 0.1;     // of the radius: what gets less need not go around corners
-  static constexpr double kMostRest = 0.2;   // in radii: what may stay of an edge that counts as round
+  static constexpr double kRunOn = 2;       // in reaches: how far fillets run on in corners
+  static constexpr double kShort = 0.1;     // in radii: an edge on which no ball finds its place
+  static constexpr double kSmooth = 0.05;   // rad
+  static constexpr double kSliver = 0.5;    // in radii: the width of a face that fillets may swallow
+  static constexpr double kStub = 0.05;     // in radii: what stays sharp where a fillet stops before its end …
+  static constexpr double kMostStub = 0.2;  // … but no more of its edge
+  static constexpr double kLittle = 0.1;    // of the radius: what gets less need not go around corners
+  static constexpr double kMostRest = 0.2;  // in radii: what may stay of an edge that counts as round
 
   static constexpr double kCramped = 0.5;       // of the room
   static constexpr size_t kFew = 100;           // edges: with more, to begin anew takes too long
@@ -92,63 +81,21 @@ class Rounder {
     return GoOn;
   }
 
-  Answer RoundGroups() {
-    // What hinders one group would make the others wait.
-    const std::vector<Group> groups = Groups();
-    if (IsHopeless(groups)) return GoOn;
-    const auto roundGroup = [&](const Group& group) {
-      RoundAtOnce(ImagesOf(group.edges), group.kind == Group::Small && !_looksAtEachStep);
-    };
-    std::ranges::for_each(groups, roundGroup);
-    if (TakesFromOthers()) return GoOn;
-    if (const std::vector<Group> others = JoinIntruders(groups); !others.empty()) {
-      const size_t left = FindLeft().size();
-      std::unique_ptr<Rounding> other = std::exchange(_made, std::make_unique<Rounding>(_configuration));
-      TakeAll();
-      std::ranges::for_each(others, roundGroup);
-      if (FindLeft().size() >= left) std::swap(_made, other), FollowSharpEdges();
-      if (other->body) _body->GetFactory()->Remove(other->body, 1);
-    }
-    // Looking at the part takes as long as many a group: it is done once, and after each step only where it must be.
-    std::unordered_set<QORFace*> lost;
-    const auto isDamaged = [&] { return _made->body && ::IsDamaged(_body, _made->body, _exact, &lost); };
-    bool mustStartAgain = isDamaged();
-    if (mustStartAgain && !lost.empty()) {
+  /// Where faces have gone with the fillets, those beside them are to blame: without these few the others are as good
+  /// as they were.
+  Answer RoundTogether() {
+    for (std::vector<SharpEdge> edges = _left; !edges.empty();) {
+      RoundAtOnce(edges);
+      std::unordered_set<QORFace*> lost;
+      if (!_made->body || !::IsDamaged(_body, _made->body, _exact, &lost)) break;
       StartAgain();
-      std::ranges::for_each(WithoutThoseBeside(lost, groups), roundGroup);
-      mustStartAgain = isDamaged();
+      const auto isBeside = [&](const SharpEdge& one) {
+        return lost.count(one.sides[0]) + lost.count(one.sides[1]) > 0;
+      };
+      if (std::erase_if(edges, isBeside) == 0) break;
     }
     _looksAtEachStep = true;
-    if (!mustStartAgain) return GoOn;
-    StartAgain();
-    // Where all at once damage the part too, the groups that don't are kept.
-    if (!RoundAtOnce(_left)) std::ranges::for_each(groups, roundGroup);
     return GoOn;
-  }
-
-  /// Whether this attempt costs others their radius, by a first try of the kernel with its largest group. The kernel's
-  /// search takes ten times as long, and wins at most eleven of twelve of these edges back: never all of many.
-  bool IsHopeless(const std::vector<Group>& iGroups) const {
-    constexpr size_t kMany = 20;
-    if (_had.size() < kMany || iGroups.empty()) return false;
-    const Group& largest = *std::ranges::max_element(iGroups, {}, [](const Group& one) { return one.edges.size(); });
-    if (largest.edges.size() <= kFew) return false;
-    const auto trial = TryByKernel(GetBody(), ImagesOf(largest.edges), _configuration, _progress, {});
-    if (trial->body) _body->GetFactory()->Remove(trial->body, 1);
-    const auto hadRadius = [&](const Rounding::Failure& failure) {
-      return _had.count(_originals.at(failure.edge)) > 0;
-    };
-    return size_t(std::ranges::count_if(trial->sharp, hadRadius)) >= kMany;
-  }
-
-  /// Where faces have gone with the fillets, those beside them are to blame. Without these few the others are as good
-  /// as they were.
-  std::vector<Group> WithoutThoseBeside(const std::unordered_set<QORFace*>& iLost, std::vector<Group> iGroups) const {
-    std::unordered_set<QOREdge*> guilty;
-    for (const SharpEdge& one : _edges)
-      if (iLost.count(one.sides[0]) + iLost.count(one.sides[1]) > 0) guilty.insert(one.edge);
-    for (Group& group : iGroups) std::erase_if(group.edges, [&](QOREdge* edge) { return guilty.count(edge) > 0; });
-    return iGroups;
   }
 
   /// The steps that follow take as long as the groups. An attempt made for some edges is not worth them where it has
@@ -523,147 +470,12 @@ class Rounder {
     return stops;
   }
 
-  /// For each edge of a large group, those of others on a face beside it, so near all along that their fillets may meet
-  /// there. Small groups are laid together anyway.
-  std::vector<std::vector<int>> FindNear() const {
-    std::vector<std::vector<int>> near(_edges.size());
-    std::vector<size_t> groupOf(_edges.size());
-    std::vector<bool> isLarge(_edges.size());
-    for (const std::vector<size_t>& group : FindConnected(_edges))
-      for (const size_t i : group) groupOf[i] = group[0], isLarge[i] = group.size() >= kLargeGroup;
-    std::unordered_map<QORFace*, std::vector<size_t>> beside;
-    std::vector<QORMathBox> boxes(_edges.size());
-    std::vector<double> reaches;
-    std::vector<std::array<QORMathPoint, 5>> points(_edges.size());
-    for (size_t i = 0; i < _edges.size(); i++) {
-      _edges[i].edge->GetBox(boxes[i]);
-      for (size_t k = 0; k < 5; k++) points[i][k] = PointAt(_edges[i].edge, double(k) / 4);
-      reaches.push_back(ReachOf(_edges[i]));
-      for (QORFace* side : _edges[i].sides) beside[side].push_back(i);
-    }
-    const auto areNear = [&](size_t one, size_t other) {
-      const double reach = reaches[one] + reaches[other];
-      if (boxes[one].SquareDistanceTo(boxes[other]) > reach * reach) return false;
-      const auto mayBeNear = [&](const QORMathPoint& point) {
-        return boxes[other].SquareDistanceTo(point) <= reach * reach;
-      };
-      return std::ranges::all_of(points[one], mayBeNear) &&
-             std::ranges::all_of(points[one], [&](const QORMathPoint& point) {
-               const QORFaceRoom room{NearestOn(_edges[other].edge, point).DistanceTo(point)};
-               return room.GetLack(reaches[one], reaches[other]) > 0;
-             });
-    };
-    for (const auto& [face, edges] : beside)
-      for (const size_t one : edges)
-        for (const size_t other : edges)
-          if (isLarge[one] && groupOf[one] != groupOf[other] && areNear(one, other))
-            near[one].push_back(int(other)), near[other].push_back(int(one));
-    return near;
-  }
-
-  bool IsThinRim(const std::vector<size_t>& iGroup) const {
-    std::vector<SharpEdge> edges;
-    for (const size_t i : iGroup) edges.push_back(_exact[i]);
-    const auto isMost = [&](long count) { return 2 * size_t(count) > edges.size(); };
-    if (!isMost(std::ranges::count_if(edges, [&](const SharpEdge& one) { return IsCrowded(one, edges); })) ||
-        !isMost(std::ranges::count(FindNarrowFaces(_body, edges), QORFaceRoom::FullRound, &NarrowFace::fate)))
-      return false;
-    return CanRoundAll(_body, edges, _configuration, _progress);
-  }
-
-  QORMathBox ReachedBy(const std::vector<size_t>& iGroup) const {
-    QORMathBox all, box;
-    for (const size_t i : iGroup) {
-      _edges[i].edge->GetBox(box);
-      const QORMathVector reach = QORMathVector(1, 1, 1) * (kRunOn * ReachOf(_edges[i]));
-      all.AddBox(QORMathBox(box.GetLow() - reach, box.GetHigh() + reach));
-    }
-    return all;
-  }
-
-  /// What has to give way to each other is laid together: the kernel knows the order. The skeleton of a run by zones
-  /// parts none of these groups, misses edges on which no ball finds its place, and can take a third of the time.
-  std::vector<Group> Groups() const {
-    std::vector<Group> groups{{Group::Small}};
-    std::vector<QORMathBox> taken;  // by the large ones in the last group
-    for (const std::vector<size_t>& group : FindConnected(_edges, FindNear())) {
-      if (group.size() >= kLargeGroup) {
-        // Each call of the kernel goes through the whole part: their number must not grow with it. So those go together
-        // that take no room from each other.
-        const Group::Kind kind = IsThinRim(group) ? Group::ThinRim : Group::Large;
-        const QORMathBox box = ReachedBy(group);
-        const bool fits = kind == Group::Large && groups.back().kind == kind &&
-                          kMostCalls * (groups.back().edges.size() + group.size()) <= _edges.size() &&
-                          std::ranges::none_of(taken, [&](const auto& one) { return one.SquareDistanceTo(box) == 0; });
-        if (!fits) groups.push_back({kind}), taken.clear();
-        taken.push_back(box);
-      }
-      Group& into = group.size() >= kLargeGroup ? groups.back() : groups.front();
-      for (const size_t k : group) into.edges.push_back(_edges[k].edge);
-    }
-    std::ranges::stable_sort(groups, {}, &Group::kind);
-    return groups;
-  }
-
   std::vector<SharpEdge> ImagesOf(const std::vector<QOREdge*>& iOriginals) const {
     const std::unordered_set<QOREdge*> meant(iOriginals.begin(), iOriginals.end());
     std::vector<SharpEdge> images;
     for (const SharpEdge& one : _left)
       if (meant.count(_originals.at(one.edge))) images.push_back(one);
     return images;
-  }
-
-  /// The rim of a hole may lie so near to an outline that its fillet takes a piece of that edge away, and no ball rolls
-  /// along the rest. Where this has happened the groups come again, such rims in that of their outline: the kernel has
-  /// the long chain lead. None where it has not, or where next to nothing would be won: all groups are laid anew.
-  std::vector<Group> JoinIntruders(std::vector<Group> iGroups) const {
-    const auto small = std::ranges::find(iGroups, Group::Small, &Group::kind);
-    const std::unordered_set<QOREdge*> left = FindLeft();
-    if (!_first.empty() || left.empty() || small == iGroups.end()) return {};
-    struct Cut {
-      const SharpEdge* edge;
-      QORMathBox box;
-      Group* group;
-    };
-    std::vector<Cut> outlines;
-    std::unordered_map<QOREdge*, Group*> groupOf;
-    for (Group& group : iGroups)
-      for (QOREdge* edge : group.edges) groupOf[edge] = &group;
-    std::vector<SharpEdge> others;
-    for (const SharpEdge& one : _edges) {
-      Group* const group = groupOf.at(one.edge);
-      if (group == &*small && !left.count(one.edge)) others.push_back(one);
-      if (group == &*small || !left.count(one.edge)) continue;
-      outlines.push_back({&one, {}, group});
-      one.edge->GetBox(outlines.back().box);
-    }
-    const auto cutsInto = [](const SharpEdge& one, const Cut& outline) {
-      const auto isBeside = [&](QORFace* side) { return std::ranges::count(outline.edge->sides, side) > 0; };
-      const double reach = ReachOf(one);
-      return std::ranges::any_of(one.sides, isBeside) && std::ranges::any_of(std::array{0., .5, 1.}, [&](double share) {
-               const QORMathPoint point = PointAt(one.edge, share);
-               return outline.box.SquareDistanceTo(point) < reach * reach &&
-                      NearestOn(outline.edge->edge, point).DistanceTo(point) < reach;
-             });
-    };
-    constexpr double kWorth = 0.01;  // of the length of all edges
-    std::unordered_set<QOREdge*> joined, cut;
-    for (const std::vector<size_t>& rim : FindConnected(others))
-      for (const Cut& outline : outlines) {
-        if (std::ranges::none_of(rim, [&](size_t i) { return cutsInto(others[i], outline); })) continue;
-        for (const size_t i : rim) outline.group->edges.push_back(others[i].edge), joined.insert(others[i].edge);
-        cut.insert(outline.edge->edge);
-        break;
-      }
-    double all = 0, won = 0;
-    for (const SharpEdge& one : _edges) {
-      const double length = one.edge->GetLength();
-      all += length;
-      if (cut.count(one.edge)) won += length;
-    }
-    if (won <= kWorth * all) return {};
-    std::erase_if(small->edges, [&](QOREdge* edge) { return joined.count(edge) > 0; });
-    return iGroups;
   }
 
   void StartAgain() {
@@ -680,7 +492,7 @@ class Rounder {
   }
 
   /// One run of the fillet on the part as it is now. False when it cut off a part of it and was taken back.
-  bool RoundAtOnce(const std::vector<SharpEdge>& iEdges, bool iMayReorder = false) {
+  bool RoundAtOnce(const std::vector<SharpEdge>& iEdges) {
     if (iEdges.empty()) return true;
     const std::unique_ptr<Rounding> next = Try(iEdges, {});
     std::vector<SharpEdge> others;
@@ -692,114 +504,12 @@ class Rounder {
         others.push_back(one);
     if (others.size() < iEdges.size()) {  // a group of several radii may get less than it was to have
       if (next->body) next->body->GetFactory()->Remove(next->body, 1);
-      return RoundAtOnce(others, iMayReorder);
+      return RoundAtOnce(others);
     }
     if (!next->body) return true;
-    if (iMayReorder && RoundLostFirst(iEdges, *next)) return true;
     const bool isWhole = !IsDamaged(*next, iEdges);
     isWhole ? Adopt(*next) : void(_body->GetFactory()->Remove(next->body, 1));
     return isWhole;
-  }
-
-  /// Small groups of which all has stayed sharp, such as the rim of a hole, may have lost their room to fewer edges.
-  /// They go first then, alone or with what lies over a low wall from them, unless that leaves more. False, and nothing
-  /// done, where they fail by themselves, too.
-  bool RoundLostFirst(const std::vector<SharpEdge>& iEdges, const Rounding& iTogether) {
-    std::unordered_set<QOREdge*> sharp;
-    for (const Rounding::Failure& failure : iTogether.sharp) sharp.insert(failure.edge);
-    std::vector<std::vector<SharpEdge>> lost, others;
-    for (const std::vector<size_t>& group : FindConnected(iEdges)) {
-      const bool isLost = std::ranges::all_of(group, [&](size_t i) { return sharp.count(iEdges[i].edge) > 0; });
-      std::vector<SharpEdge>& into = (isLost ? lost : others).emplace_back();
-      for (const size_t i : group) into.push_back(iEdges[i]);
-    }
-    if (lost.empty()) return false;
-    std::unique_ptr<Rounding> best = Together(iTogether);
-    best->body = iTogether.body;
-    size_t left = FindLeft().size() - iEdges.size() + sharp.size();
-    QORBody* const outer = std::exchange(_kept, _made->body);
-    bool isTried = false, isBetter = false;
-    for (const bool inPairs : {false, true}) {
-      if (inPairs && isBetter && _edges.size() > kFew) break;
-      const std::vector<SharpEdge> ahead = inPairs ? FindPairs(lost, others) : Joined(lost);
-      if (ahead.empty() || ahead.size() == iEdges.size()) continue;
-      const std::unique_ptr<Rounding> first = Try(ahead, {});
-      if (!first->body) continue;
-      std::vector<QOREdge*> rest;
-      for (const SharpEdge& one : iEdges)
-        if (std::ranges::count(ahead, one.edge, &SharpEdge::edge) == 0) rest.push_back(_originals[one.edge]);
-      std::unique_ptr<Rounding> before = Together(Rounding(_configuration));
-      before->body = _kept;
-      if (!inPairs || !RoundLostFirst(ahead, *first)) Adopt(*first);
-      RoundAtOnce(ImagesOf(rest));
-      isTried = true;
-      const size_t now = FindLeft().size();
-      if (now < left || (now == left && !inPairs)) std::swap(_made, best), left = now, isBetter = true;
-      _body->GetFactory()->Remove(_made->body, 1);
-      GoOnFrom(std::move(before));
-    }
-    QORBody* const before = std::exchange(_kept, outer);
-    if (!isTried) return false;
-    if (before && before != _room.body && before != outer) _body->GetFactory()->Remove(before, 1);
-    GoOnFrom(std::move(best));
-    return true;
-  }
-
-  void GoOnFrom(std::unique_ptr<Rounding> iMade) {
-    _made = std::move(iMade);
-    _made->journal.Tass();
-    if (_made->body) return FollowSharpEdges();
-    TakeAll();
-  }
-
-  static std::vector<SharpEdge> Joined(const std::vector<std::vector<SharpEdge>>& iGroups) {
-    std::vector<SharpEdge> all;
-    for (const std::vector<SharpEdge>& group : iGroups) all.insert(all.end(), group.begin(), group.end());
-    return all;
-  }
-
-  /// Over a wall too low for the fillets of both its borders, one ball rolls on the strip of the other, and cannot get
-  /// narrower on the way: a hole beside the rim of a shallow pocket would cost all of that rim its radius. Where one of
-  /// the two was lost and a neighbour may have taken the room, both go first, with all that was lost elsewhere. Without
-  /// such a wall or neighbour there are none.
-  static std::vector<SharpEdge> FindPairs(const std::vector<std::vector<SharpEdge>>& iLost,
-                                          const std::vector<std::vector<SharpEdge>>& iOthers) {
-    const auto kindOf = [](const std::vector<SharpEdge>& group, bool isConvex) {
-      std::vector<SharpEdge> kind;
-      std::ranges::copy_if(group, std::back_inserter(kind), [&](const auto& one) { return one.isConvex == isConvex; });
-      return kind;
-    };
-    // From either side: a hole lies between the places that are looked at on a long edge.
-    const auto isBeside = [&](const std::vector<SharpEdge>& one, const std::vector<SharpEdge>& other, bool areAlike) {
-      const std::array kinds{kindOf(other, false), kindOf(other, true)};
-      return std::ranges::any_of(
-          one, [&](const SharpEdge& edge) { return IsCrowded(edge, kinds[edge.isConvex == areAlike]); });
-    };
-    const auto meet = [&](const std::vector<SharpEdge>& one, const std::vector<SharpEdge>& other, bool areAlike) {
-      return isBeside(one, other, areAlike) || isBeside(other, one, areAlike);
-    };
-    std::vector<std::vector<SharpEdge>> all = iLost;
-    all.insert(all.end(), iOthers.begin(), iOthers.end());
-    std::vector<bool> isFirst(all.size()), waits(all.size());
-    for (size_t i = 0; i < iLost.size(); i++) {
-      std::vector<size_t> pair{i};
-      for (size_t k = 0; k < all.size(); k++)
-        if (k != i && meet(all[i], all[k], false)) pair.push_back(k);
-      if (pair.size() == 1) continue;
-      std::vector<size_t> rivals;
-      for (size_t k = 0; k < all.size(); k++)
-        if (std::ranges::count(pair, k) == 0 &&
-            std::ranges::any_of(pair, [&](size_t own) { return meet(all[own], all[k], true); }))
-          rivals.push_back(k);
-      for (const size_t k : rivals) waits[k] = true;
-      if (!rivals.empty())
-        for (const size_t k : pair) isFirst[k] = true;
-    }
-    if (std::ranges::count(isFirst, true) == 0) return {};
-    std::vector<SharpEdge> first;
-    for (size_t i = 0; i < all.size(); i++)
-      if (isFirst[i] || (i < iLost.size() && !waits[i])) first.insert(first.end(), all[i].begin(), all[i].end());
-    return first;
   }
 
   /// What was made so far with another step, but for the body.
@@ -826,8 +536,7 @@ class Rounder {
   void Adopt(const Rounding& iNext) {
     if (!iNext.body) return;
     const std::unique_ptr<Rounding> former = std::exchange(_made, Together(iNext));
-    if (former->body && former->body != _room.body && former->body != _kept)
-      former->body->GetFactory()->Remove(former->body, 1);
+    if (former->body && former->body != _room.body) former->body->GetFactory()->Remove(former->body, 1);
     _made->body = iNext.body;
     _made->journal.Tass();
     FollowSharpEdges();
@@ -886,8 +595,7 @@ class Rounder {
     QORBody* body = nullptr;
     std::vector<SharpEdge> left;
     std::unordered_map<QOREdge*, QOREdge*> originals;
-  } _room;                   // see KeepRoom
-  QORBody* _kept = nullptr;  // RoundLostFirst may go back to it
+  } _room;  // see KeepRoom
   std::unordered_set<QOREdge*> _late;
   bool _looksAtEachStep = false;
   size_t _failures = 0;  // edges that the kernel has left sharp, in all its runs
@@ -895,7 +603,7 @@ class Rounder {
 
 const std::array<Rounder::Step, 9> Rounder::kSteps{{
     {"ahead of others", &Rounder::RoundFirst},
-    {"groups", &Rounder::RoundGroups},
+    {"together", &Rounder::RoundTogether},
     {"given up", &Rounder::GiveUp},
     {"what all can have", &Rounder::RoundWhatFits},
     {"between stops", &Rounder::RoundBetweenStops},

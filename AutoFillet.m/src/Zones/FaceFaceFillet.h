@@ -18,8 +18,6 @@ class QORAutoFilletFaceFaceFillet {
   void SetTrial() { _fillet.SetTrial(); }
   void SetFading() { _fillet.SetFading(); }
   void SetGroundOnly(QORDynAdvancedFillet::Ground& oGround) { _fillet.SetGroundOnly(oGround); }
-  /// Where an edge stays sharp there is no result.
-  void SetAllOrNothing() { _fillet.SetMultiRibbonSafeMode(false); }
 
   /// Null when no fillet lies anywhere. Edges that stay sharp are named with their reasons, either way.
   QORBody* Run();

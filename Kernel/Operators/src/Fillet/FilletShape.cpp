@@ -17,6 +17,7 @@
 #include "Fillet/Search/FilletAttempt.h"
 #include "Fillet/Search/FilletByOcct.h"
 #include "Fillet/Search/FilletCrossings.h"
+#include "Fillet/Search/FilletCrowded.h"
 #include "Fillet/Search/FilletFading.h"
 #include "Fillet/Search/FilletNets.h"
 #include "Fillet/Search/FilletOrder.h"
@@ -40,7 +41,9 @@ struct Order {
 // Rounds the edges in several ways, until all of them have their radius. The best attempt stays.
 class Search {
  public:
-  Search(const Order& order, const Work& start) : _order(order), _start(start) {}
+  Search(const Order& order, const Work& bare) : _order(order), _bare(bare), _start(bare) {
+    if (_order.corners.empty() && !_start.HasWalls()) RoundLowWalls(_start, _order.poll);
+  }
   const Attempt& Run(bool isTrial);
 
  private:
@@ -54,6 +57,7 @@ class Search {
   void TryTogether() { _best = RoundTogether(_start); }
   void TryWithEarlier();
   void TryWhole();
+  void TryCrowded();
   void TryByGroups();
   void TryByHalves();
   void TryOnceMore();
@@ -63,7 +67,8 @@ class Search {
   Attempt RoundGroups(const Attempt& before, const QORShapes& sharp) const;
 
   const Order _order;
-  Work _start;  // with its limits: edges that were cut anew for each try would never be known again
+  Work _bare;   // with its limits: edges that were cut anew for each try would never be known again
+  Work _start;  // and with what goes before all others
   std::optional<Attempt> _best, _together;  // what has come before the groups
   QORShapes _sharp;                         // edges whose fillets spoil the result, as far as they are known
 };
@@ -72,6 +77,7 @@ const Search::Way Search::kWays[] = {
     {"together", &Search::TryTogether, true, true},
     {"with earlier fillets made again", &Search::TryWithEarlier, true},
     {"flat faces made whole", &Search::TryWhole, false, true},
+    {"crowded ones first", &Search::TryCrowded},
     {"by groups", &Search::TryByGroups},  // each of them in several manners: kManners
     {"by halves", &Search::TryByHalves},
     {"once more", &Search::TryOnceMore},
@@ -181,9 +187,7 @@ class Groups {
       : _order(order), _start(start), _work(start) {
     ShareRoom(_work);
     std::vector<std::vector<int>> faulty;
-    for (const std::vector<Task>& tasks : Connected(_work.OpenTasks())) {
-      std::vector<int> group;
-      for (const Task& task : tasks) group.insert(group.end(), task.members.begin(), task.members.end());
+    for (const std::vector<int>& group : _work.OpenGroups()) {
       const auto isFaulty = [&](int target) {
         return before.GetWork().Targets()[target].radius == 0 || Has(sharp, _work.Targets()[target].edge);
       };
@@ -465,7 +469,7 @@ void Search::TryWhole() {
   if (_order.corners.empty() && !_start.HasWalls()) RoundBentSteps(_start, _order.poll);
   const Attempt whole = RoundTogether(_start);
   if (!_best->IsBetterThan(whole))
-    _best = whole;
+    _best = whole, MakeWhole(_bare);
   else
     _start = parted;
 }
@@ -526,6 +530,28 @@ void Search::TryByHalves() {
   }
 }
 
+// Small outlines from which others have taken all room go before them.
+void Search::TryCrowded() {
+  constexpr size_t kFew = 100;  // edges: more are tried as they come, for all manners take as long as the run itself
+  if (_best->CountLeft() == 0 || _start.HasWalls()) return;
+  const auto road = [&](Work& work) {
+    RoundLowWalls(work, _order.poll);
+    const auto together = std::make_shared<Work>(work);
+    ShareRoom(*together);
+    RoundWithoutNarrow(_order, *together, [&](Work& now) { RoundOpen(now, {}, _order.poll); });
+    const bool isDone = together->OpenTasks().empty();
+    const bool isLarge = size_t(std::ranges::count(work.Targets(), false, &Target::held)) > kFew;
+    work = isDone || isLarge ? *together : Groups(_order, work, {together, _order.given}, {}).GetWork();
+  };
+  std::optional<Work> start = LayCrowdedFirst(_bare, _best->GetWork(), road);
+  if (!start) return;
+  RoundLowWalls(*start, _order.poll);
+  const Attempt attempt = RoundTogether(*start);
+  if (!attempt.IsSound()) return;
+  _start = std::move(*start);
+  _best = attempt;
+}
+
 // Fillets make room for others, and those that run on over them find their way now.
 void Search::TryOnceMore() {
   while (_best->CountLeft() > 0 && _best->IsSound()) {
@@ -567,7 +593,6 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
     outcome = start.GetOutcome(iTargets);
   } else {
     SetLimits(start, iLimits);
-    if (iCorners.empty() && !start.HasWalls()) RoundLowWalls(start, iPoll);
     outcome = Search({iShape, iTargets, iCorners, iPoll, memory, given}, start).Run(iIsTrial).GetOutcome();
     if (iIsTrial) return outcome;
     memory.KeepForRun();

@@ -18,6 +18,7 @@
 // The search says which it is to be: Work::PlanOf for limits, RoundRuns for pieces of chains, RoundNets for corners
 // that need a patch. Where three edges meet, the odd one goes first (Search/FilletOrder.h) and ends on the face between
 // the other two. Two strips that go on in each other across a parting meet in a mitre (Strip/FilletStripMitre.cpp).
+// A small outline that stays sharp beside others goes before them (Search/FilletCrowded.h).
 // Plain shapes get no strips of ours: OCCT rounds them in one call (RoundAtOnce in Search/FilletByOcct.cpp).
 //
 // Where edges that go on in each other get different radii, the strip passes from one to the next: FilletGrowth.cpp in

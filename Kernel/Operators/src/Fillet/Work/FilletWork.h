@@ -105,6 +105,7 @@ class Work {
   /// The same through all that goes on smoothly, each edge with its own radius.
   Task TaskAcrossRadii(int iTarget) const;
   std::vector<Task> OpenTasks() const;
+  std::vector<std::vector<int>> OpenGroups() const;  // targets whose chains meet, directly or by others
   /// How the strip of a chain ends of itself: at limits in a flat wall.
   StripPlan PlanOf(const Chain& iChain, double iRadius) const;
   bool EndsAtLimit(const Chain& iChain) const;
