@@ -56,7 +56,6 @@ class Search {
   RoundingPlan PlanRunningOut();
   RoundingPlan PlanYielding();
   RoundingPlan PlanCramped();
-  RoundingPlan PlanAsLaid();
   RoundingPlan PlanThinWalls();
   RoundingPlan PlanWithoutSeams();
   std::unique_ptr<Rounding> RoundWithoutSeams(const RoundingPlan& iPlan);
@@ -84,7 +83,6 @@ const Search::Way Search::kWays[] = {
     {"in order", &Search::PlanInOrder, Way::Stepwise},
     {"running out first", &Search::PlanRunningOut, Way::Stepwise},
     {"cramped", &Search::PlanCramped, Way::Stepwise},
-    {"as laid", &Search::PlanAsLaid, Way::AtOnce},
     {"thin walls", &Search::PlanThinWalls, Way::AtOnce},
     {"yielding", &Search::PlanYielding, Way::Stepwise},
     {"without seams", &Search::PlanWithoutSeams, Way::WithoutSeams},
@@ -219,21 +217,6 @@ bool Search::HasSteps() {
     for (const SharpEdge& one : _edges) *_unmeant -= one.edge->GetLength();
   }
   return _best->GetSharpLength() >= *_unmeant + _body->GetFactory()->GetResolution();
-}
-
-/// Fillets that came one after the other end in steps where one has got a smaller radius than the next. Laid together,
-/// each with the radius that it has got, they pass into each other.
-RoundingPlan Search::PlanAsLaid() {
-  if (!_best->GetMade().body || _best->GetMade().reduced.empty() || !HasSteps()) return {};
-  RoundingPlan plan{_best->GetEdges()};
-  std::unordered_set<QOREdge*> narrower;  // in places, where they may get less again
-  for (const Rounding::Reduced& one : FindNarrower(plan.edges, _best->GetMade())) narrower.insert(one.edge);
-  for (SharpEdge& one : plan.edges)
-    if (const auto got = _best->GetRadii().find(one.edge); got != _best->GetRadii().end()) {
-      if (got->second == one.radius && !narrower.count(one.edge)) one.smallest = one.radius;
-      one.radius = std::max(got->second, one.smallest);  // the strip may have run out in the middle
-    }
-  return plan;
 }
 
 /// On thin walls that hang together, fillets which close over a wall leave steps, too: two smaller ones side by side go

@@ -98,7 +98,7 @@ class Rounder {
     return GoOn;
   }
 
-  /// The steps that follow take as long as the groups. An attempt made for some edges is not worth them where it has
+  /// The steps that follow take as long as this one. An attempt made for some edges is not worth them where it has
   /// not helped these, or costs others their radius.
   Answer GiveUp() {
     _late = FindLeft();
@@ -107,7 +107,7 @@ class Rounder {
     return Done;
   }
 
-  /// Of the edges that groups leave sharp, later steps give one in eight its whole radius: hardly ever all of several.
+  /// Of the edges that are sharp by now, later steps give one in eight its whole radius: hardly ever all of several.
   bool TakesFromOthers() const {
     constexpr size_t kSeveral = 4;
     size_t lost = 0;
