@@ -362,6 +362,7 @@ bool IsForeign(const SheetPiece& iPiece, double iReach) {
   return 2 * iPiece.area > iReach * iPiece.thickness * border;
 }
 
+/// Thin plates may lie in one sheet with a thick body: what ends in the matter there is told by their own thickness.
 void Weigh(const WallSheets& iSheets, std::vector<SheetPiece>& ioPieces) {
   if (ioPieces.empty()) return;
   const double usual = iSheets.GetThickness();
@@ -385,19 +386,23 @@ void Weigh(const WallSheets& iSheets, std::vector<SheetPiece>& ioPieces) {
     for (const auto& [area, i] : own) piece.area += area;
     if (piece.sheet < 0 || own.empty()) continue;
     if (own.size() > kAsked) own = SpreadOver(own, piece.area);
-    double all = 0;
+    const double thickest = iSheets.GetAll()[piece.sheet].thickness;  // beyond that it is in a lump
+    double all = 0, inside = 0, volume = 0;
     for (const auto& [area, i] : own)
       for (const auto& [b, c] :
            {std::pair{1. / 3, 1. / 3}, {0.1, 0.1}, {0.8, 0.1}, {0.1, 0.8}, {0.45, 0.45}, {0.1, 0.45}, {0.45, 0.1}}) {
         gp_XY uv = mesh.triangles[i].uv[0] * (1 - b - c) + mesh.triangles[i].uv[1] * b + mesh.triangles[i].uv[2] * c;
         const Frame frame = FrameAt(*iSheets.GetAll()[piece.sheet].surface, uv);
         if (!frame.isSound) continue;
-        const WallSheets::Kind kind = iSheets.At(piece.sheet, frame.place, frame.normal);
+        double thickness = 0;
+        const WallSheets::Kind kind = iSheets.At(piece.sheet, frame.place, frame.normal, &thickness);
         all += area;
+        if (thickness > 0) inside += area, volume += area * std::min(thickness, thickest);
         if (kind == WallSheets::Own) piece.own += area;
         if (kind == WallSheets::Foreign) piece.foreign += area;
       }
     if (all > 0) piece.own /= all, piece.foreign /= all;
+    if (inside > 0) piece.thickness = volume / inside;
   }
 }
 

@@ -399,12 +399,13 @@ std::vector<int> WallSheets::FacesNear(const TopoDS_Face& iFace) const {
   return FindCrossed(_pairing, iFace, near, kBeside * _usual);
 }
 
-WallSheets::Kind WallSheets::At(int iSheet, const gp_XYZ& iPlace, const gp_XYZ& iNormal) const {
+WallSheets::Kind WallSheets::At(int iSheet, const gp_XYZ& iPlace, const gp_XYZ& iNormal, double* oThickness) const {
   walls::SolidRays::Hit up, down;
   if (!_pairing.rays->Cast(iPlace, iNormal, up) || !_pairing.rays->Cast(iPlace, iNormal.Reversed(), down))
     return Outside;
   const double above = up.out.Dot(iNormal), below = -down.out.Dot(iNormal), whole = up.length + down.length;
   if (above <= 0 || below <= 0) return Outside;
+  if (oThickness) *oThickness = whole;
   const bool isMidway = std::abs(up.length - down.length) <= kMidway * whole;
   const bool isFacing = std::min(above, below) >= walls::Sample::kFacing;
   if (const walls::Pair* const pair = _pairing.Find(up.face, down.face); pair && pair->isWall) {

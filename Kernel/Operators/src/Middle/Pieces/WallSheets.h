@@ -38,7 +38,7 @@ class WallSheets {
 
   /// What the solid is at a place of a sheet.
   enum Kind { Outside, Own, Foreign, Matter };
-  Kind At(int iSheet, const gp_XYZ& iPlace, const gp_XYZ& iNormal) const;
+  Kind At(int iSheet, const gp_XYZ& iPlace, const gp_XYZ& iNormal, double* oThickness = nullptr) const;
   /// Whether a place lies in the matter, and not nearer to the skin than so.
   bool IsInside(const gp_XYZ& iPlace, double iDeep = 0) const;
 
