@@ -163,6 +163,32 @@ TEST(FilletRings, BandsAlongSeveralEdgesMakeNoDifference) {
   EXPECT_NEAR(volumes[0], volumes[1], 1e-4);
 }
 
+// A square hole opens to a funnel of 45 degrees. A ledge of 0.01 between both is cut away by the ball of the rim below
+// it, and the notches in the corners of the funnel go on in those of the hole.
+TEST(FilletRings, LedgesInAFunnelMakeNoDifference) {
+  std::vector<double> volumes;
+  for (const double ledge : {0., 0.01}) {
+    SCOPED_TRACE(ledge);
+    QORGeoFactory factory;
+    const double foot = 1.5 + ledge, low = 5 + foot;
+    QORBody* const along =
+        Shapes::Bar(&factory, {{-foot, -5, low}, {foot, -5, low}, {4, -5, 9}, {-4, -5, 9}}, {0, 10, 0});
+    QORBody* const across =
+        Shapes::Bar(&factory, {{-5, -foot, low}, {-5, foot, low}, {-5, 4, 9}, {-5, -4, 9}}, {10, 0, 0});
+    QORBody* const holed = Combine(&factory, 3, Shapes::Box(&factory, 10, 10, 8, {-5, -5, 0}),
+                                   Shapes::Box(&factory, 3, 3, 8, {-1.5, -1.5, -1}));
+    Rimmed all{Combine(&factory, 3, holed, Combine(&factory, 2, along, across)), {}};
+    for (QOREdge* edge : all.body->GetEdges()) all.rim.push_back(Measures::Middle(edge));
+    QORVUXJournalList journal;
+    QORBody* const result = Round(all, 0.8, journal);
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(Measures::IsValid(result));
+    EXPECT_TRUE(JournalIsComplete({all.body}, result, &journal));
+    volumes.push_back(Measures::Volume(result));
+  }
+  EXPECT_NEAR(volumes[0], volumes[1], 1e-3);
+}
+
 // In each corner the upright edge outside, the sloping notch inside and the ball's way round the rim come together.
 // Strips that went on to the corners would take as much, but for bits smaller than a cube of the radius.
 TEST(FilletRings, AreRoundedWithAllThatMeetsThem) {

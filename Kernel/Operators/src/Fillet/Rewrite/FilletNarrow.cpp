@@ -164,6 +164,7 @@ class Band {
   }
 
   bool IsRing() const { return _isRing; }
+  bool IsStep() const { return _isStep; }  // between ridges and notches, once it has been looked at
 
   /// Whether it may give way, as far as that can be told from a look at one place.
   bool LooksNarrow(const Work& work, const KeptNarrow& kept) {
@@ -175,9 +176,13 @@ class Band {
         _largest = std::min(_largest, target.asked), _smallest = std::max(_smallest, target.smallest);
       }
     }
-    const auto isOther = [&](const TopoDS_Edge& edge) { return work.SignOf(edge) != work.SignOf(_rims[0][0]); };
-    if (_smallest > _largest || std::ranges::any_of(_rims[0], isOther) || std::ranges::any_of(_rims[1], isOther))
-      return false;
+    const auto isMixed = [&](const Rim& rim) {
+      return std::ranges::any_of(rim,
+                                 [&](const TopoDS_Edge& edge) { return work.SignOf(edge) != work.SignOf(rim[0]); });
+    };
+    if (_smallest > _largest || isMixed(_rims[0]) || isMixed(_rims[1])) return false;
+    _isStep = work.SignOf(_rims[0][0]) != work.SignOf(_rims[1][0]);
+    if (_isStep && !_isRing) return false;
     const TopoDS_Edge across = FootOn(_rims[1], MiddleOf(_rims[0][0])).edge;
     return RoomAcross(work.GetSkin(), _face, _rims[0][0], 0.5, across).GetFate({_largest, _largest}, 0) ==
            QORFaceRoom::GivesWay;
@@ -321,7 +326,7 @@ class Band {
   }
 
   int _face;
-  bool _goesOn, _isRing = false;
+  bool _goesOn, _isRing = false, _isStep = false;
   std::array<Rim, 2> _rims;
   std::vector<TopoDS_Edge> _ends;                                 // short edges between them
   std::vector<std::pair<TopoDS_Vertex, TopoDS_Vertex>> _corners;  // where they begin and end, across from each other
@@ -359,8 +364,8 @@ bool SharpenBands(Work& ioWork, const KeptNarrow& kept) {
       remover.KeepFaces(work);
       const Change change = remover.Remove(edges);
       work.Sharpen(change, edges);
-      // At the corners of a ring ridges meet a notch: they must be closed while all edges are there.
-      for (const Sharpened& one : edges) work.Targets()[work.Find(one.edge)].urgent = band.IsRing();
+      // At the corners of the end of a pipe ridges meet a notch: they must be closed while all edges are there.
+      for (const Sharpened& one : edges) work.Targets()[work.Find(one.edge)].urgent = band.IsRing() && !band.IsStep();
       ioWork = std::move(work);
       any = true;
     } catch (const Refusal&) {
