@@ -23,6 +23,7 @@
 #include "Support/Shapes.h"
 #include "Topology/BodyBuilding.h"
 #include "Topology/JournalTools.h"
+#include "Topology/Queries.h"
 
 namespace {
 
@@ -309,6 +310,25 @@ TEST(Assemble, OneFaceInPiecesAmongWholeOnes) {
   EXPECT_EQ(CountCells(skin, 0), 10);
   EXPECT_TRUE(Measures::IsValid(skin));
   EXPECT_TRUE(JournalIsComplete({bodies.begin(), bodies.end()}, skin, &run.journal));
+}
+
+// A step lower than the resolution: the borders at its foot and at its top run along each other.
+TEST(Assemble, ALowStepClosesAgain) {
+  OneRun run;
+  constexpr double kStep = 0.0008;
+  QORBody* const bar = Shapes::Bar(
+      &run.factory, {{0, 0, 0}, {10, 0, 0}, {10, 0, 5}, {5, 0, 5}, {5, 0, 5 + kStep}, {0, 0, 5 + kStep}}, {0, 8, 0});
+  QORBody* const shell = run.Result(QORCreateTopAssemble(&run.factory, run.data, Exploded(&run.factory, bar, true)));
+  EXPECT_EQ(CountCells(shell, 2), 8);
+  EXPECT_EQ(CountCells(shell, 1), 18);
+  EXPECT_TRUE(Measures::IsValid(shell));
+  QORListPtrQORCell edges;
+  shell->GetCells(1, edges);
+  for (QORCell* edge : edges) {
+    QORListPtrQORFace faces;
+    TopologicalBasic::GetBnddFaces(edge->CastToEdge(), shell, faces);
+    EXPECT_EQ(faces.Size(), 2);
+  }
 }
 
 TEST(Assemble, RealPartsFromTheirFaces) {

@@ -355,23 +355,38 @@ SewnFaces Sewn(const QORShapes& iFaces, double iTolerance, const Message_Progres
   SewnFaces sewn{iFaces, std::vector<size_t>(iFaces.size()), {}};
   std::iota(sewn.origins.begin(), sewn.origins.end(), 0);
   auto matcher = std::make_unique<BorderMatcher>(sewn.faces, iTolerance);
-  const std::vector<size_t> unclear = matcher->FindUnclear();
+  std::vector<size_t> unclear = matcher->FindUnclear();
   if (!matcher->HasPairs() && unclear.empty()) return sewn;
   if (std::any_of(iFaces.begin(), iFaces.end(), QORIsFaceted))
     throw Standard_Failure("These faces have facets in place of a surface");
+  bool areSeveral = false;
+  const auto append = [&](QORShapeHistory step) {
+    if (sewn.history.modified) {
+      areSeveral = true;
+      sewn.history.items.clear(), step.items.clear();  // they speak of cells in between
+      step = QORChained(sewn.history, step);
+    }
+    sewn.history = step;
+  };
+  // Both borders of a step as low as the tolerance run along all that meets there. The nearest are joined first: what
+  // fits better is closed then, and no longer taken for a partner of the border at the other end of the step.
+  for (const double share : {0.001, 0.01, 0.1}) {
+    if (unclear.empty()) break;
+    const BorderMatcher nearest(sewn.faces, share * iTolerance);
+    if (!nearest.HasPairs()) continue;
+    append(nearest.Merge(sewn.faces));
+    matcher = std::make_unique<BorderMatcher>(sewn.faces, iTolerance);
+    unclear = matcher->FindUnclear();
+  }
   if (!unclear.empty()) {
-    sewn = SewnByOcct(iFaces, unclear, iTolerance, iProgress);
+    SewnFaces others = SewnByOcct(sewn.faces, unclear, iTolerance, iProgress);
+    sewn.faces = others.faces, sewn.origins = others.origins;
+    append(others.history);
     matcher = std::make_unique<BorderMatcher>(sewn.faces, iTolerance);
   }
-  QORShapeHistory merged = matcher->Merge(sewn.faces);
+  append(matcher->Merge(sewn.faces));
   MendTornBorders(Together(sewn.faces), iFaces);  // the last edge of a tube whose parts lie on one surface object
-  if (!sewn.history.modified) {
-    sewn.history = merged;
-  } else {
-    merged.items.clear();  // they speak of cells in between
-    sewn.history = QORChained(sewn.history, merged);
-    sewn.history.items = ItemsOf(AllCellsOf(iFaces), sewn.history);
-  }
+  if (areSeveral) sewn.history.items = ItemsOf(AllCellsOf(iFaces), sewn.history);
   return sewn;
 }
 
