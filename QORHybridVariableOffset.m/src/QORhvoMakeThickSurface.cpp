@@ -4,6 +4,7 @@
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
 #include "Operators/Blend.h"
+#include "Operators/Check.h"
 #include "Operators/Fill.h"
 #include "Operators/Simplify.h"
 #include "QORHybridVariableOffsetMessages.h"
@@ -131,13 +132,23 @@ class ThickSurface {
       }
       solid = close(QORhvoUtil::RunOnce(QORCreateNewTopAssemble(factory, data, parts)));
     });
-    if (!solid || !solid->IsSound()) return nullptr;
+    if (!solid || !solid->IsSound() || CrossesItself(solid)) return nullptr;
     for (int side : {0, 1}) {
       _sides[side] = (side ? iOffset : iSkin)->GetFaces();
       QORhvoUtilJournal::ReplaceFaceListFromJournal(_sides[side], journal.get());
     }
     _steps->InsertJournal(journal.release());
     return solid;
+  }
+
+  bool CrossesItself(QORBody* iSolid) const {
+    constexpr int kCrosses = 2;
+    const std::unique_ptr<QORShellIntersectionChecker> checker(
+        QORCreateShellIntersectionChecker(_context.GetFactory(), _context.GetData(), iSolid));
+    checker->Run();
+    for (int i = 0; i < checker->GetNbDiagnoses(); i++)
+      if (checker->GetDiagnosis(i)->GetType() == kCrosses) return true;
+    return false;
   }
 
   static double GetSize(QORBody* iBody) {

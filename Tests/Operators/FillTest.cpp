@@ -297,6 +297,19 @@ TEST(Fill, AnOpeningWhoseLidWouldCrossTheSkinIsLocated) {
   error->Flush();
 }
 
+// A closed skin has no opening that a lid could close wrongly. It bounds its solid as it is, also where a pit is a
+// little too deep and comes out below: files bring such parts.
+TEST(Fill, AClosedSkinIsTakenAsItIs) {
+  OneRun run;
+  const QORMathPoint pit(5, 5, -0.5), rim[] = {{0, 0, 10}, {10, 0, 10}, {10, 10, 10}, {0, 10, 10}};
+  QORListPtrQORBody skins;
+  skins.Append(Shapes::OpenBox(&run.factory));
+  for (int i = 0; i < 4; i++) skins.Append(Shapes::FlatFace(&run.factory, {rim[i], rim[(i + 1) % 4], pit}));
+  QORBody* const skin = run.Result(QORCreateTopAssemble(&run.factory, run.data, skins));
+  EXPECT_NEAR(Measures::Volume(run.Result(QORCreateCloseOperator(&run.factory, run.data, skin))), 1000 - 100 * 10.5 / 3,
+              1e-6);
+}
+
 TEST(Fill, ASkinWithAWallInsideBoundsNoSolid) {
   OneRun run;
   QORBody* twins = Shapes::TwinBoxes(&run.factory);

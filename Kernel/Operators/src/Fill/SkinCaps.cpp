@@ -411,7 +411,10 @@ QORShapeOutcome Closed(const TopoDS_Shape& iShell, double iTolerance) {
   for (int i = 1; i <= uses.Extent(); i++)
     if (uses(i).Extent() > 2 && BeginsWall(uses.FindKey(i), uses(i))) crowded.push_back(uses.FindKey(i));
   if (!crowded.empty()) return {{}, {}, {{crowded, "The skin has a wall inside, which begins at these edges"}}};
-  for (const cutting::Clash& clash : cutting::FindClashes(shell, near))
+  // Of a skin without openings all faces are the caller's, and lie where he wants them.
+  const std::vector<cutting::Clash> clashes =
+      near.only.empty() ? std::vector<cutting::Clash>() : cutting::FindClashes(shell, near);
+  for (const cutting::Clash& clash : clashes)
     if (clash.kind == cutting::Clash::Crossing)
       return {{}, {}, {{OwnFaces(iShell, clash), "A flat face over an opening would cross the skin here"}}};
   shell.Closed(true);
