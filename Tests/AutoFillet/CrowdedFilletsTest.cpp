@@ -11,6 +11,7 @@
 #include "Operators/Assemble.h"
 #include "Operators/Check.h"
 #include "Operators/Fillet.h"
+#include "Operators/Offset.h"
 #include "QORAutoFilletMessages.h"
 #include "QORTopAutoFillet.h"
 #include "SideFaces.h"
@@ -29,6 +30,30 @@ static void ExpectSmooth(OneRun& ioRun, QORBody* iRounded) {
   ASSERT_TRUE(error);
   EXPECT_STREQ(error->GetKey(), QORFilletNoSharpEdge);
   error->Flush();
+}
+
+// Between a pocket and the border of its block there is no room for two fillets of 1.4: narrow strips lead from one to
+// the other. The move turns a part of them round, though none of their borders. What grows and what shrinks by the same
+// way differ by 2 A d + 8/3 pi d^3, whatever the shape, as long as it is smooth and has no hole.
+TEST(AutoFillet, CrowdedFilletsCanBeOffset) {
+  constexpr double kWay = 0.23;
+  OneRun run;
+  const std::unique_ptr<QORTopOperator> cut(
+      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, Shapes::Box(&run.factory, 40, 30, 10),
+                             Shapes::Box(&run.factory, 7.6, 7.9, 20, {21.7, 20.4, 5.4})));
+  cut->Run();
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, cut->GetResult(), 1.4, 1.4));
+  double gained = 0;
+  for (const double matter : {-kWay, kWay}) {  // normals point into it
+    QORVUXJournalList journal;
+    QORThickPlus offset(QORTopData(nullptr, &journal), rounded, matter);
+    offset.Run();
+    gained += Measures::Volume(offset.GetResult()) * (matter < 0 ? 1 : -1);
+    EXPECT_TRUE(Measures::IsValid(offset.GetResult()));
+    EXPECT_TRUE(JournalIsComplete({rounded}, offset.GetResult(), &journal));
+  }
+  const double foretold = 2 * Measures::Area(rounded) * kWay + 8 * M_PI / 3 * std::pow(kWay, 3);
+  EXPECT_NEAR(gained, foretold, 1e-6 * foretold);
 }
 
 // Between a slot and the border of a plate 0.46 thick there is room for one fillet of 0.15, not for two. What is left

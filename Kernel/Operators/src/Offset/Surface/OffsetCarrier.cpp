@@ -897,6 +897,26 @@ static bool FillsItsSurface(const TopoDS_Face& iFace, const Geom_Surface& iSurfa
   return true;
 }
 
+// Whether the move turns a part of the inside round, though it leaves all sides as they run: a strip between others may
+// have a bump that none of them has.
+bool Carrier::HasFold() const {
+  constexpr int kPlaces = 16;  // of each side
+  if (FindTurns(true).empty() && FindTurns(false).empty()) return false;
+  const auto isTurned = [&](const gp_Pnt2d& first, const gp_Pnt2d& last) {
+    gp_Pnt from, to;
+    for (int i = 0; i <= kPlaces; i++) {
+      const gp_Pnt2d place = first.XY() + (last.XY() - first.XY()) * (double(i) / kPlaces);
+      const gp_Pnt before = from, moved = to;
+      from = surface->Value(place.X(), place.Y());
+      to = from.Translated(Normal(place) * distance);
+      if (i && gp_Vec(moved, to) * gp_Vec(before, from) < kTurned * before.SquareDistance(from)) return true;
+    }
+    return false;
+  };
+  return !isTurned({_u0, _v0}, {_u1, _v0}) && !isTurned({_u0, _v1}, {_u1, _v1}) && !isTurned({_u0, _v0}, {_u0, _v1}) &&
+         !isTurned({_u1, _v0}, {_u1, _v1});
+}
+
 bool Carrier::KeepToCorner(const TopoDS_Face& iFace, bool iIsUsedUp) {
   if (type <= GeomAbs_Torus || distance == 0 || !_poles[0].empty() || !_poles[1].empty()) return false;
   const auto own = Handle(Geom_BSplineSurface)::DownCast(BRep_Tool::Surface(iFace));
@@ -904,11 +924,12 @@ bool Carrier::KeepToCorner(const TopoDS_Face& iFace, bool iIsUsedUp) {
   Carrier corner = *this;
   corner.surface = own, corner.Adapt();
   own->Bounds(corner._u0, corner._u1, corner._v0, corner._v1);
-  if (corner.HasPole() || (!iIsUsedUp && !corner.HasTip(kWidestPole))) return false;
+  const bool hasTip = corner.HasTip(kWidestPole), isCorner = iIsUsedUp || hasTip;
+  if (corner.HasPole() || (!isCorner && !corner.HasFold())) return false;
   corner._followsSides = true;
-  corner._hasTip = corner.HasTip(kWidestPole);
+  corner._hasTip = hasTip;
   corner.FillGrid();
-  for (int i = 1; i < kGrid - 1; i++)
+  for (int i = 1; isCorner && i < kGrid - 1; i++)
     for (int j = 1; j < kGrid - 1; j++) {
       const gp_Pnt2d place(std::lerp(corner._u0, corner._u1, double(i) / (kGrid - 1)),
                            std::lerp(corner._v0, corner._v1, double(j) / (kGrid - 1)));

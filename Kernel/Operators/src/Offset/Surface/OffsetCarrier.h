@@ -39,7 +39,7 @@ class Carrier {
   bool HasPole() const;  // on a side of the face's part
   /// Ends the surface at the sides of a face that fills the corner of rounds with different radii, and leads its inner
   /// places between the ways of its sides. For faces that touch all their neighbours. Others stay as they are: those
-  /// without a tip, unless the move uses up a side.
+  /// without a tip, unless the move uses up a side, or folds the inside alone.
   bool KeepToCorner(const TopoDS_Face& iFace, bool iIsUsedUp);
   bool FollowsSides() const { return _followsSides; }
   /// Its surface after the move, through its moved border: places there, and where they have gone.
@@ -118,6 +118,7 @@ class Carrier {
   gp_Pnt2d FootOnCone(const gp_Pnt& iPoint) const;
   gp_Vec WayBetweenSides(gp_Pnt2d iPlace) const;
   bool IsPassedAlong(bool iInU, double iLine) const;
+  bool HasFold() const;
   gp_Pnt MovedBetweenSides(gp_Pnt2d iPlace) const;
   Handle(Geom_Surface) MovedCone() const;
   Handle(Geom_Surface) MovedPinched(const gp_Torus& iTorus) const;
