@@ -31,13 +31,15 @@ bool AreWorthZones(const QORListPtrQORFace& iFaces, QORBody* iSolid, double iAll
   return std::pow(cutting.Size(), 2) * iFaces.Size() * iAllArea <= iMostCuts * AreaOf(iFaces);
 }
 
-QORListPtrQORFace FindSmoothBeside(QORFace* iFace, QORBody* iSolid) {
+/// Those of some faces that go on smoothly from a face.
+template <class Counts>
+QORListPtrQORFace FindSmoothBeside(QORFace* iFace, QORBody* iSolid, const Counts& iCounts) {
   QORListPtrQOREdge edges;
   QORListPtrQORFace beside;
   QORTopTools::GetAllEdges(iFace, edges);
   for (QOREdge* edge : edges) {
     QORFace* const other = iFace->GetNeighbour(edge, iSolid);
-    if (!other || other == iFace) continue;
+    if (!other || other == iFace || !iCounts(other)) continue;
     QORTopSharpness sharpness;
     edge->GetSharpness(QORTopData(), iFace, other, sharpness, QORTopTools::GetShell(iSolid, iFace), 1, QORSmoothAngle);
     if (sharpness.kind == 2) beside.AppendUnique(other);
@@ -398,7 +400,7 @@ QORListPtrQORFace FindWorthHanging(QORListPtrQORFace iRound, QORBody* iSolid, co
   if (cuts * open.Size() > kMostCuts) return {};  // whatever their areas are
   QORListPtrQORFace landing;
   for (QORFace* face : open) {
-    QORListPtrQORFace body = FindSmoothBeside(face, iSolid);
+    QORListPtrQORFace body = FindSmoothBeside(face, iSolid, [](QORFace*) { return true; });
     body.Append(face);
     if (!sight.Hovers(body)) landing.Append(face);
   }
@@ -420,20 +422,19 @@ QORListPtrQORFace FindOthers(const QORAutoDraftShell& iFaces, const QORListPtrQO
 QORListPtrQORFace FindRoundBodies(const QORAutoDraftShell& iFaces, QORBody* iSolid, const QORListPtrQORFace& iSpared,
                                   bool iMayEndAtWalls) {
   QORListPtrQORFace round;
+  const auto isWall = [&](QORFace* iFace) { return iFaces.IsWall(iFace) || iSpared.Locate(iFace) > 0; };
+  const auto goesOnBelow = [&](QORFace* iFace) { return iFaces.FacesDown(iFace) && !iSpared.Locate(iFace); };
   for (QORFace* face : iFaces.GetPartlyMoldable()) {
+    if (iSpared.Locate(face)) continue;
     QORListPtrQORFace beside;
     if (iMayEndAtWalls)
-      beside = FindSmoothBeside(face, iSolid);
+      beside = FindSmoothBeside(face, iSolid, isWall);
     else
       face->GetNeighbours(iSolid, beside);
-    const bool roundsOff = std::any_of(beside.begin(), beside.end(), [&](QORFace* iOther) {
-      return iFaces.IsWall(iOther) || iSpared.Locate(iOther) > 0;
-    });
-    if (!roundsOff && !iSpared.Locate(face)) round.Append(face);
+    if (std::none_of(beside.begin(), beside.end(), isWall)) round.Append(face);
   }
   for (int i = 1; iMayEndAtWalls && i <= round.Size(); i++)
-    for (QORFace* below : FindSmoothBeside(round[i], iSolid))
-      if (iFaces.FacesDown(below) && !iSpared.Locate(below)) round.AppendUnique(below);
+    for (QORFace* below : FindSmoothBeside(round[i], iSolid, goesOnBelow)) round.AppendUnique(below);
   return round;
 }
 

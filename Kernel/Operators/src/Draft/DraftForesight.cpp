@@ -154,7 +154,7 @@ bool Model::StepsClose() {
     const int upper = IsOutside(first, second) ? first : second, lower = upper == first ? second : first;
     for (const bool last : {false, true}) {
       const int from = End(lower, last), to = End(upper, last);
-      if (from != to && solid.vertices[from].to.IsEqual(solid.vertices[to].to, 0))
+      if (from != to && !IsOut(solid.vertices[from].from) && solid.vertices[from].to.IsEqual(solid.vertices[to].to, 0))
         return AddPlace(beside), BlameAll(beside, kNoStep);
       if (from != to) risers[{from, to}]++;
     }
@@ -162,7 +162,7 @@ bool Model::StepsClose() {
   bool close = true;
   for (const auto& [ends, count] : risers)
     for (const int end : ends)
-      if (count < 2) close = BlameAll(_stars[end].faces, kOpenStep);
+      if (count < 2 && !IsOut(solid.vertices[end].from)) close = BlameAll(_stars[end].faces, kOpenStep);
   return close;
 }
 

@@ -253,9 +253,9 @@ namespace {
 enum class Guess { Sure, Useless, Open };
 
 /// The lines between columns that are not cut, which takes a tenth of the time. Where two rounds of them do not do,
-/// they mostly take walls apart, and only the cut tells from where the pieces hang.
+/// they mostly take walls apart, and only the cut tells from where the pieces hang. It goes on from the spots of these.
 Guess GuessLinesApart(const TopoDS_Shape& iSolid, const Terms& iTerms, const Tries& iWhole, double iLeft,
-                      double& ioBudget, std::vector<gp_Pnt> spots, std::vector<Line>& oLines) {
+                      double& ioBudget, std::vector<gp_Pnt>& spots, std::vector<Line>& oLines) {
   constexpr int kRounds = 2;
   for (int round = 0; round < kRounds; round++) {
     const Rooms columns = RoomsRound(iSolid, spots, iTerms);

@@ -24,6 +24,37 @@ namespace {
 
 constexpr int kMostKnown = 5000;  // faces: they live as long as something is known of them
 
+/// The outward normals of a face, at places on its surface.
+class Normals {
+ public:
+  explicit Normals(const TopoDS_Face& iFace)
+      : _on(iFace, false), _side(iFace.Orientation() == TopAbs_REVERSED ? -1 : 1) {
+    if (_on.GetType() <= GeomAbs_Torus) _exact.emplace(iFace, 0, 0);
+    BRepTools::UVBounds(iFace, u0, u1, v0, v1);
+  }
+  gp_Vec At(const gp_Pnt2d& iPlace) const {
+    if (_exact) return _exact->Normal(iPlace);
+    const gp_Vec normal = Across(iPlace);
+    if (normal.Magnitude() > 0) return normal;
+    // At a pole: step aside.
+    return Across(iPlace.XY() + (gp_XY((u0 + u1) / 2, (v0 + v1) / 2) - iPlace.XY()) * 1e-4);
+  }
+  double u0, u1, v0, v1;  // round the face
+
+ private:
+  gp_Vec Across(const gp_Pnt2d& iPlace) const {
+    gp_Pnt point;
+    gp_Vec u, v;
+    _on.D1(iPlace.X(), iPlace.Y(), point, u, v);
+    const gp_Vec normal = u.Crossed(v);
+    const double length = normal.Magnitude();
+    return length < 1e-9 * (u.Magnitude() + v.Magnitude()) ? gp_Vec() : normal * (_side / length);
+  }
+  const BRepAdaptor_Surface _on;
+  const double _side;
+  std::optional<offsets::Carrier> _exact;
+};
+
 /// The steepest places often lie on the border, so that is asked as well as the inside.
 Slopes Measure(const TopoDS_Face& iFace, const gp_Vec& iUp) {
   constexpr int kOnEdge = 8, kInside = 7;
@@ -33,10 +64,10 @@ Slopes Measure(const TopoDS_Face& iFace, const gp_Vec& iUp) {
     const double slope = gp_Vec(plane.XDirection()).Crossed(plane.YDirection()) * iUp * side;
     return {slope, slope};
   }
-  const offsets::Carrier on(iFace, 0, 0);
+  const Normals on(iFace);
   Slopes slopes;
   auto ask = [&](const gp_Pnt2d& place) {
-    const gp_Vec normal = on.Normal(place);
+    const gp_Vec normal = on.At(place);
     if (normal.Magnitude() < 0.5) return;
     slopes.least = std::min(slopes.least, normal * iUp), slopes.most = std::max(slopes.most, normal * iUp);
   };
@@ -46,14 +77,12 @@ Slopes Measure(const TopoDS_Face& iFace, const gp_Vec& iUp) {
     for (int i = 0; i <= kOnEdge && !curve.IsNull(); i++)
       ask(curve->Value(std::lerp(first, last, double(i) / kOnEdge)));
   }
-  double u0, u1, v0, v1;
-  BRepTools::UVBounds(iFace, u0, u1, v0, v1);
   std::optional<BRepTopAdaptor_FClass2d> border;  // it takes long, and most places inside would change nothing
   for (int i = 0; i < kInside; i++)
     for (int j = 0; j < kInside; j++) {
-      const gp_Pnt2d place(std::lerp(u0, u1, (i + 0.5) / kInside), std::lerp(v0, v1, (j + 0.5) / kInside));
+      const gp_Pnt2d place(std::lerp(on.u0, on.u1, (i + 0.5) / kInside), std::lerp(on.v0, on.v1, (j + 0.5) / kInside));
       constexpr double kSame = 1e-12;
-      if (const double slope = on.Normal(place) * iUp; slope > slopes.least - kSame && slope < slopes.most + kSame)
+      if (const double slope = on.At(place) * iUp; slope > slopes.least - kSame && slope < slopes.most + kSame)
         continue;
       if (!border) border.emplace(iFace, 1e-7);
       if (border->Perform(place) == TopAbs_IN) ask(place);
