@@ -150,6 +150,12 @@ class Road {
         Sound(Trimmed(Counted(cutting::Together(CutByEachOther(iSheets, FuzzOf(_pairing), _options.progress()))))));
   }
 
+  /// These sheets, each led on over its borders until it meets the others.
+  Found Grown(const QORShapes& iSheets) const {
+    const TopoDS_Shape grown = GrowTogether(_pairing, cutting::Together(iSheets), _options.progress());
+    return grown.IsNull() ? Counted({}) : WithoutSlits(Sound(Trimmed(Counted(grown))));
+  }
+
   /// Flat walls go on to where a lump begins, behind the roundings at their foot.
   Found WithEndsInLumps(Found iFound) const {
     const Flaws flaws(_pairing, iFound.shape, iFound.census);
@@ -1016,6 +1022,9 @@ void AddMissing(Found& ioFound, walls::Pairing& ioPairing, Options iOptions) try
   iOptions.isApart = false;
   const Road road(more, iOptions, known);
   Found next = road.WithoutSteps(road.Joined({ioFound.shape, apart.shape}));
+  if (next.census.inside > 0)  // by itself a wall ends at the skin of what it stands on
+    if (Found grown = road.Grown({ioFound.shape, apart.shape}); grown.census.GetWorth() > next.census.GetWorth())
+      next = road.WithoutSteps(std::move(grown));
   const double won = next.census.covered - before.covered;
   if (won <= kBetter) return;
   Flaws flaws(more, next.shape, next.census);
