@@ -41,6 +41,14 @@ TEST(AutoDraft, EndsWhereACutDoesNot) {
   EXPECT_TRUE(Measures::IsValid(run.Result(draft)));
 }
 
+/// A face of it was divided beside a round one, which left a sliver that nobody could mesh.
+TEST(AutoDraft, LeavesNoSliverWhereWallsHang) {
+  OneRun run;
+  QORTopAutoDraft* const draft = DraftOfRealPart(run, "machine-1260", 3);
+  if (!draft) GTEST_SKIP() << "no such part here";
+  EXPECT_TRUE(Measures::CanBeMeshed(run.Result(draft), .05));
+}
+
 /// Its large walls cannot turn, and to hang them is beyond the budget: the first reason alone is half the truth.
 TEST(AutoDraft, TellsWhereItHasGivenUp) {
   OneRun run;

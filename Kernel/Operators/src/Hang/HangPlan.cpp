@@ -215,6 +215,7 @@ class Plan {
 
   void TakeDivided(const QORShapeOutcome& iDivided, QORShapes& ioFaces) {
     if (iDivided.shape.IsNull() || iDivided.shape.ShapeType() != TopAbs_SOLID) return;
+    if (!drafts::CanNewBeMeshed(iDivided.shape, _solid, _sag)) return;
     TopTools_IndexedMapOfShape now;
     TopExp::MapShapes(iDivided.shape, TopAbs_FACE, now);
     TopTools_IndexedMapOfShape pieces;
