@@ -412,6 +412,23 @@ TEST(FilletLow, AStepEndsInAllFacesBesideIt) {
   EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
 }
 
+// A rib 0.5 high all along a plate: both ends of the plate lie there in two parts. What the lower fillet of a step
+// adds, the upper one has taken away.
+TEST(FilletLow, ARibMayBeFlushWithThePlate) {
+  Factory factory;
+  QORBody* const solid = Plate(&factory, {{0, -10}, {10, -10}, {10, 20}, {0, 20}}, 0.5);
+  const QORListPtrQOREdge edges = EdgesWithin(solid);
+  ASSERT_EQ(edges.Size(), 4);
+  Rounded result;
+  Fillet(result, solid, edges, 1);
+  ASSERT_TRUE(result.body);
+  EXPECT_FALSE(result.warning);
+  EXPECT_TRUE(Measures::IsValid(result.body));
+  EXPECT_EQ(CountStrips(result.body, 1), 4);
+  EXPECT_NEAR(Measures::Volume(result.body), 40 * 30 * 10 + 10 * 30 * 0.5, 1e-4);
+  EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
+}
+
 // A wall 1.4 thick with a lip on its rim, 0.6 wide and 0.3 high. Both balls at the lip lie so far inwards that the
 // fillet of its outer edge has room, too, and so far outwards that the inner one of the wall has.
 TEST(FilletLow, ALipLeavesRoomForTheEdgesBesideIt) {

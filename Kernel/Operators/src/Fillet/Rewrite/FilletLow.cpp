@@ -11,6 +11,7 @@
 #include "Fillet/Rewrite/FilletLowStrips.h"
 #include "Fillet/Rewrite/FilletNarrow.h"
 #include "Fillet/Rewrite/FilletShallow.h"
+#include "Fillet/Rewrite/FilletWhole.h"
 #include "Fillet/Skin/FilletLines.h"
 #include "Fillet/Skin/FilletSound.h"
 
@@ -411,6 +412,19 @@ void Round(Work& work, const LowOutline& outline, const Radii& radii) {
   RoundBoth(work, smooth, radii, members);
 }
 
+// Where a rib is flush with both ends of its block, these lie there in two parts, and no strip ends on both of them.
+// They become one face each. Throws a Refusal, and also where that is not so: fillets of others may need the room.
+void RoundToWholeEnds(Work& work, const LowOutline& outline, const Radii& radii, const Refusal& before) {
+  const Rounded members = MembersOf(work, outline, radii);
+  if (outline.closed) throw before;
+  for (const TopoDS_Vertex& end : {StartOf(outline.walls.front().notch), EndOf(outline.walls.back().notch)}) {
+    const std::vector<TopoDS_Edge> around = work.GetSkin().EdgesAt(end);
+    const auto isJoined = [&](const TopoDS_Edge& border) { return JoinFlat(work, border); };
+    if (around.size() != 4 || std::ranges::none_of(around, isJoined)) throw before;
+  }
+  Round(work, FollowAgain(work, outline, members, radii), radii);
+}
+
 // Of a full round: the radius that it gets, where that is least.
 Radii TouchingOf(const Skin& skin, const LowOutline& outline, double asked) {
   double least = asked;
@@ -649,7 +663,12 @@ void RoundLowWalls(Work& ioWork, const std::function<void()>& iPoll, const std::
     }
     Work work = ioWork;
     try {
-      Round(work, outline, radii);
+      try {
+        Round(work, outline, radii);
+      } catch (const Refusal& refusal) {
+        work = ioWork;
+        RoundToWholeEnds(work, outline, radii, refusal);
+      }
       ioWork = std::move(work);
     } catch (const Refusal& refusal) {
       if (RoundShallow(ioWork, outline, radii)) continue;
