@@ -709,6 +709,30 @@ TEST(AutoFillet, ABorderIsRoundBesideABoss) {
   ExpectSmooth(run, rounded);
 }
 
+// A boss one radius high runs off its plate: the fillet at its foot ends just in the edge of its top. A trifle lower or
+// higher it was smooth, just as high it had steps and smaller radii.
+TEST(AutoFillet, AStepOneRadiusHighIsSmooth) {
+  struct Boss {
+    double length, width, high;
+    QORMathPoint corner;
+  };
+  for (const auto& [length, width, high, corner] :
+       {Boss{10, 20, 1, {10, 15, 10}}, Boss{10, 20, 1, {10, 25, 10}}, Boss{30, 20, 2, {-5, 15, 10}}}) {
+    SCOPED_TRACE(testing::Message() << length << " high " << high << " at " << corner[1]);
+    OneRun run;
+    const std::unique_ptr<QORTopOperator> both(
+        QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::Box(&run.factory, 40, 30, 15),
+                               Shapes::Box(&run.factory, length, width, 5 + high, corner)));
+    both->Run();
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, both->GetResult(), high, high);
+    QORBody* const rounded = run.Result(fillet);
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    EXPECT_TRUE(JournalIsComplete({both->GetResult()}, rounded, &run.journal));
+    EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()));
+    ExpectSmooth(run, rounded);
+  }
+}
+
 // A groove 1 deep opens into a rebate 1.5 deep, too low for fillets of 2: some end in steps against the faces there.
 // Each sharp edge of the result is named, or lies at one that is.
 TEST(AutoFillet, NoStepStaysWithoutAMessage) {

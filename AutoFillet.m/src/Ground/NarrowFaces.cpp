@@ -137,10 +137,22 @@ double WidthBetween(const SharpEdge& iOne, const SharpEdge& iOther) {
   return width;
 }
 
-/// Whether a face between two edges is as wide as both fillets at its narrowest place, no more and no less.
-bool JustTouch(const SharpEdge& iOne, const SharpEdge& iOther) {
-  return RoomBetween(iOne, iOther) && std::abs(ReachOf(iOne) + ReachOf(iOther) - WidthBetween(iOne, iOther)) <
-                                          iOne.edge->GetFactory()->GetResolution() / 2;
+/// Whether a face between two edges is as wide as a length at its narrowest place, no more and no less.
+bool IsJustAsWide(const SharpEdge& iOne, const SharpEdge& iOther, double iLength) {
+  return RoomBetween(iOne, iOther) &&
+         std::abs(iLength - WidthBetween(iOne, iOther)) < iOne.edge->GetFactory()->GetResolution() / 2;
+}
+
+/// The edges of all pairs on one face of which this is so in either order.
+template <class Relation>
+std::set<size_t> FindRelated(const std::vector<SharpEdge>& iEdges, const Relation& iAreRelated) {
+  std::vector<size_t> all(iEdges.size());
+  std::iota(all.begin(), all.end(), 0);
+  std::set<size_t> found;
+  ForPairsBeside(iEdges, all, [&](size_t one, size_t other) {
+    if (iAreRelated(iEdges[one], iEdges[other]) || iAreRelated(iEdges[other], iEdges[one])) found.insert({one, other});
+  });
+  return found;
 }
 
 std::optional<SharedFace> ShareBeside(const std::vector<SharpEdge>& iEdges, size_t iEdge, size_t iOther) {
@@ -195,13 +207,15 @@ std::vector<SharedFace> FindSharedFaces(const std::vector<SharpEdge>& iEdges, co
 }
 
 std::set<size_t> FindJustTouching(const std::vector<SharpEdge>& iEdges) {
-  std::vector<size_t> all(iEdges.size());
-  std::iota(all.begin(), all.end(), 0);
-  std::set<size_t> found;
-  ForPairsBeside(iEdges, all, [&](size_t one, size_t other) {
-    if (JustTouch(iEdges[one], iEdges[other]) || JustTouch(iEdges[other], iEdges[one])) found.insert({one, other});
+  return FindRelated(iEdges, [](const SharpEdge& one, const SharpEdge& other) {
+    return IsJustAsWide(one, other, ReachOf(one) + ReachOf(other));
   });
-  return found;
+}
+
+std::set<size_t> FindJustReaching(const std::vector<SharpEdge>& iEdges) {
+  return FindRelated(iEdges, [](const SharpEdge& one, const SharpEdge& other) {
+    return one.isConvex != other.isConvex && IsJustAsWide(one, other, ReachOf(one));
+  });
 }
 
 std::vector<SharedFace> FindTooNear(const std::vector<SharpEdge>& iEdges, const std::set<size_t>& iRims) {

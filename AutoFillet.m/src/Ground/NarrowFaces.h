@@ -34,6 +34,9 @@ std::vector<SharedFace> FindSharedFaces(const std::vector<SharpEdge>& iEdges, co
 /// holes, or along a line, as on a wall two radii thick.
 std::set<size_t> FindJustTouching(const std::vector<SharpEdge>& iEdges);
 
+/// The same on walls between a ridge and a notch that one fillet alone takes all of, as on a step one radius high.
+std::set<size_t> FindJustReaching(const std::vector<SharpEdge>& iEdges);
+
 /// Rims, and edges beside them, that come as near to each other in some place as a fillet reaches, or nearer: there it
 /// would run over the other edge. The share is that with which it just reaches it.
 std::vector<SharedFace> FindTooNear(const std::vector<SharpEdge>& iEdges, const std::set<size_t>& iRims);

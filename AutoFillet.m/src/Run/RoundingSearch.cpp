@@ -50,7 +50,9 @@ class Search {
   static constexpr size_t kFew = 100;  // edges: with more, to begin anew takes too long
 
   RoundingPlan PlanAll();
-  RoundingPlan PlanJustApart();
+  RoundingPlan PlanJustApart() { return PlanBeside(FindJustTouching(_planned), -GetHair()); }
+  RoundingPlan PlanJustHigh() { return PlanBeside(FindJustReaching(_planned), GetHair()); }
+  RoundingPlan PlanBeside(const std::set<size_t>& iTouching, double iMore);
   RoundingPlan PlanThinRibs();
   RoundingPlan PlanInOrder();
   RoundingPlan PlanRunningOut();
@@ -79,6 +81,7 @@ class Search {
 const Search::Way Search::kWays[] = {
     {"all", &Search::PlanAll, Way::Stepwise},
     {"just apart", &Search::PlanJustApart, Way::Stepwise},
+    {"just as high", &Search::PlanJustHigh, Way::Stepwise},
     {"thin ribs", &Search::PlanThinRibs, Way::Stepwise},
     {"in order", &Search::PlanInOrder, Way::Stepwise},
     {"running out first", &Search::PlanRunningOut, Way::Stepwise},
@@ -109,10 +112,10 @@ RoundingPlan Search::PlanAll() { return {_outlines.GetEdges(), _outlines.FindYie
 
 /// Whoever draws in whole millimetres gets holes, walls and steps just two radii apart. Where two strips touch, no face
 /// and no edge is left between them, and the kernel finds no border for the second one. Within the resolution all edges
-/// have their radius, and a gap is there.
-RoundingPlan Search::PlanJustApart() {
-  const std::set<size_t> touching = FindJustTouching(_planned);
-  if (touching.empty()) return {};
+/// have their radius, and a gap is there. On steps just one radius high a strip ends in the edge across: with a trifle
+/// more its ball rolls over that.
+RoundingPlan Search::PlanBeside(const std::set<size_t>& iTouching, double iMore) {
+  if (iTouching.empty()) return {};
   const Rounding& made = _best->GetMade();
   std::unordered_set<QOREdge*> narrower(made.dented.begin(), made.dented.end());
   for (const Rounding::Reduced& one : FindNarrower(_planned, made)) narrower.insert(one.edge);
@@ -121,13 +124,13 @@ RoundingPlan Search::PlanJustApart() {
     const auto got = _best->GetRadii().find(_planned[i].edge);
     if (got != _best->GetRadii().end() && got->second >= _planned[i].radius && !narrower.count(_planned[i].edge))
       continue;
-    lacking++, ofTouching += touching.count(i);
+    lacking++, ofTouching += iTouching.count(i);
   }
   constexpr size_t kWorth = 4;  // where more than so many lack their radius for each of these, it is for other reasons
   if (kWorth * ofTouching < lacking || (lacking == 0 && !HasSteps())) return {};
   RoundingPlan plan = PlanAll();
   for (SharpEdge& one : plan.edges) {
-    one.radius -= GetHair();
+    one.radius += iMore;
     one.smallest = std::min(one.smallest, one.radius);
   }
   return plan;
