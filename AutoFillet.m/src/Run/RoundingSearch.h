@@ -7,8 +7,9 @@
 //   attempt  one way to round the whole part as it was given: a plan of radii and order. Search::kWays in
 //            RoundingSearch.cpp has all of them in their order. A new one is a line there and a function that gives its
 //            plan, from what the best one so far has left; without edges where it is not worth it
-//   step     within an attempt, a call for what is left, on the result of the one before: StepwiseRounding.cpp. It
-//            remembers its calls, makes none twice, and notes what came of each edge in the ledger
+//   step     within an attempt, a call for what is left, on the result of the one before: Rounder::kSteps in
+//            StepwiseRounding.cpp. The first one asks for all radii; each later one lets edges have less: a stop before
+//            their end, a strip that runs out, a smaller radius
 //   score    which attempt stays: RoundingAttempt::IsBetterThan. A later one must be better, not just as good
 //
 // Zones that a caller forces, and parts without their kept features, go through the same.
