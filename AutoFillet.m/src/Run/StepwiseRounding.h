@@ -12,7 +12,7 @@ struct RoundingPlan {
   std::unordered_set<QOREdge*> had = {};       // … or several of these, which have had their radius before
 };
 
-/// Step by step, each on the result of the one before: first all edges with their radii, in the end what has no room for
-/// its own.
+/// Step by step, each on the result of the one before: first all edges with their radii, in the end what has no room
+/// for its own.
 std::unique_ptr<Rounding> RoundStepByStep(QORBody* iBody, const RoundingPlan& iPlan,
                                           QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress);
