@@ -709,22 +709,23 @@ TEST(AutoFillet, ABorderIsRoundBesideABoss) {
   ExpectSmooth(run, rounded);
 }
 
-// A boss one radius high runs off its plate: the fillet at its foot ends just in the edge of its top. A trifle lower or
-// higher it was smooth, just as high it had steps and smaller radii.
-TEST(AutoFillet, AStepOneRadiusHighIsSmooth) {
+// A boss one radius high runs off its plate, or stands over its border by one radius: the fillet at its foot ends just
+// in the edge across. A trifle more or less and it was smooth, just so it had steps and smaller radii.
+TEST(AutoFillet, AStepOneRadiusWideIsSmooth) {
   struct Boss {
-    double length, width, high;
+    double radius, length, width, high;
     QORMathPoint corner;
   };
-  for (const auto& [length, width, high, corner] :
-       {Boss{10, 20, 1, {10, 15, 10}}, Boss{10, 20, 1, {10, 25, 10}}, Boss{30, 20, 2, {-5, 15, 10}}}) {
+  for (const auto& [radius, length, width, high, corner] :
+       {Boss{1, 10, 20, 1, {10, 15, 10}}, Boss{1, 10, 20, 1, {10, 25, 10}}, Boss{2, 30, 20, 2, {-5, 15, 10}},
+        Boss{1, 6, 5, 2, {-1, 24, 10}}}) {
     SCOPED_TRACE(testing::Message() << length << " high " << high << " at " << corner[1]);
     OneRun run;
     const std::unique_ptr<QORTopOperator> both(
         QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::Box(&run.factory, 40, 30, 15),
                                Shapes::Box(&run.factory, length, width, 5 + high, corner)));
     both->Run();
-    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, both->GetResult(), high, high);
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, both->GetResult(), radius, radius);
     QORBody* const rounded = run.Result(fillet);
     EXPECT_TRUE(Measures::IsValid(rounded));
     EXPECT_TRUE(JournalIsComplete({both->GetResult()}, rounded, &run.journal));

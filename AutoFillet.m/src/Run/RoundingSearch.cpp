@@ -50,7 +50,11 @@ class Search {
   static constexpr size_t kFew = 100;  // edges: with more, to begin anew takes too long
 
   RoundingPlan PlanAll();
-  RoundingPlan PlanJustApart() { return PlanBeside(FindJustTouching(_planned), -GetHair()); }
+  RoundingPlan PlanJustApart() {
+    std::set<size_t> touching = FindJustTouching(_planned);
+    touching.merge(FindJustReaching(_planned));
+    return PlanBeside(touching, -GetHair());
+  }
   RoundingPlan PlanJustHigh() { return PlanBeside(FindJustReaching(_planned), GetHair()); }
   RoundingPlan PlanBeside(const std::set<size_t>& iTouching, double iMore);
   RoundingPlan PlanThinRibs();
@@ -62,9 +66,9 @@ class Search {
   RoundingPlan PlanWithoutSeams();
   std::unique_ptr<Rounding> RoundWithoutSeams(const RoundingPlan& iPlan);
   bool HasSteps();
-  /// Differences within the resolution make no other radius.
-  double GetHair() const { return _body->GetFactory()->GetResolution() / 2; }
-  bool IsLess(double iRadius, double iOther) const { return iRadius < iOther - 1.5 * GetHair(); }
+  /// Just within the resolution: the kernel takes what is nearer for touching, and more would be another radius.
+  double GetHair() const { return 0.9 * _body->GetFactory()->GetResolution(); }
+  bool IsLess(double iRadius, double iOther) const { return iRadius < iOther - 1.05 * GetHair(); }
 
   QORBody* _body;
   const std::vector<SharpEdge>& _edges;
