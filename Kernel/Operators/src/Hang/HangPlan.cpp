@@ -23,6 +23,7 @@
 #include "Hang/HangSkirt.h"
 #include "Hang/HangWedge.h"
 #include "Maths/Tolerance.h"
+#include "Meshes/ShapeFolds.h"
 #include "Topology/RoughMass.h"
 
 namespace hanging {
@@ -215,7 +216,8 @@ class Plan {
 
   void TakeDivided(const QORShapeOutcome& iDivided, QORShapes& ioFaces) {
     if (iDivided.shape.IsNull() || iDivided.shape.ShapeType() != TopAbs_SOLID) return;
-    if (!drafts::CanNewBeMeshed(iDivided.shape, _solid, _sag)) return;
+    // A part that cannot be meshed itself may keep its faults.
+    if (!drafts::CanNewBeMeshed(iDivided.shape, _solid, _sag) && QORCanBeMeshed(_solid, _sag)) return;
     TopTools_IndexedMapOfShape now;
     TopExp::MapShapes(iDivided.shape, TopAbs_FACE, now);
     TopTools_IndexedMapOfShape pieces;
