@@ -571,12 +571,12 @@ int QORTopFrFShellUnfoldImpl::SplitEdgesAtClosedSharpCorners(const QORListPtrQOR
   return 0;
 }
 
-/// Known after a run. Asked before, its first steps are taken by an unfold that goes no further.
 void QORTopFrFShellUnfoldImpl::GetEdgesMustToTear(QORListPtrQOREdge& ioEdges) {
   if (_EdgesMustToTear.Size()) _EdgesMustToTear = CompleteTears(_EdgesMustToTear);
   ioEdges.AppendUnique(_EdgesMustToTear);
 }
 
+/// Known after a run. Asked before, its first steps are taken by an unfold that goes no further.
 QORListPtrQOREdge QORTopFrFShellUnfoldImpl::ComputeEdgesMustToTear(QORListPtrQOREdge& ioEdges, int iStore) {
   const QORListPtrQOREdge edges =
       _RunState == Created || _EdgesMustToTear.Size() ? CompleteTears(_EdgesMustToTear) : QORListPtrQOREdge();
