@@ -6,6 +6,8 @@
 #include <thread>
 
 #include <cmath>
+#include <ctime>
+#include <limits>
 #include <set>
 
 #include "Maths/Boxes.h"
@@ -247,6 +249,26 @@ TEST(Tessellation, FacesWhoseHolesTouchTheOutlineAreWhole) {
 TEST(Tessellation, QuickMeshesFillFacesWhoseHolesTouchTheOutline) {
   QORGeoFactory factory;
   EXPECT_NEAR(Measures::AreaOfQuickMesh(Shapes::SquareWithTouchingHole(&factory), 0.1), 100 - 6, 1e-9);
+}
+
+// Eight times as many points on its long sides: about eight times the work, not the square of it.
+TEST(Tessellation, LongStripsTakeNoLongerThanTheirPoints) {
+  QORGeoFactory factory;
+  const auto timeFor = [&](double length) {
+    QORBody* const strip = Shapes::Rectangle(&factory, length, 1);
+    std::clock_t least = std::numeric_limits<std::clock_t>::max();
+    for (int i = 0; i < 3; i++) {
+      const std::clock_t start = std::clock();
+      const MeshChecks mesh(*Mesh(strip, Settings(0.01, 0.5)));
+      least = std::min(least, std::clock() - start);
+      EXPECT_NEAR(mesh.area, length, 1e-9 * length);
+      EXPECT_EQ(mesh.faults, 0);
+      EXPECT_LE(mesh.longest, 0.5 * (1 + 1e-9));
+    }
+    return double(least);
+  };
+  const double before = timeFor(250);
+  EXPECT_LT(timeFor(2000), 24 * before);
 }
 
 // Lists of some megabytes live in memory of another kind.

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdint>
 #include <functional>
+#include <span>
 #include <tuple>
 #include <unordered_map>
 #include <unordered_set>
@@ -43,8 +44,8 @@ class QORFaceMesh {
   /// Finds the neighbours. False when a side has not its two triangles, or a side on an edge none.
   bool Connect(const QORMeshSides& iOnEdges);
 
-  /// Cuts the border side a b at a point of its edge, on both sides for an edge inside the face. The new node.
-  int SplitBorder(int iA, int iB, const Node& iNode);
+  /// Cuts the border side a b at points of its edge, on both sides for an edge inside the face.
+  void CutBorder(int iA, int iB, std::span<const Node> iNodes);
 
   /// Splits, flips and moves until the limits hold. False when some limit could not be met.
   bool Refine();
@@ -107,6 +108,8 @@ class QORFaceMesh {
   bool IsNear(int iA, int iB) const;
   double Sag(int iA, int iB) const;
 
+  int SplitBorder(int iA, int iB, const Node& iNode);
+  void HalveBorder(int iA, int iB, std::span<const Node> iNodes);
   void Await(int iTriangle);
   void Suspect(int iTriangle);
   void Link(int iTriangle, int iA, int iB, int iNow);
