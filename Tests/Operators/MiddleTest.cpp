@@ -378,6 +378,13 @@ QORBody* ChipWithCaps(QORGeoFactory* factory) {
   return United(factory, Shapes::Box(factory, 84, 50, 5.4, {9, 0, 0.6}), {cap(0), cap(93)});
 }
 
+// On a plate 1 thick a small lip, 1 thick at its foot and 0.9 at its top.
+QORBody* DraftedLip(QORGeoFactory* factory) {
+  return United(
+      factory, Shapes::Box(factory, 12, 8, 1),
+      {Shapes::Bar(factory, {{4, 3.5, 1}, {4, 4.5, 1}, {4, 4.45, 3.2}, {4, 3.55, 3.2}, {4, 3.5, 1}}, {3, 0, 0})});
+}
+
 struct Case {
   const char* name;
   QORBody* (*make)(QORGeoFactory*);
@@ -438,6 +445,7 @@ const Case cases[] = {
     {"SharplyFolded", SharplyFolded, 3, (48 + 38 + pi / 2) * 30},
     {"PostInATube", PostInATube, 0, 18 * pi * 30},
     {"WallOnTube", WallOnTube, 0, 38 * pi * 50 + (49.5 - 19) * 50},
+    {"DraftedLip", DraftedLip, 0, 12 * 8 + 3 * (2.2 + 0.5)},
     {"Embossed", Embossed, 0, pi*(900 + (16 * 16 - 10 * 10) * (1 / std::cos(pi / 6) - 1))},
 };
 

@@ -1008,7 +1008,6 @@ void Centre(Found& ioFound, const walls::Pairing& iPairing) {
 
 /// Walls of a block that no other wall leads to get a middle each, where nothing else gets worse for that.
 void AddMissing(Found& ioFound, walls::Pairing& ioPairing, Options iOptions) try {
-  if (ioFound.census.covered > kAll) return;
   const std::optional<MissingWalls> missing = FindMissing(ioPairing, ioFound.census, ioFound.bare, iOptions.mostThick);
   if (!missing) return;
   iOptions.poll();

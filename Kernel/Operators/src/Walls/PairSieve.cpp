@@ -346,7 +346,7 @@ class Sieve {
   };
   /// `iStep`: asks one in so many of these places; 0: none.
   Patches Ask(const std::vector<Sample>& iSamples, const std::function<size_t(size_t)>& iStep,
-              double iRoom = 0.5) const {
+              const Strictly& iStrictly) const {
     Patches patches{std::vector<Patch>(_pairing.pairs.size())};
     const auto rankOf = [&](const Sample& sample) {
       return size_t(_pairing.Find(sample.face, sample.opposite) - _pairing.pairs.data());
@@ -361,7 +361,7 @@ class Sieve {
         Patch& patch = patches.ofPairs[rankOf(sample)];
         patch.asked += sample.area, patch.count++;
       }
-    for (const int i : FindInWalls(iSamples, isAsked, Strictly{iRoom, _pairing.rays.get()})) {
+    for (const int i : FindInWalls(iSamples, isAsked, iStrictly)) {
       const Sample& sample = iSamples[size_t(i)];
       const double area = double(iStep(rankOf(sample))) * sample.area;  // that the place stands for
       patches.ofPairs[rankOf(sample)].area += sample.area;
@@ -379,23 +379,24 @@ class Sieve {
     constexpr double kNone = 0.03;                 // share of a pair: some places beside a rim look like a wall
     constexpr size_t kFirst = 1000, kMost = 6000;  // places asked: a few tell whether it may be so
     constexpr double kLump = 1.5;                  // of the thickest wall: what is thicker is none
-    constexpr double kRoom[] = {0.5, 0.45};        // a disc has a little less than a bar as wide
-    const auto ask = [&](const std::vector<Sample>& samples, size_t most, double room) {
+    constexpr double kOfPlate = 0.45;              // share of the skin around
+    const auto ask = [&](const std::vector<Sample>& samples, size_t most, const Strictly& strictly) {
       const size_t step = std::max<size_t>(1, samples.size() / most);
       return Ask(
-          samples, [&](size_t) { return step; }, room);
+          samples, [&](size_t) { return step; }, strictly);
     };
     double facets = 0;  // the face behind them has told that they are a wall
     for (const Pair& pair : _pairing.pairs) facets += pair.isWall && pair.isFacet ? pair.volume : 0;
     if (facets > kFewWalls * _pairing.volume) return;
-    if (ask(_pairing.samples, kFirst, kRoom[0]).volume > 1.5 * kFewWalls * _pairing.volume) return;
-    Patches found;
-    for (const double room : kRoom) {
-      found = ask(Mixed(), kMost, room);
-      if (found.volume > kFewWalls * _pairing.volume) return;
-      // Beside a flange its block is none, but a thick plate by itself may be one.
-      if (found.squares >= kSmallest) break;
-    }
+    const SolidRays* const rays = _pairing.rays.get();
+    if (ask(_pairing.samples, kFirst, {kMostOf, rays}).volume > 1.5 * kFewWalls * _pairing.volume) return;
+    Patches found = ask(Mixed(), kMost, {kMostOf, rays});
+    if (found.volume > kFewWalls * _pairing.volume) return;
+    // A thick plate has less room than a bar as wide. By itself, without legs or flanges, it may be narrower, too.
+    const bool isAlone = found.squares < kSmallest;
+    Patches plates = ask(Mixed(), kMost, {kOfPlate, rays, Strictly::DiscOfBar(isAlone ? kOfPlate : kMostOf)});
+    if (plates.volume > kFewWalls * _pairing.volume) return;
+    if (isAlone) found = std::move(plates);
     for (size_t i = 0; i < found.ofPairs.size(); i++) {
       Pair& pair = _pairing.pairs[i];
       pair.isBlock = pair.thickness > kLump * found.thickest && found.ofPairs[i].Share() < kNone;
@@ -411,7 +412,8 @@ class Sieve {
     constexpr double kHardly = 0.1;  // share of a pair: some places beside a rim look like a wall
     constexpr int kEnough = 100;     // places that tell of one pair
     const Patches whole =
-        Ask(iSamples, [&](size_t i) { return size_t(_pairing.pairs[i].isWall && iFound.ofPairs[i].count < kEnough); });
+        Ask(iSamples, [&](size_t i) { return size_t(_pairing.pairs[i].isWall && iFound.ofPairs[i].count < kEnough); },
+            {kMostOf, _pairing.rays.get()});
     std::vector<Pair*> bars, bends;  // bends are small: they stay with what they join
     bool hasWalls = false;
     for (size_t i = 0; i < iFound.ofPairs.size(); i++) {

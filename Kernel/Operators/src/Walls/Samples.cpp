@@ -194,12 +194,11 @@ double DiscAround(const SolidRays& iRays, const Sample& iSample) {
 }
 /// Of these places, those that have a wide one near: at its rims a wall ends, too.
 std::vector<int> WideOnes(const std::vector<Sample>& iSamples, const std::vector<int>& iPlaces,
-                          const std::vector<int>& iAround, const std::vector<Width>& iWidths) {
+                          const std::vector<int>& iAround, const std::vector<Width>& iWidths, double iDisc) {
   constexpr double kThere = 0.5, kWide = 0.7;  // at the place itself, and somewhere near
   constexpr double kSquares = 1.5;             // a strut between two cavities has but one
-  constexpr double kDisc = 1.7;                // thicknesses: about twice as wide as thick, less what places miss it by
-  const auto isEnough = [](const Width& width) {
-    return width.there >= kWide && width.squares >= kSquares && width.disc >= kDisc;
+  const auto isEnough = [&](const Width& width) {
+    return width.there >= kWide && width.squares >= kSquares && width.disc >= iDisc;
   };
   std::vector<char> isWide(iPlaces.size(), false);
   QORParallelFor(0, iPlaces.size(), [&](size_t i) {
@@ -287,7 +286,7 @@ std::vector<int> FindInWalls(const std::vector<Sample>& iSamples, const std::fun
     if (isInWall[i]) found.push_back(int(i));
     if (iStrictly && widths[i].disc > 0) around.push_back(int(i));
   }
-  return iStrictly ? WideOnes(iSamples, found, around, widths) : found;
+  return iStrictly ? WideOnes(iSamples, found, around, widths, iStrictly->disc) : found;
 }
 
 }  // namespace walls

@@ -42,6 +42,10 @@ std::vector<Sample> SpreadSamples(const SolidRays& iRays, const std::vector<doub
 struct Strictly {
   double room;                      // share of the skin around
   const SolidRays* rays = nullptr;  // that tell how wide the matter is, where places are mixed
+  double disc = DiscOfBar(room);    // that has to fit between both sides, in thicknesses
+
+  /// As wide as a bar that has just this share of room, less what is missed: no place lies just in its midst.
+  static constexpr double DiscOfBar(double iRoom) { return 0.95 * Sample::kBall / (1 - iRoom); }
 };
 /// Of the places for which that is asked, those in something like a wall: most of the skin around that looks the same
 /// way has about the same thickness, and room. Webs between holes and strokes of letters are narrower than that.

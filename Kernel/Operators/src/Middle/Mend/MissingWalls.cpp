@@ -1,6 +1,7 @@
 #include "Middle/Mend/MissingWalls.h"
 
 #include <algorithm>
+#include <numeric>
 #include <set>
 
 namespace middles {
@@ -8,6 +9,7 @@ namespace middles {
 std::optional<MissingWalls> FindMissing(const walls::Pairing& iPairing, const Census& iCensus,
                                         const std::vector<int>& iBare, double iMostThick) {
   constexpr double kLeast = 0.003;  // share of all places in walls: less is a spot beside a rim
+  constexpr double kAll = 0.98;     // of them, that a middle has to cover
   constexpr double kWhole = 0.5;    // share of a wall: else its middle is there, and something stands on it
   constexpr double kRoom = 0.48;    // of the skin around: half, but some hundred places tell no better
   std::vector<double> bare(iPairing.pairs.size(), 0);
@@ -21,6 +23,8 @@ std::optional<MissingWalls> FindMissing(const walls::Pairing& iPairing, const Ce
     bare[size_t(iPairing.Find(sample.face, sample.opposite) - iPairing.pairs.data())] += sample.area;
     all += sample.area;
   }
+  const double missed = std::accumulate(bare.begin(), bare.end(), 0.);
+  if (iCensus.covered > kAll && missed <= (1 - kAll) * all) return {};
   std::vector<size_t> missing;
   for (size_t i = 0; i < bare.size(); i++) {
     const walls::Pair& pair = iPairing.pairs[i];
