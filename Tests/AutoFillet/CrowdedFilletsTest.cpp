@@ -13,6 +13,7 @@
 #include "Operators/Fillet.h"
 #include "Operators/Offset.h"
 #include "QORAutoFilletMessages.h"
+#include "QORAutoFilletRadiusData.h"
 #include "QORTopAutoFillet.h"
 #include "SideFaces.h"
 #include "Support/JournalChecker.h"
@@ -514,6 +515,27 @@ TEST(AutoFillet, AnEdgeAtAStepMayBeCoveredByItsNeighbour) {
     part = both->GetResult();
   }
   QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, part, 1, 1));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({part}, rounded, &run.journal));
+}
+
+// A bore with a counterbore leaves webs of one radius before the borders, and four edges have radii of their own. Which
+// targets had to go first among the crowded ones was asked of others: there a run had ended with a crash.
+TEST(AutoFillet, CrowdedEdgesMayHaveRadiiOfTheirOwn) {
+  OneRun run;
+  QORBody* part = Shapes::Box(&run.factory, 40, 30, 15);
+  for (const auto& [radius, from] : {std::pair(2., -5.), std::pair(4., 13.)}) {
+    const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(
+        &run.factory, QORTopData(), 3, part, Shapes::Cylinder(&run.factory, radius, 40, {5, 5, from})));
+    cut->Run();
+    part = cut->GetResult();
+  }
+  QORListValQORAutoFilletRadiusData own;
+  for (const auto& [middle, radius] :
+       {std::pair(QORMathPoint(0, 0, 7.5), 0.5), std::pair(QORMathPoint(40, 0, 7.5), 1.2),
+        std::pair(QORMathPoint(40, 15, 0), 0.5), std::pair(QORMathPoint(5, 9, 15), 1.2)})
+    own.Append(QORAutoFilletRadiusData(Shapes::EdgeAt(part, middle), radius));
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, part, 1, 1, own));
   EXPECT_TRUE(Measures::IsValid(rounded));
   EXPECT_TRUE(JournalIsComplete({part}, rounded, &run.journal));
 }
