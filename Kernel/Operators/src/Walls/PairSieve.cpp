@@ -392,11 +392,9 @@ class Sieve {
     if (ask(_pairing.samples, kFirst, {kMostOf, rays}).volume > 1.5 * kFewWalls * _pairing.volume) return;
     Patches found = ask(Mixed(), kMost, {kMostOf, rays});
     if (found.volume > kFewWalls * _pairing.volume) return;
-    // A thick plate has less room than a bar as wide. By itself, without legs or flanges, it may be narrower, too.
-    const bool isAlone = found.squares < kSmallest;
-    Patches plates = ask(Mixed(), kMost, {kOfPlate, rays, Strictly::DiscOfBar(isAlone ? kOfPlate : kMostOf)});
-    if (plates.volume > kFewWalls * _pairing.volume) return;
-    if (isAlone) found = std::move(plates);
+    // Beside a flange its block is none. A thick plate by itself has less room than a bar as wide, and may be narrower.
+    if (found.squares < kSmallest) found = ask(Mixed(), kMost, {kOfPlate, rays});
+    if (found.volume > kFewWalls * _pairing.volume) return;
     for (size_t i = 0; i < found.ofPairs.size(); i++) {
       Pair& pair = _pairing.pairs[i];
       pair.isBlock = pair.thickness > kLump * found.thickest && found.ofPairs[i].Share() < kNone;
