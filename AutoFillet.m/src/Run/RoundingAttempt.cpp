@@ -43,11 +43,14 @@ double RoundingAttempt::GetSharpLength() {
   return *_sharpLength;
 }
 
-std::pair<double, double> RoundingAttempt::SumUp() {
+std::pair<double, double> RoundingAttempt::SumUp(const std::vector<SharpEdge>& iAsked) {
   std::pair<double, double> found(QORMathInfinite, 0);
-  for (const SharpEdge& one : _edges)  // the order of the map is chance
-    if (const auto radius = GetRadii().find(one.edge); radius != GetRadii().end())
-      found.first = std::min(found.first, radius->second), found.second += radius->second;
+  for (const SharpEdge& one : iAsked) {  // the order of the map is chance
+    const auto got = GetRadii().find(one.edge);
+    if (got == GetRadii().end()) continue;
+    const double radius = std::min(got->second, one.radius);  // a trifle more than was asked for is no better
+    found.first = std::min(found.first, radius), found.second += radius;
+  }
   return found;
 }
 
@@ -82,8 +85,8 @@ bool RoundingAttempt::IsBetterThan(RoundingAttempt& ioOther, const std::vector<S
     if (CountLost() != ioOther.CountLost()) return CountLost() < ioOther.CountLost();
     const double less = ioOther.GetSharpLength() - GetSharpLength();
     if (std::abs(less) > resolution) return less > 0;
-    const auto [smallest, sum] = SumUp();
-    const auto [otherSmallest, otherSum] = ioOther.SumUp();
+    const auto [smallest, sum] = SumUp(iAsked);
+    const auto [otherSmallest, otherSum] = ioOther.SumUp(iAsked);
     if (std::abs(smallest - otherSmallest) > resolution) return smallest > otherSmallest;
     return sum > otherSum + resolution;
   };

@@ -37,7 +37,7 @@ class RoundingAttempt {
   void Remove();
   bool TakesFrom(RoundingAttempt& ioOther);
   double SumUpFlaws(RoundingAttempt& ioOther);  // by the radii that either of them means edges to have
-  std::pair<double, double> SumUp();            // the smallest radius, and the sum of all
+  std::pair<double, double> SumUp(const std::vector<SharpEdge>& iAsked);  // the smallest radius, and the sum of all
 
   QORBody* _part;
   std::vector<SharpEdge> _edges;

@@ -47,15 +47,13 @@ class Search {
     } how;
   };
   static const Way kWays[];
-  static constexpr size_t kFew = 100;  // edges: with more, to begin anew takes too long
+  static constexpr size_t kFew = 100;     // edges: with more, to begin anew takes too long
+  static constexpr double kWithin = 0.9;  // of the resolution: the kernel takes what is nearer for touching
 
   RoundingPlan PlanAll();
-  RoundingPlan PlanJustApart() {
-    std::set<size_t> touching = FindJustTouching(_planned);
-    touching.merge(FindJustReaching(_planned));
-    return PlanBeside(touching, -GetHair());
-  }
-  RoundingPlan PlanJustHigh() { return PlanBeside(FindJustReaching(_planned), GetHair()); }
+  RoundingPlan PlanJustApart() { return PlanBeside(FindJustTouching(_planned), -GetResolution() / 2); }
+  RoundingPlan PlanJustShort() { return PlanBeside(FindJustReaching(_planned), -kWithin * GetResolution()); }
+  RoundingPlan PlanJustOver() { return PlanBeside(FindJustReaching(_planned), kWithin * GetResolution()); }
   RoundingPlan PlanBeside(const std::set<size_t>& iTouching, double iMore);
   RoundingPlan PlanThinRibs();
   RoundingPlan PlanInOrder();
@@ -66,9 +64,9 @@ class Search {
   RoundingPlan PlanWithoutSeams();
   std::unique_ptr<Rounding> RoundWithoutSeams(const RoundingPlan& iPlan);
   bool HasSteps();
-  /// Just within the resolution: the kernel takes what is nearer for touching, and more would be another radius.
-  double GetHair() const { return 0.9 * _body->GetFactory()->GetResolution(); }
-  bool IsLess(double iRadius, double iOther) const { return iRadius < iOther - 1.05 * GetHair(); }
+  double GetResolution() const { return _body->GetFactory()->GetResolution(); }
+  /// Differences within the resolution make no other radius.
+  bool IsLess(double iRadius, double iOther) const { return iRadius < iOther - (1 + kWithin) / 2 * GetResolution(); }
 
   QORBody* _body;
   const std::vector<SharpEdge>& _edges;
@@ -85,7 +83,8 @@ class Search {
 const Search::Way Search::kWays[] = {
     {"all", &Search::PlanAll, Way::Stepwise},
     {"just apart", &Search::PlanJustApart, Way::Stepwise},
-    {"just as high", &Search::PlanJustHigh, Way::Stepwise},
+    {"just short", &Search::PlanJustShort, Way::Stepwise},
+    {"just over", &Search::PlanJustOver, Way::Stepwise},
     {"thin ribs", &Search::PlanThinRibs, Way::Stepwise},
     {"in order", &Search::PlanInOrder, Way::Stepwise},
     {"running out first", &Search::PlanRunningOut, Way::Stepwise},
@@ -116,8 +115,8 @@ RoundingPlan Search::PlanAll() { return {_outlines.GetEdges(), _outlines.FindYie
 
 /// Whoever draws in whole millimetres gets holes, walls and steps just two radii apart. Where two strips touch, no face
 /// and no edge is left between them, and the kernel finds no border for the second one. Within the resolution all edges
-/// have their radius, and a gap is there. On steps just one radius high a strip ends in the edge across: with a trifle
-/// more its ball rolls over that.
+/// have their radius, and a gap is there. On steps just one radius wide a strip ends in the edge across: with a trifle
+/// less it ends before that, with a trifle more its ball rolls over it.
 RoundingPlan Search::PlanBeside(const std::set<size_t>& iTouching, double iMore) {
   if (iTouching.empty()) return {};
   const Rounding& made = _best->GetMade();
@@ -147,7 +146,9 @@ RoundingPlan Search::PlanThinRibs() {
   RoundingPlan plan = PlanAll();
   plan.mostLeft = late.size();
   // Of several radii none has to be kept: see RoundingAttempt.
-  const auto isOther = [&](const SharpEdge& one) { return std::abs(one.radius - _edges[0].radius) > GetHair(); };
+  const auto isOther = [&](const SharpEdge& one) {
+    return std::abs(one.radius - _edges[0].radius) > GetResolution() / 2;
+  };
   if (std::ranges::any_of(_edges, isOther)) return plan;
   for (size_t i = 0; i < _planned.size(); i++) {
     const SharpEdge& one = _planned[i];
@@ -263,7 +264,7 @@ RoundingPlan Search::PlanWithoutSeams() {
     return got != _best->GetRadii().end() && !IsLess(got->second, one.radius);
   };
   if (!_keep || _edges.size() > kFew) return {};
-  if (_best->GetMade().body && std::ranges::all_of(_edges, hasAll)) return {};
+  if (_best->GetMade().body && std::ranges::all_of(_edges, hasAll) && !HasSteps()) return {};
   return {.edges = _edges};
 }
 

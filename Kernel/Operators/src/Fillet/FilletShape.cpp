@@ -541,10 +541,7 @@ void Search::TryCrowded() {
     RoundWithoutNarrow(_order, *together, [&](Work& now) { RoundOpen(now, {}, _order.poll); });
     const bool isDone = together->OpenTasks().empty();
     const bool isLarge = size_t(std::ranges::count(work.Targets(), false, &Target::held)) > kFew;
-    // Strips may have parted edges, so that its targets have numbers which others don't know.
-    const auto manners = std::exchange(_order.memory.manners, {});
     work = isDone || isLarge ? *together : Groups(_order, work, {together, _order.given}, {}).GetWork();
-    _order.memory.manners = manners;
     _order.memory.manners.clear();  // they name targets by numbers, and pieces of edges get others in each work
   };
   std::optional<Work> start = LayCrowdedFirst(_bare, _best->GetWork(), road);
