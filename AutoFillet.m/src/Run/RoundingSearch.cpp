@@ -51,9 +51,11 @@ class Search {
   static constexpr double kWithin = 0.9;  // of the resolution: the kernel takes what is nearer for touching
 
   RoundingPlan PlanAll();
-  RoundingPlan PlanJustApart() { return PlanBeside(FindJustTouching(_planned), -GetResolution() / 2); }
-  RoundingPlan PlanJustShort() { return PlanBeside(FindJustReaching(_planned), -kWithin * GetResolution()); }
-  RoundingPlan PlanJustOver() { return PlanBeside(FindJustReaching(_planned), kWithin * GetResolution()); }
+  RoundingPlan PlanJustApart() { return PlanBeside(FindJustTouching(_outlines.GetEdges()), -GetResolution() / 2); }
+  RoundingPlan PlanJustShort() {
+    return PlanBeside(FindJustReaching(_outlines.GetEdges()), -kWithin * GetResolution());
+  }
+  RoundingPlan PlanJustOver() { return PlanBeside(FindJustReaching(_outlines.GetEdges()), kWithin * GetResolution()); }
   RoundingPlan PlanBeside(const std::set<size_t>& iTouching, double iMore);
   RoundingPlan PlanThinRibs();
   RoundingPlan PlanInOrder();
