@@ -81,7 +81,8 @@ class Crowded {
     Work work = _before;
     if (!parties.empty()) Lay(work, all());
     // Most of them fail by themselves, too. Such edges have changed what lies around.
-    if (std::erase_if(parties, [&](const Party& party) { return ScoreOf(work, {party.lost}).first > 0; }) > 0)
+    const std::vector<Score> alone = ScoresOf(work);
+    if (std::erase_if(parties, [&](const Party& party) { return alone[party.lost].sharp > 0; }) > 0)
       if (work = _before; !parties.empty()) Lay(work, all());
     if (parties.empty()) return {};
     const Outlines ahead = all();
@@ -91,32 +92,45 @@ class Crowded {
     Lay(work, others);
     // On a tie it goes first, too: of a long outline a piece can stay sharp or get less, a small one is lost as a
     // whole.
+    const std::vector<Score> now = ScoresOf(work), before = ScoresOf(_made);
     for (const Outlines& place : places)
-      if (const auto now = ScoreOf(work, place), was = ScoreOf(_made, place); withOther ? now < was : now <= was)
+      if (const Score is = Sum(now, place), was = Sum(before, place); withOther ? is < was : is <= was)
         std::ranges::set_intersection(place, ahead, std::inserter(better, better.end()));
     return better;
   }
 
-  // A strip may have left two pieces of an edge.
-  bool IsOf(const Target& target, const Outlines& outlines) const {
+  // Which outline a target is of, -1 = none. A strip may have left two pieces of an edge.
+  int OutlineOf(const Target& target) const {
     const int* const outline = _outlineOf.Seek(target.edge);
-    return outline && outlines.count(size_t(*outline)) > 0;
+    return outline ? *outline : -1;
   }
 
-  // Edges that are sharp, and such as have less than was asked for.
-  std::pair<size_t, size_t> ScoreOf(const Work& work, const Outlines& outlines) const {
-    std::pair<size_t, size_t> score;
+  struct Score {
+    size_t sharp = 0, less = 0;  // edges, and such as have less than was asked for
+    auto operator<=>(const Score&) const = default;
+  };
+  std::vector<Score> ScoresOf(const Work& work) const {
+    std::vector<Score> scores(_outlines.size());
     for (const Target& target : work.Targets()) {
-      if (!IsOf(target, outlines)) continue;
-      score.first += target.radius == 0;
-      score.second += target.radius < target.asked;
+      const int outline = OutlineOf(target);
+      if (outline < 0) continue;
+      scores[size_t(outline)].sharp += target.radius == 0;
+      scores[size_t(outline)].less += target.radius < target.asked;
     }
-    return score;
+    return scores;
+  }
+  static Score Sum(const std::vector<Score>& scores, const Outlines& outlines) {
+    Score sum;
+    for (const size_t one : outlines) sum.sharp += scores[one].sharp, sum.less += scores[one].less;
+    return sum;
   }
 
   void Lay(Work& work, const Outlines& outlines) const {
     work.BeginAnew();
-    for (Target& target : work.Targets()) target.held = !IsOf(target, outlines);
+    for (Target& target : work.Targets()) {
+      const int outline = OutlineOf(target);
+      target.held = outline < 0 || outlines.count(size_t(outline)) == 0;
+    }
     _road(work);
   }
 
