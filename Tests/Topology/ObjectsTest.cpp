@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "Support/Measures.h"
+#include "Support/MisledCorner.h"
 #include "Support/Parts.h"
 #include "Support/Shapes.h"
 #include "Support/TrimmedBar.h"
@@ -126,6 +127,15 @@ TEST(Objects, TheShapeOfABodyStaysAsItWas) {
   bool staysValid = false;
   EXPECT_TRUE(Measures::IsValid(Shapes::TrimmedBar(&factory, staysValid)));
   EXPECT_TRUE(staysValid);
+}
+
+// A quarter of π∫r²dz, where r = 2 - t² and dz = (2 - 2t) dt: the integral is 17/5. Along the way its round face
+// counted several times.
+TEST(Objects, BordersThatRunTheLongWayRoundAreLaidAnew) {
+  QORGeoFactory factory;
+  QORBody* const corner = Shapes::MisledCorner(&factory);
+  EXPECT_TRUE(corner->IsSound());
+  EXPECT_NEAR(Measures::Volume(corner), M_PI / 4 * 17 / 5, 1e-6);
 }
 
 // Sets over cells of several factories run in the same order each time, wherever those lie in memory.

@@ -675,7 +675,7 @@ long QOROcctBridge::FillBody(QORBody* ioBody, const TopoDS_Shape& iShape, QORSha
     const Survey survey(shape, ioBody->GetFactory(), owners);
     if (survey.isForeign) pass(Copied(shape));  // one shape belongs to one cell
     if (survey.hasLocation || survey.isForeign) pass(QORWithoutLocations(shape));
-    if (survey.hasRounded || survey.isForeign) pass(QORWithoutSeams(shape));
+    if (survey.hasRounded || survey.isForeign) pass(QORWithoutDetours(shape)), pass(QORWithoutSeams(shape));
   });
   if (error) QORError::Throw(error);
   if (oHistory) *oHistory = history;

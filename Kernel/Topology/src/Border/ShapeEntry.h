@@ -15,5 +15,9 @@ struct QOREnteredShape {
 /// The shape with all locations worked into its geometry: each cell stands where its own curve or surface says.
 QOREnteredShape QORWithoutLocations(const TopoDS_Shape& iShape);
 
+/// The shape with the borders of each face where its edges are. Readers of files may lay them round a surface of
+/// revolution the long way, more than once round it.
+QOREnteredShape QORWithoutDetours(const TopoDS_Shape& iShape);
+
 /// The shape with every face that meets an edge twice split in two, in each closed direction.
 QOREnteredShape QORWithoutSeams(const TopoDS_Shape& iShape);
