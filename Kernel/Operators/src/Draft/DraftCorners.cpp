@@ -69,8 +69,34 @@ Model::Border Model::BorderOf(int iEdge) const {
   if (!hasChamfer && Follows(a) && first.onto == b) return {Way::OfRound, sheetOf(b), first.upright};
   const bool changeAlike =
       hasChamfer ? Changes(a) && Changes(b) : IsTurned(a) == IsTurned(b) && Follows(a) == Follows(b);
+  if (changeAlike && IsTurned(a) && IsTurned(b) && (LeansUnevenly(a) || LeansUnevenly(b)))
+    if (const Sheet plane = PlaneOfTouch(iEdge, LeansUnevenly(a) ? a : b)) return {Way::AlongNormal, sheetOf(a), plane};
   if (changeAlike && aside.Magnitude() > 1e-9) return {Way::AlongNormal, sheetOf(a), PlaneAt(middle, aside)};
   return {Follows(a) ? Way::Torn : Way::OutOfRound, sheetOf(a), sheetOf(b)};
+}
+
+/// Inclined walls touch along lines of steepest descent, whereas rounds that leaned before went aside with their axes.
+/// Such a line begins where both touch at the height that stays. Null for a border that does not rise.
+Sheet Model::PlaneOfTouch(int iEdge, int iWall) const {
+  constexpr double kRising = 0.9;  // of its length
+  const offsets::Edge& edge = solid.edges[iEdge];
+  if (const int above = _roles[iWall].above; above >= 0)  // the line begins there
+    for (const bool last : {false, true})
+      for (const int before : _stars[End(iEdge, last)].edges)
+        if (const auto [one, other] = solid.edges[before].faces;
+            solid.edges[before].smooth && (one == above || other == above) && one != iWall && other != iWall)
+          return PlaneOfTouch(before, above);
+  double place = 0.5 * (edge.first + edge.last);
+  gp_Pnt point;
+  gp_Vec along;
+  for (int i = 0; i < kSteps; i++) {
+    GoAlong(*edge.guide, place, point, along);
+    if (std::abs(along * _up) < kRising * along.Magnitude()) return {};
+    const double step = (_roles[iWall].anchor - HeightOf(point)) / (along * _up);
+    if (std::abs(step) * along.Magnitude() < kDone) break;
+    place += step;
+  }
+  return PlaneAt(point, Outward(iWall, point).Crossed(_up));
 }
 
 /// The level way in which a face moves at a point.

@@ -85,6 +85,7 @@ struct Role {
   bool stays = false;        // a wall that its chain leaves behind
   double anchor = 0;         // of a wall: the height where it is nearest to the neutral line
   double lean = 0;           // of a wall: how much less it moves, as those between it and that line lean already
+  int above = -1;            // such a one that leans unevenly: both become one surface
   int wall = -1, onto = -1;  // of a round or chamfer: the wall and the level face beside it
   int border = -1;           // of a free-form round: its edge on the level face
   double radius = 0;         // 0: a chamfer
@@ -92,8 +93,8 @@ struct Role {
   double bulge = 1;          // 1: its centre lies behind the wall; -1: in front of it
   gp_Vec outward;            // from the wall, level
   bool isBall = false;       // of rounds that meet in a corner; its wall is the upright one of them
-  /// Of the upright round between two plane walls that ends in a ball: these walls. It keeps its radius and leans, as
-  /// only so the rounds still meet in a ball; any other becomes a cone.
+  /// Of the round between two plane walls that ends in a ball, or leans already: these walls. It keeps its radius and
+  /// leans, as only so the rounds still meet in a ball; any other becomes a cone.
   std::array<int, 2> between{-1, -1};
   Sheet upright;  // stands on the line where it touches the level face
   /// Of a round that is rolled anew: the faces between which the ball rolls, and upright on these, what runs along the
@@ -198,6 +199,7 @@ class Model {
   /// Leaves a wall as it is while its chain is inclined.
   void Leave(int iWall, bool iStays = true) { _roles[iWall].stays = iStays; }
   bool IsLeft(int iWall) const { return _roles[iWall].stays; }
+  bool LeansUnevenly(int iWall) const;
   double AreaOf(int iWall) const { return drafts::AreaOf(solid.faces[iWall].old); }
   double AreaOf(const Chain& iChain) const;
   double GetWallArea() const;
@@ -237,11 +239,13 @@ class Model {
   };
 
   // Reading.
+  bool IsUprightRing(int iFace) const;
   bool IsWall(int iFace) const;
   bool RestsUpright(int iFace) const;
   static Sheet AsBall(const Carrier& iSpline);
   void RecogniseRounds();
   void FindRounds();
+  void FindLeaningRounds();
   void FindBalls();
   void FindChamfers();
   bool IsBehind(int iEdge, int iWall, int iFace) const;
@@ -340,6 +344,7 @@ class Model {
   bool TraceIn(const Region& iRegion);
   std::vector<std::vector<int>> Steps() const;
   Border BorderOf(int iEdge) const;
+  Sheet PlaneOfTouch(int iEdge, int iWall) const;
   std::optional<Border> BorderOfRolled(int iEdge) const;
   Sheet SectionAt(int iEdge) const;
   bool Leaves(int iEdge) const;

@@ -142,6 +142,7 @@ Model::Model(const TopoDS_Shape& iSolid, const Terms& iTerms)
   RecogniseRounds();
   FindSwallowed();
   FindRounds();
+  FindLeaningRounds();
   FindBalls();
   FindChamfers();
   FindChains();
@@ -190,6 +191,15 @@ Slopes Model::SlopesIn(int iFace, bool iIsFromBelow) const {
   return iIsFromBelow ? slopes.FromBelow() : slopes;
 }
 
+/// A cylinder or cone about the pulling direction.
+bool Model::IsUprightRing(int iFace) const {
+  const GeomAdaptor_Surface ring(_old[iFace]->surface);
+  if (ring.GetType() != GeomAbs_Cone && ring.GetType() != GeomAbs_Cylinder) return false;
+  const gp_Dir axis =
+      ring.GetType() == GeomAbs_Cone ? ring.Cone().Axis().Direction() : ring.Cylinder().Axis().Direction();
+  return std::abs(gp_Vec(axis) * _up) > 1 - kUpright;
+}
+
 /// A wall is nowhere inclined enough, and overhangs nowhere by more than it is to be inclined.
 bool Model::IsWall(int iFace) const {
   const offsets::Face& face = solid.faces[iFace];
@@ -197,15 +207,14 @@ bool Model::IsWall(int iFace) const {
   if (_terms.isCutOut && std::ranges::all_of(face.loops[0], [&](const offsets::Use& use) { return IsOut(use.edge); }))
     return false;
   const Slopes slopes = SlopesIn(iFace, _roles[iFace].isFromBelow);
-  if (!slopes.IsWall(_sin)) return false;
-  if (face.on.type == GeomAbs_Plane) return true;
-  if (face.on.type == GeomAbs_Cylinder || face.on.type == GeomAbs_Cone) {
-    const GeomAdaptor_Surface ring(face.on.surface);
-    const gp_Dir axis =
-        ring.GetType() == GeomAbs_Cone ? ring.Cone().Axis().Direction() : ring.Cylinder().Axis().Direction();
-    if (std::abs(gp_Vec(axis) * _up) > 1 - kUpright) return true;
-  }
-  return std::max(-slopes.least, slopes.most) < QORGetDefaultTolerance().GetAngle();
+  return slopes.IsWall(_sin);
+}
+
+/// A round wall whose normals do not all rise alike.
+bool Model::LeansUnevenly(int iWall) const {
+  if (_old[iWall]->type == GeomAbs_Plane) return false;
+  const Slopes slopes = SlopesOf(solid.faces[iWall].old, _up);
+  return slopes.most - slopes.least > QORGetDefaultTolerance().GetAngle();
 }
 
 /// A wall that is to stay may look like a round or a chamfer beside one that turns. Laid anew it would lean by less
@@ -333,6 +342,21 @@ bool Model::IsFreeRound(int iEdge, int iWall, int iFace) {
   role.radius = 1 / std::abs(curvature), role.level = HeightOf(middle);
   role.wall = iWall, role.onto = Across(level, iFace), role.border = level;
   return true;
+}
+
+/// Rounds between plane walls that lean already lean, too. They keep their radius.
+void Model::FindLeaningRounds() {
+  for (size_t f = 0; f < solid.faces.size(); f++) {
+    if (_roles[f].chain < 0 || _old[f]->type != GeomAbs_Cylinder || IsUprightRing(f)) continue;
+    std::vector<int> beside;
+    for (const offsets::Loop& loop : solid.faces[f].loops)
+      for (const offsets::Use& use : loop) {
+        const int other = Across(use.edge, f);
+        if (solid.edges[use.edge].smooth && _old[other]->type == GeomAbs_Plane && _roles[other].chain >= 0)
+          beside.push_back(other);
+      }
+    if (beside.size() == 2) _roles[f].between = {beside[0], beside[1]};
+  }
 }
 
 /// The corner of a solid whose edges are all rounded by one radius.
@@ -656,6 +680,8 @@ void Model::FindLeans() {
           const double slope = (normal * _up) / Level(normal).Magnitude();
           stacks = true;
           lean = std::min(lean, _roles[before].lean + (_roles[before].anchor - HeightOf(place)) * slope);
+          const double farther = _roles[before].anchor - _roles[wall].anchor;  // never in a circle
+          if (LeansUnevenly(before) && (StandsOnNeutral(wall) ? -farther : farther) > 0) _roles[wall].above = before;
         }
       if (lean > 1e50) continue;
       _roles[wall].lean = lean;

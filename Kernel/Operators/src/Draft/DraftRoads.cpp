@@ -240,11 +240,14 @@ std::vector<QORShapeFault> FaultsOf(const Tries& iTries, bool iIsSound) {
     for (const int wall : chain.walls) fault.cells.push_back(oldOf(wall));
     faults.push_back(fault);
   }
-  QORShapeFault behind{{}, "it could not go with the walls beside it"};
+  QORShapeFault behind{{}, "it could not go with the walls beside it"},
+      unfit{{}, "it is round and leans, and no surface of the angle takes its place"};
   for (const Chain& chain : iTries.GetChains())
     for (const int wall : chain.walls)
-      if (chain.drafted && iIsSound && iTries.GetBest().IsLeft(wall)) behind.cells.push_back(oldOf(wall));
-  if (!behind.cells.empty()) faults.push_back(behind);
+      if (chain.drafted && iIsSound && iTries.GetBest().IsLeft(wall))
+        (iTries.GetBest().LeansUnevenly(wall) ? unfit : behind).cells.push_back(oldOf(wall));
+  for (const QORShapeFault& fault : {behind, unfit})
+    if (!fault.cells.empty()) faults.push_back(fault);
   return faults;
 }
 
@@ -306,60 +309,37 @@ bool MayCutColumns(const Model& iModel, const Terms& iTerms, double iAreaLeft) {
   return iTerms.leavesColumns && iAreaLeft > 0 && iAreaLeft > kWorthApart * iModel.GetWallArea() && IsSimple(iModel);
 }
 
-std::vector<QORShapeFault> FindUnfit(const Model& iModel, const Terms& iTerms) {
-  QORShapeFault unfit{{}, "it is round and leans, and no surface of the angle takes its place"};
-  for (size_t i = 0; i < iModel.solid.faces.size(); i++) {
-    const TopoDS_Face& face = iModel.solid.faces[i].old;
-    if (iModel.ChainOf(int(i)) >= 0 || (iTerms.stays && iTerms.stays(face))) continue;
-    const Slopes slopes = SlopesOf(face, iTerms.up);
-    const bool isFromBelow = iTerms.isFromBelow && iTerms.isFromBelow(face);
-    if ((isFromBelow ? slopes.FromBelow() : slopes).IsWall(std::sin(iTerms.angle))) unfit.cells.push_back(face);
-  }
-  return unfit.cells.empty() ? std::vector<QORShapeFault>() : std::vector<QORShapeFault>{unfit};
-}
-
-namespace {
-
-QORShapeOutcome DraftTurning(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioBudget,
-                             std::optional<Tries>& oTries) {
+QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioBudget) {
+  std::optional<Tries> tries;
   TopoDS_Shape sound;
   for (const bool isCareful : {false, true}) {
-    oTries.emplace(iSolid, iTerms, isCareful, ioBudget);
-    oTries->Run();
-    oTries->PartCrossing();
-    const TopoDS_Shape& shape = oTries->GetBuilt().shape;
+    tries.emplace(iSolid, iTerms, isCareful, ioBudget);
+    tries->Run();
+    tries->PartCrossing();
+    const TopoDS_Shape& shape = tries->GetBuilt().shape;
     if (IsSound(shape, iSolid, iTerms)) sound = shape;
     if (!sound.IsNull() || shape.IsNull()) break;
   }
-  QORShapeOutcome outcome = OutcomeOf(*oTries, sound);
+  QORShapeOutcome outcome = OutcomeOf(*tries, sound);
   // Columns stay upright for good, whereas a zone may still catch what is left of the walls.
-  if (const double left = AreaOf(outcome.faults); MayCutColumns(oTries->GetRead(), iTerms, left)) {
-    const QORShapeOutcome apart = DraftedApart(iSolid, iTerms, *oTries, left, ioBudget);
+  if (const double left = AreaOf(outcome.faults); MayCutColumns(tries->GetRead(), iTerms, left)) {
+    const QORShapeOutcome apart = DraftedApart(iSolid, iTerms, *tries, left, ioBudget);
     if (!apart.shape.IsNull()) return apart;
   }
   if (sound.IsNull()) return outcome;
-  if (oTries->GetRead().stacks) outcome = WithWallsJoined(outcome, iSolid);
+  if (tries->GetRead().stacks) outcome = WithWallsJoined(outcome, iSolid);
   if (iTerms.isCut) return outcome;
-  for (const Level& level : FindLevels(oTries->GetRead(), iTerms)) {
+  for (const Level& level : FindLevels(tries->GetRead(), iTerms)) {
     // Levels save matter only: where walls are left, these come first.
     const double cost = kJoiningLevels.Of(outcome.shape);
     constexpr double kCrumbs = 1e-3;  // of the walls
-    if (cost > (AreaOf(outcome.faults) < kCrumbs * oTries->GetRead().GetWallArea() ? ioBudget : ioBudget / 3)) break;
-    Tries lower = *oTries;
+    if (cost > (AreaOf(outcome.faults) < kCrumbs * tries->GetRead().GetWallArea() ? ioBudget : ioBudget / 3)) break;
+    Tries lower = *tries;
     if (!lower.Lower(level)) continue;
     ioBudget -= cost;
     const QORShapeOutcome joined = JoinAt(level, outcome, OutcomeOf(lower, lower.GetBuilt().shape));
     if (!joined.shape.IsNull()) outcome = joined;
   }
-  return outcome;
-}
-
-}  // namespace
-
-QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioBudget) {
-  std::optional<Tries> tries;
-  QORShapeOutcome outcome = DraftTurning(iSolid, iTerms, ioBudget, tries);
-  for (const QORShapeFault& fault : FindUnfit(tries->GetRead(), iTerms)) outcome.faults.push_back(fault);
   return outcome;
 }
 

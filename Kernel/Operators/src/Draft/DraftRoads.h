@@ -11,9 +11,6 @@ class Tries;
 /// The budget, in seconds of a usual core, pays for all tries; without any left the first sound result is taken.
 QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioBudget);
 
-/// Walls that have no inclined surface in their places, and that no try takes: round ones to whose axis the pull is
-/// tilted, and others that lean a little.
-std::vector<QORShapeFault> FindUnfit(const Model& iModel, const Terms& iTerms);
 /// Whether so much of the walls stays that columns are cut out for the sake of the others.
 bool MayCutColumns(const Model& iModel, const Terms& iTerms, double iAreaLeft);
 /// The lines round the walls that turn once columns are cut out. Where the draft would do without these, other ways

@@ -156,7 +156,7 @@ void Model::FindRolling() {
   // that is no shifted one, it leans and keeps its radius. The smaller ones first: none rolls along another.
   std::vector<std::pair<double, int>> upright;
   for (size_t f = 0; f < solid.faces.size(); f++)
-    if (_roles[f].chain >= 0 && _roles[f].between[0] < 0 && _old[f]->type != GeomAbs_Plane)
+    if (_roles[f].chain >= 0 && _roles[f].between[0] < 0 && _old[f]->type != GeomAbs_Plane && !LeansUnevenly(f))
       if (const double radius = RadiusOf(f); radius != 0) upright.push_back({std::abs(radius), f});
   std::ranges::sort(upright);
   for (const auto& [size, f] : upright) {

@@ -98,7 +98,6 @@ Sketch::Sketch(const TopoDS_Shape& iSolid, Terms iTerms, double iBudget)
   _tries->Run();
   _left = FaultsOf(*_tries, true);
   _mayCutColumns = drafts::MayCutColumns(_tries->GetRead(), _terms, AreaOf(_left));
-  for (const QORShapeFault& fault : FindUnfit(_tries->GetRead(), _terms)) _left.push_back(fault);
 }
 
 Sketch::~Sketch() = default;

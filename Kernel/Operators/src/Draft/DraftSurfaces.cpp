@@ -74,12 +74,14 @@ void Model::ShiftPastRounds() {
 }
 
 Sheet Model::Inclined(int iWall) const {
+  if (IsTurned(_roles[iWall].above)) return Inclined(_roles[iWall].above);
   switch (_old[iWall]->type) {
     case GeomAbs_Plane:
       return InclinedPlane(iWall);
     case GeomAbs_Cylinder:
     case GeomAbs_Cone:
-      return _roles[iWall].between[0] >= 0 ? LeaningRound(iWall) : InclinedRing(iWall);
+      if (_roles[iWall].between[0] >= 0) return LeaningRound(iWall);
+      return IsUprightRing(iWall) ? InclinedRing(iWall) : InclinedFree(iWall);
     default:
       return InclinedFree(iWall);
   }
@@ -190,7 +192,7 @@ gp_Pnt Model::CentreOf(int iBall) const {
 
 /// Ruled along the lines of steepest descent from the level neutral line.
 Sheet Model::InclinedFree(int iWall) const {
-  constexpr int kLines = 60;
+  constexpr int kLines = 60, kSteps = 20;
   const Chain& chain = ChainAt(iWall);
   const double anchor = _roles[iWall].anchor;
   Mark mark;
@@ -204,19 +206,36 @@ Sheet Model::InclinedFree(int iWall) const {
   gp_Vec u, v;
   face.D1(0.5 * (u0 + u1), 0.5 * (v0 + v1), point, u, v);
   const bool isAlongU = std::abs(u.Normalized() * _up) < std::abs(v.Normalized() * _up);
+  // One that leans unevenly is known at the height that stays only: it is asked at the border next to that.
+  const bool isUneven = LeansUnevenly(iWall);
+  double across = isAlongU ? 0.5 * (v0 + v1) : 0.5 * (u0 + u1);
+  if (isUneven) {
+    const auto distanceAt = [&](double place) {
+      const gp_Pnt on = isAlongU ? face.Value(0.5 * (u0 + u1), place) : face.Value(place, 0.5 * (v0 + v1));
+      return std::abs(HeightOf(on) - anchor);
+    };
+    const std::array ends = isAlongU ? std::array{v0, v1} : std::array{u0, u1};
+    across = ends[distanceAt(ends[1]) < distanceAt(ends[0])];
+  }
   const double margin = std::max(0.02 * _size, 3 * (chain.high - chain.low) * _tan);
   const double low = chain.low - margin, high = chain.high + margin;
   std::vector<gp_Pnt> lower, upper;
   std::vector<double> places;
+  Probe over(*_old[iWall]);
   for (int i = 0; i <= kLines; i++) {
     const double share = double(i) / kLines;
-    face.D1(isAlongU ? std::lerp(u0, u1, share) : 0.5 * (u0 + u1),
-            isAlongU ? 0.5 * (v0 + v1) : std::lerp(v0, v1, share), point, u, v);
+    face.D1(isAlongU ? std::lerp(u0, u1, share) : across, isAlongU ? across : std::lerp(v0, v1, share), point, u, v);
     gp_Vec normal = u.Crossed(v) * _old[iWall]->side;
     if (normal.Magnitude() < 1e-12) throw Standard_Failure("a wall without normal");
     normal.Normalize();
-    const gp_Vec down = _up - normal * (normal * _up), outward = Level(normal).Normalized();
+    const gp_Vec down = _up - normal * (normal * _up);
     point.Translate(down * ((anchor - HeightOf(point)) / (down * _up)));
+    for (int step = 0; step < kSteps && isUneven; step++) {
+      const double height = over(point, normal);
+      point.Translate(Level(normal) * (-height / Level(normal).SquareMagnitude()));
+      if (std::abs(height) < 1e-9) break;
+    }
+    const gp_Vec outward = Level(normal).Normalized();
     if (i && point.Distance(last) < 1e-7) throw Standard_Failure("a wall that stands still");
     places.push_back(i ? places.back() + point.Distance(last) : 0);
     last = point;

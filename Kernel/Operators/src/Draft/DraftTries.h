@@ -106,6 +106,10 @@ class Tries {
       isDone = Try();
     }
     while (!isDone && !_tried.blamed.empty()) {
+      if (LeaveRounds()) {
+        isDone = Try();
+        continue;
+      }
       for (const int chain : _tried.blamed) {
         Chain& blamed = _read.chains[chain];
         tried[chain].push_back(MannerOf(blamed));
@@ -404,6 +408,19 @@ class Tries {
     if (std::ranges::find(ioTried, setting) != ioTried.end()) return _read.chains = before, false;
     ioTried.push_back(setting);
     return true;
+  }
+  /// A round that leans may have no surface of the angle between the walls beside it. It stays, and they turn. False:
+  /// none is to blame.
+  bool LeaveRounds() {
+    bool leavesAny = false;
+    for (const int chain : _tried.blamed)
+      for (const int face : {_tried.chains[chain].keptBy, _tried.chains[chain].inTheWay}) {
+        if (face < 0 || face >= int(_read.solid.faces.size()) || _read.ChainOf(face) != chain) continue;
+        if (!_read.IsTurned(face) || !_read.LeansUnevenly(face)) continue;
+        _read.Leave(face);
+        leavesAny = true;
+      }
+    return leavesAny;
   }
   double AreaBlamed() const {
     double area = _tried.blamed.empty() ? _read.GetWallArea() : 0;
