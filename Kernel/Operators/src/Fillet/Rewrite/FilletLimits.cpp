@@ -56,15 +56,16 @@ void SetLimit(Work& work, const QORFilletLimit& limit, std::vector<Rest>& rests)
   std::optional<Place> place;
   int number = -1;
   size_t rest = 0;
-  const auto look = [&](const TopoDS_Edge& edge) {
+  const auto look = [&](const TopoDS_Edge& edge, bool isTarget) {
     const std::optional<Place> here = PlaceOn(work.GetSkin(), edge, limit.point);
-    if (!here || (place && place->off <= here->off)) return false;
+    // Whether it is open takes longer to tell: that is asked of the few that pass here.
+    if (!here || (place && place->off <= here->off) || (isTarget && !work.IsOpen(edge))) return false;
     return place = here, true;
   };
   for (size_t i = 0; i < work.Targets().size(); i++)
-    if (work.IsOpen(work.Targets()[i].now) && look(work.Targets()[i].now)) number = int(i);
+    if (look(work.Targets()[i].now, true)) number = int(i);
   for (size_t i = 0; i < rests.size(); i++)
-    if (look(rests[i].edge)) number = -1, rest = i;
+    if (look(rests[i].edge, false)) number = -1, rest = i;
   if (!place) throw Refusal("no edge that is to be rounded runs through the plane that should end its fillet");
   if (number < 0) {
     // Two fillets on one edge, with a sharp part between them.

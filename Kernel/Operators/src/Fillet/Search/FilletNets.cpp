@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <memory>
 #include <optional>
 #include <set>
 #include <unordered_map>
@@ -32,33 +33,34 @@ gp_Vec Towards(const TopoDS_Vertex& vertex, const TopoDS_Edge& edge, double way)
 
 bool IsCurved(const TopoDS_Edge& edge) { return BRepAdaptor_Curve(edge).GetType() != GeomAbs_Line; }
 
-// The task of each target, while the skin stays as it is: a long chain is found again from each corner that it passes.
-using KnownTasks = std::map<int, Task>;
-
 // Chains that meet in corners with patches, which are laid together.
 class Net {
+  struct Line;
+
  public:
+  /// What nets have in common while the skin stays as it is: a long chain is found again from each corner that it
+  /// passes, and with it all that it meets.
+  struct Known {
+    std::map<int, std::shared_ptr<const Line>> lines;          // by target
+    std::unordered_map<const void*, std::vector<int>> openAt;  // targets, by TShape of the corner
+  };
+
   /// All chains that end in a seed, and those that they meet elsewhere.
-  Net(Work& work, const TopoDS_Vertex& seed, const TopTools_MapOfShape& seeds, bool leavesRoom, KnownTasks& ioKnown)
+  Net(Work& work, const TopoDS_Vertex& seed, const TopTools_MapOfShape& seeds, bool leavesRoom, Known& ioKnown)
       : _work(work), _skin(work.GetSkin()), _leavesRoom(leavesRoom) {
     std::vector<TopoDS_Vertex> corners{seed};
     _corners.Add(seed);
     TopTools_MapOfShape met;
     for (size_t i = 0; i < corners.size(); i++)
-      for (const TopoDS_Edge& edge : _skin.EdgesAt(corners[i])) {
-        const int target = work.Find(edge);
-        if (!work.IsOpen(edge) || _lineOf.count(target)) continue;
-        Line line{FindTask(target, ioKnown)};
-        const std::vector<TopoDS_Edge>& edges = line.task.chain.edges;
-        if (line.task.chain.closed || work.EndsAtLimit(line.task.chain)) continue;
-        line.ends = {StartOf(edges.front()), EndOf(edges.back())};
-        line.length = Guide(line.task.chain).GetLength();
-        line.radius = line.task.largest;
+      for (const int target : OpenAt(corners[i], ioKnown)) {
+        if (_lineOf.count(target)) continue;
+        const std::shared_ptr<const Line> line = FindLine(target, ioKnown);
+        if (line->length == 0) continue;
         // Two strips cannot end on each other.
-        for (const TopoDS_Vertex& end : line.ends)
+        for (const TopoDS_Vertex& end : line->ends)
           if ((seeds.Contains(end) || !met.Add(end)) && _corners.Add(end)) corners.push_back(end);
-        for (const int member : line.task.members) _lineOf.emplace(member, _lines.size());
-        _lines.push_back(line);
+        for (const int member : line->task.members) _lineOf.emplace(member, _given.size());
+        _given.push_back(line);
       }
   }
 
@@ -71,12 +73,13 @@ class Net {
   /// The same for every net of the same chains, whichever corner it was found from.
   std::set<std::pair<int, double>> GetIdentity() const {
     std::set<std::pair<int, double>> identity;
-    for (const Line& line : _lines) identity.emplace(std::ranges::min(line.task.members), line.length);
+    for (const auto& line : _given) identity.emplace(std::ranges::min(line->task.members), line->length);
     return identity;
   }
 
   /// As others of the same form, if there are any.
   void Round(const std::function<void()>& poll) {
+    for (const auto& line : _given) _lines.push_back(*line);
     const std::vector<double> form = GetForm();
     std::vector<KnownNet>& nets = _work.GetMemory().nets;
     const auto isAlike = [&](const KnownNet& one) { return KnownRequests::AreAlike(one.form, form); };
@@ -116,8 +119,8 @@ class Net {
   struct Line {
     Task task;
     std::array<TopoDS_Vertex, 2> ends = {};
-    double length = 0, radius = 0;
-    double failed = 0;  // a radius that does not fit, 0 = none
+    double length = 0, radius = 0;  // no length: it ends nowhere, or at limits, and belongs to no net
+    double failed = 0;              // a radius that does not fit, 0 = none
     Setbacks setbacks = {};
     double reach = kReach;   // of the patches at its ends, from where strips have parted
     bool begins = false;     // beyond its first joints: these and the smooth edges there end at the patches
@@ -134,16 +137,31 @@ class Net {
     bool reachesOver;
   };
 
-  Task FindTask(int target, KnownTasks& ioKnown) {
-    if (const auto known = ioKnown.find(target); known != ioKnown.end()) return _isSecondHand = true, known->second;
-    Task task = _work.TaskOf(target);
+  const std::vector<int>& OpenAt(const TopoDS_Vertex& corner, Known& ioKnown) const {
+    const auto [known, isNew] = ioKnown.openAt.try_emplace(corner.TShape().get());
+    if (!isNew) return known->second;
+    for (const TopoDS_Edge& edge : _skin.EdgesAt(corner))
+      if (_work.IsOpen(edge)) known->second.push_back(_work.Find(edge));
+    return known->second;
+  }
+
+  std::shared_ptr<const Line> FindLine(int target, Known& ioKnown) {
+    if (const auto known = ioKnown.lines.find(target); known != ioKnown.lines.end())
+      return _isSecondHand = true, known->second;
+    const auto line = std::make_shared<Line>(Line{_work.TaskOf(target)});
+    const Task& task = line->task;
+    if (!task.chain.closed && !_work.EndsAtLimit(task.chain)) {
+      line->ends = {StartOf(task.chain.edges.front()), EndOf(task.chain.edges.back())};
+      line->length = Guide(task.chain).GetLength();
+      line->radius = task.largest;
+    }
     const auto hasSameRange = [&](int member) {  // others may follow chains elsewhere
       const Target &own = _work.Targets()[target], &other = _work.Targets()[member];
       return own.largest == other.largest && own.smallest == other.smallest;
     };
     for (const int member : task.members)
-      if (hasSameRange(member)) ioKnown.insert_or_assign(member, task);
-    return task;
+      if (hasSameRange(member)) ioKnown.lines.insert_or_assign(member, line);
+    return line;
   }
 
   // How the lines lie to the first two, and how sharp they are, in the order in which they were found: nets with
@@ -632,11 +650,12 @@ class Net {
 
   Work& _work;
   const Skin& _skin;
-  std::vector<Line> _lines;
-  std::unordered_map<int, size_t> _lineOf;    // by target
-  TopTools_MapOfShape _corners;               // that get a patch
-  std::vector<VertexCluster> _clusters;       // of several vertices
-  TopTools_DataMapOfShapeInteger _clusterOf;  // ranks by vertex, while they are arranged
+  std::vector<std::shared_ptr<const Line>> _given;  // as they were found
+  std::vector<Line> _lines;                         // as they are to be laid
+  std::unordered_map<int, size_t> _lineOf;          // by target
+  TopTools_MapOfShape _corners;                     // that get a patch
+  std::vector<VertexCluster> _clusters;             // of several vertices
+  TopTools_DataMapOfShapeInteger _clusterOf;        // ranks by vertex, while they are arranged
   mutable NCollection_DataMap<TopoDS_Shape, std::vector<Spoke>, TopTools_ShapeMapHasher> _spokes;
   mutable std::map<std::tuple<long, bool, const void*, double>, std::optional<double>> _partings;
   static constexpr size_t kMostBuilt = 500;
@@ -674,17 +693,17 @@ bool RoundNets(Work& ioWork, bool iLeavesRoom, const std::function<void()>& iPol
   bool couldLeaveRoom = false;
   // A corner within a chain leads to a net that others have led to before: what failed then would fail again.
   std::set<std::set<std::pair<int, double>>> tried;
-  KnownTasks known;
+  Net::Known known;
   for (const TopoDS_Vertex& seed : order) {
     if (seen.Contains(seed) || !ioWork.GetSkin().Has(seed)) continue;
     std::optional<Net> net(std::in_place, ioWork, seed, seeds, iLeavesRoom, known);
     for (const TopoDS_Vertex& other : order)
       if (net->Covers(other)) seen.Add(other);
     if (!tried.insert(net->GetIdentity()).second) continue;
-    if (net->IsSecondHand()) known.clear(), net.emplace(ioWork, seed, seeds, iLeavesRoom, known);
+    if (net->IsSecondHand()) known = {}, net.emplace(ioWork, seed, seeds, iLeavesRoom, known);
     const int faces = ioWork.GetSkin().GetFaceCount();  // it grows with each change
     net->Round(iPoll);
-    if (ioWork.GetSkin().GetFaceCount() != faces) known.clear();
+    if (ioWork.GetSkin().GetFaceCount() != faces) known = {};
     couldLeaveRoom |= net->CouldLeaveRoom();
   }
   return couldLeaveRoom;
