@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <functional>
 #include <memory>
@@ -163,27 +164,83 @@ TEST(FilletRings, BandsAlongSeveralEdgesMakeNoDifference) {
   EXPECT_NEAR(volumes[0], volumes[1], 1e-4);
 }
 
-// A square hole opens to a funnel of 45 degrees. A ledge of 0.01 between both is cut away by the ball of the rim below
-// it, and the notches in the corners of the funnel go on in those of the hole.
+// A square hole of 3 opens to a funnel of 45 degrees, with a ledge between both.
+QORBody* FunnelWithLedge(QORGeoFactory* iFactory, double iLedge) {
+  const double foot = 1.5 + iLedge, low = 5 + foot;
+  QORBody* const along =
+      Shapes::Bar(iFactory, {{-foot, -5, low}, {foot, -5, low}, {4, -5, 9}, {-4, -5, 9}}, {0, 10, 0});
+  QORBody* const across =
+      Shapes::Bar(iFactory, {{-5, -foot, low}, {-5, foot, low}, {-5, 4, 9}, {-5, -4, 9}}, {10, 0, 0});
+  QORBody* const holed = Combine(iFactory, 3, Shapes::Box(iFactory, 10, 10, 8, {-5, -5, 0}),
+                                 Shapes::Box(iFactory, 3, 3, 8, {-1.5, -1.5, -1}));
+  return Combine(iFactory, 3, holed, Combine(iFactory, 2, along, across));
+}
+
+// A ledge of 0.01 is cut away by the ball of the rim below it, and the notches in the corners of the funnel go on in
+// those of the hole.
 TEST(FilletRings, LedgesInAFunnelMakeNoDifference) {
   std::vector<double> volumes;
   for (const double ledge : {0., 0.01}) {
     SCOPED_TRACE(ledge);
     QORGeoFactory factory;
-    const double foot = 1.5 + ledge, low = 5 + foot;
-    QORBody* const along =
-        Shapes::Bar(&factory, {{-foot, -5, low}, {foot, -5, low}, {4, -5, 9}, {-4, -5, 9}}, {0, 10, 0});
-    QORBody* const across =
-        Shapes::Bar(&factory, {{-5, -foot, low}, {-5, foot, low}, {-5, 4, 9}, {-5, -4, 9}}, {10, 0, 0});
-    QORBody* const holed = Combine(&factory, 3, Shapes::Box(&factory, 10, 10, 8, {-5, -5, 0}),
-                                   Shapes::Box(&factory, 3, 3, 8, {-1.5, -1.5, -1}));
-    Rimmed all{Combine(&factory, 3, holed, Combine(&factory, 2, along, across)), {}};
+    Rimmed all{FunnelWithLedge(&factory, ledge), {}};
     for (QOREdge* edge : all.body->GetEdges()) all.rim.push_back(Measures::Middle(edge));
     QORVUXJournalList journal;
     QORBody* const result = Round(all, 0.8, journal);
     ASSERT_TRUE(result);
     EXPECT_TRUE(Measures::IsValid(result));
     EXPECT_TRUE(JournalIsComplete({all.body}, result, &journal));
+    volumes.push_back(Measures::Volume(result));
+  }
+  EXPECT_NEAR(volumes[0], volumes[1], 1e-3);
+}
+
+// The edges of the hole are to have less than those of the funnel: with leave, both borders of the ledge get that. The
+// small strips in the corners of the hole end on the large ones.
+TEST(FilletRings, LedgesGetTheSmallerOfTwoRadii) {
+  std::vector<double> volumes;
+  for (const double ledge : {0., 0.01}) {
+    SCOPED_TRACE(ledge);
+    QORGeoFactory factory;
+    QORBody* const body = FunnelWithLedge(&factory, ledge);
+    QORListPtrQOREdge small, large;
+    for (QOREdge* edge : body->GetEdges()) {
+      const QORMathPoint middle = Measures::Middle(edge);
+      const bool isOfHole = std::max(std::abs(middle[0]), std::abs(middle[1])) < 1.5 + 1e-6;
+      (isOfHole && middle[2] < 6.5 + ledge + 1e-6 ? small : large).Append(edge);
+    }
+    QORDynFilletRadius less(0.2), more(0.8);
+    QORListPtrQORDynFilletRadius ofSmall, ofLarge;
+    ofSmall.Append(&less), ofLarge.Append(&more);
+    QORDynEdgeFilletRibbon hole(small, ofSmall, 0, {}), funnel(large, ofLarge, 0, {});
+    QORVUXJournalList journal;
+    const std::unique_ptr<QORDynAdvancedFillet> fillet(
+        QORCreateDynAdvancedFillet(&factory, QORTopData(nullptr, &journal), body));
+    fillet->SetFullRounds();
+    fillet->Append(&hole), fillet->Append(&funnel);
+    fillet->Run();  // throws where an edge stays sharp
+    ASSERT_TRUE(fillet->GetResult());
+    EXPECT_TRUE(Measures::IsValid(fillet->GetResult()));
+    EXPECT_TRUE(JournalIsComplete({body}, fillet->GetResult(), &journal));
+    volumes.push_back(Measures::Volume(fillet->GetResult()));
+  }
+  EXPECT_NEAR(volumes[0], volumes[1], 1e-3);
+}
+
+// The notches of the funnel alone: their strips are wider than the ledge, and run over its corners into the hole.
+TEST(FilletRings, NotchesRunOverALedge) {
+  std::vector<double> volumes;
+  for (const double ledge : {0., 0.01}) {
+    SCOPED_TRACE(ledge);
+    QORGeoFactory factory;
+    Rimmed notches{FunnelWithLedge(&factory, ledge), {}};
+    for (const double x : {-2.25, 2.25})
+      for (const double y : {-2.25, 2.25}) notches.rim.emplace_back(x, y, 7.25);
+    QORVUXJournalList journal;
+    QORBody* const result = Round(notches, 0.8, journal);
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(Measures::IsValid(result));
+    EXPECT_TRUE(JournalIsComplete({notches.body}, result, &journal));
     volumes.push_back(Measures::Volume(result));
   }
   EXPECT_NEAR(volumes[0], volumes[1], 1e-3);

@@ -172,10 +172,12 @@ class Band {
       if (rim.size() < (_isRing ? 2 : 1) || rim.size() > size_t(kMostEdges)) return false;
       for (const TopoDS_Edge& edge : rim) {
         if (BRep_Tool::Degenerated(edge) || !work.IsOpen(edge) || kept.count(work.Find(edge)) > 0) return false;
-        const Target& target = work.Targets()[work.Find(edge)];
-        _largest = std::min(_largest, target.asked), _smallest = std::max(_smallest, target.smallest);
+        _largest = std::min(_largest, work.Targets()[work.Find(edge)].asked);
       }
     }
+    for (const Rim& rim : _rims)
+      for (const TopoDS_Edge& edge : rim)
+        _smallest = std::max(_smallest, work.Targets()[work.Find(edge)].LeastWith(_largest));
     const auto isMixed = [&](const Rim& rim) {
       return std::ranges::any_of(rim,
                                  [&](const TopoDS_Edge& edge) { return work.SignOf(edge) != work.SignOf(rim[0]); });

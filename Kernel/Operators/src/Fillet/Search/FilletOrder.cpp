@@ -124,7 +124,13 @@ std::vector<int> ChooseLeaders(Work& ioWork, bool iNotchesFirst, bool iRimsToget
       for (const TopoDS_Edge& edge : MirrorEdges(ioWork, end))
         for (const size_t j : runsAt[corners.Find(end)])
           if (std::ranges::count(runs[j].targets, ioWork.Find(edge)) > 0) line.push_back(j);
-      if (line.size() == 2 && isFree(runs[line[0]]) && isFree(runs[line[1]])) lead(runs[line[0]]), lead(runs[line[1]]);
+      if (line.size() != 2 || !isFree(runs[line[0]]) || !isFree(runs[line[1]])) continue;
+      lead(runs[line[0]]), lead(runs[line[1]]);
+      // The strip of the smaller ball ends on that of the larger one, which would find no end on it.
+      const auto radiusOf = [&](size_t run) { return ioWork.Targets()[runs[run].targets[0]].largest; };
+      if (radiusOf(line[0]) == radiusOf(line[1])) continue;
+      for (const int target : runs[line[radiusOf(line[0]) > radiusOf(line[1])]].targets)
+        ioWork.Targets()[target].leads--;
     }
   for (const Run& run : runs)
     for (const TopoDS_Vertex& end : run.ends) {

@@ -69,6 +69,7 @@ std::vector<Overrun> StripBuilder::GetOverruns() const {
                                                    : EndOf(part.edge)});
     all.push_back(over);
   }
+  for (const int ledge : _ledges) all.push_back({{ledge}, {}, {}, {}, {}, {}});
   return all;
 }
 

@@ -53,6 +53,7 @@ class StripBuilder : Way {
   };
   void DrawEnds();
   void CutEnd(bool atEnd);
+  void CrossLedge(Ring& ring, size_t i, bool atEnd);
   void DrawCutEnd(bool atEnd);
   void DrawTip(bool atEnd);
   void DrawSetback(bool atEnd);
@@ -126,6 +127,7 @@ class StripBuilder : Way {
   std::vector<Change::Strip> _walls;
   std::vector<Surgery::Use> _stripUses;  // of new edges by strips
   TopTools_MapOfShape _swallowed;
+  std::vector<int> _ledges;  // that the ends cross: they may fall apart
 };
 
 }  // namespace fillets

@@ -333,7 +333,7 @@ void Work::Sharpen(const Change& iChange, const std::vector<Sharpened>& iEdges) 
     target.now = TopoDS::Edge(one.edge.Oriented(TopAbs_FORWARD));
     target.largest = target.asked = std::min(target.asked, other.asked);
     target.least = std::max({target.least, other.least, one.least});
-    target.smallest = std::max({target.smallest, other.smallest, one.least});
+    target.smallest = std::max({target.LeastWith(target.largest), other.LeastWith(target.largest), one.least});
     for (Target& under : _targets)
       if (under.under == second) under.under = first;
     other.under = first;
