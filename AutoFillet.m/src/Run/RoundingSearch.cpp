@@ -118,9 +118,12 @@ RoundingPlan Search::PlanAll() { return {_outlines.GetEdges(), _outlines.FindYie
 /// Whoever draws in whole millimetres gets holes, walls and steps just two radii apart. Where two strips touch, no face
 /// and no edge is left between them, and the kernel finds no border for the second one. Within the resolution all edges
 /// have their radius, and a gap is there. On steps just one radius wide a strip ends in the edge across: with a trifle
-/// less it ends before that, with a trifle more its ball rolls over it.
+/// less it ends before that, with a trifle more its ball rolls over it. On a part of a few millimetres the resolution
+/// may be no trifle: with a tenth less, no edge would have the radius that was asked for.
 RoundingPlan Search::PlanBeside(const std::set<size_t>& iTouching, double iMore) {
-  if (iTouching.empty()) return {};
+  constexpr double kTrifle = 0.01;  // of the radius
+  const auto isOther = [&](const SharpEdge& one) { return std::abs(iMore) > kTrifle * one.radius; };
+  if (iTouching.empty() || std::ranges::any_of(_edges, isOther)) return {};
   const Rounding& made = _best->GetMade();
   std::unordered_set<QOREdge*> narrower(made.dented.begin(), made.dented.end());
   for (const Rounding::Reduced& one : FindNarrower(_planned, made)) narrower.insert(one.edge);
