@@ -129,3 +129,20 @@ TEST(MiddleBorders, GoUprightBesideAWindowBelowARib) {
   EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
   EXPECT_TRUE(JournalIsComplete({whole.GetResult()}, middle.GetResult(), &run.journal));
 }
+
+// A plate 40 x 30 x 2 with a wall below one end and a rib on it. The rib ends flush with the outside of that wall: both
+// lie on one face, and the rib's middle ended at that of the wall, before its end.
+TEST(MiddleBorders, OfARibGoOnToItsFlushEnd) {
+  OneRun run;
+  QORBody* solid = Combined(&run.factory, 1, Shapes::Box(&run.factory, 40, 30, 2),
+                            Shapes::Box(&run.factory, 40, 2, 12, {0, 28, -10}));
+  solid = Combined(&run.factory, 1, solid, Shapes::Box(&run.factory, 2, 30, 9, {19, 0, 1}));
+  QORTopSimplify whole(&run.factory, QORTopData(), solid);
+  whole.Run();
+  QORTopMiddle middle(&run.factory, run.data, whole.GetResult());
+  middle.Run();
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), 40 * 29 + 40 * 11 + 30 * 9, 1e-3);
+  EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
+  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+  EXPECT_TRUE(JournalIsComplete({whole.GetResult()}, middle.GetResult(), &run.journal));
+}

@@ -67,7 +67,7 @@ constexpr double kBetter =
     0.003;  // of the worth: for less, pieces of sheets do not replace sides that were moved whole
 constexpr double kSeveralTimes = 4;
 constexpr double kAll = 0.98;           // share of all walls that a middle has to cover
-constexpr double kHalf = 0.5;           // share of all walls
+constexpr double kHalf = 0.5;           // share of all walls, or of one
 constexpr double kTorn = 2 / 3.;        // of the walls that sides held: with less left their cuts went wrong
 constexpr double kMostLost = 0.05;      // share of all walls that may go where they are joined
 constexpr double kNearlyClosed = 0.03;  // share of the borders: with less in the matter no sheet has to go on farther
@@ -96,13 +96,13 @@ bool IsBetterJoined(const Census& iJoined, const Census& iApart) {
   return iJoined.GetWorth() > iApart.GetWorth() && iJoined.covered > iApart.covered - kMostLost;
 }
 
-/// Of all walls those that a middle lacks as a whole, as the walls that stand on a board.
+/// Of all walls those that a middle lacks for the most part, as the walls that stand on a board: their feet lie on it,
+/// and a level of it may cross them.
 double ShareWithout(const Census& iCensus) {
-  constexpr double kSome = 0.1;  // of a wall: its foot
   double all = 0, without = 0;
   for (const Census::Wall& wall : iCensus.walls) {
     all += wall.area;
-    if (wall.covered < kSome * wall.area) without += wall.area;
+    if (wall.covered < kHalf * wall.area) without += wall.area;
   }
   return all > 0 ? without / all : 0;
 }
@@ -171,32 +171,35 @@ class Road {
     return next;
   }
 
-  /// Without pieces that are lower than thick where they stand in the matter: steps, and no walls.
-  Found WithoutSteps(Found iFound) const {
+  /// Without new pieces that are lower than thick where they stand in the matter: steps, and no walls.
+  Found WithoutSteps(Found iFound, const Census& iBefore) const {
     const Census& census = iFound.census;
     if (census.pieces < 2) return iFound;
     struct Piece {
-      double area = 0, volume = 0, foot = 0;  // area of both sides that it holds
+      double area = 0, volume = 0;  // of both sides that it holds
+      double foot = 0;              // the longest one: a web between two holes has one at either end
+      bool isNew = true;
     };
     std::vector<Piece> pieces(size_t(census.pieces));
     const QORShapes faces = cutting::CellsOf(iFound.shape, TopAbs_FACE);
     const std::vector<int> groups = cutting::Groups(faces);
     for (size_t i = 0; i < census.on.size(); i++)
-      if (const walls::Sample& sample = _pairing.samples[i]; census.on[i] >= 0 && sample.hasRoom) {
+      if (const walls::Sample& sample = _pairing.samples[i]; census.on[i] >= 0) {
         Piece& piece = pieces[size_t(groups[size_t(census.on[i])])];
         piece.area += sample.area, piece.volume += sample.area * sample.length;
+        piece.isNew &= iBefore.on[i] < 0;
       }
     TopTools_IndexedMapOfShape borders;
     for (const TopoDS_Shape& edge : cutting::BorderOf(faces)) borders.Add(edge);
     const double thinnest = ThinnestOf(_pairing);
     for (size_t i = 0; i < faces.size(); i++)
       for (const TopoDS_Shape& edge : cutting::CellsOf(faces[i], TopAbs_EDGE))
-        if (borders.Contains(edge))
-          pieces[size_t(groups[i])].foot += LengthInside(_pairing, TopoDS::Edge(edge), thinnest);
+        if (double& foot = pieces[size_t(groups[i])].foot; borders.Contains(edge))
+          foot = std::max(foot, LengthInside(_pairing, TopoDS::Edge(edge), thinnest));
     QORShapes walls;
     for (size_t i = 0; i < faces.size(); i++)
       if (const Piece& piece = pieces[size_t(groups[i])];
-          piece.area * piece.area >= 2 * piece.foot * piece.volume)  // half the area over the foot, and the thickness
+          !piece.isNew || piece.area * piece.area >= 2 * piece.foot * piece.volume)  // its height, and thickness
         walls.push_back(faces[i]);
     return walls.size() == faces.size() || walls.empty() ? iFound : Counted(cutting::Together(walls));
   }
@@ -1006,35 +1009,43 @@ void Centre(Found& ioFound, const walls::Pairing& iPairing) {
   if (!centred.IsNull()) TakeIfBetter(ioFound, iPairing, centred);
 }
 
-/// Walls of a block that no other wall leads to get a middle each, where nothing else gets worse for that.
-void AddMissing(Found& ioFound, walls::Pairing& ioPairing, Options iOptions) try {
-  const std::optional<MissingWalls> missing = FindMissing(ioPairing, ioFound.census, ioFound.bare, iOptions.mostThick);
-  if (!missing) return;
+/// Adds these walls to a middle where nothing else gets worse for that.
+bool TakeWalls(Found& ioFound, walls::Pairing& ioPairing, const MissingWalls& iWalls, Options iOptions) {
   iOptions.poll();
-  iOptions.isApart = true, iOptions.sides = missing->sides;
+  iOptions.isApart = true, iOptions.sides = iWalls.sides;
   KnownPieces known;
-  const Found apart = Road(missing->pairing, iOptions, known).Run();
-  if (apart.shape.IsNull()) return;
+  const Found apart = Road(iWalls.pairing, iOptions, known).Run();
+  if (apart.shape.IsNull()) return false;
   walls::Pairing more = ioPairing;
-  for (size_t i = 0; i < more.pairs.size(); i++) more.pairs[i].isWall |= missing->pairing.pairs[i].isWall;
+  for (size_t i = 0; i < more.pairs.size(); i++) more.pairs[i].isWall |= iWalls.pairing.pairs[i].isWall;
   const Census before(more, ioFound.shape, ioFound.census.meshed);
   iOptions.isApart = false;
   const Road road(more, iOptions, known);
-  Found next = road.WithoutSteps(road.Joined({ioFound.shape, apart.shape}));
+  Found next = road.WithoutSteps(road.Joined({ioFound.shape, apart.shape}), before);
   if (next.census.inside > 0)  // by itself a wall ends at the skin of what it stands on
     if (Found grown = road.Grown({ioFound.shape, apart.shape}); grown.census.GetWorth() > next.census.GetWorth())
-      next = road.WithoutSteps(std::move(grown));
+      next = road.WithoutSteps(std::move(grown), before);
   const double won = next.census.covered - before.covered;
-  if (won <= kBetter) return;
+  if (won <= kBetter) return false;
   Flaws flaws(more, next.shape, next.census);
   const Flaws old(more, ioFound.shape, before);
   // Between lumps each wall may stand by itself, and one that is much of all may be open: better so than missing.
   if (ioPairing.explained < kWallsCount) flaws.apart -= std::min(flaws.apart, apart.census.pieces);
   if (won > kOwnWall) flaws.open = std::min(flaws.open, old.open);
-  if (!flaws.AreWorth(old, won)) return;
+  if (!flaws.AreWorth(old, won)) return false;
   next.isJoined = true;
   ioFound = std::move(next);
   ioPairing.pairs = more.pairs;
+  return true;
+}
+
+/// Walls of a block that no other wall leads to get a middle each: all of them, or those that can have one.
+void AddMissing(Found& ioFound, walls::Pairing& ioPairing, const Options& iOptions) try {
+  constexpr size_t kMost = 8;  // that are tried one by one
+  const std::optional<MissingWalls> missing = FindMissing(ioPairing, ioFound.census, ioFound.bare, iOptions.mostThick);
+  if (!missing || TakeWalls(ioFound, ioPairing, *missing, iOptions) || missing->sides.size() < 2) return;
+  for (size_t i = 0; i < std::min(kMost, missing->sides.size()); i++)
+    TakeWalls(ioFound, ioPairing, missing->Only(i), iOptions);
 } catch (const Standard_Failure& failure) {  // they stay missing
   QORPassOnMishap(failure);
 }

@@ -1,6 +1,7 @@
 #include "Middle/Mend/MissingWalls.h"
 
 #include <algorithm>
+#include <functional>
 #include <numeric>
 #include <set>
 
@@ -13,14 +14,19 @@ std::optional<MissingWalls> FindMissing(const walls::Pairing& iPairing, const Ce
   constexpr double kWhole = 0.5;    // share of a wall: else its middle is there, and something stands on it
   constexpr double kRoom = 0.48;    // of the skin around: half, but some hundred places tell no better
   std::vector<double> bare(iPairing.pairs.size(), 0);
+  std::vector<char> isHeld(iPairing.pairs.size(), false);  // by a middle, in some place at least
+  const auto rankOf = [&](const walls::Sample& sample) {
+    return size_t(iPairing.Find(sample.face, sample.opposite) - iPairing.pairs.data());
+  };
   double all = 0;
   for (size_t i = 0; i < iCensus.on.size(); i++)
-    if (iCensus.on[i] >= 0 && iPairing.samples[i].hasRoom) all += iPairing.samples[i].area;
+    if (const walls::Sample& sample = iPairing.samples[i]; iCensus.on[i] >= 0 && sample.hasRoom)
+      all += sample.area, isHeld[rankOf(sample)] = true;
   const auto isBare = [&](size_t i) { return std::ranges::binary_search(iBare, int(i)); };
   for (const int i :
        walls::FindInWalls(iPairing.samples, isBare, walls::Strictly{kRoom})) {  // else the sides of a block count, too
     const walls::Sample& sample = iPairing.samples[size_t(i)];
-    bare[size_t(iPairing.Find(sample.face, sample.opposite) - iPairing.pairs.data())] += sample.area;
+    bare[rankOf(sample)] += sample.area;
     all += sample.area;
   }
   const double missed = std::accumulate(bare.begin(), bare.end(), 0.);
@@ -30,7 +36,8 @@ std::optional<MissingWalls> FindMissing(const walls::Pairing& iPairing, const Ce
     const walls::Pair& pair = iPairing.pairs[i];
     const bool mayBeWall =
         !pair.isHollow && !pair.isBlock && !pair.isCorner && (iMostThick <= 0 || pair.thickness <= iMostThick);
-    if (mayBeWall && bare[i] > kLeast * all && bare[i] > kWhole * (pair.balls[0] + pair.balls[1])) missing.push_back(i);
+    const bool isWhole = !isHeld[i] || bare[i] > kWhole * (pair.balls[0] + pair.balls[1]);
+    if (mayBeWall && bare[i] > kLeast * all && isWhole) missing.push_back(i);
   }
   if (missing.empty()) return {};
   MissingWalls found{iPairing, {}};
@@ -43,7 +50,20 @@ std::optional<MissingWalls> FindMissing(const walls::Pairing& iPairing, const Ce
     carriers.insert(pair.faces[shareOf(1) > shareOf(0)]);
   }
   found.sides = walls::Sides(found.pairing).PartsOf({carriers.begin(), carriers.end()});
+  const auto areaOf = [&](const walls::Side& side) {
+    return std::accumulate(side.begin(), side.end(), 0.,
+                           [&](double sum, int face) { return sum + iPairing.areas[face]; });
+  };
+  std::ranges::stable_sort(found.sides, std::greater(), areaOf);
   return found;
+}
+
+MissingWalls MissingWalls::Only(size_t iSide) const {
+  MissingWalls one{pairing, {sides[iSide]}};
+  for (walls::Pair& pair : one.pairing.pairs)
+    pair.isWall &=
+        std::ranges::any_of(pair.faces, [&](int face) { return std::ranges::binary_search(sides[iSide], face); });
+  return one;
 }
 
 }  // namespace middles

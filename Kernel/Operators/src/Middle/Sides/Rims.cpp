@@ -57,12 +57,28 @@ class RimFinder {
       if (there.out.Dot(_here.out) > kSmooth && FindBehindFoot(rim)) return rim;
       const double side = there.out.Dot(_out);
       if (side < -kTurned) return {_layout.EndAt(_next), there.uv, true};  // the foot of another wall
-      if (side > kTurned && _layout.IsOther(_next)) return {_layout.EndAt(_next), there.uv};  // a corner with one
+      if (side > kTurned && _layout.IsOther(_next) && IsCorner()) return {_layout.EndAt(_next), there.uv};
       if (FindBeside(there, rim)) return rim;
     }
     if (FindByRay(rim)) return rim;
     rim.isOpen = true;
     return rim;
+  }
+
+  /// Whether a wall lies behind the neighbour beside this one, too. The end of a rib may be flush with the outside of a
+  /// wall that only stands on the other side of their plate.
+  bool IsCorner() const {
+    const walls::Pairing& pairing = _layout.GetPairing();
+    return std::ranges::any_of(std::array{kInside, 0.21, 0.79, 0.06, 0.94}, [&](double share) {
+      const walls::OnBorder at = _skin.Look(_next, _edge, share);
+      const gp_XYZ beside = at.place - _skin.WayOut(_next, _edge, at) * ((2 + kStep) * _depth);
+      walls::SolidRays::Hit here, behind;
+      if (!pairing.rays->FindNearest(beside, here, kStep * _depth)) return false;
+      if (here.face != _next || !pairing.rays->Cast(here.place, here.out.Reversed(), behind, kOn * _depth))
+        return false;
+      const walls::Pair* const pair = pairing.Find(_next, behind.face);
+      return pair && pair->isWall;
+    });
   }
 
   /// A narrow strip that turns away: the fillet at the foot of what stands across. The wall ends on that.
