@@ -520,8 +520,12 @@ QORShapeOutcome Follow(const Part& iPart, const std::vector<Road>& iRoads, const
     if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
     if (roads[i] == MoveOnly && roads.size() > 1 && IsNothingLeft(iPart))
       return {{}, {}, {{cutting::CellsOf(iPart.shape, TopAbs_FACE), kNothingLeft}}};
-    if (roads[i] == MoveOnly && IsFoldingBetter(outcome))
-      std::ranges::stable_partition(roads.begin() + 1, roads.end(), IsFolding);
+    // Where few faces are at fault their own borders may cross, as those of a shoulder that falls apart between
+    // notches: to look for that takes next to nothing, and nothing is left to trim there.
+    if (roads[i] == MoveOnly)
+      std::ranges::stable_partition(roads.begin() + 1, roads.end(), [folds = IsFoldingBetter(outcome)](Road road) {
+        return folds ? IsFolding(road) : road == MoveAndPart;
+      });
     if (roads[i] == MoveAndTrim && outcome.faults[0].reason == kNotClosed) std::erase(roads, TrimAndMend);
     if (!TellsMore(outcome, best)) continue;
     best = outcome;
