@@ -756,6 +756,19 @@ TEST(AutoFillet, AStepOneRadiusWideIsSmooth) {
   }
 }
 
+// The same block with its boss, 0.8 mm long. What is a trifle of a radius of 1 mm is a twentieth of one of 0.02 mm: the
+// edges away from the boss would have got that much less.
+TEST(AutoFillet, ATinyPartKeepsItsRadius) {
+  OneRun run;
+  const std::unique_ptr<QORTopOperator> both(
+      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::Box(&run.factory, 0.8, 0.6, 0.3),
+                             Shapes::Box(&run.factory, 0.2, 0.4, 0.12, {0.2, 0.3, 0.2})));
+  both->Run();
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, both->GetResult(), 0.02, 0.02));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_NEAR(Measures::Distance(rounded, QORMathPoint(0.4, 0, 0)), 0.02 * (std::sqrt(2) - 1), 1e-5);
+}
+
 // A groove 1 deep opens into a rebate 1.5 deep, too low for fillets of 2: some end in steps against the faces there.
 // Each sharp edge of the result is named, or lies at one that is.
 TEST(AutoFillet, NoStepStaysWithoutAMessage) {

@@ -121,7 +121,7 @@ RoundingPlan Search::PlanAll() { return {_outlines.GetEdges(), _outlines.FindYie
 /// less it ends before that, with a trifle more its ball rolls over it. On a part of a few millimetres the resolution
 /// may be no trifle: with a tenth less, no edge would have the radius that was asked for.
 RoundingPlan Search::PlanBeside(const std::set<size_t>& iTouching, double iMore) {
-  constexpr double kTrifle = 0.01;  // of the radius
+  constexpr double kTrifle = 0.02;  // of the radius: the ball still lies within a hundredth of where it was meant
   const auto isOther = [&](const SharpEdge& one) { return std::abs(iMore) > kTrifle * one.radius; };
   if (iTouching.empty() || std::ranges::any_of(_edges, isOther)) return {};
   const Rounding& made = _best->GetMade();
