@@ -82,13 +82,14 @@ class Rounder {
   }
 
   /// Where faces have gone with the fillets, those beside them are to blame: without these few the others are as good
-  /// as they were.
+  /// as they were. An attempt that was made for some edges is not worth another run of a large part.
   Answer RoundTogether() {
     for (std::vector<SharpEdge> edges = _left; !edges.empty();) {
       RoundAtOnce(edges);
       std::unordered_set<QORFace*> lost;
       if (!_made->body || !::IsDamaged(_body, _made->body, _exact, &lost)) break;
       StartAgain();
+      if (_mostLeft < SIZE_MAX && _edges.size() > kFew) return Done;
       const auto isBeside = [&](const SharpEdge& one) {
         return lost.count(one.sides[0]) + lost.count(one.sides[1]) > 0;
       };
