@@ -89,11 +89,18 @@ void StripBuilder::CrossLedge(Ring& ring, size_t i, bool atEnd) {
   };
   if (!givesWay(first) && !givesWay(fan.edges[1])) return;
   fan.edges.insert(fan.edges.begin(), first), fan.faces.insert(fan.faces.begin(), beyond);
+  // A strip that passes beside the corner ends on the ledge alone.
   std::vector<Cut> cuts;
-  for (const TopoDS_Edge& edge : fan.edges) {
+  const auto meets = [&](const TopoDS_Edge& edge) {
     cuts.push_back({edge, corner});
-    if (CutAcross(cuts.back(), atEnd) >= 1 - 1e-6) return;
-  }
+    try {
+      return CutAcross(cuts.back(), atEnd) < 1 - 1e-6;
+    } catch (const Refusal&) {
+    } catch (const TooShort&) {
+    }
+    return false;
+  };
+  if (!std::ranges::all_of(fan.edges, meets)) return;
   if (cuts.front().across > cuts.back().across) std::ranges::reverse(cuts), std::ranges::reverse(fan.faces);
   fan.faces.insert(fan.faces.begin(), ledge);
   ring.cuts.insert(ring.cuts.begin() + long(i) + 1, cuts.begin(), cuts.end());
