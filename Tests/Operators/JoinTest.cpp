@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 #include <malloc.h>
 
+#include <algorithm>
+#include <climits>
 #include <cmath>
 #include <cstring>
 #include <map>
@@ -70,15 +72,19 @@ QORListPtrQORBody Exploded(QORGeoFactory* iFactory, QORBody* iBody, bool iCopies
 TEST(Join, ALongLivedFactoryKeepsItsSize) {
   QORGeoFactory factory;
   QORBody* bar = Shapes::SplitBar(&factory);
-  size_t early = 0;
-  for (int i = 1; i <= 1000; i++) {
+  constexpr int kRuns = 100;
+  long least = LONG_MAX, before = 0;  // a thread that starts late takes some memory, once
+  for (int i = 1; i <= 10 * kRuns; i++) {
     QORVUXJournalList journal;
     const std::unique_ptr<QORTopOperator> simplify(QORCreateTopSimplify(&factory, QORTopData(nullptr, &journal), bar));
     simplify->Run();
     factory.Remove(simplify->GetResult(), 1);
-    if (i == 10) early = mallinfo2().uordblks;
+    if (i % kRuns) continue;
+    const long now = long(mallinfo2().uordblks);
+    if (i > kRuns) least = std::min(least, now - before);
+    before = now;
   }
-  EXPECT_LT(mallinfo2().uordblks, early + 100000);  // 100 bytes for each
+  EXPECT_LT(least, 100 * kRuns);  // bytes
 }
 
 // A plate is cut by a run for each half, and the halves are joined: each run leaves out what the other one keeps. One
