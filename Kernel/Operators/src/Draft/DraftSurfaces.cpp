@@ -16,6 +16,7 @@
 
 #include "Draft/DraftMemory.h"
 #include "Draft/DraftModel.h"
+#include "Maths/Tolerance.h"
 
 namespace drafts {
 
@@ -27,15 +28,15 @@ Sheet PlaneAt(const gp_Pnt& iPoint, const gp_Vec& iNormal) {
   return std::make_shared<Carrier>(new Geom_Plane(iPoint, gp_Dir(iNormal)), 1);
 }
 
-}  // namespace
-
+/// Through every first, second, ... of the points.
 Handle(Geom_BSplineSurface) Ruled(const std::vector<gp_Pnt>& iLow, const std::vector<gp_Pnt>& iHigh,
-                                  const std::vector<double>& iPlaces, double iWidth) {
-  const int n = int(iPlaces.size());
+                                  const std::vector<double>& iPlaces, double iWidth, int iStep) {
+  const int n = int(iPlaces.size() - 1) / iStep + 1;
   Handle(TColgp_HArray1OfPnt) low = new TColgp_HArray1OfPnt(1, n), high = new TColgp_HArray1OfPnt(1, n);
   Handle(TColStd_HArray1OfReal) places = new TColStd_HArray1OfReal(1, n);
   for (int i = 0; i < n; i++)
-    low->SetValue(i + 1, iLow[i]), high->SetValue(i + 1, iHigh[i]), places->SetValue(i + 1, iPlaces[i]);
+    low->SetValue(i + 1, iLow[i * iStep]), high->SetValue(i + 1, iHigh[i * iStep]),
+        places->SetValue(i + 1, iPlaces[i * iStep]);
   GeomAPI_Interpolate first(low, places, false, 1e-9), second(high, places, false, 1e-9);
   first.Perform(), second.Perform();
   if (!first.IsDone() || !second.IsDone()) throw Standard_Failure("no curve through the border of a wall");
@@ -48,6 +49,24 @@ Handle(Geom_BSplineSurface) Ruled(const std::vector<gp_Pnt>& iLow, const std::ve
   across(1) = 0, across(2) = iWidth;
   timesAcross.Init(2);
   return new Geom_BSplineSurface(poles, along, across, timesAlong, timesAcross, a->Degree(), 1);
+}
+
+}  // namespace
+
+/// Through as few of the points as tell where the others are: each more makes all that meets the wall later slower.
+Handle(Geom_BSplineSurface) Ruled(const std::vector<gp_Pnt>& iLow, const std::vector<gp_Pnt>& iHigh,
+                                  const std::vector<double>& iPlaces, double iWidth) {
+  constexpr double kSame = 0.01 * QORResolution;
+  for (const int step : {4, 2}) {
+    if ((iPlaces.size() - 1) % step) continue;
+    const Handle(Geom_BSplineSurface) surface = Ruled(iLow, iHigh, iPlaces, iWidth, step);
+    bool isSame = true;
+    for (size_t i = 0; i < iPlaces.size() && isSame; i++)
+      isSame = surface->Value(iPlaces[i], 0).Distance(iLow[i]) < kSame &&
+               surface->Value(iPlaces[i], iWidth).Distance(iHigh[i]) < kSame;
+    if (isSame) return surface;
+  }
+  return Ruled(iLow, iHigh, iPlaces, iWidth, 1);
 }
 
 /// How far a wall moves outwards at a height.

@@ -75,7 +75,7 @@ struct Borders {
 
 std::optional<Borders> LaidAnew(const TopoDS_Face& iFace) {
   const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace);
-  if (!surface->IsUPeriodic() && !surface->IsVPeriodic()) return {};
+  if (surface.IsNull() || (!surface->IsUPeriodic() && !surface->IsVPeriodic())) return {};
   TopExp_Explorer wires(iFace, TopAbs_WIRE);
   if (!wires.More()) return {};
   const TopoDS_Wire wire = TopoDS::Wire(wires.Current());
@@ -108,6 +108,7 @@ std::optional<Borders> LaidAnew(const TopoDS_Face& iFace) {
     if (BRep_Tool::Degenerated(edge)) continue;
     double first, last;
     Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, first, last);
+    if (curve.IsNull()) return {};  // it is known on its faces only
     Handle(Geom2d_Curve) border;
     ShapeConstruct_ProjectCurveOnSurface projection;
     projection.Init(surface, Precision::Confusion());
