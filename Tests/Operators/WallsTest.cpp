@@ -65,6 +65,20 @@ TEST(Walls, MayTaperInSmallParts) {
   EXPECT_EQ(WallsOf(plate).size(), 4u);
 }
 
+// A lens 40 x 20 x 10 has no flat side that tells how it is turned. Its triangles are as fine as it is large.
+TEST(Walls, AreReadAsFinelyHoweverALensIsTurned) {
+  QORGeoFactory factory;
+  const std::unique_ptr<QORTopOperator> common(QORPGMCreateDynBoolean(&factory, QORTopData(), 2,
+                                                                      Shapes::Cylinder(&factory, 25, 10, {-15, 0, 0}),
+                                                                      Shapes::Cylinder(&factory, 25, 10, {15, 0, 0})));
+  common->Run();
+  QORBody* const lens = common->GetResult();
+  QORBody* const turned = Shapes::Moved(&factory, lens, {}, {0, 0, 1}, std::asin(0.6));
+  const double area = QORWalls::Of(lens)->GetArea(Shapes::FaceAt(lens, {5, 15, 5}));  // half a side: a cylinder has two
+  EXPECT_NEAR(area, 25 * std::asin(0.8) * 10, 0.05);
+  EXPECT_NEAR(QORWalls::Of(turned)->GetArea(Shapes::FaceAt(turned, {-5, 15, 5})), area, 1e-8 * area);
+}
+
 TEST(Walls, GoOnRoundABendAndNotOverARim) {
   QORGeoFactory factory;
   const auto walls = QORWalls::Of(Shapes::BentSheet(&factory));
