@@ -1010,7 +1010,7 @@ void Centre(Found& ioFound, const walls::Pairing& iPairing) {
 }
 
 /// Adds these walls to a middle where nothing else gets worse for that.
-bool TakeWalls(Found& ioFound, walls::Pairing& ioPairing, const MissingWalls& iWalls, Options iOptions) {
+bool TakeWalls(Found& ioFound, walls::Pairing& ioPairing, const MissingWalls& iWalls, Options iOptions) try {
   iOptions.poll();
   iOptions.isApart = true, iOptions.sides = iWalls.sides;
   KnownPieces known;
@@ -1037,17 +1037,18 @@ bool TakeWalls(Found& ioFound, walls::Pairing& ioPairing, const MissingWalls& iW
   ioFound = std::move(next);
   ioPairing.pairs = more.pairs;
   return true;
+} catch (const Standard_Failure& failure) {  // they stay missing
+  QORPassOnMishap(failure);
+  return false;
 }
 
 /// Walls of a block that no other wall leads to get a middle each: all of them, or those that can have one.
-void AddMissing(Found& ioFound, walls::Pairing& ioPairing, const Options& iOptions) try {
+void AddMissing(Found& ioFound, walls::Pairing& ioPairing, const Options& iOptions) {
   constexpr size_t kMost = 8;  // that are tried one by one
   const std::optional<MissingWalls> missing = FindMissing(ioPairing, ioFound.census, ioFound.bare, iOptions.mostThick);
   if (!missing || TakeWalls(ioFound, ioPairing, *missing, iOptions) || missing->sides.size() < 2) return;
   for (size_t i = 0; i < std::min(kMost, missing->sides.size()); i++)
     TakeWalls(ioFound, ioPairing, missing->Only(i), iOptions);
-} catch (const Standard_Failure& failure) {  // they stay missing
-  QORPassOnMishap(failure);
 }
 
 std::vector<int> FindTwice(const Found& iFound, const walls::Pairing& iPairing) {
