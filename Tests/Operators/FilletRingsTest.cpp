@@ -176,33 +176,37 @@ QORBody* FunnelWithLedge(QORGeoFactory* iFactory, double iLedge) {
   return Combine(iFactory, 3, holed, Combine(iFactory, 2, along, across));
 }
 
-// A ledge of 0.01 is cut away by the ball of the rim below it, and the notches in the corners of the funnel go on in
-// those of the hole.
-TEST(FilletRings, LedgesInAFunnelMakeNoDifference) {
-  std::vector<double> volumes;
-  for (const double ledge : {0., 0.01}) {
-    SCOPED_TRACE(ledge);
-    QORGeoFactory factory;
-    Rimmed all{FunnelWithLedge(&factory, ledge), {}};
-    for (QOREdge* edge : all.body->GetEdges()) all.rim.push_back(Measures::Middle(edge));
-    QORVUXJournalList journal;
-    QORBody* const result = Round(all, 0.8, journal);
-    ASSERT_TRUE(result);
-    EXPECT_TRUE(Measures::IsValid(result));
-    EXPECT_TRUE(JournalIsComplete({all.body}, result, &journal));
-    volumes.push_back(Measures::Volume(result));
-  }
-  EXPECT_NEAR(volumes[0], volumes[1], 1e-3);
-}
-
-// The edges of the hole are to have less than those of the funnel: with leave, both borders of the ledge get that. The
-// small strips in the corners of the hole end on the large ones.
-TEST(FilletRings, LedgesGetTheSmallerOfTwoRadii) {
+// Rounds it with a ledge of 0.01 and without one, which must make no difference.
+void RoundFunnels(const std::function<QORBody*(QORBody*, double ledge, QORVUXJournalList&)>& iRound) {
   std::vector<double> volumes;
   for (const double ledge : {0., 0.01}) {
     SCOPED_TRACE(ledge);
     QORGeoFactory factory;
     QORBody* const body = FunnelWithLedge(&factory, ledge);
+    QORVUXJournalList journal;
+    QORBody* const result = iRound(body, ledge, journal);
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(Measures::IsValid(result));
+    EXPECT_TRUE(JournalIsComplete({body}, result, &journal));
+    volumes.push_back(Measures::Volume(result));
+  }
+  EXPECT_NEAR(volumes[0], volumes[1], 1e-3);
+}
+
+// A ledge of 0.01 is cut away by the ball of the rim below it, and the notches in the corners of the funnel go on in
+// those of the hole.
+TEST(FilletRings, LedgesInAFunnelMakeNoDifference) {
+  RoundFunnels([](QORBody* body, double, QORVUXJournalList& ioJournal) {
+    Rimmed all{body, {}};
+    for (QOREdge* edge : body->GetEdges()) all.rim.push_back(Measures::Middle(edge));
+    return Round(all, 0.8, ioJournal);
+  });
+}
+
+// The edges of the hole are to have less than those of the funnel: with leave, both borders of the ledge get that. The
+// small strips in the corners of the hole end on the large ones.
+TEST(FilletRings, LedgesGetTheSmallerOfTwoRadii) {
+  RoundFunnels([](QORBody* body, double ledge, QORVUXJournalList& ioJournal) {
     QORListPtrQOREdge small, large;
     for (QOREdge* edge : body->GetEdges()) {
       const QORMathPoint middle = Measures::Middle(edge);
@@ -213,37 +217,23 @@ TEST(FilletRings, LedgesGetTheSmallerOfTwoRadii) {
     QORListPtrQORDynFilletRadius ofSmall, ofLarge;
     ofSmall.Append(&less), ofLarge.Append(&more);
     QORDynEdgeFilletRibbon hole(small, ofSmall, 0, {}), funnel(large, ofLarge, 0, {});
-    QORVUXJournalList journal;
     const std::unique_ptr<QORDynAdvancedFillet> fillet(
-        QORCreateDynAdvancedFillet(&factory, QORTopData(nullptr, &journal), body));
+        QORCreateDynAdvancedFillet(body->GetFactory(), QORTopData(nullptr, &ioJournal), body));
     fillet->SetFullRounds();
     fillet->Append(&hole), fillet->Append(&funnel);
     fillet->Run();  // throws where an edge stays sharp
-    ASSERT_TRUE(fillet->GetResult());
-    EXPECT_TRUE(Measures::IsValid(fillet->GetResult()));
-    EXPECT_TRUE(JournalIsComplete({body}, fillet->GetResult(), &journal));
-    volumes.push_back(Measures::Volume(fillet->GetResult()));
-  }
-  EXPECT_NEAR(volumes[0], volumes[1], 1e-3);
+    return fillet->GetResult();
+  });
 }
 
 // The notches of the funnel alone: their strips are wider than the ledge, and run over its corners into the hole.
 TEST(FilletRings, NotchesRunOverALedge) {
-  std::vector<double> volumes;
-  for (const double ledge : {0., 0.01}) {
-    SCOPED_TRACE(ledge);
-    QORGeoFactory factory;
-    Rimmed notches{FunnelWithLedge(&factory, ledge), {}};
+  RoundFunnels([](QORBody* body, double, QORVUXJournalList& ioJournal) {
+    Rimmed notches{body, {}};
     for (const double x : {-2.25, 2.25})
       for (const double y : {-2.25, 2.25}) notches.rim.emplace_back(x, y, 7.25);
-    QORVUXJournalList journal;
-    QORBody* const result = Round(notches, 0.8, journal);
-    ASSERT_TRUE(result);
-    EXPECT_TRUE(Measures::IsValid(result));
-    EXPECT_TRUE(JournalIsComplete({notches.body}, result, &journal));
-    volumes.push_back(Measures::Volume(result));
-  }
-  EXPECT_NEAR(volumes[0], volumes[1], 1e-3);
+    return Round(notches, 0.8, ioJournal);
+  });
 }
 
 // In each corner the upright edge outside, the sloping notch inside and the ball's way round the rim come together.

@@ -245,6 +245,7 @@ class Model {
   static Sheet AsBall(const Carrier& iSpline);
   void RecogniseRounds();
   void FindRounds();
+  std::array<int, 2> PlanesBeside(int iRound) const;
   void FindLeaningRounds();
   void FindBalls();
   void FindChamfers();

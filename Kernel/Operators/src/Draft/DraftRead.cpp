@@ -344,19 +344,23 @@ bool Model::IsFreeRound(int iEdge, int iWall, int iFace) {
   return true;
 }
 
+/// The two plane walls that an upright round goes on in; -1 where there are others, or more.
+std::array<int, 2> Model::PlanesBeside(int iRound) const {
+  std::vector<int> beside;
+  for (const offsets::Loop& loop : solid.faces[iRound].loops)
+    for (const offsets::Use& use : loop) {
+      const int other = Across(use.edge, iRound);
+      if (solid.edges[use.edge].smooth && _old[other]->type == GeomAbs_Plane && _roles[other].chain >= 0)
+        beside.push_back(other);
+    }
+  return beside.size() == 2 ? std::array{beside[0], beside[1]} : std::array{-1, -1};
+}
+
 /// Rounds between plane walls that lean already lean, too. They keep their radius.
 void Model::FindLeaningRounds() {
-  for (size_t f = 0; f < solid.faces.size(); f++) {
-    if (_roles[f].chain < 0 || _old[f]->type != GeomAbs_Cylinder || IsUprightRing(f)) continue;
-    std::vector<int> beside;
-    for (const offsets::Loop& loop : solid.faces[f].loops)
-      for (const offsets::Use& use : loop) {
-        const int other = Across(use.edge, f);
-        if (solid.edges[use.edge].smooth && _old[other]->type == GeomAbs_Plane && _roles[other].chain >= 0)
-          beside.push_back(other);
-      }
-    if (beside.size() == 2) _roles[f].between = {beside[0], beside[1]};
-  }
+  for (size_t f = 0; f < solid.faces.size(); f++)
+    if (_roles[f].chain >= 0 && _old[f]->type == GeomAbs_Cylinder && !IsUprightRing(f))
+      _roles[f].between = PlanesBeside(f);
 }
 
 /// The corner of a solid whose edges are all rounded by one radius.
@@ -375,15 +379,9 @@ void Model::FindBalls() {
       level += _roles[face].wall >= 0;
     }
     if (upright < 0 || level != 2) continue;
-    std::vector<int> beside;
-    for (const offsets::Loop& loop : solid.faces[upright].loops)
-      for (const offsets::Use& use : loop) {
-        const int other = Across(use.edge, upright);
-        if (solid.edges[use.edge].smooth && _old[other]->type == GeomAbs_Plane && _roles[other].chain >= 0)
-          beside.push_back(other);
-      }
-    if (beside.size() != 2) continue;
-    _roles[upright].between = {beside[0], beside[1]};
+    const std::array<int, 2> beside = PlanesBeside(upright);
+    if (beside[0] < 0) continue;
+    _roles[upright].between = beside;
     _roles[f].isBall = true;
     _roles[f].wall = upright, _roles[f].radius = ball.Radius(), _roles[f].level = HeightOf(ball.Location());
     const gp_Pnt middle = MiddleOf(solid.faces[upright].old);
