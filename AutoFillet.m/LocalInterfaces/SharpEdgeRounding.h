@@ -11,10 +11,12 @@
 /// An edge to round.
 struct SharpEdge {
   QOREdge* edge;
-  double radius, smallest;  // what it gets, and down to what where that doesn't fit
+  double radius, smallest;  // what it gets, and down to what where that doesn't fit: when all others have theirs
   bool isConvex;
   QORFace* sides[2];
   class QORFilletCrossPartingLinker* linker = nullptr;  // of a run with partings
+  bool yields = false;                                  // it may get less from the beginning
+  bool isFirst = false;                                 // it is laid before others
 };
 
 /// Finds out its convexity and the faces beside it, too.
@@ -66,13 +68,10 @@ struct Rounding {
     bool isFine = false;       // its outline is too fine for the ball, all of it
     bool isFullRound = false;  // its fillet closes over a narrow face, together with that of the edge across
   };
-  std::vector<Reduced> reduced;     // edges that got less than they were to have
-  std::vector<QOREdge*> dented;     // have their radius along most of them, but less in their middle
-  std::vector<QOREdge*> stopped;    // round but for a short piece at an end
-  std::vector<QOREdge*> swallowed;  // gone without a strip of their own
-  bool isReviewed = false;          // all of these are known
-  bool isCramped = false;           // an edge has got much less than there was room for
-  /// Edges that had not got their radius when all had been tried with it.
-  std::unordered_set<QOREdge*> late;
+  std::vector<Reduced> reduced;            // edges that got less than they were to have
+  std::vector<QOREdge*> dented;            // have their radius along most of them, but less in their middle
+  std::vector<QOREdge*> stopped;           // round but for a short piece at an end
+  std::vector<QOREdge*> swallowed;         // gone without a strip of their own
+  bool isReviewed = false;                 // all of these are known
   QORVar<QORQWTAutoBaseCheckData> counts;  // of the engine, where it has laid the zones
 };

@@ -42,6 +42,13 @@ class QORExport QORDynFilletRibbon {
   /// Where the ball does not fit, a smaller one is taken, down to this radius. Preset: none.
   void SetSmallestRadius(double iRadius) { _smallest = iRadius; }
   double GetSmallestRadius() const { return _smallest; }
+  /// What is still sharp when all that fits has been laid may run out at an end, stop before what no ball can follow,
+  /// or get a smaller radius, down to this. Preset: it stays sharp.
+  void SetLastRadius(double iRadius) { _last = iRadius; }
+  double GetLastRadius() const { return _last; }
+  /// Ribbons that go first are laid by themselves, and the others run over them.
+  void SetFirst(bool iIsFirst) { _isFirst = iIsFirst; }
+  bool IsFirst() const { return _isFirst; }
   bool EndsAlongBorders() const { return _alongBorders; }
   bool EndsWithLonger() const { return _toLonger; }
 
@@ -61,7 +68,8 @@ class QORExport QORDynFilletRibbon {
 
  private:
   QORListPtrQORDynFilletRadius _radii;
-  double _smallest = QORMathInfinite;
+  double _smallest = QORMathInfinite, _last = QORMathInfinite;
+  bool _isFirst = false;
   bool _alongBorders = false, _toLonger = false;
 };
 QORDeclareListPtr(QORDynFilletRibbon);
@@ -236,16 +244,10 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
   /// An edge that cannot be rounded costs no other: it stays sharp, and a warning tells why. Only when none can be
   /// rounded there is an error.
   void SetMultiRibbonSafeMode(bool iOn) { _partial = iOn; }
-  /// Only to see what the fillets do to what lies around: the first attempt is the result. To look for better ones
-  /// takes most of the time where some edges cannot be rounded.
-  void SetTrial() { _isTrial = true; }
   /// Where the top of a wall or the floor of a groove is too narrow for the fillets of both its edges, one ball touches
   /// it and both sides. Its radius follows from that, whatever the smallest one of the ribbon is. Nor does that
   /// bind a strip which lacks room in a few places only: it gets narrower there.
   void SetFullRounds() { _closesNarrow = true; }
-  /// For edges that other runs have left: each chain is laid by itself, and where its fillet finds no end the radius
-  /// fades to nothing; half of each edge at least keeps it. Not with limits or blend vertices.
-  void SetFading() { _fades = true; }
   /// Of a part in a volume: no fillets, but the body as their balls find it. Chamfers that these pass have given way to
   /// sharp edges; where there are none, neither is there a result.
   struct Ground {
@@ -282,8 +284,8 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
 
   QORBody* _body;
   std::vector<QORDynFilletRibbon*> _ribbons;
-  bool _onlyStrips = false, _numbersRails = false, _hasNear = false, _partial = false, _isTrial = false;
-  bool _closesNarrow = false, _fades = false;
+  bool _onlyStrips = false, _numbersRails = false, _hasNear = false, _partial = false;
+  bool _closesNarrow = false;
   Ground* _ground = nullptr;
   QORFilletCrossPartingLinker* _linker = nullptr;
   QORListPtrQOREdge _sharp;

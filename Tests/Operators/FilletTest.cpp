@@ -1366,10 +1366,10 @@ static void Fade(Filleted& ioResult, QORBody* iBody, const std::vector<QORMathPo
   QORListPtrQORDynFilletRadius radii;
   radii.Append(&radius);
   QORDynEdgeFilletRibbon ribbon(EdgesAt(iBody, iEdges), radii, 0, {});
+  ribbon.SetLastRadius(iRadius);
   const std::unique_ptr<QORDynAdvancedFillet> fillet(
       QORCreateDynAdvancedFillet(iBody->GetFactory(), QORTopData(nullptr, &ioResult.journal), iBody));
   fillet->Append(&ribbon);
-  fillet->SetFading();
   fillet->Run();
   ioResult.body = fillet->GetResult();
 }

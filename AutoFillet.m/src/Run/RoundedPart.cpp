@@ -62,7 +62,7 @@ void RoundedPart::CallFilletOnUnfilletedParts(const std::vector<SharpEdge>& iEdg
   for (const SharpEdge& one : iEdges)
     for (const SharpEdge& image : GetSharpImages(one))
       if (origins.emplace(image.edge, one.edge).second) now.push_back(image);
-  if (!now.empty()) Add(*RoundByKernel(GetBody(), now, _configuration, _progress, {}), origins);
+  if (!now.empty()) Add(*RoundByKernel(GetBody(), now, _configuration, _progress), origins);
 }
 
 std::unique_ptr<Rounding> RoundedPart::Release(const std::vector<SharpEdge>& iEdges) {

@@ -33,25 +33,9 @@ const RoundingAttempt::Radii& RoundingAttempt::GetRadii() {
   return *_radii;
 }
 
-size_t RoundingAttempt::CountLost() {
-  GetRadii();  // the review has named all of them then
-  return _made->sharp.size() + _made->swallowed.size();
-}
-
 double RoundingAttempt::GetSharpLength() {
   if (!_sharpLength) _sharpLength = ::GetSharpLength(_made->body);
   return *_sharpLength;
-}
-
-std::pair<double, double> RoundingAttempt::SumUp(const std::vector<SharpEdge>& iAsked) {
-  std::pair<double, double> found(QORMathInfinite, 0);
-  for (const SharpEdge& one : iAsked) {  // the order of the map is chance
-    const auto got = GetRadii().find(one.edge);
-    if (got == GetRadii().end()) continue;
-    const double radius = std::min(got->second, one.radius);  // a trifle more than was asked for is no better
-    found.first = std::min(found.first, radius), found.second += radius;
-  }
-  return found;
 }
 
 bool RoundingAttempt::TakesFrom(RoundingAttempt& ioOther) {
@@ -80,15 +64,8 @@ bool RoundingAttempt::IsBetterThan(RoundingAttempt& ioOther, const std::vector<S
     if (!ioOther._made->body) return true;
     const double resolution = _part->GetFactory()->GetResolution();
     const auto isOther = [&](const SharpEdge& one) { return std::abs(one.radius - iAsked[0].radius) > resolution; };
-    if (std::ranges::any_of(iAsked, isOther)) return SumUpFlaws(ioOther) < ioOther.SumUpFlaws(*this) - resolution;
-    if (TakesFrom(ioOther)) return false;
-    if (CountLost() != ioOther.CountLost()) return CountLost() < ioOther.CountLost();
-    const double less = ioOther.GetSharpLength() - GetSharpLength();
-    if (std::abs(less) > resolution) return less > 0;
-    const auto [smallest, sum] = SumUp(iAsked);
-    const auto [otherSmallest, otherSum] = ioOther.SumUp(iAsked);
-    if (std::abs(smallest - otherSmallest) > resolution) return smallest > otherSmallest;
-    return sum > otherSum + resolution;
+    return (std::ranges::any_of(iAsked, isOther) || !TakesFrom(ioOther)) &&
+           SumUpFlaws(ioOther) < ioOther.SumUpFlaws(*this) - resolution;
   };
   return scoresMore() && !IsDamaged(_part, _made->body, _edges);
 }

@@ -19,15 +19,11 @@ class RoundingAttempt {
   const Rounding& GetMade() const { return *_made; }
   std::unique_ptr<Rounding> Take() { return std::move(_made); }
 
-  /// The one score. An edge that had its radius keeps it, unless this way means it to have less, and no piece of the
-  /// part may be lost. Then as few edges count as can be that stay sharp or have no strip of their own, then no sharp
-  /// edges between fillets, then the largest radii, of the smallest one first.
-  ///
-  /// Several radii that are asked for end in steps wherever one cannot pass into the next. There all that is wrong
-  /// counts by its length: what is sharp in the result, and each edge by what it lacks of its radius.
+  /// The one score. All that is wrong counts by its length: what is sharp in the result, also between fillets, and each
+  /// edge by what it lacks of its radius. No piece of the part may be lost. Where one radius is asked for, an edge that
+  /// had it keeps it, too, unless this way means it to have less.
   bool IsBetterThan(RoundingAttempt& ioOther, const std::vector<SharpEdge>& iAsked);
 
-  size_t CountLost();
   /// Of all sharp edges of the result, those included that fillets have left between them.
   double GetSharpLength();
   using Radii = std::unordered_map<QOREdge*, double>;
@@ -37,7 +33,6 @@ class RoundingAttempt {
   void Remove();
   bool TakesFrom(RoundingAttempt& ioOther);
   double SumUpFlaws(RoundingAttempt& ioOther);  // by the radii that either of them means edges to have
-  std::pair<double, double> SumUp(const std::vector<SharpEdge>& iAsked);  // the smallest radius, and the sum of all
 
   QORBody* _part;
   std::vector<SharpEdge> _edges;

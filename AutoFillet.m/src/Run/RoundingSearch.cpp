@@ -9,15 +9,17 @@
 #include "Base/TraceSwitch.h"
 #include "Geometry/Factory.h"
 #include "Ground/NarrowFaces.h"
+#include "Run/FineOutlines.h"
 #include "Run/KernelRounding.h"
 #include "Run/NarrowerStrips.h"
 #include "Run/OtherForm.h"
 #include "Run/RoundingAttempt.h"
 #include "Run/RoundingReview.h"
 #include "Run/SeamlessRounding.h"
-#include "Run/StepwiseRounding.h"
 
 namespace {
+
+using Edges = std::vector<SharpEdge>;
 
 /// Rounds a part in several ways, as long as something is left to be desired. The best one stays.
 class Search {
@@ -36,35 +38,29 @@ class Search {
   std::unique_ptr<Rounding> Finish();
 
  private:
-  /// One more way. What it means the edges to have; none: it is not worth it.
+  /// One more plan: the edges with the radii that they are to have, and which of them go first or may get less. None:
+  /// it is not worth it.
   struct Way {
     const char* name;  // in the ledger
-    RoundingPlan (Search::*plan)();
-    enum {
-      Stepwise,
-      AtOnce,       // by one run of the kernel, in which fillets of different radii pass into each other
-      WithoutSeams  // by a search of its own, on the part without the seams within its faces
-    } how;
+    Edges (Search::*plan)();
+    bool isWithoutSeams = false;  // by a search of its own, on the part without the seams within its faces
   };
   static const Way kWays[];
   static constexpr size_t kFew = 100;     // edges: with more, to begin anew takes too long
   static constexpr double kWithin = 0.9;  // of the resolution: the kernel takes what is nearer for touching
 
-  RoundingPlan PlanAll();
-  RoundingPlan PlanJustApart() { return PlanBeside(FindJustTouching(_outlines.GetEdges()), -GetResolution() / 2); }
-  RoundingPlan PlanJustShort() {
-    return PlanBeside(FindJustReaching(_outlines.GetEdges()), -kWithin * GetResolution());
-  }
-  RoundingPlan PlanJustOver() { return PlanBeside(FindJustReaching(_outlines.GetEdges()), kWithin * GetResolution()); }
-  RoundingPlan PlanBeside(const std::set<size_t>& iTouching, double iMore);
-  RoundingPlan PlanThinRibs();
-  RoundingPlan PlanInOrder();
-  RoundingPlan PlanRunningOut();
-  RoundingPlan PlanYielding();
-  RoundingPlan PlanCramped();
-  RoundingPlan PlanThinWalls();
-  RoundingPlan PlanWithoutSeams();
-  std::unique_ptr<Rounding> RoundWithoutSeams(const RoundingPlan& iPlan);
+  Edges PlanAll();
+  Edges PlanJustApart() { return PlanBeside(FindJustTouching(_outlines.GetEdges()), -GetResolution() / 2); }
+  Edges PlanJustShort() { return PlanBeside(FindJustReaching(_outlines.GetEdges()), -kWithin * GetResolution()); }
+  Edges PlanJustOver() { return PlanBeside(FindJustReaching(_outlines.GetEdges()), kWithin * GetResolution()); }
+  Edges PlanBeside(const std::set<size_t>& iTouching, double iMore);
+  Edges PlanThinRibs();
+  Edges PlanInOrder();
+  Edges PlanBordersFirst();
+  Edges PlanThinWalls();
+  Edges PlanWithoutSeams();
+  std::unique_ptr<Rounding> Round(Edges iEdges);
+  std::unique_ptr<Rounding> RoundWithoutSeams(const Edges& iEdges);
   bool HasSteps();
   double GetResolution() const { return _body->GetFactory()->GetResolution(); }
   /// Differences within the resolution make no other radius.
@@ -83,44 +79,62 @@ class Search {
 };
 
 const Search::Way Search::kWays[] = {
-    {"all", &Search::PlanAll, Way::Stepwise},
-    {"just apart", &Search::PlanJustApart, Way::Stepwise},
-    {"just short", &Search::PlanJustShort, Way::Stepwise},
-    {"just over", &Search::PlanJustOver, Way::Stepwise},
-    {"thin ribs", &Search::PlanThinRibs, Way::Stepwise},
-    {"in order", &Search::PlanInOrder, Way::Stepwise},
-    {"running out first", &Search::PlanRunningOut, Way::Stepwise},
-    {"cramped", &Search::PlanCramped, Way::Stepwise},
-    {"thin walls", &Search::PlanThinWalls, Way::AtOnce},
-    {"yielding", &Search::PlanYielding, Way::Stepwise},
-    {"without seams", &Search::PlanWithoutSeams, Way::WithoutSeams},
+    {"all", &Search::PlanAll},
+    {"just apart", &Search::PlanJustApart},
+    {"just short", &Search::PlanJustShort},
+    {"just over", &Search::PlanJustOver},
+    {"thin ribs", &Search::PlanThinRibs},
+    {"in order", &Search::PlanInOrder},
+    {"borders first", &Search::PlanBordersFirst},
+    {"thin walls", &Search::PlanThinWalls},
+    {"without seams", &Search::PlanWithoutSeams, true},
 };
 
 void Search::TryAll() {
   for (const Way& way : kWays) {
-    const RoundingPlan plan = (this->*way.plan)();
-    if (plan.edges.empty()) continue;
+    const Edges edges = (this->*way.plan)();
+    if (edges.empty()) continue;
     QORVUXOutput& ledger = QORTraceOutput("AutoFilletLedger");
     ledger << "attempt: " << way.name << "\n";
-    RoundingAttempt next(_body, plan.edges,
-                         way.how == Way::WithoutSeams ? RoundWithoutSeams(plan)
-                         : way.how == Way::AtOnce     ? RoundByKernel(_body, plan.edges, _configuration, _progress, {})
-                                                      : RoundStepByStep(_body, plan, _configuration, _progress));
+    RoundingAttempt next(_body, edges, way.isWithoutSeams ? RoundWithoutSeams(edges) : Round(edges));
     if (_best && !next.IsBetterThan(*_best, _edges)) continue;
     ledger << "best so far: " << way.name << "\n";
-    if (way.how == Way::Stepwise) _planned = plan.edges;
+    if (!way.isWithoutSeams) _planned = edges;
     _best = std::move(next);
   }
 }
 
-RoundingPlan Search::PlanAll() { return {_outlines.GetEdges(), _outlines.FindYielding()}; }
+/// Where faces have gone with the fillets, those beside them are to blame: without these few the others are as good as
+/// they were.
+std::unique_ptr<Rounding> Search::Round(Edges iEdges) {
+  const Edges all = iEdges;
+  std::vector<Rounding::Failure> guilty;
+  while (true) {
+    std::unique_ptr<Rounding> made = RoundByKernel(_body, iEdges, _configuration, _progress);
+    made->sharp.insert(made->sharp.end(), guilty.begin(), guilty.end());
+    std::unordered_set<QORFace*> lost;
+    if (!made->body || !IsDamaged(_body, made->body, all, &lost)) return made;
+    _body->GetFactory()->Remove(std::exchange(made->body, nullptr), 1);
+    const auto isBeside = [&](const SharpEdge& one) { return lost.count(one.sides[0]) + lost.count(one.sides[1]) > 0; };
+    for (const SharpEdge& one : iEdges)
+      if (isBeside(one)) guilty.push_back({one.edge, "its fillet would take other faces away"});
+    if (std::erase_if(iEdges, isBeside) == 0 || iEdges.empty()) return made;
+  }
+}
+
+Edges Search::PlanAll() {
+  Edges edges = _outlines.GetEdges();
+  const std::unordered_set<QOREdge*> yielding = _outlines.FindYielding();
+  for (SharpEdge& one : edges) one.yields = yielding.count(one.edge) > 0;
+  return edges;
+}
 
 /// Whoever draws in whole millimetres gets holes, walls and steps just two radii apart. Where two strips touch, no face
 /// and no edge is left between them, and the kernel finds no border for the second one. Within the resolution all edges
 /// have their radius, and a gap is there. On steps just one radius wide a strip ends in the edge across: with a trifle
 /// less it ends before that, with a trifle more its ball rolls over it. On a part of a few millimetres the resolution
 /// may be no trifle: with a tenth less, no edge would have the radius that was asked for.
-RoundingPlan Search::PlanBeside(const std::set<size_t>& iTouching, double iMore) {
+Edges Search::PlanBeside(const std::set<size_t>& iTouching, double iMore) {
   constexpr double kTrifle = 0.02;  // of the radius: the ball still lies within a hundredth of where it was meant
   const auto isOther = [&](const SharpEdge& one) { return std::abs(iMore) > kTrifle * one.radius; };
   if (iTouching.empty() || std::ranges::any_of(_edges, isOther)) return {};
@@ -136,89 +150,45 @@ RoundingPlan Search::PlanBeside(const std::set<size_t>& iTouching, double iMore)
   }
   constexpr size_t kWorth = 4;  // where more than so many lack their radius for each of these, it is for other reasons
   if (kWorth * ofTouching < lacking || (lacking == 0 && !HasSteps())) return {};
-  RoundingPlan plan = PlanAll();
-  for (SharpEdge& one : plan.edges) {
+  Edges edges = PlanAll();
+  for (SharpEdge& one : edges) {
     one.radius += iMore;
     one.smallest = std::min(one.smallest, one.radius);
   }
-  return plan;
+  return edges;
 }
 
 /// A fillet of the ball's radius at one edge of a rib narrower than that would leave the one across next to nothing.
-RoundingPlan Search::PlanThinRibs() {
-  const std::unordered_set<QOREdge*>& late = _best->GetMade().late;
-  if (!_outlines.FindThin(late)) return {};
-  RoundingPlan plan = PlanAll();
-  plan.mostLeft = late.size();
-  // Of several radii none has to be kept: see RoundingAttempt.
-  const auto isOther = [&](const SharpEdge& one) {
-    return std::abs(one.radius - _edges[0].radius) > GetResolution() / 2;
-  };
-  if (std::ranges::any_of(_edges, isOther)) return plan;
-  for (size_t i = 0; i < _planned.size(); i++) {
-    const SharpEdge& one = _planned[i];
-    const auto had = _best->GetRadii().find(one.edge);
-    if (had != _best->GetRadii().end() && had->second >= one.radius && plan.edges[i].radius >= one.radius)
-      plan.had.insert(one.edge);
-  }
-  return plan;
+Edges Search::PlanThinRibs() {
+  std::unordered_set<QOREdge*> lacking;
+  for (const Rounding::Failure& one : _best->GetMade().sharp) lacking.insert(one.edge);
+  for (const Rounding::Reduced& one : _best->GetMade().reduced) lacking.insert(one.edge);
+  return _outlines.FindThin(lacking) ? PlanAll() : Edges();
 }
 
 /// The kernel may close a corner by a patch where, in another order, one ball rolls round the fillet of another.
-RoundingPlan Search::PlanInOrder() {
+Edges Search::PlanInOrder() {
   if (_first.empty() || !HasSteps()) return {};
-  return {.edges = _planned, .first = _first};
+  Edges edges = _planned;
+  for (SharpEdge& one : edges) one.isFirst = std::ranges::count(_first, one.edge) > 0;
+  return edges;
 }
 
-/// Where a boss stands near a border, the fillet at its foot cuts into that of the border, which runs out on both
-/// sides. With the border round before, the ball at the foot rolls over it.
-RoundingPlan Search::PlanRunningOut() {
+/// Where a boss stands near a border, the fillet at its foot cuts into that of the border, which gets narrower there or
+/// runs out on both sides. With the border round before, the ball at the foot rolls over it.
+Edges Search::PlanBordersFirst() {
   const Rounding& made = _best->GetMade();
-  if (!made.body || !HasSteps()) return {};
+  if (!made.body || _planned.size() > kFew) return {};
   std::vector<Rounding::Reduced> narrow = FindNarrower(_planned, made);
   narrow.insert(narrow.end(), made.reduced.begin(), made.reduced.end());
-  std::array<std::vector<SharpEdge>, 2> kinds;
+  std::array<Edges, 2> kinds;
   for (const SharpEdge& one : _planned) kinds[one.isConvex].push_back(one);
+  Edges edges = _planned;
   // Beside one of its own kind, as the rim of a hole, it would take the radius of that one.
-  const auto isFirst = [&](const Rounding::Reduced& reduced) {
-    const SharpEdge& one = *std::ranges::find(_planned, reduced.edge, &SharpEdge::edge);
-    return reduced.radius < _body->GetFactory()->GetResolution() && IsCrowded(one, kinds[!one.isConvex]) &&
-           !IsCrowded(one, kinds[one.isConvex]);
-  };
-  RoundingPlan plan{_planned};
-  for (const Rounding::Reduced& one : narrow)
-    if (isFirst(one)) plan.first.push_back(one.edge);
-  return plan.first.empty() ? RoundingPlan() : plan;
-}
-
-/// The rim of a pocket that comes near to a border of its part stays sharp there, or gets a smaller fillet that ends in
-/// steps, for the border has taken the room. With leave to get less in that place it goes round as a whole.
-RoundingPlan Search::PlanYielding() {
-  const Rounding& made = _best->GetMade();
-  if ((made.sharp.empty() && made.reduced.empty()) || !HasSteps()) return {};
-  std::array<std::vector<SharpEdge>, 2> kinds;
-  for (const SharpEdge& one : _planned) kinds[one.isConvex].push_back(one);
-  RoundingPlan plan{_planned};
-  plan.mostLeft = std::max<size_t>(1, made.sharp.size());
-  const auto yield = [&](QOREdge* edge) {
-    const SharpEdge& one = *std::ranges::find(_planned, edge, &SharpEdge::edge);
-    if (IsCrowded(one, kinds[one.isConvex])) plan.yielding.insert(edge);
-  };
-  for (const Rounding::Failure& one : made.sharp) yield(one.edge);
-  for (const Rounding::Reduced& one : made.reduced) yield(one.edge);
-  constexpr size_t kMost = 4;  // of so many edges one may yield: where more lack room, it is not for one place
-  return plan.yielding.empty() || kMost * plan.yielding.size() > _planned.size() ? RoundingPlan() : plan;
-}
-
-/// Between larger fillets, a smaller one may find no way to its corner. Laid together with them it does, and gets all
-/// the room that they leave. So do those that get narrower in their middle and leave steps there.
-RoundingPlan Search::PlanCramped() {
-  const Rounding& made = _best->GetMade();
-  if (!made.isCramped && (made.dented.empty() || !HasSteps())) return {};
-  RoundingPlan plan{_planned};
-  plan.yielding.insert(made.dented.begin(), made.dented.end());
-  for (const Rounding::Reduced& one : made.reduced) plan.yielding.insert(one.edge);
-  return plan;
+  for (SharpEdge& one : edges)
+    one.isFirst = std::ranges::count(narrow, one.edge, &Rounding::Reduced::edge) > 0 &&
+                  IsCrowded(one, kinds[!one.isConvex]) && !IsCrowded(one, kinds[one.isConvex]);
+  return std::ranges::any_of(edges, &SharpEdge::isFirst) ? edges : Edges();
 }
 
 /// Whether more is sharp than the edges that were not meant.
@@ -234,10 +204,10 @@ bool Search::HasSteps() {
 
 /// On thin walls that hang together, fillets which close over a wall leave steps, too: two smaller ones side by side go
 /// round all corners.
-RoundingPlan Search::PlanThinWalls() {
+Edges Search::PlanThinWalls() {
   if (!HasSteps()) return {};
   constexpr double kFlat = 0.02, kLittle = 0.25;
-  RoundingPlan plan{_planned};
+  Edges edges = _planned;
   // Side by side on one border: of two that do not hang together, either may have its radius before the other.
   // A chamfer that has given way is no wall.
   std::vector<double> shares(_planned.size(), QORMathInfinite);
@@ -250,7 +220,8 @@ RoundingPlan Search::PlanThinWalls() {
       if (!one.givesWay || !hasRadius(_planned[one.edge]) || !hasRadius(_planned[one.across]))
         shares[one.edge] = std::min(shares[one.edge], one.share);
   for (size_t i = 0; i < shares.size(); i++) {
-    SharpEdge& one = plan.edges[i];
+    SharpEdge& one = edges[i];
+    one.yields = true;
     if (shares[i] >= 1) continue;
     // An edge that has got its radius does not give it up for next to nothing, as in a wall that runs out to a tip.
     if (hasRadius(one) && shares[i] < kLittle) continue;
@@ -258,28 +229,27 @@ RoundingPlan Search::PlanThinWalls() {
     one.smallest = std::min(one.smallest, one.radius);
   }
   const auto isSame = [](const SharpEdge& one, const SharpEdge& other) { return one.radius == other.radius; };
-  if (std::ranges::equal(plan.edges, _best->GetEdges(), isSame)) return {};
-  return plan;
+  return std::ranges::equal(edges, _best->GetEdges(), isSame) ? Edges() : edges;
 }
 
 /// On seams within faces, as unions and cuts leave them, corners can fail that are plain without them.
-RoundingPlan Search::PlanWithoutSeams() {
+Edges Search::PlanWithoutSeams() {
   const auto hasAll = [&](const SharpEdge& one) {
     const auto got = _best->GetRadii().find(one.edge);
     return got != _best->GetRadii().end() && !IsLess(got->second, one.radius);
   };
   if (!_keep || _edges.size() > kFew) return {};
   if (_best->GetMade().body && std::ranges::all_of(_edges, hasAll) && !HasSteps()) return {};
-  return {.edges = _edges};
+  return _edges;
 }
 
-std::unique_ptr<Rounding> Search::RoundWithoutSeams(const RoundingPlan& iPlan) {
-  std::unique_ptr<Rounding> whole = RemoveSeams(_body, iPlan.edges, *_keep, _configuration);
+std::unique_ptr<Rounding> Search::RoundWithoutSeams(const Edges& iEdges) {
+  std::unique_ptr<Rounding> whole = RemoveSeams(_body, iEdges, *_keep, _configuration);
   if (!whole->body) return whole;
   const auto round = [&](QORBody* body, const std::vector<SharpEdge>& edges) {
     return RoundEdges(body, edges, _configuration, _progress);
   };
-  RoundOtherForm(iPlan.edges, round, *whole);
+  RoundOtherForm(iEdges, round, *whole);
   whole->journal.Tass();
   return whole;
 }

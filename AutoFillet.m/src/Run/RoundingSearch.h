@@ -1,16 +1,13 @@
 #pragma once
-// How the automatic fillet searches. It builds no surface itself: every strip is laid by the kernel's fillet, which
-// also decides how two of them share a face (Geometry/FaceRoom.h). The search chooses which edges go into a call, in
-// what order, with which radii and where they stop. Within a call the kernel makes attempts of its own: kWays and
-// kManners at the top of FilletShape.cpp.
+// What the automatic fillet asks for. It builds no surface itself, and it does not search how strips can be laid: the
+// kernel's fillet does all of that in one call, by the one list at the top of its FilletShape.cpp. Here stands with
+// which radii it is called, and which edges go first.
 //
-//   attempt  one way to round the whole part as it was given: a plan of radii and order. Search::kWays in
-//            RoundingSearch.cpp has all of them in their order. A new one is a line there and a function that gives its
-//            plan, from what the best one so far has left; without edges where it is not worth it
-//   step     within an attempt, a call for what is left, on the result of the one before: Rounder::kSteps in
-//            StepwiseRounding.cpp. The first one asks for all radii; each later one lets edges have less: a stop before
-//            their end, a strip that runs out, a smaller radius
-//   score    which attempt stays: RoundingAttempt::IsBetterThan. A later one must be better, not just as good
+//   plan   the edges with the radii that they are to have. The first one gives fine outlines less, and all others what
+//          was asked for. Search::kWays in RoundingSearch.cpp has a few more, for small parts: where fillets just
+//          touch, and where ribs and walls are thinner than two of them. A new one is a line there and a function that
+//          gives its edges, from what the best one so far has left; none where it is not worth it
+//   score  which result stays: RoundingAttempt::IsBetterThan. A later one must be better, not just as good
 //
 // Zones that a caller forces, and parts without their kept features, go through the same.
 #include "SharpEdgeRounding.h"

@@ -18,7 +18,8 @@ QORAutoFilletFaceFaceFillet::QORAutoFilletFaceFaceFillet(QORBody* iBody, QORSoft
 void QORAutoFilletFaceFaceFillet::SetInputs(const std::vector<SharpEdge>& iEdges) {
   for (const SharpEdge& one : iEdges) {
     auto ribbon = std::ranges::find_if(_ribbons, [&](const Ribbon& other) {
-      return other.radius.GetRadius() == one.radius && other.smallest == one.smallest;
+      return other.radius.GetRadius() == one.radius && other.smallest == one.smallest && other.yields == one.yields &&
+             other.isFirst == one.isFirst;
     });
     if (ribbon == _ribbons.end()) ribbon = _ribbons.emplace(ribbon, one);
     ribbon->edges.Append(one.edge);
@@ -26,19 +27,14 @@ void QORAutoFilletFaceFaceFillet::SetInputs(const std::vector<SharpEdge>& iEdges
   }
 }
 
-void QORAutoFilletFaceFaceFillet::AddLimitingBody(const QORMathPoint& iOnEdge, const QORMathVector& iInwards) {
-  QORListValQORMathPoint places;
-  QORListValQORMathDirection ways;
-  places.Append(iOnEdge), ways.Append(QORMathDirection(iInwards));
-  _fillet.CreateLimitingBodiesFrom(places, ways);
-}
-
 QORBody* QORAutoFilletFaceFaceFillet::Run() {
   for (Ribbon& ribbon : _ribbons) {
     QORListPtrQORDynFilletRadius radii;
     radii.Append(&ribbon.radius);
     ribbon.laid = std::make_unique<QORDynEdgeFilletRibbon>(ribbon.edges, radii, 0, QORListPtrQOREdge());
-    ribbon.laid->SetSmallestRadius(ribbon.smallest);
+    ribbon.laid->SetSmallestRadius(ribbon.yields ? ribbon.smallest : ribbon.radius.GetRadius());
+    ribbon.laid->SetLastRadius(ribbon.smallest);
+    ribbon.laid->SetFirst(ribbon.isFirst);
     _fillet.Append(ribbon.laid.get());
   }
   const auto error = QORTry([&] {

@@ -13,10 +13,6 @@ class QORAutoFilletFaceFaceFillet {
   QORAutoFilletFaceFaceFillet(QORBody* iBody, QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
                               Rounding& oMade);
   void SetInputs(const std::vector<SharpEdge>& iEdges);
-  /// A plane across an edge: what the direction points to is rounded.
-  void AddLimitingBody(const QORMathPoint& iOnEdge, const QORMathVector& iInwards);
-  void SetTrial() { _fillet.SetTrial(); }
-  void SetFading() { _fillet.SetFading(); }
   void SetGroundOnly(QORDynAdvancedFillet::Ground& oGround) { _fillet.SetGroundOnly(oGround); }
 
   /// Null when no fillet lies anywhere. Edges that stay sharp are named with their reasons, either way.
@@ -24,9 +20,11 @@ class QORAutoFilletFaceFaceFillet {
 
  private:
   struct Ribbon {
-    explicit Ribbon(const SharpEdge& iEdge) : radius(iEdge.radius), smallest(iEdge.smallest) {}
+    explicit Ribbon(const SharpEdge& iEdge)
+        : radius(iEdge.radius), smallest(iEdge.smallest), yields(iEdge.yields), isFirst(iEdge.isFirst) {}
     QORDynFilletRadius radius;
     double smallest;
+    bool yields, isFirst;
     QORListPtrQOREdge edges;
     std::unique_ptr<QORDynEdgeFilletRibbon> laid;
   };

@@ -155,9 +155,17 @@ static std::vector<gp_Pnt> FindCrossings(QORFilletCrossPartingLinker& iLinker, c
 
 int QORDynAdvancedFillet::FindGround() {
   std::vector<QORFilletGround::Edge> edges;
-  const auto tell = [&](QORShapeRun& run, QORBody*) {
-    for (const QORFilletGround::Edge& one : edges)
-      if (QORCell* const edge = run.GetCell(one.edge)) _ground->edges.push_back({edge->CastToEdge(), one.radius});
+  const auto tell = [&](QORShapeRun& run, QORBody* made) {
+    for (const QORFilletGround::Edge& one : edges) {
+      QORCell* const edge = run.GetCell(one.edge);
+      QORListPtrQORGeometry now;
+      if (edge && made && !edge->IsIn(made) && GetJournal())
+        GetJournal()->FindLasts(edge, now);  // beside new faces it may have come anew
+      else if (edge)
+        now.Append(edge);
+      for (QORGeometry* piece : now)
+        if (auto* const next = dynamic_cast<QOREdge*>(piece)) _ground->edges.push_back({next, one.radius});
+    }
   };
   const auto find = [&](QORShapeRun& run) -> QORShapeOutcome {
     std::vector<QORFilletTarget> targets;
@@ -199,7 +207,7 @@ int QORDynAdvancedFillet::RoundEdges() {
       if (const char* reason = ReadRadius(*ribbon, radius))
         return {{}, {}, {{run.GetShapes(edges->GetEdges()), reason}}};
       QORFilletTarget target{{}, radius, std::min(radius, ribbon->GetSmallestRadius()), edges->Propagates(), {}};
-      target.mayClose = _closesNarrow, target.fades = _fades;
+      target.mayClose = _closesNarrow, target.last = ribbon->GetLastRadius(), target.isFirst = ribbon->IsFirst();
       for (QOREdge* edge : edges->GetEdges())
         (QORVUXCheck(edge)->GetNbBoundedCells(_body) == 2 ? target.edges : alone.cells).push_back(run.GetShape(edge));
       for (QOREdge* keep : edges->GetKeepEdges())
@@ -221,7 +229,7 @@ int QORDynAdvancedFillet::RoundEdges() {
     std::vector<QORFilletLimit> limits;
     for (const auto& [point, towards] : _planes) limits.push_back({QORToOcct(point), gp_Dir(QORToOcct(towards))});
     QORFilletOutcome outcome = QORFilletShape(
-        shape, targets, [&] { run.Poll(); }, corners, limits, _isTrial);
+        shape, targets, [&] { run.Poll(); }, corners, limits);
     fillets::HoldBorders(shape, outcome.shape);
     if (lids) {
       lids->TakeOff(outcome);

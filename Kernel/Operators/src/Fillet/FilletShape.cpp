@@ -42,18 +42,24 @@ struct Order {
 class Search {
  public:
   Search(const Order& order, const Work& bare) : _order(order), _bare(bare), _start(bare) {
+    LayFirst();
     if (_order.corners.empty() && !_start.HasWalls()) RoundLowWalls(_start, _order.poll);
   }
-  const Attempt& Run(bool isTrial);
+  const Attempt& Run(bool isWithin = false);  // another search, for what that has left
 
  private:
   struct Way {
     const char* name;  // in the ledger
     void (Search::*take)();
-    bool isForTrials = false, isForCorners = false;  // that the caller wants closed by patches
+    enum {
+      ForAll,
+      ForCorners,  // also for those that the caller wants closed by patches
+      Last         // when all that fits has been laid: edges get less, as far as the caller lets them
+    } kind = ForAll;
   };
   static const Way kWays[];
 
+  void LayFirst();
   void TryTogether() { _best = RoundTogether(_start); }
   void TryWithEarlier();
   void TryWhole();
@@ -62,9 +68,17 @@ class Search {
   void TryByHalves();
   void TryOnceMore();
   void TryLeaning();
+  void TryYielding();
+  void TryRunningOut();
+  void TryWithLess();
+  void TryStopping();
 
   Attempt RoundTogether(const Work& start) const;
   Attempt RoundGroups(const Attempt& before, const QORShapes& sharp) const;
+  Attempt RoundAnew(const Work& start) const;
+  void GoOn(bool aroundCorners, const std::function<std::optional<Attempt>(Work&)>& way);
+
+  static constexpr size_t kFew = 100;  // edges: with more, to begin anew takes too long
 
   const Order _order;
   Work _bare;   // with its limits: edges that were cut anew for each try would never be known again
@@ -74,14 +88,18 @@ class Search {
 };
 
 const Search::Way Search::kWays[] = {
-    {"together", &Search::TryTogether, true, true},
-    {"with earlier fillets made again", &Search::TryWithEarlier, true},
-    {"flat faces made whole", &Search::TryWhole, false, true},
+    {"together", &Search::TryTogether, Way::ForCorners},
+    {"with earlier fillets made again", &Search::TryWithEarlier},
+    {"flat faces made whole", &Search::TryWhole, Way::ForCorners},
     {"crowded ones first", &Search::TryCrowded},
     {"by groups", &Search::TryByGroups},  // each of them in several manners: kManners
     {"by halves", &Search::TryByHalves},
     {"once more", &Search::TryOnceMore},
     {"leaning on edges", &Search::TryLeaning},
+    {"yielding", &Search::TryYielding, Way::Last},
+    {"running out", &Search::TryRunningOut, Way::Last},
+    {"with smaller radii", &Search::TryWithLess, Way::Last},
+    {"before others", &Search::TryStopping, Way::Last},
 };
 
 // In which a group is rounded, until nothing of it stays sharp: most edges fail because of their neighbours.
@@ -98,10 +116,10 @@ const std::array<MannerKind, 5> kManners{{
     {"hindered edges first", MannerKind::Hindered, {.notchesFirst = true}},
 }};
 
-const Attempt& Search::Run(bool isTrial) {
+const Attempt& Search::Run(bool isWithin) {
   for (const Way& way : kWays) {
-    if (_best && _best->HasAll() && _best->IsSound()) break;
-    if ((isTrial && !way.isForTrials) || (!_order.corners.empty() && !way.isForCorners)) continue;
+    if (_best && _best->HasAll() && !_best->GetWork().HasRests() && _best->IsSound()) break;
+    if ((isWithin && way.kind == Way::Last) || (!_order.corners.empty() && way.kind != Way::ForCorners)) continue;
     const Ledger::Attempt name(_order.memory.ledger, way.name);
     (this->*way.take)();
   }
@@ -420,6 +438,14 @@ class Groups {
 
 // ------------------------------------------------------------------ ways
 
+// Those that the caller wants to go first.
+void Search::LayFirst() {
+  if (std::ranges::none_of(_start.Targets(), &Target::isFirst)) return;
+  for (Target& target : _start.Targets()) target.held = !target.isFirst;
+  RoundOpen(_start, {}, _order.poll);
+  for (Target& target : _start.Targets()) target.held = target.isFirst = false;
+}
+
 // All edges at once.
 Attempt Search::RoundTogether(const Work& start) const {
   auto work = std::make_shared<Work>(start);
@@ -532,7 +558,6 @@ void Search::TryByHalves() {
 
 // Small outlines from which others have taken all room go before them.
 void Search::TryCrowded() {
-  constexpr size_t kFew = 100;  // edges: more are tried as they come, for all manners take as long as the run itself
   if (_best->CountLeft() == 0 || _start.HasWalls()) return;
   const auto road = [&](Work& work) {
     RoundLowWalls(work, _order.poll);
@@ -577,11 +602,99 @@ void Search::TryLeaning() {
   if (const Attempt attempt(work, _order.given); attempt.IsBetterThan(*_best)) _best = attempt;
 }
 
+// What an edge has got in another work.
+double RadiusIn(const Work& work, const Target& target) {
+  const auto isSame = [&](const Target& other) { return other.edge.IsSame(target.edge); };
+  const auto own = std::ranges::find_if(work.Targets(), isSame);
+  return own == work.Targets().end() ? 0 : own->radius;
+}
+
+// Those that may, of the ones that are to get less from now on. False = none may.
+bool LetHaveLess(Work& work, const std::function<bool(const Target&)>& mayHave) {
+  bool may = false;
+  for (Target& target : work.Targets())
+    if (target.last < target.smallest && mayHave(target)) target.smallest = target.last, may = true;
+  return may;
+}
+
+// A search of its own, by the ways that lay what is open.
+Attempt Search::RoundAnew(const Work& start) const {
+  std::map<int, Manner>& manners = _order.memory.manners;
+  manners.clear();  // they name targets by numbers, and what was left of edges has new ones
+  const Attempt attempt = Search(_order, start).Run(true);
+  manners.clear();
+  return attempt;
+}
+
+// What has no room for its radius gets less from the beginning: where others have theirs all the same, it goes round as
+// a whole, instead of in what they have left of it. Where hardly an edge can have its radius, all of them share the
+// room.
+void Search::TryYielding() {
+  constexpr double kFair = 0.1;  // of the radius: with less, another way may do better
+  const Work before = _best->GetWork();
+  if (_best->CountLeft() == 0 || _bare.HasWalls()) return;
+  const bool isForAll = 4 * _best->CountLeft() >= 3 * _bare.Targets().size();
+  if (!isForAll && _bare.Targets().size() > kFew) return;
+  Work start = _bare;
+  if (!LetHaveLess(start, [&](const Target& one) { return isForAll || RadiusIn(before, one) == 0; })) return;
+  const Attempt attempt = RoundAnew(start);
+  const auto isFair = [&](const Target& one) {
+    return one.radius >= std::max(kFair * one.asked, RadiusIn(before, one) - skins::kResolution);
+  };
+  if (attempt.CountLeft() == 0 && (isForAll || std::ranges::all_of(attempt.GetWork().Targets(), isFair)) &&
+      attempt.IsSound())
+    _best = attempt;
+}
+
+// Goes on from the best one, with all that is sharp in it and may have less than a strip of its radius from end to end.
+// What comes of that stays if less is sharp then.
+void Search::GoOn(bool aroundCorners, const std::function<std::optional<Attempt>(Work&)>& way) {
+  const auto staysSharp = [](const QORFilletTarget& one) { return one.last > one.largest; };
+  if (!_best->IsSound() || _start.HasWalls() || std::ranges::any_of(_order.targets, staysSharp)) return;
+  const auto sharpLengthOf = [](const Work& work) {
+    double length = 0;
+    for (const Target& one : work.Targets())
+      if (one.radius == 0 && !one.spared && work.GetSkin().Has(one.now)) length += LengthOf(one.now);
+    return length;
+  };
+  Work start = _best->GetWork();
+  start.BeginAnew(aroundCorners ? _best->GetOutcome().strips : QORShapes());
+  const double before = sharpLengthOf(start);
+  if (before == 0) return;
+  const std::optional<Attempt> attempt = way(start);
+  if (attempt && sharpLengthOf(attempt->GetWork()) < before - skins::kResolution && attempt->IsSound()) _best = attempt;
+}
+
+// What hinders most edges that are left lies at their ends. They have their radius up to there.
+void Search::TryRunningOut() {
+  GoOn(false, [&](Work& start) {
+    RoundFading(start, _order.poll);
+    return Attempt(std::make_shared<Work>(start), _order.given);
+  });
+}
+
+// A smaller strip goes on along the arcs that others have left at its corners.
+void Search::TryWithLess() {
+  GoOn(true, [&](Work& start) -> std::optional<Attempt> {
+    if (!LetHaveLess(start, [](const Target& one) { return one.radius == 0; })) return {};
+    return RoundAnew(start);
+  });
+}
+
+// An edge that no ball can follow would keep all from having a fillet that go on into it. So they stop before it.
+void Search::TryStopping() {
+  GoOn(false, [&](Work& start) -> std::optional<Attempt> {
+    LetHaveLess(start, [](const Target& one) { return one.radius == 0; });
+    if (!StopBeforeOthers(start)) return {};
+    return RoundAnew(start);
+  });
+}
+
 }  // namespace
 
 QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTargets,
                                 const std::function<void()>& iPoll, const std::vector<QORFilletCorner>& iCorners,
-                                const std::vector<QORFilletLimit>& iLimits, bool iIsTrial) {
+                                const std::vector<QORFilletLimit>& iLimits) {
   const unsigned formerRun = QORBeginRun();
   const QORAtEnd endRun([&] { QOREndRun(formerRun); });
   Prepare(iShape);
@@ -589,15 +702,9 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
   Given given(iShape, iTargets);
   Work start(iShape, iTargets, memory);
   QORFilletOutcome outcome;
-  if (std::ranges::any_of(iTargets, &QORFilletTarget::fades)) {
-    RoundFading(start, iPoll);
-    outcome = start.GetOutcome(iTargets);
-  } else {
-    SetLimits(start, iLimits);
-    outcome = Search({iShape, iTargets, iCorners, iPoll, memory, given}, start).Run(iIsTrial).GetOutcome();
-    if (iIsTrial) return outcome;
-    memory.KeepForRun();
-  }
+  SetLimits(start, iLimits);
+  outcome = Search({iShape, iTargets, iCorners, iPoll, memory, given}, start).Run().GetOutcome();
+  memory.KeepForRun();
   memory.ledger.Print(outcome.faults);
   return outcome;
 }

@@ -24,9 +24,12 @@
 // Where edges that go on in each other get different radii, the strip passes from one to the next: FilletGrowth.cpp in
 // Strip/ says where, ChangingBall rolls there, and FilletRadii.cpp in Search/ asks for it. A chain that lacks room in
 // some places only gets narrower there in the same way: Search/FilletProfile.h tells its radius from place to place.
-// That needs the caller's leave (mayClose), and so do strips that fade: these have a call of their own, which goes to
-// Search/FilletFading.h and nowhere else. Only chains that the strip of another edge has cut into, as a hole's rim into
-// the border of a plate, fade there in any call. Before a chain gets less, its ball roams: Strip/FilletTrail.h.
+// That needs the caller's leave (mayClose). Before a chain gets less, its ball roams: Strip/FilletTrail.h.
+//
+// What stays sharp all the same gets what is left, as far as the caller lets it (QORFilletTarget::last): a strip that
+// runs out in a point (Search/FilletFading.h), a smaller one, or one that stops before what no ball can follow. These
+// are the last ways of the list, each on the result of those before. Chains that the strip of another edge has cut
+// into, as a hole's rim into the border of a plate, run out there without that.
 //
 // Who rounds in several runs gets the solid of one: strips of earlier runs that meet in a mitre at the end of a chain
 // are taken back and made again with it (Rewrite/FilletRenewal.h).
@@ -51,9 +54,8 @@
 #include "Fillet/Work/FilletTarget.h"
 
 /// Rounds edges of a solid or shell. The ball rolls on through tangent edges that are asked for too. An edge that
-/// cannot be rounded costs no other. The shape must be the caller's own: its edges get p-curves. A trial ends with the
-/// first attempt, which may leave more edges sharp than need be, and unsound faces.
+/// cannot be rounded costs no other. The shape must be the caller's own: its edges get p-curves.
 QORExport QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTargets,
                                           const std::function<void()>& iPoll = {},
                                           const std::vector<QORFilletCorner>& iCorners = {},
-                                          const std::vector<QORFilletLimit>& iLimits = {}, bool iIsTrial = false);
+                                          const std::vector<QORFilletLimit>& iLimits = {});

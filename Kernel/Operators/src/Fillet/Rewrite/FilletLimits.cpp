@@ -96,7 +96,39 @@ void SetLimit(Work& work, const QORFilletLimit& limit, std::vector<Rest>& rests)
   work.AddWall(wall);
 }
 
+// Where the fillet of a chain ends shortly before the vertex at its end.
+QORFilletLimit StopNear(const Task& task, bool atEnd) {
+  constexpr double kStub = 0.05, kMostStub = 0.2;  // in radii, and of the edge: so much counts as none
+  const TopoDS_Edge edge =
+      TopoDS::Edge((atEnd ? task.chain.edges.back() : task.chain.edges.front()).Oriented(TopAbs_FORWARD));
+  const TopoDS_Vertex vertex = atEnd ? EndOf(task.chain.edges.back()) : StartOf(task.chain.edges.front());
+  const bool isStart = StartOf(edge).IsSame(vertex);
+  const double length = LengthOf(edge), stub = std::min(kStub * task.largest, kMostStub * length);
+  gp_Pnt point;
+  gp_Vec along;
+  BRepAdaptor_Curve(edge).D1(LengthsOf(edge)->ParameterAt(isStart ? stub : length - stub), point, along);
+  return {point, isStart ? along : along.Reversed()};
+}
+
 }  // namespace
+
+bool StopBeforeOthers(Work& ioWork) {
+  const Skin& skin = ioWork.GetSkin();
+  std::vector<QORFilletLimit> limits;
+  for (const Task& task : ioWork.OpenTasks())
+    for (const bool atEnd : {false, true}) {
+      const TopoDS_Edge& own = atEnd ? task.chain.edges.back() : task.chain.edges.front();
+      const TopoDS_Vertex vertex = atEnd ? EndOf(own) : StartOf(own);
+      const auto goesOn = [&](const TopoDS_Edge& other) {
+        return !other.IsSame(own) && skin.IsSharp(other) &&
+               AwayFrom(vertex, other).Angle(AwayFrom(vertex, own)) > M_PI - kSmooth;
+      };
+      if (!task.chain.closed && std::ranges::any_of(skin.EdgesAt(vertex), goesOn))
+        limits.push_back(StopNear(task, atEnd));
+    }
+  if (!limits.empty()) SetLimits(ioWork, limits);
+  return !limits.empty();
+}
 
 void SetLimits(Work& ioWork, const std::vector<QORFilletLimit>& iLimits) {
   std::vector<Rest> rests;

@@ -8,4 +8,8 @@ namespace fillets {
 /// that go on from there, up to the next limit.
 void SetLimits(Work& ioWork, const std::vector<QORFilletLimit>& iLimits);
 
+/// The same shortly before the ends of open chains that go on smoothly in an edge which stays sharp. False = there are
+/// none.
+bool StopBeforeOthers(Work& ioWork);
+
 }  // namespace fillets

@@ -44,11 +44,15 @@ bool MayEndByOcct(const Skin& skin, const TopoDS_Vertex& end) {
   return std::ranges::none_of(edges, BRep_Tool::Degenerated) && std::ranges::count_if(edges, isSharp) > 1;
 }
 
-// Whether OCCT could know an end for a chain that we do not. It rolls on through all that is tangent.
+// Whether OCCT could know an end for a chain that we do not. It rolls on through all that is tangent: that is followed
+// until there is more of it than of the chain, for round a housing it may have hundreds of edges.
 bool MayEndByOcct(const Skin& skin, const Chain& chain) {
   if (chain.closed) return true;
-  return MayEndByOcct(skin, StartOf(chain.edges.front())) && MayEndByOcct(skin, EndOf(chain.edges.back())) &&
-         ChainThrough(skin, chain.edges.front()).edges.size() <= chain.edges.size();
+  if (!MayEndByOcct(skin, StartOf(chain.edges.front())) || !MayEndByOcct(skin, EndOf(chain.edges.back()))) return false;
+  const size_t count = chain.edges.size();
+  size_t followed = 0;
+  const auto mayFollow = [&](const TopoDS_Edge&) { return followed++ < count; };
+  return ChainThrough(skin, chain.edges.front(), mayFollow).edges.size() <= count;
 }
 
 // Small groups of chains that touch each other, each as one task.

@@ -1,5 +1,7 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
+#include <functional>
+
 #include "Fillet/Work/FilletWork.h"
 
 namespace fillets {
@@ -20,18 +22,21 @@ std::vector<TopoDS_Edge> MirrorEdges(const Work& iWork, const TopoDS_Vertex& iVe
 /// Both rims of a plate can be made to lead at its end. Answers which edges lie between two of which only one does.
 std::vector<int> ChooseLeaders(Work& ioWork, bool iNotchesFirst, bool iRimsTogether);
 
-/// Why a chain has to wait: it does so at least as long as these edges of a corner are open and no face is new there.
+/// Why a chain has to wait: it does so at least as long as these edges of corners are open and no face is new there.
 struct WaitReason {
-  TopoDS_Vertex corner;
-  size_t faces = 0;
-  std::vector<TopoDS_Edge> open;  // none: that depends on more than the corner
+  struct Corner {
+    TopoDS_Vertex vertex;
+    size_t faces;
+    std::vector<TopoDS_Edge> open;
+  };
+  std::vector<Corner> corners = {};  // none: that depends on more
   bool Holds(const Work& iWork) const;
 };
 
 /// Whether an odd edge at one of the ends, a notch among ridges or a ridge among notches, still has to go first.
 bool MustWait(const Work& iWork, const Chain& iChain, WaitReason& oReason);
 
-/// The target that is next in turn, −1 = none.
-int NextTarget(const Work& iWork);
+/// The target that is next in turn, −1 = none. Those that have to wait come last: the question marks them.
+int NextTarget(const Work& iWork, const std::function<bool(int)>& iWaits);
 
 }  // namespace fillets

@@ -62,7 +62,8 @@ Rounded RoundedBy(const Work& work, const StripPlan& plan) {
 
 }  // namespace
 
-bool RoundAcrossRadii(Work& ioWork, int iTarget, bool iThoroughly) {
+bool RoundAcrossRadii(Work& ioWork, int iTarget, bool iThoroughly, std::set<int>& ioFailing) {
+  if (ioFailing.count(iTarget)) return false;
   const Task task = ioWork.TaskAcrossRadii(iTarget);
   if (task.radii.empty()) return false;
   StripPlan plan = ioWork.PlanOf(task.chain, std::ranges::max(task.radii));
@@ -80,6 +81,7 @@ bool RoundAcrossRadii(Work& ioWork, int iTarget, bool iThoroughly) {
       for (const int member : task.members) ioWork.GetLedger().NoteSuspicion(ioWork.Targets()[member].edge, refusal);
     }
   }
+  ioFailing.insert(task.members.begin(), task.members.end());
   return false;
 }
 

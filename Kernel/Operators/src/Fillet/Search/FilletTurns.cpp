@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <set>
 
 #include "Fillet/Search/FilletOrder.h"
 #include "Fillet/Search/FilletRadii.h"
@@ -133,19 +134,19 @@ void RoundInTurn(Work& ioWork, const std::function<void()>& iPoll, bool iThoroug
     const auto known = waiting.find(target);
     if (known == waiting.end()) return false;
     auto& [task, why] = known->second;
-    return std::ranges::all_of(task.chain.edges, [&](const auto& edge) { return ioWork.GetSkin().Has(edge); }) &&
-           (why.Holds(ioWork) || MustWait(ioWork, task.chain, why));
+    if (!std::ranges::all_of(task.chain.edges, [&](const auto& edge) { return ioWork.GetSkin().Has(edge); }) ||
+        (!why.Holds(ioWork) && !MustWait(ioWork, task.chain, why)))
+      return false;
+    targets[target].waits = true;
+    for (const int member : task.members) targets[member].waits = true;
+    return true;
   };
+  std::set<int> failingAcross;
   for (bool progress = true; progress;) {
     progress = false;
     for (Target& target : targets) target.tried = target.waits = false;
-    for (int next; (next = NextTarget(ioWork)) >= 0;) {
+    for (int next; (next = NextTarget(ioWork, stillWaits)) >= 0;) {
       if (iPoll) iPoll();
-      if (!targets[next].waits && stillWaits(next)) {
-        targets[next].waits = true;
-        for (const int member : waiting.at(next).task.members) targets[member].waits = true;
-        continue;
-      }
       Turn turn(ioWork, ioWork.TaskOf(next), iThoroughly);
       WaitReason why;
       if (!targets[next].waits && MustWait(ioWork, turn.GetTask().chain, why)) {
@@ -155,9 +156,10 @@ void RoundInTurn(Work& ioWork, const std::function<void()>& iPoll, bool iThoroug
       targets[next].tried = true;  // it may lie under another one by now, and so not in its own chain
       for (const int member : turn.GetTask().members) targets[member].tried = true;
       const bool mayGetLess = targets[next].smallest < targets[next].asked;
-      progress |= (mayGetLess && RoundNarrowing(ioWork, next, iThoroughly)) ||
-                  (HasSeveralRadii(ioWork, turn.GetTask()) && RoundAcrossRadii(ioWork, next, iThoroughly)) ||
-                  turn.Round();
+      if ((mayGetLess && RoundNarrowing(ioWork, next, iThoroughly)) ||
+          (HasSeveralRadii(ioWork, turn.GetTask()) && RoundAcrossRadii(ioWork, next, iThoroughly, failingAcross)) ||
+          turn.Round())
+        progress = true, failingAcross.clear();
     }
   }
 }

@@ -14,7 +14,8 @@ struct QORFilletTarget {
   QORShapes stops = {};   // … up to where one of these begins
   bool mayClose = false;  // less than the smallest radius will do for a full round, or in a few narrow places
   std::vector<gp_Pnt> crossings = {};  // vertices at which they go on across a parting
-  bool fades = false;                  // where a strip finds no end, it runs out in a point; for all targets or none
+  double last = 1e300;   // the smallest radius that will do when all else has been tried; beyond the others: none will
+  bool isFirst = false;  // laid before all that are not
 };
 
 /// A vertex at which fillets stop early, to be closed by one patch. All sharp edges there must be named.

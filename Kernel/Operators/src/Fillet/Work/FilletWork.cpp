@@ -9,6 +9,8 @@
 
 namespace fillets {
 
+constexpr double kRest = 0.2;  // in radii: less of an edge counts as none
+
 Work::Work(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTargets, Memory& ioMemory)
     : _skin(iShape), _memory(&ioMemory), _history(_skin) {
   NoteGiven();
@@ -37,6 +39,8 @@ void Work::Add(const TopoDS_Edge& edge, const QORFilletTarget& target, size_t gr
   _edgeNow.Change().Bind(edge, int(_targets.size()));
   _targets.push_back({edge, edge, target.largest, target.smallest, group, rank});
   _targets.back().asked = target.largest;
+  _targets.back().last = std::min(target.last, target.smallest);
+  _targets.back().isFirst = target.isFirst;
   _targets.back().mayClose = target.mayClose;
 }
 
@@ -62,9 +66,12 @@ void Work::Leave(const TopoDS_Edge& iEdge) {
   Forget(iEdge);
 }
 
-void Work::BeginAnew() {
+void Work::BeginAnew(const QORShapes& iStrips) {
   NoteGiven();
   _joining = {}, _forks = _tips = {};
+  for (const TopoDS_Shape& strip : iStrips)
+    for (TopExp_Explorer it(strip, TopAbs_EDGE); it.More(); it.Next())
+      if (_skin.IsSharp(TopoDS::Edge(it.Current()))) _joining.Change().Bind(it.Current(), 1);
   for (Target& target : _targets) {
     target.held = target.ran = target.roamed = target.urgent = target.isHopeless = false;
     target.leads = 0;
@@ -72,7 +79,13 @@ void Work::BeginAnew() {
   for (const auto& [edge, number] : _rests) {
     Target& target = _targets[size_t(number)];
     const bool hasStrip = target.radius > 0 && target.under < 0;
-    if (hasStrip || !_skin.Has(edge) || !_skin.IsSharp(edge) || Find(edge) >= 0) continue;
+    if (!_skin.Has(edge) || !_skin.IsSharp(edge) || Find(edge) >= 0) continue;
+    if (hasStrip) {
+      if (LengthOf(edge) < kRest * target.asked) continue;
+      Target& part = _targets[size_t(AddPart(number, TopoDS::Edge(edge.Oriented(TopAbs_FORWARD))))];
+      part.radius = 0, part.beside = number;
+      continue;
+    }
     target.radius = 0, target.under = -1;
     target.now = TopoDS::Edge(edge.Oriented(TopAbs_FORWARD));
     _edgeNow.Change().Bind(edge, number);

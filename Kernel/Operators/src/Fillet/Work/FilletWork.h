@@ -31,6 +31,8 @@ struct Target {
   bool covered = false;     // by the patch of a corner, so that no ball has come to its middle
   bool spared = false;      // by a limit: it stays sharp
   bool mayClose = false;    // with the edge across a narrow face, in a full round
+  double last = 0;          // the smallest radius that will do when all else has been tried
+  bool isFirst = false;     // the caller wants it laid before others
   double asked = 0;         // the largest radius before it had to share its room
   double least = 0;         // in the place of a narrow face: a smaller ball would touch that
   int under = -1;           // the target whose edge stands for this one's, too: the face between them has given way
@@ -90,8 +92,9 @@ class Work {
   Work(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTargets, Memory& ioMemory);
 
   /// As if the skin had been given as it is now: targets that are left are tried like new ones, and so is what runs
-  /// have left of edges.
-  void BeginAnew();
+  /// have left of edges. Chains may go on along the borders of some strips.
+  void BeginAnew(const QORShapes& iStrips = {});
+  bool HasRests() const { return !_rests.empty(); }
 
   const Skin& GetSkin() const { return _skin; }
   std::vector<Target>& Targets() { return _targets; }
