@@ -290,6 +290,23 @@ static double LengthOf(QORAutoFilletScan* iGiven, double iAbove = -QORMathInfini
   return length;
 }
 
+/// From the lines of a preview to a place.
+static double DistanceTo(const QORAutoFilletScan& iScan, const QORMathPoint& iPlace) {
+  double least = QORMathInfinite;
+  for (int row = 1; row <= iScan.GetNumberOfScans(); row++) {
+    QORMathPoint from, to;
+    QORMathVector normal;
+    iScan.GetPoint(row, 1, from, normal);
+    for (int i = 2; i <= iScan.GetNumberOfPointsInScan(row); i++, from = to) {
+      iScan.GetPoint(row, i, to, normal);
+      const QORMathVector way = to - from;
+      const double share = std::clamp((iPlace - from) * way / std::max(way.SquareNorm(), 1e-12), 0., 1.);
+      least = std::min(least, (from + way * share).DistanceTo(iPlace));
+    }
+  }
+  return least;
+}
+
 // The top of the box stays as it is: the fillets of the uprights run out on it.
 TEST(AutoFillet, PreviewShowsWhatStaysSharp) {
   OneRun run;
@@ -356,21 +373,39 @@ TEST(AutoFillet, PreviewHasBallsThatRollOverOthers) {
   fillet->SetPreviewOnly();
   run.Result(fillet);
   const std::unique_ptr<QORAutoFilletScan> scan(fillet->GetFilletTracksPolyLines());
-  for (const QORMathPoint& place : {QORMathPoint(7, -8, 0), QORMathPoint(7 - std::sqrt(7), -8, 1)}) {
-    double least = QORMathInfinite;
-    for (int row = 1; row <= scan->GetNumberOfScans(); row++) {
-      QORMathPoint from, to;
-      QORMathVector normal;
-      scan->GetPoint(row, 1, from, normal);
-      for (int i = 2; i <= scan->GetNumberOfPointsInScan(row); i++, from = to) {
-        scan->GetPoint(row, i, to, normal);
-        const QORMathVector way = to - from;
-        const double share = std::clamp((place - from) * way / std::max(way.SquareNorm(), 1e-12), 0., 1.);
-        least = std::min(least, (from + way * share).DistanceTo(place));
-      }
-    }
-    EXPECT_LT(least, 1e-3) << place.GetZ();
-  }
+  for (const QORMathPoint& place : {QORMathPoint(7, -8, 0), QORMathPoint(7 - std::sqrt(7), -8, 1)})
+    EXPECT_LT(DistanceTo(*scan, place), 1e-3) << place.GetZ();
+}
+
+// An angle that leans by 3 in 4. In its inner corner the ball of the top rolls round that of the notch: 4 mm from the
+// middle of that one, which leans, too, and 2 mm below the top. The place is half way round.
+TEST(AutoFillet, PreviewGoesRoundLeaningCorners) {
+  OneRun run;
+  QORBody* const part = Shapes::Bar(
+      &run.factory, {{0, 0, 0}, {30, 0, 0}, {30, 10, 0}, {10, 10, 0}, {10, 30, 0}, {0, 30, 0}}, {15, 0, 20});
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 2, 2);
+  fillet->SetPreviewOnly();
+  run.Result(fillet);
+  const QORMathVector along(.6, 0, .8), walls = QORMathVector(.8, 0, -.6) + QORMathVector(0, 1, 0);  // normals, out
+  const QORMathPoint beside = QORMathPoint(10, 10, 0) + walls * (2 - 4 / std::sqrt(2));
+  const QORMathPoint centre = beside + along * ((18 - beside.GetZ()) / .8);
+  EXPECT_LT(DistanceTo(*std::unique_ptr<QORAutoFilletScan>(fillet->GetFilletTracksPolyLines()),
+                       centre + QORMathVector(0, 0, 2)),
+            0.01);
+}
+
+// A cone with a flat side, whose chamfer on top gives way to the ball. The part without it has the rim of the floor
+// anew. The side leans by 3 in 4, so that the ball touches the floor two radii from the rim.
+TEST(AutoFillet, PreviewKeepsEdgesThatComeAnew) {
+  OneRun run;
+  QORBody* const cone = Shapes::Turned(&run.factory, {{0, 0, 0}, {10, 0, 0}, {4.15, 0, 7.8}, {3.85, 0, 8}, {0, 0, 8}});
+  QORBody* const part = run.Result(
+      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, cone, Shapes::Box(&run.factory, 20, 40, 20, {3, -20, -5})));
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 1, 1);
+  fillet->SetPreviewOnly();
+  run.Result(fillet);
+  const std::unique_ptr<QORAutoFilletScan> scan(fillet->GetFilletTracksPolyLines());
+  for (const double y : {-8, 8}) EXPECT_LT(DistanceTo(*scan, {0, y, 0}), 0.01);
 }
 
 // Ribs 2 mm thick: both their sides are told as soon as two fillets have no room between them.

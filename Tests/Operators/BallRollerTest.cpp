@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "Support/Shapes.h"
 #include "Topology/Objects.h"
 
@@ -61,4 +63,20 @@ TEST(BallRoller, StaysOnADiscAllRound) {
   for (const QORMathPoint& rim : {QORMathPoint(0, 10, 0), {0, -10, 0}, {0, 10, 20}, {0, -10, 20}})
     for (const QORBallPlace& place : roller.Roll(Shapes::EdgeAt(post, rim), 1).places)
       for (const QORBallContact& contact : place.contacts) EXPECT_EQ(contact.status, QORBallContact::OnFace);
+}
+
+// The side of a leaning bar lies there in two faces, whose border leans by 2 in 3. The edge below it is straight.
+TEST(BallRoller, TellsWhereItGoesOnToTheNextFace) {
+  QORGeoFactory factory;
+  QORBody* const bar =
+      Shapes::Bar(&factory, {{0, 0, 0}, {60, 0, 0}, {100, 0, 0}, {100, 50, 0}, {0, 50, 0}}, {-20, 0, 30});
+  const QORFace* const next = Shapes::FaceAt(bar, {70, 0, 15});
+  double last = 0, first = 60;  // places on the first face, and on the next one
+  for (const QORBallPlace& place : QORBallRoller(bar).Roll(Shapes::EdgeAt(bar, {30, 0, 0}), 3).places) {
+    const bool isOnNext = place.contacts[0].face == next || place.contacts[1].face == next;
+    const double x = place.onEdge.GetX();
+    isOnNext ? first = std::min(first, x) : last = std::max(last, x);
+  }
+  EXPECT_NEAR(last, 60 - 3 * 2. / 3, 0.1);  // it touches the side 3 mm above the edge
+  EXPECT_NEAR(first, last, 0.1);
 }

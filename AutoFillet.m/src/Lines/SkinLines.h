@@ -53,8 +53,8 @@ class SkinLines {
   void Join(int iBefore, int iAfter);
   void SetBack(Half& ioHalf);
   bool CutAtCrossing(Row& ioBefore, Row& ioAfter) const;
-  void GoRound(const Row& iThird, Row& ioBefore, Row& ioAfter, Row& oBetween) const;
-  const Row* FindThird(int iBefore, int iAfter) const;
+  void GoRound(const Half& iThird, Row& ioBefore, Row& ioAfter, Row& oBetween) const;
+  const Half* FindThird(int iBefore, int iAfter) const;
   static Place FindNearest(const Row& iRow, const QORMathPoint& iPoint, double& oDistance);
   static void CutAt(Row& ioBefore, const Place& iLast, Row& ioAfter, const Place& iFirst);
   void FindRoom(double iResolution, double iRadius);  // the largest
