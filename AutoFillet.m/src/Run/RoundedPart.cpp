@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "Geometry/Factory.h"
+#include "Run/RoundingReview.h"
 #include "Topology/Objects.h"
 
 static constexpr double kStub = 0.1;  // in radii: what may stay sharp at the ends of an edge
@@ -62,7 +63,11 @@ void RoundedPart::CallFilletOnUnfilletedParts(const std::vector<SharpEdge>& iEdg
   for (const SharpEdge& one : iEdges)
     for (const SharpEdge& image : GetSharpImages(one))
       if (origins.emplace(image.edge, one.edge).second) now.push_back(image);
-  if (!now.empty()) Add(*RoundByKernel(GetBody(), now, _configuration, _progress), origins);
+  if (now.empty()) return;
+  const std::unique_ptr<Rounding> next = RoundByKernel(GetBody(), now, _configuration, _progress);
+  if (!next->body || !IsDamaged(GetBody(), next->body, now)) return Add(*next, origins);
+  next->body->GetFactory()->Remove(next->body, 1);
+  for (const SharpEdge& one : now) Explain(origins[one.edge], kTakesFaces);
 }
 
 std::unique_ptr<Rounding> RoundedPart::Release(const std::vector<SharpEdge>& iEdges) {

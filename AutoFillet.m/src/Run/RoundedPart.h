@@ -10,13 +10,14 @@
 /// was given.
 class RoundedPart {
  public:
+  static constexpr const char* kTakesFaces = "its fillet would take other faces away";
   using Origins = std::unordered_map<QOREdge*, QOREdge*>;  // of edges as they are now
 
   RoundedPart(QORBody* iBody, QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress);
   ~RoundedPart();
 
   /// Rounds edges by the kernel's fillet, as far as they are still sharp. All at once: on thin walls each needs the one
-  /// across.
+  /// across. They stay sharp where that would take other faces away.
   void CallFilletOnUnfilletedParts(const std::vector<SharpEdge>& iEdges);
   void Add(const Rounding& iNext, const Origins& iOrigins);  // made of the part as it is now
   void Explain(QOREdge* iEdge, const std::string& iReason) { _reasons.emplace(iEdge, iReason); }  // if it stays sharp

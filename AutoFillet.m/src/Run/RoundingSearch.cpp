@@ -13,6 +13,7 @@
 #include "Run/KernelRounding.h"
 #include "Run/NarrowerStrips.h"
 #include "Run/OtherForm.h"
+#include "Run/RoundedPart.h"
 #include "Run/RoundingAttempt.h"
 #include "Run/RoundingReview.h"
 #include "Run/SeamlessRounding.h"
@@ -105,19 +106,25 @@ void Search::TryAll() {
 }
 
 /// Where faces have gone with the fillets, those beside them are to blame: without these few the others are as good as
-/// they were.
+/// they were. With them in place, most of the few find their way, too.
 std::unique_ptr<Rounding> Search::Round(Edges iEdges) {
   const Edges all = iEdges;
-  std::vector<Rounding::Failure> guilty;
+  Edges guilty;
   while (true) {
     std::unique_ptr<Rounding> made = RoundByKernel(_body, iEdges, _configuration, _progress);
-    made->sharp.insert(made->sharp.end(), guilty.begin(), guilty.end());
     std::unordered_set<QORFace*> lost;
-    if (!made->body || !IsDamaged(_body, made->body, all, &lost)) return made;
+    if (!made->body || !IsDamaged(_body, made->body, all, &lost)) {
+      if (guilty.empty()) return made;
+      RoundedPart part(_body, _configuration, _progress);
+      RoundedPart::Origins origins;
+      for (const SharpEdge& one : iEdges) origins[one.edge] = one.edge;
+      part.Add(*made, origins);
+      part.CallFilletOnUnfilletedParts(guilty);
+      return part.Release(all);
+    }
     _body->GetFactory()->Remove(std::exchange(made->body, nullptr), 1);
     const auto isBeside = [&](const SharpEdge& one) { return lost.count(one.sides[0]) + lost.count(one.sides[1]) > 0; };
-    for (const SharpEdge& one : iEdges)
-      if (isBeside(one)) guilty.push_back({one.edge, "its fillet would take other faces away"});
+    std::ranges::copy_if(iEdges, std::back_inserter(guilty), isBeside);
     if (std::erase_if(iEdges, isBeside) == 0 || iEdges.empty()) return made;
   }
 }
