@@ -147,7 +147,7 @@ class Road {
   /// These sheets cut by each other.
   Found Joined(const QORShapes& iSheets) const {
     return WithoutSlits(
-        Sound(Trimmed(Counted(cutting::Together(CutByEachOther(iSheets, FuzzOf(_pairing), _options.progress()))))));
+        Sound(Trimmed(Counted(cutting::Together(CutByEachOther(_pairing, iSheets, _options.progress()))))));
   }
 
   /// These sheets, each led on over its borders until it meets the others.
@@ -403,7 +403,7 @@ class Road {
     if (closed.census.pieces < 2 || closed.census.inside >= iFound.census.inside) return closed;
     QORShapes pieces;
     cutting::AppendParts(cutting::Assembled(cutting::CellsOf(closed.shape, TopAbs_FACE)), pieces);
-    const QORShapes cut = CutByEachOther(pieces, FuzzOf(_pairing), _options.progress());
+    const QORShapes cut = CutByEachOther(_pairing, pieces, _options.progress());
     if (cut.empty()) return closed;
     Found next = Trimmed(Counted(cutting::Together(cut)));
     return next.census.GetWorth() > closed.census.GetWorth() ? Sound(std::move(next)) : closed;

@@ -2,6 +2,8 @@
 // For the kernel's own sources: this header knows OCCT.
 #include <memory>
 
+#include <gp_Trsf.hxx>
+
 #include "Walls/Samples.h"
 #include "Walls/Skin.h"
 
@@ -41,6 +43,7 @@ struct Pairing {
 
   TopoDS_Shape solid;
   Skin skin;
+  gp_Trsf upright;  // turns the part as it stands: its box is as large however it lies in space
   double size = 0, volume = 0;
   std::shared_ptr<const SolidRays> rays;
   std::vector<double> areas;  // by face

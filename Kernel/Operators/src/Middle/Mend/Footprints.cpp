@@ -99,7 +99,7 @@ TopoDS_Shape WithFootprintsFilled(const walls::Sides& iSides, const Census& iMid
     }
   }
   if (sheets.size() < 2) return {};
-  return cutting::Together(CutByEachOther(sheets, FuzzOf(pairing), iProgress()));
+  return cutting::Together(CutByEachOther(pairing, sheets, iProgress()));
 }
 
 }  // namespace middles

@@ -58,7 +58,7 @@ TopoDS_Shape Join(const walls::Sides& iSides, const std::vector<BuiltSide>& iBui
   QORShapes sheets;
   for (const BuiltSide& side : iBuilt) sheets.push_back(MoveOnToOthers(iSides, side, middles, iMoved, iIsFar));
   if (sheets.size() < 2) return {};
-  return cutting::Together(CutByEachOther(sheets, kFitted * FuzzOf(iSides.GetPairing()), iProgress()));
+  return cutting::Together(CutByEachOther(iSides.GetPairing(), sheets, iProgress(), kFitted));
 }
 
 }  // namespace middles

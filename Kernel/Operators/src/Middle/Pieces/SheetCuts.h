@@ -9,7 +9,9 @@
 namespace middles {
 
 /// Faces or shells cut by each other, as faces. Those of one argument never meet, which would take most of the time.
-QORShapes CutByEachOther(const QORShapes& iSheets, double iFuzzy, const Message_ProgressRange& iProgress);
+/// `iWider`: times FuzzOf.
+QORShapes CutByEachOther(const walls::Pairing& iPairing, const QORShapes& iSheets,
+                         const Message_ProgressRange& iProgress, double iWider = 1);
 
 /// So near to each other borders touch: 1e-4 of the thinnest wall.
 double FuzzOf(const walls::Pairing& iPairing);
