@@ -2,6 +2,7 @@
 // takes when its result is right, "-" when it isn't. Below the table stands what is wrong, with its place.
 //
 //   BenchmarkCuttingCoverage [part of a name]
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
@@ -9,6 +10,7 @@
 
 #include "Base/Diagnosis.h"
 #include "Maths/Boxes.h"
+#include "Maths/Tolerance.h"
 #include "Meshes/Tessellation.h"
 #include "Operators/Assemble.h"
 #include "Operators/Check.h"
@@ -255,7 +257,12 @@ std::string Trial::Extract() {
     QORBody* const border = BorderOf(half);
     borders[rest] = border ? Measures::Length(border) : 0;
   }
-  return wrong + Compared("area", area, _area, _area) + Compared("border", borders[0], borders[1], borders[1]);
+  // Where more than two faces meet in an edge, it may be a border of one half alone.
+  QORListPtrQORCell edges;
+  _part->GetCells(1, edges);
+  if (std::ranges::none_of(edges, [&](QORCell* edge) { return edge->GetNbBoundedCells(_part) > 2; }))
+    wrong += Compared("border", borders[0], borders[1], borders[1]);
+  return wrong + Compared("area", area, _area, _area);
 }
 
 std::string Trial::Section() {
@@ -263,9 +270,14 @@ std::string Trial::Section() {
   for (QORBody* plate : _plates) {
     QORBody* const wires = Run([&](auto& data) { return QORCreateTopIntersect(&_factory, data, _part, plate); }, {},
                                wrong, {_part, plate});
+    const auto isFace = [&](int i) { return wires->GetDomain(i)->GetDimension() == 2; };  // of the part, in the plate
+    const auto endsAtFace = [&](int i) {
+      for (int k = 1; k <= wires->GetNbDomains(); k++)
+        if (isFace(k) && Measures::Distance(wires->GetDomain(i), wires->GetDomain(k)) < QORResolution) return true;
+      return false;
+    };
     for (int i = 1; wires && i <= wires->GetNbDomains(); i++) {
-      if (wires->GetDomain(i)->GetDimension() == 2 || wires->GetDomain(i)->IsClosed())
-        continue;  // 2: faces in the plate
+      if (isFace(i) || wires->GetDomain(i)->IsClosed() || endsAtFace(i)) continue;
       QORMathPoint place;
       wires->GetDomain(i)->GetCell(1)->GetReferencePoint(place);
       wrong += "not a closed wire" + At(place) + "; ";
@@ -351,7 +363,7 @@ std::string Trial::Distance() {
 
 /// Points on the faces, and a little in front of them and behind.
 std::string Trial::Position() {
-  const double step = 0.005;  // of the model resolution five, and less than any slit is wide
+  const double step = 0.005;  // five times the model resolution
   QORPositionPtClientVol position;
   QORListPtrQORCell volumes, faces;
   _part->GetCells(3, volumes), _part->GetCells(2, faces);
@@ -361,6 +373,12 @@ std::string Trial::Position() {
     QORMathPoint place;
     QORMathVector inwards;
     cell->GetReferencePoint(place);
+    const auto isNear = [&](QORCell* other) {
+      QORMathBox box;
+      other->GetBox(box);
+      return other != cell && box.IsContaining(place, 2 * step) && Measures::Distance(other, place) < 2 * step;
+    };
+    if (std::ranges::any_of(faces, isNear)) continue;  // what lies behind it is no thicker
     QORTopTools::EvalNormalOnShell(cell->CastToFace(), inwards, nullptr, QORTopTools::GetShell(_part, cell));
     for (const auto& [depth, expected] : {std::pair(0.0, 2), {step, -1}, {-step, 1}}) {
       position.SetPoint(place + inwards * depth);

@@ -318,22 +318,25 @@ TEST(Assemble, OneFaceInPiecesAmongWholeOnes) {
   EXPECT_TRUE(JournalIsComplete({bodies.begin(), bodies.end()}, skin, &run.journal));
 }
 
-// A step lower than the resolution: the borders at its foot and at its top run along each other.
+// A step lower than the resolution: the borders at its foot and at its top run along each other. What lies exactly in
+// one place belongs together first, however low the step is.
 TEST(Assemble, ALowStepClosesAgain) {
-  OneRun run;
-  constexpr double kStep = 0.0008;
-  QORBody* const bar = Shapes::Bar(
-      &run.factory, {{0, 0, 0}, {10, 0, 0}, {10, 0, 5}, {5, 0, 5}, {5, 0, 5 + kStep}, {0, 0, 5 + kStep}}, {0, 8, 0});
-  QORBody* const shell = run.Result(QORCreateTopAssemble(&run.factory, run.data, Exploded(&run.factory, bar, true)));
-  EXPECT_EQ(CountCells(shell, 2), 8);
-  EXPECT_EQ(CountCells(shell, 1), 18);
-  EXPECT_TRUE(Measures::IsValid(shell));
-  QORListPtrQORCell edges;
-  shell->GetCells(1, edges);
-  for (QORCell* edge : edges) {
-    QORListPtrQORFace faces;
-    TopologicalBasic::GetBnddFaces(edge->CastToEdge(), shell, faces);
-    EXPECT_EQ(faces.Size(), 2);
+  for (const double step : {0.0008, 6e-7}) {
+    SCOPED_TRACE(step);
+    OneRun run;
+    QORBody* const bar = Shapes::Bar(
+        &run.factory, {{0, 0, 0}, {10, 0, 0}, {10, 0, 5}, {5, 0, 5}, {5, 0, 5 + step}, {0, 0, 5 + step}}, {0, 8, 0});
+    QORBody* const shell = run.Result(QORCreateTopAssemble(&run.factory, run.data, Exploded(&run.factory, bar, true)));
+    EXPECT_EQ(CountCells(shell, 2), 8);
+    EXPECT_EQ(CountCells(shell, 1), 18);
+    EXPECT_TRUE(Measures::IsValid(shell));
+    QORListPtrQORCell edges;
+    shell->GetCells(1, edges);
+    for (QORCell* edge : edges) {
+      QORListPtrQORFace faces;
+      TopologicalBasic::GetBnddFaces(edge->CastToEdge(), shell, faces);
+      EXPECT_EQ(faces.Size(), 2);
+    }
   }
 }
 

@@ -231,6 +231,14 @@ INSTANTIATE_TEST_SUITE_P(
                                            {0, 0, 2.02});
                       },
                       1, 2 * 8. * 8 * 0.02},
+        // A hole of radius 2, half of it in the side of a plate. What is left of it goes on straight to the new side: the
+        // block on the plate, far behind, has no say in that.
+        VanishingCase{"HalfHoleBeforeABlock",
+                      [](QORGeoFactory* f) {
+                        QORBody* const plate = Combined(f, 3, Shapes::Box(f, 40, 20, 4), Shapes::Cylinder(f, 2, 10, {20, 20, -3}));
+                        return Combined(f, 1, plate, Shapes::Box(f, 20, 10, 6, {5, 4, 4}));
+                      },
+                      -1.2, (42.4 * 22.4 - M_PI * 0.8 * 0.8 / 2 - 2 * 0.8 * 1.2) * 6.4 + 22.4 * 12.4 * 6},
         VanishingCase{"ThinPlateBesideABox",
                       [](QORGeoFactory* f) {
                         return Combined(f, 1, Shapes::Box(f, 10, 10, 10), Shapes::Box(f, 10, 10, 1, {30, 0, 0}));

@@ -14,6 +14,7 @@
 #include "Support/OneRun.h"
 #include "Support/Parts.h"
 #include "Support/Shapes.h"
+#include "Support/WavyBorder.h"
 
 namespace {
 
@@ -118,9 +119,19 @@ TEST(Simplify, EdgesFromCoarseFilesStayAsLoose) {
   EXPECT_EQ(CountsOf(Simple(run, Shapes::SegmentWithLooseEdge(&run.factory))), (Counts{1, 3, 3}));
 }
 
+// As one edge it winds up and down so often that its curve on the surface needs more places than that of one piece.
+TEST(Simplify, LongWavyBordersBecomeOneEdge) {
+  OneRun run;
+  QORBody* const strip = Shapes::StripWithWavyBorder(&run.factory);
+  ASSERT_EQ(CountsOf(strip), (Counts{1, 15, 15}));
+  QORBody* const simple = Simple(run, strip);
+  EXPECT_EQ(CountsOf(simple), (Counts{1, 4, 4}));
+  EXPECT_NEAR(Measures::Area(simple), M_PI / 2 * 10 * 5, 1e-4);
+}
+
 // The flat side of a flange touches the tower below it: what shows of the flange is a crescent whose ends meet in one
-// place. As one face that looks down OCCT takes it for invalid, so some of its pieces stay apart.
-TEST(Simplify, PiecesThatWouldNotBeSoundAsOneStay) {
+// place. It is a face with a hole that touches its border. With one wire round both OCCT takes it for invalid.
+TEST(Simplify, HolesThatTouchTheBorderHaveTheirOwnWires) {
   OneRun run;
   QORBody* const flange =
       run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 2, Shapes::Cylinder(&run.factory, 29, 10),
@@ -134,7 +145,10 @@ TEST(Simplify, PiecesThatWouldNotBeSoundAsOneStay) {
     split->SetKeepBehind(behind);
     halves[behind] = run.Result(split);
   }
-  Simple(run, Fused(run, halves[0], halves[1]));
+  QORBody* const simple = Simple(run, Fused(run, halves[0], halves[1]));
+  EXPECT_EQ(CountsOf(simple), CountsOf(Simple(run, solid)));
+  const double below = 29 * 29 * (M_PI - std::acos(25. / 29)) + 25 * std::sqrt(29 * 29 - 25 * 25) - M_PI * 25 * 25;
+  EXPECT_NEAR(Measures::Area(Shapes::FaceAt(simple, {0, 27, 0})), below, 1e-6);
 }
 
 TEST(Simplify, OnlyWhatIsAskedFor) {

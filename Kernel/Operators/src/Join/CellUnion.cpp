@@ -37,7 +37,10 @@ class Rebuilding {
     std::vector<std::pair<TopoDS_Face, Handle(Geom2d_Curve)>> curves;
     double gap = 0;     // to the farthest one
     double former = 0;  // the widest tolerance of the edges that it was: their ends may lie that far off
-    double GetTolerance() const { return gap <= kRounding * former ? former : std::max(1e-7, kMargin * gap); }
+    double GetTolerance() const {
+      if (gap <= former) return former;
+      return gap <= kRounding * former ? kRounding * former : std::max(1e-7, kMargin * gap);
+    }
   };
   void MakeSurfaces();
   void AddEdges();
@@ -118,23 +121,26 @@ Handle(Geom2d_Curve) Rebuilding::CurveOn(const TopoDS_Face& iFace, int iGroup, c
     if (reaches && piece.onto.sense == 1 && piece.onto.offset == 0 && GapOf(curve, iFace, stretch.curve) <= iLimit)
       return stretch.curve;
   }
-  constexpr int places = 64;
-  std::vector<gp_Pnt2d> way;
-  std::vector<double> parameters;
-  for (int i = 0; i <= places; i++) {
-    parameters.push_back(iRun.first + (iRun.last - iRun.first) * i / places);
-    double nearest = 1e100;
-    gp_Pnt2d place;
-    for (const Stretch& stretch : stretches) {
-      const double there = (parameters.back() - stretch.onto.offset) / stretch.onto.sense;
-      const double on = std::clamp(there, stretch.first, stretch.last);
-      if (std::abs(on - there) >= nearest) continue;
-      nearest = std::abs(on - there);
-      place = stretch.curve->Value(on);
+  constexpr int most = 64;  // places on a piece: one that winds round and round needs more than a short one
+  for (int count = most;; count *= 2) {
+    std::vector<gp_Pnt2d> way;
+    std::vector<double> parameters;
+    for (int i = 0; i <= count; i++) {
+      parameters.push_back(iRun.first + (iRun.last - iRun.first) * i / count);
+      double nearest = 1e100;
+      gp_Pnt2d place;
+      for (const Stretch& stretch : stretches) {
+        const double there = (parameters.back() - stretch.onto.offset) / stretch.onto.sense;
+        const double on = std::clamp(there, stretch.first, stretch.last);
+        if (std::abs(on - there) >= nearest) continue;
+        nearest = std::abs(on - there);
+        place = stretch.curve->Value(on);
+      }
+      way.push_back(place);
     }
-    way.push_back(place);
+    const Handle(Geom2d_Curve) whole = skins::CurveInPlane(way, parameters);
+    if (2 * count > most * int(stretches.size()) || GapOf(curve, iFace, whole) <= iLimit) return whole;
   }
-  return skins::CurveInPlane(way, parameters);
 }
 
 // False when several pieces would not lie on their faces as one edge.

@@ -370,7 +370,7 @@ SewnFaces Sewn(const QORShapes& iFaces, double iTolerance, const Message_Progres
   };
   // Both borders of a step as low as the tolerance run along all that meets there. The nearest are joined first: what
   // fits better is closed then, and no longer taken for a partner of the border at the other end of the step.
-  for (const double share : {0.001, 0.01, 0.1}) {
+  for (const double share : {0.0001, 0.001, 0.01, 0.1}) {
     if (unclear.empty()) break;
     const BorderMatcher nearest(sewn.faces, share * iTolerance);
     if (!nearest.HasPairs()) continue;

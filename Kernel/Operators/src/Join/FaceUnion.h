@@ -75,6 +75,9 @@ class FaceUnion {
   const Handle(Geom_Surface) & CarrierOf(int iGroup) const { return _faces[_members[iGroup][0]].surface; }
   int Twin(int iSide) const;
   bool IsInner(int iSide) const;
+  TopoDS_Edge OnOutline(int iSide) const;  // as its group uses it
+  bool IsHole(const std::vector<int>& iBorder) const;
+  void AddOutlines(const std::vector<int>& iBorder, std::vector<QORShapes>& ioOutlines) const;
 
   double _tolerance;
   TopTools_IndexedMapOfShape _faceMap, _edges;

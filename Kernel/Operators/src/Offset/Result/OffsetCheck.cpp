@@ -131,10 +131,10 @@ Source::Miss Source::GetMiss(const gp_Pnt& iPoint, bool iLower, double iOwn) con
 // Whether a point lies in the sharp corner that two moved faces form beyond their edge. It is the nearest place on
 // both.
 bool Source::IsInCorner(const gp_Pnt& iPoint, double iHeight) const {
-  constexpr double kReach = 5;  // in heights: as far as a corner of 23 degrees
+  const double reach = 5 * std::abs(iHeight);  // as far as a corner of 23 degrees
   Bnd_Box near;
   near.Add(iPoint);
-  near.Enlarge(kReach * std::abs(iHeight));
+  near.Enlarge(reach);
   const TopoDS_Vertex vertex = BRepBuilderAPI_MakeVertex(iPoint);
   TopTools_MapOfShape seen;
   for (size_t i = 0; i < _feet.size(); i++) {
@@ -142,7 +142,7 @@ bool Source::IsInCorner(const gp_Pnt& iPoint, double iHeight) const {
     for (TopExp_Explorer edge(_faces(int(i) + 1), TopAbs_EDGE); edge.More(); edge.Next()) {
       if (!seen.Add(edge.Current())) continue;
       const BRepExtrema_DistShapeShape distance(vertex, edge.Current());
-      if (!distance.IsDone() || !distance.NbSolution()) continue;
+      if (!distance.IsDone() || !distance.NbSolution() || distance.Value() > reach) continue;
       const gp_Pnt foot = distance.PointOnShape2(1);
       // Elsewhere the same face may come nearer.
       const auto leadsOff = [&](const TopoDS_Shape& face, const gp_Vec& normal) {
