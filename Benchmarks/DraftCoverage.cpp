@@ -10,8 +10,9 @@
 //
 // HALVO_PARTING=0: without a parting surface; with a share such as 0.5 it lies at that height of the part, and both
 // halves are drafted, one after the other. HALVO_DRAFT: another angle; a negative one removes matter. HALVO_SIDE: 1 or
-// 2, pulled along another side of the part. HALVO_QUICK=1: without previews and the bare draft. With a folder, pictures
-// of the results are written there. Each part has a process of its own, which ends after two minutes of processor time.
+// 2, pulled along another side of the part. HALVO_QUICK=1: without previews and the bare draft; HALVO_OURS=1: without
+// the bare one only. With a folder, pictures of the results are written there. Each part has a process of its own,
+// which ends after two minutes of processor time.
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -340,7 +341,7 @@ Tally Draft(const std::string& path, const std::string& folder, Reasons& ioReaso
   const double area = AreaOf(walls);
   tally.walls = area / AreaOf(body->GetFaces());
   const bool isQuick = std::getenv("HALVO_QUICK");
-  if (!isQuick)
+  if (!isQuick && !std::getenv("HALVO_OURS"))
     tally.bare =
         Answer([&] { return DraftBare(body, walls, pulling, box.GetHigh()[thinnest], std::abs(angle) * M_PI / 180); });
 

@@ -19,6 +19,7 @@
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
+#include "Support/RoundedBox.h"
 #include "Support/Shapes.h"
 #include "Topology/BodyBuilding.h"
 #include "Topology/ShapeUtilities.h"
@@ -1090,6 +1091,22 @@ TEST(AutoDraft, TellsWhyAWallStaysUpright) {
 }
 
 /// A pad on a plate that nothing catches: with the four sides of the plate nothing is tried.
+// Under a tilted pull some sides of a block that is widest in its middle cannot turn, and columns stay at its corners.
+// Those that hang over stay as well as upright ones.
+TEST(AutoDraft, NamesAllWallsThatStayOfALeaningBlock) {
+  OneRun run;
+  const QORMathDirection pull(std::sin(M_PI / 180), 0, std::cos(M_PI / 180));
+  QORBody* const block = Shapes::LeaningBlock(&run.factory, true, 2);
+  QORBody* const drafted = run.Result(QORCreateTopAutoDraft(&run.factory, &run.data, block, 3, pull, kAdd));
+  double staying = 0;
+  const QORListPtrQORFace faces = drafted->GetFaces();
+  const std::vector<QORFaceSlopes> slopes = QORMeasureSlopes(drafted, faces, pull);
+  for (int i = 1; i <= faces.Size(); i++)
+    if (slopes[i - 1].least < std::sin(M_PI / 60) - 1e-4 && slopes[i - 1].most > -.7)
+      staying += Measures::Area(faces[i]);
+  EXPECT_GE(AreaOfWarning(*run.operation, QORDraftFacesLeft), staying - 1e-6);
+}
+
 TEST(AutoDraft, TellsOfFacesWithWhichNothingWasTried) {
   OneRun run;
   const std::unique_ptr<QORTopOperator> joining(

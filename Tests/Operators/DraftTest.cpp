@@ -86,23 +86,6 @@ double FrustumOfTwoRadii(double iTop, double iHeight, double iAngle, double iRad
   return 2 * side + 4 * M_PI / 3 * std::pow(iRadius, 3);
 }
 
-/// A block, 20 wide on either end. It is widest in the given height, to which its sides lean by a degree, and so do the
-/// rounds of 2 between them.
-QORBody* LeaningBlock(OneRun& ioRun, double iWidest) {
-  QORBody* block = nullptr;
-  for (const bool isUpper : {false, true}) {
-    const double low = isUpper ? iWidest : 0, high = isUpper ? 10 : iWidest;
-    if (low == high) continue;
-    QORBody* const box = Shapes::Box(&ioRun.factory, 20, 20, high - low, {0, 0, low});
-    QORBody* const half = Rounded(ioRun,
-                                  ioRun.Result(new QORWallDraft(&ioRun.factory, QORTopData(), box,
-                                                                isUpper ? kUp : QORMathDirection(0, 0, -1), 1)),
-                                  2, 2);
-    block = block ? ioRun.Result(QORPGMCreateDynBoolean(&ioRun.factory, QORTopData(), 1, block, half)) : half;
-  }
-  return block;
-}
-
 /// Without the rounds of its upright edges, which keep their radius and lean with the walls: what each takes away is a
 /// prism between two walls and a cylinder that touches both.
 double LeaningRounds(double iDepth, double iAngle, double iRadius) {
@@ -174,14 +157,14 @@ TEST(WallDraft, VolumesByHand) {
            Integral([&](double depth) { return std::pow(10 - 2 * depth * slope, 2); }, 0, 25) +
            LeaningRounds(25, 3 * kDegree, 0.5)},
       {"a block whose sides lean already, as do the rounds between them",
-       [](OneRun& run) { return LeaningBlock(run, 0); }, 3,
+       [](OneRun& run) { return Shapes::LeaningBlock(&run.factory, false); }, 3,
        Integral([&](double depth) { return std::pow(20 + 2 * depth * slope, 2); }, 0, 10) -
            LeaningRounds(10, 3 * kDegree, 2)},
-      {"one whose sides lean to both ends", [](OneRun& run) { return LeaningBlock(run, 5); }, 3,
+      {"one whose sides lean to both ends", [](OneRun& run) { return Shapes::LeaningBlock(&run.factory, true); }, 3,
        Integral([&](double depth) { return std::pow(20 + 2 * depth * slope, 2); }, 0, 10) -
            LeaningRounds(10, 3 * kDegree, 2)},
       {"the same as splines, whose rounds grow with their depth",
-       [](OneRun& run) { return Shapes::AsSplines(&run.factory, LeaningBlock(run, 5)); }, 3,
+       [](OneRun& run) { return Shapes::AsSplines(&run.factory, Shapes::LeaningBlock(&run.factory, true)); }, 3,
        Integral(
            [&](double depth) {
              const double out = depth * slope;

@@ -408,6 +408,43 @@ TEST(HangingWalls, AWedgeOnAWallWithAFilletAtItsFoot) {
   EXPECT_NEAR(Measures::Volume(hanging.GetResult()) - Measures::Volume(part), 20 * area, 1e-3);
 }
 
+/// Nor is one left out that leans already, but by less than the angle. The ground beside it, a leaning cylinder, falls
+/// away from it, and both meet in an ellipse.
+TEST(HangingWalls, AWedgeOnALeaningWallOverARoundGround) {
+  constexpr double kHeight = 10, kRadius = 50, kWidth = 20, kFalls = 20 * QORPI / 180;
+  QORGeoFactory factory;
+  const double lean = std::tan(2 * QORPI / 180), slope = std::tan(3 * QORPI / 180);
+  QORBody* const block = Shapes::Bar(
+      &factory, {{-30, 0, -20}, {20 * lean, 0, -20}, {-kHeight * lean, 0, kHeight}, {-30, 0, kHeight}}, {0, kWidth, 0});
+  QORBody* const ground =
+      Shapes::Moved(&factory, Shapes::Cylinder(&factory, kRadius, 100, {0, kWidth / 2, -kRadius - 50}),
+                    {0, kWidth / 2, -kRadius}, {0, 1, 0}, QORPI / 2 + kFalls);
+  QORBody* const part = Joined(&factory, 1, ground, block);
+  QORHangingWalls hanging(&factory, QORTopData(), part, FacesAt(part, {{-5 * lean, kWidth / 2, 5}}), {0, 0, 1}, 3,
+                          true);
+  hanging.SetBudget(0);  // for ribbons
+  hanging.Run();
+  ASSERT_TRUE(hanging.GetResult());
+  EXPECT_EQ(hanging.GetLeft().size(), 0u);
+  EXPECT_TRUE(Measures::IsValid(hanging.GetResult()));
+  const double volume = Integral(
+      0, kWidth,
+      [&](double y) {
+        const double round = std::sqrt(kRadius * kRadius - std::pow(y - kWidth / 2, 2));
+        return Integral(
+            -kRadius / 5, kHeight,
+            [&](double z) {
+              const double top = -kHeight * lean, wall = -z * lean, out = top + (kHeight - z) * slope;
+              // Where the ground is as high as this.
+              const double skin = (round - (z + kRadius) * std::cos(kFalls)) / std::sin(kFalls);
+              return std::max(0., out - std::max(wall, skin));
+            },
+            500);
+      },
+      500);
+  EXPECT_NEAR(Measures::Volume(hanging.GetResult()) - Measures::Volume(part), volume, 1e-3 * volume);
+}
+
 /// So does a round one, here of a cone that hangs over by a degree: each half of its side gets a wedge of its own.
 TEST(HangingWalls, AWedgeOnARoundWallThatHangsOver) {
   constexpr double kTop = 10, kHeight = 20;

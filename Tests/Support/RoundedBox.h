@@ -27,4 +27,8 @@ QORExport QORBody* RoundedPrism(QORGeoFactory* iFactory, int iCorners, double iI
 /// rounded, and so are the two upper edges beside it.
 QORExport QORBody* BlockWithRoundedNotch(QORGeoFactory* iFactory, double iUpright, double iUpper);
 
+/// A block, 20 wide on either end and 10 high. It is widest at half its height or at its foot; to there its sides lean
+/// by an angle in degrees, and so do the rounds of 2 between them.
+QORExport QORBody* LeaningBlock(QORGeoFactory* iFactory, bool iLeansToBothEnds, double iAngle = 1);
+
 }  // namespace Shapes

@@ -508,16 +508,27 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, co
     for (const auto& [why, left] : side.left) steps.Remove(ImagesOf(left, journal, drafted));
     const QORListPtrQORFace staying = FindStaying(steps, solid.faces.GetWalls());
     // What was in the way of a wall is why a piece of it was cut out for good, so that the others could turn.
-    for (QORFace* face : staying) {
-      QORListPtrQORFace one;
-      one.Append(face);
-      const WallLedger::Attempt* refusal = nullptr;
-      for (QORFace* wall : OriginsIn(solids[i], one, journal))
-        if (!refusal) refusal = ledger.FindRefusal(wall);
-      side.left[refusal ? refusal->why : kBeside].Append(face);
-      if (refusal && refusal->inTheWay) side.inTheWay[refusal->why].AppendUnique(refusal->inTheWay);
-    }
+    const auto leave = [&](const QORListPtrQORFace& iStaying, Reasons& ioLeft) {
+      for (QORFace* face : iStaying) {
+        QORListPtrQORFace one;
+        one.Append(face);
+        const WallLedger::Attempt* refusal = nullptr;
+        for (QORFace* wall : OriginsIn(solids[i], one, journal))
+          if (!refusal) refusal = ledger.FindRefusal(wall);
+        ioLeft[refusal ? refusal->why : kBeside].Append(face);
+        if (refusal && refusal->inTheWay) side.inTheWay[refusal->why].AppendUnique(refusal->inTheWay);
+      }
+    };
+    leave(staying, side.left);
     steps.Remove(staying);
+    QORListPtrQORFace leaning = faces.GetLeaning(), before = solid.faces.GetWalls();
+    before.Append(solid.faces.GetLeaning());
+    leaning.Remove(ImagesOf(others, journal, drafted));
+    for (const auto& [why, left] : side.left) leaning.Remove(ImagesOf(left, journal, drafted));
+    const QORListPtrQORFace hanging = FindStaying(leaning, before);
+    leave(hanging, side.leaning);
+    leaning.Remove(hanging);
+    if (leaning.Size()) side.leaning[kSide].Append(leaning);
     if (steps.Size()) side.left[kSide].Append(steps);
     partly.Remove(ImagesOf(others, journal, drafted));
     for (const auto& [why, left] : side.left) partly.Remove(ImagesOf(left, journal, drafted));
@@ -707,6 +718,11 @@ int QORTopAutoDraftImpl::RunOperator() {
   QORListPtrQORFace undercuts = FindUndercuts(result, halves, QORMathDirection(settings.pulling), settings.angle);
   for (const auto& [why, left] : drafted.left) undercuts.Remove(ImagesOf(left, journal, result));
   if (undercuts.Size()) drafted.left[kUndercut] = undercuts;
+  for (const auto& [why, leaning] : drafted.leaning) {
+    QORListPtrQORFace images = ImagesOf(leaning, journal, result);
+    images.Remove(undercuts);
+    if (images.Size()) drafted.left[why].Append(images);
+  }
   const QORListPtrQORFace corners = ImagesOf(drafted.corners, journal, result);
   WarnConicalFacesRemain(corners);
   const FaceCounts counts{drafted.inclined.Size() + drafted.fromBelow.Size(),

@@ -50,5 +50,6 @@ struct DraftedSide {
   QORListPtrQORFace inclined, corners;  // corners: cones or steps between inclined walls that do not meet
   QORListPtrQORFace fromBelow;          // inclined the other way, as the lower half of the mold shapes them
   Reasons left, inTheWay;
+  Reasons leaning;                             // walls that hang over and stay, as far as they are no undercuts
   bool needsDraft = false, isDrafted = false;  // some of it
 };

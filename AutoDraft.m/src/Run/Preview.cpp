@@ -7,6 +7,7 @@
 
 #include "AutoBase/Debug.h"
 #include "Base/Trace.h"
+#include "Geometry/Surfaces.h"
 #include "Operators/HangingWalls.h"
 #include "Operators/Measure.h"
 #include "Run/HalfDraft.h"
@@ -94,9 +95,16 @@ void Sketch(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::optional<
   QORListPtrQORFace hung = FindOpen(plan.leaning, iHalf.solid, iTool.pulling), waiting = plan.unevenBelow;
   hung.Append(way.hanging);
   if (!way.takesFromBelow) waiting.Append(plan.fromBelow);
-  // Of walls that cannot turn few can hang, unless the part is small: else they are shown only where nothing else is.
-  if (lines.empty() || (SavesMatterFirst(iHalf.solid) && !way.mayCutColumns))
-    for (QORFace* left : way.left) hung.AppendUnique(left);
+  // Of walls that cannot turn large flat ones get wedges. Few others can hang, unless the part is small: else they are
+  // shown only where nothing else is.
+  constexpr double kLarge = .1;  // of all walls
+  const bool isSmall = SavesMatterFirst(iHalf.solid), mayHang = lines.empty() || (isSmall && !way.mayCutColumns);
+  const double large = way.left.Size() ? kLarge * AreaOf(iHalf.faces.GetWalls()) : 0;
+  const auto getsWedge = [&](QORFace* wall) {
+    return !isSmall && dynamic_cast<QORPlane*>(wall->GetSurface()) && QORMassProperties3DAPP(wall).GetArea() > large;
+  };
+  for (QORFace* left : way.left)
+    if (mayHang || getsWedge(left)) hung.AppendUnique(left);
   hung.Remove(waiting);
   if (iHalf.hasRounds) {
     // Their turn comes when the walls at their ends are inclined: only those that stay keep them from it.

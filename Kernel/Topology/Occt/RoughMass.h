@@ -9,3 +9,5 @@
 /// fraction of the time: for weighing and comparing.
 QORExport double QORRoughArea(const TopoDS_Shape& iShape);
 QORExport double QORRoughVolume(const TopoDS_Shape& iClosedShape, const gp_Pnt* iSeenFrom = 0);
+/// Whether a closed shell may be inside out. This costs next to nothing; only the volume tells for sure.
+QORExport bool QORLooksInsideOut(const TopoDS_Shape& iShell);

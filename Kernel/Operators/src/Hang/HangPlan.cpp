@@ -36,13 +36,14 @@ constexpr int kSeveral = 4;       // cuts that have failed
 /// The work on one solid, step by step.
 class Plan {
  public:
-  Plan(const TopoDS_Shape& iSolid, const Pull& iPull, double iBudget, drafts::Refusals& ioRefusals,
+  Plan(const TopoDS_Shape& iSolid, const Pull& iPull, const Budgets& iBudgets, drafts::Refusals& ioRefusals,
        const std::function<Message_ProgressRange()>& iProgress)
       : _solid(iSolid),
         _pull(iPull),
-        _budget{iBudget},
-        _least(iBudget / 20),
-        _hopeless(.4 * iBudget),
+        _budget{iBudgets.all},
+        _least(iBudgets.all / 20),
+        _hopeless(.4 * iBudgets.all),
+        _takesWedges(iBudgets.forWedges > 0),
         _refusals(ioRefusals),
         _progress(iProgress) {
     Bnd_Box box;
@@ -145,9 +146,12 @@ class Plan {
     if (iHangs) TakeDivided(DividedAtSkins(_solid, faces, _pull, _progress()), faces);
     if (faces.empty()) return {};  // swallowed by what was inclined before
     const QORShapeOutcome step = InclinedTogether(_solid, faces, _pull, iHangs, _budget, _progress());
-    // Where a cut had to wait for time, those that were quick tell nothing about it.
-    if (step.shape.IsNull())
-      _failures = !step.faults.empty() && step.faults[0].reason == kTooLong ? -kSeveral : _failures + 1;
+    // Where a cut had to wait for time, those that were quick tell nothing about it. But the time is better spent on
+    // wedges then.
+    if (step.shape.IsNull() && (step.faults.empty() || step.faults[0].reason != kTooLong))
+      _failures++;
+    else if (step.shape.IsNull() && !_takesWedges)
+      _failures = -kSeveral;
     if (step.shape.IsNull())
       return {{iWalls, step.faults.empty() ? "These walls cannot be inclined" : step.faults[0].reason}};
     std::vector<QORShapeFault> left;
@@ -306,7 +310,8 @@ class Plan {
   const Pull& _pull;
   offsets::Budget _budget;
   const double _least, _hopeless;
-  double _sag;  // of a coarse mesh
+  const bool _takesWedges;  // for what no ribbon inclines
+  double _sag;              // of a coarse mesh
   drafts::Refusals& _refusals;
   const std::function<Message_ProgressRange()>& _progress;
   TopTools_MapOfShape _seen;  // faces without a line of that slope inside
@@ -410,7 +415,7 @@ QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, co
   for (const Wall& wall : all.GetWalls())
     for (const Border& border : wall.borders)
       if (!border.smooth) corners.Add(border.edge);
-  Plan plan(iSolid, iPull, ioBudgets.all, ioRefusals, iProgress);
+  Plan plan(iSolid, iPull, ioBudgets, ioRefusals, iProgress);
   const auto facesOf = [](const std::vector<QORShapeFault>& iLeft) {
     QORShapes faces;
     for (const QORShapeFault& fault : iLeft) faces.insert(faces.end(), fault.cells.begin(), fault.cells.end());

@@ -41,6 +41,7 @@
 #include <map>
 #include <optional>
 #include <utility>
+#include <vector>
 
 #include "Base/OcctGuard.h"
 #include "Cut/SolidBoolean.h"
@@ -330,27 +331,41 @@ class Wedge {
     const TopoDS_Edge side = BRepBuilderAPI_MakeEdge(ends[0], ends[0].Translated(out * width)).Edge();
     return BRepPrimAPI_MakeRevol(side, curve.Circle().Axis(), last - first).Shape();
   }
-  /// With straight sides beyond the border, which end in the matter.
+  /// With as few straight sides as will do, beyond the border, where they end in the matter, and within the wall.
   TopoDS_Shape PolygonBeside(const BRepAdaptor_Curve& iCurve, const gp_Vec& iAside) const {
-    constexpr int kSides = 12;
-    const double first = iCurve.FirstParameter(), last = iCurve.LastParameter();
-    const auto alongAt = [&](double at, gp_Pnt& oPlace) {
-      gp_Vec along;
-      iCurve.D1(at, oPlace, along);
-      return along.Magnitude() > 1e-9 ? along.Normalized() : along;
+    constexpr int kMostSides = 16;
+    constexpr double kMostBend = .02;  // of its width
+    const gp_Vec normal = _on.Plane().Axis().Direction();
+    const auto at = [&](double share) {
+      const gp_Pnt place =
+          iCurve.Value(std::lerp(iCurve.FirstParameter(), iCurve.LastParameter(), std::clamp(share, 0., 1.)));
+      return place.Translated(normal * (gp_Vec(place, _on.Plane().Location()) * normal));
     };
-    gp_Pnt place;
-    const double sense = alongAt((first + last) / 2, place).Crossed(_wall.level) * iAside > 0 ? 1 : -1;
-    BRepBuilderAPI_MakePolygon beyond;
-    for (int i = 0; i <= kSides; i++) {
-      const gp_Vec along = alongAt(std::lerp(last, first, double(i) / kSides), place);
-      if (!i) beyond.Add(place);
-      beyond.Add(place.Translated(along.Crossed(_wall.level) * (sense * iAside.Magnitude())));
-      if (i == kSides) beyond.Add(place);
+    const double width = iAside.Magnitude();
+    int sides = 1;
+    double bend = 0;  // of the border between two corners
+    for (; sides <= kMostSides; sides *= 2) {
+      bend = 0;
+      for (int i = 0; i < sides; i++) {
+        const gp_XYZ middle = (at(double(i) / sides).XYZ() + at((i + 1.) / sides).XYZ()) / 2;
+        bend = std::max(bend, at((i + .5) / sides).Distance(middle));
+      }
+      if (bend < kMostBend * width) break;
     }
-    BRepBuilderAPI_MakeWire wire(iCurve.Edge());
-    wire.Add(beyond.Wire());
-    const BRepBuilderAPI_MakeFace face(_on.Plane(), wire.Wire());
+    sides = std::min(sides, kMostSides);
+    std::vector<gp_Pnt> beyond, within;
+    const double sense = gp_Vec(at(.49), at(.51)).Crossed(normal) * iAside > 0 ? 1 : -1;
+    for (int i = 0; i <= sides; i++) {
+      const double share = double(i) / sides;
+      const gp_Vec out = gp_Vec(at(share - .01), at(share + .01)).Crossed(normal).Normalized() * sense;
+      beyond.push_back(at(share).Translated(out * width));
+      within.push_back(at(share).Translated(out * -(2 * bend + 10 * QORResolution)));
+    }
+    BRepBuilderAPI_MakePolygon border;
+    for (const gp_Pnt& place : beyond) border.Add(place);
+    for (auto place = within.rbegin(); place != within.rend(); ++place) border.Add(*place);
+    border.Close();
+    const BRepBuilderAPI_MakeFace face(_on.Plane(), border.Wire());
     return face.IsDone() ? face.Face() : TopoDS_Face();
   }
   /// On a round wall, between level borders and such along the pull.
@@ -413,7 +428,7 @@ bool TakesWedge(const TopoDS_Shape& iWall, const Pull& iPull) {
   const TopoDS_Face& face = TopoDS::Face(iWall);
   const BRepAdaptor_Surface wall(face, false);
   const GeomAbs_SurfaceType type = wall.GetType();
-  constexpr double kAlong = 1e-6, kEnough = .5;  // of the slope that is asked for
+  constexpr double kAlong = 1e-6, kEnough = .95;  // of the slope that is asked for
   if (type != GeomAbs_Plane && type != GeomAbs_Cylinder && type != GeomAbs_Cone) return false;
   if (type != GeomAbs_Plane && !(type == GeomAbs_Cone ? wall.Cone().Axis() : wall.Cylinder().Axis())
                                     .Direction()

@@ -506,7 +506,7 @@ class BodyFiller {
       shell->Complete();
       volume->AddDomain(shell, shape.IsSame(outer) ? 1 : -1);
     }
-    if ((QORHasFacets(solid) || LooksInsideOut(volume)) && QORRoughVolume(solid) < 0) {
+    if ((QORHasFacets(solid) || QORLooksInsideOut(outer)) && QORRoughVolume(solid) < 0) {
       for (int i = 1; i <= volume->GetNbDomains(); i++) volume->GetDomain(i)->Invert();
     } else if (solid.Orientation() == TopAbs_FORWARD) {
       SetShape(volume, solid);
@@ -515,47 +515,6 @@ class BodyFiller {
     // A cell's shape runs forward, and this one would be inside out then: the volume gets its own from its shells.
     *_cells.Insert(iShape.TShape().get()).first = volume;
     return volume;
-  }
-
-  // At the vertex that lies farthest in some direction the matter is behind, so the normals there, which are to point
-  // into it, point backwards. This costs next to nothing; when it fails, the volume decides.
-  static bool LooksInsideOut(QORVolume* iVolume) {
-    const gp_XYZ ahead(0.577, 0.211, 0.789);
-    const QORVertex* farthest = nullptr;
-    double most = -1e100;
-    ForEdges(iVolume->GetDomain(1), [&](QORCell*, short, QOREdge* iEdge) {
-      for (QORVertex* vertex : {iEdge->GetStartVertex(), iEdge->GetEndVertex()}) {
-        if (!vertex || vertex == farthest) continue;
-        const double distance = BRep_Tool::Pnt(TopoDS::Vertex(QORTopoAccess::GetShape(vertex))).XYZ() * ahead;
-        if (distance > most) most = distance, farthest = vertex;
-      }
-    });
-    if (!farthest) return true;
-    double sum = 0;
-    const QORCell* last = nullptr;
-    ForEdges(iVolume->GetDomain(1), [&](QORCell* iFace, short iOrientation, QOREdge* iEdge) {
-      if (iFace == last || (iEdge->GetStartVertex() != farthest && iEdge->GetEndVertex() != farthest)) return;
-      last = iFace;
-      const TopoDS_Face shape = TopoDS::Face(QORTopoAccess::GetShape(iFace));
-      const gp_Pnt2d place = BRep_Tool::Parameters(TopoDS::Vertex(QORTopoAccess::GetShape(farthest)), shape);
-      gp_Pnt point;
-      gp_Vec alongU, alongV;
-      BRep_Tool::Surface(shape)->D1(place.X(), place.Y(), point, alongU, alongV);
-      const gp_Vec normal = alongU.Crossed(alongV);
-      if (normal.Magnitude() > 1e-9) sum += iOrientation * (normal.XYZ() * ahead) / normal.Magnitude();
-    });
-    return sum > -0.05;
-  }
-
-  template <class Action>
-  static void ForEdges(QORDomain* iShell, Action iAction) {
-    for (int f = 1; f <= iShell->GetNbCells(); f++) {
-      short orientation = 1;
-      QORCell* face = iShell->GetCell(f, &orientation);
-      for (int l = 1; l <= face->GetNbDomains(); l++)
-        for (int e = 1; e <= face->GetDomain(l)->GetNbCells(); e++)
-          iAction(face, orientation, static_cast<QOREdge*>(face->GetDomain(l)->GetCell(e)));
-    }
   }
 
   // Faces outside solids: one shell for each set that is joined across edges.

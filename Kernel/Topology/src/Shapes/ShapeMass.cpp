@@ -499,3 +499,30 @@ double QORRoughArea(const TopoDS_Shape& iShape) {
 double QORRoughVolume(const TopoDS_Shape& iClosedShape, const gp_Pnt* iSeenFrom) {
   return Integrate(iClosedShape, true, iSeenFrom, kRough).Mass();
 }
+
+// At the vertex that lies farthest in some direction the matter is behind, so all faces there look ahead.
+bool QORLooksInsideOut(const TopoDS_Shape& iShell) {
+  const gp_XYZ ahead(0.577, 0.211, 0.789);
+  TopoDS_Shape farthest;
+  double most = -1e100;
+  for (TopExp_Explorer vertices(iShell, TopAbs_VERTEX); vertices.More(); vertices.Next()) {
+    const double distance = BRep_Tool::Pnt(TopoDS::Vertex(vertices.Current())).XYZ() * ahead;
+    if (distance > most) most = distance, farthest = vertices.Current();
+  }
+  if (farthest.IsNull()) return true;
+  double sum = 0;
+  for (TopExp_Explorer faces(iShell, TopAbs_FACE); faces.More(); faces.Next()) {
+    const TopoDS_Face& face = TopoDS::Face(faces.Current());
+    TopExp_Explorer corners(face, TopAbs_VERTEX);
+    while (corners.More() && !corners.Current().IsSame(farthest)) corners.Next();
+    if (!corners.More()) continue;
+    const gp_Pnt2d place = BRep_Tool::Parameters(TopoDS::Vertex(farthest), face);
+    gp_Pnt point;
+    gp_Vec alongU, alongV;
+    BRep_Tool::Surface(face)->D1(place.X(), place.Y(), point, alongU, alongV);
+    const gp_Vec normal = alongU.Crossed(alongV);
+    const double side = face.Orientation() == TopAbs_REVERSED ? -1 : 1;
+    if (normal.Magnitude() > 1e-9) sum += side * (normal.XYZ() * ahead) / normal.Magnitude();
+  }
+  return sum < 0.05;
+}
