@@ -1,4 +1,4 @@
-#include "Run/RoundingSearch.h"
+#include "Run/RoundingPlans.h"
 
 #include <algorithm>
 #include <array>
@@ -22,11 +22,11 @@ namespace {
 
 using Edges = std::vector<SharpEdge>;
 
-/// Rounds a part in several ways, as long as something is left to be desired. The best one stays.
-class Search {
+/// Has a part rounded with several plans, as long as something is left to be desired. The best result stays.
+class Plans {
  public:
-  Search(QORBody* iBody, const std::vector<SharpEdge>& iEdges, QORSoftwareConfiguration* iConfiguration,
-         QORVUXProgressBar* iProgress, const QORListPtrQORCell* iKeep, const std::vector<QOREdge*>& iFirst)
+  Plans(QORBody* iBody, const std::vector<SharpEdge>& iEdges, QORSoftwareConfiguration* iConfiguration,
+        QORVUXProgressBar* iProgress, const QORListPtrQORCell* iKeep, const std::vector<QOREdge*>& iFirst)
       : _body(iBody),
         _edges(iEdges),
         _configuration(iConfiguration),
@@ -41,12 +41,12 @@ class Search {
  private:
   /// One more plan: the edges with the radii that they are to have, and which of them go first or may get less. None:
   /// it is not worth it.
-  struct Way {
+  struct Kind {
     const char* name;  // in the ledger
-    Edges (Search::*plan)();
+    Edges (Plans::*plan)();
     bool isWithoutSeams = false;  // by a search of its own, on the part without the seams within its faces
   };
-  static const Way kWays[];
+  static const Kind kPlans[];
   static constexpr size_t kFew = 100;     // edges: with more, to begin anew takes too long
   static constexpr double kWithin = 0.9;  // of the resolution: the kernel takes what is nearer for touching
 
@@ -79,35 +79,35 @@ class Search {
   std::optional<RoundingAttempt> _best;
 };
 
-const Search::Way Search::kWays[] = {
-    {"all", &Search::PlanAll},
-    {"just apart", &Search::PlanJustApart},
-    {"just short", &Search::PlanJustShort},
-    {"just over", &Search::PlanJustOver},
-    {"thin ribs", &Search::PlanThinRibs},
-    {"in order", &Search::PlanInOrder},
-    {"borders first", &Search::PlanBordersFirst},
-    {"thin walls", &Search::PlanThinWalls},
-    {"without seams", &Search::PlanWithoutSeams, true},
+const Plans::Kind Plans::kPlans[] = {
+    {"all", &Plans::PlanAll},
+    {"just apart", &Plans::PlanJustApart},
+    {"just short", &Plans::PlanJustShort},
+    {"just over", &Plans::PlanJustOver},
+    {"thin ribs", &Plans::PlanThinRibs},
+    {"in order", &Plans::PlanInOrder},
+    {"borders first", &Plans::PlanBordersFirst},
+    {"thin walls", &Plans::PlanThinWalls},
+    {"without seams", &Plans::PlanWithoutSeams, true},
 };
 
-void Search::TryAll() {
-  for (const Way& way : kWays) {
-    const Edges edges = (this->*way.plan)();
+void Plans::TryAll() {
+  for (const Kind& kind : kPlans) {
+    const Edges edges = (this->*kind.plan)();
     if (edges.empty()) continue;
     QORVUXOutput& ledger = QORTraceOutput("AutoFilletLedger");
-    ledger << "attempt: " << way.name << "\n";
-    RoundingAttempt next(_body, edges, way.isWithoutSeams ? RoundWithoutSeams(edges) : Round(edges));
+    ledger << "plan: " << kind.name << "\n";
+    RoundingAttempt next(_body, edges, kind.isWithoutSeams ? RoundWithoutSeams(edges) : Round(edges));
     if (_best && !next.IsBetterThan(*_best, _edges)) continue;
-    ledger << "best so far: " << way.name << "\n";
-    if (!way.isWithoutSeams) _planned = edges;
+    ledger << "best so far: " << kind.name << "\n";
+    if (!kind.isWithoutSeams) _planned = edges;
     _best = std::move(next);
   }
 }
 
 /// Where faces have gone with the fillets, those beside them are to blame: without these few the others are as good as
 /// they were. With them in place, most of the few find their way, too.
-std::unique_ptr<Rounding> Search::Round(Edges iEdges) {
+std::unique_ptr<Rounding> Plans::Round(Edges iEdges) {
   const Edges all = iEdges;
   Edges guilty;
   while (true) {
@@ -129,7 +129,7 @@ std::unique_ptr<Rounding> Search::Round(Edges iEdges) {
   }
 }
 
-Edges Search::PlanAll() {
+Edges Plans::PlanAll() {
   Edges edges = _outlines.GetEdges();
   const std::unordered_set<QOREdge*> yielding = _outlines.FindYielding();
   for (SharpEdge& one : edges) one.yields = yielding.count(one.edge) > 0;
@@ -141,7 +141,7 @@ Edges Search::PlanAll() {
 /// have their radius, and a gap is there. On steps just one radius wide a strip ends in the edge across: with a trifle
 /// less it ends before that, with a trifle more its ball rolls over it. On a part of a few millimetres the resolution
 /// may be no trifle: with a tenth less, no edge would have the radius that was asked for.
-Edges Search::PlanBeside(const std::set<size_t>& iTouching, double iMore) {
+Edges Plans::PlanBeside(const std::set<size_t>& iTouching, double iMore) {
   constexpr double kTrifle = 0.02;  // of the radius: the ball still lies within a hundredth of where it was meant
   const auto isOther = [&](const SharpEdge& one) { return std::abs(iMore) > kTrifle * one.radius; };
   if (iTouching.empty() || std::ranges::any_of(_edges, isOther)) return {};
@@ -166,7 +166,7 @@ Edges Search::PlanBeside(const std::set<size_t>& iTouching, double iMore) {
 }
 
 /// A fillet of the ball's radius at one edge of a rib narrower than that would leave the one across next to nothing.
-Edges Search::PlanThinRibs() {
+Edges Plans::PlanThinRibs() {
   std::unordered_set<QOREdge*> lacking;
   for (const Rounding::Failure& one : _best->GetMade().sharp) lacking.insert(one.edge);
   for (const Rounding::Reduced& one : _best->GetMade().reduced) lacking.insert(one.edge);
@@ -174,7 +174,7 @@ Edges Search::PlanThinRibs() {
 }
 
 /// The kernel may close a corner by a patch where, in another order, one ball rolls round the fillet of another.
-Edges Search::PlanInOrder() {
+Edges Plans::PlanInOrder() {
   if (_first.empty() || !HasSteps()) return {};
   Edges edges = _planned;
   for (SharpEdge& one : edges) one.isFirst = std::ranges::count(_first, one.edge) > 0;
@@ -183,7 +183,7 @@ Edges Search::PlanInOrder() {
 
 /// Where a boss stands near a border, the fillet at its foot cuts into that of the border, which gets narrower there or
 /// runs out on both sides. With the border round before, the ball at the foot rolls over it.
-Edges Search::PlanBordersFirst() {
+Edges Plans::PlanBordersFirst() {
   const Rounding& made = _best->GetMade();
   if (!made.body || _planned.size() > kFew) return {};
   std::vector<Rounding::Reduced> narrow = FindNarrower(_planned, made);
@@ -199,7 +199,7 @@ Edges Search::PlanBordersFirst() {
 }
 
 /// Whether more is sharp than the edges that were not meant.
-bool Search::HasSteps() {
+bool Plans::HasSteps() {
   if (_planned.size() > kFew) return false;
   if (!_best->GetMade().body) return true;
   if (!_unmeant) {
@@ -211,7 +211,7 @@ bool Search::HasSteps() {
 
 /// On thin walls that hang together, fillets which close over a wall leave steps, too: two smaller ones side by side go
 /// round all corners.
-Edges Search::PlanThinWalls() {
+Edges Plans::PlanThinWalls() {
   if (!HasSteps()) return {};
   constexpr double kFlat = 0.02, kLittle = 0.25;
   Edges edges = _planned;
@@ -240,7 +240,7 @@ Edges Search::PlanThinWalls() {
 }
 
 /// On seams within faces, as unions and cuts leave them, corners can fail that are plain without them.
-Edges Search::PlanWithoutSeams() {
+Edges Plans::PlanWithoutSeams() {
   const auto hasAll = [&](const SharpEdge& one) {
     const auto got = _best->GetRadii().find(one.edge);
     return got != _best->GetRadii().end() && !IsLess(got->second, one.radius);
@@ -250,7 +250,7 @@ Edges Search::PlanWithoutSeams() {
   return _edges;
 }
 
-std::unique_ptr<Rounding> Search::RoundWithoutSeams(const Edges& iEdges) {
+std::unique_ptr<Rounding> Plans::RoundWithoutSeams(const Edges& iEdges) {
   std::unique_ptr<Rounding> whole = RemoveSeams(_body, iEdges, *_keep, _configuration);
   if (!whole->body) return whole;
   const auto round = [&](QORBody* body, const std::vector<SharpEdge>& edges) {
@@ -262,7 +262,7 @@ std::unique_ptr<Rounding> Search::RoundWithoutSeams(const Edges& iEdges) {
 }
 
 /// What edges have got less for is told, too.
-std::unique_ptr<Rounding> Search::Finish() {
+std::unique_ptr<Rounding> Plans::Finish() {
   const std::vector<SharpEdge>& edges = _best->GetEdges();
   std::vector<SharpEdge> fine;
   for (size_t i = 0; i < edges.size(); i++)
@@ -288,7 +288,7 @@ std::unique_ptr<Rounding> Search::Finish() {
 std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                      QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
                                      const QORListPtrQORCell* iKeep, const std::vector<QOREdge*>& iFirst) {
-  Search search(iBody, iEdges, iConfiguration, iProgress, iKeep, iFirst);
-  search.TryAll();
-  return search.Finish();
+  Plans plans(iBody, iEdges, iConfiguration, iProgress, iKeep, iFirst);
+  plans.TryAll();
+  return plans.Finish();
 }

@@ -4,7 +4,7 @@
 // which radii it is called, and which edges go first.
 //
 //   plan   the edges with the radii that they are to have. The first one gives fine outlines less, and all others what
-//          was asked for. Search::kWays in RoundingSearch.cpp has a few more, for small parts: where fillets just
+//          was asked for. Plans::kPlans in RoundingPlans.cpp has a few more, for small parts: where fillets just
 //          touch, and where ribs and walls are thinner than two of them. A new one is a line there and a function that
 //          gives its edges, from what the best one so far has left; none where it is not worth it
 //   score  which result stays: RoundingAttempt::IsBetterThan. A later one must be better, not just as good
