@@ -798,3 +798,32 @@ TEST(AutoFillet, NoStepStaysWithoutAMessage) {
   }
   for (QORVUXDiagnosis* message : messages) message->Release();
 }
+
+// A boss of radius 3 touches the border of its step, where no ball finds its way.
+TEST(AutoFillet, EachEdgeIsToldOnce) {
+  OneRun run;
+  const auto combine = [&](int kind, QORBody* one, QORBody* other) {
+    const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(&run.factory, QORTopData(), kind, one, other));
+    both->Run();
+    return both->GetResult();
+  };
+  QORBody* const step =
+      combine(3, Shapes::Box(&run.factory, 29, 30, 11), Shapes::Box(&run.factory, 9, 30, 7, {0, 0, 4}));
+  QORBody* const part = combine(1, step, Shapes::Cylinder(&run.factory, 3, 3, {12, 4, 11}));
+  run.Result(QORCreateTopAutoFillet(&run.factory, run.data, part, 1.7604, 1.7604));
+  const std::unique_ptr<QORTopOpInError> warning(run.operation->GetWarning());
+  ASSERT_TRUE(warning);
+  QORListPtrQORVUXDiagnosis diagnoses;
+  warning->GetDiagnosisList(diagnoses);
+  std::map<QORCell*, int> told;
+  for (QORVUXDiagnosis* one : diagnoses) {
+    QORListPtrQORBody places, context;
+    one->GetLocation(places, context);
+    QORListPtrQORCell edges;
+    for (QORBody* place : places) place->GetCells(1, edges);
+    if (!(QORFilletEdgesStaySharp == one->GetKey()) && !(QORFilletRadiusReduced == one->GetKey())) edges.RemoveAll();
+    for (QORCell* edge : edges) EXPECT_EQ(++told[edge], 1) << one->GetMessageText().CastToCharPtr();
+    one->Release();
+  }
+  EXPECT_FALSE(told.empty());
+}

@@ -593,12 +593,20 @@ void SettleReduced(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) {
   if (!ioRounding.body) return;
   std::vector<Rounding::Reduced>& all = ioRounding.reduced;
   std::ranges::stable_sort(all, {}, &Rounding::Reduced::radius);
-  std::unordered_set<const QOREdge*> known;
+  const double resolution = ioRounding.body->GetFactory()->GetResolution();
+  std::unordered_set<const QOREdge*> known, sharp;  // each is told once, with the first reason
+  std::erase_if(ioRounding.sharp, [&](const Rounding::Failure& one) { return !sharp.insert(one.edge).second; });
   std::erase_if(all, [&](const Rounding::Reduced& reduced) {
     if (!known.insert(reduced.edge).second) return true;
     const SharpEdge& one = *std::ranges::find(iEdges, reduced.edge, &SharpEdge::edge);
-    if (!IsMoreThanStubs(GetSharpLength(one, ioRounding), one)) return false;
-    ioRounding.sharp.push_back({one.edge, "only a part of them got a fillet, of " + InMm(reduced.radius)});
+    if (!IsMoreThanStubs(GetSharpLength(one, ioRounding), one)) {
+      if (sharp.count(one.edge))
+        std::erase_if(ioRounding.sharp, [&](const auto& other) { return other.edge == one.edge; });
+      return false;
+    }
+    const std::string size = reduced.radius < resolution ? "" : ", of " + InMm(reduced.radius);  // else it runs out
+    if (sharp.insert(one.edge).second)
+      ioRounding.sharp.push_back({one.edge, "only a part of them got a fillet" + size});
     return true;
   });
   if (all.empty()) return;
@@ -607,7 +615,6 @@ void SettleReduced(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) {
   std::vector<SharpEdge> edges = iEdges;
   std::erase_if(edges, [&](const SharpEdge& one) { return !known.count(one.edge); });
   std::unordered_set<QOREdge*> whole = FindMostlyWhole(edges, ioRounding);
-  const double resolution = ioRounding.body->GetFactory()->GetResolution();
   for (const Rounding::Reduced& one : all)  // where a strip runs out, that is no radius
     if (one.radius < resolution) whole.insert(one.edge);
   if (whole.empty()) return;
