@@ -44,7 +44,7 @@ class Plans {
   struct Kind {
     const char* name;  // in the ledger
     Edges (Plans::*plan)();
-    bool isWithoutSeams = false;  // by a search of its own, on the part without the seams within its faces
+    bool isWithoutSeams = false;  // by itself, as the part without the seams within its faces
   };
   static const Kind kPlans[];
   static constexpr size_t kFew = 100;     // edges: with more, to begin anew takes too long
@@ -125,7 +125,11 @@ std::unique_ptr<Rounding> Plans::Round(Edges iEdges) {
     _body->GetFactory()->Remove(std::exchange(made->body, nullptr), 1);
     const auto isBeside = [&](const SharpEdge& one) { return lost.count(one.sides[0]) + lost.count(one.sides[1]) > 0; };
     std::ranges::copy_if(iEdges, std::back_inserter(guilty), isBeside);
-    if (std::erase_if(iEdges, isBeside) == 0 || iEdges.empty()) return made;
+    if (std::erase_if(iEdges, isBeside) > 0 && !iEdges.empty()) continue;
+    for (const SharpEdge& one : all)
+      if (std::ranges::count(made->sharp, one.edge, &Rounding::Failure::edge) == 0)
+        made->sharp.push_back({one.edge, RoundedPart::kTakesFaces});
+    return made;
   }
 }
 
