@@ -44,7 +44,7 @@ class Plans {
   struct Kind {
     const char* name;  // in the ledger
     Edges (Plans::*plan)();
-    bool isWithoutSeams = false;  // by itself, as the part without the seams within its faces
+    bool isWithoutSeams = false;  // on the part as it is without the seams within its faces
   };
   static const Kind kPlans[];
   static constexpr size_t kFew = 100;     // edges: with more, to begin anew takes too long
