@@ -1,6 +1,5 @@
 #include "Fillet/FilletShape.h"
 
-#include <BRepBndLib.hxx>
 #include <algorithm>
 #include <map>
 #include <memory>
@@ -9,7 +8,6 @@
 
 #include "Base/AtEnd.h"
 #include "Base/Run.h"
-#include "Cut/ShapeCheck.h"
 #include "Fillet/Rewrite/FilletLimits.h"
 #include "Fillet/Rewrite/FilletLow.h"
 #include "Fillet/Rewrite/FilletLowBends.h"
@@ -619,36 +617,6 @@ bool LetHaveLess(Work& work, const std::function<bool(const Target&)>& mayHave) 
   return may;
 }
 
-// Strips that run through faces which are no neighbours of theirs: those look at each other when they are laid. What
-// the last ways lay ends where no other strip would, and nothing has looked at what lies behind.
-QORShapes FindCrossing(const Attempt& attempt, const Work& before) {
-  QORShapes fresh = attempt.GetOutcome().strips, crossing;
-  std::erase_if(fresh, [&](const TopoDS_Shape& strip) { return before.GetSkin().FindFace(strip) >= 0; });
-  if (fresh.empty()) return {};
-  cutting::ClashOptions options;
-  options.neighbours = false, options.only = fresh;
-  for (const cutting::Clash& clash : cutting::FindClashes(attempt.GetOutcome().shape, options))
-    if (clash.kind != cutting::Clash::Touch) crossing.push_back(Has(fresh, clash.first) ? clash.first : clash.second);
-  return crossing;
-}
-
-// The edge that has got a strip, as the nearest one of those that were open, stays sharp.
-void LeaveCrossing(Work& start, const Work& made, const TopoDS_Shape& strip) {
-  Bnd_Box box;
-  BRepBndLib::Add(strip, box);
-  Target* nearest = nullptr;
-  double least = 1e300;
-  for (size_t i = 0; i < start.Targets().size(); i++) {
-    Target& target = start.Targets()[i];
-    if (!start.IsOpen(target.now) || made.Targets()[i].radius == 0) continue;
-    if (const double apart = start.GetSkin().GetBox(target.now).Distance(box); apart < least)
-      nearest = &target, least = apart;
-  }
-  if (!nearest) return;
-  nearest->verdict = "its fillet would cross others";
-  start.Forget(nearest->now);
-}
-
 // A search of its own, by the ways that lay what is open.
 Attempt Search::RoundAnew(const Work& start) const {
   std::map<int, Manner>& manners = _order.memory.manners;
@@ -674,7 +642,7 @@ void Search::TryYielding() {
     return one.radius >= std::max(kFair * one.asked, RadiusIn(before, one) - skins::kResolution);
   };
   if (attempt.CountLeft() == 0 && (isForAll || std::ranges::all_of(attempt.GetWork().Targets(), isFair)) &&
-      attempt.IsSound() && FindCrossing(attempt, before).empty())
+      attempt.IsSound())
     _best = attempt;
 }
 
@@ -693,15 +661,8 @@ void Search::GoOn(bool aroundCorners, const std::function<std::optional<Attempt>
   start.BeginAnew(aroundCorners ? _best->GetOutcome().strips : QORShapes());
   const double before = sharpLengthOf(start);
   if (before == 0) return;
-  constexpr int kMostTries = 4;  // without those that have crossed others the next ones along the same way may do so
-  for (int tries = 0; tries < kMostTries; tries++) {
-    Work next = start;
-    const std::optional<Attempt> attempt = way(next);
-    if (!attempt || sharpLengthOf(attempt->GetWork()) >= before - skins::kResolution || !attempt->IsSound()) return;
-    const QORShapes crossing = FindCrossing(*attempt, start);
-    if (crossing.empty()) return void(_best = attempt);
-    for (const TopoDS_Shape& strip : crossing) LeaveCrossing(start, attempt->GetWork(), strip);
-  }
+  const std::optional<Attempt> attempt = way(start);
+  if (attempt && sharpLengthOf(attempt->GetWork()) < before - skins::kResolution && attempt->IsSound()) _best = attempt;
 }
 
 // What hinders most edges that are left lies at their ends. They have their radius up to there.
