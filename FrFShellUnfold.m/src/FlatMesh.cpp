@@ -57,12 +57,14 @@ struct Borders {
   const std::vector<int>& VerticesAt(QORVertex* iVertex) {
     std::vector<int>& own = at[iVertex];
     if (!own.empty()) return own;
-    // The mesh may have one vertex where the shell has two, hardly apart.
+    // The mesh may have one vertex where the shell has two, hardly apart. Others may lie there as well, of the other
+    // side of a tear: each edge then finds out which is its own.
     QORMathPoint place;
     iVertex->GetMathPoint(place);
-    own.push_back(0);
-    for (int v = 1; v < mesh.GetNbVertices(); v++)
-      if (mesh.GetPoint(v).DistanceTo(place) < mesh.GetPoint(own[0]).DistanceTo(place)) own[0] = v;
+    double least = HUGE_VAL;
+    for (int v = 0; v < mesh.GetNbVertices(); v++) least = std::min(least, mesh.GetPoint(v).DistanceTo(place));
+    for (int v = 0; v < mesh.GetNbVertices(); v++)
+      if (mesh.GetPoint(v).DistanceTo(place) <= least + mesh.GetResolution()) own.push_back(v);
     return own;
   }
 

@@ -130,7 +130,8 @@ void QORFuzzySurfaceOffsetOper::Work::MakeFace() {
        cell = std::max(cell > shares.cell ? shares.cell : least, cell / 3)) {
     const Code code = TryCell(mesh, shares, cell);
     if (code == NoError) break;
-    if (cell <= least) Stop(code);
+    const bool isClosed = code == DecimationError && !_borders;  // no finer cells make a sheet of it
+    if (cell <= least || isClosed) Stop(code);
   }
   if (_lost > kFuzzyCrumbs) _operator.Warn(QORFuzzyFellApart);
   WarnOfFuzzyDeviation(_operator, measured);

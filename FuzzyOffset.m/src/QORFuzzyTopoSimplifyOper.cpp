@@ -114,6 +114,7 @@ void QORFuzzyTopoSimplifyOper::Work::Run() {
   const QORListPtrQORVUXDiagnosis faults = FindFuzzySkinFaults(skin, *mesh, borders);
   std::unique_ptr<QORError> error;
   if (!faults.Size() && !(error = QORTry([&] { RunFuzzyOffsetWithNullValue(); }))) return;
+  if (error && !borders) QORError::Throw(error.release());  // closed: it has no slits either
   offset.reset();
   if (AdvancedRun(mesh, shares)) {
     for (QORVUXDiagnosis* fault : faults) _operator.AppendWarning(fault), fault->Release();

@@ -198,6 +198,29 @@ TEST_F(UnfoldTest, TellsAllThatMustBeTornAtOnce) {
   EXPECT_NEAR(Measures::Area(flat), 1500, 1e-3);
 }
 
+// Two cuts leave no more of this pipe than a point on either side, and its seams end there.
+TEST_F(UnfoldTest, TornSeamsMayEndWhereCutsMeet) {
+  QORBody* pipe = Shapes::Cylinder(&factory, 1, 20);
+  for (const double reach : {3., -0.5}) {
+    const std::vector<QORMathPoint> wedge = {{-2, 0, 10}, {-2, reach, 10 + reach}, {-2, reach, 10 - reach}};
+    const std::unique_ptr<QORTopOperator> cut(
+        QORPGMCreateDynBoolean(&factory, {}, 3, pipe, Shapes::Bar(&factory, wedge, {4, 0, 0})));
+    cut->Run();
+    pipe = cut->GetResult();
+  }
+  QORListPtrQORCell round;
+  for (QORFace* face : pipe->GetFaces())
+    if (dynamic_cast<QORCylinder*>(face->GetSurface())) round.Append(face);
+  const std::unique_ptr<QORTopOperator> extract(QORCreateExtractCellsOpe(&factory, {}, pipe, round));
+  extract->Run();
+  QORListPtrQOREdge torn;
+  EXPECT_EQ(KeyOf(extract->GetResult()), std::string(QORUnfoldMustBeTorn));
+  unfold->GetEdgesMustToTear(torn);
+  Make(extract->GetResult()).SetEdgesToTear(torn);
+  // Of the height, the cuts take 2 sin a all round one half, and as far as 30 degrees from both ends of the other.
+  EXPECT_NEAR(Measures::Area(Run(extract->GetResult())), 40 * M_PI - 4 - 4 * (1 - std::cos(M_PI / 6)), 1e-3);
+}
+
 TEST_F(UnfoldTest, TellsWhatMustBeTornBeforeItRuns) {
   const std::pair<QORBody*, int> shells[] = {
       {QuarterCylinder(), 0},

@@ -126,3 +126,13 @@ TEST(FuzzySimplify, NeedsADeviationOfAtLeastAFifth) {
   EXPECT_FALSE(QORCreateFuzzyTopoSimplifyOper(&factory, QORTopData(), nullptr, 1));
   EXPECT_FALSE(QORCreateFuzzyTopoSimplifyOper(&factory, QORTopData(), QORListPtrQORBody()));
 }
+
+// A search for slits all over it, in steps of the deviation, would take minutes.
+TEST(FuzzySimplify, ASolidIsNoSheetOfAnySize) {
+  QORGeoFactory factory;
+  const std::unique_ptr<QORTopOperator> simplify(
+      QORCreateFuzzyTopoSimplifyOper(&factory, QORTopData(), Shapes::Box(&factory, 2e4, 2e4, 1e4), 0.5));
+  const auto error = QORTry([&] { simplify->Run(); });
+  ASSERT_TRUE(error);
+  EXPECT_TRUE(QORFuzzySkinIsNoSheet == error->GetKey());
+}

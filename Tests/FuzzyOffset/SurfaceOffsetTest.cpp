@@ -115,6 +115,8 @@ TEST(FuzzySurfaceOffset, SaysWhatItCannotDo) {
       {"no such type", plate, 5, 1, QORFuzzyFailed, nullptr, 12, QORFuzzySurfaceOffsetOperType(7)},
       {"inside a box", Shapes::Box(&factory, 10, 10, 10), 6, 0.5, QORFuzzyNothingLeft, nullptr, 2},
       {"round a box", Shapes::Box(&factory, 10, 10, 10), -5, 1, QORFuzzySkinIsNoSheet, nullptr, 7},
+      // In cells of the deviation this took minutes.
+      {"round a hall", Shapes::Box(&factory, 2e4, 2e4, 1e4), -5, 1, QORFuzzySkinIsNoSheet, nullptr, 7},
   };
   for (const Case& test : cases) {
     SCOPED_TRACE(test.name);

@@ -15,6 +15,7 @@
 #include "Operators/Assemble.h"
 #include "Operators/Fillet.h"
 #include "Operators/PolyhedralBody.h"
+#include "Support/AsSplines.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
@@ -138,6 +139,22 @@ TEST(FacesMap, FindsFacesWhenSizesChange) {
       ASSERT_EQ(partners.faces.size(), 1u);
       EXPECT_TRUE(Place(partners.faces[0]).Covers(Place(images[i]), motion)) << i;
     }
+  }
+}
+
+TEST(FacesMap, APartFromAnotherSystemKeepsItsFaces) {
+  QORGeoFactory factory;
+  QORBody* const part = Shapes::LBracket(&factory);
+  const QORMathPoint origin(100, -20, 7);
+  const QORMathDirection axis(0.3, 0.5, 0.8);
+  QORBody* const splines = Shapes::Moved(&factory, Shapes::AsSplines(&factory, part), origin, axis, 1);
+  const QORMathTransformation motion(QORMathLine(origin, axis), 1);
+  const std::vector<Place> images = PlacesOf(splines->GetFaces());
+  const FacesMap map = MapFaces(part, splines);
+  for (const Place& face : PlacesOf(part->GetFaces())) {
+    const auto image = std::ranges::find_if(images, [&](const Place& one) { return one.Covers(face, motion); });
+    ASSERT_NE(image, images.end());
+    EXPECT_EQ(PartnersOf(map, face.face).faces, std::vector{image->face});
   }
 }
 

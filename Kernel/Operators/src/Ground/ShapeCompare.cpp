@@ -163,8 +163,14 @@ namespace {
 // times that. Small faces show it.
 double SlackOf(const Portrait& iFace, double iTolerance) { return 2e-4 * iFace.measure + iTolerance * iFace.border; }
 
+// Parts that come from elsewhere often have splines, or surfaces swept or turned, where others have planes and
+// cylinders.
+bool MayBeOneSurface(const Portrait& iOne, const Portrait& iOther) {
+  return iOne.kind == iOther.kind || std::max(iOne.kind, iOther.kind) > GeomAbs_Torus;
+}
+
 bool Alike(const Portrait& iOne, const Portrait& iOther, double iTolerance) {
-  return iOne.kind == iOther.kind && std::abs(iOne.measure - iOther.measure) <= SlackOf(iOne, iTolerance) &&
+  return MayBeOneSurface(iOne, iOther) && std::abs(iOne.measure - iOther.measure) <= SlackOf(iOne, iTolerance) &&
          std::abs(iOne.border - iOther.border) <= 2e-4 * iOne.border + 10 * iTolerance;
 }
 
@@ -499,8 +505,9 @@ class MotionSearch {
 
   // On one surface, and the inside of one lies on the other: faces of one plane may be far apart.
   bool Overlap(const gp_Trsf& iMotion, const Portrait& iFace, const Portrait& iOther, double& oOff) const {
-    if (iFace.kind != iOther.kind || iFace.places.empty()) return false;
-    if (iFace.centre.Transformed(iMotion).Distance(iOther.centre) > iFace.size + iOther.size) return false;
+    if (!MayBeOneSurface(iFace, iOther) || iFace.places.empty()) return false;
+    const gp_Pnt inside = iFace.inside.Transformed(iMotion), centre = iFace.centre.Transformed(iMotion);
+    if (inside.Distance(iOther.centre) > iOther.size && centre.Distance(iOther.inside) > iFace.size) return false;
     if (iFace.kind == GeomAbs_Plane && iFace.normal.Magnitude() > 0 && iOther.normal.Magnitude() > 0 &&
         !iFace.normal.Transformed(iMotion).IsParallel(iOther.normal, 0.01))
       return false;
@@ -510,7 +517,7 @@ class MotionSearch {
       oOff = std::max(oOff, surface.Value(surface.ValueOfUV(moved, 1e-7)).Distance(moved));
       if (oOff > _tolerance) return false;
     }
-    return Farthest({iFace.inside.Transformed(iMotion)}, iOther.cell, _tolerance) <= _tolerance ||
+    return Farthest({inside}, iOther.cell, _tolerance) <= _tolerance ||
            Farthest({iOther.inside.Transformed(iMotion.Inverted())}, iFace.cell, _tolerance) <= _tolerance;
   }
 
