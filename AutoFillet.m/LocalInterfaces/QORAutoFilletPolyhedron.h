@@ -22,13 +22,3 @@ struct QORAutoFilletPolyhedron : QORAutoBaseStaticPolyhedron<QORAutoFilletPolyhe
 };
 
 using QORAutoFilletPolyhedronInRegularGrid = QORAutoBasePolyhedronInGrid<QORAutoFilletPolyhedronTriangleAttribute>;
-
-/// Two faces that cross each other, or that come nearer to each other than triangles can tell, without being
-/// neighbours.
-struct FaceMeeting {
-  enum Kind { Apart, Near, Crossing };
-  std::array<QORFace*, 2> faces;
-  Kind kind;
-};
-/// Of each pair, one is among the given faces.
-std::vector<FaceMeeting> FindMeetings(QORBody* iBody, const QORListPtrQORCell& iFaces, double iSag);

@@ -8,6 +8,7 @@
 #include <tuple>
 
 #include "Geometry/Surfaces.h"
+#include "Meshes/SkinMesh.h"
 #include "Operators/Assemble.h"
 #include "Operators/Check.h"
 #include "Operators/Fillet.h"
@@ -23,6 +24,7 @@
 #include "Support/RoundedBox.h"
 #include "Support/Shapes.h"
 #include "Topology/Queries.h"
+#include "Topology/ShapeUtilities.h"
 
 /// Another fillet finds no sharp edge.
 static void ExpectSmooth(OneRun& ioRun, QORBody* iRounded) {
@@ -74,6 +76,30 @@ TEST(AutoFillet, FilletsThatStopDoNotCross) {
   EXPECT_TRUE(Measures::IsValid(rounded));
   EXPECT_TRUE(JournalIsComplete({cut->GetResult()}, rounded, &run.journal));
   EXPECT_TRUE(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()));
+}
+
+// A sink opens into a slot, and hardly a fillet of 2.22 finds its end there. Those that were laid last had run through
+// others beyond their ends.
+TEST(AutoFillet, WhatIsLaidLastRunsThroughNothing) {
+  OneRun run;
+  QORBody* part = Shapes::Box(&run.factory, 25, 24, 13);
+  for (QORBody* const gone : {Shapes::Box(&run.factory, 4.6, 30, 20, {16.6, -1, 1.5}),
+                              Shapes::Cylinder(&run.factory, 6.4, 20, {10.3, 6.1, 3}),
+                              Shapes::Cylinder(&run.factory, 4.4, 20, {10.3, 6.1, -1})}) {
+    const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, part, gone));
+    cut->Run();
+    part = cut->GetResult();
+  }
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, part, 2.22, 2.22));
+  const auto areStrangers = [](const QORSkinMesh::Triangle& one, const QORSkinMesh::Triangle& other) {
+    QORListPtrQORFace first, second;
+    first.Append(one.face), second.Append(other.face);
+    QORListPtrQORVertex common;
+    QORGMLumoShapeUtilities::GetCommonVertices(first, second, common);
+    return common.Size() == 0;
+  };
+  const QORSkinMesh mesh(rounded, 0.005);
+  EXPECT_EQ(mesh.Meet(mesh, 0.001, 0.01, areStrangers).crossings, 0);
 }
 
 // A wedge 20 long, whose edge is 1 to 1.3 thick, has no room for two fillets of 0.8 beside each other: its rims get
@@ -620,6 +646,22 @@ TEST(AutoFillet, ThinRibsOnAPlateAreSmooth) {
       EXPECT_NE(sharpness.kind, 1) << edge->GetLength();
     }
   }
+}
+
+// An angle of sheet 1 thick. One side could have all of 0.98, and would leave 0.02 to the other one: both get half of
+// the thickness. The fold has room for its radius.
+TEST(AutoFillet, BothSidesOfASheetShareItsThickness) {
+  OneRun run;
+  const std::vector<QORMathPoint> outline{{0, 0, 0}, {20, 0, 0}, {20, 20, 0}, {19, 20, 0}, {19, 1, 0}, {0, 1, 0}};
+  QORBody* const angle = Shapes::Bar(&run.factory, outline, {0, 0, 30});
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, angle, 0.98, 0.98));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  const double off = std::sqrt(2) - 1;  // an edge from its fillet, in radii
+  for (const QORMathPoint& place : {QORMathPoint(10, 0, 0), {20, 10, 0}, {19, 10, 0}, {10, 1, 0}})
+    for (const double height : {0., 30.})
+      EXPECT_NEAR(Measures::Distance(rounded, place + QORMathVector(0, 0, height)), 0.5 * off, 2e-3);
+  EXPECT_NEAR(Measures::Distance(rounded, {20, 0, 15}), 0.98 * off, 1e-6);
+  ExpectSmooth(run, rounded);
 }
 
 // Whoever draws in whole millimetres gets holes, borders and walls just two radii apart. There, too, all edges have

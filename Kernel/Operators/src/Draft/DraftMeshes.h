@@ -4,9 +4,6 @@
 
 namespace drafts {
 
-/// Gives the faces of a shape triangles, which stay with them.
-void Mesh(const TopoDS_Shape& ioShape, double iSag, double iAngle);
-
 /// Whether the borders of a face close as polygons of a sag, and cross nowhere: what QORCanBeMeshed tells, without the
 /// triangles, which take most of its time.
 bool CanBeMeshed(const TopoDS_Shape& iFace, double iSag);

@@ -28,6 +28,7 @@
 #include "Draft/DraftMeshes.h"
 #include "Geometry/OcctBoxes.h"
 #include "Ground/CutSoundness.h"
+#include "Ground/RoughMesh.h"
 #include "Ground/ShapeGroups.h"
 #include "Ground/ShapeItems.h"
 #include "Hang/HangCut.h"
@@ -325,7 +326,7 @@ bool IsBad(const TopoDS_Shape& iFace, double iCoarse) {
   if (width < QORResolution)  // wider ones may touch themselves in a fine mesh as long as all of them is meshed
     return !QORCanBeMeshed(iFace, sag);
   BRepBuilderAPI_Copy copy(iFace, false);  // the mesh stays with the shape
-  drafts::Mesh(copy.Shape(), sag, .2);
+  cutting::Mesh(copy.Shape(), sag, .2);
   TopLoc_Location place;
   const Handle(Poly_Triangulation) triangles = BRep_Tool::Triangulation(TopoDS::Face(copy.Shape()), place);
   double meshed = 0;

@@ -55,6 +55,7 @@ class Attempt {
   size_t CountLost() const { return _lost; }
   bool HasAll() const { return _less == 0; }  // edges have the radius that was asked for
   const QORFilletOutcome& GetOutcome() const;
+  double GetSag() const;  // of the triangles in which its faces show whether they are sound
   bool IsSound() const { return Look().isSound; }
   /// Where it is not: the next attempts look closely at the faces at fault. False when they do so already.
   bool RaiseDoubts() const;
@@ -78,7 +79,6 @@ class Attempt {
   };
   const Findings& Look() const;
   bool WorksOut() const;
-  double GetSag() const;
 
   std::shared_ptr<const Work> _work;
   Given* _given;

@@ -5,6 +5,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <algorithm>
+#include <cmath>
 
 #include "Fillet/Rewrite/FilletLow.h"
 #include "Fillet/Search/FilletFading.h"
@@ -14,6 +15,8 @@
 
 namespace fillets {
 namespace {
+
+constexpr double kNearly = 1.05;  // nobody looks for a larger radius than one that fits by less
 
 class Runs {
  public:
@@ -66,31 +69,42 @@ class Runs {
     return last;
   }
 
-  // The edges from one to another, with a look into the edges beside them.
+  // The edges from one to another.
   bool Try(size_t first, size_t last) {
+    return Try(first, last, _task.largest) || (_task.smallest < _task.largest && Try(first, last, _task.smallest));
+  }
+
+  // With a look into the edges beside them.
+  bool Try(size_t first, size_t last, double radius) {
     const bool fromWall = first > 0, toWall = last + 1 < _edges.size();
     // The run before may have covered short edges.
     for (size_t i = first - fromWall; i <= last + toWall; i++)
       if (!_work.GetSkin().Has(_edges[i])) return false;
-    std::vector<double> radii{_task.largest};
-    if (_task.smallest < _task.largest) radii.push_back(_task.smallest);
     _blamed = 0;
-    for (const double radius : radii) {
-      StripPlan plan{{{_edges.begin() + long(first), _edges.begin() + long(last) + 1}, false}, radius};
-      if (fromWall && !Enter(plan, _edges[first - 1], false)) return false;
-      if (toWall && !Enter(plan, _edges[last + 1], true)) return false;
-      // An open end is cut off by what lies there, or ends at its vertex.
-      for (const int walls : {0, 1, 2, 3}) {
-        if (((walls & 1) && fromWall) || ((walls & 2) && toWall)) continue;
-        if (!fromWall) plan.setbacks[0] = walls & 1 ? std::optional(0.) : std::nullopt;
-        if (!toWall) plan.setbacks[1] = walls & 2 ? std::optional(0.) : std::nullopt;
-        if (Builds(plan, first, last)) {
-          _found.radius = radius, _found.first = first, _found.last = last;
-          return true;
-        }
+    StripPlan plan{{{_edges.begin() + long(first), _edges.begin() + long(last) + 1}, false}, radius};
+    if (fromWall && !Enter(plan, _edges[first - 1], false)) return false;
+    if (toWall && !Enter(plan, _edges[last + 1], true)) return false;
+    // An open end is cut off by what lies there, or ends at its vertex.
+    for (const int walls : {0, 1, 2, 3}) {
+      if (((walls & 1) && fromWall) || ((walls & 2) && toWall)) continue;
+      if (!fromWall) plan.setbacks[0] = walls & 1 ? std::optional(0.) : std::nullopt;
+      if (!toWall) plan.setbacks[1] = walls & 2 ? std::optional(0.) : std::nullopt;
+      if (Builds(plan, first, last)) {
+        _found.radius = radius, _found.first = first, _found.last = last;
+        return true;
       }
     }
     return false;
+  }
+
+  // A run is looked for with the largest radius and the smallest. What lies between fits better.
+  void Enlarge(size_t first, size_t last) {
+    double failed = _task.largest;
+    while (failed > kNearly * _found.radius) {
+      const double middle = std::sqrt(_found.radius * failed);
+      const Found before = _found;
+      if (!Try(first, last, middle) || !IsValid(_work.GetSkin(), _found.change.faces)) failed = middle, _found = before;
+    }
   }
 
   // As far as the ball is large, so that the wall stands clear of what leaves the vertex.
@@ -128,6 +142,7 @@ class Runs {
   bool Accept(size_t first, size_t last) {
     if ((_found.first != first || _found.last != last) && !Try(first, last)) return false;
     if (!IsValid(_work.GetSkin(), _found.change.faces)) return false;
+    Enlarge(first, last);
     std::vector<int> members;
     for (size_t i = first; i <= last; i++)
       if (const int target = _work.Find(_edges[i]); target >= 0) members.push_back(target);
