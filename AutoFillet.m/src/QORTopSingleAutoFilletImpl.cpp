@@ -600,7 +600,12 @@ void QORTopSingleAutoFilletImpl::Draw(QORBody* iForm, const std::vector<SharpEdg
   };
   draw(iEdges);
   if (isPlain && drawn->IsCrowded()) {
-    const std::vector<SharpEdge> edges = FineOutlines(iForm, iEdges).GetEdges();
+    std::vector<SharpEdge> edges = FineOutlines(iForm, iEdges).GetEdges();
+    // Where many lack room, a run leaves a gap between those that would just touch. It shows only where they are tiny.
+    constexpr double kShows = 0.005;  // of the radius
+    const double gap = GetFactory()->GetResolution();
+    if (gap / 2 > kShows * std::ranges::min_element(edges, {}, &SharpEdge::radius)->radius && drawn->JustTouches())
+      for (SharpEdge& one : edges) one.radius -= gap / 2, one.smallest = std::min(one.smallest, one.radius);
     if (!std::ranges::equal(edges, iEdges, {}, &SharpEdge::radius, &SharpEdge::radius)) draw(edges);
   }
   FilletSketch& sketch = *drawn;

@@ -377,6 +377,36 @@ TEST(AutoFillet, PreviewHasBallsThatRollOverOthers) {
     EXPECT_LT(DistanceTo(*scan, place), 1e-3) << place.GetZ();
 }
 
+// A bar 3 mm high lies on a plate, as far as to its border. Its corners are laid first, and so the ball along its top
+// has its place, 2 mm from the wall.
+TEST(AutoFillet, PreviewLeavesRidgesOfBarsTheirPlace) {
+  OneRun run;
+  QORBody* const part = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1,
+                                                          Shapes::Box(&run.factory, 60, 40, 10, {-30, -20, -10}),
+                                                          Shapes::Box(&run.factory, 14, 25, 8, {-7, -20, -5})));
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 2, 2);
+  fillet->SetPreviewOnly();
+  run.Result(fillet);
+  const std::unique_ptr<QORAutoFilletScan> scan(fillet->GetFilletTracksPolyLines());
+  for (const double x : {-5, 5}) EXPECT_LT(DistanceTo(*scan, {x, -10, 3}), 1e-3) << x;
+}
+
+// Two grooves 1.6 mm wide that meet in a T. Balls of 2 mm do not fit in, but those of 0.7 mm do, side by side: nine
+// tenths of half the width, in steps of a twentieth of the radius.
+TEST(AutoFillet, PreviewHasSmallerBallsInGrooves) {
+  OneRun run;
+  QORBody* part = Shapes::Box(&run.factory, 60, 40, 10, {-30, -20, -10});
+  for (QORBody* const groove :
+       {Shapes::Box(&run.factory, 1.6, 20, 8, {-.8, -10, -5}), Shapes::Box(&run.factory, 20, 1.6, 8, {-10, -10, -5})})
+    part = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, part, groove));
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 2, 2);
+  fillet->SetPreviewOnly();
+  run.Result(fillet);
+  const std::unique_ptr<QORAutoFilletScan> scan(fillet->GetFilletTracksPolyLines());
+  for (const QORMathPoint& place : {QORMathPoint(.1, 0, -5), QORMathPoint(.8, 0, -4.3)})
+    EXPECT_LT(DistanceTo(*scan, place), 1e-3) << place.GetX();
+}
+
 // An angle that leans by 3 in 4. In its inner corner the ball of the top rolls round that of the notch: 4 mm from the
 // middle of that one, which leans, too, and 2 mm below the top. The place is half way round.
 TEST(AutoFillet, PreviewGoesRoundLeaningCorners) {

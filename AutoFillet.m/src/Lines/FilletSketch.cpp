@@ -65,17 +65,26 @@ bool FilletSketch::FitsSomewhere() const {
   return std::ranges::any_of(fits, [](const auto& one) { return one.second[0] && one.second[1]; });
 }
 
-bool FilletSketch::IsCrowded() const {
-  constexpr double kMany = 0.25;  // of the edges: the radii of a few hardly show
-  std::unordered_map<const QOREdge*, bool> crowded;
+double FilletSketch::GetShareOf(const std::function<bool(double)>& iIsSuch) const {
+  std::unordered_map<const QOREdge*, bool> such;
   ForEachLine([&](const QORAutoBasePolyLine& line) {
     for (int p = 1; p <= line.GetNumberOfPoints(); p++) {
       const FilletContact& contact = QORAutoFilletPolyPointData::Of(line.GetPolyPoint(p)).GetContact();
-      crowded[contact.edge] |= contact.across.room < 1;
+      such[contact.edge] |= iIsSuch(contact.across.room);
     }
   });
-  const auto isCrowded = [](const auto& one) { return one.second; };
-  return double(std::ranges::count_if(crowded, isCrowded)) > kMany * double(crowded.size());
+  const auto isSuch = [](const auto& one) { return one.second; };
+  return such.empty() ? 0 : double(std::ranges::count_if(such, isSuch)) / double(such.size());
+}
+
+constexpr double kMany = 0.25;  // of the edges: the radii of a few hardly show
+
+bool FilletSketch::IsCrowded() const {
+  return GetShareOf([](double room) { return room < 1; }) > kMany;
+}
+
+bool FilletSketch::JustTouches() const {
+  return GetShareOf([](double room) { return room == 1; }) > kMany;
 }
 
 QORListPtrQORFace FilletSketch::FindSwallowedSkins() {

@@ -39,6 +39,7 @@ FilletContact Between(const FilletContact& iOne, const FilletContact& iOther, do
 }
 
 bool HasBall(const FilletContact& iContact) { return iContact.at.status != QORBallContact::NoBall; }
+bool IsOnFace(const FilletContact& iContact) { return iContact.at.status == QORBallContact::OnFace; }
 /// Where no ball was to lie, the edge itself is the line.
 bool HasLine(const FilletContact& iContact) { return HasBall(iContact) || iContact.radius == 0; }
 
@@ -50,11 +51,14 @@ SkinLines::SkinLines(QORAutoBaseAtomicOperation& iShell, const QORAutoConstantFi
   QORAutoBaseThreadContext* const context = iShell.GetOracle()->GetThreadContext();
   for (const QORShellHalf& half : QORReadShellHalves(QORVUXCheck(iShell.GetShell(context)))) _halves.push_back({half});
   FindBorders(iShell);
-  RollBalls(iShell.GetSkinRepresentation()->GetBody(context), iTool);
+  QORBallRoller roller(iShell.GetSkinRepresentation()->GetBody(context));
+  RollBalls(roller, iTool);
   const QORAutoFilletBoxSizeTool sizes(iShell.GetOracle()->Tolerance());
   FindRoom(context->GetFactory()->GetResolution(),
            std::max(iTool.GetMaxRadius(), sizes.GetBodySize(iShell.GetSkinRepresentation()->GetBody(context))));
-  if (iTool.DrawsOnly()) RollOverSteps();
+  if (!iTool.DrawsOnly()) return;
+  ShareGrooves(roller, context->GetFactory()->GetResolution());
+  RollOverSteps();
 }
 
 void SkinLines::FindBorders(QORAutoBaseAtomicOperation& iShell) {
@@ -71,23 +75,25 @@ void SkinLines::FindBorders(QORAutoBaseAtomicOperation& iShell) {
 }
 
 /// Edges that stay sharp have rows, too, without a ball: there the line runs along the edge.
-void SkinLines::RollBalls(QORBody* iSkin, const QORAutoConstantFilletTool& iTool) {
-  QORBallRoller roller(iSkin);
+void SkinLines::RollBalls(QORBallRoller& ioRoller, const QORAutoConstantFilletTool& iTool) {
   for (Half& half : _halves) {
     if (!half.isBorder || !half.isForward) continue;
     iTool.GetOracle()->CheckForInterruption();
-    const double radius = iTool.GetRadiusOf(half.edge);
-    const QORBallWay way = roller.Roll(half.edge, radius);
-    Half& twin = _halves[size_t(half.twin)];
-    for (Half* one : {&half, &twin}) {
-      const size_t side = way.sides[0] != one->face;
-      one->row.reserve(way.places.size());
-      for (const QORBallPlace& place : way.places) {
-        one->row.push_back({half.edge, int(side), way.convexity, place.share, radius, place.onEdge, place.centre,
-                            place.contacts[side]});
-      }
-      if (!one->isForward) std::ranges::reverse(one->row);
+    Roll(half, iTool.GetRadiusOf(half.edge), ioRoller);
+  }
+}
+
+void SkinLines::Roll(Half& ioHalf, double iRadius, QORBallRoller& ioRoller) {
+  const QORBallWay way = ioRoller.Roll(ioHalf.edge, iRadius);
+  for (Half* one : {&ioHalf, &_halves[size_t(ioHalf.twin)]}) {
+    const size_t side = way.sides[0] != one->face;
+    one->row.clear();
+    one->row.reserve(way.places.size());
+    for (const QORBallPlace& place : way.places) {
+      one->row.push_back({ioHalf.edge, int(side), way.convexity, place.share, iRadius, place.onEdge, place.centre,
+                          place.contacts[side]});
     }
+    if (!one->isForward) std::ranges::reverse(one->row);
   }
 }
 
@@ -440,6 +446,39 @@ void SkinLines::FindRoom(double iResolution, double iRadius) {
       half.row[half.row.size() - 1 - i].behind = _halves[size_t(half.twin)].row[i].across;
 }
 
+/// Where two notches, or two ridges, are so near to each other all along that each fillet would reach beyond the other
+/// edge, a run gives both what fits side by side. Of next to nothing it makes something else.
+void SkinLines::ShareGrooves(QORBallRoller& ioRoller, double iResolution) {
+  constexpr double kReaches = 0.5, kLeast = 0.25, kFlat = 0.1, kStep = 0.05;  // of the radius, as for thin ribs
+  struct Share {
+    Half* half;
+    FilletContact::Neighbour least;
+  };
+  std::vector<Share> shares;
+  std::unordered_set<const QOREdge*> narrow;
+  for (Half& half : _halves) {
+    if (!half.isForward || half.row.empty()) continue;
+    FilletContact::Neighbour least;
+    double most = 0;
+    for (const FilletContact& one : half.row) {
+      FilletContact::Neighbour nearest;
+      for (const FilletContact::Neighbour& other : {one.across, one.behind})
+        if (other.convexity == one.convexity && other.room < nearest.room) nearest = other;
+      if (nearest.room < least.room) least = nearest;
+      most = std::max(most, nearest.room);
+    }
+    if (most < kReaches && least.room >= kLeast) shares.push_back({&half, least}), narrow.insert(half.edge);
+  }
+  for (const auto& [half, least] : shares) {
+    if (!narrow.count(least.edge)) continue;
+    const FilletContact before = half->row[0];
+    const double fits = QORFaceRoom::FitRadius(before.radius, least.room, kFlat, kStep * before.radius);
+    Roll(*half, std::max(fits, 10 * iResolution), ioRoller);
+    for (FilletContact& one : half->row) one.across = before.across, one.behind = before.behind;
+    for (FilletContact& one : _halves[size_t(half->twin)].row) one.across = before.behind, one.behind = before.across;
+  }
+}
+
 // ------------------------------------------------------------------ low steps
 
 void SkinLines::RollOverSteps() {
@@ -461,9 +500,21 @@ void SkinLines::RollOverSteps() {
       at = FindNeighbour(at, &Half::next);
     return at == half;
   };
+  const auto isBetweenRidges = [&](int half) {
+    return std::ranges::all_of(std::array{&Half::previous, &Half::next}, [&](int Half::*way) {
+      const int beside = FindNeighbour(half, way);
+      return beside >= 0 && !_halves[size_t(beside)].row.empty() && _halves[size_t(beside)].row[0].convexity > 0;
+    });
+  };
+  // Corners of three ridges are laid before all else, and the ball of the ridge between two of them keeps its place
+  // where it finds one on the wall; but not on stairs, where the ground is the next step.
+  const auto goesFirst = [&](int ridge, int notch) {
+    return isBetweenRidges(ridge) && isBetweenRidges(_halves[size_t(ridge)].twin) &&
+           !isBetweenRidges(_halves[size_t(notch)].twin) && std::ranges::all_of(_halves[size_t(ridge)].row, IsOnFace);
+  };
   // The rim of a hole is laid in one go, whatever lies beside it.
   for (const auto& [notch, ridge] : steps)
-    if (!isRing(ridge) || isRing(notch)) RollOver(notch, ridge);
+    if ((!isRing(ridge) || isRing(notch)) && !goesFirst(ridge, notch)) RollOver(notch, ridge);
 }
 
 namespace {
@@ -547,8 +598,7 @@ void SkinLines::RollOver(int iNotch, int iRidge) {
   for (const FilletContact* one : {&notch.front(), &notch.back()})  // in a corner their lines cross
     for (const FilletContact* other : {&ridge.front(), &ridge.back()})
       if (one->onEdge.DistanceTo(other->onEdge) < kSame * one->radius) return;
-  const auto isOnFace = [](const FilletContact& one) { return one.at.status == QORBallContact::OnFace; };
-  if (std::ranges::none_of(ground, isOnFace) || std::ranges::none_of(top, isOnFace)) return;
+  if (std::ranges::none_of(ground, IsOnFace) || std::ranges::none_of(top, IsOnFace)) return;
   AddPlacesBeside(ridge, notch, ground);
   AddPlacesBeside(notch, ridge, top);
 

@@ -47,7 +47,8 @@ class SkinLines {
   };
 
   void FindBorders(QORAutoBaseAtomicOperation& iShell);
-  void RollBalls(QORBody* iSkin, const QORAutoConstantFilletTool& iTool);
+  void RollBalls(QORBallRoller& ioRoller, const QORAutoConstantFilletTool& iTool);
+  void Roll(Half& ioHalf, double iRadius, QORBallRoller& ioRoller);  // for its twin, too
   int FindNeighbour(int iHalf, int Half::*iWay) const;  // the next or the previous one along the border; or -1
   SkinLine DrawLine(const std::vector<int>& iHalves, bool iIsClosed) const;
   void Join(int iBefore, int iAfter);
@@ -58,6 +59,7 @@ class SkinLines {
   static Place FindNearest(const Row& iRow, const QORMathPoint& iPoint, double& oDistance);
   static void CutAt(Row& ioBefore, const Place& iLast, Row& ioAfter, const Place& iFirst);
   void FindRoom(double iResolution, double iRadius);  // the largest
+  void ShareGrooves(QORBallRoller& ioRoller, double iResolution);
   /// Where a ridge and a notch are nearer to each other than their fillets need, a run mostly lays that of the notch
   /// first, and the ball of the ridge rolls over it.
   void RollOverSteps();
