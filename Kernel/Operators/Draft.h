@@ -72,7 +72,8 @@ class QORExport QORWallDraft : public QORTopOperator {
   /// What a run would do, without a body. Walls that would stay are told as after a run. Before a run it reads the
   /// solid as that will, so that this is done; where lines are all that is asked for there is a quicker way.
   void Sketch(bool iIsBeforeRun);
-  /// After a sketch: whether a run would look for such columns, with which more walls may go than are told.
+  /// After a sketch: whether a run would look for such columns, with which more walls may go than are told. Once its
+  /// lines are found: whether they free these walls.
   bool MayCutColumns() const;
   /// The same, round the walls that would turn. That takes from the budget, too.
   std::vector<QORDraftLine> FindLines();

@@ -31,8 +31,9 @@ class QORExport QORHangingWalls : public QORTopOperator {
   /// left.
   void SetBudgetForWedges(double iSeconds) { _forWedges = iSeconds; }
   double GetBudgetForWedges() const { return _forWedges; }
-  int RunOperator() override;                // no result when all walls stay
-  std::vector<QORDraftLine> Sketch() const;  // where the new surfaces would hang, without a body
+  int RunOperator() override;  // no result when all walls stay
+  /// Where the new surfaces would hang, without a body. With a budget for wedges all walls that can get one do.
+  std::vector<QORDraftLine> Sketch() const;
 
   // After the run.
   const std::vector<QORDraftRefusal>& GetLeft() const { return _left; }  // walls that stay as they were

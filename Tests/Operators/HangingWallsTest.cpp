@@ -1,8 +1,11 @@
 // Walls inclined by ribbons that hang from their neutral lines. Volumes are computed by hand.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <functional>
+#include <utility>
+#include <vector>
 
 #include "Geometry/Surfaces.h"
 #include "Operators/Assemble.h"
@@ -406,6 +409,31 @@ TEST(HangingWalls, AWedgeOnAWallWithAFilletAtItsFoot) {
     return std::max(0., (10 - z) * slope - fillet);
   });
   EXPECT_NEAR(Measures::Volume(hanging.GetResult()) - Measures::Volume(part), 20 * area, 1e-3);
+}
+
+/// All of a wall that ends at two heights hangs from the upper one: the lower border stands out by then.
+TEST(HangingWalls, ASketchOfAWedgeShowsItsLedge) {
+  QORGeoFactory factory;
+  QORBody* const part =
+      Shapes::Bar(&factory, {{0, 0, 0}, {40, 0, 0}, {40, 0, 10}, {20, 0, 10}, {20, 0, 20}, {0, 0, 20}}, {0, 30, 0});
+  QORHangingWalls hanging(&factory, QORTopData(), part, FacesAt(part, {{10, 0, 5}}), {0, 0, 1}, 3, true);
+  hanging.SetBudget(0);  // for ribbons
+  const double slope = std::tan(3 * QORPI / 180);
+  const std::vector<std::pair<QORDraftLine::Kind, std::vector<QORMathPoint>>> lines{
+      {QORDraftLine::Neutral, {{0, 0, 20}, {20, 0, 20}}},
+      {QORDraftLine::Neutral, {{20, -10 * slope, 10}, {40, -10 * slope, 10}}},
+      {QORDraftLine::Landing, {{0, -20 * slope, 0}, {40, -20 * slope, 0}}}};
+  const std::vector<QORDraftLine> sketch = hanging.Sketch();
+  EXPECT_EQ(sketch.size(), lines.size());
+  for (const auto& [kind, ends] : lines)
+    EXPECT_TRUE(std::ranges::any_of(
+        sketch,
+        [&, kind = kind, ends = ends](const QORDraftLine& line) {
+          const auto isAt = [](const QORMathPoint& a, const QORMathPoint& b) { return (a - b).Norm() < 1e-6; };
+          return line.kind == kind && ((isAt(line.points.front(), ends[0]) && isAt(line.points.back(), ends[1])) ||
+                                       (isAt(line.points.front(), ends[1]) && isAt(line.points.back(), ends[0])));
+        }))
+        << "from height " << ends[0].GetZ();
 }
 
 /// Nor is one left out that leans already, but by less than the angle. The ground beside it, a leaning cylinder, falls

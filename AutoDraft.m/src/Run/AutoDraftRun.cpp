@@ -568,7 +568,7 @@ void QORTopAutoDraftImpl::Preview(const QORAutoDraftTool& iSettings, const MoldH
       if (!looked.faces.NeedDraft()) continue;
       needsDraft = true;
       WallLedger ledger(tool.fromUpright);
-      double budget = kBudget, forWedges = 0;
+      double budget = kBudget, forWedges = kForWedges;
       QORListPtrQORFace resting = looked.kept;
       resting.Append(voids);
       const MoldHalf half{solid,    looked.faces, resting, looked.hanging, looked.fromBelow,

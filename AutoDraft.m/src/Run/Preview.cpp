@@ -7,9 +7,7 @@
 
 #include "AutoBase/Debug.h"
 #include "Base/Trace.h"
-#include "Geometry/Surfaces.h"
 #include "Operators/HangingWalls.h"
-#include "Operators/Measure.h"
 #include "Run/HalfDraft.h"
 #include "Run/WallReading.h"
 #include "Topology/Objects.h"
@@ -19,11 +17,12 @@
 namespace {
 
 void Hang(const QORAutoDraftTool& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls, double iShare,
-          std::vector<QORDraftLine>& ioLines) {
+          double iForWedges, std::vector<QORDraftLine>& ioLines) {
   if (!iWalls.Size()) return;
   QORHangingWalls hanging(iSolid->GetFactory(), QORTopData(), iSolid, iWalls, iSettings.pulling, iSettings.angle,
                           iSettings.adds);
   hanging.SetBudget(BudgetToHang(iShare));
+  hanging.SetBudgetForWedges(iForWedges);
   for (QORDraftLine& line : hanging.Sketch()) ioLines.push_back(std::move(line));
 }
 
@@ -95,17 +94,16 @@ void Sketch(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::optional<
   QORListPtrQORFace hung = FindOpen(plan.leaning, iHalf.solid, iTool.pulling), waiting = plan.unevenBelow;
   hung.Append(way.hanging);
   if (!way.takesFromBelow) waiting.Append(plan.fromBelow);
-  // Of walls that cannot turn large flat ones get wedges. Few others can hang, unless the part is small: else they are
-  // shown only where nothing else is.
-  constexpr double kLarge = .1;  // of all walls
-  const bool isSmall = SavesMatterFirst(iHalf.solid), mayHang = lines.empty() || (isSmall && !way.mayCutColumns);
-  const double large = way.left.Size() ? kLarge * AreaOf(iHalf.faces.GetWalls()) : 0;
-  const auto getsWedge = [&](QORFace* wall) {
-    return !isSmall && dynamic_cast<QORPlane*>(wall->GetSurface()) && QORMassProperties3DAPP(wall).GetArea() > large;
-  };
-  for (QORFace* left : way.left)
-    if (mayHang || getsWedge(left)) hung.AppendUnique(left);
-  hung.Remove(waiting);
+  // Of walls that cannot turn those get wedges that can. Few hang, unless the part is small: else they are shown only
+  // where nothing else is.
+  const bool cutsColumns = way.turning->MayCutColumns(),
+             mayHang = lines.empty() || (SavesMatterFirst(iHalf.solid) && !cutsColumns);
+  QORListPtrQORFace wedged;
+  if (mayHang)
+    for (QORFace* left : way.left) hung.AppendUnique(left);
+  else if (!cutsColumns)
+    wedged = way.left;
+  hung.Remove(waiting), wedged.Remove(waiting), wedged.Remove(hung);
   if (iHalf.hasRounds) {
     // Their turn comes when the walls at their ends are inclined: only those that stay keep them from it.
     QORListPtrQORFace round, staying = plan.staying;
@@ -114,9 +112,11 @@ void Sketch(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::optional<
       if (iHalf.faces.ComputeFaceMoldability(face) == QORPartlyMoldable && !IsBeside(iHalf.solid, face, staying))
         round.Append(face);
     const double walls = round.Size() ? AreaOf(iHalf.faces.GetWalls()) + AreaOf(plan.leaning) : 0;
-    Hang(iTool, iHalf.solid, FindWorthHanging(round, iHalf.solid, iTool.pulling, walls), kMostShare, others);
+    Hang(iTool, iHalf.solid, FindWorthHanging(round, iHalf.solid, iTool.pulling, walls), kMostShare, 0, others);
   }
-  Hang(iTool, iHalf.solid, hung, 1, others);
+  Hang(iTool, iHalf.solid, hung, 1, 0, others);
+  Hang(iTool, iHalf.solid, wedged, 0, iHalf.forWedges, others);
+  hung.Append(wedged);
   // Beside a wall that gets its own draft there is no line any more.
   QORListPtrQORFace inclined;
   for (const QORDraftLine& line : others)

@@ -186,16 +186,16 @@ bool CutInRounds(const TopoDS_Shape& iSolid, const Terms& iTerms, const Tries& i
   return false;
 }
 
-/// Other ways, which a preview doesn't try, take the place of columns that keep much. On real parts that begins between
-/// a ninth and a fifth of what stays without any.
-constexpr double kMostInPreview = 1. / 6;
+/// Shares of what stays without columns. Those that keep more are of no use to a run. Wedges take the place of columns
+/// that keep much, which a preview need not cut then: on real parts that begins between a ninth and a fifth.
+constexpr double kMost = .7, kMostInPreview = 1. / 6;
 
 /// The same for what stays without columns. False where they are of no use.
 bool CutColumns(const TopoDS_Shape& iSolid, const Terms& iTerms, const Tries& iWhole, double iLeft, double& ioBudget,
                 const std::vector<gp_Pnt>& iSpots, const RestUse& iUse) {
   // Often each round of columns brings new spots, without an end: they get time by what they can gain.
   constexpr double kForAllWalls = 7;  // seconds
-  const double most = (iWhole.GetDepth() == Tries::Places ? kMostInPreview : 0.7) * iLeft;
+  const double most = (iWhole.GetDepth() == Tries::Places ? kMostInPreview : kMost) * iLeft;
   const double kept = std::max(0., ioBudget - kForAllWalls * std::pow(iLeft / iWhole.GetRead().GetWallArea(), 1.5));
   ioBudget -= kept;
   const bool isDone = CutInRounds(iSolid, iTerms, iWhole, most, ioBudget, iSpots, iUse);
@@ -253,7 +253,7 @@ std::vector<QORShapeFault> FaultsOf(const Tries& iTries, bool iIsSound) {
 
 namespace {
 
-enum class Guess { Sure, Useless, Open };
+enum class Guess { Sure, Useless, Costly, Open };
 
 /// The lines between columns that are not cut, which takes a tenth of the time. Where two rounds of them do not do,
 /// they mostly take walls apart, and only the cut tells from where the pieces hang. It goes on from the spots of these.
@@ -266,7 +266,8 @@ Guess GuessLinesApart(const TopoDS_Shape& iSolid, const Terms& iTerms, const Tri
     terms.refusals = nullptr;
     terms.isCutOut = [&](const gp_Pnt& place) { return columns.Hold(place); };
     Tries rest(iSolid, terms, false, ioBudget, Tries::Places);
-    if (rest.GetRead().FindAreaOut() > kMostInPreview * iLeft) return Guess::Useless;
+    if (const double out = rest.GetRead().FindAreaOut(); out > kMostInPreview * iLeft)
+      return out > kMost * iLeft ? Guess::Useless : Guess::Costly;
     std::vector<gp_Pnt> others;
     if (rest.TryWhole(0.01 * iWhole.GetRead().GetWallArea(), others)) {
       TakeLines(columns, false, rest.GetBest().FindLines(), oLines);
@@ -281,20 +282,21 @@ Guess GuessLinesApart(const TopoDS_Shape& iSolid, const Terms& iTerms, const Tri
 
 }  // namespace
 
-std::vector<Line> FindLinesApart(const TopoDS_Shape& iSolid, const Terms& iTerms, Tries iTries, double iLeft,
-                                 double& ioBudget) {
+Apart FindLinesApart(const TopoDS_Shape& iSolid, const Terms& iTerms, Tries iTries, double iLeft, double& ioBudget) {
   std::vector<Line> lines;
   std::vector<gp_Pnt> spots;
-  if (iTries.TryWhole(0, spots)) return iTries.GetBest().FindLines();
+  if (iTries.TryWhole(0, spots)) return {true, iTries.GetBest().FindLines()};
   const Guess guess = GuessLinesApart(iSolid, iTerms, iTries, iLeft, ioBudget, spots, lines);
-  if (guess == Guess::Sure) return lines;
-  if (guess == Guess::Useless) return iTries.Force().FindLines();
+  if (guess == Guess::Sure) return {true, lines};
+  if (guess == Guess::Useless) return {false, {}};
+  if (guess == Guess::Costly) return {false, iTries.Force().FindLines()};
   const auto take = [&](const Tries& tries, const TopoDS_Shape&, const Columns&, const Pieces&) {
     for (Line& line : tries.GetBest().FindLines()) lines.push_back(std::move(line));
     return true;
   };
   const RestUse use{[&](const Columns&) { lines.clear(); }, take};
-  return CutColumns(iSolid, iTerms, iTries, iLeft, ioBudget, spots, use) ? lines : iTries.Force().FindLines();
+  if (!CutColumns(iSolid, iTerms, iTries, iLeft, ioBudget, spots, use)) return {false, {}};
+  return {true, lines};
 }
 
 double AreaOf(const std::vector<QORShapeFault>& iFaults) {

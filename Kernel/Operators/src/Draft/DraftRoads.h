@@ -1,5 +1,8 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
+#include <optional>
+#include <vector>
+
 #include "Draft/DraftSketch.h"
 
 namespace drafts {
@@ -13,11 +16,14 @@ QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms, double& i
 
 /// Whether so much of the walls stays that columns are cut out for the sake of the others.
 bool MayCutColumns(const Model& iModel, const Terms& iTerms, double iAreaLeft);
-/// The lines round the walls that turn once columns are cut out. Where the draft would do without these, other ways
-/// take most walls that cannot turn, from the same lines mostly: then those round all walls, as if nothing were in the
-/// way.
-std::vector<Line> FindLinesApart(const TopoDS_Shape& iSolid, const Terms& iTerms, Tries iTries, double iLeft,
-                                 double& ioBudget);
+/// What a preview knows of columns.
+struct Apart {
+  bool areCut;                             // else wedges take what cannot turn
+  std::optional<std::vector<Line>> lines;  // round the walls that turn then; none where the draft does without columns
+};
+/// Where columns keep much, the lines are those round all walls, as if nothing were in the way: what stays of these
+/// gets its wedges from the same height.
+Apart FindLinesApart(const TopoDS_Shape& iSolid, const Terms& iTerms, Tries iTries, double iLeft, double& ioBudget);
 /// The walls that stay. Where no sound solid came of the tries all do.
 std::vector<QORShapeFault> FaultsOf(const Tries& iTries, bool iIsSound);
 double AreaOf(const std::vector<QORShapeFault>& iFaults);

@@ -44,8 +44,7 @@ std::optional<Line> Model::LineAt(int iEdge, int iWall, const GeomAdaptor_Curve&
   const gp_Pnt point = iCurve.Value(iPlace);
   const gp_Vec own = solid.faces[iWall].on.NormalNear(point);
   // Where the wall leaves a face that stays, a step joins both: it lies level along a level border.
-  const gp_Vec normal = other >= 0 ? solid.faces[other].on.NormalNear(point)
-                                   : gp_Vec(iCurve.Value(first), iCurve.Value(last)).Crossed(Level(own));
+  const gp_Vec normal = other >= 0 ? solid.faces[other].on.NormalNear(point) : iCurve.DN(iPlace, 1).Crossed(Level(own));
   if (std::abs(normal * _up) < kUpright * normal.Magnitude() || normal.Magnitude() < 1e-9) return {};
   const double before = std::lerp(edge.first, edge.last, (iPlace - first) / (last - first));
   // Beside an upright border nothing stays in its place.
@@ -103,7 +102,11 @@ Sketch::Sketch(const TopoDS_Shape& iSolid, Terms iTerms, double iBudget)
 Sketch::~Sketch() = default;
 
 std::vector<Line> Sketch::FindLines() {
-  if (_mayCutColumns) return FindLinesApart(_solid, _terms, *_tries, AreaOf(FaultsOf(*_tries, true)), _budget);
+  if (_mayCutColumns) {
+    Apart apart = FindLinesApart(_solid, _terms, *_tries, AreaOf(_left), _budget);
+    _mayCutColumns = apart.areCut;
+    if (apart.lines) return *std::move(apart.lines);
+  }
   // Until a try succeeds, the best model is the part as it was read, with all walls set to turn.
   if (!_tries->IsDone()) return {};
   std::vector<Line> lines = _tries->GetBest().FindLines();
