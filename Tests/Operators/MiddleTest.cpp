@@ -340,6 +340,16 @@ QORBody* HeatSink(QORGeoFactory* factory) {
                 {Shapes::Box(factory, 2, 40, 25, {5, 0, 5}), Shapes::Box(factory, 2, 40, 25, {17, 0, 5}),
                  Shapes::Box(factory, 2, 40, 25, {29, 0, 5})});
 }
+/// Ten fins with a hollow in one side, whose middles are splines, on a plate 1 thick. It stands askew: boxes round the
+/// fins would overlap, and each pair would count as a cut of splines.
+QORBody* HollowFinsAskew(QORGeoFactory* factory) {
+  std::vector<QORBody*> fins;
+  for (double y = 0; y < 40; y += 4)
+    fins.push_back(Without(factory, Shapes::Box(factory, 30, 1.2, 8.5, {0, y, -0.5}),
+                           {Shapes::Cylinder(factory, 400, 10, {15, y + 400.9, -1})}));
+  return Shapes::Moved(factory, United(factory, Shapes::Box(factory, 30, 42, 1, {0, -2, -1}), fins), {0, 0, 0},
+                       QORMathVector(0, 0, 1), pi / 4);
+}
 /// A rib parts another one, and leaves a piece of 5 x 5 between itself and the side of a tray.
 QORBody* RibsInATray(QORGeoFactory* factory) {
   return United(factory,
@@ -435,6 +445,7 @@ const Case cases[] = {
     {"TubesInLine", TubesInLine, 0, (2 * 19 * 50 + 2 * 18.5 * 30 + 19 * 19 - 18.5 * 18.5) * pi},
     {"RoundedT", RoundedT, 0, 200 * (60 + 57)},
     {"HeatSink", HeatSink, 7, (41 + 3 * 25) * 40},
+    {"HollowFinsAskew", HollowFinsAskew, 0, 30 * 42 + 10 * 30 * 8.5, 0.5},
     {"RibsInATray", RibsInATray, 0, 58 * 48 + 2 * (58 + 48) * 19 + 58 * 15 + 48 * 6},
     {"SharpSlant", SharpSlant, 2, (50 + 50) * 40},
     {"RibThroughAHigherOne", RibThroughAHigherOne, 0, 70 * (38 + 14.5) + 24 * 13.5},

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 #include "Meshes/SkinMesh.h"
 #include "Operators/Assemble.h"
@@ -157,6 +158,28 @@ TEST(Walls, AreNotLeftBesideAHoleInABlock) {
   ASSERT_EQ(walls.size(), 2u);
   for (const QORWallPair& leg : walls) EXPECT_NEAR(leg.mean, 1, 1e-9);
   EXPECT_NEAR(QORWalls::Of(part)->GetExplained(), 2 * 32. / (40 * 40 * 40 + 2 * 32 - 4 * 4 * 16), 1e-4);
+}
+
+// A socket with four square holes of 5 in a row, 14 apart, on legs of 1.5. Between two holes 9 are left, beside
+// them 6.5, and 4.5 at the ends. What is equal is told alike, though it may be a wall or not.
+TEST(Walls, AreAllOrNoneOfWhatIsEqual) {
+  QORGeoFactory factory;
+  QORBody* part = Shapes::Box(&factory, 56, 18, 46);
+  const auto combine = [&](int kind, QORBody* other) {
+    const std::unique_ptr<QORTopOperator> combined(QORPGMCreateDynBoolean(&factory, QORTopData(), kind, part, other));
+    combined->Run();
+    part = combined->GetResult();
+  };
+  for (const int i : {0, 1, 2, 3}) {
+    combine(3, Shapes::Box(&factory, 5, 5, 30, {4.5 + 14 * i, 6.5, 20}));
+    combine(1, Shapes::Box(&factory, 4, 15, 1.5, {5. + 14 * i, i % 2 ? 18. : -15., 0}));
+  }
+  std::map<double, int> counts;  // by thickness
+  for (const QORWallPair& wall : WallsOf(part)) counts[std::round(10 * wall.mean) / 10]++;
+  EXPECT_EQ(counts[1.5], 4);
+  EXPECT_EQ(counts[9] % 3, 0);
+  EXPECT_EQ(counts[6.5] % 8, 0);
+  EXPECT_EQ(counts[4.5] % 2, 0);
 }
 
 // A bar not twice as wide as thick is the wall that a thin tab hangs on, though it is twenty times as thick.

@@ -266,6 +266,7 @@ class Road {
       // Several sides are one piece only when they are joined, which ends here anyway.
       if (_options.isWholeOnly && !_isAlone && HaveLost()) return Counted({});
     }
+    ShiftUnmoved();
     QORShapes sheets;
     for (const BuiltSide& side : _built) sheets.push_back(side.moved.shell);
     if (sheets.empty() && !_options.isApart && _options.least <= 0)  // no border of a side could be followed
@@ -765,8 +766,26 @@ class Road {
       BuiltSide mended = Build(_store, side, {.isMended = true});
       if (mended.moved.lost.size() < built.moved.lost.size()) built = std::move(mended);
     }
-    if (!built.moved.shell.IsNull()) Keep(std::move(built));
+    if (built.moved.shell.IsNull())
+      _unmoved.push_back(iSide);
+    else
+      Keep(std::move(built));
     return {};
+  }
+
+  /// Sides of which nothing could be moved: a flat face by itself may still keep its borders. Where there is no other
+  /// side, pieces of sheets do better.
+  void ShiftUnmoved() {
+    if (_built.empty()) return;
+    for (const walls::Side& unmoved : _unmoved)
+      for (const walls::Side& side : {unmoved, _sides.OtherOf(unmoved)}) {
+        if (side.size() > 1) continue;
+        _options.poll();
+        BuiltSide shifted = Build(_store, side, {.isShifted = true});
+        if (shifted.moved.shell.IsNull()) continue;
+        Keep(std::move(shifted));
+        break;
+      }
   }
 
   /// Of splines both sides make one middle each: these lie beside each other, and their cut takes minutes.
@@ -839,6 +858,7 @@ class Road {
   const std::shared_ptr<MeshedFaces> _meshed = std::make_shared<MeshedFaces>();
   std::vector<walls::Side> _open;  // still to be moved
   std::vector<BuiltSide> _built;
+  std::vector<walls::Side> _unmoved;                    // of which nothing could be moved
   std::set<int> _chosen;                                // faces on either side of the chosen walls
   std::optional<Found> _board;                          // that is nearly all of the solid
   std::map<walls::Side, std::map<int, double>> _steps;  // within one side: faces between its walls, with their depth

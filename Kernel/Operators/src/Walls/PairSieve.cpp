@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <limits>
+#include <map>
 #include <numeric>
 #include <set>
 
@@ -370,7 +372,35 @@ class Sieve {
       patches.places.push_back({sample.GetMiddle(), sample.length + std::sqrt(area)});
       patches.thickest = std::max(patches.thickest, sample.length);
     }
+    for (const std::vector<Pair*>& kind : _kinds) {
+      Patch all{.count = std::numeric_limits<int>::max()};  // the fewest: all are asked more closely, or none
+      for (const Pair* pair : kind) {
+        const Patch& own = patches.ofPairs[size_t(pair - _pairing.pairs.data())];
+        all.asked += own.asked, all.area += own.area, all.count = std::min(all.count, own.count);
+      }
+      for (const Pair* pair : kind) patches.ofPairs[size_t(pair - _pairing.pairs.data())] = all;
+    }
     return patches;
+  }
+
+  /// Legs of a housing are often equal, and so are webs between its cells. A few places on each would make walls of
+  /// some of them only: so those of all tell together.
+  void FindKinds() {
+    constexpr double kSame = 1e-3;  // of thickness and areas
+    const auto areAlike = [&](const Pair& one, const Pair& other) {
+      const auto isSame = [](double a, double b) { return std::abs(a - b) < kSame * b; };
+      const auto areasOf = [&](const Pair& pair) -> std::pair<double, double> {
+        return std::minmax(_pairing.areas[pair.faces[0]], _pairing.areas[pair.faces[1]]);
+      };
+      return isSame(one.thickness, other.thickness) && isSame(areasOf(one).first, areasOf(other).first) &&
+             isSame(areasOf(one).second, areasOf(other).second);
+    };
+    for (Pair& pair : _pairing.pairs) {
+      if (!pair.isWall) continue;
+      const auto known =
+          std::ranges::find_if(_kinds, [&](const std::vector<Pair*>& kind) { return areAlike(pair, *kind[0]); });
+      (known == _kinds.end() ? _kinds.emplace_back() : *known).push_back(&pair);
+    }
   }
 
   /// Two sides of a block face each other like those of a wall, but a shell there is for nothing. Only where next to
@@ -388,6 +418,7 @@ class Sieve {
     double facets = 0;  // the face behind them has told that they are a wall
     for (const Pair& pair : _pairing.pairs) facets += pair.isWall && pair.isFacet ? pair.volume : 0;
     if (facets > kFewWalls * _pairing.volume) return;
+    FindKinds();
     const SolidRays* const rays = _pairing.rays.get();
     if (ask(_pairing.samples, kFirst, {kMostOf, rays}).volume > 1.5 * kFewWalls * _pairing.volume) return;
     Patches found = ask(Mixed(), kMost, {kMostOf, rays});
@@ -445,32 +476,37 @@ class Sieve {
     constexpr double kNearlyAll = 0.8;  // share of a pair: where some of it looks like a wall, all may be one
     constexpr double kLeast = 0.1;      // squares of their thickness, of all walls together
     struct Share {
-      Pair* pair;
+      const std::vector<Pair*>* kind;
       double area = 0, idle = 0;
     };
     std::vector<Share> shares;
-    for (Pair& pair : _pairing.pairs) shares.push_back({&pair});
+    std::map<const Pair*, size_t> kindOf;  // of walls
+    for (const std::vector<Pair*>& kind : _kinds) {
+      for (const Pair* pair : kind)
+        if (pair->isWall) kindOf[pair] = shares.size();
+      shares.push_back({&kind});
+    }
     std::vector<char> isIdle(_pairing.samples.size(), false);
-    const auto shareOf = [&](const Sample& sample) -> Share& {
-      return shares[size_t(_pairing.Find(sample.face, sample.opposite) - _pairing.pairs.data())];
-    };
     QORParallelFor(0, isIdle.size(), [&](size_t i) {
       const Sample& sample = _pairing.samples[i];
-      isIdle[i] = sample.IsFacing() && shareOf(sample).pair->isWall && !iWalls.AreBeside(sample.GetMiddle());
+      isIdle[i] = sample.IsFacing() && _pairing.Find(sample.face, sample.opposite)->isWall &&
+                  !iWalls.AreBeside(sample.GetMiddle());
     });
     double all = 0, idle = 0;
     for (size_t i = 0; i < isIdle.size(); i++) {
       const Sample& sample = _pairing.samples[i];
-      if (!sample.IsFacing() || !shareOf(sample).pair->isWall) continue;
-      shareOf(sample).area += sample.area, all += sample.area;
-      if (isIdle[i]) shareOf(sample).idle += sample.area, idle += sample.area;
+      const auto kind = kindOf.find(sample.IsFacing() ? _pairing.Find(sample.face, sample.opposite) : nullptr);
+      if (kind == kindOf.end()) continue;
+      shares[kind->second].area += sample.area, all += sample.area;
+      if (isIdle[i]) shares[kind->second].idle += sample.area, idle += sample.area;
     }
     std::erase_if(shares, [](const Share& share) { return share.area <= 0; });
     std::ranges::stable_sort(shares, std::greater(), [](const Share& share) { return share.idle / share.area; });
     for (const Share& share : shares) {
       if (iWalls.squares >= kLeast && (idle <= kMostIdle * all || share.idle < kNearlyAll * share.area)) return;
       all -= share.area, idle -= share.idle;
-      share.pair->isWall = false, share.pair->isBlock = true;
+      for (Pair* pair : *share.kind)
+        if (pair->isWall) pair->isWall = false, pair->isBlock = true;
     }
   }
   /// Outside a wall bulges where it is hollow inside. In drafted covers the thickness changes round such a bend.
@@ -499,8 +535,9 @@ class Sieve {
   Pairing& _pairing;
   const Skin& _skin;
   std::vector<Sample> _mixed;
-  std::vector<Pair*> _small;     // of no one thickness
-  std::vector<double> _patches;  // by pair: area in places that look like a wall by themselves
+  std::vector<std::vector<Pair*>> _kinds;  // of a block's walls: each holds what is equal
+  std::vector<Pair*> _small;               // of no one thickness
+  std::vector<double> _patches;            // by pair: area in places that look like a wall by themselves
   std::vector<std::set<int>> _smooth;
   std::vector<double> _bulges;  // by face, whatever it sees
 };

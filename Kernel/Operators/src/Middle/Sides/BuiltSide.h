@@ -26,6 +26,8 @@ struct SideOptions {
   bool isOneField = false;
   /// Borders that cross themselves are cut clean: where nothing else keeps all faces.
   bool isMended = false;
+  /// A flat face by itself keeps its borders as they are: where even that does not help.
+  bool isShifted = false;
   /// Faces between walls that come along, with their depth: steps stay where they are.
   std::map<int, double> between = {};
 };

@@ -22,7 +22,9 @@ struct MovedSide {
 
 /// Moves each face onto its middle. An edge between two goes where their middles meet, one at a border where the middle
 /// meets the rim; a vertex lies on all surfaces that meet there.
-/// Mending: a border that crosses itself is cut clean, instead of the face being lost.
-MovedSide Move(const walls::Sides& iSides, const Layout& iLayout, walls::Side iSide, bool iIsMending = false);
+/// Mending: a border that crosses itself is cut clean, instead of the face being lost. Shifting: a flat face by itself
+/// keeps its borders then.
+MovedSide Move(const walls::Sides& iSides, const Layout& iLayout, walls::Side iSide, bool iIsMending = false,
+               bool iIsShifting = false);
 
 }  // namespace middles
