@@ -327,6 +327,58 @@ TEST(Offset, KeepsTheLegOfAnAngleThatIsWideEnough) {
   }
 }
 
+// A bar 4 x 10, 10 long, goes on 12 high with an upper edge of radius 2, which begins where the lower part ends. Grown,
+// the sharp edge of that part stands out before the round: a piece of the wall between them closes it from its other
+// side.
+TEST(TrimmedOffset, SharpEdgesStandOutBesideRoundOnes) {
+  QORGeoFactory factory;
+  QORBody* const high = Combined(&factory, 1, Shapes::Box(&factory, 4, 10, 10, {0, 0, 10}),
+                                 Combined(&factory, 1, Shapes::Box(&factory, 2, 2, 10, {0, 10, 10}),
+                                          Shapes::Cylinder(&factory, 2, 10, {2, 10, 10})));
+  QORBody* const bar = Combined(&factory, 1, Shapes::Box(&factory, 4, 10, 10), high);
+  for (const double way : {0.5, 1.}) {
+    SCOPED_TRACE(way);
+    QORBody* const moved = TrimmedOffset(&factory, bar, -way);
+    ASSERT_TRUE(moved);
+    EXPECT_TRUE(Measures::IsValid(moved));
+    const double wide = 4 + 2 * way, round = 2 + way;
+    const double section = wide * (10 + way) + round * round + M_PI / 4 * round * round;
+    EXPECT_NEAR(Measures::Volume(moved), 10 * wide * (10 + 2 * way) + (10 + 2 * way) * section, 1e-6);
+  }
+}
+
+// A sheet 0.2 thick and 17 x 17, with two sides 8 high behind bends of 0.6, leaves the corner between them open. Grown
+// by more than the bend the sides meet there, and the sheet has three corners in the place of one.
+TEST(TrimmedOffset, OpenCornersOfBentSheetsClose) {
+  constexpr double kBend = 0.6, kOuter = 0.8, kLong = 17, kWay = 0.62;
+  QORGeoFactory factory;
+  QORBody* const tube = Shapes::Tube(&factory, kOuter, kBend, kLong);
+  const auto side = [&](QORBody* bend, const QORMathPoint& corner, double x, double y, double thickX, double thickY) {
+    return Combined(&factory, 1, Shapes::Box(&factory, thickX, thickY, 8, corner),
+                    Combined(&factory, 2, bend, Shapes::Box(&factory, x, y, kOuter, {corner[0], corner[1], 8})));
+  };
+  QORBody* const first = side(Shapes::Moved(&factory, tube, {4, 0, 4}, {0, 1, 0}, M_PI / 2), {0, -kOuter, 0}, kLong,
+                              kOuter, kLong, kOuter - kBend);
+  QORBody* const second = side(Shapes::Moved(&factory, tube, {0, 4.5, 12.5}, {1, 0, 0}, M_PI / 2), {-kOuter, 0, 0},
+                               kOuter, kLong, kOuter - kBend, kLong);
+  QORBody* const sheet = Combined(
+      &factory, 1, Combined(&factory, 1, Shapes::Box(&factory, kLong, kLong, kOuter - kBend, {0, 0, 8 + kBend}), first),
+      second);
+  QORBody* const moved = ProlongedOffset(&factory, sheet, -kWay);
+  ASSERT_TRUE(moved);
+  EXPECT_TRUE(Measures::IsValid(moved));
+  // What stands below the sheet and its bends, less the room inside. Over the open corner the bends end at a mitre.
+  const double round = kOuter + kWay, length = kLong + kWay, inner = kWay - kBend;
+  const double chord = std::sqrt(round * round - kWay * kWay);
+  const double beyond = M_PI / 4 * round * round - 0.5 * (kWay * chord + round * round * std::asin(kWay / round));
+  const double mitre = 4 * kWay * kWay + (std::pow(round, 3) - std::pow(chord, 3)) / 3;
+  const double under = length * length * (8 + round) + 2 * length * (8 * round + M_PI / 4 * round * round) +
+                       2 * kWay * (8 * (round - kWay) + beyond) + 2 * mitre;
+  const double feet = 2 * (length + kWay) * (inner + round) - std::pow(inner + kWay, 2);
+  const double volume = under + feet * kWay - std::pow(length - inner, 2) * (8 + kBend - kWay);
+  EXPECT_NEAR(Measures::Volume(moved), volume, 1e-6 * volume);
+}
+
 // Two boxes that share an edge come apart there when they shrink, and overlap when they grow.
 TEST(TrimmedOffset, BoxesThatTouchInALinePartOrJoin) {
   QORGeoFactory factory;

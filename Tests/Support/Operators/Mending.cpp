@@ -24,6 +24,9 @@ QORBody* MovedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards) 
 QORBody* TrimmedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards) {
   return OffsetBy(offsets::MoveAndTrim, iFactory, iSolid, iInwards);
 }
+QORBody* ProlongedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards) {
+  return OffsetBy(offsets::MoveAndProlong, iFactory, iSolid, iInwards);
+}
 QORBody* FoldedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards) {
   return OffsetBy(offsets::FoldAndTrim, iFactory, iSolid, iInwards);
 }

@@ -14,7 +14,10 @@ QORBody* MovedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards);
 /// The same with all faces trimmed where they cross.
 QORBody* TrimmedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards);
 
-/// The same, and none left out before.
+/// The same, and they reach a little beyond their borders before.
+QORBody* ProlongedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards);
+
+/// Trimmed, and none left out before.
 QORBody* FoldedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards);
 
 /// The same by half of the way, and then by the rest.

@@ -15,9 +15,10 @@ std::vector<int> GetMissing(const Model& iModel);
 
 /// The vertex becomes two, with a new edge between two faces that only touched, or between one face and the open
 /// border. False when no such pair does. `iTight`: what corners may miss. `iMayFold`: faces need not stay simple.
-bool SplitVertex(Model& ioModel, int iVertex, double iTight, bool iMayFold);
+/// `iInThree`: one end may miss its faces, if it can be split once more.
+bool SplitVertex(Model& ioModel, int iVertex, double iTight, bool iMayFold, bool iInThree = false);
 /// All that miss their faces, or only these. They are placed, too.
-bool SplitVertices(Model& ioModel, bool iMayFold, const std::set<int>& iOnly = {});
+bool SplitVertices(Model& ioModel, bool iMayFold, const std::set<int>& iOnly = {}, bool iInThree = false);
 
 /// Gives cones that come to an end in a vertex their pole there. After the last change of the topology.
 void CloseTips(Model& ioModel);

@@ -123,6 +123,11 @@ void SettleAsItIs(Model& ioModel, bool iCollapse) {
   // What misses by less is built nevertheless.
   const auto isFar = [&](const int vertex) { return ioModel.vertices[vertex].gap > kLoose * ioModel.distance; };
   if (std::ranges::none_of(GetMissing(ioModel), isFar)) return;
+  // A slit in the corner of a bent sheet leaves three places there, once it is narrower than what the move fills up.
+  if (Model split = ioModel; SplitVertices(split, !iCollapse, {}, true) && GetMissing(split).empty()) {
+    ioModel = std::move(split);
+    return;
+  }
   try {
     if (Model prolonged = start; ProlongEnds(prolonged, missed)) {
       SettleSharp(prolonged, iCollapse);

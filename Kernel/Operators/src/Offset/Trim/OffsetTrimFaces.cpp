@@ -74,16 +74,31 @@ std::vector<std::vector<Trimmer::Way>> Trimmer::LoopsOf(int iFace) const {
              return isPole(way) && startOf(way) == endOf(loop.back());
            }))) {
       const int node = endOf(loop.back());
-      const gp_Vec up = _model.faces[iFace].on.NormalNear(_nodes[node].place), back = -Leaves(loop.back(), true);
-      int best = -1;
-      double least = 1e300;
+      const gp_Vec up = _model.faces[iFace].on.NormalNear(_nodes[node].place);
+      const auto angleTo = [&](const Way& last, const Way& next) {  // that the face fills there
+        if (isPole(next)) return -1.;
+        const gp_Vec back = -Leaves(last, true), way = Leaves(next, false);
+        const double angle = std::atan2(way.Crossed(back) * up, way * back);
+        return angle <= 1e-9 ? angle + 2 * M_PI : angle;
+      };
+      // Where the border passes the node twice, the sharper corner counts first, wherever the loop began: of two loops
+      // that touch there each is seen from its own side.
+      std::vector<Way> coming{loop.back()};
+      std::vector<int> leaving;
       for (int i = 0; i < int(open.size()); i++) {
-        if (startOf(open[i]) != node) continue;
-        const gp_Vec way = Leaves(open[i], false);
-        double angle = std::atan2(way.Crossed(back) * up, way * back);  // that the face fills there
-        if (angle <= 1e-9) angle += 2 * M_PI;
-        if (isPole(open[i])) angle = -1;
-        if (angle < least) least = angle, best = i;
+        if (startOf(open[i]) == node) leaving.push_back(i);
+        if (endOf(open[i]) == node && !isPole(open[i])) coming.push_back(open[i]);
+      }
+      int best = -1;
+      while (best < 0 && !leaving.empty()) {
+        size_t last = 0, next = 0;
+        double least = 1e300;
+        for (size_t i = 0; i < coming.size(); i++)
+          for (size_t j = 0; j < leaving.size(); j++)
+            if (const double angle = angleTo(coming[i], open[leaving[j]]); angle < least)
+              least = angle, last = i, next = j;
+        if (last == 0) best = leaving[next];
+        coming.erase(coming.begin() + std::ptrdiff_t(last)), leaving.erase(leaving.begin() + std::ptrdiff_t(next));
       }
       if (best < 0) throw Standard_Failure("a trimmed offset face does not close");
       loop.push_back(open[best]);
