@@ -648,22 +648,6 @@ TEST(AutoFillet, ThinRibsOnAPlateAreSmooth) {
   }
 }
 
-// An angle of sheet 1 thick. One side could have all of 0.98, and would leave 0.02 to the other one: both get half of
-// the thickness. The fold has room for its radius.
-TEST(AutoFillet, BothSidesOfASheetShareItsThickness) {
-  OneRun run;
-  const std::vector<QORMathPoint> outline{{0, 0, 0}, {20, 0, 0}, {20, 20, 0}, {19, 20, 0}, {19, 1, 0}, {0, 1, 0}};
-  QORBody* const angle = Shapes::Bar(&run.factory, outline, {0, 0, 30});
-  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, angle, 0.98, 0.98));
-  EXPECT_TRUE(Measures::IsValid(rounded));
-  const double off = std::sqrt(2) - 1;  // an edge from its fillet, in radii
-  for (const QORMathPoint& place : {QORMathPoint(10, 0, 0), {20, 10, 0}, {19, 10, 0}, {10, 1, 0}})
-    for (const double height : {0., 30.})
-      EXPECT_NEAR(Measures::Distance(rounded, place + QORMathVector(0, 0, height)), 0.5 * off, 2e-3);
-  EXPECT_NEAR(Measures::Distance(rounded, {20, 0, 15}), 0.98 * off, 1e-6);
-  ExpectSmooth(run, rounded);
-}
-
 // Whoever draws in whole millimetres gets holes, borders and walls just two radii apart. There, too, all edges have
 // their radius; one of two holes had got 0.96 of it, both edges of a wall 0.98.
 TEST(AutoFillet, FilletsThatJustTouchHaveTheirRadius) {

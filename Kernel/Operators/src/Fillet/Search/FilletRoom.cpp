@@ -96,7 +96,7 @@ double DistanceTo(const gp_Pnt& place, const gp_Pnt& start, const gp_Pnt& end) {
 
 }  // namespace
 
-void ShareRoom(Work& ioWork, bool iAlongMost) {
+void ShareRoom(Work& ioWork) {
   const Skin& skin = ioWork.GetSkin();
   std::vector<Target>& targets = ioWork.Targets();
   std::vector<Places> points(targets.size());
@@ -159,9 +159,7 @@ void ShareRoom(Work& ioWork, bool iAlongMost) {
       // both strips may take all of it and make one full round.
       const auto [least, most] = std::minmax_element(room.begin() + 1, room.end() - 1);
       const bool isEven = *most - *least < QORResolution && AreCornersRound(ioWork, edge);
-      const auto decisive = shares.begin() + (iAlongMost ? kPlaces / 2 : 1);
-      std::nth_element(shares.begin() + 1, decisive, shares.end() - 1);
-      const double share = *decisive - (isEven ? 0 : kLeft / 2);
+      const double share = *std::min_element(shares.begin() + 1, shares.end() - 1) - (isEven ? 0 : kLeft / 2);
       const double fair = targets[i].asked * share / reaches[i];
       if (fair < targets[i].largest) targets[i].largest = std::max(fair, targets[i].smallest), reduced[i] = true;
     }

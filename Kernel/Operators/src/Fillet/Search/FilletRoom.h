@@ -5,7 +5,7 @@
 namespace fillets {
 
 /// Where two of the edges lie opposite each other on a narrow face, neither may take the room of the other: their
-/// largest radii come down to what is fair: where the face is narrowest, or else along most of an edge.
-void ShareRoom(Work& ioWork, bool iAlongMost = false);
+/// largest radii come down to what is fair.
+void ShareRoom(Work& ioWork);
 
 }  // namespace fillets
