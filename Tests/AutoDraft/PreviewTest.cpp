@@ -107,15 +107,18 @@ TEST(DraftPreview, OfRealPartsLiesOnTheirDrafts) {
   } cases[] = {{"printed28", {0, 0, 1}, 400, .99},     {"printed34", {0, 0, 1}, 50, .95},
                {"machine-1251", {0, 1, 0}, 1000, .97}, {"printed47", {1, 0, 0}, 20, .75},
                {"piece-53589", {1, 0, 0}, 20, .95},    {"139656", {0, 0, 1}, 120, .8}};
+  bool isAnyHere = false;
   for (const auto& [name, pulling, length, share] : cases) {
     SCOPED_TRACE(name);
     std::string path;
     for (const std::string& part : Parts::List())
       if (part.find(name) != std::string::npos) path = part;
-    if (path.empty()) GTEST_SKIP() << "no such part here";
+    if (path.empty()) continue;
+    isAnyHere = true;
     OneRun run;
     const Shown shown = Compare(run, Parts::Read(&run.factory, path), pulling, 2);
     EXPECT_GT(shown.length, length);
     EXPECT_GT(shown.onEdges, share * shown.length);
   }
+  if (!isAnyHere) GTEST_SKIP() << "no such part here";
 }
