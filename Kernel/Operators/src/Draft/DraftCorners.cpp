@@ -474,7 +474,7 @@ bool Model::SplitCorners(const std::vector<int>& iCorners) {
       isDone = BlameAll(around, "more than three faces no longer meet in its corner");
     }
   }
-  if (!iCorners.empty()) FindStars();
+  if (isDone && !iCorners.empty()) FindStars();  // else nothing is asked of it any more
   return isDone;
 }
 
@@ -637,12 +637,7 @@ bool Model::TraceIn(const Region& iRegion) {
 bool Model::InclineAround(std::span<const int> iChains) {
   const Region region = Around(iChains);
   std::vector<int> corners;
-  if (!PlaceIn(region, corners)) return false;
-  if (corners.empty()) return TraceIn(region);
-  Model split = *this;  // the others go on from corners that are whole
-  if (split.SplitCorners(corners) && split.TraceIn(region)) return true;
-  *this = std::move(split);
-  return false;
+  return PlaceIn(region, corners) && SplitCorners(corners) && TraceIn(region);
 }
 
 bool Model::Incline() {

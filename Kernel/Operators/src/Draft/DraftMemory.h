@@ -92,7 +92,7 @@ void Keep(const Mark& iMark, Found iFound) {
   memory.known.insert_or_assign(iMark, std::move(iFound));
 }
 
-/// A round that was rolled, with the sheets through its borders; or why it could not be.
+/// A round that was rolled or moved, with the sheets through its borders; or why it could not be.
 struct KnownRound {
   std::shared_ptr<const offsets::Carrier> sheet;
   std::array<std::shared_ptr<const offsets::Carrier>, 2> fences;

@@ -174,7 +174,8 @@ class Model {
   bool folds = false;
   /// Places the topology on the inclined surfaces. False: the chains in `blamed` are in the way, each with its reason.
   bool Incline();
-  /// The same for what lies round some chains only, where the others are known to do: most tries end here.
+  /// The same for what lies round some chains only, where the others are known to do: most tries end here. The others
+  /// could not go on from the corners that it splits.
   bool InclineAround(std::span<const int> iChains);
   /// Places all that can be placed. Corners that cannot be found go with their walls, and such edges stay.
   void InclineAnyway();

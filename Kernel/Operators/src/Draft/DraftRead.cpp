@@ -853,7 +853,7 @@ void Model::Open(const std::set<int>& iEdges) {
   }
   for (offsets::Face& face : solid.faces) face.on.distance = 0;
   solid.distance = std::max(solid.distance, 1e-3 * _size);
-  FindStars();
+  if (!ends.empty()) FindStars();
 }
 
 /// What a wall fails at is a face that stays, and rather a bent one than the plane on which the wall ends; else a wall

@@ -330,6 +330,15 @@ Sheet Model::MovedChamfer(int iFace, double iBy) const {
 Sheet Model::MovedFree(int iRound, double iBy) {
   constexpr int kPoints = 24, kNet = 25;
   Role& role = _roles[iRound];
+  const offsets::Edge& border = solid.edges[role.border];
+  const bool rests = std::abs(iBy) < kAtRest;
+  Mark mark;
+  mark << *_old[iRound] << _up.XYZ() << role.radius << iBy;
+  mark.Add(*border.guide, border.first, border.last);
+  if (const KnownRound* const known = Recall<KnownRound>(mark)) {
+    role.upright = known->fences[0];
+    return rests ? _old[iRound] : known->sheet;
+  }
   const BRepAdaptor_Surface face(solid.faces[iRound].old);
   const double u0 = face.FirstUParameter(), u1 = face.LastUParameter();
   const double v0 = face.FirstVParameter(), v1 = face.LastVParameter();
@@ -342,7 +351,6 @@ Sheet Model::MovedFree(int iRound, double iBy) {
     }
     throw Standard_Failure("a round without side");
   };
-  const offsets::Edge& border = solid.edges[role.border];
   std::vector<gp_Pnt> low, high;
   std::vector<double> places;
   gp_Pnt last;
@@ -360,7 +368,10 @@ Sheet Model::MovedFree(int iRound, double iBy) {
     high.push_back(point.Translated(_up * (2 * role.radius)));
   }
   role.upright = std::make_shared<Carrier>(Ruled(low, high, places, 4 * role.radius), 1);
-  if (std::abs(iBy) < kAtRest) return _old[iRound];
+  if (rests) {
+    Keep(mark, KnownRound{_old[iRound], {role.upright}, {}});
+    return _old[iRound];
+  }
   TColgp_Array2OfPnt net(1, kNet, 1, kNet);
   for (int i = 0; i < kNet; i++)
     for (int j = 0; j < kNet; j++) {
@@ -370,7 +381,9 @@ Sheet Model::MovedFree(int iRound, double iBy) {
   GeomAPI_PointsToBSplineSurface moved;
   moved.Interpolate(net);
   if (!moved.IsDone()) throw Standard_Failure("a round cannot be moved");
-  return std::make_shared<Carrier>(moved.Surface(), _old[iRound]->side);
+  const Sheet sheet = std::make_shared<Carrier>(moved.Surface(), _old[iRound]->side);
+  Keep(mark, KnownRound{sheet, {role.upright}, {}});
+  return sheet;
 }
 
 }  // namespace drafts

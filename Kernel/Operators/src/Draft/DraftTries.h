@@ -64,12 +64,9 @@ class Tries {
   bool Try(bool iMayDrop = true, std::span<const int> iNew = {}) {
     std::set<int> dropped = _dropped, opened = _opened, rolling, failing;
     for (size_t round = 0; round <= kMostDropped; round++) {
-      _tried = _read;
-      _tried.StartRolling();
-      _tried.Drop(dropped);
-      _tried.Open(opened);
+      Start(dropped, opened);
       offsets::Built built;
-      const bool isPlaced = Incline(iNew) && (_depth == Solids || _tried.Foresee());
+      const bool isPlaced = Incline(iNew, dropped, opened) && (_depth == Solids || _tried.Foresee());
       if (isPlaced && _depth == Solids) built = _tried.Build();
       if (_depth == Places ? isPlaced : !built.shape.IsNull()) {
         _built = std::move(built);
@@ -247,13 +244,10 @@ class Tries {
     std::set<int> opened = _opened;
     for (size_t before = opened.size() + 1; before != opened.size() && _cutting > 0 && !IsSpent();) {
       before = opened.size();
-      _tried = _read;
+      Start(iDropped, opened);
       _tried.folds = true;
-      _tried.StartRolling();
-      _tried.Drop(iDropped);
-      _tried.Open(opened);
-      if (_depth == Places && Incline({}) && _tried.Foresee()) return _best = _tried, true;
-      if (_depth == Solids && Incline({}) && !_tried.Build().shape.IsNull()) try {
+      if (_depth == Places && Incline() && _tried.Foresee()) return _best = _tried, true;
+      if (_depth == Solids && Incline() && !_tried.Build().shape.IsNull()) try {
           offsets::Built united = CutCrossing(_tried);
           if (united.shape.IsNull()) return false;
           _built = std::move(united);
@@ -363,9 +357,20 @@ class Tries {
  private:
   /// Each step that takes long is counted, and nothing new is begun once the search has had its share of the budget.
   bool IsSpent() const { return _budget <= _floor; }
-  bool Incline(std::span<const int> iNew) {
+  /// The part as it was, with its chains as they are set.
+  void Start(const std::set<int>& iDropped, const std::set<int>& iOpened) {
+    _tried = _read;
+    _tried.StartRolling();
+    _tried.Drop(iDropped);
+    _tried.Open(iOpened);
+  }
+  bool Incline(std::span<const int> iNew = {}, const std::set<int>& iDropped = {}, const std::set<int>& iOpened = {}) {
     _budget -= kTrying.plain * double(_tried.solid.faces.size());
-    if ((!iNew.empty() && !_tried.InclineAround(iNew)) || !_tried.Incline()) return false;
+    if (!iNew.empty()) {
+      if (!_tried.InclineAround(iNew)) return false;
+      Start(iDropped, iOpened);
+    }
+    if (!_tried.Incline()) return false;
     for (size_t face = 0; face < _tried.solid.faces.size(); face++)
       if (_tried.Changes(face)) _budget -= kChanging.Of(_tried.solid.faces[face].on.type > GeomAbs_Torus);
     return true;

@@ -669,7 +669,9 @@ void Search::GoOn(bool aroundCorners, const std::function<std::optional<Attempt>
     if (!attempt || sharpLengthOf(attempt->GetWork()) >= before - skins::kResolution || !attempt->IsSound()) return;
     const QORShapes through = FindRunningThrough(*attempt, start);
     if (through.empty()) return void(_best = attempt);
-    for (const TopoDS_Shape& strip : through) LeaveSharp(start, attempt->GetWork(), strip);
+    size_t left = 0;
+    for (const TopoDS_Shape& strip : through) left += LeaveSharp(start, attempt->GetWork(), strip);
+    if (left == 0) return;
   }
 }
 

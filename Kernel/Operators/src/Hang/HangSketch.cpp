@@ -28,15 +28,17 @@ class Ground {
       if (iWalls.Moves(rank)) continue;
       Bnd_Box box;
       QORAddBox(iWalls.FaceAt(rank), box);
+      box.Enlarge(QORResolution);
       _faces.push_back({iWalls.FaceAt(rank), box, nullptr});
     }
   }
   bool FindHit(const gp_Lin& iRuling, gp_Pnt& oHit) {
+    constexpr double kLeast = 10 * QORResolution;
     double nearest = 1e100;
     for (One& one : _faces) {
-      if (one.box.IsOut(iRuling)) continue;
+      if (one.box.IsOut(iRuling) || !IsWithin(one.box, iRuling, kLeast, nearest)) continue;
       if (!one.meeting) one.meeting = std::make_unique<IntCurvesFace_Intersector>(one.face, QORResolution / 10);
-      one.meeting->Perform(iRuling, 10 * QORResolution, nearest);
+      one.meeting->Perform(iRuling, kLeast, nearest);
       for (int i = 1; one.meeting->IsDone() && i <= one.meeting->NbPnt(); i++)
         if (one.meeting->WParameter(i) < nearest) nearest = one.meeting->WParameter(i), oHit = one.meeting->Pnt(i);
     }
@@ -49,6 +51,17 @@ class Ground {
     Bnd_Box box;
     std::unique_ptr<IntCurvesFace_Intersector> meeting;
   };
+  /// Whether a line passes a box between two places on it. Most faces that it passes lie above the wall, or end there.
+  static bool IsWithin(const Bnd_Box& iBox, const gp_Lin& iLine, double iFirst, double iLast) {
+    const gp_Pnt low = iBox.CornerMin(), high = iBox.CornerMax();
+    for (int axis = 1; axis <= 3; axis++) {
+      const double from = iLine.Location().Coord(axis), along = iLine.Direction().Coord(axis);
+      if (std::abs(along) < 1e-12) continue;
+      const auto [enters, leaves] = std::minmax({(low.Coord(axis) - from) / along, (high.Coord(axis) - from) / along});
+      iFirst = std::max(iFirst, enters), iLast = std::min(iLast, leaves);
+    }
+    return iFirst <= iLast;
+  }
   std::vector<One> _faces;
 };
 

@@ -9,6 +9,22 @@
 
 namespace fillets {
 
+namespace {
+
+double SizeOf(const TopoDS_Shape& face) {
+  Bnd_Box box;
+  QORAddBox(face, box);
+  return box.SquareExtent();
+}
+
+// Of two faces that cross: what was there before stays, and of two new strips the longer one.
+bool Gives(const TopoDS_Shape& one, const TopoDS_Shape& other, const TopTools_IndexedMapOfShape& fresh) {
+  if (!fresh.Contains(one) || !fresh.Contains(other)) return fresh.Contains(one);
+  return SizeOf(one) < SizeOf(other);
+}
+
+}  // namespace
+
 QORShapes FindRunningThrough(const Attempt& iAttempt, const Work& iBefore) {
   const QORFilletOutcome& outcome = iAttempt.GetOutcome();
   TopTools_IndexedMapOfShape fresh, former, all;
@@ -27,11 +43,11 @@ QORShapes FindRunningThrough(const Attempt& iAttempt, const Work& iBefore) {
   QORShapes through;
   for (const auto& [one, other] :
        cutting::FindFacesThrough(cutting::NearNew(outcome.shape, former), former, iAttempt.GetSag()).pairs)
-    if (!areNeighbours(one, other)) through.push_back(fresh.Contains(one) ? one : other);
+    if (!areNeighbours(one, other)) through.push_back(Gives(one, other, fresh) ? one : other);
   return through;
 }
 
-void LeaveSharp(Work& ioStart, const Work& iMade, const TopoDS_Shape& iStrip) {
+bool LeaveSharp(Work& ioStart, const Work& iMade, const TopoDS_Shape& iStrip) {
   Bnd_Box box;
   QORAddBox(iStrip, box);
   Target* nearest = nullptr;
@@ -42,9 +58,10 @@ void LeaveSharp(Work& ioStart, const Work& iMade, const TopoDS_Shape& iStrip) {
     if (const double apart = ioStart.GetSkin().GetBox(target.now).Distance(box); apart < least)
       nearest = &target, least = apart;
   }
-  if (!nearest) return;
+  if (!nearest) return false;
   nearest->verdict = "its fillet would cross others";
   ioStart.Forget(nearest->now);
+  return true;
 }
 
 }  // namespace fillets
