@@ -1049,9 +1049,8 @@ bool TakeWalls(Found& ioFound, walls::Pairing& ioPairing, const MissingWalls& iW
   if (won <= kBetter) return false;
   Flaws flaws(more, next.shape, next.census);
   const Flaws old(more, ioFound.shape, before);
-  // Between lumps each wall may stand by itself, and one that is much of all may be open: better so than missing.
+  // Between lumps each wall may stand by itself.
   if (ioPairing.explained < kWallsCount) flaws.apart -= std::min(flaws.apart, apart.census.pieces);
-  if (won > kOwnWall) flaws.open = std::min(flaws.open, old.open);
   if (!flaws.AreWorth(old, won)) return false;
   next.isJoined = true;
   ioFound = std::move(next);

@@ -212,10 +212,11 @@ Flaws::Flaws(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, const 
 }
 
 bool Flaws::AreWorth(const Flaws& iOther, double iWon) const {
-  constexpr double kPlay = 0.003;                                               // what a dozen of the places make
+  constexpr double kPlay = 0.003;  // what a dozen of the places make
+  constexpr double kWall = 0.05;   // share of all: one that holds so much may be open, which is better than missing
   const double most = std::max(kPlay, iWon / (apart < iOther.apart ? 5 : 10));  // joined it has more seams
   return apart <= iOther.apart && twice < iOther.twice + most && outside < iOther.outside + most &&
-         slivers < iOther.slivers + most && open < iOther.open + most;
+         slivers < iOther.slivers + most && (iWon > kWall || open < iOther.open + most);
 }
 
 }  // namespace middles
