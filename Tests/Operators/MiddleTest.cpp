@@ -5,6 +5,8 @@
 
 #include "Operators/Assemble.h"
 #include "Operators/Simplify.h"
+#include "Support/AsSplines.h"
+#include "Support/HalvedBall.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -395,6 +397,11 @@ QORBody* DraftedLip(QORGeoFactory* factory) {
       {Shapes::Bar(factory, {{4, 3.5, 1}, {4, 4.5, 1}, {4, 4.45, 3.2}, {4, 3.55, 3.2}, {4, 3.5, 1}}, {3, 0, 0})});
 }
 
+template <QORBody* (*Make)(QORGeoFactory*)>
+QORBody* OfSplines(QORGeoFactory* factory) {
+  return Shapes::AsSplines(factory, Make(factory));
+}
+
 struct Case {
   const char* name;
   QORBody* (*make)(QORGeoFactory*);
@@ -458,6 +465,9 @@ const Case cases[] = {
     {"WallOnTube", WallOnTube, 0, 38 * pi * 50 + (49.5 - 19) * 50},
     {"DraftedLip", DraftedLip, 0, 12 * 8 + 3 * (2.2 + 0.5)},
     {"Embossed", Embossed, 0, pi*(900 + (16 * 16 - 10 * 10) * (1 / std::cos(pi / 6) - 1))},
+    {"HeatSinkOfSplines", OfSplines<HeatSink>, 7, (41 + 3 * 25) * 40},
+    {"RibsInATrayOfSplines", OfSplines<RibsInATray>, 0, 58 * 48 + 2 * (58 + 48) * 19 + 58 * 15 + 48 * 6},
+    {"PocketedOfSplines", OfSplines<Pocketed>, 0, 6000 + 4 * 40 + 2 * (40 + 20)},
 };
 
 std::set<QORFace*> FacesOf(const QORTopMiddle& iMiddle) {
@@ -548,6 +558,22 @@ TEST(Middle, OfADishWithItsPoleIsAParaboloid) {
     EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
     EXPECT_TRUE(Measures::CanBeMeshed(middle.GetResult(), 0.01));
   }
+}
+
+// Places as far from the one ball as from the other have the same sum of ways to both centres.
+TEST(Middle, BetweenTwoBallsIsAnEllipsoidWhereverTheirPolesLie) {
+  OneRun run;
+  QORBody* const solid =
+      Without(&run.factory, Shapes::HalvedBall(&run.factory, 10), {Shapes::Sphere(&run.factory, 7, {0, 0, 1})});
+  QORTopMiddle middle(&run.factory, run.data, solid);
+  middle.Run();
+  const double round = std::sqrt(8.5 * 8.5 - 0.5 * 0.5), flat = 0.5 / 8.5;
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), 2 * pi * round * (round + 8.5 * std::asin(flat) / flat), 0.01);
+  for (const QORMathPoint& midway : {QORMathPoint(0, 0, 9), {0, 0, -8}, {round, 0, 0.5}, {0, -round, 0.5}})
+    EXPECT_LT(Measures::Distance(middle.GetResult(), midway), 0.001);
+  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+  EXPECT_TRUE(Measures::CanBeMeshed(middle.GetResult(), 0.01));
+  EXPECT_TRUE(JournalIsComplete({solid}, middle.GetResult(), &run.journal));
 }
 
 // Where a wall runs into the post, the midst leaves the circle round the bore for a parabola.

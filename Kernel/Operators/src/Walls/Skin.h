@@ -45,7 +45,9 @@ class Skin {
   int Count() const { return _faces.Extent(); }
   const TopoDS_Face& Face(int i) const { return TopoDS::Face(_faces(i + 1)); }
   int Rank(const TopoDS_Shape& iFace) const { return _faces.FindIndex(iFace) - 1; }
+  /// That of a face, but a plane where it is flat, which may have other parameters than the borders.
   const Handle(Geom_Surface) & Surface(int i) const { return _surfaces[i]; }
+  const Handle(Geom_Surface) & SurfaceOfBorders(int i) const { return _surfacesOfBorders[i]; }
   /// Ranks of the faces at an edge of the solid, each once.
   const std::vector<int>& FacesAt(const TopoDS_Shape& iEdge) const { return _atEdge[_edges.FindIndex(iEdge)]; }
   /// The face beyond an edge, or -1.
@@ -76,7 +78,7 @@ class Skin {
 
  private:
   TopTools_IndexedMapOfShape _faces, _edges;
-  std::vector<Handle(Geom_Surface)> _surfaces;
+  std::vector<Handle(Geom_Surface)> _surfaces, _surfacesOfBorders;
   std::vector<std::vector<int>> _atEdge;
   std::vector<std::vector<Neighbour>> _neighbours;
   std::vector<std::vector<gp_XYZ>> _ways;  // places along each edge between neighbours

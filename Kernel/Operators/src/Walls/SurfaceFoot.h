@@ -24,12 +24,16 @@ class SurfaceFoot {
  private:
   bool FindDirectly(const gp_XYZ& iPlace, gp_XY& ioFoot) const;
   void StayWithin(gp_XY& ioFoot) const;
+  gp_XY BesidePole(const gp_XY& iPole) const;  // there is a normal, and a way on
 
   Handle(Geom_Surface) _surface;
   GeomAdaptor_Surface _adaptor;
   bool _ends[2];  // in u and v
   double _low[2], _high[2];
 };
+
+/// The same as a plane, with the same normal, where it is flat: many systems write planes as splines.
+Handle(Geom_Surface) AsPlane(const Handle(Geom_Surface) & iSurface);
 
 /// The plane as far from one as from the other.
 gp_Pln PlaneBetween(const gp_Pln& iOne, const gp_Pln& iOther);

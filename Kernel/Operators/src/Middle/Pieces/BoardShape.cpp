@@ -19,6 +19,7 @@
 #include "Ground/ShapeGroups.h"
 #include "Join/ShapeSimplify.h"
 #include "Middle/Pieces/BoardPlan.h"
+#include "Walls/SurfaceFoot.h"
 
 namespace middles {
 
@@ -157,7 +158,7 @@ class BoardBuilder {
   void AddFlat(int iCell, int iHeight) {
     const TopoDS_Face old = TopoDS::Face(_plan.cells(iCell + 1).Oriented(TopAbs_FORWARD));
     const Handle(Geom_Surface) surface =
-        Handle(Geom_Surface)::DownCast(BRep_Tool::Surface(old)->Translated(StepTo(iHeight)));
+        Handle(Geom_Surface)::DownCast(walls::AsPlane(BRep_Tool::Surface(old))->Translated(StepTo(iHeight)));
     TopoDS_Face face;
     _make.MakeFace(face, surface, BRep_Tool::Tolerance(old));
     for (TopoDS_Iterator wires(old); wires.More(); wires.Next()) {

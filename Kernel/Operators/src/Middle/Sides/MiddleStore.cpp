@@ -41,7 +41,7 @@ walls::Side TakePartAround(const walls::Sides& iSides, std::set<int>& ioLeft, in
 
 const Foot& MiddleStore::GetMoved(int iFace, double iDepth) {
   const auto [known, isNew] = _moved.try_emplace({iFace, iDepth});
-  if (isNew) known->second = FootBeyond(MovedInto(_sides.GetPairing().skin.Face(iFace), iDepth), iDepth);
+  if (isNew) known->second = FootBeyond(MovedInto(_sides.GetPairing().skin, iFace, iDepth), iDepth);
   return known->second;
 }
 

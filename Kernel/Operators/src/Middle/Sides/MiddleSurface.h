@@ -5,7 +5,7 @@
 namespace middles {
 
 /// The surface of a face, moved into the matter. Null where it cannot be.
-Handle(Geom_Surface) MovedInto(const TopoDS_Face& iFace, double iDepth);
+Handle(Geom_Surface) MovedInto(const walls::Skin& iSkin, int iFace, double iDepth);
 
 /// An offset of a free-form surface as a spline of its own, with the same parameters: cuts and meshes ask for tens of
 /// thousands of places on it, and each takes ten times as long on an offset. Others stay, and what a spline would miss.
