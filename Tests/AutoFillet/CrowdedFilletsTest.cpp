@@ -782,6 +782,21 @@ TEST(AutoFillet, AStepOneRadiusWideIsSmooth) {
   }
 }
 
+// A plate two radii thick, with a boss at its corner that hangs over and ends one radius above its bottom: fillets just
+// touch each other and just reach other edges. Steps of 20 mm had stayed between them.
+TEST(AutoFillet, FilletsMayTouchAndReachEdgesAtOnce) {
+  OneRun run;
+  const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1,
+                                                                    Shapes::Box(&run.factory, 34, 29, 2),
+                                                                    Shapes::Box(&run.factory, 6, 4, 4, {28, 27, 1})));
+  both->Run();
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, both->GetResult(), 1, 1));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({both->GetResult()}, rounded, &run.journal));
+  EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(run.operation->GetWarning()));
+  ExpectSmooth(run, rounded);
+}
+
 // The same block with its boss, 0.8 mm long. What is a trifle of a radius of 1 mm is a twentieth of one of 0.02 mm: the
 // edges away from the boss would have got that much less.
 TEST(AutoFillet, ATinyPartKeepsItsRadius) {

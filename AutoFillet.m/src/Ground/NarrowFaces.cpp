@@ -137,24 +137,6 @@ double WidthBetween(const SharpEdge& iOne, const SharpEdge& iOther) {
   return width;
 }
 
-/// Whether a face between two edges is as wide as a length at its narrowest place, no more and no less.
-bool IsJustAsWide(const SharpEdge& iOne, const SharpEdge& iOther, double iLength) {
-  return RoomBetween(iOne, iOther) &&
-         std::abs(iLength - WidthBetween(iOne, iOther)) < iOne.edge->GetFactory()->GetResolution() / 2;
-}
-
-/// The edges of all pairs on one face of which this is so in either order.
-template <class Relation>
-std::set<size_t> FindRelated(const std::vector<SharpEdge>& iEdges, const Relation& iAreRelated) {
-  std::vector<size_t> all(iEdges.size());
-  std::iota(all.begin(), all.end(), 0);
-  std::set<size_t> found;
-  ForPairsBeside(iEdges, all, [&](size_t one, size_t other) {
-    if (iAreRelated(iEdges[one], iEdges[other]) || iAreRelated(iEdges[other], iEdges[one])) found.insert({one, other});
-  });
-  return found;
-}
-
 std::optional<SharedFace> ShareBeside(const std::vector<SharpEdge>& iEdges, size_t iEdge, size_t iOther) {
   const SharpEdge &own = iEdges[iEdge], &other = iEdges[iOther];
   if (own.radius != other.radius || own.isConvex != other.isConvex) return {};
@@ -206,18 +188,6 @@ std::vector<SharedFace> FindSharedFaces(const std::vector<SharpEdge>& iEdges, co
   return shared;
 }
 
-std::set<size_t> FindJustTouching(const std::vector<SharpEdge>& iEdges) {
-  return FindRelated(iEdges, [](const SharpEdge& one, const SharpEdge& other) {
-    return IsJustAsWide(one, other, ReachOf(one) + ReachOf(other));
-  });
-}
-
-std::set<size_t> FindJustReaching(const std::vector<SharpEdge>& iEdges) {
-  return FindRelated(iEdges, [](const SharpEdge& one, const SharpEdge& other) {
-    return one.isConvex != other.isConvex && IsJustAsWide(one, other, ReachOf(one));
-  });
-}
-
 std::vector<SharedFace> FindTooNear(const std::vector<SharpEdge>& iEdges, const std::set<size_t>& iRims) {
   std::vector<size_t> all(iEdges.size());
   std::iota(all.begin(), all.end(), 0);
@@ -241,4 +211,20 @@ double ReachOf(const SharpEdge& iEdge) { return QORFaceRoom::ReachOf(iEdge.radiu
 
 std::vector<NarrowFace> FindNarrowFaces(QORBody* iBody, const std::vector<SharpEdge>& iEdges) {
   return Finder(iBody, iEdges).Find();
+}
+
+std::vector<MissingGap> FindMissingGaps(const std::vector<SharpEdge>& iEdges) {
+  std::vector<size_t> all(iEdges.size());
+  std::iota(all.begin(), all.end(), 0);
+  std::vector<MissingGap> found;
+  ForPairsBeside(iEdges, all, [&](size_t one, size_t other) {
+    const SharpEdge &own = iEdges[one], &next = iEdges[other];
+    if (!RoomBetween(own, next)) return;
+    const double reach = ReachOf(own), across = ReachOf(next), hair = own.edge->GetFactory()->GetResolution() / 2;
+    const double width = std::min(WidthBetween(own, next), WidthBetween(next, own));  // begun from both, as it may halt
+    const auto isJust = [&](double length) { return std::abs(length - width) < hair; };
+    const bool isBeforeEdge = own.isConvex != next.isConvex && (isJust(reach) || isJust(across));
+    if (isBeforeEdge || isJust(reach + across)) found.push_back({one, other, isBeforeEdge});
+  });
+  return found;
 }

@@ -30,12 +30,14 @@ struct SharedFace {
 /// All of these among some edges, each pair from both sides, in no order.
 std::vector<SharedFace> FindSharedFaces(const std::vector<SharpEdge>& iEdges, const std::vector<size_t>& iAmong);
 
-/// Edges, by number, whose fillets just touch that of another one on a face between them: in a point, as beside two
-/// holes, or along a line, as on a wall two radii thick.
-std::set<size_t> FindJustTouching(const std::vector<SharpEdge>& iEdges);
-
-/// The same on walls between a ridge and a notch that one fillet alone takes all of, as on a step one radius high.
-std::set<size_t> FindJustReaching(const std::vector<SharpEdge>& iEdges);
+/// Two edges, by number, whose fillets just meet on a face between them: in a point, as beside two holes, or along a
+/// line, as on a wall two radii thick.
+struct MissingGap {
+  size_t edge, across;
+  bool isBeforeEdge;  // between a ridge and a notch: one fillet alone takes all of the face, as on a step one radius
+                      // high
+};
+std::vector<MissingGap> FindMissingGaps(const std::vector<SharpEdge>& iEdges);
 
 /// Rims, and edges beside them, that come as near to each other in some place as a fillet reaches, or nearer: there it
 /// would run over the other edge. The share is that with which it just reaches it.

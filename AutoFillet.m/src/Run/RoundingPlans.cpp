@@ -33,7 +33,8 @@ class Plans {
         _progress(iProgress),
         _keep(iKeep),
         _first(iFirst),
-        _outlines(iBody, iEdges) {}
+        _outlines(iBody, iEdges),
+        _gaps(FindMissingGaps(_outlines.GetEdges())) {}
 
   void TryAll();
   std::unique_ptr<Rounding> Finish();
@@ -47,25 +48,23 @@ class Plans {
     bool isWithoutSeams = false;  // on the part as it is without the seams within its faces
   };
   static const Kind kPlans[];
-  static constexpr size_t kFew = 100;     // edges: with more, to begin anew takes too long
-  static constexpr double kWithin = 0.9;  // of the resolution: the kernel takes what is nearer for touching
+  static constexpr size_t kFew = 100;  // edges: with more, to begin anew takes too long
+  static constexpr double kGap = 1.1;  // resolutions: the kernel takes what is nearer for touching
 
-  Edges PlanAll();
-  Edges PlanJustApart() { return PlanBeside(FindJustTouching(_outlines.GetEdges()), -GetResolution() / 2); }
-  Edges PlanJustShort() { return PlanBeside(FindJustReaching(_outlines.GetEdges()), -kWithin * GetResolution()); }
-  Edges PlanJustOver() { return PlanBeside(FindJustReaching(_outlines.GetEdges()), kWithin * GetResolution()); }
-  Edges PlanBeside(const std::set<size_t>& iTouching, double iMore);
+  Edges PlanAll() { return PlanWithGaps(false); }
+  Edges PlanTouching();
+  Edges PlanWithGaps(bool iAll);
   Edges PlanThinRibs();
   Edges PlanInOrder();
-  Edges PlanBordersFirst();
   Edges PlanThinWalls();
   Edges PlanWithoutSeams();
   std::unique_ptr<Rounding> Round(Edges iEdges);
   std::unique_ptr<Rounding> RoundWithoutSeams(const Edges& iEdges);
   bool HasSteps();
-  double GetResolution() const { return _body->GetFactory()->GetResolution(); }
-  /// Differences within the resolution make no other radius.
-  bool IsLess(double iRadius, double iOther) const { return iRadius < iOther - (1 + kWithin) / 2 * GetResolution(); }
+  bool HasAll();
+  /// A gap between fillets makes no other radius.
+  bool IsLess(double iRadius, double iOther) const { return iRadius < iOther - 1.01 * GetGap(); }
+  double GetGap() const { return kGap * _body->GetFactory()->GetResolution(); }
 
   QORBody* _body;
   const std::vector<SharpEdge>& _edges;
@@ -74,6 +73,7 @@ class Plans {
   const QORListPtrQORCell* _keep;
   const std::vector<QOREdge*>& _first;
   FineOutlines _outlines;
+  const std::vector<MissingGap> _gaps;
   std::vector<SharpEdge> _planned;  // with the radii that fine outlines and thin ribs leave
   std::optional<double> _unmeant;   // the length of sharp edges that are to stay
   std::optional<RoundingAttempt> _best;
@@ -81,12 +81,9 @@ class Plans {
 
 const Plans::Kind Plans::kPlans[] = {
     {"all", &Plans::PlanAll},
-    {"just apart", &Plans::PlanJustApart},
-    {"just short", &Plans::PlanJustShort},
-    {"just over", &Plans::PlanJustOver},
+    {"just touching", &Plans::PlanTouching},
     {"thin ribs", &Plans::PlanThinRibs},
     {"in order", &Plans::PlanInOrder},
-    {"borders first", &Plans::PlanBordersFirst},
     {"thin walls", &Plans::PlanThinWalls},
     {"without seams", &Plans::PlanWithoutSeams, true},
 };
@@ -133,40 +130,37 @@ std::unique_ptr<Rounding> Plans::Round(Edges iEdges) {
   }
 }
 
-Edges Plans::PlanAll() {
+/// Whoever draws in whole millimetres gets holes, walls and steps just one or two radii apart. Where two strips touch,
+/// no face and no edge is left between them, and the kernel finds no border for the second one. With a trifle less they
+/// do not. All edges that hang together get that: those that go on in each other must have the same radius. On a part
+/// of a few millimetres it may be no trifle: with a tenth less, no edge would have the radius that was asked for.
+Edges Plans::PlanWithGaps(bool iAll) {
+  constexpr double kTrifle = 0.02;  // of the radius: the ball still lies within a hundredth of where it was meant
   Edges edges = _outlines.GetEdges();
   const std::unordered_set<QOREdge*> yielding = _outlines.FindYielding();
   for (SharpEdge& one : edges) one.yields = yielding.count(one.edge) > 0;
+  std::vector<double> lacks(edges.size());
+  for (const MissingGap& gap : _gaps) {
+    const double share = gap.isBeforeEdge ? GetGap() : iAll ? GetGap() / 2 : 0;
+    for (const size_t i : {gap.edge, gap.across}) lacks[i] = std::max(lacks[i], share);
+  }
+  for (const std::vector<size_t>& group : FindConnected(edges)) {
+    double less = 0;
+    for (const size_t i : group) less = std::max(less, lacks[i]);
+    if (std::ranges::any_of(group, [&](size_t i) { return less > kTrifle * edges[i].radius; })) continue;
+    for (const size_t i : group) {
+      edges[i].radius -= less;
+      edges[i].smallest = std::min(edges[i].smallest, edges[i].radius);
+    }
+  }
   return edges;
 }
 
-/// Whoever draws in whole millimetres gets holes, walls and steps just two radii apart. Where two strips touch, no face
-/// and no edge is left between them, and the kernel finds no border for the second one. Within the resolution all edges
-/// have their radius, and a gap is there. On steps just one radius wide a strip ends in the edge across: with a trifle
-/// less it ends before that, with a trifle more its ball rolls over it. On a part of a few millimetres the resolution
-/// may be no trifle: with a tenth less, no edge would have the radius that was asked for.
-Edges Plans::PlanBeside(const std::set<size_t>& iTouching, double iMore) {
-  constexpr double kTrifle = 0.02;  // of the radius: the ball still lies within a hundredth of where it was meant
-  const auto isOther = [&](const SharpEdge& one) { return std::abs(iMore) > kTrifle * one.radius; };
-  if (iTouching.empty() || std::ranges::any_of(_edges, isOther)) return {};
-  const Rounding& made = _best->GetMade();
-  std::unordered_set<QOREdge*> narrower(made.dented.begin(), made.dented.end());
-  for (const Rounding::Reduced& one : FindNarrower(_planned, made)) narrower.insert(one.edge);
-  size_t lacking = 0, ofTouching = 0;
-  for (size_t i = 0; i < _planned.size(); i++) {
-    const auto got = _best->GetRadii().find(_planned[i].edge);
-    if (got != _best->GetRadii().end() && got->second >= _planned[i].radius && !narrower.count(_planned[i].edge))
-      continue;
-    lacking++, ofTouching += iTouching.count(i);
-  }
-  constexpr size_t kWorth = 4;  // where more than so many lack their radius for each of these, it is for other reasons
-  if (kWorth * ofTouching < lacking || (lacking == 0 && !HasSteps())) return {};
-  Edges edges = PlanAll();
-  for (SharpEdge& one : edges) {
-    one.radius += iMore;
-    one.smallest = std::min(one.smallest, one.radius);
-  }
-  return edges;
+/// Where two fillets just reach each other, one ball may close over both: a gap is the second choice there. Where one
+/// alone just reaches the next edge, hardly anything goes without.
+Edges Plans::PlanTouching() {
+  if (_edges.size() > kFew || std::ranges::all_of(_gaps, &MissingGap::isBeforeEdge)) return {};
+  return HasAll() && !HasSteps() ? Edges() : PlanWithGaps(true);
 }
 
 /// A fillet of the ball's radius at one edge of a rib narrower than that would leave the one across next to nothing.
@@ -177,29 +171,32 @@ Edges Plans::PlanThinRibs() {
   return _outlines.FindThin(lacking) ? PlanAll() : Edges();
 }
 
-/// The kernel may close a corner by a patch where, in another order, one ball rolls round the fillet of another.
-Edges Plans::PlanInOrder() {
-  if (_first.empty() || !HasSteps()) return {};
-  Edges edges = _planned;
-  for (SharpEdge& one : edges) one.isFirst = std::ranges::count(_first, one.edge) > 0;
-  return edges;
-}
-
 /// Where a boss stands near a border, the fillet at its foot cuts into that of the border, which gets narrower there or
-/// runs out on both sides. With the border round before, the ball at the foot rolls over it.
-Edges Plans::PlanBordersFirst() {
+/// runs out on both sides. With the border round before, the ball at the foot rolls over it. So it does at corners that
+/// the kernel has closed by a patch, where the caller knows the order.
+Edges Plans::PlanInOrder() {
+  if (_planned.size() > kFew) return {};
   const Rounding& made = _best->GetMade();
-  if (!made.body || _planned.size() > kFew) return {};
   std::vector<Rounding::Reduced> narrow = FindNarrower(_planned, made);
-  narrow.insert(narrow.end(), made.reduced.begin(), made.reduced.end());
+  if (made.body) narrow.insert(narrow.end(), made.reduced.begin(), made.reduced.end());
   std::array<Edges, 2> kinds;
   for (const SharpEdge& one : _planned) kinds[one.isConvex].push_back(one);
+  const bool isKnown = !_first.empty() && HasSteps();
   Edges edges = _planned;
   // Beside one of its own kind, as the rim of a hole, it would take the radius of that one.
   for (SharpEdge& one : edges)
-    one.isFirst = std::ranges::count(narrow, one.edge, &Rounding::Reduced::edge) > 0 &&
-                  IsCrowded(one, kinds[!one.isConvex]) && !IsCrowded(one, kinds[one.isConvex]);
+    one.isFirst = (isKnown && std::ranges::count(_first, one.edge) > 0) ||
+                  (std::ranges::count(narrow, one.edge, &Rounding::Reduced::edge) > 0 &&
+                   IsCrowded(one, kinds[!one.isConvex]) && !IsCrowded(one, kinds[one.isConvex]));
   return std::ranges::any_of(edges, &SharpEdge::isFirst) ? edges : Edges();
+}
+
+/// Whether all edges have the radius that was asked for.
+bool Plans::HasAll() {
+  return std::ranges::all_of(_edges, [&](const SharpEdge& one) {
+    const auto got = _best->GetRadii().find(one.edge);
+    return got != _best->GetRadii().end() && !IsLess(got->second, one.radius);
+  });
 }
 
 /// Whether more is sharp than the edges that were not meant.
@@ -245,12 +242,8 @@ Edges Plans::PlanThinWalls() {
 
 /// On seams within faces, as unions and cuts leave them, corners can fail that are plain without them.
 Edges Plans::PlanWithoutSeams() {
-  const auto hasAll = [&](const SharpEdge& one) {
-    const auto got = _best->GetRadii().find(one.edge);
-    return got != _best->GetRadii().end() && !IsLess(got->second, one.radius);
-  };
   if (!_keep || _edges.size() > kFew) return {};
-  if (_best->GetMade().body && std::ranges::all_of(_edges, hasAll) && !HasSteps()) return {};
+  if (_best->GetMade().body && HasAll() && !HasSteps()) return {};
   return _edges;
 }
 
@@ -271,10 +264,14 @@ std::unique_ptr<Rounding> Plans::Finish() {
   std::vector<SharpEdge> fine;
   for (size_t i = 0; i < edges.size(); i++)
     if (IsLess(edges[i].radius, _edges[i].radius)) fine.push_back(edges[i]);
-  if (fine.empty() || !_best->GetMade().body) return _best->Take();
-  const RoundingAttempt::Radii radii = _best->GetRadii();
-  const std::unordered_set<QOREdge*> ofOutlines = _outlines.FindFine();
+  RoundingAttempt::Radii radii;
+  if (!fine.empty()) radii = _best->GetRadii();
   std::unique_ptr<Rounding> made = _best->Take();
+  std::erase_if(made->reduced, [&](const Rounding::Reduced& one) {
+    return !IsLess(one.radius, std::ranges::find(_edges, one.edge, &SharpEdge::edge)->radius);
+  });
+  if (fine.empty() || !made->body) return made;
+  const std::unordered_set<QOREdge*> ofOutlines = _outlines.FindFine();
   std::unordered_set<QOREdge*> told;
   for (Rounding::Reduced& one : made->reduced) {
     one.isFine |= ofOutlines.count(one.edge) > 0;  // even less

@@ -3,10 +3,11 @@
 // kernel's fillet does all of that in one call, by the one list at the top of its FilletShape.cpp. Here stands with
 // which radii it is called, and which edges go first.
 //
-//   plan   the edges with the radii that they are to have. The first one gives fine outlines less, and all others what
-//          was asked for. Plans::kPlans in RoundingPlans.cpp has a few more, for small parts: where fillets just
-//          touch, and where ribs and walls are thinner than two of them. A new one is a line there and a function that
-//          gives its edges, from what the best one so far has left; none where it is not worth it
+//   plan   the edges with the radii that they are to have. The first one gives fine outlines less, others a trifle less
+//          where a fillet just reaches the next edge, and all that are left what was asked for. Plans::kPlans in
+//          RoundingPlans.cpp has a few more, for small parts: where two fillets just touch, and where ribs and walls
+//          are thinner than two of them. A new one is a line there and a function that gives its edges, from what the
+//          best one so far has left; none where it is not worth it
 //   score  which result stays: RoundingAttempt::IsBetterThan. A later one must be better, not just as good
 //
 // Zones that a caller forces, and parts without their kept features, go through the same.
