@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <utility>
 
 #include "Base/ParallelFor.h"
 #include "Base/Run.h"
@@ -250,17 +251,19 @@ bool BallRoom::IsOnTheSameSide(const QORMathPoint& iOnEdge, const QORMathPoint& 
 }
 
 std::optional<QORMathPoint> BallRoom::FindRest(const Ball& iBall, double iRadius) const {
-  QORMathPoint centre = iBall.centre;
+  constexpr double kSame = 1e-9;  // of the radius
+  QORMathPoint centre = iBall.centre, last = centre;
   for (int i = 0; i < kMostPushes; i++) {
     QORTriangleTree::Hit nearest;
-    GetWalls().GetTree()->GetNearest(centre, nearest);
-    if (nearest.length >= kFree * iRadius) {
+    if (!GetWalls().GetTree()->GetNearest(centre, nearest, kFree * iRadius)) {
       const bool isNear = centre.DistanceTo(iBall.centre) < kMostWay * iRadius;
       return isNear && IsOnTheSameSide(iBall.onEdge, centre, iRadius) ? std::optional(centre) : std::nullopt;
     }
     const QORMathVector away = centre - nearest.point;
     if (away.Norm() < 1e-9) return {};
-    centre = nearest.point + away * (iRadius / away.Norm());
+    const QORMathPoint next = nearest.point + away * (iRadius / away.Norm());
+    if (i > 0 && next.DistanceTo(last) < kSame * iRadius) return {};  // to and fro between two walls
+    last = std::exchange(centre, next);
   }
   return {};
 }

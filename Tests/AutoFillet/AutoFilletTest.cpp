@@ -424,6 +424,25 @@ TEST(AutoFillet, PreviewGoesRoundLeaningCorners) {
             0.01);
 }
 
+// The same where the angle leans by 12 in 5, towards the place between its walls. The way round is a long ellipse now,
+// and all of it lies on the lines within a hundredth of the radius.
+TEST(AutoFillet, PreviewKeepsToTheWayRoundSteepCorners) {
+  OneRun run;
+  QORBody* const part = Shapes::Bar(
+      &run.factory, {{0, 0, 0}, {60, 0, 0}, {60, 20, 0}, {30, 20, 0}, {30, 50, 0}, {0, 50, 0}}, {-36, 0, 15});
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 2, 2);
+  fillet->SetPreviewOnly();
+  run.Result(fillet);
+  const std::unique_ptr<QORAutoFilletScan> scan(fillet->GetFilletTracksPolyLines());
+  const QORMathVector along(-12. / 13, 0, 5. / 13), first(5. / 13, 0, 12. / 13), second(0, 1, 0);  // normals, out
+  for (double angle = .1; angle < 1.5; angle += .05) {
+    const QORMathPoint beside =
+        QORMathPoint(30, 20, 0) + (first + second) * 2 - (first * std::cos(angle) + second * std::sin(angle)) * 4;
+    const QORMathPoint centre = beside + along * ((13 - beside.GetZ()) * 13 / 5);
+    EXPECT_LT(DistanceTo(*scan, centre + QORMathVector(0, 0, 2)), .02) << angle;
+  }
+}
+
 // A cone with a flat side, whose chamfer on top gives way to the ball. The part without it has the rim of the floor
 // anew. The side leans by 3 in 4, so that the ball touches the floor two radii from the rim.
 TEST(AutoFillet, PreviewKeepsEdgesThatComeAnew) {

@@ -204,22 +204,29 @@ void Connexion::FillSupportGraph(QORAutoBaseAtomicOperation* iOperation, bool iW
 
 void Connexion::BridgeSelectedSupports() {
   const bool resets = !QORAutoBaseReaches(GetOracle(), QORVUXVersionLevel_Fillet_R17SP5);
+  // By the partner of one support at a time: round the body of a chip stand hundreds, and to look for each among the
+  // links of each would take longer than all else.
+  std::vector<QORAutoFilletFaceLink*> linked(_links.size() + 1);
   for (int i = 1; i <= _supports.Size(); i++) {
     if (!_selected.Locate(_supports[i])) continue;
     std::vector<std::pair<int, int>> partners;  // with their keys; new links do not count
     for (const Link& link : _links[size_t(i) - 1])
       if (link.partner != i) partners.emplace_back(link.partner, link.data->GetKey());
     std::sort(partners.begin(), partners.end());
-    for (const auto& [j, keyOfJ] : partners)
+    for (const auto& [j, keyOfJ] : partners) {
+      const std::vector<Link>& links = _links[size_t(j) - 1];
+      for (const Link& link : links) linked[size_t(link.partner)] = link.data.get();
       for (const auto& [k, keyOfK] : partners) {
         if (j == k) continue;
         const int key = keyOfJ == keyOfK ? keyOfJ : 0;
-        if (QORAutoFilletFaceLink* const known = GetConnection(_supports[j], _supports[k])) {
+        if (QORAutoFilletFaceLink* const known = linked[size_t(k)]) {
           if (resets && key && key != known->GetKey()) known->SetKey(0);
         } else {
           AddLink(j, k, key, -1, -1);
         }
       }
+      for (const Link& link : links) linked[size_t(link.partner)] = nullptr;
+    }
   }
 }
 
