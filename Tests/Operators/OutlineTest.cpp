@@ -8,6 +8,7 @@
 #include "Operators/Assemble.h"
 #include "Operators/FeatureRecognition.h"
 #include "Operators/Fillet.h"
+#include "Operators/Sweep.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -108,6 +109,41 @@ TEST(Outline, SilhouetteOverEdgesAndBehindMatter) {
   }
 }
 
+// From the side, lines on roundings begin where these leave flat faces, along lines that the view follows, too.
+TEST(Outline, SilhouetteOfRoundingsSeenFromTheSide) {
+  QORGeoFactory factory;
+  QORBody* const post = Rounded(Shapes::Cylinder(&factory, 10, 20), {{0, 10, 20}}, 2);
+  const Seen smooth = SilhouetteOf(post, [](QORTopSilhouette& outline) { outline.SetViewDirection(QORMathI); });
+  EXPECT_EQ(smooth.wires, 1);  // up, round, along half of the upper circle, and down again
+  EXPECT_NEAR(smooth.length, 2 * 18 + kTurn / 2 * 2 + kTurn / 2 * 8, 1e-3);
+
+  const auto picture = [](QORTopSilhouette& outline) {
+    outline.SetViewDirection(QORMathI);
+    outline.SetSharpEdges(1);
+    outline.SetOuterOnly(1);
+    outline.SetOutputPlane(QORMathPlane({50, 0, 0}, QORMathI));
+  };
+  const Seen outer = SilhouetteOf(post, picture);
+  EXPECT_EQ(outer.wires, 1);
+  EXPECT_NEAR(outer.length, 20 + 2 * 18 + kTurn / 2 * 2 + 16, 1e-3);
+  // Three quarters of a ring: its upper and lower circles pass the section behind the axis and end on a border that is
+  // such a line, too.
+  QORBody* const end = Shapes::Cylinder(&factory, 3, 1, {10, 0, 0});
+  const std::unique_ptr<QORTopOperator> bend(QORCreateTopRevol(&factory, QORTopData(),
+                                                               Shapes::Copy(&factory, Shapes::FaceAt(end, {10, 0, 0})),
+                                                               QORMathAxis(QORMathPoint(), QORMathJ), 0, 270));
+  bend->Run();
+  const Seen bent = SilhouetteOf(bend->GetResult(), [](QORTopSilhouette& outline) {
+    outline.SetViewDirection(QORMathI);
+    outline.SetHiddenLines(1);
+  });
+  EXPECT_NEAR(bent.length, 2 * .75 * kTurn * 10 + kTurn * 3, 1e-3);
+
+  // A ring: its upper and lower circles are seen as lines, there and back. What is outermost is told by a picture,
+  // which lets lines run on a little.
+  EXPECT_NEAR(SilhouetteOf(Shapes::Torus(&factory, 10, 3), picture).length, kTurn * 3 + 2 * 20, 1.5);
+}
+
 TEST(Outline, PartingLineRunsRoundTheLargestSection) {
   QORGeoFactory factory;
   struct Case {
@@ -169,6 +205,12 @@ TEST(Outline, TurningEnvelopeHoldsTheBodyWhileItTurns) {
   EXPECT_NEAR(Measures::Length(shaft), 10 + 4 + 7 + 16 + 3, 1e-4);
   QORBody* const ball = profile({Shapes::Sphere(&factory, 10)}, {});
   EXPECT_NEAR(Measures::Length(ball), QORPI * 10, 0.05);
+  // A ring that turns about its diameter takes up a ball: one arc, not the steps of its triangles.
+  QORBody* const ring = profile({Shapes::Moved(&factory, Shapes::Torus(&factory, 10, 3), {}, QORMathI, QORPI / 2)}, {});
+  QORListPtrQORCell pieces;
+  ring->GetCells(1, pieces);
+  EXPECT_LE(pieces.Size(), 4);
+  EXPECT_NEAR(Measures::Length(ring), QORPI * 13, 0.05);
   // Beside nothing there is no blank.
   QORBody* const apart = profile({Shapes::Cylinder(&factory, 2, 5), Shapes::Cylinder(&factory, 2, 5, {0, 0, 9})}, {});
   EXPECT_EQ(apart->GetNbDomains(), 2);

@@ -114,11 +114,23 @@ class Fitter {
  private:
   size_t NextCorner(size_t iFrom) const {
     size_t at = iFrom + 1;
-    for (; at + 1 < _points.size(); at++) {
-      const gp_XY before = _points[at] - _points[at - 1], after = _points[at + 1] - _points[at];
-      if (std::abs(std::atan2(before.Crossed(after), before.Dot(after))) > kCorner) break;
-    }
+    while (at + 1 < _points.size() && !IsCorner(at)) at++;
     return at;
+  }
+
+  // Where a body turns about another axis than its own, the way goes up and down in steps from triangle to triangle. A
+  // corner is one from farther off, too.
+  bool IsCorner(size_t iAt) const {
+    size_t from = iAt - 1, to = iAt + 1;
+    const auto turns = [&] {
+      const gp_XY before = _points[iAt] - _points[from], after = _points[to] - _points[iAt];
+      return std::abs(std::atan2(before.Crossed(after), before.Dot(after))) > kCorner;
+    };
+    if (!turns()) return false;
+    const auto isNear = [&](size_t at) { return (_points[at] - _points[iAt]).Modulus() < 2 * _tolerance; };
+    while (from > 0 && isNear(from)) from--;
+    while (to + 1 < _points.size() && isNear(to)) to++;
+    return turns();
   }
 
   // The farthest point up to which something holds: in doubling steps, then nearer.

@@ -72,14 +72,14 @@ void ViewLines::TakeSides(const std::vector<int>& iAlong, const QORShapes& iEdge
     if (!IsReal(edge) || faces.size() != 2) continue;
     for (int i : {0, 1})
       if (const int group = groupOf[faces[i]]; group >= 0 && groupOf[faces[1 - i]] < 0)
-        borders[group] += (IsSeen(LookBeside(faces[1 - i], TopoDS::Edge(edge)), TopoDS::Edge(edge), .5) ? 1 : -1) *
+        borders[group] += (2 * SeenShare(LookBeside(faces[1 - i], TopoDS::Edge(edge)), TopoDS::Edge(edge)) - 1) *
                           cutting::LengthOf(edge);
   }
   for (const int face : iAlong) _taken[face] = borders[groupOf[face]] > skins::kResolution ? 1 : -1;
 }
 
 double ViewLines::LevelAt(int iFace, const gp_XY& iPlace) const try {
-  const skins::Frame frame = skins::FrameAt(_skin.Surface(iFace), iPlace);
+  const skins::Frame frame = skins::FrameAt(_skin.SurfaceOfBorders(iFace), iPlace);
   return frame.normal * _view(frame.point) * (_skin.Face(iFace).Orientation() == TopAbs_REVERSED ? -1 : 1);
 } catch (const Standard_Failure& failure) {  // a pole looks nowhere
   QORPassOnMishap(failure);
@@ -104,33 +104,62 @@ ViewLines::Beside ViewLines::LookBeside(int iFace, const TopoDS_Edge& iEdge) con
   Beside beside{iFace, _taken[iFace], {}};
   if (beside.side) return beside;
   const walls::Border border(_skin.Face(iFace), iEdge);
-  double most = 0;
+  const auto levelAt = [&](double share) { return LevelBeside(beside, iEdge, border.At(share)); };
   std::vector<double> levels;
-  for (int i = 0; i <= kAlongEdge; i++) {
-    levels.push_back(LevelAt(iFace, border.At(double(i) / kAlongEdge).uv));
-    most = std::max(most, std::abs(levels.back()));
-  }
-  if (most < kAlong) {  // a rounding begins along the view: what counts is how it goes on
-    const walls::OnBorder at = _skin.Look(iFace, iEdge, walls::Skin::kInside);
-    const skins::Frame frame = skins::FrameAt(_skin.Surface(iFace), at.uv);
-    const gp_Vec inside = gp_Vec(_skin.WayOut(iFace, iEdge, at)) * (-cutting::WidthOf(_skin.Face(iFace)) / 10);
-    beside.side = LevelAt(iFace, at.uv + skins::PullBack(frame.u, frame.v, inside).XY()) < 0 ? 1 : -1;
-    return beside;
+  const auto look = [&] {
+    levels.clear();
+    for (int i = 0; i <= kAlongEdge; i++) levels.push_back(levelAt(double(i) / kAlongEdge));
+    return std::abs(
+        *std::max_element(levels.begin(), levels.end(), [](double a, double b) { return std::abs(a) < std::abs(b); }));
+  };
+  if (look() < kAlong) {  // a rounding begins along the view
+    beside.isAlong = true;
+    if (look() < kNothing) {  // so gently that only its middle tells
+      const walls::OnBorder at = border.At(walls::Skin::kInside);
+      const skins::Frame frame = skins::FrameAt(_skin.SurfaceOfBorders(iFace), at.uv);
+      const gp_Vec inside = gp_Vec(_skin.WayOut(iFace, iEdge, at)) * (-cutting::WidthOf(_skin.Face(iFace)) / 10);
+      beside.side = LevelAt(iFace, at.uv + skins::PullBack(frame.u, frame.v, inside).XY()) < 0 ? 1 : -1;
+      return beside;
+    }
   }
   // The same places as where lines on the face begin, or they would not meet.
   int last = -1;
   for (int i = 0; i <= kAlongEdge; i++) {
     if (std::abs(levels[i]) < kNothing) continue;
-    const auto isSeen = [&](double share) { return LevelAt(iFace, border.At(share).uv) < 0; };
     if (last >= 0 && levels[last] * levels[i] < 0)
-      beside.cuts.push_back(ChangeBetween(double(last) / kAlongEdge, double(i) / kAlongEdge, isSeen));
+      beside.cuts.push_back(ChangeBetween(double(last) / kAlongEdge, double(i) / kAlongEdge,
+                                          [&](double share) { return levelAt(share) < 0; }));
     last = i;
   }
   return beside;
 }
 
+double ViewLines::LevelBeside(const Beside& iBeside, const TopoDS_Edge& iEdge, const walls::OnBorder& iAt) const try {
+  if (!iBeside.isAlong) return LevelAt(iBeside.face, iAt.uv);
+  constexpr double kInwards = 1e-4;
+  const skins::Frame frame = skins::FrameAt(_skin.SurfaceOfBorders(iBeside.face), iAt.uv);
+  const gp_Vec out = _skin.WayOut(iBeside.face, iEdge, iAt);
+  const gp_XY inwards = skins::PullBack(frame.u, frame.v, out * -kInwards).XY();
+  return LevelAt(iBeside.face, iAt.uv + inwards) - LevelAt(iBeside.face, iAt.uv - inwards);
+} catch (const Standard_Failure& failure) {  // as at a pole
+  QORPassOnMishap(failure);
+  return 0;
+}
+
 bool ViewLines::IsSeen(const Beside& iBeside, const TopoDS_Edge& iEdge, double iShare) const {
-  return iBeside.side ? iBeside.side > 0 : LevelAt(iBeside.face, _skin.Look(iBeside.face, iEdge, iShare).uv) < 0;
+  return iBeside.side ? iBeside.side > 0 : LevelBeside(iBeside, iEdge, _skin.Look(iBeside.face, iEdge, iShare)) < 0;
+}
+
+/// How much of its border the face is seen along.
+double ViewLines::SeenShare(const Beside& iBeside, const TopoDS_Edge& iEdge) const {
+  std::vector<double> ends = iBeside.cuts;
+  ends.push_back(1);
+  double seen = 0, from = 0;
+  for (const double to : ends) {
+    if (IsSeen(iBeside, iEdge, (from + to) / 2)) seen += to - from;
+    from = to;
+  }
+  return seen;
 }
 
 void ViewLines::FindOnEdge(const TopoDS_Edge& iEdge) {

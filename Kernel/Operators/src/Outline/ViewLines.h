@@ -37,9 +37,12 @@ class ViewLines {
     int face;
     int side;                  // 1 or -1 all along, or 0
     std::vector<double> cuts;  // shares of the edge at which the side changes
+    bool isAlong = false;      // the view runs along the border itself: what counts is how the face goes on
   };
   Beside LookBeside(int iFace, const TopoDS_Edge& iEdge) const;
+  double LevelBeside(const Beside& iBeside, const TopoDS_Edge& iEdge, const walls::OnBorder& iAt) const;
   bool IsSeen(const Beside& iBeside, const TopoDS_Edge& iEdge, double iShare) const;
+  double SeenShare(const Beside& iBeside, const TopoDS_Edge& iEdge) const;
   int SideInside(int iFace) const;
   void FindOnFaces();
   void TakeSides(const std::vector<int>& iAlong, const QORShapes& iEdges);
