@@ -44,6 +44,32 @@ TEST(WallDraft, ALowBarBesideAHighPostHangsFromItsOwnBorder) {
     EXPECT_TRUE(slopes.least > std::sin(5 * M_PI / 180) - 1e-4 || slopes.most < -0.99);
 }
 
+/// Without time for it both turn about the upper border of the post, and so they do in a sketch.
+TEST(WallDraft, ASketchLowersABarOnlyWhereARunHasTimeForIt) {
+  const double slope = std::tan(5 * M_PI / 180);
+  for (const bool hasTime : {true, false}) {
+    SCOPED_TRACE(hasTime);
+    OneRun run;
+    QORBody* const bar = Shapes::Box(&run.factory, 60, 10, 4, {0, -5, 0});
+    QORBody* const post = Shapes::Cylinder(&run.factory, 5, 10);
+    const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, bar, post));
+    both->Run();
+    QORWallDraft draft(&run.factory, run.data, both->GetResult(), QORMathDirection(0, 0, 1), 5, QORWallDraft::Add);
+    draft.SetBudget(hasTime ? 15 : .05);
+    draft.Sketch(false);
+    double border = 0;  // of the bar
+    for (const QORDraftLine& line : draft.FindLines())
+      for (const QORMathPoint& point : line.points)
+        if (line.kind == QORDraftLine::Neutral && point.GetX() > 20) border = std::max(border, point.GetY());
+    EXPECT_NEAR(border, hasTime ? 5 : 5 + (10 - 4) * slope, 1e-3);
+    draft.SetBudget(hasTime ? 15 : .05);
+    draft.Run();
+    ASSERT_TRUE(draft.GetResult());
+    EXPECT_EQ(Measures::AreInside(draft.GetResult(), {{40, border - .01, 3.99}, {40, border + .01, 3.99}}),
+              std::vector<bool>({true, false}));
+  }
+}
+
 /// What is inclined just so below an upright wall would never meet it again: both become one wall. One that leans less
 /// moves by what it lacks.
 TEST(WallDraft, WallsBelowOthersGoOnFromThese) {

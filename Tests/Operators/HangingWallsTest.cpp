@@ -411,6 +411,25 @@ TEST(HangingWalls, AWedgeOnAWallWithAFilletAtItsFoot) {
   EXPECT_NEAR(Measures::Volume(hanging.GetResult()) - Measures::Volume(part), 20 * area, 1e-3);
 }
 
+/// The end of a lying rod hangs from the upper half of its rim, wherever the edges of that begin.
+TEST(HangingWalls, ASketchOfAWedgeOnARoundEndShowsHalfOfItsRim) {
+  for (const QORMathDirection& pulling : {QORMathDirection(1, 0, 0), QORMathDirection(0, 1, 0)}) {
+    QORGeoFactory factory;
+    QORBody* const rod = Shapes::Cylinder(&factory, 5, 20);
+    QORHangingWalls hanging(&factory, QORTopData(), rod, FacesAt(rod, {{0, 0, 20}}), pulling, 3, true);
+    hanging.SetBudget(0);  // for ribbons
+    double length = 0;
+    for (const QORDraftLine& line : hanging.Sketch())
+      for (size_t i = 0; i < line.points.size() && line.kind == QORDraftLine::Neutral; i++) {
+        const double height = (line.points[i] - QORMathPoint()) * pulling;
+        EXPECT_GT(height, 0);
+        EXPECT_NEAR(line.points[i].GetZ(), 20 + (5 - height) * std::tan(3 * QORPI / 180), 1e-3);
+        if (i > 0) length += (line.points[i] - line.points[i - 1]).Norm();
+      }
+    EXPECT_NEAR(length, 5 * QORPI, 2 * 5 * QORPI / 18);  // sides of its polygon at both ends are upright
+  }
+}
+
 /// All of a wall that ends at two heights hangs from the upper one: the lower border stands out by then.
 TEST(HangingWalls, ASketchOfAWedgeShowsItsLedge) {
   QORGeoFactory factory;

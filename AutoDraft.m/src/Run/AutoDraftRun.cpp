@@ -54,30 +54,35 @@ constexpr char kUndercut[] = "they are undercut, so that the mold cannot leave t
 /// Faces below which the mold would have to come out upwards: those over the parting, or over other parts of the solid.
 QORListPtrQORFace FindUndercuts(QORBody* iSolid, const MoldHalves& iHalves, const QORMathDirection& iPulling,
                                 double iDegrees) {
-  const double resolution = iSolid->GetFactory()->GetResolution();
-  QORBody* const below = iHalves.made.empty() ? iSolid : iHalves.made.back();
-  std::vector<std::pair<QORFace*, double>> over;  // the parting or the next face below
-  for (QORFace* face : QORAutoDraftShell(iSolid, iPulling, iDegrees).GetFacingDown()) {
+  const QORListPtrQORFace facingDown = QORAutoDraftShell(iSolid, iPulling, iDegrees).GetFacingDown();
+  const bool hasParting = !iHalves.made.empty();
+  std::optional<Sight> sight;  // looks at the whole part
+  QORListPtrQORFace undercuts;
+  std::vector<std::pair<QORFace*, double>> over;  // the parting
+  const double least = 10 * iSolid->GetFactory()->GetResolution();
+  for (QORFace* face : facingDown) {
     QORMathPoint place;
     if (!QORAutoDraftUtilities::FindInnerPoint(face, place)) continue;
-    std::vector<double> heights = QORAutoDraftUtilities::HeightsOver(below, place, iPulling);
-    const double itself = below == iSolid ? 10 * resolution : -10 * resolution;
-    std::erase_if(heights, [&](double height) { return height < itself; });
+    if (!hasParting) {
+      if (!sight) sight.emplace(iSolid, iPulling);
+      if (sight->IsOverOthers(place, least)) undercuts.Append(face);
+      continue;
+    }
+    std::vector<double> heights = QORAutoDraftUtilities::HeightsOver(iHalves.made.back(), place, iPulling);
+    std::erase_if(heights, [&](double height) { return height < -least; });
     if (!heights.empty()) over.push_back({face, *std::min_element(heights.begin(), heights.end())});
   }
   // A part that hovers over its parting ends where it ends.
-  double least = 0;
-  if (below != iSolid && !iHalves.lower && !over.empty())
-    least = std::min_element(over.begin(), over.end(), [](const auto& a, const auto& b) {
-              return a.second < b.second;
-            })->second;
-  std::erase_if(over, [&](const auto& face) { return face.second <= least + 10 * resolution; });
-  QORListPtrQORFace undercuts;
-  if (over.empty()) return undercuts;
+  double end = 0;
+  if (!iHalves.lower && !over.empty())
+    end = std::min_element(over.begin(), over.end(), [](const auto& a, const auto& b) {
+            return a.second < b.second;
+          })->second;
+  std::erase_if(over, [&](const auto& face) { return face.second <= end + least; });
   // The lower half of the mold reaches into hollows that are open below.
-  const Sight sight(iSolid, iPulling);
+  if (!over.empty()) sight.emplace(iSolid, iPulling);
   for (const auto& [face, height] : over)
-    if (below == iSolid || !sight.IsHollow(face, height)) undercuts.Append(face);
+    if (!sight->IsHollow(face, height)) undercuts.Append(face);
   return undercuts;
 }
 

@@ -129,6 +129,17 @@ bool Sight::IsOpenAbove(const QORMathPoint& iPlace, const QORMathDirection& iOut
                               [&](double height) { return height < -resolution; });
 }
 
+bool Sight::IsOverOthers(const QORMathPoint& iPlace, double iLeast) const {
+  const auto meets = [&](double depth) {
+    return Meet({0, _solid->GetTransformation() * (iPlace - _way * depth), {}, 0, _pulling}, -1) != nullptr;
+  };
+  const bool isMet = meets(iLeast);
+  if (isMet == meets(iLeast + 2 * _solid->GetSag())) return isMet;
+  // As above, it may be the sag of the triangles.
+  return std::ranges::any_of(QORAutoDraftUtilities::HeightsOver(_body, iPlace, _way),
+                             [&](double height) { return height >= iLeast; });
+}
+
 bool Sight::IsHollow(QORFace* iCeiling, double iDepth) const {
   if (!IsFromBelow(iCeiling)) return false;
   constexpr int kRays = 16, kLeast = 12;

@@ -22,6 +22,8 @@ class Sight {
   /// Whether some round faces go all the way under a body, as those of a lying rod do, with nothing below them: sides
   /// that hang from it would land nowhere. A flat underside catches them, as it can go on.
   bool Hovers(const QORListPtrQORFace& iRound) const;
+  /// Whether something lies farther below a place on a face that faces down.
+  bool IsOverOthers(const QORMathPoint& iPlace, double iLeast) const;
   /// Whether nothing lies above what is just in front of a place on a wall.
   bool IsOpenAbove(const QORMathPoint& iPlace, const QORMathDirection& iOutwards) const;
 

@@ -156,6 +156,11 @@ std::vector<Level> FindLevels(const Model& iModel, const Terms& iTerms) {
   return found;
 }
 
+double BudgetForLevels(const Model& iModel, double iAreaLeft, double iBudget) {
+  constexpr double kCrumbs = 1e-3;  // of the walls
+  return iAreaLeft < kCrumbs * iModel.GetWallArea() ? iBudget : iBudget / 3;
+}
+
 QORShapeOutcome JoinAt(const Level& iLevel, const QORShapeOutcome& iAbove, const QORShapeOutcome& iBelow) {
   const double above = VolumeOf(iAbove.shape);
   const QORShapeOutcome joined = JoinedAt(iLevel.risers, iAbove, iBelow, above);

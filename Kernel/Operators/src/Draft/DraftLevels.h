@@ -19,6 +19,9 @@ struct Level {
 /// Levels that are worth it for the walls that are drafted, the highest first.
 std::vector<Level> FindLevels(const Model& iModel, const Terms& iTerms);
 
+/// What of a budget they may take. They save matter only: where walls are left, these come first.
+double BudgetForLevels(const Model& iModel, double iAreaLeft, double iBudget);
+
 /// The part as drafted from above within the risers, and as drafted from the level elsewhere. Null when that does not
 /// give a sound solid of less matter.
 QORShapeOutcome JoinAt(const Level& iLevel, const QORShapeOutcome& iAbove, const QORShapeOutcome& iBelow);

@@ -332,10 +332,8 @@ QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms, double& i
   if (tries->GetRead().stacks) outcome = WithWallsJoined(outcome, iSolid);
   if (iTerms.isCut) return outcome;
   for (const Level& level : FindLevels(tries->GetRead(), iTerms)) {
-    // Levels save matter only: where walls are left, these come first.
     const double cost = kJoiningLevels.Of(outcome.shape);
-    constexpr double kCrumbs = 1e-3;  // of the walls
-    if (cost > (AreaOf(outcome.faults) < kCrumbs * tries->GetRead().GetWallArea() ? ioBudget : ioBudget / 3)) break;
+    if (cost > BudgetForLevels(tries->GetRead(), AreaOf(outcome.faults), ioBudget)) break;
     Tries lower = *tries;
     if (!lower.Lower(level)) continue;
     ioBudget -= cost;

@@ -112,8 +112,11 @@ std::vector<Line> Sketch::FindLines() {
   std::vector<Line> lines = _tries->GetBest().FindLines();
   if (_terms.isCut) return lines;
   for (const Level& level : FindLevels(_tries->GetRead(), _terms)) {
+    const double cost = kJoiningLevels.Of(_solid);
+    if (cost > BudgetForLevels(_tries->GetRead(), AreaOf(_left), _budget)) break;
     Tries lower = *_tries;
     if (!lower.Lower(level)) continue;
+    _budget -= cost;
     Rooms risers(level.frame, -std::tan(_terms.angle));
     for (const Plot& plot : level.plots) risers.Add(plot, level.height);
     std::vector<Line> joined;

@@ -79,10 +79,8 @@ std::optional<Wall> Walls::Look(int iRank) const {
     }
     border.middle = here.place;
     border.normal = here.normal, border.inward = here.inward, border.outward = beyond.inward;
-    border.rise = here.inward * _pull.Up();
-    // Beside an inclined wall the side of another one leans as much.
     border.filled = _hangs && IsFilled(_pull, edge);
-    if (border.filled || std::abs(border.rise) < 1.5 * std::sin(_pull.angle)) border.rise = 0;
+    border.rise = border.filled ? 0 : _pull.RiseOf(here.inward);
     border.smooth = here.normal.Angle(beyond.normal) < QORSmoothAngle;
     if (border.smooth) {
       const auto bendAt = [&](double share) { return _pull.Sense() * BendOf(there, FaceAt(border.beyond), share); };

@@ -36,6 +36,11 @@ struct Pull {
   /// How much more a normal out of the part faces the way out of the mold than that of an inclined wall; negative where
   /// it is too steep.
   double Spare(const gp_Vec& iNormal) const { return iNormal * gp_Vec(direction) - std::sin(angle); }
+  /// How steeply a wall goes up from its border. Beside an inclined wall the side of another one leans as much.
+  double RiseOf(const gp_Vec& iInward) const {
+    const double rise = iInward * Up();
+    return std::abs(rise) < 1.5 * std::sin(angle) ? 0 : rise;
+  }
 };
 
 struct Border {
