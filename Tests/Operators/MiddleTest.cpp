@@ -564,7 +564,7 @@ TEST(Middle, OfADishWithItsPoleIsAParaboloid) {
 TEST(Middle, BetweenTwoBallsIsAnEllipsoidWhereverTheirPolesLie) {
   OneRun run;
   QORBody* const solid =
-      Without(&run.factory, Shapes::HalvedBall(&run.factory, 10), {Shapes::Sphere(&run.factory, 7, {0, 0, 1})});
+      Without(&run.factory, Shapes::HalvedBall(&run.factory, 10), {Shapes::HalvedBall(&run.factory, 7, 1)});
   QORTopMiddle middle(&run.factory, run.data, solid);
   middle.Run();
   const double round = std::sqrt(8.5 * 8.5 - 0.5 * 0.5), flat = 0.5 / 8.5;
