@@ -469,6 +469,7 @@ int main(int count, char** arguments) {
     std::fclose(in);
     waitpid(child, nullptr, 0);
   }
+  if (parts == 0) return std::fputs("There is no such part.\n", stderr), 1;
   std::printf("\n%d parts, %d of them sound; %d have walls, %d with at least 90 %% drafted, %.1f %% on average\n",
               parts, sound, withWalls, good, 100 * sum.drafted / std::max(1, withWalls));
   std::printf("%.1f s, %.1f at most; previews %.1f s\n", sum.seconds, slowest, sum.previewSeconds);

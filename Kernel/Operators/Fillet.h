@@ -164,8 +164,8 @@ QORDeclareListPtr(QORDynFilletBlendVertex);
 QORExport QORDynFilletBlendVertex* QORCreateDynFilletBlendVertex(int,
                                                                  const QORListPtrQORDynFilletBlendVertexSpec& iSpecs);
 
-/// What callers reach behind a fillet. Previews show patches, and fillets end at their setbacks and limiting planes,
-/// without being told.
+/// What callers reach behind a fillet. Previews show patches, and fillets end at the setbacks of their blend vertices
+/// and at their limiting bodies, without being told here.
 class QORExport QORDynSolidXVUX : public QORExtTopOperator {
  public:
   using QORExtTopOperator::QORExtTopOperator;

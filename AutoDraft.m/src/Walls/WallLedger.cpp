@@ -45,6 +45,7 @@ void WallLedger::Print(const char* iTitle, const std::function<Rest(QORFace*)>& 
     QORFace* wall;
     Rest rest;
     double area;
+    bool isTried;
   };
   struct Sum {
     int count = 0;
@@ -54,10 +55,10 @@ void WallLedger::Print(const char* iTitle, const std::function<Rest(QORFace*)>& 
   std::vector<Entry> entries;
   Sum tried, staying, others;
   for (const auto& [wall, attempts] : _attempts) {
-    const Entry entry{wall, iFindRest(wall), QORMassProperties3DAPP(wall).GetArea()};
-    if (attempts.empty() && entry.rest.why.empty()) continue;
+    const Entry entry{wall, iFindRest(wall), QORMassProperties3DAPP(wall).GetArea(), !attempts.empty()};
+    if (!entry.isTried && entry.rest.why.empty()) continue;
     entries.push_back(entry);
-    if (attempts.empty()) {
+    if (!entry.isTried) {
       others.Add(entry.rest.area);
       continue;
     }
@@ -67,17 +68,17 @@ void WallLedger::Print(const char* iTitle, const std::function<Rest(QORFace*)>& 
   if (entries.empty()) return;
   // Who reads this asks for the large walls that stay, on parts with hundreds of others.
   std::ranges::stable_sort(entries, [](const Entry& one, const Entry& other) {
+    if (one.isTried != other.isTried) return one.isTried;
     if (one.rest.why.empty() != other.rest.why.empty()) return other.rest.why.empty();
     return one.rest.why.empty() ? one.area > other.area : one.rest.area > other.rest.area;
   });
   ioOut << iTitle << ": " << staying.count << " of " << tried.count << " walls stay, " << staying.area << " of "
-        << tried.area << " mm²";
+        << tried.area << " mm²; these come first\n";
   if (others.count)
-    ioOut << ", and " << others.count << " faces with which nothing was tried, " << others.area << " mm²";
-  ioOut << "; these come first\n";
-  for (const auto& [wall, rest, area] : entries) {
+    ioOut << "Nothing was tried with " << others.count << " faces, " << others.area << " mm²; these come last\n";
+  for (const auto& [wall, rest, area, isTried] : entries) {
     constexpr double kWhole = .99;  // of its area
-    ioOut << "wall " << PlaceOf(wall) << ", " << area << " mm²: ";
+    ioOut << (isTried ? "wall " : "face ") << PlaceOf(wall) << ", " << area << " mm²: ";
     if (rest.why.empty())
       ioOut << "inclined\n";
     else if (rest.area > kWhole * area)

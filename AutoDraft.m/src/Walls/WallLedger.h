@@ -51,7 +51,8 @@ class WallLedger {
   const Attempt* FindRefusal(QORFace* iWall) const;
   /// Whether the last attempt was given up for the time that it would take.
   bool IsGivenUp(QORFace* iWall) const;
-  /// What of a wall stays, and why, which the warning tells, too; nothing where it is inclined.
+  /// What of a wall stays, and why; nothing where it is inclined. The warning tells the same, but calls a wall undercut
+  /// that other faces of the result close in.
   struct Rest {
     std::string why;
     double area = 0;

@@ -16,8 +16,10 @@
 //   DrawWall            in a flat wall, at a limit or where the rest of its chain stays sharp
 //
 // The search says which it is to be: Work::PlanOf for limits, RoundRuns for pieces of chains, RoundNets for corners
-// that need a patch. Where three edges meet, the odd one goes first (Search/FilletOrder.h) and ends on the face between
-// the other two. Two strips that go on in each other across a parting meet in a mitre (Strip/FilletStripMitre.cpp).
+// that need a patch, RoundSetbacks for those that the caller names. Way::IsPointed finds out where a strip ends in a
+// point. To let one end earlier, give its plan a setback (StripPlan::setbacks). Where three edges meet, the odd one
+// goes first (Search/FilletOrder.h) and ends on the face between the other two. Two strips that go on in each other
+// across a parting meet in a mitre (Strip/FilletStripMitre.cpp).
 // A small outline that stays sharp beside others goes before them (Search/FilletCrowded.h).
 // Plain shapes get no strips of ours: OCCT rounds them in one call (RoundAtOnce in Search/FilletByOcct.cpp).
 //

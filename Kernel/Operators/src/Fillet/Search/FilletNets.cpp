@@ -113,6 +113,7 @@ class Net {
   }
 
  private:
+  // Of setbacks: how much farther than to where strips have parted, and at least. With more they end earlier.
   static constexpr double kReach = 1.3, kClosest = 1.05;
   static constexpr double kSideBySide = 0.95;  // cosine between edges that leave a corner
   static constexpr double kPast = 0.5;  // in radii: so far beyond a joint the ball has come to the faces after it
