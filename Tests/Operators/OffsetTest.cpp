@@ -744,6 +744,35 @@ TEST(Offset, SkinsKeepTheirOpenBorders) {
   }
 }
 
+// A box of 40 x 30 x 20 without its bottom, its upper edges rounded by 2, with mitres in the corners.
+TEST(Offset, SkinsShrinkPastTheirRounds) {
+  QORGeoFactory factory;
+  QORBody* const lid = Without(&factory, Shapes::RoundedBox(&factory, 0, 2, 0), {20, 15, 0});
+  for (const double by : {2.1, 2.5, 4.}) {
+    QORThickPlus offset(QORTopData(), lid, by);
+    offset.SetLocalRegularization(1);
+    const Outcome outcome = Ran(offset);
+    ASSERT_TRUE(outcome.body) << by;
+    const double x = 40 - 2 * by, y = 30 - 2 * by;
+    EXPECT_NEAR(Measures::Area(outcome.body), x * y + 2 * (x + y) * (20 - by), 1e-6) << by;
+  }
+}
+
+// Of the same with rounds of 2 upright, a hole of radius 2 grows over the corner where one of them has gone. Round the
+// middle of the hole the new corner lies at (0, -3), and its circle of 5 meets the sides at (-4, -3) and (0, 5).
+TEST(Offset, SkinsShrinkWhereAHoleTakesTheirCorner) {
+  OneRun run;
+  QORBody* const hole = Shapes::Cylinder(&run.factory, 2, 30, {37, 6, -5});
+  QORBody* const block =
+      run.Result(QORPGMCreateDynBoolean(&run.factory, run.data, 3, Shapes::RoundedBox(&run.factory, 2, 0, 0), hole));
+  QORThickPlus offset(QORTopData(), Without(&run.factory, block, {20, 15, 0}), 3);
+  offset.SetLocalRegularization(1);
+  const Outcome outcome = Ran(offset);
+  ASSERT_TRUE(outcome.body);
+  const double turn = QORPI / 2 + std::asin(.6), top = 34 * 24 - 25 * turn / 2 - 4 * 3 / 2;
+  EXPECT_NEAR(Measures::Area(outcome.body), top + (2 * (34 + 24) - 4 - 8 + 5 * turn) * 17, 1e-4);
+}
+
 TEST(Offset, SkinsThickenToSolids) {
   QORGeoFactory factory;
   QORBody* angle = FacesOf(&factory, Shapes::Box(&factory, 10, 10, 10), {{5, 5, 0}, {0, 5, 5}});

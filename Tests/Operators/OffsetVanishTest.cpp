@@ -405,6 +405,25 @@ TEST(FoldedOffset, NeighboursInOnePlaneAreCutOnce) {
   EXPECT_NEAR(Measures::Volume(sheet), volume, 1e-9 * volume);
 }
 
+// A ball of 0.6 with a lead 0.4 wide, both sunk into a plate. All are cut by each other, and the ball comes in halves.
+TEST(FoldedOffset, BallsKeepBothHalves) {
+  QORGeoFactory factory;
+  const double side = 0.2 * std::sqrt(0.5);
+  QORBody* const plate =
+      Combined(&factory, 1, Shapes::Box(&factory, 10, 10, 0.5), Shapes::Sphere(&factory, 0.6, {2, 2, 0.8}));
+  QORBody* const lead = Shapes::Bar(
+      &factory,
+      {{2 + side, 2 - side, 0.3}, {8 + side, 8 - side, 0.3}, {8 - side, 8 + side, 0.3}, {2 - side, 2 + side, 0.3}},
+      {0, 0, 0.7});
+  QORThickPlus offset(QORTopData(), Combined(&factory, 1, plate, lead), 0.188);
+  offset.SetLocalRegularization(1);
+  offset.Run();
+  ASSERT_TRUE(offset.GetResult());
+  QORBody* const within = Combined(&factory, 2, offset.GetResult(), Shapes::Sphere(&factory, 0.4, {2, 2, 0.8}));
+  ASSERT_TRUE(within);
+  EXPECT_NEAR(Measures::Volume(within), 4 * M_PI / 3 * std::pow(0.4, 3), 1e-6);
+}
+
 TEST(StagedOffset, EndsWhereOneMoveDoes) {
   QORGeoFactory factory;
   const std::tuple<QORBody*, double, double> cases[] = {

@@ -107,8 +107,49 @@ bool IsClean(const Face& iFace) {
   return BRepCheck_Analyzer(iFace.made).IsValid();
 }
 
+// Balls come in pieces, as the faces of the part have no seams: whether the same ball goes on in another face.
+bool GoesOn(const Face& iFace, const Face& iOther, double iNear) {
+  if (iFace.on.type != GeomAbs_Sphere || iOther.on.type != GeomAbs_Sphere) return false;
+  return std::ranges::all_of(iOther.outlines[0], [&](const gp_Pnt2d& other) {
+    const gp_Pnt point = iOther.moved->Value(other.X(), other.Y());
+    const gp_Pnt2d place = iFace.on.Locate(point);
+    return iFace.moved->Value(place.X(), place.Y()).Distance(point) < iNear;
+  });
+}
+
+/// How far a face may reach beyond its outline, before its least u, after its most, and the same in v.
+using Margins = std::array<bool, 4>;
+
+// Not beyond an edge where the next piece of the same ball begins and reaches further, too. Laid over each other the
+// two would leave slivers, which round a pole are too thin to close a cell.
+Margins MarginsOf(const Model& iModel, int iFace, const std::set<int>& iLonger) {
+  const Face& face = iModel.faces[iFace];
+  Margins margins{true, true, true, true};
+  Bnd_Box2d box;
+  for (auto& outline : face.outlines)
+    for (gp_Pnt2d place : outline) box.Add(place);
+  double ends[4];
+  box.Get(ends[0], ends[2], ends[1], ends[3]);
+  const double near = kTight * iModel.distance;
+  for (const Use& use : face.loops[0]) {
+    const Edge& edge = iModel.edges[use.edge];
+    const int other = iModel.Across(use.edge, iFace);
+    if (edge.pole || !edge.smooth || !iLonger.count(other) || !GoesOn(face, iModel.faces[other], near)) continue;
+    for (int k = 0; k < 4; k++) {
+      const auto isOnEnd = [&](const double share) {
+        const gp_Pnt point = edge.curve->Value(std::lerp(edge.start, edge.end, share));
+        gp_Pnt2d end = face.on.ToPeriod(face.on.Locate(point), face.middle);
+        end.SetCoord(k / 2 + 1, ends[k]);
+        return face.moved->Value(end.X(), end.Y()).Distance(point) < near;
+      };
+      if (isOnEnd(0.25) && isOnEnd(0.5) && isOnEnd(0.75)) margins[k] = false;
+    }
+  }
+  return margins;
+}
+
 // The part of a moved surface that holds the face's outline, and more of it by a length.
-TopoDS_Face Ground(const Face& iFace, double iMargin) {
+TopoDS_Face Ground(const Face& iFace, double iMargin, const Margins& iMargins = {true, true, true, true}) {
   Bnd_Box2d box;
   for (auto& outline : iFace.outlines)
     for (gp_Pnt2d place : outline) box.Add(place);
@@ -121,16 +162,17 @@ TopoDS_Face Ground(const Face& iFace, double iMargin) {
   const double share = iMargin ? 1 : 0.1;  // an edge that vanished may leave a gap as long as the face
   const double du = share * (u1 - u0) + iMargin / std::max(1e-9, u.Magnitude());
   const double dv = share * (v1 - v0) + iMargin / std::max(1e-9, v.Magnitude());
-  auto widen = [](double& first, double& last, double by, bool periodic, double least, double most) {
-    first -= by, last += by;
+  auto widen = [&](double& first, double& last, double by, bool periodic, double least, double most, int side) {
+    const double before = iMargins[side] ? by : 0, after = iMargins[side + 1] ? by : 0;
+    first -= before, last += after;
     if (!periodic) first = std::max(first, least), last = std::min(last, most);
-    if (periodic && last - first > 0.99 * (most - least)) {  // a seam would have to be cut again
-      const double middle = 0.5 * (first + last);
-      first = middle - 0.495 * (most - least), last = middle + 0.495 * (most - least);
+    const double over = last - first - 0.99 * (most - least);
+    if (periodic && over > 0 && before + after > 0) {  // a seam would have to be cut again
+      first += over * before / (before + after), last -= over * after / (before + after);
     }
   };
-  widen(u0, u1, du, iFace.moved->IsUPeriodic(), a0, a1);
-  widen(v0, v1, dv, iFace.moved->IsVPeriodic(), b0, b1);
+  widen(u0, u1, du, iFace.moved->IsUPeriodic(), a0, a1, 0);
+  widen(v0, v1, dv, iFace.moved->IsVPeriodic(), b0, b1, 2);
   return BRepBuilderAPI_MakeFace(iFace.moved, u0, u1, v0, v1, 1e-7).Face();
 }
 
@@ -174,7 +216,7 @@ QORShapes Arguments(const Model& iModel, const std::set<int>& iLonger, const std
     const Face& face = iModel.faces[i];
     if (!face.alive || !TakesPart(iOnly, i)) continue;
     if (iLonger.count(i)) {
-      arguments.push_back(Ground(face, 3 * iModel.distance));
+      arguments.push_back(Ground(face, 3 * iModel.distance, MarginsOf(iModel, int(i), iLonger)));
       ioAncestry.Add(arguments.back(), {{int(i)}, {}, {}});
     } else if (IsClean(face)) {
       arguments.push_back(face.made.Oriented(TopAbs_FORWARD));
@@ -431,6 +473,14 @@ Built Arrange(const Model& iModel, const Verdict& iVerdict, const std::set<int>&
   for (size_t i = 0; i < iModel.edges.size(); i++)
     if (iModel.edges[i].alive && !iModel.edges[i].pole && IsLoose(iModel, i))
       for (int face : iModel.edges[i].faces) longer.insert(face);
+  for (bool grows = true; grows;) {  // all pieces of a ball reach further, or none
+    const size_t before = longer.size();
+    for (const int face : std::set(longer))
+      for (const int other : iModel.GetNeighbours({face}))
+        if (iModel.faces[other].alive && GoesOn(iModel.faces[face], iModel.faces[other], kTight * iModel.distance))
+          longer.insert(other);
+    grows = longer.size() > before;
+  }
   std::erase_if(longer, [&](const int face) { return !TakesPart(iOnly, face); });
 
   Ancestry ancestry = AncestryOf(iModel);
@@ -485,7 +535,10 @@ Built Arrange(const Model& iModel, const Verdict& iVerdict, const std::set<int>&
     border.push_back(clean);
   }
   const TopoDS_Shape solids = SolidsOf(border);
-  return WithOrigins(solids.IsNull() ? solids : WithWholeCells(solids, ancestry), ancestry);
+  Built built = WithOrigins(solids.IsNull() ? solids : WithWholeCells(solids, ancestry), ancestry);
+  for (size_t i = 0; i < iModel.faces.size(); i++)
+    if (TakesPart(iOnly, int(i))) built.cut.insert(int(i));
+  return built;
 }
 
 }  // namespace offsets

@@ -15,6 +15,7 @@ struct Built {
     std::set<int> faces, edges, vertices;
   };
   std::vector<std::pair<TopoDS_Shape, Origins>> cells;
+  std::set<int> cut = {};  // faces that others have cut: pieces of them may have gone by mistake
 };
 
 /// What is known of a place without counting: 1 inside the result, -1 outside, 0 not known. Of a place on a moved face:

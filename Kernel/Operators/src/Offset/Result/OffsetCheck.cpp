@@ -128,6 +128,15 @@ Source::Miss Source::GetMiss(const gp_Pnt& iPoint, bool iLower, double iOwn) con
   return {near ? nearest.faces : QORShapes(), !near && WayPast(nearest, iPoint) > kLeaning * height, nearest.distance};
 }
 
+// Over the surface of a face, or over what touches it at a place of its border: splines do not go on beyond that. Round
+// ones do, and the far side of a ball is no corner of its near side.
+double Source::HeightOver(size_t iFace, const gp_Pnt& iPoint, const gp_Pnt& iBorder) const {
+  const Carrier& on = _carriers[iFace];
+  if (on.type > GeomAbs_Torus) return gp_Vec(iBorder, iPoint) * on.NormalNear(iBorder);
+  const gp_Pnt2d foot = on.Locate(iPoint);
+  return gp_Vec(on.surface->Value(foot.X(), foot.Y()), iPoint) * on.Normal(foot);
+}
+
 // Whether a point lies in the sharp corner that two moved faces form beyond their edge. It is the nearest place on
 // both.
 bool Source::IsInCorner(const gp_Pnt& iPoint, double iHeight) const {
@@ -162,7 +171,7 @@ bool Source::IsInCorner(const gp_Pnt& iPoint, double iHeight) const {
       const auto isBelow = [&](const TopoDS_Shape& face) {
         const size_t rank = size_t(_faces.FindIndex(face) - 1);
         const gp_Vec normal = _carriers[rank].NormalNear(foot);
-        if (gp_Vec(foot, iPoint) * normal / iHeight > 1) return false;
+        if (HeightOver(rank, iPoint, foot) / iHeight > 1) return false;
         return !_feet[rank].Find(iPoint, distance.Value() - kThin) || leadsOff(face, normal);
       };
       const TopTools_ListOfShape& beside = _around.FindFromKey(edge.Current());
@@ -197,14 +206,19 @@ QORShapes Source::GetMisfilledBy(const TopoDS_Shape& iSolid, const TopTools_MapO
     if (iSkipped.Contains(face)) continue;
     auto inner = InnerPoint(face, context);
     if (!inner) continue;
-    const double high = _layer.high(face), step = 2 * kExact * std::max(std::abs(high), std::abs(_layer.low(face)));
-    for (double height : {high - step, high + step}) {
-      gp_Pnt place = inner->point.Translated(inner->normal * height);
+    const double low = _layer.low(face), high = _layer.high(face);
+    const double step = 2 * kExact * std::max(std::abs(high), std::abs(low));
+    const auto isMisfilled = [&](double border, double height) {
+      const gp_Pnt place = inner->point.Translated(inner->normal * height);
       if (std::abs(Ask(place).distance - std::abs(height)) > 0.1 * step)
-        continue;  // another face is nearer: it decides
+        return false;  // another face is nearer: it decides
       result.Perform(place, 1e-6);
-      if ((result.State() == TopAbs_IN) != (height < high) && !IsInCorner(place, high)) misfilled.push_back(face);
-    }
+      const bool isWithin = height < high && (_layer.solid || height > low);
+      return (result.State() == TopAbs_IN) != isWithin && !IsInCorner(place, border);
+    };
+    if (isMisfilled(high, high - step) || isMisfilled(high, high + step) ||
+        (!_layer.solid && (isMisfilled(low, low - step) || isMisfilled(low, low + step))))
+      misfilled.push_back(face);
   }
   return misfilled;
 }
@@ -485,8 +499,11 @@ Fault Check(const Built& iBuilt, const Model& iModel, const Source& iSource, dou
     fault.reason = "The offset has a wrong volume";
     fault.faces.merge(RanksOf(iModel, face));
   }
+  TopTools_MapOfShape whole = left;
+  for (const int rank : iBuilt.cut)
+    if (!iModel.faces[rank].old.IsNull()) whole.Remove(iModel.faces[rank].old);
   constexpr int kPlaces = 4;
-  for (const TopoDS_Shape& face : iSource.GetLostBy(iBuilt.shape, left, kCrumb, kPlaces)) {
+  for (const TopoDS_Shape& face : iSource.GetLostBy(iBuilt.shape, whole, kCrumb, kPlaces)) {
     fault.reason = "The offset has a wrong volume";
     fault.faces.merge(RanksOf(iModel, face));
   }

@@ -35,6 +35,7 @@ class Source {
   /// `iOwn`: the distance of the face on which the point lies.
   Miss GetMiss(const gp_Pnt& iPoint, bool iLower, double iOwn = HUGE_VAL) const;
   /// The faces at which the result does not hold what lies just below its upper border, or holds what lies just above.
+  /// A layer has a lower border, too.
   QORShapes GetMisfilledBy(const TopoDS_Shape& iSolid, const TopTools_MapOfShape& iSkipped) const;
   /// The same at some places over the faces that are gone, where more than crumbs is lost or filled up: what is thinner
   /// to both sides than this share of the distance. So many places are asked either way.
@@ -57,6 +58,7 @@ class Source {
   };
   std::optional<Foot> FindFoot(const gp_Pnt& iPoint) const;
   Nearest Ask(const gp_Pnt& iPoint) const;
+  double HeightOver(size_t iFace, const gp_Pnt& iPoint, const gp_Pnt& iBorder) const;
   bool IsInCorner(const gp_Pnt& iPoint, double iHeight) const;
   double WayPast(const Nearest& iNearest, const gp_Pnt& iPoint) const;
 
