@@ -759,18 +759,25 @@ TEST(Offset, SkinsShrinkPastTheirRounds) {
 }
 
 // Of the same with rounds of 2 upright, a hole of radius 2 grows over the corner where one of them has gone. Round the
-// middle of the hole the new corner lies at (0, -3), and its circle of 5 meets the sides at (-4, -3) and (0, 5).
+// middle of the hole the new corner lies at (0, -3), and its circle of 5 meets the sides at (-4, -3) and (0, 5). The
+// normals of the skin may look in or out.
 TEST(Offset, SkinsShrinkWhereAHoleTakesTheirCorner) {
   OneRun run;
   QORBody* const hole = Shapes::Cylinder(&run.factory, 2, 30, {37, 6, -5});
   QORBody* const block =
       run.Result(QORPGMCreateDynBoolean(&run.factory, run.data, 3, Shapes::RoundedBox(&run.factory, 2, 0, 0), hole));
-  QORThickPlus offset(QORTopData(), Without(&run.factory, block, {20, 15, 0}), 3);
-  offset.SetLocalRegularization(1);
-  const Outcome outcome = Ran(offset);
-  ASSERT_TRUE(outcome.body);
+  QORBody* const lid = Without(&run.factory, block, {20, 15, 0});
   const double turn = QORPI / 2 + std::asin(.6), top = 34 * 24 - 25 * turn / 2 - 4 * 3 / 2;
-  EXPECT_NEAR(Measures::Area(outcome.body), top + (2 * (34 + 24) - 4 - 8 + 5 * turn) * 17, 1e-4);
+  QORBody* const turned = run.factory.CreateBody();
+  QORSurfacicTopoUtilities::InvertShellBody(lid->GetDomain(1)->CastToShell(), turned, QORTopData());
+  turned->Complete();
+  for (QORBody* const skin : {lid, turned}) {
+    QORThickPlus offset(QORTopData(), skin, skin == lid ? 3 : -3);
+    offset.SetLocalRegularization(1);
+    const Outcome outcome = Ran(offset);
+    ASSERT_TRUE(outcome.body);
+    EXPECT_NEAR(Measures::Area(outcome.body), top + (2 * (34 + 24) - 4 - 8 + 5 * turn) * 17, 1e-4);
+  }
 }
 
 TEST(Offset, SkinsThickenToSolids) {

@@ -144,6 +144,22 @@ TEST(Outline, SilhouetteOfRoundingsSeenFromTheSide) {
   EXPECT_NEAR(SilhouetteOf(Shapes::Torus(&factory, 10, 3), picture).length, kTurn * 3 + 2 * 20, 1.5);
 }
 
+// A frame with walls of 0.1 and four unlike sides, 5 high: in all, one line runs along each side of its outline and of
+// its hole, over or under it, and two of the four corners of both are seen as lines.
+TEST(Outline, SilhouetteOverNarrowRims) {
+  OneRun run;
+  QORBody* const block = Shapes::Bar(&run.factory, {{0, 0, 0}, {50, 0, 0}, {20, 40, 0}, {0, 40, 0}}, {0, 0, 5});
+  QORBody* const hole =
+      Shapes::Bar(&run.factory, {{.1, .1, -1}, {49.8, .1, -1}, {19.95, 39.9, -1}, {.1, 39.9, -1}}, {0, 0, 7});
+  const Seen seen =
+      SilhouetteOf(run.Result(QORPGMCreateDynBoolean(&run.factory, run.data, 3, block, hole)), [](auto& outline) {
+        outline.SetSharpEdges(1);
+        outline.SetHiddenLines(1);
+        outline.SetViewDirection(QORMathDirection(1, 2, 3));
+      });
+  EXPECT_NEAR(seen.length, (50 + 50 + 20 + 40) + (49.7 + 49.75 + 19.85 + 39.8) + 4 * 5, 1e-6);
+}
+
 TEST(Outline, PartingLineRunsRoundTheLargestSection) {
   QORGeoFactory factory;
   struct Case {

@@ -197,15 +197,21 @@ int ViewLines::SideInside(int iFace) const {
   const BRepTopAdaptor_FClass2d inside(face, 1e-7);
   double low[2], high[2];
   BRepTools::UVBounds(face, low[0], high[0], low[1], high[1]);
-  bool isSeen = false, isAway = false;
+  bool isSeen = false, isAway = false, isFound = false;
+  const auto look = [&](const gp_XY& place) {
+    const double level = LevelAt(iFace, place);
+    isSeen |= level<-kAlong, isAway |= level> kAlong, isFound = true;
+  };
   for (int i = 0; i < kInFace; i++)
     for (int k = 0; k < kInFace; k++) {
       const gp_XY place(low[0] + (high[0] - low[0]) * (i + .4) / kInFace,
                         low[1] + (high[1] - low[1]) * (k + .6) / kInFace);
-      if (inside.Perform(place) != TopAbs_IN) continue;
-      const double level = LevelAt(iFace, place);
-      isSeen |= level<-kAlong, isAway |= level> kAlong;
+      if (inside.Perform(place) == TopAbs_IN) look(place);
     }
+  if (isFound) return int(isSeen) - int(isAway);
+  // A face as narrow as the rim of a plate slips through: its borders tell.
+  for (const TopoDS_Shape& edge : skins::CellsOf(face, TopAbs_EDGE))
+    if (IsReal(edge)) look(_skin.Look(iFace, TopoDS::Edge(edge), walls::Skin::kInside).uv);
   return int(isSeen) - int(isAway);
 }
 
