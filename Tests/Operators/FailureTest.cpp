@@ -1,11 +1,17 @@
 // What callers learn when an operator cannot do its work.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <functional>
+#include <memory>
+#include <string>
 
+#include "Operators/Assemble.h"
 #include "Operators/Check.h"
 #include "Operators/Fill.h"
 #include "Operators/Fillet.h"
+#include "Operators/Measure.h"
+#include "Operators/Offset.h"
 #include "Operators/Primitives.h"
 #include "Operators/Projection.h"
 #include "Operators/Sweep.h"
@@ -43,6 +49,10 @@ TEST(Failures, ShowTheCellsAtFaultInPlainWords) {
 
   QORListPtrQORCell volumes;
   box->GetCells(3, volumes);
+  QORBody* const ring = Shapes::Circle(&run.factory, 5);
+  QORFace* const strange = Shapes::FaceAt(plate, {10, 10, 0});
+  auto* const offset = new QORThickPlus(run.data, box, 1);
+  offset->Append(strange, 2);
 
   struct {
     QORTopOperator* operation;
@@ -56,6 +66,12 @@ TEST(Failures, ShowTheCellsAtFaultInPlainWords) {
        "the ends of a line lie on each other"},
       {fillet(plate, &alone), border, "this edge does not lie between two faces"},
       {fillet(box, &growing), sharp, "the radius of a fillet cannot vary along its ribbon"},
+      {new QORThickSurfacePlus(run.data, ring, 0, 1), Shapes::EdgeAt(ring, {5, 0, 0}),
+       "There are no faces here that could be offset"},
+      {new QORThickSurfacePlus(run.data, plate, 1, 1), strange, "Both distances are the same: nothing lies between"},
+      {offset, strange, "This face has a distance of its own, but is none of the body that is offset"},
+      {QORPGMCreateDynBoolean(&run.factory, run.data, 1, box, plate), volumes[1],
+       "Only a solid can be joined with a solid, or taken away from one"},
   };
   for (auto& one : cases) {
     SCOPED_TRACE(one.text);
@@ -75,9 +91,27 @@ TEST(Failures, ShowTheCellsAtFaultInPlainWords) {
   }
 }
 
+TEST(Failures, WhatIsMissingOrNoNumberIsRefused) {
+  OneRun run;
+  const double none = std::nan("");
+  QORListPtrQORFace faces;
+  faces.Append(nullptr);
+  const std::function<QORTopOperator*()> cases[] = {
+      [&] {
+        return new QORSolidCuboid(&run.factory, run.data, {0, 0, 0}, {none, 0, 0}, {0, 6, 0}, {0, 0, 4});
+      },
+      [&] { return QORCreateTopReflectLine(&run.factory, run.data, faces, QORMathK, 90); }};
+  for (const auto& make : cases) {
+    const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { run.Result(make()); }));
+    ASSERT_TRUE(error);
+    EXPECT_EQ(std::string(error->GetMessageText().CastToCharPtr()).find("SIG"), std::string::npos);  // no crash
+  }
+}
+
 TEST(Failures, OfNothingComesNothing) {
   OneRun run;
   QORBody* nothing = run.factory.CreateBody();
+  EXPECT_EQ(QORMassProperties3DAPP(nothing).GetArea(), 0);
   nothing->Complete();
   QORBody* plate = Shapes::Rectangle(&run.factory, 20, 20);
   QORBody* ring = Shapes::Circle(&run.factory, 5);

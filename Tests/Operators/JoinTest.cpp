@@ -748,6 +748,18 @@ TEST(Fuse, LooseFacesEncloseVolumes) {
   EXPECT_TRUE(merger->GetResult()->GetDomain(1)->IsClosed());
 }
 
+TEST(Assemble, WhatBodiesShareIsThereOnce) {
+  OneRun run;
+  QORBody* const box = Shapes::OpenBox(&run.factory);
+  QORListPtrQORCell floor;
+  floor.Append(Shapes::FaceAt(box, {5, 5, 0}));
+  QORBody* const part = run.Result(QORCreateExtractCellsOpe(&run.factory, run.data, box, floor));
+  QORBody* const both = run.Result(QORCreateTopAssemble(&run.factory, run.data, ListOf({box, part})));
+  ASSERT_TRUE(both);
+  EXPECT_TRUE(Measures::IsValid(both));
+  EXPECT_NEAR(Measures::Area(both), 500, 1e-6);
+}
+
 TEST(Fuse, ASkinWithinASolidIsNoVoidOfIt) {
   // A sheet stands across the floor of a box, in its matter, and both are one body. Drilled beside it, the solid got a
   // void with a single face. It may stay a skin, or the reason is told.

@@ -333,6 +333,20 @@ TEST(Split, AcrossFacesAsNarrowAsTheResolution) {
   }
 }
 
+// The normals of the larger box point into its matter, so that what sticks out of it lies behind them.
+TEST(Split, ASolidIsCutByTheSkinOfAnother) {
+  OneRun run;
+  QORBody* const other = Shapes::Box(&run.factory, 10, 20, 30);
+  for (const bool behind : {true, false}) {
+    auto* const split =
+        QORCreateSplitBySkin(&run.factory, run.data, Shapes::Box(&run.factory, 10, 10, 10, {7, 5, 5}), other);
+    split->SetKeepBehind(behind);
+    QORBody* const part = run.Result(split);
+    ASSERT_TRUE(part);
+    EXPECT_NEAR(Measures::Volume(part), behind ? 700 : 300, 1e-6);
+  }
+}
+
 TEST(Split, ASkinThatEndsInsideASolidIsLocated) {
   OneRun run;
   QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);

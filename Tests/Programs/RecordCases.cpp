@@ -1,5 +1,5 @@
-// Records cases anew: halvo-record-cases [folder, preset: Cases [names, preset: all]]. Cases that other programs
-// recorded stay as they are.
+// Records cases anew: halvo-record-cases folder [names, preset: all]. Cases that other programs recorded stay as they
+// are.
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
@@ -12,7 +12,11 @@
 #include "Support/RecordedCase.h"
 
 int main(int count, char** arguments) {
-  const std::string folder = count > 1 ? arguments[1] : "Cases";
+  if (count < 2 || *arguments[1] == '-') {  // what is overwritten must be named
+    std::fprintf(stderr, "usage: halvo-record-cases folder [names of cases; all of them else]\n");
+    return 2;
+  }
+  const std::string folder = arguments[1];
   for (const RecordedCase* one : RecordedCase::All()) {
     if (count > 2 &&
         !std::count_if(arguments + 2, arguments + count, [&](char* name) { return !std::strcmp(name, one->name); }))

@@ -25,6 +25,9 @@ int main(int count, char** arguments) {
       fs::create_directories(folder);
       std::ofstream(folder / "ScaleRatio") << arguments[++i];
       scenario = std::make_unique<QORVUXScenario>("replay", folder.c_str());
+    } else if (*arguments[i] == '-') {
+      std::fprintf(stderr, "usage: halvo-replay [--scale RATIO] FILE|FOLDER …\n");
+      return 2;
     } else if (fs::is_directory(arguments[i])) {
       for (auto& entry : fs::recursive_directory_iterator(arguments[i]))
         if (entry.path().extension() == ".case") files.push_back(entry.path());

@@ -241,6 +241,7 @@ int QORDynAdvancedFillet::RoundEdges() {
       QORShapeFault smooth{{}, "this edge is smooth or nearly so"};
       for (const QORFilletTarget& target : targets)
         smooth.cells.insert(smooth.cells.end(), target.edges.begin(), target.edges.end());
+      if (smooth.cells.empty()) smooth.reason = "no edge was given that is to be rounded";
       outcome.faults.push_back(smooth);
     }
     for (const QORShapeFault& fault : outcome.faults)

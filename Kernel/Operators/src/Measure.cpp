@@ -228,7 +228,10 @@ QORLengthFromBodyOnWire* QORCreateLengthFromBodyOnWire(QORGeoFactory* iFactory, 
 
 // ---------------------------------------------------------------- area
 
-double QORMassProperties3DAPP::GetArea() const { return QORRoughArea(QOROcctBridge::ToOcct(_object)); }
+double QORMassProperties3DAPP::GetArea() const {
+  const TopoDS_Shape shape = QOROcctBridge::ToOcct(QORVUXCheck(_object));
+  return shape.IsNull() ? 0 : QORRoughArea(shape);  // of an empty body
+}
 
 double QORVolumeChange(QORBody* iBefore, QORBody* iAfter) {
   const TopoDS_Shape shapes[2] = {QOROcctBridge::ToOcct(iBefore), QOROcctBridge::ToOcct(iAfter)};

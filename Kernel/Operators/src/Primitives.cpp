@@ -264,7 +264,8 @@ int QORSolidCuboid::RunOperator() {
     gp_Pnt corner = QORToOcct(_corners[0]);
     gp_Vec x(corner, QORToOcct(_corners[1])), y(corner, QORToOcct(_corners[2])), z(corner, QORToOcct(_corners[3]));
     const double whole = x.Magnitude() * y.Magnitude() * z.Magnitude();
-    if (std::abs((x ^ y) * z) < std::max(1e-9, 2e-6 * whole)) throw Standard_Failure("these corners span no volume");
+    if (!(std::abs((x ^ y) * z) >= std::max(1e-9, 2e-6 * whole)))  // nor do corners that are no numbers
+      throw Standard_Failure("these corners span no volume");
     TopoDS_Shape edge = BRepBuilderAPI_MakeEdge(corner, corner.Translated(x)).Edge();
     TopoDS_Shape base = skins::SweptShape(GetFactory(), edge, {}, skins::SweepWay::Straight(y)).shape;
     return {skins::SweptShape(GetFactory(), base, {}, skins::SweepWay::Straight(z)).shape, {}, {}};

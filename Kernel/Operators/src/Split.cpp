@@ -179,7 +179,7 @@ int QORSplitBySkin::RunOperator() {
       *this,
       [this](QORShapeRun& run) {
         int side = _all ? 0 : _behind ? -1 : 1;
-        return cutting::SplitSolid(run.GetShape(_solid), run.GetShape(_skin), side, run.GetProgress());
+        return cutting::SplitSolid(run.GetShape(_solid), SkinShape(run, _skin), side, run.GetProgress());
       },
       QORShapeRun::Bare);
 }

@@ -62,7 +62,7 @@ QOROffsetOperator::QOROffsetOperator(const QORTopData& iData, QORBody* iBody)
 }
 
 void QOROffsetOperator::AppendOwn(QORFace* iFace, double iFirst, double iSecond) {
-  _own.push_back({iFace, iFirst, iSecond});
+  _own.push_back({QORVUXCheck(iFace), iFirst, iSecond});
   AddInputObject(iFace, QORTopOtherInput);
 }
 
@@ -74,7 +74,12 @@ int QOROffsetOperator::RunPartly(const Treatment& iTreatment) {
   constexpr int kMostNamed = 600;    // faces in all of them
   constexpr double kMostToName = 2;  // their work
   const double mostLost = _partial == 2 ? _mostLost : 1;
-  return QORRunAlgorithm(*this, [&](QORShapeRun& run) {
+  return QORRunAlgorithm(*this, [&](QORShapeRun& run) -> QORShapeOutcome {
+    if (!_body->GetFaces().Size()) throw Standard_Failure("There are no faces here that could be offset");
+    QORShapeFault strange{{}, "This face has a distance of its own, but is none of the body that is offset"};
+    for (const Own& own : _own)
+      if (!own.face->IsIn(_body)) strange.cells.push_back(run.GetShape(own.face));
+    if (!strange.cells.empty()) return {{}, {}, {strange}};
     offsets::Terms terms{_deviates ? _deviation : 0, [&] { return run.GetProgress(); }, [&] { run.Poll(); }};
     terms.cuts = _cutsCrossings;
     if (!_cutsCrossings) terms.moves = 6;  // who does without cuts wants to know soon
@@ -165,6 +170,8 @@ QORThickSurfacePlus::QORThickSurfacePlus(const QORTopData& iData, QORBody* iSkin
 int QORThickSurfacePlus::RunOperator() {
   std::optional<Distances> first, second;
   auto start = [&](QORShapeRun& run) {
+    if (_offset1 == _offset2 && _own.empty())
+      throw Standard_Failure("Both distances are the same: nothing lies between");
     TopoDS_Shape skin = cutting::Assembled(cutting::SkinOf(run.GetShape(_body)));
     first.emplace(skin, _offset1), second.emplace(skin, _offset2);
     for (const Own& own : _own) {

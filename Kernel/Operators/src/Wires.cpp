@@ -200,7 +200,7 @@ class ReflectLine : public QORTopOperator {
   ReflectLine(QORGeoFactory* iFactory, const QORTopData& iData, const QORListPtrQORFace& iFaces,
               const QORMathDirection& iDirection, double iAngle)
       : QORTopOperator(iFactory, iData), _faces(iFaces), _direction(QORToOcct(iDirection)), _angle(iAngle) {
-    for (QORFace* face : iFaces) AddInputObject(face, QORTopOtherInput);
+    for (QORFace* face : iFaces) AddInputObject(QORVUXCheck(face), QORTopOtherInput);
   }
   int RunOperator() override {
     skins::SlopeLines lines;

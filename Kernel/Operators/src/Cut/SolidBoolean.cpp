@@ -270,6 +270,8 @@ QORShapeOutcome Combined(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, co
   for (const TopoDS_Shape& body : {iFirst, iSecond})
     if (HasSolidsAndSkins(body))
       return {{}, {}, {{{body}, "This body holds solids and skins: only one kind can be combined at a time"}}};
+  if (iType != BOPAlgo_COMMON && IsOfSolids(iFirst) != IsOfSolids(iSecond))
+    return {{}, {}, {{{iFirst, iSecond}, "Only a solid can be joined with a solid, or taken away from one"}}};
   if (areSolids && AreNearlyCopies(iFirst, iSecond))
     return {{}, {}, {{{iFirst, iSecond}, "These bodies are nearly the same: they cross too flatly to be cut"}}};
   return {{}, {}, {{{iFirst, iSecond}, "These bodies cannot be combined"}}};
