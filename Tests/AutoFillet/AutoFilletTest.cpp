@@ -754,6 +754,22 @@ TEST(AutoFillet, AnEndThatGetsNarrowerIsToldWhateverOtherEdgesAreToHave) {
   for (QORVUXDiagnosis* message : messages) message->Release();
 }
 
+// Where both faces of an edge become tangent no ball lies between them. The fillet runs out there, on either side.
+TEST(AutoFillet, AnEdgeIsRoundUpToWhereItIsSmooth) {
+  OneRun run;
+  QORBody* const block = Shapes::BlockWithFadingRidge(&run.factory);
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, block, 2, 2);
+  for (const double x : {-5., 5.}) fillet->AddOnlyFace(Shapes::FaceAt(block, {x, 0, 10}));
+  QORBody* const rounded = run.Result(fillet);
+  ASSERT_TRUE(rounded);
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({block}, rounded, &run.journal));
+  for (const double y : {-15., -10., -5., 0., 10., 19.}) {
+    const double half = std::atan(std::pow((y - 10) / 30, 2) / 2) / 2;  // of the angle by which the faces turn
+    EXPECT_NEAR(Measures::Distance(rounded, {0, y, 10}), 2 * (1 / std::cos(half) - 1), 1e-4) << y;
+  }
+}
+
 // A round wall ends in a lip that is 0.3 thick. No ball of 2 gets through there: a fillet runs out, and says so.
 TEST(AutoFillet, AFilletThatRunsOutIsTold) {
   OneRun run;

@@ -488,6 +488,16 @@ QORBody* BoxWithUnevenTop(QORGeoFactory* iFactory) {
   return FromOcct(iFactory, box);
 }
 
+QORBody* BlockWithFadingRidge(QORGeoFactory* iFactory) {
+  const double low[] = {5, -5 / 3., 5 / 9.};  // below the plane, at x = 10
+  TColgp_Array2OfPnt poles(1, 2, 1, 3);
+  for (int k = 0; k < 3; k++)
+    poles(1, k + 1) = gp_Pnt(0, 20 * (k - 1), 10), poles(2, k + 1) = gp_Pnt(10, 20 * (k - 1), 10 - low[k]);
+  const TopoDS_Shape leaning =
+      BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(new Geom_BezierSurface(poles), 1e-6).Shape(), gp_Vec(0, 0, -10));
+  return FromOcct(iFactory, BRepAlgoAPI_Fuse(OcctBox(10, 40, 10, gp_Pnt(-10, -20, 0)), leaning));
+}
+
 QORBody* Rectangle(QORGeoFactory* iFactory, double iX, double iY) {
   return FromOcct(iFactory, OcctRectangle(gp::Origin(), gp_Vec(iX, 0, 0), gp_Vec(0, iY, 0)));
 }

@@ -83,6 +83,9 @@ QORExport QORBody* SegmentWithLooseEdge(QORGeoFactory* iFactory);
 /// 10 x 10 x 10 and a post 2 x 2 x 2 on the middle of its top, a spline whose parameter runs unevenly along x. The
 /// places of the edges on it do not, and are up to 0.02 beside the edges' points, as in some files.
 QORExport QORBody* BoxWithUnevenTop(QORGeoFactory* iFactory);
+/// 10 high over the square from (-10, -20) to (10, 20). Half of its top leans down from the plane x = 0 by a slope of
+/// ((y - 10) / 30)² / 2: the ridge between both halves runs out, and comes back.
+QORExport QORBody* BlockWithFadingRidge(QORGeoFactory* iFactory);
 
 /// An upright bar whose section is an ellipse round the z axis, wider along x. Its seam lies over the y axis.
 QORExport QORBody* EllipticBar(QORGeoFactory* iFactory, double iAlongX, double iAlongY, double iHeight);

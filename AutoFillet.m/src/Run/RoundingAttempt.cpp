@@ -40,12 +40,16 @@ double RoundingAttempt::GetSharpLength() {
 
 bool RoundingAttempt::TakesFrom(RoundingAttempt& ioOther) {
   const double resolution = _part->GetFactory()->GetResolution();
-  return std::ranges::any_of(ioOther._edges, [&](const SharpEdge& one) {
+  double taken = 0;
+  for (const SharpEdge& one : ioOther._edges) {
     const auto had = ioOther.GetRadii().find(one.edge), has = GetRadii().find(one.edge);
-    if (had == ioOther.GetRadii().end() || had->second < one.radius) return false;  // it had less than its radius
+    if (had == ioOther.GetRadii().end() || had->second < one.radius) continue;  // it had less than its radius
     const auto meant = std::ranges::find(_edges, one.edge, &SharpEdge::edge);
-    return meant->radius >= one.radius && (has == GetRadii().end() || has->second < one.radius - resolution);
-  });
+    if (meant->radius >= one.radius && (has == GetRadii().end() || has->second < one.radius - resolution))
+      taken += one.edge->GetLength();
+  }
+  constexpr double kWorth = 4;  // so many times as much must get round for it
+  return taken > 0 && kWorth * taken > ioOther.GetSharpLength() - GetSharpLength();
 }
 
 double RoundingAttempt::SumUpFlaws(RoundingAttempt& ioOther) {

@@ -21,7 +21,7 @@ class RoundingAttempt {
 
   /// The one score. All that is wrong counts by its length: what is sharp in the result, also between fillets, and each
   /// edge by what it lacks of its radius. No piece of the part may be lost. Where one radius is asked for, an edge that
-  /// had it keeps it, too, unless this way means it to have less.
+  /// had it keeps it, too, unless this way means it to have less, or far more gets round for it.
   bool IsBetterThan(RoundingAttempt& ioOther, const std::vector<SharpEdge>& iAsked);
 
   /// Of all sharp edges of the result, those included that fillets have left between them.

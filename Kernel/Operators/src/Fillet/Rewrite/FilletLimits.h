@@ -12,4 +12,8 @@ void SetLimits(Work& ioWork, const std::vector<QORFilletLimit>& iLimits);
 /// none.
 bool StopBeforeOthers(Work& ioWork);
 
+/// Where the faces beside a chain become tangent, no ball lies against both: its edges are cut where they begin to
+/// count as smooth. The targets of the parts that are sharp; none where there is no such place.
+std::vector<int> PartWhereSmooth(Work& ioWork, const Chain& iChain);
+
 }  // namespace fillets

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Fillet/Rewrite/FilletLimits.h"
 #include "Fillet/Search/FilletRadii.h"
 #include "Fillet/Skin/FilletLines.h"
 #include "Fillet/Skin/FilletSound.h"
@@ -144,6 +145,24 @@ bool Round(Work& work, const Task& task) {
   return !KeepRadii(narrower, task, fair, true) && Fader(work, task).RoundWhole();
 }
 
+// The same without the places where the faces beside it are tangent.
+bool RoundParts(Work& work, const Task& task) {
+  Work parted = work;
+  std::vector<int> parts;
+  try {
+    parts = PartWhereSmooth(parted, task.chain);
+  } catch (const Refusal&) {  // a ring of one edge cannot be cut, nor one as short as a point
+    return false;
+  }
+  bool progress = false;
+  for (const int part : parts) {
+    parted.Targets()[size_t(part)].held = false;
+    if (parted.IsOpen(parted.Targets()[size_t(part)].now)) progress |= Round(parted, parted.TaskOf(part));
+  }
+  if (progress) work = std::move(parted);
+  return progress;
+}
+
 // Whether an edge bends round a hole or the foot of a pin, with the face that both share with others outside. Such
 // rings are to stay round: where they lack room, they get a smaller radius all along.
 bool IsOfRing(const Skin& skin, const TopoDS_Edge& edge) {
@@ -238,7 +257,7 @@ void RoundFading(Work& ioWork, const std::function<void()>& iPoll) {
       while (ioWork.IsOpen(ioWork.Targets()[member].now)) {
         if (iPoll) iPoll();
         const Task task = ioWork.TaskOf(member);
-        if (Round(ioWork, task)) continue;
+        if (Round(ioWork, task) || RoundParts(ioWork, task)) continue;
         for (const int one : task.members) ioWork.Targets()[one].held = true;
         ioWork.Targets()[member].held = true;  // it may lie under another one by now
       }

@@ -193,6 +193,14 @@ bool Way::BecomesSmooth(bool atEnd) const {
   return turn(1e-4) < 0.002 && turn(0.1) > 5 * turn(1e-4);
 }
 
+// Whether the faces turn so little there that their inaccuracy decides where the ball lies.
+bool Way::IsHardlySharp(bool atEnd) const {
+  const TopoDS_Edge& edge = atEnd ? _chain.edges.back() : _chain.edges.front();
+  const std::array<int, 2>& sides = atEnd ? _sides.back() : _sides.front();
+  const bool last = atEnd == (edge.Orientation() == TopAbs_FORWARD);
+  return std::abs(TurnAt(edge, Face(sides[0]), Face(sides[1]), last ? 1 : 0)) < 1.1 * kSmooth;
+}
+
 Patch::Tip Way::TipAt(bool atEnd) const {
   const TopoDS_Edge& edge = atEnd ? _chain.edges.back() : _chain.edges.front();
   const TopoDS_Vertex vertex = Joint(atEnd ? _chain.edges.size() : 0);

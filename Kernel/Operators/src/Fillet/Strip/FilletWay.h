@@ -165,7 +165,10 @@ class Way {
   bool Fades(bool atEnd) const { return _fades[atEnd].length > 0; }
   bool BecomesSmooth(bool atEnd) const;
   // Whether the ball finds no place at a pointed end: one that fades between faces at an angle does.
-  bool HasTip(bool atEnd) const { return IsPointed(atEnd) && (!Fades(atEnd) || BecomesSmooth(atEnd)); }
+  bool HasTip(bool atEnd) const {
+    return IsPointed(atEnd) && (!Fades(atEnd) || BecomesSmooth(atEnd) || IsHardlySharp(atEnd));
+  }
+  bool IsHardlySharp(bool atEnd) const;
   std::vector<std::vector<StripPlan::Knot>> _profiles;
   void FollowProfile(size_t edge, double from, double to);
   std::vector<RadiusChange> _changes;
