@@ -742,6 +742,14 @@ TEST(AutoFillet, AFilletRunsOutBesideABoss) {
   for (QORVUXDiagnosis* message : messages) message->Release();
 }
 
+static void ExpectAllRound(OneRun& ioRun, QORBody* iPart, double iRadius) {
+  QORBody* const rounded = ioRun.Result(QORCreateTopAutoFillet(&ioRun.factory, ioRun.data, iPart, iRadius, iRadius));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({iPart}, rounded, &ioRun.journal));
+  EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(ioRun.operation->GetWarning()));
+  ExpectSmooth(ioRun, rounded);
+}
+
 // A boss stands 0.3 from the border of a plate. The border is round all along, and the fillet at the foot of the boss
 // lies on it; the border's had run out on both sides, and left a sharp edge between.
 TEST(AutoFillet, ABorderIsRoundBesideABoss) {
@@ -750,11 +758,7 @@ TEST(AutoFillet, ABorderIsRoundBesideABoss) {
       QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::Box(&run.factory, 60, 40, 8),
                              Shapes::Cylinder(&run.factory, 4, 10, {30, 4.3, 7})));
   both->Run();
-  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, both->GetResult(), 1, 1));
-  EXPECT_TRUE(Measures::IsValid(rounded));
-  EXPECT_TRUE(JournalIsComplete({both->GetResult()}, rounded, &run.journal));
-  EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(run.operation->GetWarning()));
-  ExpectSmooth(run, rounded);
+  ExpectAllRound(run, both->GetResult(), 1);
 }
 
 // A boss one radius high runs off its plate, or stands over its border by one radius: the fillet at its foot ends just
@@ -773,12 +777,7 @@ TEST(AutoFillet, AStepOneRadiusWideIsSmooth) {
         QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::Box(&run.factory, 40, 30, 15),
                                Shapes::Box(&run.factory, length, width, 5 + high, corner)));
     both->Run();
-    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, both->GetResult(), radius, radius);
-    QORBody* const rounded = run.Result(fillet);
-    EXPECT_TRUE(Measures::IsValid(rounded));
-    EXPECT_TRUE(JournalIsComplete({both->GetResult()}, rounded, &run.journal));
-    EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()));
-    ExpectSmooth(run, rounded);
+    ExpectAllRound(run, both->GetResult(), radius);
   }
 }
 
@@ -790,11 +789,7 @@ TEST(AutoFillet, FilletsMayTouchAndReachEdgesAtOnce) {
                                                                     Shapes::Box(&run.factory, 34, 29, 2),
                                                                     Shapes::Box(&run.factory, 6, 4, 4, {28, 27, 1})));
   both->Run();
-  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, both->GetResult(), 1, 1));
-  EXPECT_TRUE(Measures::IsValid(rounded));
-  EXPECT_TRUE(JournalIsComplete({both->GetResult()}, rounded, &run.journal));
-  EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(run.operation->GetWarning()));
-  ExpectSmooth(run, rounded);
+  ExpectAllRound(run, both->GetResult(), 1);
 }
 
 // The same block with its boss, 0.8 mm long. What is a trifle of a radius of 1 mm is a twentieth of one of 0.02 mm: the
