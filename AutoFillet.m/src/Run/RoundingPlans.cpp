@@ -268,7 +268,8 @@ std::unique_ptr<Rounding> Plans::Finish() {
   if (!fine.empty()) radii = _best->GetRadii();
   std::unique_ptr<Rounding> made = _best->Take();
   std::erase_if(made->reduced, [&](const Rounding::Reduced& one) {
-    return !IsLess(one.radius, std::ranges::find(_edges, one.edge, &SharpEdge::edge)->radius);
+    const auto asked = std::ranges::find(_edges, one.edge, &SharpEdge::edge);
+    return asked != _edges.end() && !IsLess(one.radius, asked->radius);
   });
   if (fine.empty() || !made->body) return made;
   const std::unordered_set<QOREdge*> ofOutlines = _outlines.FindFine();

@@ -52,13 +52,15 @@ bool SpoilsFaces(const Skin& skin, const Change& change) {
 
 struct Halves {
   TopoDS_Edge before, beyond;
+  TopoDS_Vertex wall;  // between them
 };
 
 // Cuts an edge in two, and its target goes on with one of them. None, and nothing done, where that spoils a face.
 std::optional<Halves> Cut(Work& work, const TopoDS_Edge& edge, double at, bool goesBeyond) {
   const Surroundings around(work.GetSkin(), 1);
   Surgery surgery(work.GetSkin(), around);
-  const TopoDS_Edge beyond = surgery.Split(edge, at, skins::VertexAt(BRepAdaptor_Curve(edge).Value(at)));
+  const TopoDS_Vertex wall = skins::VertexAt(BRepAdaptor_Curve(edge).Value(at));
+  const TopoDS_Edge beyond = surgery.Split(edge, at, wall);
   Change change;
   surgery.Finish(change);
   if (SpoilsFaces(work.GetSkin(), change)) return {};
@@ -67,7 +69,7 @@ std::optional<Halves> Cut(Work& work, const TopoDS_Edge& edge, double at, bool g
   change.modified.insert(change.modified.begin() + (goesBeyond ? 0 : 1), {edge, beyond});
   Prepare(work.GetSkin(), change.faces);
   work.Commit(change, 0, {});
-  return Halves{before, beyond};
+  return Halves{before, beyond, wall};
 }
 
 // Cuts the edge in two. Its fillet goes on with one part; the other one is left over.
@@ -104,7 +106,7 @@ void SetLimit(Work& work, const QORFilletLimit& limit, std::vector<Rest>& rests)
     return work.Forget(edge);
   }
   rests.push_back({way > 0 ? halves->before : halves->beyond, number});
-  work.AddWall(EndOf(halves->before));
+  work.AddWall(halves->wall);
 }
 
 // Where the fillet of a chain ends shortly before the vertex at its end.
