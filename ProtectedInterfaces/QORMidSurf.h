@@ -19,7 +19,7 @@ class QORExport QORMidSurf : public QORVUXOperator {
   QORVUXDeclareMetaClass(QORMidSurf);
 
  public:
-  /// How near the mesh keeps to the true middle, about; preset: 0.1 mm.
+  /// How near the mesh keeps to the true middle, about; preset, and kept for 0 and less: 0.1 mm.
   virtual void SetAccuracy(double iLength) = 0;
   /// The operator's; null before the run. It faces from the first skin to the second.
   virtual QORIPolyMesh* GetMedianMesh() const = 0;

@@ -37,7 +37,8 @@ class QORExport QORMidSurfaceJunctionInput : public QORVUXVirtual {
   QORMidSurfaceJunctionInput(const QORListPtrQOREdge iEdges[2], const double iLengths[2]);
   void SetCouple(const QORListPtrQOREdge iEdges[2], const double iLengths[2]);
 
-  // At a position from 1; any other one: at the end.
+  // At a position from 1; any other one: at the end. Surfaces lead between the main borders, and the others come to
+  // them; where none is said to be main, all are that ask for a surface.
   void AddConnection(const QORListPtrQOREdge& iEdges, double iLength, QORMSJSConnectionType iType,
                      unsigned char iIsMain, int iPosition = -1);
   void AddConnection(int iPosition);

@@ -11,7 +11,9 @@ class QORMidSurfImp : public QORMidSurf {
  public:
   QORMidSurfImp(const QORTopData* iData, QORGeoFactory* iFactory, QORBody* iSkinA, QORBody* iSkinB);
   int RunOperator() override;
-  void SetAccuracy(double iLength) override { _accuracy = iLength; }
+  void SetAccuracy(double iLength) override {
+    if (iLength > 0) _accuracy = iLength;
+  }
   QORIPolyMesh* GetMedianMesh() const override { return _median; }
   double GetMaxDistance() const override { return _maxDistance; }
   int GetDistances(QORIPolyMesh* iMesh, double*& oDistances, int& oCount) override;

@@ -70,6 +70,10 @@ void Corner(const MidSurface& iSkins, Input& ioInput) {
   const double lengths[] = {3, 3};
   ioInput.SetCouple(edges, lengths);
 }
+void CornerOfOrphans(const MidSurface& iSkins, Input& ioInput) {
+  Corner(iSkins, ioInput);
+  ioInput.SetTrueJunction(0);
+}
 void RibOnFaces(const MidSurface& iSkins, Input& ioInput) {
   ioInput.AddConnection(iSkins.EdgeAt({50, 20, 1}), 2, QORMSJSExtrapol, 1);
   ioInput.AddConnection(iSkins.FaceAt({20, 20, 0}));
@@ -79,9 +83,9 @@ void RibOverGap(QORMSJSConnectionType iSides, const MidSurface& iSkins, Input& i
   ioInput.AddConnection(iSkins.EdgeAt({50, 20, 1}), 2, QORMSJSExtrapol, 0);
   ioInput.AddConnection(iSkins.EdgeAt({51, 20, 0}), 2, iSides, 1);
 }
-void Step(const MidSurface& iSkins, Input& ioInput) {
-  ioInput.AddConnection(iSkins.EdgeAt({40, 15, 0}), 0, QORMSJSBlendG0, 1);
-  ioInput.AddConnection(iSkins.EdgeAt({60, 15, 15}), 0, QORMSJSBlendG0, 1);
+void Step(QORMSJSConnectionType iUpper, bool iIsMain, const MidSurface& iSkins, Input& ioInput) {
+  ioInput.AddConnection(iSkins.EdgeAt({40, 15, 0}), 0, QORMSJSBlendG0, iIsMain);
+  ioInput.AddConnection(iSkins.EdgeAt({60, 15, 15}), 0, iUpper, iIsMain);
 }
 
 void StepBack(const MidSurface& iSkins, Input& ioInput) {
@@ -125,12 +129,16 @@ struct Case {
 };
 const Case kCases[] = {
     {"corner", kCorner, Corner, 49 * 40 + 29 * 40, 2, 1, 0},
+    {"corner that is said to be none", kCorner, CornerOfOrphans, 49 * 40 + 29 * 40, 2, 1, 0},
     {"corner of plates that each reach beyond the other", kShiftedCorner, Corner, 49 * 40 + 29 * 40, 2, 1, 0, 35},
     {"rib on a plate", kRib, RibOnFaces, 100 * 40 + 20 * 40, 3, 1, 0},
     {"rib over the gap of a plate", kRibOverGap, std::bind_front(RibOverGap, QORMSJSExtrapol), 100 * 40 + 20 * 40, 3, 1,
      0},
     {"rib on a blend", kRibOverGap, std::bind_front(RibOverGap, QORMSJSBlendG0), 100 * 40 + 20 * 40, 3, 1, 4},
-    {"step", kStep, Step, 2 * 40 * 30 + 25 * 30, 3, 0, 2},
+    {"step", kStep, std::bind_front(Step, QORMSJSBlendG0, true), 2 * 40 * 30 + 25 * 30, 3, 0, 2},
+    {"step without a main border", kStep, std::bind_front(Step, QORMSJSBlendG0, false), 2 * 40 * 30 + 25 * 30, 3, 0, 2},
+    {"step of which one border asks for a surface", kStep, std::bind_front(Step, QORMSJSExtrapol, true),
+     2 * 40 * 30 + 25 * 30, 3, 0, 2},
     // The line in their midst lies at x = 10 / 3, z = 0: 40 / 3 from the first, 25 / 3 from the others.
     {"step back, where a smooth surface would fold", kStepBack, StepBack, 2 * 40 * 30 + 25 * 30, 3, 0, 2},
     {"three borders to the line in their midst", kStack, Stack, 3 * 30 * 40 + 30 * 40, 5, 1, 6},
@@ -434,6 +442,9 @@ TEST(JunctionSolver, TellsWhatItCouldNotJoin) {
   QORKYVHashMap<QORDomain, QORMSJSSuccessRate> rates;
   solver->GetSuccessRateByDomains(rates);
   EXPECT_EQ(rates.Size(), 2);
+  const QORMSJSSuccessRate* const first = rates.GetValue(1);
+  solver->GetSuccessRateByDomains(rates);  // records of the caller are written again, not lost
+  EXPECT_EQ(rates.GetValue(1), first);
   for (int i = 1; i <= rates.Size(); i++) {
     EXPECT_EQ(rates.GetValue(i)->_SuccessRate, 0);
     EXPECT_NEAR(rates.GetValue(i)->_LinearWeight, 40, 1e-6);
@@ -578,14 +589,16 @@ TEST(JunctionSolver, DumpsWhatMeetsWhat) {
   const MidSurface skins(&run.factory, kCorner);
   Input input;
   Corner(skins, input);
+  input.SetExtrapolationLength(1, 3.12345678901);
   auto* const solver = QORCreateMidSurfaceJunctionSolverOperator(&run.factory, &run.data, skins.body);
   solver->AppendJunction(input);
   run.Result(solver);
   QORVUXOutput text("", 3);
+  solver->Dump(text);
   solver->DumpOutput(text);
   const std::string dump = text.Get();
   for (const char* line :
-       {"QORkyvMSJSConnection_1\n  Status : OK\n  Linear Weight : 40\n",
+       {"  SET EXTRAPOLATION_LENGTH  3.12345678901\n", "QORkyvMSJSConnection_1\n  Status : OK\n  Linear Weight : 40\n",
         "  Associated Skin : QORkyvMSJSConnectedMinimalSkin_2 QORkyvMSJSConnection_2\n",
         "  Type : L\n  Main Connections : QORkyvMSJSConnection_1 QORkyvMSJSConnection_2\n", "  SET STATUS  1 # OK\n"})
     EXPECT_NE(dump.find(line), std::string::npos) << line << "\nis not in\n" << dump;

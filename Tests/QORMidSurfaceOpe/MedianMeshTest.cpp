@@ -67,6 +67,7 @@ TEST(MedianMesh, LiesMidwayBetweenTwoSkins) {
     QORTopData data;
     const std::unique_ptr<QORMidSurf> middle(
         QORCreateMidSurf(&data, &factory, wall.first(&factory), wall.second(&factory)));
+    middle->SetAccuracy(0);  // the preset stays
     middle->Run();
     QORIPolyMesh* const mesh = middle->GetMedianMesh();
     ASSERT_TRUE(mesh);

@@ -182,12 +182,19 @@ void Skin::BuildConnectionNodes() {
 
 // ------------------------------------------------------------------ borders that go on alone, holes
 
+namespace {
+
+bool IsOrphan(const QORkyvMSJSConnection& iConnection) {
+  return !iConnection.GetJunction()->IsReal() && !iConnection.GetAssociatedSkin();
+}
+
+}  // namespace
+
 long Skin::Extrapolate() {
   std::vector<QORMSJSOpeUtil::Border> borders;
   std::vector<QORkyvMSJSConnection*> orphans;  // of the borders
   for (QORkyvMSJSConnection* connection : _Connections)
-    if (!connection->GetJunction()->IsReal() && connection->IsExtrapolConnection() &&
-        connection->GetExtrapolationLength() > 0) {
+    if (IsOrphan(*connection) && connection->IsExtrapolConnection() && connection->GetExtrapolationLength() > 0) {
       borders.push_back({connection->GetConnectionWire(), connection->GetExtrapolationLength()});
       orphans.push_back(connection);
     }
@@ -239,7 +246,7 @@ std::vector<Skin::Growth> Skin::GetExtrapolEdges(const QORMSJSSet<QORkyvMSJSConn
   std::vector<Growth> growths;
   for (QORkyvMSJSConnection* connection : _Connections) {
     if (iBridged.Contains(connection) || connection->IsFaceConnection()) continue;
-    if (_ExtrapolatedBody && !connection->GetJunction()->IsReal()) continue;
+    if (_ExtrapolatedBody && IsOrphan(*connection)) continue;
     if (connection->IsHoleToFill() && (_FilledBody || connection->IsConnectionWireClosed())) continue;
     for (QOREdge* edge : connection->GetConnectionWire()) {
       double length = connection->GetExtrapolationLength();

@@ -140,6 +140,9 @@ std::vector<std::pair<QORkyvMSJSConnection*, QORkyvMSJSConnection*>> Junction::G
   if (IsBaseBlendType() ||
       (Is(QORMSJSTypeRib) && _MainConnections.size() == 2 && std::ranges::all_of(_MainConnections, isBorder))) {
     pairs.push_back({_MainConnections[0], _MainConnections[1]});
+  } else if (_AllConnections.size() == 2 && !_BlendConnections.empty() && _FillConnections.empty() &&
+             _SkinConnections.empty()) {
+    pairs.push_back({_AllConnections[0], _AllConnections[1]});  // one side asks for it, or is the main one
   } else if (Is(QORMSJSTypeSkinBorder)) {
     for (QORkyvMSJSConnection* connection : _BlendConnections)
       if (QORkyvMSJSConnection* target = connection->GetAssociatedConnection();

@@ -165,10 +165,25 @@ void Impl::SplitJunctionInputs() {
 
 // ------------------------------------------------------------------ elements
 
+namespace {
+
+// Where nobody said which borders are the main ones: those that surfaces lead to, or else those that they lead from.
+void ChooseMainConnections(JunctionInput& ioInput) {
+  const int count = ioInput.GetNbConnections();
+  for (int i = 1; i <= count; i++)
+    if (ioInput.IsMainConnection(i)) return;
+  const bool hasTargets = ioInput.HasBlendTargetConnections();
+  for (int i = 1; i <= count; i++)
+    ioInput.SetMainConnection(i, hasTargets ? ioInput.IsBlendTargetConnection(i) : ioInput.IsBlendConnection(i));
+}
+
+}  // namespace
+
 // Each pair of neighbours round a junction has connections of its own, and so has each pair of skins on which they lie.
 void Impl::BuildElementGraph() {
   QORkyvBodyUtil::ExplodePersistentBodyPerDomain(GetInputPersistentBody(), _InputSkins);
   for (auto& input : _Junctions) {
+    ChooseMainConnections(*input);
     const int count = input->GetNbConnections(), pairs = input->IsCyclic() && count >= 3 ? count : count - 1;
     QORkyvMSJSJunction* junction = nullptr;
     for (int pair = 1; pair <= std::max(pairs, 1) && count; pair++) {
@@ -415,6 +430,11 @@ void Impl::GetSuccessRateByDomains(QORKYVHashMap<QORDomain, QORMSJSSuccessRate>&
   QORBody* const body = GetInputBody();
   for (int i = 1; i <= body->GetNbDomains(); i++)
     for (Skin* skin : _MinimalSkins)
-      if (skin->GetInitialBody()->GetBody()->Contains(body->GetDomain(i)->GetCell(1)) && skin->GetSuccessRate() >= 0)
-        ioRates.SetValue(body->GetDomain(i), new QORMSJSSuccessRate{skin->GetSuccessRate(), skin->GetLinearWeight()});
+      if (skin->GetInitialBody()->GetBody()->Contains(body->GetDomain(i)->GetCell(1)) && skin->GetSuccessRate() >= 0) {
+        const QORMSJSSuccessRate now{skin->GetSuccessRate(), skin->GetLinearWeight()};
+        if (QORMSJSSuccessRate* const known = ioRates.Locate(body->GetDomain(i)))
+          *known = now;
+        else
+          ioRates.Insert(body->GetDomain(i), new QORMSJSSuccessRate(now));
+      }
 }

@@ -88,6 +88,8 @@ unsigned char Impl::ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, 
 
 namespace {
 
+constexpr int kDigits = 12;
+
 void DumpJunctions(QORVUXOutput& ioOut, const auto& iJunctions, const std::string& iTitle) {
   int number = 0;
   for (const auto& junction : iJunctions) {
@@ -106,6 +108,7 @@ void DumpEdges(QORVUXOutput& ioOut, const QORListPtrQOREdge& iEdges, const char*
 
 void Impl::Dump(QORVUXOutput& ioOut) {
   QORPersistentExtTopOperator::Dump(ioOut);
+  ioOut.SetSetprecisionFormat(kDigits);
   const std::string rule = std::string(50, '-') + "\n";
   ioOut << "\nVUXReplay version = " << _Version << "\n\n"
         << rule << "            MID SURFACE JUNCTION SOLVER           \n"
@@ -121,6 +124,7 @@ void Impl::Dump(QORVUXOutput& ioOut) {
 
 void Impl::DumpOutput(QORVUXOutput& ioOut) {
   QORPersistentExtTopOperator::DumpOutput(ioOut);
+  ioOut.SetSetprecisionFormat(kDigits);
   ioOut << "\n";
   DumpJunctions(ioOut, _Junctions, "FILTERED JUNCTION");
   DumpEdges(ioOut, _JunctionEdges, "JUNCTION_EDGE");
