@@ -42,6 +42,8 @@ inline const QORMessageKey QORUnfoldTooSmall("TopOpInShExpansionSmallTopology_ER
 inline const QORMessageKey QORUnfoldComplexEnds(
     "TopOpInShExpansionComplexEnds_ERR_7695",
     "Planes across the ship meet this plating more than twice: data of this version cannot develop that.");
+inline const QORMessageKey QORExpansionAcross("TopOpInShExpansionFaceNormalToRef_ERR_7692",
+                                              "These faces lie across the ship, where no girth measures them.");
 inline const QORMessageKey QORExpansionFallsApart(
     "TopOpInShExpansionFallsApart",
     "Cut where it folds across the ship, this plating falls into parts side by side: these must be expanded by "

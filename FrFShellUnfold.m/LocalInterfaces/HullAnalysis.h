@@ -15,12 +15,13 @@ struct HullAnalysis {
   QORFlattenerODFStrategyNew::Frame given;  // the ship's own, which need not be square
   std::vector<double> stations;             // along the frame's length axis, ascending, at least a strip apart
   void TakeGivenFrame();                    // refused unless it is square
+  /// Flat bulkheads, in planes across the ship.
+  QORListPtrQORCell FindTransverseFaces() const;
 
  private:
   QORBody* _plating;
   void ComputeWorkingFrame(double iStrip);  // from the given one
   void ComputeStations(double iStrip);
-  QORListPtrQORCell FindTransverseFaces() const;  // flat bulkheads, in planes across the ship
   QORListPtrQORCell FindFoldEdges(const QORListPtrQORCell& iTransverse) const;  // there the plating turns back
   bool IsAcross(QORFace* iFace) const;
   bool IsFold(QOREdge* iEdge) const;

@@ -134,6 +134,7 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   QORListPtrQOREdge CompleteTears(const QORListPtrQOREdge& iKnown) const;
   void ApplyConstraints();
   void Flatten();
+  void SaveFlattening() const;
   void RunARAP();
   std::vector<int> GetVerticesToStraighten() const;
   std::unique_ptr<QORFlattener> CreateFlattener();

@@ -5,6 +5,7 @@
 #include <unordered_map>
 
 #include "Base/Progress.h"
+#include "Base/System.h"
 #include "CurvatureWeights.h"
 #include "Geometry/Curves.h"
 #include "Geometry/Factory.h"
@@ -99,7 +100,8 @@ void QORTopFrFShellUnfoldImpl::SetGaussianWeightParameters(const double iLimits[
 
 unsigned short QORTopFrFShellUnfoldImpl::SetARAPMode(unsigned short iMode) {
   if (iMode >= 1 && iMode <= 3) _ARAPMode = short(iMode);
-  return 1;
+  if (_ARAPMode != 1 || !QORGetEnv("QOR_Test_AdvancedUnfold_PlanarResult")) return 1;
+  return (unsigned short)(_ARAPMode = 3);
 }
 
 void QORTopFrFShellUnfoldImpl::RequireDefinitionOfInputAndOutputObjects() {
@@ -158,7 +160,7 @@ int QORTopFrFShellUnfoldImpl::RunOperator() {
   CorrectHeading();
   ReportDistortion(true);
   ComputeGaps();
-  TellOfStrain();
+  if (!_hull) TellOfStrain();  // drawings of ships keep girths, not areas
   Report();
   CheckResultSelfIntersection();
   _RunState = Done;
@@ -318,6 +320,7 @@ void QORTopFrFShellUnfoldImpl::Flatten() {
   if (status == 1) Fail(QORUnfoldFailed, GetFaces(_WorkBody));
   if (status == 2) Warn(QORUnfoldConstraintsMissed, _CellsToFix);
   _flat = std::make_unique<FlatMesh>(*_Mesh, *_Flattener);
+  SaveFlattening();
   RunARAP();
 }
 

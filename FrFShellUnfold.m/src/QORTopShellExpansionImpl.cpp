@@ -271,6 +271,7 @@ void QORTopShellExpansionImpl::UnfoldPieces(const HullAnalysis& iHull, QORVUXJou
         GetFactory(), QORTopData(GetSoftwareConfiguration(), &ioCells), piece, layout);
     if (_TransferTolerance > 0) unfold->SetUnfoldTolerance(_TransferTolerance);
     unfold->Run();
+    QORPassOnWarnings(*unfold, *this);
     if (const auto* const flattener = unfold->GetHullFlattener()) layout.start = flattener->GetUMax();
     _PieceActuators.push_back(std::move(unfold));
   }
@@ -284,8 +285,10 @@ int QORTopShellExpansionImpl::RunOperator() {
   if (_Mode == QORFlattenerODFStrategyNew::Corrected && hull.stations.empty()) hull.TakeGivenFrame();
   if (!IsLevelOn(QORVUXVersionLevel_ShellExpansion_SplitJoinMethod, GetSoftwareConfiguration()))
     hull.TakeGivenFrame(), hull.stations.clear();
+  const QORListPtrQORCell across = hull.stations.empty() ? hull.FindTransverseFaces() : QORListPtrQORCell();
+  if (across.Size()) Fail(QORExpansionAcross, across);
   UnfoldPieces(hull, cells);
-  if (_PieceActuators.empty()) Fail(QORUnfoldFailed, GetFaces(_InputBody));
+  if (_PieceActuators.empty()) Fail(QORExpansionAcross, GetFaces(_InputBody));
   QORBody* const drawing = JoinPieces(cells);
   if (_AttachMeshAttributes) AttachMeshAttribute(drawing);
   SetResult(drawing);

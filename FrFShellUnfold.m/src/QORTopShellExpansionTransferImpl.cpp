@@ -223,7 +223,7 @@ void QORTopShellExpansionTransferImpl::TransferBodies() {
       ComputeShellExpansion();
     }
   }
-  for (QORBody* body : _BodiesToTransfer) _TransferredBodies.Append(Transfer(QORVUXCheck(body)));
+  for (QORBody* body : _BodiesToTransfer) _TransferredBodies.Append(body ? Transfer(body) : nullptr);
 }
 
 int QORTopShellExpansionTransferImpl::RunOperator() {

@@ -32,18 +32,27 @@ std::ofstream Open(const std::string& iPath) {
   return file;
 }
 
-void SaveMesh(const char* iName, const UnfoldMesh& iMesh, const FlatMesh* iFlat) {
-  const std::string separator = QORVUXIsUnderQWT::DirectorySeparator(), below = "LOG" + separator;
+/// The harness's own, or the first that the environment names: there, in a folder below.
+std::string GetFolderOfMeshes(const std::string& iBelow) {
   const std::string own = QORVUXIsUnderQWT::GetOutputDirectory();
-  const std::string folder = FirstOf({own.empty() ? own : own + separator, FolderOf("VRK_QWT_TMP", below.c_str()),
-                                      FolderOf("VRK_IMAGE_DOS_DIR", below.c_str()), FolderOf("QORTemp")});
-  std::ofstream file = Open(folder + QORVUXIsUnderQWT::GetQWTName() + "_" + iName + ".OBJ");
+  return FirstOf({own.empty() ? own : own + QORVUXIsUnderQWT::DirectorySeparator(),
+                  FolderOf("VRK_QWT_TMP", iBelow.c_str()), FolderOf("VRK_IMAGE_DOS_DIR", iBelow.c_str()),
+                  FolderOf("QORTemp")});
+}
+
+void WriteMesh(const std::string& iPath, const UnfoldMesh& iMesh, const FlatMesh* iFlat) {
+  std::ofstream file = Open(iPath);
   for (int v = 0; v < iMesh.GetNbVertices(); v++) {
     const QORMathPoint point =
         iFlat ? QORMathPoint(iFlat->uv[size_t(2 * v)], iFlat->uv[size_t(2 * v + 1)], 0) : iMesh.GetPoint(v);
     file << "v " << point[0] << " " << point[1] << " " << point[2] << "\n";
   }
   for (const auto& [a, b, c] : iMesh.triangles) file << "f " << a + 1 << " " << b + 1 << " " << c + 1 << "\n";
+}
+
+void SaveMesh(const char* iName, const UnfoldMesh& iMesh, const FlatMesh* iFlat) {
+  const std::string below = std::string("LOG") + QORVUXIsUnderQWT::DirectorySeparator();
+  WriteMesh(GetFolderOfMeshes(below) + QORVUXIsUnderQWT::GetQWTName() + "_" + iName + ".OBJ", iMesh, iFlat);
 }
 
 /// The vertices of the mesh along each edge of the shell, in pairs.
@@ -107,6 +116,12 @@ std::vector<int> QORTopFrFShellUnfoldImpl::GetVerticesToStraighten() const {
     if (isOn && !isEnd) vertices.push_back(v);
   }
   return vertices;
+}
+
+void QORTopFrFShellUnfoldImpl::SaveFlattening() const {
+  if (!QORGetEnv("QORTopFrFShellUnfold_SaveObj")) return;
+  WriteMesh(GetFolderOfMeshes("") + "Mesh_BeforeFlatten.OBJ", *_Mesh, nullptr);
+  WriteMesh(GetFolderOfMeshes("") + "Mesh_AfterFlatten.OBJ", *_Mesh, _flat.get());
 }
 
 void QORTopFrFShellUnfoldImpl::RunARAP() {

@@ -149,6 +149,9 @@ class QORExport QORTopShellUnfold : public QORTopOperator {
   virtual void SetUVBoxLowerCorner(double iU, double iV) = 0;
   virtual void SetUVBoxMaxLength(double iLength) = 0;
   virtual void SetTexturingContext(unsigned char iOn) = 0;
+  /// Stiff triangles, for shells that are neither torn nor constrained: the border nearly keeps its length (1), moves
+  /// as they like (2), or keeps its length (3, which "QOR_Test_AdvancedUnfold_PlanarResult" in the environment makes of
+  /// 1).
   virtual unsigned short SetARAPMode(unsigned short iMode) = 0;
   virtual bool GetFaceTransformation2D(int iFace, QORMathTransformation2D& oTransformation) = 0;
   virtual void SetGQMMeshingFunction(void* iFunction) = 0;

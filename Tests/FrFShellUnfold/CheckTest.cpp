@@ -189,8 +189,9 @@ TEST_F(UnfoldCheckTest, StiffenedMeshesAreSaved) {
 
   int triangles, vertices;
   unfold->GetMeshSize(triangles, vertices);
-  for (const char* mesh : {"Mesh3D", "Mesh2D_BeforeARAP", "Mesh2D_AfterARAP"})
-    EXPECT_EQ(Read(folder / (std::string("Zone_") + mesh + ".OBJ")).size(), size_t(triangles + vertices)) << mesh;
+  for (const char* mesh :
+       {"Mesh_BeforeFlatten", "Mesh_AfterFlatten", "Zone_Mesh3D", "Zone_Mesh2D_BeforeARAP", "Zone_Mesh2D_AfterARAP"})
+    EXPECT_EQ(Read(folder / (std::string(mesh) + ".OBJ")).size(), size_t(triangles + vertices)) << mesh;
   const std::vector<Row> edges = Read(folder / "TopoEdgesMap.txt");
   ASSERT_EQ(edges.size(), 1u);
   EXPECT_EQ(edges[0].size() % 2, 0u);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "Base/Configuration.h"
 #include "Operators/Assemble.h"
 #include "Operators/Primitives.h"
 #include "QORFrFShellUnfoldMessages.h"
@@ -263,11 +264,12 @@ TEST(ExpansionTransferTest, TakesTheFootOfWhatLiesBesideThePlating) {
   QORListPtrQORBody wires, images;
   wires.Append(Shapes::Polyline(&factory, {{6000, 594, 792}, {7000, 594, 792}}));  // ahead of the ship
   wires.Append(Shapes::Polyline(&factory, {{500, 594, 792}, {2500, 594, 792}}));   // 10 inside
-  for (const int mode : {1, 0}) {                                                  // by its mapping, by its frame
+  wires.Append(nullptr);
+  for (const int mode : {1, 0}) {  // by its mapping, by its frame
     transfer->SetShellExpansionMode(mode);
     transfer->RunTransfer(wires, images, nullptr, 0);
-    ASSERT_EQ(images.Size(), 2);
-    EXPECT_FALSE(images[1]);
+    ASSERT_EQ(images.Size(), 3);
+    EXPECT_FALSE(images[1] || images[3]);
     ASSERT_TRUE(images[2]);
     EXPECT_NEAR(Measures::Length(images[2]), 2000, 0.01);
   }
@@ -299,6 +301,38 @@ TEST(ExpansionFrameTest, MayStandALittleAskew) {
     if (error) continue;
     EXPECT_NEAR(Measures::Area(expansion->GetResult()), 3000 * 500 * QORPI, 50);
   }
+}
+
+// A ring across the ship has no girth, and a pipe along it no place where its girths begin.
+TEST(ExpansionPiecesTest, TellsWhatHasNoDrawing) {
+  QORGeoFactory factory;
+  QORSoftwareConfiguration older(8000);
+  const struct {
+    std::vector<QORMathPoint> profile;
+    double angle;
+    QORSoftwareConfiguration* configuration;
+    const char* key;
+  } hulls[] = {{{{2000, 1000, 0}, {2000, 800, 0}}, QORPI / 2, nullptr, QORExpansionAcross},
+               {platings[2].profile, QORPI / 2, &older, QORExpansionAcross},  // was not cut there
+               {platings[0].profile, 2 * QORPI, nullptr, QORUnfoldCrossesItself}};
+  for (const auto& [profile, angle, configuration, key] : hulls) {
+    QORBody* const plating = Shapes::TurnedSheet(&factory, profile, {1, 0, 0}, angle);
+    const std::unique_ptr<QORTopShellExpansion> expansion(
+        QORCreateTopShellExpansion(&factory, QORTopData(configuration), plating));
+    const auto error = QORTry([&] { expansion->Run(); });
+    EXPECT_STREQ(error ? error->GetKey() : "", key);
+  }
+  // A closed box loses both ends to the cuts; its sides then come to lie on each other.
+  QORListPtrQORBody sides;
+  sides.Append(Shapes::OpenBox(&factory)), sides.Append(Shapes::Plate(&factory, {0, 0, 10}, {10, 0, 0}, {0, 10, 0}));
+  const std::unique_ptr<QORTopOperator> assemble(QORCreateTopAssemble(&factory, {}, sides));
+  assemble->Run();
+  const std::unique_ptr<QORTopShellExpansion> expansion(
+      QORCreateTopShellExpansion(&factory, {}, assemble->GetResult()));
+  expansion->Run();
+  const std::unique_ptr<QORTopOpInError> warning(expansion->GetWarning());
+  ASSERT_TRUE(warning);
+  EXPECT_STREQ(warning->GetKey(), QORUnfoldCrossesItself);
 }
 
 TEST(ExpansionPiecesTest, NamesPartsThatAnOpeningLeavesSideBySide) {

@@ -302,11 +302,12 @@ TEST_F(UnfoldTest, FlatShapeComesWhereItIsWanted) {
     EXPECT_LT(Measures::Distance(Shapes::VertexAt(flat, corner), corner), 1e-3);
 }
 
-// An angle, 100 lying and 40 upright. What lies on the plane goes with it; the rest follows in its plane.
+// An angle, 100 lying and 40 upright. What lies on the plane goes with it; the rest follows in its plane. All keeps its
+// size, however long the directions of the plane.
 TEST_F(UnfoldTest, PlaneOnAFaceTakesTheFlatShapeAlong) {
   QORBody* const shell = Joined(
       {Shapes::Plate(&factory, {}, {100, 0, 0}, {0, 60, 0}), Shapes::Plate(&factory, {}, {0, 60, 0}, {0, 0, 40})});
-  const QORMathPlane on({50, 30, 0}, {1, 0, 0}, {0, 1, 0}), goal({0, 0, 500}, {0, 1, 0}, {-1, 0, 0});
+  const QORMathPlane on({50, 30, 0}, {2, 0, 0}, {0, 1, 0}), goal({0, 0, 500}, {0, 1, 0}, {-1, 0, 0});
   for (const QORMathPlane* target : {static_cast<const QORMathPlane*>(nullptr), &goal}) {
     Make(shell).SetInitialLocation(&on, Shapes::FaceAt(shell, {50, 30, 0}));
     unfold->SetTargetLocation(target);
@@ -380,7 +381,8 @@ TEST_F(UnfoldTest, WhatKeepsItsPlaceMustBelongToTheShell) {
 TEST_F(UnfoldTest, OnlyWiresAndPointsGoOver) {
   QORBody* const shell = QuarterCylinder();
   Run(shell);
-  for (QORBody* body : {shell, Shapes::Box(&factory, 10, 10, 10), factory.CreateBody()}) {
+  for (QORBody* body :
+       {shell, Shapes::Box(&factory, 10, 10, 10), factory.CreateBody(), static_cast<QORBody*>(nullptr)}) {
     QORBody* image = shell;
     unfold->RunTransfer(body, image, nullptr, 0);
     EXPECT_FALSE(image);
@@ -529,6 +531,9 @@ TEST_F(UnfoldTest, BorderKeepsItsLengthWhenThatIsWanted) {
   EXPECT_GT(free, 8e-5);  // finer meshes tell 1.1e-4
   EXPECT_LT(held, 3e-5);
   EXPECT_LT(kept, 1e-5);
+  setenv("QOR_Test_AdvancedUnfold_PlanarResult", "1", 1);
+  EXPECT_EQ(strainOfBorder(1), kept);
+  unsetenv("QOR_Test_AdvancedUnfold_PlanarResult");
 }
 
 // The angle at which the side of the flat shape leaves the segment on which its foot was laid.

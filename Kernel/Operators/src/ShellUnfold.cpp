@@ -39,7 +39,8 @@ QORMathPlane QORPlaneBetween(const QORUnfoldAnchor& iFlat, const QORUnfoldAnchor
   x = x * (1 / x.Norm());
   const QORMathVector y = n ^ x;
   // What runs along (a, b) in the flat shape comes to run along x.
-  const double a = iFlat.along[0], b = iFlat.along[1];
+  const double length = std::hypot(iFlat.along[0], iFlat.along[1]), a = iFlat.along[0] / length,
+               b = iFlat.along[1] / length;
   const QORMathVector u = x * a - y * b, v = x * b + y * a;
   return QORMathPlane(iGoal.at - u * iFlat.at[0] - v * iFlat.at[1], u, v);
 }
@@ -117,9 +118,10 @@ int QORTopShellUnfoldCommon::GetCellImage(QORCell* iCell, QORListPtrQORCell& ioI
 void QORTopShellUnfoldCommon::RunTransfer(QORBody* iBody, QORBody*& oImage, QORVUXJournalList* ioJournal,
                                           unsigned char iReverse) {
   oImage = nullptr;
+  if (!iBody) return;
   QORVar<QORPolyMeshMappingFunction> mapping = _MappingFunction;
   if (!mapping && (mapping = QORPGMGetPolyMeshMappingFunction(_ResultBody))) mapping->Release();
-  if (!_ResultBody || !iBody) QORError::Throw(new QORTopOpInError(0, "TopOpInNull", "QORTopologicalOperators"));
+  if (!_ResultBody) QORError::Throw(new QORTopOpInError(0, "TopOpInNull", "QORTopologicalOperators"));
   if (!mapping) Fail(QORUnfoldUnknown, _ResultBody->GetFaces());
   if (iReverse) {
     if (!_wayBack || _wayBack->GetMesh0() != mapping->GetMesh1() || _wayBack->GetMesh1() != mapping->GetMesh0()) {
