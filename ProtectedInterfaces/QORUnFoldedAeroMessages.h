@@ -11,6 +11,8 @@ inline const QORMessageKey QORUnfoldedEdgeCounts(
     "Both bend lines must be divided into the same number of edges, since each edge answers to one of the other line.");
 inline const QORMessageKey QORUnfoldedNoSpine("TopOpInUnFoldedAero_ERR_6904",
                                               "The bend lines of both shells are needed.");
+inline const QORMessageKey QORUnfoldedNoShell("TopOpInUnFoldedAeroNoShell",
+                                              "The shells on which both bend lines lie are needed.");
 inline const QORMessageKey QORUnfoldedSpinesDiffer(
     "TopOpInUnFoldedAero_ERR_6905", "The places marked along the bend lines do not answer to each other.");
 inline const QORMessageKey QORUnfoldedKink("TopOpInUnFoldedAero_ERR_6907",

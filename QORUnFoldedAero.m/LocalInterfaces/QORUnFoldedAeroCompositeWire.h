@@ -1,4 +1,5 @@
 #pragma once
+#include <algorithm>
 #include <memory>
 #include <vector>
 
@@ -18,6 +19,12 @@ class QORUnFoldedAeroCompositeWire {
   /// Where edge i, from 0, begins; the last one is the length of the wire.
   double GetJoint(int i) const { return _joints[size_t(i)]; }
   int GetEdgeAt(double iPlace) const;  // from 0; at a joint the later one
+  /// What is left of an edge from a place on. On a closed wire that may lie on a further round.
+  struct Leg {
+    int edge;
+    double to, before;  // before: the length of earlier rounds
+  };
+  Leg GetLeg(double iFrom) const;
 
   QORMathPoint GetPoint(double iPlace) const;
   QORMathVector GetTangent(double iPlace) const;  // unit, in travel direction
@@ -25,6 +32,9 @@ class QORUnFoldedAeroCompositeWire {
   QOREdgeCurve* GetCurve(int iEdge) const { return _curve->GetCurve(iEdge); }
   short GetOrientation(int iEdge) const { return _curve->GetOrientation(iEdge); }  // of the curve, against the wire
   double GetParam(double iPlace, int iEdge) const;
+  double GetParam(double iPlace, const Leg& iLeg) const {
+    return GetParam(std::max(iPlace - iLeg.before, 0.), iLeg.edge);
+  }
   double GetPlace(int iEdge, double iParam) const;
 
   /// The place nearest to a point. Behind is what the point lies beyond it by: 0 when it stands at a right angle to the

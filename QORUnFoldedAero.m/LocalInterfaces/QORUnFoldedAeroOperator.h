@@ -39,6 +39,9 @@ class QORUnFoldedAeroOperator {
     QORFace *from, *to;  // the faces of both states
     double beyond = 0;   // the ends of the spine, or the border of the second shell
   };
+  /// Whether both directions across the bend lines lie in their shells.
+  bool HasDirectionsInShells() const { return _from.hasAcrossInShell && _to.hasAcrossInShell; }
+
   enum Outcome { Done, BesideShell, BesideSpine, NoSection, BeyondBorder };
   Outcome Carry(const QORMathPoint& iPoint, Image& oImage) const;
 
@@ -52,10 +55,11 @@ class QORUnFoldedAeroOperator {
     QORUnFoldedAeroCompositeWire bendLine;
     std::optional<QORUnFoldedAeroCompositeWire> spine;
     double sense = 0;  // +1: the side that answers is the left of the line; 0: not known
+    bool hasAcrossInShell = true;
     const QORUnFoldedAeroCompositeWire& Spine() const { return spine ? *spine : bendLine; }
     /// Through a place on the spine; it starts at the bend line.
     ShellSections::Section Cut(double iPlace, double iMost = HUGE_VAL) const;
-    double GetSense(const QORMathVector& iAcross) const;
+    void SetAcross(const QORMathVector& iAcross);
     double GetOnlySide() const;  // as sense; 0 when the shell lies on both
   };
   Outcome CarryBeyond(const ShellSections::Place& iFrom, bool iAtEnd, Image& oImage) const;

@@ -324,6 +324,26 @@ TEST(UnfoldedAero, TellsOfPartsThatHaveNoImage) {
   EXPECT_FALSE(told());
 }
 
+// They begin on the sheet, leave it, and come back to their beginning.
+TEST(UnfoldedAero, ClosedWiresAreCutAtTheBorder) {
+  for (const bool isRound : {false, true}) {
+    SCOPED_TRACE(isRound);
+    Sheet sheet(Flange, 0, {0, 0, 1});
+    QORBody* const wire =
+        isRound ? Shapes::Circle(&sheet.factory, 10, {50, 75, 0})
+                : Shapes::Polyline(&sheet.factory, {{20, 60, 0}, {60, 60, 0}, {60, 100, 0}, {20, 100, 0}, {20, 60, 0}});
+    const double length = isRound ? 40 * QORPI / 3 : 80;  // two thirds of the circle
+    QORBody *const image = sheet.Carry(wire), *part = nullptr;
+    EXPECT_NEAR(Measures::Length(image), length, 1e-3);
+    sheet.transfer->GetRelimitedWire(part);
+    EXPECT_NEAR(Measures::Length(part), length, 1e-3);
+    EXPECT_TRUE(JournalIsComplete({wire}, image, &sheet.journal));
+    const std::unique_ptr<QORTopOpInError> warning(sheet.transfer->GetWarning());
+    ASSERT_TRUE(warning);
+    EXPECT_TRUE(QORUnfoldedPartOfWire == warning->GetKey());
+  }
+}
+
 TEST(UnfoldedAero, ImagesThatDoubleBackAreStraightenedOrRefused) {
   // A straight bend line answers to one with a quarter turn of radius 10. What lies farther than that on its inner side
   // runs backwards round the turn.
@@ -371,9 +391,14 @@ TEST(UnfoldedAero, CompensatesTheFlatSide) {
   ExpectAt(sheet.Carry(QORMathPoint(50, 10, 0)), {55, 0, 10});
   QORBody* const image = sheet.Carry(Shapes::Polyline(&sheet.factory, {{50, 0, 0}, {50, 10, 0}}));
   EXPECT_NEAR(Measures::Length(image), std::hypot(5, 10), 1e-4);
+  QORBody* carried = nullptr;
+  sheet.transfer->GetRelimitedWire(carried);
+  EXPECT_NEAR(Measures::Length(carried), std::hypot(5, 10), 1e-4);
   sheet.Make(true);
   sheet.transfer->SetCompensation(1, angles, places);
   ExpectAt(sheet.Carry(QORMathPoint(55, 0, 10)), {50, 10, 0});
+  sheet.transfer->SetWhichSens(3);  // it is not known which side is flat
+  EXPECT_EQ(ErrorOf(*sheet.transfer), "TopOpInUnFoldedAero_ERR_6900");
 }
 
 TEST(UnfoldedAero, ManyPointsAndWiresComeBackFromACurvedFlange) {
@@ -433,6 +458,28 @@ TEST(UnfoldedAero, RecordHoldsAllThatWasSet) {
   sheet.transfer->SetSpnCurves(spine, foldedSpine);
   sheet.transfer->SetInitPoints(QORCreateVertex(&sheet.factory, {}, QORMathPoint(10, 10, 4)), nullptr);
   EXPECT_TRUE(ReplaysAlike(*sheet.transfer, 2));
+
+  // Edge by edge, 25 would go to 10.
+  QORBody* const uneven = Shapes::Polyline(&sheet.factory, {{0, 0, 0}, {20, 0, 0}, {100, 0, 0}});
+  const std::unique_ptr<QORUnFoldedAeroReportLaw> law(QORCreateUnFoldedAeroGlobalReportLaw(
+      &sheet.factory, nullptr, Shapes::Polyline(&sheet.factory, {{0, 0, 0}, {50, 0, 0}, {100, 0, 0}}), uneven));
+  sheet.Make(false);
+  sheet.transfer->SetRefCurves(Shapes::Polyline(&sheet.factory, {{0, 0, 0}, {50, 0, 0}, {100, 0, 0}}), uneven);
+  sheet.transfer->SetReportLaw(law.get());
+  ExpectAt(sheet.Carry(QORMathPoint(25, 20, 0)), {25, 0, 20});
+  EXPECT_TRUE(ReplaysAlike(*sheet.transfer, 2));
+}
+
+TEST(UnfoldedAero, ChangesOfItsDataCount) {
+  Sheet sheet(Flange, 0, {0, 0, 1});
+  ExpectAt(sheet.Carry(QORMathPoint(30, 20, 0)), {30, 0, 20});
+  QORPGMUnFoldedAeroDataTransfo* data;
+  sheet.transfer->GetDataTransfo(data);
+  EXPECT_TRUE(data->GetMAPVectorStable());
+  data->SetSur_FP(Shapes::Sheet(&sheet.factory, {0, 0, 0}, {100, 0, 0}, {0, 0, -80}));
+  data->SetMAPVector_FP(QORMathDirection(0, 1, -9));
+  ExpectAt(sheet.Carry(QORMathPoint(30, 20, 0)), {30, 0, -20});
+  EXPECT_FALSE(data->GetMAPVectorStable());  // it leans out of the flange
 }
 
 // The first records know no spines and no places; the shells stood beside them whenever there were any.

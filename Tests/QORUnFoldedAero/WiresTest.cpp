@@ -61,17 +61,50 @@ TEST(WireOnWire, TellsWhichPlacesAnswer) {
   delete projection;
 }
 
-TEST(WireDisconnection, PlanesCutTheWire) {
+TEST(WireOnWire, APartOfAClosedWireHasItsOwnEdges) {
   OneRun run;
-  QORBody* const plate = Shapes::Sheet(&run.factory, {0, 0, 0}, {100, 0, 0}, {0, 100, 0});
-  QORBody* const wire = Shapes::Polyline(&run.factory, {{0, 50, 0}, {100, 50, 0}});
-  QORListPtrQORIVUXObject planes;
-  for (const double x : {30., 70.}) planes.Append(Shapes::Sheet(&run.factory, {x, -10, -10}, {0, 120, 0}, {0, 0, 20}));
-  const std::unique_ptr<QORTopOperator> cut(
-      QORCreateDisconnectWireFromSetOfPlane(&run.factory, run.data, wire, plate, wire, &planes));
-  EXPECT_TRUE(ReplaysAlike(*cut));
-  EXPECT_EQ(EdgeLengths(cut->GetResult()), (Lengths{30, 40, 30}));
-  EXPECT_TRUE(JournalIsComplete({wire}, cut->GetResult(), &run.journal));
+  QORBody* const square = Shapes::Polyline(&run.factory, {{0, 0, 0}, {40, 0, 0}, {40, 40, 0}, {0, 40, 0}, {0, 0, 0}});
+  QORBody* const target = Shapes::Polyline(&run.factory, {{-10, -5, 0}, {20, -5, 0}});
+  auto* const projection = QORCreateProjectionWireWire(&run.factory, run.data, square, target);
+  projection->SetInitPoints(QORCreateVertex(&run.factory, {}, QORMathPoint(0, 10, 0)), nullptr);
+  EXPECT_EQ(EdgeLengths(run.Result(projection)), (Lengths{20, 40, 20}));
+  int onPart, onTarget;
+  projection->GetInitCellNumbers(onPart, onTarget);
+  EXPECT_EQ(onPart, 2);
+  EXPECT_EQ(onTarget, 1);
+
+  QORListPtrQORMathSetOfPointsND *places, *answers, *breaks;
+  projection->GetMarchSets(places, answers, breaks);
+  const QORMathPoint starts[] = {{20, 40, 0}, {0, 40, 0}, {0, 0, 0}};
+  ASSERT_EQ(places->Size(), 3);
+  for (int i = 1; i <= 3; i++) {
+    QORMathPoint point;
+    double place[2];
+    (*places)[i]->GetPoint(0, place);
+    ASSERT_EQ(projection->EvalPointOnWire1(place[0], place[1], point), 0);
+    EXPECT_LT(point.DistanceTo(starts[i - 1]), 1e-5);
+  }
+  for (auto* list : {places, answers, breaks}) {
+    for (QORMathSetOfPointsND* set : *list) delete set;
+    delete list;
+  }
+}
+
+TEST(WireDisconnection, PlanesCutTheWire) {
+  const std::pair<std::vector<double>, Lengths> cases[] = {
+      {{30, 70}, {30, 40, 30}}, {{30, 30}, {30, 70}}, {{100}, {100}}, {{}, {100}}};
+  for (const auto& [heights, lengths] : cases) {
+    OneRun run;
+    QORBody* const plate = Shapes::Sheet(&run.factory, {0, 0, 0}, {100, 0, 0}, {0, 100, 0});
+    QORBody* const wire = Shapes::Polyline(&run.factory, {{0, 50, 0}, {100, 50, 0}});
+    QORListPtrQORIVUXObject planes;
+    for (const double x : heights) planes.Append(Shapes::Sheet(&run.factory, {x, -10, -10}, {0, 120, 0}, {0, 0, 20}));
+    const std::unique_ptr<QORTopOperator> cut(
+        QORCreateDisconnectWireFromSetOfPlane(&run.factory, run.data, wire, plate, wire, &planes));
+    EXPECT_TRUE(ReplaysAlike(*cut));
+    EXPECT_EQ(EdgeLengths(cut->GetResult()), lengths);
+    EXPECT_TRUE(JournalIsComplete({wire}, cut->GetResult(), &run.journal));
+  }
 }
 
 TEST(Compensation, SlidesAlongTheBendLine) {

@@ -37,3 +37,11 @@ void ReportImages(const QORVUXJournalList& iStep, QORBody* iBefore, QORBody* iAf
     ioJournal.ReportCreation(from, image);
   }
 }
+
+void ReportUnchanged(QORBody* iBody, QORVUXJournalList& ioJournal) {
+  QORListPtrQORCell cells;
+  iBody->GetCells(-1, cells);
+  QORListPtrQORGeometry kept;
+  kept.Append(cells);
+  ioJournal.Report(QORVUXJournal::Keep, kept, {});
+}

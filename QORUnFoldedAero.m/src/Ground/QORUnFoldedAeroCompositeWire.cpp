@@ -64,6 +64,12 @@ int QORUnFoldedAeroCompositeWire::GetEdgeAt(double iPlace) const {
   return std::clamp(int(next - _joints.begin()) - 1, 0, GetNbEdges() - 1);
 }
 
+QORUnFoldedAeroCompositeWire::Leg QORUnFoldedAeroCompositeWire::GetLeg(double iFrom) const {
+  const double before = _closed && iFrom > _length - 1e-7 ? _length : 0;
+  const int edge = GetEdgeAt(std::max(iFrom - before, 0.));
+  return {edge, GetJoint(edge + 1) + before, before};
+}
+
 QORMathPoint QORUnFoldedAeroCompositeWire::GetPoint(double iPlace) const {
   QORMathPoint point;
   _mapping->EvalPoint(Wrap(iPlace) / _length, point);

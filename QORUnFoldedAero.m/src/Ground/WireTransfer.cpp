@@ -156,11 +156,6 @@ std::optional<WireTransfer::Twist> WireTransfer::FindTwist(const CurveFit& iFit)
   return Twist{iFit.GetPlaces()[from], iFit.GetPlaces()[to], images[from], images[to]};
 }
 
-double WireTransfer::GetEdgeEnd(double iFrom) const {
-  const double turn = iFrom >= _track.GetLength() - kPlace ? _track.GetLength() : 0;
-  return std::min(_track.GetJoint(_track.GetEdgeAt(iFrom) + 1) + turn, _stretch.to);
-}
-
 /// The curves over a stretch without a corner: none when its image is one point, several across a twist. False when
 /// there is no curve: a wire with a piece left out would be no image.
 bool WireTransfer::Fit(CurveFit& ioFit, Stretch iStretch, QORListPtrQORCurve& ioCurves, Part& ioPart) {
@@ -202,8 +197,9 @@ QORBody* WireTransfer::Run() {
   });
   CurveFit fit(_factory, _data.GetSoftwareConfiguration(), kFit);
   for (double from = _stretch.from; from < _stretch.to - kPlace;) {
-    const int edge = _track.GetEdgeAt(from);
-    const double to = GetEdgeEnd(from);
+    const QORUnFoldedAeroCompositeWire::Leg leg = _track.GetLeg(from);
+    const int edge = leg.edge;
+    const double to = std::min(leg.to, _stretch.to);
     std::vector<bool> newFace;
     std::vector<double> ends = FindBreaks(from, to, newFace);
     ends.push_back(to), newFace.push_back(true);
@@ -239,19 +235,19 @@ QORBody* WireTransfer::Run() {
   return wire->GetResult();
 }
 
-/// Of a closed wire, perhaps on a further round.
-bool WireTransfer::IsReached(double iPlace, double iNear) const {
-  for (const double place : {iPlace, iPlace + _track.GetLength()})
-    if (place > _stretch.from - iNear && place < _stretch.to + iNear) return true;
-  return false;
+/// All between two places; of a closed wire, perhaps on a further round.
+bool WireTransfer::IsReached(double iFrom, double iTo, double iNear) const {
+  const auto isReached = [&](double round) {
+    return iFrom + round > _stretch.from - iNear && iTo + round < _stretch.to + iNear;
+  };
+  return isReached(0) || (_track.IsClosed() && isReached(_track.GetLength()));
 }
 
 QORListPtrQORCell WireTransfer::GetCutEdges() const {
   QORListPtrQORCell edges;
   const double near = 2 * _factory->GetResolution();
   for (int edge = 0; edge < _track.GetNbEdges(); edge++) {
-    const double from = _track.GetJoint(edge), to = _track.GetJoint(edge + 1);
-    if (!IsReached(from, near) || !IsReached(to, near) || !IsReached((from + to) / 2, near))
+    if (!IsReached(_track.GetJoint(edge), _track.GetJoint(edge + 1), near))
       edges.Append(_track.GetWire()->GetEdge(edge + 1));
   }
   return edges;
@@ -284,7 +280,7 @@ void WireTransfer::Report(QORBody* iImage, const std::vector<int>& iEdges) const
   const int nbVertices = _track.IsClosed() ? nbEdges : nbEdges + 1;
   for (int i = 0; i < nbVertices; i++) {
     int rank = -1;
-    if (IsReached(_track.GetJoint(i), kReach))
+    if (IsReached(_track.GetJoint(i), _track.GetJoint(i), kReach))
       for (size_t part = 0; part < iEdges.size() && rank < 0; part++) {
         if (iEdges[part] == i && (part == 0 || iEdges[part - 1] != i)) rank = int(part);
         if (iEdges[part] == i - 1 && (part + 1 == iEdges.size() || iEdges[part + 1] != i - 1)) rank = int(part) + 1;
@@ -304,14 +300,16 @@ QORBody* WireTransfer::CreateSource(bool iReport) const {
   std::vector<QORCrvLimits> limits;
   std::vector<short> directions;
   std::vector<int> edges;
-  for (double from = _stretch.from; from < _stretch.to - kPlace; from = GetEdgeEnd(from)) {
-    const int edge = _track.GetEdgeAt(from);
-    QOREdgeCurve* const curve = _track.GetCurve(edge);
-    double low = _track.GetParam(from, edge), high = _track.GetParam(GetEdgeEnd(from), edge);
+  for (double from = _stretch.from; from < _stretch.to - kPlace;) {
+    const QORUnFoldedAeroCompositeWire::Leg leg = _track.GetLeg(from);
+    const double to = std::min(leg.to, _stretch.to);
+    QOREdgeCurve* const curve = _track.GetCurve(leg.edge);
+    double low = _track.GetParam(from, leg), high = _track.GetParam(to, leg);
+    from = to;
     if (low > high) std::swap(low, high);
-    curves.push_back(curve), edges.push_back(edge);
+    curves.push_back(curve), edges.push_back(leg.edge);
     limits.emplace_back(curve->CreateParam(low), curve->CreateParam(high));
-    directions.push_back(_track.GetOrientation(edge));
+    directions.push_back(_track.GetOrientation(leg.edge));
   }
   const std::unique_ptr<QORTopWire> wire(QORCreateTopWire(_factory, QORTopData(_data.GetSoftwareConfiguration()),
                                                           int(curves.size()), curves.data(), limits.data(),

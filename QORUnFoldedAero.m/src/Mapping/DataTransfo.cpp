@@ -24,6 +24,8 @@ class QORUnFoldedAeroDataTransfo : public QORPGMUnFoldedAeroDataTransfo {
   void SetMAPVector_FP(QORMathDirection iVector) override { _vectors[1] = iVector; }
   const QORMathDirection* GetMAPVector_FD() const override { return _vectors[0] ? &*_vectors[0] : nullptr; }
   const QORMathDirection* GetMAPVector_FP() const override { return _vectors[1] ? &*_vectors[1] : nullptr; }
+  void SetMAPVectorStable(unsigned char iOn) override { _isStable = iOn; }
+  unsigned char GetMAPVectorStable() const override { return _isStable; }
   void SetReportLaw(QORUnFoldedAeroReportLaw* iLaw) override {
     if (iLaw) _law = iLaw;
   }
@@ -42,7 +44,7 @@ class QORUnFoldedAeroDataTransfo : public QORPGMUnFoldedAeroDataTransfo {
 
  private:
   QORBody *_shells[2] = {nullptr, nullptr}, *_bendLines[2] = {nullptr, nullptr}, *_spines[2] = {nullptr, nullptr};
-  bool _spineMode = false;
+  bool _spineMode = false, _isStable = true;
   std::optional<QORMathDirection> _vectors[2];
   QORUnFoldedAeroReportLaw* _law = nullptr;
   int _mode = 0;

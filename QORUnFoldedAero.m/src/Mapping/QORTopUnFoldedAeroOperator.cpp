@@ -4,6 +4,7 @@
 #include <cmath>
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "Base/Configuration.h"
 #include "Base/Trace.h"
@@ -118,6 +119,8 @@ class QORTopUnFoldedAeroOperatorVUX : public QORTopUnFoldedAeroOperator {
   double _DistanceToProject = -1;
   bool _ActivateTopoMap = false, _ActivateMapping = false, _ActivateC1Check = true, _SpineMode = false;
   bool _ReportLawGiven = false, _ownsSource = true;
+  // A law of the caller's cannot be recorded: the share of the whole length stands in for it.
+  bool _hadReportLaw = false;
 
   // Prepared for several runs.
   bool _isChecked = false;
@@ -125,6 +128,21 @@ class QORTopUnFoldedAeroOperatorVUX : public QORTopUnFoldedAeroOperator {
   std::unique_ptr<QORUnFoldedAeroOperator> _transfer;
   QORLaw* _angles = nullptr;
 
+  /// What that rests on. Callers may change it in the data of the transfer, too.
+  struct Basis {
+    std::vector<QORBody*> bodies;
+    std::vector<double> directions;
+    bool operator==(const Basis&) const = default;
+  };
+  Basis _basis;
+  Basis GetBasis() const {
+    Basis basis{{_data->GetSur_FD(), _data->GetSur_FP(), _data->GetBTL_FD(), _data->GetBTL_FP(), _data->GetSpn_FD(),
+                 _data->GetSpn_FP()},
+                {}};
+    for (const QORMathDirection* given : {_data->GetMAPVector_FD(), _data->GetMAPVector_FP()})
+      for (int axis = 0; given && axis < 3; axis++) basis.directions.push_back((*given)[axis]);
+    return basis;
+  }
   void Forget() { _transfer.reset(), _law.reset(), _isChecked = false; }
   void DropAngles() {
     if (_angles && _angles->GetFactory()) _angles->GetFactory()->Remove(_angles, 0);
@@ -179,6 +197,9 @@ void QORTopUnFoldedAeroOperatorVUX::CheckSpnCurves() {
   const auto with = [&](auto* iCreate) {
     if (hasLaw) take(iCreate(GetFactory(), GetSoftwareConfiguration(), spines[0], spines[1]));
   };
+  if (_hadReportLaw)
+    return take(
+        QORCreateUnFoldedAeroGlobalReportLaw(GetFactory(), GetSoftwareConfiguration(), spines[0], spines[1]));
   if (CountMarks(wires[0]) || CountMarks(wires[1])) return with(&QORCreateUnFoldedAeroCCVMapping3DReportLaw);
 
   QORListPtrQORCell edges;
@@ -201,12 +222,15 @@ void QORTopUnFoldedAeroOperatorVUX::CheckSpnCurves() {
 // ---------------------------------------------------------------- the run
 
 void QORTopUnFoldedAeroOperatorVUX::InitTransfo() {
+  const Basis basis = GetBasis();
+  if (_isChecked && basis != _basis) Forget();
+  _basis = basis;
   if (!_isChecked) CheckSpnCurves();
   _isChecked = true;
   if (_transfer) return;
   const bool separate = _data->GetSpn_FD() != _data->GetBTL_FD() || _data->GetSpn_FP() != _data->GetBTL_FP();
   const auto state = [&](QORBody* iShell, QORBody* iLine, QORBody* iSpine, const QORMathDirection* iAcross) {
-    if (!iShell) Fail(QORUnfoldedNoResult);
+    if (!iShell) Fail(QORUnfoldedNoShell);
     return SheetState{iShell, iLine, separate ? iSpine : nullptr, iAcross};
   };
   QORUnFoldedAeroReportLaw* law = _law.get();
@@ -216,6 +240,7 @@ void QORTopUnFoldedAeroOperatorVUX::InitTransfo() {
       state(_data->GetSur_FD(), _data->GetBTL_FD(), _data->GetSpn_FD(), _data->GetMAPVector_FD()),
       state(_data->GetSur_FP(), _data->GetBTL_FP(), _data->GetSpn_FP(), _data->GetMAPVector_FP()), law);
   _transfer->SetBeyondEnds(GetLevel() < QORVUXVersionLevel_UnFoldedAero_QuickComputation);
+  _data->SetMAPVectorStable(_transfer->HasDirectionsInShells());
 }
 
 QORBody* QORTopUnFoldedAeroOperatorVUX::Carry(QORBody* iBody, const QORTopData& iData) {
@@ -317,11 +342,13 @@ int QORTopUnFoldedAeroOperatorVUX::RunOperator() {
     if (_angles) _transfer->SetTurn(_angles, support.GetNormal(middle), _WhichSens == 2);
     mode = 0;
   }
+  const bool knowsFlatSide = _WhichSens >= 0 && _WhichSens <= 2;
+  if (mode && !knowsFlatSide) Fail(QORUnfoldedNoResult);
   QORBody *body = _BodyToTransform, *between = nullptr;
   if (mode && _WhichSens == 2) body = between = Compensate(body, false, _data->GetSur_FD(), _data->GetBTL_FD());
   QORBody* image = Carry(body, data);
   if (mode && _WhichSens != 2) image = Compensate(between = image, true, _data->GetSur_FP(), _data->GetBTL_FP());
-  if (between) GetFactory()->Remove(between, 1);
+  if (between && between != _RelimitedWire) GetFactory()->Remove(between, 1);
   if (GetJournal()) GetJournal()->Tass();
   SetResult(image);
   return 0;
@@ -371,6 +398,7 @@ void QORTopUnFoldedAeroOperatorVUX::Dump(QORVUXOutput& ioOut) {
   };
   ioOut << "\n";
   write(" pFoldToUnFoldDir    :", *fold), write(" pUnFoldToFoldDir    :", *unfold);
+  ioOut << "\nIsMAPVectorStable (Need Run Operator) : " << Say(_data->GetMAPVectorStable()) << "\n\n";
 }
 
 /// Also tells how far the image has moved since it was recorded.
@@ -417,7 +445,7 @@ void QORTopUnFoldedAeroOperatorVUX::Describe(QORRecordFields& ioFields) {
   }
   if (ioFields.IsReading()) SetCompensation(mode, lists[0], lists[1]);
   bool hasSpines = _SpineMode, hasStart = _ShellStart || version < 3, hasTarget = _ShellTarget || version < 3;
-  bool hasPlaces = _InitPoint1, hasLaw = _ReportLawGiven;
+  bool hasPlaces = _InitPoint1, hasLaw = _ReportLawGiven || _hadReportLaw;
   ioFields("", _ActivateTopoMap);
   version >= 2 ? ioFields("", _ActivateC1Check) : void(_ActivateC1Check = false);
   if (version >= 3) ioFields("", hasSpines), ioFields("", hasStart), ioFields("", hasTarget);
@@ -435,10 +463,7 @@ void QORTopUnFoldedAeroOperatorVUX::Describe(QORRecordFields& ioFields) {
     SetSpnCurves(spine, take(true));
   }
   _InitPoint1 = take(hasPlaces), _InitPoint2 = take(hasPlaces);
-  // A law of the caller's cannot be written: the share of the whole length stands in for it.
-  if (hasLaw)
-    _law.reset(QORCreateUnFoldedAeroGlobalReportLaw(GetFactory(), GetSoftwareConfiguration(), _data->GetSpn_FD(),
-                                                    _data->GetSpn_FP()));
+  _hadReportLaw = hasLaw;
 }
 QORImplementRecord(QORTopUnFoldedAeroOperatorVUX, UnFoldedAeroOperator, .version = 2) {
   auto* const made = new QORTopUnFoldedAeroOperatorVUX(iFactory, iData);

@@ -84,16 +84,19 @@ QORUnFoldedAeroOperator::Side::Side(const SheetState& iState, const QORTopData& 
       shell(filled, iData.GetSoftwareConfiguration()),
       bendLine(iState.bendLine) {
   if (iState.spine && iState.spine != iState.bendLine) spine.emplace(iState.spine);
-  if (iState.across) sense = GetSense(*iState.across);
+  if (iState.across) SetAcross(*iState.across);
 }
 
 /// The direction is given once: it holds halfway along the line.
-double QORUnFoldedAeroOperator::Side::GetSense(const QORMathVector& iAcross) const {
+void QORUnFoldedAeroOperator::Side::SetAcross(const QORMathVector& iAcross) {
+  constexpr double kInShell = 0.5 * QORPI / 180;
   const double middle = bendLine.GetLength() / 2;
   ShellSections::Place place;
-  if (!shell.Find(bendLine.GetPoint(middle), place)) return 0;
-  const double left = (shell.GetNormal(place) ^ bendLine.GetTangent(middle)) * iAcross;
-  return std::abs(left) < 1e-9 ? 0 : left > 0 ? 1 : -1;
+  if (!shell.Find(bendLine.GetPoint(middle), place)) return;
+  const QORMathVector normal = shell.GetNormal(place);
+  const double left = (normal ^ bendLine.GetTangent(middle)) * iAcross;
+  sense = std::abs(left) < 1e-9 ? 0 : left > 0 ? 1 : -1;
+  hasAcrossInShell = std::abs(normal * iAcross) <= std::sin(kInShell);
 }
 
 ShellSections::Section QORUnFoldedAeroOperator::Side::Cut(double iPlace, double iMost) const {

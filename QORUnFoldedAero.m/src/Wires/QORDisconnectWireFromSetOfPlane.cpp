@@ -1,4 +1,6 @@
+#include <algorithm>
 #include <memory>
+#include <vector>
 
 #include "Base/AtEnd.h"
 #include "Base/Trace.h"
@@ -52,6 +54,16 @@ int QORDisconnectWireFromSetOfPlaneImpl::RunOperator() {
   const QORAtEnd clean([&] {
     for (QORBody* body : temporary) GetFactory()->Remove(body, 1);
   });
+  std::vector<QORMathPoint> known;  // a wire is cut once where several planes cross it
+  const auto isNew = [&](QORDomain* iPoint) {
+    QORMathPoint point;
+    iPoint->GetCell(1)->CastToVertex()->GetMathPoint(point);
+    const double near = GetFactory()->GetResolution();
+    if (std::ranges::any_of(known, [&](const QORMathPoint& other) { return other.DistanceTo(point) < near; }))
+      return false;
+    known.push_back(point);
+    return true;
+  };
   for (QORIVUXObject* object : _planes) {
     auto* const plane = dynamic_cast<QORBody*>(QORVUXCheck(object));
     QORListPtrQORCell faces;
@@ -62,14 +74,21 @@ int QORDisconnectWireFromSetOfPlaneImpl::RunOperator() {
     if (QORBody* const points = intersect(plane, _WireToDisconnect)) {
       temporary.push_back(points);
       for (int i = 1; i <= points->GetNbDomains(); i++)
-        if (points->GetDomain(i)->GetDimension() == 0) places->AddDomain(points->GetDomain(i));
+        if (QORDomain* const point = points->GetDomain(i); point->GetDimension() == 0 && isNew(point))
+          places->AddDomain(point);
     }
   }
   places->Complete();
   QORVUXJournalList history(GetSoftwareConfiguration());
   QORBody* const result = QORTopBooleanOperator(GetFactory(), QORTopData(GetSoftwareConfiguration(), &history))
                               .Compatible(_WireToDisconnect, places);
-  if (GetJournal() && result) ReportImages(history, _WireToDisconnect, result, *GetJournal());
+  QORListPtrQORCell edges, pieces;
+  _WireToDisconnect->GetCells(1, edges);
+  if (!result) Fail(QORUnfoldedNoResult, edges);
+  result->GetCells(1, pieces);
+  if (GetJournal())
+    pieces.Size() == edges.Size() ? ReportUnchanged(result, *GetJournal())
+                                  : ReportImages(history, _WireToDisconnect, result, *GetJournal());
   SetResult(result);
   return 0;
 }

@@ -7,6 +7,7 @@
 #include "Base/Trace.h"
 #include "Geometry/Curves.h"
 #include "Geometry/Factory.h"
+#include "ImageReport.h"
 #include "Operators/Primitives.h"
 #include "QORUnFoldedAeroMessages.h"
 #include "Topology/RecordFields.h"
@@ -30,8 +31,12 @@ class QORProjectionWireWireImpl : public QORProjectionWireWire {
   QORWire* GetWire2() override { return _tracks[1] ? _tracks[1]->GetWire() : nullptr; }
   void GetInitCellNumbers(int& oEdge1, int& oEdge2) override {
     const QORUnFoldedAeroCompositeWire& source = Track(0);
-    oEdge1 = source.GetEdgeAt(_start) + 1;
     oEdge2 = Track(1).GetEdgeAt(Track(1).Project(source.GetPoint(_start))) + 1;
+    oEdge1 = source.GetEdgeAt(_start) + 1;
+    const double start = _start < _from ? _start + source.GetLength() : _start;
+    if (GetResult() == _Body1 || start > _to) return;
+    oEdge1 = 1;  // a part of the wire has edges of its own
+    for (double end = source.GetLeg(_from).to; end < start; end = source.GetLeg(end).to) oEdge1++;
   }
   long GetMarchSets(QORListPtrQORMathSetOfPointsND*& oSource, QORListPtrQORMathSetOfPointsND*& oTarget,
                     QORListPtrQORMathSetOfPointsND*& oBreaks) override;
@@ -110,13 +115,7 @@ int QORProjectionWireWireImpl::RunOperator() {
   _from = transfer.GetStart(), _to = transfer.GetEnd();
   _start = starts ? _tracks[0]->Project(point) : (_from + _to) / 2;
   SetResult(transfer.CreateSource(true));
-  if (transfer.IsWhole() && GetJournal()) {
-    QORListPtrQORCell cells;
-    _Body1->GetCells(-1, cells);
-    QORListPtrQORGeometry kept;
-    kept.Append(cells);
-    GetJournal()->Report(QORVUXJournal::Keep, kept, {});
-  }
+  if (transfer.IsWhole() && GetJournal()) ReportUnchanged(_Body1, *GetJournal());
   return 0;
 }
 
@@ -126,10 +125,9 @@ long QORProjectionWireWireImpl::GetMarchSets(QORListPtrQORMathSetOfPointsND*& oS
   const QORUnFoldedAeroCompositeWire &source = Track(0), &target = Track(1);
   oSource = new QORListPtrQORMathSetOfPointsND, oTarget = new QORListPtrQORMathSetOfPointsND;
   oBreaks = new QORListPtrQORMathSetOfPointsND;
-  const double length = source.GetLength();
   for (double from = _from; from < _to - 1e-6;) {
-    const int edge = source.GetEdgeAt(from);
-    const double end = source.GetJoint(edge + 1) + (from >= length - 1e-6 ? length : 0), to = std::min(end, _to);
+    const QORUnFoldedAeroCompositeWire::Leg leg = source.GetLeg(from);
+    const double to = std::min(leg.to, _to);
     auto *const places = new QORMathSetOfPointsND(2), *const answers = new QORMathSetOfPointsND(2);
     auto* const breaks = new QORMathSetOfPointsND(1);
     constexpr int Pieces = 30;
@@ -138,7 +136,7 @@ long QORProjectionWireWireImpl::GetMarchSets(QORListPtrQORMathSetOfPointsND*& oS
       const double place = from + (to - from) * i / Pieces;
       const double answer = target.Project(source.GetPoint(place));
       const int other = target.GetEdgeAt(answer);
-      const double pair[2] = {source.GetParam(place, edge), double(edge + 1)};
+      const double pair[2] = {source.GetParam(place, leg), double(leg.edge + 1)};
       const double onTarget[2] = {target.GetParam(answer, other), double(other + 1)};
       const double rank = places->GetNumberOfPoints();
       if (before >= 0 && other != before) breaks->AddPoint(&rank);
