@@ -35,6 +35,9 @@ class QORExport QORPGMUnFoldedAeroDataTransfo {
   virtual void SetMAPVector_FP(QORMathDirection iVector) = 0;
   virtual const QORMathDirection* GetMAPVector_FD() const = 0;
   virtual const QORMathDirection* GetMAPVector_FP() const = 0;
+  // Both lie in their shells, halfway along the bend lines: known after a run. Of others only the side counts.
+  virtual void SetMAPVectorStable(unsigned char iOn) = 0;
+  virtual unsigned char GetMAPVectorStable() const = 0;
   virtual void SetReportLaw(QORUnFoldedAeroReportLaw* iLaw) = 0;  // between the spines; null changes nothing
   virtual void GetReportLaw(QORUnFoldedAeroReportLaw*& oLaw) const = 0;
   /// Mode 0: none; else angles, and the places along the bend line, from 0 to 1, where they hold.
