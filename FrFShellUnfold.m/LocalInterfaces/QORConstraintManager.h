@@ -7,6 +7,7 @@
 #include "Geometry/Laws.h"
 #include "Maths/LinePlaneFrame.h"
 #include "QORFlattener.h"
+#include "SkinBorders.h"
 #include "Topology/Body.h"
 #include "UnfoldMesh.h"
 
@@ -43,7 +44,7 @@ class QORConstrainedPointSet {
 /// Turns wires, edges and vertices that are to come to given places into places of mesh vertices in one plane.
 class QORConstraintManager {
  public:
-  explicit QORConstraintManager(QORGeoFactory* iFactory) : _Factory(iFactory) {}
+  QORConstraintManager(QORGeoFactory* iFactory, const SkinBorders& iBorders) : _Factory(iFactory), _borders(iBorders) {}
   void SetFixingPlane(const QORMathPlane& iPlane) { _FixingPlane = std::make_unique<QORMathPlane>(iPlane); }
   const QORMathPlane* GetFixingPlane() const { return _FixingPlane.get(); }
 
@@ -53,10 +54,11 @@ class QORConstraintManager {
   int ApplyToFlattener(QORFlattener& ioFlattener);  // 0 = accepted
   /// Where the flat border goes on from the end of a constraint at another angle than the one wished for, it is turned
   /// by what is missing, ever less up to the middle of its edge. True: these places are constrained now, too.
-  bool TurnBorders(QORFlattener& ioFlattener, const UnfoldMesh& iMesh, const std::vector<std::vector<int>>& iLoops);
+  bool TurnBorders(QORFlattener& ioFlattener, const UnfoldMesh& iMesh);
 
  private:
   QORGeoFactory* _Factory;
+  const SkinBorders& _borders;
   std::unique_ptr<QORMathPlane> _FixingPlane;
   struct End {
     int vertex;
@@ -69,6 +71,7 @@ class QORConstraintManager {
   void FindConstrainingParamsForOneWire(const UnfoldMesh& iMesh, QORBody* iSkin, QORBody* iWire, QORBody* iImage,
                                         QORLaw* iLaw);
   void ComputeFixingPlane(const UnfoldMesh& iMesh);
+  double CompareTurns(const QORMathDirection& iNormal) const;
   void AddEnd(const UnfoldMesh& iMesh, QORVertex* iVertex, double iAngle);
   std::vector<int> GetBorderBeyond(const UnfoldMesh& iMesh, const std::vector<int>& iLoop, size_t iEnd,
                                    size_t iStep) const;

@@ -1,6 +1,7 @@
 #pragma once
 #include <memory>
 #include <optional>
+#include <tuple>
 #include <unordered_map>
 
 #include "CurvatureWeights.h"
@@ -138,6 +139,8 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   void RunARAP();
   std::vector<int> GetVerticesToStraighten() const;
   std::unique_ptr<QORFlattener> CreateFlattener();
+  std::tuple<QORVertex*, QOREdge*, QORFace*> GetLocation() const;
+  void TakeUnfoldLocation();
   void PlaceFlatMesh();
   void PlaceByPlane(QORUnfoldAnchor& oFlat, QORUnfoldAnchor& oGoal);
   void CorrectHeading();

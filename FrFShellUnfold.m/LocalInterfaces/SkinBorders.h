@@ -20,15 +20,16 @@ class SkinBorders {
   /// lies flat without strain. None when the faces themselves are bent so.
   void GetBentEdges(QORListPtrQOREdge& ioEdges) const;
   const std::vector<std::vector<int>>& GetLoops() const { return _loops; }  // vertices of the mesh, the outer one first
+  double GetAngleAt(int iVertex) const { return _anglesAt[size_t(iVertex)]; }  // of the shell round it
 
  private:
   const UnfoldMesh& _mesh;
   QORBody* _body;
   std::vector<std::vector<int>> _loops;
-  std::vector<double> _angles;  // of each triangle corner
-  std::vector<double> _turns;   // of each loop; a full one is 1
-  std::vector<double> _bends;   // what is missing to a full turn at each inner vertex, in radians
-  std::vector<char> _isWrong;   // loops that no flat shape has
+  std::vector<double> _angles, _anglesAt;  // of each triangle corner, and of all at a vertex
+  std::vector<double> _turns;              // of each loop; a full one is 1
+  std::vector<double> _bends;              // what is missing to a full turn at each inner vertex, in radians
+  std::vector<char> _isWrong;              // loops that no flat shape has
   bool _mustBeTorn = false, _hasHandle = false;
 
   std::vector<std::vector<QORVertex*>> GetVerticesOnBorders() const;  // of the shell

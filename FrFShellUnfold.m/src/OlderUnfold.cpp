@@ -43,7 +43,7 @@ QORListPtrQORCell GetRefusedPointedFaces(QORBody* iShell, const QORSoftwareConfi
 /// Only without wishes that it does not know. Where it cannot do the shell either, today's way goes on.
 bool QORTopFrFShellUnfoldImpl::RunRuledUnfoldIfPossible() {
   if (!PrefersRuledUnfold(GetSoftwareConfiguration()) || _ComputeMappingFunction || _hull || _EdgesToTear.Size() ||
-      _CellsToFix.Size() || _WireConstraints._Wires.Size())
+      _CellsToFix.Size() || _WireConstraints._Wires.Size() || _NewPositionPlane)
     return false;
   _ResultBody = RunRuledUnfold();
   if (_ResultBody) SetResult(_ResultBody);
@@ -54,12 +54,9 @@ QORBody* QORTopFrFShellUnfoldImpl::RunRuledUnfold() {
   QORVUXJournalList journal(GetSoftwareConfiguration());
   const std::unique_ptr<QORTopRuledUnfold> unfold(
       QORCreateTopShellUnfold(GetFactory(), {GetSoftwareConfiguration(), &journal}, _InputBody, _InputShell, {}));
-  if (_InitialVertex)
-    unfold->SetInitialLocation(_InitialVertex, _InitialEdge, _InitialFace);
-  else if (_FixedWire)
-    unfold->SetInitialLocation(_FixedWire);
-  else if (_NewPositionPlane)
-    unfold->SetInitialLocation(_NewPositionPlane.get(), _NewPositionFace);
+  const auto [vertex, edge, face] = GetLocation();
+  if (edge) unfold->SetInitialLocation(vertex, edge, face);
+  TakeUnfoldLocation();
   unfold->SetTargetLocation(_TargetPlane.get());
   if (QORTry([&] { unfold->Run(); })) return nullptr;
   _MappingFunction = unfold->GetMappingFunction();

@@ -144,10 +144,56 @@ void QORConstraintManager::ConstrainCells(const UnfoldMesh& iMesh, const QORList
   ComputeFixingPlane(iMesh);
 }
 
+/// How the borders that are constrained turn in a plane with this normal, beside how they do on the shell: less than 0
+/// when they turn to the other side, about 0 when they hardly turn there or here. Of their headings, in radians, it is
+/// the covariance.
+double QORConstraintManager::CompareTurns(const QORMathDirection& iNormal) const {
+  std::unordered_map<int, QORMathPoint> goals;  // only looked up
+  for (const auto& target : _targets.GetAll()) goals.emplace(target.vertex, target.point);
+  struct Side {
+    double folded, flat, length;  // headings, from the first side on
+  };
+  std::vector<Side> way;
+  double sum = 0, length = 0;
+  const auto endWay = [&] {
+    double own = 0, folded = 0, flat = 0;
+    for (const Side& side : way)
+      own += side.length, folded += side.length * side.folded, flat += side.length * side.flat;
+    for (const Side& side : way) sum += side.length * (side.folded - folded / own) * (side.flat - flat / own);
+    length += own;
+    way.clear();
+  };
+  for (const std::vector<int>& loop : _borders.GetLoops()) {
+    const auto start =
+        size_t(std::find_if(loop.begin(), loop.end(), [&](int vertex) { return !goals.count(vertex); }) - loop.begin());
+    QORMathVector last;
+    for (size_t i = 0; i < loop.size(); i++) {
+      const int vertex = loop[(start + i) % loop.size()];
+      const auto from = goals.find(vertex), to = goals.find(loop[(start + i + 1) % loop.size()]);
+      if (from == goals.end() || to == goals.end()) continue;
+      const QORMathVector next = to->second - from->second;
+      Side side{0, 0, next.Norm()};
+      if (!way.empty()) {
+        side.folded = way.back().folded + QORPI - _borders.GetAngleAt(vertex);
+        side.flat = way.back().flat + std::atan2((last ^ next) * iNormal, last * next);
+      }
+      way.push_back(side), last = next;
+      const bool goesOn = i + 1 < loop.size() && goals.count(loop[(start + i + 2) % loop.size()]);
+      if (!goesOn) endWay();
+    }
+  }
+  return length > 0 ? sum / length : 0;
+}
+
 void QORConstraintManager::ComputeFixingPlane(const UnfoldMesh& iMesh) {
   const std::vector<QORConstrainedPointParams>& targets = _targets.GetAll();
   if (targets.empty()) QORFail(QORUnfoldNotOnSkin, _Factory, _constrained);
-  if (!_FixingPlane) {
+  constexpr double kClearly = 0.01;
+  if (_FixingPlane) {
+    // Whatever the length of its directions. The border may only fit when it is seen from the other side.
+    const QORMathDirection u = _FixingPlane->GetFirstDirection(), n = _FixingPlane->GetNormal();
+    SetFixingPlane({_FixingPlane->GetOrigin(), u, CompareTurns(n) < -kClearly ? u ^ n : n ^ u});
+  } else {
     // Through the two points farthest apart, and the one farthest from their line.
     const QORMathPoint first = targets[0].point;
     auto farthest = [&](auto distance) {
@@ -157,36 +203,22 @@ void QORConstraintManager::ComputeFixingPlane(const UnfoldMesh& iMesh) {
     };
     const QORMathPoint last = farthest([&](const QORMathPoint& point) { return point.DistanceTo(first); });
     const QORMathVector d = last - first;
-    const QORMathPoint side = farthest([&](const QORMathPoint& point) { return ((point - first) ^ d).Norm(); });
-    QORMathVector normal = (side - first) ^ d;
-    const bool isStraight = normal.Norm() <= 1e-4 * (d * d);
+    const QORMathPoint aside = farthest([&](const QORMathPoint& point) { return ((point - first) ^ d).Norm(); });
+    QORMathVector normal = (aside - first) ^ d;
     // All points on a line: the plane also holds the line turned about the diagonal of the axes.
-    if (isStraight) normal = QORMathVector(d[1], d[2], d[0]) ^ d;
+    if (normal.Norm() <= 1e-4 * (d * d)) normal = QORMathVector(d[1], d[2], d[0]) ^ d;
     if (normal.Norm() <= 1e-6 * (d * d)) normal = std::abs(d[0]) < 0.5 * d.Norm() ? QORMathI ^ d : QORMathJ ^ d;
     if (normal.Norm() <= 0) normal = QORMathK;
 
-    // It looks where the shell does at these places.
-    std::unordered_map<int, size_t> rankOf;
-    for (size_t i = 0; i < targets.size(); i++) rankOf[targets[i].vertex] = i;
-    QORMathVector outward;
-    double along = 0;  // how the triangles with a side on the constraints lie to the plane, when it is closed or bent
-    for (const auto& corners : iMesh.triangles) {
-      const QORMathPoint a = iMesh.GetPoint(corners[0]), b = iMesh.GetPoint(corners[1]), c = iMesh.GetPoint(corners[2]);
-      for (const int corner : corners)
-        if (rankOf.count(corner)) outward += (b - a) ^ (c - a);
-      if (isStraight) continue;
-      for (int k = 0; k < 3; k++) {
-        const auto p = rankOf.find(corners[k]), q = rankOf.find(corners[(k + 1) % 3]);
-        if (p == rankOf.end() || q == rankOf.end()) continue;
-        along += ((targets[p->second].point - first) ^ (targets[q->second].point - first)) * normal / normal.Norm();
-      }
+    // Its border turns to the same side as on the shell. Where that says little, it looks where the shell does.
+    double side = CompareTurns(normal);
+    if (std::abs(side) < kClearly) {
+      side = 0;
+      for (const auto& [a, b, c] : iMesh.triangles)
+        if (_targets.Holds(a) || _targets.Holds(b) || _targets.Holds(c))
+          side += ((iMesh.GetPoint(b) - iMesh.GetPoint(a)) ^ (iMesh.GetPoint(c) - iMesh.GetPoint(a))) * normal;
     }
-    // A closed border encloses its area the right way round; where that says little the normals do.
-    double x = 0;
-    for (const auto& target : targets) x = std::max(x, target.point.DistanceTo(first));
-    const bool isClosed = std::abs(along) > 0.5 * x * x;
-    const double side2 = isClosed ? along : outward * normal;
-    if (side2 < 0) normal = -normal;
+    if (side < 0) normal = -normal;
     const QORMathDirection n(normal);
     SetFixingPlane(QORMathPlane(QORMathPoint() + n * ((first - QORMathPoint()) * n), n));
   }
@@ -259,12 +291,11 @@ void QORConstraintManager::TurnBorder(QORFlattener& iFlattener, int iEnd, const 
   }
 }
 
-bool QORConstraintManager::TurnBorders(QORFlattener& ioFlattener, const UnfoldMesh& iMesh,
-                                       const std::vector<std::vector<int>>& iLoops) {
+bool QORConstraintManager::TurnBorders(QORFlattener& ioFlattener, const UnfoldMesh& iMesh) {
   constexpr double kOff = QORSmoothAngle / 50;
   std::vector<QORConstrainedPointParams> turned;
   for (const End& end : _ends)
-    for (const std::vector<int>& loop : iLoops) {
+    for (const std::vector<int>& loop : _borders.GetLoops()) {
       const size_t size = loop.size(), at = size_t(std::find(loop.begin(), loop.end(), end.vertex) - loop.begin());
       if (at == size) continue;
       const bool isNext = !_targets.Holds(loop[(at + 1) % size]),

@@ -263,13 +263,15 @@ void QORTopFrFShellUnfoldImpl::CheckBorders() {
 
 void QORTopFrFShellUnfoldImpl::ApplyConstraints() {
   if (!_CellsToFix.Size() && !_WireConstraints._Wires.Size()) return;
-  _ConstraintManager = std::make_unique<QORConstraintManager>(GetFactory());
+  _ConstraintManager = std::make_unique<QORConstraintManager>(GetFactory(), *_borders);
   if (_TargetPlane) _ConstraintManager->SetFixingPlane(*_TargetPlane);
   if (!_CellsToFix.Size()) return _ConstraintManager->ComputeWireConstraints(*_Mesh, _WorkBody, _WireConstraints);
   QORListPtrQORCell cells;
   QORRawColldouble angles;
   for (int i = 1; i <= _CellsToFix.Size(); i++)
-    if (QORCell* const image = GetImageInWorkBody(_CellsToFix[i])) {
+    if (_torn && _CellsToFix[i] && _InputBody->Contains(_CellsToFix[i]) && !_torn->GetImage(_CellsToFix[i]))
+      Fail(QORUnfoldAmbiguous, _CellsToFix[i]);
+    else if (QORCell* const image = GetImageInWorkBody(_CellsToFix[i])) {
       cells.Append(image);
       for (int k = 2 * i - 1; k <= 2 * i && _CellsToFixAngles.Size(); k++) angles.Append(_CellsToFixAngles[k]);
     }
@@ -314,7 +316,7 @@ void QORTopFrFShellUnfoldImpl::AppendMesh(QORMathSetOfLongs& ioCorners, QORMathS
 void QORTopFrFShellUnfoldImpl::Flatten() {
   _Flattener = CreateFlattener();
   int status = _Flattener->Run();
-  if (_ConstraintManager && status == 0 && _ConstraintManager->TurnBorders(*_Flattener, *_Mesh, _borders->GetLoops()))
+  if (_ConstraintManager && status == 0 && _ConstraintManager->TurnBorders(*_Flattener, *_Mesh))
     status = _Flattener->Run();
   if (status == 3) Fail(QORUnfoldComplexEnds, GetFaces(_WorkBody));
   if (status == 1) Fail(QORUnfoldFailed, GetFaces(_WorkBody));
@@ -374,21 +376,10 @@ void QORTopFrFShellUnfoldImpl::PlaceByPlane(QORUnfoldAnchor& oFlat, QORUnfoldAnc
   if (((b - a) ^ (c - a)) * _NewPositionPlane->GetNormal() < 0) oGoal.normal = -oGoal.normal;  // it looks where it did
 }
 
-void QORTopFrFShellUnfoldImpl::PlaceFlatMesh() {
-  if (_hull) return;
-  if (_ConstraintManager) {
-    _flat->plane = *_ConstraintManager->GetFixingPlane();
-    return;
-  }
-  if (!_TargetPlane && _UnfoldPlaneGeometry) {
-    _TargetPlane = std::make_unique<QORMathPlane>();
-    _UnfoldPlaneGeometry->GetPlane(*_TargetPlane);
-    QORMathPoint origin;
-    if (_UnfoldOriginPoint) _UnfoldOriginPoint->GetCoord(origin), _TargetPlane->SetOrigin(origin);
-  }
+/// The vertex, edge and face that keep their places: as given, or of the wire. The face may be null, or all of them.
+std::tuple<QORVertex*, QOREdge*, QORFace*> QORTopFrFShellUnfoldImpl::GetLocation() const {
   QORVertex* vertex = _InitialVertex;
   QOREdge* edge = _InitialEdge;
-  QORFace* face = _InitialFace;
   if (!vertex && _FixedWire) {
     QORListPtrQORCell edges;
     _FixedWire->GetCells(1, edges);
@@ -396,10 +387,31 @@ void QORTopFrFShellUnfoldImpl::PlaceFlatMesh() {
     if (!edge) Fail(QORUnfoldNotOnSkin, edges);
     vertex = edge->GetStartVertex();
   }
+  if (!vertex || !edge) return {};
+  QORFace* const face = _InitialFace;
+  const bool areThere = edge->IsIn(_InputBody) && (!face || face->IsIn(_InputBody));
+  if (!areThere || !vertex->Bounds(edge) || (face && !edge->Bounds(face))) Fail(QORUnfoldInvalidLocation, edge);
+  return {vertex, edge, face};
+}
+
+void QORTopFrFShellUnfoldImpl::TakeUnfoldLocation() {
+  if (_TargetPlane || !_UnfoldPlaneGeometry) return;
+  _TargetPlane = std::make_unique<QORMathPlane>();
+  _UnfoldPlaneGeometry->GetPlane(*_TargetPlane);
+  QORMathPoint origin;
+  if (_UnfoldOriginPoint) _UnfoldOriginPoint->GetCoord(origin), _TargetPlane->SetOrigin(origin);
+}
+
+void QORTopFrFShellUnfoldImpl::PlaceFlatMesh() {
+  if (_hull) return;
+  if (_ConstraintManager) {
+    _flat->plane = *_ConstraintManager->GetFixingPlane();
+    return;
+  }
+  TakeUnfoldLocation();
+  auto [vertex, edge, face] = GetLocation();
   QORUnfoldAnchor flat{{}, QORMathI, QORMathK}, goal = flat;
-  if (vertex && edge) {
-    const bool areThere = edge->IsIn(_InputBody) && (!face || face->IsIn(_InputBody));
-    if (!areThere || !vertex->Bounds(edge) || (face && !edge->Bounds(face))) Fail(QORUnfoldInvalidLocation, edge);
+  if (edge) {
     if (!face) {
       QORListPtrQORFace faces;
       TopologicalBasic::GetBnddFaces(edge, _InputBody, faces);
@@ -422,7 +434,7 @@ void QORTopFrFShellUnfoldImpl::PlaceFlatMesh() {
   if (_TargetPlane && !(_NewPositionPlane && !edge))
     goal = {_TargetPlane->GetOrigin(), _TargetPlane->GetFirstDirection(), _TargetPlane->GetNormal()};
   _flat->Place(flat, goal);
-  if (vertex && edge) _heading = Heading{vertex, edge, flat, goal};
+  if (edge) _heading = Heading{vertex, edge, flat, goal};
 }
 
 /// The flat edge is smooth: where the shell is strained it leaves its end in another direction than the mesh.

@@ -63,15 +63,15 @@ void SkinBorders::MeasureAngles() {
 
 void SkinBorders::Judge() {
   constexpr double Turn = 2 * M_PI, Noise = 0.01;  // the mesh tells curvature no better
-  std::vector<double> angles(size_t(_mesh.GetNbVertices()), 0);
+  _anglesAt.assign(size_t(_mesh.GetNbVertices()), 0);
   for (size_t corner = 0; corner < _angles.size(); corner++)
-    angles[size_t(_mesh.triangles[corner / 3][corner % 3])] += _angles[corner];
-  std::vector<char> onBorder(angles.size(), false);
+    _anglesAt[size_t(_mesh.triangles[corner / 3][corner % 3])] += _angles[corner];
+  std::vector<char> onBorder(_anglesAt.size(), false);
   for (const std::vector<int>& loop : _loops)
     for (const int vertex : loop) onBorder[size_t(vertex)] = true;
   double bend = 0, sum = 0;
-  for (size_t v = 0; v < angles.size(); v++) {
-    _bends.push_back(onBorder[v] ? 0 : Turn - angles[v]);
+  for (size_t v = 0; v < _anglesAt.size(); v++) {
+    _bends.push_back(onBorder[v] ? 0 : Turn - _anglesAt[v]);
     bend += std::abs(_bends[v]) / Turn, sum += _bends[v] / Turn;
   }
   // Bends and turns of a shell with b borders and h handles sum up to 2 - 2 h - b.

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <memory>
 
 #include "Base/Configuration.h"
@@ -96,6 +97,25 @@ TEST(RuledUnfoldOfTubesTest, NeedsATear) {
   EXPECT_NEAR(Measures::Area(unfold->GetResult()), 100 * QORPI * 80, 1e-3);
   EXPECT_NEAR(Measures::Middle(unfold->GetResult())[2], 7, 1e-6);
   EXPECT_TRUE(JournalIsComplete({tube}, unfold->GetResult(), &journal));
+}
+
+// An angle, 100 lying and 40 upright: the flat shape lies where today's would.
+TEST(OlderUnfoldTest, ComesWhereItIsWanted) {
+  QORGeoFactory factory;
+  QORSoftwareConfiguration older(9500);
+  QORBody* const shell = Joined(&factory, {Shapes::Plate(&factory, {}, {100, 0, 0}, {0, 60, 0}),
+                                           Shapes::Plate(&factory, {}, {0, 60, 0}, {0, 0, 40})});
+  const QORMathPlane lying({80, 30, 0}, {1, 0, 0}, {0, 1, 0});
+  QORBody* const upright = Shapes::Polyline(&factory, {{}, {0, 0, 40}});
+  const std::pair<std::function<void(QORTopShellUnfold&)>, QORMathPoint> places[] = {
+      {[&](QORTopShellUnfold& unfold) { unfold.SetInitialLocation(&lying); }, {30, 30, 0}},
+      {[&](QORTopShellUnfold& unfold) { unfold.SetInitialLocation(upright); }, {0, 30, -30}}};
+  for (const auto& [place, middle] : places) {
+    const std::unique_ptr<QORTopShellUnfold> unfold(QORCreateTopFrFShellUnfold(&factory, {&older}, shell));
+    place(*unfold);
+    unfold->Run();
+    EXPECT_LT(Measures::Middle(unfold->GetResult()).DistanceTo(middle), 1e-3);
+  }
 }
 
 TEST(OlderUnfoldTest, RefusesPointedFaces) {

@@ -5,6 +5,7 @@
 #include <memory>
 #include <set>
 
+#include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
 #include "Operators/Domains.h"
 #include "Operators/Primitives.h"
@@ -333,6 +334,12 @@ TEST_F(UnfoldTest, FaceBesideATornEdgeKeepsItsPlace) {
   unfold->SetInitialLocation(Shapes::VertexAt(shell, {}), torn[1], nullptr);
   EXPECT_EQ(KeyOf(shell), std::string(QORUnfoldAmbiguous));  // there are two of them
 
+  QORListPtrQORCell fixed;
+  fixed.Append(torn[1]);
+  Make(shell).SetEdgesToTear(torn);
+  unfold->SetCellsToFix(fixed, nullptr);
+  EXPECT_EQ(KeyOf(shell), std::string(QORUnfoldAmbiguous));
+
   Make(shell).SetEdgesToTear(torn);
   unfold->SetInitialLocation(Shapes::VertexAt(shell, {}), torn[1], kept);
   Run(shell);
@@ -361,6 +368,48 @@ TEST_F(UnfoldTest, ArcComesToLieOnTheSegmentGivenForIt) {
   wires.Append(Shapes::Polyline(&factory, {{110, 0, 0}, {110, 200, 0}}));
   Make(shell).SetWireImages(wires, images, angles, nullptr);
   EXPECT_EQ(KeyOf(shell), std::string(QORUnfoldNotOnSkin));
+}
+
+// A hole goes round the other way than an outline. Two sides of a sheet on a corner that turns to either side: it comes
+// to lie there from one side or the other.
+TEST_F(UnfoldTest, ConstrainedBorderTurnsAsItDoesOnTheShell) {
+  QORBody* const sheet = Shapes::RectangleWithHole(&factory);
+  QORListPtrQORCell hole;
+  hole.Append(Shapes::EdgeAt(sheet, {15, 10, 0}));
+  Make(sheet).SetCellsToFix(hole, nullptr);
+  EXPECT_NEAR(Measures::Area(Run(sheet)), 400 - 25 * QORPI, 0.02);
+
+  const QORMathPlane upright({}, {2, 0, 0}, {0, 0, 2});
+  for (const double height : {50 * QORPI, -50 * QORPI})
+    for (const QORMathPlane* target : {static_cast<const QORMathPlane*>(nullptr), &upright}) {
+      QORBody* const shell = QuarterCylinder();
+      QORListPtrQORBody wires, images;
+      QORRawColldouble angles;
+      wires.Append(Shapes::WireOf(shell, {{100, 100, 0}, {100 * kHalf, 200, 100 * kHalf}}));
+      images.Append(Shapes::Polyline(&factory, {{}, {200, 0, 0}, {200, 0, height}}));
+      for (int i = 0; i < 2; i++) angles.Append(QORPI / 2);
+      Make(shell).SetWireImages(wires, images, angles, nullptr);
+      unfold->SetTargetLocation(target);
+      ASSERT_EQ(KeyOf(shell), "");
+      EXPECT_NEAR(Measures::Length(unfold->GetResult()), 400 + 100 * QORPI, 0.01);
+      EXPECT_LT(Measures::Distance(unfold->GetResult(), {0, 0, height}), 0.01);
+    }
+}
+
+TEST_F(UnfoldTest, MappingFillsTheBoxGivenForIt) {
+  for (const double length : {0.0, 1.0}) {  // none, or that of the longer side
+    QORBody* const shell = QuarterCylinder();
+    Make(shell).SetForceMappingFunctionComputation(1);
+    unfold->SetUVBoxLowerCorner(3, 4), unfold->SetUVBoxMaxLength(length);
+    unfold->Run();
+    QORMathBox box;
+    unfold->GetMappingFunction()->GetMesh1()->GetBox(box);
+    double x, y, z;
+    box.GetSides(x, y, z);
+    EXPECT_LT(box.GetLow().DistanceTo({3, 4, 0}), 1e-6);
+    EXPECT_NEAR(std::max(x, y), length > 0 ? length : 200, 0.01);
+    EXPECT_NEAR(x * y, 50 * QORPI * 200 * std::pow(length > 0 ? length / 200 : 1, 2), 0.1);
+  }
 }
 
 TEST_F(UnfoldTest, WhatKeepsItsPlaceMustBelongToTheShell) {

@@ -68,7 +68,9 @@ void QORTopShellUnfoldCommon::SetJournalOptions(unsigned char iDifferentiateTorn
 void QORTopShellUnfoldCommon::SetUVBoxLowerCorner(double iU, double iV) {
   _UVBoxLowerCorner[0] = iU, _UVBoxLowerCorner[1] = iV, _UVBoxLowerCornerGiven = 1;
 }
-void QORTopShellUnfoldCommon::SetUVBoxMaxLength(double iLength) { _UVBoxMaxLength = iLength, _UVBoxMaxLengthGiven = 1; }
+void QORTopShellUnfoldCommon::SetUVBoxMaxLength(double iLength) {
+  _UVBoxMaxLength = iLength, _UVBoxMaxLengthGiven = iLength > 0;
+}
 
 // Questions that an unfold without a mesh cannot answer.
 
