@@ -46,9 +46,9 @@ class QORExport QORTopWallThickness3D : public QORTopWallThickness {
   };
 
   /// How far the mesh may lie from the faces, and its longest side, which is also the distance at which the thickness
-  /// is asked. Preset: the resolution of the model, and 1.5 % of the side of a cube as large as the body's box. On a
-  /// thin plate that is little: ask for a longer one there. A length that is none, or longer than the faces, asks each
-  /// of them at a few places.
+  /// is asked. Preset: the resolution of the model, but at least a fifty-thousandth of the body's size, and 1.5 % of
+  /// the side of a cube as large as its box. On a thin plate that is little: ask for a longer one there. A length that
+  /// is none, or longer than the faces, asks each of them at a few places.
   long SetTessellationSettings(double iSag, double iMaxLength) override;
   long GetMethod(MethodType& oMethod) const;
   long UseSphereMethod();
