@@ -40,7 +40,7 @@ class QORExport QORAutoMidSurfaceOpe : public QORPersistentOperator {
   double GetComputedSuccessRate(short* oIsBackupResult = 0);  // 0 to 1
   void GetAMSRunCounts(double& oSuccessRate, QORAutoMidSurfaceRunCounts& oCounts);
 
-  // How the walls of the part meet.
+  // How the walls of the part meet. Types are those of QORAutoMidSurfaceGraph; 0: all of them.
   QORAutoMidSurfaceGraph* GetGraph() const;
   QORListPtrQORAutoMidSurfaceJunctionSet GetJunctionSets() const;
   QORListPtrQORAutoMidSurfaceMicroJunction GetPatterns(int iType) const;

@@ -174,7 +174,9 @@ class QORExport QORAutoMidSurfaceJunctionSet : public QORkyvAutoMidSurfaceAlgoEl
  public:
   QORAutoMidSurfaceJunctionSet(QORkyvAutoMidSurfaceContext* iContext, QORAutoMidSurfaceGraph::PatternType iType)
       : QORkyvAutoMidSurfaceAlgoElt(iContext, JunctionSetChain), _junctionsType(iType) {}
-  long AddJunction(QORAutoMidSurfaceJunction* iJunction);  // of the set's type, once
+  /// The type of the sets that take a junction: from macro patterns of level 2 on, all free forms have one.
+  static QORAutoMidSurfaceGraph::PatternType GetTypeFor(const QORAutoMidSurfaceJunction& iJunction);
+  long AddJunction(QORAutoMidSurfaceJunction* iJunction);  // for the set's type, once
   const QORListPtrQORAutoMidSurfaceJunction& ListJunctions() const { return _junctionsList; }
   int GetNbJunctions() const { return _junctionsList.Size(); }
   QORAutoMidSurfaceGraph::PatternType GetType() const { return _junctionsType; }

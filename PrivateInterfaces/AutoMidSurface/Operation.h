@@ -90,10 +90,10 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   /// The faces of the result that are the middle of a group's walls. Null: those that only join others.
   const QORListPtrQORFace& GetMiddleOfGroup(QORAutoMidSurfaceFacesGroup* iGroup);
 
-  // Where walls meet. Types are those of QORAutoMidSurfaceGraph.
+  // Where walls meet. Types are those of QORAutoMidSurfaceGraph; 0: all of them.
   QORAutoMidSurfaceGraph* GetGraph() const { return _Graph.get(); }  // empty before it is built
-  const QORListPtrQORAutoMidSurfaceMicroJunction& GetPatterns(int iType) const { return MicroJunctions(iType); }
-  const QORListPtrQORAutoMidSurfaceMacroJunction& GetMacroPatterns(int iType) const { return MacroJunctions(iType); }
+  QORListPtrQORAutoMidSurfaceMicroJunction GetPatterns(int iType) const;
+  QORListPtrQORAutoMidSurfaceMacroJunction GetMacroPatterns(int iType) const;
   const QORListPtrQORAutoMidSurfaceJunctionSet& GetJunctionSets() const { return _JunctionSets; }
 
   // How it ended.
@@ -157,8 +157,6 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   void DumpJunctionsToDoc() const;          // test level DumpJunctionsToDoc
   void InstanciateJunctionsBodies() const;  // debug level DebugJunctions
   QORkyvAutoMidSurfaceStatistics& GetStatistics();
-  QORListPtrQORAutoMidSurfaceMicroJunction& MicroJunctions(int iType) const;
-  QORListPtrQORAutoMidSurfaceMacroJunction& MacroJunctions(int iType) const;
 
   std::unique_ptr<QORTopOracle> _Oracle;  // of the zones, which belong to the context
   std::unique_ptr<QORkyvAutoMidSurfaceContext> _Context;
@@ -179,8 +177,8 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   std::shared_ptr<const QORSkinMesh> _SkinOfMiddle;
   QORBody* _MeshedMiddle = nullptr;  // to which that skin belongs: the result, until openings are closed or sets joined
   QORListPtrQORFace _LateralFaces, _CandidateLateralFaces, _RemainingFaces;
-  mutable std::map<int, QORListPtrQORAutoMidSurfaceMicroJunction> _MicroJunctions;  // by the first type of their list
-  mutable std::map<int, QORListPtrQORAutoMidSurfaceMacroJunction> _MacroJunctions;
+  std::map<int, QORListPtrQORAutoMidSurfaceMicroJunction> _MicroJunctions;  // by the first type of their list
+  std::map<int, QORListPtrQORAutoMidSurfaceMacroJunction> _MacroJunctions;
   QORListPtrQORAutoMidSurfaceJunctionSet _JunctionSets;
   std::unique_ptr<QORkyvAutoMidSurfaceStatistics> _Statistics, _ExpectedStatistics;
   int _ReferenceNbFaces = -1;  // of a recorded result

@@ -438,6 +438,23 @@ TEST(AutoMidSurface, OfAThickPlateIsAPlane) {
   EXPECT_NEAR(Measures::Area(middle->GetResult()), 20 * 70, 0.01);
 }
 
+TEST(AutoMidSurface, OfTwoPlatesIsTwoSheets) {
+  for (const bool areSolids : {true, false}) {  // or closed skins
+    OneRun run;
+    QORListPtrQORBody plates;
+    for (const double height : {0., 50.}) plates.Append(Shapes::Box(&run.factory, 100, 60, 2, {0, 0, height}));
+    const std::unique_ptr<QORTopOperator> both(
+        areSolids ? QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, plates[1], plates[2])
+                  : QORCreateNewTopAssemble(&run.factory, QORTopData(), plates));
+    both->Run();
+    const auto middle = MiddleOf(run, both->GetResult());
+    middle->Run();
+    EXPECT_EQ(middle->GetStatus(), 0);
+    EXPECT_EQ(middle->GetResult()->GetNbDomains(), 2);
+    EXPECT_NEAR(Measures::Area(middle->GetResult()), 12000, 0.01);
+  }
+}
+
 // A disc 2.4 times as wide as thick is the nearest to a wall where there is no other.
 TEST(AutoMidSurface, OfAThickDiscIsADisc) {
   OneRun run;

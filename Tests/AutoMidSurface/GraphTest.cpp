@@ -153,6 +153,20 @@ QORBody* PlateWithTwoSteps(QORGeoFactory* iFactory) {
 
 }  // namespace
 
+TEST(Graph, TakesWhatIsNewToIt) {
+  HandMadeGraph plate(ThinSolids::Plate);
+  QORListPtrQORAutoMidSurfaceNode nodes;
+  QORListPtrQORAutoMidSurfaceArc arcs;
+  nodes.Append(nullptr), arcs.Append(nullptr);
+  EXPECT_EQ(plate.graph.AddNodes(nodes), E_ACCESSDENIED);
+  EXPECT_EQ(plate.graph.AddArcs(arcs), E_ACCESSDENIED);
+  EXPECT_EQ(plate.graph.GetNumberOfNodes(), 6);
+  EXPECT_EQ(plate.graph.GetNumberOfArcs(), 0);
+  arcs.Append(plate.Join({50, 30, 0}, {50, 30, 2}, QORAutoMidSurfaceArc::Pair, 2));
+  EXPECT_EQ(plate.graph.AddArcs(arcs), E_ACCESSDENIED);  // is there
+  EXPECT_EQ(plate.graph.GetNumberOfArcs(), 1);
+}
+
 TEST(Steps, WithSkinsOfTheirOwnJoinWalls) {
   constexpr auto Pair = QORAutoMidSurfaceArc::Pair;
   constexpr int Concave = QORAutoMidSurfaceArc::Concave, Convex = QORAutoMidSurfaceArc::Convex;

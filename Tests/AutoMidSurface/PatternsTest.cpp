@@ -223,6 +223,7 @@ TEST_P(PatternsOf, NameThePlacesWhereWallsMeet) {
     if (const int count = found.middle.GetPatterns(type).Size())
       junctions[type] = count, all.Append(found.middle.GetPatterns(type));
   EXPECT_EQ(junctions, expected.junctions);
+  EXPECT_EQ(found.middle.GetPatterns(Graph::NoneType), all);
   if (!all.Size()) return;
   double distance = 0;
   EXPECT_EQ(all[1]->GetListOfArcs(QORAutoMidSurfaceArc::Pair).Size(), expected.branches);
@@ -272,6 +273,7 @@ TEST(Patterns, RoundABoxBelongTogether) {
   EXPECT_EQ(found.middle.GetJunctionSets()[1]->GetNbJunctions(), 8);
   const auto rings = found.middle.GetMacroPatterns(Graph::MacroLHoleJunction);
   ASSERT_EQ(rings.Size(), 1);
+  EXPECT_EQ(found.middle.GetMacroPatterns(Graph::NoneMacroType), rings);
   QORListPtrQORAutoMidSurfaceMicroJunction corners;
   rings[1]->GetListOfMicroJunctions(corners);
   EXPECT_EQ(corners.Size(), 8);
@@ -343,13 +345,41 @@ TEST(Patterns, AreCountedWithThoseThatTheResultJoins) {
   QORAutoMidSurfaceRunCounts counts;
   Findings box(ThinSolids::OpenBox);
   box.middle.GetAMSRunCounts(rate, counts);
-  EXPECT_EQ(counts[counts.LJunctions], (QORAutoMidSurfaceRunCounts::Count{8, 8}));
+  EXPECT_EQ(counts[counts.LJunctions], (QORAutoMidSurfaceRunCounts::Count{1, 1}));  // eight that belong together
   EXPECT_EQ(counts[counts.JunctionSets], (QORAutoMidSurfaceRunCounts::Count{1, 1}));
 
   box.operation->SetBuildOnlyMinimalZones(1);
   box.middle.Run();
   box.middle.GetAMSRunCounts(rate, counts);
-  EXPECT_EQ(counts[counts.LJunctions], (QORAutoMidSurfaceRunCounts::Count{0, 8}));
+  EXPECT_EQ(counts[counts.LJunctions], (QORAutoMidSurfaceRunCounts::Count{0, 1}));
+}
+
+// A wall across a box stands on its floor and sides, whose corners belong to the hull.
+TEST(Patterns, AreCountedByTheirSets) {
+  using Counts = QORAutoMidSurfaceRunCounts;
+  const struct {
+    QORBody* (*make)(QORGeoFactory*);
+    short level;
+    std::map<Counts::Category, int> sets;
+  } cases[] = {
+      {DividedBox, QORVUXVersionLevel_Newest, {{Counts::TJunctions, 3}, {Counts::HullJunctions, 1}}},
+      {Step, QORVUXVersionLevel_Newest, {{Counts::FreeFormJunctions, 1}}},
+      {Step, 11050, {{Counts::SimpleFreeFormJunctions, 1}}},  // whose sets knew no other free forms
+  };
+  for (const auto& [make, level, sets] : cases) {
+    double rate;
+    Counts counts;
+    Findings(make, level).middle.GetAMSRunCounts(rate, counts);
+    int all = 0;
+    for (int i = Counts::RibJunctions; i < Counts::NbCategories; i++) {
+      const auto kind = sets.find(Counts::Category(i));
+      const int expected = kind == sets.end() ? 0 : kind->second;
+      EXPECT_EQ(counts[Counts::Category(i)], (Counts::Count{expected, expected}))
+          << Counts::GetKey(Counts::Category(i));
+      all += expected;
+    }
+    EXPECT_EQ(counts[counts.JunctionSets], (Counts::Count{all, all}));
+  }
 }
 
 TEST(Patterns, HolesLieInTheCornersOfABox) {

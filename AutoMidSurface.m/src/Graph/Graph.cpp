@@ -351,12 +351,17 @@ bool QORkyvAutoMidSurfaceContext::IsSimpleLShapeGraph() const {
 // ------------------------------------------------------------------ the graph
 
 long Graph::AddNodes(const Nodes& iNodes) {
-  for (Node* node : iNodes)
-    if (node && !_listOfNodes.AppendUnique(node)) return E_ACCESSDENIED;
-  return iNodes.Size() ? S_OK : E_ACCESSDENIED;
+  long result = E_ACCESSDENIED;  // there are none
+  for (Node* node : iNodes) {
+    if (!node) continue;
+    if (!_listOfNodes.AppendUnique(node)) return E_ACCESSDENIED;
+    result = S_OK;
+  }
+  return result;
 }
 
 long Graph::AddArcs(const Arcs& iArcs) {
+  long result = E_ACCESSDENIED;
   for (Arc* arc : iArcs) {
     if (!arc) continue;
     Node *one, *other;
@@ -364,8 +369,9 @@ long Graph::AddArcs(const Arcs& iArcs) {
     if (!one || !other) return E_FAIL;
     if (!_listOfArcs.AppendUnique(arc)) return E_ACCESSDENIED;
     one->AddNeighborArc(arc), other->AddNeighborArc(arc);
+    result = S_OK;
   }
-  return iArcs.Size() ? S_OK : E_ACCESSDENIED;
+  return result;
 }
 
 long Graph::RemoveArc(Arc* iArc) {

@@ -333,8 +333,16 @@ void QORAutoMidSurfaceHoleSet::Dump(QORVUXOutput& ioOut) const {
     ioOut << "  HoleSetBO : " << QORkyvObjName(object) << "\n";
 }
 
+Graph::PatternType JunctionSet::GetTypeFor(const Junction& iJunction) {
+  const bool isFreeForm =
+      iJunction.GetType() == Graph::SimpleFreeFormJunction || iJunction.GetType() == Graph::DoubleFreeFormJunction;
+  const bool isOneKind =
+      isFreeForm && iJunction._Context && iJunction._Context->GetLevel(QORAutoMidSurfacePilot::MacroPattern) >= 2;
+  return isOneKind ? Graph::FreeFormJunction : iJunction.GetType();
+}
+
 long JunctionSet::AddJunction(Junction* iJunction) {
-  if (!iJunction || iJunction->GetType() != _junctionsType) return E_INVALIDARG;
+  if (!iJunction || GetTypeFor(*iJunction) != _junctionsType) return E_INVALIDARG;
   return _junctionsList.AppendUnique(iJunction) ? S_OK : E_INVALIDARG;
 }
 

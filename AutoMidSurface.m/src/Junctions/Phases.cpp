@@ -71,7 +71,7 @@ long Operation::RunMicroPatternDetection() {
   _MicroJunctions.clear();
   for (int type = Graph::RibJunction; type <= Graph::StructureJunction; type++)
     if (GetGraph()->GetNbResults(Graph::PatternType(type)))
-      GetGraph()->GetResults(Graph::PatternType(type), MicroJunctions(type));
+      GetGraph()->GetResults(Graph::PatternType(type), _MicroJunctions[type]);
   return result;
 }
 
@@ -88,7 +88,7 @@ long Operation::RunMacroPatternDetection() {
   for (const auto& [type, isWanted] : kinds)
     if (isWanted && _Context->GetLevel(Pilot::MacroPattern) >= 1) GetGraph()->SetMacroPatternToDetect(type);
   const long result = GetGraph()->RunMacroPatternDetection();
-  for (const auto& [type, isWanted] : kinds) GetGraph()->GetResults(type, MacroJunctions(type));
+  for (const auto& [type, isWanted] : kinds) GetGraph()->GetResults(type, _MacroJunctions[type]);
   return result;
 }
 

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <string>
 
+#include "AutoMidSurface/Graph.h"
 #include "AutoMidSurface/Operation.h"
 #include "Base/Stream.h"
 #include "Base/Trace.h"
@@ -62,15 +63,21 @@ long Operation::GetTrickyEdges(QORListPtrQOREdge& oEdges) const {
 
 // ------------------------------------------------------------------ junctions by kind
 
-QORListPtrQORAutoMidSurfaceMicroJunction& Operation::MicroJunctions(int iType) const {
-  // Y and X junctions of all kinds stand together; types without a list of their own share one.
-  static const std::map<int, int> lists = {{1, 1}, {2, 2},  {3, 3}, {4, 4},   {19, 4},  {23, 4},  {5, 5},   {6, 6},
-                                           {8, 8}, {24, 8}, {9, 9}, {10, 10}, {13, 13}, {14, 14}, {15, 15}, {17, 17}};
-  const auto found = lists.find(iType);
-  return _MicroJunctions[found == lists.end() ? 0 : found->second];
+// Y and X junctions of all kinds stand together.
+QORListPtrQORAutoMidSurfaceMicroJunction Operation::GetPatterns(int iType) const {
+  using Graph = QORAutoMidSurfaceGraph;
+  const bool isY = iType == Graph::YCyclicJunction || iType == Graph::YSmoothJunction;
+  const int wanted = isY ? Graph::YJunction : iType == Graph::XSmoothJunction ? Graph::XJunction : iType;
+  QORListPtrQORAutoMidSurfaceMicroJunction found;
+  for (const auto& [type, junctions] : _MicroJunctions)
+    if (!wanted || type == wanted) found.Append(junctions);
+  return found;
 }
-QORListPtrQORAutoMidSurfaceMacroJunction& Operation::MacroJunctions(int iType) const {
-  return _MacroJunctions[iType >= 1 && iType <= 6 ? iType : 0];
+QORListPtrQORAutoMidSurfaceMacroJunction Operation::GetMacroPatterns(int iType) const {
+  QORListPtrQORAutoMidSurfaceMacroJunction found;
+  for (const auto& [type, junctions] : _MacroJunctions)
+    if (!iType || type == iType) found.Append(junctions);
+  return found;
 }
 
 // ------------------------------------------------------------------ records

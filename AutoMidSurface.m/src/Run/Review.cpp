@@ -330,10 +330,6 @@ void Operation::FindBareFaces(const QORSkinMesh& iMiddle, const QORListPtrQORFac
 
 // Walls that hang together in the part should do so in its middle.
 void Operation::WarnOfPieces(QORBody* iResult) {
-  int lumps, shells, wires, points;
-  GetNbDomainsPerDimension(GetInputBody(), lumps, shells, wires, points);
-  const int solids = lumps;
-  GetNbDomainsPerDimension(iResult, lumps, shells, wires, points);
-  if (shells > std::max(solids, 1))
+  if (iResult->GetNbDomains() > GetInputBody()->GetNbDomains())
     QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(_Context.get(), QORMidSurfaceSeveralPieces, iResult->GetFaces());
 }

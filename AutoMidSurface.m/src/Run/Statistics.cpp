@@ -19,7 +19,7 @@ namespace {
 
 double Percent(double iShare) { return std::floor(iShare * 10000 + 0.5) / 100; }
 
-/// The category of junctions of a pattern type; NbCategories for those that are not counted.
+/// The category of junction sets of a pattern type; NbCategories for those that are counted only with all others.
 Counts::Category CategoryOf(int iPatternType) {
   if (iPatternType >= 1 && iPatternType <= 15) return Counts::Category(Counts::RibJunctions + iPatternType - 1);
   return iPatternType == 17   ? Counts::StructureJunctions
@@ -74,10 +74,10 @@ void Statistics::CountElements() {
   };
   for (auto* zone : _Context->GetElements<Element>(Element::MinimalZoneChain)) count(Counts::MinimalZones, zone);
   for (auto* set : _Context->GetElements<Element>(Element::HoleSetChain)) count(Counts::HoleSets, set);
-  for (auto* set : _Context->GetElements<Element>(Element::JunctionSetChain)) count(Counts::JunctionSets, set);
-  for (auto* junction : _Context->GetElements<Element>(Element::JunctionChain)) {
-    const Counts::Category kind = CategoryOf(junction->GetPatternType());
-    if (kind != Counts::NbCategories) count(kind, junction);
+  for (auto* set : _Context->GetElements<Element>(Element::JunctionSetChain)) {
+    const Counts::Category kind = CategoryOf(set->GetPatternType());
+    count(Counts::JunctionSets, set);
+    if (kind != Counts::NbCategories) count(kind, set);
   }
 }
 

@@ -21,7 +21,7 @@ using SetBO = QORAutoMidSurfaceJunctionSetBO;
 long QORAutoMidSurfaceJunctionSorter::SortJunctionsForReconnection() {
   Micros left = _listOfJunctions;
   while (left.Size()) {
-    auto* const set = new JunctionSet(_context, left[1]->GetType());
+    auto* const set = new JunctionSet(_context, JunctionSet::GetTypeFor(*left[1]));
     set->AddJunction(left[1]);
     for (int i = 1; i <= set->GetNbJunctions() && set->GetType() == Graph::LJunction; i++)
       for (QORAutoMidSurfaceMicroJunction* junction : left)
@@ -76,10 +76,9 @@ SetBO* (*MakerOf(const QORkyvAutoMidSurfaceContext& iContext, int iType))(QORTop
       return Make<QORAutoMidSurfaceLJunctionSetBO>;
     case Graph::TJunction:
       return Make<QORAutoMidSurfaceTJunctionSetBO>;
+    case Graph::FreeFormJunction:
     case Graph::SimpleFreeFormJunction:
       return Make<QORAutoMidSurfaceFreeFormJunctionSetBO>;
-    case Graph::DoubleFreeFormJunction:
-      return knows(Pilot::MacroPattern, 2) ? Make<QORAutoMidSurfaceFreeFormJunctionSetBO> : nullptr;
     case Graph::YJunction:
     case Graph::YCyclicJunction:
     case Graph::YSmoothJunction:
