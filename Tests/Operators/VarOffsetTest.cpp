@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "Geometry/Surfaces.h"
 #include "Maths/Constants.h"
 #include "Operators/Assemble.h"
 #include "Operators/Domains.h"
@@ -67,6 +68,29 @@ TEST_F(VarOffset, MovesFacesWithOneValueExactly) {
   offset->Run();
   ASSERT_TRUE(offset->GetResult());
   EXPECT_NEAR(Measures::Area(offset->GetResult()), QORPI * 52 * 100, 1e-3);
+}
+
+TEST_F(VarOffset, FacesWithOneValueStayPlanesBesideOthers) {
+  // A strip of 4 leads from 2 to 4. Wires along its open sides ask for a slope from end to end, which cannot go over
+  // smoothly into the faces beside it: there its own field has their values only nearly.
+  QORListPtrQORBody sheets;
+  for (const auto& [from, to] : {std::pair(0., 30.), {30., 34.}, {34., 100.}})
+    sheets.Append(Shapes::Sheet(&factory, {from, 0, 0}, {to - from, 0, 0}, {0, 60, 0}));
+  QORBody* const skin = Result(QORCreateTopAssemble(&factory, QORTopData(), sheets));
+  const auto offset = Make(skin);
+  for (const auto& [x, value] : {std::pair(10., 2.), {90., 4.}}) {
+    QORListPtrQORFace face;
+    face.Append(Shapes::FaceAt(skin, {x, 30, 0}));
+    offset->AppendConstantFaces(face, value);
+  }
+  for (const double y : {0., 60.})
+    offset->AppendVariableWire(Shapes::Polyline(&factory, {{30, y, 0}, {34, y, 0}}), 2, 4);
+  offset->Run();
+  QORBody* const result = offset->GetResult();
+  ASSERT_TRUE(result);
+  EXPECT_TRUE(Measures::IsValid(result));
+  for (const QORMathPoint& point : {QORMathPoint(10, 30, 2), {90, 30, 4}})
+    EXPECT_TRUE(dynamic_cast<QORPlane*>(Shapes::FaceAt(result, point)->GetSurface()));
 }
 
 TEST_F(VarOffset, SeesNoFoldAtThePolesOfABall) {
