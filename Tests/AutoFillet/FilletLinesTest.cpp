@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <functional>
+#include <utility>
 
 #include "AutoBase/AtomicOperation.h"
 #include "AutoBase/Context.h"
@@ -48,6 +49,14 @@ struct Engine {
     operation.AddAtomicOperations(shells);
     operation.RunAtomicOperations();
   }
+  /// Of what lies along the lines: how many fillets, and how many corners between them.
+  std::pair<int, int> CountZones() {
+    operation.GenerateBuildableObjects();
+    int fillets = 0, corners = 0;
+    for (QORAutoBaseZone* zone : operation.GetZones())
+      (dynamic_cast<QORAutoBaseLinearZone*>(zone) ? fillets : corners)++;
+    return {fillets, corners};
+  }
 };
 
 }  // namespace
@@ -82,12 +91,7 @@ TEST(FilletLines, TellFilletsAndCorners) {
     Engine engine;
     QORBody* const part = one.make(&engine.factory);
     engine.DrawLines(part, part->GetEdges(), 0.9);
-    engine.operation.GenerateBuildableObjects();
-    int fillets = 0, corners = 0;
-    for (QORAutoBaseZone* zone : engine.operation.GetZones())
-      (dynamic_cast<QORAutoBaseLinearZone*>(zone) ? fillets : corners)++;
-    EXPECT_EQ(fillets, one.edges);
-    EXPECT_EQ(corners, one.vertices);
+    EXPECT_EQ(engine.CountZones(), std::pair(one.edges, one.vertices));
   }
 }
 
@@ -121,32 +125,17 @@ TEST(FilletLines, GoOnWhereASkinMeetsItself) {
   for (QOREdge* edge : part->GetEdges())
     if (const QORMathPoint middle = Measures::Middle(edge); middle.GetX() + middle.GetY() < 1e-6) left.Append(edge);
   engine.DrawLines(part, left, 1);
-  engine.operation.GenerateBuildableObjects();
-  int fillets = 0, corners = 0;
-  for (QORAutoBaseZone* zone : engine.operation.GetZones())
-    (dynamic_cast<QORAutoBaseLinearZone*>(zone) ? fillets : corners)++;
-  EXPECT_EQ(fillets, 1);
-  EXPECT_EQ(corners, 0);
+  EXPECT_EQ(engine.CountZones(), std::pair(1, 0));
 }
 
 // The top of a plate with a neck 1.5 wide: fillets of 1 leave nothing of the neck, and a piece on either side of it. A
 // ball inside the matter touches both corners of the neck with its centre sqrt(1 - 0.75²) before them.
 TEST(FilletLines, RunRoundWhatCrowdedFilletsLeave) {
+  const std::vector<QORMathPoint> outline{{0, 0, 0},     {10, 0, 0},    {10, 4.25, 0}, {20, 4.25, 0},
+                                          {20, 0, 0},    {30, 0, 0},    {30, 10, 0},   {20, 10, 0},
+                                          {20, 5.75, 0}, {10, 5.75, 0}, {10, 10, 0},   {0, 10, 0}};
   Engine engine;
-  QORBody* const plate = Shapes::Bar(&engine.factory,
-                                     {{0, 0, 0},
-                                      {10, 0, 0},
-                                      {10, 4.25, 0},
-                                      {20, 4.25, 0},
-                                      {20, 0, 0},
-                                      {30, 0, 0},
-                                      {30, 10, 0},
-                                      {20, 10, 0},
-                                      {20, 5.75, 0},
-                                      {10, 5.75, 0},
-                                      {10, 10, 0},
-                                      {0, 10, 0}},
-                                     {0, 0, 5});
+  QORBody* const plate = Shapes::Bar(&engine.factory, outline, {0, 0, 5});
   QORListPtrQOREdge top;
   for (QOREdge* edge : plate->GetEdges())
     if (Measures::Middle(edge).GetZ() > 4.9) top.Append(edge);
@@ -167,4 +156,9 @@ TEST(FilletLines, RunRoundWhatCrowdedFilletsLeave) {
   }
   EXPECT_EQ(pieces, 2);
   EXPECT_NEAR(nearest, 10 - std::sqrt(1 - 0.75 * 0.75), 0.05);
+  Engine whole;  // the neck has one fillet on top and one below
+  whole.tool.SetProbesSkins();
+  QORBody* const other = Shapes::Bar(&whole.factory, outline, {0, 0, 5});
+  whole.DrawLines(other, other->GetEdges(), 1);
+  EXPECT_EQ(whole.CountZones(), std::pair(34, 20));
 }

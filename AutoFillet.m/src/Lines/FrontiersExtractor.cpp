@@ -340,8 +340,6 @@ std::vector<SkinLine> Extractor::ProbeSkin(QORAutoBasePolyLineSupport& ioSkin, c
     std::vector<FilletContact> places;
     for (const QORAutoBaseFrontierNode* node : frontier->GetNodes())
       places.push_back(static_cast<const QORAutoFilletFrontierNode*>(node)->GetContact());
-    // What is left lies to the left of a line, as that of a border; a frontier has it on its right.
-    std::ranges::reverse(places);
     lines.push_back({&ioSkin, frontier->IsClosed(), DrawAlongRows(places, rows)});
   }
   return lines;
