@@ -47,14 +47,15 @@ class QORExport QORHybridVariableOffsetOpe : public QORTopOperator {
   void SetMediumCurveMode(short iMode);                // not 0: constant wires inside an area are found and checked
   void SetCompositeOptionsMode(short iOn);             // free borders are variable, nothing is made tangent
   void SetLinearDeformationMode(short iOn);            // the same, and values run straight from border to border
-  void SetVariableAreasAutomaticSplit(short iMode);  // 1 areas with holes are divided; 2 also where values change fast
-  void SetLayDownTolerance(double iTolerance);       // of wires and points on the areas; at least the resolution
+  void SetVariableAreasAutomaticSplit(short iMode);    // 1 or 2: areas with holes are divided
+  void SetLayDownTolerance(double iTolerance);         // of wires and points on the areas; at least the resolution
 
   // What to do with faces that fail.
   /// 0: one that fails is an error. Else the result lacks it, and the error is kept.
   void SetPartialResultMode(short iMode);
+  /// Both on: faces that would fold, such as tight fillets, are taken out first.
   void SetOffsetMixte(unsigned char iOn);
-  void SetLocalRegularization(unsigned char iOn);  // faces that would fold, such as tight fillets, are taken out first
+  void SetLocalRegularization(unsigned char iOn);
 
   // What to make of the result.
   void SetThickSurfaceMode(unsigned char iOn);  // the solid between the areas and their offset

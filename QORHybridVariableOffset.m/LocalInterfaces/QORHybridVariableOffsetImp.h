@@ -38,7 +38,7 @@ class QORHybridVariableOffsetImp {
   void CreateOnlyOneSmoothZone(const QORhvoConstraintsComputerIntermediary& iOfAllAreas);
   void ComputeBoundaryBodies();
   QORBody* CreateBoundaryOfJoinedInputs(bool iOfConstant);
-  bool RunOnSubBodies(bool iAgain);
+  void RunOnSubBodies();
   bool TakeFailedFaces();
   void RunJoin();
   void RunJoinWithAllSmoothZoneResults();

@@ -3,9 +3,8 @@
 
 class QORVUXJournalList;
 
-/// Divides a variable area by planes into pieces that are simpler to offset: one with holes through its holes, one
-/// whose values change too fast through its middle. No cut may end on a border of the whole input, nor at a smooth
-/// place of the constant areas round it.
+/// Divides a variable area with holes by planes through these, into pieces that are simpler to offset. No cut may end
+/// on a border of the whole input, nor at a smooth place of the constant areas round it.
 class QORhvoAreaSplitter {
  public:
   QORhvoAreaSplitter(QORhvoHybridVariableOffsetContext& iContext, QORBody* iArea, QORBody* iCleaned,
@@ -17,10 +16,9 @@ class QORhvoAreaSplitter {
         _constantBoundary(iConstantBoundary),
         _journal(ioJournal) {}
   /// The pieces; fewer than two: the area stays as it is. Holes that stay are warned of.
-  QORListPtrQORBody Run(bool iVariesTooFast);
+  QORListPtrQORBody Run();
 
  private:
-  QORListPtrQORBody SplitByBoxes();
   QORListPtrQORBody SplitByLoopBoxes(std::vector<QORhvoBox> iBoxes);
   bool SplitByPlaneBothSides(QORBody* iBody, QORBody* iPlane, QORListPtrQORBody& ioPieces);
   bool ComplyWithVariableAreasSplittingRules(const QORListPtrQORBody& iPieces, QORVUXJournalList* iCut);

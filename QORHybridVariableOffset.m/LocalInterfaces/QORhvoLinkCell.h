@@ -38,17 +38,21 @@ class QORhvoLinkVertex : public QORhvoLinkCell {
   QORMathPoint GetPoint() const;
   QORhvoLinkEdge* GetOtherLinkEdge(const QORhvoLinkEdge* iEdge) const;  // null unless two meet here
   void MarkInitVertexBodiesUsed();
+  bool HasFixedValue() const;  // from an input, not from the other end of a wire
 
   /// A value that a wire brings from its other end. Once there are two, the value lies between those of the ends that
   /// are most nearly opposite.
   void SetImplicitValue(double iValue, QORhvoLinkVertex* iFrom);
   void ComputeFinalValue(bool iNoFreeBorder, QORBody* iJoinedBody);  // tells when it is not defined
+  void TellNoValue();                                                // once, with the edges that end here
+  void TellTearing();                                                // the same
 
   ListPOfQORhvoBorderVertices borderVertices;
   ListPOfQORhvoLinkEdges linkEdges;
   bool isSnapped = false;  // it has the value of a point near it, which stays
 
  private:
+  void ShowEdgesAround() const;
   struct Associate {
     QORhvoLinkVertex* vertex;
     double value;

@@ -57,7 +57,8 @@ class QORhvoLinkEdgeSubSet : public QORhvoAlgoElt {
  private:
   void CreateFinalWire(QORBody* iBody, QORVUXJournalList* iJournal);
   void ComputeEndValues(QORBody* iBody, QORhvoFinalWire::End oEnds[2]);
-  void FindLinksAtEnds(QORBody* iWire, QORhvoLinkVertex* oLinks[2]) const;
+  QORhvoLinkVertex* FindLinkAt(QORVertex* iVertex) const;
+  bool FindValueBetween(QORBody* iRing, double& oValue) const;
   bool SplitWireAtVertex(QORhvoFinalWire* iWire, QORhvoInitVertexBody* iVertex, bool iPiecesStay);
 
   ListPOfQORhvoLinkEdges _LinkEdgeList;

@@ -59,8 +59,8 @@ class QORhvoSubBodyOffset : public QORhvoAlgoElt {
   void PrepareBeforeOffset();
   void ForgetPreparation();
   void SetUpVariableOffset(QORTopVarOffsetBridge& ioOffset) const;  // with its wires
-  /// True when the values of a variable area change too fast: it is to be divided first.
-  bool RunOffset();
+  void WarnOfHighVariation() const;                                 // where values change faster than the area is long
+  void RunOffset();
   /// Faces of the bodies that were worked on become faces of the area.
   void UpdateTrickyFaces(const QORListPtrQORFace& iFaces);
   void SetAllFacesTricky();
@@ -77,7 +77,7 @@ class QORhvoSubBodyOffset : public QORhvoAlgoElt {
   double _ConstantOffsetValueVsSubBody;
   short _OriVsBase;
   bool _ComesFromInputData = false, _SplitIntoResults = false, _SmoothContactWithVariableSubBody = false;
-  bool _HighVariationWarning = false, _Prepared = false;
+  bool _Prepared = false;
   QORhvoSmoothZone* _SmoothZone = nullptr;
   QORhvoSubBodyOffset* _FatherSubBodyOffset = nullptr;
   ListPOfQORhvoSubBodyOffsets _ChildrenList;
@@ -105,7 +105,7 @@ class QORhvoSubBodyOffset : public QORhvoAlgoElt {
   QORhvoSubBodyOffset* AddChild(QORBody* iBody);
   void SplitIntoResults(QORBody* iJoinBoundary, QORBody* iConstantBoundary);
   void RunConstantOffset();
-  bool RunVariableOffset();
+  void RunVariableOffset();
   void CheckVariableResult(QORListPtrQORFace& oTwisted);
 
   QORBody* _Result = nullptr;

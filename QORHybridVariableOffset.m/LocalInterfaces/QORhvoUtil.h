@@ -34,7 +34,7 @@ class QORhvoUtil {
   static bool IsCellOnBody(const QORhvoContext& iContext, QORCell* iCell, QORBody* iBody);
 
   // Wires.
-  /// Of a closed wire two vertices half a round apart.
+  /// Of a closed wire the vertex where it begins, twice.
   static void GetEnds(QORBody* iWire, QORVertex* oEnds[2]);
   static bool IsClosed(QORBody* iWire);
   static bool IsEndOfWire(QORVertex* iVertex, QORBody* iWire, double iDistance);

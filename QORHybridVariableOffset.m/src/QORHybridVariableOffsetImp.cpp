@@ -97,16 +97,7 @@ void QORHybridVariableOffsetImp::Run() {
 
 void QORHybridVariableOffsetImp::OffsetOneByOne() {
   for (QORhvoSmoothZone* zone : _context.GetSmoothZones()) zone->PrepareOffset();
-  if (RunOnSubBodies(false)) {
-    ComputeBoundaryBodies();
-    for (QORhvoSubBodyOffset* area : _context.GetSubBodies())
-      if (area->_HighVariationWarning) area->CreateChildren(_boundaries[0], _boundaries[1]);
-    QORhvoConstraintsComputerIntermediary intermediary(&_context, _context.GetInputBody());
-    intermediary.ComputeConstraints();
-    CreateSmoothZones(intermediary);
-    for (QORhvoSmoothZone* zone : _context.GetSmoothZones()) zone->PrepareOffset();
-    RunOnSubBodies(true);
-  }
+  RunOnSubBodies();
   if (!_context.partialResultMode && _keptError) QORError::Throw(_keptError.release());
   RunJoin();
 }
@@ -127,6 +118,9 @@ void QORHybridVariableOffsetImp::ComputeConstraints() {
     ConnectedConstantSubBodiesCheckInput();
   }
   intermediary.CheckConstantsUsed();
+  if (_context.IsWarningModeOn())
+    for (const QORhvoSubBodyOffset* area : _context.GetSubBodies())
+      if (area->_OffsetKind == QORhvoSubBodyOffset::Variable) area->WarnOfHighVariation();
   _context.AddConstraintsProgress();
 }
 
@@ -205,27 +199,14 @@ QORBody* QORHybridVariableOffsetImp::CreateBoundaryOfJoinedInputs(bool iOfConsta
 
 // ------------------------------------------------------------------ offset of the areas
 
-// True when an area is to be divided first, because its values change too fast.
-bool QORHybridVariableOffsetImp::RunOnSubBodies(bool iAgain) {
-  bool isDivided = false;
-  for (QORhvoSubBodyOffset* area : _context.GetSubBodies()) {
-    const QORhvoSubBodyOffset* const father = area->_FatherSubBodyOffset;
-    const bool isTurn = iAgain ? (father && father->_HighVariationWarning) ||
-                                     (area->_HighVariationWarning && !area->_ChildrenList.Size())
-                               : area->_ComesFromInputData;
-    if (!isTurn) continue;
+void QORHybridVariableOffsetImp::RunOnSubBodies() {
+  for (QORhvoSubBodyOffset* area : _context.GetInputSubBodies()) {
     const QORhvoTimer timer(_context, 1, "QORHybridVariableOffsetImp::RunOnSubBody", area->GetNumber());
     do {
-      if (area->RunOffset()) area->_HighVariationWarning = true;
-      if (!iAgain && area->_HighVariationWarning) break;
+      area->RunOffset();
     } while (TakeFailedFaces() && _context.partialResultMode);
-    if (!iAgain && area->_HighVariationWarning) {
-      isDivided = true;
-      continue;
-    }
     area->UpdateProgress();
   }
-  return isDivided;
 }
 
 // The faces that have failed since go into the error, with all that the offsets said of them. With partial results they

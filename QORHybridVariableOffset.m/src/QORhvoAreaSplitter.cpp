@@ -8,10 +8,9 @@
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
 
-QORListPtrQORBody QORhvoAreaSplitter::Run(bool iVariesTooFast) {
+QORListPtrQORBody QORhvoAreaSplitter::Run() {
   QORBody* const boundary = QORhvoUtilOperator::CreateBoundaryBody(_context, _area);
-  const int loops = boundary ? boundary->GetNbDomains() : 0;
-  if (loops == 0 || (loops == 1 && !iVariesTooFast)) return {};
+  if (!boundary || boundary->GetNbDomains() < 2) return {};
   std::vector<QORhvoBox> holes = QORhvoUtil::CreateOrientedBoxesOfDomains(_context, boundary);
   std::sort(holes.begin(), holes.end(),
             [](const QORhvoBox& a, const QORhvoBox& b) { return a.GetMiddleLength() < b.GetMiddleLength(); });
@@ -19,7 +18,7 @@ QORListPtrQORBody QORhvoAreaSplitter::Run(bool iVariesTooFast) {
 
   const bool isAsked =
       _context.compositeOptionsMode || _context.linearDeformationMode || _context.variableAreasAutomaticSplit;
-  if (!isAsked && !iVariesTooFast) {
+  if (!isAsked) {
     QORListPtrQORCell edges;
     for (const QORhvoBox& hole : holes) hole.body->GetCells(1, edges);
     if (_context.GetPilot().WarningInternalLoop && _context.IsWarningModeOn() && edges.Size())
@@ -27,32 +26,8 @@ QORListPtrQORBody QORhvoAreaSplitter::Run(bool iVariesTooFast) {
     return {};
   }
   if (!_context.IsVariableAreasAutomaticSplitActive() || !_cleaned->GetNbDomains()) return {};
-  if (iVariesTooFast) return SplitByBoxes();
   if (holes.size() == 1) holes = {QORhvoUtil::CreateOrientedBox(_context, _area)};
   return SplitByLoopBoxes(holes);
-}
-
-// Through the middle, three times at most; pieces that are compact already are done.
-QORListPtrQORBody QORhvoAreaSplitter::SplitByBoxes() {
-  constexpr int passes = 3;
-  constexpr double compact = 5;  // box area to area
-  QORListPtrQORBody done, todo;
-  todo.Append(_cleaned);
-  for (int pass = 1; pass <= passes; pass++) {
-    QORListPtrQORBody next;
-    for (QORBody* piece : todo) {
-      const QORhvoBox box = QORhvoUtil::CreateOrientedBox(_context, piece);
-      const double area = QORhvoUtil::ComputeArea(_context, piece);
-      const bool isCompact = pass > 1 && box.GetMiddleLength() * box.GetLargestLength() < compact * area;
-      QORListPtrQORBody pieces;
-      if (!isCompact && SplitByPlaneBothSides(piece, QORhvoUtil::CreatePlaneSkin(_context, box, 1), pieces))
-        (pass < passes ? next : done).Append(pieces);
-      else
-        done.Append(piece);
-    }
-    todo = next;
-  }
-  return done;
 }
 
 // Through each hole, along one axis of it and then along the other, until no piece has a hole.

@@ -48,7 +48,7 @@ void QORhvoConstraintsComputerIntermediary::GatherInputs() {
     _Input.constantVertices.push_back({vertex->_VertexBody, vertex->_Value});
 }
 
-// A wire with two values runs between points that have them.
+// A wire with two values runs between points that have them. Where it goes on in another one they are one point.
 void QORhvoConstraintsComputerIntermediary::GatherEndValues(const QORhvoInputWire& iWire) {
   if (QORhvoUtil::IsClosed(iWire._WireBody)) {
     QORListPtrQORCell edges;
@@ -58,9 +58,17 @@ void QORhvoConstraintsComputerIntermediary::GatherEndValues(const QORhvoInputWir
   QORVertex* ends[2];
   QORhvoUtil::GetEnds(iWire._WireBody, ends);
   for (int end : {0, 1}) {
+    const double value = end ? iWire._LastValue : iWire._FirstValue;
+    const auto isHere = [&](const QORhvoConstraintsInput::Valued& known) {
+      QORListPtrQORCell place;
+      known.body->GetCells(0, place);
+      return GetContext()->AreSameValues(known.value, value) &&
+             QORhvoUtil::AreVerticesConfused(place[1]->CastToVertex(), ends[end], GetContext()->GetResolution());
+    };
+    if (std::ranges::any_of(_Input.constantVertices, isHere)) continue;
     QORBody* const point = QORhvoUtil::CreateDomainsBody(*GetContext(), ends[end]);
     GetContext()->AddBodyToClean(point);
-    _Input.constantVertices.push_back({point, end ? iWire._LastValue : iWire._FirstValue});
+    _Input.constantVertices.push_back({point, value});
   }
 }
 

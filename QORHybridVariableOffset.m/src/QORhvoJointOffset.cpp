@@ -65,8 +65,6 @@ QORBody* QORhvoJointOffset::Run() {
       for (QORFace* face : faces) QORhvoUtil::GetImageFaces(face, _journal.get(), skin, images);
       offset->AppendConstantFaces(images, area->_ConstantOffsetValueVsSubBody);
     }
-    double slope, first[3], second[3];
-    if (!offset->CheckVariation(slope, first, second)) return;
     QORListPtrQORFace tricky, crossing;
     auto failure = QORhvoUtilOperator::RunWithoutRoundings(
         _context, skin, _journal.get(),

@@ -39,6 +39,12 @@ void QORhvoLinkVertex::MarkInitVertexBodiesUsed() {
       point->usage = QORhvoInitVertexBody::EndsWire;
 }
 
+bool QORhvoLinkVertex::HasFixedValue() const {
+  const QORhvoConstraintKind kind = GetConstraintType();
+  return kind == ConstantConstraint || kind == ConstantVariableConstraint || kind == MultiConstantSameValueConstraint ||
+         kind == MultiConstantMultiValueConstraint;
+}
+
 void QORhvoLinkVertex::SetImplicitValue(double iValue, QORhvoLinkVertex* iFrom) {
   if (isSnapped) return;
   if (!GetContext()->GetPilot().StabilzeImpliceVertexValue) return SetConstraint(GetConstraintType(), iValue);
@@ -72,13 +78,31 @@ void QORhvoLinkVertex::ComputeFinalValue(bool iNoFreeBorder, QORBody* iJoinedBod
     const bool liesBetween =
         _MinCosAngleForImpliciteValue <= -std::cos(GetContext()->GetFactory()->GetTolerance()->GetAngle());
     if (liesBetween && !_OnAssociateVertex) new QORhvoAnomalyImplicitVertex(GetContext(), GetResultVertex());
-    if (!liesBetween && !anomaly) anomaly = new QORhvoAnomalyNoValueOnVariableWire(GetContext(), GetResultVertex());
+    if (!liesBetween) TellNoValue();
     return;
   }
   if (iNoFreeBorder && _associates.empty() && !borderVertices.Size() &&
       GetConstraintType() == MultiVariableConstraint &&
       QORhvoUtil::CheckBoundaryTangencyAtVertex(GetResultVertex(), iJoinedBody))
     new QORhvoAnomalyImplicitVertex(GetContext(), GetResultVertex());
+}
+
+void QORhvoLinkVertex::TellNoValue() {
+  if (anomaly) return;
+  anomaly = new QORhvoAnomalyNoValueOnVariableWire(GetContext(), GetResultVertex());
+  if (GetContext()->GetPilot().AnomaliesLevel) ShowEdgesAround();
+}
+
+void QORhvoLinkVertex::TellTearing() {
+  if (anomaly) return;
+  anomaly = new QORhvoAnomalyTearing(GetContext(), GetResultVertex());
+  if (GetContext()->GetPilot().AnomaliesLevel > 5) ShowEdgesAround();
+}
+
+void QORhvoLinkVertex::ShowEdgesAround() const {
+  QORListPtrQORCell edges;
+  for (const QORhvoLinkEdge* edge : linkEdges) edges.AppendUnique(edge->GetResultEdge());
+  anomaly->SetSurroundings(edges);
 }
 
 // ------------------------------------------------------------------ edges

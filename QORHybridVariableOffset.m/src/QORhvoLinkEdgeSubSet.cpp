@@ -182,18 +182,31 @@ void QORhvoLinkEdgeSubSet::CreateFinalWire(QORBody* iBody, QORVUXJournalList* iJ
   _FinalWiresList.Append(new QORhvoFinalWire(GetContext(), iBody, ends[0], ends[1], this, iJournal));
 }
 
-// The ends of a closed wire are two of its vertices, half a round apart.
-void QORhvoLinkEdgeSubSet::FindLinksAtEnds(QORBody* iWire, QORhvoLinkVertex* oLinks[2]) const {
-  QORVertex* ends[2];
-  QORhvoUtil::GetEnds(iWire, ends);
-  oLinks[0] = oLinks[1] = nullptr;
+QORhvoLinkVertex* QORhvoLinkEdgeSubSet::FindLinkAt(QORVertex* iVertex) const {
   for (QORhvoLinkEdge* link : _LinkEdgeList)
     for (QORhvoLinkVertex* vertex : link->GetLinkVertices())
-      for (int end : {0, 1})
-        if (QORhvoUtil::AreVerticesConfused(vertex->GetResultVertex(), ends[end], GetContext()->GetResolution())) {
-          oLinks[end] = vertex;
-          break;
-        }
+      if (QORhvoUtil::AreVerticesConfused(vertex->GetResultVertex(), iVertex, GetContext()->GetResolution()))
+        return vertex;
+  return QORhvoNeeded<QORhvoLinkVertex>(nullptr);
+}
+
+// The value at the beginning of a closed wire that has none there: between those of the nearest vertices on both sides.
+bool QORhvoLinkEdgeSubSet::FindValueBetween(QORBody* iRing, double& oValue) const {
+  QORWire* const wire = iRing->GetDomain(1)->CastToWire();
+  const int count = wire->GetNbEdges();
+  double values[2], ways[2] = {0, 0};
+  for (int side : {0, 1}) {
+    const QORhvoLinkVertex* next = nullptr;
+    for (int i = 1; i < count && !next; i++) {
+      ways[side] += wire->GetEdge(side ? count + 1 - i : i)->GetLength();
+      next = FindLinkAt(wire->GetVertex(side ? count - i : i));
+      if (!next->HasFixedValue()) next = nullptr;
+    }
+    if (!next) return false;
+    values[side] = next->GetConstraintValue(false);
+  }
+  oValue = (values[0] * ways[1] + values[1] * ways[0]) / (ways[0] + ways[1]);
+  return true;
 }
 
 void QORhvoLinkEdgeSubSet::ComputeEndValues(QORBody* iBody, QORhvoFinalWire::End oEnds[2]) {
@@ -202,28 +215,22 @@ void QORhvoLinkEdgeSubSet::ComputeEndValues(QORBody* iBody, QORhvoFinalWire::End
     oEnds[0].law = oEnds[1].law = GetFinalConstraint()->_OffsetValue;
     return;
   }
-  QORhvoLinkVertex* links[2];
-  FindLinksAtEnds(iBody, links);
+  QORVertex* vertices[2];
+  QORhvoUtil::GetEnds(iBody, vertices);
   for (int end : {0, 1}) {
-    QORhvoLinkVertex* const link = QORhvoNeeded(links[end]);
+    QORhvoLinkVertex* const link = oEnds[end].link = FindLinkAt(vertices[end]);
     link->MarkInitVertexBodiesUsed();
-    oEnds[end].link = link;
-    const QORhvoConstraintKind kind = link->GetConstraintType();
-    oEnds[end].isExplicit = kind == ConstantConstraint || kind == ConstantVariableConstraint ||
-                            kind == MultiConstantSameValueConstraint || kind == MultiConstantMultiValueConstraint;
+    oEnds[end].isExplicit = link->HasFixedValue();
     if (oEnds[end].isExplicit) oEnds[end].law = link->GetConstraintValue(false);
-    if (kind != MultiConstantMultiValueConstraint || link->anomaly) continue;
-    link->anomaly = new QORhvoAnomalyTearing(GetContext(), link->GetResultVertex());
-    QORListPtrQORCell around;
-    for (QORhvoLinkEdge* edge : link->linkEdges) around.AppendUnique(edge->GetResultEdge());
-    if (context.GetPilot().AnomaliesLevel > 5) link->anomaly->SetSurroundings(around);
+    if (link->GetConstraintType() == MultiConstantMultiValueConstraint) link->TellTearing();
   }
+  if (double value; !oEnds[0].isExplicit && QORhvoUtil::IsClosed(iBody) && FindValueBetween(iBody, value))
+    oEnds[0] = oEnds[1] = {value, true, oEnds[0].link};
   for (int end : {0, 1})
     if (!oEnds[end].isExplicit) oEnds[end].law = oEnds[1 - end].law;
   if (oEnds[0].isExplicit || oEnds[1].isExplicit || context.multiConstantMode == 2 || context.partialResultMode == 2)
     return;
-  for (QORhvoLinkVertex* link : links)
-    if (!link->anomaly) link->anomaly = new QORhvoAnomalyNoValueOnVariableWire(GetContext(), link->GetResultVertex());
+  for (int end : {0, 1}) oEnds[end].link->TellNoValue();
 }
 
 // Points with values inside a variable wire impose them there. On free borders of composite parts the pieces replace

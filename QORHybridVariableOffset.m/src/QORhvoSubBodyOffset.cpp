@@ -341,7 +341,7 @@ void QORhvoSubBodyOffset::SplitIntoResults(QORBody* iJoinBoundary, QORBody* iCon
   auto journal = std::make_unique<QORVUXJournalList>(GetContext()->GetConfiguration());
   QORhvoAreaSplitter splitter(Main(), _BodyToOffset, _CleanedBodyToOffset ? _CleanedBodyToOffset : _BodyToOffset,
                               iJoinBoundary, iConstantBoundary, journal.get());
-  const QORListPtrQORBody pieces = splitter.Run(_HighVariationWarning);
+  const QORListPtrQORBody pieces = splitter.Run();
   if (pieces.Size() < 2) {
     _OffsetDone = false;
     return;
@@ -405,25 +405,16 @@ void QORhvoSubBodyOffset::ForgetPreparation() {
 
 // ------------------------------------------------------------------ offset
 
-bool QORhvoSubBodyOffset::RunOffset() {
-  if (_ConnectedConstantSubBodies) return _ConnectedConstantSubBodies->RunOffsetForSubBody(this), false;
-  if (_OffsetDone) return false;
-  if (_ChildrenList.Size()) {
-    for (QORhvoSubBodyOffset* child : _ChildrenList) child->RunOffset();
-    return false;
-  }
+void QORhvoSubBodyOffset::RunOffset() {
+  if (_ConnectedConstantSubBodies) return _ConnectedConstantSubBodies->RunOffsetForSubBody(this);
+  if (std::exchange(_OffsetDone, true)) return;
+  for (QORhvoSubBodyOffset* child : _ChildrenList) child->RunOffset();
+  if (_ChildrenList.Size()) return;
   PrepareBeforeOffset();
-  bool isTooSteep = false;
-  if (!IsCleanedBodyEmpty()) {
-    GetContext()->RemoveObject(std::exchange(_Result, nullptr));
-    _OffsetJournal = std::make_unique<QORVUXJournalList>(GetContext()->GetConfiguration());
-    if (_OffsetKind == Constant)
-      RunConstantOffset();
-    else
-      isTooSteep = RunVariableOffset();
-  }
-  _OffsetDone = !isTooSteep;
-  return isTooSteep;
+  if (IsCleanedBodyEmpty()) return;
+  GetContext()->RemoveObject(std::exchange(_Result, nullptr));
+  _OffsetJournal = std::make_unique<QORVUXJournalList>(GetContext()->GetConfiguration());
+  _OffsetKind == Constant ? RunConstantOffset() : RunVariableOffset();
 }
 
 void QORhvoSubBodyOffset::KeepError(QORError* iError, const QORListPtrQORFace& iFaces) {
@@ -472,7 +463,27 @@ void QORhvoSubBodyOffset::SetUpVariableOffset(QORTopVarOffsetBridge& ioOffset) c
       ioOffset.AppendVariableWire(wire.body, wire.start, wire.end, wire.lines, wire.values);
 }
 
-bool QORhvoSubBodyOffset::RunVariableOffset() {
+// By its own wires: those of another area may well lie close by.
+void QORhvoSubBodyOffset::WarnOfHighVariation() const {
+  const std::unique_ptr<QORTopVarOffsetBridge> offset(QORTopVarOffsetBridge::Create(
+      GetContext()->GetFactory(), GetContext()->GetData(), _BodyToOffset, QORListPtrQORBody(), QORRawColldouble()));
+  SetUpVariableOffset(*offset);
+  double slope, places[2][3];
+  if (offset->CheckVariation(slope, places[0], places[1])) return;
+  QORListPtrQORCell faces;
+  _BodyToOffset->GetCells(2, faces);
+  auto* const warning = new QORVUXDiagnosis(QORhvoHighVariation, "QORTopologicalOperators");
+  QORListPtrQORBody location;
+  location.Append(QORCreatePlace(GetContext()->GetFactory(), faces));
+  for (const double* place : places)
+    location.Append(
+        QORCreateVertex(GetContext()->GetFactory(), QORTopData(), QORMathPoint(place[0], place[1], place[2])));
+  QORShowPlaces(*warning, location, {});
+  GetContext()->GetOperator()->AppendWarning(warning);
+  warning->Release();
+}
+
+void QORhvoSubBodyOffset::RunVariableOffset() {
   const QORhvoTimer timer(*GetContext(), 2, "QORhvoSubBodyOffset::RunVariableOffset", GetNumber());
   QORhvoHybridVariableOffsetContext& context = Main();
   const std::unique_ptr<QORTopVarOffsetBridge> offset(
@@ -482,24 +493,6 @@ bool QORhvoSubBodyOffset::RunVariableOffset() {
   if (context.GetPilot().DevR15Healing) {
     offset->SetSewnSurface(QORhvoNeeded(QORhvoNeeded(_SmoothZone)->GetSewnSurfaceBody()));
     offset->SetConstraintFaces(_SmoothZone->GetConstraintFaces());
-  }
-
-  double slope, places[2][3];
-  if (!offset->CheckVariation(slope, places[0], places[1])) {
-    const bool mayBeDivided = context.IsVariableAreasAutomaticSplitActive() == 2 &&
-                              context.GetPilot().DevR18TrimExtrapol && !_FatherSubBodyOffset &&
-                              !_ExtrapolatedBodyToOffset && _MediumCurves.empty() && !_HighVariationWarning;
-    if (mayBeDivided) return _OffsetJournal.reset(), true;
-    QORListPtrQORCell faces;
-    _BodyToOffset->GetCells(2, faces);
-    auto* const warning = new QORVUXDiagnosis(QORhvoHighVariation, "QORTopologicalOperators");
-    QORListPtrQORBody location;
-    location.Append(QORCreatePlace(context.GetFactory(), faces));
-    for (const double* place : places)
-      location.Append(QORCreateVertex(context.GetFactory(), QORTopData(), QORMathPoint(place[0], place[1], place[2])));
-    QORShowPlaces(*warning, location, {});
-    context.GetOperator()->AppendWarning(warning);
-    warning->Release();
   }
 
   QORListPtrQORFace twisted, tricky;
@@ -517,8 +510,7 @@ bool QORhvoSubBodyOffset::RunVariableOffset() {
       tricky);
   if (error) {
     context.RemoveObject(std::exchange(_Result, nullptr));
-    KeepError(error.release(), tricky);
-    return false;
+    return KeepError(error.release(), tricky);
   }
   if (context.GetPilot().TopoHealing && context.compositeOptionsMode)
     if (QORBody* const healed = QORhvoUtilOperator::RunHeal(context, _Result, _OffsetJournal.get());
@@ -526,7 +518,6 @@ bool QORhvoSubBodyOffset::RunVariableOffset() {
       context.RemoveObject(std::exchange(_Result, healed));
   context.TransferWarnings(offset->GetInternalOperator());
   if (context.modelerMode > 0) QORhvoUtil::PutNameAndColor(_Result, "VarOffRlt", GetNumber());
-  return false;
 }
 
 // Partial results go without faces that came out twisted: these are what they were made from.
@@ -572,7 +563,6 @@ void QORhvoSubBodyOffset::Dump(QORVUXOutput& ioOut, short iLevel) const {
         << "\n  _ComesFromInputData           = " << _ComesFromInputData << "\n  _BodyToOffset = tag"
         << _BodyToOffset->GetPersistentTag()
         << "\n  _SmoothContactWithVariableSubBody = " << _SmoothContactWithVariableSubBody
-        << "\n  _HighVariationWarning = " << _HighVariationWarning
         << "\n  _FatherSubBodyOffset = " << QORhvoAlgoEltRef{_FatherSubBodyOffset} << "\n";
   QORhvoDumpElements(ioOut, "_ChildrenList", {_ChildrenList.begin(), _ChildrenList.end()});
   QORkyvUtilDebug::DumpList(_TrickyFaces, "_TrickyFaces", ioOut);

@@ -69,9 +69,8 @@ bool QORhvoUtil::IsClosed(QORBody* iWire) {
 
 void QORhvoUtil::GetEnds(QORBody* iWire, QORVertex* oEnds[2]) {
   QORWire* const wire = QORhvoNeeded(QORhvoNeeded(QORhvoNeeded(iWire)->GetDomain(1))->CastToWire());
-  const int edges = wire->GetNbEdges();
   oEnds[0] = wire->GetVertex(0);
-  oEnds[1] = wire->GetVertex(wire->IsClosed() ? edges / 2 : edges);
+  oEnds[1] = wire->GetVertex(wire->GetNbEdges());
 }
 
 bool QORhvoUtil::IsEndOfWire(QORVertex* iVertex, QORBody* iWire, double iDistance) {

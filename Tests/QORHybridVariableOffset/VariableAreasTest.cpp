@@ -161,6 +161,52 @@ TEST_F(VariableAreas, FollowWiresWithAValueAtEachEnd) {
   }
 }
 
+// The wires go on in each other all round: their corners are one point each, and none is told as a repetition.
+TEST_F(VariableAreas, FollowWiresAllRound) {
+  const QORMathPoint corners[] = {{0, 0, 0}, {0, 60, 0}, {100, 60, 0}, {100, 0, 0}};
+  const double values[] = {1, 2, 3, 2};
+  for (const short mode : {1, 2}) {
+    SCOPED_TRACE(mode);
+    Skin skin({Strip(0, 100)});
+    skin.AddVariable(skin.base);
+    skin.offset->SetMultiConstantMode(mode);
+    for (int i = 0; i < 4; i++)
+      skin.offset->AppendWireBody(Shapes::Polyline(&factory, {corners[i], corners[(i + 1) % 4]}), &values[i],
+                                  &values[(i + 1) % 4]);
+    QORBody* const result = skin.Run();
+    ASSERT_TRUE(result);
+    EXPECT_FALSE(skin.offset->GetWarning());
+    for (int i = 0; i < 4; i++) {
+      const QORMathVector up(0, 0, 1);
+      const int next = (i + 1) % 4;
+      EXPECT_NEAR(Measures::Distance(result, corners[i] + values[i] * up), 0, 1e-3) << i;
+      EXPECT_NEAR(Measures::Distance(
+                      result, corners[i] + (corners[next] - corners[i]) / 2 + (values[i] + values[next]) / 2 * up),
+                  0, 1e-3)
+          << i;
+    }
+  }
+}
+
+// An error there shows the edges that end without a value, too.
+TEST_F(VariableAreas, TellWhereWiresEndWithoutAValue) {
+  Skin skin({Strip(0, 100)});
+  skin.AddVariable(skin.base);
+  skin.offset->AppendWireBody(Shapes::Polyline(&factory, {{0, 0, 0}, {0, 60, 0}}), nullptr, nullptr);
+  const auto error = QORTry([&] { skin.offset->Run(); });
+  ASSERT_TRUE(error);
+  EXPECT_EQ(error->GetKey(), std::string(QORhvoUnderDefined));
+  QORListPtrQORVUXDiagnosis told;
+  dynamic_cast<QORTopOpInError&>(*error).GetDiagnosisList(told);
+  ASSERT_EQ(told.Size(), 1);
+  QORListPtrQORBody places, around;
+  told[1]->GetLocation(places, around);
+  EXPECT_EQ(places.Size(), 2);  // one at each end
+  ASSERT_EQ(around.Size(), 2);
+  for (QORBody* edges : around) EXPECT_NEAR(Measures::Distance(edges, {0, 30, 0}), 0, 1e-9);
+  told[1]->Release();
+}
+
 TEST_F(VariableAreas, ShowTheirWiresToThoseWhoDebug) {
   Skin skin({Strip(0, 100)});
   skin.AddVariable(skin.base);
@@ -275,22 +321,31 @@ TEST_F(VariableAreas, ComeAgainFromTheFirstRecords) {
   EXPECT_NEAR(Measures::Distance(again.Run(), {50, 30, 3}), 0, 1e-6);
 }
 
+// From 2 to 8 over a width of 4, in two areas side by side: they are told, and come out whole all the same.
 TEST_F(VariableAreas, TellWhereValuesChangeFasterThanTheyAreLong) {
-  Skin skin({Strip(0, 30), Strip(30, 34), Strip(34, 100)});
-  skin.Add(skin.Part({{10, 30, 0}}), 2);
-  skin.AddVariable(skin.Part({{32, 30, 0}}));
-  skin.Add(skin.Part({{90, 30, 0}}), 8);
-  QORBody* const result = skin.Run();
-  ASSERT_TRUE(result);
-  EXPECT_NEAR(Measures::Distance(result, {90, 30, 8}), 0, 1e-3);
-  const std::unique_ptr<QORTopOpInError> warnings(skin.offset->GetWarning());
-  ASSERT_TRUE(warnings);
-  QORListPtrQORVUXDiagnosis told;
-  warnings->GetDiagnosisList(told);
-  bool isTold = false;
-  for (QORVUXDiagnosis* warning : told)
-    isTold |= warning->GetKey() == std::string(QORhvoHighVariation), warning->Release();
-  EXPECT_TRUE(isTold);
+  for (const short split : {0, 2}) {
+    SCOPED_TRACE(split);
+    Skin skin({Strip(0, 30), Shapes::Sheet(&factory, {30, 0, 0}, {4, 0, 0}, {0, 30, 0}),
+               Shapes::Sheet(&factory, {30, 30, 0}, {4, 0, 0}, {0, 30, 0}), Strip(34, 100)});
+    skin.offset->SetVariableAreasAutomaticSplit(split);
+    skin.Add(skin.Part({{10, 30, 0}}), 2);
+    for (const double y : {10., 50.}) skin.AddVariable(skin.Part({{32, y, 0}}));
+    skin.Add(skin.Part({{90, 30, 0}}), 8);
+    QORBody* const result = skin.Run();
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->GetNbDomains(), 1);
+    for (const QORMathPoint& point : {QORMathPoint(30, 30, 2), {32, 30, 5}, {34, 30, 8}})
+      EXPECT_NEAR(Measures::Distance(result, point), 0, 1e-3);
+    const std::unique_ptr<QORTopOpInError> warnings(skin.offset->GetWarning());
+    ASSERT_TRUE(warnings);
+    QORListPtrQORVUXDiagnosis told;
+    warnings->GetDiagnosisList(told);
+    EXPECT_EQ(told.Size(), 2);
+    for (QORVUXDiagnosis* warning : told) {
+      EXPECT_EQ(warning->GetKey(), std::string(QORhvoHighVariation));
+      warning->Release();
+    }
+  }
 }
 
 TEST_F(VariableAreas, WithHolesMayBeDivided) {
