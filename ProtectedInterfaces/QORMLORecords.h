@@ -63,6 +63,7 @@ class QORExport QORMLOFaceLayeringInfo : public QORVUXVirtual {
   int GetBaseLayerID() const { return _base; }  // position of the layer that lies on the face itself, from 1
   unsigned char IsBaseLayerErased() const { return _isBaseErased; }
   unsigned char IsBaseWithoutProperty() const { return _isBaseWithoutProperty; }  // the face itself is no layer
+  bool IsEqual(const QORMLOFaceLayeringInfo& iOther) const;                       // the same lies on the same face
 
   void Dump(QORVUXOutput& ioOut) const;
   void Stream(QORVUXStream& ioStream) const;

@@ -4,10 +4,15 @@
 
 inline const QORMessageKey QORMLOUnfitRecords(
     "TopOpInMultiLayerOffsetOpe_ERR_9196",
-    "These layers and faces do not fit together. Each layer needs a number of its own, from 1 on, and each face, which "
-    "must be one of the skin, an offset for each of its layers, one of which lies on the face itself.");
+    "These layers and faces do not fit together. Each layer needs a number of its own, from 1 on, and a thickness. "
+    "Each face, which must be one of the skin, needs one record, with an offset for each of its layers, one of which "
+    "lies on the face itself.");
 inline const QORMessageKey QORMLONoSkin("TopOpInMultiLayerOffsetNoSkin",
                                         "There are no faces here on which layers could lie.");
+inline const QORMessageKey QORMLONoLayers("TopOpInMultiLayerOffsetNoLayers",
+                                          "No layers were told, so there is nothing to make.");
+inline const QORMessageKey QORMLONoFaces("TopOpInMultiLayerOffsetNoFaces",
+                                         "The layer /p1 lies on no face, so there is nothing to make of it.");
 inline const QORMessageKey QORMLONoRoom("TopOpInMultiLayerOffsetNoRoom",
                                         "There is no room for the layer here: the skin bends more tightly than the "
                                         "plies beneath the layer are high.");
@@ -21,7 +26,7 @@ inline const QORMessageKey QORMLOLayerWarnings("TopOpInWarning_ERR_5011",
                                                "The layer was made, but not without faults.");
 inline const QORMessageKey QORMLOFinishing("TopOpInMultiLayerOffset_MSG_8919", "/p1");
 
-// Of the topology builder.
+// Of the topology builder, the first one of the offset, too.
 inline const QORMessageKey QORMLOConnectionInStack(
     "TopOpInMultiLayerTopoBuilderOpe_WNG_9221",
     "Two layers that lie on each other cannot go on in each other: this connection has no effect here.");

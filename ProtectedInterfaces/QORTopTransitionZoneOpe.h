@@ -22,7 +22,8 @@ class QORExport QORTopTransitionZoneOpe : public QORPersistentOperator {
  public:
   QORTopTransitionZoneOpe(QORGeoFactory* iFactory, const QORTopData& iData, QORTopTransitionZoneImpl* iImplementation);
 
-  // Groups. E_FAIL, and nothing is added, for a length that is not positive and for a group that is there already.
+  // Groups. E_FAIL, and nothing is added, for a length that is not positive, for a height below 0 and for a group that
+  // is there already.
   long Append(const QORListPtrQORFace& iFaces, const QORListPtrQOREdge& iEdges, double iLength,
               QORMLTransitionZoneType iType);
   long AppendWithStepHeight(const QORListPtrQORFace& iFaces, const QORListPtrQOREdge& iEdges, double iStepHeight,

@@ -45,8 +45,8 @@ class QORExport QORMultiLayerOffsetUtilities {
                               QORListValQORCrvParam& ioPlaces);
 
   /// Faces that behave like fillets for an offset: they bend more tightly than a reference radius less the value, and
-  /// turn. The radius is 15 unless it is given, or 3/4 of a size. Input edges tell across which direction a face is
-  /// looked at. Traces: the edges along such faces, appended.
+  /// turn. The radius is that of the pilot, 15, unless it is given, or 3/4 of a size. Input edges tell across which
+  /// direction a face is looked at. Traces: the edges along such faces, appended.
   static void ComputeConceptFilletFaces(QORGeoFactory* iFactory, QORSoftwareConfiguration* iConfiguration,
                                         QORBody* iBody, const double& iValue, QORListPtrQORFace& oFaces,
                                         const double* iRadius = 0, const double* iSize = 0,

@@ -58,6 +58,7 @@ class QORMultiLayerOffsetImpl : public QORPersistentExtTopMultiResult {
     std::vector<QORMLOKQICrack> cracks;
   };
 
+  void WarnOfIdleRecords();
   std::vector<QORMLOLayerInfoForMLR> GetLayersToMove() const;
   bool StepProgress(int iCheckpoint, const char* iMessage = nullptr, double iIncrement = 1);
   void MorphLayers(layers::LayerMaker& ioMaker, layers::Clearance& ioClearance);

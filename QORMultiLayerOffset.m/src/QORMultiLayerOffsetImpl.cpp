@@ -61,6 +61,7 @@ int QORMultiLayerOffsetImpl::RunPersistentOperator() {
   bool goesOn = StepProgress(Topology);
   const layers::Laminate laminate(GetInputBodyWithCheck(), GetLayersToMove(), faces, connections,
                                   layers::GetModelSize(GetTopOperator()));
+  WarnOfIdleRecords();
   goesOn = goesOn && StepProgress(LayerFaces) && StepProgress(Extraction) && StepProgress(Inputs);
   if (goesOn) {
     layers::LayerMaker maker(laminate);
@@ -71,6 +72,37 @@ int QORMultiLayerOffsetImpl::RunPersistentOperator() {
   JoinResults();
   isWhole = true;
   return 0;
+}
+
+// What was told without effect.
+void QORMultiLayerOffsetImpl::WarnOfIdleRecords() {
+  auto facesOf = [this](const std::vector<int>& ids) {  // on which all of these layers lie
+    QORListPtrQORCell carriers;
+    for (const QORMLOFaceLayeringInfo& face : faces) {
+      QORRawCollint own;
+      face.GetLayerIDList(own);
+      if (face.GetFace() && std::all_of(ids.begin(), ids.end(), [&](int id) { return own.Locate(id); }))
+        carriers.AppendUnique(face.GetFace());
+    }
+    return carriers;
+  };
+  if (layers.empty()) Warn(QORMLONoLayers);
+  for (const QORMLOLayerInfoForMLR& layer : layers) {
+    if (layer.DoNotMesh() || facesOf({layer.GetLayerID()}).Size()) continue;
+    QORVUXDiagnosis* const idle = QORCreateDiagnosis(QORMLONoFaces, GetFactory(), {});
+    const QORUnicodeString name = NameOf(layer);
+    idle->SetRequestParameter(1, name.IsEmpty() ? QORUnicodeString::BuildFromNum(layer.GetLayerID()) : name);
+    AppendWarning(idle), idle->Release();
+  }
+  std::map<const QORFace*, const QORMLOFaceLayeringInfo*> first;  // of several records of one face this one counts
+  QORListPtrQORCell toldOtherwise;
+  for (const QORMLOFaceLayeringInfo& face : faces)
+    if (face.GetFace() && !first.emplace(face.GetFace(), &face).first->second->IsEqual(face))
+      toldOtherwise.AppendUnique(face.GetFace());
+  if (toldOtherwise.Size()) Warn(QORMLOUnfitRecords, toldOtherwise);
+  for (const QORMLOLayerConnection& connection : connections)
+    if (const auto carriers = facesOf({connection.GetSourceLayerID(), connection.GetTargetLayerID()}); carriers.Size())
+      Warn(QORMLOConnectionInStack, carriers);
 }
 
 // For who looks at the parts of the skin alone: with a way of moving that does not exist, all layers stay there.

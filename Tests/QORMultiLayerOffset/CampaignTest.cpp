@@ -206,6 +206,11 @@ TEST_F(Campaign, TellsFacesThatBendLikeFillets) {
                                                             test.radius, test.size);
     EXPECT_EQ(faces.Size(), test.found);
   }
+  SetMLOProjectValue(QORMLOProjectPilot::TRZONE_CONCEPTFILLET_RMIN, 4);  // 3 is not less than 4 - 2
+  QORListPtrQORFace faces;
+  QORMultiLayerOffsetUtilities::ComputeConceptFilletFaces(&factory, nullptr, fillet, 2, faces);
+  SetMLOProjectToDefaultValue(QORMLOProjectPilot::TRZONE_CONCEPTFILLET_RMIN);
+  EXPECT_EQ(faces.Size(), 0);
 }
 
 TEST_F(Campaign, TakesLayersThatNothingHasChangedFromAnEarlierRun) {

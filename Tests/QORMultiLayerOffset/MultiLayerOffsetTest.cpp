@@ -10,6 +10,7 @@
 #include "Support/OlderRecord.h"
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
+#include "Support/Warnings.h"
 
 namespace {
 
@@ -339,6 +340,39 @@ TEST(MultiLayerOffset, RefusesRecordsThatDoNotFitTogether) {
   ExpectKey("TopOpInMultiLayerOffsetOpe_ERR_9196", laminate, run.factory);
   laminate.skin = Shapes::Circle(&run.factory, 5);
   ExpectKey("TopOpInMultiLayerOffsetNoSkin", laminate, run.factory);
+  TestLaminate thick(plate);
+  thick.Lay({1, 2}, {0, 1}), thick.thickness = std::nan("");
+  ExpectKey("TopOpInMultiLayerOffsetOpe_ERR_9196", thick, run.factory);
+}
+
+TEST(MultiLayerOffset, TellsWhatItWasToldWithoutEffect) {
+  OneRun run;
+  QORBody* const plate = Shapes::Rectangle(&run.factory, 100, 60);
+  struct Case {
+    const char* name;
+    std::vector<int> layers;
+    std::vector<std::vector<int>> records;  // of the one face
+    std::vector<QORMLOLayerConnection> connections;
+    Warnings told;
+  };
+  const Case cases[] = {
+      {"nothing at all", {}, {}, {}, {"TopOpInMultiLayerOffsetNoLayers"}},
+      {"layers, but no faces", {1, 2}, {}, {}, {"TopOpInMultiLayerOffsetNoFaces", "TopOpInMultiLayerOffsetNoFaces"}},
+      {"a layer too many", {1, 2, 3}, {{1, 2}}, {}, {"TopOpInMultiLayerOffsetNoFaces"}},
+      {"a connection within a stack", {1, 2}, {{1, 2}}, {{2, 1}}, {"TopOpInMultiLayerTopoBuilderOpe_WNG_9221"}},
+      {"one face in two ways", {1, 2, 3}, {{1, 2}, {1, 3}}, {}, {"TopOpInMultiLayerOffsetOpe_ERR_9196"}},
+      {"the same face again", {1, 2}, {{1, 2}, {1, 2}}, {}, {}},
+  };
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.name);
+    TestLaminate laminate(plate);
+    for (const std::vector<int>& layers : test.records) laminate.Lay(layers, {0, 1});
+    laminate.order = test.layers, laminate.connections = test.connections;
+    const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, plate));
+    EXPECT_EQ(offset->Run(), 0);
+    EXPECT_EQ(WarningsOf(*offset), test.told);
+    EXPECT_EQ(MadeLayer(*offset, 2).body != nullptr, !test.records.empty());
+  }
 }
 
 TEST(MultiLayerOffset, NamesTheFacesWhereALayerHasNoRoom) {

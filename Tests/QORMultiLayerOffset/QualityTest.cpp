@@ -56,6 +56,8 @@ TEST_F(Quality, DocumentsAreComparedByWhatTheySay) {
   QORPGMMapKQIDiagnosis* none = nullptr;
   EXPECT_EQ(utilities->MapKQIWithJsonString(whole, Document({{Bent(), "A", 1}, {plate, "B", 1}}), none, nullptr), S_OK);
   EXPECT_EQ(none, nullptr);  // other tags are no difference
+  const QORUnicodeString alike = Document({{Bent(), "A", 1}, {plate, "A", 1}});
+  EXPECT_EQ(utilities->MapKQIWithJsonString(alike, alike, none, nullptr), S_OK) << "two layers with one name";
 
   struct Case {
     QORUnicodeString result;
@@ -199,6 +201,17 @@ TEST_F(Quality, OfARunFindsItsCracksByTheirBodies) {
   ASSERT_EQ(result.GetLayer(2)->_Cracks.size(), 1u);
   EXPECT_EQ(result.GetLayer(2)->_Cracks[0]._CrackType, 1);
   EXPECT_EQ(result._IntersectingPairs.size(), 1u);  // the plate touches the bend
+}
+
+TEST_F(Quality, OfLayersWithOneNameIsToldOfEach) {
+  QORBody* const tight = Shapes::TurnedSheet(&factory, {{1, 0, 0}, {1, 0, 20}}, QORMathDirection(0, 0, 1), QORPI / 2);
+  const QORMLOLayerInfoForMLR first(1, "", 4, 0, 0), second(2, "", 4, 0, 0);  // half of 4 is more than the radius
+  QORMLOKQIResult result;
+  ASSERT_EQ(QORMLOCheckUtilities::CheckLayersForKQIResult(
+                &factory, &configuration, {{&first, tight}, {&second, Shapes::Rectangle(&factory, 5, 5)}}, result),
+            S_OK);
+  EXPECT_EQ(result.GetLayer(1)->_NonOffsetableFaces.size(), 1u);
+  EXPECT_TRUE(result.GetLayer(2)->_IsOffsetable);
 }
 
 }  // namespace

@@ -96,7 +96,8 @@ TEST(TopoBuilder, LeavesOutFacesWhoseRecordsDoNotFit) {
   } cases[] = {{"too few offsets", other, 1, 1, true},
                {"no such layer to lie on", other, 2, 3, true},
                {"no offsets", other, 0, 1, false},
-               {"of another body", foreign, 2, 1, false}};
+               {"of another body", foreign, 2, 1, false},
+               {"told otherwise before", sound, 2, 2, true}};
   for (const auto& test : cases) {
     SCOPED_TRACE(test.name);
     const std::unique_ptr<QORMultiLayerTopoBuilderOpe> builder(
@@ -111,7 +112,8 @@ TEST(TopoBuilder, LeavesOutFacesWhoseRecordsDoNotFit) {
     const Result result(made);
     QORMLOTopoFace* face;
     EXPECT_EQ(result->GetTopoFace(sound, face), S_OK);
-    EXPECT_EQ(result->GetTopoFace(test.face, face), E_FAIL);
+    EXPECT_EQ(result->GetTopoFace(test.face, face), test.face == sound ? S_OK : E_FAIL);
+    EXPECT_EQ(result->GetData()._topoFaceList.size(), 1u);
     EXPECT_NEAR(MoveAt(*result, 2, {0, 0, 0}), 2, 1e-9);
     const std::unique_ptr<QORTopOpInError> warning(builder->GetWarning());
     ASSERT_EQ(warning != nullptr, test.isTold);

@@ -10,6 +10,7 @@
 #include "Support/OlderRecord.h"
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
+#include "Support/Warnings.h"
 
 namespace {
 
@@ -160,6 +161,15 @@ TEST(TransitionZone, RefusesAGroupWithoutAnEdge) {
   const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { zones->Run(); }));
   ASSERT_TRUE(error);
   EXPECT_STREQ(error->GetKey(), "TopOpInTransitionZoneInvalidInput_ERR_8906");
+  // Beside a good group all others are told.
+  zones->Append(One(plate->GetFaces()[1]), One(Shapes::Rectangle(&run.factory, 5, 5)->GetEdges()[1]), 20,
+                QORMLVerticalZone);
+  zones->Append(One(plate->GetFaces()[1]), One(Shapes::EdgeAt(plate, {0, 20, 0})), 80, QORMLVerticalZone);
+  zones->Run();
+  EXPECT_EQ(WarningsOf(*zones),
+            (Warnings{"TopOpInTransitionZoneInvalidInput_ERR_8906", "TopOpInOneTransitionZoneFailure_ERR_8907"}));
+  for (const double height : {-1., std::nan("")})
+    EXPECT_EQ(zones->AppendWithStepHeight(plate->GetFaces(), plate->GetEdges(), height, QORMLVerticalZone), E_FAIL);
 }
 
 TEST(TransitionZone, ServesModelsOfOlderLevelsInTheirOldWay) {

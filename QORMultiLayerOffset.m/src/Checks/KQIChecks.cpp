@@ -98,8 +98,8 @@ long QORMLOCheckUtilities::CheckLayersForKQIResult(QORGeoFactory* iFactory, QORS
     if (move) check->AddLayerOffsetability(body, nameOf(*layer), layer->GetLayerThickness());
   }
   if (HasFailed(check->Run(), *check)) return E_FAIL;
-  std::map<QORUnicodeString, const QORCheckLayersOffsetabilityResult*> moves;
-  for (const auto* result : check->GetOffsetabilityResults()) moves.emplace(result->_Layer._LayerName, result);
+  std::map<const QORBody*, const QORCheckLayersOffsetabilityResult*> moves;
+  for (const auto* result : check->GetOffsetabilityResults()) moves.emplace(result->_Layer._LayerBody, result);
   Cracks cracks;
   if (filter & (Result::Cracks | Result::MissingFaces)) GetCracksFromDebugBodies(iFactory, cracks);
 
@@ -107,7 +107,7 @@ long QORMLOCheckUtilities::CheckLayersForKQIResult(QORGeoFactory* iFactory, QORS
     if (!layer || !body) continue;
     QORMLOKQILayerData data = filter & Result::Topology ? TopologyOf(body) : QORMLOKQILayerData();
     data._LayerName = nameOf(*layer);
-    if (const auto found = moves.find(data._LayerName); found != moves.end()) {
+    if (const auto found = moves.find(body); found != moves.end()) {
       const QORCheckLayersOffsetabilityResult& result = *found->second;
       for (QORFace* face : result._NonOffsetableFaces)
         data._NonOffsetableFaces.push_back(int(face->GetPersistentTag()));

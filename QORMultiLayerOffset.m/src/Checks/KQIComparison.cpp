@@ -107,9 +107,11 @@ long QORMapKQILayerTopologyForRegression(const Layer& iRef, const Layer& iRes, c
 
 // ------------------------------------------------------------------ all layers
 
-// The number of layers comes from the text: the first entry that is missing ends the loop.
-std::map<QORUnicodeString, Layer> ReadLayers(const QORGMJsonParser& iSection, int iCount) {
-  std::map<QORUnicodeString, Layer> layers;
+// By their names, those of one name in their order. The number of layers comes from the text: the first entry that is
+// missing ends the loop.
+using Layers = std::map<std::pair<QORUnicodeString, int>, Layer>;
+Layers ReadLayers(const QORGMJsonParser& iSection, int iCount) {
+  Layers layers;
   for (int i = 1; i <= iCount; i++) {
     QORGMJsonParser entry;
     Layer one;
@@ -119,7 +121,8 @@ std::map<QORUnicodeString, Layer> ReadLayers(const QORGMJsonParser& iSection, in
         entry.ReadInt64("NbFaces", one.NbFaces) >= 0 && entry.ReadInt64("NbShells", one.NbShells) >= 0 &&
         entry.ReadInt64("NbLoops", one.NbLoops) >= 0 && entry.ReadInt64("NbBorders", one.NbBorders) >= 0 &&
         entry.ReadInt64("NbCracks", one.NbCracks) >= 0;
-    if (isWhole) layers[one.LayerName] = one;
+    int before = 0;
+    while (isWhole && !layers.try_emplace({one.LayerName, before}, one).second) before++;
   }
   return layers;
 }
@@ -140,7 +143,7 @@ long CompareLayers(Parser iReference, Parser iResult, int iCount, QORMapKQIDiagn
     for (const auto& [name, layer] : ref) {
       const auto found = res.find(name);
       if (found == res.end())
-        lines << kPrefix << "Reference layer ( " << name << " ) not found in result \n", status = E_FAIL;
+        lines << kPrefix << "Reference layer ( " << layer.LayerName << " ) not found in result \n", status = E_FAIL;
       else if (iCompare(layer, found->second, kPrefix, iOption, lines) != S_OK)
         status = E_FAIL;
     }

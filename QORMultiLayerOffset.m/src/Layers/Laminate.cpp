@@ -82,7 +82,7 @@ Laminate::Laminate(QORBody* iSkin, const std::vector<QORMLOLayerInfoForMLR>& iLa
 void Laminate::CheckLayers() const {
   std::set<int> seen;
   for (const QORMLOLayerInfoForMLR& layer : _layers)
-    if (layer.GetLayerID() < 1 || !seen.insert(layer.GetLayerID()).second)
+    if (layer.GetLayerID() < 1 || !seen.insert(layer.GetLayerID()).second || !std::isfinite(layer.GetLayerThickness()))
       QORFail(QORMLOUnfitRecords, _skin->GetFactory());
 }
 

@@ -90,6 +90,12 @@ QORMLOFaceLayeringInfo::QORMLOFaceLayeringInfo(QORFace* iFace, const QORRawColli
       _isBaseErased(iIsBaseErased),
       _isBaseWithoutProperty(iIsBaseWithoutProperty) {}
 
+bool QORMLOFaceLayeringInfo::IsEqual(const QORMLOFaceLayeringInfo& iOther) const {
+  return _face == iOther._face && _layerIDs == iOther._layerIDs && _offsets == iOther._offsets &&
+         _base == iOther._base && _isBaseErased == iOther._isBaseErased &&
+         _isBaseWithoutProperty == iOther._isBaseWithoutProperty;
+}
+
 void QORMLOFaceLayeringInfo::Describe(QORRecordFields& ioFields) {
   short written = version;
   ioFields("iVersion", written), ioFields("", _face);

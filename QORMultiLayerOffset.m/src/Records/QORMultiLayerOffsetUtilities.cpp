@@ -9,6 +9,7 @@
 #include "Geometry/Measure.h"
 #include "MultiLayer/DebugAttributes.h"
 #include "MultiLayer/OffsetUtilities.h"
+#include "MultiLayer/ProjectPilot.h"
 #include "Operators/Domains.h"
 #include "Operators/Offset.h"
 #include "Topology/Objects.h"
@@ -228,8 +229,8 @@ void Utilities::ComputeConceptFilletFaces(QORGeoFactory* iFactory, QORSoftwareCo
                                           QORListPtrQOREdge* ioTraces) {
   if (!iFactory || !iBody) return;
   oFaces.RemoveAll();
-  constexpr double kRadius = 15;
-  const double room = (iSize ? 0.75 * *iSize : iRadius ? *iRadius : kRadius) - iValue;
+  const double preset = GetMLOProjectValue(QORMLOProjectPilot::TRZONE_CONCEPTFILLET_RMIN);
+  const double room = (iSize ? 0.75 * *iSize : iRadius ? *iRadius : preset) - iValue;
   const short level = iConfiguration ? GetVUXLevel(iConfiguration, "TransitionZone") : QORVUXVersionLevel_Newest;
   const bool isNew = level >= QORVUXVersionLevel_TransitionZoneOpe_Level007;
   const double leastTurn = (isNew ? QORPI / 8 : QORPI / 10) - 1e-9;

@@ -62,7 +62,8 @@ void Impl::RequireDefinitionOfInputAndOutputObjects() { AddInputBody(GetInputBod
 
 // ------------------------------------------------------------------ what it was given
 
-// Faces whose layers and offsets do not fit together get no polygons; a warning names them.
+// Faces whose layers and offsets do not fit together get no polygons; a warning names them. Of several records of one
+// face the first one counts.
 std::vector<QORMLOFaceLayeringInfo> Impl::FindSoundStacks() {
   std::vector<QORMLOFaceLayeringInfo> sound;
   QORListPtrQORCell unfit;
@@ -71,8 +72,12 @@ std::vector<QORMLOFaceLayeringInfo> Impl::FindSoundStacks() {
     QORRawColldouble offsets;
     face.GetLayerIDList(ids), face.GetLayerOffsetList(offsets);
     if (!face.GetFace() || !face.GetFace()->IsIn(GetInputBodyWithCheck()) || !offsets.Size()) continue;
+    const auto former =
+        std::find_if(sound.begin(), sound.end(), [&](const auto& one) { return one.GetFace() == face.GetFace(); });
+    if (former != sound.end() && former->IsEqual(face)) continue;
     const int base = face.GetBaseLayerID();
-    if (offsets.Size() >= ids.Size() && std::all_of(ids.begin(), ids.end(), [](int id) { return id >= 1; }) &&
+    if (former == sound.end() && offsets.Size() >= ids.Size() &&
+        std::all_of(ids.begin(), ids.end(), [](int id) { return id >= 1; }) &&
         std::all_of(offsets.begin(), offsets.end(), [](double offset) { return std::isfinite(offset); }) &&
         (face.IsBaseWithoutProperty() || (base >= 1 && base <= ids.Size())))
       sound.push_back(face);

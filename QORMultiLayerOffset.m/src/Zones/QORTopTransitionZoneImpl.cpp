@@ -89,12 +89,19 @@ int QORTopTransitionZoneImpl::RunPersistentOperator() {
   return 0;
 }
 
+// Of all groups that fail one error tells.
 void QORTopTransitionZoneImpl::FailGroup(const QORMultiLayerTransitionZoneData& iGroup, const char* iKey) {
   QORListPtrQORCell cells;
   cells.Append(iGroup.inputEdges), cells.Append(iGroup.inputFaces);
   while (cells.RemoveValue(nullptr)) {
   }
-  GetPersistentCellInfra().SetLastError(iKey, cells, "QORTopologicalOperators");
+  QORListPtrQORVUXDiagnosis failures;
+  const std::unique_ptr<QORError> former(GetPersistentCellInfra().TakeLastError());
+  if (auto* const others = dynamic_cast<QORTopOpInError*>(former.get())) others->GetDiagnosisList(failures);
+  failures.Append(QORCreateDiagnosis(iKey, GetFactory(), cells));
+  auto* const error = new QORTopOpInError(failures[1]->GetKey(), "QORTopologicalOperators");
+  error->SetDiagnosisList(failures);
+  GetPersistentCellInfra().SetLastError(error);
 }
 
 bool QORTopTransitionZoneImpl::Compute(QORMultiLayerTransitionZoneData& ioGroup, unsigned iNumber) {

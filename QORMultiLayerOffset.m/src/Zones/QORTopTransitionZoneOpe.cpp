@@ -40,9 +40,9 @@ long QORTopTransitionZoneOpe::Append(const QORListPtrQORFace& iFaces, const QORL
 
 long QORTopTransitionZoneOpe::AppendWithStepHeight(const QORListPtrQORFace& iFaces, const QORListPtrQOREdge& iEdges,
                                                    double iStepHeight, QORMLTransitionZoneType iType) {
-  const double size = layers::GetModelSize(this);
-  auto group =
-      MakeGroup(*_implementation, iFaces, iEdges, QORMLOZoneLength(iStepHeight, size), iType, Data::StepHeight, size);
+  const double size = layers::GetModelSize(this), length = QORMLOZoneLength(iStepHeight, size);
+  if (!(iStepHeight >= 0) || !(length > 0)) return E_FAIL;
+  auto group = MakeGroup(*_implementation, iFaces, iEdges, length, iType, Data::StepHeight, size);
   group->stepHeight = iStepHeight;
   return _implementation->Append(std::move(group));
 }
