@@ -4,6 +4,7 @@
 
 // Faces deformed one by one.
 inline const QORMessageKey QORPolyMorphingMain("TopOpInPolyMorphingMain_ERR_8911", "The layer could not be deformed.");
+inline const QORMessageKey QORPolyMorphingNoFaces("TopOpInPolyMorphingNoFaces", "No faces were told to be deformed.");
 inline const QORMessageKey QORPolyMorphingDeform("TopOpInPolyMorphingDeformFailiure_ERR_8913",
                                                  "This face cannot be deformed so: it would fold or tear.");
 inline const QORMessageKey QORPolyMorphingAssemble("TopOpInPolyMorphingAssembleFailiure_ERR_8914",
@@ -21,6 +22,11 @@ inline const QORMessageKey QORPolyMorphingPoints(
 // Many skins in one shell.
 inline const QORMessageKey QORMultipleSkinOffsetMain("TopOpInMultipleSkinOffsetMain_ERR_8900",
                                                      "These skins could not be offset.");
+inline const QORMessageKey QORMultipleSkinOffsetNoSkins("TopOpInMultipleSkinOffsetNoSkins",
+                                                        "No skins were told, so there is nothing to offset.");
+inline const QORMessageKey QORMultipleSkinOffsetGivenUnused(
+    "TopOpInMultipleSkinOffsetGivenUnused",
+    "The offset that was given for this skin was not taken, as that is turned off. The skin stays where it is.");
 inline const QORMessageKey QORMultipleSkinOffsetRelimit("TopOpInMultipleSkinOffsetRelimitFailure_ERR_8902",
                                                         "The offset of this skin could not be led to its border.");
 inline const QORMessageKey QORMultipleSkinOffsetShells("TopOpInMultipleSkinOffsetMultiShellResult_ERR_8903",

@@ -15,8 +15,8 @@ class QORMultipleSkinOffsetImpl;
 ///   offset->Run();
 ///
 /// Values go along the normals of the base surface, which is that of the first skin unless another one is given.
-/// Appending answers E_FAIL for what cannot be used: a null, or a skin that was never told. A skin told twice raises.
-/// Messages: QORMultipleSkinOffsetMessages.h.
+/// Appending answers E_FAIL for what cannot be used: a null, a value that is no number, faces that are not of the skin,
+/// or a skin that was never told. A skin told twice raises. Messages: QORMultipleSkinOffsetMessages.h.
 class QORExport QORMultipleSkinOffsetOpe : public QORPersistentOperator {
   QORVUXDeclareMetaClass(QORMultipleSkinOffsetOpe);
   QORDeclareRecord();
@@ -46,7 +46,7 @@ class QORExport QORMultipleSkinOffsetOpe : public QORPersistentOperator {
   void SetDeformationMode(short iMode);  // 0 (preset): values run straight from border to border; else smoothly
   void SetSingleShellRequired(unsigned char iOn);
   void SetAllowPartialResult(unsigned char iOn);  // skins that fail are left out, with a warning
-  void SetApproxSkinMode(unsigned char iOn);      // offsets that were given are taken
+  void SetApproxSkinMode(unsigned char iOn);      // offsets that were given are taken; preset: not, with a warning
   void SetLayerName(const QORUnicodeString& iName);
 
   /// Of the skins that were left out: a body, once, the caller's. Null when none was.

@@ -28,7 +28,7 @@ class QORExport QORTopPolyMorphingOpe : public QORPersistentOperator {
   QORTopPolyMorphingOpe(QORGeoFactory* iFactory, const QORTopData& iData, QORTopPolyMorphingImpl* iImplementation);
 
   /// Telling the same faces again replaces their points. As many targets as sources, all in the model, else it
-  /// raises.
+  /// raises. E_FAIL without a face, and for one that was told with others.
   long AppendDeform(const QORListPtrQORFace& iFaces, const QORListValQORMathPoint& iSources,
                     const QORListValQORMathPoint& iTargets);
   long AppendFreeDeform(const QORListPtrQORFace& iFaces);

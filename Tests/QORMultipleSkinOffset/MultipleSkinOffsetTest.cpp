@@ -13,6 +13,7 @@
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
 #include "Support/Shapes.h"
+#include "Support/Warnings.h"
 #include "Topology/Places.h"
 #include "Topology/Queries.h"
 
@@ -349,12 +350,21 @@ TEST_F(MultipleSkins, TakeOffsetsThatAreGiven) {
     EXPECT_TRUE(ReplaysAlike(*offset));
     EXPECT_NEAR(Measures::Area(offset->GetResult()), Measures::Area(ready.GetResult()), 1e-6);
     EXPECT_GT(std::abs(Measures::Area(offset->GetResult()) - 10000), 100);  // not the skin itself
+    EXPECT_EQ(WarningsOf(*offset), Warnings());
+    offset->SetApproxSkinMode(0);
+    offset->Run();
+    EXPECT_EQ(WarningsOf(*offset), Warnings{"TopOpInMultipleSkinOffsetGivenUnused"});
   }
 }
 
 TEST_F(MultipleSkins, RefuseWhatTheyDoNotKnow) {
   QORBody* const skin = Flat(0, 50);
+  const QORListPtrQORFace others = Flat(50, 50)->GetFaces();
   EXPECT_EQ(offset->AppendArea(nullptr, 2, nullptr), E_FAIL);
+  EXPECT_EQ(offset->AppendArea(skin, std::nan(""), nullptr), E_FAIL);
+  EXPECT_EQ(offset->AppendArea(skin, 2, &others), E_FAIL);
+  offset->Run();
+  EXPECT_EQ(WarningsOf(*offset), Warnings{"TopOpInMultipleSkinOffsetNoSkins"});
   EXPECT_EQ(offset->AppendTrimmingBorder(skin, skin, {}), E_FAIL);
   EXPECT_EQ(offset->AppendArea(skin, 2, nullptr), S_OK);
   EXPECT_NE(QORTry([&] { offset->AppendArea(skin, 2, nullptr); }), nullptr);

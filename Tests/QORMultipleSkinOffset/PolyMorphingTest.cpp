@@ -19,6 +19,7 @@
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
 #include "Support/Shapes.h"
+#include "Support/Warnings.h"
 #include "Topology/Debug.h"
 
 namespace {
@@ -281,9 +282,51 @@ TEST_F(PolyMorphing, AFaceThatFailsMayBeLeftOut) {
   morph->SetAllowPartialResult(1);
   morph->Run();
   EXPECT_NEAR(Measures::Area(morph->GetResult()), 5000, 1e-3);
-  QORTopOpInError* const warnings = morph->GetWarning();
-  ASSERT_NE(warnings, nullptr);
-  warnings->Flush();
+  EXPECT_EQ(WarningsOf(*morph).size(), 1u);
+  const auto still = Morph(skin, [](const QORMathPoint& p) { return p; });
+  still->SetAllowPartialResult(1);
+  still->AppendFreeDeform(Shapes::Rectangle(&factory, 5, 5)->GetFaces());  // it is no face of the skin
+  still->Run();
+  EXPECT_NEAR(Measures::Area(still->GetResult()), 10000, 1e-3);
+  EXPECT_EQ(WarningsOf(*still), Warnings{"TopOpInPolyMorphingPartialResult_WNG_8916"});
+}
+
+TEST_F(PolyMorphing, AFaceThatFoldsCanBeLookedAt) {
+  QORBody* const skin = TwoSheets();
+  const auto morph = Morph(skin, [](const QORMathPoint& p) {
+    return p[0] < 50 ? QORMathPoint(p[0] + 10 * std::sin(p[0] * QORPI / 25), p[1], 0) : p;
+  });
+  morph->SetAllowPartialResult(1);
+  SetMLOProjectLevel(QORMLOProjectPilot::CHECKLAYERS_MISSINGFACES, 1);
+  morph->Run();
+  SetMLOProjectToDefaultLevel(QORMLOProjectPilot::CHECKLAYERS_MISSINGFACES);
+  EXPECT_EQ(WarningsOf(*morph), Warnings{"TopOpInPolyMorphingPartialResult_WNG_8918"});
+  const std::string name =
+      "DebugDiscardedFace_" + std::to_string(Shapes::FaceAt(skin, {25, 50, 0})->GetPersistentTag());
+  int faces = 0;
+  for (QORGeometry* next = nullptr; (next = factory.Next(next, 0x8000004));)
+    if (auto* const body = static_cast<QORBody*>(next); QORPGMBodyGetName(body) == name.c_str())
+      faces += body->GetFaces().Size();
+  EXPECT_EQ(faces, 1);
+}
+
+TEST_F(PolyMorphing, NoFaceComesOutTwice) {
+  QORBody* const skin = TwoSheets();
+  const std::unique_ptr<QORTopPolyMorphingOpe> morph(QORCreateTopPolyMorphingOpe(&factory, data, skin));
+  const auto error = QORTry([&] { morph->Run(); });
+  ASSERT_NE(error, nullptr);
+  EXPECT_STREQ(error->GetKey(), "TopOpInPolyMorphingNoFaces");
+  QORListPtrQORFace first, none;
+  first.Append(skin->GetFaces()[1]), none.Append(nullptr);
+  EXPECT_EQ(morph->AppendFreeDeform(skin->GetFaces()), S_OK);
+  EXPECT_EQ(morph->AppendFreeDeform(first), E_FAIL) << "it was told with another one";
+  EXPECT_EQ(morph->AppendFreeDeform(none), E_FAIL);
+  morph->Run();
+  EXPECT_NEAR(Measures::Area(morph->GetResult()), 10000, 1e-3);
+  const QORPMInputFace face(first[1]);  // told twice, it follows its edges once
+  morph->AppendInputFaces({&face, &face});
+  morph->Run();
+  EXPECT_NEAR(Measures::Area(morph->GetResult()), 5000, 1e-3);
 }
 
 // Two points of the first sheet pass each other, and two beside each other part by 40 over 5 mm. The second one is

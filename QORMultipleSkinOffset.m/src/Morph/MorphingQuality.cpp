@@ -14,7 +14,9 @@ using Pilot = QORMLOProjectPilot;
 using Told = QORPolyMorphingInputData;
 
 bool QORTopPolyMorphingImpl::IsAsked(Pilot::ProjectName iSwitch) const {
-  return GetMLOProjectStatus(iSwitch) || GetMLOProjectLevel(Pilot::POLYMORPH_QUALITY);
+  const bool isForMissingFaces =
+      iSwitch == Pilot::POLYMORPH_CRACKS && GetMLOProjectStatus(Pilot::CHECKLAYERS_MISSINGFACES);
+  return GetMLOProjectStatus(iSwitch) || GetMLOProjectLevel(Pilot::POLYMORPH_QUALITY) || isForMissingFaces;
 }
 
 void QORTopPolyMorphingImpl::AnalyseOffsets() {

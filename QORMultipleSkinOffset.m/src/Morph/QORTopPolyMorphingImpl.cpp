@@ -32,6 +32,7 @@ int QORTopPolyMorphingImpl::RunPersistentOperator() {
   if (GetMLOProjectStatus(Pilot::RQE_INTERACTIVEDEBUGTRACE))
     QORMLODebugAddPolyMorphRunStatus(layerName, layerThickness, isFast ? Datum::Fast : Datum::Full);
   if (isFast) return TakeOldResult(*old);
+  if (inputs.empty() && inputFaces.empty()) Fail(QORPolyMorphingNoFaces);
   // Figures of a campaign are kept in this process.
   const char* const level = QORGetEnv("TVD2_MLOUTPUT_MULTI_CORE");
   if (mayUseWorker && level && std::atoi(level) >= 1 && !GetMLOProjectLevel(Pilot::POLYMORPH_QUALITY))
@@ -70,8 +71,9 @@ void QORTopPolyMorphingImpl::CreateMorphingAreas() {
     }
   } else {
     const std::vector<QORPMEdge> samples = BuildSampledCells();
+    QORListPtrQORFace told;
     for (const QORPMInputFace& face : inputFaces) {
-      if (!face.GetFace()) continue;
+      if (!told.AppendUnique(face.GetFace())) continue;
       QORMorphingArea& area = _areas.emplace_back();
       area.faces.Append(face.GetFace());
       for (const QORPMEdge& edge : samples)
@@ -101,15 +103,18 @@ bool QORTopPolyMorphingImpl::MorphAreas() {
 bool QORTopPolyMorphingImpl::MorphArea(QORMorphingArea& ioArea) {
   QORPersistentBody* const part =
       QORTopLightUtil::CallExtractCells(GetInputPersistentBody(), ioArea.faces, GetRunContext());
-  if (!part) return false;
-  if (ioArea.type == Told::NoChange) return ioArea.result = part, true;
+  if (part && ioArea.type == Told::NoChange) return ioArea.result = part, true;
   const QORMessageKey* fault = &QORPolyMorphingFaceLeftOut;
   // Many places inside keep a face to its shape, but not every surface can follow them.
-  for (const int steps : {16, 8, 4}) {
-    if (ioArea.result || (ioArea.type == Told::Offset && steps < 16)) break;
+  constexpr int kFewestSteps = 4;
+  for (const int steps : {16, 8, kFewestSteps}) {
+    if (!part || ioArea.result || (ioArea.type == Told::Offset && steps < 16)) break;
     (void)QORTry(
         [&] { ioArea.result = ioArea.type == Told::Offset ? Offset(ioArea, part) : DeformArea(ioArea, part, steps); });
     if (ioArea.result && !CheckSurfaces(ioArea, ioArea.result->GetBody())) {
+      if (steps == kFewestSteps && GetMLOProjectStatus(Pilot::CHECKLAYERS_MISSINGFACES))
+        QORkyvUtilDebugCheck::CreateDebugBody(GetFactory(), ioArea.result->GetBody()->GetFaces(), "DebugDiscardedFace",
+                                              QORUnicodeString::BuildFromNum(int(ioArea.faces[1]->GetPersistentTag())));
       GetRunContext()->MyRemoveBodyWithCheck(ioArea.result);
       fault = &QORPolyMorphingFaceRejected;
     }

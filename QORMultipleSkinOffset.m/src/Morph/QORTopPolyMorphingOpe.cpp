@@ -30,7 +30,11 @@ static void CheckPoints(QORGeoFactory* iFactory, const QORListValQORMathPoint& i
 long QORTopPolyMorphingOpe::AppendDeform(const QORListPtrQORFace& iFaces, const QORListValQORMathPoint& iSources,
                                          const QORListValQORMathPoint& iTargets) {
   CheckPoints(GetFactory(), iSources, iTargets);
+  if (!iFaces.Size() || iFaces.Locate(nullptr)) return E_FAIL;
   QORPolyMorphingInputData* known = _implementation->FindWithSameFaces(iFaces);
+  for (const QORPolyMorphingInputData& other : _implementation->inputs)  // no face may come out twice
+    if (!known && std::any_of(iFaces.begin(), iFaces.end(), [&](QORFace* face) { return other.faces.Locate(face); }))
+      return E_FAIL;
   if (!known) known = &_implementation->inputs.emplace_back(QORPolyMorphingInputData{iFaces, {}, {}});
   known->sources = iSources, known->targets = iTargets;
   return S_OK;
@@ -45,7 +49,7 @@ long QORTopPolyMorphingOpe::AppendFreeDeform(const QORListPtrQORFace& iFaces) {
 
 long QORTopPolyMorphingOpe::AppendInputFaces(const std::vector<const QORPMInputFace*>& iFaces) {
   for (const QORPMInputFace* face : iFaces)
-    if (face) _implementation->inputFaces.push_back(*face);
+    if (face && face->GetFace()) _implementation->inputFaces.push_back(*face);
   return S_OK;
 }
 long QORTopPolyMorphingOpe::AppendInputEdges(const std::vector<const QORPMInputEdge*>& iEdges) {

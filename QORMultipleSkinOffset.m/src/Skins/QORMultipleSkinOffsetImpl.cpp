@@ -42,7 +42,9 @@ Area& QORkyvMultipleSkinOffsetContext::AddRecord(QORBody* iSkin) {
 
 Area* QORkyvMultipleSkinOffsetContext::AddArea(QORBody* iSkin, double iValue, QORBody* iTrimWire,
                                                const QORListPtrQORFace* iVariableFaces) {
-  if (!iSkin || !iSkin->GetFaces().Size()) return nullptr;
+  if (!iSkin || !iSkin->GetFaces().Size() || !std::isfinite(iValue)) return nullptr;
+  for (int i = 1; iVariableFaces && i <= iVariableFaces->Size(); i++)
+    if (QORFace* const face = (*iVariableFaces)[i]; !face || !face->IsIn(iSkin)) return nullptr;
   Area& area = AddRecord(iSkin);
   area.value = iValue;
   if (iTrimWire) area.borders.Append(iTrimWire), area.borderEdges.emplace_back(), area.hasTrimWire = true;
@@ -126,7 +128,7 @@ static QORListPtrQORCell FindApart(QORBody* iOffset, const QORVUXJournalList& iJ
 
 int QORMultipleSkinOffsetImpl::RunMultipleSkinOffset() {
   _failures.clear();
-  if (areas.empty()) return 0;
+  if (areas.empty()) return Warn(QORMultipleSkinOffsetNoSkins), 0;
   for (size_t i = 0; i < areas.size(); i++) {
     SetInputBody(int(i), areas[i].skin);
     areas[i].status = Area::Untrimmed, areas[i].isAtFault = false;
@@ -155,6 +157,9 @@ int QORMultipleSkinOffsetImpl::RunMultipleSkinOffset() {
     return 1;
   }
   SetPersistentBodyResultAndLastJournalResult(result, journal.release());
+  for (const Area& area : areas)
+    if (!approxMode && area.approx && area.approx != area.skin)
+      Warn(QORMultipleSkinOffsetGivenUnused, area.skin->GetFaces());
   if (error && result->GetBody()->GetNbDomains() > FindBase()->GetBody()->GetNbDomains()) {
     QORListPtrQORCell faces;
     for (const Area* area : apart)

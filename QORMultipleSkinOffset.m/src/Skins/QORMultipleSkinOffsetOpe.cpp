@@ -1,6 +1,7 @@
 #include "QORMultipleSkinOffsetOpe.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "Base/Configuration.h"
@@ -40,7 +41,7 @@ long QORMultipleSkinOffsetOpe::AppendDisconnectWire(QORBody* iSkin, QORBody* iWi
 long QORMultipleSkinOffsetOpe::AppendVariableAreaBoundary(QORBody* iSkin, const QORListPtrQORCell& iCells,
                                                           double iValue, const QORMathPoint*) {
   auto* const area = _implementation->Find(iSkin);
-  if (!area || !iCells.Size() || iCells.Locate(nullptr)) return E_FAIL;
+  if (!area || !iCells.Size() || iCells.Locate(nullptr) || !std::isfinite(iValue)) return E_FAIL;
   area->AddVariableAreaBoundary(iCells, ScaleForDemo(iValue), _implementation->GetFactory()->GetResolution());
   return S_OK;
 }
