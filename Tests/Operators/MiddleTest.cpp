@@ -397,6 +397,14 @@ QORBody* DraftedLip(QORGeoFactory* factory) {
       {Shapes::Bar(factory, {{4, 3.5, 1}, {4, 4.5, 1}, {4, 4.45, 3.2}, {4, 3.55, 3.2}, {4, 3.5, 1}}, {3, 0, 0})});
 }
 
+// Unions leave the lines of the ribs in the underside of the plate.
+QORBody* RibFlushBelow(QORGeoFactory* factory) {
+  return United(factory, Shapes::Box(factory, 100, 60, 2), {Shapes::Box(factory, 2, 60, 20, {49, 0, 0})});
+}
+QORBody* CrossingRibsFlushBelow(QORGeoFactory* factory) {
+  return United(factory, RibFlushBelow(factory), {Shapes::Box(factory, 100, 2, 20, {0, 29, 0})});
+}
+
 template <QORBody* (*Make)(QORGeoFactory*)>
 QORBody* OfSplines(QORGeoFactory* factory) {
   return Shapes::AsSplines(factory, Make(factory));
@@ -412,6 +420,8 @@ struct Case {
 const Case cases[] = {
     {"RibInside", RibInside, 3, 6000 + 21 * 40},
     {"CrossingRibs", CrossingRibs, 0, 6000 + 21 * 60 + 21 * 40},
+    {"RibFlushBelow", RibFlushBelow, 3, 6000 + 19 * 60},
+    {"CrossingRibsFlushBelow", CrossingRibsFlushBelow, 8, 6000 + 19 * 60 + 19 * 100},
     {"ArmOnATube", [](QORGeoFactory* factory) { return ArmOnATube(factory, 9); }, 0, kArmOnATube},
     {"ArmFlushWithATube", ArmFlushWithATube, 0, kArmOnATube},
     {"ArmIntoAHub", ArmIntoAHub, 0, 18 * pi * 5 + 100 * 20 - 81 * pi / 2, 0.2},

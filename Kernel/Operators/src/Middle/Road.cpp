@@ -971,12 +971,15 @@ Found FindOnFaces(const walls::Pairing& iPairing, walls::Pairing iOther, Options
 
 /// The same with faces made one, or divided, where that tells more of the walls than the solid as it is.
 Found FindUndivided(const walls::Pairing& iPairing, const Options& iOptions) {
-  std::optional<walls::Pairing> whole = Undivided(iPairing);
+  std::optional<UndividedSolid> whole = Undivided(iPairing);
   std::optional<walls::Pairing> atFeet;
-  if (iPairing.explained > kWallsCount) atFeet = DividedAtFeet(whole ? *whole : iPairing);
+  if (iPairing.explained > kWallsCount) atFeet = DividedAtFeet(whole && whole->hadSteps ? whole->pairing : iPairing);
   if (atFeet)
     if (Found found = FindOnFaces(iPairing, std::move(*atFeet), iOptions); !found.shape.IsNull()) return found;
-  return whole ? FindOnFaces(iPairing, std::move(*whole), iOptions) : Found{{}, {iPairing, {}}, {}};
+  Found found = whole ? FindOnFaces(iPairing, std::move(whole->pairing), iOptions) : Found{{}, {iPairing, {}}, {}};
+  // Ribs that end in a lump go on through it where lines in the skin tell of them.
+  if (whole && !whole->hadSteps && found.census.inside > 0) found.shape.Nullify();
+  return found;
 }
 
 /// Area of the skin whose middle lies on a face, whether it was taken for a wall or not: what tapers may be none.

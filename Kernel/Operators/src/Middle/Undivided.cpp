@@ -35,31 +35,40 @@ bool MayBeDivided(const walls::Skin& iSkin) {
   return false;
 }
 
-/// Whether a face was made of some with walls of different thickness behind.
-bool JoinsSteps(const walls::Pairing& iPairing, const QORShapeOutcome& iSimple) {
+enum class Lines { None, BelowWalls, AtSteps };
+
+/// What lay where faces were made one: nothing that matters, the feet of what stands on a wall, or a change of its
+/// thickness.
+Lines FindLines(const walls::Pairing& iPairing, const QORShapeOutcome& iSimple) {
   const std::vector<double> thicknesses = ThicknessesOf(iPairing);
   NCollection_DataMap<TopoDS_Shape, double, TopTools_ShapeMapHasher> ofImage;
+  Lines found = Lines::None;
   for (int face = 0; face < iPairing.skin.Count(); face++)
     for (const TopoDS_Shape& image : iSimple.history.modified(iPairing.skin.Face(face))) {
       const double own = thicknesses[face];
-      if (own <= 0) continue;
-      const double* const known = ofImage.Seek(image);
-      if (known && std::abs(*known - own) > kEven * std::max(*known, own)) return true;
-      ofImage.Bind(image, own);
+      double* const known = ofImage.ChangeSeek(image);
+      if (!known) {
+        ofImage.Bind(image, own);
+        continue;
+      }
+      if (own > 0 && *known > 0 && std::abs(*known - own) > kEven * std::max(*known, own)) return Lines::AtSteps;
+      if ((own > 0) != (*known > 0)) found = Lines::BelowWalls;
+      *known = std::max(*known, own);
     }
-  return false;
+  return found;
 }
 
 }  // namespace
 
-std::optional<walls::Pairing> Undivided(const walls::Pairing& iPairing) {
+std::optional<UndividedSolid> Undivided(const walls::Pairing& iPairing) {
   if (!MayBeDivided(iPairing.skin)) return {};
   if (const QORShapeOutcome all = cutting::Simplify(iPairing.solid);
-      !all.history.modified || !JoinsSteps(iPairing, all))
+      !all.history.modified || FindLines(iPairing, all) == Lines::None)
     return {};
   const QORShapeOutcome simple = cutting::SimplifySoundly(iPairing.solid);
-  if (!simple.history.modified || !JoinsSteps(iPairing, simple)) return {};
-  return walls::Pairing(simple.shape);
+  const Lines lines = simple.history.modified ? FindLines(iPairing, simple) : Lines::None;
+  if (lines == Lines::None) return {};
+  return UndividedSolid{walls::Pairing(simple.shape), lines == Lines::AtSteps};
 }
 
 }  // namespace middles

@@ -6,9 +6,14 @@
 
 namespace middles {
 
-/// A solid with faces on one surface made one, where its skin is divided just where the wall behind gets thicker: as
-/// unions leave it. Such faces would be moved by a depth each, with a slope between, though behind them lies a step.
+/// A solid with faces on one surface made one, where unions have left lines in its skin.
+struct UndividedSolid {
+  walls::Pairing pairing;
+  bool hadSteps;  // else the lines lay only below what stands on walls
+};
+/// Where the skin is divided just where the wall behind gets thicker, faces would be moved by a depth each, with a
+/// slope between, though behind them lies a step. Lines at the feet of other walls would leave strips in the middle.
 /// None where no skin is divided so.
-std::optional<walls::Pairing> Undivided(const walls::Pairing& iPairing);
+std::optional<UndividedSolid> Undivided(const walls::Pairing& iPairing);
 
 }  // namespace middles
