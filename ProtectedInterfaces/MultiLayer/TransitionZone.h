@@ -170,6 +170,7 @@ class QORExport QORMultiLayerTransitionZone {
   static typename Points::value_type::element_type* At(const Points& iPoints, int iRank) {
     return iRank >= 1 && iRank <= int(iPoints.size()) ? iPoints[size_t(iRank) - 1].get() : nullptr;
   }
+  struct Comparison;
   struct Writer;
   std::vector<std::unique_ptr<QORTrZoneLimitPoint>> _limitPoints;
   std::vector<std::unique_ptr<QORTrZoneInsideVertex>> _insideVertices;

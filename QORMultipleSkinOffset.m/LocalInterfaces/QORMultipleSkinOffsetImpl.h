@@ -35,6 +35,7 @@ struct QORkyvMultipleSkinOffsetInputData {
   bool isAtFault = false;  // some of its faces kept the last offset from coming out
 
   bool HasVariableOffset() const { return variableFaces.Size() || !varAreas.empty(); }
+  bool HasValue() const;  // somewhere; else it follows the skins beside it
   /// A boundary of a value that is known joins those cells.
   void AddVariableAreaBoundary(const QORListPtrQORCell& iCells, double iValue, double iSame);
   void Dump(QORVUXOutput& ioOut, int iNumber) const;

@@ -1,8 +1,11 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstring>
+#include <functional>
 
 #include "Base/Configuration.h"
+#include "Base/Trace.h"
 #include "Laminates.h"
 #include "MultiLayer/ProjectPilot.h"
 #include "QORTopTransitionZoneOpe.h"
@@ -150,6 +153,55 @@ TEST(TransitionZone, StopsAtARoundThatBendsTooTightlyForIt) {
       EXPECT_NEAR(found[1]->GetInsideVertex(i)->GetTargetEdge().distance, 30, 1e-3);
       EXPECT_TRUE(found[1]->GetInsideVertex(i)->IsOnConceptFillet());
     }
+  }
+}
+
+// A record is compared with what a replay gives: the first thing that differs at a place is told.
+TEST(TransitionZone, TellsWhatDiffersFromARecord) {
+  using Zone = QORMultiLayerTransitionZone;
+  OneRun run;
+  QORBody* const plate = Shapes::Rectangle(&run.factory, 60, 40);
+  QORVertex* const vertex = plate->GetEdges()[1]->GetStartVertex();
+  QORFace* const face = plate->GetFaces()[1];
+  Zone recorded(1, 1, plate->GetEdges(), 20, QORMLVerticalZone);
+  recorded.AddLimitPoint({20, 0, 0}), recorded.AddInsideVertex(vertex);
+  recorded.GetInsideVertex(1)->SetTargetEdge({plate->GetEdges()[2], {}, face, 5, {0, 0, 0}});
+  struct Case {
+    std::function<void(Zone&)> change;
+    const char* told;
+  };
+  const Case cases[] = {
+      {[](Zone&) {}, "--> OK\n"},
+      {[](Zone& zone) {
+         zone.AddLimitPoint({20, 40, 0});
+       },
+       "Mapping LimitPoints size FAILED between ResultTrZone# 2 and TrZoneRef#1\n"},
+      {[](Zone& zone) {
+         zone.GetLimitPoint(1)->SetDeformVector({0, 0, 2});
+       },
+       "ERROR Mapping same LimitPoint : Deformation Vector : DeformVect_res=0 0 2 vs. DeformVect_ref=0 0 0\n"
+       "Mapping ResultTrZone# 1 LimitPoint[1] cound not find any match among reference.\n"},
+      {[&](Zone& zone) { zone.GetLimitPoint(1)->AddUVParam({}, face); },
+       "ERROR Mapping same LimitPoint : UV Face size : Res_Size=1 vs Ref_Size=0\n"},
+      {[&](Zone& zone) {
+         zone.GetInsideVertex(1)->SetTargetEdge({plate->GetEdges()[2], {}, face, 6, {0, 0, 0}});
+       },
+       "ERROR Mapping same InsideVertex : Distance : d_res=6 vs d_ref=5\n"},
+      {[](Zone& zone) { zone.GetInsideVertex(1)->SetOnConceptFillet(true); },
+       "ERROR Mapping same InsideVertex : not same OnConceptFillet status.\n"},
+      {[&](Zone& zone) {
+         QORListPtrQORBody wires;
+         wires.Append(Shapes::Polyline(&run.factory, {{20, 0, 0}, {20, 40, 0}}));
+         zone.SetParallelWireBodies(wires);
+       },
+       "This means the number of shells is different between the reference (0) and the result (1)\n"}};
+  for (const Case& one : cases) {
+    SCOPED_TRACE(one.told);
+    Zone zone(recorded);
+    one.change(zone);
+    QORVUXOutput out("", 3);
+    EXPECT_EQ(zone.IsMappedOn(recorded, 1e-3, out), !std::strcmp(one.told, "--> OK\n"));
+    EXPECT_NE(std::strstr(out.Get(), one.told), nullptr) << out.Get();
   }
 }
 

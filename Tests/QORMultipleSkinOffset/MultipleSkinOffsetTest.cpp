@@ -88,6 +88,11 @@ TEST_F(MultipleSkins, FollowValuesAlongTheirBorders) {
   EXPECT_TRUE(ReplaysAlike(*offset));
   EXPECT_NEAR(Measures::Area(offset->GetResult()), 100 * std::hypot(100, 3), 0.01);
   EXPECT_NEAR(Measures::Distance(offset->GetResult(), {50, 50, 3.5}), 0, 1e-3);
+  offset.reset(QORCreateMultipleSkinOffsetOpe(&factory, data));
+  offset->AppendArea(plate, 3, &faces);  // no face goes by the value of the skin
+  const auto error = QORTry([&] { offset->Run(); });
+  ASSERT_NE(error, nullptr);
+  EXPECT_STREQ(error->GetKey(), "TopOpInVarOffNoConst_ERR_7632");
 }
 
 // From 5 at one border down to 2 at a wire in the middle.

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <sstream>
 
 #include "Base/Stream.h"
 #include "Base/Trace.h"
@@ -182,62 +183,125 @@ long QORMultiLayerTransitionZone::CheckPoints(QORVUXOutput& ioOut, double iToler
   return isSound ? S_OK : E_FAIL;
 }
 
-// Cells of a record are others than those of the model: places tell which is which.
+namespace {
+
+template <class... Parts>
+std::string Told(const Parts&... iParts) {
+  std::ostringstream text;
+  (text << ... << iParts) << "\n";
+  return text.str();
+}
+
+template <class Place>
+std::string Coordinates(const Place& iPlace) {
+  std::ostringstream text;
+  text << iPlace[0] << " " << iPlace[1] << " " << iPlace[2];
+  return text.str();
+}
+
+}  // namespace
+
+/// Finds the points of a recorded zone again. Their cells are others than those of the model: places tell which is
+/// which. What else differs there is told when no other point fits.
+struct QORMultiLayerTransitionZone::Comparison {
+  double tolerance;
+  QORVUXOutput& out;
+
+  bool IsSame(const QORMathPoint& iOne, const QORMathPoint& iOther) const {
+    return iOne.DistanceTo(iOther) <= tolerance;
+  }
+  bool IsSameTarget(const QORTrZoneTarget& iOne, const QORTrZoneTarget& iOther) const {
+    return AreEqual(iOne.distance, iOther.distance, tolerance) && IsSame(iOne.point, iOther.point);
+  }
+  static QORMathPoint PlaceOf(const QORTrZoneEdgePoint& iPoint) { return iPoint._point; }
+  static QORMathPoint PlaceOf(const QORTrZoneInsideVertex& iInside) { return PointOf(iInside._vertex); }
+
+  bool Deforms(const char* iKind, const QORTrZonePoint& iPoint, const QORTrZonePoint& iReference,
+               std::string& oDifference) const {
+    if ((iPoint._deformVector - iReference._deformVector).Norm() <= tolerance) return true;
+    oDifference =
+        Told("ERROR Mapping same ", iKind, " : Deformation Vector : DeformVect_res=", Coordinates(iPoint._deformVector),
+             " vs. DeformVect_ref=", Coordinates(iReference._deformVector));
+    return false;
+  }
+  bool IsAlike(const QORTrZoneLimitPoint& iPoint, const QORTrZoneLimitPoint& iReference,
+               std::string& oDifference) const {
+    const int faces = iPoint._uvFaces.Size(), recorded = iReference._uvFaces.Size();
+    if (faces == recorded) return Deforms("LimitPoint", iPoint, iReference, oDifference);
+    oDifference = Told("ERROR Mapping same LimitPoint : UV Face size : Res_Size=", faces, " vs Ref_Size=", recorded);
+    return false;
+  }
+  bool IsAlike(const QORTrZoneInsideVertex& iInside, const QORTrZoneInsideVertex& iReference,
+               std::string& oDifference) const {
+    const QORTrZoneTarget &target = iInside._target, &recorded = iReference._target;
+    if (!AreEqual(target.distance, recorded.distance, tolerance))
+      oDifference =
+          Told("ERROR Mapping same InsideVertex : Distance : d_res=", target.distance, " vs d_ref=", recorded.distance);
+    else if (!IsSame(target.point, recorded.point))
+      oDifference = Told("ERROR Mapping same InsideVertex : Project coords : ProjPt_res=", Coordinates(target.point),
+                         " vs ProjPt_ref=", Coordinates(recorded.point));
+    else if (iInside._isOnConceptFillet != iReference._isOnConceptFillet)
+      oDifference = Told("ERROR Mapping same InsideVertex : not same OnConceptFillet status.");
+    else
+      return Deforms("InsideVertex", iInside, iReference, oDifference);
+    return false;
+  }
+  bool IsAlike(const QORTrZoneAdditionalPoint& iPoint, const QORTrZoneAdditionalPoint& iReference,
+               std::string& oDifference) const {
+    return iPoint._uvFaces.Size() == iReference._uvFaces.Size() && IsSameTarget(iPoint._target, iReference._target) &&
+           Deforms("AdditionalPoint", iPoint, iReference, oDifference);
+  }
+
+  template <class Points>
+  bool FindAgain(const Points& iPoints, const Points& iReferences, unsigned iZone, const char* iKind,
+                 const char* iKinds) const {
+    if (iPoints.size() != iReferences.size()) {
+      out << "Mapping " << iKinds << " size FAILED between ResultTrZone# " << int(iPoints.size()) << " and TrZoneRef#"
+          << int(iReferences.size()) << "\n";
+      return false;
+    }
+    bool isMapped = true;
+    for (size_t i = 0; i < iPoints.size(); i++) {
+      std::string difference;
+      if (RankOf(iReferences, [&](auto& reference) {
+            return IsSame(PlaceOf(*iPoints[i]), PlaceOf(reference)) && IsAlike(*iPoints[i], reference, difference);
+          }))
+        continue;
+      out << difference << "Mapping ResultTrZone# " << iZone << " " << iKind << "[" << int(i) + 1
+          << "] cound not find any match among reference.\n";
+      isMapped = false;
+    }
+    return isMapped;
+  }
+};
+
 bool QORMultiLayerTransitionZone::IsMappedOn(const QORMultiLayerTransitionZone& iReference, double iTolerance,
                                              QORVUXOutput& ioOut) const {
   if (_inputEdges.Size() != iReference._inputEdges.Size()) return false;
   ioOut << "-------------------------------------------------\nMapping between ResultTrZone# " << _number
         << " and RefTrZone# " << iReference._number << "\n";
-  auto matches = [&](auto& points, auto& references, auto placeOf, auto isAlike, const char* kind) {
-    if (points.size() != references.size()) {
-      ioOut << "Mapping " << kind << " size FAILED between ResultTrZone# " << int(points.size()) << " and TrZoneRef#"
-            << int(references.size()) << "\n";
-      return false;
-    }
-    bool isMapped = true;
-    for (size_t i = 0; i < points.size(); i++) {
-      if (RankOf(references, [&](auto& reference) {
-            return placeOf(reference).DistanceTo(placeOf(*points[i])) <= iTolerance &&
-                   (reference._deformVector - points[i]->_deformVector).Norm() <= iTolerance &&
-                   isAlike(reference, *points[i]);
-          }))
-        continue;
-      ioOut << "Mapping ResultTrZone# " << _number << " " << kind << "[" << int(i) + 1
-            << "] cound not find any match among reference.\n";
-      isMapped = false;
-    }
-    return isMapped;
-  };
-  auto placeOfPoint = [](auto& point) { return point._point; };
-  auto isOnAsManyFaces = [](auto& one, auto& other) { return one._uvFaces.Size() == other._uvFaces.Size(); };
-  auto hasTarget = [&](auto& one, auto& other) {
-    return AreEqual(one._target.distance, other._target.distance, iTolerance) &&
-           one._target.point.DistanceTo(other._target.point) <= iTolerance;
-  };
-  bool isMapped = true;
-  auto fail = [&](const char* what, auto result, auto reference) {
-    ioOut << "ERROR Mapping TransitionZone " << what << ", res = " << result << ", ref = " << reference << "\n";
-    isMapped = false;
-  };
-  if (_type != iReference._type) {
+  const Comparison comparison{iTolerance, ioOut};
+  bool isMapped = _type == iReference._type;
+  if (!isMapped)
     ioOut << "ERROR Mapping TransitionZone Type resType=" << NameOf(_type)
           << " and refType=" << NameOf(iReference._type) << "\n";
+  isMapped &= comparison.FindAgain(_limitPoints, iReference._limitPoints, _number, "LimitPoint", "LimitPoints");
+  isMapped &=
+      comparison.FindAgain(_insideVertices, iReference._insideVertices, _number, "InsideVertex", "InsideVertex");
+  isMapped &= comparison.FindAgain(_additionalPoints, iReference._additionalPoints, _number, "AdditionalPoint",
+                                   "AdditionalPoint");
+  if (!AreEqual(_size, iReference._size, iTolerance)) {
+    ioOut << "ERROR Mapping TransitionZone Size, res = " << _size << ", ref = " << iReference._size << "\n";
     isMapped = false;
   }
-  isMapped &= matches(_limitPoints, iReference._limitPoints, placeOfPoint, isOnAsManyFaces, "LimitPoint");
-  isMapped &= matches(
-      _insideVertices, iReference._insideVertices, [](auto& inside) { return PointOf(inside._vertex); },
-      [&](auto& one, auto& other) {
-        return hasTarget(one, other) && one._isOnConceptFillet == other._isOnConceptFillet;
-      },
-      "InsideVertex");
-  isMapped &= matches(
-      _additionalPoints, iReference._additionalPoints, placeOfPoint,
-      [&](auto& one, auto& other) { return isOnAsManyFaces(one, other) && hasTarget(one, other); }, "AdditionalPoint");
-  if (!AreEqual(_size, iReference._size, iTolerance)) fail("Size", _size, iReference._size);
-  if (_parallelWires.Size() != iReference._parallelWires.Size())
-    fail("Parallel Wire Bodies size", _parallelWires.Size(), iReference._parallelWires.Size());
-  for (int i = 1; isMapped && i <= _parallelWires.Size(); i++) {
+  const int wires = _parallelWires.Size(), recorded = iReference._parallelWires.Size();
+  if (wires != recorded) {
+    ioOut << "Mapping Parallel Wire Bodies size FAILED between ResultTrZone# " << wires << " and TrZoneRef# "
+          << recorded << "\nThis means the number of shells is different between the reference (" << recorded
+          << ") and the result (" << wires << ")\n";
+    return false;
+  }
+  for (int i = 1; isMapped && i <= wires; i++) {
     const std::unique_ptr<QORBodiesMapping> mapping(
         CreateBodiesMapping(iReference._parallelWires[i], _parallelWires[i]));
     if (mapping) mapping->SetTolerance(iTolerance), mapping->Run();

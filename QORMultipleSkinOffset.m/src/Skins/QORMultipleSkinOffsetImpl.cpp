@@ -9,6 +9,7 @@
 #include "Operators/GeneralFuse.h"
 #include "Operators/Utilities.h"
 #include "Persistence/PersistentBodyTools.h"
+#include "QORHybridVariableOffsetMessages.h"
 #include "QORHybridVariableOffsetOpe.h"
 #include "Topology/Debug.h"
 #include "Topology/Places.h"
@@ -85,6 +86,12 @@ void Area::AddVariableAreaBoundary(const QORListPtrQORCell& iCells, double iValu
     if (known.cells[1]->GetDimension() == dimension && std::abs(known.value - iValue) <= iSame)
       return known.cells.Append(iCells);
   varAreas.push_back({iCells, iValue});
+}
+
+bool Area::HasValue() const {
+  const QORListPtrQORFace faces = skin->GetFaces();
+  return !varAreas.empty() ||
+         std::any_of(faces.begin(), faces.end(), [this](QORFace* face) { return !variableFaces.Locate(face); });
 }
 
 // ------------------------------------------------------------------ the run
@@ -262,6 +269,8 @@ void QORMultipleSkinOffsetImpl::OffsetOneByOne(const Group& iGroup, QORListPtrQO
 QORPersistentBody* QORMultipleSkinOffsetImpl::RunHybridVariableOffset(QORPersistentBody* iShell, const Group& iGroup,
                                                                       double iReached) {
   if (!iShell) return nullptr;
+  if (std::none_of(iGroup.begin(), iGroup.end(), [](const Area* area) { return area->HasValue(); }))
+    QORFail(QORhvoNoConstraint, GetFactory(), iShell->GetBody()->GetFaces());
   _runs++;
   const std::unique_ptr<QORHybridVariableOffsetOpe> offset(QORCreateTopHybridVariableOffset(Data(), iShell->GetBody()));
   GetRunContext()->CreateAChildProgressBar(GetRunContext()->GetProgress(), iReached, offset.get())->Release();
