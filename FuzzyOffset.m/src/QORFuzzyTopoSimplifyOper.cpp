@@ -97,9 +97,11 @@ void QORFuzzyTopoSimplifyOper::Work::Run() {
   if (constexpr double least = 4 * FuzzyShares::Least; !(deviation >= least)) {
     QORVUXOutput::GetOut() << " Too small deviation for Simplify operator, please increase value greater than " << least
                            << "\n";
-    QORTopOpInError* const tooSmall = QORCreateError(QORFuzzyDeviationBelow, factory, {});
+    QORVUXDiagnosis* const tooSmall = QORCreateDiagnosis(QORFuzzyDeviationBelow, factory, {});
     tooSmall->SetRequestParameter(1, "0.2");
-    QORError::Throw(tooSmall);
+    QORListPtrQORVUXDiagnosis reasons;
+    reasons.Append(tooSmall);
+    QORFail(QORFuzzyFailed, reasons);
   }
   if (std::isinf(deviation)) QORFail(QORFuzzyFailed, factory);
   const QORSoftwareConfiguration* const configuration = _operator.GetSoftwareConfiguration();

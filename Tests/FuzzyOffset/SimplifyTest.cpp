@@ -115,13 +115,16 @@ TEST(FuzzySimplify, NeedsADeviationOfAtLeastAFifth) {
   EXPECT_EQ(fits->Run(), 0);
   for (const double wrong : {0.19, HUGE_VAL, std::nan("")}) {
     const std::unique_ptr<QORTopOperator> fails(QORCreateFuzzyTopoSimplifyOper(&factory, QORTopData(), tiles, wrong));
-    QORError* const error = VUXTkCompatCtx::Run([&] { fails->Run(); });
+    const std::unique_ptr<QORError> error = QORTry([&] { fails->Run(); });
     ASSERT_TRUE(error);
-    EXPECT_STREQ(error->GetKey(), std::isinf(wrong) ? QORFuzzyFailed : QORFuzzyDeviationBelow) << wrong;
-    if (!std::isinf(wrong)) {
-      EXPECT_STREQ(error->GetMessageText().CastToCharPtr(), "The deviation must be at least 0.2.");
+    EXPECT_TRUE(QORFuzzyFailed == error->GetKey()) << wrong;
+    QORListPtrQORVUXDiagnosis reasons;
+    dynamic_cast<QORTopOpInError&>(*error).GetDiagnosisList(reasons);
+    ASSERT_EQ(reasons.Size(), std::isinf(wrong) ? 0 : 1);
+    for (QORVUXDiagnosis* reason : reasons) {
+      EXPECT_STREQ(reason->GetMessageText().CastToCharPtr(), "The deviation must be at least 0.2.");
+      reason->Release();
     }
-    error->Flush();
   }
   EXPECT_FALSE(QORCreateFuzzyTopoSimplifyOper(&factory, QORTopData(), nullptr, 1));
   EXPECT_FALSE(QORCreateFuzzyTopoSimplifyOper(&factory, QORTopData(), QORListPtrQORBody()));
