@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "Operators/Domains.h"
+#include "Operators/Primitives.h"
 #include "Support/OneRun.h"
 #include "Support/Parts.h"
 #include "Support/Shapes.h"
@@ -45,6 +46,18 @@ TEST(Compare, CellsAtTheSamePlace) {
     double largest = 0;
     for (int i = 1; i <= deviations.Size(); i++) largest = std::max(largest, deviations[i]);
     EXPECT_NEAR(largest, expected.largest, 1e-9);
+  }
+}
+
+// They have no size of their own that would tell how near is near.
+TEST(Compare, LonePoints) {
+  OneRun run;
+  QORBody* const point = QORCreateVertex(&run.factory, {}, QORMathPoint(50, 0, 40));
+  for (const auto& [off, differs] : {std::pair(0., false), {5e-4, false}, {2e-3, true}}) {
+    const std::unique_ptr<QORBodiesMapping> mapping(
+        CreateBodiesMapping(point, QORCreateVertex(&run.factory, {}, QORMathPoint(50, off, 40))));
+    mapping->Run();
+    EXPECT_EQ(mapping->GetStatus(1) == 1, differs) << off;
   }
 }
 

@@ -16,8 +16,8 @@ int QORBodiesMapping::Run() {
   QORShapes left;
   bool apart = false;
   QORError* error = VUXTkCompatCtx::Run([&] {
-    for (const cutting::Match& match : cutting::MatchCells(QOROcctBridge::ToOcct(_reference),
-                                                           QOROcctBridge::ToOcct(_body), _angle * M_PI / 180, left)) {
+    for (const cutting::Match& match : cutting::MatchCells(
+             QOROcctBridge::ToOcct(_reference), QOROcctBridge::ToOcct(_body), _angle * M_PI / 180, tolerance, left)) {
       _pairs.push_back({QOROcctBridge::FindCell(match.first), QOROcctBridge::FindCell(match.second), match.deviation});
       apart |= match.deviation > tolerance;
     }

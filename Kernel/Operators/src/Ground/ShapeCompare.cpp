@@ -119,11 +119,11 @@ double DeviationOf(const Portrait& iOne, const Portrait& iOther, double iLimit) 
 // ---------------------------------------------------------------- at the same place
 
 std::vector<Match> MatchCells(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond, double iMaxAngle,
-                              QORShapes& ioLeft) {
+                              double iTolerance, QORShapes& ioLeft) {
   std::vector<Match> matches;
   for (auto type : {TopAbs_FACE, TopAbs_EDGE, TopAbs_VERTEX}) {
     std::vector<Portrait> first = PortraitsOf(iFirst, type), second = PortraitsOf(iSecond, type);
-    double reach = type == TopAbs_VERTEX ? SizeOf(iFirst) / 10 : 0;
+    double reach = type == TopAbs_VERTEX ? std::max(SizeOf(iFirst) / 10, iTolerance) : 0;
     struct Pair {
       double distance;
       size_t one, other;

@@ -12,10 +12,11 @@ struct Match {
   double deviation;
 };
 
-/// Pairs of cells at the same place. Each cell is used once; a pair may lie apart by up to half the size of its cells.
-/// Cells without partner are appended to the last list.
+/// Pairs of cells at the same place. Each cell is used once; a pair may lie apart by up to half the size of its cells,
+/// vertices by a tenth of that of the first shape, and at least by the tolerance. Cells without partner are appended to
+/// the last list.
 std::vector<Match> MatchCells(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond, double iMaxAngle,
-                              QORShapes& ioLeft);
+                              double iTolerance, QORShapes& ioLeft);
 
 /// A body and how it lies in another one.
 struct Likeness {
