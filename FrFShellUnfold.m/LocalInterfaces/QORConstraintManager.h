@@ -71,7 +71,7 @@ class QORConstraintManager {
   void FindConstrainingParamsForOneWire(const UnfoldMesh& iMesh, QORBody* iSkin, QORBody* iWire, QORBody* iImage,
                                         QORLaw* iLaw);
   void ComputeFixingPlane(const UnfoldMesh& iMesh);
-  double CompareTurns(const QORMathDirection& iNormal) const;
+  double CompareSides(const QORMathDirection& iNormal) const;
   void AddEnd(const UnfoldMesh& iMesh, QORVertex* iVertex, double iAngle);
   std::vector<int> GetBorderBeyond(const UnfoldMesh& iMesh, const std::vector<int>& iLoop, size_t iEnd,
                                    size_t iStep) const;

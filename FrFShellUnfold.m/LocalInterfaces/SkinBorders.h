@@ -20,7 +20,8 @@ class SkinBorders {
   /// lies flat without strain. None when the faces themselves are bent so.
   void GetBentEdges(QORListPtrQOREdge& ioEdges) const;
   const std::vector<std::vector<int>>& GetLoops() const { return _loops; }  // vertices of the mesh, the outer one first
-  double GetAngleAt(int iVertex) const { return _anglesAt[size_t(iVertex)]; }  // of the shell round it
+  /// One of them in a plane, the shape on its left: with its own lengths and turns, but for what keeps it from closing.
+  std::vector<QORMathPoint> LayOut(size_t iLoop) const;
 
  private:
   const UnfoldMesh& _mesh;

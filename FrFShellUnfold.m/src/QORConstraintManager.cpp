@@ -144,55 +144,46 @@ void QORConstraintManager::ConstrainCells(const UnfoldMesh& iMesh, const QORList
   ComputeFixingPlane(iMesh);
 }
 
-/// How the borders that are constrained turn in a plane with this normal, beside how they do on the shell: less than 0
-/// when they turn to the other side, about 0 when they hardly turn there or here. Of their headings, in radians, it is
-/// the covariance.
-double QORConstraintManager::CompareTurns(const QORMathDirection& iNormal) const {
+/// Whether the places given for the borders lie to each other, in a plane with this normal, as the borders would when
+/// laid flat: less than 0 when only their mirror image does, about 0 when places or borders run along one line.
+double QORConstraintManager::CompareSides(const QORMathDirection& iNormal) const {
   std::unordered_map<int, QORMathPoint> goals;  // only looked up
   for (const auto& target : _targets.GetAll()) goals.emplace(target.vertex, target.point);
-  struct Side {
-    double folded, flat, length;  // headings, from the first side on
-  };
-  std::vector<Side> way;
-  double sum = 0, length = 0;
-  const auto endWay = [&] {
-    double own = 0, folded = 0, flat = 0;
-    for (const Side& side : way)
-      own += side.length, folded += side.length * side.folded, flat += side.length * side.flat;
-    for (const Side& side : way) sum += side.length * (side.folded - folded / own) * (side.flat - flat / own);
-    length += own;
-    way.clear();
-  };
-  for (const std::vector<int>& loop : _borders.GetLoops()) {
-    const auto start =
-        size_t(std::find_if(loop.begin(), loop.end(), [&](int vertex) { return !goals.count(vertex); }) - loop.begin());
-    QORMathVector last;
-    for (size_t i = 0; i < loop.size(); i++) {
-      const int vertex = loop[(start + i) % loop.size()];
-      const auto from = goals.find(vertex), to = goals.find(loop[(start + i + 1) % loop.size()]);
-      if (from == goals.end() || to == goals.end()) continue;
-      const QORMathVector next = to->second - from->second;
-      Side side{0, 0, next.Norm()};
-      if (!way.empty()) {
-        side.folded = way.back().folded + QORPI - _borders.GetAngleAt(vertex);
-        side.flat = way.back().flat + std::atan2((last ^ next) * iNormal, last * next);
-      }
-      way.push_back(side), last = next;
-      const bool goesOn = i + 1 < loop.size() && goals.count(loop[(start + i + 2) % loop.size()]);
-      if (!goesOn) endWay();
+  const QORMathPlane plane(QORMathPoint(), iNormal);
+  double sum = 0;
+  for (size_t loop = 0; loop < _borders.GetLoops().size(); loop++) {
+    const std::vector<QORMathPoint> flat = _borders.LayOut(loop);
+    struct Pair {
+      double own[2], goal[2];
+    };
+    std::vector<Pair> pairs;
+    Pair mean{};
+    for (size_t i = 0; i < flat.size(); i++) {
+      const auto goal = goals.find(_borders.GetLoops()[loop][i]);
+      if (goal == goals.end()) continue;
+      Pair& pair = pairs.emplace_back(Pair{{flat[i][0], flat[i][1]}, {}});
+      plane.Project(goal->second, pair.goal[0], pair.goal[1]);
+      for (int k = 0; k < 2; k++) mean.own[k] += pair.own[k], mean.goal[k] += pair.goal[k];
     }
+    double c[2][2] = {};  // their covariance: a turn has a positive determinant, a mirror a negative one
+    for (const Pair& pair : pairs)
+      for (int k = 0; k < 4; k++)
+        c[k / 2][k % 2] += (pair.own[k / 2] - mean.own[k / 2] / double(pairs.size())) *
+                           (pair.goal[k % 2] - mean.goal[k % 2] / double(pairs.size()));
+    const double size = c[0][0] * c[0][0] + c[0][1] * c[0][1] + c[1][0] * c[1][0] + c[1][1] * c[1][1];
+    if (size > 0) sum += (c[0][0] * c[1][1] - c[0][1] * c[1][0]) / size;
   }
-  return length > 0 ? sum / length : 0;
+  return sum;
 }
 
 void QORConstraintManager::ComputeFixingPlane(const UnfoldMesh& iMesh) {
   const std::vector<QORConstrainedPointParams>& targets = _targets.GetAll();
   if (targets.empty()) QORFail(QORUnfoldNotOnSkin, _Factory, _constrained);
-  constexpr double kClearly = 0.01;
+  constexpr double kClearly = 1e-3;  // a strip some thirty times as long as wide
   if (_FixingPlane) {
     // Whatever the length of its directions. The border may only fit when it is seen from the other side.
     const QORMathDirection u = _FixingPlane->GetFirstDirection(), n = _FixingPlane->GetNormal();
-    SetFixingPlane({_FixingPlane->GetOrigin(), u, CompareTurns(n) < -kClearly ? u ^ n : n ^ u});
+    SetFixingPlane({_FixingPlane->GetOrigin(), u, CompareSides(n) < -kClearly ? u ^ n : n ^ u});
   } else {
     // Through the two points farthest apart, and the one farthest from their line.
     const QORMathPoint first = targets[0].point;
@@ -210,8 +201,8 @@ void QORConstraintManager::ComputeFixingPlane(const UnfoldMesh& iMesh) {
     if (normal.Norm() <= 1e-6 * (d * d)) normal = std::abs(d[0]) < 0.5 * d.Norm() ? QORMathI ^ d : QORMathJ ^ d;
     if (normal.Norm() <= 0) normal = QORMathK;
 
-    // Its border turns to the same side as on the shell. Where that says little, it looks where the shell does.
-    double side = CompareTurns(normal);
+    // Not mirrored. Where that says little, it looks where the shell does.
+    double side = CompareSides(normal);
     if (std::abs(side) < kClearly) {
       side = 0;
       for (const auto& [a, b, c] : iMesh.triangles)

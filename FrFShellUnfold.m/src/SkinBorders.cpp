@@ -98,6 +98,24 @@ void SkinBorders::Judge() {
   std::rotate(_isWrong.begin(), _isWrong.begin() + outer, _isWrong.begin() + outer + 1);
 }
 
+std::vector<QORMathPoint> SkinBorders::LayOut(size_t iLoop) const {
+  const std::vector<int>& loop = _loops[iLoop];
+  const auto sideAt = [&](size_t i) {
+    return _mesh.GetPoint(loop[i]).DistanceTo(_mesh.GetPoint(loop[(i + 1) % loop.size()]));
+  };
+  double turn = 0, length = 0;
+  for (size_t i = 0; i < loop.size(); i++) turn += M_PI - _anglesAt[size_t(loop[i])], length += sideAt(i);
+  const double missing = (iLoop ? -2 * M_PI : 2 * M_PI) - turn;  // for the curvature within
+  std::vector<QORMathPoint> places(1);
+  double heading = 0;
+  for (size_t i = 0; i + 1 < loop.size(); i++) {
+    const double side = sideAt(i);
+    heading += M_PI - _anglesAt[size_t(loop[i])] + missing * side / length;
+    places.push_back(places.back() + QORMathVector(std::cos(heading), std::sin(heading), 0) * side);
+  }
+  return places;
+}
+
 void SkinBorders::GetBentEdges(QORListPtrQOREdge& ioEdges) const {
   constexpr double Noise = 0.01 * 2 * M_PI, Sharp = 0.1, Rest = 0.1;
   std::map<QOREdge*, double, QORCellLess> onEdge;

@@ -396,6 +396,23 @@ TEST_F(UnfoldTest, ConstrainedBorderTurnsAsItDoesOnTheShell) {
     }
 }
 
+// Neither side turns, but they lie on either side of each other.
+TEST_F(UnfoldTest, OppositeSidesComeWhereTheyAreWanted) {
+  for (const double width : {50 * QORPI, -50 * QORPI}) {
+    QORBody* const shell = QuarterCylinder();
+    QORListPtrQORBody wires, images;
+    QORRawColldouble angles;
+    wires.Append(Shapes::WireOf(shell, {{100, 100, 0}})), images.Append(Shapes::Polyline(&factory, {{}, {0, 200, 0}}));
+    wires.Append(Shapes::WireOf(shell, {{0, 100, 100}}));
+    images.Append(Shapes::Polyline(&factory, {{width, 0, 0}, {width, 200, 0}}));
+    for (int i = 0; i < 4; i++) angles.Append(QORPI / 2);
+    Make(shell).SetWireImages(wires, images, angles, nullptr);
+    ASSERT_EQ(KeyOf(shell), "");
+    EXPECT_NEAR(Measures::Area(unfold->GetResult()), 50 * QORPI * 200, 1);
+    EXPECT_LT(Measures::Middle(unfold->GetResult()).DistanceTo({width / 2, 100, 0}), 0.01);
+  }
+}
+
 TEST_F(UnfoldTest, MappingFillsTheBoxGivenForIt) {
   for (const double length : {0.0, 1.0}) {  // none, or that of the longer side
     QORBody* const shell = QuarterCylinder();
