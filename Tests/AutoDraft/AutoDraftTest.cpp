@@ -711,15 +711,20 @@ TEST(AutoDraft, RoundWallsUnderTiltedPulls) {
     const char* name;
     QORTopAutoDraft::QORAutoDraftMode mode;
     double foot, top, height, tilt;
+    double aside = 0;  // from where the round wall is divided in two
   } cases[] = {{"cylinder, taken away", kRemove, 10, 10, 20, 10},
+               {"cylinder, taken away, tilted to one half", kRemove, 10, 10, 20, 10, 60},
                {"cone, taken away", kRemove, 10, 5, 10, 35},
                {"cylinder, filled", kAdd, 10, 10, 20, 20},
+               {"cylinder, filled, tilted by little more than the angle", kAdd, 10, 10, 20, 3.5},
+               {"cylinder, filled, tilted by little more than the angle to one half", kAdd, 10, 10, 20, 3.5, 90},
                {"cone, filled", kAdd, 5, 10, 10, 35}};
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
     OneRun run;
     const double tilt = one.tilt * M_PI / 180, sine = std::sin(3 * M_PI / 180);
-    const QORMathDirection pull(std::sin(tilt), 0, std::cos(tilt));
+    const double aside = one.aside * M_PI / 180;
+    const QORMathDirection pull(std::sin(tilt) * std::cos(aside), std::sin(tilt) * std::sin(aside), std::cos(tilt));
     QORBody* const body = one.foot != one.top ? Shapes::Cone(&run.factory, one.foot, one.top, one.height)
                                               : Shapes::Cylinder(&run.factory, one.foot, one.height, {0, 0, 0});
     QORBody* const drafted = run.Result(QORCreateTopAutoDraft(&run.factory, &run.data, body, 3, pull, one.mode));
@@ -1206,6 +1211,13 @@ TEST(AutoDraft, NamesNoWallForTheRoundBelowIt) {
   QORBody* const parting = Shapes::Plate(&run.factory, {-50, -50, 0}, {100, 0, 0}, {0, 100, 0});
   run.Result(Draft(run, part, 2, kRemove, parting));
   EXPECT_LT(AreaOfWarning(*run.operation, QORDraftFacesLeft), QORPI / 2 * 3 * 20);
+}
+
+/// A chamfer of 45 degrees below a wall gets steeper as that turns. Both halves of the mold part at its border.
+TEST(AutoDraft, NamesNoChamferBelowAWall) {
+  OneRun run;
+  run.Result(Draft(run, Shapes::ChamferedBox(&run.factory), 5));
+  EXPECT_EQ(run.operation->GetWarning(), nullptr);
 }
 
 /// A pad 30 high beside a hole: at 3 degrees its wall would end 1.57 farther out, over the hole, which begins after

@@ -11,6 +11,7 @@
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
+#include "Topology/BodyBuilding.h"
 
 // A plate 2 thick with a wall across its end. Two equal bars of radius 2 stand out of that, 3 above the plate, and a
 // roof covers half of each. Both get sides down to the plate, and the same ones however the part stands.
@@ -64,6 +65,64 @@ TEST(AutoDraft, EqualBarsOfAPartThatStandsAskew) {
           EXPECT_TRUE(box.IsContaining(point, .1));
         }
       delete scan;
+    }
+  }
+}
+
+// 100 km from the origin a coordinate has seven digits behind the point, where its neighbours have sixteen at home.
+TEST(AutoDraft, PartsFarFromTheOriginAreDraftedAsAtHome) {
+  const QORMathVector far(1e8, -7e7, 3e7);
+  for (const bool hasParting : {false, true}) {
+    SCOPED_TRACE(hasParting ? "on a parting" : "alone");
+    double volume = 0;
+    int faces = 0;
+    for (const QORMathVector& way : {QORMathVector(), far}) {
+      OneRun run;
+      const auto move = [&](QORBody* iBody) {
+        QORTransfoManager copies(way, &run.factory);
+        copies.Add(iBody);
+        copies.Run();
+        return static_cast<QORBody*>(copies.ReadImage(iBody));
+      };
+      QORBody* const part = move(Shapes::RibbedPlate(&run.factory));
+      QORTopAutoDraft* const draft =
+          QORCreateTopAutoDraft(&run.factory, &run.data, part, 3, {0, 0, 1}, QORTopAutoDraft::Add);
+      std::vector<QORBody*> parting;
+      if (hasParting) {
+        parting.push_back(move(Shapes::Plate(&run.factory, {-50, -50, 1}, {200, 0, 0}, {0, 200, 0})));
+        draft->SetPartingBody(parting[0]);
+      }
+      QORBody* const drafted = run.Result(draft);
+      EXPECT_TRUE(Measures::IsValid(drafted));
+      EXPECT_TRUE(JournalIsComplete({part}, drafted, &run.journal, parting));
+      if (!faces) faces = drafted->GetFaces().Size(), volume = Measures::Volume(drafted);
+      EXPECT_EQ(drafted->GetFaces().Size(), faces);
+      EXPECT_NEAR(Measures::Volume(drafted), volume, 1e-4 * volume);
+    }
+  }
+}
+
+// A post with rounded ends on a plate, 4 mm and 4 km wide: the same faces, and a volume that goes with the size.
+TEST(AutoDraft, PartsOfSomeKilometresAreDraftedLikeSmallOnes) {
+  for (const auto mode : {QORTopAutoDraft::Add, QORTopAutoDraft::Remove}) {
+    double volume = 0;
+    int faces = 0;
+    for (const double size : {1., 1e6}) {
+      OneRun run;
+      QORBody* part = Shapes::Box(&run.factory, 4 * size, 4 * size, .5 * size);
+      for (const double x : {1.5, 2.2}) {
+        const std::unique_ptr<QORTopOperator> unite(QORPGMCreateDynBoolean(
+            &run.factory, QORTopData(), 1, part,
+            Shapes::Cylinder(&run.factory, .6 * size, 1.5 * size, {x * size, 2 * size, .5 * size})));
+        unite->Run();
+        part = unite->GetResult();
+      }
+      QORBody* const drafted = run.Result(QORCreateTopAutoDraft(&run.factory, &run.data, part, 3, {0, 0, 1}, mode));
+      if (!faces) faces = drafted->GetFaces().Size(), volume = Measures::Volume(drafted);
+      EXPECT_EQ(run.operation->GetWarning(), nullptr);
+      EXPECT_TRUE(Measures::IsValid(drafted));
+      EXPECT_EQ(drafted->GetFaces().Size(), faces);
+      EXPECT_NEAR(Measures::Volume(drafted) / std::pow(size, 3), volume, 1e-6 * volume);
     }
   }
 }

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <memory>
+#include <optional>
 
 #include "Base/System.h"
 #include "Base/Trace.h"
@@ -197,21 +198,24 @@ TEST(AutoDraft, TellsOfUndercuts) {
                                           {10, 0, 10}, {30, 0, 10}, {30, 0, 15}, {0, 0, 15}};
   const struct {
     const char* name;
-    const std::vector<QORMathPoint>& profile;
-    bool hasParting;
+    const std::vector<QORMathPoint>* profile;  // else a bracket with a hole of radius 3 across its wall, 4 thick
+    std::optional<double> parting;             // its height
     double area;
   } cases[] = {
-      {"head over a parting", head, true, 2 * 10 * 20},
-      {"head that may part the mold itself", head, false, 0},
-      {"hook over its own foot", hook, false, 20 * 20},
+      {"head over a parting", &head, 0, 2 * 10 * 20},
+      {"head that may part the mold itself", &head, {}, 0},
+      {"hook over its own foot", &hook, {}, 20 * 20},
+      {"hole across, parted at its axis", nullptr, 20, 2 * M_PI * 3 * 4},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
     OneRun run;
-    QORBody* const part = Shapes::Bar(&run.factory, one.profile, {0, 20, 0});
+    QORBody* const part =
+        one.profile ? Shapes::Bar(&run.factory, *one.profile, {0, 20, 0}) : Shapes::LBracket(&run.factory);
     const std::unique_ptr<QORTopAutoDraft> draft(
         QORCreateTopAutoDraft(&run.factory, &run.data, part, 1, {0, 0, 1}, QORTopAutoDraft::Remove));
-    if (one.hasParting) draft->SetPartingBody(Shapes::Plate(&run.factory, {-50, -50, 0}, {200, 0, 0}, {0, 200, 0}));
+    if (one.parting)
+      draft->SetPartingBody(Shapes::Plate(&run.factory, {-50, -50, *one.parting}, {200, 0, 0}, {0, 200, 0}));
     draft->Run();
     double area = 0;
     QORListPtrQORVUXDiagnosis messages;

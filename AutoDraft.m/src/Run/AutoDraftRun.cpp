@@ -51,18 +51,43 @@ constexpr char kOneByOne[] =
 
 constexpr char kUndercut[] = "they are undercut, so that the mold cannot leave them";
 
+/// A face that faces down, and a place on it.
+struct Underside {
+  QORFace* face;
+  QORMathPoint place;
+};
+
+std::vector<Underside> FindUndersides(QORBody* iSolid, const QORMathDirection& iPulling, double iDegrees) {
+  std::vector<Underside> found;
+  for (QORFace* face : QORAutoDraftShell(iSolid, iPulling, iDegrees).GetFacingDown())
+    if (QORMathPoint place; QORAutoDraftUtilities::FindInnerPoint(face, place)) found.push_back({face, place});
+  return found;
+}
+
+/// A face that goes on below the parting, as one side of a hole across it does, faces down above that only. A void that
+/// the parting has cut is one again.
+void AddDivided(QORBody* iHalf, const QORAutoDraftTool& iTool, QORBody* iResult, QORVUXJournalList& iJournal,
+                std::vector<Underside>& ioUndersides) {
+  const QORListPtrQORFace voids = QORAutoDraftShell::FindVoids(iResult);
+  for (const auto& [face, place] : FindUndersides(iHalf, QORMathDirection(iTool.pulling), iTool.angle)) {
+    QORListPtrQORFace one;
+    one.Append(face);
+    for (QORFace* image : ImagesOf(one, iJournal, iResult))
+      if (!voids.Locate(image) &&
+          std::ranges::none_of(ioUndersides, [&](const Underside& known) { return known.face == image; }))
+        ioUndersides.push_back({image, iTool.fromUpright * place});
+  }
+}
+
 /// Faces below which the mold would have to come out upwards: those over the parting, or over other parts of the solid.
-QORListPtrQORFace FindUndercuts(QORBody* iSolid, const MoldHalves& iHalves, const QORMathDirection& iPulling,
-                                double iDegrees) {
-  const QORListPtrQORFace facingDown = QORAutoDraftShell(iSolid, iPulling, iDegrees).GetFacingDown();
+QORListPtrQORFace FindUndercuts(QORBody* iSolid, const std::vector<Underside>& iUndersides, const MoldHalves& iHalves,
+                                const QORMathDirection& iPulling) {
   const bool hasParting = !iHalves.made.empty();
   std::optional<Sight> sight;  // looks at the whole part
   QORListPtrQORFace undercuts;
   std::vector<std::pair<QORFace*, double>> over;  // the parting
   const double least = 10 * iSolid->GetFactory()->GetResolution();
-  for (QORFace* face : facingDown) {
-    QORMathPoint place;
-    if (!QORAutoDraftUtilities::FindInnerPoint(face, place)) continue;
+  for (const auto& [face, place] : iUndersides) {
     if (!hasParting) {
       if (!sight) sight.emplace(iSolid, iPulling);
       if (sight->IsOverOthers(place, least)) undercuts.Append(face);
@@ -386,6 +411,26 @@ std::vector<QORBody*> PutTogether(const std::vector<QORBody*>& iSolids, QORVUXJo
   return together;
 }
 
+/// To where a part is drafted best.
+std::optional<QORMathTransformation> FindWay(QORBody* iSolid, const QORAutoDraftTool& iSettings) {
+  const std::optional<QORMathTransformation> home = FindWayHome(iSolid);
+  // A caller's parting has its own place, to which the result must fit exactly.
+  const auto turn = iSettings.parting ? std::nullopt : FindTurnUpright(iSolid, iSettings.pulling);
+  return home && turn ? *turn * *home : home ? home : turn;
+}
+
+/// Both halves, and what has cut them.
+MoldHalves MovedHalves(const MoldHalves& iHalves, const QORMathTransformation& iWay, QORVUXJournalList& ioJournal,
+                       Bodies& ioBodies) {
+  std::vector<QORBody*> all{iHalves.upper};
+  if (iHalves.lower) all.push_back(iHalves.lower);
+  if (!iHalves.made.empty()) all.push_back(iHalves.made.back());
+  all = Moved(all, iWay, ioJournal, ioBodies);
+  MoldHalves moved{all[0], iHalves.lower ? all[1] : nullptr, {}};
+  if (!iHalves.made.empty()) moved.made.push_back(all.back());
+  return moved;
+}
+
 }  // namespace
 
 /// Nobody knows the cells of a parting that was made on the way. Faces on the caller's own one are new where matter is
@@ -533,6 +578,16 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, co
     const QORListPtrQORFace hanging = FindStaying(leaning, before);
     leave(hanging, side.leaning);
     leaning.Remove(hanging);
+    // A chamfer below a wall that turns gets steeper with it, and yet stays a ceiling.
+    QORListPtrQORFace ceilings = solid.faces.GetFacingDown();
+    ceilings.Remove(solid.faces.GetLeaning());
+    for (QORFace* face : QORListPtrQORFace(leaning)) {
+      QORListPtrQORFace one;
+      one.Append(face);
+      const QORListPtrQORFace origins = OriginsIn(solids[i], one, journal);
+      if (std::ranges::all_of(origins, [&](QORFace* origin) { return ceilings.Locate(origin) > 0; }))
+        leaning.RemoveValue(face);
+    }
     if (leaning.Size()) side.leaning[kSide].Append(leaning);
     if (steps.Size()) side.left[kSide].Append(steps);
     partly.Remove(ImagesOf(others, journal, drafted));
@@ -603,7 +658,7 @@ void QORTopAutoDraftImpl::Preview(const QORAutoDraftTool& iSettings, const MoldH
   }
   for (size_t i = 0; i < tracks.size(); i++) tracks[i].AppendOwnLines(tracks[1 - i], i > 0, lines);
   for (QORDraftLine& line : lines) {
-    line.normal = iSettings.fromUpright * line.normal;
+    line.normal = QORMathDirection(iSettings.fromUpright * line.normal);
     for (QORMathPoint& point : line.points) point = iSettings.fromUpright * point;
   }
   if (!needsDraft) Fail(QORDraftNothingToDo);
@@ -696,31 +751,34 @@ int QORTopAutoDraftImpl::RunOperator() {
   if (!halves.upper || (ShowsBothSides() && !halves.lower)) Fail(QORDraftPartingBeside, settings.parting->GetFaces());
   settings.hasUnevenParting = halves.lower && IsUneven(halves.made.back(), QORMathDirection(settings.pulling));
   QORAutoDraftTool upright = settings;
-  // A caller's parting has its own place, to which the result must fit exactly.
-  const std::optional<QORMathTransformation> turn =
-      settings.parting ? std::nullopt : FindTurnUpright(solid, settings.pulling);
-  if (turn) {
-    halves.upper = Moved(solid, *turn, journal, bodies);
-    upright.pulling = *turn * settings.pulling;
-    turn->Invert(upright.fromUpright);
+  const std::optional<QORMathTransformation> way = FindWay(solid, settings);
+  MoldHalves there = halves;
+  if (way) {
+    there = MovedHalves(halves, *way, journal, bodies);
+    upright.pulling = *way * settings.pulling;
+    way->Invert(upright.fromUpright);
+    halves.made.insert(halves.made.begin(), there.made.begin(), there.made.end());
   }
-  if (settings.previewOnly) return Preview(upright, halves, data, bodies), 0;
+  if (settings.previewOnly) return Preview(upright, there, data, bodies), 0;
   if (settings.bothSides)
     FailWithReasons({{kOneByOne, QORAutoDraftShell(settings.body, settings.pulling, settings.angle).GetWalls()}}, {},
                     settings, journal);
 
   QORVUXProgressBar progress(GetProgressBar(), 10, 90);
-  DraftedSide drafted = DraftSide(upright, halves, data, bodies, progress);
+  DraftedSide drafted = DraftSide(upright, there, data, bodies, progress);
   if (!drafted.needsDraft) Fail(QORDraftNothingToDo);
   if (!drafted.isDrafted) FailWithReasons(drafted.left, drafted.inTheWay, settings, journal);
   std::vector<QORBody*> pieces = PutTogether(drafted.solids, journal, bodies);
-  if (halves.lower) pieces.push_back(halves.lower);
+  if (there.lower) pieces.push_back(there.lower);
   QORBody* result = CloseResult(pieces, data, bodies);
-  if (turn) result = Moved(result, upright.fromUpright, journal, bodies);
+  if (way) result = Moved(result, upright.fromUpright, journal, bodies);
   // Whatever way it came here. A part that was unsound itself may keep its faults.
   if (!result->IsSound() && settings.body->IsSound()) Fail(QORDraftNotClosed);
 
-  QORListPtrQORFace undercuts = FindUndercuts(result, halves, QORMathDirection(settings.pulling), settings.angle);
+  std::vector<Underside> undersides = FindUndersides(result, QORMathDirection(settings.pulling), settings.angle);
+  if (there.lower)
+    for (QORBody* solid : drafted.solids) AddDivided(solid, upright, result, journal, undersides);
+  QORListPtrQORFace undercuts = FindUndercuts(result, undersides, halves, QORMathDirection(settings.pulling));
   for (const auto& [why, left] : drafted.left) undercuts.Remove(ImagesOf(left, journal, result));
   if (undercuts.Size()) drafted.left[kUndercut] = undercuts;
   for (const auto& [why, leaning] : drafted.leaning) {

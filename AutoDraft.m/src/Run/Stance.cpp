@@ -2,8 +2,11 @@
 
 #include <cmath>
 #include <map>
+#include <set>
 #include <vector>
 
+#include "Geometry/Factory.h"
+#include "Maths/Boxes.h"
 #include "Maths/Constants.h"
 #include "Topology/BodyBuilding.h"
 #include "Topology/Journal.h"
@@ -11,7 +14,8 @@
 
 namespace {
 
-constexpr double kSame = 1e-6;  // of an angle: boxes do not grow by it
+constexpr double kSame = 1e-6;             // of an angle: boxes do not grow by it
+constexpr double kFar = .01, kLarge = .5;  // of the size of a model
 
 bool IsAlongAxis(const QORMathVector& iDirection) {
   int others = 0;
@@ -78,18 +82,41 @@ std::optional<QORMathTransformation> FindTurnUpright(QORBody* iSolid, const QORM
   return QORMathTransformation(QORMath3x3Matrix(column(0), column(1), column(2)), {});
 }
 
-QORBody* Moved(QORBody* iBody, const QORMathTransformation& iWay, QORVUXJournalList& ioJournal, Bodies& ioBodies) {
-  QORTransfoManager copies(iWay, iBody->GetFactory());
-  copies.Add(iBody);
+std::optional<QORMathTransformation> FindWayHome(QORBody* iSolid) {
+  QORMathBox box;
+  iSolid->GetBox(box);
+  const double model = iSolid->GetFactory()->GetModelSize();
+  const QORMathVector middle = (box.GetLow() - QORMathPoint() + (box.GetHigh() - QORMathPoint())) / 2;
+  double scale = 1;
+  while (scale * (box.GetHigh() - box.GetLow()).Norm() > kLarge * model) scale /= 2;
+  if (scale == 1 && middle.Norm() < kFar * model) return std::nullopt;
+  const QORMathVector home(-std::round(middle[0]), -std::round(middle[1]), -std::round(middle[2]));
+  return QORMathTransformation({{scale, 0, 0}, {0, scale, 0}, {0, 0, scale}}, home * scale);
+}
+
+std::vector<QORBody*> Moved(const std::vector<QORBody*>& iBodies, const QORMathTransformation& iWay,
+                            QORVUXJournalList& ioJournal, Bodies& ioBodies) {
+  if (iBodies.empty()) return {};
+  QORTransfoManager copies(iWay, iBodies[0]->GetFactory());
+  for (QORBody* body : iBodies) copies.Add(body);
   copies.Run();
-  QORBody* const moved = ioBodies.Keep(static_cast<QORBody*>(copies.ReadImage(iBody)));
-  for (int dimension = 0; dimension <= 2; dimension++) {
-    QORListPtrQORCell cells;
-    iBody->GetCells(dimension, cells);
-    for (QORCell* cell : cells) copies.WriteReport(&ioJournal, QORVUXJournal::Modification, cell, nullptr);
+  std::vector<QORBody*> moved;
+  std::set<QORCell*> told;
+  for (QORBody* body : iBodies) {
+    moved.push_back(ioBodies.Keep(static_cast<QORBody*>(copies.ReadImage(body))));
+    for (int dimension = 0; dimension <= 2; dimension++) {
+      QORListPtrQORCell cells;
+      body->GetCells(dimension, cells);
+      for (QORCell* cell : cells)
+        if (told.insert(cell).second) copies.WriteReport(&ioJournal, QORVUXJournal::Modification, cell, nullptr);
+    }
+    QORListPtrQORBody from;
+    from.Append(body);
+    ioJournal.ReportRun(from, moved.back());
   }
-  QORListPtrQORBody from;
-  from.Append(iBody);
-  ioJournal.ReportRun(from, moved);
   return moved;
+}
+
+QORBody* Moved(QORBody* iBody, const QORMathTransformation& iWay, QORVUXJournalList& ioJournal, Bodies& ioBodies) {
+  return Moved(std::vector{iBody}, iWay, ioJournal, ioBodies)[0];
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include <optional>
+#include <vector>
 
 #include "Maths/LinePlaneFrame.h"
 #include "Walls/DraftContext.h"
@@ -10,5 +11,13 @@
 /// its level edges along the others. Nothing where it stands so.
 std::optional<QORMathTransformation> FindTurnUpright(QORBody* iSolid, const QORMathVector& iPulling);
 
+/// Far from the origin coordinates have too few digits left: borders are not found, and walls stay for it. This brings
+/// such a part to the origin by whole millimetres, and halves it until it is no larger than a model, so that what the
+/// draft leaves as it is comes back to the same place.
+std::optional<QORMathTransformation> FindWayHome(QORBody* iSolid);
+
 /// A copy that stands elsewhere. The journal names each of its cells.
 QORBody* Moved(QORBody* iBody, const QORMathTransformation& iWay, QORVUXJournalList& ioJournal, Bodies& ioBodies);
+/// Copies that go on sharing their cells.
+std::vector<QORBody*> Moved(const std::vector<QORBody*>& iBodies, const QORMathTransformation& iWay,
+                            QORVUXJournalList& ioJournal, Bodies& ioBodies);

@@ -5,6 +5,7 @@
 #include <ranges>
 
 #include "Geometry/Factory.h"
+#include "Geometry/Surfaces.h"
 #include "Maths/Constants.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
@@ -61,14 +62,33 @@ QORListPtrQORFace QORAutoDraftShell::FindVoids(QORBody* iSolid) { return FacesOf
 
 void QORAutoDraftShell::ComputeMoldabilities(const QORListPtrQORFace& iFaces) {
   const std::vector<QORFaceSlopes> slopes = QORMeasureSlopes(_solid, iFaces, _pulling);
-  for (int i = 1; i <= iFaces.Size(); i++) {
-    const QORFaceSlopes& slope = _slopes[iFaces[i]] = slopes[i - 1];
-    if (slope.HasDraft(_sine)) _drafted.Append(iFaces[i]);
+  for (int i = 1; i <= iFaces.Size(); i++) _slopes[iFaces[i]] = slopes[i - 1];
+  JoinHalves();
+  for (QORFace* face : iFaces) {
+    const QORFaceSlopes& slope = _slopes[face];
+    if (slope.HasDraft(_sine)) _drafted.Append(face);
     if (!slope.IsSteep(_sine)) continue;
     if (slope.IsWall(_sine))
-      _walls.Append(iFaces[i]);
+      _walls.Append(face);
     else if (slope.least > kCeiling)
-      _leaning.Append(iFaces[i]);
+      _leaning.Append(face);
+  }
+}
+
+/// Closed faces have been cut in two. Under a tilted pull one half of a round wall may be steep all over and the other
+/// one in part only: both get their sides together.
+void QORAutoDraftShell::JoinHalves() {
+  const auto stands = [](const QORFaceSlopes& slope) { return slope.least > kCeiling && slope.most < -kCeiling; };
+  for (auto& [face, own] : _slopes) {
+    if (!own.IsSteep(_sine) || !stands(own) || dynamic_cast<QORPlane*>(face->GetSurface())) continue;
+    QORListPtrQORFace beside;
+    face->GetNeighbours(_solid, beside);
+    for (QORFace* other : beside) {
+      const auto half = _slopes.find(other);
+      if (half == _slopes.end() || other->GetSurface() != face->GetSurface() || !stands(half->second)) continue;
+      if (half->second.IsSteep(_sine) || half->second.IsInclined(_sine)) continue;
+      own.least = std::min(own.least, half->second.least), own.most = std::max(own.most, half->second.most);
+    }
   }
 }
 

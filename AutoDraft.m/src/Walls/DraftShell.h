@@ -39,6 +39,7 @@ class QORAutoDraftShell {
   std::set<QOREdge*> FindTopEdges(const QORListPtrQOREdge& iEdges) const;  // of a wall
   double FootOf(QORFace* iWall) const;                                     // the height of its lowest corner
   void ComputeMoldabilities(const QORListPtrQORFace& iFaces);
+  void JoinHalves();
 
   QORBody* _solid;
   QORMathDirection _pulling;

@@ -82,13 +82,19 @@ std::optional<Wall> Walls::Look(int iRank) const {
     border.filled = _hangs && IsFilled(_pull, edge);
     border.rise = border.filled ? 0 : _pull.RiseOf(here.inward);
     border.smooth = here.normal.Angle(beyond.normal) < QORSmoothAngle;
+    const bool hasAngle = border.smooth && std::abs(_pull.Spare(here.normal)) < 1e-4;
+    // Where the pull is a little tilted to a round wall, the line above which it is inclined enough runs almost
+    // upright.
+    if (hasAngle && BRep_Tool::Surface(face) == BRep_Tool::Surface(FaceAt(border.beyond)) &&
+        here.inward * _pull.Up() < -.2 * std::sin(_pull.angle))
+      border.rise = -1;
     if (border.smooth) {
       const auto bendAt = [&](double share) { return _pull.Sense() * BendOf(there, FaceAt(border.beyond), share); };
       border.bend = bendAt(.5);
       border.steady = std::abs(bendAt(.1) - bendAt(.9)) < .01 * std::abs(border.bend) + 1e-6;
     }
     border.open = border.smooth ? border.bend > 1e-6 : _pull.Sense() * (beyond.inward * here.normal) < 0;
-    border.reflects = border.smooth && border.IsTop() && std::abs(_pull.Spare(here.normal)) < 1e-4;
+    border.reflects = hasAngle && border.IsTop();
     const double over = -here.normal * gp_Vec(_pull.direction);
     wall.lean = std::max(wall.lean, over < 1e-6 ? 0 : over / std::sqrt(std::max(1 - over * over, .2)));
     wall.borders.push_back(border);
@@ -176,7 +182,7 @@ bool AreTilted(const QORShapes& iWalls, const Pull& iPull) {
     if (type != GeomAbs_Cylinder && type != GeomAbs_Cone) return false;
     const gp_Ax1 axis = type == GeomAbs_Cone ? wall.Cone().Axis() : wall.Cylinder().Axis();
     const double angle = axis.Direction().Angle(iPull.direction), tilt = std::min(angle, QORPI - angle);
-    return tilt > 1e-6 && tilt <= iPull.angle + QORSmoothAngle;  // else they are steep in strips only
+    return tilt > 1e-6 && tilt < QORPI / 4;  // else they are steep in strips only
   });
 }
 

@@ -116,8 +116,8 @@ class Walls {
   std::set<int> _moving;
 };
 
-/// Whether walls are round about axes to which the pull is a little tilted. They hang over on one side, and their
-/// borders lie at several heights.
+/// Whether walls are round about axes to which the pull is tilted, but that stand rather than lie. They hang over on
+/// one side, and their borders lie at several heights.
 bool AreTilted(const QORShapes& iWalls, const Pull& iPull);
 
 }  // namespace hanging
