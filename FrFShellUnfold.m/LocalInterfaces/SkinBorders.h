@@ -12,6 +12,8 @@ class SkinBorders {
   SkinBorders(const UnfoldMesh& iMesh, QORBody* iBody);
 
   bool MustBeTorn() const { return _mustBeTorn; }
+  /// All borders but one are holes: it lies flat as a bag does, strained, when no edge leads to them.
+  bool IsBag() const { return _isBag; }
   /// The shortest way along inner edges from one border to another that would mend it, if there is one.
   void GetEdgesToTear(QORListPtrQOREdge& ioEdges) const;
   /// Faces that keep borders apart since no edge leads across them, such as a ring; all of them when there are none.
@@ -31,7 +33,7 @@ class SkinBorders {
   std::vector<double> _turns;              // of each loop; a full one is 1
   std::vector<double> _bends;              // what is missing to a full turn at each inner vertex, in radians
   std::vector<char> _isWrong;              // loops that no flat shape has
-  bool _mustBeTorn = false, _hasHandle = false;
+  bool _mustBeTorn = false, _hasHandle = false, _isBag = false;
 
   std::vector<std::vector<QORVertex*>> GetVerticesOnBorders() const;  // of the shell
   void MeasureAngles();

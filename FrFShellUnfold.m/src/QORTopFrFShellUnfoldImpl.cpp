@@ -253,8 +253,10 @@ void QORTopFrFShellUnfoldImpl::CheckBorders() {
   _borders = std::make_unique<SkinBorders>(*_Mesh, _WorkBody);
   if (_hull) return;
   QORListPtrQOREdge edges;
-  const bool isRing = _borders->MustBeTorn();
-  isRing ? _borders->GetEdgesToTear(edges) : _borders->GetBentEdges(edges);
+  bool isRing = _borders->MustBeTorn();
+  if (isRing) _borders->GetEdgesToTear(edges);
+  if (isRing && !edges.Size()) isRing = !_borders->IsBag();
+  if (!isRing) _borders->GetBentEdges(edges);
   KeepEdgesToTear(edges);
   if (isRing && !edges.Size()) Fail(QORUnfoldNoWayToTear, _borders->GetFacesInTheWay());
   if (isRing) Fail(QORUnfoldMustBeTorn, edges);

@@ -80,12 +80,13 @@ void SkinBorders::Judge() {
 
   double hidden = 0;
   int outer = -1;
+  size_t holes = 0;
   for (size_t i = 0; i < _turns.size(); i++)
     if (_turns[i] > 0.5 && (outer < 0 || _turns[i] > _turns[size_t(outer)])) outer = int(i);
   for (size_t i = 0; i < _turns.size(); i++) {
     const bool isHole = _turns[i] < -0.5;
     _isWrong.push_back(int(i) != outer && !isHole);
-    if (isHole) hidden += std::abs(_turns[i] + 1);
+    if (isHole) hidden += std::abs(_turns[i] + 1), holes++;
   }
   const bool hasWrong = std::count(_isWrong.begin(), _isWrong.end(), true) > 0;
   const bool hidesTooMuch = outer >= 0 && hidden > bend + Noise;
@@ -93,6 +94,8 @@ void SkinBorders::Judge() {
     for (size_t i = 0; i < _turns.size(); i++) _isWrong[i] = _isWrong[i] || std::abs(_turns[i] + 1) > Noise;
   // A single border may turn as it likes: the shell is a bag, strained when it lies flat but whole.
   _mustBeTorn = _loops.empty() || _hasHandle || (_loops.size() > 1 && (hasWrong || outer < 0 || hidesTooMuch));
+  _isBag = holes + 1 >= _loops.size() && !_loops.empty() && !_hasHandle;
+  if (outer < 0 && _isBag) outer = int(std::max_element(_turns.begin(), _turns.end()) - _turns.begin());
   if (outer < 0) return;
   std::rotate(_loops.begin(), _loops.begin() + outer, _loops.begin() + outer + 1);
   std::rotate(_isWrong.begin(), _isWrong.begin() + outer, _isWrong.begin() + outer + 1);

@@ -278,6 +278,31 @@ TEST_F(UnfoldTest, NamesTheFaceThatNoTearCanCross) {
   EXPECT_EQ(torn.Size(), 0);
 }
 
+// No edge leads to the hole, and none is needed: the dome is strained as it is without one.
+TEST_F(UnfoldTest, DomeWithAHoleLiesFlatLikeAWholeOne) {
+  const auto without = [&](QORBody* body, QORBody* tool) {
+    const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(&factory, QORTopData(), 3, body, tool));
+    cut->Run();
+    return cut->GetResult();
+  };
+  QORBody* const half = without(Shapes::Sphere(&factory, 10), Shapes::Box(&factory, 30, 30, 15, {-15, -15, -15}));
+  QORListPtrQORCell round;
+  for (const double side : {-1.0, 1.0})
+    if (QORFace* const face = Shapes::FaceAt(half, {0, 6 * side, 8}); !round.Locate(face)) round.Append(face);
+  const std::unique_ptr<QORTopOperator> extract(QORCreateExtractCellsOpe(&factory, QORTopData(), half, round));
+  extract->Run();
+  QORBody *const dome = extract->GetResult(), *const open = without(dome, Shapes::Cylinder(&factory, 2, 20, {3, 4, 0}));
+  double shares[2];
+  for (const bool isOpen : {false, true}) {
+    QORBody* const shell = isOpen ? open : dome;
+    Make(shell);
+    ASSERT_EQ(KeyOf(shell), "");
+    shares[isOpen] = Measures::Area(unfold->GetResult()) / Measures::Area(shell);
+  }
+  EXPECT_LT(Measures::Area(open), Measures::Area(dome) - 4 * QORPI);
+  EXPECT_NEAR(shares[1], shares[0], 0.01);
+}
+
 TEST_F(UnfoldTest, RefusesWhatIsNotOneShell) {
   QORBody* const two =
       Joined({Shapes::Rectangle(&factory, 10, 10), Shapes::Plate(&factory, {50, 0, 0}, {10, 0, 0}, {0, 10, 0})});
