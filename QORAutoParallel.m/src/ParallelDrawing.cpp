@@ -125,7 +125,6 @@ void ProjectOnSupport(const ParallelPlace& iPlace, ParallelResult& ioWire) {
   ioWire.body = QORTry([&] { throwing->Run(); }) ? nullptr : throwing->GetResult();
   // A part that was lost on the way would leave a gap that nobody sees.
   if (ioWire.body && ioWire.body->GetNbDomains() != wire->GetNbDomains()) DropBody(iPlace, ioWire);
-  if (ioWire.body) ioWire.journal->Tass();
   iPlace.factory->Remove(wire);
   ioWire.isProjected = true;
 }

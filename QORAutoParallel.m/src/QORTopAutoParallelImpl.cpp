@@ -195,6 +195,7 @@ ParallelForm QORTopAutoParallelImpl::GetForm() const {
 int QORTopAutoParallelImpl::RunOperator() {
   if (!GetFactory() || !_support || !_guide || !_request.distance) QORFail(QORParallelNullInput, GetFactory());
   if (!_request.offsets.Size()) QORVUXnull("no offsets");
+  if (!_support->GetFaces().Size()) QORVUXnull("a support without faces");
   RemoveAllWarning();
   CheckSigns(_request.offsets);
   if (_guide->GetNbDomains() > 1) Warn(QORParallelSeveralGuides, EdgesOf(_guide));

@@ -119,6 +119,19 @@ TEST(AutoParallel, RoundACylinderAndOverABend) {
   EXPECT_NEAR(Measures::Distance(lines[0], {40, 60, 15}), 0, 1e-6);
 }
 
+// Laid flat, the cone is a sector whose radius, 50, is the ruling.
+TEST(AutoParallel, OfARulingUpToTheTipOfACone) {
+  Parallels parallels;
+  QORBody* const cone = Shapes::TurnedSheet(&parallels.factory, {{0, 0, 30}, {40, 0, 0}}, {0, 0, 1}, 2 * QORPI);
+  QORBody* const ruling = Shapes::Polyline(&parallels.factory, {{0, 0, 30}, {40, 0, 0}});
+  for (const short side : {1, -1}) {
+    const std::vector<QORBody*> lines = parallels.Run(cone, ruling, {14, 16}, side);
+    ASSERT_TRUE(lines[0] && lines[1]);
+    EXPECT_NEAR(Measures::Length(lines[0]), 48, 1e-2);
+    EXPECT_NEAR(Measures::Length(lines[1]), 40, 1e-2);
+  }
+}
+
 TEST(AutoParallel, ThroughSpaceOnRequest) {
   Parallels parallels;
   QORListPtrQORBody sheets;
@@ -153,6 +166,46 @@ TEST(AutoParallel, ThroughSpaceOnRequest) {
     EXPECT_EQ(cut->GetNbDomains(), 2);
     EXPECT_NEAR(Measures::Length(cut), 10, 0.01);
   }
+}
+
+// Its end on the ground belongs to the wall, too. 20 off a ruling of the radius 20 is a sixth of the way round.
+TEST(AutoParallel, ThroughSpaceBesideAGuideOnAWallWithGround) {
+  Parallels parallels;
+  QORGeoFactory* const factory = &parallels.factory;
+  QORListPtrQORBody sheets;
+  for (const QORMathPoint& end : {QORMathPoint(20, 0, 40), QORMathPoint(40, 0, 0)})
+    sheets.Append(Shapes::TurnedSheet(factory, {{20, 0, 0}, end}, {0, 0, 1}, 2 * QORPI));
+  const std::unique_ptr<QORTopOperator> join(QORCreateTopAssemble(factory, {}, sheets));
+  join->Run();
+  for (const double angle : {0., 1.}) {
+    const double x = 20 * std::cos(angle), y = 20 * std::sin(angle);
+    QORBody* const ruling = Shapes::Polyline(factory, {{x, y, 0}, {x, y, 40}});
+    const std::unique_ptr<QORDistanceTool> straight(QORCreateTopEuclidianDistanceTool(factory, {}, 1, nullptr));
+    parallels.operation.reset(
+        QORCreateTopAutoParallel(factory, parallels.data, join->GetResult(), ruling, straight.get()));
+    parallels.operation->SetConstantOffset(20, 1);
+    parallels.operation->Run();
+    QORBody* const line = parallels.Results()[0];
+    ASSERT_TRUE(line) << angle;
+    const double left = angle + QORPI / 3, right = angle - QORPI / 3;
+    EXPECT_NEAR(Measures::Length(line), 40, 1e-3);
+    EXPECT_LT(std::min(Measures::Distance(line, {20 * std::cos(left), 20 * std::sin(left), 0}),
+                       Measures::Distance(line, {20 * std::cos(right), 20 * std::sin(right), 0})),
+              1e-3);
+  }
+}
+
+// Near the tip of a triangle it would be 0.0006 long.
+TEST(AutoParallel, ShorterThanTheResolutionIsNone) {
+  Parallels parallels;
+  QORBody* const triangle = Shapes::FlatFace(&parallels.factory, {{0, 0, 0}, {20, 0, 0}, {10, 10, 0}});
+  const std::unique_ptr<QORDistanceTool> straight(
+      QORCreateTopEuclidianDistanceTool(&parallels.factory, {}, 1, nullptr));
+  parallels.operation.reset(QORCreateTopAutoParallel(&parallels.factory, parallels.data, triangle,
+                                                     Shapes::WireOf(triangle, {{10, 0, 0}}), straight.get()));
+  parallels.operation->SetConstantOffset(9.9997, 1);
+  parallels.operation->Run();
+  EXPECT_FALSE(parallels.Results()[0]);
 }
 
 TEST(AutoParallel, OldLevelsKnowOneSideOnly) {
@@ -323,6 +376,7 @@ TEST(AutoParallel, TellsWhatIsMissingOrElsewhere) {
   EXPECT_EQ(KeyOf([&] { QORCreateTopAutoParallel(factory, {}, plate, guide, none); }), "TopOpInNull");
   EXPECT_EQ(KeyOf([&] { QORCreateTopAutoParallel(factory, {}, plate, guide, noneShared); }), "TopOpInNull");
   EXPECT_EQ(KeyOf([&] { QORCreateTopAutoParallel(nullptr, {}, plate, guide, tool); }), "TopOpInNull");
+  EXPECT_EQ(KeyOf([&] { parallels.Run(guide, guide, {5}); }), "NullPointer");  // nothing to lie on
   QORBody* const above = Shapes::Polyline(&parallels.factory, {{0, 20, 5}, {40, 20, 5}});
   EXPECT_EQ(KeyOf([&] { parallels.Run(plate, above, {5}); }), "TopOpInNotLyingOn");
   // A little beside it is near enough.
@@ -335,7 +389,8 @@ TEST(AutoParallel, TellsWhatIsMissingOrElsewhere) {
   EXPECT_TRUE(QORParallelPartOfGuide == warning->GetKey());
 }
 
-// Also where the guide runs a little beside the support, or has wires that are left out.
+// Also where the guide runs a little beside the support, or has wires that are left out. Near the pole of a ball the
+// parallel is thrown on it.
 TEST(AutoParallel, HistoriesBeginWithTheGivenGuide) {
   Parallels parallels;
   QORGeoFactory& factory = parallels.factory;
@@ -354,6 +409,17 @@ TEST(AutoParallel, HistoriesBeginWithTheGivenGuide) {
       EXPECT_TRUE(JournalIsComplete({guide}, line, &journal, {plate}));
     }
   }
+  QORBody* const ball = Shapes::Sphere(&factory, 10);
+  QORBody* const equator = Shapes::Circle(&factory, 10);
+  QORTopAutoParallel& operation = parallels.Make(ball, equator, {5 * QORPI - 0.1});
+  operation.Run();
+  operation.BeginningResult(), operation.NextResult();
+  QORVUXJournalList journal;
+  QORBody* const ring = operation.GetResult(&journal);
+  QORRawCollint thrown;
+  operation.GetListOfProjectedParallels(thrown);
+  ASSERT_TRUE(ring && thrown.Size());
+  EXPECT_TRUE(JournalIsComplete({equator}, ring, &journal, {ball}));
 }
 
 TEST(AutoParallel, ReplaysWithItsHistory) {

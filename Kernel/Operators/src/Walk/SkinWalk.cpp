@@ -48,7 +48,23 @@ gp_Pnt2d SkinWalker::PlaceOn(const Face& iFace, const gp_Pnt& iPoint) const {
   return place;
 }
 
-bool SkinWalker::StandAt(const gp_Pnt& iPoint, const gp_Vec& iDirection, Standing& oStanding, int iComingFrom) const {
+/// A face that goes on smoothly from another one at a point, as the halves of a tube do also where it stands on its
+/// ground; null when there is none.
+TopoDS_Face SkinWalker::NextTo(int iFace, const gp_Pnt& iPoint) const {
+  const Face& from = _faces[iFace];
+  const gp_Vec normal = FrameAt(from.surface, PlaceOn(from, iPoint)).normal;
+  for (const Face& face : _faces) {
+    if (&face == &from) continue;
+    const gp_Pnt2d place = PlaceOn(face, iPoint);
+    if (skins::PointAt(face.surface, place).Distance(iPoint) > 2 * kResolution) continue;
+    if (face.inside->Perform(place) == TopAbs_OUT) continue;
+    if ((FrameAt(face.surface, place).normal ^ normal).Magnitude() < QORSmoothAngle) return face.face;
+  }
+  return {};
+}
+
+bool SkinWalker::StandAt(const gp_Pnt& iPoint, const gp_Vec& iDirection, Standing& oStanding, int iComingFrom,
+                         const TopoDS_Face& iFirst) const {
   TopoDS_Shape carrier = _down.CarrierOf(iPoint);
   if (carrier.IsNull()) throw Standard_Failure("the point does not lie on the skin");
   gp_Vec along(0, 0, 0);  // over an edge the part of the direction along it stays, the part across turns
@@ -67,7 +83,13 @@ bool SkinWalker::StandAt(const gp_Pnt& iPoint, const gp_Vec& iDirection, Standin
   }
   std::vector<TopoDS_Face> around = _down.FacesAt(carrier);
   double best = 1e-6;  // over a sharp edge a direction may lead into both faces, but it lies in one of them
-  for (int f = 0; f < int(_faces.size()); f++) {
+  const bool goesOn = iComingFrom >= 0 && carrier.ShapeType() == TopAbs_VERTEX;
+  const TopoDS_Face preferred = goesOn ? NextTo(iComingFrom, iPoint) : iFirst;
+  const int count = int(_faces.size());
+  int first = 0;
+  while (first < count && !_faces[first].face.IsSame(preferred)) first++;
+  for (int i = first < count ? -1 : 0; i < count; i++) {
+    const int f = i < 0 ? first : i;
     const Face& face = _faces[f];
     bool touches =
         carrier.ShapeType() == TopAbs_VERTEX ||
@@ -90,15 +112,15 @@ bool SkinWalker::StandAt(const gp_Pnt& iPoint, const gp_Vec& iDirection, Standin
     for (const gp_Vec& way : ways) {
       gp_Vec probe = way;
       TopAbs_State state = face.inside->Perform(Walk(face.surface, place, probe, 2 * kResolution));
-      // A walk may begin along a border, but a face that is only touched there is not entered.
-      if (state == TopAbs_OUT || (state == TopAbs_ON && iComingFrom >= 0)) continue;
+      // A walk may begin along a border and go on along it, but a face that is only touched there is not entered.
+      if (state == TopAbs_OUT || (state == TopAbs_ON && iComingFrom >= 0 && i >= 0)) continue;
       if (state == TopAbs_ON) merit /= 2;
       if (merit <= best) continue;
       oStanding = {f, place, way};
       best = merit;
       break;
     }
-    if (best >= 1 - 1e-9) return true;
+    if (best >= 1 - 1e-9 || (i < 0 && best > 1e-6)) return true;
   }
   return best > 1e-6;
 }

@@ -28,8 +28,9 @@ class SkinWalker {
   TopoDS_Shape CarrierOf(const gp_Pnt& iPoint) const { return _down.CarrierOf(iPoint); }
 
   /// The face at a point into which a direction leads; false when it leads off the skin. A direction that arrives from
-  /// another face turns into the next one as if both were laid flat.
-  bool StandAt(const gp_Pnt& iPoint, const gp_Vec& iDirection, Standing& oStanding, int iComingFrom = -1) const;
+  /// another face turns into the next one as if both were laid flat. Of several faces one may go first.
+  bool StandAt(const gp_Pnt& iPoint, const gp_Vec& iDirection, Standing& oStanding, int iComingFrom = -1,
+               const TopoDS_Face& iFirst = {}) const;
   /// To the end of the length or of the face, whichever comes first; gives the length that was walked.
   double GoOnFace(Standing& ioStanding, double iLength, bool& oLeaves) const;
   /// Over all faces; false when the border came first.
@@ -43,6 +44,7 @@ class SkinWalker {
     gp_Pnt2d middle;  // of its parameters
   };
   gp_Pnt2d PlaceOn(const Face& iFace, const gp_Pnt& iPoint) const;
+  TopoDS_Face NextTo(int iFace, const gp_Pnt& iPoint) const;
 
   LayDown _down;
   std::vector<Face> _faces;

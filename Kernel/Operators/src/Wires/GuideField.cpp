@@ -17,6 +17,7 @@
 
 #include "Base/ParallelFor.h"
 #include "Ground/EdgeLeaf.h"
+#include "Ground/ShapeItems.h"
 
 namespace skins {
 
@@ -201,12 +202,13 @@ std::vector<int> GuideField::FindGuide(const QORShapes& iGuide) {
 std::set<int> GuideField::FindWalls(const TopoDS_Shape& iSkin, const QORShapes& iGuide) const {
   TopTools_IndexedDataMapOfShapeListOfShape faces, edges;
   TopExp::MapShapesAndAncestors(iSkin, TopAbs_EDGE, TopAbs_FACE, faces);
-  TopExp::MapShapesAndAncestors(iSkin, TopAbs_VERTEX, TopAbs_EDGE, edges);
+  for (const TopoDS_Shape& edge : CellsOf(iSkin, TopAbs_EDGE))  // those in the tip of a cone have no direction
+    if (!BRep_Tool::Degenerated(TopoDS::Edge(edge)))
+      TopExp::MapShapesAndAncestors(edge, TopAbs_VERTEX, TopAbs_EDGE, edges);
   auto isSharp = [&](const TopoDS_Edge& edge) {
     const TopTools_ListOfShape& sides = faces.FindFromKey(edge);
     cutting::Leaf one, other;
-    return sides.Extent() == 2 && !BRep_Tool::Degenerated(edge) &&
-           cutting::LeafAt(edge, TopoDS::Face(sides.First()), .5, one) &&
+    return sides.Extent() == 2 && cutting::LeafAt(edge, TopoDS::Face(sides.First()), .5, one) &&
            cutting::LeafAt(edge, TopoDS::Face(sides.Last()), .5, other) &&
            one.inward.Angle(other.inward) < M_PI - kFold;
   };

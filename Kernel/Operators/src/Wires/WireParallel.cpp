@@ -11,6 +11,7 @@
 #include <cmath>
 #include <optional>
 
+#include "Ground/ShapeGroups.h"
 #include "Ground/ShapeItems.h"
 #include "Walk/SkinWalk.h"
 #include "Wires/WireLeave.h"
@@ -60,7 +61,12 @@ class ParallelMaker {
       const bool closes = closed && i + 1 == _pieces.size();
       AddPiece(_pieces[i], closes ? _start : TopoDS_Vertex());
     }
-    std::erase_if(_rows, [](const QORShapes& row) { return row.empty(); });
+    // Where the distance leads beyond a face but for its corner, only a point is left.
+    std::erase_if(_rows, [](const QORShapes& row) {
+      double length = 0;
+      for (const TopoDS_Shape& edge : row) length += cutting::LengthOf(edge);
+      return length < kResolution;
+    });
     const bool isWhole = _rows.size() == 1 && closed && !_start.IsNull() && _last.IsSame(_start);
     if (_rows.size() > 1 && closed && !_start.IsNull() && _last.IsSame(_start)) {  // the start lies within one of them
       _rows.back().insert(_rows.back().end(), _rows.front().begin(), _rows.front().end());
@@ -88,9 +94,11 @@ class ParallelMaker {
 
   // ---- a single place
 
-  std::optional<SkinWalker::Standing> EndFrom(const gp_Pnt& iPoint, const gp_Vec& iDirection, double iDistance) const {
+  /// The face that the guide runs on goes first: where a guide on a wall ends on the ground, the way keeps to the wall.
+  std::optional<SkinWalker::Standing> EndFrom(const gp_Pnt& iPoint, const gp_Vec& iDirection, double iDistance,
+                                              const TopoDS_Face& iFirst = {}) const {
     SkinWalker::Standing at;
-    if (!_walker.StandAt(iPoint, iDirection, at)) return {};
+    if (!_walker.StandAt(iPoint, iDirection, at, -1, iFirst)) return {};
     if (iDistance < kResolution / 10) return at;
     if (!_walker.Go(at, iDistance)) return {};
     if (_law.geodesic) return at;
@@ -135,8 +143,9 @@ class ParallelMaker {
     double start = _track.GetStart(iPiece.edge), end = EndOf(iPiece.edge);
     double place = std::clamp(iPlace, start, end);
     bool before = place > (start + end) / 2;
-    return EndFrom(_track.GetPoint(_track.Find(place, before)), DirectionAt(place, before),
-                   _law.distance(place / _track.GetLength()));
+    const Track::Place on = _track.Find(place, before);
+    return EndFrom(_track.GetPoint(on), DirectionAt(place, before), _law.distance(place / _track.GetLength()),
+                   _leave.FaceAt(on));
   }
 
   gp_Pnt PointAt(const Piece& iPiece, double iPlace) const {
