@@ -110,7 +110,7 @@ void QORTopFrFShellUnfoldImpl::RequireDefinitionOfInputAndOutputObjects() {
     if (object) AddInputObject(object, QORTopOtherInput);
   };
   for (QOREdge* edge : _EdgesToTear) add(edge);
-  if (_InitialVertex && _InitialEdge && _InitialFace)
+  if (_InitialVertex && _InitialEdge)
     add(_InitialVertex), add(_InitialEdge), add(_InitialFace);
   else if (_FixedWire)
     add(_FixedWire);
@@ -378,7 +378,7 @@ void QORTopFrFShellUnfoldImpl::PlaceByPlane(QORUnfoldAnchor& oFlat, QORUnfoldAnc
   if (((b - a) ^ (c - a)) * _NewPositionPlane->GetNormal() < 0) oGoal.normal = -oGoal.normal;  // it looks where it did
 }
 
-/// The vertex, edge and face that keep their places: as given, or of the wire. The face may be null, or all of them.
+/// The vertex, edge and face that keep their places: as given, or of the wire. Null when nothing does.
 std::tuple<QORVertex*, QOREdge*, QORFace*> QORTopFrFShellUnfoldImpl::GetLocation() const {
   QORVertex* vertex = _InitialVertex;
   QOREdge* edge = _InitialEdge;
@@ -393,7 +393,11 @@ std::tuple<QORVertex*, QOREdge*, QORFace*> QORTopFrFShellUnfoldImpl::GetLocation
   QORFace* const face = _InitialFace;
   const bool areThere = edge->IsIn(_InputBody) && (!face || face->IsIn(_InputBody));
   if (!areThere || !vertex->Bounds(edge) || (face && !edge->Bounds(face))) Fail(QORUnfoldInvalidLocation, edge);
-  return {vertex, edge, face};
+  if (face) return {vertex, edge, face};
+  if (_torn && !_torn->GetImage(edge)) Fail(QORUnfoldAmbiguous, edge);
+  QORListPtrQORFace faces;
+  TopologicalBasic::GetBnddFaces(edge, _InputBody, faces);
+  return {vertex, edge, faces[1]};
 }
 
 void QORTopFrFShellUnfoldImpl::TakeUnfoldLocation() {
@@ -414,12 +418,6 @@ void QORTopFrFShellUnfoldImpl::PlaceFlatMesh() {
   auto [vertex, edge, face] = GetLocation();
   QORUnfoldAnchor flat{{}, QORMathI, QORMathK}, goal = flat;
   if (edge) {
-    if (!face) {
-      QORListPtrQORFace faces;
-      TopologicalBasic::GetBnddFaces(edge, _InputBody, faces);
-      if (_torn && !_torn->GetImage(edge)) Fail(QORUnfoldAmbiguous, edge);
-      face = faces[1];
-    }
     if (_torn) {
       if (QORCell* const image = _torn->GetImage(edge))
         edge = image->CastToEdge();

@@ -140,14 +140,15 @@ bool QORTopFrFShellUnfoldImpl::IsInPlace() {
     return IsSameDirection(normal, wanted) || IsSameDirection(-normal, wanted);
   }
   QORCell* images[3];
-  QORCell* const cells[] = {_InitialVertex, _InitialEdge, _InitialFace};
+  const auto [vertex, edge, face] = GetLocation();
+  QORCell* const cells[] = {vertex, edge, face};
   for (int i = 0; i < 3; i++) {
     QORListPtrQORCell found;
     GetCellImage(cells[i], found);
     if (!found.Size() || found[1]->GetDimension() != i) return false;
     images[i] = found[1];
   }
-  const Stand before = GetStand(_InputBody, _InitialVertex, _InitialEdge, _InitialFace);
+  const Stand before = GetStand(_InputBody, vertex, edge, face);
   const Stand after =
       GetStand(_ResultBody, images[0]->CastToVertex(), images[1]->CastToEdge(), images[2]->CastToFace());
   return before.point.DistanceTo(after.point) <= 10 * resolution && IsSameDirection(before.along, after.along) &&

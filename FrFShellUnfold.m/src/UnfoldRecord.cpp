@@ -61,11 +61,11 @@ void QORTopFrFShellUnfoldImpl::DescribeSettings(QORRecordFields& ioFields) {
   ioFields("iVersion", version), ioFields("pBody", body);
   if (version < 4 || version > 9) ioFields.Refuse("settings of this version are not known here");
   DescribeObjects<short>(ioFields, "EdgeListSize", "edges2TearList[i]", _EdgesToTear);
-  short location = _InitialVertex && _InitialEdge && _InitialFace ? AtVertex
-                   : _FixedWire                                   ? AtWire
-                   : !_NewPositionPlane                           ? Nowhere
-                   : _NewPositionFace                             ? AtFace
-                                                                  : AtPlane;
+  short location = _InitialVertex && _InitialEdge ? AtVertex
+                   : _FixedWire                   ? AtWire
+                   : !_NewPositionPlane           ? Nowhere
+                   : _NewPositionFace             ? AtFace
+                                                  : AtPlane;
   ioFields("InitialLocation", location);
   _InitialLocationGiven = location != Nowhere;
   if (location == AtVertex) {
@@ -75,6 +75,7 @@ void QORTopFrFShellUnfoldImpl::DescribeSettings(QORRecordFields& ioFields) {
   if (location == AtWire) ioFields("pFixedWire", _FixedWire);
   if (location >= AtPlane) DescribePlane(ioFields, kInitial, _NewPositionPlane);
   if (location == AtFace) ioFields("NewPositionFace", _NewPositionFace);
+  TakeUnfoldLocation();
   short hasTarget = _TargetPlane != nullptr;
   ioFields("TargetLocation", hasTarget);
   if (hasTarget) DescribePlane(ioFields, kTarget, _TargetPlane);

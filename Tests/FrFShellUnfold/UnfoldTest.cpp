@@ -746,6 +746,11 @@ TEST_F(UnfoldTest, RunsAgainFromItsRecord) {
   Make(shell).SetWireImages(wires, images, angles, nullptr);
   EXPECT_TRUE(ReplaysAlike(*unfold));
 
+  Make(shell).SetInitialLocation(Shapes::VertexAt(shell, {100, 0, 0}), Shapes::EdgeAt(shell, {100, 100, 0}), nullptr);
+  EXPECT_TRUE(ReplaysAlike(*unfold));
+  Make(shell).SetUnfoldLocation(factory.CreatePlane(plane), nullptr);
+  EXPECT_TRUE(ReplaysAlike(*unfold));
+
   Make(shell).SetForceMappingFunctionComputation(1);
   EXPECT_TRUE(ReplaysAlike(*unfold));
   EXPECT_FALSE(unfold->GetResult());
