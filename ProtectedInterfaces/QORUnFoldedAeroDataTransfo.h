@@ -35,7 +35,7 @@ class QORExport QORPGMUnFoldedAeroDataTransfo {
   virtual void SetMAPVector_FP(QORMathDirection iVector) = 0;
   virtual const QORMathDirection* GetMAPVector_FD() const = 0;
   virtual const QORMathDirection* GetMAPVector_FP() const = 0;
-  // Both lie in their shells, halfway along the bend lines: known after a run. Of others only the side counts.
+  // Whether both lie in their shells, halfway along the bend lines. A run tells. Of others only the side counts.
   virtual void SetMAPVectorStable(unsigned char iOn) = 0;
   virtual unsigned char GetMAPVectorStable() const = 0;
   virtual void SetReportLaw(QORUnFoldedAeroReportLaw* iLaw) = 0;  // between the spines; null changes nothing
