@@ -30,9 +30,9 @@ class QORExport QORAutoMidSurfaceOpUtil {
   static long ComputeTrickyEdges(QORkyvAutoMidSurfaceContext* iContext, QORBody* iMiddle, const QORSkinMesh& iSkin,
                                  QORListPtrQOREdge& oEdges);
   /// Those of some border edges; face i is that beside edge i.
-  static long FilterEdgesByPositionInInput(QORkyvAutoMidSurfaceContext* iContext, const QORSkinMesh& iSkin,
-                                           const QORListPtrQOREdge& iEdges, const QORListPtrQORFace& iFaces,
-                                           QORListPtrQOREdge& ioEdges);
+  static long FilterEdgesByPositionInInput(QORkyvAutoMidSurfaceContext* iContext, QORBody* iMiddle,
+                                           const QORSkinMesh& iSkin, const QORListPtrQOREdge& iEdges,
+                                           const QORListPtrQORFace& iFaces, QORListPtrQOREdge& ioEdges);
   /// Names them in a warning, if there are any.
   static long CreateWarningBody(QORkyvAutoMidSurfaceContext* iContext, const QORListPtrQOREdge& iEdges);
 

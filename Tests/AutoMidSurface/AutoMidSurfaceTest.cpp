@@ -455,6 +455,18 @@ TEST(AutoMidSurface, OfTwoPlatesIsTwoSheets) {
   }
 }
 
+// The end of the rib goes down through the pad, twice as thick as the plate, to the middle of that.
+TEST(AutoMidSurface, IsWholeWhereARibBeginsOnAPad) {
+  OneRun run;
+  const auto add = [&](QORBody* one, QORBody* other) { return ThinSolids::Combine(&run.factory, 1, one, other); };
+  QORBody* const plate = add(Shapes::Box(&run.factory, 100, 60, 2), Shapes::Box(&run.factory, 30, 30, 4, {35, 15, 0}));
+  const auto middle = MiddleOf(run, add(plate, Shapes::Box(&run.factory, 30, 1.2, 10, {64, 29.4, 1})));
+  middle->Run();
+  EXPECT_EQ(middle->GetStatus(), 0);
+  EXPECT_EQ(middle->GetWarning(), nullptr);
+  EXPECT_NEAR(Measures::Area(middle->GetResult()), 6000 + 4 * 30 + 1 * 9 + 29 * 10, 0.01);
+}
+
 // A disc 2.4 times as wide as thick is the nearest to a wall where there is no other.
 TEST(AutoMidSurface, OfAThickDiscIsADisc) {
   OneRun run;

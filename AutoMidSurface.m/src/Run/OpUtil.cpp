@@ -217,7 +217,7 @@ bool EndsAtRim(QORkyvAutoMidSurfaceContext* iContext, QORBody* ioFilled, QORBody
   QORGMLumoShapeUtilities::GetFreeBorderEdges(ioFilled, nullptr, border, &faces);
   for (int i = 1; i <= border.Size(); i++)
     if (!iBefore->Contains(border[i])) lines.Append(border[i]), beside.Append(faces[i]);
-  Util::FilterEdgesByPositionInInput(iContext, iSkin, lines, beside, open);
+  Util::FilterEdgesByPositionInInput(iContext, ioFilled, iSkin, lines, beside, open);
   return !open.Size();
 }
 

@@ -70,6 +70,52 @@ class Coverage {
   std::map<QORFace*, std::vector<const QORSkinMesh::Triangle*>, QORCellLess> _ofFace;
 };
 
+/// Where a border ends on the middles of other walls. Up to there it runs through their matter: nothing goes on beside.
+class Joints {
+ public:
+  Joints(QORBody* iMiddle, QOREdge* iBorder, QORFace* iBeside) {
+    for (QORVertex* vertex : {iBorder->GetStartVertex(), iBorder->GetEndVertex()}) {
+      QORListPtrQORFace faces;
+      QORGMLumoShapeUtilities::GetAdjacentFaces(nullptr, vertex, iMiddle, faces);
+      faces.RemoveValue(iBeside);
+      for (QORFace* face : faces) Add(iMiddle, vertex, face);
+    }
+  }
+  bool IsBefore(const QORMathPoint& iPoint) const {
+    constexpr double kAcross = 0.5;  // cosine: what runs flatter into a wall may be open beside it
+    return std::ranges::any_of(_ends, [&](const End& end) {
+      const QORMathVector way = iPoint - end.place;
+      const double depth = std::abs(way * end.normal);
+      return depth <= end.depth && depth >= kAcross * way.Norm();
+    });
+  }
+
+ private:
+  struct End {
+    QORMathPoint place;
+    QORMathVector normal;
+    double depth;  // half of that wall
+  };
+  void Add(QORBody* iMiddle, QORVertex* iVertex, QORFace* iFace) {
+    QORListPtrQOREdge edges;
+    QORGMLumoShapeUtilities::GetEdgesFromFaces(iFace, edges);
+    for (QOREdge* edge : edges) {
+      if (edge->GetStartVertex() != iVertex && edge->GetEndVertex() != iVertex) continue;
+      QORCrvParam from, to;
+      QORSurParam place;
+      QORPCurve* const curve = edge->GetPCurve(iFace, 0, nullptr, &from, &to);
+      if (!curve) continue;
+      curve->EvalUV(iVertex == edge->GetStartVertex() ? from : to, place);
+      End& end = _ends.emplace_back();
+      iFace->GetSurface()->EvalPoint(place, end.place);
+      end.normal = QORkyvOrientationUtil::ComputeNormalVsShell(iFace, iMiddle, place);
+      end.depth = ThicknessOn(iFace) / 2;
+      return;
+    }
+  }
+  std::vector<End> _ends;
+};
+
 /// Faces of which most, and more than an area, lies farther from the middle than so.
 QORListPtrQORFace FindFarFaces(const QORSkinMesh& iSkin, const QORSkinMesh& iMiddle, const QORListPtrQORFace& iAmong,
                                double iReach, double iLeast) {
@@ -103,12 +149,12 @@ long QORAutoMidSurfaceOpUtil::ComputeTrickyEdges(QORkyvAutoMidSurfaceContext* iC
   QORListPtrQOREdge border;
   QORListPtrQORFace faces;
   QORGMLumoShapeUtilities::GetFreeBorderEdges(iMiddle, nullptr, border, &faces);
-  return FilterEdgesByPositionInInput(iContext, iSkin, border, faces, oEdges);
+  return FilterEdgesByPositionInInput(iContext, iMiddle, iSkin, border, faces, oEdges);
 }
 
 // A border of the middle is open where the part goes on beyond it: farther than the rim of the wall, which may be
 // rounded off, or as if another wall came next. It may be so over a part of its length.
-long QORAutoMidSurfaceOpUtil::FilterEdgesByPositionInInput(QORkyvAutoMidSurfaceContext* iContext,
+long QORAutoMidSurfaceOpUtil::FilterEdgesByPositionInInput(QORkyvAutoMidSurfaceContext* iContext, QORBody* iMiddle,
                                                            const QORSkinMesh& iSkin, const QORListPtrQOREdge& iEdges,
                                                            const QORListPtrQORFace& iFaces,
                                                            QORListPtrQOREdge& ioEdges) {
@@ -123,11 +169,14 @@ long QORAutoMidSurfaceOpUtil::FilterEdgesByPositionInInput(QORkyvAutoMidSurfaceC
       return false;
     const double thickness = ThicknessOn(face);
     QORSkinMesh::Near rim;
-    if (!iSkin.GetNearest(point, rim, thickness / 4)) return IsInMatter(iSkin, point, thickness);
     // A full rounding takes half of the thickness; across a small hole the part goes on as well, but not at once.
-    return std::ranges::all_of(std::array{0.05, 0.2, 0.4, 0.6}, [&](double way) {
-      return IsInMatter(iSkin, point - inwards * (way * thickness), thickness);
-    });
+    const bool goesOn =
+        iSkin.GetNearest(point, rim, thickness / 4)
+            ? std::ranges::all_of(
+                  std::array{0.05, 0.2, 0.4, 0.6},
+                  [&](double way) { return IsInMatter(iSkin, point - inwards * (way * thickness), thickness); })
+            : IsInMatter(iSkin, point, thickness);
+    return goesOn && !Joints(iMiddle, edge, face).IsBefore(point);
   };
   for (int i = 1; i <= iEdges.Size(); i++) {
     const auto isOpen = [&](double share) { return isOpenAt(share, iEdges[i], iFaces[i]); };
