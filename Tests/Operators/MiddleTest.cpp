@@ -709,6 +709,50 @@ TEST(Middle, KeepsItsDepthBeyondACollar) {
   EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
 }
 
+// Pins with blind bores on a plate, or on a strip of it that is too thick for a wall.
+QORBody* HollowPins(QORGeoFactory* factory, double stripHeight) {
+  std::vector<QORBody*> others{Shapes::Box(factory, 60, 15, stripHeight)}, bores;
+  for (const double x : {6., 18., 30., 42., 54.}) {
+    others.push_back(Shapes::Box(factory, 5, 5, 35, {x - 2.5, 4, 0}));
+    bores.push_back(Shapes::Cylinder(factory, 1.5, 31, {x, 6.5, -1}));
+  }
+  return Without(factory, United(factory, Shapes::Box(factory, 60, 50, 4), others), bores);
+}
+
+// Only steps are left out. The web of a beam once lay twice on its skin, pins became tubes, and the plate ended where
+// the strip begins.
+TEST(Middle, OfAFlatShapeWithoutStepsIsTheUsualOne) {
+  OneRun run;
+  QORGeoFactory* const factory = &run.factory;
+  const double plate = 60 * 50 - 5 * pi * 1.5 * 1.5;
+  const struct {
+    QORBody* solid;
+    double area;
+  } cases[] = {{Shapes::Bar(factory,
+                            {{0, 0, 0},
+                             {20, 0, 0},
+                             {20, 0, 3},
+                             {11.5, 0, 3},
+                             {11.5, 0, 27},
+                             {20, 0, 27},
+                             {20, 0, 30},
+                             {0, 0, 30},
+                             {0, 0, 27},
+                             {8.5, 0, 27},
+                             {8.5, 0, 3},
+                             {0, 0, 3}},
+                            {0, 40, 0}),
+                (20 + 27 + 20) * 40},
+               {HollowPins(factory, 4), plate},
+               {HollowPins(factory, 8), plate}};
+  for (const auto& [solid, area] : cases) {
+    QORTopMiddle middle(factory, run.data, solid);
+    middle.SetFlat(true);
+    middle.Run();
+    EXPECT_NEAR(Measures::Area(middle.GetResult()), area, 0.01);
+  }
+}
+
 TEST(Middle, OfSidesApartIsNotJoined) {
   OneRun run;
   QORTopMiddle middle(&run.factory, run.data, RibInside(&run.factory));

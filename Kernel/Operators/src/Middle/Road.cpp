@@ -121,6 +121,7 @@ class Road {
   Found Run() {
     Found found = Sound(Find());
     found.isJoined = !_built.empty() && !(_isAlone && IsMovedWhole(found));
+    found.isFlat = _isFlat;
     return found;
   }
 
@@ -237,7 +238,7 @@ class Road {
   Found Find() {
     _isFlat = _options.isFlat && !_options.isApart;
     if (_isFlat)
-      if (Found board = Counted(FindBoard(kMostlyWalls, true)); board.census.IsWhole()) return board;
+      if (Found board = Counted(FindBoard(BoardPlan::kAllOver, true)); board.census.IsWhole()) return board;
     _isFlat = false;
     Found found = Walk();
     if (_board && _board->census.GetWorth() > found.census.GetWorth()) return *_board;
@@ -267,6 +268,7 @@ class Road {
       if (_options.isWholeOnly && !_isAlone && HaveLost()) return Counted({});
     }
     ShiftUnmoved();
+    if (_options.isFlat && !_isFlat) return Counted({});  // there are no steps to leave out
     QORShapes sheets;
     for (const BuiltSide& side : _built) sheets.push_back(side.moved.shell);
     if (sheets.empty() && !_options.isApart && _options.least <= 0)  // no border of a side could be followed
@@ -424,7 +426,7 @@ class Road {
     QORShapes faces = DividedAlongInner(cutting::CellsOf(iShape, TopAbs_FACE), FuzzOf(_pairing));
     cutting::Orient(faces);
     const TopoDS_Shape shells = cutting::Assembled(faces);
-    return {shells, Census(_pairing, shells, _meshed, _isFlat ? Census::kWithin : Census::kMidway), {}};
+    return {shells, Census(_pairing, shells, _meshed, _isFlat), {}};
   }
 
   /// Without faces that are not sound: their walls count as missing.
@@ -1115,12 +1117,18 @@ void TakeWithSmall(Found& ioFound, walls::Pairing& ioPairing, const Options& iOp
 }  // namespace
 
 Found FindMiddle(walls::Pairing& ioPairing, const Options& iOptions) {
-  const bool isFree = iOptions.sides.empty() && !iOptions.isApart && !iOptions.isFlat;
+  const bool mayBeFlat = iOptions.isFlat && !iOptions.isApart;
+  const bool isFree = iOptions.sides.empty() && !iOptions.isApart && !mayBeFlat;
   Found found = isFree ? FindUndivided(ioPairing, iOptions) : Found{{}, {ioPairing, {}}, {}};
   if (found.shape.IsNull())
     found = FindAsItIs(ioPairing, iOptions, isFree);
   else if (ShareWithout(found.census) > kBetter)
     TakeWithSmall(found, ioPairing, iOptions);
+  if (mayBeFlat && !found.isFlat) {
+    Options plain = iOptions;
+    plain.isFlat = false;
+    return FindMiddle(ioPairing, plain);
+  }
   if (isFree && !found.shape.IsNull()) {
     KnownPieces none;
     const Road road(ioPairing, iOptions, none);

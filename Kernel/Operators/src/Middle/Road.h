@@ -39,6 +39,7 @@ struct Found {
   Census census;
   std::vector<int> bare;        // places of the skin, by rank, in something like a wall that has no middle
   bool isJoined = false;        // of several sides or sheets: only these can lie twice
+  bool isFlat = false;          // steps were left out
   std::vector<int> twice = {};  // faces, by rank from 0, that have another one beside them in their wall
 };
 /// The middle of all walls. Pairs that turn out to be walls together with others are told as such.

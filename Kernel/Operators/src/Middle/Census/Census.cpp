@@ -13,6 +13,7 @@ namespace middles {
 namespace {
 
 constexpr double kDeep = 0.15;     // of the thinnest wall: borders that lie so deep end in the matter
+constexpr double kMidway = 0.05;   // of the thickness: a wall whose middle is farther off has none
 constexpr double kFine = 0.02;     // of the usual thickness, the sag of triangles
 constexpr double kUnequal = 0.12;  // of the thickness, between the ways to both sides
 constexpr double kTurn = 0.2;      // between neighbours along edges: a round edge needs some triangles, however small
@@ -104,7 +105,7 @@ double UsualThicknessOf(const walls::Pairing& iPairing) {
 }
 
 Census::Census(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, const std::shared_ptr<MeshedFaces>& iMeshed,
-               double iNear)
+               bool iIsFlat)
     : walls(iPairing.pairs.size()), meshed(iMeshed ? iMeshed : std::make_shared<MeshedFaces>()) {
   if (iMiddle.IsNull()) return;
   TopExp::MapShapes(iMiddle, TopAbs_FACE, faces);
@@ -123,7 +124,8 @@ Census::Census(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, cons
     const walls::Sample& sample = iPairing.samples[i];
     if (!sample.IsFacing()) return;
     walls::SolidRays::Hit hit;
-    if (middle.FindNearest(sample.GetMiddle(), hit, iNear * sample.length + 2 * fine)) on[i] = hit.face;
+    const double aside = iIsFlat ? std::max(0., sample.length - thinnest) / 2 : 0;
+    if (middle.FindNearest(sample.GetMiddle(), hit, aside + kMidway * sample.length + 2 * fine)) on[i] = hit.face;
   });
   double all = 0;
   std::vector<double> held(faces.Extent(), 0);  // area of the walls whose middle lies on each face

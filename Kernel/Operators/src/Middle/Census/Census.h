@@ -16,10 +16,10 @@ double LengthInside(const walls::Pairing& iPairing, const TopoDS_Edge& iBorder, 
 
 /// What a middle holds of the walls of its solid, counted at the places where the walls were read.
 struct Census {
-  /// Near: how far off its middle a wall may be held, as a share of its thickness.
+  /// Flat: a middle without steps holds walls of several thicknesses, as long as no skin is nearer to it than half of
+  /// the thinnest one.
   Census(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, const std::shared_ptr<MeshedFaces>& iMeshed = {},
-         double iNear = kMidway);
-  static constexpr double kMidway = 0.05, kWithin = 0.5;
+         bool iIsFlat = false);
 
   struct Wall {
     double area = 0, covered = 0;
