@@ -88,6 +88,7 @@ int QORMidSurfImp::InitDistances() {
   if (codes[0] || codes[1]) return codes[0] ? codes[0] : codes[1];
   QORParallelFor(0, 2, [&](size_t side) { codes[side] = CheckOrientation(_skins[side], _skins[1 - side]); });
   if (codes[0] || codes[1]) return codes[0] ? codes[0] : codes[1];
+  if (std::max(_skins[0].most, _skins[1].most) <= tolerance.GetResolution()) return NothingOpposite;  // one skin twice
   QORVUXOutput::GetOut() << "Distance MinMax = " << std::min(_skins[0].least, _skins[1].least) << " , "
                          << std::max(_skins[0].most, _skins[1].most) << "\nOrientation "
                          << (_skins[0].isReversed ? " Reversed , " : " Keep , ")
@@ -193,6 +194,8 @@ class Midway {
         // The more skins lean to each other, the earlier their middle ends.
         const double earlier = std::sqrt(std::max(0.0, 1 - cosine) / (1 + cosine)) / 2;
         if (pulled > (kBeyond + earlier) * thickness) return {};
+        // Between two skins that lie side by side it is beyond the borders of both.
+        if (std::max(own.beside.Norm(), other.beside.Norm()) > kBeyond * thickness) return {};
         return Place{point, std::abs(own.length - other.length)};
       }
       (atEnd ? pulled : slid) += way.Norm();

@@ -99,18 +99,27 @@ TEST(MedianMesh, LeavesOutWhatHasNothingOpposite) {
   EXPECT_GT(area, 4200);
 }
 
-TEST(MedianMesh, RefusesASkinOfTwoParts) {
+TEST(MedianMesh, RefusesSkinsWithoutAWallBetween) {
   QORGeoFactory factory;
   QORTopData data;
-  QORBody* const halves = Shapes::Plate(&factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0});
-  QORBody* const both = factory.CreateBody();
-  for (QORBody* half : {halves, Shapes::Plate(&factory, {20, 0, 0}, {10, 0, 0}, {0, 10, 0})})
-    both->AddDomain(half->GetDomain(1), 3);
-  const std::unique_ptr<QORMidSurf> middle(QORCreateMidSurf(&data, &factory, both, Plate(4, 0)(&factory)));
-  const auto error = QORTry([&] { middle->Run(); });
-  ASSERT_TRUE(error);
-  EXPECT_TRUE(QORMidSurfImpossible == error->GetKey());
-  EXPECT_FALSE(middle->GetMedianMesh());
+  QORBody* const plate = Plate(0, 0)(&factory);
+  QORBody* const twoParts = factory.CreateBody();
+  for (const double x : {0., 20.})
+    twoParts->AddDomain(Shapes::Plate(&factory, {x, 0, 4}, {10, 0, 0}, {0, 10, 0})->GetDomain(1), 3);
+  const struct {
+    const char* name;
+    QORBody* other;
+  } cases[] = {{"two parts", twoParts},
+               {"the same skin", Plate(0, 0)(&factory)},
+               {"side by side", Shapes::Plate(&factory, {110, 0, 0}, {100, 0, 0}, {0, 100, 0})}};
+  for (const auto& [name, other] : cases) {
+    SCOPED_TRACE(name);
+    const std::unique_ptr<QORMidSurf> middle(QORCreateMidSurf(&data, &factory, other, plate));
+    const auto error = QORTry([&] { middle->Run(); });
+    ASSERT_TRUE(error);
+    EXPECT_TRUE(QORMidSurfImpossible == error->GetKey());
+    EXPECT_FALSE(middle->GetMedianMesh());
+  }
 }
 
 }  // namespace
