@@ -58,6 +58,5 @@ inline const QORMessageKey QORUnfoldConstraintsMissed(
     "TopOpInFrFSUConstraintsMissed_WAR_7684",
     "The shell does not reach the places given for its edges without folding over: it comes as near as it can.");
 inline const QORMessageKey QORUnfoldStrained("TopOpInFrFSUStrained",
-                                             "Laid flat, these faces are stretched or upset by more than a tenth of "
-                                             "their area: the shell must be torn to keep its "
-                                             "lengths.");
+                                             "Laid flat, these faces are stretched or upset by more than a tenth: the "
+                                             "shell must be torn to keep its lengths.");

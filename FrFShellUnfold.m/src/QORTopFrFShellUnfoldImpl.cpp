@@ -168,23 +168,24 @@ int QORTopFrFShellUnfoldImpl::RunOperator() {
 }
 
 /// No sheet and no ply bears to be drawn or upset by more than about a tenth. A cup comes out flat all the same, with
-/// its bottom at a third of its size.
+/// its bottom at a third of its size; a ring that is joined to a straight strip keeps its size, but not its lengths.
 void QORTopFrFShellUnfoldImpl::TellOfStrain() {
   constexpr double kMost = 0.1;
   struct Strain {
-    double area = 0, change = 0;  // of all triangles, whether they grow or shrink
+    double area = 0, change = 0;
   };
   std::unordered_map<QORCell*, Strain> strains;
-  const auto areaOf = [](const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
-    return ((b - a) ^ (c - a)).Norm() / 2;
-  };
   for (int t = 0; t < _Mesh->GetNbTriangles(); t++) {
     const auto [a, b, c] = _Mesh->GetCorners(t);
-    const auto& corners = _Mesh->triangles[size_t(t)];
-    const double folded = areaOf(a, b, c),
-                 flat = areaOf(_flat->GetPoint(corners[0]), _flat->GetPoint(corners[1]), _flat->GetPoint(corners[2]));
+    const QORMathVector normal = (b - a) ^ (c - a), along = b - a;
+    const double area = normal.Norm() / 2;
+    if (!(area > 0)) continue;
+    const QORMathVector u = _flat->GetImage(t, along * (1 / along.Norm())),
+                        v = _flat->GetImage(t, (normal ^ along) * (1 / (normal ^ along).Norm()));
+    const double mean = (u * u + v * v) / 2, spread = std::hypot((u * u - v * v) / 2, u * v);
+    const double most = std::sqrt(mean + spread), least = std::sqrt(std::max(0.0, mean - spread));
     Strain& strain = strains[_Mesh->GetFace(t)];
-    strain.area += folded, strain.change += std::abs(flat - folded);
+    strain.area += area, strain.change += area * std::max({most - 1, 1 - least, std::abs(most * least - 1)});
   }
   QORListPtrQORCell strained;
   for (QORFace* face : _InputBody->GetFaces())

@@ -15,6 +15,7 @@
 #include "Support/Measures.h"
 #include "Support/Replay.h"
 #include "Support/Shapes.h"
+#include "Support/Warnings.h"
 #include "Topology/Queries.h"
 
 namespace {
@@ -704,6 +705,23 @@ TEST_F(UnfoldTest, TellsWhichFacesAreStrained) {
   warning->Flush();
   Make(QuarterCylinder()).Run();
   EXPECT_EQ(unfold->GetWarning(), nullptr);
+}
+
+// Drawn out by a sixth along its axis, upset by a seventh across: of its area hardly anything is lost.
+TEST_F(UnfoldTest, TellsOfLengthsThatChangeWhereAreasDoNot) {
+  QORBody* const shell = QuarterCylinder();
+  QORListPtrQORBody wires, images;
+  QORRawColldouble angles;
+  for (const bool isOther : {false, true}) {
+    const double across = isOther ? 50 * QORPI * 6 / 7 : 0, along = 200 * 7 / 6.0;
+    wires.Append(Shapes::WireOf(shell, {isOther ? QORMathPoint(0, 100, 100) : QORMathPoint(100, 100, 0)}));
+    images.Append(Shapes::Polyline(&factory, {{across, 0, 0}, {across, along, 0}}));
+    for (int i = 0; i < 2; i++) angles.Append(QORPI / 2);
+  }
+  Make(shell).SetWireImages(wires, images, angles, nullptr);
+  ASSERT_EQ(KeyOf(shell), "");
+  EXPECT_NEAR(Measures::Area(unfold->GetResult()) / Measures::Area(shell), 1, 0.06);  // the free sides draw in
+  EXPECT_EQ(WarningsOf(*unfold), Warnings{std::string(QORUnfoldStrained)});
 }
 
 TEST_F(UnfoldTest, TellsHowFarItIs) {
