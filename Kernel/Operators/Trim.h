@@ -33,7 +33,7 @@ class QORExport QORPieceToKeep {
 QORDeclareListPtr(QORPieceToKeep);
 
 /// Many bodies cut at once, by shells, wires or vertices that lie on them; without cutters by each other. Run once for
-/// all pieces, then with those to keep for one body of them.
+/// all pieces, then with those to keep for one body of them. A body that is given twice counts once.
 class QORExport QORTrimMulti : public QORTopOperator {
   QORVUXDeclareMetaClass(QORTrimMulti);
 
@@ -60,7 +60,8 @@ class QORExport QORTrimMulti : public QORTopOperator {
   QORBody* Deliver(const std::vector<QORPieceToKeep>& iPieces, QORVUXJournalList* ioJournal);
   std::vector<QORPieceToKeep> Presumable() const;
 
-  QORListPtrQORBody _cutters, _trimmed;
+  QORListPtrQORBody _given;              // to be trimmed
+  QORListPtrQORBody _cutters, _trimmed;  // each once
   std::unique_ptr<Cut> _cut;
   std::vector<std::unique_ptr<QORPieceToKeep>> _marks;
   std::vector<QORPieceToKeep> _kept;

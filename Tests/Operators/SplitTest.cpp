@@ -557,6 +557,30 @@ TEST(Trim, ManyBodiesByEachOther) {
   EXPECT_NEAR(Measures::Area(trim->GetResult()), 20, 1e-6);
 }
 
+TEST(Trim, ABodyThatIsGivenTwiceCountsOnce) {
+  OneRun run;
+  QORBody *const floor = Shapes::Rectangle(&run.factory, 10, 10), *const wall =
+                                                                      Wall(&run.factory, {8, 0, 0}, {8, 10, 0}, -1, 5);
+  QORListPtrQORBody cutters, trimmed;
+  for (QORBody* body : {floor, wall, floor}) trimmed.Append(body);
+  cutters.Append(wall);
+  auto* const trim = QORCreateTrimMultiShellByWires(&run.factory, run.data, cutters, trimmed);
+  trim->SetTrimMode(true);
+  QORBody* const corner = run.Result(trim);
+  ASSERT_TRUE(corner);
+  EXPECT_NEAR(Measures::Area(corner), 80 + 50, 1e-6);
+  EXPECT_TRUE(JournalIsComplete({floor, wall}, corner, &run.journal));
+  for (const int rank : {1, 3}) {
+    QORListPtrQORBody pieces;
+    QORListPtrQORPieceToKeep marks;
+    QORListPtrQORVUXJournal journals;
+    trim->GetPieces(rank, pieces, marks, journals);
+    ASSERT_EQ(pieces.Size(), 2);
+    EXPECT_NEAR(Measures::Area(pieces[1]) + Measures::Area(pieces[2]), 100, 1e-6);
+    for (QORVUXJournal* journal : journals) delete journal;
+  }
+}
+
 TEST(Trim, AWallOnAFloorCutsItOnlyWhenAskedTo) {
   for (const bool full : {false, true}) {
     OneRun run;

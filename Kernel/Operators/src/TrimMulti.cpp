@@ -71,7 +71,10 @@ struct QORTrimMulti::Cut {
 
 QORTrimMulti::QORTrimMulti(QORGeoFactory* iFactory, const QORTopData& iData, const QORListPtrQORBody& iCutters,
                            const QORListPtrQORBody& iTrimmed)
-    : QORTopOperator(iFactory, iData), _cutters(iCutters), _trimmed(iTrimmed) {
+    : QORTopOperator(iFactory, iData), _given(iTrimmed) {
+  for (QORBody* body : _given) _trimmed.AppendUnique(body);
+  for (QORBody* body : iCutters)
+    if (!_trimmed.Locate(body)) _cutters.AppendUnique(body);
   for (QORBody* body : _trimmed) AddInputBody(body, QORTopMainInput);
   for (QORBody* body : _cutters) AddInputBody(body, QORTopOtherInput);
 }
@@ -139,9 +142,10 @@ int QORTrimMulti::RunOperator() {
 
 void QORTrimMulti::GetPieces(int iBody, QORListPtrQORBody& ioPieces, QORListPtrQORPieceToKeep& ioMarks,
                              QORListPtrQORVUXJournal& ioJournals) {
-  if (!_cut || iBody < 1 || iBody > _trimmed.Size()) return;
-  for (size_t i = 0; i < _cut->pieces[iBody - 1].size(); i++) {
-    _marks.emplace_back(new QORPieceToKeep(iBody - 1, int(i)));
+  if (!_cut || iBody < 1 || iBody > _given.Size()) return;
+  const int body = _trimmed.Locate(_given[iBody]) - 1;
+  for (size_t i = 0; i < _cut->pieces[body].size(); i++) {
+    _marks.emplace_back(new QORPieceToKeep(body, int(i)));
     auto* journal = new QORVUXJournalList(GetSoftwareConfiguration());
     ioPieces.Append(FreezeQORBody(Deliver({*_marks.back()}, journal)));
     ioMarks.Append(_marks.back().get());
