@@ -41,11 +41,14 @@ TEST(Failures, ShowTheCellsAtFaultInPlainWords) {
   QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);
   QOREdge* sharp = Shapes::EdgeAt(box, {5, 0, 10});
   QORDynEdgeFilletRibbon growing(ListOf(sharp), varying, 1, {});
-  const auto fillet = [&](QORBody* body, QORDynFilletRibbon* ribbon) {
+  const auto fillet = [&](QORBody* body, QORDynFilletRibbon* ribbon, QORDynFilletRibbon* other = nullptr) {
     QORDynAdvancedFillet* operation = QORCreateDynAdvancedFillet(&run.factory, run.data, body);
-    operation->Append(ribbon);
+    operation->Append(ribbon), operation->Append(other);
     return operation;
   };
+  QORListPtrQORDynFilletRadius larger;
+  larger.Append(&two);
+  QORDynEdgeFilletRibbon small(ListOf(sharp), same, 1, {}), large(ListOf(sharp), larger, 1, {});
 
   QORListPtrQORCell volumes;
   box->GetCells(3, volumes);
@@ -66,6 +69,7 @@ TEST(Failures, ShowTheCellsAtFaultInPlainWords) {
        "the ends of a line lie on each other"},
       {fillet(plate, &alone), border, "this edge does not lie between two faces"},
       {fillet(box, &growing), sharp, "the radius of a fillet cannot vary along its ribbon"},
+      {fillet(box, &small, &large), sharp, "this edge is given two radii"},
       {new QORThickSurfacePlus(run.data, ring, 0, 1), Shapes::EdgeAt(ring, {5, 0, 0}),
        "There are no faces here that could be offset"},
       {new QORThickSurfacePlus(run.data, plate, 1, 1), strange, "Both distances are the same: nothing lies between"},

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 
@@ -199,7 +200,8 @@ int QORDynAdvancedFillet::RoundEdges() {
     std::optional<fillets::Lids> lids;
     if (isSkin) shape = lids.emplace(Turned(shape)).GetClosed();
     std::vector<QORFilletTarget> targets;
-    QORShapeFault alone{{}, "this edge does not lie between two faces"};
+    QORShapeFault alone{{}, "this edge does not lie between two faces"}, torn{{}, "this edge is given two radii"};
+    std::map<QOREdge*, double> given;
     for (QORDynFilletRibbon* ribbon : _ribbons) {
       auto* const edges = dynamic_cast<QORDynEdgeFilletRibbon*>(ribbon);
       if (!edges) continue;
@@ -208,14 +210,18 @@ int QORDynAdvancedFillet::RoundEdges() {
         return {{}, {}, {{run.GetShapes(edges->GetEdges()), reason}}};
       QORFilletTarget target{{}, radius, std::min(radius, ribbon->GetSmallestRadius()), edges->Propagates(), {}};
       target.mayClose = _closesNarrow, target.last = ribbon->GetLastRadius(), target.isFirst = ribbon->IsFirst();
-      for (QOREdge* edge : edges->GetEdges())
+      for (QOREdge* edge : edges->GetEdges()) {
         (QORVUXCheck(edge)->GetNbBoundedCells(_body) == 2 ? target.edges : alone.cells).push_back(run.GetShape(edge));
+        const double first = given.emplace(edge, radius).first->second;
+        if (std::abs(first - radius) > QORResolution) torn.cells.push_back(run.GetShape(edge));
+      }
       for (QOREdge* keep : edges->GetKeepEdges())
         if (keep && keep->IsIn(_body)) target.stops.push_back(run.GetShape(keep));
       if (_linker) target.crossings = FindCrossings(*_linker, edges->GetEdges(), _body);
       targets.push_back(target);
     }
-    if (!alone.cells.empty() && !_partial) return {{}, {}, {alone}};
+    for (const QORShapeFault& fault : {alone, torn})  // else the first radius counts
+      if (!fault.cells.empty() && !_partial) return {{}, {}, {fault}};
     std::vector<QORFilletCorner> corners;
     for (const QORDynFilletBlendVertex& vertex : _blendVertices) {
       corners.emplace_back();
