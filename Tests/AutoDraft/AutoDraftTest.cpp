@@ -271,6 +271,14 @@ TEST(AutoDraft, PartingsOfAllKinds) {
          return Shapes::Plate(&run.factory, {-50, -50, 0}, {200, 0, 0}, {0, 200, 0});
        },
        2 * tower(15), 12},
+      {"between two parts",
+       [](OneRun& run) {
+         return Together({Shapes::Box(&run.factory, 10, 20, 15), Shapes::Box(&run.factory, 10, 20, 15, {30, 0, 20})});
+       },
+       [](OneRun& run, QORBody*) {
+         return Shapes::Plate(&run.factory, {-50, -50, 17}, {200, 0, 0}, {0, 200, 0});
+       },
+       3000 + tower(15), 12},
       {"below the part", box,
        [](OneRun& run, QORBody*) {
          return Shapes::Plate(&run.factory, {-50, -50, -5}, {200, 0, 0}, {0, 200, 0});

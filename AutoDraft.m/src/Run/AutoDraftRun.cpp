@@ -99,7 +99,7 @@ QORListPtrQORFace FindUndercuts(QORBody* iSolid, const std::vector<Underside>& i
   }
   // A part that hovers over its parting ends where it ends.
   double end = 0;
-  if (!iHalves.lower && !over.empty())
+  if (!iHalves.isCut && !over.empty())
     end = std::min_element(over.begin(), over.end(), [](const auto& a, const auto& b) {
             return a.second < b.second;
           })->second;
@@ -426,7 +426,7 @@ MoldHalves MovedHalves(const MoldHalves& iHalves, const QORMathTransformation& i
   if (iHalves.lower) all.push_back(iHalves.lower);
   if (!iHalves.made.empty()) all.push_back(iHalves.made.back());
   all = Moved(all, iWay, ioJournal, ioBodies);
-  MoldHalves moved{all[0], iHalves.lower ? all[1] : nullptr, {}};
+  MoldHalves moved{all[0], iHalves.lower ? all[1] : nullptr, {}, iHalves.isCut};
   if (!iHalves.made.empty()) moved.made.push_back(all.back());
   return moved;
 }
@@ -744,7 +744,7 @@ int QORTopAutoDraftImpl::RunOperator() {
   QORTopSimplify simplify(factory, data, settings.body);
   simplify.Run();
   QORBody* const solid = bodies.Keep(simplify.GetResult());
-  MoldHalves halves{solid, nullptr, {}};
+  MoldHalves halves{solid, nullptr, {}, false};
   if (settings.parting) halves = QORAutoDraftWorkBodyCreator(settings).BuildWorkBodiesWithPartingBody(solid, data);
   bodies.Keep(halves.upper), bodies.Keep(halves.lower);
   for (QORBody* body : halves.made) bodies.Keep(body);

@@ -220,6 +220,31 @@ int SideOf(QORBody* iSolid, QORBody* iParting, const QORMathDirection& iPulling,
   return int(isAbove) - int(isBelow);
 }
 
+/// Several pieces may lie on both sides of a surface that meets none of them. False where it does, or where one lies
+/// beside it.
+bool ShareOutPieces(QORBody* iSolid, QORBody* iParting, const QORMathDirection& iPulling, const QORTopData& iData,
+                    MoldHalves& ioHalves) {
+  QORGeoFactory* const factory = iSolid->GetFactory();
+  std::vector<QORDomain*> pieces[2];  // above, below
+  for (int i = 1; i <= iSolid->GetNbDomains(); i++) {
+    QORBody* const piece = factory->CreateBody();
+    piece->AddDomain(iSolid->GetDomain(i));
+    const int side = SideOf(FreezeQORBody(piece), iParting, iPulling, false);
+    factory->Remove(piece, 1);
+    if (!side) return false;
+    pieces[side < 0].push_back(iSolid->GetDomain(i));
+  }
+  if (pieces[0].empty() || pieces[1].empty()) return false;
+  QORListPtrQORBody from;
+  from.Append(iSolid);
+  for (const int half : {0, 1}) {
+    QORBody* const body = (half ? ioHalves.lower : ioHalves.upper) = factory->CreateBody();
+    for (QORDomain* piece : pieces[half]) body->AddDomain(piece);
+    iData.GetJournal()->ReportRun(from, FreezeQORBody(body));
+  }
+  return true;
+}
+
 }  // namespace
 
 void QORAutoDraftWorkBodyCreator::CheckParting(QORGeoFactory* iFactory,
@@ -277,7 +302,8 @@ bool QORAutoDraftWorkBodyCreator::BuildBothSidesWorkBodies(MoldHalves& ioHalves,
     (below ? ioHalves.lower : ioHalves.upper) = split.GetResult();
     if (!split.GetResult()) break;
   }
-  if (ioHalves.upper && ioHalves.lower) return true;
+  ioHalves.isCut = ioHalves.upper && ioHalves.lower;
+  if (ioHalves.isCut) return true;
   if (ioHalves.upper) iSolid->GetFactory()->Remove(ioHalves.upper, 1);
   return false;
 }
@@ -302,6 +328,7 @@ MoldHalves QORAutoDraftWorkBodyCreator::BuildWorkBodiesWithPartingBody(QORBody* 
     parting = closed;
     if (!isOnOneSide && BuildBothSidesWorkBodies(halves, iSolid, parting, iData)) return halves;
   }
+  if (iSolid->GetNbDomains() > 1 && ShareOutPieces(iSolid, parting, _tool.pulling, iData, halves)) return halves;
   const int side = SideOf(iSolid, parting, _tool.pulling, isOnOneSide);
   if (!side) QORFail(QORDraftPartingBeside, factory, faces);
   halves.upper = side > 0 ? iSolid : nullptr;

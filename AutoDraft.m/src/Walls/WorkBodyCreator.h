@@ -10,6 +10,7 @@
 struct MoldHalves {
   QORBody *upper = nullptr, *lower = nullptr;
   std::vector<QORBody*> made;  // of the parting, on the way: the journal names their cells; the last one cuts
+  bool isCut = false;          // else the part lies on one side, or its pieces on both
 };
 
 /// Divides a part at its parting surface.
