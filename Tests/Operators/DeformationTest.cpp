@@ -4,8 +4,10 @@
 
 #include <numbers>
 
+#include "Geometry/Curves.h"
 #include "Operators/Assemble.h"
 #include "Support/JournalChecker.h"
+#include "Support/LooseSheet.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
@@ -97,6 +99,30 @@ TEST(Deformation, PairsOfPoints) {
   EXPECT_EQ(map.GetFieldMeasure(field, inBody, inData), 0);
   EXPECT_NEAR(inData, 20, 1e-9);
   EXPECT_NEAR(inBody, 20, 0.5);
+}
+
+// Made to meet its loose edges, the sheet would ripple. Its middle is 4 high.
+TEST(Deformation, ASheetBesideItsEdgesKeepsItsShape) {
+  for (const double slope : {0., 0.1}) {
+    SCOPED_TRACE(slope);
+    OneRun run;
+    QORBody* const sheet = Shapes::LooseSheet(&run.factory, 0.009);
+    std::vector<QORMathPoint> from, to;
+    for (QOREdge* edge : sheet->GetEdges())
+      for (int i = 0; i < 10; i++) {
+        QORCrvLimits limits;
+        edge->GetLimits(limits);
+        QORCrvParam param;
+        param.SetParam(i / 10., limits);
+        edge->GetCurve()->EvalPoint(param, from.emplace_back());
+        to.push_back(from.back() + QORMathVector(1, 2, 3 + slope * from.back()[0]));
+      }
+    QORVectorFieldDefine map(&run.factory, run.data, 1000, sheet);
+    map.AddField(int(from.size()), from.data(), to.data());
+    QORBody* const moved = Deformed(run, map, sheet);
+    ASSERT_TRUE(moved);
+    EXPECT_LT(Measures::Distance(moved, {21, 22, 7 + 20 * slope}), 1e-4);
+  }
 }
 
 // The top of a box goes up by 2 and grows by 2 on each side.

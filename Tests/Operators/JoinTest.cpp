@@ -23,6 +23,7 @@
 #include "Support/OneRun.h"
 #include "Support/Parts.h"
 #include "Support/Shapes.h"
+#include "Support/TightElbow.h"
 #include "Topology/BodyBuilding.h"
 #include "Topology/JournalTools.h"
 #include "Topology/Queries.h"
@@ -85,6 +86,17 @@ TEST(Join, ALongLivedFactoryKeepsItsSize) {
     before = now;
   }
   EXPECT_LT(least, 100 * kRuns);  // bytes
+}
+
+// The border of its bend passes one point twice. Which way it goes on there only the face tells.
+TEST(Join, FacesThatTouchThemselvesStaySound) {
+  OneRun run;
+  QORBody* rod =
+      run.Result(QORCreateNewTopAssemble(&run.factory, QORTopData(), ListOf(Shapes::TightElbow(&run.factory))));
+  rod = run.Result(QORCreateNewTopAssemble(&run.factory, QORTopData(), Exploded(&run.factory, rod, true)));
+  EXPECT_TRUE(Measures::IsValid(rod));
+  EXPECT_EQ(rod->GetNbDomains(), 1);
+  EXPECT_EQ(CountCells(rod, 2), 7);
 }
 
 // A plate is cut by a run for each half, and the halves are joined: each run leaves out what the other one keeps. One

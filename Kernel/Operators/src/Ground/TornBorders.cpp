@@ -33,10 +33,11 @@ struct Step {
   std::pair<int, int> turns;  // by which it lies off the first one
 };
 
-// The border in its order; empty where an edge has no curve or two.
+// The border in its order; empty where an edge has no curve or two. Where it passes one point several times the face
+// tells how it goes on.
 std::vector<Step> StepsOf(const TopoDS_Wire& iWire, const TopoDS_Face& iFace) {
   std::vector<Step> steps;
-  for (BRepTools_WireExplorer edge(iWire); edge.More(); edge.Next()) {
+  for (BRepTools_WireExplorer edge(iWire, iFace); edge.More(); edge.Next()) {
     double first, last;
     const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(edge.Current(), iFace, first, last);
     if (curve.IsNull() || BRep_Tool::IsClosed(edge.Current(), iFace)) return {};

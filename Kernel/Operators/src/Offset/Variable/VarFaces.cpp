@@ -45,18 +45,24 @@ double LeastStretch(const Patch& iPatch, double u, double v) {
   return std::min(1 - value * curvatures.eigenvalues()[0], 1 - value * curvatures.eigenvalues()[1]);
 }
 
-/// Distances between a face and the shared borders, at places of its old parameters.
+/// The borders of one face.
+using Around = std::vector<std::pair<const Border*, const Border::Use*>>;
+
+/// Distances between a face and the shared borders, at places of its old parameters. A deformed face may lie as far
+/// beside them as it did before: made to meet loose borders exactly, it would ripple.
 struct Gaps {
   std::vector<std::pair<gp_Pnt2d, Vector>> ways;
   double widest = 0;
 
-  Gaps(const Patch& iPatch, const std::vector<std::pair<const Border*, const Border::Use*>>& iBorders) {
+  Gaps(const Patch& iPatch, const Around& iBorders) {
     constexpr int steps = 128;
     for (auto [border, use] : iBorders)
       for (int i = 0; i <= steps; i++) {
         const double at = border->from + (border->to - border->from) * i / steps;
         const gp_Pnt2d place = use->made->Value(at);
-        ways.push_back({place, ToVector(border->after->Value(at)) - iPatch.Moved(place.X(), place.Y())});
+        Vector way = ToVector(border->after->Value(at)) - iPatch.Moved(place.X(), place.Y());
+        if (iPatch.goesTo) way -= ToVector(border->before->Value(at)) - iPatch.Point(place.X(), place.Y());
+        ways.push_back({place, way});
         widest = std::max(widest, ways.back().second.norm());
       }
   }
@@ -64,7 +70,7 @@ struct Gaps {
 
 /// How far the skin's own face lies beside its borders there. What comes from elsewhere is often loose: a face that
 /// were made to meet them exactly would ripple.
-double LoosenessOf(const Patch& iPatch, const std::vector<std::pair<const Border*, const Border::Use*>>& iBorders) {
+double LoosenessOf(const Patch& iPatch, const Around& iBorders) {
   constexpr int steps = 32;
   double widest = 0;
   for (auto [border, use] : iBorders)
@@ -177,11 +183,18 @@ std::vector<Vector> WaysOf(const Patch& iPatch) {
   return ways;
 }
 
-// A face that moves as a whole keeps its surface.
-Handle(Geom_Surface) Shifted(const Patch& iPatch) {
+// A face that moves as a whole keeps its surface, however loosely its borders lie beside it, when they go with it.
+Handle(Geom_Surface) Shifted(const Patch& iPatch, const Around& iBorders) {
   const std::vector<Vector> ways = WaysOf(iPatch);
   for (const Vector& way : ways)
     if ((way - ways[0]).norm() > 1e-7) return {};
+  constexpr int steps = 32;
+  for (auto [border, use] : iBorders)
+    for (int i = 0; i <= steps; i++) {
+      const double at = border->first + (border->last - border->first) * i / steps;
+      const Vector way = ToVector(border->after->Value(at)) - ToVector(border->before->Value(at));
+      if ((way - ways[0]).norm() > 0.5 * kPrecision) return {};
+    }
   auto moved = Handle(Geom_Surface)::DownCast(iPatch.surface->Copy());
   moved->Translate(gp_Vec(ways[0][0], ways[0][1], ways[0][2]));
   return moved;
@@ -189,7 +202,6 @@ Handle(Geom_Surface) Shifted(const Patch& iPatch) {
 
 // A face that moves by one distance stays a plane, cylinder, cone, sphere or torus.
 Handle(Geom_Surface) SameKind(const Patch& iPatch) {
-  if (iPatch.goesTo) return Shifted(iPatch);
   if (GeomAdaptor_Surface(iPatch.surface).GetType() > GeomAbs_Torus) return {};
   const double value = iPatch.Value(iPatch.samples[0].u, iPatch.samples[0].v);
   for (const Patch::Sample& sample : iPatch.samples)
@@ -236,6 +248,18 @@ double GapOf(const Border& iBorder, const Border::Use& iUse, const Handle(Geom_S
   return gap;
 }
 
+/// The gap that was there before the move.
+double OldGapOf(const Border& iBorder, const Skin& iSkin) {
+  Border old = iBorder;
+  old.after = old.before, old.from = old.first, old.to = old.last;
+  double gap = 0;
+  for (Border::Use& use : old.uses) {
+    use.made = use.curve;
+    gap = std::max(gap, GapOf(old, use, iSkin.patches[use.patch].surface));
+  }
+  return gap;
+}
+
 // False when the faces gape there.
 bool MakeEdge(const Skin& iSkin, std::vector<Corner>& ioCorners, Border& ioBorder) {
   const BRep_Builder builder;
@@ -265,7 +289,8 @@ bool MakeEdge(const Skin& iSkin, std::vector<Corner>& ioCorners, Border& ioBorde
     corner.tolerance = std::max(corner.tolerance, reach);
     builder.Add(ioBorder.made, corner.made.Oriented(end ? TopAbs_REVERSED : TopAbs_FORWARD));
   }
-  return gap < std::max(kWidestGap, ioBorder.old.IsNull() ? 0 : 2 * BRep_Tool::Tolerance(ioBorder.old));
+  if (gap < kWidestGap || ioBorder.old.IsNull()) return gap < kWidestGap;
+  return gap < 2 * BRep_Tool::Tolerance(ioBorder.old) || gap < OldGapOf(ioBorder, iSkin) + kPrecision;
 }
 
 using Line = std::pair<int, bool>;  // a border, and whether it runs backwards
@@ -375,7 +400,7 @@ Faults FindFolds(Skin& ioSkin) {
 }
 
 Faults MakeSurfaces(Skin& ioSkin, const Poll& iPoll) {
-  std::vector<std::vector<std::pair<const Border*, const Border::Use*>>> around(ioSkin.patches.size());
+  std::vector<Around> around(ioSkin.patches.size());
   std::vector<Grid> boxes;
   for (const Patch& patch : ioSkin.patches) boxes.push_back(patch.grid);
   for (const Border& border : ioSkin.borders)
@@ -399,7 +424,10 @@ Faults MakeSurfaces(Skin& ioSkin, const Poll& iPoll) {
     const double looseness = patch.goesTo ? 0 : LoosenessOf(patch, around[i]),
                  usual = std::min(0.5 * kPrecision + 1.5 * looseness, 0.9 * kWidestGap);
     const bool meetsBorders = gaps.widest <= usual;
-    if (meetsBorders) patch.made = SameKind(patch);
+    if (patch.goesTo)
+      patch.made = Shifted(patch, around[i]);
+    else if (meetsBorders)
+      patch.made = SameKind(patch);
     if (!patch.made.IsNull()) continue;
     Gaps left = gaps;
     const int finest = patch.goesTo ? 32 : 8;  // deformed borders may turn suddenly where they go on smoothly
