@@ -10,12 +10,14 @@
 #include <stdexcept>
 #include <thread>
 
+#include "Base/MessageTable.h"
 #include "Maths/Boxes.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/Parts.h"
 #include "Support/Shapes.h"
 #include "Support/Topology/Runs.h"
+#include "Topology/Places.h"
 
 using Op = std::unique_ptr<QORTopOperator>;
 
@@ -527,6 +529,20 @@ TEST(ShapeOperator, JournalsOfRealPartsAreComplete) {
       EXPECT_EQ(Runs::StateOf(solid), state);
     }
   }
+}
+
+TEST(Operators, WarningsTellTheirFigures) {
+  static const QORMessageKey key("OperatorsTestIsOff", "The face is off by /p1.");
+  QORGeoFactory factory;
+  QORTopOperator operation(&factory, QORTopData());
+  QORVUXDiagnosis* const told = QORCreateDiagnosis(key, &factory, {});
+  told->SetRequestParameter(1, "0.7");
+  operation.AppendWarning(told);
+  told->Release();
+  const std::unique_ptr<QORTopOpInError> warning(operation.GetWarning());
+  ASSERT_TRUE(warning);
+  EXPECT_TRUE(key == warning->GetKey());
+  EXPECT_STREQ(warning->GetMessageText().CastToCharPtr(), "The face is off by 0.7.");
 }
 
 // A crash leaves all functions without their ends, so that nobody else removes what they have made.

@@ -61,7 +61,12 @@ void QORExtTopOperator::SetResult(QORBody* iBody) {
 
 QORTopOpInError* QORExtTopOperator::GetWarning() const {
   if (!_warnings.Size()) return nullptr;
-  auto* warning = new QORTopOpInError(_warnings[1]->GetKey(), _warnings[1]->GetCatalogue());
+  struct Warning : QORTopOpInError {  // says what the first one says, with its figures
+    explicit Warning(const QORVUXDiagnosis& iFirst) : QORTopOpInError(iFirst.GetKey(), iFirst.GetCatalogue()) {
+      SetText(iFirst.GetMessageText());
+    }
+  };
+  auto* const warning = new Warning(*_warnings[1]);
   for (QORVUXDiagnosis* diagnosis : _warnings) diagnosis->AddRef();
   warning->SetDiagnosisList(_warnings);
   return warning;
