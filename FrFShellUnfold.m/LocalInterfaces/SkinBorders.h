@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "Base/CellLists.h"
+#include "InnerEdges.h"
 #include "UnfoldMesh.h"
 
 /// Tells whether a shell can be laid flat as it is. A flat shape has one outer border, which turns once round, and its
@@ -11,10 +12,10 @@ class SkinBorders {
  public:
   SkinBorders(const UnfoldMesh& iMesh, QORBody* iBody);
 
-  bool MustBeTorn() const { return _mustBeTorn; }
+  bool MustBeTorn() const { return _hasHandle || Verdict(_turns, _bend).mustBeTorn; }
   /// All borders but one are holes: it lies flat as a bag does, strained, when no edge leads to them.
-  bool IsBag() const { return _isBag; }
-  /// The shortest way along inner edges from one border to another that would mend it, if there is one.
+  bool IsBag() const { return !_hasHandle && Verdict(_turns, _bend).isBag; }
+  /// The shortest ways along inner edges from one border to another that would mend it, as far as there are any.
   void GetEdgesToTear(QORListPtrQOREdge& ioEdges) const;
   /// Faces that keep borders apart since no edge leads across them, such as a ring; all of them when there are none.
   QORListPtrQORCell GetFacesInTheWay() const;
@@ -32,10 +33,21 @@ class SkinBorders {
   std::vector<double> _angles, _anglesAt;  // of each triangle corner, and of all at a vertex
   std::vector<double> _turns;              // of each loop; a full one is 1
   std::vector<double> _bends;              // what is missing to a full turn at each inner vertex, in radians
-  std::vector<char> _isWrong;              // loops that no flat shape has
-  bool _mustBeTorn = false, _hasHandle = false, _isBag = false;
+  double _bend = 0;                        // all of them in turns, either way
+  bool _hasHandle = false;
 
-  std::vector<std::vector<QORVertex*>> GetVerticesOnBorders() const;  // of the shell
+  struct Verdict {
+    Verdict(const std::vector<double>& iTurns, double iBend);
+    int outer = -1;             // which border that is, if any
+    std::vector<char> isWrong;  // borders that no flat shape has
+    bool mustBeTorn, isBag;
+  };
+  using Vertices = std::vector<std::vector<QORVertex*>>;
+  Vertices GetVerticesOnBorders() const;  // of the shell
+  static std::vector<QOREdge*> FindWayToTear(const InnerEdges& iInner, const Vertices& iVerticesOn,
+                                             const std::vector<char>& iIsWrong);
+  std::pair<double, double> TakeBendsOn(const std::vector<QOREdge*>& iEdges, std::vector<double>& ioBends) const;
+  std::vector<QOREdge*> FindCutsOfHandles() const;
   void MeasureAngles();
   void FindLoops();
   void Judge();

@@ -126,21 +126,28 @@ QORListPtrQOREdge GetWaysToBorder(QORBody* iShell, const QORListPtrQORCell& iVer
     if (QOREdge* const edge = cell->CastToEdge(); edge->GetNbUses(iShell) == 1)
       reached.insert(edge->GetStartVertex()), reached.insert(edge->GetEndVertex());
   QORListPtrQOREdge ways;
-  if (reached.empty() && iVertices.Size()) reached.insert(iVertices[1]->CastToVertex());
-  if (reached.empty()) {
-    ways.Append((*std::max_element(edges.begin(), edges.end(), [](QORCell* a, QORCell* b) {
+  const auto takeLongest = [&](const QORListPtrQORCell& some) {
+    ways.Append((*std::max_element(some.begin(), some.end(), [](QORCell* a, QORCell* b) {
                   return a->CastToEdge()->GetLength() < b->CastToEdge()->GetLength();
                 }))->CastToEdge());
-    return ways;
-  }
+  };
+  if (reached.empty() && !iVertices.Size()) takeLongest(edges);
   const InnerEdges inner(iShell);
   for (QORCell* vertex : iVertices) {
     double length = HUGE_VAL;
-    for (QOREdge* edge :
-         inner.FindWay({vertex->CastToVertex()}, length, [&](QORVertex* at) { return reached.count(at) > 0; })) {
+    const std::vector<QOREdge*> way =
+        inner.FindWay({vertex->CastToVertex()}, length, [&](QORVertex* at) { return reached.count(at) > 0; });
+    for (QOREdge* edge : way) {
       ways.Append(edge);
       reached.insert(edge->GetStartVertex()), reached.insert(edge->GetEndVertex());
     }
+    if (way.empty()) reached.insert(vertex->CastToVertex());  // no edge leads there: a cut of its own begins
+  }
+  for (QORCell* vertex : iVertices) {
+    if (std::any_of(ways.begin(), ways.end(), [&](QOREdge* edge) { return vertex->Bounds(edge); })) continue;
+    QORListPtrQORCell around;  // and ends there, for it is the only one
+    vertex->GetBoundedCells(iShell, around);
+    takeLongest(around);
   }
   return ways;
 }

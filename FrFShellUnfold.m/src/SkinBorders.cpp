@@ -4,8 +4,8 @@
 #include <cmath>
 #include <map>
 #include <set>
+#include <utility>
 
-#include "InnerEdges.h"
 #include "Topology/Body.h"
 #include "Topology/Queries.h"
 
@@ -61,44 +61,47 @@ void SkinBorders::MeasureAngles() {
     }
 }
 
+SkinBorders::Verdict::Verdict(const std::vector<double>& iTurns, double iBend) {
+  constexpr double Noise = 0.01;  // the mesh tells curvature no better
+  double hidden = 0;
+  size_t holes = 0;
+  for (size_t i = 0; i < iTurns.size(); i++)
+    if (iTurns[i] > 0.5 && (outer < 0 || iTurns[i] > iTurns[size_t(outer)])) outer = int(i);
+  for (size_t i = 0; i < iTurns.size(); i++) {
+    const bool isHole = iTurns[i] < -0.5;
+    isWrong.push_back(int(i) != outer && !isHole);
+    if (isHole) hidden += std::abs(iTurns[i] + 1), holes++;
+  }
+  const bool hasWrong = std::count(isWrong.begin(), isWrong.end(), true) > 0;
+  const bool hidesTooMuch = outer >= 0 && hidden > iBend + Noise;
+  if (hidesTooMuch)
+    for (size_t i = 0; i < iTurns.size(); i++) isWrong[i] = isWrong[i] || std::abs(iTurns[i] + 1) > Noise;
+  // A single border may turn as it likes: the shell is a bag, strained when it lies flat but whole.
+  mustBeTorn = iTurns.empty() || (iTurns.size() > 1 && (hasWrong || outer < 0 || hidesTooMuch));
+  isBag = holes + 1 >= iTurns.size() && !iTurns.empty();
+  if (outer < 0 && isBag) outer = int(std::max_element(iTurns.begin(), iTurns.end()) - iTurns.begin());
+}
+
 void SkinBorders::Judge() {
-  constexpr double Turn = 2 * M_PI, Noise = 0.01;  // the mesh tells curvature no better
+  constexpr double Turn = 2 * M_PI;
   _anglesAt.assign(size_t(_mesh.GetNbVertices()), 0);
   for (size_t corner = 0; corner < _angles.size(); corner++)
     _anglesAt[size_t(_mesh.triangles[corner / 3][corner % 3])] += _angles[corner];
   std::vector<char> onBorder(_anglesAt.size(), false);
   for (const std::vector<int>& loop : _loops)
     for (const int vertex : loop) onBorder[size_t(vertex)] = true;
-  double bend = 0, sum = 0;
+  double sum = 0;
   for (size_t v = 0; v < _anglesAt.size(); v++) {
     _bends.push_back(onBorder[v] ? 0 : Turn - _anglesAt[v]);
-    bend += std::abs(_bends[v]) / Turn, sum += _bends[v] / Turn;
+    _bend += std::abs(_bends[v]) / Turn, sum += _bends[v] / Turn;
   }
   // Bends and turns of a shell with b borders and h handles sum up to 2 - 2 h - b.
   for (const double turn : _turns) sum += turn;
   _hasHandle = std::lround(2 - double(_loops.size()) - sum) > 0;
-
-  double hidden = 0;
-  int outer = -1;
-  size_t holes = 0;
-  for (size_t i = 0; i < _turns.size(); i++)
-    if (_turns[i] > 0.5 && (outer < 0 || _turns[i] > _turns[size_t(outer)])) outer = int(i);
-  for (size_t i = 0; i < _turns.size(); i++) {
-    const bool isHole = _turns[i] < -0.5;
-    _isWrong.push_back(int(i) != outer && !isHole);
-    if (isHole) hidden += std::abs(_turns[i] + 1), holes++;
-  }
-  const bool hasWrong = std::count(_isWrong.begin(), _isWrong.end(), true) > 0;
-  const bool hidesTooMuch = outer >= 0 && hidden > bend + Noise;
-  if (hidesTooMuch)
-    for (size_t i = 0; i < _turns.size(); i++) _isWrong[i] = _isWrong[i] || std::abs(_turns[i] + 1) > Noise;
-  // A single border may turn as it likes: the shell is a bag, strained when it lies flat but whole.
-  _mustBeTorn = _loops.empty() || _hasHandle || (_loops.size() > 1 && (hasWrong || outer < 0 || hidesTooMuch));
-  _isBag = holes + 1 >= _loops.size() && !_loops.empty() && !_hasHandle;
-  if (outer < 0 && _isBag) outer = int(std::max_element(_turns.begin(), _turns.end()) - _turns.begin());
+  const int outer = Verdict(_turns, _bend).outer;
   if (outer < 0) return;
   std::rotate(_loops.begin(), _loops.begin() + outer, _loops.begin() + outer + 1);
-  std::rotate(_isWrong.begin(), _isWrong.begin() + outer, _isWrong.begin() + outer + 1);
+  std::rotate(_turns.begin(), _turns.begin() + outer, _turns.begin() + outer + 1);
 }
 
 std::vector<QORMathPoint> SkinBorders::LayOut(size_t iLoop) const {
@@ -165,8 +168,8 @@ void SkinBorders::GetBentEdges(QORListPtrQOREdge& ioEdges) const {
   }
 }
 
-std::vector<std::vector<QORVertex*>> SkinBorders::GetVerticesOnBorders() const {
-  std::vector<std::vector<QORVertex*>> vertices(_loops.size());
+SkinBorders::Vertices SkinBorders::GetVerticesOnBorders() const {
+  Vertices vertices(_loops.size());
   for (size_t i = 0; i < _loops.size(); i++)
     for (const int vertex : _loops[i])
       for (QORCldAttribute* record = _mesh.GetRecords(vertex); record; record = record->GetNext())
@@ -175,35 +178,122 @@ std::vector<std::vector<QORVertex*>> SkinBorders::GetVerticesOnBorders() const {
   return vertices;
 }
 
-void SkinBorders::GetEdgesToTear(QORListPtrQOREdge& ioEdges) const {
-  // From one wrong border to another. Holes on the way need no tear.
-  const std::vector<std::vector<QORVertex*>> verticesOn = GetVerticesOnBorders();
+/// From one wrong border to another. Holes on the way need no tear.
+std::vector<QOREdge*> SkinBorders::FindWayToTear(const InnerEdges& iInner, const Vertices& iVerticesOn,
+                                                 const std::vector<char>& iIsWrong) {
+  const size_t none = iVerticesOn.size();
   std::map<QORVertex*, size_t, QORCellLess> borderOf;
-  for (size_t i = 0; i < _loops.size(); i++)
-    for (QORVertex* vertex : verticesOn[i]) borderOf.emplace(vertex, i);
-  const bool areSeveralWrong = std::count(_isWrong.begin(), _isWrong.end(), true) > 1;
-  const InnerEdges inner(_body);
+  for (size_t i = 0; i < none; i++)
+    for (QORVertex* vertex : iVerticesOn[i]) borderOf.emplace(vertex, i);
+  const bool areSeveralWrong = std::count(iIsWrong.begin(), iIsWrong.end(), true) > 1;
   std::vector<QOREdge*> shortest;
   double length = HUGE_VAL;
-  for (size_t border = 0; border < _loops.size(); border++) {
-    if (areSeveralWrong && !_isWrong[border]) continue;
+  for (size_t border = 0; border < none; border++) {
+    if (areSeveralWrong && !iIsWrong[border]) continue;
     auto otherAt = [&](QORVertex* vertex) {
       const auto there = borderOf.find(vertex);
-      return there == borderOf.end() || there->second == border ? _loops.size() : there->second;
+      return there == borderOf.end() || there->second == border ? none : there->second;
     };
-    const std::vector<QOREdge*> way = inner.FindWay(
-        verticesOn[border], length,
+    const std::vector<QOREdge*> way = iInner.FindWay(
+        iVerticesOn[border], length,
         [&](QORVertex* vertex) {
           const size_t other = otherAt(vertex);
-          return other < _loops.size() && (!areSeveralWrong || _isWrong[other]);
+          return other < none && (!areSeveralWrong || iIsWrong[other]);
         },
         [&](QORVertex* vertex) {
           const size_t other = otherAt(vertex);
-          return other < _loops.size() ? verticesOn[other] : std::vector<QORVertex*>();
+          return other < none ? iVerticesOn[other] : std::vector<QORVertex*>();
         });
     if (!way.empty()) shortest = way;
   }
-  for (QOREdge* edge : shortest) ioEdges.Append(edge);
+  return shortest;
+}
+
+/// Those of the vertices of the mesh on these edges leave the list: their sum in turns, and that of their sizes.
+std::pair<double, double> SkinBorders::TakeBendsOn(const std::vector<QOREdge*>& iEdges,
+                                                   std::vector<double>& ioBends) const {
+  double sum = 0, size = 0;
+  for (int v = 0; v < _mesh.GetNbVertices(); v++) {
+    if (ioBends[size_t(v)] == 0) continue;
+    bool isOn = false;
+    _mesh.ForEachEdge(v, [&](QOREdge* edge, double) {
+      isOn = isOn || std::find(iEdges.begin(), iEdges.end(), edge) != iEdges.end();
+    });
+    if (!isOn) continue;
+    const double bend = std::exchange(ioBends[size_t(v)], 0) / (2 * M_PI);
+    sum += bend, size += std::abs(bend);
+  }
+  return {sum, size};
+}
+
+/// A shell with a handle, such as a frame, hangs together all round it. As many faces as can be stay joined, along
+/// their longest edges, and the others are torn, but for cuts that would end inside the shell or at a hole.
+std::vector<QOREdge*> SkinBorders::FindCutsOfHandles() const {
+  QORListPtrQOREdge inner;
+  GetInternalEdgesOfShellBody(_body, inner);
+  std::vector<QOREdge*> edges(inner.begin(), inner.end());
+  std::stable_sort(edges.begin(), edges.end(), [](QOREdge* a, QOREdge* b) { return a->GetLength() > b->GetLength(); });
+  std::map<QORFace*, QORFace*, QORCellLess> leaders;  // of faces that stay joined
+  const auto leaderOf = [&](QORFace* face) {
+    for (auto at = leaders.emplace(face, face).first; at->second != face; at = leaders.find(face)) face = at->second;
+    return face;
+  };
+  std::erase_if(edges, [&](QOREdge* edge) {
+    QORListPtrQORFace faces;
+    TopologicalBasic::GetBnddFaces(edge, _body, faces);
+    QORFace *const one = leaderOf(faces[1]), *const other = leaderOf(faces[faces.Size()]);
+    leaders[one] = other;
+    return one != other;
+  });
+
+  std::map<QORVertex*, QORVertex*, QORCellLess> holeAt;  // by its first vertex; null on other borders
+  const Vertices verticesOn = GetVerticesOnBorders();
+  for (size_t i = 0; i < _loops.size(); i++)
+    for (QORVertex* vertex : verticesOn[i]) holeAt[vertex] = _turns[i] < -0.5 ? verticesOn[i][0] : nullptr;
+  const auto placeOf = [&](QORVertex* vertex) { return holeAt.count(vertex) ? holeAt.at(vertex) : vertex; };
+  for (size_t before = 0; before != edges.size();) {
+    before = edges.size();
+    std::map<QORVertex*, int, QORCellLess> count;
+    for (QOREdge* edge : edges)
+      for (QORVertex* end : {placeOf(edge->GetStartVertex()), placeOf(edge->GetEndVertex())})
+        if (end) count[end]++;
+    std::erase_if(edges, [&](QOREdge* edge) {
+      QORVertex *const start = placeOf(edge->GetStartVertex()), *const end = placeOf(edge->GetEndVertex());
+      return (start && count[start] == 1) || (end && count[end] == 1);
+    });
+  }
+  return edges;
+}
+
+void SkinBorders::GetEdgesToTear(QORListPtrQOREdge& ioEdges) const {
+  if (_hasHandle) {
+    for (QOREdge* edge : FindCutsOfHandles()) ioEdges.Append(edge);
+    return;
+  }
+  const InnerEdges inner(_body);
+  Vertices verticesOn = GetVerticesOnBorders();
+  std::vector<double> turns = _turns, bends = _bends;
+  double bend = _bend;
+  for (Verdict verdict(turns, bend); verdict.mustBeTorn; verdict = Verdict(turns, bend)) {
+    const std::vector<QOREdge*> way = FindWayToTear(inner, verticesOn, verdict.isWrong);
+    for (QOREdge* edge : way) ioEdges.Append(edge);
+    if (way.empty()) return;
+
+    // Torn there, the borders that it joins are one, which takes over what the shell is bent on the way.
+    const auto [turn, size] = TakeBendsOn(way, bends);
+    std::vector<QORVertex*> joined;
+    for (QOREdge* edge : way) joined.push_back(edge->GetStartVertex()), joined.push_back(edge->GetEndVertex());
+    const std::set<QORVertex*, QORCellLess> onWay(joined.begin(), joined.end());
+    double sum = turn - 1;
+    for (size_t i = turns.size(); i-- > 0;) {
+      if (std::none_of(verticesOn[i].begin(), verticesOn[i].end(), [&](QORVertex* v) { return onWay.count(v) > 0; }))
+        continue;
+      sum += turns[i] + 1;
+      joined.insert(joined.end(), verticesOn[i].begin(), verticesOn[i].end());
+      turns.erase(turns.begin() + long(i)), verticesOn.erase(verticesOn.begin() + long(i));
+    }
+    turns.push_back(sum), verticesOn.push_back(joined), bend -= size;
+  }
 }
 
 QORListPtrQORCell SkinBorders::GetFacesInTheWay() const {

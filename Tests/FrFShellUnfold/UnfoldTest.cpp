@@ -263,6 +263,24 @@ TEST_F(UnfoldTest, ClosedBoxBecomesANetOfItsSixSides) {
   EXPECT_NEAR(Measures::Area(Run(box)), 600, 1e-3);
 }
 
+// All round a solid frame: no edge leads from the sides of its window to the outer ones.
+TEST_F(UnfoldTest, FrameBecomesANet) {
+  const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(
+      &factory, QORTopData(), 3, Shapes::Box(&factory, 30, 30, 3), Shapes::Box(&factory, 16, 16, 9, {7, 7, -3})));
+  cut->Run();
+  QORListPtrQORCell sides;
+  cut->GetResult()->GetCells(2, sides);
+  const std::unique_ptr<QORTopOperator> extract(QORCreateExtractCellsOpe(&factory, {}, cut->GetResult(), sides));
+  extract->Run();
+  QORBody* const frame = extract->GetResult();
+  QORListPtrQOREdge torn;
+  Make(frame).ComputeEdgesMustToTear(torn, 0);
+  unfold->SetEdgesToTear(torn);
+  QORBody* const net = Run(frame);
+  EXPECT_EQ(CountFaces(net), 10);
+  EXPECT_NEAR(Measures::Area(net), 2 * (30 * 30 - 16 * 16) + 4 * (30 + 16) * 3, 1e-3);
+}
+
 TEST_F(UnfoldTest, NamesTheFaceThatNoTearCanCross) {
   // A pipe through a plate: no edge leads from the hole to the border.
   QORBody* const plate = Shapes::RectangleWithHole(&factory);
