@@ -5,7 +5,7 @@
 #include "Base/Collection.h"
 #include "Geometry/Attributes.h"
 
-class QORAutoDraftPolyLineSupportEdge;
+struct QORAutoDraftPolyLineSupportEdge;
 
 /// A set of bits: 6 asks whether at least a part leaves the mold.
 enum QORAutoDraftMoldability : int {

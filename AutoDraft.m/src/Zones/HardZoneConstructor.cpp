@@ -11,6 +11,7 @@
 
 QORVUXImplementMetaClass(QORAutoDraftHardZoneConstructor, QORAutoBaseConstructor);
 
+using SupportEdge = QORAutoDraftPolyLineSupportEdge;
 using Constructor = QORAutoDraftHardZoneConstructor;
 using Piece = QORAutoDraftHardZoneSubSubSector;
 using Place = Piece::Place;
@@ -51,11 +52,11 @@ std::vector<Piece> Constructor::SegmentExtractTrack(const QORAutoBasePolyLineExt
     for (const QORAutoBasePolyPoint* const origin = ComputeSubSectorOriginData(point, side); point != origin;)
       points.insert(side < 0 ? points.begin() : points.end(), point = point->GetNeighbour(side));
   }
-  std::vector<std::vector<const WallStretch*>> segments;
-  const WallStretch* last = nullptr;
+  std::vector<std::vector<const SupportEdge*>> segments;
+  const SupportEdge* last = nullptr;
   bool isBehindCorner = false;  // where a line closes in itself, the same stretch may come again
   for (const QORAutoBasePolyPoint* point : points) {
-    const WallStretch* const stretch = QORAutoDraftPolyPointData::PlaceOf(point).stretch.get();
+    const SupportEdge* const stretch = QORAutoDraftPolyPointData::PlaceOf(point).stretch.get();
     isBehindCorner |= !stretch;
     if (!stretch || (stretch == last && !isBehindCorner)) continue;
     if (!last || !last->GoesOnIn(*stretch)) segments.emplace_back();
@@ -63,13 +64,13 @@ std::vector<Piece> Constructor::SegmentExtractTrack(const QORAutoBasePolyLineExt
     isBehindCorner = false;
   }
   std::vector<Piece> pieces;
-  for (std::vector<const WallStretch*>& segment : segments) pieces.emplace_back(_slope, std::move(segment));
+  for (std::vector<const SupportEdge*>& segment : segments) pieces.emplace_back(_slope, std::move(segment));
   return pieces;
 }
 
 /// A reflect line ends on the border of the wall, or above it, on the edge to the next ground.
 std::optional<Place> Constructor::ComputeRibbonEnds(const Piece& iPiece, int iSide) const {
-  const WallStretch& last = iPiece.GetStretch(iSide);
+  const SupportEdge& last = iPiece.GetStretch(iSide);
   const double share = iSide > 0;
   const QORMathPoint corner = last.PointAt(share);
   std::optional<Place> end;
@@ -85,7 +86,7 @@ std::optional<Place> Constructor::ComputeRibbonEnds(const Piece& iPiece, int iSi
           end = ComputeCriticalPoint(edge, last.ground, last.shell, _slope.angle, corner);
   }
   // The line runs as the border below it, on which the round leaves its wall.
-  for (const WallStretch* stretch : iPiece.GetStretches())
+  for (const SupportEdge* stretch : iPiece.GetStretches())
     if (end && stretch->isSmooth) {
       end->curvature = stretch->CurvatureAt(share, _slope.pulling);
       if (iSide < 0) break;
@@ -94,10 +95,10 @@ std::optional<Place> Constructor::ComputeRibbonEnds(const Piece& iPiece, int iSi
 }
 
 Place Constructor::ComputeSubSubSectorEnds(const Piece& iPiece, int iSide) const {
-  const WallStretch& last = iPiece.GetStretch(iSide);
+  const SupportEdge& last = iPiece.GetStretch(iSide);
   const double share = iSide > 0;
   const QORMathVector tangent = last.ComputeTangentAtPoint(share);
-  if (iPiece.GetKind() == WallStretch::AlongDraft)
+  if (iPiece.GetKind() == SupportEdge::AlongDraft)
     return {last.PointAt(share), last.NormalAt(last.ground, share), tangent};
   return {last.PointAt(share), _slope.ComputeDraftNormal(tangent).value_or(QORMathVector()), tangent,
           last.CurvatureAt(share, _slope.pulling)};
@@ -148,10 +149,10 @@ std::optional<Place> Constructor::ComputeCriticalPoint(QOREdge* iEdge, QORFace* 
 
 /// A neutral line that runs down a round is given up where the round leans by the stopping angle.
 bool Constructor::MoveToCriticalPoint(Piece& ioNeutral, int iSide) const {
-  std::vector<const WallStretch*> stretches = ioNeutral.GetStretches();
+  std::vector<const SupportEdge*> stretches = ioNeutral.GetStretches();
   if (iSide > 0) std::ranges::reverse(stretches);
   Place& end = *ioNeutral.GetEnd(iSide).place;
-  for (const WallStretch* stretch : stretches) {
+  for (const SupportEdge* stretch : stretches) {
     std::optional<Place> critical =
         ComputeCriticalPoint(stretch->edge, stretch->ground, stretch->shell, _slope.GetStoppingAngle(), end.point);
     if (!critical) continue;
@@ -180,7 +181,7 @@ Piece::Junction Constructor::FindJunction(Piece& ioBefore, Piece& ioAfter) const
   const Place &before = *end.place, &after = *start.place;
   const bool isMixed = ioBefore.IsReflect() != ioAfter.IsReflect(), areApart = AreApart(before.point, after.point);
   if (Piece& neutral = ioBefore.IsReflect() ? ioAfter : ioBefore;
-      isMixed && !areApart && neutral.GetKind() == WallStretch::Neutral) {
+      isMixed && !areApart && neutral.GetKind() == SupportEdge::Neutral) {
     const int side = ioBefore.IsReflect() ? -1 : 1;
     if (_slope.IsTooSteep(neutral.GetEnd(side).place->tangent))
       return MoveToCriticalPoint(neutral, side) ? Piece::ReflectNeutral : Piece::Unknown;
@@ -211,11 +212,11 @@ void Constructor::CreateSubSectors(const QORAutoBasePolyLineExtractTrack& iTrack
   std::vector<Piece> pieces = SegmentExtractTrack(iTrack);
   // Walls from below turn with the others or wait for their half of the mold. A round gets a surface with its wall.
   const auto hangs = [](const Piece& piece) {
-    return piece.GetKind() != WallStretch::Landing && !piece.GetStretch(1).isFromBelow &&
-           (!piece.IsReflect() || std::ranges::any_of(piece.GetStretches(), &WallStretch::isSmooth));
+    return piece.GetKind() != SupportEdge::Landing && !piece.GetStretch(1).isFromBelow &&
+           (!piece.IsReflect() || std::ranges::any_of(piece.GetStretches(), &SupportEdge::isSmooth));
   };
   const auto isSteep = [&](const Piece& piece) {
-    return piece.GetKind() == WallStretch::Neutral &&
+    return piece.GetKind() == SupportEdge::Neutral &&
            !CheckTangentDeviation(ComputeSubSubSectorEnds(piece, -1), ComputeSubSubSectorEnds(piece, 1));
   };
   for (size_t i = 1; i + 1 < pieces.size(); i++)
@@ -228,14 +229,14 @@ void Constructor::CreateSubSectors(const QORAutoBasePolyLineExtractTrack& iTrack
   for (size_t i = 0; i < pieces.size(); i++)
     for (const int side : {-1, 1}) {
       const Piece::End& own = pieces[i].GetEnd(side);
-      if (pieces[i].GetKind() != WallStretch::AlongDraft || own.kind == Piece::Open) continue;
+      if (pieces[i].GetKind() != SupportEdge::AlongDraft || own.kind == Piece::Open) continue;
       Piece::End& beside = pieces[i + size_t(side)].GetEnd(-side);
       beside.kind = own.kind == Piece::Convex || own.kind == Piece::Tip ? Piece::Gap : Piece::Open;
       beside.gap = own.place;
     }
   std::vector<Piece> run;
   for (size_t i = 0; i <= pieces.size(); i++)
-    if (i < pieces.size() && hangs(pieces[i]) && pieces[i].GetKind() != WallStretch::AlongDraft)
+    if (i < pieces.size() && hangs(pieces[i]) && pieces[i].GetKind() != SupportEdge::AlongDraft)
       run.push_back(pieces[i]);
     else if (!run.empty())
       ioSubSectors.emplace_back(std::exchange(run, {}));

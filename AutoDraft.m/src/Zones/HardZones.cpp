@@ -90,7 +90,7 @@ QORAutoDraftHardZoneSubSectorUtilities::QORAutoDraftHardZoneSubSectorUtilities(Q
                                other->GetAsDraftLinearZoneInit()->GetPlace()});
     for (const QORAutoDraftHardZoneSubSector& sector : hard->GetSubSectors())
       for (const Piece& piece : sector.GetSubSubSectors())
-        if (std::ranges::any_of(piece.GetStretches(), [&](const WallStretch* stretch) {
+        if (std::ranges::any_of(piece.GetStretches(), [&](const QORAutoDraftPolyLineSupportEdge* stretch) {
               return stretch->isSmooth == piece.IsReflect() && _own.GetWalls().Locate(stretch->wall);
             }))
           _pieces.push_back(&piece);

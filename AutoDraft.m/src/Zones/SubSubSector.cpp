@@ -17,7 +17,7 @@ void ConeEnvelope::Append(const ConeEnvelope& iOther) {
 }
 
 void Piece::AppendRibbonFaces(QORListPtrQORFace& ioWalls) const {
-  for (const WallStretch* stretch : _stretches) ioWalls.AppendUnique(stretch->wall);
+  for (const QORAutoDraftPolyLineSupportEdge* stretch : _stretches) ioWalls.AppendUnique(stretch->wall);
 }
 
 bool Piece::HasOwnFaces() const {

@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "Topology/DraftCorners.h"
-#include "Zones/WallStretch.h"
+#include "Zones/SupportEdge.h"
 
 /// All that the kernel is to make at some corners.
 struct ConeEnvelope {
@@ -70,14 +70,17 @@ class QORAutoDraftHardZoneSubSubSector {
     bool keepsCone = false;
   };
 
-  QORAutoDraftHardZoneSubSubSector(const WallSlope& iSlope, std::vector<const WallStretch*> iStretches)
+  QORAutoDraftHardZoneSubSubSector(const WallSlope& iSlope,
+                                   std::vector<const QORAutoDraftPolyLineSupportEdge*> iStretches)
       : _slope(&iSlope), _stretches(std::move(iStretches)) {}
 
-  WallStretch::Kind GetKind() const { return _stretches.front()->kind; }
-  bool IsReflect() const { return GetKind() == WallStretch::Reflect; }
-  const std::vector<const WallStretch*>& GetStretches() const { return _stretches; }
+  QORAutoDraftPolyLineSupportEdge::Kind GetKind() const { return _stretches.front()->kind; }
+  bool IsReflect() const { return GetKind() == QORAutoDraftPolyLineSupportEdge::Reflect; }
+  const std::vector<const QORAutoDraftPolyLineSupportEdge*>& GetStretches() const { return _stretches; }
   // Side -1 is its start, 1 its end.
-  const WallStretch& GetStretch(int iSide) const { return *(iSide < 0 ? _stretches.front() : _stretches.back()); }
+  const QORAutoDraftPolyLineSupportEdge& GetStretch(int iSide) const {
+    return *(iSide < 0 ? _stretches.front() : _stretches.back());
+  }
   End& GetEnd(int iSide) { return _ends[iSide > 0]; }
   const End& GetEnd(int iSide) const { return _ends[iSide > 0]; }
   void AppendRibbonFaces(QORListPtrQORFace& ioWalls) const;
@@ -101,6 +104,6 @@ class QORAutoDraftHardZoneSubSubSector {
   QORAutoDraftCutRibbon RibbonAt(const Place& iEnd) const { return {*_slope, iEnd, GetEnd(1).length}; }
 
   const WallSlope* _slope;
-  std::vector<const WallStretch*> _stretches;
+  std::vector<const QORAutoDraftPolyLineSupportEdge*> _stretches;
   End _ends[2];
 };

@@ -16,7 +16,7 @@
 #include "AutoBase/Tool.h"
 #include "QORAutoBaseScan.h"
 #include "Walls/DraftContext.h"
-#include "Zones/WallStretch.h"
+#include "Zones/SupportEdge.h"
 
 /// A place beside a wall.
 struct WallPlace {
@@ -30,7 +30,7 @@ struct WallPlace {
   QORFace* wall = nullptr;   // null where the place belongs to a corner: no surface of that wall hangs from it
   bool isFromBelow = false;  // the wall leans the other way, and so hangs from its lower border
   int chain = 0;             // walls that go smoothly into each other have the same one
-  std::shared_ptr<const WallStretch> stretch = {};  // on which it lies
+  std::shared_ptr<const QORAutoDraftPolyLineSupportEdge> stretch = {};  // on which it lies
   int piece = 0;  // of a line that both hangs from its walls and carries some: each has pieces of its own
   bool IsNeutral() const { return kind == Neutral || kind == Reflect; }
 };
@@ -97,10 +97,12 @@ class QORAutoDraftFrontiersExtractor : public QORAutoBaseFrontiersExtractor {
   void ExtractFrontiers(QORAutoBaseProgressBar* iBar, QORListPtrQORAutoBaseFrontier& ioFrontiers) override;
 
  private:
-  std::vector<WallStretch> CutAtAngleLimits(const WallStretch& iBorder) const;
-  double ComputeWeightsForLimitingBorderPoint(const WallStretch& iBorder, double iOne, double iOther) const;
-  WallStretch::Kind FindKind(const WallStretch& iStretch) const;
-  void CreateDraftFrontierNode(const WallStretch& iStretch, int iChain, std::vector<WallPlace>& ioPlaces) const;
+  std::vector<QORAutoDraftPolyLineSupportEdge> CutAtAngleLimits(const QORAutoDraftPolyLineSupportEdge& iBorder) const;
+  double ComputeWeightsForLimitingBorderPoint(const QORAutoDraftPolyLineSupportEdge& iBorder, double iOne,
+                                              double iOther) const;
+  QORAutoDraftPolyLineSupportEdge::Kind FindKind(const QORAutoDraftPolyLineSupportEdge& iStretch) const;
+  void CreateDraftFrontierNode(const QORAutoDraftPolyLineSupportEdge& iStretch, int iChain,
+                               std::vector<WallPlace>& ioPlaces) const;
 
   QORAutoBaseAtomicOperation* _shell;
   const QORListPtrQORFace &_walls, &_fromBelow;

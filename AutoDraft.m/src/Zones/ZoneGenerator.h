@@ -1,6 +1,6 @@
 #pragma once
 #include "AutoBase/Generator.h"
-#include "Zones/WallStretch.h"
+#include "Zones/SupportEdge.h"
 
 /// From the lines beside the walls of a shell to their zones.
 class QORAutoDraftBuildableObjectsGenerator : public QORAutoBuildableObjectsGenerator {

@@ -37,7 +37,7 @@ struct WallSlope {
 
 /// An edge between a wall and a ground, or a piece of it, all of one kind. It runs clockwise round the ground, seen
 /// from outside.
-struct WallStretch {
+struct QORAutoDraftPolyLineSupportEdge {
   enum Kind {
     Reflect = 0,    // the ground is round and too steep here: the surface leaves it farther up
     Landing = 1,    // the wall ends here
@@ -58,5 +58,5 @@ struct WallStretch {
   /// Seen along the pull; positive where the line bends round its ground.
   double CurvatureAt(double iShare, const QORMathVector& iPulling) const;
   /// Whether one inclined surface goes on over the next one without a corner.
-  bool GoesOnIn(const WallStretch& iNext) const;
+  bool GoesOnIn(const QORAutoDraftPolyLineSupportEdge& iNext) const;
 };

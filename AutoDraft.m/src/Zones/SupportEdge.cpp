@@ -1,4 +1,4 @@
-#include "Zones/WallStretch.h"
+#include "Zones/SupportEdge.h"
 
 #include "Geometry/Curves.h"
 #include "Maths/Tolerance.h"
@@ -14,23 +14,23 @@ std::optional<QORMathVector> WallSlope::ComputeDraftNormal(const QORMathVector& 
   return pulling * sine + along * back + (up ^ along) * std::sqrt(std::max(0., 1 - sine * sine - back * back));
 }
 
-QORMathPoint WallStretch::PointAt(double iShare) const {
+QORMathPoint QORAutoDraftPolyLineSupportEdge::PointAt(double iShare) const {
   QORMathPoint point;
   edge->GetCurve()->EvalPoint(QORCrvParam(std::lerp(from, to, iShare)), point);
   return point;
 }
 
-QORMathVector WallStretch::ComputeTangentAtPoint(double iShare) const {
+QORMathVector QORAutoDraftPolyLineSupportEdge::ComputeTangentAtPoint(double iShare) const {
   QORMathVector tangent;
   edge->GetCurve()->EvalTangent(QORCrvParam(std::lerp(from, to, iShare)), tangent);
   return to > from ? tangent : -tangent;
 }
 
-QORMathVector WallStretch::NormalAt(QORFace* iFace, double iShare) const {
+QORMathVector QORAutoDraftPolyLineSupportEdge::NormalAt(QORFace* iFace, double iShare) const {
   return QORAutoDraftUtilities::ComputeOrientedFaceNormal(iFace, edge, QORCrvParam(std::lerp(from, to, iShare)), shell);
 }
 
-double WallStretch::CurvatureAt(double iShare, const QORMathVector& iPulling) const {
+double QORAutoDraftPolyLineSupportEdge::CurvatureAt(double iShare, const QORMathVector& iPulling) const {
   constexpr double kStep = .02;
   const double first = iShare * (1 - kStep), last = first + kStep;
   const auto level = [&](const QORMathVector& way) { return way - iPulling * (way * iPulling); };
@@ -39,7 +39,7 @@ double WallStretch::CurvatureAt(double iShare, const QORMathVector& iPulling) co
   return length > 0 ? (after ^ before) * iPulling / length : 0;
 }
 
-bool WallStretch::GoesOnIn(const WallStretch& iNext) const {
+bool QORAutoDraftPolyLineSupportEdge::GoesOnIn(const QORAutoDraftPolyLineSupportEdge& iNext) const {
   if (kind != iNext.kind || isFromBelow != iNext.isFromBelow) return false;
   if (kind == Landing) return true;
   if (kind != Reflect) return ComputeTangentAtPoint(1).GetAngleTo(iNext.ComputeTangentAtPoint(0)) < QORSmoothAngle;
