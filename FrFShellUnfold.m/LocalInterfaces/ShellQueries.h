@@ -16,8 +16,8 @@ QORListPtrQORCell GetFreeEdges(QORBody* iShell);  // those of one face only
 QORListPtrQORCell FindClosedSharpCorners(QORBody* iShell, QORSoftwareConfiguration* iConfiguration,
                                          const QORListPtrQOREdge& iToTear = {});
 
-/// The shortest ways from vertices to the border, or to the way of another one. A closed shell gets its first border
-/// this way: from one vertex to the others, or along its longest edge.
+/// The shortest ways from vertices to the border, or to the way of another one. Where no edge leads to a border, such
+/// as in a closed shell, a first one comes about: from one vertex to the others, or along the longest edge.
 QORListPtrQOREdge GetWaysToBorder(QORBody* iShell, const QORListPtrQORCell& iVertices);
 
 /// The edge of the shell that runs where the other one does; null when there is none.
