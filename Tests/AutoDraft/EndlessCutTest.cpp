@@ -10,8 +10,9 @@
 
 namespace {
 
-/// Pulled along its thinnest side, on a parting plane. Null where there is no such part.
-QORTopAutoDraft* DraftOfRealPart(OneRun& ioRun, const char* iName, double iAngle) {
+/// Pulled along its thinnest side or one of the next two, on a parting plane at a share of its height. Null where there
+/// is no such part.
+QORTopAutoDraft* DraftOfRealPart(OneRun& ioRun, const char* iName, double iAngle, int iSide = 0, double iShare = 0) {
   std::string path;
   for (const std::string& part : Parts::List())
     if (part.find(iName) != std::string::npos) path = part;
@@ -21,14 +22,14 @@ QORTopAutoDraft* DraftOfRealPart(OneRun& ioRun, const char* iName, double iAngle
   part->GetBox(box);
   const QORMathVector size = box.GetHigh() - box.GetLow();
   const int thinnest = size[0] < size[1] ? (size[0] < size[2] ? 0 : 2) : (size[1] < size[2] ? 1 : 2);
-  const QORMathVector up(thinnest == 0, thinnest == 1, thinnest == 2), one(thinnest == 2, thinnest == 0, thinnest == 1),
-      other = up ^ one;
+  const int along = (thinnest + iSide) % 3;
+  const QORMathVector up(along == 0, along == 1, along == 2), one(along == 2, along == 0, along == 1), other = up ^ one;
   const double reach = size.Norm();
   QORTopAutoDraft* const draft =
       QORCreateTopAutoDraft(&ioRun.factory, &ioRun.data, part, iAngle, up, QORTopAutoDraft::Add);
-  draft->SetPartingBody(
-      Shapes::Plate(&ioRun.factory, box.GetLow() + size * .5 - up * (.5 * size[thinnest]) - one * reach - other * reach,
-                    one * (2 * reach), other * (2 * reach)));
+  draft->SetPartingBody(Shapes::Plate(
+      &ioRun.factory, box.GetLow() + size * .5 - up * ((.5 - iShare) * size[along]) - one * reach - other * reach,
+      one * (2 * reach), other * (2 * reach)));
   return draft;
 }
 
@@ -39,6 +40,23 @@ TEST(AutoDraft, EndsWhereACutDoesNot) {
   QORTopAutoDraft* const draft = DraftOfRealPart(run, "machine-1272", 3);
   if (!draft) GTEST_SKIP() << "no such part here";
   EXPECT_TRUE(Measures::IsValid(run.Result(draft)));
+}
+
+/// Once its faces were merged, their edges lay in the parting, and that was said not to cut the part.
+TEST(AutoDraft, PartsWhatMergedFacesHide) {
+  OneRun run;
+  QORTopAutoDraft* const draft = DraftOfRealPart(run, "printed26", 2, 2, .5);
+  if (!draft) GTEST_SKIP() << "no such part here";
+  EXPECT_TRUE(Measures::IsValid(run.Result(draft)));
+}
+
+/// Its halves meet in a face that the union did not find: a part in two pieces was said to be drafted.
+TEST(AutoDraft, IsInOnePieceOrRefused) {
+  OneRun run;
+  QORTopAutoDraft* const draft = DraftOfRealPart(run, "printed27", 2, 0, .5);
+  if (!draft) GTEST_SKIP() << "no such part here";
+  const bool isRefused = QORTry([&] { run.Result(draft); }) != nullptr;
+  EXPECT_TRUE(isRefused || draft->GetResult()->GetNbDomains() == 1);
 }
 
 /// A face of it was divided beside a round one, which left a sliver that nobody could mesh.

@@ -411,6 +411,13 @@ std::vector<QORBody*> PutTogether(const std::vector<QORBody*>& iSolids, QORVUXJo
   return together;
 }
 
+/// Faces on one surface are one face: else four of them would have to meet in a corner.
+QORBody* MergeFaces(QORBody* iSolid, const QORTopData& iData, Bodies& ioBodies) {
+  QORTopSimplify simplify(iSolid->GetFactory(), iData, iSolid);
+  simplify.Run();
+  return ioBodies.Keep(simplify.GetResult());
+}
+
 /// To where a part is drafted best.
 std::optional<QORMathTransformation> FindWay(QORBody* iSolid, const QORAutoDraftTool& iSettings) {
   const std::optional<QORMathTransformation> home = FindWayHome(iSolid);
@@ -732,7 +739,6 @@ int QORTopAutoDraftImpl::RunOperator() {
   for (QORAutoBaseScan* scan : previewScans) delete scan;
   previewScans.RemoveAll();
   CheckInputs();
-  QORGeoFactory* const factory = GetFactory();
   QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
   const QORListPtrQORFace voids = QORAutoDraftShell::FindVoids(settings.body);
   if (voids.Size() && DraftReaches(QORVUXVersionLevel_AutoDraft_R19SP1, configuration)) Warn(QORDraftVoidsKept, voids);
@@ -740,14 +746,16 @@ int QORTopAutoDraftImpl::RunOperator() {
   QORVUXJournalList journal(configuration);
   const QORTopData data(configuration, &journal);
 
-  // Faces on one surface are one face: else four of them would have to meet in a corner.
-  QORTopSimplify simplify(factory, data, settings.body);
-  simplify.Run();
-  QORBody* const solid = bodies.Keep(simplify.GetResult());
+  auto ownMerging = std::make_unique<QORVUXJournalList>(configuration);
+  QORBody* const solid = MergeFaces(settings.body, {configuration, ownMerging.get()}, bodies);
+  QORVUXJournalList& merging = *ownMerging;
+  journal.InsertJournal(ownMerging.release());
   MoldHalves halves{solid, nullptr, {}, false};
-  if (settings.parting) halves = QORAutoDraftWorkBodyCreator(settings).BuildWorkBodiesWithPartingBody(solid, data);
+  if (settings.parting)
+    halves = QORAutoDraftWorkBodyCreator(settings).BuildWorkBodiesWithPartingBody(solid, merging, data);
   bodies.Keep(halves.upper), bodies.Keep(halves.lower);
   for (QORBody* body : halves.made) bodies.Keep(body);
+  if (!merging.IsActive()) halves.upper = MergeFaces(halves.upper, data, bodies);
   if (!halves.upper || (ShowsBothSides() && !halves.lower)) Fail(QORDraftPartingBeside, settings.parting->GetFaces());
   settings.hasUnevenParting = halves.lower && IsUneven(halves.made.back(), QORMathDirection(settings.pulling));
   QORAutoDraftTool upright = settings;
@@ -771,6 +779,8 @@ int QORTopAutoDraftImpl::RunOperator() {
   std::vector<QORBody*> pieces = PutTogether(drafted.solids, journal, bodies);
   if (there.lower) pieces.push_back(there.lower);
   QORBody* result = CloseResult(pieces, data, bodies);
+  // Halves that only touch have not become one.
+  if (there.lower && result->GetNbDomains() > settings.body->GetNbDomains()) Fail(QORDraftNotClosed);
   if (way) result = Moved(result, upright.fromUpright, journal, bodies);
   // Whatever way it came here. A part that was unsound itself may keep its faults.
   if (!result->IsSound() && settings.body->IsSound()) Fail(QORDraftNotClosed);

@@ -308,7 +308,8 @@ bool QORAutoDraftWorkBodyCreator::BuildBothSidesWorkBodies(MoldHalves& ioHalves,
   return false;
 }
 
-MoldHalves QORAutoDraftWorkBodyCreator::BuildWorkBodiesWithPartingBody(QORBody* iSolid, const QORTopData& iData) const {
+MoldHalves QORAutoDraftWorkBodyCreator::BuildWorkBodiesWithPartingBody(QORBody* iSolid, QORVUXJournalList& ioMerging,
+                                                                       const QORTopData& iData) const {
   const QORAutoBaseCpuScope cpu("AutoDraft_BuildWorkBodies_WithPartingBody");
   QORGeoFactory* const factory = iSolid->GetFactory();
   const QORListPtrQORFace faces = _tool.parting->GetFaces();
@@ -324,6 +325,11 @@ MoldHalves QORAutoDraftWorkBodyCreator::BuildWorkBodiesWithPartingBody(QORBody* 
   halves.made.push_back(parting = OrientPartingBody(parting));
   const bool isOnOneSide = IsOnOneSide(iSolid, parting);
   if (!isOnOneSide && BuildBothSidesWorkBodies(halves, iSolid, parting, iData)) return halves;
+  // The edges in which merged faces close may lie in the surface: no cut is found there.
+  if (!isOnOneSide && BuildBothSidesWorkBodies(halves, _tool.body, parting, iData)) {
+    ioMerging.SetActiveMode(false);
+    return halves;
+  }
   if (QORBody* const closed = CloseRound(iSolid, parting, iData, halves.made)) {
     parting = closed;
     if (!isOnOneSide && BuildBothSidesWorkBodies(halves, iSolid, parting, iData)) return halves;

@@ -19,8 +19,10 @@ class QORAutoDraftWorkBodyCreator {
   explicit QORAutoDraftWorkBodyCreator(const QORAutoDraftTool& iTool) : _tool(iTool) {}
   /// Raises an error unless the surface can be used at all, whatever the part.
   void CheckParting(QORGeoFactory* iFactory, const QORSoftwareConfiguration* iConfiguration) const;
-  /// Raises an error when the surface cannot part the mold. The journal follows the cells.
-  MoldHalves BuildWorkBodiesWithPartingBody(QORBody* iSolid, const QORTopData& iData) const;
+  /// Raises an error when the surface cannot part the mold. The journal follows the cells. Of the solid, faces have
+  /// been merged; where that is in the way, it is divided as it was, and the journal of the merging set inactive.
+  MoldHalves BuildWorkBodiesWithPartingBody(QORBody* iSolid, QORVUXJournalList& ioMerging,
+                                            const QORTopData& iData) const;
 
  private:
   QORBody* OrientPartingBody(QORBody* iParting) const;
