@@ -405,6 +405,18 @@ QORBody* CrossingRibsFlushBelow(QORGeoFactory* factory) {
   return United(factory, RibFlushBelow(factory), {Shapes::Box(factory, 100, 2, 20, {0, 29, 0})});
 }
 
+/// The section of a blade, 60 wide, in eight flats on either side. At its nose both turn by 10 to 20 degrees.
+QORBody* FacetedBlade(QORGeoFactory* factory) {
+  const auto at = [](int i, double height) {
+    const double share = i / 8.;
+    return QORMathPoint(60 * share, 5 * height * std::sqrt(share) * (1 - share) + (height > 0 ? 0.3 : -0.3), 0);
+  };
+  std::vector<QORMathPoint> section;
+  for (int i = 0; i <= 8; i++) section.push_back(at(i, 1.8));
+  for (int i = 8; i >= 0; i--) section.push_back(at(i, -0.6));
+  return Shapes::Bar(factory, section, {0, 0, 50});
+}
+
 template <QORBody* (*Make)(QORGeoFactory*)>
 QORBody* OfSplines(QORGeoFactory* factory) {
   return Shapes::AsSplines(factory, Make(factory));
@@ -475,6 +487,7 @@ const Case cases[] = {
     {"WallOnTube", WallOnTube, 0, 38 * pi * 50 + (49.5 - 19) * 50},
     {"DraftedLip", DraftedLip, 0, 12 * 8 + 3 * (2.2 + 0.5)},
     {"Embossed", Embossed, 0, pi*(900 + (16 * 16 - 10 * 10) * (1 / std::cos(pi / 6) - 1))},
+    {"FacetedBlade", FacetedBlade, 8, 60 * 50, 10},  // a little arched
     {"HeatSinkOfSplines", OfSplines<HeatSink>, 7, (41 + 3 * 25) * 40},
     {"RibsInATrayOfSplines", OfSplines<RibsInATray>, 0, 58 * 48 + 2 * (58 + 48) * 19 + 58 * 15 + 48 * 6},
     {"PocketedOfSplines", OfSplines<Pocketed>, 0, 6000 + 4 * 40 + 2 * (40 + 20)},

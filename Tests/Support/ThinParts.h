@@ -40,4 +40,8 @@ QORExport QORBody* BlockWithBentLead(QORGeoFactory* iFactory);
 /// rounded with 0.4, but that at the foot of the step.
 QORExport QORBody* SteppedRoundPlate(QORGeoFactory* iFactory);
 
+/// A blade 10 m long, 6 m wide at its foot and 4 m at its tip, in facets between three sections that turn by 0.2 rad
+/// each. It is up to half a metre thick, and 60 mm at its edges.
+QORExport QORBody* FacetedBlade(QORGeoFactory* iFactory);
+
 }  // namespace Shapes

@@ -309,7 +309,9 @@ long Operation::RunMidSurface(QORPersistentBody*& oResult, bool iApart) {
 Operation::MiddleRun Operation::RunMiddle(bool iApart, bool iFlat) {
   QORVUXJournalList journal(GetTopData().GetSoftwareConfiguration());
   QORTopMiddle middle(GetFactory(), QORTopData(GetTopData().GetSoftwareConfiguration(), &journal), GetInputBody());
-  middle.SetMaxThickness(_MaxThickness > 0 ? _MaxThickness + GetFactory()->GetResolution() : 0);
+  // What was measured is no limit: some pairs turn out to be walls only together with others.
+  const bool isLimited = _MaxThickness > 0 && !_AutoMaxThickness;
+  middle.SetMaxThickness(isLimited ? _MaxThickness + GetFactory()->GetResolution() : 0);
   middle.SetFlat(iFlat);
   if (iApart) {
     QORAutoMidSurfaceMinimalZoneUtil::SubPBodies carriers;

@@ -14,6 +14,7 @@ namespace {
 
 enum State { Free = 0, Taken = 1, Opposed = -1 };
 
+constexpr double kSlight = 0.87;     // cosine: a wall that gets thinner turns by less than 30 degrees on either side
 constexpr double kCorner = 2;        // thicknesses between the edges on both sides of a corner, also of a pointed one
 constexpr double kFullSeen = 0.7;    // share of a face: one that sees less is no wall all over
 constexpr double kWeb = 8;           // area over thickness² of what is hardly wider than thick
@@ -82,7 +83,10 @@ bool Sides::GoesOn(int iFace, const Skin::Neighbour& iNext) const {
   for (const Opposite& here : _opposites[iFace]) {
     if (behind.count(here.face)) return true;
     for (const Skin::Neighbour& there : _pairing.skin.Neighbours(here.face)) {
-      if (behind.count(there.face) && there.turn != iNext.turn &&
+      const auto isNose = [&] {
+        return _pairing.skin.CosineAt(iFace, iNext) > kSlight && _pairing.skin.CosineAt(here.face, there) > kSlight;
+      };
+      if (behind.count(there.face) && (there.turn != iNext.turn || isNose()) &&
           _pairing.skin.DistanceOf(there.edge, iNext.edge) < kCorner * (_thickness[iFace] + _thickness[iNext.face]))
         return true;
       if (there.turn != Turn::Smooth || IsWall(there.face)) continue;  // sharp outside, round inside

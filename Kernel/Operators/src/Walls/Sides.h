@@ -24,7 +24,7 @@ class Sides {
   double ThicknessOf(int iFace) const { return _thickness[iFace]; }  // mean over its pairs
 
   /// Whether the wall goes on from a face to its neighbour. Across a sharp edge the other sides must meet, too, bent
-  /// the other way: else it is a rim.
+  /// the other way, or both a little outside, as at the nose of a blade: else it is a rim.
   bool GoesOn(int iFace, const Skin::Neighbour& iNext) const;
 
   /// The sides that carry the middles: never both sides of a pair, faces that are wall all over first.

@@ -109,6 +109,11 @@ gp_XYZ Skin::WayOut(int iFace, const TopoDS_Edge& iEdge, const OnBorder& iAt) co
   return way;
 }
 
+double Skin::CosineAt(int iFace, const Neighbour& iNext) const {
+  const TopoDS_Edge& edge = TopoDS::Edge(_edges(iNext.edge));
+  return Look(iFace, edge, kInside).out.Dot(Look(iNext.face, edge, kInside).out);
+}
+
 Turn Skin::TurnOf(int iFace, int iNext, const TopoDS_Edge& iEdge) const {
   const OnBorder here = Look(iFace, iEdge, kInside), there = Look(iNext, iEdge, kInside);
   if (here.out.Dot(there.out) > kSmooth) return Turn::Smooth;

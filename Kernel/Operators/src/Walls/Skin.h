@@ -61,6 +61,9 @@ class Skin {
   /// One entry for each edge that the faces have in common.
   const std::vector<Neighbour>& Neighbours(int i) const { return _neighbours[i]; }
 
+  /// Of the angle by which the skin turns there.
+  double CosineAt(int iFace, const Neighbour& iNext) const;
+
   /// Nearly, of an edge between neighbours.
   double LengthOf(int iEdge) const;
   /// From the middle of the shorter of two edges to the other one.
