@@ -29,6 +29,7 @@
 #include "Support/OlderRecord.h"
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
+#include "Support/ThinParts.h"
 #include "ThinSolids.h"
 #include "Topology/Attributes.h"
 #include "Topology/Debug.h"
@@ -455,16 +456,39 @@ TEST(AutoMidSurface, OfTwoPlatesIsTwoSheets) {
   }
 }
 
-// The end of the rib goes down through the pad, twice as thick as the plate, to the middle of that.
-TEST(AutoMidSurface, IsWholeWhereARibBeginsOnAPad) {
+// On a plate 2 thick, up to the middle of the pad. A rib's end goes down through the pad to that, and is not open
+// there.
+TEST(AutoMidSurface, StepsOverPadsBelowARib) {
   OneRun run;
-  const auto add = [&](QORBody* one, QORBody* other) { return ThinSolids::Combine(&run.factory, 1, one, other); };
-  QORBody* const plate = add(Shapes::Box(&run.factory, 100, 60, 2), Shapes::Box(&run.factory, 30, 30, 4, {35, 15, 0}));
-  const auto middle = MiddleOf(run, add(plate, Shapes::Box(&run.factory, 30, 1.2, 10, {64, 29.4, 1})));
-  middle->Run();
-  EXPECT_EQ(middle->GetStatus(), 0);
-  EXPECT_EQ(middle->GetWarning(), nullptr);
-  EXPECT_NEAR(Measures::Area(middle->GetResult()), 6000 + 4 * 30 + 1 * 9 + 29 * 10, 0.01);
+  QORGeoFactory* const factory = &run.factory;
+  const auto add = [&](QORBody* one, QORBody* other) { return ThinSolids::Combine(factory, 1, one, other); };
+  const auto square = [&] { return Shapes::Box(factory, 30, 30, 4, {-15, -15, 0}); };
+  const double round = 2 * QORPI * 15;
+  const struct {
+    QORBody* pad;
+    double from, to;    // the rib, 10 high
+    double across;      // length of another one
+    double steps, cut;  // areas: of the step round the pad, and of what the rib lacks above it
+  } cases[] = {
+      {square(), 14, 44, 0, 4 * 30, 1},
+      {Shapes::Moved(factory, square(), {0, 0, 0}, QORMathVector(0, 0, 1), 0.5), -30, 30, 0, 4 * 30,
+       30 / std::cos(0.5)},
+      {Shapes::Cylinder(factory, 15, 4), -30, 30, 0, round, 30},
+      {Shapes::Cylinder(factory, 15, 4), 0, 30, 0, round, 15},
+      {Shapes::Cylinder(factory, 15, 5), -30, 30, 0, 1.5 * round, 1.5 * 30},
+      {Shapes::Cylinder(factory, 15, 4), -30, 30, 50, round, 2 * 30},
+  };
+  for (const auto& [pad, from, to, across, steps, cut] : cases) {
+    QORBody* const plate = add(Shapes::Box(factory, 100, 60, 2, {-50, -30, 0}), pad);
+    QORBody* part = add(plate, Shapes::Box(factory, to - from, 1.2, 10, {from, -0.6, 1}));
+    if (across > 0) part = add(part, Shapes::Box(factory, 1.2, across, 10, {-0.6, -across / 2, 1}));
+    const auto middle = MiddleOf(run, part);
+    middle->Run();
+    EXPECT_EQ(middle->GetStatus(), 0);
+    EXPECT_EQ(middle->GetWarning(), nullptr);
+    EXPECT_EQ(middle->GetResult()->GetNbDomains(), 1);
+    EXPECT_NEAR(Measures::Area(middle->GetResult()), 6000 + steps + 10 * (to - from + across) - cut, 0.01);
+  }
 }
 
 // A disc 2.4 times as wide as thick is the nearest to a wall where there is no other.
@@ -668,6 +692,15 @@ TEST(AutoMidSurface, LeavesOutWallsThickerThanAskedFor) {
   const auto error = QORTry([&] { middle->Run(); });
   ASSERT_TRUE(error);
   EXPECT_TRUE(QORMidSurfaceWallsTooThick == error->GetKey());
+}
+
+// The thickest facets are walls only together with others. The thickness that was measured before is no limit for them.
+TEST(AutoMidSurface, MeasuresNoLimitThatLeavesWallsOut) {
+  OneRun run;
+  const auto middle = MiddleOf(run, Shapes::FacetedBlade(&run.factory));
+  middle->Run();
+  EXPECT_EQ(middle->GetStatus(), 0);
+  EXPECT_NEAR(Measures::Area(middle->GetResult()), 5000e4, 50e4);  // five metres in the mean, hardly bent
 }
 
 // A post at the rim is no wall. The middle of the plate goes on through it all the same.

@@ -24,6 +24,7 @@ constexpr double kDeadEnd = 3;  // times its area: what only leads to the skin c
 constexpr double kApart = 10;   // thickness²: the price of one body more
 constexpr double kDeep = 0.08;  // thicknesses from the skin: there a border ends in the matter
 constexpr int kMostInRow = 8;   // pieces that close a gap together
+constexpr double kMostlyWalls = 0.5;  // share of the volume between walls: with less, they end in lumps
 
 }  // namespace
 
@@ -73,6 +74,7 @@ PieceChoice::PieceChoice(const WallSheets& iSheets, const std::vector<SheetPiece
   _kept = _isCore;
   Grow(false), Grow(true), Shrink(), Grow(false), Shrink();
   if (CostOf(first) < CostOf(_kept)) _kept = first;
+  if (iSheets.GetPairing().explained > kMostlyWalls) ReplaceDeadEnds();
 }
 
 int PieceChoice::CountUses(int iEdge) const {
@@ -260,6 +262,37 @@ void PieceChoice::Grow(bool iWithJoining) {
     isMore = false;
     for (size_t edge = 0; edge < _edges.size(); edge++)
       if (_edges[edge].price > 0 && CountUses(int(edge)) == 1 && GrowFrom(int(edge), iWithJoining)) isMore = true;
+  }
+}
+
+/// What closed a border first may lead to nothing but the skin, as a strip across half of a rib does below its foot.
+/// Now that all others stand, the foot itself may cost less.
+void PieceChoice::ReplaceDeadEnds() {
+  const auto costOfAll = [&] {
+    double cost = CostOf(_kept);
+    for (size_t i = 0; i < _pieces.size(); i++)
+      if (_kept[i]) cost += PriceOf({int(i)}) - _prices[i];
+    return cost;
+  };
+  for (size_t i = 0; i < _pieces.size(); i++) {
+    if (!_kept[i] || _isCore[i] || PriceOf({int(i)}) <= _prices[i]) continue;
+    const Set before = _kept;
+    const double cost = costOfAll();
+    const bool wasForeign = _isForeign[i];
+    _kept[i] = false, _isForeign[i] = true;  // it does not come back
+    for (const int edge : _edgesOf[i])
+      if (_edges[edge].price > 0 && CountUses(edge) == 1) GrowFrom(edge, true);
+    double least = costOfAll();
+    for (size_t k = 0; k < _pieces.size(); k++) {  // what came in a row may be a dead end by itself
+      if (!_kept[k] || before[k]) continue;
+      _kept[k] = false;
+      if (const double without = costOfAll(); without < least)
+        least = without;
+      else
+        _kept[k] = true;
+    }
+    if (least >= cost) _kept = before;
+    _isForeign[i] = wasForeign;
   }
 }
 

@@ -34,6 +34,7 @@ class PieceChoice {
   int CountSeams(int iPiece) const;
   bool HoldsTogether(int iPiece);
   bool LeadsNowhere(int iPiece) const;
+  void ReplaceDeadEnds();
   double CostOf(const Set& iKept) const;
 
   const std::vector<SheetPiece>& _pieces;
