@@ -68,8 +68,11 @@ Range GetValues(const Context& iContext) {
 
 class ThickSurface {
  public:
-  ThickSurface(Context& ioContext, QORListPtrQORFace* oSides)
-      : _context(ioContext), _sides(oSides), _steps(new QORVUXJournalList(ioContext.GetConfiguration())) {}
+  ThickSurface(Context& ioContext, QORVUXJournalList* iOfOffset, QORListPtrQORFace* oSides)
+      : _context(ioContext),
+        _ofOffset(iOfOffset),
+        _sides(oSides),
+        _steps(new QORVUXJournalList(ioContext.GetConfiguration())) {}
 
   /// By one value the solid ends at its offset by itself, else walls between the borders close it. Where the offset has
   /// steps, or touches the skin, a solid that reaches a little beyond is cut by it. Null when that fails.
@@ -127,7 +130,9 @@ class ThickSurface {
       parts.Append(iSkin);
       parts.Append(iOffset);
       for (const auto& [low, high] : borders) {
-        parts.Append(QORhvoNeeded(QORhvoUtil::RunOnce(QORCreateTopBlend(factory, data, low, high))));
+        auto wall = std::make_unique<QORTopBlend>(factory, data, low, high);
+        wall->SetCouplingCurves(GetWays(low, high));
+        parts.Append(QORhvoNeeded(QORhvoUtil::RunOnce(wall.release())));
         _context.AddBodyToClean(parts[parts.Size()]);
       }
       solid = close(QORhvoUtil::RunOnce(QORCreateNewTopAssemble(factory, data, parts)));
@@ -139,6 +144,30 @@ class ThickSurface {
     }
     _steps->InsertJournal(journal.release());
     return solid;
+  }
+
+  /// Lines from the vertices of a border to where the offset has them.
+  QORListPtrQORGeometry GetWays(QORBody* iLow, QORBody* iHigh) const {
+    QORGeoFactory* const factory = _context.GetFactory();
+    QORListPtrQORGeometry ways;
+    QORListPtrQORCell vertices;
+    iLow->GetCells(0, vertices);
+    for (QORCell* vertex : vertices) {
+      QORListPtrQORCell origins, images;
+      QORhvoUtilJournal::GetBeforeCellsFromJournal(vertex, _steps.get(), origins);
+      origins.AppendUnique(vertex);
+      for (QORCell* origin : origins) QORhvoUtilJournal::GetAfterCellsFromJournal(origin, _ofOffset, images);
+      const auto image =
+          std::ranges::find_if(images, [&](QORCell* cell) { return cell->CastToVertex() && cell->IsIn(iHigh); });
+      if (image == images.end()) continue;
+      QORMathPoint from, to;
+      vertex->CastToVertex()->GetMathPoint(from), (*image)->CastToVertex()->GetMathPoint(to);
+      if (from.DistanceTo(to) < _context.GetResolution()) QORhvoRefuse();  // no wall stands where it touches the skin
+      QORBody* const way = factory->CreateWireBody(factory->CreateLine(from, to));
+      _context.AddBodyToClean(way);
+      ways.Append(way);
+    }
+    return ways;
   }
 
   bool CrossesItself(QORBody* iSolid) const {
@@ -271,6 +300,7 @@ class ThickSurface {
   }
 
   Context& _context;
+  QORVUXJournalList* _ofOffset;  // from the areas to it
   QORListPtrQORFace* _sides;
   std::unique_ptr<QORVUXJournalList> _steps;
 };
@@ -289,7 +319,7 @@ void QORhvoMakeThickSurface(Context& ioContext, QORBody*& ioResult, QORVUXJourna
     places.Append(tricky);
     Refuse(ioContext, QORhvoThickWithFailedFaces, "There are some faces with offset fails.", places);
   }
-  ThickSurface thick(ioContext, oSides);
+  ThickSurface thick(ioContext, ioJournal, oSides);
   QORBody* const solid = thick.Run(ioResult, GetValues(ioContext));
   if (!solid) QORFail(QORhvoThickFails, ioContext.GetFactory());
   ioContext.AddBodyToClean(std::exchange(ioResult, solid));

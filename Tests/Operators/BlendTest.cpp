@@ -211,3 +211,37 @@ TEST(Blend, RoundCornersLeaveTheirPolesAsAllOtherPlaces) {
   blend->SetMode(1);
   EXPECT_NEAR(Measures::Area(run.Result(blend)), M_PI / 2 * 5 * 20, 1e-4);
 }
+
+TEST(Blend, RingsGoOverWhereTheirVerticesAreSaidToBelong) {
+  // A square with a corner cut off, moved so that a vertex of that cut comes to lie nearly above its neighbour.
+  const std::vector<QORMathPoint> ring{{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {.5, 10, 0}, {0, 9.5, 0}};
+  const QORMathVector way(.5, .3, 1);
+  QORGeoFactory factory;
+  std::vector<QORMathPoint> low = ring, high;
+  QORListPtrQORGeometry ways;
+  double area = 0;
+  for (size_t i = 0; i < ring.size(); i++) {
+    high.push_back(ring[i] + way);
+    ways.Append(factory.CreateWireBody(factory.CreateLine(ring[i], high[i])));
+    area += ((ring[(i + 1) % ring.size()] - ring[i]) ^ way).Norm();
+  }
+  low.push_back(low[0]), high.push_back(high[0]);
+  const std::unique_ptr<QORTopBlend> blend(
+      QORCreateTopBlend(&factory, QORTopData(), Shapes::Polyline(&factory, low), Shapes::Polyline(&factory, high)));
+  blend->SetCouplingCurves(ways);
+  blend->Run();
+  EXPECT_EQ(blend->GetResult()->GetFaces().Size(), 5);
+  EXPECT_NEAR(Measures::Area(blend->GetResult()), area, 1e-6);
+}
+
+TEST(Blend, WiresMayLieALittleBesideThePlaneBetweenThem) {
+  // The second one rises by 4e-6: less than what tells its strip from a plane, more than an edge may lie off.
+  QORGeoFactory factory;
+  const std::unique_ptr<QORTopBlend> blend(
+      QORCreateTopBlend(&factory, QORTopData(), Shapes::Polyline(&factory, {{0, 0, 0}, {10, 0, 0}}),
+                        Shapes::Polyline(&factory, {{0, 5, 0}, {5, 5, 4e-6}, {10, 5, 0}})));
+  const auto error = QORTry([&] { blend->Run(); });
+  ASSERT_FALSE(error) << error->GetShortMessage();
+  EXPECT_TRUE(Measures::IsValid(blend->GetResult()));
+  EXPECT_TRUE(dynamic_cast<QORPlane*>(blend->GetResult()->GetFaces()[1]->GetSurface()));
+}

@@ -123,3 +123,20 @@ TEST(HybridOffsetOfRealParts, IsValidOrNamesItsFaces) {
   RecordProperty("valid", valid);
   EXPECT_GE(valid, 0.9 * runs) << valid << " of " << runs;
 }
+
+// Its border comes back near itself, with edges shorter than the walls are high.
+TEST(HybridOffsetOfRealParts, GetsWallsAllRound) {
+  const std::vector<std::string> parts = Parts::List();
+  const auto part = std::ranges::find_if(parts, [](auto& path) { return path.find("139656") != std::string::npos; });
+  if (part == parts.end()) GTEST_SKIP() << "no parts here";
+  QORGeoFactory factory;
+  QORBody* const solid = Parts::Read(&factory, *part);
+  const RealSkin skin(solid, LargestSmoothSkin(solid, 30));
+  QORVUXJournalList journal;
+  const auto offset = skin.Offset(1, &journal);
+  offset->SetThickSurfaceMode(1);
+  const auto error = QORTry([&] { offset->Run(); });
+  ASSERT_FALSE(error) << error->GetShortMessage();
+  EXPECT_TRUE(Measures::IsValid(offset->GetResult()));
+  EXPECT_TRUE(JournalIsComplete(skin.areas, offset->GetResult(), &journal));
+}

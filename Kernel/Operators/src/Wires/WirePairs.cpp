@@ -47,7 +47,17 @@ class Pairing {
     return couplings;
   }
 
+  // At vertices that are known to belong together, else at the nearest.
   void StartTogether() {
+    std::array<int, 2> best{-1, -1};
+    for (const auto& [first, last] : _blend.pairs)
+      if (best[0] < 0 || best[1] < 0) best = {VertexAt(0, first), VertexAt(1, last)};
+    if (best[0] < 0 || best[1] < 0) best = FindNearestVertices();
+    for (int side : {0, 1})
+      if (best[side]) _tracks[side]->StartAt(best[side]);
+  }
+
+  std::array<int, 2> FindNearestVertices() const {
     double least = 1e100;
     std::array<int, 2> best{0, 0};
     for (int i = 0; i < _tracks[0]->GetNbEdges(); i++)
@@ -57,12 +67,20 @@ class Pairing {
         least = distance;
         best = {i, k};
       }
-    for (int side : {0, 1})
-      if (best[side]) _tracks[side]->StartAt(best[side]);
+    return best;
+  }
+
+  int VertexAt(int iSide, const gp_Pnt& iPoint) const {  // or -1
+    const Track& track = *_tracks[iSide];
+    for (int i = 0; i < track.GetNbEdges(); i++)
+      if (BRep_Tool::Pnt(track.GetVertex(i)).Distance(iPoint) < kResolution) return i;
+    return -1;
   }
 
   double NearestOn(int iSide, const gp_Pnt& iPoint) const {
     const Track& track = *_tracks[iSide];
+    // A wire that comes back near itself has other places that are near.
+    if (const int vertex = VertexAt(iSide, iPoint); vertex >= 0) return track.GetStart(vertex);
     double step = track.GetLength() / 200, best = 0, least = 1e100;
     auto distance = [&](double length) { return track.GetPoint(length).Distance(iPoint); };
     for (int i = 0; i <= 200; i++)
