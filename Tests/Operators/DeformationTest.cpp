@@ -125,6 +125,20 @@ TEST(Deformation, ASheetBesideItsEdgesKeepsItsShape) {
   }
 }
 
+TEST(Deformation, EdgesMayStillCrossEachOtherAtTheirCorner) {
+  const std::pair<double, double> tolerances[] = {{0.0043, 1e-6}, {0.0035, 0.001}};  // of corner and edges
+  for (const auto& [corner, edges] : tolerances) {
+    SCOPED_TRACE(corner);
+    OneRun run;
+    QORBody* const square = Shapes::SquareWithCrossedEdges(&run.factory, corner, edges);
+    const QORMathPoint from[] = {{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 10, 0}},
+                       to[] = {{0, 0, 1}, {10, 0, 1}, {10, 10, 1}, {0, 10, 1}};
+    QORVectorFieldDefine map(&run.factory, run.data, 100, square);
+    map.AddField(4, from, to);
+    EXPECT_TRUE(Deformed(run, map, square));
+  }
+}
+
 // The top of a box goes up by 2 and grows by 2 on each side.
 TEST(Deformation, ASolidStaysOne) {
   OneRun run;

@@ -93,8 +93,12 @@ QORDeformedSkin::QORDeformedSkin(const TopoDS_Shape& iShape, const std::shared_p
   if (!faults.empty()) _outcome = {{}, {}, faults};
 }
 
+// With their old tolerance, within which edges may cross each other there.
 void QORDeformedSkin::PlaceCorners() {
-  for (Corner& corner : _skin.corners) corner.to = corner.from + KnownAt(corner).value_or(_map->At(corner.from));
+  for (Corner& corner : _skin.corners) {
+    corner.to = corner.from + KnownAt(corner).value_or(_map->At(corner.from));
+    corner.tolerance = BRep_Tool::Tolerance(corner.old);
+  }
 }
 
 /// Where edges meet loosely, whoever tells points of them may mean any place within the tolerance.

@@ -273,7 +273,10 @@ bool MakeEdge(const Skin& iSkin, std::vector<Corner>& ioCorners, Border& ioBorde
     builder.UpdateEdge(ioBorder.made, use.made, surface, TopLoc_Location(), 1e-7);
     if (!ioBorder.isPole) gap = std::max(gap, GapOf(ioBorder, use, surface));
   }
-  const double tolerance = 1.3 * gap + 1e-7;
+  double tolerance = 1.3 * gap + 1e-7;
+  // Edges may cross each other near their corners. That was no fault within the tolerance that they had.
+  if (!ioBorder.old.IsNull() && !ioBorder.uses.empty() && iSkin.patches[ioBorder.uses[0].patch].goesTo)
+    tolerance = std::max(tolerance, BRep_Tool::Tolerance(ioBorder.old));
   builder.Range(ioBorder.made, ioBorder.from, ioBorder.to);
   builder.UpdateEdge(ioBorder.made, tolerance);
   for (int end : {0, 1}) {
