@@ -62,6 +62,8 @@ std::shared_ptr<Engine::Trial> Engine::Try(double iTolerance, const QORShapes& i
   auto trial = std::make_shared<Trial>(_slits, _whole);
   Message_ProgressScope scope(iProgress, "Cutting", 2);
   if (!IntersectNear(*trial, iTolerance, iSections, scope.Next())) {
+    // What fails near the cut fails among all cells, too, and takes as long again.
+    if (trial->filler.HasErrors() || trial->builder.HasErrors()) return nullptr;
     trial = std::make_shared<Trial>(_slits, _whole);
     QORShapes arguments;
     for (const TopoDS_Shape& body : _bodies)
