@@ -4,6 +4,8 @@
 
 inline const QORMessageKey QORUnfoldedNoResult("TopOpInUnFoldedAero_ERR_6900",
                                                "Nothing of this body can be carried over to the other shell.");
+inline const QORMessageKey QORUnfoldedOneAtATime("TopOpInUnFoldedAeroOneAtATime",
+                                                 "Only one wire or one point can be carried over at a time.");
 inline const QORMessageKey QORUnfoldedNotOneWire("TopOpInUnFoldedAero_ERR_6902",
                                                  "A bend line or spine must be one connected wire.");
 inline const QORMessageKey QORUnfoldedEdgeCounts(

@@ -470,6 +470,25 @@ TEST(UnfoldedAero, RecordHoldsAllThatWasSet) {
   EXPECT_TRUE(ReplaysAlike(*sheet.transfer, 2));
 }
 
+TEST(UnfoldedAero, TellsThatItTakesOneWireAtATime) {
+  Sheet sheet(Flange, 0, {0, 0, 1});
+  QORBody* const both = sheet.factory.CreateBody();
+  for (const double y : {10, 20})
+    both->AddDomain(Shapes::Polyline(&sheet.factory, {{10, y, 0}, {90, y, 0}})->GetDomain(1));
+  both->Complete();
+  for (QORBody* body : {both, Shapes::Rectangle(&sheet.factory, 20, 20)}) {
+    sheet.transfer->SetBodyToTransform(body);
+    const std::unique_ptr<QORError> error = QORTry([&] { sheet.transfer->Run(); });
+    ASSERT_TRUE(error);
+    EXPECT_TRUE(QORUnfoldedNoResult == error->GetKey());
+    QORListPtrQORVUXDiagnosis reasons;
+    dynamic_cast<QORTopOpInError&>(*error).GetDiagnosisList(reasons);
+    ASSERT_EQ(reasons.Size(), 1);
+    EXPECT_TRUE(QORUnfoldedOneAtATime == reasons[1]->GetKey());
+    reasons[1]->Release();
+  }
+}
+
 TEST(UnfoldedAero, ChangesOfItsDataCount) {
   Sheet sheet(Flange, 0, {0, 0, 1});
   ExpectAt(sheet.Carry(QORMathPoint(30, 20, 0)), {30, 0, 20});

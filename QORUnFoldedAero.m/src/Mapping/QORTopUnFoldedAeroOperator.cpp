@@ -19,6 +19,7 @@
 #include "QORUnFoldedAeroAttributes.h"
 #include "QORUnFoldedAeroMessages.h"
 #include "QORUnFoldedAeroOperator.h"
+#include "Topology/Places.h"
 #include "Topology/Queries.h"
 #include "Topology/RecordFields.h"
 
@@ -198,8 +199,7 @@ void QORTopUnFoldedAeroOperatorVUX::CheckSpnCurves() {
     if (hasLaw) take(iCreate(GetFactory(), GetSoftwareConfiguration(), spines[0], spines[1]));
   };
   if (_hadReportLaw)
-    return take(
-        QORCreateUnFoldedAeroGlobalReportLaw(GetFactory(), GetSoftwareConfiguration(), spines[0], spines[1]));
+    return take(QORCreateUnFoldedAeroGlobalReportLaw(GetFactory(), GetSoftwareConfiguration(), spines[0], spines[1]));
   if (CountMarks(wires[0]) || CountMarks(wires[1])) return with(&QORCreateUnFoldedAeroCCVMapping3DReportLaw);
 
   QORListPtrQORCell edges;
@@ -266,6 +266,11 @@ QORBody* QORTopUnFoldedAeroOperatorVUX::Carry(QORBody* iBody, const QORTopData& 
   if (!image || (isOld && isCut && !_InitPoint1)) {
     QORListPtrQORCell cells;
     iBody->GetCells(-1, cells);
+    if (iBody->GetNbDomains() > 1 || (iBody->GetNbDomains() && iBody->GetDomain(1)->GetDimension() > 1)) {
+      QORListPtrQORVUXDiagnosis reasons;
+      reasons.Append(QORCreateDiagnosis(QORUnfoldedOneAtATime, GetFactory(), cells));
+      QORFail(QORUnfoldedNoResult, reasons);
+    }
     if (outcomes[QORUnFoldedAeroOperator::BesideShell] && !outcomes[QORUnFoldedAeroOperator::Done] &&
         !outcomes[QORUnFoldedAeroOperator::BesideSpine])
       Fail(QORUnfoldedBesideSupport, cells);
