@@ -52,14 +52,17 @@ bool RoundingAttempt::TakesFrom(RoundingAttempt& ioOther) {
   return taken > 0 && kWorth * taken > ioOther.GetSharpLength() - GetSharpLength();
 }
 
-double RoundingAttempt::SumUpFlaws(RoundingAttempt& ioOther) {
-  double flaws = GetSharpLength();
-  for (const SharpEdge& one : _edges) {
-    const double asked = std::max(one.radius, std::ranges::find(ioOther._edges, one.edge, &SharpEdge::edge)->radius);
-    const auto got = GetRadii().find(one.edge);
-    flaws += one.edge->GetLength() * (1 - (got == GetRadii().end() ? 0 : got->second) / asked);
+QORFilletScore RoundingAttempt::GetScore(const std::vector<SharpEdge>& iAsked) {
+  const Radii& radii = GetRadii();
+  std::unordered_set<const QOREdge*> sharp;
+  for (const Rounding::Failure& one : _made->sharp) sharp.insert(one.edge);
+  QORFilletScore score{.lost = sharp.size()};
+  score.AddSharp(GetSharpLength());
+  for (const SharpEdge& one : iAsked) {
+    const auto got = radii.find(one.edge);
+    score.AddEdge(one.edge->GetLength(), one.radius, got == radii.end() ? 0 : got->second);
   }
-  return flaws;
+  return score;
 }
 
 bool RoundingAttempt::IsBetterThan(RoundingAttempt& ioOther, const std::vector<SharpEdge>& iAsked) {
@@ -69,7 +72,7 @@ bool RoundingAttempt::IsBetterThan(RoundingAttempt& ioOther, const std::vector<S
     const double resolution = _part->GetFactory()->GetResolution();
     const auto isOther = [&](const SharpEdge& one) { return std::abs(one.radius - iAsked[0].radius) > resolution; };
     return (std::ranges::any_of(iAsked, isOther) || !TakesFrom(ioOther)) &&
-           SumUpFlaws(ioOther) < ioOther.SumUpFlaws(*this) - resolution;
+           GetScore(iAsked).IsBetterThan(ioOther.GetScore(iAsked), resolution);
   };
   return scoresMore() && !IsDamaged(_part, _made->body, _edges);
 }

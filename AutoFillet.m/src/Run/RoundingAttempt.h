@@ -3,6 +3,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "Geometry/FilletScore.h"
 #include "SharpEdgeRounding.h"
 
 /// What has come of one way to round the edges of a part. Its body goes with it, unless somebody takes the rounding.
@@ -19,9 +20,9 @@ class RoundingAttempt {
   const Rounding& GetMade() const { return *_made; }
   std::unique_ptr<Rounding> Take() { return std::move(_made); }
 
-  /// The one score. All that is wrong counts by its length: what is sharp in the result, also between fillets, and each
-  /// edge by what it lacks of its radius. No piece of the part may be lost. Where one radius is asked for, an edge that
-  /// had it keeps it, too, unless this way means it to have less, or far more gets round for it.
+  /// By the score that the kernel's fillet has for its attempts, too. No piece of the part may be lost. Where one
+  /// radius is asked for, an edge that had it keeps it, unless this way means it to have less, or far more gets round
+  /// for it.
   bool IsBetterThan(RoundingAttempt& ioOther, const std::vector<SharpEdge>& iAsked);
 
   /// Of all sharp edges of the result, those included that fillets have left between them.
@@ -32,7 +33,7 @@ class RoundingAttempt {
  private:
   void Remove();
   bool TakesFrom(RoundingAttempt& ioOther);
-  double SumUpFlaws(RoundingAttempt& ioOther);  // by the radii that either of them means edges to have
+  QORFilletScore GetScore(const std::vector<SharpEdge>& iAsked);
 
   QORBody* _part;
   std::vector<SharpEdge> _edges;

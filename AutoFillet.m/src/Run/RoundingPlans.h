@@ -8,7 +8,7 @@
 //          RoundingPlans.cpp has a few more, for small parts: where two fillets just touch, and where ribs and walls
 //          are thinner than two of them. A new one is a line there and a function that gives its edges, from what the
 //          best one so far has left; none where it is not worth it
-//   score  which result stays: RoundingAttempt::IsBetterThan. A later one must be better, not just as good
+//   score  which result stays: Geometry/FilletScore.h. A later one must be better, not just as good
 //
 // Zones that a caller forces, and parts without their kept features, go through the same.
 #include "SharpEdgeRounding.h"

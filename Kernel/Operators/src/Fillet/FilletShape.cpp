@@ -520,7 +520,7 @@ void Search::TryByGroups() {
   if (_together->CountLeft() == 0 && (_together->IsSound() || !learnFrom(*_together))) return;
   for (int tries = 0; tries < kMostTries; tries++) {
     const Attempt other = RoundGroups(*_together, _sharp);
-    if (other.CountLost() >= _best->CountLost() && _best->IsSound()) return;
+    if (other.GetScore().lost >= _best->GetScore().lost && _best->IsSound()) return;
     if (other.IsBetterThan(*_best)) _best = other;
     if (other.IsSound() || !learnFrom(other)) return;
   }
@@ -588,7 +588,7 @@ void Search::TryOnceMore() {
     RoundWithoutNarrow(_order, *work, [&](Work& now) { RoundOpen(now, {}, _order.poll); });
     RoundRuns(*work, _order.poll);
     const Attempt attempt(work, _order.given);
-    if (attempt.CountLost() >= Attempt(start, _order.given).CountLost() || !attempt.IsSound()) return;
+    if (attempt.GetScore().lost >= Attempt(start, _order.given).GetScore().lost || !attempt.IsSound()) return;
     _best = attempt;
   }
 }

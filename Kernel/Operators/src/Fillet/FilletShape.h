@@ -49,7 +49,8 @@
 //   Work     the skin together with what is asked for, and the one Memory of what has been tried, by us or by OCCT
 //   Rewrite  what is done before the ball comes with faces that have no room for two fillets: Geometry/FaceRoom.h tells
 //            which they are, and what becomes of each
-//   Search   in which order, together with what, and with which radius; FilletAttempt.h tells which attempt is better
+//   Search   in which order, together with what, and with which radius; Geometry/FilletScore.h tells which attempt is
+//            better
 //
 // What the terms mean stands in TERMS.md, under Fillets.
 // For the kernel's own sources: this header knows OCCT.

@@ -83,9 +83,16 @@ Attempt::Attempt(std::shared_ptr<const Work> iWork, Given& ioGiven)
     : _work(std::move(iWork)),
       _given(&ioGiven),
       _left(_work->CountOpen()),
-      _lost(fillets::CountLost(_left, std::ranges::count_if(_work->Targets(), &Target::covered))),
       _less(std::ranges::count_if(_work->Targets(), [](const Target& one) { return one.radius < one.asked; })),
-      _findings(std::make_shared<Findings>()) {}
+      _score{.lost = CountLost(_left, std::ranges::count_if(_work->Targets(), &Target::covered))},
+      _findings(std::make_shared<Findings>()) {
+  for (const Target& one : _work->Targets()) {
+    if (one.spared || one.beside >= 0) continue;
+    const double length = LengthOf(one.edge);
+    _score.AddEdge(length, one.asked, one.radius);
+    if (one.radius == 0) _score.AddSharp(length);
+  }
+}
 
 const QORFilletOutcome& Attempt::GetOutcome() const {
   if (!_findings->outcome) _findings->outcome = _work->GetOutcome(_given->GetTargets());

@@ -8,6 +8,8 @@
 #include <optional>
 
 #include "Fillet/Work/FilletWork.h"
+#include "Geometry/FilletScore.h"
+#include "Maths/Tolerance.h"
 
 namespace fillets {
 
@@ -52,7 +54,7 @@ class Attempt {
 
   const Work& GetWork() const { return *_work; }
   size_t CountLeft() const { return _left; }  // edges that could be round and are not
-  size_t CountLost() const { return _lost; }
+  const QORFilletScore& GetScore() const { return _score; }
   bool HasAll() const { return _less == 0; }  // edges have the radius that was asked for
   const QORFilletOutcome& GetOutcome() const;
   double GetSag() const;  // of the triangles in which its faces show whether they are sound
@@ -64,9 +66,9 @@ class Attempt {
   /// other that the mesher only takes a finer look at them do no harm.
   bool IsSpoilt() const;
 
-  /// The one score: sound before all else, then as few lost edges as can be, then as few with less than their radius.
+  /// Sound before all else, then by the score.
   bool IsBetterThan(const Attempt& iOther) const {
-    if (std::pair(_lost, _less) < std::pair(iOther._lost, iOther._less)) return IsSound() || !iOther.IsSound();
+    if (_score.IsBetterThan(iOther._score, QORResolution)) return IsSound() || !iOther.IsSound();
     return !iOther.IsSound() && IsSound();
   }
 
@@ -82,7 +84,8 @@ class Attempt {
 
   std::shared_ptr<const Work> _work;
   Given* _given;
-  size_t _left, _lost, _less;
+  size_t _left, _less;
+  QORFilletScore _score;
   std::shared_ptr<Findings> _findings;  // copies have them in common
 };
 

@@ -1,0 +1,22 @@
+#pragma once
+// Which of two results of rounding the same edges is better? Two levels search, and both ask here: the kernel's fillet
+// for its attempts (Search/FilletAttempt.h there), and the automatic fillet for the radii with which it has called that
+// (Run/RoundingAttempt.h there).
+//
+//   lost   edges that have come to nothing: with fewer of them a result is better, whatever else is wrong
+//   flaws  all that is wrong, by its length: what is sharp, and each edge by the part of its radius that it lacks
+//
+// Whether a result is sound comes before both. It takes long to find out: ask only where it decides.
+#include <algorithm>
+#include <cstddef>
+
+struct QORFilletScore {
+  size_t lost = 0;
+  double flaws = 0;
+
+  void AddEdge(double iLength, double iAsked, double iGot) { flaws += iLength * (1 - std::min(1., iGot / iAsked)); }
+  void AddSharp(double iLength) { flaws += iLength; }
+  bool IsBetterThan(const QORFilletScore& iOther, double iResolution) const {
+    return lost < iOther.lost || (lost == iOther.lost && flaws < iOther.flaws - iResolution);
+  }
+};
