@@ -4,6 +4,7 @@
 #include "AutoBase/HardZone.h"
 #include "AutoBase/Utilities.h"
 #include "Engine.h"
+#include "Support/CountBodies.h"
 
 namespace {
 
@@ -60,12 +61,6 @@ struct Corner {
   std::vector<std::unique_ptr<QORAutoBaseTrack>> tracks;
 };
 
-int CountBodies(QORGeoFactory& iFactory, QORBody* iOne) {
-  int count = 0;
-  for (QORGeometry* body = nullptr; (body = iFactory.Next(body, iOne->GetType()));) count++;
-  return count;
-}
-
 }  // namespace
 
 TEST(FillZone, ClosesAnOpeningSmoothly) {
@@ -98,12 +93,12 @@ TEST(FillZone, ClosesAnOpeningSmoothly) {
   for (const auto& one : cases)
     for (const int first : {1, -1}) {  // the first track runs with the others or against them
       SCOPED_TRACE(std::string(one.name) + (first > 0 ? "" : ", its first track reversed"));
-      const int before = CountBodies(engine.factory, one.borders[0].skin);
+      const int before = CountBodies(engine.factory);
       Corner corner(engine, one.borders, first);
       QORAutoBaseHardZone& zone = corner.zone;
       ASSERT_EQ(zone.GetStatus(), QORAutoBaseBuildableObject::Built);
       ASSERT_TRUE(zone.GetBuiltShell());
-      EXPECT_EQ(CountBodies(engine.factory, one.borders[0].skin), before + 1) << "it leaves nothing but the fill";
+      EXPECT_EQ(CountBodies(engine.factory), before + 1) << "it leaves nothing but the fill";
       QORBody* const fill = zone.GetResultBody()->GetBody();
       EXPECT_NEAR(Measures::Area(fill), one.area, one.area * .01);
 
@@ -136,9 +131,9 @@ TEST(FillZone, FailsWhereTheBordersDoNotClose) {
   const std::vector<Border> borders{
       {Shapes::Plate(&engine.factory, {-5, 0, 0}, {5, 0, 0}, {0, 10, 0}), {0, 0, 0}, {0, 10, 0}},
       {Shapes::Plate(&engine.factory, {0, 10, 0}, {10, 0, 0}, {0, 5, 0}), {0, 10, 0}, {10, 10, 0}}};
-  const int before = CountBodies(engine.factory, borders[0].skin);
+  const int before = CountBodies(engine.factory);
   const Corner corner(engine, borders);
   EXPECT_EQ(corner.zone.GetStatus(), QORAutoBaseBuildableObject::Failure);
   EXPECT_FALSE(corner.zone.GetBuiltShell());
-  EXPECT_EQ(CountBodies(engine.factory, borders[0].skin), before);
+  EXPECT_EQ(CountBodies(engine.factory), before);
 }

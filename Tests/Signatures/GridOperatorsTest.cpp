@@ -12,6 +12,7 @@
 #include "Maths/PointSets.h"
 #include "QORTopGridToNupbsSurOperator.h"
 #include "QORTopNupbsSurToGridOperator.h"
+#include "Support/CountBodies.h"
 #include "Support/Shapes.h"
 
 namespace {
@@ -139,14 +140,9 @@ TEST(GridOperators, OnlyTheSurfaceStaysInTheFactory) {
   QORGeoFactory factory;
   QORBody* body = Shapes::SplineFace(&factory);
   const auto operation = ToGrid(body, OnlyFace(body));
-  auto countBodies = [&factory] {
-    int count = 0;
-    for (QORGeometry* next = factory.Next(nullptr, 0x8000004); next; next = factory.Next(next, 0x8000004)) count++;
-    return count;
-  };
-  const int before = countBodies();
+  const int before = CountBodies(factory);
   ASSERT_EQ(operation->Run(), 0);
-  EXPECT_EQ(countBodies(), before);
+  EXPECT_EQ(CountBodies(factory), before);
   QORSurface* surface = nullptr;
   operation->GetNupbsSurface(surface);
   ASSERT_TRUE(surface);
