@@ -99,7 +99,7 @@ class QORhvoHybridVariableOffsetContext : public QORhvoContext {
   QORhvoSubBodyOffset* GetSubBodyOffset(const QORBody* iBody, bool iRequired) const;
   QORhvoInputWire* GetInputWire(const QORBody* iWire, bool iRequired) const;
 
-  int IsVariableAreasAutomaticSplitActive() const;  // 0, 1 or 2
+  bool IsVariableAreasAutomaticSplitActive() const;
 
   // Progress in percent: 20 for the constraints, 70 for the areas by the number of their faces, 10 for the join.
   void BeginProgress() { _progress = 0; }

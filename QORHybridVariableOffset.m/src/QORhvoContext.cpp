@@ -160,9 +160,8 @@ QORhvoInputWire* QORhvoHybridVariableOffsetContext::GetInputWire(const QORBody* 
   return nullptr;
 }
 
-int QORhvoHybridVariableOffsetContext::IsVariableAreasAutomaticSplitActive() const {
-  return !compositeOptionsMode && !linearDeformationMode && GetPilot().TolerantExtrapol ? variableAreasAutomaticSplit
-                                                                                        : 0;
+bool QORhvoHybridVariableOffsetContext::IsVariableAreasAutomaticSplitActive() const {
+  return variableAreasAutomaticSplit && !compositeOptionsMode && !linearDeformationMode && GetPilot().TolerantExtrapol;
 }
 
 void QORhvoHybridVariableOffsetContext::SetSubBodyProgress(int iFaces) {

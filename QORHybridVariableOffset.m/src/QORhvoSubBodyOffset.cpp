@@ -407,9 +407,8 @@ void QORhvoSubBodyOffset::ForgetPreparation() {
 
 void QORhvoSubBodyOffset::RunOffset() {
   if (_ConnectedConstantSubBodies) return _ConnectedConstantSubBodies->RunOffsetForSubBody(this);
-  if (std::exchange(_OffsetDone, true)) return;
-  for (QORhvoSubBodyOffset* child : _ChildrenList) child->RunOffset();
-  if (_ChildrenList.Size()) return;
+  for (QORhvoSubBodyOffset* child : _ChildrenList) child->RunOffset();  // those that lost faces go again
+  if (_ChildrenList.Size() || std::exchange(_OffsetDone, true)) return;
   PrepareBeforeOffset();
   if (IsCleanedBodyEmpty()) return;
   GetContext()->RemoveObject(std::exchange(_Result, nullptr));

@@ -3,6 +3,7 @@
 
 #include "Operators/Primitives.h"
 #include "Skins.h"
+#include "Support/CountBodies.h"
 #include "Support/OlderRecord.h"
 #include "Support/Replay.h"
 #include "Topology/Debug.h"
@@ -348,6 +349,29 @@ TEST_F(VariableAreas, TellWhereValuesChangeFasterThanTheyAreLong) {
   }
 }
 
+// One piece ends in a round of radius 2, which cannot move inwards by 3: only that is missing.
+TEST_F(VariableAreas, InPiecesLackOnlyWhatFails) {
+  auto strip = [&](double iFrom, double iTo) {
+    return Shapes::Sheet(&factory, {iFrom, 0, -2}, {iTo - iFrom, 0, 0}, {0, 60, 0});
+  };
+  for (const short mode : {0, 1}) {
+    SCOPED_TRACE(mode);
+    Skin skin({strip(0, 30), strip(30, 60), strip(60, 100),
+               Shapes::TurnedSheet(&factory, {{0, 0, -2}, {0, 60, -2}}, {0, 1, 0}, std::acos(0.))});
+    skin.Add(skin.Part({{45, 30, -2}}), 3);
+    QORBody* const area = skin.AddVariable(skin.Part({{15, 30, -2}, {-2, 30, 0}, {80, 30, -2}}));
+    skin.offset->SetMultiConstantMode(mode);
+    skin.offset->SetPartialResultMode(1);
+    QORBody* const result = skin.Run();
+    ASSERT_TRUE(result);
+    EXPECT_NEAR(Measures::Area(result), 100 * 60, 1e-3);
+    QORListPtrQORFace tricky;
+    skin.offset->GetTrickyFacesOnSubShellBody(area, tricky);
+    ASSERT_EQ(tricky.Size(), 1);
+    EXPECT_EQ(tricky[1], Shapes::FaceAt(area, {-2, 30, 0}));
+  }
+}
+
 TEST_F(VariableAreas, WithHolesMayBeDivided) {
   for (short split : {0, 1, 2}) {
     QORBody* const plate = Shapes::RectangleWithHole(&factory);  // 20 x 20, a hole of radius 5 in its middle
@@ -370,15 +394,10 @@ TEST_F(VariableAreas, LeaveNothingButTheResult) {
     Skin skin({Strip(0, 30), Strip(30, 70), Strip(70, 100)});
     DivideInThree(skin);
     skin.offset->SetMultiConstantMode(short(areMovedAtOnce));
-    auto countBodies = [&] {
-      int count = 0;
-      for (QORGeometry* body = nullptr; (body = factory.Next(body, skin.base->GetType()));) count++;
-      return count;
-    };
-    const int before = countBodies();
+    const int before = CountBodies(factory);
     EXPECT_TRUE(skin.Run());
     skin.offset.reset();
-    EXPECT_EQ(countBodies(), before + 1);
+    EXPECT_EQ(CountBodies(factory), before + 1);
   }
 }
 
