@@ -63,6 +63,16 @@ class QORWireMappingContext {
   std::vector<double> _starts, _goals;  // of their edges
 };
 
+/// How places in a plane vary with others. Its determinant is positive for turned ones and negative for mirrored ones.
+struct Covariance {
+  double xx = 0, xy = 0, yx = 0, yy = 0;
+  void Add(const double a[2], const double b[2]) {
+    xx += a[0] * b[0], xy += a[0] * b[1], yx += a[1] * b[0], yy += a[1] * b[1];
+  }
+  double GetDeterminant() const { return xx * yy - xy * yx; }
+  double GetSize() const { return xx + yy; }
+};
+
 }  // namespace
 
 void QORUnfoldWireConstraints::Set(QORGeoFactory* iFactory, const QORListPtrQORBody& iWires,
@@ -145,8 +155,9 @@ void QORConstraintManager::ConstrainCells(const UnfoldMesh& iMesh, const QORList
 }
 
 /// Whether the places given for the borders lie to each other, in a plane with this normal, as the borders would when
-/// laid flat: less than 0 when only their mirror image does, about 0 when places or borders run along one line.
+/// laid flat: 1 for each border that does, -1 when only its mirror image does, about 0 when either runs along a line.
 double QORConstraintManager::CompareSides(const QORMathDirection& iNormal) const {
+  constexpr double kStraight = 1e-10;           // a hundred thousand times as long as wide
   std::unordered_map<int, QORMathPoint> goals;  // only looked up
   for (const auto& target : _targets.GetAll()) goals.emplace(target.vertex, target.point);
   const QORMathPlane plane(QORMathPoint(), iNormal);
@@ -165,13 +176,15 @@ double QORConstraintManager::CompareSides(const QORMathDirection& iNormal) const
       plane.Project(goal->second, pair.goal[0], pair.goal[1]);
       for (int k = 0; k < 2; k++) mean.own[k] += pair.own[k], mean.goal[k] += pair.goal[k];
     }
-    double c[2][2] = {};  // their covariance: a turn has a positive determinant, a mirror a negative one
-    for (const Pair& pair : pairs)
-      for (int k = 0; k < 4; k++)
-        c[k / 2][k % 2] += (pair.own[k / 2] - mean.own[k / 2] / double(pairs.size())) *
-                           (pair.goal[k % 2] - mean.goal[k % 2] / double(pairs.size()));
-    const double size = c[0][0] * c[0][0] + c[0][1] * c[0][1] + c[1][0] * c[1][0] + c[1][1] * c[1][1];
-    if (size > 0) sum += (c[0][0] * c[1][1] - c[0][1] * c[1][0]) / size;
+    Covariance own, goal, both;
+    for (Pair& pair : pairs) {
+      for (int k = 0; k < 2; k++)
+        pair.own[k] -= mean.own[k] / double(pairs.size()), pair.goal[k] -= mean.goal[k] / double(pairs.size());
+      own.Add(pair.own, pair.own), goal.Add(pair.goal, pair.goal), both.Add(pair.own, pair.goal);
+    }
+    // Divided by what two equal shapes would have, however narrow they are.
+    const double least = kStraight * own.GetSize() * goal.GetSize();
+    if (least > 0) sum += 2 * both.GetDeterminant() / (own.GetDeterminant() + goal.GetDeterminant() + least);
   }
   return sum;
 }
@@ -179,7 +192,7 @@ double QORConstraintManager::CompareSides(const QORMathDirection& iNormal) const
 void QORConstraintManager::ComputeFixingPlane(const UnfoldMesh& iMesh) {
   const std::vector<QORConstrainedPointParams>& targets = _targets.GetAll();
   if (targets.empty()) QORFail(QORUnfoldNotOnSkin, _Factory, _constrained);
-  constexpr double kClearly = 1e-3;  // a strip some thirty times as long as wide
+  constexpr double kClearly = 0.1;  // less where one is nearly straight beside the other
   if (_FixingPlane) {
     // Whatever the length of its directions. The border may only fit when it is seen from the other side.
     const QORMathDirection u = _FixingPlane->GetFirstDirection(), n = _FixingPlane->GetNormal();

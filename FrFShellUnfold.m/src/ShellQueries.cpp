@@ -145,7 +145,7 @@ QORListPtrQOREdge GetWaysToBorder(QORBody* iShell, const QORListPtrQORCell& iVer
   }
   for (QORCell* vertex : iVertices) {
     if (std::any_of(ways.begin(), ways.end(), [&](QOREdge* edge) { return vertex->Bounds(edge); })) continue;
-    QORListPtrQORCell around;  // and ends there, for it is the only one
+    QORListPtrQORCell around;  // nor does a way from another one: its longest edge is the cut
     vertex->GetBoundedCells(iShell, around);
     takeLongest(around);
   }

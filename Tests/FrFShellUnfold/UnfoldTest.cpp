@@ -440,19 +440,21 @@ TEST_F(UnfoldTest, ConstrainedBorderTurnsAsItDoesOnTheShell) {
     }
 }
 
-// Neither side turns, but they lie on either side of each other.
+// Neither side turns, but they lie on either side of each other: also of a strip a hundred times as long as wide.
 TEST_F(UnfoldTest, OppositeSidesComeWhereTheyAreWanted) {
-  for (const double width : {50 * QORPI, -50 * QORPI}) {
-    QORBody* const shell = QuarterCylinder();
+  for (const double width : {50 * QORPI, -50 * QORPI, 2.0, -2.0}) {
+    SCOPED_TRACE(width);
+    const double angle = std::abs(width) / 100;
+    QORBody* const shell = Shapes::TurnedSheet(&factory, {{100, 0, 0}, {100, 200, 0}}, {0, -1, 0}, angle);
     QORListPtrQORBody wires, images;
     QORRawColldouble angles;
     wires.Append(Shapes::WireOf(shell, {{100, 100, 0}})), images.Append(Shapes::Polyline(&factory, {{}, {0, 200, 0}}));
-    wires.Append(Shapes::WireOf(shell, {{0, 100, 100}}));
+    wires.Append(Shapes::WireOf(shell, {{100 * std::cos(angle), 100, 100 * std::sin(angle)}}));
     images.Append(Shapes::Polyline(&factory, {{width, 0, 0}, {width, 200, 0}}));
     for (int i = 0; i < 4; i++) angles.Append(QORPI / 2);
     Make(shell).SetWireImages(wires, images, angles, nullptr);
     ASSERT_EQ(KeyOf(shell), "");
-    EXPECT_NEAR(Measures::Area(unfold->GetResult()), 50 * QORPI * 200, 1);
+    EXPECT_NEAR(Measures::Area(unfold->GetResult()), std::abs(width) * 200, 1);
     EXPECT_LT(Measures::Middle(unfold->GetResult()).DistanceTo({width / 2, 100, 0}), 0.01);
   }
 }
