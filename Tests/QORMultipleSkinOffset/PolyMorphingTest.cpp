@@ -94,7 +94,8 @@ TEST_F(PolyMorphing, OlderRecordsAreRead) {
   EXPECT_NEAR(Measures::Distance(byFaces.Run(), {25, 50, 5}), 0, 1e-6);
 
   const OlderRecord byEdges(*morph, "", 2, [&](QORVUXStream& ioStream) {
-    ioStream.WriteShort(7, "iVersion"), ioStream.WriteLong(1);
+    ioStream.WriteShort(7, "iVersion"), ioStream.WriteLong(2);
+    ioStream.WriteULong(0, "FaceTag");  // null was accepted, and left out
     ioStream.WriteULong(sheet->GetFaces()[1]->GetPersistentTag(), "FaceTag");
     ioStream.WriteLong(int(samples.size()));
     QORRecordFields fields(ioStream);

@@ -7,6 +7,7 @@
 #include "Operators/Primitives.h"
 #include "QORUnFoldedAeroAttributes.h"
 #include "QORUnFoldedAeroMessages.h"
+#include "Support/CountBodies.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OlderRecord.h"
@@ -394,6 +395,10 @@ TEST(UnfoldedAero, CompensatesTheFlatSide) {
   QORBody* carried = nullptr;
   sheet.transfer->GetRelimitedWire(carried);
   EXPECT_NEAR(Measures::Length(carried), std::hypot(5, 10), 1e-4);
+  sheet.transfer->SetBodyToTransform(QORCreateVertex(&sheet.factory, {}, QORMathPoint(50, 500, 0)));
+  const int before = CountBodies(sheet.factory);
+  EXPECT_EQ(ErrorOf(*sheet.transfer), "TopOpInUnFoldedAero_ERR_6910");  // beside the sheet
+  EXPECT_EQ(CountBodies(sheet.factory), before);
   sheet.Make(true);
   sheet.transfer->SetCompensation(1, angles, places);
   ExpectAt(sheet.Carry(QORMathPoint(55, 0, 10)), {50, 10, 0});

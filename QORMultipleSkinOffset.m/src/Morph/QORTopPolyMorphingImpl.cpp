@@ -73,7 +73,7 @@ void QORTopPolyMorphingImpl::CreateMorphingAreas() {
     const std::vector<QORPMEdge> samples = BuildSampledCells();
     QORListPtrQORFace told;
     for (const QORPMInputFace& face : inputFaces) {
-      if (!told.AppendUnique(face.GetFace())) continue;
+      if (!face.GetFace() || !told.AppendUnique(face.GetFace())) continue;
       QORMorphingArea& area = _areas.emplace_back();
       area.faces.Append(face.GetFace());
       for (const QORPMEdge& edge : samples)

@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "Base/AtEnd.h"
 #include "Base/Configuration.h"
 #include "Base/Trace.h"
 #include "Base/VersionLevels.h"
@@ -349,11 +350,16 @@ int QORTopUnFoldedAeroOperatorVUX::RunOperator() {
   }
   const bool knowsFlatSide = _WhichSens >= 0 && _WhichSens <= 2;
   if (mode && !knowsFlatSide) Fail(QORUnfoldedNoResult);
-  QORBody *body = _BodyToTransform, *between = nullptr;
-  if (mode && _WhichSens == 2) body = between = Compensate(body, false, _data->GetSur_FD(), _data->GetBTL_FD());
-  QORBody* image = Carry(body, data);
-  if (mode && _WhichSens != 2) image = Compensate(between = image, true, _data->GetSur_FP(), _data->GetBTL_FP());
-  if (between && between != _RelimitedWire) GetFactory()->Remove(between, 1);
+  QORBody* image;
+  {
+    QORBody *body = _BodyToTransform, *between = nullptr;
+    const QORAtEnd clean([&] {
+      if (between && between != _RelimitedWire) GetFactory()->Remove(between, 1);
+    });
+    if (mode && _WhichSens == 2) body = between = Compensate(body, false, _data->GetSur_FD(), _data->GetBTL_FD());
+    image = Carry(body, data);
+    if (mode && _WhichSens != 2) image = Compensate(between = image, true, _data->GetSur_FP(), _data->GetBTL_FP());
+  }
   if (GetJournal()) GetJournal()->Tass();
   SetResult(image);
   return 0;
