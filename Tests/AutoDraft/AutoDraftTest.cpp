@@ -778,6 +778,25 @@ TEST(AutoDraft, RoundWallsUnderTiltedPulls) {
   EXPECT_TRUE(Measures::IsValid(drafted));
 }
 
+/// The inclined surfaces of both halves go on past each other. Seen from there the axis once seemed to lie outside, and
+/// all of the post was taken away.
+TEST(AutoDraft, APostStaysUnderAPullBetweenItsHalves) {
+  OneRun run;
+  const std::unique_ptr<QORTopOperator> unite(
+      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::Box(&run.factory, 60, 60, 5),
+                             Shapes::Cylinder(&run.factory, 8, 15, {30, 30, 5})));
+  unite->Run();
+  const double tilt = 2 * M_PI / 180, aside = M_PI / 6;
+  const QORMathDirection pull(std::sin(tilt) * std::cos(aside), std::sin(tilt) * std::sin(aside), std::cos(tilt));
+  QORBody* const drafted =
+      run.Result(QORCreateTopAutoDraft(&run.factory, &run.data, unite->GetResult(), 3, pull, kRemove));
+  EXPECT_TRUE(Measures::IsValid(drafted));
+  // No wall leans by more than the angle and the tilt from where it stood, nor from farther out than its feet rise.
+  const double slope = std::tan(tilt + 3 * M_PI / 180), plate = 60 - 2 * (5 + 60 * std::tan(tilt)) * slope,
+               post = 8 - (15 + 16 * std::tan(tilt)) * slope;
+  EXPECT_GT(Measures::Volume(drafted), 5 * plate * plate + 15 * M_PI * post * post);
+}
+
 TEST(AutoDraft, HousingsThatAreOpenBelow) {
   for (const bool hasParting : {true, false})
     for (const bool adds : {true, false}) {

@@ -6,11 +6,13 @@
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
 #include "QORAutoBaseScan.h"
+#include "QORAutoDraftMessages.h"
 #include "QORTopAutoDraft.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
+#include "Support/Warnings.h"
 #include "Topology/BodyBuilding.h"
 
 // A plate 2 thick with a wall across its end. Two equal bars of radius 2 stand out of that, 3 above the plate, and a
@@ -125,4 +127,20 @@ TEST(AutoDraft, PartsOfSomeKilometresAreDraftedLikeSmallOnes) {
       EXPECT_NEAR(Measures::Volume(drafted) / std::pow(size, 3), volume, 1e-6 * volume);
     }
   }
+}
+
+// A bracket 40 km wide, parted at the axis of the hole across its wall: the upper half of that stays undercut.
+TEST(AutoDraft, PartsOfSomeKilometresHaveTheirUndercutsTold) {
+  OneRun run;
+  constexpr double kSize = 1e6;
+  QORTransfoManager copies(QORMathTransformation({{kSize, 0, 0}, {0, kSize, 0}, {0, 0, kSize}}, {}), &run.factory);
+  QORBody *const bracket = Shapes::LBracket(&run.factory), *const parting = Shapes::Plate(&run.factory, {-50, -50, 20},
+                                                                                          {200, 0, 0}, {0, 200, 0});
+  copies.Add(bracket), copies.Add(parting);
+  copies.Run();
+  QORTopAutoDraft* const draft = QORCreateTopAutoDraft(
+      &run.factory, &run.data, static_cast<QORBody*>(copies.ReadImage(bracket)), 3, {0, 0, 1}, QORTopAutoDraft::Remove);
+  draft->SetPartingBody(static_cast<QORBody*>(copies.ReadImage(parting)));
+  ASSERT_TRUE(run.Result(draft));
+  EXPECT_EQ(WarningsOf(*draft), Warnings{static_cast<const char*>(QORDraftFacesLeft)});
 }

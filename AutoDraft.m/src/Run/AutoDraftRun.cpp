@@ -69,13 +69,13 @@ std::vector<Underside> FindUndersides(QORBody* iSolid, const QORMathDirection& i
 void AddDivided(QORBody* iHalf, const QORAutoDraftTool& iTool, QORBody* iResult, QORVUXJournalList& iJournal,
                 std::vector<Underside>& ioUndersides) {
   const QORListPtrQORFace voids = QORAutoDraftShell::FindVoids(iResult);
-  for (const auto& [face, place] : FindUndersides(iHalf, QORMathDirection(iTool.pulling), iTool.angle)) {
+  for (const auto& [face, place] : FindUndersides(iHalf, iTool.pulling, iTool.angle)) {
     QORListPtrQORFace one;
     one.Append(face);
     for (QORFace* image : ImagesOf(one, iJournal, iResult))
       if (!voids.Locate(image) &&
           std::ranges::none_of(ioUndersides, [&](const Underside& known) { return known.face == image; }))
-        ioUndersides.push_back({image, iTool.fromUpright * place});
+        ioUndersides.push_back({image, place});
   }
 }
 
@@ -781,14 +781,17 @@ int QORTopAutoDraftImpl::RunOperator() {
   QORBody* result = CloseResult(pieces, data, bodies);
   // Halves that only touch have not become one.
   if (there.lower && result->GetNbDomains() > settings.body->GetNbDomains()) Fail(QORDraftNotClosed);
-  if (way) result = Moved(result, upright.fromUpright, journal, bodies);
+  std::vector<Underside> undersides = FindUndersides(result, upright.pulling, upright.angle);
+  if (there.lower)
+    for (QORBody* solid : drafted.solids) AddDivided(solid, upright, result, journal, undersides);
+  QORListPtrQORFace undercuts = FindUndercuts(result, undersides, there, upright.pulling);
+  if (way) {
+    result = Moved(result, upright.fromUpright, journal, bodies);
+    undercuts = ImagesOf(undercuts, journal, result);
+  }
   // Whatever way it came here. A part that was unsound itself may keep its faults.
   if (!result->IsSound() && settings.body->IsSound()) Fail(QORDraftNotClosed);
 
-  std::vector<Underside> undersides = FindUndersides(result, QORMathDirection(settings.pulling), settings.angle);
-  if (there.lower)
-    for (QORBody* solid : drafted.solids) AddDivided(solid, upright, result, journal, undersides);
-  QORListPtrQORFace undercuts = FindUndercuts(result, undersides, halves, QORMathDirection(settings.pulling));
   for (const auto& [why, left] : drafted.left) undercuts.Remove(ImagesOf(left, journal, result));
   if (undercuts.Size()) drafted.left[kUndercut] = undercuts;
   for (const auto& [why, leaning] : drafted.leaning) {

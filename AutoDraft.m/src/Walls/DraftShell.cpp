@@ -76,7 +76,7 @@ void QORAutoDraftShell::ComputeMoldabilities(const QORListPtrQORFace& iFaces) {
 }
 
 /// Closed faces have been cut in two. Under a tilted pull one half of a round wall may be steep all over and the other
-/// one in part only: both get their sides together.
+/// one in part only: the steep half gets the sides of both.
 void QORAutoDraftShell::JoinHalves() {
   const auto stands = [](const QORFaceSlopes& slope) { return slope.least > kCeiling && slope.most < -kCeiling; };
   for (auto& [face, own] : _slopes) {

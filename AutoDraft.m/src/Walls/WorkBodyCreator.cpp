@@ -334,7 +334,8 @@ MoldHalves QORAutoDraftWorkBodyCreator::BuildWorkBodiesWithPartingBody(QORBody* 
     parting = closed;
     if (!isOnOneSide && BuildBothSidesWorkBodies(halves, iSolid, parting, iData)) return halves;
   }
-  if (iSolid->GetNbDomains() > 1 && ShareOutPieces(iSolid, parting, _tool.pulling, iData, halves)) return halves;
+  if (!isOnOneSide && iSolid->GetNbDomains() > 1 && ShareOutPieces(iSolid, parting, _tool.pulling, iData, halves))
+    return halves;
   const int side = SideOf(iSolid, parting, _tool.pulling, isOnOneSide);
   if (!side) QORFail(QORDraftPartingBeside, factory, faces);
   halves.upper = side > 0 ? iSolid : nullptr;

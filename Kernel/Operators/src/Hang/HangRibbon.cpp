@@ -513,17 +513,7 @@ class RibbonBuilder {
           length > 0)
         GeomLib::ExtendSurfByLength(surface, length, 1, true, behind);
     oRibbon.face = HangingFace(surface, u0, u1);
-    const Handle(ShapeAnalysis_Surface) whole = new ShapeAnalysis_Surface(surface);
-    const gp_Vec side = iWall.level;
-    oRibbon.standsOut = [=](const gp_Pnt& iPoint) {
-      const gp_Pnt2d place = whole->ValueOfUV(iPoint, 1e-7);
-      gp_Pnt foot;
-      gp_Vec du, dv;
-      surface->D1(place.X(), place.Y(), foot, du, dv);
-      gp_Vec normal = du.Crossed(dv).Normalized();
-      if (normal * side < 0) normal.Reverse();
-      return gp_Vec(foot, iPoint) * normal;
-    };
+    oRibbon.standsOut = WayBefore(surface, iWall.middle, iWall.level);
   }
 
   const Walls& _walls;

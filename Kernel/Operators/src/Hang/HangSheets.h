@@ -27,4 +27,9 @@ TopoDS_Face FaceOn(const Handle(Geom_Surface) & iSurface, double u0, double u1, 
 /// where it ends: OCCT takes seconds to find out where one edge leaves another on which it lies.
 TopoDS_Face HangingFace(const Handle(Geom_BoundedSurface) & iSurface, double iFirst, double iLast);
 
+/// How far points lie before a surface. Its front is where the normal at one of its places points, and the same side
+/// all over: a round one may look the other way at its ends.
+std::function<double(const gp_Pnt&)> WayBefore(const Handle(Geom_Surface) & iSurface, const gp_Pnt& iPlace,
+                                               const gp_Vec& iNormal);
+
 }  // namespace hanging
