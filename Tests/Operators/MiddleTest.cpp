@@ -767,12 +767,16 @@ TEST(Middle, OfAFlatShapeWithoutStepsIsTheUsualOne) {
 }
 
 TEST(Middle, OfSidesApartIsNotJoined) {
-  OneRun run;
-  QORTopMiddle middle(&run.factory, run.data, RibInside(&run.factory));
-  middle.SetApart(true);
-  middle.Run();
-  EXPECT_EQ(middle.GetResult()->GetNbDomains(), 2);
-  EXPECT_NEAR(Measures::Area(middle.GetResult()), 6000 + 20 * 40, 0.01);  // the rib stops at the plate's side
+  for (const bool isFlat : {false, true}) {
+    SCOPED_TRACE(isFlat);
+    OneRun run;
+    QORTopMiddle middle(&run.factory, run.data, RibInside(&run.factory));
+    middle.SetApart(true), middle.SetFlat(isFlat);
+    middle.Run();
+    ASSERT_TRUE(middle.GetResult());
+    EXPECT_EQ(middle.GetResult()->GetNbDomains(), 2);
+    EXPECT_NEAR(Measures::Area(middle.GetResult()), 6000 + 20 * 40, 0.01);  // the rib stops at the plate's side
+  }
 }
 
 TEST(Middle, LeavesOutWallsThickerThanAllowed) {

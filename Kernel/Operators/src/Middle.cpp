@@ -121,7 +121,7 @@ int QORTopMiddle::RunOperator() {
       [&](QORShapeRun& run) {
         pairing.pairs = wanted;  // after a crash this runs again
         found = middles::FindMiddle(
-            pairing, {sides, _apart, [&] { run.Poll(); }, [&] { return run.GetProgress(); }, _flat, _most});
+            pairing, {sides, _apart, [&] { run.Poll(); }, [&] { return run.GetProgress(); }, _flat && !_apart, _most});
         return OutcomeOf(pairing, found);
       },
       QORShapeRun::Bare,

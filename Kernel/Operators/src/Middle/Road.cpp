@@ -236,7 +236,7 @@ class Road {
 
  private:
   Found Find() {
-    _isFlat = _options.isFlat && !_options.isApart;
+    _isFlat = _options.isFlat;
     if (_isFlat)
       if (Found board = Counted(FindBoard(BoardPlan::kAllOver, true)); board.census.IsWhole()) return board;
     _isFlat = false;
@@ -597,7 +597,7 @@ class Road {
 
   BuiltSide BuildBest(const walls::Side& iSide) {
     _options.poll();
-    if (_options.isFlat && !_options.isApart)
+    if (_options.isFlat)
       if (std::optional<BuiltSide> flat = BuildFlat(_store, iSide)) return std::move(*flat);
     if (const double level = LevelBeside(iSide); level > 0)
       if (BuiltSide even = Build(_store, iSide, {.isLevelled = true, .level = level}); even.moved.lost.empty())
@@ -1117,14 +1117,13 @@ void TakeWithSmall(Found& ioFound, walls::Pairing& ioPairing, const Options& iOp
 }  // namespace
 
 Found FindMiddle(walls::Pairing& ioPairing, const Options& iOptions) {
-  const bool mayBeFlat = iOptions.isFlat && !iOptions.isApart;
-  const bool isFree = iOptions.sides.empty() && !iOptions.isApart && !mayBeFlat;
+  const bool isFree = iOptions.sides.empty() && !iOptions.isApart && !iOptions.isFlat;
   Found found = isFree ? FindUndivided(ioPairing, iOptions) : Found{{}, {ioPairing, {}}, {}};
   if (found.shape.IsNull())
     found = FindAsItIs(ioPairing, iOptions, isFree);
   else if (ShareWithout(found.census) > kBetter)
     TakeWithSmall(found, ioPairing, iOptions);
-  if (mayBeFlat && !found.isFlat) {
+  if (iOptions.isFlat && !found.isFlat) {
     Options plain = iOptions;
     plain.isFlat = false;
     return FindMiddle(ioPairing, plain);

@@ -28,7 +28,7 @@ struct Options {
   bool isApart = false;                             // one shell for each side
   std::function<void()> poll;                       // raises when the caller interrupts
   std::function<Message_ProgressRange()> progress;  // for algorithms that end early then
-  bool isFlat = false;                              // boards: no step where only the thickness changes
+  bool isFlat = false;                              // boards: no step where only the thickness changes; not when apart
   double mostThick = 0;                             // thicker pairs are no walls; 0: no limit
   double least = 0;                                 // share of the walls: sides that hold less by themselves are left
   bool isWholeOnly = false;                         // sides that have lost faces are left, too
