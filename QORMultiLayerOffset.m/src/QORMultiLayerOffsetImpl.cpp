@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <map>
+#include <set>
 
 #include "Base/AtEnd.h"
 #include "Base/Progress.h"
@@ -76,19 +78,16 @@ int QORMultiLayerOffsetImpl::RunPersistentOperator() {
 
 // What was told without effect.
 void QORMultiLayerOffsetImpl::WarnOfIdleRecords() {
-  auto facesOf = [this](const std::vector<int>& ids) {  // on which all of these layers lie
-    QORListPtrQORCell carriers;
-    for (const QORMLOFaceLayeringInfo& face : faces) {
-      QORRawCollint own;
-      face.GetLayerIDList(own);
-      if (face.GetFace() && std::all_of(ids.begin(), ids.end(), [&](int id) { return own.Locate(id); }))
-        carriers.AppendUnique(face.GetFace());
-    }
-    return carriers;
-  };
+  std::map<int, QORListPtrQORCell> carriers;  // of each layer; a laminate may have thousands of faces
+  for (const QORMLOFaceLayeringInfo& face : faces) {
+    QORRawCollint own;
+    face.GetLayerIDList(own);
+    for (const int id : own)
+      if (face.GetFace()) carriers[id].Append(face.GetFace());
+  }
   if (layers.empty()) Warn(QORMLONoLayers);
   for (const QORMLOLayerInfoForMLR& layer : layers) {
-    if (layer.DoNotMesh() || facesOf({layer.GetLayerID()}).Size()) continue;
+    if (layer.DoNotMesh() || carriers.count(layer.GetLayerID())) continue;
     QORVUXDiagnosis* const idle = QORCreateDiagnosis(QORMLONoFaces, GetFactory(), {});
     const QORUnicodeString name = NameOf(layer);
     idle->SetRequestParameter(1, name.IsEmpty() ? QORUnicodeString::BuildFromNum(layer.GetLayerID()) : name);
@@ -100,9 +99,14 @@ void QORMultiLayerOffsetImpl::WarnOfIdleRecords() {
     if (face.GetFace() && !first.emplace(face.GetFace(), &face).first->second->IsEqual(face))
       toldOtherwise.AppendUnique(face.GetFace());
   if (toldOtherwise.Size()) Warn(QORMLOUnfitRecords, toldOtherwise);
-  for (const QORMLOLayerConnection& connection : connections)
-    if (const auto carriers = facesOf({connection.GetSourceLayerID(), connection.GetTargetLayerID()}); carriers.Size())
-      Warn(QORMLOConnectionInStack, carriers);
+  for (const QORMLOLayerConnection& connection : connections) {
+    const QORListPtrQORCell& ofTarget = carriers[connection.GetTargetLayerID()];
+    const std::set<QORCell*> below(ofTarget.begin(), ofTarget.end());  // only looked up
+    QORListPtrQORCell both;
+    for (QORCell* face : carriers[connection.GetSourceLayerID()])
+      if (below.count(face)) both.AppendUnique(face);
+    if (both.Size()) Warn(QORMLOConnectionInStack, both);
+  }
 }
 
 // For who looks at the parts of the skin alone: with a way of moving that does not exist, all layers stay there.

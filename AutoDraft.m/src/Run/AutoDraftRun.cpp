@@ -592,7 +592,7 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, co
       QORListPtrQORFace one;
       one.Append(face);
       const QORListPtrQORFace origins = OriginsIn(solids[i], one, journal);
-      if (std::ranges::all_of(origins, [&](QORFace* origin) { return ceilings.Locate(origin) > 0; }))
+      if (origins.Size() && std::ranges::all_of(origins, [&](QORFace* from) { return ceilings.Locate(from) > 0; }))
         leaning.RemoveValue(face);
     }
     if (leaning.Size()) side.leaning[kSide].Append(leaning);
