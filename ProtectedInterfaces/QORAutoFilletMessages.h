@@ -59,6 +59,9 @@ inline const QORMessageKey QORFilletForeignCells(
 inline const QORMessageKey QORFilletFacesStay(
     "TopOpInAutoFilletFacesStay",
     "These faces were to go, but those round them do not close the gap. They have been rounded like the others.");
+inline const QORMessageKey QORFilletFacesGoToo(
+    "TopOpInAutoFilletFacesGoToo",
+    "These faces have gone with those that were to go: the faces round them close the gap without them.");
 inline const QORMessageKey QORFilletSeveralShells("TopOpInAutoFilletMultipleShells_ERR_8063",
                                                   "The part has several shells, as pieces that lie apart and voids "
                                                   "have: each is rounded by itself.");

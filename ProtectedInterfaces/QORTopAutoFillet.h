@@ -138,7 +138,8 @@ class QORExport QORTopSingleAutoFillet : public QORTopQWTAutoFillet {
   using QORTopQWTAutoFillet::QORTopQWTAutoFillet;
   /// All or nothing: no result, and no error, where an edge stays sharp or gets less than its radius.
   void SetFullSuccessOnly(unsigned char iOn);
-  void SetMute(int iLevel);  // above 0: nothing is told of fillets that the part has already
+  /// Above 0 nothing is told of fillets that the part has already, above 1 nor of edges that stay sharp.
+  void SetMute(int iLevel);
   /// As a step of QORTopMetaAutoFillet: the result with the names of its faces. Else null.
   QORPersistentBody* GetResultPersistentBody() const;
 

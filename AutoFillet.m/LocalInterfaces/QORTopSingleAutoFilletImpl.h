@@ -14,7 +14,8 @@ class QORTopSingleAutoFilletImpl : public QORTopAutoFilletImpl {
 
   // As one step of several.
   void SetFullSuccessOnly(bool iOn) { _fullSuccessOnly = iOn; }  // no result, and no error, unless all edges are round
-  void SetMute(int iLevel) { _mute = iLevel; }  // above 0: nothing is told of fillets that it has found
+  /// Above 0 nothing is told of fillets that it has found, above 1 nor of edges that it leaves sharp.
+  void SetMute(int iLevel) { _mute = iLevel; }
   /// The names of the body's cells go on to the result.
   void SetPersistentBody(QORPersistentBody* iBody, QORPersistentCellFactory* iNames,
                          QORAutoBaseThreadContext* iThread) {
@@ -28,11 +29,12 @@ class QORTopSingleAutoFilletImpl : public QORTopAutoFilletImpl {
  private:
   void NameResult(QORVUXJournalList& iJournal);
   void CheckPartings() const;
-  std::unique_ptr<struct Rounding> Round(const std::vector<struct SharpEdge>& iEdges);
+  std::unique_ptr<struct Rounding> Round(std::vector<struct SharpEdge>& ioEdges);
   void LookBack(const std::vector<struct SharpEdge>& iEdges, struct Rounding& ioRounding);
   void Preview(const std::vector<struct SharpEdge>& iEdges);
   void Draw(QORBody* iForm, const std::vector<struct SharpEdge>& iEdges);
   void TellCheckData(struct Rounding& ioRounding);
+  void WarnOf(const struct RemovedFaces& iFaces);
   void WarnOfBalls(const QORListPtrQORCell& iEdges);  // in a run that was to make blends
 
   bool _fullSuccessOnly = false;

@@ -305,11 +305,17 @@ static std::unique_ptr<Rounding> RoundByFirstGeneration(QORBody* iBody, const st
   return RoundEdges(iBody, iEdges, iConfiguration, iProgress, &iKeep);
 }
 
-/// Rounds the edges; those whose fillets would bend too tightly stay sharp.
-std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(const std::vector<SharpEdge>& iEdges) {
+void QORTopSingleAutoFilletImpl::WarnOf(const RemovedFaces& iFaces) {
+  if (iFaces.staying.Size()) Warn(QORFilletFacesStay, iFaces.staying);
+  if (iFaces.others.Size()) Warn(QORFilletFacesGoToo, iFaces.others);
+}
+
+/// Rounds the edges; those whose fillets would bend too tightly stay sharp. Where faces are to go, edges come anew, and
+/// those that something is to be told of join the others.
+std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(std::vector<SharpEdge>& ioEdges) {
   QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
   const double limit = options.GetFatalRadius();
-  std::vector<SharpEdge> edges = iEdges;
+  std::vector<SharpEdge> edges = ioEdges;
   for (SharpEdge& one : edges) one.smallest = std::min(one.radius, 10 * GetFactory()->GetResolution());
   std::vector<Rounding::Failure> givenUp;
   std::erase_if(edges, [&](const SharpEdge& one) {
@@ -332,15 +338,15 @@ std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(const std::vector<Sh
     return options.MayRunPast() ? RoundPastKeptFeatures(body, these, options.keepFaces, configuration, round)
                                 : round(body, these);
   };
-  QORListPtrQORCell staying;
-  bool isWithout = false;
+  RemovedFaces removed;
   const auto roundWithout = [&](const std::vector<SharpEdge>& these) {
-    staying.RemoveAll();
     std::unique_ptr<Rounding> without;
     if (options.removeFaces.Size())
-      without = RoundWithoutFaces(_body, these, options, configuration, roundAll, staying);
-    isWithout = without && without->body;
-    return isWithout ? std::move(without) : roundAll(_body, these);
+      without = RoundWithoutFaces(_body, these, options, configuration, roundAll, removed);
+    if (without && without->body) return without;
+    removed = {};
+    for (QORFace* face : options.removeFaces) removed.staying.AppendUnique(face);
+    return these.empty() ? std::make_unique<Rounding>(configuration) : roundAll(_body, these);
   };
   auto rounding = std::make_unique<Rounding>(configuration);
   std::vector<SharpEdge> taken = TakeTightEdges(*rounding, limit, edges);
@@ -348,24 +354,17 @@ std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(const std::vector<Sh
     for (const SharpEdge& one : taken)
       givenUp.push_back({one.edge, "the fillet would bend tighter than " + InMm(limit)});
     if (rounding->body) GetFactory()->Remove(rounding->body, 1);
-    rounding = edges.empty() ? std::make_unique<Rounding>(configuration) : roundWithout(edges);
+    const bool isLeft = ioEdges.empty() || !edges.empty();  // a part may have none before its faces go
+    rounding = isLeft ? roundWithout(edges) : std::make_unique<Rounding>(configuration);
     taken = TakeTightEdges(*rounding, limit, edges);
   } while (!taken.empty());
-  if (staying.Size()) Warn(QORFilletFacesStay, staying);
+  WarnOf(removed);
   rounding->sharp.insert(rounding->sharp.end(), givenUp.begin(), givenUp.end());
-  if (!rounding->isReviewed) ReviewRounding(iEdges, *rounding);
+  if (!rounding->isReviewed) ReviewRounding(ioEdges, *rounding);
   if (options.blendsLinearZones) rounding->swallowed.clear();  // a blend is no strip of a ball
-  if (isWithout) {  // no fillet has closed over the edges of faces that were to go
-    AutoFilletOptions halves;
-    halves.keepFaces = options.removeFaces;
-    const MeantFaces removed(_body, halves);
-    const auto isGone = [&](QORFace* face) { return removed.IsKept(face) && !staying.Locate(face); };
-    std::erase_if(rounding->swallowed, [&](QOREdge* edge) {
-      const auto asked = std::ranges::find(iEdges, edge, &SharpEdge::edge);
-      return asked != iEdges.end() && std::ranges::any_of(asked->sides, isGone);
-    });
-  }
-  SettleReduced(iEdges, *rounding);
+  std::erase_if(rounding->swallowed, [&](QOREdge* edge) { return removed.edges.count(edge) > 0; });
+  ioEdges.insert(ioEdges.end(), removed.told.begin(), removed.told.end());
+  SettleReduced(ioEdges, *rounding);
   return rounding;
 }
 
@@ -417,7 +416,8 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
   std::vector<SharpEdge> edges = FindSharpEdges(_body, options, &continuations);
   const QORListPtrQORCell nonManifold =
       _mute == 0 ? FindNonManifold(_body, MeantFaces(_body, options)) : QORListPtrQORCell();
-  if (edges.empty()) Fail(nonManifold.Size() ? QORFilletNonManifold : QORFilletNoSharpEdge, nonManifold);
+  if (edges.empty() && !options.removeFaces.Size())
+    Fail(nonManifold.Size() ? QORFilletNonManifold : QORFilletNoSharpEdge, nonManifold);
   if (nonManifold.Size()) Warn(QORFilletNonManifold, nonManifold);
   QORAutoFilletCrossPartingLinker linker(GetTopData().GetSoftwareConfiguration(), _body, options.partings);
   if (!options.partings.empty())
@@ -430,6 +430,7 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
   if (options.preview) return Preview(edges), Advance(GetProgressBar(), 100), 0;
 
   const bool fitsNowhere =
+      !edges.empty() &&
       FitsNowhere(edges, BallRoom(_body, std::ranges::min_element(edges, {}, &SharpEdge::radius)->radius));
   if (fitsNowhere && !options.MayRunPast()) Fail(QORFilletRadiusTooLarge, EdgesOf(edges));
 
@@ -447,10 +448,11 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
     return 0;
   }
   const QORListPtrQORVUXDiagnosis messages = Explain(_body, edges, continuations, *rounding);
+  if (!rounding->body && edges.empty()) Fail(QORFilletNoSharpEdge);
   if (!rounding->body && fitsNowhere) Fail(QORFilletRadiusTooLarge, EdgesOf(edges));
   if (!rounding->body) QORFail(QORFilletNothingCreated, messages);
   for (QORVUXDiagnosis* message : messages) {
-    AppendWarning(message);
+    if (_mute < 2 || QORFilletEdgesStaySharp != message->GetKey()) AppendWarning(message);
     message->Release();
   }
   if (options.blendsLinearZones) {
@@ -532,7 +534,7 @@ void QORTopSingleAutoFilletImpl::LookBack(const std::vector<SharpEdge>& iEdges, 
   if (nearlyRadius.Size()) Warn(QORFilletBesideNearlyRadius, nearlyRadius);
   (void)QORTry([&] {
     FilletSketch sketch(_body, staying, GetTopData().GetSoftwareConfiguration(), this);
-    sketch.GetOperation().ComputeScore(sharp, iEdges.size());
+    sketch.GetOperation().ComputeScore(sharp, iEdges.size(), _mute);
     missingSlivers = sketch.FindSwallowedSkins(&ioRounding.journal);
     sketch.DrawLines();
     sketch.WarnOfThinWalls();
@@ -626,7 +628,7 @@ void QORTopSingleAutoFilletImpl::Draw(QORBody* iForm, const std::vector<SharpEdg
 /// The lines, and an empty body. Faces that are to go leave the part first, as in a run.
 void QORTopSingleAutoFilletImpl::Preview(const std::vector<SharpEdge>& iEdges) {
   QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
-  QORListPtrQORCell staying;
+  RemovedFaces removed;
   bool isSmooth = false;  // without those faces
   if (options.removeFaces.Size()) {
     const std::unique_ptr<Rounding> form = RoundWithoutFaces(
@@ -635,12 +637,13 @@ void QORTopSingleAutoFilletImpl::Preview(const std::vector<SharpEdge>& iEdges) {
           Draw(body, edges);
           return std::make_unique<Rounding>(configuration);
         },
-        staying);
+        removed);
     isSmooth = form->body;
     if (isSmooth) GetFactory()->Remove(form->body, 1);
-    if (staying.Size()) Warn(QORFilletFacesStay, staying);
+    WarnOf(removed);
     missingSlivers = OriginsOf(missingSlivers, _body, *form);
   }
+  if (!previewScans.Size() && !isSmooth && iEdges.empty()) Fail(QORFilletNoSharpEdge);
   if (!previewScans.Size() && !isSmooth) Draw(_body, iEdges);
   SetResult(GetFactory()->CreateBody());
   Rounding nothing(configuration);

@@ -914,6 +914,22 @@ std::vector<std::string> KeysOf(QORTopOperator& iOperation) {
 
 }  // namespace
 
+// Only one edge of a box gets a radius as large as the least one allowed.
+TEST(AutoFillet, ASingleFilletMayBeMuted) {
+  OneRun run;
+  QORBody* const box = Shapes::Box(&run.factory, 40, 30, 20);
+  QORListValQORAutoFilletRadiusData radii;
+  radii.Append(QORAutoFilletRadiusData(Shapes::EdgeAt(box, {20, 0, 20}), 4));
+  QORTopSingleAutoFillet* const fillet = QORCreateTopSingleAutoFillet(&run.factory, run.data, box, 2, 2);
+  fillet->SetRadData(radii);
+  fillet->SetFatalMinRadiusForCheck(3);
+  run.Result(fillet);
+  EXPECT_EQ(KeysOf(*fillet), std::vector<std::string>{static_cast<const char*>(QORFilletEdgesStaySharp)});
+  fillet->SetMute(2);
+  fillet->Run();
+  EXPECT_TRUE(KeysOf(*fillet).empty());
+}
+
 // The upper front edge of a block 40 long is round along its first half. A ball of the same radius goes on from there;
 // a slightly larger one meets the ledge at its end.
 TEST(AutoFillet, GoesOnFromFilletsOfTheSameRadius) {
@@ -1298,6 +1314,41 @@ TEST(AutoFillet, EdgesOfRemovedFacesAreNotSwallowed) {
   EXPECT_NEAR(Measures::Volume(run.Result(fillet)),
               a * b * c + 2 * (a * b + b * c + a * c) + M_PI * (a + b + c) + 4 * M_PI / 3, 1e-3);
   EXPECT_EQ(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()), nullptr);
+}
+
+// Without one of its walls a square hole is closed. That is told, and no edge there counts as swallowed by a fillet.
+TEST(AutoFillet, FacesThatGoWithOthersAreNamed) {
+  for (const bool isPreview : {false, true}) {
+    OneRun run;
+    const std::unique_ptr<QORTopOperator> cut(
+        QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, Shapes::Box(&run.factory, 40, 30, 20),
+                               Shapes::Box(&run.factory, 10, 10, 30, {15, 10, -5})));
+    cut->Run();
+    QORBody* const part = cut->GetResult();
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 1, 1);
+    fillet->AddRemoveFace(Shapes::FaceAt(part, {20, 10, 10}));
+    fillet->SetPreviewOnly(isPreview);
+    QORBody* const result = run.Result(fillet);
+    if (!isPreview) {
+      const double a = 38, b = 28, c = 18;  // between the centres of its balls
+      EXPECT_NEAR(Measures::Volume(result), a * b * c + 2 * (a * b + b * c + a * c) + M_PI * (a + b + c) + 4 * M_PI / 3,
+                  1e-3);
+    }
+    const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+    ASSERT_TRUE(warning);
+    QORListPtrQORVUXDiagnosis messages;
+    warning->GetDiagnosisList(messages);
+    ASSERT_EQ(messages.Size(), 1);
+    EXPECT_STREQ(messages[1]->GetKey(), QORFilletFacesGoToo);
+    QORListPtrQORBody places, context;
+    messages[1]->GetLocation(places, context);
+    QORListPtrQORCell faces;
+    for (QORBody* place : places) place->GetCells(2, faces);
+    for (const QORMathPoint& wall : {QORMathPoint(15, 15, 10), QORMathPoint(25, 15, 10), QORMathPoint(20, 20, 10)})
+      EXPECT_TRUE(faces.Locate(Shapes::FaceAt(part, wall)));
+    EXPECT_EQ(faces.Size(), 3);
+    messages[1]->Release();
+  }
 }
 
 // Without its flat sides this is a ball again: they go, though no edge is left to round.

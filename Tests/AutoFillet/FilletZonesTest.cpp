@@ -319,9 +319,17 @@ TEST(FilletZones, BallsTakeThePlaceOfBlendsThatBendTooTightly) {
       QORCreateTopQWTAutoFillet(&run.factory, run.data, Shapes::Box(&run.factory, 10, 20, 30), 2, 2);
   fillet->UseBlendForLinearZones(1);
   fillet->SetFatalMinRadiusForCheck(1.9);
+  fillet->SetAttachCheckDataOnResult(1);
   const double r = 2, a = 6, b = 16, c = 26;  // a ball swept over a box
-  EXPECT_NEAR(Measures::Volume(run.Result(fillet)),
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_NEAR(Measures::Volume(rounded),
               a * b * c + 2 * r * (a * b + b * c + c * a) + M_PI * r * r * (a + b + c + 4 * r / 3), 1e-2);
+  QORQWTAutoBaseCheckData expected;
+  expected.SetNumberOfEdgesFilletedByManualBackup(12);
+  const auto* const counted =
+      dynamic_cast<QORQWTAutoBaseCheckData*>(rounded->GetAttribute(&QORQWTAutoBaseCheckData::_UAID));
+  ASSERT_NE(counted, nullptr);
+  EXPECT_TRUE(expected.CheckResultCheckData(*counted, &run.factory));
   const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
   ASSERT_NE(warning, nullptr);
   EXPECT_STREQ(warning->GetKey(), QORFilletIsNoBlend);
@@ -493,6 +501,76 @@ TEST(FilletZones, CornersOfAllKindsAreExact) {
     EXPECT_TRUE(Measures::IsValid(rounded));
     EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
     EXPECT_EQ(fillet->GetWarning(), nullptr);
+  }
+}
+
+// Pipes of one width cross: the four notches between them fade out in one point on each side, where nothing is left to
+// be closed. A plate has a waist that is narrower than its fillets: where it widens they part, which is no corner
+// either, if its top is to be fitted.
+TEST(FilletZones, CornersWithoutAGapAreNotClosed) {
+  const auto pipe = [](QORGeoFactory* f, double radius, const QORMathPoint& base) {
+    return Shapes::Cylinder(f, radius, 60, base);
+  };
+  const struct {
+    std::function<QORBody*(QORGeoFactory*)> make;
+    bool fits;
+    const char* kind;
+    int corners;
+  } cases[] = {
+      {[&](QORGeoFactory* f) {
+         return Combine(f, kUnite, pipe(f, 10, {0, 0, -30}),
+                        Shapes::Moved(f, pipe(f, 10, {0, 0, -30}), {}, {0, 1, 0}, M_PI / 2));
+       },
+       false, "PointedHardZone", 2},
+      {[&](QORGeoFactory* f) {
+         QORBody* const half = Combine(f, kCut, Shapes::Box(f, 60, 40, 15), pipe(f, 18.5, {30, 0, -10}));
+         return Combine(f, kCut, half, pipe(f, 18.5, {30, 40, -10}));
+       },
+       true, "QORAutoBaseDegeneratedHardZoneConstructor", 4},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.kind);
+    double whole = 0;
+    for (const bool byZones : {false, true}) {
+      OneRun run;
+      QORBody* const solid = one.make(&run.factory);
+      const std::unique_ptr<QORTopQWTAutoFillet> fillet(QORCreateTopQWTAutoFillet(&run.factory, run.data, solid, 2, 2));
+      if (byZones) one.fits ? fillet->FitTrimRibbon(1) : fillet->ForceAutoFilletV1();
+      const Ledger zones("QORAutoFilletDumpZones", *fillet);
+      EXPECT_EQ(zones.Count(one.kind), byZones ? one.corners : 0) << zones.told;
+      ASSERT_TRUE(fillet->GetResult());
+      if (!byZones) whole = Measures::Volume(fillet->GetResult());
+      EXPECT_NEAR(Measures::Volume(fillet->GetResult()), whole, 1e-6);
+      EXPECT_TRUE(Measures::IsValid(fillet->GetResult()));
+      EXPECT_TRUE(JournalIsComplete({solid}, fillet->GetResult(), &run.journal));
+    }
+  }
+}
+
+// A box without a corner has ten corners of ridges, one of notches and three of both. While a kind is switched off,
+// they are closed as any others.
+TEST(FilletZones, KindsOfCornersCanBeSwitchedOff) {
+  const struct {
+    const char* variable;
+    int same, mixed;
+  } cases[] = {{"QORAutoFilletNothing", 11, 3},
+               {"QORAutoFilletDisableSphere", 0, 3},
+               {"QORAutoFilletDisableMultiCv", 11, 0},
+               {"QORAutoFilletEnableSweep", 11, 0}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.variable);
+    OneRun run;
+    QORBody* const solid = Combine(&run.factory, kCut, Shapes::Box(&run.factory, 20, 20, 20),
+                                   Shapes::Box(&run.factory, 20, 20, 20, {10, 10, 10}));
+    const std::unique_ptr<QORTopQWTAutoFillet> fillet(QORCreateTopQWTAutoFillet(&run.factory, run.data, solid, 1, 1));
+    fillet->ForceAutoFilletV1();
+    setenv(one.variable, "1", 1);
+    const Ledger zones("QORAutoFilletDumpZones", *fillet);
+    unsetenv(one.variable);
+    EXPECT_EQ(zones.Count(", Sphere"), one.same) << zones.told;
+    EXPECT_EQ(zones.Count(", MultiConvexityCorner"), one.mixed);
+    ASSERT_TRUE(fillet->GetResult());
+    EXPECT_NEAR(Measures::Volume(fillet->GetResult()), 7000 + Rounded{1, 270, 30, 10, 1, 3, 0}.Change(), 1e-3);
   }
 }
 

@@ -21,7 +21,7 @@ void QORAutoFilletBody::CheckPolyLinesCreated(bool iAnySucceeded, int iMostPolyL
       new QORTopOpInError(iAnySucceeded ? QORFilletRadiusTooLarge : QORFilletNoSharpEdge, "QORTopologicalOperators"));
 }
 
-void QORAutoFilletBody::ComputeScore(const std::vector<QOREdge*>& iSharp, size_t iAll) {
+void QORAutoFilletBody::ComputeScore(const std::vector<QOREdge*>& iSharp, size_t iAll, int iMute) {
   if (iSharp.empty()) QORVUXOutput::GetOut() << "^_^ AutoFillet total success !\n";
   char text[256];
   std::snprintf(text, sizeof text, "^_^ AutoFillet score -> %.1f%% (%zu remaining unfilleted edge(s) out of %zu)\n",
@@ -29,6 +29,7 @@ void QORAutoFilletBody::ComputeScore(const std::vector<QOREdge*>& iSharp, size_t
   QORVUXOutput::GetOut() << text;
 
   GetOracle()->RemoveWarning(QORMessage(0, QORFilletEdgesWithinSkin, "").GetId());  // of the whole part
+  if (iMute > 1) return;
   QORListPtrQOREdge within;
   for (int i = 1; i <= GetNumberOfAtomicOperations(); i++) {
     const QORAutoBaseAtomicOperation& shell = *GetAtomicOperation(i);

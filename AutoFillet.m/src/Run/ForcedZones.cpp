@@ -118,7 +118,7 @@ std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<S
     if (const std::unique_ptr<Rounding> sewn = SewBlends(operation, given, iConfiguration)) part.Add(*sewn, {});
   });
   if (error) QORVUXOutput::GetOut() << "The engine gives up: " << error->GetMessageText().CastToCharPtr() << "\n";
-  part.CallFilletOnUnfilletedParts(iEdges);
+  counts->SetNumberOfEdgesFilletedByManualBackup(part.CallFilletOnUnfilletedParts(iEdges));
   std::unique_ptr<Rounding> made = part.Release(iEdges);
   if (!error) made->counts = counts;
   if (iOptions.blendsLinearZones && made->body) {

@@ -18,6 +18,7 @@
 #include "Operators/SkinExtrapolation.h"
 #include "Run/RoundingAttempt.h"
 #include "Run/RoundingReview.h"
+#include "SideFaces.h"
 #include "Topology/ShapeUtilities.h"
 
 namespace {
@@ -316,16 +317,19 @@ void Review(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) {
   ioRounding.isReviewed = true;
 }
 
+template <class Cell>
+bool Keeps(Cell* iCell, const Rounding& iRounding) {
+  QORListPtrQORGeometry images;
+  iRounding.journal.FindLasts(iCell, images);
+  images.Append(iCell);
+  return std::ranges::any_of(images, [&](QORGeometry* image) {
+    auto* const last = dynamic_cast<Cell*>(image);
+    return last && last->IsIn(iRounding.body);
+  });
+}
+
 bool KeepsAll(const QORListPtrQORFace& iFaces, const Rounding& iRounding) {
-  return iRounding.body && std::ranges::all_of(iFaces, [&](QORFace* face) {
-           QORListPtrQORGeometry images;
-           iRounding.journal.FindLasts(face, images);
-           images.Append(face);
-           return std::ranges::any_of(images, [&](QORGeometry* image) {
-             auto* const last = dynamic_cast<QORFace*>(image);
-             return last && last->IsIn(iRounding.body);
-           });
-         });
+  return iRounding.body && std::ranges::all_of(iFaces, [&](QORFace* face) { return Keeps(face, iRounding); });
 }
 
 /// A part without what stands in the way of fillets.
@@ -456,16 +460,16 @@ std::unique_ptr<Rounding> RoundApart(QORBody* iBody, const std::vector<SharpEdge
 struct WithoutFaces {
   std::vector<SharpEdge> edges;
   std::unordered_map<QOREdge*, std::vector<QOREdge*>> origins;
+  std::vector<SharpEdge> smooth;  // of these, those that were smooth, as of a fillet that gives way to another
 };
 
 WithoutFaces FindEdgesWithout(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const AutoFilletOptions& iOptions,
                               const Rounding& iForm, const std::function<bool(QORFace*)>& iIsGone) {
   std::unordered_map<QOREdge*, const SharpEdge*> asked;
-  std::vector<QOREdge*> border;
-  for (const SharpEdge& one : iEdges) {
-    asked[one.edge] = &one;
-    if (std::ranges::any_of(one.sides, iIsGone)) border.push_back(one.edge);
-  }
+  for (const SharpEdge& one : iEdges) asked[one.edge] = &one;
+  QORListPtrQORCell border;
+  for (QORFace* face : iBody->GetFaces())
+    if (iIsGone(face)) face->GetCells(1, border);
   WithoutFaces found;
   for (QOREdge* edge : iForm.body->GetEdges()) {
     SharpEdge one{edge, 0, 0, true, {}};
@@ -485,10 +489,16 @@ WithoutFaces FindEdgesWithout(QORBody* iBody, const std::vector<SharpEdge>& iEdg
                  : one.isConvex   ? iOptions.convexRadius
                                   : iOptions.concaveRadius;
     one.smallest = std::min(one.radius, 10 * iBody->GetFactory()->GetResolution());
-    if (origins.empty() && !border.empty()) {  // it is told as the edge of a face that is gone
+    if (origins.empty() && border.Size()) {  // it is told as the edge of a face that is gone
       const QORMathPoint middle = FindMiddle(one).point;
-      origins.push_back(*std::ranges::min_element(
-          border, {}, [&](QOREdge* other) { return NearestOn(other, middle).DistanceTo(middle); }));
+      SharpEdge nearest = one;
+      nearest.edge = (*std::ranges::min_element(border, {}, [&](QORCell* other) {
+                       return NearestOn(other->CastToEdge(), middle).DistanceTo(middle);
+                     }))->CastToEdge();
+      origins.push_back(nearest.edge);
+      if (!asked.count(nearest.edge) && !std::ranges::count(found.smooth, nearest.edge, &SharpEdge::edge) &&
+          FindSideFaces(iBody, nearest.edge, nearest.sides))
+        found.smooth.push_back(nearest);
     }
     found.edges.push_back(one);
   }
@@ -541,22 +551,29 @@ std::unique_ptr<Rounding> RoundPastKeptFeatures(QORBody* iBody, const std::vecto
 
 std::unique_ptr<Rounding> RoundWithoutFaces(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                             const AutoFilletOptions& iOptions, QORSoftwareConfiguration* iConfiguration,
-                                            const RoundingRun& iRound, QORListPtrQORCell& ioStaying) {
+                                            const RoundingRun& iRound, RemovedFaces& oRemoved) {
+  oRemoved = {};
   auto made = std::make_unique<Rounding>(iConfiguration);
   AutoFilletOptions halves;  // of closed faces go together
   halves.keepFaces = iOptions.removeFaces;
   const MeantFaces meant(iBody, halves);
   const auto isMeant = [&](QORFace* face) { return meant.IsKept(face); };
-  std::vector<Faces> gone = FaceSets(iBody).Divide(true, isMeant);
-  QORBody* const form = RemoveKeepFaces(iBody, gone, iConfiguration, &made->journal);
-  if (!form) gone.clear();
+  std::vector<Faces> sets = FaceSets(iBody).Divide(true, isMeant);
+  QORBody* const form = RemoveKeepFaces(iBody, sets, iConfiguration, &made->journal);
+  if (!form) sets.clear();
   for (QORFace* face : iOptions.removeFaces)
-    if (std::ranges::none_of(gone, [&](const Faces& set) { return std::ranges::count(set, face) > 0; }))
-      ioStaying.AppendUnique(face);
+    if (std::ranges::none_of(sets, [&](const Faces& set) { return std::ranges::count(set, face) > 0; }))
+      oRemoved.staying.AppendUnique(face);
   if (!form) return made;
   made->body = form;
   made->journal.Tass();
-  const WithoutFaces now = FindEdgesWithout(iBody, iEdges, iOptions, *made, isMeant);
+  for (QORFace* face : iBody->GetFaces())
+    if (!isMeant(face) && !Keeps(face, *made)) oRemoved.others.Append(face);
+  const auto isGone = [&](QORFace* face) { return isMeant(face) && !oRemoved.staying.Locate(face); };
+  for (const SharpEdge& one : iEdges)
+    if (std::ranges::any_of(one.sides, isGone) || !Keeps(one.edge, *made)) oRemoved.edges.insert(one.edge);
+
+  const WithoutFaces now = FindEdgesWithout(iBody, iEdges, iOptions, *made, isGone);
   if (now.edges.empty()) return made;  // as of a ball without its flat sides: nothing is left to round
   const std::unique_ptr<Rounding> rounded = iRound(form, now.edges);
   for (const Rounding::Failure& one : rounded->sharp)
@@ -564,6 +581,10 @@ std::unique_ptr<Rounding> RoundWithoutFaces(QORBody* iBody, const std::vector<Sh
   for (const Rounding::Reduced& one : rounded->reduced)
     for (QOREdge* origin : now.origins.at(one.edge))
       made->reduced.push_back({origin, one.radius, one.isFine, one.isFullRound});
+  for (const SharpEdge& one : now.smooth)
+    if (std::ranges::count(made->sharp, one.edge, &Rounding::Failure::edge) ||
+        std::ranges::count(made->reduced, one.edge, &Rounding::Reduced::edge))
+      oRemoved.told.push_back(one);
   made->body = rounded->body;
   rounded->journal.Duplicate(&made->journal);
   made->journal.Tass();

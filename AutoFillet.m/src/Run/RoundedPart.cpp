@@ -57,17 +57,19 @@ void RoundedPart::Add(const Rounding& iNext, const Origins& iOrigins) {
   _made->journal.Tass();
 }
 
-void RoundedPart::CallFilletOnUnfilletedParts(const std::vector<SharpEdge>& iEdges) {
+int RoundedPart::CallFilletOnUnfilletedParts(const std::vector<SharpEdge>& iEdges) {
   std::vector<SharpEdge> now;
   Origins origins;
   for (const SharpEdge& one : iEdges)
     for (const SharpEdge& image : GetSharpImages(one))
       if (origins.emplace(image.edge, one.edge).second) now.push_back(image);
-  if (now.empty()) return;
+  const int count = int(now.size());
+  if (now.empty()) return count;
   const std::unique_ptr<Rounding> next = RoundByKernel(GetBody(), now, _configuration, _progress);
-  if (!next->body || !IsDamaged(GetBody(), next->body, now)) return Add(*next, origins);
+  if (!next->body || !IsDamaged(GetBody(), next->body, now)) return Add(*next, origins), count;
   next->body->GetFactory()->Remove(next->body, 1);
   for (const SharpEdge& one : now) Explain(origins[one.edge], kTakesFaces);
+  return count;
 }
 
 std::unique_ptr<Rounding> RoundedPart::Release(const std::vector<SharpEdge>& iEdges) {

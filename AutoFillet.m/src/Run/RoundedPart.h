@@ -17,8 +17,8 @@ class RoundedPart {
   ~RoundedPart();
 
   /// Rounds edges by the kernel's fillet, as far as they are still sharp. All at once: on thin walls each needs the one
-  /// across. They stay sharp where that would take other faces away.
-  void CallFilletOnUnfilletedParts(const std::vector<SharpEdge>& iEdges);
+  /// across. They stay sharp where that would take other faces away. The answer is how many there were.
+  int CallFilletOnUnfilletedParts(const std::vector<SharpEdge>& iEdges);
   void Add(const Rounding& iNext, const Origins& iOrigins);  // made of the part as it is now
   void Explain(QOREdge* iEdge, const std::string& iReason) { _reasons.emplace(iEdge, iReason); }  // if it stays sharp
 
