@@ -64,8 +64,8 @@ class QORExport QORTopAutoFillet : public QORTopOperator {
   static const QORString* GetDefaultOperatorId();
   /// Its edges stay sharp, and those that go on smoothly from them. Fillets of others end on it, or pass it.
   virtual void AddKeepFace(QORFace* iFace);
-  /// It goes, such as a chamfer in the place of a fillet: the faces round it close the gap, and what they meet in is
-  /// rounded. Where they don't, it stays and a warning tells.
+  /// It goes, such as a chamfer in the place of a fillet, or a fillet of another radius: the faces round it close the
+  /// gap, and what they meet in is rounded. Warnings tell where they don't, and which others go with it.
   virtual void AddRemoveFace(QORFace* iFace);
   virtual void AddOnlyFace(QORFace* iFace);  // with some of these, only edges between two of them are rounded
   virtual void AddKeepEdge(QOREdge*) {}      // accepted, without effect

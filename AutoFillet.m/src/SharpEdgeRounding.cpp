@@ -9,6 +9,8 @@
 #include <unordered_set>
 
 #include "Geometry/FaceRoom.h"
+#include "Geometry/Factory.h"
+#include "Geometry/Surfaces.h"
 #include "SideFaces.h"
 #include "Topology/Objects.h"
 
@@ -45,6 +47,27 @@ EdgeMiddle FindMiddle(const SharpEdge& iEdge) {
   return middle;
 }
 
+/// The halves of a closed face have one surface, or two in the same place, as those of a fillet along a rim.
+static bool AreOnOneSurface(QORFace* iFace, QORFace* iBeside) {
+  QORSurface* const surface = iFace->GetSurface();
+  if (surface == iBeside->GetSurface()) return true;
+  if (dynamic_cast<QORPlane*>(surface)) return false;
+  QORSurParam inside;
+  iBeside->GetInnerParam(inside);
+  std::vector<QORMathPoint> places(1);
+  iBeside->GetSurface()->EvalPoint(inside, places[0]);
+  QORListPtrQORCell edges;
+  iBeside->GetCells(1, edges);
+  for (QORCell* edge : edges) QORTopTools::EvalMiddle(edge->CastToEdge(), places.emplace_back());
+  return std::ranges::all_of(places, [&](const QORMathPoint& place) {
+    QORSurParam nearest;
+    QORMathPoint foot;
+    surface->GetParamOf(place, nearest);
+    surface->EvalPoint(nearest, foot);
+    return foot.DistanceTo(place) < iFace->GetFactory()->GetResolution();
+  });
+}
+
 MeantFaces::MeantFaces(QORBody* iBody, const AutoFilletOptions& iOptions) {
   const auto addWithHalves = [&](const QORListPtrQORFace& faces, std::unordered_set<QORFace*>& ioSet) {
     std::vector<QORFace*> open(faces.begin(), faces.end());
@@ -56,7 +79,7 @@ MeantFaces::MeantFaces(QORBody* iBody, const AutoFilletOptions& iOptions) {
       face->GetCells(1, edges);
       for (QORCell* edge : edges)
         if (QORFace* const beside = face->GetNeighbour(edge->CastToEdge(), iBody);
-            beside && beside->GetSurface() == face->GetSurface())
+            beside && AreOnOneSurface(face, beside))
           open.push_back(beside);
     }
   };

@@ -1351,6 +1351,32 @@ TEST(AutoFillet, FacesThatGoWithOthersAreNamed) {
   }
 }
 
+// Both rims of a post are round. The fillet of the upper one, named by one of its halves, gives way to another, though
+// the part has no sharp edge. Where that gets less than it should, the edges of the former are named.
+TEST(AutoFillet, FilletsMayGiveWayToOthers) {
+  const auto lost = [](double radius) {  // round a rim, by the way of the middle of the section
+    return 2 * M_PI * (10 * (1 - M_PI / 4) - radius * (5. / 6 - M_PI / 4)) * radius * radius;
+  };
+  for (const double radius : {1., 12.}) {
+    SCOPED_TRACE(radius);
+    OneRun run;
+    const std::unique_ptr<QORTopOperator> former(
+        QORCreateTopAutoFillet(&run.factory, run.data, Shapes::Cylinder(&run.factory, 10, 20), 2, 2));
+    former->Run();
+    QORBody* const part = former->GetResult();
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, radius, radius);
+    const double depth = 2 - std::sqrt(2.);  // of the middle of a section
+    fillet->AddRemoveFace(Shapes::FaceAt(part, {0, 10 - depth, 20 - depth}));
+    const double volume = Measures::Volume(run.Result(fillet));
+    if (radius < 10) {
+      EXPECT_NEAR(volume, M_PI * 2000 - lost(2) - lost(radius), 1e-3);
+      EXPECT_TRUE(KeysOf(*fillet).empty());
+    } else {
+      EXPECT_EQ(KeysOf(*fillet), std::vector<std::string>{static_cast<const char*>(QORFilletRadiusReduced)});
+    }
+  }
+}
+
 // Without its flat sides this is a ball again: they go, though no edge is left to round.
 TEST(AutoFillet, FacesToRemoveMayLeaveNoEdge) {
   for (const bool isPreview : {false, true}) {
