@@ -570,7 +570,8 @@ TEST(FilletZones, KindsOfCornersCanBeSwitchedOff) {
     EXPECT_EQ(zones.Count(", Sphere"), one.same) << zones.told;
     EXPECT_EQ(zones.Count(", MultiConvexityCorner"), one.mixed);
     ASSERT_TRUE(fillet->GetResult());
-    EXPECT_NEAR(Measures::Volume(fillet->GetResult()), 7000 + Rounded{1, 270, 30, 10, 1, 3, 0}.Change(), 1e-3);
+    const Rounded counted{1, 270, 30, 10, 1, 3, 0};
+    EXPECT_NEAR(Measures::Volume(fillet->GetResult()), 7000 + counted.Change(), 1e-3);
   }
 }
 

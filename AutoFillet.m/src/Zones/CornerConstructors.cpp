@@ -284,6 +284,7 @@ void QORAutoFilletIntersectionInitConstructor::ConstructBuildableObject(QORAutoB
   complete ? SetBuilt() : SetFailure();
 }
 Constructor* QORAutoFilletIntersectionInitConstructor::CreateUnleashedConstructor(QORListPtrQORAutoBaseConstructor&) {
+  Trace("QORAutoFillet3XReconvergerConstructor: degrade in 3 generalized reconverger", nullptr, 1);
   return new QORAutoFilletGeneralized3XInitConstructor(_fillet);
 }
 

@@ -3,11 +3,15 @@
 #include <algorithm>
 #include <cmath>
 
+#include "AutoBase/AtomicOperation.h"
 #include "AutoBase/Extract.h"
+#include "AutoBase/PolyLine.h"
 #include "AutoBase/PolyPoint.h"
 #include "Lines/PolyPointData.h"
 #include "Lines/SuperEdge.h"
 #include "Persistence/PersistentBody.h"
+#include "Topology/Objects.h"
+#include "Topology/Queries.h"
 #include "Zones/CornerZones.h"
 
 QORVUXImplementMetaClass(QORAutoFilletBitangentPolyLineExtractCouple, QORAutoBasePolyLineExtractCouple);
@@ -28,8 +32,6 @@ using StepCouple = QORAutoFilletStepPolyLineExtractCouple;
 using WallCouple = QORAutoFilletWallPolyLineExtractCouple;
 using BitangentZone = QORAutoFilletBitangentLinearZone;
 using Init = QORAutoFilletBitangentLinearZoneInit;
-
-static constexpr double kPoint = 0.05;  // in radii: frontiers nearer than that have met
 
 // ------------------------------------------------------------------ couples
 
@@ -91,13 +93,27 @@ void BitangentZone::SetTracks(QORAutoBaseTrack* iSidePlus, QORAutoBaseTrack* iSi
   QORAutoFilletLinearZone::SetTracks(iSidePlus, iSideMinus, iEndPlus, iEndMinus);
   DetectPointedEnds();
 }
-/// Wherever the ball rests at such an end, the faces beside the edge go on smoothly: nothing is left of its strip.
+
+/// Whether the faces beside an edge go on smoothly in each other where it ends: nothing is left of a strip there.
+static bool IsPointedVertex(QOREdge* iEdge, QORVertex* iEnd, QORBody* iSkin) {
+  QORListPtrQORFace sides;
+  TopologicalBasic::GetBnddFaces(iEdge, iSkin, sides);
+  if (sides.Size() != 2) return false;
+  QORCrvParam place;
+  QORTopSharpness sharpness;
+  iEdge->GetParam(iEdge->GetStartVertex() == iEnd ? 1 : -1, place);
+  iEdge->GetSharpness(place, QORTopData(), sides[1], sides[2], sharpness);
+  return sharpness.kind == 2;
+}
 void BitangentZone::DetectPointedEnds() {
-  const QORAutoBasePolyLineExtractCouple& couple = *GetPolyLineExtractCouple();
-  double distance = 0;
-  for (const int end : {-1, 1})
-    _pointed[end > 0] =
-        !couple.IsClosed() && couple.GetExtremityDistance(end, distance) && distance < kPoint * GetRadius();
+  QORAutoBasePolyLineExtractCouple& couple = *GetPolyLineExtractCouple();
+  if (couple.IsClosed()) return;
+  QORBody* const skin = couple.GetExtract(1)->GetPolyLine()->GetAtomicOperation()->GetSkinRepresentation()->GetBody(
+      GetOracle()->GetThreadContext());
+  for (const int end : {-1, 1}) {
+    QOREdge* const last = QORAutoFilletPolyPointData::Of(couple.GetExtremity(1, end)).GetContact().edge;
+    _pointed[end > 0] = IsPointedVertex(last, GetSuperEdge().GetEnd(end), skin);
+  }
 }
 
 /// Balls of two radii lie against a step: the smaller one leaves the other's side less far.

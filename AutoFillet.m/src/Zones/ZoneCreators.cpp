@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "AutoBase/AtomicOperation.h"
+#include "AutoBase/Debug.h"
 #include "AutoBase/Extract.h"
 #include "AutoBase/ExtractTrack.h"
 #include "AutoBase/Generator.h"
@@ -110,12 +111,14 @@ static const Cartilage* FindOdd(const QORListPtrQORAutoBaseSkeletonCartilage& iC
   return iConcave.Size() == 1 ? iConcave[1] : iConvex[1];
 }
 QORAutoFilletHardZone* QORAutoFilletMultiConvexCornerZoneCreator::NewHardZone(Element* iElement) {
+  if (QORAUTOOPDEBUG::AreSweepZoneEnabled()) return HardZoneCreator::NewHardZone(iElement);  // as any corner
   const Corner corner = CollectCornerTracks(iElement);
   return new QORAutoFilletMultiConvexityCornerZone(GetOracle(),
                                                    BitangentZoneOf(FindOdd(corner.convex, corner.concave)));
 }
 void QORAutoFilletMultiConvexCornerZoneCreator::OnZoneCreated(Element* iElement, QORAutoFilletHardZone* iZone,
                                                               Objects& ioObjects) {
+  if (!iZone->GetAsMultiConvexityCornerZone()) return;
   const Corner corner = CollectCornerTracks(iElement);
   const Cartilage* const odd = FindOdd(corner.convex, corner.concave);
   auto& zone = static_cast<QORAutoFilletMultiConvexityCornerZone&>(*iZone);
