@@ -1247,6 +1247,20 @@ TEST(AutoDraft, NamesNoChamferBelowAWall) {
   EXPECT_EQ(run.operation->GetWarning(), nullptr);
 }
 
+/// What warnings show as the reason why faces have no draft.
+static QORListPtrQORFace FacesInTheWay(const QORTopOperator& draft) {
+  QORListPtrQORFace faces;
+  QORListPtrQORVUXDiagnosis messages;
+  if (const std::unique_ptr<QORTopOpInError> warning(draft.GetWarning()); warning) warning->GetDiagnosisList(messages);
+  for (QORVUXDiagnosis* message : messages) {
+    QORListPtrQORBody places, inTheWay;
+    message->GetLocation(places, inTheWay);
+    for (QORBody* body : inTheWay) faces.Append(body->GetFaces());
+    message->Release();
+  }
+  return faces;
+}
+
 /// A pad 30 high beside a hole: at 3 degrees its wall would end 1.57 farther out, over the hole, which begins after
 /// 0.4. The warning shows the wall, and around it the top of the plate, on which it finds no ground.
 TEST(AutoDraft, ShowsWhatIsInTheWay) {
@@ -1259,24 +1273,35 @@ TEST(AutoDraft, ShowsWhatIsInTheWay) {
     part = next->GetResult();
   }
   run.Result(Draft(run, part, 3));
-  const std::unique_ptr<QORTopOpInError> warning(run.operation->GetWarning());
-  ASSERT_TRUE(warning);
-  QORListPtrQORVUXDiagnosis messages;
-  warning->GetDiagnosisList(messages);
-  int shown = 0;
-  for (QORVUXDiagnosis* message : messages) {
-    QORListPtrQORBody places, around;
-    message->GetLocation(places, around);
-    for (QORBody* place : around) {
-      QORMathBox box;
-      place->GetBox(box);
-      EXPECT_NEAR(box.GetLow().GetZ(), 10, 1e-3);
-      EXPECT_NEAR(box.GetHigh().GetZ(), 10, 1e-3);
-      shown++;
-    }
-    message->Release();
+  const QORListPtrQORFace shown = FacesInTheWay(*run.operation);
+  ASSERT_EQ(shown.Size(), 1);
+  QORMathBox box;
+  shown[1]->GetBox(box);
+  EXPECT_NEAR(box.GetLow().GetZ(), 10, 1e-3);
+  EXPECT_NEAR(box.GetHigh().GetZ(), 10, 1e-3);
+}
+
+/// Under a tilted pull some sides of a block stay upright. At 5 degrees all would land on the plinth below it, which
+/// goes on for 2 mm: the sides of the plinth are in nobody's way.
+TEST(AutoDraft, ShowsNothingBelowTheGround) {
+  OneRun run;
+  const std::unique_ptr<QORTopOperator> joining(
+      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::LeaningBlock(&run.factory, true),
+                             Shapes::Box(&run.factory, 24, 24, 60, {-2, -2, -60})));
+  joining->Run();
+  QORBody* const part = joining->GetResult();
+  const QORMathDirection pull(std::sin(M_PI / 180), 0, std::cos(M_PI / 180));
+  QORTopAutoDraft* const draft = QORCreateTopAutoDraft(&run.factory, &run.data, part, 5, pull, kAdd);
+  for (const QORMathPoint& side : {QORMathPoint(-2, 10, -30), {22, 10, -30}, {10, -2, -30}, {10, 22, -30}})
+    draft->AddKeepFace(Shapes::FaceAt(part, side));
+  run.Result(draft);
+  const QORListPtrQORFace shown = FacesInTheWay(*run.operation);
+  EXPECT_GT(shown.Size(), 0);
+  for (QORFace* face : shown) {
+    QORMathBox box;
+    face->GetBox(box);
+    EXPECT_GT(box.GetLow().GetZ(), -1e-3);
   }
-  EXPECT_EQ(shown, 1);
 }
 
 // No mold reaches the walls of a void, wherever the parting lies.

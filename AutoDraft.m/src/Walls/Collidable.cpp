@@ -15,16 +15,34 @@ bool QORAutoDraftSingleCollidablePolyhedron::CollideWith(QORAutoBaseStructuringE
   return true;
 }
 
+double QORAutoDraftSingleCollidablePolyhedron::GetLimitDistance(const QORAutoDraftStructuringElement& iElement,
+                                                                const QORMathVector& iLean, double iSlope) const {
+  double depth = 0;
+  for (int i = 0; i < 2; i++) {  // below the probe, and where the wall comes down that far
+    QORTriangleTree::Hit ground;
+    if (!_solid->GetTree()->CastExactRay(iElement.point + iLean * depth, -iElement.axis, ground) ||
+        _solid->GetAttribute(ground.triangle).normal * iElement.axis <= iSlope)
+      return QORMathInfinite;
+    depth = std::max(depth, ground.length);
+  }
+  return depth;
+}
+
 QORFace* QORAutoDraftSingleCollidablePolyhedron::SweepPoint(const QORAutoDraftStructuringElement& iElement,
                                                             const QORMathVector& iBack, double iDegrees,
                                                             double& oShare) const {
   oShare = 0;
   if (iElement.side != _side || !_solid->GetTree()) return nullptr;
   const double angle = iDegrees * QORPI / 180, slope = std::sin(angle), reach = iBack.Norm();
-  const QORAutoDraftConeSweep sweep(std::cos(angle), -iElement.axis);
+  const double height = reach / std::tan(angle);
+  // Triangles miss the ground by their sag.
+  const double depth =
+      std::min(height, GetLimitDistance(iElement, iBack * (-1 / height), slope)) - 2 * _solid->GetSag();
+  if (!(depth > 0)) return nullptr;
+  const QORAutoDraftConeTriangleDistance distance(std::cos(angle), -iElement.axis, depth);
   // Below its apex the cone gets as wide as the way back is long, where it ends.
   const QORMathPoint& apex = iElement.point;
-  const QORMathPoint foot = apex - iElement.axis * (reach / std::tan(angle));
+  const QORMathPoint foot = apex - iElement.axis * depth;
   const QORMathVector aside(reach, reach, reach);
   const auto bound = [&](const auto& least) {
     return QORMathPoint(least(apex.GetX(), foot.GetX()), least(apex.GetY(), foot.GetY()),
@@ -39,7 +57,7 @@ QORFace* QORAutoDraftSingleCollidablePolyhedron::SweepPoint(const QORAutoDraftSt
     if (iElement.IsOnFace(there.face) || there.normal * iElement.axis > slope) return;
     const QORAutoDraftConeTriangleIntersection::Corners corners{triangle.a, triangle.b, triangle.c};
     if (std::ranges::none_of(corners, [&](const QORMathPoint& one) { return (one - apex) * iBack < 0; })) return;
-    const double share = sweep.ComputeSlideContact(apex, apex + iBack, corners);
+    const double share = distance.ComputeSlideContact(apex, apex + iBack, corners);
     if (share > oShare) oShare = share, met = there.face;
   });
   return met;

@@ -50,6 +50,11 @@ class QORAutoDraftSingleCollidablePolyhedron : public QORAutoDraftCollidablePoly
                       double& oShare) const override;
 
  private:
+  /// How far below a probe its wall lands, if that goes aside by so much for each length down. Infinite where it would
+  /// land on nothing, or on what is steeper than the slope.
+  double GetLimitDistance(const QORAutoDraftStructuringElement& iElement, const QORMathVector& iLean,
+                          double iSlope) const;
+
   std::shared_ptr<const QORAutoDraftPolyhedronInRegularGrid> _solid;
   int _side;
 };

@@ -27,18 +27,35 @@ bool QORAutoDraftConeTriangleIntersection::ComputeConeTriangleIntersection(const
   return std::abs(sides) == 3 && (normal * corners[0]) * (normal * _axis) > 0;
 }
 
-/// The places of the apex from which a cone meets a triangle lie side by side, as both are convex: halving finds the
+/// The places of the apex from which a cone meets a convex face lie side by side, as both are convex: halving finds the
 /// last one.
-double QORAutoDraftConeSweep::ComputeSlideContact(
-    const QORMathPoint& iStart, const QORMathPoint& iEnd,
-    const QORAutoDraftConeTriangleIntersection::Corners& iTriangle) const {
+double QORAutoDraftConeSweep::ComputeSlideContact(const QORMathPoint& iStart, const QORMathPoint& iEnd,
+                                                  const std::vector<Corners>& iFace) const {
   constexpr int kHalvings = 12;  // a four thousandth of the way
-  if (!_cone.ComputeConeTriangleIntersection(iStart, iTriangle)) return 0;
-  if (_cone.ComputeConeTriangleIntersection(iEnd, iTriangle)) return 1;
+  const auto meets = [&](const QORMathPoint& apex) {
+    return std::ranges::any_of(
+        iFace, [&](const Corners& triangle) { return _cone.ComputeConeTriangleIntersection(apex, triangle); });
+  };
+  if (!meets(iStart)) return 0;
+  if (meets(iEnd)) return 1;
   double met = 0, left = 1;
   for (int i = 0; i < kHalvings; i++) {
     const double middle = (met + left) / 2;
-    (_cone.ComputeConeTriangleIntersection(iStart + (iEnd - iStart) * middle, iTriangle) ? met : left) = middle;
+    (meets(iStart + (iEnd - iStart) * middle) ? met : left) = middle;
   }
   return met;
+}
+
+double QORAutoDraftConeTriangleDistance::ComputeSlideContact(const QORMathPoint& iStart, const QORMathPoint& iEnd,
+                                                             const Corners& iTriangle) const {
+  std::vector<QORMathPoint> above;  // what of the triangle lies above that depth
+  for (size_t i = 0; i < 3; i++) {
+    const QORMathPoint &corner = iTriangle[i], &next = iTriangle[(i + 1) % 3];
+    const double spare = _depth - (corner - iStart) * _axis, spareNext = _depth - (next - iStart) * _axis;
+    if (spare >= 0) above.push_back(corner);
+    if (spare * spareNext < 0) above.push_back(corner + (next - corner) * (spare / (spare - spareNext)));
+  }
+  std::vector<Corners> face;
+  for (size_t i = 2; i < above.size(); i++) face.push_back({above[0], above[i - 1], above[i]});
+  return _sweep.ComputeSlideContact(iStart, iEnd, face);
 }

@@ -2,6 +2,7 @@
 // A wall that leans by an angle takes no more room than a cone of that angle round the pulling direction, which stands
 // on its neutral line. These tests tell what is in there.
 #include <array>
+#include <vector>
 
 #include "Maths/PointVector.h"
 
@@ -23,12 +24,28 @@ class QORAutoDraftConeTriangleIntersection {
 /// The same with an apex that goes from one place to another.
 class QORAutoDraftConeSweep {
  public:
+  using Corners = QORAutoDraftConeTriangleIntersection::Corners;
   QORAutoDraftConeSweep(double iCosine, const QORMathVector& iAxis) : _cone(iCosine, iAxis) {}
-  /// After which share of the way the cone leaves a triangle that it meets at the start: 0 where it meets none there, 1
-  /// where it still meets it at the end.
+  /// After which share of the way the cone leaves triangles that make up a convex face, and that it meets at the start:
+  /// 0 where it meets none there, 1 where it still meets one at the end.
   double ComputeSlideContact(const QORMathPoint& iStart, const QORMathPoint& iEnd,
-                             const QORAutoDraftConeTriangleIntersection::Corners& iTriangle) const;
+                             const std::vector<Corners>& iFace) const;
 
  private:
   QORAutoDraftConeTriangleIntersection _cone;
+};
+
+/// How far a wall must go back to be free of a triangle. It ends at a depth below the apex of its cone: what lies
+/// farther down is not in its way.
+class QORAutoDraftConeTriangleDistance {
+ public:
+  using Corners = QORAutoDraftConeTriangleIntersection::Corners;
+  QORAutoDraftConeTriangleDistance(double iCosine, const QORMathVector& iAxis, double iDepth)
+      : _sweep(iCosine, iAxis), _axis(iAxis), _depth(iDepth) {}
+  double ComputeSlideContact(const QORMathPoint& iStart, const QORMathPoint& iEnd, const Corners& iTriangle) const;
+
+ private:
+  QORAutoDraftConeSweep _sweep;
+  QORMathVector _axis;
+  double _depth;
 };
