@@ -8,7 +8,6 @@
 #include "Meshes/CldPolygon.h"
 
 class QORAutoBaseSplitRecord;
-class QORAutoDraftPolyhedronVertexAttribute;
 class QORAutoFilletPolyhedronVertexAttribute;
 
 /// What is known of a vertex. Fillet and draft add what they need.
@@ -22,7 +21,6 @@ class QORExport QORAutoBasePolyhedronVertexAttribute : public QORCldAttribute {
   /// Keeps the larger set, deletes the other. The list no longer owns its entries.
   virtual void SetCollisions(const QORListPtrQORAutoBaseCollision& iCollisions);
   virtual QORAutoFilletPolyhedronVertexAttribute* GetAsAutoFilletAttribute() { return nullptr; }
-  virtual QORAutoDraftPolyhedronVertexAttribute* GetAsAutoDraftAttribute() { return nullptr; }
 
   State GetState() const { return _state; }
   void SetState(State iState) { _state = iState; }

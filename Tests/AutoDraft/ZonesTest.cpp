@@ -154,6 +154,21 @@ TEST_F(DraftByZonesAlone, TellsInnerCornersFromOuterOnes) {
   EXPECT_EQ(ledger.Count("at an inner corner"), 2 * 1);
 }
 
+/// A slice of a cylinder, 4° above its widest place and more. Two of its walls hang from arcs there, and up to 8° no
+/// surface does: that is more than half of an arc to 11°, and less of one to 15°.
+TEST_F(DraftByZonesAlone, TellsOfLinesThatAreMostlyTooSteep) {
+  const auto heightAt = [](double degrees) { return 50 * std::sin(degrees * QORPI / 180); };
+  for (const auto& [top, walls] : {std::pair{11, 2}, {15, 0}}) {
+    SCOPED_TRACE(top);
+    const std::unique_ptr<QORTopOperator> slice(
+        QORPGMCreateDynBoolean(&run.factory, QORTopData(), 2, Shapes::Cylinder(&run.factory, 50, 20),
+                               Shapes::Box(&run.factory, 12, heightAt(top) - heightAt(4), 20, {48, heightAt(4), 0})));
+    slice->Run();
+    const Ledger ledger = LedgerOf(slice->GetResult(), {0, 1, 0});
+    EXPECT_EQ(ledger.Count("with angle greater than stopping angle"), walls) << ledger.told;
+  }
+}
+
 /// A slot from below that is open at one end. Its sides lean the other way than the wall that it opens.
 TEST_F(DraftByZonesAlone, TellsWallsThatLeanTheOtherWay) {
   const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3,

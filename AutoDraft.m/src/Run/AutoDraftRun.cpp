@@ -671,7 +671,7 @@ void QORTopAutoDraftImpl::Preview(const QORAutoDraftTool& iSettings, const MoldH
   if (!needsDraft) Fail(QORDraftNothingToDo);
   if (lines.empty() && DraftReaches(QORVUXVersionLevel_AutoDraft_PreviewError, GetTopData().GetSoftwareConfiguration()))
     FailWithReasons(reasons, inTheWay, settings, journal);
-  FillScans(lines, GetFactory()->GetResolution(), previewScans);
+  BuildPreview(lines, GetFactory()->GetResolution(), previewScans);
   SetResult(GetFactory()->CreateBody());
   if (GetProgressBar()) GetProgressBar()->ForceComplete();
   TellCheckData({});

@@ -135,7 +135,7 @@ void SketchHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::vecto
   Sketch(iTool, iHalf, {}, ioLines);
 }
 
-void FillScans(const std::vector<QORDraftLine>& iLines, double iTolerance, QORListPtrQORAutoBaseScan& ioScans) {
+void BuildPreview(const std::vector<QORDraftLine>& iLines, double iTolerance, QORListPtrQORAutoBaseScan& ioScans) {
   std::vector<Row> rows[3];
   for (const QORDraftLine& line : iLines) rows[line.kind - 1].push_back({line.points, line.normal});
   for (const int kind : {QORDraftLine::Neutral, QORDraftLine::Reflect, QORDraftLine::Landing}) {

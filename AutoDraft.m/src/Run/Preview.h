@@ -10,4 +10,4 @@
 void SketchHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::vector<QORDraftLine>& ioLines);
 
 /// Makes a scan for each kind of line, in their order, with one row for each line that goes on without a break.
-void FillScans(const std::vector<QORDraftLine>& iLines, double iTolerance, QORListPtrQORAutoBaseScan& ioScans);
+void BuildPreview(const std::vector<QORDraftLine>& iLines, double iTolerance, QORListPtrQORAutoBaseScan& ioScans);

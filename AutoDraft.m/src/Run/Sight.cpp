@@ -61,20 +61,12 @@ Sight::Sight(QORBody* iSolid, const QORMathDirection& iPulling)
       _mold(std::make_unique<QORAutoDraftBothSidesCollidablePolyhedron>(_solid)) {}
 
 std::vector<Sight::Sample> Sight::SamplesOf(QORFace* iFace) const {
-  constexpr double kWall = .3;   // of the slope of one that hangs over: up to 17 degrees
   constexpr size_t kMost = 300;  // of one face: those of a thread have thousands of triangles, side by side
   std::vector<Sample> samples;
   const std::vector<int> triangles = _solid->GetTrianglesOf(iFace);
   const size_t step = (1 + triangles.size() / kMost) | 1;  // both halves of the quadrangles
-  for (size_t i = 0; i < triangles.size(); i += step) {
-    const int number = triangles[i];
-    const QORTriangleTree::Triangle& triangle = _solid->GetTree()->GetTriangle(number);
-    const QORAutoDraftPolyhedronTriangleAttribute& there = _solid->GetAttribute(number);
-    const double slope = there.normal * _pulling;
-    const QORMathVector middle = (triangle.b - triangle.a + (triangle.c - triangle.a)) * (1. / 3);
-    samples.push_back({there.area, triangle.a + middle + there.normal * (2 * _solid->GetSag()), there.normal, slope,
-                       slope < 0 && slope > -kWall ? QORMathDirection(_pulling - there.normal * slope) : _pulling});
-  }
+  for (size_t i = 0; i < triangles.size(); i += step)
+    samples.push_back(_solid->CreateVertexAttribute(triangles[i], _pulling));
   return samples;
 }
 

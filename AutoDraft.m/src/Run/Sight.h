@@ -33,13 +33,7 @@ class Sight {
   QORFace* FindBelow(QORFace* iFace) const;
 
  private:
-  struct Sample {
-    double area;
-    QORMathPoint before;   // a little out of the matter
-    QORMathVector normal;  // out of it
-    double slope;          // 1 where it looks along the pulling direction
-    QORMathDirection up;   // along a wall, so that one that hangs over a little does not cover itself
-  };
+  using Sample = QORAutoDraftPolyhedronVertexAttribute;
   std::vector<Sample> SamplesOf(QORFace* iFace) const;
   bool IsMostlyUnder(QORFace* iFace, bool iIsOverOthers) const;
   QORFace* Meet(const Sample& iSample, int iSide) const;  // along the way out of one half of the mold

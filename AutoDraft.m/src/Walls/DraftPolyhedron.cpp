@@ -50,6 +50,17 @@ bool QORAutoDraftPolyhedronInRegularGrid::IsFor(const QORMathDirection& iPulling
   return IsAlongAxis(GetTransformation() * iPulling);
 }
 
+QORAutoDraftPolyhedronVertexAttribute QORAutoDraftPolyhedronInRegularGrid::CreateVertexAttribute(
+    int iTriangle, const QORMathDirection& iPulling) const {
+  constexpr double kWall = .3;  // of the slope of one that hangs over: up to 17 degrees
+  const QORTriangleTree::Triangle& triangle = GetTree()->GetTriangle(iTriangle);
+  const QORAutoDraftPolyhedronTriangleAttribute& there = GetAttribute(iTriangle);
+  const double slope = there.normal * iPulling;
+  const QORMathVector middle = (triangle.b - triangle.a + (triangle.c - triangle.a)) * (1. / 3);
+  return {there.area, triangle.a + middle + there.normal * (2 * _sag), there.normal, slope,
+          slope < 0 && slope > -kWall ? QORMathDirection(iPulling - there.normal * slope) : iPulling};
+}
+
 std::vector<int> QORAutoDraftPolyhedronInRegularGrid::GetTrianglesOf(QORFace* iFace) const {
   const auto found = _faces.find(iFace);
   return found == _faces.end() ? std::vector<int>() : found->second.triangles;

@@ -15,6 +15,15 @@ struct QORAutoDraftPolyhedronTriangleAttribute {
   QORMathVector normal;  // out of the matter, of unit length
 };
 
+/// A place on the mesh from which the draft looks around.
+struct QORAutoDraftPolyhedronVertexAttribute {
+  double area;           // of the mesh round it
+  QORMathPoint before;   // a little out of the matter
+  QORMathVector normal;  // out of it
+  double slope;          // 1 where it looks along the pulling direction
+  QORMathDirection up;   // along a wall, so that one that hangs over a little does not cover itself
+};
+
 /// The triangles of one face.
 struct QORAutoDraftCloudFaceAttribute {
   std::vector<int> triangles;
@@ -36,6 +45,8 @@ class QORAutoDraftPolyhedronInRegularGrid
   bool IsFor(const QORMathDirection& iPulling) const;  // as it is
   double GetSag() const { return _sag; }
   std::vector<int> GetTrianglesOf(QORFace* iFace) const;
+  /// For the middle of a triangle. The pull is that of the frame.
+  QORAutoDraftPolyhedronVertexAttribute CreateVertexAttribute(int iTriangle, const QORMathDirection& iPulling) const;
 
  private:
   double _sag;

@@ -19,6 +19,11 @@ QORVUXImplementMetaClass(QORAutoDraftMultiZoneCreator, QORAutoBaseMultiZoneCreat
 
 // ------------------------------------------------------------------ between two lines
 
+void QORAutoDraftPolyLineExtractCouple::OnExtractsSet() {
+  for (const int side : {-1, 1})
+    if (QORAutoDraftPolyPointData::PlaceOf(GetExtremity(side, 1)).IsNeutral()) _neutralSide = side;
+}
+
 QORListPtrQORFace QORAutoDraftPolyLineExtractCouple::ComputeFaceLists() const {
   QORListPtrQORFace walls;
   for (const int side : {1, -1}) {
@@ -59,7 +64,7 @@ bool QORAutoDraftRibbon::IsValid(QORAutoBaseThreadContext*, QORPersistentCellsJo
 }
 WallLedger::Maker QORAutoDraftNeutralRibbon::GetMaker() const {
   const auto isUneven = [&](QORFace* wall) { return GetCouple().IsUneven(wall); };
-  return std::ranges::any_of(GetWalls(), isUneven) ? WallLedger::Hanging : WallLedger::Turning;
+  return std::ranges::any_of(GetBorderFaces(), isUneven) ? WallLedger::Hanging : WallLedger::Turning;
 }
 
 void QORAutoDraftLinearZone::CreateConstructor() { SetConstructor(new QORAutoDraftLinearZoneConstructor(this)); }
@@ -79,23 +84,21 @@ void QORAutoDraftLinearZoneInit::CreateConstructor() {
 void QORAutoDraftLinearZoneInitConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext*,
                                                                      QORPersistentCellsJournal*) {
   const QORAutoDraftLinearZone* const zone = GetInit()->GetLinearZone()->GetAsDraftLinearZone();
-  QORAutoBasePolyPoint* ends[2];
-  GetInit()->GetExtremityPolyPoints(ends[0], ends[1]);
-  for (const int side : {-1, 1}) {
-    QORAutoBasePolyPoint* const end = ends[side > 0];
-    if (const WallPlace& place = QORAutoDraftPolyPointData::PlaceOf(end); !place.wall || !place.IsNeutral()) continue;
-    const QORAutoBasePolyLineExtract* const line = zone->GetPolyLineExtractCouple()->GetExtract(side);
-    const int inward = -side * GetInit()->GetSide();
-    QORAutoBasePolyPoint* limit = end;
-    for (int i = 1; i < line->GetNumberOfPoints() / 2; i++) {
-      QORAutoBasePolyPoint* const next = limit->GetNeighbour(inward);
-      if (!zone->GetSlope().IsTooSteep(QORMathDirection(next->GetMathPoint() - limit->GetMathPoint()))) break;
-      limit = next;
-    }
-    // The border between two points may still be too steep at the first one.
-    if (limit != end) limit = limit->GetNeighbour(inward);
-    GetInit()->GetAsDraftLinearZoneInit()->SetLimit(end, inward, limit);
-  }
+  const QORAutoDraftPolyLineExtractCouple& couple = *zone->GetPolyLineExtractCouple()->GetAsAutoDraftExtractCouple();
+  const int side = couple.GetNeutralSide(), inward = -side * GetInit()->GetSide();
+  const auto isTooSteepAt = [&](const QORAutoBasePolyPoint* iPoint) {
+    const QORMathVector way = iPoint->GetNeighbour(inward)->GetMathPoint() - iPoint->GetMathPoint();
+    return zone->GetSlope().IsTooSteep(QORMathDirection(way));
+  };
+  QORAutoBasePolyPoint* const end = couple.GetExtremity(side, -inward);
+  QORAutoBasePolyPoint* limit = end;
+  for (int left = couple.GetExtract(side)->GetNumberOfPoints() / 2 - 1; left > 0 && isTooSteepAt(limit); left--)
+    limit = limit->GetNeighbour(inward);
+  if (limit != end && isTooSteepAt(limit))
+    Trace("#t : Warning unable to create a limiting element with angle greater than stopping angle");
+  // The border between two points may still be too steep at the first one.
+  if (limit != end) limit = limit->GetNeighbour(inward);
+  GetInit()->GetAsDraftLinearZoneInit()->SetLimit(end, inward, limit);
   SetBuilt();
 }
 

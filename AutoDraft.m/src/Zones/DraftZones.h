@@ -3,9 +3,9 @@
 // lies a hard zone (HardZones.h). The kernel inclines the walls: zones tell which of them it gets in one call, and how.
 #include <memory>
 
+#include "AutoBase/CutEngine.h"
 #include "AutoBase/ExtractCouple.h"
 #include "AutoBase/LinearZone.h"
-#include "AutoBase/CutEngine.h"
 #include "AutoBase/ZoneCreators.h"
 #include "Walls/WallLedger.h"
 #include "Zones/WallLines.h"
@@ -21,6 +21,8 @@ class QORAutoDraftPolyLineExtractCouple : public QORAutoBasePolyLineExtractCoupl
                                     const QORListPtrQORFace& iUneven)
       : QORAutoBasePolyLineExtractCouple(iOracle, iType), _slope(iSlope), _uneven(iUneven) {}
   QORAutoDraftPolyLineExtractCouple* GetAsAutoDraftExtractCouple() override { return this; }
+  void OnExtractsSet() override;
+  int GetNeutralSide() const { return _neutralSide; }  // that of the line from which the walls hang
   const WallSlope& GetSlope() const { return _slope; }
   QORListPtrQORFace ComputeFaceLists() const;  // its walls
   bool IsUneven(QORFace* iWall) const { return _uneven.Locate(iWall) > 0; }
@@ -28,6 +30,7 @@ class QORAutoDraftPolyLineExtractCouple : public QORAutoBasePolyLineExtractCoupl
  private:
   const WallSlope& _slope;
   const QORListPtrQORFace& _uneven;
+  int _neutralSide = 0;
 };
 
 /// From a sharp edge.
@@ -61,7 +64,7 @@ class QORAutoDraftRibbon : public QORAutoBaseRibbon {
   QORAutoBaseLinearZone* GetLinearZone() override;
   /// Finds the walls. False: there are none.
   bool IsValid(QORAutoBaseThreadContext* iContext, QORPersistentCellsJournal* ioJournal) override;
-  const QORListPtrQORFace& GetWalls() const { return _walls; }
+  const QORListPtrQORFace& GetBorderFaces() const { return _walls; }
   virtual const class QORAutoDraftReflectRibbon* GetAsReflectRibbon() const { return nullptr; }
   virtual const char* GetLineName() const = 0;  // of the one that it hangs from
   virtual WallLedger::Maker GetMaker() const = 0;

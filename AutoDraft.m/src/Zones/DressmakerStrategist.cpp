@@ -13,7 +13,7 @@ static double AreaOfWalls(const QORAutoBaseSewingTrial* iGroup) {
   for (QORAutoBaseZone* zone : iGroup->GetZones()) {
     QORAutoBaseLinearZone* const linear = zone->GetAsLinearZone();
     if (!linear || !linear->GetAsDraftLinearZone()) continue;
-    for (QORFace* wall : linear->GetAsDraftLinearZone()->GetRibbon().GetWalls()) walls.AppendUnique(wall);
+    for (QORFace* wall : linear->GetAsDraftLinearZone()->GetRibbon().GetBorderFaces()) walls.AppendUnique(wall);
   }
   return AreaOf(walls);
 }

@@ -22,7 +22,7 @@ std::vector<QORAutoDraftLinearZoneInit*> QORAutoDraftHardZone::GetEnds() const {
   return ends;
 }
 
-double QORAutoDraftHardZone::ComputeEndDraftLength(const QORMathPoint& iFrom) const {
+double QORAutoDraftHardZone::ComputeZoneHeight(const QORMathPoint& iFrom) const {
   double depth = QORResolution;
   for (const QORAutoDraftLinearZoneInit* init : GetEnds()) {
     QORAutoBasePolyPoint* points[2];
@@ -30,7 +30,11 @@ double QORAutoDraftHardZone::ComputeEndDraftLength(const QORMathPoint& iFrom) co
     for (const QORAutoBasePolyPoint* point : points)
       depth = std::max(depth, (iFrom - point->GetMathPoint()) * _slope.up);
   }
-  return depth / std::cos(_slope.angle);
+  return depth;
+}
+
+double QORAutoDraftHardZone::ComputeEndDraftLength(const QORMathPoint& iFrom) const {
+  return ComputeZoneHeight(iFrom) / std::cos(_slope.angle);
 }
 
 // ------------------------------------------------------------------ what a zone meets
@@ -91,7 +95,7 @@ QORAutoDraftHardZoneSubSectorUtilities::QORAutoDraftHardZoneSubSectorUtilities(Q
     for (const QORAutoDraftHardZoneSubSector& sector : hard->GetSubSectors())
       for (const Piece& piece : sector.GetSubSubSectors())
         if (std::ranges::any_of(piece.GetStretches(), [&](const QORAutoDraftPolyLineSupportEdge* stretch) {
-              return stretch->isSmooth == piece.IsReflect() && _own.GetWalls().Locate(stretch->wall);
+              return stretch->isSmooth == piece.IsReflect() && _own.GetBorderFaces().Locate(stretch->wall);
             }))
           _pieces.push_back(&piece);
   }

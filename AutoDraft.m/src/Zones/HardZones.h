@@ -27,6 +27,8 @@ class QORAutoDraftHardZone : public QORAutoBaseHardZone {
   void SetSubSectors(std::vector<QORAutoDraftHardZoneSubSector> iSubSectors) { _subSectors = std::move(iSubSectors); }
 
  private:
+  double ComputeZoneHeight(const QORMathPoint& iFrom) const;  // from the lowest landing up to there
+
   const WallSlope& _slope;
   std::vector<QORAutoDraftHardZoneSubSector> _subSectors;
 };

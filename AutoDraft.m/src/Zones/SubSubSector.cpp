@@ -67,8 +67,7 @@ void Piece::BuildSkinPiece(const Place& iNeutral, const Place& iReflect, ConeEnv
 
 void Piece::ExtendReflectSurfaces(std::initializer_list<const Place*> iReflect, const Place& iOne, const Place& iOther,
                                   ConeEnvelope& ioEnvelope) const {
-  for (const Place* place : iReflect)
-    ioEnvelope.orders.ends.push_back(RibbonAt(*place).CutWithin(RibbonAt(iOne).WidthToMeet(iOther), true));
+  for (const Place* place : iReflect) CutByCutters(*place, RibbonAt(iOne).WidthToMeet(iOther), ioEnvelope, true);
 }
 
 // ------------------------------------------------------------------ junctions
@@ -82,8 +81,8 @@ void Piece::ComputeRevolutionBody(End& ioOwn, const Place& iOther, ConeEnvelope&
   if (ioOwn.keepsCone)
     return ioEnvelope.orders.cones.push_back({ioOwn.place->point, {ioOwn.place->normal, iOther.normal}});
   const double width = own.WidthToMeet(iOther);
-  ioEnvelope.orders.ends.push_back(own.CutWithin(width, isAlone));
-  if (!isAlone) ioEnvelope.orders.ends.push_back(RibbonAt(iOther).CutWithin(width));
+  CutByCutters(*ioOwn.place, width, ioEnvelope, isAlone);
+  if (!isAlone) CutByCutters(iOther, width, ioEnvelope);
 }
 
 /// The neutral line has been given up at its critical point. Below that the round overhangs the wall as far as the
@@ -124,7 +123,7 @@ void Piece::JoinWithNext(Piece& ioNext, ConeEnvelope& ioEnvelope) {
       BuildReflectReflectJunction(ioNext, ioEnvelope);
       break;
     case Flat:
-      for (const End* end : {&own, &other}) ioEnvelope.orders.ends.push_back(RibbonAt(*end->place).CutWithin(0));
+      for (const End* end : {&own, &other}) CutByCutters(*end->place, 0, ioEnvelope);
       break;
     default:
       break;
@@ -134,6 +133,5 @@ void Piece::JoinWithNext(Piece& ioNext, ConeEnvelope& ioEnvelope) {
 /// They cross within their own lengths, however sharp the corner is.
 void Piece::ConcaveMerge(const Piece& iNext, ConeEnvelope& ioEnvelope) const {
   if (GetEnd(1).kind != Concave) return;
-  for (const End* end : {&GetEnd(1), &iNext.GetEnd(-1)})
-    ioEnvelope.orders.ends.push_back(RibbonAt(*end->place).CutWithin(kSpare));
+  for (const End* end : {&GetEnd(1), &iNext.GetEnd(-1)}) CutByCutters(*end->place, kSpare, ioEnvelope);
 }

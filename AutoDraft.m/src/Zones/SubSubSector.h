@@ -38,9 +38,6 @@ class QORAutoDraftCutRibbon {
   double WidthToMeet(const Place& iOther) const;
   /// Whether the two cross all the way down.
   bool MeetsDownTo(const Place& iOther) const;
-  QORDraftCorners::End CutWithin(double iWidth, bool iIsAlone = false) const {
-    return {_end.point, _end.normal, iWidth, iIsAlone};
-  }
 
  private:
   const WallSlope& _slope;
@@ -101,6 +98,10 @@ class QORAutoDraftHardZoneSubSubSector {
   void BuildSkinPiece(const Place& iNeutral, const Place& iReflect, ConeEnvelope& ioEnvelope) const;
   void ExtendReflectSurfaces(std::initializer_list<const Place*> iReflect, const Place& iOne, const Place& iOther,
                              ConeEnvelope& ioEnvelope) const;
+  /// The surface that ends at a place goes on for so many widths, and the kernel cuts it by those that it meets there.
+  static void CutByCutters(const Place& iEnd, double iWidth, ConeEnvelope& ioEnvelope, bool iIsAlone = false) {
+    ioEnvelope.orders.ends.push_back({iEnd.point, iEnd.normal, iWidth, iIsAlone});
+  }
   QORAutoDraftCutRibbon RibbonAt(const Place& iEnd) const { return {*_slope, iEnd, GetEnd(1).length}; }
 
   const WallSlope* _slope;

@@ -13,6 +13,7 @@
 #include "Persistence/PersistentBody.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
+#include "Walls/DraftShell.h"
 
 QORVUXImplementMetaClass(QORAutoDraftPolyLineSupport, QORAutoBasePolyLineSupport);
 QORVUXImplementMetaClass(QORAutoDraftFrontiersExtractor, QORAutoBaseFrontiersExtractor);
@@ -44,7 +45,9 @@ class Joined {
 
 /// A shell whose grounds have lines.
 struct WallShell : QORAutoBaseAtomicOperation {
-  using QORAutoBaseAtomicOperation::QORAutoBaseAtomicOperation;
+  WallShell(QORTopOracle* iOracle, const std::shared_ptr<QORAutoDraftShell>& iFaces)
+      : QORAutoBaseAtomicOperation(iOracle), faces(iFaces) {}
+  QORAutoDraftShell* GetAsAutoDraftShell() override { return faces.get(); }
   void AddGround(const QORListPtrQORFace& iFaces) {
     QORPersistentSkin* const skin = GetSkinRepresentation();
     auto* const support =
@@ -57,6 +60,8 @@ struct WallShell : QORAutoBaseAtomicOperation {
     support->SetFaces(names);
     for (QORFace* face : iFaces) GetAttributeManager().PutAttributeOnCell(new QORFaceAutoBaseAttr(support), face);
   }
+
+  const std::shared_ptr<QORAutoDraftShell> faces;  // of the whole solid
 };
 
 /// A face with all that hangs together with it, across faces that nobody has seen yet. None when it has been seen.
@@ -77,6 +82,7 @@ QORListPtrQORFace PropagateFace(QORFace* iFirst, QORBody* iSolid, std::unordered
 void WallShellCreator::Run(QORListPtrQORAutoBaseAtomicOperation& ioShells) {
   QORAutoBaseThreadContext* const context = GetOracle()->GetThreadContext();
   QORBody* const solid = GetWorkBody()->GetBody(context);
+  const auto all = std::make_shared<QORAutoDraftShell>(solid, _settings.pulling, _settings.angle);
   const std::unordered_set<QORFace*> walls(_walls.begin(), _walls.end());
   QORListPtrQORDomain shells;
   solid->GetDomains(shells, 2, 3);
@@ -84,7 +90,7 @@ void WallShellCreator::Run(QORListPtrQORAutoBaseAtomicOperation& ioShells) {
     QORPersistentSkin* const skin = QORVUXCheck(
         GetOracle()->GetPersistentCellFactory()->CreatePersistentSkinFromQORShell(context, shell->CastToShell()));
     skin->CreateCellsFromQORBody(context, true, false, false);
-    auto* const made = new WallShell(GetOracle());
+    auto* const made = new WallShell(GetOracle(), all);
     ioShells.Append(made);
     made->SetSkin(skin);
     made->SetWorkBody(GetWorkBody());
@@ -134,7 +140,7 @@ class GroundBorders {
       for (int half = int(first); half >= 0 && !done[size_t(half)] && IsBorder(_halves[size_t(half)]);
            half = FindNext(half)) {
         done[size_t(half)] = true;
-        loop.push_back(BorderAlong(_halves[size_t(half)]));
+        loop.push_back(CreateSupportEdge(_halves[size_t(half)]));
       }
       if (!loop.empty()) loops.push_back(std::move(loop));
     }
@@ -160,7 +166,7 @@ class GroundBorders {
     return IsBorder(_halves[size_t(next)]) ? next : -1;
   }
 
-  Border BorderAlong(const Half& iHalf) const {
+  Border CreateSupportEdge(const Half& iHalf) const {
     const Half& beyond = *TwinOf(iHalf);
     QORCrvParam from, to;
     iHalf.edge->GetParam(iHalf.isForward ? 1 : -1, from), iHalf.edge->GetParam(iHalf.isForward ? -1 : 1, to);
@@ -221,7 +227,8 @@ SupportEdge::Kind Extractor::FindKind(const SupportEdge& iStretch) const {
   if (iStretch.isSmooth) return SupportEdge::Reflect;
   if (iStretch.isFromBelow) return SupportEdge::Neutral;
   const auto spareAt = [&](double share) { return _slope.Spare(iStretch.NormalAt(iStretch.ground, share)); };
-  if (spareAt(.5) == 0 && _slope.IsTooSteep(tangent)) return SupportEdge::AlongDraft;
+  if (_shell->GetAsAutoDraftShell()->IsExistingDraft(iStretch.ground) && _slope.IsTooSteep(tangent))
+    return SupportEdge::AlongDraft;
   const bool isRound = iStretch.NormalAt(iStretch.ground, 0).GetAngleTo(iStretch.NormalAt(iStretch.ground, 1)) > 1e-6;
   const bool facesUp = std::max(spareAt(0), spareAt(1)) > -std::sin(_slope.angle);
   return isRound && facesUp && spareAt(.5) < 0 ? SupportEdge::Reflect : SupportEdge::Neutral;
@@ -296,15 +303,21 @@ bool QORAutoDraftCouplingEngine::CheckPair(const Place& iOwn, const Place& iOthe
   return true;
 }
 
+/// The nearest one that a place faces, of equal ones the first; null where it faces none.
+QORAutoBasePolyPoint* QORAutoDraftCouplingEngine::SelectCandidate(
+    const Place& iOwn, const std::vector<QORAutoBasePolyPoint*>& iPoints) const {
+  QORAutoBasePolyPoint* nearest = nullptr;
+  double least = QORMathInfinite, distance = 0;
+  for (QORAutoBasePolyPoint* const point : iPoints)
+    if (CheckPair(iOwn, PointData::PlaceOf(point), distance) && distance < least) least = distance, nearest = point;
+  return nearest;
+}
+
 void QORAutoDraftCouplingEngine::GetFacingPoints(QORAutoBasePolyPoint* iPoint,
                                                  QORListPtrQORAutoBasePolyPoint& oPoints) {
   const Place& own = PointData::PlaceOf(iPoint);
   if (!own.wall) return;
-  QORAutoBasePolyPoint* nearest = nullptr;
-  double least = QORMathInfinite, distance = 0;
-  for (QORAutoBasePolyPoint* const point : _points.at(own.chain))
-    if (CheckPair(own, PointData::PlaceOf(point), distance) && distance < least) least = distance, nearest = point;
-  if (nearest) oPoints.Append(nearest);
+  if (QORAutoBasePolyPoint* const facing = SelectCandidate(own, _points.at(own.chain))) oPoints.Append(facing);
 }
 
 QORAutoBasePolyPointCouple* QORAutoDraftCouplingEngine::CreateCouple(QORAutoBasePolyPoint* iFirst,

@@ -73,12 +73,14 @@ class QORAutoDraftPolyLineSupport : public QORAutoBasePolyLineSupport {
 /// One atomic operation for each shell of the solid.
 class WallShellCreator : public QORAutoWorkBodyCreator {
  public:
-  WallShellCreator(QORTopOracle* iOracle, QORAutoTool* iTool, const QORListPtrQORFace& iWalls)
-      : QORAutoWorkBodyCreator(iOracle), _tool(iTool), _walls(iWalls) {}
+  WallShellCreator(QORTopOracle* iOracle, QORAutoTool* iTool, const QORAutoDraftTool& iSettings,
+                   const QORListPtrQORFace& iWalls)
+      : QORAutoWorkBodyCreator(iOracle), _tool(iTool), _settings(iSettings), _walls(iWalls) {}
   void Run(QORListPtrQORAutoBaseAtomicOperation& ioShells) override;
 
  private:
   QORAutoTool* _tool;
+  const QORAutoDraftTool& _settings;
   const QORListPtrQORFace& _walls;
 };
 
@@ -122,6 +124,7 @@ class QORAutoDraftCouplingEngine : public QORAutoBaseCouplingEngine {
 
  private:
   bool CheckPair(const WallPlace& iOwn, const WallPlace& iOther, double& oDistance) const;
+  QORAutoBasePolyPoint* SelectCandidate(const WallPlace& iOwn, const std::vector<QORAutoBasePolyPoint*>& iPoints) const;
 
   QORMathDirection _up;
   std::unordered_map<int, std::vector<QORAutoBasePolyPoint*>> _points;  // by chain

@@ -13,6 +13,12 @@ using Generator = QORAutoDraftBuildableObjectsGenerator;
 Generator::QORAutoDraftBuildableObjectsGenerator(QORAutoTool* iTool, const WallSlope& iSlope)
     : QORAutoBuildableObjectsGenerator(QORVUXCheck(iTool)->GetOracle()), _tool(iTool), _slope(iSlope) {}
 
+/// Lines of all kinds in one run: a couple has the kind of the line that its wall hangs from.
+void Generator::RunCoupling(const QORListPtrQORAutoBasePolyLineSegmentation& iLines,
+                            QORListPtrQORAutoBasePolyPointCouple& oCouples) const {
+  QORAutoDraftCouplingEngine(GetOracle(), iLines, _slope.up).Run(oCouples);
+}
+
 void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, QORListPtrQORAutoBaseZone& ioZones,
                                            QORListPtrQORAutoBaseBuildableObject& ioObjects, QORAutoBaseProgressBar*,
                                            int) {
@@ -21,7 +27,7 @@ void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, Q
   CreateSegmentations(iShell, lines, true);
   GetSegmentations().Append(lines);
   QORListPtrQORAutoBasePolyPointCouple facing;
-  QORAutoDraftCouplingEngine(GetOracle(), lines, _slope.up).Run(facing);
+  RunCoupling(lines, facing);
   QORListPtrQORAutoBasePolyLineExtractCouple couples;
   CreatePolyLineExtractCouples(iShell, lines, facing, couples);
   for (QORAutoBasePolyPointCouple* couple : facing) delete couple;

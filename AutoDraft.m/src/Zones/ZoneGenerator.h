@@ -14,6 +14,9 @@ class QORAutoDraftBuildableObjectsGenerator : public QORAutoBuildableObjectsGene
                                   int iStep) override;
 
  private:
+  void RunCoupling(const QORListPtrQORAutoBasePolyLineSegmentation& iLines,
+                   QORListPtrQORAutoBasePolyPointCouple& oCouples) const;
+
   QORAutoTool* _tool;
   const WallSlope& _slope;
 };
