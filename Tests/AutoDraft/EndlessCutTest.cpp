@@ -1,6 +1,10 @@
 // OCCT never ends where it is to cross two splines of this part that touch.
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <ctime>
+
+#include "Base/System.h"
 #include "Maths/Boxes.h"
 #include "QORTopAutoDraft.h"
 #include "Support/Measures.h"
@@ -40,6 +44,20 @@ TEST(AutoDraft, EndsWhereACutDoesNot) {
   QORTopAutoDraft* const draft = DraftOfRealPart(run, "machine-1272", 3);
   if (!draft) GTEST_SKIP() << "no such part here";
   EXPECT_TRUE(Measures::IsValid(run.Result(draft)));
+}
+
+/// Where its walls hang, steep faces are divided along lines that end on free-form ones. More loosely than the model
+/// resolves OCCT takes half a minute to cross each of these.
+TEST(AutoDraft, EndsSoonWhereLinesMeetFreeForms) {
+  OneRun run;
+  QORTopAutoDraft* const draft = DraftOfRealPart(run, "printed34", 2);
+  if (!draft) GTEST_SKIP() << "no such part here";
+  QORVUXActivateDebug(nullptr);  // else the variable means nothing
+  setenv("QORAutoDraftOnlyZones", "1", 1);
+  const std::clock_t start = std::clock();
+  EXPECT_TRUE(Measures::IsValid(run.Result(draft)));
+  EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 60);
+  unsetenv("QORAutoDraftOnlyZones");
 }
 
 /// Once its faces were merged, their edges lay in the parting, and that was said not to cut the part.

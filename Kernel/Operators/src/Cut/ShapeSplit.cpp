@@ -29,6 +29,7 @@
 #include "Ground/ShapeGroups.h"
 #include "Ground/SurfaceWalk.h"
 #include "Grow/SkinGrowth.h"
+#include "Maths/Tolerance.h"
 #include "Topology/Soundness.h"
 #include "Wires/WireExtension.h"
 
@@ -177,9 +178,10 @@ QORShapeFault FaultIn(const TopoDS_Shape& iResult) {
 // A cut that does not come out sound is tried again more loosely: pieces thinner than the tolerance are what spoils
 // most.
 QORShapeOutcome Sound(const TopoDS_Shape& iBody, double iTolerance,
-                      const std::function<QORShapeOutcome(double iTolerance)>& iCut) {
+                      const std::function<QORShapeOutcome(double iTolerance)>& iCut, double iLoosest = kLoosest) {
   QORShapeOutcome first;
-  for (double more : {0.0, 1e-3, 1e-2}) {
+  for (double more : {0.0, QORResolution, kLoosest}) {
+    if (more > iLoosest) break;
     QORShapeOutcome outcome = iCut(iTolerance + more);
     if (outcome.shape.IsNull() && outcome.faults.empty()) return outcome;
     if (!outcome.faults.empty() && outcome.faults[0].reason != kUnclosedParts) return outcome;
@@ -404,9 +406,10 @@ QORShapeOutcome SplitSolid(const TopoDS_Shape& iSolid, const TopoDS_Shape& iSkin
 }
 
 QORShapeOutcome Imprint(const TopoDS_Shape& iBody, const TopoDS_Shape& iCutter, double iTolerance,
-                        const Message_ProgressRange& iProgress) {
-  return Sound(iBody, ToleranceFor(iCutter, iTolerance),
-               [&](double loose) { return TryImprint(iBody, iCutter, loose, iProgress); });
+                        const Message_ProgressRange& iProgress, double iLoosest) {
+  return Sound(
+      iBody, ToleranceFor(iCutter, iTolerance),
+      [&](double loose) { return TryImprint(iBody, iCutter, loose, iProgress); }, iLoosest);
 }
 
 std::vector<QORShapeOutcome> Pieces(const TopoDS_Shape& iShell, const TopoDS_Shape& iWires, double iTolerance,

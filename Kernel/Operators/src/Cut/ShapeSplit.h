@@ -50,9 +50,12 @@ QORShapeOutcome Relimit(const TopoDS_Shape& iBody, const TopoDS_Shape& iSolid, b
 QORShapeOutcome SplitSolid(const TopoDS_Shape& iSolid, const TopoDS_Shape& iSkin, int iSide,
                            const Message_ProgressRange& iProgress = Message_ProgressRange());
 
+/// By how much more than its tolerance a cut may miss, where it does not come out sound otherwise.
+constexpr double kLoosest = 1e-2;
+
 /// Faces and edges cut along the cutter; nothing goes, the pieces share the new edges.
 QORShapeOutcome Imprint(const TopoDS_Shape& iBody, const TopoDS_Shape& iCutter, double iTolerance,
-                        const Message_ProgressRange& iProgress = Message_ProgressRange());
+                        const Message_ProgressRange& iProgress = Message_ProgressRange(), double iLoosest = kLoosest);
 
 /// The connected pieces into which wires cut a shell, each with its own history. Wires that stop inside a face leave a
 /// slit in it.

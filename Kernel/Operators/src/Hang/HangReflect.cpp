@@ -28,7 +28,8 @@ QORShapeOutcome DividedWhereSteep(const TopoDS_Shape& iSolid, const QORShapes& i
   if (faces.empty()) return {};
   const skins::SlopeLines lines = skins::SlopeLinesOn(faces, iPull.direction, QORPI / 2 - iPull.angle);
   if (lines.outcome.shape.IsNull()) return {};
-  return cutting::Imprint(iSolid, lines.outcome.shape, 0, iProgress);
+  // The lines lie on their faces. More loosely OCCT takes a minute for each that ends on the border of a free one.
+  return cutting::Imprint(iSolid, lines.outcome.shape, 0, iProgress, QORResolution);
 }
 
 double CostOfDividing(const TopoDS_Shape& iFace) {
