@@ -193,19 +193,25 @@ gp_Vec NormalAt(const TopoDS_Face& face, const TopoDS_Edge& edge, double paramet
 /// that is neither upright nor inclined by the angle.
 Rows NeutralLinesOf(Job& job) {
   const double sine = std::sin(std::abs(job.angle) * M_PI / 180);
-  const auto findInclined = [&](QORBody* body) {
+  const auto find = [&](QORBody* body, const auto& isSuch) {
     const QORListPtrQORFace faces = body->GetFaces();
     const std::vector<QORFaceSlopes> slopes = QORMeasureSlopes(body, faces, job.pulling);
-    QORListPtrQORFace inclined;
+    QORListPtrQORFace found;
     for (int i = 1; i <= faces.Size(); i++)
-      if (slopes[i - 1].HasDraft(sine) || slopes[i - 1].FromBelow().HasDraft(sine)) inclined.Append(faces[i]);
-    return inclined;
+      if (isSuch(slopes[i - 1])) found.Append(faces[i]);
+    return found;
+  };
+  const auto isInclined = [&](const QORFaceSlopes& slopes) {
+    return slopes.HasDraft(sine) || slopes.FromBelow().HasDraft(sine);
   };
   QORListPtrQORGeometry former;
-  for (QORFace* face : findInclined(job.body)) former.Append(face), job.journal.FindLasts(face, former);
-  TopTools_IndexedMapOfShape walls;
-  for (QORFace* face : findInclined(job.draft->GetResult()))
+  for (QORFace* face : find(job.body, isInclined)) former.Append(face), job.journal.FindLasts(face, former);
+  TopTools_IndexedMapOfShape walls, upright;
+  for (QORFace* face : find(job.draft->GetResult(), isInclined))
     if (!former.Locate(face)) walls.Add(QOROcctBridge::ToOcct(face));
+  // A round above a wall is upright, too, but only where it begins: from there the wall hangs.
+  const auto isUpright = [](const QORFaceSlopes& slopes) { return std::max(-slopes.least, slopes.most) < 1e-3; };
+  for (QORFace* face : find(job.draft->GetResult(), isUpright)) upright.Add(QOROcctBridge::ToOcct(face));
 
   const TopoDS_Shape result = QOROcctBridge::ToOcct(job.draft->GetResult());
   TopTools_IndexedDataMapOfShapeListOfShape sides;
@@ -220,13 +226,12 @@ Rows NeutralLinesOf(Job& job) {
       const TopTools_ListOfShape& both = sides.FindFromKey(edge);
       if (BRep_Tool::Degenerated(edge) || both.Extent() != 2) continue;
       const TopoDS_Face& beyond = TopoDS::Face(both.First().IsSame(wall) ? both.Last() : both.First());
-      if (walls.Contains(beyond)) continue;
+      if (walls.Contains(beyond) || upright.Contains(beyond)) continue;
       const BRepAdaptor_Curve curve(edge);
       const GCPnts_TangentialDeflection points(curve, .1, QORResolution, 2);
       // Piece by piece: one edge may run from the top of a wall to its foot.
       for (int i = 1; i < points.NbPoints(); i++) {
         const double middle = (points.Parameter(i) + points.Parameter(i + 1)) / 2;
-        if (std::abs(NormalAt(beyond, edge, middle) * up) < 1e-3) continue;
         const gp_Vec normal = NormalAt(wall, edge, middle), along = curve.DN(middle, 1);
         const gp_Vec inside = normal.Crossed(edge.Orientation() == TopAbs_REVERSED ? -along : along);
         // Added matter lies on the side of the line to which the wall gets wider.

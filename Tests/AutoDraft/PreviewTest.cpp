@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "Operators/Assemble.h"
+#include "Operators/Fillet.h"
 #include "Operators/Measure.h"
 #include "QORAutoBaseScan.h"
 #include "QORTopAutoDraft.h"
@@ -92,6 +93,47 @@ TEST(DraftPreview, ShowsNoLineBetweenAWallAndWhatLeansBelowIt) {
   const Shown shown = Compare(run, block, QORMathDirection(0, 0, 1));
   EXPECT_NEAR(shown.length, 2 * (20 + 30), 1e-3);
   EXPECT_NEAR(shown.onEdges, shown.length, 1e-6);
+}
+
+// The upper half leans over the wall x = 0, with a round of radius 4 between them, which stays: the wall hangs from
+// where it begins. The sides turn about the top, and have moved outwards down there.
+TEST(DraftPreview, ShowsWhereAWallHangsFromARound) {
+  OneRun run;
+  const double lean = M_PI / 6, top = 20 + 20 * std::cos(lean) + 2 * std::sin(lean);
+  QORBody* part = Shapes::Bar(&run.factory,
+                              {{0, 0, 0},
+                               {-12, 0, 0},
+                               {-12, 0, -2},
+                               {2, 0, -2},
+                               {2, 0, 20 + 2 * std::tan(lean / 2)},
+                               {-10 + 2 * std::cos(lean), 0, top},
+                               {-10, 0, 20 + 20 * std::cos(lean)},
+                               {0, 0, 20}},
+                              {0, 30, 0});
+  QORDynFilletRadius ball(4), *radius = &ball;
+  QOREdge* edge = Shapes::EdgeAt(part, {0, 15, 20});
+  QORDynEdgeFilletRibbon ribbon({&edge, 1}, {&radius, 1}, 1, {});
+  const std::unique_ptr<QORDynAdvancedFillet> fillet(QORCreateDynAdvancedFillet(&run.factory, run.data, part));
+  fillet->Append(&ribbon);
+  fillet->Run();
+  const std::unique_ptr<QORTopAutoDraft> preview(QORCreateTopAutoDraft(
+      &run.factory, &run.data, fillet->GetResult(), 5, QORMathDirection(0, 0, 1), QORTopAutoDraft::Add));
+  preview->SetPreviewOnly(1);
+  preview->Run();
+  QORListPtrQORAutoBaseScan scans;
+  preview->GetPreviewScans(scans);
+  const double height = 20 - 4 * std::tan(lean / 2);
+  double length = 0;
+  for (int row = 1; row <= scans[1]->GetNumberOfScans(); row++) {
+    QORMathPoint first, last;
+    QORMathVector normal;
+    scans[1]->GetPoint(row, 1, first, normal);
+    scans[1]->GetPoint(row, scans[1]->GetNumberOfPointsInScan(row), last, normal);
+    if (std::max(std::abs(first.GetZ() - height), std::abs(last.GetZ() - height)) < 1e-3)
+      length += (last - first).Norm();
+  }
+  for (QORAutoBaseScan* scan : scans) delete scan;
+  EXPECT_NEAR(length, 30 + 2 * (top - height) * std::tan(5 * M_PI / 180), 1e-3);
 }
 
 // On the first part a lower level would leave a step open, so the draft does without it. The walls of the second one
