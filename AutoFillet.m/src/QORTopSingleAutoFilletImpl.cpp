@@ -427,12 +427,14 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
   if (shells.Size() > 1) Warn(QORFilletSeveralShells);
   if (_mute == 0) CheckExistingSameRadiusFillets();
   Advance(GetProgressBar(), kAfterChecks);
+  const auto fitNowhere = [&] {
+    return !edges.empty() &&
+           FitsNowhere(edges, BallRoom(_body, std::ranges::min_element(edges, {}, &SharpEdge::radius)->radius));
+  };
+  // Past faces that stay, and without those that are to go, there may be more room.
+  if (!options.MayRunPast() && !options.removeFaces.Size() && fitNowhere())
+    Fail(QORFilletRadiusTooLarge, EdgesOf(edges));
   if (options.preview) return Preview(edges), Advance(GetProgressBar(), 100), 0;
-
-  const bool fitsNowhere =
-      !edges.empty() &&
-      FitsNowhere(edges, BallRoom(_body, std::ranges::min_element(edges, {}, &SharpEdge::radius)->radius));
-  if (fitsNowhere && !options.MayRunPast()) Fail(QORFilletRadiusTooLarge, EdgesOf(edges));
 
   QORVUXOutput::GetOut() << "SharpEdges in input = " << edges.size() << "\n";
   const std::unique_ptr<Rounding> rounding = Round(edges);
@@ -449,7 +451,7 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
   }
   const QORListPtrQORVUXDiagnosis messages = Explain(_body, edges, continuations, *rounding);
   if (!rounding->body && edges.empty()) Fail(QORFilletNoSharpEdge);
-  if (!rounding->body && fitsNowhere) Fail(QORFilletRadiusTooLarge, EdgesOf(edges));
+  if (!rounding->body && fitNowhere()) Fail(QORFilletRadiusTooLarge, EdgesOf(edges));
   if (!rounding->body) QORFail(QORFilletNothingCreated, messages);
   for (QORVUXDiagnosis* message : messages) {
     if (_mute < 2 || QORFilletEdgesStaySharp != message->GetKey()) AppendWarning(message);
@@ -611,7 +613,6 @@ void QORTopSingleAutoFilletImpl::Draw(QORBody* iForm, const std::vector<SharpEdg
     if (!std::ranges::equal(edges, iEdges, {}, &SharpEdge::radius, &SharpEdge::radius)) draw(edges);
   }
   FilletSketch& sketch = *drawn;
-  if (!options.MayRunPast() && low.empty() && !sketch.FitsSomewhere()) Fail(QORFilletRadiusTooLarge, EdgesOf(iEdges));
   sketch.WarnOfThinWalls();
   sketch.GetOracle().ReallySendWarnings();
   QORAutoFilletBuildableObjectsGenerator generator(&sketch.GetOracle());

@@ -457,6 +457,19 @@ TEST(AutoFillet, PreviewKeepsEdgesThatComeAnew) {
   for (const double y : {-8, 8}) EXPECT_LT(DistanceTo(*scan, {0, y, 0}), 0.01);
 }
 
+// A sheet thinner than two balls gets smaller ones. Nothing is left of its sides then, but a run by zones is possible.
+TEST(AutoFillet, PreviewOfZonesHasLinesOnThinSheets) {
+  OneRun run;
+  QORTopAutoFillet* const fillet =
+      QORCreateTopAutoFillet(&run.factory, run.data, Shapes::Box(&run.factory, 40, 30, 1.5), 1, 1);
+  fillet->SetPreviewOnly();
+  fillet->ForceAutoFilletV1();
+  run.Result(fillet);
+  const std::unique_ptr<QORAutoFilletScan> lines(fillet->GetFilletTracksPolyLines());
+  ASSERT_TRUE(lines);
+  EXPECT_EQ(lines->GetNumberOfScans(), 2);
+}
+
 // Ribs 2 mm thick: both their sides are told as soon as two fillets have no room between them.
 TEST(AutoFillet, PreviewTellsOfThinWalls) {
   for (const auto& [radius, sides] : {std::pair(0.9, 0), {1.2, 6}}) {

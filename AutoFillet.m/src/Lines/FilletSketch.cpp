@@ -54,17 +54,6 @@ void FilletSketch::ForEachLine(Visit iVisit) const {
       iVisit(*_operation.GetAtomicOperation(i)->GetPolyLine(k));
 }
 
-bool FilletSketch::FitsSomewhere() const {
-  std::unordered_map<const QOREdge*, std::array<bool, 2>> fits;  // on both sides
-  ForEachLine([&](const QORAutoBasePolyLine& line) {
-    for (int p = 1; p <= line.GetNumberOfPoints(); p++) {
-      const FilletContact& contact = QORAutoFilletPolyPointData::Of(line.GetPolyPoint(p)).GetContact();
-      if (contact.at.status == QORBallContact::OnFace) fits[contact.edge][size_t(contact.side)] = true;
-    }
-  });
-  return std::ranges::any_of(fits, [](const auto& one) { return one.second[0] && one.second[1]; });
-}
-
 double FilletSketch::GetShareOf(const std::function<bool(double)>& iIsSuch) const {
   std::unordered_map<const QOREdge*, bool> such;
   ForEachLine([&](const QORAutoBasePolyLine& line) {

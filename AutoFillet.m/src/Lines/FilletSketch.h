@@ -28,7 +28,6 @@ class FilletSketch {
   void DrawOnly() { _tool.SetDrawsOnly(); }
   /// Rolls balls along the edges: what follows needs their lines.
   void DrawLines() { _operation.RunAtomicOperations(); }
-  bool FitsSomewhere() const;  // one ball at least lies against a face
   /// Whether many fillets have no room beside others across their faces, as on strokes of letters.
   bool IsCrowded() const;
   /// Whether many just touch others there, within the resolution, as on walls two radii thick.
