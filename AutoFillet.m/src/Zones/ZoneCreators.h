@@ -72,7 +72,7 @@ class QORAutoFilletTurningBackZoneCreator : public QORAutoFilletHardZoneCreator 
   bool IsTurningBackJoint(const QORAutoBaseSkeletonJoint& iJoint) const;
 };
 
-/// Three ribbons or more, all of which fade out.
+/// Ribbons all of which fade out.
 class QORAutoFilletPointedHardZoneCreator : public QORAutoFilletHardZoneCreator {
   QORVUXDeclareMetaClass(QORAutoFilletPointedHardZoneCreator);
 
