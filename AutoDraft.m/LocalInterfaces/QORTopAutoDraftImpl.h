@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "DraftTool.h"
+#include "DraftSettings.h"
 #include "QORTopAutoDraft.h"
 
 class Bodies;
@@ -17,11 +17,11 @@ class QORTopAutoDraftImpl : public QORExtTopOperator {
   QORVUXDeclarePool(QORTopAutoDraftImpl);
 
  public:
-  QORTopAutoDraftImpl(QORGeoFactory* iFactory, const QORTopData& iData, const QORAutoDraftTool& iSettings)
+  QORTopAutoDraftImpl(QORGeoFactory* iFactory, const QORTopData& iData, const DraftSettings& iSettings)
       : QORExtTopOperator(iFactory, iData), settings(iSettings) {}
   ~QORTopAutoDraftImpl() override;
 
-  QORAutoDraftTool settings;
+  DraftSettings settings;
   QORListPtrQORAutoBaseScan previewScans;  // owned
   bool attachesCheckData = false;          // for the test harness
 
@@ -38,10 +38,10 @@ class QORTopAutoDraftImpl : public QORExtTopOperator {
   void CheckInputs() const;
   void CheckKeepFaces(const QORListPtrQORFace& iKept, const QORAutoDraftShell& iFaces,
                       const QORVUXJournalList& iJournal) const;
-  DraftedSide DraftSide(const QORAutoDraftTool& iSettings, const MoldHalves& iHalves, const QORTopData& iData,
+  DraftedSide DraftSide(const DraftSettings& iSettings, const MoldHalves& iHalves, const QORTopData& iData,
                         Bodies& ioBodies, QORVUXProgressBar& ioProgress);
   bool ShowsBothSides() const { return settings.bothSides && settings.parting; }
-  void Preview(const QORAutoDraftTool& iSettings, const MoldHalves& iHalves, const QORTopData& iData, Bodies& ioBodies);
+  void Preview(const DraftSettings& iSettings, const MoldHalves& iHalves, const QORTopData& iData, Bodies& ioBodies);
   QORBody* CloseResult(const std::vector<QORBody*>& iPieces, const QORTopData& iData, Bodies& ioBodies);
   void WarnConicalFacesRemain(const QORListPtrQORFace& iCorners);
   int ReportUncreatedDrafts(const DraftedSide& iSide, QORBody* iResult, QORVUXJournalList& ioJournal);

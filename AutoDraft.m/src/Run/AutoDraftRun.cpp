@@ -66,10 +66,10 @@ std::vector<Underside> FindUndersides(QORBody* iSolid, const QORMathDirection& i
 
 /// A face that goes on below the parting, as one side of a hole across it does, faces down above that only. A void that
 /// the parting has cut is one again.
-void AddDivided(QORBody* iHalf, const QORAutoDraftTool& iTool, QORBody* iResult, QORVUXJournalList& iJournal,
+void AddDivided(QORBody* iHalf, const DraftSettings& iSettings, QORBody* iResult, QORVUXJournalList& iJournal,
                 std::vector<Underside>& ioUndersides) {
   const QORListPtrQORFace voids = QORAutoDraftShell::FindVoids(iResult);
-  for (const auto& [face, place] : FindUndersides(iHalf, iTool.pulling, iTool.angle)) {
+  for (const auto& [face, place] : FindUndersides(iHalf, iSettings.pulling, iSettings.angle)) {
     QORListPtrQORFace one;
     one.Append(face);
     for (QORFace* image : ImagesOf(one, iJournal, iResult))
@@ -234,7 +234,7 @@ struct Looked {
   Reasons reasons;
 };
 
-Looked LookAt(QORBody* iSolid, const QORAutoDraftTool& iSettings, const QORListPtrQORFace& iVoids,
+Looked LookAt(QORBody* iSolid, const DraftSettings& iSettings, const QORListPtrQORFace& iVoids,
               QORVUXJournalList& iJournal) {
   Looked solid{
       {iSolid, iSettings.pulling, iSettings.angle}, ImagesOf(iSettings.keepFaces, iJournal, iSolid), {}, {}, {}};
@@ -271,7 +271,7 @@ QORVUXDiagnosis* TellOf(const QORListPtrQORFace& iLeft, const std::string& iWhy,
 /// Where the search has named no face that is in the way, the part itself may show one.
 class Obstacles {
  public:
-  Obstacles(QORBody* iSolid, const QORAutoDraftTool& iSettings) : _solid(iSolid), _settings(iSettings) {}
+  Obstacles(QORBody* iSolid, const DraftSettings& iSettings) : _solid(iSolid), _settings(iSettings) {}
 
   QORListPtrQORFace Find(const QORListPtrQORFace& iLeft, bool iAreUndercut) {
     QORListPtrQORFace found;
@@ -299,12 +299,12 @@ class Obstacles {
   bool IsWallToTurn(QORFace* iFace) { return _settings.adds && GetFaces().IsWall(iFace); }
 
   QORBody* _solid;
-  const QORAutoDraftTool& _settings;
+  const DraftSettings& _settings;
   std::optional<QORAutoDraftShell> _faces;  // both measure the whole part, so only where something is left
   std::optional<Sight> _sight;
 };
 
-[[noreturn]] void FailWithReasons(const Reasons& iReasons, const Reasons& iInTheWay, const QORAutoDraftTool& iSettings,
+[[noreturn]] void FailWithReasons(const Reasons& iReasons, const Reasons& iInTheWay, const DraftSettings& iSettings,
                                   const QORVUXJournalList& iJournal) {
   QORGeoFactory* const factory = iSettings.body->GetFactory();
   if (iReasons.empty()) QORFail(iSettings.keepFaces.Size() ? QORDraftNothingCreated : QORDraftNothingToDo, factory);
@@ -319,10 +319,10 @@ class Obstacles {
 }
 
 /// The other half of the mold shapes those of its walls that have not turned with the others.
-DraftedHalf DraftFromBelow(const QORAutoDraftTool& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls,
+DraftedHalf DraftFromBelow(const DraftSettings& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls,
                            double iWallArea, WallLedger& ioLedger, double& ioBudget, double& ioForWedges,
                            const QORTopData& iData, Bodies& ioBodies, QORVUXProgressBar& ioProgress) {
-  const QORAutoDraftTool settings = FromBelow(iSettings);
+  const DraftSettings settings = FromBelow(iSettings);
   const QORAutoDraftShell faces(iSolid, settings.pulling, settings.angle);
   const QORListPtrQORFace own = ImagesOf(iWalls, *iData.GetJournal(), iSolid);
   if (std::ranges::none_of(own, [&](QORFace* wall) { return faces.IsWall(wall); })) return {};
@@ -351,7 +351,7 @@ bool IsUneven(QORBody* iParting, const QORMathDirection& iPulling) {
 
 /// The faces of a half that lie on its uneven parting. However steep they are, they are no walls: both halves become
 /// one again there.
-QORListPtrQORFace FindCuts(QORBody* iHalf, const QORAutoDraftTool& iSettings, const MoldHalves& iHalves) {
+QORListPtrQORFace FindCuts(QORBody* iHalf, const DraftSettings& iSettings, const MoldHalves& iHalves) {
   QORListPtrQORFace cuts;
   if (!iSettings.hasUnevenParting) return cuts;
   QORListPtrQORGeometry parting;
@@ -419,7 +419,7 @@ QORBody* MergeFaces(QORBody* iSolid, const QORTopData& iData, Bodies& ioBodies) 
 }
 
 /// To where a part is drafted best.
-std::optional<QORMathTransformation> FindWay(QORBody* iSolid, const QORAutoDraftTool& iSettings) {
+std::optional<QORMathTransformation> FindWay(QORBody* iSolid, const DraftSettings& iSettings) {
   const std::optional<QORMathTransformation> home = FindWayHome(iSolid);
   // A caller's parting has its own place, to which the result must fit exactly.
   const auto turn = iSettings.parting ? std::nullopt : FindTurnUpright(iSolid, iSettings.pulling);
@@ -472,7 +472,7 @@ void QORTopAutoDraftImpl::ForgetParting(QORVUXJournalList& ioJournal, const Mold
 }
 
 /// What lies above the parting may be in several pieces, which are drafted one after the other.
-DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, const MoldHalves& iHalves,
+DraftedSide QORTopAutoDraftImpl::DraftSide(const DraftSettings& iSettings, const MoldHalves& iHalves,
                                            const QORTopData& iData, Bodies& ioBodies, QORVUXProgressBar& ioProgress) {
   QORVUXJournalList& journal = *iData.GetJournal();
   DraftedSide side;
@@ -612,7 +612,7 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, co
 }
 
 /// What the draft would do, on both sides of the parting if the caller wants that, as lines.
-void QORTopAutoDraftImpl::Preview(const QORAutoDraftTool& iSettings, const MoldHalves& iHalves, const QORTopData& iData,
+void QORTopAutoDraftImpl::Preview(const DraftSettings& iSettings, const MoldHalves& iHalves, const QORTopData& iData,
                                   Bodies& ioBodies) {
   bool needsDraft = false;
   Reasons reasons, inTheWay;
@@ -621,26 +621,26 @@ void QORTopAutoDraftImpl::Preview(const QORAutoDraftTool& iSettings, const MoldH
   QORVUXJournalList& journal = *iData.GetJournal();
   for (const bool isLower : {false, true}) {
     if (isLower && !ShowsBothSides()) break;
-    QORAutoDraftTool tool = iSettings;
-    if (isLower) tool.pulling = -tool.pulling;
+    DraftSettings ofHalf = iSettings;
+    if (isLower) ofHalf.pulling = -ofHalf.pulling;
     QORVUXProgressBar progress(GetProgressBar(), isLower ? 55 : 10, ShowsBothSides() && !isLower ? 55 : 100);
-    const QORListPtrQORFace allVoids = QORAutoDraftShell::FindVoids(tool.body);
+    const QORListPtrQORFace allVoids = QORAutoDraftShell::FindVoids(ofHalf.body);
     for (QORBody* solid : SolidsOf(isLower ? iHalves.lower : iHalves.upper, journal, ioBodies)) {
       QORListPtrQORFace voids = ImagesOf(allVoids, journal, solid);
-      voids.Append(FindCuts(solid, tool, iHalves));
-      const Looked looked = LookAt(solid, tool, voids, journal);
+      voids.Append(FindCuts(solid, ofHalf, iHalves));
+      const Looked looked = LookAt(solid, ofHalf, voids, journal);
       if (!settings.bothSides) CheckKeepFaces(looked.kept, looked.faces, journal);
       if (looked.faces.GetDrafted().Size())
         Warn(QORDraftExists, OriginsIn(settings.body, looked.faces.GetDrafted(), journal));
       if (!looked.faces.NeedDraft()) continue;
       needsDraft = true;
-      WallLedger ledger(tool.fromUpright);
+      WallLedger ledger(ofHalf.fromUpright);
       double budget = kBudget, forWedges = kForWedges;
       QORListPtrQORFace resting = looked.kept;
       resting.Append(voids);
       const MoldHalf half{solid,    looked.faces, resting, looked.hanging, looked.fromBelow,
                           progress, ledger,       budget,  forWedges};
-      SketchHalf(tool, half, lines);
+      SketchHalf(ofHalf, half, lines);
       for (const auto& [why, left] : looked.reasons) reasons[why].Append(left);
       if (const QORListPtrQORFace& partly = looked.faces.GetPartlyMoldable(); partly.Size())
         reasons[kSteepInPart].Append(partly);
@@ -661,7 +661,7 @@ void QORTopAutoDraftImpl::Preview(const QORAutoDraftTool& iSettings, const MoldH
     }
     if (ShowsBothSides())
       tracks.emplace_back(lines, isLower ? iHalves.lower : iHalves.upper, iHalves.made.back(),
-                          QORMathDirection(tool.pulling), tool.angle);
+                          QORMathDirection(ofHalf.pulling), ofHalf.angle);
   }
   for (size_t i = 0; i < tracks.size(); i++) tracks[i].AppendOwnLines(tracks[1 - i], i > 0, lines);
   for (QORDraftLine& line : lines) {
@@ -758,7 +758,7 @@ int QORTopAutoDraftImpl::RunOperator() {
   if (!merging.IsActive()) halves.upper = MergeFaces(halves.upper, data, bodies);
   if (!halves.upper || (ShowsBothSides() && !halves.lower)) Fail(QORDraftPartingBeside, settings.parting->GetFaces());
   settings.hasUnevenParting = halves.lower && IsUneven(halves.made.back(), QORMathDirection(settings.pulling));
-  QORAutoDraftTool upright = settings;
+  DraftSettings upright = settings;
   const std::optional<QORMathTransformation> way = FindWay(solid, settings);
   MoldHalves there = halves;
   if (way) {

@@ -66,22 +66,22 @@ bool EndsBelowLid(QORBody* iRoom, QORBody* iMold, QORBody* iParting, const QORMa
 
 }  // namespace
 
-std::optional<DraftedHalf> DraftInMold(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, QORBody* iParting,
+std::optional<DraftedHalf> DraftInMold(const DraftSettings& iSettings, const MoldHalf& iHalf, QORBody* iParting,
                                        const QORListPtrQORFace& iCuts, const QORTopData& iData, Bodies& ioBodies) {
   if (iHalf.fromBelow.Size()) return {};
   QORMathBox box;
   iHalf.solid->GetBox(box);
   const double height = 2 * (box.GetHigh() - box.GetLow()).Norm();
-  const QORMathDirection pulling(iTool.pulling);
+  const QORMathDirection pulling(iSettings.pulling);
   QORVUXJournalList journal(iData.GetSoftwareConfiguration());
   const QORTopData data(iData.GetSoftwareConfiguration(), &journal);
   QORBody* const room = RoomOver(iParting, pulling, height, data, ioBodies);
   QORBody* const mold = room ? Without(room, iHalf.solid, data, ioBodies) : nullptr;
   if (!mold || mold->GetNbDomains() != 1 || !EndsBelowLid(room, mold, iParting, pulling, height)) return {};
 
-  QORAutoDraftTool tool = FromBelow(iTool);
-  tool.adds = tool.keepsBorders = true;
-  const QORAutoDraftShell faces(mold, tool.pulling, tool.angle);
+  DraftSettings inMold = FromBelow(iSettings);
+  inMold.adds = inMold.keepsBorders = true;
+  const QORAutoDraftShell faces(mold, inMold.pulling, inMold.angle);
   QORListPtrQORFace moving = iHalf.solid->GetFaces();
   moving.Remove(iHalf.kept);
   QORListPtrQORFace kept = mold->GetFaces();
@@ -89,11 +89,11 @@ std::optional<DraftedHalf> DraftInMold(const QORAutoDraftTool& iTool, const Mold
   double budget = iHalf.budget / 2, forWedges = iHalf.forWedges / 2;  // the part may still need all of it
   WallLedger ofMold;
   DraftedHalf drafted =
-      DraftHalf(tool, {mold, faces, kept, {}, {}, iHalf.progress, ofMold, budget, forWedges}, data, ioBodies);
+      DraftHalf(inMold, {mold, faces, kept, {}, {}, iHalf.progress, ofMold, budget, forWedges}, data, ioBodies);
   if (!drafted.body) return {};
   drafted.body = Without(iHalf.solid, drafted.body, data, ioBodies);
   if (!drafted.body || drafted.body->GetNbDomains() != 1 || !drafted.body->IsSound()) return {};
-  QORListPtrQORFace left = QORAutoDraftShell(drafted.body, iTool.pulling, iTool.angle).GetWalls();
+  QORListPtrQORFace left = QORAutoDraftShell(drafted.body, iSettings.pulling, iSettings.angle).GetWalls();
   left.Remove(ImagesOf(iHalf.kept, journal, drafted.body));
   if (left.Size()) return {};
   // Walls that could not hang have turned, and left the parting: ledges wider than the resolution show in its area.

@@ -10,5 +10,5 @@
 /// The cuts are the faces on the parting: they stay as they are, so that the other half meets them.
 /// Nothing where there is no such mold, as round hollows that are open below, or beside a parting that ends with the
 /// part.
-std::optional<DraftedHalf> DraftInMold(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, QORBody* iParting,
+std::optional<DraftedHalf> DraftInMold(const DraftSettings& iSettings, const MoldHalf& iHalf, QORBody* iParting,
                                        const QORListPtrQORFace& iCuts, const QORTopData& iData, Bodies& ioBodies);

@@ -438,8 +438,9 @@ QORListPtrQORFace FindRoundBodies(const QORAutoDraftShell& iFaces, QORBody* iSol
   return round;
 }
 
-DraftedHalf DraftHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, const QORTopData& iData, Bodies& ioBodies) {
-  const HalfDraft start(iTool, iHalf, iData.GetSoftwareConfiguration(), ioBodies);
+DraftedHalf DraftHalf(const DraftSettings& iSettings, const MoldHalf& iHalf, const QORTopData& iData,
+                      Bodies& ioBodies) {
+  const HalfDraft start(iSettings, iHalf, iData.GetSoftwareConfiguration(), ioBodies);
   HalfDraft rounded(start);
   const bool isRounded = iHalf.hasRounds && rounded.DraftRoundBodiesFirst();
   std::unique_ptr<HalfDraft> best = DraftFrom(isRounded ? rounded : start, iHalf);

@@ -16,7 +16,7 @@
 
 namespace {
 
-void Hang(const QORAutoDraftTool& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls, double iShare,
+void Hang(const DraftSettings& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls, double iShare,
           double iForWedges, std::vector<QORDraftLine>& ioLines) {
   if (!iWalls.Size()) return;
   QORHangingWalls hanging(iSolid->GetFactory(), QORTopData(), iSolid, iWalls, iSettings.pulling, iSettings.angle,
@@ -52,46 +52,46 @@ void Join(std::vector<Row>& ioRows, double iTolerance) {
 
 /// The other half of the mold, for walls that wait for it.
 struct OtherHalf {
-  OtherHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, const QORListPtrQORFace& iWaiting)
-      : tool(FromBelow(iTool)),
-        faces(iHalf.solid, tool.pulling, tool.angle),
+  OtherHalf(const DraftSettings& iSettings, const MoldHalf& iHalf, const QORListPtrQORFace& iWaiting)
+      : settings(FromBelow(iSettings)),
+        faces(iHalf.solid, settings.pulling, settings.angle),
         half{iHalf.solid,     faces, FindOthers(faces, iWaiting), {}, {}, iHalf.progress, iHalf.ledger, iHalf.budget,
              iHalf.forWedges, false} {}
   OtherHalf(const OtherHalf&) = delete;
 
-  const QORAutoDraftTool tool;
+  const DraftSettings settings;
   const QORAutoDraftShell faces;
   const MoldHalf half;
 };
 
-WallWay Choose(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, const WallPlan& iPlan,
+WallWay Choose(const DraftSettings& iSettings, const MoldHalf& iHalf, const WallPlan& iPlan,
                std::optional<WallWay>& oFromBelow) {
-  const WallReading reading(iTool, iHalf.solid, iPlan, iHalf.budget);
+  const WallReading reading(iSettings, iHalf.solid, iPlan, iHalf.budget);
   if (!iPlan.fromBelow.Size() || !reading.TakesLong()) return reading.Choose();
   // What cannot turn without any others is mostly all that cannot turn with them.
   QORListPtrQORFace waiting = iPlan.unevenBelow;
   waiting.Append(iPlan.fromBelow);
-  const OtherHalf other(iTool, iHalf, waiting);
-  const WallPlan below(other.tool, other.half);
-  oFromBelow = WallReading(other.tool, iHalf.solid, below, iHalf.budget).Choose();
+  const OtherHalf other(iSettings, iHalf, waiting);
+  const WallPlan below(other.settings, other.half);
+  oFromBelow = WallReading(other.settings, iHalf.solid, below, iHalf.budget).Choose();
   const WallWay way = reading.Choose(reading.MayTurnFromBelow(*oFromBelow));
   if (way.takesFromBelow) oFromBelow.reset();
   return way;
 }
 
 /// With the way of its walls, where that is known.
-void Sketch(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::optional<WallWay> iWay,
+void Sketch(const DraftSettings& iSettings, const MoldHalf& iHalf, std::optional<WallWay> iWay,
             std::vector<QORDraftLine>& ioLines) {
-  const WallPlan plan(iTool, iHalf);
+  const WallPlan plan(iSettings, iHalf);
   std::optional<WallWay> fromBelow;
-  const WallWay way = iWay ? *std::move(iWay) : Choose(iTool, iHalf, plan, fromBelow);
+  const WallWay way = iWay ? *std::move(iWay) : Choose(iSettings, iHalf, plan, fromBelow);
   for (const QORDraftRefusal& refusal : way.refusals)
     iHalf.ledger.Add(refusal.wall, {WallLedger::Turning, refusal.why, refusal.isOfTime, refusal.inTheWay, refusal.where,
                                     refusal.keptBy});
   std::vector<QORDraftLine> lines = way.turning->FindLines(), others;
   iHalf.budget = way.turning->GetBudget();
 
-  QORListPtrQORFace hung = FindOpen(plan.leaning, iHalf.solid, iTool.pulling), waiting = plan.unevenBelow;
+  QORListPtrQORFace hung = FindOpen(plan.leaning, iHalf.solid, iSettings.pulling), waiting = plan.unevenBelow;
   hung.Append(way.hanging);
   if (!way.takesFromBelow) waiting.Append(plan.fromBelow);
   // Of walls that cannot turn those get wedges that can. Few hang, unless the part is small: else they are shown only
@@ -112,10 +112,10 @@ void Sketch(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::optional<
       if (iHalf.faces.ComputeFaceMoldability(face) == QORPartlyMoldable && !IsBeside(iHalf.solid, face, staying))
         round.Append(face);
     const double walls = round.Size() ? AreaOf(iHalf.faces.GetWalls()) + AreaOf(plan.leaning) : 0;
-    Hang(iTool, iHalf.solid, FindWorthHanging(round, iHalf.solid, iTool.pulling, walls), kMostShare, 0, others);
+    Hang(iSettings, iHalf.solid, FindWorthHanging(round, iHalf.solid, iSettings.pulling, walls), kMostShare, 0, others);
   }
-  Hang(iTool, iHalf.solid, hung, 1, 0, others);
-  Hang(iTool, iHalf.solid, wedged, 0, iHalf.forWedges, others);
+  Hang(iSettings, iHalf.solid, hung, 1, 0, others);
+  Hang(iSettings, iHalf.solid, wedged, 0, iHalf.forWedges, others);
   hung.Append(wedged);
   // Beside a wall that gets its own draft there is no line any more.
   QORListPtrQORFace inclined;
@@ -125,14 +125,14 @@ void Sketch(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::optional<
   for (std::vector<QORDraftLine>* found : {&lines, &others}) std::ranges::move(*found, std::back_inserter(ioLines));
   if (!waiting.Size()) return;
   iHalf.budget = std::max(iHalf.budget, kLeastForHalf * WorthOfWaiting(waiting, AreaOf(iHalf.faces.GetWalls())));
-  const OtherHalf other(iTool, iHalf, waiting);
-  Sketch(other.tool, other.half, std::move(fromBelow), ioLines);
+  const OtherHalf other(iSettings, iHalf, waiting);
+  Sketch(other.settings, other.half, std::move(fromBelow), ioLines);
 }
 
 }  // namespace
 
-void SketchHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::vector<QORDraftLine>& ioLines) {
-  Sketch(iTool, iHalf, {}, ioLines);
+void SketchHalf(const DraftSettings& iSettings, const MoldHalf& iHalf, std::vector<QORDraftLine>& ioLines) {
+  Sketch(iSettings, iHalf, {}, ioLines);
 }
 
 void BuildPreview(const std::vector<QORDraftLine>& iLines, double iTolerance, QORListPtrQORAutoBaseScan& ioScans) {

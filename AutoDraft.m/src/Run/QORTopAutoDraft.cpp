@@ -41,12 +41,12 @@ const QORString* QORTopAutoDraft::GetDefaultOperatorId() {
 
 // ------------------------------------------------------------------ making
 
-static QORTopQWTAutoDraft* Create(QORGeoFactory* iFactory, const QORTopData& iData, const QORAutoDraftTool& iSettings) {
+static QORTopQWTAutoDraft* Create(QORGeoFactory* iFactory, const QORTopData& iData, const DraftSettings& iSettings) {
   return new QORTopQWTAutoDraft(iFactory, iData, new QORTopAutoDraftImpl(iFactory, iData, iSettings));
 }
 
-static QORAutoDraftTool SettingsOf(QORBody* iBody, double iAngle, const QORMathVector& iPulling, int iMode) {
-  QORAutoDraftTool settings;
+static DraftSettings SettingsOf(QORBody* iBody, double iAngle, const QORMathVector& iPulling, int iMode) {
+  DraftSettings settings;
   settings.body = QORVUXCheck(iBody);
   settings.angle = iAngle;
   settings.pulling = iPulling;
@@ -83,7 +83,7 @@ void QORTopQWTAutoDraft::CreatePreviewBodies() {
 void QORTopAutoDraft::Describe(QORRecordFields& ioFields) { GetAutoDraftImpl().Describe(ioFields); }
 
 QORImplementRecord(QORTopAutoDraft, TopAutoDraft, .header = "") {
-  QORAutoDraftTool settings;
+  DraftSettings settings;
   settings.body = iInputs.Other(1);
   QORTopQWTAutoDraft* const made = Create(iFactory, iData, settings);
   made->GetAutoDraftImpl().attachesCheckData = true;

@@ -5,11 +5,11 @@
 
 #include "Topology/Objects.h"
 
-WallReading::WallReading(const QORAutoDraftTool& iTool, QORBody* iSolid, const WallPlan& iPlan, double& ioBudget)
-    : _tool(iTool), _solid(iSolid), _plan(iPlan), _budget(ioBudget) {}
+WallReading::WallReading(const DraftSettings& iSettings, QORBody* iSolid, const WallPlan& iPlan, double& ioBudget)
+    : _settings(iSettings), _solid(iSolid), _plan(iPlan), _budget(ioBudget) {}
 
 const QORListPtrQORFace& WallReading::GetUneven() const {
-  if (!_uneven) _uneven = FindUnevenWalls(_tool, _solid, _plan.turning);
+  if (!_uneven) _uneven = FindUnevenWalls(_settings, _solid, _plan.turning);
   return *_uneven;
 }
 
@@ -24,14 +24,15 @@ bool WallReading::EndsOnRoundUnderside(const QORListPtrQORFace& iWalls) const {
     wall->GetNeighbours(_solid, around);
     beside.Append(around);
   }
-  return std::ranges::any_of(QORMeasureSlopes(_solid, beside, _tool.pulling), [](const QORFaceSlopes& slopes) {
+  return std::ranges::any_of(QORMeasureSlopes(_solid, beside, _settings.pulling), [](const QORFaceSlopes& slopes) {
     return slopes.least < -kRound && slopes.most - slopes.least > kRound;
   });
 }
 
 WallWay WallReading::GetUsual() const {
   WallWay way;
-  if ((_tool.keepsBorders || SavesMatterFirst(_solid)) && !EndsOnRoundUnderside(GetUneven())) way.hanging = GetUneven();
+  if ((_settings.keepsBorders || SavesMatterFirst(_solid)) && !EndsOnRoundUnderside(GetUneven()))
+    way.hanging = GetUneven();
   way.takesFromBelow = _plan.fromBelow.Size() > 0;
   way.joinsTouching = !SavesMatterFirst(_solid);
   return way;
@@ -45,8 +46,9 @@ WallWay WallReading::Swap(const WallWay& iWay) const {
 }
 
 void WallReading::Read(WallWay& ioWay) const {
-  ioWay.turning = std::make_shared<QORWallDraft>(_solid->GetFactory(), QORTopData(), _solid, _tool.pulling, _tool.angle,
-                                                 _tool.adds ? QORWallDraft::Add : QORWallDraft::Remove);
+  ioWay.turning =
+      std::make_shared<QORWallDraft>(_solid->GetFactory(), QORTopData(), _solid, _settings.pulling, _settings.angle,
+                                     _settings.adds ? QORWallDraft::Add : QORWallDraft::Remove);
   QORWallDraft& draft = *ioWay.turning;
   draft.KeepFaces(_plan.staying), draft.KeepFaces(ioWay.hanging);
   if (ioWay.takesFromBelow)
@@ -55,7 +57,7 @@ void WallReading::Read(WallWay& ioWay) const {
     draft.KeepFaces(_plan.fromBelow);
   draft.SetJoinsTouching(ioWay.joinsTouching);
   draft.SetBudget(_budget);
-  draft.Sketch(!_tool.previewOnly);
+  draft.Sketch(!_settings.previewOnly);
   _budget = draft.GetBudget();
   ioWay.refusals = draft.GetRefusals(), ioWay.mayCutColumns = draft.MayCutColumns();
   QORListPtrQORFace others, stuck;
@@ -99,7 +101,7 @@ bool WallReading::CanTurnFromBelow() const {
   for (QORFace* wall : _plan.turning)
     if (!IsBeside(_solid, wall, _plan.fromBelow)) plan.turning.RemoveValue(wall), plan.staying.Append(wall);
   WallWay way;
-  WallReading(_tool, _solid, plan, _budget).Read(way);
+  WallReading(_settings, _solid, plan, _budget).Read(way);
   if (!way.leavesFromBelow || !way.mayCutColumns || !HasTimeForColumns()) return !way.leavesFromBelow;
   WallWay all;
   Read(all);

@@ -32,7 +32,7 @@ class WallReading {
  public:
   /// The solid may have changed since its plan was made. Readings take from this budget, which may be apart from that
   /// of the drafts.
-  WallReading(const QORAutoDraftTool& iTool, QORBody* iSolid, const WallPlan& iPlan, double& ioBudget);
+  WallReading(const DraftSettings& iSettings, QORBody* iSolid, const WallPlan& iPlan, double& ioBudget);
 
   const QORListPtrQORFace& GetUneven() const;
   /// The way that is tried first.
@@ -57,7 +57,7 @@ class WallReading {
   bool HasTimeForColumns() const;
   bool EndsOnRoundUnderside(const QORListPtrQORFace& iWalls) const;
 
-  const QORAutoDraftTool& _tool;
+  const DraftSettings& _settings;
   QORBody* const _solid;
   const WallPlan& _plan;
   double& _budget;

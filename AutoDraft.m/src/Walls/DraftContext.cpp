@@ -42,7 +42,7 @@ QORListPtrQORFace ImagesOf(const QORListPtrQORFace& iFaces, QORVUXJournalList& i
 
 double AreaOf(const QORListPtrQORFace& iFaces) { return QORMeasureArea(iFaces); }
 
-QORAutoDraftTool FromBelow(QORAutoDraftTool iSettings) {
+DraftSettings FromBelow(DraftSettings iSettings) {
   iSettings.pulling = -iSettings.pulling;
   return iSettings;
 }
@@ -55,17 +55,17 @@ bool SavesMatterFirst(QORBody* iSolid) {
 }
 
 /// On a large part two ways to draft it take longer than some less matter is worth: each takes about 50 ms for a face.
-QORListPtrQORFace FindUnevenWalls(const QORAutoDraftTool& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls) {
+QORListPtrQORFace FindUnevenWalls(const DraftSettings& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls) {
   constexpr int kMostFaces = 250;
   if (!iSettings.adds || iSolid->GetFaces().Size() > kMostFaces) return {};
   return QORFindUnevenWalls(iSolid, iWalls, iSettings.pulling, iSettings.angle, true);
 }
 
-WallPlan::WallPlan(const QORAutoDraftTool& iTool, const MoldHalf& iHalf)
+WallPlan::WallPlan(const DraftSettings& iSettings, const MoldHalf& iHalf)
     : turning(iHalf.faces.GetWalls()),
       leaning(iHalf.faces.GetLeaning()),
       fromBelow(iHalf.fromBelow),
-      unevenBelow(FindUnevenWalls(FromBelow(iTool), iHalf.solid, iHalf.fromBelow)),
+      unevenBelow(FindUnevenWalls(FromBelow(iSettings), iHalf.solid, iHalf.fromBelow)),
       staying(iHalf.kept) {
   staying.Append(iHalf.hanging), staying.Append(iHalf.faces.GetVoids());
   for (QORListPtrQORFace* walls : {&turning, &leaning})
@@ -93,15 +93,15 @@ std::vector<QORDraftRefusal> InSentence(std::vector<QORDraftRefusal> iTold) {
 }
 }  // namespace
 
-QORAutoDraftContext::QORAutoDraftContext(const QORAutoDraftTool& iTool, const MoldHalf& iHalf,
+QORAutoDraftContext::QORAutoDraftContext(const DraftSettings& iSettings, const MoldHalf& iHalf,
                                          QORSoftwareConfiguration* iConfiguration, Bodies& ioBodies)
-    : _settings(iTool),
+    : _settings(iSettings),
       _half(iHalf),
-      _pulling(iTool.pulling),
+      _pulling(iSettings.pulling),
       _journal(iConfiguration),
       _data(iConfiguration, &_journal),
       _bodies(ioBodies),
-      _plan(iTool, iHalf),
+      _plan(iSettings, iHalf),
       _wallArea(AreaOf(iHalf.faces.GetWalls()) + AreaOf(_plan.leaning)),
       _budget(iHalf.budget),
       _now(iHalf.solid),

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "DraftTool.h"
+#include "DraftSettings.h"
 #include "Operators/Draft.h"
 #include "Topology/DraftCorners.h"
 #include "Topology/JournalList.h"
@@ -35,7 +35,7 @@ using Reasons = std::map<std::string, QORListPtrQORFace>;
 QORListPtrQORFace ImagesOf(const QORListPtrQORFace& iFaces, QORVUXJournalList& iJournal, QORBody* iLater);
 double AreaOf(const QORListPtrQORFace& iFaces);
 /// The same for the other half of the mold.
-QORAutoDraftTool FromBelow(QORAutoDraftTool iSettings);
+DraftSettings FromBelow(DraftSettings iSettings);
 
 /// A solid on the side of the parting that the pulling direction points to.
 struct MoldHalf {
@@ -52,7 +52,7 @@ struct MoldHalf {
 
 /// What is to become of the walls of a solid. The draft, its preview and its zones start from this.
 struct WallPlan {
-  WallPlan(const QORAutoDraftTool& iTool, const MoldHalf& iHalf);
+  WallPlan(const DraftSettings& iSettings, const MoldHalf& iHalf);
 
   QORListPtrQORFace turning;    // upright ones
   QORListPtrQORFace leaning;    // those that hang over: they have no draft in their places
@@ -67,7 +67,7 @@ struct WallPlan {
 /// on larger parts nobody would wait for that, and walls hang only where others cannot turn beside them.
 bool SavesMatterFirst(QORBody* iSolid);
 /// Walls that end at several heights: each of their borders stays where it is. None where that is not worth the time.
-QORListPtrQORFace FindUnevenWalls(const QORAutoDraftTool& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls);
+QORListPtrQORFace FindUnevenWalls(const DraftSettings& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls);
 
 constexpr double kLeastWorth = 1e-4;  // of all walls: by how much less another way to draft them must leave upright
 constexpr double kMostShare = .0125;  // of all work, for what upright walls can do without
@@ -92,11 +92,11 @@ class Reserve {
 /// borders. It knows the solid as it is by then, and notes all that was tried.
 class QORAutoDraftContext {
  public:
-  QORAutoDraftContext(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, QORSoftwareConfiguration* iConfiguration,
+  QORAutoDraftContext(const DraftSettings& iSettings, const MoldHalf& iHalf, QORSoftwareConfiguration* iConfiguration,
                       Bodies& ioBodies);
   QORAutoDraftContext(const QORAutoDraftContext& iStart);  // another way that goes on from there
 
-  const QORAutoDraftTool& GetTool() const { return _settings; }
+  const DraftSettings& GetSettings() const { return _settings; }
   const WallPlan& GetPlan() const { return _plan; }
   QORVUXJournalList& GetJournal() const { return _journal; }
   QORBody* GetBody() const { return _now; }
@@ -128,7 +128,7 @@ class QORAutoDraftContext {
   /// The walls of the solid, as it was, that a face comes from.
   QORListPtrQORFace OriginsOf(QORFace* iFace) const;
 
-  const QORAutoDraftTool& _settings;
+  const DraftSettings& _settings;
   const MoldHalf& _half;
   const QORMathDirection _pulling;
   mutable QORVUXJournalList _journal;

@@ -250,10 +250,10 @@ bool ShareOutPieces(QORBody* iSolid, QORBody* iParting, const QORMathDirection& 
 void QORAutoDraftWorkBodyCreator::CheckParting(QORGeoFactory* iFactory,
                                                const QORSoftwareConfiguration* iConfiguration) const {
   QORListPtrQORDomain domains;
-  _tool.parting->GetDomains(domains);
+  _settings.parting->GetDomains(domains);
   const bool isSheet = domains.Size() && std::all_of(domains.begin(), domains.end(),
                                                      [](QORDomain* domain) { return domain->GetDimension() == 2; });
-  const QORListPtrQORFace faces = _tool.parting->GetFaces();
+  const QORListPtrQORFace faces = _settings.parting->GetFaces();
   const bool mayBeInfinite = faces.Size() == 1 && dynamic_cast<QORPlane*>(faces[1]->GetSurface()) &&
                              DraftReaches(QORVUXVersionLevel_AutoDraft_PreProcessUpgrade, iConfiguration);
   const bool mayHaveShells = DraftReaches(QORVUXVersionLevel_AutoDraft_R19SP3, iConfiguration);
@@ -261,7 +261,7 @@ void QORAutoDraftWorkBodyCreator::CheckParting(QORGeoFactory* iFactory,
   const auto refuseIf = [&](bool iIsSo, const char* iWhy) {
     if (iIsSo) QORVUXOutput::GetOut() << "Parting Body invalide car " << iWhy << "\n", isUsable = false;
   };
-  refuseIf(_tool.parting->IsInfinite() && !mayBeInfinite, "infini");
+  refuseIf(_settings.parting->IsInfinite() && !mayBeInfinite, "infini");
   refuseIf(domains.Size() > 1 && !mayHaveShells, "multi-shell");
   refuseIf(!isSheet, "non surfacique");
   if (!isUsable) QORFail(QORDraftPartingUnusable, iFactory, faces);
@@ -283,7 +283,7 @@ QORBody* QORAutoDraftWorkBodyCreator::OrientPartingBody(QORBody* iParting) const
         const QORSurParam place(std::lerp(limits.GetLow().GetU(), limits.GetHigh().GetU(), i / 4.),
                                 std::lerp(limits.GetLow().GetV(), limits.GetHigh().GetV(), j / 4.));
         if (face->EvalNormal(place, normal) < 0) continue;
-        least = std::min(least, normal * _tool.pulling), most = std::max(most, normal * _tool.pulling);
+        least = std::min(least, normal * _settings.pulling), most = std::max(most, normal * _settings.pulling);
       }
     if (least < kUpright && most > -kUpright) wrong.Append(face);
     orientations.Append(least > 0 ? 1 : -1);
@@ -312,21 +312,21 @@ MoldHalves QORAutoDraftWorkBodyCreator::BuildWorkBodiesWithPartingBody(QORBody* 
                                                                        const QORTopData& iData) const {
   const QORAutoBaseCpuScope cpu("AutoDraft_BuildWorkBodies_WithPartingBody");
   QORGeoFactory* const factory = iSolid->GetFactory();
-  const QORListPtrQORFace faces = _tool.parting->GetFaces();
-  QORBody* parting = _tool.parting;
+  const QORListPtrQORFace faces = _settings.parting->GetFaces();
+  QORBody* parting = _settings.parting;
   MoldHalves halves;
   const bool upgraded = DraftReaches(QORVUXVersionLevel_AutoDraft_PreProcessUpgrade, iData.GetSoftwareConfiguration());
-  if (upgraded && IsWholePlane(parting, _tool.body)) {
+  if (upgraded && IsWholePlane(parting, _settings.body)) {
     halves.made.push_back(parting = MakeWholePlane(parting, iSolid, iData));
-  } else if (_tool.adds &&
-             std::all_of(faces.begin(), faces.end(), [&](QORFace* face) { return _tool.body->Contains(face); })) {
+  } else if (_settings.adds &&
+             std::all_of(faces.begin(), faces.end(), [&](QORFace* face) { return _settings.body->Contains(face); })) {
     QORFail(upgraded ? QORDraftPartingOfPart : QORDraftPartingOfPartOld, factory, faces);
   }
   halves.made.push_back(parting = OrientPartingBody(parting));
   const bool isOnOneSide = IsOnOneSide(iSolid, parting);
   if (!isOnOneSide && BuildBothSidesWorkBodies(halves, iSolid, parting, iData)) return halves;
   // The edges in which merged faces close may lie in the surface: no cut is found there.
-  if (!isOnOneSide && BuildBothSidesWorkBodies(halves, _tool.body, parting, iData)) {
+  if (!isOnOneSide && BuildBothSidesWorkBodies(halves, _settings.body, parting, iData)) {
     ioMerging.SetActiveMode(false);
     return halves;
   }
@@ -334,9 +334,9 @@ MoldHalves QORAutoDraftWorkBodyCreator::BuildWorkBodiesWithPartingBody(QORBody* 
     parting = closed;
     if (!isOnOneSide && BuildBothSidesWorkBodies(halves, iSolid, parting, iData)) return halves;
   }
-  if (!isOnOneSide && iSolid->GetNbDomains() > 1 && ShareOutPieces(iSolid, parting, _tool.pulling, iData, halves))
+  if (!isOnOneSide && iSolid->GetNbDomains() > 1 && ShareOutPieces(iSolid, parting, _settings.pulling, iData, halves))
     return halves;
-  const int side = SideOf(iSolid, parting, _tool.pulling, isOnOneSide);
+  const int side = SideOf(iSolid, parting, _settings.pulling, isOnOneSide);
   if (!side) QORFail(QORDraftPartingBeside, factory, faces);
   halves.upper = side > 0 ? iSolid : nullptr;
   halves.lower = side > 0 ? nullptr : iSolid;

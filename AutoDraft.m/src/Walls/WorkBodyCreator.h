@@ -1,7 +1,7 @@
 #pragma once
 #include <vector>
 
-#include "DraftTool.h"
+#include "DraftSettings.h"
 #include "Topology/JournalList.h"
 #include "Topology/Operator.h"
 
@@ -16,7 +16,7 @@ struct MoldHalves {
 /// Divides a part at its parting surface.
 class QORAutoDraftWorkBodyCreator {
  public:
-  explicit QORAutoDraftWorkBodyCreator(const QORAutoDraftTool& iTool) : _tool(iTool) {}
+  explicit QORAutoDraftWorkBodyCreator(const DraftSettings& iSettings) : _settings(iSettings) {}
   /// Raises an error unless the surface can be used at all, whatever the part.
   void CheckParting(QORGeoFactory* iFactory, const QORSoftwareConfiguration* iConfiguration) const;
   /// Raises an error when the surface cannot part the mold. The journal follows the cells. Of the solid, faces have
@@ -29,5 +29,5 @@ class QORAutoDraftWorkBodyCreator {
   static bool BuildBothSidesWorkBodies(MoldHalves& ioHalves, QORBody* iSolid, QORBody* iParting,
                                        const QORTopData& iData);
 
-  const QORAutoDraftTool& _tool;
+  const DraftSettings& _settings;
 };

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <optional>
 
-#include "DraftTool.h"
+#include "DraftSettings.h"
 #include "Maths/Constants.h"
 
 class QOREdge;
@@ -11,8 +11,10 @@ class QORShell;
 
 /// How the walls of a half of the mold are to lean.
 struct WallSlope {
-  explicit WallSlope(const QORAutoDraftTool& iTool)
-      : pulling(iTool.pulling), up(iTool.adds ? iTool.pulling : -iTool.pulling), angle(iTool.angle * QORPI / 180) {}
+  explicit WallSlope(const DraftSettings& iSettings)
+      : pulling(iSettings.pulling),
+        up(iSettings.adds ? iSettings.pulling : -iSettings.pulling),
+        angle(iSettings.angle * QORPI / 180) {}
 
   QORMathDirection pulling;
   QORMathDirection up;  // towards the neutral lines

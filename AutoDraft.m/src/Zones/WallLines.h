@@ -73,14 +73,14 @@ class QORAutoDraftPolyLineSupport : public QORAutoBasePolyLineSupport {
 /// One atomic operation for each shell of the solid.
 class WallShellCreator : public QORAutoWorkBodyCreator {
  public:
-  WallShellCreator(QORTopOracle* iOracle, QORAutoTool* iTool, const QORAutoDraftTool& iSettings,
+  WallShellCreator(QORTopOracle* iOracle, QORAutoTool* iTool, const DraftSettings& iSettings,
                    const QORListPtrQORFace& iWalls)
       : QORAutoWorkBodyCreator(iOracle), _tool(iTool), _settings(iSettings), _walls(iWalls) {}
   void Run(QORListPtrQORAutoBaseAtomicOperation& ioShells) override;
 
  private:
   QORAutoTool* _tool;
-  const QORAutoDraftTool& _settings;
+  const DraftSettings& _settings;
   const QORListPtrQORFace& _walls;
 };
 

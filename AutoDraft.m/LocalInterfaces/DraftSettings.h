@@ -5,7 +5,7 @@
 class QORBody;
 
 /// What a caller asks of the automatic draft.
-struct QORAutoDraftTool {
+struct DraftSettings {
   QORBody *body = nullptr, *parting = nullptr;
   double angle = 0;       // in degrees
   QORMathVector pulling;  // as it was given
