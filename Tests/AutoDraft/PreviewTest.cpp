@@ -71,6 +71,17 @@ TEST(DraftPreview, OfALyingRodShowsHalfOfEachRim) {
   }
 }
 
+// Cut flat below its middle the rod has a foot, on which inclined sides land: these hang from the two lines where the
+// round is steep enough.
+TEST(DraftPreview, OfARodWithAFootShowsItsSides) {
+  OneRun run;
+  QORBody* const rod =
+      Combined(run, 3, Shapes::Cylinder(&run.factory, 5, 20), Shapes::Box(&run.factory, 10, 20, 40, {-13, -10, -10}));
+  const Shown shown = Compare(run, rod, QORMathDirection(1, 0, 0));
+  EXPECT_NEAR(shown.length, 2 * 5 * M_PI + 2 * 20, .5);
+  EXPECT_NEAR(shown.onEdges, shown.length, .02 * shown.length);
+}
+
 // The head of a lying screw, with a chamfered hexagon in it. Were its front to meet the chamfer anew, their border
 // would run across the sides of the hexagon: the draft finds that out from its faces, the preview without them.
 TEST(DraftPreview, ForeseesBordersThatWouldCross) {

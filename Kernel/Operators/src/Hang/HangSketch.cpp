@@ -183,16 +183,25 @@ std::vector<drafts::Line> LinesOf(const TopoDS_Shape& iSolid, const QORShapes& i
           hinges.back().feet.push_back(under.Plane()),
               hinges.back().reach = std::max(hinges.back().reach, 1.5 * (border.high - foot.low));
     }
-  // Round walls stand on what lies at the foot of any of those that they go on in.
+  // Round walls stand on what lies at the foot of any of those that they go on in. One that lies goes down on both
+  // sides of its crown, and is no wall as a whole.
   const auto findFeet = [&](const TopoDS_Shape& iFace, Hinge& ioHinge) {
     const std::vector<Wall>& all = walls.GetWalls();
-    const auto own = std::ranges::find(all, walls.RankOf(iFace), &Wall::face);
-    for (const Wall& wall : all)
-      for (const Border& foot : wall.borders)
+    const auto addFeet = [&](const Wall& iWall) {
+      for (const Border& foot : iWall.borders)
         if (const BRepAdaptor_Surface under(walls.FaceAt(foot.beyond), false);
-            own != all.end() && wall.chain == own->chain && foot.IsFoot() && under.GetType() == GeomAbs_Plane)
+            foot.IsFoot() && under.GetType() == GeomAbs_Plane)
           ioHinge.feet.push_back(under.Plane()),
               ioHinge.reach = std::max(ioHinge.reach, 1.5 * (iPull.HeightOf(ioHinge.line.points[0]) - foot.low));
+    };
+    const int rank = walls.RankOf(iFace);
+    const auto own = std::ranges::find(all, rank, &Wall::face);
+    if (own == all.end()) {
+      if (const std::optional<Wall> lying = walls.Look(rank)) addFeet(*lying);
+      return;
+    }
+    for (const Wall& wall : all)
+      if (wall.chain == own->chain) addFeet(wall);
   };
   std::vector<skins::SlopingFace> round;
   for (int i = 1; i <= steep.Extent(); i++)

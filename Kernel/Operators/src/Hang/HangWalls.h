@@ -100,9 +100,10 @@ class Walls {
   double ShiftAt(const Wall& iWall, double iHeight) const;
   /// How far the ribbon can stand from the wall there at most.
   double ReachAt(const Wall& iWall, double iHeight) const;
+  /// Any face with its borders, as if it were a wall; none where these cannot be read.
+  std::optional<Wall> Look(int iRank) const;
 
  private:
-  std::optional<Wall> Look(int iRank) const;
   void FindChains();
   void FindHeels();
 
