@@ -72,6 +72,43 @@ TEST(MiddleBorders, MeetInTheCornerBetweenTwoPockets) {
   EXPECT_TRUE(JournalIsComplete({block}, middle.GetResult(), &run.journal));
 }
 
+// A row of five cells, 3 wide, between webs of 2.08. On both sides of each a bead of 0.75 x 0.9 stands below the
+// ceiling, which is 0.75 thick: behind the beads the end walls, 1.04 thick, ended 2 below its middle, and it ended
+// before theirs.
+TEST(MiddleBorders, MeetInACornerBehindABead) {
+  OneRun run;
+  const double cells = 5, pitch = 5.08, wide = 3;
+  QORBody* solid = Shapes::Box(&run.factory, cells * pitch, 7.25, 7.6);
+  for (int i = 0; i < cells; i++) {
+    const double left = 1.04 + i * pitch, right = left + wide;
+    QORBody* const cell = Shapes::Bar(&run.factory,
+                                      {{left, 0.5, -1},
+                                       {right, 0.5, -1},
+                                       {right, 4.8, -1},
+                                       {right - 0.75, 4.8, -1},
+                                       {right - 0.75, 5.7, -1},
+                                       {right - 0.25, 5.7, -1},
+                                       {right, 6.5, -1},
+                                       {left, 6.5, -1},
+                                       {left + 0.25, 5.7, -1},
+                                       {left + 0.75, 5.7, -1},
+                                       {left + 0.75, 4.8, -1},
+                                       {left, 4.8, -1}},
+                                      {0, 0, 7.6});
+    QORBody* const arch = Shapes::Cylinder(&run.factory, 1.133, 12, {left + wide / 2, -0.033, -2});  // in its floor
+    solid = Combined(&run.factory, 3, solid, Combined(&run.factory, 3, cell, arch));
+  }
+  QORTopSimplify whole(&run.factory, QORTopData(), solid);
+  whole.Run();
+  QORTopMiddle middle(&run.factory, run.data, whole.GetResult());
+  middle.Run();
+  for (const double x : {0.52, cells * pitch - 0.52})
+    for (const double y : {5.8, 7.25 - 0.375}) EXPECT_NEAR(Measures::Distance(middle.GetResult(), {x, y, 1}), 0, 1e-6);
+  EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
+  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+  EXPECT_TRUE(JournalIsComplete({whole.GetResult()}, middle.GetResult(), &run.journal));
+}
+
 // A fin 1 thick on an upright wall of 40 x 30 x 2. Its end is rounded by 2 and comes to the wall at a right angle. The
 // circle would meet the middle of the wall farther down: the fin goes straight on to it.
 TEST(MiddleBorders, GoStraightOnFromARounding) {

@@ -323,7 +323,7 @@ class SlitCloser {
     // Just before the other border a wall may bend towards it, as a round floor beside a flat one.
     const double least = width < _thickness / 2 ? kAheadNear : kAhead;
     if ((ahead <= least * width || iOther.isFoot) && !isStep)
-      return _isBlock && !iOther.isFoot ? CornerOf(iOne, iOther) : std::nullopt;
+      return !iOther.isFoot ? CornerOf(iOne, iOther) : std::nullopt;
     const gp_XYZ along = one.At(1) - one.At(0), alongThere = iOther.border.At(1) - iOther.border.At(0);
     if (std::abs(along.Dot(alongThere)) < kAlong * along.Modulus() * alongThere.Modulus()) return {};
     const Border other = along.Dot(alongThere) < 0 ? iOther.border.Reversed() : iOther.border;
@@ -368,6 +368,19 @@ class SlitCloser {
     return far;
   }
 
+  /// Behind a bead or a slope in the corner between them a wall goes on for longer than the other one is thick. On its
+  /// back nothing tells of that.
+  bool GoesOnBehind(const gp_XYZ& iFrom, const gp_XYZ& iWay, const gp_XYZ& iNormal, const Open& iOwn) const {
+    if (iWay.Modulus() > kWidest * iOwn.thickness) return false;
+    return std::ranges::any_of(std::array{iNormal, iNormal.Reversed()}, [&](const gp_XYZ& up) {
+      return std::ranges::all_of(std::array{0., 0.2, 0.4, 0.6, 0.8, 1.}, [&](double share) {
+        walls::SolidRays::Hit back;
+        return _solid.Cast(iFrom + iWay * share, up, back) &&
+               std::abs(back.length - iOwn.thickness / 2) < kLoose * iOwn.thickness;
+      });
+    });
+  }
+
   /// Two flat walls of a block end where the pocket between them does, before their common corner: there their planes
   /// cross, ahead of both by half of the other wall and a rounding.
   std::optional<Slit> CornerOf(const Open& iOne, const Open& iOther) const {
@@ -384,10 +397,13 @@ class SlitCloser {
     const bool isAgainst = (one.At(1) - one.At(0)).Dot(iOther.border.At(1) - iOther.border.At(0)) < 0;
     const Border other = isAgainst ? iOther.border.Reversed() : iOther.border;
     Slit slit{one, other, (other.At(0.5) - one.At(0.5)).Modulus(), false, {}};
-    const auto goesTo = [&](const gp_XYZ& from, const gp_XYZ& to, const gp_XYZ& out, double most) {
+    bool isBehindBead = false;
+    const auto goesTo = [&](const gp_XYZ& from, const gp_XYZ& to, const Open& own, const gp_XYZ& normal, double most) {
       const gp_XYZ way = to - from;
+      const bool isFar = way.Modulus() >= most;
+      isBehindBead |= isFar;
       walls::SolidRays::Hit hit;
-      return way.Modulus() < most && way.Dot(out) > kAhead * way.Modulus() &&
+      return (!isFar || GoesOnBehind(from, way, normal, own)) && way.Dot(own.out) > kAhead * way.Modulus() &&
              !_solid.Cast(from + way * kNarrow, way.Normalized(), hit, 0, way.Modulus());
     };
     const auto isThere = [&](const gp_XYZ& from, const gp_XYZ& to) {
@@ -401,10 +417,11 @@ class SlitCloser {
       if (!((at - atThere).Modulus() < kLoose * _thickness) || (isThere(from, at) && isThere(fromThere, at))) return {};
       const bool isEnd = share == 0 || share == 1;
       if (isEnd) slit.corner[size_t(share)] = at;
-      if (!isEnd && ((!isThere(from, at) && !goesTo(from, at, iOne.out, iOther.thickness)) ||
-                     (!isThere(fromThere, at) && !goesTo(fromThere, at, iOther.out, iOne.thickness))))
+      if (!isEnd && ((!isThere(from, at) && !goesTo(from, at, iOne, up, iOther.thickness)) ||
+                     (!isThere(fromThere, at) && !goesTo(fromThere, at, iOther, upThere, iOne.thickness))))
         return {};
     }
+    if (!isBehindBead && !_isBlock) return {};  // elsewhere walls have gone on to such a corner before
     // One of them may end there already: then the other goes on to it.
     if (isThere(one.At(0.5), (slit.corner[0] + slit.corner[1]) / 2) ||
         isThere(other.At(0.5), (slit.corner[0] + slit.corner[1]) / 2))
