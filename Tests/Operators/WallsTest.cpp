@@ -8,6 +8,7 @@
 
 #include "Meshes/SkinMesh.h"
 #include "Operators/Assemble.h"
+#include "Operators/Simplify.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
@@ -213,6 +214,28 @@ TEST(Walls, AreNotLeftBesideABore) {
     EXPECT_NEAR(half.least, 4, 0.05);
     EXPECT_GT(half.most, 5);
   }
+}
+
+// A block on three legs, 0.5 x 0.4, that are 0.65 wide for a while: nothing there is twice as wide as thick. Beside a
+// slot in the top of another one a strip of 2 x 0.3 is left, which is no shell of that block either.
+TEST(Walls, AreNotSmallPartsOfABlock) {
+  QORGeoFactory factory;
+  const auto combined = [&](int kind, QORBody* one, QORBody* other) {
+    const std::unique_ptr<QORTopOperator> combine(QORPGMCreateDynBoolean(&factory, QORTopData(), kind, one, other));
+    combine->Run();
+    return combine->GetResult();
+  };
+  QORBody* onLegs = Shapes::Box(&factory, 10, 8, 12);
+  for (const double x : {2., 5., 8.})
+    onLegs = combined(1, onLegs,
+                      combined(1, Shapes::Box(&factory, 0.65, 0.4, 2, {x - 0.325, 3.8, -5}),
+                               Shapes::Box(&factory, 0.5, 0.4, 8, {x - 0.25, 3.8, -8})));
+  QORTopSimplify whole(&factory, QORTopData(), onLegs);
+  whole.Run();
+  EXPECT_EQ(WallsOf(whole.GetResult()).size(), 0u);
+  QORBody* const slotted =
+      combined(3, Shapes::Box(&factory, 9.4, 9.4, 4.4), Shapes::Box(&factory, 0.7, 2, 1, {0.25, 4, 4.1}));
+  EXPECT_EQ(WallsOf(slotted).size(), 0u);
 }
 
 TEST(Walls, AreReadOnceAsLongAsSomebodyHoldsThem) {

@@ -68,6 +68,7 @@ class Sieve {
     DropReliefs();
     DropLumps();
     DropBlocks();
+    DropSpots();
   }
 
  private:
@@ -433,10 +434,9 @@ class Sieve {
     }
     if (found.volume <= kFewWalls / 2 * _pairing.volume) DropBars(Mixed(), found);
     DropIdle(found);
-    DropSpots();
   }
   /// Bars beside bores, and what is left between chambers, are no thicker than the legs. Where there are more walls,
-  /// they hold these together; where there are none, they are the nearest to one.
+  /// they hold these together.
   void DropBars(const std::vector<Sample>& iSamples, const Patches& iFound) {
     constexpr double kHardly = 0.1;  // share of a pair: some places beside a rim look like a wall
     constexpr int kEnough = 100;     // places that tell of one pair
@@ -444,7 +444,6 @@ class Sieve {
         Ask(iSamples, [&](size_t i) { return size_t(_pairing.pairs[i].isWall && iFound.ofPairs[i].count < kEnough); },
             {kMostOf, _pairing.rays.get()});
     std::vector<Pair*> bars, bends;  // bends are small: they stay with what they join
-    bool hasWalls = false;
     for (size_t i = 0; i < iFound.ofPairs.size(); i++) {
       Pair& pair = _pairing.pairs[i];
       if (!pair.isWall) continue;
@@ -455,9 +454,7 @@ class Sieve {
       const double share = (whole.ofPairs[i].count > 0 ? whole : iFound).ofPairs[i].Share();
       const bool isBar = share < kHardly && share * pair.Seen() / 2 < pair.thickness * pair.thickness;
       if (isBar) bars.push_back(&pair);
-      hasWalls |= !isBar;
     }
-    if (!hasWalls) return;
     for (Pair* bar : bars) bar->isWall = false, bar->isBlock = true;
     for (Pair* bend : bends) bend->isWall = GoesOnInWall(*bend, kBend);
   }
