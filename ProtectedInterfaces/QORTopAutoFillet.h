@@ -111,10 +111,10 @@ class QORExport QORTopQWTAutoFillet : public QORTopAutoFillet {
   virtual void UseBlendForLinearZones(unsigned char iOn);
   /// In such a run, zones that hang together are laid by themselves, one group after the other. Preset: all at once.
   virtual void SewOnlyOneByOne(unsigned char iOn);
+  void SetFirstFilletThrow();  // in such a run the first ribbon fails: its edge is laid with those that it meets
   // Accepted, without effect. Records keep them.
   virtual void ForceParanoidMode();
   void SetDoNotForceParanoidMode();
-  void SetFirstFilletThrow();
 };
 
 QORExport QORTopAutoFillet* QORCreateTopAutoFillet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,

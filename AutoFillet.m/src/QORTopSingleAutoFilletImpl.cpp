@@ -305,16 +305,31 @@ static std::unique_ptr<Rounding> RoundByFirstGeneration(QORBody* iBody, const st
   return RoundEdges(iBody, iEdges, iConfiguration, iProgress, &iKeep);
 }
 
+/// Edges whose fillets would bend tighter than a radius stay sharp.
+static std::unique_ptr<Rounding> RoundWiderThan(double iRadius, QORBody* iBody, std::vector<SharpEdge> iEdges,
+                                                QORSoftwareConfiguration* iConfiguration, const RoundingRun& iRound) {
+  std::vector<Rounding::Failure> givenUp;
+  auto rounding = std::make_unique<Rounding>(iConfiguration);
+  std::vector<SharpEdge> taken = TakeTightEdges(*rounding, iRadius, iEdges);
+  do {
+    for (const SharpEdge& one : taken)
+      givenUp.push_back({one.edge, "the fillet would bend tighter than " + InMm(iRadius)});
+    if (rounding->body) iBody->GetFactory()->Remove(rounding->body, 1);
+    rounding = iEdges.empty() ? std::make_unique<Rounding>(iConfiguration) : iRound(iBody, iEdges);
+    taken = TakeTightEdges(*rounding, iRadius, iEdges);
+  } while (!taken.empty());
+  rounding->sharp.insert(rounding->sharp.end(), givenUp.begin(), givenUp.end());
+  return rounding;
+}
+
 void QORTopSingleAutoFilletImpl::WarnOf(const RemovedFaces& iFaces) {
   if (iFaces.staying.Size()) Warn(QORFilletFacesStay, iFaces.staying);
   if (iFaces.others.Size()) Warn(QORFilletFacesGoToo, iFaces.others);
 }
 
-/// Rounds the edges; those whose fillets would bend too tightly stay sharp. Where faces are to go, edges come anew, and
-/// those that something is to be told of join the others.
+/// Where faces are to go, edges come anew, and those that something is to be told of join the others.
 std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(std::vector<SharpEdge>& ioEdges) {
   QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
-  const double limit = options.GetFatalRadius();
   std::vector<SharpEdge> edges = ioEdges;
   for (SharpEdge& one : edges) one.smallest = std::min(one.radius, 10 * GetFactory()->GetResolution());
   std::vector<Rounding::Failure> givenUp;
@@ -334,30 +349,22 @@ std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(std::vector<SharpEdg
       return RoundByFirstGeneration(body, these, options, configuration, progress, kept, _blendRefusals);
     return RoundEdges(body, these, configuration, progress, &kept);
   };
-  const RoundingRun roundAll = [&](QORBody* body, const std::vector<SharpEdge>& these) {
+  const RoundingRun roundPast = [&](QORBody* body, const std::vector<SharpEdge>& these) {
     return options.MayRunPast() ? RoundPastKeptFeatures(body, these, options.keepFaces, configuration, round)
                                 : round(body, these);
   };
-  RemovedFaces removed;
-  const auto roundWithout = [&](const std::vector<SharpEdge>& these) {
-    std::unique_ptr<Rounding> without;
-    if (options.removeFaces.Size())
-      without = RoundWithoutFaces(_body, these, options, configuration, roundAll, removed);
-    if (without && without->body) return without;
-    removed = {};
-    for (QORFace* face : options.removeFaces) removed.staying.AppendUnique(face);
-    return these.empty() ? std::make_unique<Rounding>(configuration) : roundAll(_body, these);
+  const RoundingRun roundAll = [&](QORBody* body, const std::vector<SharpEdge>& these) {
+    return RoundWiderThan(options.GetFatalRadius(), body, these, configuration, roundPast);
   };
-  auto rounding = std::make_unique<Rounding>(configuration);
-  std::vector<SharpEdge> taken = TakeTightEdges(*rounding, limit, edges);
-  do {
-    for (const SharpEdge& one : taken)
-      givenUp.push_back({one.edge, "the fillet would bend tighter than " + InMm(limit)});
-    if (rounding->body) GetFactory()->Remove(rounding->body, 1);
-    const bool isLeft = ioEdges.empty() || !edges.empty();  // a part may have none before its faces go
-    rounding = isLeft ? roundWithout(edges) : std::make_unique<Rounding>(configuration);
-    taken = TakeTightEdges(*rounding, limit, edges);
-  } while (!taken.empty());
+  RemovedFaces removed;
+  std::unique_ptr<Rounding> rounding;
+  if (options.removeFaces.Size()) rounding = RoundWithoutFaces(_body, edges, options, configuration, roundAll, removed);
+  if (!rounding || (!rounding->body && !edges.empty())) {
+    rounding = roundAll(_body, edges);
+    removed = {};
+    for (QORFace* face : options.removeFaces)
+      if (rounding->body && face->IsIn(_body)) removed.staying.AppendUnique(face);
+  }
   WarnOf(removed);
   rounding->sharp.insert(rounding->sharp.end(), givenUp.begin(), givenUp.end());
   if (!rounding->isReviewed) ReviewRounding(ioEdges, *rounding);
@@ -400,6 +407,7 @@ static QORBody* TurnFaces(QORBody* iSkin) {
 
 int QORTopSingleAutoFilletImpl::RunOperator() {
   const QORAutoBaseDebuggedRun switches;
+  QORAUTOOPDEBUG::SetFilletFirstFilletThrow(options.firstThrows);
   StartRun();
   _blendRefusals.clear();
   _resultPersistentBody = nullptr;

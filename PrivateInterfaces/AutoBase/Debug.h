@@ -24,6 +24,10 @@ class QORExport QORAUTOOPDEBUG {
   static void GetBuildOnlyObjectTags(QORRawCollint& oTags);
   static bool IsInBuildOnlyMode();
 
+  /// The next ribbon of a fillet fails, so that a test sees what becomes of its edge.
+  static bool IsFilletFirstFilletThrowEnabled();
+  static void SetFilletFirstFilletThrow(bool iOn);
+
   // Switches that a trace turns on as well stand with it.
   static bool IsCldMatchingDebugEnabled() { return IsOn(Coupling) || IsOn(CouplingTrace); }
   static bool IsNoCleanDebugEnabled() { return IsOn(NoClean); }

@@ -27,6 +27,7 @@
 #include "Support/Parts.h"
 #include "Support/Replay.h"
 #include "Support/Shapes.h"
+#include "Support/Warnings.h"
 #include "Topology/Queries.h"
 
 namespace {
@@ -911,22 +912,6 @@ TEST(AutoFillet, FilletsThatBendTooTightlyAreToldOrGivenUp) {
   }
 }
 
-namespace {
-
-std::vector<std::string> KeysOf(QORTopOperator& iOperation) {
-  const std::unique_ptr<QORTopOpInError> warning(iOperation.GetWarning());
-  QORListPtrQORVUXDiagnosis messages;
-  if (warning) warning->GetDiagnosisList(messages);
-  std::vector<std::string> keys;
-  for (QORVUXDiagnosis* message : messages) {
-    keys.emplace_back(message->GetKey());
-    message->Release();
-  }
-  return keys;
-}
-
-}  // namespace
-
 // Only one edge of a box gets a radius as large as the least one allowed.
 TEST(AutoFillet, ASingleFilletMayBeMuted) {
   OneRun run;
@@ -937,10 +922,10 @@ TEST(AutoFillet, ASingleFilletMayBeMuted) {
   fillet->SetRadData(radii);
   fillet->SetFatalMinRadiusForCheck(3);
   run.Result(fillet);
-  EXPECT_EQ(KeysOf(*fillet), std::vector<std::string>{static_cast<const char*>(QORFilletEdgesStaySharp)});
+  EXPECT_EQ(WarningsOf(*fillet), Warnings{static_cast<const char*>(QORFilletEdgesStaySharp)});
   fillet->SetMute(2);
   fillet->Run();
-  EXPECT_TRUE(KeysOf(*fillet).empty());
+  EXPECT_TRUE(WarningsOf(*fillet).empty());
 }
 
 // The upper front edge of a block 40 long is round along its first half. A ball of the same radius goes on from there;
@@ -964,7 +949,7 @@ TEST(AutoFillet, GoesOnFromFilletsOfTheSameRadius) {
          {QORMathPoint(10, 10, 10), QORMathPoint(30, 10, 10), QORMathPoint(10, 0, 5), QORMathPoint(30, 0, 5)})
       fillet->AddOnlyFace(Shapes::FaceAt(part, place));
     QORBody* const rounded = run.Result(fillet);
-    const std::vector<std::string> keys = KeysOf(*fillet);
+    const Warnings keys = WarningsOf(*fillet);
     if (present == 2) {
       EXPECT_NEAR(Measures::Volume(rounded), 8000 - 40 * 4 * (1 - M_PI / 4), 1e-3);
       EXPECT_EQ(keys, std::vector<std::string>{std::string(QORFilletsOfSameRadius)});
@@ -1383,11 +1368,23 @@ TEST(AutoFillet, FilletsMayGiveWayToOthers) {
     const double volume = Measures::Volume(run.Result(fillet));
     if (radius < 10) {
       EXPECT_NEAR(volume, M_PI * 2000 - lost(2) - lost(radius), 1e-3);
-      EXPECT_TRUE(KeysOf(*fillet).empty());
+      EXPECT_TRUE(WarningsOf(*fillet).empty());
     } else {
-      EXPECT_EQ(KeysOf(*fillet), std::vector<std::string>{static_cast<const char*>(QORFilletRadiusReduced)});
+      EXPECT_EQ(WarningsOf(*fillet), Warnings{static_cast<const char*>(QORFilletRadiusReduced)});
     }
   }
+}
+
+// What comes in the place of a chamfer is an edge like the others: no fillet that bends tighter than 3 is laid there.
+TEST(AutoFillet, EdgesThatComeAnewKeepToTheLeastRadius) {
+  OneRun run;
+  QORBody* const part = Shapes::Bar(
+      &run.factory, {{0, 0, 0}, {30, 0, 0}, {30, 0, 10}, {10, 0, 10}, {10, 0, 30}, {3, 0, 30}, {0, 0, 27}}, {0, 40, 0});
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 2, 4);
+  fillet->AddRemoveFace(Shapes::FaceAt(part, {1.5, 20, 28.5}));
+  fillet->SetFatalMinRadiusForCheck(3);
+  EXPECT_NEAR(Measures::Volume(run.Result(fillet)), (30 * 10 + 10 * 20 + 4 * 4 * (1 - M_PI / 4)) * 40, 1e-3);
+  EXPECT_EQ(WarningsOf(*fillet), Warnings{static_cast<const char*>(QORFilletEdgesStaySharp)});
 }
 
 // Without its flat sides this is a ball again: they go, though no edge is left to round.

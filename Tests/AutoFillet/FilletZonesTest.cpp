@@ -170,6 +170,25 @@ TEST(FilletZones, ComeToTheSameAsTheWholeRun) {
   }
 }
 
+// The kernel lays the edge of a ribbon that has failed with the others.
+TEST(FilletZones, AFailedRibbonCostsNoEdge) {
+  OneRun run;
+  QORTopQWTAutoFillet* const fillet =
+      QORCreateTopQWTAutoFillet(&run.factory, run.data, Shapes::Box(&run.factory, 10, 20, 30), 2, 2);
+  fillet->ForceAutoFilletV1();
+  fillet->SetAttachCheckDataOnResult(1);
+  fillet->SetFirstFilletThrow();
+  const double r = 2, a = 6, b = 16, c = 26;  // a ball swept over a box
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_NEAR(Measures::Volume(rounded),
+              a * b * c + 2 * r * (a * b + b * c + c * a) + M_PI * r * r * (a + b + c + 4 * r / 3), 1e-2);
+  EXPECT_EQ(fillet->GetWarning(), nullptr);
+  const auto* const counted =
+      dynamic_cast<QORQWTAutoBaseCheckData*>(rounded->GetAttribute(&QORQWTAutoBaseCheckData::_UAID));
+  ASSERT_NE(counted, nullptr);
+  EXPECT_EQ(counted->GetNumberOfFailedLinearZones(), 1);
+}
+
 // Blends end on the faces where balls would, and keep within a few hundredths of the radius of them.
 TEST(FilletZones, MayBeBlends) {
   const double off = 1 - std::sqrt(0.5);  // of the middle of a strip from both faces, with a radius of 1

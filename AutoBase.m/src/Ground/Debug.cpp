@@ -67,6 +67,7 @@ constexpr SwitchName kNames[] = {
 
 // Runs on several threads read and refresh them.
 std::atomic<int> values[std::size(kNames)];
+std::atomic<bool> firstFilletThrows;
 
 struct Account {
   std::string name;
@@ -97,6 +98,9 @@ bool QORAUTOOPDEBUG::IsOn(Switch iSwitch) {
   static_assert(std::size(kNames) == NbSwitches);
   return values[iSwitch].load(std::memory_order_relaxed) != 0;
 }
+
+bool QORAUTOOPDEBUG::IsFilletFirstFilletThrowEnabled() { return firstFilletThrows; }
+void QORAUTOOPDEBUG::SetFilletFirstFilletThrow(bool iOn) { firstFilletThrows = iOn; }
 
 void QORAUTOOPDEBUG::Init() {
   for (size_t i = 0; i < std::size(kNames); i++) {

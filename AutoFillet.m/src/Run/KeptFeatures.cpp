@@ -557,19 +557,19 @@ std::unique_ptr<Rounding> RoundWithoutFaces(QORBody* iBody, const std::vector<Sh
   AutoFilletOptions halves;  // of closed faces go together
   halves.keepFaces = iOptions.removeFaces;
   const MeantFaces meant(iBody, halves);
-  const auto isMeant = [&](QORFace* face) { return meant.IsKept(face); };
-  std::vector<Faces> sets = FaceSets(iBody).Divide(true, isMeant);
+  std::vector<Faces> sets = FaceSets(iBody).Divide(true, [&](QORFace* face) { return meant.IsKept(face); });
   QORBody* const form = RemoveKeepFaces(iBody, sets, iConfiguration, &made->journal);
   if (!form) sets.clear();
+  std::unordered_set<QORFace*> gone;
+  for (const Faces& set : sets) gone.insert(set.begin(), set.end());
+  const auto isGone = [&](QORFace* face) { return gone.count(face) > 0; };
   for (QORFace* face : iOptions.removeFaces)
-    if (std::ranges::none_of(sets, [&](const Faces& set) { return std::ranges::count(set, face) > 0; }))
-      oRemoved.staying.AppendUnique(face);
+    if (!isGone(face) && face->IsIn(iBody)) oRemoved.staying.AppendUnique(face);
   if (!form) return made;
   made->body = form;
   made->journal.Tass();
   for (QORFace* face : iBody->GetFaces())
-    if (!isMeant(face) && !Keeps(face, *made)) oRemoved.others.Append(face);
-  const auto isGone = [&](QORFace* face) { return isMeant(face) && !oRemoved.staying.Locate(face); };
+    if (!isGone(face) && !Keeps(face, *made)) oRemoved.others.Append(face);
   for (const SharpEdge& one : iEdges)
     if (std::ranges::any_of(one.sides, isGone) || !Keeps(one.edge, *made)) oRemoved.edges.insert(one.edge);
 

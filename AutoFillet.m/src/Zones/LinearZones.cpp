@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "AutoBase/AtomicOperation.h"
+#include "AutoBase/Debug.h"
 #include "AutoBase/Extract.h"
 #include "AutoBase/PolyLine.h"
 #include "AutoBase/PolyPoint.h"
@@ -140,6 +141,7 @@ bool QORAutoFilletRibbon::IsValid(QORAutoBaseThreadContext*, QORPersistentCellsJ
 
 bool QORAutoFilletRibbonLinearZoneConstructor::PrepareRibbon(QORAutoBaseThreadContext* iContext,
                                                              QORPersistentCellsJournal* ioJournal) {
+  if (QORAUTOOPDEBUG::IsFilletFirstFilletThrowEnabled()) return QORAUTOOPDEBUG::SetFilletFirstFilletThrow(false), false;
   QORAutoFilletRibbon& ribbon = QORVUXCheck(_zone)->GetRibbon();
   if (!ribbon.CheckValidity(iContext, ioJournal)) return false;
   _zone->GetRequest().edges = ribbon.GetEdges();
