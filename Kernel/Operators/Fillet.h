@@ -248,6 +248,9 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
   /// it and both sides. Its radius follows from that, whatever the smallest one of the ribbon is. Nor does that
   /// bind a strip which lacks room in a few places only: it gets narrower there.
   void SetFullRounds() { _closesNarrow = true; }
+  /// Seams within flat faces, as cuts and unions leave them, may go where more gets round without them. Those round
+  /// these cells stay.
+  void SetRemovesSeams(const QORListPtrQORCell& iKeep) { _removesSeams = true, _kept = iKeep; }
   /// Of a part in a volume: no fillets, but the body as their balls find it. Chamfers that these pass have given way to
   /// sharp edges; where there are none, neither is there a result.
   struct Ground {
@@ -285,7 +288,8 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
   QORBody* _body;
   std::vector<QORDynFilletRibbon*> _ribbons;
   bool _onlyStrips = false, _numbersRails = false, _hasNear = false, _partial = false;
-  bool _closesNarrow = false;
+  bool _closesNarrow = false, _removesSeams = false;
+  QORListPtrQORCell _kept;
   Ground* _ground = nullptr;
   QORFilletCrossPartingLinker* _linker = nullptr;
   QORListPtrQOREdge _sharp;

@@ -648,6 +648,24 @@ TEST(AutoFillet, ThinRibsOnAPlateAreSmooth) {
   }
 }
 
+// A wall 2 thick with one 1 thick in it, 1 higher, and a pocket beside them. Without the seams between its flat faces,
+// some edges have gone when the walls come to share their room.
+TEST(AutoFillet, ThinWallsMayStandInEachOther) {
+  OneRun run;
+  QORBody* part = Shapes::Box(&run.factory, 34, 24, 7);
+  const auto combine = [&](int kind, QORBody* other) {
+    const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(&run.factory, QORTopData(), kind, part, other));
+    both->Run();
+    part = both->GetResult();
+  };
+  combine(1, Shapes::Box(&run.factory, 2, 24, 5, {23, 0, 6}));
+  combine(3, Shapes::Box(&run.factory, 9, 13, 40, {5, 4, 3}));
+  combine(1, Shapes::Box(&run.factory, 1, 24, 6, {23, 0, 6}));
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, part, 1, 1));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({part}, rounded, &run.journal));
+}
+
 // Whoever draws in whole millimetres gets holes, borders and walls just two radii apart. There, too, all edges have
 // their radius; one of two holes had got 0.96 of it, both edges of a wall 0.98.
 TEST(AutoFillet, FilletsThatJustTouchHaveTheirRadius) {

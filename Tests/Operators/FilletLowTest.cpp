@@ -51,6 +51,17 @@ QORListPtrQOREdge EdgesWithin(QORBody* iBody) {
   return edges;
 }
 
+QORListPtrQOREdge SharpEdgesOf(QORBody* iBody) {
+  QORListPtrQOREdge sharp;
+  for (QOREdge* edge : iBody->GetEdges()) {
+    QORListPtrQORFace sides;
+    QORTopSharpness sharpness;
+    TopologicalBasic::GetBnddFaces(edge, iBody, sides);
+    if (TopologicalBasic::GetGlobalSharpness(nullptr, edge, sides[1], sides[2], sharpness) == 1) sharp.Append(edge);
+  }
+  return sharp;
+}
+
 struct Rounded {
   QORVUXJournalList journal{0};
   QORBody* body = nullptr;
@@ -847,4 +858,44 @@ TEST(FilletLow, AStepMayFadeOut) {
             kLength / kSteps;
   }
   EXPECT_NEAR(Measures::Volume(body) - Measures::Volume(rounded.body), loss, 0.005 * loss);
+}
+
+// A letter L engraved by two cuts: seams lie within its floor and its walls. They go with the fillets, where the caller
+// lets them, but for those round a part of the floor that he wants to keep.
+TEST(FilletLow, SeamsOfKeptFacesStay) {
+  for (const bool isKept : {false, true}) {
+    SCOPED_TRACE(isKept);
+    Factory factory;
+    const auto strokeOf = [&](double x, double y) { return Shapes::Box(&factory, x, y, 1.5, {5, 5, 3.5}); };
+    QORBody* const plate = Combine(&factory, kCut, Shapes::Box(&factory, 20, 20, 5), strokeOf(4, 10));
+    QORBody* const body = Combine(&factory, kCut, plate, strokeOf(10, 4));
+    const std::array floors{Shapes::FaceAt(body, {7, 12, 3.5}), Shapes::FaceAt(body, {13, 7, 3.5})};
+    ASSERT_NE(floors[0], floors[1]);
+    QORListPtrQORCell kept;
+    if (isKept) kept.Append(floors[0]);
+    QORDynFilletRadius radius(1);
+    QORListPtrQORDynFilletRadius radii;
+    radii.Append(&radius);
+    QORDynEdgeFilletRibbon ribbon(SharpEdgesOf(body), radii, 0, {});
+    QORVUXJournalList journal(0);
+    const std::unique_ptr<QORDynAdvancedFillet> fillet(
+        QORCreateDynAdvancedFillet(&factory, QORTopData(0, &journal), body));
+    fillet->SetMultiRibbonSafeMode(true);
+    fillet->SetRemovesSeams(kept);
+    fillet->Append(&ribbon);
+    fillet->Run();
+    QORBody* const rounded = fillet->GetResult();
+    EXPECT_TRUE(rounded->IsSound());
+    EXPECT_TRUE(JournalIsComplete({body}, rounded, &journal));
+    std::array<std::set<QORGeometry*>, 2> images;
+    for (const size_t i : {0, 1}) {
+      QORListPtrQORGeometry lasts;
+      journal.FindLasts(floors[i], lasts);
+      for (QORGeometry* last : lasts)
+        if (auto* const face = dynamic_cast<QORFace*>(last);
+            face && !dynamic_cast<QORFilletSurface*>(face->GetSurface()))
+          images[i].insert(face);
+    }
+    EXPECT_EQ(images[0] == images[1], !isKept);
+  }
 }

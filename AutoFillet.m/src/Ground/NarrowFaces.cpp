@@ -137,17 +137,6 @@ double WidthBetween(const SharpEdge& iOne, const SharpEdge& iOther) {
   return width;
 }
 
-std::optional<SharedFace> ShareBeside(const std::vector<SharpEdge>& iEdges, size_t iEdge, size_t iOther) {
-  const SharpEdge &own = iEdges[iEdge], &other = iEdges[iOther];
-  if (own.radius != other.radius || own.isConvex != other.isConvex) return {};
-  std::optional<QORFaceRoom> room = RoomBetween(own, other);
-  if (!room || room->ahead == QORMathInfinite) return {};
-  const double resolution = own.edge->GetFactory()->GetResolution();
-  room->turns = {TurnOf(own), TurnOf(other)};
-  return SharedFace{iEdge, iOther, room->GetPart(ReachOf(own), ReachOf(other), resolution),
-                    room->GetFate({own.radius, own.radius}, resolution) == QORFaceRoom::GivesWay};
-}
-
 }  // namespace
 
 bool IsCrowded(const SharpEdge& iEdge, const std::vector<SharpEdge>& iOthers) {
@@ -179,15 +168,6 @@ static void ForPairsBeside(const std::vector<SharpEdge>& iEdges, const std::vect
   }
 }
 
-std::vector<SharedFace> FindSharedFaces(const std::vector<SharpEdge>& iEdges, const std::vector<size_t>& iAmong) {
-  std::vector<SharedFace> shared;
-  const auto look = [&](size_t edge, size_t across) {
-    if (const std::optional<SharedFace> one = ShareBeside(iEdges, edge, across)) shared.push_back(*one);
-  };
-  ForPairsBeside(iEdges, iAmong, [&](size_t one, size_t other) { look(one, other), look(other, one); });
-  return shared;
-}
-
 std::vector<SharedFace> FindTooNear(const std::vector<SharpEdge>& iEdges, const std::set<size_t>& iRims) {
   std::vector<size_t> all(iEdges.size());
   std::iota(all.begin(), all.end(), 0);
@@ -213,18 +193,17 @@ std::vector<NarrowFace> FindNarrowFaces(QORBody* iBody, const std::vector<SharpE
   return Finder(iBody, iEdges).Find();
 }
 
-std::vector<MissingGap> FindMissingGaps(const std::vector<SharpEdge>& iEdges) {
+std::vector<std::pair<size_t, size_t>> FindMissingGaps(const std::vector<SharpEdge>& iEdges) {
   std::vector<size_t> all(iEdges.size());
   std::iota(all.begin(), all.end(), 0);
-  std::vector<MissingGap> found;
+  std::vector<std::pair<size_t, size_t>> found;
   ForPairsBeside(iEdges, all, [&](size_t one, size_t other) {
     const SharpEdge &own = iEdges[one], &next = iEdges[other];
-    if (!RoomBetween(own, next)) return;
-    const double reach = ReachOf(own), across = ReachOf(next), hair = own.edge->GetFactory()->GetResolution() / 2;
+    if (own.isConvex == next.isConvex || !RoomBetween(own, next)) return;
     const double width = std::min(WidthBetween(own, next), WidthBetween(next, own));  // begun from both, as it may halt
-    const auto isJust = [&](double length) { return std::abs(length - width) < hair; };
-    const bool isBeforeEdge = own.isConvex != next.isConvex && (isJust(reach) || isJust(across));
-    if (isBeforeEdge || isJust(reach + across)) found.push_back({one, other, isBeforeEdge});
+    const double hair = own.edge->GetFactory()->GetResolution() / 2;
+    const auto isJust = [&](double reach) { return std::abs(reach - width) < hair; };
+    if (isJust(ReachOf(own)) || isJust(ReachOf(next))) found.emplace_back(one, other);
   });
   return found;
 }

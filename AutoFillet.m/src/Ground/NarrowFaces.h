@@ -1,6 +1,7 @@
 #pragma once
 // Faces too narrow for the fillets of both edges that run along them: tops of thin walls, floors of narrow grooves.
 #include <set>
+#include <utility>
 #include <vector>
 
 #include "Geometry/FaceRoom.h"
@@ -20,24 +21,14 @@ std::vector<NarrowFace> FindNarrowFaces(QORBody* iBody, const std::vector<SharpE
 /// Whether a face beside an edge is too narrow somewhere for its fillet and that of one of the others.
 bool IsCrowded(const SharpEdge& iEdge, const std::vector<SharpEdge>& iOthers);
 
-/// An edge beside another one of its kind across a face, as along a thin wall: both by number.
+/// Ridges and notches, by number, between which a fillet of one just reaches the other, as on a step one radius high.
+std::vector<std::pair<size_t, size_t>> FindMissingGaps(const std::vector<SharpEdge>& iEdges);
+
+/// An edge beside another one: both by number.
 struct SharedFace {
   size_t edge, across;
-  double share;  // what part of its radius the edge gets there; 1 where they just fit, more where there is room
-  bool givesWay = false;  // the face, as a chamfer does: one ball passes it, and both edges have its radius
+  double share;  // of its radius, that the edge gets there
 };
-
-/// All of these among some edges, each pair from both sides, in no order.
-std::vector<SharedFace> FindSharedFaces(const std::vector<SharpEdge>& iEdges, const std::vector<size_t>& iAmong);
-
-/// Two edges, by number, whose fillets just meet on a face between them: in a point, as beside two holes, or along a
-/// line, as on a wall two radii thick.
-struct MissingGap {
-  size_t edge, across;
-  bool isBeforeEdge;  // between a ridge and a notch: one fillet alone takes all of the face, as on a step one radius
-                      // high
-};
-std::vector<MissingGap> FindMissingGaps(const std::vector<SharpEdge>& iEdges);
 
 /// Rims, and edges beside them, that come as near to each other in some place as a fillet reaches, or nearer: there it
 /// would run over the other edge. The share is that with which it just reaches it.

@@ -108,14 +108,6 @@ std::optional<FineOutlines::Bold> FindBold(const std::vector<SharpEdge>& iEdges,
   return {};
 }
 
-/// Whether a rim runs over a vertex without a corner.
-bool GoesOn(QOREdge* iFrom, QOREdge* iTo, QORVertex* iOver) {
-  constexpr double kSmooth = 0.05;  // rad
-  short code = 0;
-  iOver->GetContinuity(iFrom, iTo, code, kSmooth);
-  return code == 2;
-}
-
 /// The border of a hole, or the foot of a post.
 struct Rim {
   const std::vector<size_t>* edges;
@@ -259,87 +251,6 @@ std::unordered_set<QOREdge*> FineOutlines::FindYielding() const {
   return yielding;
 }
 
-bool FineOutlines::FindThin(const std::unordered_set<QOREdge*>& iLeft) {
-  // One more attempt is worth it where ribs and slots are half of what is left.
-  const auto isWorthIt = [&] {
-    size_t others = 0;
-    for (size_t i = 0; i < _edges.size(); i++) others += iLeft.count(_edges[i].edge) > 0 && _thin[i] == 1;
-    return others < iLeft.size() && 2 * others <= iLeft.size();
-  };
-  // Were all edges rims, more could not be found: that is told without a mesh.
-  std::array<std::vector<size_t>, 2> kinds;
-  for (size_t i = 0; i < _edges.size() && !iLeft.empty(); i++) kinds[_edges[i].isConvex].push_back(i);
-  _thin.assign(_edges.size(), 1);
-  for (const std::vector<size_t>& all : kinds) ShareOut(all);
-  if (!isWorthIt()) return _thin.clear(), false;
-
-  _thin.assign(_edges.size(), 1);
-  const std::unordered_set<QOREdge*> fine = FindFine();
-  std::vector<bool> isDone;
-  for (const SharpEdge& one : _edges) isDone.push_back(fine.count(one.edge) > 0);
-  std::unordered_map<QORVertex*, std::vector<size_t>> ends;
-  for (size_t i = 0; i < _edges.size(); i++)
-    for (QORVertex* end : {_edges[i].edge->GetStartVertex(), _edges[i].edge->GetEndVertex()}) ends[end].push_back(i);
-  std::optional<BallRoom> room;
-  QORMathBox part;
-  _body->GetBox(part);
-  for (size_t i = 0; i < _edges.size(); i++) {
-    if (!iLeft.count(_edges[i].edge)) continue;
-    if (!room) room.emplace(_body, SmallestOf(_edges));
-    std::vector<size_t> rim;
-    QORMathBox all;
-    const auto take = [&](size_t next) {
-      if (isDone[next] || _edges[next].isConvex != _edges[i].isConvex) return;
-      isDone[next] = true;
-      if (room->GetTouchingShare(_edges[next]) > kAlong) return;
-      QORMathBox one;
-      _edges[next].edge->GetBox(one), all.AddBox(one);
-      rim.push_back(next);
-    };
-    take(i);
-    bool runsOn = false;  // into edges that have room: it would get a step there
-    for (size_t k = 0; k < rim.size(); k++) {
-      const SharpEdge& last = _edges[rim[k]];
-      for (QORVertex* end : {last.edge->GetStartVertex(), last.edge->GetEndVertex()}) {
-        std::ranges::for_each(ends[end], take);
-        runsOn |= std::ranges::any_of(ends[end], [&](size_t next) {
-          return _edges[next].isConvex == last.isConvex && std::ranges::count(rim, next) == 0 &&
-                 GoesOn(last.edge, _edges[next].edge, end);
-        });
-      }
-    }
-    if (rim.size() > 2 && !runsOn && all.GetDiagonal() <= kFeature * part.GetDiagonal()) ShareOut(rim);
-  }
-  if (isWorthIt()) return true;
-  _thin.clear();
-  return false;
-}
-
-/// Each gets what the edge across leaves; short ones at the ends of a rib go with those that they join.
-void FineOutlines::ShareOut(const std::vector<size_t>& iRim) {
-  constexpr double kLeast = 0.25;  // half a radius between them: fillets may swallow faces as narrow as this
-  constexpr double kMost = 0.9;    // the other one would get 0.8 of it, which hardly shows
-  constexpr double kFlat = 0.1;    // of the way between two edges
-  constexpr double kStep = 0.05;   // of the radius: a rib is not quite as wide all along
-  for (const SharedFace& one : FindSharedFaces(_edges, iRim)) {
-    if (one.share < kLeast || one.share > kMost) continue;
-    const double radius = _edges[one.edge].radius;
-    const double share = QORFaceRoom::FitRadius(radius, one.share, kFlat, kStep * radius) / radius;
-    for (const size_t i : {one.edge, one.across}) _thin[i] = std::min(_thin[i], share);
-  }
-  const auto endsOf = [&](size_t i) {
-    return std::array{_edges[i].edge->GetStartVertex(), _edges[i].edge->GetEndVertex()};
-  };
-  std::unordered_map<QORVertex*, double> least;  // of the edges that share a face there
-  for (const size_t i : iRim)
-    if (_thin[i] < 1)
-      for (QORVertex* end : endsOf(i)) least[end] = std::min(least.try_emplace(end, 1).first->second, _thin[i]);
-  for (const size_t i : iRim)
-    if (_thin[i] == 1)
-      for (QORVertex* end : endsOf(i))
-        if (const auto found = least.find(end); found != least.end()) _thin[i] = std::min(_thin[i], found->second);
-}
-
 std::vector<SharpEdge> FineOutlines::GetEdges() const {
   std::vector<SharpEdge> edges = _edges;
   const auto reduce = [&](size_t i, double share) {
@@ -350,8 +261,6 @@ std::vector<SharpEdge> FineOutlines::GetEdges() const {
   const double hair = _justReach ? _body->GetFactory()->GetResolution() / 2 : 0;
   for (size_t i = 0; i < edges.size() && _justReach; i++) reduce(i, 1 - hair / _edges[i].radius);
   for (const auto& [i, share] : _rims) reduce(i, share);
-  for (size_t i = 0; i < _thin.size(); i++)
-    if (_thin[i] < 1) reduce(i, _thin[i]);
   std::vector<SharpEdge> taken;
   for (const Feature& feature : _features)
     if (IsTaken(feature))

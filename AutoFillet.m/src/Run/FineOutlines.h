@@ -29,10 +29,6 @@ class FineOutlines {
   std::unordered_set<QOREdge*> FindFine() const;
   /// Those of bold outlines: each is to get what fits, from the first step on.
   std::unordered_set<QOREdge*> FindYielding() const;
-  /// Ribs, lugs and pins narrower than the ball, and slots, get round as a whole or not: that shows only when it has
-  /// been tried. Told which edges found no room for their radius, it lets two along such a rib share what is between
-  /// them. False when there are too few.
-  bool FindThin(const std::unordered_set<QOREdge*>& iLeft);
 
  private:
   struct Feature {
@@ -45,12 +41,10 @@ class FineOutlines {
   void KeepRimsAlike(const std::vector<std::vector<size_t>>& iOutlines);
   void KeepTextsEven();
   bool IsTaken(const Feature& iFeature) const;
-  void ShareOut(const std::vector<size_t>& iRim);
 
   QORBody* _body;
   const std::vector<SharpEdge>& _edges;
   std::vector<Feature> _features;  // at most of their edges no ball finds a face to lie on
   std::map<size_t, double> _rims;  // what rims of holes get of their radii beside others
   bool _justReach = false;         // the fillet of one just reaches another edge
-  std::vector<double> _thin;       // what edges of ribs and slots get of their radii, others 1
 };

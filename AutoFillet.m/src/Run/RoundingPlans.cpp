@@ -12,11 +12,9 @@
 #include "Run/FineOutlines.h"
 #include "Run/KernelRounding.h"
 #include "Run/NarrowerStrips.h"
-#include "Run/OtherForm.h"
 #include "Run/RoundedPart.h"
 #include "Run/RoundingAttempt.h"
 #include "Run/RoundingReview.h"
-#include "Run/SeamlessRounding.h"
 
 namespace {
 
@@ -45,23 +43,15 @@ class Plans {
   struct Kind {
     const char* name;  // in the ledger
     Edges (Plans::*plan)();
-    bool isWithoutSeams = false;  // on the part as it is without the seams within its faces
   };
   static const Kind kPlans[];
   static constexpr size_t kFew = 100;  // edges: with more, to begin anew takes too long
   static constexpr double kGap = 1.1;  // resolutions: the kernel takes what is nearer for touching
 
-  Edges PlanAll() { return PlanWithGaps(false); }
-  Edges PlanTouching();
-  Edges PlanWithGaps(bool iAll);
-  Edges PlanThinRibs();
+  Edges PlanAll();
   Edges PlanInOrder();
-  Edges PlanThinWalls();
-  Edges PlanWithoutSeams();
   std::unique_ptr<Rounding> Round(Edges iEdges);
-  std::unique_ptr<Rounding> RoundWithoutSeams(const Edges& iEdges);
   bool HasSteps();
-  bool HasAll();
   /// A gap between fillets makes no other radius.
   bool IsLess(double iRadius, double iOther) const { return iRadius < iOther - 1.01 * GetGap(); }
   double GetGap() const { return kGap * _body->GetFactory()->GetResolution(); }
@@ -73,19 +63,15 @@ class Plans {
   const QORListPtrQORCell* _keep;
   const std::vector<QOREdge*>& _first;
   FineOutlines _outlines;
-  const std::vector<MissingGap> _gaps;
-  std::vector<SharpEdge> _planned;  // with the radii that fine outlines and thin ribs leave
-  std::optional<double> _unmeant;   // the length of sharp edges that are to stay
+  const std::vector<std::pair<size_t, size_t>> _gaps;  // that are missing
+  std::vector<SharpEdge> _planned;                     // with the radii that fine outlines leave
+  std::optional<double> _unmeant;                      // the length of sharp edges that are to stay
   std::optional<RoundingAttempt> _best;
 };
 
 const Plans::Kind Plans::kPlans[] = {
-    {"all", &Plans::PlanAll},
-    {"just touching", &Plans::PlanTouching},
-    {"thin ribs", &Plans::PlanThinRibs},
+    {"all", &Plans::PlanAll},  // then, as long as something is left to be desired:
     {"in order", &Plans::PlanInOrder},
-    {"thin walls", &Plans::PlanThinWalls},
-    {"without seams", &Plans::PlanWithoutSeams, true},
 };
 
 void Plans::TryAll() {
@@ -94,10 +80,10 @@ void Plans::TryAll() {
     if (edges.empty()) continue;
     QORVUXOutput& ledger = QORTraceOutput("AutoFilletLedger");
     ledger << "plan: " << kind.name << "\n";
-    RoundingAttempt next(_body, edges, kind.isWithoutSeams ? RoundWithoutSeams(edges) : Round(edges));
+    RoundingAttempt next(_body, edges, Round(edges));
     if (_best && !next.IsBetterThan(*_best, _edges)) continue;
     ledger << "best so far: " << kind.name << "\n";
-    if (!kind.isWithoutSeams) _planned = edges;
+    _planned = edges;
     _best = std::move(next);
   }
 }
@@ -108,7 +94,7 @@ std::unique_ptr<Rounding> Plans::Round(Edges iEdges) {
   const Edges all = iEdges;
   Edges guilty;
   while (true) {
-    std::unique_ptr<Rounding> made = RoundByKernel(_body, iEdges, _configuration, _progress);
+    std::unique_ptr<Rounding> made = RoundByKernel(_body, iEdges, _configuration, _progress, _keep);
     std::unordered_set<QORFace*> lost;
     if (!made->body || !IsDamaged(_body, made->body, all, &lost)) {
       if (guilty.empty()) return made;
@@ -130,20 +116,17 @@ std::unique_ptr<Rounding> Plans::Round(Edges iEdges) {
   }
 }
 
-/// Whoever draws in whole millimetres gets holes, walls and steps just one or two radii apart. Where two strips touch,
-/// no face and no edge is left between them, and the kernel finds no border for the second one. With a trifle less they
-/// do not. All edges that hang together get that: those that go on in each other must have the same radius. On a part
-/// of a few millimetres it may be no trifle: with a tenth less, no edge would have the radius that was asked for.
-Edges Plans::PlanWithGaps(bool iAll) {
+/// Whoever draws in whole millimetres gets holes, walls and steps just one radius apart. Where a fillet just reaches
+/// the next edge, no face is left between them, and the kernel finds no border for the other one. With a trifle less it
+/// does. All edges that hang together get that: those that go on in each other must have the same radius. On a part of
+/// a few millimetres it may be no trifle: with a tenth less, no edge would have the radius that was asked for.
+Edges Plans::PlanAll() {
   constexpr double kTrifle = 0.02;  // of the radius: the ball still lies within a hundredth of where it was meant
   Edges edges = _outlines.GetEdges();
   const std::unordered_set<QOREdge*> yielding = _outlines.FindYielding();
   for (SharpEdge& one : edges) one.yields = yielding.count(one.edge) > 0;
   std::vector<double> lacks(edges.size());
-  for (const MissingGap& gap : _gaps) {
-    const double share = gap.isBeforeEdge ? GetGap() : iAll ? GetGap() / 2 : 0;
-    for (const size_t i : {gap.edge, gap.across}) lacks[i] = std::max(lacks[i], share);
-  }
+  for (const auto& [edge, across] : _gaps) lacks[edge] = lacks[across] = GetGap();
   for (const std::vector<size_t>& group : FindConnected(edges)) {
     double less = 0;
     for (const size_t i : group) less = std::max(less, lacks[i]);
@@ -154,21 +137,6 @@ Edges Plans::PlanWithGaps(bool iAll) {
     }
   }
   return edges;
-}
-
-/// Where two fillets just reach each other, one ball may close over both: a gap is the second choice there. Where one
-/// alone just reaches the next edge, hardly anything goes without.
-Edges Plans::PlanTouching() {
-  if (_edges.size() > kFew || std::ranges::all_of(_gaps, &MissingGap::isBeforeEdge)) return {};
-  return HasAll() && !HasSteps() ? Edges() : PlanWithGaps(true);
-}
-
-/// A fillet of the ball's radius at one edge of a rib narrower than that would leave the one across next to nothing.
-Edges Plans::PlanThinRibs() {
-  std::unordered_set<QOREdge*> lacking;
-  for (const Rounding::Failure& one : _best->GetMade().sharp) lacking.insert(one.edge);
-  for (const Rounding::Reduced& one : _best->GetMade().reduced) lacking.insert(one.edge);
-  return _outlines.FindThin(lacking) ? PlanAll() : Edges();
 }
 
 /// Where a boss stands near a border, the fillet at its foot cuts into that of the border, which gets narrower there or
@@ -191,14 +159,6 @@ Edges Plans::PlanInOrder() {
   return std::ranges::any_of(edges, &SharpEdge::isFirst) ? edges : Edges();
 }
 
-/// Whether all edges have the radius that was asked for.
-bool Plans::HasAll() {
-  return std::ranges::all_of(_edges, [&](const SharpEdge& one) {
-    const auto got = _best->GetRadii().find(one.edge);
-    return got != _best->GetRadii().end() && !IsLess(got->second, one.radius);
-  });
-}
-
 /// Whether more is sharp than the edges that were not meant.
 bool Plans::HasSteps() {
   if (_planned.size() > kFew) return false;
@@ -208,54 +168,6 @@ bool Plans::HasSteps() {
     for (const SharpEdge& one : _edges) *_unmeant -= one.edge->GetLength();
   }
   return _best->GetSharpLength() >= *_unmeant + _body->GetFactory()->GetResolution();
-}
-
-/// On thin walls that hang together, fillets which close over a wall leave steps, too: two smaller ones side by side go
-/// round all corners.
-Edges Plans::PlanThinWalls() {
-  if (!HasSteps()) return {};
-  constexpr double kFlat = 0.02, kLittle = 0.25;
-  Edges edges = _planned;
-  // Side by side on one border: of two that do not hang together, either may have its radius before the other.
-  // A chamfer that has given way is no wall.
-  std::vector<double> shares(_planned.size(), QORMathInfinite);
-  const auto hasRadius = [&](const SharpEdge& one) {
-    const auto got = _best->GetRadii().find(one.edge);
-    return got != _best->GetRadii().end() && got->second == one.radius;
-  };
-  for (const std::vector<size_t>& border : FindConnected(_planned))
-    for (const SharedFace& one : FindSharedFaces(_planned, border))
-      if (!one.givesWay || !hasRadius(_planned[one.edge]) || !hasRadius(_planned[one.across]))
-        shares[one.edge] = std::min(shares[one.edge], one.share);
-  for (size_t i = 0; i < shares.size(); i++) {
-    SharpEdge& one = edges[i];
-    one.yields = true;
-    if (shares[i] >= 1) continue;
-    // An edge that has got its radius does not give it up for next to nothing, as in a wall that runs out to a tip.
-    if (hasRadius(one) && shares[i] < kLittle) continue;
-    one.radius = QORFaceRoom::FitRadius(one.radius, shares[i], kFlat, _body->GetFactory()->GetResolution());
-    one.smallest = std::min(one.smallest, one.radius);
-  }
-  const auto isSame = [](const SharpEdge& one, const SharpEdge& other) { return one.radius == other.radius; };
-  return std::ranges::equal(edges, _best->GetEdges(), isSame) ? Edges() : edges;
-}
-
-/// On seams within faces, as unions and cuts leave them, corners can fail that are plain without them.
-Edges Plans::PlanWithoutSeams() {
-  if (!_keep || _edges.size() > kFew) return {};
-  if (_best->GetMade().body && HasAll() && !HasSteps()) return {};
-  return _edges;
-}
-
-std::unique_ptr<Rounding> Plans::RoundWithoutSeams(const Edges& iEdges) {
-  std::unique_ptr<Rounding> whole = RemoveSeams(_body, iEdges, *_keep, _configuration);
-  if (!whole->body) return whole;
-  const auto round = [&](QORBody* body, const std::vector<SharpEdge>& edges) {
-    return RoundEdges(body, edges, _configuration, _progress);
-  };
-  RoundOtherForm(iEdges, round, *whole);
-  whole->journal.Tass();
-  return whole;
 }
 
 /// What edges have got less for is told, too.

@@ -5,17 +5,16 @@
 //
 //   plan   the edges with the radii that they are to have. The first one gives fine outlines less, others a trifle less
 //          where a fillet just reaches the next edge, and all that are left what was asked for. Plans::kPlans in
-//          RoundingPlans.cpp has a few more, for small parts: where two fillets just touch, and where ribs and walls
-//          are thinner than two of them. A new one is a line there and a function that gives its edges, from what the
-//          best one so far has left; none where it is not worth it
+//          RoundingPlans.cpp has others, for small parts. Where two fillets have no room beside each other is no matter
+//          of a plan: the kernel's list has its own ways for that
 //   score  which result stays: Geometry/FilletScore.h. A later one must be better, not just as good
 //
 // Zones that a caller forces, and parts without their kept features, go through the same.
 #include "SharpEdgeRounding.h"
 
 /// Rounds every edge with its own radius; what stays sharp then gets the largest smaller one that fits. With cells that
-/// are to stay, or an empty list of them, a small part is also tried without the seams between its other faces. Who
-/// knows which edges the others should run over at their corners can name them: that order is one more attempt.
+/// are to stay, or an empty list of them, the seams between other flat faces of a small part may go. Who knows which
+/// edges the others should run over at their corners can name them: that order is one more attempt.
 std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                      QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
                                      const QORListPtrQORCell* iKeep = nullptr,

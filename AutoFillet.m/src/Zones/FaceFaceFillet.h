@@ -13,6 +13,7 @@ class QORAutoFilletFaceFaceFillet {
   QORAutoFilletFaceFaceFillet(QORBody* iBody, QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
                               Rounding& oMade);
   void SetInputs(const std::vector<SharpEdge>& iEdges);
+  void SetRemovesSeams(const QORListPtrQORCell& iKeep) { _fillet.SetRemovesSeams(iKeep); }
   void SetGroundOnly(QORDynAdvancedFillet::Ground& oGround) { _fillet.SetGroundOnly(oGround); }
 
   /// Null when no fillet lies anywhere. Edges that stay sharp are named with their reasons, either way.

@@ -210,6 +210,9 @@ int QORDynAdvancedFillet::RoundEdges() {
         return {{}, {}, {{run.GetShapes(edges->GetEdges()), reason}}};
       QORFilletTarget target{{}, radius, std::min(radius, ribbon->GetSmallestRadius()), edges->Propagates(), {}};
       target.mayClose = _closesNarrow, target.last = ribbon->GetLastRadius(), target.isFirst = ribbon->IsFirst();
+      if (_removesSeams) target.kept.emplace();
+      for (QORCell* one : _kept)
+        if (one && one->IsIn(_body)) target.kept->push_back(run.GetShape(one));
       for (QOREdge* edge : edges->GetEdges()) {
         (QORVUXCheck(edge)->GetNbBoundedCells(_body) == 2 ? target.edges : alone.cells).push_back(run.GetShape(edge));
         const double first = given.emplace(edge, radius).first->second;

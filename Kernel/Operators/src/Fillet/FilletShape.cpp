@@ -13,6 +13,7 @@
 #include "Fillet/Rewrite/FilletLowBends.h"
 #include "Fillet/Rewrite/FilletNarrow.h"
 #include "Fillet/Rewrite/FilletRenewal.h"
+#include "Fillet/Rewrite/FilletSeams.h"
 #include "Fillet/Rewrite/FilletWhole.h"
 #include "Fillet/Search/FilletAttempt.h"
 #include "Fillet/Search/FilletByOcct.h"
@@ -42,7 +43,7 @@ struct Order {
 // Rounds the edges in several ways, until all of them have their radius. The best attempt stays.
 class Search {
  public:
-  Search(const Order& order, const Work& bare) : _order(order), _bare(bare), _start(bare) {
+  Search(const Order& order, const Work& bare) : _order(order), _parted(bare), _bare(bare), _start(bare) {
     LayFirst();
     if (_order.corners.empty() && !_start.HasWalls()) RoundLowWalls(_start, _order.poll);
   }
@@ -57,6 +58,7 @@ class Search {
       ForCorners,  // also for those that the caller wants closed by patches
       Last         // when all that fits has been laid: edges get less, as far as the caller lets them
     } kind = ForAll;
+    bool smooths = false;  // also where all edges have their radius, but steps are left between fillets
   };
   static const Way kWays[];
 
@@ -64,27 +66,37 @@ class Search {
   void TryTogether() { _best = RoundTogether(_start); }
   void TryWithEarlier();
   void TryWhole();
+  void TryWithoutSeams();
+  void TryWithGaps();
   void TryCrowded();
   void TryByGroups();
   void TryByHalves();
   void TryOnceMore();
   void TryLeaning();
+  void TrySharing();
   void TryYielding();
   void TryRunningOut();
   void TryWithLess();
   void TryStopping();
+  void TrySharingAll();
 
   Attempt RoundTogether(const Work& start) const;
   Attempt RoundGroups(const Attempt& before, const QORShapes& sharp) const;
   Attempt RoundAnew(const Work& start) const;
+  std::optional<Attempt> RoundShared(bool isEvenly) const;
+  void TakeShared(const std::optional<Attempt>& one);
+  bool HasSteps() const { return _best->GetSharpLength() > skins::kResolution; }
   void GoOn(bool aroundCorners, const std::function<std::optional<Attempt>(Work&)>& way);
 
   static constexpr size_t kFew = 100;  // edges: with more, to begin anew takes too long
 
   const Order _order;
-  Work _bare;   // with its limits: edges that were cut anew for each try would never be known again
-  Work _start;  // and with what goes before all others
+  const Work _parted;  // as it came, with all seams
+  Work _bare;          // with its limits: edges that were cut anew for each try would never be known again
+  Work _start;         // and with what goes before all others
   std::optional<Attempt> _best, _together;  // what has come before the groups
+  std::optional<Attempt> _touching;         // the best one before there were gaps
+  std::optional<Attempt> _shared;           // with shares of the room for those that have none for two
   QORShapes _sharp;                         // edges whose fillets spoil the result, as far as they are known
 };
 
@@ -92,15 +104,19 @@ const Search::Way Search::kWays[] = {
     {"together", &Search::TryTogether, Way::ForCorners},
     {"with earlier fillets made again", &Search::TryWithEarlier},
     {"flat faces made whole", &Search::TryWhole, Way::ForCorners},
+    {"without seams", &Search::TryWithoutSeams},
+    {"with gaps between fillets", &Search::TryWithGaps, Way::ForAll, true},
     {"crowded ones first", &Search::TryCrowded},
     {"by groups", &Search::TryByGroups},  // each of them in several manners: kManners
     {"by halves", &Search::TryByHalves},
     {"once more", &Search::TryOnceMore},
     {"leaning on edges", &Search::TryLeaning},
+    {"sharing room", &Search::TrySharing, Way::Last, true},
     {"yielding", &Search::TryYielding, Way::Last},
     {"running out", &Search::TryRunningOut, Way::Last},
     {"with smaller radii", &Search::TryWithLess, Way::Last},
     {"before others", &Search::TryStopping, Way::Last},
+    {"sharing all room", &Search::TrySharingAll, Way::Last, true},
 };
 
 // In which a group is rounded, until nothing of it stays sharp: most edges fail because of their neighbours.
@@ -119,7 +135,8 @@ const std::array<MannerKind, 5> kManners{{
 
 const Attempt& Search::Run(bool isWithin) {
   for (const Way& way : kWays) {
-    if (_best && _best->HasAll() && !_best->GetWork().HasRests() && _best->IsSound()) break;
+    const bool isDone = _best && _best->HasAll() && !_best->GetWork().HasRests() && _best->IsSound();
+    if (isDone && (!way.smooths || !HasSteps())) continue;
     if ((isWithin && way.kind == Way::Last) || (!_order.corners.empty() && way.kind != Way::ForCorners)) continue;
     const Ledger::Attempt name(_order.memory.ledger, way.name);
     (this->*way.take)();
@@ -501,6 +518,16 @@ void Search::TryWhole() {
     _start = parted;
 }
 
+// All seams of flat faces go where the caller lets them: as one face they may have a smooth outline for a low wall.
+void Search::TryWithoutSeams() {
+  if (!_order.targets.front().kept || _parted.HasWalls() || _parted.Targets().size() > kFew) return;
+  Work bare = _parted;
+  if (!RemoveSeams(bare)) return;
+  const Search whole(_order, bare);
+  const Attempt attempt = whole.RoundTogether(whole._start);
+  if (attempt.IsBetterThan(*_best)) _best = attempt, _bare = bare, _start = whole._start;
+}
+
 Attempt Search::RoundGroups(const Attempt& before, const QORShapes& sharp) const {
   return {std::make_shared<Work>(Groups(_order, _start, before, sharp).GetWork()), _order.given};
 }
@@ -625,6 +652,48 @@ Attempt Search::RoundAnew(const Work& start) const {
   const Attempt attempt = Search(_order, start).Run(true);
   manners.clear();
   return attempt;
+}
+
+// Whoever draws in whole millimetres gets holes, walls and steps two radii apart. Where two strips touch, no face and
+// no edge is left between them, and the second one finds no border. One ball may close over both: gaps come after that.
+void Search::TryWithGaps() {
+  Work start = _bare;
+  if (_bare.HasWalls() || _bare.Targets().size() > kFew || !LeaveGaps(start)) return;
+  if (const Attempt attempt = RoundAnew(start); attempt.IsBetterThan(*_best)) _touching = std::exchange(_best, attempt);
+}
+
+// From the start, with a share of the room for each edge of a rib, a wall or a groove.
+std::optional<Attempt> Search::RoundShared(bool isEvenly) const {
+  if (_bare.HasWalls()) return {};
+  Work start = _bare;
+  const bool shares = ShareFromStart(start, (_touching ? _touching : _best)->GetWork(), isEvenly);
+  const bool hasGaps = _bare.Targets().size() <= kFew && LeaveGaps(start);
+  return shares || hasGaps ? std::optional(RoundAnew(start)) : std::nullopt;
+}
+
+// For less than a quarter of all that is wrong, nobody gives up his radius.
+void Search::TakeShared(const std::optional<Attempt>& one) {
+  constexpr double kMost = 0.75;  // of that, may be left
+  if (one && one->GetScore().flaws < kMost * _best->GetScore().flaws && one->IsBetterThan(*_best)) _best = one;
+}
+
+// On thin walls, fillets are in each other's way: some stay sharp, others close over a wall and leave steps at its
+// ends. Two smaller ones side by side go round all corners. Where they do not, the next ways may do better.
+void Search::TrySharing() {
+  constexpr double kFair = 0.25;  // of the radius
+  if (_bare.Targets().size() > kFew) return;
+  _shared = RoundShared(true);
+  const auto isFair = [](const Target& one) { return one.spared || one.beside >= 0 || one.radius > kFair * one.hoped; };
+  if (_shared && _shared->GetSharpLength() < skins::kResolution &&
+      std::ranges::all_of(_shared->GetWork().Targets(), isFair))
+    TakeShared(_shared);
+}
+
+// In the end, all of them may have less.
+void Search::TrySharingAll() {
+  if (!HasSteps()) return;
+  TakeShared(_shared);
+  TakeShared(RoundShared(_bare.Targets().size() > kFew));
 }
 
 // What has no room for its radius gets less from the beginning: where others have theirs all the same, it goes round as

@@ -21,12 +21,18 @@
 // goes first (Search/FilletOrder.h) and ends on the face between the other two. Two strips that go on in each other
 // across a parting meet in a mitre (Strip/FilletStripMitre.cpp).
 // A small outline that stays sharp beside others goes before them (Search/FilletCrowded.h).
+// Flat faces that lie there in parts become whole where that is in the way of a fillet (Rewrite/FilletWhole.h) and,
+// with the caller's leave, all of them with their edges (Rewrite/FilletSeams.h).
 // Plain shapes get no strips of ours: OCCT rounds them in one call (RoundAtOnce in Search/FilletByOcct.cpp).
 //
 // Where edges that go on in each other get different radii, the strip passes from one to the next: FilletGrowth.cpp in
 // Strip/ says where, ChangingBall rolls there, and FilletRadii.cpp in Search/ asks for it. A chain that lacks room in
 // some places only gets narrower there in the same way: Search/FilletProfile.h tells its radius from place to place.
 // That needs the caller's leave (mayClose). Before a chain gets less, its ball roams: Strip/FilletTrail.h.
+//
+// Ribs, walls and grooves narrower than two fillets: first one ball may close over both edges. Where that leaves
+// something sharp, both begin anew with their shares of the room, or with a gap where they just touch
+// (Search/FilletRoom.h). On more than a hundred edges only, where that is most of what is wrong.
 //
 // What stays sharp all the same gets what is left, as far as the caller lets it (QORFilletTarget::last): a strip that
 // runs out in a point (Search/FilletFading.h), a smaller one, or one that stops before what no ball can follow. These

@@ -119,10 +119,11 @@ bool Join(Work& work, const TopoDS_Edge& border) {
   return false;
 }
 
-bool IsWithinFlat(const Skin& skin, const TopoDS_Edge& border) {
+bool IsWithinFlat(const Work& work, const TopoDS_Edge& border) {
+  const Skin& skin = work.GetSkin();
   const std::vector<int>& faces = skin.FacesOf(border);
-  return faces.size() == 2 && faces[0] != faces[1] && !skin.IsSharp(border) && !BRep_Tool::Degenerated(border) &&
-         AreInLine(skin.GetFace(faces[0]), skin.GetFace(faces[1]));
+  return faces.size() == 2 && faces[0] != faces[1] && !work.IsKept(border) && !skin.IsSharp(border) &&
+         !BRep_Tool::Degenerated(border) && AreInLine(skin.GetFace(faces[0]), skin.GetFace(faces[1]));
 }
 
 // The parts of flat faces at an end of an edge. A single border between them that leaves the edge at an angle is no
@@ -133,7 +134,7 @@ bool JoinAt(Work& work, const TopoDS_Edge& edge, const TopoDS_Vertex& vertex) {
   const Skin& skin = work.GetSkin();
   std::vector<TopoDS_Edge> borders = skin.EdgesAt(vertex);
   const bool isCorner = std::ranges::count_if(borders, [&](const TopoDS_Edge& one) { return skin.IsSharp(one); }) == 3;
-  std::erase_if(borders, [&](const TopoDS_Edge& border) { return !IsWithinFlat(skin, border); });
+  std::erase_if(borders, [&](const TopoDS_Edge& border) { return !IsWithinFlat(work, border); });
   for (const TopoDS_Edge& border : borders) {
     const double angle = AwayFrom(vertex, border).Angle(AwayFrom(vertex, edge));
     const bool isBeside = angle < kBeside || (isCorner && angle > M_PI - kBeside);
@@ -161,7 +162,7 @@ bool JoinUnder(Work& work, const TopoDS_Edge& edge, double radius) {
   for (const int face : skin.FacesOf(edge))
     for (TopExp_Explorer it(skin.GetFace(face), TopAbs_EDGE); it.More(); it.Next())
       if (const TopoDS_Edge border = TopoDS::Edge(it.Current().Oriented(TopAbs_FORWARD));
-          IsWithinFlat(skin, border) && isCovered(border) && Join(work, border))
+          IsWithinFlat(work, border) && isCovered(border) && Join(work, border))
         return true;
   return false;
 }
@@ -171,7 +172,7 @@ bool JoinUnder(Work& work, const TopoDS_Edge& edge, double radius) {
 bool JoinFlat(Work& ioWork, const TopoDS_Edge& iBorder) {
   const Skin& skin = ioWork.GetSkin();
   const std::vector<int>& faces = skin.FacesOf(iBorder);
-  if (faces.empty() || skin.IsSharp(iBorder) || BRep_Tool::Degenerated(iBorder)) return false;
+  if (faces.empty() || ioWork.IsKept(iBorder) || skin.IsSharp(iBorder) || BRep_Tool::Degenerated(iBorder)) return false;
   if (!AreInLine(skin.GetFace(faces.front()), skin.GetFace(faces.back()))) return false;
   const Change change = Joined(skin, faces.front(), faces.back(), iBorder);
   if (!IsValid(skin, change.faces)) return false;

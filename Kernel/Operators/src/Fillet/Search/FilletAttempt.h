@@ -54,7 +54,8 @@ class Attempt {
 
   const Work& GetWork() const { return *_work; }
   size_t CountLeft() const { return _left; }  // edges that could be round and are not
-  const QORFilletScore& GetScore() const { return _score; }
+  const QORFilletScore& GetScore() const;
+  double GetSharpLength() const;  // of edges that stay, and of steps between fillets where no edge was asked for
   bool HasAll() const { return _less == 0; }  // edges have the radius that was asked for
   const QORFilletOutcome& GetOutcome() const;
   double GetSag() const;  // of the triangles in which its faces show whether they are sound
@@ -68,24 +69,26 @@ class Attempt {
 
   /// Sound before all else, then by the score.
   bool IsBetterThan(const Attempt& iOther) const {
-    if (_score.IsBetterThan(iOther._score, QORResolution)) return IsSound() || !iOther.IsSound();
+    if (GetScore().IsBetterThan(iOther.GetScore(), QORResolution)) return IsSound() || !iOther.IsSound();
     return !iOther.IsSound() && IsSound();
   }
 
  private:
   struct Findings {
     std::optional<QORFilletOutcome> outcome;
+    std::optional<QORFilletScore> score;
+    std::optional<double> steps;
     bool isLookedAt = false, isValid = false, isSound = false;
     int folds = 0;
     QORShapes doubts, spoilers;
   };
   const Findings& Look() const;
+  double GetSteps() const;
   bool WorksOut() const;
 
   std::shared_ptr<const Work> _work;
   Given* _given;
   size_t _left, _less;
-  QORFilletScore _score;
   std::shared_ptr<Findings> _findings;  // copies have them in common
 };
 

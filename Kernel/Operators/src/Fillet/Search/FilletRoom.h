@@ -8,4 +8,14 @@ namespace fillets {
 /// largest radii come down to what is fair.
 void ShareRoom(Work& ioWork);
 
+/// Before any strip is laid: where two fillets would just touch, a trifle less leaves a border between them. Those that
+/// hang together get the same. False, and nothing done, where none touch, or may not have less.
+bool LeaveGaps(Work& ioWork);
+
+/// Before any strip is laid: ridges side by side on a face that is too narrow for both, or notches, get their shares of
+/// it, as far as the caller lets them have less. Told what has come of the edges without that. Evenly: only where there
+/// is no room along most of an edge, for else it gets narrower in places; and what has had its radius gets all of its
+/// share, or none. False where nobody shares.
+bool ShareFromStart(Work& ioWork, const Work& iMade, bool iEvenly);
+
 }  // namespace fillets

@@ -3,6 +3,8 @@
 #include <gp_Dir.hxx>
 #include <gp_Pnt.hxx>
 
+#include <optional>
+
 #include "Topology/ShapeHistory.h"
 
 /// Edges to round, each with the largest radius of a range that fits.
@@ -16,6 +18,7 @@ struct QORFilletTarget {
   std::vector<gp_Pnt> crossings = {};  // vertices at which they go on across a parting
   double last = 1e300;   // the smallest radius that will do when all else has been tried; beyond the others: none will
   bool isFirst = false;  // laid before all that are not
+  std::optional<QORShapes> kept = {};  // given: seams within flat faces may go, but for those round these cells
 };
 
 /// A vertex at which fillets stop early, to be closed by one patch. All sharp edges there must be named.

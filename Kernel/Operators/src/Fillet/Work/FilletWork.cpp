@@ -16,8 +16,11 @@ Work::Work(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTarg
   NoteGiven();
   for (size_t i = 0; i < iTargets.size(); i++)
     for (size_t j = 0; j < iTargets[i].edges.size(); j++) Add(TopoDS::Edge(iTargets[i].edges[j]), iTargets[i], i, j);
-  for (const QORFilletTarget& target : iTargets)
+  for (const QORFilletTarget& target : iTargets) {
     _crossings.insert(_crossings.end(), target.crossings.begin(), target.crossings.end());
+    for (const TopoDS_Shape& cell : target.kept.value_or(QORShapes()))
+      for (TopExp_Explorer it(cell, TopAbs_EDGE); it.More(); it.Next()) _kept.Change().Add(it.Current());
+  }
   // Those that go on come last: what was asked for by itself keeps its own radius.
   const size_t count = _targets.size();
   for (size_t i = 0; i < count; i++)
@@ -38,7 +41,7 @@ void Work::Add(const TopoDS_Edge& edge, const QORFilletTarget& target, size_t gr
   }
   _edgeNow.Change().Bind(edge, int(_targets.size()));
   _targets.push_back({edge, edge, target.largest, target.smallest, group, rank});
-  _targets.back().asked = target.largest;
+  _targets.back().asked = _targets.back().hoped = target.largest;
   _targets.back().last = std::min(target.last, target.smallest);
   _targets.back().isFirst = target.isFirst;
   _targets.back().mayClose = target.mayClose;
@@ -357,6 +360,15 @@ void Work::Sharpen(const Change& iChange, const std::vector<Sharpened>& iEdges) 
   }
 }
 
+void Work::Unite(const Change& iChange, const std::array<TopoDS_Edge, 2>& iEdges) {
+  const int first = Find(iEdges[0]), second = Find(iEdges[1]);
+  Forget(iEdges[1]);
+  Commit(iChange, std::vector<std::pair<int, double>>());
+  _targets[second].under = first;
+  for (Target& under : _targets)
+    if (under.under == second) under.under = first;
+}
+
 bool Work::Renew(const Change& iChange, const std::vector<Sharpened>& iEdges, const std::vector<double>& iRadii) {
   std::vector<std::pair<int, int>> under;
   const auto isGone = [&](const TopoDS_Edge& edge) {
@@ -384,7 +396,7 @@ bool Work::Renew(const Change& iChange, const std::vector<Sharpened>& iEdges, co
     const TopoDS_Edge edge = TopoDS::Edge(iEdges[i].edge.Oriented(TopAbs_FORWARD));
     _edgeNow.Change().Bind(edge, int(_targets.size()));
     _targets.push_back({edge, edge, iRadii[i], iRadii[i], 0, size_t(-1)});
-    _targets.back().asked = iRadii[i];
+    _targets.back().asked = _targets.back().hoped = iRadii[i];
     _targets.back().isRenewed = true;
     NoteNarrowed(iRadii[i]);
   }

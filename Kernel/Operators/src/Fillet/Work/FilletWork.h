@@ -34,6 +34,7 @@ struct Target {
   double last = 0;          // the smallest radius that will do when all else has been tried
   bool isFirst = false;     // the caller wants it laid before others
   double asked = 0;         // the largest radius before it had to share its room
+  double hoped = 0;         // and before it was to share it from the start
   double least = 0;         // in the place of a narrow face: a smaller ball would touch that
   int under = -1;           // the target whose edge stands for this one's, too: the face between them has given way
   int beside = -1;          // the same, for a short edge that came about with it
@@ -134,6 +135,8 @@ class Work {
     return change;
   }
 
+  bool IsKept(const TopoDS_Edge& iSeam) const { return _kept->Contains(iSeam); }  // the caller wants it to stay
+
   void Share() { _skin.Share(); }  // before many copies are made
 
   Memory& GetMemory() const { return *_memory; }
@@ -143,6 +146,8 @@ class Work {
   void NoteNarrowed(double iRadius) { _narrowed.insert(iRadius); }  // that a strip has on a part of its way
   /// Narrow faces give way to sharp edges, which take over the targets of both their sides.
   void Sharpen(const Change& iChange, const std::vector<Sharpened>& iEdges);
+  /// Two edges have become one, which takes over the targets of both.
+  void Unite(const Change& iChange, const std::array<TopoDS_Edge, 2>& iEdges);
   /// Earlier fillets give way to sharp edges, which become targets with their radii. Targets between those fillets go
   /// with what they led on from; false, and nothing done, where that is none.
   bool Renew(const Change& iChange, const std::vector<Sharpened>& iEdges, const std::vector<double>& iRadii);
@@ -180,6 +185,7 @@ class Work {
   Common<TopTools_MapOfShape> _forks, _tips;        // where strips begin to lean on edges, and where they end
   Common<TopTools_MapOfShape> _walls;               // vertices at which a limit ends the fillet
   Common<TopTools_MapOfShape> _given;               // vertices that were there when all began
+  Common<TopTools_MapOfShape> _kept;                // borders of cells that are to stay
   std::vector<std::pair<TopoDS_Edge, int>> _rests;  // of edges that runs have entered, with their targets
   std::vector<gp_Pnt> _crossings;                   // of partings
   std::vector<QORShapeFault> _missed;
