@@ -16,7 +16,7 @@ struct SharpEdge {
   QORFace* sides[2];
   class QORFilletCrossPartingLinker* linker = nullptr;  // of a run with partings
   bool yields = false;                                  // it may get less from the beginning
-  bool isFirst = false;                                 // it is laid before others
+  bool mayGoFirst = false;  // it is tried before others at its corners, where those leave steps
 };
 
 /// Finds out its convexity and the faces beside it, too.

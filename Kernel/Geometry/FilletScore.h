@@ -1,7 +1,7 @@
 #pragma once
-// Which of two results of rounding the same edges is better? Two levels search, and both ask here: the kernel's fillet
-// for its attempts (Search/FilletAttempt.h there), and the automatic fillet for the radii with which it has called that
-// (Run/RoundingAttempt.h there).
+// Which of two results of rounding the same edges is better? Two levels ask here: the kernel's fillet for its attempts
+// (Search/FilletAttempt.h there), and the automatic fillet for the forms in which it has had a part rounded, as without
+// features that are kept (Run/RoundingAttempt.h there).
 //
 //   lost   edges that have come to nothing: with fewer of them a result is better, whatever else is wrong
 //   flaws  all that is wrong, by its length: what is sharp, and each edge by the part of its radius that it lacks

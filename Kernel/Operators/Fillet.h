@@ -46,9 +46,9 @@ class QORExport QORDynFilletRibbon {
   /// or get a smaller radius, down to this. Preset: it stays sharp.
   void SetLastRadius(double iRadius) { _last = iRadius; }
   double GetLastRadius() const { return _last; }
-  /// Ribbons that go first are laid by themselves, and the others run over them.
-  void SetFirst(bool iIsFirst) { _isFirst = iIsFirst; }
-  bool IsFirst() const { return _isFirst; }
+  /// Where fillets leave steps, these ribbons are tried by themselves before the others, which then run over them.
+  void SetMayGoFirst(bool iMay) { _mayGoFirst = iMay; }
+  bool MayGoFirst() const { return _mayGoFirst; }
   bool EndsAlongBorders() const { return _alongBorders; }
   bool EndsWithLonger() const { return _toLonger; }
 
@@ -69,7 +69,7 @@ class QORExport QORDynFilletRibbon {
  private:
   QORListPtrQORDynFilletRadius _radii;
   double _smallest = QORMathInfinite, _last = QORMathInfinite;
-  bool _isFirst = false;
+  bool _mayGoFirst = false;
   bool _alongBorders = false, _toLonger = false;
 };
 QORDeclareListPtr(QORDynFilletRibbon);

@@ -1,20 +1,15 @@
 #pragma once
 // What the automatic fillet asks for. It builds no surface itself, and it does not search how strips can be laid: the
 // kernel's fillet does all of that in one call, by the one list at the top of its FilletShape.cpp. Here stands with
-// which radii it is called, and which edges go first.
-//
-//   plan   the edges with the radii that they are to have. The first one gives fine outlines less, others a trifle less
-//          where a fillet just reaches the next edge, and all that are left what was asked for. Plans::kPlans in
-//          RoundingPlans.cpp has others, for small parts. Where two fillets have no room beside each other is no matter
-//          of a plan: the kernel's list has its own ways for that
-//   score  which result stays: Geometry/FilletScore.h. A later one must be better, not just as good
+// which radii it is called: fine outlines get less, others a trifle less where a fillet just reaches the next edge, and
+// all that are left what was asked for.
 //
 // Zones that a caller forces, and parts without their kept features, go through the same.
 #include "SharpEdgeRounding.h"
 
 /// Rounds every edge with its own radius; what stays sharp then gets the largest smaller one that fits. With cells that
 /// are to stay, or an empty list of them, the seams between other flat faces of a small part may go. Who knows which
-/// edges the others should run over at their corners can name them: that order is one more attempt.
+/// edges the others should run over at their corners can name them: that order is tried where others leave steps.
 std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                      QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
                                      const QORListPtrQORCell* iKeep = nullptr,

@@ -22,10 +22,10 @@ class QORAutoFilletFaceFaceFillet {
  private:
   struct Ribbon {
     explicit Ribbon(const SharpEdge& iEdge)
-        : radius(iEdge.radius), smallest(iEdge.smallest), yields(iEdge.yields), isFirst(iEdge.isFirst) {}
+        : radius(iEdge.radius), smallest(iEdge.smallest), yields(iEdge.yields), mayGoFirst(iEdge.mayGoFirst) {}
     QORDynFilletRadius radius;
     double smallest;
-    bool yields, isFirst;
+    bool yields, mayGoFirst;
     QORListPtrQOREdge edges;
     std::unique_ptr<QORDynEdgeFilletRibbon> laid;
   };

@@ -209,7 +209,7 @@ int QORDynAdvancedFillet::RoundEdges() {
       if (const char* reason = ReadRadius(*ribbon, radius))
         return {{}, {}, {{run.GetShapes(edges->GetEdges()), reason}}};
       QORFilletTarget target{{}, radius, std::min(radius, ribbon->GetSmallestRadius()), edges->Propagates(), {}};
-      target.mayClose = _closesNarrow, target.last = ribbon->GetLastRadius(), target.isFirst = ribbon->IsFirst();
+      target.mayClose = _closesNarrow, target.last = ribbon->GetLastRadius(), target.mayGoFirst = ribbon->MayGoFirst();
       if (_removesSeams) target.kept.emplace();
       for (QORCell* one : _kept)
         if (one && one->IsIn(_body)) target.kept->push_back(run.GetShape(one));

@@ -20,6 +20,7 @@
 #include "Fillet/Search/FilletCrossings.h"
 #include "Fillet/Search/FilletCrowded.h"
 #include "Fillet/Search/FilletFading.h"
+#include "Fillet/Search/FilletHemmed.h"
 #include "Fillet/Search/FilletNets.h"
 #include "Fillet/Search/FilletOrder.h"
 #include "Fillet/Search/FilletRoom.h"
@@ -78,11 +79,12 @@ class Search {
   void TryRunningOut();
   void TryWithLess();
   void TryStopping();
+  void TryHemmedInFirst();
   void TrySharingAll();
 
   Attempt RoundTogether(const Work& start) const;
   Attempt RoundGroups(const Attempt& before, const QORShapes& sharp) const;
-  Attempt RoundAnew(const Work& start) const;
+  Attempt RoundAnew(const Work& start, bool isWithin = true) const;
   std::optional<Attempt> RoundShared(bool isEvenly) const;
   void TakeShared(const std::optional<Attempt>& one);
   bool HasSteps() const { return _best->GetSharpLength() > skins::kResolution; }
@@ -91,9 +93,11 @@ class Search {
   static constexpr size_t kFew = 100;  // edges: with more, to begin anew takes too long
 
   const Order _order;
-  const Work _parted;  // as it came, with all seams
-  Work _bare;          // with its limits: edges that were cut anew for each try would never be known again
-  Work _start;         // and with what goes before all others
+  bool _hasFirst = false;         // some edges have gone before all others
+  const Work _parted;             // as it came, with all seams
+  Work _bare;                     // with its limits: edges that were cut anew for each try would never be known again
+  Work _start;                    // and with what goes before all others
+  std::optional<Work> _seamless;  // the bare one without its seams, where they may go
   std::optional<Attempt> _best, _together;  // what has come before the groups
   std::optional<Attempt> _touching;         // the best one before there were gaps
   std::optional<Attempt> _shared;           // with shares of the room for those that have none for two
@@ -116,6 +120,7 @@ const Search::Way Search::kWays[] = {
     {"running out", &Search::TryRunningOut, Way::Last},
     {"with smaller radii", &Search::TryWithLess, Way::Last},
     {"before others", &Search::TryStopping, Way::Last},
+    {"hemmed in ones first", &Search::TryHemmedInFirst, Way::Last, true},
     {"sharing all room", &Search::TrySharingAll, Way::Last, true},
 };
 
@@ -456,9 +461,10 @@ class Groups {
 
 // ------------------------------------------------------------------ ways
 
-// Those that the caller wants to go first.
+// Those that are to go before all others.
 void Search::LayFirst() {
-  if (std::ranges::none_of(_start.Targets(), &Target::isFirst)) return;
+  _hasFirst = std::ranges::any_of(_start.Targets(), &Target::isFirst);
+  if (!_hasFirst) return;
   for (Target& target : _start.Targets()) target.held = !target.isFirst;
   RoundOpen(_start, {}, _order.poll);
   for (Target& target : _start.Targets()) target.held = target.isFirst = false;
@@ -523,6 +529,7 @@ void Search::TryWithoutSeams() {
   if (!_order.targets.front().kept || _parted.HasWalls() || _parted.Targets().size() > kFew) return;
   Work bare = _parted;
   if (!RemoveSeams(bare)) return;
+  _seamless = bare;
   const Search whole(_order, bare);
   const Attempt attempt = whole.RoundTogether(whole._start);
   if (attempt.IsBetterThan(*_best)) _best = attempt, _bare = bare, _start = whole._start;
@@ -646,10 +653,10 @@ bool LetHaveLess(Work& work, const std::function<bool(const Target&)>& mayHave) 
 }
 
 // A search of its own, by the ways that lay what is open.
-Attempt Search::RoundAnew(const Work& start) const {
+Attempt Search::RoundAnew(const Work& start, bool isWithin) const {
   std::map<int, Manner>& manners = _order.memory.manners;
   manners.clear();  // they name targets by numbers, and what was left of edges has new ones
-  const Attempt attempt = Search(_order, start).Run(true);
+  const Attempt attempt = Search(_order, start).Run(isWithin);
   manners.clear();
   return attempt;
 }
@@ -662,19 +669,34 @@ void Search::TryWithGaps() {
   if (const Attempt attempt = RoundAnew(start); attempt.IsBetterThan(*_best)) _touching = std::exchange(_best, attempt);
 }
 
-// From the start, with a share of the room for each edge of a rib, a wall or a groove.
+// From the start, with a share of the room for each edge of a rib, a wall or a groove. Where a wall stands flush with
+// the side of a plate, seams at its foot would be in the way of narrower fillets, too.
 std::optional<Attempt> Search::RoundShared(bool isEvenly) const {
   if (_bare.HasWalls()) return {};
-  Work start = _bare;
+  Work start = _seamless.value_or(_bare);
   const bool shares = ShareFromStart(start, (_touching ? _touching : _best)->GetWork(), isEvenly);
   const bool hasGaps = _bare.Targets().size() <= kFew && LeaveGaps(start);
   return shares || hasGaps ? std::optional(RoundAnew(start)) : std::nullopt;
 }
 
-// For less than a quarter of all that is wrong, nobody gives up his radius.
+// Of two fillets that are in each other's way, the ball of the second one may roll over the first. What has done so far
+// is known: those that it has cost room go first now, and those that the caller has named.
+void Search::TryHemmedInFirst() {
+  if (_hasFirst || _bare.HasWalls() || _bare.Targets().size() > kFew) return;
+  Work start = _bare;
+  bool isAny = LetHemmedInGoFirst(start, _best->GetWork());
+  if (HasSteps())
+    for (Target& target : start.Targets()) isAny |= target.isFirst |= target.mayGoFirst;
+  if (!isAny) return;
+  if (const Attempt attempt = RoundAnew(start, false); attempt.IsBetterThan(*_best)) _best = attempt;
+}
+
+// For less than a quarter of all that is wrong, nobody gives up his radius, unless nothing is left sharp then.
 void Search::TakeShared(const std::optional<Attempt>& one) {
   constexpr double kMost = 0.75;  // of that, may be left
-  if (one && one->GetScore().flaws < kMost * _best->GetScore().flaws && one->IsBetterThan(*_best)) _best = one;
+  if (!one || !one->IsBetterThan(*_best)) return;
+  if (one->GetScore().flaws < kMost * _best->GetScore().flaws || one->GetSharpLength() < skins::kResolution)
+    _best = one;
 }
 
 // On thin walls, fillets are in each other's way: some stay sharp, others close over a wall and leave steps at its

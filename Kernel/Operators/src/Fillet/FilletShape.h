@@ -20,7 +20,8 @@
 // point. To let one end earlier, give its plan a setback (StripPlan::setbacks). Where three edges meet, the odd one
 // goes first (Search/FilletOrder.h) and ends on the face between the other two. Two strips that go on in each other
 // across a parting meet in a mitre (Strip/FilletStripMitre.cpp).
-// A small outline that stays sharp beside others goes before them (Search/FilletCrowded.h).
+// A small outline that stays sharp beside others goes before them (Search/FilletCrowded.h), and so does the border of a
+// plate beside a boss (Search/FilletHemmed.h).
 // Flat faces that lie there in parts become whole where that is in the way of a fillet (Rewrite/FilletWhole.h) and,
 // with the caller's leave, all of them with their edges (Rewrite/FilletSeams.h).
 // Plain shapes get no strips of ours: OCCT rounds them in one call (RoundAtOnce in Search/FilletByOcct.cpp).

@@ -137,6 +137,10 @@ bool RoundNarrowing(Work& ioWork, int iTarget, bool iThoroughly) {
       tries++;
       continue;
     }
+    for (size_t i = 0; i < plan.profiles.size(); i++)
+      if (const int target = ioWork.Find(plan.chain.edges[i]); target >= 0)
+        ioWork.Targets()[target].dips =
+            std::ranges::min(plan.profiles[i], {}, &StripPlan::Knot::radius).radius < radius;
     for (const std::vector<StripPlan::Knot>& knots : plan.profiles)
       for (size_t i = 1; i < knots.size(); i++)
         if (knots[i - 1].radius == knots[i].radius) ioWork.NoteNarrowed(knots[i].radius);

@@ -16,8 +16,8 @@ struct QORFilletTarget {
   QORShapes stops = {};   // … up to where one of these begins
   bool mayClose = false;  // less than the smallest radius will do for a full round, or in a few narrow places
   std::vector<gp_Pnt> crossings = {};  // vertices at which they go on across a parting
-  double last = 1e300;   // the smallest radius that will do when all else has been tried; beyond the others: none will
-  bool isFirst = false;  // laid before all that are not
+  double last = 1e300;  // the smallest radius that will do when all else has been tried; beyond the others: none will
+  bool mayGoFirst = false;             // laid before all others, where those leave steps else
   std::optional<QORShapes> kept = {};  // given: seams within flat faces may go, but for those round these cells
 };
 

@@ -43,7 +43,7 @@ void Work::Add(const TopoDS_Edge& edge, const QORFilletTarget& target, size_t gr
   _targets.push_back({edge, edge, target.largest, target.smallest, group, rank});
   _targets.back().asked = _targets.back().hoped = target.largest;
   _targets.back().last = std::min(target.last, target.smallest);
-  _targets.back().isFirst = target.isFirst;
+  _targets.back().mayGoFirst = target.mayGoFirst;
   _targets.back().mayClose = target.mayClose;
 }
 

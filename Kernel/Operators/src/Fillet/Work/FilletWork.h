@@ -32,7 +32,9 @@ struct Target {
   bool spared = false;      // by a limit: it stays sharp
   bool mayClose = false;    // with the edge across a narrow face, in a full round
   double last = 0;          // the smallest radius that will do when all else has been tried
-  bool isFirst = false;     // the caller wants it laid before others
+  bool isFirst = false;     // it is laid before others
+  bool mayGoFirst = false;  // the caller thinks that this may help
+  bool dips = false;        // its strip gets narrower in places
   double asked = 0;         // the largest radius before it had to share its room
   double hoped = 0;         // and before it was to share it from the start
   double least = 0;         // in the place of a narrow face: a smaller ball would touch that
