@@ -648,6 +648,30 @@ TEST(AutoFillet, ThinRibsOnAPlateAreSmooth) {
   }
 }
 
+// Walls 1 thick on a plate: two that stand flush with its side, and one that runs through a block. There is no room for
+// fillets of 1 side by side; with narrower ones all is smooth.
+TEST(AutoFillet, ThinWallsAtSidesAndBlocksAreSmooth) {
+  struct Place {
+    double x, y, alongX, alongY, height;
+  };
+  for (const auto& [one, other] : {std::pair<Place, Place>({0, 3, 1, 8, 6}, {0, 14, 1, 8, 6}),  //
+                                   {{19, 12, 4, 8, 8}, {21, 0, 1, 24, 7}}}) {
+    SCOPED_TRACE(one.x);
+    OneRun run;
+    QORBody* part = Shapes::Box(&run.factory, 30, 24, 8);
+    for (const Place& wall : {one, other}) {
+      const std::unique_ptr<QORTopOperator> joining(QORPGMCreateDynBoolean(
+          &run.factory, QORTopData(), 1, part,
+          Shapes::Box(&run.factory, wall.alongX, wall.alongY, wall.height, {wall.x, wall.y, 6})));
+      joining->Run();
+      part = joining->GetResult();
+    }
+    QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, part, 1, 1));
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    ExpectSmooth(run, rounded);
+  }
+}
+
 // A wall 2 thick with one 1 thick in it, 1 higher, and a pocket beside them. Without the seams between its flat faces,
 // some edges have gone when the walls come to share their room.
 TEST(AutoFillet, ThinWallsMayStandInEachOther) {
@@ -880,4 +904,18 @@ TEST(AutoFillet, EachEdgeIsToldOnce) {
     one->Release();
   }
   EXPECT_FALSE(told.empty());
+}
+
+// A rib stands flush with the side of a block. A step cuts off a corner, and the end of the rib with it: one edge goes
+// straight on there over a vertex at which no seam ends any more. That hinders nothing.
+TEST(AutoFillet, EarlierSeamsLeaveNoCornersWithinEdges) {
+  OneRun run;
+  QORBody* part = Shapes::Box(&run.factory, 22, 29, 10);
+  for (const auto& [kind, other] : {std::pair(1, Shapes::Box(&run.factory, 18, 2, 8, {2, 0, 9})),
+                                    std::pair(3, Shapes::Box(&run.factory, 4, 11, 20, {-1, -1, 8}))}) {
+    const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(&run.factory, QORTopData(), kind, part, other));
+    both->Run();
+    part = both->GetResult();
+  }
+  ExpectSmooth(run, run.Result(QORCreateTopAutoFillet(&run.factory, run.data, part, 0.5, 0.5)));
 }

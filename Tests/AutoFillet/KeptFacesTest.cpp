@@ -255,3 +255,19 @@ TEST(KeptFaces, EdgesThatGoOnSmoothlyStaySharpToo) {
   EXPECT_EQ(edges.Size(), 14);
   messages[1]->Release();
 }
+
+// A tongue stands out from a plate with a pocket. The fillets in the notches beside it widen its top, which meets that
+// of the plate along more than its own seam then, and yet stays a face of its own.
+TEST(KeptFaces, FilletsThatWidenThemDoNotJoinThem) {
+  OneRun run;
+  QORBody* const plate = Combine(&run.factory, kCut, Shapes::Box(&run.factory, 40, 20, 5),
+                                 Shapes::Box(&run.factory, 19, 13, 9, {1, 5, 1}));
+  QORBody* const part = Combine(&run.factory, kUnite, plate, Shapes::Box(&run.factory, 9, 11, 5, {40, 5, 0}));
+  const QORMathPoint onTongue(45, 10, 5), onPlate(30, 2, 5);
+  ASSERT_NE(Shapes::FaceAt(part, onTongue), Shapes::FaceAt(part, onPlate));
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 1.5, 1.5);
+  fillet->AddKeepFace(Shapes::FaceAt(part, onTongue));
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_NE(Shapes::FaceAt(rounded, onTongue), Shapes::FaceAt(rounded, onPlate));
+  EXPECT_TRUE(JournalIsComplete({part}, rounded, &run.journal));
+}

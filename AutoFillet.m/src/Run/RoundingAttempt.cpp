@@ -13,13 +13,6 @@ void RoundingAttempt::Remove() {
   if (_made && _made->body) _part->GetFactory()->Remove(std::exchange(_made->body, nullptr), 1);
 }
 
-RoundingAttempt& RoundingAttempt::operator=(RoundingAttempt&& iOther) {
-  Remove();
-  _edges = std::move(iOther._edges), _made = std::move(iOther._made);
-  _sharpLength = iOther._sharpLength, _radii = std::move(iOther._radii);
-  return *this;
-}
-
 const RoundingAttempt::Radii& RoundingAttempt::GetRadii() {
   if (_radii) return *_radii;
   _radii.emplace();

@@ -12,12 +12,8 @@ class RoundingAttempt {
   /// The edges with the radii that this way means them to have.
   RoundingAttempt(QORBody* iPart, std::vector<SharpEdge> iEdges, std::unique_ptr<Rounding> iMade)
       : _part(iPart), _edges(std::move(iEdges)), _made(std::move(iMade)) {}
-  RoundingAttempt(RoundingAttempt&&) = default;
-  RoundingAttempt& operator=(RoundingAttempt&& iOther);
   ~RoundingAttempt() { Remove(); }
 
-  const std::vector<SharpEdge>& GetEdges() const { return _edges; }
-  const Rounding& GetMade() const { return *_made; }
   std::unique_ptr<Rounding> Take() { return std::move(_made); }
 
   /// By the score that the kernel's fillet has for its attempts, too. No piece of the part may be lost. Where one
@@ -25,13 +21,13 @@ class RoundingAttempt {
   /// for it.
   bool IsBetterThan(RoundingAttempt& ioOther, const std::vector<SharpEdge>& iAsked);
 
-  /// Of all sharp edges of the result, those included that fillets have left between them.
-  double GetSharpLength();
   using Radii = std::unordered_map<QOREdge*, double>;
   const Radii& GetRadii();  // that edges have got
 
  private:
   void Remove();
+  /// Of all sharp edges of the result, those included that fillets have left between them.
+  double GetSharpLength();
   bool TakesFrom(RoundingAttempt& ioOther);
   QORFilletScore GetScore(const std::vector<SharpEdge>& iAsked);
 

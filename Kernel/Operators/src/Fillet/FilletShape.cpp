@@ -676,7 +676,8 @@ std::optional<Attempt> Search::RoundShared(bool isEvenly) const {
   Work start = _seamless.value_or(_bare);
   const bool shares = ShareFromStart(start, (_touching ? _touching : _best)->GetWork(), isEvenly);
   const bool hasGaps = _bare.Targets().size() <= kFew && LeaveGaps(start);
-  return shares || hasGaps ? std::optional(RoundAnew(start)) : std::nullopt;
+  // On a large part only what has no room shares it, and may have less still.
+  return shares || hasGaps ? std::optional(RoundAnew(start, _bare.Targets().size() <= kFew)) : std::nullopt;
 }
 
 // Of two fillets that are in each other's way, the ball of the second one may roll over the first. What has done so far
@@ -691,11 +692,13 @@ void Search::TryHemmedInFirst() {
   if (const Attempt attempt = RoundAnew(start, false); attempt.IsBetterThan(*_best)) _best = attempt;
 }
 
-// For less than a quarter of all that is wrong, nobody gives up his radius, unless nothing is left sharp then.
+// For less than a quarter of all that is wrong, nobody gives up his radius, unless hardly anything is left sharp then.
 void Search::TakeShared(const std::optional<Attempt>& one) {
   constexpr double kMost = 0.75;  // of that, may be left
+  constexpr double kLeft = 0.1;   // of what is sharp
   if (!one || !one->IsBetterThan(*_best)) return;
-  if (one->GetScore().flaws < kMost * _best->GetScore().flaws || one->GetSharpLength() < skins::kResolution)
+  if (one->GetScore().flaws < kMost * _best->GetScore().flaws ||
+      one->GetSharpLength() <= kLeft * _best->GetSharpLength())
     _best = one;
 }
 
@@ -713,7 +716,8 @@ void Search::TrySharing() {
 
 // In the end, all of them may have less.
 void Search::TrySharingAll() {
-  if (!HasSteps()) return;
+  const auto hasShared = [](const Target& one) { return one.asked < one.hoped; };
+  if (!HasSteps() || std::ranges::any_of(_bare.Targets(), hasShared)) return;
   TakeShared(_shared);
   TakeShared(RoundShared(_bare.Targets().size() > kFew));
 }

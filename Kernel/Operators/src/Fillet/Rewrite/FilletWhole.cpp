@@ -119,11 +119,24 @@ bool Join(Work& work, const TopoDS_Edge& border) {
   return false;
 }
 
+// Two faces become one over all that they have in common: where a fillet has widened a face that is to stay, a part of
+// its border is new.
+bool IsKept(const Work& work, const TopoDS_Edge& border) {
+  const Skin& skin = work.GetSkin();
+  const std::vector<int>& faces = skin.FacesOf(border);
+  if (work.IsKept(border) || faces.front() == faces.back()) return work.IsKept(border);
+  for (TopExp_Explorer it(skin.GetFace(faces.front()), TopAbs_EDGE); it.More(); it.Next())
+    if (const TopoDS_Edge& edge = TopoDS::Edge(it.Current());
+        work.IsKept(edge) && std::ranges::count(skin.FacesOf(edge), faces.back()) > 0)
+      return true;
+  return false;
+}
+
 bool IsWithinFlat(const Work& work, const TopoDS_Edge& border) {
   const Skin& skin = work.GetSkin();
   const std::vector<int>& faces = skin.FacesOf(border);
-  return faces.size() == 2 && faces[0] != faces[1] && !work.IsKept(border) && !skin.IsSharp(border) &&
-         !BRep_Tool::Degenerated(border) && AreInLine(skin.GetFace(faces[0]), skin.GetFace(faces[1]));
+  return faces.size() == 2 && faces[0] != faces[1] && !skin.IsSharp(border) && !BRep_Tool::Degenerated(border) &&
+         AreInLine(skin.GetFace(faces[0]), skin.GetFace(faces[1])) && !IsKept(work, border);
 }
 
 // The parts of flat faces at an end of an edge. A single border between them that leaves the edge at an angle is no
@@ -172,8 +185,8 @@ bool JoinUnder(Work& work, const TopoDS_Edge& edge, double radius) {
 bool JoinFlat(Work& ioWork, const TopoDS_Edge& iBorder) {
   const Skin& skin = ioWork.GetSkin();
   const std::vector<int>& faces = skin.FacesOf(iBorder);
-  if (faces.empty() || ioWork.IsKept(iBorder) || skin.IsSharp(iBorder) || BRep_Tool::Degenerated(iBorder)) return false;
-  if (!AreInLine(skin.GetFace(faces.front()), skin.GetFace(faces.back()))) return false;
+  if (faces.empty() || skin.IsSharp(iBorder) || BRep_Tool::Degenerated(iBorder)) return false;
+  if (!AreInLine(skin.GetFace(faces.front()), skin.GetFace(faces.back())) || IsKept(ioWork, iBorder)) return false;
   const Change change = Joined(skin, faces.front(), faces.back(), iBorder);
   if (!IsValid(skin, change.faces)) return false;
   ioWork.Commit(change, 0, {});

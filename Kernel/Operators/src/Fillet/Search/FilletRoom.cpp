@@ -197,14 +197,14 @@ void ShareRoom(Work& ioWork) {
   }
 }
 
-namespace {
-
-bool Meet(const TopoDS_Edge& one, const TopoDS_Edge& other) {
+bool Meet(const TopoDS_Edge& iOne, const TopoDS_Edge& iOther) {
   const auto isOfOther = [&](const TopoDS_Vertex& end) {
-    return end.IsSame(StartOf(other)) || end.IsSame(EndOf(other));
+    return end.IsSame(StartOf(iOther)) || end.IsSame(EndOf(iOther));
   };
-  return isOfOther(StartOf(one)) || isOfOther(EndOf(one));
+  return isOfOther(StartOf(iOne)) || isOfOther(EndOf(iOne));
 }
+
+namespace {
 
 // Two edges beside one face whose fillets may meet on it, each pair from both sides.
 struct Pair {
@@ -397,7 +397,8 @@ bool ShareFromStart(Work& ioWork, const Work& iMade, bool iEvenly) {
       one.largest = one.asked = std::min(one.asked, std::max(radius, one.last));
       isChanged = true;
     }
-    one.smallest = std::min(iEvenly && hasRadius[i] ? one.smallest : one.last, one.asked);
+    const bool mayHaveLess = targets.size() > kFew ? shares[i] < 1 : !iEvenly || !hasRadius[i];
+    one.smallest = std::min(mayHaveLess ? one.last : one.smallest, one.asked);
   }
   return isChanged;
 }

@@ -8,6 +8,9 @@ namespace fillets {
 /// largest radii come down to what is fair.
 void ShareRoom(Work& ioWork);
 
+/// Whether two edges have an end in common: their fillets meet in a corner, not across a face.
+bool Meet(const TopoDS_Edge& iOne, const TopoDS_Edge& iOther);
+
 /// Before any strip is laid: where two fillets would just touch, a trifle less leaves a border between them. Those that
 /// hang together get the same. False, and nothing done, where none touch, or may not have less.
 bool LeaveGaps(Work& ioWork);

@@ -318,6 +318,7 @@ void Work::Commit(const Change& iChange, const std::vector<std::pair<int, double
       edge = TopoDS::Edge(now->second);
   }
   for (const auto& [old, now] : iChange.modified) {
+    if (_kept->Contains(old)) _kept.Change().Add(now);
     if (const int target = Find(old); target >= 0) {
       _edgeNow.Change().UnBind(old);
       _edgeNow.Change().Bind(now, target);
