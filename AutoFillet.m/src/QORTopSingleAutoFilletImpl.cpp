@@ -35,7 +35,7 @@
 #include "Run/ForcedZones.h"
 #include "Run/KeptFeatures.h"
 #include "Run/NarrowerStrips.h"
-#include "Run/RoundingPlans.h"
+#include "Run/RoundingPlan.h"
 #include "Run/RoundingReview.h"
 #include "SharpEdgeRounding.h"
 #include "SideFaces.h"

@@ -6,7 +6,7 @@
 #include "AutoBase/Zone.h"
 #include "Geometry/Factory.h"
 #include "Persistence/PersistentBody.h"
-#include "Run/RoundingPlans.h"
+#include "Run/RoundingPlan.h"
 #include "Topology/JournalTools.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"

@@ -1,4 +1,4 @@
-#include "Run/RoundingPlans.h"
+#include "Run/RoundingPlan.h"
 
 #include <algorithm>
 #include <unordered_set>
