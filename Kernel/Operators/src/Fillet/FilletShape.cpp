@@ -90,8 +90,6 @@ class Search {
   bool HasSteps() const { return _best->GetSharpLength() > skins::kResolution; }
   void GoOn(bool aroundCorners, const std::function<std::optional<Attempt>(Work&)>& way);
 
-  static constexpr size_t kFew = 100;  // edges: with more, to begin anew takes too long
-
   const Order _order;
   bool _hasFirst = false;         // some edges have gone before all others
   const Work _parted;             // as it came, with all seams
@@ -526,7 +524,7 @@ void Search::TryWhole() {
 
 // All seams of flat faces go where the caller lets them: as one face they may have a smooth outline for a low wall.
 void Search::TryWithoutSeams() {
-  if (!_order.targets.front().kept || _parted.HasWalls() || _parted.Targets().size() > kFew) return;
+  if (!_order.targets.front().kept || _parted.HasWalls() || _parted.Targets().size() > kFewEdges) return;
   Work bare = _parted;
   if (!RemoveSeams(bare)) return;
   _seamless = bare;
@@ -600,7 +598,7 @@ void Search::TryCrowded() {
     ShareRoom(*together);
     RoundWithoutNarrow(_order, *together, [&](Work& now) { RoundOpen(now, {}, _order.poll); });
     const bool isDone = together->OpenTasks().empty();
-    const bool isLarge = size_t(std::ranges::count(work.Targets(), false, &Target::held)) > kFew;
+    const bool isLarge = size_t(std::ranges::count(work.Targets(), false, &Target::held)) > kFewEdges;
     work = isDone || isLarge ? *together : Groups(_order, work, {together, _order.given}, {}).GetWork();
     _order.memory.manners.clear();  // they name targets by numbers, and pieces of edges get others in each work
   };
@@ -665,7 +663,7 @@ Attempt Search::RoundAnew(const Work& start, bool isWithin) const {
 // no edge is left between them, and the second one finds no border. One ball may close over both: gaps come after that.
 void Search::TryWithGaps() {
   Work start = _bare;
-  if (_bare.HasWalls() || _bare.Targets().size() > kFew || !LeaveGaps(start)) return;
+  if (_bare.HasWalls() || _bare.Targets().size() > kFewEdges || !LeaveGaps(start)) return;
   if (const Attempt attempt = RoundAnew(start); attempt.IsBetterThan(*_best)) _touching = std::exchange(_best, attempt);
 }
 
@@ -675,15 +673,15 @@ std::optional<Attempt> Search::RoundShared(bool isEvenly) const {
   if (_bare.HasWalls()) return {};
   Work start = _seamless.value_or(_bare);
   const bool shares = ShareFromStart(start, (_touching ? _touching : _best)->GetWork(), isEvenly);
-  const bool hasGaps = _bare.Targets().size() <= kFew && LeaveGaps(start);
+  const bool hasGaps = _bare.Targets().size() <= kFewEdges && LeaveGaps(start);
   // On a large part only what has no room shares it, and may have less still.
-  return shares || hasGaps ? std::optional(RoundAnew(start, _bare.Targets().size() <= kFew)) : std::nullopt;
+  return shares || hasGaps ? std::optional(RoundAnew(start, _bare.Targets().size() <= kFewEdges)) : std::nullopt;
 }
 
 // Of two fillets that are in each other's way, the ball of the second one may roll over the first. What has done so far
 // is known: those that it has cost room go first now, and those that the caller has named.
 void Search::TryHemmedInFirst() {
-  if (_hasFirst || _bare.HasWalls() || _bare.Targets().size() > kFew) return;
+  if (_hasFirst || _bare.HasWalls() || _bare.Targets().size() > kFewEdges) return;
   Work start = _bare;
   bool isAny = LetHemmedInGoFirst(start, _best->GetWork());
   if (HasSteps())
@@ -706,7 +704,7 @@ void Search::TakeShared(const std::optional<Attempt>& one) {
 // ends. Two smaller ones side by side go round all corners. Where they do not, the next ways may do better.
 void Search::TrySharing() {
   constexpr double kFair = 0.25;  // of the radius
-  if (_bare.Targets().size() > kFew) return;
+  if (_bare.Targets().size() > kFewEdges) return;
   _shared = RoundShared(true);
   const auto isFair = [](const Target& one) { return one.spared || one.beside >= 0 || one.radius > kFair * one.hoped; };
   if (_shared && _shared->GetSharpLength() < skins::kResolution &&
@@ -719,7 +717,7 @@ void Search::TrySharingAll() {
   const auto hasShared = [](const Target& one) { return one.asked < one.hoped; };
   if (!HasSteps() || std::ranges::any_of(_bare.Targets(), hasShared)) return;
   TakeShared(_shared);
-  TakeShared(RoundShared(_bare.Targets().size() > kFew));
+  TakeShared(RoundShared(_bare.Targets().size() > kFewEdges));
 }
 
 // What has no room for its radius gets less from the beginning: where others have theirs all the same, it goes round as
@@ -730,7 +728,7 @@ void Search::TryYielding() {
   const Work before = _best->GetWork();
   if (_best->CountLeft() == 0 || _bare.HasWalls()) return;
   const bool isForAll = 4 * _best->CountLeft() >= 3 * _bare.Targets().size();
-  if (!isForAll && _bare.Targets().size() > kFew) return;
+  if (!isForAll && _bare.Targets().size() > kFewEdges) return;
   Work start = _bare;
   if (!LetHaveLess(start, [&](const Target& one) { return isForAll || RadiusIn(before, one) == 0; })) return;
   const Attempt attempt = RoundAnew(start);

@@ -309,15 +309,13 @@ void KeepRimsEven(const Work& work, std::vector<double>& ioShares) {
   }
 }
 
-constexpr size_t kFew = 100;  // edges: on more, it must be worth it to begin anew
-
 // What part of its radius each edge gets beside others of its kind that hang together with it: of two that do not,
 // either may have its radius before the other. None where others are to blame for most of what is wrong.
 std::vector<double> SharesOf(const Work& work, const std::vector<bool>& hasRadius, bool isEvenly) {
   constexpr double kLittle = 0.25;  // with less, one that runs out or stays sharp is better, as in a tip
   const Skin& skin = work.GetSkin();
   const std::vector<Target>& targets = work.Targets();
-  const bool isLarge = targets.size() > kFew;
+  const bool isLarge = targets.size() > kFewEdges;
   const std::vector<size_t> groupOf = NumbersOf(work.OpenGroups(), targets.size());
   std::vector<double> shares(targets.size(), 1);
   for (const auto& [i, j, face] : PairsBeside(work)) {
@@ -397,7 +395,7 @@ bool ShareFromStart(Work& ioWork, const Work& iMade, bool iEvenly) {
       one.largest = one.asked = std::min(one.asked, std::max(radius, one.last));
       isChanged = true;
     }
-    const bool mayHaveLess = targets.size() > kFew ? shares[i] < 1 : !iEvenly || !hasRadius[i];
+    const bool mayHaveLess = targets.size() > kFewEdges ? shares[i] < 1 : !iEvenly || !hasRadius[i];
     one.smallest = std::min(mayHaveLess ? one.last : one.smallest, one.asked);
   }
   return isChanged;

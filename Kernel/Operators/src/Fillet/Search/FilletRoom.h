@@ -4,6 +4,9 @@
 
 namespace fillets {
 
+/// Edges: with more, to begin anew takes long, and must be worth it.
+constexpr size_t kFewEdges = 100;
+
 /// Where two of the edges lie opposite each other on a narrow face, neither may take the room of the other: their
 /// largest radii come down to what is fair.
 void ShareRoom(Work& ioWork);
@@ -18,7 +21,8 @@ bool LeaveGaps(Work& ioWork);
 /// Before any strip is laid: ridges side by side on a face that is too narrow for both, or notches, get their shares of
 /// it, as far as the caller lets them have less. Told what has come of the edges without that. Evenly: only where there
 /// is no room along most of an edge, for else it gets narrower in places; and what has had its radius gets all of its
-/// share, or none. False where nobody shares.
+/// share, or none. On more than a few edges only what lacks its radius shares, with the ends of its rib. False where
+/// nobody does.
 bool ShareFromStart(Work& ioWork, const Work& iMade, bool iEvenly);
 
 }  // namespace fillets
