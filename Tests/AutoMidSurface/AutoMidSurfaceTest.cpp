@@ -228,6 +228,22 @@ TEST(AutoMidSurface, StaysFlatAboveARebate) {
     EXPECT_NEAR(Measures::Distance(result, place), 0, 1e-4);
 }
 
+// Two of them in a row leave it for twice as much: there the middle steps up, round three sides of each.
+TEST(AutoMidSurface, StepsAboveARowOfRebates) {
+  OneRun run;
+  QORBody* block = Shapes::Box(&run.factory, 6.6, 10, 2.3);
+  for (const double y : {1, 6})
+    block = ThinSolids::Combine(&run.factory, 3, block, Shapes::Box(&run.factory, 2.2, 3, 1.22, {-1, y, -1}));
+  const auto middle = MiddleOf(run, block);
+  middle->Run();
+  EXPECT_EQ(middle->GetStatus(), 0);
+  QORBody* const result = middle->GetResult();
+  ASSERT_TRUE(result);
+  EXPECT_NEAR(Measures::Area(result), 6.6 * 10 + 2 * (3 + 2 * 1.2) * 0.11, 1e-4);
+  for (const QORMathPoint& place : {QORMathPoint(0.6, 2.5, 1.26), {0.6, 7.5, 1.26}, {0.6, 5, 1.15}, {5, 8, 1.15}})
+    EXPECT_NEAR(Measures::Distance(result, place), 0, 1e-4);
+}
+
 // The rim of the thicker strip is a face of its own, in one plane with that of the channel.
 TEST(AutoMidSurface, EndsAtTheRimOfAThickerStrip) {
   OneRun run;

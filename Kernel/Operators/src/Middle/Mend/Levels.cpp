@@ -35,7 +35,7 @@ constexpr double kParallel = 1e-4;  // sine of the angle between a face and the 
 constexpr double kNoStep = 0.04;    // of the thickness: differences too small for a step
 constexpr double kSome = 3e-3;      // share of all walls: less beside a face is not worth a cut
 constexpr double kLeast = 1e-3;     // the same of one wall
-constexpr double kWorth = 0.025;    // width × height over thickness²: a smaller step is not worth its faces
+constexpr double kWorth = 0.025;    // width × height over thickness², of all at a level: less is worth no faces
 constexpr double kSame = 1e-6;      // of the solid's size: heights that are one
 constexpr size_t kMostLines = 600;  // below which a face is cut: a millisecond each
 constexpr int kSettleRounds = 6;
@@ -109,6 +109,7 @@ class Terrace {
       : _pairing(iPairing), _plane(GeomAdaptor_Surface(BRep_Tool::Surface(iFace)).Plane()) {
     if (!Cut(iFace, iFlat)) return;
     for (Cell& cell : _cells) Read(cell, iFlat);
+    LeaveOutSmall();
     Unite();
     Settle();
   }
@@ -178,14 +179,33 @@ class Terrace {
     ioCell.above = above.length, ioCell.below = below.length;
     const walls::Pair* const pair = _pairing.Find(above.face, below.face);
     if (!pair || !iFlat.walls.contains(pair)) return;
-    const double width = 2 * ioCell.area / cutting::LengthOf(ioCell.face), thickness = ioCell.Thickness();
-    const double height = std::abs(above.length - below.length) / 2;
-    if (height > kNoStep * thickness && width * height < kWorth * thickness * thickness) return;
     ioCell.isSure = std::max(above.out.Crossed(up).Modulus(), below.out.Crossed(up).Modulus()) < kParallel;
     if (ioCell.isSure)
       ioCell.level = (above.length - below.length) / 2;
     else if (Leans(*pair))
       ioCell.slope = Midway(PlaneOf(above.face), PlaneOf(below.face));
+  }
+
+  /// One narrow rebate leaves its wall where it is. A row of them, or of pads, would put much of it beside its midst.
+  void LeaveOutSmall() {
+    const auto heightOf = [](const Cell& cell) { return (cell.above - cell.below) / 2; };
+    const auto isStep = [&](const Cell& cell) {
+      return (cell.isSure || cell.slope) && std::abs(heightOf(cell)) > kNoStep * cell.Thickness();
+    };
+    const auto worthOf = [&](const Cell& cell) {
+      const double width = 2 * cell.area / cutting::LengthOf(cell.face);
+      return width * std::abs(heightOf(cell)) / (cell.Thickness() * cell.Thickness());
+    };
+    std::vector<Cell*> small;
+    for (Cell& cell : _cells) {
+      if (!isStep(cell)) continue;
+      double worth = 0;
+      for (const Cell& other : _cells)
+        if (isStep(other) && std::abs(heightOf(other) - heightOf(cell)) < kSame * _pairing.size)
+          worth += worthOf(other);
+      if (worth < kWorth) small.push_back(&cell);
+    }
+    for (Cell* const cell : small) cell->isSure = false, cell->level = 0, cell->slope.reset();
   }
 
   double HeightOf(const gp_Pln& iPlane, const gp_Pnt& iPlace) const {
