@@ -240,6 +240,7 @@ Looked LookAt(QORBody* iSolid, const DraftSettings& iSettings, const QORListPtrQ
       {iSolid, iSettings.pulling, iSettings.angle}, ImagesOf(iSettings.keepFaces, iJournal, iSolid), {}, {}, {}};
   QORListPtrQORFace walls = solid.faces.GetWalls();
   walls.Remove(solid.kept), walls.Remove(iVoids);
+  walls = solid.faces.FindMaybeCovered(walls);
   if (walls.Size()) {
     const Sight sight(iSolid, iSettings.pulling);
     for (QORFace* wall : walls)

@@ -1,6 +1,7 @@
 #include "Run/Preview.h"
 
 #include <algorithm>
+#include <cmath>
 #include <iterator>
 #include <optional>
 #include <utility>
@@ -35,7 +36,9 @@ struct Row {
 
 /// Rows that go on into each other become one.
 void Join(std::vector<Row>& ioRows, double iTolerance) {
-  const auto meet = [&](const QORMathPoint& a, const QORMathPoint& b) { return (a - b).Norm() <= iTolerance; };
+  const auto meet = [&](const QORMathPoint& a, const QORMathPoint& b) {
+    return std::abs(a[0] - b[0]) <= iTolerance && (a - b).Norm() <= iTolerance;  // each is asked about all others
+  };
   for (size_t i = 0; i < ioRows.size(); i++)
     for (size_t j = i + 1; j < ioRows.size() && !ioRows[i].IsClosed(iTolerance); j++) {
       Row &row = ioRows[i], &other = ioRows[j];

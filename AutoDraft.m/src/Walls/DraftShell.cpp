@@ -6,6 +6,7 @@
 
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
+#include "Maths/Boxes.h"
 #include "Maths/Constants.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
@@ -117,6 +118,41 @@ QORListPtrQORFace QORAutoDraftShell::GetFacingDown() const {
   for (const auto& [face, slope] : _slopes)
     if (FacesDown(face)) faces.Append(face);
   return faces;
+}
+
+/// Whoever looks up from the front of a wall meets a face that faces down first.
+QORListPtrQORFace QORAutoDraftShell::FindMaybeCovered(const QORListPtrQORFace& iWalls) const {
+  constexpr double kAside = .01;  // of the part: how far in front of a wall anybody looks
+  const QORMathAxis frame(QORMathPoint(), _pulling);
+  const auto boxOf = [&](auto* bounded) {  // its third side runs along the pull
+    QORMathBox box, along;
+    if (bounded->GetBox(box) < 0) return along;
+    for (int corner = 0; corner < 8; corner++) {
+      const auto end = [&](int axis) { return (corner >> axis & 1 ? box.GetHigh() : box.GetLow())[axis]; };
+      const QORMathVector place(end(0), end(1), end(2));
+      along.AddPoint({place * frame.GetI(), place * frame.GetJ(), place * frame.GetK()});
+    }
+    return along;
+  };
+  std::vector<QORMathBox> ceilings;
+  for (const auto& [face, slope] : _slopes)
+    if (slope.least < -QORFaceSlopes::kSame) ceilings.push_back(boxOf(face));
+  const double aside = kAside * boxOf(_solid).GetDiagonal(), above = 10 * _solid->GetFactory()->GetResolution();
+  QORListPtrQORFace covered;
+  for (QORFace* wall : iWalls) {
+    const QORMathBox box = boxOf(wall);
+    // In front of one that hangs over a little the way up leans with it.
+    const double lean = std::max(0., -_slopes.at(wall).least);
+    if (std::ranges::any_of(ceilings, [&](const QORMathBox& ceiling) {
+          if (box.IsEmpty() || ceiling.IsEmpty()) return true;
+          const QORMathPoint low = box.GetLow(), high = box.GetHigh(), from = ceiling.GetLow(), to = ceiling.GetHigh();
+          const double room = aside + 2 * lean * (to[2] - low[2]);
+          return to[2] > low[2] + above && from[0] < high[0] + room && to[0] > low[0] - room &&
+                 from[1] < high[1] + room && to[1] > low[1] - room;
+        }))
+      covered.Append(wall);
+  }
+  return covered;
 }
 
 /// The edges above the middle of a wall. Those at its middle, as round the end of a lying cylinder, carry it as well.

@@ -23,6 +23,9 @@ class QORAutoDraftShell {
   QORListPtrQORFace GetFacingDown() const;
 
   const QORListPtrQORFace& GetWalls() const { return _walls; }
+  /// Those of some walls over which other faces may lie, as far as their boxes tell. Only these need a closer look,
+  /// which takes far longer.
+  QORListPtrQORFace FindMaybeCovered(const QORListPtrQORFace& iWalls) const;
   /// Walls that hang over by more than the angle, as those of a dovetail. They face down, but are no ceilings: they are
   /// nearer to upright than to level.
   const QORListPtrQORFace& GetLeaning() const { return _leaning; }

@@ -30,9 +30,31 @@ double AngleBetween(const TopoDS_Edge& iEdge, const TopoDS_Edge& iNext, const To
   return angle > 1e-9 ? angle : angle + 2 * M_PI;
 }
 
+// The edges of a wire that closes, where each begins at the end of the last one and no vertex is passed twice. So are
+// most, and the explorer takes longer than many an algorithm that asks.
+std::vector<TopoDS_Edge> InOrder(const TopoDS_Wire& iWire) {
+  constexpr size_t kMost = 16;  // edges: all vertices are compared
+  std::vector<TopoDS_Edge> edges;
+  std::vector<TopoDS_Vertex> starts;
+  TopoDS_Vertex end;
+  for (TopoDS_Iterator x(iWire); x.More(); x.Next()) {
+    if (x.Value().Orientation() > TopAbs_REVERSED || edges.size() == kMost) return {};
+    edges.push_back(TopoDS::Edge(x.Value()));
+    TopoDS_Vertex start, next;
+    TopExp::Vertices(edges.back(), start, next, true);
+    const auto isStart = [&](const TopoDS_Vertex& known) { return known.IsSame(start); };
+    if (start.IsNull() || next.IsNull() || (edges.size() > 1 && !end.IsSame(start)) ||
+        std::ranges::any_of(starts, isStart))
+      return {};
+    starts.push_back(start), end = next;
+  }
+  return edges.size() > 1 && end.IsSame(starts[0]) ? edges : std::vector<TopoDS_Edge>();
+}
+
 }  // namespace
 
 std::vector<std::vector<TopoDS_Edge>> QORBorderLoops(const TopoDS_Wire& iWire, const TopoDS_Face& iFace) {
+  if (std::vector<TopoDS_Edge> loop = InOrder(iWire); !loop.empty()) return {std::move(loop)};
   std::vector<TopoDS_Edge> explored, open;
   for (BRepTools_WireExplorer x(iWire, iFace); x.More(); x.Next()) explored.push_back(x.Current());
   for (TopoDS_Iterator x(iWire); x.More(); x.Next())
