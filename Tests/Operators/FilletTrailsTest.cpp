@@ -152,4 +152,23 @@ TEST(FilletTrails, ARimThatRoamsGoesFirstWhereOthersStaySharp) {
   EXPECT_LT(Measures::Distance(Shapes::EdgeAt(RoundEdges(body, edges, kRadius), rail), rail), 1e-5);
 }
 
+// A ridge of two planes at right angles, rounded by 3, and a hole of radius 2 through it or through its end. On the
+// round face the ball has no place beside the hole: there it rolls on the planes, its centre 2 + r from the middle.
+TEST(FilletTrails, TheBallLeavesARoundRidgeBesideAHole) {
+  for (const double radius : {0.3, 1.})
+    for (const double place : {0., 10.}) {
+      SCOPED_TRACE(testing::Message() << radius << " at " << place);
+      QORGeoFactory factory;
+      QORBody* const ridge = Shapes::Bar(&factory, {{-10, 0, -10}, {10, 0, -10}, {0, 0, 0}}, {0, 20, 0});
+      QORBody* const body =
+          Combine(kCut, Round(ridge, {{0, 10, 0}}, 3), Shapes::Cylinder(&factory, 2, 20, {0, place, -15}));
+      const double top = 3 - 3 * std::sqrt(2.);
+      std::vector<QORMathPoint> rim{{0, place + 2, top}};
+      if (place > 0) rim.push_back({0, place - 2, top});
+      QORBody* const result = Round(body, rim, radius);
+      const QORMathPoint rail{2, place, -2 - radius * (1 + std::sqrt(2.))};
+      EXPECT_LT(Measures::Distance(Shapes::EdgeAt(result, rail), rail), 1e-5);
+    }
+}
+
 }  // namespace
