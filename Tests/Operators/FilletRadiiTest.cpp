@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <memory>
 
@@ -68,6 +69,24 @@ TEST(FilletRadii, WhatOneDoesNotNeedIsLeftToTheOther) {
   const double taken = TakenFrom(run, Shapes::Box(&run.factory, 20, 3, 5),
                                  {{{10, 0, 5}, 2}, {{10, 3, 5}, 0.5}, {{10, 0, 0}, 2}, {{10, 3, 0}, 2}}, 0.1);
   EXPECT_NEAR(taken, 20 * kStrip * (4 + 0.25 + 2 * 2.25), 0.1);
+}
+
+// Strips of 1 along x and y, of 0.4 along z, go round each end of a box as one ring. In a mirror it begins elsewhere.
+TEST(FilletRadii, ChangeOnARingWhereverItBegins) {
+  std::array<double, 2> taken;
+  for (const bool isMirrored : {false, true}) {
+    OneRun run;
+    const double y = isMirrored ? 14 : 12, z = isMirrored ? 12 : 14;
+    std::vector<std::pair<QORMathPoint, double>> edges;
+    for (const double one : {0., 1.})
+      for (const double other : {0., 1.}) {
+        edges.push_back({{5, one * y, other * z}, 1});
+        edges.push_back({{one * 10, y / 2, other * z}, isMirrored ? 0.4 : 1});
+        edges.push_back({{one * 10, other * y, z / 2}, isMirrored ? 1 : 0.4});
+      }
+    taken[isMirrored] = TakenFrom(run, Shapes::Box(&run.factory, 10, y, z), edges);
+  }
+  EXPECT_NEAR(taken[0], taken[1], 1e-3);
 }
 
 // The strip between both tells its radius at each place: a mean one half-way, those beside it at its ends.

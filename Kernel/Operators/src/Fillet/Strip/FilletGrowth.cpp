@@ -1,5 +1,6 @@
 // Strips whose edges have radii of their own: where the ball grows and shrinks on its way.
 #include <algorithm>
+#include <cmath>
 
 #include "Fillet/Strip/FilletWay.h"
 
@@ -61,7 +62,8 @@ void Way::FindChanges() {
     const double start = _guide.GetJoint(edge), end = _guide.GetJoint(edge + 1), middle = (start + end) / 2;
     double from = start, to = end;
     for (const Crossing& crossing : _crossings)
-      for (const double place : {crossing.place, crossing.place + _guide.GetLength()}) {
+      for (const double lap : {-1., 0., 1.}) {  // a ring that begins behind a turn has its line across at its end
+        const double place = crossing.place + lap * _guide.GetLength();
         if (place > from && place < middle) from = place;
         if (place < to && place > middle) to = place;
       }
@@ -116,7 +118,8 @@ void Way::InsertChanges() {
   for (const RadiusChange& change : _changes)
     for (const double place : {change.from, change.to}) {
       const auto isHere = [&](const Crossing& one) {
-        return std::abs(one.place - place) < near || (_chain.closed && std::abs(one.place + length - place) < near);
+        const double away = one.place - place;
+        return std::abs(_chain.closed ? std::remainder(away, length) : away) < near;
       };
       if (std::ranges::any_of(_crossings, isHere) || (Fades(true) && place > length - near)) continue;
       const auto next = std::ranges::find_if(_crossings, [&](const Crossing& one) { return one.place > place; });
@@ -133,12 +136,17 @@ void Way::InsertChanges() {
 
 void Way::ReadLift(Stretch& ioStretch) const {
   double middle = (ioStretch.from + ioStretch.to) / 2;
-  if (_chain.closed && middle > _guide.GetLength()) middle -= _guide.GetLength();
+  const double lap = _chain.closed && middle > _guide.GetLength() ? _guide.GetLength() : 0;
+  middle -= lap;
+  const auto changeBy = [&](const RadiusChange& change) {
+    ioStretch.change = change;
+    ioStretch.change->from += lap, ioStretch.change->to += lap;
+  };
   if (!_profiles.empty()) {
     ioStretch.lift = LiftAtJoint(0);
     for (const RadiusChange& change : _changes) {
       if (middle > change.from) ioStretch.lift = change.lift[middle > change.to];
-      if (middle > change.from && middle < change.to) ioStretch.change = &change;
+      if (middle > change.from && middle < change.to) changeBy(change);
     }
     return;
   }
@@ -149,7 +157,7 @@ void Way::ReadLift(Stretch& ioStretch) const {
     if (change.from < _guide.GetJoint(edge) - 1e-9 || change.to > _guide.GetJoint(edge + 1) + 1e-9) continue;
     const bool isAtStart = change.lift[1] == _lifts[edge];
     if (middle > change.from && middle < change.to)
-      ioStretch.change = &change, ioStretch.lift = change.lift[0];
+      changeBy(change), ioStretch.lift = change.lift[0];
     else if (isAtStart ? middle < change.from : middle > change.to)
       ioStretch.lift = change.lift[isAtStart ? 0 : 1];
   }

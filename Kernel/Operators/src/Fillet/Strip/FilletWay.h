@@ -73,7 +73,7 @@ class Way {
     std::unique_ptr<Cap> cap;  // instead, where it turns
     const Lean* lean = nullptr;
     const Turning* bend = nullptr;  // in which it turns, if it does not in an earlier strip
-    const RadiusChange* change = nullptr;
+    std::optional<RadiusChange> change = {};
     bool TurnsOn(int side) const { return turns == side || turns == kOnBoth; }
     bool StaysOn(int side) const { return turns != kRolls && !TurnsOn(side); }  // with one point
   };
