@@ -593,34 +593,20 @@ void QORTopSingleAutoFilletImpl::Draw(QORBody* iForm, const std::vector<SharpEdg
   if (interruption) interruption->Release();  // it is kept above
   QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
   const bool isPlain = !ForcesZones(options) && !options.MayRunPast() && options.partings.empty();
-  std::unique_ptr<Rounding> ground;  // before the sketch, which looks at it to the end
+  Rounding ground(configuration);  // before the sketch, which looks at it to the end
   const QORAtEnd removeGround([&] {
-    if (ground && ground->body) GetFactory()->Remove(ground->body, 1);
+    if (ground.body) GetFactory()->Remove(ground.body, 1);
   });
-  std::unique_ptr<FilletSketch> drawn;
   StripLines low;
-  const auto draw = [&](const std::vector<SharpEdge>& edges) {
-    drawn.reset();
-    if (ground && ground->body) GetFactory()->Remove(std::exchange(ground->body, nullptr), 1);
-    ground = std::make_unique<Rounding>(configuration);
-    low.clear();
-    const std::vector<SharpEdge> now = isPlain ? FindGround(iForm, edges, configuration, *ground, low) : edges;
-    drawn = std::make_unique<FilletSketch>(ground->body ? ground->body : iForm, now, configuration, this);
-    if (interruption) drawn->GetOracle().SetVUXProgressBar(interruption);
-    ForcesZones(options) ? drawn->ProbeSkins() : drawn->DrawOnly();
-    drawn->DrawLines();
-  };
-  draw(iEdges);
-  if (isPlain && drawn->IsCrowded()) {
-    std::vector<SharpEdge> edges = FineOutlines(iForm, iEdges).GetEdges();
-    // Where many lack room, a run leaves a gap between those that would just touch. It shows only where they are tiny.
-    constexpr double kShows = 0.005;  // of the radius
-    const double gap = GetFactory()->GetResolution();
-    if (gap / 2 > kShows * std::ranges::min_element(edges, {}, &SharpEdge::radius)->radius && drawn->JustTouches())
-      for (SharpEdge& one : edges) one.radius -= gap / 2, one.smallest = std::min(one.smallest, one.radius);
-    if (!std::ranges::equal(edges, iEdges, {}, &SharpEdge::radius, &SharpEdge::radius)) draw(edges);
+  std::vector<SharpEdge> edges = iEdges;
+  if (isPlain) {
+    edges = ChooseRadii(FineOutlines(iForm, iEdges, true), GetFactory()->GetResolution());
+    edges = FindGround(iForm, edges, configuration, ground, low);
   }
-  FilletSketch& sketch = *drawn;
+  FilletSketch sketch(ground.body ? ground.body : iForm, edges, configuration, this);
+  if (interruption) sketch.GetOracle().SetVUXProgressBar(interruption);
+  ForcesZones(options) ? sketch.ProbeSkins() : sketch.DrawOnly();
+  sketch.DrawLines();
   sketch.WarnOfThinWalls();
   sketch.GetOracle().ReallySendWarnings();
   QORAutoFilletBuildableObjectsGenerator generator(&sketch.GetOracle());
@@ -630,8 +616,8 @@ void QORTopSingleAutoFilletImpl::Draw(QORBody* iForm, const std::vector<SharpEdg
     for (const auto& [point, normal] : line) previewScans[1]->AddPoint(point, normal);
     previewScans[1]->EndOfScan();
   }
-  missingSlivers = OriginsOf(sketch.FindSwallowedSkins(), iForm, *ground);
-  if (ground->body) missingSlivers.Append(FindPassed(iForm, iEdges, *ground));
+  missingSlivers = OriginsOf(sketch.FindSwallowedSkins(), iForm, ground);
+  if (ground.body) missingSlivers.Append(FindPassed(iForm, iEdges, ground));
 }
 
 /// The lines, and an empty body. Faces that are to go leave the part first, as in a run.

@@ -96,24 +96,35 @@ TEST(AutoFillet, LettersKeepTheirShape) {
   EXPECT_EQ(CountFine(*fillet), 36 + 12);
 }
 
-// On the floor of the I, 3 x 9 mm, balls of 1.3 mm leave a line as much farther in on each side.
+// On the floor of the I, 3 x 9 mm, balls of 1.3 mm leave a line as much farther in on each side, however many wide
+// pockets there are besides the letters.
 TEST(AutoFillet, PreviewHasTheRadiiOfLetters) {
-  OneRun run;
-  QORBody* const plate = EngraveI(&run.factory, EngraveH(&run.factory, Shapes::Box(&run.factory, 60, 40, 10)));
-  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, plate, 2, 2);
-  fillet->SetPreviewOnly();
-  run.Result(fillet);
-  const std::unique_ptr<QORAutoFilletScan> tracks(fillet->GetFilletTracksPolyLines());
-  double onFloor = 0;
-  for (int row = 1; row <= tracks->GetNumberOfScans(); row++)
-    for (int i = 2; i <= tracks->GetNumberOfPointsInScan(row); i++) {
-      std::array<QORMathPoint, 2> ends;
-      QORMathVector normal;
-      for (const int k : {0, 1}) tracks->GetPoint(row, i - 1 + k, ends[size_t(k)], normal);
-      const auto isOnFloor = [](const QORMathPoint& one) { return one.GetX() > 35 && std::abs(one.GetZ() - 7) < 1e-6; };
-      if (std::ranges::all_of(ends, isOnFloor)) onFloor += ends[0].DistanceTo(ends[1]);
-    }
-  EXPECT_NEAR(onFloor, 2 * (3 + 9) - 8 * 1.3, 1e-3);
+  for (const int pockets : {0, 6}) {
+    SCOPED_TRACE(pockets);
+    OneRun run;
+    QORBody* plate = EngraveI(&run.factory, EngraveH(&run.factory, Shapes::Box(&run.factory, 125, 80, 10)));
+    for (int i = 0; i < pockets; i++)
+      for (const double y : {45., 65.}) {
+        const double x = 3 + 20 * i;
+        plate = Engrave(&run.factory, plate, {{x, y, 7}, {x + 12, y, 7}, {x + 12, y + 12, 7}, {x, y + 12, 7}});
+      }
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, plate, 2, 2);
+    fillet->SetPreviewOnly();
+    run.Result(fillet);
+    const std::unique_ptr<QORAutoFilletScan> tracks(fillet->GetFilletTracksPolyLines());
+    double onFloor = 0;
+    for (int row = 1; row <= tracks->GetNumberOfScans(); row++)
+      for (int i = 2; i <= tracks->GetNumberOfPointsInScan(row); i++) {
+        std::array<QORMathPoint, 2> ends;
+        QORMathVector normal;
+        for (const int k : {0, 1}) tracks->GetPoint(row, i - 1 + k, ends[size_t(k)], normal);
+        const auto isOnFloor = [](const QORMathPoint& one) {
+          return one.GetX() > 35 && one.GetY() < 40 && std::abs(one.GetZ() - 7) < 1e-6;
+        };
+        if (std::ranges::all_of(ends, isOnFloor)) onFloor += ends[0].DistanceTo(ends[1]);
+      }
+    EXPECT_NEAR(onFloor, 2 * (3 + 9) - 8 * 1.3, 1e-3);
+  }
 }
 
 // Two Ls with strokes of 3 mm, 6 deep. Balls of 2 mm have room at their rims, but where the foot of the first comes

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <iterator>
 #include <numeric>
 #include <optional>
 #include <unordered_map>
@@ -166,6 +167,21 @@ static void ForPairsBeside(const std::vector<SharpEdge>& iEdges, const std::vect
         iJob(one->second, other->second);
     }
   }
+}
+
+std::vector<bool> FindCrowded(const std::vector<SharpEdge>& iEdges) {
+  std::vector<size_t> all(iEdges.size());
+  std::iota(all.begin(), all.end(), 0);
+  std::vector<double> reaches;
+  std::ranges::transform(iEdges, std::back_inserter(reaches), ReachOf);
+  std::vector<bool> crowded(iEdges.size());
+  ForPairsBeside(iEdges, all, [&](size_t one, size_t other) {
+    if (crowded[one] && crowded[other]) return;
+    const std::optional<QORFaceRoom> room = RoomBetween(iEdges[one], iEdges[other]);
+    if (room && room->GetLack(reaches[one], reaches[other]) > iEdges[one].edge->GetFactory()->GetResolution())
+      crowded[one] = crowded[other] = true;
+  });
+  return crowded;
 }
 
 std::vector<SharedFace> FindTooNear(const std::vector<SharpEdge>& iEdges, const std::set<size_t>& iRims) {

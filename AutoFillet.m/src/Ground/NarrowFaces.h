@@ -21,6 +21,9 @@ std::vector<NarrowFace> FindNarrowFaces(QORBody* iBody, const std::vector<SharpE
 /// Whether a face beside an edge is too narrow somewhere for its fillet and that of one of the others.
 bool IsCrowded(const SharpEdge& iEdge, const std::vector<SharpEdge>& iOthers);
 
+/// The same of all edges at once, by number.
+std::vector<bool> FindCrowded(const std::vector<SharpEdge>& iEdges);
+
 /// Ridges and notches, by number, between which a fillet of one just reaches the other, as on a step one radius high.
 std::vector<std::pair<size_t, size_t>> FindMissingGaps(const std::vector<SharpEdge>& iEdges);
 

@@ -54,28 +54,6 @@ void FilletSketch::ForEachLine(Visit iVisit) const {
       iVisit(*_operation.GetAtomicOperation(i)->GetPolyLine(k));
 }
 
-double FilletSketch::GetShareOf(const std::function<bool(double)>& iIsSuch) const {
-  std::unordered_map<const QOREdge*, bool> such;
-  ForEachLine([&](const QORAutoBasePolyLine& line) {
-    for (int p = 1; p <= line.GetNumberOfPoints(); p++) {
-      const FilletContact& contact = QORAutoFilletPolyPointData::Of(line.GetPolyPoint(p)).GetContact();
-      such[contact.edge] |= iIsSuch(contact.across.room);
-    }
-  });
-  const auto isSuch = [](const auto& one) { return one.second; };
-  return such.empty() ? 0 : double(std::ranges::count_if(such, isSuch)) / double(such.size());
-}
-
-constexpr double kMany = 0.25;  // of the edges: the radii of a few hardly show
-
-bool FilletSketch::IsCrowded() const {
-  return GetShareOf([](double room) { return room < 1; }) > kMany;
-}
-
-bool FilletSketch::JustTouches() const {
-  return GetShareOf([](double room) { return room == 1; }) > kMany;
-}
-
 QORListPtrQORFace FilletSketch::FindSwallowedSkins() {
   struct Fillets {
     std::vector<FilletContact> contacts;

@@ -8,8 +8,6 @@
 //                        PolyPointData: what a point knows of its ball
 //   CouplingEngine       which points face each other; SuperEdge: the edges under them
 //   FilletBody           a run of the engine; ConstantFilletTool: its radii, faces and options
-#include <functional>
-
 #include "AutoBase/Context.h"
 #include "Base/Configuration.h"
 #include "Lines/FilletBody.h"
@@ -28,10 +26,6 @@ class FilletSketch {
   void DrawOnly() { _tool.SetDrawsOnly(); }
   /// Rolls balls along the edges: what follows needs their lines.
   void DrawLines() { _operation.RunAtomicOperations(); }
-  /// Whether many fillets have no room beside others across their faces, as on strokes of letters.
-  bool IsCrowded() const;
-  /// Whether many just touch others there, within the resolution, as on walls two radii thick.
-  bool JustTouches() const;
   /// Slivers and cracks that the fillets along their borders cover.
   QORListPtrQORFace FindSwallowedSkins();
   QORListPtrQORFace FindSwallowedSkins(QORVUXJournalList* iJournal);  // those that a rounding has covered
@@ -43,8 +37,6 @@ class FilletSketch {
  private:
   template <class Visit>
   void ForEachLine(Visit iVisit) const;
-  /// Of the edges: how many have such room beside others somewhere.
-  double GetShareOf(const std::function<bool(double)>& iIsSuch) const;
 
   QORSoftwareConfiguration _newest;  // for callers without any: the engine takes none for the oldest
   QORAutoBaseThreadContext _thread;

@@ -138,9 +138,17 @@ std::optional<Rim> FindRim(const std::vector<SharpEdge>& iEdges, const std::vect
 
 }  // namespace
 
-FineOutlines::FineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges) : _body(iBody), _edges(iEdges) {
+FineOutlines::FineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges, bool iAtAGlance)
+    : _body(iBody), _edges(iEdges) {
   std::vector<std::vector<size_t>> outlines = FindConnected(iEdges);
   KeepRimsAlike(outlines);
+  if (iAtAGlance) {
+    const std::vector<bool> crowded = FindCrowded(iEdges);
+    std::erase_if(outlines, [&](const std::vector<size_t>& outline) {
+      const auto count = std::ranges::count_if(outline, [&](size_t i) { return crowded[i]; });
+      return 2 * size_t(count) < outline.size();
+    });
+  }
   const BallRoom whole(iBody, SmallestOf(iEdges));
   const auto isMostlyOpen = [&](const std::vector<size_t>& outline) {
     size_t open = 0;

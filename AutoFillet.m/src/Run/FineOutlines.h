@@ -22,7 +22,8 @@ class FineOutlines {
     double mostShare;  // of their radius, that its walls leave to the others
   };
 
-  FineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges);
+  /// At a glance: only those are looked at in which most edges have others in their way across a face.
+  FineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges, bool iAtAGlance = false);
   /// The edges with the radii that they are to have.
   std::vector<SharpEdge> GetEdges() const;
   /// Those whose outlines are too fine, all of them.

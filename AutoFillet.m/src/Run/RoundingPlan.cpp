@@ -13,6 +13,8 @@
 
 namespace {
 
+constexpr double kGap = 1.1;  // resolutions: the kernel takes what is nearer for touching
+
 using Edges = std::vector<SharpEdge>;
 
 /// Chooses a radius for each edge, has the part rounded, and tells what has become of it.
@@ -30,9 +32,6 @@ class Plan {
   std::unique_ptr<Rounding> Run(const std::vector<QOREdge*>& iFirst);
 
  private:
-  static constexpr double kGap = 1.1;  // resolutions: the kernel takes what is nearer for touching
-
-  Edges ChooseRadii() const;
   std::unique_ptr<Rounding> Round(Edges iEdges) const;
   /// A gap between fillets makes no other radius.
   bool IsLess(double iRadius, double iOther) const { return iRadius < iOther - 1.01 * GetGap(); }
@@ -74,32 +73,9 @@ std::unique_ptr<Rounding> Plan::Round(Edges iEdges) const {
   }
 }
 
-/// Whoever draws in whole millimetres gets holes, walls and steps just one radius apart. Where a fillet just reaches
-/// the next edge, no face is left between them, and the kernel finds no border for the other one. With a trifle less it
-/// does. All edges that hang together get that: those that go on in each other must have the same radius. On a part of
-/// a few millimetres it may be no trifle: with a tenth less, no edge would have the radius that was asked for.
-Edges Plan::ChooseRadii() const {
-  constexpr double kTrifle = 0.02;  // of the radius: the ball still lies within a hundredth of where it was meant
-  Edges edges = _outlines.GetEdges();
-  const std::unordered_set<QOREdge*> yielding = _outlines.FindYielding();
-  for (SharpEdge& one : edges) one.yields = yielding.count(one.edge) > 0;
-  std::vector<double> lacks(edges.size());
-  for (const auto& [edge, across] : FindMissingGaps(edges)) lacks[edge] = lacks[across] = GetGap();
-  for (const std::vector<size_t>& group : FindConnected(edges)) {
-    double less = 0;
-    for (const size_t i : group) less = std::max(less, lacks[i]);
-    if (std::ranges::any_of(group, [&](size_t i) { return less > kTrifle * edges[i].radius; })) continue;
-    for (const size_t i : group) {
-      edges[i].radius -= less;
-      edges[i].smallest = std::min(edges[i].smallest, edges[i].radius);
-    }
-  }
-  return edges;
-}
-
 /// What edges have got less for is told, too.
 std::unique_ptr<Rounding> Plan::Run(const std::vector<QOREdge*>& iFirst) {
-  Edges edges = ChooseRadii();
+  Edges edges = ChooseRadii(_outlines, _body->GetFactory()->GetResolution());
   for (SharpEdge& one : edges) one.mayGoFirst = std::ranges::count(iFirst, one.edge) > 0;
   RoundingAttempt attempt(_body, edges, Round(edges));
   std::vector<SharpEdge> fine;
@@ -127,6 +103,29 @@ std::unique_ptr<Rounding> Plan::Run(const std::vector<QOREdge*>& iFirst) {
 }
 
 }  // namespace
+
+/// Whoever draws in whole millimetres gets holes, walls and steps just one radius apart. Where a fillet just reaches
+/// the next edge, no face is left between them, and the kernel finds no border for the other one. With a trifle less it
+/// does. All edges that hang together get that: those that go on in each other must have the same radius. On a part of
+/// a few millimetres it may be no trifle: with a tenth less, no edge would have the radius that was asked for.
+std::vector<SharpEdge> ChooseRadii(const FineOutlines& iOutlines, double iResolution) {
+  constexpr double kTrifle = 0.02;  // of the radius: the ball still lies within a hundredth of where it was meant
+  std::vector<SharpEdge> edges = iOutlines.GetEdges();
+  const std::unordered_set<QOREdge*> yielding = iOutlines.FindYielding();
+  for (SharpEdge& one : edges) one.yields = yielding.count(one.edge) > 0;
+  std::vector<double> lacks(edges.size());
+  for (const auto& [edge, across] : FindMissingGaps(edges)) lacks[edge] = lacks[across] = kGap * iResolution;
+  for (const std::vector<size_t>& group : FindConnected(edges)) {
+    double less = 0;
+    for (const size_t i : group) less = std::max(less, lacks[i]);
+    if (std::ranges::any_of(group, [&](size_t i) { return less > kTrifle * edges[i].radius; })) continue;
+    for (const size_t i : group) {
+      edges[i].radius -= less;
+      edges[i].smallest = std::min(edges[i].smallest, edges[i].radius);
+    }
+  }
+  return edges;
+}
 
 std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                      QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,

@@ -7,6 +7,11 @@
 // Zones that a caller forces, and parts without their kept features, go through the same.
 #include "SharpEdgeRounding.h"
 
+class FineOutlines;
+
+/// The radii with which that begins, for a preview, too.
+std::vector<SharpEdge> ChooseRadii(const FineOutlines& iOutlines, double iResolution);
+
 /// Rounds every edge with its own radius; what stays sharp then gets the largest smaller one that fits. With cells that
 /// are to stay, or an empty list of them, the seams between other flat faces of a small part may go. Who knows which
 /// edges the others should run over at their corners can name them: that order is tried where others leave steps.
