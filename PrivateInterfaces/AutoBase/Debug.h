@@ -24,7 +24,7 @@ class QORExport QORAUTOOPDEBUG {
   static void GetBuildOnlyObjectTags(QORRawCollint& oTags);
   static bool IsInBuildOnlyMode();
 
-  /// The next ribbon of a fillet fails, so that a test sees what becomes of its edge.
+  /// The next ribbon of a fillet on this thread fails, so that a test sees what becomes of its edge.
   static bool IsFilletFirstFilletThrowEnabled();
   static void SetFilletFirstFilletThrow(bool iOn);
 

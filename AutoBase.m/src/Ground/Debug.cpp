@@ -67,7 +67,7 @@ constexpr SwitchName kNames[] = {
 
 // Runs on several threads read and refresh them.
 std::atomic<int> values[std::size(kNames)];
-std::atomic<bool> firstFilletThrows;
+thread_local bool firstFilletThrows = false;  // for this thread's run alone
 
 struct Account {
   std::string name;
