@@ -152,23 +152,28 @@ TEST(FilletTrails, ARimThatRoamsGoesFirstWhereOthersStaySharp) {
   EXPECT_LT(Measures::Distance(Shapes::EdgeAt(RoundEdges(body, edges, kRadius), rail), rail), 1e-5);
 }
 
-// A ridge of two planes at right angles, rounded by 3, and a hole of radius 2 through it or through its end. On the
-// round face the ball has no place beside the hole: there it rolls on the planes, its centre 2 + r from the middle.
+// A ridge of two planes at right angles, rounded by 3, and a hole through it or through its end. On the round face the
+// ball has no place beside the hole: there it rolls on the planes. The last hole is wider than the round face, and its
+// strip reaches over the edge at the end.
 TEST(FilletTrails, TheBallLeavesARoundRidgeBesideAHole) {
-  for (const double radius : {0.3, 1.})
-    for (const double place : {0., 10.}) {
-      SCOPED_TRACE(testing::Message() << radius << " at " << place);
-      QORGeoFactory factory;
-      QORBody* const ridge = Shapes::Bar(&factory, {{-10, 0, -10}, {10, 0, -10}, {0, 0, 0}}, {0, 20, 0});
-      QORBody* const body =
-          Combine(kCut, Round(ridge, {{0, 10, 0}}, 3), Shapes::Cylinder(&factory, 2, 20, {0, place, -15}));
-      const double top = 3 - 3 * std::sqrt(2.);
-      std::vector<QORMathPoint> rim{{0, place + 2, top}};
-      if (place > 0) rim.push_back({0, place - 2, top});
-      QORBody* const result = Round(body, rim, radius);
-      const QORMathPoint rail{2, place, -2 - radius * (1 + std::sqrt(2.))};
-      EXPECT_LT(Measures::Distance(Shapes::EdgeAt(result, rail), rail), 1e-5);
-    }
+  struct Case {
+    double hole, place, radius;
+  };
+  for (const auto& [hole, place, radius] : std::vector<Case>{{2, 0, 0.3}, {2, 0, 1}, {2, 10, 1}, {2.4, 3, 1.2}}) {
+    SCOPED_TRACE(testing::Message() << radius << " round " << hole << " at " << place);
+    QORGeoFactory factory;
+    QORBody* const ridge = Shapes::Bar(&factory, {{-10, 0, -10}, {10, 0, -10}, {0, 0, 0}}, {0, 20, 0});
+    QORBody* const body =
+        Combine(kCut, Round(ridge, {{0, 10, 0}}, 3), Shapes::Cylinder(&factory, hole, 20, {0, place, -15}));
+    const double top = 3 - 3 * std::sqrt(2.), x = 0.96 * hole, y = 0.28 * hole;
+    std::vector<QORMathPoint> rim{{0, place + hole, top}};
+    if (place > 0) rim.push_back({0, place - hole, top});
+    if (hole > 2)
+      for (const double side : {-x, x}) rim.insert(rim.end(), {{side, place - y, -x}, {side, place + y, -x}});
+    QORBody* const result = Round(body, rim, radius);
+    const QORMathPoint rail{hole, place, -hole - radius * (1 + std::sqrt(2.))};
+    EXPECT_LT(Measures::Distance(Shapes::EdgeAt(result, rail), rail), 1e-5);
+  }
 }
 
 }  // namespace

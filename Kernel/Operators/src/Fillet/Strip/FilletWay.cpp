@@ -96,11 +96,6 @@ bool Way::IsBeside(const std::array<int, 2>& faces) const {
   return has(0) && has(1);
 }
 
-bool Way::ComesToPoint(int face, const TopoDS_Vertex& vertex) const {
-  return std::ranges::any_of(_skin.BorderAt(face, vertex),
-                             [](const auto& edge) { return BRep_Tool::Degenerated(edge); });
-}
-
 // On its way from the middle of an edge to its end: the ball just before it leaves the face on one side.
 Section Way::LastInside(size_t edge, size_t side, const RollingBall& ball) const {
   constexpr int kHalvings = 8;
@@ -473,9 +468,10 @@ void Way::PassJoints(size_t first, size_t last, std::vector<Crossing>& ioCrossin
       try {
         passFrom(IsBeside(faces) ? SectionAt(gate.joint, ball, faces) : ioCrossings.back().start);
       } catch (const Refusal&) {
-        // Beyond the tip of an earlier strip its surface may go anywhere, and the ball has left it before.
+        // Beyond the tip of an earlier strip its surface may go anywhere, and a round face may bend away from the ball.
+        // That has left it before the joint.
         const size_t before = (gate.joint + _chain.edges.size() - 1) % _chain.edges.size();
-        if (_sides[before] != faces || !ComesToPoint(faces[side], Joint(gate.joint))) throw;
+        if (_sides[before] != faces) throw;
         passFrom(LastInside(before, side, ball));
       }
       if (Covers(crossing.cuts[0]) && !_passesBeyond) {

@@ -174,7 +174,6 @@ class Way {
   std::vector<RadiusChange> _changes;
   struct Gate;
   bool IsBeside(const std::array<int, 2>& faces) const;
-  bool ComesToPoint(int face, const TopoDS_Vertex& vertex) const;
   Section LastInside(size_t edge, size_t side, const RollingBall& ball) const;
   size_t JointOn(size_t joint, size_t side, int face) const;
   Section SectionAt(size_t joint, const RollingBall& ball, const std::array<int, 2>& faces) const;
