@@ -145,8 +145,7 @@ FineOutlines::FineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
   if (iAtAGlance) {
     const std::vector<bool> crowded = FindCrowded(iEdges);
     std::erase_if(outlines, [&](const std::vector<size_t>& outline) {
-      const auto count = std::ranges::count_if(outline, [&](size_t i) { return crowded[i]; });
-      return 2 * size_t(count) < outline.size();
+      return std::ranges::none_of(outline, [&](size_t i) { return crowded[i]; });
     });
   }
   const BallRoom whole(iBody, SmallestOf(iEdges));
