@@ -784,10 +784,10 @@ TEST(AutoFillet, AnEdgeIsRoundUpToWhereItIsSmooth) {
   }
 }
 
-// A round wall ends in a lip that is 0.3 thick. No ball of 2 gets through there: a fillet runs out, and says so.
+// A round wall ends in a lip that is 0.02 thick. No ball of 2 gets through there: a fillet runs out, and says so.
 TEST(AutoFillet, AFilletThatRunsOutIsTold) {
   OneRun run;
-  const double end = 40 - std::sqrt(40 * 40 - 20 * 20) + 0.3;
+  const double end = 40 - std::sqrt(40 * 40 - 20 * 20) + 0.02;
   QORBody* const block = Shapes::Bar(
       &run.factory, {{0, -5, 0}, {40, -5, 0}, {40, end, 0}, {37, end, 0}, {37, 20, 0}, {0, 20, 0}}, {0, 0, 10});
   QORBody* const bar = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 2, block,

@@ -672,6 +672,53 @@ TEST(AutoFillet, ThinWallsAtSidesAndBlocksAreSmooth) {
   }
 }
 
+// A plate 3 thick, made of two, goes round as a whole by balls of 1.5 instead of 2. Its long edges are told with that
+// radius, not as too short for a fillet.
+TEST(AutoFillet, RimsOfThinPlatesAreToldWithTheirRadius) {
+  OneRun run;
+  const std::unique_ptr<QORTopOperator> joining(
+      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::Box(&run.factory, 33, 24, 3),
+                             Shapes::Box(&run.factory, 5, 21, 3, {33, 2, 0})));
+  joining->Run();
+  EXPECT_TRUE(
+      Measures::IsValid(run.Result(QORCreateTopAutoFillet(&run.factory, run.data, joining->GetResult(), 2, 2))));
+  const std::unique_ptr<QORTopOpInError> warning(run.operation->GetWarning());
+  ASSERT_TRUE(warning);
+  QORListPtrQORVUXDiagnosis messages;
+  warning->GetDiagnosisList(messages);
+  int reduced = 0;
+  for (QORVUXDiagnosis* message : messages) {
+    QORListPtrQORBody places, context;
+    message->GetLocation(places, context);
+    for (QORBody* place : places)
+      for (QOREdge* edge : place->GetEdges())
+        if (edge->GetLength() > 4) {
+          EXPECT_FALSE(QORFilletEdgesSwallowed == message->GetKey()) << edge->GetLength();
+          reduced += QORFilletRadiusReduced == message->GetKey();
+        }
+    message->Release();
+  }
+  EXPECT_EQ(reduced, 12);
+}
+
+// Walls 1 thick on a plate of over a hundred edges: nine that reach both sides of it, or one side.
+TEST(AutoFillet, ManyThinWallsAreAsSmoothAsFew) {
+  for (const double length : {20, 10}) {
+    SCOPED_TRACE(length);
+    OneRun run;
+    QORBody* part = Shapes::Box(&run.factory, 90, 20, 6);
+    for (int i = 0; i < 9; i++) {
+      const std::unique_ptr<QORTopOperator> joining(QORPGMCreateDynBoolean(
+          &run.factory, QORTopData(), 1, part, Shapes::Box(&run.factory, 1, length, 8, {4. + 10 * i, 0, 5})));
+      joining->Run();
+      part = joining->GetResult();
+    }
+    QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, part, 1, 1));
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    ExpectSmooth(run, rounded);
+  }
+}
+
 // A wall 2 thick with one 1 thick in it, 1 higher, and a pocket beside them. Without the seams between its flat faces,
 // some edges have gone when the walls come to share their room.
 TEST(AutoFillet, ThinWallsMayStandInEachOther) {

@@ -217,6 +217,22 @@ bool HasStripAt(const QORMathPoint& iPlace, double iReach, const SharpEdge& iEdg
   return right <= nearest + same;
 }
 
+/// The radius of a smaller ball that has passed the middle of a long edge instead, as the full round of a thin plate
+/// does; 0 = none.
+double FindSmallerRadius(const SharpEdge& iEdge, const std::vector<Strip>& iStrips) {
+  constexpr double kLong = 2;  // in radii: the strips of their neighbours close over shorter ones
+  if (iEdge.edge->GetLength() < kLong * iEdge.radius) return 0;
+  const auto [middle, reach] = FindMiddle(iEdge);
+  SharpEdge smaller = iEdge;
+  const auto isThere = [&](const Strip& strip) {
+    smaller.radius = strip.radius;
+    return strip.radius > 0 && strip.radius < iEdge.radius && !IsChanging(strip) &&
+           strip.box.SquareDistanceTo(middle) < reach * reach && HasStripAt(middle, reach, smaller, iStrips);
+  };
+  const auto found = std::ranges::find_if(iStrips, isThere);
+  return found == iStrips.end() ? 0 : found->radius;
+}
+
 /// Whether a ball of its radius lay at the middle of the edge, or else along most of it: above a window in the wall
 /// below the edge a strip gets narrower.
 bool HasStrip(const SharpEdge& iEdge, const std::vector<Strip>& iStrips) {
@@ -551,6 +567,8 @@ void ReviewRounding(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) 
       ioRounding.sharp.push_back({one.edge, "no ball has come as far as here"});
     else if (verdicts[i].left > 0)
       ioRounding.stopped.push_back(one.edge);
+    else if (const double radius = verdicts[i].isRound ? 0 : FindSmallerRadius(one, strips); radius > 0)
+      ioRounding.reduced.push_back({one.edge, radius});
     else if (!verdicts[i].isRound)
       ioRounding.swallowed.push_back(one.edge);
   }

@@ -33,7 +33,8 @@
 //
 // Ribs, walls and grooves narrower than two fillets: first one ball may close over both edges. Where that leaves
 // something sharp, both begin anew with their shares of the room, or with a gap where they just touch
-// (Search/FilletRoom.h). On more than a hundred edges only, where that is most of what is wrong.
+// (Search/FilletRoom.h). On more than a hundred edges only where that is most of what is wrong. What comes of it goes
+// through the last ways, too, before it is compared with the others.
 //
 // What stays sharp all the same gets what is left, as far as the caller lets it (QORFilletTarget::last): a strip that
 // runs out in a point (Search/FilletFading.h), a smaller one, or one that stops before what no ball can follow. These

@@ -97,12 +97,12 @@ const QORFilletScore& Attempt::GetScore() const {
     score->AddEdge(length, one.hoped, one.radius);
     if (one.radius == 0) score->AddSharp(length);
   }
-  score->AddSharp(GetSteps());
+  score->AddSharp(GetStepLength());
   return *score;
 }
 
 double Attempt::GetSharpLength() const {
-  double length = GetSteps();
+  double length = GetStepLength();
   for (const Target& one : _work->Targets())
     if (one.radius == 0 && !one.spared && one.beside < 0) length += LengthOf(one.edge);
   return length;
@@ -120,17 +120,23 @@ static bool IsStep(const Skin& skin, const TopoDS_Edge& edge) {
   return false;
 }
 
-double Attempt::GetSteps() const {
+const std::vector<TopoDS_Edge>& Attempt::GetSteps() const {
   if (_findings->steps) return *_findings->steps;
   const Skin& skin = _work->GetSkin();
   TopTools_MapOfShape known;
   for (const Target& one : _work->Targets()) known.Add(one.now);
-  double& steps = _findings->steps.emplace(0);
+  std::vector<TopoDS_Edge>& steps = _findings->steps.emplace();
   for (const TopoDS_Shape& strip : GetOutcome().strips)
     for (TopExp_Explorer it(strip, TopAbs_EDGE); it.More(); it.Next())
       if (const TopoDS_Edge& edge = TopoDS::Edge(it.Current()); known.Add(edge) && IsStep(skin, edge))
-        steps += LengthOf(edge);
+        steps.push_back(edge);
   return steps;
+}
+
+double Attempt::GetStepLength() const {
+  double length = 0;
+  for (const TopoDS_Edge& step : GetSteps()) length += LengthOf(step);
+  return length;
 }
 
 const QORFilletOutcome& Attempt::GetOutcome() const {

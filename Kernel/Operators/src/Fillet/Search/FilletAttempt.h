@@ -56,7 +56,8 @@ class Attempt {
   size_t CountLeft() const { return _left; }  // edges that could be round and are not
   const QORFilletScore& GetScore() const;
   double GetSharpLength() const;  // of edges that stay, and of steps between fillets where no edge was asked for
-  bool HasAll() const { return _less == 0; }  // edges have the radius that was asked for
+  const std::vector<TopoDS_Edge>& GetSteps() const;  // between fillets, where no edge was asked for
+  bool HasAll() const { return _less == 0; }         // edges have the radius that was asked for
   const QORFilletOutcome& GetOutcome() const;
   double GetSag() const;  // of the triangles in which its faces show whether they are sound
   bool IsSound() const { return Look().isSound; }
@@ -77,13 +78,13 @@ class Attempt {
   struct Findings {
     std::optional<QORFilletOutcome> outcome;
     std::optional<QORFilletScore> score;
-    std::optional<double> steps;
+    std::optional<std::vector<TopoDS_Edge>> steps;
     bool isLookedAt = false, isValid = false, isSound = false;
     int folds = 0;
     QORShapes doubts, spoilers;
   };
   const Findings& Look() const;
-  double GetSteps() const;
+  double GetStepLength() const;
   bool WorksOut() const;
 
   std::shared_ptr<const Work> _work;

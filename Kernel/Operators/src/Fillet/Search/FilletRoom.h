@@ -1,6 +1,6 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
-#include "Fillet/Work/FilletWork.h"
+#include "Fillet/Search/FilletAttempt.h"
 
 namespace fillets {
 
@@ -20,9 +20,13 @@ bool LeaveGaps(Work& ioWork);
 
 /// Before any strip is laid: ridges side by side on a face that is too narrow for both, or notches, get their shares of
 /// it, as far as the caller lets them have less. Told what has come of the edges without that. Evenly: only where there
-/// is no room along most of an edge, for else it gets narrower in places; and what has had its radius gets all of its
-/// share, or none. On more than a few edges only what lacks its radius shares, with the ends of its rib. False where
-/// nobody does.
-bool ShareFromStart(Work& ioWork, const Work& iMade, bool iEvenly);
+/// is no room along most of an edge, for else it gets narrower in places, and where something is wrong; and what has
+/// had its radius gets all of its share, or none. False where nobody shares, or, on more than a few edges, where others
+/// are to blame for most of what is wrong.
+bool ShareFromStart(Work& ioWork, const Attempt& iMade, bool iEvenly);
+
+/// Whether most edges that lack their radius have no room for it, or hardly an edge has: to be asked before many begin
+/// anew.
+bool IsRoomToBlame(const Work& iStart, const Attempt& iMade);
 
 }  // namespace fillets
