@@ -599,6 +599,38 @@ TEST(Middle, BetweenTwoBallsIsAnEllipsoidWhereverTheirPolesLie) {
   EXPECT_TRUE(JournalIsComplete({solid}, middle.GetResult(), &run.journal));
 }
 
+// As far from a bore of 10 as from each side of the block, 12 from its axis: sqrt(x² + y²) - 10 = 12 - y.
+TEST(Middle, OfABoreInABlockIsAParabolaBeforeEachSide) {
+  OneRun run;
+  QORBody* const block = Without(&run.factory, Shapes::Box(&run.factory, 24, 24, 30),
+                                 {Shapes::Cylinder(&run.factory, 10, 40, {12, 12, -5})});
+  QORTopMiddle middle(&run.factory, run.data, block);
+  middle.Run();
+  for (const double along : {-5., -3., 0., 2., 4.}) {
+    const double away = 11 - along * along / 44;
+    for (const QORMathPoint& midway : {QORMathPoint(12 + away, 12 + along, 15),
+                                       {12 - away, 12 + along, 15},
+                                       {12 + along, 12 + away, 3},
+                                       {12 + along, 12 - away, 27}})
+      EXPECT_LT(Measures::Distance(middle.GetResult(), midway), 0.01);
+  }
+  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+}
+
+// A trough of radius 10 in a block 19 wide comes out of its sides: there the matter ends in an edge, and so does the
+// middle.
+TEST(Middle, EndsInTheEdgeWhereABoreComesOutOfASide) {
+  OneRun run;
+  QORBody* const solid = Without(&run.factory, Shapes::Box(&run.factory, 19, 60, 13, {30.5, 0, 1}),
+                                 {LyingCylinder(&run.factory, 10, -5, 70)});
+  QORTopMiddle middle(&run.factory, run.data, solid);
+  middle.Run();
+  QORBody* const result = middle.GetResult();
+  EXPECT_LT(Measures::Distance(result, QORMathPoint(40, 30, 1.5)), 0.01);
+  EXPECT_LT(Measures::Distance(result, QORMathPoint(49.5, 30, 12 - std::sqrt(100 - 9.5 * 9.5))), 0.02);
+  EXPECT_GT(Measures::Distance(result, Shapes::Box(&run.factory, 1, 60, 20, {59.5, 0, 0})), 10 - 0.01);
+}
+
 // Where a wall runs into the post, the midst leaves the circle round the bore for a parabola.
 TEST(Middle, LeavesTheCircleWhereAPostGetsThicker) {
   OneRun run;

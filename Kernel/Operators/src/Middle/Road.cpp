@@ -952,8 +952,9 @@ void TakeWithThinner(Found& ioFound, const walls::Pairing& iPairing, Options iOp
   QORPassOnMishap(failure);
 }
 
-/// The middle of the same solid with other faces, where it holds all walls and is sound. Else null.
-Found FindOnFaces(const walls::Pairing& iPairing, walls::Pairing iOther, Options iOptions) try {
+/// The middle of the same solid with other faces, where it holds all walls and is sound. Else null: what does nearly so
+/// is kept.
+Found FindOnFaces(const walls::Pairing& iPairing, walls::Pairing iOther, Options iOptions, Found& ioNearly) try {
   constexpr double kFew = 0.01;  // beside low steps a middle lies twice
   for (walls::Pair& pair : iOther.pairs) pair.isWall &= iOptions.mostThick <= 0 || pair.thickness <= iOptions.mostThick;
   iOptions.least = kAll, iOptions.isWholeOnly = true;  // joining does not make up for sides that hold less
@@ -964,7 +965,9 @@ Found FindOnFaces(const walls::Pairing& iPairing, walls::Pairing iOther, Options
   // Beside the foot of a hub the borders of an arm run on in its matter: where these may, the flaws tell.
   const bool isWhole = found.census.covered > kAll && found.census.pieces == 1;
   const bool isRight = isWhole && std::max({flaws.twice, flaws.outside, flaws.open}) < kFew;
-  if (!isRight) found.shape.Nullify();
+  if (isRight) return found;
+  if (found.census.GetWorth() > ioNearly.census.GetWorth()) ioNearly = found;
+  found.shape.Nullify();
   return found;
 } catch (const Standard_Failure& failure) {  // the solid as it is may do
   QORPassOnMishap(failure);
@@ -972,13 +975,15 @@ Found FindOnFaces(const walls::Pairing& iPairing, walls::Pairing iOther, Options
 }
 
 /// The same with faces made one, or divided, where that tells more of the walls than the solid as it is.
-Found FindUndivided(const walls::Pairing& iPairing, const Options& iOptions) {
+Found FindUndivided(const walls::Pairing& iPairing, const Options& iOptions, Found& ioNearly) {
   std::optional<UndividedSolid> whole = Undivided(iPairing);
   std::optional<walls::Pairing> atFeet;
   if (iPairing.explained > kWallsCount) atFeet = DividedAtFeet(whole && whole->hadSteps ? whole->pairing : iPairing);
   if (atFeet)
-    if (Found found = FindOnFaces(iPairing, std::move(*atFeet), iOptions); !found.shape.IsNull()) return found;
-  Found found = whole ? FindOnFaces(iPairing, std::move(whole->pairing), iOptions) : Found{{}, {iPairing, {}}, {}};
+    if (Found found = FindOnFaces(iPairing, std::move(*atFeet), iOptions, ioNearly); !found.shape.IsNull())
+      return found;
+  Found found =
+      whole ? FindOnFaces(iPairing, std::move(whole->pairing), iOptions, ioNearly) : Found{{}, {iPairing, {}}, {}};
   // Ribs that end in a lump go on through it where lines in the skin tell of them.
   if (whole && !whole->hadSteps && found.census.inside > 0) found.shape.Nullify();
   return found;
@@ -1114,15 +1119,28 @@ void TakeWithSmall(Found& ioFound, walls::Pairing& ioPairing, const Options& iOp
   QORPassOnMishap(failure);
 }
 
+/// The solid as it is may do worse than with other faces, though these did not give all that was asked of them.
+void TakeNearly(Found& ioFound, const walls::Pairing& iPairing, Found iNearly) {
+  iNearly.census = Census(iPairing, iNearly.shape, iNearly.census.meshed);
+  const double won = iNearly.census.covered - ioFound.census.covered;
+  if (IsBetter(iNearly.census, ioFound.census) &&
+      (ioFound.shape.IsNull() ||
+       Flaws(iPairing, iNearly.shape, iNearly.census).AreWorth(Flaws(iPairing, ioFound.shape, ioFound.census), won)))
+    ioFound = std::move(iNearly);
+}
+
 }  // namespace
 
 Found FindMiddle(walls::Pairing& ioPairing, const Options& iOptions) {
   const bool isFree = iOptions.sides.empty() && !iOptions.isApart && !iOptions.isFlat;
-  Found found = isFree ? FindUndivided(ioPairing, iOptions) : Found{{}, {ioPairing, {}}, {}};
-  if (found.shape.IsNull())
+  Found nearly{{}, {ioPairing, {}}, {}};
+  Found found = isFree ? FindUndivided(ioPairing, iOptions, nearly) : nearly;
+  if (found.shape.IsNull()) {
     found = FindAsItIs(ioPairing, iOptions, isFree);
-  else if (ShareWithout(found.census) > kBetter)
+    if (!nearly.shape.IsNull()) TakeNearly(found, ioPairing, std::move(nearly));
+  } else if (ShareWithout(found.census) > kBetter) {
     TakeWithSmall(found, ioPairing, iOptions);
+  }
   if (iOptions.isFlat && !found.isFlat) {
     Options plain = iOptions;
     plain.isFlat = false;

@@ -71,13 +71,15 @@ FaceTriangles::Place FaceTriangles::FindNearest(const gp_XYZ& iPlace) const {
 DepthField::DepthField(const walls::Sides& iSides, const walls::Side& iSide)
     : _skin(iSides.GetPairing().skin), _others(*iSides.GetPairing().rays, FacesBehind(iSides, iSide)) {}
 
-/// To the exact surface of the nearest face; beyond a rim it goes on.
+/// To the exact surface of the nearest face; beyond a rim it goes on. Below 0 outside the matter: so the middle ends in
+/// the edge where a bore comes out of a side.
 double DepthField::DistanceFrom(const gp_XYZ& iPlace, Feet& ioFeet) const {
   FaceTriangles::Place nearest = _others.FindNearest(iPlace);
   gp_XYZ normal;
   if (nearest.face < 0) return 0;
   const walls::SurfaceFoot& foot = ioFeet.try_emplace(nearest.face, _skin.Surface(nearest.face)).first->second;
-  return std::abs(foot.Off(iPlace, nearest.uv, normal));
+  const double off = foot.Off(iPlace, nearest.uv, normal);
+  return _skin.Face(nearest.face).Orientation() == TopAbs_REVERSED ? off : -off;
 }
 
 double DepthField::At(const gp_XYZ& iPlace, const gp_XYZ& iInward, double iGuess, Feet& ioFeet) const {
@@ -92,7 +94,7 @@ double DepthField::At(const gp_XYZ& iPlace, const gp_XYZ& iInward, double iGuess
     depth -= off / slope;
     if (std::abs(off) < kExact * iGuess || !std::isfinite(depth)) break;
   }
-  return depth > 0 && depth < 3 * iGuess ? depth : iGuess;
+  return std::isfinite(depth) && depth < 3 * iGuess ? std::max(depth, 0.) : iGuess;
 }
 
 }  // namespace middles
