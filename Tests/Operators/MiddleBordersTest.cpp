@@ -183,3 +183,50 @@ TEST(MiddleBorders, OfARibGoOnToItsFlushEnd) {
   EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
   EXPECT_TRUE(JournalIsComplete({whole.GetResult()}, middle.GetResult(), &run.journal));
 }
+
+// Latches flush with the side of a block, 1 thick, with a bump of 0.5 from 5.5 to 7.9 high: the middle steps out where
+// the slope below the bump ends, and comes back along that above. It went out, back and out again.
+TEST(MiddleBorders, GoOverTheBumpOfALatchOnce) {
+  OneRun run;
+  QORBody* block = Shapes::Box(&run.factory, 5.8, 33, 7.2, {0, -1, -4});
+  for (const double y : {0, 25})
+    block = Combined(
+        &run.factory, 1, block,
+        Shapes::Bar(
+            &run.factory,
+            {{0, y, 3}, {1, y, 3}, {1, y, 5.5}, {1.5, y, 6}, {1.5, y, 7}, {1, y, 7.9}, {1, y, 11.7}, {0, y, 11.7}},
+            QORMathVector(0, 5, 0)));
+  QORTopSimplify whole(&run.factory, QORTopData(), block);
+  whole.Run();
+  QORTopMiddle middle(&run.factory, run.data, whole.GetResult());
+  middle.Run();
+  // Above the bump it is as far from the back as from the slope, which would meet that 9.7 high.
+  const double lean = std::atan(0.5 / 0.9) / 2, low = 9.7 - 0.75 / std::tan(lean), high = 9.7 - 0.5 / std::tan(lean);
+  const double way = (6 - 3.2) + 0.25 + (low - 6) + (high - low) / std::cos(lean) + (11.7 - high);
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), 2 * 5 * way, 1e-3);
+}
+
+// Two clips of one tube lean out of a low base on a body. On one side their matter begins later than on the other, and
+// round as they are they ended 0.12 above the base.
+TEST(MiddleBorders, OfABentClipGoOnToTheBodyBelow) {
+  OneRun run;
+  constexpr double kIn = 3, kOut = 3.3, kBase = -2;
+  const auto halfWidth = [](double radius) { return std::sqrt(radius * radius - kBase * kBase); };
+  QORBody* const tube = Combined(&run.factory, 3, Shapes::Cylinder(&run.factory, kOut, 4, {0, 0, -2}),
+                                 Shapes::Cylinder(&run.factory, kIn, 6, {0, 0, -3}));
+  QORBody* part =
+      Combined(&run.factory, 3, Shapes::Moved(&run.factory, tube, {}, QORMathVector(0, 1, 0), std::acos(-1.) / 2),
+               Shapes::Box(&run.factory, 10, 10, 10, {-5, -5, 1}));
+  for (QORBody* const below :
+       {Shapes::Box(&run.factory, 20, 20, 10, {-10, -10, kBase - 10.3}),
+        Shapes::Box(&run.factory, 4, 2 * halfWidth(kOut), 1.3, {-2, -halfWidth(kOut), kBase - 1.3})})
+    part = Combined(&run.factory, 1, part, below);
+  QORTopMiddle middle(&run.factory, run.data, part);
+  middle.Run();
+  const double radius = (kIn + kOut) / 2;
+  for (const double side : {-1, 1})
+    EXPECT_NEAR(Measures::Distance(middle.GetResult(), {0, side * halfWidth(radius), kBase}), 0, 1e-4);
+  // They may go on into the base for a part of their thickness.
+  const double area = 2 * 4 * radius * (std::asin(-kBase / radius) + std::asin(1 / radius));
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), area, 2 * 4 * 0.1);
+}

@@ -22,6 +22,7 @@
 
 #include "Base/OcctGuard.h"
 #include "Base/ParallelFor.h"
+#include "Ground/EdgeLeaf.h"
 #include "Ground/ShapeGroups.h"
 #include "Join/ShapeSimplify.h"
 #include "Middle/Pieces/SheetCuts.h"
@@ -117,6 +118,28 @@ class Terrace {
     return std::ranges::any_of(_cells, [](const Cell& cell) { return cell.level != 0 || cell.slope; });
   }
   gp_Dir GetUp() const { return _plane.Axis().Direction(); }
+
+  /// Whether the part of the face beside that edge of it went up or down, and how far.
+  double LevelBeside(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace) const {
+    cutting::Leaf leaf;
+    if (!cutting::LeafAt(iEdge, iFace, 0.5, leaf)) return 0;
+    const gp_Pnt within = leaf.place.XYZ() + leaf.inward.XYZ() * (10 * FuzzOf(_pairing));
+    for (const Cell& cell : _cells)
+      if (!cell.slope && _tools->IsPointInFace(within, cell.face, FuzzOf(_pairing))) return cell.level;
+    return 0;
+  }
+  /// What a slope spans, on a level: null unless it leads there from this face, to another one on that level.
+  TopoDS_Shape Fallen(const TopoDS_Face& iSlope, const TopoDS_Face& iBeyond, double iLevel) const {
+    const GeomAdaptor_Surface slope(BRep_Tool::Surface(iSlope)), beyond(BRep_Tool::Surface(iBeyond));
+    if (slope.GetType() != GeomAbs_Plane || beyond.GetType() != GeomAbs_Plane) return {};
+    const double lean = std::abs(slope.Plane().Axis().Direction().Dot(GetUp())), size = 2 * _pairing.size;
+    if (lean < kParallel || beyond.Plane().Axis().Direction().XYZ().Crossed(GetUp().XYZ()).Modulus() > kParallel ||
+        std::abs(HeightOf(beyond.Plane(), _plane.Location()) - iLevel) > kSame * _pairing.size)
+      return {};
+    const gp_Vec reach = gp_Vec(GetUp()) * (2 * std::abs(iLevel));
+    const TopoDS_Shape over = BRepPrimAPI_MakePrism(Moved(iSlope, -2 * std::abs(iLevel)), reach * 2).Shape();
+    return BRepAlgoAPI_Common(BRepBuilderAPI_MakeFace(beyond.Plane(), -size, size, -size, size).Face(), over).Shape();
+  }
 
   void AddTo(QORShapes& ioFlats, QORShapes& ioRisers) const {
     for (const Cell& cell : _cells) cutting::AppendParts(ImageOf(cell), ioFlats);
@@ -336,6 +359,28 @@ void DropLoose(QORShapes& ioFaces, const TopTools_IndexedMapOfShape& iRisers, co
   }
 }
 
+/// Beside what went to the level of the next face no slope leads there any more.
+void LayDownSlopes(const Terrace& iTerrace, const TopoDS_Face& iFace,
+                   const TopTools_IndexedDataMapOfShapeListOfShape& iFacesAt, TopTools_IndexedMapOfShape& ioReplaced,
+                   QORShapes& ioFlats) {
+  for (const TopoDS_Shape& edge : cutting::CellsOf(iFace, TopAbs_EDGE)) {
+    if (iFacesAt.FindFromKey(edge).Extent() != 2) continue;
+    const double level = iTerrace.LevelBeside(TopoDS::Edge(edge), iFace);
+    if (level == 0) continue;
+    for (const TopoDS_Shape& slope : iFacesAt.FindFromKey(edge)) {
+      if (slope.IsSame(iFace) || ioReplaced.Contains(slope)) continue;
+      TopoDS_Shape fallen;
+      for (const TopoDS_Shape& next : cutting::CellsOf(slope, TopAbs_EDGE))
+        for (const TopoDS_Shape& beyond : iFacesAt.FindFromKey(next))
+          if (fallen.IsNull() && !beyond.IsSame(slope) && !beyond.IsSame(iFace))
+            fallen = iTerrace.Fallen(TopoDS::Face(slope), TopoDS::Face(beyond), level);
+      if (fallen.IsNull()) continue;
+      cutting::AppendParts(fallen, ioFlats);
+      ioReplaced.Add(slope);
+    }
+  }
+}
+
 }  // namespace
 
 TopoDS_Shape Levelled(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, const Census& iCensus,
@@ -343,6 +388,8 @@ TopoDS_Shape Levelled(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddl
   TopTools_IndexedMapOfShape replaced;
   QORShapes flats, risers;
   std::vector<gp_Dir> upOfRiser;
+  TopTools_IndexedDataMapOfShapeListOfShape facesAt;
+  TopExp::MapShapesAndUniqueAncestors(iMiddle, TopAbs_EDGE, TopAbs_FACE, facesAt);
   for (const auto& [rank, flat] : FindFlats(iPairing, iCensus)) {
     const TopoDS_Face& face = TopoDS::Face(iCensus.faces(rank + 1));
     const Terrace terrace(iPairing, face, flat);
@@ -350,6 +397,7 @@ TopoDS_Shape Levelled(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddl
     terrace.AddTo(flats, risers);
     upOfRiser.resize(risers.size(), terrace.GetUp());
     replaced.Add(face);
+    LayDownSlopes(terrace, face, facesAt, replaced, flats);
   }
   if (replaced.IsEmpty()) return {};
   QORShapes rest = cutting::CellsOf(iMiddle, TopAbs_FACE);

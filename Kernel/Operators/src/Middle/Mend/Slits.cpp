@@ -156,7 +156,7 @@ class SlitCloser {
     for (const Open& open : _open) try {
         const double far = FarToLump(open);
         if (far <= 0) continue;
-        const auto vertexAt = [&](double share) { return CornerAt(open.border.At(share) + open.out * far); };
+        const auto vertexAt = [&](double share) { return CornerAt(Onwards(open, share, far).place); };
         if (AddStrip(open.border, {EdgeBetween(vertexAt(0), vertexAt(1), {}), {}})) _corners.Add(_faces.back());
       } catch (const Standard_Failure& failure) {  // this one stays as it is
         QORPassOnMishap(failure);
@@ -343,27 +343,35 @@ class SlitCloser {
     return Slit{one, other, width, iOther.isFoot};
   }
 
-  /// How far a straight border of a flat wall is from a lump that begins behind its roundings. 0: it ends there, or
-  /// there is none so near.
-  double FarToLump(const Open& iOpen) const {
-    constexpr double kStep = 0.1, kMost = 1, kBehind = 0.25, kLump = 1.5;  // thicknesses
-    const Border& border = iOpen.border;
-    const walls::SurfaceFoot foot(BRep_Tool::Surface(border.face));
-    if (!foot.IsPlane() || BRepAdaptor_Curve(border.edge).GetType() != GeomAbs_Line || iOpen.thickness <= 0) return 0;
-    gp_XY uv(0, 0);
+  struct Ahead {
+    gp_XYZ place, up, out;
+  };
+  /// So far beyond a border, round with a bent wall.
+  static Ahead Onwards(const Open& iOpen, double iShare, double iFar) {
+    const walls::SurfaceFoot foot(BRep_Tool::Surface(iOpen.border.face));
+    const gp_XYZ place = iOpen.border.At(iShare) + iOpen.out * iFar;
+    gp_XY uv(M_PI, 0);
     gp_XYZ up;
-    foot.Off(border.At(0.5), uv, up);
+    const double off = foot.Off(place, uv, up);
+    return {place - up * off, up, (iOpen.out - up * up.Dot(iOpen.out)).Normalized()};
+  }
+
+  /// How far a straight border of a wall is from a lump that begins behind its roundings. 0: it ends there, or there is
+  /// none so near.
+  double FarToLump(const Open& iOpen) const {
+    constexpr double kStep = 0.1, kMost = 1.5, kBehind = 0.25, kLump = 1.5;  // thicknesses
+    if (BRepAdaptor_Curve(iOpen.border.edge).GetType() != GeomAbs_Line || iOpen.thickness <= 0) return 0;
     const double thick = std::max(iOpen.thickness, _thickness);
-    const auto isLump = [&](const gp_XYZ& place) {
-      const gp_XYZ behind = place + iOpen.out * (kBehind * thick);
+    const auto isLump = [&](const Ahead& at) {
+      const gp_XYZ behind = at.place + at.out * (kBehind * thick);
       walls::SolidRays::Hit above, below, ahead;
-      return _solid.IsInside(behind) && _solid.Cast(behind, up, above) && _solid.Cast(behind, up.Reversed(), below) &&
-             _solid.Cast(place, iOpen.out, ahead) &&
+      return _solid.IsInside(behind) && _solid.Cast(behind, at.up, above) &&
+             _solid.Cast(behind, at.up.Reversed(), below) && _solid.Cast(at.place, at.out, ahead) &&
              std::min(above.length + below.length, ahead.length) > kLump * thick;
     };
     double far = 0;
     for (const double share : {0.1, 0.3, 0.5, 0.7, 0.9})
-      while (!isLump(border.At(share) + iOpen.out * far))
+      while (!isLump(Onwards(iOpen, share, far)))
         if ((far += kStep * iOpen.thickness) > kMost * iOpen.thickness) return 0;
     return far;
   }
@@ -530,6 +538,7 @@ class SlitCloser {
     QORShapes flat, others;
     for (const TopoDS_Shape& face : _faces)
       (BRepAdaptor_Surface(TopoDS::Face(face), false).GetType() == GeomAbs_Plane ? flat : others).push_back(face);
+    if (flat.empty()) return cutting::Together(others);
     cutting::Orient(flat);
     ShapeUpgrade_UnifySameDomain whole(cutting::Assembled(flat), false, true, false);
     whole.Build();
