@@ -1,6 +1,7 @@
 #pragma once
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "Base/Collection.h"
@@ -77,6 +78,8 @@ class QORExport QORWallDraft : public QORTopOperator {
   bool MayCutColumns() const;
   /// The same, round the walls that would turn. That takes from the budget, too.
   std::vector<QORDraftLine> FindLines();
+  /// The corners that these walls would take with them, each with its new place.
+  std::vector<std::pair<QORMathPoint, QORMathPoint>> FindMoved() const;
 
   // After the run.
   const std::vector<QORDraftRefusal>& GetLeft() const { return _left; }  // walls that had to stay

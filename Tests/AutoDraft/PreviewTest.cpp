@@ -150,16 +150,19 @@ TEST(DraftPreview, ShowsWhereAWallHangsFromARound) {
 // On the first part a lower level would leave a step open, so the draft does without it. The walls of the second one
 // turn only once columns have been cut out round the roots of its clips, and these take walls apart. On the third one
 // they do not, so the preview need not cut them. On the fourth one they would keep too much, and other ways incline
-// what cannot turn. The next one has walls beside others that hang: no line is left between them. On the last one the
-// ends of lying pins leave their rims, with round steps behind them, and walls that cannot turn get wedges.
+// what cannot turn. The next one has walls beside others that hang: no line is left between them. On the one after it
+// the ends of lying pins leave their rims, with round steps behind them, and walls that cannot turn get wedges. The
+// screw has a front that cannot turn by itself, as steps beside it would end on bent faces. Lines of the last one go on
+// to walls that the other half of the mold has moved.
 TEST(DraftPreview, OfRealPartsLiesOnTheirDrafts) {
   const struct {
     const char* name;
     QORMathDirection pulling;
     double length, share;  // at least
   } cases[] = {{"printed28", {0, 0, 1}, 400, .99},     {"printed34", {0, 0, 1}, 50, .95},
-               {"machine-1251", {0, 1, 0}, 1000, .97}, {"printed47", {1, 0, 0}, 20, .75},
-               {"piece-53589", {1, 0, 0}, 20, .95},    {"139656", {0, 0, 1}, 120, .8}};
+               {"machine-1251", {0, 1, 0}, 1000, .97}, {"printed47", {1, 0, 0}, 20, .9},
+               {"piece-53589", {1, 0, 0}, 20, .95},    {"139656", {0, 0, 1}, 120, .8},
+               {"printed27", {1, 0, 0}, 20, .9},       {"piece-44323", {0, 0, 1}, 41, .99}};
   bool isAnyHere = false;
   for (const auto& [name, pulling, length, share] : cases) {
     SCOPED_TRACE(name);

@@ -4,10 +4,12 @@
 #include <cmath>
 #include <iterator>
 #include <optional>
+#include <span>
 #include <utility>
 
 #include "AutoBase/Debug.h"
 #include "Base/Trace.h"
+#include "Geometry/Factory.h"
 #include "Operators/HangingWalls.h"
 #include "Run/HalfDraft.h"
 #include "Run/WallReading.h"
@@ -82,9 +84,30 @@ WallWay Choose(const DraftSettings& iSettings, const MoldHalf& iHalf, const Wall
   return way;
 }
 
-/// With the way of its walls, where that is known.
-void Sketch(const DraftSettings& iSettings, const MoldHalf& iHalf, std::optional<WallWay> iWay,
-            std::vector<QORDraftLine>& ioLines) {
+using Moves = std::vector<std::pair<QORMathPoint, QORMathPoint>>;  // corners, with their new places
+
+/// Lines that were found on the part as it is end at walls that have moved by then. What a corner does aside of its
+/// line is no matter of that line.
+void Prolong(const std::span<QORDraftLine>& ioLines, const Moves& iMoves, double iTolerance) {
+  for (QORDraftLine& line : ioLines)
+    for (const bool atEnd : {false, true}) {
+      if (atEnd) std::ranges::reverse(line.points);
+      QORMathPoint& end = line.points.front();
+      const QORMathVector out = end - line.points[1];
+      for (const auto& [from, to] : iMoves) {
+        const QORMathVector way = to - from;
+        if (std::abs(from[0] - end[0]) > iTolerance || (from - end).Norm() > iTolerance) continue;
+        if ((way ^ out).Norm() > iTolerance * out.Norm() || -(way * out) >= out * out) continue;
+        end = to;
+        break;
+      }
+      if (atEnd) std::ranges::reverse(line.points);
+    }
+}
+
+/// With the way of its walls, where that is known. Tells which corners move.
+Moves Sketch(const DraftSettings& iSettings, const MoldHalf& iHalf, std::optional<WallWay> iWay,
+             std::vector<QORDraftLine>& ioLines) {
   const WallPlan plan(iSettings, iHalf);
   std::optional<WallWay> fromBelow;
   const WallWay way = iWay ? *std::move(iWay) : Choose(iSettings, iHalf, plan, fromBelow);
@@ -125,11 +148,20 @@ void Sketch(const DraftSettings& iSettings, const MoldHalf& iHalf, std::optional
   for (const QORDraftLine& line : others)
     if (line.face && hung.Locate(line.face)) inclined.AppendUnique(line.face);
   std::erase_if(lines, [&](const QORDraftLine& line) { return line.face && inclined.Locate(line.face) > 0; });
+  const double tolerance = 10 * iHalf.solid->GetFactory()->GetResolution();
+  Moves moves = way.turning->FindMoved();
+  Prolong(others, moves, tolerance);
+  const size_t before = ioLines.size();
   for (std::vector<QORDraftLine>* found : {&lines, &others}) std::ranges::move(*found, std::back_inserter(ioLines));
-  if (!waiting.Size()) return;
+  if (!waiting.Size()) return moves;
   iHalf.budget = std::max(iHalf.budget, kLeastForHalf * WorthOfWaiting(waiting, AreaOf(iHalf.faces.GetWalls())));
   const OtherHalf other(iSettings, iHalf, waiting);
-  Sketch(other.settings, other.half, std::move(fromBelow), ioLines);
+  const size_t own = ioLines.size();
+  const Moves below = Sketch(other.settings, other.half, std::move(fromBelow), ioLines);
+  Prolong(std::span(ioLines).subspan(own), moves, tolerance);
+  Prolong(std::span(ioLines).subspan(before, own - before), below, tolerance);
+  std::ranges::copy(below, std::back_inserter(moves));
+  return moves;
 }
 
 }  // namespace

@@ -91,6 +91,14 @@ std::vector<QORDraftLine> QORWallDraft::FindLines() {
   return QORToLines(lines, _solid);
 }
 
+std::vector<std::pair<QORMathPoint, QORMathPoint>> QORWallDraft::FindMoved() const {
+  std::vector<std::pair<QORMathPoint, QORMathPoint>> moved;
+  if (!_sketch) return moved;
+  for (const auto& [from, to] : _sketch->FindMoved())
+    moved.push_back({{from.X(), from.Y(), from.Z()}, {to.X(), to.Y(), to.Z()}});
+  return moved;
+}
+
 int QORWallDraft::RunOperator() {
   return QORRunAlgorithm(*this, [&](QORShapeRun& run) {
     _left.clear(), _refusals.clear();

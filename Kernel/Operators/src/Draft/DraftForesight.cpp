@@ -89,6 +89,30 @@ std::optional<gp_Pnt> Meet(const Stretch& iOne, const Stretch& iOther, const std
   return cross || (iCorners.empty() && gap < 3 * kStraight) ? std::optional(gp_Pnt(place)) : std::nullopt;
 }
 
+/// The side of a step ends in straight lines, whatever face these lie on, and there its borders must end, too.
+void MeasureSteps(offsets::Model& ioSolid) {
+  for (offsets::Edge& edge : ioSolid.edges) {
+    if (!edge.alive || !edge.opens || edge.curve.IsNull()) continue;
+    Probe over(ioSolid.faces[edge.faces[0]].on);
+    gp_Vec normal;
+    for (const double share : {.25, .5, .75}) {
+      const gp_Pnt place = edge.curve->Value(std::lerp(edge.start, edge.end, share));
+      edge.tolerance = std::max(edge.tolerance, std::abs(over(place, normal)));
+    }
+  }
+  for (const auto& [first, second] : ioSolid.steps)
+    for (const int border : {first, second}) {
+      offsets::Edge& edge = ioSolid.edges[border];
+      if (!edge.alive || edge.pole) continue;
+      const bool isNew = !edge.curve.IsNull();
+      const Handle(Geom_Curve)& curve = isNew ? edge.curve : edge.guide;
+      const gp_Pnt from = curve->Value(isNew ? edge.start : edge.first),
+                   to = curve->Value(isNew ? edge.end : edge.last);
+      edge.tolerance = std::max({edge.tolerance, from.Distance(ioSolid.vertices[ioSolid.End(border, false)].to),
+                                 to.Distance(ioSolid.vertices[ioSolid.End(border, true)].to)});
+    }
+}
+
 }  // namespace
 
 /// How far the curve that was fitted to a new border lies off its faces between its points. That is worst at its ends.
@@ -172,6 +196,7 @@ bool Model::Foresee() {
     _keepsEdge.push_back(solid.edges[e].curve.IsNull());
     if (solid.edges[e].alive && !_keepsEdge[e]) MeasureBorder(int(e));
   }
+  MeasureSteps(solid);
   const std::vector<std::vector<gp_Pnt>> crossings = FindCrossings(std::vector<char>(solid.faces.size(), folds));
   std::vector<char> isSound(solid.faces.size());
   for (size_t f = 0; f < solid.faces.size(); f++)

@@ -105,6 +105,14 @@ Sketch::Sketch(const TopoDS_Shape& iSolid, Terms iTerms, double iBudget)
 
 Sketch::~Sketch() = default;
 
+std::vector<std::pair<gp_Pnt, gp_Pnt>> Sketch::FindMoved() const {
+  std::vector<std::pair<gp_Pnt, gp_Pnt>> moved;
+  if (!_tries->IsDone()) return moved;
+  for (const offsets::Vertex& vertex : _tries->GetBest().solid.vertices)
+    if (vertex.from.Distance(vertex.to) > QORResolution) moved.push_back({vertex.from, vertex.to});
+  return moved;
+}
+
 std::vector<Line> Sketch::FindLines() {
   if (_mayCutColumns) {
     Apart apart = FindLinesApart(_solid, _terms, *_tries, AreaOf(_left), _budget);

@@ -1,5 +1,8 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
+#include <utility>
+#include <vector>
+
 #include "Draft/DraftModel.h"
 
 namespace drafts {
@@ -34,6 +37,8 @@ class Sketch {
   bool MayCutColumns() const { return _mayCutColumns; }  // which would free some of these walls
   /// Round the walls that turn. To find them takes longer than the rest where there are columns.
   std::vector<Line> FindLines();
+  /// Corners of the solid, with their new places.
+  std::vector<std::pair<gp_Pnt, gp_Pnt>> FindMoved() const;
 
  private:
   Refusals _refusals;
