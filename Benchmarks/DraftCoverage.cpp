@@ -401,7 +401,7 @@ Tally Draft(const std::string& path, const std::string& folder, Reasons& ioReaso
       steep += slopes.least < least && slopes.most > -least;
   }
   if (steep) tally.faults.append(" steep:").append(std::to_string(steep));
-  if (!Measures::IsValid(result)) tally.faults += " invalid";
+  if (!Measures::IsValid(result) && Measures::IsValid(body)) tally.faults += " invalid";
   if (result->GetNbDomains() != body->GetNbDomains()) tally.faults += " in pieces";
   const double sag = 1e-3 * size.Norm();
   if (Measures::CanBeMeshed(body, sag) && !Measures::CanBeMeshed(result, sag)) tally.faults += " unmeshable";

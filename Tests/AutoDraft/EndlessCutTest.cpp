@@ -60,6 +60,29 @@ TEST(AutoDraft, EndsSoonWhereLinesMeetFreeForms) {
   unsetenv("QORAutoDraftOnlyZones");
 }
 
+/// Walls beside a thread hang from borders with hundreds of spans. To cross two of their surfaces takes six seconds,
+/// and there are dozens.
+TEST(AutoDraft, EndsSoonBesideAThread) {
+  OneRun run;
+  QORTopAutoDraft* const draft = DraftOfRealPart(run, "machine-1187", 2, 0, .5);
+  if (!draft) GTEST_SKIP() << "no such part here";
+  const std::clock_t start = std::clock();
+  EXPECT_TRUE(Measures::IsValid(run.Result(draft)));
+  EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 60);
+}
+
+/// It has hardly any wall, but round faces that are too steep. A way that left these alone seemed to leave the least,
+/// and nothing was drafted.
+TEST(AutoDraft, RoundFacesCountWhereThereAreNoWalls) {
+  OneRun run;
+  QORTopAutoDraft* const draft = DraftOfRealPart(run, "designed06", 2, 1);
+  if (!draft) GTEST_SKIP() << "no such part here";
+  QORBody* const drafted = run.Result(draft);
+  EXPECT_TRUE(Measures::IsValid(drafted));
+  constexpr double kPart = 450.8;  // mm³
+  EXPECT_GT(Measures::Volume(drafted), 1.001 * kPart);
+}
+
 /// Once its faces were merged, their edges lay in the parting, and that was said not to cut the part.
 TEST(AutoDraft, PartsWhatMergedFacesHide) {
   OneRun run;

@@ -14,6 +14,7 @@
 #include "Operators/Domains.h"
 #include "Operators/Simplify.h"
 #include "Support/AsSplines.h"
+#include "Support/BentRod.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -240,6 +241,23 @@ TEST(WallDraft, WallsTurnAboutTheBorderOfRoundsThatStay) {
   EXPECT_TRUE(Measures::IsValid(drafted));
   EXPECT_TRUE(draft->GetLeft().empty());
   EXPECT_TRUE(JournalIsComplete({box}, drafted, &run.journal));
+}
+
+/// Above the leg of a pin its elbow bends away on one side and comes over it on the other. The leg hangs from the
+/// circle between both, and the elbow stays.
+TEST(WallDraft, TheLegOfAPinHangsFromItsElbow) {
+  OneRun run;
+  QORBody* const pin = Shapes::BentRod(&run.factory, 3);  // the leg ends at (3, -3, 0)
+  auto* const draft = new QORWallDraft(&run.factory, run.data, pin, {0, 1, 0}, 2);
+  QORListPtrQORFace end;
+  end.Append(Shapes::FaceAt(pin, {-3, 3, 0}));
+  draft->KeepFaces(end);
+  QORBody* const drafted = run.Result(draft);
+  const double foot = 1 + 3 * std::tan(2 * kDegree), leg = QORPI * (1 + foot + foot * foot);
+  EXPECT_NEAR(Measures::Volume(drafted) - Measures::Volume(pin), leg - 3 * QORPI, 1e-5);
+  EXPECT_TRUE(Measures::IsValid(drafted));
+  EXPECT_TRUE(draft->GetLeft().empty());
+  EXPECT_TRUE(JournalIsComplete({pin}, drafted, &run.journal));
 }
 
 // A run remembers what it found out of surfaces and edges: that must not reach drafts by another angle, or elsewhere.

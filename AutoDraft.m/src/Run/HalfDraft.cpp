@@ -460,7 +460,10 @@ DraftedHalf DraftHalf(const DraftSettings& iSettings, const MoldHalf& iHalf, con
     const double others = other->GetAreaLeft() + other->GetStepArea();
     iHalf.ledger.AddWay("with columns that stay upright", stays);
     iHalf.ledger.AddWay("with wedges in their place", others);
-    if (others < stays - best->GetWorth() && !other->LeavesAnyFromBelow()) best = std::move(other);
+    if (others < stays - best->GetWorth() && !other->LeavesAnyFromBelow()) {
+      best = std::move(other);
+      if (iHalf.hasRounds) best->DraftRoundBodies();
+    }
   }
   iHalf.progress.SetProgress(100);
   return best->Finish(*iData.GetJournal());

@@ -72,7 +72,31 @@ Model::Border Model::BorderOf(int iEdge) const {
   if (changeAlike && IsTurned(a) && IsTurned(b) && (LeansUnevenly(a) || LeansUnevenly(b)))
     if (const Sheet plane = PlaneOfTouch(iEdge, LeansUnevenly(a) ? a : b)) return {Way::AlongNormal, sheetOf(a), plane};
   if (changeAlike && aside.Magnitude() > 1e-9) return {Way::AlongNormal, sheetOf(a), PlaneAt(middle, aside)};
-  return {Follows(a) ? Way::Torn : Way::OutOfRound, sheetOf(a), sheetOf(b)};
+  if (Follows(a)) return {Way::Torn, sheetOf(a), sheetOf(b)};
+  return {HangsFrom(iEdge, a, b) ? Way::Crosses : Way::OutOfRound, sheetOf(a), sheetOf(b)};
+}
+
+/// Whether a wall turns about its border beside a smooth face that stays. That face bends away from the wall in some
+/// places of the border and not in others, as the elbow above the leg of a pin does: elsewhere they could not meet.
+bool Model::HangsFrom(int iEdge, int iWall, int iFace) const {
+  constexpr double kSame = 1e-9, kEven = 0.1;  // a length; the share of the sharpest bend that still counts as one
+  constexpr int kPlaces = 8;
+  // Half a leg alone would leave the other half upright: both get new surfaces instead.
+  const auto staysBehind = [&](int face) {
+    return RestsUpright(face) || (_roles[face].chain >= 0 && (!IsTurned(face) || SenseOf(face) != SenseOf(iWall)));
+  };
+  for (const bool last : {false, true})
+    if (std::ranges::any_of(_stars[End(iEdge, last)].faces, staysBehind)) return false;
+  const offsets::Edge& edge = solid.edges[iEdge];
+  double sharpest = 1e100, flattest = -1e100;
+  for (int i = 0; i <= kPlaces; i++) {
+    const double place = std::lerp(edge.first, edge.last, double(i) / kPlaces);
+    const gp_Pnt point = edge.guide->Value(place);
+    if (std::abs(ShiftAt(iWall, HeightOf(point))) > kSame) return false;
+    const double bend = BendIn(iFace, point, Across(iEdge, iFace, place));
+    sharpest = std::min(sharpest, bend), flattest = std::max(flattest, bend);
+  }
+  return sharpest < 0 && flattest > kEven * sharpest;
 }
 
 /// Inclined walls touch along lines of steepest descent, whereas rounds that leaned before went aside with their axes.
@@ -135,13 +159,17 @@ gp_Vec Model::Across(int iEdge, int iFace, double iPlace) const {
   return Outward(iFace, point).Crossed(along);
 }
 
+/// The curvature of a face across its border; negative: it bends away from the plane that touches it there.
+double Model::BendIn(int iFace, const gp_Pnt& iPoint, const gp_Vec& iInto) const {
+  const double step = 1e-5 * _size;
+  gp_Vec normal;
+  return -2 * Probe(*_old[iFace])(iPoint.Translated(iInto * step), normal) / (step * step);
+}
+
 /// How far into a smooth neighbour that stays the border of a wall moves; negative: they no longer meet. The neighbour
 /// bends like a circle there.
 double Model::DepthIn(int iWall, int iFace, const gp_Pnt& iPoint, const gp_Vec& iInto) const {
-  const double step = 1e-5 * _size;
-  const gp_Pnt aside = iPoint.Translated(iInto * step);
-  gp_Vec normal;
-  const double height = Probe(*_old[iFace])(aside, normal), bend = -2 * height / (step * step);
+  const double bend = BendIn(iFace, iPoint, iInto);
   const double rise = iInto * _up > 0 ? 1 : -1, above = ChainAt(iWall).level - HeightOf(iPoint);
   const double slope = _tan * SenseOf(iWall);
   if (std::abs(bend) < 1e-7) return std::abs(above) < 1e-7 ? 0 : -1;

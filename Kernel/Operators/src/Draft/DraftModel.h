@@ -346,6 +346,8 @@ class Model {
   bool TraceIn(const Region& iRegion);
   std::vector<std::vector<int>> Steps() const;
   Border BorderOf(int iEdge) const;
+  bool HangsFrom(int iEdge, int iWall, int iFace) const;
+  double BendIn(int iFace, const gp_Pnt& iPoint, const gp_Vec& iInto) const;
   Sheet PlaneOfTouch(int iEdge, int iWall) const;
   std::optional<Border> BorderOfRolled(int iEdge) const;
   Sheet SectionAt(int iEdge) const;

@@ -104,6 +104,7 @@ class Tries {
     }
     while (!isDone && !_tried.blamed.empty()) {
       if (LeaveRounds()) {
+        if (!HasDrafted()) break;
         isDone = Try();
         continue;
       }
@@ -414,8 +415,8 @@ class Tries {
     ioTried.push_back(setting);
     return true;
   }
-  /// A round that leans may have no surface of the angle between the walls beside it. It stays, and they turn. False:
-  /// none is to blame.
+  /// A round that leans may have no surface of the angle between the walls beside it. It stays, and they turn, if there
+  /// are any. False: none is to blame.
   bool LeaveRounds() {
     bool leavesAny = false;
     for (const int chain : _tried.blamed)
@@ -424,6 +425,11 @@ class Tries {
         if (!_read.IsTurned(face) || !_read.LeansUnevenly(face)) continue;
         _read.Leave(face);
         leavesAny = true;
+        const std::vector<int>& walls = _read.chains[chain].walls;
+        if (!std::ranges::all_of(walls, [&](int wall) { return _read.IsLeft(wall); })) continue;
+        for (const int wall : walls) _read.Leave(wall, false);
+        Leave(chain, _tried.chains[chain]);
+        break;
       }
     return leavesAny;
   }

@@ -179,6 +179,16 @@ bool IsFree(const TopoDS_Shape& iCell) {
   return BRepAdaptor_Surface(TopoDS::Face(iCell), false).GetType() >= GeomAbs_Torus;
 }
 
+/// All spans of a spline edge are crossed with all those of a spline face. Most splines have few, and that adds little.
+/// Those along a thread have hundreds.
+double CostOfSpans(const TopoDS_Shape& iEdge, const TopoDS_Shape& iFace) {
+  constexpr double kPair = .05;  // milliseconds for two spans
+  const BRepAdaptor_Curve curve(TopoDS::Edge(iEdge));
+  const BRepAdaptor_Surface surface(TopoDS::Face(iFace), false);
+  if (curve.GetType() != GeomAbs_BSplineCurve || surface.GetType() != GeomAbs_BSplineSurface) return 0;
+  return kPair * (curve.NbKnots() - 1) * (surface.NbUKnots() - 1) * (surface.NbVKnots() - 1);
+}
+
 /// Roughly, in milliseconds. OCCT samples all patches of a spline for each cell that comes near.
 double CostOf(const TopoDS_Shape& iOne, const TopoDS_Shape& iOther) {
   if (iOther.ShapeType() == TopAbs_EDGE) return .02;
@@ -187,7 +197,7 @@ double CostOf(const TopoDS_Shape& iOne, const TopoDS_Shape& iOther) {
     return surface.GetType() == GeomAbs_BSplineSurface ? std::sqrt(surface.NbUPoles() * surface.NbVPoles()) : 0;
   };
   const bool isFree = IsFree(iOne) || IsFree(iOther);
-  if (iOne.ShapeType() == TopAbs_EDGE) return isFree ? 2 + .15 * sizeOf(iOther) : .05;
+  if (iOne.ShapeType() == TopAbs_EDGE) return isFree ? 2 + .15 * sizeOf(iOther) + CostOfSpans(iOne, iOther) : .05;
   return isFree ? 4 + 1.8 * (sizeOf(iOne) + sizeOf(iOther)) : .5;
 }
 
