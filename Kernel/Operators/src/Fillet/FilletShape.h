@@ -17,8 +17,9 @@
 //
 // The search says which it is to be: Work::PlanOf for limits, RoundRuns for pieces of chains, RoundNets for corners
 // that need a patch, RoundSetbacks for those that the caller names. Way::IsPointed finds out where a strip ends in a
-// point. To let one end earlier, give its plan a setback (StripPlan::setbacks). Where three edges meet, the odd one
-// goes first (Search/FilletOrder.h) and ends on the face between the other two. Two strips that go on in each other
+// point. To let one end earlier, give its plan a setback (StripPlan::setbacks, in PlanOf): a patch closes the corner
+// then, or a flat wall, if the plan also says that the strip only enters its last edge. Where three edges meet, the odd
+// one goes first (Search/FilletOrder.h) and ends on the face between the other two. Two strips that go on in each other
 // across a parting meet in a mitre (Strip/FilletStripMitre.cpp).
 // A small outline that stays sharp beside others goes before them (Search/FilletCrowded.h), and so does the border of a
 // plate beside a boss (Search/FilletHemmed.h).
