@@ -698,7 +698,7 @@ std::optional<Attempt> Search::RoundShared(bool isEvenly) const {
   Work start = _seamless.value_or(_bare);
   const bool shares = ShareFromStart(start, _touching ? *_touching : *_best, isEvenly);
   const bool hasGaps = !HasMany() && LeaveGaps(start);
-  return shares || hasGaps ? std::optional(RoundWithLess(start)) : std::nullopt;
+  return shares || hasGaps ? std::optional(RoundAnew(start)) : std::nullopt;
 }
 
 // Of two fillets that are in each other's way, the ball of the second one may roll over the first. What has done so far
@@ -745,9 +745,7 @@ void Search::TakeShared(const std::optional<Attempt>& one, bool isEarly) {
   constexpr double kMost = 0.75;             // of that, may be left
   const double left = isEarly ? 0.01 : 0.1;  // of what is sharp
   constexpr double kMore = 1.25;             // of all that is wrong, for that
-  constexpr size_t kOneIn = 20;              // of many edges: where more are left, to go on takes long and does not pay
   if (!one || (isEarly && one->CountLeft() > 0)) return;
-  if (HasMany() && kOneIn * one->CountLeft() > _bare.Targets().size()) return;
   const Attempt done = isEarly ? *one : Finish(*one);
   const QORFilletScore &score = done.GetScore(), &best = _best->GetScore();
   const bool isWorthIt = score.flaws < kMost * best.flaws;
@@ -803,6 +801,9 @@ void Search::TryYielding() {
   const auto isFair = [&](const Target& one) {
     return one.radius >= std::max(kFair * one.asked, RadiusIn(before, one) - skins::kResolution);
   };
+  // Where more than a few of many are left, to go on from there takes long and does not pay.
+  constexpr size_t kOneIn = 20;
+  if (HasMany() && kOneIn * _yielding->CountLeft() > _bare.Targets().size()) return _yielding.reset();
   if (HasMany() && !isForAll) return;  // the next ways may do better
   if (_yielding->CountLeft() == 0 && (isForAll || std::ranges::all_of(_yielding->GetWork().Targets(), isFair)) &&
       _yielding->IsSound() && FindRunningThrough(*_yielding, before).empty())
