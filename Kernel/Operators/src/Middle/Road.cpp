@@ -933,6 +933,15 @@ void TakeWithParts(Found& ioFound, walls::Pairing& ioPairing, const std::vector<
   QORPassOnMishap(failure);
 }
 
+/// Another middle takes the place of the one that was found where it holds more, and what it has wrong is worth that.
+void TakeIfWorth(Found& ioFound, const walls::Pairing& iPairing, Found iOther) {
+  if (!IsBetter(iOther.census, ioFound.census)) return;
+  const double won = iOther.census.covered - ioFound.census.covered;
+  if (ioFound.shape.IsNull() ||
+      Flaws(iPairing, iOther.shape, iOther.census).AreWorth(Flaws(iPairing, ioFound.shape, ioFound.census), won))
+    ioFound = std::move(iOther);
+}
+
 /// A thin wall may stand on a thick floor that is no wider than thick, as between the cells of a housing: both were
 /// left out together. Where that leaves walls without a middle, the sides are chosen anew.
 void TakeWithThinner(Found& ioFound, const walls::Pairing& iPairing, Options iOptions, KnownPieces& ioKnown) try {
@@ -942,12 +951,7 @@ void TakeWithThinner(Found& ioFound, const walls::Pairing& iPairing, Options iOp
   iOptions.sides = sides.Choose(walls::Sides::Webs::ByEach);
   if (iOptions.sides == sides.Choose()) return;
   iOptions.poll();
-  Found next = Road(iPairing, iOptions, ioKnown).Run();
-  if (IsBetter(next.census, ioFound.census) &&
-      (ioFound.shape.IsNull() ||
-       Flaws(iPairing, next.shape, next.census)
-           .AreWorth(Flaws(iPairing, ioFound.shape, ioFound.census), next.census.covered - ioFound.census.covered)))
-    ioFound = std::move(next);
+  TakeIfWorth(ioFound, iPairing, Road(iPairing, iOptions, ioKnown).Run());
 } catch (const Standard_Failure& failure) {  // the middle that was found before stays
   QORPassOnMishap(failure);
 }
@@ -1120,13 +1124,11 @@ void TakeWithSmall(Found& ioFound, walls::Pairing& ioPairing, const Options& iOp
 }
 
 /// The solid as it is may do worse than with other faces, though these did not give all that was asked of them.
-void TakeNearly(Found& ioFound, const walls::Pairing& iPairing, Found iNearly) {
+void TakeNearly(Found& ioFound, const walls::Pairing& iPairing, Found iNearly) try {
   iNearly.census = Census(iPairing, iNearly.shape, iNearly.census.meshed);
-  const double won = iNearly.census.covered - ioFound.census.covered;
-  if (IsBetter(iNearly.census, ioFound.census) &&
-      (ioFound.shape.IsNull() ||
-       Flaws(iPairing, iNearly.shape, iNearly.census).AreWorth(Flaws(iPairing, ioFound.shape, ioFound.census), won)))
-    ioFound = std::move(iNearly);
+  TakeIfWorth(ioFound, iPairing, std::move(iNearly));
+} catch (const Standard_Failure& failure) {  // the middle that was found before stays
+  QORPassOnMishap(failure);
 }
 
 }  // namespace
