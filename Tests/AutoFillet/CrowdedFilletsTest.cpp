@@ -672,6 +672,22 @@ TEST(AutoFillet, ThinWallsAtSidesAndBlocksAreSmooth) {
   }
 }
 
+// A pocket 2 wide in a plate, and a notch from its border into the end of that. If most fillets of 1 kept their radius,
+// two edges would stay sharp.
+TEST(AutoFillet, WallsShareTheirRoomWhereEdgesWouldStaySharp) {
+  OneRun run;
+  QORBody* part = Shapes::Box(&run.factory, 27, 22, 3);
+  for (QORBody* const hole :
+       {Shapes::Box(&run.factory, 20, 2, 5, {2, 3, 1}), Shapes::Box(&run.factory, 5, 5, 9, {20, -1, -3})}) {
+    const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, part, hole));
+    cut->Run();
+    part = cut->GetResult();
+  }
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, part, 1, 1));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  ExpectSmooth(run, rounded);
+}
+
 // A plate 3 thick, made of two, goes round as a whole by balls of 1.5 instead of 2. Its long edges are told with that
 // radius, not as too short for a fillet.
 TEST(AutoFillet, RimsOfThinPlatesAreToldWithTheirRadius) {

@@ -740,6 +740,7 @@ bool Search::CostsNobody(const Attempt& one) const {
 }
 
 // For less than a quarter of all that is wrong, nobody gives up his radius, unless hardly anything is left sharp then.
+// That may cost a little more than was wrong, and whatever it takes where it saves edges that had no fillet at all.
 // Before the ways that go on from the best one, both must be so: these may do as well.
 void Search::TakeShared(const std::optional<Attempt>& one, bool isEarly) {
   constexpr double kMost = 0.75;             // of that, may be left
@@ -749,7 +750,8 @@ void Search::TakeShared(const std::optional<Attempt>& one, bool isEarly) {
   const Attempt done = isEarly ? *one : Finish(*one);
   const QORFilletScore &score = done.GetScore(), &best = _best->GetScore();
   const bool isWorthIt = score.flaws < kMost * best.flaws;
-  const bool isSmooth = score.flaws < kMore * best.flaws && done.GetSharpLength() <= left * _best->GetSharpLength();
+  const bool isFair = score.lost < best.lost || score.flaws < kMore * best.flaws;
+  const bool isSmooth = isFair && done.GetSharpLength() <= left * _best->GetSharpLength();
   if (score.lost <= best.lost && (isEarly ? isWorthIt && isSmooth : isSmooth || (isWorthIt && CostsNobody(done))) &&
       (done.IsSound() || !_best->IsSound()))
     _best = done;
