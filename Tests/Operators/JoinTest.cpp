@@ -552,6 +552,22 @@ TEST(Assemble, BooleansOfARingWithItselfTiltedAreNeverWrong) {
   }
 }
 
+// A thinner ring lies in another one but for seven thousandths at its rim: a volume below 0.01. Each of them seemed to
+// hold all of the other: joined, nothing was left of them.
+TEST(Assemble, RingsDoNotHoldEachOther) {
+  OneRun run;
+  QORBody* const ring = Shapes::Torus(&run.factory, 4.6962, 1.526);
+  QORBody* const thin = Shapes::Moved(&run.factory, Shapes::Torus(&run.factory, 4.872, 1.1871), {0, -1000, 0},
+                                      {0, 0, -1}, 0.17 / 1000);  // by 0.17 along x
+  for (const auto& [type, expected] : {std::pair(1, ring), {2, thin}}) {
+    QORBody* result = nullptr;
+    if (QORTry([&] { result = run.Result(QORPGMCreateDynBoolean(&run.factory, run.data, type, ring, thin)); }))
+      continue;  // that is an answer, too
+    ASSERT_TRUE(result) << type;
+    EXPECT_NEAR(Measures::Volume(result), Measures::Volume(expected), 0.01) << type;
+  }
+}
+
 // By three micrometres at its outer rim: what one has more than the other is 8 · 0.003 / 25 R² r. Where that is too
 // thin to be cut out the refusal says so; it must never be missing without a word.
 TEST(Assemble, DifferenceOfARingAndItselfHardlyTiltedTellsWhatItMisses) {
@@ -614,6 +630,47 @@ TEST(Assemble, BooleansThatTouchBesideACornerAreSound) {
     ASSERT_TRUE(result);
     EXPECT_TRUE(Measures::IsValid(result)) << type;
     EXPECT_NEAR(Measures::Volume(result), volumes[type - 1], 1e-3) << type;
+  }
+}
+
+// The line that parts the round side of a bar passes the rim of a frustum within a thousandth. A vertex 1.5 wide had
+// taken up whole curves there, and 14.55 were in common without a word.
+TEST(Assemble, BooleansWhereAPartingLinePassesBesideARim) {
+  OneRun run;
+  QORBody* const frustum = Shapes::Cone(&run.factory, 5, 3, 2);
+  QORBody* const upright = Shapes::Cylinder(&run.factory, 1.7, 10, {3.2995, 0, -5});
+  QORBody* const bar = Shapes::Moved(&run.factory, upright, {4.9995, 0, 0}, {-4, 0, 3}, 0.8);
+  const double volume = M_PI * 2 / 3 * (25 + 15 + 9), common = 14.713;  // counted on 2 * 10^8 points
+  const double volumes[] = {volume + M_PI * 1.7 * 1.7 * 10 - common, common, volume - common};
+  for (const int type : {1, 2, 3}) {
+    QORBody* const result = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), type, frustum, bar));
+    ASSERT_TRUE(result) << type;
+    EXPECT_TRUE(Measures::IsValid(result)) << type;
+    EXPECT_NEAR(Measures::Volume(result), volumes[type - 1], 0.01) << type;
+  }
+}
+
+// Two balls share a pole, through which the circle runs where they cross. The intersection missed that circle, and what
+// stood out of the large one was lost without a word.
+TEST(Assemble, BallsThatMeetAtTheirPolesCross) {
+  OneRun run;
+  constexpr double kLarge = 5, kSmall = 2.5;
+  QORBody* const large = Shapes::Sphere(&run.factory, kLarge);
+  QORBody* const within = Shapes::Sphere(&run.factory, kSmall, {0, 0, kLarge - kSmall});
+  for (const double angle : {0.8, 1.2}) {
+    QORBody* const small = Shapes::Moved(&run.factory, within, {0, 0, kLarge}, {1, 0.3, 0}, angle);
+    const double apart = std::hypot(kSmall * std::sin(angle), kLarge - kSmall * std::cos(angle));
+    const auto cap = [](double radius, double height) { return M_PI * height * height * (radius - height / 3); };
+    const double way = (apart * apart + kLarge * kLarge - kSmall * kSmall) / (2 * apart);  // to the plane of the circle
+    const double common = cap(kLarge, kLarge - way) + cap(kSmall, kSmall - (apart - way));
+    const double one = 4 * M_PI / 3 * std::pow(kLarge, 3), other = 4 * M_PI / 3 * std::pow(kSmall, 3);
+    const double volumes[] = {one + other - common, common, one - common};
+    for (const int type : {1, 2, 3}) {
+      QORBody* const result = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), type, large, small));
+      ASSERT_TRUE(result) << angle << ' ' << type;
+      EXPECT_TRUE(Measures::IsValid(result)) << angle << ' ' << type;
+      EXPECT_NEAR(Measures::Volume(result), volumes[type - 1], 1e-3) << angle << ' ' << type;
+    }
   }
 }
 

@@ -11,6 +11,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 #include "Cut/SectionFit.h"
@@ -276,11 +277,13 @@ int Engine::Trial::CountSlivers(double iWidth) const {
       const double width = WidthOf(piece.shape);
       slivers += width < iWidth && width < WidthOf(piece.origin) / 2;
     }
-  // Two curves that should end in one vertex, and a crumb between them; or a vertex that took both.
+  // Two curves that should end in one vertex, and a crumb between them; or a vertex that took both. One that is far
+  // wider has taken up whole edges, and weighs more than any crumbs.
   for (const Place& place : places) {
     if (place.carriers.size() < 2) continue;
     if (place.shape.ShapeType() == TopAbs_VERTEX) {
-      slivers += BRep_Tool::Tolerance(TopoDS::Vertex(place.shape)) > std::max(10 * iWidth, WidthBefore(place));
+      const double width = BRep_Tool::Tolerance(TopoDS::Vertex(place.shape));
+      if (width > std::max(10 * iWidth, WidthBefore(place))) slivers += int(std::ceil(width / (10 * iWidth)));
     } else if (place.shape.ShapeType() == TopAbs_EDGE && !BRep_Tool::Degenerated(TopoDS::Edge(place.shape))) {
       const double length = LengthOf(place.shape);
       slivers += BRep_Tool::Tolerance(TopoDS::Edge(place.shape)) > 10 * iWidth ||

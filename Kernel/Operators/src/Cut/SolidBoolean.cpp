@@ -201,7 +201,7 @@ std::optional<QORShapeOutcome> OfPieces(BOPAlgo_Operation iType, const TopoDS_Sh
                                         bool iIsChecked = true) {
   const bool difference = iType == BOPAlgo_CUT;
   QORShapes faces;
-  bool areApart = true;
+  bool areApart = true, areWithin = true;
   for (const int body : {0, 1}) {
     const bool inside = iType == BOPAlgo_COMMON || (difference && body == 1);
     const std::vector<Engine::Side> sides = engine.GetSides(body, 1 - body);
@@ -209,6 +209,7 @@ std::optional<QORShapeOutcome> OfPieces(BOPAlgo_Operation iType, const TopoDS_Sh
       const TopoDS_Shape& piece = engine.GetPieces(body)[i].shape;
       if (sides[i] == Engine::Both) return {};
       areApart = areApart && sides[i] == Engine::Behind;
+      areWithin = areWithin && sides[i] == Engine::Ahead;
       if (sides[i] == (inside ? Engine::Ahead : Engine::Behind))
         faces.push_back(difference && body == 1 ? piece.Reversed() : piece);
       // Where both skins lie on each other one face is enough, and none between matter on both sides, or on neither.
@@ -216,11 +217,12 @@ std::optional<QORShapeOutcome> OfPieces(BOPAlgo_Operation iType, const TopoDS_Sh
         faces.push_back(piece);
     }
   }
+  if (areWithin) return {};  // neither can hold all of the other
   const TopoDS_Shape result = Solids(faces);
-  // Where nothing meets, or only borders do, all hangs on the intersection having missed nothing.
-  if (iIsChecked && (areApart || engine.GetContacts(0, 1).empty()) &&
-      !EndsWhereItShould(iType, iFirst, iSecond, result, iResolution))
-    return {};
+  // Where nothing meets, or only corners and borders do, all hangs on the intersection having missed nothing.
+  const bool areCut = std::ranges::any_of(
+      engine.GetContacts(0, 1), [](const Engine::Place* contact) { return contact->shape.ShapeType() == TopAbs_EDGE; });
+  if (iIsChecked && (areApart || !areCut) && !EndsWhereItShould(iType, iFirst, iSecond, result, iResolution)) return {};
   if (iIsChecked && MayHaveSwapped(iType, iFirst, iSecond, result, iResolution)) return {};
   if (result.IsNull()) return QORShapeOutcome();
   if (!CellsOf(result, TopAbs_SHELL, TopAbs_SOLID).empty()) return {};
