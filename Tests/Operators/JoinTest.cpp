@@ -633,20 +633,35 @@ TEST(Assemble, BooleansThatTouchBesideACornerAreSound) {
   }
 }
 
-// The line that parts the round side of a bar passes the rim of a frustum within a thousandth. A vertex 1.5 wide had
-// taken up whole curves there, and 14.55 were in common without a word.
+// A bar through a frustum. The line that parts its round side passes the rim there within hundredths, and between them
+// lies a piece as short as that of the curve in which both meet. Without it nothing closed, or a vertex a millimetre
+// wide took up its neighbours, and the volumes were wrong without a word.
 TEST(Assemble, BooleansWhereAPartingLinePassesBesideARim) {
   OneRun run;
   QORBody* const frustum = Shapes::Cone(&run.factory, 5, 3, 2);
-  QORBody* const upright = Shapes::Cylinder(&run.factory, 1.7, 10, {3.2995, 0, -5});
-  QORBody* const bar = Shapes::Moved(&run.factory, upright, {4.9995, 0, 0}, {-4, 0, 3}, 0.8);
-  const double volume = M_PI * 2 / 3 * (25 + 15 + 9), common = 14.713;  // counted on 2 * 10^8 points
-  const double volumes[] = {volume + M_PI * 1.7 * 1.7 * 10 - common, common, volume - common};
-  for (const int type : {1, 2, 3}) {
-    QORBody* const result = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), type, frustum, bar));
-    ASSERT_TRUE(result) << type;
-    EXPECT_TRUE(Measures::IsValid(result)) << type;
-    EXPECT_NEAR(Measures::Volume(result), volumes[type - 1], 0.01) << type;
+  const double volume = M_PI * 2 / 3 * (25 + 15 + 9), bar = M_PI * 1.7 * 1.7 * 10;
+  struct Case {
+    QORMathPoint place;
+    QORMathDirection axis;
+    double angle, common;  // counted on some 10^8 points
+  };
+  for (const Case& expected :
+       {Case{{4.99, 0, 0.01}, {0, -1, 1}, 1.5, 12.752}, Case{{4.9995, 0, 0}, {-4, 0, 3}, 0.8, 14.714},
+        Case{{4.997, 0, 0.0032}, {-0.523, -0.75, -0.406}, 2.369, 0.117}}) {
+    SCOPED_TRACE(expected.angle);
+    const QORMathPoint& place = expected.place;
+    QORBody* const upright = Shapes::Cylinder(&run.factory, 1.7, 10, {place[0] - 1.7, place[1], place[2] - 5});
+    QORBody* const turned = Shapes::Moved(&run.factory, upright, place, expected.axis, expected.angle);
+    const double volumes[] = {volume + bar - expected.common, expected.common, volume - expected.common};
+    for (const int type : {1, 2, 3}) {
+      QORVUXJournalList journal;
+      QORBody* const result =
+          run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(nullptr, &journal), type, frustum, turned));
+      ASSERT_TRUE(result) << type;
+      EXPECT_TRUE(Measures::IsValid(result)) << type;
+      EXPECT_NEAR(Measures::Volume(result), volumes[type - 1], 0.01) << type;
+      EXPECT_TRUE(JournalIsComplete({frustum, turned}, result, &journal)) << type;
+    }
   }
 }
 

@@ -41,6 +41,8 @@ class Engine {
   void TryOnce() { _once = true; }
   /// Nor any other trial: nothing comes out where section curves were lost.
   void TryQuickly() { _once = _quick = true; }
+  /// Lost section curves are found down to the resolution, not only those longer than 0.02.
+  void FindShortSections() { _withShort = true; }
   /// Section edges that end inside a face stay in it, with the face on both sides: none, those where the border of
   /// another face ends, or all.
   enum Slits { NoSlits, AtBorders, AllSlits };
@@ -52,6 +54,8 @@ class Engine {
   /// False when nothing came out, with the reason in the faults.
   bool Run(const Message_ProgressRange& iProgress = Message_ProgressRange());
   const std::vector<QORShapeFault>& GetFaults() const { return _faults; }
+  /// Goes over to the trial with more flaws, for those who could not use the better one. False when there is none.
+  bool TakeWorse();
 
   const std::vector<Piece>& GetPieces(int iBody) const;
   QORShapes GetSolids(int iBody) const;  // divided
@@ -90,8 +94,8 @@ class Engine {
   Volumes _volumes;
   double _resolution, _tolerance = 0;
   Slits _slits = NoSlits;
-  bool _whole = false, _once = false, _quick = false;
-  std::shared_ptr<const Trial> _trial;
+  bool _whole = false, _once = false, _quick = false, _withShort = false;
+  std::shared_ptr<const Trial> _trial, _worse;
   std::vector<QORShapeFault> _faults;
 };
 

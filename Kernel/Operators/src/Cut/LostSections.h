@@ -9,6 +9,6 @@ namespace cutting {
 ///
 /// From each place where two bodies meet a curve must lead into every pair of faces that cross there. One that is not
 /// among the places is followed over both faces to the next such place.
-QORShapes FindLostSections(const QORShapes& iBodies, const std::vector<Engine::Place>& iPlaces);
+QORShapes FindLostSections(const QORShapes& iBodies, const std::vector<Engine::Place>& iPlaces, bool iWithShort);
 
 }  // namespace cutting

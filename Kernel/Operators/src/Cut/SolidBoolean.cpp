@@ -201,15 +201,16 @@ std::optional<QORShapeOutcome> OfPieces(BOPAlgo_Operation iType, const TopoDS_Sh
                                         bool iIsChecked = true) {
   const bool difference = iType == BOPAlgo_CUT;
   QORShapes faces;
-  bool areApart = true, areWithin = true;
+  bool areApart = true;
+  int within = 0;  // how many lie all within the other one
   for (const int body : {0, 1}) {
     const bool inside = iType == BOPAlgo_COMMON || (difference && body == 1);
     const std::vector<Engine::Side> sides = engine.GetSides(body, 1 - body);
+    within += std::ranges::all_of(sides, [](Engine::Side side) { return side == Engine::Ahead; });
     for (size_t i = 0; i < sides.size(); i++) {
       const TopoDS_Shape& piece = engine.GetPieces(body)[i].shape;
       if (sides[i] == Engine::Both) return {};
       areApart = areApart && sides[i] == Engine::Behind;
-      areWithin = areWithin && sides[i] == Engine::Ahead;
       if (sides[i] == (inside ? Engine::Ahead : Engine::Behind))
         faces.push_back(difference && body == 1 ? piece.Reversed() : piece);
       // Where both skins lie on each other one face is enough, and none between matter on both sides, or on neither.
@@ -217,12 +218,15 @@ std::optional<QORShapeOutcome> OfPieces(BOPAlgo_Operation iType, const TopoDS_Sh
         faces.push_back(piece);
     }
   }
-  if (areWithin) return {};  // neither can hold all of the other
+  if (within == 2) return {};  // neither can hold all of the other
   const TopoDS_Shape result = Solids(faces);
-  // Where nothing meets, or only corners and borders do, all hangs on the intersection having missed nothing.
+  // Where one holds the other, or where nothing meets but corners and borders, all hangs on the intersection having
+  // missed nothing.
   const bool areCut = std::ranges::any_of(
       engine.GetContacts(0, 1), [](const Engine::Place* contact) { return contact->shape.ShapeType() == TopAbs_EDGE; });
-  if (iIsChecked && (areApart || !areCut) && !EndsWhereItShould(iType, iFirst, iSecond, result, iResolution)) return {};
+  if (iIsChecked && (areApart || within > 0 || !areCut) &&
+      !EndsWhereItShould(iType, iFirst, iSecond, result, iResolution))
+    return {};
   if (iIsChecked && MayHaveSwapped(iType, iFirst, iSecond, result, iResolution)) return {};
   if (result.IsNull()) return QORShapeOutcome();
   if (!CellsOf(result, TopAbs_SHELL, TopAbs_SOLID).empty()) return {};
@@ -246,9 +250,17 @@ QORShapeOutcome Combined(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, co
   if (areSolids)
     if (const auto originals = FindOriginals(iSecond, iFirst, iResolution); !originals.IsEmpty())
       return OfCopies(iType, iFirst, originals);
-  if (areSolids)
-    if (Engine engine({iFirst, iSecond}, Engine::SkinsOnly, iResolution); engine.Run(scope.Next()))
+  if (areSolids) {
+    Engine engine({iFirst, iSecond}, Engine::SkinsOnly, iResolution);
+    if (iIsChecked) engine.FindShortSections();
+    if (engine.Run(scope.Next())) {
       if (auto outcome = OfPieces(iType, iFirst, iSecond, iResolution, engine, iIsChecked)) return *outcome;
+      if (iIsChecked && engine.TakeWorse())
+        if (auto outcome = OfPieces(iType, iFirst, iSecond, iResolution, engine, iIsChecked);
+            outcome && EndsWhereItShould(iType, iFirst, iSecond, outcome->shape, iResolution))
+          return *outcome;
+    }
+  }
   for (double fuzzy : {0.0, iResolution}) {
     auto operation = std::make_shared<BRepAlgoAPI_BooleanOperation>();
     TopTools_ListOfShape objects, tools;
