@@ -283,7 +283,9 @@ int Engine::Trial::CountSlivers(double iWidth) const {
     if (place.carriers.size() < 2) continue;
     if (place.shape.ShapeType() == TopAbs_VERTEX) {
       const double width = BRep_Tool::Tolerance(TopoDS::Vertex(place.shape));
-      if (width > std::max(10 * iWidth, WidthBefore(place))) slivers += int(std::ceil(width / (10 * iWidth)));
+      constexpr double kMost = 1e4;  // the sum of all must still be a number
+      if (width > std::max(10 * iWidth, WidthBefore(place)))
+        slivers += int(std::ceil(std::min(width / (10 * iWidth), kMost)));
     } else if (place.shape.ShapeType() == TopAbs_EDGE && !BRep_Tool::Degenerated(TopoDS::Edge(place.shape))) {
       const double length = LengthOf(place.shape);
       slivers += BRep_Tool::Tolerance(TopoDS::Edge(place.shape)) > 10 * iWidth ||
