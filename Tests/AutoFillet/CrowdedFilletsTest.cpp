@@ -897,17 +897,25 @@ TEST(AutoFillet, FilletsMayTouchAndReachEdgesAtOnce) {
   ExpectAllRound(run, both->GetResult(), 1);
 }
 
-// The same block with its boss, 0.8 mm long. What is a trifle of a radius of 1 mm is a twentieth of one of 0.02 mm: the
-// edges away from the boss would have got that much less.
+// The same block with its boss, 0.8 mm long, and with a bore that ends one radius before a side. What is a trifle of a
+// radius of 1 mm is a twentieth of one of 0.02 mm: the edges away from the boss or the bore would have got that much
+// less.
 TEST(AutoFillet, ATinyPartKeepsItsRadius) {
-  OneRun run;
-  const std::unique_ptr<QORTopOperator> both(
-      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::Box(&run.factory, 0.8, 0.6, 0.3),
-                             Shapes::Box(&run.factory, 0.2, 0.4, 0.12, {0.2, 0.3, 0.2})));
-  both->Run();
-  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, both->GetResult(), 0.02, 0.02));
-  EXPECT_TRUE(Measures::IsValid(rounded));
-  EXPECT_NEAR(Measures::Distance(rounded, QORMathPoint(0.4, 0, 0)), 0.02 * (std::sqrt(2) - 1), 1e-5);
+  constexpr double kRadius = 0.02;
+  for (const bool hasBore : {false, true}) {
+    SCOPED_TRACE(hasBore);
+    OneRun run;
+    QORBody* const other = hasBore ? Shapes::Cylinder(&run.factory, 0.1, 1, {0.6, 0.12, -0.1})
+                                   : Shapes::Box(&run.factory, 0.2, 0.4, 0.12, {0.2, 0.3, 0.2});
+    const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(&run.factory, QORTopData(), hasBore ? 3 : 1,
+                                                                      Shapes::Box(&run.factory, 0.8, 0.6, 0.3), other));
+    both->Run();
+    QORBody* const rounded =
+        run.Result(QORCreateTopAutoFillet(&run.factory, run.data, both->GetResult(), kRadius, kRadius));
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    const double depth = kRadius * (std::sqrt(2) - 1);
+    EXPECT_NEAR(Measures::Distance(rounded, QORMathPoint(0.4, 0, 0)), depth, 0.01 * depth);
+  }
 }
 
 // A groove 1 deep opens into a rebate 1.5 deep, too low for fillets of 2: some end in steps against the faces there.

@@ -264,8 +264,10 @@ std::vector<SharpEdge> FineOutlines::GetEdges() const {
     edges[i].radius = std::min(edges[i].radius, share * _edges[i].radius);
     edges[i].smallest = std::min(_edges[i].smallest, edges[i].radius);
   };
-  // No border is left for a strip that ends in the next edge. Within the resolution a gap is there.
-  const double hair = _justReach ? _body->GetFactory()->GetResolution() / 2 : 0;
+  // No border is left for a strip that ends in the next edge. Within the resolution a gap is there. On a part of a few
+  // millimetres that would be another radius for all its edges.
+  constexpr double kTrifle = 0.005;  // of the radius
+  const double hair = _justReach ? std::min(_body->GetFactory()->GetResolution() / 2, kTrifle * SmallestOf(_edges)) : 0;
   for (size_t i = 0; i < edges.size() && _justReach; i++) reduce(i, 1 - hair / _edges[i].radius);
   for (const auto& [i, share] : _rims) reduce(i, share);
   std::vector<SharpEdge> taken;
