@@ -620,6 +620,24 @@ TEST(FilletLow, AStepMayGoRoundCorners) {
     }
 }
 
+// A cap over the end of a bar, 0.3 higher than that all round. Its sides are a hundred times as long as the rounds of
+// its corners: where one ball passes into such a round was taken for a place before the corner.
+TEST(FilletLow, AWideCapIsRoundAtItsCorners) {
+  for (const double radius : {0.22, 0.24, 0.29}) {
+    SCOPED_TRACE(radius);
+    Factory factory;
+    QORBody* const solid = Combine(&factory, kUnite, Shapes::Box(&factory, 20, 24, 24),
+                                   Shapes::Box(&factory, 6, 24.6, 24.6, {0, -.3, -.3}));
+    Rounded result;
+    Fillet(result, solid, solid->GetEdges(), radius);
+    EXPECT_FALSE(result.warning);
+    EXPECT_TRUE(Measures::IsValid(result.body));
+    EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
+    EXPECT_GT(CountStrips(result.body, radius), 0);
+    EXPECT_EQ(SharpEdgesOf(result.body).Size(), 0);
+  }
+}
+
 // A ledge round a housing, with leads level with it: one ball lies against the housing as if the ledge were wide
 // enough, the other one against the rim and the strip of the first, so that their centres are 0.6 apart. Beside the
 // leads it comes down to them.

@@ -47,6 +47,7 @@ class Guide {
   explicit Guide(const Chain& iChain);
   double GetLength() const { return _line->starts.back(); }
   double GetJoint(size_t i) const { return _line->starts[i]; }  // where edge i begins
+  size_t CountEdges() const { return _line->pieces.size(); }
   void At(double iPlace, gp_Pnt& oPoint, gp_Dir& oAlong) const;
 
   /// The same line between two joints only: it goes on straight beyond them, also on a ring and past its start.

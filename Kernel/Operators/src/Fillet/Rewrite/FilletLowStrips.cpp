@@ -470,26 +470,34 @@ std::vector<std::vector<TopoDS_Edge>> WiresOf(const Skin& iSkin, const TopoDS_Fa
 }
 
 double PlaceOn(const Guide& iGuide, const gp_Pnt& iPoint, const std::optional<std::array<double, 2>>& iWithin) {
+  constexpr int kSamples = 16;  // on each edge: the round of a corner may be a hundredth of what lies between two
   const auto [from, to] = iWithin.value_or(std::array{0., iGuide.GetLength()});
-  const double step = 1e-4 * (to - from);
   gp_Pnt on;
   gp_Dir along;
-  double place = from, least = 1e300;
-  constexpr int kSamples = 64;
-  for (int i = 0; i < kSamples; i++) {
-    const double at = std::lerp(from, to, double(i) / kSamples);
-    iGuide.At(at, on, along);
-    if (const double distance = on.Distance(iPoint); distance < least) least = distance, place = at;
-  }
   const auto ahead = [&](double at) {
     iGuide.At(at, on, along);
     return gp_Vec(on, iPoint).Dot(along);
   };
-  for (int i = 0; i < 10; i++) {
-    const double way = ahead(place), slope = (ahead(place + step) - way) / step;
-    if (!(std::abs(slope) > 1e-3)) break;
-    place -= way / slope;
-  }
+  double place = from, least = 1e300;
+  const auto consider = [&](double at) {
+    iGuide.At(at, on, along);
+    if (const double distance = on.Distance(iPoint); distance < least - 1e-3 * skins::kResolution)
+      least = distance, place = at;
+  };
+  consider(from), consider(to);
+  for (size_t edge = 0; edge < iGuide.CountEdges(); edge++)
+    for (int i = 0; i < kSamples; i++) {
+      const double first = iGuide.GetJoint(edge), last = iGuide.GetJoint(edge + 1);
+      double low = std::max(from, std::lerp(first, last, double(i) / kSamples)),
+             high = std::min(to, std::lerp(first, last, double(i + 1) / kSamples));
+      if (low >= high || ahead(low) < 0 || ahead(high) > 0) continue;  // the next place lies beyond, or farthest off
+      while (high - low > 1e-6 * skins::kResolution) {
+        const double middle = (low + high) / 2;
+        if (middle <= low || middle >= high) break;
+        (ahead(middle) > 0 ? low : high) = middle;
+      }
+      consider((low + high) / 2);
+    }
   return place;
 }
 
