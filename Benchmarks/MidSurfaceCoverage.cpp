@@ -61,6 +61,7 @@ double ShareOfSilence(const judge::Walls& iWalls, const TopoDS_Shape& iMiddle, c
   const judge::Mesh middle(iMiddle, std::max(1e-4, 0.004 * iWalls.GetThickness()));
   double all = 0, silent = 0;
   for (const judge::Walls::Wall& wall : iWalls.GetWalls()) {
+    if (wall.isBar) continue;
     all += wall.place.area;
     const QORCell* const face = QOROcctBridge::FindCell(iWalls.GetMesh().faces(wall.place.face + 1));
     if (wall.OffFrom(middle, 0) > 0.5 &&

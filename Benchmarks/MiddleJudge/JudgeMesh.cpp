@@ -201,7 +201,8 @@ Place PlaceOn(const Mesh& iMesh, int iFace, const gp_XY& iUv, const gp_XYZ& iInw
   return place;
 }
 
-std::vector<Place> Spread(const Mesh& iMesh, int iMany, int iOnFace, double* oSpacing) {
+std::vector<Place> Spread(const Mesh& iMesh, int iMany, int iOnFace, double* oSpacing,
+                          const std::vector<double>& iCells) {
   std::vector<double> areas(iMesh.faces.Extent(), 0);
   double all = 0;
   for (const Mesh::Triangle& triangle : iMesh.triangles) {
@@ -209,9 +210,17 @@ std::vector<Place> Spread(const Mesh& iMesh, int iMany, int iOnFace, double* oSp
     all += triangle.Area().Modulus();
   }
   if (oSpacing) *oSpacing = std::sqrt(all / iMany);
+  // Places in rows would tell by luck what share of a narrow face has room.
+  const auto within = [](size_t rank) {
+    const double x = std::fmod(0.7548776662466927 * double(rank), 1),
+                 y = std::fmod(0.5698402909980532 * double(rank), 1);
+    return x + y > 1 ? std::pair(1 - x, 1 - y) : std::pair(x, y);
+  };
   std::vector<Place> places;
   for (const Mesh::Triangle& triangle : iMesh.triangles) {
-    const double area = triangle.Area().Modulus(), cell = std::min(all / iMany, areas[triangle.face] / iOnFace);
+    const double area = triangle.Area().Modulus();
+    double cell = std::min(all / iMany, areas[triangle.face] / iOnFace);
+    if (!iCells.empty()) cell = std::min(cell, iCells[triangle.face]);
     const int cuts = std::clamp(int(std::ceil(std::sqrt(area / cell))), 1, 60);
     gp_XYZ inward = triangle.Area().Normalized();
     if (!triangle.isReversed) inward.Reverse();
@@ -219,7 +228,8 @@ std::vector<Place> Spread(const Mesh& iMesh, int iMany, int iOnFace, double* oSp
       for (int v = 0; v < cuts - u; v++)
         for (const int half : {0, 1}) {
           if (half && v == cuts - u - 1) continue;
-          const double b = (u + (1 + half) / 3.) / cuts, c = (v + (1 + half) / 3.) / cuts;
+          const auto [x, y] = within(places.size());
+          const double b = (half ? u + 1 - x : u + x) / cuts, c = (half ? v + 1 - y : v + y) / cuts;
           const gp_XY uv = triangle.uvs[0] * (1 - b - c) + triangle.uvs[1] * b + triangle.uvs[2] * c;
           places.push_back(PlaceOn(iMesh, triangle.face, uv, inward, area / (cuts * cuts)));
         }

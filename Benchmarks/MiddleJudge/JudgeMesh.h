@@ -56,6 +56,8 @@ struct Place {
 /// The exact place on a face. `iInward`: about where the matter is.
 Place PlaceOn(const Mesh& iMesh, int iFace, const gp_XY& iUv, const gp_XYZ& iInward, double iArea);
 /// About as many places as asked for, evenly spread, at least so many on each face.
-std::vector<Place> Spread(const Mesh& iMesh, int iMany, int iOnFace, double* oSpacing = nullptr);
+/// `iCells`: by face, the most area that one place may stand for.
+std::vector<Place> Spread(const Mesh& iMesh, int iMany, int iOnFace, double* oSpacing = nullptr,
+                          const std::vector<double>& iCells = {});
 
 }  // namespace judge

@@ -20,7 +20,11 @@ constexpr double kBall = 0.9;    // of the thickness
 constexpr double kLow = 4;       // times its thickness: what is higher, or as long by as high, is no stroke of a letter
 constexpr double kStroke = 5e-3;  // of half the skin: one side of a stroke is smaller
 constexpr double kBore = 0.4;     // curvature x thickness: two thicknesses aside it is nearly twice as thick
+constexpr double kNearly = 0.3;   // the same, of half as thick again: that may be a wall or none
 constexpr double kFlat = 0.1;     // the same of a side that does not bend with it
+constexpr double kRim = 0.8;      // the same of a rounded rim: a bar as round is no wider than 2.5 times its thickness
+constexpr double kBar = 0.4;      // share of the skin around that is core: 1.5 times as wide as thick
+constexpr double kSurely = 0.57;  // the same of what is twice as wide
 constexpr double kSquares = 1.5;  // of the thickness, around a place: a strut between two cavities has but one
 constexpr double kSlender = 4;    // times its thickness: what is higher stands on end, as a web of a grid
 
@@ -32,6 +36,8 @@ struct Walls::Sight {
   Place opposite = {};
   bool IsFacing() const { return thickness > 0 && cosine >= kFacing && share >= 0.3; }
   bool isBesideBore = false;
+  bool isNearBore = false;  // nearly so
+  bool isAtRim = false;     // there the matter ends, on one side before the other
   bool IsCore() const { return IsFacing() && ball >= kBall * thickness && !isBesideBore; }
 };
 
@@ -45,10 +51,17 @@ Walls::Sight Walls::Look(const Place& iPlace) const {
   sight.opposite.at = iPlace.at + iPlace.inward * length, sight.opposite.inward = hit.normal.Reversed();
   // The sides of a wall bend together. Beside a bore the matter gets thicker to both sides of a line.
   // The neck of a handle is hollow as well, but goes round the matter.
-  const auto isBore = [&](const Place& one, const Place& other) {
-    return one.bends[0] * length < -kBore && std::max(one.bends[1], other.bends[1]) * length < kFlat;
+  const auto isBore = [&](double least) {
+    const auto is = [&](const Place& one, const Place& other) {
+      return one.bends[0] * length < -least && std::max(one.bends[1], other.bends[1]) * length < kFlat;
+    };
+    return is(iPlace, sight.opposite) || is(sight.opposite, iPlace);
   };
-  sight.isBesideBore = isBore(iPlace, sight.opposite) || isBore(sight.opposite, iPlace);
+  sight.isBesideBore = isBore(kBore), sight.isNearBore = isBore(kNearly);
+  const auto isRim = [&](const Place& one, const Place& other) {
+    return one.bends[1] * length > kRim && std::max(std::abs(other.bends[0]), other.bends[1]) * length < kFlat;
+  };
+  sight.isAtRim = isRim(iPlace, sight.opposite) || isRim(sight.opposite, iPlace);
   sight.opposite.face = hit.face;
   sight.share = (1 - iPlace.bends[0] * length / 2) * (1 - iPlace.bends[1] * length / 2);
   if (!sight.IsFacing()) return sight;
@@ -88,7 +101,7 @@ class Walls::Around {
   template <class Job>
   double ForEach(const gp_XYZ& iAt, double iRadius, const Job& iJob) const {
     size_t level = 0;
-    while (level + 1 < _grids.size() && iRadius > 4 * _grids[level].cell) level++;
+    while (level + 1 < _grids.size() && iRadius > 6 * _grids[level].cell) level++;
     const Grid& grid = _grids[level];
     const gp_XYZ reach(iRadius, iRadius, iRadius);
     const Cell low = CellOf(iAt - reach, grid.cell), high = CellOf(iAt + reach, grid.cell);
@@ -115,6 +128,102 @@ class Walls::Around {
   std::vector<Grid> _grids;
 };
 
+/// Tells of places whether they lie on a wall, by the skin around them.
+class Walls::Survey {
+ public:
+  Survey(const std::vector<Place>& iPlaces, const std::vector<Sight>& iSights, double iSpacing)
+      : _places(iPlaces), _sights(iSights), _spacing(iSpacing), _around(iPlaces, iSpacing) {
+    for (size_t i = 0; i < _places.size(); i++)
+      if (_sights[i].IsFacing())
+        CoresOf(i)[1] += _places[i].area, CoresOf(i)[0] += _sights[i].IsCore() * _places[i].area;
+    Measure();
+    for (size_t i = 0; i < _places.size(); i++) _kinds.push_back(KindOf(i));
+  }
+
+  enum Kind { No, Bar, Wall };
+  Kind Ask(size_t i) const { return _kinds[i] == Wall && IsSpot(i) ? Bar : _kinds[i]; }
+
+  /// The skin around a place, what of it is as thick, and what of that is core.
+  struct Round {
+    double core = 0, whole = 0, matter = 0, alike = 0;  // matter: of the core
+    double squares = 0;                                 // of the thickness, that are alike
+  };
+  Round LookAround(const Place& iPlace, double iThickness) const {
+    Round round;
+    const double weight = _around.ForEach(iPlace.at, std::max(1.5 * iThickness, 2 * _spacing), [&](int k) {
+      if (_places[k].inward.Dot(iPlace.inward) < 0.7) return;
+      round.whole += _places[k].area;
+      if (!_sights[k].IsFacing() || !AreAlike(_sights[k].thickness, iThickness)) return;
+      round.alike += _places[k].area;
+      // Not those of the next cavity.
+      if (std::abs((_places[k].at - iPlace.at).Dot(iPlace.inward)) < iThickness) round.squares += _places[k].area;
+      if (_sights[k].IsCore()) round.core += _places[k].area, round.matter += _places[k].area * _sights[k].thickness;
+    });
+    round.squares *= weight / (iThickness * iThickness);
+    return round;
+  }
+
+ private:
+  static bool AreAlike(double iOne, double iOther) { return iOne < 1.5 * iOther && iOther < 1.5 * iOne; }
+
+  /// Of the skin that faces each other between two faces, the core and the whole.
+  std::array<double, 2>& CoresOf(size_t i) { return _cores[std::minmax(_places[i].face, _sights[i].opposite.face)]; }
+  /// All that lies between a narrow slot, or a bore, and a side of a block is core, seen from there. That side tells
+  /// how wide it is.
+  void Measure() {
+    _shares.assign(_places.size(), 0), _widths = _squares = _shares;
+    for (size_t i = 0; i < _places.size(); i++) {
+      const Sight& own = _sights[i];
+      if (!own.IsFacing()) continue;
+      const Round here = LookAround(_places[i], own.thickness);
+      _shares[i] = here.whole > 0 ? here.core / here.whole : own.IsCore();
+      if (_shares[i] < kBar) continue;
+      // Of a bar nearly as wide some rounds have half of their skin in the core by luck: what all of it tells weighs
+      // more.
+      if (CoresOf(i)[0] < kSurely * CoresOf(i)[1] && _shares[i] < kSurely) _shares[i] = std::min(_shares[i], 0.49);
+      const Round there = LookAround(own.opposite, own.thickness);
+      _widths[i] = there.whole > 0 ? there.alike / there.whole : 1, _squares[i] = here.squares;
+    }
+  }
+  /// Twice as wide as thick somewhere near, as a bar has to be.
+  bool IsWide(size_t iPlace, double iShare) const {
+    const double thickness = _sights[iPlace].thickness;
+    double widest = 0, most = 0;
+    _around.ForEach(_places[iPlace].at, std::max(1.5 * thickness, 2 * _spacing), [&](int k) {
+      if (k == int(iPlace) || (_shares[k] >= iShare && _places[k].inward.Dot(_places[iPlace].inward) > 0.7 &&
+                               AreAlike(_sights[k].thickness, thickness)))
+        widest = std::max(widest, _widths[k]), most = std::max(most, _squares[k]);
+    });
+    return std::max(widest, _widths[iPlace]) >= 0.7 && std::max(most, _squares[iPlace]) >= kSquares;
+  }
+  Kind KindOf(size_t i) const {
+    if (_widths[i] < 0.5 || _sights[i].isAtRim) return No;
+    if (_shares[i] >= 0.5 && IsWide(i, 0.5)) return _sights[i].isNearBore ? Bar : Wall;
+    return IsWide(i, kBar) ? Bar : No;
+  }
+  /// Less than a square as wide as thick, in the midst of a block.
+  bool IsSpot(size_t iPlace) const {
+    const double own = _sights[iPlace].thickness;
+    double wall = 0;
+    const double weight = _around.ForEach(_places[iPlace].at, std::max(2.5 * own, 2 * _spacing), [&](int k) {
+      if (_kinds[k] == Wall && _places[k].inward.Dot(_places[iPlace].inward) > 0.7 &&
+          AreAlike(_sights[k].thickness, own))
+        wall += _places[k].area;
+    });
+    return weight * wall < own * own;
+  }
+
+  const std::vector<Place>& _places;
+  const std::vector<Sight>& _sights;
+  const double _spacing;
+  const Around _around;
+  std::map<std::pair<int, int>, std::array<double, 2>> _cores;  // by faces
+  std::vector<double> _shares;                                  // of the skin around that is core
+  std::vector<double> _widths;   // share of the skin around the other end that lies on as much matter
+  std::vector<double> _squares;  // of the thickness, around
+  std::vector<Kind> _kinds;
+};
+
 Walls::Walls(const TopoDS_Shape& iSolid) {
   Bnd_Box box;
   BRepBndLib::Add(iSolid, box);
@@ -125,64 +234,23 @@ Walls::Walls(const TopoDS_Shape& iSolid) {
   const double thickness = 2 * std::abs(volume.Mass()) / area.Mass();         // of sheets; of bars half of it
   _sag = std::min(1e-4 * std::sqrt(box.SquareExtent()), 0.01 * thickness);
   _mesh = std::make_unique<Mesh>(solid, _sag);
-  double spacing;
-  const std::vector<Place> places = Spread(*_mesh, kPlaces, kOnFace, &spacing);
+  const std::vector<Place> places = Spread(*_mesh, kPlaces, kOnFace, &_spacing, CellsOfDoubt());
   std::vector<Sight> sights;
   for (const Place& place : places) sights.push_back(Look(place));
-  _spacing = spacing;
-  const Around around(places, spacing);
-  /// The skin around a place, what of it is as thick, and what of that is core.
-  struct Round {
-    double core = 0, whole = 0, matter = 0, alike = 0;  // matter: of the core
-    double squares = 0;                                 // of the thickness, that are alike
-  };
-  const auto lookAround = [&](const Place& iPlace, double iThickness) {
-    Round round;
-    const double weight = around.ForEach(iPlace.at, std::max(1.5 * iThickness, 2 * spacing), [&](int k) {
-      if (places[k].inward.Dot(iPlace.inward) < 0.7) return;
-      round.whole += places[k].area;
-      const double ratio = sights[k].thickness / iThickness;
-      if (!sights[k].IsFacing() || ratio > 1.5 || ratio < 1 / 1.5) return;
-      round.alike += places[k].area;
-      // Not those of the next cavity.
-      if (std::abs((places[k].at - iPlace.at).Dot(iPlace.inward)) < iThickness) round.squares += places[k].area;
-      if (sights[k].IsCore()) round.core += places[k].area, round.matter += places[k].area * sights[k].thickness;
-    });
-    round.squares *= weight / (iThickness * iThickness);
-    return round;
-  };
-  // All that lies between a narrow slot, or a bore, and a side of a block is core, seen from there. That side tells how
-  // wide it is: twice as wide as thick somewhere near, as a bar has to be.
-  std::vector<double> widths(places.size(), 0);  // share of the skin around the other end that lies on as much matter
-  std::vector<double> squares(places.size(), 0);
+  const Survey survey(places, sights, _spacing);
   for (size_t i = 0; i < places.size(); i++) {
     const Sight& own = sights[i];
-    if (!own.IsFacing()) continue;
-    const Round here = lookAround(places[i], own.thickness);
-    if (here.whole > 0 ? here.core < 0.5 * here.whole : !own.IsCore()) continue;
-    const Round there = lookAround(own.opposite, own.thickness);
-    widths[i] = there.whole > 0 ? there.alike / there.whole : 1, squares[i] = here.squares;
-  }
-  const auto isWide = [&](size_t iPlace) {
-    double widest = widths[iPlace], most = squares[iPlace];
-    around.ForEach(places[iPlace].at, std::max(1.5 * sights[iPlace].thickness, 2 * spacing), [&](int k) {
-      const double ratio = sights[k].thickness / sights[iPlace].thickness;
-      if (places[k].inward.Dot(places[iPlace].inward) > 0.7 && ratio < 1.5 && ratio > 1 / 1.5)
-        widest = std::max(widest, widths[k]), most = std::max(most, squares[k]);
-    });
-    return widest >= 0.7 && most >= kSquares;
-  };
-  for (size_t i = 0; i < places.size(); i++) {
-    const Sight& own = sights[i];
-    if (widths[i] < 0.5 || !isWide(i)) continue;
-    const Round here = lookAround(places[i], own.thickness);
+    const Survey::Kind kind = survey.Ask(i);
+    if (kind == Survey::No) continue;
+    const Survey::Round here = survey.LookAround(places[i], own.thickness);
     // A bump, such as a ball below a plate, is no wall: its middle would have to leave that of the plate.
     if (std::abs(own.thickness * here.core - here.matter) > 0.1 * here.matter &&
         (!own.IsCore() || !Look(own.opposite).IsCore()))
       continue;
-    _explained += places[i].area * own.thickness / 2 * own.share / std::abs(volume.Mass());
+    if (kind == Survey::Wall) _explained += places[i].area * own.thickness / 2 * own.share / std::abs(volume.Mass());
     _walls.push_back({places[i], own.opposite.face, own.thickness,
-                      places[i].at + places[i].inward * (own.thickness * own.cosine / (1 + own.cosine))});
+                      places[i].at + places[i].inward * (own.thickness * own.cosine / (1 + own.cosine)),
+                      kind == Survey::Bar});
   }
   std::map<int, double> areas;  // of the walls, by face
   for (const Wall& wall : _walls) areas[wall.place.face] += wall.place.area;
@@ -190,10 +258,47 @@ Walls::Walls(const TopoDS_Shape& iSolid) {
     const double most = std::min(kStroke * area.Mass() / 2, std::pow(kLow * wall.thickness, 2));
     return areas[wall.place.face] < most && IsRelief(wall);
   });
+  LeaveSpots(area.Mass());
   const Plates plates = FindPlates(places, sights);
   LeadIntoCorners(plates);
   LayIntoPlates(plates);
-  FindLumps(places, sights, 1.5 * spacing);
+  FindLumps(places, sights, 1.5 * _spacing);
+}
+
+/// In a bar about half the skin is core. So many places have to lie in the rounds there that luck makes no wall of it.
+std::vector<double> Walls::CellsOfDoubt() const {
+  constexpr int kFew = 4000, kMostOnFace = 1000;
+  constexpr double kDoubt[] = {0.3, 0.7}, kCell = 0.2;  // share that is core; thicknesses
+  struct Face {
+    double area = 0, core = 0, facing = 0, thickness = 0;
+  };
+  std::vector<Face> faces(_mesh->faces.Extent());
+  for (const Place& place : Spread(*_mesh, kFew, kOnFace)) {
+    const Sight sight = Look(place);
+    Face& face = faces[place.face];
+    face.area += place.area;
+    if (!sight.IsFacing()) continue;
+    face.facing += place.area, face.thickness += place.area * sight.thickness;
+    if (sight.IsCore()) face.core += place.area;
+  }
+  std::vector<double> cells;
+  for (const Face& face : faces) {
+    const bool isDoubtful = face.core > kDoubt[0] * face.facing && face.core < kDoubt[1] * face.facing;
+    const double side = isDoubtful ? kCell * face.thickness / face.facing : 0;
+    cells.push_back(isDoubtful ? std::max(side * side, face.area / kMostOnFace) : face.area);
+  }
+  return cells;
+}
+
+/// Where all walls together are less than a square as wide as thick, or than the strokes of letters beside the skin,
+/// the solid is a block with a detail or two.
+void Walls::LeaveSpots(double iSkin) {
+  double area = 0, squares = 0;
+  for (const Wall& wall : _walls)
+    if (!wall.isBar) area += wall.place.area, squares += wall.place.area / 2 / (wall.thickness * wall.thickness);
+  if (squares >= 1 && area >= kStroke * iSkin) return;
+  for (Wall& wall : _walls) wall.isBar = true;
+  _explained = 0;
 }
 
 /// Two flat sides that face each other at one distance.
@@ -282,7 +387,7 @@ void Walls::FindLumps(const std::vector<Place>& iPlaces, const std::vector<Sight
   const auto isDeep = [&](const gp_XYZ& place) {
     const double depth = _mesh->Nearest(place);
     return std::none_of(_walls.begin(), _walls.end(), [&](const Wall& wall) {
-      return depth < 0.55 * wall.thickness && (place - wall.middle).Modulus() < 1.5 * wall.thickness;
+      return !wall.isBar && depth < 0.55 * wall.thickness && (place - wall.middle).Modulus() < 1.5 * wall.thickness;
     });
   };
   std::vector<int> left(_mesh->faces.Extent(), std::max(1, kLumps / std::max(1, _mesh->faces.Extent())));
@@ -298,7 +403,8 @@ bool Walls::IsInWall(const gp_XYZ& iPlace, double iSpacing) const {
   return std::any_of(_walls.begin(), _walls.end(), [&](const Wall& wall) {
     const gp_XYZ way = iPlace - wall.middle;
     const double height = way.Dot(wall.place.inward), reach = std::max(wall.thickness / 2, iSpacing);
-    return std::abs(height) < wall.thickness / 2 && way.SquareModulus() - height * height < reach * reach;
+    return !wall.isBar && std::abs(height) < wall.thickness / 2 &&
+           way.SquareModulus() - height * height < reach * reach;
   });
 }
 
@@ -341,15 +447,15 @@ bool Walls::IsInCorner(const gp_XYZ& iPlace) const {
 }
 
 bool Walls::AreSpots() const {
-  double squares = 0;
-  for (const Wall& wall : _walls) squares += wall.place.area / 2 / (wall.thickness * wall.thickness);
-  return squares < 1;
+  return std::ranges::all_of(_walls, [](const Wall& wall) { return wall.isBar; });
 }
 
 double Walls::GetThickness(double iShare) const {
   std::vector<std::pair<double, double>> thicknesses;
   double all = 0;
-  for (const Wall& wall : _walls) thicknesses.push_back({wall.thickness, wall.place.area}), all += wall.place.area;
+  const bool areSpots = AreSpots();
+  for (const Wall& wall : _walls)
+    if (!wall.isBar || areSpots) thicknesses.push_back({wall.thickness, wall.place.area}), all += wall.place.area;
   std::sort(thicknesses.begin(), thicknesses.end());
   for (const auto& [thickness, area] : thicknesses)
     if ((iShare -= area / all) <= 0) return thickness;

@@ -58,12 +58,16 @@ class Judgement {
   void FindMiddles() {
     std::vector<std::pair<double, double>> offs;
     double all = 0;
+    const bool areSpots = _walls.AreSpots();  // then what has a middle has to have the right one
     for (const Walls::Wall& wall : _walls.GetWalls()) {
+      if (wall.isBar && !areSpots) continue;
       const double off = wall.OffFrom(_result, _sag);
+      if (areSpots && off > 0.5) continue;
       offs.push_back({off, wall.place.area}), all += wall.place.area;
       if (off <= 0.05) _verdict.covered += wall.place.area;
     }
-    if (all > 0) _verdict.covered /= all;
+    _verdict.covered = all > 0 ? _verdict.covered / all : 1;
+    if (offs.empty()) _verdict.farthest = 0;
     std::sort(offs.begin(), offs.end());
     double sum = 0;
     for (const auto& [off, area] : offs)
@@ -83,7 +87,8 @@ class Judgement {
       const double above = _solid.Cast(place.at, place.inward, 0, &up);
       const double below = _solid.Cast(place.at, place.inward.Reversed(), 0, &down);
       if (above < 0 || below < 0 || up.normal.Dot(place.inward) <= 0 || down.normal.Dot(place.inward) >= 0) {
-        if (_solid.Nearest(place.at) > 0.01 * _thickness && !IsInBore(place, above, below))
+        // Through the edge of an inner corner a ray may tell of the face behind that.
+        if (_solid.Nearest(place.at) > 0.01 * _thickness && !IsInMatter(place.at) && !IsInBore(place, above, below))
           _verdict.outside += place.area;
         continue;
       }
@@ -227,7 +232,7 @@ class Judgement {
     const bool goesOn = std::any_of(_walls.GetWalls().begin(), _walls.GetWalls().end(), [&](const Walls::Wall& wall) {
       const gp_XYZ way = wall.middle - iAt.place;
       const double reach = 0.75 * (wall.thickness + _thickness);
-      return way.SquareModulus() < reach * reach && way.Dot(iAt.out) > 0.1 * _thickness;
+      return !wall.isBar && way.SquareModulus() < reach * reach && way.Dot(iAt.out) > 0.1 * _thickness;
     });
     if (!goesOn) return true;
     const gp_XYZ behind = iAt.place + iAt.out * (0.25 * _thickness);

@@ -20,6 +20,7 @@ class Walls {
     int opposite;  // face, by rank from 0
     double thickness;
     gp_XYZ middle;
+    bool isBar = false;  // 1.5 to 2 times as wide as thick, or a spot in a block: it may have a middle or none
     // What is left beside a hole in a plate may have its middle in that of the plate as well. 0: lies in no plate
     double plate = 0;
     gp_XYZ inPlate = {};
@@ -36,16 +37,18 @@ class Walls {
   bool IsInCorner(const gp_XYZ& iPlace) const;
   double GetThickness(double iShare = 0.5) const;     // that so much of the walls does not exceed
   double GetExplained() const { return _explained; }  // share of the volume that lies between walls
-  /// Whether all of them together are less than a square as wide as they are thick: a few places in the midst of a
-  /// block, which may look like a wall or not. Such a solid needs no middle.
+  /// Whether there are but bars, and a few places in the midst of a block: such a solid needs no middle.
   bool AreSpots() const;
 
  private:
   struct Sight;
+  class Survey;
   struct Plate;
   using Plates = std::map<std::pair<int, int>, Plate>;  // by their faces
   class Around;
   Sight Look(const Place& iPlace) const;
+  std::vector<double> CellsOfDoubt() const;
+  void LeaveSpots(double iSkin);
   bool IsRelief(const Wall& iWall) const;
   Plates FindPlates(const std::vector<Place>& iPlaces, const std::vector<Sight>& iSights) const;
   void LeadIntoCorners(const Plates& iPlates);

@@ -126,3 +126,43 @@ TEST(MiddleJudge, AsksForNoMiddleOfSpotsInABlock) {
   EXPECT_FALSE(judge::Walls(Joined(block, Box({10, 10, -20}, {11, 16, 0}))).AreSpots());
   EXPECT_FALSE(judge::Walls(Box({0, 0, 0}, {100, 60, 25})).AreSpots());
 }
+
+// Less than half of its skin is as far from the rims as a wall needs it, wherever the judge looks. Who wants a shell of
+// it gets one, but no wrong one.
+TEST(MiddleJudge, TakesABarWithAMiddleOrWithout) {
+  const TopoDS_Shape legs =
+      Loose({Box({2, 2, -8}, {2.5, 2.3, 0}), Box({4, 2, -8}, {4.5, 2.3, 0}), Box({6, 2, -8}, {6.5, 2.3, 0})});
+  EXPECT_TRUE(judge::Walls(Joined(Box({0, 0, 0}, {10, 10, 8}), legs)).AreSpots());
+  const TopoDS_Shape bar = Box({0, 0, 0}, {100, 16.5, 10});
+  EXPECT_TRUE(judge::Walls(bar).AreSpots());
+  EXPECT_TRUE(IsRight(bar, Level(0, 100, 16.5, 5)));
+  EXPECT_FALSE(IsRight(bar, Level(0, 100, 16.5, 6)));
+}
+
+// The matter thins out towards the rim, from one side only. That does not lift the middle of a plate 5 thick, and one
+// that is 0.5 too high is off all the same.
+TEST(MiddleJudge, WantsFlatMiddleUpToARimRoundedOnOneSide) {
+  const TopoDS_Shape sharp = Box({0, 0, 0}, {35, 35, 5});
+  BRepFilletAPI_MakeFillet fillet(sharp);
+  for (TopExp_Explorer edge(sharp, TopAbs_EDGE); edge.More(); edge.Next())
+    if (BRep_Tool::Pnt(TopExp::FirstVertex(TopoDS::Edge(edge.Current()))).Z() > 4 &&
+        BRep_Tool::Pnt(TopExp::LastVertex(TopoDS::Edge(edge.Current()))).Z() > 4 &&
+        fillet.Contour(TopoDS::Edge(edge.Current())) == 0)
+      fillet.Add(2, TopoDS::Edge(edge.Current()));
+  EXPECT_TRUE(IsRight(fillet.Shape(), Level(0, 35, 35, 2.5)));
+  EXPECT_FALSE(IsRight(fillet.Shape(), Level(0, 35, 35, 3)));
+}
+
+// Straight across from some places of the middle lie the edges of the inner corners.
+TEST(MiddleJudge, KnowsTheMatterBeforeInnerCorners) {
+  const auto corner = [](double radius, int i) {
+    return gp_Pnt(radius * std::sin(i * 2 * M_PI / 3), radius * std::cos(i * 2 * M_PI / 3), 0);
+  };
+  const auto ring = [&](double radius) {
+    return BRepBuilderAPI_MakePolygon(corner(radius, 0), corner(radius, 1), corner(radius, 2), true).Wire();
+  };
+  BRepBuilderAPI_MakeFace floor(ring(20));
+  floor.Add(TopoDS::Wire(ring(10).Reversed()));
+  const gp_Vec up(0, 0, 10);
+  EXPECT_TRUE(IsRight(BRepPrimAPI_MakePrism(floor.Face(), up).Shape(), BRepPrimAPI_MakePrism(ring(15), up).Shape()));
+}
