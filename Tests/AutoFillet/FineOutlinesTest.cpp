@@ -26,24 +26,24 @@ QORBody* Engrave(QORGeoFactory* iFactory, QORBody* iPart, const std::vector<QORM
 }
 
 /// An I, with strokes of 3 mm.
-QORBody* EngraveI(QORGeoFactory* iFactory, QORBody* iPart) {
-  return Engrave(iFactory, iPart, {{35, 15, 7}, {38, 15, 7}, {38, 24, 7}, {35, 24, 7}});
+QORBody* EngraveI(QORGeoFactory* iFactory, QORBody* iPart, double iX = 35) {
+  return Engrave(iFactory, iPart, {{iX, 15, 7}, {iX + 3, 15, 7}, {iX + 3, 24, 7}, {iX, 24, 7}});
 }
 
-QORBody* EngraveH(QORGeoFactory* iFactory, QORBody* iPart) {
+QORBody* EngraveH(QORGeoFactory* iFactory, QORBody* iPart, double iX = 20) {
   return Engrave(iFactory, iPart,
-                 {{20, 15, 7},
-                  {23, 15, 7},
-                  {23, 18, 7},
-                  {26, 18, 7},
-                  {26, 15, 7},
-                  {29, 15, 7},
-                  {29, 24, 7},
-                  {26, 24, 7},
-                  {26, 21, 7},
-                  {23, 21, 7},
-                  {23, 24, 7},
-                  {20, 24, 7}});
+                 {{iX, 15, 7},
+                  {iX + 3, 15, 7},
+                  {iX + 3, 18, 7},
+                  {iX + 6, 18, 7},
+                  {iX + 6, 15, 7},
+                  {iX + 9, 15, 7},
+                  {iX + 9, 24, 7},
+                  {iX + 6, 24, 7},
+                  {iX + 6, 21, 7},
+                  {iX + 3, 21, 7},
+                  {iX + 3, 24, 7},
+                  {iX, 24, 7}});
 }
 
 /// The edges that a message about fine outlines names.
@@ -96,13 +96,15 @@ TEST(AutoFillet, LettersKeepTheirShape) {
   EXPECT_EQ(CountFine(*fillet), 36 + 12);
 }
 
-// On the floor of the I, 3 x 9 mm, balls of 1.3 mm leave a line as much farther in on each side, however many wide
+// On the floor of each I, 3 x 9 mm, balls of 1.3 mm leave a line as much farther in on each side, however many wide
 // pockets there are besides the letters.
 TEST(AutoFillet, PreviewHasTheRadiiOfLetters) {
   for (const int pockets : {0, 6}) {
     SCOPED_TRACE(pockets);
     OneRun run;
-    QORBody* plate = EngraveI(&run.factory, EngraveH(&run.factory, Shapes::Box(&run.factory, 125, 80, 10)));
+    QORBody* plate = Shapes::Box(&run.factory, 125, 80, 10);
+    for (const double x : {5., 20.}) plate = EngraveH(&run.factory, plate, x);
+    for (const double x : {35., 45.}) plate = EngraveI(&run.factory, plate, x);
     for (int i = 0; i < pockets; i++)
       for (const double y : {45., 65.}) {
         const double x = 3 + 20 * i;
@@ -123,7 +125,7 @@ TEST(AutoFillet, PreviewHasTheRadiiOfLetters) {
         };
         if (std::ranges::all_of(ends, isOnFloor)) onFloor += ends[0].DistanceTo(ends[1]);
       }
-    EXPECT_NEAR(onFloor, 2 * (3 + 9) - 8 * 1.3, 1e-3);
+    EXPECT_NEAR(onFloor, 2 * (2 * (3 + 9) - 8 * 1.3), 1e-3);
   }
 }
 

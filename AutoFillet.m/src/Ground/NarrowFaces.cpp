@@ -106,18 +106,22 @@ class Finder {
 /// However sharp they are, fillets of edges that lie farther apart do not meet.
 double FarthestFor(double iRadius, double iOther) { return QORFaceRoom::ReachOf(iRadius + iOther, QORPI); }
 
-/// Where the face between two edges is narrowest; none where they don't lie across from each other.
-std::optional<QORFaceRoom> RoomBetween(const SharpEdge& iOne, const SharpEdge& iOther) {
+/// Whether two edges lie beside one face, apart from each other, but not so far: then their fillets may meet on it.
+bool AreAcross(const SharpEdge& iOne, const SharpEdge& iOther, double iFarthest) {
   const auto isBeside = [&](QORFace* side) { return side == iOne.sides[0] || side == iOne.sides[1]; };
   const auto meets = [&](QORVertex* end) {
     return iOther.edge->GetStartVertex() == end || iOther.edge->GetEndVertex() == end;
   };
-  if (std::ranges::none_of(iOther.sides, isBeside)) return {};
-  if (meets(iOne.edge->GetStartVertex()) || meets(iOne.edge->GetEndVertex())) return {};
+  if (std::ranges::none_of(iOther.sides, isBeside)) return false;
+  if (meets(iOne.edge->GetStartVertex()) || meets(iOne.edge->GetEndVertex())) return false;
   QORMathBox box, around;
   iOne.edge->GetBox(box), iOther.edge->GetBox(around);
-  const double most = FarthestFor(iOne.radius, iOther.radius);
-  if (box.SquareDistanceTo(around) > most * most) return {};
+  return box.SquareDistanceTo(around) <= iFarthest * iFarthest;
+}
+
+/// By how much the face between two edges is too narrow for fillets that reach so far; below 0 where it is not.
+double LackBetween(const SharpEdge& iOne, const SharpEdge& iOther, double iReach, double iBeyond) {
+  if (!AreAcross(iOne, iOther, iReach + iBeyond)) return -QORMathInfinite;
   QORFaceRoom least{QORMathInfinite};
   for (const double share : {0., .1, .3, .5, .7, .9, 1.}) {
     QORMathVector along;
@@ -125,7 +129,7 @@ std::optional<QORFaceRoom> RoomBetween(const SharpEdge& iOne, const SharpEdge& i
     const QORFaceRoom room = RoomTo(iOther.edge, point, along);
     if (room.GetWidth() < least.GetWidth()) least = room;
   }
-  return least;
+  return least.GetLack(iReach, iBeyond);
 }
 
 /// How wide the face between two edges is at its narrowest place.
@@ -142,11 +146,27 @@ double WidthBetween(const SharpEdge& iOne, const SharpEdge& iOther) {
 
 bool IsCrowded(const SharpEdge& iEdge, const std::vector<SharpEdge>& iOthers) {
   const double resolution = iEdge.edge->GetFactory()->GetResolution(), reach = ReachOf(iEdge);
-  return std::ranges::any_of(iOthers, [&](const SharpEdge& other) {
-    const std::optional<QORFaceRoom> room = RoomBetween(iEdge, other);
-    return room && room->GetLack(reach, ReachOf(other)) > resolution;
-  });
+  return std::ranges::any_of(
+      iOthers, [&](const SharpEdge& other) { return LackBetween(iEdge, other, reach, ReachOf(other)) > resolution; });
 }
+
+namespace {
+
+/// Of the edges that lie near others: each is looked at once.
+class Reaches {
+ public:
+  explicit Reaches(const std::vector<SharpEdge>& iEdges) : _edges(iEdges), _known(iEdges.size()) {}
+  double Of(size_t iEdge) {
+    if (!_known[iEdge]) _known[iEdge] = ReachOf(_edges[iEdge]);
+    return *_known[iEdge];
+  }
+
+ private:
+  const std::vector<SharpEdge>& _edges;
+  std::vector<std::optional<double>> _known;
+};
+
+}  // namespace
 
 /// Calls a job for each two edges beside one face, unless they are too far apart for their fillets to meet.
 template <class Job>
@@ -163,8 +183,10 @@ static void ForPairsBeside(const std::vector<SharpEdge>& iEdges, const std::vect
     for (auto one = edges.begin(); one != edges.end(); ++one) {
       const double radius = iEdges[one->second].radius;
       const double end = one->first.GetHigh()[0] + FarthestFor(radius, radius);
-      for (auto other = one + 1; other != edges.end() && other->first.GetLow()[0] <= end; ++other)
-        iJob(one->second, other->second);
+      for (auto other = one + 1; other != edges.end() && other->first.GetLow()[0] <= end; ++other) {
+        const double far = FarthestFor(radius, iEdges[other->second].radius);
+        if (one->first.SquareDistanceTo(other->first) <= far * far) iJob(one->second, other->second);
+      }
     }
   }
 }
@@ -172,13 +194,12 @@ static void ForPairsBeside(const std::vector<SharpEdge>& iEdges, const std::vect
 std::vector<bool> FindCrowded(const std::vector<SharpEdge>& iEdges) {
   std::vector<size_t> all(iEdges.size());
   std::iota(all.begin(), all.end(), 0);
-  std::vector<double> reaches;
-  std::ranges::transform(iEdges, std::back_inserter(reaches), ReachOf);
+  Reaches reaches(iEdges);
   std::vector<bool> crowded(iEdges.size());
   ForPairsBeside(iEdges, all, [&](size_t one, size_t other) {
     if (crowded[one] && crowded[other]) return;
-    const std::optional<QORFaceRoom> room = RoomBetween(iEdges[one], iEdges[other]);
-    if (room && room->GetLack(reaches[one], reaches[other]) > iEdges[one].edge->GetFactory()->GetResolution())
+    if (LackBetween(iEdges[one], iEdges[other], reaches.Of(one), reaches.Of(other)) >
+        iEdges[one].edge->GetFactory()->GetResolution())
       crowded[one] = crowded[other] = true;
   });
   return crowded;
@@ -188,14 +209,16 @@ std::vector<SharedFace> FindTooNear(const std::vector<SharpEdge>& iEdges, const 
   std::vector<size_t> all(iEdges.size());
   std::iota(all.begin(), all.end(), 0);
   std::vector<SharedFace> found;
+  Reaches reaches(iEdges);
   ForPairsBeside(iEdges, all, [&](size_t one, size_t other) {
     const SharpEdge &own = iEdges[one], &next = iEdges[other];
-    if ((!iRims.count(one) && !iRims.count(other)) || own.isConvex != next.isConvex || own.radius != next.radius ||
-        !RoomBetween(own, next))
+    if ((!iRims.count(one) && !iRims.count(other)) || own.isConvex != next.isConvex || own.radius != next.radius)
       return;
-    const double reach = std::max(ReachOf(own), ReachOf(next));
+    const double reach = std::max(reaches.Of(one), reaches.Of(other)),
+                 hair = own.edge->GetFactory()->GetResolution() / 2;
+    if (!AreAcross(own, next, reach + hair)) return;
     const double width = std::min(WidthBetween(own, next), WidthBetween(next, own));  // begun from both, as it may halt
-    const double lack = reach - width, hair = own.edge->GetFactory()->GetResolution() / 2;
+    const double lack = reach - width;
     if (lack < -hair) return;
     const double share = lack < hair ? 1 : width / reach;
     found.push_back({one, other, share}), found.push_back({other, one, share});
@@ -213,13 +236,15 @@ std::vector<std::pair<size_t, size_t>> FindMissingGaps(const std::vector<SharpEd
   std::vector<size_t> all(iEdges.size());
   std::iota(all.begin(), all.end(), 0);
   std::vector<std::pair<size_t, size_t>> found;
+  Reaches reaches(iEdges);
   ForPairsBeside(iEdges, all, [&](size_t one, size_t other) {
     const SharpEdge &own = iEdges[one], &next = iEdges[other];
-    if (own.isConvex == next.isConvex || !RoomBetween(own, next)) return;
-    const double width = std::min(WidthBetween(own, next), WidthBetween(next, own));  // begun from both, as it may halt
+    if (own.isConvex == next.isConvex) return;
     const double hair = own.edge->GetFactory()->GetResolution() / 2;
+    if (!AreAcross(own, next, std::max(reaches.Of(one), reaches.Of(other)) + hair)) return;
+    const double width = std::min(WidthBetween(own, next), WidthBetween(next, own));  // begun from both, as it may halt
     const auto isJust = [&](double reach) { return std::abs(reach - width) < hair; };
-    if (isJust(ReachOf(own)) || isJust(ReachOf(next))) found.emplace_back(one, other);
+    if (isJust(reaches.Of(one)) || isJust(reaches.Of(other))) found.emplace_back(one, other);
   });
   return found;
 }

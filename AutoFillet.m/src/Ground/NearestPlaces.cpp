@@ -35,6 +35,7 @@ QORMathPoint PointAt(QOREdge* iEdge, double iShare, QORMathVector* oAlong) {
 
 QORMathPoint NearestOn(QOREdge* iEdge, const QORMathPoint& iPoint) {
   constexpr int kSteps = 8;
+  constexpr unsigned kLine = 0x3500003;  // most edges are straight, and take no search
   QORCrvLimits limits;
   iEdge->GetLimits(limits);
   QORCurve* const curve = iEdge->GetCurve();
@@ -46,6 +47,11 @@ QORMathPoint NearestOn(QOREdge* iEdge, const QORMathPoint& iPoint) {
     if (along) curve->EvalFirstDeriv(param, *along);
     return point;
   };
+  if (curve->GetReferenceCurve()->GetType() == kLine) {
+    const QORMathPoint start = pointAt(0);
+    const QORMathVector way = pointAt(1) - start;
+    return start + way * std::clamp((iPoint - start) * way / way.SquareNorm(), 0., 1.);
+  }
   double best = 0, least = QORMathInfinite;
   for (int i = 0; i <= kSteps; i++)
     if (const double way = pointAt(double(i) / kSteps).DistanceTo(iPoint); way < least)

@@ -42,11 +42,49 @@ namespace {
 
 constexpr double kFeature = 0.5;  // of the part's size: larger outlines are its own
 
-bool IsFeature(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const std::vector<size_t>& iGroup) {
-  QORMathBox part, all, one;
-  iBody->GetBox(part);
+bool IsFeature(double iSizeOfPart, const std::vector<SharpEdge>& iEdges, const std::vector<size_t>& iGroup) {
+  QORMathBox all, one;
   for (const size_t i : iGroup) iEdges[i].edge->GetBox(one), all.AddBox(one);
-  return all.GetDiagonal() <= kFeature * part.GetDiagonal();
+  return all.GetDiagonal() <= kFeature * iSizeOfPart;
+}
+
+using Outline = std::vector<size_t>;
+
+/// The same for all that differ only in where they lie, and how: of each edge its radius and how far from the middle of
+/// all it begins, bends and ends, and whether it has others in its way.
+using Form = std::vector<std::array<long, 6>>;
+
+Form FormOf(const Outline& iOutline, const std::vector<SharpEdge>& iEdges, const std::vector<bool>& iCrowded) {
+  const QORMathPoint first = PointAt(iEdges[iOutline[0]].edge, .5);
+  QORMathVector sum;
+  for (const size_t i : iOutline) sum = sum + (PointAt(iEdges[i].edge, .5) - first);
+  const QORMathPoint middle = first + sum * (1 / double(iOutline.size()));
+  const double resolution = iEdges[iOutline[0]].edge->GetFactory()->GetResolution();
+  // A little aside, for most parts are drawn in halves of steps.
+  const auto inSteps = [&](double length) { return std::lround(length / resolution + .3); };
+  Form form;
+  for (const size_t i : iOutline) {
+    const SharpEdge& one = iEdges[i];
+    const auto awayAt = [&](double share) { return inSteps(PointAt(one.edge, share).DistanceTo(middle)); };
+    const auto [near, far] = std::minmax({awayAt(0), awayAt(1)});
+    form.push_back({one.isConvex, iCrowded[i], inSteps(one.radius), near, far, awayAt(.5)});
+  }
+  std::ranges::sort(form);
+  return form;
+}
+
+/// Parts have many pins, slots and ribs alike. Takes out all but the first of each form, and answers them by the first
+/// edge of that.
+std::map<size_t, std::vector<Outline>> TakeCopies(const std::vector<SharpEdge>& iEdges,
+                                                  const std::vector<bool>& iCrowded, std::vector<Outline>& ioOutlines) {
+  std::map<Form, size_t> firsts;
+  std::map<size_t, std::vector<Outline>> copies;
+  std::erase_if(ioOutlines, [&](const Outline& outline) {
+    const auto [first, isNew] = firsts.emplace(FormOf(outline, iEdges, iCrowded), outline[0]);
+    if (!isNew) copies[first->second].push_back(outline);
+    return !isNew;
+  });
+  return copies;
 }
 
 constexpr double kAlong = 0.7;  // of an edge: where a ball touches a face beside it, it has room
@@ -142,11 +180,18 @@ FineOutlines::FineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
     : _body(iBody), _edges(iEdges) {
   std::vector<std::vector<size_t>> outlines = FindConnected(iEdges);
   KeepRimsAlike(outlines);
-  if (iAtAGlance) {
+  QORMathBox part;
+  iBody->GetBox(part);
+  std::erase_if(outlines, [&](const std::vector<size_t>& outline) {
+    return outline.size() < 4 || !IsFeature(part.GetDiagonal(), iEdges, outline);
+  });
+  std::map<size_t, std::vector<Outline>> copies;
+  if (iAtAGlance && !outlines.empty()) {
     const std::vector<bool> crowded = FindCrowded(iEdges);
     std::erase_if(outlines, [&](const std::vector<size_t>& outline) {
       return std::ranges::none_of(outline, [&](size_t i) { return crowded[i]; });
     });
+    copies = TakeCopies(iEdges, crowded, outlines);
   }
   const BallRoom whole(iBody, SmallestOf(iEdges));
   const auto isMostlyOpen = [&](const std::vector<size_t>& outline) {
@@ -154,9 +199,7 @@ FineOutlines::FineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
     for (size_t k = 0; k < outline.size() && 2 * open < outline.size(); k++) open += whole.IsOpen(iEdges[outline[k]]);
     return 2 * open >= outline.size();
   };
-  std::erase_if(outlines, [&](const std::vector<size_t>& outline) {
-    return outline.size() < 4 || !IsFeature(iBody, iEdges, outline) || isMostlyOpen(outline);
-  });
+  std::erase_if(outlines, isMostlyOpen);
   if (outlines.empty()) return;
   std::vector<SharpEdge> doubtful;
   for (const std::vector<size_t>& outline : outlines)
@@ -182,10 +225,14 @@ FineOutlines::FineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
              std::ranges::none_of(edges, [&](size_t i) { return IsCrowded(iEdges[i], others); });
     };
     const bool isRib = !isFine && (haveRoom(true) || haveRoom(false));
-    Feature& feature = _features.emplace_back(outline, std::set<std::pair<QORFace*, bool>>(), isFine, isRib);
-    feature.bold = FindBold(iEdges, outline, touches);
-    for (const size_t i : outline)
-      for (QORFace* side : iEdges[i].sides) feature.faces.emplace(side, iEdges[i].isConvex);
+    const std::optional<Bold> bold = FindBold(iEdges, outline, touches);
+    std::vector<Outline> alike = copies[outline[0]];
+    alike.push_back(outline);
+    for (const Outline& one : alike) {
+      Feature& feature = _features.emplace_back(one, std::set<std::pair<QORFace*, bool>>(), isFine, isRib, bold);
+      for (const size_t i : one)
+        for (QORFace* side : iEdges[i].sides) feature.faces.emplace(side, iEdges[i].isConvex);
+    }
   }
   KeepTextsEven();
 }

@@ -22,7 +22,8 @@ class FineOutlines {
     double mostShare;  // of their radius, that its walls leave to the others
   };
 
-  /// At a glance: only those are looked at in which an edge has another one in its way across a face.
+  /// At a glance: only those are looked at in which an edge has another one in its way across a face, and one of each
+  /// form.
   FineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges, bool iAtAGlance = false);
   /// The edges with the radii that they are to have.
   std::vector<SharpEdge> GetEdges() const;
