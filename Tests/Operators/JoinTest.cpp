@@ -633,6 +633,37 @@ TEST(Assemble, BooleansThatTouchBesideACornerAreSound) {
   }
 }
 
+// A post with a round foot is cut off at its plate. The halves share the rim in which the round touches the cut: joined
+// again, its edges kept vertices that had gone.
+TEST(Assemble, APostWithARoundFootGoesBackOntoItsPlate) {
+  OneRun run;
+  QORBody* const block = Shapes::Box(&run.factory, 20, 20, 4, {0, 0, -4});
+  QORBody* const post = Shapes::Cylinder(&run.factory, 3, 5, {10, 10, -1});
+  QORBody* const sharp = run.Result(QORPGMCreateDynBoolean(&run.factory, run.data, 1, block, post));
+  QORListPtrQOREdge foot;
+  foot.Append(Shapes::EdgeAt(sharp, {10, 13, 0}));
+  QORDynFilletRadius radius(1);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynEdgeFilletRibbon ribbon(foot, radii, 1, {});
+  auto* const fillet = QORCreateDynAdvancedFillet(&run.factory, run.data, sharp);
+  fillet->Append(&ribbon);
+  QORBody *const whole = run.Result(fillet), *const cutter = Shapes::Sheet(&run.factory, {}, {20, 0, 0}, {0, 20, 0});
+  QORBody* halves[2];
+  for (const bool behind : {false, true}) {
+    auto* const split = QORCreateSplitBySkin(&run.factory, run.data, whole, cutter);
+    split->SetKeepBehind(behind);
+    halves[behind] = run.Result(split);
+  }
+  QORVUXJournalList journal;
+  QORBody* const joined =
+      run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(nullptr, &journal), 1, halves[0], halves[1]));
+  const double fromEdge = (10 - 3 * M_PI) / (12 - 3 * M_PI);  // of the middle of the section of the round
+  EXPECT_NEAR(Measures::Volume(joined), 1600 + 36 * M_PI + (1 - M_PI / 4) * 2 * M_PI * (3 + fromEdge), 1e-6);
+  EXPECT_TRUE(Measures::IsValid(joined));
+  EXPECT_TRUE(JournalIsComplete({halves[0], halves[1]}, joined, &journal));
+}
+
 // A bar through a frustum. The line that parts its round side passes the rim there within hundredths, and between them
 // lies a piece as short as that of the curve in which both meet. Without it nothing closed, or a vertex a millimetre
 // wide took up its neighbours, and the volumes were wrong without a word.

@@ -605,7 +605,7 @@ QORShapeOutcome TrimEachByGrown(const TopoDS_Shape& iFirst, const Choice& iChoic
   for (int body : {0, 1}) Append(faces, engine.GetPieces(body), std::vector<bool>(engine.GetPieces(body).size(), true));
   Orient(faces);  // the first shell rules
   const TopoDS_Shape result = Assembled(faces);
-  if (!IsSound(result, {iFirst, iSecond})) return {};
+  if (!BecomesSound(result, {iFirst, iSecond})) return {};
   QORShapeTable cut;
   for (auto& [shell, history] : {std::pair(iFirst, one.history), std::pair(iSecond, other.history)})
     for (auto type : {TopAbs_FACE, TopAbs_EDGE, TopAbs_VERTEX})

@@ -230,7 +230,7 @@ std::optional<QORShapeOutcome> OfPieces(BOPAlgo_Operation iType, const TopoDS_Sh
   if (iIsChecked && MayHaveSwapped(iType, iFirst, iSecond, result, iResolution)) return {};
   if (result.IsNull()) return QORShapeOutcome();
   if (!CellsOf(result, TopAbs_SHELL, TopAbs_SOLID).empty()) return {};
-  if (!IsSound(result, {iFirst, iSecond})) return {};
+  if (!BecomesSound(result, {iFirst, iSecond})) return {};
   return QORShapeOutcome{result, engine.GetHistory(result, {0, 1}), {}};
 }
 

@@ -14,6 +14,10 @@ TopoDS_Shape NewParts(const TopoDS_Shape& iShape, const QORShapes& iBodies);
 /// looked at, and how all faces join.
 bool IsSound(const TopoDS_Shape& iShape, const QORShapes& iBodies);
 
+/// The same. Where curves of a new border pass each other just beside their common vertex, that gets a little wider
+/// first: the border would count as crossing itself.
+bool BecomesSound(const TopoDS_Shape& iShape, const QORShapes& iBodies);
+
 /// Where two edges of a face cross, OCCT makes the vertex at which they both end so wide that it hides the place. It
 /// may swallow whole edges, and the face counts as sound. New vertices wider than the resolution get the width that
 /// they need for what ends there; where two edges lie on each other for a while, it reaches as far.
