@@ -130,8 +130,13 @@ class Road {
     constexpr double kSome = 0.003;  // share of the area, as a dozen of the places make
     const Flaws flaws(_pairing, iFound.shape, iFound.census);
     if (flaws.outside < kSome || flaws.leaving.empty()) return iFound;
-    // A face of the solid in the plane of one that leaves it may leave a gap in the line by which both are cut.
-    for (const double wider : {1., 0., 10.}) {
+    const QORShapes faces = cutting::CellsOf(iFound.shape, TopAbs_FACE);
+    const bool isFreeForm = std::ranges::any_of(flaws.leaving, [&](int face) {
+      return BRepAdaptor_Surface(TopoDS::Face(faces[size_t(face)]), false).GetType() > GeomAbs_Torus;
+    });
+    // A face of the solid in the plane of one that leaves it may leave a gap in the line by which both are cut. None
+    // lies along a free-form face, whose cut may take ten seconds.
+    for (const double wider : isFreeForm ? std::vector{1.} : std::vector{1., 0., 10.}) {
       _options.poll();
       const TopoDS_Shape within =
           WithinPart(_pairing, iFound.shape, flaws.leaving, wider * FuzzOf(_pairing), _options.progress());

@@ -115,16 +115,17 @@ class PieceRoad {
     builder.SetNonDestructive(true);
     builder.SetRunParallel(true);
     builder.SetFuzzyValue(FuzzOf(_sheets.GetPairing()));
+    builder.joined = _joined;
     const bool isAlone = builder.Arguments().Size() < 2;
     if (!isAlone) builder.Perform(_progress());
     if (builder.HasErrors()) return {};
     std::vector<SheetPiece> pieces;
     TopTools_MapOfShape seen;
     for (const SheetPiece& piece : iAll) {
-      QORShapes images{piece.face};
+      QORShapes images;
       if (!isAlone)
-        if (const TopTools_ListOfShape& list = builder.Modified(piece.face); !list.IsEmpty())
-          images.assign(list.begin(), list.end());
+        for (const TopoDS_Shape& image : builder.Modified(piece.face)) images.push_back(image);
+      if (images.empty()) images.push_back(piece.face);
       for (const TopoDS_Shape& image : images)
         if (seen.Add(image)) pieces.push_back({TopoDS::Face(image), piece.sheet, piece.thickness});
     }
@@ -172,8 +173,10 @@ class PieceRoad {
         risers.push_back(riser);
         const Uncut uncut(_sheets, TopoDS::Face(riser));
         if ((_cuts += uncut.near.size()) > kMostCuts) return;
-        for (const TopoDS_Shape& inside : WithinSolid(_sheets, uncut, _progress()).value_or(QORShapes()))
+        for (const TopoDS_Shape& inside : WithinSolid(_sheets, uncut, _progress()).value_or(QORShapes())) {
           Add({TopoDS::Face(inside), -1, piece.thickness});
+          if (piece.sheet == -2) _joined.push_back({piece.face, inside});
+        }
       }
     }
   }
@@ -222,6 +225,8 @@ class PieceRoad {
   std::vector<SheetPiece> _all;
   std::vector<Extent> _freeForm;  // of the first of them
   long _meetings = 0;             // of others with these
+  // These with what goes straight on from their borders: OCCT walks for half a minute along where they touch.
+  offsets::NearFiller::Pairs _joined;
   size_t _cuts = 0;
 };
 

@@ -213,7 +213,8 @@ const QORWorkerTask crossTask("cross faces", CrossTask);
 class NearPairs : public BOPDS_Iterator {
  public:
   /// Faces that may lie on each other have to be crossed, although all tells of their borders only.
-  explicit NearPairs(bool iMayCoincide = false) : _mayCoincide(iMayCoincide) {}
+  explicit NearPairs(bool iMayCoincide = false, const NearFiller::Pairs& iJoined = {})
+      : _mayCoincide(iMayCoincide), _joined(iJoined) {}
   double GetCost() const { return _cost; }      // to cross them all
   double GetFreeCost() const { return _free; }  // of it, for those of free cells
   double GetEffort() const { return _effort; }  // it took to find them
@@ -259,7 +260,7 @@ class NearPairs : public BOPDS_Iterator {
       QORParallelFor(0, meet.size(), [&](size_t i) { meet[i] = pieces.Meet(list->Value(int(i))); });
       BOPDS_VectorOfPair near;
       for (size_t i = 0; i < meet.size(); i++) {
-        if (meet[i]) near.Append(list->Value(int(i)));
+        if (meet[i] && !AreJoined(list->Value(int(i)))) near.Append(list->Value(int(i)));
       }
       *list = near;
     }
@@ -276,6 +277,14 @@ class NearPairs : public BOPDS_Iterator {
   }
 
  private:
+  bool AreJoined(const BOPDS_Pair& iPair) const {
+    int first, second;
+    iPair.Indices(first, second);
+    const TopoDS_Shape &one = myDS->Shape(first), &other = myDS->Shape(second);
+    for (const auto& [face, next] : _joined)
+      if ((face.IsSame(one) && next.IsSame(other)) || (face.IsSame(other) && next.IsSame(one))) return true;
+    return false;
+  }
   /// An edge comes before a face.
   std::pair<int, int> RanksOf(const BOPDS_Pair& iPair) const {
     int first, second;
@@ -326,6 +335,7 @@ class NearPairs : public BOPDS_Iterator {
   }
 
   const bool _mayCoincide;
+  const NearFiller::Pairs _joined;
   double _cost = 0, _free = 0, _effort = 0;
 };
 
@@ -452,7 +462,7 @@ void NearFiller::Init(const Message_ProgressRange& iProgress) {
   });
   if (!_budget && isPlain) return;  // these are crossed sooner than divided into pieces
   delete myIterator;
-  auto* const pairs = new NearPairs(!_budget);
+  auto* const pairs = new NearPairs(!_budget, joined);
   myIterator = pairs;
   myIterator->SetRunParallel(myRunParallel);
   myIterator->SetDS(myDS);
@@ -467,7 +477,9 @@ void NearFiller::Init(const Message_ProgressRange& iProgress) {
 void NearBuilder::Perform(const Message_ProgressRange& iProgress) {
   GetReport()->Clear();
   if (myEntryPoint == 1) delete myPaveFiller;
-  myPaveFiller = new NearFiller;
+  auto* const filler = new NearFiller;
+  filler->joined = joined;
+  myPaveFiller = filler;
   myEntryPoint = 1;  // it is deleted with this
   myPaveFiller->SetArguments(myArguments);
   myPaveFiller->SetRunParallel(myRunParallel);

@@ -63,6 +63,9 @@ class NearFiller : public BOPAlgo_PaveFiller {
  public:
   /// Without a budget it takes as long as it takes.
   explicit NearFiller(Budget* ioBudget = nullptr) : _budget(ioBudget) {}
+  /// Faces that have a border in common and are not to be crossed beyond it.
+  using Pairs = std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>>;
+  Pairs joined;
   bool TakesTooLong() const { return _tooLong; }
   bool IsEndless() const { return _endless; }  // however long it may take
 
@@ -78,6 +81,7 @@ class NearFiller : public BOPAlgo_PaveFiller {
 /// Cells cut by each other as fast.
 class NearBuilder : public BOPAlgo_Builder {
  public:
+  NearFiller::Pairs joined;
   using BOPAlgo_Builder::Perform;
   void Perform(const Message_ProgressRange& iProgress = Message_ProgressRange()) override;
 };
