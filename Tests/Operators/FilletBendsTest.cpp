@@ -188,4 +188,31 @@ TEST(FilletBends, BothFilletsOfALowWallGetRoundTightUprights) {
   }
 }
 
+// The round rim of a cap, radius 1, touches the side of a block in a line: the ball fills the crevice between them up
+// to where it touches both. In the plane across it, what it adds lies between three centres and the block, without the
+// sectors of rim and ball.
+TEST(FilletBends, ABallFillsTheCreviceBesideARoundRim) {
+  constexpr double kRim = 1, kLength = 5;
+  for (const double radius : {0.05, 0.2}) {
+    SCOPED_TRACE(radius);
+    QORGeoFactory factory;
+    QORBody* body = Shapes::Box(&factory, 10, 8, kLength);
+    for (QORBody* const part :
+         {Shapes::Box(&factory, 3, 7, kLength, {-3, 0, 0}), Shapes::Box(&factory, 2, 8, kLength, {-3, 0, 0}),
+          Shapes::Cylinder(&factory, kRim, kLength, {-kRim, 7, 0})}) {
+      const std::unique_ptr<QORTopOperator> join(QORPGMCreateDynBoolean(&factory, QORTopData(), 1, body, part));
+      join->Run();
+      body = join->GetResult();
+    }
+    QORVUXJournalList journal;
+    QORBody* const result = Round(body, {{0, 7, kLength / 2}}, radius, journal);
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(Measures::IsValid(result));
+    EXPECT_TRUE(JournalIsComplete({body}, result, &journal));
+    const double up = 2 * std::sqrt(kRim * radius), angle = std::atan2(up, kRim - radius);
+    const double area = up * (kRim + radius) / 2 - angle * kRim * kRim / 2 - (pi - angle) * radius * radius / 2;
+    EXPECT_NEAR(Measures::Volume(result) - Measures::Volume(body), kLength * area, 1e-4 * kLength * area);
+  }
+}
+
 }  // namespace

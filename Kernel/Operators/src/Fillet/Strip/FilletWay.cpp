@@ -167,8 +167,37 @@ Section Way::SectionOver(size_t edge, double place, const RollingBall& ball) con
   gp_Pnt point;
   gp_Dir along;
   _guide.At(place, point, along);
-  if (!ball.Grow(point, along, section)) throw Refusal(kNoBall, {_chain.edges[edge]});
+  if (!ball.Grow(point, along, section) && !SettleInCusp(edge, point, along, ball, section))
+    throw Refusal(kNoBall, {_chain.edges[edge]});
   return section;
+}
+
+// Where both faces touch each other at the edge, as the round rim of a cap does the block in it, the ball lies as far
+// from it as their bends leave it room.
+bool Way::SettleInCusp(size_t edge, const gp_Pnt& point, const gp_Dir& along, const RollingBall& ball,
+                       Section& section) const {
+  constexpr double kOpposite = -0.999;  // cosine between the normals
+  std::array<Support, 2> supports;
+  std::array<skins::Frame, 2> frames;
+  for (const size_t i : {0, 1}) {
+    supports[i] = SupportOf(Face(_sides[edge][i]));
+    frames[i] = skins::FrameAt(supports[i].surface, gp_Pnt2d(section.touch[i].uv));
+  }
+  if (frames[0].normal.Dot(frames[1].normal) * supports[0].outward * supports[1].outward > kOpposite) return false;
+  const gp_Vec aside = gp_Vec(along) ^ frames[0].normal;
+  const double size = std::abs(ball.GetLift());
+  for (const double off : {1., -1., 2., -2., 4., -4., 8., -8.}) {
+    Section near = section;
+    for (const size_t i : {0, 1})
+      near.touch[i].uv =
+          skins::FootOf(point.Translated(aside * (off * size)), supports[i].surface, gp_Pnt2d(section.touch[i].uv))
+              .XY();
+    const auto isOutside = [&](size_t i) { return _skin.IsOutside(Face(_sides[edge][i]), near.touch[i].uv); };
+    if (!ball.Settle(point, along, near) || isOutside(0) || isOutside(1)) continue;
+    section = near;
+    return true;
+  }
+  return false;
 }
 
 // Whether the strip runs out in a point at an end of the chain.

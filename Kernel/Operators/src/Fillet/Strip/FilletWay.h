@@ -179,6 +179,8 @@ class Way {
   Section SectionAt(size_t joint, const RollingBall& ball, const std::array<int, 2>& faces) const;
   Section SectionInside(size_t edge, const RollingBall& ball) const;
   Section SectionOver(size_t edge, double place, const RollingBall& ball) const;
+  bool SettleInCusp(size_t edge, const gp_Pnt& point, const gp_Dir& along, const RollingBall& ball,
+                    Section& section) const;
   Patch::Tip TipAt(bool atEnd) const;
   TopoDS_Edge GateAt(size_t joint, int from, int to) const;
   Cut PassOver(const Guide& guide, size_t joint, int side, const std::array<int, 2>& faces, const TopoDS_Edge& gate,
