@@ -89,6 +89,7 @@ class Search {
   Attempt RoundGroups(const Attempt& before, const QORShapes& sharp);
   Attempt RoundAnew(const Work& start, bool isWithin = true) const;
   Attempt RoundWithLess(const Work& start) const;
+  std::optional<Work> ShareOut(bool isEvenly) const;
   std::optional<Attempt> RoundShared(bool isEvenly) const;
   Attempt Finish(const Attempt& one) const;
   bool CostsNobody(const Attempt& one) const;
@@ -106,6 +107,7 @@ class Search {
   std::optional<Work> _seamless;  // the bare one without its seams, where they may go
   std::optional<Attempt> _best, _together;  // what has come before the groups
   std::optional<Attempt> _touching;         // the best one before there were gaps
+  std::optional<Work> _sharing;             // the start of the next one
   std::optional<Attempt> _shared;           // with shares of the room for those that have none for two
   std::optional<Attempt> _yielding;         // with less from the beginning for what was sharp
   QORShapes _sharp;                         // edges whose fillets spoil the result, as far as they are known
@@ -585,7 +587,7 @@ void Search::TryByHalves() {
   QORShapes all, kept;
   for (const QORFilletTarget& target : _order.targets)
     std::ranges::copy_if(target.edges, std::back_inserter(all), [&](const auto& edge) { return !Has(_sharp, edge); });
-  const auto work = std::make_shared<Work>(_order.shape, _order.targets, _order.memory);
+  const auto work = std::make_shared<Work>(_parted);
   for (Target& target : work->Targets()) target.verdict = kFolds;
   _best = Attempt(work, _order.given);
   std::vector<QORShapes> parts;
@@ -693,12 +695,17 @@ Attempt Search::RoundWithLess(const Work& start) const {
 
 // From the start, with a share of the room for each edge of a rib, a wall or a groove. Where a wall stands flush with
 // the side of a plate, seams at its foot would be in the way of narrower fillets, too.
-std::optional<Attempt> Search::RoundShared(bool isEvenly) const {
+std::optional<Work> Search::ShareOut(bool isEvenly) const {
   if (_bare.HasWalls()) return {};
   Work start = _seamless.value_or(_bare);
   const bool shares = ShareFromStart(start, _touching ? *_touching : *_best, isEvenly);
   const bool hasGaps = !HasMany() && LeaveGaps(start);
-  return shares || hasGaps ? std::optional(RoundAnew(start)) : std::nullopt;
+  return shares || hasGaps ? std::optional(start) : std::nullopt;
+}
+
+std::optional<Attempt> Search::RoundShared(bool isEvenly) const {
+  const std::optional<Work> start = ShareOut(isEvenly);
+  return start ? std::optional(RoundAnew(*start)) : std::nullopt;
 }
 
 // Of two fillets that are in each other's way, the ball of the second one may roll over the first. What has done so far
@@ -769,20 +776,22 @@ void Search::TrySharing() {
     TakeShared(_shared, true);
 }
 
-// Of many edges most are not at fault, and keep more of their radius if only the others yield: that comes before.
+// Of many edges most are not at fault, and keep more of their radius if only the others yield: that comes before. To
+// share takes as long as all other ways, and so it waits for what these leave.
 void Search::TrySharingOfMany() {
   if (!HasMany()) return;
   TakeShared(_yielding, true);
-  if (_best->CountLeft() == 0 || (_yielding && _yielding->CountLeft() == 0)) return;
-  _shared = RoundShared(true);
-  TakeShared(_shared, true);
+  if (_best->CountLeft() > 0 && (!_yielding || _yielding->CountLeft() > 0)) _sharing = ShareOut(true);
 }
 
 // In the end, all of them may have less.
 void Search::TrySharingAll() {
+  constexpr double kHopeful = 2;  // of all that is wrong now: what all together leave, the next ways mend by half
   const auto hasShared = [](const Target& one) { return one.asked < one.hoped; };
   if (!HasSteps() || std::ranges::any_of(_bare.Targets(), hasShared)) return;
-  if (HasMany() && !_shared && !_yielding) _shared = RoundShared(true);
+  if (HasMany() && !_yielding && !_sharing) _sharing = ShareOut(true);
+  if (_sharing && RoundTogether(*_sharing).GetScore().flaws < kHopeful * _best->GetScore().flaws)
+    _shared = RoundAnew(*_sharing);
   TakeShared(_shared);
   TakeShared(_yielding);
   if (!HasMany()) TakeShared(RoundShared(false));
