@@ -8,6 +8,7 @@
 
 #include "Operators/Assemble.h"
 #include "Operators/Fillet.h"
+#include "Support/FittedCurves.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/Shapes.h"
@@ -278,6 +279,48 @@ TEST(FilletRings, LeadAllTheWayRoundASliceOfABall) {
     const auto ball = [](double x) { return 100 * x - x * x * x / 3; };
     EXPECT_NEAR(Measures::Volume(result), pi * (arc(touch + before) - arc(-r) + ball(-5) - ball(touch)), 1e-3);
   }
+}
+
+// The rim of a post is two arcs that go on in each other, whatever fitted curves do in their last pieces, and its side
+// stays sound where a bump in a seam comes to light once that is shorter.
+TEST(FilletRings, LeadRoundPostsWithFittedCurves) {
+  const std::function<QORBody*(QORGeoFactory*)> makers[] = {
+      [](QORGeoFactory* factory) { return Shapes::WithStrayingArcs(factory, Shapes::Cylinder(factory, 5, 8)); },
+      Shapes::PostWithHiddenBumps};
+  for (const auto& make : makers) {
+    SCOPED_TRACE(&make - makers);
+    QORGeoFactory factory;
+    QORBody* const post = make(&factory);
+    QORVUXJournalList journal;
+    QORBody* const result = Round({post, {{0, 5, 8}, {0, -5, 8}}}, 1, journal);
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(Measures::IsValid(result));
+    EXPECT_TRUE(JournalIsComplete({post}, result, &journal));
+    const Spandrel square(pi / 2);
+    EXPECT_NEAR(Measures::Volume(result), pi * 200 - 2 * pi * (5 * square.area - square.moment), 1e-3);
+  }
+}
+
+// No ball lies quite against both sides where one of them has a faint crease. Here one runs across a hole, whose fillet
+// is wider than what is left beside it.
+TEST(FilletRings, PassAFaintCrease) {
+  std::vector<double> taken;
+  for (const auto& make : {+[](QORGeoFactory* factory) { return Shapes::Box(factory, 10, 10, 10); },
+                           +[](QORGeoFactory* factory) { return Shapes::BoxWithCreasedTop(factory); }}) {
+    QORGeoFactory factory;
+    QORBody* const hole = Shapes::Cylinder(&factory, 2, 12, {5, 2.6, -1});
+    Rimmed plate{Combine(&factory, 3, make(&factory), hole), {}};
+    for (QOREdge* edge : plate.body->GetEdges())
+      if (const QORMathPoint middle = Measures::Middle(edge); middle[2] > 9.9 && middle[0] > 2 && middle[0] < 8)
+        if (middle[1] > 0.1 && middle[1] < 9) plate.rim.push_back(middle);
+    QORVUXJournalList journal;
+    QORBody* const result = Round(plate, 1, journal);
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(Measures::IsValid(result));
+    EXPECT_TRUE(JournalIsComplete({plate.body}, result, &journal));
+    taken.push_back(Measures::Volume(plate.body) - Measures::Volume(result));
+  }
+  EXPECT_NEAR(taken[0], taken[1], 1e-2);
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include <gp_Vec.hxx>
 
 #include "Fillet/Ball/FilletSurface.h"
+#include "Maths/Tolerance.h"
 
 namespace fillets {
 namespace {
@@ -56,6 +57,10 @@ bool RollingBall::SettleWith(double iLift, const gp_Pnt& iPoint, const gp_Dir& i
   const gp_Vec along(iAlong);
   std::array<gp_XY, 2> uv{ioSection.touch[0].uv, ioSection.touch[1].uv};
   const double size = std::abs(_lift);
+  // Splines in the place of cylinders turn by this much between their pieces: over such a crease, no ball lies quite
+  // against both.
+  constexpr double kCrease = 5e-4;  // rad
+  const double play = std::max(_play, std::min(kCrease * size, QORResolution / 2));
   double before = 1e300;
   for (int step = 0; step < 40; step++) {
     Lifted side[2];
@@ -63,7 +68,7 @@ bool RollingBall::SettleWith(double iLift, const gp_Pnt& iPoint, const gp_Dir& i
     const gp_Vec gap(side[0].point, side[1].point), off(iPoint, side[0].point);
     const double error = std::max(gap.Magnitude(), std::abs(off.Dot(along)));
     constexpr int kToAndFro = 12;  // steps
-    const double enough = std::max(1e-7 * (1 + size), step > kToAndFro ? _play : 0);
+    const double enough = std::max(1e-7 * (1 + size), step > kToAndFro ? play : 0);
     if (error < 1e-10 * (1 + size) || (error < enough && error >= before / 2)) {
       for (int i : {0, 1}) ioSection.touch[i] = {uv[i], side[i].foot, side[i].normal};
       ioSection.centre = side[0].point.Translated(gap / 2);

@@ -150,7 +150,7 @@ Handle(Geom_Surface) Surroundings::SurfaceOf(int iFace) const {
 }
 
 void Measure(const TopoDS_Edge& edge, const std::vector<Handle(Geom_Surface)>& surfaces) {
-  constexpr int count = 46;  // twice as many as the validity check takes
+  constexpr int count = 44;  // spans: twice as many as the validity check takes, so that its places are among these
   double first, last, most = 0;
   const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, first, last);
   const GeomAdaptor_Curve adaptor(curve);
