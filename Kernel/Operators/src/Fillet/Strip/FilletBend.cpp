@@ -295,9 +295,13 @@ bool Way::FindBends() {
   KnownPatches& known = KnownPatches::OfRun();
   KnownCrossings& crossings = known.GetCrossings();
   crossings.MakeRoom();
-  // On a ring the first edges come again, as a bend may lead past its start.
+  // On a ring the first edges come again, as a bend may lead past its start. It goes round once at most: a ring much
+  // smaller than the ball would come thousands of times.
   size_t own = 0;
-  for (size_t edge = 0; edge < count || (_chain.closed && PlaceOf(edge) < PlaceOf(count) + kFar * _radius); edge++) {
+  const auto comesAgain = [&](size_t edge) {
+    return _chain.closed && edge < 2 * count && PlaceOf(edge) < PlaceOf(count) + kFar * _radius;
+  };
+  for (size_t edge = 0; edge < count || comesAgain(edge); edge++) {
     KnownCrossings::Way way{_lift};
     known.Add(Chain{{_chain.edges[edge % count]}, false}, way);
     for (const int face : SidesAt(edge)) known.Add(_around.Long(face), way);
