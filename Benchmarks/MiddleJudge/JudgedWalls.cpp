@@ -258,6 +258,7 @@ Walls::Walls(const TopoDS_Shape& iSolid) {
     const double most = std::min(kStroke * area.Mass() / 2, std::pow(kLow * wall.thickness, 2));
     return areas[wall.place.face] < most && IsRelief(wall);
   });
+  LeaveSlantedRims();
   LeaveSpots(area.Mass());
   const Plates plates = FindPlates(places, sights);
   LeadIntoCorners(plates);
@@ -299,6 +300,38 @@ void Walls::LeaveSpots(double iSkin) {
   if (squares >= 1 && area >= kStroke * iSkin) return;
   for (Wall& wall : _walls) wall.isBar = true;
   _explained = 0;
+}
+
+/// Whether the matter gets thinner from a place on, until both sides of it meet in an edge.
+bool Walls::EndsInEdge(const Wall& iWall) const {
+  constexpr double kSlant = 0.966;  // cosine: within four thicknesses nothing is left
+  const Sight sight = Look(iWall.place);
+  if (!sight.IsFacing() || sight.cosine > kSlant) return false;
+  const gp_XYZ &down = iWall.place.inward, up = sight.opposite.inward;
+  const gp_XYZ way = (down * up.Dot(down) - up).Normalized();
+  const double length = sight.thickness * sight.cosine / std::sqrt(1 - sight.cosine * sight.cosine);
+  const auto isInMatter = [&](double share) {
+    const gp_XYZ any = gp_XYZ(0.1234, 0.7345, 0.6673).Normalized();
+    const gp_XYZ at = iWall.place.at + way * (share * length) + down * (0.05 * sight.thickness);
+    Mesh::Hit hit;
+    return _mesh->Cast(at, any, 0, &hit) > 0 && hit.normal.Dot(any) > 0;
+  };
+  return isInMatter(0.9) && !isInMatter(1.1);
+}
+
+/// The rim of a plate may be cut at a slant. It faces one side of the plate, but the middle goes on straight. Where
+/// both faces are sides of plates, these meet there.
+void Walls::LeaveSlantedRims() {
+  std::map<int, double> areas, slanted;  // by face, of its walls, and of those that end in an edge
+  std::vector<char> endsInEdge;
+  for (const Wall& wall : _walls) {
+    endsInEdge.push_back(EndsInEdge(wall));
+    for (const int face : {wall.place.face, wall.opposite})
+      (endsInEdge.back() ? slanted : areas)[face] += wall.place.area;
+  }
+  const auto isRim = [&](int face) { return areas[face] < slanted[face]; };
+  for (size_t i = 0; i < _walls.size(); i++)
+    if (endsInEdge[i] && isRim(_walls[i].place.face) != isRim(_walls[i].opposite)) _walls[i].isBar = true;
 }
 
 /// Two flat sides that face each other at one distance.

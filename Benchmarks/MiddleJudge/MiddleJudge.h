@@ -48,6 +48,8 @@ class Walls {
   class Around;
   Sight Look(const Place& iPlace) const;
   std::vector<double> CellsOfDoubt() const;
+  bool EndsInEdge(const Wall& iWall) const;
+  void LeaveSlantedRims();
   void LeaveSpots(double iSkin);
   bool IsRelief(const Wall& iWall) const;
   Plates FindPlates(const std::vector<Place>& iPlaces, const std::vector<Sight>& iSights) const;

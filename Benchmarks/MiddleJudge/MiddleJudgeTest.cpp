@@ -166,3 +166,18 @@ TEST(MiddleJudge, KnowsTheMatterBeforeInnerCorners) {
   const gp_Vec up(0, 0, 10);
   EXPECT_TRUE(IsRight(BRepPrimAPI_MakePrism(floor.Face(), up).Shape(), BRepPrimAPI_MakePrism(ring(15), up).Shape()));
 }
+
+// A plate 2 thick that ends in slopes of 1:3. Each faces one side of it, and yet the middle goes straight on.
+TEST(MiddleJudge, WantsFlatMiddleUpToASlantedRim) {
+  BRepBuilderAPI_MakePolygon outline;
+  for (const gp_Pnt& corner : {gp_Pnt(0, 0, 0), gp_Pnt(40, 0, 0), gp_Pnt(46, 0, 2), gp_Pnt(6, 0, 2)})
+    outline.Add(corner);
+  outline.Close();
+  const TopoDS_Shape solid =
+      BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(0, 30, 0)).Shape();
+  const auto level = [](double from, double to) {
+    return BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(0, 0, 1), gp::DZ()), from, to, 0, 30).Shape();
+  };
+  EXPECT_TRUE(IsRight(solid, level(3, 43)));
+  EXPECT_FALSE(IsRight(solid, level(9, 43)));
+}

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <tuple>
+#include <vector>
 
 #include "Operators/Assemble.h"
 #include "Operators/Middle.h"
@@ -229,4 +230,22 @@ TEST(MiddleBorders, OfABentClipGoOnToTheBodyBelow) {
   // They may go on into the base for a part of their thickness.
   const double area = 2 * 4 * radius * (std::asin(-kBase / radius) + std::asin(1 / radius));
   EXPECT_NEAR(Measures::Area(middle.GetResult()), area, 2 * 4 * 0.1);
+}
+
+// Plates that end in a slope of 1:3: one lying, and two that lean against each other as a roof and are cut off level.
+// The rim faces one side of its plate from their common edge on, and was a wall of its own, that tapers to nothing.
+TEST(MiddleBorders, GoStraightOnToASlantedRim) {
+  for (const auto& [outline, length, faces] : {
+           std::tuple{std::vector<QORMathPoint>{{0, 0, 0}, {40, 0, 0}, {46, 0, 2}, {6, 0, 2}}, 40., 1},
+           {{{0, 0, 0}, {6, 0, 0}, {30, 0, 8}, {54, 0, 0}, {60, 0, 0}, {30, 0, 10}}, 2 * std::hypot(27, 9), 2},
+       }) {
+    OneRun run;
+    QORBody* const solid = Shapes::Bar(&run.factory, outline, {0, 30, 0});
+    QORTopMiddle middle(&run.factory, run.data, solid);
+    middle.Run();
+    EXPECT_NEAR(Measures::Area(middle.GetResult()), 30 * length, 1e-3);
+    EXPECT_EQ(middle.GetResult()->GetFaces().Size(), faces);
+    EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+    EXPECT_TRUE(JournalIsComplete({solid}, middle.GetResult(), &run.journal));
+  }
 }

@@ -197,6 +197,47 @@ TEST(Walls, AreAThickBarWithAThinTab) {
   EXPECT_NEAR(thicknesses[1], 10, 1e-9);
 }
 
+// 30 holes of 18 in a plate 20 thick: between them hardly a ball of 20 has room, but a block it is not.
+TEST(Walls, AreAPlateFullOfHoles) {
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::Box(&factory, 240, 200, 20);
+  for (int i = 0; i < 30; i++) {
+    QORBody* const hole = Shapes::Cylinder(&factory, 9, 22, {20. + 40 * (i % 6), 20. + 40 * (i / 6), -1});
+    const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(&factory, QORTopData(), 3, plate, hole));
+    cut->Run();
+    plate = cut->GetResult();
+  }
+  const std::vector<QORWallPair> walls = WallsOf(plate);
+  ASSERT_EQ(walls.size(), 1u);
+  EXPECT_NEAR(walls[0].mean, 20, 1e-9);
+  EXPECT_NEAR(walls[0].area, 240 * 200 - 30 * 81 * std::acos(-1.), 30);  // holes of triangles are smaller
+}
+
+// Two posts and a beam between them, 4 wide and 2 thick, with edges cut off by 0.8: 2.4 are left of their sides. A
+// single bar of this kind is none.
+TEST(Walls, AreAFrameOfBars) {
+  QORGeoFactory factory;
+  const auto bar = [&](const QORMathPoint& corner, const QORMathVector& across, const QORMathVector& along) {
+    std::vector<QORMathPoint> outline;
+    for (const auto& [x, z] :
+         {std::pair{0.8, 0.}, {3.2, 0.}, {4., 0.8}, {4., 1.2}, {3.2, 2.}, {0.8, 2.}, {0., 1.2}, {0., 0.8}})
+      outline.push_back(corner + across * x + QORMathVector(0, 0, z));
+    return Shapes::Bar(&factory, outline, along);
+  };
+  QORBody* frame = bar({0, 0, 0}, {1, 0, 0}, {0, 100, 0});
+  EXPECT_TRUE(WallsOf(frame).empty());
+  for (QORBody* const other : {bar({40, 0, 0}, {1, 0, 0}, {0, 100, 0}), bar({2, 50, 0}, {0, 1, 0}, {40, 0, 0})}) {
+    const std::unique_ptr<QORTopOperator> joined(QORPGMCreateDynBoolean(&factory, QORTopData(), 1, frame, other));
+    joined->Run();
+    frame = joined->GetResult();
+  }
+  QORTopSimplify whole(&factory, QORTopData(), frame);
+  whole.Run();
+  const std::vector<QORWallPair> walls = WallsOf(whole.GetResult());
+  ASSERT_EQ(walls.size(), 1u);
+  EXPECT_NEAR(walls[0].area, 2 * 2.4 * 100 + 2.4 * (40 - 2.4), 1);
+}
+
 // Beside a bore the matter gets thicker to both sides of a line: what is left of a block there, 3 thick, is no wall. An
 // arm with a wide hollow in its side is one, though it is half as thick again at its ends.
 TEST(Walls, AreNotLeftBesideABore) {

@@ -37,6 +37,7 @@ constexpr double kReach = 2.5;    // thicknesses that a sheet goes on beyond its
 constexpr double kLeastArea = 1;  // thickness²: what is smaller is no wall
 constexpr size_t kAsked = 25;     // triangles of a piece
 constexpr double kBeside = 0.04;  // thicknesses beside a line, where both its sides are looked at
+constexpr double kRounded = 0.25;    // the same where roundings begin: next to their edge a wall is as thick as before
 constexpr double kOpposite = -0.99;  // cosine between the ways out of two lines that are one
 constexpr double kNearSkin = 0.03;   // thicknesses: a line that runs nearer to the skin leads nowhere
 constexpr double kTouching = 0.01;   // thicknesses between sheets that touch
@@ -141,7 +142,8 @@ class SheetCutter {
       if (const std::optional<QORShapes> within = WithinSolid(_sheets, patch, _progress))
         inside.insert(inside.end(), within->begin(), within->end());
     AddRims(inside);
-    AddBordersOfWalls();
+    AddBordersOfWalls(kBeside);
+    if (_lines.empty()) AddBordersOfWalls(kRounded);  // grooves with round corners
     LeadOn();
     if (_lines.empty() || inside.empty() || !MeetSeldom()) return inside;
     offsets::NearBuilder builder;
@@ -172,7 +174,7 @@ class SheetCutter {
   struct Beside {
     bool isAny, isBorder;
   };
-  Beside LookBeside(const Line& iLine) const {
+  Beside LookBeside(const Line& iLine, double iWay = kBeside) const {
     int borders = 0;
     bool isAny = false;
     for (const double share : {0.13, 0.37, 0.61, 0.87}) {
@@ -182,7 +184,7 @@ class SheetCutter {
       const Frame frame = FrameAt(*_sheet.surface, uv.XY());
       const gp_XYZ along = frame.du * way.X() + frame.dv * way.Y();
       if (!frame.isSound || along.Modulus() < 1e-14) continue;
-      const gp_XYZ side = frame.normal.Crossed(along).Normalized() * (kBeside * _sheets.GetThickness());
+      const gp_XYZ side = frame.normal.Crossed(along).Normalized() * (iWay * _sheets.GetThickness());
       const WallSheets::Kind left = _sheets.At(_rank, frame.place + side, frame.normal),
                              right = _sheets.At(_rank, frame.place - side, frame.normal);
       isAny |= left == WallSheets::Own || right == WallSheets::Own;
@@ -298,7 +300,7 @@ class SheetCutter {
     return std::abs(_sheet.surface->Off(middle, uv, normal)) < kTouching * _sheet.thickness;
   }
 
-  void AddBordersOfWalls() {
+  void AddBordersOfWalls(double iWay) {
     std::set<int> faces;
     for (const int pair : _sheet.pairs)
       for (const int face : _sheets.GetPairing().pairs[pair].faces) {
@@ -314,7 +316,7 @@ class SheetCutter {
         const TopoDS_Edge border = contact ? *contact : TopoDS::Edge(edge);
         if (BRep_Tool::Degenerated(border) || !IsBeside(border)) continue;
         const Line line = LineOf(border, *_sheet.surface);
-        if (line.way.IsNull() || (contact ? !IsOn(line, border) : !LookBeside(line).isBorder)) continue;
+        if (line.way.IsNull() || (contact ? !IsOn(line, border) : !LookBeside(line, iWay).isBorder)) continue;
         const gp_XYZ middle = FrameAt(*_sheet.surface, line.way->Value((line.first + line.last) / 2).XY()).place;
         if (std::ranges::any_of(middles, [&](const gp_XYZ& other) {
               return (other - middle).Modulus() < kTwice * _sheets.GetThickness();
