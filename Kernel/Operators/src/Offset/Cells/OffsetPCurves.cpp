@@ -204,7 +204,7 @@ std::vector<gp_Pnt2d> Footprint(const Carrier& iOn, const Edge& iEdge, int iCoun
         places[k] = nearer;
       }
       const std::optional<gp_Pnt> tip = iOn.Tip();
-      const bool isTip = (tip && tip->Distance(point(i)) < 1e-6) || iOn.IsOnAxis(point(i));
+      const bool isTip = (tip && tip->Distance(point(i)) < QORResolution) || iOn.IsOnAxis(point(i));
       for (const bool inV : {false, true})
         if (iOn.IsPole(place, inV) || (isTip && !inV))  // any u fits there, or any v
           places[i].SetCoord(1 + inV, 2 * places[i - way].Coord(1 + inV) - places[i - 2 * way].Coord(1 + inV));

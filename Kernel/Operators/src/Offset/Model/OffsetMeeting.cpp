@@ -149,10 +149,12 @@ double Meet(const Model& iModel, const Corner& iCorner, int iVertex, gp_Pnt& ioP
     }
   // Beside its pole a face tells rough heights, which lead a little aside: that shows in the faces there.
   constexpr double kRough = 1e-5;
+  gp_Pnt above;
+  double missing = HUGE_VAL;  // there
   if (gap > std::min(kRough, kTight * iModel.distance) && iVertex >= 0 && iCorner.faces.size() > 2) {
-    gp_Pnt above = iModel.vertices[iVertex].from;
-    const double left = RiseAbove(iModel, iCorner.faces, above);
-    if (left < kTight * iModel.distance && (gap > kTight * iModel.distance || left < 0.1 * gap)) {
+    above = iModel.vertices[iVertex].from;
+    missing = RiseAbove(iModel, iCorner.faces, above);
+    if (missing < kTight * iModel.distance && (gap > kTight * iModel.distance || missing < 0.1 * gap)) {
       ioPoint = above;
       return 0;
     }
@@ -162,6 +164,10 @@ double Meet(const Model& iModel, const Corner& iCorner, int iVertex, gp_Pnt& ioP
   if (gap > kTight * iModel.distance) {
     gp_Pnt along = ioPoint;
     const double left = Approach(iModel, iCorner, iVertex, kSmoothFree, along);
+    if (missing < std::min(left, gap)) {
+      ioPoint = above;
+      return missing;
+    }
     if (left < gap) {
       ioPoint = along;
       return left;

@@ -61,6 +61,7 @@ class Source {
   double HeightOver(size_t iFace, const gp_Pnt& iPoint, const gp_Pnt& iBorder) const;
   bool IsInCorner(const gp_Pnt& iPoint, double iHeight) const;
   double WayPast(const Nearest& iNearest, const gp_Pnt& iPoint) const;
+  bool IsBehind(const Nearest& iNearest, double iHeight) const;
 
   Layer _layer;
   double _volume = 0;

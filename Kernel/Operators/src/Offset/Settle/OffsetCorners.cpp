@@ -5,6 +5,7 @@
 #include <cmath>
 #include <optional>
 
+#include "Maths/Tolerance.h"
 #include "Offset/Model/OffsetMeeting.h"
 #include "Offset/Model/OffsetTopology.h"
 
@@ -19,7 +20,7 @@ std::optional<gp_Pnt> FindTip(const Model& iModel, int iVertex, const std::set<i
   if (iFaces.size() < 2) return tip;
   for (const int face : iFaces) {
     const auto other = iModel.faces[face].on.Tip();
-    if (other && tip && tip->Distance(*other) > 1e-6) return {};
+    if (other && tip && tip->Distance(*other) > QORResolution) return {};
     if (other) tip = other;
   }
   if (!tip) return tip;

@@ -68,6 +68,7 @@ class Carrier {
   std::optional<gp_Pnt> Tip() const;
   /// Where the apex of a cone goes, if that is where the point lies: there is no normal to follow.
   std::optional<gp_Pnt> MovedApex(const gp_Pnt& iPoint) const;
+  bool IsApex(const gp_Pnt& iPoint) const;
 
   /// Of a cylinder or cone: how wide the gap is that the face leaves as it goes round.
   std::optional<double> GapAround() const;
@@ -98,9 +99,11 @@ class Carrier {
 
  private:
   void SlopesAt(gp_Pnt2d iPlace, gp_Vec& oU, gp_Vec& oV) const;
+  /// The least and the most u, then v. A face may lie across the joint of a closed surface.
+  std::array<double, 4> GetBounds() const;
   bool IsBeyondApex(gp_Pnt2d iPlace) const;  // of a cone, seen from the face
   void FindPoles(const TopoDS_Face& iFace);
-  void Recognise();
+  void Recognise(const TopoDS_Face& iFace);
   void RecognisePinched();
   void Prolong(double iLength, bool iMakesBody);
   bool HasTip(double iWidest) const;

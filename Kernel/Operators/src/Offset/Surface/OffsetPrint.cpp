@@ -74,7 +74,7 @@ CloserPrint::CloserPrint(const Geom_Curve& iCurve, double iStart, double iEnd, c
       nextShares.push_back(shares[i]), next.push_back(places[i]);
       if (i + 1 == places.size()) break;
       double here = 0;
-      for (const double k : {0.25, 0.5, 0.75}) {
+      for (const double k : {0., 0.25, 0.5, 0.75, 1.}) {  // its ends may lie beside a pole
         const double share = std::lerp(shares[i], shares[i + 1], k);
         const gp_Pnt2d place = flat->Value(std::lerp(iStart, iEnd, share));
         here = std::max(here, iSurface.Value(place.X(), place.Y()).Distance(pointAt(share)));

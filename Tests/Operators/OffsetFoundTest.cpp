@@ -1,0 +1,89 @@
+// Solids as the files of other systems tell them, moved by a little.
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "Operators/Assemble.h"
+#include "Operators/Offset.h"
+#include "Support/AsSplines.h"
+#include "Support/FoundParts.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+struct FoundCase {
+  const char* name;
+  QORBody* (*make)(QORGeoFactory* iFactory);
+  double inwards, volume, error = 1e-6;
+};
+
+double Frustum(double iFoot, double iTop, double iHeight) {
+  return M_PI / 3 * iHeight * (iFoot * iFoot + iFoot * iTop + iTop * iTop);
+}
+
+double LengthOfEllipse(double iAlongX, double iAlongY) {
+  constexpr int kSteps = 1000;  // exact: it is periodic
+  double length = 0;
+  for (int i = 0; i < kSteps; i++)
+    length += std::hypot(iAlongX * std::sin(2 * M_PI * i / kSteps), iAlongY * std::cos(2 * M_PI * i / kSteps));
+  return length * 2 * M_PI / kSteps;
+}
+
+QORBody* DrilledBox(QORGeoFactory* iFactory) {
+  QORBody* whole = Shapes::Box(iFactory, 20, 20, 20);
+  for (QORBody* drill :
+       {Shapes::Cylinder(iFactory, 1.5, 7, {10, 10, -1}), Shapes::Cone(iFactory, 1.5, 0, 1.5, {10, 10, 6})}) {
+    const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(iFactory, QORTopData(), 3, whole, drill));
+    cut->Run();
+    whole = cut->GetResult();
+  }
+  return whole;
+}
+
+// A bar 10 x 5 with a groove 0.1 deep in its top, which ends in a ridge without width at a side that leans by a
+// fiftieth. One less all round, the ridge is gone.
+double SectionBesideRidge() {
+  const double right = 10 - std::hypot(1, 0.02);
+  return 2.9 * (right - 1) - 0.01 * (3.9 * 3.9 - 1) + 0.1 * 4;
+}
+
+}  // namespace
+
+class FoundOffset : public testing::TestWithParam<FoundCase> {};
+
+TEST_P(FoundOffset, HasItsVolume) {
+  QORGeoFactory factory;
+  QORBody* const solid = GetParam().make(&factory);
+  QORVUXJournalList journal(0);
+  QORThickPlus offset(QORTopData(0, &journal), solid, GetParam().inwards);
+  offset.SetLocalRegularization(1);
+  offset.Run();
+  ASSERT_TRUE(offset.GetResult());
+  EXPECT_TRUE(Measures::IsValid(offset.GetResult()));
+  EXPECT_NEAR(Measures::Volume(offset.GetResult()), GetParam().volume, GetParam().error * GetParam().volume);
+  EXPECT_TRUE(JournalIsComplete({solid}, offset.GetResult(), &journal));
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Parts, FoundOffset,
+    testing::Values(
+        FoundCase{"ConeToldFromBeyondItsApex", [](QORGeoFactory* f) { return Shapes::FrustumBeyondApex(f, 3, 1, 2); },
+                  -1, Frustum(4 + std::sqrt(2), std::sqrt(2), 4)},
+        FoundCase{"ClosedSplineAcrossItsJoint",
+                  [](QORGeoFactory* f) { return Shapes::EllipticBarAcrossJoint(f, 4, 2, 5); }, -0.5,
+                  6 * (M_PI * 8 + 0.5 * LengthOfEllipse(4, 2) + M_PI / 4)},
+        // The drill grows by 1, its tip of 90 degrees by the root of 2.
+        FoundCase{"TipOfADrillAsSplines", [](QORGeoFactory* f) { return Shapes::AsSplines(f, DrilledBox(f)); }, 1,
+                  18. * 18 * 18 - M_PI * 2.5 * 2.5 * (6.5 + std::sqrt(2) - 2.5) - M_PI / 3 * std::pow(2.5, 3)},
+        FoundCase{"RidgeWithoutWidth",
+                  [](QORGeoFactory* f) {
+                    return Shapes::Bar(
+                        f, {{0, 0, 0}, {10, 0, 0}, {9.9, 0, 5}, {9.9, 0, 4.9}, {6, 0, 4.9}, {6, 0, 5}, {0, 0, 5}},
+                        {0, 10, 0});
+                  },
+                  1, 8 * SectionBesideRidge()},
+        // What lies between the strip and its place is no volume for certain.
+        FoundCase{"FaceOffItsEdges", Shapes::BoxWithLiftedStrip, 0.05, 9.9 * 9.9 * 4.9, 1e-3}),
+    [](auto& info) { return info.param.name; });
