@@ -274,6 +274,24 @@ TEST_F(MultipleSkins, GoApartOnlyWhereTheyMust) {
   for (int i : {2, 3, 4}) EXPECT_TRUE(places[1]->Contains(skins[i]->GetFaces()[1])) << i;
 }
 
+// Two skins of which one covers ten millimetres of the other, and one beside them.
+TEST_F(MultipleSkins, ThatOverlapAreNamed) {
+  QORBody* const first = Flat(0, 50);
+  QORBody* const second = Flat(40, 50);
+  for (QORBody* skin : {first, second, Flat(120, 50)}) offset->AppendArea(skin, 2, nullptr);
+  EXPECT_NEAR(Area(), 3 * 5000, 1e-3);
+  const std::unique_ptr<QORTopOpInError> warning(offset->GetWarning());
+  ASSERT_TRUE(warning);
+  EXPECT_STREQ(warning->GetKey(), "TopOpInVarOffSkinsOverlap_ERR_7637");
+  QORListPtrQORVUXDiagnosis messages;
+  QORListPtrQORBody places, around;
+  warning->GetDiagnosisList(messages);
+  for (QORVUXDiagnosis* message : messages) message->GetLocation(places, around), message->Release();
+  ASSERT_TRUE(messages.Size() == 1 && places.Size() == 1);
+  EXPECT_EQ(places[1]->GetFaces().Size(), 2);
+  for (QORBody* skin : {first, second}) EXPECT_TRUE(places[1]->Contains(skin->GetFaces()[1]));
+}
+
 TEST_F(MultipleSkins, ThatHaveNoRoomMayBeLeftOut) {
   QORBody* const tight = Tight();
   for (const bool partial : {false, true}) {

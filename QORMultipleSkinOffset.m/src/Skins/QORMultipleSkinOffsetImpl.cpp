@@ -133,6 +133,21 @@ static QORListPtrQORCell FindApart(QORBody* iOffset, const QORVUXJournalList& iJ
   return apart;
 }
 
+/// Where an error tells that skins overlap.
+static QORListPtrQORCell FindOverlap(const QORError* iError) {
+  QORListPtrQORCell overlapping;
+  QORListPtrQORVUXDiagnosis messages;
+  if (const auto* const refusal = dynamic_cast<const QORTopOpInError*>(iError)) refusal->GetDiagnosisList(messages);
+  for (QORVUXDiagnosis* message : messages) {
+    QORListPtrQORBody places, around;
+    message->GetLocation(places, around);
+    for (const QORBody* place : places)
+      if (QORhvoOverlap == message->GetKey()) overlapping.AppendUnique(place->GetFaces());
+    message->Release();
+  }
+  return overlapping;
+}
+
 int QORMultipleSkinOffsetImpl::RunMultipleSkinOffset() {
   _failures.clear();
   if (areas.empty()) return Warn(QORMultipleSkinOffsetNoSkins), 0;
@@ -173,6 +188,9 @@ int QORMultipleSkinOffsetImpl::RunMultipleSkinOffset() {
       if (area->status != Area::Failed) area->skin->GetCells(2, faces);
     Warn(QORMultipleSkinOffsetApart, faces);
   }
+  // One by one they go, and so do their offsets on each other.
+  if (const QORListPtrQORCell overlapping = FindOverlap(error.get()); overlapping.Size())
+    Warn(QORhvoOverlap, overlapping);
   ComputeFailedAreasTrimWires();
   return 0;
 }
