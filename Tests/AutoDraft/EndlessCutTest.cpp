@@ -6,6 +6,7 @@
 
 #include "Base/System.h"
 #include "Maths/Boxes.h"
+#include "Operators/Draft.h"
 #include "QORTopAutoDraft.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -14,12 +15,16 @@
 
 namespace {
 
+std::string PathOf(const char* iName) {
+  for (const std::string& part : Parts::List())
+    if (part.find(iName) != std::string::npos) return part;
+  return {};
+}
+
 /// Pulled along its thinnest side or one of the next two, on a parting plane at a share of its height. Null where there
 /// is no such part.
 QORTopAutoDraft* DraftOfRealPart(OneRun& ioRun, const char* iName, double iAngle, int iSide = 0, double iShare = 0) {
-  std::string path;
-  for (const std::string& part : Parts::List())
-    if (part.find(iName) != std::string::npos) path = part;
+  const std::string path = PathOf(iName);
   if (path.empty()) return nullptr;
   QORBody* const part = Parts::Read(&ioRun.factory, path);
   QORMathBox box;
@@ -35,6 +40,17 @@ QORTopAutoDraft* DraftOfRealPart(OneRun& ioRun, const char* iName, double iAngle
       &ioRun.factory, box.GetLow() + size * .5 - up * ((.5 - iShare) * size[along]) - one * reach - other * reach,
       one * (2 * reach), other * (2 * reach)));
   return draft;
+}
+
+/// Of the faces that are to be inclined and are not.
+double WallAreaOf(QORBody* iBody, const QORMathDirection& iPulling, double iDegrees) {
+  const double sine = std::sin(iDegrees * M_PI / 180);
+  const QORListPtrQORFace faces = iBody->GetFaces();
+  const std::vector<QORFaceSlopes> slopes = QORMeasureSlopes(iBody, faces, iPulling);
+  double area = 0;
+  for (int i = 1; i <= faces.Size(); i++)
+    if (slopes[i - 1].IsWall(sine) && !slopes[i - 1].FromBelow().IsInclined(sine)) area += Measures::Area(faces[i]);
+  return area;
 }
 
 }  // namespace
@@ -106,6 +122,17 @@ TEST(AutoDraft, LeavesNoSliverWhereWallsHang) {
   QORTopAutoDraft* const draft = DraftOfRealPart(run, "machine-1260", 3);
   if (!draft) GTEST_SKIP() << "no such part here";
   EXPECT_TRUE(Measures::CanBeMeshed(run.Result(draft), .05));
+}
+
+/// 18 of its walls go on smoothly in each other, nearly half of the area. Corners where some of them end on free-form
+/// faces kept them all.
+TEST(AutoDraft, WallsInTheWayKeepNoOthersUpright) {
+  OneRun run;
+  QORTopAutoDraft* const draft = DraftOfRealPart(run, "machine-1260", 2);
+  if (!draft) GTEST_SKIP() << "no such part here";
+  const QORMathDirection up(0, 0, 1);
+  const double before = WallAreaOf(Parts::Read(&run.factory, PathOf("machine-1260")), up, 2);
+  EXPECT_LT(WallAreaOf(run.Result(draft), up, 2), before / 6);
 }
 
 /// Its large walls cannot turn, and to hang them is beyond the budget: the first reason alone is half the truth.

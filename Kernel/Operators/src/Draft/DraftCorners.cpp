@@ -104,7 +104,8 @@ bool Model::HangsFrom(int iEdge, int iWall, int iFace) const {
 Sheet Model::PlaneOfTouch(int iEdge, int iWall) const {
   constexpr double kRising = 0.9;  // of its length
   const offsets::Edge& edge = solid.edges[iEdge];
-  if (const int above = _roles[iWall].above; above >= 0)  // the line begins there
+  // The line begins there; between these two lies no line, for they become one surface.
+  if (const int above = _roles[iWall].above; above >= 0 && std::ranges::count(edge.faces, above) == 0)
     for (const bool last : {false, true})
       for (const int before : _stars[End(iEdge, last)].edges)
         if (const auto [one, other] = solid.edges[before].faces;
@@ -588,6 +589,7 @@ bool Model::PlaceIn(const Region& iRegion, std::vector<int>& oCorners) {
         QORPassOnMishap(failure);
         const bool lacksRoom = std::string(failure.GetMessageString()) == kNoRoom;
         Blame(f, lacksRoom ? kNoRoom : IsTurned(f) ? "it has no inclined surface" : "a round beside it would vanish");
+        AddPlace(std::array{f});
       }
     if (!blamed.empty() && !_isForced) return false;
   }
@@ -607,6 +609,7 @@ bool Model::PlaceIn(const Region& iRegion, std::vector<int>& oCorners) {
         continue;
       }
       BlameAll(solid.edges[e].faces, "one of its borders cannot be found");
+      AddPlace(solid.edges[e].faces);
       spots.push_back(MiddleOf(int(e)));
     }
   if (!blamed.empty() && !_isForced) return false;

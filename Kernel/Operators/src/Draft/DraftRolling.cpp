@@ -237,7 +237,9 @@ void Model::StartRolling() {
   for (size_t f = 0; f < solid.faces.size(); f++) {
     if (!_rolling[f]) continue;
     const Chain& chain = chains[_rolling[f]->chain >= 0 ? _rolling[f]->chain : _roles[_rolling[f]->wall].chain];
-    if ((_rolling[f]->isBevel ? chain.bevels : chain.rolls) && chain.drafted) _roles[f] = *_rolling[f];
+    if (!(_rolling[f]->isBevel ? chain.bevels : chain.rolls) || !chain.drafted) continue;
+    const bool stays = _roles[f].stays;  // what was left since the reading is left for good
+    _roles[f] = *_rolling[f], _roles[f].stays = stays;
   }
 }
 

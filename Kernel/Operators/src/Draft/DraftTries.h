@@ -5,6 +5,7 @@
 #include <array>
 #include <functional>
 #include <span>
+#include <tuple>
 #include <utility>
 
 #include "Base/OcctGuard.h"
@@ -143,6 +144,7 @@ class Tries {
       if (!_read.chains[chain].drafted) AddWithLedges(chain);
     for (const int chain : left)
       if (!_read.chains[chain].drafted) AddWithCrease(chain);
+    for (const int chain : left) LeaveLess(chain);
   }
 
   /// A face that many walls share is spoiled by few of them: these are found by halves.
@@ -215,6 +217,34 @@ class Tries {
     if (Try(true, {&iChain, 1}) || TryPartly(iChain)) return;
     chain.isAlone = false;
     Leave(iChain, why);
+  }
+
+  /// A long chain that stays, or most of it: without those of its walls that are in the way, beside neighbours that go
+  /// with it. That comes last, as other ways turn all of it.
+  void LeaveLess(int iChain) {
+    const auto areaLeft = [&] {
+      const Chain& chain = _read.chains[iChain];
+      double area = 0;
+      for (const int wall : chain.walls) area += !chain.drafted || _read.IsLeft(wall) ? _read.AreaOf(wall) : 0;
+      return area;
+    };
+    const double before = areaLeft();
+    if (_read.chains[iChain].walls.size() < 2 || before < kWorthFolding * _read.GetWallArea()) return;
+    _floor = std::min(_floor, std::max(0., _budget - kLeastSearching));  // folds may have taken all of it
+    const auto former = std::tuple(_read, _best, _built, _dropped, _opened);
+    std::vector<Manner> tried;
+    for (const Manner& manner : kManners) {
+      Chain& chain = _read.chains[iChain];
+      Take(manner, chain);
+      if (IsSpent()) break;
+      if (std::ranges::find(tried, MannerOf(chain)) != tried.end()) continue;
+      tried.push_back(MannerOf(chain));
+      for (const int wall : chain.walls) _read.Leave(wall, false);
+      chain.drafted = true, chain.isAlone = false, chain.why.clear();
+      if ((Try(true, {&iChain, 1}) || TryPartly(iChain)) && areaLeft() < before) return;
+      std::tie(_read, _best, _built, _dropped, _opened) = former;
+    }
+    std::tie(_read, _best, _built, _dropped, _opened) = former;
   }
 
   /// Without the walls round the places where that fails: of each place the smallest one stays.
