@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <ctime>
 #include <memory>
 #include <vector>
 
@@ -213,6 +214,22 @@ TEST(FilletBends, ABallFillsTheCreviceBesideARoundRim) {
     const double area = up * (kRim + radius) / 2 - angle * kRim * kRim / 2 - (pi - angle) * radius * radius / 2;
     EXPECT_NEAR(Measures::Volume(result) - Measures::Volume(body), kLength * area, 1e-4 * kLength * area);
   }
+}
+
+// The top of a thin elliptic post has no room for a ball forty times as wide. To see that, the way round it was
+// followed for as long as the ball is wide, thousands of times: for minutes, and with gigabytes on worse rings.
+TEST(FilletBends, ABallMuchWiderThanARingIsRefusedAtOnce) {
+  QORGeoFactory factory;
+  QORBody* const post = Shapes::EllipticBar(&factory, 0.2, 0.1, 5);
+  QORVUXJournalList journal;
+  const std::clock_t start = std::clock();
+  try {
+    Round(post, {{0, 0.1, 5}, {0, -0.1, 5}}, 4, journal);
+    ADD_FAILURE() << "a fillet of radius 4 on a post that is 0.2 wide";
+  } catch (QORError* error) {
+    delete error;
+  }
+  EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 5);
 }
 
 }  // namespace
