@@ -325,6 +325,8 @@ std::vector<double> QORBallRoller::Work::SamplesOf(const Border& iBorder, double
 }
 
 bool QORBallRoller::Work::IsInside(int iWall, const gp_XY& iPlace) {
+  constexpr double kNowhere = 1e6;  // OCCT would go back from there period by period, for ever from a little farther
+  if (!(iPlace.Modulus() < kNowhere)) return false;
   Wall& wall = _walls[size_t(iWall)];
   if (!wall.outline) wall.outline = std::make_unique<Outline>(wall.shape);
   const Outline::Answer answer = wall.outline->Locate(iPlace);
@@ -500,6 +502,7 @@ QORBallWay QORBallRoller::Work::Roll(QOREdge* iEdge, double iRadius, double iSte
       for (double from = last, to = at; before.onEdge.DistanceTo(after.onEdge) > kAbrupt * iRadius;) {
         Ball between = ball;
         const double middle = (from + to) / 2;
+        if (middle == from || middle == to) break;  // to a point, without a radius, no way is short enough
         const QORBallPlace one = LayBall(*edge, curve, middle, iRadius, between);
         if (isAlike(way.places.back(), one))
           before = one, ball = between, from = middle;
