@@ -325,8 +325,6 @@ std::vector<double> QORBallRoller::Work::SamplesOf(const Border& iBorder, double
 }
 
 bool QORBallRoller::Work::IsInside(int iWall, const gp_XY& iPlace) {
-  constexpr double kNowhere = 1e6;  // OCCT would go back from there period by period, for ever from a little farther
-  if (!(iPlace.Modulus() < kNowhere)) return false;
   Wall& wall = _walls[size_t(iWall)];
   if (!wall.outline) wall.outline = std::make_unique<Outline>(wall.shape);
   const Outline::Answer answer = wall.outline->Locate(iPlace);
@@ -334,6 +332,11 @@ bool QORBallRoller::Work::IsInside(int iWall, const gp_XY& iPlace) {
   // On a closed surface a place may be meant a whole turn further.
   const Geom_Surface& surface = *wall.support.surface;
   if (answer == Outline::Outside && !surface.IsUPeriodic() && !surface.IsVPeriodic()) return false;
+  // From far off OCCT would go back turn by turn, and for ever from a little farther.
+  constexpr double kFar = 1e5;  // turns
+  if ((surface.IsUPeriodic() && !(std::abs(iPlace.X()) < kFar * surface.UPeriod())) ||
+      (surface.IsVPeriodic() && !(std::abs(iPlace.Y()) < kFar * surface.VPeriod())))
+    return false;
   if (!wall.inside) wall.inside = std::make_unique<BRepTopAdaptor_FClass2d>(wall.shape, kOnBorder);
   return wall.inside->Perform(gp_Pnt2d(iPlace)) != TopAbs_OUT;
 }
