@@ -20,7 +20,7 @@ constexpr double kBall = 0.9;    // of the thickness
 constexpr double kLow = 4;       // times its thickness: what is higher, or as long by as high, is no stroke of a letter
 constexpr double kStroke = 5e-3;  // of half the skin: one side of a stroke is smaller
 constexpr double kBore = 0.4;     // curvature x thickness: two thicknesses aside it is nearly twice as thick
-constexpr double kNearly = 0.3;   // the same, of half as thick again: that may be a wall or none
+constexpr double kNearly = 0.3;   // the same of half as thick again, or the slope of a side: a wall or none
 constexpr double kFlat = 0.1;     // the same of a side that does not bend with it
 constexpr double kRim = 0.8;      // the same of a rounded rim: a bar as round is no wider than 2.5 times its thickness
 constexpr double kBar = 0.4;      // share of the skin around that is core: 1.5 times as wide as thick
@@ -250,7 +250,7 @@ Walls::Walls(const TopoDS_Shape& iSolid) {
     if (kind == Survey::Wall) _explained += places[i].area * own.thickness / 2 * own.share / std::abs(volume.Mass());
     _walls.push_back({places[i], own.opposite.face, own.thickness,
                       places[i].at + places[i].inward * (own.thickness * own.cosine / (1 + own.cosine)),
-                      kind == Survey::Bar});
+                      kind == Survey::Bar, own.cosine});
   }
   std::map<int, double> areas;  // of the walls, by face
   for (const Wall& wall : _walls) areas[wall.place.face] += wall.place.area;
@@ -259,10 +259,11 @@ Walls::Walls(const TopoDS_Shape& iSolid) {
     return areas[wall.place.face] < most && IsRelief(wall);
   });
   LeaveSlantedRims();
-  LeaveSpots(area.Mass());
   const Plates plates = FindPlates(places, sights);
   LeadIntoCorners(plates);
   LayIntoPlates(plates);
+  LeaveWedges();
+  LeaveSpots(area.Mass());
   FindLumps(places, sights, 1.5 * _spacing);
 }
 
@@ -332,6 +333,14 @@ void Walls::LeaveSlantedRims() {
   const auto isRim = [&](int face) { return areas[face] < slanted[face]; };
   for (size_t i = 0; i < _walls.size(); i++)
     if (endsInEdge[i] && isRim(_walls[i].place.face) != isRim(_walls[i].opposite)) _walls[i].isBar = true;
+}
+
+/// Between sides that lean much to each other the matter gets thicker as quickly as beside a bore: below a hexagonal
+/// one, or at a chamfer as wide as its wall is thick. What is more, there is no telling where the midst of it is.
+void Walls::LeaveWedges() {
+  const double least = 1 / std::sqrt(1 + kNearly * kNearly);  // cosine
+  for (Wall& wall : _walls)
+    if (!wall.isInCorner && wall.cosine < least) wall.isBar = true;
 }
 
 /// Two flat sides that face each other at one distance.

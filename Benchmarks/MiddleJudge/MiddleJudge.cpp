@@ -208,8 +208,9 @@ class Judgement {
     if (above > 0 && below > 0 && above + below < std::max(2 * _thickness, 1.5 * _thickest))
       return false;  // of a thick wall
     int sides = 0;
-    for (const double height : {-0.8, 0.8}) {
-      const gp_XYZ from = iAt.place + iAt.up * (height * _thickness) + iAt.out * (0.3 * _thickness);
+    const double beyond = _thickest / 2 + 0.3 * _thickness;  // where the rim of no wall is
+    for (const double height : {-beyond, beyond}) {
+      const gp_XYZ from = iAt.place + iAt.up * height + iAt.out * (0.3 * _thickness);
       const double in = _solid.Cast(from, iAt.out.Reversed(), 0);
       if (in < 0 || std::abs(in - 0.3 * _thickness) > 0.15 * _thickness) continue;
       const double through = _solid.Cast(from, iAt.out.Reversed(), in + 0.05 * _thickness);

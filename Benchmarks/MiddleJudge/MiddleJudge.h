@@ -20,7 +20,8 @@ class Walls {
     int opposite;  // face, by rank from 0
     double thickness;
     gp_XYZ middle;
-    bool isBar = false;  // 1.5 to 2 times as wide as thick, or a spot in a block: it may have a middle or none
+    bool isBar = false;  // 1.5 to 2 times as wide as thick, a wedge, or a spot in a block: a middle or none
+    double cosine = 1;   // between the normals of both sides
     // What is left beside a hole in a plate may have its middle in that of the plate as well. 0: lies in no plate
     double plate = 0;
     gp_XYZ inPlate = {};
@@ -50,6 +51,7 @@ class Walls {
   std::vector<double> CellsOfDoubt() const;
   bool EndsInEdge(const Wall& iWall) const;
   void LeaveSlantedRims();
+  void LeaveWedges();
   void LeaveSpots(double iSkin);
   bool IsRelief(const Wall& iWall) const;
   Plates FindPlates(const std::vector<Place>& iPlaces, const std::vector<Sight>& iSights) const;

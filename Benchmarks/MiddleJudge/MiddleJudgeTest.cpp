@@ -1,11 +1,13 @@
 // Solids and mid-surfaces made by hand, sound and faulty ones: a judge that takes a faulty one makes all figures
 // worthless.
+#include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -13,6 +15,7 @@
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
+#include <gp_Circ.hxx>
 #include <gp_Pln.hxx>
 #include <vector>
 
@@ -180,4 +183,32 @@ TEST(MiddleJudge, WantsFlatMiddleUpToASlantedRim) {
   };
   EXPECT_TRUE(IsRight(solid, level(3, 43)));
   EXPECT_FALSE(IsRight(solid, level(9, 43)));
+}
+
+// Below the corner of a hexagonal bore the matter is 8 thick, and 10 aside nearly twice as much: as below a round bore.
+// A plate 10 thick with one rim cut off is plain up to there.
+TEST(MiddleJudge, AsksForNoMiddleOfWedges) {
+  const auto bar = [](const std::vector<gp_Pnt>& corners) {
+    BRepBuilderAPI_MakePolygon outline;
+    for (const gp_Pnt& corner : corners) outline.Add(corner);
+    outline.Close();
+    return BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(outline.Wire()).Face(), gp_Vec(0, 60, 0)).Shape();
+  };
+  std::vector<gp_Pnt> hexagon;
+  for (int i = 0; i < 6; i++)
+    hexagon.emplace_back(50 + 10 * std::sin(i * M_PI / 3), 0, 18 + 10 * std::cos(i * M_PI / 3));
+  EXPECT_TRUE(judge::Walls(BRepAlgoAPI_Cut(Box({0, 0, 0}, {100, 60, 70}), bar(hexagon)).Shape()).AreSpots());
+  const TopoDS_Shape plate = bar({{0, 0, 0}, {60, 0, 0}, {60, 0, 10}, {8.66, 0, 10}, {0, 0, 5}});
+  EXPECT_TRUE(IsRight(plate, Level(0, 60, 60, 5)));
+  EXPECT_FALSE(IsRight(plate, Level(0, 60, 60, 6)));
+}
+
+// A board 4 thick runs into a tube as wide, with walls of 1.6. Where its rim touches the tube, it comes out of no side.
+TEST(MiddleJudge, KnowsTheRimOfABoardBesideATube) {
+  const auto round = [](double radius) { return BRepPrimAPI_MakeCylinder(radius, 12).Shape(); };
+  const TopoDS_Shape solid = BRepAlgoAPI_Cut(Joined(Box({0, -6, 0}, {20, 6, 4}), round(6)), round(4.4)).Shape();
+  const gp_Circ circle(gp_Ax2(gp_Pnt(0, 0, 0), gp::DZ()), 5.2);
+  const TopoDS_Shape tube = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeEdge(circle).Edge(), gp_Vec(0, 0, 12)).Shape();
+  const TopoDS_Shape level = BRepBuilderAPI_MakeFace(gp_Pln(gp_Pnt(0, 0, 2), gp::DZ()), 0, 20, -6, 6).Shape();
+  EXPECT_TRUE(IsRight(solid, Joined(tube, BRepAlgoAPI_Cut(level, round(5.2)).Shape())));
 }
