@@ -172,6 +172,54 @@ TEST(MultiLayerOffset, RunsDownBesideAPlyThatEnds) {
   EXPECT_TRUE(JournalIsComplete({laminate.skin}, second.body, second.journal.get()));
 }
 
+// It never rises above both stacks, whatever plies they consist of.
+TEST(MultiLayerOffset, RunsDownByWhatStacksDifferIn) {
+  struct Case {
+    const char* name;
+    std::vector<int> left, right;
+    std::vector<double> leftOffsets, rightOffsets;
+    double high, low;  // of layer 4
+  };
+  const Case cases[] = {
+      {"a thin ply ends on a thick one", {1, 2, 4}, {1, 4}, {0, 2, 0.5}, {0, 2}, 2.5, 2},
+      {"plies meet end to end", {1, 2, 4}, {1, 3, 4}, {0, 1, 1}, {0, 1, 1}, 2, 2},
+  };
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.name);
+    OneRun run;
+    TestLaminate laminate(TwoSheets(&run.factory));
+    laminate.Lay(test.left, test.leftOffsets, Shapes::FaceAt(laminate.skin, {25, 30, 0}));
+    laminate.Lay(test.right, test.rightOffsets, Shapes::FaceAt(laminate.skin, {75, 30, 0}));
+    const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+    offset->Run();
+    const MadeLayer top(*offset, 4);
+    ASSERT_TRUE(top.body);
+    const double middle = (test.high + test.low) / 2;
+    for (const QORMathPoint& place : {QORMathPoint(25, 30, test.high),
+                                      {50, 30, test.high},
+                                      {60, 30, middle},
+                                      {70, 30, test.low},
+                                      {90, 30, test.low}})
+      EXPECT_NEAR(Measures::Distance(top.body, place), 0, 1e-4) << place[0];
+  }
+}
+
+TEST(MultiLayerOffset, RunsDownFromAThickCoreOnALargePlate) {
+  OneRun run;  // it was refused: the zone is 50 times as long as wide
+  TestLaminate laminate(
+      TestLaminate::Join(&run.factory, {Shapes::Sheet(&run.factory, {0, 0, 0}, {1000, 0, 0}, {0, 1000, 0}),
+                                        Shapes::Sheet(&run.factory, {1000, 0, 0}, {1000, 0, 0}, {0, 1000, 0})}));
+  laminate.Lay({1, 2, 3}, {0, 15, 1}, Shapes::FaceAt(laminate.skin, {500, 500, 0}));
+  laminate.Lay({1, 3}, {0, 1}, Shapes::FaceAt(laminate.skin, {1500, 500, 0}));
+  const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+  offset->Run();
+  const MadeLayer top(*offset, 3);
+  ASSERT_TRUE(top.body);
+  for (const double y : {0.1, 500., 999.9})
+    for (const auto& [x, height] : std::map<double, double>{{1000, 16}, {1005, 13.65625}, {1010, 8.5}, {1020, 1}})
+      EXPECT_NEAR(Measures::Distance(top.body, {x, y, height}), 0, 2e-3) << x << " " << y;
+}
+
 // Once layers had no connections.
 TEST(MultiLayerOffset, OlderRecordsAreRead) {
   OneRun run;

@@ -36,13 +36,9 @@ class Values {
   };
   explicit Values(std::vector<Knot> iKnots) : _knots(std::move(iKnots)) {
     std::sort(_knots.begin(), _knots.end(), [](const Knot& a, const Knot& b) { return a.share < b.share; });
-    const size_t count = _knots.size();
-    auto rise = [&](size_t i) {
-      return (_knots[i + 1].value - _knots[i].value) / (_knots[i + 1].share - _knots[i].share);
-    };
-    for (size_t i = 0; i < count; i++) {
-      const double before = rise(i ? i - 1 : 0), after = rise(i + 1 < count ? i : i - 1);
-      const double both = before * after > 0 ? 2 * before * after / (before + after) : 0;
+    for (size_t i = 0; i < _knots.size(); i++) {
+      const double before = RiseFrom(i ? i - 1 : 0), after = RiseFrom(i + 1 < _knots.size() ? i : i - 1);
+      const double both = before * after > 0 ? SlopeAt(i, before, after) : 0;
       _slopes.push_back(_knots[i].isCorner ? std::pair(before, after) : std::pair(both, both));
     }
   }
@@ -55,6 +51,34 @@ class Values {
   }
 
  private:
+  double RiseFrom(size_t i) const {
+    return (_knots[i + 1].value - _knots[i].value) / (_knots[i + 1].share - _knots[i].share);
+  }
+
+  // Of the cubics through this knot and three others round it, so that a cubic law is met exactly: what lies beside the
+  // wire may be tangent to it. A slope of more than three times the lesser rise would overshoot.
+  double SlopeAt(size_t i, double iBefore, double iAfter) const {
+    if (_knots.size() < 4 || std::ranges::any_of(_knots, &Knot::isCorner))
+      return 2 * iBefore * iAfter / (iBefore + iAfter);
+    const size_t last = _knots.size() - 4;
+    const double slope = (SlopeOfCubic(std::min(std::max<size_t>(i, 2) - 2, last), i) +
+                          SlopeOfCubic(std::min(std::max<size_t>(i, 1) - 1, last), i)) /
+                         2;
+    const double sign = iBefore < 0 ? -1 : 1;
+    return sign * std::clamp(sign * slope, 0., 3 * std::min(std::abs(iBefore), std::abs(iAfter)));
+  }
+  double SlopeOfCubic(size_t iFirst, size_t iAt) const {
+    double slope = 0;
+    for (size_t i = iFirst; i < iFirst + 4; i++) {
+      if (i == iAt) continue;
+      double factor = 1 / (_knots[i].share - _knots[iAt].share);
+      for (size_t k = iFirst; k < iFirst + 4; k++)
+        if (k != i && k != iAt) factor *= (_knots[iAt].share - _knots[k].share) / (_knots[i].share - _knots[k].share);
+      slope += factor * (_knots[i].value - _knots[iAt].value);
+    }
+    return slope;
+  }
+
   std::vector<Knot> _knots;
   std::vector<std::pair<double, double>> _slopes;  // before and after each
 };

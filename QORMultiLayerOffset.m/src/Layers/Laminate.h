@@ -1,8 +1,9 @@
 #pragma once
 // What lies on a skin, and how high.
 //
-// A layer lies at the sum of the plies beneath it. A ply counts in full on its faces and fades out beside them, over a
-// zone. All layers add up the same plies, so two neighbours keep their distance everywhere, also where zones overlap.
+// A layer lies at the sum of the plies beneath it. Where they are higher than beside them they count in full, and what
+// they have more fades out over a zone on the lower side. A layer that lies higher than another one by a distance on
+// all faces does so in all zones, too, also where these overlap.
 #include <map>
 #include <memory>
 #include <mutex>
@@ -33,7 +34,8 @@ struct Stack {
   double HeightOf(int iPosition) const;
 };
 
-/// Of one thickness all over. What is thinner in places counts as several.
+/// What lies higher on some faces than beside them: one ply, several that end together, or what a thick one has more
+/// than a thin one. Of one thickness all over.
 struct Ply {
   double thickness;
   Faces faces;
@@ -60,8 +62,9 @@ class Laminate {
   bool IsIndependent(int iID) const;
   QORListPtrQORCell FacesOf(int iID) const;  // in the order of the skin
 
-  /// What a layer lies on, itself included.
+  /// What a layer lies on, from the skin up.
   std::vector<Ply> PliesTo(int iID) const;
+  double ThinnestTo(int iID) const;  // of the single ones; infinite when there is none
 
   /// Where a layer has to end at a sharp edge: how high the plies across it are that came before. False: nothing stands
   /// in its way. iTowards tells on which side of the other face the layer lies.
@@ -71,7 +74,10 @@ class Laminate {
   bool AreConnected(int iOne, int iOther) const;
 
  private:
+  using Thicknesses = std::map<int, std::map<const QORCell*, double>>;  // by layer and face
+
   void CheckLayers() const;
+  Thicknesses Beneath(int iID) const;  // and its own
   Stack StackFrom(const QORMLOFaceLayeringInfo& iFace) const;
   int PositionIn(const Stack& iStack, int iID) const;
 

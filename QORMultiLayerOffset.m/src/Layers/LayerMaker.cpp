@@ -95,6 +95,7 @@ class Making {
         _own(iInput.GetFaces()),
         _heights(iInput.GetHeights()),
         _neighbours(iInput.GetNeighbours()),
+        _thinnest(iInput.GetThinnest()),
         _sag(iMaker.GetSag()),
         _scratch(iLaminate.GetSkin()->GetFactory()) {
     QORListPtrQORCell faces = _own;
@@ -216,12 +217,6 @@ class Making {
       });
     }));
     if (!failed) Sort();
-  }
-
-  double GetThinnest() const {
-    double thinnest = HUGE_VAL;
-    for (const Ply& ply : _heights.GetPlies()) thinnest = std::min(thinnest, std::abs(ply.thickness));
-    return thinnest;
   }
 
   // ---------------------------------------------------------------- the move
@@ -346,7 +341,7 @@ class Making {
       offset->SetLocalRegularization(iWay == Simply);
       offset->SetCrossing(iWay == EndingAtCrossings);
       offset->SetWalls(iWay == Simply);
-      if (iWay == BentToCorners) offset->SetMostBend(kMostBend * GetThinnest());
+      if (iWay == BentToCorners) offset->SetMostBend(kMostBend * _thinnest);
       offset->GetInternalOperator()->EnableInterrupt(Interruption::MustStop);
       offset->SetWorker(iMostSeconds);
       offset->SetNbMaxTries(0);  // the first refusal will do, which comes soon
@@ -430,20 +425,19 @@ class Making {
   // opposite, the layer beneath this one comes towards it from there.
   void CheckRoom() {
     double least = HUGE_VAL;
-    const double thinnest = GetThinnest();
     for (QORCell* face : _own) least = std::min(least, std::abs(_heights.On(face)));
     if (least < QORResolution) return;
     std::unique_ptr<QORSkinMesh> part;  // a layer that ends at a wall may touch it there
     const bool isWhole = _own.Size() == CellsOf(_laminate.GetSkin(), 2).Size();
     const double sag =
-        std::min(0.05 * least, 0.2 * thinnest);  // however high the layer lies, it is one ply that counts
+        std::min(0.05 * least, 0.2 * _thinnest);  // however high the layer lies, it is one ply that counts
     if (!isWhole) part = std::make_unique<QORSkinMesh>(_scratch.Extract(_laminate.GetSkin(), _own), sag);
     _mesh = std::make_unique<QORSkinMesh>(_division->GetBody(), _sag);
     const QORSkinMesh &ground = isWhole ? _ground.GetMesh() : *part, &layer = *_mesh;
     // A layer may end half a ply above a face on which it does not lie, and faces that only touch there are as near.
     // One that runs through the skin has places within half a step of it.
     const double step = 0.5 * least, nearest = 0.5 * step,
-                 between = std::max(nearest, least - 0.7 * thinnest);  // the rest is for the meshes
+                 between = std::max(nearest, least - 0.7 * _thinnest);  // the rest is for the meshes
     QORListPtrQORCell crossed;
     std::optional<MeshBorder> border, end;
     // Where a bend begins beside a tab that goes on flat, the end of its layer passes the end of the tab.
@@ -527,7 +521,7 @@ class Making {
   const QORListPtrQORCell& _own;
   const Heights& _heights;
   const Neighbours& _neighbours;
-  const double _sag;
+  const double _thinnest, _sag;
   Scratch _scratch;
   std::unique_ptr<Division> _division;
   std::unique_ptr<QORSkinMesh> _mesh;  // of the last move, when its room was checked
@@ -549,7 +543,7 @@ LayerMaker::LayerMaker(const Laminate& iLaminate)
     if (const int id = layer.GetLayerID(); !layer.DoNotMesh() && iLaminate.FacesOf(id).Size())
       _inputs[id] = std::make_unique<QORMLOPolyMorphingInput>(iLaminate, id, _ground);
   for (const QORMLOLayerInfoForMLR& layer : iLaminate.GetLayers())
-    for (const Ply& ply : iLaminate.PliesTo(layer.GetLayerID())) _sag = std::min(_sag, 0.05 * std::abs(ply.thickness));
+    _sag = std::min(_sag, 0.05 * iLaminate.ThinnestTo(layer.GetLayerID()));
 }
 
 const QORMLOPolyMorphingInput* LayerMaker::GetInput(int iID) const {

@@ -14,7 +14,8 @@ Input::QORMLOPolyMorphingInput(const layers::Laminate& iLaminate, int iID, layer
       _finest(ioGround.GetFinest()),
       _faces(iLaminate.FacesOf(iID)),
       _heights(iLaminate.PliesTo(iID), ioGround),
-      _neighbours(layers::FindNeighbours(iLaminate, iID, _faces, _heights)) {
+      _neighbours(layers::FindNeighbours(iLaminate, iID, _faces, _heights)),
+      _thinnest(iLaminate.ThinnestTo(iID)) {
   // Who looks for a fault may have one face moved alone.
   const char* const only = QORGetEnv("MLO_FACETAGONLY");
   const unsigned tag = only ? unsigned(std::atoi(only)) : 0;

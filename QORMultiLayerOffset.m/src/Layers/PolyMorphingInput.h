@@ -10,6 +10,7 @@ class QORMLOPolyMorphingInput {
   const QORListPtrQORCell& GetFaces() const { return _faces; }
   const layers::Heights& GetHeights() const { return _heights; }
   const layers::Neighbours& GetNeighbours() const { return _neighbours; }
+  double GetThinnest() const { return _thinnest; }  // of the plies beneath; infinite when there is none
   /// False: the layer is its part of the skin, as it is.
   bool IsMorphingNeeded() const;
   /// Layers with one signature come out the same.
@@ -22,4 +23,5 @@ class QORMLOPolyMorphingInput {
   QORListPtrQORCell _faces;
   layers::Heights _heights;
   layers::Neighbours _neighbours;
+  double _thinnest;
 };

@@ -44,15 +44,19 @@ std::vector<QORBody*> ZoneBorders::Find(const Ply& iPly) {
   for (QORDomain* chain : chains) {
     QORListPtrQORCell edges;
     chain->GetCells(1, edges);
-    const auto [known, isNew] = _known.try_emplace({edges[1]->GetPersistentTag(), iPly.zone}, nullptr);
-    if (isNew) known->second = FindOne(iPly, edges);
+    const QORListPtrQORCell beside = FacesBeside(iPly, edges);
+    std::vector<unsigned> tags;
+    for (QORCell* edge : edges) tags.push_back(edge->GetPersistentTag());
+    for (QORCell* face : beside) tags.push_back(face->GetPersistentTag());
+    const auto [known, isNew] = _known.try_emplace({tags, iPly.zone}, nullptr);
+    if (isNew) known->second = FindOne(iPly, edges, beside);
     if (known->second) borders.push_back(known->second);
   }
   return borders;
 }
 
 // A parallel takes a fine mesh of all that it is given, and a skin may have dozens of them.
-QORBody* ZoneBorders::FacesBeside(const Ply& iPly, const QORListPtrQORCell& iChain) {
+QORListPtrQORCell ZoneBorders::FacesBeside(const Ply& iPly, const QORListPtrQORCell& iChain) {
   QORListPtrQORCell near;
   std::vector<QORMathBox> ends(size_t(iChain.Size()));
   for (int i = 1; i <= iChain.Size(); i++) iChain[i]->GetBox(ends[size_t(i) - 1]);
@@ -65,12 +69,12 @@ QORBody* ZoneBorders::FacesBeside(const Ply& iPly, const QORListPtrQORCell& iCha
         }))
       near.Append(face);
   }
-  return _scratch.Extract(_skin, near);
+  return near;
 }
 
-QORBody* ZoneBorders::FindOne(const Ply& iPly, const QORListPtrQORCell& iChain) {
+QORBody* ZoneBorders::FindOne(const Ply& iPly, const QORListPtrQORCell& iChain, const QORListPtrQORCell& iBeside) {
   const std::unique_ptr<QORTopParallelRow> row(
-      QORCreateTopParallelRow(_skin->GetFactory(), QORTopData(), FacesBeside(iPly, iChain),
+      QORCreateTopParallelRow(_skin->GetFactory(), QORTopData(), _scratch.Extract(_skin, iBeside),
                               _scratch.Extract(_skin, iChain), {{iPly.zone}, {-iPly.zone}}));
   if (QORMathBox box; _skin->GetBox(box) >= 0) row->SetSizeOfWhole(box.GetDiagonal());
   if (QORTry([&] { row->Run(); })) return nullptr;  // heights along the edges will do

@@ -42,15 +42,15 @@ class ZoneBorders {
   std::vector<QORBody*> Find(const Ply& iPly);
 
  private:
-  QORBody* FacesBeside(const Ply& iPly, const QORListPtrQORCell& iChain);
-  QORBody* FindOne(const Ply& iPly, const QORListPtrQORCell& iChain);
+  QORListPtrQORCell FacesBeside(const Ply& iPly, const QORListPtrQORCell& iChain);
+  QORBody* FindOne(const Ply& iPly, const QORListPtrQORCell& iChain, const QORListPtrQORCell& iBeside);
 
   QORBody* _skin;
   Heights::Ground& _ground;
   Scratch _scratch;
   std::mutex _mutex;
-  std::map<QORCell*, QORMathBox> _boxes;                   // of faces
-  std::map<std::pair<unsigned, double>, QORBody*> _known;  // by the first edge of the chain
+  std::map<QORCell*, QORMathBox> _boxes;                                // of faces
+  std::map<std::pair<std::vector<unsigned>, double>, QORBody*> _known;  // by the chain and the faces beside it
 };
 
 /// A part of the skin on its way to a layer. It knows from which face of the skin each piece comes; names follow all
