@@ -97,6 +97,33 @@ TEST(Propagation, TheRimOfACylinderClosesWithItsFacesOnEitherSide) {
   EXPECT_TRUE(left.NbOccur(top) == 0 || right.NbOccur(top) == 0);
 }
 
+TEST(Propagation, ARimGoesOnPastALineThatTouchesIt) {
+  // A square divided by a line and by a circle, in one piece or in two, that touches it: all edges there go straight
+  // on.
+  for (const bool isDivided : {false, true}) {
+    OneRun run;
+    QORBody* sheet = Shapes::Rectangle(&run.factory, 20, 20);
+    std::vector<QORBody*> lines{Shapes::Polyline(&run.factory, {{15, 0, 0}, {15, 20, 0}}),
+                                Shapes::Circle(&run.factory, 5, {10, 10, 0})};
+    if (isDivided) lines.push_back(Shapes::Polyline(&run.factory, {{0, 10, 0}, {5, 10, 0}}));
+    for (QORBody* line : lines) sheet = run.Result(QORCreateTopDisconnect(&run.factory, run.data, sheet, line));
+    const struct {
+      QORMathPoint start;
+      int edges, isClosed;
+    } cases[] = {
+        {{10, 5, 0}, 1 + isDivided, 1}, {{10, 15, 0}, 1 + isDivided, 1}, {{15, 5, 0}, 2, 0}, {{15, 15, 0}, 2, 0}};
+    for (const auto& [start, count, isClosed] : cases) {
+      auto* chain =
+          QORCreatePropagationEdge(&run.factory, run.data, sheet, One<QORListPtrQORCell>(Shapes::EdgeAt(sheet, start)));
+      run.Result(chain);
+      QORListPtrQORCell edges;
+      chain->GetResult(edges);
+      EXPECT_EQ(edges.Size(), count);
+      EXPECT_EQ(chain->IsClosed(), isClosed);
+    }
+  }
+}
+
 TEST(Propagation, FacesGoOnThroughSmoothEdges) {
   // The inner side of a bent sheet: flat, quarter turn, upright.
   OneRun run;

@@ -66,25 +66,30 @@ bool QORTopPropagationEdge::FindNext(const Link& iFrom, bool iForward, Link& oNe
   here = here * double(iFrom.orientation);
   QORListPtrQOREdge around;
   iFrom.edge->GetAdjacentEdges(joint, _body, around);
-  oAngle = QORSmoothAngle;
-  bool found = false;
+  around.RemoveValue(iFrom.edge);
+  if (iFrom.End(!iForward) == joint) around.Append(iFrom.edge);  // a ring goes on in itself
+  // Where the rim of a face touches another edge several go straight on: the one between the same faces is meant.
+  const QORListPtrQORFace sides = FacesAt(iFrom.edge, _body);
+  int mostShared = -1;
   for (QOREdge* edge : around) {
-    if (edge == iFrom.edge || (_restricted && !_candidates.Locate(edge))) continue;
+    if (_restricted && !_candidates.Locate(edge)) continue;
     QORTopSharpness sharpness = SharpnessOf(edge);
     if (sharpness.kind != _sharpness.kind || sharpness.convexity != _sharpness.convexity) continue;
+    int shared = 0;
+    for (QORFace* face : FacesAt(edge, _body)) shared += sides.Locate(face) > 0;
     for (short orientation : {short(1), short(-1)}) {
       Link next{edge, orientation, QORPI};
       QORMathVector there;
       if (next.End(!iForward) != joint || !tangentAt(edge, !iForward == (orientation > 0), there)) continue;
       there = there * double(orientation);
       double angle = std::atan2((here ^ there).Norm(), here * there);
-      if (angle > oAngle || (found && angle == oAngle)) continue;
+      if (angle > QORSmoothAngle || shared < mostShared || (shared == mostShared && angle >= oAngle)) continue;
+      mostShared = shared;
       oAngle = angle;
       oNext = next;
-      found = true;
     }
   }
-  return found;
+  return mostShared >= 0;
 }
 
 bool QORTopPropagationEdge::Grow(QOREdge* iStart) {
