@@ -56,6 +56,21 @@ TEST_F(VariableAreas, GoOverFromOneValueToAnother) {
   EXPECT_TRUE(JournalIsComplete(skin.areas, result, &skin.journal));
 }
 
+// With a crease at both ends, which steeper ramps were refused for.
+TEST_F(VariableAreas, RunStraightFromOneValueToAnotherWhenAsked) {
+  Skin skin({Strip(0, 30), Strip(30, 70), Strip(70, 100)});
+  skin.Add(skin.Part({{10, 30, 0}}), 2);
+  skin.AddVariable(skin.Part({{50, 30, 0}}));
+  skin.Add(skin.Part({{90, 30, 0}}), 22);
+  skin.offset->SetLinearDeformationMode(1);
+  QORBody* const result = skin.Run();
+  ASSERT_TRUE(result);
+  EXPECT_TRUE(Measures::IsValid(result));
+  for (const QORMathPoint& point : {QORMathPoint(29, 30, 2), {32, 30, 3}, {50, 30, 12}, {68, 30, 21}, {71, 30, 22}})
+    EXPECT_NEAR(Measures::Distance(result, point), 0, 1e-3);
+  EXPECT_TRUE(JournalIsComplete(skin.areas, result, &skin.journal));
+}
+
 TEST_F(VariableAreas, MakeAThickSurface) {
   Skin skin({Strip(0, 30), Strip(30, 70), Strip(70, 100)});
   DivideInThree(skin);

@@ -351,7 +351,8 @@ TopoDS_Face MakeFace(const Patch& iPatch, const Skin& iSkin, const TopTools_Inde
   return face;
 }
 
-// Whether a smooth edge has become a crease: then the move has turned a face round.
+// Whether a smooth edge has become a crease: then the move has turned a face round. Where it may be one, the faces must
+// still lie the way they did.
 bool IsCreased(const Skin& iSkin, const Border& iBorder) {
   constexpr double crease = 0.1;
   constexpr int steps = 20;
@@ -367,7 +368,9 @@ bool IsCreased(const Skin& iSkin, const Border& iBorder) {
       after[side] = ToVector((du ^ dv).XYZ()).normalized() * patch.sign;
       before[side] = patch.Normal(place.X(), place.Y());
     }
-    if (after[0].cross(after[1]).norm() - before[0].cross(before[1]).norm() > crease) return true;
+    if (iBorder.mayCrease ? std::min(after[0].dot(before[0]), after[1].dot(before[1])) <= 0
+                          : after[0].cross(after[1]).norm() - before[0].cross(before[1]).norm() > crease)
+      return true;
   }
   return false;
 }

@@ -124,6 +124,8 @@ class FieldSolver {
   void Run() {
     NumberUnknowns();
     if (!_unknowns) return;
+    for (Border& border : _skin.borders)
+      border.mayCrease = border.isSmooth && JoinsValues(border) && !JoinsSlopes(border);
     FindPlaces();
     GuessValues();
     SolveAll();
