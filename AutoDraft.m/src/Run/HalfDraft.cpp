@@ -78,7 +78,6 @@ class HalfDraft : public QORAutoDraftContext {
 
   bool HasFacesInCorners() const { return _corners && !(_corners->cones.empty() && _corners->fills.empty()); }
   void JoinTouching() { _joinsTouching = true; }
-  bool HasColumns() { return GetStepArea() > GetWorth(); }
   void LeaveCornersToKernel() { _plan.ordersCorners = false; }
 
   /// What is to become of the walls as they are now.
@@ -451,10 +450,11 @@ DraftedHalf DraftHalf(const DraftSettings& iSettings, const MoldHalf& iHalf, con
     iHalf.ledger.AddWay("round bodies after the walls", other->GetAreaLeft());
     if (other->GetAreaLeft() < best->GetAreaLeft() - best->GetWorth()) best = std::move(other);
   }
-  // Columns stay upright. Without them more walls are left, but most of these can get a wedge, which is quick.
-  constexpr double kMuch = .03;  // of all walls
-  if (const double stays = best->GetAreaLeft() + best->GetStepArea();
-      stays > kMuch * best->GetWallArea() && best->HasColumns() && HasTimeForWay(iHalf)) {
+  // Columns stay upright. Without them more walls are left, but most of these can get a wedge, which is quick. What the
+  // columns keep is all that it can gain.
+  constexpr double kMuch = .03, kWorthIt = .01;  // of all walls
+  const double columns = best->GetStepArea(), stays = best->GetAreaLeft() + columns;
+  if (stays > kMuch * best->GetWallArea() && columns > kWorthIt * best->GetWallArea() && HasTimeForWay(iHalf)) {
     auto other = std::make_unique<HalfDraft>(start);
     other->DraftWithWedges();
     const double others = other->GetAreaLeft() + other->GetStepArea();

@@ -412,7 +412,7 @@ class Skirt {
     offsets::Budget own = ioBudget.Fresh();
     const QORShapeOutcome outcome = BuildAnew(sorted, iTolerance, own, iProgress);
     ioBudget.Repeat(own);
-    if (outcome.shape.IsNull() && !outcome.faults.empty() && outcome.faults[0].reason != kTooLong)
+    if (outcome.shape.IsNull() && !outcome.faults.empty())
       drafts::Keep(mark, KnownFailure{sorted.near[0], outcome.faults[0].reason, own});
     return outcome;
   }
