@@ -87,6 +87,17 @@ TEST(AutoDraft, EndsSoonBesideAThread) {
   EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 60);
 }
 
+/// A lower line for its walls would save some matter, but what rises higher holds the thread of its neck: to cut that
+/// twice took half a minute.
+TEST(AutoDraft, EndsSoonWhereAThreadRisesHigher) {
+  OneRun run;
+  QORTopAutoDraft* const draft = DraftOfRealPart(run, "bottle_1", 2);
+  if (!draft) GTEST_SKIP() << "no such part here";
+  const std::clock_t start = std::clock();
+  EXPECT_TRUE(Measures::IsValid(run.Result(draft)));
+  EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 15);
+}
+
 /// It has hardly any wall, but round faces that are too steep. A way that left these alone seemed to leave the least,
 /// and nothing was drafted.
 TEST(AutoDraft, RoundFacesCountWhereThereAreNoWalls) {

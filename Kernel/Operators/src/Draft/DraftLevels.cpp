@@ -4,8 +4,11 @@
 #include <cmath>
 #include <map>
 
+#include "Draft/DraftCosts.h"
 #include "Draft/DraftPlots.h"
+#include "Ground/ShapeGroups.h"
 #include "Maths/Tolerance.h"
+#include "Offset/Near/NearPairs.h"
 
 namespace drafts {
 
@@ -159,6 +162,13 @@ std::vector<Level> FindLevels(const Model& iModel, const Terms& iTerms) {
 double BudgetForLevels(const Model& iModel, double iAreaLeft, double iBudget) {
   constexpr double kCrumbs = 1e-3;  // of the walls
   return iAreaLeft < kCrumbs * iModel.GetWallArea() ? iBudget : iBudget / 3;
+}
+
+double CostToJoin(const Level& iLevel, const TopoDS_Shape& iShape) {
+  const double usual = kJoiningLevels.Of(iShape);
+  if (std::ranges::none_of(cutting::CellsOf(iShape, TopAbs_FACE), IsFree)) return usual;
+  const double bothCuts = 2e-3 * offsets::CostToCombine(iShape, cutting::Together(iLevel.risers), QORResolution);
+  return std::max(usual, bothCuts);
 }
 
 QORShapeOutcome JoinAt(const Level& iLevel, const QORShapeOutcome& iAbove, const QORShapeOutcome& iBelow) {

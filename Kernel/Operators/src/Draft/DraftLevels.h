@@ -22,6 +22,9 @@ std::vector<Level> FindLevels(const Model& iModel, const Terms& iTerms);
 /// What of a budget they may take. They save matter only: where walls are left, these come first.
 double BudgetForLevels(const Model& iModel, double iAreaLeft, double iBudget);
 
+/// In seconds. A thread that runs through the risers may take longer than all the rest of a draft.
+double CostToJoin(const Level& iLevel, const TopoDS_Shape& iShape);
+
 /// The part as drafted from above within the risers, and as drafted from the level elsewhere. Null when that does not
 /// give a sound solid of less matter.
 QORShapeOutcome JoinAt(const Level& iLevel, const QORShapeOutcome& iAbove, const QORShapeOutcome& iBelow);

@@ -332,7 +332,7 @@ QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms, double& i
   if (tries->GetRead().stacks) outcome = WithWallsJoined(outcome, iSolid);
   if (iTerms.isCut) return outcome;
   for (const Level& level : FindLevels(tries->GetRead(), iTerms)) {
-    const double cost = kJoiningLevels.Of(outcome.shape);
+    const double cost = CostToJoin(level, outcome.shape);
     if (cost > BudgetForLevels(tries->GetRead(), AreaOf(outcome.faults), ioBudget)) break;
     Tries lower = *tries;
     if (!lower.Lower(level)) continue;

@@ -124,7 +124,7 @@ std::vector<Line> Sketch::FindLines() {
   std::vector<Line> lines = _tries->GetBest().FindLines();
   if (_terms.isCut) return lines;
   for (const Level& level : FindLevels(_tries->GetRead(), _terms)) {
-    const double cost = kJoiningLevels.Of(_solid);
+    const double cost = CostToJoin(level, _solid);
     if (cost > BudgetForLevels(_tries->GetRead(), AreaOf(_left), _budget)) break;
     Tries lower = *_tries;
     if (!lower.Lower(level)) continue;
