@@ -49,6 +49,12 @@ double SectionBesideRidge() {
   return 2.9 * (right - 1) - 0.01 * (3.9 * 3.9 - 1) + 0.1 * 4;
 }
 
+// All sides go straight on beyond its three corners, which are square. The vault turns by as much as one of them.
+double VaultGrown(QORBody* iBar, double iLength, double iBy) {
+  const double section = Measures::Volume(iBar) / iLength, around = (Measures::Area(iBar) - 2 * section) / iLength;
+  return (section + iBy * around + iBy * iBy * (3 + M_PI / 4)) * (iLength + 2 * iBy);
+}
+
 }  // namespace
 
 class FoundOffset : public testing::TestWithParam<FoundCase> {};
@@ -84,6 +90,22 @@ INSTANTIATE_TEST_SUITE_P(
                         {0, 10, 0});
                   },
                   1, 8 * SectionBesideRidge()},
+        FoundCase{"SplineWithCurvatureInSteps", [](QORGeoFactory* f) { return Shapes::BarWithOneRoundSide(f, 5); }, -1,
+                  7 * (10 * 12 + M_PI * 36), 1e-5},
         // What lies between the strip and its place is no volume for certain.
         FoundCase{"FaceOffItsEdges", Shapes::BoxWithLiftedStrip, 0.05, 9.9 * 9.9 * 4.9, 1e-3}),
     [](auto& info) { return info.param.name; });
+
+TEST(FoundOffset, SideOfALetterGoesStraightOn) {
+  QORGeoFactory factory;
+  for (const double by : {0.5, 1., 2.}) {
+    QORBody* const bar = Shapes::VaultedBar(&factory, 2, 10);
+    QORVUXJournalList journal(0);
+    QORThickPlus offset(QORTopData(0, &journal), bar, -by);
+    offset.SetLocalRegularization(1);
+    offset.Run();
+    ASSERT_TRUE(offset.GetResult());
+    const double volume = VaultGrown(bar, 10, by);
+    EXPECT_NEAR(Measures::Volume(offset.GetResult()), volume, 1e-4 * volume) << by;
+  }
+}

@@ -11,12 +11,17 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <GeomConvert.hxx>
+#include <GeomConvert_CompCurveToBSplineCurve.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_Circle.hxx>
 #include <Geom_ConicalSurface.hxx>
 #include <Geom_Ellipse.hxx>
+#include <Geom_Line.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_RectangularTrimmedSurface.hxx>
 #include <Geom_SurfaceOfLinearExtrusion.hxx>
+#include <Geom_TrimmedCurve.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Solid.hxx>
@@ -91,6 +96,44 @@ QORBody* BoxWithLiftedStrip(QORGeoFactory* iFactory) {
                             : builder.UpdateVertex(TopoDS::Vertex(border.Current()), 1.2 * kLift);
   }
   return FromOcct(iFactory, box);
+}
+
+QORBody* VaultedBar(QORGeoFactory* iFactory, double iRadius, double iLength) {
+  std::vector<gp_Pnt> round;  // the way between the first two runs at 45 degrees
+  for (double angle = 42.5; angle < 140; angle += 5)
+    round.push_back({iRadius * std::cos(angle * M_PI / 180), 0, iRadius * std::sin(angle * M_PI / 180)});
+  round.insert(round.begin() + 1, round[0].Translated(gp_Vec(round[0], round[1]) / 3));
+  round.insert(round.end() - 1, round.back().Translated(gp_Vec(round.back(), round.end()[-2]) / 3));
+  const int count = int(round.size());
+  TColgp_Array1OfPnt poles(round[0], 1, count);
+  TColStd_Array1OfReal knots(1, count - 2);
+  TColStd_Array1OfInteger times(1, count - 2);
+  for (int i = 1; i <= count - 2; i++) knots(i) = double(i) / count, times(i) = i == 1 || i == count - 2 ? 4 : 1;
+  const gp_Pnt foot(0, 0, poles(1).Z() - poles(1).X());
+  BRepBuilderAPI_MakePolygon walls(poles(count), foot, poles(1));
+  BRepBuilderAPI_MakeWire border(walls.Wire());
+  border.Add(BRepBuilderAPI_MakeEdge(new Geom_BSplineCurve(poles, knots, times, 3)));
+  return FromOcct(iFactory, BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(border.Wire()), gp_Vec(0, iLength, 0)));
+}
+
+QORBody* BarWithOneRoundSide(QORGeoFactory* iFactory, double iHeight) {
+  GeomConvert_CompCurveToBSplineCurve border(new Geom_TrimmedCurve(new Geom_Line(gp_Pnt(-5, -5, 0), gp::DX()), 0, 10));
+  border.Add(new Geom_TrimmedCurve(new Geom_Circle(gp_Ax2(gp_Pnt(5, 0, 0), gp::DZ()), 5), -M_PI / 2, M_PI / 2), 1e-6);
+  border.Add(new Geom_TrimmedCurve(new Geom_Line(gp_Pnt(5, 5, 0), -gp::DX()), 0, 10), 1e-6);
+  border.Add(new Geom_TrimmedCurve(new Geom_Circle(gp_Ax2(gp_Pnt(-5, 0, 0), gp::DZ()), 5), M_PI / 2, 1.5 * M_PI), 1e-6);
+  const Handle(Geom_Surface) side = new Geom_SurfaceOfLinearExtrusion(border.BSplineCurve(), gp::DZ());
+  const Handle(Geom_BSplineSurface) spline =
+      GeomConvert::SurfaceToBSplineSurface(new Geom_RectangularTrimmedSurface(side, 0, iHeight, false));
+  spline->InsertVKnot(0.5 * iHeight, 1, 1e-9);
+  double u0, u1, v0, v1;
+  spline->Bounds(u0, u1, v0, v1);
+  const TopoDS_Shape foot =
+      BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(border.BSplineCurve())));
+  gp_Trsf up;
+  up.SetTranslation({0, 0, iHeight});
+  return FromOcct(iFactory,
+                  Sewn({BRepBuilderAPI_MakeFace(spline, u0, 0.5 * (u0 + u1), v0, v1, 1e-7),
+                        BRepBuilderAPI_MakeFace(spline, 0.5 * (u0 + u1), u1, v0, v1, 1e-7), foot, foot.Moved(up)}));
 }
 
 }  // namespace Shapes

@@ -16,4 +16,11 @@ QORExport QORBody* EllipticBarAcrossJoint(QORGeoFactory* iFactory, double iAlong
 /// beside it reach as far.
 QORExport QORBody* BoxWithLiftedStrip(QORGeoFactory* iFactory);
 
+/// A bar on an edge of 90 degrees. Square to both walls begins a vault, a spline that starts straight and goes over
+/// into a round of this radius, as outlines of letters do.
+QORExport QORBody* VaultedBar(QORGeoFactory* iFactory, double iRadius, double iLength);
+
+/// An upright bar, 20 long and 10 wide with round ends: its side is one closed spline of lines and half circles.
+QORExport QORBody* BarWithOneRoundSide(QORGeoFactory* iFactory, double iHeight);
+
 }  // namespace Shapes

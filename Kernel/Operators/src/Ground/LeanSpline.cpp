@@ -145,13 +145,13 @@ static Handle(Geom_BSplineSurface)
 }
 
 Handle(Geom_BSplineSurface) LeanSpline(const Geom_Surface& iSurface, const std::function<Handle(Geom_Surface)()>& iCore,
-                                       double iTolerance, double& oError) {
+                                       double iTolerance, double& oError, bool iKeepsCreases) {
   constexpr size_t kMostSpans = 10000;
   const Fitter all(iSurface);
-  if (all.HasCrease()) return {};
+  if (all.HasCrease() && !iKeepsCreases) return {};
   if (const auto spline = Follow(all, iTolerance, oError, kMostSpans); !spline.IsNull()) return spline;
   const Fitter core(*iCore());
-  return core.HasCrease() ? Handle(Geom_BSplineSurface)() : Follow(core, iTolerance, oError);
+  return core.HasCrease() && !iKeepsCreases ? Handle(Geom_BSplineSurface)() : Follow(core, iTolerance, oError);
 }
 
 }  // namespace skins
