@@ -6,6 +6,7 @@
 
 #include "Operators/Assemble.h"
 #include "Operators/Fillet.h"
+#include "Support/FittedCurves.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/Polyhedra.h"
@@ -96,6 +97,10 @@ QORBody* PinOnPad(QORGeoFactory* iFactory, double iWidth) {
   return block;
 }
 
+QORBody* PinOnDrawnPad(QORGeoFactory* iFactory, double iWidth) {
+  return Shapes::WithDrawnPlanes(iFactory, PinOnPad(iFactory, iWidth));
+}
+
 QORBody* WidePocket(QORGeoFactory* iFactory, double iLength) { return PocketWithLine(iFactory, 10, iLength); }
 QORBody* Slot(QORGeoFactory* iFactory, double iLength) { return PocketWithLine(iFactory, 1.8, iLength); }
 
@@ -164,6 +169,7 @@ INSTANTIATE_TEST_SUITE_P(, FilletSeams,
                                          Case{"ForkBeyondTheBall", BoxWithFork, 1.5, front, shortened},
                                          Case{"InParts", BlockWithBay, 14, bayEdges, bay},
                                          Case{"RoundAPin", PinOnPad, 0.7, {{0, 3, 10}, {0, -3, 10}}, pin},
+                                         Case{"OnDrawnFaces", PinOnDrawnPad, 0.7, {{0, 3, 10}, {0, -3, 10}}, pin},
                                          // The strip in the corner closes over both ends of the line, and the ball on
                                          // the rim meets it before it comes to the corner.
                                          Case{"AtACorner", WidePocket, 0.7, PocketEdges(5), pocket},

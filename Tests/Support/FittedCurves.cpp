@@ -5,10 +5,12 @@
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
 #include <Geom2d_Line.hxx>
 #include <GeomAPI_Interpolate.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <TColStd_Array1OfInteger.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <TColStd_HArray1OfReal.hxx>
@@ -117,6 +119,35 @@ QORBody* Shapes::PostWithHiddenBumps(QORGeoFactory* iFactory) {
     for (size_t k = 0; k < size_t(count); k++) poles(int(k) + 1) = seam.Value((at[k + 1] + at[k + 2] + at[k + 3]) / 3);
     poles(degree + 2).Translate({0, 1.5 * bump, 0});  // which ends where the others of the bump's knots do
     BRep_Builder().UpdateEdge(edge, new Geom_BSplineCurve(poles, knots, times, degree), 1e-7);
+  }
+  return FromOcct(iFactory, shape);
+}
+
+QORBody* Shapes::WithDrawnPlanes(QORGeoFactory* iFactory, QORBody* iBody) {
+  constexpr double far = 100;
+  const TopoDS_Shape shape = BRepBuilderAPI_Copy(QOROcctBridge::ToOcct(iBody)).Shape();
+  for (TopExp_Explorer faces(shape, TopAbs_FACE); faces.More(); faces.Next()) {
+    const TopoDS_Face& face = TopoDS::Face(faces.Current());
+    const BRepAdaptor_Surface surface(face);
+    if (surface.GetType() != GeomAbs_Plane) continue;
+    const gp_Ax3 axes = surface.Plane().Position();  // lengths along them are the parameters, of the new surface, too
+    TColgp_Array1OfPnt ends(1, 2);
+    TColStd_Array1OfReal knots(1, 2);
+    TColStd_Array1OfInteger times(1, 2);
+    times.Init(2);
+    for (const int i : {1, 2}) {
+      knots(i) = i == 1 ? -far : far;
+      ends(i) = axes.Location().Translated(gp_Vec(axes.XDirection()) * knots(i));
+    }
+    const Handle(Geom_Surface) drawn =
+        new Geom_SurfaceOfLinearExtrusion(new Geom_BSplineCurve(ends, knots, times, 1), axes.YDirection());
+    for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next()) {
+      const TopoDS_Edge& edge = TopoDS::Edge(edges.Current());
+      double first, last;
+      const Handle(Geom2d_Curve) way = BRep_Tool::CurveOnSurface(edge, face, first, last);
+      BRep_Builder().UpdateEdge(edge, way, drawn, {}, BRep_Tool::Tolerance(edge));
+    }
+    BRep_Builder().UpdateFace(face, drawn, {}, BRep_Tool::Tolerance(face));
   }
   return FromOcct(iFactory, shape);
 }

@@ -19,4 +19,7 @@ QORExport QORBody* BoxWithCreasedTop(QORGeoFactory* iFactory);
 /// looks at every 22nd part of them. Once the post ends at a height of 7, that is the seventh such place.
 QORExport QORBody* PostWithHiddenBumps(QORGeoFactory* iFactory);
 
+/// The same body, but each flat face is a straight spline drawn along a direction.
+QORExport QORBody* WithDrawnPlanes(QORGeoFactory* iFactory, QORBody* iBody);
+
 }  // namespace Shapes
