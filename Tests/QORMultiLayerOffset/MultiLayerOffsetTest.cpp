@@ -5,6 +5,7 @@
 #include "Laminates.h"
 #include "Maths/Boxes.h"
 #include "Meshes/SkinMesh.h"
+#include "Operators/GeneralFuse.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OlderRecord.h"
@@ -218,6 +219,37 @@ TEST(MultiLayerOffset, RunsDownFromAThickCoreOnALargePlate) {
   for (const double y : {0.1, 500., 999.9})
     for (const auto& [x, height] : std::map<double, double>{{1000, 16}, {1005, 13.65625}, {1010, 8.5}, {1020, 1}})
       EXPECT_NEAR(Measures::Distance(top.body, {x, y, height}), 0, 2e-3) << x << " " << y;
+}
+
+// Their zones run slantwise over the parameters of the plate, 50 and more times as long as wide: they were refused.
+TEST(MultiLayerOffset, RunsDownBesideSlantedAndRoundEnds) {
+  OneRun run;
+  QORBody* const plate = Shapes::Rectangle(&run.factory, 1000, 1000);
+  const struct {
+    const char* name;
+    QORBody* end;
+    QORMathPoint onPly, middle;  // of the zone
+  } cases[] = {
+      {"a diagonal",
+       Shapes::Polyline(&run.factory, {{0, 0, 0}, {1000, 1000, 0}}),
+       {250, 750, 0},
+       {507.071, 492.929, 0}},
+      {"a circle", Shapes::Circle(&run.factory, 200, {500, 500, 0}), {500, 500, 0}, {626, 668, 0}},  // 210 = 126, 168
+  };
+  for (const auto& [name, end, onPly, middle] : cases) {
+    SCOPED_TRACE(name);
+    TestLaminate laminate(run.Result(QORCreateTopDisconnect(&run.factory, run.data, plate, end)));
+    QORFace* const ply = Shapes::FaceAt(laminate.skin, onPly);
+    for (QORFace* face : laminate.skin->GetFaces())
+      face == ply ? laminate.Lay({1, 2, 3}, {0, 3, 1}, face) : laminate.Lay({1, 3}, {0, 1}, face);
+    const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+    offset->Run();
+    const MadeLayer top(*offset, 3);
+    ASSERT_TRUE(top.body);
+    EXPECT_NEAR(Measures::Distance(top.body, {onPly[0], onPly[1], 4}), 0, 1e-4);
+    EXPECT_NEAR(Measures::Distance(top.body, {middle[0], middle[1], 2.5}), 0, 0.05);
+    EXPECT_TRUE(JournalIsComplete({laminate.skin}, top.body, top.journal.get()));
+  }
 }
 
 // Once layers had no connections.

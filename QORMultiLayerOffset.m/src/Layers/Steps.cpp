@@ -6,6 +6,7 @@
 #include "Geometry/Factory.h"
 #include "Operators/Domains.h"
 #include "Operators/ParallelRow.h"
+#include "Operators/Primitives.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "Topology/Places.h"
 #include "Topology/Queries.h"
@@ -48,9 +49,10 @@ std::vector<QORBody*> ZoneBorders::Find(const Ply& iPly) {
     std::vector<unsigned> tags;
     for (QORCell* edge : edges) tags.push_back(edge->GetPersistentTag());
     for (QORCell* face : beside) tags.push_back(face->GetPersistentTag());
-    const auto [known, isNew] = _known.try_emplace({tags, iPly.zone}, nullptr);
-    if (isNew) known->second = FindOne(iPly, edges, beside);
-    if (known->second) borders.push_back(known->second);
+    const auto [known, isNew] = _known.try_emplace({tags, iPly.zone});
+    if (isNew) known->second = {FindOne(iPly, edges, beside), CutAcross(iPly, edges)};
+    for (QORBody* border : known->second)
+      if (border) borders.push_back(border);
   }
   return borders;
 }
@@ -90,6 +92,65 @@ QORBody* ZoneBorders::FindOne(const Ply& iPly, const QORListPtrQORCell& iChain, 
       border = line;
   }
   return border;
+}
+
+namespace {
+
+/// Whether an edge crosses the parameters of a face: neither stays the same within a width.
+bool RunsSlantwise(QOREdge* iEdge, QORFace* iFace, double iWidth) {
+  constexpr int kSteps = 8;
+  QORCrvLimits limits;
+  iEdge->GetLimits(limits);
+  const QOREdgeCurve* const curve = iEdge->GetCurve();
+  double low[2] = {HUGE_VAL, HUGE_VAL}, high[2] = {-HUGE_VAL, -HUGE_VAL};
+  for (int i = 0; i <= kSteps; i++) {
+    QORMathPoint point;
+    QORSurParam place;
+    curve->EvalPoint(curve->CreateParam(limits.GetLow().GetParam() + i * limits.GetLength() / kSteps), point);
+    if (!iFace->GetSurface()->GetParamOf(point, place)) return false;
+    for (int k : {0, 1}) {
+      const double at = k ? place.GetV() : place.GetU();
+      low[k] = std::min(low[k], at), high[k] = std::max(high[k], at);
+    }
+  }
+  return std::min(high[0] - low[0], high[1] - low[1]) > iWidth;
+}
+
+}  // namespace
+
+// Heights lie on a grid along the parameters of each face. On a long zone that runs slantwise or in a bend its cells
+// would be wider than the zone: it is cut into short ones by round plates.
+QORBody* ZoneBorders::CutAcross(const Ply& iPly, const QORListPtrQORCell& iChain) {
+  constexpr double kMostWidths = 2.5, kBeyond = 1.05;
+  constexpr int kMostPieces = 200;  // of one edge: more would take longer than a layer may
+  QORGeoFactory* const factory = _skin->GetFactory();
+  QORBody* plates = nullptr;
+  for (QORCell* cell : iChain) {
+    QOREdge* const edge = cell->CastToEdge();
+    const QORListPtrQORFace pair = PairAt(_skin, edge);
+    const int count = int(std::ceil(edge->GetLength() / (kMostWidths * iPly.zone)));
+    if (count < 2 || count > kMostPieces || !pair.Size()) continue;
+    if (!RunsSlantwise(edge, pair[iPly.faces.count(pair[1]) ? 2 : 1], iPly.zone)) continue;
+    QORCrvLimits limits;
+    edge->GetLimits(limits);
+    const QOREdgeCurve* const curve = edge->GetCurve();
+    for (int i = 0; i < count; i++) {
+      const QORCrvParam at = curve->CreateParam(limits.GetLow().GetParam() + (i + 0.5) * limits.GetLength() / count);
+      QORMathPoint centre;
+      QORMathVector along;
+      if (curve->EvalPoint(at, centre); !curve->EvalTangent(at, along)) continue;
+      const QORMathVector aside = along ^ (std::abs(along[0]) < 0.7 ? QORMathI : QORMathJ);
+      QORPlane* const plane = factory->CreatePlane(centre, aside, along ^ aside);
+      QORBody* const plate =
+          _scratch.Keep(QORCreateCircularBody(factory, centre, plane, kBeyond * iPly.zone, QORTopData()));
+      factory->Remove(plane, 1);
+      if (!plate) continue;  // the zone is narrower than the resolution
+      if (!plates) plates = _scratch.Keep(factory->CreateBody());
+      plates->AddDomain(plate->GetDomain(1));
+    }
+  }
+  if (plates) plates->Complete(), plates->Freeze();
+  return plates;
 }
 
 // ------------------------------------------------------------------ a part of the skin

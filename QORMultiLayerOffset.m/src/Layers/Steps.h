@@ -38,19 +38,20 @@ class ZoneBorders {
  public:
   ZoneBorders(QORBody* iSkin, Heights::Ground& ioGround)
       : _skin(iSkin), _ground(ioGround), _scratch(iSkin->GetFactory()) {}
-  /// One for each chain of ends; none where the zone takes all that is left.
+  /// One for each chain of ends; none where the zone takes all that is left. Behind it what cuts across the zone.
   std::vector<QORBody*> Find(const Ply& iPly);
 
  private:
   QORListPtrQORCell FacesBeside(const Ply& iPly, const QORListPtrQORCell& iChain);
   QORBody* FindOne(const Ply& iPly, const QORListPtrQORCell& iChain, const QORListPtrQORCell& iBeside);
+  QORBody* CutAcross(const Ply& iPly, const QORListPtrQORCell& iChain);
 
   QORBody* _skin;
   Heights::Ground& _ground;
   Scratch _scratch;
   std::mutex _mutex;
-  std::map<QORCell*, QORMathBox> _boxes;                                // of faces
-  std::map<std::pair<std::vector<unsigned>, double>, QORBody*> _known;  // by the chain and the faces beside it
+  std::map<QORCell*, QORMathBox> _boxes;                                             // of faces
+  std::map<std::pair<std::vector<unsigned>, double>, std::vector<QORBody*>> _known;  // by chain and faces beside it
 };
 
 /// A part of the skin on its way to a layer. It knows from which face of the skin each piece comes; names follow all
