@@ -53,6 +53,17 @@ double WallAreaOf(QORBody* iBody, const QORMathDirection& iPulling, double iDegr
   return area;
 }
 
+/// Of steep faces that look down.
+double AreaHangingOver(QORBody* iBody, const QORMathDirection& iPulling) {
+  constexpr double kFlat = .5;
+  const QORListPtrQORFace faces = iBody->GetFaces();
+  const std::vector<QORFaceSlopes> slopes = QORMeasureSlopes(iBody, faces, iPulling);
+  double area = 0;
+  for (int i = 1; i <= faces.Size(); i++)
+    if (slopes[i - 1].most < -1e-3 && slopes[i - 1].least > -kFlat) area += Measures::Area(faces[i]);
+  return area;
+}
+
 }  // namespace
 
 TEST(AutoDraft, EndsWhereACutDoesNot) {
@@ -144,6 +155,17 @@ TEST(AutoDraft, WallsInTheWayKeepNoOthersUpright) {
   const QORMathDirection up(0, 0, 1);
   const double before = WallAreaOf(Parts::Read(&run.factory, PathOf("machine-1260")), up, 2);
   EXPECT_LT(WallAreaOf(run.Result(draft), up, 2), before / 6);
+}
+
+/// Some faces of its pins hang over, and get new ones. Another way, which leaves them as they are, seemed to leave
+/// less, and took the place of that one.
+TEST(AutoDraft, WallsThatHangOverCountInEachWay) {
+  OneRun run;
+  QORTopAutoDraft* const draft = DraftOfRealPart(run, "SOT_96_1", 2);
+  if (!draft) GTEST_SKIP() << "no such part here";
+  const double before = AreaHangingOver(Parts::Read(&run.factory, PathOf("SOT_96_1")), {0, 0, 1});
+  EXPECT_GT(before, 0);
+  EXPECT_LT(AreaHangingOver(run.Result(draft), {0, 0, 1}), before / 2);
 }
 
 /// Its large walls cannot turn, and to hang them is beyond the budget: the first reason alone is half the truth.

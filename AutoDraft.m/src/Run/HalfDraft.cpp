@@ -457,6 +457,7 @@ DraftedHalf DraftHalf(const DraftSettings& iSettings, const MoldHalf& iHalf, con
   if (stays > kMuch * best->GetWallArea() && columns > kWorthIt * best->GetWallArea() && HasTimeForWay(iHalf)) {
     auto other = std::make_unique<HalfDraft>(start);
     other->DraftWithWedges();
+    other->DraftLeaning();
     const double others = other->GetAreaLeft() + other->GetStepArea();
     iHalf.ledger.AddWay("with columns that stay upright", stays);
     iHalf.ledger.AddWay("with wedges in their place", others);
