@@ -243,7 +243,7 @@ class Search {
         if (!along) continue;
         for (const gp_Vec& way : {*along, along->Reversed()}) {
           const std::optional<gp_Pnt> next = crossing.PointAhead(place, way, step);
-          if (!next || !crossing.Holds(*next) || IsKnown(place, *next, leaving)) continue;
+          if (!next || IsKnown(place, *next, leaving) || !crossing.Holds(*next)) continue;
           const std::vector<gp_Pnt> points = crossing.Follow(place, way, step, ContactsOf(iOne, iOther));
           if (points.size() > 2) Add(points, crossing);
         }
