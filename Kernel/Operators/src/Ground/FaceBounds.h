@@ -10,4 +10,7 @@ struct FaceBounds {
   double u0 = 0, u1 = 0, v0 = 0, v1 = 0;
 };
 
+/// A copy whose edges know their way in it, where it is plane: OCCT else finds it anew for every question.
+TopoDS_Face WithPlaneCurves(const TopoDS_Face& iFace);
+
 }  // namespace skins

@@ -1,6 +1,5 @@
 #include "Walk/FootFinder.h"
 
-#include <BRepLib.hxx>
 #include <BRepTools.hxx>
 #include <BRep_Tool.hxx>
 #include <ElCLib.hxx>
@@ -16,6 +15,7 @@
 
 #include "Base/OcctGuard.h"
 #include "Geometry/OcctBoxes.h"
+#include "Ground/FaceBounds.h"
 #include "Ground/ShapeItems.h"
 
 namespace skins {
@@ -112,16 +112,10 @@ std::optional<FootFinder::Foot> LowestOfNearest(const std::vector<FootFinder::Fo
                        [&](const Foot& foot) { return foot.point.Distance(nearest.point) < kSame; });
 }
 
-// On planes OCCT would compute the p-curves anew for every question.
-const TopoDS_Face& WithPCurves(const TopoDS_Face& iFace) {
-  for (const auto& edge : CellsOf(iFace, TopAbs_EDGE)) BRepLib::BuildPCurveForEdgeOnPlane(TopoDS::Edge(edge), iFace);
-  return iFace;
-}
-
 }  // namespace
 
 bool FootFinder::Face::Holds(const gp_Pnt2d& iPlace) const {
-  if (!_inside) _inside = std::make_shared<BRepTopAdaptor_FClass2d>(WithPCurves(face), 1e-7);
+  if (!_inside) _inside = std::make_shared<BRepTopAdaptor_FClass2d>(WithPlaneCurves(face), 1e-7);
   return _inside->Perform(iPlace) != TopAbs_OUT;
 }
 
@@ -144,7 +138,7 @@ std::vector<gp_Pnt2d> FootFinder::Face::FeetOf(const gp_Pnt& iPoint) const {
 
 std::vector<gp_Pnt2d> FootFinder::Face::HitsOf(const gp_Lin& iLine) const {
   std::vector<gp_Pnt2d> hits;
-  if (!_hits) _hits = std::make_shared<IntCurvesFace_Intersector>(WithPCurves(face), 1e-7);
+  if (!_hits) _hits = std::make_shared<IntCurvesFace_Intersector>(WithPlaneCurves(face), 1e-7);
   try {
     _hits->Perform(iLine, -kFarthest, kFarthest);
     for (int i = 1; _hits->IsDone() && i <= _hits->NbPnt(); i++)

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Ground/FaceBounds.h"
 #include "Ground/ShapeItems.h"
 
 namespace skins {
@@ -28,7 +29,7 @@ SkinWalker::SkinWalker(const TopoDS_Shape& iSkin) : _down(iSkin, kResolution) {
     BRepTools::UVBounds(face, low[0], high[0], low[1], high[1]);
     _faces.push_back({face,
                       BRep_Tool::Surface(face),
-                      std::make_shared<BRepTopAdaptor_FClass2d>(face, 1e-7),
+                      std::make_shared<BRepTopAdaptor_FClass2d>(WithPlaneCurves(face), 1e-7),
                       {(low[0] + high[0]) / 2, (low[1] + high[1]) / 2}});
   }
 }
