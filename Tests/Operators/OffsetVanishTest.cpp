@@ -272,6 +272,24 @@ TEST(MovedOffset, ArcsKeepTheirChords) {
     }
 }
 
+// A block 20 x 20 x 10 with a chamfer of 2.5 below its right side. Upright from the edge between both stand ribs, 0.6
+// wide at the foot and a little less at the top. Nothing of them is left on the edge.
+TEST(MovedOffset, RibsVanishFromAnEdge) {
+  constexpr double kWay = 0.4;
+  QORGeoFactory factory;
+  QORBody* block = Shapes::Bar(&factory, {{0, 0, 0}, {17.5, 0, 0}, {20, 0, 2.5}, {20, 0, 10}, {0, 0, 10}}, {0, 20, 0});
+  for (const double y : {8, 9, 10, 11, 12})
+    block = Combined(
+        &factory, 1, block,
+        Shapes::Bar(&factory, {{19, y - 0.3, 2.5}, {19, y + 0.3, 2.5}, {19, y + 0.25, 5.5}, {19, y - 0.25, 5.5}},
+                    {1.3, 0, 0}));
+  QORBody* const moved = MovedOffset(&factory, block, kWay);
+  ASSERT_TRUE(moved);
+  const double section = 200 - 0.5 * 2.5 * 2.5, around = 55 + 2.5 * std::sqrt(2), corners = 3 + 2 * std::tan(M_PI / 8);
+  const double volume = (section - kWay * around + kWay * kWay * corners) * (20 - 2 * kWay);
+  EXPECT_NEAR(Measures::Volume(moved), volume, 1e-6 * volume);
+}
+
 // Whatever other ways there are to the same: this one has to do on its own for large parts.
 TEST(MendedOffset, CutsOnlyWhatCrosses) {
   QORGeoFactory factory;
@@ -376,6 +394,31 @@ TEST(TrimmedOffset, OpenCornersOfBentSheetsClose) {
                        2 * kWay * (8 * (round - kWay) + beyond) + 2 * mitre;
   const double feet = 2 * (length + kWay) * (inner + round) - std::pow(inner + kWay, 2);
   const double volume = under + feet * kWay - std::pow(length - inner, 2) * (8 + kBend - kWay);
+  EXPECT_NEAR(Measures::Volume(moved), volume, 1e-6 * volume);
+}
+
+// Half a bore along the middle of a side, 10 long with a radius of 5, goes on as half a cone to a radius of 2. A pocket
+// leaves of the bore a frame as wide as a hair. It goes, and the pocket meets the cone half round.
+TEST(TrimmedOffset, PocketMeetsConeHalfRound) {
+  constexpr double kWay = 0.4;
+  QORGeoFactory factory;
+  QORBody* block = Shapes::Box(&factory, 20, 10, 30, {-10, -10, 0});
+  for (QORBody* tool : {Shapes::Cylinder(&factory, 5, 10, {0, 0, 10}), Shapes::Cone(&factory, 5, 2, 10, {0, 0, 20}),
+                        Shapes::Box(&factory, 9.98, 6.5, 9.9, {-4.99, -5.5, 10.05})})
+    block = Combined(&factory, 3, block, tool);
+  QORBody* const moved = TrimmedOffset(&factory, block, kWay);
+  ASSERT_TRUE(moved);
+  const auto below = [](double radius) {  // the side, which has moved, too
+    return radius * radius * std::acos(kWay / radius) - kWay * std::sqrt(radius * radius - kWay * kWay);
+  };
+  constexpr int kSteps = 1000;
+  const double from = 19.95 + kWay, to = 30 - kWay;
+  double cone = 0;
+  for (int i = 0; i < kSteps; i++)
+    cone += (to - from) / kSteps *
+            below(5 - 0.3 * (std::lerp(from, to, (i + 0.5) / kSteps) - 20) + kWay * std::sqrt(1 + 0.3 * 0.3));
+  const double pocket = 5.5 * (9.98 + 2 * kWay) * (9.9 + 2 * kWay) + 0.05 * below(5 + kWay);
+  const double volume = (20 - 2 * kWay) * (10 - 2 * kWay) * (30 - 2 * kWay) - pocket - cone;
   EXPECT_NEAR(Measures::Volume(moved), volume, 1e-6 * volume);
 }
 

@@ -48,7 +48,14 @@ bool CloseFace(Model& ioModel, int iFace) {
   // A round that runs out to a point has a pole there, which goes with the width at its other end.
   const auto isPole = [&](const Use& use) { return ioModel.edges[use.edge].pole; };
   if (face.loops.size() > 1 || face.loops[0].narrowed < 0) return changed;
-  if (face.loops[0].size() - std::ranges::count_if(face.loops[0], isPole) != 2) return changed;
+  const auto sides = face.loops[0].size() - std::ranges::count_if(face.loops[0], isPole);
+  // Of a small rib both sides vanish, and its foot keeps one edge, whose ends have come together.
+  if (const Use last = *std::ranges::find_if_not(face.loops[0], isPole);
+      sides == 1 && ioModel.Start(last) == ioModel.End(last.edge, last.forward)) {
+    Contract(ioModel, last.edge);
+    return true;
+  }
+  if (sides != 2) return changed;
   for (const Use& use : face.loops[0])
     if (isPole(use)) ioModel.edges[use.edge].alive = false;
   std::erase_if(face.loops[0], isPole);
