@@ -26,7 +26,8 @@ struct AtBorder {
 class Judgement {
  public:
   Judgement(const Walls& iWalls, const TopoDS_Shape& iResult)
-      : _walls(iWalls),
+      : _isValid(BRepCheck_Analyzer(iResult).IsValid()),
+        _walls(iWalls),
         _solid(iWalls.GetMesh()),
         _thickness(iWalls.GetThickness()),
         _thickest(iWalls.GetThickness(0.99)),
@@ -39,7 +40,7 @@ class Judgement {
   Verdict Run(const TopoDS_Shape& iShape) {
     _verdict.faces = _result.faces.Extent(), _verdict.explained = _walls.GetExplained();
     if (_result.triangles.empty()) return _verdict;
-    _verdict.isValid = BRepCheck_Analyzer(iShape).IsValid();
+    _verdict.isValid = _isValid;
     FindMiddles();
     LookAtFaces();
     LookAtBorders(iShape);
@@ -271,6 +272,7 @@ class Judgement {
       }
   }
 
+  const bool _isValid;  // asked before it gets triangles: where two edges nearly meet these may stray from one
   const Walls& _walls;
   const Mesh& _solid;
   const double _thickness, _thickest, _sag;

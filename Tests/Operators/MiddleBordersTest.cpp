@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <filesystem>
+#include <string>
 #include <tuple>
 #include <vector>
 
@@ -10,7 +12,9 @@
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
+#include "Support/Parts.h"
 #include "Support/Shapes.h"
+#include "Topology/Queries.h"
 
 namespace {
 
@@ -75,7 +79,8 @@ TEST(MiddleBorders, MeetInTheCornerBetweenTwoPockets) {
 
 // A row of five cells, 3 wide, between webs of 2.08. On both sides of each a bead of 0.75 x 0.9 stands below the
 // ceiling, which is 0.75 thick: behind the beads the end walls, 1.04 thick, ended 2 below its middle, and it ended
-// before theirs.
+// before theirs. In each cell a round rib leads to the plate behind them all: what meets them ended in the matter. The
+// only borders are those at the open ends of the cells.
 TEST(MiddleBorders, MeetInACornerBehindABead) {
   OneRun run;
   const double cells = 5, pitch = 5.08, wide = 3;
@@ -105,6 +110,10 @@ TEST(MiddleBorders, MeetInACornerBehindABead) {
   middle.Run();
   for (const double x : {0.52, cells * pitch - 0.52})
     for (const double y : {5.8, 7.25 - 0.375}) EXPECT_NEAR(Measures::Distance(middle.GetResult(), {x, y, 1}), 0, 1e-6);
+  QORListPtrQOREdge borders;
+  QORTopTools::GetBorderEdges(middle.GetResult()->GetFaces(), borders);
+  EXPECT_GT(borders.Size(), 0);
+  for (QOREdge* border : borders) EXPECT_NEAR(Measures::Middle(border).GetZ(), 0, 1e-3);
   EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
   EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
   EXPECT_TRUE(JournalIsComplete({whole.GetResult()}, middle.GetResult(), &run.journal));
@@ -247,5 +256,39 @@ TEST(MiddleBorders, GoStraightOnToASlantedRim) {
     EXPECT_EQ(middle.GetResult()->GetFaces().Size(), faces);
     EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
     EXPECT_TRUE(JournalIsComplete({solid}, middle.GetResult(), &run.journal));
+  }
+}
+
+// A tunnel leaves a roof of 1 between two blocks, and a bore from below a floor of 1 under the tunnel. Because the two
+// are apart, the roof was led on 4 deep into both blocks, where it met nothing.
+TEST(MiddleBorders, EndInALumpWhereThereIsNothingToMeet) {
+  OneRun run;
+  QORBody* const tunnel = Shapes::Box(&run.factory, 16, 32, 12, {-8, -1, -8});
+  QORBody* const bore = Shapes::Cylinder(&run.factory, 5, 18, {0, 12, -27});
+  QORBody* const block = Shapes::Box(&run.factory, 40, 30, 25, {-20, 0, -20});
+  QORTopMiddle middle(&run.factory, run.data,
+                      Combined(&run.factory, 3, Combined(&run.factory, 3, block, tunnel), bore));
+  middle.Run();
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), 16 * 30 + M_PI * 5 * 5, 1e-3);
+}
+
+// Both side walls of this housing have a rounded ridge along x inside, at a height of 35. Below
+// and above it the middle was in two pieces, with a slit between them; for their common one leaves the part at a
+// slanted rim, before it is cut there.
+TEST(MiddleBorders, LeaveNoSlitBelowARidge) {
+  const std::vector<std::string> parts = Parts::List();
+  const std::filesystem::path housing =
+      parts.empty() ? "" : std::filesystem::path(parts[0]).parent_path() / "../more-parts/printed30.stp";
+  if (!std::filesystem::exists(housing)) GTEST_SKIP() << "no parts here";
+  OneRun run;
+  QORTopMiddle middle(&run.factory, run.data, Parts::Read(&run.factory, housing));
+  middle.Run();
+  for (const double side : {-1., 1.}) EXPECT_LT(Measures::Distance(middle.GetResult(), {-2, side * 14.1, 35}), 0.1);
+  QORListPtrQOREdge borders;
+  QORTopTools::GetBorderEdges(middle.GetResult()->GetFaces(), borders);
+  for (QOREdge* border : borders) {
+    const QORMathPoint place = Measures::Middle(border);
+    const bool isInWall = std::abs(place.GetX() + 2) < 5 && std::abs(place.GetZ() - 35) < 3;
+    EXPECT_FALSE(isInWall && std::abs(place.GetY()) > 13);
   }
 }

@@ -342,6 +342,19 @@ class Road {
     return std::ranges::any_of(_built, [](const BuiltSide& side) { return !side.moved.lost.empty(); });
   }
 
+  /// Whether walls that end in lumps would be led on into these for nothing: no gap between them gets closed.
+  bool JoinsNothing(const Found& iNext, const Found& iBefore) const {
+    constexpr double kSome = 0.003;  // share of the edges, as a dozen of the places make
+    if (_pairing.explained >= kWallsCount || iNext.census.pieces < iBefore.census.pieces ||
+        iNext.census.covered > iBefore.census.covered + kBetter)
+      return false;
+    const auto looseOf = [&](const Found& found) {
+      const Flaws flaws(_pairing, found.shape, found.census);
+      return flaws.open + flaws.pierced;
+    };
+    return looseOf(iNext) > looseOf(iBefore) - kSome;
+  }
+
   /// Sides move on to each other's middles, and where that leaves gaps to the far side of what they meet.
   void JoinSides(Found& ioBest, Found& ioNear) {
     const Census moved = ioBest.census;
@@ -361,7 +374,7 @@ class Road {
       Found next = Trimmed(Counted(grown));
       if (!isFar) joined = next;
       if (IsBetterJoined(next.census, ioBest.census)) next = Sound(std::move(next));
-      if (!IsBetterJoined(next.census, ioBest.census)) continue;
+      if (!IsBetterJoined(next.census, ioBest.census) || JoinsNothing(next, ioBest)) continue;
       // A strip over a low step is leaner than sheets that go on through it.
       if (isFar && WithoutSlits(ioNear).census.IsWhole()) break;
       ioBest = std::move(next);
@@ -387,10 +400,9 @@ class Road {
     if (mayHavePieces && isLacking && !_options.isWholeOnly) {
       _options.poll();
       const TopoDS_Shape pieces = FindByPieces(_sides, iBest.census, _known, _options.poll, _options.progress);
-      if (Found next = WithoutTails(Counted(pieces));
+      if (Found next = Sound(WithoutTails(Counted(pieces)));
           (_pairing.explained > kMostlyWalls || AreWorthPieces(next.census, iBest.census)) &&
-          next.census.covered >= least && IsBetter(next.census, iBest.census) &&
-          cutting::FindUnsound(next.shape, {}).empty()) {
+          next.census.covered >= least && IsBetter(next.census, iBest.census)) {
         if (!closed.census.IsWhole())
           if (Found other = WithoutSlits(iNear); other.census.GetWorth() > closed.census.GetWorth())
             closed = std::move(other);
@@ -925,7 +937,8 @@ void TakeWithParts(Found& ioFound, walls::Pairing& ioPairing, const std::vector<
     std::vector<walls::Side> chosen = sides.Choose(webs);
     if (chosen == iOptions.sides) return;
     iOptions.sides = std::move(chosen);
-    Found next = Road(more, iOptions, known).Run();
+    Road road(more, iOptions, known);
+    Found next = road.WithinMatter(road.Run());  // else what leaves the part, and would be cut off, told against it
     if (next.census.covered < iOptions.least) continue;
     const Flaws own(more, next.shape, next.census);
     if (!own.AreWorth(flaws, next.census.covered - before.covered)) return;
@@ -950,8 +963,8 @@ void TakeIfWorth(Found& ioFound, const walls::Pairing& iPairing, Found iOther) {
 /// A thin wall may stand on a thick floor that is no wider than thick, as between the cells of a housing: both were
 /// left out together. Where that leaves walls without a middle, the sides are chosen anew.
 void TakeWithThinner(Found& ioFound, const walls::Pairing& iPairing, Options iOptions, KnownPieces& ioKnown) try {
-  const bool isWhole = ioFound.census.covered > 1 - kMissed / 2 && ioFound.census.GetWorth() > 1 - kMissed;
-  if (isWhole || ioKnown.isBest || iPairing.explained < kWallsCount) return;
+  const bool hasAll = ioFound.census.covered > 1 - kMissed / 2;
+  if (hasAll || ioKnown.isBest || iPairing.explained < kWallsCount) return;
   const walls::Sides sides(iPairing);
   iOptions.sides = sides.Choose(walls::Sides::Webs::ByEach);
   if (iOptions.sides == sides.Choose()) return;
@@ -1009,8 +1022,10 @@ double AreaMidway(const walls::Pairing& iPairing, const Census& iCensus) {
 /// Takes another shape where more of the walls have their midst on it, and nothing else is worse.
 bool TakeIfBetter(Found& ioFound, const walls::Pairing& iPairing, const TopoDS_Shape& iShape) {
   constexpr double kPlay = 0.003;  // share that may leave the matter or its rims, or lie twice: a dozen of the places
+  constexpr double kLost = 0.001;  // share of all walls: beside a bead a flat one would bend for what is none
   Census census(iPairing, iShape, ioFound.census.meshed);
-  if (AreaMidway(iPairing, census) <= AreaMidway(iPairing, ioFound.census) || census.pieces > ioFound.census.pieces)
+  if (AreaMidway(iPairing, census) <= AreaMidway(iPairing, ioFound.census) || census.pieces > ioFound.census.pieces ||
+      census.covered < ioFound.census.covered - kLost)
     return false;
   const Flaws next(iPairing, iShape, census), before(iPairing, ioFound.shape, ioFound.census);
   if (std::max({next.outside - before.outside, next.open - before.open, next.twice - before.twice}) >= kPlay)

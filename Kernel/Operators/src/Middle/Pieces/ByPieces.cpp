@@ -34,7 +34,7 @@ constexpr double kRise = 1.5;     // thicknesses: walls in line whose middles di
 constexpr double kBeside = 0.05;  // thicknesses: so near to each other two risers graze, which no cut gets right
 
 constexpr size_t kMostFaces = 12, kMostSheets = 60;  // free-form, and to be laid out: more take minutes
-constexpr int kMostFreeForm = 60;                    // meetings of free-form middles with sheets
+constexpr int kMostFreeForm = 200;                   // meetings of free-form middles with sheets: each takes some 30 ms
 constexpr size_t kMostRisers = 40;  // each is cut by the solid: beyond that, along letters and threads, nothing is won
 constexpr size_t kMostCuts = 1000;  // of sheets and risers by faces of the solid: a few milliseconds each
 
@@ -175,7 +175,10 @@ class PieceRoad {
         if ((_cuts += uncut.near.size()) > kMostCuts) return;
         for (const TopoDS_Shape& inside : WithinSolid(_sheets, uncut, _progress()).value_or(QORShapes())) {
           Add({TopoDS::Face(inside), -1, piece.thickness});
-          if (piece.sheet == -2) _joined.push_back({piece.face, inside});
+          if (piece.sheet != -2) continue;
+          for (const SheetPiece& other : iCut)  // the strip goes straight on beside all pieces of that middle
+            if (BRep_Tool::Surface(other.face) == BRep_Tool::Surface(piece.face))
+              _joined.push_back({other.face, inside});
         }
       }
     }

@@ -277,12 +277,16 @@ class NearPairs : public BOPDS_Iterator {
   }
 
  private:
+  /// Of two that are, the edges of one and the other face, too: their common border is found as that of both.
   bool AreJoined(const BOPDS_Pair& iPair) const {
-    int first, second;
-    iPair.Indices(first, second);
-    const TopoDS_Shape &one = myDS->Shape(first), &other = myDS->Shape(second);
+    const auto [first, second] = RanksOf(iPair);
+    const auto isOf = [&, own = first](const TopoDS_Shape& face) {
+      const int rank = myDS->Index(face);
+      return rank == own || (rank >= 0 && myDS->ShapeInfo(rank).HasSubShape(own));
+    };
+    const TopoDS_Shape& other = myDS->Shape(second);
     for (const auto& [face, next] : _joined)
-      if ((face.IsSame(one) && next.IsSame(other)) || (face.IsSame(other) && next.IsSame(one))) return true;
+      if ((face.IsSame(other) && isOf(next)) || (next.IsSame(other) && isOf(face))) return true;
     return false;
   }
   /// An edge comes before a face.
