@@ -285,7 +285,7 @@ static double LengthOf(QORAutoFilletScan* iGiven, double iAbove = -QORMathInfini
     scan->GetPoint(row, 1, former, normal);
     for (int i = 2; i <= scan->GetNumberOfPointsInScan(row); i++, former = point) {
       scan->GetPoint(row, i, point, normal);
-      if (point.GetZ() > iAbove) length += former.DistanceTo(point);
+      if (std::min(former.GetZ(), point.GetZ()) > iAbove) length += former.DistanceTo(point);
     }
   }
   return length;
@@ -343,6 +343,36 @@ TEST(AutoFillet, PreviewPassesNarrowChamfers) {
   fillet->SetPreviewOnly();
   run.Result(fillet);
   EXPECT_NEAR(LengthOf(fillet->GetFilletTracksPolyLines()), 2 * (2 * (8 + 18) + 2 * (8 + 28) + 2 * (18 + 28)), 1e-3);
+}
+
+// Notches 1 mm deep have no room beside the ridges on both sides. These get their fillets first, and the ball of the
+// notch lies on both: its axis is two radii away from theirs, and the top ends in an arc round it.
+TEST(AutoFillet, NotchesWithoutRoomLieOnTheFilletsBesideThem) {
+  const int notches = 3;
+  for (const double radius : {1.2, 1.5}) {  // the walls of the notch are wider and narrower than that
+    SCOPED_TRACE(radius);
+    OneRun run;
+    std::vector<QORMathPoint> outline{{0, 0, 0}, {10, 0, 0}};
+    for (int i = 1; i <= notches; i++)
+      for (const int k : {-1, 0, 1}) outline.push_back({k == 0 ? 9. : 10., 8. * i + k, 0});
+    const double length = 8 * (notches + 1);
+    outline.push_back({10, length, 0}), outline.push_back({0, length, 0});
+    QORBody* const part = Shapes::Bar(&run.factory, outline, {0, 0, 20});
+
+    const double ridge = 1 + radius * std::tan(M_PI / 8);  // from the middle of a notch to the axes beside it
+    const double arc = 4 * radius * std::asin(ridge / (2 * radius));
+    const double top = 2 * (10 + length - 4 * radius) + notches * (arc - 2 * ridge);
+    QORTopAutoFillet* const preview = QORCreateTopAutoFillet(&run.factory, run.data, part, radius, radius);
+    preview->SetPreviewOnly();
+    run.Result(preview);
+    EXPECT_NEAR(LengthOf(preview->GetFilletTracksPolyLines(), 19.999), top, 0.02);
+    QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, part, radius, radius));
+    QORListPtrQORCell border;
+    Shapes::FaceAt(rounded, {5, 5, 20})->GetCells(1, border);
+    double made = 0;
+    for (QORCell* edge : border) made += edge->CastToEdge()->GetLength();
+    EXPECT_NEAR(made, top, 1e-3);
+  }
 }
 
 // Bosses 1 mm high: balls of 1 mm above and below touch each other, √3/2 mm from the wall. A coin 1 mm thick has one

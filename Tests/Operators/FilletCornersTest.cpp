@@ -90,6 +90,44 @@ TEST(FilletCorners, OfPyramidsAreThoseOfOneBall) {
   }
 }
 
+// A hexagonal bar with chamfers at both its ends, narrower than the ball is large. At each corner four edges meet: the
+// ball comes round it once the long edge and that between the chamfers are round. One ball rolls inside all of it, so
+// Steiner's formula tells the volume, as above, from the smaller bar in which the centre of the ball stays.
+TEST(FilletCorners, OfBarsAreRoundAtBothEnds) {
+  const double pi = std::acos(-1.), width = 10, length = 8, chamfer = 0.7, r = 1;
+  std::vector<QORMathPoint> points;
+  for (const auto& [height, across] :
+       {std::pair{0., width - 2 * chamfer}, {chamfer, width}, {length - chamfer, width}, {length, width - 2 * chamfer}})
+    for (int i = 0; i < 6; i++)
+      points.emplace_back(across / std::sqrt(3) * std::cos(i * pi / 3), across / std::sqrt(3) * std::sin(i * pi / 3),
+                          height);
+  std::vector<std::vector<std::vector<int>>> faces{{{5, 4, 3, 2, 1, 0}}, {{18, 19, 20, 21, 22, 23}}};
+  for (int ring : {0, 6, 12})
+    for (int i = 0; i < 6; i++) {
+      const int next = (i + 1) % 6;
+      faces.push_back({{ring + i, ring + next, ring + 6 + next, ring + 6 + i}});
+    }
+  OneRun run;
+  QORBody* const bar = Shapes::Polyhedron(&run.factory, points, faces);
+  QORDynFilletRadius radius(r);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynEdgeFilletRibbon ribbon(bar->GetEdges(), radii, 0, {});
+  auto* const fillet = QORCreateDynAdvancedFillet(&run.factory, run.data, bar);
+  fillet->Append(&ribbon);
+  QORBody* const rounded = run.Result(fillet);
+
+  const double a = width / 2 - r, c = chamfer - (2 - std::sqrt(2)) * r, t = a - c, h = length - 2 * r - 2 * c;
+  const double side = 2 * a / std::sqrt(3), top = 2 * t / std::sqrt(3);
+  const double volume = 2 * std::sqrt(3) * (a * a * h + 2 * (a * a * a - t * t * t) / 3);
+  const double area = 6 * side * h + 4 * std::sqrt(3) * t * t + 6 * (side + top) * c * std::sqrt(2);
+  const double bends =
+      6 * h * pi / 3 + 12 * (side + top) * pi / 4 + 12 * c * std::sqrt(7. / 3) * std::acos(0.75);  // lengths by angles
+  EXPECT_NEAR(Measures::Volume(rounded), volume + area * r + bends / 2 * r * r + 4 * pi / 3 * r * r * r, 1e-3);
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({bar}, rounded, &run.journal));
+}
+
 namespace {
 
 // The edges of a prism that stand, or those round its top.

@@ -23,4 +23,10 @@ struct FilletContact {
   };
   Neighbour across = {};  // on this skin
   Neighbour behind = {};  // on that on the other side of the edge
+
+  bool HasBall() const { return at.status != QORBallContact::NoBall; }
+  bool IsOnFace() const { return at.status == QORBallContact::OnFace; }
 };
+
+/// At a share of the way from one to the next of a row.
+FilletContact Between(const FilletContact& iOne, const FilletContact& iOther, double iShare);

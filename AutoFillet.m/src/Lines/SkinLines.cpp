@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <set>
 #include <unordered_set>
 
 #include "AutoBase/AtomicOperation.h"
@@ -23,6 +22,11 @@ constexpr double kSame = 1e-3;  // of the radius: two contacts are one
 constexpr double kGap = 0.02;   // of the radius: rows on a bent skin cross at some distance from each other
 constexpr double kReach = 30;   // radii from a corner within which rows may cross: very pointed ones
 
+/// Where no ball was to lie, the edge itself is the line.
+bool HasLine(const FilletContact& iContact) { return iContact.HasBall() || iContact.radius == 0; }
+
+}  // namespace
+
 FilletContact Between(const FilletContact& iOne, const FilletContact& iOther, double iShare) {
   FilletContact made = iShare < .5 ? iOne : iOther;
   const auto mix = [&](const QORMathPoint& one, const QORMathPoint& other) { return one + (other - one) * iShare; };
@@ -37,13 +41,6 @@ FilletContact Between(const FilletContact& iOne, const FilletContact& iOther, do
                       place.GetV() + (other.GetV() - place.GetV()) * iShare);
   return made;
 }
-
-bool HasBall(const FilletContact& iContact) { return iContact.at.status != QORBallContact::NoBall; }
-bool IsOnFace(const FilletContact& iContact) { return iContact.at.status == QORBallContact::OnFace; }
-/// Where no ball was to lie, the edge itself is the line.
-bool HasLine(const FilletContact& iContact) { return HasBall(iContact) || iContact.radius == 0; }
-
-}  // namespace
 
 // ------------------------------------------------------------------ the shell
 
@@ -332,7 +329,7 @@ void SkinLines::GoRound(const Half& iThird, Row& ioBefore, Row& ioAfter, Row& oB
   const Row &row = iThird.row, &twin = _halves[size_t(iThird.twin)].row;  // the other way
   const bool isAtStart = row.front().at.point.DistanceTo(corner) < row.back().at.point.DistanceTo(corner);
   const FilletContact &near = isAtStart ? row.front() : row.back(), &next = isAtStart ? row[1] : row[row.size() - 2];
-  if (!HasBall(near) || !HasBall(next) || !HasLine(ioBefore.back()) || !HasLine(ioAfter.front())) return;
+  if (!near.HasBall() || !next.HasBall() || !HasLine(ioBefore.back()) || !HasLine(ioAfter.front())) return;
   // Both balls touch each other, and the one that rolls round touches the skin: its middle stays in a plane, however
   // inclined the third edge is.
   const QORMathVector normal = ioBefore.back().at.normal, axis = near.centre - next.centre;
@@ -387,7 +384,7 @@ void SkinLines::FindRoom(double iResolution, double iRadius) {
   double widest = 0, length = 0, count = 0;
   for (const Half& half : _halves)
     for (size_t i = 0; i < half.row.size(); i++, count++) {
-      if (HasBall(half.row[i])) widest = std::max(widest, half.row[i].at.point.DistanceTo(half.row[i].onEdge));
+      if (half.row[i].HasBall()) widest = std::max(widest, half.row[i].at.point.DistanceTo(half.row[i].onEdge));
       if (i > 0) length += half.row[i].onEdge.DistanceTo(half.row[i - 1].onEdge);
     }
   const double cell = std::min(std::max(1.25 * widest, length / std::max(count, 1.)), 4 * iRadius);
@@ -409,7 +406,7 @@ void SkinLines::FindRoom(double iResolution, double iRadius) {
     for (size_t i = 0; i + 1 < half.row.size(); i++) {
       const FilletContact &one = half.row[i], &next = half.row[i + 1];
       const QORMathVector way = next.onEdge - one.onEdge;
-      if (!HasBall(one) || !HasBall(next) || !(way.Norm() > 0)) continue;
+      if (!one.HasBall() || !next.HasBall() || !(way.Norm() > 0)) continue;
       const int pieces = std::max(1, int(std::ceil(way.Norm() / cell)));
       for (int k = 0; k < pieces; k++) {
         const double share = (k + .5) / pieces;
@@ -442,8 +439,8 @@ void SkinLines::FindRoom(double iResolution, double iRadius) {
     const QORAutoBasePolyLineSupport* const support = _supports.at(half.face);
     for (size_t i = 0, last = 0; i < half.row.size(); i++) {
       FilletContact& one = half.row[i];
-      if (!HasBall(one)) continue;
-      if (i > last && HasBall(half.row[last]) && one.onEdge.DistanceTo(half.row[last].onEdge) < iRadius / 2) {
+      if (!one.HasBall()) continue;
+      if (i > last && half.row[last].HasBall() && one.onEdge.DistanceTo(half.row[last].onEdge) < iRadius / 2) {
         one.across = half.row[last].across;
         continue;
       }
@@ -498,149 +495,4 @@ void SkinLines::ShareGrooves(QORBallRoller& ioRoller, double iResolution) {
     for (FilletContact& one : half->row) one.across = before.across, one.behind = before.behind;
     for (FilletContact& one : _halves[size_t(half->twin)].row) one.across = before.behind, one.behind = before.across;
   }
-}
-
-// ------------------------------------------------------------------ low steps
-
-void SkinLines::RollOverSteps() {
-  std::unordered_map<const QOREdge*, std::vector<int>> halvesOf;
-  for (size_t i = 0; i < _halves.size(); i++)
-    if (_halves[i].row.size() > 1) halvesOf[_halves[i].edge].push_back(int(i));
-  std::set<std::pair<int, int>> steps;  // notch and ridge
-  for (size_t i = 0; i < _halves.size(); i++)
-    for (const FilletContact& one : _halves[i].row) {
-      if (!one.across.edge || one.across.room >= 1 || one.across.convexity * one.convexity >= 0) continue;
-      for (const int other : halvesOf[one.across.edge])
-        if (_supports.at(_halves[size_t(other)].face) == _supports.at(_halves[i].face))
-          one.convexity < 0 ? steps.emplace(int(i), other) : steps.emplace(other, int(i));
-    }
-  const auto isRing = [&](int half) {
-    int at = FindNeighbour(half, &Half::next);
-    while (at >= 0 && at != half && !_halves[size_t(at)].row.empty() &&
-           _halves[size_t(at)].row[0].convexity == _halves[size_t(half)].row[0].convexity)
-      at = FindNeighbour(at, &Half::next);
-    return at == half;
-  };
-  const auto isBetweenRidges = [&](int half) {
-    return std::ranges::all_of(std::array{&Half::previous, &Half::next}, [&](int Half::*way) {
-      const int beside = FindNeighbour(half, way);
-      return beside >= 0 && !_halves[size_t(beside)].row.empty() && _halves[size_t(beside)].row[0].convexity > 0;
-    });
-  };
-  // Corners of three ridges are laid before all else, and the ball of the ridge between two of them keeps its place
-  // where it finds one on the wall; but not on stairs, where the ground is the next step.
-  const auto goesFirst = [&](int ridge, int notch) {
-    return isBetweenRidges(ridge) && isBetweenRidges(_halves[size_t(ridge)].twin) &&
-           !isBetweenRidges(_halves[size_t(notch)].twin) && std::ranges::all_of(_halves[size_t(ridge)].row, IsOnFace);
-  };
-  // The rim of a hole is laid in one go, whatever lies beside it.
-  for (const auto& [notch, ridge] : steps)
-    if ((!isRing(ridge) || isRing(notch)) && !goesFirst(ridge, notch)) RollOver(notch, ridge);
-}
-
-namespace {
-
-struct Foot {
-  size_t before;
-  double share, distance;
-  bool isBeyond;  // an end of the row
-};
-
-/// Where the edge of a row is nearest to a point.
-Foot FootOn(const std::vector<FilletContact>& iRow, const QORMathPoint& iPoint) {
-  Foot foot{0, 0, QORMathInfinite, false};
-  for (size_t i = 0; i + 1 < iRow.size(); i++) {
-    const QORMathVector way = iRow[i + 1].onEdge - iRow[i].onEdge;
-    const double square = way.SquareNorm();
-    if (!(square > 0)) continue;
-    const double share = (iPoint - iRow[i].onEdge) * way / square, in = std::clamp(share, 0., 1.);
-    const double distance = (iRow[i].onEdge + way * in).DistanceTo(iPoint);
-    const bool isEnd = share < 0 ? i == 0 : i + 2 == iRow.size();
-    if (distance < foot.distance)
-      foot = {i, in, distance, isEnd && std::abs(share - in) * way.Norm() > kSame * iRow[i].radius};
-  }
-  return foot;
-}
-
-/// Adds places on both sides of an edge where that of another row begins, bends and ends.
-void AddPlacesBeside(const std::vector<FilletContact>& iOther, std::vector<FilletContact>& ioRow,
-                     std::vector<FilletContact>& ioTwin) {
-  const double same = kSame * ioRow[0].radius;
-  const auto add = [&](const QORMathPoint& point) {
-    const Foot foot = FootOn(ioRow, point);
-    const FilletContact made = Between(ioRow[foot.before], ioRow[foot.before + 1], foot.share);
-    if (foot.isBeyond || made.onEdge.DistanceTo(ioRow[foot.before].onEdge) < same ||
-        made.onEdge.DistanceTo(ioRow[foot.before + 1].onEdge) < same)
-      return;
-    const size_t behind = ioRow.size() - 1 - foot.before;  // the twin runs the other way
-    ioTwin.insert(ioTwin.begin() + long(behind), Between(ioTwin[behind - 1], ioTwin[behind], 1 - foot.share));
-    ioRow.insert(ioRow.begin() + long(foot.before) + 1, made);
-  };
-  for (const FilletContact& one : iOther) add(one.onEdge);
-  // Just past its ends the ball lies in its own place again.
-  const auto addPast = [&](const QORMathPoint& end, const QORMathPoint& before) {
-    if (const QORMathVector way = end - before; way.Norm() > 0) add(end + way * (3 * same / way.Norm()));
-  };
-  addPast(iOther.front().onEdge, iOther[1].onEdge);
-  addPast(iOther.back().onEdge, iOther[iOther.size() - 2].onEdge);
-}
-
-/// Lays the ball of an edge against that of another one instead of the face between them. False where they do not meet.
-bool LayAgainst(const FilletContact& iFirst, const QORMathVector& iAlong, FilletContact& ioBetween,
-                FilletContact& ioBeyond) {
-  const double size = iFirst.radius + ioBetween.radius;
-  const QORMathVector height = iFirst.onEdge - ioBetween.onEdge, own = ioBetween.at.point - ioBetween.onEdge,
-                      other = iFirst.at.point - iFirst.onEdge;
-  if (own * height <= 0 || other * height >= 0 || own.Norm() + other.Norm() < height.Norm() + kSame * size)
-    return false;
-  // It moves on the face beyond, across its edge.
-  QORMathVector way = iAlong ^ ioBeyond.at.normal;
-  if (!(way.Norm() > 0)) return false;
-  way = way / way.Norm();
-  QORMathVector apart = ioBetween.centre - iFirst.centre;
-  apart = apart - iAlong * (apart * iAlong / iAlong.SquareNorm());
-  const double half = apart * way, root = half * half - apart.SquareNorm() + size * size;
-  if (root < 0) return false;
-  const double move = half > 0 ? std::sqrt(root) - half : -std::sqrt(root) - half;  // the shorter way
-  if (std::abs(move) > ioBetween.radius) return false;  // it would have to lie behind its edge
-  ioBeyond.at.point = ioBeyond.at.point + way * move;
-  ioBeyond.centre = ioBetween.centre = ioBetween.centre + way * move;
-  ioBetween.at.point = ioBetween.centre - (apart + way * move) * (ioBetween.radius / size);
-  return true;
-}
-
-}  // namespace
-
-void SkinLines::RollOver(int iNotch, int iRidge) {
-  const int across = _halves[size_t(iNotch)].twin, beyond = _halves[size_t(iRidge)].twin;
-  std::array<Row, 4> rows;  // of the notch and of the ridge: between them, and on the faces beyond
-  for (size_t i = 0; i < 4; i++) rows[i] = _halves[size_t(std::array{iNotch, across, iRidge, beyond}[i])].row;
-  auto& [notch, ground, ridge, top] = rows;
-  for (const FilletContact* one : {&notch.front(), &notch.back()})  // in a corner their lines cross
-    for (const FilletContact* other : {&ridge.front(), &ridge.back()})
-      if (one->onEdge.DistanceTo(other->onEdge) < kSame * one->radius) return;
-  if (std::ranges::none_of(ground, IsOnFace) || std::ranges::none_of(top, IsOnFace)) return;
-  AddPlacesBeside(ridge, notch, ground);
-  AddPlacesBeside(notch, ridge, top);
-
-  std::vector<bool> isMoved(ridge.size());
-  for (size_t i = 0; i < ridge.size(); i++) {
-    const Foot foot = FootOn(notch, ridge[i].onEdge);
-    if (foot.isBeyond || !HasBall(ridge[i]) || !HasBall(notch[foot.before]) || !HasBall(notch[foot.before + 1]))
-      continue;
-    const size_t next = std::max(i, size_t(1));
-    isMoved[i] = LayAgainst(Between(notch[foot.before], notch[foot.before + 1], foot.share),
-                            ridge[next].onEdge - ridge[next - 1].onEdge, ridge[i], top[ridge.size() - 1 - i]);
-    if (!isMoved[i]) return;  // the step is high enough in places
-  }
-  for (FilletContact& one : notch) {
-    const Foot foot = FootOn(ridge, one.onEdge);
-    const size_t nearest = foot.before + (foot.share > .5);
-    if (foot.isBeyond || !isMoved[nearest]) continue;
-    const bool isBetween = isMoved[foot.before] && isMoved[foot.before + 1];
-    one.at.point =
-        (isBetween ? Between(ridge[foot.before], ridge[foot.before + 1], foot.share) : ridge[nearest]).at.point;
-  }
-  for (size_t i = 0; i < 4; i++)
-    _halves[size_t(std::array{iNotch, across, iRidge, beyond}[i])].row = std::move(rows[i]);
 }

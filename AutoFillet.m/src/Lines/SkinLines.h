@@ -6,7 +6,9 @@
 // fillet.
 #include <array>
 #include <functional>
+#include <set>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "AutoBase/Objects.h"
@@ -64,6 +66,9 @@ class SkinLines {
   /// first, and the ball of the ridge rolls over it.
   void RollOverSteps();
   void RollOver(int iNotch, int iRidge);
+  /// But one that comes after the ridges across both its walls lies on their fillets. Answers which do.
+  std::set<int> RollBetween(const std::set<std::pair<int, int>>& iSteps,  // notch and ridge
+                            const std::function<bool(int)>& iIsBetweenRidges);
 
   std::vector<Half> _halves;
   std::unordered_map<const QORFace*, QORAutoBasePolyLineSupport*> _supports;

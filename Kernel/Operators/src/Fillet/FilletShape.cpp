@@ -420,12 +420,16 @@ class Groups {
     };
     std::vector<Tried> tried;
     Left left;
-    // What can be saved of the rest are runs. A try that had left more than the first does no better with them.
+    // What can be saved of the rest are runs. A try that had left more than the first does no better with them, unless
+    // there are many; and smaller patches that have saved nothing leave the same ones.
+    const double hopeful = group.size() > kLarge ? 1.5 : 1;  // times as many
     size_t least = group.size() + 1, best = 0, looked = 0;
     const auto saveRuns = [&] {
       for (; looked < tried.size(); looked++) {
         Tried& one = tried[looked];
-        if (one.lost > tried.front().lost) continue;
+        const Tried* const before = looked > 0 ? &tried[looked - 1] : nullptr;
+        const bool isSame = one.manner.leavesRoom && before && before->rank + 1 == one.rank && before->lost == one.lost;
+        if (isSame || double(one.lost) > hopeful * double(tried.front().lost)) continue;
         const Ledger::Attempt name(_work.GetLedger(), "runs");
         if (one.lost > 0) RoundRuns(one.work, _order.poll);
         const size_t count = CountLost(one.work, group);

@@ -14,6 +14,7 @@
 #include "Fillet/Rewrite/FilletWhole.h"
 #include "Fillet/Skin/FilletLines.h"
 #include "Fillet/Skin/FilletSound.h"
+#include "Geometry/NotchRoom.h"
 
 namespace fillets {
 namespace {
@@ -627,6 +628,19 @@ bool RoundRunAt(Work& work, const LowWall& start, double radius, bool below) {
 
 }  // namespace
 
+std::vector<TopoDS_Edge> FindRidgesBefore(const Work& iWork, const TopoDS_Edge& iNotch) {
+  std::vector<TopoDS_Edge> ridges;
+  for (const int face : iWork.GetSkin().FacesOf(iNotch))
+    for (const LowWall& wall : FindLow(iWork, face)) {
+      const QORFaceRoom room = RoomOf(iWork.GetSkin(), wall);
+      const double ridge = QORFaceRoom::ReachOf(AskedFor(iWork, wall.ridge), room.turns[0]),
+                   notch = QORFaceRoom::ReachOf(AskedFor(iWork, wall.notch), room.turns[1]);
+      if (wall.notch.IsSame(iNotch) && ridge > 0 && QORReachesOverRidge(room, notch, ridge))
+        ridges.push_back(wall.ridge);
+    }
+  return ridges.size() == 2 ? ridges : std::vector<TopoDS_Edge>();
+}
+
 void RoundLowWalls(Work& ioWork, const std::function<void()>& iPoll, const std::function<void()>& iBetween) {
   const Ledger::Attempt attempt(ioWork.GetLedger(), "low and thin walls");
   RoundBentSteps(ioWork, iPoll, iBetween);
@@ -655,7 +669,7 @@ void RoundLowWalls(Work& ioWork, const std::function<void()>& iPoll, const std::
         isEven = isEven && ioWork.Targets()[both[k]].asked == radii[k];
       }
     }
-    if (!isEven) continue;
+    if (!isEven || (outline.walls.size() == 1 && !FindRidgesBefore(ioWork, start->notch).empty())) continue;
     if (iPoll) iPoll();
     if (radii[0] * radii[1] == 0) {
       RoundShallow(ioWork, outline, radii);

@@ -17,6 +17,9 @@ namespace fillets {
 /// strip of another one: that takes as long as a run, and the balls alone tell where it would lie.
 void RoundLowWalls(Work& ioWork, const std::function<void()>& iPoll, const std::function<void()>& iBetween = {});
 
+/// The ridges across both walls of a notch that is to come after them. None: it goes before its neighbours.
+std::vector<TopoDS_Edge> FindRidgesBefore(const Work& iWork, const TopoDS_Edge& iNotch);
+
 /// Those of them that have stayed sharp, where only a part of the outline has room for a ball: it takes that alone. The
 /// faces beside it cut its strip off, or it ends in flat faces. False when there is none.
 bool RoundLowRuns(Work& ioWork, const std::function<void()>& iPoll);

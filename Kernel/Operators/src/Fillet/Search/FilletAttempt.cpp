@@ -169,9 +169,7 @@ bool Attempt::WorksOut() const {
     return FoldsOf(face, sag) == 0 && (isValid || QORIsSoundShape(face));
   };
   // Narrower than the sag, and lost between its own borders: a finer look finds no fold.
-  const auto isSliver = [&](const TopoDS_Shape& face) {
-    return isValid && FoldsOf(face, sag) != 0 && FoldsOf(face, 0.1 * sag) == 0;
-  };
+  const auto isSliver = [&](const TopoDS_Shape& face) { return isValid && !Folds(TopoDS::Face(face), sag); };
   bool isClean = isValid;
   for (const TopoDS_Shape& face : fresh) {
     if ((_given->IsSmooth(face, sag) && (isValid || QORIsSoundShape(face))) || isSliver(face)) continue;

@@ -6,6 +6,8 @@
 #include <set>
 #include <tuple>
 
+#include "Fillet/Rewrite/FilletLow.h"
+
 namespace fillets {
 namespace {
 
@@ -105,9 +107,10 @@ std::vector<int> ChooseLeaders(Work& ioWork, bool iNotchesFirst, bool iRimsToget
     if (!iRimsTogether) return;
     for (const size_t i : runsAt[corners.Find(corner)]) next.emplace(runs[i].length, i, runs[i].ends[1].IsSame(corner));
   };
+  // Where teeth stand in a row, ridges laid among notches leave steps too low for the next notch to end at.
+  const auto rankOf = [](const Run& run) { return run.sign < 0 ? 3 : 2; };
   const auto lead = [&](const Run& run) {
-    // Where teeth stand in a row, ridges laid among notches leave steps too low for the next notch to end at.
-    for (const int target : run.targets) ioWork.Targets()[target].leads = run.sign < 0 ? 3 : 2;
+    for (const int target : run.targets) ioWork.Targets()[target].leads = rankOf(run);
     for (const TopoDS_Vertex& end : run.ends) {
       leadAt(end, run);
       if (!iNotchesFirst || run.sign > 0) continue;
@@ -119,29 +122,45 @@ std::vector<int> ChooseLeaders(Work& ioWork, bool iNotchesFirst, bool iRimsToget
 
   for (size_t i = 0; i < runs.size(); i++)
     for (const TopoDS_Vertex& end : runs[i].ends) {
-      if (leaders[corners.Find(end)]) continue;
       std::vector<size_t> line;
       for (const TopoDS_Edge& edge : MirrorEdges(ioWork, end))
         for (const size_t j : runsAt[corners.Find(end)])
           if (std::ranges::count(runs[j].targets, ioWork.Find(edge)) > 0) line.push_back(j);
-      if (line.size() != 2 || !isFree(runs[line[0]]) || !isFree(runs[line[1]])) continue;
-      lead(runs[line[0]]), lead(runs[line[1]]);
+      // The long edge of a bar leads at both its ends, each time with another partner.
+      const Run* const leader = leaders[corners.Find(end)];
+      const auto isLeader = [&](size_t run) { return leader == &runs[run]; };
+      if (line.size() != 2 || (leader && std::ranges::none_of(line, isLeader))) continue;
+      const auto mayLead = [&](size_t run) {
+        return isLeader(run) || std::ranges::all_of(runs[run].ends, [&](const TopoDS_Vertex& one) {
+                 return one.IsSame(end) || !leaders[corners.Find(one)];
+               });
+      };
+      if (!std::ranges::all_of(line, mayLead)) continue;
+      for (const size_t run : line)
+        if (!isLeader(run)) lead(runs[run]);
       // The strip of the smaller ball ends on that of the larger one, which would find no end on it.
       const auto radiusOf = [&](size_t run) { return ioWork.Targets()[runs[run].targets[0]].largest; };
       if (radiusOf(line[0]) == radiusOf(line[1])) continue;
-      for (const int target : runs[line[radiusOf(line[0]) > radiusOf(line[1])]].targets)
-        ioWork.Targets()[target].leads--;
+      const Run& smaller = runs[line[radiusOf(line[0]) > radiusOf(line[1])]];
+      for (const int target : smaller.targets) ioWork.Targets()[target].leads = rankOf(smaller) - 1;
     }
   for (const Run& run : runs)
     for (const TopoDS_Vertex& end : run.ends) {
       const TopoDS_Edge upright = UprightAt(ioWork, end, ioWork.GetSkin().EdgesAt(end));
       if (!upright.IsNull() && std::ranges::count(run.targets, ioWork.Find(upright)) > 0 && isFree(run)) lead(run);
     }
+  std::set<const Run*> before;  // ridges beside notches that are to come after them
   for (const std::vector<size_t>& around : runsAt) {
     if (around.size() < 3) continue;
     for (const size_t i : around) {
       const auto isSame = [&](size_t other) { return runs[other].sign == runs[i].sign; };
-      if (std::ranges::count_if(around, isSame) == 1 && isFree(runs[i])) lead(runs[i]);
+      if (std::ranges::count_if(around, isSame) != 1 || !isFree(runs[i])) continue;
+      lead(runs[i]);
+      for (const TopoDS_Edge& ridge : FindRidgesBefore(ioWork, runs[i].edges[0])) {
+        for (const int target : runs[i].targets) ioWork.Targets()[target].leads = 1;
+        const auto isOf = [&](const Run& run) { return std::ranges::count(run.targets, ioWork.Find(ridge)) > 0; };
+        if (const auto run = std::ranges::find_if(runs, isOf); run != runs.end()) before.insert(&*run);
+      }
     }
   }
   // A plate has short uprights between its rims: beside the strips of both, less than a radius of them is left. Where
@@ -185,6 +204,7 @@ std::vector<int> ChooseLeaders(Work& ioWork, bool iNotchesFirst, bool iRimsToget
     }
     std::vector<size_t> best;
     double bestLength = 0;
+    bool isBefore = false;
     for (size_t i = 0; i < runs.size(); i++) {
       if (!isFree(runs[i])) continue;
       std::vector<size_t> parallel;
@@ -193,8 +213,11 @@ std::vector<int> ChooseLeaders(Work& ioWork, bool iNotchesFirst, bool iRimsToget
         if (isFree(runs[j]) && (i == j || (runs[i].way ^ runs[j].way).Magnitude() < 1e-3) &&
             (i == j || runs[i].way.Magnitude() * runs[j].way.Magnitude() > 0.5))
           parallel.push_back(j), length += runs[j].length;
-      if (parallel.size() > best.size() || (parallel.size() == best.size() && length < 0.999 * bestLength))
-        best = parallel, bestLength = length;
+      const bool has = std::ranges::any_of(parallel, [&](size_t j) { return before.count(&runs[j]) > 0; });
+      const bool isMore = parallel.size() > best.size();
+      const bool isShorter = parallel.size() == best.size() && length < 0.999 * bestLength;
+      if (has > isBefore || (has == isBefore && (isMore || isShorter)))
+        best = parallel, bestLength = length, isBefore = has;
     }
     if (best.empty()) {
       std::vector<int> twisted;
