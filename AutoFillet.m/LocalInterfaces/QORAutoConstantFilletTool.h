@@ -3,10 +3,18 @@
 #include <memory>
 #include <unordered_map>
 #include <unordered_set>
+#include <vector>
 
 #include "AutoBase/Dressmaker.h"
 #include "AutoBase/SupportConnexion.h"
 #include "AutoBase/Tool.h"
+
+/// A ball that has its way already, over a low wall: others touch it.
+struct LaidBall {
+  std::vector<QORMathPoint> centres = {};
+  double radius = 0;
+  int convexity = 0;
+};
 
 class QORExport QORAutoConstantFilletTool : public QORAutoTool {
   QORVUXDeclareMetaClass(QORAutoConstantFilletTool);
@@ -68,6 +76,8 @@ class QORExport QORAutoConstantFilletTool : public QORAutoTool {
   /// Only the lines are wanted: a few points on each will do, and the rest of it is drawn between them.
   void SetDrawsOnly() { _drawsOnly = true; }
   bool DrawsOnly() const { return _drawsOnly; }
+  void SetLaid(const std::vector<LaidBall>& iBalls) { _laid = iBalls; }
+  const std::vector<LaidBall>& GetLaid() const { return _laid; }
   QORHardZoneSubdivisionSpec* GetHardZoneSubdivisionSpec();  // with the size of this run
 
  private:
@@ -78,6 +88,7 @@ class QORExport QORAutoConstantFilletTool : public QORAutoTool {
   std::unordered_map<unsigned, double> _radiusOf;  // by the edge's tag
   bool _blends = false, _fitsTrimRibbon = false, _enhancesHardZones = false, _probesSkins = false;
   bool _drawsOnly = false;
+  std::vector<LaidBall> _laid;
   bool _smoothFrontiers = false;
   std::unordered_set<const QORFace*> _onlyFaces;
   QORListPtrQORFace _removeFaces;

@@ -598,14 +598,15 @@ void QORTopSingleAutoFilletImpl::Draw(QORBody* iForm, const std::vector<SharpEdg
     if (ground.body) GetFactory()->Remove(ground.body, 1);
   });
   StripLines low;
+  std::vector<LaidBall> laid;
   std::vector<SharpEdge> edges = iEdges;
   if (isPlain) {
     edges = ChooseRadii(FineOutlines(iForm, iEdges, true), GetFactory()->GetResolution());
-    edges = FindGround(iForm, edges, configuration, ground, low);
+    edges = FindGround(iForm, edges, configuration, ground, low, laid);
   }
   FilletSketch sketch(ground.body ? ground.body : iForm, edges, configuration, this);
   if (interruption) sketch.GetOracle().SetVUXProgressBar(interruption);
-  ForcesZones(options) ? sketch.ProbeSkins() : sketch.DrawOnly();
+  ForcesZones(options) ? sketch.ProbeSkins() : sketch.DrawOnly(laid);
   sketch.DrawLines();
   sketch.WarnOfThinWalls();
   sketch.GetOracle().ReallySendWarnings();

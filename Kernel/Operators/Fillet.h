@@ -261,6 +261,7 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
     std::vector<Edge> edges;  // that the balls will roll along
     /// Where fillets end over walls lower than they are, with normals into the matter.
     std::vector<std::vector<std::pair<QORMathPoint, QORMathVector>>> lines;
+    std::vector<double> balls;  // that have left them: radii, below 0 outside of the matter
   };
   void SetGroundOnly(Ground& oGround) { _ground = &oGround; }
   void SetCrossPartingLinker(QORFilletCrossPartingLinker* iLinker) { _linker = iLinker; }  // it stays the caller's

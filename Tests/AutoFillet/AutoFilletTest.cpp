@@ -375,6 +375,33 @@ TEST(AutoFillet, NotchesWithoutRoomLieOnTheFilletsBesideThem) {
   }
 }
 
+// Feet 1 mm high and 2 mm wide, and balls of 2 mm. Those at the inner side of a foot touch each other across it, and
+// each lies half of the way beside that wall. Nothing is left of the foot for the ball at the outer side: it lies on
+// that in the notch.
+TEST(AutoFillet, PreviewHasBallsThatLieOnThoseOfLowWalls) {
+  const double radius = 2, height = 1, width = 2, outer = 10;
+  OneRun run;
+  QORBody* const part = Shapes::Bar(&run.factory,
+                                    {{-outer, 0, 0},
+                                     {width - outer, 0, 0},
+                                     {width - outer, 0, height},
+                                     {outer - width, 0, height},
+                                     {outer - width, 0, 0},
+                                     {outer, 0, 0},
+                                     {outer, 0, 20},
+                                     {-outer, 0, 20}},
+                                    {0, 100, 0});
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, radius, radius);
+  fillet->SetPreviewOnly();
+  run.Result(fillet);
+  const double apart = std::sqrt(4 * radius * radius - std::pow(2 * radius - height, 2));
+  const double aside = outer - radius - (outer - width - apart / 2);  // from the notch's ball to the outer one
+  const double top = height - radius + std::sqrt(4 * radius * radius - aside * aside);
+  const std::unique_ptr<QORAutoFilletScan> tracks(fillet->GetFilletTracksPolyLines());
+  EXPECT_LT(DistanceTo(*tracks, {outer, 50, top}), 1e-3);
+  EXPECT_GT(DistanceTo(*tracks, {outer, 50, radius}), 0.1);
+}
+
 // Bosses 1 mm high: balls of 1 mm above and below touch each other, √3/2 mm from the wall. A coin 1 mm thick has one
 // ball of half of that round its rim.
 TEST(AutoFillet, PreviewHasTheBallsOfLowWalls) {

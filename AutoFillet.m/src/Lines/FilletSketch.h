@@ -23,7 +23,7 @@ class FilletSketch {
   /// For a run by zones: its lines do not cross where fillets run into each other.
   void ProbeSkins() { _tool.SetProbesSkins(); }
   /// For a preview: nobody asks which points face each other.
-  void DrawOnly() { _tool.SetDrawsOnly(); }
+  void DrawOnly(const std::vector<LaidBall>& iLaid) { _tool.SetDrawsOnly(), _tool.SetLaid(iLaid); }
   /// Rolls balls along the edges: what follows needs their lines.
   void DrawLines() { _operation.RunAtomicOperations(); }
   /// Slivers and cracks that the fillets along their borders cover.

@@ -8,6 +8,7 @@
 
 #include "Geometry/NotchRoom.h"
 #include "Lines/SkinLines.h"
+#include "QORAutoConstantFilletTool.h"
 
 namespace {
 
@@ -100,19 +101,16 @@ void AddPlacesBeside(const std::vector<FilletContact>& iOther, std::vector<Fille
   addPast(iOther.back().onEdge, iOther[iOther.size() - 2].onEdge);
 }
 
-/// Lays the ball of an edge against that of another one instead of the face between them. False where they do not meet.
-bool LayAgainst(const FilletContact& iFirst, const QORMathVector& iAlong, FilletContact& ioBetween,
-                FilletContact& ioBeyond) {
-  const double size = iFirst.radius + ioBetween.radius;
-  const QORMathVector height = iFirst.onEdge - ioBetween.onEdge, own = ioBetween.at.point - ioBetween.onEdge,
-                      other = iFirst.at.point - iFirst.onEdge;
-  if (own * height <= 0 || other * height >= 0 || own.Norm() + other.Norm() < height.Norm() + kSame * size)
-    return false;
+/// Moves the ball of an edge on the face beyond until it touches another ball instead of the face between them. False
+/// where that is too far away.
+bool Touch(const QORMathPoint& iCentre, double iRadius, const QORMathVector& iAlong, FilletContact& ioBetween,
+           FilletContact& ioBeyond) {
+  const double size = iRadius + ioBetween.radius;
   // It moves on the face beyond, across its edge.
   QORMathVector way = iAlong ^ ioBeyond.at.normal;
   if (!(way.Norm() > 0)) return false;
   way = way / way.Norm();
-  QORMathVector apart = ioBetween.centre - iFirst.centre;
+  QORMathVector apart = ioBetween.centre - iCentre;
   apart = apart - iAlong * (apart * iAlong / iAlong.SquareNorm());
   const double half = apart * way, root = half * half - apart.SquareNorm() + size * size;
   if (root < 0) return false;
@@ -122,6 +120,17 @@ bool LayAgainst(const FilletContact& iFirst, const QORMathVector& iAlong, Fillet
   ioBeyond.centre = ioBetween.centre = ioBetween.centre + way * move;
   ioBetween.at.point = ioBetween.centre - (apart + way * move) * (ioBetween.radius / size);
   return true;
+}
+
+/// Lays the ball of an edge against that of another one instead of the face between them. False where they do not meet.
+bool LayAgainst(const FilletContact& iFirst, const QORMathVector& iAlong, FilletContact& ioBetween,
+                FilletContact& ioBeyond) {
+  const double size = iFirst.radius + ioBetween.radius;
+  const QORMathVector height = iFirst.onEdge - ioBetween.onEdge, own = ioBetween.at.point - ioBetween.onEdge,
+                      other = iFirst.at.point - iFirst.onEdge;
+  if (own * height <= 0 || other * height >= 0 || own.Norm() + other.Norm() < height.Norm() + kSame * size)
+    return false;
+  return Touch(iFirst.centre, iFirst.radius, iAlong, ioBetween, ioBeyond);
 }
 
 /// Where the ball of a notch touches those of the ridges on both sides. False where it does not reach them.
@@ -235,4 +244,52 @@ void SkinLines::RollOver(int iNotch, int iRidge) {
   }
   for (size_t i = 0; i < 4; i++)
     _halves[size_t(std::array{iNotch, across, iRidge, beyond}[i])].row = std::move(rows[i]);
+}
+
+namespace {
+
+/// The nearest place of balls of the other kind across an edge.
+struct Nearest {
+  QORMathPoint centre = {};
+  double radius = 0, gap = QORMathInfinite;
+};
+
+Nearest FindBallNear(const std::vector<LaidBall>& iLaid, const FilletContact& iOne, const QORMathVector& iAlong) {
+  constexpr double kAside = 0.05;  // of the radius
+  Nearest nearest;
+  for (const LaidBall& ball : iLaid)
+    for (size_t k = 0; ball.convexity != iOne.convexity && k + 1 < ball.centres.size(); k++) {
+      const QORMathVector way = ball.centres[k + 1] - ball.centres[k], to = iOne.centre - ball.centres[k];
+      const double share = way.SquareNorm() > 0 ? std::clamp(to * way / way.SquareNorm(), 0., 1.) : 0;
+      const QORMathVector off = to - way * share;
+      const double gap = off.Norm() - iOne.radius - ball.radius;
+      if (gap < nearest.gap && std::abs(off * iAlong) < kAside * iOne.radius * iAlong.Norm())
+        nearest = {ball.centres[k] + way * share, ball.radius, gap};
+    }
+  return nearest;
+}
+
+}  // namespace
+
+void SkinLines::LieOnLaid(const std::vector<LaidBall>& iLaid) {
+  constexpr double kReach = 0.5;  // of the radius: how far a ball without a place on its face lies from the next one
+  constexpr double kDeep = 0.1;   // the same of one that has its place: it grazes those whose strips end before it
+  for (Half& half : _halves) {
+    if (iLaid.empty() || !half.isForward || half.row.size() < 2) continue;
+    Row &row = half.row, &twin = _halves[size_t(half.twin)].row;
+    for (size_t i = 0; i < row.size(); i++) {
+      FilletContact &one = row[i], &other = twin[row.size() - 1 - i];  // the twin runs the other way
+      const size_t next = std::max(i, size_t(1));
+      const QORMathVector along = row[next].onEdge - row[next - 1].onEdge;
+      if (!one.HasBall() || one.radius == 0 || !(along.Norm() > 0)) continue;
+      const Nearest ball = FindBallNear(iLaid, one, along);
+      if (ball.gap > (one.IsOnFace() && other.IsOnFace() ? -kDeep : kReach) * one.radius) continue;
+      const auto isNearer = [&] {
+        return one.at.point.DistanceTo(ball.centre) < other.at.point.DistanceTo(ball.centre);
+      };
+      const bool isBetween = one.IsOnFace() == other.IsOnFace() ? isNearer() : !one.IsOnFace();
+      isBetween ? Touch(ball.centre, ball.radius, along, one, other)
+                : Touch(ball.centre, ball.radius, along, other, one);
+    }
+  }
 }

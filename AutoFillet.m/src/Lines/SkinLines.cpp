@@ -56,6 +56,7 @@ SkinLines::SkinLines(QORAutoBaseAtomicOperation& iShell, const QORAutoConstantFi
   if (!iTool.DrawsOnly()) return;
   ShareGrooves(roller, context->GetFactory()->GetResolution());
   RollOverSteps();
+  LieOnLaid(iTool.GetLaid());
 }
 
 void SkinLines::FindBorders(QORAutoBaseAtomicOperation& iShell) {

@@ -16,6 +16,7 @@
 #include "Lines/FilletContact.h"
 
 class QORAutoConstantFilletTool;
+struct LaidBall;
 
 struct SkinLine {
   QORAutoBasePolyLineSupport* support;
@@ -66,6 +67,8 @@ class SkinLines {
   /// first, and the ball of the ridge rolls over it.
   void RollOverSteps();
   void RollOver(int iNotch, int iRidge);
+  /// Where low walls have got their fillets before, other balls touch these.
+  void LieOnLaid(const std::vector<LaidBall>& iLaid);
   /// But one that comes after the ridges across both its walls lies on their fillets. Answers which do.
   std::set<int> RollBetween(const std::set<std::pair<int, int>>& iSteps,  // notch and ridge
                             const std::function<bool(int)>& iIsBetweenRidges);

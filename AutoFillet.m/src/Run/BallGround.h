@@ -1,5 +1,6 @@
 #pragma once
 #include "Operators/Fillet.h"
+#include "QORAutoConstantFilletTool.h"
 #include "SharpEdgeRounding.h"
 
 using StripLines = decltype(QORDynAdvancedFillet::Ground::lines);
@@ -9,4 +10,5 @@ using StripLines = decltype(QORDynAdvancedFillet::Ground::lines);
 /// walls lower than the fillets two balls touch each other: their strips are there as lines, and the edges are left
 /// out.
 std::vector<SharpEdge> FindGround(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
-                                  QORSoftwareConfiguration* iConfiguration, Rounding& oGround, StripLines& oLow);
+                                  QORSoftwareConfiguration* iConfiguration, Rounding& oGround, StripLines& oLow,
+                                  std::vector<LaidBall>& oLaid);

@@ -182,6 +182,7 @@ int QORDynAdvancedFillet::FindGround() {
     edges = ground.edges;
     for (const fillets::StripLine& line : ground.lines) {
       auto& points = _ground->lines.emplace_back();
+      _ground->balls.push_back(line.ball);
       for (size_t i = 0; i < line.points.size(); i++)
         points.emplace_back(QORFromOcct(line.points[i]), QORFromOcct(line.normals[i]));
     }

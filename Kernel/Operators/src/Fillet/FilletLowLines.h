@@ -10,6 +10,7 @@ namespace fillets {
 struct StripLine {
   std::vector<gp_Pnt> points;
   std::vector<gp_Vec> normals;
+  double ball = 0;  // its radius; below 0 where it lies outside of the matter
 };
 
 /// Where the strips over low walls end. Which of these are rounded and how is up to RoundLowWalls; but parts have many
