@@ -2,7 +2,7 @@
 // The switches and tuning values of all operators for layers. Each is read from its environment variable when the
 // library is loaded; a program may change it before it runs an operator.
 //
-//   SetMLOProjectLevel(QORMLOProjectPilot::TRZONE_ADAPTIVESIZE, 1);  // zones as long as their step is high
+//   SetMLOProjectLevel(QORMLOProjectPilot::TRZONE_ADAPTIVESIZE, 1);  // zones as long as the highest step asks for
 //
 // Nothing guards them: operators only read.
 #include "Base/Export.h"

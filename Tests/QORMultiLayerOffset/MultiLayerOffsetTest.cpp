@@ -5,6 +5,7 @@
 #include "Laminates.h"
 #include "Maths/Boxes.h"
 #include "Meshes/SkinMesh.h"
+#include "MultiLayer/ProjectPilot.h"
 #include "Operators/GeneralFuse.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
@@ -250,6 +251,36 @@ TEST(MultiLayerOffset, RunsDownBesideSlantedAndRoundEnds) {
     EXPECT_NEAR(Measures::Distance(top.body, {middle[0], middle[1], 2.5}), 0, 0.05);
     EXPECT_TRUE(JournalIsComplete({laminate.skin}, top.body, top.journal.get()));
   }
+}
+
+// The lower layer runs down by 4, the upper one by 1.2 only: over a zone of its own it would run into the lower one.
+TEST(MultiLayerOffset, LayersStayApartWhereZonesAreAsLongAsStepsAreHigh) {
+  OneRun run;
+  TestLaminate laminate(TwoSheets(&run.factory));
+  laminate.Lay({1, 2, 3, 4}, {0, 4, 1, 0.2}, Shapes::FaceAt(laminate.skin, {25, 30, 0}));
+  laminate.Lay({1, 3, 4}, {0, 1, 3}, Shapes::FaceAt(laminate.skin, {75, 30, 0}));
+  const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+  SetMLOProjectLevel(QORMLOProjectPilot::TRZONE_ADAPTIVESIZE, 1);
+  offset->Run();
+  SetMLOProjectToDefaultLevel(QORMLOProjectPilot::TRZONE_ADAPTIVESIZE);
+  const MadeLayer lower(*offset, 3), upper(*offset, 4);
+  ASSERT_TRUE(lower.body && upper.body);
+  const double middle = 50 + 2 / std::tan(M_PI / 12);  // of the zone, which rises by 15 degrees
+  EXPECT_NEAR(Measures::Distance(lower.body, {middle, 30, 3}), 0, 1e-3);
+  EXPECT_NEAR(Measures::Distance(upper.body, {middle, 30, 4.6}), 0, 1e-3);
+}
+
+TEST(MultiLayerOffset, LaysThinPliesOnLargeBentSkins) {
+  OneRun run;  // a panel for which coarse triangles lie farther off than a ply is thick
+  TestLaminate laminate(
+      Shapes::SplineStrip(&run.factory, {{-1000, 0, 0}, {0, 0, 200}, {1000, 0, 0}}, QORMathVector(0, 1000, 0)));
+  laminate.thickness = 0.125;
+  laminate.Lay({1, 2}, {0, 0.125});
+  const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+  offset->Run();
+  const MadeLayer ply(*offset, 2);
+  ASSERT_TRUE(ply.body);
+  EXPECT_NEAR(Measures::Distance(ply.body, {0, 500, 100}), 0.125, 1e-4);
 }
 
 // Once layers had no connections.

@@ -77,6 +77,7 @@ Laminate::Laminate(QORBody* iSkin, const std::vector<QORMLOLayerInfoForMLR>& iLa
   CheckLayers();
   for (const QORMLOFaceLayeringInfo& face : iFaces)
     if (face.GetFace()) _stacks.try_emplace(face.GetFace(), StackFrom(face));
+  _highestStep = FindHighestStep();
 }
 
 void Laminate::CheckLayers() const {
@@ -172,15 +173,39 @@ double Laminate::ThinnestTo(int iID) const {
   return thinnest;
 }
 
-// What counts is how high all of them are together. Where a thick ply ends at a thin one, or two plies meet end to end,
-// each would fade out over the other else, and the layer would rise above both.
-std::vector<Ply> Laminate::PliesTo(int iID) const {
+std::map<const QORCell*, double> Laminate::HeightsOf(int iID) const {
   std::map<const QORCell*, double> heights;
   for (auto& [id, thicknesses] : Beneath(iID))
     for (auto& [face, thickness] : thicknesses) heights[face] += thickness;
+  return heights;
+}
 
+double Laminate::FindHighestStep() const {
+  std::map<int, std::map<const QORCell*, double>> heights;
+  for (const QORMLOLayerInfoForMLR& layer : _layers) heights[layer.GetLayerID()] = HeightsOf(layer.GetLayerID());
+  double highest = 0;
+  for (QORCell* edge : CellsOf(_skin, 1)) {
+    const QORListPtrQORFace pair = PairAt(_skin, edge);
+    if (!pair.Size()) continue;
+    const Stack *const one = StackOn(pair[1]), *const other = StackOn(pair[2]);
+    if (!one || !other) continue;
+    double step = 0;
+    for (auto& [id, own] : heights)
+      if (PositionIn(*one, id) >= 0 && PositionIn(*other, id) >= 0)
+        step = std::max(step, std::abs(own[pair[1]] - own[pair[2]]));
+    if (step > highest && IsSmooth(edge->CastToEdge(), pair)) highest = step;
+  }
+  return highest;
+}
+
+// What counts is how high all of them are together. Where a thick ply ends at a thin one, or two plies meet end to end,
+// each would fade out over the other else, and the layer would rise above both. All zones are as long as the highest
+// step needs: a layer that runs down over a shorter one would run into that beneath it.
+std::vector<Ply> Laminate::PliesTo(int iID) const {
+  const std::map<const QORCell*, double> heights = HeightsOf(iID);
   std::vector<Ply> plies;
   const double given = GetMLOProjectValue(QORMLOProjectPilot::TRZONE_OFFSETVALUE);
+  const double zone = given >= 0 ? given * _modelSize : QORMLOZoneLength(_highestStep, _modelSize);
   for (double sign : {1., -1.}) {
     std::set<double> levels;
     for (auto& [face, height] : heights)
@@ -189,7 +214,6 @@ std::vector<Ply> Laminate::PliesTo(int iID) const {
     for (double level : levels) {
       constexpr double kSame = 1e-6;  // sums that differ by rounding only
       if (level - before < kSame) continue;
-      const double zone = given >= 0 ? given * _modelSize : QORMLOZoneLength(level - before, _modelSize);
       Ply ply{sign * (level - before), {}, zone, {}};
       for (auto& [face, height] : heights)
         if (sign * height >= level - kSame) ply.faces.insert(face);
@@ -264,7 +288,7 @@ double FinestDetail(const Laminate& iLaminate) {
 }
 
 Heights::Ground::Ground(QORBody* iSkin, double iFinest)
-    : _skin(iSkin), _finest(iFinest), _mesh(iSkin, SagFor(iSkin, iFinest)) {}
+    : _skin(iSkin), _finest(iFinest), _sag(SagFor(iSkin, iFinest)), _mesh(iSkin, _sag) {}
 
 const QORSkinMesh& Heights::Ground::GetFineMesh() {
   const std::scoped_lock lock(_mutex);

@@ -80,11 +80,13 @@ class Laminate {
   Thicknesses Beneath(int iID) const;  // and its own
   Stack StackFrom(const QORMLOFaceLayeringInfo& iFace) const;
   int PositionIn(const Stack& iStack, int iID) const;
+  std::map<const QORCell*, double> HeightsOf(int iID) const;
+  double FindHighestStep() const;
 
   QORBody* _skin;
   std::vector<QORMLOLayerInfoForMLR> _layers;
   std::vector<QORMLOLayerConnection> _connections;
-  double _modelSize;
+  double _modelSize, _highestStep = 0;  // by which a layer runs down at a smooth edge
   std::map<const QORCell*, Stack> _stacks;
 };
 
@@ -99,13 +101,14 @@ class Heights {
     /// On large curved skins the other one may lie farther off than the lowest layer. This one is made when it is asked
     /// for.
     const QORSkinMesh& GetFineMesh();
+    const QORSkinMesh& GetMeshFor(double iSag) { return _sag <= iSag ? _mesh : GetFineMesh(); }
     double GetFineSag() const { return 0.05 * _finest; }
     double GetFinest() const { return _finest; }
     const QORSkinReach& GetReach(const std::vector<QOREdge*>& iEdges, double iMost);
 
    private:
     QORBody* const _skin;
-    const double _finest;
+    const double _finest, _sag;
     QORSkinMesh _mesh;
     std::unique_ptr<QORSkinMesh> _fineMesh;
     std::mutex _mutex;

@@ -433,7 +433,7 @@ class Making {
         std::min(0.05 * least, 0.2 * _thinnest);  // however high the layer lies, it is one ply that counts
     if (!isWhole) part = std::make_unique<QORSkinMesh>(_scratch.Extract(_laminate.GetSkin(), _own), sag);
     _mesh = std::make_unique<QORSkinMesh>(_division->GetBody(), _sag);
-    const QORSkinMesh &ground = isWhole ? _ground.GetMesh() : *part, &layer = *_mesh;
+    const QORSkinMesh &ground = isWhole ? _ground.GetMeshFor(0.2 * _thinnest) : *part, &layer = *_mesh;
     // A layer may end half a ply above a face on which it does not lie, and faces that only touch there are as near.
     // One that runs through the skin has places within half a step of it.
     const double step = 0.5 * least, nearest = 0.5 * step,
