@@ -71,6 +71,21 @@ TEST_F(VariableAreas, RunStraightFromOneValueToAnotherWhenAsked) {
   EXPECT_TRUE(JournalIsComplete(skin.areas, result, &skin.journal));
 }
 
+// Half a pipe of 6 m: the larger a skin was, the more its values sagged between those that are given.
+TEST_F(VariableAreas, KeepTheirValuesOnLargeSkins) {
+  const auto ring = [&](double from, double to) {
+    return Shapes::TurnedSheet(&factory, {{1000, 0, from}, {1000, 0, to}}, QORMathDirection(0, 0, 1), M_PI);
+  };
+  Skin skin({ring(0, 2000), ring(2000, 4000), ring(4000, 6000)});
+  skin.Add(skin.Part({{0, 1000, 1000}}), 200);
+  skin.AddVariable(skin.Part({{0, 1000, 3000}}));
+  skin.Add(skin.Part({{0, 1000, 5000}}), 600);
+  skin.offset->SetLinearDeformationMode(1);
+  QORBody* const result = skin.Run();
+  ASSERT_TRUE(result);
+  EXPECT_NEAR(Measures::Distance(result, {0, 1400, 3000}), 0, 0.01);
+}
+
 TEST_F(VariableAreas, MakeAThickSurface) {
   Skin skin({Strip(0, 30), Strip(30, 70), Strip(70, 100)});
   DivideInThree(skin);

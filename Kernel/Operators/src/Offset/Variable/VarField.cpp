@@ -281,7 +281,8 @@ class FieldSolver {
     };
     const Eigen::Vector2d turnU = turn(aa), turnMixed = turn(ab), turnV = turn(bb);
     const Term none(iPatch, iSample.u, iSample.v);
-    const double weight = std::sqrt(iSample.area), tension = weight / _extent;
+    constexpr double usual = 100;  // extent: on larger skins the bending would count less and less beside the ridge
+    const double weight = std::sqrt(iSample.area) * std::max(1., _extent / usual), tension = weight / _extent;
     for (int row = 0; row < 3; row++) {  // along axis 1, along axis 2, mixed
       const Eigen::Vector2d one = steps.col(row == 1), other = steps.col(row != 0);
       const double scale = weight * (row == 2 ? std::sqrt(2.) : 1), inU = one[0] * other[0] * scale,
