@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <filesystem>
 #include <string>
 #include <tuple>
+#include <utility>
 #include <vector>
 
 #include "Operators/Assemble.h"
@@ -270,6 +273,57 @@ TEST(MiddleBorders, EndInALumpWhereThereIsNothingToMeet) {
                       Combined(&run.factory, 3, Combined(&run.factory, 3, block, tunnel), bore));
   middle.Run();
   EXPECT_NEAR(Measures::Area(middle.GetResult()), 16 * 30 + M_PI * 5 * 5, 1e-3);
+}
+
+// Two ribs part a plate 2 thick into four cells; pockets from above or below leave less than that in some of them, and
+// their floors on other levels. Below the ribs these ended beside each other, or the ribs above the lower one. Now only
+// the rims of the plate and the tops of the ribs are free, and seen from above each place has one floor.
+TEST(MiddleBorders, OfFloorsOnSeveralLevelsMeetBelowTheirRibs) {
+  using Floor = std::pair<double, double>;  // from, to
+  constexpr Floor kWhole{0, 2}, kHigh{0.5, 2}, kHigher{0.8, 2}, kLow{0, 1.2};
+  for (const auto& floors : {std::array{kWhole, kHigh, kHigh, kWhole}, {kHigher, kLow, kLow, kWhole}}) {
+    OneRun run;
+    QORBody* part = Shapes::Box(&run.factory, 20, 20, 2);
+    part = Combined(&run.factory, 1, part, Shapes::Box(&run.factory, 1, 20, 8, {9.5, 0, 0}));
+    part = Combined(&run.factory, 1, part, Shapes::Box(&run.factory, 20, 1, 8, {0, 9.5, 0}));
+    const auto cornerOf = [](size_t cell, double z) {
+      return QORMathPoint(cell % 2 ? 10.5 : -1, cell / 2 ? 10.5 : -1, z);
+    };
+    for (size_t i = 0; i < floors.size(); i++) {
+      const auto [from, to] = floors[i];
+      if (from > 0)
+        part = Combined(&run.factory, 3, part, Shapes::Box(&run.factory, 10.5, 10.5, 1 + from, cornerOf(i, -1)));
+      if (to < 2)
+        part = Combined(&run.factory, 3, part, Shapes::Box(&run.factory, 10.5, 10.5, 2 - to, cornerOf(i, to)));
+    }
+    QORTopSimplify whole(&run.factory, QORTopData(), part);
+    whole.Run();
+    QORTopMiddle middle(&run.factory, run.data, whole.GetResult());
+    middle.Run();
+    EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
+    for (size_t i = 0; i < floors.size(); i++) {
+      const QORMathPoint midst(i % 2 ? 15 : 5, i / 2 ? 15 : 5, (floors[i].first + floors[i].second) / 2);
+      EXPECT_NEAR(Measures::Distance(middle.GetResult(), midst), 0, 1e-6);
+    }
+    const auto isLevel = [](QORFace* face) {
+      QORListPtrQOREdge edges;
+      QORTopTools::GetBorderEdges(face, edges);
+      const double height = Measures::Middle(face).GetZ();
+      return std::ranges::all_of(
+          edges, [&](QOREdge* edge) { return std::abs(Measures::Middle(edge).GetZ() - height) < 1e-6; });
+    };
+    double seenFromAbove = 0;
+    for (QORFace* face : middle.GetResult()->GetFaces()) seenFromAbove += isLevel(face) ? Measures::Area(face) : 0;
+    EXPECT_NEAR(seenFromAbove, 20 * 20, 1e-3);
+    QORListPtrQOREdge borders;
+    QORTopTools::GetBorderEdges(middle.GetResult()->GetFaces(), borders);
+    for (QOREdge* border : borders) {
+      const QORMathPoint place = Measures::Middle(border);
+      const double toRim =
+          std::min({place.GetX(), 20 - place.GetX(), place.GetY(), 20 - place.GetY(), 8 - place.GetZ()});
+      EXPECT_NEAR(toRim, 0, 1e-6) << place.GetX() << ' ' << place.GetY() << ' ' << place.GetZ();
+    }
+  }
 }
 
 // Both side walls of this housing have a rounded ridge along x inside, at a height of 35. Below

@@ -37,12 +37,14 @@ constexpr double kReach = 2.5;    // thicknesses that a sheet goes on beyond its
 constexpr double kLeastArea = 1;  // thickness²: what is smaller is no wall
 constexpr size_t kAsked = 25;     // triangles of a piece
 constexpr double kBeside = 0.04;  // thicknesses beside a line, where both its sides are looked at
-constexpr double kRounded = 0.25;    // the same where roundings begin: next to their edge a wall is as thick as before
-constexpr double kOpposite = -0.99;  // cosine between the ways out of two lines that are one
-constexpr double kNearSkin = 0.03;   // thicknesses: a line that runs nearer to the skin leads nowhere
-constexpr double kTouching = 0.01;   // thicknesses between sheets that touch
-constexpr double kAstray = 0.02;     // of a face that was cut: triangles across its border are no more
-constexpr int kPlaces = 17;          // of a bent edge that is laid onto a sheet
+constexpr double kMostlyWalls = 0.5;  // share of the volume between walls: with less, they end in lumps
+constexpr double kHigher = 1.05;      // times the walls on both sides: so thick the matter is below a rib
+constexpr double kRounded = 0.25;     // the same where roundings begin: next to their edge a wall is as thick as before
+constexpr double kOpposite = -0.99;   // cosine between the ways out of two lines that are one
+constexpr double kNearSkin = 0.03;    // thicknesses: a line that runs nearer to the skin leads nowhere
+constexpr double kTouching = 0.01;    // thicknesses between sheets that touch
+constexpr double kAstray = 0.02;      // of a face that was cut: triangles across its border are no more
+constexpr int kPlaces = 17;           // of a bent edge that is laid onto a sheet
 constexpr double kTwice =
     0.05;  // thicknesses between the middles of two lines that are one: both sides of a wall end there
 
@@ -170,12 +172,32 @@ class SheetCutter {
     return meetings <= kMostMeetings;
   }
 
-  /// Whether a line has a wall of this sheet on one side, and matter without it on the other.
+  /// Whether a rib begins there, and a wall of this sheet lies beyond it. Before it lies one with another middle, as
+  /// where a floor is thicker on one side: both end below the rib, and no piece may reach over that into the other.
+  /// What is no thicker than the walls on both sides is a slope between them, and in a block it is a lump.
+  bool IsFootOfRib(gp_XYZ iPlace, const gp_XYZ& iStep, double iBefore) const {
+    if (_sheets.GetPairing().explained < kMostlyWalls) return false;
+    gp_XY uv(M_PI, 0);
+    double highest = 0;
+    for (double way = 0; way < Reach(); way += iStep.Modulus()) {
+      gp_XYZ normal;
+      double thickness = 0;
+      iPlace += iStep;
+      iPlace -= normal * _sheet.surface->Off(iPlace, uv, normal);
+      const WallSheets::Kind kind = _sheets.At(_rank, iPlace, normal, &thickness);
+      if (kind != WallSheets::Matter)
+        return kind == WallSheets::Own && highest > kHigher * std::max(iBefore, thickness);
+      highest = std::max(highest, thickness);
+    }
+    return false;
+  }
+
+  /// Whether a line has a wall of this sheet on one side, and matter without it on the other; or only beyond a rib.
   struct Beside {
-    bool isAny, isBorder;
+    bool isAny, isBorder, isFoot;
   };
   Beside LookBeside(const Line& iLine, double iWay = kBeside) const {
-    int borders = 0;
+    int borders = 0, feet = 0;
     bool isAny = false;
     for (const double share : {0.13, 0.37, 0.61, 0.87}) {
       gp_Pnt2d uv;
@@ -185,13 +207,18 @@ class SheetCutter {
       const gp_XYZ along = frame.du * way.X() + frame.dv * way.Y();
       if (!frame.isSound || along.Modulus() < 1e-14) continue;
       const gp_XYZ side = frame.normal.Crossed(along).Normalized() * (iWay * _sheets.GetThickness());
-      const WallSheets::Kind left = _sheets.At(_rank, frame.place + side, frame.normal),
-                             right = _sheets.At(_rank, frame.place - side, frame.normal);
+      double thickness[2] = {0, 0};
+      const WallSheets::Kind left = _sheets.At(_rank, frame.place + side, frame.normal, &thickness[0]),
+                             right = _sheets.At(_rank, frame.place - side, frame.normal, &thickness[1]);
       isAny |= left == WallSheets::Own || right == WallSheets::Own;
-      borders += (left == WallSheets::Own) != (right == WallSheets::Own) && left != WallSheets::Outside &&
-                 right != WallSheets::Outside;
+      if (left == right || left == WallSheets::Outside || right == WallSheets::Outside) continue;
+      const bool isLeft = left == WallSheets::Matter;
+      if (left == WallSheets::Own || right == WallSheets::Own)
+        borders++;
+      else
+        feet += IsFootOfRib(frame.place, isLeft ? side : side.Reversed(), thickness[isLeft]);
     }
-    return {isAny, borders >= 2};
+    return {isAny, borders >= 2, feet >= 2};
   }
 
   void AddLine(const Handle(Geom2d_Curve) & iWay, double iFirst, double iLast) {
@@ -300,23 +327,37 @@ class SheetCutter {
     return std::abs(_sheet.surface->Off(middle, uv, normal)) < kTouching * _sheet.thickness;
   }
 
+  /// The other walls that have a side in common with this sheet: beyond a rib a floor may go on thicker or thinner.
+  std::set<int> FacesBeyondRibs(const std::set<int>& iOwn) const {
+    std::set<int> beyond;
+    for (const walls::Pair& pair : _sheets.GetPairing().pairs)
+      for (const int side : {0, 1})
+        if (pair.isWall && iOwn.contains(pair.faces[side]) && !iOwn.contains(pair.faces[1 - side]))
+          beyond.insert(pair.faces[1 - side]);
+    return beyond;
+  }
+
   void AddBordersOfWalls(double iWay) {
-    std::set<int> faces;
+    std::set<int> own, faces;
     for (const int pair : _sheet.pairs)
       for (const int face : _sheets.GetPairing().pairs[pair].faces) {
-        faces.insert(face);  // also what goes on beside a wall that ends: it may be one by its sheet only
+        own.insert(face);  // also what goes on beside a wall that ends: it may be one by its sheet only
         for (const walls::Skin::Neighbour& next : _sheets.GetPairing().skin.Neighbours(face)) faces.insert(next.face);
       }
+    const std::set<int> beyond = FacesBeyondRibs(own);
+    faces.insert(own.begin(), own.end());
     TopTools_MapOfShape seen;
     std::vector<gp_XYZ> middles;
-    for (const int face : faces)
+    const auto add = [&](int face, bool isBeyond) {
       for (const TopoDS_Shape& edge : cutting::CellsOf(_sheets.GetPairing().skin.Face(face), TopAbs_EDGE)) {
         const TopoDS_Edge* const contact = _sheets.FindContact(edge);
-        if (!seen.Add(edge) || (contact && contact->IsNull())) continue;
+        if (!seen.Add(edge) || (contact && (contact->IsNull() || isBeyond))) continue;
         const TopoDS_Edge border = contact ? *contact : TopoDS::Edge(edge);
-        if (BRep_Tool::Degenerated(border) || !IsBeside(border)) continue;
+        if (BRep_Tool::Degenerated(border) || (!isBeyond && !IsBeside(border))) continue;
         const Line line = LineOf(border, *_sheet.surface);
-        if (line.way.IsNull() || (contact ? !IsOn(line, border) : !LookBeside(line, iWay).isBorder)) continue;
+        if (line.way.IsNull() || (contact && !IsOn(line, border))) continue;
+        if (!contact)
+          if (const Beside beside = LookBeside(line, iWay); !beside.isFoot && (isBeyond || !beside.isBorder)) continue;
         const gp_XYZ middle = FrameAt(*_sheet.surface, line.way->Value((line.first + line.last) / 2).XY()).place;
         if (std::ranges::any_of(middles, [&](const gp_XYZ& other) {
               return (other - middle).Modulus() < kTwice * _sheets.GetThickness();
@@ -326,6 +367,9 @@ class SheetCutter {
         AddLine(line.way, line.first, line.last);
         NoteEnds(line, border, true);
       }
+    };
+    for (const int face : faces) add(face, false);
+    for (const int face : beyond) add(face, true);
   }
 
   const WallSheets& _sheets;
