@@ -25,6 +25,7 @@
 #include "Cut/SolidCopy.h"
 #include "Geometry/OcctBoxes.h"
 #include "Ground/CutSoundness.h"
+#include "Ground/HomeStay.h"
 #include "Ground/ShapeGroups.h"
 
 namespace cutting {
@@ -261,11 +262,12 @@ QORShapeOutcome Combined(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, co
           return *outcome;
     }
   }
+  HomeStay home({iFirst, iSecond});
   for (double fuzzy : {0.0, iResolution}) {
     auto operation = std::make_shared<BRepAlgoAPI_BooleanOperation>();
     TopTools_ListOfShape objects, tools;
-    objects.Append(iFirst);
-    tools.Append(iSecond);
+    objects.Append(home.Moved(iFirst));
+    tools.Append(home.Moved(iSecond));
     operation->SetArguments(objects);
     operation->SetTools(tools);
     operation->SetOperation(iType);
@@ -273,13 +275,14 @@ QORShapeOutcome Combined(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, co
     operation->SetFuzzyValue(fuzzy);
     operation->Build(scope.Next());
     if (operation->HasErrors() || operation->Shape().IsNull()) continue;
-    NarrowVertices(operation->Shape(), {iFirst, iSecond});
-    if (!BRepCheck_Analyzer(operation->Shape()).IsValid()) continue;
-    const TopoDS_Shape result =
-        CellsOf(operation->Shape(), TopAbs_VERTEX).empty() ? TopoDS_Shape() : operation->Shape();
+    home.Return(operation->Shape());
+    const TopoDS_Shape made = home.Returned(operation->Shape());
+    NarrowVertices(made, {iFirst, iSecond});
+    if (!BRepCheck_Analyzer(made).IsValid()) continue;
+    const TopoDS_Shape result = CellsOf(made, TopAbs_VERTEX).empty() ? TopoDS_Shape() : made;
     if (HasOpenSolids(result)) continue;
     if (areSolids && iIsChecked && !EndsWhereItShould(iType, iFirst, iSecond, result, iResolution)) continue;
-    return {result, QORHistoryOf(operation), {}};
+    return {result, home.Returned(QORHistoryOf(operation)), {}};
   }
   for (const TopoDS_Shape& body : {iFirst, iSecond})
     if (HasSolidsAndSkins(body))

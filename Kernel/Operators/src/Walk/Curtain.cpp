@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Ground/HomeStay.h"
 #include "Ground/ShapeItems.h"
 #include "Ground/SurfaceWalk.h"
 
@@ -28,14 +29,16 @@ double At(const Adaptor3d_Curve& iCurve, int iLook) {
 }
 
 // On which cell of the support each edge of the section lies: where it runs along an edge this one counts.
-TopTools_IndexedDataMapOfShapeShape CarriersOf(BRepAlgoAPI_Section& ioSection, const TopoDS_Shape& iSupport) {
+TopTools_IndexedDataMapOfShapeShape CarriersOf(BRepAlgoAPI_Section& ioSection, const cutting::HomeStay& iHome,
+                                               const TopoDS_Shape& iSupport) {
   TopTools_IndexedDataMapOfShapeShape carriers;
   for (const TopoDS_Shape& edge : CellsOf(iSupport, TopAbs_EDGE)) {
     carriers.Add(edge, edge);
-    for (const TopoDS_Shape& piece : ioSection.Modified(edge)) carriers.Add(piece, edge);
+    for (const TopoDS_Shape& piece : ioSection.Modified(iHome.Moved(edge))) carriers.Add(iHome.Returned(piece), edge);
   }
   for (const TopoDS_Shape& edge : CellsOf(ioSection.Shape(), TopAbs_EDGE))
-    if (TopoDS_Shape face; ioSection.HasAncestorFaceOn1(edge, face)) carriers.Add(edge, face);
+    if (TopoDS_Shape face; ioSection.HasAncestorFaceOn1(edge, face))
+      carriers.Add(iHome.Returned(edge), iHome.Returned(face));
   return carriers;
 }
 
@@ -177,15 +180,17 @@ std::optional<std::vector<Curtain::Image>> Curtain::CutOut(const TopoDS_Shape& i
   gp_Trsf back;
   back.SetTranslation(-reach);
   BRepPrimAPI_MakePrism curtain(source.Moved(back), reach * 2);
-  BRepAlgoAPI_Section section(iSupport, curtain.Shape(), false);
+  cutting::HomeStay home({iSupport, curtain.Shape()});
+  BRepAlgoAPI_Section section(home.Moved(iSupport), home.Moved(curtain.Shape()), false);
   section.SetNonDestructive(true);
   section.ComputePCurveOn1(true);
   section.Approximation(true);
   section.Build();
   if (!section.IsDone() || section.HasErrors()) return {};
-  const TopTools_IndexedDataMapOfShapeShape carriers = CarriersOf(section, iSupport);
+  home.Return(section.Shape());
+  const TopTools_IndexedDataMapOfShapeShape carriers = CarriersOf(section, home, iSupport);
   std::vector<Image> images;
-  for (const TopoDS_Shape& shape : CellsOf(section.Shape(), TopAbs_EDGE)) {
+  for (const TopoDS_Shape& shape : CellsOf(home.Returned(section.Shape()), TopAbs_EDGE)) {
     const TopoDS_Edge edge = TopoDS::Edge(shape.Oriented(TopAbs_FORWARD));
     const TopoDS_Shape* carrier = carriers.Seek(edge);
     if (!carrier) continue;
