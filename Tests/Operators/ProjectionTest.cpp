@@ -115,6 +115,24 @@ TEST(Projection, NoFaceIsTooNarrowToBeSeen) {
   }
 }
 
+// A line beside a pipe, two radii off its axis and parallel to a plane through it: places go down to the pipe by
+// shrinking towards the axis. For the large pipe the image needs many places.
+TEST(Projection, AWireFallsOnAPipeFromFarOutside) {
+  OneRun run;
+  for (const double radius : {10., 1000.}) {
+    QORBody* const pipe = Shapes::Cylinder(&run.factory, radius, 4 * radius);
+    QORBody* const line =
+        Shapes::Polyline(&run.factory, {{2 * radius, -radius, radius}, {2 * radius, radius, 3 * radius}});
+    QORBody* const image = run.Result(QORCreateTopSmartProject(&run.factory, run.data, line, pipe));
+    ASSERT_TRUE(image);
+    for (const double share : {-1., -0.5, 0.3, 1.}) {
+      const double angle = std::atan(share / 2);
+      const QORMathPoint place(radius * std::cos(angle), radius * std::sin(angle), (2 + share) * radius);
+      EXPECT_NEAR(Measures::Distance(image, place), 0, 1e-3) << radius << " " << share;
+    }
+  }
+}
+
 TEST(Projection, ImagesEndWhereTheBorderIs) {
   // Seen from above, curves cross borders of which one or both are round. Each image lies on top and below.
   QORGeoFactory factory;

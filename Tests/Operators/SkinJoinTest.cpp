@@ -236,6 +236,17 @@ TEST(SkinJoin, JoinsAllKindsOfPlaces) {
   }
 }
 
+TEST(SkinJoin, BodiesWithoutFacesAreNamed) {
+  OneRun run;
+  QORListPtrQORBody skins;
+  skins.Append(Shapes::Rectangle(&run.factory, 10, 10));
+  skins.Append(Shapes::Circle(&run.factory, 3));
+  QORSkinJoin join(&run.factory, run.data, skins);
+  const auto error = QORTry([&] { join.Run(); });
+  ASSERT_TRUE(error);
+  EXPECT_NE(std::string(error->GetMessageText().CastToCharPtr()).find("no faces"), std::string::npos);
+}
+
 // Two borders that meet in a corner: the wall before one is too far for it, though not for the other's length.
 TEST(SkinJoin, EachBorderGrowsByItsOwnLength) {
   OneRun run;

@@ -179,6 +179,29 @@ TEST(ReflectLine, RunsWhereTheOutwardNormalHasTheAngle) {
   EXPECT_FALSE(lines(Shapes::Cylinder(&factory, 5, 10), QORMathDirection(std::sin(M_PI / 3), 0, .5), M_PI / 9));
 }
 
+// Close by the poles of a ball its parameters turn within no way at all: lines that pass there are whole circles all
+// the same, of any size.
+TEST(ReflectLine, PassesThePolesOfABall) {
+  QORGeoFactory factory;
+  for (const double radius : {5., 1000.}) {
+    QORBody* const ball = Shapes::Sphere(&factory, radius);
+    for (const double angle : {M_PI / 2, M_PI / 3})
+      for (const double beside : {0., 1e-7, 1e-5, 1e-3, 0.02})  // how far off the pole, as an angle
+        for (const double turn : {0., 0.3, M_PI / 2, 4.}) {
+          const double off = angle + beside;
+          const QORMathDirection direction(std::sin(off) * std::cos(turn), std::sin(off) * std::sin(turn),
+                                           std::cos(off));
+          std::unique_ptr<QORTopOperator> reflect(
+              QORCreateTopReflectLine(&factory, QORTopData(), ball->GetFaces(), direction, angle));
+          reflect->Run();
+          ASSERT_TRUE(reflect->GetResult());
+          const double circle = 2 * M_PI * radius * std::sin(angle);
+          EXPECT_NEAR(Measures::Length(reflect->GetResult()), circle, 1e-5 * circle)
+              << radius << " " << angle << " " << beside << " " << turn;
+        }
+  }
+}
+
 TEST(Wire, OverAShellToItsBordersOrByALength) {
   QORGeoFactory factory;
   QORBody* plate = Shapes::Rectangle(&factory, 20, 20);

@@ -1001,7 +1001,13 @@ JoinedSkins JoinMeeting(const SkinMeeting& iMeeting, const Message_ProgressRange
   Message_ProgressScope scope(iProgress, "Joining skins", 13);
   JoinedSkins joined;
   std::vector<Part> parts;
-  for (const TopoDS_Shape& skin : iMeeting.skins) parts.push_back({Part::Skin, skin});
+  for (const TopoDS_Shape& skin : iMeeting.skins) {
+    if (CellsOf(skin, TopAbs_FACE).empty()) {
+      joined.faults = {{{skin}, "Only skins can be joined: this body has no faces"}};
+      return joined;
+    }
+    parts.push_back({Part::Skin, skin});
+  }
   ExtrapolateConnectionSkins(iMeeting, parts, joined.left, scope.Next(3));
   AddBridges(iMeeting, parts, joined.left);
   AddStripsOfBridges(iMeeting, parts, scope.Next());
