@@ -279,6 +279,37 @@ TEST(Fill, AShellWithFlatOpeningsBecomesASolid) {
   EXPECT_FALSE(close->GetResult()) << "its border is not flat";
 }
 
+// Two boxes, both without a lid, become two solids, a box within another one a void; a sheet with a hole has two
+// borders, but no inside.
+TEST(Fill, EachSkinBoundsItsOwnMatter) {
+  OneRun run;
+  const auto close = [&](std::initializer_list<QORBody*> parts) {
+    QORListPtrQORBody skins;
+    for (QORBody* part : parts) {
+      QORListPtrQORCell faces;
+      part->GetCells(2, faces);
+      skins.Append(run.Result(QORCreateExtractCellsOpe(&run.factory, run.data, part, faces)));
+    }
+    QORBody* const skin = run.Result(QORCreateGMMultiBodyMergerOpe(&run.factory, run.data, skins));
+    return run.Result(QORCreateCloseOperator(&run.factory, run.data, skin));
+  };
+  const auto volumes = [](QORBody* body) {
+    QORListPtrQORCell solids;
+    body->GetCells(3, solids);
+    return solids.Size();
+  };
+  QORBody* const open = Shapes::OpenBox(&run.factory);
+  QORBody* const beside = close({open, Shapes::Moved(&run.factory, open, {20, 0, 0}, QORMathDirection(0, 0, 1), M_PI)});
+  ASSERT_TRUE(beside);
+  EXPECT_EQ(volumes(beside), 2);
+  EXPECT_NEAR(Measures::Volume(beside), 2000, 1e-6);
+  QORBody* const hollow = close({open, Shapes::Box(&run.factory, 4, 4, 4, {3, 3, 3})});
+  ASSERT_TRUE(hollow);
+  EXPECT_EQ(volumes(hollow), 1);
+  EXPECT_NEAR(Measures::Volume(hollow), 1000 - 64, 1e-6);
+  EXPECT_FALSE(close({Shapes::RectangleWithHole(&run.factory)}));
+}
+
 TEST(Fill, AnOpeningWhoseLidWouldCrossTheSkinIsLocated) {
   // The skin begins on a circle of radius 10 at z = 0, turns back at z = 5 and passes through that circle.
   OneRun run;

@@ -1128,6 +1128,16 @@ TEST(Assemble, FilletStripsAreSewnIntoTheirSolid) {
   }
 }
 
+TEST(Assemble, OnlySkinsWithABorderAreSewnIntoSolids) {
+  OneRun run;
+  QORBody* const box = Shapes::Box(&run.factory, 10, 10, 10);
+  for (QORBody* skin : {Shapes::Box(&run.factory, 4, 4, 4, {8, 8, 8}), Shapes::Circle(&run.factory, 3)}) {
+    const auto error = QORTry([&] { run.Result(QORCreateSewSkin(&run.factory, run.data, box, skin)); });
+    ASSERT_TRUE(error);
+    EXPECT_NE(std::string(error->GetMessageText().CastToCharPtr()).find("border"), std::string::npos);
+  }
+}
+
 TEST(Assemble, BooleansTellBodiesOfSolidsAndSkins) {
   OneRun run;
   QORBody* const both = run.factory.CreateBody();

@@ -171,6 +171,7 @@ QORShapeOutcome SewInto(const TopoDS_Shape& iSolid, const TopoDS_Shape& iSkin, c
   // Normals of a solid point out here, those of the skin into the matter.
   QORShapes skin;
   for (const TopoDS_Shape& face : CellsOf(iSkin, TopAbs_FACE)) skin.push_back(face.Reversed());
+  if (BorderOf(skin).empty()) return {{}, {}, {{{iSkin}, "Only a skin with a border can be sewn into a solid"}}};
   QORShapeOutcome first;
   for (double tolerance : {iOptions.tolerance, 10 * iOptions.tolerance}) {
     if (iOptions.isExact && tolerance > iOptions.tolerance) break;
