@@ -34,6 +34,7 @@ class QORExport QORTopShellExpansion : public QORTopOperator {
   virtual int RunTransfer(const QORListPtrQORBody& iBodies, QORListPtrQORBody& oImages, QORVUXJournalList* ioJournal,
                           unsigned char iReverse) = 0;
   virtual void RunTransfer(QORBody* iBody, QORBody*& oImage, QORVUXJournalList* ioJournal, unsigned char iReverse) = 0;
+  /// 2: stations run along the reference vector itself; preset: along the main axis of the model that is nearest to it.
   virtual void SetShellExpansionMode(int iMode) = 0;
   virtual void SetSecondReference(QORBody* iBody, const QORMathVector& iFirst, const QORMathVector& iSecond) = 0;
 };

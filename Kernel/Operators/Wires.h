@@ -52,8 +52,8 @@ class QORExport QORTopExtrapolWireOpe : public QORTopOperator {
 QORExport QORTopExtrapolWireOpe* QORCreateTopExtrapolWireOpe(QORGeoFactory* iFactory, const QORTopData& iData,
                                                              QORBody* iWire, QORBody* iSupport = 0);
 
-/// The wires on some faces of a shell or solid where the outward normal makes an angle with a direction, as lines of
-/// tangency do at a right angle. Null without faces.
+/// The wires on some faces of a shell or solid where the outward normal makes an angle, in radians, with a direction, as
+/// lines of tangency do at a right angle. Null without faces.
 QORExport QORTopOperator* QORCreateTopReflectLine(QORGeoFactory* iFactory, const QORTopData& iData,
                                                   const QORListPtrQORFace& iFaces, const QORMathDirection& iDirection,
                                                   double iAngle);

@@ -71,6 +71,17 @@ TEST(SkinExtrapol, InANotchTheFacesMeetHalfway) {
   }
 }
 
+// As for a cutter that must reach through a large part.
+TEST(SkinExtrapol, PlatesOfManyMetresGrowAllRound) {
+  OneRun run;
+  auto* const extrapol =
+      QORCreateSkinExtrapol(&run.factory, run.data, Shapes::Plate(&run.factory, {}, {6000, 0, 0}, {0, 3000, 0}));
+  extrapol->SetDefaultExtrapolationValue(20000);
+  QORBody* const grown = run.Result(extrapol);
+  ASSERT_TRUE(grown);
+  EXPECT_NEAR(Measures::Area(grown), 46000. * 43000, 1);
+}
+
 TEST(SkinExtrapol, FacesThatTouchInAPointMeetHalfway) {
   // Two squares 10 x 10 with one corner in common, grown by 2: 14 x 14 each, less what both would cover.
   OneRun run;

@@ -175,7 +175,8 @@ Path Outline::WayOf(Line::Kind iKind, int iNumber) const {
 void Outline::SampleRail(int iBorder) {
   constexpr double kMost = 1e-6, kGolden = .6180339887;
   Border beside = borders[iBorder];
-  beside.step *= 1 + kMost * std::fmod(kGolden * (iBorder + 1), 1);
+  // Long strips, too, must still meet in their corners.
+  beside.step *= 1 + std::min(kMost, kResolution / 2 / std::abs(beside.step)) * std::fmod(kGolden * (iBorder + 1), 1);
   auto rail = [&](double share) { return beside.Rail(share); };
   // Beyond its border it may run into the tip of a cone.
   auto isPlace = [&](double share) {

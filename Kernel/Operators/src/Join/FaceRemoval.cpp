@@ -17,6 +17,7 @@
 #include "Base/OcctGuard.h"
 #include "Cut/CutNear.h"
 #include "Ground/CutSoundness.h"
+#include "Ground/HomeStay.h"
 #include "Ground/ShapeGroups.h"
 #include "Join/ShapeSimplify.h"
 #include "Topology/ShapeMass.h"
@@ -73,9 +74,10 @@ std::optional<QORShapeOutcome> TakeOff(const TopoDS_Shape& iSolid, const QORShap
 
 // All of these faces or nothing. OCCT reports success also for solids that it has spoilt.
 std::optional<QORShapeOutcome> Try(const TopoDS_Shape& iSolid, const QORShapes& iFaces) {
+  HomeStay home({iSolid});
   auto removal = std::make_shared<BRepAlgoAPI_Defeaturing>();
-  removal->SetShape(iSolid);
-  for (const TopoDS_Shape& face : iFaces) removal->AddFaceToRemove(face);
+  removal->SetShape(home.Moved(iSolid));
+  for (const TopoDS_Shape& face : iFaces) removal->AddFaceToRemove(home.Moved(face));
   removal->SetRunParallel(false);
   try {
     removal->Build();
@@ -83,18 +85,22 @@ std::optional<QORShapeOutcome> Try(const TopoDS_Shape& iSolid, const QORShapes& 
     QORPassOnMishap(failure);
     return {};
   }
-  if (removal->HasErrors() || removal->Shape().IsNull() || removal->Shape().IsSame(iSolid)) return {};
+  if (removal->HasErrors() || removal->Shape().IsNull()) return {};
+  home.Return(removal->Shape());
+  const TopoDS_Shape rest = home.Returned(removal->Shape());
+  const QORShapeHistory history = home.Returned(QORHistoryOf(removal));
+  if (rest.IsSame(iSolid)) return {};
   TopTools_IndexedMapOfShape now;
-  TopExp::MapShapes(removal->Shape(), TopAbs_FACE, now);
+  TopExp::MapShapes(rest, TopAbs_FACE, now);
   for (const TopoDS_Shape& face : iFaces) {
     if (now.Contains(face)) return {};
-    for (const TopoDS_Shape& image : removal->Modified(face))
+    for (const TopoDS_Shape& image : history.modified(face))
       if (now.Contains(image)) return {};
   }
-  if (CellsOf(removal->Shape(), TopAbs_SOLID).empty() || !BRepCheck_Analyzer(removal->Shape()).IsValid() ||
-      QORVolumeProperties(removal->Shape()).Mass() <= 0)
+  if (CellsOf(rest, TopAbs_SOLID).empty() || !BRepCheck_Analyzer(rest).IsValid() ||
+      QORVolumeProperties(rest).Mass() <= 0)
     return {};
-  return QORShapeOutcome{removal->Shape(), QORHistoryOf(removal), {}};
+  return QORShapeOutcome{rest, history, {}};
 }
 
 // Number: whether they go. Shapes: the solid and the faces.
