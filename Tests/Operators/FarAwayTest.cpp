@@ -5,6 +5,7 @@
 #include "Maths/LinePlaneFrame.h"
 #include "Operators/Assemble.h"
 #include "Operators/Projection.h"
+#include "Operators/Simplify.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -62,4 +63,24 @@ TEST_F(FarAway, ALineIsThrownOnACylinder) {
   for (const QORMathPoint& place : {QORMathPoint(side, -5, -10), {10, 0, 0}, {-10, 0, 0}, {-side, 5, 10}})
     EXPECT_NEAR(Measures::Distance(images, way * place), 0, 1e-6);
   EXPECT_GT(Measures::Distance(images, way * QORMathPoint(0, 10, 20)), 5) << "the line ends before";
+}
+
+// The box 20 x 16 x 12 without one of its chamfers has the edge there, and none of its other edges in pieces.
+TEST_F(FarAway, AChamferIsRemoved) {
+  QORBody* const box = Shapes::ChamferedBox(&run.factory);
+  QORListPtrQORFace chamfer;
+  chamfer.Append(Shapes::FaceAt(box, {1, 1, 6}));
+  const auto edges = [](QORBody* body) {
+    QORListPtrQORCell list;
+    body->GetCells(1, list);
+    return list.Size();
+  };
+  const int atHome = edges(run.Result(new QORTopRemoveFace(&run.factory, run.data, box, chamfer)));
+  QORBody* const away = Away(box);
+  chamfer = QORListPtrQORFace();
+  chamfer.Append(Shapes::FaceAt(away, way * QORMathPoint(1, 1, 6)));
+  QORBody* const rest = run.Result(new QORTopRemoveFace(&run.factory, run.data, away, chamfer));
+  ASSERT_TRUE(rest);
+  EXPECT_EQ(edges(rest), atHome);
+  EXPECT_EQ(rest->GetFaces().Size(), box->GetFaces().Size() - 1);
 }
