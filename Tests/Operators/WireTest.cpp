@@ -4,11 +4,13 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <limits>
 #include <memory>
 
 #include "Operators/Primitives.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
+#include "Support/OneRun.h"
 #include "Support/Shapes.h"
 
 namespace {
@@ -101,6 +103,25 @@ TEST(Wire, UpToALimitOrNotAtAll) {
   longer.reset(QORCreateTopExtrapolWireOpe(&factory, QORTopData(), line));
   longer->SetExtrapolation(Shapes::VertexAt(line, {0, 0, 0}), 0.);
   EXPECT_THROW(longer->Run(), QORError*);
+}
+
+TEST(Wire, NoWireIsLongerThanAModel) {
+  OneRun run;
+  QORBody* const line = Shapes::Polyline(&run.factory, {{0, 0, 0}, {10, 0, 0}});
+  QORVertex* const end = Shapes::VertexAt(line, {10, 0, 0});
+  for (const double length : {std::nan(""), std::numeric_limits<double>::infinity(), 1e12}) {
+    auto* const longer = QORCreateTopExtrapolWireOpe(&run.factory, run.data, line);
+    longer->SetExtrapolation(end, length);
+    EXPECT_TRUE(QORTry([&] { run.Result(longer); })) << length;
+    auto* const over =
+        QORCreateExtrapolOpWireOnShell(&run.factory, run.data, line, Shapes::Rectangle(&run.factory, 20, 20));
+    over->Append(end, length);
+    EXPECT_TRUE(QORTry([&] { run.Result(over); })) << length;
+    QORBody* const start = QORCreateVertex(&run.factory, run.data, QORMathPoint());
+    EXPECT_TRUE(QORTry([&] {
+      run.Result(QORCreateTopLineFromDirection(&run.factory, run.data, start, QORMathDirection(1, 0, 0), length));
+    })) << length;
+  }
 }
 
 TEST(Wire, StraightOnOverTheEdgesOfAShell) {

@@ -13,6 +13,9 @@ using QORShapeAlgorithm = std::function<QORShapeOutcome(QORShapeRun&)>;
 /// shows the bodies of the operator. One that knows the cells at fault returns them itself.
 QORShapeOutcome QORAnswerOf(const QORShapeAlgorithm& iAlgorithm, QORShapeRun& ioRun, QORTopOperator& iOperator);
 
+/// Ends an algorithm, in these words, that is to reach farther than any model does, or by no number at all.
+void QORRequireLength(double iLength, const QORGeoFactory* iFactory, const char* iFailure);
+
 /// The run of an operator whose public class does not know OCCT: what QORShapeOperator does, with the algorithm given.
 /// The last function sees the run and its result: for links, attributes and the like.
 int QORRunAlgorithm(QORTopOperator& ioOperator, const QORShapeAlgorithm& iAlgorithm,

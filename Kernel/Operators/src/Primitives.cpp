@@ -117,6 +117,8 @@ TopoDS_Vertex OneVertex(const TopoDS_Shape& iBody) {
   return TopoDS::Vertex(vertices[0]);
 }
 
+constexpr const char* kLongLine = "a line longer than any model";
+
 // The line gets end vertices of its own; those that stand on given ones come from them.
 QORShapeOutcome Line(const TopoDS_Vertex& iFrom, const gp_Pnt& iTo, const TopoDS_Vertex& iToVertex = {}) {
   BRepBuilderAPI_MakeEdge make(BRep_Tool::Pnt(iFrom), iTo);
@@ -144,6 +146,7 @@ QORTopOperator* QORCreateTopLineFromDirection(QORGeoFactory* iFactory, const QOR
   if (!iFactory || !iFrom) return nullptr;
   gp_Vec way = QORToOcct(QORMathVector(iDirection)) * iLength;
   return new QORComputedOperator(iFactory, iData, {iFrom}, [=](QORShapeRun& run) {
+    QORRequireLength(iLength, iFactory, kLongLine);
     TopoDS_Vertex from = OneVertex(run.GetShape(iFrom));
     return Line(from, BRep_Tool::Pnt(from).Translated(way));
   });
@@ -153,6 +156,7 @@ QORTopOperator* QORCreateTopLineOperatorNormalToShell(QORGeoFactory* iFactory, c
                                                       QORBody* iShell, double iLength) {
   if (!iFactory || !iPoint || !iShell) return nullptr;
   return new QORComputedOperator(iFactory, iData, {iPoint}, [=](QORShapeRun& run) -> QORShapeOutcome {
+    QORRequireLength(iLength, iFactory, kLongLine);
     TopoDS_Vertex from = OneVertex(run.GetShape(iPoint));
     gp_Vec normal;
     if (!skins::NormalBelow(run.GetShape(iShell), BRep_Tool::Pnt(from), normal)) return {};

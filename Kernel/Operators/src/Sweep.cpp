@@ -72,8 +72,7 @@ QORTopOperator* QORCreateTopPrism(QORGeoFactory* iFactory, const QORTopData& iDa
   gp_Vec direction = QORToOcct(QORMathVector(iDirection));
   return new QORComputedOperator(iFactory, iData, {iProfile}, [=](QORShapeRun& run) {
     if (std::abs(iEnd - iStart) < skins::kResolution) throw Standard_Failure("a prism without height");
-    const double most = iFactory->GetModelSize();  // no number compares as false
-    if (!(std::abs(iStart) <= most && std::abs(iEnd) <= most)) throw Standard_Failure("a prism larger than any model");
+    for (const double height : {iStart, iEnd}) QORRequireLength(height, iFactory, "a prism larger than any model");
     const gp_Vec height = direction * (iEnd - iStart);
     gp_Trsf toStart;
     if (iStart != 0) toStart.SetTranslation(direction * iStart);

@@ -45,7 +45,7 @@ int QORMaxTurningEnvelop::RunOperator() {
         QORShapeOutcome outcome;
         QORShapes wires;
         for (const auto& profile : outlines::TurnedProfiles(cutting::Together(run.GetShapes(bodies)), axis,
-                                                            std::max(_tolerance, skins::kResolution))) {
+                                                            std::max(skins::kResolution, _tolerance))) {
           TopoDS_Wire wire;
           BRep_Builder make;
           make.MakeWire(wire);

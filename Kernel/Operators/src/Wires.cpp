@@ -95,6 +95,8 @@ QORBody* QORCreateTopPointOnWire(QORGeoFactory* iFactory, const QORTopData& iDat
 
 // ---------------------------------------------------------------- longer wires
 
+static constexpr const char* kLongWire = "a wire longer than any model";
+
 QORTopExtrapolWireOpe::QORTopExtrapolWireOpe(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iWire,
                                              QORBody* iSupport)
     : QORTopOperator(iFactory, iData), _wire(iWire), _support(iSupport) {
@@ -119,9 +121,11 @@ int QORTopExtrapolWireOpe::RunOperator() {
       *this,
       [&](QORShapeRun& run) {
         std::vector<skins::WireEnd> ends;
-        for (const End& end : _ends)
+        for (const End& end : _ends) {
+          QORRequireLength(end.length, GetFactory(), kLongWire);
           ends.push_back({TopoDS::Vertex(run.GetShape(end.vertex)), end.length,
                           end.limit ? run.GetShape(end.limit) : TopoDS_Shape()});
+        }
         longer = skins::ExtendWire(run.GetShape(_wire), ends, _mode == 2,
                                    _support ? run.GetShape(_support) : TopoDS_Shape());
         return longer.outcome;
@@ -154,7 +158,10 @@ int QORExtrapolOpWireOnShell::RunOperator() {
       [&](QORShapeRun& run) {
         TopoDS_Shape wire = run.GetShape(_wire);
         std::vector<skins::WireEnd> ends;
-        for (const End& end : _ends) ends.push_back({TopoDS::Vertex(run.GetShape(end.vertex)), end.length});
+        for (const End& end : _ends) {
+          QORRequireLength(end.length, GetFactory(), kLongWire);
+          ends.push_back({TopoDS::Vertex(run.GetShape(end.vertex)), end.length});
+        }
         if (ends.empty()) {
           skins::Track track(wire);
           for (int rank : {0, track.GetNbEdges()}) ends.push_back({track.GetVertex(rank), toTheBorder});
