@@ -109,6 +109,26 @@ TEST(Outline, SilhouetteOverEdgesAndBehindMatter) {
   }
 }
 
+// Two bars 30 x 4 that cross one above the other, seen from above: the lines of both go over into each other where they
+// cross, twelve in all round a plus.
+TEST(Outline, OutermostLinesOnAPlaneClose) {
+  OneRun run;
+  QORListPtrQORBody bars;
+  bars.Append(Shapes::Box(&run.factory, 30, 4, 3, {0, 13, 0}));
+  bars.Append(Shapes::Box(&run.factory, 4, 30, 3, {13, 0, 10}));
+  auto* const outline = QORCreateTopSilhouette(&run.factory, run.data, bars);
+  outline->SetSharpEdges(1), outline->SetOuterOnly(1);
+  outline->SetOutputPlane(QORMathPlane({0, 0, -5}, {1, 0, 0}, {0, 1, 0}));
+  QORBody* const seen = run.Result(outline);
+  ASSERT_TRUE(seen);
+  EXPECT_EQ(outline->GetNumberOfWires(), 1);
+  EXPECT_NEAR(Measures::Length(seen), 120, 1e-4);
+  QORListPtrQORCell edges, corners;
+  seen->GetCells(1, edges), seen->GetCells(0, corners);
+  EXPECT_EQ(edges.Size(), 12);
+  EXPECT_EQ(corners.Size(), 12);
+}
+
 // From the side, lines on roundings begin where these leave flat faces, along lines that the view follows, too.
 TEST(Outline, SilhouetteOfRoundingsSeenFromTheSide) {
   QORGeoFactory factory;

@@ -55,14 +55,18 @@ std::vector<TopoDS_Edge> Sight::SeenOf(const TopoDS_Edge& iEdge) const {
                         [&](const gp_Pnt& point, const gp_Vec& travel) { return IsSeen(point, travel); });
 }
 
-// On one side of the line there is the body, on the other one nothing or something farther on. The ray starts there, as
-// far off as the triangles may be.
-bool Sight::IsSeen(const gp_Pnt& iPoint, const gp_Vec& iTravel) const {
+// A step beside a line as it is seen, as far off as the triangles may be. Null at the eye itself.
+gp_Vec Sight::BesideLine(const gp_Pnt& iPoint, const gp_Vec& iTravel) const {
   const gp_Vec way = _view.At(iPoint);
   gp_Vec aside = way ^ iTravel;
   if (aside.Magnitude() < 1e-9 * iTravel.Magnitude()) aside = way ^ gp_Vec(way.Y(), way.Z(), -way.X());
-  if (aside.Magnitude() < 1e-12) return true;
-  aside *= 4 * _rays.GetSag() / aside.Magnitude();
+  return aside.Magnitude() < 1e-12 ? gp_Vec() : aside * (4 * _rays.GetSag() / aside.Magnitude());
+}
+
+// On one side of the line there is the body, on the other one nothing or something farther on.
+bool Sight::IsSeen(const gp_Pnt& iPoint, const gp_Vec& iTravel) const {
+  const gp_Vec way = _view.At(iPoint), aside = BesideLine(iPoint, iTravel);
+  if (aside.Magnitude() == 0) return true;
   const double most = _view.eye ? iPoint.Distance(*_view.eye) : walls::SolidRays::Endless;
   const gp_XYZ back = way.Reversed().XYZ();
   walls::SolidRays::Hit hit;
@@ -72,7 +76,8 @@ bool Sight::IsSeen(const gp_Pnt& iPoint, const gp_Vec& iTravel) const {
 
 std::vector<TopoDS_Edge> Sight::OutermostOf(const TopoDS_Edge& iEdge) {
   if (_outside.empty()) Paint();
-  return StretchesWhere(iEdge, PlacesOn(iEdge), [&](const gp_Pnt& point, const gp_Vec&) { return IsOutermost(point); });
+  return StretchesWhere(iEdge, PlacesOn(iEdge),
+                        [&](const gp_Pnt& point, const gp_Vec& travel) { return IsOutermost(point, travel); });
 }
 
 void Sight::Paint() {
@@ -94,11 +99,8 @@ void Sight::Paint() {
   std::vector<char> isFree(size_t(_width) * _height);
   QORParallelFor(0, _height, [&](size_t row) {
     for (int column = 0; column < _width; column++) {
-      const gp_Pnt at = ElSLib::Value(_low[0] + column * _pixel, _low[1] + double(row) * _pixel, _plane);
-      const gp_Vec way = _view.At(at);
-      walls::SolidRays::Hit hit;
-      const gp_Pnt start = _view.eye ? *_view.eye : at.Translated(-2 * _size * way);
-      isFree[row * _width + column] = !_rays.Cast(start.XYZ(), way.XYZ(), hit);
+      isFree[row * _width + column] =
+          IsFree(ElSLib::Value(_low[0] + column * _pixel, _low[1] + double(row) * _pixel, _plane));
     }
   });
   _outside.assign(isFree.size(), 0);
@@ -117,7 +119,19 @@ void Sight::Paint() {
   }
 }
 
-bool Sight::IsOutermost(const gp_Pnt& iPoint) const {
+/// Whether nothing lies before or behind a point.
+bool Sight::IsFree(const gp_Pnt& iPoint) const {
+  const gp_Pnt at = _view.On(_plane, iPoint);
+  const gp_Vec way = _view.At(at);
+  walls::SolidRays::Hit hit;
+  const gp_Pnt start = _view.eye ? *_view.eye : at.Translated(-2 * _size * way);
+  return !_rays.Cast(start.XYZ(), way.XYZ(), hit);
+}
+
+bool Sight::IsOutermost(const gp_Pnt& iPoint, const gp_Vec& iTravel) const {
+  const gp_Vec aside = BesideLine(iPoint, iTravel);
+  // The picture is coarse: the rim of a chamfer may lie within one pixel.
+  if (!IsFree(iPoint.Translated(aside)) && !IsFree(iPoint.Translated(-aside))) return false;
   double at[2];
   ElSLib::Parameters(_plane, _view.On(_plane, iPoint), at[0], at[1]);
   const int column = int((at[0] - _low[0]) / _pixel), row = int((at[1] - _low[1]) / _pixel);

@@ -26,14 +26,18 @@ class Sight {
 
   /// The parts of a line, at which a body turns away, that nothing hides.
   std::vector<TopoDS_Edge> SeenOf(const TopoDS_Edge& iEdge) const;
-  /// The parts of a line beside which there is nothing all the way out of the picture.
+  /// The parts of a line beside which there is nothing all the way out of the picture. They end within the reach of the
+  /// places where they cross others.
   std::vector<TopoDS_Edge> OutermostOf(const TopoDS_Edge& iEdge);
+  double GetReach() const { return 4 * _pixel; }
 
  private:
   int PlacesOn(const TopoDS_Edge& iEdge) const;
+  gp_Vec BesideLine(const gp_Pnt& iPoint, const gp_Vec& iTravel) const;
   bool IsSeen(const gp_Pnt& iPoint, const gp_Vec& iTravel) const;
   void Paint();
-  bool IsOutermost(const gp_Pnt& iPoint) const;
+  bool IsFree(const gp_Pnt& iPoint) const;
+  bool IsOutermost(const gp_Pnt& iPoint, const gp_Vec& iTravel) const;
 
   View _view;
   double _size;
