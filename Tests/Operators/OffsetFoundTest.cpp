@@ -92,6 +92,9 @@ INSTANTIATE_TEST_SUITE_P(
                   1, 8 * SectionBesideRidge()},
         FoundCase{"SplineWithCurvatureInSteps", [](QORGeoFactory* f) { return Shapes::BarWithOneRoundSide(f, 5); }, -1,
                   7 * (10 * 12 + M_PI * 36), 1e-5},
+        FoundCase{"SideOfAThinDiscAsSpline",
+                  [](QORGeoFactory* f) { return Shapes::AsSplines(f, Shapes::Cylinder(f, 10, 0.05)); }, -0.5,
+                  M_PI * 10.5 * 10.5 * 1.05},
         // What lies between the strip and its place is no volume for certain.
         FoundCase{"FaceOffItsEdges", Shapes::BoxWithLiftedStrip, 0.05, 9.9 * 9.9 * 4.9, 1e-3}),
     [](auto& info) { return info.param.name; });

@@ -207,10 +207,11 @@ SurfacePtr Recognised(const SurfacePtr& iSurface, const Patch& iPatch, double iT
   if (samples.size() < 9) return {};
   SurfacePtr found = AsPlane(samples, iTolerance);
   if (!found.IsNull()) return found;
+  // The points of a narrow ring lie on a ball, too.
+  found = AsCylinder(samples, iTolerance);
   std::vector<gp_Pnt> points;
   for (const auto& sample : samples) points.push_back(sample.point);
-  found = SphereThrough(points, iTolerance);
-  if (found.IsNull()) found = AsCylinder(samples, iTolerance);
+  if (found.IsNull()) found = SphereThrough(points, iTolerance);
   if (found.IsNull()) found = AsRevolution(samples, iTolerance);
   return found;
 }
