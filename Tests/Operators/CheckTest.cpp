@@ -496,6 +496,25 @@ TEST(Check, FacesThatCrossFromCornerToCorner) {
   EXPECT_EQ(checker->GetDiagnosis(0)->GetType(), 2);
 }
 
+// A plate leans over a face with a bulge in its middle, from a corner of both on, and lies 4.25 above it there. A bulge
+// four ninths as high as its volume passes through the plate in a closed line, which no edge tells of.
+TEST(Check, ABulgeThroughAPlateOnTheSameCorner) {
+  OneRun run;
+  const QORMathPoint corner(0, 0, 10), beside(17, 0, 10), above(17, 0, 14.25);
+  for (const double bulge : {8., 12.}) {
+    QORListPtrQORBody sheets;
+    QORBody* const block = Shapes::BulgedBlock(&run.factory, bulge);
+    sheets.Append(Shapes::Copy(&run.factory, Shapes::FaceAt(block, {1, 1, 10})));
+    sheets.Append(Shapes::FlatFace(&run.factory, {corner, beside, above}));
+    sheets.Append(Shapes::FlatFace(&run.factory, {corner, above, {17, 17, 18.5}, {0, 17, 14.25}}));
+    QORBody* const body = run.Result(QORCreateTopAssemble(&run.factory, QORTopData(), sheets));
+    ASSERT_EQ(CountCells(body, 0), 7);
+    auto* checker = QORCreateShellIntersectionChecker(&run.factory, run.data, body);
+    run.Result(checker);
+    EXPECT_EQ(checker->GetLogicalResult(), bulge > 10);
+  }
+}
+
 TEST(Check, AFoldIsFoundAlthoughTheFacesAreNeighbours) {
   OneRun run;
   QORBody* floor = Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0});

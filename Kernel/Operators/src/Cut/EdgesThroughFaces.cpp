@@ -23,6 +23,7 @@
 
 #include "Base/ParallelFor.h"
 #include "Cut/Clearance.h"
+#include "Cut/CommonCorner.h"
 #include "Meshes/TriangleTree.h"
 
 namespace cutting {
@@ -203,7 +204,7 @@ bool AreApart(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, const BRepAdap
 bool Meet(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, const TopTools_MapOfShape& iCorners,
           const Stretch& iStretch, double iSag, const Handle(IntTools_Context) & iContext) {
   const BRepAdaptor_Surface surface(iFace);
-  if (AreApart(iEdge, iFace, surface, iCorners, iStretch, iSag)) return false;
+  if (MeetOnlyInCorner(iEdge, iSag, iFace) || AreApart(iEdge, iFace, surface, iCorners, iStretch, iSag)) return false;
   IntTools_EdgeFace search;
   TopoDS_Edge slim = iEdge;
   if (const double tolerance = ToleranceOf(iEdge, surface); tolerance < BRep_Tool::Tolerance(iEdge)) {

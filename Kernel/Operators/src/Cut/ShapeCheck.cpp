@@ -35,6 +35,7 @@
 #include <set>
 
 #include "Base/ParallelFor.h"
+#include "Cut/CommonCorner.h"
 #include "Cut/CutEngine.h"
 #include "Cut/EdgesThroughFaces.h"
 #include "Geometry/OcctBoxes.h"
@@ -283,6 +284,14 @@ Pairs Suspects(const TopoDS_Shape& iShape, const Concerns& iConcerns, const Mess
   pairs.merge(CrossBetweenVertices(faces, iConcerns));
   Pairs inside = MayCrossInside(faces, sag);
   std::erase_if(inside, [&](const auto& pair) { return pairs.count(pair) || !iConcerns(pair.first, pair.second); });
+  // Those with a common corner are near to each other in any mesh.
+  const auto takeBeside = [&](const auto& pair) {
+    const TopoDS_Face &one = TopoDS::Face(faces(pair.first)), &other = TopoDS::Face(faces(pair.second));
+    if (!HaveCommonCorner(one, other)) return false;
+    if (!MeetOnlyInCorner(one, other)) pairs.insert(pair);
+    return true;
+  };
+  std::erase_if(inside, takeBeside);
   pairs.merge(StillNear(faces, inside));
   return pairs;
 }

@@ -135,9 +135,7 @@ gp_Pnt StartFor(const Model& iModel, const Corner& iCorner, int iVertex, const g
   return iPoint;
 }
 
-}  // namespace
-
-double Meet(const Model& iModel, const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) {
+double FindMeeting(const Model& iModel, const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) {
   gp_Pnt point = StartFor(iModel, iCorner, iVertex, ioPoint);
   const double gap = Approach(iModel, iCorner, iVertex, kUsualFree, point);
   if (gap < kTight * iModel.distance && iVertex >= 0) MeetNearer(iModel, iCorner, iVertex, point);
@@ -175,6 +173,19 @@ double Meet(const Model& iModel, const Corner& iCorner, int iVertex, gp_Pnt& ioP
   }
   ioPoint = point;
   return gap;
+}
+
+}  // namespace
+
+double Meet(const Model& iModel, const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) {
+  if (!iModel.meetings) return FindMeeting(iModel, iCorner, iVertex, ioPoint);
+  const gp_Pnt from = iVertex < 0 ? ioPoint : iModel.vertices[iVertex].from;
+  const auto [found, isNew] = iModel.meetings->known.try_emplace(
+      {iVertex, iCorner.faces, iCorner.smooth, {ioPoint.X(), ioPoint.Y(), ioPoint.Z(), from.X(), from.Y(), from.Z()}});
+  Meetings::Meeting& meeting = found->second;
+  if (isNew) meeting.place = ioPoint, meeting.gap = FindMeeting(iModel, iCorner, iVertex, meeting.place);
+  ioPoint = meeting.place;
+  return meeting.gap;
 }
 
 double MovePlace(const Model& iModel, int iEdge, gp_Pnt& ioPlace) {

@@ -16,7 +16,9 @@
 #include <array>
 #include <functional>
 #include <map>
+#include <memory>
 #include <set>
+#include <tuple>
 
 #include "Offset/Surface/OffsetCarrier.h"
 #include "Topology/ShapeHistory.h"
@@ -105,6 +107,15 @@ struct Corner {
   bool operator==(const Corner&) const = default;
 };
 
+/// Where corners meet, by their vertices, faces and smooth edges, and by the places from which they were looked for.
+struct Meetings {
+  struct Meeting {
+    gp_Pnt place;
+    double gap;
+  };
+  std::map<std::tuple<int, std::set<int>, std::set<int>, std::array<double, 6>>, Meeting> known;
+};
+
 struct Model {
   std::vector<Vertex> vertices;
   std::vector<Edge> edges;
@@ -129,6 +140,8 @@ struct Model {
     double gap;
   };
   std::map<int, Placed> placed;  // by their vertices
+  /// Shared by copies in which one change after the other is tried, while all faces keep their surfaces.
+  std::shared_ptr<Meetings> meetings;
 
   /// The vertex into which this one was merged.
   int Root(int iVertex) const;

@@ -47,6 +47,7 @@ class Source {
   /// middle of some face. Then something of it is left.
   bool IsDeep() const;
   double GetVolume() const { return _layer.solid ? _volume : 0; }
+  double GetArea(const TopoDS_Face& iFace) const;
 
  private:
   struct Nearest {
@@ -65,6 +66,7 @@ class Source {
 
   Layer _layer;
   double _volume = 0;
+  mutable std::vector<double> _areas;  // of the faces, once they are asked for
   std::vector<Carrier> _carriers;
   std::vector<FaceFeet> _feet;                        // of the faces
   TopTools_IndexedMapOfShape _faces;                  // as they stand in the source

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Base/AtEnd.h"
 #include "Offset/Model/OffsetBefore.h"
 #include "Offset/Model/OffsetMeeting.h"
 #include "Offset/Model/OffsetTopology.h"
@@ -236,6 +237,8 @@ bool DropPartingEdge(Model& ioModel) {
 void DropMissedFaces(Model& ioModel) {
   constexpr size_t kMany = 20;
   std::vector<int> missing = GetMissing(ioModel), small = FindSmallAt(ioModel, missing);
+  ioModel.meetings = std::make_shared<Meetings>();
+  const QORAtEnd forget([&] { ioModel.meetings.reset(); });
   for (size_t k = 0; k < small.size() && ioModel.steps.empty(); k++) {
     const Loop border = ioModel.faces[small[k]].loops[0];
     Model without = ioModel;
