@@ -222,6 +222,19 @@ TEST(Sweep, ASheetMustNotLieOnItself) {
   EXPECT_NEAR(Measures::Area(wall), 4 * (10 + 5 + std::sqrt(125) + 10), 1e-6);
 }
 
+TEST(Sweep, AWireMustNotRunAlongItsWay) {
+  OneRun run;
+  const QORMathAxis upright({0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1});
+  for (QORTopOperator* sweep :
+       {QORCreateTopPrism(&run.factory, run.data, Shapes::Polyline(&run.factory, {{0, 0, 0}, {10, 0, 0}}), {1, 0, 0}, 0,
+                          5),
+        QORCreateTopRevol(&run.factory, run.data, Shapes::Circle(&run.factory, 4), upright, 0, 90)}) {
+    const auto error = QORTry([&] { run.Result(sweep); });
+    ASSERT_TRUE(error);
+    EXPECT_NE(std::string(error->GetMessageText().CastToCharPtr()).find("no area"), std::string::npos);
+  }
+}
+
 TEST(Sweep, ALineThroughTheAxisGivesOneCone) {
   // Half angle 45 degrees, from the tip to the radius 10, half a turn: π r s / 2 with s = 10 √2.
   QORGeoFactory factory;
