@@ -420,19 +420,28 @@ TEST(AutoFillet, PreviewHasTheBallsOfLowWalls) {
   EXPECT_NEAR(LengthOf(draw(Shapes::Cylinder(&run.factory, 10, 1))), 2 * 2 * M_PI * 9.5, .1);
 }
 
-// A lead stands 1 mm out of the top of a housing, and ends there. The ball at its foot has its place, 2 mm from the
-// wall; that above rolls over it, with its centre 4 mm away and 3 mm deeper.
+// A lead stands out of the top of a housing, and ends there. The ball at its foot has its place, 2 mm from the wall;
+// that above rolls over it, with its centre 4 mm away. Where the lead lies across all of the housing, the ball below
+// rolls over that above.
 TEST(AutoFillet, PreviewHasBallsThatRollOverOthers) {
-  OneRun run;
-  QORBody* const part = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1,
-                                                          Shapes::Box(&run.factory, 60, 40, 10, {-30, -20, -10}),
-                                                          Shapes::Box(&run.factory, 10, 35, 8, {-5, -35, -7})));
-  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 2, 2);
-  fillet->SetPreviewOnly();
-  run.Result(fillet);
-  const std::unique_ptr<QORAutoFilletScan> scan(fillet->GetFilletTracksPolyLines());
-  for (const QORMathPoint& place : {QORMathPoint(7, -8, 0), QORMathPoint(7 - std::sqrt(7), -8, 1)})
-    EXPECT_LT(DistanceTo(*scan, place), 1e-3) << place.GetZ();
+  const struct {
+    double height, end;
+    bool isBelowFirst;
+  } cases[] = {{1, 0, true}, {0.3, 0, true}, {1, 35, false}};
+  for (const auto& [height, end, isBelowFirst] : cases) {
+    OneRun run;
+    QORBody* const housing = Shapes::Box(&run.factory, 60, 40, 10, {-30, -20, -10});
+    QORBody* const lead = Shapes::Box(&run.factory, 10, 35 + end, 7 + height, {-5, -35, -7});
+    QORBody* const part = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, housing, lead));
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 2, 2);
+    fillet->SetPreviewOnly();
+    run.Result(fillet);
+    const std::unique_ptr<QORAutoFilletScan> scan(fillet->GetFilletTracksPolyLines());
+    const double apart = std::sqrt(4 * 4 - (4 - height) * (4 - height));  // of the two balls, seen from above
+    const double below = isBelowFirst ? 7 : 3 + apart;
+    EXPECT_LT(DistanceTo(*scan, {below, -8, 0}), 1e-3) << height << " " << end;
+    EXPECT_LT(DistanceTo(*scan, {below - apart, -8, height}), 1e-3) << height << " " << end;
+  }
 }
 
 // A bar 3 mm high lies on a plate, as far as to its border. Its corners are laid first, and so the ball along its top

@@ -4,11 +4,14 @@
 #include <array>
 #include <cmath>
 #include <map>
+#include <optional>
 #include <set>
 
 #include "Geometry/NotchRoom.h"
 #include "Lines/SkinLines.h"
+#include "Maths/Boxes.h"
 #include "QORAutoConstantFilletTool.h"
+#include "Topology/Objects.h"
 
 namespace {
 
@@ -36,13 +39,34 @@ Foot FootOn(const std::vector<FilletContact>& iRow, const QORMathPoint& iPoint) 
   return foot;
 }
 
+FilletContact MiddleOf(const std::vector<FilletContact>& iRow) {
+  return Between(iRow[(iRow.size() - 1) / 2], iRow[iRow.size() / 2], .5);
+}
+QORMathVector Across(const QORMathVector& iWay, const QORMathVector& iAlong) {
+  return iWay - iAlong * (iWay * iAlong / iAlong.SquareNorm());
+}
+
 }  // namespace
 
 void SkinLines::RollOverSteps() {
+  const std::set<std::pair<int, int>> steps = FindSteps();
+  const std::set<int> last = RollBetween(steps);
+  const std::set<const QORVertex*> nets = FindNets();
+  for (const auto& [notch, ridge] : steps) {
+    const QOREdge& edge = *_halves[size_t(notch)].edge;
+    // In a net it gets as much as leaves the others theirs.
+    if (last.count(notch) || nets.count(edge.GetStartVertex()) || nets.count(edge.GetEndVertex())) continue;
+    const First first = FindFirst(notch, ridge);
+    if (first == First::Ridge) RollOver(ridge, notch, false);
+    if (first == First::Notch) RollOver(notch, ridge, !HasCornersOfRidges(ridge));
+  }
+}
+
+std::set<std::pair<int, int>> SkinLines::FindSteps() const {
   std::unordered_map<const QOREdge*, std::vector<int>> halvesOf;
   for (size_t i = 0; i < _halves.size(); i++)
     if (_halves[i].row.size() > 1) halvesOf[_halves[i].edge].push_back(int(i));
-  std::set<std::pair<int, int>> steps;  // notch and ridge
+  std::set<std::pair<int, int>> steps;
   for (size_t i = 0; i < _halves.size(); i++)
     for (const FilletContact& one : _halves[i].row) {
       if (!one.across.edge || one.across.room >= 1 || one.across.convexity * one.convexity >= 0) continue;
@@ -50,30 +74,55 @@ void SkinLines::RollOverSteps() {
         if (_supports.at(_halves[size_t(other)].face) == _supports.at(_halves[i].face))
           one.convexity < 0 ? steps.emplace(int(i), other) : steps.emplace(other, int(i));
     }
-  const auto isRing = [&](int half) {
-    int at = FindNeighbour(half, &Half::next);
-    while (at >= 0 && at != half && !_halves[size_t(at)].row.empty() &&
-           _halves[size_t(at)].row[0].convexity == _halves[size_t(half)].row[0].convexity)
-      at = FindNeighbour(at, &Half::next);
-    return at == half;
-  };
-  const auto isBetweenRidges = [&](int half) {
-    return std::ranges::all_of(std::array{&Half::previous, &Half::next}, [&](int Half::*way) {
-      const int beside = FindNeighbour(half, way);
-      return beside >= 0 && !_halves[size_t(beside)].row.empty() && _halves[size_t(beside)].row[0].convexity > 0;
-    });
-  };
+  return steps;
+}
+
+bool SkinLines::IsRing(int iHalf) const {
+  int at = FindNeighbour(iHalf, &Half::next);
+  while (at >= 0 && at != iHalf && !_halves[size_t(at)].row.empty() &&
+         _halves[size_t(at)].row[0].convexity == _halves[size_t(iHalf)].row[0].convexity)
+    at = FindNeighbour(at, &Half::next);
+  return at == iHalf;
+}
+
+bool SkinLines::IsBetweenRidges(int iHalf) const {
+  return std::ranges::all_of(std::array{&Half::previous, &Half::next}, [&](int Half::*way) {
+    const int beside = FindNeighbour(iHalf, way);
+    return beside >= 0 && !_halves[size_t(beside)].row.empty() && _halves[size_t(beside)].row[0].convexity > 0;
+  });
+}
+
+SkinLines::First SkinLines::FindFirst(int iNotch, int iRidge) const {
+  const Half &notch = _halves[size_t(iNotch)], &ridge = _halves[size_t(iRidge)];
+  if (!MiddleOf(ridge.row).IsOnFace() && !MiddleOf(notch.row).IsOnFace() && RidgeCoversWall(iNotch, iRidge))
+    return First::Ridge;
+  // The rim of a hole is laid in one go, whatever lies beside it.
+  if (IsRing(iRidge) && !IsRing(iNotch)) return First::Both;
   // Corners of three ridges are laid before all else, and the ball of the ridge between two of them keeps its place
   // where it finds one on the wall; but not on stairs, where the ground is the next step.
-  const auto goesFirst = [&](int ridge, int notch) {
-    return isBetweenRidges(ridge) && isBetweenRidges(_halves[size_t(ridge)].twin) &&
-           !isBetweenRidges(_halves[size_t(notch)].twin) &&
-           std::ranges::all_of(_halves[size_t(ridge)].row, &FilletContact::IsOnFace);
-  };
-  const std::set<int> last = RollBetween(steps, isBetweenRidges);
-  // The rim of a hole is laid in one go, whatever lies beside it.
-  for (const auto& [notch, ridge] : steps)
-    if ((!isRing(ridge) || isRing(notch)) && !goesFirst(ridge, notch) && !last.count(notch)) RollOver(notch, ridge);
+  const bool isBar = HasCornersOfRidges(iRidge) && !IsBetweenRidges(notch.twin) &&
+                     std::ranges::all_of(ridge.row, &FilletContact::IsOnFace);
+  return isBar ? First::Both : First::Notch;
+}
+
+bool SkinLines::RidgeCoversWall(int iNotch, int iRidge) const {
+  constexpr double kAlike = 0.8;  // lengths
+  const Half &notch = _halves[size_t(iNotch)], &ridge = _halves[size_t(iRidge)];
+  const auto hasRoom = [&](int half) { return MiddleOf(_halves[size_t(half)].row).across.room >= 1; };
+  if ((IsRing(iNotch) && !IsRing(iRidge)) || (hasRoom(ridge.twin) && !hasRoom(notch.twin))) return true;
+  const auto [shorter, longer] = std::minmax({ridge.edge->GetLength(), notch.edge->GetLength()});
+  return shorter < kAlike * longer &&
+         (IsBetweenRidges(notch.twin) || (!IsBetweenRidges(iRidge) && !IsBetweenRidges(ridge.twin)));
+}
+
+std::set<const QORVertex*> SkinLines::FindNets() const {
+  std::map<const QORVertex*, size_t> edges;
+  for (const Half& half : _halves)
+    if (half.isBorder && half.isForward) edges[half.edge->GetStartVertex()]++, edges[half.edge->GetEndVertex()]++;
+  std::set<const QORVertex*> nets;
+  for (const auto& [vertex, count] : edges)
+    if (QORMeetInNet(count)) nets.insert(vertex);
+  return nets;
 }
 
 namespace {
@@ -101,36 +150,48 @@ void AddPlacesBeside(const std::vector<FilletContact>& iOther, std::vector<Fille
   addPast(iOther.back().onEdge, iOther[iOther.size() - 2].onEdge);
 }
 
-/// Moves the ball of an edge on the face beyond until it touches another ball instead of the face between them. False
-/// where that is too far away.
-bool Touch(const QORMathPoint& iCentre, double iRadius, const QORMathVector& iAlong, FilletContact& ioBetween,
-           FilletContact& ioBeyond) {
-  const double size = iRadius + ioBetween.radius;
-  // It moves on the face beyond, across its edge.
-  QORMathVector way = iAlong ^ ioBeyond.at.normal;
-  if (!(way.Norm() > 0)) return false;
+/// By how much a point must move on the face beyond an edge, square to this, to lie so far from a centre: the shorter
+/// way. None: nowhere does it.
+std::optional<QORMathVector> FindMove(const QORMathPoint& iFrom, const QORMathPoint& iCentre, double iDistance,
+                                      const QORMathVector& iAlong, const FilletContact& iBeyond) {
+  QORMathVector way = iAlong ^ iBeyond.at.normal;
+  if (!(way.Norm() > 0)) return {};
   way = way / way.Norm();
-  QORMathVector apart = ioBetween.centre - iCentre;
-  apart = apart - iAlong * (apart * iAlong / iAlong.SquareNorm());
-  const double half = apart * way, root = half * half - apart.SquareNorm() + size * size;
-  if (root < 0) return false;
-  const double move = half > 0 ? std::sqrt(root) - half : -std::sqrt(root) - half;  // the shorter way
-  if (std::abs(move) > ioBetween.radius) return false;  // it would have to lie behind its edge
-  ioBeyond.at.point = ioBeyond.at.point + way * move;
-  ioBeyond.centre = ioBetween.centre = ioBetween.centre + way * move;
-  ioBetween.at.point = ioBetween.centre - (apart + way * move) * (ioBetween.radius / size);
+  const QORMathVector apart = Across(iFrom - iCentre, iAlong);
+  const double half = apart * way, root = half * half - apart.SquareNorm() + iDistance * iDistance;
+  if (root < 0) return {};
+  return way * (half > 0 ? std::sqrt(root) - half : -std::sqrt(root) - half);
+}
+
+/// Moves the ball of an edge on the face beyond until it touches another ball instead of the face between them. False
+/// where that is farther away.
+bool Touch(const QORMathPoint& iCentre, double iRadius, const QORMathVector& iAlong, double iFarthest,
+           FilletContact& ioBetween, FilletContact& ioBeyond) {
+  const double size = iRadius + ioBetween.radius;
+  const std::optional<QORMathVector> move = FindMove(ioBetween.centre, iCentre, size, iAlong, ioBeyond);
+  if (!move || move->Norm() > iFarthest) return false;
+  ioBeyond.at.point = ioBeyond.at.point + *move;
+  ioBeyond.centre = ioBetween.centre = ioBetween.centre + *move;
+  ioBetween.at.point = ioBetween.centre - Across(ioBetween.centre - iCentre, iAlong) * (ioBetween.radius / size);
   return true;
 }
 
-/// Lays the ball of an edge against that of another one instead of the face between them. False where they do not meet.
-bool LayAgainst(const FilletContact& iFirst, const QORMathVector& iAlong, FilletContact& ioBetween,
+/// Lays the ball of an edge against that of another one instead of the face between them. Where it would have to lie
+/// behind its edge, that may stay sharp: the other strip covers the face and ends on the one beyond. False where they
+/// do not meet.
+bool LayAgainst(const FilletContact& iFirst, const QORMathVector& iAlong, bool iMayStaySharp, FilletContact& ioBetween,
                 FilletContact& ioBeyond) {
   const double size = iFirst.radius + ioBetween.radius;
   const QORMathVector height = iFirst.onEdge - ioBetween.onEdge, own = ioBetween.at.point - ioBetween.onEdge,
                       other = iFirst.at.point - iFirst.onEdge;
   if (own * height <= 0 || other * height >= 0 || own.Norm() + other.Norm() < height.Norm() + kSame * size)
     return false;
-  return Touch(iFirst.centre, iFirst.radius, iAlong, ioBetween, ioBeyond);
+  const double farthest = iMayStaySharp ? ioBetween.radius : QORMathInfinite;
+  if (Touch(iFirst.centre, iFirst.radius, iAlong, farthest, ioBetween, ioBeyond)) return true;
+  const std::optional<QORMathVector> move = FindMove(ioBetween.onEdge, iFirst.centre, iFirst.radius, iAlong, ioBeyond);
+  if (!move || !iMayStaySharp) return false;
+  ioBetween.at.point = ioBeyond.at.point = ioBetween.onEdge + *move;
+  return true;
 }
 
 /// Where the ball of a notch touches those of the ridges on both sides. False where it does not reach them.
@@ -182,15 +243,14 @@ bool LayBetween(const std::array<std::vector<FilletContact>*, 2>& iRidges,
 
 }  // namespace
 
-std::set<int> SkinLines::RollBetween(const std::set<std::pair<int, int>>& iSteps,
-                                     const std::function<bool(int)>& iIsBetweenRidges) {
+std::set<int> SkinLines::RollBetween(const std::set<std::pair<int, int>>& iSteps) {
   const auto reachOf = [](const FilletContact& one) { return one.at.point.DistanceTo(one.onEdge); };
   std::map<int, int> ridges;  // by notch
   for (const auto& [notch, ridge] : iSteps) {
     const Row &low = _halves[size_t(notch)].row, &high = _halves[size_t(ridge)].row;
     const FilletContact& middle = high[high.size() / 2];
     const Foot foot = FootOn(low, middle.onEdge);
-    if (iIsBetweenRidges(notch) && QORReachesOverRidge({foot.distance}, reachOf(low[foot.before]), reachOf(middle)))
+    if (IsBetweenRidges(notch) && QORReachesOverRidge({foot.distance}, reachOf(low[foot.before]), reachOf(middle)))
       ridges.emplace(notch, ridge);
   }
   std::set<int> moved;
@@ -211,39 +271,39 @@ std::set<int> SkinLines::RollBetween(const std::set<std::pair<int, int>>& iSteps
   return moved;
 }
 
-void SkinLines::RollOver(int iNotch, int iRidge) {
-  const int across = _halves[size_t(iNotch)].twin, beyond = _halves[size_t(iRidge)].twin;
-  std::array<Row, 4> rows;  // of the notch and of the ridge: between them, and on the faces beyond
-  for (size_t i = 0; i < 4; i++) rows[i] = _halves[size_t(std::array{iNotch, across, iRidge, beyond}[i])].row;
-  auto& [notch, ground, ridge, top] = rows;
-  for (const FilletContact* one : {&notch.front(), &notch.back()})  // in a corner their lines cross
-    for (const FilletContact* other : {&ridge.front(), &ridge.back()})
+void SkinLines::RollOver(int iFirst, int iSecond, bool iMayStaySharp) {
+  const std::array<int, 4> halves{iFirst, _halves[size_t(iFirst)].twin, iSecond, _halves[size_t(iSecond)].twin};
+  std::array<Row, 4> rows;  // of both edges: between them, and on the faces beyond
+  for (size_t i = 0; i < 4; i++) rows[i] = _halves[size_t(halves[i])].row;
+  auto& [first, beyondFirst, second, beyondSecond] = rows;
+  for (const FilletContact* one : {&first.front(), &first.back()})  // in a corner their lines cross
+    for (const FilletContact* other : {&second.front(), &second.back()})
       if (one->onEdge.DistanceTo(other->onEdge) < kSame * one->radius) return;
-  if (std::ranges::none_of(ground, &FilletContact::IsOnFace) || std::ranges::none_of(top, &FilletContact::IsOnFace))
-    return;
-  AddPlacesBeside(ridge, notch, ground);
-  AddPlacesBeside(notch, ridge, top);
+  if (!MiddleOf(beyondFirst).IsOnFace() || !MiddleOf(beyondSecond).IsOnFace()) return;
+  if (FootOn(first, MiddleOf(second).onEdge).isBeyond && FootOn(second, MiddleOf(first).onEdge).isBeyond) return;
+  AddPlacesBeside(second, first, beyondFirst);
+  AddPlacesBeside(first, second, beyondSecond);
 
-  std::vector<bool> isMoved(ridge.size());
-  for (size_t i = 0; i < ridge.size(); i++) {
-    const Foot foot = FootOn(notch, ridge[i].onEdge);
-    if (foot.isBeyond || !ridge[i].HasBall() || !notch[foot.before].HasBall() || !notch[foot.before + 1].HasBall())
+  std::vector<bool> isMoved(second.size());
+  for (size_t i = 0; i < second.size(); i++) {
+    const Foot foot = FootOn(first, second[i].onEdge);
+    if (foot.isBeyond || !second[i].HasBall() || !first[foot.before].HasBall() || !first[foot.before + 1].HasBall())
       continue;
     const size_t next = std::max(i, size_t(1));
-    isMoved[i] = LayAgainst(Between(notch[foot.before], notch[foot.before + 1], foot.share),
-                            ridge[next].onEdge - ridge[next - 1].onEdge, ridge[i], top[ridge.size() - 1 - i]);
+    isMoved[i] = LayAgainst(Between(first[foot.before], first[foot.before + 1], foot.share),
+                            second[next].onEdge - second[next - 1].onEdge, iMayStaySharp, second[i],
+                            beyondSecond[second.size() - 1 - i]);
     if (!isMoved[i]) return;  // the step is high enough in places
   }
-  for (FilletContact& one : notch) {
-    const Foot foot = FootOn(ridge, one.onEdge);
+  for (FilletContact& one : first) {
+    const Foot foot = FootOn(second, one.onEdge);
     const size_t nearest = foot.before + (foot.share > .5);
     if (foot.isBeyond || !isMoved[nearest]) continue;
     const bool isBetween = isMoved[foot.before] && isMoved[foot.before + 1];
     one.at.point =
-        (isBetween ? Between(ridge[foot.before], ridge[foot.before + 1], foot.share) : ridge[nearest]).at.point;
+        (isBetween ? Between(second[foot.before], second[foot.before + 1], foot.share) : second[nearest]).at.point;
   }
-  for (size_t i = 0; i < 4; i++)
-    _halves[size_t(std::array{iNotch, across, iRidge, beyond}[i])].row = std::move(rows[i]);
+  for (size_t i = 0; i < 4; i++) _halves[size_t(halves[i])].row = std::move(rows[i]);
 }
 
 namespace {
@@ -254,18 +314,26 @@ struct Nearest {
   double radius = 0, gap = QORMathInfinite;
 };
 
-Nearest FindBallNear(const std::vector<LaidBall>& iLaid, const FilletContact& iOne, const QORMathVector& iAlong) {
+/// A ball with the box of its way.
+using Laid = std::pair<QORMathBox, const LaidBall*>;
+
+/// None where all are farther away than this.
+Nearest FindBallNear(const std::vector<Laid>& iLaid, const FilletContact& iOne, const QORMathVector& iAlong,
+                     double iFarthest) {
   constexpr double kAside = 0.05;  // of the radius
   Nearest nearest;
-  for (const LaidBall& ball : iLaid)
-    for (size_t k = 0; ball.convexity != iOne.convexity && k + 1 < ball.centres.size(); k++) {
-      const QORMathVector way = ball.centres[k + 1] - ball.centres[k], to = iOne.centre - ball.centres[k];
+  for (const auto& [box, ball] : iLaid) {
+    const double far = iFarthest + iOne.radius + ball->radius;
+    if (ball->convexity == iOne.convexity || box.SquareDistanceTo(iOne.centre) > far * far) continue;
+    for (size_t k = 0; k + 1 < ball->centres.size(); k++) {
+      const QORMathVector way = ball->centres[k + 1] - ball->centres[k], to = iOne.centre - ball->centres[k];
       const double share = way.SquareNorm() > 0 ? std::clamp(to * way / way.SquareNorm(), 0., 1.) : 0;
       const QORMathVector off = to - way * share;
-      const double gap = off.Norm() - iOne.radius - ball.radius;
+      const double gap = off.Norm() - iOne.radius - ball->radius;
       if (gap < nearest.gap && std::abs(off * iAlong) < kAside * iOne.radius * iAlong.Norm())
-        nearest = {ball.centres[k] + way * share, ball.radius, gap};
+        nearest = {ball->centres[k] + way * share, ball->radius, gap};
     }
+  }
   return nearest;
 }
 
@@ -274,22 +342,28 @@ Nearest FindBallNear(const std::vector<LaidBall>& iLaid, const FilletContact& iO
 void SkinLines::LieOnLaid(const std::vector<LaidBall>& iLaid) {
   constexpr double kReach = 0.5;  // of the radius: how far a ball without a place on its face lies from the next one
   constexpr double kDeep = 0.1;   // the same of one that has its place: it grazes those whose strips end before it
+  std::vector<Laid> laid;
+  for (const LaidBall& ball : iLaid) {
+    laid.emplace_back(QORMathBox(), &ball);
+    for (const QORMathPoint& centre : ball.centres) laid.back().first.AddPoint(centre);
+  }
   for (Half& half : _halves) {
-    if (iLaid.empty() || !half.isForward || half.row.size() < 2) continue;
+    if (laid.empty() || !half.isForward || half.row.size() < 2) continue;
     Row &row = half.row, &twin = _halves[size_t(half.twin)].row;
     for (size_t i = 0; i < row.size(); i++) {
       FilletContact &one = row[i], &other = twin[row.size() - 1 - i];  // the twin runs the other way
       const size_t next = std::max(i, size_t(1));
       const QORMathVector along = row[next].onEdge - row[next - 1].onEdge;
       if (!one.HasBall() || one.radius == 0 || !(along.Norm() > 0)) continue;
-      const Nearest ball = FindBallNear(iLaid, one, along);
-      if (ball.gap > (one.IsOnFace() && other.IsOnFace() ? -kDeep : kReach) * one.radius) continue;
+      const double farthest = (one.IsOnFace() && other.IsOnFace() ? -kDeep : kReach) * one.radius;
+      const Nearest ball = FindBallNear(laid, one, along, farthest);
+      if (ball.gap > farthest) continue;
       const auto isNearer = [&] {
         return one.at.point.DistanceTo(ball.centre) < other.at.point.DistanceTo(ball.centre);
       };
       const bool isBetween = one.IsOnFace() == other.IsOnFace() ? isNearer() : !one.IsOnFace();
-      isBetween ? Touch(ball.centre, ball.radius, along, one, other)
-                : Touch(ball.centre, ball.radius, along, other, one);
+      isBetween ? Touch(ball.centre, ball.radius, along, one.radius, one, other)
+                : Touch(ball.centre, ball.radius, along, one.radius, other, one);
     }
   }
 }

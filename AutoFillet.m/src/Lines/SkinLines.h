@@ -66,12 +66,24 @@ class SkinLines {
   /// Where a ridge and a notch are nearer to each other than their fillets need, a run mostly lays that of the notch
   /// first, and the ball of the ridge rolls over it.
   void RollOverSteps();
-  void RollOver(int iNotch, int iRidge);
+  std::set<std::pair<int, int>> FindSteps() const;  // notch and ridge
+  std::set<const QORVertex*> FindNets() const;      // corners whose edges are laid at once
+  enum class First { Notch, Ridge, Both };
+  First FindFirst(int iNotch, int iRidge) const;  // which of them keeps its place
+  /// Where neither ball finds a place on the wall, the first strip covers it. Mostly that is the notch's. But it is the
+  /// ridge's where the notch runs all round a post or lacks room on its ground, too; and where one of them runs on past
+  /// the other, if the ground ends at ridges, or the ridge among notches.
+  bool RidgeCoversWall(int iNotch, int iRidge) const;
+  bool IsRing(int iHalf) const;  // of ridges alone, or notches
+  bool IsBetweenRidges(int iHalf) const;
+  bool HasCornersOfRidges(int iRidge) const {
+    return IsBetweenRidges(iRidge) && IsBetweenRidges(_halves[size_t(iRidge)].twin);
+  }
+  void RollOver(int iFirst, int iSecond, bool iMayStaySharp);  // the second one, where no ball lies against the first
   /// Where low walls have got their fillets before, other balls touch these.
   void LieOnLaid(const std::vector<LaidBall>& iLaid);
-  /// But one that comes after the ridges across both its walls lies on their fillets. Answers which do.
-  std::set<int> RollBetween(const std::set<std::pair<int, int>>& iSteps,  // notch and ridge
-                            const std::function<bool(int)>& iIsBetweenRidges);
+  /// A notch that comes after the ridges across both its walls lies on their fillets. Answers which do.
+  std::set<int> RollBetween(const std::set<std::pair<int, int>>& iSteps);
 
   std::vector<Half> _halves;
   std::unordered_map<const QORFace*, QORAutoBasePolyLineSupport*> _supports;

@@ -15,6 +15,7 @@
 #include "Fillet/Search/FilletOrder.h"
 #include "Fillet/Skin/FilletLines.h"
 #include "Fillet/Work/FilletOcct.h"
+#include "Geometry/NotchRoom.h"
 
 namespace fillets {
 namespace {
@@ -670,7 +671,8 @@ class Net {
 
 bool IsTangled(const Work& work, const TopoDS_Vertex& vertex) {
   const std::vector<TopoDS_Edge> edges = work.GetSkin().EdgesAt(vertex);
-  return edges.size() >= 4 && std::ranges::all_of(edges, [&](const TopoDS_Edge& edge) { return work.IsOpen(edge); });
+  return QORMeetInNet(edges.size()) &&
+         std::ranges::all_of(edges, [&](const TopoDS_Edge& edge) { return work.IsOpen(edge); });
 }
 
 // A ball can round the corner by itself, once two of its edges are round.
