@@ -51,6 +51,21 @@ TEST_F(FarAway, SolidsAreJoinedAndCut) {
   }
 }
 
+// Two rings cross in curves that lie on both only as closely as their edges say, to the last digit. There are fewer
+// digits out there.
+TEST_F(FarAway, RingsThatCrossAreJoined) {
+  QORBody* const one = Shapes::Torus(&run.factory, 9, 3);
+  QORBody* const other = Shapes::Moved(&run.factory, one, {3, 0, 0}, QORMathVector(3, 1, 2), 0.9);
+  const auto volumeOf = [&](int type, QORBody* first, QORBody* second, const QORMathPoint& seenFrom) {
+    return Measures::Volume(run.Result(QORPGMCreateDynBoolean(&run.factory, run.data, type, first, second)), &seenFrom);
+  };
+  const double common = volumeOf(2, one, other, {}), ring = 2 * M_PI * 9 * M_PI * 9;
+  const QORMathPoint middle = way * QORMathPoint();
+  QORBody *const farOne = Away(one), *const farOther = Away(other);
+  EXPECT_NEAR(volumeOf(2, farOne, farOther, middle), common, 1e-3);
+  EXPECT_NEAR(volumeOf(1, farOne, farOther, middle), 2 * ring - common, 1e-2);
+}
+
 // A plane cuts a cylinder of radius 10 where z = 2 y: in an ellipse with the half axes 10 and 10 √5, and a line that is
 // thrown on it covers the two pieces from y = -5 to 5, before and behind.
 TEST_F(FarAway, ALineIsThrownOnACylinder) {
