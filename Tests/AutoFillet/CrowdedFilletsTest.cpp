@@ -59,6 +59,24 @@ TEST(AutoFillet, CrowdedFilletsCanBeOffset) {
   EXPECT_NEAR(gained, foretold, 1e-6 * foretold);
 }
 
+// A wall leans beside an upright one, and both are flush half way up. There the notch between them turns into a ridge,
+// and the step beside it has narrowed to nothing: a fillet finds no end. It is wider than two fillets from 15 below.
+TEST(AutoFillet, ALongEdgeIsRoundAsFarAsItCanBe) {
+  constexpr double r = 1, kHeight = 60;
+  OneRun run;
+  const std::unique_ptr<QORTopOperator> join(QORPGMCreateDynBoolean(
+      &run.factory, QORTopData(), 1, Shapes::Box(&run.factory, 20, 20, kHeight),
+      Shapes::Bar(&run.factory, {{20, -4, 0}, {20, 4, kHeight}, {20, 20, kHeight}, {20, 20, 0}}, {20, 0, 0})));
+  join->Run();
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, join->GetResult(), r, r));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  const double onBall = r * (1 - std::sqrt(.5));
+  for (const double height : {4., 6., 8.}) {
+    EXPECT_NEAR(Measures::Distance(rounded, {20 - onBall, -onBall, height}), 0, 1e-4);
+    EXPECT_NEAR(Measures::Distance(rounded, {20 - r, -r, height}), r, 1e-4);
+  }
+}
+
 // Between a slot and the border of a plate 0.46 thick there is room for one fillet of 0.15, not for two. What is left
 // of the corners of the plate is so small that fillets which stop before their ends reach into each other: one of them
 // is given up and named.

@@ -28,6 +28,7 @@
 
 namespace {
 
+constexpr const char* kInPart = "only a part of them got a fillet";
 constexpr double kStub = 0.1;  // in radii: what stays sharp of an edge whose fillet stops before its end
 
 /// A face that a ball has left, with what it leaned on.
@@ -561,10 +562,12 @@ void ReviewRounding(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) 
     verdicts[i].left = GetSharpLength(edges[i], ioRounding);
     verdicts[i].isRound = verdicts[i].left > 0 || HasStrip(edges[i], strips);
   });
+  constexpr double kMost = 0.9;  // of an edge: what others cut off its ends is no fillet of its own
   for (size_t i = 0; i < edges.size(); i++) {
     const SharpEdge& one = edges[i];
     if (IsMoreThanStubs(verdicts[i].left, one))
-      ioRounding.sharp.push_back({one.edge, "no ball has come as far as here"});
+      ioRounding.sharp.push_back(
+          {one.edge, verdicts[i].left < kMost * one.edge->GetLength() ? kInPart : "no ball has come as far as here"});
     else if (verdicts[i].left > 0)
       ioRounding.stopped.push_back(one.edge);
     else if (const double radius = verdicts[i].isRound ? 0 : FindSmallerRadius(one, strips); radius > 0)
@@ -623,8 +626,7 @@ void SettleReduced(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) {
       return false;
     }
     const std::string size = reduced.radius < resolution ? "" : ", of " + InMm(reduced.radius);  // else it runs out
-    if (sharp.insert(one.edge).second)
-      ioRounding.sharp.push_back({one.edge, "only a part of them got a fillet" + size});
+    if (sharp.insert(one.edge).second) ioRounding.sharp.push_back({one.edge, kInPart + size});
     return true;
   });
   if (all.empty()) return;

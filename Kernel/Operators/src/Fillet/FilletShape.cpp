@@ -84,6 +84,7 @@ class Search {
   void TryStopping();
   void TryHemmedInFirst();
   void TrySharingAll();
+  void TryInside();
 
   Attempt RoundTogether(const Work& start) const;
   Attempt RoundGroups(const Attempt& before, const QORShapes& sharp);
@@ -132,6 +133,7 @@ const Search::Way Search::kWays[] = {
     {"before others", &Search::TryStopping, Way::Last},
     {"hemmed in ones first", &Search::TryHemmedInFirst, Way::Last, true},
     {"sharing all room", &Search::TrySharingAll, Way::Last, true},
+    {"in part", &Search::TryInside, Way::Last},
 };
 
 // In which a group is rounded, until nothing of it stays sharp: most edges fail because of their neighbours.
@@ -857,6 +859,14 @@ void Search::GoOn(bool aroundCorners, const std::function<std::optional<Attempt>
 void Search::TryRunningOut() {
   GoOn(false, [&](Work& start) {
     RoundFading(start, _order.poll);
+    return Attempt(std::make_shared<Work>(start), _order.given);
+  });
+}
+
+// Better a long edge that is sharp at an end than one that is so all along.
+void Search::TryInside() {
+  GoOn(false, [&](Work& start) -> std::optional<Attempt> {
+    if (!RoundInside(start, _order.poll)) return {};
     return Attempt(std::make_shared<Work>(start), _order.given);
   });
 }

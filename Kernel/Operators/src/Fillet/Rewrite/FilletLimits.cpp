@@ -181,6 +181,30 @@ std::vector<int> PartWhereSmooth(Work& ioWork, const Chain& iChain) {
   return parts;
 }
 
+std::optional<Chain> LeaveEnd(Work& ioWork, const Chain& iChain, bool iAtEnd, double iLength) {
+  Chain rest = iChain;
+  while (!rest.edges.empty()) {
+    const auto own = iAtEnd ? rest.edges.end() - 1 : rest.edges.begin();
+    const double length = LengthOf(*own);
+    if (iLength < length) {
+      const bool isStart = iAtEnd == (own->Orientation() == TopAbs_REVERSED);
+      const double at = LengthsOf(*own)->ParameterAt(isStart ? iLength : length - iLength);
+      const int target = ioWork.Find(*own);
+      const std::optional<Halves> halves = Cut(ioWork, TopoDS::Edge(own->Oriented(TopAbs_FORWARD)), at, isStart);
+      if (!halves) return {};
+      if (target >= 0) {
+        Target& left = ioWork.Targets()[size_t(ioWork.AddPart(target, isStart ? halves->before : halves->beyond))];
+        left.beside = target, left.ran = false;
+      }
+      *own = TopoDS::Edge((isStart ? halves->beyond : halves->before).Oriented(own->Orientation()));
+      return rest;
+    }
+    iLength -= length;
+    rest.edges.erase(own);
+  }
+  return {};
+}
+
 bool StopBeforeOthers(Work& ioWork) {
   const Skin& skin = ioWork.GetSkin();
   std::vector<QORFilletLimit> limits;

@@ -12,6 +12,10 @@ void SetLimits(Work& ioWork, const std::vector<QORFilletLimit>& iLimits);
 /// none.
 bool StopBeforeOthers(Work& ioWork);
 
+/// An open chain without a piece at one end, which becomes a target of its own. None, and nothing done, where the chain
+/// is no longer than that, or other edges lie too near.
+std::optional<Chain> LeaveEnd(Work& ioWork, const Chain& iChain, bool iAtEnd, double iLength);
+
 /// Where the faces beside a chain become tangent, no ball lies against both: its edges are cut where they begin to
 /// count as smooth. The targets of the parts that are sharp; none where there is no such place.
 std::vector<int> PartWhereSmooth(Work& ioWork, const Chain& iChain);

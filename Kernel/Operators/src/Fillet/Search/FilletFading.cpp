@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Base/OcctGuard.h"
 #include "Fillet/Rewrite/FilletLimits.h"
 #include "Fillet/Search/FilletRadii.h"
 #include "Fillet/Skin/FilletLines.h"
@@ -29,6 +30,18 @@ class Fader {
   bool RoundWhole() {
     std::optional<Found> whole = _isRing ? std::nullopt : Find(0, _edges.size() - 1);
     return whole && Accept(*whole);
+  }
+
+  // All of it, running out at these ends.
+  bool RoundAll(const std::array<bool, 2>& runsOut) {
+    Found found{{{_edges, false}, _radius}, {}, {}};
+    found.plan.over = true;
+    for (const bool atEnd : {false, true}) {
+      const TopoDS_Edge& edge = atEnd ? _edges.back() : _edges.front();
+      const double length = kShort * std::max(ReachOf(_work.GetSkin(), edge, _radius), _radius / 3);
+      found.ways[atEnd] = {runsOut[atEnd] ? Fade{std::min(length, LengthOf(edge) / 4)} : Fade{}};
+    }
+    return IsSound(found) && Accept(found);
   }
 
   // The first run of edges that can be laid, as long as it gets; those before it are held. False = there is none.
@@ -225,6 +238,65 @@ std::vector<Task> PartsBetweenTips(const Work& work, const Task& task) {
   return parts;
 }
 
+// How a strip stops at an end of a chain: what it leaves sharp there, and whether it runs out.
+struct Stop {
+  double left;
+  bool runsOut;
+};
+
+std::optional<Work> RoundBetween(const Work& work, const Task& task, const std::array<Stop, 2>& stops) {
+  Work made = work;
+  Task part = task;
+  part.chain.closed = false;
+  try {
+    for (const bool atEnd : {false, true}) {
+      if (stops[atEnd].left == 0) continue;
+      const std::optional<Chain> rest = LeaveEnd(made, part.chain, atEnd, stops[atEnd].left);
+      if (!rest) return {};
+      part.chain = *rest;
+    }
+  } catch (const Refusal&) {  // a face beside it cannot be divided
+    return {};
+  } catch (const Standard_Failure& failure) {
+    QORPassOnMishap(failure);
+    return {};
+  }
+  if (!Fader(made, part).RoundAll({stops[0].runsOut, stops[1].runsOut})) return {};
+  return made;
+}
+
+// The middle of a long chain, and from there on as much as can be laid.
+bool RoundPart(Work& work, const Task& task, const std::function<void()>& poll) {
+  constexpr double kLong = 8;  // in radii: shorter fillets in the middle of a sharp edge would look odd
+  const double length = Guide(task.chain).GetLength();
+  if (length < kLong * task.largest) return false;
+  std::array<Stop, 2> stops{};
+  std::optional<Work> best;
+  for (const auto& [start, end] : {std::pair(.25, .25), {.125, .625}, {.625, .125}}) {
+    if (best || (start != end && length < 2 * kLong * task.largest)) break;
+    stops = {Stop{start * length, true}, Stop{end * length, true}};
+    best = RoundBetween(work, task, stops);
+  }
+  if (!best) return false;
+  for (const bool atEnd : {false, true}) {
+    std::vector<Stop> ways;
+    if (!task.chain.closed) ways = {{0, false}, {0, true}};
+    for (double left = task.largest; left < stops[atEnd].left; left *= 3) ways.push_back({left, true});
+    for (const Stop& way : ways) {
+      if (poll) poll();
+      std::array<Stop, 2> longer = stops;
+      longer[atEnd] = way;
+      std::optional<Work> made = RoundBetween(work, task, longer);
+      if (!made) continue;
+      best = std::move(made), stops = longer;
+      break;
+    }
+  }
+  if (length - stops[0].left - stops[1].left < std::min(length / 2, kLong * task.largest)) return false;
+  work = std::move(*best);
+  return true;
+}
+
 }  // namespace
 
 bool RoundIntoTips(Work& ioWork, const std::function<void()>& iPoll) {
@@ -244,6 +316,19 @@ bool RoundIntoTips(Work& ioWork, const std::function<void()>& iPoll) {
     if (!std::ranges::all_of(task.chain.edges, isThere) || !mayRunOut(task)) continue;
     if (iPoll) iPoll();
     progress |= Fader(ioWork, task).RoundWhole();
+  }
+  return progress;
+}
+
+bool RoundInside(Work& ioWork, const std::function<void()>& iPoll) {
+  const Ledger::Attempt name(ioWork.GetLedger(), "in part");
+  bool progress = false;
+  for (size_t i = 0; i < ioWork.Targets().size(); i++) {  // with what is left of those before
+    const Target& target = ioWork.Targets()[i];
+    if (target.ran || !ioWork.IsOpen(target.now)) continue;
+    const Task task = ioWork.TaskOf(int(i));
+    for (const int member : task.members) ioWork.Targets()[size_t(member)].ran = true;
+    progress |= RoundPart(ioWork, task, iPoll);
   }
   return progress;
 }
