@@ -346,3 +346,95 @@ TEST(MiddleBorders, LeaveNoSlitBelowARidge) {
     EXPECT_FALSE(isInWall && std::abs(place.GetY()) > 13);
   }
 }
+
+// Three leads 1 thick stand out of the midst of a body whose sides are broken in three. The border of its middle went
+// out to where a lead bends down.
+TEST(MiddleBorders, OfABodyKeepToItsRimBetweenLeads) {
+  OneRun run;
+  constexpr double kAxis = 21, kHigh = 1.7, kWide = 2;
+  QORBody* body = Shapes::Bar(
+      &run.factory,
+      {{0.5, 0, 0}, {19.5, 0, 0}, {20, 0, 2}, {20, 0, 4}, {19.5, 0, 6}, {0.5, 0, 6}, {0, 0, 4}, {0, 0, 2}}, {0, 12, 0});
+  for (const double y : {1, 5, 9}) {
+    const auto turned = [&](double radius) {
+      const QORMathPoint foot(kAxis, y, kHigh);
+      QORBody* const upright = Shapes::Cylinder(&run.factory, radius, kWide, foot);
+      return Shapes::Moved(&run.factory, upright, foot, QORMathVector(1, 0, 0), -std::acos(-1.) / 2);
+    };
+    QORBody* const ring = Combined(&run.factory, 3, turned(1.8), turned(0.8));
+    QORBody* const bend = Combined(&run.factory, 2, ring, Shapes::Box(&run.factory, 5, 20, 5, {kAxis, 0, kHigh}));
+    for (QORBody* const part : {Shapes::Box(&run.factory, kAxis - 19.9, kWide, 1, {19.9, y, kHigh + 0.8}), bend,
+                                Shapes::Box(&run.factory, 1, kWide, 4 + kHigh, {kAxis + 0.8, y, -4})})
+      body = Combined(&run.factory, 1, body, part);
+  }
+  QORTopMiddle middle(&run.factory, run.data, body);
+  middle.Run();
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), 20 * 12 + 3 * kWide * (1 + 1.3 * M_PI / 2 + 4 + kHigh), 1e-3);
+  EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
+  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+}
+
+// A tube 2 thick that gets wider over a shoulder. Between the two cylinders it is too low for a wall of its own, and
+// their middles were left in two pieces.
+TEST(MiddleBorders, OfATubeGoOnOverALowShoulder) {
+  for (const double step : {1.2, 2.2}) {
+    OneRun run;
+    const auto tube = [&](double inner, double low, double high) {
+      return Combined(&run.factory, 3, Shapes::Cylinder(&run.factory, inner + 2, high - low, {0, 0, low}),
+                      Shapes::Cylinder(&run.factory, inner, high - low + 2, {0, 0, low - 1}));
+    };
+    QORBody* const ring = Combined(&run.factory, 3, Shapes::Cylinder(&run.factory, 12 + step, 2, {0, 0, 29}),
+                                   Shapes::Cylinder(&run.factory, 10, 4, {0, 0, 28}));
+    QORBody* const steps = Combined(&run.factory, 1, tube(10, 0, 31), tube(10 + step, 29, 60));
+    QORTopSimplify whole(&run.factory, QORTopData(), Combined(&run.factory, 1, steps, ring));
+    whole.Run();
+    QORTopMiddle middle(&run.factory, run.data, whole.GetResult());
+    middle.Run();
+    const double wide = 11 + step;
+    EXPECT_NEAR(Measures::Area(middle.GetResult()), M_PI * (2 * 30 * (11 + wide) + wide * wide - 11 * 11), 1e-3);
+    EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
+    EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+    EXPECT_TRUE(JournalIsComplete({whole.GetResult()}, middle.GetResult(), &run.journal));
+  }
+}
+
+// Tabs 2 thick stand on a plate, their outside flush with its rims. The plate went on in front of them up to its rim,
+// parted by lines along each tab. Now they meet in a corner, and it is one face.
+TEST(MiddleBorders, OfAPlateMeetFlushTabsInACorner) {
+  OneRun run;
+  QORBody* plate = Shapes::Box(&run.factory, 60, 40, 2);
+  for (QORBody* const tab :
+       {Shapes::Box(&run.factory, 12, 2, 15, {10, 0, 0}), Shapes::Box(&run.factory, 20, 2, 9, {30, 0, 0}),
+        Shapes::Box(&run.factory, 2, 16, 10, {58, 12, 0})})
+    plate = Combined(&run.factory, 1, plate, tab);
+  QORTopSimplify whole(&run.factory, QORTopData(), plate);
+  whole.Run();
+  QORTopMiddle middle(&run.factory, run.data, whole.GetResult());
+  middle.Run();
+  const double notches = (12 + 20 + 16) * 1;
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), 60 * 40 - notches + 12 * 14 + 20 * 8 + 16 * 9, 1e-3);
+  EXPECT_EQ(middle.GetResult()->GetFaces().Size(), 4);
+  EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
+  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+  EXPECT_TRUE(JournalIsComplete({whole.GetResult()}, middle.GetResult(), &run.journal));
+}
+
+// Of the wall at the right end of this plate, a rib hides the end of its foot. So the rim of the plate counted as a
+// part of that wall, and the middle of the rib ended above that of the plate.
+TEST(MiddleBorders, OfARibReachThePlateBesideAFlushWall) {
+  OneRun run;
+  QORBody* part = Shapes::Box(&run.factory, 60, 40, 4);
+  for (QORBody* const wall :
+       {Shapes::Box(&run.factory, 4, 20.7, 24, {56, 10, 0}), Shapes::Box(&run.factory, 60, 2, 16, {0, 29, 0}),
+        Shapes::Box(&run.factory, 20, 3, 30, {20, 0, 0})})
+    part = Combined(&run.factory, 1, part, wall);
+  QORTopSimplify whole(&run.factory, QORTopData(), part);
+  whole.Run();
+  QORTopMiddle middle(&run.factory, run.data, whole.GetResult());
+  middle.Run();
+  const double plate = 60 * 40 - 20 * 1.5 - 20 * 2, end = 20 * 22 + 0.7 * 8;  // the rib is lower than the end wall
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), plate + end + 58 * 14 + 20 * 28, 1e-3);
+  EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
+  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+  EXPECT_TRUE(JournalIsComplete({whole.GetResult()}, middle.GetResult(), &run.journal));
+}

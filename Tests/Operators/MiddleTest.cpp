@@ -439,7 +439,7 @@ const Case cases[] = {
     {"ArmIntoAHub", ArmIntoAHub, 0, 18 * pi * 5 + 100 * 20 - 81 * pi / 2, 0.2},
     // the plate ends in two horns beside the tube, a little askew
     {"ArmIntoAHighHub", ArmIntoAHighHub, 0, 16.8 * pi * 14 + 100 * 20 - 8.4 * 8.4 * pi / 2, 1.5},
-    {"ShortFlange", ShortFlange, 0, 100 * 50 + 40 * 38},
+    {"ShortFlange", ShortFlange, 0, 100 * 50 - 40 * 2 + 40 * 38},  // they meet in a corner
     {"RibbedPlate", [](QORGeoFactory* factory) { return Shapes::RibbedPlate(factory); }, 7, 60 * 40 + 3 * 11.5 * 40},
     {"Cross", Cross, 4, 2 * 42 * 30},
     {"Star", Star, 3, 3 * (20 + 1 / std::sqrt(3.)) * 30},
@@ -615,6 +615,52 @@ TEST(Middle, OfABoreInABlockIsAParabolaBeforeEachSide) {
       EXPECT_LT(Measures::Distance(middle.GetResult(), midway), 0.01);
   }
   EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+}
+
+// In the midst between a bore and the side 0.33 above it lies a parabola: the farther from the axis, the deeper. Where
+// the matter got three times as thick as usual, the middle came back to its usual depth, in a wave.
+TEST(Middle, GetsNoShallowerBesideABore) {
+  OneRun run;
+  QORBody* const block = Shapes::Box(&run.factory, 30, 14, 10, {-15, 0, 0});
+  QORBody* const bore = Shapes::Cylinder(&run.factory, 3, 12, {0, 3.33, -1});
+  const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, block, bore));
+  cut->Run();
+  QORTopMiddle middle(&run.factory, run.data, cut->GetResult());
+  middle.Run();
+  double depth = Measures::Distance(middle.GetResult(), {0, 0, 5});
+  EXPECT_NEAR(depth, 0.33 / 2, 1e-3);
+  for (const double aside : {1.5, 2., 3., 6.}) {
+    const double next = Measures::Distance(middle.GetResult(), {aside, 0, 5});
+    EXPECT_GT(next, depth) << aside;
+    depth = next;
+  }
+}
+
+// An open box 2 thick, its outer edges cut off by chamfers of 3: floor and walls end at these, before they would cross.
+// Strips over the chamfers join them, and a triangle at each corner. Each wall was a piece by itself.
+TEST(Middle, JoinsWallsOverChamfersDeeperThanTheyAreThick) {
+  OneRun run;
+  const auto corner = [&](const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c,
+                          const QORMathVector& way) {
+    return Shapes::Bar(&run.factory, {a, b, c}, way);
+  };
+  std::vector<QORBody*> off{Shapes::Box(&run.factory, 56, 36, 20, {2, 2, 2})};
+  for (const double x : {0., 60.}) {
+    const double in = x > 0 ? -3 : 3;
+    off.push_back(corner({x, 0, 0}, {x + in, 0, 0}, {x, 0, 3}, {0, 40, 0}));
+    for (const double y : {0., 40.})
+      off.push_back(corner({x, y, 0}, {x + in, y, 0}, {x, y + (y > 0 ? -3 : 3), 0}, {0, 0, 20}));
+  }
+  for (const double y : {0., 40.})
+    off.push_back(corner({0, y, 0}, {0, y + (y > 0 ? -3 : 3), 0}, {0, y, 3}, {60, 0, 0}));
+  QORBody* const box = Without(&run.factory, Shapes::Box(&run.factory, 60, 40, 20), off);
+  QORTopMiddle middle(&run.factory, run.data, box);
+  middle.Run();
+  const double walls = 56 * 36 + 2 * (56 + 36) * 18, strips = std::sqrt(2.) * (2 * (56 + 36) + 4 * 18);
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), walls + strips + 4 * std::sqrt(3.) / 2, 1e-3);
+  EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
+  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+  EXPECT_TRUE(JournalIsComplete({box}, middle.GetResult(), &run.journal));
 }
 
 // A trough of radius 10 in a block 19 wide comes out of its sides: there the matter ends in an edge, and so does the

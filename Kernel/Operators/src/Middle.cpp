@@ -39,6 +39,28 @@ walls::Pairing Wanted(const QORWalls& iWalls, const std::vector<QORWallSide>& iS
   return pairing;
 }
 
+/// A face of the middle that no place of the skin sees, as a narrow one, goes back to the skin nearest to it.
+void AddUnseen(const walls::Pairing& iPairing, const walls::SolidRays& iMiddle, std::vector<std::set<int>>& ioSides) {
+  std::set<int> known;
+  for (const std::set<int>& side : ioSides) known.insert(side.begin(), side.end());
+  const QORShapeMesh& mesh = iMiddle.GetMesh();
+  struct Largest {
+    double area = 0;
+    gp_XYZ midst;
+  };
+  std::map<int, Largest> unseen;  // triangles
+  for (const QORShapeMesh::Triangle& triangle : mesh.triangles) {
+    if (known.contains(triangle.face - 1)) continue;
+    const auto corner = [&](int i) { return mesh.vertices[triangle.corners[i]].point; };
+    const double area = (corner(1) - corner(0)).CrossMagnitude(corner(2) - corner(0));
+    if (Largest& largest = unseen[triangle.face - 1]; area >= largest.area)
+      largest = {area, (corner(0) + corner(1) + corner(2)) / 3};
+  }
+  for (const auto& [face, largest] : unseen)
+    if (walls::SolidRays::Hit nearest; iPairing.rays->FindNearest(largest.midst, nearest))
+      ioSides[nearest.face].insert(face);
+}
+
 /// On which faces of the middle each face of the solid goes on, by their ranks: those that it sees when it looks into
 /// the matter. Not only walls do: so do pads, terminals, facets, which are too small or uneven for one.
 std::vector<std::set<int>> FindSides(const walls::Pairing& iPairing, const middles::Census& iCensus) {
@@ -74,6 +96,7 @@ std::vector<std::set<int>> FindSides(const walls::Pairing& iPairing, const middl
   constexpr double kSliver = 0.02;  // of both: places beside an edge may fall on either side of it
   for (const auto& [pair, area] : areas)
     if (area > kSliver * std::min(ofSolid[pair.first], ofMiddle[pair.second])) sides[pair.first].insert(pair.second);
+  AddUnseen(iPairing, *iCensus.skin, sides);
   return sides;
 }
 

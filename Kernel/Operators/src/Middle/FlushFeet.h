@@ -9,6 +9,7 @@ namespace middles {
 /// A solid whose flat faces are divided where the wall behind them ends at another one that is flush with them. Below a
 /// lever with hubs, or a bracket whose wall is longer than its flange, one face goes on from the plate under the hub or
 /// wall that reaches past it: its middle would run round the hub, which would end there. None where no face does so.
-std::optional<walls::Pairing> DividedAtFeet(const walls::Pairing& iPairing);
+/// Led on: also where another wall crosses the foot and hides a part of it; none without such a one.
+std::optional<walls::Pairing> DividedAtFeet(const walls::Pairing& iPairing, bool iLeadsOn);
 
 }  // namespace middles

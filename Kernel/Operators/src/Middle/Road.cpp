@@ -28,6 +28,7 @@
 #include "Middle/Mend/JoinedSides.h"
 #include "Middle/Mend/Levels.h"
 #include "Middle/Mend/MissingWalls.h"
+#include "Middle/Mend/Overhangs.h"
 #include "Middle/Mend/Overshoot.h"
 #include "Middle/Mend/Slits.h"
 #include "Middle/Mend/TouchingLoops.h"
@@ -38,6 +39,7 @@
 #include "Middle/Pieces/SheetPieces.h"
 #include "Middle/Sides/FlatSides.h"
 #include "Middle/Sides/Flights.h"
+#include "Middle/Sides/Shoulders.h"
 #include "Middle/Undivided.h"
 #include "Walls/PairSieve.h"
 
@@ -142,6 +144,7 @@ class Road {
           WithinPart(_pairing, iFound.shape, flaws.leaving, wider * FuzzOf(_pairing), _options.progress());
       if (within.IsNull()) continue;
       Found next = Sound(Counted(within));
+      if (next.census.pieces > iFound.census.pieces) next = Trimmed(std::move(next));  // what lies beyond the air
       next.isJoined = iFound.isJoined;
       if (next.census.covered > iFound.census.covered - kBetter && next.census.pieces <= iFound.census.pieces &&
           Flaws(_pairing, next.shape, next.census).outside < flaws.outside / 2)
@@ -172,6 +175,18 @@ class Road {
     const Flaws own(_pairing, next.shape, next.census);
     if (own.open >= flaws.open || !own.AreWorth(flaws, 0) || next.census.covered < iFound.census.covered - 1e-6 ||
         next.census.pieces > iFound.census.pieces)
+      return iFound;
+    next.isJoined = iFound.isJoined;
+    return next;
+  }
+
+  /// Walls whose common edge is cut off by a bevel are joined over it.
+  Found WithBevels(Found iFound) const {
+    const TopoDS_Shape shape = middles::WithBevels(_pairing, iFound.shape, UsualThicknessOf(_pairing), *_meshed);
+    if (shape.IsNull()) return iFound;
+    Found next = Sound(Counted(shape));
+    if (next.census.covered < iFound.census.covered - 1e-6 || next.census.pieces > iFound.census.pieces ||
+        !Flaws(_pairing, next.shape, next.census).AreWorth(Flaws(_pairing, iFound.shape, iFound.census), 0))
       return iFound;
     next.isJoined = iFound.isJoined;
     return next;
@@ -232,7 +247,7 @@ class Road {
         const TopoDS_Shape closed = close(_pairing, best.shape, UsualThicknessOf(_pairing), *_meshed);
         if (closed.IsNull()) continue;
         Found next = Counted(closed);
-        if (next.census.GetWorth() > best.census.GetWorth())
+        if (next.census.GetWorth() > best.census.GetWorth() && cutting::FindUnsound(next.shape, {}).empty())
           best = std::move(next), isAny = _pairing.explained < kWallsCount;
       }
     }
@@ -580,18 +595,22 @@ class Road {
   }
 
   void MoveFlights() {
-    for (const Flight& flight : FindFlights(_sides, _open)) {
-      if (flight.sides.size() == 1) {
+    for (const Flight& flight : FindFlights(_sides, _open))
+      if (flight.sides.size() == 1)
         _steps[_open[flight.sides[0]]] = flight.between;
-        continue;
-      }
-      _options.poll();
-      BuiltSide built = Build(_store, flight.walls, {.between = flight.between});
-      if (!built.moved.lost.empty() || built.moved.shell.IsNull()) continue;
-      for (const size_t side : flight.sides) _open[side].clear();
-      _built.push_back(std::move(built));
-    }
+      else
+        MoveAsOne(flight);
     std::erase_if(_open, [](const walls::Side& side) { return side.empty(); });
+    for (const Flight& flight : FindShoulders(_sides, _open)) MoveAsOne(flight);
+    std::erase_if(_open, [](const walls::Side& side) { return side.empty(); });
+  }
+
+  void MoveAsOne(const Flight& iFlight) {
+    _options.poll();
+    BuiltSide built = Build(_store, iFlight.walls, {.between = iFlight.between});
+    if (!built.moved.lost.empty() || built.moved.shell.IsNull()) return;
+    for (const size_t side : iFlight.sides) _open[side].clear();
+    _built.push_back(std::move(built));
   }
 
   void MovePlainSides() {
@@ -999,15 +1018,22 @@ Found FindOnFaces(const walls::Pairing& iPairing, walls::Pairing iOther, Options
 /// The same with faces made one, or divided, where that tells more of the walls than the solid as it is.
 Found FindUndivided(const walls::Pairing& iPairing, const Options& iOptions, Found& ioNearly) {
   std::optional<UndividedSolid> whole = Undivided(iPairing);
-  std::optional<walls::Pairing> atFeet;
-  if (iPairing.explained > kWallsCount) atFeet = DividedAtFeet(whole && whole->hadSteps ? whole->pairing : iPairing);
-  if (atFeet)
-    if (Found found = FindOnFaces(iPairing, std::move(*atFeet), iOptions, ioNearly); !found.shape.IsNull())
-      return found;
+  if (iPairing.explained > kWallsCount)
+    for (const bool leadsOn : {true, false}) {
+      std::optional<walls::Pairing> atFeet =
+          DividedAtFeet(whole && whole->hadSteps ? whole->pairing : iPairing, leadsOn);
+      if (!atFeet) continue;
+      if (Found found = FindOnFaces(iPairing, std::move(*atFeet), iOptions, ioNearly);
+          !found.shape.IsNull() && (!leadsOn || found.census.IsWhole()))
+        return found;
+    }
   Found found =
       whole ? FindOnFaces(iPairing, std::move(whole->pairing), iOptions, ioNearly) : Found{{}, {iPairing, {}}, {}};
   // Ribs that end in a lump go on through it where lines in the skin tell of them.
-  if (whole && !whole->hadSteps && found.census.inside > 0) found.shape.Nullify();
+  if (whole && !whole->hadSteps && !found.shape.IsNull() && found.census.inside > 0) {
+    if (found.census.GetWorth() > ioNearly.census.GetWorth()) ioNearly = found;
+    found.shape.Nullify();
+  }
   return found;
 }
 
@@ -1055,6 +1081,16 @@ void CloseSlits(Found& ioFound, const walls::Pairing& iPairing, const Options& i
   if (left.open + sumOf(left) > flaws.open / 2 + sumOf(flaws)) return;
   next.isJoined = true;
   ioFound = std::move(next);
+}
+
+/// Where a flange stands on the rim of a plate they meet in a corner.
+void TrimOverhangs(Found& ioFound, const walls::Pairing& iPairing) {
+  constexpr double kSame = 0.003;  // share of the walls, as a dozen of the places make
+  const TopoDS_Shape trimmed = WithoutOverhangs(iPairing, ioFound.shape, ioFound.census, FuzzOf(iPairing));
+  if (trimmed.IsNull() || !cutting::FindUnsound(trimmed, {}).empty()) return;
+  Census census(iPairing, trimmed, ioFound.census.meshed);
+  if (census.covered < ioFound.census.covered - kSame || census.pieces > ioFound.census.pieces) return;
+  ioFound.shape = trimmed, ioFound.census = std::move(census), ioFound.isJoined = true;
 }
 
 /// The last step: splines would slow down all that cuts or joins.
@@ -1180,7 +1216,9 @@ Found FindMiddle(walls::Pairing& ioPairing, const Options& iOptions) {
     Level(found, ioPairing, iOptions);
     CloseSlits(found, ioPairing, iOptions);
     KnownPieces none;
-    found = Road(ioPairing, iOptions, none).WithEndsInLumps(std::move(found));
+    const Road road(ioPairing, iOptions, none);
+    found = road.WithBevels(road.WithEndsInLumps(std::move(found)));
+    TrimOverhangs(found, ioPairing);
     Centre(found, ioPairing);
   }
   if (!iOptions.isApart) found.twice = FindTwice(found, ioPairing);

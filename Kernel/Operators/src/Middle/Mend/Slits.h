@@ -15,6 +15,9 @@ TopoDS_Shape WithSlitsClosed(const walls::Pairing& iPairing, const TopoDS_Shape&
 /// The same where a border runs along a part of the other one only, as that of a narrow tab beside its plate.
 TopoDS_Shape WithPartsOfSlitsClosed(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, double iThickness,
                                     MeshedFaces& ioMeshed);
+/// The same where two walls end at a bevel, which cuts off the edge that they would have in common.
+TopoDS_Shape WithBevels(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, double iThickness,
+                        MeshedFaces& ioMeshed);
 /// The same where flat walls end a little before the lump that they lead to. Null where none does.
 TopoDS_Shape WithEndsInLumps(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, double iThickness,
                              MeshedFaces& ioMeshed);

@@ -94,7 +94,11 @@ double DepthField::At(const gp_XYZ& iPlace, const gp_XYZ& iInward, double iGuess
     depth -= off / slope;
     if (std::abs(off) < kExact * iGuess || !std::isfinite(depth)) break;
   }
-  return std::isfinite(depth) && depth < 3 * iGuess ? std::max(depth, 0.) : iGuess;
+  if (!std::isfinite(depth)) return iGuess;
+  // No wall is so deep, as beside a bore. With a leap back to its usual depth the middle would lie in waves there: it
+  // levels off.
+  const double level = 2 * iGuess, beyond = depth - 4 * iGuess;
+  return beyond > 0 ? depth - beyond * beyond / (level + beyond) : std::max(depth, 0.);
 }
 
 }  // namespace middles
