@@ -435,6 +435,7 @@ TEST(Assemble, BooleansOfSolidsThatTouchOrHoldEachOther) {
                 hollow,
                 Shapes::Sphere(&run.factory, 3, Measures::Middle(hollow)),
                 {8000 - ball + core, 0, 8000 - ball}},
+           Case{"beside a void", hollow, Shapes::Box(&run.factory, 2, 2, 2, {1, 1, 1}), {8000 - ball, 8, 7992 - ball}},
        }) {
     SCOPED_TRACE(expected.name);
     for (int type : {1, 2, 3}) {
