@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <memory>
 
 #include "Operators/Assemble.h"
 #include "Operators/Offset.h"
@@ -47,6 +48,14 @@ QORBody* DrilledBox(QORGeoFactory* iFactory) {
 double SectionBesideRidge() {
   const double right = 10 - std::hypot(1, 0.02);
   return 2.9 * (right - 1) - 0.01 * (3.9 * 3.9 - 1) + 0.1 * 4;
+}
+
+// A box 20 x 20 x 20 round a void of radius 5, in which a ball lies.
+QORBody* BallInAVoid(QORGeoFactory* iFactory) {
+  std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(iFactory, QORTopData(), 1, Shapes::HollowBox(iFactory),
+                                                              Shapes::Sphere(iFactory, 3, {10, 10, 10})));
+  both->Run();
+  return both->GetResult();
 }
 
 // All sides go straight on beyond its three corners, which are square. The vault turns by as much as one of them.
@@ -95,6 +104,8 @@ INSTANTIATE_TEST_SUITE_P(
         FoundCase{"SideOfAThinDiscAsSpline",
                   [](QORGeoFactory* f) { return Shapes::AsSplines(f, Shapes::Cylinder(f, 10, 0.05)); }, -0.5,
                   M_PI * 10.5 * 10.5 * 1.05},
+        // The void closes over the ball, which is part of the block then, although neither touches the other's skin.
+        FoundCase{"BallSwallowedWithItsVoid", BallInAVoid, -5.5, 31. * 31 * 31},
         // What lies between the strip and its place is no volume for certain.
         FoundCase{"FaceOffItsEdges", Shapes::BoxWithLiftedStrip, 0.05, 9.9 * 9.9 * 4.9, 1e-3}),
     [](auto& info) { return info.param.name; });
