@@ -26,6 +26,8 @@ class QOREdgeMeeting {
   /// iSense: orientation × side of the first face; 0 = as the shell has it, the common one when none is given.
   QOREdgeMeeting(QOREdge* iEdge, QORFace* iFace1, QORFace* iFace2, QORShell* iShell, int iSense = 0);
   QORMeeting At(double iParam) const;  // in the parameters of the edge's shape
+  /// Between planes: one place tells it for all.
+  bool IsEven() const { return _faces[0].IsPlane() && _faces[1].IsPlane(); }
   double First() const { return _edge.FirstParameter(); }
   double Last() const { return _edge.LastParameter(); }
 
@@ -35,6 +37,7 @@ class QOREdgeMeeting {
     Side(QOREdge* iEdge, QORFace* iFace, short iSide, short iOrientation);
     /// Oriented normal and direction into the face, for an edge that runs along the tangent.
     bool Evaluate(double iParam, const gp_Vec& iTangent, gp_Vec& oNormal, gp_Vec& oInto) const;
+    bool IsPlane() const { return _normal.has_value(); }
     /// How far a faceted face turns there by itself; exact faces do not.
     double GetTurn(double iParam) const { return _facets.IsEmpty() ? 0 : _facets.GetTurn(iParam); }
 

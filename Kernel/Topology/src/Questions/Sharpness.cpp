@@ -45,7 +45,7 @@ long QOREdge::GetSharpness(const QORTopData&, QORFace* iFace1, QORFace* iFace2, 
   if (!iFace1 || !iFace2 || !GetSide(iFace1) || !GetSide(iFace2)) return E_FAIL;
   QOREdgeMeeting meeting(this, iFace1, iFace2, iShell);
   double first = meeting.First(), length = meeting.Last() - first;
-  constexpr int places = 9;
+  const int places = meeting.IsEven() ? 1 : 9;
   QORMeeting worst;
   for (int i = 0; i < places; i++) {
     QORMeeting here = meeting.At(first + length * (i + 0.5) / places);

@@ -287,7 +287,8 @@ LowOutline FollowAgain(const Work& work, const LowOutline& before, const Rounded
   for (const auto& [target, radius] : members)
     if (const TopoDS_Edge& ridge = work.Targets()[target].now; work.IsOpen(ridge))
       if (const std::optional<LowWall> start = FindBelow(work, ridge, radii)) {
-        const LowOutline outline = Follow(work, *start, radii);
+        LowOutline outline = Follow(work, *start, radii);
+        outline.isDrawn = before.isDrawn;
         if (outline.closed == before.closed) return outline;
       }
   throw Refusal("the low walls beside this edge have no smooth outline", {before.walls[0].ridge});
@@ -455,11 +456,12 @@ void NoteRefused(const Work& work, const Rounded& members, const Refusal& reason
 }
 
 // False, and nothing done, where there is none, or where the fillets of both borders have room beside each other.
-bool RoundShoulder(Work& work, const TopoDS_Edge& ridge, int face, std::set<int>& ioSeen) {
+bool RoundShoulder(Work& work, const TopoDS_Edge& ridge, int face, bool isDrawn, std::set<int>& ioSeen) {
   if (ioSeen.count(face) > 0) return false;
   const Skin& skin = work.GetSkin();
-  const std::optional<LowOutline> shoulder = FindShoulder(work, ridge, face);
+  std::optional<LowOutline> shoulder = FindShoulder(work, ridge, face);
   if (!shoulder) return false;
+  shoulder->isDrawn = isDrawn;
   Radii radii{AskedFor(work, ridge), AskedFor(work, shoulder->walls[0].notch)};
   const bool isFull = IsFullRound(skin, shoulder->walls[0]);
   if (radii[0] * radii[1] == 0 || (isFull && (!MayClose(work, ridge) || radii[0] != radii[1]))) return false;
@@ -515,7 +517,7 @@ bool IsInTheWay(const Work& work, const LowOutline& outline, double radius) {
 }
 
 // The walls from one face on, if they are thin. Nothing is done where no full round takes them all.
-void RoundThin(Work& ioWork, int face, double asked, std::set<int>& ioFaces) {
+void RoundThin(Work& ioWork, int face, double asked, bool isDrawn, std::set<int>& ioFaces) {
   const std::vector<LowWall> found = FindThin(ioWork, face, asked);
   if (found.empty()) return;
   const LowOutline outline = Follow(ioWork, found[0], {asked, asked});
@@ -528,7 +530,8 @@ void RoundThin(Work& ioWork, int face, double asked, std::set<int>& ioFaces) {
     RoundSides(work, outline);
     for (const int now : std::vector(work.GetSkin().FacesOf(work.Targets()[members[0].first].now)))
       if (const std::vector<LowWall> again = FindThin(work, now, asked); !again.empty()) {
-        const LowOutline smooth = Follow(work, again[0], {asked, asked});
+        LowOutline smooth = Follow(work, again[0], {asked, asked});
+        smooth.isDrawn = isDrawn;
         if (smooth.closed != outline.closed || smooth.walls.size() < outline.walls.size()) return;
         RoundBoth(work, smooth, radii, members);
         return void(ioWork = std::move(work));
@@ -643,23 +646,25 @@ std::vector<TopoDS_Edge> FindRidgesBefore(const Work& iWork, const TopoDS_Edge& 
 
 void RoundLowWalls(Work& ioWork, const std::function<void()>& iPoll, const std::function<void()>& iBetween) {
   const Ledger::Attempt attempt(ioWork.GetLedger(), "low and thin walls");
+  const bool isDrawn = iBetween != nullptr;
   RoundBentSteps(ioWork, iPoll, iBetween);
   std::set<int> seen, seenFaces;
   for (size_t i = 0, count = ioWork.Targets().size(); i < count; i++)
     if (const TopoDS_Edge edge = ioWork.Targets()[i].now; MayClose(ioWork, edge))
       for (const int face : std::vector(ioWork.GetSkin().FacesOf(edge)))
-        if (seenFaces.insert(face).second) RoundThin(ioWork, face, AskedFor(ioWork, edge), seenFaces);
+        if (seenFaces.insert(face).second) RoundThin(ioWork, face, AskedFor(ioWork, edge), isDrawn, seenFaces);
   seenFaces.clear();
   for (int i = 0, count = int(ioWork.Targets().size()); i < count; i++) {
     if (iBetween) iBetween();
     const TopoDS_Edge edge = ioWork.Targets()[i].now;
     if (seen.count(i) > 0 || !ioWork.IsOpen(edge)) continue;
-    const auto roundShoulder = [&](int face) { return RoundShoulder(ioWork, edge, face, seenFaces); };
+    const auto roundShoulder = [&](int face) { return RoundShoulder(ioWork, edge, face, isDrawn, seenFaces); };
     if (std::ranges::any_of(std::vector(ioWork.GetSkin().FacesOf(edge)), roundShoulder)) continue;
     const std::optional<LowWall> start = ioWork.SignOf(edge) > 0 ? FindBelow(ioWork, edge) : FindAbove(ioWork, edge);
     if (!start) continue;
     const Radii radii{AskedFor(ioWork, start->ridge), AskedFor(ioWork, start->notch)};
-    const LowOutline outline = Follow(ioWork, *start, radii);
+    LowOutline outline = Follow(ioWork, *start, radii);
+    outline.isDrawn = isDrawn;
     bool isEven = true;
     for (const LowWall& wall : outline.walls) {
       const std::array<int, 2> both{ioWork.Find(wall.ridge), ioWork.Find(wall.notch)};

@@ -523,7 +523,8 @@ void RoundBoth(Work& ioWork, const LowOutline& iOutline, const Radii& iRadii, co
   const Skin& skin = ioWork.GetSkin();
   const Change change = Builder(skin, iOutline, iRadii).Build();
   Prepare(skin, change.faces);
-  if (!IsSoundRun(skin, change, std::min(iRadii[0], iRadii[1]))) throw Refusal(kCutsThrough, {iOutline.walls[0].ridge});
+  if (!iOutline.isDrawn && !IsSoundRun(skin, change, std::min(iRadii[0], iRadii[1])))
+    throw Refusal(kCutsThrough, {iOutline.walls[0].ridge});
   ioWork.Commit(change, iMembers);
 }
 

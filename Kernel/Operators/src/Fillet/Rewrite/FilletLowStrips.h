@@ -25,6 +25,7 @@ struct LowOutline {
     std::optional<double> distance = {};  // where it is known; else half way between what the walls need
   };
   std::optional<Lead> lead = {};
+  bool isDrawn = false;  // only its lines are wanted: whether the strips are sound takes as long to tell as to lay them
 };
 
 using Rounded = std::vector<std::pair<int, double>>;  // targets with their radii

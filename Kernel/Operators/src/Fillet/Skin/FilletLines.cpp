@@ -207,16 +207,18 @@ int Beyond(const Skin& iSkin, const TopoDS_Edge& iEdge, int iFace) {
 double DistanceTo(const BRepAdaptor_Curve& iCurve, const gp_Pnt& iPoint, double& oShare) {
   const double first = iCurve.FirstParameter(), last = iCurve.LastParameter();
   constexpr int count = 8;
-  double at = first;
-  for (int i = 1; i <= count; i++)
-    if (const double t = first + (last - first) * i / count;
-        iCurve.Value(t).SquareDistance(iPoint) < iCurve.Value(at).SquareDistance(iPoint))
-      at = t;
+  double at = first, least = iCurve.Value(first).SquareDistance(iPoint);
+  for (int i = 1; i <= count; i++) {
+    const double t = first + (last - first) * i / count, square = iCurve.Value(t).SquareDistance(iPoint);
+    if (square < least) at = t, least = square;
+  }
   gp_Pnt foot;
   gp_Vec way;
   for (int i = 0; i < 8; i++) {
     iCurve.D1(at, foot, way);
+    const double before = at;
     at = std::clamp(at + gp_Vec(foot, iPoint).Dot(way) / std::max(way.SquareMagnitude(), 1e-300), first, last);
+    if (at == before) break;  // it would stay there
   }
   iCurve.D1(at, foot, way);
   oShare = (at - first) / (last - first);
