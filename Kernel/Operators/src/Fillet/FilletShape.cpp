@@ -561,6 +561,10 @@ Attempt Search::RoundGroups(const Attempt& before, const QORShapes& sharp) {
   return {std::make_shared<Work>(groups.GetWork()), _order.given};
 }
 
+bool HaveSameRadii(const Attempt& one, const Attempt& other) {
+  return std::ranges::equal(one.GetWork().Targets(), other.GetWork().Targets(), {}, &Target::radius, &Target::radius);
+}
+
 // Where that comes out unsound, it is made again with a close look at the faces at fault. Where that does not help, the
 // edges round them stay sharp.
 void Search::TryByGroups() {
@@ -574,11 +578,14 @@ void Search::TryByGroups() {
   };
   _together = _best;
   if (_together->CountLeft() == 0 && (_together->IsSound() || !learnFrom(*_together))) return;
+  std::optional<Attempt> former;
   for (int tries = 0; tries < kMostTries; tries++) {
     const Attempt other = RoundGroups(*_together, _sharp);
     if (other.GetScore().lost >= _best->GetScore().lost && _best->IsSound()) return;
     if (other.IsBetterThan(*_best)) _best = other;
-    if (other.IsSound() || !learnFrom(other)) return;
+    // Some faces fail beside their neighbours only. A close look at them alone changes nothing, however often.
+    if (other.IsSound() || (former && HaveSameRadii(*former, other)) || !learnFrom(other)) return;
+    former = other;
   }
 }
 

@@ -13,8 +13,10 @@
 #include <cmath>
 #include <gce_MakeCirc.hxx>
 #include <gp_Circ.hxx>
+#include <map>
 #include <set>
 
+#include "Base/Run.h"
 #include "Fillet/Ball/FilletSurface.h"
 #include "Ground/GeometryBytes.h"
 #include "Ground/GridSurface.h"
@@ -362,6 +364,16 @@ Cap::Cap(const gp_Pnt& iCentre, double iLift, const std::array<gp_Pnt, 3>& iTouc
   if (iReach) Fit(iTouches, iReach, iBorder);
 }
 
+namespace {
+
+// Caps by their touches and borders, which tell all of them: they come again with each strip that is laid there anew.
+struct CapsOfRun {
+  std::map<std::vector<double>, Handle(Geom_Surface)> all;
+  size_t bytes = 0;
+};
+
+}  // namespace
+
 // Where pieces of the wall meet, the cap is less smooth than elsewhere. It takes more spans there, as its border has to
 // lie on the wall; within it nobody looks as closely.
 void Cap::Fit(const std::array<gp_Pnt, 3>& iTouches, const std::function<double(const gp_Dir&)>& iReach,
@@ -369,6 +381,19 @@ void Cap::Fit(const std::array<gp_Pnt, 3>& iTouches, const std::function<double(
   constexpr int kSpans = 30, kRounds = 9, kOnSide = 32;
   constexpr double kMargin = 0.1, kOff = 3e-4;
   const gp_Pnt centre = _ball.Location();
+  std::vector<double> key{_outward, _ball.Radius()};
+  const auto add = [&](const gp_Pnt& point) { key.insert(key.end(), {point.X(), point.Y(), point.Z()}); };
+  add(centre), std::ranges::for_each(iTouches, add), std::ranges::for_each(iBorder, add);
+  CapsOfRun& known = QORKeptForRun<CapsOfRun>();
+  if (const auto cap = known.all.find(key); cap != known.all.end()) {
+    _surface = Handle(Geom_Surface)::DownCast(cap->second->Copy());
+    return;
+  }
+  const auto keep = [&] {
+    if (known.bytes > QORMostKeptBytes / 2) known = {};
+    known.bytes += key.size() * sizeof(double) + QORBytesOf(_surface);
+    known.all.emplace(key, Handle(Geom_Surface)::DownCast(_surface->Copy()));
+  };
   std::vector<gp_Pnt> border = iBorder;
   for (const size_t side : {0, 1})
     for (int i = 0; i <= kOnSide; i++) {
@@ -403,7 +428,7 @@ void Cap::Fit(const std::array<gp_Pnt, 3>& iTouches, const std::function<double(
         more[size_t(way - 1)].insert((*std::prev(next) + *next) / 2);
       }
     }
-    if (more[0].empty()) return;
+    if (more[0].empty()) break;
     for (std::vector<double>& all : knots)
       // Beside a much shorter span a spline swings.
       for (std::set<double>& next = more[size_t(&all - knots.data())]; !next.empty();) {
@@ -417,6 +442,7 @@ void Cap::Fit(const std::array<gp_Pnt, 3>& iTouches, const std::function<double(
         }
       }
   }
+  keep();
 }
 
 // A cap that is not quite a ball has the same angles.

@@ -36,6 +36,19 @@ bool Lift(const Support& support, const gp_XY& uv, double height, Lifted& lifted
   return true;
 }
 
+// The same without how it moves: splines tell that in half the time.
+bool LiftOnly(const Support& support, const gp_XY& uv, double height, Lifted& lifted) {
+  const SurfaceReader::Slopes at = SurfaceReader(*support.surface).SlopesAt(uv);
+  const gp_Vec across = at.u ^ at.v;
+  const double size = across.Magnitude();
+  if (!(size > 1e-14)) return false;
+  const gp_Vec normal = across * (1 / size);
+  lifted.foot = at.point;
+  lifted.normal = normal * support.outward;
+  lifted.point = lifted.foot.Translated(normal * (height * support.outward));
+  return true;
+}
+
 }  // namespace
 
 Support SupportOf(const TopoDS_Face& iFace) {
@@ -61,19 +74,28 @@ bool RollingBall::SettleWith(double iLift, const gp_Pnt& iPoint, const gp_Dir& i
   // against both.
   constexpr double kCrease = 5e-4;  // rad
   const double play = std::max(_play, std::min(kCrease * size, QORResolution / 2));
+  Lifted side[2];
+  gp_Vec gap, off;
+  const auto errorOf = [&] {
+    gap = gp_Vec(side[0].point, side[1].point), off = gp_Vec(iPoint, side[0].point);
+    return std::max(gap.Magnitude(), std::abs(off.Dot(along)));
+  };
+  const auto settle = [&] {
+    for (int i : {0, 1}) ioSection.touch[i] = {uv[i], side[i].foot, side[i].normal};
+    ioSection.centre = side[0].point.Translated(gap / 2);
+    return true;
+  };
+  constexpr double kNear = 1e-5;  // in radii: from there Newton's next step is the last one
   double before = 1e300;
   for (int step = 0; step < 40; step++) {
-    Lifted side[2];
+    if (before < kNear * size && LiftOnly(_supports[0], uv[0], iLift, side[0]) &&
+        LiftOnly(_supports[1], uv[1], iLift, side[1]) && errorOf() < 1e-10 * (1 + size))
+      return settle();
     if (!Lift(_supports[0], uv[0], iLift, side[0]) || !Lift(_supports[1], uv[1], iLift, side[1])) return false;
-    const gp_Vec gap(side[0].point, side[1].point), off(iPoint, side[0].point);
-    const double error = std::max(gap.Magnitude(), std::abs(off.Dot(along)));
+    const double error = errorOf();
     constexpr int kToAndFro = 12;  // steps
     const double enough = std::max(1e-7 * (1 + size), step > kToAndFro ? play : 0);
-    if (error < 1e-10 * (1 + size) || (error < enough && error >= before / 2)) {
-      for (int i : {0, 1}) ioSection.touch[i] = {uv[i], side[i].foot, side[i].normal};
-      ioSection.centre = side[0].point.Translated(gap / 2);
-      return true;
-    }
+    if (error < 1e-10 * (1 + size) || (error < enough && error >= before / 2)) return settle();
     before = error;
     std::array<std::array<double, 4>, 4> rows;
     std::array<double, 4> right;

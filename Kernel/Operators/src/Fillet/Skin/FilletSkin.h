@@ -57,13 +57,13 @@ class Skin {
   explicit Skin(const TopoDS_Shape& iShape);
 
   TopoDS_Shape GetShape() const;  // of the same kind as the one given
-  int GetFaceCount() const { return int(_faces.size()); }
+  int GetFaceCount() const { return int(_state->faces.size()); }
   const TopoDS_Face& GetFace(int iFace) const {  // null = gone; oriented as in the shell
     Notice(iFace);
-    return _faces[iFace].face;
+    return _state->faces[iFace].face;
   }
-  int GetShell(int iFace) const { return _faces[iFace].shell; }  // its rank
-  int FindFace(const TopoDS_Shape& iFace) const;                 // −1 when it is not in the skin
+  int GetShell(int iFace) const { return _state->faces[iFace].shell; }  // its rank
+  int FindFace(const TopoDS_Shape& iFace) const;                        // −1 when it is not in the skin
 
   /// The faces that use an edge, a vertex or a wire, in order, each once; an edge may be in one twice (a seam).
   const std::vector<int>& FacesOf(const TopoDS_Shape& iCell) const;
@@ -99,7 +99,7 @@ class Skin {
   /// Notes which faces are looked at while it lives: what has been found out of them holds as long as they stay.
   class Watch {
    public:
-    explicit Watch(const Skin& iSkin) : _skin(iSkin) { iSkin._seen.assign(iSkin._faces.size(), false); }
+    explicit Watch(const Skin& iSkin) : _skin(iSkin) { iSkin._seen.assign(iSkin._state->faces.size(), false); }
     ~Watch() { _skin._seen.clear(); }
     std::vector<int> GetSeen() const;
 
@@ -114,21 +114,27 @@ class Skin {
   struct Entry {
     TopoDS_Face face;
     int shell;
-    mutable int heir = -1;  // of one that is gone: the face that has its unchanged wires now, or a later one
+    int heir = -1;  // of one that is gone: the face that has its unchanged wires now, or a later one
   };
-  bool IsGone(int iFace) const { return _faces[iFace].face.IsNull(); }
+  bool IsGone(int iFace) const { return _state->faces[iFace].face.IsNull(); }
 
   TopoDS_Shape _input;
   std::vector<TopoDS_Shape> _shells;
-  std::vector<Entry> _faces;
   using Users = std::unordered_map<const void*, std::vector<int>>;  // faces by TShape; only looked up, never walked
   std::vector<int>& UsersOf(const void* iCell) const;
   void Use(const void* iCell, int iFace);
-  std::shared_ptr<const Users> _first =
-      std::make_shared<Users>();  // for all copies: of the shape as given, or as shared
-  // As far as they are others now. Some faces have hundreds of edges, of which a step changes a few: the users of all
-  // others are brought up to date when somebody asks for them.
-  mutable Users _users;
+  // Copies have it in common until a face is replaced in one of them: most are made to try something, and many in vain.
+  struct State {
+    std::vector<Entry> faces;
+    std::shared_ptr<const Users> first = std::make_shared<Users>();  // of the shape as given, or as shared
+    // As far as they are others now. Some faces have hundreds of edges, of which a step changes a few: the users of all
+    // others are brought up to date when somebody asks for them.
+    Users users;
+  };
+  std::shared_ptr<State> _state = std::make_shared<State>();
+  void Detach() {
+    if (_state.use_count() > 1) _state = std::make_shared<State>(*_state);
+  }
   struct Extent {
     TopoDS_Shape cell;  // keeps its address taken
     Handle(Geom_Surface) surface;
@@ -154,6 +160,11 @@ class Skin {
     std::vector<std::pair<const Corners*, TopAbs_Orientation>> corners;
     std::unordered_map<const Corners*, size_t> ranks;  // where there are many
   };
+  struct Around {
+    TopoDS_Vertex vertex;
+    std::vector<TopoDS_Face> faces;
+    std::vector<TopoDS_Edge> edges;
+  };
   struct Sign {
     TopoDS_Edge edge;
     std::array<const void*, 2> surfaces;  // beside it
@@ -167,6 +178,7 @@ class Skin {
     std::unordered_map<const void*, Corners> corners;                      // by TShape of the wire
     std::unordered_map<const void*, std::vector<const Corners*>> wiresAt;  // by TShape of the vertex
     std::unordered_map<const void*, Wires> wires;                          // by TShape of the face
+    std::unordered_map<const void*, Around> arounds;                       // by TShape of the vertex
     std::unordered_map<const void*, Sign> signs;                           // by TShape of the edge
   };
   std::shared_ptr<Measured> _measured = std::make_shared<Measured>();

@@ -36,21 +36,31 @@ double ReachAt(double angle, double radius, double shift, double passing) {
   const double sine = std::sin(passing), slope = std::cos(passing) * passing, bend = -sine * passing * passing;
   const std::array powers{10 * sine - 4 * slope + bend / 2, -15 * sine + 7 * slope - bend,
                           6 * sine - 3 * slope + bend / 2};  // third to fifth: smooth at both ends
-  const auto pointAt = [&](double normal) {
-    double off = std::sin(normal), rise = std::cos(normal);
-    if (const double x = normal / passing; x < 1) {
-      off = x * x * x * (powers[0] + x * (powers[1] + x * powers[2]));
-      rise = x * x * (3 * powers[0] + x * (4 * powers[1] + x * 5 * powers[2])) / passing;
-    }
-    return gp_XY(radius + shift * off, shift * rise);  // along the normal and square to it
+  struct Tangent {
+    double off, rise, bend;  // from the centre, and how that changes with the direction
   };
-  double low = 0, high = M_PI;
+  const auto tangentAt = [&](double normal) -> Tangent {
+    if (const double x = normal / passing; x < 1)
+      return {radius + shift * x * x * x * (powers[0] + x * (powers[1] + x * powers[2])),
+              shift * x * x * (3 * powers[0] + x * (4 * powers[1] + x * 5 * powers[2])) / passing,
+              shift * x * (6 * powers[0] + x * (12 * powers[1] + x * 20 * powers[2])) / (passing * passing)};
+    const double sine = std::sin(normal);
+    return {radius + shift * sine, shift * std::cos(normal), -shift * sine};
+  };
+  // Newton's way, within bounds: a cap asks thousands of times.
+  constexpr double kEnough = 1e-14;
+  double low = 0, high = M_PI, normal = std::min(angle, M_PI);
+  Tangent tangent = tangentAt(normal);
   for (int i = 0; i < 50; i++) {
-    const double normal = (low + high) / 2;
-    const gp_XY point = pointAt(normal);
-    (normal + std::atan2(point.Y(), point.X()) < angle ? low : high) = normal;
+    const double over = normal + std::atan2(tangent.rise, tangent.off) - angle;
+    if (std::abs(over) < kEnough) break;
+    (over < 0 ? low : high) = normal;
+    normal -=
+        over * (tangent.off * tangent.off + tangent.rise * tangent.rise) / (tangent.off * (tangent.off + tangent.bend));
+    if (!(normal > low && normal < high)) normal = (low + high) / 2;
+    tangent = tangentAt(normal);
   }
-  return pointAt(low).Modulus();
+  return std::hypot(tangent.off, tangent.rise);
 }
 
 }  // namespace

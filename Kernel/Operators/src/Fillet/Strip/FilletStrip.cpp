@@ -77,7 +77,9 @@ static Change BuildAtOnce(const Skin& iSkin, const std::vector<StripPlan>& iPlan
                           const std::vector<VertexCluster>& iClusters, KnownSpans* ioSpans) {
   double largest = 0;
   for (const StripPlan& plan : iPlans) largest = std::max(largest, plan.radius);
+  double least = 0;
   for (const double excess : {2.5, 10., 40.}) {
+    if (excess < least) continue;
     try {
       Surroundings around(iSkin, std::max(4., 1.5 * excess) * largest);
       Surgery surgery(iSkin, around);
@@ -130,7 +132,8 @@ static Change BuildAtOnce(const Skin& iSkin, const std::vector<StripPlan>& iPlan
       DropFlatFaces(iSkin, change, true);
       Verify(iSkin, change, iThoroughly, strips, patches);
       return change;
-    } catch (const TooShort&) {  // a face at the end lies at a flat angle
+    } catch (const TooShort& end) {  // a face at the end lies at a flat angle
+      least = end.excess;
     }
   }
   throw Refusal("the end of the strip is too long", {iPlans.front().chain.edges.front()});

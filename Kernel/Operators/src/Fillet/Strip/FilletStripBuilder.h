@@ -9,7 +9,9 @@
 namespace fillets {
 
 /// The strip is too short to reach all that cuts it.
-struct TooShort {};
+struct TooShort {
+  double excess;  // in radii: what it would take
+};
 
 struct PlanEnd {
   size_t rank;

@@ -347,7 +347,8 @@ StripBuilder::Ring StripBuilder::RingAt(const TopoDS_Vertex& vertex, const TopoD
 
 void StripBuilder::CheckReach(const Cut& cut, bool atEnd) const {
   const Patch& patch = EndPatch(atEnd);
-  if (atEnd ? cut.place > patch.GetTo() : cut.place < patch.GetFrom()) throw TooShort();
+  if (atEnd ? cut.place > patch.GetTo() : cut.place < patch.GetFrom())
+    throw TooShort{(atEnd ? cut.place - _stretches.back().to : _stretches.front().from - cut.place) / _radius};
   // Faces that lean the same way at both ends may cut a short strip beyond its own length: its borders tell what is
   // left of it.
   if (_stretches.size() == 1) return;
