@@ -492,6 +492,28 @@ TEST(HangingWalls, AWedgeOnALeaningWallOverARoundGround) {
   EXPECT_NEAR(Measures::Volume(hanging.GetResult()) - Measures::Volume(part), volume, 1e-3 * volume);
 }
 
+/// Walls that lean away from a parting line half way up both hang from the upper end, in one plane: the wedge of the
+/// upper one alone would end in the air, as an undercut.
+TEST(HangingWalls, WedgesOnBothSidesOfAPartingLine) {
+  constexpr double kWidth = 30;
+  const double lean = std::tan(QORPI / 180), slope = std::tan(3 * QORPI / 180), end = 20 - 5 * lean;
+  QORGeoFactory factory;
+  QORBody* const part =
+      Shapes::Bar(&factory, {{0, 0, 0}, {end, 0, 0}, {20, 0, 5}, {end, 0, 10}, {0, 0, 10}}, {0, kWidth, 0});
+  const double inside = 20 - 2.5 * lean;
+  QORHangingWalls hanging(&factory, QORTopData(), part,
+                          FacesAt(part, {{inside, kWidth / 2, 7.5}, {inside, kWidth / 2, 2.5}}), {0, 0, 1}, 3, true);
+  hanging.SetBudget(0);  // for ribbons
+  for (const QORDraftLine& line : hanging.Sketch())
+    for (const QORMathPoint& point : line.points) EXPECT_GT(std::abs(point.GetZ() - 5), 4.9);
+  hanging.Run();
+  ASSERT_TRUE(hanging.GetResult());
+  EXPECT_EQ(hanging.GetLeft().size(), 0u);
+  EXPECT_TRUE(Measures::IsValid(hanging.GetResult()));
+  // A triangle 10 high before one of the parting line's.
+  EXPECT_NEAR(Measures::Volume(hanging.GetResult()) - Measures::Volume(part), kWidth * (50 * slope - 25 * lean), 1e-3);
+}
+
 /// So does a round one, here of a cone that hangs over by a degree: each half of its side gets a wedge of its own.
 TEST(HangingWalls, AWedgeOnARoundWallThatHangsOver) {
   constexpr double kTop = 10, kHeight = 20;

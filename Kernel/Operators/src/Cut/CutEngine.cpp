@@ -60,12 +60,12 @@ void AddArguments(const TopoDS_Shape& iBody, double iTolerance, QORShapes& ioArg
 
 std::shared_ptr<Engine::Trial> Engine::Try(double iTolerance, const QORShapes& iSections,
                                            const Message_ProgressRange& iProgress) {
-  auto trial = std::make_shared<Trial>(_slits, _whole);
+  auto trial = std::make_shared<Trial>(_slits, _whole, _makeFiller);
   Message_ProgressScope scope(iProgress, "Cutting", 2);
   if (!IntersectNear(*trial, iTolerance, iSections, scope.Next())) {
     // What fails near the cut fails among all cells, too, and takes as long again.
-    if (trial->filler.HasErrors() || trial->builder.HasErrors()) return nullptr;
-    trial = std::make_shared<Trial>(_slits, _whole);
+    if (trial->filler->HasErrors() || trial->builder.HasErrors()) return nullptr;
+    trial = std::make_shared<Trial>(_slits, _whole, _makeFiller);
     QORShapes arguments;
     for (const TopoDS_Shape& body : _bodies)
       AddArguments(_volumes == SkinsOnly && !CellsOf(body, TopAbs_SOLID).empty() ? Together(OwnCells(body)) : body,

@@ -1,12 +1,15 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
 #include <Message_ProgressRange.hxx>
+#include <functional>
 #include <map>
 #include <memory>
 #include <set>
 
 #include "Maths/Tolerance.h"
 #include "Topology/ShapeHistory.h"
+
+class BOPAlgo_PaveFiller;
 
 namespace cutting {
 
@@ -41,6 +44,9 @@ class Engine {
   void TryOnce() { _once = true; }
   /// Nor any other trial: nothing comes out where section curves were lost.
   void TryQuickly() { _once = _quick = true; }
+  /// What finds the sections, where that is not OCCT's own filler.
+  using MakeFiller = std::function<std::unique_ptr<BOPAlgo_PaveFiller>()>;
+  void CutWith(const MakeFiller& iMakeFiller) { _makeFiller = iMakeFiller; }
   /// Lost section curves are found down to the resolution, not only those longer than 0.02.
   void FindShortSections() { _withShort = true; }
   /// Section edges that end inside a face stay in it, with the face on both sides: none, those where the border of
@@ -93,6 +99,7 @@ class Engine {
   QORShapes _bodies;
   Volumes _volumes;
   double _resolution, _tolerance = 0;
+  MakeFiller _makeFiller;
   Slits _slits = NoSlits;
   bool _whole = false, _once = false, _quick = false, _withShort = false;
   std::shared_ptr<const Trial> _trial, _worse;

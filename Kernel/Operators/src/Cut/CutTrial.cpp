@@ -110,20 +110,20 @@ bool Engine::Trial::Intersect(const QORShapes& iArguments, double iTolerance, co
     arguments.Append(nothing);
   }
   Message_ProgressScope scope(iProgress, "Cutting", 10);
-  filler.SetArguments(arguments);
-  filler.SetNonDestructive(true);
-  filler.SetFuzzyValue(iTolerance);
-  filler.SetUseOBB(true);
-  filler.SetRunParallel(true);
-  filler.Perform(scope.Next(7));
-  if (filler.HasErrors()) return false;
-  RenewSharedEdges(*filler.PDS());
-  FitSections(filler.DS());
+  filler->SetArguments(arguments);
+  filler->SetNonDestructive(true);
+  filler->SetFuzzyValue(iTolerance);
+  filler->SetUseOBB(true);
+  filler->SetRunParallel(true);
+  filler->Perform(scope.Next(7));
+  if (filler->HasErrors()) return false;
+  RenewSharedEdges(*filler->PDS());
+  FitSections(filler->DS());
   builder.SetArguments(arguments);
   builder.SetNonDestructive(true);
   builder.SetFuzzyValue(iTolerance);
   builder.SetUseOBB(true);
-  builder.PerformWithFiller(filler, scope.Next(3));
+  builder.PerformWithFiller(*filler, scope.Next(3));
   if (builder.HasErrors()) return false;
   QORShapes made{builder.Shape()};
   if (home.IsAway())

@@ -25,10 +25,13 @@ class LocalBuilder : public BOPAlgo_Builder {
 
 /// What one run of the intersection gave.
 struct Engine::Trial {
-  Trial(Slits iSlits, bool iLeaveFacesWhole) : slits(iSlits) { builder.whole = iLeaveFacesWhole; }
+  Trial(Slits iSlits, bool iLeaveFacesWhole, const MakeFiller& iMakeFiller)
+      : filler(iMakeFiller ? iMakeFiller() : std::make_unique<BOPAlgo_PaveFiller>()), slits(iSlits) {
+    builder.whole = iLeaveFacesWhole;
+  }
 
   HomeStay home;  // where filler and builder work
-  BOPAlgo_PaveFiller filler;
+  const std::unique_ptr<BOPAlgo_PaveFiller> filler;
   mutable LocalBuilder builder;            // answers questions by filling a member
   std::vector<std::vector<Piece>> pieces;  // by body
   std::vector<Place> places;

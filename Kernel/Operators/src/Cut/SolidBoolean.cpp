@@ -338,9 +338,10 @@ QORShapeOutcome CombineUnchecked(BOPAlgo_Operation iType, const TopoDS_Shape& iF
 }
 
 QORShapeOutcome CombineNearby(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond,
-                              double iResolution) {
+                              double iResolution, const Engine::MakeFiller& iMakeFiller) {
   Engine engine({iFirst, iSecond}, Engine::SkinsOnly, iResolution);
   engine.TryOnce();
+  engine.CutWith(iMakeFiller);
   if (engine.Run())
     if (auto outcome = OfPieces(iType, iFirst, iSecond, iResolution, engine, false)) return *outcome;
   return {{}, {}, {{{iFirst, iSecond}, "These bodies cannot be combined"}}};

@@ -3,6 +3,7 @@
 #include <BOPAlgo_Operation.hxx>
 #include <Message_ProgressRange.hxx>
 
+#include "Cut/CutEngine.h"
 #include "Topology/ShapeHistory.h"
 
 namespace cutting {
@@ -17,9 +18,10 @@ QORShapeOutcome Combine(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, con
 QORShapeOutcome CombineUnchecked(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond,
                                  double iResolution);
 /// The same for solids of which one is small: where they cannot be cut near each other, once, neither a larger
-/// tolerance nor the whole of both is tried. That takes seconds and seldom helps.
+/// tolerance nor the whole of both is tried. That takes seconds and seldom helps. They also bring what finds the
+/// sections.
 QORShapeOutcome CombineNearby(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond,
-                              double iResolution);
+                              double iResolution, const Engine::MakeFiller& iMakeFiller);
 
 /// What of a solid lies within others, and what outside, by one look at all of them. Null shapes where that does not
 /// tell: OCCT's own way, which `Combine` takes then, would look at all faces of a large part for seconds, and any

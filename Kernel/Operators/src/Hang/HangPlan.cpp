@@ -11,6 +11,7 @@
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <deque>
+#include <functional>
 #include <limits>
 #include <map>
 #include <utility>
@@ -65,42 +66,58 @@ class Plan {
     struct Left {
       TopoDS_Shape wall;
       QORShapes images;
-      double area, neutral, worth;
+      double area, worth;
+      WedgeStart start;
+      bool isListed = false;
     };
     std::vector<Left> all;
     QORShapes images;
     double area = 0;
     for (const TopoDS_Shape& wall : iWalls) {
       if (!TakesWedge(wall, _pull)) continue;
-      all.push_back({wall, ImagesOf(wall), QORRoughArea(wall), -std::numeric_limits<double>::infinity(), 0});
+      all.push_back({wall, ImagesOf(wall), QORRoughArea(wall), 0, {}});
       images.insert(images.end(), all.back().images.begin(), all.back().images.end());
       area += all.back().area;
     }
     if (all.empty()) return iWalls;
     // Those that go smoothly into each other keep to one neutral line, or steps would stay between them.
     const Walls walls(_solid, images, _pull), alone(_solid, images, _pull, true);
+    const std::map<int, WedgeStart> starts = FindWedgeStarts(walls, alone, _pull);
     const auto isOf = [](const Left& left, const TopoDS_Shape& face) {
       return std::ranges::any_of(left.images, [&](const TopoDS_Shape& one) { return one.IsSame(face); });
     };
     constexpr double kSmall = .01, kLook = 50;  // a share of all these walls; milliseconds, whatever the wall
     for (Left& left : all) {
-      for (const Wall& wall : walls.GetWalls())
-        if (isOf(left, walls.FaceAt(wall.face))) left.neutral = std::max(left.neutral, walls.ChainOf(wall).neutral);
+      for (const auto& [face, start] : starts) {
+        if (!isOf(left, walls.FaceAt(face))) continue;
+        left.start.neutral = std::max(left.start.neutral, start.neutral);
+        if (start.out > left.start.out) left.start.out = start.out, left.start.above = start.above;
+      }
       if (left.area < kSmall * area) continue;  // these come last, unasked
       double cost = kLook;
       for (const Wall& wall : alone.GetWalls())
-        if (isOf(left, alone.FaceAt(wall.face))) cost += CostOfWedge(_solid, alone, wall, _pull, left.neutral);
+        if (isOf(left, alone.FaceAt(wall.face))) cost += CostOfWedge(_solid, alone, wall, _pull, left.start);
       left.worth = left.area / cost;
     }
     std::ranges::stable_sort(all, std::greater(), &Left::area);
     std::ranges::stable_sort(all, std::greater(), &Left::worth);
+    // Below each wall first: else the wedge above would end in the air.
+    std::vector<const Left*> sorted;
+    const std::function<void(Left&)> list = [&](Left& left) {
+      if (std::exchange(left.isListed, true)) return;
+      for (Left& other : all)
+        if (other.start.above && isOf(left, alone.FaceAt(other.start.above))) list(other);
+      sorted.push_back(&left);
+    };
+    for (Left& left : all) list(left);
     TopTools_MapOfShape done;
     int failures = 0;  // where several come to nothing the others mostly do, too
-    for (const Left& left : all) {
+    for (const Left* const next : sorted) {
+      const Left& left = *next;
       if (failures == kSeveral || _budget.left <= 0) break;
       // A small one is not worth what the others need.
       _budget.share = std::min(.9, 10 * left.area / area);
-      const Wedged wedged = AddWedge(left.wall, left.neutral);
+      const Wedged wedged = AddWedge(left.wall, left.start);
       if (wedged == Wedged::Yes) done.Add(left.wall), failures = 0;
       if (wedged == Wedged::No) failures++;
     }
@@ -200,13 +217,13 @@ class Plan {
            drafts::CanBeMeshed(iFace, _sag);
   }
 
-  Wedged AddWedge(const TopoDS_Shape& iWall, double iNeutral) {
+  Wedged AddWedge(const TopoDS_Shape& iWall, const WedgeStart& iStart) {
     QORShapes faces = ImagesOf(iWall);
     Orient(faces);
     Wedged wedged = faces.empty() ? Wedged::No : Wedged::Yes;
     for (const TopoDS_Shape& face : faces) {
       if (!IsSteep(TopoDS::Face(face), _pull)) continue;
-      const QORShapeOutcome step = InclinedByWedge(_solid, face, _pull, iNeutral, _budget);
+      const QORShapeOutcome step = InclinedByWedge(_solid, face, _pull, iStart, _budget);
       if (step.shape.IsNull()) {
         _refusals.Add(iWall, step.faults[0].reason);
         if (wedged != Wedged::No) wedged = step.faults[0].reason == kTooLong ? Wedged::TooLong : Wedged::No;

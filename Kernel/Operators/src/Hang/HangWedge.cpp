@@ -41,6 +41,7 @@
 #include <gp_Trsf.hxx>
 #include <iterator>
 #include <map>
+#include <memory>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -54,6 +55,7 @@
 #include "Hang/HangSkirt.h"
 #include "Maths/Constants.h"
 #include "Maths/Tolerance.h"
+#include "Offset/Near/NearPairs.h"
 #include "Offset/Surface/OffsetInnerPoint.h"
 #include "Topology/RoughMass.h"
 
@@ -63,20 +65,33 @@ namespace {
 
 constexpr char kNoWedge[] = "No wedge on this wall closes the part";
 
+/// Of two flat walls on each other, as they lean away from a parting line between them, the other one. A single
+/// inclined plane takes the place of both: else the wedge of the upper one would end in the air.
+const Wall* FindInOnePlane(const Walls& iWalls, const Wall& iWall, const Border& iBorder) {
+  constexpr double kParallel = .99;
+  if (iBorder.smooth || iBorder.rise == 0) return nullptr;
+  const auto other = std::ranges::find(iWalls.GetWalls(), iBorder.beyond, &Wall::face);
+  const auto isFlat = [&](const Wall& wall) {
+    return BRepAdaptor_Surface(iWalls.FaceAt(wall.face), false).GetType() == GeomAbs_Plane;
+  };
+  if (other == iWalls.GetWalls().end() || other->level * iWall.level < kParallel) return nullptr;
+  return isFlat(iWall) && isFlat(*other) ? &*other : nullptr;
+}
+
 /// The wedge between a wall, flat or round about the pull, and the inclined surface. Beside a neighbour that flares
 /// away from it, such as the fillet at its foot, it reaches on over a strip until that covers it: else a slit would
 /// stay between them.
 class Wedge {
  public:
-  Wedge(const Walls& iWalls, const Wall& iWall, const Pull& iPull, double iNeutral)
-      : _wall(iWall), _pull(iPull), _face(iWalls.FaceAt(_wall.face)), _on(_face, false) {
+  Wedge(const Walls& iWalls, const Wall& iWall, const Pull& iPull, const WedgeStart& iStart)
+      : _wall(iWall), _pull(iPull), _face(iWalls.FaceAt(_wall.face)), _on(_face, false), _out(iStart.out) {
     gp_Trsf upright;
     upright.SetTransformation(gp_Ax3(gp_Pnt(), gp_Dir(iPull.Up())));
     Bnd_Box box;
     for (const TopoDS_Shape& edge : cutting::CellsOf(_face, TopAbs_EDGE))
       BRepBndLib::AddOptimal(edge.Moved(TopLoc_Location(upright)), box, false, false);
     box.SetGap(0);
-    _neutral = std::max(iNeutral, box.CornerMax().Z()), _low = box.CornerMin().Z();
+    _neutral = std::max(iStart.neutral, box.CornerMax().Z()), _low = box.CornerMin().Z();
     _size = box.CornerMin().Distance(box.CornerMax());
     if (IsRound()) {
       const bool isCone = _on.GetType() == GeomAbs_Cone;
@@ -93,24 +108,16 @@ class Wedge {
   }
 
   /// How far the inclined surface stands from the wall at a height.
-  double ShiftAt(double iHeight) const { return (_neutral - iHeight) * (_pull.Slope() + _wall.lean); }
+  double ShiftAt(double iHeight) const { return _out + (_neutral - iHeight) * (_pull.Slope() + _wall.lean); }
 
   TopoDS_Shape Build() const {
     if (IsRound() && !_grows && _depth > kMost * _radius) return {};  // it would close the hole
-    TopTools_ListOfShape parts, strips;
-    parts.Append(Thick(_face));
+    QORShapes strips;
     for (const Border& border : _wall.borders)
       if (const double width = GapBeside(border); width > 0)
-        if (const TopoDS_Shape strip = StripBeside(border, width); !strip.IsNull()) strips.Append(Thick(strip));
-    TopoDS_Shape whole = parts.First();
-    if (!strips.IsEmpty()) {
-      BRepAlgoAPI_Fuse fuse;
-      fuse.SetArguments(parts), fuse.SetTools(strips);
-      fuse.SetNonDestructive(true);
-      fuse.Build();
-      if (!fuse.IsDone()) return {};
-      whole = fuse.Shape();
-    }
+        if (const TopoDS_Shape strip = StripBeside(border, width); !strip.IsNull()) strips.push_back(strip);
+    const TopoDS_Shape whole = ThickWith(strips);
+    if (whole.IsNull()) return {};
     const auto [inclined, isWithin] = Inclined();
     if (isWithin) return BRepAlgoAPI_Common(whole, inclined).Shape();
     return BRepAlgoAPI_Cut(whole, inclined).Shape();
@@ -135,7 +142,8 @@ class Wedge {
   std::vector<drafts::Line> FindLines(const Walls& iWalls) const {
     std::vector<drafts::Line> lines;
     for (const Border& border : _wall.borders) {
-      if (border.smooth && iWalls.Moves(border.beyond)) continue;
+      if ((border.smooth && iWalls.Moves(border.beyond)) || (_pull.adds && FindInOnePlane(iWalls, _wall, border)))
+        continue;
       const BRepAdaptor_Curve curve(border.edge);
       const GCPnts_TangentialDeflection points(curve, QORPI / 18, 10 * QORResolution, 2);
       const double first = curve.FirstParameter(), length = curve.LastParameter() - first;
@@ -215,6 +223,37 @@ class Wedge {
     }
     constexpr double kSkin = 5 * QORResolution;
     return over > kSkin && over < ShiftAt(_pull.HeightOf(iPlace)) - kSkin && ioWall.Perform(foot) == TopAbs_IN;
+  }
+
+  /// With as few faces as can be: each of them counts again where the wedge is joined to the part.
+  static TopoDS_Shape Joined(const TopoDS_Shape& iOne, const QORShapes& iOthers) {
+    TopTools_ListOfShape first, others;
+    first.Append(iOne);
+    for (const TopoDS_Shape& other : iOthers) others.Append(other);
+    BRepAlgoAPI_Fuse fuse;
+    fuse.SetArguments(first), fuse.SetTools(others);
+    fuse.SetNonDestructive(true);
+    fuse.Build();
+    if (!fuse.IsDone()) return {};
+    fuse.SimplifyResult();
+    return fuse.Shape();
+  }
+
+  /// The wall with its strips. Flat ones become one face first, in a fraction of the time that their solids take.
+  TopoDS_Shape ThickWith(QORShapes iStrips) const {
+    if (iStrips.empty()) return Thick(_face);
+    if (!IsRound()) {
+      QORShapes flat;  // all of them look to the same side
+      for (const TopoDS_Shape& strip : iStrips) {
+        const BRepBuilderAPI_MakeFace face(_on.Plane(), BRepTools::OuterWire(TopoDS::Face(strip)), true);
+        if (face.IsDone()) flat.push_back(face.Face().Oriented(TopAbs_FORWARD));
+      }
+      const TopoDS_Shape all = Joined(_face.Oriented(TopAbs_FORWARD), flat);
+      const QORShapes faces = all.IsNull() ? QORShapes() : cutting::CellsOf(all, TopAbs_FACE);
+      if (faces.size() == 1 && flat.size() == iStrips.size()) return Thick(faces[0]);
+    }
+    for (TopoDS_Shape& strip : iStrips) strip = Thick(strip);
+    return Joined(Thick(_face), iStrips);
   }
 
   /// All that lies between a piece of the wall's surface and the same piece farther out.
@@ -309,7 +348,7 @@ class Wedge {
     const double reach = 10 * (_size + _depth);
     const gp_Vec normal = _on.Plane().Axis().Direction(), rise = _pull.Up() - normal * (normal * _pull.Up());
     const double way = (_neutral - _pull.HeightOf(_wall.middle)) / (rise * _pull.Up());
-    const gp_Pnt top = _wall.middle.Translated(rise * way);
+    const gp_Pnt top = _wall.middle.Translated(rise * way + _wall.level * (_pull.Sense() * _out));
     const gp_Ax2 frame(top, gp_Dir(-out), gp_Dir(_pull.Up().Crossed(_wall.level)));
     const gp_Pnt corner = top.Translated((gp_Vec(frame.XDirection()) + gp_Vec(frame.YDirection())) * (-reach / 2));
     return {BRepPrimAPI_MakeBox(gp_Ax2(corner, frame.Direction(), frame.XDirection()), reach, reach, reach).Solid(),
@@ -431,6 +470,7 @@ class Wedge {
   const Pull& _pull;
   const TopoDS_Face _face;
   const BRepAdaptor_Surface _on;
+  const double _out;  // beyond the wall, at the neutral line
   double _neutral, _low, _size, _depth;
   gp_Ax3 _axes;                              // of a round wall
   double _own = 0, _flare = 0, _radius = 0;  // its radius at their origin, its angle to them, and its radius on top
@@ -477,21 +517,39 @@ bool TakesWedge(const TopoDS_Shape& iWall, const Pull& iPull) {
          normal * gp_Vec(iPull.direction) < kEnough * std::sin(iPull.angle);
 }
 
+std::map<int, WedgeStart> FindWedgeStarts(const Walls& iTogether, const Walls& iAlone, const Pull& iPull) {
+  std::map<int, WedgeStart> starts;
+  for (const Wall& wall : iTogether.GetWalls()) starts[wall.face].neutral = iTogether.ChainOf(wall).neutral;
+  if (!iPull.adds) return starts;
+  std::vector<const Wall*> downwards;
+  for (const Wall& wall : iAlone.GetWalls()) downwards.push_back(&wall);
+  std::ranges::stable_sort(downwards, std::greater(), [&](const Wall* wall) { return iAlone.ChainOf(*wall).neutral; });
+  for (const Wall* const wall : downwards)
+    for (const Border& border : wall->borders) {
+      const Wall* const above = border.IsTop() ? FindInOnePlane(iAlone, *wall, border) : nullptr;
+      if (!above) continue;
+      const gp_Vec normal = above->borders.front().normal;
+      const double leans = normal * iPull.Up() / iPull.Level(normal).Magnitude();
+      const WedgeStart& start = starts[above->face];
+      const double out = start.out + (start.neutral - border.high) * (iPull.Slope() - leans);
+      if (out > starts[wall->face].out) starts[wall->face].out = out, starts[wall->face].above = above->face;
+    }
+  return starts;
+}
+
 std::vector<drafts::Line> LinesOfWedges(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull) {
   const Walls together(iSolid, iWalls, iPull), alone(iSolid, iWalls, iPull, true);
   std::vector<drafts::Line> lines;
-  for (const Wall& wall : alone.GetWalls()) {
-    const auto same = std::ranges::find(together.GetWalls(), wall.face, &Wall::face);
-    const double neutral = together.ChainOf(*same).neutral;
-    std::ranges::move(Wedge(alone, wall, iPull, neutral).FindLines(alone), std::back_inserter(lines));
-  }
+  const std::map<int, WedgeStart> starts = FindWedgeStarts(together, alone, iPull);
+  for (const Wall& wall : alone.GetWalls())
+    std::ranges::move(Wedge(alone, wall, iPull, starts.at(wall.face)).FindLines(alone), std::back_inserter(lines));
   return lines;
 }
 
 double CostOfWedge(const TopoDS_Shape& iSolid, const Walls& iWalls, const Wall& iWall, const Pull& iPull,
-                   double iNeutral) {
+                   const WedgeStart& iStart) {
   try {
-    return offsets::CostToCombine(iSolid, Wedge(iWalls, iWall, iPull, iNeutral).BuildRoughly(), QORResolution);
+    return offsets::CostToCombineNear(iSolid, Wedge(iWalls, iWall, iPull, iStart).BuildRoughly(), QORResolution);
   } catch (const Standard_Failure& failure) {
     QORPassOnMishap(failure);
     return 0;  // it fails at once
@@ -499,26 +557,25 @@ double CostOfWedge(const TopoDS_Shape& iSolid, const Walls& iWalls, const Wall& 
 }
 
 QORShapeOutcome InclinedByWedge(const TopoDS_Shape& iSolid, const TopoDS_Shape& iWall, const Pull& iPull,
-                                double iNeutral, offsets::Budget& ioBudget) {
+                                const WedgeStart& iStart, offsets::Budget& ioBudget) {
   const QORShapeOutcome none{{}, {}, {{{iWall}, kNoWedge}}}, tooLong{{}, {}, {{{iWall}, kTooLong}}};
   if (!TakesWedge(iWall, iPull)) return none;
   const Walls walls(iSolid, {iWall}, iPull, true);
   if (walls.GetWalls().empty()) return none;
   const QORShapes before = cutting::CellsOf(iSolid, TopAbs_FACE);
-  const Wedge wedge(walls, walls.GetWalls()[0], iPull, iNeutral);
-  constexpr double kFace = .13;  // to look at the whole part
+  const Wedge wedge(walls, walls.GetWalls()[0], iPull, iStart);
+  constexpr double kFace = .02, kBuilding = 3;  // to look at a face of the part, and to make one of the wedge
   ioBudget.Spend(kFace * double(before.size()));
   try {
     // Strips beside the wall may meet much more than it does.
-    const double least = offsets::CostToCombine(iSolid, wedge.BuildRoughly(), QORResolution);
-    if (!ioBudget.Grants(least)) return tooLong;
+    if (!ioBudget.Affords(offsets::CostToCombineNear(iSolid, wedge.BuildRoughly(), QORResolution))) return tooLong;
     const TopoDS_Shape piece = wedge.Build();
     if (piece.IsNull() || cutting::CellsOf(piece, TopAbs_SOLID).empty()) return none;
-    const double cost = offsets::CostToCombine(iSolid, piece, QORResolution);
-    if (!ioBudget.Grants(std::max(0., cost - least))) return tooLong;
-    const QORShapeOutcome both =
-        cutting::CombineNearby(iPull.adds ? BOPAlgo_FUSE : BOPAlgo_CUT, iSolid,
-                               cutting::Together(cutting::CellsOf(piece, TopAbs_SOLID)), QORResolution);
+    ioBudget.Spend(kBuilding * double(cutting::CellsOf(piece, TopAbs_FACE).size()));
+    if (!ioBudget.Grants(offsets::CostToCombineNear(iSolid, piece, QORResolution))) return tooLong;
+    const QORShapeOutcome both = cutting::CombineNearby(
+        iPull.adds ? BOPAlgo_FUSE : BOPAlgo_CUT, iSolid, cutting::Together(cutting::CellsOf(piece, TopAbs_SOLID)),
+        QORResolution, [] { return std::make_unique<offsets::NearFiller>(); });
     if (both.shape.IsNull()) return none;
     ioBudget.Spend(2 * kFace * double(before.size()));
     const QORShapes solids = cutting::CellsOf(both.shape, TopAbs_SOLID);

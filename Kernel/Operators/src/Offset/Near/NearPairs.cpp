@@ -416,7 +416,13 @@ Bnd_Box BoxOf(const TopoDS_Shape& iFace) {
   return box;
 }
 
-double CostToCombine(const TopoDS_Shape& iOne, const TopoDS_Shape& iOther, double iTolerance) {
+namespace {
+
+/// In milliseconds, for the pairs of cells that really meet.
+struct Work {
+  double plain = 0, free = 0, effort = 0;  // to cross the one and the other, and to find them
+};
+std::optional<Work> WorkToCombine(const TopoDS_Shape& iOne, const TopoDS_Shape& iOther, double iTolerance) {
   std::array<QORShapes, 2> faces{cutting::CellsOf(iOne, TopAbs_FACE), cutting::CellsOf(iOther, TopAbs_FACE)};
   std::array<Bnd_Box, 2> boxes;
   for (size_t i = 0; i < 2; i++) {
@@ -426,7 +432,7 @@ double CostToCombine(const TopoDS_Shape& iOne, const TopoDS_Shape& iOther, doubl
   TopTools_ListOfShape near;
   for (size_t i = 0; i < 2; i++) {
     std::erase_if(faces[i], [&](const TopoDS_Shape& face) { return BoxOf(face).IsOut(boxes[1 - i]); });
-    if (faces[i].empty()) return 0;
+    if (faces[i].empty()) return {};
     near.Append(cutting::Together(faces[i]));
   }
   BOPDS_DS cells;
@@ -436,8 +442,21 @@ double CostToCombine(const TopoDS_Shape& iOne, const TopoDS_Shape& iOther, doubl
   pairs.SetDS(&cells);
   pairs.SetRunParallel(true);
   pairs.Prepare(new IntTools_Context, false, iTolerance);
+  return Work{pairs.GetCost() - pairs.GetFreeCost(), pairs.GetFreeCost(), pairs.GetEffort()};
+}
+
+}  // namespace
+
+double CostToCombine(const TopoDS_Shape& iOne, const TopoDS_Shape& iOther, double iTolerance) {
   constexpr double kLeast = 10, kPlain = .5, kFree = 3;  // fitted to the times of some fifty wedges
-  return kLeast + kPlain * (pairs.GetCost() - pairs.GetFreeCost() + pairs.GetEffort()) + kFree * pairs.GetFreeCost();
+  const std::optional<Work> work = WorkToCombine(iOne, iOther, iTolerance);
+  return work ? kLeast + kPlain * (work->plain + work->effort) + kFree * work->free : 0;
+}
+
+double CostToCombineNear(const TopoDS_Shape& iOne, const TopoDS_Shape& iOther, double iTolerance) {
+  constexpr double kLeast = 10, kEffort = 7.5, kFree = 1.6;  // from the times of some two hundred wedges
+  const std::optional<Work> work = WorkToCombine(iOne, iOther, iTolerance);
+  return work ? kLeast + kEffort * work->effort + kFree * work->free : 0;
 }
 
 void NearFiller::PerformInternal(const Message_ProgressRange& iProgress) {

@@ -21,9 +21,10 @@ class Budget {
     left -= iCost;
     _steps.push_back({iCost, Spent});
   }
+  bool Affords(double iCost) const { return iCost <= left * share; }  // in one step
   /// Spends it, too, unless it is too much for one step.
   bool Grants(double iCost) {
-    const bool isGranted = iCost <= left * share;
+    const bool isGranted = Affords(iCost);
     if (isGranted) left -= iCost;
     _steps.push_back({iCost, isGranted ? Granted : Refused});
     return isGranted;
@@ -92,5 +93,7 @@ Bnd_Box BoxOf(const TopoDS_Shape& iFace);
 /// In milliseconds: how long it takes, roughly, to combine two solids in OCCT's own way, by their cells that really
 /// meet. Free cells count more: between them it looks for what it may have lost.
 double CostToCombine(const TopoDS_Shape& iOne, const TopoDS_Shape& iOther, double iTolerance);
+/// The same where the filler above finds the sections: free cells cost half, and each cell that comes near counts.
+double CostToCombineNear(const TopoDS_Shape& iOne, const TopoDS_Shape& iOther, double iTolerance);
 
 }  // namespace offsets
