@@ -104,6 +104,9 @@ INSTANTIATE_TEST_SUITE_P(
         FoundCase{"SideOfAThinDiscAsSpline",
                   [](QORGeoFactory* f) { return Shapes::AsSplines(f, Shapes::Cylinder(f, 10, 0.05)); }, -0.5,
                   M_PI * 10.5 * 10.5 * 1.05},
+        FoundCase{"BevelOfAThinDiscAsSpline",
+                  [](QORGeoFactory* f) { return Shapes::AsSplines(f, Shapes::Cone(f, 10, 9.95, 0.05)); }, -0.5,
+                  Frustum(10.5 + std::sqrt(0.5), 9.45 + std::sqrt(0.5), 1.05)},
         // The void closes over the ball, which is part of the block then, although neither touches the other's skin.
         FoundCase{"BallSwallowedWithItsVoid", BallInAVoid, -5.5, 31. * 31 * 31},
         // What lies between the strip and its place is no volume for certain.

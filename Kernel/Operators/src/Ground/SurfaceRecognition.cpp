@@ -174,6 +174,14 @@ SurfacePtr AsRevolution(const std::vector<Sample>& iSamples, double iTolerance) 
   return new Geom_ToroidalSurface(SeamAway(location.Translated(axis * centre.Y()), axis, middle), centre.X(), radius);
 }
 
+// The points of a narrow ring lie on a ball, too, but its normals do not lead to the middle of that.
+bool IsBall(const SurfacePtr& iSphere, const std::vector<Sample>& iSamples) {
+  const gp_Pnt centre = Handle(Geom_SphericalSurface)::DownCast(iSphere)->Location();
+  double rest = 0;
+  for (const auto& [point, normal] : iSamples) rest += gp_Vec(centre, point).Normalized().CrossSquareMagnitude(normal);
+  return rest < 1e-8 * iSamples.size();
+}
+
 }  // namespace
 
 SurfacePtr SphereThrough(const std::vector<gp_Pnt>& iPoints, double iTolerance) {
@@ -207,13 +215,14 @@ SurfacePtr Recognised(const SurfacePtr& iSurface, const Patch& iPatch, double iT
   if (samples.size() < 9) return {};
   SurfacePtr found = AsPlane(samples, iTolerance);
   if (!found.IsNull()) return found;
-  // The points of a narrow ring lie on a ball, too.
   found = AsCylinder(samples, iTolerance);
+  if (!found.IsNull()) return found;
   std::vector<gp_Pnt> points;
   for (const auto& sample : samples) points.push_back(sample.point);
-  if (found.IsNull()) found = SphereThrough(points, iTolerance);
-  if (found.IsNull()) found = AsRevolution(samples, iTolerance);
-  return found;
+  const SurfacePtr sphere = SphereThrough(points, iTolerance);
+  if (!sphere.IsNull() && IsBall(sphere, samples)) return sphere;
+  found = AsRevolution(samples, iTolerance);
+  return found.IsNull() ? sphere : found;
 }
 
 }  // namespace skins
