@@ -133,6 +133,26 @@ TEST(Projection, AWireFallsOnAPipeFromFarOutside) {
   }
 }
 
+// The image is the arc in one plane with the line and the middle of the ball, however near to a pole it passes.
+TEST(Projection, AWireFallsOnABallPastItsPole) {
+  OneRun run;
+  for (const double radius : {10., 700.})
+    for (const double beside : {0., 1e-4, 0.01, 0.03, 0.1}) {  // in radii
+      const QORMathVector along(0.8 * radius, 0.6 * radius, 0), side(-0.6 * radius, 0.8 * radius, 0);
+      const QORMathPoint middle = QORMathPoint(0, 0, radius * 1.5) + side * beside;
+      QORBody* const line = Shapes::Polyline(&run.factory, {middle - along, middle + along});
+      QORBody* const ball = Shapes::Sphere(&run.factory, radius);
+      const double angle = 2 * std::atan(1 / std::hypot(beside, 1.5));
+      const std::initializer_list<QORTopOperator*> both{QORCreateTopSmartProject(&run.factory, run.data, line, ball),
+                                                        QORCreateTopProject(&run.factory, run.data, line, ball)};
+      for (QORTopOperator* project : both) {
+        QORBody* const image = run.Result(project);
+        ASSERT_TRUE(image);
+        EXPECT_NEAR(Measures::Length(image), angle * radius, 1e-3) << radius << " " << beside;
+      }
+    }
+}
+
 TEST(Projection, ImagesEndWhereTheBorderIs) {
   // Seen from above, curves cross borders of which one or both are round. Each image lies on top and below.
   QORGeoFactory factory;

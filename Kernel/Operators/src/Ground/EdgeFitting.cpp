@@ -21,6 +21,8 @@
 #include <gce_MakeCirc.hxx>
 #include <gp_Lin.hxx>
 
+#include "Base/OcctGuard.h"
+
 namespace skins {
 
 namespace {
@@ -236,6 +238,19 @@ TopoDS_Edge FitEdge(const std::function<gp_Pnt(double)>& iWay, double iFrom, dou
     make.Range(edge, t[0], t.back());
     Reach(iStart, samples.points[0]);
     Reach(iEnd, samples.points.back());
+    return edge;
+  }
+}
+
+TopoDS_Edge FitEdgePastPoles(const OnSurface& iWay, double iFrom, double iTo, const TopoDS_Vertex& iStart,
+                             const TopoDS_Vertex& iEnd) {
+  try {
+    return FitEdge({iWay}, iFrom, iTo, iStart, iEnd);
+  } catch (const Standard_Failure& failure) {
+    QORPassOnMishap(failure);
+    const auto pointAt = [&](double at) { return PointAt(iWay.surface, iWay.place(at)); };
+    const TopoDS_Edge edge = FitEdge(pointAt, iFrom, iTo, iStart, iEnd);
+    if (BRep_Tool::Tolerance(edge) > kMargin * kResolution) throw;  // the way itself jumps
     return edge;
   }
 }

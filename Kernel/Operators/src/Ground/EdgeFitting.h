@@ -36,6 +36,10 @@ TopoDS_Edge FitEdge(const std::vector<OnSurface>& iWays, double iFrom, double iT
 TopoDS_Edge FitEdge(const std::function<gp_Pnt(double)>& iWay, double iFrom, double iTo, const TopoDS_Vertex& iStart,
                     const TopoDS_Vertex& iEnd);
 
+/// On one surface. No curve in (u, v) follows a way closely past a pole: there the edge has none.
+TopoDS_Edge FitEdgePastPoles(const OnSurface& iWay, double iFrom, double iTo, const TopoDS_Vertex& iStart,
+                             const TopoDS_Vertex& iEnd);
+
 /// Gives an edge its curve on a surface; the way leads from the edge's parameter to the place.
 void PutOnSurface(const TopoDS_Edge& iEdge, const SurfacePtr& iSurface, const Path& iPlace);
 

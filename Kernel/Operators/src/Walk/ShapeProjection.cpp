@@ -425,7 +425,7 @@ class Projector {
       const std::optional<Foot> foot = OnSameSide(start, iCurve.Value(parameter));
       return foot ? foot->place : start.place;
     };
-    return FitEdge({{BRep_Tool::Surface(TopoDS::Face(iBranch.Cell())), way}}, from, to, iStart, iEnd);
+    return FitEdgePastPoles({BRep_Tool::Surface(TopoDS::Face(iBranch.Cell())), way}, from, to, iStart, iEnd);
   }
 
   // A stretch of the support's own curve, run like the source.

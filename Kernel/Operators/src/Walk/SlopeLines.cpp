@@ -160,14 +160,7 @@ class Finder {
       const auto next = std::next(from), to = next == ends.end() ? ends.begin() : next;
       const double first = from->first, last = to->first + (next == ends.end() ? 2 * M_PI : 0);
       if (!IsInside(placeAt((first + last) / 2)) || IsOnBorderLine(iCircle((first + last) / 2))) continue;
-      TopoDS_Edge edge;
-      try {
-        edge = FitEdge({{_surface, placeAt}}, first, last, from->second, to->second);
-      } catch (const Standard_Failure& failure) {  // too close to a pole for a curve in (u, v)
-        QORPassOnMishap(failure);
-        edge = FitEdge(iCircle, first, last, from->second, to->second);
-      }
-      Add(edge, _face);
+      Add(FitEdgePastPoles({_surface, placeAt}, first, last, from->second, to->second), _face);
     }
   }
 
