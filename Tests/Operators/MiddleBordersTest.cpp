@@ -27,6 +27,28 @@ QORBody* Combined(QORGeoFactory* factory, int type, QORBody* one, QORBody* other
   return combine->GetResult();
 }
 
+// As a file gives it: what lies in one surface is one face.
+QORBody* Whole(QORGeoFactory* factory, QORBody* united) {
+  QORTopSimplify whole(factory, QORTopData(), united);
+  whole.Run();
+  return whole.GetResult();
+}
+
+// In one piece, sound, and with its history.
+void ExpectMiddle(OneRun& run, QORBody* solid, double area, int faces = 0) {
+  QORTopMiddle middle(&run.factory, run.data, solid);
+  middle.Run();
+  QORBody* const result = middle.GetResult();
+  ASSERT_TRUE(result);
+  EXPECT_NEAR(Measures::Area(result), area, 1e-3);
+  if (faces) {
+    EXPECT_EQ(result->GetFaces().Size(), faces);
+  }
+  EXPECT_EQ(result->GetNbDomains(), 1);
+  EXPECT_TRUE(Measures::IsValid(result));
+  EXPECT_TRUE(JournalIsComplete({solid}, result, &run.journal));
+}
+
 }  // namespace
 
 // A tongue in a plate 2 thick, as a lance leaves it. On one face it is 3 wide at its foot and 1 at its tip; its sides
@@ -51,9 +73,8 @@ TEST(MiddleBorders, AreCutCleanWhereTheyCross) {
     plate = Combined(&run.factory, 3, plate, Shapes::Box(&run.factory, 11, 10, 2, {x, 2, 0}));
     plate = Combined(&run.factory, 1, plate, tongue);
   }
-  QORTopSimplify whole(&run.factory, QORTopData(), plate);  // the tongues go on in the plate's faces
-  whole.Run();
-  QORTopMiddle middle(&run.factory, run.data, whole.GetResult());
+  QORBody* const whole = Whole(&run.factory, plate);  // the tongues go on in the plate's faces
+  QORTopMiddle middle(&run.factory, run.data, whole);
   middle.Run();
   EXPECT_NEAR(Measures::Area(middle.GetResult()), 40 * 14 - 2 * 11 * 10 + 1 * 3 / 2., 1e-3);
   EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
@@ -107,9 +128,8 @@ TEST(MiddleBorders, MeetInACornerBehindABead) {
     QORBody* const arch = Shapes::Cylinder(&run.factory, 1.133, 12, {left + wide / 2, -0.033, -2});  // in its floor
     solid = Combined(&run.factory, 3, solid, Combined(&run.factory, 3, cell, arch));
   }
-  QORTopSimplify whole(&run.factory, QORTopData(), solid);
-  whole.Run();
-  QORTopMiddle middle(&run.factory, run.data, whole.GetResult());
+  QORBody* const whole = Whole(&run.factory, solid);
+  QORTopMiddle middle(&run.factory, run.data, whole);
   middle.Run();
   for (const double x : {0.52, cells * pitch - 0.52})
     for (const double y : {5.8, 7.25 - 0.375}) EXPECT_NEAR(Measures::Distance(middle.GetResult(), {x, y, 1}), 0, 1e-6);
@@ -119,7 +139,7 @@ TEST(MiddleBorders, MeetInACornerBehindABead) {
   for (QOREdge* border : borders) EXPECT_NEAR(Measures::Middle(border).GetZ(), 0, 1e-3);
   EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
   EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
-  EXPECT_TRUE(JournalIsComplete({whole.GetResult()}, middle.GetResult(), &run.journal));
+  EXPECT_TRUE(JournalIsComplete({whole}, middle.GetResult(), &run.journal));
 }
 
 // A fin 1 thick on an upright wall of 40 x 30 x 2. Its end is rounded by 2 and comes to the wall at a right angle. The
@@ -130,12 +150,7 @@ TEST(MiddleBorders, GoStraightOnFromARounding) {
   fin = Combined(&run.factory, 3, fin, Shapes::Box(&run.factory, 2, 4, 3, {2, -6, 14}));
   fin = Combined(&run.factory, 3, fin, Shapes::Cylinder(&run.factory, 2, 3, {2, -2, 14}));
   QORBody* const solid = Combined(&run.factory, 1, Shapes::Box(&run.factory, 2, 40, 30, {0, -20, 0}), fin);
-  QORTopMiddle middle(&run.factory, run.data, solid);
-  middle.Run();
-  EXPECT_NEAR(Measures::Area(middle.GetResult()), 40 * 30 + 6 * 15 - 2 * 3 - M_PI + 1 * 10, 1e-3);
-  EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
-  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
-  EXPECT_TRUE(JournalIsComplete({solid}, middle.GetResult(), &run.journal));
+  ExpectMiddle(run, solid, 40 * 30 + 6 * 15 - 2 * 3 - M_PI + 1 * 10);
 }
 
 // A can, with a gap below its rim, on a plate 0.5 thick whose corners are 0.2 higher. A lead below the plate, 0.15
@@ -170,14 +185,7 @@ TEST(MiddleBorders, GoUprightBesideAWindowBelowARib) {
   QORBody* const plate = Combined(&run.factory, 3, Shapes::Box(&run.factory, 60, 40, 2),
                                   Shapes::Box(&run.factory, 20, 6, 4, {20, 17, -1}));
   QORBody* const solid = Combined(&run.factory, 1, plate, Shapes::Box(&run.factory, 2, 40, 18, {29, 0, 2}));
-  QORTopSimplify whole(&run.factory, QORTopData(), solid);
-  whole.Run();
-  QORTopMiddle middle(&run.factory, run.data, whole.GetResult());
-  middle.Run();
-  EXPECT_NEAR(Measures::Area(middle.GetResult()), 60 * 40 - 20 * 6 + 40 * 19 - 6 * 1, 1e-3);
-  EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
-  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
-  EXPECT_TRUE(JournalIsComplete({whole.GetResult()}, middle.GetResult(), &run.journal));
+  ExpectMiddle(run, Whole(&run.factory, solid), 60 * 40 - 20 * 6 + 40 * 19 - 6 * 1);
 }
 
 // A plate 40 x 30 x 2 with a wall below one end and a rib on it. The rib ends flush with the outside of that wall: both
@@ -187,14 +195,7 @@ TEST(MiddleBorders, OfARibGoOnToItsFlushEnd) {
   QORBody* solid = Combined(&run.factory, 1, Shapes::Box(&run.factory, 40, 30, 2),
                             Shapes::Box(&run.factory, 40, 2, 12, {0, 28, -10}));
   solid = Combined(&run.factory, 1, solid, Shapes::Box(&run.factory, 2, 30, 9, {19, 0, 1}));
-  QORTopSimplify whole(&run.factory, QORTopData(), solid);
-  whole.Run();
-  QORTopMiddle middle(&run.factory, run.data, whole.GetResult());
-  middle.Run();
-  EXPECT_NEAR(Measures::Area(middle.GetResult()), 40 * 29 + 40 * 11 + 30 * 9, 1e-3);
-  EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
-  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
-  EXPECT_TRUE(JournalIsComplete({whole.GetResult()}, middle.GetResult(), &run.journal));
+  ExpectMiddle(run, Whole(&run.factory, solid), 40 * 29 + 40 * 11 + 30 * 9);
 }
 
 // Latches flush with the side of a block, 1 thick, with a bump of 0.5 from 5.5 to 7.9 high: the middle steps out where
@@ -209,9 +210,8 @@ TEST(MiddleBorders, GoOverTheBumpOfALatchOnce) {
             &run.factory,
             {{0, y, 3}, {1, y, 3}, {1, y, 5.5}, {1.5, y, 6}, {1.5, y, 7}, {1, y, 7.9}, {1, y, 11.7}, {0, y, 11.7}},
             QORMathVector(0, 5, 0)));
-  QORTopSimplify whole(&run.factory, QORTopData(), block);
-  whole.Run();
-  QORTopMiddle middle(&run.factory, run.data, whole.GetResult());
+  QORBody* const whole = Whole(&run.factory, block);
+  QORTopMiddle middle(&run.factory, run.data, whole);
   middle.Run();
   // Above the bump it is as far from the back as from the slope, which would meet that 9.7 high.
   const double lean = std::atan(0.5 / 0.9) / 2, low = 9.7 - 0.75 / std::tan(lean), high = 9.7 - 0.5 / std::tan(lean);
@@ -296,9 +296,8 @@ TEST(MiddleBorders, OfFloorsOnSeveralLevelsMeetBelowTheirRibs) {
       if (to < 2)
         part = Combined(&run.factory, 3, part, Shapes::Box(&run.factory, 10.5, 10.5, 2 - to, cornerOf(i, to)));
     }
-    QORTopSimplify whole(&run.factory, QORTopData(), part);
-    whole.Run();
-    QORTopMiddle middle(&run.factory, run.data, whole.GetResult());
+    QORBody* const whole = Whole(&run.factory, part);
+    QORTopMiddle middle(&run.factory, run.data, whole);
     middle.Run();
     EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
     for (size_t i = 0; i < floors.size(); i++) {
@@ -386,15 +385,9 @@ TEST(MiddleBorders, OfATubeGoOnOverALowShoulder) {
     QORBody* const ring = Combined(&run.factory, 3, Shapes::Cylinder(&run.factory, 12 + step, 2, {0, 0, 29}),
                                    Shapes::Cylinder(&run.factory, 10, 4, {0, 0, 28}));
     QORBody* const steps = Combined(&run.factory, 1, tube(10, 0, 31), tube(10 + step, 29, 60));
-    QORTopSimplify whole(&run.factory, QORTopData(), Combined(&run.factory, 1, steps, ring));
-    whole.Run();
-    QORTopMiddle middle(&run.factory, run.data, whole.GetResult());
-    middle.Run();
     const double wide = 11 + step;
-    EXPECT_NEAR(Measures::Area(middle.GetResult()), M_PI * (2 * 30 * (11 + wide) + wide * wide - 11 * 11), 1e-3);
-    EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
-    EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
-    EXPECT_TRUE(JournalIsComplete({whole.GetResult()}, middle.GetResult(), &run.journal));
+    ExpectMiddle(run, Whole(&run.factory, Combined(&run.factory, 1, steps, ring)),
+                 M_PI * (2 * 30 * (11 + wide) + wide * wide - 11 * 11));
   }
 }
 
@@ -407,16 +400,8 @@ TEST(MiddleBorders, OfAPlateMeetFlushTabsInACorner) {
        {Shapes::Box(&run.factory, 12, 2, 15, {10, 0, 0}), Shapes::Box(&run.factory, 20, 2, 9, {30, 0, 0}),
         Shapes::Box(&run.factory, 2, 16, 10, {58, 12, 0})})
     plate = Combined(&run.factory, 1, plate, tab);
-  QORTopSimplify whole(&run.factory, QORTopData(), plate);
-  whole.Run();
-  QORTopMiddle middle(&run.factory, run.data, whole.GetResult());
-  middle.Run();
   const double notches = (12 + 20 + 16) * 1;
-  EXPECT_NEAR(Measures::Area(middle.GetResult()), 60 * 40 - notches + 12 * 14 + 20 * 8 + 16 * 9, 1e-3);
-  EXPECT_EQ(middle.GetResult()->GetFaces().Size(), 4);
-  EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
-  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
-  EXPECT_TRUE(JournalIsComplete({whole.GetResult()}, middle.GetResult(), &run.journal));
+  ExpectMiddle(run, Whole(&run.factory, plate), 60 * 40 - notches + 12 * 14 + 20 * 8 + 16 * 9, 4);
 }
 
 // Of the wall at the right end of this plate, a rib hides the end of its foot. So the rim of the plate counted as a
@@ -428,13 +413,6 @@ TEST(MiddleBorders, OfARibReachThePlateBesideAFlushWall) {
        {Shapes::Box(&run.factory, 4, 20.7, 24, {56, 10, 0}), Shapes::Box(&run.factory, 60, 2, 16, {0, 29, 0}),
         Shapes::Box(&run.factory, 20, 3, 30, {20, 0, 0})})
     part = Combined(&run.factory, 1, part, wall);
-  QORTopSimplify whole(&run.factory, QORTopData(), part);
-  whole.Run();
-  QORTopMiddle middle(&run.factory, run.data, whole.GetResult());
-  middle.Run();
   const double plate = 60 * 40 - 20 * 1.5 - 20 * 2, end = 20 * 22 + 0.7 * 8;  // the rib is lower than the end wall
-  EXPECT_NEAR(Measures::Area(middle.GetResult()), plate + end + 58 * 14 + 20 * 28, 1e-3);
-  EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
-  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
-  EXPECT_TRUE(JournalIsComplete({whole.GetResult()}, middle.GetResult(), &run.journal));
+  ExpectMiddle(run, Whole(&run.factory, part), plate + end + 58 * 14 + 20 * 28);
 }
