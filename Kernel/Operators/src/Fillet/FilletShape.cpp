@@ -569,8 +569,10 @@ bool HaveSameRadii(const Attempt& one, const Attempt& other) {
 // edges round them stay sharp.
 void Search::TryByGroups() {
   constexpr int kMostTries = 5;  // all but the first repeat what has done best
+  std::optional<Attempt> former;
   const auto learnFrom = [&](const Attempt& attempt) {
-    if (attempt.RaiseDoubts()) return true;
+    // Some faces fail beside their neighbours only. A close look at them alone changes nothing, however often.
+    if (attempt.RaiseDoubts()) return !former || !HaveSameRadii(*former, attempt);
     const size_t before = _sharp.size();
     for (const TopoDS_Shape& edge : attempt.GetSpoilers())
       if (!Has(_sharp, edge)) _sharp.push_back(edge);
@@ -578,13 +580,11 @@ void Search::TryByGroups() {
   };
   _together = _best;
   if (_together->CountLeft() == 0 && (_together->IsSound() || !learnFrom(*_together))) return;
-  std::optional<Attempt> former;
   for (int tries = 0; tries < kMostTries; tries++) {
     const Attempt other = RoundGroups(*_together, _sharp);
     if (other.GetScore().lost >= _best->GetScore().lost && _best->IsSound()) return;
     if (other.IsBetterThan(*_best)) _best = other;
-    // Some faces fail beside their neighbours only. A close look at them alone changes nothing, however often.
-    if (other.IsSound() || (former && HaveSameRadii(*former, other)) || !learnFrom(other)) return;
+    if (other.IsSound() || !learnFrom(other)) return;
     former = other;
   }
 }
