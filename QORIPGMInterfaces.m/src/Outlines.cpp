@@ -139,11 +139,11 @@ class QORIPGMMultiConeSupportImpl : public QORTopMultiResultItf<QORIPGMMultiCone
 };
 QORVUXImplementItf(QORIPGMMultiConeSupport);
 
-template <class Interface, class Operator>
-class SupportItf : public QORTopOperatorItf<Interface, Operator> {
+/// What all supports are told: wall, holes and mesh. Base is the frame of one result, or of many.
+template <class Base>
+class SupportSettings : public Base {
  public:
-  using Frame = SupportItf;
-  using QORTopOperatorItf<Interface, Operator>::QORTopOperatorItf;
+  using Base::Base;
   void SetOutpuMeshSAG(double iSag) override { this->Handled().SetOutpuMeshSAG(iSag); }
   void SetFilletRadius(double iRadius) override { this->Handled().SetFilletRadius(iRadius); }
   void SetThickness(double iWall) override { this->Handled().SetThickness(iWall); }
@@ -161,6 +161,13 @@ class SupportItf : public QORTopOperatorItf<Interface, Operator> {
     this->Handled().SetPerforationDepth(iLimited, iDepth);
   }
   QORIPolyMesh* GetMeshResult() const override { return this->Handled().GetMeshResult(); }
+};
+
+template <class Interface, class Operator>
+class SupportItf : public SupportSettings<QORTopOperatorItf<Interface, Operator>> {
+ public:
+  using Frame = SupportItf;
+  using SupportSettings<QORTopOperatorItf<Interface, Operator>>::SupportSettings;
   QORBody* GetExactResult() override { return this->Handled().GetExactResult(); }
 };
 
@@ -185,29 +192,12 @@ class QORIPGMVolumeSupportFilletImpl : public SupportItf<QORIPGMVolumeSupportFil
 QORVUXImplementItf(QORIPGMVolumeSupportFillet);
 
 template <class Interface, class Operator>
-class MultiSupportItf : public QORTopMultiResultItf<Interface, Operator> {
+class MultiSupportItf : public SupportSettings<QORTopMultiResultItf<Interface, Operator>> {
  public:
   using Frame = MultiSupportItf;
-  using QORTopMultiResultItf<Interface, Operator>::QORTopMultiResultItf;
-  void SetOutpuMeshSAG(double iSag) override { this->Handled().SetOutpuMeshSAG(iSag); }
-  void SetFilletRadius(double iRadius) override { this->Handled().SetFilletRadius(iRadius); }
-  void SetThickness(double iWall) override { this->Handled().SetThickness(iWall); }
-  QORIPolyMesh* GetMeshResult() const override { return this->Handled().GetMeshResult(); }
+  using SupportSettings<QORTopMultiResultItf<Interface, Operator>>::SupportSettings;
   QORBody* GetExactResult() const override { return this->Handled().GetExactResult(); }
   int GetNbOfSupports() const override { return this->Handled().GetNbOfSupports(); }
-  void SetPerforationProfile(QORBody* iProfile) override { this->Handled().SetPerforationProfile(iProfile); }
-  void SetCurvilinearPerfo(double iStep) override { this->Handled().SetCurvilinearPerfo(iStep); }
-  void SetOneAxisPerfo(const QORMathVector& iAlong, double iStep) override {
-    this->Handled().SetOneAxisPerfo(iAlong, iStep);
-  }
-  void SetTwoAxisPerfo(const QORMathVector& iFirst, const QORMathVector& iSecond, double iFirstStep,
-                       double iSecondStep) override {
-    this->Handled().SetTwoAxisPerfo(iFirst, iSecond, iFirstStep, iSecondStep);
-  }
-  void SetPerforationStart(const QORMathPoint& iPoint) override { this->Handled().SetPerforationStart(iPoint); }
-  void SetPerforationDepth(unsigned char iLimited, double iDepth) override {
-    this->Handled().SetPerforationDepth(iLimited, iDepth);
-  }
 };
 
 class QORIPGMMultiSupportFilletImpl : public MultiSupportItf<QORIPGMMultiSupportFillet, QORMultiSupportFillet> {
