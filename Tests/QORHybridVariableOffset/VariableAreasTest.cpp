@@ -4,6 +4,7 @@
 #include "Operators/Primitives.h"
 #include "Skins.h"
 #include "Support/CountBodies.h"
+#include "Support/CreasedSpline.h"
 #include "Support/OlderRecord.h"
 #include "Support/Replay.h"
 #include "Topology/Debug.h"
@@ -172,6 +173,20 @@ TEST_F(VariableAreas, FollowWires) {
     EXPECT_NEAR(Measures::Distance(result, {100, y, high}), 0, 1e-3);
     EXPECT_NEAR(Measures::Distance(result, {50, y, 2}), 0, 1e-3);
   }
+}
+
+// The moved spline has a step at the crease: it may be of any kind where the face does not reach.
+TEST_F(VariableAreas, MayHaveACreaseBesideThem) {
+  Skin skin({Shapes::LBesideCrease(&factory)});
+  skin.AddVariable(skin.base);
+  const double low = 2, high = 4;
+  skin.offset->AppendWireBody(Shapes::Polyline(&factory, {{0, 0, 0}, {0, 100, 0}}), &low, nullptr);
+  skin.offset->AppendWireBody(Shapes::Polyline(&factory, {{100, 0, 0}, {100, 45, 0}}), &high, nullptr);
+  QORBody* const result = skin.Run();
+  ASSERT_TRUE(result);
+  EXPECT_TRUE(Measures::IsValid(result));
+  for (const QORMathPoint& point : {QORMathPoint(0, 90, 2), QORMathPoint(100, 30, 4)})
+    EXPECT_NEAR(Measures::Distance(result, point), 0, 1e-3);
 }
 
 // In composite parts the whole border is one variable wire: the points part it there.

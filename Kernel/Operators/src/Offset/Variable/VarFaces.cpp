@@ -48,15 +48,31 @@ double LeastStretch(const Patch& iPatch, double u, double v) {
 /// The borders of one face.
 using Around = std::vector<std::pair<const Border*, const Border::Use*>>;
 
+/// How many places of a border to look at, so that two of them fall into each cell of a grid: what is closed at places
+/// that lie farther apart ripples between them.
+int StepsAlong(const Border& iBorder, const Border::Use& iUse, const Grid& iGrid, int iFiner) {
+  constexpr int steps = 128;
+  double longest = 0;  // in cells
+  gp_Pnt2d before = iUse.made->Value(iBorder.from);
+  for (int i = 1; i <= steps; i++) {
+    const gp_Pnt2d place = iUse.made->Value(iBorder.from + (iBorder.to - iBorder.from) * i / steps);
+    longest = std::max(
+        {longest, std::abs(place.X() - before.X()) / iGrid.StepU(), std::abs(place.Y() - before.Y()) / iGrid.StepV()});
+    before = place;
+  }
+  return steps * std::max(1, int(std::ceil(2 * iFiner * longest)));
+}
+
 /// Distances between a face and the shared borders, at places of its old parameters. A deformed face may lie as far
 /// beside them as it did before: made to meet loose borders exactly, it would ripple.
 struct Gaps {
   std::vector<std::pair<gp_Pnt2d, Vector>> ways;
   double widest = 0;
 
-  Gaps(const Patch& iPatch, const Around& iBorders) {
-    constexpr int steps = 128;
-    for (auto [border, use] : iBorders)
+  /// For a grid so many times finer than that of the field.
+  Gaps(const Patch& iPatch, const Around& iBorders, int iFiner) {
+    for (auto [border, use] : iBorders) {
+      const int steps = StepsAlong(*border, *use, iPatch.grid, iFiner);
       for (int i = 0; i <= steps; i++) {
         const double at = border->from + (border->to - border->from) * i / steps;
         const gp_Pnt2d place = use->made->Value(at);
@@ -65,6 +81,7 @@ struct Gaps {
         ways.push_back({place, way});
         widest = std::max(widest, ways.back().second.norm());
       }
+    }
   }
 };
 
@@ -228,6 +245,43 @@ Knots KnotsOf(const Patch& iPatch, const Grid& iBox, bool iAlongU) {
   if (iPatch.pull.size()) cells = iAlongU ? iPatch.pullGrid.cellsU : iPatch.pullGrid.cellsV;
   return KnotsBetween(from, to, cells, kinks);
 }
+
+/// Which cells a moved face touches. Beyond its borders its surface may be of any kind, with creases that would leave a
+/// step between them.
+class Cover {
+ public:
+  Cover(const Patch& iPatch, const Around& iBorders) : _patch(iPatch) {
+    constexpr int steps = 60;
+    for (auto [border, use] : iBorders) {
+      gp_Pnt2d before;
+      for (int i = 0; i <= steps; i++) {
+        const double at = std::lerp(border->from, border->to, double(i) / steps);
+        const gp_Pnt2d place = use->made->Value(at),
+                       old = use->curve->Value(std::clamp(at, border->first, border->last));
+        if (i) Add({before, place});
+        Add({old, place}), before = place;
+      }
+    }
+  }
+
+  bool Touches(const gp_Pnt2d& iLow, const gp_Pnt2d& iHigh) const {
+    return _patch.Holds(0.5 * (iLow.X() + iHigh.X()), 0.5 * (iLow.Y() + iHigh.Y())) ||
+           std::ranges::any_of(_pieces, [&](const auto& piece) {
+             return piece.first.X() <= iHigh.X() && piece.second.X() >= iLow.X() && piece.first.Y() <= iHigh.Y() &&
+                    piece.second.Y() >= iLow.Y();
+           });
+  }
+
+ private:
+  void Add(const std::pair<gp_Pnt2d, gp_Pnt2d>& iLine) {
+    const auto& [a, b] = iLine;
+    _pieces.push_back(
+        {{std::min(a.X(), b.X()), std::min(a.Y(), b.Y())}, {std::max(a.X(), b.X()), std::max(a.Y(), b.Y())}});
+  }
+
+  const Patch& _patch;
+  std::vector<std::pair<gp_Pnt2d, gp_Pnt2d>> _pieces;  // boxes along the borders, and from their old places to them
+};
 
 // The checker's own measure of the gap between an edge and its curve on a face.
 double GapOf(const Border& iBorder, const Border::Use& iUse, const Handle(Geom_Surface) & iSurface) {
@@ -426,7 +480,8 @@ Faults MakeSurfaces(Skin& ioSkin, const Poll& iPoll) {
     iPoll();
     Patch& patch = ioSkin.patches[i];
     if (patch.isGuide) continue;
-    const Gaps gaps(patch, around[i]);
+    constexpr int finestWhole = 2;
+    const Gaps gaps(patch, around[i], finestWhole);
     const double looseness = patch.goesTo ? 0 : LoosenessOf(patch, around[i]),
                  usual = std::min(0.5 * kPrecision + 1.5 * looseness, 0.9 * kWidestGap);
     const bool meetsBorders = gaps.widest <= usual;
@@ -442,14 +497,15 @@ Faults MakeSurfaces(Skin& ioSkin, const Poll& iPoll) {
       grid.cellsU = patch.grid.cellsU * finer, grid.cellsV = patch.grid.cellsV * finer;
       if (!patch.goesTo && grid.Size() > large && (leftForPulls -= grid.Size()) < 0) break;
       iPoll();
-      constexpr int finestWhole = 2;
       finer <= finestWhole ? FindPull(grid, gaps, patch) : RefinePull(grid, left, patch);
-      left = Gaps(patch, around[i]);
+      left = Gaps(patch, around[i], std::max(finestWhole, 2 * finer));
       if (left.widest < std::max(kPrecision, usual) || (finer >= 8 && left.widest < 0.3 * kWidestGap)) break;
     }
     double error = 0;
+    const Cover cover(patch, around[i]);
     patch.made = SurfaceThrough([&](double u, double v) { return patch.Moved(u, v); }, KnotsOf(patch, boxes[i], true),
-                                KnotsOf(patch, boxes[i], false), kPrecision, error);
+                                KnotsOf(patch, boxes[i], false), kPrecision, error,
+                                [&](const auto& low, const auto& high) { return cover.Touches(low, high); });
     if (error < kWidestGap) continue;
     patch.isLost = true;
     fault.cells.push_back(patch.old);

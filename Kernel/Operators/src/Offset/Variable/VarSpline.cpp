@@ -114,8 +114,9 @@ Handle(Geom_BSplineCurve) CurveThrough(const std::function<Vector(double)>& iFun
   }
 }
 
-Handle(Geom_BSplineSurface) SurfaceThrough(const std::function<Vector(double, double)>& iFunction, Knots iU, Knots iV,
-                                           double iTolerance, double& oError) {
+Handle(Geom_BSplineSurface)
+    SurfaceThrough(const std::function<Vector(double, double)>& iFunction, Knots iU, Knots iV, double iTolerance,
+                   double& oError, const std::function<bool(const gp_Pnt2d&, const gp_Pnt2d&)>& iCounts) {
   constexpr size_t mostKnots = 120;
   for (;;) {
     const Basis u(iU), v(iV);
@@ -141,6 +142,7 @@ Handle(Geom_BSplineSurface) SurfaceThrough(const std::function<Vector(double, do
     };
     for (size_t i = 1; i < iU.size(); i++)
       for (size_t j = 1; j < iV.size(); j++) {
+        if (iCounts && !iCounts({iU[i - 1].first, iV[j - 1].first}, {iU[i].first, iV[j].first})) continue;
         const double midU = 0.5 * (iU[i - 1].first + iU[i].first), midV = 0.5 * (iV[j - 1].first + iV[j].first);
         errorU = std::max(errorU, missed(midU, iV[j - 1].first));
         errorV = std::max(errorV, missed(iU[i - 1].first, midV));
