@@ -290,6 +290,23 @@ TEST(MovedOffset, RibsVanishFromAnEdge) {
   EXPECT_NEAR(Measures::Volume(moved), volume, 1e-6 * volume);
 }
 
+// The end of the round grows into the open, and a cap closes it beside the roof: from there on the slope goes on
+// without it. Only what the round adds below roof and slope is no prism.
+TEST(MovedOffset, FacesThatBeginWithoutWidthGetACap) {
+  constexpr double kWay = 0.5, kRound = 2 - kWay, kEnd = 5 + kWay;
+  QORGeoFactory factory;
+  QORBody* const grown = MovedOffset(&factory, Shapes::RoundUnderRoof(&factory), -kWay);
+  ASSERT_TRUE(grown);
+  EXPECT_TRUE(Measures::IsValid(grown));
+  const double ridge = kWay * (M_SQRT2 - 1);  // where roof and slope meet
+  const double wall = 2 * kEnd * (2 + 2 * kWay) * (13 + 2 * kWay);
+  const double below = (kEnd * kEnd - ridge * ridge) / 2 - kWay * M_SQRT2 * (kEnd - ridge) - kWay * (ridge + kEnd);
+  const double roof = 6 * (2 * kEnd * (8 + kWay) - below);
+  const double depths = 2 * kRound - M_PI / 4 * kRound * kRound;  // of the round below the old slope, over its width
+  const double round = M_SQRT2 * (depths - kWay * kRound) * (kEnd - ridge) + 2 * kWay * depths - kWay * kWay * kRound;
+  EXPECT_NEAR(Measures::Volume(grown), wall + roof + round, 1e-6 * wall);
+}
+
 // Whatever other ways there are to the same: this one has to do on its own for large parts.
 TEST(MendedOffset, CutsOnlyWhatCrosses) {
   QORGeoFactory factory;

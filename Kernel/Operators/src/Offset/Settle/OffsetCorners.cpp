@@ -44,25 +44,6 @@ std::optional<gp_Pnt> FindTip(const Model& iModel, int iVertex, const std::set<i
   return tip;
 }
 
-// A cut across the corner of a face must not change by how much its border turns there in all.
-double TurnCost(const Model& iModel, const Wedge& iWedge, const gp_Vec& iCut) {
-  auto way = [&](const Use& use, bool last) {
-    const Edge& edge = iModel.edges[use.edge];
-    gp_Pnt point;
-    gp_Vec along;
-    edge.guide->D1(last == use.forward ? edge.last : edge.first, point, along);
-    return use.forward ? along : -along;
-  };
-  gp_Vec up = iModel.faces[iWedge.face].on.NormalNear(iModel.vertices[iModel.Start(iModel.UseAt(iWedge, 0))].from);
-  auto turn = [&](const gp_Vec& a, const gp_Vec& b) { return std::atan2(a.Crossed(b) * up, a * b); };
-  gp_Vec in = way(iModel.UseAt(iWedge, -1), true), out = way(iModel.UseAt(iWedge, 0), false);
-  const bool isPoint = iModel.faces[iWedge.face].bevel && in.Angle(out) > M_PI - 1e-6;  // without width
-  // Back along the border it leaves a spur without width, which counts as no turn or as a whole one.
-  constexpr double kSpur = 0.01;
-  if (!isPoint && (in.Angle(iCut) > M_PI - kSpur || iCut.Angle(out) > M_PI - kSpur)) return 2 * M_PI;
-  return std::abs(turn(in, iCut) + turn(iCut, out) - (isPoint ? M_PI : turn(in, out)));
-}
-
 // Two bores side by side may touch in a line that is no edge. Where they become narrower, the wall at its end runs
 // through between them. Returns that wall, or -1.
 int FindBetweenTouching(const Model& iModel, int iVertex, const std::vector<Wedge>& iRing) {
@@ -95,6 +76,24 @@ double GapInTwo(const Model& iModel, int iVertex, const std::vector<Wedge>& iRin
 }
 
 }  // namespace
+
+double TurnCost(const Model& iModel, const Wedge& iWedge, const gp_Vec& iCut) {
+  auto way = [&](const Use& use, bool last) {
+    const Edge& edge = iModel.edges[use.edge];
+    gp_Pnt point;
+    gp_Vec along;
+    edge.guide->D1(last == use.forward ? edge.last : edge.first, point, along);
+    return use.forward ? along : -along;
+  };
+  gp_Vec up = iModel.faces[iWedge.face].on.NormalNear(iModel.vertices[iModel.Start(iModel.UseAt(iWedge, 0))].from);
+  auto turn = [&](const gp_Vec& a, const gp_Vec& b) { return std::atan2(a.Crossed(b) * up, a * b); };
+  gp_Vec in = way(iModel.UseAt(iWedge, -1), true), out = way(iModel.UseAt(iWedge, 0), false);
+  const bool isPoint = iModel.faces[iWedge.face].bevel && in.Angle(out) > M_PI - 1e-6;  // without width
+  // Back along the border it leaves a spur without width, which counts as no turn or as a whole one.
+  constexpr double kSpur = 0.01;
+  if (!isPoint && (in.Angle(iCut) > M_PI - kSpur || iCut.Angle(out) > M_PI - kSpur)) return 2 * M_PI;
+  return std::abs(turn(in, iCut) + turn(iCut, out) - (isPoint ? M_PI : turn(in, out)));
+}
 
 void PlaceVertices(Model& ioModel) {
   std::map<int, Corner> corners;

@@ -20,6 +20,9 @@ bool SplitVertex(Model& ioModel, int iVertex, double iTight, bool iMayFold, bool
 /// All that miss their faces, or only these. They are placed, too.
 bool SplitVertices(Model& ioModel, bool iMayFold, const std::set<int>& iOnly = {}, bool iInThree = false);
 
+/// A cut across the corner of a face must not change by how much its border turns there in all: by how much it does.
+double TurnCost(const Model& iModel, const Wedge& iWedge, const gp_Vec& iCut);
+
 /// Gives cones that come to an end in a vertex their pole there. After the last change of the topology.
 void CloseTips(Model& ioModel);
 

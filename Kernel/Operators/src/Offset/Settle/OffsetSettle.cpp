@@ -4,6 +4,7 @@
 
 #include "Base/OcctGuard.h"
 #include "Offset/Settle/OffsetBevels.h"
+#include "Offset/Settle/OffsetCaps.h"
 #include "Offset/Settle/OffsetCorners.h"
 #include "Offset/Settle/OffsetShims.h"
 #include "Offset/Settle/OffsetVanish.h"
@@ -32,6 +33,7 @@ void SettleSharp(Model& ioModel, bool iCollapse) {
   PlaceVertices(ioModel);
   while (DropPartingEdge(ioModel) || (iCollapse && DropReversedEdge(ioModel))) PlaceVertices(ioModel);
   ioModel.isFolded = !iCollapse && FindReversedEdge(ioModel) >= 0;
+  AddCaps(ioModel);
   ioModel.isFolded |= SplitVertices(ioModel, !iCollapse) && !iCollapse;  // corners may be split otherwise
   if (iCollapse) DropMissedFaces(ioModel);
   CloseTips(ioModel);

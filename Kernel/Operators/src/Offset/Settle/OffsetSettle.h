@@ -9,8 +9,8 @@ namespace offsets {
 /// With `iCollapse` edges that the move turns round vanish; without it they stay and the faces fold, which is left to
 /// trimming and booleans.
 ///
-/// Sharp corners are what is wanted. Only where they miss their faces, walls are straightened, then sharp edges get
-/// bevels, then gaps shims, each as far as it helps.
+/// Sharp corners are what is wanted. Only where they miss their faces, those that begin without width get caps, walls
+/// are straightened, then sharp edges get bevels, then gaps shims, each as far as it helps.
 void Settle(Model& ioModel, bool iCollapse);
 
 }  // namespace offsets

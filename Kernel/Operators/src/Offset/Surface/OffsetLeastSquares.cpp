@@ -5,11 +5,15 @@
 namespace offsets {
 
 gp_Vec Solve(const std::vector<Equation>& iEquations, const std::vector<Equation>& iFurther, double iFree) {
+  return Solve({&iEquations, &iFurther}, iFree);
+}
+
+gp_Vec Solve(std::initializer_list<const std::vector<Equation>*> iSets, double iFree) {
   using Vector = Eigen::Vector3d;
   auto vector = [](const gp_Vec& v) { return Vector(v.X(), v.Y(), v.Z()); };
   Vector step = Vector::Zero();
   Eigen::Matrix3d open = Eigen::Matrix3d::Identity();  // projects on the directions that are still free
-  for (auto* set : {&iEquations, &iFurther}) {
+  for (const auto* set : iSets) {
     if (set->empty()) continue;
     Eigen::Matrix3d matrix = Eigen::Matrix3d::Zero();
     Vector right = Vector::Zero();
