@@ -143,7 +143,7 @@ std::vector<Try> TriesAfter(const Part& iPart, const Tried& iMoved, const Terms&
   const QORShapeFault& fault = iMoved.faults[0];
   if (!iTerms.cuts || iTerms.here || most <= kAgain * iMoved.work || fault.reason == kTooLong) return {};
   std::vector<std::vector<Road>> tries{kQuickRoads, {MoveAndArrange}, {FoldAndArrange}, {MoveInStages}};
-  if (IsFoldingBetter(iMoved)) std::swap(tries[0][0], tries[0][1]), std::swap(tries[1], tries[2]);
+  if (IsFoldingBetter(iPart, iMoved)) std::swap(tries[0][0], tries[0][1]), std::swap(tries[1], tries[2]);
   if (iMoved.isTrimmed) tries.erase(tries.begin());
   constexpr double kEstimate = 1.5;  // by which it may take less
   const bool isLarge = WorkToArrange(cutting::CellsOf(iPart.shape, TopAbs_FACE)) > kEstimate * most;

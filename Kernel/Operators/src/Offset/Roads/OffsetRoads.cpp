@@ -95,6 +95,7 @@ struct PartKnown {
   };
   std::map<std::pair<bool, bool>, Moved> moved;  // thickened or not, what the move turns round gone or not
   std::map<bool, Moved> trimmed;                 // thickened or not, as MoveAndTrim leaves them
+  std::map<bool, std::vector<Model>> folded;     // the sides with what the move turns round, settled but not built
   struct Failed {
     bool thick;
     std::vector<Rest> rests;
@@ -109,11 +110,15 @@ namespace {
 
 double None(const TopoDS_Face&) { return 0; }
 
-void Finish(Model& ioModel, bool iCollapse, bool iIsLower) {
-  Settle(ioModel, iCollapse);
+void BuildSettled(Model& ioModel, bool iIsLower) {
   LeaveGuides(ioModel);
   if (iIsLower) Reverse(ioModel);
   BuildWithoutUnfit(ioModel);
+}
+
+void Finish(Model& ioModel, bool iCollapse, bool iIsLower) {
+  Settle(ioModel, iCollapse);
+  BuildSettled(ioModel, iIsLower);
 }
 
 Model Read(const TopoDS_Shape& iShape, const DistanceOf& iDistance, Carriers& ioCarriers, Reading iReading) {
@@ -162,6 +167,15 @@ void Thicken(const TopoDS_Shape& iSkin, const Layer& iLayer, bool iCollapse, Car
   Move(iSkin, iLayer.high, iCollapse, ioCarriers, oModel);
   Model lower;
   Move(iSkin, iLayer.low, iCollapse, ioCarriers, lower, {}, true);
+  CloseWith(oModel, lower);
+}
+
+void BuildFolded(const std::vector<Model>& iSides, Model& oModel) {
+  oModel = iSides[0];
+  BuildSettled(oModel, false);
+  if (iSides.size() < 2) return;
+  Model lower = iSides[1];
+  BuildSettled(lower, true);
   CloseWith(oModel, lower);
 }
 
@@ -342,12 +356,18 @@ QORShapeOutcome Failure(const Model& iModel, const Fault& iFault) {
 bool CanFold(const Part& iPart) {
   try {
     const Plan plan = PlanFor(iPart, FoldAndArrange);
-    for (const DistanceOf& distance : {plan.layer.high, plan.layer.low}) {
-      Model model = ReadModel(iPart.shape, distance);
-      Settle(model, false);
-      if (model.isFolded) return true;
+    PartKnown& known = KnownOf(iPart);
+    if (!known.folded.count(plan.thick)) {
+      std::vector<Model> sides;
+      for (const bool isLower : {false, true}) {
+        if (isLower && !plan.thick) continue;
+        const DistanceOf& distance = isLower ? plan.layer.low : plan.layer.high;
+        sides.push_back(Read(iPart.shape, distance, known.carriers, {.isLower = isLower}));
+        Settle(sides.back(), false);
+      }
+      known.folded.insert({plan.thick, std::move(sides)});
     }
-    return false;
+    return std::ranges::any_of(known.folded.at(plan.thick), &Model::isFolded);
   } catch (const Standard_Failure& failure) {  // the road itself tells why
     QORPassOnMishap(failure);
     return true;
@@ -389,7 +409,9 @@ QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRang
     const bool collapse = !IsFolding(iRoad);
     const std::pair kind(plan.thick, collapse);
     if (!known.moved.count(kind)) {
-      if (plan.thick)
+      if (!collapse && known.folded.count(plan.thick))
+        BuildFolded(known.folded.at(plan.thick), model);
+      else if (plan.thick)
         Thicken(iPart.shape, plan.layer, collapse, known.carriers, model);
       else
         Move(iPart.shape, plan.layer.high, collapse, known.carriers, model, iPart.guides);
@@ -500,9 +522,10 @@ bool TellsMore(const QORShapeOutcome& iFailure, const QORShapeOutcome& iKnown) {
   return iKnown.faults.empty() || (named && (!known || named < known));
 }
 
-bool IsFoldingBetter(const QORShapeOutcome& iMoved) {
-  constexpr size_t kFew = 3;
-  return iMoved.faults[0].cells.size() > kFew;
+bool IsFoldingBetter(const Part& iPart, const QORShapeOutcome& iMoved) {
+  constexpr double kFew = 3, kSmallShare = 0.02;  // of all faces: in a large part a few places are wrong here and there
+  const double faces = double(cutting::CellsOf(iPart.shape, TopAbs_FACE).size());
+  return double(iMoved.faults[0].cells.size()) > std::max(kFew, kSmallShare * faces);
 }
 
 QORShapeOutcome Follow(const Part& iPart, const std::vector<Road>& iRoads, const Message_ProgressRange& iProgress,
@@ -523,9 +546,10 @@ QORShapeOutcome Follow(const Part& iPart, const std::vector<Road>& iRoads, const
     // Where few faces are at fault their own borders may cross, as those of a shoulder that falls apart between
     // notches: to look for that takes next to nothing, and nothing is left to trim there.
     if (roads[i] == MoveOnly)
-      std::ranges::stable_partition(roads.begin() + 1, roads.end(), [folds = IsFoldingBetter(outcome)](Road road) {
-        return folds ? IsFolding(road) : road == MoveAndPart;
-      });
+      std::ranges::stable_partition(roads.begin() + 1, roads.end(),
+                                    [folds = IsFoldingBetter(iPart, outcome)](Road road) {
+                                      return folds ? IsFolding(road) : road == MoveAndPart;
+                                    });
     if (roads[i] == MoveAndTrim && outcome.faults[0].reason == kNotClosed) std::erase(roads, TrimAndMend);
     if (!TellsMore(outcome, best)) continue;
     best = outcome;

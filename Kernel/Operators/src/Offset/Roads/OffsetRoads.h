@@ -69,7 +69,7 @@ QORShapeOutcome Follow(const Part& iPart, const std::vector<Road>& iRoads, const
                        const std::function<void(const QORShapeOutcome&)>& iKeep = {});
 
 /// Whether so much is wrong with the moved faces that edges which the move turns round should stay at first.
-bool IsFoldingBetter(const QORShapeOutcome& iMoved);
+bool IsFoldingBetter(const Part& iPart, const QORShapeOutcome& iMoved);
 
 /// Whether a failure tells more than another one: that with the fewest cells does.
 bool TellsMore(const QORShapeOutcome& iFailure, const QORShapeOutcome& iKnown);
