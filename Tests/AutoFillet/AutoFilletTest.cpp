@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <ranges>
 #include <unordered_set>
 
 #include "AutoBase/CheckData.h"
@@ -345,6 +346,31 @@ TEST(AutoFillet, PreviewPassesNarrowChamfers) {
   EXPECT_NEAR(LengthOf(fillet->GetFilletTracksPolyLines()), 2 * (2 * (8 + 18) + 2 * (8 + 28) + 2 * (18 + 28)), 1e-3);
 }
 
+// A block whose sides lean in by 1 in 5, above a shelf 0.6 mm wide and below a band 1 mm high. A ball of 1 mm would
+// pass the band, but has no place beside the wall on the shelf then. So the band stays, and the ridge below it has a
+// ball of its own: its lines are as far away as the tangent of half the angle.
+TEST(AutoFillet, PreviewKeepsNarrowFacesThatHoldABall) {
+  OneRun run;
+  const auto bar = [&](double half, const QORMathVector& across, const QORMathVector& along) {
+    const std::array<std::array<double, 2>, 5> right{
+        {{half - 2, -10}, {half, 0}, {half, 1}, {half - 0.6, 1}, {half - 2.6, 11}}};
+    std::vector<QORMathPoint> outline;
+    const auto add = [&](double x, double z) { outline.push_back(QORMathPoint(0, 0, z) + across * x - along / 2); };
+    for (const auto& [x, z] : right) add(x, z);
+    for (const auto& [x, z] : right | std::views::reverse) add(-x, z);
+    return Shapes::Bar(&run.factory, outline, along);
+  };
+  QORBody* const block = run.Result(QORPGMCreateDynBoolean(
+      &run.factory, QORTopData(), 2, bar(20, {1, 0, 0}, {0, 80, 0}), bar(15, {0, 1, 0}, {80, 0, 0})));
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, block, 1, 1);
+  fillet->SetPreviewOnly();
+  run.Result(fillet);
+  const std::unique_ptr<QORAutoFilletScan> scan(fillet->GetFilletTracksPolyLines());
+  const double angle = std::atan(0.2), reach = std::tan(angle / 2);
+  EXPECT_LT(DistanceTo(*scan, {20, 0, reach}), 1e-3);
+  EXPECT_LT(DistanceTo(*scan, {20 - reach * std::sin(angle), 0, -reach * std::cos(angle)}), 1e-3);
+}
+
 // Notches 1 mm deep have no room beside the ridges on both sides. These get their fillets first, and the ball of the
 // notch lies on both: its axis is two radii away from theirs, and the top ends in an arc round it.
 TEST(AutoFillet, NotchesWithoutRoomLieOnTheFilletsBesideThem) {
@@ -471,6 +497,22 @@ TEST(AutoFillet, PreviewHasSmallerBallsInGrooves) {
   run.Result(fillet);
   const std::unique_ptr<QORAutoFilletScan> scan(fillet->GetFilletTracksPolyLines());
   for (const QORMathPoint& place : {QORMathPoint(.1, 0, -5), QORMathPoint(.8, 0, -4.3)})
+    EXPECT_LT(DistanceTo(*scan, place), 1e-3) << place.GetX();
+}
+
+// A pin 2 mm thick stands out of a block. Balls of 1.05 mm lack hardly anything, but none closes over one side of the
+// pin alone: all four get nine tenths of half its width, in steps of a twentieth of the radius.
+TEST(AutoFillet, PreviewHasSmallerBallsOnPins) {
+  OneRun run;
+  QORBody* const part = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1,
+                                                          Shapes::Box(&run.factory, 60, 40, 30, {-30, 0, -15}),
+                                                          Shapes::Box(&run.factory, 2, 30, 2, {-1, -25, -1})));
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 1.05, 1.05);
+  fillet->SetPreviewOnly();
+  run.Result(fillet);
+  const std::unique_ptr<QORAutoFilletScan> scan(fillet->GetFilletTracksPolyLines());
+  const double radius = 17 * 1.05 / 20;
+  for (const QORMathPoint& place : {QORMathPoint(1, -15, 1 - radius), QORMathPoint(1 - radius, -15, 1)})
     EXPECT_LT(DistanceTo(*scan, place), 1e-3) << place.GetX();
 }
 

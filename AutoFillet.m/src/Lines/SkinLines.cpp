@@ -466,7 +466,8 @@ void SkinLines::FindRoom(double iResolution, double iRadius) {
 }
 
 /// Where two notches, or two ridges, are so near to each other all along that each fillet would reach beyond the other
-/// edge, a run gives both what fits side by side. Of next to nothing it makes something else.
+/// edge, a run gives both what fits side by side. Of next to nothing it makes something else. On a post, which is thin
+/// both ways, no ball closes over one side alone: there all ridges share, however little they lack.
 void SkinLines::ShareGrooves(QORBallRoller& ioRoller, double iResolution) {
   constexpr double kReaches = 0.5, kLeast = 0.25, kFlat = 0.1, kStep = 0.05;  // of the radius, as for thin ribs
   struct Share {
@@ -479,14 +480,18 @@ void SkinLines::ShareGrooves(QORBallRoller& ioRoller, double iResolution) {
     if (!half.isForward || half.row.empty()) continue;
     FilletContact::Neighbour least;
     double most = 0;
+    bool isOfPost = true;
     for (const FilletContact& one : half.row) {
       FilletContact::Neighbour nearest;
+      for (const FilletContact::Neighbour& other : {one.across, one.behind})
+        isOfPost &= other.convexity == one.convexity && other.room < 1;
       for (const FilletContact::Neighbour& other : {one.across, one.behind})
         if (other.convexity == one.convexity && other.room < nearest.room) nearest = other;
       if (nearest.room < least.room) least = nearest;
       most = std::max(most, nearest.room);
     }
-    if (most < kReaches && least.room >= kLeast) shares.push_back({&half, least}), narrow.insert(half.edge);
+    if ((most < kReaches || isOfPost) && least.room >= kLeast)
+      shares.push_back({&half, least}), narrow.insert(half.edge);
   }
   for (const auto& [half, least] : shares) {
     if (!narrow.count(least.edge)) continue;

@@ -216,19 +216,13 @@ Prospects RoundOpen(Work& work, const Manner& manner, const std::function<void()
   return prospects;
 }
 
-// That again and again, until no edge stays sharp that has taken the place of a narrow face.
+// The same where narrow faces may give way.
 void RoundWithoutNarrow(const Order& order, Work& work, const std::function<void(Work&)>& road) {
   if (work.HasWalls() || !order.corners.empty()) return road(work);
-  constexpr int kMostFailures = 3;  // each takes as long as the road
-  for (int failures = 0; failures < kMostFailures; failures++) {
-    Work now = work;
-    const bool isSharpened = SharpenNarrow(now, order.memory.narrow);
+  RoundWithoutNarrow(work, [&](Work& now, bool isSharpened) {
     if (isSharpened) ShareRoom(now);
     road(now);
-    // Where it has sharpened nothing, those that are left come from an earlier road: this one would be the same again.
-    if (!FindSharpened(now, order.memory.narrow) || !isSharpened) return void(work = std::move(now));
-  }
-  road(work);
+  });
 }
 
 // ------------------------------------------------------------------ by groups

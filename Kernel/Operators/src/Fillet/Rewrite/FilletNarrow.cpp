@@ -409,17 +409,31 @@ bool SharpenNarrow(Work& ioWork, const KeptNarrow& iKept) {
   return SharpenBands(ioWork, iKept) || any;
 }
 
-bool FindSharpened(const Work& iWork, KeptNarrow& ioKept) {
+// Edges made so that have stayed sharp: they must not get into a result, so their faces are to be kept the next time.
+static bool FindSharpened(const Work& work, KeptNarrow& kept) {
   bool found = false;
-  for (const Target& target : iWork.Targets()) {
+  for (const Target& target : work.Targets()) {
     const int made = std::max(target.under, target.beside);
-    if (made < 0 || !iWork.IsLeft(target.under < 0 ? target.now : iWork.Targets()[target.under].now)) continue;
+    if (made < 0 || !work.IsLeft(target.under < 0 ? target.now : work.Targets()[target.under].now)) continue;
     // Borders of rings may have been cut for it.
-    const auto isOrigin = [&](const Target& one) { return one.edge.IsSame(iWork.Targets()[made].edge); };
-    ioKept.insert(int(std::ranges::find_if(iWork.Targets(), isOrigin) - iWork.Targets().begin()));
+    const auto isOrigin = [&](const Target& one) { return one.edge.IsSame(work.Targets()[made].edge); };
+    kept.insert(int(std::ranges::find_if(work.Targets(), isOrigin) - work.Targets().begin()));
     found = true;
   }
   return found;
+}
+
+void RoundWithoutNarrow(Work& ioWork, const std::function<void(Work& ioNow, bool iIsSharpened)>& iRoad) {
+  constexpr int kMostFailures = 3;  // each takes as long as the road
+  KeptNarrow& kept = ioWork.GetMemory().narrow;
+  for (int failures = 0; failures < kMostFailures; failures++) {
+    Work now = ioWork;
+    const bool isSharpened = SharpenNarrow(now, kept);
+    iRoad(now, isSharpened);
+    // Where it has sharpened nothing, those that are left come from an earlier road: this one would be the same again.
+    if (!FindSharpened(now, kept) || !isSharpened) return void(ioWork = std::move(now));
+  }
+  iRoad(ioWork, false);
 }
 
 }  // namespace fillets

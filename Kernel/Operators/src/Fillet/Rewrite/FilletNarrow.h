@@ -12,7 +12,9 @@ namespace fillets {
 /// gives way where one of them turns so little that the ball of the other one covers it. False = there are none.
 bool SharpenNarrow(Work& ioWork, const KeptNarrow& iKept);
 
-/// Edges made so that have stayed sharp: they must not get into a result, so their faces are to be kept the next time.
-bool FindSharpened(const Work& iWork, KeptNarrow& ioKept);
+/// Gives what is open to a road that lays it, once narrow faces have given way; the road is told whether any has. That
+/// again and again, until no edge stays sharp that has taken the place of such a face: where one does, the face is
+/// kept.
+void RoundWithoutNarrow(Work& ioWork, const std::function<void(Work& ioNow, bool iIsSharpened)>& iRoad);
 
 }  // namespace fillets

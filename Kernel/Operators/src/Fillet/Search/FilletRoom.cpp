@@ -405,6 +405,18 @@ std::vector<double> SharesOf(const Work& work, const std::vector<bool>& hasRadiu
 
 }  // namespace
 
+std::vector<bool> FindCrowded(const Work& iWork, const std::vector<bool>& iAmong) {
+  const Skin& skin = iWork.GetSkin();
+  std::vector<bool> found(iWork.Targets().size());
+  for (const auto& [i, j, face] : PairsBeside(iWork)) {
+    const Target &own = iWork.Targets()[i], &other = iWork.Targets()[j];
+    if (!iAmong[i] || found[i]) continue;
+    const double reaches = ReachOf(skin, own.now, own.asked) + ReachOf(skin, other.now, other.asked);
+    found[i] = RoomBetween(skin, face, own.now, other.now, reaches).lacking > 0;
+  }
+  return found;
+}
+
 bool LeaveGaps(Work& ioWork) {
   constexpr double kGap = 1.1 * QORResolution;  // what is nearer is taken for touching
   constexpr double kTrifle = 0.02;              // of the radius: the ball still lies within a hundredth of its place

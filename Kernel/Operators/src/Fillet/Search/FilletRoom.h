@@ -11,6 +11,9 @@ constexpr size_t kFewEdges = 100;
 /// largest radii come down to what is fair.
 void ShareRoom(Work& ioWork);
 
+/// Which of some targets lack room beside another one across a face, wherever along it.
+std::vector<bool> FindCrowded(const Work& iWork, const std::vector<bool>& iAmong);
+
 /// Whether two edges have an end in common: their fillets meet in a corner, not across a face.
 bool Meet(const TopoDS_Edge& iOne, const TopoDS_Edge& iOther);
 
