@@ -3,6 +3,7 @@
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakeRevol.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -10,12 +11,15 @@
 #include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BezierCurve.hxx>
+#include <Geom_CylindricalSurface.hxx>
 #include <Geom_SurfaceOfRevolution.hxx>
 #include <TColStd_Array1OfInteger.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <TColgp_Array1OfPnt.hxx>
 #include <TColgp_Array1OfPnt2d.hxx>
+#include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
 
 #include <algorithm>
@@ -50,4 +54,30 @@ QORBody* Shapes::MisledCorner(QORGeoFactory* iFactory) {
     }
   }
   return FromOcct(iFactory, corner);
+}
+
+QORBody* Shapes::CylinderInTwoTurns(QORGeoFactory* iFactory) {
+  const TopoDS_Shape cylinder = BRepPrimAPI_MakeCylinder(2, 3).Shape();
+  for (TopExp_Explorer faces(cylinder, TopAbs_FACE); faces.More(); faces.Next()) {
+    const TopoDS_Face face = TopoDS::Face(faces.Current().Oriented(TopAbs_FORWARD));
+    if (!BRep_Tool::Surface(face)->IsKind(STANDARD_TYPE(Geom_CylindricalSurface))) continue;
+    TopTools_IndexedMapOfShape edges;
+    TopExp::MapShapes(face, TopAbs_EDGE, edges);
+    for (int i = 1; i <= edges.Extent(); i++) {
+      const TopoDS_Edge edge = TopoDS::Edge(edges(i).Oriented(TopAbs_FORWARD));
+      double first, last;
+      const auto astray = [&](const TopoDS_Edge& side) {
+        const Handle(Geom2d_Curve) border = BRep_Tool::CurveOnSurface(side, face, first, last);
+        const gp_Pnt2d middle = border->Value((first + last) / 2);
+        const bool isAstray = middle.X() < 1 || (middle.X() < 4 && middle.Y() > 2);
+        return Handle(Geom2d_Curve)::DownCast(border->Translated(gp_Vec2d(isAstray ? -2 * M_PI : 0, 0)));
+      };
+      const Handle(Geom2d_Curve) one = astray(edge), other = astray(TopoDS::Edge(edge.Reversed()));
+      if (BRep_Tool::IsClosed(edge, face))
+        BRep_Builder().UpdateEdge(edge, one, other, face, 1e-7);
+      else
+        BRep_Builder().UpdateEdge(edge, one, face, 1e-7);
+    }
+  }
+  return FromOcct(iFactory, cylinder);
 }

@@ -7,5 +7,8 @@ namespace Shapes {
 /// 2 - t² and the height 2t - t². The borders of its round face run round it the long way, more than once, as
 /// OpenCASCADE reads some files.
 QORExport QORBody* MisledCorner(QORGeoFactory* iFactory);
+/// A cylinder, radius 2 and height 3. On its side the upper circle and the line up to there from one side are told a
+/// turn away from the rest, as OpenCASCADE reads some files.
+QORExport QORBody* CylinderInTwoTurns(QORGeoFactory* iFactory);
 
 }  // namespace Shapes

@@ -138,6 +138,15 @@ TEST(Objects, BordersThatRunTheLongWayRoundAreLaidAnew) {
   EXPECT_NEAR(Measures::Volume(corner), M_PI / 4 * 17 / 5, 1e-6);
 }
 
+// Two half turns and two discs.
+TEST(Objects, BordersThatAreToldInTwoTurnsAreJoined) {
+  QORGeoFactory factory;
+  QORBody* const cylinder = Shapes::CylinderInTwoTurns(&factory);
+  EXPECT_TRUE(cylinder->IsSound());
+  EXPECT_EQ(cylinder->GetFaces().Size(), 4);
+  EXPECT_NEAR(Measures::Volume(cylinder), 12 * M_PI, 1e-6);
+}
+
 // Sets over cells of several factories run in the same order each time, wherever those lie in memory.
 TEST(Objects, CellsOfTheOlderFactoryComeFirst) {
   std::optional<QORGeoFactory> factories[2];

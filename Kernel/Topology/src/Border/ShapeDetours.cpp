@@ -67,6 +67,43 @@ bool IsBeside(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace) {
   });
 }
 
+/// Nor does the border of a thread break off. Where it goes on a turn farther, a part of it is told there by mistake.
+bool IsTorn(const std::vector<Ends>& iBorders, const Geom_Surface& iSurface) {
+  const auto isNear = [](double gap, bool isPeriodic, double period) {
+    return !isPeriodic || std::abs(gap) < period / 4;
+  };
+  return std::ranges::any_of(iBorders, [&](const Ends& next) {
+    return std::ranges::none_of(iBorders, [&](const Ends& before) {
+      const gp_Vec2d gap(before[1], next[0]);
+      return isNear(gap.X(), iSurface.IsUPeriodic(), iSurface.IsUPeriodic() ? iSurface.UPeriod() : 0) &&
+             isNear(gap.Y(), iSurface.IsVPeriodic(), iSurface.IsVPeriodic() ? iSurface.VPeriod() : 0);
+    });
+  });
+}
+
+/// The edges of a border one after the other, without poles. Where it is torn, only the order in which it holds them
+/// tells; empty when that does not either.
+std::vector<TopoDS_Edge> InOrder(const TopoDS_Wire& iWire, const TopoDS_Face& iFace, bool iIsTorn) {
+  std::vector<TopoDS_Edge> order;
+  const auto add = [&](const TopoDS_Edge& edge) {
+    if (!BRep_Tool::Degenerated(edge)) order.push_back(edge);
+  };
+  if (!iIsTorn) {
+    for (BRepTools_WireExplorer edges(iWire, iFace); edges.More(); edges.Next()) add(edges.Current());
+    return order;
+  }
+  for (TopoDS_Iterator edges(iWire); edges.More(); edges.Next()) add(TopoDS::Edge(edges.Value()));
+  const auto isChain = [&] {
+    for (size_t i = 0; i < order.size(); i++)
+      if (!TopExp::LastVertex(order[i], true).IsSame(TopExp::FirstVertex(order[(i + 1) % order.size()], true)))
+        return false;
+    return true;
+  };
+  if (isChain()) return order;
+  std::ranges::reverse(order);
+  return isChain() ? order : std::vector<TopoDS_Edge>();
+}
+
 /// New curves of the edges on a face, each beginning where the one before ends.
 struct Borders {
   TopoDS_Face face;
@@ -86,7 +123,7 @@ std::optional<Borders> LaidAnew(const TopoDS_Face& iFace) {
     double first, last;
     const Handle(Geom2d_Curve) border = BRep_Tool::CurveOnSurface(edge, iFace, first, last);
     if (border.IsNull()) return {};
-    ends.push_back(EndsOf(border, first, last, false));
+    ends.push_back(EndsOf(border, first, last, edge.Orientation() == TopAbs_REVERSED));
     count += !BRep_Tool::Degenerated(edge);
   }
   if (!TurnTooFar(ends, *surface)) return {};
@@ -99,13 +136,12 @@ std::optional<Borders> LaidAnew(const TopoDS_Face& iFace) {
       return {};  // at a pole, where nothing tells how far the border turns
   }
   wires.Next();
-  if (!isBeside || wires.More()) return {};
+  const bool isTorn = !isBeside && IsTorn(ends, *surface);
+  if ((!isBeside && !isTorn) || wires.More()) return {};
 
   ends.clear();
   Borders borders{iFace, {}};
-  for (BRepTools_WireExplorer edges(wire, iFace); edges.More(); edges.Next()) {
-    const TopoDS_Edge edge = edges.Current();
-    if (BRep_Tool::Degenerated(edge)) continue;
+  for (const TopoDS_Edge& edge : InOrder(wire, iFace, isTorn)) {
     double first, last;
     Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, first, last);
     if (curve.IsNull()) return {};  // it is known on its faces only
