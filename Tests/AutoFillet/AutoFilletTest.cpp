@@ -428,6 +428,22 @@ TEST(AutoFillet, PreviewHasBallsThatLieOnThoseOfLowWalls) {
   EXPECT_GT(DistanceTo(*tracks, {outer, 50, radius}), 0.1);
 }
 
+// A bar 0.95 mm high that ends half a millimetre before the border of its plate. The balls along its top have their
+// place, 1 mm from the wall, and those in the notches lie on them, with their centres 2 mm away, all along the bar.
+TEST(AutoFillet, PreviewHasBallsThatLieOnOthersToTheEnds) {
+  const double height = 0.95;
+  OneRun run;
+  QORBody* const part = run.Result(
+      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::Box(&run.factory, 60, 60, 10, {-30, -30, -10}),
+                             Shapes::Box(&run.factory, 5, 39.5, 5 + height, {0, -29.5, -5})));
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 1, 1);
+  fillet->SetPreviewOnly();
+  run.Result(fillet);
+  const std::unique_ptr<QORAutoFilletScan> scan(fillet->GetFilletTracksPolyLines());
+  const double apart = std::sqrt(2 * 2 - (2 - height) * (2 - height));  // seen from above
+  for (const double y : {-27, -20, -10, 0, 7}) EXPECT_LT(DistanceTo(*scan, {4 + apart, y, 0}), 1e-3) << y;
+}
+
 // Bosses 1 mm high: balls of 1 mm above and below touch each other, √3/2 mm from the wall. A coin 1 mm thick has one
 // ball of half of that round its rim.
 TEST(AutoFillet, PreviewHasTheBallsOfLowWalls) {

@@ -312,6 +312,7 @@ namespace {
 struct Nearest {
   QORMathPoint centre = {};
   double radius = 0, gap = QORMathInfinite;
+  bool IsAny() const { return radius > 0; }
 };
 
 /// A ball with the box of its way.
@@ -342,6 +343,7 @@ Nearest FindBallNear(const std::vector<Laid>& iLaid, const FilletContact& iOne, 
 void SkinLines::LieOnLaid(const std::vector<LaidBall>& iLaid) {
   constexpr double kReach = 0.5;  // of the radius: how far a ball without a place on its face lies from the next one
   constexpr double kDeep = 0.1;   // the same of one that has its place: it grazes those whose strips end before it
+  constexpr double kNear = 0.05;  // and from one place to the next
   std::vector<Laid> laid;
   for (const LaidBall& ball : iLaid) {
     laid.emplace_back(QORMathBox(), &ball);
@@ -350,14 +352,34 @@ void SkinLines::LieOnLaid(const std::vector<LaidBall>& iLaid) {
   for (Half& half : _halves) {
     if (laid.empty() || !half.isForward || half.row.size() < 2) continue;
     Row &row = half.row, &twin = _halves[size_t(half.twin)].row;
-    for (size_t i = 0; i < row.size(); i++) {
-      FilletContact &one = row[i], &other = twin[row.size() - 1 - i];  // the twin runs the other way
+    const auto alongAt = [&](size_t i) {
       const size_t next = std::max(i, size_t(1));
-      const QORMathVector along = row[next].onEdge - row[next - 1].onEdge;
-      if (!one.HasBall() || one.radius == 0 || !(along.Norm() > 0)) continue;
+      return row[next].onEdge - row[next - 1].onEdge;
+    };
+    std::vector<Nearest> balls;  // that it touches, place by place
+    const auto findBall = [&](size_t i) {
+      const FilletContact &one = row[i], &other = twin[row.size() - 1 - i];  // the twin runs the other way
+      const QORMathVector along = alongAt(i);
+      if (!one.HasBall() || one.radius == 0 || !(along.Norm() > 0)) return Nearest();
       const double farthest = (one.IsOnFace() && other.IsOnFace() ? -kDeep : kReach) * one.radius;
       const Nearest ball = FindBallNear(laid, one, along, farthest);
-      if (ball.gap > farthest) continue;
+      return ball.gap > farthest ? Nearest() : ball;
+    };
+    for (size_t i = 0; i < row.size(); i++) balls.push_back(findBall(i));
+    // A straight edge has few places: there must be some where the ball leaves its own, or comes back to it.
+    for (size_t i = 0; i + 1 < row.size(); i++)
+      while (balls[i].IsAny() != balls[i + 1].IsAny() &&
+             row[i].onEdge.DistanceTo(row[i + 1].onEdge) > kNear * row[i].radius) {
+        const size_t behind = row.size() - 1 - i;
+        twin.insert(twin.begin() + long(behind), Between(twin[behind - 1], twin[behind], .5));
+        row.insert(row.begin() + long(i) + 1, Between(row[i], row[i + 1], .5));
+        balls.insert(balls.begin() + long(i) + 1, findBall(i + 1));
+      }
+    for (size_t i = 0; i < row.size(); i++) {
+      FilletContact &one = row[i], &other = twin[row.size() - 1 - i];
+      const QORMathVector along = alongAt(i);
+      const Nearest& ball = balls[i];
+      if (!ball.IsAny()) continue;
       const auto isNearer = [&] {
         return one.at.point.DistanceTo(ball.centre) < other.at.point.DistanceTo(ball.centre);
       };
