@@ -152,17 +152,18 @@ TEST(DraftPreview, ShowsWhereAWallHangsFromARound) {
 // they do not, so the preview need not cut them. On the fourth one they would keep too much, and other ways incline
 // what cannot turn. The next one has walls beside others that hang: no line is left between them. On the one after it
 // the ends of lying pins leave their rims, with round steps behind them, and walls that cannot turn get wedges. The
-// screw has a front that cannot turn by itself, as steps beside it would end on bent faces. Lines of the last one go on
-// to walls that the other half of the mold has moved.
+// screw has a front that cannot turn by itself, as steps beside it would end on bent faces. Lines of the next one go on
+// to walls that the other half of the mold has moved. The last one has a chain of walls of which no part can turn, as
+// the sides of steps would not fit beside their rounds: all of them get wedges.
 TEST(DraftPreview, OfRealPartsLiesOnTheirDrafts) {
   const struct {
     const char* name;
     QORMathDirection pulling;
     double length, share;  // at least
-  } cases[] = {{"printed28", {0, 0, 1}, 400, .99},     {"printed34", {0, 0, 1}, 50, .95},
-               {"machine-1251", {0, 1, 0}, 1000, .97}, {"printed47", {1, 0, 0}, 20, .9},
-               {"piece-53589", {1, 0, 0}, 20, .95},    {"139656", {0, 0, 1}, 120, .8},
-               {"printed27", {1, 0, 0}, 20, .9},       {"piece-44323", {0, 0, 1}, 41, .99}};
+  } cases[] = {
+      {"printed28", {0, 0, 1}, 400, .99}, {"printed34", {0, 0, 1}, 50, .95},   {"machine-1251", {0, 1, 0}, 1000, .97},
+      {"printed47", {1, 0, 0}, 20, .9},   {"piece-53589", {1, 0, 0}, 20, .95}, {"139656", {0, 0, 1}, 120, .8},
+      {"printed27", {1, 0, 0}, 20, .9},   {"piece-44323", {0, 0, 1}, 41, .99}, {"machine-1260", {0, 0, 1}, 200, .9}};
   bool isAnyHere = false;
   for (const auto& [name, pulling, length, share] : cases) {
     SCOPED_TRACE(name);

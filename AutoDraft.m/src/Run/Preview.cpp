@@ -120,10 +120,8 @@ Moves Sketch(const DraftSettings& iSettings, const MoldHalf& iHalf, std::optiona
   QORListPtrQORFace hung = FindOpen(plan.leaning, iHalf.solid, iSettings.pulling), waiting = plan.unevenBelow;
   hung.Append(way.hanging);
   if (!way.takesFromBelow) waiting.Append(plan.fromBelow);
-  // Of walls that cannot turn those get wedges that can. Few hang, unless the part is small: else they are shown only
-  // where nothing else is.
-  const bool cutsColumns = way.turning->MayCutColumns(),
-             mayHang = lines.empty() || (SavesMatterFirst(iHalf.solid) && !cutsColumns);
+  // Of walls that cannot turn those get wedges that can. Few hang, unless the part is small.
+  const bool cutsColumns = way.turning->MayCutColumns(), mayHang = SavesMatterFirst(iHalf.solid) && !cutsColumns;
   QORListPtrQORFace wedged;
   if (mayHang)
     for (QORFace* left : way.left) hung.AppendUnique(left);

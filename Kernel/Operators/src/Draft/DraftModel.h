@@ -379,6 +379,7 @@ class Model {
   bool Grows(int iFace) const;
   void FindKept();
   void BuildOwnEdge(int iEdge);
+  Mark StartFace(int iFace, bool iStays);
   void BuildOwnFace(int iFace);
   std::vector<gp_Pnt2d> AddPCurve(const offsets::Face& iFace, const Mark& iMark, offsets::Edge& ioEdge);
   void JoinPrints(const offsets::Face& iFace, const offsets::Loop& iLoop, std::vector<std::vector<gp_Pnt2d>>& ioPrints);
@@ -393,7 +394,10 @@ class Model {
   // What is known of it before.
   std::optional<Line> LineAt(int iEdge, int iWall, const GeomAdaptor_Curve& iCurve, double iPlace) const;
   void MeasureBorder(int iEdge);
+  void PrintBorder(int iEdge);
   std::vector<std::vector<gp_Pnt>> FindCrossings(const std::vector<char>& iBut) const;
+  bool JoinStepsOnly();
+  bool LooksSound();
   bool StepsClose();
 
   bool Blame(int iFace, const Why& iWhy, int iInTheWay = -1);  // false

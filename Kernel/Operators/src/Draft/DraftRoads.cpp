@@ -270,6 +270,7 @@ Guess GuessLinesApart(const TopoDS_Shape& iSolid, const Terms& iTerms, const Tri
       return out > kMost * iLeft ? Guess::Useless : Guess::Costly;
     std::vector<gp_Pnt> others;
     if (rest.TryWhole(0.01 * iWhole.GetRead().GetWallArea(), others)) {
+      if (!others.empty()) return Guess::Useless;  // it took a second manner: between columns that are cut none will do
       TakeLines(columns, false, rest.GetBest().FindLines(), oLines);
       return Guess::Sure;
     }

@@ -190,17 +190,12 @@ std::vector<gp_Pnt2d> Model::AddPCurve(const offsets::Face& iFace, const Mark& i
   return places;
 }
 
-void Model::BuildOwnFace(int iFace) {
+/// Without borders. The mark tells its surface.
+Mark Model::StartFace(int iFace, bool iStays) {
   offsets::Face& face = solid.faces[iFace];
-  face.outlines.clear();
-  if (_keepsFace[iFace]) {
-    face.made = face.old;
-    return;
-  }
-  const bool stays = !Changes(iFace) && !_grows[iFace];
   face.moved = face.on.surface;
-  BRep_Builder make;
-  if (stays) {
+  const BRep_Builder make;
+  if (iStays) {
     face.moved = BRep_Tool::Surface(face.old);  // the longer one may differ, in corners of splines
     face.made = TopoDS::Face(face.old.Oriented(TopAbs_FORWARD).EmptyCopied());
     make.NaturalRestriction(face.made, false);
@@ -210,6 +205,19 @@ void Model::BuildOwnFace(int iFace) {
   Mark mark;
   mark << face.on;
   if (face.moved != face.on.surface) mark.Add(*face.moved, face.on.Middle(), face.on.Size());
+  return mark;
+}
+
+void Model::BuildOwnFace(int iFace) {
+  offsets::Face& face = solid.faces[iFace];
+  face.outlines.clear();
+  if (_keepsFace[iFace]) {
+    face.made = face.old;
+    return;
+  }
+  const bool stays = !Changes(iFace) && !_grows[iFace];
+  const Mark mark = StartFace(iFace, stays);
+  const BRep_Builder make;
   for (const offsets::Loop& loop : face.loops) {
     const int n = int(loop.size());
     std::vector<std::vector<gp_Pnt2d>> prints(n);
