@@ -66,7 +66,7 @@ class Search {
   static const Way kWays[];
 
   void LayFirst();
-  void TryTogether() { _best = RoundTogether(_start); }
+  void TryTogether() { _best = RoundTogether(_start), _first = _best->GetScore(); }
   void TryWithEarlier();
   void TryWhole();
   void TryWithoutSeams();
@@ -106,6 +106,7 @@ class Search {
   Work _start;                    // and with what goes before all others
   std::optional<Work> _settled;   // with all groups but those with a fault
   std::optional<Work> _seamless;  // the bare one without its seams, where they may go
+  QORFilletScore _first;          // of all edges at once, before anything else was tried
   std::optional<Attempt> _best, _together;  // what has come before the groups
   std::optional<Attempt> _touching;         // the best one before there were gaps
   std::optional<Work> _sharing;             // the start of the next one
@@ -797,8 +798,12 @@ void Search::TrySharingAll() {
   const auto hasShared = [](const Target& one) { return one.asked < one.hoped; };
   if (!HasSteps() || std::ranges::any_of(_bare.Targets(), hasShared)) return;
   if (HasMany() && !_yielding && !_sharing) _sharing = ShareOut(true);
-  if (_sharing && RoundTogether(*_sharing).GetScore().flaws < kHopeful * _best->GetScore().flaws)
-    _shared = RoundAnew(*_sharing);
+  if (_sharing) {
+    const QORFilletScore together = RoundTogether(*_sharing).GetScore();
+    // Where all together come no farther than they did with all their radius, neither do the next ways.
+    if (together.IsBetterThan(_first, QORResolution) && together.flaws < kHopeful * _best->GetScore().flaws)
+      _shared = RoundAnew(*_sharing);
+  }
   TakeShared(_shared);
   TakeShared(_yielding);
   if (!HasMany()) TakeShared(RoundShared(false));
