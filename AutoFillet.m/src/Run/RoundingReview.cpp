@@ -91,8 +91,9 @@ bool LeansOnBoth(const Strip& iStrip, const SharpEdge& iEdge) {
   return iStrip.radius > 0 && iStrip.supports.Locate(iEdge.sides[0]) && iStrip.supports.Locate(iEdge.sides[1]);
 }
 
-/// Whether a strip may come as near as a length. The box of one that runs round a part holds all the others.
-bool MayComeWithin(double iLength, QORFace* iStrip, const QORMathPoint& iPoint) {
+/// Where the surface of a strip may come as near as a length, if it does. The box of one that runs round a part holds
+/// all the others.
+std::optional<QORSurParam> FindWithin(double iLength, QORFace* iStrip, const QORMathPoint& iPoint) {
   constexpr int kAlong = 32, kAcross = 2;
   constexpr double kClose = 0.01;  // of the length: nearer than that, only a search can tell
   constexpr double kBulge = 1.2;   // of ways between two places, over straight ones; a quarter of a circle has 1.11
@@ -118,6 +119,12 @@ bool MayComeWithin(double iLength, QORFace* iStrip, const QORMathPoint& iPoint) 
     double far, aside;
     QORMathPoint point;
   };
+  std::optional<QORSurParam> found;
+  const auto isFound = [&](const Place& iPlace) {
+    found.emplace();
+    isAlongU ? found->SetParam(iPlace.far, iPlace.aside, limits) : found->SetParam(iPlace.aside, iPlace.far, limits);
+    return true;
+  };
   const auto placeAt = [&](double iFar, double iAside) {
     return Place{iFar, iAside, isAlongU ? pointAt(iFar, iAside) : pointAt(iAside, iFar)};
   };
@@ -127,12 +134,12 @@ bool MayComeWithin(double iLength, QORFace* iStrip, const QORMathPoint& iPoint) 
         const auto wayOf = [](const Place& one, const Place& other) { return one.point.DistanceTo(other.point); };
         const double along = std::max(wayOf(iStart, iEnd), wayOf(iBesideStart, iBesideEnd));
         const double across = std::max(wayOf(iStart, iBesideStart), wayOf(iEnd, iBesideEnd));
-        double least = QORMathInfinite;
-        for (const Place* one : {&iStart, &iEnd, &iBesideStart, &iBesideEnd})
-          least = std::min(least, one->point.DistanceTo(iPoint));
+        const auto offOf = [&](const Place* one) { return one->point.DistanceTo(iPoint); };
+        const Place* const nearest = std::ranges::min({&iStart, &iEnd, &iBesideStart, &iBesideEnd}, {}, offOf);
+        const double least = offOf(nearest);
         const double reach = kBulge * (along + across) / 2;
         if (least - reach > iLength) return false;
-        if (least <= iLength || !(reach > close)) return true;  // also where it has no place
+        if (least <= iLength || !(reach > close)) return isFound(*nearest);  // also where it has no place
         if (along > across) {
           const double middle = (iStart.far + iEnd.far) / 2;
           const Place one = placeAt(middle, iStart.aside), other = placeAt(middle, iBesideStart.aside);
@@ -146,10 +153,21 @@ bool MayComeWithin(double iLength, QORFace* iStrip, const QORMathPoint& iPoint) 
   for (int i = 0; i <= kAlong; i++) {
     for (int k = 0; k <= kAcross; k++) row[size_t(k)] = placeAt(double(i) / kAlong, double(k) / kAcross);
     for (size_t k = 0; i > 0 && k < kAcross; k++)
-      if (mayBetween(before[k], row[k], before[k + 1], row[k + 1])) return true;
+      if (mayBetween(before[k], row[k], before[k + 1], row[k + 1])) return found;
     before = row;
   }
-  return false;
+  return {};
+}
+
+bool HasBorderWithin(double iLength, QORFace* iFace, const QORMathPoint& iPoint) {
+  QORListPtrQORCell edges;
+  iFace->GetCells(1, edges);
+  return std::ranges::any_of(edges, [&](QORCell* edge) {
+    QORMathBox box;
+    edge->GetBox(box);
+    return box.SquareDistanceTo(iPoint) <= iLength * iLength &&
+           NearestOn(edge->CastToEdge(), iPoint).DistanceTo(iPoint) <= iLength;
+  });
 }
 
 }  // namespace
@@ -160,15 +178,27 @@ std::optional<QORMathPoint> FindFoot(QORFace* iStrip, double iDepth, const QORMa
                                      QORSurParam& oPlace) {
   QORGeoFactory* const factory = iStrip->GetFactory();
   QORMathPoint foot;
+  const auto isOnStrip = [&] {
+    return QORTopologicalOperator(factory, QORTopData()).CalculatePosition(iStrip, oPlace) != QORLocationOuter;
+  };
   if (iDepth > 0) {
     oPlace = NearestOn(iStrip, iPoint);
     iStrip->GetSurface()->EvalPoint(oPlace, foot);
     constexpr double kCurved = 1.2;  // between round faces it does not lie quite as deep as between their tangents
-    if (foot.DistanceTo(iPoint) < kCurved * iDepth &&
-        QORTopologicalOperator(factory, QORTopData()).CalculatePosition(iStrip, oPlace) != QORLocationOuter)
-      return foot;
+    if (foot.DistanceTo(iPoint) < kCurved * iDepth && isOnStrip()) return foot;
   }
-  if (!MayComeWithin(iFarthest, iStrip, iPoint)) return {};
+  const std::optional<QORSurParam> near = FindWithin(iFarthest, iStrip, iPoint);
+  if (!near) return {};
+  // Far from its border all of the surface there belongs to the strip, or nothing: on one that has dozens of edges, the
+  // search for its nearest place takes a thousand times as long as that. Steps that lead away have found no foot.
+  if (!HasBorderWithin(iFarthest, iStrip, iPoint)) {
+    QORMathPoint start;
+    iStrip->GetSurface()->EvalPoint(*near, start);
+    oPlace = NearestOn(iStrip->GetSurface(), iPoint, *near);
+    iStrip->GetSurface()->EvalPoint(oPlace, foot);
+    const double off = foot.DistanceTo(iPoint);
+    if (off <= start.DistanceTo(iPoint)) return off <= iFarthest && isOnStrip() ? std::optional(foot) : std::nullopt;
+  }
   QORListPtrQORGeometry face;
   face.Append(iStrip);
   QORDistancePointBody distance(factory, QORTopData(), face);
