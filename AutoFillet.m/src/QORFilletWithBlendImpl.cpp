@@ -224,6 +224,7 @@ bool HoldsMatter(QORBody* iBody) {
 
 int QORFilletWithBlendImpl::RunPersistentOperator() {
   if (!(_radius >= GetFactory()->GetResolution())) Fail(QORFilletRadiusTooSmall, _edges);
+  if (_radius > GetFactory()->GetModelSize()) Fail(QORFilletNoBlend, _edges);  // no parallel of an endless one ends
   Steps steps(*this);
   QORPersistentBody* const wire = MakeWire(steps, _edges);
   const double setback = FindSetback(steps, _edges, _radius);

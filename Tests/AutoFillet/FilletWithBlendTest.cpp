@@ -182,7 +182,7 @@ TEST(FilletWithBlend, NamesWhatItCannotRound) {
   }
   // Wider than the sheets, by a little and by far.
   QORBody* const corner = Corner(&factory, 90);
-  for (double radius : {10.5, 100., 1e300}) {
+  for (double radius : {10.5, 100., 1e300, double(INFINITY)}) {
     EXPECT_EQ(ErrorOf(corner, EdgesAt(corner, {{10, 0, 0}}), radius, &place), "TopOpIntFilletWithBlendNoBlend");
     EXPECT_EQ(place, 1) << radius;
   }
