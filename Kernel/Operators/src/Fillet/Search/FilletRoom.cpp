@@ -212,7 +212,7 @@ struct Pair {
   int face;
 };
 
-std::vector<Pair> PairsBeside(const Work& work) {
+std::vector<Pair> PairsBeside(const Work& work, const std::vector<bool>& among = {}) {
   const Skin& skin = work.GetSkin();
   const std::vector<Target>& targets = work.Targets();
   std::map<int, std::vector<size_t>> byFace;
@@ -227,7 +227,7 @@ std::vector<Pair> PairsBeside(const Work& work) {
     for (const size_t i : around)
       for (const size_t j : around) {
         const TopoDS_Edge &edge = targets[i].now, &other = targets[j].now;
-        if (i == j || Meet(edge, other)) continue;
+        if (i == j || (!among.empty() && !among[i]) || Meet(edge, other)) continue;
         const double apart = skin.GetBox(edge).Distance(skin.GetBox(other));
         if (apart <= reaches[i] + reaches[j] + QORResolution) pairs.push_back({i, j, face});
       }
@@ -408,9 +408,9 @@ std::vector<double> SharesOf(const Work& work, const std::vector<bool>& hasRadiu
 std::vector<bool> FindCrowded(const Work& iWork, const std::vector<bool>& iAmong) {
   const Skin& skin = iWork.GetSkin();
   std::vector<bool> found(iWork.Targets().size());
-  for (const auto& [i, j, face] : PairsBeside(iWork)) {
+  for (const auto& [i, j, face] : PairsBeside(iWork, iAmong)) {
     const Target &own = iWork.Targets()[i], &other = iWork.Targets()[j];
-    if (!iAmong[i] || found[i]) continue;
+    if (found[i]) continue;
     const double reaches = ReachOf(skin, own.now, own.asked) + ReachOf(skin, other.now, other.asked);
     found[i] = RoomBetween(skin, face, own.now, other.now, reaches).lacking > 0;
   }
