@@ -95,6 +95,29 @@ QORBody* Combine(QORGeoFactory* factory, int type, QORBody* first, QORBody* seco
   return both->GetResult();
 }
 
+// Half the head of a screw in a hole of its own radius, 10: it is round from the edge on, with a radius of 4, and the
+// other half of the hole has its floor where both touch. The flat side of the head only touches the wall there, until
+// the fillet between wall and head ends between both. Its ball lies 4 above the floor, as 3, 4 and 5 are the sides of a
+// triangle.
+TEST(FilletEnds, MayLieOnAFaceThatOnlyTouchesTheOneBesideTheEdge) {
+  enum { kUnite = 1, kCommon, kSubtract };
+  QORGeoFactory factory;
+  QORBody* const round = Combine(&factory, kUnite, Shapes::Torus(&factory, 6, 4), Shapes::Cylinder(&factory, 6, 4));
+  QORBody* const head = Combine(&factory, kCommon, round, Shapes::Box(&factory, 20, 40, 20, {-20, -20, -10}));
+  QORBody* const hole = Combine(&factory, kSubtract, Shapes::Cylinder(&factory, 10, 9), head);
+  QORBody* const block = Combine(&factory, kSubtract, Shapes::Cylinder(&factory, 14, 14, {0, 0, -5}), hole);
+  QORListPtrQOREdge edges;
+  for (const double y : {-7., 7.}) edges.Append(Shapes::EdgeAt(block, {-7, y, 0}));  // round walls come in halves
+  // Half a turn of the trapezoid between the wall and the middles of both rounds, less their sectors.
+  const double ofHead = std::atan2(4, 3), ofBall = pi - ofHead;
+  const auto momentOf = [](double radius, double from, double to, double middle) {
+    return radius * radius * (to - from) / 2 * middle + std::pow(radius, 3) / 3 * (std::sin(to) - std::sin(from));
+  };
+  const double trapezoid = (4 * 10 * 10 - (std::pow(9, 3) - std::pow(6, 3)) * 4 / 9) / 2;
+  const double filled = pi * (trapezoid - momentOf(4, 0, ofHead, 6) - momentOf(1, -ofBall, 0, 9));
+  ExpectRound(block, edges, Measures::Volume(block) + filled);
+}
+
 // What no ball of radius 1 reaches between a floor and a wall where a bore of radius 10 touches the wall, at 6 from its
 // middle and less: under the lowest of them, over the floor.
 double FilledBesideBore() {

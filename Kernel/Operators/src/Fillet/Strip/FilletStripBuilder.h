@@ -76,11 +76,14 @@ class StripBuilder : Way {
   bool FindInside(Cut& cut, int side, bool atEnd) const;
   bool LeavesBeside(const Cut& cut, bool atEnd) const;
   double CutRail(Cut& cut, int side, bool atEnd) const;
+  double CutSide(Ring& ring, int side, bool atEnd) const;
   double CutAcross(Cut& cut, bool atEnd) const;
   double CutFreely(Ring& ring, size_t i, bool atEnd) const;
   TopoDS_Vertex DrawStop(const Cut& cut, int side, bool atEnd);
   void PassBy(Ring& ring, int side, bool atEnd) const;
   void TryToPassBy(Ring& ring, int side, bool atEnd) const;
+  bool MeetBeyond(Ring& ring, int side, bool atEnd) const;
+  void EndBeyond(Ring& ring, int side, size_t beyond, const Cut& cut, const Bypass& bypass) const;
   TopoDS_Vertex DrawBypass(const Bypass& bypass, const Cut& cut, int side, bool atEnd);
   static bool MeetAlong(const Patch& patch, const Handle(Geom_Surface) & surface, double across, double& ioPlace,
                         gp_XY& ioUv);

@@ -31,8 +31,8 @@ void StripBuilder::CutEnd(bool atEnd) {
     Cut& cut = ring.cuts[i];
     const double share = ring.BypassAt(i)            ? 0
                          : ring.EndsFreely()         ? CutFreely(ring, i, atEnd)
-                         : i == 0                    ? CutRail(cut, 0, atEnd)
-                         : i + 1 == ring.cuts.size() ? CutRail(cut, 1, atEnd)
+                         : i == 0                    ? CutSide(ring, 0, atEnd)
+                         : i + 1 == ring.cuts.size() ? CutSide(ring, 1, atEnd)
                                                      : CutAcross(cut, atEnd);
     if (share < 1 - 1e-6 || ring.BypassAt(i) || EndsAtVertex(cut)) {
       i++;
@@ -501,6 +501,18 @@ TopoDS_Vertex StripBuilder::DrawStop(const Cut& cut, int side, bool atEnd) {
   return corner;
 }
 
+// Where the ball touches a face on its way past a point on the border of the work surface: beside the end of a bent
+// guide that runs a little ahead of the ball.
+static Touch TouchAt(const Patch& patch, int side, double& ioPlace) {
+  const auto [met, along, across] = SurfaceReader(*patch.GetWorkSurface()).SlopesAt({ioPlace, double(side)});
+  for (int i = 0; i < 20; i++) {
+    const double step = gp_Vec(patch.At(ioPlace).touch[size_t(side)].point, met).Dot(along) / along.SquareMagnitude();
+    ioPlace += step;
+    if (std::abs(step) < 1e-9) break;
+  }
+  return patch.At(ioPlace).touch[size_t(side)];
+}
+
 // Where boxes are joined with flush sides, faces meet at the end of the chain that go on in each other, and the strip
 // has nothing to meet between them: it passes by the vertex and ends on a face beyond, which gets longer.
 void StripBuilder::PassBy(Ring& ring, int side, bool atEnd) const {
@@ -528,14 +540,7 @@ void StripBuilder::PassBy(Ring& ring, int side, bool atEnd) const {
   bypass.uv = fillets::PlaceOf(_skin, cut.vertex, bypass.behind);
   if (!MeetAlong(patch, _around.Long(bypass.behind).surface, cut.across, cut.place, bypass.uv)) return;
   if (cut.place < patch.GetFrom() || cut.place > patch.GetTo()) return;
-  // Beside the end of a bent guide the work surface runs a little ahead of the ball.
-  const auto [met, along, across] = SurfaceReader(*patch.GetWorkSurface()).SlopesAt({cut.place, cut.across});
-  for (int i = 0; i < 20; i++) {
-    const double step = gp_Vec(patch.At(cut.place).touch[size_t(side)].point, met).Dot(along) / along.SquareMagnitude();
-    cut.place += step;
-    if (std::abs(step) < 1e-9) break;
-  }
-  const Touch touch = patch.At(cut.place).touch[size_t(side)];
+  const Touch touch = TouchAt(patch, side, cut.place);
   const BRepAdaptor_Curve curve(cut.edge);
   double share = 0;
   const double off = DistanceTo(curve, touch.point, share);
@@ -548,6 +553,11 @@ void StripBuilder::PassBy(Ring& ring, int side, bool atEnd) const {
       return;
     cut.edge.Nullify();
   }
+  EndBeyond(ring, side, beyond, cut, bypass);
+}
+
+// Of the edges up to the face behind, the strip cuts none off.
+void StripBuilder::EndBeyond(Ring& ring, int side, size_t beyond, const Cut& cut, const Bypass& bypass) const {
   ring.bypasses[size_t(side)] = bypass;
   const auto drop = [&](auto& list) {
     const auto first = side == 0 ? list.begin() : list.end() - long(beyond);
@@ -556,6 +566,51 @@ void StripBuilder::PassBy(Ring& ring, int side, bool atEnd) const {
   drop(ring.cuts), drop(ring.faces);
   (side == 0 ? ring.cuts.front() : ring.cuts.back()) = cut;
   _around.Grow(bypass.behind);
+}
+
+// Where more than three edges meet at the end of the chain, the face that cuts the strip off may only touch the one
+// that the strip runs on, in the vertex: both get a common edge from there to the corner of the strip. False, and
+// nothing done, where there is no such face.
+bool StripBuilder::MeetBeyond(Ring& ring, int side, bool atEnd) const {
+  const size_t count = ring.cuts.size();
+  if (count < 3 || ring.bypasses[size_t(side)] || std::ranges::count(ring.faces, -1) > 0) return false;
+  const Patch& patch = EndPatch(atEnd);
+  Cut cut = side == 0 ? ring.cuts.front() : ring.cuts.back();
+  cut.edge.Nullify(), cut.across = side;
+  for (size_t beyond = 1; beyond + 1 < count; beyond++) {
+    Bypass bypass{(atEnd ? _stretches.back() : _stretches.front()).faces[size_t(side)],
+                  ring.faces[side == 0 ? beyond : count - 2 - beyond]};
+    if (bypass.behind == bypass.face) continue;
+    cut.place = atEnd ? _guide.GetLength() : 0;
+    const gp_XY from = bypass.uv = fillets::PlaceOf(_skin, cut.vertex, bypass.behind);
+    if (!MeetAlong(patch, _around.Long(bypass.behind).surface, cut.across, cut.place, bypass.uv)) continue;
+    CheckReach(cut, atEnd);
+    const gp_XY touch = TouchAt(patch, side, cut.place).uv;
+    const gp_XY middle = (fillets::PlaceOf(_skin, cut.vertex, bypass.face) + touch) / 2;
+    if (_skin.IsOutside(Face(bypass.face), middle) || _skin.IsOutside(Face(bypass.face), touch) ||
+        !_skin.IsOutside(Face(bypass.behind), (from + bypass.uv) / 2))
+      continue;
+    return EndBeyond(ring, side, beyond, cut, bypass), true;
+  }
+  return false;
+}
+
+// What no edge beside the strip cuts off may still end on a face beyond. Where a ridge goes on from a notch, or a notch
+// from a ridge, the strip ends in a wall that stands free. Patches between several strips do better there: only those
+// strips that have one at their other end, and others as the last resort, may end so.
+double StripBuilder::CutSide(Ring& ring, int side, bool atEnd) const {
+  Cut& cut = side == 0 ? ring.cuts.front() : ring.cuts.back();
+  const Cut before = cut;
+  try {
+    return CutRail(cut, side, atEnd);
+  } catch (const Refusal&) {
+    cut = before;
+    const TopoDS_Edge& own = atEnd ? _chain.edges.back() : _chain.edges.front();
+    const bool standsFree = !_skin.IsSharp(cut.edge) || _skin.SignOf(cut.edge) != _skin.SignOf(own);
+    const bool mayStandFree = _reachesOver || (IsSetBack(!atEnd) && !IsWalled(!atEnd));
+    if ((standsFree && !mayStandFree) || !MeetBeyond(ring, side, atEnd)) throw;
+    return 0;
+  }
 }
 
 void StripBuilder::TryToPassBy(Ring& ring, int side, bool atEnd) const {
