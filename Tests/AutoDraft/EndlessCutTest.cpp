@@ -157,6 +157,17 @@ TEST(AutoDraft, WallsInTheWayKeepNoOthersUpright) {
   EXPECT_LT(WallAreaOf(run.Result(draft), up, 2), before / 6);
 }
 
+/// Two of its walls can only get wedges. The first one was counted for four times what it takes, which left no time for
+/// the second one.
+TEST(AutoDraft, WedgesCountForWhatTheyTake) {
+  OneRun run;
+  QORTopAutoDraft* const draft = DraftOfRealPart(run, "printed33", 2);
+  if (!draft) GTEST_SKIP() << "no such part here";
+  const QORMathDirection up(0, 1, 0);
+  const double before = WallAreaOf(Parts::Read(&run.factory, PathOf("printed33")), up, 2);
+  EXPECT_LT(WallAreaOf(run.Result(draft), up, 2), before / 50);
+}
+
 /// Some faces of its pins hang over, and get new ones. Another way, which leaves them as they are, seemed to leave
 /// less, and took the place of that one.
 TEST(AutoDraft, WallsThatHangOverCountInEachWay) {

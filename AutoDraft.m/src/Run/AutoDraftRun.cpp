@@ -39,7 +39,7 @@ namespace {
 
 /// Seconds of a usual core, for all ways to draft a part.
 constexpr double kBudget = 8;
-constexpr double kForWedges = 3;  // more
+constexpr double kForWedges = 3.5;  // more
 
 constexpr char kSide[] = "they are the sides of steps beside inclined walls";
 constexpr char kBeside[] = "something beside them leaves no room for inclined ones";

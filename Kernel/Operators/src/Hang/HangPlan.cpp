@@ -43,7 +43,7 @@ class Plan {
         _pull(iPull),
         _budget{iBudgets.all},
         _least(iBudgets.all / 20),
-        _hopeless(.4 * iBudgets.all),
+        _hopeless((iBudgets.forWedges > 0 ? .7 : .4) * iBudgets.all),
         _takesWedges(iBudgets.forWedges > 0),
         _refusals(ioRefusals),
         _progress(iProgress) {
@@ -58,7 +58,8 @@ class Plan {
     for (const QORShapeFault& fault : left) _refusals.Add(fault);
     return left;
   }
-  /// Where nothing has come of several cuts and more than half of the time, nothing will.
+  /// Where nothing has come of several cuts and more than half of the time, nothing will. Wedges do more with it, where
+  /// they can follow.
   bool IsSpent() const { return _budget.left < (_inclines || _failures < kSeveral ? _least : _hopeless); }
   double GetBudget() const { return _budget.left; }
   /// Each wall by itself, first those with much area for their time. Gives back those that stay.
@@ -128,6 +129,7 @@ class Plan {
   /// The search for other ways may have used up all but what is kept for these.
   void AddWedgesToLeft(Budgets& ioBudgets) {
     const double others = std::max(0., ioBudgets.all), both = _budget.left = others + ioBudgets.forWedges;
+    JoinDivided();  // a wedge closes the part on a whole wall only
     QORShapes left;
     for (const QORShapeFault& fault : _faults) left.insert(left.end(), fault.cells.begin(), fault.cells.end());
     TopTools_MapOfShape staying;
@@ -144,8 +146,7 @@ class Plan {
   }
 
   QORShapeOutcome GetOutcome() {
-    if (_inclines && _divided)
-      if (const QORShapeOutcome simple = WithoutCuts(_solid, _given); !simple.shape.IsNull()) Go(simple);
+    if (_inclines) JoinDivided();
     if (_history.generated) JoinItems();
     return {_inclines ? _solid : TopoDS_Shape(), _history, _faults};
   }
@@ -159,6 +160,7 @@ class Plan {
     for (const TopoDS_Shape& wall : iWalls)
       for (const TopoDS_Shape& image : ImagesOf(wall)) images.Add(image);
     QORShapes faces(images.cbegin(), images.cend());
+    if (TakesTooLong(_solid, faces, _budget)) return {{iWalls, kTooLong}};
     if (!Divide(faces) || (iHangs && !AddRounds(faces))) return {{iWalls, kTooLong}};
     if (iHangs) TakeDivided(DividedAtSkins(_solid, faces, _pull, _progress()), faces);
     if (faces.empty()) return {};  // swallowed by what was inclined before
@@ -208,6 +210,12 @@ class Plan {
     TakeDivided(divided, ioFaces);
     std::erase_if(ioFaces, [&](const TopoDS_Shape& iFace) { return !IsSteep(TopoDS::Face(iFace), _pull); });
     return true;
+  }
+
+  /// What was divided for nothing is one again.
+  void JoinDivided() {
+    if (!_divided) return;
+    if (const QORShapeOutcome simple = WithoutCuts(_solid, _given); !simple.shape.IsNull()) Go(simple);
   }
 
   bool IsSpoilt(const TopoDS_Shape& iFace, const QORShapeOutcome& iDivided) const {

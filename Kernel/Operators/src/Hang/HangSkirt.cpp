@@ -363,6 +363,13 @@ double CostOfLooking(const QORShapes& iSkin, const TopoDS_Shape& iBefore) {
   return cost;
 }
 
+// In milliseconds.
+double CostOfLookingAt(size_t iFaces) { return double(iFaces) / 16; }
+double LeastToCut(const cutting::NearAndFar& iSorted) {
+  constexpr double kPair = .15;
+  return kPair * double((iSorted.near.size() - 1) * iSorted.near[0].size());
+}
+
 /// All ribbons and caps that are to be built into a solid.
 class Skirt {
  public:
@@ -396,14 +403,12 @@ class Skirt {
     return _built.ribbons.empty() || 2 * lost > _built.ribbons.size();
   }
   /// To look at the whole part and to lay the surfaces, in milliseconds.
-  double GetEffort() const { return double(_walls.CountFaces()) / 16 + double(_cutters.size()); }
+  double GetEffort() const { return CostOfLookingAt(_walls.CountFaces()) + double(_cutters.size()); }
 
   QORShapeOutcome BuildIn(double iTolerance, offsets::Budget& ioBudget, const Message_ProgressRange& iProgress) const {
     const cutting::NearAndFar sorted = Cut::Sorted(_solid, _cutters, iTolerance);
     // To find out what a large cut would take takes a while itself.
-    constexpr double kLeastForPair = .15;  // milliseconds
-    if (kLeastForPair * double(_cutters.size() * sorted.near[0].size()) > ioBudget.left * ioBudget.share)
-      return {{}, {}, {{_given, kTooLong}}};
+    if (!ioBudget.Affords(LeastToCut(sorted))) return {{}, {}, {{_given, kTooLong}}};
     const drafts::Mark mark = MarkOf(iTolerance);
     // As if it had been tried again: what is tried next does not depend on what is known.
     if (const KnownFailure* const known = drafts::Recall<KnownFailure>(mark);
@@ -567,6 +572,12 @@ QORShapeOutcome WithoutCuts(const TopoDS_Shape& iSolid, const TopoDS_Shape& iBef
   // What comes from before was sound there.
   if (!simple.shape.IsNull() && cutting::IsSound(simple.shape, {iBefore})) return simple;
   return cutting::IsSound(iSolid, {iBefore}) ? QORShapeOutcome{iSolid, {}, {}} : QORShapeOutcome{};
+}
+
+bool TakesTooLong(const TopoDS_Shape& iSolid, const QORShapes& iWalls, offsets::Budget& ioBudget) {
+  if (ioBudget.Affords(LeastToCut(Cut::Sorted(iSolid, iWalls, 0)))) return false;
+  ioBudget.Spend(CostOfLookingAt(cutting::CellsOf(iSolid, TopAbs_FACE).size()));
+  return true;
 }
 
 QORShapeOutcome InclinedTogether(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, bool iHangs,

@@ -19,6 +19,10 @@ QORShapeOutcome InclinedTogether(const TopoDS_Shape& iSolid, const QORShapes& iW
                                  offsets::Budget& ioBudget,
                                  const Message_ProgressRange& iProgress = Message_ProgressRange());
 
+/// Whether that is sure to take too long before any ribbon is built, which takes a while itself: there is one for each
+/// wall at least, and it lies near the wall.
+bool TakesTooLong(const TopoDS_Shape& iSolid, const QORShapes& iWalls, offsets::Budget& ioBudget);
+
 /// Pieces of faces that were cut for nothing are one again, and what lies in one plane with them. Null when the solid
 /// is invalid.
 QORShapeOutcome WithoutCuts(const TopoDS_Shape& iSolid, const TopoDS_Shape& iBefore);

@@ -572,7 +572,11 @@ QORShapeOutcome InclinedByWedge(const TopoDS_Shape& iSolid, const TopoDS_Shape& 
     const TopoDS_Shape piece = wedge.Build();
     if (piece.IsNull() || cutting::CellsOf(piece, TopAbs_SOLID).empty()) return none;
     ioBudget.Spend(kBuilding * double(cutting::CellsOf(piece, TopAbs_FACE).size()));
-    if (!ioBudget.Grants(offsets::CostToCombineNear(iSolid, piece, QORResolution))) return tooLong;
+    // That is what a hard one may take. Most take half as long.
+    constexpr double kLeast = 60, kUsual = .45;
+    const double most = offsets::CostToCombineNear(iSolid, piece, QORResolution);
+    if (!ioBudget.Affords(most)) return tooLong;
+    ioBudget.Spend(kLeast + kUsual * most);
     const QORShapeOutcome both = cutting::CombineNearby(
         iPull.adds ? BOPAlgo_FUSE : BOPAlgo_CUT, iSolid, cutting::Together(cutting::CellsOf(piece, TopAbs_SOLID)),
         QORResolution, [] { return std::make_unique<offsets::NearFiller>(); });
