@@ -82,7 +82,7 @@ double BudgetToHang(double iShare) {
 }
 
 namespace {
-constexpr char kSteep[] = "its zone is steeper than the angle";
+constexpr char kSteep[] = "what hangs from their borders is steeper than the angle";
 constexpr char kFixed[] = "they cannot be inclined in their places";
 
 /// What the kernel tells goes on in a sentence, in warnings and in the ledger.
@@ -176,7 +176,8 @@ std::vector<QORDraftRefusal> QORAutoDraftContext::Hang(QORListPtrQORFace iWalls,
   if (isSpoilt) left.clear();
   if (error || isSpoilt)
     for (QORFace* wall : iWalls)
-      left.push_back({wall, error ? "its zone cannot be built" : "the part with its zone would be invalid"});
+      left.push_back({wall, error ? "nothing could be hung from their borders"
+                                  : "the part would be invalid with what hangs from their borders"});
   Note(WallLedger::Hanging, iWalls, InSentence(hanging.GetRefusals()), left);
   if (error || !hung || isSpoilt) return left;
   for (const QORDraftRefusal& one : left) iWalls.RemoveValue(one.wall);

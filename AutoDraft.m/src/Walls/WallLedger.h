@@ -16,10 +16,11 @@ class QORVUXOutput;
 /// walls that stay first:
 ///
 ///   Drafted along the pull: 3 of 50 walls stay, 14.5 of 120.7 mm²; these come first
-///   wall 57 at (12.5, 0, 4), 30.2 mm²: stays, as it no longer meets the round beside it
-///     turning in its place: it no longer meets the round beside it (face 61 at (14, 1, 4),
+///   wall 57 at (12.5, 0, 4), 30.2 mm²: stays, as an inclined wall would no longer meet the round beside it
+///     turning in its place: an inclined wall would no longer meet the round beside it (face 61 at (14, 1, 4),
 ///     DraftEdges.cpp:104)
-///     turning in its place: as wall 58 at (12, 8, 4), which turns about the same line: its corner cannot be found
+///     turning in its place: as wall 58 at (12, 8, 4), which turns about the same line: an inclined wall would lose
+///     one of its borders
 ///     hanging from its borders: no inclined surface closes the part here
 ///
 /// In a run by zones each wall has lines more, on what it hangs from and how it meets the walls beside it. Before the

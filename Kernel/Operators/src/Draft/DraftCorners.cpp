@@ -206,7 +206,7 @@ bool Model::Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn
   const double speed = along.Magnitude(), length = edge.last - edge.first;
   if (speed < 1e-12)  // at a corner that may be the right place already
     return std::ranges::all_of(ioOn, [&](Probe& probe) { return std::abs(probe(oPlace, normal)) < 1e-7; }) ||
-           BlameAll(around, "an edge beside it stands still");
+           BlameAll(around, "an edge beside an inclined wall has no direction at its end");
   place += (isStart ? iRun : -iRun) / speed;
   GoAlong(*edge.guide, place, oPlace, along);
   Probe* steepest = nullptr;
@@ -215,7 +215,7 @@ bool Model::Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn
     probe(oPlace, normal);
     if (const double slope = std::abs(normal * along) / speed; slope > best) best = slope, steepest = &probe;
   }
-  if (!steepest) return BlameAll(around, "it no longer meets an edge beside it");
+  if (!steepest) return BlameAll(around, "an inclined wall would no longer meet an edge beside it");
   // Where the surface runs along the edge at its end the first step could lead to another crossing beyond it.
   if (best < 0.1) {
     constexpr int kPlaces = 16;
@@ -236,7 +236,8 @@ bool Model::Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn
     if (std::abs(height) < kDone) {
       const double left = isStart ? edge.last - place : place - edge.first;
       if (left < kLeastShare * length) vanishing.insert(iAlong);
-      if (left < 1e-6 * length && !folds) return BlameAll(around, "it would run over a whole face");
+      if (left < 1e-6 * length && !folds)
+        return BlameAll(around, "an inclined wall would run over a whole face beside it");
       const bool isBeyond =
           !edge.guide->IsPeriodic() && (place < edge.guide->FirstParameter() || place > edge.guide->LastParameter());
       if (!isBeyond || edge.faces[1] < 0) return true;
@@ -252,7 +253,7 @@ bool Model::Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn
     if (std::abs(slope) < 1e-9 * speed) break;
     place -= std::clamp(height / slope, -most, most);
   }
-  return BlameAll(around, "it no longer meets an edge beside it");
+  return BlameAll(around, "an inclined wall would no longer meet an edge beside it");
 }
 
 bool Solve(const std::array<gp_Vec, 3>& iNormals, const std::array<double, 3>& iValues, gp_Vec& oStep) {
@@ -281,7 +282,7 @@ bool Model::Cross(int iVertex, std::vector<Probe>& ioOn, size_t iFirst, gp_Pnt& 
     for (size_t i = 0; i < ioOn.size() && !chosen[1]; i++)
       for (size_t j = i + 1; j < ioOn.size() && !chosen[1]; j++)
         if (normals[i].Crossed(normals[j]).Magnitude() > 1e-3) chosen = {i, j, ioOn.size()};
-    if (!chosen[1]) return BlameAll(around, "no faces cross in its corner");
+    if (!chosen[1]) return BlameAll(around, "an inclined wall would have a corner in which no faces cross");
   }
   const gp_Pnt start = ioPlace;
   const gp_Vec line = chosen[2] < ioOn.size() ? gp_Vec() : normals[chosen[0]].Crossed(normals[chosen[1]]).Normalized();
@@ -298,9 +299,10 @@ bool Model::Cross(int iVertex, std::vector<Probe>& ioOn, size_t iFirst, gp_Pnt& 
     ioPlace.Translate(-step);
     // At the end of a spline it never stands quite still.
     if (step.Magnitude() > (i + 1 < kSteps ? kDone : 0.1 * QORResolution)) continue;
-    return ioPlace.Distance(solid.vertices[iVertex].from) < kFar * _size || BlameAll(around, "its corner runs away");
+    return ioPlace.Distance(solid.vertices[iVertex].from) < kFar * _size ||
+           BlameAll(around, "a corner of an inclined wall would lie far away");
   }
-  return BlameAll(around, "its corner cannot be found");
+  return BlameAll(around, "no corner could be found for an inclined wall and its neighbours");
 }
 
 /// Whether a wall leaves the smooth face beside it somewhere along their border.
@@ -415,7 +417,7 @@ bool Model::Place(int iVertex) {
     }
     if (border.way == Way::Torn) {
       Part(e);
-      return BlameAll(star.faces, "a round that goes with it meets one that stays");
+      return BlameAll(star.faces, "a round that goes with an inclined wall would meet one that stays");
     }
     if (border.way == Way::AtStep) {
       on.emplace_back(*border.first);
@@ -434,7 +436,7 @@ bool Model::Place(int iVertex) {
       if (run < 0) start = solid.edges[e].guide->Value(end), run = DepthIn(wall, other, start, into);
       if (run < 0) {
         Part(e);
-        return Blame(wall, "it no longer meets the round beside it", other);
+        return Blame(wall, "an inclined wall would no longer meet the round beside it", other);
       }
       place = start.Translated(into * run);
       gp_Vec normal;
@@ -500,7 +502,7 @@ bool Model::SplitCorners(const std::vector<int>& iCorners) {
     } else {
       StepAt(vertex);
       spots.push_back(from);
-      isDone = BlameAll(around, "more than three faces no longer meet in its corner");
+      isDone = BlameAll(around, "an inclined wall would miss a corner in which more than three faces meet");
     }
   }
   if (isDone && !iCorners.empty()) FindStars();  // else nothing is asked of it any more
@@ -588,7 +590,9 @@ bool Model::PlaceIn(const Region& iRegion, std::vector<int>& oCorners) {
       } catch (const Standard_Failure& failure) {
         QORPassOnMishap(failure);
         const bool lacksRoom = std::string(failure.GetMessageString()) == kNoRoom;
-        Blame(f, lacksRoom ? kNoRoom : IsTurned(f) ? "it has no inclined surface" : "a round beside it would vanish");
+        Blame(f, lacksRoom     ? kNoRoom
+                 : IsTurned(f) ? "no surface of the angle goes through such a wall"
+                               : "a round beside an inclined wall would vanish");
         AddPlace(std::array{f});
       }
     if (!blamed.empty() && !_isForced) return false;
@@ -608,7 +612,7 @@ bool Model::PlaceIn(const Region& iRegion, std::vector<int>& oCorners) {
         _borders[e] = {};
         continue;
       }
-      BlameAll(solid.edges[e].faces, "one of its borders cannot be found");
+      BlameAll(solid.edges[e].faces, "no border could be found between an inclined wall and a face beside it");
       AddPlace(solid.edges[e].faces);
       spots.push_back(MiddleOf(int(e)));
     }
@@ -627,7 +631,7 @@ bool Model::PlaceIn(const Region& iRegion, std::vector<int>& oCorners) {
       if (isPlaced && _isMoved[v] && !FitsAll(v, solid.vertices[v].to)) oCorners.push_back(v);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
-      isPlaced = BlameAll(_stars[v].faces, "its corner cannot be found");
+      isPlaced = BlameAll(_stars[v].faces, "no corner could be found for an inclined wall and its neighbours");
     }
     if (!isPlaced) spots.push_back(solid.vertices[v].from);
     if (!isPlaced && _isForced)
@@ -655,7 +659,8 @@ bool Model::TraceIn(const Region& iRegion) {
       isTraced = Trace(e);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
-      isTraced = BlameAll(solid.edges[e].faces, "one of its borders cannot be found");
+      isTraced =
+          BlameAll(solid.edges[e].faces, "no border could be found between an inclined wall and a face beside it");
     }
     if (std::exchange(_isOut, false) || isTraced) continue;
     spots.push_back(MiddleOf(int(e)));

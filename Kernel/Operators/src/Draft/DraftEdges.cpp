@@ -64,7 +64,8 @@ bool Model::Shorten(int iEdge) {
   const double speed = edge.guide->DN(edge.first, 1).Magnitude();
   if (last - first < 1e-7 && !(folds && (first - last) * speed > kLeast)) {
     vanishing.insert(iEdge);
-    for (const bool at : {false, true}) BlameAll(_stars[End(iEdge, at)].faces, "an edge beside it would vanish");
+    for (const bool at : {false, true})
+      BlameAll(_stars[End(iEdge, at)].faces, "an edge beside an inclined wall would vanish");
     return false;
   }
   edge.curve = edge.guide, edge.start = first, edge.end = last;
@@ -223,13 +224,14 @@ bool Model::Trace(int iEdge) {
       return true;
     case Traced::Leaves:
       Part(iEdge);
-      return Blame(wall, "it no longer meets the round beside it", edge.faces[edge.faces[0] == wall]);
+      return Blame(wall, "an inclined wall would no longer meet the round beside it",
+                   edge.faces[edge.faces[0] == wall]);
     case Traced::Lost:
-      return BlameAll(edge.faces, "one of its borders cannot be found");
+      return BlameAll(edge.faces, "no border could be found between an inclined wall and a face beside it");
     case Traced::Turns:
       vanishing.insert(iEdge);
   }
-  return BlameAll(edge.faces, "one of its borders would vanish");
+  return BlameAll(edge.faces, "an inclined wall would lose one of its borders");
 }
 
 }  // namespace drafts

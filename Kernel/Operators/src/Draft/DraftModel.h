@@ -38,8 +38,8 @@ using offsets::Carrier;
 using Sheet = std::shared_ptr<const Carrier>;
 
 constexpr char kNoRoom[] = "inclined walls would meet before they end: there is not enough room between them";
-constexpr char kNoStep[] = "no step could be built beside it";
-constexpr char kOpenStep[] = "a step beside it would not close";
+constexpr char kNoStep[] = "no step could be built beside an inclined wall";
+constexpr char kOpenStep[] = "a step beside an inclined wall would not close";
 constexpr double kFar = 0.5;  // share of the part by which no place on a border moves
 
 struct Terms {

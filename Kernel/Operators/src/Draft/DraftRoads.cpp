@@ -240,8 +240,8 @@ std::vector<QORShapeFault> FaultsOf(const Tries& iTries, bool iIsSound) {
     for (const int wall : chain.walls) fault.cells.push_back(oldOf(wall));
     faults.push_back(fault);
   }
-  QORShapeFault behind{{}, "it could not go with the walls beside it"},
-      unfit{{}, "it is round and leans, and no surface of the angle takes its place"};
+  QORShapeFault behind{{}, "only the walls beside could be inclined"},
+      unfit{{}, "no surface of the angle takes the place of a round wall that leans"};
   for (const Chain& chain : iTries.GetChains())
     for (const int wall : chain.walls)
       if (chain.drafted && iIsSound && iTries.GetBest().IsLeft(wall))

@@ -352,9 +352,9 @@ void Model::BlameUnsound(const std::vector<char>& iIsSound, const std::vector<st
       for (const int face : GetNeighbours({int(f)})) around.push_back(face);
     AddPlace(around);
     if (Changes(f))
-      BlameAll(around, "its inclined face would not be sound");
+      BlameAll(around, "the inclined face would not be sound");
     else
-      BlameAll(around, "a face beside it would not be sound", int(f));
+      BlameAll(around, "a face beside an inclined wall would not be sound", int(f));
     if (blamed.empty())  // what stays is rebuilt only for its neighbours
       for (size_t c = 0; c < chains.size(); c++)
         if (chains[c].drafted) blamed.insert(c);

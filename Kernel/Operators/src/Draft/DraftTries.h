@@ -312,7 +312,7 @@ class Tries {
         for (const auto& [chain, other] : crossing) {
           Chain& one = _read.chains[chain];
           if (isAll && MayCrease(one) && !std::exchange(one.creases, true)) continue;
-          Leave(chain, "it would run into another wall", other);
+          Leave(chain, "an inclined wall would run into another one", other);
         }
         crossing.clear();
         _dropped.clear(), _opened.clear(), _built = {};
