@@ -8,6 +8,8 @@
 /// Area and volume as QORAreaProperties and QORVolumeProperties have them, right to about 1e-7 of the whole and in a
 /// fraction of the time: for weighing and comparing.
 QORExport double QORRoughArea(const TopoDS_Shape& iShape);
+/// The area to about a thousandth, sooner still on splines.
+QORExport double QORVeryRoughArea(const TopoDS_Shape& iShape);
 QORExport double QORRoughVolume(const TopoDS_Shape& iClosedShape, const gp_Pnt* iSeenFrom = 0);
 /// Whether a closed shell may be inside out. This costs next to nothing; only the volume tells for sure.
 QORExport bool QORLooksInsideOut(const TopoDS_Shape& iShell);

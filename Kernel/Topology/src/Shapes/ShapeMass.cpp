@@ -40,7 +40,7 @@ void Add(Moments& ioSum, const Moments& iMore, double iFactor = 1) {
   for (size_t i = 0; i < ioSum.size(); i++) ioSum[i] += iFactor * iMore[i];
 }
 
-constexpr double kExact = 1e-12, kRough = 1e-9;
+constexpr double kExact = 1e-12, kRough = 1e-9, kVeryRough = 1e-6;
 
 /// Exact up to the fifth degree.
 template <class Function>
@@ -491,11 +491,13 @@ GProp_GProps QORAreaProperties(const TopoDS_Shape& iShape) { return Integrate(iS
 GProp_GProps QORVolumeProperties(const TopoDS_Shape& iClosedShape, const gp_Pnt* iSeenFrom) {
   return Integrate(iClosedShape, true, iSeenFrom);
 }
-double QORRoughArea(const TopoDS_Shape& iShape) {
+static double AreaWithin(const TopoDS_Shape& iShape, double iAgree) {
   if (iShape.ShapeType() == TopAbs_FACE && !QORIsFaceted(TopoDS::Face(iShape)))
     if (const auto swept = SweptBy(TopoDS::Face(iShape.Oriented(TopAbs_FORWARD)), {})) return swept->area;
-  return Integrate(iShape, false, nullptr, kRough).Mass();
+  return Integrate(iShape, false, nullptr, iAgree).Mass();
 }
+double QORRoughArea(const TopoDS_Shape& iShape) { return AreaWithin(iShape, kRough); }
+double QORVeryRoughArea(const TopoDS_Shape& iShape) { return AreaWithin(iShape, kVeryRough); }
 double QORRoughVolume(const TopoDS_Shape& iClosedShape, const gp_Pnt* iSeenFrom) {
   return Integrate(iClosedShape, true, iSeenFrom, kRough).Mass();
 }

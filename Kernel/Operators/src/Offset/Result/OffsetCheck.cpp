@@ -51,10 +51,10 @@ Source::Source(const TopoDS_Shape& iShape, const Layer& iLayer) : _layer(iLayer)
 double Source::GetArea(const TopoDS_Face& iFace) const {
   constexpr double kUnknown = -1;
   const int rank = _faces.FindIndex(iFace) - 1;
-  if (rank < 0) return QORRoughArea(iFace);
+  if (rank < 0) return QORVeryRoughArea(iFace);
   _areas.resize(_carriers.size(), kUnknown);
   double& area = _areas[size_t(rank)];
-  if (area == kUnknown) area = QORRoughArea(iFace);
+  if (area == kUnknown) area = QORVeryRoughArea(iFace);
   return area;
 }
 
@@ -307,11 +307,11 @@ QORShapes Source::GetCrowdedBy(const QORShapes& iMoved, const TopTools_MapOfShap
 
 namespace {
 
-// Of each cell; only faces have one.
+// Of each cell, roughly; only faces have one.
 std::vector<double> AreasOf(const Built& iBuilt) {
   std::vector<double> areas;
   for (auto& [shape, origins] : iBuilt.cells)
-    areas.push_back(shape.ShapeType() == TopAbs_FACE ? QORRoughArea(shape) : 0);
+    areas.push_back(shape.ShapeType() == TopAbs_FACE ? QORVeryRoughArea(shape) : 0);
   return areas;
 }
 
@@ -335,11 +335,13 @@ double ForetoldVolume(const Built& iBuilt, const std::vector<double>& iAreas, co
 
 // A round that is moved by its radius shrinks to a line. OCCT never ends when it is to tell what crosses that.
 Fault CheckWidths(const Built& iBuilt, const std::vector<double>& iAreas) {
+  constexpr double kTold = 1e-4;  // of the length of the border: narrower ones are measured again
   Fault fault;
   for (size_t i = 0; i < iAreas.size(); i++) {
     const auto& [shape, origins] = iBuilt.cells[i];
-    if (shape.ShapeType() != TopAbs_FACE || 2 * iAreas[i] / cutting::LengthOf(shape) >= Precision::Confusion())
-      continue;
+    if (shape.ShapeType() != TopAbs_FACE) continue;
+    const double length = cutting::LengthOf(shape), width = 2 * iAreas[i] / length;
+    if (width >= kTold * length || cutting::WidthOf(shape) >= Precision::Confusion()) continue;
     fault.reason = "The offset faces shrink to lines here";
     fault.faces.insert(origins.faces.begin(), origins.faces.end());
   }
