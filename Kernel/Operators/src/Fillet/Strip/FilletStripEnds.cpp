@@ -595,9 +595,9 @@ bool StripBuilder::MeetBeyond(Ring& ring, int side, bool atEnd) const {
   return false;
 }
 
-// What no edge beside the strip cuts off may still end on a face beyond. Where a ridge goes on from a notch, or a notch
-// from a ridge, the strip ends in a wall that stands free. Patches between several strips do better there: only those
-// strips that have one at their other end, and others as the last resort, may end so.
+// What no edge beside the strip cuts off may still end on a face beyond, as the last resort. Notches may do so at once
+// where the next edge is one, too, or where a patch closes the corner at their other end: elsewhere the strip would end
+// in a wall that stands free, and patches at both ends do better.
 double StripBuilder::CutSide(Ring& ring, int side, bool atEnd) const {
   Cut& cut = side == 0 ? ring.cuts.front() : ring.cuts.back();
   const Cut before = cut;
@@ -606,9 +606,10 @@ double StripBuilder::CutSide(Ring& ring, int side, bool atEnd) const {
   } catch (const Refusal&) {
     cut = before;
     const TopoDS_Edge& own = atEnd ? _chain.edges.back() : _chain.edges.front();
-    const bool standsFree = !_skin.IsSharp(cut.edge) || _skin.SignOf(cut.edge) != _skin.SignOf(own);
-    const bool mayStandFree = _reachesOver || (IsSetBack(!atEnd) && !IsWalled(!atEnd));
-    if ((standsFree && !mayStandFree) || !MeetBeyond(ring, side, atEnd)) throw;
+    const bool goesOn = _skin.IsSharp(cut.edge) && _skin.SignOf(cut.edge) == _skin.SignOf(own);
+    const bool hasPatch = IsSetBack(!atEnd) && !IsWalled(!atEnd);
+    const bool mayEndSo = _reachesOver || (_lift > 0 && (goesOn || hasPatch));
+    if (!mayEndSo || !MeetBeyond(ring, side, atEnd)) throw;
     return 0;
   }
 }
