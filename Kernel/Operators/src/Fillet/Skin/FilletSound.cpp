@@ -90,8 +90,9 @@ bool Folds(const TopoDS_Face& iFace, double iSag) {
     return (FindFolds(BRepBuilderAPI_Copy(iFace, false).Shape(), sag) & ~IMeshData_ReMesh) != 0;
   };
   if (!fails(iSag) || !fails(0.1 * iSag)) return false;
+  // Slivers are lost between their own borders in both. What has less than no width runs through itself.
   const double width = cutting::WidthOf(iFace);
-  return width > 0.1 * iSag || fails(std::max(0.1 * width, Precision::Confusion()));
+  return width <= 0 || width > 0.1 * iSag || fails(std::max(0.1 * width, Precision::Confusion()));
 }
 
 bool IsSoundRun(const Skin& iSkin, const Change& iChange, double iRadius) {
