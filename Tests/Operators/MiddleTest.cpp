@@ -157,6 +157,15 @@ QORBody* RoundedBlock(QORGeoFactory* factory, double inset, double radius, doubl
     for (const double along : {a, 60 - a}) others.push_back(Shapes::Cylinder(factory, radius, height, {at, along, z}));
   return United(factory, Shapes::Box(factory, x, y - 2 * radius, height, {inset, a, z}), others);
 }
+/// Round the hole in each corner 1.5 are left of a plate 6 thick, a quarter of a tube.
+QORBody* HolesInRoundCorners(QORGeoFactory* factory) {
+  std::vector<QORBody*> holes;
+  for (const double x : {4., 96.})
+    for (const double y : {4., 56.}) holes.push_back(Shapes::Cylinder(factory, 2.5, 8, {x, y, -1}));
+  QORTopSimplify plate(factory, QORTopData(), Without(factory, RoundedBlock(factory, 0, 4, 6, 0), holes));
+  plate.Run();
+  return plate.GetResult();
+}
 /// An open box, 2 thick, with ribs, and its corners in the middle of their walls as round as 4.
 QORBody* RoundedBox(QORGeoFactory* factory, double outside, double inside) {
   return United(factory,
@@ -458,6 +467,7 @@ const Case cases[] = {
     {"RibsIntoABoss", RibsIntoABoss, 8, 6000 + 19 * 100 + 19 * 60},
     {"Cover", Cover, 0, 98 * 58 + 24 * 2 * (98 + 58) + 10 * 98 + 15 * 58 + 2 * (6 * pi * 15)},
     {"RibbedCasting", RibbedCasting, 0, 98 * 58 - (4 - pi) * 16 + 24 * (280 + 8 * pi) + 10 * 98 + 15 * 58},
+    {"HolesInRoundCorners", HolesInRoundCorners, 1, 6000 - (4 - pi) * 16 - 4 * pi * 2.5 * 2.5},
     {"CornersRoundedApart", CornersRoundedApart, 8, 25 * (280 + 8 * pi)},
     {"RibsBetweenSuchCorners", RibsBetweenSuchCorners, 0,
      98 * 58 - (4 - pi) * 16 + 24 * (280 + 8 * pi) + 10 * 98 + 15 * 58},

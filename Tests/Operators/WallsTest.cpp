@@ -126,6 +126,19 @@ TEST(Walls, AreNoneInABlock) {
   }
 }
 
+// Half of a screw: its shank is twice as wide as thick, with an edge on either side.
+TEST(Walls, AreNoneInAHalvedScrew) {
+  QORGeoFactory factory;
+  QORBody* part = Shapes::Cylinder(&factory, 5, 60);
+  for (const auto& [kind, other] : {std::pair(1, Shapes::Cylinder(&factory, 9, 6, {0, 0, 60})),
+                                    {3, Shapes::Box(&factory, 20, 10, 66, {-10, 0, 0})}}) {
+    const std::unique_ptr<QORTopOperator> combined(QORPGMCreateDynBoolean(&factory, QORTopData(), kind, part, other));
+    combined->Run();
+    part = combined->GetResult();
+  }
+  EXPECT_TRUE(WallsOf(part).empty());
+}
+
 // The lower half of this housing, 5 thick and 6 wide, faces itself like a wall, but only the legs are sheet metal.
 TEST(Walls, AreTheLegsOfAHousing) {
   QORGeoFactory factory;

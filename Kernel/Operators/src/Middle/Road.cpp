@@ -19,6 +19,7 @@
 #include "Ground/Roots.h"
 #include "Ground/ShapeGroups.h"
 #include "Middle/Census/Flaws.h"
+#include "Middle/Census/HeldWalls.h"
 #include "Middle/FlushFeet.h"
 #include "Middle/Mend/Centred.h"
 #include "Middle/Mend/Facing.h"
@@ -939,8 +940,10 @@ void TakeWithParts(Found& ioFound, walls::Pairing& ioPairing, const std::vector<
   constexpr double kLeast = 0.02, kWon = 0.01;  // shares of all walls: that are worth the time, and the change
   walls::Pairing more = ioPairing;
   bool isAny = false;
+  const HeldWalls held(ioPairing, ioFound.census);
   for (const int i : iParts)
-    if (iOptions.mostThick <= 0 || more.pairs[i].thickness <= iOptions.mostThick) more.pairs[i].isWall = isAny = true;
+    if ((iOptions.mostThick <= 0 || more.pairs[i].thickness <= iOptions.mostThick) && !held.Contain(more.pairs[i]))
+      more.pairs[i].isWall = isAny = true;
   if (!isAny) return;
   const Census before(more, ioFound.shape, ioFound.census.meshed);
   if (ShareLacking(ioPairing, more, before) < kLeast) return;

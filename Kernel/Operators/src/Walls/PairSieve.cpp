@@ -26,15 +26,16 @@ constexpr double kUneven = 0.2;     // thickness that changes so much over a nar
 constexpr double kFootSeen = 0.6;   // share of a rounding: a quarter turn faces the wall at its foot for less than half
 constexpr double kEven = 0.1;       // a neck between walls
 constexpr double kNeck = 0.05, kBend = 0.5;  // change of thickness to the wall that goes on
-constexpr double kBore = -0.4;     // the same of one side only: two thicknesses aside it is nearly twice as thick
-constexpr double kStroke = 5e-3;   // of the skin: strokes of letters are smaller
-constexpr double kLow = 4;         // times its thickness: what is higher, or as long by as high, is a wall
-constexpr double kPatch = 8;       // area over thickness² of both sides together: two thicknesses wide and long
-constexpr size_t kManyFacets = 6;  // before one face
-constexpr double kFacets = 0.4;    // share of that face from which they can be seen with room
-constexpr double kAsOne = 1.3;     // between their thicknesses: one depth lies near to the middle of all
-constexpr double kBlock = 1 / 3.;  // of the volume: with less between them, pairs of faces do not make up the solid
-constexpr double kSmallest = 8;    // area over thickness², where no one thickness is: letters, notches
+constexpr double kBore = -0.4;       // the same of one side only: two thicknesses aside it is nearly twice as thick
+constexpr double kHalfRound = 0.95;  // bulge: the radius is as large as the matter is thick
+constexpr double kStroke = 5e-3;     // of the skin: strokes of letters are smaller
+constexpr double kLow = 4;           // times its thickness: what is higher, or as long by as high, is a wall
+constexpr double kPatch = 8;         // area over thickness² of both sides together: two thicknesses wide and long
+constexpr size_t kManyFacets = 6;    // before one face
+constexpr double kFacets = 0.4;      // share of that face from which they can be seen with room
+constexpr double kAsOne = 1.3;       // between their thicknesses: one depth lies near to the middle of all
+constexpr double kBlock = 1 / 3.;    // of the volume: with less between them, pairs of faces do not make up the solid
+constexpr double kSmallest = 8;      // area over thickness², where no one thickness is: letters, notches
 
 constexpr double kOfPlate = 0.45;  // share of the skin that has room, of a thick plate by itself
 constexpr double kMostOf = 0.5;    // share of a pair, or of the skin around a place, that has to look like a wall
@@ -58,7 +59,7 @@ class Sieve {
     FindBulges();
     FindPatches();
     for (Pair& pair : _pairing.pairs) {
-      pair.isHollow = IsHollow(pair);
+      pair.isHollow = IsHollow(pair) || IsRoundBar(pair);
       pair.isWall = LooksLikeWall(pair) && !IsFillet(pair) && !pair.isHollow;
     }
     DropRims();
@@ -133,6 +134,11 @@ class Sieve {
     const auto& bulges = iPair.bulges;
     return iPair.HasHollowSides() ||
            (std::min(bulges[0], bulges[1]) < kBore && std::max(bulges[0], bulges[1]) < -kHollow);
+  }
+
+  /// What is half round, or more, is no more than twice as wide as thick, and ends in edges on both sides.
+  static bool IsRoundBar(const Pair& iPair) {
+    return iPair.bulges[0] + iPair.bulges[1] > kHalfRound && !iPair.IsEven(kUneven);
   }
 
   void FindBulges() {

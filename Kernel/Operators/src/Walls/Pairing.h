@@ -21,7 +21,7 @@ struct Pair {
   double volume = 0, middle = 0;
   double low = 0, thickness = 0, high = 0;  // from surface to surface; without the outermost 5 % on either end
   bool isWall = false;
-  bool isHollow = false;  // a bore near to a flat side, or to another bore
+  bool isHollow = false;  // a bore near to a flat side, or to another bore; or a bar that is round on one side
   bool isBlock = false;   // two sides of a block, or of what bores leave of it, in a solid with next to no walls
   bool isFacet = false;   // one of many small faces before a large one: grooves of a knob, flats round a tube
   bool isCorner = false;  // where two walls meet at a slant, between the back of one and a side of the other

@@ -5,6 +5,8 @@
 #include <numeric>
 #include <set>
 
+#include "Middle/Census/HeldWalls.h"
+
 namespace middles {
 
 std::optional<MissingWalls> FindMissing(const walls::Pairing& iPairing, const Census& iCensus,
@@ -22,10 +24,12 @@ std::optional<MissingWalls> FindMissing(const walls::Pairing& iPairing, const Ce
   for (size_t i = 0; i < iCensus.on.size(); i++)
     if (const walls::Sample& sample = iPairing.samples[i]; iCensus.on[i] >= 0 && sample.hasRoom)
       all += sample.area, isHeld[rankOf(sample)] = true;
+  const HeldWalls held(iPairing, iCensus);
   const auto isBare = [&](size_t i) { return std::ranges::binary_search(iBare, int(i)); };
   for (const int i :
        walls::FindInWalls(iPairing.samples, isBare, walls::Strictly{kRoom})) {  // else the sides of a block count, too
     const walls::Sample& sample = iPairing.samples[size_t(i)];
+    if (held.Contain(sample)) continue;
     bare[rankOf(sample)] += sample.area;
     all += sample.area;
   }

@@ -37,13 +37,48 @@ walls::Side MainlyBehind(const walls::Sides& iSides, const walls::Side& iSide) {
   return main;
 }
 
-/// The other side, and what goes on smoothly from it: the inside of a bend that sees no wall itself.
+/// Whether a face bulges with a radius below half the depth of the matter, as the roundings of a rim do.
+bool IsRounding(const walls::Pairing& iPairing, int iFace) {
+  double bulge = 0, area = 0;
+  for (const walls::Sample& sample : iPairing.samples)
+    if (sample.face == iFace) bulge += sample.bulge * sample.area, area += sample.area;
+  return bulge > 2 * area;
+}
+
+/// The rims behind the roundings of a side.
+std::set<int> RimsOf(const walls::Skin& iSkin, const walls::Side& iSide) {
+  std::set<int> rims, beside(iSide.begin(), iSide.end());
+  for (const int face : iSide)
+    for (const walls::Skin::Neighbour& next : iSkin.Neighbours(face)) {
+      beside.insert(next.face);
+      if (next.turn != walls::Turn::Smooth) continue;
+      for (const walls::Skin::Neighbour& far : iSkin.Neighbours(next.face)) rims.insert(far.face);
+    }
+  for (const int face : beside) rims.erase(face);
+  return rims;
+}
+
+/// The other side, and what goes on smoothly from it: the inside of a bend that sees no wall itself. Not so the
+/// roundings of a rim that both have, before which the middle would turn to its own side.
 std::set<int> FacesBehind(const walls::Sides& iSides, const walls::Side& iSide) {
-  const walls::Side other = MainlyBehind(iSides, iSide);
+  const walls::Skin& skin = iSides.GetPairing().skin;
+  walls::Side other = MainlyBehind(iSides, iSide);
+  std::ranges::sort(other);
+  const std::set<int> rims = RimsOf(skin, iSide);
   std::set<int> behind(other.begin(), other.end());
+  std::map<int, int> beside;  // by how many edges
   for (const int face : other)
-    for (const walls::Skin::Neighbour& next : iSides.GetPairing().skin.Neighbours(face))
-      if (next.turn == walls::Turn::Smooth) behind.insert(next.face);
+    for (const walls::Skin::Neighbour& next : skin.Neighbours(face))
+      if (next.turn == walls::Turn::Smooth) beside[next.face]++;
+  const auto leadsToRim = [&](int face) {  // a full round is the rim itself
+    return !rims.contains(face) && std::ranges::any_of(skin.Neighbours(face), [&](const walls::Skin::Neighbour& next) {
+      return next.turn == walls::Turn::Smooth && rims.contains(next.face) &&
+             !std::ranges::binary_search(other, next.face);
+    });
+  };
+  for (const auto& [face, edges] : beside)
+    if (edges > 1 || iSides.IsWall(face) || !leadsToRim(face) || !IsRounding(iSides.GetPairing(), face))
+      behind.insert(face);
   for (const int face : iSide) behind.erase(face);
   return behind;
 }
