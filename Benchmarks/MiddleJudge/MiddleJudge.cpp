@@ -11,6 +11,7 @@
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numeric>
 #include <set>
 
@@ -229,11 +230,21 @@ class Judgement {
     return gap > 0 && gap < step + 0.25 * _thickness && hit.face != iFace && std::abs(hit.normal.Dot(iAt.out)) > 0.97;
   }
 
+  /// A lead may be much thinner than the walls of the body that it ends in. No more than the usual thickness.
+  double ThicknessOfNearest(const gp_XYZ& iPlace) const {
+    double least = std::numeric_limits<double>::max(), thickness = _thickness;
+    for (const Walls::Wall& wall : _walls.GetWalls())
+      if (const double way = (wall.middle - iPlace).SquareModulus(); !wall.isBar && way < least)
+        least = way, thickness = wall.thickness;
+    return std::min(thickness, _thickness);
+  }
+
   /// Where no wall goes on behind, or the matter there is thicker than a wall, across and straight on.
   bool EndsInLump(const AtBorder& iAt) const {
+    const double own = ThicknessOfNearest(iAt.place);
     const bool goesOn = std::any_of(_walls.GetWalls().begin(), _walls.GetWalls().end(), [&](const Walls::Wall& wall) {
       const gp_XYZ way = wall.middle - iAt.place;
-      const double reach = 0.75 * (wall.thickness + _thickness);
+      const double reach = 0.75 * (wall.thickness + own);
       return !wall.isBar && way.SquareModulus() < reach * reach && way.Dot(iAt.out) > 0.1 * _thickness;
     });
     if (!goesOn) return true;

@@ -16,6 +16,7 @@
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Parts.h"
+#include "Support/RoundedBox.h"
 #include "Support/Shapes.h"
 #include "Topology/Queries.h"
 
@@ -47,6 +48,19 @@ void ExpectMiddle(OneRun& run, QORBody* solid, double area, int faces = 0) {
   EXPECT_EQ(result->GetNbDomains(), 1);
   EXPECT_TRUE(Measures::IsValid(result));
   EXPECT_TRUE(JournalIsComplete({solid}, result, &run.journal));
+}
+
+// 50 wide, 60 long, 20 high and 2 thick. Inside, its walls meet the floor in a radius of 3.2.
+QORBody* ChannelWithRoundFeet(QORGeoFactory* factory) {
+  constexpr double kRadius = 3.2, kLow = 2 + kRadius;
+  QORBody* inside = Shapes::Box(factory, 46, 62, 20, {2, -1, kLow});
+  inside = Combined(factory, 1, inside, Shapes::Box(factory, 46 - 2 * kRadius, 62, kRadius + 1, {kLow, -1, 2}));
+  for (const double x : {kLow, 50 - kLow}) {
+    QORBody* const upright = Shapes::Cylinder(factory, kRadius, 62, {x, -1, kLow});
+    QORBody* const round = Shapes::Moved(factory, upright, {x, -1, kLow}, QORMathVector(1, 0, 0), -std::acos(-1.) / 2);
+    inside = Combined(factory, 1, inside, round);
+  }
+  return Combined(factory, 3, Shapes::Box(factory, 50, 60, 20), Whole(factory, inside));
 }
 
 }  // namespace
@@ -415,4 +429,58 @@ TEST(MiddleBorders, OfARibReachThePlateBesideAFlushWall) {
     part = Combined(&run.factory, 1, part, wall);
   const double plate = 60 * 40 - 20 * 1.5 - 20 * 2, end = 20 * 22 + 0.7 * 8;  // the rib is lower than the end wall
   ExpectMiddle(run, Whole(&run.factory, part), plate + end + 58 * 14 + 20 * 28);
+}
+
+// A channel 2 thick whose feet are rounded inside with a radius of 3.2. The matter gets thicker there, and its walls
+// and floor were bent towards it, in waves all along them.
+TEST(MiddleBorders, AreStraightBesideARoundedFoot) {
+  OneRun run;
+  ExpectMiddle(run, ChannelWithRoundFeet(&run.factory), (48 + 2 * 19) * 60, 3);
+}
+
+// A box 2 thick, its upright edges rounded with 5 and those below with 4. Of two ribs in it the higher one has a
+// notch for the other, and both sides of that come to lie in the other's middle. There and back along one line the
+// border was unsound, and the rib ended beside all others.
+TEST(MiddleBorders, CloseTheNotchOfALowerRib) {
+  OneRun run;
+  QORBody* inside = Shapes::RoundedBox(&run.factory, 3, 0, 2, {76, 46, 30});
+  for (const double at : {0., 1.})  // two half turns shift it by (2, 2, 2)
+    inside = Shapes::Moved(&run.factory, inside, {at, at, at}, QORMathVector(1, -1, 0), M_PI);
+  QORBody* part = Combined(&run.factory, 3, Shapes::RoundedBox(&run.factory, 5, 0, 4, {80, 50, 20}), inside);
+  for (QORBody* const rib :
+       {Shapes::Box(&run.factory, 78, 1.4, 13, {1, 24.3, 1}), Shapes::Box(&run.factory, 1.4, 48, 10, {39.3, 1, 1})})
+    part = Combined(&run.factory, 1, part, rib);
+  constexpr double kUpright = 4, kBelow = 3, kRing = kUpright - kBelow;  // radii in the midst
+  const double corner = 1 - M_PI / 4;                                    // that a radius of 1 cuts off
+  const double floor = (78 - 2 * kBelow) * (48 - 2 * kBelow) - 4 * corner * kRing * kRing,
+               rounds =
+                   2 * (78 + 48 - 4 * kUpright) * M_PI / 2 * kBelow + 2 * M_PI * kBelow * (kRing * M_PI / 2 + kBelow),
+               walls = (2 * (78 + 48) - 8 * corner * kUpright) * (19 - kBelow),
+               ribs = 78 * 13 + 48 * 10 - 4 * corner * kBelow * kBelow;
+  // Each rib parts the other one, the floor, and two walls with the round below. Four corners are round, and their
+  // feet.
+  ExpectMiddle(run, Whole(&run.factory, part), floor + rounds + walls + ribs, 4 + 4 + 4 * 2 * 2 + 2 * 4);
+}
+
+// One wall of a plate crosses a lower and thicker one, and a flange stands on the rim. Strips that close the slits of
+// the first two lay across each other, and on the plate, without a joint.
+TEST(MiddleBorders, OfCrossingWallsAreJoined) {
+  OneRun run;
+  QORBody* part = Shapes::Box(&run.factory, 96, 39, 3.75);
+  for (QORBody* const wall :
+       {Shapes::Box(&run.factory, 2, 39, 43, {25, 0, 0}), Shapes::Box(&run.factory, 96, 4, 28, {0, 32, 0}),
+        Shapes::Box(&run.factory, 2, 23, 17, {94, 8, 0})})
+    part = Combined(&run.factory, 1, part, wall);
+  QORTopMiddle middle(&run.factory, run.data, Whole(&run.factory, part));
+  middle.Run();
+  const double half = 3.75 / 2, plate = 96 * 39 - 23 * 1;
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), plate + 39 * (43 - half) + 96 * (28 - half) + 23 * (17 - half), 1e-3);
+  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+  QORListPtrQOREdge borders;
+  QORTopTools::GetBorderEdges(middle.GetResult()->GetFaces(), borders);
+  for (QOREdge* border : borders) {
+    const QORMathPoint place = Measures::Middle(border);
+    const bool isInCrossing = std::abs(place.GetX() - 26) < 2.1 && std::abs(place.GetY() - 34) < 2.1;
+    EXPECT_FALSE(isInCrossing && place.GetZ() < 27) << place.GetX() << " " << place.GetY() << " " << place.GetZ();
+  }
 }

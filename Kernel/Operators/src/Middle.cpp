@@ -120,12 +120,14 @@ QORShapeOutcome OutcomeOf(const walls::Pairing& iPairing, const middles::Found& 
   return outcome;
 }
 
+/// None where a face was changed as it entered the body: these triangles know only the one before.
 std::shared_ptr<const QORSkinMesh> SkinOf(const middles::Census& iCensus) {
   const std::shared_ptr<const walls::SolidRays>& rays = iCensus.skin;
   if (!rays || !iCensus.IsWhole()) return nullptr;
   std::vector<QORFace*> faces;
   for (int i = 1; i <= iCensus.faces.Extent(); i++)
     faces.push_back(static_cast<QORFace*>(QOROcctBridge::FindCell(iCensus.faces(i))));
+  if (std::ranges::find(faces, nullptr) != faces.end()) return nullptr;
   return std::make_shared<const QORSkinMesh>(std::shared_ptr<const QORShapeMesh>(rays, &rays->GetMesh()),
                                              std::shared_ptr<const QORTriangleTree>(rays, &rays->GetTree()), faces);
 }

@@ -32,6 +32,7 @@
 #include "Middle/Mend/Overhangs.h"
 #include "Middle/Mend/Overshoot.h"
 #include "Middle/Mend/Slits.h"
+#include "Middle/Mend/Touching.h"
 #include "Middle/Mend/TouchingLoops.h"
 #include "Middle/Mend/WithinPart.h"
 #include "Middle/Pieces/BoardPlan.h"
@@ -155,10 +156,12 @@ class Road {
   }
 
   /// These sheets cut by each other.
-  Found Joined(const QORShapes& iSheets) const {
-    return WithoutSlits(
-        Sound(Trimmed(Counted(cutting::Together(CutByEachOther(_pairing, iSheets, _options.progress()))))));
+  Found Cut(const QORShapes& iSheets) const {
+    return Counted(cutting::Together(CutByEachOther(_pairing, iSheets, _options.progress())));
   }
+
+  /// The same without what runs on beside them, and their slits closed.
+  Found Joined(const QORShapes& iSheets) const { return WithoutSlits(Sound(Trimmed(Cut(iSheets)))); }
 
   /// These sheets, each led on over its borders until it meets the others.
   Found Grown(const QORShapes& iSheets) const {
@@ -400,8 +403,7 @@ class Road {
 
   /// With strips in its slits; or the pieces of all walls laid out as sheets, where that makes a better middle.
   Found WithPieces(const Found& iBest, const Found& iNear) {
-    const bool isLacking = iBest.census.GetWorth() < 1 - kMissed ||
-                           (_pairing.explained > BoardPlan::kAllOver && iBest.census.covered < 1 - kMissed / 2);
+    constexpr double kOpen = 0.01;  // share of the borders that may end in the matter where all is walls
     Found closed = WithoutSlits(iBest);
     if (closed.census.pieces > 1) {  // a lead that went on below its body has passed the step up to that
       Found near = WithoutSlits(iNear);
@@ -409,6 +411,9 @@ class Road {
       if (near.census.pieces < closed.census.pieces && near.census.GetWorth() > closed.census.GetWorth())
         closed = std::move(near);
     }
+    const bool isLacking = iBest.census.GetWorth() < 1 - kMissed ||
+                           (_pairing.explained > BoardPlan::kAllOver &&
+                            (iBest.census.covered < 1 - kMissed / 2 || closed.census.inside > kOpen));
     // In a block all walls end in lumps, into which sheets go on: there they have to win a wall.
     const bool isBlock = _pairing.explained < kWallsCount;
     const double least = isBlock ? iBest.census.covered + kOwnWall : 0;
@@ -1086,6 +1091,24 @@ void CloseSlits(Found& ioFound, const walls::Pairing& iPairing, const Options& i
   ioFound = std::move(next);
 }
 
+/// Strips that close the slits of two walls where they cross would cross each other, and lie on the floor below.
+void JoinTouching(Found& ioFound, const walls::Pairing& iPairing, const Options& iOptions) try {
+  constexpr double kSame = 1e-6;  // share of the walls
+  if (ioFound.census.inside <= 0) return;
+  const QORShapes sheets = SheetsThatTouch(iPairing, ioFound.shape, ioFound.census);
+  if (sheets.empty()) return;
+  KnownPieces none;
+  Found next = Road(iPairing, iOptions, none).Cut(sheets);
+  if (next.census.covered < ioFound.census.covered - kSame || next.census.pieces > ioFound.census.pieces ||
+      next.census.inside >= ioFound.census.inside || !cutting::FindUnsound(next.shape, {}).empty() ||
+      !Flaws(iPairing, next.shape, next.census).AreWorth(Flaws(iPairing, ioFound.shape, ioFound.census), 0))
+    return;
+  next.isJoined = true;
+  ioFound = std::move(next);
+} catch (const Standard_Failure& failure) {  // they stay without a joint
+  QORPassOnMishap(failure);
+}
+
 /// Where a flange stands on the rim of a plate they meet in a corner.
 void TrimOverhangs(Found& ioFound, const walls::Pairing& iPairing) {
   constexpr double kSame = 0.003;  // share of the walls, as a dozen of the places make
@@ -1218,6 +1241,7 @@ Found FindMiddle(walls::Pairing& ioPairing, const Options& iOptions) {
     AddMissing(found, ioPairing, iOptions);
     Level(found, ioPairing, iOptions);
     CloseSlits(found, ioPairing, iOptions);
+    JoinTouching(found, ioPairing, iOptions);
     KnownPieces none;
     const Road road(ioPairing, iOptions, none);
     found = road.WithBevels(road.WithEndsInLumps(std::move(found)));

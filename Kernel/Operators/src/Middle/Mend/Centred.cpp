@@ -40,6 +40,14 @@ constexpr int kFinest = 3;  // times as many, where ribs part a wall that tapers
 constexpr int kAlongEdge = 4 * kMostSpans * kFinest;  // places
 constexpr size_t kMostFaces = 24;                     // each takes some hundredths of a second
 
+/// Where the matter gets thicker beside a flat side, over the rounding at the foot of another wall, or over a bore: a
+/// flat middle goes on below that.
+bool IsRounded(const walls::Pair& iPair) {
+  constexpr double kRound = 0.3, kFlat = 0.1;  // curvature x thickness
+  const auto [hollow, other] = std::minmax(iPair.bulges[0], iPair.bulges[1]);
+  return hollow < -kRound && std::abs(other) < kFlat;
+}
+
 struct Beside {
   int face;
   double area = 0, off = 0, steps = 0, volume = 0;  // of the walls whose middles are nearest to it
@@ -74,6 +82,7 @@ std::vector<Beside> FindBeside(const walls::Pairing& iPairing, const Census& iCe
     if (pair.isFacet) continue;           // flats round a bore share a round middle on purpose
     if (pair.isCorner) continue;          // there two middles go on to each other
     if (pair.HasHollowSides()) continue;  // an arm that runs into a tube does not bend it
+    if (feet[size_t(hit.face)].IsPlane() && IsRounded(pair)) continue;
     if (way > kOff) (pair.IsEven(kEven) && (way > kStep || isLevel) ? face.steps : face.off) += sample.area;
   }
   std::erase_if(faces, [](const Beside& face) { return face.off <= kOwn * face.area || face.off < 2 * face.steps; });
@@ -178,7 +187,7 @@ class BentFace {
   }
 
   /// Changes nothing yet.
-  void Centre(const walls::SolidRays& iSolid, const walls::SolidRays& iMiddle) try {
+  void Centre(const walls::Pairing& iSolid, const walls::SolidRays& iMiddle) try {
     const auto isPlain = [](const Border& border) {
       return !border.way.IsNull() && border.edge.Location().IsIdentity() && !BRep_Tool::Degenerated(border.edge);
     };
@@ -193,7 +202,7 @@ class BentFace {
       _places *= kFinest;
       fitted = FieldOver(low, high, spans, iSolid, iMiddle);
     }
-    if (fitted && HoldRims(*fitted, iSolid)) fitted = FieldOver(low, high, spans, iSolid, iMiddle);
+    if (fitted && HoldRims(*fitted, *iSolid.rays)) fitted = FieldOver(low, high, spans, iSolid, iMiddle);
     if (!fitted) return;
     const HeightField& field = *fitted;
     std::array<std::vector<double>, 2> knots;
@@ -263,7 +272,7 @@ class BentFace {
 
   /// Nothing where no heights can be found.
   std::optional<HeightField> FieldOver(const gp_XY& iLow, const gp_XY& iHigh, const std::array<int, 2>& iSpans,
-                                       const walls::SolidRays& iSolid, const walls::SolidRays& iMiddle) const {
+                                       const walls::Pairing& iSolid, const walls::SolidRays& iMiddle) const {
     std::optional<HeightField> field(std::in_place, iLow, iHigh, iSpans[0], iSpans[1]);
     for (int i = 0; i < 2 * iSpans[0]; i++)
       for (int k = 0; k < 2 * iSpans[1]; k++)
@@ -274,13 +283,14 @@ class BentFace {
     return field;
   }
 
-  void AddMidst(HeightField& ioField, const gp_XY& iUv, const walls::SolidRays& iSolid,
+  void AddMidst(HeightField& ioField, const gp_XY& iUv, const walls::Pairing& iSolid,
                 const walls::SolidRays& iMiddle) const {
     const auto [place, normal] = FrameAt(iUv);
     walls::SolidRays::Hit own, up, down;
     if (!iMiddle.FindNearest(place, own, 2 * iMiddle.GetSag()) || own.face != _rank ||
-        !iSolid.Cast(place, normal, up) || !iSolid.Cast(place, normal.Reversed(), down))
+        !iSolid.rays->Cast(place, normal, up) || !iSolid.rays->Cast(place, normal.Reversed(), down))
       return;
+    if (const walls::Pair* pair = iSolid.Find(up.face, down.face); _isFlat && pair && IsRounded(*pair)) return;
     const double above = up.out.Dot(normal), below = -down.out.Dot(normal);
     if (std::min({above, below, -up.out.Dot(down.out)}) < walls::Sample::kFacing) return;
     // As far from one side as from the other, across each.
@@ -341,6 +351,7 @@ class BentFace {
   const TopoDS_Face _face;
   const Handle(Geom_Surface) _old;
   Handle(Geom_Surface) _new;
+  const bool _isFlat = walls::SurfaceFoot(_old).IsPlane();
   const int _rank;
   const double _thickness;
   int _places = 2 * kMostSpans;  // along each free border
@@ -359,7 +370,7 @@ TopoDS_Shape Centred(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle
   std::vector<BentFace> faces;
   for (const Beside& one : beside)
     faces.emplace_back(TopoDS::Face(copy.ModifiedShape(iCensus.faces(one.face + 1))), one, facesAt);
-  QORParallelFor(0, faces.size(), [&](size_t i) { faces[i].Centre(*iPairing.rays, *iCensus.skin); });
+  QORParallelFor(0, faces.size(), [&](size_t i) { faces[i].Centre(iPairing, *iCensus.skin); });
   bool isAny = false;
   for (const BentFace& face : faces) isAny |= face.Bend();
   return isAny && cutting::FindUnsound(copy.Shape(), {}).empty() ? copy.Shape() : TopoDS_Shape();

@@ -97,7 +97,15 @@ class PieceRoad {
     return _meetings <= kMostFreeForm;
   }
 
+  /// Where a cut lost the way of an edge over a face, OCCT may go round that without end.
+  static bool HasWay(const SheetPiece& iPiece) {
+    return std::ranges::all_of(cutting::CellsOf(iPiece.face, TopAbs_EDGE), [&](const TopoDS_Shape& edge) {
+      return BRep_Tool::Tolerance(TopoDS::Edge(edge)) < iPiece.thickness / 2;
+    });
+  }
+
   void Add(const SheetPiece& iPiece) {
+    if (!HasWay(iPiece)) return;
     if (!_freeForm.empty()) {
       const Extent own(_sheets.GetPairing(), iPiece.face);
       _meetings += std::ranges::count_if(_freeForm, [&](const Extent& other) { return other.IsNear(own); });
@@ -127,7 +135,8 @@ class PieceRoad {
         for (const TopoDS_Shape& image : builder.Modified(piece.face)) images.push_back(image);
       if (images.empty()) images.push_back(piece.face);
       for (const TopoDS_Shape& image : images)
-        if (seen.Add(image)) pieces.push_back({TopoDS::Face(image), piece.sheet, piece.thickness});
+        if (const SheetPiece part{TopoDS::Face(image), piece.sheet, piece.thickness}; seen.Add(image) && HasWay(part))
+          pieces.push_back(part);
     }
     Weigh(_sheets, pieces);
     return pieces;
