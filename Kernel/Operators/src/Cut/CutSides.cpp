@@ -76,13 +76,15 @@ class Judge {
  private:
   static constexpr double kOutside = 1;  // the vote of a place beside a solid
 
-  /// So are most pieces of a large part. To find places on them would take longer than all else.
+  /// Whether a piece is sure to lie beside the solid, as most of a large part do. To find places on them would take
+  /// longer than all else.
   bool IsFar(const TopoDS_Shape& iPiece) const {
     if (!_solid) return false;
     Bnd_Box own;
     QORAddBox(iPiece, own);
     return own.IsOut(_reach);
   }
+
   static Engine::Side Rounded(double iVote) {
     return iVote > 0 ? Engine::Ahead : iVote < 0 ? Engine::Behind : Engine::On;
   }
