@@ -5,6 +5,7 @@
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakeRevol.hxx>
+#include <BRepPrimAPI_MakeTorus.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom2d_BSplineCurve.hxx>
@@ -80,4 +81,20 @@ QORBody* Shapes::CylinderInTwoTurns(QORGeoFactory* iFactory) {
     }
   }
   return FromOcct(iFactory, cylinder);
+}
+
+QORBody* Shapes::TorusInTwoTurns(QORGeoFactory* iFactory) {
+  const TopoDS_Shape torus = BRepPrimAPI_MakeTorus(5, 1).Shape();
+  const TopoDS_Face face = TopoDS::Face(TopExp_Explorer(torus, TopAbs_FACE).Current().Oriented(TopAbs_FORWARD));
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(torus, TopAbs_EDGE, edges);
+  for (int i = 1; i <= edges.Extent(); i++) {
+    const TopoDS_Edge edge = TopoDS::Edge(edges(i).Oriented(TopAbs_FORWARD));
+    double first, last;
+    const Handle(Geom2d_Curve) one = BRep_Tool::CurveOnSurface(edge, face, first, last),
+                               other = BRep_Tool::CurveOnSurface(TopoDS::Edge(edge.Reversed()), face, first, last);
+    const auto astray = Handle(Geom2d_Curve)::DownCast(one->Translated(gp_Vec2d(2 * M_PI, 0)));
+    BRep_Builder().UpdateEdge(edge, astray, other, face, 1e-7);
+  }
+  return FromOcct(iFactory, torus);
 }

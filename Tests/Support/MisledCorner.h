@@ -10,5 +10,8 @@ QORExport QORBody* MisledCorner(QORGeoFactory* iFactory);
 /// A cylinder, radius 2 and height 3. On its side the upper circle and the line up to there from one side are told a
 /// turn away from the rest, as OpenCASCADE reads some files.
 QORExport QORBody* CylinderInTwoTurns(QORGeoFactory* iFactory);
+/// A torus, radius 5 and tube 1, with one half of the border of its face told a turn away from the rest. All edges meet
+/// in one vertex.
+QORExport QORBody* TorusInTwoTurns(QORGeoFactory* iFactory);
 
 }  // namespace Shapes

@@ -147,6 +147,12 @@ TEST(Objects, BordersThatAreToldInTwoTurnsAreJoined) {
   EXPECT_NEAR(Measures::Volume(cylinder), 12 * M_PI, 1e-6);
 }
 
+// Nothing tells the order of edges that all meet in one vertex: joined the wrong way round they turned it inside out.
+TEST(Objects, ATorusToldInTwoTurnsIsNotTurnedInsideOut) {
+  QORGeoFactory factory;
+  EXPECT_NEAR(Measures::Volume(Shapes::TorusInTwoTurns(&factory)), 10 * M_PI * M_PI, 1e-6);
+}
+
 // Sets over cells of several factories run in the same order each time, wherever those lie in memory.
 TEST(Objects, CellsOfTheOlderFactoryComeFirst) {
   std::optional<QORGeoFactory> factories[2];

@@ -99,9 +99,12 @@ std::vector<TopoDS_Edge> InOrder(const TopoDS_Wire& iWire, const TopoDS_Face& iF
         return false;
     return true;
   };
-  if (isChain()) return order;
+  const bool isForward = isChain();
   std::ranges::reverse(order);
-  return isChain() ? order : std::vector<TopoDS_Edge>();
+  const bool isBackward = isChain();
+  if (isForward == isBackward && order.size() > 2) return {};  // those of a torus all meet in one vertex
+  if (isForward) std::ranges::reverse(order);
+  return isForward || isBackward ? order : std::vector<TopoDS_Edge>();
 }
 
 /// New curves of the edges on a face, each beginning where the one before ends.
