@@ -596,8 +596,7 @@ bool StripBuilder::MeetBeyond(Ring& ring, int side, bool atEnd) const {
 }
 
 // What no edge beside the strip cuts off may still end on a face beyond, as the last resort. Notches may do so at once
-// where the next edge is one, too, or where a patch closes the corner at their other end: elsewhere the strip would end
-// in a wall that stands free, and patches at both ends do better.
+// where a patch closes the corner at their other end: elsewhere patches at both ends do better.
 double StripBuilder::CutSide(Ring& ring, int side, bool atEnd) const {
   Cut& cut = side == 0 ? ring.cuts.front() : ring.cuts.back();
   const Cut before = cut;
@@ -605,10 +604,8 @@ double StripBuilder::CutSide(Ring& ring, int side, bool atEnd) const {
     return CutRail(cut, side, atEnd);
   } catch (const Refusal&) {
     cut = before;
-    const TopoDS_Edge& own = atEnd ? _chain.edges.back() : _chain.edges.front();
-    const bool goesOn = _skin.IsSharp(cut.edge) && _skin.SignOf(cut.edge) == _skin.SignOf(own);
     const bool hasPatch = IsSetBack(!atEnd) && !IsWalled(!atEnd);
-    const bool mayEndSo = _reachesOver || (_lift > 0 && (goesOn || hasPatch));
+    const bool mayEndSo = _reachesOver || (_lift > 0 && hasPatch);
     if (!mayEndSo || !MeetBeyond(ring, side, atEnd)) throw;
     return 0;
   }
