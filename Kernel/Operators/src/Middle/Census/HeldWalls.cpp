@@ -21,6 +21,8 @@ bool HeldWalls::Contain(const walls::Sample& iSample) const {
   constexpr double kAcross = 0.5;  // cosine: else the sample belongs to the same wall
   constexpr double kAbove = 0.9;   // the same: else it lies beside the border of a middle
   constexpr double kPlate = 0.9;   // share of the volume between walls: what slots leave of a block are walls
+  const walls::Pair* const pair = _pairing.Find(iSample.face, iSample.opposite);
+  if (!pair || std::ranges::min(pair->bulges) >= walls::kHollow) return false;  // bars between slots are walls
   const gp_XYZ place = iSample.GetMiddle();
   walls::SolidRays::Hit nearest;
   if (_pairing.explained < kPlate || !_census.skin || !_census.skin->FindNearest(place, nearest)) return false;
