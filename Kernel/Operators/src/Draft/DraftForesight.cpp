@@ -138,13 +138,16 @@ void Model::MeasureBorder(int iEdge) {
 
 /// Where a wall leaves a round both run almost alike. A corner that lies far aside of the border leading there is near
 /// both surfaces all the same: only the curves that the solid gets there tell that they do not fit.
-void Model::PrintBorder(int iEdge) {
+void Model::PrintBorder(int iEdge) try {
   offsets::Edge& edge = solid.edges[iEdge];
   const BRep_Builder make;
   make.MakeEdge(edge.made, edge.curve, 1e-7);
   make.Range(edge.made, edge.start, edge.end);
   for (const int face : edge.faces)
     if (face >= 0) AddPCurve(solid.faces[face], StartFace(face, !Changes(face)), edge);
+} catch (const Standard_Failure& failure) {  // the solid would lack the faces there
+  QORPassOnMishap(failure);
+  solid.edges[iEdge].tolerance = _size;
 }
 
 /// Of all faces but some, the places where a border that has moved runs across another one.
