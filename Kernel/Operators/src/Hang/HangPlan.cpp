@@ -160,19 +160,16 @@ class Plan {
     for (const TopoDS_Shape& wall : iWalls)
       for (const TopoDS_Shape& image : ImagesOf(wall)) images.Add(image);
     QORShapes faces(images.cbegin(), images.cend());
-    if (TakesTooLong(_solid, faces, _budget)) return {{iWalls, kTooLong}};
+    if (TakesTooLong(_solid, faces, _budget)) return Postpone(iWalls);
     if (!Divide(faces) || (iHangs && !AddRounds(faces))) return {{iWalls, kTooLong}};
     if (iHangs) TakeDivided(DividedAtSkins(_solid, faces, _pull, _progress()), faces);
     if (faces.empty()) return {};  // swallowed by what was inclined before
     const QORShapeOutcome step = InclinedTogether(_solid, faces, _pull, iHangs, _budget, _progress());
-    // Where a cut had to wait for time, those that were quick tell nothing about it. But the time is better spent on
-    // wedges then.
-    if (step.shape.IsNull() && (step.faults.empty() || step.faults[0].reason != kTooLong))
+    if (step.shape.IsNull() && !step.faults.empty() && step.faults[0].reason == kTooLong) return Postpone(iWalls);
+    if (step.shape.IsNull()) {
       _failures++;
-    else if (step.shape.IsNull() && !_takesWedges)
-      _failures = -kSeveral;
-    if (step.shape.IsNull())
       return {{iWalls, step.faults.empty() ? "These walls cannot be inclined" : step.faults[0].reason}};
+    }
     std::vector<QORShapeFault> left;
     for (const TopoDS_Shape& wall : iWalls) {
       const QORShapes images = ImagesOf(wall);
@@ -186,6 +183,13 @@ class Plan {
     Go(step);
     _inclines = true;
     return left;
+  }
+
+  /// Where a cut has to wait for time, those that were quick tell nothing about it. But the time is better spent on
+  /// wedges then.
+  std::vector<QORShapeFault> Postpone(const QORShapes& iWalls) {
+    if (!_takesWedges) _failures = -kSeveral;
+    return {{iWalls, kTooLong}};
   }
 
   /// Of faces that are too steep in part only that part is left. False: that alone would use up the budget.
