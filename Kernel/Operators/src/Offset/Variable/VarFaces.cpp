@@ -52,7 +52,8 @@ using Around = std::vector<std::pair<const Border*, const Border::Use*>>;
 /// that lie farther apart ripples between them.
 int StepsAlong(const Border& iBorder, const Border::Use& iUse, const Grid& iGrid, int iFiner) {
   constexpr int steps = 128;
-  double longest = 0;  // in cells
+  constexpr double kMost = 64;  // times as many, for a border that runs astray
+  double longest = 0;           // in cells
   gp_Pnt2d before = iUse.made->Value(iBorder.from);
   for (int i = 1; i <= steps; i++) {
     const gp_Pnt2d place = iUse.made->Value(iBorder.from + (iBorder.to - iBorder.from) * i / steps);
@@ -60,7 +61,7 @@ int StepsAlong(const Border& iBorder, const Border::Use& iUse, const Grid& iGrid
         {longest, std::abs(place.X() - before.X()) / iGrid.StepU(), std::abs(place.Y() - before.Y()) / iGrid.StepV()});
     before = place;
   }
-  return steps * std::max(1, int(std::ceil(2 * iFiner * longest)));
+  return steps * int(std::clamp(std::ceil(2 * iFiner * longest), 1., kMost));
 }
 
 /// Distances between a face and the shared borders, at places of its old parameters. A deformed face may lie as far
