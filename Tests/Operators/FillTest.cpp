@@ -310,6 +310,42 @@ TEST(Fill, EachSkinBoundsItsOwnMatter) {
   EXPECT_FALSE(close({Shapes::RectangleWithHole(&run.factory)}));
 }
 
+// The end of a tube has two borders and one face between them. Without both ends its skin is in two pieces.
+TEST(Fill, OneRingClosesTwoBordersInAPlane) {
+  const std::vector<QORMathPoint> ends = {{4, 0, 9}, {4, 0, 0}};
+  for (const size_t open : {1, 2}) {
+    SCOPED_TRACE(open);
+    OneRun run;
+    QORBody* const tube = Shapes::Tube(&run.factory, 5, 3, 9);
+    QORListPtrQORCell gone;
+    for (size_t i = 0; i < open; i++) gone.Append(Shapes::FaceAt(tube, ends[i]));
+    QORBody* const skin = run.Result(QORCreateRemoveFacesInShell(&run.factory, run.data, tube, gone));
+    QORVUXJournalList journal;
+    QORBody* const closed = run.Result(QORCreateCloseOperator(&run.factory, {nullptr, &journal}, skin));
+    ASSERT_TRUE(closed);
+    EXPECT_NEAR(Measures::Volume(closed), M_PI * (25 - 9) * 9, 1e-6);
+    EXPECT_NEAR(Measures::Area(closed), 2 * M_PI * ((5 + 3) * 9 + 25 - 9), 1e-6) << "no lid over the bore";
+    EXPECT_TRUE(JournalIsComplete({skin}, closed, &journal));
+
+    const auto fill = new QORAutoSkinFillerOpe(&run.factory, run.data, skin);
+    QORListPtrQOREdge border;
+    for (QOREdge* edge : skin->GetEdges())
+      if (edge->GetNbBoundedCells(skin) == 1) border.Append(edge);
+    fill->SetBorderEdges(border);
+    EXPECT_NEAR(Measures::Area(run.Result(fill)), Measures::Area(tube), 1e-6);
+  }
+}
+
+// All borders of a plate with a hole: only that is an opening.
+TEST(Fill, TheHoleOfAPlateIsFilledWhenItsOutlineIsNamedToo) {
+  OneRun run;
+  QORBody* const plate = Shapes::RectangleWithHole(&run.factory);
+  const auto fill = new QORAutoSkinFillerOpe(&run.factory, run.data, plate);
+  fill->SetBorderEdges(plate->GetEdges());
+  EXPECT_NEAR(Measures::Area(run.Result(fill)), 400, 1e-6);
+  EXPECT_EQ(fill->GetUnfilledBorderEdges().Size(), 4);
+}
+
 TEST(Fill, AnOpeningWhoseLidWouldCrossTheSkinIsLocated) {
   // The skin begins on a circle of radius 10 at z = 0, turns back at z = 5 and passes through that circle.
   OneRun run;
