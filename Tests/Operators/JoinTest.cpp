@@ -694,6 +694,23 @@ TEST(Assemble, BooleansWhereAPartingLinePassesBesideARim) {
       EXPECT_NEAR(Measures::Volume(result), volumes[type - 1], 0.01) << type;
       EXPECT_TRUE(JournalIsComplete({frustum, turned}, result, &journal)) << type;
     }
+    QORListPtrQORBody bodies;
+    bodies.Append(frustum), bodies.Append(turned);
+    QORBody* const merged = run.Result(QORCreateGMMultiBodyMergerOpe(&run.factory, run.data, bodies));
+    EXPECT_NEAR(Measures::Volume(merged), volumes[0], 0.01) << "what is common is there once";
+
+    QORListPtrQORCell faces;
+    turned->GetCells(2, faces);
+    QORBody* const skin = run.Result(QORCreateExtractCellsOpe(&run.factory, run.data, turned, faces));
+    double halves = 0;
+    for (const bool isBehind : {false, true}) {
+      const auto split = QORCreateSplitBySkin(&run.factory, run.data, frustum, skin);
+      split->SetKeepBehind(isBehind);
+      QORBody* const half = run.Result(split);
+      ASSERT_TRUE(half);
+      halves += Measures::Volume(half);
+    }
+    EXPECT_NEAR(halves, volume, 0.01);
   }
 }
 

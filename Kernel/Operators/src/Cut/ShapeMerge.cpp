@@ -77,14 +77,38 @@ QORShapes Enclosed(const QORShapes& iFaces) {
   return maker.HasErrors() ? QORShapes{} : CellsOf(maker.Shape(), TopAbs_SOLID);
 }
 
+// Whether each piece of a solid's skin that lies within another solid parts it there. OCCT may leave both whole.
+bool AreDivided(const QORShapes& iBodies, const Engine& iEngine) {
+  TopTools_IndexedDataMapOfShapeListOfShape holders;
+  for (size_t body = 0; body < iBodies.size(); body++)
+    for (const TopoDS_Shape& solid : iEngine.GetSolids(int(body)))
+      TopExp::MapShapesAndUniqueAncestors(solid, TopAbs_FACE, TopAbs_SOLID, holders);
+  for (int body = 0; body < int(iBodies.size()); body++)
+    for (int other = 0; other < int(iBodies.size()); other++) {
+      if (other == body || CellsOf(iBodies[size_t(other)], TopAbs_SOLID).empty()) continue;
+      if (iEngine.GetContacts(body, other).empty()) continue;
+      const std::vector<Engine::Side> sides = iEngine.GetSides(body, other);
+      for (size_t i = 0; i < sides.size(); i++) {
+        const int place = holders.FindIndex(iEngine.GetPieces(body)[i].shape);
+        if (sides[i] == Engine::Ahead && place && holders(place).Extent() < 2) return false;
+      }
+    }
+  return true;
+}
+
 }  // namespace
 
 QORShapeOutcome Merge(const QORShapes& iBodies, ClosedShells iClosed, const Message_ProgressRange& iProgress) {
   bool anySolid = std::any_of(iBodies.begin(), iBodies.end(),
                               [](const TopoDS_Shape& body) { return !CellsOf(body, TopAbs_SOLID).empty(); });
   Engine engine(iBodies, anySolid ? Engine::Divided : Engine::SkinsOnly);
-  if (!anySolid) engine.KeepSlits(Engine::AtBorders);
+  if (anySolid)
+    engine.FindShortSections();  // one that is missing leaves both solids whole, one in the other
+  else
+    engine.KeepSlits(Engine::AtBorders);
   if (!engine.Run(iProgress)) return {{}, {}, engine.GetFaults()};
+  if (anySolid && !AreDivided(iBodies, engine) && (!engine.TakeWorse() || !AreDivided(iBodies, engine)))
+    return {{}, {}, {{iBodies, "These bodies cannot be divided by each other"}}};
   std::set<int> all;
   QORShapes parts, solids;
   TopTools_IndexedMapOfShape taken;

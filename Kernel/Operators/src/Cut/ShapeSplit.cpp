@@ -288,16 +288,12 @@ QORShapeOutcome TrySplitWalled(const TopoDS_Shape& iSolids, const TopoDS_Shape& 
   return {result, engine.GetHistory(result, {0}), {}};
 }
 
-QORShapeOutcome TrySplitSolid(const TopoDS_Shape& iSolid, const TopoDS_Shape& iSkin, int iSide, double iTolerance,
-                              const Message_ProgressRange& iProgress) {
-  Engine engine({iSolid, iSkin});
-  engine.SetTolerance(iTolerance);
-  if (!engine.Run(iProgress)) return {{}, {}, engine.GetFaults()};
-  auto contacts = engine.GetContacts(0, 1);
+QORShapeOutcome HalvesOf(const Engine& iCut, int iSide) {
+  auto contacts = iCut.GetContacts(0, 1);
   if (contacts.empty()) return {};
-  if (QORShapes open = engine.GetOpenEnds(0, 1); !open.empty()) return Failed(open, kIncompleteCut);
-  std::vector<Engine::Side> sides = engine.GetSides(0, 1), caps = engine.GetSides(1, 0);
-  const PieceList &skin = engine.GetPieces(0), &cutter = engine.GetPieces(1);
+  if (QORShapes open = iCut.GetOpenEnds(0, 1); !open.empty()) return Failed(open, kIncompleteCut);
+  std::vector<Engine::Side> sides = iCut.GetSides(0, 1), caps = iCut.GetSides(1, 0);
+  const PieceList &skin = iCut.GetPieces(0), &cutter = iCut.GetPieces(1);
 
   // A cap with a free border stops inside the solid.
   QORShapes inside;
@@ -307,7 +303,7 @@ QORShapeOutcome TrySplitSolid(const TopoDS_Shape& iSolid, const TopoDS_Shape& iS
   for (const TopoDS_Shape& cap : inside) TopExp::MapShapesAndUniqueAncestors(cap, TopAbs_EDGE, TopAbs_FACE, uses);
   QORShapes free;
   for (int i = 1; i <= uses.Extent(); i++) {
-    const Engine::Place* place = engine.FindPlace(uses.FindKey(i));
+    const Engine::Place* place = iCut.FindPlace(uses.FindKey(i));
     if (uses(i).Extent() == 1 && (!place || place->carriers.size() == 1)) free.push_back(uses.FindKey(i));
   }
   if (!free.empty()) return Failed(free, kIncompleteCut);
@@ -318,20 +314,33 @@ QORShapeOutcome TrySplitSolid(const TopoDS_Shape& iSolid, const TopoDS_Shape& iS
     if (iSide == -half) continue;
     QORShapes faces;
     for (size_t i = 0; i < skin.size(); i++) {
-      if (sides[i] == Engine::Both) return Failed(engine.GetUnseparated(0, 1), kImpossibleSplit);
+      if (sides[i] == Engine::Both) return Failed(iCut.GetUnseparated(0, 1), kImpossibleSplit);
       if (sides[i] == half) faces.push_back(skin[i].shape);
       // A face in the skin belongs to the half that lies behind it as seen from outside: its normal leaves the matter.
-      if (sides[i] == Engine::On && engine.CompareNormals(skin[i].shape, 1) == -half) faces.push_back(skin[i].shape);
+      if (sides[i] == Engine::On && iCut.CompareNormals(skin[i].shape, 1) == -half) faces.push_back(skin[i].shape);
     }
     for (const TopoDS_Shape& cap : inside) faces.push_back(half < 0 ? cap : cap.Reversed());
     TopoDS_Shape part = Solids(faces);
     if (part.IsNull() || !CellsOf(part, TopAbs_SHELL, TopAbs_SOLID).empty())
-      return CellsOf(iSolid, TopAbs_SOLID).size() > 1 ? TrySplitWalled(iSolid, iSkin, iSide, iTolerance, iProgress)
-                                                      : Failed(NamesOf(contacts), kUnclosedParts);
+      return Failed(NamesOf(contacts), kUnclosedParts);
     for (const TopoDS_Shape& solid : CellsOf(part, TopAbs_SOLID)) solids.push_back(solid);
   }
   TopoDS_Shape result = Together(solids);
-  return {result, engine.GetHistory(result, {0}), {}};
+  return {result, iCut.GetHistory(result, {0}), {}};
+}
+
+QORShapeOutcome TrySplitSolid(const TopoDS_Shape& iSolid, const TopoDS_Shape& iSkin, int iSide, double iTolerance,
+                              const Message_ProgressRange& iProgress) {
+  Engine engine({iSolid, iSkin});
+  engine.SetTolerance(iTolerance);
+  engine.FindShortSections();  // one that is missing keeps both halves together
+  if (!engine.Run(iProgress)) return {{}, {}, engine.GetFaults()};
+  QORShapeOutcome outcome = HalvesOf(engine, iSide);
+  if (!outcome.faults.empty() && engine.TakeWorse())
+    if (QORShapeOutcome other = HalvesOf(engine, iSide); !other.shape.IsNull()) return other;
+  if (!outcome.faults.empty() && outcome.faults[0].reason == kUnclosedParts && CellsOf(iSolid, TopAbs_SOLID).size() > 1)
+    return TrySplitWalled(iSolid, iSkin, iSide, iTolerance, iProgress);
+  return outcome;
 }
 
 QORShapeOutcome TryImprint(const TopoDS_Shape& iBody, const TopoDS_Shape& iCutter, double iTolerance,
