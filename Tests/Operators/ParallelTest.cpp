@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <memory>
 
@@ -91,6 +92,22 @@ TEST(Parallel, ShortEdgesVanish) {
   QORBody* parallel = maker.Run(plate, guide, 1, 3);
   ASSERT_TRUE(parallel);
   EXPECT_NEAR(Measures::Length(parallel), (18 - 5) + (30 - 13), 1e-4);
+}
+
+// A rectangle 20 x 10 without two of its corners, 0.1 each way: in the parallel at 1 these are sharp again.
+TEST(Parallel, ItDoesNotMatterWhereAClosedGuideBegins) {
+  Maker maker;
+  QORBody* const plate = Shapes::Sheet(&maker.factory, {-10, -10, 0}, {40, 0, 0}, {0, 30, 0});
+  std::vector<QORMathPoint> corners = {{0.1, 0, 0}, {20, 0, 0}, {20, 9.9, 0}, {19.9, 10, 0}, {0, 10, 0}, {0, 0.1, 0}};
+  for (size_t i = 0; i < corners.size(); i++) {
+    std::vector<QORMathPoint> ring = corners;
+    ring.push_back(ring[0]);
+    QORBody* const inside = maker.Run(plate, Shapes::Polyline(&maker.factory, ring), 1, 1);
+    ASSERT_TRUE(inside) << i;
+    EXPECT_NEAR(Measures::Length(inside), 2 * (18 + 8), 1e-4) << i;
+    EXPECT_EQ(inside->GetEdges().Size(), 4) << i;
+    std::ranges::rotate(corners, corners.begin() + 1);
+  }
 }
 
 TEST(Parallel, InsideACircleThereIsNoneBeyondItsMiddle) {

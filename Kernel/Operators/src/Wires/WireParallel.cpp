@@ -24,6 +24,9 @@ constexpr double kStraight = 1e-3;  // corners that turn by less are none: 10 mm
 constexpr int kSamples = 24;
 
 struct OffTheSkin {};  // thrown where the distance leads beyond the border: that is an answer, no failure
+struct GuideTooShort : Standard_Failure {
+  GuideTooShort() : Standard_Failure("the guide is too short for its parallel") {}
+};
 
 // A stretch of the parallel: that of an edge of the guide, or the arc round one of its vertices.
 struct Piece {
@@ -193,28 +196,42 @@ class ParallelMaker {
     return back == kSteps ? Back : back > 0 ? BackInParts : Ahead;
   }
 
+  /// A closed guide has no end: where it begins with an edge that vanishes, its longest one goes first.
   void FindPieces() {
-    int n = _track.GetNbEdges();
-    for (int e = 0; e < n; e++) {
+    if (!_track.IsClosed()) return FindPieces(0);
+    try {
+      FindPieces(0);
+    } catch (const GuideTooShort&) {
+      const auto lengthOf = [this](int edge) { return EndOf(edge) - _track.GetStart(edge); };
+      int longest = 0;
+      for (int e = 1; e < _track.GetNbEdges(); e++)
+        if (lengthOf(e) > lengthOf(longest)) longest = e;
+      _pieces.clear();
+      FindPieces(longest);
+    }
+  }
+
+  void FindPieces(int iFirst) {
+    const int n = _track.GetNbEdges();
+    for (int i = 0; i < n; i++) {
+      const int e = (iFirst + i) % n;
       Piece piece{e, _track.GetEdge(e), _track.GetStart(e), EndOf(e), 0, {}, {}};
       const Way way = WayOf(piece);
       if (way == BackInParts) throw Standard_Failure("the guide bends too sharply for its parallel");
       if (way == Back) continue;  // its neighbours meet before it
-      if (!_pieces.empty()) Join(piece, _track.GetStart(e));
-      _pieces.push_back(piece);
+      if (_pieces.empty() || Join(piece, CornerBefore(piece))) _pieces.push_back(piece);
     }
     if (_pieces.empty()) throw Standard_Failure("the guide bends too sharply for its parallel");
     if (!_track.IsClosed()) return;
     Piece first = _pieces.front();
-    size_t count = _pieces.size();
-    Join(first, first.from > 0 ? first.from : _track.GetLength());
-    if (_pieces.size() < count) throw Standard_Failure("the guide is too short for its parallel");
+    if (!Join(first, CornerBefore(first))) throw GuideTooShort();
     _pieces.front().from = first.from;
   }
+  double CornerBefore(const Piece& iPiece) const { return iPiece.from > 0 ? iPiece.from : _track.GetLength(); }
 
   // At an outer corner an arc fills the gap; at an inner one both pieces end where they cross. What is shorter than
-  // that vanishes. Between the pieces others may have gone.
-  void Join(Piece& ioNext, double iCorner) {
+  // that vanishes: false when it is the next one. Between the pieces others may have gone.
+  bool Join(Piece& ioNext, double iCorner) {
     double next = iCorner >= _track.GetLength() ? 0 : iCorner;
     auto vertexAtCorner = [&] {
       int vertex = 0;
@@ -223,20 +240,20 @@ class ParallelMaker {
     };
     const double last = _pieces.back().edge < 0 ? iCorner : EndOf(_pieces.back().edge);
     gp_Vec before = DirectionAt(last, true), after = DirectionAt(next, false);
-    if (before.Angle(after) < kStraight) return;
+    if (before.Angle(after) < kStraight) return true;
     gp_Vec travel = _track.GetTangent(_track.Find(last, true));
     if (after * travel > 0) {  // the direction turns onward: a gap opens
       _pieces.push_back({-1, vertexAtCorner(), 0, 1, next, before, after});
-      return;
+      return true;
     }
-    while (!_pieces.empty()) {
-      if (Cross(_pieces.back(), ioNext)) {
-        if (_law.smoothing > 0) Round(ioNext, vertexAtCorner());
-        return;
-      }
+    while (!Cross(_pieces.back(), ioNext)) {
+      const Piece& back = _pieces.back();
+      if (back.edge >= 0 && back.to - back.from > ioNext.to - ioNext.from) return false;
+      if (_pieces.size() == 1) throw GuideTooShort();
       _pieces.pop_back();
     }
-    throw Standard_Failure("the guide is too short for its parallel");
+    if (_law.smoothing > 0) Round(ioNext, vertexAtCorner());
+    return true;
   }
 
   /// Both pieces at an inner corner go back to where a circle touches them. It is as large as the deviation and the
@@ -301,7 +318,7 @@ class ParallelMaker {
       gp_Vec u = gp_Vec(_walker.PointAt(*pa), _walker.PointAt(*p)) / ha;
       gp_Vec v = gp_Vec(_walker.PointAt(*q), _walker.PointAt(*qb)) / hb;
       double uu = u * u, uv = u * v, vv = v * v, det = uu * vv - uv * uv;
-      if (det < 1e-12 * uu * vv) return false;
+      if (!(det > 1e-12 * uu * vv)) return false;  // beyond its end a piece stands still
       a += ((gap * u) * vv - (gap * v) * uv) / det;
       b += ((gap * u) * uv - (gap * v) * uu) / det;
     }
