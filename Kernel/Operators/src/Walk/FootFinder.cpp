@@ -301,6 +301,7 @@ std::optional<FootFinder::Foot> FootFinder::NearestCell(const gp_Pnt& iPoint) co
   std::vector<std::pair<size_t, std::vector<Foot>>> found;
   for (const auto& [away, rank] : cells) {
     if (away > least + kSame) break;
+    if (rank >= _edges.size() && least < kSame / 2) continue;  // on an edge: a face there would not count
     std::vector<Foot> feet;
     rank < _edges.size() ? FeetOn(_edges[rank], iPoint, feet) : FeetOn(_faces[rank - _edges.size()], iPoint, feet);
     for (const Foot& foot : feet) least = std::min(least, foot.distance);

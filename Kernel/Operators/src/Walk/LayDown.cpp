@@ -19,6 +19,7 @@ namespace {
 
 constexpr double kNowhere = 1e100;
 constexpr double kTouching = 1e-6;  // nearer than this to an edge is on it, whatever the tolerance
+constexpr int kSteps = 24;          // along a smooth curve
 
 }  // namespace
 
@@ -151,7 +152,7 @@ std::vector<LayDown::Stretch> LayDown::Follow(const TopoDS_Edge& iEdge) const {
 // Goes on while one face carries all of it, or none does. The end is found to the tolerance only.
 LayDown::Advance LayDown::Go(const BRepAdaptor_Curve& iCurve, double iFrom, double iFirst, double iLast,
                              double iTiny) const {
-  double step = (iLast - iFirst) / 24;
+  double step = (iLast - iFirst) / kSteps;
   std::vector<int> faces = FacesUnder(iCurve.Value(iFrom + std::min(2 * iTiny, (iLast - iFrom) / 2)));
   bool on = !faces.empty();
   double good = iFrom;
@@ -206,6 +207,12 @@ double LayDown::AtBorder(const BRepAdaptor_Curve& iCurve, double iFrom, double i
 
 void LayDown::FollowSmooth(const BRepAdaptor_Curve& iCurve, double iFirst, double iLast, double iTiny,
                            std::vector<Stretch>& ioStretches) const {
+  // A wire along the border, as that of the support itself: whether a place there is on the face takes long to tell.
+  Stretch whole{iFirst, iLast, {}};
+  if (LiesOnEdge(iCurve, whole, kSteps, true)) {
+    ioStretches.push_back(whole);
+    return;
+  }
   double tiny = std::min(iTiny, (iLast - iFirst) / 192);
   for (double from = iFirst; iLast - from > tiny;) {
     Advance advance = Go(iCurve, from, iFirst, iLast, tiny);
@@ -226,26 +233,39 @@ void LayDown::FollowSmooth(const BRepAdaptor_Curve& iCurve, double iFirst, doubl
   }
 }
 
-// The cell of lowest dimension that carries the whole stretch.
-void LayDown::FindCarrier(const BRepAdaptor_Curve& iCurve, Stretch& ioStretch, const std::vector<int>& iFaces) const {
-  auto worst = [&](auto distance) {
-    double most = 0;
-    for (double share : {.1, .3, .5, .7, .9}) {
-      most = std::max(most, distance(iCurve.Value(ioStretch.from + (ioStretch.to - ioStretch.from) * share)));
-      if (most > _tolerance) break;
-    }
-    return most;
-  };
+/// The largest distance at places in the middle of equal pieces; no more is looked at once one is beyond the tolerance.
+template <class Distance>
+double LayDown::WorstOf(const BRepAdaptor_Curve& iCurve, const Stretch& iStretch, int iPieces,
+                        Distance iDistance) const {
+  double most = 0;
+  for (int i = 0; i < iPieces && most <= _tolerance; i++)
+    most = std::max(most, iDistance(iCurve.Value(std::lerp(iStretch.from, iStretch.to, (i + .5) / iPieces))));
+  return most;
+}
+
+bool LayDown::LiesOnEdge(const BRepAdaptor_Curve& iCurve, Stretch& ioStretch, int iPieces, bool iWithEnds) const {
   double best = _tolerance;
-  for (const auto& edge : _edges)
-    if (double most = worst([&](const gp_Pnt& p) { return ToEdge(edge, p); }); most <= best) {
+  for (const auto& edge : _edges) {
+    const auto distance = [&](const gp_Pnt& point) { return ToEdge(edge, point); };
+    if (iWithEnds && (distance(iCurve.Value(ioStretch.from)) > best || distance(iCurve.Value(ioStretch.to)) > best))
+      continue;
+    if (double most = WorstOf(iCurve, ioStretch, iPieces, distance); most <= best) {
       best = ioStretch.deviation = most;
       ioStretch.carrier = edge.edge;
     }
-  if (!ioStretch.carrier.IsNull()) return;
-  best = kNowhere;
+  }
+  return !ioStretch.carrier.IsNull();
+}
+
+// The cell of lowest dimension that carries the whole stretch.
+void LayDown::FindCarrier(const BRepAdaptor_Curve& iCurve, Stretch& ioStretch, const std::vector<int>& iFaces) const {
+  constexpr int kPieces = 5;
+  if (LiesOnEdge(iCurve, ioStretch, kPieces, false)) return;
+  double best = kNowhere;
   for (int i : iFaces)
-    if (double most = worst([&](const gp_Pnt& p) { return ToFace(_faces[i], p); }); most < best) {
+    if (double most =
+            WorstOf(iCurve, ioStretch, kPieces, [&](const gp_Pnt& point) { return ToFace(_faces[i], point); });
+        most < best) {
       best = ioStretch.deviation = most;
       ioStretch.carrier = _faces[i].face;
     }

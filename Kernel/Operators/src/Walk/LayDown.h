@@ -66,6 +66,10 @@ class LayDown {
   double AtBorder(const BRepAdaptor_Curve& iCurve, double iFrom, double iAt, double iLast, double iStep) const;
   void FollowSmooth(const BRepAdaptor_Curve& iCurve, double iFirst, double iLast, double iTiny,
                     std::vector<Stretch>& ioStretches) const;
+  template <class Distance>
+  double WorstOf(const BRepAdaptor_Curve& iCurve, const Stretch& iStretch, int iPieces, Distance iDistance) const;
+  /// Looks at a place in each of these pieces, and at both ends when they count, too.
+  bool LiesOnEdge(const BRepAdaptor_Curve& iCurve, Stretch& ioStretch, int iPieces, bool iWithEnds) const;
   void FindCarrier(const BRepAdaptor_Curve& iCurve, Stretch& ioStretch, const std::vector<int>& iFaces) const;
 
   double _tolerance;
