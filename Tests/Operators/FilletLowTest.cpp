@@ -731,6 +731,26 @@ TEST(FilletLow, ALeadMayEndInAHousing) {
   }
 }
 
+// A lead stands out of its housing by a little less than two radii, and reaches below it. A hundred times smaller, as
+// in the smallest packages of all, it gets the same fillets.
+TEST(FilletLow, LeadsMayBeTiny) {
+  constexpr double kRadius = 0.52;
+  for (const double unit : {1., 0.01}) {
+    SCOPED_TRACE(unit);
+    Factory factory;
+    const auto box = [&](double x, double y, double z, const QORMathPoint& corner) {
+      return Shapes::Box(&factory, x * unit, y * unit, z * unit,
+                         {corner.GetX() * unit, corner.GetY() * unit, corner.GetZ() * unit});
+    };
+    QORBody* const solid = Combine(&factory, kUnite, box(40, 60, 33, {1, -15, 2}), box(25, 30, 20, {0, 0, 0}));
+    Rounded result;
+    Fillet(result, solid, solid->GetEdges(), kRadius * unit);
+    EXPECT_FALSE(result.warning);
+    EXPECT_TRUE(Measures::IsValid(result.body));
+    EXPECT_EQ(SharpEdgesOf(result.body).Size(), 0);
+  }
+}
+
 // A low pad on another one that is flush with its ground, and a little beside it: where their sides are in line, the
 // border on the ground goes straight on from the pad's corner. Like any pad it loses next to nothing but its corners.
 TEST(FilletLow, APadMayLieBesideAnotherOne) {

@@ -229,7 +229,7 @@ class Builder {
     double share;
     DistanceTo(curve, end, share);
     const double at = curve.FirstParameter() + share * (curve.LastParameter() - curve.FirstParameter());
-    if (curve.Value(at).Distance(end) > 10 * skins::kResolution) throw Refusal(kTooLargeForEnd, {edge});
+    if (curve.Value(at).Distance(end) > FarthestOff(_radii[0])) throw Refusal(kTooLargeForEnd, {edge});
     _surgery.Trim(edge, vertex, at, corner);
   }
 
@@ -331,7 +331,7 @@ class Builder {
       double share;
       DistanceTo(curve, end, share);
       const double at = std::lerp(curve.FirstParameter(), curve.LastParameter(), share);
-      if (curve.Value(at).Distance(end) < 10 * skins::kResolution) {
+      if (curve.Value(at).Distance(end) < FarthestOff(_radii[size_t(ball)])) {
         last.corners[0] = joint.corners[2 * ball] = skins::VertexAt(end);
         _surgery.Trim(border, vertex, at, last.corners[0]);
         return pieces;

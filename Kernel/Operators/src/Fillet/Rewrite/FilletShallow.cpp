@@ -393,7 +393,7 @@ class Builder {
       const gp_Vec way = gp_Vec(here, below.At(at + step)) / step;
       at += gp_Vec(here, bottom).Dot(way) / way.SquareMagnitude();
     }
-    if (below.At(at).Distance(bottom) > 10 * skins::kResolution)
+    if (below.At(at).Distance(bottom) > FarthestOff(_radius))
       throw Refusal("the strip does not meet this edge at its end", {next.edges[1]});
     joint.top = skins::VertexAt(_patches[next.wall]->At(joint.places[0]).touch[0].point);
     joint.bottom.fill(skins::VertexAt(bottom));

@@ -1,5 +1,7 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
+#include <algorithm>
+
 #include "Fillet/Strip/FilletStrip.h"
 
 namespace fillets {
@@ -25,5 +27,10 @@ Change BuildShallow(const Skin& iSkin, const std::vector<LowWall>& iWalls, Ends 
 
 /// Whether such a ball has room all along a wall, and as much is left of the ground for the next sharp edge.
 bool HasRoom(const Skin& iSkin, const LowWall& iWall, double iRadius, bool iBelow);
+
+/// How far the corner of a strip may lie off the edge that it ends at.
+inline double FarthestOff(double iRadius) {
+  return std::clamp(iRadius / 10, skins::kResolution, 10 * skins::kResolution);
+}
 
 }  // namespace fillets
