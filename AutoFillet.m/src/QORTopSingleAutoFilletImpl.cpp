@@ -34,6 +34,7 @@
 #include "Run/FineOutlines.h"
 #include "Run/ForcedZones.h"
 #include "Run/KeptFeatures.h"
+#include "Run/LostPieces.h"
 #include "Run/NarrowerStrips.h"
 #include "Run/RoundingPlan.h"
 #include "Run/RoundingReview.h"

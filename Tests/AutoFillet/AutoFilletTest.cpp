@@ -716,6 +716,25 @@ TEST(AutoFillet, SharpTipsDrawBack) {
   EXPECT_NEAR(box.GetLow()[0], 1 / std::tan(angle / 2) - 1, 1e-3);
 }
 
+// A rod cut off at 14 degrees: its rim is that sharp at its tip only, which draws back by seven radii. The step in its
+// foot goes with the fillets, so that the part has a face less.
+TEST(AutoFillet, NeedlesAreRound) {
+  constexpr double kRadius = 0.5, kRod = 5, kFirst = 10, kStep = 0.05;
+  const double angle = 14 * M_PI / 180, rise = 1 / std::tan(angle), last = kFirst + 2 * kRod * rise;
+  OneRun run;
+  QORBody* const below = Shapes::Bar(
+      &run.factory,
+      {{-6, -6, 0}, {0, -6, 0}, {0, -6, kStep}, {6, -6, kStep}, {6, -6, last + rise}, {-6, -6, kFirst - rise}},
+      {0, 12, 0});
+  QORBody* const needle =
+      run.Result(QORPGMCreateDynBoolean(&run.factory, run.data, 2, Shapes::Cylinder(&run.factory, kRod, 60), below));
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, needle, kRadius, kRadius));
+  ASSERT_TRUE(Measures::IsValid(rounded));
+  QORMathBox box;
+  rounded->GetBox(box);
+  EXPECT_NEAR(box.GetHigh()[2], last - kRadius / std::tan(angle / 2) + kRadius, 1e-3);
+}
+
 // As by a wrong unit. Beside such a ball the small one of the inner corner went on for ever.
 TEST(AutoFillet, ARadiusBeyondAllSizeComesToAnEnd) {
   OneRun run;

@@ -16,6 +16,7 @@
 #include "Operators/Fill.h"
 #include "Operators/Simplify.h"
 #include "Operators/SkinExtrapolation.h"
+#include "Run/LostPieces.h"
 #include "Run/RoundingAttempt.h"
 #include "Run/RoundingReview.h"
 #include "SideFaces.h"

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "Geometry/Factory.h"
-#include "Run/RoundingReview.h"
+#include "Run/LostPieces.h"
 #include "Topology/Objects.h"
 
 static constexpr double kStub = 0.1;  // in radii: what may stay sharp at the ends of an edge

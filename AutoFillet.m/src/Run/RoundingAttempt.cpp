@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "Geometry/Factory.h"
+#include "Run/LostPieces.h"
 #include "Run/RoundingReview.h"
 #include "Topology/Objects.h"
 

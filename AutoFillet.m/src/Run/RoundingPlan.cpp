@@ -7,9 +7,9 @@
 #include "Ground/NarrowFaces.h"
 #include "Run/FineOutlines.h"
 #include "Run/KernelRounding.h"
+#include "Run/LostPieces.h"
 #include "Run/RoundedPart.h"
 #include "Run/RoundingAttempt.h"
-#include "Run/RoundingReview.h"
 
 namespace {
 

@@ -20,16 +20,6 @@ constexpr double kPlayInCorners = 0.05;
 /// Of all sharp edges of a body. Where fillets have no room beside each other, they leave some of their own.
 double GetSharpLength(QORBody* iBody);
 
-/// Fillets change what lies along their edges. A result that lacks more has lost a piece of the part.
-/// Which faces have gone with it is told on demand, as far as it is known.
-bool HasLostPiece(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges,
-                  std::unordered_set<QORFace*>* oLost = nullptr);
-
-/// Whether a result has lost a piece, or is not sound while the part was. That takes longer than many a fillet, and a
-/// single step of the kernel has been checked by then: it is for several of them.
-bool IsDamaged(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges,
-               std::unordered_set<QORFace*>* oLost = nullptr);
-
 /// Looks at what has become of the edges, whatever the steps that rounded them have said: what is still sharp, or got
 /// less, and is not named yet, is named here.
 void ReviewRounding(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding);
