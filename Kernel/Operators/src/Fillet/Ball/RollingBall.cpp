@@ -49,6 +49,17 @@ bool LiftOnly(const Support& support, const gp_XY& uv, double height, Lifted& li
   return true;
 }
 
+// Where a lifted cylinder has shrunk to its axis any angle is right, also one after a billion turns.
+void UndoTurns(const Geom_Surface& surface, const gp_XY& start, gp_XY& uv) {
+  const auto undo = [](double period, double from, double& at) {
+    if (std::abs(at - from) > period) at -= period * std::round((at - from) / period);
+  };
+  double u = uv.X(), v = uv.Y();
+  if (surface.IsUPeriodic()) undo(surface.UPeriod(), start.X(), u);
+  if (surface.IsVPeriodic()) undo(surface.VPeriod(), start.Y(), v);
+  uv = {u, v};
+}
+
 }  // namespace
 
 Support SupportOf(const TopoDS_Face& iFace) {
@@ -81,7 +92,10 @@ bool RollingBall::SettleWith(double iLift, const gp_Pnt& iPoint, const gp_Dir& i
     return std::max(gap.Magnitude(), std::abs(off.Dot(along)));
   };
   const auto settle = [&] {
-    for (int i : {0, 1}) ioSection.touch[i] = {uv[i], side[i].foot, side[i].normal};
+    for (int i : {0, 1}) {
+      UndoTurns(*_supports[i].surface, ioSection.touch[i].uv, uv[i]);
+      ioSection.touch[i] = {uv[i], side[i].foot, side[i].normal};
+    }
     ioSection.centre = side[0].point.Translated(gap / 2);
     return true;
   };
