@@ -12,6 +12,7 @@
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
+#include "Support/RoundedBox.h"
 #include "Support/Shapes.h"
 
 namespace {
@@ -34,6 +35,14 @@ Seen SilhouetteOf(QORBody* iBody, const Setting& iSet) {
   EXPECT_TRUE(JournalIsComplete({}, outline->GetResult(), &journal, {iBody}));
   EXPECT_EQ(outline->GetResult()->GetNbDomains(), outline->GetNumberOfWires());
   return {outline->GetNumberOfWires(), Measures::Length(outline->GetResult())};
+}
+
+/// 20 x 10 x 8 with rounds of 1 on its edges along x and along z, mitred where these meet.
+QORBody* MitredBox(QORGeoFactory* iFactory) {
+  QORBody* const upright = Shapes::RoundedBox(iFactory, 1, 0, 0, {20, 10, 8});
+  QORBody* const standing = Shapes::RoundedBox(iFactory, 1, 0, 0, {8, 10, 20});
+  QORBody* const lying = Shapes::Moved(iFactory, standing, {4, 0, 4}, QORMathDirection(0, 1, 0), QORPI / 2);
+  return OneRun().Result(QORPGMCreateDynBoolean(iFactory, QORTopData(), 2, upright, lying));
 }
 
 QORBody* Joined(QORGeoFactory* iFactory, QORBody* iFirst, QORBody* iSecond) {
@@ -188,23 +197,28 @@ TEST(Outline, PartingLineRunsRoundTheLargestSection) {
     double length;
   };
   const std::vector<QORMathPoint> drafted{{0, 0, 0}, {20, 0, 0}, {18, 0, 10}, {2, 0, 10}};
+  const double miter = 1.9100989;  // a quarter of an ellipse: 1 high, √2 wide
   for (const Case& given : {Case{"ball", Shapes::Sphere(&factory, 10), kTurn * 10},
                             Case{"drafted", Shapes::Cone(&factory, 10, 8, 15), kTurn * 10},
                             Case{"upright walls", Shapes::Box(&factory, 20, 10, 5), 60},
-                            Case{"drafted bar", Shapes::Bar(&factory, drafted, {0, 30, 0}), 100}}) {
-    SCOPED_TRACE(given.name);
-    QORVUXJournalList journal, second;
-    const std::unique_ptr<QORTopPartingLine> parting(
-        QORCreateTopPartingLine(&factory, QORTopData(nullptr, &journal), given.body));
-    parting->SetViewDirection(QORMathK);
-    parting->SetJournalList(second);
-    parting->Run();
-    ASSERT_TRUE(parting->GetResult());
-    EXPECT_EQ(parting->GetResult()->GetNbDomains(), 1);
-    EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(parting->GetWarning()));  // it has no gap
-    EXPECT_NEAR(Measures::Length(parting->GetResult()), given.length, 1e-3);
-    EXPECT_TRUE(JournalIsComplete({}, parting->GetResult(), &journal, {given.body}));
-    EXPECT_TRUE(JournalIsComplete({}, parting->GetResult(), &second, {given.body}));
+                            Case{"drafted bar", Shapes::Bar(&factory, drafted, {0, 30, 0}), 100},
+                            Case{"mitred rounds", MitredBox(&factory), 2 * 18 + 2 * 8 + 4 * miter}}) {
+    // Parts from files stand a little askew: walls still run along the view, and roundings begin on them.
+    for (const double askew : {0., 1e-7}) {
+      SCOPED_TRACE(std::string(given.name) + (askew ? ", askew" : ""));
+      QORVUXJournalList journal, second;
+      const std::unique_ptr<QORTopPartingLine> parting(
+          QORCreateTopPartingLine(&factory, QORTopData(nullptr, &journal), given.body));
+      parting->SetViewDirection(QORMathDirection(2 * askew, -askew, 1));
+      parting->SetJournalList(second);
+      parting->Run();
+      ASSERT_TRUE(parting->GetResult());
+      EXPECT_EQ(parting->GetResult()->GetNbDomains(), 1);
+      EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(parting->GetWarning()));  // it has no gap
+      EXPECT_NEAR(Measures::Length(parting->GetResult()), given.length, 1e-3);
+      EXPECT_TRUE(JournalIsComplete({}, parting->GetResult(), &journal, {given.body}));
+      EXPECT_TRUE(JournalIsComplete({}, parting->GetResult(), &second, {given.body}));
+    }
   }
   const std::unique_ptr<QORTopPartingLine> parting(
       QORCreateTopPartingLine(&factory, QORTopData(), Shapes::Box(&factory, 20, 10, 5)));

@@ -372,6 +372,8 @@ int QORTopPartingLine::RunOperator() {
     for (int i = 0; i < lines.GetSkin().Count(); i++)
       if (QORCell* cell = run.GetCell(lines.GetSkin().Face(i)); cell && cell->CastToFace())
         _faces.Append(cell->CastToFace()), _sides.push_back(lines.SideOf(i));
+    // The faces beside an edge may see it turn away at places a little apart.
+    drawing.DropStubs(10 * skins::kResolution, skins::kResolution);
     return drawing.Finish(skins::kResolution);
   };
   RemoveAllWarning();

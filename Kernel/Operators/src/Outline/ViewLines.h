@@ -43,6 +43,8 @@ class ViewLines {
   double LevelBeside(const Beside& iBeside, const TopoDS_Edge& iEdge, const walls::OnBorder& iAt) const;
   bool IsSeen(const Beside& iBeside, const TopoDS_Edge& iEdge, double iShare) const;
   double SeenShare(const Beside& iBeside, const TopoDS_Edge& iEdge) const;
+  double SteepnessAt(int iFace, const gp_XY& iPlace) const;
+  int SideOfMost(int iFace) const;
   int SideInside(int iFace) const;
   void FindOnFaces();
   void TakeSides(const std::vector<int>& iAlong, const QORShapes& iEdges);
@@ -51,7 +53,7 @@ class ViewLines {
   walls::Skin _skin;
   skins::DirectionAt _view;
   std::vector<int> _sides;
-  std::vector<int> _taken;  // the sides to which walls along the view belong, 0 for other faces
+  std::vector<int> _taken;  // the sides to which faces belong as a whole, walls along the view too; 0 for the others
   std::vector<ViewLine> _lines;
 };
 
