@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "Maths/Boxes.h"
+#include "Operators/Assemble.h"
 #include "Operators/Domains.h"
 #include "Operators/Primitives.h"
 #include "Operators/Split.h"
@@ -369,6 +370,21 @@ TEST(LayDown, AnEdgeMayBeNoLongerThanARounding) {
   down->Run();
   EXPECT_EQ(down->GetDiagnostic(), 302);
   EXPECT_NEAR(Measures::Length(down->GetResult()), 3, 1e-6);
+}
+
+// As edges from files do, over two sheets that meet at x = 7.
+TEST(LayDown, CutsAnEdgeThatEndsBesideItsVertices) {
+  OneRun run;
+  QORBody* const wire = Shapes::LineBesideItsVertices(&run.factory);
+  QORListPtrQORBody sheets;
+  sheets.Append(Shapes::Sheet(&run.factory, {0, -5, 0}, {7, 0, 0}, {0, 10, 0}));
+  sheets.Append(Shapes::Sheet(&run.factory, {7, -5, 0}, {7, 0, 0}, {0, 10, 0}));
+  QORBody* const support = run.Result(QORCreateTopAssemble(&run.factory, run.data, sheets));
+  const std::unique_ptr<QORLayDownOperator> down(QORCreateTopLayDown(&run.factory, run.data, wire, support));
+  down->Run();
+  EXPECT_EQ(down->GetDiagnostic(), 303);
+  EXPECT_EQ(down->GetResult()->GetEdges().Size(), 2);
+  EXPECT_NEAR(Measures::Length(down->GetResult()), 10, 1e-6);
 }
 
 TEST(Projection, TheImageEndsAtTheRimOfABallInsteadOfJumpingToItsFarSide) {

@@ -774,6 +774,22 @@ QORBody* TurnedSheet(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& i
   return FromOcct(iFactory, BRepPrimAPI_MakeRevol(profile.Wire(), axis, iAngle).Shape());
 }
 
+QORBody* LineBesideItsVertices(QORGeoFactory* iFactory) {
+  const BRep_Builder make;
+  TopoDS_Edge edge;
+  make.MakeEdge(edge, new Geom_Line(gp_Pnt(0, 0, 0), gp_Dir(1, 0, 0)), 2e-5);
+  make.Range(edge, 0, 10);
+  for (const bool isLast : {false, true}) {
+    TopoDS_Vertex end;
+    make.MakeVertex(end, gp_Pnt(isLast ? 10 : 0, 1e-5, 0), Precision::Confusion());
+    make.Add(edge, end.Oriented(isLast ? TopAbs_REVERSED : TopAbs_FORWARD));
+  }
+  TopoDS_Wire wire;
+  make.MakeWire(wire);
+  make.Add(wire, edge);
+  return FromOcct(iFactory, wire);
+}
+
 QORBody* LineWithEmptyEdge(QORGeoFactory* iFactory, const QORMathPoint& iStart) {
   const gp_Lin line(QORToOcct(iStart), gp_Dir(1, 0, 0));
   const BRep_Builder make;

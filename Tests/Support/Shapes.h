@@ -152,6 +152,8 @@ QORExport QORBody* Polyline(QORGeoFactory* iFactory, const std::vector<QORMathPo
 QORExport QORBody* Circle(QORGeoFactory* iFactory, double iRadius, const QORMathPoint& iCentre = {});
 /// A wire: a line of 3 along x from this point, and behind it an edge that is no longer than a rounding.
 QORExport QORBody* LineWithEmptyEdge(QORGeoFactory* iFactory, const QORMathPoint& iStart);
+/// A wire: a line of 10 along x from the origin, whose vertices lie 1e-5 beside it, more than they say themselves.
+QORExport QORBody* LineBesideItsVertices(QORGeoFactory* iFactory);
 /// A wire: a circle of radius 5 and a line of 4 upright on it.
 QORExport QORBody* RingWithPost(QORGeoFactory* iFactory);
 QORExport QORBody* HalfCircle(QORGeoFactory* iFactory, double iRadius);  // from the x axis over the y axis and back
