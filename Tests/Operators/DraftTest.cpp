@@ -172,6 +172,20 @@ TEST(WallDraft, VolumesByHand) {
              return 400 - LeaningRounds(1, kDegree, 2) + (80 - 4 * (4 - M_PI)) * out + M_PI * out * out;
            },
            0, 10)},
+      {"a block of which all edges have rounds of 1, and whose sides lean by 1 degree",
+       [](OneRun& run) {
+         QORBody* const cube = Shapes::Box(&run.factory, 10, 10, 10);
+         return Rounded(run, run.Result(new QORWallDraft(&run.factory, QORTopData(), cube, kUp, 1)), 1);
+       },
+       2, RoundedFrustum(10 + 2 * (std::tan(kDegree) - 1 / std::cos(kDegree)), 8, 2 * kDegree, 1)},
+      {"walls that go on upright below others, which lean by the angle",
+       [](OneRun& run) {
+         const double out = 5 * std::tan(3 * kDegree);
+         return Shapes::Bar(&run.factory,
+                            {{-out, 0, 0}, {20 + out, 0, 0}, {20 + out, 0, 5}, {20, 0, 10}, {0, 0, 10}, {-out, 0, 5}},
+                            {0, 20, 0});
+       },
+       3, Integral([&](double depth) { return std::pow(20 + 2 * depth * slope, 2); }, 0, 10)},
       {"roof",
        [](OneRun& run) {
          return Shapes::Bar(&run.factory, {{0, 0, 0}, {20, 0, 0}, {20, 0, 15}, {0, 0, 10}}, {0, 20, 0});

@@ -39,7 +39,7 @@ Model::Border Model::BorderOf(int iEdge) const {
   if (Follows(b) || (!Follows(a) && IsTurned(b))) std::swap(a, b);
   const auto sheetOf = [&](int face) { return std::make_shared<Carrier>(solid.faces[face].on); };
   const bool hasCrease = IsTurned(a) && !Changes(b) && ChainAt(a).creases;
-  if (!edge.smooth || hasCrease) return {Way::Crosses, sheetOf(a), sheetOf(b)};
+  if (!edge.smooth || hasCrease) return {IsHinge(iEdge) ? Way::Hinge : Way::Crosses, sheetOf(a), sheetOf(b)};
   if (const auto border = BorderOfRolled(iEdge)) return *border;
   gp_Pnt middle;
   gp_Vec along;
@@ -63,7 +63,7 @@ Model::Border Model::BorderOf(int iEdge) const {
   if (IsTurned(a) && IsTurned(b) && SenseOf(a) != SenseOf(b)) return {Way::Torn, sheetOf(a), sheetOf(b)};
   const bool hasChamfer = (Follows(a) && first.radius == 0) || (Follows(b) && second.radius == 0);
   if (!hasChamfer && Follows(a) && IsTurned(b)) {
-    const double height = first.level + first.bulge * first.radius * _sin * SenseOf(b);
+    const double height = first.level - RiseOf(first) + first.bulge * first.radius * _sin * SenseOf(b);
     return {Way::ToRound, sheetOf(b), PlaneAt(middle.Translated(_up * (height - HeightOf(middle))), _up)};
   }
   if (!hasChamfer && Follows(a) && first.onto == b) return {Way::OfRound, sheetOf(b), first.upright};
@@ -76,10 +76,33 @@ Model::Border Model::BorderOf(int iEdge) const {
   return {HangsFrom(iEdge, a, b) ? Way::Crosses : Way::OutOfRound, sheetOf(a), sheetOf(b)};
 }
 
+/// Whether no place of a border moves with its wall.
+bool Model::RestsOnNeutral(int iEdge, int iWall) const {
+  constexpr double kSame = 1e-9;  // a length
+  constexpr int kPlaces = 8;
+  const offsets::Edge& edge = solid.edges[iEdge];
+  for (int i = 0; i <= kPlaces; i++)
+    if (std::abs(ShiftAt(iWall, HeightOf(edge.guide->Value(std::lerp(edge.first, edge.last, double(i) / kPlaces))))) >
+        kSame)
+      return false;
+  return true;
+}
+
+/// Whether a wall becomes a part of what was inclined before it, and stays.
+bool Model::IsHinge(int iEdge) const {
+  const offsets::Edge& edge = solid.edges[iEdge];
+  const auto [first, second] = edge.faces;
+  if (IsTurned(first) == IsTurned(second) || Changes(IsTurned(first) ? second : first)) return false;
+  const gp_Pnt middle = MiddleOf(iEdge);
+  const gp_Vec one = solid.faces[first].on.NormalNear(middle), other = solid.faces[second].on.NormalNear(middle);
+  return one * other > 0 && one.Crossed(other).Magnitude() < QORSmoothAngle &&
+         RestsOnNeutral(iEdge, IsTurned(first) ? first : second);
+}
+
 /// Whether a wall turns about its border beside a smooth face that stays. That face bends away from the wall in some
 /// places of the border and not in others, as the elbow above the leg of a pin does: elsewhere they could not meet.
 bool Model::HangsFrom(int iEdge, int iWall, int iFace) const {
-  constexpr double kSame = 1e-9, kEven = 0.1;  // a length; the share of the sharpest bend that still counts as one
+  constexpr double kEven = 0.1;  // the share of the sharpest bend that still counts as one
   constexpr int kPlaces = 8;
   // Half a leg alone would leave the other half upright: both get new surfaces instead.
   const auto staysBehind = [&](int face) {
@@ -87,13 +110,12 @@ bool Model::HangsFrom(int iEdge, int iWall, int iFace) const {
   };
   for (const bool last : {false, true})
     if (std::ranges::any_of(_stars[End(iEdge, last)].faces, staysBehind)) return false;
+  if (!RestsOnNeutral(iEdge, iWall)) return false;
   const offsets::Edge& edge = solid.edges[iEdge];
   double sharpest = 1e100, flattest = -1e100;
   for (int i = 0; i <= kPlaces; i++) {
     const double place = std::lerp(edge.first, edge.last, double(i) / kPlaces);
-    const gp_Pnt point = edge.guide->Value(place);
-    if (std::abs(ShiftAt(iWall, HeightOf(point))) > kSame) return false;
-    const double bend = BendIn(iFace, point, Across(iEdge, iFace, place));
+    const double bend = BendIn(iFace, edge.guide->Value(place), Across(iEdge, iFace, place));
     sharpest = std::min(sharpest, bend), flattest = std::max(flattest, bend);
   }
   return sharpest < 0 && flattest > kEven * sharpest;
@@ -170,11 +192,10 @@ double Model::BendIn(int iFace, const gp_Pnt& iPoint, const gp_Vec& iInto) const
 /// How far into a smooth neighbour that stays the border of a wall moves; negative: they no longer meet. The neighbour
 /// bends like a circle there.
 double Model::DepthIn(int iWall, int iFace, const gp_Pnt& iPoint, const gp_Vec& iInto) const {
-  const double bend = BendIn(iFace, iPoint, iInto);
-  const double rise = iInto * _up > 0 ? 1 : -1, above = ChainAt(iWall).level - HeightOf(iPoint);
-  const double slope = _tan * SenseOf(iWall);
-  if (std::abs(bend) < 1e-7) return std::abs(above) < 1e-7 ? 0 : -1;
-  const double square = slope * slope + 2 * bend * (above * slope + ChainAt(iWall).shift);
+  const double shift = ShiftAt(iWall, HeightOf(iPoint)), slope = _tan * SenseOf(iWall) - std::tan(_roles[iWall].tilt);
+  const double bend = BendIn(iFace, iPoint, iInto), rise = iInto * _up > 0 ? 1 : -1;
+  if (std::abs(bend) < 1e-7) return std::abs(shift) < 1e-9 ? 0 : -1;
+  const double square = slope * slope + 2 * bend * shift;
   if (square < -1e-12) return -1;
   const double root = std::sqrt(std::max(0., square));
   const double depth = std::max((-rise * slope + root) / bend, (-rise * slope - root) / bend);
@@ -204,9 +225,11 @@ bool Model::Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn
   gp_Vec along, normal;
   GoAlong(*edge.guide, place, oPlace, along);
   const double speed = along.Magnitude(), length = edge.last - edge.first;
+  const auto isThere = [&] {
+    return std::ranges::all_of(ioOn, [&](Probe& probe) { return std::abs(probe(oPlace, normal)) < 1e-7; });
+  };
   if (speed < 1e-12)  // at a corner that may be the right place already
-    return std::ranges::all_of(ioOn, [&](Probe& probe) { return std::abs(probe(oPlace, normal)) < 1e-7; }) ||
-           BlameAll(around, "an edge beside an inclined wall has no direction at its end");
+    return isThere() || BlameAll(around, "an edge beside an inclined wall has no direction at its end");
   place += (isStart ? iRun : -iRun) / speed;
   GoAlong(*edge.guide, place, oPlace, along);
   Probe* steepest = nullptr;
@@ -215,6 +238,8 @@ bool Model::Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn
     probe(oPlace, normal);
     if (const double slope = std::abs(normal * along) / speed; slope > best) best = slope, steepest = &probe;
   }
+  const auto isHinge = [&](int beside) { return _borders[beside].way == Way::Hinge; };
+  if (!steepest && std::ranges::any_of(_stars[iVertex].edges, isHinge) && isThere()) return true;
   if (!steepest) return BlameAll(around, "an inclined wall would no longer meet an edge beside it");
   // Where the surface runs along the edge at its end the first step could lead to another crossing beyond it.
   if (best < 0.1) {
@@ -385,7 +410,7 @@ gp_Vec Model::GuessShift(std::span<const int> iFaces, const gp_Pnt& iFrom) const
     if (IsTurned(face) && !role.isRolled)
       demands.push_back({Outward(face, iFrom), ShiftAt(face, HeightOf(iFrom))});
     else if (Follows(face) && !role.isRolled && _old[face]->type != GeomAbs_Torus)
-      demands.push_back({role.outward, ShiftAt(role.wall, role.level)});
+      demands.push_back({role.outward, ShiftOfRound(role)});
     else if (!Changes(face) && isRolled)
       demands.push_back({Outward(face, iFrom), 0});
   }

@@ -186,8 +186,8 @@ Mark Model::MarkOf(int iEdge) const {
   if (border.way == Way::OutOfRound) {
     const bool isFirst = IsTurned(edge.faces[0]);
     const int wall = edge.faces[!isFirst];
-    mark << *_old[edge.faces[isFirst]] << _up.XYZ() << _tan * SenseOf(wall) << ChainAt(wall).level
-         << ChainAt(wall).shift << double(_along[iEdge][isFirst]);
+    mark << *_old[edge.faces[isFirst]] << _up.XYZ() << _tan * SenseOf(wall) << _roles[wall].tilt << ShiftAt(wall, 0)
+         << double(_along[iEdge][isFirst]);
   }
   return mark;
 }
@@ -201,6 +201,7 @@ bool Model::Trace(int iEdge) {
   }
   const Border& border = _borders[iEdge];
   if (border.way == Way::Stays) return (!_isMoved[start] && !_isMoved[end]) || Shorten(iEdge);
+  if (border.way == Way::Hinge) return Shorten(iEdge);
   if (border.way != Way::OutOfRound && border.way != Way::AtStep &&
       GeomAdaptor_Curve(edge.guide).GetType() == GeomAbs_Line) {
     const gp_Pnt &from = solid.vertices[start].to, &to = solid.vertices[end].to;

@@ -84,6 +84,7 @@ struct Role {
   bool isFromBelow = false;  // a wall that leans the other way
   bool stays = false;        // a wall that its chain leaves behind
   double anchor = 0;         // of a wall: the height where it is nearest to the neutral line
+  double tilt = 0;           // of a wall: by how much it leans already, as an angle; negative: it overhangs
   double lean = 0;           // of a wall: how much less it moves, as those between it and that line lean already
   int above = -1;            // such a one that leans unevenly: both become one surface
   int wall = -1, onto = -1;  // of a round or chamfer: the wall and the level face beside it
@@ -220,6 +221,7 @@ class Model {
   enum class Way {  // how a border is found
     Stays,          // both faces do
     Crosses,        // where both surfaces cross
+    Hinge,          // a wall turns about it into the surface beyond, which it crosses nowhere any more
     AlongNormal,    // both touch and turn together: the old border moves along the normal
     ToRound,        // a wall goes over into its round where that is as steep
     OfRound,        // a round touches its level face
@@ -245,6 +247,7 @@ class Model {
   bool RestsUpright(int iFace) const;
   static Sheet AsBall(const Carrier& iSpline);
   void RecogniseRounds();
+  void FindTilts();
   void FindRounds();
   std::array<int, 2> PlanesBeside(int iRound) const;
   void FindLeaningRounds();
@@ -315,6 +318,10 @@ class Model {
   const Chain& ChainAt(int iWall) const { return chains[_roles[iWall].chain]; }
   double ShiftAt(int iWall, double iHeight) const;
   double ShiftOf(int iFace, double iHeight) const;
+  double ShiftOfRound(const Role& iRound) const;
+  /// How far the border of a round on its wall lies above its centre, as given.
+  double RiseOf(const Role& iRound) const { return iRound.bulge * iRound.radius * std::sin(_roles[iRound.wall].tilt); }
+  double GapAt(const Role& iRound) const;
   double DepthIn(int iWall, int iFace, const gp_Pnt& iPoint, const gp_Vec& iInto) const;
 
   // Surfaces.
@@ -347,6 +354,8 @@ class Model {
   std::vector<std::vector<int>> Steps() const;
   Border BorderOf(int iEdge) const;
   bool HangsFrom(int iEdge, int iWall, int iFace) const;
+  bool RestsOnNeutral(int iEdge, int iWall) const;
+  bool IsHinge(int iEdge) const;
   double BendIn(int iFace, const gp_Pnt& iPoint, const gp_Vec& iInto) const;
   Sheet PlaneOfTouch(int iEdge, int iWall) const;
   std::optional<Border> BorderOfRolled(int iEdge) const;

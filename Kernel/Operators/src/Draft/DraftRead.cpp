@@ -141,6 +141,7 @@ Model::Model(const TopoDS_Shape& iSolid, const Terms& iTerms)
   }
   RecogniseRounds();
   FindSwallowed();
+  FindTilts();
   FindRounds();
   FindLeaningRounds();
   FindBalls();
@@ -283,6 +284,16 @@ int Model::FindLevelBorder(int iFace, int iFrom) const {
   return -1;
 }
 
+/// Where a wall leans unevenly, what is beside it goes on from its steepest places.
+void Model::FindTilts() {
+  for (size_t f = 0; f < solid.faces.size(); f++) {
+    if (_roles[f].chain < 0) continue;
+    const Slopes slopes = SlopesIn(int(f), false);
+    const double steepest = std::abs(slopes.least) < std::abs(slopes.most) ? slopes.least : slopes.most;
+    _roles[f].tilt = std::asin(std::clamp(steepest, -1., 1.));
+  }
+}
+
 /// A round between a wall and a level plane keeps its radius and moves with its wall.
 void Model::FindRounds() {
   for (size_t e = 0; e < solid.edges.size(); e++) {
@@ -308,11 +319,13 @@ void Model::FindRounds() {
     }
     const int level = FindLevelBorder(round, e);
     const gp_Pnt middle = MiddleOf(e);
-    if (level < 0 || std::abs(HeightOf(middle) - HeightOf(axis.Location())) > kLevel) continue;
-    role.wall = wall, role.onto = Across(level, round), role.radius = radius;
-    role.level = HeightOf(axis.Location()), role.outward = Outward(wall, middle);
-    const double off = std::abs(gp_Lin(axis).Distance(middle.Translated(role.outward * -radius)) - centre);
-    role.bulge = off < 0.1 * radius ? 1 : -1;
+    if (level < 0) continue;
+    const gp_Vec normal = Outward(wall, middle);
+    const double off = std::abs(gp_Lin(axis).Distance(middle.Translated(normal * -radius)) - centre);
+    const double bulge = off < 0.1 * radius ? 1 : -1, rise = bulge * radius * (normal * _up);
+    if (std::abs(HeightOf(middle) - rise - HeightOf(axis.Location())) > kLevel) continue;
+    role.wall = wall, role.onto = Across(level, round), role.radius = radius, role.bulge = bulge;
+    role.level = HeightOf(axis.Location()) + rise, role.outward = Level(normal).Normalized();
   }
 }
 
@@ -337,7 +350,7 @@ bool Model::IsFreeRound(int iEdge, int iWall, int iFace) {
   }
   if (std::abs(curvature) < 1e-6) return false;
   Role& role = _roles[iFace];
-  role.outward = Outward(iWall, middle);
+  role.outward = Level(Outward(iWall, middle)).Normalized();
   role.bulge = gp_Vec(bend.Normal()) * role.outward / curvature < 0 ? 1 : -1;
   role.radius = 1 / std::abs(curvature), role.level = HeightOf(middle);
   role.wall = iWall, role.onto = Across(level, iFace), role.border = level;
@@ -383,9 +396,10 @@ void Model::FindBalls() {
     if (beside[0] < 0) continue;
     _roles[upright].between = beside;
     _roles[f].isBall = true;
-    _roles[f].wall = upright, _roles[f].radius = ball.Radius(), _roles[f].level = HeightOf(ball.Location());
+    _roles[f].wall = upright, _roles[f].radius = ball.Radius();
     const gp_Pnt middle = MiddleOf(solid.faces[upright].old);
     _roles[f].bulge = gp_Vec(ball.Location(), middle) * Outward(upright, middle) > 0 ? 1 : -1;
+    _roles[f].level = HeightOf(ball.Location()) + RiseOf(_roles[f]);
   }
 }
 
@@ -407,7 +421,8 @@ void Model::FindChamfers() {
     if (std::abs(HeightOf(edge.guide->Value(edge.first)) - HeightOf(middle)) > 0.1 * kLevel ||
         std::abs(HeightOf(edge.guide->Value(edge.last)) - HeightOf(middle)) > 0.1 * kLevel)
       continue;
-    const gp_Vec normal = Outward(chamfer, middle), side = Level(normal), outward = Outward(wall, middle);
+    const gp_Vec normal = Outward(chamfer, middle), side = Level(normal);
+    const gp_Vec outward = Level(Outward(wall, middle)).Normalized();
     if (side.Magnitude() < 1e-3 || std::abs(normal * _up) < 0.05 || side.Angle(outward) > 1e-3) continue;
     const bool isNeeded = std::any_of(edge.vertices.begin(), edge.vertices.end(), [&](int vertex) {
       const std::vector<int>& around = _stars[Root(vertex)].faces;
@@ -567,6 +582,12 @@ void Model::FindChains() {
   std::vector<std::array<double, 2>> heights(solid.faces.size());
   for (size_t f = 0; f < solid.faces.size(); f++)
     if (_roles[f].chain >= 0) heights[f] = HeightsOf(f);
+  // A round that leans ends in a ball aslant, a little above or below where the walls beside it end.
+  for (const Role& role : _roles)
+    if (role.isBall) {
+      auto& [low, high] = heights[role.wall];
+      (role.level > (low + high) / 2 ? high : low) = role.level;
+    }
   std::vector<std::array<double, 2>> all = heights;  // of the walls of each leader
   const auto join = [&](int one, int other) {
     const int from = leaderOf(one), to = leaderOf(other);

@@ -69,11 +69,21 @@ Handle(Geom_BSplineSurface) Ruled(const std::vector<gp_Pnt>& iLow, const std::ve
   return Ruled(iLow, iHigh, iPlaces, iWidth, 1);
 }
 
-/// How far a wall moves outwards at a height.
+/// How far a wall moves outwards at a height, from where it leans now.
 double Model::ShiftAt(int iWall, double iHeight) const {
   const Chain& chain = ChainAt(iWall);
-  return (chain.level - iHeight) * _tan * SenseOf(iWall) + chain.shift - _roles[iWall].lean;
+  const Role& role = _roles[iWall];
+  const double before = (role.anchor - iHeight) * std::tan(role.tilt);
+  return (chain.level - iHeight) * _tan * SenseOf(iWall) + chain.shift - role.lean - before;
 }
+
+/// A round that stays touches its wall at another place once that is inclined: so far off would the wall lie.
+double Model::GapAt(const Role& iRound) const {
+  const double turn = _terms.angle * SenseOf(iRound.wall) - _roles[iRound.wall].tilt;
+  return iRound.bulge * iRound.radius * (1 - std::cos(turn)) / _cos;
+}
+
+double Model::ShiftOfRound(const Role& iRound) const { return ShiftAt(iRound.wall, iRound.level) - GapAt(iRound); }
 
 /// The same of any face.
 double Model::ShiftOf(int iFace, double iHeight) const {
@@ -88,7 +98,7 @@ void Model::ShiftPastRounds() {
     const Role& role = _roles[f];
     if (!solid.faces[f].alive || !Follows(f) || role.radius == 0 || role.isBall) continue;
     Chain& chain = chains[_roles[role.wall].chain];
-    if (std::abs(role.level - chain.level) < 1e-5) chain.shift = role.bulge * role.radius * (1 / _cos - 1);
+    if (std::abs(role.level - chain.level) < 1e-5) chain.shift = GapAt(role);
   }
 }
 
@@ -161,7 +171,7 @@ Sheet Model::InclinedRing(int iWall) const {
   radius += isBoss ? ShiftAt(iWall, anchor) : -ShiftAt(iWall, anchor);
   if (radius < 0 || out.Magnitude() < 1e-9) throw Standard_Failure("a ring without radius");
   const Chain& chain = ChainAt(iWall);
-  const double widest = ShiftAt(iWall, StandsOnNeutral(iWall) ? chain.high : chain.low) - ShiftAt(iWall, anchor);
+  const double widest = (anchor - (StandsOnNeutral(iWall) ? chain.high : chain.low)) * _tan * SenseOf(iWall);
   if (chain.walls.size() <= 2 && radius + (isBoss ? widest : -widest) < 0) throw Standard_Failure(kNoRoom);
   // The seam lies opposite to the face.
   const gp_Ax3 frame(centre, gp_Dir(_up * (isBoss ? -SenseOf(iWall) : SenseOf(iWall))), gp_Dir(-out));
@@ -206,7 +216,8 @@ gp_Pnt Model::CentreOf(int iBall) const {
   if (_roles[iBall].holders[0] >= 0) return HeldBall(iBall);
   const gp_Ax1 axis = LeaningAxis(_roles[iBall].wall);
   const gp_Vec along(axis.Direction());
-  return axis.Location().Translated(along * ((_roles[iBall].level - HeightOf(axis.Location())) / (along * _up)));
+  const double height = _roles[iBall].level - RiseOf(_roles[iBall]);
+  return axis.Location().Translated(along * ((height - HeightOf(axis.Location())) / (along * _up)));
 }
 
 /// Ruled along the lines of steepest descent from the level neutral line.
@@ -255,12 +266,14 @@ Sheet Model::InclinedFree(int iWall) const {
       if (std::abs(height) < 1e-9) break;
     }
     const gp_Vec outward = Level(normal).Normalized();
+    const double slope = _tan * SenseOf(iWall);
     if (i && point.Distance(last) < 1e-7) throw Standard_Failure("a wall that stands still");
     places.push_back(i ? places.back() + point.Distance(last) : 0);
     last = point;
     for (const double height : {low, high})
       (height == low ? lower : upper)
-          .push_back(point.Translated(_up * (height - anchor) + outward * ShiftAt(iWall, height)));
+          .push_back(point.Translated(_up * (height - anchor) +
+                                      outward * (ShiftAt(iWall, anchor) + (anchor - height) * slope)));
   }
   Handle(Geom_BoundedSurface) surface = Ruled(lower, upper, places, high - low);
   for (const bool after : {true, false}) GeomLib::ExtendSurfByLength(surface, margin, 1, true, after);
@@ -290,7 +303,7 @@ Sheet Model::Moved(int iRound) {
   if (role.isBevel) return Bevelled(iRound);
   if (role.isRolled) return Rolled(iRound);
   if (role.isBall) return MovedBall(iRound);
-  const double by = ShiftAt(role.wall, role.level) - role.bulge * role.radius * (1 / _cos - 1);
+  const double by = ShiftOfRound(role);
   const bool rests = std::abs(by) < kAtRest;
   if (role.border >= 0) return MovedFree(iRound, by);
   if (role.radius == 0) return rests ? _old[iRound] : MovedChamfer(iRound, by);
