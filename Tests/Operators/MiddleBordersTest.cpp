@@ -35,6 +35,12 @@ QORBody* Whole(QORGeoFactory* factory, QORBody* united) {
   return whole.GetResult();
 }
 
+// The room in a box whose walls are 2 thick: two half turns shift it by (2, 2, 2).
+QORBody* Within(QORGeoFactory* factory, QORBody* room) {
+  for (const double at : {0., 1.}) room = Shapes::Moved(factory, room, {at, at, at}, QORMathVector(1, -1, 0), M_PI);
+  return room;
+}
+
 // In one piece, sound, and with its history.
 void ExpectMiddle(OneRun& run, QORBody* solid, double area, int faces = 0) {
   QORTopMiddle middle(&run.factory, run.data, solid);
@@ -443,9 +449,7 @@ TEST(MiddleBorders, AreStraightBesideARoundedFoot) {
 // border was unsound, and the rib ended beside all others.
 TEST(MiddleBorders, CloseTheNotchOfALowerRib) {
   OneRun run;
-  QORBody* inside = Shapes::RoundedBox(&run.factory, 3, 0, 2, {76, 46, 30});
-  for (const double at : {0., 1.})  // two half turns shift it by (2, 2, 2)
-    inside = Shapes::Moved(&run.factory, inside, {at, at, at}, QORMathVector(1, -1, 0), M_PI);
+  QORBody* const inside = Within(&run.factory, Shapes::RoundedBox(&run.factory, 3, 0, 2, {76, 46, 30}));
   QORBody* part = Combined(&run.factory, 3, Shapes::RoundedBox(&run.factory, 5, 0, 4, {80, 50, 20}), inside);
   for (QORBody* const rib :
        {Shapes::Box(&run.factory, 78, 1.4, 13, {1, 24.3, 1}), Shapes::Box(&run.factory, 1.4, 48, 10, {39.3, 1, 1})})
@@ -483,4 +487,61 @@ TEST(MiddleBorders, OfCrossingWallsAreJoined) {
     const bool isInCrossing = std::abs(place.GetX() - 26) < 2.1 && std::abs(place.GetY() - 34) < 2.1;
     EXPECT_FALSE(isInCrossing && place.GetZ() < 27) << place.GetX() << " " << place.GetY() << " " << place.GetZ();
   }
+}
+
+// A screw post has grown into the side of a wall: its bore is whole, and tells of the whole tube. From its outside came
+// an arc, with both ends in the matter. Beside a lump, not all of the part being walls, nothing else closed it.
+TEST(MiddleBorders, OfAPostCloseBesideAWall) {
+  OneRun run;
+  QORBody* part = Shapes::Box(&run.factory, 150, 80, 2);
+  for (QORBody* const more :
+       {Shapes::Box(&run.factory, 150, 2, 14, {0, 19, 0}), Shapes::Cylinder(&run.factory, 4, 11, {30, 16, 1}),
+        Shapes::Box(&run.factory, 18, 18, 16, {100, 50, 1})})
+    part = Combined(&run.factory, 1, part, more);
+  part = Combined(&run.factory, 3, part, Shapes::Cylinder(&run.factory, 2, 12, {30, 16, 2}));
+  ExpectMiddle(run, Whole(&run.factory, part), 150 * 80 + 150 * 13 + 2 * M_PI * 3 * 11);
+}
+
+// The same where the middles of tube and wall all but touch: half of the tube lies in the lump between them, and went
+// as if it led beyond the wall.
+TEST(MiddleBorders, OfAPostCloseWhereItTouchesAWall) {
+  OneRun run;
+  QORBody* part = Shapes::Box(&run.factory, 150, 80, 1.6);
+  for (QORBody* const more :
+       {Shapes::Box(&run.factory, 150, 1, 7.7, {0, 19.5, 0}), Shapes::Cylinder(&run.factory, 4.2, 6.7, {30, 16.4, 1}),
+        Shapes::Box(&run.factory, 18, 18, 16, {100, 50, 1})})
+    part = Combined(&run.factory, 1, part, more);
+  part = Combined(&run.factory, 3, part, Shapes::Cylinder(&run.factory, 2.9, 12, {30, 16.4, 1.6}));
+  QORTopMiddle middle(&run.factory, run.data, Whole(&run.factory, part));
+  middle.Run();
+  constexpr double kRadius = 3.55;
+  for (const double turn : {0.3, 1., 2., 2.8, 4., 5.})
+    EXPECT_LT(
+        Measures::Distance(middle.GetResult(), {30 + kRadius * std::cos(turn), 16.4 + kRadius * std::sin(turn), 5}),
+        0.01)
+        << turn;
+}
+
+// Open box, 2 thick. Of its walls only the outer half goes up to the rim, as a lip for the lid: too little for that
+// side to tell of it, and four strips were added with gaps in the corners.
+TEST(MiddleBorders, GoOnInTheLipOfABox) {
+  OneRun run;
+  QORBody* part = Shapes::Box(&run.factory, 60, 40, 20);
+  for (QORBody* const room :
+       {Shapes::Box(&run.factory, 56, 36, 20, {2, 2, 2}), Shapes::Box(&run.factory, 58, 38, 5, {1, 1, 18.5})})
+    part = Combined(&run.factory, 3, part, room);
+  const double ledge = 59 * 39 - 58 * 38, lip = 2 * (59 + 39) * 1.5;
+  ExpectMiddle(run, part, 58 * 38 + 2 * (58 + 38) * 17.5 + ledge + lip);
+}
+
+// Open box, 2 thick, with round corners. A screw post fills one of them: between its bore and the back of the corner
+// the matter is as thick as both walls nearly are, and counted as a wall, in folds.
+TEST(MiddleBorders, OfARoundCornerGoOnBehindAPost) {
+  OneRun run;
+  QORBody* const room = Within(&run.factory, Shapes::RoundedBox(&run.factory, 3, 0, 0, {56, 36, 20}));
+  QORBody* part = Combined(&run.factory, 3, Shapes::RoundedBox(&run.factory, 5, 0, 0, {60, 40, 20}), room);
+  part = Combined(&run.factory, 1, part, Shapes::Cylinder(&run.factory, 3.2, 11, {4.6, 4.6, 1}));
+  part = Combined(&run.factory, 3, part, Shapes::Cylinder(&run.factory, 1.6, 12, {4.6, 4.6, 2}));
+  const double floor = 58 * 38 - (4 - M_PI) * 4 * 4, around = 2 * (58 + 38) - 8 * 4 + 2 * M_PI * 4;
+  ExpectMiddle(run, Whole(&run.factory, part), floor + around * 19 + 2 * M_PI * 2.4 * 11);
 }

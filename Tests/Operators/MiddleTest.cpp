@@ -547,6 +547,22 @@ TEST(Middle, GoesOnBelowABlockBesideATube) {
   EXPECT_GT(Measures::Distance(middle.GetResult(), QORMathPoint(40, 1, 12)), 2.5);  // not in the bore
 }
 
+// A slot with a round end leaves two legs of a bar, 4 thick. Only the block behind joins them to the plate, which is
+// nearly half of the solid.
+TEST(Middle, KeepsLegsBehindABlock) {
+  OneRun run;
+  QORGeoFactory* const factory = &run.factory;
+  QORBody* const bar =
+      United(factory, Shapes::Box(factory, 24, 24, 24, {10, 0, 0}),
+             {Shapes::Box(factory, 21, 24, 12, {-10, 0, 6}), Shapes::Box(factory, 60, 30, 6, {34, -3, 9})});
+  QORTopMiddle middle(
+      factory, run.data,
+      Without(factory, bar,
+              {Shapes::Box(factory, 11, 16, 14, {-11, 4, 5}), Shapes::Cylinder(factory, 8, 14, {0, 12, 5})}));
+  middle.Run();
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), 60 * 30 + 2 * 10 * 12, 1e-3);
+}
+
 // The rib parts the floor, the boss and the wall at its end. They go on in strips, on which it ends.
 TEST(Middle, JoinsARibToWallsThatItParts) {
   OneRun run;

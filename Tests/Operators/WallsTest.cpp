@@ -67,6 +67,16 @@ TEST(Walls, MayTaperInSmallParts) {
   EXPECT_EQ(WallsOf(plate).size(), 4u);
 }
 
+// A web with 2 degrees of draft, 2.6 thick at its foot and 2.2 at its top, is no wider than a letter would be.
+TEST(Walls, AreSmallWebsWithDraft) {
+  QORGeoFactory factory;
+  QORBody* const web = Shapes::Bar(&factory, {{20, 10, 1}, {22.6, 10, 1}, {22.4, 10, 8}, {20.2, 10, 8}}, {0, 7, 0});
+  const std::unique_ptr<QORTopOperator> joined(
+      QORPGMCreateDynBoolean(&factory, QORTopData(), 1, Shapes::Box(&factory, 40, 30, 2), web));
+  joined->Run();
+  EXPECT_EQ(WallsOf(joined->GetResult()).size(), 2u);
+}
+
 // A lens 40 x 20 x 10 has no flat side that tells how it is turned. Its triangles are as fine as it is large.
 TEST(Walls, AreReadAsFinelyHoweverALensIsTurned) {
   QORGeoFactory factory;

@@ -524,7 +524,7 @@ class Road {
   }
 
   Found TrimmedBy(Found iFound, double iCore) const {
-    const TopoDS_Shape trimmed = WithoutOvershoot(iFound.census, iCore);
+    const TopoDS_Shape trimmed = WithoutOvershoot(_pairing, iFound.census, iCore);
     const int count = int(cutting::CellsOf(trimmed, TopAbs_FACE).size());
     return count == iFound.census.faces.Extent() ? iFound : Counted(trimmed);
   }
@@ -793,11 +793,11 @@ class Road {
     if (!built.moved.lost.empty() || (built.moved.open && isOtherClean) || isPartial) {
       BuiltSide opposite = BuildBest(other);
       const MovedSide &one = built.moved, &two = opposite.moved;
+      const bool isCloser = two.lost.size() == one.lost.size() && two.open < one.open && isOtherClean;
       if (isPartial && one.lost.empty() && two.lost.empty() && !one.shell.IsNull() && !two.shell.IsNull() && _isAlone &&
           AreElementary(built))
         CutByOther(built, two.shell);
-      else if (two.lost.size() < one.lost.size() ||
-               (two.lost.size() == one.lost.size() && two.open < one.open && isOtherClean))
+      else if (two.lost.size() < one.lost.size() || (isCloser && HoldsAsMuch(two.shell, one.shell)))
         built = std::move(opposite);
     }
     if (!built.moved.lost.empty() && !built.moved.apart.empty()) {
@@ -815,6 +815,11 @@ class Road {
     else
       Keep(std::move(built));
     return {};
+  }
+
+  /// A flat face before a wall that begins to taper has the middle of one part only, where the faces behind have both.
+  bool HoldsAsMuch(const TopoDS_Shape& iOne, const TopoDS_Shape& iOther) const {
+    return Counted(iOne).census.covered > Counted(iOther).census.covered - kBetter;
   }
 
   /// Sides of which nothing could be moved: a flat face by itself may still keep its borders. Where there is no other
@@ -1146,7 +1151,7 @@ bool TakeWalls(Found& ioFound, walls::Pairing& ioPairing, const MissingWalls& iW
   Flaws flaws(more, next.shape, next.census);
   const Flaws old(more, ioFound.shape, before);
   // Between lumps each wall may stand by itself.
-  if (ioPairing.explained < kWallsCount) flaws.apart -= std::min(flaws.apart, apart.census.pieces);
+  if (ioPairing.explained < kMostlyWalls) flaws.apart -= std::min(flaws.apart, apart.census.pieces);
   if (!flaws.AreWorth(old, won)) return false;
   next.isJoined = true;
   ioFound = std::move(next);

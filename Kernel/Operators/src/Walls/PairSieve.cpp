@@ -25,6 +25,7 @@ constexpr double kLeastSeen = 0.3;  // of curved faces: those at both feet of a 
 constexpr double kUneven = 0.2;     // thickness that changes so much over a narrow face: a fillet
 constexpr double kFootSeen = 0.6;   // share of a rounding: a quarter turn faces the wall at its foot for less than half
 constexpr double kEven = 0.1;       // a neck between walls
+constexpr double kDraft = 0.995;    // cosine between flat sides: 6 degrees; a wall with draft leans less
 constexpr double kNeck = 0.05, kBend = 0.5;  // change of thickness to the wall that goes on
 constexpr double kBore = -0.4;       // the same of one side only: two thicknesses aside it is nearly twice as thick
 constexpr double kHalfRound = 0.95;  // bulge: the radius is as large as the matter is thick
@@ -68,6 +69,7 @@ class Sieve {
     TakeStrips();
     TakeDrilled();
     DropCorners();
+    DropBehindTubes();
     DropSlantedRims();
     TakeFacets();
     TakeTapered();
@@ -222,10 +224,11 @@ class Sieve {
           pair.Seen() / 2 > kPlate * pair.thickness * pair.thickness)
         pair.isWall = _isDrilled = true;
   }
+  /// What gets thicker within its own width is a notch or a letter. Webs with draft are walls, however small.
   void DropSmall() {  // all are told before any is dropped: bends count the walls beside them
     for (Pair& pair : _pairing.pairs)
       if (pair.isWall && pair.Seen() / 2 < kSmallest * pair.thickness * pair.thickness && !pair.IsEven(0.05) &&
-          !(IsBend(pair) && CountWallsBeside(pair, kBend) > 1))
+          CosineBetween(pair) < kDraft && !(IsBend(pair) && CountWallsBeside(pair, kBend) > 1))
         _small.push_back(&pair);
     for (Pair* pair : _small) pair->isWall = false;
   }
@@ -245,21 +248,23 @@ class Sieve {
   /// Where walls meet at a slant, the back of one sees a side of the other through both. Their own middles go on to
   /// each other there: one more would lead over the corner in steps.
   void DropCorners() {
-    constexpr double kLeaning = 0.995;  // cosine: 6 degrees; less is the draft of a wall
     constexpr double kPlay = 1.01;
     std::vector<Pair*> corners;
     for (Pair& pair : _pairing.pairs) {
       if (!pair.isWall || pair.IsEven(kEven) || !IsPlane(pair.faces[0]) || !IsPlane(pair.faces[1])) continue;
-      const auto wayOf = [&](int side) {
-        return GeomAdaptor_Surface(_skin.Surface(pair.faces[side])).Plane().Axis().Direction();
-      };
-      const double cosine = std::abs(wayOf(0).Dot(wayOf(1)));
-      if (cosine > kLeaning) continue;
+      const double cosine = CosineBetween(pair);
+      if (cosine > kDraft) continue;
       const double own = ThicknessBeside(pair, pair.faces[0]), other = ThicknessBeside(pair, pair.faces[1]);
       if (own > 0 && other > 0 && pair.high < kPlay * (std::max(own, other) / cosine + std::min(own, other)))
         corners.push_back(&pair);
     }
     for (Pair* corner : corners) corner->isWall = false, corner->isCorner = true;
+  }
+  /// Of two flat sides; 0 for others.
+  double CosineBetween(const Pair& iPair) const {
+    if (!IsPlane(iPair.faces[0]) || !IsPlane(iPair.faces[1])) return 0;
+    const auto wayOf = [&](int face) { return GeomAdaptor_Surface(_skin.Surface(face)).Plane().Axis().Direction(); };
+    return std::abs(wayOf(iPair.faces[0]).Dot(wayOf(iPair.faces[1])));
   }
   /// Of the largest flat wall that this face is a side of; 0: none is larger than the pair itself.
   double ThicknessBeside(const Pair& iPair, int iFace) const {
@@ -269,6 +274,35 @@ class Sieve {
           other.IsEven(kEven) && other.Seen() > wall->Seen())
         wall = &other;
     return wall == &iPair ? 0 : wall->thickness;
+  }
+
+  /// Where a tube has grown into a round corner, its bore sees the back of that through both. Their own middles go on
+  /// there: one more would lead from one to the other in folds.
+  void DropBehindTubes() {
+    constexpr double kCoaxial = 0.01;  // change of thickness: with less both go round together, as one wall
+    const auto radiusOf = [&](int face) {
+      const GeomAdaptor_Surface surface(_skin.Surface(face));
+      return surface.GetType() == GeomAbs_Cylinder ? surface.Cylinder().Radius() : 0;
+    };
+    const auto ownOf = [&](const Pair& pair, int face) {
+      std::set<int> faces{face};  // both halves of a bore
+      for (const Skin::Neighbour& next : _skin.Neighbours(face))
+        if (next.turn == Turn::Smooth && radiusOf(face) > 0 && radiusOf(next.face) == radiusOf(face))
+          faces.insert(next.face);
+      const Pair* own = nullptr;
+      for (const Pair& wall : _pairing.pairs)
+        if (&wall != &pair && wall.isWall && wall.IsEven(kEven) &&
+            (faces.contains(wall.faces[0]) || faces.contains(wall.faces[1])) && (!own || wall.Seen() > own->Seen()))
+          own = &wall;
+      return own ? own->thickness : 0;
+    };
+    std::vector<Pair*> behind;
+    for (Pair& pair : _pairing.pairs) {
+      if (!pair.isWall || pair.IsEven(kCoaxial) || IsPlane(pair.faces[0]) || IsPlane(pair.faces[1])) continue;
+      const double one = ownOf(pair, pair.faces[0]), other = ownOf(pair, pair.faces[1]);
+      if (one > 0 && other > 0 && pair.low > std::max(one, other) && pair.high < one + other) behind.push_back(&pair);
+    }
+    for (Pair* pair : behind) pair->isWall = false, pair->isCorner = true;
   }
 
   /// A rim cut at a slant faces one side of its wall from their common edge on: there the matter ends, and no other

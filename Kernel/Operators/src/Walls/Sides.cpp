@@ -14,15 +14,17 @@ namespace {
 
 enum State { Free = 0, Taken = 1, Opposed = -1 };
 
-constexpr double kSlight = 0.87;     // cosine: a wall that gets thinner turns by less than 30 degrees on either side
-constexpr double kCorner = 2;        // thicknesses between the edges on both sides of a corner, also of a pointed one
-constexpr double kFullSeen = 0.7;    // share of a face: one that sees less is no wall all over
-constexpr double kWeb = 8;           // area over thickness² of what is hardly wider than thick
-constexpr double kRoomy = 0.5;       // share of a wall where a ball as thick as it has room: not so in a bar or a web
-constexpr double kAllRound = 0.95;   // share of a turn: a hole or a groove may be in it
-constexpr double kHalfRound = 0.25;  // off half a turn, which an arm as wide as a hub leaves of it
-constexpr double kAllAlong = 0.7;    // share of a bore's length: a longer one goes on in another wall, or a block
-constexpr double kLetter = 2e-3;     // share of all walls: with more a thin wall on a thick one counts
+constexpr double kSlight = 0.87;      // cosine: a wall that gets thinner turns by less than 30 degrees on either side
+constexpr double kCorner = 2;         // thicknesses between the edges on both sides of a corner, also of a pointed one
+constexpr double kFullSeen = 0.7;     // share of a face: one that sees less is no wall all over
+constexpr double kWeb = 8;            // area over thickness² of what is hardly wider than thick
+constexpr double kRoomy = 0.5;        // share of a wall where a ball as thick as it has room: not so in a bar or a web
+constexpr double kAllRound = 0.95;    // share of a turn: a hole or a groove may be in it
+constexpr double kLeastRound = 0.25;  // of a turn: with less it is the corner of a block
+constexpr double kFewSteps = 0.01;    // share of a side: below, as beside letters, it stays; the lip of a lid is more
+constexpr double kEven = 0.02;        // change of thickness within one wall
+constexpr double kAllAlong = 0.7;     // share of a bore's length: a longer one goes on in another wall, or a block
+constexpr double kLetter = 2e-3;      // share of all walls: with more a thin wall on a thick one counts
 
 constexpr double kOneSurface = 1e-3;  // between cylinders, as a share of the radius
 
@@ -191,7 +193,7 @@ std::vector<Side> Sides::WithStepsOutside(const std::vector<Side>& iSides) const
     double area = 0;
     for (const int face : side) area += _pairing.areas[face];
     const double mixed = MixedOn(side);
-    if (!isFree || mixed < 0.05 * area || MixedOn(other) > 0.1 * mixed) {
+    if (!isFree || mixed < kFewSteps * area || MixedOn(other) > 0.1 * mixed) {
       sides.push_back(side);
       continue;
     }
@@ -202,32 +204,52 @@ std::vector<Side> Sides::WithStepsOutside(const std::vector<Side>& iSides) const
   return sides;
 }
 
-/// Where an arm as wide as a hub runs into it, the outside of the tube is half open, and the bore is not: that tells of
-/// the whole tube. Narrower gaps close from both sides.
+/// Where an arm runs into a hub, or a screw post into a wall, the outside of the tube is open, and ribs may part it.
+/// The bore is whole. Nothing where it is no such tube.
+std::optional<Sides::Tube> Sides::FindOpenTube(const Side& iOuter, const Side& iInner) const {
+  const std::optional<Turned> outer = TurnedBy(_pairing, iOuter);
+  if (!outer || outer->isHollow) return {};
+  std::set<int> bore;
+  for (const int face : iInner) {
+    bore.insert(face);
+    for (const Skin::Neighbour& next : _pairing.skin.Neighbours(face))
+      if (next.turn == Turn::Smooth && TurnedBy(_pairing, {face, next.face})) bore.insert(next.face);
+  }
+  Tube tube{{bore.begin(), bore.end()}, {iOuter.begin(), iOuter.end()}};
+  const std::optional<Turned> inside = TurnedBy(_pairing, tube.bore);
+  if (!inside || !inside->isHollow || inside->share < kAllRound) return {};
+  for (const int face : bore)
+    for (const Opposite& opposite : _opposites[face])
+      if (TurnedBy(_pairing, {iOuter[0], opposite.face}))
+        tube.outside.insert(opposite.face);
+      else if (opposite.pair->IsEven(kEven))
+        return {};  // a wall of another thickness goes on round it
+  const Turned outside = *TurnedBy(_pairing, {tube.outside.begin(), tube.outside.end()});
+  const bool isOpen = outside.share > kLeastRound && outside.share < kAllRound;
+  return isOpen && outside.Length() > kAllAlong * inside->Length() ? std::optional(tube) : std::nullopt;
+}
+
+/// The bore of an open tube tells of the whole one.
 std::vector<Side> Sides::WithBoresInside(const std::vector<Side>& iSides) const {
   std::set<int> taken;
   for (const Side& side : iSides) taken.insert(side.begin(), side.end());
   std::vector<Side> sides = iSides;
   for (Side& side : sides) {
+    if (side.empty()) continue;  // it went with another one
     const Side other = OtherOf(side), own = side;
     for (const auto& [outer, inner] : {std::pair(own, other), std::pair(other, own)}) {
-      const std::optional<Turned> outside = TurnedBy(_pairing, outer);
-      if (!outside || outside->isHollow || std::abs(outside->share - 0.5) > kHalfRound) continue;
-      std::set<int> bore;
-      for (const int face : inner) {
-        bore.insert(face);
-        for (const Skin::Neighbour& next : _pairing.skin.Neighbours(face))
-          if (next.turn == Turn::Smooth && TurnedBy(_pairing, {face, next.face})) bore.insert(next.face);
-      }
-      const Side inside(bore.begin(), bore.end());
-      const std::optional<Turned> whole = TurnedBy(_pairing, inside);
-      const bool isFree = std::ranges::none_of(
-          inside, [&](int face) { return taken.count(face) > 0 && !std::ranges::binary_search(own, face); });
-      if (whole && whole->isHollow && whole->share > kAllRound && outside->Length() > kAllAlong * whole->Length() &&
-          isFree)
-        side = inside, taken.insert(inside.begin(), inside.end());
+      const std::optional<Tube> tube = FindOpenTube(outer, inner);
+      if (!tube || std::ranges::any_of(tube->bore, [&](int face) {
+            return taken.contains(face) && !std::ranges::binary_search(own, face);
+          }))
+        continue;
+      for (Side& part : sides)
+        if (std::ranges::all_of(part, [&](int face) { return tube->outside.contains(face); })) part.clear();
+      side = tube->bore, taken.insert(side.begin(), side.end());
+      break;
     }
   }
+  std::erase_if(sides, [](const Side& side) { return side.empty(); });
   return sides;
 }
 

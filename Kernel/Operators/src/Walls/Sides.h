@@ -1,6 +1,7 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
 #include <functional>
+#include <optional>
 #include <set>
 
 #include "Walls/Pairing.h"
@@ -50,6 +51,11 @@ class Sides {
   Side Grow(int iSeed, std::vector<int>& ioState, const std::vector<double>& iWorth) const;
   double MixedOn(const Side& iSide) const;
   std::vector<Side> WithStepsOutside(const std::vector<Side>& iSides) const;
+  struct Tube {
+    Side bore;
+    std::set<int> outside;
+  };
+  std::optional<Tube> FindOpenTube(const Side& iOuter, const Side& iInner) const;
   std::vector<Side> WithBoresInside(const std::vector<Side>& iSides) const;
   double ThicknessBelow(const Side& iSide) const;
   bool IsAttached(const Side& iSide) const;

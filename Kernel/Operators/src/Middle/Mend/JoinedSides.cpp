@@ -34,20 +34,24 @@ TopoDS_Shape MoveOnToOthers(const walls::Sides& iSides, const BuiltSide& iBuilt,
                             const Census& iMoved, bool iIsFar) {
   if (iBuilt.moved.faces.empty()) return iBuilt.moved.shell;  // it was cut out of both sides
   Layout layout = iBuilt.layout;
-  layout.SetOthers(&iMiddles, &iMoved);
-  layout.SetFar(iIsFar);
   walls::Side side;
   for (int face = 0; face < iSides.GetPairing().skin.Count(); face++)
     if (iBuilt.moved.faces.count(face))
       side.push_back(face);
     else
       layout.Forget(face);
-  MovedSide moved = Move(iSides, layout, side);
-  if (!moved.lost.empty() && !iIsFar) {  // borders that go farther may cross each other
-    layout.SetOthers(&iMiddles, nullptr);
-    moved = Move(iSides, layout, side);
+  struct Reach {
+    const Census* moved;
+    bool isFar;
+  };
+  // Borders that go farther may cross each other: then they go less far, but still up to what they meet.
+  for (const Reach& reach : {Reach{&iMoved, true}, {&iMoved, false}, {nullptr, false}}) {
+    if (reach.isFar && !iIsFar) continue;
+    layout.SetOthers(&iMiddles, reach.moved);
+    layout.SetFar(reach.isFar);
+    if (const MovedSide moved = Move(iSides, layout, side); moved.lost.empty()) return moved.shell;
   }
-  return moved.lost.empty() ? moved.shell : iBuilt.moved.shell;
+  return iBuilt.moved.shell;
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <map>
 
 #include "Ground/Roots.h"
 #include "Ground/ShapeGroups.h"
@@ -96,13 +97,20 @@ class FlightFinder {
   }
 
   /// Faces of one side may hang together elsewhere, as the fields of a flange do at its wall, and yet be parted by
-  /// steps.
+  /// steps. Not so the halves of a bore, which go on into each other.
   bool AreParted(const std::set<int>& iFaces) const {
-    std::set<int> behind;
+    std::map<int, std::vector<int>> before;  // by the face behind them
     for (const int face : iFaces)
-      for (const walls::Sides::Opposite& opposite : _sides.OppositesOf(face))
-        if (!behind.insert(opposite.face).second) return true;
-    return false;
+      for (const walls::Sides::Opposite& opposite : _sides.OppositesOf(face)) before[opposite.face].push_back(face);
+    const auto goesOn = [&](int one, int other) {
+      return std::ranges::any_of(_skin.Neighbours(one), [&](const walls::Skin::Neighbour& next) {
+        return next.face == other && next.turn == walls::Turn::Smooth;
+      });
+    };
+    return std::ranges::any_of(before, [&](const auto& wall) {
+      const std::vector<int>& faces = wall.second;
+      return std::ranges::any_of(faces, [&](int face) { return face != faces[0] && !goesOn(faces[0], face); });
+    });
   }
 
   /// Whether a part keeps near to the far side of the walls that it joins, as steps do. Else it is the skin of
