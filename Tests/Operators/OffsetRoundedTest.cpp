@@ -11,6 +11,7 @@
 #include "Support/Measures.h"
 #include "Support/RoundedBox.h"
 #include "Support/Shapes.h"
+#include "Support/TurnedAndMilled.h"
 
 namespace {
 
@@ -151,6 +152,66 @@ TEST(RoundedNotch, GrowsBeyondItsInnerCorner) {
     const double expected = (40 + 2 * way) * (30 + 2 * way) * (kTop + 2 * way) - notch;
     EXPECT_NEAR(Measures::Volume(result), expected, 1e-5 * expected);
   }
+}
+
+QORBody* Grown(QORBody* iSolid, double iWay) {
+  QORVUXJournalList journal(0);
+  QORThickPlus offset(QORTopData(0, &journal), iSolid, -iWay);
+  offset.SetLocalRegularization(1);
+  offset.Run();
+  EXPECT_TRUE(Measures::IsValid(offset.GetResult()));
+  EXPECT_TRUE(JournalIsComplete({iSolid}, offset.GetResult(), &journal));
+  return offset.GetResult();
+}
+
+// The walls of the arm touch the bottom of the boss where its round begins. Once they have moved out they pass beside
+// that: the arm ends below the round, where it began before.
+TEST(RoundedBoss, GrowsWithAnArmAsWideAsItsBottom) {
+  constexpr int kSteps = 20000;
+  for (const double way : {0.2, 1.}) {
+    SCOPED_TRACE(way);
+    QORGeoFactory factory;
+    const double wall = 12 + way, round = 3 + way;
+    const auto halfWithin = [&](double radius) {  // of a disc, between the walls
+      if (radius <= wall) return kPi / 2 * radius * radius;
+      return wall * std::sqrt(radius * radius - wall * wall) + radius * radius * std::asin(wall / radius);
+    };
+    double common = halfWithin(15 + way) * (5 + way), boss = kPi * std::pow(15 + way, 2) * (17 + way);
+    for (int i = 0; i < kSteps; i++) {
+      const double radius = 12 + std::sqrt(std::pow(round, 2) - std::pow(round * (1 - (i + 0.5) / kSteps), 2));
+      common += halfWithin(radius) * round / kSteps;
+      boss += kPi * radius * radius * round / kSteps;
+    }
+    const double expected = boss + (40 + way) * 2 * wall * (8 + 2 * way) - common;
+    EXPECT_NEAR(Measures::Volume(Grown(Shapes::LeverWithRoundedBoss(&factory), way)), expected, 0.01);
+  }
+}
+
+// The round ends at the edge of the step, a little before it comes to the bottom, and goes on straight from there.
+TEST(RoundedPocket, GrowsBesideAStep) {
+  constexpr double kCorner = 3.5, kGap = 1 - kPi / 4;
+  for (const double strip : {2.95, 2.98})
+    for (const double way : {0.5, 1.}) {
+      SCOPED_TRACE(testing::Message() << strip << " by " << way);
+      QORGeoFactory factory;
+      const double height = 20 + 2 * way, corner = kCorner - way, round = 3 + way;
+      const double pocket = ((30 - 2 * way) * (15 - 2 * way) - 4 * kGap * corner * corner) * height;
+      // What the round takes away is a triangle with a hollow side, led round the pocket.
+      const double middle = (10 - 3 * kPi) / (12 * kGap) * round;  // from the wall
+      const double rim = kGap * round * round * (90 - 8 * kCorner + 2 * kPi * (corner + middle));
+      const double expected =
+          (50 + 2 * way) * (40 + 2 * way) * height - pocket - (50 + 2 * way) * (15 - strip) * 6 - rim;
+      const double straight = (3 - strip) / 3 * std::pow(way + 3 - strip, 2) * 30;  // above the bottom, at most
+      EXPECT_NEAR(Measures::Volume(Grown(Shapes::BlockWithRoundBesideStep(&factory, strip), way)), expected, straight);
+    }
+}
+
+// Two halves of a cylinder, a top and a bottom are left.
+TEST(GroovedShaft, GrowsToOneCylinder) {
+  QORGeoFactory factory;
+  QORBody* const shaft = Grown(Shapes::ShaftWithGroove(&factory), 0.7);
+  EXPECT_NEAR(Measures::Volume(shaft), kPi * std::pow(10.7, 2) * 31.4, 1e-6);
+  EXPECT_EQ(shaft->GetFaces().Size(), 4);
 }
 
 }  // namespace

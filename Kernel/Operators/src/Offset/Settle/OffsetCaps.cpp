@@ -114,7 +114,7 @@ std::optional<Cut> FindCut(const Model& iModel, int iVertex, const std::vector<W
 bool AddCap(Model& ioModel, int iVertex) {
   constexpr size_t kMostFaces = 8;
   std::vector<Wedge> ring = ioModel.WedgesAt(iVertex);
-  if (ring.size() < 4 || ring.size() > kMostFaces) return false;
+  if (ring.size() < 3 || ring.size() > kMostFaces) return false;
   std::optional<gp_Vec> along;
   for (size_t k = 0; k < ring.size() && !along; k++)
     if ((along = BeginningAt(ioModel, ring[k]))) std::swap(ring[0], ring[k]);

@@ -75,7 +75,8 @@ class Trimmer {
   bool IsStill(const std::array<int, 2>& iFaces) const { return _still[iFaces[0]] || _still[iFaces[1]]; }
   bool FindPartners();
   bool AreInOnePlane(int iFirst, int iSecond) const;
-  void JoinPlanes();
+  bool AreOnOneCylinder(int iFirst, int iSecond) const;
+  void JoinSurfaces();
   void JoinVertices();
   void ReadCurves();
   void AddCurve(const std::array<int, 2>& iFaces, int iEdge, std::vector<gp_Pnt> iPoints);
@@ -98,6 +99,7 @@ class Trimmer {
   void Judge(Piece& ioPiece) const;
   void JudgePoles();
   void CloseUp();
+  void MakeLongOnesDear(std::vector<Link>& ioLinks) const;
   std::vector<Link> ReadLinks() const;
   bool Prolong(const std::vector<Balance::Lack>& iLacks);
   bool ProlongAround(const std::vector<Balance::Lack>& iLacks);
@@ -128,7 +130,7 @@ class Trimmer {
   Winding _winding;
   mutable double _steps = 0;                // that the search for lines has taken
   double _near;                             // places nearer than this are one
-  std::vector<int> _plane;                  // of each face: the first one in the same plane
+  std::vector<int> _surface;                // of each face: the first one in the same plane or on the same cylinder
   std::vector<std::vector<int>> _joined;    // the faces that stand for it
   std::set<std::pair<int, int>> _partners;  // neighbours that do so, too
   std::vector<Bnd_Box> _boxes;
