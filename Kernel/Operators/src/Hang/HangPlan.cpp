@@ -162,6 +162,8 @@ class Plan {
     QORShapes faces(images.cbegin(), images.cend());
     if (TakesTooLong(_solid, faces, _budget)) return Postpone(iWalls);
     if (!Divide(faces) || (iHangs && !AddRounds(faces))) return {{iWalls, kTooLong}};
+    // With the rounds above them they may be many more.
+    if (iHangs && TakesTooLong(_solid, faces, _budget)) return Postpone(iWalls);
     if (iHangs) TakeDivided(DividedAtSkins(_solid, faces, _pull, _progress()), faces);
     if (faces.empty()) return {};  // swallowed by what was inclined before
     const QORShapeOutcome step = InclinedTogether(_solid, faces, _pull, iHangs, _budget, _progress());

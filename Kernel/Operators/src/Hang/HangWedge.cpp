@@ -63,7 +63,7 @@ namespace hanging {
 
 namespace {
 
-constexpr char kNoWedge[] = "No wedge on this wall closes the part";
+constexpr char kNoWedge[] = "No inclined surface in place of this wall alone closes the part";
 
 /// Of two flat walls on each other, as they lean away from a parting line between them, the other one. A single
 /// inclined plane takes the place of both: else the wedge of the upper one would end in the air.
@@ -121,6 +121,14 @@ class Wedge {
     const auto [inclined, isWithin] = Inclined();
     if (isWithin) return BRepAlgoAPI_Common(whole, inclined).Shape();
     return BRepAlgoAPI_Cut(whole, inclined).Shape();
+  }
+
+  /// Milliseconds. Flat strips are quickly joined to their wall, but of solids each is cut by all others.
+  double CostOfBuilding() const {
+    constexpr double kPair = 10;
+    const auto hasStrip = [&](const Border& border) { return GapBeside(border) > 0; };
+    const auto strips = double(std::ranges::count_if(_wall.borders, hasStrip));
+    return IsRound() ? kPair * strips * strips : 0;
   }
 
   /// All that lies between the wall and the lower end of the inclined surface: easy to build, and it meets what the
@@ -239,7 +247,8 @@ class Wedge {
     return fuse.Shape();
   }
 
-  /// The wall with its strips. Flat ones become one face first, in a fraction of the time that their solids take.
+  /// The wall with its strips. Flat ones become one face first, in a fraction of the time that their solids take: where
+  /// that fails these come to nothing, too.
   TopoDS_Shape ThickWith(QORShapes iStrips) const {
     if (iStrips.empty()) return Thick(_face);
     if (!IsRound()) {
@@ -250,7 +259,7 @@ class Wedge {
       }
       const TopoDS_Shape all = Joined(_face.Oriented(TopAbs_FORWARD), flat);
       const QORShapes faces = all.IsNull() ? QORShapes() : cutting::CellsOf(all, TopAbs_FACE);
-      if (faces.size() == 1 && flat.size() == iStrips.size()) return Thick(faces[0]);
+      if (flat.size() == iStrips.size()) return faces.size() == 1 ? Thick(faces[0]) : TopoDS_Shape();
     }
     for (TopoDS_Shape& strip : iStrips) strip = Thick(strip);
     return Joined(Thick(_face), iStrips);
@@ -568,7 +577,13 @@ QORShapeOutcome InclinedByWedge(const TopoDS_Shape& iSolid, const TopoDS_Shape& 
   ioBudget.Spend(kFace * double(before.size()));
   try {
     // Strips beside the wall may meet much more than it does.
-    if (!ioBudget.Affords(offsets::CostToCombineNear(iSolid, wedge.BuildRoughly(), QORResolution))) return tooLong;
+    // Between many solids slivers stay, too.
+    constexpr double kMostBuilding = 500;
+    const double building = wedge.CostOfBuilding();
+    if (building > kMostBuilding ||
+        !ioBudget.Affords(building + offsets::CostToCombineNear(iSolid, wedge.BuildRoughly(), QORResolution)))
+      return tooLong;
+    ioBudget.Spend(building);
     const TopoDS_Shape piece = wedge.Build();
     if (piece.IsNull() || cutting::CellsOf(piece, TopAbs_SOLID).empty()) return none;
     ioBudget.Spend(kBuilding * double(cutting::CellsOf(piece, TopAbs_FACE).size()));
