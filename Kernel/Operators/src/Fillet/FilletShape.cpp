@@ -70,12 +70,10 @@ class Search {
   void TryWithEarlier();
   void TryWhole();
   void TryWithoutSeams();
-  void TryWithGaps();
   void TryCrowded();
   void TryByGroups();
   void TryByHalves();
   void TryOnceMore();
-  void TryLeaning();
   void TrySharing();
   void TryYielding();
   void TrySharingOfMany();
@@ -108,7 +106,6 @@ class Search {
   std::optional<Work> _seamless;  // the bare one without its seams, where they may go
   QORFilletScore _first;          // of all edges at once, before anything else was tried
   std::optional<Attempt> _best, _together;  // what has come before the groups
-  std::optional<Attempt> _touching;         // the best one before there were gaps
   std::optional<Work> _sharing;             // the start of the next one
   std::optional<Attempt> _shared;           // with shares of the room for those that have none for two
   std::optional<Attempt> _yielding;         // with less from the beginning for what was sharp
@@ -120,12 +117,10 @@ const Search::Way Search::kWays[] = {
     {"with earlier fillets made again", &Search::TryWithEarlier},
     {"flat faces made whole", &Search::TryWhole, Way::ForCorners},
     {"without seams", &Search::TryWithoutSeams},
-    {"with gaps between fillets", &Search::TryWithGaps, Way::ForAll, true},
     {"crowded ones first", &Search::TryCrowded},
     {"by groups", &Search::TryByGroups},  // each of them in several manners: kManners
     {"by halves", &Search::TryByHalves},
     {"once more", &Search::TryOnceMore},
-    {"leaning on edges", &Search::TryLeaning},
     {"sharing room", &Search::TrySharing, Way::Last, true},
     {"yielding", &Search::TryYielding, Way::Last},
     {"sharing room of many", &Search::TrySharingOfMany, Way::Last, true},
@@ -420,7 +415,7 @@ class Groups {
     // What can be saved of the rest are runs. A try that had left more than the first does no better with them, unless
     // there are many; and smaller patches that have saved nothing leave the same ones.
     const double hopeful = group.size() > kLarge ? 1.5 : 1;  // times as many
-    size_t least = group.size() + 1, best = 0, looked = 0;
+    size_t least = group.size() + 1, best = 0, looked = 0, leftByFirst = 0;
     const auto saveRuns = [&] {
       for (; looked < tried.size(); looked++) {
         Tried& one = tried[looked];
@@ -436,6 +431,7 @@ class Groups {
       }
     };
     constexpr size_t kFew = 20;
+    constexpr double kMore = 1.25;  // times what the first one has left
     for (int rank = 0; rank < int(kManners.size()); rank++) {
       const MannerKind& kind = kManners[size_t(rank)];
       const bool isFirst = rank == 0, isMeant = !known || rank == known->rank;
@@ -451,7 +447,7 @@ class Groups {
       if (known) ioMade.insert({rank, {other, _prospects}});
       const size_t lost = CountLost(other, group);
       if (lost == 0) tried.clear(), looked = best = 0;
-      if (isFirst) left = {LeftOf(other, group), HinderedOf(other, group)};
+      if (isFirst) left = {LeftOf(other, group), HinderedOf(other, group)}, leftByFirst = lost;
       if (isMeant || lost == 0) tried.push_back({std::move(other), manner, rank, lost});
       if (lost == 0) break;
       // A try takes as long as the group is large: what little is left of a hundred edges is not worth that. Runs take
@@ -459,6 +455,9 @@ class Groups {
       if (group.size() <= kLarge) continue;
       if (kFew * lost > group.size()) saveRuns();
       if (kFew * std::min(lost, least) <= group.size()) break;
+      // Sharp edges that go first may cost the others more than they get: with smaller patches they do so, too.
+      if (kind.goFirst == MannerKind::Sharp && double(lost) > kMore * double(leftByFirst))
+        _prospects.smallerPatches = false;
     }
     saveRuns();
     if (tried.empty() || (known && least > known->lost)) return {};
@@ -651,16 +650,6 @@ void Search::TryOnceMore() {
   }
 }
 
-// What is sharp to the last may end beside faces that narrow to nothing: the ball leans on their other edge. That takes
-// room from others, so it comes when they have theirs.
-void Search::TryLeaning() {
-  if (_best->CountLeft() == 0 || !_best->IsSound()) return;
-  const auto work = std::make_shared<Work>(_best->GetWork());
-  for (Target& target : work->Targets()) target.held = false;
-  if (!RoundLeaning(*work, _order.poll, true)) return;
-  if (const Attempt attempt(work, _order.given); attempt.IsBetterThan(*_best)) _best = attempt;
-}
-
 // What an edge has got in another work.
 double RadiusIn(const Work& work, const Target& target) {
   const auto isSame = [&](const Target& other) { return other.edge.IsSame(target.edge); };
@@ -685,17 +674,9 @@ Attempt Search::RoundAnew(const Work& start, bool isWithin) const {
   return attempt;
 }
 
-// Whoever draws in whole millimetres gets holes, walls and steps two radii apart. Where two strips touch, no face and
-// no edge is left between them, and the second one finds no border. One ball may close over both: gaps come after that.
-void Search::TryWithGaps() {
-  Work start = _bare;
-  if (_bare.HasWalls() || _bare.Targets().size() > kFewEdges || !LeaveGaps(start)) return;
-  if (const Attempt attempt = RoundAnew(start); attempt.IsBetterThan(*_best)) _touching = std::exchange(_best, attempt);
-}
-
 // The same where some have less. Where all of many edges together do not come much farther by that, nothing does.
 Attempt Search::RoundWithLess(const Work& start) const {
-  constexpr double kHopeful = 0.6;  // of what was left
+  constexpr double kHopeful = 0.4;  // of what was left
   if (!HasMany()) return RoundAnew(start);
   const Attempt together = RoundTogether(start);
   return double(together.CountLeft()) > kHopeful * double(_best->CountLeft()) ? together : RoundAnew(start);
@@ -706,7 +687,7 @@ Attempt Search::RoundWithLess(const Work& start) const {
 std::optional<Work> Search::ShareOut(bool isEvenly) const {
   if (_bare.HasWalls()) return {};
   Work start = _seamless.value_or(_bare);
-  const bool shares = ShareFromStart(start, _touching ? *_touching : *_best, isEvenly);
+  const bool shares = ShareFromStart(start, *_best, isEvenly);
   const bool hasGaps = !HasMany() && LeaveGaps(start);
   return shares || hasGaps ? std::optional(start) : std::nullopt;
 }

@@ -167,19 +167,21 @@ class Runs {
   size_t _blamed = 0;  // the edge at which the last failure lay; 0 = not known
 };
 
-}  // namespace
-
-bool RoundLeaning(Work& ioWork, const std::function<void()>& iPoll, bool iThoroughly) {
+// Chains that are still sharp may end beside faces that narrow to nothing, also where fillets have made them so: the
+// ball leans on their other edge. Answers whether any has become round.
+bool RoundLeaning(Work& ioWork, const std::function<void()>& iPoll) {
   ioWork.LeanAnywhere(true);
   const auto mayLean = [&](const Task& task) {
     const std::array<bool, 2> leans = ioWork.LeansOf(task.chain);
     return leans[0] || leans[1];
   };
   const size_t before = ioWork.CountOpen();
-  if (std::ranges::any_of(ioWork.OpenTasks(), mayLean)) RoundInTurn(ioWork, iPoll, iThoroughly);
+  if (std::ranges::any_of(ioWork.OpenTasks(), mayLean)) RoundInTurn(ioWork, iPoll);
   ioWork.LeanAnywhere(false);
   return ioWork.CountOpen() < before;
 }
+
+}  // namespace
 
 bool RoundRuns(Work& ioWork, const std::function<void()>& iPoll) {
   bool progress = RoundLeaning(ioWork, iPoll);  // this leaves no part of a chain sharp

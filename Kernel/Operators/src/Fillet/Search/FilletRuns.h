@@ -10,8 +10,4 @@ namespace fillets {
 /// build it: the caller looks at the whole result. False = nothing more was rounded.
 bool RoundRuns(Work& ioWork, const std::function<void()>& iPoll);
 
-/// Chains that are still sharp may end beside faces that narrow to nothing, also where fillets have made them so: the
-/// ball leans on their other edge. Answers whether any has become round.
-bool RoundLeaning(Work& ioWork, const std::function<void()>& iPoll, bool iThoroughly = false);
-
 }  // namespace fillets

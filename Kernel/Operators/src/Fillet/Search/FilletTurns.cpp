@@ -39,7 +39,7 @@ bool HasSeveralRadii(const Work& work, const Task& task) {
 
 class Turn {
  public:
-  Turn(Work& work, const Task& task, bool thoroughly) : _work(work), _task(task), _thoroughly(thoroughly) {}
+  Turn(Work& work, const Task& task) : _work(work), _task(task) {}
 
   const Task& GetTask() const { return _task; }
 
@@ -49,7 +49,7 @@ class Turn {
     const auto isChamfer = [&](int target) { return _work.Targets()[target].least > 0; };
     if (_task.smallest == _task.largest && !Try(_work.PlanOf(_task.chain, _task.largest)) &&
         (_task.chain.closed || (_cutsThrough && std::ranges::any_of(_task.members, isChamfer))) &&
-        RoundNarrowing(_work, _task.members.front(), _thoroughly))
+        RoundNarrowing(_work, _task.members.front()))
       return true;
     std::vector<double> radii{_task.largest};
     const auto sharesRoom = [&](int target) { return _work.Targets()[target].largest < _work.Targets()[target].asked; };
@@ -70,7 +70,7 @@ class Turn {
       else
         failed = middle, _best = before;
     }
-    return KeepRadii(_work, _task, fits, _thoroughly) || Accept(fits);
+    return KeepRadii(_work, _task, fits) || Accept(fits);
   }
 
  private:
@@ -99,7 +99,7 @@ class Turn {
 
   bool Try(const StripPlan& plan) {
     try {
-      _best = _work.Strips({plan}, _thoroughly);
+      _best = _work.Strips({plan});
       return true;
     } catch (const Refusal& refusal) {
       _work.Explain(_task.members, refusal);
@@ -115,14 +115,13 @@ class Turn {
 
   Work& _work;
   const Task _task;
-  const bool _thoroughly;
   bool _isOfEnd = false, _cutsThrough = false;  // the last refusal
   Change _best;                                 // of the last radius that fitted
 };
 
 }  // namespace
 
-void RoundInTurn(Work& ioWork, const std::function<void()>& iPoll, bool iThoroughly) {
+void RoundInTurn(Work& ioWork, const std::function<void()>& iPoll) {
   std::vector<Target>& targets = ioWork.Targets();
   // After each strip all that wait are asked again. To follow a long chain takes longer than to lay a short one.
   struct Waiting {
@@ -147,7 +146,7 @@ void RoundInTurn(Work& ioWork, const std::function<void()>& iPoll, bool iThoroug
     for (Target& target : targets) target.tried = target.waits = false;
     for (int next; (next = NextTarget(ioWork, stillWaits)) >= 0;) {
       if (iPoll) iPoll();
-      Turn turn(ioWork, ioWork.TaskOf(next), iThoroughly);
+      Turn turn(ioWork, ioWork.TaskOf(next));
       WaitReason why;
       if (!targets[next].waits && MustWait(ioWork, turn.GetTask().chain, why)) {
         waiting.insert_or_assign(next, Waiting{turn.GetTask(), why});
@@ -156,9 +155,8 @@ void RoundInTurn(Work& ioWork, const std::function<void()>& iPoll, bool iThoroug
       targets[next].tried = true;  // it may lie under another one by now, and so not in its own chain
       for (const int member : turn.GetTask().members) targets[member].tried = true;
       const bool mayGetLess = targets[next].smallest < targets[next].asked;
-      if ((mayGetLess && RoundNarrowing(ioWork, next, iThoroughly)) ||
-          (HasSeveralRadii(ioWork, turn.GetTask()) && RoundAcrossRadii(ioWork, next, iThoroughly, failingAcross)) ||
-          turn.Round())
+      if ((mayGetLess && RoundNarrowing(ioWork, next)) ||
+          (HasSeveralRadii(ioWork, turn.GetTask()) && RoundAcrossRadii(ioWork, next, failingAcross)) || turn.Round())
         progress = true, failingAcross.clear();
     }
   }
@@ -170,7 +168,7 @@ bool NarrowLeft(Work& ioWork, const std::function<void()>& iPoll) {
     if (iPoll) iPoll();
     const Target& first = ioWork.Targets()[task.members.front()];
     if (first.smallest == first.asked && ioWork.IsOpen(first.now))
-      progress |= RoundNarrowing(ioWork, task.members.front(), false);
+      progress |= RoundNarrowing(ioWork, task.members.front());
   }
   return progress;
 }
@@ -186,7 +184,7 @@ bool RunOut(Work& ioWork, const std::function<void()>& iPoll) {
     const bool runsOut = !longer.chain.closed && (ioWork.Find(edges.front()) < 0 || ioWork.Find(edges.back()) < 0);
     if (!runsOut || ioWork.EndsAtLimit(ioWork.TaskOf(int(i)).chain)) continue;
     if (iPoll) iPoll();
-    if (Turn(ioWork, longer, false).Round()) progress = true, seen.assign(seen.size(), false);
+    if (Turn(ioWork, longer).Round()) progress = true, seen.assign(seen.size(), false);
   }
   return progress;
 }

@@ -5,8 +5,8 @@
 namespace fillets {
 
 /// Strips of our own, one chain after the other, each with the largest radius that fits. What fails in one round can
-/// succeed in the next: its neighbours have changed. Thoroughly: see BuildStrips.
-void RoundInTurn(Work& ioWork, const std::function<void()>& iPoll, bool iThoroughly = false);
+/// succeed in the next: its neighbours have changed.
+void RoundInTurn(Work& ioWork, const std::function<void()>& iPoll);
 
 /// The same for chains with which the end of another strip is in line: no face lies across there to end theirs, so they
 /// run on along it. That may be in the way of others: to be called when all of them have been tried. False = nothing
