@@ -55,6 +55,199 @@ std::vector<Run> OpenRuns(const Work& work) {
   return runs;
 }
 
+// Which runs lead at their corners.
+class Leaders {
+ public:
+  Leaders(Work& work, bool notchesFirst, bool rimsTogether)
+      : _work(work), _notchesFirst(notchesFirst), _rimsTogether(rimsTogether), _runs(OpenRuns(work)) {
+    for (size_t i = 0; i < _runs.size(); i++)
+      for (const TopoDS_Vertex& end : _runs[i].ends) {
+        if (!_corners.IsBound(end)) _corners.Bind(end, int(_runsAt.size())), _runsAt.emplace_back();
+        _runsAt[size_t(_corners.Find(end))].push_back(i);
+      }
+    _leaders.resize(_runsAt.size());
+  }
+
+  // Two of four edges that lie in the mirror of the other two.
+  void ChooseMirrors() {
+    for (const Run& run : _runs)
+      for (const TopoDS_Vertex& end : run.ends) LeadInMirror(end);
+  }
+
+  void ChooseUprights() {
+    for (const Run& run : _runs)
+      for (const TopoDS_Vertex& end : run.ends) {
+        const TopoDS_Edge upright = UprightAt(_work, end, _work.GetSkin().EdgesAt(end));
+        if (!upright.IsNull() && Has(run, upright) && IsFree(run)) Lead(run);
+      }
+  }
+
+  // A notch among ridges, or a ridge among notches.
+  void ChooseOddOnes() {
+    for (const std::vector<size_t>& around : _runsAt) {
+      if (around.size() < 3) continue;
+      for (const size_t i : around) {
+        const auto isSame = [&](size_t other) { return _runs[other].sign == _runs[i].sign; };
+        if (std::ranges::count_if(around, isSame) != 1 || !IsFree(_runs[i])) continue;
+        Lead(_runs[i]);
+        for (const TopoDS_Edge& ridge : FindRidgesBefore(_work, _runs[i].edges[0])) {
+          SetRank(_runs[i], 1);
+          const auto isOf = [&](const Run& run) { return Has(run, ridge); };
+          if (const auto run = std::ranges::find_if(_runs, isOf); run != _runs.end()) _before.insert(&*run);
+        }
+      }
+    }
+  }
+
+  // What is left, parallel ones together, until no more can lead at both their ends.
+  void ChooseParallels() {
+    for (;;) {
+      while (!_next.empty()) {
+        const auto [length, run, atEnd] = *_next.begin();
+        _next.erase(_next.begin());
+        LeadAcross(_runs[run], atEnd);
+      }
+      const std::vector<size_t> most = FindParallels();
+      if (most.empty()) return;
+      for (const size_t i : most)
+        if (IsFree(_runs[i])) Lead(_runs[i]);
+    }
+  }
+
+  // Uprights of plates of which only one rim leads.
+  std::vector<int> FindTwisted() const {
+    std::vector<int> twisted;
+    for (const Run& run : _runs) {
+      const std::array<const Run*, 2> both{LeaderAt(run.ends[0]), LeaderAt(run.ends[1])};
+      if (both[0] && both[1] && both[0] != &run && both[1] != &run && IsUpright(run) &&
+          SideOf(run, false, *both[0]) != SideOf(run, true, *both[1]))
+        twisted.push_back(run.targets[0]);
+    }
+    return twisted;
+  }
+
+ private:
+  const std::vector<size_t>& RunsAt(const TopoDS_Vertex& corner) const {
+    return _runsAt[size_t(_corners.Find(corner))];
+  }
+  const Run* LeaderAt(const TopoDS_Vertex& corner) const { return _leaders[size_t(_corners.Find(corner))]; }
+  bool Has(const Run& run, const TopoDS_Edge& edge) const {
+    return std::ranges::count(run.targets, _work.Find(edge)) > 0;
+  }
+  bool IsFree(const Run& run) const {
+    return std::ranges::none_of(run.ends, [&](const TopoDS_Vertex& end) { return LeaderAt(end); });
+  }
+
+  // Where teeth stand in a row, ridges laid among notches leave steps too low for the next notch to end at.
+  static int RankOf(const Run& run) { return run.sign < 0 ? 3 : 2; }
+  void SetRank(const Run& run, int rank) {
+    for (const int target : run.targets) _work.Targets()[target].leads = rank;
+  }
+
+  void LeadAt(const TopoDS_Vertex& corner, const Run& run) {
+    _leaders[size_t(_corners.Find(corner))] = &run;
+    if (!_rimsTogether) return;
+    for (const size_t i : RunsAt(corner)) _next.emplace(_runs[i].length, i, _runs[i].ends[1].IsSame(corner));
+  }
+
+  void Lead(const Run& run) {
+    SetRank(run, RankOf(run));
+    for (const TopoDS_Vertex& end : run.ends) {
+      LeadAt(end, run);
+      if (!_notchesFirst || run.sign > 0) continue;
+      for (const size_t beside : RunsAt(end))
+        if (_runs[beside].sign > 0)
+          for (const int target : _runs[beside].targets) _work.Targets()[target].urgent = false;
+    }
+  }
+
+  void LeadInMirror(const TopoDS_Vertex& corner) {
+    std::vector<size_t> line;
+    for (const TopoDS_Edge& edge : MirrorEdges(_work, corner))
+      for (const size_t run : RunsAt(corner))
+        if (Has(_runs[run], edge)) line.push_back(run);
+    // The long edge of a bar leads at both its ends, each time with another partner.
+    const Run* const leader = LeaderAt(corner);
+    const auto isLeader = [&](size_t run) { return leader == &_runs[run]; };
+    if (line.size() != 2 || (leader && std::ranges::none_of(line, isLeader))) return;
+    const auto mayLead = [&](size_t run) {
+      return isLeader(run) || std::ranges::all_of(_runs[run].ends, [&](const TopoDS_Vertex& one) {
+               return one.IsSame(corner) || !LeaderAt(one);
+             });
+    };
+    if (!std::ranges::all_of(line, mayLead)) return;
+    for (const size_t run : line)
+      if (!isLeader(run)) Lead(_runs[run]);
+    // The strip of the smaller ball ends on that of the larger one, which would find no end on it.
+    const auto radiusOf = [&](size_t run) { return _work.Targets()[_runs[run].targets[0]].largest; };
+    if (radiusOf(line[0]) == radiusOf(line[1])) return;
+    const Run& smaller = _runs[line[radiusOf(line[0]) > radiusOf(line[1])]];
+    SetRank(smaller, RankOf(smaller) - 1);
+  }
+
+  // The most that can lead together, of as many the shortest; those before all others that leave room for a notch.
+  std::vector<size_t> FindParallels() const {
+    std::vector<size_t> best;
+    double bestLength = 0;
+    bool isBefore = false;
+    for (size_t i = 0; i < _runs.size(); i++) {
+      if (!IsFree(_runs[i])) continue;
+      std::vector<size_t> parallel;
+      double length = 0;
+      for (size_t j = i; j < _runs.size(); j++)
+        if (IsFree(_runs[j]) && (i == j || (_runs[i].way ^ _runs[j].way).Magnitude() < 1e-3) &&
+            (i == j || _runs[i].way.Magnitude() * _runs[j].way.Magnitude() > 0.5))
+          parallel.push_back(j), length += _runs[j].length;
+      const bool has = std::ranges::any_of(parallel, [&](size_t j) { return _before.count(&_runs[j]) > 0; });
+      const bool isMore = parallel.size() > best.size();
+      const bool isShorter = parallel.size() == best.size() && length < 0.999 * bestLength;
+      if (has > isBefore || (has == isBefore && (isMore || isShorter)))
+        best = parallel, bestLength = length, isBefore = has;
+    }
+    return best;
+  }
+
+  // A plate has short uprights between its rims: beside the strips of both, less than a radius of them is left.
+  bool IsUpright(const Run& run) const {
+    if (run.sign < 0 || run.targets.size() > 1) return false;
+    const double left = run.length / _work.Targets()[run.targets[0]].largest - 2;  // radii
+    return left > 0 && left < 1;
+  }
+
+  // The face that an upright has in common with a run at one of its ends.
+  int SideOf(const Run& upright, bool atEnd, const Run& beside) const {
+    const std::vector<int>& faces = _work.GetSkin().FacesOf(beside.edges[!beside.ends[0].IsSame(upright.ends[atEnd])]);
+    for (const int side : _work.GetSkin().FacesOf(upright.edges[0]))
+      if (std::ranges::count(faces, side) > 0) return side;
+    return -1;
+  }
+
+  // Where one rim of a plate leads at an upright, the other one is to do so too, even if it has to wait for another
+  // leader at its own far end: what they leave is a ring round the end of the plate. With a leader on another side
+  // there, the ball would have to turn twice within that little, each time another way.
+  void LeadAcross(const Run& upright, bool atEnd) {
+    const TopoDS_Vertex& far = upright.ends[!atEnd];
+    const Run* const leader = LeaderAt(upright.ends[atEnd]);
+    if (leader == &upright || LeaderAt(far) || !IsUpright(upright) || RunsAt(far).size() != 3) return;
+    if (std::ranges::any_of(RunsAt(far), [&](size_t run) { return _runs[run].sign < 0; })) return;
+    for (const size_t i : RunsAt(far)) {
+      if (&_runs[i] == &upright || SideOf(upright, !atEnd, _runs[i]) != SideOf(upright, atEnd, *leader)) continue;
+      if (IsFree(_runs[i])) return Lead(_runs[i]);
+      SetRank(_runs[i], 1);
+      return LeadAt(far, _runs[i]);
+    }
+  }
+
+  Work& _work;
+  const bool _notchesFirst, _rimsTogether;
+  const std::vector<Run> _runs;
+  TopTools_DataMapOfShapeInteger _corners;
+  std::vector<std::vector<size_t>> _runsAt;          // corners
+  std::vector<const Run*> _leaders;                  // there
+  std::set<const Run*> _before;                      // ridges beside notches that are to come after them
+  std::set<std::tuple<double, size_t, bool>> _next;  // edges that run away from a leader, the shortest first
+};
+
 }  // namespace
 
 std::vector<TopoDS_Edge> MirrorEdges(const Work& iWork, const TopoDS_Vertex& iVertex) {
@@ -89,145 +282,12 @@ std::vector<TopoDS_Edge> MirrorEdges(const Work& iWork, const TopoDS_Vertex& iVe
 }
 
 std::vector<int> ChooseLeaders(Work& ioWork, bool iNotchesFirst, bool iRimsTogether) {
-  const std::vector<Run> runs = OpenRuns(ioWork);
-  TopTools_DataMapOfShapeInteger corners;
-  std::vector<std::vector<size_t>> runsAt;
-  for (size_t i = 0; i < runs.size(); i++)
-    for (const TopoDS_Vertex& end : runs[i].ends) {
-      if (!corners.IsBound(end)) corners.Bind(end, int(runsAt.size())), runsAt.emplace_back();
-      runsAt[corners.Find(end)].push_back(i);
-    }
-  std::vector<const Run*> leaders(runsAt.size());
-  const auto isFree = [&](const Run& run) {
-    return std::ranges::none_of(run.ends, [&](const TopoDS_Vertex& end) { return leaders[corners.Find(end)]; });
-  };
-  std::set<std::tuple<double, size_t, bool>> next;  // edges that run away from a leader, the shortest first
-  const auto leadAt = [&](const TopoDS_Vertex& corner, const Run& run) {
-    leaders[corners.Find(corner)] = &run;
-    if (!iRimsTogether) return;
-    for (const size_t i : runsAt[corners.Find(corner)]) next.emplace(runs[i].length, i, runs[i].ends[1].IsSame(corner));
-  };
-  // Where teeth stand in a row, ridges laid among notches leave steps too low for the next notch to end at.
-  const auto rankOf = [](const Run& run) { return run.sign < 0 ? 3 : 2; };
-  const auto lead = [&](const Run& run) {
-    for (const int target : run.targets) ioWork.Targets()[target].leads = rankOf(run);
-    for (const TopoDS_Vertex& end : run.ends) {
-      leadAt(end, run);
-      if (!iNotchesFirst || run.sign > 0) continue;
-      for (const size_t beside : runsAt[corners.Find(end)])
-        if (runs[beside].sign > 0)
-          for (const int target : runs[beside].targets) ioWork.Targets()[target].urgent = false;
-    }
-  };
-
-  for (size_t i = 0; i < runs.size(); i++)
-    for (const TopoDS_Vertex& end : runs[i].ends) {
-      std::vector<size_t> line;
-      for (const TopoDS_Edge& edge : MirrorEdges(ioWork, end))
-        for (const size_t j : runsAt[corners.Find(end)])
-          if (std::ranges::count(runs[j].targets, ioWork.Find(edge)) > 0) line.push_back(j);
-      // The long edge of a bar leads at both its ends, each time with another partner.
-      const Run* const leader = leaders[corners.Find(end)];
-      const auto isLeader = [&](size_t run) { return leader == &runs[run]; };
-      if (line.size() != 2 || (leader && std::ranges::none_of(line, isLeader))) continue;
-      const auto mayLead = [&](size_t run) {
-        return isLeader(run) || std::ranges::all_of(runs[run].ends, [&](const TopoDS_Vertex& one) {
-                 return one.IsSame(end) || !leaders[corners.Find(one)];
-               });
-      };
-      if (!std::ranges::all_of(line, mayLead)) continue;
-      for (const size_t run : line)
-        if (!isLeader(run)) lead(runs[run]);
-      // The strip of the smaller ball ends on that of the larger one, which would find no end on it.
-      const auto radiusOf = [&](size_t run) { return ioWork.Targets()[runs[run].targets[0]].largest; };
-      if (radiusOf(line[0]) == radiusOf(line[1])) continue;
-      const Run& smaller = runs[line[radiusOf(line[0]) > radiusOf(line[1])]];
-      for (const int target : smaller.targets) ioWork.Targets()[target].leads = rankOf(smaller) - 1;
-    }
-  for (const Run& run : runs)
-    for (const TopoDS_Vertex& end : run.ends) {
-      const TopoDS_Edge upright = UprightAt(ioWork, end, ioWork.GetSkin().EdgesAt(end));
-      if (!upright.IsNull() && std::ranges::count(run.targets, ioWork.Find(upright)) > 0 && isFree(run)) lead(run);
-    }
-  std::set<const Run*> before;  // ridges beside notches that are to come after them
-  for (const std::vector<size_t>& around : runsAt) {
-    if (around.size() < 3) continue;
-    for (const size_t i : around) {
-      const auto isSame = [&](size_t other) { return runs[other].sign == runs[i].sign; };
-      if (std::ranges::count_if(around, isSame) != 1 || !isFree(runs[i])) continue;
-      lead(runs[i]);
-      for (const TopoDS_Edge& ridge : FindRidgesBefore(ioWork, runs[i].edges[0])) {
-        for (const int target : runs[i].targets) ioWork.Targets()[target].leads = 1;
-        const auto isOf = [&](const Run& run) { return std::ranges::count(run.targets, ioWork.Find(ridge)) > 0; };
-        if (const auto run = std::ranges::find_if(runs, isOf); run != runs.end()) before.insert(&*run);
-      }
-    }
-  }
-  // A plate has short uprights between its rims: beside the strips of both, less than a radius of them is left. Where
-  // one rim leads at an upright, the other one is to do so too, even if it has to wait for another leader at its own
-  // far end: what they leave is a ring round the end of the plate. With a leader on another side there, the ball would
-  // have to turn twice within that little, each time another way.
-  const auto isUpright = [&](const Run& run) {
-    if (run.sign < 0 || run.targets.size() > 1) return false;
-    const double left = run.length / ioWork.Targets()[run.targets[0]].largest - 2;  // radii
-    return left > 0 && left < 1;
-  };
-  const auto sideOf = [&](const Run& upright, bool atEnd, const Run& beside) {
-    const std::vector<int>& faces = ioWork.GetSkin().FacesOf(beside.edges[!beside.ends[0].IsSame(upright.ends[atEnd])]);
-    for (const int side : ioWork.GetSkin().FacesOf(upright.edges[0]))
-      if (std::ranges::count(faces, side) > 0) return side;
-    return -1;
-  };
-  const auto leadAcross = [&](const Run& upright, bool atEnd) {
-    const int to = corners.Find(upright.ends[!atEnd]);
-    const Run* const leader = leaders[corners.Find(upright.ends[atEnd])];
-    if (leader == &upright || leaders[to] || !isUpright(upright) || runsAt[to].size() != 3) return;
-    if (std::ranges::any_of(runsAt[to], [&](size_t run) { return runs[run].sign < 0; })) return;
-    for (const size_t i : runsAt[to]) {
-      if (&runs[i] == &upright || sideOf(upright, !atEnd, runs[i]) != sideOf(upright, atEnd, *leader)) continue;
-      if (isFree(runs[i])) return lead(runs[i]);
-      for (const int target : runs[i].targets) ioWork.Targets()[target].leads = 1;
-      return leadAt(upright.ends[!atEnd], runs[i]);
-    }
-  };
-  const auto isTwisted = [&](const Run& upright) {
-    const std::array<const Run*, 2> both{leaders[corners.Find(upright.ends[0])],
-                                         leaders[corners.Find(upright.ends[1])]};
-    return both[0] && both[1] && both[0] != &upright && both[1] != &upright && isUpright(upright) &&
-           sideOf(upright, false, *both[0]) != sideOf(upright, true, *both[1]);
-  };
-  for (;;) {
-    while (!next.empty()) {
-      const auto [length, run, atEnd] = *next.begin();
-      next.erase(next.begin());
-      leadAcross(runs[run], atEnd);
-    }
-    std::vector<size_t> best;
-    double bestLength = 0;
-    bool isBefore = false;
-    for (size_t i = 0; i < runs.size(); i++) {
-      if (!isFree(runs[i])) continue;
-      std::vector<size_t> parallel;
-      double length = 0;
-      for (size_t j = i; j < runs.size(); j++)
-        if (isFree(runs[j]) && (i == j || (runs[i].way ^ runs[j].way).Magnitude() < 1e-3) &&
-            (i == j || runs[i].way.Magnitude() * runs[j].way.Magnitude() > 0.5))
-          parallel.push_back(j), length += runs[j].length;
-      const bool has = std::ranges::any_of(parallel, [&](size_t j) { return before.count(&runs[j]) > 0; });
-      const bool isMore = parallel.size() > best.size();
-      const bool isShorter = parallel.size() == best.size() && length < 0.999 * bestLength;
-      if (has > isBefore || (has == isBefore && (isMore || isShorter)))
-        best = parallel, bestLength = length, isBefore = has;
-    }
-    if (best.empty()) {
-      std::vector<int> twisted;
-      for (const Run& run : runs)
-        if (isTwisted(run)) twisted.push_back(run.targets[0]);
-      return twisted;
-    }
-    for (const size_t i : best)
-      if (isFree(runs[i])) lead(runs[i]);
-  }
+  Leaders leaders(ioWork, iNotchesFirst, iRimsTogether);
+  leaders.ChooseMirrors();
+  leaders.ChooseUprights();
+  leaders.ChooseOddOnes();
+  leaders.ChooseParallels();
+  return leaders.FindTwisted();
 }
 
 bool WaitReason::Holds(const Work& iWork) const {
