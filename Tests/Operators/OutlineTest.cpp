@@ -138,6 +138,18 @@ TEST(Outline, OutermostLinesOnAPlaneClose) {
   EXPECT_EQ(corners.Size(), 12);
 }
 
+// A ring from the side is a half circle at either end and two lines. Its inner rim touches them at a flat angle.
+TEST(Outline, OutermostLinesCloseWhereTheyTouch) {
+  QORGeoFactory factory;
+  const Seen ring = SilhouetteOf(Shapes::Torus(&factory, 10, 3), [](QORTopSilhouette& outline) {
+    outline.SetViewDirection(QORMathDirection(0, 1, 0));
+    outline.SetOutputPlane(QORMathPlane({0, 0, 0}, QORMathDirection(0, 1, 0)));
+    outline.SetOuterOnly(1);
+  });
+  EXPECT_EQ(ring.wires, 1);
+  EXPECT_NEAR(ring.length, kTurn * 3 + 2 * 20, 1e-2);
+}
+
 // From the side, lines on roundings begin where these leave flat faces, along lines that the view follows, too.
 TEST(Outline, SilhouetteOfRoundingsSeenFromTheSide) {
   QORGeoFactory factory;

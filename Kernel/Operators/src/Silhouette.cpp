@@ -149,8 +149,8 @@ class FlatLines {
         double from, to, first, last;
         BRep_Tool::Range(part, from, to);
         BRep_Tool::Range(line.edge, first, last);
-        if (from > first) from = CrossingNear(line, from, ioSight.GetReach());
-        if (to < last) to = CrossingNear(line, to, ioSight.GetReach());
+        if (from > first) from = CrossingBeside(line, from, ioSight.GetReach());
+        if (to < last) to = CrossingBeside(line, to, ioSight.GetReach());
         if (from < to) ioDrawing.AddNew(outlines::StretchOf(line.edge, from, to), line.carrier, _distance);
       }
     // Beside short lines nothing is told from the triangles.
@@ -163,6 +163,12 @@ class FlatLines {
     TopoDS_Shape carrier;
     Bnd_Box box;
   };
+  /// Where lines touch at a flat angle the triangles tell them apart late: then the crossing is looked for farther off.
+  double CrossingBeside(const Line& iLine, double iPlace, double iReach) const {
+    for (const int times : {1, 2, 4})
+      if (const double found = CrossingNear(iLine, iPlace, times * iReach); found != iPlace) return found;
+    return iPlace;
+  }
   /// The nearest place within reach at which another line crosses this one, or ends on it; else the place itself.
   double CrossingNear(const Line& iLine, double iPlace, double iReach) const {
     double first, last;
