@@ -9,9 +9,10 @@ namespace middles {
 
 namespace {
 
-constexpr double kSame = 0.02;  // between thicknesses
-constexpr double kStep = 0.3;   // the same of even walls beside a step: beyond a higher one lies another middle
-constexpr double kFitted = 10;  // times the fuzz of exact sheets: no nearer do fitted edges keep to their surfaces
+constexpr double kSame = 0.02;     // between thicknesses
+constexpr double kStep = 0.3;      // the same of even walls beside a step: beyond a higher one lies another middle
+constexpr double kFitted = 10;     // times the fuzz of exact sheets: no nearer do fitted edges keep to their surfaces
+constexpr double kBlock = 1 / 3.;  // share of the volume between walls: with less a solid is made of lumps
 
 /// The middle of each face, also of those on the other side of its wall.
 std::vector<Foot> MiddlesOfAll(const walls::Sides& iSides, const std::vector<BuiltSide>& iBuilt) {
@@ -44,9 +45,11 @@ TopoDS_Shape MoveOnToOthers(const walls::Sides& iSides, const BuiltSide& iBuilt,
     const Census* moved;
     bool isFar;
   };
-  // Borders that go farther may cross each other: then they go less far, but still up to what they meet.
+  // Borders that go farther may cross each other: then they go less far, but still up to what they meet. In a block
+  // that is mostly a lump.
+  const bool isInBlock = iSides.GetPairing().explained < kBlock;
   for (const Reach& reach : {Reach{&iMoved, true}, {&iMoved, false}, {nullptr, false}}) {
-    if (reach.isFar && !iIsFar) continue;
+    if (reach.isFar ? !iIsFar : isInBlock && iIsFar) continue;
     layout.SetOthers(&iMiddles, reach.moved);
     layout.SetFar(reach.isFar);
     if (const MovedSide moved = Move(iSides, layout, side); moved.lost.empty()) return moved.shell;
