@@ -15,6 +15,7 @@
 #include "Operators/Assemble.h"
 #include "Operators/Domains.h"
 #include "QORAutoFilletMessages.h"
+#include "Support/Combined.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/Parts.h"
@@ -35,17 +36,10 @@ Fillet Create(QORBody* iBody, double iSmallest, double iLargest, const std::vect
       QORCreateTopAutoFilletOnPlies(iBody->GetFactory(), QORTopData(nullptr, ioJournal), iBody, radii, radii, keep));
 }
 
-/// Type 1 union, 3 difference.
-QORBody* Combined(QORGeoFactory* iFactory, int iType, QORBody* iFirst, QORBody* iSecond) {
-  const std::unique_ptr<QORTopOperator> combine(QORPGMCreateDynBoolean(iFactory, QORTopData(), iType, iFirst, iSecond));
-  combine->Run();
-  return combine->GetResult();
-}
-
 /// Legs 100 and 60 long, 10 thick, 50 wide.
 QORBody* Bracket(QORGeoFactory* iFactory) {
-  return Combined(iFactory, 3, Shapes::Box(iFactory, 100, 50, 60),
-                  Shapes::Box(iFactory, 90, 50, 50, QORMathPoint(10, 0, 10)));
+  return Shapes::Combined(iFactory, 3, Shapes::Box(iFactory, 100, 50, 60),
+                          Shapes::Box(iFactory, 90, 50, 50, QORMathPoint(10, 0, 10)));
 }
 
 /// Two sheets that stand on each other at a right angle.
@@ -168,7 +162,7 @@ TEST(FilletOnPlies, RoundsEverySharpEdge) {
 TEST(FilletOnPlies, NoEdgeIsSharpBetweenFillets) {
   QORGeoFactory factory;
   QORBody* const blocks =
-      Combined(&factory, 1, Shapes::Box(&factory, 40, 40, 20), Shapes::Box(&factory, 20, 20, 20, {0, 0, 20}));
+      Shapes::Combined(&factory, 1, Shapes::Box(&factory, 40, 40, 20), Shapes::Box(&factory, 20, 20, 20, {0, 0, 20}));
   const Fillet fillet = Create(blocks, 2, 3);
   QORVUXOutput trace("", 3);
   fillet->SetVUXOutput(&trace);
@@ -270,8 +264,8 @@ TEST(FilletOnPlies, GivesSlopeEdgesARangeOfTheirOwn) {
 TEST(FilletOnPlies, NamesWhatStaysSharp) {
   // A hollow of 0.8 within the block has no room for any fillet of radius 1. The block round it does not suffer.
   QORGeoFactory factory;
-  QORBody* const block = Combined(&factory, 3, Shapes::Box(&factory, 40, 30, 20),
-                                  Shapes::Box(&factory, .8, .8, .8, QORMathPoint(15, 10, 10)));
+  QORBody* const block = Shapes::Combined(&factory, 3, Shapes::Box(&factory, 40, 30, 20),
+                                          Shapes::Box(&factory, .8, .8, .8, QORMathPoint(15, 10, 10)));
   QORVUXJournalList journal;
   const Fillet fillet = Create(block, 1, 2, {}, &journal);
   ASSERT_EQ(fillet->Run(), 0);
@@ -296,8 +290,8 @@ TEST(FilletOnPlies, NamesWhatStaysSharp) {
 TEST(FilletOnPlies, StaysWithinFreeBorders) {
   // A notch in the border of a ply comes as near to the bend as 0.5. Wider fillets would run out over it and back.
   QORGeoFactory factory;
-  QORBody* const block = Combined(&factory, 3, Shapes::Box(&factory, 100, 60, 40),
-                                  Shapes::Box(&factory, 20, 70, 12, QORMathPoint(40, .5, -2)));
+  QORBody* const block = Shapes::Combined(&factory, 3, Shapes::Box(&factory, 100, 60, 40),
+                                          Shapes::Box(&factory, 20, 70, 12, QORMathPoint(40, .5, -2)));
   QORListPtrQORCell sides;
   for (const QORMathPoint& place : {QORMathPoint(10, 30, 0), QORMathPoint(50, 0, 20)})
     sides.Append(Shapes::FaceAt(block, place));
@@ -314,8 +308,8 @@ TEST(FilletOnPlies, StaysWithinFreeBorders) {
 TEST(FilletOnPlies, ClosesVerticesByPatches) {
   // The upper block sticks out over the lower one: at (10, 0, 10) two ridges and two notches cross.
   QORGeoFactory factory;
-  QORBody* const body = Combined(&factory, 1, Shapes::Box(&factory, 20, 20, 10),
-                                 Shapes::Box(&factory, 10, 20, 10, QORMathPoint(0, -5, 10)));
+  QORBody* const body = Shapes::Combined(&factory, 1, Shapes::Box(&factory, 20, 20, 10),
+                                         Shapes::Box(&factory, 10, 20, 10, QORMathPoint(0, -5, 10)));
   QORVertex* const crossing = Shapes::VertexAt(body, {10, 0, 10});
   QORListPtrQORVertex vertices;
   ASSERT_EQ(Create(body, .9, 1.1)->GetAllComplexVertices(vertices), S_OK);

@@ -12,11 +12,11 @@
 #include "Base/Progress.h"
 #include "Geometry/Surfaces.h"
 #include "Maths/Boxes.h"
-#include "Operators/Assemble.h"
 #include "Operators/Offset.h"
 #include "Operators/Simplify.h"
 #include "QORAutoFilletMessages.h"
 #include "QORTopAutoFillet.h"
+#include "Support/Combined.h"
 #include "Support/JournalChecker.h"
 #include "Support/Ledger.h"
 #include "Support/Measures.h"
@@ -29,12 +29,6 @@
 namespace {
 
 enum { kUnite = 1, kCommon = 2, kCut = 3 };
-
-QORBody* Combine(QORGeoFactory* iFactory, int iHow, QORBody* iFirst, QORBody* iSecond) {
-  const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(iFactory, QORTopData(), iHow, iFirst, iSecond));
-  both->Run();
-  return both->GetResult();
-}
 
 /// Two plates 10 thick at a right angle: 40 x 40 x 20 over all.
 QORBody* Bracket(QORGeoFactory* iFactory) {
@@ -71,17 +65,17 @@ TEST(FilletZones, RoundSolidsExactly) {
       {"bracket", Bracket, 3, 14000 + Rounded{3, 420, 20, 10, 0, 2, 0}.Change(), 38, 10},
       {"box without a corner",
        [](QORGeoFactory* f) {
-         return Combine(f, kCut, Shapes::Box(f, 20, 20, 20), Shapes::Box(f, 20, 20, 20, {10, 10, 10}));
+         return Shapes::Combined(f, kCut, Shapes::Box(f, 20, 20, 20), Shapes::Box(f, 20, 20, 20, {10, 10, 10}));
        },
        1, 7000 + Rounded{1, 270, 30, 10, 1, 3, 0}.Change(), 44, 11},
       {"pocket",
        [](QORGeoFactory* f) {
-         return Combine(f, kCut, Shapes::Box(f, 40, 30, 20), Shapes::Box(f, 20, 12, 30, {10, 9, 10}));
+         return Shapes::Combined(f, kCut, Shapes::Box(f, 40, 30, 20), Shapes::Box(f, 20, 12, 30, {10, 9, 10}));
        },
        2, 21600 + Rounded{2, 424, 104, 8, 4, 4, 0}.Change(), 51, 12},
       {"boss",
        [](QORGeoFactory* f) {
-         return Combine(f, kUnite, Shapes::Box(f, 40, 30, 10), Shapes::Box(f, 20, 12, 10, {10, 9, 10}));
+         return Shapes::Combined(f, kUnite, Shapes::Box(f, 40, 30, 10), Shapes::Box(f, 20, 12, 10, {10, 9, 10}));
        },
        2, 14400 + Rounded{2, 424, 64, 12, 0, 0, 4}.Change(), 51, 12},
   };
@@ -112,7 +106,7 @@ namespace {
 /// One solid, its faces as large as they go.
 QORBody* Merge(QORGeoFactory* iFactory, int iHow, QORBody* iFirst, QORBody* iSecond) {
   const std::unique_ptr<QORTopSimplify> simplify(
-      QORCreateTopSimplify(iFactory, QORTopData(), Combine(iFactory, iHow, iFirst, iSecond)));
+      QORCreateTopSimplify(iFactory, QORTopData(), Shapes::Combined(iFactory, iHow, iFirst, iSecond)));
   simplify->Run();
   return simplify->GetResult();
 }
@@ -308,8 +302,8 @@ TEST(FilletZones, BlendsRunRoundARoundedOutline) {
   OneRun run;
   QORGeoFactory* const factory = &run.factory;
   QORBody* const oneEnd =
-      Combine(factory, kUnite, Shapes::Box(factory, 40, 10, 5), Shapes::Cylinder(factory, 5, 5, {0, 5, 0}));
-  QORBody* const solid = Combine(factory, kUnite, oneEnd, Shapes::Cylinder(factory, 5, 5, {40, 5, 0}));
+      Shapes::Combined(factory, kUnite, Shapes::Box(factory, 40, 10, 5), Shapes::Cylinder(factory, 5, 5, {0, 5, 0}));
+  QORBody* const solid = Shapes::Combined(factory, kUnite, oneEnd, Shapes::Cylinder(factory, 5, 5, {40, 5, 0}));
   QORTopQWTAutoFillet* const fillet = QORCreateTopQWTAutoFillet(factory, run.data, solid, 0.5, 0.5);
   fillet->UseBlendForLinearZones(1);
   QORBody* const rounded = run.Result(fillet);
@@ -397,7 +391,7 @@ TEST(FilletZones, BlendsLieBetweenCornersOfBalls) {
   OneRun run;
   QORGeoFactory* const factory = &run.factory;
   QORBody* const solid =
-      Combine(factory, kUnite, Shapes::Box(factory, 40, 40, 10), Shapes::Box(factory, 10, 20, 20, {0, 10, 0}));
+      Shapes::Combined(factory, kUnite, Shapes::Box(factory, 40, 40, 10), Shapes::Box(factory, 10, 20, 20, {0, 10, 0}));
   QORTopQWTAutoFillet* const fillet = QORCreateTopQWTAutoFillet(factory, run.data, solid, 1, 1);
   fillet->UseBlendForLinearZones(1);
   QORBody* const rounded = run.Result(fillet);
@@ -537,13 +531,13 @@ TEST(FilletZones, CornersWithoutAGapAreNotClosed) {
     int corners;
   } cases[] = {
       {[&](QORGeoFactory* f) {
-         return Combine(f, kUnite, pipe(f, 10, {0, 0, -30}),
-                        Shapes::Moved(f, pipe(f, 10, {0, 0, -30}), {}, {0, 1, 0}, M_PI / 2));
+         return Shapes::Combined(f, kUnite, pipe(f, 10, {0, 0, -30}),
+                                 Shapes::Moved(f, pipe(f, 10, {0, 0, -30}), {}, {0, 1, 0}, M_PI / 2));
        },
        false, "PointedHardZone", 2},
       {[&](QORGeoFactory* f) {
-         QORBody* const half = Combine(f, kCut, Shapes::Box(f, 60, 40, 15), pipe(f, 18.5, {30, 0, -10}));
-         return Combine(f, kCut, half, pipe(f, 18.5, {30, 40, -10}));
+         QORBody* const half = Shapes::Combined(f, kCut, Shapes::Box(f, 60, 40, 15), pipe(f, 18.5, {30, 0, -10}));
+         return Shapes::Combined(f, kCut, half, pipe(f, 18.5, {30, 40, -10}));
        },
        true, "QORAutoBaseDegeneratedHardZoneConstructor", 4},
   };
@@ -579,8 +573,8 @@ TEST(FilletZones, KindsOfCornersCanBeSwitchedOff) {
   for (const auto& one : cases) {
     SCOPED_TRACE(one.variable);
     OneRun run;
-    QORBody* const solid = Combine(&run.factory, kCut, Shapes::Box(&run.factory, 20, 20, 20),
-                                   Shapes::Box(&run.factory, 20, 20, 20, {10, 10, 10}));
+    QORBody* const solid = Shapes::Combined(&run.factory, kCut, Shapes::Box(&run.factory, 20, 20, 20),
+                                            Shapes::Box(&run.factory, 20, 20, 20, {10, 10, 10}));
     const std::unique_ptr<QORTopQWTAutoFillet> fillet(QORCreateTopQWTAutoFillet(&run.factory, run.data, solid, 1, 1));
     fillet->ForceAutoFilletV1();
     setenv(one.variable, "1", 1);
@@ -719,7 +713,7 @@ TEST(FilletZones, NarrowFacesAreClosed) {
        {{200, 2 * 4}}},
       {"groove",
        [](Factory* f) {
-         return Combine(f, kCut, Shapes::Box(f, 40, 30, 20), Shapes::Box(f, 3, 40, 20, {18.5, -1, 10}));
+         return Shapes::Combined(f, kCut, Shapes::Box(f, 40, 30, 20), Shapes::Box(f, 3, 40, 20, {18.5, -1, 10}));
        },
        2,
        2,
@@ -738,8 +732,8 @@ TEST(FilletZones, NarrowFacesAreClosed) {
       // whose middle is 20 + 20 + 8.5 pi / 2 long and 30 wide.
       {"bent sheet",
        [](Factory* f) {
-         QORBody* const bend = Combine(f, kCommon, Shapes::Tube(f, 10, 7, 30), Shapes::Box(f, 20, 20, 30));
-         return Merge(f, kUnite, Combine(f, kUnite, bend, Shapes::Box(f, 3, 20, 30, {7, -20, 0})),
+         QORBody* const bend = Shapes::Combined(f, kCommon, Shapes::Tube(f, 10, 7, 30), Shapes::Box(f, 20, 20, 30));
+         return Merge(f, kUnite, Shapes::Combined(f, kUnite, bend, Shapes::Box(f, 3, 20, 30, {7, -20, 0})),
                       Shapes::Box(f, 20, 3, 30, {-20, 7, 0}));
        },
        2,
@@ -797,8 +791,8 @@ TEST(FilletZones, UnevenTubesGetNoMoreThanTheRadius) {
   for (const auto& [outer, off, most] : {std::array{11., 0.5, 1.25}, {12., 2., 2.}}) {
     SCOPED_TRACE(off);
     OneRun run;
-    QORBody* const tube = Combine(&run.factory, kCut, Shapes::Cylinder(&run.factory, outer, 20),
-                                  Shapes::Cylinder(&run.factory, 9, 30, {off, 0, -5}));
+    QORBody* const tube = Shapes::Combined(&run.factory, kCut, Shapes::Cylinder(&run.factory, outer, 20),
+                                           Shapes::Cylinder(&run.factory, 9, 30, {off, 0, -5}));
     QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, tube, 2, 2);
     double largest = 0;
     for (QORFace* face : run.Result(fillet)->GetFaces())
@@ -838,7 +832,7 @@ TEST(FilletZones, LowLettersAreRound) {
           {{5, 5, ground}, {15, 5, ground}, {15, 9, ground}, {9, 9, ground}, {9, 15, ground}, {5, 15, ground}},
           {0, 0, height});
       QORBody* const solid =
-          Combine(&run.factory, isRaised ? kUnite : kCut, Shapes::Box(&run.factory, 20, 20, 5), letter);
+          Shapes::Combined(&run.factory, isRaised ? kUnite : kCut, Shapes::Box(&run.factory, 20, 20, 5), letter);
       QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 1, 1);
       for (const QORMathPoint& place : {QORMathPoint(7, 7, isRaised ? 5 + height : ground), QORMathPoint(2, 2, 5)})
         fillet->AddOnlyFace(Shapes::FaceAt(solid, place));
@@ -868,8 +862,8 @@ TEST(FilletZones, LowDraftedBlocksAreRound) {
         Shapes::Bar(&run.factory, {{10, 0, 4}, {30, 0, 4}, {30 - in, 0, top}, {10 + in, 0, top}}, {0, 40, 0});
     QORBody* const across =
         Shapes::Bar(&run.factory, {{0, 10, 4}, {0, 30, 4}, {0, 30 - in, top}, {0, 10 + in, top}}, {40, 0, 0});
-    QORBody* const solid = Combine(&run.factory, kUnite, Shapes::Box(&run.factory, 40, 40, 4),
-                                   Combine(&run.factory, kCommon, along, across));
+    QORBody* const solid = Shapes::Combined(&run.factory, kUnite, Shapes::Box(&run.factory, 40, 40, 4),
+                                            Shapes::Combined(&run.factory, kCommon, along, across));
     QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 1, 1);
     QORBody* const rounded = run.Result(fillet);
     EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()));
@@ -884,8 +878,8 @@ TEST(FilletZones, LowDraftedBlocksAreRound) {
 // fillets of 0.8: both arcs keep their radius all round.
 TEST(FilletZones, AShoulderOffTheMiddleIsRound) {
   OneRun run;
-  QORBody* const solid = Combine(&run.factory, kUnite, Shapes::Cylinder(&run.factory, 5, 10),
-                                 Shapes::Cylinder(&run.factory, 4, 10, {0.06, 0.08, 10}));
+  QORBody* const solid = Shapes::Combined(&run.factory, kUnite, Shapes::Cylinder(&run.factory, 5, 10),
+                                          Shapes::Cylinder(&run.factory, 4, 10, {0.06, 0.08, 10}));
   QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 0.8, 0.8);
   QORBody* const rounded = run.Result(fillet);
   EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()));
@@ -898,10 +892,10 @@ TEST(FilletZones, AShoulderOffTheMiddleIsRound) {
 // Fillets that are too large for a low pad and a hole beside it: some edges get less, and nothing else happens.
 TEST(FilletZones, LowStepsMayEndInACorner) {
   OneRun run;
-  QORBody* const plate = Combine(&run.factory, kUnite, Shapes::Box(&run.factory, 40, 30, 15),
-                                 Shapes::Box(&run.factory, 4.92, 7.5, 13.01, {16.37, 12.11, 5}));
+  QORBody* const plate = Shapes::Combined(&run.factory, kUnite, Shapes::Box(&run.factory, 40, 30, 15),
+                                          Shapes::Box(&run.factory, 4.92, 7.5, 13.01, {16.37, 12.11, 5}));
   QORBody* const solid =
-      Combine(&run.factory, kCut, plate, Shapes::Cylinder(&run.factory, 1.8, 40, {11.51, 14.12, 10.77}));
+      Shapes::Combined(&run.factory, kCut, plate, Shapes::Cylinder(&run.factory, 1.8, 40, {11.51, 14.12, 10.77}));
   QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 2.48, 2.48);
   QORBody* const rounded = run.Result(fillet);
   EXPECT_TRUE(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()));
@@ -914,8 +908,8 @@ TEST(FilletZones, LowStepsMayEndInACorner) {
 TEST(FilletZones, HolesBesideAnEdgeStay) {
   for (const bool byEngine : {false, true}) {
     OneRun run;
-    QORBody* const solid = Combine(&run.factory, kCut, Shapes::Box(&run.factory, 40, 20, 20),
-                                   Shapes::Cylinder(&run.factory, 1.9, 30, {25.3, 4.5, -5}));
+    QORBody* const solid = Shapes::Combined(&run.factory, kCut, Shapes::Box(&run.factory, 40, 20, 20),
+                                            Shapes::Cylinder(&run.factory, 1.9, 30, {25.3, 4.5, -5}));
     QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 1.33, 1.33);
     if (byEngine) fillet->ForceAutoFilletV1();
     EXPECT_LT(Measures::Volume(run.Result(fillet)), Measures::Volume(solid));
@@ -937,14 +931,14 @@ TEST(FilletZones, SeamsWithinFacesMakeNoDifference) {
   const double deep = 1.5, ground = 5 - deep;
   const auto strokeOf = [&](double x, double y) { return Shapes::Box(&run.factory, x, y, deep, {5, 5, ground}); };
   QORBody* const plate = Shapes::Box(&run.factory, 20, 20, 5);
-  QORBody* const seamed =
-      Combine(&run.factory, kCut, Combine(&run.factory, kCut, plate, strokeOf(4, 10)), strokeOf(10, 4));
+  QORBody* const seamed = Shapes::Combined(
+      &run.factory, kCut, Shapes::Combined(&run.factory, kCut, plate, strokeOf(4, 10)), strokeOf(10, 4));
   QORBody* const letter =
       Shapes::Bar(&run.factory,
                   {{5, 5, ground}, {15, 5, ground}, {15, 9, ground}, {9, 9, ground}, {9, 15, ground}, {5, 15, ground}},
                   {0, 0, deep});
-  QORBody* const expected =
-      run.Result(QORCreateTopAutoFillet(&run.factory, QORTopData(), Combine(&run.factory, kCut, plate, letter), 1, 1));
+  QORBody* const expected = run.Result(
+      QORCreateTopAutoFillet(&run.factory, QORTopData(), Shapes::Combined(&run.factory, kCut, plate, letter), 1, 1));
   QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, seamed, 1, 1);
   QORBody* const rounded = run.Result(fillet);
   EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()));
@@ -959,8 +953,8 @@ TEST(FilletZones, AThinWallIsRoundOnTop) {
     for (const bool alone : {true, false}) {  // the zones, or together with the kernel's fillet
       SCOPED_TRACE(std::to_string(thick) + (alone ? " alone" : ""));
       OneRun run;
-      QORBody* const solid = Combine(&run.factory, kUnite, Shapes::Box(&run.factory, 40, 30, 10),
-                                     Shapes::Box(&run.factory, 30, thick, 10, {5, 13.5, 10}));
+      QORBody* const solid = Shapes::Combined(&run.factory, kUnite, Shapes::Box(&run.factory, 40, 30, 10),
+                                              Shapes::Box(&run.factory, 30, thick, 10, {5, 13.5, 10}));
       QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 2, 2);
       if (alone) fillet->ForceAutoFilletV1();
       QORBody* const rounded = run.Result(fillet);
@@ -991,8 +985,8 @@ TEST(FilletZones, AWallJustThickerThanItsFilletsIsRound) {
   for (const double thick : {4.01, 4.5}) {
     SCOPED_TRACE(thick);
     OneRun run;
-    QORBody* const solid = Combine(&run.factory, kUnite, Shapes::Box(&run.factory, 40, 30, 10),
-                                   Shapes::Box(&run.factory, 30, thick, 10, {5, 13, 10}));
+    QORBody* const solid = Shapes::Combined(&run.factory, kUnite, Shapes::Box(&run.factory, 40, 30, 10),
+                                            Shapes::Box(&run.factory, 30, thick, 10, {5, 13, 10}));
     QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 2, 2);
     fillet->ForceAutoFilletV1();
     QORBody* const rounded = run.Result(fillet);
@@ -1014,7 +1008,7 @@ QORBody* FadingStep(QORGeoFactory* iFactory) {
   QORBody* const hollow =
       Shapes::Moved(iFactory, Shapes::Cylinder(iFactory, 60, 50, {-70, 10, -1}), {}, {0, 1, 0}, M_PI / 2);
   return Merge(iFactory, kUnite, Shapes::Box(iFactory, 30, 40, 10),
-               Combine(iFactory, kCut, Shapes::Box(iFactory, 15, 30, 20, {0, 10, 5}), hollow));
+               Shapes::Combined(iFactory, kCut, Shapes::Box(iFactory, 15, 30, 20, {0, 10, 5}), hollow));
 }
 void MeanStep(QORTopAutoFillet& ioFillet, QORBody* iSolid) {
   const double high = 70 - std::sqrt(60 * 60 - 15 * 15);
@@ -1101,7 +1095,7 @@ TEST(FilletZones, BlendsTakeThePlaceOfCrossings) {
     QORBody* plate = Shapes::Box(&run.factory, 40, 30, 6, {-10, -10, -6});
     for (const auto& [x, y] : {std::pair{0., 0.}, {7.5, 0.}, {3.75, 7.5 * std::sqrt(.75)}})
       if (bores == 3 || y == 0)
-        plate = Combine(&run.factory, kCut, plate, Shapes::Cylinder(&run.factory, 3, 20, {x, y, -10}));
+        plate = Shapes::Combined(&run.factory, kCut, plate, Shapes::Cylinder(&run.factory, 3, 20, {x, y, -10}));
     QORTopQWTAutoFillet* const fillet = QORCreateTopQWTAutoFillet(&run.factory, run.data, plate, 1, 1);
     fillet->UseEnhancedHardZonesManagement(byZones);
     QORBody* const rounded = run.Result(fillet);

@@ -5,9 +5,9 @@
 #include <functional>
 #include <memory>
 
-#include "Operators/Assemble.h"
 #include "QORAutoFilletMessages.h"
 #include "QORTopAutoFillet.h"
+#include "Support/Combined.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -17,12 +17,6 @@
 namespace {
 
 enum { kUnite = 1, kCut = 3 };
-
-QORBody* Combine(QORGeoFactory* iFactory, int iHow, QORBody* iFirst, QORBody* iSecond) {
-  const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(iFactory, QORTopData(), iHow, iFirst, iSecond));
-  both->Run();
-  return both->GetResult();
-}
 
 QORBody* Block(QORGeoFactory* iFactory) { return Shapes::Box(iFactory, 40, 30, 20); }
 
@@ -47,7 +41,8 @@ TEST(KeptFaces, FilletsPassHolesAndBosses) {
     return Shapes::Moved(f, Shapes::Cylinder(f, 2.5, 60, {0, 0, -27}), {0, 0, 3}, {1, 0, 0}, M_PI / 2);
   };
   const auto counterbore = [](Factory* f) {
-    return Combine(f, kUnite, Shapes::Cylinder(f, 2, 40, {20, 5.5, -5}), Shapes::Cylinder(f, 4.5, 20, {20, 5.5, 14}));
+    return Shapes::Combined(f, kUnite, Shapes::Cylinder(f, 2, 40, {20, 5.5, -5}),
+                            Shapes::Cylinder(f, 4.5, 20, {20, 5.5, 14}));
   };
   const struct {
     const char* name;
@@ -114,7 +109,7 @@ TEST(KeptFaces, FilletsPassHolesAndBosses) {
             fillet->AddOnlyFace(Shapes::FaceAt(body, place));
         return fillet;
       };
-      QORBody* const part = Combine(&run.factory, one.how, one.make(&run.factory), one.tool(&run.factory));
+      QORBody* const part = Shapes::Combined(&run.factory, one.how, one.make(&run.factory), one.tool(&run.factory));
       QORTopAutoFillet* const fillet = round(run, part);
       std::vector<QORFace*> kept;
       for (const QORMathPoint& place : one.keep) {
@@ -123,7 +118,7 @@ TEST(KeptFaces, FilletsPassHolesAndBosses) {
       }
       QORBody* const rounded = run.Result(fillet);
       QORBody* const block = plain.Result(round(plain, one.make(&plain.factory)));
-      QORBody* const expected = Combine(&plain.factory, one.how, block, one.tool(&plain.factory));
+      QORBody* const expected = Shapes::Combined(&plain.factory, one.how, block, one.tool(&plain.factory));
       EXPECT_NEAR(Measures::Volume(rounded), Measures::Volume(expected), 1e-3);
       EXPECT_TRUE(Measures::IsValid(rounded));
       EXPECT_TRUE(JournalIsComplete({part}, rounded, &run.journal));
@@ -137,18 +132,23 @@ TEST(KeptFaces, FilletsPassHolesAndBosses) {
 TEST(KeptFaces, FilletsRunOnPastThem) {
   using Factory = QORGeoFactory;
   const auto boss = [](double top) {
-    return [=](Factory* f) { return Combine(f, kUnite, Block(f), Shapes::Box(f, 14, 12, top - 10, {12, 9, 10})); };
+    return [=](Factory* f) {
+      return Shapes::Combined(f, kUnite, Block(f), Shapes::Box(f, 14, 12, top - 10, {12, 9, 10}));
+    };
   };
   const auto cone = [](double top) {
     return [=](Factory* f) {
-      return Combine(f, kUnite, Block(f), Shapes::Cone(f, 9, 29 - top, top - 20, {20, 15, 20}));  // leans by 45 degrees
+      return Shapes::Combined(f, kUnite, Block(f),
+                              Shapes::Cone(f, 9, 29 - top, top - 20, {20, 15, 20}));  // leans by 45 degrees
     };
   };
   const auto pocket = [](double ground) {
-    return [=](Factory* f) { return Combine(f, kCut, Block(f), Shapes::Box(f, 14, 12, 20, {12, 9, ground})); };
+    return [=](Factory* f) { return Shapes::Combined(f, kCut, Block(f), Shapes::Box(f, 14, 12, 20, {12, 9, ground})); };
   };
   const auto hole = [](double ground) {
-    return [=](Factory* f) { return Combine(f, kCut, Block(f), Shapes::Cylinder(f, 7, 20, {20, 15, ground})); };
+    return [=](Factory* f) {
+      return Shapes::Combined(f, kCut, Block(f), Shapes::Cylinder(f, 7, 20, {20, 15, ground}));
+    };
   };
   const auto plate = [](double top) { return [=](Factory* f) { return Shapes::Box(f, 40, 30, top); }; };
   const auto above = [](Factory* f) { return Shapes::Box(f, 60, 60, 60, {-10, -10, 21}); };
@@ -183,7 +183,7 @@ TEST(KeptFaces, FilletsRunOnPastThem) {
     QORBody* const rounded = run.Result(fillet);
     QORBody* const high =
         other.Result(QORCreateTopAutoFillet(&other.factory, other.data, one.high(&other.factory), 2, 2));
-    QORBody* const expected = Combine(&other.factory, one.how, high, one.tool(&other.factory));
+    QORBody* const expected = Shapes::Combined(&other.factory, one.how, high, one.tool(&other.factory));
     EXPECT_NEAR(Measures::Volume(rounded), Measures::Volume(expected), 1e-3);
     EXPECT_TRUE(Measures::IsValid(rounded));
     EXPECT_TRUE(JournalIsComplete({part}, rounded, &run.journal));
@@ -202,7 +202,7 @@ TEST(KeptFaces, LowPadsAndPocketsAreRoundedWhole) {
         return isRound ? Shapes::Cylinder(f, 7, height, {20, 15, low}) : Shapes::Box(f, 14, 12, height, {12, 9, low});
       };
       OneRun run, block, pad;
-      QORBody* const part = Combine(&run.factory, how, Block(&run.factory), tool(&run.factory));
+      QORBody* const part = Shapes::Combined(&run.factory, how, Block(&run.factory), tool(&run.factory));
       QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 2, 2);
       fillet->AddKeepFace(Shapes::FaceAt(part, {2, 2, 20}));
       QORBody* const rounded = run.Result(fillet);
@@ -211,7 +211,7 @@ TEST(KeptFaces, LowPadsAndPocketsAreRoundedWhole) {
       QORTopAutoFillet* const below = QORCreateTopAutoFillet(&block.factory, block.data, plain, 2, 2);
       below->AddKeepFace(Shapes::FaceAt(plain, {2, 2, 20}));
       QORTopAutoFillet* const alone = QORCreateTopAutoFillet(&block.factory, pad.data, tool(&block.factory), 2, 2);
-      QORBody* const expected = Combine(&block.factory, how, block.Result(below), pad.Result(alone));
+      QORBody* const expected = Shapes::Combined(&block.factory, how, block.Result(below), pad.Result(alone));
       EXPECT_NEAR(Measures::Volume(rounded), Measures::Volume(expected), 1e-3);
       EXPECT_TRUE(Measures::IsValid(rounded));
       EXPECT_TRUE(JournalIsComplete({part}, rounded, &run.journal));
@@ -238,7 +238,7 @@ TEST(KeptFaces, EdgesThatGoOnSmoothlyStaySharpToo) {
 
   // Where others become round, these are named: seven at the top and seven at the bottom.
   QORBody* const drilled =
-      Combine(&run.factory, kCut, sides->GetResult(), Shapes::Cylinder(&run.factory, 5, 40, {20, 15, -10}));
+      Shapes::Combined(&run.factory, kCut, sides->GetResult(), Shapes::Cylinder(&run.factory, 5, 40, {20, 15, -10}));
   QORTopAutoFillet* const rims = QORCreateTopAutoFillet(&run.factory, run.data, drilled, 1, 1);
   rims->AddKeepFace(Shapes::FaceAt(drilled, {20, 0, 10}));
   run.Result(rims);
@@ -260,9 +260,9 @@ TEST(KeptFaces, EdgesThatGoOnSmoothlyStaySharpToo) {
 // of the plate along more than its own seam then, and yet stays a face of its own.
 TEST(KeptFaces, FilletsThatWidenThemDoNotJoinThem) {
   OneRun run;
-  QORBody* const plate = Combine(&run.factory, kCut, Shapes::Box(&run.factory, 40, 20, 5),
-                                 Shapes::Box(&run.factory, 19, 13, 9, {1, 5, 1}));
-  QORBody* const part = Combine(&run.factory, kUnite, plate, Shapes::Box(&run.factory, 9, 11, 5, {40, 5, 0}));
+  QORBody* const plate = Shapes::Combined(&run.factory, kCut, Shapes::Box(&run.factory, 40, 20, 5),
+                                          Shapes::Box(&run.factory, 19, 13, 9, {1, 5, 1}));
+  QORBody* const part = Shapes::Combined(&run.factory, kUnite, plate, Shapes::Box(&run.factory, 9, 11, 5, {40, 5, 0}));
   const QORMathPoint onTongue(45, 10, 5), onPlate(30, 2, 5);
   ASSERT_NE(Shapes::FaceAt(part, onTongue), Shapes::FaceAt(part, onPlate));
   QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 1.5, 1.5);

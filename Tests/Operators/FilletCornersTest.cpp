@@ -5,8 +5,8 @@
 #include <memory>
 #include <vector>
 
-#include "Operators/Assemble.h"
 #include "Operators/Fillet.h"
+#include "Support/Combined.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -16,12 +16,6 @@
 namespace {
 
 enum { kUnite = 1, kCommon = 2 };
-
-QORBody* Combine(QORGeoFactory* iFactory, int iType, QORBody* iFirst, QORBody* iSecond) {
-  const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(iFactory, QORTopData(), iType, iFirst, iSecond));
-  both->Run();
-  return both->GetResult();
-}
 
 }  // namespace
 
@@ -38,10 +32,10 @@ TEST(FilletCorners, ANotchMayGoOnInLineWithARidge) {
   std::vector<QORMathPoint> along, across;
   for (const auto& [at, height] : side(10)) along.emplace_back(at, 0, height);
   for (const auto& [at, height] : side(8)) across.emplace_back(0, at, height);
-  QORBody* solid =
-      Combine(&factory, kCommon, Shapes::Bar(&factory, along, {0, 8, 0}), Shapes::Bar(&factory, across, {10, 0, 0}));
+  QORBody* solid = Shapes::Combined(&factory, kCommon, Shapes::Bar(&factory, along, {0, 8, 0}),
+                                    Shapes::Bar(&factory, across, {10, 0, 0}));
   for (const double y : {1., 5.4})
-    solid = Combine(&factory, kUnite, solid, Shapes::Box(&factory, 8, 1.6, 1, {-3, y, 2}));
+    solid = Shapes::Combined(&factory, kUnite, solid, Shapes::Box(&factory, 8, 1.6, 1, {-3, y, 2}));
   QORDynFilletRadius radius(0.3);
   QORListPtrQORDynFilletRadius radii;
   radii.Append(&radius);

@@ -6,8 +6,8 @@
 #include <memory>
 #include <vector>
 
-#include "Operators/Assemble.h"
 #include "Operators/Fillet.h"
+#include "Support/Combined.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/Polyhedra.h"
@@ -89,12 +89,6 @@ TEST(FilletEnds, StripsRunOnAlongTheEndsOfOthers) {
   ExpectRound(plate, edges, 3560 - 200 * spandrel, 2.4);
 }
 
-QORBody* Combine(QORGeoFactory* factory, int type, QORBody* first, QORBody* second) {
-  const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(factory, QORTopData(), type, first, second));
-  both->Run();
-  return both->GetResult();
-}
-
 // Half the head of a screw in a hole of its own radius, 10: it is round from the edge on, with a radius of 4, and the
 // other half of the hole has its floor where both touch. The flat side of the head only touches the wall there, until
 // the fillet between wall and head ends between both. Its ball lies 4 above the floor, as 3, 4 and 5 are the sides of a
@@ -102,10 +96,11 @@ QORBody* Combine(QORGeoFactory* factory, int type, QORBody* first, QORBody* seco
 TEST(FilletEnds, MayLieOnAFaceThatOnlyTouchesTheOneBesideTheEdge) {
   enum { kUnite = 1, kCommon, kSubtract };
   QORGeoFactory factory;
-  QORBody* const round = Combine(&factory, kUnite, Shapes::Torus(&factory, 6, 4), Shapes::Cylinder(&factory, 6, 4));
-  QORBody* const head = Combine(&factory, kCommon, round, Shapes::Box(&factory, 20, 40, 20, {-20, -20, -10}));
-  QORBody* const hole = Combine(&factory, kSubtract, Shapes::Cylinder(&factory, 10, 9), head);
-  QORBody* const block = Combine(&factory, kSubtract, Shapes::Cylinder(&factory, 14, 14, {0, 0, -5}), hole);
+  QORBody* const round =
+      Shapes::Combined(&factory, kUnite, Shapes::Torus(&factory, 6, 4), Shapes::Cylinder(&factory, 6, 4));
+  QORBody* const head = Shapes::Combined(&factory, kCommon, round, Shapes::Box(&factory, 20, 40, 20, {-20, -20, -10}));
+  QORBody* const hole = Shapes::Combined(&factory, kSubtract, Shapes::Cylinder(&factory, 10, 9), head);
+  QORBody* const block = Shapes::Combined(&factory, kSubtract, Shapes::Cylinder(&factory, 14, 14, {0, 0, -5}), hole);
   QORListPtrQOREdge edges;
   for (const double y : {-7., 7.}) edges.Append(Shapes::EdgeAt(block, {-7, y, 0}));  // round walls come in halves
   // Half a turn of the trapezoid between the wall and the middles of both rounds, less their sectors.
@@ -170,7 +165,7 @@ TEST(FilletEnds, TheBallLeansOnABoreThatTouchesTheWall) {
                                       {40, 0, 0});
     QORBody* const tool =
         Shapes::Moved(&factory, Shapes::Cylinder(&factory, bore, 30, {0, 0, -5}), {}, {0, 0, 1}, one.seam);
-    QORBody* const body = Combine(&factory, kCut, slot, tool);
+    QORBody* const body = Shapes::Combined(&factory, kCut, slot, tool);
     const double before = Measures::Volume(body);
     ASSERT_NEAR(before, 40 * (35 * 20 - (10 + one.far) * 10) - 1000 * pi, 1e-3);
     QORListPtrQOREdge edges;
@@ -188,7 +183,7 @@ TEST(FilletEnds, AFilletGoesOnBehindABoss) {
   QORGeoFactory factory;
   QORBody* const wall =
       Shapes::Bar(&factory, {{0, 0, 0}, {0, 40, 0}, {0, 40, 8}, {0, 5, 8}, {0, 5, 30}, {0, 0, 30}}, {60, 0, 0});
-  QORBody* const body = Combine(&factory, kUnite, wall, Shapes::Cylinder(&factory, 4, 10, {30, 9.3, 7}));
+  QORBody* const body = Shapes::Combined(&factory, kUnite, wall, Shapes::Cylinder(&factory, 4, 10, {30, 9.3, 7}));
   QORListPtrQOREdge edges, sharp;
   for (QOREdge* edge : body->GetEdges()) edges.Append(edge);
   QORDynFilletRadius radius(1);
@@ -223,7 +218,7 @@ TEST(FilletEnds, TheRidgeOfARibEndsBesideABossOfItsWidth) {
                                     {-20, -10, 5},
                                     {-20, -20, 5}},
                                    {40, 0, 0});
-  QORBody* const body = Combine(&factory, kUnite, rib, Shapes::Cylinder(&factory, 10, 17, {0, 0, 2}));
+  QORBody* const body = Shapes::Combined(&factory, kUnite, rib, Shapes::Cylinder(&factory, 10, 17, {0, 0, 2}));
   QORListPtrQOREdge edges;
   for (const QORMathPoint& place : {QORMathPoint(10, -10, 12), QORMathPoint(20, -10, 8), QORMathPoint(20, 0, 12)})
     edges.Append(Shapes::EdgeAt(body, place));
@@ -246,7 +241,8 @@ TEST(FilletEnds, TheRimOfABoreGoesOnPastAWallWithADraft) {
                                      {-20, -15, 20}},
                                     {40, 0, 0});
   QORBody* const bore = Shapes::Cylinder(&factory, 10, 30, {0, 0, -5});  // turned, with seams beside the walls
-  QORBody* const body = Combine(&factory, kCut, slot, Shapes::Moved(&factory, bore, {}, {0, 0, 1}, 7 * pi / 18));
+  QORBody* const body =
+      Shapes::Combined(&factory, kCut, slot, Shapes::Moved(&factory, bore, {}, {0, 0, 1}, 7 * pi / 18));
   QORListPtrQOREdge edges;
   for (const double x : {-1, 1})
     for (const double y : {-1, 1}) edges.Append(Shapes::EdgeAt(body, {15 * x, 10 * y, 10}));
@@ -283,7 +279,7 @@ TEST(FilletEnds, RunsOverFacesThatAreTooLowInPlaces) {
                           Case{"hole", kCut, hole, 2 * depth}}) {
     SCOPED_TRACE(one.name);
     QORGeoFactory factory;
-    QORBody* const body = Combine(&factory, one.type, step(&factory), one.other(&factory));
+    QORBody* const body = Shapes::Combined(&factory, one.type, step(&factory), one.other(&factory));
     QORListPtrQOREdge edges;
     edges.Append(Shapes::EdgeAt(body, {0, 5, 1.5}));
     ExpectRound(body, edges, Measures::Volume(body) - 10 * spandrel + one.stays);
@@ -314,8 +310,8 @@ TEST(FilletEnds, NotchesBetweenTeethGoFirst) {
         for (const double side : {-flank, flank}) places.push_back({notch + side, y, kFloor + flank});
     }
     profile.insert(profile.end(), {{kWidth, 0, kTop}, {kWidth, 0, -3}});
-    QORBody* const body = Combine(&factory, 1, Shapes::Bar(&factory, profile, {0, kLength, 0}),
-                                  Shapes::Box(&factory, kWidth, kLength + 10, 3, {0, -5, -3}));
+    QORBody* const body = Shapes::Combined(&factory, 1, Shapes::Bar(&factory, profile, {0, kLength, 0}),
+                                           Shapes::Box(&factory, kWidth, kLength + 10, 3, {0, -5, -3}));
     std::ranges::stable_sort(
         places, [&](const QORMathPoint& a, const QORMathPoint& b) { return fromLeft ? a[0] < b[0] : a[0] > b[0]; });
     QORListPtrQOREdge edges;

@@ -12,8 +12,8 @@
 
 #include "Base/Trace.h"
 #include "Geometry/Surfaces.h"
-#include "Operators/Assemble.h"
 #include "Operators/Fillet.h"
+#include "Support/Combined.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/Shapes.h"
@@ -24,19 +24,13 @@ namespace {
 using Factory = QORGeoFactory;
 enum { kUnite = 1, kCommon = 2, kCut = 3 };
 
-QORBody* Combine(Factory* iFactory, int iType, QORBody* iFirst, QORBody* iSecond) {
-  const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(iFactory, QORTopData(), iType, iFirst, iSecond));
-  both->Run();
-  return both->GetResult();
-}
-
 // A plate 40 x 30 with its top at 0, and on it or in it what stands over this outline.
 using Outline = std::vector<std::array<double, 2>>;
 QORBody* Plate(Factory* iFactory, const Outline& iOutline, double iHeight) {
   std::vector<QORMathPoint> points;
   for (const auto& [x, y] : iOutline) points.emplace_back(x, y, std::min(iHeight, 0.));
-  return Combine(iFactory, iHeight > 0 ? kUnite : kCut, Shapes::Box(iFactory, 40, 30, 10, {-10, -10, -10}),
-                 Shapes::Bar(iFactory, points, {0, 0, std::abs(iHeight)}));
+  return Shapes::Combined(iFactory, iHeight > 0 ? kUnite : kCut, Shapes::Box(iFactory, 40, 30, 10, {-10, -10, -10}),
+                          Shapes::Bar(iFactory, points, {0, 0, std::abs(iHeight)}));
 }
 
 // All but those on the border and on the lower side of the plate.
@@ -162,8 +156,8 @@ TEST(FilletLow, BothFilletsMeetOnAShoulderAllRound) {
     const double thick = one.thin + one.wide;
     QORBody* const upper =
         Shapes::Moved(&factory, Shapes::Cylinder(&factory, one.thin, 20), {0, 0, 0}, {0, 0, 1}, one.turn);
-    QORBody* solid = Combine(&factory, kUnite, Shapes::Cylinder(&factory, thick, 10), upper);
-    if (one.isBore) solid = Combine(&factory, kCut, Shapes::Box(&factory, 20, 20, 20, {-10, -10, 0}), solid);
+    QORBody* solid = Shapes::Combined(&factory, kUnite, Shapes::Cylinder(&factory, thick, 10), upper);
+    if (one.isBore) solid = Shapes::Combined(&factory, kCut, Shapes::Box(&factory, 20, 20, 20, {-10, -10, 0}), solid);
     QORListPtrQOREdge edges;
     for (QOREdge* edge : solid->GetEdges()) {
       QORMathPoint middle;
@@ -200,7 +194,8 @@ TEST(FilletLow, GroundAndTopMayBend) {
     return Shapes::Moved(&factory, turned, {0, 0, 0}, {0, 1, 0}, M_PI / 2);
   };
   QORBody* const column = Shapes::Box(&factory, 20, 10, 60, {10, -5, 0});
-  QORBody* const solid = Combine(&factory, kUnite, shaft(30), Combine(&factory, kCommon, shaft(31), column));
+  QORBody* const solid =
+      Shapes::Combined(&factory, kUnite, shaft(30), Shapes::Combined(&factory, kCommon, shaft(31), column));
   QORListPtrQOREdge edges;
   for (QOREdge* edge : solid->GetEdges()) {
     QORMathPoint middle;
@@ -224,8 +219,8 @@ TEST(FilletLow, WallsMayLeanMuch) {
       Shapes::Bar(&factory, {{0, -5, 0}, {20, -5, 0}, {20 - in, -5, 0.4}, {in, -5, 0.4}}, {0, 20, 0});
   QORBody* const across =
       Shapes::Bar(&factory, {{-5, 0, 0}, {-5, 10, 0}, {-5, 10 - in, 0.4}, {-5, in, 0.4}}, {30, 0, 0});
-  QORBody* const solid = Combine(&factory, kUnite, Shapes::Box(&factory, 40, 30, 10, {-10, -10, -10}),
-                                 Combine(&factory, kCommon, along, across));
+  QORBody* const solid = Shapes::Combined(&factory, kUnite, Shapes::Box(&factory, 40, 30, 10, {-10, -10, -10}),
+                                          Shapes::Combined(&factory, kCommon, along, across));
   Rounded result;
   Fillet(result, solid, EdgesWithin(solid), 1);
   ASSERT_TRUE(result.body);
@@ -313,7 +308,7 @@ TEST(FilletLow, FilletsRoundNeighboursMeetOverTheFaceBetween) {
           const QORMathPoint base(i * (2 * kRadius + kGap), 0, isPost ? -3 : -10);
           QORBody* const round =
               Shapes::Moved(&factory, Shapes::Cylinder(&factory, kRadius, 20, base), base, {0, 0, 1}, turn);
-          solid = Combine(&factory, isPost ? kUnite : kCut, solid, round);
+          solid = Shapes::Combined(&factory, isPost ? kUnite : kCut, solid, round);
         }
         QORListPtrQOREdge edges;
         for (QOREdge* edge : EdgesWithin(solid)) {
@@ -341,10 +336,10 @@ TEST(FilletLow, ABallComesDownOnTheRimBesideAWall) {
   for (const double turn : {0., 1., M_PI}) {
     SCOPED_TRACE(turn);
     Factory factory;
-    QORBody* const step = Combine(&factory, kUnite, Shapes::Box(&factory, 30, 30, 6, {0, -10, -6}),
-                                  Shapes::Box(&factory, 10, 30, 12, {-10, -10, -6}));
+    QORBody* const step = Shapes::Combined(&factory, kUnite, Shapes::Box(&factory, 30, 30, 6, {0, -10, -6}),
+                                           Shapes::Box(&factory, 10, 30, 12, {-10, -10, -6}));
     const QORMathPoint base(kGap + 3, 5, -10);
-    QORBody* const solid = Combine(
+    QORBody* const solid = Shapes::Combined(
         &factory, kCut, step, Shapes::Moved(&factory, Shapes::Cylinder(&factory, 3, 20, base), base, {0, 0, 1}, turn));
     QORListPtrQOREdge edges;
     for (QOREdge* edge : solid->GetEdges()) {
@@ -377,7 +372,7 @@ TEST(FilletLow, RimAndFootOfAStepMeetWhereItIsTooLow) {
     Factory factory;
     const QORMathPoint base(60, 0, -4);
     QORBody* const boss = Shapes::Moved(&factory, Shapes::Cylinder(&factory, 12, 13.5, base), base, {0, 0, 1}, turn);
-    QORBody* const solid = Combine(&factory, kUnite, Shapes::Box(&factory, 60, 10, 8, {0, -5, 0}), boss);
+    QORBody* const solid = Shapes::Combined(&factory, kUnite, Shapes::Box(&factory, 60, 10, 8, {0, -5, 0}), boss);
     QORListPtrQOREdge edges;
     for (QOREdge* edge : solid->GetEdges()) edges.Append(edge);
     Rounded result;
@@ -400,8 +395,8 @@ TEST(FilletLow, RimAndFootOfAStepMeetWhereItIsTooLow) {
 TEST(FilletLow, AStepEndsInAllFacesBesideIt) {
   Factory factory;
   const std::vector<QORMathPoint> outline{{0, 0, 0}, {20, 0, 0}, {20, 6.1, 0}, {16.1, 10, 0}, {0, 10, 0}};
-  QORBody* const solid =
-      Combine(&factory, kCut, Shapes::Bar(&factory, outline, {0, 0, 5}), Shapes::Box(&factory, 22, 5, 1, {-1, 6, 4.7}));
+  QORBody* const solid = Shapes::Combined(&factory, kCut, Shapes::Bar(&factory, outline, {0, 0, 5}),
+                                          Shapes::Box(&factory, 22, 5, 1, {-1, 6, 4.7}));
   QORListPtrQOREdge edges;
   for (QOREdge* edge : solid->GetEdges()) {
     QORMathPoint middle;
@@ -498,10 +493,10 @@ TEST(FilletLow, OneBallStopsWhereTheOutlineGoesOnWithoutRoom) {
   Factory factory;
   const double height = 0.5, low = 1 - height;
   QORBody* solid = Shapes::Box(&factory, 30, 20, 5, {-10, -10, -5});
-  solid = Combine(&factory, kCut, solid, Shapes::Box(&factory, 10, 2.4, 2, {0, -1.2, -height}));
+  solid = Shapes::Combined(&factory, kCut, solid, Shapes::Box(&factory, 10, 2.4, 2, {0, -1.2, -height}));
   for (const double x : {0., 10.})
-    solid = Combine(&factory, kCut, solid, Shapes::Cylinder(&factory, 1.2, 2, {x, 0, -height}));
-  solid = Combine(&factory, kCut, solid, Shapes::Box(&factory, 40, 2, 2, {-15, 2.7, -height}));
+    solid = Shapes::Combined(&factory, kCut, solid, Shapes::Cylinder(&factory, 1.2, 2, {x, 0, -height}));
+  solid = Shapes::Combined(&factory, kCut, solid, Shapes::Box(&factory, 40, 2, 2, {-15, 2.7, -height}));
   QORListPtrQOREdge rim;
   for (QOREdge* edge : solid->GetEdges()) {
     QORMathPoint middle;
@@ -565,39 +560,41 @@ TEST(FilletLow, AStepMayGoRoundCorners) {
   } cases[] = {
       {"lead", box,
        [&](Factory* factory, double low, double side) {
-         return Combine(factory, kUnite, box(factory), Shapes::Box(factory, 3 + side, 2, 2 + low, {7, 3, -low}));
+         return Shapes::Combined(factory, kUnite, box(factory),
+                                 Shapes::Box(factory, 3 + side, 2, 2 + low, {7, 3, -low}));
        },
        6},
       {"recess", box,
        [&](Factory* factory, double low, double side) {
          QORBody* const rest = Shapes::Box(factory, 3 - side, 2, 2 - low, {7, 3, low});
-         return Combine(factory, kCut, box(factory),
-                        Combine(factory, kCut, Shapes::Box(factory, 4, 2, 3, {7, 3, -1}), rest));
+         return Shapes::Combined(factory, kCut, box(factory),
+                                 Shapes::Combined(factory, kCut, Shapes::Box(factory, 4, 2, 3, {7, 3, -1}), rest));
        },
        6},
       {"lead in an inner corner", inner,
        [&](Factory* factory, double low, double side) {
          const std::vector<QORMathPoint> outline{{2, 3, 4},        {6, 3, 4}, {6, 3, 5 + low}, {3 + side, 3, 5 + low},
                                                  {3 + side, 3, 8}, {2, 3, 8}};
-         return Combine(factory, kUnite, inner(factory), Shapes::Bar(factory, outline, {0, 2, 0}));
+         return Shapes::Combined(factory, kUnite, inner(factory), Shapes::Bar(factory, outline, {0, 2, 0}));
        },
        6},
       {"band all round", box,
        [&](Factory* factory, double low, double side) {
-         return Combine(factory, kUnite, box(factory),
-                        Shapes::Box(factory, 10 + 2 * side, 2, 5 + 2 * low, {-side, 3, -low}));
+         return Shapes::Combined(factory, kUnite, box(factory),
+                                 Shapes::Box(factory, 10 + 2 * side, 2, 5 + 2 * low, {-side, 3, -low}));
        },
        8},
       {"strap over three sides", box,
        [&](Factory* factory, double low, double side) {
-         return Combine(factory, kUnite, box(factory), Shapes::Box(factory, 10 + 2 * side, 2, 5 + low, {-side, 3, 0}));
+         return Shapes::Combined(factory, kUnite, box(factory),
+                                 Shapes::Box(factory, 10 + 2 * side, 2, 5 + low, {-side, 3, 0}));
        },
        8},
       {"groove over three sides", box,
        [&](Factory* factory, double low, double side) {
          QORBody* const rest = Shapes::Box(factory, 10 - 2 * side, 2, 6 - low, {side, 3, -1});
-         return Combine(factory, kCut, box(factory),
-                        Combine(factory, kCut, Shapes::Box(factory, 12, 2, 7, {-1, 3, -1}), rest));
+         return Shapes::Combined(factory, kCut, box(factory),
+                                 Shapes::Combined(factory, kCut, Shapes::Box(factory, 12, 2, 7, {-1, 3, -1}), rest));
        },
        8},
   };
@@ -626,8 +623,8 @@ TEST(FilletLow, AWideCapIsRoundAtItsCorners) {
   for (const double radius : {0.22, 0.24, 0.29}) {
     SCOPED_TRACE(radius);
     Factory factory;
-    QORBody* const solid = Combine(&factory, kUnite, Shapes::Box(&factory, 20, 24, 24),
-                                   Shapes::Box(&factory, 6, 24.6, 24.6, {0, -.3, -.3}));
+    QORBody* const solid = Shapes::Combined(&factory, kUnite, Shapes::Box(&factory, 20, 24, 24),
+                                            Shapes::Box(&factory, 6, 24.6, 24.6, {0, -.3, -.3}));
     Rounded result;
     Fillet(result, solid, solid->GetEdges(), radius);
     EXPECT_FALSE(result.warning);
@@ -657,11 +654,11 @@ TEST(FilletLow, LeadsMayInterruptALedge) {
     std::vector<QORMathPoint> along, across;
     for (const auto& [at, height] : side(10)) along.emplace_back(at, 0, height);
     for (const auto& [at, height] : side(8)) across.emplace_back(0, at, height);
-    QORBody* const upper =
-        Combine(&factory, kCommon, Shapes::Bar(&factory, along, {0, 8, 0}), Shapes::Bar(&factory, across, {10, 0, 0}));
-    QORBody* solid = Combine(&factory, kUnite, Shapes::Box(&factory, 10, 8, 3), upper);
+    QORBody* const upper = Shapes::Combined(&factory, kCommon, Shapes::Bar(&factory, along, {0, 8, 0}),
+                                            Shapes::Bar(&factory, across, {10, 0, 0}));
+    QORBody* solid = Shapes::Combined(&factory, kUnite, Shapes::Box(&factory, 10, 8, 3), upper);
     for (int i = 0; i < leads; i++)
-      solid = Combine(&factory, kUnite, solid, Shapes::Box(&factory, 5, 1.6, 1, {9, 1 + 3. * i, 2}));
+      solid = Shapes::Combined(&factory, kUnite, solid, Shapes::Box(&factory, 5, 1.6, 1, {9, 1 + 3. * i, 2}));
     Rounded result;
     Fillet(result, solid, solid->GetEdges(), 0.3);
     EXPECT_FALSE(result.warning);
@@ -680,8 +677,8 @@ TEST(FilletLow, LeadsMayInterruptALedge) {
 // the pad's other walls has met them before.
 TEST(FilletLow, TellsWhySidesOfAPadRoundACornerStaySharp) {
   Factory factory;
-  QORBody* const solid =
-      Combine(&factory, kUnite, Shapes::Box(&factory, 20, 20, 10), Shapes::Box(&factory, 4, 8.2, 4.2, {8, -0.2, -0.2}));
+  QORBody* const solid = Shapes::Combined(&factory, kUnite, Shapes::Box(&factory, 20, 20, 10),
+                                          Shapes::Box(&factory, 4, 8.2, 4.2, {8, -0.2, -0.2}));
   QORListPtrQOREdge edges;
   for (QOREdge* edge : solid->GetEdges()) {
     QORMathPoint middle;
@@ -711,8 +708,8 @@ TEST(FilletLow, ALeadMayEndInAHousing) {
   for (const double height : {0.3, 1., 1.5}) {
     SCOPED_TRACE(height);
     Factory factory;
-    QORBody* const solid = Combine(&factory, kUnite, Shapes::Box(&factory, 60, 40, 10, {-30, -20, -10}),
-                                   Shapes::Box(&factory, 10, 35, 8, {-5, -35, height - 8}));
+    QORBody* const solid = Shapes::Combined(&factory, kUnite, Shapes::Box(&factory, 60, 40, 10, {-30, -20, -10}),
+                                            Shapes::Box(&factory, 10, 35, 8, {-5, -35, height - 8}));
     Rounded result;
     Fillet(result, solid, solid->GetEdges(), kRadius);
     EXPECT_FALSE(result.warning);
@@ -742,7 +739,7 @@ TEST(FilletLow, LeadsMayBeTiny) {
       return Shapes::Box(&factory, x * unit, y * unit, z * unit,
                          {corner.GetX() * unit, corner.GetY() * unit, corner.GetZ() * unit});
     };
-    QORBody* const solid = Combine(&factory, kUnite, box(40, 60, 33, {1, -15, 2}), box(25, 30, 20, {0, 0, 0}));
+    QORBody* const solid = Shapes::Combined(&factory, kUnite, box(40, 60, 33, {1, -15, 2}), box(25, 30, 20, {0, 0, 0}));
     Rounded result;
     Fillet(result, solid, solid->GetEdges(), kRadius * unit);
     EXPECT_FALSE(result.warning);
@@ -758,10 +755,10 @@ TEST(FilletLow, APadMayLieBesideAnotherOne) {
     SCOPED_TRACE(aside);
     Factory factory;
     const auto inlay = [&] { return Shapes::Box(&factory, 15, 8, 3, {0, 0, -3}); };
-    QORBody* const plate =
-        Combine(&factory, kUnite, Combine(&factory, kCut, Shapes::Box(&factory, 40, 30, 10, {-10, -10, -10}), inlay()),
-                inlay());
-    QORBody* const solid = Combine(&factory, kUnite, plate, Shapes::Box(&factory, 15, 8, 0.3, {-aside, 0, 0}));
+    QORBody* const plate = Shapes::Combined(
+        &factory, kUnite, Shapes::Combined(&factory, kCut, Shapes::Box(&factory, 40, 30, 10, {-10, -10, -10}), inlay()),
+        inlay());
+    QORBody* const solid = Shapes::Combined(&factory, kUnite, plate, Shapes::Box(&factory, 15, 8, 0.3, {-aside, 0, 0}));
     Rounded result;
     Fillet(result, solid, EdgesWithin(solid), 2);
     EXPECT_FALSE(result.warning);
@@ -816,7 +813,7 @@ TEST(FilletLow, PatchesCloseCornersInWhichPlatesCross) {
     Factory factory;
     QORBody* const upper = Shapes::Moved(&factory, Shapes::Box(&factory, 20, 20, 5, {-10, -10, 0}), {0, 0, 0},
                                          {0, 0, 1}, degrees * M_PI / 180);
-    QORBody* const solid = Combine(&factory, kUnite, Shapes::Box(&factory, 20, 20, 5, {-10, -10, -5}), upper);
+    QORBody* const solid = Shapes::Combined(&factory, kUnite, Shapes::Box(&factory, 20, 20, 5, {-10, -10, -5}), upper);
     QORListPtrQOREdge edges;
     for (QOREdge* edge : solid->GetEdges()) {
       QORMathPoint middle;
@@ -842,7 +839,7 @@ TEST(FilletLow, PatchesCloseCornersInWhichGroovesCross) {
   QORBody* solid = Shapes::Box(&factory, 10, 16, 5, {0, -8, -5});
   for (const double turn : {-0.6, 0.6}) {
     QORBody* const groove = Shapes::Bar(&factory, {{-1.2, -20, 0.2}, {0, -20, -1.2}, {1.2, -20, 0.2}}, {0, 40, 0});
-    solid = Combine(&factory, kCut, solid, Shapes::Moved(&factory, groove, {0, 0, 0}, {0, 0, 1}, turn));
+    solid = Shapes::Combined(&factory, kCut, solid, Shapes::Moved(&factory, groove, {0, 0, 0}, {0, 0, 1}, turn));
   }
   QORListPtrQOREdge edges;
   for (QOREdge* edge : solid->GetEdges()) {
@@ -868,8 +865,8 @@ TEST(FilletLow, AStepMayFadeOut) {
   constexpr double kBend = 100, kSlope = 0.3, kRadius = 0.1, kLength = 30;
   QORBody* const bar =
       Shapes::Bar(&factory, {{0, 0, 0}, {0, kLength, kSlope * kLength}, {0, kLength, 20}, {0, 0, 20}}, {5, 0, 0});
-  QORBody* const ramp = Combine(&factory, kCut, bar, Shapes::Cylinder(&factory, kBend, 60, {kBend, 0, -20}));
-  QORBody* const body = Combine(&factory, kUnite, Shapes::Box(&factory, 1, 40, 30, {-1, -10, -10}), ramp);
+  QORBody* const ramp = Shapes::Combined(&factory, kCut, bar, Shapes::Cylinder(&factory, kBend, 60, {kBend, 0, -20}));
+  QORBody* const body = Shapes::Combined(&factory, kUnite, Shapes::Box(&factory, 1, 40, 30, {-1, -10, -10}), ramp);
   QORListPtrQOREdge ridge;
   for (QOREdge* edge : body->GetEdges()) {
     QORMathPoint middle;
@@ -905,8 +902,8 @@ TEST(FilletLow, SeamsOfKeptFacesStay) {
     SCOPED_TRACE(isKept);
     Factory factory;
     const auto strokeOf = [&](double x, double y) { return Shapes::Box(&factory, x, y, 1.5, {5, 5, 3.5}); };
-    QORBody* const plate = Combine(&factory, kCut, Shapes::Box(&factory, 20, 20, 5), strokeOf(4, 10));
-    QORBody* const body = Combine(&factory, kCut, plate, strokeOf(10, 4));
+    QORBody* const plate = Shapes::Combined(&factory, kCut, Shapes::Box(&factory, 20, 20, 5), strokeOf(4, 10));
+    QORBody* const body = Shapes::Combined(&factory, kCut, plate, strokeOf(10, 4));
     const std::array floors{Shapes::FaceAt(body, {7, 12, 3.5}), Shapes::FaceAt(body, {13, 7, 3.5})};
     ASSERT_NE(floors[0], floors[1]);
     QORListPtrQORCell kept;

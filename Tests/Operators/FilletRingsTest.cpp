@@ -6,8 +6,8 @@
 #include <memory>
 #include <vector>
 
-#include "Operators/Assemble.h"
 #include "Operators/Fillet.h"
+#include "Support/Combined.h"
 #include "Support/FittedCurves.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
@@ -16,12 +16,6 @@
 namespace {
 
 const double pi = std::acos(-1.);
-
-QORBody* Combine(QORGeoFactory* iFactory, int iType, QORBody* iFirst, QORBody* iSecond) {
-  const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(iFactory, QORTopData(), iType, iFirst, iSecond));
-  both->Run();
-  return both->GetResult();
-}
 
 struct Rimmed {
   QORBody* body;
@@ -34,8 +28,8 @@ Rimmed Funnel(QORGeoFactory* iFactory, double iWidth, double iTurned) {
   const double top = 11 - iWidth, inner = 10 - iWidth;
   QORBody* const bore = Shapes::Turned(iFactory, {{0, 0, -1}, {5, 0, -1}, {5, 0, 6}, {11, 0, 12}, {0, 0, 12}});
   const double x = -inner * std::sin(iTurned), y = inner * std::cos(iTurned);
-  return {Combine(iFactory, 3, Shapes::Cylinder(iFactory, 10, top),
-                  Shapes::Moved(iFactory, bore, {0, 0, 0}, {0, 0, 1}, iTurned)),
+  return {Shapes::Combined(iFactory, 3, Shapes::Cylinder(iFactory, 10, top),
+                           Shapes::Moved(iFactory, bore, {0, 0, 0}, {0, 0, 1}, iTurned)),
           {{0, 10, top}, {0, -10, top}, {x, y, top}, {-x, -y, top}}};
 }
 
@@ -44,15 +38,16 @@ Rimmed Tray(QORGeoFactory* iFactory, double iWidth) {
   const double top = 6 - iWidth;
   QORBody* const along = Shapes::Bar(iFactory, {{4, -5, 2}, {26, -5, 2}, {31, -5, 7}, {-1, -5, 7}}, {0, 30, 0});
   QORBody* const across = Shapes::Bar(iFactory, {{-5, 4, 2}, {-5, 16, 2}, {-5, 21, 7}, {-5, -1, 7}}, {40, 0, 0});
-  return {Combine(iFactory, 3, Shapes::Box(iFactory, 30, 20, top), Combine(iFactory, 2, along, across)),
-          {{15, 0, top},
-           {15, 20, top},
-           {0, 10, top},
-           {30, 10, top},
-           {15, iWidth, top},
-           {15, 20 - iWidth, top},
-           {iWidth, 10, top},
-           {30 - iWidth, 10, top}}};
+  return {
+      Shapes::Combined(iFactory, 3, Shapes::Box(iFactory, 30, 20, top), Shapes::Combined(iFactory, 2, along, across)),
+      {{15, 0, top},
+       {15, 20, top},
+       {0, 10, top},
+       {30, 10, top},
+       {15, iWidth, top},
+       {15, 20 - iWidth, top},
+       {iWidth, 10, top},
+       {30 - iWidth, 10, top}}};
 }
 
 // A pipe with walls of 1.5, up to 10 from its axis and 20 high. An outer chamfer of 45 degrees, 1 wide, leaves a rim of
@@ -66,8 +61,8 @@ Rimmed ChamferedPipe(QORGeoFactory* iFactory) {
 // the chamfer, by an angle.
 Rimmed ChamferedShaft(QORGeoFactory* iFactory, double iTurned) {
   QORBody* const end = Shapes::Turned(iFactory, {{0, 0, 11.7}, {10, 0, 11.7}, {9.7, 0, 12}, {0, 0, 12}});
-  QORBody* const shaft = Combine(iFactory, 1, Shapes::Cylinder(iFactory, 10, 11.7),
-                                 Shapes::Moved(iFactory, end, {0, 0, 0}, {0, 0, 1}, iTurned));
+  QORBody* const shaft = Shapes::Combined(iFactory, 1, Shapes::Cylinder(iFactory, 10, 11.7),
+                                          Shapes::Moved(iFactory, end, {0, 0, 0}, {0, 0, 1}, iTurned));
   const auto at = [](double radius, double angle, double height) {
     return QORMathPoint(radius * std::cos(angle), radius * std::sin(angle), height);
   };
@@ -150,10 +145,11 @@ TEST(FilletRings, BandsAlongSeveralEdgesMakeNoDifference) {
     SCOPED_TRACE(hasBand);
     QORGeoFactory factory;
     QORBody* post = Shapes::Box(&factory, 20, 10, 25, {0, -5, 0});
-    for (const double x : {0, 20}) post = Combine(&factory, 1, post, Shapes::Cylinder(&factory, 5, 25, {x, 0, 0}));
+    for (const double x : {0, 20})
+      post = Shapes::Combined(&factory, 1, post, Shapes::Cylinder(&factory, 5, 25, {x, 0, 0}));
     std::vector<QORMathPoint> below{{-6, -6, -1}, {-6, 6, -1}, {-6, 6, 20.6}, {-6, -6, 14.6}};
     if (hasBand) below = {{-6, -6, -1}, {-6, 6, -1}, {-6, 6, 20}, {-6, 4.8, 20}, {-6, -6, 14.6}};
-    Rimmed all{Combine(&factory, 2, post, Shapes::Bar(&factory, below, {40, 0, 0})), {}};
+    Rimmed all{Shapes::Combined(&factory, 2, post, Shapes::Bar(&factory, below, {40, 0, 0})), {}};
     for (QOREdge* edge : all.body->GetEdges()) all.rim.push_back(Measures::Middle(edge));
     QORVUXJournalList journal;
     QORBody* const result = Round(all, 1, journal);
@@ -172,9 +168,9 @@ QORBody* FunnelWithLedge(QORGeoFactory* iFactory, double iLedge) {
       Shapes::Bar(iFactory, {{-foot, -5, low}, {foot, -5, low}, {4, -5, 9}, {-4, -5, 9}}, {0, 10, 0});
   QORBody* const across =
       Shapes::Bar(iFactory, {{-5, -foot, low}, {-5, foot, low}, {-5, 4, 9}, {-5, -4, 9}}, {10, 0, 0});
-  QORBody* const holed = Combine(iFactory, 3, Shapes::Box(iFactory, 10, 10, 8, {-5, -5, 0}),
-                                 Shapes::Box(iFactory, 3, 3, 8, {-1.5, -1.5, -1}));
-  return Combine(iFactory, 3, holed, Combine(iFactory, 2, along, across));
+  QORBody* const holed = Shapes::Combined(iFactory, 3, Shapes::Box(iFactory, 10, 10, 8, {-5, -5, 0}),
+                                          Shapes::Box(iFactory, 3, 3, 8, {-1.5, -1.5, -1}));
+  return Shapes::Combined(iFactory, 3, holed, Shapes::Combined(iFactory, 2, along, across));
 }
 
 // Rounds it with a ledge of 0.01 and without one, which must make no difference.
@@ -309,7 +305,7 @@ TEST(FilletRings, PassAFaintCrease) {
                            +[](QORGeoFactory* factory) { return Shapes::BoxWithCreasedTop(factory); }}) {
     QORGeoFactory factory;
     QORBody* const hole = Shapes::Cylinder(&factory, 2, 12, {5, 2.6, -1});
-    Rimmed plate{Combine(&factory, 3, make(&factory), hole), {}};
+    Rimmed plate{Shapes::Combined(&factory, 3, make(&factory), hole), {}};
     for (QOREdge* edge : plate.body->GetEdges())
       if (const QORMathPoint middle = Measures::Middle(edge); middle[2] > 9.9 && middle[0] > 2 && middle[0] < 8)
         if (middle[1] > 0.1 && middle[1] < 9) plate.rim.push_back(middle);

@@ -8,9 +8,9 @@
 #include <vector>
 
 #include "Geometry/Surfaces.h"
-#include "Operators/Assemble.h"
 #include "Operators/Fillet.h"
 #include "Operators/HangingWalls.h"
+#include "Support/Combined.h"
 #include "Support/JournalChecker.h"
 #include "Support/LoosePost.h"
 #include "Support/Measures.h"
@@ -24,13 +24,6 @@ QORListPtrQORFace FacesAt(QORBody* iBody, const std::vector<QORMathPoint>& iPlac
   QORListPtrQORFace faces;
   for (const QORMathPoint& place : iPlaces) faces.Append(Shapes::FaceAt(iBody, place));
   return faces;
-}
-
-QORBody* Joined(QORGeoFactory* iFactory, int iKind, QORBody* iFirst, QORBody* iSecond) {
-  OneRun run;
-  const std::unique_ptr<QORTopOperator> joining(QORPGMCreateDynBoolean(iFactory, run.data, iKind, iFirst, iSecond));
-  joining->Run();
-  return joining->GetResult();
 }
 
 /// A frustum over rectangles, the second one moved out by a shift all round.
@@ -158,7 +151,7 @@ TEST(HangingWalls, InclinesWalls) {
        240000 + 60 * 40 * 40 * slope(5) / 2},
       {"pad on a plate",
        [](QORGeoFactory* f) {
-         return Joined(f, 1, Shapes::Box(f, 100, 80, 10), Shapes::Box(f, 60, 40, 20, {20, 20, 10}));
+         return Shapes::Combined(f, 1, Shapes::Box(f, 100, 80, 10), Shapes::Box(f, 60, 40, 20, {20, 20, 10}));
        },
        {{20, 40, 20}, {80, 40, 20}, {50, 20, 20}, {50, 60, 20}},
        5,
@@ -169,7 +162,7 @@ TEST(HangingWalls, InclinesWalls) {
       {"wall with a hole",
        [](QORGeoFactory* f) {
          QORBody* const bar = Shapes::Moved(f, Shapes::Cylinder(f, 3, 20, {-10, 10, 0}), {}, {0, 1, 0}, QORPI / 2);
-         return Joined(f, 3, Shapes::Box(f, 20, 20, 20), bar);
+         return Shapes::Combined(f, 3, Shapes::Box(f, 20, 20, 20), bar);
        },
        {{20, 2, 2}},
        3,
@@ -212,7 +205,8 @@ TEST(HangingWalls, InclinesWalls) {
       // Below 0.4 the round at its foot is inclined enough and stays.
       {"boss with a round at its foot",
        [](QORGeoFactory* f) {
-         return Rounded(f, Joined(f, 1, Shapes::Box(f, 30, 30, 5, {-15, -15, -5}), Shapes::Cylinder(f, 6, 10)),
+         return Rounded(f,
+                        Shapes::Combined(f, 1, Shapes::Box(f, 30, 30, 5, {-15, -15, -5}), Shapes::Cylinder(f, 6, 10)),
                         {6, 0, 0}, 2);
        },
        {{6, 0, 6}, {-6, 0, 6}, {0, 6, 6}, {0, -6, 6}},
@@ -244,7 +238,7 @@ TEST(HangingWalls, InclinesWalls) {
        SteppedBar(slope(5))},
       {"block with a low corner",
        [](QORGeoFactory* f) {
-         return Joined(f, 3, Shapes::Box(f, 50, 50, 30), Shapes::Box(f, 40, 40, 30, {20, 20, 10}));
+         return Shapes::Combined(f, 3, Shapes::Box(f, 50, 50, 30), Shapes::Box(f, 40, 40, 30, {20, 20, 10}));
        },
        {{0, 10, 5}, {10, 0, 5}, {10, 50, 5}, {50, 10, 5}, {20, 40, 20}, {40, 20, 20}},
        2,
@@ -329,7 +323,7 @@ TEST(HangingWalls, HangsFromWhereRoundBodiesAreInclinedEnough) {
                                      : Shapes::Moved(&factory, Shapes::Cylinder(&factory, radius, 30, {0, 0, -15}), {},
                                                      {0, 1, 0}, QORPI / 2);
     QORBody* const plate = Shapes::Box(&factory, 60, 60, 10, {-30, -30, one.isBall ? -10 : -10 - above});
-    QORBody* const part = Joined(&factory, 1, plate, body);
+    QORBody* const part = Shapes::Combined(&factory, 1, plate, body);
     QORListPtrQORCell faces;
     part->GetCells(2, faces);
     QORListPtrQORFace round;
@@ -349,7 +343,7 @@ TEST(HangingWalls, TellsOfWallsThatStay) {
   // A hole of radius 1 in a plate 40 thick: at 3 degrees its walls would meet before they end.
   QORGeoFactory factory;
   QORBody* const bore = Shapes::Cylinder(&factory, 1, 40, {10, 10, 0});
-  QORBody* const part = Joined(&factory, 3, Shapes::Box(&factory, 20, 20, 40), bore);
+  QORBody* const part = Shapes::Combined(&factory, 3, Shapes::Box(&factory, 20, 20, 40), bore);
   QORHangingWalls inclined(&factory, QORTopData(), part, FacesAt(part, {{10, 11, 20}, {10, 9, 20}, {20, 10, 20}}),
                            {0, 0, 1}, 3, true);
   inclined.Run();
@@ -395,7 +389,7 @@ TEST(HangingWalls, AWedgeOnAWallWithAFilletAtItsFoot) {
   QORGeoFactory factory;
   QORBody* const block = Shapes::Box(&factory, 30, 20, 10);
   QORBody* const ground = Shapes::Box(&factory, 50, 40, 5, {-10, -10, -5});
-  QORBody* const part = Rounded(&factory, Joined(&factory, 1, ground, block), {30, 10, 0}, 2);
+  QORBody* const part = Rounded(&factory, Shapes::Combined(&factory, 1, ground, block), {30, 10, 0}, 2);
   QORHangingWalls hanging(&factory, QORTopData(), part, FacesAt(part, {{30, 10, 6}}), {0, 0, 1}, 3, true);
   hanging.SetBudget(0);  // for ribbons
   hanging.Run();
@@ -466,7 +460,7 @@ TEST(HangingWalls, AWedgeOnALeaningWallOverARoundGround) {
   QORBody* const ground =
       Shapes::Moved(&factory, Shapes::Cylinder(&factory, kRadius, 100, {0, kWidth / 2, -kRadius - 50}),
                     {0, kWidth / 2, -kRadius}, {0, 1, 0}, QORPI / 2 + kFalls);
-  QORBody* const part = Joined(&factory, 1, ground, block);
+  QORBody* const part = Shapes::Combined(&factory, 1, ground, block);
   QORHangingWalls hanging(&factory, QORTopData(), part, FacesAt(part, {{-5 * lean, kWidth / 2, 5}}), {0, 0, 1}, 3,
                           true);
   hanging.SetBudget(0);  // for ribbons

@@ -9,9 +9,9 @@
 #include <utility>
 #include <vector>
 
-#include "Operators/Assemble.h"
 #include "Operators/Middle.h"
 #include "Operators/Simplify.h"
+#include "Support/Combined.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -21,12 +21,6 @@
 #include "Topology/Queries.h"
 
 namespace {
-
-QORBody* Combined(QORGeoFactory* factory, int type, QORBody* one, QORBody* other) {
-  const std::unique_ptr<QORTopOperator> combine(QORPGMCreateDynBoolean(factory, QORTopData(), type, one, other));
-  combine->Run();
-  return combine->GetResult();
-}
 
 // As a file gives it: what lies in one surface is one face.
 QORBody* Whole(QORGeoFactory* factory, QORBody* united) {
@@ -60,13 +54,13 @@ void ExpectMiddle(OneRun& run, QORBody* solid, double area, int faces = 0) {
 QORBody* ChannelWithRoundFeet(QORGeoFactory* factory) {
   constexpr double kRadius = 3.2, kLow = 2 + kRadius;
   QORBody* inside = Shapes::Box(factory, 46, 62, 20, {2, -1, kLow});
-  inside = Combined(factory, 1, inside, Shapes::Box(factory, 46 - 2 * kRadius, 62, kRadius + 1, {kLow, -1, 2}));
+  inside = Shapes::Combined(factory, 1, inside, Shapes::Box(factory, 46 - 2 * kRadius, 62, kRadius + 1, {kLow, -1, 2}));
   for (const double x : {kLow, 50 - kLow}) {
     QORBody* const upright = Shapes::Cylinder(factory, kRadius, 62, {x, -1, kLow});
     QORBody* const round = Shapes::Moved(factory, upright, {x, -1, kLow}, QORMathVector(1, 0, 0), -std::acos(-1.) / 2);
-    inside = Combined(factory, 1, inside, round);
+    inside = Shapes::Combined(factory, 1, inside, round);
   }
-  return Combined(factory, 3, Shapes::Box(factory, 50, 60, 20), Whole(factory, inside));
+  return Shapes::Combined(factory, 3, Shapes::Box(factory, 50, 60, 20), Whole(factory, inside));
 }
 
 }  // namespace
@@ -82,16 +76,16 @@ TEST(MiddleBorders, AreCutCleanWhereTheyCross) {
         &run.factory, {{x + 4, 2, wide}, {x + 7, 2, wide}, {x + 6, 8, wide}, {x + 5, 8, wide}}, {0, 0, narrow - wide});
     for (const double side : {-1., 1.}) {
       const double middle = x + 5.5;
-      tongue = Combined(&run.factory, 3, tongue,
-                        Shapes::Bar(&run.factory,
-                                    {{middle + side * 9, 2, wide},
-                                     {middle + side * 1.5, 2, wide},
-                                     {middle + side * 0.5, 8, wide},
-                                     {middle + side * 9, 8, wide}},
-                                    {-2 * side, 0, narrow - wide}));
+      tongue = Shapes::Combined(&run.factory, 3, tongue,
+                                Shapes::Bar(&run.factory,
+                                            {{middle + side * 9, 2, wide},
+                                             {middle + side * 1.5, 2, wide},
+                                             {middle + side * 0.5, 8, wide},
+                                             {middle + side * 9, 8, wide}},
+                                            {-2 * side, 0, narrow - wide}));
     }
-    plate = Combined(&run.factory, 3, plate, Shapes::Box(&run.factory, 11, 10, 2, {x, 2, 0}));
-    plate = Combined(&run.factory, 1, plate, tongue);
+    plate = Shapes::Combined(&run.factory, 3, plate, Shapes::Box(&run.factory, 11, 10, 2, {x, 2, 0}));
+    plate = Shapes::Combined(&run.factory, 1, plate, tongue);
   }
   QORBody* const whole = Whole(&run.factory, plate);  // the tongues go on in the plate's faces
   QORTopMiddle middle(&run.factory, run.data, whole);
@@ -108,8 +102,8 @@ TEST(MiddleBorders, MeetInTheCornerBetweenTwoPockets) {
   OneRun run;
   QORBody* const low = Shapes::Box(&run.factory, 57, 20, 45, {-1, 14, -1});
   QORBody* const high = Shapes::Box(&run.factory, 20, 33, 35, {20, -1, 66});
-  QORBody* const block =
-      Combined(&run.factory, 3, Combined(&run.factory, 3, Shapes::Box(&run.factory, 100, 100, 100), low), high);
+  QORBody* const block = Shapes::Combined(
+      &run.factory, 3, Shapes::Combined(&run.factory, 3, Shapes::Box(&run.factory, 100, 100, 100), low), high);
   QORTopMiddle middle(&run.factory, run.data, block);
   middle.Run();
   const double floor = 30 * 25, besideLow = 56 * 44 + 40 * 11, besideHigh = 32 * (34 + 11);
@@ -146,7 +140,7 @@ TEST(MiddleBorders, MeetInACornerBehindABead) {
                                        {left, 4.8, -1}},
                                       {0, 0, 7.6});
     QORBody* const arch = Shapes::Cylinder(&run.factory, 1.133, 12, {left + wide / 2, -0.033, -2});  // in its floor
-    solid = Combined(&run.factory, 3, solid, Combined(&run.factory, 3, cell, arch));
+    solid = Shapes::Combined(&run.factory, 3, solid, Shapes::Combined(&run.factory, 3, cell, arch));
   }
   QORBody* const whole = Whole(&run.factory, solid);
   QORTopMiddle middle(&run.factory, run.data, whole);
@@ -167,9 +161,9 @@ TEST(MiddleBorders, MeetInACornerBehindABead) {
 TEST(MiddleBorders, GoStraightOnFromARounding) {
   OneRun run;
   QORBody* fin = Shapes::Box(&run.factory, 6, 15, 1, {2, -5, 14.5});
-  fin = Combined(&run.factory, 3, fin, Shapes::Box(&run.factory, 2, 4, 3, {2, -6, 14}));
-  fin = Combined(&run.factory, 3, fin, Shapes::Cylinder(&run.factory, 2, 3, {2, -2, 14}));
-  QORBody* const solid = Combined(&run.factory, 1, Shapes::Box(&run.factory, 2, 40, 30, {0, -20, 0}), fin);
+  fin = Shapes::Combined(&run.factory, 3, fin, Shapes::Box(&run.factory, 2, 4, 3, {2, -6, 14}));
+  fin = Shapes::Combined(&run.factory, 3, fin, Shapes::Cylinder(&run.factory, 2, 3, {2, -2, 14}));
+  QORBody* const solid = Shapes::Combined(&run.factory, 1, Shapes::Box(&run.factory, 2, 40, 30, {0, -20, 0}), fin);
   ExpectMiddle(run, solid, 40 * 30 + 6 * 15 - 2 * 3 - M_PI + 1 * 10);
 }
 
@@ -179,13 +173,14 @@ TEST(MiddleBorders, GoStraightOnFromARounding) {
 TEST(MiddleBorders, JoinALeadToThePlateOnIt) {
   OneRun run;
   const double side = 8.3, corner = 4.2, plateEnd = side / 2, lead = 3.5, out = 1.35;
-  QORBody* solid = Combined(&run.factory, 3, Shapes::Box(&run.factory, side, side, 0.7, {-plateEnd, -plateEnd, 0}),
-                            Shapes::Cylinder(&run.factory, corner, 1, {0, 0, 0.5}));
+  QORBody* solid =
+      Shapes::Combined(&run.factory, 3, Shapes::Box(&run.factory, side, side, 0.7, {-plateEnd, -plateEnd, 0}),
+                       Shapes::Cylinder(&run.factory, corner, 1, {0, 0, 0.5}));
   for (QORBody* const part :
        {Shapes::Cylinder(&run.factory, 3.4, 3, {0, 0, 0.4}), Shapes::Cylinder(&run.factory, 4, 6, {0, 0, 1.1}),
         Shapes::Box(&run.factory, lead, 1, 0.15, {-plateEnd - out, -0.5, -0.15}),
         Shapes::Box(&run.factory, lead, 1, 0.15, {plateEnd + out - lead, -0.5, -0.15})})
-    solid = Combined(&run.factory, 1, solid, part);
+    solid = Shapes::Combined(&run.factory, 1, solid, part);
   QORTopMiddle middle(&run.factory, run.data, solid);
   middle.Run();
   const double atCorners = 0.1 * 4 * corner * (M_PI / 2 - 2 * std::acos(plateEnd / corner));  // steps of 0.1
@@ -202,9 +197,9 @@ TEST(MiddleBorders, JoinALeadToThePlateOnIt) {
 // the matter of the plate.
 TEST(MiddleBorders, GoUprightBesideAWindowBelowARib) {
   OneRun run;
-  QORBody* const plate = Combined(&run.factory, 3, Shapes::Box(&run.factory, 60, 40, 2),
-                                  Shapes::Box(&run.factory, 20, 6, 4, {20, 17, -1}));
-  QORBody* const solid = Combined(&run.factory, 1, plate, Shapes::Box(&run.factory, 2, 40, 18, {29, 0, 2}));
+  QORBody* const plate = Shapes::Combined(&run.factory, 3, Shapes::Box(&run.factory, 60, 40, 2),
+                                          Shapes::Box(&run.factory, 20, 6, 4, {20, 17, -1}));
+  QORBody* const solid = Shapes::Combined(&run.factory, 1, plate, Shapes::Box(&run.factory, 2, 40, 18, {29, 0, 2}));
   ExpectMiddle(run, Whole(&run.factory, solid), 60 * 40 - 20 * 6 + 40 * 19 - 6 * 1);
 }
 
@@ -212,9 +207,9 @@ TEST(MiddleBorders, GoUprightBesideAWindowBelowARib) {
 // lie on one face, and the rib's middle ended at that of the wall, before its end.
 TEST(MiddleBorders, OfARibGoOnToItsFlushEnd) {
   OneRun run;
-  QORBody* solid = Combined(&run.factory, 1, Shapes::Box(&run.factory, 40, 30, 2),
-                            Shapes::Box(&run.factory, 40, 2, 12, {0, 28, -10}));
-  solid = Combined(&run.factory, 1, solid, Shapes::Box(&run.factory, 2, 30, 9, {19, 0, 1}));
+  QORBody* solid = Shapes::Combined(&run.factory, 1, Shapes::Box(&run.factory, 40, 30, 2),
+                                    Shapes::Box(&run.factory, 40, 2, 12, {0, 28, -10}));
+  solid = Shapes::Combined(&run.factory, 1, solid, Shapes::Box(&run.factory, 2, 30, 9, {19, 0, 1}));
   ExpectMiddle(run, Whole(&run.factory, solid), 40 * 29 + 40 * 11 + 30 * 9);
 }
 
@@ -224,7 +219,7 @@ TEST(MiddleBorders, GoOverTheBumpOfALatchOnce) {
   OneRun run;
   QORBody* block = Shapes::Box(&run.factory, 5.8, 33, 7.2, {0, -1, -4});
   for (const double y : {0, 25})
-    block = Combined(
+    block = Shapes::Combined(
         &run.factory, 1, block,
         Shapes::Bar(
             &run.factory,
@@ -245,15 +240,15 @@ TEST(MiddleBorders, OfABentClipGoOnToTheBodyBelow) {
   OneRun run;
   constexpr double kIn = 3, kOut = 3.3, kBase = -2;
   const auto halfWidth = [](double radius) { return std::sqrt(radius * radius - kBase * kBase); };
-  QORBody* const tube = Combined(&run.factory, 3, Shapes::Cylinder(&run.factory, kOut, 4, {0, 0, -2}),
-                                 Shapes::Cylinder(&run.factory, kIn, 6, {0, 0, -3}));
-  QORBody* part =
-      Combined(&run.factory, 3, Shapes::Moved(&run.factory, tube, {}, QORMathVector(0, 1, 0), std::acos(-1.) / 2),
-               Shapes::Box(&run.factory, 10, 10, 10, {-5, -5, 1}));
+  QORBody* const tube = Shapes::Combined(&run.factory, 3, Shapes::Cylinder(&run.factory, kOut, 4, {0, 0, -2}),
+                                         Shapes::Cylinder(&run.factory, kIn, 6, {0, 0, -3}));
+  QORBody* part = Shapes::Combined(&run.factory, 3,
+                                   Shapes::Moved(&run.factory, tube, {}, QORMathVector(0, 1, 0), std::acos(-1.) / 2),
+                                   Shapes::Box(&run.factory, 10, 10, 10, {-5, -5, 1}));
   for (QORBody* const below :
        {Shapes::Box(&run.factory, 20, 20, 10, {-10, -10, kBase - 10.3}),
         Shapes::Box(&run.factory, 4, 2 * halfWidth(kOut), 1.3, {-2, -halfWidth(kOut), kBase - 1.3})})
-    part = Combined(&run.factory, 1, part, below);
+    part = Shapes::Combined(&run.factory, 1, part, below);
   QORTopMiddle middle(&run.factory, run.data, part);
   middle.Run();
   const double radius = (kIn + kOut) / 2;
@@ -290,7 +285,7 @@ TEST(MiddleBorders, EndInALumpWhereThereIsNothingToMeet) {
   QORBody* const bore = Shapes::Cylinder(&run.factory, 5, 18, {0, 12, -27});
   QORBody* const block = Shapes::Box(&run.factory, 40, 30, 25, {-20, 0, -20});
   QORTopMiddle middle(&run.factory, run.data,
-                      Combined(&run.factory, 3, Combined(&run.factory, 3, block, tunnel), bore));
+                      Shapes::Combined(&run.factory, 3, Shapes::Combined(&run.factory, 3, block, tunnel), bore));
   middle.Run();
   EXPECT_NEAR(Measures::Area(middle.GetResult()), 16 * 30 + M_PI * 5 * 5, 1e-3);
 }
@@ -304,17 +299,18 @@ TEST(MiddleBorders, OfFloorsOnSeveralLevelsMeetBelowTheirRibs) {
   for (const auto& floors : {std::array{kWhole, kHigh, kHigh, kWhole}, {kHigher, kLow, kLow, kWhole}}) {
     OneRun run;
     QORBody* part = Shapes::Box(&run.factory, 20, 20, 2);
-    part = Combined(&run.factory, 1, part, Shapes::Box(&run.factory, 1, 20, 8, {9.5, 0, 0}));
-    part = Combined(&run.factory, 1, part, Shapes::Box(&run.factory, 20, 1, 8, {0, 9.5, 0}));
+    part = Shapes::Combined(&run.factory, 1, part, Shapes::Box(&run.factory, 1, 20, 8, {9.5, 0, 0}));
+    part = Shapes::Combined(&run.factory, 1, part, Shapes::Box(&run.factory, 20, 1, 8, {0, 9.5, 0}));
     const auto cornerOf = [](size_t cell, double z) {
       return QORMathPoint(cell % 2 ? 10.5 : -1, cell / 2 ? 10.5 : -1, z);
     };
     for (size_t i = 0; i < floors.size(); i++) {
       const auto [from, to] = floors[i];
       if (from > 0)
-        part = Combined(&run.factory, 3, part, Shapes::Box(&run.factory, 10.5, 10.5, 1 + from, cornerOf(i, -1)));
+        part =
+            Shapes::Combined(&run.factory, 3, part, Shapes::Box(&run.factory, 10.5, 10.5, 1 + from, cornerOf(i, -1)));
       if (to < 2)
-        part = Combined(&run.factory, 3, part, Shapes::Box(&run.factory, 10.5, 10.5, 2 - to, cornerOf(i, to)));
+        part = Shapes::Combined(&run.factory, 3, part, Shapes::Box(&run.factory, 10.5, 10.5, 2 - to, cornerOf(i, to)));
     }
     QORBody* const whole = Whole(&run.factory, part);
     QORTopMiddle middle(&run.factory, run.data, whole);
@@ -380,11 +376,12 @@ TEST(MiddleBorders, OfABodyKeepToItsRimBetweenLeads) {
       QORBody* const upright = Shapes::Cylinder(&run.factory, radius, kWide, foot);
       return Shapes::Moved(&run.factory, upright, foot, QORMathVector(1, 0, 0), -std::acos(-1.) / 2);
     };
-    QORBody* const ring = Combined(&run.factory, 3, turned(1.8), turned(0.8));
-    QORBody* const bend = Combined(&run.factory, 2, ring, Shapes::Box(&run.factory, 5, 20, 5, {kAxis, 0, kHigh}));
+    QORBody* const ring = Shapes::Combined(&run.factory, 3, turned(1.8), turned(0.8));
+    QORBody* const bend =
+        Shapes::Combined(&run.factory, 2, ring, Shapes::Box(&run.factory, 5, 20, 5, {kAxis, 0, kHigh}));
     for (QORBody* const part : {Shapes::Box(&run.factory, kAxis - 19.9, kWide, 1, {19.9, y, kHigh + 0.8}), bend,
                                 Shapes::Box(&run.factory, 1, kWide, 4 + kHigh, {kAxis + 0.8, y, -4})})
-      body = Combined(&run.factory, 1, body, part);
+      body = Shapes::Combined(&run.factory, 1, body, part);
   }
   QORTopMiddle middle(&run.factory, run.data, body);
   middle.Run();
@@ -399,14 +396,14 @@ TEST(MiddleBorders, OfATubeGoOnOverALowShoulder) {
   for (const double step : {1.2, 2.2}) {
     OneRun run;
     const auto tube = [&](double inner, double low, double high) {
-      return Combined(&run.factory, 3, Shapes::Cylinder(&run.factory, inner + 2, high - low, {0, 0, low}),
-                      Shapes::Cylinder(&run.factory, inner, high - low + 2, {0, 0, low - 1}));
+      return Shapes::Combined(&run.factory, 3, Shapes::Cylinder(&run.factory, inner + 2, high - low, {0, 0, low}),
+                              Shapes::Cylinder(&run.factory, inner, high - low + 2, {0, 0, low - 1}));
     };
-    QORBody* const ring = Combined(&run.factory, 3, Shapes::Cylinder(&run.factory, 12 + step, 2, {0, 0, 29}),
-                                   Shapes::Cylinder(&run.factory, 10, 4, {0, 0, 28}));
-    QORBody* const steps = Combined(&run.factory, 1, tube(10, 0, 31), tube(10 + step, 29, 60));
+    QORBody* const ring = Shapes::Combined(&run.factory, 3, Shapes::Cylinder(&run.factory, 12 + step, 2, {0, 0, 29}),
+                                           Shapes::Cylinder(&run.factory, 10, 4, {0, 0, 28}));
+    QORBody* const steps = Shapes::Combined(&run.factory, 1, tube(10, 0, 31), tube(10 + step, 29, 60));
     const double wide = 11 + step;
-    ExpectMiddle(run, Whole(&run.factory, Combined(&run.factory, 1, steps, ring)),
+    ExpectMiddle(run, Whole(&run.factory, Shapes::Combined(&run.factory, 1, steps, ring)),
                  M_PI * (2 * 30 * (11 + wide) + wide * wide - 11 * 11));
   }
 }
@@ -419,7 +416,7 @@ TEST(MiddleBorders, OfAPlateMeetFlushTabsInACorner) {
   for (QORBody* const tab :
        {Shapes::Box(&run.factory, 12, 2, 15, {10, 0, 0}), Shapes::Box(&run.factory, 20, 2, 9, {30, 0, 0}),
         Shapes::Box(&run.factory, 2, 16, 10, {58, 12, 0})})
-    plate = Combined(&run.factory, 1, plate, tab);
+    plate = Shapes::Combined(&run.factory, 1, plate, tab);
   const double notches = (12 + 20 + 16) * 1;
   ExpectMiddle(run, Whole(&run.factory, plate), 60 * 40 - notches + 12 * 14 + 20 * 8 + 16 * 9, 4);
 }
@@ -432,7 +429,7 @@ TEST(MiddleBorders, OfARibReachThePlateBesideAFlushWall) {
   for (QORBody* const wall :
        {Shapes::Box(&run.factory, 4, 20.7, 24, {56, 10, 0}), Shapes::Box(&run.factory, 60, 2, 16, {0, 29, 0}),
         Shapes::Box(&run.factory, 20, 3, 30, {20, 0, 0})})
-    part = Combined(&run.factory, 1, part, wall);
+    part = Shapes::Combined(&run.factory, 1, part, wall);
   const double plate = 60 * 40 - 20 * 1.5 - 20 * 2, end = 20 * 22 + 0.7 * 8;  // the rib is lower than the end wall
   ExpectMiddle(run, Whole(&run.factory, part), plate + end + 58 * 14 + 20 * 28);
 }
@@ -450,10 +447,10 @@ TEST(MiddleBorders, AreStraightBesideARoundedFoot) {
 TEST(MiddleBorders, CloseTheNotchOfALowerRib) {
   OneRun run;
   QORBody* const inside = Within(&run.factory, Shapes::RoundedBox(&run.factory, 3, 0, 2, {76, 46, 30}));
-  QORBody* part = Combined(&run.factory, 3, Shapes::RoundedBox(&run.factory, 5, 0, 4, {80, 50, 20}), inside);
+  QORBody* part = Shapes::Combined(&run.factory, 3, Shapes::RoundedBox(&run.factory, 5, 0, 4, {80, 50, 20}), inside);
   for (QORBody* const rib :
        {Shapes::Box(&run.factory, 78, 1.4, 13, {1, 24.3, 1}), Shapes::Box(&run.factory, 1.4, 48, 10, {39.3, 1, 1})})
-    part = Combined(&run.factory, 1, part, rib);
+    part = Shapes::Combined(&run.factory, 1, part, rib);
   constexpr double kUpright = 4, kBelow = 3, kRing = kUpright - kBelow;  // radii in the midst
   const double corner = 1 - M_PI / 4;                                    // that a radius of 1 cuts off
   const double floor = (78 - 2 * kBelow) * (48 - 2 * kBelow) - 4 * corner * kRing * kRing,
@@ -474,7 +471,7 @@ TEST(MiddleBorders, OfCrossingWallsAreJoined) {
   for (QORBody* const wall :
        {Shapes::Box(&run.factory, 2, 39, 43, {25, 0, 0}), Shapes::Box(&run.factory, 96, 4, 28, {0, 32, 0}),
         Shapes::Box(&run.factory, 2, 23, 17, {94, 8, 0})})
-    part = Combined(&run.factory, 1, part, wall);
+    part = Shapes::Combined(&run.factory, 1, part, wall);
   QORTopMiddle middle(&run.factory, run.data, Whole(&run.factory, part));
   middle.Run();
   const double half = 3.75 / 2, plate = 96 * 39 - 23 * 1;
@@ -497,8 +494,8 @@ TEST(MiddleBorders, OfAPostCloseBesideAWall) {
   for (QORBody* const more :
        {Shapes::Box(&run.factory, 150, 2, 14, {0, 19, 0}), Shapes::Cylinder(&run.factory, 4, 11, {30, 16, 1}),
         Shapes::Box(&run.factory, 18, 18, 16, {100, 50, 1})})
-    part = Combined(&run.factory, 1, part, more);
-  part = Combined(&run.factory, 3, part, Shapes::Cylinder(&run.factory, 2, 12, {30, 16, 2}));
+    part = Shapes::Combined(&run.factory, 1, part, more);
+  part = Shapes::Combined(&run.factory, 3, part, Shapes::Cylinder(&run.factory, 2, 12, {30, 16, 2}));
   ExpectMiddle(run, Whole(&run.factory, part), 150 * 80 + 150 * 13 + 2 * M_PI * 3 * 11);
 }
 
@@ -510,8 +507,8 @@ TEST(MiddleBorders, OfAPostCloseWhereItTouchesAWall) {
   for (QORBody* const more :
        {Shapes::Box(&run.factory, 150, 1, 7.7, {0, 19.5, 0}), Shapes::Cylinder(&run.factory, 4.2, 6.7, {30, 16.4, 1}),
         Shapes::Box(&run.factory, 18, 18, 16, {100, 50, 1})})
-    part = Combined(&run.factory, 1, part, more);
-  part = Combined(&run.factory, 3, part, Shapes::Cylinder(&run.factory, 2.9, 12, {30, 16.4, 1.6}));
+    part = Shapes::Combined(&run.factory, 1, part, more);
+  part = Shapes::Combined(&run.factory, 3, part, Shapes::Cylinder(&run.factory, 2.9, 12, {30, 16.4, 1.6}));
   QORTopMiddle middle(&run.factory, run.data, Whole(&run.factory, part));
   middle.Run();
   constexpr double kRadius = 3.55;
@@ -529,7 +526,7 @@ TEST(MiddleBorders, GoOnInTheLipOfABox) {
   QORBody* part = Shapes::Box(&run.factory, 60, 40, 20);
   for (QORBody* const room :
        {Shapes::Box(&run.factory, 56, 36, 20, {2, 2, 2}), Shapes::Box(&run.factory, 58, 38, 5, {1, 1, 18.5})})
-    part = Combined(&run.factory, 3, part, room);
+    part = Shapes::Combined(&run.factory, 3, part, room);
   const double ledge = 59 * 39 - 58 * 38, lip = 2 * (59 + 39) * 1.5;
   ExpectMiddle(run, part, 58 * 38 + 2 * (58 + 38) * 17.5 + ledge + lip);
 }
@@ -539,9 +536,9 @@ TEST(MiddleBorders, GoOnInTheLipOfABox) {
 TEST(MiddleBorders, OfARoundCornerGoOnBehindAPost) {
   OneRun run;
   QORBody* const room = Within(&run.factory, Shapes::RoundedBox(&run.factory, 3, 0, 0, {56, 36, 20}));
-  QORBody* part = Combined(&run.factory, 3, Shapes::RoundedBox(&run.factory, 5, 0, 0, {60, 40, 20}), room);
-  part = Combined(&run.factory, 1, part, Shapes::Cylinder(&run.factory, 3.2, 11, {4.6, 4.6, 1}));
-  part = Combined(&run.factory, 3, part, Shapes::Cylinder(&run.factory, 1.6, 12, {4.6, 4.6, 2}));
+  QORBody* part = Shapes::Combined(&run.factory, 3, Shapes::RoundedBox(&run.factory, 5, 0, 0, {60, 40, 20}), room);
+  part = Shapes::Combined(&run.factory, 1, part, Shapes::Cylinder(&run.factory, 3.2, 11, {4.6, 4.6, 1}));
+  part = Shapes::Combined(&run.factory, 3, part, Shapes::Cylinder(&run.factory, 1.6, 12, {4.6, 4.6, 2}));
   const double floor = 58 * 38 - (4 - M_PI) * 4 * 4, around = 2 * (58 + 38) - 8 * 4 + 2 * M_PI * 4;
   ExpectMiddle(run, Whole(&run.factory, part), floor + around * 19 + 2 * M_PI * 2.4 * 11);
 }
@@ -551,8 +548,8 @@ TEST(MiddleBorders, OfARoundCornerGoOnBehindAPost) {
 TEST(MiddleBorders, GoStraightOnBeforeARoundedRim) {
   OneRun run;
   QORTopMiddle middle(&run.factory, run.data,
-                      Combined(&run.factory, 3, Shapes::RoundedBox(&run.factory, 0, 0, 1.2, {24, 24, 3}),
-                               Shapes::Sphere(&run.factory, 120, {12, 12, 121.5})));
+                      Shapes::Combined(&run.factory, 3, Shapes::RoundedBox(&run.factory, 0, 0, 1.2, {24, 24, 3}),
+                                       Shapes::Sphere(&run.factory, 120, {12, 12, 121.5})));
   middle.Run();
   ASSERT_TRUE(middle.GetResult());
   for (const double aside : {0., 8., 11., 11.8})  // as far from the ball as from the plane below
