@@ -330,10 +330,14 @@ DraftedHalf DraftFromBelow(const DraftSettings& iSettings, QORBody* iSolid, cons
   QORListPtrQORFace waiting = own;
   waiting.Remove(faces.GetDrafted());
   const double worth = WorthOfWaiting(waiting, iWallArea);
-  ioBudget = std::max(ioBudget, kLeastForHalf * worth), ioForWedges = std::max(ioForWedges, kForWedges * worth);
+  // Few walls need not use up all that the first half has spared.
+  double budget = std::clamp(ioBudget, kLeastForHalf * worth, kBudget * worth);
+  ioBudget -= budget, ioForWedges = std::max(ioForWedges, kForWedges * worth);
   const QORListPtrQORFace others = FindOthers(faces, own);
-  return DraftHalf(settings, {iSolid, faces, others, {}, {}, ioProgress, ioLedger, ioBudget, ioForWedges, false}, iData,
-                   ioBodies);
+  const DraftedHalf drafted = DraftHalf(
+      settings, {iSolid, faces, others, {}, {}, ioProgress, ioLedger, budget, ioForWedges, false}, iData, ioBodies);
+  ioBudget = std::max(0., ioBudget + budget);
+  return drafted;
 }
 
 /// Whether walls may end on a parting at several heights.
