@@ -336,6 +336,23 @@ TEST(Fill, OneRingClosesTwoBordersInAPlane) {
   }
 }
 
+// Two skins that both look outwards, as pipes from two files: the ring between them makes one tube of them.
+TEST(Fill, OneRingJoinsSkinsWhicheverWayTheyAreTurned) {
+  OneRun run;
+  QORListPtrQORBody skins;
+  for (const double radius : {5., 3.}) {
+    QORBody* const post = Shapes::Cylinder(&run.factory, radius, 9);
+    QORListPtrQORCell ends;
+    ends.Append(Shapes::FaceAt(post, {0, 0, 0})), ends.Append(Shapes::FaceAt(post, {0, 0, 9}));
+    skins.Append(run.Result(QORCreateRemoveFacesInShell(&run.factory, run.data, post, ends)));
+  }
+  QORBody* const pipes = run.Result(QORCreateGMMultiBodyMergerOpe(&run.factory, run.data, skins));
+  QORBody* const tube = run.Result(QORCreateCloseOperator(&run.factory, run.data, pipes));
+  ASSERT_TRUE(tube);
+  EXPECT_NEAR(Measures::Volume(tube), M_PI * (25 - 9) * 9, 1e-6);
+  EXPECT_TRUE(Measures::IsValid(tube));
+}
+
 // All borders of a plate with a hole: only that is an opening.
 TEST(Fill, TheHoleOfAPlateIsFilledWhenItsOutlineIsNamedToo) {
   OneRun run;

@@ -527,6 +527,27 @@ TEST(HangingWalls, AWedgeOnARoundWallThatHangsOver) {
               1e-3);
 }
 
+/// Beside the rims of studs that grow out of it no strips are needed, however many there are.
+TEST(HangingWalls, AWedgeOnARoundWallWithManyStuds) {
+  constexpr double kRadius = 20, kHalf = 5;
+  constexpr int kStuds = 8;
+  QORGeoFactory factory;
+  QORBody* part = Shapes::Cylinder(&factory, kRadius, 2 * kHalf, {0, 0, -kHalf});
+  QORBody* const stud =
+      Shapes::Moved(&factory, Shapes::Turned(&factory, {{0, 0, 15}, {3, 0, 15}, {3, 0, 18}, {1, 0, 22}, {0, 0, 22}}),
+                    {}, {0, 1, 0}, QORPI / 2);
+  for (int i = 0; i < kStuds; i++)
+    part = Shapes::Combined(&factory, 1, part,
+                            Shapes::Moved(&factory, stud, {}, {0, 0, 1}, 2 * QORPI * (i + .5) / kStuds));
+  QORHangingWalls hanging(&factory, QORTopData(), part, FacesAt(part, {{kRadius, 0, 0}}), {0, 0, 1}, 3, true);
+  hanging.SetBudget(0);  // for ribbons
+  hanging.Run();
+  ASSERT_TRUE(hanging.GetResult());
+  EXPECT_EQ(hanging.GetLeft().size(), 0u);
+  EXPECT_TRUE(Measures::IsValid(hanging.GetResult()));
+  EXPECT_LT(Measures::Distance(hanging.GetResult(), {kRadius + kHalf * std::tan(3 * QORPI / 180), 0, 0}), 1e-6);
+}
+
 /// Real files have edges that end a little beside their vertices, and so do the sides of a wedge on them.
 TEST(HangingWalls, AWedgeOnARoundWallWhoseEdgesEndBesideTheirVertices) {
   constexpr double kRadius = 10, kHeight = 20, kGap = .01;

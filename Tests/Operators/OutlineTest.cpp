@@ -150,6 +150,13 @@ TEST(Outline, OutermostLinesCloseWhereTheyTouch) {
   EXPECT_NEAR(ring.length, kTurn * 3 + 2 * 20, 1e-2);
 }
 
+// All along the border the top is seen, but not behind the bulge in its middle, which is steeper than the view.
+TEST(Outline, SilhouetteOfABulgeInsideAFace) {
+  QORGeoFactory factory;
+  const auto look = [](QORTopSilhouette& outline) { outline.SetViewDirection(QORMathDirection(1, 0, 0.1)); };
+  EXPECT_GT(SilhouetteOf(Shapes::BulgedBlock(&factory, 5), look).wires, 0);
+}
+
 // From the side, lines on roundings begin where these leave flat faces, along lines that the view follows, too.
 TEST(Outline, SilhouetteOfRoundingsSeenFromTheSide) {
   QORGeoFactory factory;

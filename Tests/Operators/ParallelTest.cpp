@@ -110,6 +110,31 @@ TEST(Parallel, ItDoesNotMatterWhereAClosedGuideBegins) {
   }
 }
 
+// A step up of 1, which vanishes in the parallel at 3 above it; after it an arc goes round its upper corner. A hook of
+// 0.5 at the end of a guide bends back before its parallel at 1, and there is none. A slot 1 wide has none at 3.
+TEST(Parallel, ItDoesNotMatterWhichWayAGuideRuns) {
+  Maker maker;
+  QORBody* const plate = Shapes::Sheet(&maker.factory, {-50, -50, 0}, {100, 0, 0}, {0, 100, 0});
+  for (const bool isTurned : {false, true}) {
+    SCOPED_TRACE(isTurned);
+    const auto run = [&](std::vector<QORMathPoint> guide, double distance) {
+      if (isTurned) std::ranges::reverse(guide);
+      return maker.Run(plate, Shapes::Polyline(&maker.factory, guide), isTurned ? -1 : 1, distance);
+    };
+    QORBody* const step = run({{0, 0, 0}, {20, 0, 0}, {20, 1, 0}, {40, 1, 0}}, 3);
+    ASSERT_TRUE(step);
+    EXPECT_NEAR(Measures::Length(step), 20 - std::sqrt(5.) + 3 * std::acos(2 / 3.) + 20, 1e-4);
+    const std::vector<QORMathPoint> hook = {{0, 0, 0}, {20, 0, 0}, {20, 0.5, 0}};
+    const std::vector<QORMathPoint> slot = {{0, 0, 0},  {20, 0, 0},  {20, -9, 0}, {21, -9, 0}, {21, 0, 0},
+                                            {40, 0, 0}, {40, 20, 0}, {0, 20, 0},  {0, 0, 0}};
+    for (const auto& [guide, distance] : {std::pair(hook, 1.), std::pair(slot, 3.)}) {
+      const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { run(guide, distance); }));
+      ASSERT_TRUE(error) << distance;
+      EXPECT_NE(std::string(error->GetShortMessage()).find("too short"), std::string::npos) << error->GetShortMessage();
+    }
+  }
+}
+
 TEST(Parallel, InsideACircleThereIsNoneBeyondItsMiddle) {
   Maker maker;
   QORBody* plate = Shapes::Sheet(&maker.factory, {-20, -20, 0}, {40, 0, 0}, {0, 40, 0});

@@ -83,16 +83,20 @@ bool AreDivided(const QORShapes& iBodies, const Engine& iEngine) {
   for (size_t body = 0; body < iBodies.size(); body++)
     for (const TopoDS_Shape& solid : iEngine.GetSolids(int(body)))
       TopExp::MapShapesAndUniqueAncestors(solid, TopAbs_FACE, TopAbs_SOLID, holders);
-  for (int body = 0; body < int(iBodies.size()); body++)
-    for (int other = 0; other < int(iBodies.size()); other++) {
-      if (other == body || CellsOf(iBodies[size_t(other)], TopAbs_SOLID).empty()) continue;
-      if (iEngine.GetContacts(body, other).empty()) continue;
-      const std::vector<Engine::Side> sides = iEngine.GetSides(body, other);
-      for (size_t i = 0; i < sides.size(); i++) {
-        const int place = holders.FindIndex(iEngine.GetPieces(body)[i].shape);
-        if (sides[i] == Engine::Ahead && place && holders(place).Extent() < 2) return false;
-      }
+  std::set<std::pair<int, int>> meeting;  // few of all pairs, where there are many bodies
+  for (const Engine::Place& place : iEngine.GetPlaces())
+    if (place.shape.ShapeType() != TopAbs_FACE)
+      for (const auto& [body, cells] : place.carriers)
+        for (const auto& [other, others] : place.carriers)
+          if (body != other) meeting.insert({body, other});
+  for (const auto& [body, other] : meeting) {
+    if (CellsOf(iBodies[size_t(other)], TopAbs_SOLID).empty()) continue;
+    const std::vector<Engine::Side> sides = iEngine.GetSides(body, other);
+    for (size_t i = 0; i < sides.size(); i++) {
+      const int place = holders.FindIndex(iEngine.GetPieces(body)[i].shape);
+      if (sides[i] == Engine::Ahead && place && holders(place).Extent() < 2) return false;
     }
+  }
   return true;
 }
 

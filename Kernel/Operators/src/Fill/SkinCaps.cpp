@@ -496,8 +496,10 @@ TopoDS_Solid SolidWithin(const TopoDS_Shape& iSkin) {
 
 // Skins beside each other bound a solid each; one within another bounds a void.
 TopoDS_Shape SolidsWithin(const TopoDS_Shape& iSkins) {
-  const QORShapes skins = CellsOf(cutting::Assembled(CellsOf(iSkins, TopAbs_FACE)), TopAbs_SHELL);
-  if (skins.size() < 2) return SolidWithin(iSkins);
+  QORShapes all = CellsOf(iSkins, TopAbs_FACE);
+  cutting::Orient(all);  // a ring joins skins whichever way each of them is turned
+  const QORShapes skins = CellsOf(cutting::Assembled(all), TopAbs_SHELL);
+  if (skins.size() < 2) return SolidWithin(skins[0]);
   std::vector<TopoDS_Solid> solids;
   for (const TopoDS_Shape& skin : skins) {
     solids.push_back(SolidWithin(skin));

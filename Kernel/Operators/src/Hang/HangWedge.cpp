@@ -112,11 +112,7 @@ class Wedge {
 
   TopoDS_Shape Build() const {
     if (IsRound() && !_grows && _depth > kMost * _radius) return {};  // it would close the hole
-    QORShapes strips;
-    for (const Border& border : _wall.borders)
-      if (const double width = GapBeside(border); width > 0)
-        if (const TopoDS_Shape strip = StripBeside(border, width); !strip.IsNull()) strips.push_back(strip);
-    const TopoDS_Shape whole = ThickWith(strips);
+    const TopoDS_Shape whole = ThickWith(Strips());
     if (whole.IsNull()) return {};
     const auto [inclined, isWithin] = Inclined();
     if (isWithin) return BRepAlgoAPI_Common(whole, inclined).Shape();
@@ -126,9 +122,8 @@ class Wedge {
   /// Milliseconds. Flat strips are quickly joined to their wall, but of solids each is cut by all others.
   double CostOfBuilding() const {
     constexpr double kPair = 10;
-    const auto hasStrip = [&](const Border& border) { return GapBeside(border) > 0; };
-    const auto strips = double(std::ranges::count_if(_wall.borders, hasStrip));
-    return IsRound() ? kPair * strips * strips : 0;
+    const double strips = IsRound() ? double(Strips().size()) : 0;
+    return kPair * strips * strips;
   }
 
   /// All that lies between the wall and the lower end of the inclined surface: easy to build, and it meets what the
@@ -391,6 +386,14 @@ class Wedge {
           if (BRep_Tool::Pnt(TopoDS::Vertex(vertex)).Distance(iEnd) < 2 * QORResolution)
             width = std::max(width, GapBeside(other));
     return width;
+  }
+
+  QORShapes Strips() const {
+    QORShapes strips;
+    for (const Border& border : _wall.borders)
+      if (const double width = GapBeside(border); width > 0)
+        if (const TopoDS_Shape strip = StripBeside(border, width); !strip.IsNull()) strips.push_back(strip);
+    return strips;
   }
 
   /// Null where it is not worth one: a narrow slit may stay beside a border of a round wall that runs anyhow.

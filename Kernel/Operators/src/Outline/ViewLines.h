@@ -45,6 +45,7 @@ class ViewLines {
   double SeenShare(const Beside& iBeside, const TopoDS_Edge& iEdge) const;
   double SteepnessAt(int iFace, const gp_XY& iPlace) const;
   int SideOfMost(int iFace) const;
+  bool RunsBesideBorder(const ViewLine& iLine) const;
   int SideInside(int iFace) const;
   void FindOnFaces();
   void TakeSides(const std::vector<int>& iAlong, const QORShapes& iEdges);

@@ -126,33 +126,47 @@ bool SkinWalker::StandAt(const gp_Pnt& iPoint, const gp_Vec& iDirection, Standin
   return best > 1e-6;
 }
 
+bool SkinWalker::IsOffAt(const Standing& iStanding, double iLength) const {
+  const Face& face = _faces[iStanding.face];
+  gp_Vec way = iStanding.direction;
+  return face.inside->Perform(Walk(face.surface, iStanding.place, way, iLength)) == TopAbs_OUT;
+}
+
+SkinWalker::Ahead SkinWalker::LookAhead(const Standing& iStanding, double iLength) const {
+  Ahead ahead;
+  const int steps = std::max(1, int(std::ceil(iLength / _step)));
+  for (int i = 1; i <= steps && ahead.bad < 0; i++) {
+    const double next = iLength * i / steps;
+    (IsOffAt(iStanding, next) ? ahead.bad : ahead.good) = next;
+  }
+  return ahead;
+}
+
+double SkinWalker::Advance(Standing& ioStanding, Ahead iAhead) const {
+  for (int i = 0; iAhead.bad > 0 && i < 45; i++) {
+    const double middle = (iAhead.good + iAhead.bad) / 2;
+    (IsOffAt(ioStanding, middle) ? iAhead.bad : iAhead.good) = middle;
+  }
+  ioStanding.place = Walk(_faces[ioStanding.face].surface, ioStanding.place, ioStanding.direction, iAhead.good);
+  return iAhead.good;
+}
+
 double SkinWalker::GoOnFace(Standing& ioStanding, double iLength, bool& oLeaves) const {
-  const Face& face = _faces[ioStanding.face];
-  auto placeAt = [&](double length) {
-    gp_Vec way = ioStanding.direction;
-    return Walk(face.surface, ioStanding.place, way, length);
-  };
-  double good = 0, bad = -1;
-  int steps = std::max(1, int(std::ceil(iLength / _step)));
-  for (int i = 1; i <= steps && bad < 0; i++) {
-    double next = iLength * i / steps;
-    (face.inside->Perform(placeAt(next)) == TopAbs_OUT ? bad : good) = next;
-  }
-  oLeaves = bad > 0;
-  for (int i = 0; oLeaves && i < 45; i++) {
-    double middle = (good + bad) / 2;
-    (face.inside->Perform(placeAt(middle)) == TopAbs_OUT ? bad : good) = middle;
-  }
-  ioStanding.place = Walk(face.surface, ioStanding.place, ioStanding.direction, good);
-  return good;
+  const Ahead ahead = LookAhead(ioStanding, iLength);
+  oLeaves = ahead.bad > 0;
+  return Advance(ioStanding, ahead);
 }
 
 bool SkinWalker::Go(Standing& ioStanding, double iLength) const {
+  constexpr double kEnd = 1e-9;
   double left = iLength;
   for (int i = 0; i < kMostFaces; i++) {
-    bool leaves = false;
-    left -= GoOnFace(ioStanding, left, leaves);
-    if (!leaves || left < 1e-9) return true;
+    const Ahead ahead = LookAhead(ioStanding, left);
+    // Where no other face is, it need not be known where the way leaves this one, which takes long to find.
+    if (ahead.bad > 0 && _faces.size() == 1 && (ahead.bad < left - kEnd || IsOffAt(ioStanding, left - kEnd)))
+      return false;
+    left -= Advance(ioStanding, ahead);
+    if (ahead.bad < 0 || left < kEnd) return true;
     Standing next;
     if (!StandAt(PointAt(ioStanding), ioStanding.direction, next, ioStanding.face)) return false;
     ioStanding = next;

@@ -43,6 +43,13 @@ class SkinWalker {
     std::shared_ptr<BRepTopAdaptor_FClass2d> inside;
     gp_Pnt2d middle;  // of its parameters
   };
+  /// How far a way is known to stay on its face, and where it is off it: nowhere when less than 0.
+  struct Ahead {
+    double good = 0, bad = -1;
+  };
+  bool IsOffAt(const Standing& iStanding, double iLength) const;
+  Ahead LookAhead(const Standing& iStanding, double iLength) const;
+  double Advance(Standing& ioStanding, Ahead iAhead) const;  // to the end of its length or of the face
   gp_Pnt2d PlaceOn(const Face& iFace, const gp_Pnt& iPoint) const;
   TopoDS_Face NextTo(int iFace, const gp_Pnt& iPoint) const;
 

@@ -9,6 +9,7 @@
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <optional>
 
 #include "Ground/ShapeGroups.h"
@@ -58,6 +59,7 @@ class ParallelMaker {
 
   Parallel Make() {
     FindPieces();
+    CheckVanished();
     const bool closed = _track.IsClosed();
     if (HasEnd(_pieces[0], _pieces[0].from)) _start = _last = VertexOf(_pieces[0], _pieces[0].from);
     for (size_t i = 0; i < _pieces.size(); i++) {
@@ -211,6 +213,21 @@ class ParallelMaker {
     }
   }
 
+  /// Where a guide comes near to itself, as at a neck, long edges may have vanished instead of short ones.
+  void CheckVanished() const {
+    constexpr double kNearer = 0.99;
+    const auto isOfEdge = [](const Piece& piece) { return piece.edge >= 0; };
+    if (std::ranges::count_if(_pieces, isOfEdge) == _track.GetNbEdges()) return;
+    for (const Piece& piece : _pieces) {
+      const double middle = std::midpoint(piece.from, piece.to);
+      const auto end = piece.radius > 0 ? std::nullopt : EndAt(piece, middle);
+      if (!end) continue;
+      const gp_Pnt point = _walker.PointAt(*end), own = _track.GetPoint(isOfEdge(piece) ? middle : piece.corner);
+      if (_track.GetPoint(_track.NearestTo(point)).Distance(point) < kNearer * own.Distance(point))
+        throw Standard_Failure("the guide comes too near to itself for its parallel");
+    }
+  }
+
   void FindPieces(int iFirst) {
     const int n = _track.GetNbEdges();
     for (int i = 0; i < n; i++) {
@@ -219,13 +236,18 @@ class ParallelMaker {
       const Way way = WayOf(piece);
       if (way == BackInParts) throw Standard_Failure("the guide bends too sharply for its parallel");
       if (way == Back) continue;  // its neighbours meet before it
-      if (_pieces.empty() || Join(piece, CornerBefore(piece))) _pieces.push_back(piece);
+      if (_pieces.empty() || Join(piece, CornerBefore(piece)))
+        _pieces.push_back(piece);
+      else if (i + 1 == n && !_track.IsClosed())
+        throw GuideTooShort();  // its neighbour would go on beside the end of the guide
     }
     if (_pieces.empty()) throw Standard_Failure("the guide bends too sharply for its parallel");
     if (!_track.IsClosed()) return;
     Piece first = _pieces.front();
     if (!Join(first, CornerBefore(first))) throw GuideTooShort();
     _pieces.front().from = first.from;
+    const auto isPoint = [](const Piece& piece) { return piece.to - piece.from < kResolution; };
+    if (std::ranges::all_of(_pieces, isPoint)) throw GuideTooShort();
   }
   double CornerBefore(const Piece& iPiece) const { return iPiece.from > 0 ? iPiece.from : _track.GetLength(); }
 
@@ -238,13 +260,18 @@ class ParallelMaker {
       while (vertex < _track.GetNbEdges() && std::abs(_track.GetStart(vertex) - next) > 1e-9) vertex++;
       return _track.GetVertex(vertex);
     };
-    const double last = _pieces.back().edge < 0 ? iCorner : EndOf(_pieces.back().edge);
-    gp_Vec before = DirectionAt(last, true), after = DirectionAt(next, false);
-    if (before.Angle(after) < kStraight) return true;
-    gp_Vec travel = _track.GetTangent(_track.Find(last, true));
-    if (after * travel > 0) {  // the direction turns onward: a gap opens
-      _pieces.push_back({-1, vertexAtCorner(), 0, 1, next, before, after});
-      return true;
+    // The last piece is that of an edge: no arc is added without the edge behind it.
+    const bool isBeside = std::abs(EndOf(_pieces.back().edge) - iCorner) < 1e-9;
+    gp_Vec before = DirectionAt(iCorner, true), after = DirectionAt(next, false);
+    const bool turns = before.Angle(after) >= kStraight;
+    if (!turns && isBeside) return true;
+    gp_Vec travel = _track.GetTangent(_track.Find(iCorner, true));
+    if (turns && after * travel > 0) {  // the direction turns onward: a gap opens
+      Piece arc{-1, vertexAtCorner(), 0, 1, next, before, after};
+      if (isBeside || Cross(_pieces.back(), arc)) {
+        _pieces.push_back(arc);
+        return true;
+      }
     }
     while (!Cross(_pieces.back(), ioNext)) {
       const Piece& back = _pieces.back();
