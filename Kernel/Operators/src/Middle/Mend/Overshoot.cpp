@@ -41,6 +41,9 @@ TopoDS_Shape WithoutOvershoot(const walls::Pairing& iPairing, const Census& iCen
     const std::vector<cutting::Joints::Use>& uses = joints.Uses(i);
     if (uses.size() == 2 && !isWall(uses[0].cell) && !isWall(uses[1].cell)) groups.Unite(uses[0].cell, uses[1].cell);
   }
+  std::set<int> inWalls;  // in part
+  for (int i = 0; i < int(faces.size()); i++)
+    if (iCensus.cores[i] > 0) inWalls.insert(groups.Of(i));
   const double thinnest = ThinnestOf(iPairing);
   std::map<size_t, double> inside;  // of the joints that were asked for
   const auto insideOf = [&](size_t joint) {
@@ -65,14 +68,21 @@ TopoDS_Shape WithoutOvershoot(const walls::Pairing& iPairing, const Census& iCen
         if (there.size() > 1) seams[group].push_back(joints.Shape(i));
       }
     }
-    // Half of a tube may lie in the lump beside a rib, and yet close the tube up to its rim.
+    // Half of a tube may lie in the lump beside a rib, and yet close the tube up to its rim. What lies in no wall at
+    // all and ends in the matter closes nothing.
     const auto lengthOf = [&](const std::vector<size_t>& borders) {
       return std::accumulate(borders.begin(), borders.end(), 0.,
                              [&](double sum, size_t i) { return sum + insideOf(i); });
     };
+    const auto closesUp = [&](int group, const std::vector<size_t>& borders) {
+      const double length = std::accumulate(borders.begin(), borders.end(), 0., [&](double sum, size_t i) {
+        return sum + cutting::LengthOf(joints.Shape(i));
+      });
+      const double within = lengthOf(borders);
+      return within < lengthOf(passed[group]) && (inWalls.contains(group) || within < length / 2);
+    };
     for (const auto& [group, borders] : open)
-      if (CountLines(seams[group]) < 2 && lengthOf(passed[group]) <= lengthOf(borders))
-        gone.insert(group), isDone = false;
+      if (CountLines(seams[group]) < 2 && !closesUp(group, borders)) gone.insert(group), isDone = false;
   }
   QORShapes kept;
   for (int i = 0; i < int(faces.size()); i++)
