@@ -542,19 +542,3 @@ TEST(MiddleBorders, OfARoundCornerGoOnBehindAPost) {
   const double floor = 58 * 38 - (4 - M_PI) * 4 * 4, around = 2 * (58 + 38) - 8 * 4 + 2 * M_PI * 4;
   ExpectMiddle(run, Whole(&run.factory, part), floor + around * 19 + 2 * M_PI * 2.4 * 11);
 }
-
-// Below, the rims of the dish are rounded by 1.2: its middle begins on the axis of that, from where the near side and
-// the far one are equally far, and turned back to the far one.
-TEST(MiddleBorders, GoStraightOnBeforeARoundedRim) {
-  OneRun run;
-  QORTopMiddle middle(&run.factory, run.data,
-                      Shapes::Combined(&run.factory, 3, Shapes::RoundedBox(&run.factory, 0, 0, 1.2, {24, 24, 3}),
-                                       Shapes::Sphere(&run.factory, 120, {12, 12, 121.5})));
-  middle.Run();
-  ASSERT_TRUE(middle.GetResult());
-  for (const double aside : {0., 8., 11., 11.8})  // as far from the ball as from the plane below
-    EXPECT_LT(Measures::Distance(middle.GetResult(),
-                                 {12 + aside, 12, (aside * aside + 121.5 * 121.5 - 120 * 120) / (2 * 241.5)}),
-              0.005)
-        << aside;
-}

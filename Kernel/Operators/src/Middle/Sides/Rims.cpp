@@ -158,7 +158,7 @@ class RimFinder {
       for (const Ahead& ahead : all)
         if (ahead.hit.length < rim.hit.length - kOn * _depth && ahead.Cosine() > rim.Cosine() - kOn) rim = ahead;
       oRim = {_layout.OwnOf(rim.hit.face), rim.hit.uv};
-      if (IsFullRound(rim) || BeginsOnAxis(rim)) oRim.ahead = side * rim.hit.length;
+      if (IsFullRound(rim)) oRim.ahead = side * rim.hit.length;
       return true;
     }
     return false;
@@ -173,14 +173,6 @@ class RimFinder {
     return iRim.hit.face == _next && std::abs(iRim.hit.length - half) < kRound * half &&
            _layout.GetPairing().rays->Cast(iRim.middle + down / 2, iRim.way, below, 0, kReach * _depth) &&
            below.face == _next;
-  }
-
-  /// The same of a rounding on one side only, as wide as half the wall is thick.
-  bool BeginsOnAxis(const Ahead& iRim) const {
-    const Foot own = _layout.OwnOf(iRim.hit.face);
-    if (iRim.hit.face != _next || own->Adaptor().GetType() != GeomAbs_Cylinder) return false;
-    const double radius = own->Adaptor().Cylinder().Radius();
-    return std::abs(iRim.hit.length - radius) < kRound * radius;
   }
 
   /// Behind the inner rounding of a bend, or below a bead, no face tells of the middle that lies ahead; and of one that
