@@ -133,8 +133,7 @@ TEST(AutoMidSurface, TellsTheThicknessFaceByFace) {
   } cases[] = {
       {"a tapered plate, which a web divides in its midst",
        [](QORGeoFactory* factory) {
-         return ThinSolids::Combine(factory, 1, ThinSolids::Wedge(factory),
-                                    Shapes::Box(factory, 2, 60, 30, {49, 0, 0}));
+         return Shapes::Combined(factory, 1, ThinSolids::Wedge(factory), Shapes::Box(factory, 2, 60, 30, {49, 0, 0}));
        },
        false,
        {{2, 2, 2}, {2, 2.5, 3}, {3, 3.5, 4}}},
@@ -146,13 +145,13 @@ TEST(AutoMidSurface, TellsTheThicknessFaceByFace) {
        {{0, 1.5, 3}}},
       {"a step, alike on both sides",
        [](QORGeoFactory* factory) {
-         return ThinSolids::Combine(factory, 1, ThinSolids::Plate(factory), Shapes::Box(factory, 50, 60, 3));
+         return Shapes::Combined(factory, 1, ThinSolids::Plate(factory), Shapes::Box(factory, 50, 60, 3));
        },
        true,
        {{2, 2, 2}, {3, 3, 3}}},
       {"a step too low to be one in the middle",
        [](QORGeoFactory* factory) {
-         return ThinSolids::Combine(factory, 1, ThinSolids::Plate(factory), Shapes::Box(factory, 30, 60, 2.1));
+         return Shapes::Combined(factory, 1, ThinSolids::Plate(factory), Shapes::Box(factory, 30, 60, 2.1));
        },
        false,
        {{2, 2.03, 2.1}}},
@@ -182,7 +181,7 @@ TEST(AutoMidSurface, TellsTheThicknessFaceByFace) {
 TEST(AutoMidSurface, TakesOverSmallFacesOfItsWalls) {
   OneRun run;
   QORBody* const pad = Shapes::Box(&run.factory, 1, 1, 0.4, {20, 20, 1.9});
-  QORBody* const solid = ThinSolids::Combine(&run.factory, 1, ThinSolids::OpenBox(&run.factory), pad);
+  QORBody* const solid = Shapes::Combined(&run.factory, 1, ThinSolids::OpenBox(&run.factory), pad);
   const auto middle = MiddleOf(run, solid);
   middle->Run();
   EXPECT_EQ(middle->GetStatus(), 0);
@@ -218,7 +217,7 @@ TEST(AutoMidSurface, StaysFlatAboveARebate) {
   OneRun run;
   QORBody* const block = Shapes::Box(&run.factory, 6.6, 5, 2.3);
   const auto middle =
-      MiddleOf(run, ThinSolids::Combine(&run.factory, 3, block, Shapes::Box(&run.factory, 2.2, 3, 1.22, {-1, 1, -1})));
+      MiddleOf(run, Shapes::Combined(&run.factory, 3, block, Shapes::Box(&run.factory, 2.2, 3, 1.22, {-1, 1, -1})));
   middle->Run();
   EXPECT_EQ(middle->GetStatus(), 0);
   QORBody* const result = middle->GetResult();
@@ -233,7 +232,7 @@ TEST(AutoMidSurface, StepsAboveARowOfRebates) {
   OneRun run;
   QORBody* block = Shapes::Box(&run.factory, 6.6, 10, 2.3);
   for (const double y : {1, 6})
-    block = ThinSolids::Combine(&run.factory, 3, block, Shapes::Box(&run.factory, 2.2, 3, 1.22, {-1, y, -1}));
+    block = Shapes::Combined(&run.factory, 3, block, Shapes::Box(&run.factory, 2.2, 3, 1.22, {-1, y, -1}));
   const auto middle = MiddleOf(run, block);
   middle->Run();
   EXPECT_EQ(middle->GetStatus(), 0);
@@ -247,10 +246,10 @@ TEST(AutoMidSurface, StepsAboveARowOfRebates) {
 // The rim of the thicker strip is a face of its own, in one plane with that of the channel.
 TEST(AutoMidSurface, EndsAtTheRimOfAThickerStrip) {
   OneRun run;
-  QORBody* const channel = ThinSolids::Combine(&run.factory, 3, Shapes::Box(&run.factory, 60, 40, 30),
-                                               Shapes::Box(&run.factory, 56, 40, 30, {2, 0, 2}));
+  QORBody* const channel = Shapes::Combined(&run.factory, 3, Shapes::Box(&run.factory, 60, 40, 30),
+                                            Shapes::Box(&run.factory, 56, 40, 30, {2, 0, 2}));
   const auto middle =
-      MiddleOf(run, ThinSolids::Combine(&run.factory, 1, channel, Shapes::Box(&run.factory, 20, 40, 0.8, {20, 0, 2})));
+      MiddleOf(run, Shapes::Combined(&run.factory, 1, channel, Shapes::Box(&run.factory, 20, 40, 0.8, {20, 0, 2})));
   middle->Run();
   EXPECT_NEAR(Measures::Area(middle->GetResult()), (58 + 2 * 29 + 2 * 0.4) * 40, 0.01);
 }
@@ -259,11 +258,10 @@ TEST(AutoMidSurface, EndsAtTheRimOfAThickerStrip) {
 TEST(AutoMidSurface, StepsBelowWebsAndRibs) {
   for (const double floor : {1.5, 2.2, 2.5, 4.}) {  // beside another one of 2
     OneRun run;
-    QORBody* const pocketed =
-        ThinSolids::Combine(&run.factory, 3,
-                            ThinSolids::Combine(&run.factory, 3, Shapes::Box(&run.factory, 100, 60, 20),
-                                                Shapes::Box(&run.factory, 47, 56, 20, {2, 2, floor})),
-                            Shapes::Box(&run.factory, 47, 56, 20, {51, 2, 2}));
+    QORBody* const pocketed = Shapes::Combined(&run.factory, 3,
+                                               Shapes::Combined(&run.factory, 3, Shapes::Box(&run.factory, 100, 60, 20),
+                                                                Shapes::Box(&run.factory, 47, 56, 20, {2, 2, floor})),
+                                               Shapes::Box(&run.factory, 47, 56, 20, {51, 2, 2}));
     const auto middle = MiddleOf(run, pocketed);
     middle->Run();
     EXPECT_EQ(middle->GetStatus(), 0) << floor;
@@ -273,10 +271,10 @@ TEST(AutoMidSurface, StepsBelowWebsAndRibs) {
         << floor;
   }
   OneRun run;
-  QORBody* const stepped = ThinSolids::Combine(&run.factory, 1, ThinSolids::Plate(&run.factory),
-                                               Shapes::Box(&run.factory, 50, 60, 0.8, {0, 0, 2}));
+  QORBody* const stepped = Shapes::Combined(&run.factory, 1, ThinSolids::Plate(&run.factory),
+                                            Shapes::Box(&run.factory, 50, 60, 0.8, {0, 0, 2}));
   const auto middle =
-      MiddleOf(run, ThinSolids::Combine(&run.factory, 1, stepped, Shapes::Box(&run.factory, 100, 2, 15, {0, 29, 0})));
+      MiddleOf(run, Shapes::Combined(&run.factory, 1, stepped, Shapes::Box(&run.factory, 100, 2, 15, {0, 29, 0})));
   middle->Run();
   EXPECT_EQ(middle->GetStatus(), 0);
   EXPECT_NEAR(Measures::Area(middle->GetResult()), 6000 + 60 * 0.4 + 50 * 13.6 + 50 * 14, 0.01);
@@ -298,8 +296,8 @@ TEST(AutoMidSurface, TakesNoStepsInAFlatShape) {
   for (const auto& [make, at, size, flat, stepped] : cases)
     for (const bool isFlat : {false, true}) {
       OneRun run;
-      QORBody* const solid = ThinSolids::Combine(&run.factory, 1, make(&run.factory),
-                                                 Shapes::Box(&run.factory, size[0], size[1], size[2], at));
+      QORBody* const solid = Shapes::Combined(&run.factory, 1, make(&run.factory),
+                                              Shapes::Box(&run.factory, size[0], size[1], size[2], at));
       const auto middle = MiddleOf(run, solid);
       middle->SetFlatShapeMode(isFlat);
       middle->Run();
@@ -329,9 +327,9 @@ TEST(AutoMidSurface, TakesTheThicknessOfABendFromItsNeighbours) {
     QORBody* const corner = Shapes::Box(&run.factory, iRadius, 22, iRadius, {iEdge[0], -1, iEdge[2]});
     QORBody* const bar = Shapes::Moved(&run.factory, Shapes::Cylinder(&run.factory, iRadius, 22, centre), centre,
                                        QORMathVector(1, 0, 0), -QORPIBY2);
-    return ThinSolids::Combine(&run.factory, 3, iBody, ThinSolids::Combine(&run.factory, 3, corner, bar));
+    return Shapes::Combined(&run.factory, 3, iBody, Shapes::Combined(&run.factory, 3, corner, bar));
   };
-  QORBody* const sheet = ThinSolids::Combine(&run.factory, 3, round(outer, {0, 0, 0}, 5.1), round(inner, {2, 0, 2}, 3));
+  QORBody* const sheet = Shapes::Combined(&run.factory, 3, round(outer, {0, 0, 0}, 5.1), round(inner, {2, 0, 2}, 3));
   auto* const operation = new QORAutoMidSurfaceOpeImpl(&run.factory, sheet, nullptr);
   QORAutoMidSurfaceOpe middle(&run.factory, run.data, operation);
   middle.SetAutoMaxThickness(1);
@@ -389,11 +387,11 @@ TEST(AutoMidSurface, ShowsOpenEdgesInRed) {
 
 TEST(AutoMidSurface, NeedsAWall) {
   OneRun run;
-  QORBody* const slotted = ThinSolids::Combine(&run.factory, 3, Shapes::Box(&run.factory, 20, 20, 20),
-                                               Shapes::Box(&run.factory, 1.5, 30, 1.5, {5, -1, 6}));
+  QORBody* const slotted = Shapes::Combined(&run.factory, 3, Shapes::Box(&run.factory, 20, 20, 20),
+                                            Shapes::Box(&run.factory, 1.5, 30, 1.5, {5, -1, 6}));
   QORBody* relay = Shapes::Box(&run.factory, 20, 10, 10.7);  // its pins are half as wide again as thick
   for (const double x : {2., 10., 17.})
-    relay = ThinSolids::Combine(&run.factory, 1, relay, Shapes::Box(&run.factory, 0.6, 0.4, 3.4, {x, 1, -3.4}));
+    relay = Shapes::Combined(&run.factory, 1, relay, Shapes::Box(&run.factory, 0.6, 0.4, 3.4, {x, 1, -3.4}));
   for (QORBody* const body : {Shapes::Sphere(&run.factory, 50), run.factory.CreateBody(), slotted, relay}) {
     const auto middle = MiddleOf(run, body, 20);
     const auto error = QORTry([&] { middle->Run(); });
@@ -441,7 +439,7 @@ TEST(AutoMidSurface, OfLegsLeavesTheirBlockOut) {
       &run.factory, {{0, 0, 0}, {8, 0, 0}, {9, 0, 3}, {8, 0, 6}, {0, 0, 6}, {-1, 0, 3}, {0, 0, 0}}, {0, 20, 0});
   for (const double x : {1., 6.})
     for (const double y : {2., 17.})
-      solid = ThinSolids::Combine(&run.factory, 1, solid, Shapes::Box(&run.factory, 1, 0.5, 6, {x, y, -6}));
+      solid = Shapes::Combined(&run.factory, 1, solid, Shapes::Box(&run.factory, 1, 0.5, 6, {x, y, -6}));
   const auto middle = MiddleOf(run, solid);
   middle->Run();
   EXPECT_NEAR(Measures::Area(middle->GetResult()), 4 * 1 * 6, 0.01);
@@ -477,7 +475,7 @@ TEST(AutoMidSurface, OfTwoPlatesIsTwoSheets) {
 TEST(AutoMidSurface, StepsOverPadsBelowARib) {
   OneRun run;
   QORGeoFactory* const factory = &run.factory;
-  const auto add = [&](QORBody* one, QORBody* other) { return ThinSolids::Combine(factory, 1, one, other); };
+  const auto add = [&](QORBody* one, QORBody* other) { return Shapes::Combined(factory, 1, one, other); };
   const auto square = [&] { return Shapes::Box(factory, 30, 30, 4, {-15, -15, 0}); };
   const double round = 2 * QORPI * 15;
   const struct {
@@ -522,7 +520,7 @@ TEST(AutoMidSurface, OfCrossedRibsIsFlatWhereverTheyStand) {
   QORBody* plate = Shapes::Box(&run.factory, 60, 40, 2);
   for (QORBody* const rib :
        {Shapes::Box(&run.factory, 60, 2, 20, {0, 19, 0}), Shapes::Box(&run.factory, 2, 40, 20, {29, 0, 0})})
-    plate = ThinSolids::Combine(&run.factory, 1, plate, rib);
+    plate = Shapes::Combined(&run.factory, 1, plate, rib);
   for (const double angle : {0., 0.4, 1.1, 3.9}) {
     SCOPED_TRACE(angle);
     const auto middle = MiddleOf(run, Shapes::Moved(&run.factory, plate, {1, 2, 3}, {1, 2, -0.7}, angle));
@@ -553,7 +551,7 @@ TEST(AutoMidSurface, IsWholeWithACrackThatNobodySees) {
   for (const double radius : {0.02, 0.15, 2.0}) {
     OneRun run;
     QORBody* const drill = Shapes::Cylinder(&run.factory, radius, 10, {20, 20, -3});
-    QORBody* const plate = ThinSolids::Combine(&run.factory, 3, Shapes::Box(&run.factory, 60, 40, 2), drill);
+    QORBody* const plate = Shapes::Combined(&run.factory, 3, Shapes::Box(&run.factory, 60, 40, 2), drill);
     auto* const operation = new QORAutoMidSurfaceOpeImpl(&run.factory, plate, nullptr);
     QORAutoMidSurfaceOpe middle(&run.factory, run.data, operation);
     middle.SetAutoMaxThickness(1);
@@ -602,7 +600,7 @@ TEST(AutoMidSurface, TellsAirFromMatterBeforeASharpEdge) {
 TEST(AutoMidSurface, ClosesSlotsWhereThePartHasNone) {
   OneRun run;
   const auto slotted = [&](QORBody* iBody, double iX, double iWidth) {
-    return ThinSolids::Combine(&run.factory, 3, iBody, Shapes::Box(&run.factory, 10, iWidth, 6, {iX, 20, -2}));
+    return Shapes::Combined(&run.factory, 3, iBody, Shapes::Box(&run.factory, 10, iWidth, 6, {iX, 20, -2}));
   };
   QORBody* const solid = slotted(Shapes::Box(&run.factory, 60, 40, 2), 40, 3);
   QORAutoMidSurfaceOpeImpl operation(&run.factory, solid, nullptr);
@@ -624,14 +622,14 @@ TEST(AutoMidSurface, ClosesSlotsWhereThePartHasNone) {
 // The notch is 2 wide where the wall stands, and 3 deep.
 TEST(AutoMidSurface, ClosesANotchBesideAWall) {
   OneRun run;
-  QORBody* const solid = ThinSolids::Combine(&run.factory, 1, Shapes::Box(&run.factory, 60, 40, 2),
-                                             Shapes::Box(&run.factory, 2, 40, 21, {29, 0, 1}));
+  QORBody* const solid = Shapes::Combined(&run.factory, 1, Shapes::Box(&run.factory, 60, 40, 2),
+                                          Shapes::Box(&run.factory, 2, 40, 21, {29, 0, 1}));
   QORBody* const notch = Shapes::Bar(
       &run.factory, {{29, 19, -1}, {30, 19, -1}, {33, 20, -1}, {30, 21, -1}, {29, 21, -1}, {29, 19, -1}}, {0, 0, 4});
   QORListPtrQORBody walls;
   walls.Append(Shapes::Sheet(&run.factory, {0, 0, 1}, {30, 0, 0}, {0, 40, 0}));
   walls.Append(
-      ThinSolids::Combine(&run.factory, 3, Shapes::Sheet(&run.factory, {30, 0, 1}, {30, 0, 0}, {0, 40, 0}), notch));
+      Shapes::Combined(&run.factory, 3, Shapes::Sheet(&run.factory, {30, 0, 1}, {30, 0, 0}, {0, 40, 0}), notch));
   walls.Append(Shapes::Sheet(&run.factory, {30, 0, 1}, {0, 40, 0}, {0, 0, 21}));
   QORBody* const middle = run.Result(QORCreateGMMultiBodyMergerOpe(&run.factory, QORTopData(), walls));
   QORAutoMidSurfaceOpeImpl operation(&run.factory, solid, nullptr);
@@ -654,8 +652,8 @@ TEST(AutoMidSurface, NamesAWebButNoLetter) {
   };
   for (const auto& [length, height, named] : {Case{0.5, 0.7, 0}, {6, 1.2, 2}}) {
     OneRun run;
-    QORBody* const solid = ThinSolids::Combine(&run.factory, 1, ThinSolids::Plate(&run.factory),
-                                               Shapes::Box(&run.factory, length, 0.4, height + 1, {40, 30, 1}));
+    QORBody* const solid = Shapes::Combined(&run.factory, 1, ThinSolids::Plate(&run.factory),
+                                            Shapes::Box(&run.factory, length, 0.4, height + 1, {40, 30, 1}));
     const auto middle = MiddleOf(run, solid);
     middle->Run();
     EXPECT_NEAR(Measures::Area(middle->GetResult()), 6000, 0.01);
@@ -669,8 +667,8 @@ TEST(AutoMidSurface, NamesAWebButNoLetter) {
 // The floor of the pocket is 30 thick and a wall. The rest of the block is thicker than any wall.
 TEST(AutoMidSurface, NamesABlockThickerThanItsWalls) {
   OneRun run;
-  QORBody* const solid = ThinSolids::Combine(&run.factory, 3, Shapes::Box(&run.factory, 150, 50, 40),
-                                             Shapes::Box(&run.factory, 30, 30, 20, {10, 10, 30}));
+  QORBody* const solid = Shapes::Combined(&run.factory, 3, Shapes::Box(&run.factory, 150, 50, 40),
+                                          Shapes::Box(&run.factory, 30, 30, 20, {10, 10, 30}));
   const auto middle = MiddleOf(run, solid);
   middle->Run();
   const QORListPtrQORFace named = FacesOfWarning(*middle, QORMidSurfaceWallLeftOut);
@@ -722,8 +720,8 @@ TEST(AutoMidSurface, MeasuresNoLimitThatLeavesWallsOut) {
 // A post at the rim is no wall. The middle of the plate goes on through it all the same.
 TEST(AutoMidSurface, GoesOnThroughAPostAtTheRim) {
   OneRun run;
-  QORBody* const solid = ThinSolids::Combine(&run.factory, 1, ThinSolids::Plate(&run.factory),
-                                             Shapes::Box(&run.factory, 20, 20, 22, {80, 20, -10}));
+  QORBody* const solid = Shapes::Combined(&run.factory, 1, ThinSolids::Plate(&run.factory),
+                                          Shapes::Box(&run.factory, 20, 20, 22, {80, 20, -10}));
   const auto middle = MiddleOf(run, solid, 5);
   middle->Run();
   QORBody* const result = middle->GetResult();
@@ -847,7 +845,7 @@ TEST(AutoMidSurface, ReadsOlderRecords) {
   EXPECT_EQ(limited.Run()->GetFaces().Size(), 1);
 
   QORBody* const stepped =
-      ThinSolids::Combine(&run.factory, 1, ThinSolids::Plate(&run.factory), Shapes::Box(&run.factory, 50, 60, 3));
+      Shapes::Combined(&run.factory, 1, ThinSolids::Plate(&run.factory), Shapes::Box(&run.factory, 50, 60, 3));
   const auto second = MiddleOf(run, stepped);
   const OlderRecord flat(*second, "", 2, [&](QORVUXStream& ioStream) {
     ioStream.WriteShort(9, "iVersion"), ioStream.WriteObject(stepped, "BodyTag");

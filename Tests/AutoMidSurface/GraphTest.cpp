@@ -11,19 +11,18 @@
 #include "ThinSolids.h"
 #include "Topology/ShapeUtilities.h"
 
-using ThinSolids::Combine;
-
 namespace {
 
 QORBody* PlateWithWall(QORGeoFactory* iFactory) {
-  return Combine(iFactory, 1, Shapes::Box(iFactory, 100, 60, 2), Shapes::Box(iFactory, 2, 60, 31, {30, 0, 1}));
+  return Shapes::Combined(iFactory, 1, Shapes::Box(iFactory, 100, 60, 2), Shapes::Box(iFactory, 2, 60, 31, {30, 0, 1}));
 }
 QORBody* PlateWithRib(QORGeoFactory* iFactory) {
-  return Combine(iFactory, 1, Shapes::Box(iFactory, 100, 60, 2), Shapes::Box(iFactory, 40, 2, 21, {30, 29, 1}));
+  return Shapes::Combined(iFactory, 1, Shapes::Box(iFactory, 100, 60, 2),
+                          Shapes::Box(iFactory, 40, 2, 21, {30, 29, 1}));
 }
 QORBody* Cross(QORGeoFactory* iFactory) {
-  return Combine(iFactory, 1, Shapes::Box(iFactory, 42, 30, 2, {0, 0, 20}),
-                 Shapes::Box(iFactory, 2, 30, 42, {20, 0, 0}));
+  return Shapes::Combined(iFactory, 1, Shapes::Box(iFactory, 42, 30, 2, {0, 0, 20}),
+                          Shapes::Box(iFactory, 2, 30, 42, {20, 0, 0}));
 }
 
 /// Its upper side rises to the middle, and falls again.
@@ -139,16 +138,16 @@ class HandMadeGraph {
 
 QORBody* Strip(QORGeoFactory* iFactory) { return Shapes::Box(iFactory, 100, 5, 2); }
 QORBody* TProfile(QORGeoFactory* iFactory) {
-  return Combine(iFactory, 1, Shapes::Box(iFactory, 20, 30, 2, {0, 0, 10}),
-                 Shapes::Box(iFactory, 2, 30, 10, {9, 0, 0}));
+  return Shapes::Combined(iFactory, 1, Shapes::Box(iFactory, 20, 30, 2, {0, 0, 10}),
+                          Shapes::Box(iFactory, 2, 30, 10, {9, 0, 0}));
 }
 
 /// 2 thick, then 6; the step is on the upper side only, or on both.
 QORBody* PlateWithStep(QORGeoFactory* iFactory) {
-  return Combine(iFactory, 1, Shapes::Box(iFactory, 50, 60, 2), Shapes::Box(iFactory, 50, 60, 6, {50, 0, 0}));
+  return Shapes::Combined(iFactory, 1, Shapes::Box(iFactory, 50, 60, 2), Shapes::Box(iFactory, 50, 60, 6, {50, 0, 0}));
 }
 QORBody* PlateWithTwoSteps(QORGeoFactory* iFactory) {
-  return Combine(iFactory, 1, Shapes::Box(iFactory, 50, 60, 2), Shapes::Box(iFactory, 50, 60, 6, {50, 0, -2}));
+  return Shapes::Combined(iFactory, 1, Shapes::Box(iFactory, 50, 60, 2), Shapes::Box(iFactory, 50, 60, 6, {50, 0, -2}));
 }
 
 }  // namespace

@@ -20,22 +20,22 @@
 #include "Topology/Attributes.h"
 
 using Graph = QORAutoMidSurfaceGraph;
-using ThinSolids::Combine;
 
 namespace {
 
 QORBody* PlateWithWalls(QORGeoFactory* iFactory, std::vector<double> iPlaces) {
   QORBody* plate = Shapes::Box(iFactory, 100, 60, 2);
   for (const double place : iPlaces)
-    plate = Combine(iFactory, 1, plate, Shapes::Box(iFactory, 2, 60, 21, {place, 0, 1}));
+    plate = Shapes::Combined(iFactory, 1, plate, Shapes::Box(iFactory, 2, 60, 21, {place, 0, 1}));
   return plate;
 }
 QORBody* PlateWithRib(QORGeoFactory* iFactory) {
-  return Combine(iFactory, 1, Shapes::Box(iFactory, 100, 60, 2), Shapes::Box(iFactory, 40, 2, 21, {30, 29, 1}));
+  return Shapes::Combined(iFactory, 1, Shapes::Box(iFactory, 100, 60, 2),
+                          Shapes::Box(iFactory, 40, 2, 21, {30, 29, 1}));
 }
 QORBody* Cross(QORGeoFactory* iFactory) {
-  return Combine(iFactory, 1, Shapes::Box(iFactory, 42, 30, 2, {0, 0, 20}),
-                 Shapes::Box(iFactory, 2, 30, 42, {20, 0, 0}));
+  return Shapes::Combined(iFactory, 1, Shapes::Box(iFactory, 42, 30, 2, {0, 0, 20}),
+                          Shapes::Box(iFactory, 2, 30, 42, {20, 0, 0}));
 }
 /// Walls 2 thick whose middles leave the y axis at these angles, in degrees.
 QORBody* Star(QORGeoFactory* iFactory, const std::vector<double>& iAngles) {
@@ -46,7 +46,7 @@ QORBody* Star(QORGeoFactory* iFactory, const std::vector<double>& iAngles) {
     const QORMathPoint axis;
     QORBody* const wall = Shapes::Bar(
         iFactory, {axis + side, axis - side, axis - side + out * 20, axis + side + out * 20, axis + side}, {0, 30, 0});
-    star = star ? Combine(iFactory, 1, star, wall) : wall;
+    star = star ? Shapes::Combined(iFactory, 1, star, wall) : wall;
   }
   return star;
 }
@@ -58,15 +58,15 @@ QORBody* BracketWithLines(QORGeoFactory* iFactory) {
       {0, 30, 0});
 }
 QORBody* SquareTube(QORGeoFactory* iFactory) {
-  return Combine(iFactory, 3, Shapes::Box(iFactory, 40, 40, 30), Shapes::Box(iFactory, 36, 36, 30, {2, 2, 0}));
+  return Shapes::Combined(iFactory, 3, Shapes::Box(iFactory, 40, 40, 30), Shapes::Box(iFactory, 36, 36, 30, {2, 2, 0}));
 }
 QORBody* Beam(QORGeoFactory* iFactory) {
-  QORBody* const flanges =
-      Combine(iFactory, 1, Shapes::Box(iFactory, 30, 80, 2, {0, 0, 0}), Shapes::Box(iFactory, 2, 80, 38, {14, 0, 1}));
-  return Combine(iFactory, 1, flanges, Shapes::Box(iFactory, 30, 80, 2, {0, 0, 38}));
+  QORBody* const flanges = Shapes::Combined(iFactory, 1, Shapes::Box(iFactory, 30, 80, 2, {0, 0, 0}),
+                                            Shapes::Box(iFactory, 2, 80, 38, {14, 0, 1}));
+  return Shapes::Combined(iFactory, 1, flanges, Shapes::Box(iFactory, 30, 80, 2, {0, 0, 38}));
 }
 QORBody* DividedBox(QORGeoFactory* iFactory) {
-  return Combine(iFactory, 1, ThinSolids::OpenBox(iFactory), Shapes::Box(iFactory, 2, 38, 29, {25, 1, 1}));
+  return Shapes::Combined(iFactory, 1, ThinSolids::OpenBox(iFactory), Shapes::Box(iFactory, 2, 38, 29, {25, 1, 1}));
 }
 /// A wall on a plate, with chamfers of 1 along its foot.
 QORBody* WallOnChamfers(QORGeoFactory* iFactory) {
@@ -86,37 +86,38 @@ QORBody* WallOnChamfers(QORGeoFactory* iFactory) {
 }
 /// A wall in the middle of a plate, its foot rounded as much as the plate is thick: the roundings face the underside.
 QORBody* WallOnFillets(QORGeoFactory* iFactory, QORBody* iPlate) {
-  QORBody* wall = Combine(iFactory, 1, iPlate, Shapes::Box(iFactory, 2, 60, 21, {49, 0, 1}));
+  QORBody* wall = Shapes::Combined(iFactory, 1, iPlate, Shapes::Box(iFactory, 2, 60, 21, {49, 0, 1}));
   for (const double side : {-1, 1}) {
     QORBody* const round = Shapes::Moved(iFactory, Shapes::Cylinder(iFactory, 2, 60, {50 + 3 * side, -4, 0}), {0, 0, 0},
                                          QORMathVector(1, 0, 0), -QORPIBY2);
     QORBody* const corner = Shapes::Box(iFactory, 2, 60, 2, {49 + 2 * side, 0, 2});
-    wall = Combine(iFactory, 1, wall, Combine(iFactory, 3, corner, round));
+    wall = Shapes::Combined(iFactory, 1, wall, Shapes::Combined(iFactory, 3, corner, round));
   }
   return wall;
 }
 QORBody* Step(QORGeoFactory* iFactory) {
-  return Combine(iFactory, 1, Shapes::Box(iFactory, 100, 60, 2), Shapes::Box(iFactory, 50, 60, 4));
+  return Shapes::Combined(iFactory, 1, Shapes::Box(iFactory, 100, 60, 2), Shapes::Box(iFactory, 50, 60, 4));
 }
 /// Upright corners round: from x to 100 - x, from y to 60 - y.
 QORBody* RoundedBlock(QORGeoFactory* iFactory, double iInset, double iRadius, double iBottom) {
   const double corner = iInset + iRadius, x = 100 - 2 * corner, y = 60 - 2 * corner;
-  QORBody* block = Combine(iFactory, 1, Shapes::Box(iFactory, x, y + 2 * iRadius, 30, {corner, iInset, iBottom}),
-                           Shapes::Box(iFactory, x + 2 * iRadius, y, 30, {iInset, corner, iBottom}));
+  QORBody* block =
+      Shapes::Combined(iFactory, 1, Shapes::Box(iFactory, x, y + 2 * iRadius, 30, {corner, iInset, iBottom}),
+                       Shapes::Box(iFactory, x + 2 * iRadius, y, 30, {iInset, corner, iBottom}));
   for (const double atX : {corner, 100 - corner})
     for (const double atY : {corner, 60 - corner})
-      block = Combine(iFactory, 1, block, Shapes::Cylinder(iFactory, iRadius, 30, {atX, atY, iBottom}));
+      block = Shapes::Combined(iFactory, 1, block, Shapes::Cylinder(iFactory, iRadius, 30, {atX, atY, iBottom}));
   return block;
 }
 /// All that stands on its floor is one wall.
 QORBody* Tray(QORGeoFactory* iFactory) {
-  return Combine(iFactory, 3, RoundedBlock(iFactory, 0, 5, 0), RoundedBlock(iFactory, 2, 3, 2));
+  return Shapes::Combined(iFactory, 3, RoundedBlock(iFactory, 0, 5, 0), RoundedBlock(iFactory, 2, 3, 2));
 }
 /// Two ribs that cross in the middle of a plate.
 QORBody* CrossedRibs(QORGeoFactory* iFactory) {
   QORBody* const plate =
-      Combine(iFactory, 1, Shapes::Box(iFactory, 100, 60, 2), Shapes::Box(iFactory, 60, 2, 21, {20, 29, 1}));
-  return Combine(iFactory, 1, plate, Shapes::Box(iFactory, 2, 40, 21, {49, 10, 1}));
+      Shapes::Combined(iFactory, 1, Shapes::Box(iFactory, 100, 60, 2), Shapes::Box(iFactory, 60, 2, 21, {20, 29, 1}));
+  return Shapes::Combined(iFactory, 1, plate, Shapes::Box(iFactory, 2, 40, 21, {49, 10, 1}));
 }
 
 /// What a run has found out about a part.
@@ -307,7 +308,7 @@ TEST(Patterns, OfAFlatShapeKnowHullsOfSeveralThicknesses) {
         Shapes::Bar(&run.factory, {{0, 0, 0}, {99, 0, 0}, {99, 0, 2}, {2.5, 0, 2}, {2.5, 0, 40}, {0, 0, 40}, {0, 0, 0}},
                     {0, 60, 0});
     for (const double x : {25, 50, 75})
-      solid = ThinSolids::Combine(&run.factory, 1, solid, Shapes::Box(&run.factory, 2, 60, 20, {x, 0, 1}));
+      solid = Shapes::Combined(&run.factory, 1, solid, Shapes::Box(&run.factory, 2, 60, 20, {x, 0, 1}));
     const std::unique_ptr<QORAutoMidSurfaceOpe> middle(QORCreateAutoMidSurfaceOperator(&run.factory, run.data, solid));
     middle->SetAutoMaxThickness(1), middle->SetFlatShapeMode(isFlat);
     middle->Run();
@@ -397,7 +398,7 @@ TEST(Patterns, HolesLieInTheCornersOfABox) {
 TEST(Patterns, OfOlderVersionsCountHoles) {
   const std::pair<QORBody* (*)(QORGeoFactory*), int> cases[] = {{ThinSolids::OpenBox, 4},
                                                                 {[](QORGeoFactory* iFactory) {
-                                                                   return ThinSolids::Combine(
+                                                                   return Shapes::Combined(
                                                                        iFactory, 1, ThinSolids::OpenBox(iFactory),
                                                                        Shapes::Box(iFactory, 2, 38, 29, {29, 1, 1}));
                                                                  },
@@ -421,8 +422,9 @@ TEST(Patterns, OfOlderVersionsGoOnThroughAThickCorner) {
     OneRun run;
     QORSoftwareConfiguration configuration(16015);  // the last that joined walls kind by kind
     QORBody* const ball = Shapes::Sphere(&run.factory, radius);
-    QORBody* const outside = Combine(&run.factory, isSolid ? 1 : 3, Shapes::Box(&run.factory, 60, 40, 30), ball);
-    QORBody* const box = Combine(&run.factory, 3, outside, Shapes::Box(&run.factory, 56, 36, 30, {2, 2, 2}));
+    QORBody* const outside =
+        Shapes::Combined(&run.factory, isSolid ? 1 : 3, Shapes::Box(&run.factory, 60, 40, 30), ball);
+    QORBody* const box = Shapes::Combined(&run.factory, 3, outside, Shapes::Box(&run.factory, 56, 36, 30, {2, 2, 2}));
     const std::unique_ptr<QORAutoMidSurfaceOpe> middle(
         QORCreateAutoMidSurfaceOperator(&run.factory, QORTopData(&configuration, &run.journal), box));
     middle->SetAutoMaxThickness(1);

@@ -182,7 +182,7 @@ TEST(FacesOfThePart, AreTheEndsOfAProfile) {
        },
        3},
       {[](QORGeoFactory* iFactory) {
-         return ThinSolids::Combine(
+         return Shapes::Combined(
              iFactory, 1, BarOf(iFactory, {{0, 0, 0}, {50, 0, 0}, {50, 0, 2}, {2, 0, 2}, {2, 0, 40}, {0, 0, 40}}, 200),
              Shapes::Box(iFactory, 20, 60, 10, {10, 60, -10}));  // 12000 beside 35200
        },

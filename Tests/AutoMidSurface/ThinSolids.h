@@ -1,18 +1,9 @@
 #pragma once
 // Thin solids whose middle is easy to compute by hand.
-#include <memory>
-
-#include "Operators/Assemble.h"
+#include "Support/Combined.h"
 #include "Support/Shapes.h"
 
 namespace ThinSolids {
-
-/// Type 1 unites both, 3 takes the second one away.
-inline QORBody* Combine(QORGeoFactory* iFactory, int iType, QORBody* iOne, QORBody* iOther) {
-  const std::unique_ptr<QORTopOperator> combine(QORPGMCreateDynBoolean(iFactory, QORTopData(), iType, iOne, iOther));
-  combine->Run();
-  return combine->GetResult();
-}
 
 inline QORBody* Plate(QORGeoFactory* iFactory) { return Shapes::Box(iFactory, 100, 60, 2); }
 /// Legs 50 and 40 outside, 2 thick, 30 wide.
@@ -22,7 +13,7 @@ inline QORBody* Bracket(QORGeoFactory* iFactory) {
 }
 /// 60 x 40 x 30 outside, 2 thick, without a lid.
 inline QORBody* OpenBox(QORGeoFactory* iFactory) {
-  return Combine(iFactory, 3, Shapes::Box(iFactory, 60, 40, 30), Shapes::Box(iFactory, 56, 36, 30, {2, 2, 2}));
+  return Shapes::Combined(iFactory, 3, Shapes::Box(iFactory, 60, 40, 30), Shapes::Box(iFactory, 56, 36, 30, {2, 2, 2}));
 }
 /// From 2 to 4 thick, alike about the plane z = 0.
 inline QORBody* Wedge(QORGeoFactory* iFactory) {
@@ -32,14 +23,14 @@ inline QORBody* Wedge(QORGeoFactory* iFactory) {
 inline QORBody* PlateWithRidge(QORGeoFactory* iFactory) {
   QORBody* const bar =
       Shapes::Moved(iFactory, Shapes::Cylinder(iFactory, 3, 60), {0, 0, 0}, QORMathVector(1, 0, 0), -QORPIBY2);
-  QORBody* const ridge = Combine(iFactory, 2, bar, Shapes::Box(iFactory, 20, 60, 20, {-10, 0, 0}));
-  return Combine(iFactory, 1, Shapes::Box(iFactory, 100, 60, 2, {-50, 0, -2}), ridge);
+  QORBody* const ridge = Shapes::Combined(iFactory, 2, bar, Shapes::Box(iFactory, 20, 60, 20, {-10, 0, 0}));
+  return Shapes::Combined(iFactory, 1, Shapes::Box(iFactory, 100, 60, 2, {-50, 0, -2}), ridge);
 }
 /// 30 x 40, flat below, on the plane z = 0; above a vault of radius 100, 3 thick in the midst, where x = 0.
 inline QORBody* VaultedPlate(QORGeoFactory* iFactory) {
   QORBody* const bar = Shapes::Moved(iFactory, Shapes::Cylinder(iFactory, 100, 60, {0, 97, 0}), {0, 0, 0},
                                      QORMathVector(1, 0, 0), -QORPIBY2);
-  return Combine(iFactory, 2, bar, Shapes::Box(iFactory, 30, 40, 20, {-15, 10, 0}));
+  return Shapes::Combined(iFactory, 2, bar, Shapes::Box(iFactory, 30, 40, 20, {-15, 10, 0}));
 }
 
 }  // namespace ThinSolids

@@ -95,8 +95,8 @@ INSTANTIATE_TEST_SUITE_P(AutoMidSurface, ZonesOf, testing::ValuesIn(zoneCases),
 // The plate below the wall is one middle, though its upper side is two skins.
 TEST(Zones, ThatOneFaceCarriesAreOneMiddle) {
   OneRun run;
-  QORBody* const solid = ThinSolids::Combine(&run.factory, 1, ThinSolids::Plate(&run.factory),
-                                             Shapes::Box(&run.factory, 2, 60, 21, {30, 0, 1}));
+  QORBody* const solid = Shapes::Combined(&run.factory, 1, ThinSolids::Plate(&run.factory),
+                                          Shapes::Box(&run.factory, 2, 60, 21, {30, 0, 1}));
   auto* const operation = new QORAutoMidSurfaceOpeImpl(&run.factory, solid, nullptr);
   QORAutoMidSurfaceOpe middle(&run.factory, run.data, operation);
   middle.SetAutoMaxThickness(1);

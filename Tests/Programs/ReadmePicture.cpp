@@ -16,8 +16,8 @@
 namespace {
 
 QORBody* Tray(QORGeoFactory* iFactory) {
-  const auto add = [&](QORBody* iTo, QORBody* iPart) { return ThinSolids::Combine(iFactory, 1, iTo, iPart); };
-  const auto cut = [&](QORBody* iFrom, QORBody* iPart) { return ThinSolids::Combine(iFactory, 3, iFrom, iPart); };
+  const auto add = [&](QORBody* iTo, QORBody* iPart) { return Shapes::Combined(iFactory, 1, iTo, iPart); };
+  const auto cut = [&](QORBody* iFrom, QORBody* iPart) { return Shapes::Combined(iFactory, 3, iFrom, iPart); };
   QORBody* tray = cut(Shapes::Box(iFactory, 120, 80, 30), Shapes::Box(iFactory, 114, 74, 30, {3, 3, 3}));
   for (const double x : {40.0, 78.0}) tray = add(tray, Shapes::Box(iFactory, 2, 74, 15, {x, 3, 3}));
   tray = cut(tray, Shapes::Cylinder(iFactory, 12, 10, {60, 40, -2}));
