@@ -276,7 +276,9 @@ static double FindDrawback(QORBody* iBody, QORVertex* iCorner, const std::vector
     }
   }
   constexpr double kFolded = 1e-3, kFlat = 1e-9, kTouch = 1e-6;
-  double nearest = QORdoubleMax;  // of the balls of radius 1 that lie within all faces; into a cusp none gets
+  // Of the balls of radius 1 that lie within all faces. Into a cusp none gets, and what lies farther off has gone: an
+  // edge of 8 degrees holds balls as far off as this.
+  double nearest = 14;
   const auto add = [&](const QORMathVector& centre) {
     if (std::ranges::all_of(ways, [&](const QORMathVector& way) { return way * centre > 1 - kTouch; }))
       nearest = std::min(nearest, centre.Norm());

@@ -284,13 +284,16 @@ Handle(Geom_Plane) PlaneOf(const ContourFill& iLid) {
 class Rings {
  public:
   Rings(const std::vector<Opening>& iOpenings, double iTolerance) : _openings(iOpenings), _within(iOpenings.size()) {
+    std::vector<gp_Pnt> places;
+    for (const Opening& opening : iOpenings) places.push_back(MiddleOf(opening.contour[0]));
     for (size_t k = 0; k < iOpenings.size(); k++) {
       const Handle(Geom_Plane) plane = PlaneOf(iOpenings[k].lid);
       if (plane.IsNull()) continue;
       Bnd_Box box;
       QORAddBox(iOpenings[k].lid.outcome.shape, box);
       for (size_t i = 0; i < iOpenings.size(); i++)
-        if (i != k && LiesOn(iOpenings[i], plane->Pln(), box, iTolerance) && LiesWithin(iOpenings[i], iOpenings[k]))
+        if (i != k && !box.IsOut(places[i]) && plane->Pln().Distance(places[i]) <= iTolerance &&
+            IsParallel(iOpenings[i], plane->Pln()) && LiesWithin(iOpenings[i], iOpenings[k]))
           _within[i].insert(k);
     }
   }
@@ -324,11 +327,9 @@ class Rings {
     const Track track(iEdge);
     return track.GetPoint(track.Find(track.GetLength() / 2));
   }
-  static bool LiesOn(const Opening& iOpening, const gp_Pln& iPlane, const Bnd_Box& iBox, double iTolerance) {
+  static bool IsParallel(const Opening& iOpening, const gp_Pln& iPlane) {
     const Handle(Geom_Plane) plane = PlaneOf(iOpening.lid);
-    if (plane.IsNull() || !plane->Axis().IsParallel(iPlane.Axis(), kFlatAngle)) return false;
-    const gp_Pnt place = MiddleOf(iOpening.contour[0]);
-    return iPlane.Distance(place) <= iTolerance && !iBox.IsOut(place);
+    return !plane.IsNull() && plane->Axis().IsParallel(iPlane.Axis(), kFlatAngle);
   }
   static bool LiesWithin(const Opening& iInner, const Opening& iOuter) {
     const TopoDS_Face lid = TopoDS::Face(iOuter.lid.outcome.shape);
