@@ -5,16 +5,27 @@
 // processors and by the clock; whether the result is sound. Below the table stands at how many edges a fillet of this
 // radius can lie at all: in a groove narrower than itself, or on a letter lower than its radius, a ball has room, but
 // leans on their borders. Some edges that this leaves out have the radius all the same, as on a low step two fillets
-// pass into each other. Then what the warnings say, the most frequent first, each with a few places.
+// pass into each other. Below stands how much of the borders of strips the previews of large parts show, to a hundredth
+// of the radius, and what share of the run's time they take. Then what the warnings say, the most frequent first, each
+// with a few places.
 //
 //   BenchmarkAutoFilletCoverage [share of the diagonal (0.002) [part of a name]]
 //
 // The parts are those of ../shared/parts and its neighbour more-parts, or of the folder HALVO_PARTS. Each has a process
 // of its own, which ends after five minutes. Called as `BenchmarkAutoFilletCoverage 0.002 - part.stp` it prints a line
 // for each edge, by which two builds can be compared; also whether a ball has room there, and a seat.
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepAdaptor_Surface.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
+#include <BRepLProp_SLProps.hxx>
 #include <BRep_Tool.hxx>
+#include <GCPnts_TangentialDeflection.hxx>
+#include <Geom2d_Curve.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopoDS.hxx>
 
 #include <algorithm>
 #include <chrono>
@@ -36,6 +47,7 @@
 #include "Geometry/Factory.h"
 #include "Geometry/Measure.h"
 #include "Geometry/Surfaces.h"
+#include "LineShare.h"
 #include "Maths/Boxes.h"
 #include "QORAutoBaseMessages.h"
 #include "QORAutoFilletMessages.h"
@@ -52,6 +64,8 @@ struct Tally {
   int sharp = 0, exact = 0, smaller = 0, left = 0, unnamed = 0, withRoom = 0, exactOfRoom = 0, withSeat = 0,
       exactOfSeat = 0, fineWithRoom = 0, fineWithSeat = 0, narrowing = 0;
   double cpuSeconds = 0, seconds = 0;
+  int faces = 0;
+  double previewSeconds = 0, borders = 0, shown = 0;  // of all processors; length of the strips' borders, in radii
   std::string faults = "sound";
 };
 
@@ -185,6 +199,62 @@ Named ReadWarnings(const QORTopOpInError* iWarning) {
   return named;
 }
 
+/// Where strips of a radius end on faces of the part. Smaller ones, and those where two fillets meet, are left out.
+Rows BordersOf(QORBody* iBefore, QORBody* iAfter, double iRadius) {
+  std::unordered_set<const void*> known;
+  const auto surfaceOf = [](const TopoDS_Shape& face) { return BRep_Tool::Surface(TopoDS::Face(face)).get(); };
+  for (TopExp_Explorer it(QOROcctBridge::ToOcct(iBefore), TopAbs_FACE); it.More(); it.Next())
+    known.insert(surfaceOf(it.Current()));
+  TopTools_IndexedDataMapOfShapeListOfShape sides;
+  TopExp::MapShapesAndAncestors(QOROcctBridge::ToOcct(iAfter), TopAbs_EDGE, TopAbs_FACE, sides);
+  Rows rows;
+  for (int i = 1; i <= sides.Extent(); i++) {
+    const TopoDS_Edge& edge = TopoDS::Edge(sides.FindKey(i));
+    if (BRep_Tool::Degenerated(edge) || sides(i).Extent() != 2) continue;
+    const bool isFirstNew = !known.count(surfaceOf(sides(i).First()));
+    if (isFirstNew == !known.count(surfaceOf(sides(i).Last()))) continue;
+    const TopoDS_Face strip = TopoDS::Face(isFirstNew ? sides(i).First() : sides(i).Last());
+    const BRepAdaptor_Curve curve(edge);
+    double first, last;
+    const Handle(Geom2d_Curve) border = BRep_Tool::CurveOnSurface(edge, strip, first, last);
+    const gp_Pnt2d middle = border->Value((first + last) / 2);
+    BRepLProp_SLProps bends(BRepAdaptor_Surface(strip, false), middle.X(), middle.Y(), 2, 1e-9);
+    const auto isBall = [&](double curvature) { return std::abs(std::abs(curvature) * iRadius - 1) < 0.03; };
+    if (!bends.IsCurvatureDefined() || !(isBall(bends.MinCurvature()) || isBall(bends.MaxCurvature()))) continue;
+    const GCPnts_TangentialDeflection points(curve, .1, 1e-3 * iRadius, 2);
+    rows.emplace_back();
+    for (int k = 1; k <= points.NbPoints(); k++) rows.back().push_back(points.Value(k));
+  }
+  return rows;
+}
+
+/// The part is read anew: what the run has found out about it is of no help.
+void Preview(const std::string& iPath, QORBody* iBefore, QORBody* iAfter, double iRadius, Tally& ioTally) {
+  QORGeoFactory factory;
+  QORBody* const body = Parts::Read(&factory, iPath);
+  const std::unique_ptr<QORTopAutoFillet> preview(QORCreateTopAutoFillet(&factory, {}, body, iRadius, iRadius));
+  preview->SetPreviewOnly();
+  const double start = CpuSeconds();
+  const auto error = QORTry([&] { preview->Run(); });
+  ioTally.previewSeconds = CpuSeconds() - start;
+  Rows tracks;
+  const std::unique_ptr<QORAutoFilletScan> scan(error ? nullptr : preview->GetFilletTracksPolyLines());
+  for (int row = 1; scan && row <= scan->GetNumberOfScans(); row++) {
+    tracks.emplace_back();
+    for (int i = 1; i <= scan->GetNumberOfPointsInScan(row); i++) {
+      QORMathPoint point;
+      QORMathVector normal;
+      scan->GetPoint(row, i, point, normal);
+      tracks.back().emplace_back(point.GetX(), point.GetY(), point.GetZ());
+    }
+  }
+  ioTally.faces = iBefore->GetFaces().Size();
+  const Rows borders = BordersOf(iBefore, iAfter, iRadius);
+  for (const std::vector<gp_Pnt>& row : borders)
+    for (size_t i = 1; i < row.size(); i++) ioTally.borders += row[i - 1].Distance(row[i]) / iRadius;
+  ioTally.shown = ioTally.borders * ShareOn(borders, tracks, 0.01 * iRadius, iRadius);
+}
+
 /// Edges along which a ball has room, and those where it touches both of their faces.
 struct Room {
   std::unordered_set<QOREdge*> free, seats;
@@ -283,6 +353,7 @@ Tally Round(const std::string& iPath, double iShare) {
   for (QOREdge* edge : edges) most += 2.5 * radius * radius * (edge->GetLength() + 2 * radius);
   if (!(std::abs(Measures::Volume(result) - Measures::Volume(body)) < most)) faults += " volume";
   if (!faults.empty()) tally.faults = faults.substr(1);
+  Preview(iPath, body, result, radius, tally);
   return tally;
 }
 
@@ -315,6 +386,8 @@ int main(int count, char** arguments) {
               << tally.exactOfSeat << " " << tally.fineWithRoom << " " << tally.fineWithSeat << " " << tally.cpuSeconds
               << " " << tally.seconds << " " << tally.faults << std::endl;
     std::cout << "narrowing " << tally.narrowing << std::endl;
+    std::cout << "preview " << tally.faces << " " << tally.previewSeconds << " " << tally.borders << " " << tally.shown
+              << std::endl;
     return 0;
   }
   const std::string self = std::filesystem::read_symlink("/proc/self/exe");
@@ -326,7 +399,8 @@ int main(int count, char** arguments) {
     std::vector<std::string> places;
   };
   std::map<std::string, Message> messages;
-  Tally all;
+  constexpr int kManyFaces = 300;
+  Tally all, large;  // of these the previews
   double slowest = 0;
   for (const std::string& path : ListParts()) {
     const std::string part = std::filesystem::path(path).stem();
@@ -343,6 +417,8 @@ int main(int count, char** arguments) {
         std::getline(words >> std::ws, tally.faults);
       } else if (line.starts_with("narrowing ")) {
         words >> text >> tally.narrowing;
+      } else if (line.starts_with("preview ")) {
+        words >> text >> tally.faces >> tally.previewSeconds >> tally.borders >> tally.shown;
       } else if (line.starts_with("\t") && std::getline(words.ignore(1), edges, '\t') &&
                  std::getline(words, text, '\t') && std::getline(words, places)) {
         messages[text].edges += std::atoi(edges.c_str());
@@ -355,6 +431,10 @@ int main(int count, char** arguments) {
     all.withSeat += tally.withSeat, all.exactOfSeat += tally.exactOfSeat;
     all.fineWithRoom += tally.fineWithRoom, all.fineWithSeat += tally.fineWithSeat;
     all.narrowing += tally.narrowing;
+    if (tally.faces >= kManyFaces) {
+      large.faces++, large.cpuSeconds += tally.cpuSeconds, large.previewSeconds += tally.previewSeconds;
+      large.borders += tally.borders, large.shown += tally.shown;
+    }
     all.cpuSeconds += tally.cpuSeconds, slowest = std::max(slowest, tally.seconds);
     if (tally.faults != "sound") all.faults = "not all sound";
   }
@@ -370,6 +450,10 @@ int main(int count, char** arguments) {
       "Without them %.1f and %.1f %% have it.\n",
       all.fineWithRoom, all.fineWithSeat, 100. * all.exactOfRoom / std::max(1, all.withRoom - all.fineWithRoom),
       100. * all.exactOfSeat / std::max(1, all.withSeat - all.fineWithSeat));
+  std::printf(
+      "Previews of %d parts with %d faces and more show %.1f %% of their strips' borders in %.1f %% of the time.\n",
+      large.faces, kManyFaces, 100 * large.shown / std::max(1., large.borders),
+      100 * large.previewSeconds / std::max(1e-3, large.cpuSeconds));
 
   std::vector<std::pair<std::string, Message>> sorted(messages.begin(), messages.end());
   std::ranges::stable_sort(sorted, std::greater(), [](const auto& one) { return one.second.edges; });

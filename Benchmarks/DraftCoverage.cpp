@@ -39,6 +39,7 @@
 #include <memory>
 
 #include "Base/Error.h"
+#include "LineShare.h"
 #include "Maths/Boxes.h"
 #include "Maths/Tolerance.h"
 #include "Meshes/BodyPicture.h"
@@ -175,8 +176,6 @@ struct Job {
 
 // ------------------------------------------------------------------ the preview beside the result
 
-using Rows = std::vector<std::vector<gp_Pnt>>;
-
 /// Out of the part, at a place on one of its edges.
 gp_Vec NormalAt(const TopoDS_Face& face, const TopoDS_Edge& edge, double parameter) {
   double first, last;
@@ -263,30 +262,6 @@ Rows NeutralLinesOf(QORTopAutoDraft& preview) {
   return rows;
 }
 
-/// How much of the length of some rows lies on others.
-double ShareOn(const Rows& rows, const Rows& others, double step) {
-  constexpr double kNear = 15 * QORResolution;  // the sides of a preview's polygon are up to 10 off their curve
-  const auto isOn = [&](const gp_Pnt& place) {
-    for (const std::vector<gp_Pnt>& row : others)
-      for (size_t i = 1; i < row.size(); i++) {
-        const gp_Vec side(row[i - 1], row[i]), way(row[i - 1], place);
-        const double square = side.SquareMagnitude(), share = square > 0 ? std::clamp(way * side / square, 0., 1.) : 0;
-        if ((way - side * share).SquareMagnitude() <= kNear * kNear) return true;
-      }
-    return false;
-  };
-  double all = 0, on = 0;
-  for (const std::vector<gp_Pnt>& row : rows)
-    for (size_t i = 1; i < row.size(); i++) {
-      const gp_Vec side(row[i - 1], row[i]);
-      const int count = 1 + int(side.Magnitude() / step);
-      all += side.Magnitude();
-      for (int k = 0; k < count; k++)
-        if (isOn(row[i - 1].Translated(side * ((k + .5) / count)))) on += side.Magnitude() / count;
-    }
-  return all > 0 ? on / all : 1;
-}
-
 // ------------------------------------------------------------------ one part
 
 struct Tally {
@@ -302,7 +277,8 @@ void Preview(const std::string& path, Job& run, Tally& ioTally) {
   preview.Run(ioTally.previewSeconds);
   const Rows real = NeutralLinesOf(run), shown = NeutralLinesOf(*preview.draft);
   const double step = 2e-3 * (run.box.GetHigh() - run.box.GetLow()).Norm();
-  ioTally.shown = ShareOn(real, shown, step), ioTally.right = ShareOn(shown, real, step);
+  constexpr double kNear = 15 * QORResolution;  // the sides of a preview's polygon are up to 10 off their curve
+  ioTally.shown = ShareOn(real, shown, kNear, step), ioTally.right = ShareOn(shown, real, kNear, step);
 }
 
 /// An upright sliver of a round becomes one face with the rest of its surface. Where that was undercut it still is, and
