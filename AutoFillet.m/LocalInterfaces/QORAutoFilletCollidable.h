@@ -11,6 +11,7 @@ struct QORAutoFilletStructuringElement : QORAutoBaseStructuringElement {
   const SharpEdge* edge = nullptr;
   QORMathPoint onEdge, centre;
   QORMathVector away[2];  // from the faces there
+  QORSurParam places[2];  // on them
 };
 
 class QORAutoFilletCollision : public QORAutoBaseCollision {

@@ -29,22 +29,20 @@ constexpr double kMostWay = 8;   // on which it is pushed, in radii
 constexpr double kFarthest = 6.4 + kMostWay + 1;
 
 /// Whether a face bends more tightly towards a ball than the ball does.
-bool BendsMore(QORFace* iFace, const QORMathPoint& iPoint, const QORMathVector& iAway, double iRadius) {
+bool BendsMore(QORFace* iFace, const QORSurParam& iPlace, const QORMathVector& iAway, double iRadius) {
   double least = 0, most = 0;
   const auto noNormal = QORTry([&] {
-    QORSurParam place;
-    iFace->GetSurface()->GetParamOf(iPoint, place);
     QORMathVector normal;
-    iFace->GetSurface()->EvalNormal(place, normal);
-    QORLocalAnalysis2D(iFace->GetSurface(), place).GetMinMaxCurvature(least, most);
+    iFace->GetSurface()->EvalNormal(iPlace, normal);
+    QORLocalAnalysis2D(iFace->GetSurface(), iPlace).GetMinMaxCurvature(least, most);
     if (normal * iAway < 0) most = -least;
   });
   return !noNormal && most * iRadius > kTight;
 }
 
 bool BendsMore(const QORAutoFilletStructuringElement& iBall) {
-  return BendsMore(iBall.edge->sides[0], iBall.onEdge, iBall.away[0], iBall.edge->radius) ||
-         BendsMore(iBall.edge->sides[1], iBall.onEdge, iBall.away[1], iBall.edge->radius);
+  return BendsMore(iBall.edge->sides[0], iBall.places[0], iBall.away[0], iBall.edge->radius) ||
+         BendsMore(iBall.edge->sides[1], iBall.places[1], iBall.away[1], iBall.edge->radius);
 }
 
 }  // namespace
@@ -141,15 +139,16 @@ std::vector<BallRoom::Ball> BallRoom::PlaceBalls(const SharpEdge& iEdge) const {
     QORMathPoint point;
     iEdge.edge->GetCurve()->EvalPoint(place, point);
     QORMathVector normals[2];
+    Ball& ball = balls.emplace_back();
     for (int side : {0, 1}) {
-      QORTopMathEvalToolKit(_body->GetFactory(), QORTopData())
-          .EvalNormalOnEdge(iEdge.sides[side], iEdge.edge, place, normals[side]);
+      const QORTopMathEvalToolKit toolkit(_body->GetFactory(), QORTopData());
+      toolkit.EvalPlaceOnEdge(iEdge.sides[side], iEdge.edge, place, ball.places[side]);
+      toolkit.EvalNormalOnEdge(iEdge.sides[side], iEdge.edge, place, normals[side]);
       const short inShell = QORkyvOrientationUtil::ComputeOrientationFaceVsShell(iEdge.sides[side], _body);
       normals[side] = normals[side] * double(iEdge.isConvex ? inShell : -inShell);  // to where the ball lies
     }
     // Faces that nearly fold back would send it to infinity.
     const double opening = 1 + std::max(normals[0] * normals[1], -.95);
-    Ball& ball = balls.emplace_back();
     ball.edge = &iEdge, ball.onEdge = point;
     ball.centre = point + (normals[0] + normals[1]) * (iEdge.radius / opening);
     for (int side : {0, 1}) ball.away[side] = normals[side];

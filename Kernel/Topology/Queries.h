@@ -161,6 +161,7 @@ class QORExport QORTopMathEvalToolKit {
   QORTopMathEvalToolKit(QORGeoFactory*, QORSoftwareConfiguration*) {}
   QORTopMathEvalToolKit(QORGeoFactory*, const QORTopData&) {}
   long EvalNormalOnEdge(QORFace* iFace, QOREdge* iEdge, const QORCrvParam& iPlace, QORMathVector& oNormal) const;
+  long EvalPlaceOnEdge(QORFace* iFace, QOREdge* iEdge, const QORCrvParam& iPlace, QORSurParam& oPlace) const;
   long EvalTangent(QOREdge* iEdge, const QORCrvParam& iPlace, QORMathVector& oTangent) const;
   long GetTangentOnEdgeFromVertex(QOREdge* iEdge, QORVertex* iVertex, QORMathVector& oTangent, int = 0) const;  // away
 };

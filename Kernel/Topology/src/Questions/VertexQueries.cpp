@@ -168,11 +168,16 @@ long QORTopMathEvalToolKit::EvalNormalOnEdge(QORFace* iFace, QOREdge* iEdge, con
     if (!facets.GetNormal(QOROcctGeometry::ToOcct(iEdge->GetCurve(), iPlace), normal)) return E_FAIL;
     return oNormal = QORFromOcct(gp_Vec(normal)), 0;
   }
-  QORPCurve* curve = iFace && iEdge ? iEdge->GetPCurve(iFace) : nullptr;
-  QORCrvParam onSurface;
   QORSurParam place;
-  if (!curve || iEdge->ConvertParam(iPlace, curve, onSurface) < 0 || !curve->EvalUV(onSurface, place)) return E_FAIL;
-  return iFace->EvalNormal(place, oNormal);
+  return EvalPlaceOnEdge(iFace, iEdge, iPlace, place) < 0 ? long(E_FAIL) : iFace->EvalNormal(place, oNormal);
+}
+
+long QORTopMathEvalToolKit::EvalPlaceOnEdge(QORFace* iFace, QOREdge* iEdge, const QORCrvParam& iPlace,
+                                            QORSurParam& oPlace) const {
+  QORPCurve* const curve = iFace && iEdge ? iEdge->GetPCurve(iFace) : nullptr;
+  QORCrvParam onSurface;
+  if (!curve || iEdge->ConvertParam(iPlace, curve, onSurface) < 0 || !curve->EvalUV(onSurface, oPlace)) return E_FAIL;
+  return 0;
 }
 
 long QORTopMathEvalToolKit::EvalTangent(QOREdge* iEdge, const QORCrvParam& iPlace, QORMathVector& oTangent) const {

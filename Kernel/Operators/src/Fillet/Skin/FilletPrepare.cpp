@@ -32,6 +32,7 @@
 #include "Ground/EdgeFitting.h"
 #include "Ground/GeometryBytes.h"
 #include "Ground/SurfaceWalk.h"
+#include "Topology/FlatWire.h"
 
 namespace fillets {
 namespace {
@@ -148,10 +149,8 @@ std::vector<KnownCells::Place> KeepPace(const TopoDS_Wire& wire, const TopoDS_Fa
   }
   if (changed.empty()) return {};
   const TopoDS_Face forward = TopoDS::Face(face.Oriented(TopAbs_FORWARD));
-  const Handle(BRepCheck_Wire) check = new BRepCheck_Wire(wire);
-  TopoDS_Edge one, other;
-  if (check->SelfIntersect(forward, one, other, false) == BRepCheck_NoError &&
-      check->Closed2d(forward, false) == BRepCheck_NoError)
+  if (QORFlatWire(wire, forward).FindCrossing().empty() &&
+      BRepCheck_Wire(wire).Closed2d(forward, false) == BRepCheck_NoError)
     return places;
   for (const Place& place : changed)
     BRep_Builder().UpdateEdge(place.edge, place.way, face, BRep_Tool::Tolerance(place.edge));
