@@ -215,9 +215,9 @@ void PartBranches(Model& ioModel) {
       side.angle = std::atan2(first.Crossed(inward) * along / along.Magnitude(), first * inward);
     }
     std::ranges::sort(around, {}, &Side::angle);
-    // Else the faces are turned against each other, and nobody knows which belong together.
     const auto isAgainstNext = [&](size_t k) { return around[k].use->forward != around[(k + 1) % count].use->forward; };
-    if (!std::ranges::all_of(std::views::iota(size_t(0), count), isAgainstNext)) continue;
+    if (!std::ranges::all_of(std::views::iota(size_t(0), count), isAgainstNext))
+      throw Standard_Failure("faces at an edge are turned against each other: nobody knows which belong together");
     int edge = int(i);  // the first pair keeps it
     for (size_t k = 0; k < count; k++) {
       if (!around[k].use->forward) continue;
