@@ -332,7 +332,7 @@ void QORTopSingleAutoFilletImpl::WarnOf(const RemovedFaces& iFaces) {
 std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(std::vector<SharpEdge>& ioEdges) {
   QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
   std::vector<SharpEdge> edges = ioEdges;
-  for (SharpEdge& one : edges) one.smallest = std::min(one.radius, 10 * GetFactory()->GetResolution());
+  for (SharpEdge& one : edges) one.smallest = GetSmallestRadius(one.radius, GetFactory()->GetResolution());
   std::vector<Rounding::Failure> givenUp;
   std::erase_if(edges, [&](const SharpEdge& one) {
     if (!IsWavering(one)) return false;

@@ -34,6 +34,12 @@ bool IsWavering(const SharpEdge& iEdge) {
   });
 }
 
+double GetSmallestRadius(double iRadius, double iResolution) {
+  constexpr double kShare = 1. / 30;          // what is smaller still looks sharp
+  constexpr double kLeast = 3, kEnough = 10;  // resolutions: a strip has to be wider than what counts as one place
+  return std::min(iRadius, iResolution * std::clamp(kShare * iRadius / iResolution, kLeast, kEnough));
+}
+
 EdgeMiddle FindMiddle(const SharpEdge& iEdge) {
   // A ball that has passed a narrow face beside the edge lies against the one beyond, and the more these two fold back,
   // the farther off it is: for nearly parallel ones, five times its radius.

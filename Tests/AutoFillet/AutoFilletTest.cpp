@@ -646,6 +646,38 @@ TEST(AutoFillet, WhatDoesNotFitGetsLessAndIsTold) {
     for (QORVUXDiagnosis* message : messages) message->Release();
 }
 
+/// Another fillet finds no sharp edge.
+static void ExpectSmooth(OneRun& ioRun, QORBody* iRounded, double iRadius) {
+  EXPECT_TRUE(Measures::IsValid(iRounded));
+  const std::string key =
+      KeyOf([&] { ioRun.Result(QORCreateTopAutoFillet(&ioRun.factory, ioRun.data, iRounded, iRadius, iRadius)); });
+  EXPECT_STREQ(key.c_str(), QORFilletNoSharpEdge);
+}
+
+// Half a degree counts as smooth, and 0.01 rad is a little more. What a file says of an edge between the two kept it
+// sharp, though the automatic fillet had found it.
+TEST(AutoFillet, EdgesThatAFileCallsSmoothAreRound) {
+  OneRun run;
+  QORBody* const box = Shapes::KinkedBox(&run.factory, 0.0095);
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, box, 1, 1));
+  EXPECT_EQ(WarningsOf(*run.operation), Warnings());
+  ExpectSmooth(run, rounded, 0.1);
+}
+
+// A wall or a groove 0.012 wide has room for two fillets of 0.006. That is a fifth of the radius, as it would be on a
+// part a hundred times as large.
+TEST(AutoFillet, ThinWallsOfTinyPartsAreRound) {
+  for (const bool isGroove : {false, true}) {
+    SCOPED_TRACE(isGroove);
+    OneRun run;
+    const std::unique_ptr<QORTopOperator> both(
+        QORPGMCreateDynBoolean(&run.factory, QORTopData(), isGroove ? 3 : 1, Shapes::Box(&run.factory, 2, 2, 0.3),
+                               Shapes::Box(&run.factory, 1, 0.012, 0.5, {0.5, 1, 0.2})));
+    both->Run();
+    ExpectSmooth(run, run.Result(QORCreateTopAutoFillet(&run.factory, run.data, both->GetResult(), 0.03, 0.03)), 0.003);
+  }
+}
+
 // A knob of 1 mm is too low for the balls of 2 mm at its top and its foot: two arcs meet half-way up its wall. What
 // the upper one takes off the section inside the wall, the lower one adds outside. How many faces the part has
 // elsewhere changes nothing.
@@ -714,6 +746,32 @@ TEST(AutoFillet, SharpTipsDrawBack) {
   QORMathBox box;
   rounded->GetBox(box);
   EXPECT_NEAR(box.GetLow()[0], 1 / std::tan(angle / 2) - 1, 1e-3);
+}
+
+// A slice of a disc of radius 4: its two sharp edges have 27 degrees, but its round side bends towards the flat one,
+// and the ball lies a twelfth farther off than between their tangents. The chamfer on the bar below goes with the
+// fillets, so that the part has a face less.
+TEST(AutoFillet, TipsBetweenRoundFacesDrawBackFarther) {
+  constexpr double kRadius = 0.07, kDisc = 4, kFlat = 3.55, kLong = 5;
+  OneRun run;
+  const auto combine = [&](int kind, QORBody* one, QORBody* other) {
+    const std::unique_ptr<QORTopOperator> made(QORPGMCreateDynBoolean(&run.factory, QORTopData(), kind, one, other));
+    made->Run();
+    return made->GetResult();
+  };
+  QORBody* const slice = combine(2, Shapes::Cylinder(&run.factory, kDisc, kLong),
+                                 Shapes::Box(&run.factory, 2, 10, 2 * kLong, {kFlat, -5, -1}));
+  QORBody* const bar = Shapes::Bar(
+      &run.factory, {{3, -0.5, 0}, {kFlat, -0.5, 0}, {kFlat, 0.5, 0}, {3.02, 0.5, 0}, {3, 0.48, 0}}, {0, 0, kLong});
+  QORBody* const rounded =
+      run.Result(QORCreateTopAutoFillet(&run.factory, run.data, combine(1, slice, bar), kRadius, kRadius));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_EQ(WarningsOf(*run.operation), Warnings());
+  // The middle of the ball is its radius away from the flat side and from the round one.
+  const double middle = std::sqrt(std::pow(kDisc - kRadius, 2) - std::pow(kFlat + kRadius, 2));
+  QORMathBox box;
+  rounded->GetBox(box);
+  EXPECT_NEAR(box.GetHigh()[1], middle + kRadius, 1e-3);
 }
 
 // A rod cut off at 14 degrees: its rim is that sharp at its tip only, which draws back by seven radii. The step in its

@@ -489,7 +489,7 @@ WithoutFaces FindEdgesWithout(QORBody* iBody, const std::vector<SharpEdge>& iEdg
     one.radius = !origins.empty() ? asked.at(origins[0])->radius
                  : one.isConvex   ? iOptions.convexRadius
                                   : iOptions.concaveRadius;
-    one.smallest = std::min(one.radius, 10 * iBody->GetFactory()->GetResolution());
+    one.smallest = GetSmallestRadius(one.radius, iBody->GetFactory()->GetResolution());
     if (origins.empty() && border.Size()) {  // it is told as the edge of a face that is gone
       const QORMathPoint middle = FindMiddle(one).point;
       SharpEdge nearest = one;

@@ -261,36 +261,51 @@ static QORMathBox BoxOfCorners(QORBody* iBody) {
   return box;
 }
 
-/// How far a ball that touches all faces at a corner stays away from it: sharp ones draw back by many radii.
+/// From the middle of a ball of radius 1 that touches all of these planes through a corner to the corner.
+static double FindFarthest(const std::vector<QORMathVector>& iNormals) {
+  constexpr double kFolded = 1e-3, kFlat = 1e-9, kTouch = 1e-6;
+  // Of the balls that lie within all faces. Into a cusp none gets, and what lies farther off has gone: an edge of 8
+  // degrees holds balls as far off as this.
+  double nearest = 14;
+  const auto add = [&](const QORMathVector& centre) {
+    if (std::ranges::all_of(iNormals, [&](const QORMathVector& way) { return way * centre > 1 - kTouch; }))
+      nearest = std::min(nearest, centre.Norm());
+  };
+  for (size_t i = 0; i < iNormals.size(); i++)
+    for (size_t j = 0; j < i; j++) {
+      const QORMathVector &one = iNormals[i], &other = iNormals[j];
+      if (const double opening = 1 + one * other; opening > kFolded) add((one + other) / opening);
+      for (size_t k = 0; k < j; k++)
+        if (const double volume = one * (other ^ iNormals[k]); std::abs(volume) > kFlat)
+          add(((other ^ iNormals[k]) + (iNormals[k] ^ one) + (one ^ other)) / volume);
+    }
+  return nearest;
+}
+
+/// How far a ball that touches all faces at a corner stays away from it: sharp ones draw back by many radii, and by
+/// more where their faces bend towards each other.
 static double FindDrawback(QORBody* iBody, QORVertex* iCorner, const std::vector<const SharpEdge*>& iEdges) {
-  std::vector<QORMathVector> ways;  // square to the faces, into the matter
+  std::vector<QORMathVector> atCorner, underBall;  // square to the faces, into the matter
+  QORMathPoint corner;
+  iCorner->GetMathPoint(corner);
   double radius = 0;
   for (const SharpEdge* one : iEdges) {
     radius = std::max(radius, one->radius);
     QORCrvParam place;
     TopologicalBasic::GetGeometryOn(iCorner, one->edge, place);
+    QORMathVector toBall;
     for (QORFace* side : one->sides) {
-      QORMathVector& way = ways.emplace_back();
-      QORTopMathEvalToolKit(iBody->GetFactory(), QORTopData()).EvalNormalOnEdge(side, one->edge, place, way);
-      way *= double(QORkyvOrientationUtil::ComputeOrientationFaceVsShell(side, iBody));
+      QORMathVector& normal = atCorner.emplace_back();
+      QORTopMathEvalToolKit(iBody->GetFactory(), QORTopData()).EvalNormalOnEdge(side, one->edge, place, normal);
+      normal *= double(QORkyvOrientationUtil::ComputeOrientationFaceVsShell(side, iBody));
+      toBall = toBall + normal;
     }
+    const double square = toBall * toBall / 2;  // 1 + the cosine between both
+    const QORMathPoint centre = corner + toBall * (one->radius / std::max(square, 1e-3));
+    for (QORFace* side : one->sides)
+      underBall.push_back(QORkyvOrientationUtil::ComputeNormalVsShell(side, iBody, NearestOn(side, centre)));
   }
-  constexpr double kFolded = 1e-3, kFlat = 1e-9, kTouch = 1e-6;
-  // Of the balls of radius 1 that lie within all faces. Into a cusp none gets, and what lies farther off has gone: an
-  // edge of 8 degrees holds balls as far off as this.
-  double nearest = 14;
-  const auto add = [&](const QORMathVector& centre) {
-    if (std::ranges::all_of(ways, [&](const QORMathVector& way) { return way * centre > 1 - kTouch; }))
-      nearest = std::min(nearest, centre.Norm());
-  };
-  for (size_t i = 0; i < ways.size(); i++)
-    for (size_t j = 0; j < i; j++) {
-      if (const double opening = 1 + ways[i] * ways[j]; opening > kFolded) add((ways[i] + ways[j]) / opening);
-      for (size_t k = 0; k < j; k++)
-        if (const double volume = ways[i] * (ways[j] ^ ways[k]); std::abs(volume) > kFlat)
-          add(((ways[j] ^ ways[k]) + (ways[k] ^ ways[i]) + (ways[i] ^ ways[j])) / volume);
-    }
-  return (nearest - 1) * radius;
+  return (std::max(FindFarthest(atCorner), FindFarthest(underBall)) - 1) * radius;
 }
 
 /// Corners that lie beyond the box, though no farther than balls stay away from them.

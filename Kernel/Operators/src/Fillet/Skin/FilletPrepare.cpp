@@ -331,7 +331,7 @@ void TakeForSharp(const Skin& iSkin, const TopoDS_Edge& iEdge) {
   const std::vector<int>& faces = iSkin.FacesOf(iEdge);
   if (faces.size() != 2 || BRep_Tool::Degenerated(iEdge) || iSkin.IsSharp(iEdge)) return;
   const TopoDS_Face &one = iSkin.GetFace(faces[0]), &other = iSkin.GetFace(faces[1]);
-  if (IsJustSmooth(TurnAt(iEdge, one, other))) BRep_Builder().Continuity(iEdge, one, other, GeomAbs_C0);
+  if (std::abs(TurnAt(iEdge, one, other)) > kSmooth - 1e-9) BRep_Builder().Continuity(iEdge, one, other, GeomAbs_C0);
 }
 
 void Prepare(const TopoDS_Shape& iShape) {
