@@ -19,7 +19,7 @@ inline const QORMessageKey QOROutlineNothingToSee("TopOpInOutlineNothingToSee",
                                    "No face turns away from the view smoothly; sharp edges were not asked for."),
     QOROutlineNoSide("TopOpInOutlineNoSide", "The body is nowhere seen from one side more than from the other."),
     QOROutlineLineIsOpen("TopOpInOutlineLineIsOpen",
-                         "The parting line has a gap here: faces run almost along the view, or do not quite meet."),
+                         "The line has a gap here: faces run almost along the view, or do not quite meet."),
     QOROutlineNoView("TopOpInOutlineNoView", "No view is given: neither a direction nor a point nor a movement."),
     QOROutlineNoAxis("TopOpInOutlineNoAxis", "The axis of the turn has no direction."),
     QOROutlineAxisOffPlane("TopOpInOutlineAxisOffPlane",
@@ -49,7 +49,7 @@ class QORExport QORTopSilhouette : public QORTopOperator {
   QORTopSilhouette(QORGeoFactory* iFactory, const QORTopData& iData, const QORListPtrQORBody& iBodies);
   void SetViewDirection(const QORMathDirection& iDirection);  // from the eye to the bodies
   void SetViewPoint(const QORMathPoint& iEye);                // in place of a direction
-  /// The lines as they are seen on this plane.
+  /// The lines as they are seen on this plane. With sharp edges the outermost ones are closed; a warning names gaps.
   void SetOutputPlane(const QORMathPlane& iPlane);
   void SetHiddenLines(unsigned char iOn) { _hidden = iOn; }    // 1: also what lies behind matter; preset 0
   void SetOuterOnly(unsigned char iOn) { _outer = iOn; }       // 1: only the outermost lines, without those of holes

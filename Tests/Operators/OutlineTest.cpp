@@ -14,6 +14,7 @@
 #include "Support/OneRun.h"
 #include "Support/RoundedBox.h"
 #include "Support/Shapes.h"
+#include "Support/ThinParts.h"
 
 namespace {
 
@@ -148,6 +149,33 @@ TEST(Outline, OutermostLinesCloseWhereTheyTouch) {
   });
   EXPECT_EQ(ring.wires, 1);
   EXPECT_NEAR(ring.length, kTurn * 3 + 2 * 20, 1e-2);
+}
+
+// Of a rounded rib, of a step and of a web seen aslant, lines pass each other at flat angles, run out under others, and
+// leave slits far narrower than what a picture shows.
+TEST(Outline, OutermostLinesCloseWhereTheyPassClosely) {
+  for (QORBody* (*const create)(QORGeoFactory*) :
+       {Shapes::BlockWithRoundedRib, Shapes::SteppedRoundPlate, Shapes::TubeOnWeb}) {
+    OneRun run;
+    auto* const outline = QORCreateTopSilhouette(&run.factory, run.data, create(&run.factory));
+    outline->SetSharpEdges(1), outline->SetOuterOnly(1);
+    outline->SetViewDirection(QORMathDirection(-2, 1, 4));
+    outline->SetOutputPlane(QORMathPlane({0, 0, 0}, QORMathDirection(-2, 1, 4)));
+    QORBody* const seen = run.Result(outline);
+    EXPECT_EQ(outline->GetNumberOfWires(), 1);
+    QORListPtrQORCell edges, corners;
+    seen->GetCells(1, edges), seen->GetCells(0, corners);
+    EXPECT_EQ(edges.Size(), corners.Size());
+  }
+}
+
+// Seen square to its poles, it turns away along lines on which one parameter stays the same.
+TEST(Outline, SilhouetteFromPoleToPole) {
+  QORGeoFactory factory;
+  const Seen ball = SilhouetteOf(Shapes::SplineBall(&factory, 5),
+                                 [](QORTopSilhouette& outline) { outline.SetViewDirection(QORMathI); });
+  EXPECT_EQ(ball.wires, 1);
+  EXPECT_NEAR(ball.length, kTurn * 5, 1e-3);
 }
 
 // All along the border the top is seen, but not behind the bulge in its middle, which is steeper than the view.

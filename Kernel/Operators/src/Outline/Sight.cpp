@@ -75,9 +75,17 @@ bool Sight::IsSeen(const gp_Pnt& iPoint, const gp_Vec& iTravel) const {
 }
 
 std::vector<TopoDS_Edge> Sight::OutermostOf(const TopoDS_Edge& iEdge) {
-  if (_outside.empty()) Paint();
   return StretchesWhere(iEdge, PlacesOn(iEdge),
                         [&](const gp_Pnt& point, const gp_Vec& travel) { return IsOutermost(point, travel); });
+}
+
+bool Sight::RunsAtRim(const TopoDS_Edge& iEdge) {
+  const BRepAdaptor_Curve curve(iEdge);
+  const int places = 2 * PlacesOn(iEdge);  // no farther apart than a pixel
+  const double first = curve.FirstParameter(), step = (curve.LastParameter() - first) / places;
+  for (int i = 0; i <= places; i++)
+    if (IsAtRim(curve.Value(first + step * i))) return true;
+  return false;
 }
 
 void Sight::Paint() {
@@ -128,10 +136,15 @@ bool Sight::IsFree(const gp_Pnt& iPoint) const {
   return !_rays.Cast(start.XYZ(), way.XYZ(), hit);
 }
 
-bool Sight::IsOutermost(const gp_Pnt& iPoint, const gp_Vec& iTravel) const {
-  const gp_Vec aside = BesideLine(iPoint, iTravel);
+bool Sight::IsOutermost(const gp_Pnt& iPoint, const gp_Vec& iTravel) {
+  if (!IsAtRim(iPoint)) return false;
   // The picture is coarse: the rim of a chamfer may lie within one pixel.
-  if (!IsFree(iPoint.Translated(aside)) && !IsFree(iPoint.Translated(-aside))) return false;
+  const gp_Vec aside = BesideLine(iPoint, iTravel);
+  return IsFree(iPoint.Translated(aside)) || IsFree(iPoint.Translated(-aside));
+}
+
+bool Sight::IsAtRim(const gp_Pnt& iPoint) {
+  if (_outside.empty()) Paint();
   double at[2];
   ElSLib::Parameters(_plane, _view.On(_plane, iPoint), at[0], at[1]);
   const int column = int((at[0] - _low[0]) / _pixel), row = int((at[1] - _low[1]) / _pixel);

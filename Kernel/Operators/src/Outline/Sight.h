@@ -26,10 +26,12 @@ class Sight {
 
   /// The parts of a line, at which a body turns away, that nothing hides.
   std::vector<TopoDS_Edge> SeenOf(const TopoDS_Edge& iEdge) const;
-  /// The parts of a line beside which there is nothing all the way out of the picture. They end within the reach of the
-  /// places where they cross others.
+  /// The parts of a line beside which there is nothing all the way out of the picture. They end near the places where
+  /// they cross others.
   std::vector<TopoDS_Edge> OutermostOf(const TopoDS_Edge& iEdge);
-  double GetReach() const { return 4 * _pixel; }
+  bool IsOutermost(const gp_Pnt& iPoint, const gp_Vec& iTravel);
+  /// Whether a line comes near to what can be reached from outside: others never hold any outermost part.
+  bool RunsAtRim(const TopoDS_Edge& iEdge);
 
  private:
   int PlacesOn(const TopoDS_Edge& iEdge) const;
@@ -37,7 +39,7 @@ class Sight {
   bool IsSeen(const gp_Pnt& iPoint, const gp_Vec& iTravel) const;
   void Paint();
   bool IsFree(const gp_Pnt& iPoint) const;
-  bool IsOutermost(const gp_Pnt& iPoint, const gp_Vec& iTravel) const;
+  bool IsAtRim(const gp_Pnt& iPoint);
 
   View _view;
   double _size;

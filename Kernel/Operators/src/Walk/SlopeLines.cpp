@@ -429,9 +429,14 @@ class Finder {
       return gp_Pnt2d(_low[0] + (_high[0] - _low[0]) * (i + .5) / kGrid,
                       _low[1] + (_high[1] - _low[1]) * (k + .5) / kGrid);
     };
-    for (int i = 0; i + 1 < kGrid; i++)
+    double levels[kGrid][kGrid];
+    for (int i = 0; i < kGrid; i++)
+      for (int k = 0; k < kGrid; k++) levels[i][k] = Level(placeAt(i, k));
+    for (int i = 0; i < kGrid; i++)
       for (int k = 0; k < kGrid; k++) {
-        if (Level(placeAt(i, k)) * Level(placeAt(i + 1, k)) > 0) continue;
+        const bool changes = (i + 1 < kGrid && levels[i][k] * levels[i + 1][k] <= 0) ||
+                             (k + 1 < kGrid && levels[i][k] * levels[i][k + 1] <= 0);  // a line may run along u
+        if (!changes) continue;
         gp_Pnt2d start;
         try {
           start = OnLine(placeAt(i, k));

@@ -1,0 +1,55 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <Bnd_Box.hxx>
+#include <TopoDS_Edge.hxx>
+#include <limits>
+#include <map>
+#include <set>
+#include <vector>
+
+#include "Outline/Sight.h"
+
+namespace outlines {
+
+/// Lines as they are seen on a plane, and the outermost of them.
+class FlatLines {
+ public:
+  struct Line {
+    TopoDS_Edge edge;
+    TopoDS_Shape carrier;
+  };
+  explicit FlatLines(double iDistance) : _distance(iDistance) {}
+  void Add(const TopoDS_Edge& iEdge, const TopoDS_Shape& iCarrier);
+  /// Parts of the lines, each place once. Closed: with all lines there none of the outermost ones can end, so where the
+  /// triangles of the sight tell otherwise, the shortest way along the lines leads on.
+  std::vector<Line> GetOutermost(Sight& ioSight, bool iIsClosed);
+
+ private:
+  struct Piece {  // of a line, between places where others cross it or end
+    size_t line;
+    double from, to;
+    double length;
+    int ends[2] = {};  // pieces that meet have the same number there
+    bool isOuter = false;
+    double effort = 0;  // of saying otherwise
+    int Beyond(int iEnd) const { return ends[ends[0] == iEnd]; }
+  };
+  struct Way {  // from one loose end to another
+    int from = 0, to = 0;
+    std::vector<size_t> pieces = {};  // none: over a gap
+    double effort = std::numeric_limits<double>::max();
+  };
+  void DropInner(Sight& ioSight);
+  std::vector<std::vector<double>> FindCuts() const;
+  std::vector<Piece> Divide() const;
+  bool LieOnEachOther(const Piece& iOne, const Piece& iOther) const;
+  void Judge(Piece& ioPiece, Sight& ioSight) const;
+  static Way FindWay(int iStart, const std::set<int>& iLoose, const std::vector<Piece>& iPieces);
+  std::map<int, double> Close(std::vector<Piece>& ioPieces) const;
+
+  double _distance;
+  std::vector<Line> _lines;
+  std::vector<Bnd_Box> _boxes;
+};
+
+}  // namespace outlines
