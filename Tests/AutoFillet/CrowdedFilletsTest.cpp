@@ -915,25 +915,81 @@ TEST(AutoFillet, FilletsMayTouchAndReachEdgesAtOnce) {
   ExpectAllRound(run, both->GetResult(), 1);
 }
 
-// The same block with its boss, 0.8 mm long, and with a bore that ends one radius before a side. What is a trifle of a
-// radius of 1 mm is a twentieth of one of 0.02 mm: the edges away from the boss or the bore would have got that much
-// less.
-TEST(AutoFillet, ATinyPartKeepsItsRadius) {
-  constexpr double kRadius = 0.02;
-  for (const bool hasBore : {false, true}) {
-    SCOPED_TRACE(hasBore);
+// A chamfer of 1 runs out into a wall that leans by 20 degrees, and the top goes on from there. Balls of 1.43 and more
+// took these two borders of the wall for those of a narrow face: it was to give way, the part with it, and steps
+// stayed.
+TEST(AutoFillet, AWallAtTheEndOfAChamferIsNotNarrow) {
+  for (const double radius : {1.3, 1.5, 1.7}) {
+    SCOPED_TRACE(radius);
     OneRun run;
-    QORBody* const other = hasBore ? Shapes::Cylinder(&run.factory, 0.1, 1, {0.6, 0.12, -0.1})
-                                   : Shapes::Box(&run.factory, 0.2, 0.4, 0.12, {0.2, 0.3, 0.2});
-    const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(&run.factory, QORTopData(), hasBore ? 3 : 1,
-                                                                      Shapes::Box(&run.factory, 0.8, 0.6, 0.3), other));
-    both->Run();
-    QORBody* const rounded =
-        run.Result(QORCreateTopAutoFillet(&run.factory, run.data, both->GetResult(), kRadius, kRadius));
-    EXPECT_TRUE(Measures::IsValid(rounded));
-    const double depth = kRadius * (std::sqrt(2) - 1);
-    EXPECT_NEAR(Measures::Distance(rounded, QORMathPoint(0.4, 0, 0)), depth, 0.01 * depth);
+    const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(
+        &run.factory, QORTopData(), 3,
+        Shapes::Bar(&run.factory, {{0, 0, 0}, {20, 0, 0}, {20, 10, 0}, {16.36, 20, 0}, {0, 20, 0}}, {0, 0, 6}),
+        Shapes::Bar(&run.factory, {{18, -1, 7}, {22, -1, 3}, {22, -1, 7}}, {0, 22, 0})));
+    cut->Run();
+    ExpectAllRound(run, cut->GetResult(), radius);
   }
+}
+
+// A plug whose head stands over by 5 on one side, with chamfers of 0.3 below its rim and 0.3 in the corner to the stem.
+// Balls of 1.45 pass them. Where an edge in the place of one found no way beside the others, it was kept, and all round
+// it got less.
+TEST(AutoFillet, SmallChamfersGiveWayRoundAHead) {
+  OneRun run;
+  const auto combine = [&](int operation, QORBody* one, QORBody* other) {
+    const std::unique_ptr<QORTopOperator> both(
+        QORPGMCreateDynBoolean(&run.factory, QORTopData(), operation, one, other));
+    both->Run();
+    return both->GetResult();
+  };
+  const QORMathVector up(0, 0, 1);
+  QORBody* head = Shapes::Bar(
+      &run.factory, {{0, -35, 20.3}, {36, -35, 20.3}, {40, -31, 20.3}, {40, 31, 20.3}, {36, 35, 20.3}, {0, 35, 20.3}},
+      up * 20);
+  const std::vector<std::pair<QORMathPoint, QORMathVector>> sides{{{-1, -35, 20.3}, {0, -1, 0}},
+                                                                  {{36, -35, 20.3}, {M_SQRT1_2, -M_SQRT1_2, 0}},
+                                                                  {{40, 0, 20.3}, {1, 0, 0}},
+                                                                  {{36, 35, 20.3}, {M_SQRT1_2, M_SQRT1_2, 0}},
+                                                                  {{-1, 35, 20.3}, {0, 1, 0}}};
+  for (const auto& [place, out] : sides) {
+    const QORMathVector along(-out[1], out[0], 0);
+    const QORMathPoint start = place - along * 50;
+    head = combine(
+        3, head,
+        Shapes::Bar(&run.factory, {start - out * 1.3 - up, start + out + up * 1.3, start + out - up}, along * 100));
+  }
+  QORBody* const stem = combine(
+      3,
+      Shapes::Bar(&run.factory, {{0, -35, 0}, {33, -35, 0}, {35.3, -32.7, 0}, {35.3, 32.7, 0}, {33, 35, 0}, {0, 35, 0}},
+                  up * 21),
+      Shapes::Bar(&run.factory, {{35, -40, -1}, {35, -40, 20}, {36.5, -40, 21.5}, {36.5, -40, -1}}, {0, 80, 0}));
+  ExpectAllRound(run, combine(1, head, stem), 1.45);
+}
+
+// The same block with its boss, 0.8 and 3.2 mm long, and with a bore that ends one radius before a side. What is a
+// trifle of a radius of 1 mm is a twentieth of one of 0.02 mm, and a seventieth of one of 0.08 mm: the edges away from
+// the boss or the bore would have got that much less.
+TEST(AutoFillet, ATinyPartKeepsItsRadius) {
+  for (const double size : {1, 4})
+    for (const bool hasBore : {false, true}) {
+      SCOPED_TRACE(size);
+      SCOPED_TRACE(hasBore);
+      const double radius = 0.02 * size;
+      OneRun run;
+      QORBody* const other =
+          hasBore
+              ? Shapes::Cylinder(&run.factory, 0.1 * size, size, {0.6 * size, 0.12 * size, -0.1 * size})
+              : Shapes::Box(&run.factory, 0.2 * size, 0.4 * size, 0.12 * size, {0.2 * size, 0.3 * size, 0.2 * size});
+      const std::unique_ptr<QORTopOperator> both(
+          QORPGMCreateDynBoolean(&run.factory, QORTopData(), hasBore ? 3 : 1,
+                                 Shapes::Box(&run.factory, 0.8 * size, 0.6 * size, 0.3 * size), other));
+      both->Run();
+      QORBody* const rounded =
+          run.Result(QORCreateTopAutoFillet(&run.factory, run.data, both->GetResult(), radius, radius));
+      EXPECT_TRUE(Measures::IsValid(rounded));
+      const double depth = radius * (std::sqrt(2) - 1);
+      EXPECT_NEAR(Measures::Distance(rounded, QORMathPoint(0.4 * size, 0, 0)), depth, 0.01 * depth);
+    }
 }
 
 // A groove 1 deep opens into a rebate 1.5 deep, too low for fillets of 2: some end in steps against the faces there.

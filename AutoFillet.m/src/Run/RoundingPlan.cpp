@@ -109,7 +109,7 @@ std::unique_ptr<Rounding> Plan::Run(const std::vector<QOREdge*>& iFirst) {
 /// does. All edges that hang together get that: those that go on in each other must have the same radius. On a part of
 /// a few millimetres it may be no trifle: with a tenth less, no edge would have the radius that was asked for.
 std::vector<SharpEdge> ChooseRadii(const FineOutlines& iOutlines, double iResolution) {
-  constexpr double kTrifle = 0.02;  // of the radius: the ball still lies within a hundredth of where it was meant
+  constexpr double kTrifle = 0.01;  // of the radius: the ball still lies within a hundredth of where it was meant
   std::vector<SharpEdge> edges = iOutlines.GetEdges();
   const std::unordered_set<QOREdge*> yielding = iOutlines.FindYielding();
   for (SharpEdge& one : edges) one.yields = yielding.count(one.edge) > 0;
