@@ -108,6 +108,28 @@ double VolumeOfGrownInnerCorner() {
   return 8 * (23. * 23 - 10 * 10) - 2 * 10 * (1 - M_PI / 4) * kRound * kRound - corner;
 }
 
+// 40 x 30 x 20, its upper edge at x = 40 rounded by 4. A hole of radius 5 reaches 0.4 into the round, where the seam of
+// its wall ends.
+QORBody* RoundedBlockWithHole(QORGeoFactory* iFactory) {
+  QORBody* const roll =
+      Shapes::Moved(iFactory, Shapes::Cylinder(iFactory, 4, 32, {36, -16, -1}), {}, {1, 0, 0}, -M_PI / 2);
+  QORBody* const corner = Shapes::Combined(iFactory, 3, Shapes::Box(iFactory, 5, 32, 5, {36, -1, 16}), roll);
+  return Shapes::Combined(iFactory, 3, Shapes::Combined(iFactory, 3, Shapes::Box(iFactory, 40, 30, 20), corner),
+                          Shapes::Cylinder(iFactory, 5, 22, {31.4, 15, -1}));
+}
+
+// By 2.1 the hole opens the side: it takes away strips between 24.3 and 37.9, which are lower in the round.
+double VolumeOfOpenedBlock() {
+  constexpr int kSteps = 100000;
+  double hole = 0;
+  for (int i = 0; i < kSteps; i++) {
+    const double step = (37.9 - 24.3) / kSteps, x = 24.3 + (i + 0.5) * step;
+    const double height = x < 36 ? 15.8 : 13.9 + std::sqrt(1.9 * 1.9 - (x - 36) * (x - 36));
+    hole += 2 * std::sqrt(7.1 * 7.1 - (x - 31.4) * (x - 31.4)) * height * step;
+  }
+  return (35.8 * 15.8 - (1 - M_PI / 4) * 1.9 * 1.9) * 25.8 - hole;
+}
+
 const double kSlit = std::tan(M_PI / 600);
 
 class VanishingOffset : public testing::TestWithParam<VanishingCase> {};
@@ -239,6 +261,10 @@ INSTANTIATE_TEST_SUITE_P(
                         return Shapes::Combined(f, 1, Shapes::Box(f, 10, 10, 10), Shapes::Box(f, 10, 10, 1, {30, 0, 0}));
                       },
                       1, 8. * 8 * 8},
+        // The hole withdraws from the round, which goes on beside it.
+        VanishingCase{"HoleThatLeavesARound", RoundedBlockWithHole, -2,
+                      (44 * 24 - (1 - M_PI / 4) * 6 * 6) * 34 - M_PI * 3 * 3 * 24},
+        VanishingCase{"HoleThatGrowsThroughARound", RoundedBlockWithHole, 2.1, VolumeOfOpenedBlock()},
         VanishingCase{"RodThatLeavesItsBend", Shapes::BentRod, 0.2, VolumeOfBentRod(0.2)},
         VanishingCase{"RoundThatOutgrowsItsRing", Shapes::PlateWithRoundedInnerCorner, -1.5,
                       VolumeOfGrownInnerCorner()},

@@ -2,6 +2,7 @@
 // of their neighbours.
 #include "Offset/Cells/OffsetUnfit.h"
 
+#include <BRep_Tool.hxx>
 #include <algorithm>
 #include <cmath>
 
@@ -127,6 +128,38 @@ void LeaveOutUnfit(Model& ioModel, Model iSettled) {
   }
 }
 
+// Ends that reach into each other, as they are built, are kept apart in name only: what comes to one of them counts as
+// crossing what comes to the other.
+void JoinEnds(Model& ioModel) {
+  Model joined = ioModel;
+  bool hasJoined = false;
+  for (size_t i = 0; i < joined.edges.size(); i++) {
+    const Edge& edge = joined.edges[i];
+    const int first = joined.End(i, false), last = joined.End(i, true);
+    if (!edge.alive || edge.pole || edge.faces[1] < 0 || first == last || joined.AreGuides(edge.faces)) continue;
+    const Vertex &start = joined.vertices[first], &end = joined.vertices[last];
+    const double reach = BRep_Tool::Tolerance(start.made) + BRep_Tool::Tolerance(end.made);
+    const gp_Pnt middle = edge.curve->Value(0.5 * (edge.start + edge.end));  // far off on a ring that hardly opens
+    if (reach > kReach * kLoose * ioModel.distance) continue;                // the edge beside it has nowhere to go
+    if (start.to.Distance(end.to) > reach || start.to.Distance(middle) > reach) continue;
+    Model next = joined;
+    Contract(next, int(i));
+    PlaceVertices(next);
+    if (next.vertices[next.Root(first)].gap > kLoose * ioModel.distance) continue;
+    joined = std::move(next);
+    hasJoined = true;
+  }
+  if (!hasJoined) return;
+  for (Edge& edge : joined.edges) edge.tolerance = 1e-7;
+  try {
+    Build(joined);
+  } catch (const Standard_Failure& failure) {  // trimming may still find its way
+    QORPassOnMishap(failure);
+    return;
+  }
+  ioModel = std::move(joined);
+}
+
 }  // namespace
 
 void BuildWithoutUnfit(Model& ioModel) {
@@ -134,6 +167,7 @@ void BuildWithoutUnfit(Model& ioModel) {
   const Model settled = ioModel;
   Build(ioModel);
   LeaveOutUnfit(ioModel, settled);
+  JoinEnds(ioModel);
 }
 
 }  // namespace offsets

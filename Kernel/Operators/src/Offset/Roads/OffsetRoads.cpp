@@ -179,20 +179,6 @@ void BuildFolded(const std::vector<Model>& iSides, Model& oModel) {
   CloseWith(oModel, lower);
 }
 
-// The same again after faces have crossed, if edges that hardly kept them apart can be left out.
-bool ThickenWithoutCovered(const TopoDS_Shape& iSkin, const Layer& iLayer, const QORShapes& iCrossing, Model& oModel) {
-  Model upper = ReadModel(iSkin, iLayer.high), lower = ReadModel(iSkin, iLayer.low, {.isLower = true});
-  Settle(upper, true), Settle(lower, true);
-  const bool above = DropCoveredEdges(upper, iCrossing), below = DropCoveredEdges(lower, iCrossing);
-  if (!above && !below) return false;
-  BuildWithoutUnfit(upper);
-  Reverse(lower);
-  BuildWithoutUnfit(lower);
-  CloseWith(upper, lower);
-  oModel = std::move(upper);
-  return true;
-}
-
 /// How a part is built by the moved topology, and how for an arrangement.
 struct Plan {
   Layer layer;
@@ -488,11 +474,6 @@ QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRang
         } catch (const Standard_Failure& failure) {  // the first failure tells more
           QORPassOnMishap(failure);
         }
-      }
-      if (fault.reason == kCrossing && iRoad == MoveOnly && plan.thick &&
-          ThickenWithoutCovered(iPart.shape, plan.layer, Failure(model, fault).faults[0].cells, model)) {
-        built = Assemble(model);
-        fault = CheckCandidate(built, model, source, loose, iProgress);
       }
     } else if (iRoad < MoveAndMend) {
       fault = ArrangeUntilFar(model, source, loose, iProgress, built);

@@ -35,7 +35,10 @@ void SettleSharp(Model& ioModel, bool iCollapse) {
   ioModel.isFolded = !iCollapse && FindReversedEdge(ioModel) >= 0;
   AddCaps(ioModel);
   ioModel.isFolded |= SplitVertices(ioModel, !iCollapse) && !iCollapse;  // corners may be split otherwise
-  if (iCollapse) DropMissedFaces(ioModel);
+  if (iCollapse)
+    DropMissedFaces(ioModel);
+  else
+    ioModel.isFolded |= !GetMissing(ioModel).empty();  // faces may have gone there
   CloseTips(ioModel);
 }
 

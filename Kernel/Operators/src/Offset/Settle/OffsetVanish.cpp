@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "Base/AtEnd.h"
 #include "Offset/Model/OffsetBefore.h"
@@ -174,6 +175,47 @@ int FindPartingEdge(const Model& iModel) {
   return -1;
 }
 
+// The same of two edges, where a round wall is cut along a seam that ends between the two places: the third face lies
+// beyond the far ends of both. Where all three are cut so, the wall leaves that with which it had less in common.
+struct PartingSeam {
+  std::array<int, 2> edges;
+  int around;
+};
+std::optional<PartingSeam> FindPartingSeam(const Model& iModel) {
+  const std::vector<std::vector<int>> atVertices = FacesAtVertices(iModel);
+  std::map<int, std::vector<int>> missing;  // edges with one end that misses its faces, by the other end
+  for (int i = 0; i < int(iModel.edges.size()); i++) {
+    const Edge& edge = iModel.edges[i];
+    if (!edge.alive || edge.smooth || edge.faces[1] < 0 || iModel.AreGuides(edge.faces)) continue;
+    for (const bool last : {false, true})
+      if (iModel.vertices[iModel.End(i, last)].gap > kTight * iModel.distance)
+        missing[iModel.End(i, !last)].push_back(i);
+  }
+  std::optional<PartingSeam> parting;
+  double least = HUGE_VAL;
+  for (const auto& [vertex, edges] : missing) {
+    if (edges.size() != 2 || atVertices[vertex].size() != 3) continue;
+    std::set<int> sides(atVertices[vertex].begin(), atVertices[vertex].end()), around;
+    bool isCorner = sides.size() == 3;
+    for (const int i : edges) {
+      const int end = iModel.End(i, iModel.End(i, false) == vertex);
+      isCorner &= atVertices[end].size() == 3;
+      around.insert(atVertices[end].begin(), atVertices[end].end());
+    }
+    for (const int side : sides) around.erase(side);
+    const auto isSeam = [&](const Edge& edge) {
+      return edge.alive && edge.smooth && sides.contains(edge.faces[0]) && sides.contains(edge.faces[1]) &&
+             (iModel.Root(edge.vertices[0]) == vertex || iModel.Root(edge.vertices[1]) == vertex);
+    };
+    double length = 0;
+    for (const int i : edges)
+      length += iModel.vertices[iModel.End(i, false)].from.Distance(iModel.vertices[iModel.End(i, true)].from);
+    if (isCorner && around.size() == 1 && length < least && std::ranges::any_of(iModel.edges, isSeam))
+      least = length, parting = {{edges[0], edges[1]}, *around.begin()};
+  }
+  return parting;
+}
+
 }  // namespace
 
 void DropTurnedEdges(Model& ioModel) {
@@ -224,10 +266,16 @@ bool DropReversedEdge(Model& ioModel) {
 
 bool DropPartingEdge(Model& ioModel) {
   const int parting = FindPartingEdge(ioModel);
-  if (parting < 0) return false;
-  const int around = FaceAround(ioModel, parting, FacesAtVertices(ioModel)), vertex = ioModel.End(parting, false);
-  Contract(ioModel, parting);
-  PartFace(ioModel, around, vertex);
+  if (parting >= 0) {
+    const int around = FaceAround(ioModel, parting, FacesAtVertices(ioModel)), vertex = ioModel.End(parting, false);
+    Contract(ioModel, parting);
+    PartFace(ioModel, around, vertex);
+    return true;
+  }
+  const std::optional<PartingSeam> seam = FindPartingSeam(ioModel);
+  if (!seam) return false;
+  for (const int edge : seam->edges) Contract(ioModel, edge);
+  PartFace(ioModel, seam->around, ioModel.End(seam->edges[0], false));
   return true;
 }
 
@@ -261,36 +309,6 @@ void DropMissedFaces(Model& ioModel) {
     small = FindSmallAt(ioModel, missing);
     k = -1;
   }
-}
-
-// Built vertices reach up to three times as far as they miss their faces. An edge no longer than that keeps its ends
-// apart only in name: what ends at one of them counts as crossing what ends at the other.
-bool DropCoveredEdges(Model& ioModel, const QORShapes& iCrossing) {
-  constexpr double kReach = 3;
-  if (!ioModel.steps.empty()) return false;
-  std::set<int> ends;
-  for (size_t i = 0; i < ioModel.edges.size(); i++)
-    for (const int face : ioModel.edges[i].faces)
-      if (ioModel.edges[i].alive && face >= 0 &&
-          std::ranges::any_of(iCrossing, [&](const TopoDS_Shape& old) { return old.IsSame(ioModel.faces[face].old); }))
-        ends.insert(ioModel.End(i, false)), ends.insert(ioModel.End(i, true));
-  bool hasDropped = false;
-  for (size_t i = 0; i < ioModel.edges.size(); i++) {
-    const Edge& edge = ioModel.edges[i];
-    const int first = ioModel.End(i, false), last = ioModel.End(i, true);
-    if (!edge.alive || edge.pole || edge.faces[1] < 0 || first == last || ioModel.AreGuides(edge.faces)) continue;
-    if (!ends.contains(first) && !ends.contains(last)) continue;
-    const double gap = std::max(ioModel.vertices[first].gap, ioModel.vertices[last].gap);
-    if (gap < kTight * ioModel.distance || gap > kLoose * ioModel.distance) continue;  // beyond that it meets nowhere
-    if (ioModel.vertices[first].to.Distance(ioModel.vertices[last].to) > kReach * gap) continue;
-    Model without = ioModel;
-    Contract(without, i);
-    PlaceVertices(without);
-    if (without.vertices[without.Root(first)].gap > kLoose * ioModel.distance) continue;
-    ioModel = std::move(without);
-    hasDropped = true;
-  }
-  return hasDropped;
 }
 
 }  // namespace offsets

@@ -24,8 +24,4 @@ bool DropPartingEdge(Model& ioModel);
 /// Small faces whose corners meet nowhere, if those of their neighbours meet without them.
 void DropMissedFaces(Model& ioModel);
 
-/// Leaves out edges at these faces of the source that lie within the reach of their own ends. After Settle; false when
-/// there are none. Other edges bend to the corners that are left, within what they may miss.
-bool DropCoveredEdges(Model& ioModel, const QORShapes& iCrossing);
-
 }  // namespace offsets

@@ -212,10 +212,12 @@ bool Trimmer::Prolong(int iNode, const std::array<int, 2>& iFaces, double iSide)
     int end = -1;
     double least = 1e300;
     const gp_Vec along(points.back(), *next);
+    // A bent line passes beside its chords, by a quarter of what it turns away from the first of them.
+    const double aside = 2 * _near + (ray ? 0 : 0.5 * along.Magnitude() * along.Angle(way));
     for (const int node : known) {
       const gp_Vec to(points.back(), _nodes[node].place);
       const double share = to * along / along.SquareMagnitude();
-      if (share > 0 && share <= 1 && share * step < least && (to - along * share).Magnitude() < 2 * _near)
+      if (share > 0 && share <= 1 && share * step < least && (to - along * share).Magnitude() < aside)
         end = node, least = share * step;
     }
     gp_Pnt nearest;
