@@ -13,6 +13,7 @@
 #include "QORAutoDraftMessages.h"
 #include "QORTopAutoDraft.h"
 #include "Support/AsSplines.h"
+#include "Support/Combined.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -63,6 +64,58 @@ TEST(AutoDraft, SmallUprightRoundsUnderLargeOnes) {
     EXPECT_TRUE(Measures::IsValid(drafted));
     EXPECT_TRUE(JournalIsComplete({part}, drafted, &journal));
   }
+}
+
+namespace {
+
+/// 40 x 30 with round corners. Its walls lean by half a degree, away from a ridge at some height. Above that one end is
+/// gone: the round corners there end at a ledge, and so do parts of the walls beside them.
+QORBody* RidgedBlockWithLedge(OneRun& ioRun, double iRidge, double iHeight) {
+  QORBody* part = Rounded(ioRun, Shapes::Box(&ioRun.factory, 40, 30, iHeight), 5, [&](const QORMathBox& edge) {
+    return edge.GetLow()[2] < 1e-3 && edge.GetHigh()[2] > iHeight - 1e-3;
+  });
+  QORBody* const parting = Shapes::Plate(&ioRun.factory, {-50, -50, iRidge}, {200, 0, 0}, {0, 200, 0});
+  for (const int side : {1, -1}) {
+    QORTopAutoDraft* const half =
+        QORCreateTopAutoDraft(&ioRun.factory, &ioRun.data, part, 0.5, QORMathVector(0, 0, side), QORTopAutoDraft::Add);
+    half->SetPartingBody(parting);
+    part = ioRun.Result(half);
+  }
+  return Shapes::Combined(&ioRun.factory, 3, part, Shapes::Box(&ioRun.factory, 20, 50, iHeight, {-10, -10, iRidge}));
+}
+
+}  // namespace
+
+/// All of them turn about the top. Each section is a middle with two ends, of which one is flat above the ledge.
+TEST(AutoDraft, WallsUnderALedgeLeanLikeThoseBesideThem) {
+  constexpr double kRidge = 5, kHeight = 10;
+  OneRun run;
+  QORBody* const drafted = run.Result(QORCreateTopAutoDraft(
+      &run.factory, &run.data, RidgedBlockWithLedge(run, kRidge, kHeight), 2, {0, 0, 1}, QORTopAutoDraft::Add));
+  const auto sectionAt = [](double depth, bool isAbove) {
+    const double out = depth * std::tan(2 * M_PI / 180), round = 5 + out;
+    const double end = 20 * round + M_PI / 2 * round * round, wide = 30 + 2 * out;
+    return isAbove ? (25 + out) * wide + end : 30 * wide + 2 * end;
+  };
+  const auto volumeOf = [&](double from, double to, bool isAbove) {
+    return (to - from) / 6 *
+           (sectionAt(from, isAbove) + 4 * sectionAt((from + to) / 2, isAbove) + sectionAt(to, isAbove));
+  };
+  EXPECT_NEAR(Measures::Volume(drafted),
+              volumeOf(0, kHeight - kRidge, true) + volumeOf(kHeight - kRidge, kHeight, false), 1e-3);
+  EXPECT_EQ(run.operation->GetWarning(), nullptr);
+}
+
+/// Under a high step the walls turn about the ledge, which saves matter. They begin where they were, not where they
+/// would be had they leaned from the top on.
+TEST(AutoDraft, ALowerLineTakesNoMatterAway) {
+  OneRun run;
+  QORBody* const part = RidgedBlockWithLedge(run, 10, 20);
+  QORBody* const drafted =
+      run.Result(QORCreateTopAutoDraft(&run.factory, &run.data, part, 2, {0, 0, 1}, QORTopAutoDraft::Add));
+  EXPECT_EQ(run.operation->GetWarning(), nullptr);
+  QORBody* const both = Shapes::Combined(&run.factory, 1, part, drafted);
+  EXPECT_NEAR(Measures::Volume(both), Measures::Volume(drafted), 1e-3);
 }
 
 /// A label on the foot of a wall stands out by less than the wall moves there. It goes with the wall, as high as it

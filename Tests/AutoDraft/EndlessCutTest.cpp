@@ -8,6 +8,7 @@
 #include "Maths/Boxes.h"
 #include "Operators/Draft.h"
 #include "QORTopAutoDraft.h"
+#include "Support/Combined.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Parts.h"
@@ -71,6 +72,23 @@ TEST(AutoDraft, EndsWhereACutDoesNot) {
   QORTopAutoDraft* const draft = DraftOfRealPart(run, "machine-1272", 3);
   if (!draft) GTEST_SKIP() << "no such part here";
   EXPECT_TRUE(Measures::IsValid(run.Result(draft)));
+}
+
+/// What is left of this part on one side of its middle has walls that fold. To tell what of them stays, all faces are
+/// crossed, and two of these touch.
+TEST(AutoDraft, EndsWhereFoldedWallsTouch) {
+  const std::string path = PathOf("printed42");
+  if (path.empty()) GTEST_SKIP() << "no such part here";
+  OneRun run;
+  QORBody* const part = Parts::Read(&run.factory, path);
+  QORMathBox box;
+  part->GetBox(box);
+  const QORMathVector size = box.GetHigh() - box.GetLow();
+  QORBody* const half = Shapes::Combined(&run.factory, 2, part,
+                                         Shapes::Box(&run.factory, size[0], 2 * size[1], 2 * size[2],
+                                                     box.GetLow() + QORMathVector(size[0], -size[1], -size[2]) * .5));
+  EXPECT_TRUE(Measures::IsValid(
+      run.Result(QORCreateTopAutoDraft(&run.factory, &run.data, half, 2, {0, 0, 1}, QORTopAutoDraft::Add))));
 }
 
 /// Where its walls hang, steep faces are divided along lines that end on free-form ones. More loosely than the model
@@ -182,7 +200,7 @@ TEST(AutoDraft, WallsThatHangOverCountInEachWay) {
 /// Its large walls cannot turn, and to hang them is beyond the budget: the first reason alone is half the truth.
 TEST(AutoDraft, TellsWhereItHasGivenUp) {
   OneRun run;
-  QORTopAutoDraft* const draft = DraftOfRealPart(run, "machine-1320", 2);
+  QORTopAutoDraft* const draft = DraftOfRealPart(run, "machine-1249", 2);
   if (!draft) GTEST_SKIP() << "no such part here";
   EXPECT_TRUE(Measures::IsValid(run.Result(draft)));
   const std::unique_ptr<QORTopOpInError> warning(draft->GetWarning());

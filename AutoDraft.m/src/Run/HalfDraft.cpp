@@ -408,7 +408,7 @@ QORListPtrQORFace FindWorthHanging(QORListPtrQORFace iRound, QORBody* iSolid, co
 }
 
 double WorthOfWaiting(const QORListPtrQORFace& iWaiting, double iWallArea) {
-  return std::min(1., 2 * AreaOf(iWaiting) / iWallArea);
+  return std::min(1., 3 * AreaOf(iWaiting) / iWallArea);
 }
 
 QORListPtrQORFace FindOthers(const QORAutoDraftShell& iFaces, const QORListPtrQORFace& iTurning) {

@@ -198,6 +198,8 @@ class Model {
   /// The walls round each place where a try has failed, and where that is.
   std::vector<std::vector<int>> places;
   std::vector<gp_Pnt> spots;
+  /// Turns some chains about a lower line, at which they stay where they are.
+  void Lower(std::span<const int> iChains, double iLevel);
   /// Leaves a wall as it is while its chain is inclined.
   void Leave(int iWall, bool iStays = true) { _roles[iWall].stays = iStays; }
   bool IsLeft(int iWall) const { return _roles[iWall].stays; }
@@ -269,6 +271,7 @@ class Model {
   std::vector<Relief> FindReliefs(const std::vector<std::array<double, 2>>& iHeights) const;
   void FindChains();
   void FindLeans();
+  void LeanLikeBeside(std::vector<int> iLeaning, const std::vector<int>& iOpen);
   void FindStars();
   void FindRolling();
   void FindCreases();

@@ -325,16 +325,17 @@ class Tries {
   /// The same walls, hanging from no more than the height of a level. Those within its risers stay.
   bool Lower(const Level& iLevel) {
     for (const int chain : iLevel.within) _read.chains[chain].drafted = false;
-    std::vector<Chain*> lowered;
-    for (Chain& chain : _read.chains)
-      if (chain.drafted && !chain.isFromBelow && chain.level > iLevel.height)
-        chain.level = iLevel.height, lowered.push_back(&chain);
+    std::vector<int> lowered;
+    for (size_t i = 0; i < _read.chains.size(); i++)
+      if (const Chain& chain = _read.chains[i]; chain.drafted && !chain.isFromBelow && chain.level > iLevel.height)
+        lowered.push_back(int(i));
+    _read.Lower(lowered, iLevel.height);
     _built = {};
     _floor = _budget - kLeastSearching;
     bool isDone = Try();
     if (!isDone) _dropped.clear(), _opened.clear();
     for (size_t i = 0; i < kManners.size() && !isDone && !IsSpent(); i++) {
-      for (Chain* chain : lowered) Take(kManners[i], *chain);
+      for (const int chain : lowered) Take(kManners[i], _read.chains[chain]);
       isDone = Try();
     }
     PartCrossing();

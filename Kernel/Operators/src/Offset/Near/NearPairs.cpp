@@ -210,6 +210,28 @@ QORWorkerMessage CrossTask(const QORWorkerMessage& iTask) {
 }
 const QORWorkerTask crossTask("cross faces", CrossTask);
 
+/// OCCT may walk for ever along the line on which two free surfaces touch, and nothing stops it. So workers cross such
+/// faces first.
+bool AnyIsEndless(const BOPDS_DS& iCells, BOPDS_Iterator& ioPairs, double iTolerance,
+                  const Message_ProgressRange& iProgress) {
+  constexpr double kMostSeconds = 1;  // a hundred times what it takes as a rule
+  std::vector<QORWorkerMessage> pairs;
+  for (ioPairs.Initialize(TopAbs_FACE, TopAbs_FACE); ioPairs.More(); ioPairs.Next()) {
+    int first, second;
+    ioPairs.Value(first, second);
+    if (IsFree(iCells.Shape(first)) && IsFree(iCells.Shape(second)))
+      pairs.push_back({{iCells.Shape(first), iCells.Shape(second)}, {iTolerance}, {}, true});
+  }
+  if (pairs.empty()) return false;
+  const auto isEndless = [](const QORWorkerAnswer& answer) {
+    return answer.state == QORWorkerAnswer::TooSlow || answer.state == QORWorkerAnswer::Crashed;
+  };
+  const std::vector<QORWorkerAnswer> answers = QORWorkerPool::Get().Run(
+      crossTask, pairs,
+      {.cpuSeconds = kMostSeconds, .enough = isEndless, .interrupted = [&] { return iProgress.UserBreak(); }});
+  return std::ranges::any_of(answers, isEndless);
+}
+
 class NearPairs : public BOPDS_Iterator {
  public:
   /// Faces that may lie on each other have to be crossed, although all tells of their borders only.
@@ -218,27 +240,6 @@ class NearPairs : public BOPDS_Iterator {
   double GetCost() const { return _cost; }      // to cross them all
   double GetFreeCost() const { return _free; }  // of it, for those of free cells
   double GetEffort() const { return _effort; }  // it took to find them
-
-  /// OCCT may walk for ever along the line on which two free surfaces touch, and nothing stops it. So workers cross
-  /// such faces first.
-  bool AnyIsEndless(double iTolerance, const Message_ProgressRange& iProgress) {
-    constexpr double kMostSeconds = 1;  // a hundred times what it takes as a rule
-    std::vector<QORWorkerMessage> pairs;
-    for (const BOPDS_Pair& pair : myLists(BOPDS_Tools::TypeToInteger(TopAbs_FACE, TopAbs_FACE))) {
-      int first, second;
-      pair.Indices(first, second);
-      if (IsFree(myDS->Shape(first)) && IsFree(myDS->Shape(second)))
-        pairs.push_back({{myDS->Shape(first), myDS->Shape(second)}, {iTolerance}, {}, true});
-    }
-    if (pairs.empty()) return false;
-    const auto isEndless = [](const QORWorkerAnswer& answer) {
-      return answer.state == QORWorkerAnswer::TooSlow || answer.state == QORWorkerAnswer::Crashed;
-    };
-    const std::vector<QORWorkerAnswer> answers = QORWorkerPool::Get().Run(
-        crossTask, pairs,
-        {.cpuSeconds = kMostSeconds, .enough = isEndless, .interrupted = [&] { return iProgress.UserBreak(); }});
-    return std::ranges::any_of(answers, isEndless);
-  }
 
  protected:
   void Intersect(const Handle(IntTools_Context) & iContext, const Standard_Boolean iUsesObb,
@@ -493,8 +494,15 @@ void NearFiller::Init(const Message_ProgressRange& iProgress) {
   if (!_budget) return;
   _budget->Spend(pairs->GetEffort());
   _tooLong = !_budget->Grants(pairs->GetCost());
-  _endless = !_tooLong && pairs->AnyIsEndless(myFuzzyValue, iProgress);
+  _endless = !_tooLong && AnyIsEndless(*myDS, *pairs, myFuzzyValue, iProgress);
   if (_tooLong || _endless) AddError(new BOPAlgo_AlertIntersectionFailed);
+}
+
+void WaryFiller::Init(const Message_ProgressRange& iProgress) {
+  BOPAlgo_PaveFiller::Init(iProgress);
+  const bool isInWorker = QORWorkLeft() < 1e300;
+  if (!HasErrors() && !isInWorker && AnyIsEndless(*myDS, *myIterator, myFuzzyValue, iProgress))
+    AddError(new BOPAlgo_AlertIntersectionFailed);
 }
 
 void NearBuilder::Perform(const Message_ProgressRange& iProgress) {

@@ -79,6 +79,12 @@ class NearFiller : public BOPAlgo_PaveFiller {
   bool _tooLong = false, _endless = false;
 };
 
+/// OCCT's own, which refuses to start where it would never end. Workers are ended anyway.
+class WaryFiller : public BOPAlgo_PaveFiller {
+ protected:
+  void Init(const Message_ProgressRange& iProgress) override;
+};
+
 /// Cells cut by each other as fast.
 class NearBuilder : public BOPAlgo_Builder {
  public:
