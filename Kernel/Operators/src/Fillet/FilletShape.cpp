@@ -826,7 +826,7 @@ void Search::GoOn(bool aroundCorners, const std::function<std::optional<Attempt>
     return length;
   };
   Work start = _best->GetWork();
-  start.BeginAnew(aroundCorners ? _best->GetOutcome().strips : QORShapes());
+  start.BeginAnew(aroundCorners ? _best->GetStrips() : QORShapes());
   const double before = sharpLengthOf(start);
   if (before == 0) return;
   constexpr int kMostTries = 4;  // without those that have crossed others the next ones along the same way may do so

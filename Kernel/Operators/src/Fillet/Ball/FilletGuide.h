@@ -30,6 +30,7 @@ struct Failure : Standard_Failure {
 struct Chain {
   std::vector<TopoDS_Edge> edges;
   bool closed = false;
+  bool operator==(const Chain&) const = default;
 };
 
 TopoDS_Vertex StartOf(const TopoDS_Edge& iEdge);  // as the edge is oriented

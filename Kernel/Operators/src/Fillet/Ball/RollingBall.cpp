@@ -18,8 +18,8 @@ struct Lifted {
   gp_Vec normal, u, v, footU, footV;
 };
 
-bool Lift(const Support& support, const gp_XY& uv, double height, Lifted& lifted) {
-  const SurfaceReader::Bends at = SurfaceReader(*support.surface).BendsAt(uv);
+bool Lift(const SurfaceReader& surface, double outward, const gp_XY& uv, double height, Lifted& lifted) {
+  const SurfaceReader::Bends at = surface.BendsAt(uv);
   const gp_Vec &u = at.u, &v = at.v, &uu = at.uu, &vv = at.vv, &uv2 = at.uv;
   lifted.foot = at.point, lifted.footU = u, lifted.footV = v;
   const gp_Vec across = u ^ v;
@@ -28,24 +28,28 @@ bool Lift(const Support& support, const gp_XY& uv, double height, Lifted& lifted
   const double scale = 1 / size;
   const gp_Vec normal = across * scale;
   const auto turn = [&](const gp_Vec& change) { return (change - normal * normal.Dot(change)) * scale; };
-  const double signedHeight = height * support.outward;
-  lifted.normal = normal * support.outward;
+  const double signedHeight = height * outward;
+  lifted.normal = normal * outward;
   lifted.point = lifted.foot.Translated(normal * signedHeight);
   lifted.u = u + turn((uu ^ v) + (u ^ uv2)) * signedHeight;
   lifted.v = v + turn((uv2 ^ v) + (u ^ vv)) * signedHeight;
   return true;
 }
 
+bool Lift(const Support& support, const gp_XY& uv, double height, Lifted& lifted) {
+  return Lift(SurfaceReader(*support.surface), support.outward, uv, height, lifted);
+}
+
 // The same without how it moves: splines tell that in half the time.
-bool LiftOnly(const Support& support, const gp_XY& uv, double height, Lifted& lifted) {
-  const SurfaceReader::Slopes at = SurfaceReader(*support.surface).SlopesAt(uv);
+bool LiftOnly(const SurfaceReader& surface, double outward, const gp_XY& uv, double height, Lifted& lifted) {
+  const SurfaceReader::Slopes at = surface.SlopesAt(uv);
   const gp_Vec across = at.u ^ at.v;
   const double size = across.Magnitude();
   if (!(size > 1e-14)) return false;
   const gp_Vec normal = across * (1 / size);
   lifted.foot = at.point;
-  lifted.normal = normal * support.outward;
-  lifted.point = lifted.foot.Translated(normal * (height * support.outward));
+  lifted.normal = normal * outward;
+  lifted.point = lifted.foot.Translated(normal * (height * outward));
   return true;
 }
 
@@ -85,7 +89,10 @@ bool RollingBall::SettleWith(double iLift, const gp_Pnt& iPoint, const gp_Dir& i
   // against both.
   constexpr double kCrease = 5e-4;  // rad
   const double play = std::max(_play, std::min(kCrease * size, QORResolution / 2));
+  const std::array surfaces{SurfaceReader(*_supports[0].surface), SurfaceReader(*_supports[1].surface)};
   Lifted side[2];
+  const auto lift = [&](size_t i) { return Lift(surfaces[i], _supports[i].outward, uv[i], iLift, side[i]); };
+  const auto liftOnly = [&](size_t i) { return LiftOnly(surfaces[i], _supports[i].outward, uv[i], iLift, side[i]); };
   gp_Vec gap, off;
   const auto errorOf = [&] {
     gap = gp_Vec(side[0].point, side[1].point), off = gp_Vec(iPoint, side[0].point);
@@ -102,10 +109,8 @@ bool RollingBall::SettleWith(double iLift, const gp_Pnt& iPoint, const gp_Dir& i
   constexpr double kNear = 1e-5;  // in radii: from there Newton's next step is the last one
   double before = 1e300;
   for (int step = 0; step < 40; step++) {
-    if (before < kNear * size && LiftOnly(_supports[0], uv[0], iLift, side[0]) &&
-        LiftOnly(_supports[1], uv[1], iLift, side[1]) && errorOf() < 1e-10 * (1 + size))
-      return settle();
-    if (!Lift(_supports[0], uv[0], iLift, side[0]) || !Lift(_supports[1], uv[1], iLift, side[1])) return false;
+    if (before < kNear * size && liftOnly(0) && liftOnly(1) && errorOf() < 1e-10 * (1 + size)) return settle();
+    if (!lift(0) || !lift(1)) return false;
     const double error = errorOf();
     constexpr int kToAndFro = 12;  // steps
     const double enough = std::max(1e-7 * (1 + size), step > kToAndFro ? play : 0);

@@ -308,7 +308,7 @@ class Net {
     for (size_t i = 0; i < plans.size(); i++)
       if (_lines[ranks[i]].begins) BeginBeyondJoints(plans[i], clusters);
     try {
-      change = _work.Strips(plans, true, clusters);
+      change = _work.Strips(plans, true, clusters, &_drawn);
       return {};
     } catch (const StripRefusal& refusal) {
       StripRefusal::Places places;
@@ -660,6 +660,7 @@ class Net {
   TopTools_DataMapOfShapeInteger _clusterOf;        // ranks by vertex, while they are arranged
   mutable NCollection_DataMap<TopoDS_Shape, std::vector<Spoke>, TopTools_ShapeMapHasher> _spokes;
   mutable std::map<std::tuple<long, bool, const void*, double>, std::optional<double>> _partings;
+  DrawnStrips _drawn;
   static constexpr size_t kMostBuilt = 500;
   size_t _built = 0;  // strips: large nets are not refined for ever
   bool _reachesOver = false;

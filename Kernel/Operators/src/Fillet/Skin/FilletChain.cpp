@@ -13,9 +13,7 @@
 namespace fillets {
 namespace {
 
-// How the chain goes on beyond the end of an edge; null = it ends there.
-TopoDS_Edge NextAfter(const Skin& skin, const TopoDS_Edge& edge, const TopTools_MapOfShape& forks) {
-  const TopoDS_Vertex joint = EndOf(edge);
+TopoDS_Edge FindNext(const Skin& skin, const TopoDS_Edge& edge, const TopoDS_Vertex& joint, bool isFork) {
   const gp_Vec way = TangentAt(edge, true);
   for (const TopoDS_Edge& candidate : skin.EdgesAt(joint)) {
     if (candidate.IsSame(edge) || !skin.IsSharp(candidate)) continue;
@@ -32,12 +30,19 @@ TopoDS_Edge NextAfter(const Skin& skin, const TopoDS_Edge& edge, const TopTools_
       }
       const Fan fan = FanAt(skin, joint, sides[side], edge, beyond[side]);
       const auto isSharp = [&](const TopoDS_Edge& one) { return skin.IsSharp(one); };
-      return fan.whole && (fan.edges.size() == 1 || (fan.edges.size() > 1 && forks.Contains(joint))) &&
+      return fan.whole && (fan.edges.size() == 1 || (fan.edges.size() > 1 && isFork)) &&
              std::ranges::none_of(fan.edges, isSharp);
     };
     if (passes(0) && passes(1)) return next;
   }
   return {};
+}
+
+// How the chain goes on beyond the end of an edge; null = it ends there.
+TopoDS_Edge NextAfter(const Skin& skin, const TopoDS_Edge& edge, const TopTools_MapOfShape& forks) {
+  const TopoDS_Vertex joint = EndOf(edge);
+  const bool isFork = forks.Contains(joint);
+  return skin.Onward(joint, edge, isFork, [&] { return FindNext(skin, edge, joint, isFork); });
 }
 
 }  // namespace

@@ -21,11 +21,13 @@ class History {
 
   /// The journal from the first shape to the skin as it is now: support faces => strip, support face => rail. Rails on
   /// a strip's first support carry the number 101, those on its second 102.
-  QORShapeHistory Get(const Skin& iSkin, QORShapes& oStrips) const;
+  QORShapeHistory Get(const Skin& iSkin) const;
+  QORShapes GetStrips(const Skin& iSkin) const;  // the faces there that fillets have left
 
  private:
   using Supports = std::array<QORShapes, 2>;
   QORShapes RootsOf(const TopoDS_Shape& cell) const;
+  const Supports* FindStrip(const TopoDS_Face& face) const;  // null: it is none, and was not cut from one
   struct Neighbour {
     TopoDS_Face face;
     TopoDS_Shape root;
@@ -41,14 +43,24 @@ class History {
   QORShapes OriginsBeside(const std::vector<int>& faces, const Skin& skin) const;
 
   std::shared_ptr<const TopTools_MapOfShape> _given;  // the cells that were there first
+  // Most copies are made to try something, take a few steps, and go: they only add a layer to what they have in common.
   struct Past {
-    std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> modified;
-    NCollection_DataMap<TopoDS_Shape, QORShapes, TopTools_ShapeMapHasher>
-        roots;                              // cells that no step has made of others
-    TopTools_DataMapOfShapeInteger strips;  // ranks
-    std::vector<Supports> supports;         // of strips, by rank
+    std::shared_ptr<const Past> before = {};
+    int depth = 0;
+    std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> modified = {};
+    NCollection_DataMap<TopoDS_Shape, QORShapes, TopTools_ShapeMapHasher> roots = {};  // that came of no others
+    NCollection_DataMap<TopoDS_Shape, Supports, TopTools_ShapeMapHasher> strips = {};
   };
-  std::shared_ptr<Past> _past = std::make_shared<Past>();  // copies have it in common until the next step
+  std::vector<const Past*> GetLayers() const;  // from the first one on
+  void BeginLayer();
+  template <class Map>
+  const auto* Seek(Map Past::*iMap, const TopoDS_Shape& iCell) const {
+    const auto* found = (_past.get()->*iMap).Seek(iCell);
+    for (const Past* past = _past->before.get(); past && !found; past = past->before.get())
+      found = (past->*iMap).Seek(iCell);
+    return found;
+  }
+  std::shared_ptr<Past> _past = std::make_shared<Past>();
 };
 
 }  // namespace fillets

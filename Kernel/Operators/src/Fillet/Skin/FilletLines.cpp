@@ -41,6 +41,16 @@ gp_XY PlaceOf(const Skin& iSkin, const TopoDS_Vertex& iVertex, int iFace) {
 }
 
 gp_Pnt LongEdge::Find(double t, std::array<gp_XY, 2>& uv) const {
+  if (t != _found.at) {
+    Found found{t};
+    found.point = Look(t, found.uv);
+    _found = found;
+  }
+  uv = _found.uv;
+  return _found.point;
+}
+
+gp_Pnt LongEdge::Look(double t, std::array<gp_XY, 2>& uv) const {
   const double inside = std::clamp(t, _first, _last);
   for (size_t i = 0; i < _faces.size(); i++) uv[i] = _borders[i].At(inside);
   gp_Pnt point;
@@ -49,7 +59,9 @@ gp_Pnt LongEdge::Find(double t, std::array<gp_XY, 2>& uv) const {
   if (inside == t) return point;
   if (_faces.size() != 2 || along.Magnitude() < 1e-12) throw Refusal(kNoWayOn, {_edge});
   // Tangent surfaces have no clear common line: there the edge's own curve leads on, as long as it stays on both.
-  const bool isSmooth = AreTangent(uv);
+  std::optional<bool>& known = _isSmooth[t > _last];
+  if (!known) known = AreTangent(uv);
+  const bool isSmooth = *known;
   if (isSmooth && Onward(t, uv)) return _curve->Value(t);
   point.Translate(along * (t - inside));
   Section section;

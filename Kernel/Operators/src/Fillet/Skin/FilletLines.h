@@ -4,8 +4,10 @@
 #include <Geom2d_Curve.hxx>
 #include <Geom_Plane.hxx>
 #include <cmath>
+#include <limits>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 
 #include "Fillet/Ball/RollingBall.h"
@@ -79,6 +81,7 @@ class LongEdge {
 
  private:
   gp_Pnt Find(double t, std::array<gp_XY, 2>& uv) const;
+  gp_Pnt Look(double t, std::array<gp_XY, 2>& uv) const;
   bool AreTangent(const std::array<gp_XY, 2>& uv) const;
   bool Onward(double t, std::array<gp_XY, 2>& uv) const;
 
@@ -88,6 +91,14 @@ class LongEdge {
   Handle(Geom_Curve) _curve;
   std::vector<Border> _borders;
   std::vector<Support> _supports;
+  // Searches ask for a place several times in a row, and mostly beyond one end.
+  struct Found {
+    double at = std::numeric_limits<double>::quiet_NaN();
+    gp_Pnt point = {};
+    std::array<gp_XY, 2> uv = {};
+  };
+  mutable Found _found;
+  mutable std::array<std::optional<bool>, 2> _isSmooth;  // at its ends
 };
 
 /// The faces of a skin with as much room beyond their borders as a strip may need.

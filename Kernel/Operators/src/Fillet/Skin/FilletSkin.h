@@ -8,6 +8,7 @@
 #include <TopoDS_Face.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <array>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -72,7 +73,14 @@ class Skin {
   /// Whether the edge parts two different faces that are not tangent there.
   bool IsSharp(const TopoDS_Edge& iEdge) const;
   double SignOf(const TopoDS_Edge& iEdge) const;  // of a sharp one: 1 = a ridge, −1 = a notch
-  std::vector<TopoDS_Edge> EdgesAt(const TopoDS_Vertex& iVertex) const;
+  /// Whether it is sharp, or its faces are tangent by name only, as patches that close corners may be.
+  bool IsStep(const TopoDS_Edge& iEdge) const;
+  /// Good until a face at the vertex is replaced, in whichever copy.
+  const std::vector<TopoDS_Edge>& EdgesAt(const TopoDS_Vertex& iVertex) const;
+  /// How a way that comes along an edge goes on at a vertex. It is looked for once while the faces there stay, for ways
+  /// of either kind.
+  TopoDS_Edge Onward(const TopoDS_Vertex& iVertex, const TopoDS_Edge& iFrom, bool iKind,
+                     const std::function<TopoDS_Edge()>& iLook) const;
   /// Of one face only, as they run when it is FORWARD; a seam comes twice.
   std::vector<TopoDS_Edge> BorderAt(int iFace, const TopoDS_Vertex& iVertex) const;
 
@@ -164,12 +172,20 @@ class Skin {
     TopoDS_Vertex vertex;
     std::vector<TopoDS_Face> faces;
     std::vector<TopoDS_Edge> edges;
+    struct Step {
+      TopoDS_Edge from;
+      bool kind;
+      TopoDS_Edge to;
+    };
+    std::vector<Step> steps = {};
   };
-  struct Sign {
+  Around& AroundOf(const TopoDS_Vertex& iVertex) const;
+  struct Answer {
     TopoDS_Edge edge;
     std::array<const void*, 2> surfaces;  // beside it
-    double sign;
+    double answer;
   };
+  using Answers = std::unordered_map<const void*, Answer>;  // by TShape of the edge
   // What has been measured of cells holds wherever they are: copies share it.
   struct Measured {
     std::unordered_multimap<const void*, Extent> extents;  // by TShape
@@ -179,10 +195,14 @@ class Skin {
     std::unordered_map<const void*, std::vector<const Corners*>> wiresAt;  // by TShape of the vertex
     std::unordered_map<const void*, Wires> wires;                          // by TShape of the face
     std::unordered_map<const void*, Around> arounds;                       // by TShape of the vertex
-    std::unordered_map<const void*, Sign> signs;                           // by TShape of the edge
+    Answers signs, steps;
   };
   std::shared_ptr<Measured> _measured = std::make_shared<Measured>();
   const Corners& CornersOf(const TopoDS_Shape& iWire) const;
+  template <class Job>
+  void ForBorderAt(int iFace, const TopoDS_Vertex& iVertex, const Job& iJob) const;
+  template <class Question>
+  double Ask(Answers& ioKnown, const TopoDS_Edge& iEdge, const Question& iQuestion) const;
   mutable std::vector<bool> _seen;
 };
 

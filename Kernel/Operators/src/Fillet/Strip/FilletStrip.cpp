@@ -1,6 +1,8 @@
 #include "Fillet/Strip/FilletStrip.h"
 
 #include <algorithm>
+#include <functional>
+#include <numeric>
 
 #include "Base/OcctGuard.h"
 #include "Fillet/Skin/FilletFlat.h"
@@ -73,56 +75,94 @@ std::vector<Overrun> StripBuilder::GetOverruns() const {
   return all;
 }
 
+namespace {
+
+// Strips that are laid together, with all that they cut.
+struct Drawing {
+  Drawing(const Skin& skin, const std::vector<StripPlan>& plans, double largest, double excess)
+      : skin(skin),
+        plans(plans),
+        excess(excess),
+        around(skin, std::max(4., 1.5 * excess) * largest),
+        surgery(skin, around),
+        builders(plans.size()) {}
+
+  StripBuilder& BuilderOf(size_t i) {
+    if (!builders[i])
+      builders[i] = std::make_unique<StripBuilder>(skin, around, surgery, plans[i], i, excess * plans[i].radius);
+    return *builders[i];
+  }
+
+  // Those of some plans. All that fail are found at once.
+  void Draw(const std::vector<size_t>& ranks, const std::function<void(size_t)>& noteDrawn) {
+    std::optional<Refusal> why;
+    StripRefusal::Places guilty;
+    const auto blame = [&](size_t rank, const Refusal& refusal) {
+      if (!why) why = refusal;
+      guilty.push_back({rank});
+    };
+    for (const size_t i : ranks) {
+      try {
+        BuilderOf(i).Draw();
+        const std::vector<LooseEnd>& more = builders[i]->GetLooseEnds();
+        ends.insert(ends.end(), more.begin(), more.end());
+        noteDrawn(i);
+      } catch (const Refusal& refusal) {
+        blame(i, refusal);
+      } catch (const Standard_Failure& failure) {
+        QORPassOnMishap(failure);
+        blame(i, RefusalOf(failure, {plans[i].chain.edges.front()}));
+      }
+    }
+    if (why) throw StripRefusal(*why, guilty);
+  }
+
+  const Skin& skin;
+  const std::vector<StripPlan>& plans;
+  const double excess;
+  Surroundings around;
+  Surgery surgery;
+  std::vector<std::unique_ptr<StripBuilder>> builders;
+  std::vector<LooseEnd> ends;
+};
+
+}  // namespace
+
 static Change BuildAtOnce(const Skin& iSkin, const std::vector<StripPlan>& iPlans, bool iThoroughly,
-                          const std::vector<VertexCluster>& iClusters, KnownSpans* ioSpans) {
+                          const std::vector<VertexCluster>& iClusters, KnownSpans* ioSpans, DrawnStrips* ioDrawn) {
   double largest = 0;
   for (const StripPlan& plan : iPlans) largest = std::max(largest, plan.radius);
   double least = 0;
   for (const double excess : {2.5, 10., 40.}) {
     if (excess < least) continue;
+    const auto isDrawn = [&](size_t i) {
+      return std::ranges::count(ioDrawn->all, DrawnStrips::One{iPlans[i], largest, excess}) > 0;
+    };
+    const auto noteDrawn = [&](size_t i) {
+      if (ioDrawn && !isDrawn(i)) ioDrawn->all.push_back({iPlans[i], largest, excess});
+    };
+    std::vector<size_t> ranks(iPlans.size()), fresh;
+    std::iota(ranks.begin(), ranks.end(), size_t(0));
+    if (ioDrawn) std::ranges::copy_if(ranks, std::back_inserter(fresh), std::not_fn(isDrawn));
     try {
-      Surroundings around(iSkin, std::max(4., 1.5 * excess) * largest);
-      Surgery surgery(iSkin, around);
-      std::vector<std::unique_ptr<StripBuilder>> builders(iPlans.size());
-      std::vector<LooseEnd> ends;
-      // All that fail are found at once.
-      std::optional<Refusal> why;
-      StripRefusal::Places guilty;
-      const auto blame = [&](size_t rank, const Refusal& refusal) {
-        if (!why) why = refusal;
-        guilty.push_back({rank});
-      };
-      const auto builderOf = [&](size_t i) -> StripBuilder& {
-        if (!builders[i])
-          builders[i] = std::make_unique<StripBuilder>(iSkin, around, surgery, iPlans[i], i, excess * iPlans[i].radius);
-        return *builders[i];
-      };
+      // All others can be drawn: if these cannot, nobody needs them.
+      if (!fresh.empty() && fresh.size() < ranks.size()) Drawing(iSkin, iPlans, largest, excess).Draw(fresh, noteDrawn);
+      Drawing drawing(iSkin, iPlans, largest, excess);
       for (const auto& [one, other] : FindMitres(iPlans))
-        builderOf(one.rank).DrawMitre(one.atEnd, builderOf(other.rank), other.atEnd);
-      for (size_t i = 0; i < iPlans.size(); i++) {
-        try {
-          builderOf(i).Draw();
-          const std::vector<LooseEnd>& more = builders[i]->GetLooseEnds();
-          ends.insert(ends.end(), more.begin(), more.end());
-        } catch (const Refusal& refusal) {
-          blame(i, refusal);
-        } catch (const Standard_Failure& failure) {
-          QORPassOnMishap(failure);
-          blame(i, RefusalOf(failure, {iPlans[i].chain.edges.front()}));
-        }
-      }
-      if (why) throw StripRefusal(*why, guilty);
-      const std::vector<Change::Strip> patches = CloseCorners(iSkin, around, surgery, ends, iClusters, ioSpans);
+        drawing.BuilderOf(one.rank).DrawMitre(one.atEnd, drawing.BuilderOf(other.rank), other.atEnd);
+      drawing.Draw(ranks, noteDrawn);
+      const std::vector<Change::Strip> patches =
+          CloseCorners(iSkin, drawing.around, drawing.surgery, drawing.ends, iClusters, ioSpans);
       std::vector<Overrun> overruns;
-      for (const auto& builder : builders)
+      for (const auto& builder : drawing.builders)
         for (const Overrun& one : builder->GetOverruns()) overruns.push_back(one);
       Parting parting(iSkin, overruns);
-      parting.Cut(surgery);
+      parting.Cut(drawing.surgery);
       Change change;
-      surgery.Finish(change);
+      drawing.surgery.Finish(change);
       parting.Finish(change);
       std::vector<std::vector<TopoDS_Face>> strips;
-      for (const auto& builder : builders) {
+      for (const auto& builder : drawing.builders) {
         const size_t first = change.strips.size();
         builder->AddStrips(change);
         strips.emplace_back();
@@ -140,11 +180,11 @@ static Change BuildAtOnce(const Skin& iSkin, const std::vector<StripPlan>& iPlan
 }
 
 Change BuildStrips(const Skin& iSkin, const std::vector<StripPlan>& iPlans, bool iThoroughly,
-                   const std::vector<VertexCluster>& iClusters, KnownSpans* ioSpans) {
+                   const std::vector<VertexCluster>& iClusters, KnownSpans* ioSpans, DrawnStrips* ioDrawn) {
   std::exception_ptr asTheyAre;
   StripRefusal::Places guilty;
   try {
-    return BuildAtOnce(iSkin, iPlans, iThoroughly, iClusters, ioSpans);
+    return BuildAtOnce(iSkin, iPlans, iThoroughly, iClusters, ioSpans, ioDrawn);
   } catch (const StripRefusal& refusal) {
     asTheyAre = std::current_exception();
     guilty = refusal.places;
@@ -159,7 +199,7 @@ Change BuildStrips(const Skin& iSkin, const std::vector<StripPlan>& iPlans, bool
       std::ranges::all_of(guilty, [&](const auto& place) { return std::ranges::all_of(place, isWhole); }))
     std::rethrow_exception(asTheyAre);
   try {
-    return BuildAtOnce(iSkin, parts.plans, iThoroughly, parts.clusters, ioSpans);
+    return BuildAtOnce(iSkin, parts.plans, iThoroughly, parts.clusters, ioSpans, ioDrawn);
   } catch (const StripRefusal& refusal) {
     StripRefusal::Places places;
     for (const std::set<size_t>& place : refusal.places) {

@@ -36,13 +36,28 @@ struct StripPlan {
   struct Fade {
     double length = 0;     // within the edge there; 0 = it does not
     double bluntness = 1;  // of its point: 0 = a cusp, between borders that meet side by side; 1 = the most
+    bool operator==(const Fade&) const = default;
   };
   std::array<Fade, 2> fades = {};
   /// Or the radius is given all along each edge, from its start to its end; then `radii` are those in their middles.
   struct Knot {
     double at, radius;
+    bool operator==(const Knot&) const = default;
   };
   std::vector<std::vector<Knot>> profiles = {};
+  bool operator==(const StripPlan&) const = default;
+};
+
+/// Strips that could be drawn on a skin as it is, while chains that are laid together look for their radii. Most tries
+/// fail, and most of these at strips that have changed since the one before.
+struct DrawnStrips {
+  struct One {
+    StripPlan plan;
+    double largest, excess;  // radius of those beside it, and how far they may reach
+    bool operator==(const One&) const = default;
+  };
+  std::vector<One> all;
+  std::vector<TopoDS_Face> faces;  // that were looked at
 };
 
 /// Whether a face beside an open chain narrows to nothing at an end, between edges tangent to each other.
@@ -58,7 +73,8 @@ struct CutsThrough : StripRefusal {
 /// Throws a StripRefusal, a Refusal or Standard_Failure. New borders are checked against what lies near them;
 /// thoroughly means all that BRepCheck knows, which takes most of the time on large faces.
 Change BuildStrips(const Skin& iSkin, const std::vector<StripPlan>& iPlans, bool iThoroughly = false,
-                   const std::vector<VertexCluster>& iClusters = {}, KnownSpans* ioSpans = nullptr);
+                   const std::vector<VertexCluster>& iClusters = {}, KnownSpans* ioSpans = nullptr,
+                   DrawnStrips* ioDrawn = nullptr);
 
 /// Where a new edge meets another one of its face elsewhere than at their ends: both, or none. Only what is near is
 /// compared, for large faces have hundreds of edges.

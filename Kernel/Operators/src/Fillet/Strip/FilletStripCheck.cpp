@@ -109,13 +109,16 @@ std::vector<TopoDS_Edge> CrossingOn(const Skin& iSkin, const TopoDS_Face& iFace)
   BRep_Builder builder;
   builder.MakeWire(wire);
   for (const TopoDS_Edge& edge : fresh) builder.Add(wire, edge);
+  std::vector<Bnd_Box2d> extents;
+  for (const TopoDS_Edge& edge : fresh) extents.push_back(iSkin.GetExtent(edge, iFace));
   const auto isNear = [&](const TopoDS_Shape& cell) {
     const Bnd_Box2d& extent = iSkin.GetExtent(cell, iFace);
-    return std::ranges::any_of(fresh, [&](const auto& one) { return !extent.IsOut(iSkin.GetExtent(one, iFace)); });
+    return std::ranges::any_of(extents, [&](const Bnd_Box2d& one) { return !extent.IsOut(one); });
   };
   for (const TopoDS_Shape& cell : known)
-    for (TopExp_Explorer it(cell, TopAbs_EDGE); it.More() && isNear(cell); it.Next())
-      if (isNear(it.Current())) builder.Add(wire, it.Current());
+    if (isNear(cell))
+      for (TopExp_Explorer it(cell, TopAbs_EDGE); it.More(); it.Next())
+        if (isNear(it.Current())) builder.Add(wire, it.Current());
   return QORFlatWire(wire, TopoDS::Face(iFace.Oriented(TopAbs_FORWARD))).FindCrossing();
 }
 

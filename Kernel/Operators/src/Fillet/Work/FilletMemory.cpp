@@ -263,7 +263,7 @@ void KnownStrips::NoteLost(const Skin& iSkin, const Site& iSite, const Refusal& 
 }
 
 Change KnownStrips::Strips(const Skin& iSkin, const std::vector<StripPlan>& iPlans, bool iThoroughly,
-                           const std::vector<VertexCluster>& iClusters) {
+                           const std::vector<VertexCluster>& iClusters, DrawnStrips* ioDrawn) {
   Key key;
   const auto addEdge = [&](const TopoDS_Edge& edge) {
     key.first.push_back(edge.TShape().get());
@@ -317,7 +317,7 @@ Change KnownStrips::Strips(const Skin& iSkin, const std::vector<StripPlan>& iPla
   QORShapes inTheWay;
   const Skin::Watch watch(iSkin);
   try {
-    answer.change = BuildStrips(iSkin, iPlans, iThoroughly, iClusters, &KnownPatches::OfRun().GetSpans());
+    answer.change = BuildStrips(iSkin, iPlans, iThoroughly, iClusters, &KnownPatches::OfRun().GetSpans(), ioDrawn);
     DropFlatFaces(iSkin, *answer.change);
     for (const int face : answer.change->gone) answer.gone.push_back(iSkin.GetFace(face));
   } catch (const CutsThrough& refusal) {
@@ -331,7 +331,10 @@ Change KnownStrips::Strips(const Skin& iSkin, const std::vector<StripPlan>& iPla
     QORPassOnMishap(failure);
     answer.refusal = std::make_exception_ptr(RefusalOf(failure));
   }
+  // What the tries before have looked at counts here, too: to look for a face notes it.
+  if (ioDrawn) std::ranges::for_each(ioDrawn->faces, [&](const TopoDS_Face& face) { iSkin.FindFace(face); });
   for (const int face : watch.GetSeen()) answer.faces.push_back(iSkin.GetFace(face));
+  if (ioDrawn) ioDrawn->faces = answer.faces;
   if (_bytes > QORMostKeptBytes) _answers.clear(), _hindrances.clear(), _bytes = 0;
   if (answer.change) _bytes += CountBytes(iSkin, *answer.change);
   const Answer& kept = _answers.emplace(key, answer)->second;

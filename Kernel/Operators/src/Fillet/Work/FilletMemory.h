@@ -48,7 +48,7 @@ class KnownStrips {
  public:
   /// As BuildStrips. Throws a StripRefusal or a Refusal.
   Change Strips(const Skin& iSkin, const std::vector<StripPlan>& iPlans, bool iThoroughly,
-                const std::vector<VertexCluster>& iClusters = {});
+                const std::vector<VertexCluster>& iClusters = {}, DrawnStrips* ioDrawn = nullptr);
   void KeepForRun() const { QORKeptForRun<Lost>() = _lost; }
 
  private:

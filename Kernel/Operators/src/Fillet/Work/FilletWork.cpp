@@ -412,7 +412,8 @@ size_t Work::CountOpen() const {
 QORFilletOutcome Work::GetOutcome(const std::vector<QORFilletTarget>& iTargets) const {
   QORFilletOutcome outcome;
   outcome.shape = _skin.GetShape();
-  outcome.history = _history.Get(_skin, outcome.strips);
+  outcome.strips = GetStrips();
+  outcome.history = _history.Get(_skin);
   outcome.narrowed.assign(_narrowed.begin(), _narrowed.end());
   for (const QORFilletTarget& target : iTargets) outcome.radii.emplace_back(target.edges.size());
   for (const Target& target : _targets) {

@@ -131,8 +131,8 @@ class Work {
 
   /// As BuildStrips on the skin, but nothing twice. Throws a StripRefusal or a Refusal.
   Change Strips(const std::vector<StripPlan>& iPlans, bool iThoroughly = false,
-                const std::vector<VertexCluster>& iClusters = {}) const {
-    Change change = _memory->strips.Strips(_skin, iPlans, iThoroughly, iClusters);
+                const std::vector<VertexCluster>& iClusters = {}, DrawnStrips* ioDrawn = nullptr) const {
+    Change change = _memory->strips.Strips(_skin, iPlans, iThoroughly, iClusters, ioDrawn);
     _memory->doubts.Check(_skin, change, iPlans);
     return change;
   }
@@ -170,6 +170,8 @@ class Work {
   void Miss(const QORShapeFault& iFault) { _missed.push_back(iFault); }
 
   size_t CountOpen() const;  // targets without a fillet
+  QORShapes GetStrips() const { return _history.GetStrips(_skin); }
+  /// All that has come of it, with the history since the shape was given.
   QORFilletOutcome GetOutcome(const std::vector<QORFilletTarget>& iTargets) const;
 
  private:
