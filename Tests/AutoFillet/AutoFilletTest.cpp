@@ -658,10 +658,26 @@ static void ExpectSmooth(OneRun& ioRun, QORBody* iRounded, double iRadius) {
 // sharp, though the automatic fillet had found it.
 TEST(AutoFillet, EdgesThatAFileCallsSmoothAreRound) {
   OneRun run;
-  QORBody* const box = Shapes::KinkedBox(&run.factory, 0.0095);
-  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, box, 1, 1));
+  QORBody* const box = Shapes::Bar(
+      &run.factory, {{0, 0, 0}, {10, 0, 0}, {20, 10 * std::tan(0.0095), 0}, {20, 10, 0}, {0, 10, 0}}, {0, 0, 10});
+  QORBody* const rounded =
+      run.Result(QORCreateTopAutoFillet(&run.factory, run.data, Parts::ReadAgain(&run.factory, box), 1, 1));
   EXPECT_EQ(WarningsOf(*run.operation), Warnings());
   ExpectSmooth(run, rounded, 0.1);
+}
+
+// The rim of the pocket leads past both poles of its sphere, where the way of the fillet turns round within its radius.
+TEST(AutoFillet, RimsPastThePolesOfASphereAreRound) {
+  for (const double radius : {0.1, 0.4}) {
+    SCOPED_TRACE(radius);
+    OneRun run;
+    const std::unique_ptr<QORTopOperator> cut(
+        QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, Shapes::Box(&run.factory, 60, 120, 120, {0, -60, -70}),
+                               Shapes::Sphere(&run.factory, 37.5)));
+    cut->Run();
+    QORBody* const part = Parts::ReadAgain(&run.factory, cut->GetResult());
+    ExpectSmooth(run, run.Result(QORCreateTopAutoFillet(&run.factory, run.data, part, radius, radius)), 0.1 * radius);
+  }
 }
 
 // A wall or a groove 0.012 wide has room for two fillets of 0.006. That is a fifth of the radius, as it would be on a
@@ -746,6 +762,22 @@ TEST(AutoFillet, SharpTipsDrawBack) {
   QORMathBox box;
   rounded->GetBox(box);
   EXPECT_NEAR(box.GetLow()[0], 1 / std::tan(angle / 2) - 1, 1e-3);
+}
+
+// A blade of 6 degrees draws back by 18 radii. The chamfer below it goes with the fillets, so that the part has a face
+// less: with what was taken for a lost piece, the fillets of all edges had been given up.
+TEST(AutoFillet, BladesAreRound) {
+  constexpr double kRadius = 0.3, kAngle = M_PI / 30;
+  const double high = 50 * std::tan(kAngle);
+  OneRun run;
+  QORBody* const blade = Shapes::Bar(
+      &run.factory,
+      {{0, 0, 0}, {20, 0, 0}, {20, 0, -9.95}, {20.05, 0, -10}, {60, 0, -10}, {60, 0, high}, {50, 0, high}}, {0, 20, 0});
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, blade, kRadius, kRadius));
+  ExpectSmooth(run, rounded, 0.1 * kRadius);
+  QORMathBox box;
+  rounded->GetBox(box);
+  EXPECT_NEAR(box.GetLow()[0], kRadius / std::tan(kAngle / 2) - kRadius, 1e-3);
 }
 
 // A slice of a disc of radius 4: its two sharp edges have 27 degrees, but its round side bends towards the flat one,

@@ -217,14 +217,6 @@ QORBody* Bar(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iProfile,
   return FromOcct(iFactory, BRepPrimAPI_MakePrism(base, gp_Vec(iAlong[0], iAlong[1], iAlong[2])).Shape());
 }
 
-QORBody* KinkedBox(QORGeoFactory* iFactory, double iAngle) {
-  const double off = 10 * std::tan(iAngle);
-  QORBody* const box = Bar(iFactory, {{0, 0, 0}, {10, 0, 0}, {20, off, 0}, {20, 10, 0}, {0, 10, 0}}, {0, 0, 10});
-  const TopoDS_Shape shape = BRepBuilderAPI_Copy(QOROcctBridge::ToOcct(box)).Shape();
-  BRepLib::EncodeRegularity(shape, 0.01);
-  return FromOcct(iFactory, shape);
-}
-
 QORBody* RibbedPlate(QORGeoFactory* iFactory, int iRibs) {
   // One profile, so that the ends of plate and ribs are one face.
   std::vector<QORMathPoint> profile = {{0, 0, 0}, {60, 0, 0}, {60, 0, 3}};

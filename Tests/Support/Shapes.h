@@ -37,9 +37,6 @@ QORExport QORBody* LBracket(QORGeoFactory* iFactory);
 QORExport QORBody* BentSheet(QORGeoFactory* iFactory);
 /// Any profile, swept straight.
 QORExport QORBody* Bar(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iProfile, const QORMathVector& iAlong);
-/// A box 20 x 10 x 10 whose side y = 0 turns by an angle in its middle. Programs that write and read files call edges
-/// smooth that turn by less than 0.01 rad, and so this one is marked there.
-QORExport QORBody* KinkedBox(QORGeoFactory* iFactory, double iAngle);
 /// A plate 60 x 40 x 3 with this many ribs on it, 2 thick and 10 high, evenly along x, from side to side.
 QORExport QORBody* RibbedPlate(QORGeoFactory* iFactory, int iRibs = 3);
 /// A plate with n x n square studs on it: 5 n² + 6 faces, for measuring growth.

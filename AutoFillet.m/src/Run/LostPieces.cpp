@@ -264,9 +264,9 @@ static QORMathBox BoxOfCorners(QORBody* iBody) {
 /// From the middle of a ball of radius 1 that touches all of these planes through a corner to the corner.
 static double FindFarthest(const std::vector<QORMathVector>& iNormals) {
   constexpr double kFolded = 1e-3, kFlat = 1e-9, kTouch = 1e-6;
-  // Of the balls that lie within all faces. Into a cusp none gets, and what lies farther off has gone: an edge of 8
+  // Of the balls that lie within all faces. Into a cusp none gets, and what lies farther off has gone: an edge of 5
   // degrees holds balls as far off as this.
-  double nearest = 14;
+  double nearest = 23;
   const auto add = [&](const QORMathVector& centre) {
     if (std::ranges::all_of(iNormals, [&](const QORMathVector& way) { return way * centre > 1 - kTouch; }))
       nearest = std::min(nearest, centre.Norm());
@@ -335,8 +335,8 @@ static bool HasLostPiece(QORBody* iBefore, QORBody* iRounded, const std::vector<
   double tip = 0, along = 0;
   for (const SharpEdge& one : iEdges) {
     // How far the tip of an edge draws back, and how much of its own square a fillet takes off it, in radii. Corners
-    // may be sharper than their edges: none counts for more than 29 degrees, nor for less than 8.
-    const double half = std::clamp(GetTurn(one), 2.64, 3.0) / 2;
+    // may be sharper than their edges: none counts for more than 29 degrees, nor for less than 5.
+    const double half = std::clamp(GetTurn(one), 2.64, 3.05) / 2;
     tip = std::max(tip, one.radius * (1 / std::cos(half) - 1));
     along += (std::tan(half) - half) * one.radius * one.radius * (one.edge->GetLength() + 2 * one.radius);
   }

@@ -10,9 +10,10 @@ namespace {
 constexpr int kFirstSpans = 8;
 constexpr size_t kMostSpans = 256;
 // Beyond so many halvings, spans get shorter only as long as that helps, as it does beside a kink, and not at the ends:
-// before a tip the faces are nearly tangent, the ball has play, and a closer look only finds more of that.
+// before a tip the faces are nearly tangent, the ball has play, and a closer look only finds more of that. A smooth way
+// soon gets much closer by each halving, also where it begins beside the pole of a sphere.
 constexpr int kSureHalvings = 5, kMostHalvings = 7;
-constexpr double kHelps = 0.7;
+constexpr double kHelps = 0.7, kHelpsMuch = 0.25;
 
 // How the slope at the first of four knots follows from the values at all of them, for the cubic through these.
 std::array<double, 4> SlopeShares(const std::array<double, 4>& knots) {
@@ -100,7 +101,9 @@ std::vector<bool> Stations::Refine(const std::vector<double>& iOff, double iFit)
   bool isOff = false;
   for (size_t i = 0; i < count; i++) {
     const Span& span = _spans[i];
-    const int more = iOff[i] < kHelps * span.offBefore ? int(std::min(i, count - 1 - i)) : 0;
+    const int more = iOff[i] < kHelpsMuch * span.offBefore ? kMostHalvings
+                     : iOff[i] < kHelps * span.offBefore   ? int(std::min(i, count - 1 - i))
+                                                           : 0;
     if (span.halvings >= std::min(kSureHalvings + more, kMostHalvings)) continue;
     halved[i] = !(iOff[i] <= kSoon * iFit);
     isOff |= !(iOff[i] <= iFit);
