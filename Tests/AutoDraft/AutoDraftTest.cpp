@@ -1286,7 +1286,7 @@ TEST(AutoDraft, ShowsWhatIsInTheWay) {
 TEST(AutoDraft, ShowsNothingBelowTheGround) {
   OneRun run;
   const std::unique_ptr<QORTopOperator> joining(
-      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::LeaningBlock(&run.factory, true, 0.5),
+      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::LeaningBlock(&run.factory, true),
                              Shapes::Box(&run.factory, 24, 24, 60, {-2, -2, -60})));
   joining->Run();
   QORBody* const part = joining->GetResult();

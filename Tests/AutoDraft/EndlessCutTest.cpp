@@ -200,7 +200,7 @@ TEST(AutoDraft, WallsThatHangOverCountInEachWay) {
 /// Its large walls cannot turn, and to hang them is beyond the budget: the first reason alone is half the truth.
 TEST(AutoDraft, TellsWhereItHasGivenUp) {
   OneRun run;
-  QORTopAutoDraft* const draft = DraftOfRealPart(run, "machine-1249", 2);
+  QORTopAutoDraft* const draft = DraftOfRealPart(run, "machine-1320", 2);
   if (!draft) GTEST_SKIP() << "no such part here";
   EXPECT_TRUE(Measures::IsValid(run.Result(draft)));
   const std::unique_ptr<QORTopOpInError> warning(draft->GetWarning());
