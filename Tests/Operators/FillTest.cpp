@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <ctime>
 #include <memory>
 #include <string>
 
@@ -173,6 +174,28 @@ TEST(Fill, OpeningsOfASkinAreClosedAndJoined) {
     EXPECT_EQ(filler->GetUnfilledBorderEdges().Size(), 0);
     EXPECT_TRUE(JournalIsComplete({test.skin}, result, &journal));
   }
+}
+
+// A plate with 400 round holes, of which only the top and the sides are left. All openings are closed in a second; it
+// took seven while the plate's triangles were found by OCCT's own search.
+TEST(Fill, ManyHolesAreClosedInTime) {
+  constexpr int kRows = 20;
+  OneRun run;
+  QORBody* const pins = run.factory.CreateBody();
+  for (int i = 0; i < kRows * kRows; i++)
+    pins->AddDomain(Shapes::Cylinder(&run.factory, 2, 7, {i % kRows * 10. + 5, i / kRows * 10. + 5, -1})->GetDomain(1));
+  FreezeQORBody(pins);
+  QORBody* const plate =
+      run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, Shapes::Box(&run.factory, 200, 200, 5), pins));
+  QORListPtrQORCell faces;
+  for (const QORMathPoint& place : {QORMathPoint(10, 10, 5), {0, 10, 2}, {200, 10, 2}, {10, 0, 2}, {10, 200, 2}})
+    faces.Append(Shapes::FaceAt(plate, place));
+  const std::unique_ptr<QORTopOperator> skin(QORCreateExtractCellsOpe(&run.factory, QORTopData(), plate, faces));
+  skin->Run();
+  const std::clock_t start = std::clock();
+  QORBody* const closed = run.Result(QORCreateCloseOperator(&run.factory, run.data, skin->GetResult()));
+  EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 3);
+  EXPECT_NEAR(Measures::Volume(closed), 200 * 200 * 5, 1e-3);
 }
 
 TEST(Fill, AWallRoundAnArcIsACylinder) {
