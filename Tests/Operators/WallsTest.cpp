@@ -3,12 +3,14 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <map>
 
 #include "Meshes/SkinMesh.h"
 #include "Operators/Assemble.h"
 #include "Operators/Simplify.h"
+#include "Support/Combined.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
@@ -136,17 +138,36 @@ TEST(Walls, AreNoneInABlock) {
   }
 }
 
-// Half of a screw: its shank is twice as wide as thick, with an edge on either side.
+// Half of a screw: its shank is twice as wide as thick, with an edge on either side. A saw takes a little more than
+// half.
 TEST(Walls, AreNoneInAHalvedScrew) {
   QORGeoFactory factory;
-  QORBody* part = Shapes::Cylinder(&factory, 5, 60);
-  for (const auto& [kind, other] : {std::pair(1, Shapes::Cylinder(&factory, 9, 6, {0, 0, 60})),
-                                    {3, Shapes::Box(&factory, 20, 10, 66, {-10, 0, 0})}}) {
-    const std::unique_ptr<QORTopOperator> combined(QORPGMCreateDynBoolean(&factory, QORTopData(), kind, part, other));
-    combined->Run();
-    part = combined->GetResult();
+  for (const double more : {0., 0.3}) {
+    QORBody* part = Shapes::Cylinder(&factory, 5, 60);
+    for (const auto& [kind, other] : {std::pair(1, Shapes::Cylinder(&factory, 9, 6, {0, 0, 60})),
+                                      {3, Shapes::Box(&factory, 20, 10, 66, {-10, -more, 0})}})
+      part = Shapes::Combined(&factory, kind, part, other);
+    EXPECT_TRUE(WallsOf(part).empty()) << more;
   }
-  EXPECT_TRUE(WallsOf(part).empty());
+}
+
+// A rod of 10 cut over a length of 30: its tip gets thinner all along.
+TEST(Walls, AreNoneAtTheTipOfARodCutAtASlant) {
+  QORGeoFactory factory;
+  QORBody* const above = Shapes::Bar(&factory, {{-5, -10, 5}, {5, -10, 35}, {5, -10, 80}, {-5, -10, 80}}, {0, 20, 0});
+  EXPECT_TRUE(WallsOf(Shapes::Combined(&factory, 3, Shapes::Cylinder(&factory, 5, 40), above)).empty());
+}
+
+// The round rim of a slice leans to its large side, which it meets in an edge. Only what lies below the small one is
+// wall.
+TEST(Walls, OfASliceOfABallEndAtItsRim) {
+  for (const auto& [radius, from, to] : {std::array{30., 19.5, 27.5}, {40, 28, 36}, {40, 30, 34}}) {
+    QORGeoFactory factory;
+    QORBody* const slice = Shapes::BallSlice(&factory, radius, from, to);
+    EXPECT_EQ(WallsOf(slice).size(), 1u);
+    const double thickness = to - from, all = radius * radius * thickness - (std::pow(to, 3) - std::pow(from, 3)) / 3;
+    EXPECT_NEAR(QORWalls::Of(slice)->GetExplained(), (radius * radius - to * to) * thickness / all, 0.01);
+  }
 }
 
 // The lower half of this housing, 5 thick and 6 wide, faces itself like a wall, but only the legs are sheet metal.

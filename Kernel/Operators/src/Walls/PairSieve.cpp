@@ -26,9 +26,10 @@ constexpr double kUneven = 0.2;     // thickness that changes so much over a nar
 constexpr double kFootSeen = 0.6;   // share of a rounding: a quarter turn faces the wall at its foot for less than half
 constexpr double kEven = 0.1;       // a neck between walls
 constexpr double kDraft = 0.995;    // cosine between flat sides: 6 degrees; a wall with draft leans less
+constexpr double kWedge = 0.958;    // cosine: between sides that lean more there is no telling where the midst is
 constexpr double kNeck = 0.05, kBend = 0.5;  // change of thickness to the wall that goes on
 constexpr double kBore = -0.4;       // the same of one side only: two thicknesses aside it is nearly twice as thick
-constexpr double kHalfRound = 0.95;  // bulge: the radius is as large as the matter is thick
+constexpr double kHalfRound = 0.92;  // bulge: the radius is as large as the matter is thick, less what 37 degrees take
 constexpr double kStroke = 5e-3;     // of the skin: strokes of letters are smaller
 constexpr double kLow = 4;           // times its thickness: what is higher, or as long by as high, is a wall
 constexpr double kPatch = 8;         // area over thickness² of both sides together: two thicknesses wide and long
@@ -62,6 +63,8 @@ class Sieve {
     for (Pair& pair : _pairing.pairs) {
       pair.isHollow = IsHollow(pair) || IsRoundBar(pair);
       pair.isWall = LooksLikeWall(pair) && !IsFillet(pair) && !pair.isHollow;
+      pair.isCorner = pair.isWall && IsSlantedRim(pair);
+      pair.isWall &= !pair.isCorner;
     }
     DropRims();
     TakeNecks();
@@ -143,13 +146,24 @@ class Sieve {
     return iPair.bulges[0] + iPair.bulges[1] > kHalfRound && !iPair.IsEven(kUneven);
   }
 
+  /// A rim that is round or cut at a slant faces the end of the side that it joins. Other sides that lean as much face
+  /// each other for the larger part, or are hollow, as where a bore comes out of a block.
+  bool IsSlantedRim(const Pair& iPair) const {
+    constexpr double kNearlyAll = 0.7;  // of what sees the other side
+    return _leaning[size_t(&iPair - _pairing.pairs.data())] > kNearlyAll * iPair.Seen() &&
+           std::max(ShareSeen(iPair, 0), ShareSeen(iPair, 1)) < kFootSeen && iPair.bulges[0] + iPair.bulges[1] >= 0 &&
+           std::ranges::any_of(_skin.Neighbours(iPair.faces[0]),
+                               [&](const Skin::Neighbour& next) { return next.face == iPair.faces[1]; });
+  }
+
   void FindBulges() {
-    _bulges.assign(size_t(_skin.Count()), 0);
+    _bulges.assign(size_t(_skin.Count()), 0), _leaning.assign(_pairing.pairs.size(), 0);
     for (const Sample& sample : _pairing.samples) {
       if (!sample.IsFacing()) continue;
       Pair& pair = _pairing.pairs[size_t(_pairing.Find(sample.face, sample.opposite) - _pairing.pairs.data())];
       const int side = sample.face == pair.faces[0] ? 0 : 1;
       pair.bulges[side] += sample.bulge * sample.area / pair.seen[side];
+      if (sample.cosine < kWedge) _leaning[size_t(&pair - _pairing.pairs.data())] += sample.area;
       _bulges[size_t(sample.face)] += sample.bulge * sample.area / _pairing.areas[size_t(sample.face)];
     }
   }
@@ -514,7 +528,11 @@ class Sieve {
     }
     if (found.volume <= kFewWalls / 2 * _pairing.volume) DropBars(Mixed(), found);
     DropIdle(found);
-    DropSpots([&](const Pair& pair) { return found.ofPairs[size_t(&pair - _pairing.pairs.data())].Share(); });
+    DropSpots([&](const Pair& pair) {
+      const size_t rank = size_t(&pair - _pairing.pairs.data());
+      const bool isTooth = IsPlane(pair.faces[0]) && IsPlane(pair.faces[1]);  // a plane lies midway, however they lean
+      return found.ofPairs[rank].Share() * (isTooth ? 1 : 1 - _leaning[rank] / pair.Seen());
+    });
   }
   /// Whether most of the solid is one plate of which only bars are left, as the side of a chair: by itself each of them
   /// is hardly a wall, the less so where its edges are cut off.
@@ -635,7 +653,8 @@ class Sieve {
   std::vector<Pair*> _small;               // of no one thickness
   std::vector<double> _patches;            // by pair: area in places that look like a wall by themselves
   std::vector<std::set<int>> _smooth;
-  std::vector<double> _bulges;  // by face, whatever it sees
+  std::vector<double> _bulges;   // by face, whatever it sees
+  std::vector<double> _leaning;  // by pair: area from where the other side leans much
 };
 
 }  // namespace
