@@ -992,6 +992,21 @@ void TakeIfWorth(Found& ioFound, const walls::Pairing& iPairing, Found iOther) {
     ioFound = std::move(iOther);
 }
 
+/// Share of the walls that no such side carries and that have no middle.
+double ShareLackingBeside(const std::vector<walls::Side>& iChosen, const walls::Sides& iSides, const Census& iCensus) {
+  std::set<int> chosen;
+  for (const walls::Side& side : iChosen)
+    for (const walls::Side& faces : {side, iSides.OtherOf(side)}) chosen.insert(faces.begin(), faces.end());
+  const std::vector<walls::Pair>& pairs = iSides.GetPairing().pairs;
+  double all = 0, lacking = 0;
+  for (size_t i = 0; i < iCensus.walls.size(); i++) {
+    const Census::Wall& wall = iCensus.walls[i];
+    all += wall.area;
+    if (!chosen.contains(pairs[i].faces[0]) || !chosen.contains(pairs[i].faces[1])) lacking += wall.area - wall.covered;
+  }
+  return all > 0 ? lacking / all : 0;
+}
+
 /// A thin wall may stand on a thick floor that is no wider than thick, as between the cells of a housing: both were
 /// left out together. Where that leaves walls without a middle, the sides are chosen anew.
 void TakeWithThinner(Found& ioFound, const walls::Pairing& iPairing, Options iOptions, KnownPieces& ioKnown) try {
@@ -999,7 +1014,8 @@ void TakeWithThinner(Found& ioFound, const walls::Pairing& iPairing, Options iOp
   if (hasAll || ioKnown.isBest || iPairing.explained < kWallsCount) return;
   const walls::Sides sides(iPairing);
   iOptions.sides = sides.Choose(walls::Sides::Webs::ByEach);
-  if (iOptions.sides == sides.Choose()) return;
+  const std::vector<walls::Side> known = sides.Choose();
+  if (iOptions.sides == known || ShareLackingBeside(known, sides, ioFound.census) < kMissed / 2) return;
   iOptions.poll();
   TakeIfWorth(ioFound, iPairing, Road(iPairing, iOptions, ioKnown).Run());
 } catch (const Standard_Failure& failure) {  // the middle that was found before stays
