@@ -780,6 +780,25 @@ TEST(AutoFillet, BladesAreRound) {
   EXPECT_NEAR(box.GetLow()[0], kRadius / std::tan(kAngle / 2) - kRadius, 1e-3);
 }
 
+// A spire on a plate, steep enough for the balls on its ridges to meet far below its tip, where a patch closes it. The
+// chamfer of the plate goes with the fillets, and that tip is no lost piece.
+TEST(AutoFillet, SpiresCostNoOtherEdge) {
+  OneRun run;
+  const auto combine = [&](int kind, QORBody* one, QORBody* other) {
+    const std::unique_ptr<QORTopOperator> made(QORPGMCreateDynBoolean(&run.factory, QORTopData(), kind, one, other));
+    made->Run();
+    return made->GetResult();
+  };
+  QORBody* const plate = Shapes::Bar(
+      &run.factory, {{-20, -20, 0}, {20, -20, 0}, {20, 20, 0}, {-19.95, 20, 0}, {-20, 19.95, 0}}, {0, 0, 10});
+  QORBody* const spire = combine(2, Shapes::Bar(&run.factory, {{-5, -5, 9}, {5, -5, 9}, {0, -5, 60}}, {0, 10, 0}),
+                                 Shapes::Bar(&run.factory, {{-5, -5, 9}, {-5, 5, 9}, {-5, 0, 60}}, {10, 0, 0}));
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, combine(1, plate, spire), 1, 1));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_EQ(std::ranges::count(WarningsOf(*run.operation), std::string(QORFilletEdgesStaySharp)), 0);
+  EXPECT_NEAR(Measures::Distance(rounded, QORMathPoint(0, -20, 0)), std::sqrt(2) - 1, 1e-3);
+}
+
 // A slice of a disc of radius 4: its two sharp edges have 27 degrees, but its round side bends towards the flat one,
 // and the ball lies a twelfth farther off than between their tangents. The chamfer on the bar below goes with the
 // fillets, so that the part has a face less.

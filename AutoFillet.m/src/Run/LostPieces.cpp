@@ -308,8 +308,9 @@ static double FindDrawback(QORBody* iBody, QORVertex* iCorner, const std::vector
   return (std::max(FindFarthest(atCorner), FindFarthest(underBall)) - 1) * radius;
 }
 
-/// Corners that lie beyond the box, though no farther than balls stay away from them.
+/// Corners that lie beyond the box, though hardly farther than balls stay away from them.
 static void AddFilledCorners(QORBody* iBefore, const std::vector<SharpEdge>& iEdges, QORMathBox& ioBox) {
+  constexpr double kPatch = 1.5;  // times as far: on the tip of a pyramid four strips end in a patch below the ball
   const QORMathBox now = ioBox;
   std::unordered_map<QORVertex*, std::vector<const SharpEdge*>> corners;
   for (const SharpEdge& one : iEdges)
@@ -320,7 +321,7 @@ static void AddFilledCorners(QORBody* iBefore, const std::vector<SharpEdge>& iEd
     corner->GetMathPoint(point);
     const double off = now.SquareDistanceTo(point);
     if (off == 0) continue;
-    const double drawback = FindDrawback(iBefore, corner, edges);
+    const double drawback = kPatch * FindDrawback(iBefore, corner, edges);
     if (off <= drawback * drawback) ioBox.AddPoint(point);
   }
 }
