@@ -118,16 +118,16 @@ QORBody* RoundedBlockWithHole(QORGeoFactory* iFactory) {
                           Shapes::Cylinder(iFactory, 5, 22, {31.4, 15, -1}));
 }
 
-// By 2.1 the hole opens the side: it takes away strips between 24.3 and 37.9, which are lower in the round.
+// By 2.15 the hole opens the side: it takes away strips between 24.25 and 37.85, which are lower in the round.
 double VolumeOfOpenedBlock() {
   constexpr int kSteps = 100000;
   double hole = 0;
   for (int i = 0; i < kSteps; i++) {
-    const double step = (37.9 - 24.3) / kSteps, x = 24.3 + (i + 0.5) * step;
-    const double height = x < 36 ? 15.8 : 13.9 + std::sqrt(1.9 * 1.9 - (x - 36) * (x - 36));
-    hole += 2 * std::sqrt(7.1 * 7.1 - (x - 31.4) * (x - 31.4)) * height * step;
+    const double step = (37.85 - 24.25) / kSteps, x = 24.25 + (i + 0.5) * step;
+    const double height = x < 36 ? 15.7 : 13.85 + std::sqrt(1.85 * 1.85 - (x - 36) * (x - 36));
+    hole += 2 * std::sqrt(7.15 * 7.15 - (x - 31.4) * (x - 31.4)) * height * step;
   }
-  return (35.8 * 15.8 - (1 - M_PI / 4) * 1.9 * 1.9) * 25.8 - hole;
+  return (35.7 * 15.7 - (1 - M_PI / 4) * 1.85 * 1.85) * 25.7 - hole;
 }
 
 const double kSlit = std::tan(M_PI / 600);
@@ -264,7 +264,7 @@ INSTANTIATE_TEST_SUITE_P(
         // The hole withdraws from the round, which goes on beside it.
         VanishingCase{"HoleThatLeavesARound", RoundedBlockWithHole, -2,
                       (44 * 24 - (1 - M_PI / 4) * 6 * 6) * 34 - M_PI * 3 * 3 * 24},
-        VanishingCase{"HoleThatGrowsThroughARound", RoundedBlockWithHole, 2.1, VolumeOfOpenedBlock()},
+        VanishingCase{"HoleThatGrowsThroughARound", RoundedBlockWithHole, 2.15, VolumeOfOpenedBlock()},
         VanishingCase{"RodThatLeavesItsBend", Shapes::BentRod, 0.2, VolumeOfBentRod(0.2)},
         VanishingCase{"RoundThatOutgrowsItsRing", Shapes::PlateWithRoundedInnerCorner, -1.5,
                       VolumeOfGrownInnerCorner()},

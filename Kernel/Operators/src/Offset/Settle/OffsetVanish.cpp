@@ -207,6 +207,12 @@ std::optional<PartingSeam> FindPartingSeam(const Model& iModel) {
       return edge.alive && edge.smooth && sides.contains(edge.faces[0]) && sides.contains(edge.faces[1]) &&
              (iModel.Root(edge.vertices[0]) == vertex || iModel.Root(edge.vertices[1]) == vertex);
     };
+    // A wall leaves a round that goes over into the third face. A plane it meets again beyond the corner.
+    const auto isRound = [&](const int i) {
+      const std::array<int, 2>& faces = iModel.edges[i].faces;
+      return iModel.faces[faces[0]].on.type != GeomAbs_Plane && iModel.faces[faces[1]].on.type != GeomAbs_Plane;
+    };
+    isCorner &= std::ranges::all_of(edges, isRound);
     double length = 0;
     for (const int i : edges)
       length += iModel.vertices[iModel.End(i, false)].from.Distance(iModel.vertices[iModel.End(i, true)].from);
