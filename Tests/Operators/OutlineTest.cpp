@@ -169,6 +169,43 @@ TEST(Outline, OutermostLinesCloseWhereTheyPassClosely) {
   }
 }
 
+// An angle of two plates 40 and 20 wide is a line there, which ends without a gap. Behind a block, 10 of it stand out.
+TEST(Outline, OutermostLinesOfSkinsSeenEdgeOn) {
+  QORGeoFactory factory;
+  QORListPtrQORBody bodies;
+  bodies.Append(Shapes::Plate(&factory, {0, 0, 0}, {40, 0, 0}, {0, 30, 0}));
+  bodies.Append(Shapes::Plate(&factory, {10, 0, 0}, {0, 30, 0}, {0, 0, 20}));
+  for (const double length : {60., 2 * (40 + 10) + 10.}) {
+    const std::unique_ptr<QORTopSilhouette> outline(QORCreateTopSilhouette(&factory, QORTopData(), bodies));
+    outline->SetSharpEdges(1), outline->SetOuterOnly(1);
+    outline->SetViewDirection(QORMathJ);
+    outline->SetOutputPlane(QORMathPlane({0, 0, 0}, QORMathJ));
+    outline->Run();
+    ASSERT_TRUE(outline->GetResult());
+    EXPECT_NEAR(Measures::Length(outline->GetResult()), length, 1e-3);
+    EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(outline->GetWarning()));
+    bodies.Append(Shapes::Box(&factory, 40, 30, 10));
+  }
+}
+
+// 50 teeth of unlike height, 100 wide in all. The slits between them are narrower than what a picture shows.
+TEST(Outline, OutermostLinesOfACombHaveGapsAtMost) {
+  OneRun run;
+  std::vector<QORMathPoint> profile{{0, 0, 0}, {100, 0, 0}};
+  for (int i = 49; i >= 0; i--) {
+    const double left = 2 * i + (i ? 0.2 : 0), top = 20 + i % 3 * 0.5;
+    profile.insert(profile.end(), {{2. * i + 2, 0, top}, {left, 0, top}});
+    if (i) profile.insert(profile.end(), {{left, 0, 5}, {2. * i, 0, 5}});
+  }
+  auto* const outline = QORCreateTopSilhouette(&run.factory, run.data, Shapes::Bar(&run.factory, profile, {0, 10, 0}));
+  outline->SetSharpEdges(1), outline->SetOuterOnly(1);
+  outline->SetViewDirection(QORMathJ);
+  outline->SetOutputPlane(QORMathPlane({0, 0, 0}, QORMathJ));
+  QORBody* const seen = run.Result(outline);
+  ASSERT_TRUE(seen);
+  EXPECT_GT(Measures::Length(seen), 100 + 50 * 1.8 + 2 * 20);
+}
+
 // Seen square to its poles, it turns away along lines on which one parameter stays the same.
 TEST(Outline, SilhouetteFromPoleToPole) {
   QORGeoFactory factory;

@@ -22,8 +22,8 @@ constexpr double kWidestGap = 20;  // that is closed, in distances at which line
 
 }  // namespace
 
-void FlatLines::Add(const TopoDS_Edge& iEdge, const TopoDS_Shape& iCarrier) {
-  _lines.push_back({iEdge, iCarrier});
+void FlatLines::Add(const TopoDS_Edge& iEdge, const TopoDS_Shape& iCarrier, bool iIsBorder) {
+  _lines.push_back({iEdge, iCarrier, iIsBorder});
   BRepBndLib::Add(iEdge, _boxes.emplace_back());
 }
 
@@ -104,9 +104,14 @@ std::vector<FlatLines::Piece> FlatLines::Divide() const {
       if (ends[i].SquareDistance(ends[k]) < 4 * _distance * _distance) same.Unite(int(i), int(k));
   for (size_t i = 0; i < ends.size(); i++) pieces[i / 2].ends[i % 2] = same.Of(int(i));
   std::vector<Piece> single;
-  for (const Piece& piece : pieces)
-    if (std::none_of(single.begin(), single.end(), [&](const Piece& other) { return LieOnEachOther(piece, other); }))
+  for (const Piece& piece : pieces) {
+    const auto known =
+        std::find_if(single.begin(), single.end(), [&](const Piece& other) { return LieOnEachOther(piece, other); });
+    if (known == single.end())
       single.push_back(piece);
+    else if (_lines[piece.line].isBorder && _lines[known->line].isBorder)
+      known->isEdgeOn = true;  // unless a face is seen beside it
+  }
   return single;
 }
 
@@ -125,23 +130,30 @@ bool FlatLines::LieOnEachOther(const Piece& iOne, const Piece& iOther) const {
 void FlatLines::Judge(Piece& ioPiece, Sight& ioSight) const {
   constexpr int kPlaces = 7;
   const BRepAdaptor_Curve curve(_lines[ioPiece.line].edge);
-  int outer = 0;
-  for (int i = 0; i < kPlaces; i++) {
-    gp_Pnt point;
-    gp_Vec travel;
-    curve.D1(ioPiece.from + (i + .5) / kPlaces * (ioPiece.to - ioPiece.from), point, travel);
-    outer += ioSight.IsOutermost(point, travel);
+  const auto countOuter = [&](bool isOnBothSides) {
+    int outer = 0;
+    for (int i = 0; i < kPlaces; i++) {
+      gp_Pnt point;
+      gp_Vec travel;
+      curve.D1(ioPiece.from + (i + .5) / kPlaces * (ioPiece.to - ioPiece.from), point, travel);
+      outer += ioSight.IsOutermost(point, travel, isOnBothSides);
+    }
+    return outer;
+  };
+  if (ioPiece.isEdgeOn && 2 * countOuter(true) > kPlaces) {
+    ioPiece.isOuter = true, ioPiece.effort = std::numeric_limits<double>::infinity();
+    return;
   }
+  ioPiece.isEdgeOn = false;
+  const int outer = countOuter(false);
   ioPiece.isOuter = 2 * outer > kPlaces;
   // The picture overlooks narrow slits, but shows nothing that is not there.
   ioPiece.effort = ioPiece.length * (.05 + std::abs(2. * outer / kPlaces - 1)) * (ioPiece.isOuter ? 10 : 1);
 }
 
 /// The way to another loose end that says least pieces otherwise; without pieces where there is none.
-FlatLines::Way FlatLines::FindWay(int iStart, const std::set<int>& iLoose, const std::vector<Piece>& iPieces) {
-  std::multimap<int, size_t> at;
-  for (size_t i = 0; i < iPieces.size(); i++)
-    for (const int end : iPieces[i].ends) at.emplace(end, i);
+FlatLines::Way FlatLines::FindWay(int iStart, const std::set<int>& iLoose, const std::vector<Piece>& iPieces,
+                                  const std::multimap<int, size_t>& iAt) {
   std::map<int, double> efforts{{iStart, 0}};
   std::map<int, size_t> by;
   std::set<std::pair<double, int>> open{{0, iStart}};
@@ -154,7 +166,7 @@ FlatLines::Way FlatLines::FindWay(int iStart, const std::set<int>& iLoose, const
         way.pieces.push_back(by[back]);
       return way;
     }
-    for (auto [next, last] = at.equal_range(place); next != last; ++next) {
+    for (auto [next, last] = iAt.equal_range(place); next != last; ++next) {
       const Piece& piece = iPieces[next->second];
       const int end = piece.Beyond(place);
       const auto known = efforts.find(end);
@@ -172,27 +184,43 @@ FlatLines::Way FlatLines::FindWay(int iStart, const std::set<int>& iLoose, const
 std::map<int, double> FlatLines::Close(std::vector<Piece>& ioPieces) const {
   constexpr double kDetour = 100;  // the longest way that is better than a gap, in widths of that
   std::map<int, gp_Pnt> places;
+  std::multimap<int, size_t> at;
   std::set<int> loose;
   const auto change = [&](int end) {
     if (!loose.erase(end)) loose.insert(end);
   };
-  for (const Piece& piece : ioPieces) {
+  for (size_t i = 0; i < ioPieces.size(); i++) {
+    const Piece& piece = ioPieces[i];
+    for (const int end : piece.ends) at.emplace(end, i);
     const BRepAdaptor_Curve curve(_lines[piece.line].edge);
     places[piece.ends[0]] = curve.Value(piece.from), places[piece.ends[1]] = curve.Value(piece.to);
-    if (piece.isOuter) change(piece.ends[0]), change(piece.ends[1]);
+    if (piece.isOuter && !piece.isEdgeOn) change(piece.ends[0]), change(piece.ends[1]);
   }
+  const std::vector<Piece> judged = ioPieces;
+  const std::set<int> open = loose;
   std::map<int, double> gaps;
-  while (loose.size() > 1) {
-    Way best;
-    for (const int start : loose) {
-      if (Way way = FindWay(start, loose, ioPieces); way.effort < best.effort) best = std::move(way);
-      for (const int end : loose)
-        if (const double effort = kDetour * places[start].Distance(places[end]); end != start && effort < best.effort)
-          best = {start, end, {}, effort};
-    }
+  const auto findNext = [&](int start) {
+    Way best = FindWay(start, loose, ioPieces, at);
+    for (const int end : loose)
+      if (const double effort = kDetour * places[start].Distance(places[end]); end != start && effort < best.effort)
+        best = {start, end, {}, effort};
+    return best;
+  };
+  std::map<int, Way> ways;
+  for (const int start : loose) ways[start] = findNext(start);
+  while (ways.size() > 1) {
+    const auto least = [](const auto& one, const auto& other) { return one.second.effort < other.second.effort; };
+    const Way best = std::min_element(ways.begin(), ways.end(), least)->second;
     for (const size_t i : best.pieces) ioPieces[i].isOuter = !ioPieces[i].isOuter;
     if (best.pieces.empty()) gaps[best.from] = gaps[best.to] = best.effort / kDetour;
-    change(best.from), change(best.to);
+    for (const int end : {best.from, best.to}) loose.erase(end), ways.erase(end);
+    for (auto& [start, way] : ways)  // the others lead where they did
+      if (way.to == best.from || way.to == best.to) way = findNext(start);
+  }
+  // As of a comb with slits that the picture does not show: there is an outline, so its gaps stay.
+  if (std::none_of(ioPieces.begin(), ioPieces.end(), [](const Piece& piece) { return piece.isOuter; })) {
+    ioPieces = judged;
+    for (const int end : open) gaps[end] = std::numeric_limits<double>::infinity();
   }
   return gaps;
 }
@@ -216,6 +244,7 @@ std::vector<FlatLines::Line> FlatLines::GetOutermost(Sight& ioSight, bool iIsClo
                                       std::pair(pieces[last].ends[1], TopExp::LastVertex(outermost.back().edge))}) {
       const auto gap = gaps.find(end);
       const bool isClosed = gap != gaps.end() && gap->second < kWidestGap * _distance;
+      outermost.back().isOpen |= gap != gaps.end() && !isClosed;
       BRep_Builder().UpdateVertex(vertex, std::max(isClosed ? gap->second : 0, 2 * _distance));
     }
     i = last;

@@ -17,11 +17,14 @@ class FlatLines {
   struct Line {
     TopoDS_Edge edge;
     TopoDS_Shape carrier;
+    bool isBorder = false;  // of a skin
+    bool isOpen = false;    // it ends at a gap
   };
   explicit FlatLines(double iDistance) : _distance(iDistance) {}
-  void Add(const TopoDS_Edge& iEdge, const TopoDS_Shape& iCarrier);
+  void Add(const TopoDS_Edge& iEdge, const TopoDS_Shape& iCarrier, bool iIsBorder);
   /// Parts of the lines, each place once. Closed: with all lines there none of the outermost ones can end, so where the
-  /// triangles of the sight tell otherwise, the shortest way along the lines leads on.
+  /// triangles of the sight tell otherwise, the shortest way along the lines leads on. Only a skin seen edge on is a
+  /// line that may end.
   std::vector<Line> GetOutermost(Sight& ioSight, bool iIsClosed);
 
  private:
@@ -31,7 +34,8 @@ class FlatLines {
     double length;
     int ends[2] = {};  // pieces that meet have the same number there
     bool isOuter = false;
-    double effort = 0;  // of saying otherwise
+    bool isEdgeOn = false;  // of a skin: the outline runs there and back
+    double effort = 0;      // of saying otherwise
     int Beyond(int iEnd) const { return ends[ends[0] == iEnd]; }
   };
   struct Way {  // from one loose end to another
@@ -44,7 +48,8 @@ class FlatLines {
   std::vector<Piece> Divide() const;
   bool LieOnEachOther(const Piece& iOne, const Piece& iOther) const;
   void Judge(Piece& ioPiece, Sight& ioSight) const;
-  static Way FindWay(int iStart, const std::set<int>& iLoose, const std::vector<Piece>& iPieces);
+  static Way FindWay(int iStart, const std::set<int>& iLoose, const std::vector<Piece>& iPieces,
+                     const std::multimap<int, size_t>& iAt);  // the pieces by their ends
   std::map<int, double> Close(std::vector<Piece>& ioPieces) const;
 
   double _distance;

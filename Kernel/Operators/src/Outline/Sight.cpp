@@ -136,11 +136,12 @@ bool Sight::IsFree(const gp_Pnt& iPoint) const {
   return !_rays.Cast(start.XYZ(), way.XYZ(), hit);
 }
 
-bool Sight::IsOutermost(const gp_Pnt& iPoint, const gp_Vec& iTravel) {
+bool Sight::IsOutermost(const gp_Pnt& iPoint, const gp_Vec& iTravel, bool iOnBothSides) {
   if (!IsAtRim(iPoint)) return false;
   // The picture is coarse: the rim of a chamfer may lie within one pixel.
   const gp_Vec aside = BesideLine(iPoint, iTravel);
-  return IsFree(iPoint.Translated(aside)) || IsFree(iPoint.Translated(-aside));
+  const bool isFree = IsFree(iPoint.Translated(aside));
+  return isFree != iOnBothSides ? isFree : IsFree(iPoint.Translated(-aside));
 }
 
 bool Sight::IsAtRim(const gp_Pnt& iPoint) {

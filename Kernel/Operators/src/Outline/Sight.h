@@ -29,7 +29,7 @@ class Sight {
   /// The parts of a line beside which there is nothing all the way out of the picture. They end near the places where
   /// they cross others.
   std::vector<TopoDS_Edge> OutermostOf(const TopoDS_Edge& iEdge);
-  bool IsOutermost(const gp_Pnt& iPoint, const gp_Vec& iTravel);
+  bool IsOutermost(const gp_Pnt& iPoint, const gp_Vec& iTravel, bool iOnBothSides = false);
   /// Whether a line comes near to what can be reached from outside: others never hold any outermost part.
   bool RunsAtRim(const TopoDS_Edge& iEdge);
 
