@@ -10,8 +10,8 @@ namespace {
 constexpr int kFirstSpans = 8;
 constexpr size_t kMostSpans = 256;
 // Beyond so many halvings, spans get shorter only as long as that helps, as it does beside a kink, and not at the ends:
-// before a tip the faces are nearly tangent, the ball has play, and a closer look only finds more of that. A smooth way
-// soon gets much closer by each halving, also where it begins beside the pole of a sphere.
+// before a tip the faces are nearly tangent, the ball has play, and a closer look only finds more of that. A way that
+// begins beside a pole gets much closer by each halving.
 constexpr int kSureHalvings = 5, kMostHalvings = 7;
 constexpr double kHelps = 0.7, kHelpsMuch = 0.25;
 
@@ -88,7 +88,7 @@ TColStd_Array1OfInteger Spline::GetMultiplicities() const {
   return counts;
 }
 
-Stations::Stations(double iFrom, double iTo) : _spans(kFirstSpans) {
+Stations::Stations(double iFrom, double iTo, bool iMayPassPoles) : _mayPassPoles(iMayPassPoles), _spans(kFirstSpans) {
   for (int i = 0; i < kFirstSpans; i++) _places.push_back(iFrom + (iTo - iFrom) * i / kFirstSpans);
   _places.push_back(iTo);
 }
@@ -101,9 +101,9 @@ std::vector<bool> Stations::Refine(const std::vector<double>& iOff, double iFit)
   bool isOff = false;
   for (size_t i = 0; i < count; i++) {
     const Span& span = _spans[i];
-    const int more = iOff[i] < kHelpsMuch * span.offBefore ? kMostHalvings
-                     : iOff[i] < kHelps * span.offBefore   ? int(std::min(i, count - 1 - i))
-                                                           : 0;
+    const int more = _mayPassPoles && iOff[i] < kHelpsMuch * span.offBefore ? kMostHalvings
+                     : iOff[i] < kHelps * span.offBefore                    ? int(std::min(i, count - 1 - i))
+                                                                            : 0;
     if (span.halvings >= std::min(kSureHalvings + more, kMostHalvings)) continue;
     halved[i] = !(iOff[i] <= kSoon * iFit);
     isOff |= !(iOff[i] <= iFit);

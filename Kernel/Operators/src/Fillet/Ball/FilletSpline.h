@@ -33,7 +33,8 @@ class Spline {
 /// dense, which keeps its curves small for all who compute with them later.
 class Stations {
  public:
-  Stations(double iFrom, double iTo);
+  /// Beside the pole of a surface, places on it turn round within a short way. What lies in space alone has none.
+  Stations(double iFrom, double iTo, bool iMayPassPoles = false);
 
   const std::vector<double>& GetPlaces() const { return _places; }
   size_t CountSpans() const { return _places.size() - 1; }
@@ -44,6 +45,7 @@ class Stations {
   std::vector<bool> Refine(const std::vector<double>& iOff, double iFit);
 
  private:
+  bool _mayPassPoles;
   std::vector<double> _places;
   struct Span {
     int halvings = 0;      // that have led to it

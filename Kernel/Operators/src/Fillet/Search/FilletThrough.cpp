@@ -46,7 +46,7 @@ QORShapes FindRunningThrough(const Attempt& iAttempt, const Work& iBefore) {
     for (const TopoDS_Shape& corner : cutting::CellsOf(fresh(i), TopAbs_VERTEX))
       for (const int face : skin.FacesOf(corner)) beside.insert(std::minmax(strip, face));
     for (int face = 0; face < skin.GetFaceCount(); face++)
-      if (!beside.count(std::minmax(strip, face)) && !boxes[size_t(face)].IsOut(boxes[size_t(strip)]))
+      if (!boxes[size_t(face)].IsOut(boxes[size_t(strip)]) && !beside.count(std::minmax(strip, face)))
         near.insert({strip, face});
   }
   if (near.empty()) return {};

@@ -122,7 +122,7 @@ TopoDS_Edge FitBorder(const std::vector<skins::OnSurface>& iWays, double iFrom, 
     if (!(OffOf(row, {row[0], row[1], row[2]}, surfaces) <= skins::kResolution)) throw Failure(kLeaves);
     return row;
   };
-  Stations stations(iFrom, iTo);
+  Stations stations(iFrom, iTo, true);
   std::vector<Row> rows;
   for (const double place : stations.GetPlaces()) rows.push_back(rowAt(place));
   // On a way shorter than the resolution a closer look finds nothing but the last digits of its places.

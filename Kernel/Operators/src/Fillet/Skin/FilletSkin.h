@@ -212,7 +212,8 @@ void Prepare(const TopoDS_Shape& iShape);
 /// take longer than the fillet.
 void Prepare(const Skin& iSkin, const std::vector<TopoDS_Face>& iFaces);
 
-/// Beside a draft of just half a degree the last digits decide whether an edge is sharp. One that is asked for is so.
+/// Beside a draft of just half a degree the last digits decide whether an edge is sharp. One that is asked for is so,
+/// also where a file calls it smooth, or OCCT does, as where faces turn back on each other.
 void TakeForSharp(const Skin& iSkin, const TopoDS_Edge& iEdge);
 
 /// Angle between the outward normals of two faces at a place of their common edge, 0 = tangent; positive where the

@@ -31,14 +31,7 @@ Work::Work(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTarg
 void Work::Add(const TopoDS_Edge& edge, const QORFilletTarget& target, size_t group, size_t rank) {
   if (_edgeNow->IsBound(edge)) return;
   TakeForSharp(_skin, edge);
-  if (!_skin.IsSharp(edge)) {
-    // OCCT takes faces that turn back on each other for tangent.
-    const std::vector<int>& faces = _skin.FacesOf(edge);
-    if (faces.size() == 2 && !BRep_Tool::Degenerated(edge) &&
-        std::abs(TurnAt(edge, _skin.GetFace(faces[0]), _skin.GetFace(faces[1]))) > M_PI - kSmooth)
-      Miss({{edge}, "the faces turn back at this edge: no ball has room between them"});
-    return;
-  }
+  if (!_skin.IsSharp(edge)) return;
   _edgeNow.Change().Bind(edge, int(_targets.size()));
   _targets.push_back({edge, edge, target.largest, target.smallest, group, rank});
   _targets.back().asked = _targets.back().hoped = target.largest;
