@@ -780,6 +780,23 @@ TEST(AutoFillet, BladesAreRound) {
   EXPECT_NEAR(box.GetLow()[0], kRadius / std::tan(kAngle / 2) - kRadius, 1e-3);
 }
 
+// A round cut that is tangent to two sides of a block leaves a cusp at each: its ball lies between the side and the
+// cut, 2 sqrt(R r) before the end.
+TEST(AutoFillet, CuspsAreRound) {
+  constexpr double kCut = 10, kRadius = 0.2;
+  OneRun run;
+  const std::unique_ptr<QORTopOperator> cut(
+      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, Shapes::Box(&run.factory, kCut, kCut, 10),
+                             Shapes::Cylinder(&run.factory, kCut, 12, {kCut, kCut, -1})));
+  cut->Run();
+  QORBody* const rounded =
+      run.Result(QORCreateTopAutoFillet(&run.factory, run.data, cut->GetResult(), kRadius, kRadius));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  QORMathBox box;
+  rounded->GetBox(box);
+  for (int axis : {0, 1}) EXPECT_NEAR(box.GetHigh()[axis], kCut - 2 * std::sqrt(kCut * kRadius) + kRadius, 1e-3);
+}
+
 // A spire on a plate, steep enough for the balls on its ridges to meet far below its tip, where a patch closes it. The
 // chamfer of the plate goes with the fillets, and that tip is no lost piece.
 TEST(AutoFillet, SpiresCostNoOtherEdge) {

@@ -5,6 +5,8 @@
 #include <BRep_Tool.hxx>
 #include <Geom2d_Curve.hxx>
 
+#include "Ground/SurfaceWalk.h"
+
 namespace cutting {
 
 bool NormalAt(const TopoDS_Face& iFace, const gp_Pnt2d& iUv, gp_Vec& oNormal) {
@@ -31,6 +33,25 @@ bool LeafAt(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, double iShare, L
   if (iEdge.Orientation() == TopAbs_REVERSED) along.Reverse();
   oLeaf.inward = oLeaf.normal.Crossed(along);
   return true;
+}
+
+// Measured over a step, for the second derivatives of a spline are not continuous at its knots.
+double BendOf(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, double iShare) {
+  Leaf leaf;
+  if (!LeafAt(iEdge, iFace, iShare, leaf)) return 0;
+  double first, last;
+  const Handle(Geom2d_Curve) border = BRep_Tool::CurveOnSurface(iEdge, iFace, first, last);
+  const gp_Pnt2d place = border->Value(first + iShare * (last - first));
+  const BRepAdaptor_Surface surface(iFace, false);
+  gp_Pnt point;
+  gp_Vec u, v;
+  surface.D1(place.X(), place.Y(), point, u, v);
+  if (u.Crossed(v).Magnitude() < 1e-12) return 0;
+  const double step = 10 * QORResolution;
+  const gp_Vec2d way = skins::PullBack(u, v, leaf.inward * step);
+  gp_Vec normal;
+  if (!NormalAt(iFace, place.Translated(way), normal)) return 0;
+  return (normal - leaf.normal) * leaf.inward / step;
 }
 
 }  // namespace cutting

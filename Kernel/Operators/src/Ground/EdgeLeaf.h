@@ -20,4 +20,7 @@ struct Leaf {
 /// The edge as the face uses it; the share runs along the edge. False where the face has no normal.
 bool LeafAt(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, double iShare, Leaf& oLeaf);
 
+/// How fast a face turns away from where it is entered: positive on a round, negative in a hollow.
+double BendOf(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, double iShare);
+
 }  // namespace cutting

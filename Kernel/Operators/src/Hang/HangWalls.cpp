@@ -13,7 +13,6 @@
 
 #include "Ground/EdgeLeaf.h"
 #include "Ground/FaceBounds.h"
-#include "Ground/SurfaceWalk.h"
 #include "Hang/HangCorners.h"
 #include "Maths/Tolerance.h"
 
@@ -21,26 +20,6 @@ namespace hanging {
 namespace {
 
 constexpr int kSamples = 12;  // along a border, for its heights
-
-// How fast a face turns away from where it is entered. Measured over a step, for the second derivatives of a spline are
-// not continuous at its knots.
-double BendOf(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, double iShare) {
-  cutting::Leaf leaf;
-  if (!cutting::LeafAt(iEdge, iFace, iShare, leaf)) return 0;
-  double first, last;
-  const Handle(Geom2d_Curve) border = BRep_Tool::CurveOnSurface(iEdge, iFace, first, last);
-  const gp_Pnt2d place = border->Value(first + iShare * (last - first));
-  const BRepAdaptor_Surface surface(iFace, false);
-  gp_Pnt point;
-  gp_Vec u, v;
-  surface.D1(place.X(), place.Y(), point, u, v);
-  if (u.Crossed(v).Magnitude() < 1e-12) return 0;
-  const double step = 10 * QORResolution;
-  const gp_Vec2d way = skins::PullBack(u, v, leaf.inward * step);
-  gp_Vec normal;
-  if (!cutting::NormalAt(iFace, place.Translated(way), normal)) return 0;
-  return (normal - leaf.normal) * leaf.inward / step;
-}
 
 }  // namespace
 
@@ -89,7 +68,9 @@ std::optional<Wall> Walls::Look(int iRank) const {
         here.inward * _pull.Up() < -.2 * std::sin(_pull.angle))
       border.rise = -1;
     if (border.smooth) {
-      const auto bendAt = [&](double share) { return _pull.Sense() * BendOf(there, FaceAt(border.beyond), share); };
+      const auto bendAt = [&](double share) {
+        return _pull.Sense() * cutting::BendOf(there, FaceAt(border.beyond), share);
+      };
       border.bend = bendAt(.5);
       border.steady = std::abs(bendAt(.1) - bendAt(.9)) < .01 * std::abs(border.bend) + 1e-6;
     }

@@ -20,6 +20,7 @@
 
 #include "Base/ParallelFor.h"
 #include "Base/Run.h"
+#include "Ground/EdgeLeaf.h"
 #include "Ground/GeometryBytes.h"
 #include "Ground/SurfaceWalk.h"
 
@@ -424,6 +425,11 @@ double TurnAt(const TopoDS_Edge& iEdge, const TopoDS_Face& iFirst, const TopoDS_
   const Rim first = RimAt(iEdge, iFirst, iShare), second = RimAt(iEdge, iSecond, iShare);
   if (first.normal.Magnitude() < 1e-12 || second.normal.Magnitude() < 1e-12) return 0;
   const double turn = first.normal.Angle(second.normal);
+  // Where they turn back on each other, the last digits of their normals would decide whether there is matter between
+  // them or a crevice. How they bend away from each other tells it.
+  constexpr double kFolded = 1e-4;  // rad
+  if (turn > M_PI - kFolded)
+    return cutting::BendOf(iEdge, iFirst, iShare) + cutting::BendOf(iEdge, iSecond, iShare) > 0 ? -turn : turn;
   // Either face leaves the edge on the side away from the other one's normal where the edge stands out. The one with
   // hundreds of holes would have to be searched for the edge.
   constexpr int kFew = 8;
