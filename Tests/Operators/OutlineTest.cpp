@@ -188,22 +188,30 @@ TEST(Outline, OutermostLinesOfSkinsSeenEdgeOn) {
   }
 }
 
-// 50 teeth of unlike height, 100 wide in all. The slits between them are narrower than what a picture shows.
-TEST(Outline, OutermostLinesOfACombHaveGapsAtMost) {
-  OneRun run;
-  std::vector<QORMathPoint> profile{{0, 0, 0}, {100, 0, 0}};
-  for (int i = 49; i >= 0; i--) {
-    const double left = 2 * i + (i ? 0.2 : 0), top = 20 + i % 3 * 0.5;
-    profile.insert(profile.end(), {{2. * i + 2, 0, top}, {left, 0, top}});
-    if (i) profile.insert(profile.end(), {{left, 0, 5}, {2. * i, 0, 5}});
+// 50 teeth 20, 20.5 and 21 high in turn, 100 wide in all. The slits between them are narrower than what a picture
+// shows, and end at a height of 5. They are found where rays pass through them; else they stay gaps.
+TEST(Outline, OutermostLinesOfACombLeadThroughItsSlits) {
+  for (const double slit : {0.2, 0.02}) {
+    OneRun run;
+    std::vector<QORMathPoint> profile{{0, 0, 0}, {100, 0, 0}};
+    for (int i = 49; i >= 0; i--) {
+      const double left = 2 * i + (i ? slit : 0), top = 20 + i % 3 * 0.5;
+      profile.insert(profile.end(), {{2. * i + 2, 0, top}, {left, 0, top}});
+      if (i) profile.insert(profile.end(), {{left, 0, 5}, {2. * i, 0, 5}});
+    }
+    auto* const outline =
+        QORCreateTopSilhouette(&run.factory, run.data, Shapes::Bar(&run.factory, profile, {0, 10, 0}));
+    outline->SetSharpEdges(1), outline->SetOuterOnly(1);
+    outline->SetViewDirection(QORMathJ);
+    outline->SetOutputPlane(QORMathPlane({0, 0, 0}, QORMathJ));
+    QORBody* const seen = run.Result(outline);
+    ASSERT_TRUE(seen);
+    const double around = 2 * 100 + 20 + 20.5, inside = 2 * 49 * 15 + 0.5 * (48 + 49);
+    if (slit > 0.1)
+      EXPECT_NEAR(Measures::Length(seen), around + inside, 1e-3);
+    else
+      EXPECT_NEAR(Measures::Length(seen), around - 49 * slit, 1e-3);
   }
-  auto* const outline = QORCreateTopSilhouette(&run.factory, run.data, Shapes::Bar(&run.factory, profile, {0, 10, 0}));
-  outline->SetSharpEdges(1), outline->SetOuterOnly(1);
-  outline->SetViewDirection(QORMathJ);
-  outline->SetOutputPlane(QORMathPlane({0, 0, 0}, QORMathJ));
-  QORBody* const seen = run.Result(outline);
-  ASSERT_TRUE(seen);
-  EXPECT_GT(Measures::Length(seen), 100 + 50 * 1.8 + 2 * 20);
 }
 
 // Seen square to its poles, it turns away along lines on which one parameter stays the same.

@@ -130,25 +130,26 @@ bool FlatLines::LieOnEachOther(const Piece& iOne, const Piece& iOther) const {
 void FlatLines::Judge(Piece& ioPiece, Sight& ioSight) const {
   constexpr int kPlaces = 7;
   const BRepAdaptor_Curve curve(_lines[ioPiece.line].edge);
-  const auto countOuter = [&](bool isOnBothSides) {
-    int outer = 0;
+  const auto shareOf = [&](const auto& holds) {
+    int count = 0;
     for (int i = 0; i < kPlaces; i++) {
       gp_Pnt point;
       gp_Vec travel;
       curve.D1(ioPiece.from + (i + .5) / kPlaces * (ioPiece.to - ioPiece.from), point, travel);
-      outer += ioSight.IsOutermost(point, travel, isOnBothSides);
+      count += holds(point, travel);
     }
-    return outer;
+    return double(count) / kPlaces;
   };
-  if (ioPiece.isEdgeOn && 2 * countOuter(true) > kPlaces) {
-    ioPiece.isOuter = true, ioPiece.effort = std::numeric_limits<double>::infinity();
-    return;
-  }
-  ioPiece.isEdgeOn = false;
-  const int outer = countOuter(false);
-  ioPiece.isOuter = 2 * outer > kPlaces;
+  const auto isBare = [&](const auto& point, const auto& travel) { return ioSight.IsOutermost(point, travel, true); };
+  const auto isOuter = [&](const auto& point, const auto& travel) { return ioSight.IsOutermost(point, travel); };
+  const auto isInSlit = [&](const auto& point, const auto& travel) { return ioSight.IsBesideNothing(point, travel); };
+  ioPiece.isEdgeOn = ioPiece.isEdgeOn && shareOf(isBare) > .5;
+  const double outer = shareOf(isOuter);
+  ioPiece.isOuter = outer > .5;
   // The picture overlooks narrow slits, but shows nothing that is not there.
-  ioPiece.effort = ioPiece.length * (.05 + std::abs(2. * outer / kPlaces - 1)) * (ioPiece.isOuter ? 10 : 1);
+  const double weight = ioPiece.isOuter ? 10 : shareOf(isInSlit) > .5 ? .1 : 1;
+  ioPiece.effort = ioPiece.isEdgeOn ? std::numeric_limits<double>::infinity()
+                                    : ioPiece.length * (.05 + std::abs(2 * outer - 1)) * weight;
 }
 
 /// The way to another loose end that says least pieces otherwise; without pieces where there is none.
@@ -217,7 +218,7 @@ std::map<int, double> FlatLines::Close(std::vector<Piece>& ioPieces) const {
     for (auto& [start, way] : ways)  // the others lead where they did
       if (way.to == best.from || way.to == best.to) way = findNext(start);
   }
-  // As of a comb with slits that the picture does not show: there is an outline, so its gaps stay.
+  // As of a comb with slits too narrow for any ray: there is an outline, so its gaps stay.
   if (std::none_of(ioPieces.begin(), ioPieces.end(), [](const Piece& piece) { return piece.isOuter; })) {
     ioPieces = judged;
     for (const int end : open) gaps[end] = std::numeric_limits<double>::infinity();

@@ -137,8 +137,11 @@ bool Sight::IsFree(const gp_Pnt& iPoint) const {
 }
 
 bool Sight::IsOutermost(const gp_Pnt& iPoint, const gp_Vec& iTravel, bool iOnBothSides) {
-  if (!IsAtRim(iPoint)) return false;
   // The picture is coarse: the rim of a chamfer may lie within one pixel.
+  return IsAtRim(iPoint) && IsBesideNothing(iPoint, iTravel, iOnBothSides);
+}
+
+bool Sight::IsBesideNothing(const gp_Pnt& iPoint, const gp_Vec& iTravel, bool iOnBothSides) const {
   const gp_Vec aside = BesideLine(iPoint, iTravel);
   const bool isFree = IsFree(iPoint.Translated(aside));
   return isFree != iOnBothSides ? isFree : IsFree(iPoint.Translated(-aside));

@@ -30,6 +30,8 @@ class Sight {
   /// they cross others.
   std::vector<TopoDS_Edge> OutermostOf(const TopoDS_Edge& iEdge);
   bool IsOutermost(const gp_Pnt& iPoint, const gp_Vec& iTravel, bool iOnBothSides = false);
+  /// Whether nothing lies beside a line, though it may be no way out of the picture.
+  bool IsBesideNothing(const gp_Pnt& iPoint, const gp_Vec& iTravel, bool iOnBothSides = false) const;
   /// Whether a line comes near to what can be reached from outside: others never hold any outermost part.
   bool RunsAtRim(const TopoDS_Edge& iEdge);
 
