@@ -35,7 +35,7 @@ bool IsWavering(const SharpEdge& iEdge) {
 }
 
 double GetSmallestRadius(double iRadius, double iResolution) {
-  constexpr double kShare = 1. / 30;          // what is smaller still looks sharp
+  constexpr double kShare = 0.1;              // what is smaller still looks sharp
   constexpr double kLeast = 3, kEnough = 10;  // resolutions: a strip has to be wider than what counts as one place
   return std::min(iRadius, iResolution * std::clamp(kShare * iRadius / iResolution, kLeast, kEnough));
 }

@@ -140,7 +140,7 @@ void JoinEnds(Model& ioModel) {
     const Vertex &start = joined.vertices[first], &end = joined.vertices[last];
     const double reach = BRep_Tool::Tolerance(start.made) + BRep_Tool::Tolerance(end.made);
     const gp_Pnt middle = edge.curve->Value(0.5 * (edge.start + edge.end));  // far off on a ring that hardly opens
-    if (reach > kReach * kLoose * ioModel.distance) continue;                // the edge beside it has nowhere to go
+    if (reach > 2 * kReach * kLoose * ioModel.distance) continue;            // the edge beside it has nowhere to go
     if (start.to.Distance(end.to) > reach || start.to.Distance(middle) > reach) continue;
     Model next = joined;
     Contract(next, int(i));
