@@ -26,8 +26,8 @@ bool IsSharp(QORBody* iBody, SharpEdge& ioEdge);
 /// leaves a strip along such a seam.
 bool IsWavering(const SharpEdge& iEdge);
 
-/// Down to which radius an edge may get less than was asked for: farther where that is small itself, for the ledges of a
-/// chip are lower than a hundredth of a millimetre.
+/// Down to which radius an edge may get less than was asked for: farther where that is small itself, for the ledges of
+/// a chip are lower than a hundredth of a millimetre.
 double GetSmallestRadius(double iRadius, double iResolution);
 
 /// Where the middle of an edge lies, and how far from it the strip of its ball can be.
