@@ -239,15 +239,7 @@ void Preview(const std::string& iPath, QORBody* iBefore, QORBody* iAfter, double
   ioTally.previewSeconds = CpuSeconds() - start;
   Rows tracks;
   const std::unique_ptr<QORAutoFilletScan> scan(error ? nullptr : preview->GetFilletTracksPolyLines());
-  for (int row = 1; scan && row <= scan->GetNumberOfScans(); row++) {
-    tracks.emplace_back();
-    for (int i = 1; i <= scan->GetNumberOfPointsInScan(row); i++) {
-      QORMathPoint point;
-      QORMathVector normal;
-      scan->GetPoint(row, i, point, normal);
-      tracks.back().emplace_back(point.GetX(), point.GetY(), point.GetZ());
-    }
-  }
+  if (scan) AddRows(*scan, tracks);
   ioTally.faces = iBefore->GetFaces().Size();
   const Rows borders = BordersOf(iBefore, iAfter, iRadius);
   for (const std::vector<gp_Pnt>& row : borders)

@@ -248,15 +248,7 @@ Rows NeutralLinesOf(QORTopAutoDraft& preview) {
   preview.GetPreviewScans(scans);
   Rows rows;
   for (QORAutoBaseScan* scan : scans) {
-    for (int row = 1; scan->GetType() <= 2 && row <= scan->GetNumberOfScans(); row++) {
-      rows.emplace_back();
-      for (int i = 1; i <= scan->GetNumberOfPointsInScan(row); i++) {
-        QORMathPoint point;
-        QORMathVector normal;
-        scan->GetPoint(row, i, point, normal);
-        rows.back().emplace_back(point.GetX(), point.GetY(), point.GetZ());
-      }
-    }
+    if (scan->GetType() <= 2) AddRows(*scan, rows);
     delete scan;
   }
   return rows;

@@ -8,7 +8,22 @@
 #include <map>
 #include <vector>
 
+#include "QORAutoBaseScan.h"
+
 using Rows = std::vector<std::vector<gp_Pnt>>;
+
+/// The lines of a preview's scan.
+inline void AddRows(QORAutoBaseScan& iScan, Rows& ioRows) {
+  for (int row = 1; row <= iScan.GetNumberOfScans(); row++) {
+    ioRows.emplace_back();
+    for (int i = 1; i <= iScan.GetNumberOfPointsInScan(row); i++) {
+      QORMathPoint point;
+      QORMathVector normal;
+      iScan.GetPoint(row, i, point, normal);
+      ioRows.back().emplace_back(point.GetX(), point.GetY(), point.GetZ());
+    }
+  }
+}
 
 /// How much of the length of some rows lies on others: no farther off than iNear, at places iStep apart. 1 without any.
 inline double ShareOn(const Rows& iRows, const Rows& iOthers, double iNear, double iStep) {

@@ -22,6 +22,7 @@
 #include "QORTopAutoFilletImpl.h"
 #include "QORTopFilletAssistant.h"
 #include "SideFaces.h"
+#include "Support/Combined.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -671,11 +672,9 @@ TEST(AutoFillet, RimsPastThePolesOfASphereAreRound) {
   for (const double radius : {0.1, 0.4}) {
     SCOPED_TRACE(radius);
     OneRun run;
-    const std::unique_ptr<QORTopOperator> cut(
-        QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, Shapes::Box(&run.factory, 60, 120, 120, {0, -60, -70}),
-                               Shapes::Sphere(&run.factory, 37.5)));
-    cut->Run();
-    QORBody* const part = Parts::ReadAgain(&run.factory, cut->GetResult());
+    QORBody* const cut = Shapes::Combined(&run.factory, 3, Shapes::Box(&run.factory, 60, 120, 120, {0, -60, -70}),
+                                          Shapes::Sphere(&run.factory, 37.5));
+    QORBody* const part = Parts::ReadAgain(&run.factory, cut);
     ExpectSmooth(run, run.Result(QORCreateTopAutoFillet(&run.factory, run.data, part, radius, radius)), 0.1 * radius);
   }
 }
@@ -686,11 +685,9 @@ TEST(AutoFillet, ThinWallsOfTinyPartsAreRound) {
   for (const bool isGroove : {false, true}) {
     SCOPED_TRACE(isGroove);
     OneRun run;
-    const std::unique_ptr<QORTopOperator> both(
-        QORPGMCreateDynBoolean(&run.factory, QORTopData(), isGroove ? 3 : 1, Shapes::Box(&run.factory, 2, 2, 0.3),
-                               Shapes::Box(&run.factory, 1, 0.012, 0.5, {0.5, 1, 0.2})));
-    both->Run();
-    ExpectSmooth(run, run.Result(QORCreateTopAutoFillet(&run.factory, run.data, both->GetResult(), 0.03, 0.03)), 0.003);
+    QORBody* const both = Shapes::Combined(&run.factory, isGroove ? 3 : 1, Shapes::Box(&run.factory, 2, 2, 0.3),
+                                           Shapes::Box(&run.factory, 1, 0.012, 0.5, {0.5, 1, 0.2}));
+    ExpectSmooth(run, run.Result(QORCreateTopAutoFillet(&run.factory, run.data, both, 0.03, 0.03)), 0.003);
   }
 }
 
@@ -785,12 +782,9 @@ TEST(AutoFillet, BladesAreRound) {
 TEST(AutoFillet, CuspsAreRound) {
   constexpr double kCut = 10, kRadius = 0.2;
   OneRun run;
-  const std::unique_ptr<QORTopOperator> cut(
-      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, Shapes::Box(&run.factory, kCut, kCut, 10),
-                             Shapes::Cylinder(&run.factory, kCut, 12, {kCut, kCut, -1})));
-  cut->Run();
-  QORBody* const rounded =
-      run.Result(QORCreateTopAutoFillet(&run.factory, run.data, cut->GetResult(), kRadius, kRadius));
+  QORBody* const cut = Shapes::Combined(&run.factory, 3, Shapes::Box(&run.factory, kCut, kCut, 10),
+                                        Shapes::Cylinder(&run.factory, kCut, 12, {kCut, kCut, -1}));
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, cut, kRadius, kRadius));
   EXPECT_TRUE(Measures::IsValid(rounded));
   QORMathBox box;
   rounded->GetBox(box);
@@ -801,10 +795,8 @@ TEST(AutoFillet, CuspsAreRound) {
 // chamfer of the plate goes with the fillets, and that tip is no lost piece.
 TEST(AutoFillet, SpiresCostNoOtherEdge) {
   OneRun run;
-  const auto combine = [&](int kind, QORBody* one, QORBody* other) {
-    const std::unique_ptr<QORTopOperator> made(QORPGMCreateDynBoolean(&run.factory, QORTopData(), kind, one, other));
-    made->Run();
-    return made->GetResult();
+  const auto combine = [&](int how, QORBody* one, QORBody* other) {
+    return Shapes::Combined(&run.factory, how, one, other);
   };
   QORBody* const plate = Shapes::Bar(
       &run.factory, {{-20, -20, 0}, {20, -20, 0}, {20, 20, 0}, {-19.95, 20, 0}, {-20, 19.95, 0}}, {0, 0, 10});
@@ -822,10 +814,8 @@ TEST(AutoFillet, SpiresCostNoOtherEdge) {
 TEST(AutoFillet, TipsBetweenRoundFacesDrawBackFarther) {
   constexpr double kRadius = 0.07, kDisc = 4, kFlat = 3.55, kLong = 5;
   OneRun run;
-  const auto combine = [&](int kind, QORBody* one, QORBody* other) {
-    const std::unique_ptr<QORTopOperator> made(QORPGMCreateDynBoolean(&run.factory, QORTopData(), kind, one, other));
-    made->Run();
-    return made->GetResult();
+  const auto combine = [&](int how, QORBody* one, QORBody* other) {
+    return Shapes::Combined(&run.factory, how, one, other);
   };
   QORBody* const slice = combine(2, Shapes::Cylinder(&run.factory, kDisc, kLong),
                                  Shapes::Box(&run.factory, 2, 10, 2 * kLong, {kFlat, -5, -1}));

@@ -17,6 +17,7 @@
 #include "QORAutoFilletRadiusData.h"
 #include "QORTopAutoFillet.h"
 #include "SideFaces.h"
+#include "Support/Combined.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -823,10 +824,8 @@ TEST(AutoFillet, FilletsThatJustTouchHaveTheirRadius) {
 // a face, and on the way back passes a place where it has done so before.
 TEST(AutoFillet, ASlotBitesIntoAHub) {
   OneRun run;
-  const auto combine = [&](int kind, QORBody* one, QORBody* other) {
-    const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(&run.factory, QORTopData(), kind, one, other));
-    both->Run();
-    return both->GetResult();
+  const auto combine = [&](int how, QORBody* one, QORBody* other) {
+    return Shapes::Combined(&run.factory, how, one, other);
   };
   const auto cylinder = [&](double radius, double height, const QORMathPoint& base) {
     return Shapes::Cylinder(&run.factory, radius, height, base);
@@ -1025,10 +1024,8 @@ TEST(AutoFillet, NoStepStaysWithoutAMessage) {
 // A boss of radius 3 touches the border of its step, where no ball finds its way.
 TEST(AutoFillet, EachEdgeIsToldOnce) {
   OneRun run;
-  const auto combine = [&](int kind, QORBody* one, QORBody* other) {
-    const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(&run.factory, QORTopData(), kind, one, other));
-    both->Run();
-    return both->GetResult();
+  const auto combine = [&](int how, QORBody* one, QORBody* other) {
+    return Shapes::Combined(&run.factory, how, one, other);
   };
   QORBody* const step =
       combine(3, Shapes::Box(&run.factory, 29, 30, 11), Shapes::Box(&run.factory, 9, 30, 7, {0, 0, 4}));
