@@ -425,6 +425,13 @@ QORBody* BlockWithBarInEdge(QORGeoFactory* iFactory) {
                   BRepAlgoAPI_Fuse(OcctBox(20, 30, 10), OcctCylinder(gp_Pnt(19.4, 0, 9.2), gp::DY(), 1, 30)).Shape());
 }
 
+QORBody* Tee(QORGeoFactory* iFactory) {
+  const gp_Ax2 along(gp_Pnt(0, -8, 0), gp::DY(), gp::DX());
+  return FromOcct(iFactory, BRepAlgoAPI_Fuse(BRepPrimAPI_MakeCylinder(along, 3, 16).Solid(),
+                                             OcctCylinder(gp_Pnt(0, 0, -8), gp::DZ(), 3, 9))
+                                .Shape());
+}
+
 QORBody* HexagonHead(QORGeoFactory* iFactory) {
   BRepBuilderAPI_MakePolygon hexagon;
   for (int i = 0; i < 6; i++) {

@@ -75,6 +75,9 @@ QORExport QORBody* BlockWithPocketsAtOneWall(QORGeoFactory* iFactory);
 QORExport QORBody* SplineSegment(QORGeoFactory* iFactory);
 /// 20 x 30 x 10 and a bar of radius 1 sunk into its upper edge. The seam of the bar parts two faces on one surface.
 QORExport QORBody* BlockWithBarInEdge(QORGeoFactory* iFactory);
+/// A bar of radius 3, 16 long, and another one as thick that comes up to it from 8 below its axis to 1 above. Their
+/// sides touch in two places.
+QORExport QORBody* Tee(QORGeoFactory* iFactory);
 /// Of a bolt: 12 across its flats, 5 high, chamfered by a cone from a circle of radius 5 on its top. Its round face
 /// runs from one corner to the opposite one.
 QORExport QORBody* HexagonHead(QORGeoFactory* iFactory);

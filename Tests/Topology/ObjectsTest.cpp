@@ -68,6 +68,13 @@ TEST(Objects, SolidsComeWithoutSeamsAndWithTheirVolume) {
        30 * (200 + pi / 2 - 0.96),
        0,
        {14, 27, 15, 1}},
+      // Half of what such bars have in common is 8/3 of the cube of their radius. Above the axis two tips stand out, of
+      // 2 and 3 faces; the lying bar has 3 and its ends, the upright one 2 and its end.
+      {"tee",
+       Shapes::Tee(&factory),
+       216 * pi - 144 + 18 * std::asin(1. / 3) + 140 * std::sqrt(2) / 3,
+       0,
+       {16, 27, 13, 1}},
       // The cone is divided from corner to corner. It lowers each place by half its distance beyond the circle.
       {"hexagon head",
        Shapes::HexagonHead(&factory),
