@@ -240,12 +240,28 @@ bool HasLostFeature(QORBody* iBefore, QORBody* iRounded, const std::vector<Sharp
 
 }  // namespace
 
-/// Whether a surface bears fewer faces than before. Those of pegs between crossing slots lie on the same few planes.
-static bool HasLostFace(QORBody* iBefore, QORBody* iRounded) {
+/// By how many faces surfaces bear fewer than before. Those of pegs between crossing slots lie on the same few planes.
+static int CountLostFaces(QORBody* iBefore, QORBody* iRounded) {
   std::unordered_map<const QORSurface*, int> lost;
   for (QORFace* face : iBefore->GetFaces()) lost[face->GetSurface()]++;
   for (QORFace* face : iRounded->GetFaces()) lost[face->GetSurface()]--;
-  return std::ranges::any_of(lost, [](const auto& one) { return one.second > 0; });
+  int count = 0;
+  for (const auto& [surface, faces] : lost) count += std::max(faces, 0);
+  return count;
+}
+
+/// How large the pieces may be at most that have gone with so many faces: each lies within the box of its own. Endless
+/// where other surfaces have lost some, for nobody knows which.
+static double GetLargestLoss(const std::vector<Gap>& iGaps, int iLostFaces) {
+  double most = 0;
+  for (const Gap& gap : iGaps) {
+    QORMathBox all, box;
+    for (QORCell* face : gap.faces) face->GetBox(box), all.AddBox(box);
+    const QORMathVector size = all.GetHigh() - all.GetLow();
+    most += size[0] * size[1] * size[2];
+    iLostFaces -= gap.faces.Size();
+  }
+  return iLostFaces == 0 ? most : QORMathInfinite;
 }
 
 /// Most parts reach no farther than their corners, which take no time to find.
@@ -329,7 +345,8 @@ static void AddFilledCorners(QORBody* iBefore, const std::vector<SharpEdge>& iEd
 static bool HasLostPiece(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges,
                          std::unordered_set<QORFace*>* oLost) {
   // No piece goes without a face of its own.
-  if (!HasLostFace(iBefore, iRounded)) return false;
+  const int lostFaces = CountLostFaces(iBefore, iRounded);
+  if (lostFaces == 0) return false;
   const std::vector<Gap> gaps = FindGaps(iBefore, iRounded);
   QORMathBox before;
   iBefore->GetBox(before);
@@ -354,7 +371,8 @@ static bool HasLostPiece(QORBody* iBefore, QORBody* iRounded, const std::vector<
       if (!reachesAsFar(now)) return true;
     }
   }
-  return std::abs(QORVolumeChange(iBefore, iRounded)) > along ||
+  // The volume of a part with many fillets takes long. It says nothing of pieces smaller than what these take.
+  return (GetLargestLoss(gaps, lostFaces) > along / 2 && std::abs(QORVolumeChange(iBefore, iRounded)) > along) ||
          (!iEdges.empty() && !gaps.empty() && HasLostFeature(iBefore, iRounded, iEdges, gaps, oLost));
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
-#include <Geom_Surface.hxx>
+#include <Standard_Transient.hxx>
 #include <TopoDS_Face.hxx>
 #include <unordered_map>
 #include <unordered_set>
@@ -21,11 +21,13 @@ class QORExport QORSoundFaces {
   bool Has(size_t iKey) const { return iKey && _sound.count(iKey); }
   void Add(size_t iKey) { _sound.insert(iKey); }
 
- private:
-  struct Known {
-    Handle(Geom_Surface) surface;  // keeps its address taken
+  struct Content {
+    Handle(Standard_Transient) shape;  // keeps its address taken
     size_t key;
   };
-  std::unordered_map<const void*, Known> _surfaces;  // some are large, and have many faces
+  using Contents = std::unordered_map<const void*, Content>;  // of surfaces and curves
+
+ private:
+  Contents _contents;
   std::unordered_set<size_t> _sound;
 };
