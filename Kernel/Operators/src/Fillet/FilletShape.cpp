@@ -66,7 +66,7 @@ class Search {
   static const Way kWays[];
 
   void LayFirst();
-  void TryTogether() { _best = RoundTogether(_start), _first = _best->GetScore(); }
+  void TryTogether() { _first = _best = RoundTogether(_start); }
   void TryWithEarlier();
   void TryWhole();
   void TryWithoutSeams();
@@ -104,7 +104,7 @@ class Search {
   Work _start;                    // and with what goes before all others
   std::optional<Work> _settled;   // with all groups but those with a fault
   std::optional<Work> _seamless;  // the bare one without its seams, where they may go
-  QORFilletScore _first;          // of all edges at once, before anything else was tried
+  std::optional<Attempt> _first;  // all edges at once, before anything else was tried
   std::optional<Attempt> _best, _together;  // what has come before the groups
   std::optional<Work> _sharing;             // the start of the next one
   std::optional<Attempt> _shared;           // with shares of the room for those that have none for two
@@ -576,7 +576,7 @@ void Search::TryByGroups() {
   if (_together->CountLeft() == 0 && (_together->IsSound() || !learnFrom(*_together))) return;
   for (int tries = 0; tries < kMostTries; tries++) {
     const Attempt other = RoundGroups(*_together, _sharp);
-    if (other.GetScore().lost >= _best->GetScore().lost && _best->IsSound()) return;
+    if (other.GetLost() >= _best->GetLost() && _best->IsSound()) return;
     if (other.IsBetterThan(*_best)) _best = other;
     if (other.IsSound() || !learnFrom(other)) return;
     former = other;
@@ -645,7 +645,7 @@ void Search::TryOnceMore() {
     RoundWithoutNarrow(_order, *work, [&](Work& now) { RoundOpen(now, {}, _order.poll); });
     RoundRuns(*work, _order.poll);
     const Attempt attempt(work, _order.given);
-    if (attempt.GetScore().lost >= Attempt(start, _order.given).GetScore().lost || !attempt.IsSound()) return;
+    if (attempt.GetLost() >= Attempt(start, _order.given).GetLost() || !attempt.IsSound()) return;
     _best = attempt;
   }
 }
@@ -782,7 +782,7 @@ void Search::TrySharingAll() {
   if (_sharing) {
     const QORFilletScore together = RoundTogether(*_sharing).GetScore();
     // Where all together come no farther than they did with all their radius, neither do the next ways.
-    if (together.IsBetterThan(_first, QORResolution) && together.flaws < kHopeful * _best->GetScore().flaws)
+    if (together.IsBetterThan(_first->GetScore(), QORResolution) && together.flaws < kHopeful * _best->GetScore().flaws)
       _shared = RoundAnew(*_sharing);
   }
   TakeShared(_shared);

@@ -14,11 +14,14 @@
 namespace fillets {
 namespace {
 
-// A net of poles, the same number in each direction, for degree 3.
+// A net of poles for degree 3, over parameters that lie evenly round 0.
 struct Grid {
-  int spans;
-  int Poles() const { return spans + 3; }
-  int At(int i, int j) const { return i * Poles() + j; }
+  std::array<int, 2> spans;  // in each direction
+  double step;               // the width of one
+  int Poles(int iAxis) const { return spans[size_t(iAxis)] + 3; }
+  int Count() const { return Poles(0) * Poles(1); }
+  int At(int i, int j) const { return i * Poles(1) + j; }
+  double Reach(int iAxis) const { return spans[size_t(iAxis)] * step / 2; }
 };
 
 // The border counts most, then the slopes there; the inside is as little bent as they allow.
@@ -53,7 +56,7 @@ class Equations {
       : _grid(grid),
         _count(count),
         _row((kReach * kWide + kReach + 1) * count),
-        _right(Eigen::VectorXd::Zero(count * grid.Poles() * grid.Poles())),
+        _right(Eigen::VectorXd::Zero(count * grid.Count())),
         _sums(size_t(_right.size() * _row)) {}
 
   // Sum of factors times unknowns = value. The terms stand in the order of their unknowns.
@@ -71,11 +74,11 @@ class Equations {
   // Little bending.
   void AddStiffness(double bend) {
     const auto add = [&](std::initializer_list<Term> terms, double weight) { Add(terms, 0, weight); };
-    for (int i = 0; i < _grid.Poles(); i++)
-      for (int j = 0; j < _grid.Poles(); j++)
+    for (int i = 0; i < _grid.Poles(0); i++)
+      for (int j = 0; j < _grid.Poles(1); j++)
         for (int c = 0; c < _count; c++) {
-          if (i > 0 && i + 1 < _grid.Poles()) add({{i - 1, j, c, 1}, {i, j, c, -2}, {i + 1, j, c, 1}}, bend);
-          if (j > 0 && j + 1 < _grid.Poles()) add({{i, j - 1, c, 1}, {i, j, c, -2}, {i, j + 1, c, 1}}, bend);
+          if (i > 0 && i + 1 < _grid.Poles(0)) add({{i - 1, j, c, 1}, {i, j, c, -2}, {i + 1, j, c, 1}}, bend);
+          if (j > 0 && j + 1 < _grid.Poles(1)) add({{i, j - 1, c, 1}, {i, j, c, -2}, {i, j + 1, c, 1}}, bend);
           if (i > 0 && j > 0) add({{i - 1, j - 1, c, 1}, {i - 1, j, c, -1}, {i, j - 1, c, -1}, {i, j, c, 1}}, 2 * bend);
         }
   }
@@ -106,16 +109,15 @@ class Equations {
   std::vector<double> _sums;
 };
 
-// What a place of the surface is made of, in parameters from −size to size.
+// What a place of the surface is made of.
 struct Mixture {
   std::array<Equations::Term, 16> point, alongU, alongV;  // poles with their shares; slopes for each span
-  Mixture(const Grid& grid, const gp_XY& place, double size) {
-    const double step = 2 * size / grid.spans;
+  Mixture(const Grid& grid, const gp_XY& place) {
     std::array<std::array<double, 4>, 2> value, slope;
     std::array<int, 2> first;
     for (int axis : {0, 1}) {
-      const double at = (place.Coord(axis + 1) + size) / step;
-      first[axis] = std::clamp(int(at), 0, grid.spans - 1);
+      const double at = (place.Coord(axis + 1) + grid.Reach(axis)) / grid.step;
+      first[axis] = std::clamp(int(at), 0, grid.spans[axis] - 1);
       Blend(at - first[axis], value[axis], slope[axis]);
     }
     for (int i = 0; i < 4; i++)
@@ -128,14 +130,21 @@ struct Mixture {
   }
 };
 
-Handle(Geom_BSplineSurface) SurfaceOf(const Grid& grid, const TColgp_Array2OfPnt& poles, double size) {
+Handle(Geom_BSplineSurface) SurfaceOf(const Grid& grid, const TColgp_Array2OfPnt& poles) {
   // Even knots, also beyond the ends.
-  TColStd_Array1OfReal knots(1, grid.Poles() + 4);
-  TColStd_Array1OfInteger once(1, grid.Poles() + 4);
-  once.Init(1);
-  for (int i = 1; i <= grid.Poles() + 4; i++) knots(i) = (i - 4) * 2 * size / grid.spans - size;
-  const Handle(Geom_BSplineSurface) surface = new Geom_BSplineSurface(poles, knots, knots, once, once, 3, 3);
-  surface->Segment(-size, size, -size, size);
+  const auto knotsOf = [&](int axis) {
+    TColStd_Array1OfReal knots(1, grid.Poles(axis) + 4);
+    for (int i = 1; i <= knots.Length(); i++) knots(i) = (i - 4) * grid.step - grid.Reach(axis);
+    return knots;
+  };
+  const auto onceEach = [](const TColStd_Array1OfReal& knots) {
+    TColStd_Array1OfInteger once(1, knots.Length());
+    once.Init(1);
+    return once;
+  };
+  const TColStd_Array1OfReal u = knotsOf(0), v = knotsOf(1);
+  const Handle(Geom_BSplineSurface) surface = new Geom_BSplineSurface(poles, u, v, onceEach(u), onceEach(v), 3, 3);
+  surface->Segment(-grid.Reach(0), grid.Reach(0), -grid.Reach(1), grid.Reach(1));
   return surface;
 }
 
@@ -181,10 +190,10 @@ bool Folds(const Handle(Geom_BSplineSurface) & surface, const std::vector<Span::
 }  // namespace
 
 std::optional<Span> Span::InPolygon(const std::vector<Place>& iBorder, int iSpans, double iBend) {
-  const Grid grid{iSpans};
+  const Grid grid{{iSpans, iSpans}, 2 * kCircle / iSpans};
   Equations equations(grid, 3);
   for (const Place& place : iBorder) {
-    const Mixture mixture(grid, place.uv, kCircle);
+    const Mixture mixture(grid, place.uv);
     for (int c = 0; c < 3; c++) {
       std::array terms = mixture.point;
       for (Equations::Term& term : terms) term.unknown = c;
@@ -202,20 +211,19 @@ std::optional<Span> Span::InPolygon(const std::vector<Place>& iBorder, int iSpan
   equations.AddStiffness(iBend);
   const std::optional<Eigen::VectorXd> solved = equations.Solve();
   if (!solved) return {};
-  TColgp_Array2OfPnt poles(1, grid.Poles(), 1, grid.Poles());
-  for (int i = 0; i < grid.Poles(); i++)
-    for (int j = 0; j < grid.Poles(); j++) {
+  TColgp_Array2OfPnt poles(1, grid.Poles(0), 1, grid.Poles(1));
+  for (int i = 0; i < grid.Poles(0); i++)
+    for (int j = 0; j < grid.Poles(1); j++) {
       const int at = 3 * grid.At(i, j);
       poles(i + 1, j + 1) = iBorder[0].point.XYZ() + gp_XYZ((*solved)[at], (*solved)[at + 1], (*solved)[at + 2]);
     }
   Span span;
-  span._surface = SurfaceOf(grid, poles, kCircle);
+  span._surface = SurfaceOf(grid, poles);
   if (Folds(span._surface, iBorder)) return {};
   return span;
 }
 
 std::optional<Span> Span::OverPlane(const std::vector<Place>& iBorder, int iSpans) {
-  const Grid grid{iSpans};
   gp_XYZ middle(0, 0, 0);
   gp_Vec outward(0, 0, 0);
   for (const Place& place : iBorder) middle += place.point.XYZ() / double(iBorder.size()), outward += place.normal;
@@ -228,20 +236,36 @@ std::optional<Span> Span::OverPlane(const std::vector<Place>& iBorder, int iSpan
     outward += least.normal * 0.2;
   }
   if (outward.Magnitude() < 1e-3) return {};
-  const gp_Ax3 frame(middle, outward);
+  gp_Ax3 frame(middle, outward);
   std::vector<gp_XYZ> local;
   double size = 0;
+  gp_XY low(1e100, 1e100), high(-1e100, -1e100);
   for (const Place& place : iBorder) {
     if (place.normal.Dot(frame.Direction()) < 0.1) return {};
     const gp_Vec way(middle, place.point);
     local.emplace_back(way.Dot(frame.XDirection()), way.Dot(frame.YDirection()), way.Dot(frame.Direction()));
     size = std::max({size, std::abs(local.back().X()), std::abs(local.back().Y())});
+    for (const int axis : {1, 2}) {
+      low.SetCoord(axis, std::min(low.Coord(axis), local.back().Coord(axis)));
+      high.SetCoord(axis, std::max(high.Coord(axis), local.back().Coord(axis)));
+    }
   }
-  size *= 1.05;
-  const double step = 2 * size / grid.spans;
+  // As far as the border reaches, and a little more: a square round its middle would have twice as many poles.
+  const double spare = 0.05 * size, step = 2 * (size + spare) / iSpans;
+  Grid grid{{}, step};
+  gp_XYZ shift(0, 0, 0);
+  for (const int axis : {0, 1}) {
+    const double from = std::floor((low.Coord(axis + 1) - spare) / step),
+                 to = std::ceil((high.Coord(axis + 1) + spare) / step);
+    grid.spans[size_t(axis)] = int(to - from);
+    shift.SetCoord(axis + 1, (from + to) / 2 * step);
+  }
+  for (gp_XYZ& place : local) place -= shift;
+  middle += frame.XDirection().XYZ() * shift.X() + frame.YDirection().XYZ() * shift.Y();
+  frame.SetLocation(middle);
   Equations heights(grid, 1);
   for (size_t k = 0; k < iBorder.size(); k++) {
-    const Mixture mixture(grid, {local[k].X(), local[k].Y()}, size);
+    const Mixture mixture(grid, {local[k].X(), local[k].Y()});
     const gp_Vec& normal = iBorder[k].normal;
     const double up = normal.Dot(frame.Direction());
     const double slope = kSlope * up * up * iBorder[k].firm;
@@ -252,15 +276,15 @@ std::optional<Span> Span::OverPlane(const std::vector<Place>& iBorder, int iSpan
   heights.AddStiffness(kBend);
   const std::optional<Eigen::VectorXd> solved = heights.Solve();
   if (!solved) return {};
-  TColgp_Array2OfPnt poles(1, grid.Poles(), 1, grid.Poles());
-  for (int i = 0; i < grid.Poles(); i++)
-    for (int j = 0; j < grid.Poles(); j++)
-      poles(i + 1, j + 1) = gp_Pnt(middle + frame.XDirection().XYZ() * ((i - 1) * step - size) +
-                                   frame.YDirection().XYZ() * ((j - 1) * step - size) +
+  TColgp_Array2OfPnt poles(1, grid.Poles(0), 1, grid.Poles(1));
+  for (int i = 0; i < grid.Poles(0); i++)
+    for (int j = 0; j < grid.Poles(1); j++)
+      poles(i + 1, j + 1) = gp_Pnt(middle + frame.XDirection().XYZ() * ((i - 1) * step - grid.Reach(0)) +
+                                   frame.YDirection().XYZ() * ((j - 1) * step - grid.Reach(1)) +
                                    frame.Direction().XYZ() * (*solved)[grid.At(i, j)]);
   Span span;
   span._frame = frame;
-  span._surface = SurfaceOf(grid, poles, size);
+  span._surface = SurfaceOf(grid, poles);
   return span;
 }
 

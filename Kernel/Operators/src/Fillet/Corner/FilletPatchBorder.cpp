@@ -46,7 +46,7 @@ class Polygon {
     const bool isFlat = std::ranges::count_if(sides, turns) < 3;  // two corners would make no polygon
     for (size_t i = 0; i < sides.size(); i++) {
       if (isFlat || i == 0 || sides[i].turns[0]) _corners.push_back(_starts.back());
-      _starts.push_back(_starts.back() + skins::ArcLength(BRepAdaptor_Curve(sides[i].edge)).GetLength());
+      _starts.push_back(_starts.back() + LengthOf(sides[i].edge));
     }
     _corners.push_back(_starts.back());
   }
@@ -138,7 +138,11 @@ std::optional<Span> FindSpan(const std::vector<CornerSide>& sides, const Polygon
   const std::vector<Span::Place> close = BorderOf(sides, polygon, 4 * kPlaces);
   // Heights take half as long as places.
   if (std::optional<Span> fine = Span::OverPlane(close, 64); isWhole(fine)) return fine;
-  const std::optional<Span> stiff = TurnsBack(sides, close) ? std::nullopt : Span::InPolygon(close, 32, 1e-4);
+  // Where two coarse ones fold so does a fine one, which takes ten times as long as both.
+  constexpr double kStiff = 1e-4;
+  const auto folds = [&](int spans) { return !Span::InPolygon(border, spans, kStiff); };
+  if (TurnsBack(sides, close) || (folds(8) && folds(12))) return {};
+  const std::optional<Span> stiff = Span::InPolygon(close, 32, kStiff);
   if (isWhole(stiff)) return stiff;
   // One that only falls short of its border may bend more with more spans. Where the stiff one folds, so do the others.
   if (stiff)

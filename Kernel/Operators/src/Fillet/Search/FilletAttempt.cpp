@@ -87,13 +87,14 @@ Attempt::Attempt(std::shared_ptr<const Work> iWork, Given& ioGiven)
     : _work(std::move(iWork)),
       _given(&ioGiven),
       _left(_work->CountOpen()),
+      _lost(CountLost(_left, std::ranges::count_if(_work->Targets(), &Target::covered))),
       _less(std::ranges::count_if(_work->Targets(), [](const Target& one) { return one.radius < one.asked; })),
       _findings(std::make_shared<Findings>()) {}
 
 const QORFilletScore& Attempt::GetScore() const {
   std::optional<QORFilletScore>& score = _findings->score;
   if (score) return *score;
-  score.emplace().lost = CountLost(_left, std::ranges::count_if(_work->Targets(), &Target::covered));
+  score.emplace().lost = _lost;
   for (const Target& one : _work->Targets()) {
     if (one.spared || one.beside >= 0) continue;
     const double length = LengthOf(one.edge);

@@ -56,6 +56,7 @@ class Attempt {
 
   const Work& GetWork() const { return *_work; }
   size_t CountLeft() const { return _left; }  // edges that could be round and are not
+  size_t GetLost() const { return _lost; }    // of the score, which takes far longer to tell as a whole
   const QORFilletScore& GetScore() const;
   double GetSharpLength() const;  // of edges that stay, and of steps between fillets where no edge was asked for
   const std::vector<TopoDS_Edge>& GetSteps() const;  // between fillets, where no edge was asked for
@@ -74,8 +75,9 @@ class Attempt {
 
   /// Sound before all else, then by the score.
   bool IsBetterThan(const Attempt& iOther) const {
-    if (GetScore().IsBetterThan(iOther.GetScore(), QORResolution)) return IsSound() || !iOther.IsSound();
-    return !iOther.IsSound() && IsSound();
+    const bool isBetter =
+        _lost != iOther._lost ? _lost < iOther._lost : GetScore().IsBetterThan(iOther.GetScore(), QORResolution);
+    return isBetter ? IsSound() || !iOther.IsSound() : !iOther.IsSound() && IsSound();
   }
 
  private:
@@ -95,7 +97,7 @@ class Attempt {
 
   std::shared_ptr<const Work> _work;
   Given* _given;
-  size_t _left, _less;
+  size_t _left, _lost, _less;
   std::shared_ptr<Findings> _findings;  // copies have them in common
 };
 

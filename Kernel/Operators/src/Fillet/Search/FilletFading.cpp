@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 #include "Base/OcctGuard.h"
 #include "Fillet/Rewrite/FilletLimits.h"
@@ -68,6 +69,7 @@ class Fader {
     StripPlan plan;
     std::array<std::vector<Fade>, 2> ways;
     std::array<size_t, 2> ranks;
+    std::optional<bool> fails = {};  // one of the ends, whatever the other one is like
   };
 
   // How a run may end, the best first.
@@ -92,6 +94,7 @@ class Fader {
   }
 
   std::optional<Change> Build(Found& ioFound) const {
+    ioFound.fails.reset();
     for (const bool atEnd : {false, true}) ioFound.plan.fades[atEnd] = ioFound.ways[atEnd][ioFound.ranks[atEnd]];
     const std::vector<TopoDS_Edge>& edges = ioFound.plan.chain.edges;
     if (edges.size() == 1 && ioFound.plan.fades[0].length + ioFound.plan.fades[1].length > LengthOf(edges[0]) / 2)
@@ -99,6 +102,7 @@ class Fader {
     try {
       return _work.Strips({ioFound.plan}, true);
     } catch (const Refusal& refusal) {
+      ioFound.fails = refusal.atEnd;
       _work.Explain(MembersOf(ioFound), refusal);
     }
     return {};
@@ -113,10 +117,13 @@ class Fader {
     const auto isTried = [&](size_t rank, bool atEnd) {  // blunt ones take more room than slender ones
       return found.ways[atEnd][rank].bluntness < 1 || found.ways[atEnd][rank].length == 0;
     };
+    std::array<std::set<size_t>, 2> failing;
     for (size_t i = found.ways[0].size(); i-- > 0;)
       for (size_t k = found.ways[1].size(); k-- > 0;) {
+        if (!isTried(i, false) || !isTried(k, true) || failing[0].count(i) || failing[1].count(k)) continue;
         found.ranks = {i, k};
-        if (isTried(i, false) && isTried(k, true) && IsSound(found)) return found;
+        if (IsSound(found)) return found;
+        if (found.fails) failing[*found.fails].insert(found.ranks[*found.fails]);
       }
     return {};
   }

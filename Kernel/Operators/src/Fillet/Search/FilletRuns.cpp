@@ -5,7 +5,10 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <optional>
+#include <set>
 
 #include "Fillet/Rewrite/FilletLow.h"
 #include "Fillet/Search/FilletFading.h"
@@ -85,14 +88,18 @@ class Runs {
     if (fromWall && !Enter(plan, _edges[first - 1], false)) return false;
     if (toWall && !Enter(plan, _edges[last + 1], true)) return false;
     // An open end is cut off by what lies there, or ends at its vertex.
+    std::set<std::pair<bool, bool>> failing;  // ends, as they are with a wall or without
     for (const int walls : {0, 1, 2, 3}) {
-      if (((walls & 1) && fromWall) || ((walls & 2) && toWall)) continue;
-      if (!fromWall) plan.setbacks[0] = walls & 1 ? std::optional(0.) : std::nullopt;
-      if (!toWall) plan.setbacks[1] = walls & 2 ? std::optional(0.) : std::nullopt;
+      const std::array<bool, 2> hasWall{(walls & 1) != 0, (walls & 2) != 0};
+      if ((hasWall[0] && fromWall) || (hasWall[1] && toWall)) continue;
+      if (failing.count({false, hasWall[0]}) || failing.count({true, hasWall[1]})) continue;
+      if (!fromWall) plan.setbacks[0] = hasWall[0] ? std::optional(0.) : std::nullopt;
+      if (!toWall) plan.setbacks[1] = hasWall[1] ? std::optional(0.) : std::nullopt;
       if (Builds(plan, first, last)) {
         _found.radius = radius, _found.first = first, _found.last = last;
         return true;
       }
+      if (_failedEnd) failing.emplace(*_failedEnd, hasWall[*_failedEnd]);
     }
     return false;
   }
@@ -119,10 +126,12 @@ class Runs {
   }
 
   bool Builds(const StripPlan& plan, size_t first, size_t last) {
+    _failedEnd.reset();
     try {
       _found.change = _work.Strips({plan});
       return true;
     } catch (const Refusal& refusal) {
+      _failedEnd = refusal.atEnd;
       for (size_t i = first; i <= last; i++)
         if (std::ranges::any_of(refusal.cells, [&](const TopoDS_Shape& cell) { return Concerns(cell, _edges[i]); }))
           _blamed = std::max(_blamed, i);
@@ -164,7 +173,8 @@ class Runs {
   const Task _task;
   std::vector<TopoDS_Edge> _edges;
   Found _found = {};
-  size_t _blamed = 0;  // the edge at which the last failure lay; 0 = not known
+  size_t _blamed = 0;              // the edge at which the last failure lay; 0 = not known
+  std::optional<bool> _failedEnd;  // at which it lay, whatever the other one is like
 };
 
 // Chains that are still sharp may end beside faces that narrow to nothing, also where fillets have made them so: the

@@ -31,9 +31,10 @@ struct Refusal : std::runtime_error {
           std::source_location iWhere = std::source_location::current())
       : std::runtime_error(iReason), cells(std::move(iCells)), where(iWhere) {}
   QORShapes cells;
-  std::source_location where;  // in this code, for the ledger
-  bool isOfEnd = false;        // the ball has rolled well: it is an end of its strip that cannot be made
-  bool isByChance = false;     // the last digits have decided: at another place alike it may work out
+  std::source_location where;      // in this code, for the ledger
+  bool isOfEnd = false;            // the ball has rolled well: it is an end of its strip that cannot be made
+  std::optional<bool> atEnd = {};  // given: at the start or the end of the chain, whatever the other one is like
+  bool isByChance = false;         // the last digits have decided: at another place alike it may work out
 };
 
 /// Nobody can lay a fillet then, however it may end: the ball has no place, or none to go on to.
@@ -88,7 +89,7 @@ class Skin {
   bool LiesLeftOf(int iFace, const TopoDS_Edge& iEdge) const;
   /// The stretch of parameters that an edge or a wire takes on a face, measured once.
   const Bnd_Box2d& GetExtent(const TopoDS_Shape& iCell, const TopoDS_Face& iFace) const;
-  const Bnd_Box& GetBox(const TopoDS_Shape& iCell) const;  // of an edge or a wire, measured once, too
+  const Bnd_Box& GetBox(const TopoDS_Shape& iCell) const;  // measured once, too
 
   /// Whether a place lies beyond the border of a face. It is looked at wire by wire: most of these stay as they are
   /// when a face changes.

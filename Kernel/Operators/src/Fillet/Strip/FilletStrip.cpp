@@ -25,17 +25,25 @@ void StripBuilder::Draw() {
 }
 
 void StripBuilder::DrawEnds() {
-  if (!_chain.closed) {
-    for (const bool atEnd : {false, true})
-      if (!_isMitred[atEnd] && !IsPointed(atEnd) && !IsSetBack(atEnd)) CutEnd(atEnd);
-  }
+  const auto forBoth = [&](const auto& draw) {
+    for (const bool atEnd : {false, true}) {
+      if (_chain.closed || _isMitred[atEnd]) continue;
+      try {
+        draw(atEnd);
+      } catch (Refusal& refusal) {
+        refusal.atEnd = atEnd;
+        throw;
+      }
+    }
+  };
+  forBoth([&](bool atEnd) {
+    if (!IsPointed(atEnd) && !IsSetBack(atEnd)) CutEnd(atEnd);
+  });
   if (_reachesOver) LookForLowFaces();
   CheckGates();
-  if (!_chain.closed) {
-    for (const bool atEnd : {false, true})
-      if (!_isMitred[atEnd])
-        IsPointed(atEnd) ? DrawTip(atEnd) : IsSetBack(atEnd) ? DrawSetback(atEnd) : DrawCutEnd(atEnd);
-  }
+  forBoth([&](bool atEnd) {
+    IsPointed(atEnd) ? DrawTip(atEnd) : IsSetBack(atEnd) ? DrawSetback(atEnd) : DrawCutEnd(atEnd);
+  });
 }
 
 void StripBuilder::AddStrips(Change& change) const {
@@ -200,7 +208,8 @@ Change BuildStrips(const Skin& iSkin, const std::vector<StripPlan>& iPlans, bool
     std::rethrow_exception(asTheyAre);
   try {
     return BuildAtOnce(iSkin, parts.plans, iThoroughly, parts.clusters, ioSpans, ioDrawn);
-  } catch (const StripRefusal& refusal) {
+  } catch (StripRefusal& refusal) {
+    refusal.atEnd.reset();  // of a part
     StripRefusal::Places places;
     for (const std::set<size_t>& place : refusal.places) {
       places.emplace_back();

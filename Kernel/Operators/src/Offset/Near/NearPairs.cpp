@@ -30,6 +30,7 @@
 #include "Base/ParallelFor.h"
 #include "Base/Run.h"
 #include "Geometry/OcctBoxes.h"
+#include "Ground/CellPieces.h"
 #include "Ground/ShapeGroups.h"
 #include "Maths/Tolerance.h"
 #include "Offset/Near/NearContacts.h"
@@ -39,114 +40,12 @@
 namespace offsets {
 namespace {
 
-constexpr int kAlong = 16;                // pieces of an edge, and of a face each way
-constexpr double kApart = QORResolution;  // the borders of a face may lie so far beside it
-
-/// Boxes round the pieces of an edge or a face. A ribbon runs along its wall, through all of the same boxes: so pieces
-/// of faces lie between two planes, too.
-class Pieces {
- public:
-  Pieces(const TopoDS_Shape& iCell, double iGap) {
-    if (iCell.ShapeType() == TopAbs_EDGE)
-      Divide(TopoDS::Edge(iCell), iGap + BRep_Tool::Tolerance(TopoDS::Edge(iCell)));
-    else
-      Divide(TopoDS::Face(iCell), iGap + BRep_Tool::Tolerance(TopoDS::Face(iCell)));
-    for (const Piece& piece : _pieces) _whole.Add(piece.box);
-  }
-  bool Meet(const Pieces& iOther) const {
-    if (_whole.IsOut(iOther._whole)) return false;
-    const std::vector<const Piece*> near = FindNear(iOther), others = iOther.FindNear(*this);
-    return std::ranges::any_of(near, [&](const Piece* one) {
-      return std::ranges::any_of(others, [&](const Piece* other) {
-        return !one->box.IsOut(other->box) && !IsBeside(*one, iOther, *other) && !iOther.IsBeside(*other, *this, *one);
-      });
-    });
-  }
-
- private:
-  static constexpr size_t kPoints = 2 * kAlong + 1;  // in a row
-  struct Piece {
-    Bnd_Box box;
-    size_t first;        // of its points, three by three or three in a row
-    double stray;        // from these
-    gp_XYZ normal = {};  // null: it has none
-  };
-
-  std::vector<const Piece*> FindNear(const Pieces& iOther) const {
-    std::vector<const Piece*> near;
-    for (const Piece& piece : _pieces)
-      if (!piece.box.IsOut(iOther._whole)) near.push_back(&piece);
-    return near;
-  }
-  /// From where to where a piece reaches along a direction.
-  std::pair<double, double> RangeOf(const Piece& iPiece, const gp_XYZ& iWay) const {
-    double low = 1e100, high = -1e100;
-    for (size_t row = 0; row < (_points.size() > kPoints ? 3 : 1); row++)
-      for (size_t i = 0; i < 3; i++) {
-        const double height = _points[iPiece.first + row * kPoints + i].XYZ() * iWay;
-        low = std::min(low, height), high = std::max(high, height);
-      }
-    return {low - iPiece.stray, high + iPiece.stray};
-  }
-  bool IsBeside(const Piece& iOwn, const Pieces& iOthers, const Piece& iOther) const {
-    const auto [low, high] = RangeOf(iOwn, iOwn.normal);
-    const auto [from, to] = iOthers.RangeOf(iOther, iOwn.normal);
-    return from > high + kApart || to < low - kApart;
-  }
-
-  /// Round three points of a curve. Between them it strays from their polygon by an eighth of their second difference,
-  /// and more where its curvature changes.
-  static double Stray(const gp_Pnt& iFirst, const gp_Pnt& iMiddle, const gp_Pnt& iLast) {
-    return (iFirst.XYZ() + iLast.XYZ() - 2 * iMiddle.XYZ()).Modulus() / 2;
-  }
-
-  void Divide(const TopoDS_Edge& iEdge, double iGap) {
-    const BRepAdaptor_Curve curve(iEdge);
-    const double first = curve.FirstParameter(), step = (curve.LastParameter() - first) / (2 * kAlong);
-    for (int i = 0; i <= 2 * kAlong; i++) _points.push_back(curve.Value(first + i * step));
-    for (size_t i = 0; i < 2 * kAlong; i += 2) {
-      Piece piece{{}, i, iGap + Stray(_points[i], _points[i + 1], _points[i + 2])};
-      for (size_t j = i; j <= i + 2; j++) piece.box.Add(_points[j]);
-      piece.box.Enlarge(piece.stray);
-      _pieces.push_back(piece);
-    }
-  }
-
-  void Divide(const TopoDS_Face& iFace, double iGap) {
-    double u0, u1, v0, v1;
-    BRepTools::UVBounds(iFace, u0, u1, v0, v1);
-    const BRepAdaptor_Surface surface(iFace, false);
-    _points.reserve(kPoints * kPoints);
-    for (size_t i = 0; i < kPoints; i++)
-      for (size_t j = 0; j < kPoints; j++)
-        _points.push_back(
-            surface.Value(u0 + (u1 - u0) * double(i) / (kPoints - 1), v0 + (v1 - v0) * double(j) / (kPoints - 1)));
-    for (size_t i = 0; i + 2 < kPoints; i += 2)
-      for (size_t j = 0; j + 2 < kPoints; j += 2) {
-        const auto at = [&](size_t k, size_t l) -> const gp_Pnt& { return _points[(i + k) * kPoints + j + l]; };
-        Piece piece{{}, i * kPoints + j, 0};
-        for (size_t k = 0; k < 3; k++) {
-          for (size_t l = 0; l < 3; l++) piece.box.Add(at(k, l));
-          piece.stray =
-              std::max({piece.stray, Stray(at(k, 0), at(k, 1), at(k, 2)), Stray(at(0, k), at(1, k), at(2, k))});
-        }
-        piece.box.Enlarge(piece.stray = iGap + 2 * piece.stray);
-        const gp_XYZ normal = (at(2, 1).XYZ() - at(0, 1).XYZ()) ^ (at(1, 2).XYZ() - at(1, 0).XYZ());
-        if (normal.Modulus() > gp::Resolution()) piece.normal = normal.Normalized();
-        _pieces.push_back(piece);
-      }
-  }
-
-  Bnd_Box _whole;
-  std::vector<gp_Pnt> _points;
-  std::vector<Piece> _pieces;
-};
-
 /// Of many cells. Those of the solid come again in the next try.
 class AllPieces {
  public:
   AllPieces(const BOPDS_DS& iCells, const std::set<int>& iRanks, double iGap) {
-    using Known = NCollection_DataMap<TopoDS_Shape, std::shared_ptr<const Pieces>, TopTools_ShapeMapHasher>;
+    using Known =
+        NCollection_DataMap<TopoDS_Shape, std::shared_ptr<const cutting::CellPieces>, TopTools_ShapeMapHasher>;
     Known none, &known = QORRunOfThread() ? QORKeptForRun<std::map<double, Known>>()[iGap] : none;
     std::vector<int> open;
     for (const int rank : iRanks)
@@ -155,7 +54,7 @@ class AllPieces {
       else
         _pieces[rank], open.push_back(rank);
     QORParallelFor(0, open.size(), [&](size_t i) {
-      _pieces.at(open[i]) = std::make_shared<const Pieces>(iCells.Shape(open[i]), iGap);
+      _pieces.at(open[i]) = std::make_shared<const cutting::CellPieces>(iCells.Shape(open[i]), iGap);
     });
     constexpr int kMost = 2000;  // up to 50 kB each
     if (known.Extent() + int(open.size()) > kMost) known.Clear();
@@ -170,7 +69,7 @@ class AllPieces {
   size_t Count() const { return _pieces.size(); }
 
  private:
-  std::map<int, std::shared_ptr<const Pieces>> _pieces;  // by the ranks of the cells
+  std::map<int, std::shared_ptr<const cutting::CellPieces>> _pieces;  // by the ranks of the cells
 };
 
 /// Neither straight nor round.
