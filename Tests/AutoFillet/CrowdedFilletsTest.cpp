@@ -931,20 +931,14 @@ TEST(AutoFillet, AWallAtTheEndOfAChamferIsNotNarrow) {
 }
 
 // A plug whose head stands over by 5 on one side, with chamfers of 0.3 below its rim and 0.3 in the corner to the stem.
-// Balls of 1.45 pass them. Where an edge in the place of one found no way beside the others, it was kept, and all round
-// it got less.
-TEST(AutoFillet, SmallChamfersGiveWayRoundAHead) {
-  OneRun run;
-  const auto combine = [&](int operation, QORBody* one, QORBody* other) {
-    const std::unique_ptr<QORTopOperator> both(
-        QORPGMCreateDynBoolean(&run.factory, QORTopData(), operation, one, other));
-    both->Run();
-    return both->GetResult();
+static QORBody* Plug(OneRun& ioRun, double iAt) {
+  const QORMathVector up(0, 0, 1), aside(0, iAt, 0);
+  const auto bar = [&](std::vector<QORMathPoint> outline, const QORMathVector& along) {
+    for (QORMathPoint& point : outline) point = point + aside;
+    return Shapes::Bar(&ioRun.factory, outline, along);
   };
-  const QORMathVector up(0, 0, 1);
-  QORBody* head = Shapes::Bar(
-      &run.factory, {{0, -35, 20.3}, {36, -35, 20.3}, {40, -31, 20.3}, {40, 31, 20.3}, {36, 35, 20.3}, {0, 35, 20.3}},
-      up * 20);
+  QORBody* head =
+      bar({{0, -35, 20.3}, {36, -35, 20.3}, {40, -31, 20.3}, {40, 31, 20.3}, {36, 35, 20.3}, {0, 35, 20.3}}, up * 20);
   const std::vector<std::pair<QORMathPoint, QORMathVector>> sides{{{-1, -35, 20.3}, {0, -1, 0}},
                                                                   {{36, -35, 20.3}, {M_SQRT1_2, -M_SQRT1_2, 0}},
                                                                   {{40, 0, 20.3}, {1, 0, 0}},
@@ -953,16 +947,61 @@ TEST(AutoFillet, SmallChamfersGiveWayRoundAHead) {
   for (const auto& [place, out] : sides) {
     const QORMathVector along(-out[1], out[0], 0);
     const QORMathPoint start = place - along * 50;
-    head = combine(
-        3, head,
-        Shapes::Bar(&run.factory, {start - out * 1.3 - up, start + out + up * 1.3, start + out - up}, along * 100));
+    head = Shapes::Combined(&ioRun.factory, 3, head,
+                            bar({start - out * 1.3 - up, start + out + up * 1.3, start + out - up}, along * 100));
   }
-  QORBody* const stem = combine(
-      3,
-      Shapes::Bar(&run.factory, {{0, -35, 0}, {33, -35, 0}, {35.3, -32.7, 0}, {35.3, 32.7, 0}, {33, 35, 0}, {0, 35, 0}},
-                  up * 21),
-      Shapes::Bar(&run.factory, {{35, -40, -1}, {35, -40, 20}, {36.5, -40, 21.5}, {36.5, -40, -1}}, {0, 80, 0}));
-  ExpectAllRound(run, combine(1, head, stem), 1.45);
+  QORBody* const stem = Shapes::Combined(
+      &ioRun.factory, 3,
+      bar({{0, -35, 0}, {33, -35, 0}, {35.3, -32.7, 0}, {35.3, 32.7, 0}, {33, 35, 0}, {0, 35, 0}}, up * 21),
+      bar({{35, -40, -1}, {35, -40, 20}, {36.5, -40, 21.5}, {36.5, -40, -1}}, {0, 80, 0}));
+  return Shapes::Combined(&ioRun.factory, 1, head, stem);
+}
+
+// Balls of 1.45 pass its chamfers. Where an edge in the place of one found no way beside the others, it was kept, and
+// all round it got less.
+TEST(AutoFillet, SmallChamfersGiveWayRoundAHead) {
+  OneRun run;
+  ExpectAllRound(run, Plug(run, 0), 1.45);
+}
+
+// On a block these edges find their way as soon as they go first. Patches at their corners had spoilt that for one
+// plug, and where the part had more edges their chamfers were kept at once.
+TEST(AutoFillet, SmallChamfersGiveWayInLargerParts) {
+  for (const auto& [plugs, radius] : {std::pair{1, 1.2}, {2, 1.2}, {2, 1.45}}) {
+    SCOPED_TRACE(testing::Message() << plugs << " with " << radius);
+    OneRun run;
+    QORBody* part = Shapes::Box(&run.factory, 40, plugs * 100, 60, {-40, -50, -10});
+    for (int i = 0; i < plugs; i++) part = Shapes::Combined(&run.factory, 1, part, Plug(run, 100 * i));
+    ExpectAllRound(run, part, radius);
+  }
+}
+
+// A hole through a plate of 6 mm, with a counterbore 2 mm deep. The balls along the wall of that touch each other, each
+// half way beside it, and need the floor that one ball round all of the hole would take. At its other end the hole has
+// a ball in its place.
+TEST(AutoFillet, PreviewLeavesCounterboresTheirFloor) {
+  const double radius = 2.4, depth = 2, hole = 1.55, bore = 5;
+  OneRun run;
+  QORBody* part = Shapes::Box(&run.factory, 60, 60, 6, {-30, -30, 0});
+  for (QORBody* const cut : {Shapes::Cylinder(&run.factory, hole, 8, {0, 0, -1}),
+                             Shapes::Cylinder(&run.factory, bore, 3, {0, 0, depth - 3})})
+    part = Shapes::Combined(&run.factory, 3, part, cut);
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, radius, radius);
+  fillet->SetPreviewOnly();
+  run.Result(fillet);
+  const std::unique_ptr<QORAutoFilletScan> tracks(fillet->GetFilletTracksPolyLines());
+  const double half = std::sqrt(4 * radius * radius - std::pow(2 * radius - depth, 2)) / 2;
+  for (const auto& [out, height] : {std::pair{bore + half, 0.}, {bore - half, depth}, {hole + radius, 6.}}) {
+    double off = QORMathInfinite;  // of a line round the axis
+    for (int row = 1; row <= tracks->GetNumberOfScans(); row++)
+      for (int i = 1; i <= tracks->GetNumberOfPointsInScan(row); i++) {
+        QORMathPoint point;
+        QORMathVector normal;
+        tracks->GetPoint(row, i, point, normal);
+        off = std::min(off, std::hypot(std::hypot(point[0], point[1]) - out, point[2] - height));
+      }
+    EXPECT_LT(off, 0.01 * radius) << height;
+  }
 }
 
 // The same block with its boss, 0.8 and 3.2 mm long, and with a bore that ends one radius before a side. What is a

@@ -318,11 +318,18 @@ struct Nearest {
 /// A ball with the box of its way.
 using Laid = std::pair<QORMathBox, const LaidBall*>;
 
-/// None where all are farther away than this.
-Nearest FindBallNear(const std::vector<Laid>& iLaid, const FilletContact& iOne, const QORMathVector& iAlong,
-                     double iFarthest) {
+/// None where all are farther away than this. Those behind a ball are beyond a wall that is thinner than it: only where
+/// it lies against a face it can come to lie on a strip that has taken the place of that.
+Nearest FindBallNear(const std::vector<Laid>& iLaid, const FilletContact& iOne, const FilletContact& iOther,
+                     const QORMathVector& iAlong, double iFarthest) {
   constexpr double kAside = 0.05;  // of the radius
+  constexpr double kBefore = 0.5;  // cosine between the ways to a face and to a ball in its place
   Nearest nearest;
+  const auto isBefore = [&](const QORMathVector& off) {  // from the other ball
+    return std::ranges::any_of(std::array{iOne.at.point, iOther.at.point}, [&](const QORMathPoint& face) {
+      return off * (iOne.centre - face) > kBefore * off.Norm() * iOne.centre.DistanceTo(face);
+    });
+  };
   for (const auto& [box, ball] : iLaid) {
     const double far = iFarthest + iOne.radius + ball->radius;
     if (ball->convexity == iOne.convexity || box.SquareDistanceTo(iOne.centre) > far * far) continue;
@@ -331,7 +338,7 @@ Nearest FindBallNear(const std::vector<Laid>& iLaid, const FilletContact& iOne, 
       const double share = way.SquareNorm() > 0 ? std::clamp(to * way / way.SquareNorm(), 0., 1.) : 0;
       const QORMathVector off = to - way * share;
       const double gap = off.Norm() - iOne.radius - ball->radius;
-      if (gap < nearest.gap && std::abs(off * iAlong) < kAside * iOne.radius * iAlong.Norm())
+      if (gap < nearest.gap && std::abs(off * iAlong) < kAside * iOne.radius * iAlong.Norm() && isBefore(off))
         nearest = {ball->centres[k] + way * share, ball->radius, gap};
     }
   }
@@ -362,7 +369,7 @@ void SkinLines::LieOnLaid(const std::vector<LaidBall>& iLaid) {
       const QORMathVector along = alongAt(i);
       if (!one.HasBall() || one.radius == 0 || !(along.Norm() > 0)) return Nearest();
       const double farthest = (one.IsOnFace() && other.IsOnFace() ? -kDeep : kReach) * one.radius;
-      const Nearest ball = FindBallNear(laid, one, along, farthest);
+      const Nearest ball = FindBallNear(laid, one, other, along, farthest);
       return ball.gap > farthest ? Nearest() : ball;
     };
     for (size_t i = 0; i < row.size(); i++) balls.push_back(findBall(i));

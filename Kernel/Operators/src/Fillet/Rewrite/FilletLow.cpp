@@ -350,27 +350,30 @@ double CornerBeside(const Skin& skin, const LowWall& wall, bool below) {
   return out * (below ? 1 : -1) > 0 ? 1 / bend.Magnitude() : 1e300;
 }
 
-// How far the ground beside a wall is free, up to where the fillet of the next edge begins.
-double FreeBeside(const Work& work, const LowWall& wall, bool below) {
-  const Skin& skin = work.GetSkin();
-  const int ground = below ? wall.below : wall.above;
-  const TopoDS_Edge& own = below ? wall.notch : wall.ridge;
-  const BRepAdaptor_Curve curve(own);
+// From the middle of an edge across a face to another one. None where that only ends there, or goes on along it.
+std::optional<double> WidthTo(const TopoDS_Edge& own, const TopoDS_Edge& edge) {
+  if (edge.IsSame(own) || BRep_Tool::Degenerated(edge)) return {};
+  const BRepAdaptor_Curve curve(own), other(edge);
   gp_Pnt place;
   gp_Vec along;
   curve.D1((curve.FirstParameter() + curve.LastParameter()) / 2, place, along);
+  double share;
+  DistanceTo(other, place, share);
+  const gp_Vec off(place, other.Value(std::lerp(other.FirstParameter(), other.LastParameter(), share)));
+  constexpr double kAcross = 0.1;  // rad
+  if (off.Magnitude() < skins::kResolution || std::abs(off.Normalized().Dot(along.Normalized())) > kAcross) return {};
+  return off.Magnitude();
+}
+
+// How far the ground beside a wall is free, up to where the fillet of the next edge begins.
+double FreeBeside(const Work& work, const LowWall& wall, bool below) {
+  const Skin& skin = work.GetSkin();
   double least = 1e300;
-  for (TopExp_Explorer it(skin.GetFace(ground), TopAbs_EDGE); it.More(); it.Next()) {
+  for (TopExp_Explorer it(skin.GetFace(below ? wall.below : wall.above), TopAbs_EDGE); it.More(); it.Next()) {
     const TopoDS_Edge& edge = TopoDS::Edge(it.Current());
-    if (edge.IsSame(own) || BRep_Tool::Degenerated(edge)) continue;
-    const BRepAdaptor_Curve other(edge);
-    double share;
-    DistanceTo(other, place, share);
-    const gp_Vec off(place, other.Value(std::lerp(other.FirstParameter(), other.LastParameter(), share)));
-    constexpr double kAcross = 0.1;  // rad: others end or go on along the wall
-    if (off.Magnitude() < skins::kResolution || std::abs(off.Normalized().Dot(along.Normalized())) > kAcross) continue;
     const double asked = AskedFor(work, edge);
-    least = std::min(least, off.Magnitude() - (asked > 0 ? ReachOf(skin, edge, asked) : 0));
+    if (const std::optional<double> width = WidthTo(below ? wall.notch : wall.ridge, edge))
+      least = std::min(least, *width - (asked > 0 ? ReachOf(skin, edge, asked) : 0));
   }
   return least;
 }
@@ -499,6 +502,34 @@ bool RoundShoulder(Work& work, const TopoDS_Edge& ridge, int face, bool isDrawn,
   return false;
 }
 
+// How far from the foot of a low wall two balls reach that touch each other over it. 0: it is not low.
+double ReachOverStep(const Work& work, int ground, const TopoDS_Edge& foot) {
+  const int step = Beyond(work.GetSkin(), foot, ground);
+  const double below = AskedFor(work, foot);
+  for (TopExp_Explorer it(work.GetSkin().GetFace(step), TopAbs_EDGE); it.More(); it.Next()) {
+    const TopoDS_Edge& top = TopoDS::Edge(it.Current());
+    const double above = AskedFor(work, top), size = above + below;
+    if (above * below == 0 || work.SignOf(top) == work.SignOf(foot) || !WidthTo(foot, top)) continue;
+    const QORFaceRoom room = RoomAcross(work.GetSkin(), step, foot, 0.5, top);
+    if (room.GetFate({below, above}, skins::kResolution) != QORFaceRoom::Step) continue;
+    return std::sqrt(std::max(0., room.GetWidth() * (2 * size - room.GetWidth()))) * below / size;
+  }
+  return 0;
+}
+
+// Whether these need the ground that a full round would take: in a hole with a flat counterbore, they come first. The
+// rim of the hole gets what is left.
+bool TakesGroundOfStep(const Work& work, const LowWall& full, double radius) {
+  for (const auto& [ground, own] : {std::pair{full.above, full.ridge}, std::pair{full.below, full.notch}})
+    for (TopExp_Explorer it(work.GetSkin().GetFace(ground), TopAbs_EDGE); it.More(); it.Next()) {
+      const TopoDS_Edge& foot = TopoDS::Edge(it.Current());
+      const std::optional<double> width = WidthTo(own, foot);
+      if (!width || AskedFor(work, foot) == 0 || work.SignOf(foot) == work.SignOf(own)) continue;
+      if (const double reach = ReachOverStep(work, ground, foot); reach > 0 && reach + radius > *width) return true;
+    }
+  return false;
+}
+
 // Whether others would suffer from a full round over these walls.
 bool IsInTheWay(const Work& work, const LowOutline& outline, double radius) {
   // Where the faces beside it are too low for the fillets at their other borders, those would find nothing to lie on.
@@ -507,6 +538,8 @@ bool IsInTheWay(const Work& work, const LowOutline& outline, double radius) {
       for (const LowWall& low : FindLow(work, ground))
         if ((low.above == wall.face || low.below == wall.face) && work.IsOpen(low.ridge) && work.IsOpen(low.notch))
           return true;
+  const auto takesGround = [&](const LowWall& wall) { return TakesGroundOfStep(work, wall, radius); };
+  if (std::ranges::any_of(outline.walls, takesGround)) return true;
   // A larger ball could not go on over its end on the same side; on the other, it closes over a sliver more smoothly.
   constexpr double kSliver = 0.25;  // of its radius
   const auto suffers = [&](const TopoDS_Edge& end) {

@@ -454,35 +454,42 @@ static KeptNarrow FindSharpened(const Work& work) {
 }
 
 // They must not get into a result, so their faces are kept the next time. But what gives way round a kept one may find
-// no end there. So at first all of them go before the other edges, of which some may wait; unless that leaves more of
-// them. In a large part it is worth that where only few of many stay sharp.
+// no end there. So at first all of them go before the other edges, of which some may wait; and in a small part their
+// corners get patches, which would bind too many edges of a large one together. Unless that leaves more of them.
 void RoundWithoutNarrow(Work& ioWork, const std::function<void(Work& ioNow, bool iIsSharpened)>& iRoad) {
   constexpr int kMostFailures = 3;  // each takes as long as the road
   constexpr size_t kLarge = 100;    // edges
-  constexpr size_t kOneIn = 6;      // few
   KeptNarrow& kept = ioWork.GetMemory().narrow;
   const auto keep = [&](const KeptNarrow& sharp) { kept.insert(sharp.begin(), sharp.end()); };
   WideFaces wide;
-  bool goFirst = false;
-  KeptNarrow left;  // before they did
+  enum { InTurn, First, FirstWithPatches } order = InTurn;
+  KeptNarrow left;                                  // before they went first
+  const KeptNarrow former = FindSharpened(ioWork);  // by an earlier step
   for (int failures = 0; failures < kMostFailures; failures++) {
     Work now = ioWork;
     const bool isSharpened = SharpenNarrow(now, kept, wide);
-    size_t made = 0;
-    for (Target& target : now.Targets())
-      if (target.least > 0 && target.beside < 0 && now.IsOpen(target.now)) made++, target.urgent |= goFirst;
+    for (Target& target : now.Targets()) {
+      const bool isMade = target.least > 0 && target.beside < 0 && now.IsOpen(target.now);
+      target.isEarly = isMade && order != InTurn;
+      target.urgent |= isMade && order == FirstWithPatches;
+    }
+    const KeptNarrow made = FindSharpened(now);
     iRoad(now, isSharpened);
-    const KeptNarrow sharp = FindSharpened(now);
+    // Others have been made before this, or on the road: to keep faces would not help them.
+    KeptNarrow sharp = FindSharpened(now);
+    std::erase_if(sharp, [&](int target) { return former.count(target) > 0 || made.count(target) == 0; });
     // Where it has sharpened nothing, those that are left come from an earlier road: this one would be the same again.
     if (sharp.empty() || !isSharpened) {
       keep(sharp);
       ioWork = std::move(now);
       return;
     }
-    if (failures == 0 && (now.Targets().size() <= kLarge || kOneIn * sharp.size() < made))
-      goFirst = true, left = sharp;
-    else if (goFirst && sharp.size() > left.size())
-      goFirst = false, keep(left), failures--;
+    if (failures == 0 && order == InTurn)
+      order = First, left = sharp;
+    else if (order == First && now.Targets().size() <= kLarge)
+      order = FirstWithPatches, failures--;
+    else if (order != InTurn && sharp.size() > left.size())
+      order = InTurn, keep(left), failures--;
     else
       keep(sharp);
   }

@@ -344,7 +344,7 @@ bool MustWait(const Work& iWork, const Chain& iChain, WaitReason& oReason) {
 
 int NextTarget(const Work& iWork, const std::function<bool(int)>& iWaits) {
   constexpr int kRanks = 10;
-  const auto rankOf = [](const Target& one) { return 5 * one.waits + (one.urgent ? 0 : 4 - one.leads); };
+  const auto rankOf = [](const Target& one) { return 5 * one.waits + (one.urgent || one.isEarly ? 0 : 4 - one.leads); };
   for (int rank = 0; rank < kRanks; rank++)
     for (size_t i = 0; i < iWork.Targets().size(); i++) {
       const Target& target = iWork.Targets()[i];

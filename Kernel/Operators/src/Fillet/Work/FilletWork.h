@@ -40,6 +40,7 @@ struct Target {
   double least = 0;         // in the place of a narrow face: a smaller ball would touch that
   int under = -1;           // the target whose edge stands for this one's, too: the face between them has given way
   int beside = -1;          // the same, for a short edge that came about with it
+  bool isEarly = false;     // and so it goes before those that lead, but no corner is patched for its sake
   bool isRenewed = false;   // it had an earlier fillet, which is to be made again
   struct {
     const void* edge = nullptr;  // TShape
