@@ -808,6 +808,31 @@ TEST(AutoFillet, SpiresCostNoOtherEdge) {
   EXPECT_NEAR(Measures::Distance(rounded, QORMathPoint(0, -20, 0)), std::sqrt(2) - 1, 1e-3);
 }
 
+// A block cut through its hexagonal socket, half a radius beside a corner of that: what is left of one side is a narrow
+// strip, whose edges run side by side down to the floor. No patch may close over them and the sides next to it.
+TEST(AutoFillet, PatchesTakeNoWallsAlong) {
+  constexpr double kRadius = 0.03, kSide = 1.155, kDepth = 1.155, kTurn = 35 * M_PI / 180;
+  OneRun run;
+  const auto cut = [&](QORBody* one, QORBody* other) { return Shapes::Combined(&run.factory, 3, one, other); };
+  std::vector<QORMathPoint> corners;
+  for (int i = 0; i < 6; i++) {
+    const double angle = kTurn + i * M_PI / 3;
+    corners.push_back({kSide * std::cos(angle), kSide * std::sin(angle), -kDepth});
+  }
+  QORBody* const block = cut(cut(Shapes::Box(&run.factory, 3, 3, 1.65, {-1.5, -1.5, -1.65}),
+                                 Shapes::Bar(&run.factory, corners, {0, 0, 2 * kDepth})),
+                             Shapes::Cone(&run.factory, kSide - 0.6, kSide + 0.3, 0.9, {0, 0, -0.6}));
+  const double end = corners[1][0] + kRadius / 2;
+  QORBody* const half = cut(block, Shapes::Box(&run.factory, 4, 4, 4, {end, -2, -2}));
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, half, kRadius, kRadius));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  // Beside the narrow strip, and near the next corner.
+  for (const double share : {0.1, 0.9}) {
+    const QORMathPoint onSide = corners[1] + (corners[2] - corners[1]) * share + QORMathVector(0, 0, kDepth / 2);
+    EXPECT_LT(Measures::Distance(rounded, onSide), 1e-3) << share;
+  }
+}
+
 // A slice of a disc of radius 4: its two sharp edges have 27 degrees, but its round side bends towards the flat one,
 // and the ball lies a twelfth farther off than between their tangents. The chamfer on the bar below goes with the
 // fillets, so that the part has a face less.

@@ -46,7 +46,8 @@ class Plan {
 };
 
 /// Where faces have gone with the fillets, those beside them are to blame: without these few the others are as good as
-/// they were. With them in place, most of the few find their way, too.
+/// they were. With them in place, most of the few find their way, too. Where nobody knows what is to blame, it is found
+/// by halves.
 std::unique_ptr<Rounding> Plan::Round(Edges iEdges) const {
   const Edges all = iEdges;
   Edges guilty;
@@ -66,10 +67,9 @@ std::unique_ptr<Rounding> Plan::Round(Edges iEdges) const {
     const auto isBeside = [&](const SharpEdge& one) { return lost.count(one.sides[0]) + lost.count(one.sides[1]) > 0; };
     std::ranges::copy_if(iEdges, std::back_inserter(guilty), isBeside);
     if (std::erase_if(iEdges, isBeside) > 0 && !iEdges.empty()) continue;
-    for (const SharpEdge& one : all)
-      if (std::ranges::count(made->sharp, one.edge, &Rounding::Failure::edge) == 0)
-        made->sharp.push_back({one.edge, RoundedPart::kTakesFaces});
-    return made;
+    RoundedPart part(_body, _configuration, _progress);
+    part.RoundByHalves(all);
+    return part.Release(all);
   }
 }
 

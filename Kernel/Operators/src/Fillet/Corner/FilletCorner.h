@@ -34,6 +34,7 @@ struct LooseEnd {
   std::array<int, 2> faces;
   std::array<TopoDS_Vertex, 2> corners;
   gp_Vec inwards;  // along the strip towards the vertex
+  double radius;   // of the ball there
 };
 
 /// One face for each vertex or cluster, tangent to the strips that stop round it and to the faces between them. Edges

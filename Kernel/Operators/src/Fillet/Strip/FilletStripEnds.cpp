@@ -200,7 +200,8 @@ void StripBuilder::DrawSetback(bool atEnd) {
                         patch.GetOutward(),
                         {faces[right], faces[1 - right]},
                         {crossing.corners[right], crossing.corners[1 - right]},
-                        gp_Vec(along) * (atEnd ? 1 : -1)});
+                        gp_Vec(along) * (atEnd ? 1 : -1),
+                        section.centre.Distance(section.touch[0].point)});
 }
 
 // The plane of the arc that the ball leaves at a place. Beside curved faces it does not stand quite square to the
