@@ -250,6 +250,7 @@ std::optional<Span> Span::OverPlane(const std::vector<Place>& iBorder, int iSpan
       high.SetCoord(axis, std::max(high.Coord(axis), local.back().Coord(axis)));
     }
   }
+  if (size == 0) return {};  // one place that is no number makes all of them so
   // As far as the border reaches, and a little more: a square round its middle would have twice as many poles.
   const double spare = 0.05 * size, step = 2 * (size + spare) / iSpans;
   Grid grid{{}, step};
