@@ -30,7 +30,7 @@ std::vector<short> Classify(QORFace* iFace, const std::vector<QORSurParam>& iPoi
   double tolerance = std::min(surface.UResolution(resolution), surface.VResolution(resolution));
   if (iPoints.size() == 1) {  // to look at all of the border takes long
     const double near = std::max(1e-4, 10 * tolerance);
-    if (const auto isWithin = QORLiesWithin(face, QOROcctGeometry::ToOcct(iFace->GetSurface(), iPoints[0]), near))
+    if (const auto isWithin = QORFlatFace(face).Holds(QOROcctGeometry::ToOcct(iFace->GetSurface(), iPoints[0]), near))
       return {LocationOf(*isWithin ? TopAbs_IN : TopAbs_OUT)};
   }
   BRepTopAdaptor_FClass2d classifier(face, tolerance);

@@ -30,7 +30,8 @@ class QORExport QORFlatWire {
 
   /// Of a closed one that does not cross itself: whether it runs clockwise, as its edges are oriented.
   std::optional<bool> IsHole() const;
-  /// Whether a place lies within a closed one. None where it is about as near as given.
+  /// Whether a place lies within a closed one, whichever of its parameters on a closed surface are given. None where it
+  /// is about as near as given.
   std::optional<bool> Encloses(const gp_Pnt2d& iPlace, double iNear) const;
   std::optional<bool> Encloses(const QORFlatWire& iApart) const;
 
@@ -39,5 +40,17 @@ class QORExport QORFlatWire {
   std::unique_ptr<Data> _data;
 };
 
-/// Whether a place lies within a face, as far as that is proved. None where it is about as near to the border as given.
-QORExport std::optional<bool> QORLiesWithin(const TopoDS_Face& iFace, const gp_Pnt2d& iPlace, double iNear);
+/// The same for all wires of a face.
+class QORExport QORFlatFace {
+ public:
+  explicit QORFlatFace(const TopoDS_Face& iFace);
+  /// Whether a place lies within it, as far as that is proved. None where it is about as near to the border as given.
+  std::optional<bool> Holds(const gp_Pnt2d& iPlace, double iNear) const;
+
+ private:
+  struct Loop {
+    QORFlatWire wire;
+    std::optional<bool> isHole;
+  };
+  std::vector<Loop> _loops;
+};

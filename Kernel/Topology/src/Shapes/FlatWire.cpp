@@ -87,6 +87,22 @@ struct QORFlatWire::Data {
     return count == sides.size();
   }
 
+  // With these parameters.
+  std::optional<bool> Encloses(const gp_XY& place, double near) const {
+    if (!isClosed) return {};
+    if (box.IsApartFrom({place, place}, near)) return false;
+    bool isInside = false;
+    for (const Side& side : sides) {
+      const std::array<flat::Pole, 2> gap{{{side.PlaceAt(true), 1}, {sides[side.next].PlaceAt(false), 1}}};
+      for (const flat::Stretch& stretch : {side.Get(), {gap, 1}}) {
+        const std::optional<bool> crosses = flat::CrossesRay(stretch, place, near);
+        if (!crosses) return {};
+        isInside ^= *crosses;
+      }
+    }
+    return isInside;
+  }
+
   // Stretches of two sides, from and to the ends at which these have a vertex in common.
   bool MeetAtVertexOnly(const Side& one, bool atEnd, const flat::Stretch& before, const Side& other, bool otherAtEnd,
                         const flat::Stretch& after) const {
@@ -201,37 +217,50 @@ std::optional<bool> QORFlatWire::IsHole() const {
 
 std::optional<bool> QORFlatWire::Encloses(const gp_Pnt2d& iPlace, double iNear) const {
   if (!_data->isClosed) return {};
-  if (_data->box.IsApartFrom({iPlace.XY(), iPlace.XY()}, iNear)) return false;
-  bool isInside = false;
-  for (const Side& side : _data->sides) {
-    const std::array<flat::Pole, 2> gap{{{side.PlaceAt(true), 1}, {_data->sides[side.next].PlaceAt(false), 1}}};
-    for (const flat::Stretch& stretch : {side.Get(), {gap, 1}}) {
-      const std::optional<bool> crosses = flat::CrossesRay(stretch, iPlace.XY(), iNear);
-      if (!crosses) return {};
-      isInside ^= *crosses;
-    }
+  // On a closed surface, the same place comes again with other parameters.
+  constexpr size_t kMostTurns = 4;  // nothing of a face goes round so often
+  const Geom_Surface& surface = *_data->surface;
+  const gp_XY periods(surface.IsUPeriodic() ? surface.UPeriod() : 0, surface.IsVPeriodic() ? surface.VPeriod() : 0);
+  std::array<std::vector<double>, 2> places;
+  for (const int axis : {0, 1}) {
+    const double period = periods.Coord(axis + 1), low = _data->box.low.Coord(axis + 1) - iNear;
+    double place = iPlace.Coord(axis + 1);
+    if (period > 0) place += std::ceil((low - place) / period) * period;
+    do {
+      places[size_t(axis)].push_back(place);
+      place += period;
+    } while (period > 0 && place <= _data->box.high.Coord(axis + 1) + iNear &&
+             places[size_t(axis)].size() < kMostTurns);
   }
-  return isInside;
+  bool isClear = true;
+  for (const double u : places[0])
+    for (const double v : places[1]) {
+      const std::optional<bool> isThere = _data->Encloses({u, v}, iNear);
+      if (isThere && *isThere) return true;
+      isClear &= isThere.has_value();
+    }
+  return isClear ? std::optional(false) : std::nullopt;
 }
 
 std::optional<bool> QORFlatWire::Encloses(const QORFlatWire& iApart) const {
   if (!iApart._data->isKnown) return {};
-  return Encloses(iApart._data->sides[0].PlaceAt(false), flat::kRoom);
+  return _data->Encloses(iApart._data->sides[0].PlaceAt(false), flat::kRoom);
 }
 
-std::optional<bool> QORLiesWithin(const TopoDS_Face& iFace, const gp_Pnt2d& iPlace, double iNear) {
+QORFlatFace::QORFlatFace(const TopoDS_Face& iFace) {
   const TopoDS_Shape face = iFace.Oriented(TopAbs_FORWARD);
-  TopLoc_Location location;
-  const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace, location);
-  const bool comesAgain = surface->IsUPeriodic() || surface->IsVPeriodic();  // the same place with other parameters
-  bool isInLoop = false;
   for (TopoDS_Iterator it(face); it.More(); it.Next()) {
-    const QORFlatWire wire(TopoDS::Wire(it.Value()), TopoDS::Face(face));
-    const std::optional<bool> isHole = wire.IsHole(), isEnclosed = isHole ? wire.Encloses(iPlace, iNear) : std::nullopt;
-    if (!isEnclosed) return {};
-    if (*isEnclosed && *isHole) return false;
-    if (!*isEnclosed && !*isHole) return comesAgain ? std::nullopt : std::optional(false);
-    isInLoop |= *isEnclosed;
+    QORFlatWire wire(TopoDS::Wire(it.Value()), TopoDS::Face(face));
+    const std::optional<bool> isHole = wire.IsHole();
+    _loops.push_back({std::move(wire), isHole});
   }
-  return isInLoop || !comesAgain ? std::optional(true) : std::nullopt;
+}
+
+std::optional<bool> QORFlatFace::Holds(const gp_Pnt2d& iPlace, double iNear) const {
+  for (const Loop& one : _loops) {
+    const std::optional<bool> isEnclosed = one.isHole ? one.wire.Encloses(iPlace, iNear) : std::nullopt;
+    if (!isEnclosed) return {};
+    if (*isEnclosed == *one.isHole) return false;
+  }
+  return true;
 }

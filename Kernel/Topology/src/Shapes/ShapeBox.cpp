@@ -168,8 +168,13 @@ class FaceReach {
 
   bool IsInside(double iU, double iV) {
     constexpr double kNear = 1e-4;  // to the border: the tolerances of its edges may count there
-    if (!_border)
-      if (const std::optional<bool> isWithin = QORLiesWithin(_face, gp_Pnt2d(iU, iV), kNear)) return *isWithin;
+    if (!_flat) _flat.emplace(_face);
+    if (const std::optional<bool> isWithin = _flat->Holds({iU, iV}, kNear)) return *isWithin;
+    // Most of these lie on the border itself: then the inside is beside them.
+    constexpr double kBeside = 1e-6;
+    for (const double u : {iU - kBeside, iU + kBeside})
+      for (const double v : {iV - kBeside, iV + kBeside})
+        if (_flat->Holds({u, v}, kBeside / 10) == true) return true;
     if (!_border) _border = std::make_unique<BRepTopAdaptor_FClass2d>(_face, 1e-7);
     return _border->Perform(gp_Pnt2d(iU, iV)) != TopAbs_OUT;
   }
@@ -179,6 +184,8 @@ class FaceReach {
   Reach& _reach;
   std::vector<double> _u, _v;
   std::vector<gp_XYZ> _points;
+  // Asked one after the other.
+  std::optional<QORFlatFace> _flat;
   std::unique_ptr<BRepTopAdaptor_FClass2d> _border;
 };
 

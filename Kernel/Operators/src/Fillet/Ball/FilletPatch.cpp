@@ -135,8 +135,9 @@ Patch::Patch(const Guide& iGuide, std::shared_ptr<const Roller> iBall, const Sec
   Stations stations(iFrom, iTo);
   _places = stations.GetPlaces();
   Roll(iStart, iStartPlace);
+  std::vector<bool> unseen(stations.CountSpans(), true);
   for (std::unordered_map<double, Section> between;;) {
-    CheckProgress();
+    CheckProgress(unseen);
     const Spline arcs = Interpolate();
     // Between the sections, where the spline was not told where to go.
     std::vector<Section> middles;
@@ -160,7 +161,11 @@ Patch::Patch(const Guide& iGuide, std::shared_ptr<const Roller> iBall, const Sec
       break;
     }
     _places = stations.GetPlaces();
-    if (!Refine(halved, middles)) Roll(iStart, iStartPlace), between.clear();
+    unseen.clear();
+    for (const bool one : halved) unseen.insert(unseen.end(), one ? 2 : 1, one);
+    if (Refine(halved, middles)) continue;
+    Roll(iStart, iStartPlace);
+    between.clear(), unseen.assign(unseen.size(), true);
   }
   _surface = _work;
   if (!AsCylinder()) AsTorus();
@@ -218,8 +223,9 @@ bool Patch::Refine(const std::vector<bool>& iHalved, const std::vector<Section>&
 }
 
 // Planes square to a tight bend cross each other, and the ball would roll back in them: a strip with a fold.
-void Patch::CheckProgress() const {
+void Patch::CheckProgress(const std::vector<bool>& iSpans) const {
   for (size_t i = 1; i < _sections.size(); i++) {
+    if (!iSpans[i - 1]) continue;
     gp_Pnt point;
     gp_Dir along;
     _guide.At((_places[i - 1] + _places[i]) / 2, point, along);

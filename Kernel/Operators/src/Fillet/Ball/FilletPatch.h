@@ -56,7 +56,7 @@ class Patch {
   void Roll(const Section& iStart, double iStartPlace);
   bool Refine(const std::vector<bool>& iHalved, const std::vector<Section>& iMiddles);
   const Section* TipAt(double iPlace) const;
-  void CheckProgress() const;
+  void CheckProgress(const std::vector<bool>& iSpans) const;
   Spline Interpolate() const;
   bool AsCylinder();
   bool AsTorus();

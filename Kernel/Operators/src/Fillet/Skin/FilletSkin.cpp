@@ -19,6 +19,7 @@
 
 #include "Base/ParallelFor.h"
 #include "Base/Run.h"
+#include "Fillet/Ball/FilletSurface.h"
 #include "Geometry/OcctBoxes.h"
 #include "Ground/EdgeLeaf.h"
 #include "Ground/GeometryBytes.h"
@@ -55,10 +56,9 @@ Rim RimAt(const TopoDS_Edge& edge, const TopoDS_Face& face, double share) {
   gp_Pnt2d uv;
   gp_Vec2d step;
   place->D1(first + share * (last - first), uv, step);
-  gp_Pnt point;
-  gp_Vec u, v;
-  BRep_Tool::Surface(face)->D1(uv.X(), uv.Y(), point, u, v);
-  Rim rim{u ^ v, u * step.X() + v * step.Y()};
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(face);
+  const SurfaceReader::Slopes at = SurfaceReader(*surface).SlopesAt(uv.XY());
+  Rim rim{at.u ^ at.v, at.u * step.X() + at.v * step.Y()};
   if (face.Orientation() == TopAbs_REVERSED) rim.normal.Reverse();
   return rim;
 }
@@ -325,23 +325,20 @@ Handle(Geom_Surface) Skin::GetProlonged(const Handle(Geom_Surface) & iSurface, d
   return prolonged;
 }
 
-bool Skin::Inside::LeavesOut(const gp_Pnt2d& iPlace, const Geom_Surface& iSurface) {
+bool Skin::Inside::LeavesOut(const gp_Pnt2d& iPlace) {
   constexpr double kNear = 1e-4;  // to the border: the tolerances of its edges may count there
-  const std::optional<bool> isWithin = isHole ? wire->Encloses(iPlace, kNear) : std::nullopt;
-  if (isWithin && (*isWithin || *isHole || (!iSurface.IsUPeriodic() && !iSurface.IsVPeriodic())))
+  if (const std::optional<bool> isWithin = isHole ? wire->Encloses(iPlace, kNear) : std::nullopt)
     return *isWithin == *isHole;
   const auto [known, isNew] = places.try_emplace({iPlace.X(), iPlace.Y()});
   if (!isNew) return known->second;
   if (!classifier) classifier = std::make_unique<BRepTopAdaptor_FClass2d>(face, 1e-7);
-  // It takes borders for polygons, and knows that parameters come again. The exact answer needs a hundred times as
-  // long.
+  // It takes borders for polygons. The exact answer needs a hundred times as long.
   return known->second = classifier->Perform(iPlace) == TopAbs_OUT &&
-                         (isWithin || BRepClass_FaceClassifier(face, iPlace, 1e-7).State() == TopAbs_OUT);
+                         BRepClass_FaceClassifier(face, iPlace, 1e-7).State() == TopAbs_OUT;
 }
 
 bool Skin::IsOutside(const TopoDS_Face& iFace, const gp_Pnt2d& iPlace) const {
   const TopoDS_Shape face = iFace.Oriented(TopAbs_FORWARD);
-  const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace);
   for (TopoDS_Iterator wire(face); wire.More(); wire.Next()) {
     Inside& inside = _measured->insides[Key(wire.Value())];
     if (!inside.wire) {
@@ -349,7 +346,7 @@ bool Skin::IsOutside(const TopoDS_Face& iFace, const gp_Pnt2d& iPlace) const {
       BRep_Builder().Add(inside.face, wire.Value());
       inside.isHole = inside.wire.emplace(TopoDS::Wire(wire.Value()), inside.face).IsHole();
     }
-    if (inside.LeavesOut(iPlace, *surface)) return true;
+    if (inside.LeavesOut(iPlace)) return true;
   }
   return false;
 }

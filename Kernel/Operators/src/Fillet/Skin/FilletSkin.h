@@ -156,7 +156,7 @@ class Skin {
     // For what the wire leaves open.
     std::unique_ptr<BRepTopAdaptor_FClass2d> classifier;
     std::map<std::pair<double, double>, bool> places;  // that have been asked for: most come again
-    bool LeavesOut(const gp_Pnt2d& iPlace, const Geom_Surface& iSurface);
+    bool LeavesOut(const gp_Pnt2d& iPlace);
   };
   // The edges at all corners of a wire, as they run when it is FORWARD. Some faces have hundreds of wires, and are new
   // after each fillet.

@@ -75,12 +75,13 @@ bool IsValid(const Skin& iSkin, const std::vector<TopoDS_Face>& iFaces) {
 }
 
 int FindFolds(const TopoDS_Shape& iShape, double iSag) {
+  constexpr size_t kFewFaces = 20;  // these take less time than all threads that would be woken five times for them
   const Handle(BRepMesh_Context) context = new BRepMesh_Context;
   context->SetFaceDiscret(new BRepMesh_FaceDiscret(new BorderMeshing));
   BRepMesh_IncrementalMesh mesh;
   mesh.SetShape(iShape);
   mesh.ChangeParameters().Deflection = iSag;
-  mesh.ChangeParameters().InParallel = true;
+  mesh.ChangeParameters().InParallel = cutting::CellsOf(iShape, TopAbs_FACE).size() > kFewFaces;
   mesh.Perform(context);
   return mesh.GetStatusFlags();
 }
