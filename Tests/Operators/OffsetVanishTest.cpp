@@ -108,26 +108,54 @@ double VolumeOfGrownInnerCorner() {
   return 8 * (23. * 23 - 10 * 10) - 2 * 10 * (1 - M_PI / 4) * kRound * kRound - corner;
 }
 
-// 40 x 30 x 20, its upper edge at x = 40 rounded by 4. A hole of radius 5 reaches 0.4 into the round, where the seam of
-// its wall ends.
-QORBody* RoundedBlockWithHole(QORGeoFactory* iFactory) {
+// 40 x 30 x 20, its upper edge at x = 40 rounded by 4.
+QORBody* RoundedBlock(QORGeoFactory* iFactory) {
   QORBody* const roll =
       Shapes::Moved(iFactory, Shapes::Cylinder(iFactory, 4, 32, {36, -16, -1}), {}, {1, 0, 0}, -M_PI / 2);
   QORBody* const corner = Shapes::Combined(iFactory, 3, Shapes::Box(iFactory, 5, 32, 5, {36, -1, 16}), roll);
-  return Shapes::Combined(iFactory, 3, Shapes::Combined(iFactory, 3, Shapes::Box(iFactory, 40, 30, 20), corner),
-                          Shapes::Cylinder(iFactory, 5, 22, {31.4, 15, -1}));
+  return Shapes::Combined(iFactory, 3, Shapes::Box(iFactory, 40, 30, 20), corner);
 }
 
-// By 2.15 the hole opens the side: it takes away strips between 24.25 and 37.85, which are lower in the round.
-double VolumeOfOpenedBlock() {
+// A hole of radius 5 reaches 0.4 into the round, where the seam of its wall ends.
+QORBody* RoundedBlockWithHole(QORGeoFactory* iFactory) {
+  return Shapes::Combined(iFactory, 3, RoundedBlock(iFactory), Shapes::Cylinder(iFactory, 5, 22, {31.4, 15, -1}));
+}
+
+// Another one, 10 deep, from a radius of 3 to 5, reaches 0.1 into it.
+QORBody* RoundedBlockWithFunnel(QORGeoFactory* iFactory) {
+  return Shapes::Combined(iFactory, 3, RoundedBlock(iFactory), Shapes::Cone(iFactory, 3, 5, 10, {31.1, 15, 10}));
+}
+
+struct Hollow {
+  double x, floor, radius, slope;  // the radius at the bottom of the block, and how it grows with the height
+};
+constexpr Hollow kHole{31.4, 0, 5, 0}, kFunnel{31.1, 10, 1, 0.2};
+
+// By more than 1.8 they open the side. What they take away is a disc at each height, as far as the block is there.
+double VolumeOfOpenedBlock(const Hollow& iHollow, double iInwards) {
   constexpr int kSteps = 100000;
-  double hole = 0;
+  const double round = 4 - iInwards, top = 20 - iInwards, low = std::max(iInwards, iHollow.floor - iInwards);
+  double hollow = 0;
   for (int i = 0; i < kSteps; i++) {
-    const double step = (37.85 - 24.25) / kSteps, x = 24.25 + (i + 0.5) * step;
-    const double height = x < 36 ? 15.7 : 13.85 + std::sqrt(1.85 * 1.85 - (x - 36) * (x - 36));
-    hole += 2 * std::sqrt(7.15 * 7.15 - (x - 31.4) * (x - 31.4)) * height * step;
+    const double step = (top - low) / kSteps, z = low + (i + 0.5) * step, above = std::max(0., z - 16);
+    const double radius = iHollow.radius + iHollow.slope * z + iInwards * std::hypot(1, iHollow.slope);
+    const double side = std::min(1., (36 + std::sqrt(round * round - above * above) - iHollow.x) / radius);
+    hollow += radius * radius * (M_PI - std::acos(side) + side * std::sqrt(1 - side * side)) * step;
   }
-  return (35.7 * 15.7 - (1 - M_PI / 4) * 1.85 * 1.85) * 25.7 - hole;
+  return ((40 - 2 * iInwards) * (20 - 2 * iInwards) - (1 - M_PI / 4) * round * round) * (30 - 2 * iInwards) - hollow;
+}
+
+// An edge of the block as a chamfer of 4. A bore of radius 3, 10 deep, reaches 0.1 into it.
+QORBody* ChamferedBlockWithBore(QORGeoFactory* iFactory) {
+  QORBody* const block =
+      Shapes::Bar(iFactory, {{0, 0, 0}, {40, 0, 0}, {40, 0, 16}, {36, 0, 20}, {0, 0, 20}}, {0, 30, 0});
+  return Shapes::Combined(iFactory, 3, block, Shapes::Cylinder(iFactory, 3, 12, {33.1, 15, 10}));
+}
+
+// Grown by 2.2 the bore ends beside the chamfer, whose legs are longer then.
+double VolumeOfGrownChamferedBlock() {
+  const double way = 2.2, leg = 4 + way * (2 - std::sqrt(2));
+  return ((40 + 2 * way) * (20 + 2 * way) - leg * leg / 2) * (30 + 2 * way) - M_PI * (3 - way) * (3 - way) * 10;
 }
 
 const double kSlit = std::tan(M_PI / 600);
@@ -264,7 +292,8 @@ INSTANTIATE_TEST_SUITE_P(
         // The hole withdraws from the round, which goes on beside it.
         VanishingCase{"HoleThatLeavesARound", RoundedBlockWithHole, -2,
                       (44 * 24 - (1 - M_PI / 4) * 6 * 6) * 34 - M_PI * 3 * 3 * 24},
-        VanishingCase{"HoleThatGrowsThroughARound", RoundedBlockWithHole, 2.15, VolumeOfOpenedBlock()},
+        VanishingCase{"HoleThatGrowsThroughARound", RoundedBlockWithHole, 2.15, VolumeOfOpenedBlock(kHole, 2.15)},
+        VanishingCase{"BoreThatLeavesAChamfer", ChamferedBlockWithBore, -2.2, VolumeOfGrownChamferedBlock()},
         VanishingCase{"RodThatLeavesItsBend", Shapes::BentRod, 0.2, VolumeOfBentRod(0.2)},
         VanishingCase{"RoundThatOutgrowsItsRing", Shapes::PlateWithRoundedInnerCorner, -1.5,
                       VolumeOfGrownInnerCorner()},
@@ -273,6 +302,24 @@ INSTANTIATE_TEST_SUITE_P(
         VanishingCase{"ConeThatGrowsPastItsApex", [](QORGeoFactory* f) { return Shapes::Cone(f, 3, 0.1, 2.9); }, -1,
                       Frustum(4 + std::sqrt(2), std::sqrt(2) - 0.9, 4.9)}),
     [](auto& info) { return info.param.name; });
+
+// Where the border of a hollow passes from the side into the round, these touch: the place is to be told from the line
+// between them.
+TEST(VanishingOffset, GrowsThroughARoundByAnyDistance) {
+  for (const bool isFunnel : {false, true})
+    for (const double inwards : {1.9, 2., 2.1, 2.2, 2.26, 2.3, 2.4, 2.5}) {
+      SCOPED_TRACE(std::to_string(inwards) + (isFunnel ? ", funnel" : ", hole"));
+      QORGeoFactory factory;
+      QORThickPlus offset(QORTopData(), (isFunnel ? RoundedBlockWithFunnel : RoundedBlockWithHole)(&factory), inwards);
+      offset.SetLocalRegularization(1);
+      if (const auto error = QORTry([&] { offset.Run(); })) {
+        ADD_FAILURE() << error->GetMessageText().CastToCharPtr();
+        continue;
+      }
+      EXPECT_TRUE(Measures::IsValid(offset.GetResult()));
+      EXPECT_NEAR(Measures::Volume(offset.GetResult()), VolumeOfOpenedBlock(isFunnel ? kFunnel : kHole, inwards), 0.01);
+    }
+}
 
 // A rod of radius 1 and length 6 lies in a plate of 20 x 3 x 10, its axis a little above the top. Where the plate grows
 // past that height the short ends of the round edges sink in, and the ends of the rod keep an arc and its chord.

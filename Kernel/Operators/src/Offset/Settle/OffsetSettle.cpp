@@ -27,11 +27,15 @@ std::set<int> FindMissed(const Model& iModel, const Model& iStart) {
   return missed;
 }
 
-void SettleSharp(Model& ioModel, bool iCollapse) {
+// True where a round wall might as well have left a plane.
+bool SettleSharp(Model& ioModel, bool iCollapse, bool iLeavesPlanes = false) {
   DropTurnedEdges(ioModel);
   if (iCollapse) DropTurnedRings(ioModel);
   PlaceVertices(ioModel);
-  while (DropPartingEdge(ioModel) || (iCollapse && DropReversedEdge(ioModel))) PlaceVertices(ioModel);
+  bool mayLeave = false;
+  while (DropPartingEdge(ioModel, iLeavesPlanes) ||
+         (mayLeave |= !iLeavesPlanes && MayLeavePlane(ioModel), iCollapse && DropReversedEdge(ioModel)))
+    PlaceVertices(ioModel);
   ioModel.isFolded = !iCollapse && FindReversedEdge(ioModel) >= 0;
   AddCaps(ioModel);
   ioModel.isFolded |= SplitVertices(ioModel, !iCollapse) && !iCollapse;  // corners may be split otherwise
@@ -40,7 +44,10 @@ void SettleSharp(Model& ioModel, bool iCollapse) {
   else
     ioModel.isFolded |= !GetMissing(ioModel).empty();  // faces may have gone there
   CloseTips(ioModel);
+  return mayLeave;
 }
+
+size_t CountFaces(const Model& iModel) { return std::ranges::count_if(iModel.faces, &Face::alive); }
 
 // Where a rounded edge leaves a crevice beside a wall, and the move uses up the round, the tops on both sides would
 // meet over the crevice and come too near to its bottom. It stays, between straight walls. False where that does not
@@ -90,7 +97,14 @@ void AddHelpfulBevels(Model& ioModel, const Model& iStart, const std::set<int>& 
 // Sharp corners are what is wanted: bevels come only where those miss their faces.
 void SettleAsItIs(Model& ioModel, bool iCollapse) {
   Model start = ioModel;
-  SettleSharp(ioModel, iCollapse);
+  // A bore that was taken to meet its chamfer still may have gone as a whole.
+  if (SettleSharp(ioModel, iCollapse)) try {
+      Model parted = start;
+      SettleSharp(parted, iCollapse, true);
+      if (GetMissing(parted).empty() && CountFaces(parted) > CountFaces(ioModel)) ioModel = std::move(parted);
+    } catch (const Standard_Failure& failure) {  // it does meet it
+      QORPassOnMishap(failure);
+    }
   if (GetMissing(ioModel).empty()) return;
   try {
     if (Model straight = start; StraightenRounds(straight, FindMissed(ioModel, start))) {

@@ -181,7 +181,7 @@ struct PartingSeam {
   std::array<int, 2> edges;
   int around;
 };
-std::optional<PartingSeam> FindPartingSeam(const Model& iModel) {
+std::optional<PartingSeam> FindPartingSeam(const Model& iModel, bool iLeavesPlanes) {
   const std::vector<std::vector<int>> atVertices = FacesAtVertices(iModel);
   std::map<int, std::vector<int>> missing;  // edges with one end that misses its faces, by the other end
   for (int i = 0; i < int(iModel.edges.size()); i++) {
@@ -207,12 +207,12 @@ std::optional<PartingSeam> FindPartingSeam(const Model& iModel) {
       return edge.alive && edge.smooth && sides.contains(edge.faces[0]) && sides.contains(edge.faces[1]) &&
              (iModel.Root(edge.vertices[0]) == vertex || iModel.Root(edge.vertices[1]) == vertex);
     };
-    // A wall leaves a round that goes over into the third face. A plane it meets again beyond the corner.
+    // A wall leaves a round that goes over into the third face. A plane it mostly meets again beyond the corner.
     const auto isRound = [&](const int i) {
       const std::array<int, 2>& faces = iModel.edges[i].faces;
       return iModel.faces[faces[0]].on.type != GeomAbs_Plane && iModel.faces[faces[1]].on.type != GeomAbs_Plane;
     };
-    isCorner &= std::ranges::all_of(edges, isRound);
+    isCorner &= iLeavesPlanes || std::ranges::all_of(edges, isRound);
     double length = 0;
     for (const int i : edges)
       length += iModel.vertices[iModel.End(i, false)].from.Distance(iModel.vertices[iModel.End(i, true)].from);
@@ -270,7 +270,9 @@ bool DropReversedEdge(Model& ioModel) {
   return worst >= 0;
 }
 
-bool DropPartingEdge(Model& ioModel) {
+bool MayLeavePlane(const Model& iModel) { return FindPartingSeam(iModel, true) && !FindPartingSeam(iModel, false); }
+
+bool DropPartingEdge(Model& ioModel, bool iLeavesPlanes) {
   const int parting = FindPartingEdge(ioModel);
   if (parting >= 0) {
     const int around = FaceAround(ioModel, parting, FacesAtVertices(ioModel)), vertex = ioModel.End(parting, false);
@@ -278,7 +280,7 @@ bool DropPartingEdge(Model& ioModel) {
     PartFace(ioModel, around, vertex);
     return true;
   }
-  const std::optional<PartingSeam> seam = FindPartingSeam(ioModel);
+  const std::optional<PartingSeam> seam = FindPartingSeam(ioModel, iLeavesPlanes);
   if (!seam) return false;
   for (const int edge : seam->edges) Contract(ioModel, edge);
   PartFace(ioModel, seam->around, ioModel.End(seam->edges[0], false));

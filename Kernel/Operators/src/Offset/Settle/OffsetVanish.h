@@ -18,8 +18,10 @@ double ShareLeft(const Model& iModel, int iEdge);
 /// The most reversed edge, or -1.
 int FindReversedEdge(const Model& iModel);
 bool DropReversedEdge(Model& ioModel);
-/// Between two faces that leave each other.
-bool DropPartingEdge(Model& ioModel);
+/// Between two faces that leave each other. A round wall may leave a plane, too, or meet it again beyond its corner: no
+/// place tells which, but what comes of it.
+bool DropPartingEdge(Model& ioModel, bool iLeavesPlanes = false);
+bool MayLeavePlane(const Model& iModel);
 
 /// Small faces whose corners meet nowhere, if those of their neighbours meet without them.
 void DropMissedFaces(Model& ioModel);
