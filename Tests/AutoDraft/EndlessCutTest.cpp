@@ -116,6 +116,16 @@ TEST(AutoDraft, EndsSoonBesideAThread) {
   EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 60);
 }
 
+/// The walls above the parting get no more time than their share of all.
+TEST(AutoDraft, HalfOfAPartTakesHalfOfTheTime) {
+  OneRun run;
+  QORTopAutoDraft* const draft = DraftOfRealPart(run, "machine-1158", 2, 2, .5);
+  if (!draft) GTEST_SKIP() << "no such part here";
+  const std::clock_t start = std::clock();
+  EXPECT_TRUE(Measures::IsValid(run.Result(draft)));
+  EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 30);
+}
+
 /// A lower line for its walls would save some matter, but what rises higher holds the thread of its neck: to cut that
 /// twice took half a minute.
 TEST(AutoDraft, EndsSoonWhereAThreadRisesHigher) {
@@ -125,6 +135,15 @@ TEST(AutoDraft, EndsSoonWhereAThreadRisesHigher) {
   const std::clock_t start = std::clock();
   EXPECT_TRUE(Measures::IsValid(run.Result(draft)));
   EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 15);
+}
+
+/// Faces that stay beside turned walls ended more than half a millimetre beside their corner, which tolerances hid. The
+/// border of the next one crossed itself.
+TEST(AutoDraft, EdgesEndInTheirCorners) {
+  OneRun run;
+  QORTopAutoDraft* const draft = DraftOfRealPart(run, "printed45", 2, 2, .5);
+  if (!draft) GTEST_SKIP() << "no such part here";
+  EXPECT_TRUE(Measures::CanBeMeshed(run.Result(draft), .3));
 }
 
 /// It has hardly any wall, but round faces that are too steep. A way that left these alone seemed to leave the least,

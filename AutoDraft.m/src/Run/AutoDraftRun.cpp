@@ -443,6 +443,18 @@ MoldHalves MovedHalves(const MoldHalves& iHalves, const QORMathTransformation& i
   return moved;
 }
 
+/// Both halves of a part share one budget. How much of it is for the walls above the parting: those below it may have
+/// been drafted before.
+double ShareOfBudget(const DraftSettings& iSettings, const MoldHalves& iHalves) {
+  if (!iHalves.lower) return 1;
+  const auto areaOf = [&](QORBody* iHalf, const QORMathVector& iPulling) {
+    const QORAutoDraftShell faces(iHalf, iPulling, iSettings.angle);
+    return AreaOf(faces.GetWalls()) + AreaOf(faces.GetDrafted());
+  };
+  const double above = areaOf(iHalves.upper, iSettings.pulling), below = areaOf(iHalves.lower, -iSettings.pulling);
+  return above > 0 ? above / (above + below) : 1;
+}
+
 }  // namespace
 
 /// Nobody knows the cells of a parting that was made on the way. Faces on the caller's own one are new where matter is
@@ -481,7 +493,8 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const DraftSettings& iSettings, const
                                            const QORTopData& iData, Bodies& ioBodies, QORVUXProgressBar& ioProgress) {
   QORVUXJournalList& journal = *iData.GetJournal();
   DraftedSide side;
-  double budget = kBudget, forWedges = kForWedges;
+  const double share = ShareOfBudget(iSettings, iHalves);
+  double budget = share * kBudget, forWedges = share * kForWedges;
   const std::vector<QORBody*> solids = SolidsOf(iHalves.upper, journal, ioBodies);
   // They stay, also where the parting cuts the void.
   const QORListPtrQORFace allVoids = QORAutoDraftShell::FindVoids(iSettings.body);
@@ -514,8 +527,8 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const DraftSettings& iSettings, const
       inMold = DraftInMold(iSettings, half, iHalves.made.back(), cuts, iData, ioBodies);
     take(inMold ? *inMold : DraftHalf(iSettings, half, iData, ioBodies));
     if (solid.fromBelow.Size())
-      take(DraftFromBelow(iSettings, side.solids.back(), solid.fromBelow, AreaOf(solid.faces.GetWalls()), below, budget,
-                          forWedges, iData, ioBodies, progress));
+      take(DraftFromBelow(iSettings, side.solids.back(), solid.fromBelow, AreaOf(solid.faces.GetWalls()) / share, below,
+                          budget, forWedges, iData, ioBodies, progress));
 
     QORBody* const drafted = side.solids.back();
     const auto printLedger = [&] {

@@ -32,8 +32,6 @@ bool HasWidth(const offsets::Edge& iOne, const offsets::Edge& iOther) {
                              [&](double share) { return at(iOne, share).Distance(at(iOther, share)) > kLeast; });
 }
 
-bool IsVertex(const TopoDS_Shape& iShape) { return !iShape.IsNull() && iShape.ShapeType() == TopAbs_VERTEX; }
-
 }  // namespace
 
 /// Whether a spline face that stays has borders now beyond the end of its surface.
@@ -279,17 +277,22 @@ bool Model::JoinSteps() {
   return true;
 }
 
+/// No edge is better than what it starts from.
+double Model::MostGapOf(int iEdge) const {
+  double most = 2 * QORResolution;
+  for (const bool last : {false, true})
+    if (const TopoDS_Shape& end = solid.vertices[End(iEdge, last)].old; IsVertex(end))
+      most = std::max(most, 1.2 * BRep_Tool::Tolerance(TopoDS::Vertex(end)));
+  return most;
+}
+
 /// Tolerances must not hide a border that misses its surfaces: a checker would call that valid.
 bool Model::IsTight(int iFace) const {
   for (const offsets::Loop& loop : solid.faces[iFace].loops)
     for (const offsets::Use& use : loop) {
       const offsets::Edge& edge = solid.edges[use.edge];
       const bool isPartOfOld = _borders[use.edge].way == Way::Stays && edge.curve == edge.guide;  // as good as it was
-      double limit = 2 * QORResolution;
-      for (const bool last : {false, true})  // no edge is better than what it starts from
-        if (const TopoDS_Shape& end = solid.vertices[End(use.edge, last)].old; IsVertex(end))
-          limit = std::max(limit, 1.2 * BRep_Tool::Tolerance(TopoDS::Vertex(end)));
-      if (!edge.pole && !isPartOfOld && edge.tolerance > limit && !EndsOut(use.edge)) return false;
+      if (!edge.pole && !isPartOfOld && edge.tolerance > MostGapOf(use.edge) && !EndsOut(use.edge)) return false;
     }
   return true;
 }
