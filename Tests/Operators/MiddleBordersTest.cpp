@@ -115,6 +115,25 @@ TEST(MiddleBorders, MeetInTheCornerBetweenTwoPockets) {
   EXPECT_TRUE(JournalIsComplete({block}, middle.GetResult(), &run.journal));
 }
 
+// Two cells, 3 wide and 5 high, between webs 0.5 thick. A bevel of 1 x 1 leads from each web to the ceiling, which is
+// 0.75 thick: all three webs ended 1.375 before its middle, and that in the midst between them.
+TEST(MiddleBorders, GoOnBehindTheBevelsOfACeiling) {
+  OneRun run;
+  QORBody* part = Shapes::Box(&run.factory, 7.5, 6.25, 8);
+  for (const double left : {0.5, 4.})
+    part = Shapes::Combined(&run.factory, 3, part,
+                            Shapes::Bar(&run.factory,
+                                        {{left, 0.5, -1},
+                                         {left + 3, 0.5, -1},
+                                         {left + 3, 4.5, -1},
+                                         {left + 2, 5.5, -1},
+                                         {left + 1, 5.5, -1},
+                                         {left, 4.5, -1}},
+                                        {0, 0, 10}));
+  const double webs = 3 * (5.875 - 0.25), floorAndCeiling = 2 * 7;
+  ExpectMiddle(run, Whole(&run.factory, part), (webs + floorAndCeiling) * 8);
+}
+
 // A row of five cells, 3 wide, between webs of 2.08. On both sides of each a bead of 0.75 x 0.9 stands below the
 // ceiling, which is 0.75 thick: behind the beads the end walls, 1.04 thick, ended 2 below its middle, and it ended
 // before theirs. In each cell a round rib leads to the plate behind them all: what meets them ended in the matter. The

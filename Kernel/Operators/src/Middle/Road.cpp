@@ -24,6 +24,7 @@
 #include "Middle/Mend/Centred.h"
 #include "Middle/Mend/Facing.h"
 #include "Middle/Mend/Footprints.h"
+#include "Middle/Mend/Gaps.h"
 #include "Middle/Mend/GrownTogether.h"
 #include "Middle/Mend/Horns.h"
 #include "Middle/Mend/JoinedSides.h"
@@ -191,6 +192,25 @@ class Road {
     Found next = Sound(Counted(shape));
     if (next.census.covered < iFound.census.covered - 1e-6 || next.census.pieces > iFound.census.pieces ||
         !Flaws(_pairing, next.shape, next.census).AreWorth(Flaws(_pairing, iFound.shape, iFound.census), 0))
+      return iFound;
+    next.isJoined = iFound.isJoined;
+    return next;
+  }
+
+  /// Flat walls go on to the skin of the part or to what they meet, as behind the bevels between webs and a ceiling.
+  Found WithGapsFilled(Found iFound) const {
+    constexpr double kSome = 0.003;  // share of the edges, as a dozen of the places make
+    if (iFound.census.inside <= 0) return iFound;
+    const Flaws flaws(_pairing, iFound.shape, iFound.census);
+    if (flaws.open < kSome) return iFound;
+    _options.poll();
+    const TopoDS_Shape shape =
+        middles::WithGapsFilled(_sides, iFound.shape, iFound.census, flaws.ends, _options.progress);
+    if (shape.IsNull()) return iFound;
+    Found next = WithoutHorns(Trimmed(Sound(Counted(shape))));
+    const Flaws own(_pairing, next.shape, next.census);
+    if (own.open + own.pierced > flaws.open + flaws.pierced - kSome || !own.AreWorth(flaws, 0) ||
+        next.census.covered < iFound.census.covered - 1e-6 || next.census.pieces > iFound.census.pieces)
       return iFound;
     next.isJoined = iFound.isJoined;
     return next;
@@ -1265,7 +1285,7 @@ Found FindMiddle(walls::Pairing& ioPairing, const Options& iOptions) {
     JoinTouching(found, ioPairing, iOptions);
     KnownPieces none;
     const Road road(ioPairing, iOptions, none);
-    found = road.WithBevels(road.WithEndsInLumps(std::move(found)));
+    found = road.WithGapsFilled(road.WithBevels(road.WithEndsInLumps(std::move(found))));
     TrimOverhangs(found, ioPairing);
     Centre(found, ioPairing);
   }

@@ -108,6 +108,8 @@ class Look {
         for (int k = 0; k < kAtEdge; k++) {
           const End end = EndAt(TopoDS::Edge(edge), TopoDS::Face(_faces[i]), (k + 0.5) / kAtEdge);
           if (end == End::Open) oFlaws.open += length / kAtEdge;
+          if (end == End::Open && (oFlaws.ends.empty() || !oFlaws.ends.back().IsSame(edge)))
+            oFlaws.ends.push_back(edge);
           if (end == End::Side) oFlaws.pierced += length / kAtEdge;
           if (end == End::Lump) isInLump[groups[i]] = true;
         }

@@ -1,6 +1,7 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
 #include "Middle/Census/Census.h"
+#include "Topology/ShapeHistory.h"
 
 namespace middles {
 
@@ -16,6 +17,7 @@ struct Flaws {
   int apart = 0;             // pieces that neither an edge nor a lump joins to others
   std::vector<int> doubled;  // faces that lie twice in some part, by rank from 0
   std::vector<int> leaving;  // faces that leave the matter
+  QORShapes ends;            // borders that are open in some part
 
   /// Whether a middle with these flaws may take the place of another one, of which it holds so much more.
   bool AreWorth(const Flaws& iOther, double iWon) const;

@@ -14,4 +14,7 @@ namespace middles {
 TopoDS_Shape WithFacesCut(const TopoDS_Shape& iMiddle, const Census& iCensus, const std::map<int, QORShapes>& iEdges,
                           double iFuzzy, const std::function<QORShapes(int face, const QORShapes& parts)>& iKept);
 
+/// Faces of a middle, with those that go on in one plane made one.
+TopoDS_Shape WithWholePlanes(const QORShapes& iFaces);
+
 }  // namespace middles
