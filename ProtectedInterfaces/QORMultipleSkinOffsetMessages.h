@@ -5,6 +5,8 @@
 // Faces deformed one by one.
 inline const QORMessageKey QORPolyMorphingMain("TopOpInPolyMorphingMain_ERR_8911", "The layer could not be deformed.");
 inline const QORMessageKey QORPolyMorphingNoFaces("TopOpInPolyMorphingNoFaces", "No faces were told to be deformed.");
+inline const QORMessageKey QORPolyMorphingForeignFaces(
+    "TopOpInPolyMorphingForeignFaces", "These faces do not belong to the layer that is to be deformed.");
 inline const QORMessageKey QORPolyMorphingDeform("TopOpInPolyMorphingDeformFailiure_ERR_8913",
                                                  "This face cannot be deformed so: it would fold or tear.");
 inline const QORMessageKey QORPolyMorphingAssemble("TopOpInPolyMorphingAssembleFailiure_ERR_8914",

@@ -37,6 +37,7 @@ class QORTopAutoFilletOnPliesImpl : public QORExtTopOperator {
  private:
   struct Loop;  // what the iterations of a run share
   PliesPlace Place();
+  void CheckCells();
   bool RunRibbonIteration(PliesPass iPass, Loop& ioLoop, PliesState& ioState);
   QORBody* Preview(PliesState iState);
   void AddEndOfRunWarnings(const PliesState& iState);

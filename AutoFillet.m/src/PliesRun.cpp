@@ -179,6 +179,7 @@ int QORTopAutoFilletOnPliesImpl::Run() {
   });
   CheckRadii(_settings, GetFactory());
   const PliesPlace place = Place();
+  CheckCells();
   PliesState state = StartPlies(place, _settings);
   if (_settings.previewOnly) return SetResult(Preview(state)), 0;
 
@@ -197,6 +198,16 @@ int QORTopAutoFilletOnPliesImpl::Run() {
   if (GetJournal()) loop.journal.Duplicate(GetJournal());
   SetResult(loop.bodies.Release(state.body));
   return 0;
+}
+
+/// Cells that are not of the body, such as those of a former version of it, would be overlooked without a word.
+void QORTopAutoFilletOnPliesImpl::CheckCells() {
+  QORListPtrQORCell cells, foreign;
+  cells.Append(_settings.keepFaces), cells.Append(_settings.slopeEdges), cells.Append(_settings.patchVertices);
+  cells.RemoveNulls();
+  for (QORCell* cell : cells)
+    if (!cell->IsIn(_settings.body)) foreign.Append(cell);
+  if (foreign.Size()) Warn(QORFilletForeignCells, foreign);
 }
 
 /// False: nothing is left to try in this pass.

@@ -31,6 +31,7 @@ class QORTopPolyMorphingImpl : public QORPersistentExtTopOperator {
  private:
   std::vector<QORPMEdge> BuildSampledCells() const;
   void CreateMorphingAreas();
+  void CheckFaces();
   bool MorphAreas();  // false when the run ends without a result
   bool MorphArea(QORMorphingArea& ioArea);
   QORPersistentBody* DeformArea(const QORMorphingArea& iArea, QORPersistentBody* iPart, int iSteps);

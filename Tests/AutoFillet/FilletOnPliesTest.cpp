@@ -210,6 +210,17 @@ TEST(FilletOnPlies, RefusesWhatItCannotDo) {
   }
 }
 
+// Such as those of a former version of the body.
+TEST(FilletOnPlies, TellsOfCellsThatAreNotOfTheBody) {
+  QORGeoFactory factory;
+  const Fillet fillet = Create(Shapes::Box(&factory, 10, 20, 30), 0.9, 1.1,
+                               {Shapes::FaceAt(Shapes::Box(&factory, 10, 20, 30), {5, 10, 30})});
+  fillet->Run();
+  const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+  ASSERT_TRUE(warning);
+  EXPECT_STREQ(warning->GetKey(), QORFilletForeignCells);
+}
+
 TEST(FilletOnPlies, RefusesNullInputs) {
   QORGeoFactory factory;
   QORBody* const box = Shapes::Box(&factory, 10, 10, 10);

@@ -10,12 +10,16 @@
 #include "Operators/Check.h"
 #include "Operators/Fill.h"
 #include "Operators/Fillet.h"
+#include "Operators/GeneralFuse.h"
 #include "Operators/Measure.h"
 #include "Operators/Offset.h"
+#include "Operators/Outline.h"
 #include "Operators/Primitives.h"
 #include "Operators/Projection.h"
+#include "Operators/Simplify.h"
 #include "Operators/Sweep.h"
 #include "Operators/Wires.h"
+#include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
 
@@ -100,11 +104,31 @@ TEST(Failures, WhatIsMissingOrNoNumberIsRefused) {
   const double none = std::nan("");
   QORListPtrQORFace faces;
   faces.Append(nullptr);
+  QORBody *const point = QORCreateVertex(&run.factory, run.data, QORMathPoint(1, 2, 3)), *const ball = Shapes::Sphere(
+                                                                                             &run.factory, 5);
   const std::function<QORTopOperator*()> cases[] = {
       [&] {
         return new QORSolidCuboid(&run.factory, run.data, {0, 0, 0}, {none, 0, 0}, {0, 6, 0}, {0, 0, 4});
       },
-      [&] { return QORCreateTopReflectLine(&run.factory, run.data, faces, QORMathK, 90); }};
+      [&] { return QORCreateTopReflectLine(&run.factory, run.data, faces, QORMathK, 90); },
+      [&] { return new QORTopRemoveFace(&run.factory, run.data, Shapes::Box(&run.factory, 1, 2, 3), faces); },
+      [&] {
+        return QORCreateTopLineFromDirection(&run.factory, run.data, point, {none, 0, 0}, 5);
+      },
+      [&] {
+        QORTopSilhouette* const outline = QORCreateTopSilhouette(&run.factory, run.data, ball);
+        outline->SetViewDirection({0, none, 0});
+        return outline;
+      },
+      [&] {
+        QORTopPartingLine* const line = QORCreateTopPartingLine(&run.factory, run.data, ball);
+        line->SetViewDirection({0, none, 0});
+        return line;
+      },
+      [&] {
+        QORBody* const points[] = {point, run.factory.CreateBody()};
+        return QORCreateTopSplineOperator(&run.factory, run.data, 2, points, nullptr, nullptr, nullptr);
+      }};
   for (const auto& make : cases) {
     const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { run.Result(make()); }));
     ASSERT_TRUE(error);
@@ -129,6 +153,19 @@ TEST(Failures, OfNothingComesNothing) {
   std::unique_ptr<QORCheckerBody> check(QORCreateBodyChecker(&run.factory, run.data, nothing));
   check->Run();
   EXPECT_TRUE(check->GetLogicalResult());
+}
+
+TEST(Failures, EmptyBodiesAmongOthersDoNoHarm) {
+  OneRun run;
+  QORListPtrQORBody bodies;
+  bodies.Append(Shapes::Rectangle(&run.factory, 10, 10));
+  bodies.Append(Shapes::Sheet(&run.factory, {10, 0, 0}, {10, 0, 0}, {0, 10, 0}));
+  bodies.Append(run.factory.CreateBody());
+  EXPECT_NEAR(Measures::Area(run.Result(QORCreateTopAssemble(&run.factory, run.data, bodies))), 200, 1e-6);
+  EXPECT_NEAR(Measures::Area(run.Result(QORCreateGMMultiBodyMergerOpe(&run.factory, run.data, bodies))), 200, 1e-6);
+  QORTopSilhouette* const outline = QORCreateTopSilhouette(&run.factory, run.data, bodies);
+  outline->SetSharpEdges(1);
+  EXPECT_GT(Measures::Length(run.Result(outline)), 0);
 }
 
 }  // namespace

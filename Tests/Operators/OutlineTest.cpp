@@ -169,6 +169,17 @@ TEST(Outline, OutermostLinesCloseWhereTheyPassClosely) {
   }
 }
 
+// Walls that a picture of the part does not show: the borders of the holes are no outermost lines.
+TEST(Outline, OutermostLinesOfThinTubes) {
+  for (const double wall : {3., 0.05, 0.01}) {
+    OneRun run;
+    auto* const outline = QORCreateTopSilhouette(&run.factory, run.data, Shapes::Tube(&run.factory, 10, 10 - wall, 5));
+    outline->SetSharpEdges(1), outline->SetOuterOnly(1);
+    outline->SetOutputPlane(QORMathPlane({0, 0, 0}, QORMathK));
+    EXPECT_NEAR(Measures::Length(run.Result(outline)), 2 * QORPI * 10, 1e-3);
+  }
+}
+
 // An angle of two plates 40 and 20 wide is a line there, which ends without a gap. Behind a block, 10 of it stand out.
 TEST(Outline, OutermostLinesOfSkinsSeenEdgeOn) {
   QORGeoFactory factory;

@@ -107,6 +107,24 @@ TEST_F(PolyMorphing, OlderRecordsAreRead) {
   EXPECT_NEAR(Measures::Distance(byEdges.Run(), {25, 50, 5}), 0, 1e-6);
 }
 
+// Such as those of a former version of the skin. An empty one has none at all.
+TEST_F(PolyMorphing, FacesOfAnotherSkinAreNamed) {
+  QORBody* const sheet = Shapes::Sheet(&factory, {0, 0, 0}, {50, 0, 0}, {0, 100, 0});
+  QORListValQORMathPoint sources, targets;
+  sources.Append({0, 0, 0}), targets.Append({0, 0, 3});
+  for (QORBody* skin : {Shapes::Rectangle(&factory, 50, 100), factory.CreateBody()}) {
+    const std::unique_ptr<QORTopPolyMorphingOpe> morph(QORCreateTopPolyMorphingOpe(&factory, data, skin));
+    morph->AppendDeform(sheet->GetFaces(), sources, targets);
+    const auto error = QORTry([&] { morph->Run(); });
+    ASSERT_TRUE(error);
+    EXPECT_STREQ(error->GetKey(), QORPolyMorphingForeignFaces);
+    morph->SetAllowPartialResult(1);
+    const auto nothingLeft = QORTry([&] { morph->Run(); });
+    ASSERT_TRUE(nothingLeft);
+    EXPECT_STREQ(nothingLeft->GetKey(), QORPolyMorphingAssemble);
+  }
+}
+
 // The first sheet rises to 5, the second one is lifted with it.
 TEST_F(PolyMorphing, NeighboursThatAreDeformedApartStillMeet) {
   const Goal ramp = [](const QORMathPoint& p) { return QORMathPoint(p[0], p[1], std::min(5., p[0] / 10)); };

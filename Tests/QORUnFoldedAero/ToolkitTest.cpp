@@ -231,6 +231,17 @@ TEST_F(Toolkit, DirectionsTurnWithTheirWire) {
   EXPECT_LT((slanting - QORMathVector(0, 1, 0)).Norm(), 1e-6);
 }
 
+TEST_F(Toolkit, ShapesOfTheWrongKindAreRefused) {
+  QORBody* const line = Shapes::Polyline(factory, {{0, 0, 0}, {50, 0, 0}});
+  QORMathVector across(0, 1, 0);
+  unsigned char isInShell = 0;
+  EXPECT_LT(Tools::EvalVectorialProductOnNewPoint(line, line, Point({20, 0, 0}), across, isInShell, {}), 0);
+  QORMathPlane plane;
+  QORCurve* curve = nullptr;
+  EXPECT_FALSE(QORUnFoldedAeroTopoTools::IsPlane(nullptr, plane));
+  EXPECT_FALSE(QORUnFoldedAeroTopoTools::GetLineCurve(nullptr, curve));
+}
+
 TEST_F(Toolkit, EndsOnBordersStayOnBorders) {
   using Utilities = QORUnFoldedAeroToolkitUtilities;
   QORBody* const start = Shapes::Sheet(factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0});

@@ -84,6 +84,32 @@ TEST(ShapeOperator, WhatIsBrokenOffLeavesNothing) {
   }
 }
 
+// A refusal and a stop: later runs with the same journal would follow cells that are gone.
+TEST(ShapeOperator, WhatHasFailedIsNotInTheJournal) {
+  struct Failing : QORTopOperator {
+    using QORTopOperator::QORTopOperator;
+    int RunOperator() override {
+      GetJournal()->ReportDeletion(told);
+      isStopped ? QORError::Throw(QORVUXInterruptCreation()) : Fail("a refusal");
+    }
+    QORListPtrQORGeometry told;
+    bool isStopped = false;
+  };
+  QORGeoFactory factory;
+  QORVUXJournalList journal;
+  QORListPtrQORGeometry faces;
+  faces.Append(Shapes::Box(&factory, 1, 1, 1)->GetFaces());
+  journal.ReportDeletion(faces);
+  for (const bool isStopped : {false, true}) {
+    Failing operation(&factory, QORTopData(nullptr, &journal));
+    operation.told.Append(Shapes::Box(&factory, 2, 2, 2)->GetFaces()), operation.isStopped = isStopped;
+    const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { operation.Run(); }));
+    EXPECT_TRUE(error);
+    EXPECT_EQ(journal.GetFate(operation.told[1]), QORVUXJournalList::Untouched);
+    EXPECT_EQ(journal.GetFate(faces[1]), QORVUXJournalList::Gone);
+  }
+}
+
 TEST(ShapeOperator, WhatIsBrokenOffLeavesTheWorkOfOthers) {
   QORGeoFactory factory;
   QORBody *box = nullptr, *both = nullptr;

@@ -67,6 +67,7 @@ void KeepThoseThatTellSlopes(const std::function<Vector(double)>& iPlaceAt, doub
 QORDeformedSkin::QORDeformedSkin(const TopoDS_Shape& iShape, const std::shared_ptr<const QORSpaceMap>& iMap,
                                  const varoffset::Poll& iPoll)
     : _map(iMap) {
+  if (iShape.IsNull()) return;  // of an empty body
   if (skins::CellsOf(iShape, TopAbs_FACE).empty()) {
     MakeWires(iShape);
     return;

@@ -111,12 +111,6 @@ QOREdgeOperator::QOREdgeOperator(QORGeoFactory* iFactory, const QORTopData& iDat
 
 namespace {
 
-TopoDS_Vertex OneVertex(const TopoDS_Shape& iBody) {
-  QORShapes vertices = skins::CellsOf(iBody, TopAbs_VERTEX);
-  if (vertices.empty()) throw Standard_Failure("a body without a vertex is no point");
-  return TopoDS::Vertex(vertices[0]);
-}
-
 constexpr const char* kLongLine = "a line longer than any model";
 
 // The line gets end vertices of its own; those that stand on given ones come from them.
@@ -136,7 +130,7 @@ QORTopOperator* QORCreateTopLineOperatorFromPoints(QORGeoFactory* iFactory, cons
                                                    QORBody* iTo) {
   if (!iFactory || !iFrom || !iTo) return nullptr;
   return new QORComputedOperator(iFactory, iData, {iFrom, iTo}, [=](QORShapeRun& run) {
-    TopoDS_Vertex from = OneVertex(run.GetShape(iFrom)), to = OneVertex(run.GetShape(iTo));
+    TopoDS_Vertex from = skins::OneVertex(run.GetShape(iFrom)), to = skins::OneVertex(run.GetShape(iTo));
     return Line(from, BRep_Tool::Pnt(to), to);
   });
 }
@@ -146,8 +140,8 @@ QORTopOperator* QORCreateTopLineFromDirection(QORGeoFactory* iFactory, const QOR
   if (!iFactory || !iFrom) return nullptr;
   gp_Vec way = QORToOcct(QORMathVector(iDirection)) * iLength;
   return new QORComputedOperator(iFactory, iData, {iFrom}, [=](QORShapeRun& run) {
-    QORRequireLength(iLength, iFactory, kLongLine);
-    TopoDS_Vertex from = OneVertex(run.GetShape(iFrom));
+    QORRequireLength(way.Magnitude(), iFactory, kLongLine);
+    TopoDS_Vertex from = skins::OneVertex(run.GetShape(iFrom));
     return Line(from, BRep_Tool::Pnt(from).Translated(way));
   });
 }
@@ -157,7 +151,7 @@ QORTopOperator* QORCreateTopLineOperatorNormalToShell(QORGeoFactory* iFactory, c
   if (!iFactory || !iPoint || !iShell) return nullptr;
   return new QORComputedOperator(iFactory, iData, {iPoint}, [=](QORShapeRun& run) -> QORShapeOutcome {
     QORRequireLength(iLength, iFactory, kLongLine);
-    TopoDS_Vertex from = OneVertex(run.GetShape(iPoint));
+    TopoDS_Vertex from = skins::OneVertex(run.GetShape(iPoint));
     gp_Vec normal;
     if (!skins::NormalBelow(run.GetShape(iShell), BRep_Tool::Pnt(from), normal)) return {};
     return Line(from, BRep_Tool::Pnt(from).Translated(normal * iLength));
@@ -282,7 +276,7 @@ QORBody* QORIBasicBodyFactory::CreatePlane(const QORTopData& iData, int iKind, i
   constexpr int normalToWire = 5;
   if (iKind != normalToWire || !iPoint || !iWire) return nullptr;
   return QORRunOnce(new QORComputedOperator(_factory, iData, {}, [&](QORShapeRun&) -> QORShapeOutcome {
-    gp_Pnt point = BRep_Tool::Pnt(OneVertex(QOROcctBridge::ToOcct(iPoint)));
+    gp_Pnt point = BRep_Tool::Pnt(skins::OneVertex(QOROcctBridge::ToOcct(iPoint)));
     skins::Track track(QOROcctBridge::ToOcct(iWire));
     gp_Vec tangent = track.GetTangent(track.Find(track.NearestTo(point)));
     double size = LargestFace(_factory);

@@ -10,7 +10,7 @@ QORTopRemoveFace::QORTopRemoveFace(QORGeoFactory* iFactory, const QORTopData& iD
                                    const QORListPtrQORFace& iFaces)
     : QORTopOperator(iFactory, iData), _solid(iSolid), _faces(iFaces) {
   AddInputBody(iSolid, QORTopMainInput);
-  for (QORFace* face : _faces) AddInputObject(face, QORTopOtherInput);
+  for (QORFace* face : _faces) AddInputObject(QORVUXCheck(face), QORTopOtherInput);
 }
 
 int QORTopRemoveFace::RunOperator() {

@@ -207,6 +207,7 @@ int QORTopSilhouette::RunOperator() {
   _wires = 0;
   _faces.RemoveAll();
   if (std::none_of(_bodies.begin(), _bodies.end(), HasFaces)) Fail(QOROutlineNothingToSee);
+  if (!(_direction.Norm() > 0)) Fail(QOROutlineNoView);
   const double gap = std::max(_tolerance, skins::kResolution);
   outlines::View view{QORToOcct(_direction), {}};
   if (_hasEye) view.eye = QORToOcct(_eye);
@@ -220,7 +221,7 @@ int QORTopSilhouette::RunOperator() {
     std::unique_ptr<outlines::Sight> sight;
     if (!_hidden || _outer) sight = std::make_unique<outlines::Sight>(cutting::Together(bodies), view);
     const gp_Pln plane(QORToOcct(_plane.GetOrigin()), gp_Vec(QORToOcct(_plane.GetNormal())));
-    outlines::FlatLines flat(gap);
+    outlines::FlatLines flat(plane, gap);
     for (const TopoDS_Shape& body : bodies) {
       run.Poll();
       const outlines::ViewLines lines(body, [&](const gp_Pnt& point) { return view.At(point); });
@@ -301,7 +302,7 @@ void QORTopPartingLine::GetListOfFacesAndSides(QORListPtrQORFace& ioFaces, QORRa
 int QORTopPartingLine::RunOperator() {
   _faces.RemoveAll(), _sides.clear();
   if (!HasFaces(_body)) Fail(QOROutlineNothingToSee);
-  if (_mode == Moving && _direction.Norm() + _turn.Norm() < 1e-12) Fail(QOROutlineNoView);
+  if (!(_direction.Norm() + _turn.Norm() >= 1e-12)) Fail(QOROutlineNoView);  // no number is less, too
   const gp_Vec direction = QORToOcct(_direction), turn = QORToOcct(_turn);
   const gp_Pnt eye = QORToOcct(_eye);
   // A face is on side 1 when it looks where the view leads: what comes towards an eye that looks back.

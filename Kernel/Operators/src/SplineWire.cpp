@@ -43,7 +43,7 @@ int QORTopSplineOperator::RunOperator() {
         std::vector<int> flags;
         QORShapes vertices;
         for (size_t i = 0; i < _points.size(); i++) {
-          vertices.push_back(skins::CellsOf(run.GetShape(QORVUXCheck(_points[i])), TopAbs_VERTEX).at(0));
+          vertices.push_back(skins::OneVertex(run.GetShape(QORVUXCheck(_points[i]))));
           points.AddPoint(QORFromOcct(BRep_Tool::Pnt(TopoDS::Vertex(vertices.back()))));
           const QORMathVector &tangent = _tangents[i], &bend = _seconds[i];
           first.AddPoint(QORMathPoint(tangent[0], tangent[1], tangent[2]));

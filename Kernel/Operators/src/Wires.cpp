@@ -40,11 +40,7 @@ PlaceOnWire PlaceAt(const skins::Track& iTrack, double iLength) {
   return {iTrack.GetPoint(place).Translated(iTrack.GetTangent(place) * over), {}};
 }
 
-gp_Pnt PointOf(QORBody* iPoint) {
-  QORShapes vertices = skins::CellsOf(QOROcctBridge::ToOcct(iPoint), TopAbs_VERTEX);
-  if (vertices.empty()) throw Standard_Failure("a body without a vertex is no point");
-  return BRep_Tool::Pnt(TopoDS::Vertex(vertices[0]));
-}
+gp_Pnt PointOf(QORBody* iPoint) { return BRep_Tool::Pnt(skins::OneVertex(QOROcctBridge::ToOcct(iPoint))); }
 
 }  // namespace
 
@@ -182,7 +178,7 @@ QORTopOperator* QORCreateExtrapDirOnShell(QORGeoFactory* iFactory, const QORTopD
   if (!iFactory || !iPoint || !iShell) return nullptr;
   gp_Vec direction = QORToOcct(iDirection);
   auto* walker = new QORComputedOperator(iFactory, iData, {iPoint}, [=](QORShapeRun& run) {
-    TopoDS_Vertex start = TopoDS::Vertex(skins::CellsOf(run.GetShape(iPoint), TopAbs_VERTEX).at(0));
+    TopoDS_Vertex start = skins::OneVertex(run.GetShape(iPoint));
     QORShapeOutcome outcome;
     BRep_Builder make;
     TopoDS_Wire wire;
@@ -289,7 +285,7 @@ int QORTopologicalBlendCurve::RunOperator() {
       gp_Vec tangent = track.GetTangent(place) * side.sense, bend(0, 0, 0);
       if (side.order >= 2) bend = (second - tangent * (second * tangent)) / first.SquareMagnitude();
       if (side.order == 0) tangent = gp_Vec(PointOf(side.point), PointOf(_sides[1 - i].point)).Normalized();
-      ends[i] = TopoDS::Vertex(skins::CellsOf(run.GetShape(side.point), TopAbs_VERTEX).at(0));
+      ends[i] = skins::OneVertex(run.GetShape(side.point));
       gp_Pnt start = BRep_Tool::Pnt(ends[i]), next = start.Translated(tangent * (chord / 5));
       gp_Pnt after = start.Translated(tangent * (2 * chord / 5) + bend * (chord * chord / 20));
       poles(i ? 6 : 1) = start;

@@ -144,6 +144,15 @@ int QORTopOperator::Run() {
     if (former && GetNumberOfReplay() != runs && Extension().QORExtTopOperator::GetResult() == former)
       SetResult(nullptr);
   };
+  // A journal that goes on telling of cells that are gone would give later runs a wrong history. Some leave a result,
+  // though, and that keeps its own.
+  QORVUXJournalList* const journal = GetJournal();
+  const int known = journal ? journal->GetNbItems() : 0;
+  const auto forgetItems = [&] {
+    if (!journal || Extension().QORExtTopOperator::GetResult()) return;
+    const std::vector<QORVUXJournalItem*> items = journal->GetItems();
+    for (size_t i = size_t(known); i < items.size(); i++) items[i]->SetActiveMode(0);
+  };
   // Few steps reckon with being broken off, and a crash leaves all functions without their ends.
   const auto cleanUp = [&] {
     RemoveAllWarning();
@@ -172,11 +181,13 @@ int QORTopOperator::Run() {
   } catch (...) {  // one of the caller's own
     forgetFormer();
     cleanUp();
+    forgetItems();
     throw;
   }
   if (!error) return status;
   forgetFormer();
   if (!error->IsSoft()) cleanUp();  // a refusal shows places that lie in the factory
+  forgetItems();
   QORError::Throw(error);
 }
 

@@ -38,6 +38,7 @@ int QORTopPolyMorphingImpl::RunPersistentOperator() {
   if (mayUseWorker && level && std::atoi(level) >= 1 && !GetMLOProjectLevel(Pilot::POLYMORPH_QUALITY))
     return RunInWorker();
   CreateMorphingAreas();
+  if (!allowsPartialResult) CheckFaces();  // else each is left out, with a warning
   CreateDebugBodies();
   if (!MorphAreas()) return 1;
   if (GetMLOProjectLevel(Pilot::POLYMORPH_QUALITY)) DumpAreaKPI(), CheckDeformationVectors();
@@ -82,6 +83,14 @@ void QORTopPolyMorphingImpl::CreateMorphingAreas() {
   }
   for (size_t i = 0; i < _areas.size(); i++) _areas[i].quality.number = int(i) + 1, _areas[i].ComputeType();
   if (GetMLOProjectStatus(Pilot::POLYMORPH_OFFSET) || GetMLOProjectLevel(Pilot::POLYMORPH_QUALITY)) AnalyseOffsets();
+}
+
+void QORTopPolyMorphingImpl::CheckFaces() {
+  QORListPtrQORCell foreign;
+  for (const QORMorphingArea& area : _areas)
+    for (QORCell* face : area.faces)
+      if (!face->IsIn(GetInputPersistentBody()->GetBody())) foreign.Append(face);
+  if (foreign.Size()) Fail(QORPolyMorphingForeignFaces, foreign);
 }
 
 bool QORTopPolyMorphingImpl::MorphAreas() {

@@ -473,8 +473,9 @@ long QORUnFoldedAeroGeomTools::EvalVectorialProductOnNewPoint(QORBody* iWire, QO
   if (!iShell || GetWire(iWire, wire) < 0 || GetMathPoint(iPoint, point) < 0) return E_FAIL;
   const QORUnFoldedAeroCompositeWire track(iWire);
   const ShellSections shell(iShell, iData.GetSoftwareConfiguration());
+  ShellSections::Place place;
+  if (!shell.Find(point, place)) return E_FAIL;  // it has no faces
   const auto across = [&](double iPlace, QORMathVector& oNormal) {
-    ShellSections::Place place;
     shell.Find(track.GetPoint(iPlace), place);
     oNormal = shell.GetNormal(place);
     return QORMathDirection(oNormal ^ track.GetTangent(iPlace));

@@ -228,7 +228,7 @@ long QORUnFoldedAeroTopoTools::GetShellMathNormalAtVertex(QORBody* iShell, const
 
 bool QORUnFoldedAeroTopoTools::IsPlane(QORBody* iShell, QORMathPlane& oPlane) {
   QORListPtrQORCell faces;
-  iShell->GetCells(2, faces);
+  if (iShell) iShell->GetCells(2, faces);
   QORMathPlane first;
   for (int i = 1; i <= faces.Size(); i++) {
     auto* const surface = dynamic_cast<QORPlane*>(faces[i]->CastToFace()->GetSurface()->GetReferenceSurface());
@@ -255,7 +255,7 @@ bool QORUnFoldedAeroTopoTools::GetPlaneSurface(QORBody* iShell, QORSurface*& oSu
 
 bool QORUnFoldedAeroTopoTools::GetLineCurve(QORBody* iWire, QORCurve*& oCurve) {
   QORListPtrQORCell edges;
-  iWire->GetCells(1, edges);
+  if (iWire) iWire->GetCells(1, edges);
   for (QORCell* cell : edges) {
     QOREdge* const edge = cell->CastToEdge();
     QORCrvLimits limits;

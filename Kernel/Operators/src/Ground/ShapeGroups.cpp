@@ -124,7 +124,8 @@ TopoDS_Shape Together(const QORShapes& iShapes) {
   TopoDS_Compound all;
   BRep_Builder builder;
   builder.MakeCompound(all);
-  for (const TopoDS_Shape& shape : iShapes) builder.Add(all, shape);
+  for (const TopoDS_Shape& shape : iShapes)
+    if (!shape.IsNull()) builder.Add(all, shape);  // a body may be empty
   return all;
 }
 

@@ -2,6 +2,8 @@
 // For the kernel's own sources: this header knows OCCT.
 #include <Bnd_Box.hxx>
 #include <TopoDS_Edge.hxx>
+#include <gp_Pln.hxx>
+#include <gp_Pnt2d.hxx>
 #include <limits>
 #include <map>
 #include <set>
@@ -20,7 +22,7 @@ class FlatLines {
     bool isBorder = false;  // of a skin
     bool isOpen = false;    // it ends at a gap
   };
-  explicit FlatLines(double iDistance) : _distance(iDistance) {}
+  FlatLines(const gp_Pln& iPlane, double iDistance) : _plane(iPlane), _distance(iDistance) {}
   void Add(const TopoDS_Edge& iEdge, const TopoDS_Shape& iCarrier, bool iIsBorder);
   /// Parts of the lines, each place once. Closed: with all lines there none of the outermost ones can end, so where the
   /// triangles of the sight tell otherwise, the shortest way along the lines leads on. Only a skin seen edge on is a
@@ -51,7 +53,10 @@ class FlatLines {
   static Way FindWay(int iStart, const std::set<int>& iLoose, const std::vector<Piece>& iPieces,
                      const std::multimap<int, size_t>& iAt);  // the pieces by their ends
   std::map<int, double> Close(std::vector<Piece>& ioPieces) const;
+  void DropEnclosed(std::vector<Piece>& ioPieces, const std::map<int, double>& iGaps) const;
+  std::vector<gp_Pnt2d> PointsOf(const Piece& iPiece) const;
 
+  gp_Pln _plane;
   double _distance;
   std::vector<Line> _lines;
   std::vector<Bnd_Box> _boxes;

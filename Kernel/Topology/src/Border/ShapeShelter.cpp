@@ -294,7 +294,8 @@ class NewEdges {
 void QORShapeShelter::Recognise(const QORShapeOutcome& iOutcome, const QORShapes& iInputs) {
   TopTools_IndexedMapOfShape former, present;
   std::optional<NewEdges> edges;
-  for (const TopoDS_Shape& input : iInputs) TopExp::MapShapes(input, former);
+  for (const TopoDS_Shape& input : iInputs)
+    if (!input.IsNull()) TopExp::MapShapes(input, former);
   TopExp::MapShapes(iOutcome.shape, present);
 
   TopTools_DataMapOfShapeShape origins;
