@@ -399,6 +399,7 @@ class Model {
   void JoinPrints(const offsets::Face& iFace, const offsets::Loop& iLoop, std::vector<std::vector<gp_Pnt2d>>& ioPrints);
   bool JoinSteps();
   double MostGapOf(int iEdge) const;
+  bool IsTightEdge(int iEdge) const;
   bool IsTight(int iFace) const;
   bool CanBeMeshed(int iFace) const;
   std::vector<char> FindSound() const;

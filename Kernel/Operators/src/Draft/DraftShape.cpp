@@ -287,14 +287,15 @@ double Model::MostGapOf(int iEdge) const {
 }
 
 /// Tolerances must not hide a border that misses its surfaces: a checker would call that valid.
+bool Model::IsTightEdge(int iEdge) const {
+  const offsets::Edge& edge = solid.edges[iEdge];
+  const bool isPartOfOld = _borders[iEdge].way == Way::Stays && edge.curve == edge.guide;  // as good as it was
+  return edge.pole || isPartOfOld || edge.tolerance <= MostGapOf(iEdge) || EndsOut(iEdge);
+}
 bool Model::IsTight(int iFace) const {
-  for (const offsets::Loop& loop : solid.faces[iFace].loops)
-    for (const offsets::Use& use : loop) {
-      const offsets::Edge& edge = solid.edges[use.edge];
-      const bool isPartOfOld = _borders[use.edge].way == Way::Stays && edge.curve == edge.guide;  // as good as it was
-      if (!edge.pole && !isPartOfOld && edge.tolerance > MostGapOf(use.edge) && !EndsOut(use.edge)) return false;
-    }
-  return true;
+  return std::ranges::all_of(solid.faces[iFace].loops, [&](const offsets::Loop& loop) {
+    return std::ranges::all_of(loop, [&](const offsets::Use& use) { return IsTightEdge(use.edge); });
+  });
 }
 
 /// Of a face that is not sound: its worst borders, else where some run across each other. One that has moved comes with
@@ -394,6 +395,8 @@ offsets::Built Model::Build() {
   for (size_t e = 0; e < solid.edges.size(); e++) {
     offsets::Edge& edge = solid.edges[e];
     if (!edge.alive || edge.pole || _keepsEdge[e]) continue;
+    // Its vertex may be one of the part: all later tries would take such a gap for that of the part.
+    if (!IsTightEdge(e)) continue;
     make.UpdateEdge(edge.made, edge.tolerance);
     for (const bool last : {false, true}) {
       const TopoDS_Vertex& vertex = solid.vertices[End(e, last)].made;
