@@ -34,9 +34,15 @@ class QORExport BallRoom {
   bool Touches(const QORMathPoint& iCentre, const SharpEdge& iEdge) const;
   bool IsOnTheSameSide(const QORMathPoint& iOnEdge, const QORMathPoint& iCentre, double iRadius) const;
 
+  struct Face {
+    QORFace* face;
+    QORMathBox box;
+    std::optional<QORSurParam> middle;  // where the way to the nearest place begins
+  };
+
   QORBody* _body;
   double _smallestRadius;
   mutable double _size = 0;  // of the part; 0: not asked for yet
-  mutable std::vector<std::pair<QORFace*, QORMathBox>> _boxes;
+  mutable std::vector<Face> _faces;
   mutable std::shared_ptr<class QORAutoFilletCollidablePolyhedron> _walls;
 };

@@ -161,13 +161,15 @@ bool BallRoom::LiesOpen(const Ball& iBall) const {
   constexpr double kNear = 2;  // in radii
   const double radius = iBall.edge->radius;
   if (iBall.centre.DistanceTo(iBall.onEdge) > kNear * radius) return false;
-  if (_boxes.empty())
-    for (QORFace* face : _body->GetFaces()) face->GetBox(_boxes.emplace_back(face, QORMathBox()).second);
-  return std::ranges::none_of(_boxes, [&](const auto& one) {
-    if (one.second.SquareDistanceTo(iBall.centre) > std::pow((2 - kFree) * radius, 2))
-      return std::ranges::count(iBall.edge->sides, one.first) > 0;  // it has left its own face
+  if (_faces.empty())
+    for (QORFace* face : _body->GetFaces()) face->GetBox(_faces.emplace_back(face, QORMathBox()).box);
+  return std::ranges::none_of(_faces, [&](Face& one) {
+    if (one.box.SquareDistanceTo(iBall.centre) > std::pow((2 - kFree) * radius, 2))
+      return std::ranges::count(iBall.edge->sides, one.face) > 0;  // it has left its own face
+    if (!one.middle) one.middle = MiddleOf(one.face);
     QORMathPoint foot;
-    one.first->GetSurface()->EvalPoint(NearestOn(one.first, iBall.centre), foot);
+    QORSurface* const surface = one.face->GetSurface();
+    surface->EvalPoint(NearestOn(surface, iBall.centre, *one.middle), foot);
     return foot.DistanceTo(iBall.centre) < (1 + kFree) / 2 * radius;  // triangles would lie a little nearer
   });
 }

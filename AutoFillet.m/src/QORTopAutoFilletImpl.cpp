@@ -87,8 +87,16 @@ std::unique_ptr<QORTopFilletAssistant> QORTopAutoFilletImpl::CreateFilletAssista
 
 /// Neither has an edge room, nor does a thin plate get round as a whole.
 bool QORTopAutoFilletImpl::FitsNowhere(const std::vector<SharpEdge>& iEdges, const BallRoom& iRoom) const {
-  return std::ranges::none_of(iEdges, [&](const SharpEdge& edge) { return iRoom.IsOpen(edge); }) &&
-         std::ranges::none_of(iEdges, [&](const SharpEdge& edge) { return iRoom.HasRoom(edge); }) &&
+  if (std::ranges::any_of(iEdges, [&](const SharpEdge& edge) { return iRoom.IsOpen(edge); })) return false;
+  // One that has room is enough, and mostly there is one among a few: these take a mesh of what is near them only.
+  constexpr size_t kFew = 8;
+  std::vector<SharpEdge> few;
+  for (size_t i = 0; i < iEdges.size(); i += 1 + iEdges.size() / kFew) few.push_back(iEdges[i]);
+  const auto hasRoomIn = [](const std::vector<SharpEdge>& edges, const BallRoom& room) {
+    return std::ranges::any_of(edges, [&](const SharpEdge& edge) { return room.HasRoom(edge); });
+  };
+  const double smallest = std::ranges::min_element(iEdges, {}, &SharpEdge::radius)->radius;
+  return !hasRoomIn(few, BallRoom(_body, smallest, few)) && !hasRoomIn(iEdges, iRoom) &&
          std::ranges::none_of(FindNarrowFaces(_body, iEdges), &NarrowFace::face);
 }
 

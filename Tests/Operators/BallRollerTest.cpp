@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "Support/LooseSheet.h"
 #include "Support/Shapes.h"
 #include "Topology/Objects.h"
 
@@ -62,6 +63,16 @@ TEST(BallRoller, StaysOnADiscAllRound) {
   QORBallRoller roller(post);
   for (const QORMathPoint& rim : {QORMathPoint(0, 10, 0), {0, -10, 0}, {0, 10, 20}, {0, -10, 20}})
     for (const QORBallPlace& place : roller.Roll(Shapes::EdgeAt(post, rim), 1).places)
+      for (const QORBallContact& contact : place.contacts) EXPECT_EQ(contact.status, QORBallContact::OnFace);
+}
+
+// Some files end edges before their corner, by less than its tolerance: the rim of each face has gaps there.
+TEST(BallRoller, StaysOnFacesWhoseEdgesEndBeforeTheirCorners) {
+  constexpr double kGap = 0.1;
+  QORGeoFactory factory;
+  QORBody* const body = Shapes::BoxWithShortEdges(&factory, 10, kGap);
+  for (const QORMathPoint& edge : {QORMathPoint(5, 0, 0), QORMathPoint(0, 5, 0), QORMathPoint(0, 0, 5)})
+    for (const QORBallPlace& place : QORBallRoller(body).Roll(Shapes::EdgeAt(body, edge), kGap / 2, 1).places)
       for (const QORBallContact& contact : place.contacts) EXPECT_EQ(contact.status, QORBallContact::OnFace);
 }
 

@@ -1,6 +1,7 @@
 #include "Support/LooseSheet.h"
 
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepPrimAPI_MakeBox.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <GeomConvert.hxx>
@@ -37,6 +38,16 @@ QORBody* Shapes::LooseSheet(QORGeoFactory* iFactory, double iGap) {
   for (TopExp_Explorer vertices(sheet, TopAbs_VERTEX); vertices.More(); vertices.Next())
     builder.UpdateVertex(TopoDS::Vertex(vertices.Current()), 1.2 * iGap);
   return FromOcct(iFactory, sheet);
+}
+
+QORBody* Shapes::BoxWithShortEdges(QORGeoFactory* iFactory, double iSize, double iGap) {
+  const TopoDS_Shape box = BRepPrimAPI_MakeBox(iSize, iSize, iSize).Shape();
+  const BRep_Builder builder;
+  for (TopExp_Explorer edges(box, TopAbs_EDGE); edges.More(); edges.Next())
+    builder.Range(TopoDS::Edge(edges.Current()), iGap, iSize - iGap);
+  for (TopExp_Explorer vertices(box, TopAbs_VERTEX); vertices.More(); vertices.Next())
+    builder.UpdateVertex(TopoDS::Vertex(vertices.Current()), 1.1 * iGap);
+  return FromOcct(iFactory, box);
 }
 
 QORBody* Shapes::SquareWithCrossedEdges(QORGeoFactory* iFactory, double iOfCorner, double iOfEdges) {

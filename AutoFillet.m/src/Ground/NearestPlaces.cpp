@@ -65,7 +65,7 @@ QORMathPoint NearestOn(QOREdge* iEdge, const QORMathPoint& iPoint) {
   return pointAt(best);
 }
 
-QORSurParam NearestOn(QORFace* iFace, const QORMathPoint& iPoint) {
+QORSurParam MiddleOf(QORFace* iFace) {
   QORSurLimits limits;
   QORSurParam place;
   // A plane needs no place to begin at, and may have hundreds of edges to look at for it.
@@ -73,8 +73,11 @@ QORSurParam NearestOn(QORFace* iFace, const QORMathPoint& iPoint) {
     iFace->GetLimits(limits);
     place.SetParam(.5, .5, limits);
   }
-  MoveTo(iPoint, iFace->GetSurface(), place);
   return place;
+}
+
+QORSurParam NearestOn(QORFace* iFace, const QORMathPoint& iPoint) {
+  return NearestOn(iFace->GetSurface(), iPoint, MiddleOf(iFace));
 }
 
 QORSurParam NearestOn(QORSurface* iSurface, const QORMathPoint& iPoint, QORSurParam iFrom) {

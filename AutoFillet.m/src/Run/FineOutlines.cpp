@@ -100,11 +100,7 @@ class Touches {
  public:
   Touches(const std::vector<SharpEdge>& iEdges, const BallRoom& iRoom) : _edges(iEdges), _room(iRoom) {}
   size_t Count(const std::vector<size_t>& iOutline, double iShare) const {
-    return size_t(std::ranges::count_if(iOutline, [&](size_t i) {
-      SharpEdge edge = _edges[i];
-      edge.radius *= iShare;
-      return _room.GetTouchingShare(edge) > kAlong;
-    }));
+    return size_t(std::ranges::count_if(iOutline, [&](size_t i) { return Along(i, iShare) > kAlong; }));
   }
   /// Between its corners, the ball of an edge three radii long touches a face in the middle only, and those of uprights
   /// in low walls touch none: fillets of this radius pass round such an outline all the same.
@@ -114,14 +110,25 @@ class Touches {
     for (const size_t i : iOutline) {
       const double length = _edges[i].edge->GetLength();
       all[_edges[i].isConvex] += length;
-      if (_room.GetTouchingShare(_edges[i]) == 0) without[_edges[i].isConvex] += length;
+      if (Along(i, 1) == 0) without[_edges[i].isConvex] += length;
     }
     return without[0] <= kUprights * all[0] && without[1] <= kUprights * all[1];
   }
 
  private:
+  /// Of an edge, how much. Most are asked several times.
+  double Along(size_t iEdge, double iShare) const {
+    const auto [known, isNew] = _known.try_emplace({iEdge, iShare});
+    if (isNew) {
+      SharpEdge edge = _edges[iEdge];
+      edge.radius *= iShare;
+      known->second = _room.GetTouchingShare(edge);
+    }
+    return known->second;
+  }
   const std::vector<SharpEdge>& _edges;
   const BallRoom& _room;
+  mutable std::map<std::pair<size_t, double>, double> _known;
 };
 
 /// Round most strokes that are too narrow for a ball, their rims have room for it; so have the feet of raised ones.
