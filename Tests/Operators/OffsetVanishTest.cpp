@@ -145,17 +145,31 @@ double VolumeOfOpenedBlock(const Hollow& iHollow, double iInwards) {
   return ((40 - 2 * iInwards) * (20 - 2 * iInwards) - (1 - M_PI / 4) * round * round) * (30 - 2 * iInwards) - hollow;
 }
 
-// An edge of the block as a chamfer of 4. A bore of radius 3, 10 deep, reaches 0.1 into it.
-QORBody* ChamferedBlockWithBore(QORGeoFactory* iFactory) {
-  QORBody* const block =
-      Shapes::Bar(iFactory, {{0, 0, 0}, {40, 0, 0}, {40, 0, 16}, {36, 0, 20}, {0, 0, 20}}, {0, 30, 0});
-  return Shapes::Combined(iFactory, 3, block, Shapes::Cylinder(iFactory, 3, 12, {33.1, 15, 10}));
+// An edge of the block as a chamfer of 4.
+QORBody* ChamferedBlock(QORGeoFactory* iFactory) {
+  return Shapes::Bar(iFactory, {{0, 0, 0}, {40, 0, 0}, {40, 0, 16}, {36, 0, 20}, {0, 0, 20}}, {0, 30, 0});
 }
 
-// Grown by 2.2 the bore ends beside the chamfer, whose legs are longer then.
-double VolumeOfGrownChamferedBlock() {
-  const double way = 2.2, leg = 4 + way * (2 - std::sqrt(2));
-  return ((40 + 2 * way) * (20 + 2 * way) - leg * leg / 2) * (30 + 2 * way) - M_PI * (3 - way) * (3 - way) * 10;
+// A bore of radius 3, 10 deep, reaches 0.1 into the chamfer.
+QORBody* ChamferedBlockWithBore(QORGeoFactory* iFactory) {
+  return Shapes::Combined(iFactory, 3, ChamferedBlock(iFactory), Shapes::Cylinder(iFactory, 3, 12, {33.1, 15, 10}));
+}
+
+// A hole of radius 5 reaches 0.3 into it.
+QORBody* ChamferedBlockWithHole(QORGeoFactory* iFactory) {
+  return Shapes::Combined(iFactory, 3, ChamferedBlock(iFactory), Shapes::Cylinder(iFactory, 5, 22, {31.3, 15, -1}));
+}
+
+// Grown so far that the hollow ends beside the chamfer, whose legs are longer then.
+double VolumeOfGrownChamferedBlock(double iWay, double iRadius, double iDepth) {
+  const double leg = 4 + iWay * (2 - std::sqrt(2)), radius = iRadius - iWay;
+  return ((40 + 2 * iWay) * (20 + 2 * iWay) - leg * leg / 2) * (30 + 2 * iWay) - M_PI * radius * radius * iDepth;
+}
+
+// In a block of 20 x 20 x 20, 10 deep, from a radius of 3 to 5.
+QORBody* BlockWithFunnel(QORGeoFactory* iFactory) {
+  return Shapes::Combined(iFactory, 3, Shapes::Box(iFactory, 20, 20, 20),
+                          Shapes::Cone(iFactory, 3, 5, 10, {10, 10, 10}));
 }
 
 const double kSlit = std::tan(M_PI / 600);
@@ -293,7 +307,12 @@ INSTANTIATE_TEST_SUITE_P(
         VanishingCase{"HoleThatLeavesARound", RoundedBlockWithHole, -2,
                       (44 * 24 - (1 - M_PI / 4) * 6 * 6) * 34 - M_PI * 3 * 3 * 24},
         VanishingCase{"HoleThatGrowsThroughARound", RoundedBlockWithHole, 2.15, VolumeOfOpenedBlock(kHole, 2.15)},
-        VanishingCase{"BoreThatLeavesAChamfer", ChamferedBlockWithBore, -2.2, VolumeOfGrownChamferedBlock()},
+        VanishingCase{"BoreThatLeavesAChamfer", ChamferedBlockWithBore, -2.2, VolumeOfGrownChamferedBlock(2.2, 3, 10)},
+        VanishingCase{"HoleThatLeavesAChamfer", ChamferedBlockWithHole, -1.1,
+                      VolumeOfGrownChamferedBlock(1.1, 5, 22.2)},
+        // The wall comes nearer by more than the radius of the floor, which rises to where it was wider.
+        VanishingCase{"FunnelThatKeepsItsFloor", BlockWithFunnel, -3,
+                      26 * 26 * 26 - Frustum(3.6 - 3 * std::hypot(1, 0.2), 5.6 - 3 * std::hypot(1, 0.2), 10)},
         VanishingCase{"RodThatLeavesItsBend", Shapes::BentRod, 0.2, VolumeOfBentRod(0.2)},
         VanishingCase{"RoundThatOutgrowsItsRing", Shapes::PlateWithRoundedInnerCorner, -1.5,
                       VolumeOfGrownInnerCorner()},

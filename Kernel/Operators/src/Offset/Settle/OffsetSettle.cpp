@@ -97,11 +97,12 @@ void AddHelpfulBevels(Model& ioModel, const Model& iStart, const std::set<int>& 
 // Sharp corners are what is wanted: bevels come only where those miss their faces.
 void SettleAsItIs(Model& ioModel, bool iCollapse) {
   Model start = ioModel;
-  // A bore that was taken to meet its chamfer still may have gone as a whole.
+  // A bore that was taken to meet its chamfer still may have gone as a whole, or miss it.
   if (SettleSharp(ioModel, iCollapse)) try {
       Model parted = start;
       SettleSharp(parted, iCollapse, true);
-      if (GetMissing(parted).empty() && CountFaces(parted) > CountFaces(ioModel)) ioModel = std::move(parted);
+      if (GetMissing(parted).empty() && (!GetMissing(ioModel).empty() || CountFaces(parted) > CountFaces(ioModel)))
+        ioModel = std::move(parted);
     } catch (const Standard_Failure& failure) {  // it does meet it
       QORPassOnMishap(failure);
     }

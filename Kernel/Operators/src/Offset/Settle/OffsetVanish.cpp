@@ -222,13 +222,28 @@ std::optional<PartingSeam> FindPartingSeam(const Model& iModel, bool iLeavesPlan
   return parting;
 }
 
+// The normals of a cone tell less than is left of the border of its floor: that moves to where the cone is wider.
+bool IsLeftOfFloor(const Model& iModel, int iEdge) {
+  const Edge& edge = iModel.edges[iEdge];
+  const auto isOn = [&](GeomAbs_SurfaceType type) {
+    return std::ranges::any_of(edge.faces,
+                               [&](const int face) { return face >= 0 && iModel.faces[face].on.type == type; });
+  };
+  if (edge.smooth || !isOn(GeomAbs_Cone) || !isOn(GeomAbs_Plane)) return false;
+  const double middle = 0.5 * (edge.first + edge.last), step = 1e-3 * (edge.last - edge.first);
+  gp_Pnt from = edge.guide->Value(middle - step), to = edge.guide->Value(middle + step);
+  const gp_Vec old(from, to);
+  const double gap = std::max(MovePlace(iModel, iEdge, from), MovePlace(iModel, iEdge, to));
+  return gap < kTight * iModel.distance && gp_Vec(from, to) * old > kTurned * (old * old);
+}
+
 }  // namespace
 
 void DropTurnedEdges(Model& ioModel) {
   DropUsedCorners(ioModel);
   for (size_t i = 0; i < ioModel.edges.size(); i++)
     for (int side : {0, 1})
-      if (IsTurnedOn(ioModel, i, side)) Contract(ioModel, i);
+      if (IsTurnedOn(ioModel, i, side) && !IsLeftOfFloor(ioModel, i)) Contract(ioModel, i);
 }
 
 // Between a post and the fillet round it, say, when the post grows beyond the fillet.
