@@ -21,6 +21,9 @@ inline const QORMessageKey QORMLOCrossing("TopOpInMultiLayerOffsetCrossing",
 inline const QORMessageKey QORMLOTorn("TopOpInMultiLayerOffsetTorn",
                                       "The layer would tear here: beside each other, these faces cannot follow the "
                                       "plies beneath it.");
+inline const QORMessageKey QORMLOVanished("TopOpInMultiLayerOffsetVanished",
+                                          "The layer lies higher than these faces have room for: those beside them "
+                                          "meet without them.");
 /// Holds those of one layer.
 inline const QORMessageKey QORMLOLayerWarnings("TopOpInWarning_ERR_5011",
                                                "The layer was made, but not without faults.");

@@ -65,7 +65,9 @@ class QORMultiLayerOffsetImpl : public QORPersistentExtTopMultiResult {
   /// Figures for a campaign go to the store of the run, or without one to that of the process.
   void AddLayerResult(const QORMLOLayerInfoForMLR& iLayer, const QORMLOPolyMorphingInput& iInput, layers::Layer iMade,
                       QORMLOInteractiveDebugData* ioOwn);
-  void FindCracks(const QORMLOPolyMorphingInput& iInput, Result& ioResult) const;
+  void FindFaults(const QORMLOPolyMorphingInput& iInput, Result& ioResult) const;
+  QORListPtrQORCell FindCracks(const QORMLOPolyMorphingInput& iInput, Result& ioResult) const;
+  QORListPtrQORCell FindVanished(const QORMLOPolyMorphingInput& iInput, const Result& iResult) const;
   void ClearLayerResults();
   void JoinResults();
   const Result* FindResult(int iLayerID) const;

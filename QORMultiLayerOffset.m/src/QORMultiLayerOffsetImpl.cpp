@@ -216,12 +216,24 @@ void QORMultiLayerOffsetImpl::AddLayerResult(const QORMLOLayerInfoForMLR& iLayer
   AddResult(named, journal, NameOf(iLayer));
   Result& result =
       _results.emplace_back(Result{iLayer.GetLayerID(), iMade.body, journal, std::move(iMade.error), {}, {}});
-  if (result.body && iInput.IsMorphingNeeded()) FindCracks(iInput, result);
+  if (result.body && iInput.IsMorphingNeeded()) FindFaults(iInput, result);
   if (GetContextForFastRun()) PutFastRunAttribute(result, iInput.GetSignature());
   TellCampaign(iLayer, iMade, int(result.cracks.size()), ioOwn);
 }
 
-void QORMultiLayerOffsetImpl::FindCracks(const QORMLOPolyMorphingInput& iInput, Result& ioResult) const {
+void QORMultiLayerOffsetImpl::FindFaults(const QORMLOPolyMorphingInput& iInput, Result& ioResult) const {
+  QORListPtrQORVUXDiagnosis messages;
+  auto tell = [&](const QORMessageKey& message, const QORListPtrQORCell& cells) {
+    if (cells.Size()) messages.Append(QORCreateDiagnosis(message, GetFactory(), cells));
+  };
+  tell(QORPolyMorphingCracks, FindCracks(iInput, ioResult));
+  tell(QORMLOVanished, FindVanished(iInput, ioResult));
+  if (!messages.Size()) return;
+  ioResult.warning = std::make_unique<QORTopOpInError>(QORMLOLayerWarnings, "QORTopologicalOperators");
+  ioResult.warning->SetDiagnosisList(messages);
+}
+
+QORListPtrQORCell QORMultiLayerOffsetImpl::FindCracks(const QORMLOPolyMorphingInput& iInput, Result& ioResult) const {
   layers::Scratch scratch(GetFactory());
   const std::unique_ptr<QORCheckLayersOpe> check(QORCreateCheckLayersOpe(GetFactory(), QORTopData()));
   check->AddLayerCracks(scratch.Extract(GetInputBody(), iInput.GetFaces()), ioResult.body, ioResult.journal, "");
@@ -233,11 +245,22 @@ void QORMultiLayerOffsetImpl::FindCracks(const QORMLOPolyMorphingInput& iInput, 
     for (QOREdge* edge : found->_CrackEdges) crack._EdgeTags.push_back(int(edge->GetPersistentTag()));
     edges.Append(found->_CrackEdges);
   }
-  if (!edges.Size()) return;
-  QORListPtrQORVUXDiagnosis messages;
-  messages.Append(QORCreateDiagnosis(QORPolyMorphingCracks, GetFactory(), edges));
-  ioResult.warning = std::make_unique<QORTopOpInError>(QORMLOLayerWarnings, "QORTopologicalOperators");
-  ioResult.warning->SetDiagnosisList(messages);
+  return edges;
+}
+
+/// Faces of the skin that carry the layer, and of which nothing is left at its height.
+QORListPtrQORCell QORMultiLayerOffsetImpl::FindVanished(const QORMLOPolyMorphingInput& iInput,
+                                                        const Result& iResult) const {
+  std::set<const QORGeometry*> kept;
+  for (QORFace* face : iResult.body->GetFaces()) {
+    QORListPtrQORGeometry origins;
+    iResult.journal->FindFirsts(face, origins);
+    kept.insert(origins.begin(), origins.end());
+  }
+  QORListPtrQORCell vanished;
+  for (QORCell* face : iInput.GetFaces())
+    if (!kept.count(face)) vanished.Append(face);
+  return vanished;
 }
 
 // All layers in one body, with one history: what records compare, and what a caller sees who asks for the result.

@@ -6,6 +6,7 @@
 #include "Maths/Boxes.h"
 #include "Meshes/SkinMesh.h"
 #include "MultiLayer/ProjectPilot.h"
+#include "Operators/Domains.h"
 #include "Operators/GeneralFuse.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
@@ -499,6 +500,30 @@ TEST(MultiLayerOffset, NamesTheFacesWhereALayerHasNoRoom) {
   ASSERT_EQ(named.Size(), 1);
   EXPECT_EQ(named[1], laminate.skin->GetFaces()[1]);
   EXPECT_FALSE(MadeLayer(*offset, 3).error) << "it is given away once";
+}
+
+// The inner side of a sheet with a bend of radius 3: over 4 of plies the floor and the wall meet without it.
+TEST(MultiLayerOffset, NamesTheFacesThatVanishInALayer) {
+  OneRun run;
+  QORBody* const sheet = Shapes::BentSheet(&run.factory);
+  const double diagonal = 3 * std::sqrt(0.5);
+  const QORMathPoint onBend(30 + diagonal, 10, 5 - diagonal);
+  QORListPtrQORCell inner;
+  for (const QORMathPoint& place : {QORMathPoint(10, 10, 2), onBend, QORMathPoint(33, 10, 15)})
+    inner.Append(Shapes::FaceAt(sheet, place));
+  const std::unique_ptr<QORTopOperator> extract(QORCreateExtractCellsOpe(&run.factory, QORTopData(), sheet, inner));
+  extract->Run();
+  TestLaminate laminate(extract->GetResult());
+  laminate.Lay({1, 2, 3}, {0, -2, -2});
+  const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+  offset->Run();
+  const MadeLayer lower(*offset, 2), upper(*offset, 3);
+  ASSERT_TRUE(lower.body && upper.body);
+  EXPECT_FALSE(lower.warning);
+  EXPECT_NEAR(Measures::Area(upper.body), 20 * (29 + 19), 1e-3);
+  const QORListPtrQORFace vanished = FacesNamedBy(upper.warning.get());
+  ASSERT_EQ(vanished.Size(), 1);
+  EXPECT_EQ(vanished[1], Shapes::FaceAt(laminate.skin, onBend));
 }
 
 // Over a flange that is lower than the layer nothing is left of it: the floor would end where the skin goes on.
