@@ -134,6 +134,25 @@ TEST_F(VarOffset, NamesOrLeavesOutWhatWouldFold) {
   }
 }
 
+TEST_F(VarOffset, GoesAllTheWayWhereFacesVanishOneAfterTheOther) {
+  // A floor, a bend of radius 3 by 45 degrees, a strip 2 wide and a wall, moved in by 5. The bend vanishes at 3, the
+  // strip at 3.9: at last the floor meets the wall.
+  const double diagonal = 3 * std::sqrt(0.5), wall = diagonal + std::sqrt(2), foot = std::sqrt(2) - diagonal;
+  QORListPtrQORBody sheets;
+  sheets.Append(Shapes::Sheet(&factory, {-20, 0, -3}, {20, 0, 0}, {0, 10, 0}));
+  sheets.Append(Shapes::TurnedSheet(&factory, {{0, 0, -3}, {0, 10, -3}}, {0, -1, 0}, QORPI / 4));
+  sheets.Append(Shapes::Sheet(&factory, {diagonal, 0, -diagonal}, {std::sqrt(2), 0, std::sqrt(2)}, {0, 10, 0}));
+  sheets.Append(Shapes::Sheet(&factory, {wall, 0, foot}, {0, 0, 20 - foot}, {0, 10, 0}));
+  QORBody* const skin = Result(QORCreateTopAssemble(&factory, QORTopData(), sheets));
+  const auto offset = Make(skin);
+  offset->AppendVariableWire(Shapes::Polyline(&factory, {{-20, 0, -3}, {-20, 10, -3}}), 5, 5);
+  offset->AppendVariableWire(Shapes::Polyline(&factory, {{wall, 0, 20}, {wall, 10, 20}}), 5, 5);
+  offset->SetLocalRegularization(true);
+  offset->Run();
+  ASSERT_TRUE(offset->GetResult());
+  EXPECT_NEAR(Measures::Area(offset->GetResult()), 10 * (20 + wall - 5 + 20 - 2), 1e-3);
+}
+
 TEST_F(VarOffset, OpenBordersRunOverMovedFacesToTheMitre) {
   // A quarter of a round tray: the floor from radius 10 to 20, the wall 30 high.
   QORBody* const tray = Shapes::TurnedSheet(&factory, {{10, 0, 0}, {20, 0, 0}, {20, 0, 30}}, {0, 0, 1}, QORPI / 2);

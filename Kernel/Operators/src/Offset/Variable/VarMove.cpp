@@ -246,6 +246,7 @@ Answer RunWithoutFolds(const Task& iTask, const Poll& iPoll, const std::function
   for (double distance : {beyond * enough, farthest}) {
     if (!distance || (std::abs(distance) > std::abs(farthest) && distance != farthest)) continue;
     QORCountWork(kOfFold * double(folds * skin.patches.size()));
+    terms.sound.clear();  // they lie at the distance before
     const AfterEvenOffset even(iTask, distance, terms);
     QORShapeOutcome rest;
     if (!even.IsDone() || !Move(even.GetRest(), {}, iPoll, skin, rest).empty()) continue;
