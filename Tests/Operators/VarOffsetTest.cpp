@@ -134,6 +134,22 @@ TEST_F(VarOffset, NamesOrLeavesOutWhatWouldFold) {
   }
 }
 
+TEST_F(VarOffset, NamesARingThatWouldTurnInsideOut) {
+  // A ring 0.1 wide between a hole of radius 10 and a slope. The wall of the hole moves past it, whichever of the two
+  // borders of the ring comes first.
+  const std::vector<QORMathPoint> profile = {{10, 0, 0}, {10.1, 0, 0}, {20, 0, -5}, {10, 0, -5}};
+  for (const auto& corners : {profile, {profile.rbegin(), profile.rend()}}) {
+    QORBody* const skin = FacesAt(Shapes::Turned(&factory, corners),
+                                  {{0, 10, -2}, {0, -10, -2}, {10.05, 0, 0}, {0, 15.05, -2.5}, {0, -15.05, -2.5}});
+    const auto offset = Make(skin);
+    offset->AppendConstantFaces(skin->GetFaces(), 0.2);
+    EXPECT_TRUE(QORTry([&] { offset->Run(); }));
+    QORListPtrQORFace faces;
+    offset->GetTrickyFaces(faces);
+    EXPECT_TRUE(faces.Locate(Shapes::FaceAt(skin, {10.05, 0, 0})));
+  }
+}
+
 TEST_F(VarOffset, GoesAllTheWayWhereFacesVanishOneAfterTheOther) {
   // A floor, a bend of radius 3 by 45 degrees, a strip 2 wide and a wall, moved in by 5. The bend vanishes at 3, the
   // strip at 3.9: at last the floor meets the wall.

@@ -19,6 +19,7 @@
 #include "Offset/Variable/VarSkin.h"
 #include "Offset/Variable/VarSpline.h"
 #include "Topology/JournalList.h"
+#include "Topology/ShapeMass.h"
 #include "Workers/WorkerPool.h"
 
 namespace varoffset {
@@ -516,6 +517,11 @@ Faults MakeSurfaces(Skin& ioSkin, const Poll& iPoll) {
   return faults;
 }
 
+// The hole of a narrow ring may grow past its outer border: no check of shapes sees that.
+static bool IsTurnedInsideOut(const TopoDS_Shape& iFace) {
+  return cutting::CellsOf(iFace, TopAbs_WIRE).size() > 1 && QORAreaProperties(iFace).Mass() < 0;
+}
+
 Faults MakeShape(Skin& ioSkin, QORShapeOutcome& oOutcome) {
   const BRep_Builder builder;
   QORShapeFault apart{{}, "These faces do not meet their neighbours any more"},
@@ -559,9 +565,9 @@ Faults MakeShape(Skin& ioSkin, QORShapeOutcome& oOutcome) {
   if (faces.empty()) return {};  // only guides are left
   oOutcome.shape = cutting::Assembled(faces);
   const BRepCheck_Analyzer check(oOutcome.shape);
-  if (!check.IsValid())
-    for (size_t i = 0; i < faces.size(); i++)
-      if (!check.IsValid(faces[i])) unsound.cells.push_back(olds[i]);
+  const bool isValid = check.IsValid();
+  for (size_t i = 0; i < faces.size(); i++)
+    if ((!isValid && !check.IsValid(faces[i])) || IsTurnedInsideOut(faces[i])) unsound.cells.push_back(olds[i]);
   Tell(unsound, faults);
   if (!faults.empty()) return faults;
   for (const Corner& corner : ioSkin.corners)
