@@ -70,11 +70,7 @@ bool Model::Shorten(int iEdge) {
   }
   edge.curve = edge.guide, edge.start = first, edge.end = last;
   const double least = edge.guide->FirstParameter(), most = edge.guide->LastParameter();
-  const bool isWithin = first < last && (edge.guide->IsPeriodic() || (first >= least && last <= most));
-  const auto meets = [&](double place, const gp_Pnt& vertex) {
-    return edge.guide->Value(place).Distance(vertex) < MostGapOf(iEdge);
-  };
-  if (isWithin && (EndsOut(iEdge) || (meets(first, start) && meets(last, end)))) return true;
+  if (first < last && (edge.guide->IsPeriodic() || (first >= least && last <= most))) return true;
   std::vector<gp_Pnt> points{start};
   Probe one(solid.faces[edge.faces[0]].on), other(solid.faces[edge.faces[1]].on);
   for (int i = 1; i < kOnCurve; i++) {

@@ -289,8 +289,14 @@ double Model::MostGapOf(int iEdge) const {
 /// Tolerances must not hide a border that misses its surfaces: a checker would call that valid.
 bool Model::IsTightEdge(int iEdge) const {
   const offsets::Edge& edge = solid.edges[iEdge];
-  const bool isPartOfOld = _borders[iEdge].way == Way::Stays && edge.curve == edge.guide;  // as good as it was
-  return edge.pole || isPartOfOld || edge.tolerance <= MostGapOf(iEdge) || EndsOut(iEdge);
+  if (edge.pole) return true;
+  if (_borders[iEdge].way == Way::Stays && edge.curve == edge.guide)  // as good as it was, if it ends in its corners
+    return std::ranges::none_of(std::array{false, true}, [&](bool last) {
+      const offsets::Vertex& corner = solid.vertices[End(iEdge, last)];
+      return !IsOut(corner.from) &&
+             edge.curve->Value(last ? edge.end : edge.start).Distance(corner.to) > MostGapOf(iEdge);
+    });
+  return edge.tolerance <= MostGapOf(iEdge) || EndsOut(iEdge);
 }
 bool Model::IsTight(int iFace) const {
   return std::ranges::all_of(solid.faces[iFace].loops, [&](const offsets::Loop& loop) {
