@@ -42,8 +42,6 @@ constexpr char kNoStep[] = "no step could be built beside an inclined wall";
 constexpr char kOpenStep[] = "a step beside an inclined wall would not close";
 constexpr double kFar = 0.5;  // share of the part by which no place on a border moves
 
-inline bool IsVertex(const TopoDS_Shape& iShape) { return !iShape.IsNull() && iShape.ShapeType() == TopAbs_VERTEX; }
-
 struct Terms {
   gp_Dir up;           // the way the part leaves its mold
   double angle = 0;    // of a wall to that direction, in radians

@@ -32,6 +32,8 @@ bool HasWidth(const offsets::Edge& iOne, const offsets::Edge& iOther) {
                              [&](double share) { return at(iOne, share).Distance(at(iOther, share)) > kLeast; });
 }
 
+bool IsVertex(const TopoDS_Shape& iShape) { return !iShape.IsNull() && iShape.ShapeType() == TopAbs_VERTEX; }
+
 }  // namespace
 
 /// Whether a spline face that stays has borders now beyond the end of its surface.
