@@ -1290,7 +1290,7 @@ TEST(AutoDraft, ShowsNothingBelowTheGround) {
                              Shapes::Box(&run.factory, 24, 24, 60, {-2, -2, -60})));
   joining->Run();
   QORBody* const part = joining->GetResult();
-  const QORMathDirection pull(std::sin(M_PI / 90), 0, std::cos(M_PI / 90));
+  const QORMathDirection pull(std::sin(M_PI / 180), 0, std::cos(M_PI / 180));
   QORTopAutoDraft* const draft = QORCreateTopAutoDraft(&run.factory, &run.data, part, 5, pull, kAdd);
   for (const QORMathPoint& side : {QORMathPoint(-2, 10, -30), {22, 10, -30}, {10, -2, -30}, {10, 22, -30}})
     draft->AddKeepFace(Shapes::FaceAt(part, side));

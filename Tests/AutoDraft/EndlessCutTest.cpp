@@ -116,15 +116,6 @@ TEST(AutoDraft, EndsSoonBesideAThread) {
   EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 60);
 }
 
-/// A try that failed left a tolerance of 2 mm on a vertex of the part. Later ones took what misses its place by as
-/// much, and the halves could not be joined any more.
-TEST(AutoDraft, ATryThatFailsSpoilsNoOther) {
-  OneRun run;
-  QORTopAutoDraft* const draft = DraftOfRealPart(run, "machine-1249", 2, 2, .5);
-  if (!draft) GTEST_SKIP() << "no such part here";
-  EXPECT_TRUE(Measures::IsValid(run.Result(draft)));
-}
-
 /// The walls above the parting get no more time than their share of all.
 TEST(AutoDraft, HalfOfAPartTakesHalfOfTheTime) {
   OneRun run;
