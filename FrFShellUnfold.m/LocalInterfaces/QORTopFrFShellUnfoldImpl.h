@@ -135,6 +135,7 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   QORListPtrQOREdge CompleteTears(const QORListPtrQOREdge& iKnown) const;
   void ApplyConstraints();
   void Flatten();
+  bool FillHoles();
   void SaveFlattening() const;
   void RunARAP();
   std::vector<int> GetVerticesToStraighten() const;
