@@ -53,6 +53,7 @@
 #include "Ground/ShapeItems.h"
 #include "Hang/HangReflect.h"
 #include "Hang/HangSkirt.h"
+#include "Join/ShapeSimplify.h"
 #include "Maths/Constants.h"
 #include "Maths/Tolerance.h"
 #include "Offset/Near/NearPairs.h"
@@ -237,9 +238,8 @@ class Wedge {
     fuse.SetArguments(first), fuse.SetTools(others);
     fuse.SetNonDestructive(true);
     fuse.Build();
-    if (!fuse.IsDone()) return {};
-    fuse.SimplifyResult();
-    return fuse.Shape();
+    // OpenCASCADE's own way to join the faces may never end.
+    return fuse.IsDone() ? cutting::Simplify(fuse.Shape()).shape : TopoDS_Shape();
   }
 
   /// The wall with its strips. Flat ones become one face first, in a fraction of the time that their solids take: where
