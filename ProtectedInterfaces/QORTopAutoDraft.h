@@ -30,10 +30,10 @@ class QORExport QORTopAutoDraft : public QORTopOperator {
   virtual void SetPreviewOnly(unsigned char iOn);                   // lines in place of a body, see GetPreviewScans
   virtual void GetPreviewScans(QORListPtrQORAutoBaseScan& oScans);  // the caller's; once
   void ActivateBothSidesMode();                                     // of the parting; there is only a preview of it
-  void AddKeepFace(QORFace* iFace);                                 // a wall that stays upright
-  /// A surface between the halves of the mold: what lies above it, seen along the pulling direction, is drafted. It may
-  /// end at the outline of the part. A single plane without borders, or one that is a face of the part, stands for the
-  /// whole plane.
+  void AddKeepFace(QORFace* iFace);  // a wall that stays upright, with those that go on smoothly from it
+  /// A surface between the halves of the mold: what lies above it, seen along the pulling direction, is drafted. Of
+  /// what lies below a warning names the walls that still need it. The surface may end at the outline of the part. A
+  /// single plane without borders, or one that is a face of the part, stands for the whole plane.
   void SetPartingBody(QORBody* iParting);
   static const QORString* GetDefaultOperatorId();
 

@@ -1,4 +1,5 @@
-// What closes the corners between inclined walls in a run by zones. All shapes are 10 high and drafted by 3°.
+// What closes the corners between inclined walls, for users and in a run by zones alone. All shapes are 10 high and
+// drafted by 3°.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -19,15 +20,16 @@ namespace {
 constexpr double kAngle = 3 * QORPI / 180, kStopping = 8 * QORPI / 180;
 const double kSine = std::sin(kAngle), kSlope = std::tan(kAngle);
 
-class DraftCorners : public testing::Test {
+class DraftCorners : public testing::TestWithParam<bool> {
  protected:
   enum Boolean { Unite = 1, Common = 2, Cut = 3 };
   void SetUp() override {
     QORVUXActivateDebug(nullptr);  // else the variable means nothing
-    setenv("QORAutoDraftOnlyZones", "1", 1);
+    if (IsByZones()) setenv("QORAutoDraftOnlyZones", "1", 1);
   }
   void TearDown() override { unsetenv("QORAutoDraftOnlyZones"); }
 
+  static bool IsByZones() { return GetParam(); }
   QORBody* Made(Boolean iHow, QORBody* iFirst, QORBody* iSecond) {
     const std::unique_ptr<QORTopOperator> made(
         QORPGMCreateDynBoolean(&run.factory, QORTopData(), iHow, iFirst, iSecond));
@@ -92,7 +94,7 @@ class DraftCorners : public testing::Test {
 }  // namespace
 
 /// The wall beside a round keeps its curved border down to where the round leans by 8°.
-TEST_F(DraftCorners, ARoundRunsOutAtASharpEdge) {
+TEST_P(DraftCorners, ARoundRunsOutAtASharpEdge) {
   for (const double rise : {0., .6, -.6}) {
     SCOPED_TRACE(rise);
     std::vector<QORMathPoint> vertices = CornersOfPlane(rise);
@@ -102,7 +104,7 @@ TEST_F(DraftCorners, ARoundRunsOutAtASharpEdge) {
 }
 
 /// The same upside down, in a pocket of which matter is taken away.
-TEST_F(DraftCorners, ARoundRunsOutInAPocket) {
+TEST_P(DraftCorners, ARoundRunsOutInAPocket) {
   QORBody* const hollow = Shapes::Moved(&run.factory, RoundedBlock(3), {15, 10, 5}, {0, 1, 0}, QORPI);
   std::vector<QORMathPoint> vertices = CornersOfPlane(0);
   for (QORMathPoint& point : vertices) point = {30 - point[0], point[1], 10 - point[2]};
@@ -110,7 +112,7 @@ TEST_F(DraftCorners, ARoundRunsOutInAPocket) {
 }
 
 /// At 18° the edge of the round is nowhere too steep. Both surfaces hold its tangent at the reflect line.
-TEST_F(DraftCorners, ARoundRunsOutAtATip) {
+TEST_P(DraftCorners, ARoundRunsOutAtATip) {
   const QORMathPoint reflect = ReflectPoint(3);
   const double foot = reflect[0] + reflect[2] * kSlope;
   ExpectVertices(CutAslant(-3),
@@ -118,25 +120,27 @@ TEST_F(DraftCorners, ARoundRunsOutAtATip) {
 }
 
 /// The round of 3 is left lower than that of 2.9, and goes on to the surface that hangs from that.
-TEST_F(DraftCorners, TwoRoundsAreLeftAtDifferentHeights) {
+TEST_P(DraftCorners, TwoRoundsAreLeftAtDifferentHeights) {
   QORBody* const other = Shapes::Moved(&run.factory, RoundedBlock(2.9), {10, 10, 0}, {0, 0, 1}, QORPI / 2);
   const QORMathPoint low = ReflectPoint(3), high = ReflectPoint(2.9);
   const Ledger ledger =
       ExpectVertices(Made(Common, RoundedBlock(3), other), {{low[0], high[0] + (high[2] - low[2]) * kSlope, low[2]},
                                                             {low[0] + low[2] * kSlope, high[0] + high[2] * kSlope, 0}});
   EXPECT_EQ(ledger.Count("at another height"), 2) << ledger.told;
-  EXPECT_EQ(ledger.Count("hanging from its borders: done"), 4);
+  if (IsByZones()) {
+    EXPECT_EQ(ledger.Count("hanging from its borders: done"), 4);
+  }
 }
 
 /// Here the four walls cannot hang together. One by one, the border of a round of 2 gave a surface that folds.
-TEST_F(DraftCorners, AFoldIsWorseThanAPlainCorner) {
+TEST_P(DraftCorners, AFoldIsWorseThanAPlainCorner) {
   QORBody* const other = Shapes::Moved(&run.factory, RoundedBlock(2), {10, 10, 0}, {0, 0, 1}, QORPI / 2);
   const QORMathPoint low = ReflectPoint(3), high = ReflectPoint(2);
   ExpectVertices(Made(Common, RoundedBlock(3), other), {{low[0] + low[2] * kSlope, high[0] + high[2] * kSlope, 0}});
 }
 
 /// A step whose far end has the angle already: that face goes on to the surfaces beside it.
-TEST_F(DraftCorners, BesideAFaceThatHasTheAngle) {
+TEST_P(DraftCorners, BesideAFaceThatHasTheAngle) {
   const double shift = 10 * kSlope;
   QORBody* const step = Shapes::Bar(
       &run.factory, {{0, 0, 0}, {20 + shift, 0, 0}, {20, 0, 10}, {8, 0, 10}, {8, 0, 6}, {0, 0, 6}}, {0, 20, 0});
@@ -145,7 +149,7 @@ TEST_F(DraftCorners, BesideAFaceThatHasTheAngle) {
 }
 
 /// One wall hangs from two lines at 45°: its two planes part below a ridge and cross below a valley.
-TEST_F(DraftCorners, KinksInTheLineOfOneWall) {
+TEST_P(DraftCorners, KinksInTheLineOfOneWall) {
   for (const double middle : {20., 10.}) {
     SCOPED_TRACE(middle);
     QORBody* const house = Shapes::Bar(
@@ -153,3 +157,6 @@ TEST_F(DraftCorners, KinksInTheLineOfOneWall) {
     ExpectVertices(house, {{10, 0, middle}, {10, -middle * kSine / std::sqrt(1 - 2 * kSine * kSine), 0}});
   }
 }
+
+INSTANTIATE_TEST_SUITE_P(Each, DraftCorners, testing::Bool(),
+                         [](const auto& info) { return info.param ? "ByZones" : "ForUsers"; });

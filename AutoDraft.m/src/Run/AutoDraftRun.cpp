@@ -49,8 +49,13 @@ constexpr char kBeside[] = "something beside them leaves no room for inclined on
 constexpr char kHangs[] =
     "they hang from faces on which others stand, and land on nothing; a parting surface would catch them";
 
+constexpr char kBesideKept[] = "they go on smoothly from walls that are kept";
+
 constexpr char kOneByOne[] =
     "of both sides there is a preview only; draft one, and then the result with the opposite pulling direction";
+
+constexpr char kBelow[] =
+    "they lie below the parting surface; draft the result with the opposite pulling direction, too";
 
 constexpr char kUndercut[] = "they are undercut, so that the mold cannot leave them";
 
@@ -241,6 +246,9 @@ Looked LookAt(QORBody* iSolid, const DraftSettings& iSettings, const QORListPtrQ
               QORVUXJournalList& iJournal) {
   Looked solid{
       {iSolid, iSettings.pulling, iSettings.angle}, ImagesOf(iSettings.keepFaces, iJournal, iSolid), {}, {}, {}};
+  QORListPtrQORFace besideKept = solid.faces.PropagateFaces(solid.kept);
+  besideKept.Remove(solid.kept);
+  if (besideKept.Size()) solid.kept.Append(besideKept), solid.reasons[kBesideKept] = besideKept;
   QORListPtrQORFace walls = solid.faces.GetWalls();
   walls.Remove(solid.kept), walls.Remove(iVoids);
   walls = solid.faces.FindMaybeCovered(walls);
@@ -373,6 +381,19 @@ QORListPtrQORFace FindCuts(QORBody* iHalf, const DraftSettings& iSettings, const
     if (std::abs(distance.GetDistance()) <= 10 * iHalf->GetFactory()->GetResolution()) cuts.Append(face);
   }
   return cuts;
+}
+
+/// Upright walls that the other half of the mold shapes: a run inclines what lies above the parting only.
+QORListPtrQORFace FindWallsBelow(const DraftSettings& iSettings, const MoldHalves& iHalves,
+                                 QORVUXJournalList& iJournal) {
+  if (!iHalves.lower) return {};
+  const QORAutoDraftShell faces(iHalves.lower, -iSettings.pulling, iSettings.angle);
+  QORListPtrQORFace walls = faces.GetWalls();
+  if (!walls.Size()) return walls;
+  walls.Remove(faces.PropagateFaces(ImagesOf(iSettings.keepFaces, iJournal, iHalves.lower)));
+  walls.Remove(ImagesOf(QORAutoDraftShell::FindVoids(iSettings.body), iJournal, iHalves.lower));
+  walls.Remove(FindCuts(iHalves.lower, iSettings, iHalves));
+  return walls;
 }
 
 /// The solids of a body, each in a body of its own.
@@ -839,6 +860,12 @@ int QORTopAutoDraftImpl::RunOperator() {
   WarnConicalFacesRemain(corners);
   const FaceCounts counts{drafted.inclined.Size() + drafted.fromBelow.Size(),
                           ReportUncreatedDrafts(drafted, result, journal), corners.Size()};
+  // Where matter is removed, callers are told of what stands above the parting only.
+  if (settings.adds) {
+    QORListPtrQORFace below = ImagesOf(FindWallsBelow(upright, there, journal), journal, result);
+    for (const auto& [why, left] : drafted.left) below.Remove(ImagesOf(left, journal, result));  // on both sides of it
+    if (below.Size()) ReportUndraftedFaces(below, kBelow, {});
+  }
   WarnOfMovedLines(result);
   journal.Tass();
   if (settings.parting) ForgetParting(journal, halves);

@@ -121,7 +121,8 @@ QORAutoDraftContext::QORAutoDraftContext(const QORAutoDraftContext& iStart)
       _now(iStart._now),
       _joinsTouching(iStart._joinsTouching),
       _cutsColumns(iStart._cutsColumns),
-      _addsWedges(iStart._addsWedges) {
+      _addsWedges(iStart._addsWedges),
+      _corners(iStart._corners) {
   iStart._journal.Duplicate(&_journal);
 }
 

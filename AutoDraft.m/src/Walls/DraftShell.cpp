@@ -10,6 +10,7 @@
 #include "Maths/Constants.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
+#include "Walls/DraftUtilities.h"
 
 namespace {
 
@@ -118,6 +119,15 @@ QORListPtrQORFace QORAutoDraftShell::GetFacingDown() const {
   for (const auto& [face, slope] : _slopes)
     if (FacesDown(face)) faces.Append(face);
   return faces;
+}
+
+QORListPtrQORFace QORAutoDraftShell::PropagateFaces(QORListPtrQORFace iWalls) const {
+  const auto isWall = [&](QORFace* face) { return IsWall(face) || _leaning.Locate(face) > 0; };
+  for (int i = 1; i <= iWalls.Size(); i++)
+    if (isWall(iWalls[i]))
+      for (QORFace* beside : QORAutoDraftUtilities::FindSmoothBeside(iWalls[i], _solid, isWall))
+        iWalls.AppendUnique(beside);
+  return iWalls;
 }
 
 /// Whoever looks up from the front of a wall meets a face that faces down first.

@@ -23,6 +23,9 @@ class QORAutoDraftShell {
   QORListPtrQORFace GetFacingDown() const;
 
   const QORListPtrQORFace& GetWalls() const { return _walls; }
+  /// Some walls with all that go on smoothly from them: where one of these stays the others cannot turn, or a step would
+  /// open between them.
+  QORListPtrQORFace PropagateFaces(QORListPtrQORFace iWalls) const;
   /// Those of some walls over which other faces may lie, as far as their boxes tell. Only these need a closer look,
   /// which takes far longer.
   QORListPtrQORFace FindMaybeCovered(const QORListPtrQORFace& iWalls) const;

@@ -5,6 +5,7 @@
 #include "Geometry/Curves.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
+#include "Maths/Tolerance.h"
 #include "Operators/Primitives.h"
 #include "Operators/Projection.h"
 #include "Topology/Objects.h"
@@ -46,4 +47,19 @@ std::vector<double> QORAutoDraftUtilities::HeightsOver(QORBody* iBody, const QOR
   if (project->GetResult()) factory->Remove(project->GetResult(), 1);
   factory->Remove(start, 1);
   return heights;
+}
+
+QORListPtrQORFace QORAutoDraftUtilities::FindSmoothBeside(QORFace* iFace, QORBody* iSolid,
+                                                          const std::function<bool(QORFace*)>& iCounts) {
+  QORListPtrQOREdge edges;
+  QORListPtrQORFace beside;
+  QORTopTools::GetAllEdges(iFace, edges);
+  for (QOREdge* edge : edges) {
+    QORFace* const other = iFace->GetNeighbour(edge, iSolid);
+    if (!other || other == iFace || !iCounts(other)) continue;
+    QORTopSharpness sharpness;
+    edge->GetSharpness(QORTopData(), iFace, other, sharpness, QORTopTools::GetShell(iSolid, iFace), 1, QORSmoothAngle);
+    if (sharpness.kind == 2) beside.AppendUnique(other);
+  }
+  return beside;
 }

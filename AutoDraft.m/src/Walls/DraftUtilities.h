@@ -1,6 +1,8 @@
 #pragma once
+#include <functional>
 #include <vector>
 
+#include "Base/CellLists.h"
 #include "Maths/PointVector.h"
 
 class QORBody;
@@ -20,4 +22,7 @@ class QORAutoDraftUtilities {
   /// How high a point lies over the places of a body along a direction; negative under them.
   static std::vector<double> HeightsOver(QORBody* iBody, const QORMathPoint& iPoint,
                                          const QORMathDirection& iDirection);
+  /// Faces beside one of a solid that go on smoothly from it, as far as they count.
+  static QORListPtrQORFace FindSmoothBeside(QORFace* iFace, QORBody* iSolid,
+                                            const std::function<bool(QORFace*)>& iCounts);
 };

@@ -8,3 +8,7 @@
 /// Walls that end at several heights keep their borders, unless they are told to turn. Gives back those of them that
 /// may be in the way of others, which stay upright beside them.
 QORListPtrQORFace DraftByZones(QORAutoDraftContext& ioContext, const QORListPtrQORFace& iTurning = {});
+
+/// Finds out how the walls meet that are to be inclined, and what closes their corners: all that hangs in a later step
+/// gets that. Gives back the walls that have to hang for it.
+QORListPtrQORFace OrderCorners(QORAutoDraftContext& ioContext);

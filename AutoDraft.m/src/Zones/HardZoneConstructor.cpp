@@ -56,7 +56,7 @@ std::vector<Piece> Constructor::SegmentExtractTrack(const QORAutoBasePolyLineExt
   const SupportEdge* last = nullptr;
   bool isBehindCorner = false;  // where a line closes in itself, the same stretch may come again
   for (const QORAutoBasePolyPoint* point : points) {
-    const SupportEdge* const stretch = QORAutoDraftPolyPointData::PlaceOf(point).stretch.get();
+    const SupportEdge* const stretch = QORAutoDraftPolyPointData::PlaceOf(point).GetStretch();
     isBehindCorner |= !stretch;
     if (!stretch || (stretch == last && !isBehindCorner)) continue;
     if (!last || !last->GoesOnIn(*stretch)) segments.emplace_back();

@@ -115,7 +115,7 @@ std::string QORAutoDraftHardZoneSubSectorUtilities::Describe() const {
     if (!one.own || !one.beyond || one.own->wall == one.beyond->wall) continue;
     std::ostringstream meets;
     meets << "; meets wall " << one.beyond->wall->GetPersistentTag();
-    if (one.own->isFromBelow != one.beyond->isFromBelow) meets << ", which leans the other way,";
+    if (one.own->IsFromBelow() != one.beyond->IsFromBelow()) meets << ", which leans the other way,";
     const int rounds = (_own.GetAsReflectRibbon() ? 1 : 0) + (one.other.GetAsReflectRibbon() ? 1 : 0);
     meets << DescribeEdge(*one.own, *one.beyond)
           << (rounds == 0   ? ", sharply"

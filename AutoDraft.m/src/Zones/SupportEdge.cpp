@@ -1,5 +1,6 @@
 #include "Zones/SupportEdge.h"
 
+#include "AutoDraft/Moldability.h"
 #include "Geometry/Curves.h"
 #include "Maths/Tolerance.h"
 #include "Topology/Objects.h"
@@ -12,6 +13,15 @@ std::optional<QORMathVector> WallSlope::ComputeDraftNormal(const QORMathVector& 
   const double back = -sine * (iTangent * pulling) / level.Norm();
   const QORMathDirection along(level);
   return pulling * sine + along * back + (up ^ along) * std::sqrt(std::max(0., 1 - sine * sine - back * back));
+}
+
+const QORAutoDraftPolyLineSupportEdge* QORAutoDraftPolyLineSupportEdge::GetSupportEdgeOfEdge(QOREdge* iEdge,
+                                                                                             double iParameter) {
+  const auto* const attribute =
+      static_cast<QOREdgeAutoDraftAttr*>(iEdge->GetAttribute(&QOREdgeAutoDraftAttr::_UAID));
+  const QORAutoDraftPolyLineSupportEdge* found = attribute ? attribute->GetSupportEdge() : nullptr;
+  while (found && (iParameter - found->from) * (iParameter - found->to) > 0) found = found->next;
+  return found;
 }
 
 QORMathPoint QORAutoDraftPolyLineSupportEdge::PointAt(double iShare) const {

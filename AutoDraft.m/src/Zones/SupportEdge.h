@@ -52,6 +52,10 @@ struct QORAutoDraftPolyLineSupportEdge {
   double from, to;           // parameters on the edge's curve
   bool isSmooth = false;     // from wall to ground
   bool isFromBelow = false;  // the wall leans the other way, and so hangs from its lower border
+  const QORAutoDraftPolyLineSupportEdge* next = nullptr;  // of the same edge, behind it
+
+  /// The one that holds a place on an edge. Null where that is no border of a wall.
+  static const QORAutoDraftPolyLineSupportEdge* GetSupportEdgeOfEdge(QOREdge* iEdge, double iParameter);
 
   // Shares run from 0 at its start to 1 at its end.
   QORMathPoint PointAt(double iShare) const;
