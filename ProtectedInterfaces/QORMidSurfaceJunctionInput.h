@@ -87,13 +87,17 @@ class QORExport QORMidSurfaceJunctionInput : public QORVUXVirtual {
   // The skins touch each other already.
   void SetJunctionWithContact(unsigned char iOn) { _WithContact = iOn; }
   unsigned char IsJunctionWithContact() const { return _WithContact; }
-  // 0: one border that has no partner.
+  // 0: the borders go on to where they would meet, but their skins stay apart.
   void SetTrueJunction(unsigned char iOn) { _TrueJunction = iOn; }
   unsigned char IsTrueJunction() const { return _TrueJunction; }
 
   /// When both name the same borders in the same order, or one in the opposite one: a new input that asks for what both
   /// ask for, the caller's. Else null.
   QORMidSurfaceJunctionInput* IsEquivalentTo(const QORMidSurfaceJunctionInput& iOther) const;
+  /// How older versions asked: inputs of which one has contact are two, and only lengths are merged. Mode 1: in the
+  /// opposite order, 2: in either.
+  unsigned char IsEquivalentTo_DEPRECATED(const QORMidSurfaceJunctionInput& iOther,
+                                          QORMidSurfaceJunctionInput** oMerged = nullptr, short iMode = 0) const;
 
   void Dump(QORVUXOutput& ioOut) const;
   /// Layout 7. Older ones are read, too: up to 6 they know blends, fills and the rest only.
@@ -112,6 +116,7 @@ class QORExport QORMidSurfaceJunctionInput : public QORVUXVirtual {
   Connection* Find(int i) { return const_cast<Connection*>(std::as_const(*this).Find(i)); }
   Connection& Insert(int iPosition);
   int Count(bool (QORMidSurfaceJunctionInput::*iIs)(int) const) const;
+  bool HasBordersOf(const QORMidSurfaceJunctionInput& iOther, bool iReversed) const;
   QORMidSurfaceJunctionInput* IsEquivalentTo_aux(const QORMidSurfaceJunctionInput& iOther, bool iReversed) const;
   void SetGlobalResolutionMethod(QORMSJSGlobalMethod iMethod);
   void DescribeConnection(QORRecordFields& ioFields, Connection& ioConnection);

@@ -50,6 +50,7 @@ class QORMidSurfaceJunctionSolverImpl : public QORPersistentExtTopOperator {
   void BuildBlendConnectionsSets();
   void BuildManifolds();
   void BuildMultiJunctions();
+  void BuildConnectionsAtExtremities();
   long AssembleResult();
   void ComputeJunctionEdges();
   void WarnOfWhatStaysOpen();

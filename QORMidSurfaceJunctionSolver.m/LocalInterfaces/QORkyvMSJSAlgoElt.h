@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "Base/Trace.h"
+#include "Topology/AnyCells.h"
 
 #include "QORMSJSStatus.h"
 #include "QORkyvMSJSContext.h"
@@ -89,6 +90,9 @@ class QORkyvMSJSConnectedElement : public QORkyvMSJSAlgoElt {
   QORkyvMSJSConnectedElement* GetAsConnectedElement() override { return this; }
   virtual QORPersistentBody* GetResultBody() const = 0;  // the latest; or null
 };
+
+/// A line of a dump, unless there are no cells: the title, then their names.
+void QORMSJSDumpCells(QORVUXOutput& ioOut, const char* iTitle, const QORAnyCells& iCells);
 
 /// A line of a dump: the title, then the names of the elements.
 template <class Element>

@@ -18,8 +18,9 @@ class QORkyvMSJSConnectedMinimalSkin : public QORkyvMSJSConnectedElement {
 
   void AddConnection(QORkyvMSJSConnection* iConnection) { _Connections.Insert(iConnection); }
   const QORMSJSSet<QORkyvMSJSConnection>& GetConnections() const { return _Connections; }
-  /// Whether a junction brings it to this one.
-  bool IsConnectedTo(const QORkyvMSJSConnectedMinimalSkin* iSkin) const;
+  const QORMSJSSet<QORkyvMSJSConnectionNode>& GetNodes() const { return _Nodes; }
+  /// Whether a junction brings it to this one; a real one also ties them together.
+  bool IsConnectedTo(const QORkyvMSJSConnectedMinimalSkin* iSkin, bool iReally = false) const;
   /// Whether a corner of its border lies between those that come to these two.
   bool HasNodeBetween(const QORkyvMSJSConnectedMinimalSkin* iOne, const QORkyvMSJSConnectedMinimalSkin* iOther) const;
 

@@ -52,6 +52,7 @@ class QORkyvMSJSConnection : public QORkyvMSJSAlgoElt {
   /// How far this border and that on the other side have to go until they meet at a right angle, when both go as far: a
   /// part of the gap between them. 0 when the other side is given by faces.
   double GetAssociatedDistance();
+  int GetNbDisconnectedComponents() const;  // stretches that its edges lie in; 0 for a single one
   /// How many connections of the same border belong to the same junction: they share its weight.
   int GetNbConnectionsOnSameJunction() const;
 

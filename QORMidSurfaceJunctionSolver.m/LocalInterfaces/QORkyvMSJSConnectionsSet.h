@@ -23,12 +23,17 @@ class QORkyvMSJSConnectionNode : public QORkyvMSJSAlgoElt {
   const QORMSJSSet<QORkyvMSJSJunction>& GetJunctions() const { return _Junctions; }
   QORVertex* GetNodeVertex() const { return _NodeVertex; }
   void SetParentSet(QORkyvMSJSConnectionsSet* iSet) { _ParentSet = iSet; }
+  /// Where its junctions end there in the joined body.
+  void ComputeJunctionExtremities();
+  void SetMultiJunction(QORkyvMSJSMultiJunction* iPlace) { _MultiJunction = iPlace; }
 
  private:
   QORkyvMSJSConnectionsSet* _ParentSet = nullptr;
   QORMSJSSet<QORkyvMSJSConnection> _Connections;
   QORMSJSSet<QORkyvMSJSJunction> _Junctions;
   QORVertex* const _NodeVertex;
+  QORMSJSSet<QORkyvMSJSJunctionExtremity> _JunctionExtremities;
+  QORkyvMSJSMultiJunction* _MultiJunction = nullptr;
 };
 
 /// Connections that follow each other along a skin's border. What becomes of them is its status.

@@ -22,6 +22,7 @@ enum QORMSJSJunctionType {
 };
 
 class QORkyvMSJSJunctionExtremity;
+class QORkyvMSJSMultiJunction;
 
 /// A place where skins are to be joined: the connections that meet there, of what kind each is, and after the join the
 /// edges at which they do meet.
@@ -64,6 +65,9 @@ class QORkyvMSJSJunction : public QORkyvMSJSAlgoElt {
   void ConvertBlendToFill();
   /// For borders that do not meet, however far they go on: a surface leads from one to the other.
   void ConvertExtrapolToBlend();
+  /// Three borders or more from which surfaces lead to the line in their midst: all main ones, or two and a third wall
+  /// that is to come to them by a surface. Else none.
+  Connections GetConnectionsRoundMidst();
   /// Borders between which a surface is to lead.
   std::vector<std::pair<QORkyvMSJSConnection*, QORkyvMSJSConnection*>> GetBridgedConnections();
 
@@ -73,6 +77,8 @@ class QORkyvMSJSJunction : public QORkyvMSJSAlgoElt {
                            const QORListPtrQOREdge& iLateral);
   const QORListPtrQORPersistentEdge& GetJunctionWire() const { return _JunctionWire; }
   const QORMSJSSet<QORkyvMSJSJunctionExtremity>& GetWireExtremities() const { return _WireExtremities; }
+  /// The one nearest to a vertex; null without any.
+  QORkyvMSJSJunctionExtremity* FindWireExtremity(QORVertex* iVertex) const;
 
  private:
   void Add(QORkyvMSJSConnection* iConnection, Connections* ioKind);
@@ -83,6 +89,7 @@ class QORkyvMSJSJunction : public QORkyvMSJSAlgoElt {
   bool _Real = true;
   QORMSJSJunctionType _JunctionType = QORMSJSTypeUndefined;
   QORListPtrQORPersistentEdge _JunctionWire;
+  QORListPtrQOREdge _JunctionEdges;  // the same as they were joined
   QORMSJSSet<QORkyvMSJSJunctionExtremity> _WireExtremities;
 };
 
@@ -100,6 +107,8 @@ class QORkyvMSJSJunctionExtremity : public QORkyvMSJSAlgoElt {
         _Edge(iEdge) {}
   void DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const override;
   QORkyvMSJSJunction* GetJunction() const { return _Junction; }
+  void AddConnectionNode(QORkyvMSJSConnectionNode* iNode) { _Nodes.Insert(iNode); }
+  void SetMultiJunction(QORkyvMSJSMultiJunction* iPlace);  // its nodes hear of it
   // Of the joined body.
   QORVertex* GetVertex() const { return _Vertex; }
   QOREdge* GetEdge() const { return _Edge; }  // the side of a surface; null for a wire
@@ -108,6 +117,8 @@ class QORkyvMSJSJunctionExtremity : public QORkyvMSJSAlgoElt {
   QORkyvMSJSJunction* const _Junction;
   QORVertex* const _Vertex;
   QOREdge* const _Edge;
+  QORMSJSSet<QORkyvMSJSConnectionNode> _Nodes;
+  QORkyvMSJSMultiJunction* _MultiJunction = nullptr;
 };
 
 /// A place where several junctions end. Surfaces that end there leave a gap in their midst.

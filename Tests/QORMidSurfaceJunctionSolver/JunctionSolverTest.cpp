@@ -2,7 +2,11 @@
 
 #include <cmath>
 #include <functional>
+#include <map>
+#include <memory>
+#include <string>
 
+#include "Base/Configuration.h"
 #include "Base/Error.h"
 #include "Base/Trace.h"
 #include "QORMidSurfaceJunctionSolverOpe.h"
@@ -42,6 +46,13 @@ struct MidSurface {
   }
 };
 
+std::string DumpOf(OneRun& ioRun, QORMidSurfaceJunctionSolverOpe* iSolver) {
+  ioRun.Result(iSolver);
+  QORVUXOutput text("", 3);
+  iSolver->DumpOutput(text);
+  return text.Get();
+}
+
 using Plates = std::vector<std::array<QORMathVector, 3>>;
 const Plates kCorner = {{{{2, 0, 1}, {48, 0, 0}, {0, 40, 0}}}, {{{1, 0, 2}, {0, 40, 0}, {0, 0, 28}}}};
 const Plates kShiftedCorner = {{{{2, 0, 1}, {48, 0, 0}, {0, 40, 0}}}, {{{1, 5, 2}, {0, 40, 0}, {0, 0, 28}}}};
@@ -56,6 +67,12 @@ const Plates kStepBack = {{{{0, 0, 0}, {40, 0, 0}, {0, 30, 0}}}, {{{20, 0, 15}, 
 const Plates kStack = {{{{-40, 0, 0}, {30, 0, 0}, {0, 40, 0}}},
                        {{{10, 0, 5}, {30, 0, 0}, {0, 40, 0}}},
                        {{{10, 0, -5}, {30, 0, 0}, {0, 40, 0}}}};
+const Plates kThirdAtStep = {{{{0, 0, 0}, {46, 0, 0}, {0, 40, 0}}},
+                             {{{54, 0, 0}, {46, 0, 0}, {0, 40, 0}}},
+                             {{{50, 0, 3}, {30, 0, 0}, {0, 40, 0}}}};
+const Plates kThirdAtCorner = {{{{2, 0, 0}, {40, 0, 0}, {0, 40, 0}}},
+                               {{{0, 0, 2}, {0, 40, 0}, {0, 0, 20}}},
+                               {{{-20, 0, -4}, {16, 0, 0}, {0, 40, 0}}}};
 const Plates kBeforeWall = {{{{0, 0, 0}, {40, 0, 0}, {0, 40, 0}}}, {{{60, -10, -20}, {0, 60, 0}, {0, 0, 40}}}};
 const Plates kHalvesInCorner = {{{{2, 0, 1}, {48, 0, 0}, {0, 20, 0}}},
                                 {{{2, 20, 1}, {48, 0, 0}, {0, 20, 0}}},
@@ -97,6 +114,16 @@ void Stack(const MidSurface& iSkins, Input& ioInput) {
   for (const Point& place : {Point(-10, 20, 0), Point(10, 20, 5), Point(10, 20, -5)})
     ioInput.AddConnection(iSkins.EdgeAt(place), 0, QORMSJSBlendG0, 1);
 }
+void ThirdAtStep(const MidSurface& iSkins, Input& ioInput) {
+  ioInput.AddConnection(iSkins.EdgeAt({46, 20, 0}), 0, QORMSJSBlendG0, 1);
+  ioInput.AddConnection(iSkins.EdgeAt({50, 20, 3}), 0, QORMSJSBlendG0, 0);
+  ioInput.AddConnection(iSkins.EdgeAt({54, 20, 0}), 0, QORMSJSBlendG0, 1);
+}
+void ThirdAtCorner(const MidSurface& iSkins, Input& ioInput) {
+  ioInput.AddConnection(iSkins.EdgeAt({2, 20, 0}), 3, QORMSJSExtrapol, 1);
+  ioInput.AddConnection(iSkins.EdgeAt({0, 20, 2}), 3, QORMSJSExtrapol, 1);
+  ioInput.AddConnection(iSkins.EdgeAt({-4, 20, -4}), 0, QORMSJSBlendG0, 0);
+}
 void BeforeWall(const MidSurface& iSkins, Input& ioInput) {
   ioInput.AddConnection(iSkins.EdgeAt({40, 20, 0}), 0, QORMSJSBlendG0, 0);
   ioInput.AddConnection(2);
@@ -126,10 +153,11 @@ struct Case {
   double area;
   int faces, junctionEdges, lateralEdges;
   double length = 40;  // of each junction edge
+  int domains = 1;
 };
 const Case kCases[] = {
     {"corner", kCorner, Corner, 49 * 40 + 29 * 40, 2, 1, 0},
-    {"corner that is said to be none", kCorner, CornerOfOrphans, 49 * 40 + 29 * 40, 2, 1, 0},
+    {"corner that is said to be none", kCorner, CornerOfOrphans, 49 * 40 + 29 * 40, 2, 1, 0, 40, 2},
     {"corner of plates that each reach beyond the other", kShiftedCorner, Corner, 49 * 40 + 29 * 40, 2, 1, 0, 35},
     {"rib on a plate", kRib, RibOnFaces, 100 * 40 + 20 * 40, 3, 1, 0},
     {"rib over the gap of a plate", kRibOverGap, std::bind_front(RibOverGap, QORMSJSExtrapol), 100 * 40 + 20 * 40, 3, 1,
@@ -142,6 +170,11 @@ const Case kCases[] = {
     // The line in their midst lies at x = 10 / 3, z = 0: 40 / 3 from the first, 25 / 3 from the others.
     {"step back, where a smooth surface would fold", kStepBack, StepBack, 2 * 40 * 30 + 25 * 30, 3, 0, 2},
     {"three borders to the line in their midst", kStack, Stack, 3 * 30 * 40 + 30 * 40, 5, 1, 6},
+    // To x = 50, z = 1; and to x = z = -2 / 3.
+    {"a third wall beside a step, which a surface leads there", kThirdAtStep, ThirdAtStep,
+     (46 + 46 + 30 + 2 * std::sqrt(17) + 2) * 40, 6, 1, 6},
+    {"a third wall beside a corner, which a surface leads there", kThirdAtCorner, ThirdAtCorner,
+     (40 + 20 + 16 + (2 * std::sqrt(68) + std::sqrt(200)) / 3) * 40, 6, 1, 6},
     {"border to a face", kBeforeWall, BeforeWall, 40 * 40 + 60 * 40 + 20 * 40, 3, 1, 0},
     {"corner with a plate in two halves", kHalvesInCorner, HalvesInCorner, 49 * 40 + 29 * 40, 2, 1, 0},
     {"two ribs in one connection", kTwoRibs, TwoRibsOnFaces, 100 * 40 + 2 * 20 * 40, 5, 2, 0},
@@ -163,7 +196,7 @@ TEST(JunctionSolver, JoinsSkinsWhereTheyAreToMeet) {
     EXPECT_EQ(solver->GetStatus(), QORMSJSOK);
     EXPECT_EQ(solver->GetSuccessRate(), 1);
     EXPECT_FALSE(solver->GetWarning());
-    EXPECT_EQ(joined->GetNbDomains(), 1);
+    EXPECT_EQ(joined->GetNbDomains(), one.domains);
     EXPECT_NEAR(Measures::Area(joined), one.area, 1e-4);
     QORListPtrQORCell faces;
     joined->GetCells(2, faces);
@@ -342,24 +375,29 @@ const Place kPlaces[] = {
      1},
 };
 
+QORMidSurfaceJunctionSolverOpe* SolverOf(OneRun& ioRun, const MidSurface& iSkins, const Place& iPlace) {
+  auto* const solver = QORCreateMidSurfaceJunctionSolverOperator(&ioRun.factory, &ioRun.data, iSkins.body);
+  for (const auto& junction : iPlace.junctions) {
+    Input input;
+    for (const Border& border : junction) {
+      QORListPtrQOREdge edges;
+      QORListPtrQORFace faces;
+      for (const Point& point : border.edges) edges.Append(iSkins.EdgeAt(point));
+      for (const Point& point : border.faces) faces.Append(iSkins.FaceAt(point));
+      input.AddConnection(-1);
+      input.UpdateConnection(input.GetNbConnections(), edges, border.length, faces, border.type, edges.Size() > 0);
+    }
+    solver->AppendJunction(input);
+  }
+  return solver;
+}
+
 TEST(JunctionSolver, LeavesNoGapsBetweenJunctions) {
   for (const Place& place : kPlaces) {
     SCOPED_TRACE(place.name);
     OneRun run;
     const MidSurface skins(&run.factory, place.create(&run.factory));
-    auto* const solver = QORCreateMidSurfaceJunctionSolverOperator(&run.factory, &run.data, skins.body);
-    for (const auto& junction : place.junctions) {
-      Input input;
-      for (const Border& border : junction) {
-        QORListPtrQOREdge edges;
-        QORListPtrQORFace faces;
-        for (const Point& point : border.edges) edges.Append(skins.EdgeAt(point));
-        for (const Point& point : border.faces) faces.Append(skins.FaceAt(point));
-        input.AddConnection(-1);
-        input.UpdateConnection(input.GetNbConnections(), edges, border.length, faces, border.type, edges.Size() > 0);
-      }
-      solver->AppendJunction(input);
-    }
+    auto* const solver = SolverOf(run, skins, place);
     QORBody* const joined = run.Result(solver);
     EXPECT_EQ(solver->GetStatus(), QORMSJSOK);
     EXPECT_FALSE(solver->GetWarning());
@@ -415,7 +453,8 @@ TEST(JunctionSolver, RoundBordersAreJoinedAllRound) {
   input.AddConnection(foot, 3, QORMSJSExtrapol, 1);
   auto* const solver = QORCreateMidSurfaceJunctionSolverOperator(&run.factory, &run.data, skins.body);
   solver->AppendJunction(input);
-  EXPECT_NEAR(Measures::Area(run.Result(solver)), 20 * 20 - M_PI * 16 + 2 * M_PI * 4 * 12, 1e-4);
+  EXPECT_NE(DumpOf(run, solver).find("  Type : L (closed)\n"), std::string::npos);
+  EXPECT_NEAR(Measures::Area(solver->GetResult()), 20 * 20 - M_PI * 16 + 2 * M_PI * 4 * 12, 1e-4);
   EXPECT_EQ(solver->GetStatus(), QORMSJSOK);
   EXPECT_FALSE(solver->GetWarning());
 }
@@ -599,9 +638,56 @@ TEST(JunctionSolver, DumpsWhatMeetsWhat) {
   const std::string dump = text.Get();
   for (const char* line :
        {"  SET EXTRAPOLATION_LENGTH  3.12345678901\n", "QORkyvMSJSConnection_1\n  Status : OK\n  Linear Weight : 40\n",
-        "  Associated Skin : QORkyvMSJSConnectedMinimalSkin_2 QORkyvMSJSConnection_2\n",
-        "  Type : L\n  Main Connections : QORkyvMSJSConnection_1 QORkyvMSJSConnection_2\n", "  SET STATUS  1 # OK\n"})
+        "  Associated Skin : QORkyvMSJSConnectedMinimalSkin_2 QORkyvMSJSConnection_2\n", "  Type : L\n",
+        "  Main Connections : QORkyvMSJSConnection_1 QORkyvMSJSConnection_2\n", "  SET STATUS  1 # OK\n"})
     EXPECT_NE(dump.find(line), std::string::npos) << line << "\nis not in\n" << dump;
+}
+
+TEST(JunctionSolver, DumpsTellOfEachElementWhatItHolds) {
+  const struct {
+    const Plates& plates;
+    std::function<void(const MidSurface&, Input&)> describe;
+    std::vector<std::string> lines;
+  } cases[] = {
+      {kCorner,
+       Corner,
+       {"  Junction Wire : ", "  Wire : ",
+        "  Intersection between : QORkyvMSJSConnectedMinimalSkin_1 QORkyvMSJSConnectedMinimalSkin_2\n"}},
+      {kStepBack, StepBack, {"  Blend Connections : QORkyvMSJSConnection_1 (G1) QORkyvMSJSConnection_2 (G1)\n"}},
+      {kBeforeWall, BeforeWall, {"  Connection Faces : ", "QORkyvMSJSConnection_2 (Target)"}},
+      {kCorner,
+       [](const MidSurface& skins, Input& input) {
+         Corner(skins, input);
+         input.SetConnectionType(2, QORMSJSUndefined), input.SetMainConnection(2, 0);
+       },
+       {"  Other Connections : QORkyvMSJSConnection_"}},
+  };
+  const auto check = [](const std::string& dump, const std::vector<std::string>& lines) {
+    for (const std::string& line : lines)
+      EXPECT_NE(dump.find(line), std::string::npos) << line << "\nis not in\n" << dump;
+  };
+  for (const auto& [plates, describe, lines] : cases) {
+    OneRun run;
+    const MidSurface skins(&run.factory, plates);
+    Input input;
+    describe(skins, input);
+    auto* const solver = QORCreateMidSurfaceJunctionSolverOperator(&run.factory, &run.data, skins.body);
+    solver->AppendJunction(input);
+    check(DumpOf(run, solver), lines);
+  }
+  const std::map<std::string, std::vector<std::string>> places = {
+      {"three heights at a corner", {"  Edges to Subdivide : ", "  Subdivided Connection Edges : "}},
+      {"a step with a slot in one border", {"  Disconnected : 2 connected components\n"}},
+      {"a floor with a chamfered corner under two walls",
+       {"  Junctions Extremities : QORkyvMSJSJunctionExtremity_", "  Connection Nodes : QORkyvMSJSConnectionNode_",
+        "  Multi junction : QORkyvMSJSMultiJunction_"}},
+  };
+  for (const Place& place : kPlaces)
+    if (const auto known = places.find(place.name); known != places.end()) {
+      OneRun run;
+      const MidSurface skins(&run.factory, place.create(&run.factory));
+      check(DumpOf(run, SolverOf(run, skins, place)), known->second);
+    }
 }
 
 TEST(JunctionSolver, ReplaysAlike) {
@@ -677,6 +763,36 @@ TEST(JunctionInput, EqualOnesBecomeOne) {
   EXPECT_EQ(merged->GetExtrapolationLength(2), 5);
   EXPECT_TRUE(merged->IsMainConnection(2) && merged->IsCyclic());
   EXPECT_FALSE(one.IsEquivalentTo(other));
+
+  Input* older = nullptr;
+  EXPECT_TRUE(one.IsEquivalentTo_DEPRECATED(one, &older));
+  EXPECT_FALSE(older);
+  EXPECT_FALSE(one.IsEquivalentTo_DEPRECATED(turned, &older));
+  EXPECT_TRUE(one.IsEquivalentTo_DEPRECATED(turned, &older, 2));
+  const std::unique_ptr<Input> owner(older);
+  EXPECT_EQ(older->GetConnectionType(1), QORMSJSBlendG0);
+  EXPECT_EQ(older->GetExtrapolationLength(1), 2);
+  turned.SetJunctionWithContact(1);
+  EXPECT_FALSE(one.IsEquivalentTo_DEPRECATED(turned, nullptr, 2));
+}
+
+// Until version 16028 an input with contact and one without are two, which each hold their skins together.
+TEST(JunctionInput, OfOlderVersionsDifferByContact) {
+  for (const short level : {short(16028), short(16029)}) {
+    OneRun run;
+    QORSoftwareConfiguration configuration(level);
+    const QORTopData data(&configuration, &run.journal);
+    const MidSurface skins(&run.factory, kCorner);
+    auto* const solver = QORCreateMidSurfaceJunctionSolverOperator(&run.factory, &data, skins.body);
+    for (const bool hasContact : {false, true}) {
+      Input input;
+      Corner(skins, input);
+      input.SetJunctionWithContact(hasContact);
+      solver->AppendJunction(input);
+    }
+    const std::string dump = DumpOf(run, solver);
+    EXPECT_EQ(dump.find("FILTERED JUNCTION 2 ") != std::string::npos, level < 16029);
+  }
 }
 
 }  // namespace

@@ -66,6 +66,13 @@ void Element::ComputeSuccessRate() {
   if (!_Children.empty() && _SuccessRate < 0) ComputeGlobalSuccessRate(_Children, _SuccessRate, _LinearWeight);
 }
 
+void QORMSJSDumpCells(QORVUXOutput& ioOut, const char* iTitle, const QORAnyCells& iCells) {
+  if (iCells.empty()) return;
+  ioOut << iTitle;
+  for (const QORCell* cell : iCells) ioOut << " " << QORVUXName(cell);
+  ioOut << "\n";
+}
+
 void Element::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const {
   QORkyvAlgoElt::DumpObj(ioOut, iFirst, iSecond);
   auto* const self = const_cast<Element*>(this);  // what is asked for is computed first

@@ -23,6 +23,7 @@ Manifold::QORkyvMSJSConnectedManifold(QORkyvMSJSContext* iContext,
 }
 
 Manifold::~QORkyvMSJSConnectedManifold() {
+  QORMSJSTopoUtil::RemoveIntermediateBodies(_Context, {_Parts.begin(), _Parts.end()});
   QORMSJSTopoUtil::RemoveIntermediateBodies(_Context, {_ManifoldBody, _FilledBody, _SimplifiedManifoldBody});
 }
 
@@ -141,15 +142,54 @@ void Manifold::SetConnectionsStatus(const QORSkinJoin& iJoin) {
     }
 }
 
+// What a border has grown by, or a surface that leads from it, hangs on its skin; at a seam another one begins.
+Manifold::Owners Manifold::FindOwners(QORPersistentBody* iJoined, const QORListPtrQOREdge& iSeams) const {
+  QORPersistentCellInfra& infra = _Context->GetPersistentCellInfra();
+  Owners owners;
+  for (QORkyvMSJSConnectedMinimalSkin* skin : _MinimalSkins) {
+    QORPersistentBody* const body = skin->GetBaseBody();
+    QORListPtrQORPersistentFace names;
+    QORListPtrQORFace faces;
+    infra.GetListOfPersistentFacesInContainer(body->GetBody()->GetFaces(), body, names);
+    infra.GetListOfPersistentFacesRepresentation(names, iJoined, faces);
+    for (QORFace* face : faces) owners.emplace(face, skin);
+  }
+  const auto findBeside = [&](QORFace* iFace) -> QORkyvMSJSConnectedMinimalSkin* {
+    QORListPtrQORCell border, around;
+    iFace->GetCells(1, border);
+    for (QORCell* edge : border)
+      if (!iSeams.Locate(edge->CastToEdge())) edge->GetBoundedCells(iJoined->GetBody(), around);
+    for (QORCell* face : around)
+      if (const auto known = owners.find(face); known != owners.end()) return known->second;
+    return nullptr;
+  };
+  QORListPtrQORFace left = iJoined->GetBody()->GetFaces();
+  for (int before = left.Size() + 1; left.Size() && left.Size() < before;) {
+    before = left.Size();
+    for (QORFace* face : QORListPtrQORFace(left))
+      if (owners.contains(face))
+        left.RemoveValue(face);
+      else if (auto* const skin = findBeside(face))
+        owners.emplace(face, skin), left.RemoveValue(face);
+  }
+  return owners;
+}
+
 void Manifold::ComputeIntersections(const QORSkinJoin& iJoin) {
   QORPersistentCellInfra& infra = _Context->GetPersistentCellInfra();
+  const Owners owners = FindOwners(_ManifoldBody, iJoin.GetSeams());
   for (QOREdge* seam : iJoin.GetSeams()) {
     QORListPtrQORCell around;
-    QORListPtrQORFace faces;
+    QORMSJSSet<QORkyvMSJSConnectedMinimalSkin> skins;
     seam->GetBoundedCells(_ManifoldBody->GetBody(), around);
-    for (QORCell* face : around) faces.AppendUnique(face->CastToFace());
+    for (QORkyvMSJSConnectedMinimalSkin* skin : _MinimalSkins)
+      if (std::ranges::any_of(around, [&](QORCell* face) {
+            const auto owner = owners.find(face);
+            return owner != owners.end() && owner->second == skin;
+          }))
+        skins.Insert(skin);
     _Intersections.push_back(
-        new QORkyvMSJSIntersection(_Context, infra.CreatePersistentEdge(_ManifoldBody, seam), faces));
+        new QORkyvMSJSIntersection(_Context, infra.CreatePersistentEdge(_ManifoldBody, seam), seam, skins));
   }
   for (QOREdge* edge : iJoin.GetLateral()) _LateralEdges.Append(infra.CreatePersistentEdge(_ManifoldBody, edge));
   QORMSJSSet<QORkyvMSJSJunction> junctions;
@@ -207,9 +247,43 @@ long Manifold::Simplify() {
     for (QOREdge* edge : inner)
       if (!IsSeam(edge, body)) names.Append(infra.GetExistingOrCreatePersistentEdge(skin->GetInitialBody(), edge));
   }
+  for (const QORkyvMSJSConnectedMinimalSkin* skin : _MinimalSkins)
+    for (const QORkyvMSJSConnection* connection : skin->GetConnections())
+      if (!connection->GetJunction()->IsReal()) names.AppendUnique(connection->GetJunction()->GetJunctionWire());
   QORListPtrQOREdge edges;
   infra.GetListOfPersistentEdgesRepresentation(names, GetResultBody(), edges);
   return QORMSJSOpeUtil::RunSimplify(_Context, GetResultBody(), edges, _SimplifiedManifoldBody);
+}
+
+QORListPtrQORPersistentBody Manifold::GetResultBodies() const {
+  QORListPtrQORPersistentBody bodies = _Parts;
+  if (!bodies.Size()) bodies.Append(GetResultBody());
+  return bodies;
+}
+
+// A surface between skins of two parts stays with the first one.
+void Manifold::PartWhatIsNotTied(const std::vector<SkinPair>& iTouching) {
+  using Skin = QORkyvMSJSConnectedMinimalSkin;
+  QORPersistentBody* const joined = GetResultBody();
+  const auto areTied = [&](Skin* one, Skin* other) {
+    return one->IsConnectedTo(other, true) || other->IsConnectedTo(one, true) ||
+           std::ranges::any_of(iTouching, [&](const SkinPair& pair) {
+             return pair == SkinPair(one, other) || pair == SkinPair(other, one);
+           });
+  };
+  const auto groups = QORMSJSOpeUtil::MergeSetsSharingItems<Skin>(_MinimalSkins, areTied);
+  if (!joined || groups.size() < 2) return;
+  QORListPtrQORPersistentEdge wires;
+  QORListPtrQOREdge seams;
+  for (const QORkyvMSJSIntersection* intersection : _Intersections) wires.Append(intersection->GetResultWire());
+  _Context->GetPersistentCellInfra().GetListOfPersistentEdgesRepresentation(wires, joined, seams);
+  std::vector<QORListPtrQORCell> parts(groups.size());
+  for (const auto& [face, skin] : FindOwners(joined, seams))
+    for (size_t i = 0; i < groups.size(); i++)
+      if (groups[i].Contains(skin)) parts[i].Append(face);
+  for (const QORListPtrQORCell& faces : parts)
+    if (QORPersistentBody* const part = _Context->GetPersistentCellInfra().CreateExtractPersistentBody(joined, faces))
+      _Parts.Append(part);
 }
 
 void Manifold::PutDebugNames() const {
@@ -229,5 +303,6 @@ void Manifold::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const {
 
 void QORkyvMSJSIntersection::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const {
   QORkyvMSJSAlgoElt::DumpObj(ioOut, iFirst, iSecond);
-  ioOut << "  Intersection between : " << _Faces << "\n";
+  ioOut << "  Wire : " << QORVUXName(_Edge) << "\n";
+  QORMSJSDumpList(ioOut, "  Intersection between :", _Skins);
 }

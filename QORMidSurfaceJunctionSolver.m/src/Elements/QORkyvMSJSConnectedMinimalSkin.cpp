@@ -48,9 +48,9 @@ void Skin::FindOverlappingConnections(QORMSJSSet<QORkyvMSJSConnection>& ioBlends
   }
 }
 
-bool Skin::IsConnectedTo(const Skin* iSkin) const {
-  return std::ranges::any_of(_Connections, [iSkin](const QORkyvMSJSConnection* connection) {
-    return connection->GetAssociatedSkin() == iSkin;
+bool Skin::IsConnectedTo(const Skin* iSkin, bool iReally) const {
+  return std::ranges::any_of(_Connections, [&](const QORkyvMSJSConnection* connection) {
+    return connection->GetAssociatedSkin() == iSkin && (!iReally || connection->GetJunction()->IsReal());
   });
 }
 
@@ -306,4 +306,14 @@ void Skin::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const {
   if (_FilledBody) ioOut << "  Filled Body : " << QORVUXName(_FilledBody->GetBody()) << "\n";
   QORMSJSDumpList(ioOut, "  Connections :", _Connections);
   QORMSJSDumpList(ioOut, "  All Connections Sets :", _AllConnectionsSets);
+  if (_EdgesToSubdivide.empty()) return;
+  ioOut << "  Edges to Subdivide :";
+  for (const auto& [edge, connections] : _EdgesToSubdivide) {
+    QORMSJSSet<QORkyvMSJSJunction> junctions;
+    for (const QORkyvMSJSConnection* connection : connections) junctions.Insert(connection->GetJunction());
+    ioOut << " " << QORVUXName(edge) << " (";
+    for (const QORkyvMSJSJunction* junction : junctions) ioOut << " " << QORkyvObjName(junction);
+    ioOut << " )";
+  }
+  ioOut << "\n";
 }

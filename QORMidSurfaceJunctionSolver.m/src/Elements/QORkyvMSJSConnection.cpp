@@ -10,6 +10,7 @@
 #include "QORkyvMSJSConnectionsSet.h"
 #include "QORkyvMSJSJunction.h"
 #include "Topology/Objects.h"
+#include "Topology/ShapeUtilities.h"
 
 using Connection = QORkyvMSJSConnection;
 QORVUXImplementMetaClass(QORkyvMSJSConnection, QORkyvMSJSAlgoElt);
@@ -60,6 +61,14 @@ double Connection::GetAssociatedDistance() {
   return std::max(0., _AssociatedDistance);
 }
 
+int Connection::GetNbDisconnectedComponents() const {
+  QORPersistentBody* const skin = _ParentSkin->GetUnextendedBody();
+  QORListPtrListPOfQOREdge chains;
+  QORGMLumoShapeUtilities::GetGroupsOfConnexEdges(skin->GetBody(), GetEdgesIn(skin), chains);
+  for (QORListPtrQOREdge* chain : chains) delete chain;
+  return chains.Size() > 1 ? chains.Size() : 0;
+}
+
 int Connection::GetNbConnectionsOnSameJunction() const {
   if (!_ConnectionsSet || !_Junction) return 1;
   return int(std::ranges::count_if(_ConnectionsSet->GetConnections(),
@@ -78,8 +87,18 @@ void Connection::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const
     ioOut << QORkyvObjName(_AssociatedSkin) << " " << QORkyvObjName(_AssociatedConnection) << "\n";
   else
     ioOut << "NONE\n";
-  ioOut << "  Extrapolation length : " << _ExtrapolationLength << "\n  Connection Edges : " << GetConnectionWire()
-        << "\n";
+  ioOut << "  Extrapolation length : " << _ExtrapolationLength << "\n";
+  QORPersistentCellInfra& infra = _Context->GetPersistentCellInfra();
+  QORListPtrQOREdge edges, parts;
+  QORListPtrQORFace faces;
+  infra.GetListOfPersistentEdgesRepresentation(_ConnectionEdges, _ParentSkin->GetInitialBody(), edges);
+  infra.GetListOfPersistentFacesRepresentation(_ConnectionFaces, _ParentSkin->GetInitialBody(), faces);
+  infra.GetListOfPersistentEdgesRepresentation(_SubdividedConnectionEdges, _ParentSkin->GetUnextendedBody(), parts);
+  QORMSJSDumpCells(ioOut, "  Connection Edges :", edges);
+  QORMSJSDumpCells(ioOut, "  Connection Faces :", faces);
+  QORMSJSDumpCells(ioOut, "  Subdivided Connection Edges :", parts);
+  if (const int count = GetNbDisconnectedComponents())
+    ioOut << "  Disconnected : " << count << " connected components\n";
   ioOut << "  Junction : " << QORkyvObjName(_Junction) << "\n";
   if (!_Nodes.empty()) QORMSJSDumpList(ioOut, "  Connection Nodes :", _Nodes);
   if (_HoleToFill) ioOut << "  Hole to fill : TRUE\n";

@@ -27,6 +27,12 @@ void Node::AddConnections(const QORMSJSSet<QORkyvMSJSConnection>& iConnections) 
   }
 }
 
+void Node::ComputeJunctionExtremities() {
+  for (const QORkyvMSJSJunction* junction : _Junctions)
+    if (QORkyvMSJSJunctionExtremity* const end = junction->FindWireExtremity(_NodeVertex))
+      if (_JunctionExtremities.Insert(end)) end->AddConnectionNode(this);
+}
+
 void Node::ComputeStatus() {
   if (_Status != QORMSJSNotRun || _Junctions.size() < 2) return;
   QORMSJSStatus status;
@@ -51,6 +57,8 @@ void Node::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const {
   ioOut << "  Parent Set : " << QORkyvObjName(_ParentSet) << "\n  Node Vertex : " << QORVUXName(_NodeVertex) << "\n";
   QORMSJSDumpList(ioOut, "  Connections :", _Connections);
   QORMSJSDumpList(ioOut, "  Junctions :", _Junctions);
+  QORMSJSDumpList(ioOut, "  Junctions Extremities :", _JunctionExtremities);
+  if (_MultiJunction) ioOut << "  Multi junction : " << QORkyvObjName(_MultiJunction) << "\n";
 }
 
 // ------------------------------------------------------------------ sets

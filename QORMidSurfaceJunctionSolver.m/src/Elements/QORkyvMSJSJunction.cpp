@@ -4,6 +4,7 @@
 #include "Persistence/PersistentCellInfra.h"
 #include "QORMSJSTopoUtil.h"
 #include "QORkyvMSJSConnectedMinimalSkin.h"
+#include "QORkyvMSJSConnectionsSet.h"
 #include "Topology/Objects.h"
 #include "Topology/ShapeUtilities.h"
 
@@ -131,11 +132,21 @@ QORString Junction::GetTypeText() {
   }
 }
 
+Junction::Connections Junction::GetConnectionsRoundMidst() {
+  const QORMSJSJunctionType type = ComputeType();
+  if (!_SkinConnections.empty()) return {};
+  return type == QORMSJSTypeBarycentric   ? _MainConnections
+         : type == QORMSJSTypeBaseBlend   ? _BlendConnections
+         : type == QORMSJSTypeConvexBlend ? _AllConnections
+                                          : Connections();
+}
+
 std::vector<std::pair<QORkyvMSJSConnection*, QORkyvMSJSConnection*>> Junction::GetBridgedConnections() {
   std::vector<std::pair<QORkyvMSJSConnection*, QORkyvMSJSConnection*>> pairs;
   auto isBorder = [](const QORkyvMSJSConnection* connection) {
     return !connection->IsFaceConnection() && !connection->IsConnectionWireClosed();
   };
+  if (!GetConnectionsRoundMidst().empty()) return pairs;
   // Between the two sides of a step; or over the gap that a rib's foot has left in a wall.
   if (IsBaseBlendType() ||
       (Is(QORMSJSTypeRib) && _MainConnections.size() == 2 && std::ranges::all_of(_MainConnections, isBorder))) {
@@ -164,6 +175,7 @@ void Junction::ComputeJunctionWire(QORPersistentBody* iJoined, const QORListPtrQ
   for (QOREdge* edge : edges)
     if (iSeams.Locate(edge)) wire.AppendUnique(edge);
   for (QOREdge* edge : wire) _JunctionWire.AppendUnique(infra.CreatePersistentEdge(iJoined, edge));
+  _JunctionEdges = wire;
   QORListPtrQORVertex ends;
   QORGMLumoShapeUtilities::GetExtremities(wire, ends);
   for (QORVertex* end : ends) _WireExtremities.Insert(new QORkyvMSJSJunctionExtremity(_Context, this, end));
@@ -177,6 +189,13 @@ void Junction::ComputeJunctionWire(QORPersistentBody* iJoined, const QORListPtrQ
   for (QOREdge* side : iLateral)
     if (corners.Locate(side->GetStartVertex()) && corners.Locate(side->GetEndVertex()))
       _WireExtremities.Insert(new QORkyvMSJSJunctionExtremity(_Context, this, side->GetStartVertex(), side));
+}
+
+QORkyvMSJSJunctionExtremity* Junction::FindWireExtremity(QORVertex* iVertex) const {
+  if (!iVertex || _WireExtremities.empty()) return nullptr;
+  return *std::ranges::min_element(_WireExtremities, {}, [&](const QORkyvMSJSJunctionExtremity* end) {
+    return QORMSJSTopoUtil::ComputeVerticesDistance(end->GetVertex(), iVertex);
+  });
 }
 
 // Of one skin the corner may be cut off: then its edge there closes the ring.
@@ -199,15 +218,34 @@ QORListPtrQOREdge QORkyvMSJSMultiJunction::GetGap(QORBody* iJoined) const {
 
 void Junction::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const {
   QORkyvMSJSAlgoElt::DumpObj(ioOut, iFirst, iSecond);
-  ioOut << "  Type : " << const_cast<Junction*>(this)->GetTypeText() << (_Real ? "\n" : " (virtual junction)\n");
-  const std::pair<const char*, const Connections*> kinds[] = {{"  Main Connections :", &_MainConnections},
-                                                              {"  Blend Connections :", &_BlendConnections},
-                                                              {"  Extrapol Connections :", &_ExtrapolConnections},
-                                                              {"  Fill Connections :", &_FillConnections},
-                                                              {"  Skin Connections :", &_SkinConnections}};
-  for (auto& [title, connections] : kinds)
-    if (!connections->empty()) QORMSJSDumpList(ioOut, title, *connections);
+  const bool isClosed = _JunctionWire.Size() && _WireExtremities.empty();
+  ioOut << "  Type : " << const_cast<Junction*>(this)->GetTypeText() << (isClosed ? " (closed)" : "")
+        << (_Real ? "\n" : " (virtual junction)\n");
+  QORMSJSDumpCells(ioOut, "  Junction Wire :", _JunctionEdges);
+  Connections others = _AllConnections;
+  for (const Connections* kind : {&_MainConnections, &_BlendConnections, &_ExtrapolConnections, &_FillConnections})
+    for (const QORkyvMSJSConnection* connection : *kind) others.Remove(connection);
+  const std::pair<const char*, const Connections*> kinds[] = {
+      {"  Main Connections :", &_MainConnections},         {"  Blend Connections :", &_BlendConnections},
+      {"  Extrapol Connections :", &_ExtrapolConnections}, {"  Fill Connections :", &_FillConnections},
+      {"  Skin Connections :", &_SkinConnections},         {"  Other Connections :", &others}};
+  for (auto& [title, connections] : kinds) {
+    if (connections->empty()) continue;
+    ioOut << title;
+    for (const QORkyvMSJSConnection* connection : *connections) {
+      ioOut << " " << QORkyvObjName(connection);
+      if (connections == &_BlendConnections)
+        ioOut << (_G1Connections.Contains(connection) ? " (G1)" : "")
+              << (_TargetConnections.Contains(connection) ? " (Target)" : "");
+    }
+    ioOut << "\n";
+  }
   if (!_WireExtremities.empty()) QORMSJSDumpList(ioOut, "  Wire Extremities :", _WireExtremities);
+}
+
+void QORkyvMSJSJunctionExtremity::SetMultiJunction(QORkyvMSJSMultiJunction* iPlace) {
+  _MultiJunction = iPlace;
+  for (QORkyvMSJSConnectionNode* node : _Nodes) node->SetMultiJunction(iPlace);
 }
 
 void QORkyvMSJSJunctionExtremity::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const {
@@ -215,6 +253,8 @@ void QORkyvMSJSJunctionExtremity::DumpObj(QORVUXOutput& ioOut, short iFirst, sho
   ioOut << "  Parent Junction : " << QORkyvObjName(_Junction) << "\n  Extremity Vertex : " << QORVUXName(_Vertex)
         << "\n";
   if (_Edge) ioOut << "  Extremity Edge : " << QORVUXName(_Edge) << "\n";
+  QORMSJSDumpList(ioOut, "  Connection Nodes :", _Nodes);
+  if (_MultiJunction) ioOut << "  Multi junction : " << QORkyvObjName(_MultiJunction) << "\n";
 }
 
 void QORkyvMSJSMultiJunction::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const {

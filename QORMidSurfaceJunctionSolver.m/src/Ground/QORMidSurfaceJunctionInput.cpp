@@ -139,15 +139,20 @@ QORMSJSConnectionType Merged(QORMSJSConnectionType iOne, QORMSJSConnectionType i
 
 }  // namespace
 
-Input* Input::IsEquivalentTo_aux(const Input& iOther, bool iReversed) const {
+bool Input::HasBordersOf(const Input& iOther, bool iReversed) const {
   const int count = GetNbConnections();
-  if (iOther.GetNbConnections() != count) return nullptr;
+  if (iOther.GetNbConnections() != count) return false;
   for (int i = 1; i <= count; i++) {
     const int other = iReversed ? count + 1 - i : i;
     if (!HoldTheSame(GetConnectionEdges(i), iOther.GetConnectionEdges(other)) ||
         !HoldTheSame(GetConnectionFaces(i), iOther.GetConnectionFaces(other)))
-      return nullptr;
+      return false;
   }
+  return true;
+}
+
+Input* Input::IsEquivalentTo_aux(const Input& iOther, bool iReversed) const {
+  if (!HasBordersOf(iOther, iReversed)) return nullptr;
   auto* const merged = new Input(*this);
   merged->_Cyclic |= iOther._Cyclic;
   merged->_WithContact |= iOther._WithContact;
@@ -165,6 +170,20 @@ Input* Input::IsEquivalentTo_aux(const Input& iOther, bool iReversed) const {
 Input* Input::IsEquivalentTo(const Input& iOther) const {
   Input* const merged = IsEquivalentTo_aux(iOther, false);
   return merged ? merged : IsEquivalentTo_aux(iOther, true);
+}
+
+unsigned char Input::IsEquivalentTo_DEPRECATED(const Input& iOther, Input** oMerged, short iMode) const {
+  if (&iOther == this) return 1;
+  if (_WithContact != iOther._WithContact) return 0;
+  const bool isReversed = iMode == 1;
+  if (!HasBordersOf(iOther, isReversed)) return iMode == 2 && IsEquivalentTo_DEPRECATED(iOther, oMerged, 1);
+  if (!oMerged) return 1;
+  *oMerged = new Input(*this);
+  for (size_t i = 0; i < _Connections.size(); i++) {
+    double& length = (*oMerged)->_Connections[i]._ExtrapolationLength;
+    length = std::max(length, iOther._Connections[isReversed ? _Connections.size() - 1 - i : i]._ExtrapolationLength);
+  }
+  return 1;
 }
 
 // ------------------------------------------------------------------ dump and record

@@ -73,13 +73,14 @@ int Impl::RunPersistentOperator() {
        }},
       {11701004,
        [&] {
-         BuildMultiJunctions();
+         BuildMultiJunctions(), BuildConnectionsAtExtremities();
          for (auto* manifold : _Manifolds) manifold->Fill(_MultiJunctions);
        }},
       {11701018,
        [&] {
          for (auto* manifold : _Manifolds)
            if (isAssembled && _SimplifyMode) manifold->Simplify();
+         for (auto* manifold : _Manifolds) manifold->PartWhatIsNotTied(_ContactSkins);
        }},
   };
   for (const auto& [checkpoint, step] : steps) {
@@ -99,11 +100,15 @@ int Impl::RunPersistentOperator() {
 void Impl::MergeJunctionInputs() {
   for (const JunctionInput& appended : _AppendedJunctions) {
     JunctionInput* merged = nullptr;
-    for (auto& known : _Junctions)
-      if ((merged = known->IsEquivalentTo(appended))) {
-        known.reset(merged);
-        break;
-      }
+    for (auto& known : _Junctions) {
+      if (_Context->_Pilot._Initialization >= 1)
+        merged = known->IsEquivalentTo(appended);
+      else
+        known->IsEquivalentTo_DEPRECATED(appended, &merged, 2);
+      if (!merged) continue;
+      known.reset(merged);
+      break;
+    }
     if (!merged) _Junctions.emplace_back(new JunctionInput(appended));
   }
   if (_Context->_Pilot._Initialization >= 1) MergeHalfJunctions();
@@ -296,10 +301,9 @@ void Impl::BuildBlendConnectionsSets() {
   for (QORkyvMSJSJunction* junction : _JunctionElts)
     for (auto& [connection, facing] : junction->GetBridgedConnections()) pairs.push_back({connection, facing});
   for (QORkyvMSJSJunction* junction : _JunctionElts)
-    if (junction->Is(QORMSJSTypeBarycentric)) {
-      const auto& mains = junction->GetMainConnections();
+    if (const auto round = junction->GetConnectionsRoundMidst(); !round.empty()) {
       _BlendConnectionsSets.push_back(
-          new QORkyvMSJSBlendConnectionsSet(_Context.get(), {mains.front()}, {mains.begin() + 1, mains.end()}));
+          new QORkyvMSJSBlendConnectionsSet(_Context.get(), {round.front()}, {round.begin() + 1, round.end()}));
       _BlendConnectionsSets.back()->SetBarycentric();
     }
   std::vector<Pair*> all;
@@ -347,12 +351,19 @@ void Impl::BuildMultiJunctions() {
     if (group.size() > 1) _MultiJunctions.push_back(new QORkyvMSJSMultiJunction(_Context.get(), group));
 }
 
+void Impl::BuildConnectionsAtExtremities() {
+  for (Skin* skin : _MinimalSkins)
+    for (QORkyvMSJSConnectionNode* node : skin->GetNodes()) node->ComputeJunctionExtremities();
+  for (QORkyvMSJSMultiJunction* place : _MultiJunctions)
+    for (QORkyvMSJSJunctionExtremity* end : place->GetJunctionExtremities()) end->SetMultiJunction(place);
+}
+
 // A group that could not be joined leaves its skins as they are.
 long Impl::AssembleResult() {
   QORListPtrQORPersistentBody bodies;
   for (QORkyvMSJSConnectedManifold* manifold : _Manifolds) {
-    if (QORPersistentBody* body = manifold->GetResultBody()) {
-      bodies.Append(body);
+    if (manifold->GetResultBody()) {
+      bodies.Append(manifold->GetResultBodies());
       _ResultElements.Insert(manifold);
       continue;
     }
