@@ -6,15 +6,12 @@
 //   middle->Run();
 //   use(middle->GetResult());                       // each face has a QORMidSurfaceAttr with its thickness
 //   if (middle->GetStatus() != 0) …                 // GetWarning() names the walls that are missing
+#include "AutoMidSurface/MacroJunction.h"
 #include "Persistence/PersistentOperator.h"
 #include "QORAutoMidSurfaceRunCounts.h"
 #include "Topology/RecordFields.h"
 
-class QORAutoMidSurfaceGraph;
 class QORAutoMidSurfaceOpeImpl;
-class QORListPtrQORAutoMidSurfaceJunctionSet;
-class QORListPtrQORAutoMidSurfaceMacroJunction;
-class QORListPtrQORAutoMidSurfaceMicroJunction;
 
 class QORExport QORAutoMidSurfaceOpe : public QORPersistentOperator {
   QORVUXDeclareMetaClass(QORAutoMidSurfaceOpe);
@@ -40,7 +37,11 @@ class QORExport QORAutoMidSurfaceOpe : public QORPersistentOperator {
   double GetComputedSuccessRate(short* oIsBackupResult = 0);  // 0 to 1
   void GetAMSRunCounts(double& oSuccessRate, QORAutoMidSurfaceRunCounts& oCounts);
 
-  // How the walls of the part meet. Types are those of QORAutoMidSurfaceGraph; 0: all of them.
+  // How the walls of the part meet, found when first asked for. Types are those of QORAutoMidSurfaceGraph; 0: all of
+  // them.
+  //
+  //   for (auto* corner : middle->GetPatterns(QORAutoMidSurfaceGraph::LJunction))
+  //   corner->GetConnectionEdgesToFollow(edges);
   QORAutoMidSurfaceGraph* GetGraph() const;
   QORListPtrQORAutoMidSurfaceJunctionSet GetJunctionSets() const;
   QORListPtrQORAutoMidSurfaceMicroJunction GetPatterns(int iType) const;

@@ -11,20 +11,20 @@
 #include <vector>
 
 #include "AutoMidSurface/Graph.h"
-#include "AutoMidSurface/OpUtil.h"
-#include "AutoMidSurface/Operation.h"
-#include "AutoMidSurface/Pairing.h"
-#include "AutoMidSurface/WarningUtil.h"
 #include "Base/Configuration.h"
 #include "Base/Trace.h"
 #include "Base/VersionLevels.h"
+#include "Ground/WarningUtil.h"
 #include "Maths/Boxes.h"
+#include "Mend/OpUtil.h"
 #include "Meshes/SkinMesh.h"
 #include "Operators/GeneralFuse.h"
 #include "Operators/Walls.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "QORAutoMidSurfaceMessages.h"
+#include "Run/Operation.h"
 #include "Support/JournalChecker.h"
+#include "Support/Ledger.h"
 #include "Support/Measures.h"
 #include "Support/OlderRecord.h"
 #include "Support/OneRun.h"
@@ -33,6 +33,7 @@
 #include "ThinSolids.h"
 #include "Topology/Attributes.h"
 #include "Topology/Debug.h"
+#include "Walls/Pairing.h"
 
 namespace {
 
@@ -879,4 +880,52 @@ TEST(AutoMidSurface, ReadsOlderRecords) {
   EXPECT_NEAR(Measures::Area(flat.Run()), 6000, 0.01);
   EXPECT_TRUE(QORTry(
       [&] { OlderRecord(*second, "", 2, [](QORVUXStream& ioStream) { ioStream.WriteShort(13, "iVersion"); }); }));
+}
+
+// A plate that leaves a cube of 40 is a ninth of both: the middle tells nothing of the cube.
+TEST(AutoMidSurface, RatesWhatItHoldsOfThePart) {
+  OneRun run;
+  const auto middle = MiddleOf(run, Shapes::Combined(&run.factory, 1, Shapes::Box(&run.factory, 40, 40, 40),
+                                                     Shapes::Box(&run.factory, 100, 40, 2, {40, 0, 19})));
+  middle->Run();
+  EXPECT_EQ(middle->GetStatus(), 4);
+  EXPECT_NEAR(middle->GetComputedSuccessRate(), 1 / 9., 0.005);
+}
+
+// A plate with a wall on it: three faces that meet in one line. As one skin they leave nothing to be trimmed.
+TEST(AutoMidSurface, CanBeJoinedAnewFromItsFaces) {
+  using Pilot = QORAutoMidSurfacePilot;
+  for (const bool joins : {true, false}) {
+    OneRun run;
+    QORBody* const solid = Shapes::Combined(&run.factory, 1, ThinSolids::Plate(&run.factory),
+                                            Shapes::Box(&run.factory, 2, 60, 21, {30, 0, 1}));
+    auto* const operation = new QORAutoMidSurfaceOpeImpl(&run.factory, solid, nullptr);
+    QORAutoMidSurfaceOpe middle(&run.factory, run.data, operation);
+    operation->GetContext()->_Pilot.Set(Pilot::RunTrimPieces, 2);
+    operation->GetContext()->_Pilot.Set(Pilot::RunJoinNonManifold, joins);
+    middle.SetAutoMaxThickness(1);
+    const Ledger log("QORAutoMidSurfaceTrial", middle);
+    EXPECT_EQ(log.Count("Run Trim Pieces : Failed.\n"), 1) << log.told;
+    EXPECT_EQ(log.Count("Run Join Non Manifold : OK.\n"), joins);
+    EXPECT_EQ(log.Count("Trim Pieces: KO\n"), !joins);
+    EXPECT_EQ(middle.GetStatus(), joins ? 0 : 4);
+    EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
+    EXPECT_EQ(middle.GetResult()->GetFaces().Size(), 3);
+    EXPECT_NEAR(Measures::Area(middle.GetResult()), 6000 + 60 * 21, 0.01);
+    EXPECT_EQ(middle.GetNbAttributes(), 3);
+    EXPECT_TRUE(JournalIsComplete({solid}, middle.GetResult(), &run.journal));
+  }
+}
+
+// Three walls let expect a face each, and the place where they meet three more.
+TEST(AutoMidSurface, CanBeRatedByItsFaces) {
+  OneRun run;
+  QORBody* const solid = Shapes::Combined(&run.factory, 1, ThinSolids::Plate(&run.factory),
+                                          Shapes::Box(&run.factory, 2, 60, 21, {30, 0, 1}));
+  auto* const operation = new QORAutoMidSurfaceOpeImpl(&run.factory, solid, nullptr);
+  QORAutoMidSurfaceOpe middle(&run.factory, run.data, operation);
+  operation->GetContext()->_Pilot.Set(QORAutoMidSurfacePilot::SuccessRateComputation, 0);
+  middle.SetAutoMaxThickness(1);
+  middle.Run();
+  EXPECT_NEAR(middle.GetComputedSuccessRate(), 3 / 6., 1e-9);
 }

@@ -2,14 +2,14 @@
 
 #include <gtest/gtest.h>
 
-#include "AutoMidSurface/FacesGroup.h"
 #include "AutoMidSurface/Junction.h"
-#include "AutoMidSurface/Operation.h"
-#include "AutoMidSurface/Parasites.h"
+#include "Graph/Parasites.h"
 #include "QORAutoMidSurfaceOpe.h"
+#include "Run/Operation.h"
 #include "Support/OneRun.h"
 #include "ThinSolids.h"
 #include "Topology/ShapeUtilities.h"
+#include "Walls/FacesGroup.h"
 
 namespace {
 

@@ -6,14 +6,15 @@
 #include <regex>
 #include <sstream>
 
-#include "AutoMidSurface/GraphUtil.h"
 #include "AutoMidSurface/MacroJunction.h"
-#include "AutoMidSurface/Operation.h"
-#include "AutoMidSurface/Structure.h"
 #include "Base/Configuration.h"
 #include "Base/VersionLevels.h"
+#include "Graph/GraphUtil.h"
+#include "Graph/Structure.h"
 #include "QORAutoMidSurfaceOpe.h"
+#include "Run/Operation.h"
 #include "Support/JournalChecker.h"
+#include "Support/Ledger.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "ThinSolids.h"
@@ -270,8 +271,6 @@ TEST(Patterns, OfABracketTellHowItsWallsReachEachOther) {
 
 TEST(Patterns, RoundABoxBelongTogether) {
   const Findings found(ThinSolids::OpenBox);
-  ASSERT_EQ(found.middle.GetJunctionSets().Size(), 1);
-  EXPECT_EQ(found.middle.GetJunctionSets()[1]->GetNbJunctions(), 8);
   const auto rings = found.middle.GetMacroPatterns(Graph::MacroLHoleJunction);
   ASSERT_EQ(rings.Size(), 1);
   EXPECT_EQ(found.middle.GetMacroPatterns(Graph::NoneMacroType), rings);
@@ -279,6 +278,47 @@ TEST(Patterns, RoundABoxBelongTogether) {
   rings[1]->GetListOfMicroJunctions(corners);
   EXPECT_EQ(corners.Size(), 8);
   EXPECT_EQ(static_cast<QORAutoMidSurfaceMacroLHole*>(rings[1])->GetListOfHoles().Size(), 4);
+}
+
+// Those with the fewest others beside them are joined first: in a box the upright corners, each between two others,
+// before those at the floor, each between four. The corners of a staircase only share its steps. To older versions that
+// made them neighbours: the outer ones come first, then the two between them together.
+TEST(Patterns, AreSortedFromTheOutsideInwards) {
+  const auto stairs = [](QORGeoFactory* iFactory) {
+    return Shapes::Bar(iFactory,
+                       {{0, 0, 0},
+                        {30, 0, 0},
+                        {30, 0, 30},
+                        {60, 0, 30},
+                        {60, 0, 60},
+                        {90, 0, 60},
+                        {90, 0, 62},
+                        {58, 0, 62},
+                        {58, 0, 32},
+                        {28, 0, 32},
+                        {28, 0, 2},
+                        {0, 0, 2},
+                        {0, 0, 0}},
+                       {0, 40, 0});
+  };
+  using Set = std::pair<int, int>;  // level, junctions
+  const struct {
+    QORBody* (*make)(QORGeoFactory*);
+    short level;
+    std::vector<Set> expected;
+  } cases[] = {{ThinSolids::Bracket, QORVUXVersionLevel_Newest, {{1, 1}}},
+               {stairs, QORVUXVersionLevel_Newest, {{3, 1}, {3, 1}, {3, 1}, {3, 1}}},
+               {stairs, 14023, {{3, 1}, {3, 1}, {4, 2}}},
+               {ThinSolids::OpenBox,
+                QORVUXVersionLevel_Newest,
+                {{3, 1}, {3, 1}, {3, 1}, {3, 1}, {6, 1}, {6, 1}, {6, 1}, {6, 1}}}};
+  for (const auto& [make, level, expected] : cases) {
+    const Findings found(make, level);
+    std::vector<Set> sets;
+    for (const auto* set : found.middle.GetJunctionSets())
+      sets.emplace_back(set->GetComplexityLevel(), set->GetNbJunctions());
+    EXPECT_EQ(sets, expected);
+  }
 }
 
 TEST(Patterns, TellWhichWallsStandOnTheHull) {
@@ -317,6 +357,67 @@ TEST(Patterns, OfAFlatShapeKnowHullsOfSeveralThicknesses) {
   }
 }
 
+// One wall on a floor: only a flat shape has a hull then.
+TEST(Patterns, OfAFlatShapeKnowHullsWithOneWall) {
+  for (const bool isFlat : {false, true}) {
+    OneRun run;
+    const std::unique_ptr<QORAutoMidSurfaceOpe> middle(
+        QORCreateAutoMidSurfaceOperator(&run.factory, run.data, PlateWithWalls(&run.factory, {30})));
+    middle->SetAutoMaxThickness(1), middle->SetFlatShapeMode(isFlat);
+    middle->Run();
+    EXPECT_EQ(middle->GetPatterns(Graph::HullJunction).Size(), isFlat);
+    EXPECT_EQ(middle->GetComputedSuccessRate(), 1);
+  }
+}
+
+// A plate below three walls is the hull, in four pieces: only the walls are zones.
+TEST(Patterns, WallsOfAHullAreNoZones) {
+  for (const short level : {short(QORVUXVersionLevel_Newest), short(16015)}) {
+    OneRun run;
+    QORSoftwareConfiguration configuration(level);
+    const std::unique_ptr<QORAutoMidSurfaceOpe> middle(QORCreateAutoMidSurfaceOperator(
+        &run.factory, QORTopData(&configuration, &run.journal), PlateWithWalls(&run.factory, {20, 50, 80})));
+    middle->SetAutoMaxThickness(1);
+    middle->Run();
+    double rate;
+    QORAutoMidSurfaceRunCounts counts;
+    middle->GetAMSRunCounts(rate, counts);
+    EXPECT_EQ(counts[counts.MinimalZones], (QORAutoMidSurfaceRunCounts::Count{3, 3}));
+    EXPECT_NEAR(rate, 1, 1e-6);
+    int zones = 0;
+    for (const QORAutoMidSurfaceArc* arc : middle->GetGraph()->ListArcs()) zones += arc->GetMinimalZoneBO() != nullptr;
+    EXPECT_EQ(zones, 3);
+  }
+}
+
+// A floor and sides with a wall across: ten corners belong to the hull, and the wall stands on it in three places.
+TEST(Patterns, AreToldWithWhatAHullHasTakenIn) {
+  QORVUXActivateDebug(nullptr);
+  OneRun run;
+  const std::unique_ptr<QORAutoMidSurfaceOpe> middle(
+      QORCreateAutoMidSurfaceOperator(&run.factory, run.data, DividedBox(&run.factory)));
+  middle->SetAutoMaxThickness(1);
+  const Ledger log("QORVUXDebug", *middle);
+  EXPECT_EQ(log.Count("Absorbed Junctions : \n   - L-Junctions : 10\n"), 1) << log.told;
+  EXPECT_EQ(log.Count("Semi-Absorbed Junctions : \n   - T-Junctions : 3\n"), 1);
+  EXPECT_EQ(log.Count("Free Junctions : \n\n   - Rib-Junctions : 0\n   - L-Junctions : 0\n   - T-Junctions : 0\n"), 1);
+  EXPECT_EQ(log.Count(" MinimalZone absorbed by the Hull - Skipped.\n"), 8);
+}
+
+// A floor of 2 below a wall, and one of 2.5: too uneven for the hull of anything but a flat shape.
+TEST(Patterns, SayWhyAHullIsNone) {
+  OneRun run;
+  QORBody* solid = Shapes::Bar(
+      &run.factory, {{0, 0, 0}, {99, 0, 0}, {99, 0, 2}, {2.5, 0, 2}, {2.5, 0, 40}, {0, 0, 40}, {0, 0, 0}}, {0, 60, 0});
+  for (const double x : {25, 50, 75})
+    solid = Shapes::Combined(&run.factory, 1, solid, Shapes::Box(&run.factory, 2, 60, 20, {x, 0, 1}));
+  const std::unique_ptr<QORAutoMidSurfaceOpe> middle(QORCreateAutoMidSurfaceOperator(&run.factory, run.data, solid));
+  middle->SetAutoMaxThickness(1);
+  const Ledger log("QORVUXDebug", *middle);
+  middle->GetJunctionSets();
+  EXPECT_EQ(log.Count(" 1 Hull Junction is invalid --> multi-thickness not supported \n"), 1) << log.told;
+}
+
 // Four bays of a plate between three walls: its underside lies below, the bays above, where the walls stand. Only large
 // castings are searched for it by themselves.
 TEST(Patterns, AFrameworkIsASheetWithWhatStandsOnIt) {
@@ -346,13 +447,13 @@ TEST(Patterns, AreCountedWithThoseThatTheResultJoins) {
   QORAutoMidSurfaceRunCounts counts;
   Findings box(ThinSolids::OpenBox);
   box.middle.GetAMSRunCounts(rate, counts);
-  EXPECT_EQ(counts[counts.LJunctions], (QORAutoMidSurfaceRunCounts::Count{1, 1}));  // eight that belong together
-  EXPECT_EQ(counts[counts.JunctionSets], (QORAutoMidSurfaceRunCounts::Count{1, 1}));
+  EXPECT_EQ(counts[counts.LJunctions], (QORAutoMidSurfaceRunCounts::Count{8, 8}));
+  EXPECT_EQ(counts[counts.JunctionSets], (QORAutoMidSurfaceRunCounts::Count{8, 8}));
 
   box.operation->SetBuildOnlyMinimalZones(1);
   box.middle.Run();
   box.middle.GetAMSRunCounts(rate, counts);
-  EXPECT_EQ(counts[counts.LJunctions], (QORAutoMidSurfaceRunCounts::Count{0, 1}));
+  EXPECT_EQ(counts[counts.LJunctions], (QORAutoMidSurfaceRunCounts::Count{0, 8}));
 }
 
 // A wall across a box stands on its floor and sides, whose corners belong to the hull.

@@ -3,12 +3,12 @@
 
 #include <cmath>
 
-#include "AutoMidSurface/AnalyzeUtil.h"
-#include "AutoMidSurface/BodyAnalyzer.h"
-#include "AutoMidSurface/GeoUtil.h"
-#include "AutoMidSurface/Operation.h"
-#include "AutoMidSurface/Pairing.h"
+#include "Ground/GeoUtil.h"
+#include "Run/Operation.h"
 #include "ThinSolids.h"
+#include "Walls/AnalyzeUtil.h"
+#include "Walls/BodyAnalyzer.h"
+#include "Walls/Pairing.h"
 
 using GeoUtil = QORAutoMidSurfaceGeoUtil;
 using AnalyzeUtil = QORAutoMidSurfaceAnalyzeUtil;

@@ -3,16 +3,16 @@
 #include <algorithm>
 #include <vector>
 
-#include "AutoMidSurface/FacesGroup.h"
 #include "AutoMidSurface/Graph.h"
-#include "AutoMidSurface/MinimalZone.h"
-#include "AutoMidSurface/Operation.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "QORAutoMidSurfaceOpe.h"
+#include "Run/Operation.h"
 #include "Support/Ledger.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "ThinSolids.h"
+#include "Walls/FacesGroup.h"
+#include "Zones/MinimalZone.h"
 
 namespace {
 

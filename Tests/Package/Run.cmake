@@ -42,6 +42,22 @@ if(NOT text STREQUAL "TopAutoFillet: 26 faces\n")
   message(FATAL_ERROR "The program for operators by name does not do what the README says: ${text}")
 endif()
 
+# What an operator gives back has its types in the installed headers, too.
+set(walls ${work}/walls)
+file(WRITE ${walls}/CMakeLists.txt "
+cmake_minimum_required(VERSION 3.22)
+project(Walls CXX)
+find_package(Halvo REQUIRED)
+add_executable(walls ${SOURCE}/Tests/Support/Package/WhereWallsMeet.cpp)
+target_link_libraries(walls Halvo::Halvo)
+")
+run(${CMAKE_COMMAND} -S ${walls} -B ${walls}/build -DCMAKE_PREFIX_PATH=${work}/halvo)
+run(${CMAKE_COMMAND} --build ${walls}/build)
+run(${walls}/build/walls)
+if(NOT text STREQUAL "2 walls, 1 corner, 1 set, 0 hulls\n")
+  message(FATAL_ERROR "Where walls meet is not told as it is: ${text}")
+endif()
+
 # A part to be read: 100 x 10 x 80, its four upright edges round.
 set(skin ${work}/program/skin)
 file(APPEND ${skin}/CMakeLists.txt "

@@ -1,4 +1,4 @@
-#include "AutoMidSurface/OffsetConstrainer.h"
+#include "Constrainer/OffsetConstrainer.h"
 
 #include <cstdlib>
 #include <cstring>

@@ -2,8 +2,8 @@
 #include <cmath>
 #include <numeric>
 
-#include "AutoMidSurface/OffsetConstrainer.h"
 #include "Base/Trace.h"
+#include "Constrainer/OffsetConstrainer.h"
 #include "Geometry/Factory.h"
 #include "Operators/Domains.h"
 #include "Operators/Projection.h"

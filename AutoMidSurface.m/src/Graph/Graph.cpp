@@ -2,12 +2,11 @@
 
 #include <algorithm>
 
-#include "AutoMidSurface/Context.h"
-#include "AutoMidSurface/FacesGroup.h"
 #include "AutoMidSurface/Junction.h"
-#include "AutoMidSurface/MinimalZone.h"
 #include "Base/Trace.h"
+#include "Ground/Context.h"
 #include "Topology/ShapeUtilities.h"
+#include "Walls/FacesGroup.h"
 
 using Node = QORAutoMidSurfaceNode;
 using Arc = QORAutoMidSurfaceArc;
@@ -247,11 +246,6 @@ long Arc::GetLateralFaces(QORListPtrQORFace& oFaces) const {
   return _pGroupFaces ? _pGroupFaces->GetLateralFaces(oFaces) : E_FAIL;
 }
 
-QORAutoMidSurfaceMinimalZone* Arc::GetMinimalZoneBO() const {
-  const auto* const element = QORAutoMidSurfaceMinimalZoneAlgoElt::FindFromPairArc(_Context, this);
-  return element ? element->_pMinimalZone.get() : nullptr;
-}
-
 long Arc::AddAssociatedJunction(QORAutoMidSurfaceJunction* iJunction) {
   return _ListOfAssociatedJunctions.AppendUnique(iJunction), S_OK;
 }
@@ -280,7 +274,7 @@ void Arc::Dump(QORVUXOutput& ioOut) const {
   if (_flag == Edge) {
     Write(ioOut, "  _cells :", _cells);
   } else {
-    const auto* const zone = QORAutoMidSurfaceMinimalZoneAlgoElt::FindFromPairArc(_Context, this);
+    const QORkyvAutoMidSurfaceAlgoElt* const zone = FindBuiltFor(MinimalZoneChain);
     double least = 0, most = 0, mean = 0;
     QORListPtrQORFace lateral;
     GetPairDistance(least, most, mean), GetLateralFaces(lateral);

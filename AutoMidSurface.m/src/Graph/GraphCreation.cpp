@@ -3,14 +3,14 @@
 #include <map>
 #include <tuple>
 
-#include "AutoMidSurface/AnalyzeUtil.h"
-#include "AutoMidSurface/BodyAnalyzer.h"
-#include "AutoMidSurface/Context.h"
-#include "AutoMidSurface/FacesGroup.h"
-#include "AutoMidSurface/GeoUtil.h"
 #include "AutoMidSurface/Graph.h"
 #include "Base/Trace.h"
+#include "Ground/Context.h"
+#include "Ground/GeoUtil.h"
 #include "Topology/ShapeUtilities.h"
+#include "Walls/AnalyzeUtil.h"
+#include "Walls/BodyAnalyzer.h"
+#include "Walls/FacesGroup.h"
 
 using CreationUtil = QORAutoMidSurfaceGraphCreationUtil;
 using Node = QORAutoMidSurfaceNode;

@@ -3,11 +3,10 @@
 #include <functional>
 #include <set>
 
-#include "AutoMidSurface/Context.h"
-#include "AutoMidSurface/GraphUtil.h"
-#include "AutoMidSurface/Operation.h"
-#include "AutoMidSurface/Parasites.h"
 #include "Base/Trace.h"
+#include "Graph/GraphUtil.h"
+#include "Graph/Parasites.h"
+#include "Ground/Context.h"
 
 using Graph = QORAutoMidSurfaceGraph;
 using Arc = QORAutoMidSurfaceArc;
@@ -158,25 +157,4 @@ void Graph::RunParasitePatternDetection(int iType, QORListPtrQORAutoMidSurfacePa
 void Graph::GetResults(int iType, QORListPtrQORAutoMidSurfaceParasitePattern& ioPatterns) const {
   const auto found = _parasites.find(iType);
   if (found != _parasites.end()) ioPatterns.Append(found->second);
-}
-
-// ------------------------------------------------------------------ the phases of the run
-
-long QORAutoMidSurfaceOpeImpl::RunParasitePatternDetection() {
-  const std::pair<int, short> kinds[] = {{Graph::ParasiteSquare, 1},
-                                         {Graph::ParasiteCrossedT, 4},
-                                         {Graph::ParasiteCrossedStool, 5},
-                                         {Graph::ParasiteCrossedStairs, 8},
-                                         {Graph::ParasiteCrossedL, 9}};
-  for (const auto& [type, level] : kinds)
-    if (_Context->GetLevel(QORAutoMidSurfacePilot::ParasitePair) >= level) GetGraph()->SetParasitePatternToDetect(type);
-  GetGraph()->RunParasitePatternDetection();
-  _ParasitePatterns.RemoveAll();
-  for (const auto& [type, level] : kinds) GetGraph()->GetResults(type, _ParasitePatterns);
-  return S_OK;
-}
-
-long QORAutoMidSurfaceOpeImpl::RunParasitePatternFilter() {
-  for (QORAutoMidSurfaceParasitePattern* pattern : _ParasitePatterns) pattern->RemoveParasite();
-  return S_OK;
 }

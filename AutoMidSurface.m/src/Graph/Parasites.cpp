@@ -1,14 +1,14 @@
-#include "AutoMidSurface/Parasites.h"
+#include "Graph/Parasites.h"
 
 #include <algorithm>
 #include <cmath>
 
-#include "AutoMidSurface/Context.h"
-#include "AutoMidSurface/FacesGroup.h"
 #include "AutoMidSurface/Graph.h"
-#include "AutoMidSurface/Pairing.h"
 #include "Base/Trace.h"
+#include "Ground/Context.h"
 #include "Topology/ShapeUtilities.h"
+#include "Walls/FacesGroup.h"
+#include "Walls/Pairing.h"
 
 using Pattern = QORAutoMidSurfaceParasitePattern;
 using Square = QORAutoMidSurfaceParasiteSquarePattern;

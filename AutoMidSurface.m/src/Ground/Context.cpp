@@ -1,12 +1,12 @@
-#include "AutoMidSurface/Context.h"
+#include "Ground/Context.h"
 
 #include <algorithm>
 
-#include "AutoMidSurface/Operation.h"
 #include "Base/Configuration.h"
 #include "Base/System.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
+#include "Ground/Run.h"
 #include "Operators/Utilities.h"
 #include "QORAutoMidSurfaceMessages.h"
 #include "Topology/Attributes.h"
@@ -32,7 +32,7 @@ void QORAutoMidSurfaceErrorManager::ThrowCurrentRestrictionError() { Throw(QORMi
 
 // ------------------------------------------------------------------ beginning and end
 
-QORkyvAutoMidSurfaceContext::QORkyvAutoMidSurfaceContext(QORGeoFactory* iFactory, QORAutoMidSurfaceOpeImpl* iOperator)
+QORkyvAutoMidSurfaceContext::QORkyvAutoMidSurfaceContext(QORGeoFactory* iFactory, QORAutoMidSurfaceRun* iOperator)
     : QORkyvPersistentContext(iFactory, iOperator), _ErrorManager(this), _Operator(iOperator) {
   // In the order of QORkyvAutoMidSurfaceAlgoElt::Chain.
   for (const char* name : {"Junction", "HoleSet", "JunctionSet", "Pairing", "FacesGroup", "Node", "Arc",
@@ -74,7 +74,7 @@ void QORkyvAutoMidSurfaceContext::ForgetLastRun() {
 }
 
 bool QORkyvAutoMidSurfaceContext::IsInterrupted(short iFlag, int iCheckpoint, const char* iSource) {
-  const bool yes = QORkyvPersistentContext::IsInterrupted(iFlag, iCheckpoint, iSource);
+  const bool yes = _MayStop && QORkyvPersistentContext::IsInterrupted(iFlag, iCheckpoint, iSource);
   if (yes) _Status = AutoMidSurface_INTERRUPT;
   return yes;
 }

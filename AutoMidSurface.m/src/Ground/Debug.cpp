@@ -1,12 +1,11 @@
-#include "AutoMidSurface/Debug.h"
+#include "Ground/Debug.h"
 
 #include <cstdlib>
 
-#include "AutoMidSurface/Context.h"
-#include "AutoMidSurface/Graph.h"
 #include "Base/System.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
+#include "Ground/Context.h"
 #include "Harness/Queries.h"
 #include "Maths/Boxes.h"
 #include "Maths/LinePlaneFrame.h"
@@ -274,47 +273,6 @@ void QORAutoMidSurfaceDebug::ColorBody(QORBody* ioBody, const short* iFaces, con
   const short* const colors[] = {iVertices, iEdges, iFaces};
   for (int dimension = 2; dimension >= 0; dimension--)
     for (QORCell* cell : CellsOf(ioBody, dimension)) PutColor(cell, colors[dimension]);
-}
-
-void QORAutoMidSurfaceDebug::ColorizeInputBody(const QORAutoMidSurfaceGraph* iGraph, const QORListPtrQORFace& iRims,
-                                               const QORListPtrQORFace& iOtherRims) {
-  const auto withBorder = [](QORCell* cell, const short* color) {
-    PutColor(cell, color);
-    for (int dimension = cell->GetDimension() - 1; dimension >= 0; dimension--) {
-      QORListPtrQORCell around;
-      cell->GetCells(dimension, around);
-      for (QORCell* part : around) PutColor(part, color);
-    }
-  };
-  // Far apart for walls that follow each other, and the same in each run.
-  const auto shade = [](uint32_t number, int first, int second) {
-    const uint32_t mixed = (number ^ (number >> first)) * 0x9E3779B1u;
-    return short((mixed ^ ((mixed + 1) >> second)) & 15);
-  };
-  uint32_t number = 0;
-  for (const QORAutoMidSurfaceArc* arc : iGraph->ListArcs()) {
-    constexpr uint32_t kStep = 0x9E3779B1u;
-    number++;
-    const Color color = {shade(number + kStep, 2, 3), shade(number + 2 * kStep, 3, 4), shade(number + 3 * kStep, 4, 5)};
-    QORAutoMidSurfaceNode* nodes[2];
-    QORListPtrQORCell meeting;
-    short dimension;
-    arc->GetNodes(nodes[0], nodes[1]);
-    arc->GetCells(meeting, dimension);
-    if (arc->GetFlag() == QORAutoMidSurfaceArc::Pair)
-      for (const QORAutoMidSurfaceNode* node : nodes)
-        for (QORFace* face : node->GetSmoothSkin()) PutColor(face, color);
-    else
-      for (QORCell* cell : meeting) withBorder(cell, White);
-  }
-  for (QORFace* face : iRims) PutColor(face, Yellow);
-  for (QORFace* face : iOtherRims) PutColor(face, LightYellow);
-  QORListPtrQORFace rims = iRims;
-  rims.AppendUnique(iOtherRims);
-  QORListPtrQOREdge outline, inner;
-  QORGMLumoShapeUtilities::GetBorders(rims, outline, &inner);
-  for (QOREdge* edge : inner) withBorder(edge, Yellow);
-  for (QOREdge* edge : outline) withBorder(edge, Red);
 }
 
 void QORAutoMidSurfaceDebug::ColorFacesWithMidSurfaceAttr(QORBody* ioBody) {

@@ -1,6 +1,6 @@
 #include "AutoMidSurface/Element.h"
 
-#include "AutoMidSurface/Context.h"
+#include "Ground/Context.h"
 
 QORVUXImplementMetaClass(QORkyvAutoMidSurfaceAlgoElt, QORkyvAlgoElt);
 
@@ -10,6 +10,13 @@ QORkyvAutoMidSurfaceAlgoElt::QORkyvAutoMidSurfaceAlgoElt(QORkyvAutoMidSurfaceCon
 void QORkyvAutoMidSurfaceAlgoElt::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const {
   QORkyvAlgoElt::DumpObj(ioOut, iFirst, iSecond);
   Dump(ioOut);
+}
+
+QORkyvAutoMidSurfaceAlgoElt* QORkyvAutoMidSurfaceAlgoElt::FindBuiltFor(Chain iChain) const {
+  if (_Context)
+    for (auto* element : _Context->GetElements<QORkyvAutoMidSurfaceAlgoElt>(iChain))
+      if (element->GetPurpose() == this) return element;
+  return nullptr;
 }
 
 double QORkyvAutoMidSurfaceAlgoElt::ComputeRelativeWeight(double iTotal) {

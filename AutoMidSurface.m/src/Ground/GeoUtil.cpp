@@ -1,13 +1,12 @@
-#include "AutoMidSurface/GeoUtil.h"
+#include "Ground/GeoUtil.h"
 
 #include <algorithm>
 #include <deque>
 #include <memory>
 
-#include "AutoMidSurface/Context.h"
-#include "AutoMidSurface/Graph.h"
 #include "Geometry/PointOnGeometry.h"
 #include "Geometry/Points.h"
+#include "Ground/Context.h"
 #include "Maths/Boxes.h"
 #include "Operators/EdgesConnection.h"
 #include "Operators/Measure.h"
@@ -155,19 +154,6 @@ long GeoUtil::ComputeMinEdgeAngle(Context* iContext, const QORListPtrQOREdge& iE
   if (sharpest >= QORPI / 2 - QORSmoothAngle) return S_FALSE;
   oDistance = iThickness / std::tan(sharpest / 2);
   return S_OK;
-}
-
-long GeoUtil::ComputeMinEdgeAngleOfArcs(Context* iContext, const QORListPtrQORAutoMidSurfaceArc& iArcs,
-                                        double iThickness, double& oDistance) {
-  QORListPtrQOREdge edges;
-  for (const QORAutoMidSurfaceArc* arc : iArcs) {
-    QORListPtrQORCell cells;
-    short dimension;
-    if (!arc) continue;
-    arc->GetCells(cells, dimension);
-    if (dimension == 1) QORGMLumoShapeUtilities::GetEdges(cells, edges);
-  }
-  return ComputeMinEdgeAngle(iContext, edges, iThickness, oDistance);
 }
 
 // ------------------------------------------------------------------ distances

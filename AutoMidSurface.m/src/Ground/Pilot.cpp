@@ -1,4 +1,4 @@
-#include "AutoMidSurface/Pilot.h"
+#include "Ground/Pilot.h"
 
 #include <cstdlib>
 #include <cstring>

@@ -1,6 +1,6 @@
-#include "AutoMidSurface/SortUtil.h"
+#include "Ground/SortUtil.h"
 
-#include "AutoMidSurface/Context.h"
+#include "Ground/Context.h"
 
 int QORAutoMidSurfaceSortUtil::CompareFacesByArea(QORkyvAutoMidSurfaceContext* iContext, const QORListPtrQORFace& iOnes,
                                                   const QORListPtrQORFace& iOthers, double iMargin) {

@@ -1,6 +1,6 @@
-#include "AutoMidSurface/StructureContext.h"
+#include "Ground/StructureContext.h"
 
-#include "AutoMidSurface/Context.h"
+#include "Ground/Context.h"
 
 void QORAutoMidSurfaceStructureContext::SetContext(QORkyvAutoMidSurfaceContext* iContext) {
   _context = iContext;

@@ -1,11 +1,11 @@
-#include "AutoMidSurface/TopoUtil.h"
+#include "Ground/TopoUtil.h"
 
 #include <algorithm>
 #include <memory>
 
-#include "AutoMidSurface/Context.h"
 #include "Base/ParallelFor.h"
 #include "Geometry/Factory.h"
+#include "Ground/Context.h"
 #include "Operators/Domains.h"
 #include "Operators/Measure.h"
 #include "Persistence/PersistentCellInfra.h"

@@ -1,4 +1,4 @@
-#include "AutoMidSurface/Operation.h"
+#include "Run/Operation.h"
 
 #include <algorithm>
 #include <cmath>
@@ -8,15 +8,13 @@
 #include <utility>
 
 #include "AutoBase/Debug.h"
-#include "AutoMidSurface/FacesGroup.h"
 #include "AutoMidSurface/Graph.h"
-#include "AutoMidSurface/MinimalZoneUtil.h"
-#include "AutoMidSurface/OpUtil.h"
-#include "AutoMidSurface/WarningUtil.h"
 #include "Base/AtEnd.h"
 #include "Base/System.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
+#include "Ground/WarningUtil.h"
+#include "Mend/OpUtil.h"
 #include "Meshes/SkinMesh.h"
 #include "Operators/Measure.h"
 #include "QORAutoMidSurfaceMessages.h"
@@ -25,6 +23,8 @@
 #include "Topology/Places.h"
 #include "Topology/Queries.h"
 #include "Topology/ShapeUtilities.h"
+#include "Walls/FacesGroup.h"
+#include "Zones/MinimalZoneUtil.h"
 
 using Operation = QORAutoMidSurfaceOpeImpl;
 
@@ -41,7 +41,7 @@ constexpr double kMostBare = 0.05;  // of both sides of all walls: corners where
 }  // namespace
 
 Operation::QORAutoMidSurfaceOpeImpl(QORGeoFactory* iFactory, QORBody* iSolid, QORSoftwareConfiguration* iConfiguration)
-    : QORPersistentExtTopOperator(iFactory, iSolid, iConfiguration),
+    : QORAutoMidSurfaceRun(iFactory, iSolid, iConfiguration),
       _Context(std::make_unique<QORkyvAutoMidSurfaceContext>(iFactory, this)),
       _Graph(std::make_unique<QORAutoMidSurfaceGraph>(_Context.get(), iSolid)) {
   SetComputeNonManifoldResult(0);
@@ -102,6 +102,7 @@ void Operation::ForgetLastRun() {
   _Graph = std::make_unique<QORAutoMidSurfaceGraph>(_Context.get(), GetInputBody());
   _Statistics.reset();
   _MicroJunctions.clear(), _MacroJunctions.clear(), _JunctionSets.RemoveAll();
+  _HasJunctions = _IsExplained = _HasLumps = false, _Covered.clear();
   _MiddleOfGroup.clear(), _Walls.clear(), _Bare.clear(), _Twice.RemoveAll(), _TrickyEdges.RemoveAll();
   _SkinOfMiddle.reset(), _MeshedMiddle = nullptr;
   for (int chain = 0; chain <= QORkyvAutoMidSurfaceAlgoElt::ManifoldComponentChain; chain++)
@@ -122,7 +123,9 @@ bool Operation::Find(Groups& ioGroups) {
       {44441400, [&] { return BuildGraph(ioGroups); }},
       {44441401, [&] { return RunParasitePatternDetection(); }},
       {44441401, [&] { return RunParasitePatternFilter(); }},
-      {44441500, [&] { return RunPatternDetection(); }},
+      {44441500, [&] { return NeedsJunctions()      ? RunPatternDetection()
+                              : IsStopped(44441600) ? E_ABORT
+                                                    : S_OK; }},
   };
   for (const auto& [checkpoint, step] : steps) {
     if (IsStopped(checkpoint)) return false;
@@ -139,6 +142,24 @@ bool Operation::Find(Groups& ioGroups) {
     if (FAILED(result)) return _Context->SetStatusOf(result), false;
   }
   return !IsStopped(44441800);
+}
+
+bool Operation::NeedsJunctions() const {
+  using Pilot = QORAutoMidSurfacePilot;
+  return JoinsByKind() || _Context->GetLevel(Pilot::SimulationMode) || _Context->GetLevel(Pilot::ExportGraphAsGexf) ||
+         _Context->GetLevel(Pilot::DumpJunctionsToDoc) || _Context->_Debug.IsDebugJunctionsActive() ||
+         _Context->_Debug.IsDebugOn();
+}
+
+void Operation::Explain() {
+  if (_IsExplained || !_Graph->GetNumberOfNodes()) return;
+  _IsExplained = true;
+  _Context->_MayStop = false;
+  const QORAtEnd end([&] { _Context->_MayStop = true; });
+  const auto error = QORTry([&] {  // without an answer the lists stay empty
+    if (!_HasJunctions) RunPatternDetection();
+    SettleZones();
+  });
 }
 
 void Operation::Build() {
@@ -173,10 +194,39 @@ void Operation::Build() {
   if (_Context->IsSimplePlateGraph() && _Context->GetLevel(QORAutoMidSurfacePilot::Robustness) >= 5)
     QORAutoMidSurfaceWarningUtil::RemoveMicroHoleWarnings(_Context.get(), result->GetBody());
   if (GetStatus() == AutoMidSurface_UNDEFINED) _Context->SetStatus(AutoMidSurface_OK);
-  if (const char* const colors = QORGetEnv("QORAutoMidSurface_Attr_Thickness_Color_Faces"); colors && std::atoi(colors))
+  RunNonManifoldSteps(result);
+  if (QORMathDebug::integerGetEnv("QORAutoMidSurface_Attr_Thickness_Color_Faces"))
     QORAutoMidSurfaceDebug::ColorFacesWithMidSurfaceAttr(result->GetBody());
   _Context->_KeptBodies.AppendUnique(result);
   RemoveFormerResults(result);
+  if (_Context->_Debug.IsDebugActive()) Explain();
+}
+
+// The middle is one body where walls meet, whatever SetComputeNonManifoldResult says. A test level of 1 joins it anew
+// where more than two faces meet, 2 always.
+void Operation::RunNonManifoldSteps(QORPersistentBody*& ioResult) {
+  const short trims = _Context->GetLevel(QORAutoMidSurfacePilot::RunTrimPieces),
+              joins = _Context->GetLevel(QORAutoMidSurfacePilot::RunJoinNonManifold);
+  const auto isShared = [&](QOREdge* edge) { return edge->GetNbUses(ioResult->GetBody()) > 2; };
+  const bool isManifold = std::ranges::none_of(ioResult->GetBody()->GetEdges(), isShared);
+  if ((!trims && !joins) || (trims < 2 && joins < 2 && (isManifold || GetStatus() != AutoMidSurface_OK))) return;
+  QORPersistentBody* made = nullptr;
+  const auto run = [&](const char* iName, int iWidth, auto iStep) {
+    const std::string line = std::string(size_t(iWidth), '=') + "\n";
+    QORVUXOutput::GetOut() << line << iName << " : Starting...\n";
+    const bool isDone = iStep(_Context.get(), ioResult, made) == S_OK;
+    QORVUXOutput::GetOut() << iName << " : " << (isDone ? "OK" : "Failed") << ".\n" << line;
+    return isDone;
+  };
+  if (!(trims && run("Run Trim Pieces", 29, QORAutoMidSurfaceOpUtil::RunTrimPieces)) && joins)
+    run("Run Join Non Manifold", 35, QORAutoMidSurfaceOpUtil::RunJoinNonManifold);
+  if (!made) {
+    QORVUXOutput::GetOut() << "Trim Pieces: KO\n";
+    return QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(_Context.get(), QORMidSurfaceNotManifold,
+                                                            ioResult->GetBody()->GetFaces());
+  }
+  ReplaceResult(ioResult, made);
+  if (_Context->_Debug.IsDebugVerbose()) QORBodyPutName(made->GetBody(), "AMS-RESULT-NonManifold");
 }
 
 // E_FAIL: there is no middle, and what an earlier attempt has found is still there.
@@ -185,7 +235,7 @@ long Operation::BuildMiddle(QORPersistentBody*& oResult, bool iByKind) {
   if (const long code = RunMidSurface(oResult, isApart || iByKind); code != S_OK) return code;
   ForgetZones();
   TakeResult(oResult);
-  BuildMinimalZones();
+  iByKind ? BuildMinimalZones() : IsStopped(44441801);
   if (iByKind && GetStatus() != AutoMidSurface_INTERRUPT) RunJunctionSets(oResult);
   if (GetStatus() == AutoMidSurface_INTERRUPT) return E_ABORT;
   AttachAutoMidSurfaceAttr(oResult);
@@ -253,7 +303,7 @@ int Operation::End() {
   if (_Context->_Debug.IsColorizeInputBodyActive()) {
     using Debug = QORAutoMidSurfaceDebug;
     Debug::ColorBody(GetInputBody(), Debug::Black, Debug::Black, Debug::Black);
-    Debug::ColorizeInputBody(GetGraph(), _LateralFaces, _CandidateLateralFaces);
+    Debug::ColorizeInputBody(_Graph.get(), _LateralFaces, _CandidateLateralFaces);
   }
   if (GetStatus() == AutoMidSurface_INTERRUPT) QORError::Throw(QORVUXInterruptCreation());
   if (GetStatus() == AutoMidSurface_PARTIAL && _Context->GetLevel(QORAutoMidSurfacePilot::Error) >= 2) {

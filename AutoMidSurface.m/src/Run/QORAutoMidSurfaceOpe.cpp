@@ -1,6 +1,6 @@
 #include "QORAutoMidSurfaceOpe.h"
 
-#include "AutoMidSurface/Operation.h"
+#include "Run/Operation.h"
 
 QORVUXImplementMetaClass(QORAutoMidSurfaceOpe, QORPersistentOperator);
 

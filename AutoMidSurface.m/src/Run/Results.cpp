@@ -2,19 +2,39 @@
 #include <cmath>
 #include <string>
 
-#include "AutoMidSurface/Graph.h"
-#include "AutoMidSurface/Operation.h"
+#include "AutoMidSurface/MacroJunction.h"
 #include "Base/Stream.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Harness/Queries.h"
+#include "Run/Operation.h"
 #include "Topology/RecordFields.h"
+#include "Walls/Pairing.h"
 
 using Operation = QORAutoMidSurfaceOpeImpl;
 
 namespace {
 
 constexpr short kVersion = 12;  // of both blocks
+
+int CountOuterFaces(const QORAutoMidSurfaceJunction& iHull) {
+  int faces = 0;
+  for (const QORAutoMidSurfaceNode* skin : iHull.GetListOfNodes())
+    if (skin->GetHullFlag() == QORAutoMidSurfaceNode::OuterHull) faces += skin->GetSmoothSkin().Size();
+  return faces;
+}
+
+/// Three round a hole, two of them where holes lie beside each other.
+int CountFacesOfHoles(const QORkyvAutoMidSurfaceContext& iContext, const QORAutoMidSurfaceGraph& iGraph) {
+  QORListPtrQORAutoMidSurfaceHole inSets, all = iGraph.GetHoles();
+  int sets = 0;
+  for (auto* set : iContext.GetElements<QORAutoMidSurfaceHoleSet>(QORkyvAutoMidSurfaceAlgoElt::HoleSetChain))
+    inSets.AppendUnique(set->GetListOfHole()), sets++;
+  if (all.Size()) QORVUXOutput::GetOut() << " nbHoles = " << all.Size() << "\n";
+  if (sets) QORVUXOutput::GetOut() << " nbHolesSet = " << sets << "\n";
+  all.Remove(inSets);
+  return 2 * inSets.Size() + 3 * all.Size();
+}
 
 double Percent(double iShare) { return std::floor(iShare * 10000 + 0.5) / 100; }
 
@@ -37,7 +57,78 @@ struct RecordedOutput {
 
 // ------------------------------------------------------------------ how well it went
 
+// Faces of the result to those that the walls and their junctions let expect. What a larger junction has taken in
+// counts with it.
+double Operation::ComputeRateByFaces() {
+  using Graph = QORAutoMidSurfaceGraph;
+  QORVUXOutput& out = QORVUXOutput::GetOut();
+  const auto write = [&](const char* iWhat, int iCount) {
+    if (iCount) out << " nb" << iWhat << " = " << iCount << "\n";
+    return iCount;
+  };
+  const auto stripsOf = [](const QORAutoMidSurfaceMicroJunction* iFreeForm) {
+    QORListPtrQOREdge edges;
+    iFreeForm->GetConnectionEdgesToFollow(edges);
+    return edges.Size() / 2;
+  };
+  QORListPtrQORAutoMidSurfaceMicroJunction taken, members;
+  for (const QORAutoMidSurfaceMacroJunction* macro : GetMacroPatterns(Graph::NoneMacroType))
+    macro->GetListOfMicroJunctions(members), taken.AppendUnique(members);
+  const QORListPtrQORAutoMidSurfaceMacroJunction hulls = GetMacroPatterns(Graph::MacroHullJunction);
+  const int sides = hulls.Size() && _Context->IsForFlatShape() ? 2 : 3;
+  const struct {
+    Graph::PatternType type;
+    const char* name;
+    int faces;
+  } kinds[] = {{Graph::RibJunction, "RibJunctions", sides},
+               {Graph::LJunction, "LJunctions", 0},
+               {Graph::TJunction, "TJunctions", sides},
+               {Graph::YJunction, "YJunctions", 3},
+               {Graph::KJunction, "KJunctions", 4},
+               {Graph::FiveBranchBottomJunction, "5BranchBottomJunctions", 5},
+               {Graph::XJunction, "XJunctions", 4 * sides},
+               {Graph::FiveBranchJunction, "5BranchJunctions", 5 * sides},
+               {Graph::SixBranchJunction, "6BranchJunctions", 6 * sides},
+               {Graph::SimpleFreeFormJunction, "SimpleFreeFormJunctions", 0},
+               {Graph::DoubleFreeFormJunction, "DoubleFreeFormJunctions", 2},
+               {Graph::HullJunction, "HullJunctions", 0}};
+  int expected = write("FacesComputedFromPairings", int(std::ranges::count_if(_Pairings, [](const auto* iPairing) {
+                         return iPairing->GetPreferredSideFace() != nullptr;
+                       })));
+  for (const auto& [type, name, faces] : kinds) {
+    QORListPtrQORAutoMidSurfaceMicroJunction free = GetPatterns(type);
+    free.Remove(taken);
+    expected += faces * write(name, free.Size());
+    if (type == Graph::SimpleFreeFormJunction)
+      for (const auto* junction : free) expected += stripsOf(junction);
+  }
+  const std::pair<Graph::MacroPatternType, const char*> macros[] = {
+      {Graph::MacroLWithFreeFormJunction, "MacroLWithFreeFormJunctions"},
+      {Graph::MacroTWithFreeFormJunction, "MacroTWithFreeFormJunctions"},
+      {Graph::MacroRibJunction, "MacroRibJunctions"},
+      {Graph::MacroHullJunction, "MacroHullJunctions"}};
+  for (const auto& [type, name] : macros) {
+    const QORListPtrQORAutoMidSurfaceMacroJunction found = GetMacroPatterns(type);
+    write(name, found.Size());
+    for (const QORAutoMidSurfaceMacroJunction* macro : found) {
+      macro->GetListOfMicroJunctions(members);
+      if (type == Graph::MacroRibJunction) expected += macro->GetListOfArcs(QORAutoMidSurfaceArc::Pair).Size();
+      if (type == Graph::MacroHullJunction) expected += CountOuterFaces(*macro);
+      for (const auto* member : members) {
+        const bool isStep = member->GetType() == Graph::SimpleFreeFormJunction;
+        if (type == Graph::MacroHullJunction) expected += isStep && _Context->IsForFlatShape();
+        if (type == Graph::MacroTWithFreeFormJunction && member->GetType() == Graph::TJunction) expected += 3;
+        if (type <= Graph::MacroTWithFreeFormJunction && (isStep || member->GetType() == Graph::DoubleFreeFormJunction))
+          expected += stripsOf(member);
+      }
+    }
+  }
+  if (!hulls.Size()) expected += CountFacesOfHoles(*_Context, *_Graph);
+  return expected > 0 ? std::min(double(GetResult()->GetFaces().Size()) / expected, 1.0) : -1;
+}
+
 QORkyvAutoMidSurfaceStatistics& Operation::GetStatistics() {
+  Explain();
   if (!_Statistics) _Statistics.reset(QORkyvAutoMidSurfaceStatistics::Compute(_Context.get()));
   return *_Statistics;
 }
@@ -64,7 +155,8 @@ long Operation::GetTrickyEdges(QORListPtrQOREdge& oEdges) const {
 // ------------------------------------------------------------------ junctions by kind
 
 // Y and X junctions of all kinds stand together.
-QORListPtrQORAutoMidSurfaceMicroJunction Operation::GetPatterns(int iType) const {
+QORListPtrQORAutoMidSurfaceMicroJunction Operation::GetPatterns(int iType) {
+  Explain();
   using Graph = QORAutoMidSurfaceGraph;
   const bool isY = iType == Graph::YCyclicJunction || iType == Graph::YSmoothJunction;
   const int wanted = isY ? Graph::YJunction : iType == Graph::XSmoothJunction ? Graph::XJunction : iType;
@@ -73,7 +165,8 @@ QORListPtrQORAutoMidSurfaceMicroJunction Operation::GetPatterns(int iType) const
     if (!wanted || type == wanted) found.Append(junctions);
   return found;
 }
-QORListPtrQORAutoMidSurfaceMacroJunction Operation::GetMacroPatterns(int iType) const {
+QORListPtrQORAutoMidSurfaceMacroJunction Operation::GetMacroPatterns(int iType) {
+  Explain();
   QORListPtrQORAutoMidSurfaceMacroJunction found;
   for (const auto& [type, junctions] : _MacroJunctions)
     if (!iType || type == iType) found.Append(junctions);

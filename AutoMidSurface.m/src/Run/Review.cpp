@@ -4,32 +4,25 @@
 #include <cmath>
 #include <map>
 
-#include "AutoMidSurface/FacesGroup.h"
-#include "AutoMidSurface/GeoUtil.h"
 #include "AutoMidSurface/Graph.h"
-#include "AutoMidSurface/MinimalZone.h"
-#include "AutoMidSurface/OpUtil.h"
-#include "AutoMidSurface/Operation.h"
-#include "AutoMidSurface/TopoUtil.h"
-#include "AutoMidSurface/WarningUtil.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
+#include "Ground/GeoUtil.h"
+#include "Ground/TopoUtil.h"
+#include "Ground/WarningUtil.h"
+#include "Mend/OpUtil.h"
 #include "Meshes/SkinMesh.h"
 #include "QORAutoMidSurfaceMessages.h"
+#include "Run/Operation.h"
 #include "Topology/Attributes.h"
 #include "Topology/Queries.h"
 #include "Topology/ShapeUtilities.h"
+#include "Walls/FacesGroup.h"
+#include "Zones/MinimalZone.h"
 
 using Operation = QORAutoMidSurfaceOpeImpl;
 
 namespace {
-
-double ThicknessOn(QORFace* iFace) {
-  const auto* const attribute = static_cast<QORMidSurfaceAttr*>(iFace->GetAttribute(&QORMidSurfaceAttr::_UAID));
-  double least, most, mean = 0;
-  if (attribute) attribute->GetThicknesses(least, most, mean);
-  return mean;
-}
 
 /// How much of a wall has a middle in the result, be it its own or that of another wall: one no farther away than half
 /// the thickness there. Asked below the side that has more of the other one opposite.
@@ -64,56 +57,10 @@ class Coverage {
   bool IsCovered(const QORMathPoint& iPoint, double iMost) const {
     QORSkinMesh::Near near;
     return _middle.GetNearest(iPoint, near, iMost) &&
-           near.distance <= ThicknessOn(_middle.GetTriangles()[near.triangle].face) / 2;
+           near.distance <= QORAutoMidSurfaceOpUtil::GetThickness(_middle.GetTriangles()[near.triangle].face) / 2;
   }
   const QORSkinMesh &_skin, &_middle;
   std::map<QORFace*, std::vector<const QORSkinMesh::Triangle*>, QORCellLess> _ofFace;
-};
-
-/// Where a border ends on the middles of other walls. Up to there it runs through their matter: nothing goes on beside.
-class Joints {
- public:
-  Joints(QORBody* iMiddle, QOREdge* iBorder, QORFace* iBeside) {
-    for (QORVertex* vertex : {iBorder->GetStartVertex(), iBorder->GetEndVertex()}) {
-      QORListPtrQORFace faces;
-      QORGMLumoShapeUtilities::GetAdjacentFaces(nullptr, vertex, iMiddle, faces);
-      faces.RemoveValue(iBeside);
-      for (QORFace* face : faces) Add(iMiddle, vertex, face);
-    }
-  }
-  bool IsBefore(const QORMathPoint& iPoint) const {
-    constexpr double kAcross = 0.5;  // cosine: what runs flatter into a wall may be open beside it
-    return std::ranges::any_of(_ends, [&](const End& end) {
-      const QORMathVector way = iPoint - end.place;
-      const double depth = std::abs(way * end.normal);
-      return depth <= end.depth && depth >= kAcross * way.Norm();
-    });
-  }
-
- private:
-  struct End {
-    QORMathPoint place;
-    QORMathVector normal;
-    double depth;  // half of that wall
-  };
-  void Add(QORBody* iMiddle, QORVertex* iVertex, QORFace* iFace) {
-    QORListPtrQOREdge edges;
-    QORGMLumoShapeUtilities::GetEdgesFromFaces(iFace, edges);
-    for (QOREdge* edge : edges) {
-      if (edge->GetStartVertex() != iVertex && edge->GetEndVertex() != iVertex) continue;
-      QORCrvParam from, to;
-      QORSurParam place;
-      QORPCurve* const curve = edge->GetPCurve(iFace, 0, nullptr, &from, &to);
-      if (!curve) continue;
-      curve->EvalUV(iVertex == edge->GetStartVertex() ? from : to, place);
-      End& end = _ends.emplace_back();
-      iFace->GetSurface()->EvalPoint(place, end.place);
-      end.normal = QORkyvOrientationUtil::ComputeNormalVsShell(iFace, iMiddle, place);
-      end.depth = ThicknessOn(iFace) / 2;
-      return;
-    }
-  }
-  std::vector<End> _ends;
 };
 
 /// Faces of which most, and more than an area, lies farther from the middle than so.
@@ -141,57 +88,6 @@ QORListPtrQORFace FindFarFaces(const QORSkinMesh& iSkin, const QORSkinMesh& iMid
 }
 
 }  // namespace
-
-long QORAutoMidSurfaceOpUtil::ComputeTrickyEdges(QORkyvAutoMidSurfaceContext* iContext, QORBody* iMiddle,
-                                                 const QORSkinMesh& iSkin, QORListPtrQOREdge& oEdges) {
-  oEdges.RemoveAll();
-  if (!iContext || !iMiddle) return E_POINTER;
-  QORListPtrQOREdge border;
-  QORListPtrQORFace faces;
-  QORGMLumoShapeUtilities::GetFreeBorderEdges(iMiddle, nullptr, border, &faces);
-  return FilterEdgesByPositionInInput(iContext, iMiddle, iSkin, border, faces, oEdges);
-}
-
-// A border of the middle is open where the part goes on beyond it: farther than the rim of the wall, which may be
-// rounded off, or as if another wall came next. It may be so over a part of its length.
-long QORAutoMidSurfaceOpUtil::FilterEdgesByPositionInInput(QORkyvAutoMidSurfaceContext* iContext, QORBody* iMiddle,
-                                                           const QORSkinMesh& iSkin, const QORListPtrQOREdge& iEdges,
-                                                           const QORListPtrQORFace& iFaces,
-                                                           QORListPtrQOREdge& ioEdges) {
-  const auto isOpenAt = [&](double share, QOREdge* edge, QORFace* face) {
-    QORCrvLimits limits;
-    QORCrvParam place;
-    QORMathPoint point;
-    QORMathVector inwards;
-    edge->GetLimits(limits);
-    place.SetParam(share, limits);
-    if (FAILED(QORAutoMidSurfaceGeoUtil::ComputeDirectionInFaceAtEdge(iContext, place, edge, face, point, inwards)))
-      return false;
-    const double thickness = ThicknessOn(face);
-    QORSkinMesh::Near rim;
-    // A full rounding takes half of the thickness; across a small hole the part goes on as well, but not at once.
-    const bool goesOn =
-        iSkin.GetNearest(point, rim, thickness / 4)
-            ? std::ranges::all_of(
-                  std::array{0.05, 0.2, 0.4, 0.6},
-                  [&](double way) { return IsInMatter(iSkin, point - inwards * (way * thickness), thickness); })
-            : IsInMatter(iSkin, point, thickness);
-    return goesOn && !Joints(iMiddle, edge, face).IsBefore(point);
-  };
-  for (int i = 1; i <= iEdges.Size(); i++) {
-    const auto isOpen = [&](double share) { return isOpenAt(share, iEdges[i], iFaces[i]); };
-    if (isOpen(0.5) || std::ranges::count_if(std::array{0.1, 0.2, 0.3, 0.4, 0.6, 0.7, 0.8, 0.9}, isOpen) > 1)
-      ioEdges.Append(iEdges[i]);
-  }
-  return S_OK;
-}
-
-long QORAutoMidSurfaceOpUtil::CreateWarningBody(QORkyvAutoMidSurfaceContext* iContext,
-                                                const QORListPtrQOREdge& iEdges) {
-  if (!iContext) return E_POINTER;
-  if (iEdges.Size()) QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(iContext, QORMidSurfaceOpenEdges, iEdges);
-  return S_OK;
-}
 
 long Operation::RunTrickyEdgeDetection(QORPersistentBody* iResult) {
   QORListPtrQOREdge open;
@@ -260,27 +156,35 @@ QORListPtrQORFace Operation::WarnOfMissingWalls(const QORSkinMesh& iMiddle) {
     QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(_Context.get(), QORMidSurfaceWallLeftOut, faces);
     named.AppendUnique(faces);
   }
-  for (auto* group : _Context->GetElements<QORAutoMidSurfaceFacesGroup>(QORkyvAutoMidSurfaceAlgoElt::FacesGroupChain))
-    group->CleanBorderPairings();
-  std::map<QORAutoMidSurfaceFacesGroup*, double> covered;
   for (const auto& [group, share] : shares)
-    if (share.area > 0) covered[group] = std::clamp(share.covered / share.area, 0.0, 1.0);
-  UpdateMZPercReconnection(covered);
+    if (share.area > 0) _Covered[group] = std::clamp(share.covered / share.area, 0.0, 1.0);
   return named;
 }
 
+// After junctions are found: these are looked for round all that faces each other.
+void Operation::SettleZones() {
+  using Element = QORkyvAutoMidSurfaceAlgoElt;
+  if (!GetPersistentResultBody()) return;
+  if (!_Context->GetChain(Element::MinimalZoneChain)->GetNumberOfElements()) BuildMinimalZones();
+  for (auto* group : _Context->GetElements<QORAutoMidSurfaceFacesGroup>(Element::FacesGroupChain)) {
+    group->CleanBorderPairings();
+    if (const auto share = _Covered.find(group); share != _Covered.end()) group->SetReconnectionRatio(share->second);
+  }
+  UpdateMZPercReconnection();
+}
+
 // Zones of what turned out to be no wall of its own go.
-void Operation::UpdateMZPercReconnection(const std::map<QORAutoMidSurfaceFacesGroup*, double>& iCovered) {
+void Operation::UpdateMZPercReconnection() {
   std::vector<QORAutoMidSurfaceMinimalZoneAlgoElt*> none;
   QORVUXOutput* const out = _Context->_Debug.IsDebugActive() ? &QORVUXOutput::GetOut() : nullptr;
   if (out) *out << "\nJunctionSolver detailed success rate :\n";
   for (auto* zone :
        _Context->GetElements<QORAutoMidSurfaceMinimalZoneAlgoElt>(QORkyvAutoMidSurfaceAlgoElt::MinimalZoneChain)) {
     const QORAutoMidSurfaceArc* const arc = zone->_pMinimalZone->GetPairArc();
-    const auto share = iCovered.find(arc->GetFacesGroup());
+    const auto share = _Covered.find(arc->GetFacesGroup());
     if (arc->IsParasite()) {
       none.push_back(zone);
-    } else if (share != iCovered.end()) {
+    } else if (share != _Covered.end()) {
       zone->_pMinimalZone->SetPercReconnection(share->second);
       if (out)
         *out << QORkyvObjName(share->first) << " \t(MinimalZone#" << zone->_pMinimalZone->GetMinimalZoneNumber()
@@ -306,6 +210,7 @@ void Operation::WarnOfLumps(const QORSkinMesh& iMiddle, double iReach, const QOR
   lumps.AppendUnique(FindFarFaces(skin, iMiddle, rims, iReach, kRim * iReach * iReach));
   FindBareFaces(iMiddle, iNamed, lumps, small);
   lumps.Remove(iNamed);
+  _HasLumps = lumps.Size() > 0;
   QORListPtrListPOfQORFace groups;
   QORGMLumoShapeUtilities::GetGroupsOfConnexFaces(GetInputBody(), lumps, groups);
   for (QORListPtrQORFace* group : groups) {
@@ -375,6 +280,23 @@ void Operation::FindBareFaces(const QORSkinMesh& iMiddle, const QORListPtrQORFac
   } else if (together < kLeastOfAll * all) {
     oSmall.RemoveAll();
   }
+}
+
+// Walls alone tell nothing of a block between them. Of what is walls all over, corners and bosses take the rest.
+double Operation::GetHeldShare() {
+  constexpr double kSheet = 0.9;  // share of the volume between walls
+  if (!_HasLumps || _WallsOfPart->GetExplained() >= kSheet) return 1;
+  double held = 0, all = 0;
+  for (const QORFace* face : GetResult()->GetFaces())
+    held +=
+        _Context->_TopoUtil.ComputeFaceArea(const_cast<QORFace*>(face)) * QORAutoMidSurfaceOpUtil::GetThickness(face);
+  const QORSkinMesh& skin = _WallsOfPart->GetSkin();
+  const QORMathPoint& origin = skin.GetPoints()[0];
+  for (const QORSkinMesh::Triangle& triangle : skin.GetTriangles()) {
+    const auto from = [&](int iCorner) { return skin.GetPoints()[triangle.corners[iCorner]] - origin; };
+    all += (from(0) ^ from(1)) * from(2) / 6;
+  }
+  return all > 0 ? std::min(held / all, 1.0) : 1;
 }
 
 // Walls that hang together in the part should do so in its middle.

@@ -1,15 +1,16 @@
-#include "AutoMidSurface/Statistics.h"
+#include "Run/Statistics.h"
 
 #include <algorithm>
 #include <cmath>
 #include <string>
 
-#include "AutoMidSurface/FacesGroup.h"
-#include "AutoMidSurface/Operation.h"
+#include "AutoMidSurface/Graph.h"
 #include "Base/Stream.h"
 #include "Base/Trace.h"
+#include "Run/Operation.h"
 #include "Topology/Attributes.h"
 #include "Topology/ShapeUtilities.h"
+#include "Walls/FacesGroup.h"
 
 using Counts = QORAutoMidSurfaceRunCounts;
 using Element = QORkyvAutoMidSurfaceAlgoElt;
@@ -40,6 +41,19 @@ const char* Compare(double iValue, double iExpected) {
   if (iValue == -1 || iExpected == -1) return "";
   constexpr double kSame = 0.001;
   return iValue < iExpected - kSame ? " ( < REFERENCE )" : iValue > iExpected + kSame ? " ( > REFERENCE )" : "";
+}
+
+QORListPtrQORkyvAutoMidSurfaceAlgoElt FindWallsWithoutZone(const QORkyvAutoMidSurfaceContext* iContext) {
+  QORListPtrQORkyvAutoMidSurfaceAlgoElt walls;
+  if (const QORAutoMidSurfaceGraph* const graph = iContext->GetGraph())
+    for (const QORAutoMidSurfaceArc* arc : graph->ListArcs())
+      if (arc->GetFlag() == QORAutoMidSurfaceArc::Pair && !arc->IsParasite() && !arc->GetMinimalZoneBO())
+        walls.Append(arc->GetFacesGroup());
+  return walls;
+}
+
+QORAutoMidSurfaceOpeImpl* OperationOf(const QORkyvAutoMidSurfaceContext* iContext) {
+  return static_cast<QORAutoMidSurfaceOpeImpl*>(iContext->GetOperator());
 }
 
 }  // namespace
@@ -91,10 +105,10 @@ void Statistics::CountAttributes() {
   QORVUXOutput::GetOut() << "\n";
 }
 
-// Walls count by their zones; those that none stands for, by their groups of faces. Of a back-up result only zones
-// count.
+// Walls count by their zones; those that a hull or framework has taken in, or that no zone stands for, by their groups
+// of faces. Of a back-up result only walls count.
 void Statistics::ComputeSuccessRate() {
-  QORAutoMidSurfaceOpeImpl* const operation = _Context->GetOperator();
+  QORAutoMidSurfaceOpeImpl* const operation = OperationOf(_Context);
   QORPersistentBody* const result = operation ? operation->GetPersistentResultBody() : nullptr;
   if (!result) return;
   const short mode = _Context->GetLevel(QORAutoMidSurfacePilot::SuccessRateComputation);
@@ -108,10 +122,13 @@ void Statistics::ComputeSuccessRate() {
                 {"HolesContribution               = ", Element::HoleSetBOChain},
                 {"ResidualFacesGroupsContribution = ", Element::FacesGroupChain}};
   double total = 0, rate = 0;
+  if (!mode) return void(_SuccessRate = operation->ComputeRateByFaces());
+  shares[0].elements = FindWallsWithoutZone(_Context);
   for (Share& share : shares) {
     for (auto* element : _Context->GetElements<Element>(share.chain)) {
       const bool isGroup = share.chain == Element::FacesGroupChain;
-      if (isGroup && (mode < 3 || !static_cast<QORAutoMidSurfaceFacesGroup*>(element)->IsCountedInSuccessRate()))
+      if (isGroup && (mode < 3 || shares[0].elements.Locate(element) ||
+                      !static_cast<QORAutoMidSurfaceFacesGroup*>(element)->IsCountedInSuccessRate()))
         continue;
       share.elements.Append(element);
     }
@@ -126,7 +143,7 @@ void Statistics::ComputeSuccessRate() {
   }
   const bool isPenalised = mode >= 4 && _Context->GetLevel(QORAutoMidSurfacePilot::UseJunctionSolverOpe);
   const double penalty = isPenalised ? ComputePenalty() / total : 0;
-  _SuccessRate = std::clamp(rate - penalty, 0.0, 1.0);
+  _SuccessRate = std::min(std::clamp(rate - penalty, 0.0, 1.0), operation->GetHeldShare());
 
   QORVUXOutput& out = QORVUXOutput::GetOut();
   out << "\nSuccess Rate                    = " << Percent(_SuccessRate) << "%\n";
@@ -137,7 +154,7 @@ void Statistics::ComputeSuccessRate() {
 
 // An open edge costs as much as a strip along it, a tenth as wide as half the thickness in whole mm.
 double Statistics::ComputePenalty() const {
-  const QORAutoMidSurfaceOpeImpl* const operation = _Context->GetOperator();
+  const QORAutoMidSurfaceOpeImpl* const operation = OperationOf(_Context);
   const double size = operation->GetReplayScale();
   const double width = 0.1 * size * std::ceil(0.5 * operation->GetRealMaxThickness() / size);
   QORListPtrQOREdge open;
@@ -150,7 +167,7 @@ double Statistics::ComputePenalty() const {
 void Statistics::CountOpenEdges() {
   QORBody* const result = _Context->GetOperator()->GetResult();
   QORListPtrQOREdge open;
-  _Context->GetOperator()->GetTrickyEdges(open);
+  OperationOf(_Context)->GetTrickyEdges(open);
   _NbTrickyEdges = open.Size();
   QORListPtrListPOfQOREdge groups;
   QORGMLumoShapeUtilities::GetGroupsOfConnexEdges(result, open, groups);

@@ -1,108 +1,91 @@
-// How thick the part is on each face of its middle.
+#include "Run/Thickness.h"
+
 #include <algorithm>
 #include <cmath>
-#include <map>
-#include <vector>
 
-#include "AutoMidSurface/MinimalZone.h"
-#include "AutoMidSurface/Operation.h"
 #include "Base/ParallelFor.h"
 #include "Meshes/SkinMesh.h"
 #include "Persistence/PersistentCellInfra.h"
+#include "Run/Operation.h"
 #include "Topology/Attributes.h"
 
 using Operation = QORAutoMidSurfaceOpeImpl;
 
 namespace {
 
-struct Thickness {
-  double least = QORMathInfinite, most = 0, sum = 0, area = 0;
-  void Extend(double iLeast, double iMost) { least = std::min(least, iLeast), most = std::max(most, iMost); }
-};
-
-/// Measured from skin to skin, across the middle. A wall may taper along a face, end in a wedge, or lie with others on
-/// one face, so what is known of walls as a whole does not tell it.
-class Gauge {
- public:
-  explicit Gauge(const QORWalls& iWalls) : _skin(iWalls.GetSkin()) {
-    for (const QORWallPair& pair : iWalls.GetPairs())
-      if (pair.isWall) _walls[std::minmax(pair.faces[0], pair.faces[1])] = &pair;
-  }
-
-  /// Nothing is known of a face that most of its area lies across the walls: it joins their middles at a step.
-  Thickness Measure(const QORSkinMesh& iMiddle, const std::vector<const QORSkinMesh::Triangle*>& iTriangles) const {
-    constexpr size_t kAsked = 250;  // triangles of a face
-    constexpr double kLeast = 50;   // places: a flat face may have two triangles, and its wall a step below it
-    double whole = 0;
-    for (const QORSkinMesh::Triangle* triangle : iTriangles) whole += AreaOf(iMiddle, *triangle);
-    Thickness all;
-    double across = 0;
-    for (size_t i = 0; i < iTriangles.size(); i += 1 + iTriangles.size() / kAsked) {
-      const int* const corners = iTriangles[i]->corners;
-      const QORMathPoint& a = iMiddle.GetPoints()[corners[0]];
-      const QORMathVector ab = iMiddle.GetPoints()[corners[1]] - a, ac = iMiddle.GetPoints()[corners[2]] - a;
-      const double area = AreaOf(iMiddle, *iTriangles[i]);
-      if (area < 1e-14) continue;
-      const QORMathDirection normal(ab ^ ac);
-      double thickness;
-      bool isThrough = false;
-      const int parts = int(std::ceil(std::sqrt(kLeast * area / whole)));  // of each side
-      const double share = area / (parts * parts);
-      for (int u = 0; u < parts; u++)
-        for (int v = 0; v < parts - u; v++)
-          for (const double within : {1. / 3, 2. / 3}) {
-            if (within > 0.5 && u + v + 1 == parts) continue;  // the row's last part has none beside it
-            constexpr double kUnequal = 0.5;  // of the thickness, between the ways to both sides: a wedge may be bent
-            const QORMathPoint place = a + ab * ((u + within) / parts) + ac * ((v + within) / parts);
-            const Answer answer = MeasureAt(place, normal, kUnequal, thickness);
-            if (answer == Across) across += share;
-            if (answer != Through) continue;
-            all.sum += share * thickness, all.area += share, all.Extend(thickness, thickness);
-            isThrough = true;
-          }
-      if (!isThrough) continue;
-      // Tapering walls are thinnest and thickest at corners, or beside what stands there.
-      for (const auto& [u, v] : {std::pair{0, 0}, {1, 0}, {0, 1}})
-        for (const double off : {0.001, 0.03, 0.1}) {
-          const double toCorner = 1 - 3 * off;
-          const QORMathPoint place = a + ab * (off + toCorner * u) + ac * (off + toCorner * v);
-          constexpr double kMidway = 0.1;  // else the root of another wall is seen
-          if (MeasureAt(place, normal, kMidway, thickness) != Through) continue;
-          all.Extend(thickness, thickness);
-          break;
-        }
-    }
-    return across > all.area ? Thickness() : all;
-  }
-
- private:
-  static double AreaOf(const QORSkinMesh& iMesh, const QORSkinMesh::Triangle& iTriangle) {
-    const auto at = [&](int corner) { return iMesh.GetPoints()[iTriangle.corners[corner]]; };
-    return ((at(1) - at(0)) ^ (at(2) - at(0))).Norm() / 2;
-  }
-
-  enum Answer { Through, Across, Elsewhere };
-  Answer MeasureAt(const QORMathPoint& iPlace, const QORMathDirection& iNormal, double iUnequal,
-                   double& oThickness) const {
-    QORSkinMesh::Near up, down, near;
-    if (!_skin.CastRay(iPlace, iNormal, up) || !_skin.CastRay(iPlace, -iNormal, down)) return Elsewhere;
-    oThickness = up.distance + down.distance;
-    const auto& triangles = _skin.GetTriangles();
-    const auto wall = _walls.find(std::minmax(triangles[up.triangle].face, triangles[down.triangle].face));
-    if (wall != _walls.end()) {
-      if (wall->second->kind == QORWallPair::Even) oThickness = wall->second->mean;  // triangles are a little off
-      return Through;
-    }
-    constexpr double kShortest = 0.7;  // of the way along the normal: something else is nearer
-    if (_skin.GetNearest(iPlace, near, kShortest * std::min(up.distance, down.distance))) return Across;
-    return std::abs(up.distance - down.distance) < iUnequal * oThickness ? Through : Elsewhere;
-  }
-
-  const QORSkinMesh& _skin;
-  std::map<std::pair<QORFace*, QORFace*>, const QORWallPair*> _walls;
-};
+double AreaOf(const QORSkinMesh& iMesh, const QORSkinMesh::Triangle& iTriangle) {
+  const auto at = [&](int corner) { return iMesh.GetPoints()[iTriangle.corners[corner]]; };
+  return ((at(1) - at(0)) ^ (at(2) - at(0))).Norm() / 2;
+}
 
 }  // namespace
+
+Gauge::Gauge(const QORWalls& iWalls) : _skin(iWalls.GetSkin()) {
+  for (const QORWallPair& pair : iWalls.GetPairs())
+    if (pair.isWall) _walls[std::minmax(pair.faces[0], pair.faces[1])] = &pair;
+}
+
+Thickness Gauge::Measure(const QORSkinMesh& iMiddle,
+                         const std::vector<const QORSkinMesh::Triangle*>& iTriangles) const {
+  constexpr size_t kAsked = 250;  // triangles of a face
+  constexpr double kLeast = 50;   // places: a flat face may have two triangles, and its wall a step below it
+  double whole = 0;
+  for (const QORSkinMesh::Triangle* triangle : iTriangles) whole += AreaOf(iMiddle, *triangle);
+  Thickness all;
+  double across = 0;
+  for (size_t i = 0; i < iTriangles.size(); i += 1 + iTriangles.size() / kAsked) {
+    const int* const corners = iTriangles[i]->corners;
+    const QORMathPoint& a = iMiddle.GetPoints()[corners[0]];
+    const QORMathVector ab = iMiddle.GetPoints()[corners[1]] - a, ac = iMiddle.GetPoints()[corners[2]] - a;
+    const double area = AreaOf(iMiddle, *iTriangles[i]);
+    if (area < 1e-14) continue;
+    const QORMathDirection normal(ab ^ ac);
+    double thickness;
+    bool isThrough = false;
+    const int parts = int(std::ceil(std::sqrt(kLeast * area / whole)));  // of each side
+    const double share = area / (parts * parts);
+    for (int u = 0; u < parts; u++)
+      for (int v = 0; v < parts - u; v++)
+        for (const double within : {1. / 3, 2. / 3}) {
+          if (within > 0.5 && u + v + 1 == parts) continue;  // the row's last part has none beside it
+          constexpr double kUnequal = 0.5;  // of the thickness, between the ways to both sides: a wedge may be bent
+          const QORMathPoint place = a + ab * ((u + within) / parts) + ac * ((v + within) / parts);
+          const Answer answer = MeasureAt(place, normal, kUnequal, thickness);
+          if (answer == Across) across += share;
+          if (answer != Through) continue;
+          all.sum += share * thickness, all.area += share, all.Extend(thickness, thickness);
+          isThrough = true;
+        }
+    if (!isThrough) continue;
+    // Tapering walls are thinnest and thickest at corners, or beside what stands there.
+    for (const auto& [u, v] : {std::pair{0, 0}, {1, 0}, {0, 1}})
+      for (const double off : {0.001, 0.03, 0.1}) {
+        const double toCorner = 1 - 3 * off;
+        const QORMathPoint place = a + ab * (off + toCorner * u) + ac * (off + toCorner * v);
+        constexpr double kMidway = 0.1;  // else the root of another wall is seen
+        if (MeasureAt(place, normal, kMidway, thickness) != Through) continue;
+        all.Extend(thickness, thickness);
+        break;
+      }
+  }
+  return across > all.area ? Thickness() : all;
+}
+
+Gauge::Answer Gauge::MeasureAt(const QORMathPoint& iPlace, const QORMathDirection& iNormal, double iUnequal,
+                               double& oThickness) const {
+  QORSkinMesh::Near up, down, near;
+  if (!_skin.CastRay(iPlace, iNormal, up) || !_skin.CastRay(iPlace, -iNormal, down)) return Elsewhere;
+  oThickness = up.distance + down.distance;
+  const auto& triangles = _skin.GetTriangles();
+  const auto wall = _walls.find(std::minmax(triangles[up.triangle].face, triangles[down.triangle].face));
+  if (wall != _walls.end()) {
+    if (wall->second->kind == QORWallPair::Even) oThickness = wall->second->mean;  // triangles are a little off
+    return Through;
+  }
+  constexpr double kShortest = 0.7;  // of the way along the normal: something else is nearer
+  if (_skin.GetNearest(iPlace, near, kShortest * std::min(up.distance, down.distance))) return Across;
+  return std::abs(up.distance - down.distance) < iUnequal * oThickness ? Through : Elsewhere;
+}
 
 const QORSkinMesh& Operation::GetSkinOfMiddle(QORBody* iMiddle) {
   const double reach = _MaxThickness > 0 ? std::min(_MaxThickness, _RealMaxThickness) : _RealMaxThickness;

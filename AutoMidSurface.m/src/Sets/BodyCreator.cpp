@@ -1,34 +1,111 @@
-#include "AutoMidSurface/BodyCreator.h"
+#include "Sets/BodyCreator.h"
 
 #include <algorithm>
+#include <iterator>
+#include <map>
 #include <memory>
 
-#include "AutoMidSurface/Context.h"
 #include "AutoMidSurface/MacroJunction.h"
-#include "AutoMidSurface/OpUtil.h"
-#include "AutoMidSurface/Operation.h"
+#include "Base/Trace.h"
 #include "Geometry/Factory.h"
+#include "Ground/Context.h"
+#include "Mend/OpUtil.h"
 #include "Persistence/PersistentCellInfra.h"
+#include "Topology/ShapeUtilities.h"
 
 using Graph = QORAutoMidSurfaceGraph;
 using JunctionSet = QORAutoMidSurfaceJunctionSet;
+using Micro = QORAutoMidSurfaceMicroJunction;
 using Micros = QORListPtrQORAutoMidSurfaceMicroJunction;
 using Pilot = QORAutoMidSurfacePilot;
 using SetBO = QORAutoMidSurfaceJunctionSetBO;
+using Sorter = QORAutoMidSurfaceJunctionSorter;
 
 // ------------------------------------------------------------------ sets
 
-long QORAutoMidSurfaceJunctionSorter::SortJunctionsForReconnection() {
-  Micros left = _listOfJunctions;
-  while (left.Size()) {
-    auto* const set = new JunctionSet(_context, JunctionSet::GetTypeFor(*left[1]));
-    set->AddJunction(left[1]);
-    for (int i = 1; i <= set->GetNbJunctions() && set->GetType() == Graph::LJunction; i++)
-      for (QORAutoMidSurfaceMicroJunction* junction : left)
-        if (set->ListJunctions()[i]->IsSharingArcsWith(junction)) set->AddJunction(junction);
-    left.Remove(set->ListJunctions());
-    _listOfJunctionSets.Append(set);
+bool Sorter::AreNeighbours(const Micro* iOne, const Micro* iOther) const {
+  QORListPtrQORAutoMidSurfaceArc common;
+  QORListPtrQOREdge edges, others;
+  iOne->IsSharingArcsWith(iOther, &common);
+  const bool shareWall = std::ranges::any_of(
+      common, [](const QORAutoMidSurfaceArc* iArc) { return iArc->GetFlag() != QORAutoMidSurfaceArc::Edge; });
+  if (!shareWall || _context->GetLevel(Pilot::LPattern) < 4) return shareWall;
+  return SUCCEEDED(iOne->GetConnectionEdgesToFollow(edges)) && SUCCEEDED(iOther->GetConnectionEdgesToFollow(others)) &&
+         QORGMLumoShapeUtilities::AreConnected(edges, others);
+}
+
+std::vector<Sorter::Places> Sorter::FindNeighbours() const {
+  std::vector<Places> around(size_t(_listOfJunctions.Size()) + 1);
+  for (int i = 1; i <= _listOfJunctions.Size(); i++)
+    for (int k = i + 1; k <= _listOfJunctions.Size(); k++)
+      if (AreNeighbours(_listOfJunctions[i], _listOfJunctions[k])) around[i].insert(k), around[k].insert(i);
+  return around;
+}
+
+/// All of one kind, and one of them beside all others.
+bool Sorter::IsStar(const Places& iLeft, const std::vector<Places>& iAround) const {
+  const auto type = _listOfJunctions[*iLeft.begin()]->GetType();
+  return std::ranges::all_of(iLeft, [&](int iOne) { return _listOfJunctions[iOne]->GetType() == type; }) &&
+         std::ranges::any_of(iLeft, [&](int iOne) { return iAround[iOne].size() + 1 == iLeft.size(); });
+}
+
+JunctionSet* Sorter::Add(int iJunction, int iLevel) {
+  auto* const set = new JunctionSet(_context, JunctionSet::GetTypeFor(*_listOfJunctions[iJunction]));
+  set->AddJunction(_listOfJunctions[iJunction]);
+  set->SetComplexityLevel(iLevel);
+  _listOfJunctionSets.Append(set);
+  return set;
+}
+
+int Sorter::AddSetsOf(const Places& iGroup, const std::vector<Places>& iAround, int iLevel) {
+  // How much later each kind is joined than others of its group.
+  static const std::map<int, int> later = {{Graph::SimpleFreeFormJunction, 0},
+                                           {Graph::DoubleFreeFormJunction, 1},
+                                           {Graph::LJunction, 2},
+                                           {Graph::YJunction, 3},
+                                           {Graph::XJunction, 4},
+                                           {Graph::TJunction, 5},
+                                           {Graph::KJunction, 6}};
+  std::vector<std::pair<JunctionSet*, Places>> made;  // with what lies round the first junction of each
+  int highest = iLevel;
+  for (const int junction : iGroup) {
+    Places near = iAround[junction];
+    near.insert(junction);
+    bool isTaken = false;
+    for (const auto& [set, round] : made)
+      isTaken |= std::ranges::includes(near, round) && set->AddJunction(_listOfJunctions[junction]) == S_OK;
+    if (isTaken) continue;
+    const auto known = later.find(_listOfJunctions[junction]->GetType());
+    const int level = known == later.end() ? 0 : iLevel + known->second;
+    made.emplace_back(Add(junction, level), near);
+    highest = std::max(highest, level);
   }
+  return highest;
+}
+
+long Sorter::SortJunctionsForReconnection() {
+  _context->_Debug.WriteTitle("Start : Sort junctions for reconnection ");
+  std::vector<Places> around = FindNeighbours();
+  Places left;
+  for (int i = 1; i <= _listOfJunctions.Size(); i++) left.insert(i);
+  for (int level = 1; !left.empty(); level++) {
+    if (IsStar(left, around)) {
+      JunctionSet* const set = Add(*left.begin(), level);
+      for (const int junction : left) set->AddJunction(_listOfJunctions[junction]);
+      break;
+    }
+    const auto countAround = [&](int iJunction) { return around[iJunction].size(); };
+    const size_t least = countAround(*std::ranges::min_element(left, {}, countAround));
+    Places group;
+    std::ranges::copy_if(left, std::inserter(group, group.end()),
+                         [&](int iJunction) { return countAround(iJunction) == least; });
+    level = AddSetsOf(group, around, level);
+    for (const int junction : group) {
+      left.erase(junction);
+      for (const int other : around[junction]) around[other].erase(junction);
+    }
+  }
+  _context->_Debug.WriteTitle("End : Sort junctions for reconnection ");
   return S_OK;
 }
 
@@ -43,19 +120,21 @@ long QORAutoMidSurfaceInitBOUtil::CreateJunctionSets(QORkyvAutoMidSurfaceContext
       if (member->GetType() != Graph::HullJunction && member->GetType() != Graph::StructureJunction)
         junctions.RemoveValue(member);
   }
-  QORAutoMidSurfaceJunctionSorter sorter(iContext);
-  sorter.AddJunctions(junctions);
+  // Corners hang together; what is of another kind stands alone.
+  const bool sortsAll = iContext->GetLevel(Pilot::Sorter) < 1;
+  Micros sorted;
+  for (Micro* junction : junctions)
+    if (sortsAll || junction->GetType() == Graph::LJunction) sorted.AppendUnique(junction);
+  junctions.Remove(sorted);
+  Sorter sorter(iContext);
+  sorter.AddJunctions(sorted);
   const long result = sorter.SortJunctionsForReconnection();
-  return oSets = sorter.GetListOfJunctionSets(), result;
-}
-
-long QORAutoMidSurfaceOpeImpl::CreateJunctionSets() {
-  Micros junctions;
-  QORListPtrQORAutoMidSurfaceMacroJunction taking;
-  for (const auto& [type, list] : _MicroJunctions) junctions.Append(list);
-  taking.Append(GetMacroPatterns(Graph::MacroHullJunction));
-  taking.Append(GetMacroPatterns(Graph::MacroStructureJunction));
-  return QORAutoMidSurfaceInitBOUtil::CreateJunctionSets(_Context.get(), junctions, taking, _JunctionSets);
+  oSets = sorter.GetListOfJunctionSets();
+  for (Micro* junction : junctions) {
+    oSets.Append(new JunctionSet(iContext, JunctionSet::GetTypeFor(*junction)));
+    oSets[oSets.Size()]->AddJunction(junction);
+  }
+  return result;
 }
 
 // ------------------------------------------------------------------ what is built of them
@@ -110,6 +189,19 @@ SetBO* (*MakerOf(const QORkyvAutoMidSurfaceContext& iContext, int iType))(QORTop
   }
 }
 
+/// What a wall belongs to that is no zone of its own; null: nothing.
+const char* FindTaker(const QORkyvAutoMidSurfaceContext& iContext, QORAutoMidSurfaceArc* iWall) {
+  using Node = QORAutoMidSurfaceNode;
+  Node *one, *other;
+  iWall->GetNodes(one, other);
+  const bool leadsAcross = one->GetOrientationFlag() && other->GetOrientationFlag() &&
+                           one->GetOrientationFlag() != other->GetOrientationFlag();
+  if (iContext.GetLevel(Pilot::StructurePattern) && (leadsAcross || iContext._StructureContext.IsArcAbsorbed(iWall)))
+    return "Structure";
+  const bool isOfHull = (one->GetHullFlag() == Node::InnerHull) != (other->GetHullFlag() == Node::InnerHull);
+  return iContext.GetLevel(Pilot::HullPattern) && isOfHull ? "Hull" : nullptr;
+}
+
 }  // namespace
 
 long QORAutoMidSurfaceInitBOUtil::CreateMinimalZoneBOs(QORTopOracle* iOracle, QORkyvAutoMidSurfaceContext* iContext,
@@ -119,6 +211,10 @@ long QORAutoMidSurfaceInitBOUtil::CreateMinimalZoneBOs(QORTopOracle* iOracle, QO
   if (!iContext || !iGraph) return E_INVALIDARG;
   for (QORAutoMidSurfaceArc* arc : iGraph->ListArcs()) {
     if (arc->GetFlag() != QORAutoMidSurfaceArc::Pair) continue;
+    if (const char* const taker = FindTaker(*iContext, arc)) {
+      QORVUXOutput::GetOut() << " MinimalZone absorbed by the " << taker << " - Skipped.\n";
+      continue;
+    }
     oZones.Append(new QORAutoMidSurfaceMinimalZone(iOracle, iContext));
     oZones[oZones.Size()]->SetPairArc(arc);
     oZones[oZones.Size()]->CreateConstructor();
@@ -222,54 +318,5 @@ long QORAutoMidSurfaceBodyCreator::CloseHoles(QORPersistentBody* iJoined) {
     _Context->RemoveAtEnd(_Result);
     _Result = simple;
   }
-  return S_OK;
-}
-
-// ------------------------------------------------------------------ their place in the run
-
-bool QORAutoMidSurfaceOpeImpl::JoinsByKind() const {
-  return !_Context->GetLevel(Pilot::UseJunctionSolverOpe) && _Context->GetLevel(Pilot::Sorter);
-}
-
-// What is to be built, and what waits for what.
-long QORAutoMidSurfaceOpeImpl::InitMidSurfaceRun(QORListPtrQORAutoMidSurfaceJunctionSetBO& oSets,
-                                                 QORListPtrQORAutoMidSurfaceHoleSetBO& oHoles) {
-  QORListPtrQORAutoMidSurfaceMinimalZone zones;
-  for (auto* zone :
-       _Context->GetElements<QORAutoMidSurfaceMinimalZoneAlgoElt>(QORkyvAutoMidSurfaceAlgoElt::MinimalZoneChain))
-    zones.Append(zone->_pMinimalZone.get());
-  QORAutoMidSurfaceInitBOUtil::CreateJunctionSetBOs(_Oracle.get(), _Context.get(), _JunctionSets, oSets);
-  if (_Context->GetLevel(Pilot::MultiJunction))
-    QORAutoMidSurfaceInitBOUtil::CreateHoleSetBOs(_Oracle.get(), _Context.get(), oHoles);
-  QORAutoMidSurfaceBOSorter sorter;
-  sorter.AddHoleSets(oHoles), sorter.AddJunctionSets(oSets), sorter.AddMinimalZones(zones);
-  return sorter.Sort();
-}
-
-long QORAutoMidSurfaceOpeImpl::RunJunctionSets(QORPersistentBody*& ioMiddle) {
-  if (std::ranges::any_of(_Walls, [](const auto& iWall) { return iWall.faces.empty(); })) return S_FALSE;  // in vain
-  QORListPtrQORAutoMidSurfaceJunctionSetBO sets;
-  QORListPtrQORAutoMidSurfaceHoleSetBO holes;
-  if (FAILED(InitMidSurfaceRun(sets, holes))) return E_FAIL;
-  const auto build = [&](const auto& iObjects) {
-    QORListPtrQORAutoBaseBuildableObject objects;
-    for (auto* object : iObjects) objects.Append(object);
-    BuildObjects(objects);
-  };
-  QORAutoMidSurfaceBodyCreator creator(_Context.get());
-  const auto take = [&] {
-    QORPersistentBody* made = nullptr;
-    creator.GetResult(made);
-    if (made && made != ioMiddle) ReplaceResult(ioMiddle, made);
-    return made != nullptr;
-  };
-  build(sets);
-  creator.AddJunctionSetBOs(sets);
-  const long code = creator.Run(ioMiddle);
-  if (!take()) return code;
-  build(holes);  // in the joined middle
-  creator.AddHoleSetBOs(holes);
-  creator.CloseHoles(ioMiddle);
-  take();
   return S_OK;
 }

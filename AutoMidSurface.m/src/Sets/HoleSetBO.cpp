@@ -1,14 +1,15 @@
-#include "AutoMidSurface/HoleSetBO.h"
+#include "Sets/HoleSetBO.h"
 
 #include <algorithm>
 #include <map>
 #include <set>
 
-#include "AutoMidSurface/GeoUtil.h"
-#include "AutoMidSurface/OpUtil.h"
-#include "AutoMidSurface/Operation.h"
 #include "Base/Trace.h"
 #include "Geometry/Curves.h"
+#include "Ground/Context.h"
+#include "Ground/GeoUtil.h"
+#include "Ground/Run.h"
+#include "Mend/OpUtil.h"
 #include "Meshes/SkinMesh.h"
 #include "Operators/Walls.h"
 #include "Topology/ShapeUtilities.h"
@@ -20,7 +21,7 @@ QORVUXImplementMetaClass(QORAutoMidSurfaceHoleSetBOConstructor, QORAutoBaseConst
 using Constructor = QORAutoMidSurfaceHoleSetBOConstructor;
 using Resolution = QORAutoMidSurfaceHoleResolution;
 using SetBO = QORAutoMidSurfaceHoleSetBO;
-using Zone = QORAutoMidSurfaceMinimalZone;
+using Wall = QORAutoMidSurfaceArc;
 
 // ------------------------------------------------------------------ the set
 
@@ -35,9 +36,8 @@ int SetBO::GetNumber() const { return _algoElt->GetNumber(); }
 
 QORAutoMidSurfaceHoleSetBOAlgoElt* QORAutoMidSurfaceHoleSetBOAlgoElt::FindFromHoleSet(
     QORkyvAutoMidSurfaceContext* iContext, const QORAutoMidSurfaceHoleSet* iSet) {
-  for (auto* element : iContext->GetElements<QORAutoMidSurfaceHoleSetBOAlgoElt>(HoleSetBOChain))
-    if (element->_holeSetBO->GetHoleSet() == iSet) return element;
-  return nullptr;
+  return iContext && iSet ? static_cast<QORAutoMidSurfaceHoleSetBOAlgoElt*>(iSet->FindBuiltFor(HoleSetBOChain))
+                          : nullptr;
 }
 
 double QORAutoMidSurfaceHoleSetBOAlgoElt::ComputeSuccessRate(QORPersistentBody* iResult) {
@@ -49,7 +49,7 @@ double QORAutoMidSurfaceHoleSetBOAlgoElt::ComputeSuccessRate(QORPersistentBody* 
 void QORAutoMidSurfaceHoleSetBOAlgoElt::Dump(QORVUXOutput& ioOut) const {
   const int wanted = _holeSetBO->_NbConnectionsToFill, filled = _holeSetBO->_NbConnectionsFilled;
   ioOut << "  _holeSet : " << QORkyvObjName(_holeSetBO->GetHoleSet()) << "\n  _listOfExpectedMinimalZones :";
-  for (const Zone* zone : _holeSetBO->GetListOfExpectedMinimalZones())
+  for (const QORAutoMidSurfaceMinimalZone* zone : _holeSetBO->GetListOfExpectedMinimalZones())
     ioOut << " MinimalZone#" << zone->GetMinimalZoneNumber();
   ioOut << "\n  _listOfExpectedJunctionSets :";
   for (const QORAutoMidSurfaceJunctionSetBO* set : _holeSetBO->GetListOfExpectedJunctionSets())
@@ -84,7 +84,7 @@ void Constructor::ConstructBuildableObject(QORAutoBaseConstructionContext*, QORP
 }
 
 long Constructor::ComputeHoleResolution() {
-  const QORAutoMidSurfaceOpeImpl* const operation = _holeSetBO->GetContext()->GetOperator();
+  const QORAutoMidSurfaceRun* const operation = _holeSetBO->GetContext()->GetOperator();
   QORPersistentBody* const middle = operation ? operation->GetPersistentResultBody() : nullptr;
   if (!middle) return E_FAIL;
   std::vector<Resolution> found;
@@ -107,8 +107,8 @@ long Constructor::ComputeHoleResolution() {
 
 namespace {
 
-using WallOfFace = std::map<QORFace*, const Zone*, QORCellLess>;
-using WallsAtVertex = std::map<QORVertex*, std::set<const Zone*>, QORCellLess>;
+using WallOfFace = std::map<QORFace*, const Wall*, QORCellLess>;
+using WallsAtVertex = std::map<QORVertex*, std::set<const Wall*>, QORCellLess>;
 
 /// Where the border of a hole passes from wall to wall, and the edges along which these are joined up to there.
 void ComputeConnectionVertices(QORBody* iBody, const WallOfFace& iWallOf, const WallsAtVertex& iWallsAt,
@@ -120,7 +120,7 @@ void ComputeConnectionVertices(QORBody* iBody, const WallOfFace& iWallOf, const 
     edges.Remove(ioHole._Border);
     const auto joinsThem = [&, &meeting = meeting](QOREdge* iEdge) {
       QORListPtrQORFace beside;
-      std::set<const Zone*> joined;
+      std::set<const Wall*> joined;
       QORGMLumoShapeUtilities::GetAdjacentFaces(nullptr, iEdge, iBody, beside);
       for (QORFace* face : beside)
         if (const auto wall = iWallOf.find(face); wall != iWallOf.end()) joined.insert(wall->second);
@@ -136,11 +136,10 @@ void ComputeConnectionVertices(QORBody* iBody, const WallOfFace& iWallOf, const 
 void Constructor::ComputeConnections(QORPersistentBody* iMiddle, std::vector<Resolution>& ioFound) const {
   QORBody* const body = iMiddle->GetBody();
   WallOfFace wallOf;
-  for (const Zone* zone : _holeSetBO->GetListOfExpectedMinimalZones()) {
-    QORListPtrQORFace faces;
-    zone->GetFacesIn(iMiddle, faces);
-    for (QORFace* face : faces) wallOf[face] = zone;
-  }
+  for (const QORAutoMidSurfaceJunction* junction : _holeSetBO->GetHoleSet()->GetListOfJunction())
+    for (const Wall* wall : junction->GetListOfArcs(Wall::Pair))
+      for (QORFace* face : _holeSetBO->GetContext()->GetOperator()->GetMiddleOfGroup(wall->GetFacesGroup()))
+        wallOf[face] = wall;
   QORListPtrQOREdge border;
   QORListPtrQORFace faces;
   QORListPtrListPOfQOREdge chains;
@@ -150,13 +149,13 @@ void Constructor::ComputeConnections(QORPersistentBody* iMiddle, std::vector<Res
     const std::unique_ptr<QORListPtrQOREdge> owner(chain);
     Resolution hole;
     hole._Border = *chain;
-    std::set<const Zone*> walls;
+    std::set<const Wall*> walls;
     WallsAtVertex wallsAt;
     for (QOREdge* edge : *chain) {
-      const auto wall = wallOf.find(faces[border.Locate(edge)]);
-      const Zone* const zone = wall == wallOf.end() ? nullptr : wall->second;
-      walls.insert(zone);
-      for (QORVertex* end : {edge->GetStartVertex(), edge->GetEndVertex()}) wallsAt[end].insert(zone);
+      const auto known = wallOf.find(faces[border.Locate(edge)]);
+      const Wall* const wall = known == wallOf.end() ? nullptr : known->second;
+      walls.insert(wall);
+      for (QORVertex* end : {edge->GetStartVertex(), edge->GetEndVertex()}) wallsAt[end].insert(wall);
     }
     if (walls.size() < 3 || walls.count(nullptr)) continue;
     ComputeConnectionVertices(body, wallOf, wallsAt, hole);
@@ -216,7 +215,7 @@ long Constructor::ComputeHoleCenter(Resolution& ioHole) const {
   QORkyvAutoMidSurfaceContext* const context = _holeSetBO->GetContext();
   if (ComputeCenterByExtrapolation(context, ioHole) != S_OK) return S_FALSE;
 
-  const QORAutoMidSurfaceOpeImpl* const operation = context->GetOperator();
+  const QORAutoMidSurfaceRun* const operation = context->GetOperator();
   const QORSkinMesh& skin = QORWalls::Of(operation->GetInputBody())->GetSkin();
   const auto isInMatter = [&](const QORMathPoint& iPoint) {
     return QORAutoMidSurfaceOpUtil::IsInMatter(skin, iPoint, operation->GetRealMaxThickness());

@@ -1,14 +1,15 @@
-#include "AutoMidSurface/JunctionSetBO.h"
+#include "Sets/JunctionSetBO.h"
 
 #include <algorithm>
 #include <array>
 
-#include "AutoMidSurface/Context.h"
-#include "AutoMidSurface/GeoUtil.h"
-#include "AutoMidSurface/GraphUtil.h"
-#include "AutoMidSurface/Structure.h"
 #include "Base/Trace.h"
 #include "Geometry/Curves.h"
+#include "Graph/GraphUtil.h"
+#include "Graph/Structure.h"
+#include "Ground/Context.h"
+#include "Ground/GeoUtil.h"
+#include "Ground/Run.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "Topology/ShapeUtilities.h"
 
@@ -68,9 +69,8 @@ int SetBO::GetNumber() const { return _algoElt->GetNumber(); }
 
 QORAutoMidSurfaceJunctionSetBOAlgoElt* QORAutoMidSurfaceJunctionSetBOAlgoElt::FindFromJunctionSet(
     QORkyvAutoMidSurfaceContext* iContext, const QORAutoMidSurfaceJunctionSet* iSet) {
-  for (auto* element : iContext->GetElements<QORAutoMidSurfaceJunctionSetBOAlgoElt>(JunctionSetBOChain))
-    if (element->_junctionSetBO->GetJunctionSet() == iSet) return element;
-  return nullptr;
+  return iContext && iSet ? static_cast<QORAutoMidSurfaceJunctionSetBOAlgoElt*>(iSet->FindBuiltFor(JunctionSetBOChain))
+                          : nullptr;
 }
 
 double QORAutoMidSurfaceJunctionSetBOAlgoElt::ComputeSuccessRate(QORPersistentBody* iResult) {
@@ -164,12 +164,10 @@ void Constructor::ConstructBuildableObject(QORAutoBaseConstructionContext*, QORP
 long Constructor::Connect(const Junction* iJunction, const Arcs& iMains, QORMSJSConnectionType iType) {
   QORMidSurfaceJunctionInput input;
   for (Arc* wall : iJunction->GetListOfArcs(Arc::Pair)) {
-    const QORAutoMidSurfaceMinimalZone* const zone = wall->GetMinimalZoneBO();
-    QORPersistentBody* middles = nullptr;
-    if (!zone || zone->GetResultBody(middles) != S_OK) continue;
-    QORListPtrQORFace faces;
-    zone->GetFacesIn(middles, faces);
-    const auto border = ComputeDataForExtrapolation(iJunction, *zone, faces);
+    const QORListPtrQORFace& faces =
+        _junctionSetBO->GetContext()->GetOperator()->GetMiddleOfGroup(wall->GetFacesGroup());
+    if (!faces.Size()) continue;
+    const auto border = ComputeDataForExtrapolation(iJunction, wall, faces);
     if (border._Edges.Size())
       input.AddConnection(border._Edges, iType == QORMSJSExtrapol ? border._Distance : 0, iType,
                           iMains.Locate(wall) > 0);
@@ -182,16 +180,15 @@ long Constructor::Connect(const Junction* iJunction, const Arcs& iMains, QORMSJS
 
 // What stands on a hull or framework goes on alike at all its feet: strips of different lengths have no common corners.
 QORAutoMidSurfaceEdgesToExtrapolate Constructor::ComputeDataForExtrapolation(const Junction* iJunction,
-                                                                             const QORAutoMidSurfaceMinimalZone& iWall,
+                                                                             const Arc* iWall,
                                                                              const QORListPtrQORFace& iMiddle) const {
   QORAutoMidSurfaceEdgesToExtrapolate border;
-  QORPersistentBody* middles = nullptr;
-  iWall.GetResultBody(middles);
-  QORAutoMidSurfaceJunctionUtil::ComputeFreeBorderEdges(iJunction, iWall.GetPairArc(), iMiddle, middles->GetBody(),
-                                                        border._Edges);
+  QORBody* const middles = _junctionSetBO->GetContext()->GetOperator()->GetPersistentResultBody()->GetBody();
+  QORAutoMidSurfaceJunctionUtil::ComputeFreeBorderEdges(iJunction, iWall, iMiddle, middles, border._Edges);
   iJunction->GetExtrapolationDistance(border._Distance);
-  if (iWall.GetHullMode() || iWall.GetStructureMode())
-    for (const QORAutoMidSurfaceJunction* other : iWall.GetPairArc()->GetAssociatedJunctions()) {
+  const QORAutoMidSurfaceMinimalZone* const zone = iWall->GetMinimalZoneBO();
+  if (zone && (zone->GetHullMode() || zone->GetStructureMode()))
+    for (const QORAutoMidSurfaceJunction* other : iWall->GetAssociatedJunctions()) {
       double distance;
       const bool isFoot = other->GetType() == Graph::TJunction || other->GetType() == Graph::RibJunction;
       if (isFoot && SUCCEEDED(static_cast<const Junction*>(other)->GetExtrapolationDistance(distance)))

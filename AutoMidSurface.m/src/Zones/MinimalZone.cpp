@@ -1,18 +1,17 @@
-#include "AutoMidSurface/MinimalZoneUtil.h"
+#include "Zones/MinimalZoneUtil.h"
 
 #include <algorithm>
 #include <cmath>
 
-#include "AutoMidSurface/BodyCreator.h"
-#include "AutoMidSurface/FacesGroup.h"
 #include "AutoMidSurface/Graph.h"
-#include "AutoMidSurface/Operation.h"
 #include "Base/AtEnd.h"
 #include "Base/Trace.h"
-#include "Geometry/Factory.h"
+#include "Ground/Context.h"
+#include "Ground/Run.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "Topology/Attributes.h"
 #include "Topology/ShapeUtilities.h"
+#include "Walls/FacesGroup.h"
 
 QORVUXImplementMetaClass(QORAutoMidSurfaceMinimalZone, QORAutoBaseBuildableObject);
 QORVUXImplementMetaClass(QORAutoMidSurfaceMinimalZoneAlgoElt, QORkyvAutoMidSurfaceAlgoElt);
@@ -71,10 +70,13 @@ long Zone::GetAttributeData(QORListPtrQORPersistentFace& oFaces, double& oLeast,
 // ------------------------------------------------------------------ its place in the run
 
 ZoneElement* ZoneElement::FindFromPairArc(QORkyvAutoMidSurfaceContext* iContext, const QORAutoMidSurfaceArc* iArc) {
-  if (!iContext || !iArc) return nullptr;
-  for (ZoneElement* element : iContext->GetElements<ZoneElement>(MinimalZoneChain))
-    if (element->_pMinimalZone->GetPairArc() == iArc) return element;
-  return nullptr;
+  return iContext && iArc ? static_cast<ZoneElement*>(iArc->FindBuiltFor(MinimalZoneChain)) : nullptr;
+}
+const QORkyvAutoMidSurfaceAlgoElt* ZoneElement::GetPurpose() const { return _pMinimalZone->GetPairArc(); }
+
+Zone* QORAutoMidSurfaceArc::GetMinimalZoneBO() const {
+  const ZoneElement* const element = ZoneElement::FindFromPairArc(_Context, this);
+  return element ? element->_pMinimalZone.get() : nullptr;
 }
 
 double ZoneElement::ComputeAbsoluteWeight() {
@@ -127,26 +129,4 @@ void QORAutoMidSurfaceMinimalZoneConstructor::ConstructBuildableObject(QORAutoBa
   _pMinimalZone->SetBuildStatus(built == S_OK ? QORAutoMidSurfaceMinimalZone::Complete
                                               : QORAutoMidSurfaceMinimalZone::Partial);
   SetBuilt();
-}
-
-// ------------------------------------------------------------------ all zones of a run
-
-long QORAutoMidSurfaceOpeImpl::BuildMinimalZones() {
-  if (!GetPersistentResultBody()) return E_FAIL;
-  QORPersistentCellInfra& infra = GetPersistentCellInfra();
-  _Oracle = std::make_unique<QORTopOracle>(GetTopData().GetSoftwareConfiguration(), *GetFactory()->GetTolerance(),
-                                           infra.GetThreadContext(), infra.GetPersistentCellFactory());
-  QORListPtrQORAutoMidSurfaceMinimalZone zones;
-  QORListPtrQORAutoBaseBuildableObject objects;
-  QORAutoMidSurfaceInitBOUtil::CreateMinimalZoneBOs(_Oracle.get(), _Context.get(), GetGraph(), zones);
-  for (QORAutoMidSurfaceMinimalZone* zone : zones) objects.Append(zone);
-  BuildObjects(objects);
-  return S_OK;
-}
-
-void QORAutoMidSurfaceOpeImpl::BuildObjects(const QORListPtrQORAutoBaseBuildableObject& iObjects) {
-  QORAutoBaseConstructionContext construction(_Oracle.get(), GetPersistentCellInfra().GetThreadContext());
-  QORAutoBaseObjectBuilder builder(_Oracle.get(), &construction, true);
-  builder.AppendObjects(iObjects, QORRawCollint());
-  builder.Run();
 }

@@ -1,12 +1,13 @@
-#include "AutoMidSurface/MinimalZoneUtil.h"
+#include "Zones/MinimalZoneUtil.h"
 
 #include <algorithm>
 #include <map>
 
-#include "AutoMidSurface/FacesGroup.h"
-#include "AutoMidSurface/Operation.h"
+#include "Ground/Context.h"
+#include "Ground/Run.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "Topology/ShapeUtilities.h"
+#include "Walls/FacesGroup.h"
 
 namespace {
 
@@ -109,7 +110,7 @@ QORAutoMidSurfaceSubPBodyToOffset CreateSubPBodyForOffset(const QORWalls& iWalls
 long QORAutoMidSurfaceMinimalZoneUtil::BuildSubPBodiesToOffset(QORkyvAutoMidSurfaceContext* iContext,
                                                                SubPBodies& oSubPBodies) {
   oSubPBodies.clear();
-  const QORAutoMidSurfaceOpeImpl* const operation = iContext ? iContext->GetOperator() : nullptr;
+  const QORAutoMidSurfaceRun* const operation = iContext ? iContext->GetOperator() : nullptr;
   if (!operation) return E_FAIL;
   const auto walls = QORWalls::Of(operation->GetInputBody());
   for (const QORWallSide& side : walls->GetSides()) {

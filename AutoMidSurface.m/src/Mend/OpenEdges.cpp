@@ -1,0 +1,122 @@
+// Where the middle of a part ends though the part goes on.
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "Ground/Context.h"
+#include "Ground/GeoUtil.h"
+#include "Ground/WarningUtil.h"
+#include "Mend/OpUtil.h"
+#include "Meshes/SkinMesh.h"
+#include "QORAutoMidSurfaceMessages.h"
+#include "Topology/Attributes.h"
+#include "Topology/Queries.h"
+#include "Topology/ShapeUtilities.h"
+
+using Util = QORAutoMidSurfaceOpUtil;
+
+double Util::GetThickness(const QORFace* iFace) {
+  const auto* const attribute = static_cast<QORMidSurfaceAttr*>(iFace->GetAttribute(&QORMidSurfaceAttr::_UAID));
+  double least, most, mean = 0;
+  if (attribute) attribute->GetThicknesses(least, most, mean);
+  return mean;
+}
+
+namespace {
+
+/// Where a border ends on the middles of other walls. Up to there it runs through their matter: nothing goes on beside.
+class Joints {
+ public:
+  Joints(QORBody* iMiddle, QOREdge* iBorder, QORFace* iBeside) {
+    for (QORVertex* vertex : {iBorder->GetStartVertex(), iBorder->GetEndVertex()}) {
+      QORListPtrQORFace faces;
+      QORGMLumoShapeUtilities::GetAdjacentFaces(nullptr, vertex, iMiddle, faces);
+      faces.RemoveValue(iBeside);
+      for (QORFace* face : faces) Add(iMiddle, vertex, face);
+    }
+  }
+  bool IsBefore(const QORMathPoint& iPoint) const {
+    constexpr double kAcross = 0.5;  // cosine: what runs flatter into a wall may be open beside it
+    return std::ranges::any_of(_ends, [&](const End& end) {
+      const QORMathVector way = iPoint - end.place;
+      const double depth = std::abs(way * end.normal);
+      return depth <= end.depth && depth >= kAcross * way.Norm();
+    });
+  }
+
+ private:
+  struct End {
+    QORMathPoint place;
+    QORMathVector normal;
+    double depth;  // half of that wall
+  };
+  void Add(QORBody* iMiddle, QORVertex* iVertex, QORFace* iFace) {
+    QORListPtrQOREdge edges;
+    QORGMLumoShapeUtilities::GetEdgesFromFaces(iFace, edges);
+    for (QOREdge* edge : edges) {
+      if (edge->GetStartVertex() != iVertex && edge->GetEndVertex() != iVertex) continue;
+      QORCrvParam from, to;
+      QORSurParam place;
+      QORPCurve* const curve = edge->GetPCurve(iFace, 0, nullptr, &from, &to);
+      if (!curve) continue;
+      curve->EvalUV(iVertex == edge->GetStartVertex() ? from : to, place);
+      End& end = _ends.emplace_back();
+      iFace->GetSurface()->EvalPoint(place, end.place);
+      end.normal = QORkyvOrientationUtil::ComputeNormalVsShell(iFace, iMiddle, place);
+      end.depth = Util::GetThickness(iFace) / 2;
+      return;
+    }
+  }
+  std::vector<End> _ends;
+};
+
+}  // namespace
+
+long Util::ComputeTrickyEdges(QORkyvAutoMidSurfaceContext* iContext, QORBody* iMiddle, const QORSkinMesh& iSkin,
+                              QORListPtrQOREdge& oEdges) {
+  oEdges.RemoveAll();
+  if (!iContext || !iMiddle) return E_POINTER;
+  QORListPtrQOREdge border;
+  QORListPtrQORFace faces;
+  QORGMLumoShapeUtilities::GetFreeBorderEdges(iMiddle, nullptr, border, &faces);
+  return FilterEdgesByPositionInInput(iContext, iMiddle, iSkin, border, faces, oEdges);
+}
+
+// A border of the middle is open where the part goes on beyond it: farther than the rim of the wall, which may be
+// rounded off, or as if another wall came next. It may be so over a part of its length.
+long Util::FilterEdgesByPositionInInput(QORkyvAutoMidSurfaceContext* iContext, QORBody* iMiddle,
+                                        const QORSkinMesh& iSkin, const QORListPtrQOREdge& iEdges,
+                                        const QORListPtrQORFace& iFaces, QORListPtrQOREdge& ioEdges) {
+  const auto isOpenAt = [&](double share, QOREdge* edge, QORFace* face) {
+    QORCrvLimits limits;
+    QORCrvParam place;
+    QORMathPoint point;
+    QORMathVector inwards;
+    edge->GetLimits(limits);
+    place.SetParam(share, limits);
+    if (FAILED(QORAutoMidSurfaceGeoUtil::ComputeDirectionInFaceAtEdge(iContext, place, edge, face, point, inwards)))
+      return false;
+    const double thickness = Util::GetThickness(face);
+    QORSkinMesh::Near rim;
+    // A full rounding takes half of the thickness; across a small hole the part goes on as well, but not at once.
+    const bool goesOn =
+        iSkin.GetNearest(point, rim, thickness / 4)
+            ? std::ranges::all_of(
+                  std::array{0.05, 0.2, 0.4, 0.6},
+                  [&](double way) { return IsInMatter(iSkin, point - inwards * (way * thickness), thickness); })
+            : IsInMatter(iSkin, point, thickness);
+    return goesOn && !Joints(iMiddle, edge, face).IsBefore(point);
+  };
+  for (int i = 1; i <= iEdges.Size(); i++) {
+    const auto isOpen = [&](double share) { return isOpenAt(share, iEdges[i], iFaces[i]); };
+    if (isOpen(0.5) || std::ranges::count_if(std::array{0.1, 0.2, 0.3, 0.4, 0.6, 0.7, 0.8, 0.9}, isOpen) > 1)
+      ioEdges.Append(iEdges[i]);
+  }
+  return S_OK;
+}
+
+long Util::CreateWarningBody(QORkyvAutoMidSurfaceContext* iContext, const QORListPtrQOREdge& iEdges) {
+  if (!iContext) return E_POINTER;
+  if (iEdges.Size()) QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(iContext, QORMidSurfaceOpenEdges, iEdges);
+  return S_OK;
+}
