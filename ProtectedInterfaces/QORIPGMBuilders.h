@@ -201,7 +201,7 @@ class QORExport QORIPGMHalvexBasicItfBldr : public QORBaseUnknown {
   virtual long ToolkitUtilities_DistanceTo(const QORMathBox& iBox1, const QORMathBox& iBox2, double& oDistance) = 0;
   virtual long ToolkitUtilities_CalcWireLength(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iWire,
                                                double& oLength) = 0;
-  virtual long ToolkitUtilities_CalcWireLength(QORBody* iWire, double& oLength) = 0;
+  virtual long ToolkitUtilities_CalcWireLength(QORBody* iWire, double& ioLength) = 0;  // adds it to what is given
   virtual long ToolkitUtilities_FindEquivalentPointOnWire(QORGeoFactory* iFactory, QORBody* iWire1, QORBody* iWire2,
                                                           QORUnFoldedVertex* iVertex1, QORBody*& oPlane,
                                                           QORUnFoldedVertex*& oVertex2, const QORTopData& iData) = 0;

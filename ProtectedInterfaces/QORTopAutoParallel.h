@@ -43,7 +43,8 @@ class QORExport QORTopAutoParallel : public QORTopMultiResult {
   virtual void SetListOfSpecs(const QORListPtrQORAutoParallelFallback& iSpecs) = 0;  // they stay the caller's
   virtual void SetSpareOption(const short&) = 0;                                     // without effect
   virtual void SetCurveResultOff() = 0;                                              // no curves are made
-  virtual void SetNoReplayRecording() = 0;  // without effect: runs are recorded when somebody asks for it
+  /// Where runs are recorded and all parallels come in one body, a record of that body is made besides: not any more.
+  virtual void SetNoReplayRecording() = 0;
 
   /// Ranks of those that could not be laid on the faces and were thrown onto them instead.
   virtual void GetListOfProjectedParallels(QORRawCollint& oRanks) const = 0;
@@ -73,9 +74,14 @@ class QORExport QORTopAutoParallelVUXReplay : public QORTopOperator {
   void SetListOfSpecs(short iCount, const QORAutoParallelFallback* iSpecs);
   void SetListOfSpecs(const QORListPtrQORAutoParallelFallback& iSpecs);
   int RunOperator() override;
+  unsigned char ValidateTopOutput(QORTopCheckJournal* iReference, QORVUXOutput& ioOut) override;
+  void Dump(QORVUXOutput& ioOut) override;
+  using QORTopOperator::DumpOutput;
+  void DumpOutput(QORVUXOutput& ioOut) override;
 
  private:
   QORBody *_support, *_guide, *_known;
   QORVUXJournalList* _journal;
+  QORRawCollint _projected;
   std::unique_ptr<struct ParallelRequest> _request;
 };

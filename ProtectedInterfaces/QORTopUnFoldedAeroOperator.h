@@ -26,10 +26,12 @@ class QORExport QORTopUnFoldedAeroOperator : public QORTopOperator {
   virtual void SetRefCurves(QORBody* iFD, QORBody* iFP) = 0;  // bend lines
   virtual void SetSpnCurves(QORBody* iFD,
                             QORBody* iFP) = 0;  // spines of their own, square to which lengths are measured
+  /// A run marks the first spine with them, as a twisted zone.
   virtual long SetUnusedAeras(QORListPtrQORIVUXObject& iAreas) = 0;
   virtual long GetUnusedAeras(QORListPtrQORIVUXObject*& oAreas) = 0;
   virtual void SetMAPVectors(const QORMathDirection& iFoldToUnfold, const QORMathDirection& iUnfoldToFold) = 0;
-  /// 0: the body is first dropped onto its shell, square to it.
+  /// 0: the body is first dropped onto its shell, square to it. Else what lies beyond the border of the shell is carried
+  /// over, too: the shell is thought to go on there.
   virtual void SetActivateMapping(unsigned char iOn) = 0;
   virtual void SetBodyToTransform(QORBody* iBody) = 0;
   virtual void SetShellStart(QORBody* iShell) = 0;

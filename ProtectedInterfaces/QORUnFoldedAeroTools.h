@@ -7,6 +7,8 @@
 #include "Maths/PointSets.h"
 #include "Topology/Body.h"
 
+class QORPGMUnFoldedAeroDataTransfo;
+
 /// Points on wires.
 class QORExport QORPGMUnFoldedAeroTopoEval {
  public:
@@ -39,7 +41,7 @@ class QORExport QORPGMUnFoldedAeroGeomTools {
   virtual long CreateAngleLawOnWire(const QORRawColldouble& iParameters, const QORRawColldouble& iAngles,
                                     QORBody* iWire, const QORMathDirection& iDirection) = 0;
   /// Along the section of the shell at a point of the wire. The direction, when given, chooses the side and becomes the
-  /// way that was taken; else the point must lie at an end of the section.
+  /// way that was taken; else the point must lie at an end of the section: elsewhere no point is made.
   virtual long CreatePtAtLengthFromWire(QORBody* iShell, QORBody* iWire, QORBody* iPoint, QORMathVector* ioDirection,
                                         SensReport iSense, double iLength, QORBody*& oPoint) = 0;
 
@@ -63,6 +65,21 @@ class QORExport QORPGMUnFoldedAeroGeomTools {
   virtual long Interpolation(const QORMathSetOfPointsND& iPoints, const QORMathSetOfPointsND& iFirst,
                              const QORMathSetOfPointsND& iSecond, const QORMathSetOfPointsND& iConstraints,
                              QORCurve*& oCurve) = 0;
+  /// The same as an edge.
+  virtual long Interpolation(const QORMathSetOfPointsND& iPoints, const QORMathSetOfPointsND& iFirst,
+                             const QORMathSetOfPointsND& iSecond, const QORMathSetOfPointsND& iConstraints,
+                             QOREdge*& oEdge) = 0;
+  /// The smooth curve through points that were found one after the other, with the tangents at its ends. Single spikes
+  /// are taken out of the set first; small ways back are told by their positions. When the transfer leads to a plane
+  /// shell, a line or an arc takes the place of a curve that is one: reversed where it begins at the other end. The gap
+  /// is the farthest that the curve strays from the polyline.
+  virtual long InterpolateSetOfPoints(QORMathSetOfPointsNDTwoTangents& ioPoints, QORCurve*& oCurve,
+                                      unsigned char& oReversed, QORRawCollint& oTwists, double& oMaxGap,
+                                      const QORPGMUnFoldedAeroDataTransfo* iData = nullptr) = 0;
+  /// The smooth curve that is straight where the points are, from break to break. Negative also when there is a curve:
+  /// only that tells.
+  virtual long NewInterpolateSetOfPoints(const QORMathSetOfPointsNDTwoTangents& iPoints, QORMathSetOfPointsND& ioBreaks,
+                                         QORCurve*& oCurve) = 0;
   /// Derivatives that keep straight pieces straight; pieces end at the breaks.
   virtual long RecognizeLineAndFixFirstAndSecondDerivatives(const QORMathSetOfPointsND& iPoints,
                                                             QORMathSetOfPointsND& ioBreaks,

@@ -28,6 +28,14 @@ class QORExport QORUnFoldedAeroGeomTools : public QORPGMUnFoldedAeroGeomTools {
   long Interpolation(const QORMathSetOfPointsND& iPoints, const QORMathSetOfPointsND& iFirst,
                      const QORMathSetOfPointsND& iSecond, const QORMathSetOfPointsND& iConstraints,
                      QORCurve*& oCurve) override;
+  long Interpolation(const QORMathSetOfPointsND& iPoints, const QORMathSetOfPointsND& iFirst,
+                     const QORMathSetOfPointsND& iSecond, const QORMathSetOfPointsND& iConstraints,
+                     QOREdge*& oEdge) override;
+  long InterpolateSetOfPoints(QORMathSetOfPointsNDTwoTangents& ioPoints, QORCurve*& oCurve, unsigned char& oReversed,
+                              QORRawCollint& oTwists, double& oMaxGap,
+                              const QORPGMUnFoldedAeroDataTransfo* iData = nullptr) override;
+  long NewInterpolateSetOfPoints(const QORMathSetOfPointsNDTwoTangents& iPoints, QORMathSetOfPointsND& ioBreaks,
+                                 QORCurve*& oCurve) override;
   long RecognizeLineAndFixFirstAndSecondDerivatives(const QORMathSetOfPointsND& iPoints, QORMathSetOfPointsND& ioBreaks,
                                                     QORMathSetOfPointsND& oFirst, QORMathSetOfPointsND& oSecond,
                                                     QORMathSetOfPointsND& oConstraints, double iLength) override;
@@ -69,7 +77,7 @@ class QORExport QORUnFoldedAeroGeomTools : public QORPGMUnFoldedAeroGeomTools {
                                   QORBody* iShellA, QORBody* iPoint, QORMathVector& ioVectorB, QORMathVector& ioVectorA,
                                   unsigned char& oStable, const QORTopData& iData);
   /// The first direction only, at the place nearest to the one on the other wire. One normal serves for its whole
-  /// shell.
+  /// shell. It stays as it is where the point is none.
   static long ReEvaluateMAPVector(QORBody* iWireA, QORBody* iWireB, QORBody* iShellB, QORBody* iPoint,
                                   QORMathVector& ioVectorB);
   /// Closer where the edge bends more.
@@ -79,13 +87,14 @@ class QORExport QORUnFoldedAeroGeomTools : public QORPGMUnFoldedAeroGeomTools {
   static long GetVertex(const QORBody* iPoint, QORVertex*& oVertex);
   static long GetWire(const QORBody* iBody, QORWire*& oWire);
   /// One wire of the section: the one nearest to the reference, or without it to the origin of the plane. Unless
-  /// nearest is asked for, it must reach it.
+  /// nearest is asked for, it must reach it, and may be none. Of a section without wires the nearest is its first
+  /// point.
   static long IntersectPlaneShell(QORGeoFactory* iFactory, QORBody* iPlane, QORBody* iShell, QORBody*& oSection,
                                   const QORTopData& iData, QORBody* iReference, unsigned char iNearest);
   /// The crossing nearest to the origin of the plane.
   static long IntersectPlaneWire(QORGeoFactory* iFactory, QORBody* iPlane, QORBody* iWire, QORBody*& oPoint,
                                  const QORTopData& iData);
-  /// The nearest point of a wire, unless that is one of its ends.
+  /// The nearest point of a wire, unless that is one of its ends. Else, and of a point, none.
   static long NoProjectionButDistanceMin(QORGeoFactory* iFactory, QORBody* iPoint, QORBody* iWire, QORBody*& oPoint,
                                          const QORTopData& iData);
   static long LengthPtPtAlongWire(QORBody* iFrom, QORBody* iTo, QORBody* iWire, double& oLength);  // signed
@@ -97,6 +106,8 @@ class QORExport QORUnFoldedAeroGeomTools : public QORPGMUnFoldedAeroGeomTools {
                                   QORRawCollint& ioTwists);
 
  private:
+  bool SwitchCurveToCanonic(QORCurve*& ioCurve, const QORPGMUnFoldedAeroDataTransfo& iData) const;
+
   QORGeoFactory* _factory = nullptr;
   QORTopData _data;
   QORLaw* _angles = nullptr;

@@ -6,7 +6,8 @@
 /// in the body that the caller gave.
 class QORExport QORUnFoldedAeroJournalTools {
  public:
-  /// What the journal says of the result is put in terms of the input; everything else in it is dropped.
+  /// What the journal says of the result is put in terms of the input; everything else in it is dropped. So are
+  /// vertices that come from one between two edges of the input.
   static long FormatJournal(QORBody* iInput, QORBody* iResult, QORVUXJournalList* ioJournal,
                             QORVUXJournal::Type iType = QORVUXJournal::Modification);
   /// The same of several results; cells without origins are told, too.

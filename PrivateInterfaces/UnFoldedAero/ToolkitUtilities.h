@@ -10,7 +10,7 @@ class QORMathBox;
 /// Measures of wires, and points that answer to each other on two of them.
 class QORExport QORUnFoldedAeroToolkitUtilities {
  public:
-  static long CalcWireLength(QORBody* iWire, double& oLength);
+  static long CalcWireLength(QORBody* iWire, double& ioLength);  // adds it to what is given
   static void MaxWireCurvature(QORBody* iWire, double& oCurvature, const QORTopData& iData);
   static long DistanceTo(const QORMathBox& iBox1, const QORMathBox& iBox2, double& oDistance);  // of their middles
   /// At the same share of the same edge, with the plane square to the first wire there. Both are the caller's.

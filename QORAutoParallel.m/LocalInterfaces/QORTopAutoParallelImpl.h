@@ -1,5 +1,6 @@
 #pragma once
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "ParallelSteps.h"
@@ -31,6 +32,15 @@ struct ParallelRequest {
   void Describe(QORRecordFields& ioFields);
 };
 
+/// What a run of parallels is asked for, in words. `iOtherKind`: what is said of kinds of replacements that are neither
+/// 0 nor 1.
+void DumpParallelRequest(QORVUXOutput& ioOut, const ParallelRequest& iRequest, QORBody* iSupport, QORBody* iGuide,
+                         const char* iOtherKind);
+/// What has come of it: the tag and the journal of each body.
+void DumpParallels(QORVUXOutput& ioOut, std::span<QORBody* const> iBodies,
+                   std::span<QORVUXJournalList* const> iJournals);
+void DumpParallelCounts(QORVUXOutput& ioOut, const QORDistanceTool& iDistance, const QORRawCollint& iProjected);
+
 class QORTopAutoParallelImpl : public QORTopAutoParallel {
   QORVUXDeclareMetaClass(QORTopAutoParallelImpl);
   QORDeclareRecord();
@@ -49,7 +59,7 @@ class QORTopAutoParallelImpl : public QORTopAutoParallel {
   void SetListOfSpecs(const QORListPtrQORAutoParallelFallback& iSpecs) override { _request.specs = iSpecs; }
   void SetSpareOption(const short&) override {}
   void SetCurveResultOff() override { _makesCurves = false; }
-  void SetNoReplayRecording() override {}  // whoever records runs decides
+  void SetNoReplayRecording() override { _isRecorded = false; }
   void GetListOfProjectedParallels(QORRawCollint& oRanks) const override { oRanks = _projected; }
   void SetLawOwnership() override { _ownsLaw = true; }
   void GetListOfDistances(QORRawColldouble& oDistances) const override;
@@ -58,6 +68,8 @@ class QORTopAutoParallelImpl : public QORTopAutoParallel {
   using QORTopAutoParallel::GetResult;
   QORBody* GetResult(QORVUXJournalList* ioJournal) override;
   void Dump(QORVUXOutput& ioOut) override;
+  using QORTopAutoParallel::DumpOutput;
+  void DumpOutput(QORVUXOutput& ioOut) override;
   unsigned char ValidateTopOutput(QORTopCheckJournal* iReference, QORVUXOutput& ioOut) override;
 
  private:
@@ -66,11 +78,12 @@ class QORTopAutoParallelImpl : public QORTopAutoParallel {
   void FillGaps(const ParallelPlace& iPlace, const ParallelPlan& iPlan, std::vector<ParallelResult>& ioResults);
   void WarnOfMissing(const std::vector<ParallelResult>& iResults);
   void CheckSigns(const QORRawColldouble& iOffsets);
+  void Record(QORBody* iAll, QORVUXJournalList* iJournal);
 
   QORBody *_support, *_guide;
   QORVar<QORIVUXDistanceTool> _shared;  // keeps the tool, null when that is the caller's
   ParallelRequest _request;
-  bool _makesCurves = true, _ownsLaw = false;
+  bool _makesCurves = true, _ownsLaw = false, _isRecorded = true;
 
   QORRawCollint _projected;
   QORListPtrQOREdge _hole;  // that cut a parallel

@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <optional>
 
 #include "AutoParallel/AutoParallelEnv.h"
 #include "Base/Configuration.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
+#include "Harness/Record.h"
 #include "Topology/Places.h"
 #include "Topology/ShapeUtilities.h"
 
@@ -20,8 +22,6 @@ inline constexpr short QORVUXVersionLevel_AutoParallel_Improvements_R21SP2 = 700
 inline constexpr short QORVUXVersionLevel_AutoPar_ErrMsg_CrossingHoles = 14011;
 
 namespace {
-
-constexpr double kLeastDeviation = 0.001;
 
 /// Callers without a configuration get the newest behaviour.
 bool IsOn(short iLevel, const QORSoftwareConfiguration* iConfiguration) {
@@ -236,7 +236,23 @@ int QORTopAutoParallelImpl::RunOperator() {
     journals.push_back(result.body ? result.journal.release() : nullptr);
   }
   Results().AddResults(bodies.data(), journals.data(), int(bodies.size()));
+  if (AutoParallelEnv::GetSingleResultBody() && _isRecorded && !bodies.empty()) Record(bodies[0], journals[0]);
   return 0;
+}
+
+/// Where runs are recorded, one that holds all parallels in one body with its journal, too: it can be compared as a
+/// whole.
+void QORTopAutoParallelImpl::Record(QORBody* iAll, QORVUXJournalList* iJournal) {
+  QORVUXReplayRecord::Init();
+  if (!iAll || !QORVUXReplayRecord::IsRecording()) return;
+  QORVUXJournalList journal(GetSoftwareConfiguration());
+  const QORTopData data(GetSoftwareConfiguration(), &journal);
+  const QORDistanceTool& own = *_request.distance;
+  QORTopAutoParallelVUXReplay replay(
+      GetFactory(), data, QORCreateTopGeodesicDistanceTool(GetFactory(), data, own.GetSide(), own.GetCompositeLaw()),
+      _support, _guide, _request.offsets, iAll, iJournal);
+  if (_request.specs.Size()) replay.SetListOfSpecs(_request.specs);
+  replay.Run();
 }
 
 void QORTopAutoParallelImpl::FillGaps(const ParallelPlace& iPlace, const ParallelPlan& iPlan,
@@ -273,35 +289,21 @@ QORBody* QORTopAutoParallelImpl::GetResult(QORVUXJournalList* ioJournal) {
 
 unsigned char QORTopAutoParallelImpl::ValidateTopOutput(QORTopCheckJournal* iReference, QORVUXOutput& ioOut) {
   QORVUXCheck(iReference);
-  ioOut << "Total Parallels = " << _request.distance->GetNumberOfAutoParallels() << " \n"
-        << "LayDown failures = " << _projected.Size() << " \n";
-  for (int rank : _projected) ioOut << "Used Projection for parallel number = " << rank << " \n";
+  DumpParallelCounts(ioOut, *_request.distance, _projected);
   return QORTopAutoParallel::ValidateTopOutput(iReference, ioOut);
 }
 
 void QORTopAutoParallelImpl::Dump(QORVUXOutput& ioOut) {
   ioOut << "Operator QORTopAutoParallel\n";
   QORTopAutoParallel::Dump(ioOut);
-  ioOut << "- Curve : " << int(_guide->GetPersistentTag()) << "\n- Support : " << int(_support->GetPersistentTag())
-        << "\n- Distance Type : "
-        << (_request.distance->GetType() == QORDistanceTool::QOREuclidian ? "Euclidian" : "Geodesic")
-        << "\n- Orientation : " << (_request.distance->GetSide() > 0 ? "Positive" : "Negative")
-        << "(GetSide=" << int(_request.distance->GetSide()) << ")\nNumber of Parallels : " << _request.offsets.Size()
-        << "\n";
-  for (double offset : _request.offsets) ioOut << "offset distance : " << offset << "\n";
-  if (!_request.specs.Size()) {
-    ioOut << "-> No Fallback \n";
-    return;
-  }
-  ioOut << "Number of Fallback types: " << _request.specs.Size() << "\n";
-  for (int i = 1; i <= _request.specs.Size(); i++) {
-    const QORAutoParallelFallback* const spec = _request.specs[i];
-    if (!spec) continue;
-    ioOut << "-> Fallback type " << i << "\n"
-          << (spec->GetType() ? "Geodesic " : "Euclidian ")
-          << (spec->GetSmoothing() == 1   ? "; Smoothing in Tangency "
-              : spec->GetSmoothing() == 2 ? "; Smoothing in Curvature "
-                                          : "; No Smoothing ")
-          << "; Deviation of  " << std::max(spec->GetDeviation(), kLeastDeviation) << " mm. \n";
-  }
+  DumpParallelRequest(ioOut, _request, _support, _guide, "Geodesic ");
+}
+
+void QORTopAutoParallelImpl::DumpOutput(QORVUXOutput& ioOut) {
+  QORBody** bodies;
+  QORVUXJournalList** journals;
+  int count;
+  Results().GetAllResults(bodies, journals, count);
+  DumpParallels(ioOut, {bodies, size_t(count)}, {journals, size_t(count)});
+  std::free(bodies), std::free(journals);
 }

@@ -1,3 +1,4 @@
+#include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "QORTopAutoParallelImpl.h"
 #include "Topology/Places.h"
@@ -46,7 +47,9 @@ int QORTopAutoParallelVUXReplay::RunOperator() {
       QORCreateTopAutoParallel(GetFactory(), data, _support, _guide, _request->distance));
   parallels->SetListOfOffsets(_request->offsets);
   parallels->SetListOfSpecs(_request->specs);
+  parallels->SetNoReplayRecording();
   parallels->Run();
+  parallels->GetListOfProjectedParallels(_projected);
   QORPassOnWarnings(*parallels, *this);
   std::vector<ParallelResult> results;
   for (parallels->BeginningResult(); parallels->NextResult();) {
@@ -58,4 +61,22 @@ int QORTopAutoParallelVUXReplay::RunOperator() {
   SetResult(results[0].body);
   if (GetJournal()) results[0].journal->Duplicate(GetJournal());
   return 0;
+}
+
+unsigned char QORTopAutoParallelVUXReplay::ValidateTopOutput(QORTopCheckJournal* iReference, QORVUXOutput& ioOut) {
+  QORVUXCheck(iReference);
+  if (_request->distance) DumpParallelCounts(ioOut, *_request->distance, _projected);
+  return QORTopOperator::ValidateTopOutput(iReference, ioOut);
+}
+
+void QORTopAutoParallelVUXReplay::Dump(QORVUXOutput& ioOut) {
+  ioOut << "Operator QORTopAutoParallelVUXReplay\n";
+  QORTopOperator::Dump(ioOut);
+  DumpParallelRequest(ioOut, *_request, _support, _guide, "Unknown Type ");
+}
+
+void QORTopAutoParallelVUXReplay::DumpOutput(QORVUXOutput& ioOut) {
+  QORBody* const result = GetResult();
+  QORVUXJournalList* const journal = _journal ? _journal : GetJournal();
+  DumpParallels(ioOut, {&result, 1}, {&journal, 1});
 }

@@ -344,11 +344,14 @@ class QORIPGMHalvexBasicItfBldrImpl : public QORIPGMHalvexBasicItfBldr {
   }
   long ToolkitUtilities_CalcWireLength(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iWire,
                                        double& oLength) override {
-    return static_cast<void>(iFactory), static_cast<void>(iData),
-           QORUnFoldedAeroToolkitUtilities::CalcWireLength(iWire, oLength);
+    static_cast<void>(iFactory), static_cast<void>(iData);
+    double length = 0;
+    const long status = QORUnFoldedAeroToolkitUtilities::CalcWireLength(iWire, length);
+    if (status >= 0) oLength = length;
+    return status;
   }
-  long ToolkitUtilities_CalcWireLength(QORBody* iWire, double& oLength) override {
-    return QORUnFoldedAeroToolkitUtilities::CalcWireLength(iWire, oLength);
+  long ToolkitUtilities_CalcWireLength(QORBody* iWire, double& ioLength) override {
+    return QORUnFoldedAeroToolkitUtilities::CalcWireLength(iWire, ioLength);
   }
   long ToolkitUtilities_FindEquivalentPointOnWire(QORGeoFactory* iFactory, QORBody* iWire1, QORBody* iWire2,
                                                   QORUnFoldedVertex* iVertex1, QORBody*& oPlane,

@@ -34,6 +34,10 @@ class QORUnFoldedAeroOperator {
     _angles = iAngles, _axis = iAxis, _shorter = iShorter;
   }
 
+  /// Points beside the first shell are measured over its continuation, as far as there is one.
+  void ExtendFirstShell();
+  bool LiesBeside(const QORMathPoint& iPoint) const;  // the first shell, as it was given
+
   struct Image {
     QORMathPoint point;
     QORFace *from, *to;  // the faces of both states
@@ -54,11 +58,14 @@ class QORUnFoldedAeroOperator {
     ShellSections shell;
     QORUnFoldedAeroCompositeWire bendLine;
     std::optional<QORUnFoldedAeroCompositeWire> spine;
-    double sense = 0;  // +1: the side that answers is the left of the line; 0: not known
+    QORBody* widerBody = nullptr;
+    std::unique_ptr<ShellSections> wider;  // goes on beyond the border
+    double sense = 0;                      // +1: the side that answers is the left of the line; 0: not known
     bool hasAcrossInShell = true;
     const QORUnFoldedAeroCompositeWire& Spine() const { return spine ? *spine : bendLine; }
     /// Through a place on the spine; it starts at the bend line.
-    ShellSections::Section Cut(double iPlace, double iMost = HUGE_VAL) const;
+    ShellSections::Section Cut(double iPlace, double iMost = HUGE_VAL) const { return Cut(shell, iPlace, iMost); }
+    ShellSections::Section Cut(const ShellSections& iShell, double iPlace, double iMost) const;
     void SetAcross(const QORMathVector& iAcross);
     double GetOnlySide() const;  // as sense; 0 when the shell lies on both
   };
@@ -66,6 +73,7 @@ class QORUnFoldedAeroOperator {
   bool CarryPlace(double iPlace, double& oPlace) const;
 
   QORGeoFactory* _factory;
+  QORSoftwareConfiguration* _configuration;
   Side _from, _to;
   QORUnFoldedAeroReportLaw* _law;
   bool _beyondEnds = false, _shorter = false;

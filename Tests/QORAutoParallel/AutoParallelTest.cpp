@@ -1,9 +1,12 @@
 #include "QORTopAutoParallel.h"
 
 #include <cmath>
+#include <filesystem>
 
 #include "Base/Configuration.h"
 #include "Base/System.h"
+#include "Base/Trace.h"
+#include "Harness/Record.h"
 #include "Operators/Assemble.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
@@ -500,4 +503,56 @@ TEST(AutoParallel, FormsForALookAtThem) {
                 std::to_string(one.results) + " results, " + std::to_string(one.edges) + " edges, " +
                     std::to_string(one.projected) + " projected");
   }
+}
+
+TEST(AutoParallel, TracesTellWhatWasAskedForAndWhatCame) {
+  Parallels parallels;
+  QORBody* const plate = Shapes::Rectangle(&parallels.factory, 200, 100);
+  QORBody* const guide = Shapes::Polyline(&parallels.factory, {{0, 50, 0}, {200, 50, 0}});
+  QORTopAutoParallel& row = parallels.Make(plate, guide, {10, 10});
+  row.Run();
+  QORRawColldouble offsets;
+  for (const double offset : {10, 10}) offsets.Append(offset);
+  QORTopAutoParallelVUXReplay all(&parallels.factory, parallels.data,
+                                  QORCreateTopGeodesicDistanceTool(&parallels.factory, {}, 1, nullptr), plate, guide,
+                                  offsets);
+  all.Run();
+  for (QORTopOperator* operation : {static_cast<QORTopOperator*>(&row), static_cast<QORTopOperator*>(&all)}) {
+    std::vector<QORBody*> bodies = parallels.Results();
+    if (operation == &all) bodies = {all.GetResult()};
+    QORVUXOutput asked("", 3), came("", 3);
+    operation->Dump(asked), operation->DumpOutput(came);
+    const std::string request = asked.Get(), outcome = came.Get();
+    for (const char* told : {"Number of Parallels : 2\n", "offset distance : 10\n", "-> No Fallback"})
+      EXPECT_NE(request.find(told), std::string::npos) << told << request;
+    for (QORBody* body : bodies)
+      EXPECT_NE(outcome.find("Body  : " + std::to_string(body->GetPersistentTag()) + "\n"), std::string::npos);
+    EXPECT_NE(outcome.find("QOREdge"), std::string::npos) << "the journal";
+  }
+}
+
+// Besides the row itself, with all parallels in one body. The switch is read once in a process.
+TEST(AutoParallel, OneBodyIsRecordedAsAWhole) {
+  testing::GTEST_FLAG(death_test_style) = "threadsafe";
+  const auto run = [] {
+    setenv("VUX_AutoPar_SingleResultBody", "1", 1);
+    QORVUXActivateDebug("");
+    const std::string folder = testing::TempDir() + "/one-body";
+    std::filesystem::remove_all(folder), std::filesystem::create_directory(folder);
+    Parallels parallels;
+    QORBody* const plate = Shapes::Rectangle(&parallels.factory, 200, 100);
+    QORBody* const guide = Shapes::Polyline(&parallels.factory, {{0, 50, 0}, {200, 50, 0}});
+    QORTopAutoParallel& row = parallels.Make(plate, guide, {10, 10});
+    QORVUXReplayRecord::Start(folder.c_str(), "QORTopAutoParallelVUXReplay");
+    row.Run();
+    QORVUXReplayRecord::Stop();
+    int same = 0, all = 0;
+    for (const auto& record : std::filesystem::directory_iterator(folder)) {
+      QORVUXOutput out("", 3);
+      all++, same += QORVUXReplayHarness::Play(record.path().c_str(), out) == 0;
+    }
+    std::fprintf(stderr, "%d of %d records replay", same, all);
+    std::exit(0);
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(0), "1 of 1 records replay");
 }

@@ -6,6 +6,7 @@
 #include "Geometry/Curves.h"
 #include "Operators/GeneralFuse.h"
 #include "Operators/Primitives.h"
+#include "QORUnFoldedAeroDataTransfo.h"
 #include "QORUnFoldedAeroMessages.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -332,4 +333,114 @@ TEST_F(Toolkit, DocumentsFindArraysByTheirKind) {
   ASSERT_TRUE(binder);
   EXPECT_STREQ(binder->IsA(), "QORKeltArrayExt");
   EXPECT_EQ(binder->Release(), 0);
+}
+
+// Statuses that are no failures: there is simply nothing to make.
+TEST_F(Toolkit, WhatHasNoAnswerIsNoFailure) {
+  QORBody* const sheet = Shapes::Sheet(factory, {0, 0, 0}, {100, 0, 0}, {0, 80, 0});
+  QORBody* const line = Shapes::Polyline(factory, {{0, 40, 0}, {100, 40, 0}});
+  QORBody* made = nullptr;
+  // Halfway along the section both ways are as good.
+  EXPECT_EQ(tools.CreatePtAtLengthFromWire(sheet, line, Point({50, 40, 0}), nullptr, Tools::SensStretch, 10, made), 0);
+  EXPECT_FALSE(made);
+  EXPECT_EQ(Tools::NoProjectionButDistanceMin(factory, Point({50, 40, 0}), Point({1, 2, 3}), made, {}), 0);
+  EXPECT_FALSE(made);
+  QORMathVector across(0, 1, 0);
+  EXPECT_EQ(Tools::ReEvaluateMAPVector(line, line, sheet, sheet, across), 0);
+  EXPECT_EQ((across - QORMathVector(0, 1, 0)).Norm(), 0);
+
+  double length = 1;
+  QORUnFoldedAeroToolkitUtilities::CalcWireLength(line, length);
+  EXPECT_NEAR(length, 101, 1e-9);
+}
+
+// A corner of a box that just reaches a plane; then one wire that ends at the plane's origin beside one that passes it.
+TEST_F(Toolkit, SectionsOfPointsAndOfWiresThatEndAtThePlane) {
+  QORMathPoint place;
+  QORBody* const tip = Shapes::Plate(factory, {0, 0, 0}, {10, 10, 0}, {-10, 10, 0});
+  QORBody *const touching = Shapes::Plate(factory, {-20, 0, -20}, {40, 0, 0}, {0, 0, 40}), *section = nullptr;
+  EXPECT_EQ(Tools::IntersectPlaneShell(factory, touching, tip, section, {}, nullptr, 0), 0);
+  EXPECT_FALSE(section);
+  EXPECT_EQ(Tools::IntersectPlaneShell(factory, touching, tip, section, {}, nullptr, 1), 0);
+  ASSERT_TRUE(section);
+  ASSERT_GE(Tools::GetMathPoint(section, place), 0);
+  EXPECT_LT(place.DistanceTo({0, 0, 0}), 1e-3);
+}
+
+TEST_F(Toolkit, InnerVerticesAreNotTold) {
+  QORBody* const wire = Shapes::Polyline(factory, {{0, 0, 0}, {50, 0, 0}, {100, 0, 0}});
+  QORBody* const image = Shapes::Polyline(factory, {{0, 0, 9}, {50, 0, 9}, {100, 0, 9}});
+  QORVUXJournalList journal;
+  QORListPtrQORCell from, to;
+  for (const int dimension : {0, 1}) wire->GetCells(dimension, from), image->GetCells(dimension, to);
+  ASSERT_EQ(from.Size(), 5);
+  const auto list = [](QORGeometry* iObject) { return QORListPtrQORGeometry(&iObject, 1); };
+  for (int i = 1; i <= 5; i++) journal.Report(QORVUXJournal::Modification, list(from[i]), list(to[i]));
+  ASSERT_EQ(QORUnFoldedAeroJournalTools::FormatJournal(wire, image, &journal), 0);
+  EXPECT_EQ(journal.GetItems().size(), 4);  // two edges and both ends
+}
+
+// Steps of 1 round a corner, but for one of 0.05 before it: of 16 points one may go, of 8 none.
+TEST_F(Toolkit, SpikesLeaveASetThatIsInterpolated) {
+  for (const int count : {8, 16}) {
+    QORMathSetOfPointsNDTwoTangents points(3);
+    for (int i = 0; i < 4; i++) points.AddPoint(QORMathPoint(i, 0, 0));
+    for (int i = 4; i < count; i++) points.AddPoint(QORMathPoint(3.05, i - 4, 0));
+    QORCurve* curve = nullptr;
+    unsigned char isReversed = 0;
+    QORRawCollint twists;
+    double gap = -1;
+    ASSERT_EQ(tools.InterpolateSetOfPoints(points, curve, isReversed, twists, gap), 0);
+    EXPECT_EQ(points.GetNumberOfPoints(), count == 16 ? 15 : 8);
+    EXPECT_TRUE(curve);
+  }
+}
+
+// Of radius 10, a point every 30 degrees: the chords lie 10 (1 - cos 15) below the arc. On a plane target it is a
+// circle.
+TEST_F(Toolkit, InterpolationTellsHowFarItLeavesThePolyline) {
+  QORMathSetOfPointsNDTwoTangents points(3), flat(2);
+  for (int i = 0; i <= 6; i++)
+    points.AddPoint(QORMathPoint(10 * std::cos(i * QORPI / 6), 10 * std::sin(i * QORPI / 6), 0));
+  points.SetFirstTangent({0, 1, 0}), points.SetLastTangent({0, -1, 0});
+  QORCurve* curve = nullptr;
+  unsigned char isReversed = 1;
+  QORRawCollint twists;
+  double gap = 0;
+  const std::unique_ptr<QORPGMUnFoldedAeroDataTransfo> transfer(QORCreateUnFoldedAeroDataTransfo());
+  transfer->SetSur_FP(Shapes::Rectangle(factory, 50, 50));
+  ASSERT_EQ(tools.InterpolateSetOfPoints(points, curve, isReversed, twists, gap, transfer.get()), 0);
+  EXPECT_NEAR(gap, 10 * (1 - std::cos(QORPI / 12)), 2e-3);
+  EXPECT_EQ(twists.Size(), 0);
+  EXPECT_LT(tools.InterpolateSetOfPoints(flat, curve, isReversed, twists, gap), 0);
+}
+
+TEST_F(Toolkit, EdgesAndCurvesThroughStraightPieces) {
+  // 10 along x, then 10 along y: straight on both sides of the corner.
+  QORMathSetOfPointsNDTwoTangents points(3);
+  for (int i = 0; i <= 5; i++) points.AddPoint(QORMathPoint(2 * i, 0, 0));
+  for (int i = 1; i <= 5; i++) points.AddPoint(QORMathPoint(10, 2 * i, 0));
+  QORMathSetOfPointsND breaks(1), first(3), second(3), kinds(1);
+  const double corner = 5;
+  breaks.AddPoint(&corner);
+  QORCurve* curve = nullptr;
+  EXPECT_LT(tools.NewInterpolateSetOfPoints(points, breaks, curve), 0);  // only the curve tells
+  ASSERT_TRUE(curve);
+  QORMathPoint point;
+  QORCrvLimits limits;
+  QORCrvParam param;
+  curve->GetLimits(limits);
+  param.SetParam(0.2, limits);
+  curve->EvalPoint(param, point);
+  EXPECT_NEAR(point[1], 0, 1e-9);
+
+  QORMathSetOfPointsND again(1);
+  again.AddPoint(&corner);
+  ASSERT_EQ(tools.RecognizeLineAndFixFirstAndSecondDerivatives(points, again, first, second, kinds, 20), 0);
+  QOREdge* edge = nullptr;
+  ASSERT_EQ(tools.Interpolation(points, first, second, kinds, edge), 0);
+  ASSERT_TRUE(edge);
+  edge->GetStartVertex()->GetMathPoint(point);
+  EXPECT_LT(point.DistanceTo({0, 0, 0}), 1e-9);
+  EXPECT_NEAR(edge->GetLength(), 20, 1);
 }

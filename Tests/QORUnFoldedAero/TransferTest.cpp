@@ -528,3 +528,29 @@ TEST(UnfoldedAero, FirstRecordsAreRead) {
     EXPECT_LT(Measures::Distance(image, {90, 0, 40}), 1e-5);
   }
 }
+
+// The flat face ends 40 beside the bend line, and the flange is 80 high.
+TEST(UnfoldedAero, MappingGoesOnBeyondTheBorder) {
+  Sheet sheet(Flange, 0, {0, 0, 1});
+  sheet.flat = Shapes::Sheet(&sheet.factory, {0, 0, 0}, {100, 0, 0}, {0, 40, 0});
+  sheet.Make(false);
+  sheet.transfer->SetBodyToTransform(QORCreateVertex(&sheet.factory, {}, {30, 60, 0}));
+  EXPECT_EQ(ErrorOf(*sheet.transfer), std::string(QORUnfoldedBesideSupport));
+  sheet.transfer->SetActivateMapping(1);
+  ExpectAt(sheet.Carry(QORMathPoint(30, 60, 0)), {30, 0, 60});
+  ExpectAt(sheet.Carry(QORMathPoint(30, 20, 0)), {30, 0, 20});
+  QORBody* const image = sheet.Carry(Shapes::Polyline(&sheet.factory, {{10, 10, 0}, {90, 70, 0}}));
+  EXPECT_EQ(CountEdges(image), 1);
+  EXPECT_NEAR(Measures::Length(image), 100, 1e-4);
+  EXPECT_LT(Measures::Distance(image, {90, 0, 70}), 1e-4);
+}
+
+TEST(UnfoldedAero, UnusedAreasMarkTheSpine) {
+  Sheet sheet(Flange, 0, {0, 0, 1});
+  QORListPtrQORIVUXObject areas, marked;
+  areas.Append(Shapes::Rectangle(&sheet.factory, 5, 5));
+  sheet.transfer->SetUnusedAeras(areas);
+  sheet.Carry(QORMathPoint(30, 20, 0));
+  EXPECT_EQ(QORUnFoldedAeroTwistedZoneAttrUtilities::GetTwistedZoneAttribute(sheet.line->GetDomain(1), marked), 0);
+  EXPECT_EQ(marked, areas);
+}

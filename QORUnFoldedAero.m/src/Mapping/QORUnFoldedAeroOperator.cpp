@@ -14,6 +14,7 @@
 #include "QORUnFoldedAeroReportLaw.h"
 #include "Topology/Places.h"
 #include "Topology/ShapeUtilities.h"
+#include "UnFoldedAero/TopoTools.h"
 
 namespace {
 
@@ -70,11 +71,19 @@ QORBody* CloseHoles(QORBody* iShell, const QORTopData& iData) {
   return closed ? closed : iShell;
 }
 
+/// Whether a point stands above a shell, and where. Its foot on the border counts only when it is right below.
+bool StandsOn(const ShellSections& iShell, const QORMathPoint& iPoint, double iNear, ShellSections::Place& oPlace) {
+  if (!iShell.Find(iPoint, oPlace)) return false;
+  const QORMathVector off = iPoint - oPlace.point, normal = iShell.GetNormal(oPlace);
+  return (off - normal * (off * normal)).Norm() <= iNear;
+}
+
 }  // namespace
 
 QORUnFoldedAeroOperator::Side::~Side() {
-  for (QORBody* body : {filled, closed})
-    if (body != shellBody && body->GetFactory()) body->GetFactory()->Remove(body, 1);
+  wider.reset();
+  for (QORBody* body : {widerBody, filled, closed})
+    if (body && body != shellBody && body->GetFactory()) body->GetFactory()->Remove(body, 1);
 }
 
 QORUnFoldedAeroOperator::Side::Side(const SheetState& iState, const QORTopData& iData)
@@ -99,23 +108,28 @@ void QORUnFoldedAeroOperator::Side::SetAcross(const QORMathVector& iAcross) {
   hasAcrossInShell = std::abs(normal * iAcross) <= std::sin(kInShell);
 }
 
-ShellSections::Section QORUnFoldedAeroOperator::Side::Cut(double iPlace, double iMost) const {
+ShellSections::Section QORUnFoldedAeroOperator::Side::Cut(const ShellSections& iShell, double iPlace,
+                                                          double iMost) const {
   const QORMathPoint origin = Spine().GetPoint(iPlace);
   const QORMathVector normal = Spine().GetTangent(iPlace);
-  if (!spine) return shell.Cut(origin, normal, iMost);
+  if (!spine) return iShell.Cut(origin, normal, iMost);
   const QORMathPoint* nearest = nullptr;
   QORMathPoint point, best;
   for (const double place : bendLine.Cross(origin, normal)) {
     point = bendLine.GetPoint(place);
     if (!nearest || point.DistanceTo(origin) < best.DistanceTo(origin)) best = point, nearest = &best;
   }
-  return nearest ? shell.Cut(best, normal, iMost) : ShellSections::Section();
+  return nearest ? iShell.Cut(best, normal, iMost) : ShellSections::Section();
 }
 
 QORUnFoldedAeroOperator::QORUnFoldedAeroOperator(QORGeoFactory* iFactory, const QORTopData& iData,
                                                  const SheetState& iFrom, const SheetState& iTo,
                                                  QORUnFoldedAeroReportLaw* iLaw)
-    : _factory(iFactory), _from(iFrom, iData), _to(iTo, iData), _law(iLaw) {
+    : _factory(iFactory),
+      _configuration(iData.GetSoftwareConfiguration()),
+      _from(iFrom, iData),
+      _to(iTo, iData),
+      _law(iLaw) {
   // Without directions an image stays on the same side of the line, unless one shell lies to its left and the other one
   // to its right.
   _sense = _from.sense && _to.sense ? _from.sense * _to.sense : _from.GetOnlySide() * _to.GetOnlySide() < 0 ? -1 : 1;
@@ -151,16 +165,32 @@ double QORUnFoldedAeroOperator::Side::GetOnlySide() const {
   return std::min(left, right) > 1e-2 * std::max(left, right) ? 0 : left > right ? 1 : -1;
 }
 
+bool QORUnFoldedAeroOperator::LiesBeside(const QORMathPoint& iPoint) const {
+  ShellSections::Place place;
+  return !StandsOn(_from.shell, iPoint, 2 * _factory->GetResolution(), place);
+}
+
+void QORUnFoldedAeroOperator::ExtendFirstShell() {
+  if (_from.wider) return;
+  const QORTopData quiet(_configuration);
+  if (QORTry([&] {
+        QORUnFoldedAeroTopoTools::ShellExtrapolation(_factory, _from.filled, _from.bendLine.GetBody(), _from.widerBody,
+                                                     quiet);
+      }))
+    return;  // what cannot go on ends at its border
+  if (_from.widerBody) _from.wider = std::make_unique<ShellSections>(_from.widerBody, _configuration);
+}
+
 QORUnFoldedAeroOperator::Outcome QORUnFoldedAeroOperator::Carry(const QORMathPoint& iPoint, Image& oImage) const {
   const double resolution = _factory->GetResolution();
   ShellSections::Place place;
-  if (!_from.shell.Find(iPoint, place)) return BesideShell;
-  // A foot on the border counts only when the point stands above it.
-  const QORMathVector off = iPoint - place.point;
-  const QORMathVector normal = _from.shell.GetNormal(place);
-  if ((off - normal * (off * normal)).Norm() > 2 * resolution) return BesideShell;
-  if (_farthest >= 0 && off.Norm() > _farthest + resolution) return BesideShell;
-  oImage.from = _from.shell.GetFace(place);
+  const ShellSections* shell = &_from.shell;
+  const bool stands = StandsOn(*shell, iPoint, 2 * resolution, place);
+  if (place.face < 0) return BesideShell;
+  oImage.from = shell->GetFace(place);
+  if (!stands && _from.wider) shell = _from.wider.get();
+  if (!stands && !(_from.wider && StandsOn(*shell, iPoint, 2 * resolution, place))) return BesideShell;
+  if (_farthest >= 0 && iPoint.DistanceTo(place.point) > _farthest + resolution) return BesideShell;
 
   double behind;
   const double foot = _from.Spine().Project(place.point, &behind);
@@ -174,7 +204,7 @@ QORUnFoldedAeroOperator::Outcome QORUnFoldedAeroOperator::Carry(const QORMathPoi
   if (!CarryPlace(foot, target)) return BesideSpine;
 
   // Lengths count from the bend line, also where a shell begins beside it.
-  const ShellSections::Section from = _from.Cut(foot);
+  const ShellSections::Section from = _from.Cut(*shell, foot, HUGE_VAL);
   double length;
   if (!from || !from.GetLength(place.point, length)) return NoSection;
   oImage.beyond = std::max(oImage.beyond, std::abs(length) - from.GetReach(length > 0));

@@ -40,6 +40,20 @@ QORBody* Meet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, 
   return std::exchange(met.body, nullptr);
 }
 
+/// The vertex of a shell that lies in a plane, the nearest to a point if there are several.
+bool FindCornerOn(const QORMathPlane& iPlane, QORBody* iShell, const QORMathPoint& iNear, QORMathPoint& oCorner) {
+  QORListPtrQORCell vertices;
+  iShell->GetCells(0, vertices);
+  double least = HUGE_VAL;
+  for (QORCell* vertex : vertices) {
+    QORMathPoint point;
+    vertex->CastToVertex()->GetMathPoint(point);
+    if (iPlane.DistanceTo(point) > iShell->GetFactory()->GetResolution() || point.DistanceTo(iNear) >= least) continue;
+    least = point.DistanceTo(iNear), oCorner = point;
+  }
+  return least < HUGE_VAL;
+}
+
 /// Of a point body, or of the start of a wire.
 long GetStart(QORBody* iBody, QORMathPoint& oPoint) {
   QORWire* wire;
@@ -112,7 +126,7 @@ long QORUnFoldedAeroGeomTools::CreatePtAtLengthFromWire(QORBody* iShell, QORBody
     if (section.GetReach(true) <= resolution)
       side = -1;
     else if (section.GetReach(false) > resolution)
-      return E_FAIL;  // which way is not known
+      return S_OK;  // without a point: which way is not known
   }
   ShellSections::Place place;
   if (!section.GetPlace(side * iLength, place)) return E_FAIL;
@@ -387,25 +401,38 @@ long QORUnFoldedAeroGeomTools::IntersectPlaneShell(QORGeoFactory* iFactory, QORB
   const std::unique_ptr<QORTopOperator> meeting(QORCreateTopIntersect(iFactory, iData, iShell, iPlane));
   meeting->Run();
   QORBody* const all = meeting->GetResult();
-  if (!all) return E_FAIL;
   QORMathPoint reference = plane.GetOrigin();
   if (iReference) GetMathPoint(iReference, reference);
-  double least = iNearest ? HUGE_VAL : 2 * iFactory->GetResolution();
-  for (int i = 1; i <= all->GetNbDomains(); i++) {
-    QORDomain* const domain = all->GetDomain(i);
-    if (domain->GetDimension() != 1) continue;
-    QORBody* const one = iFactory->CreateBody();
-    one->AddDomain(domain);
-    one->Complete();
-    const QORUnFoldedAeroCompositeWire track(one);
-    const double distance = track.GetPoint(track.Project(reference)).DistanceTo(reference);
-    if (distance < least) {
-      if (oSection) iFactory->Remove(oSection, 0);
-      least = distance, oSection = one;
-    } else {
-      iFactory->Remove(one, 0);
-    }
+  if (!all) {  // unless it just touches a corner
+    QORMathPoint corner;
+    if (!FindCornerOn(plane, iShell, reference, corner)) return E_FAIL;
+    if (iNearest) oSection = QORCreateVertex(iFactory, iData, corner);
+    return S_OK;
   }
+  const auto bodyOf = [&](int domain) {
+    QORBody* const one = iFactory->CreateBody();
+    one->AddDomain(all->GetDomain(domain));
+    one->Complete();
+    return one;
+  };
+  const double near = 2 * iFactory->GetResolution();
+  double least = iNearest ? HUGE_VAL : near;
+  int chosen = 0;
+  for (int i = 1; i <= all->GetNbDomains(); i++) {
+    if (all->GetDomain(i)->GetDimension() != 1) continue;
+    QORBody* const one = bodyOf(i);
+    const QORUnFoldedAeroCompositeWire track(one);
+    if (const double distance = track.GetPoint(track.Project(reference)).DistanceTo(reference); distance < least)
+      least = distance, chosen = i;
+    const double toEnd =
+        std::min(track.GetPoint(0).DistanceTo(reference), track.GetPoint(track.GetLength()).DistanceTo(reference));
+    iFactory->Remove(one, 0);
+    if (iReference || toEnd > near) continue;
+    chosen = i;  // one that begins at the plane's origin comes before one that passes there
+    break;
+  }
+  if (!chosen && iNearest && all->GetNbDomains()) chosen = 1;  // points where the plane touches the shell
+  if (chosen) oSection = bodyOf(chosen);
   iFactory->Remove(all, 1);
   return S_OK;
 }
@@ -431,7 +458,8 @@ long QORUnFoldedAeroGeomTools::NoProjectionButDistanceMin(QORGeoFactory* iFactor
   oPoint = nullptr;
   QORMathPoint point;
   QORWire* wire;
-  if (!iFactory || GetMathPoint(iPoint, point) < 0 || GetWire(iWire, wire) < 0) return E_FAIL;
+  if (!iFactory || !iWire || GetMathPoint(iPoint, point) < 0) return E_FAIL;
+  if (GetWire(iWire, wire) < 0) return S_OK;  // a point has nothing but its end
   const QORUnFoldedAeroCompositeWire track(iWire);
   const double place = track.Project(point), resolution = iFactory->GetResolution();
   if (!track.IsClosed() && (place <= resolution || place >= track.GetLength() - resolution)) return S_OK;
@@ -519,9 +547,10 @@ long QORUnFoldedAeroGeomTools::ReEvaluateMAPVector(QORBody* iWireA, QORBody* iWi
   QORMathPoint point, onShell;
   QORMathDirection normal;
   QORWire* wire;
-  if (GetWire(iWireA, wire) < 0 || GetWire(iWireB, wire) < 0 || GetStart(iPoint, point) < 0 ||
+  if (!iPoint || GetWire(iWireA, wire) < 0 || GetWire(iWireB, wire) < 0 ||
       QORUnFoldedAeroTopoTools::GetShellMathNormal(iShellB, onShell, normal) < 0)
     return E_FAIL;
+  if (GetStart(iPoint, point) < 0) return S_OK;  // a shell begins nowhere: the vector stays
   const QORUnFoldedAeroCompositeWire from(iWireA), to(iWireB);
   const auto across = [&](double iPlace) { return QORMathDirection(normal ^ to.GetTangent(iPlace)); };
   const double side = across(to.GetLength() / 2) * ioVectorB;

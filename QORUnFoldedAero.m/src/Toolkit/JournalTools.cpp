@@ -11,7 +11,14 @@ QORListPtrQORGeometry One(QORGeometry* iObject) {
   return objects;
 }
 
-enum { Any = 0, SameDimension = 1, WithoutOrigins = 2 };  // which cells of a result are told
+enum { SameDimension = 1, WithoutOrigins = 2, WithoutInner = 4 };  // which cells of a result are told
+
+bool IsInner(QORGeometry* iOrigin, QORBody* iInput) {
+  auto* const cell = dynamic_cast<QORCell*>(iOrigin);
+  QORListPtrQORCell bounded;
+  if (cell && cell->GetDimension() < 2) cell->GetBoundedCells(iInput, bounded);
+  return bounded.Size() > 1;
+}
 
 long Format(QORBody* iInput, const QORListPtrQORBody& iResults, QORVUXJournalList* ioJournal, QORVUXJournal::Type iType,
             int iWhich) {
@@ -35,6 +42,7 @@ long Format(QORBody* iInput, const QORListPtrQORBody& iResults, QORVUXJournalLis
       if (!origin || !iInput->Contains(origin)) continue;
       if (!(iWhich & SameDimension) || origin->GetDimension() <= cell->GetDimension()) line.origins.Append(origin);
     }
+    if (iWhich & WithoutInner && line.origins.Size() == 1 && IsInner(line.origins[1], iInput)) continue;
     if (line.origins.Size() || iWhich & WithoutOrigins) lines.push_back(std::move(line));
   }
   for (QORVUXJournalItem* item : ioJournal->GetItems()) item->SetActiveMode(0);
@@ -68,7 +76,7 @@ bool ReportEnds(QORBody* iFrom, QORBody* iTo, int iDomain, QORVUXJournalList* io
 
 long QORUnFoldedAeroJournalTools::FormatJournal(QORBody* iInput, QORBody* iResult, QORVUXJournalList* ioJournal,
                                                 QORVUXJournal::Type iType) {
-  return Format(iInput, {&iResult, 1}, ioJournal, iType, Any);
+  return Format(iInput, {&iResult, 1}, ioJournal, iType, WithoutInner);
 }
 long QORUnFoldedAeroJournalTools::FormatJournal(QORBody* iInput, const QORListPtrQORBody& iResults,
                                                 QORVUXJournalList* ioJournal) {

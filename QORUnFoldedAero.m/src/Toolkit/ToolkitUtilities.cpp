@@ -12,12 +12,11 @@
 #include "UnFoldedAero/GeomTools.h"
 #include "UnFoldedAero/TopoTools.h"
 
-long QORUnFoldedAeroToolkitUtilities::CalcWireLength(QORBody* iWire, double& oLength) {
+long QORUnFoldedAeroToolkitUtilities::CalcWireLength(QORBody* iWire, double& ioLength) {
   if (!iWire) return E_FAIL;
-  oLength = 0;
   QORListPtrQORCell edges;
   iWire->GetCells(1, edges);
-  for (QORCell* edge : edges) oLength += edge->CastToEdge()->GetLength();
+  for (QORCell* edge : edges) ioLength += edge->CastToEdge()->GetLength();
   return S_OK;
 }
 
