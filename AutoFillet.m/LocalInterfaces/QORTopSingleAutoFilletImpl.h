@@ -29,7 +29,10 @@ class QORTopSingleAutoFilletImpl : public QORTopAutoFilletImpl {
  private:
   void NameResult(QORVUXJournalList& iJournal);
   void CheckPartings() const;
-  std::unique_ptr<struct Rounding> Round(std::vector<struct SharpEdge>& ioEdges);
+  /// The edges with radii that have room somewhere on the part; none when not even the smallest has.
+  std::vector<struct SharpEdge> LimitRadii(std::vector<struct SharpEdge> iEdges) const;
+  std::unique_ptr<struct Rounding> Round(std::vector<struct SharpEdge>& ioEdges,
+                                         const std::vector<struct SharpEdge>& iLimited);
   void LookBack(const std::vector<struct SharpEdge>& iEdges, struct Rounding& ioRounding);
   void Preview(const std::vector<struct SharpEdge>& iEdges);
   void Draw(QORBody* iForm, const std::vector<struct SharpEdge>& iEdges);

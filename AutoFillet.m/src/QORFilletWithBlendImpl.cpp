@@ -23,7 +23,7 @@ class Steps {
  public:
   explicit Steps(QORFilletWithBlendImpl& ioOperator)
       : infra(ioOperator.GetPersistentCellInfra()),
-        factory(ioOperator.GetFactory()),
+        factory(ioOperator.GetInputBodyWithCheck()->GetFactory()),
         // They report to journals of their own: the caller hears of the whole.
         data(ioOperator.GetTopData().GetSoftwareConfiguration()),
         shell(ioOperator.GetInputBodyWithCheck()),
@@ -57,7 +57,7 @@ class Steps {
   }
 
   QORPersistentCellInfra& infra;
-  QORGeoFactory* const factory;
+  QORGeoFactory* const factory;  // of the body, which may be another than that of the result
   const QORTopData data;
   QORBody* const shell;
   QORPersistentBody* const given;
@@ -133,10 +133,11 @@ void LayOrName(const Steps& iSteps, const QORListPtrQOREdge& iEdges, Way iWay) {
   if (QORTry(iWay)) QORFail(QORFilletNoBlend, iSteps.factory, iEdges);
 }
 
-QORPersistentBody* Assemble(Steps& ioSteps, const std::vector<QORPersistentBody*>& iParts, double iFrom, double iTo) {
+QORPersistentBody* Assemble(QORGeoFactory* iFactory, Steps& ioSteps, const std::vector<QORPersistentBody*>& iParts,
+                            double iFrom, double iTo) {
   QORListPtrQORBody bodies;
   for (QORPersistentBody* part : iParts) bodies.Append(part->GetBody());
-  return ioSteps.Run(QORCreateTopAssemble(ioSteps.factory, ioSteps.data, bodies), iParts, iFrom, iTo);
+  return ioSteps.Run(QORCreateTopAssemble(iFactory, ioSteps.data, bodies), iParts, iFrom, iTo);
 }
 
 /// What lies left of the left parallel, or right of the right one.
@@ -148,7 +149,7 @@ QORPersistentBody* CutShell(Steps& ioSteps, QORPersistentBody* iParallel, int iS
 
 /// The shell without the ring between both parallels. One of them alone does not divide it round a through hole.
 QORPersistentBody* CutOutRing(Steps& ioSteps, const QORListPtrQOREdge& iEdges, QORPersistentBody* const iParallels[2]) {
-  QORPersistentBody* const both = Assemble(ioSteps, {iParallels[0], iParallels[1]}, 60, 65);
+  QORPersistentBody* const both = Assemble(ioSteps.factory, ioSteps, {iParallels[0], iParallels[1]}, 60, 65);
   QORHybSplit* const split =
       QORCreateTopSplitShellWithKeepRemove(ioSteps.factory, ioSteps.data, ioSteps.shell, both->GetBody());
   QORListPtrQORCell between;
@@ -235,7 +236,7 @@ int QORFilletWithBlendImpl::RunPersistentOperator() {
   });
   std::vector<QORPersistentBody*> parts = CutShell(steps, _edges, parallels, wire->GetBody()->GetDomain(1)->IsClosed());
   parts.insert(parts.begin() + 1, blend);
-  QORPersistentBody* const result = Assemble(steps, parts, 80, 100);
+  QORPersistentBody* const result = Assemble(GetFactory(), steps, parts, 80, 100);
   SetPersistentBodyResultAndLastJournalResult(steps.Release(result), MakeJournal(steps, result));
   if (HoldsMatter(steps.shell) && !HoldsMatter(result->GetBody())) Warn(QORFilletSolidOpened, _edges);
   return 0;

@@ -178,8 +178,6 @@ TEST(AutoFillet, RefusesWhatCannotBeRounded) {
   };
   EXPECT_EQ(keyFor(Shapes::Box(&run.factory, 10, 10, 10), 0), std::string(QORFilletRadiusTooSmall));
   EXPECT_TRUE(QORTry([&] { run.Result(QORCreateTopMetaAutoFillet(&run.factory, run.data, nullptr, 1, 1)); }));
-  for (double radius : {6, 12, 40, 5000})
-    EXPECT_EQ(keyFor(Shapes::Box(&run.factory, 10, 10, 10), radius), std::string(QORFilletRadiusTooLarge)) << radius;
   for (const bool inSteps : {false, true}) {
     QORBody* const ball = Shapes::Sphere(&run.factory, 10);
     EXPECT_EQ(KeyOf([&] {
@@ -188,6 +186,39 @@ TEST(AutoFillet, RefusesWhatCannotBeRounded) {
               }),
               std::string(QORFilletNoSharpEdge))
         << inSteps;
+  }
+}
+
+// The largest that fits, however large: in a cube of 10 nearly 5. So much is left of it with one radius all round.
+TEST(AutoFillet, TooLargeARadiusBecomesTheLargestThatFits) {
+  const auto volumeWith = [](double r) {
+    const double in = 10 - 2 * r;
+    return in * in * in + 6 * in * in * r + 3 * M_PI * r * r * in + 4 * M_PI / 3 * r * r * r;
+  };
+  for (const double radius : {5.5, 6., 14., 5000., 1e8}) {
+    OneRun run;
+    QORTopAutoFillet* const fillet =
+        QORCreateTopAutoFillet(&run.factory, run.data, Shapes::Box(&run.factory, 10, 10, 10), radius, radius);
+    const double volume = Measures::Volume(run.Result(fillet));
+    EXPECT_GT(volume, volumeWith(5)) << radius;
+    EXPECT_LT(volume, volumeWith(4.4)) << radius;
+    EXPECT_EQ(std::ranges::count(WarningsOf(*fillet), std::string(QORFilletRadiusReduced)), 1) << radius;
+  }
+}
+
+// Of exactly half its thickness, the fillets of a plate meet in full rounds, also round its corners: no sliver of its
+// sides is left.
+TEST(AutoFillet, HalfAPlatesThicknessIsAFullRound) {
+  for (const double r : {2., 5.}) {
+    OneRun run;
+    QORTopAutoFillet* const fillet =
+        QORCreateTopAutoFillet(&run.factory, run.data, Shapes::Box(&run.factory, 20, 30, 2 * r), r, r);
+    QORBody* const result = run.Result(fillet);
+    const double a = 20 - 2 * r, b = 30 - 2 * r;
+    EXPECT_NEAR(Measures::Volume(result), a * b * 2 * r + M_PI * r * r * (a + b) + 4 * M_PI / 3 * r * r * r, 1e-3);
+    EXPECT_EQ(CountFaces(result), 2 + 2 * (4 + 4));  // each round in two halves
+    EXPECT_TRUE(Measures::IsValid(result));
+    EXPECT_EQ(WarningsOf(*fillet), Warnings());
   }
 }
 

@@ -139,24 +139,28 @@ TEST(FilletWithBlend, FollowsAChainOfLineArcAndLine) {
   EXPECT_NEAR(Measures::Area(fillet->GetResult()), front - lost + length * 19.5 + tube, 0.01);
 }
 
-/// A rim of a hole right through a body: cut along one line round it, the skin stays in one piece.
+/// A rim of a hole right through a body: cut along one line round it, the skin stays in one piece. The body may belong
+/// to another factory than the result.
 TEST(FilletWithBlend, RoundsTheRimOfAThroughHole) {
-  QORGeoFactory factory;
-  constexpr double hole = 10, radius = 2;
-  QORBody* const tube = Shapes::Tube(&factory, 20, hole, 30);
-  QORVUXJournalList journal;
-  const std::unique_ptr<QORFilletWithBlend> fillet(QORCreateFilletWithBlend(
-      &factory, QORTopData(nullptr, &journal), tube, EdgesAt(tube, {{0, hole, 30}, {0, -hole, 30}}), radius));
-  ASSERT_EQ(fillet->Run(), 0);
-  QORBody* const result = fillet->GetResult();
-  ASSERT_TRUE(result);
-  EXPECT_TRUE(Measures::IsValid(result));
-  EXPECT_EQ(result->GetNbDomains(), 1);
-  // The top and the hole lose a ring each, and a quarter of the tube of a torus comes between them.
-  const double lost = M_PI * (std::pow(hole + radius, 2) - hole * hole) + 2 * M_PI * hole * radius;
-  const double torus = 2 * M_PI * radius * ((hole + radius) * M_PI / 2 - radius);
-  EXPECT_NEAR(Measures::Area(result), Measures::Area(tube) - lost + torus, .1);
-  EXPECT_TRUE(JournalIsComplete({tube}, result, &journal));
+  for (const bool isForeign : {false, true}) {
+    QORGeoFactory factory, other;
+    constexpr double hole = 10, radius = 2;
+    QORBody* const tube = Shapes::Tube(isForeign ? &other : &factory, 20, hole, 30);
+    QORVUXJournalList journal;
+    const std::unique_ptr<QORFilletWithBlend> fillet(QORCreateFilletWithBlend(
+        &factory, QORTopData(nullptr, &journal), tube, EdgesAt(tube, {{0, hole, 30}, {0, -hole, 30}}), radius));
+    ASSERT_EQ(fillet->Run(), 0);
+    QORBody* const result = fillet->GetResult();
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->GetFactory(), &factory);
+    EXPECT_TRUE(Measures::IsValid(result));
+    EXPECT_EQ(result->GetNbDomains(), 1);
+    // The top and the hole lose a ring each, and a quarter of the tube of a torus comes between them.
+    const double lost = M_PI * (std::pow(hole + radius, 2) - hole * hole) + 2 * M_PI * hole * radius;
+    const double torus = 2 * M_PI * radius * ((hole + radius) * M_PI / 2 - radius);
+    EXPECT_NEAR(Measures::Area(result), Measures::Area(tube) - lost + torus, .1);
+    EXPECT_TRUE(JournalIsComplete({tube}, result, &journal));
+  }
 }
 
 TEST(FilletWithBlend, NamesWhatItCannotRound) {

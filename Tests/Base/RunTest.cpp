@@ -13,6 +13,7 @@
 #include "Base/Error.h"
 #include "Base/Operator.h"
 #include "Base/Progress.h"
+#include "Base/ProgressStep.h"
 #include "Base/Run.h"
 #include "Base/Stream.h"
 #include "Base/Thread.h"
@@ -142,6 +143,37 @@ TEST(Operator, CrashesLeaveNoBarAndNoTimerBehind) {
   const double elapsed = operation.GetTimer()->GetElapsed();
   std::this_thread::sleep_for(std::chrono::milliseconds(5));
   EXPECT_EQ(operation.GetTimer()->GetElapsed(), elapsed);
+}
+
+// Of two steps of a half each, the second one runs an operator that tells its tenths. Outside of steps such a one is
+// silent: who calls it may call a hundred more.
+TEST(Operator, MovesTheBarWithinItsStep) {
+  struct Inner : Adder {
+    int RunOperator() override {
+      for (int i = 1; i <= 10; i++) QORProgressStep::Reach(i, 10), reached.push_back(outer->GetProgress());
+      return 0;
+    }
+    const QORVUXProgressBar* outer = nullptr;
+    std::vector<double> reached;
+  };
+  struct Outer : Adder {
+    int RunOperator() override {
+      inner.outer = GetProgressBar();
+      inner.Run();
+      EXPECT_EQ(GetProgressBar()->GetProgress(), 0);
+      inner.reached.clear();
+      { const QORProgressStep half(0.5); }
+      EXPECT_EQ(GetProgressBar()->GetProgress(), 50);
+      const QORProgressStep rest(1);
+      inner.Run();
+      return 0;
+    }
+    Inner inner;
+  };
+  Outer operation;
+  operation.EnableInterrupt([](int, int) { return (unsigned char)(0); });
+  operation.Run();
+  EXPECT_EQ(operation.inner.reached, (std::vector<double>{55, 60, 65, 70, 75, 80, 85, 90, 95, 100}));
 }
 
 TEST(Operator, RunsAndRecordsThroughItsExtension) {

@@ -8,7 +8,7 @@ std::vector<SharpEdge> FindGround(QORBody* iBody, const std::vector<SharpEdge>& 
                                   QORSoftwareConfiguration* iConfiguration, Rounding& oGround, StripLines& oLow,
                                   std::vector<LaidBall>& oLaid) {
   QORDynAdvancedFillet::Ground found;
-  QORAutoFilletFaceFaceFillet fillet(iBody, iConfiguration, nullptr, oGround);
+  QORAutoFilletFaceFaceFillet fillet(iBody, iConfiguration, oGround);
   fillet.SetInputs(iEdges);
   fillet.SetGroundOnly(found);
   QORBody* const body = fillet.Run() ? oGround.body : iBody;

@@ -90,7 +90,7 @@ std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<S
                                              QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
                                              std::vector<BlendRefusal>& ioRefusals) {
   const unsigned before = iBody->GetFactory()->GetNewestTag();
-  RoundedPart part(iBody, iConfiguration, iProgress);
+  RoundedPart part(iBody, iConfiguration);
   const QORVar<QORQWTAutoBaseCheckData> counts(new QORQWTAutoBaseCheckData);
   // What the engine cannot read, such as skins that meet in more than two faces, is laid at once below.
   const auto error = QORTry([&] {

@@ -112,10 +112,9 @@ void NoteReduced(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) {
 }  // namespace
 
 std::unique_ptr<Rounding> RoundByKernel(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
-                                        QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
-                                        const QORListPtrQORCell* iKeep) {
+                                        QORSoftwareConfiguration* iConfiguration, const QORListPtrQORCell* iKeep) {
   auto made = std::make_unique<Rounding>(iConfiguration);
-  QORAutoFilletFaceFaceFillet fillet(iBody, iConfiguration, iProgress, *made);
+  QORAutoFilletFaceFaceFillet fillet(iBody, iConfiguration, *made);
   fillet.SetInputs(iEdges);
   if (iKeep) fillet.SetRemovesSeams(*iKeep);
   if (fillet.Run()) NoteReduced(iEdges, *made);

@@ -6,7 +6,7 @@
 /// The kernel's fillet. Edges get their radius or, where that does not fit, the largest down to their smallest. With
 /// cells that are to stay, or an empty list of them, the seams between other flat faces may go.
 std::unique_ptr<Rounding> RoundByKernel(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
-                                        QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
+                                        QORSoftwareConfiguration* iConfiguration,
                                         const QORListPtrQORCell* iKeep = nullptr);
 
 /// Those that have their radius along most of them, though other steps may have rounded a short piece with less.

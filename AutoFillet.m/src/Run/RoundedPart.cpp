@@ -22,8 +22,8 @@ struct RoundedPart::Made {
   QORVUXJournalList journal;  // from the part as it was given
 };
 
-RoundedPart::RoundedPart(QORBody* iBody, QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress)
-    : _given(iBody), _configuration(iConfiguration), _progress(iProgress) {}
+RoundedPart::RoundedPart(QORBody* iBody, QORSoftwareConfiguration* iConfiguration)
+    : _given(iBody), _configuration(iConfiguration) {}
 RoundedPart::~RoundedPart() = default;
 
 QORBody* RoundedPart::GetBody() const { return _made ? _made->body : _given; }
@@ -68,7 +68,7 @@ bool RoundedPart::Round(const std::vector<SharpEdge>& iEdges, int& oCount) {
       if (origins.emplace(image.edge, one.edge).second) now.push_back(image);
   oCount = int(now.size());
   if (now.empty()) return true;
-  const std::unique_ptr<Rounding> next = RoundByKernel(GetBody(), now, _configuration, _progress);
+  const std::unique_ptr<Rounding> next = RoundByKernel(GetBody(), now, _configuration);
   if (!next->body || !IsDamaged(GetBody(), next->body, now)) return Add(*next, origins), true;
   next->body->GetFactory()->Remove(next->body, 1);
   return false;

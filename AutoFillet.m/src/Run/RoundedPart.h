@@ -13,7 +13,7 @@ class RoundedPart {
   static constexpr const char* kTakesFaces = "its fillet would take other faces away";
   using Origins = std::unordered_map<QOREdge*, QOREdge*>;  // of edges as they are now
 
-  RoundedPart(QORBody* iBody, QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress);
+  RoundedPart(QORBody* iBody, QORSoftwareConfiguration* iConfiguration);
   ~RoundedPart();
 
   /// Rounds edges by the kernel's fillet, as far as they are still sharp. All at once: on thin walls each needs the one
@@ -36,7 +36,6 @@ class RoundedPart {
 
   QORBody* _given;
   QORSoftwareConfiguration* _configuration;
-  QORVUXProgressBar* _progress;
   std::unique_ptr<Made> _made;  // null: nothing so far
   std::vector<Rounding::Reduced> _reduced;
   std::unordered_map<QOREdge*, std::string> _reasons;

@@ -21,13 +21,8 @@ using Edges = std::vector<SharpEdge>;
 class Plan {
  public:
   Plan(QORBody* iBody, const std::vector<SharpEdge>& iEdges, QORSoftwareConfiguration* iConfiguration,
-       QORVUXProgressBar* iProgress, const QORListPtrQORCell* iKeep)
-      : _body(iBody),
-        _edges(iEdges),
-        _configuration(iConfiguration),
-        _progress(iProgress),
-        _keep(iKeep),
-        _outlines(iBody, iEdges) {}
+       const QORListPtrQORCell* iKeep)
+      : _body(iBody), _edges(iEdges), _configuration(iConfiguration), _keep(iKeep), _outlines(iBody, iEdges) {}
 
   std::unique_ptr<Rounding> Run(const std::vector<QOREdge*>& iFirst);
 
@@ -40,7 +35,6 @@ class Plan {
   QORBody* _body;
   const std::vector<SharpEdge>& _edges;
   QORSoftwareConfiguration* _configuration;
-  QORVUXProgressBar* _progress;
   const QORListPtrQORCell* _keep;
   FineOutlines _outlines;
 };
@@ -52,11 +46,11 @@ std::unique_ptr<Rounding> Plan::Round(Edges iEdges) const {
   const Edges all = iEdges;
   Edges guilty;
   while (true) {
-    std::unique_ptr<Rounding> made = RoundByKernel(_body, iEdges, _configuration, _progress, _keep);
+    std::unique_ptr<Rounding> made = RoundByKernel(_body, iEdges, _configuration, _keep);
     std::unordered_set<QORFace*> lost;
     if (!made->body || !IsDamaged(_body, made->body, all, &lost)) {
       if (guilty.empty()) return made;
-      RoundedPart part(_body, _configuration, _progress);
+      RoundedPart part(_body, _configuration);
       RoundedPart::Origins origins;
       for (const SharpEdge& one : iEdges) origins[one.edge] = one.edge;
       part.Add(*made, origins);
@@ -67,7 +61,7 @@ std::unique_ptr<Rounding> Plan::Round(Edges iEdges) const {
     const auto isBeside = [&](const SharpEdge& one) { return lost.count(one.sides[0]) + lost.count(one.sides[1]) > 0; };
     std::ranges::copy_if(iEdges, std::back_inserter(guilty), isBeside);
     if (std::erase_if(iEdges, isBeside) > 0 && !iEdges.empty()) continue;
-    RoundedPart part(_body, _configuration, _progress);
+    RoundedPart part(_body, _configuration);
     part.RoundByHalves(all);
     return part.Release(all);
   }
@@ -128,7 +122,7 @@ std::vector<SharpEdge> ChooseRadii(const FineOutlines& iOutlines, double iResolu
 }
 
 std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
-                                     QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
-                                     const QORListPtrQORCell* iKeep, const std::vector<QOREdge*>& iFirst) {
-  return Plan(iBody, iEdges, iConfiguration, iProgress, iKeep).Run(iFirst);
+                                     QORSoftwareConfiguration* iConfiguration, const QORListPtrQORCell* iKeep,
+                                     const std::vector<QOREdge*>& iFirst) {
+  return Plan(iBody, iEdges, iConfiguration, iKeep).Run(iFirst);
 }

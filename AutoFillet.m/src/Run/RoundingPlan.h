@@ -16,6 +16,5 @@ std::vector<SharpEdge> ChooseRadii(const FineOutlines& iOutlines, double iResolu
 /// are to stay, or an empty list of them, the seams between other flat faces of a small part may go. Who knows which
 /// edges the others should run over at their corners can name them: that order is tried where others leave steps.
 std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
-                                     QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
-                                     const QORListPtrQORCell* iKeep = nullptr,
+                                     QORSoftwareConfiguration* iConfiguration, const QORListPtrQORCell* iKeep = nullptr,
                                      const std::vector<QOREdge*>& iFirst = {});

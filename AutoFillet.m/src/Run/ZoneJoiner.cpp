@@ -104,8 +104,8 @@ QORPersistentBody* Joiner::Join(const QORAutoBaseSewingTrial& iTrial, QORPersist
   QORBody* const body = iBody->GetBody(context);
   const Group group = ReadGroup(iTrial.GetZones(), iBody);
   if (group.edges.empty()) return nullptr;
-  const std::unique_ptr<Rounding> made = RoundEdges(body, group.edges, _oracle->GetSoftwareConfiguration(),
-                                                    _oracle->GetVUXProgressBar(), nullptr, group.FindFirst());
+  const std::unique_ptr<Rounding> made =
+      RoundEdges(body, group.edges, _oracle->GetSoftwareConfiguration(), nullptr, group.FindFirst());
   if (!made->body) return nullptr;
   QORPersistentBody* const next =
       _oracle->GetPersistentCellFactory()->CreatePersistentBody(context, FreezeQORBody(made->body));

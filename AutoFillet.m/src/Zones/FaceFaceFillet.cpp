@@ -4,15 +4,15 @@
 #include <unordered_set>
 
 #include "AutoBase/Debug.h"
+#include "Base/ProgressStep.h"
 #include "FilletReasons.h"
 #include "Topology/Objects.h"
 
 QORAutoFilletFaceFaceFillet::QORAutoFilletFaceFaceFillet(QORBody* iBody, QORSoftwareConfiguration* iConfiguration,
-                                                         QORVUXProgressBar* iProgress, Rounding& oMade)
+                                                         Rounding& oMade)
     : _fillet(iBody->GetFactory(), QORTopData(iConfiguration, &oMade.journal), iBody), _made(oMade) {
   _fillet.SetMultiRibbonSafeMode(true);
   _fillet.SetFullRounds();
-  _fillet.RequireExtensible()->SetParentProgressBar(iProgress, 0, 0);
 }
 
 void QORAutoFilletFaceFaceFillet::SetInputs(const std::vector<SharpEdge>& iEdges) {
@@ -38,6 +38,8 @@ QORBody* QORAutoFilletFaceFaceFillet::Run() {
     _fillet.Append(ribbon.laid.get());
   }
   const auto error = QORTry([&] {
+    constexpr double kMostly = 0.8;  // the first call leaves little to others, if anything
+    const QORProgressStep step(kMostly);
     const QORAutoBaseCpuScope cpu("QORDynSolidFillet");
     _fillet.Run();
   });

@@ -10,8 +10,7 @@
 class QORAutoFilletFaceFaceFillet {
  public:
   /// The rounding gets all that comes of it.
-  QORAutoFilletFaceFaceFillet(QORBody* iBody, QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
-                              Rounding& oMade);
+  QORAutoFilletFaceFaceFillet(QORBody* iBody, QORSoftwareConfiguration* iConfiguration, Rounding& oMade);
   void SetInputs(const std::vector<SharpEdge>& iEdges);
   void SetRemovesSeams(const QORListPtrQORCell& iKeep) { _fillet.SetRemovesSeams(iKeep); }
   void SetGroundOnly(QORDynAdvancedFillet::Ground& oGround) { _fillet.SetGroundOnly(oGround); }

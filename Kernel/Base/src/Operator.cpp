@@ -2,6 +2,7 @@
 
 #include "Base/AtEnd.h"
 #include "Base/Error.h"
+#include "Base/ProgressStep.h"
 #include "Base/Stream.h"
 
 QORVUXImplementMetaClass(QORVUXOperator, QORVUXVirtual);
@@ -126,7 +127,8 @@ int QORVUXOperator::Run() {
     // Outside of what a crash jumps out of: there they would not end.
     _timer.Start();
     const QORAtEnd stop([&] { _timer.Stop(); });
-    const QORVUXProgressBar::Running running(progress);
+    const QORVar<QORVUXProgressBar> bar(progress ? QORVar(progress) : QORProgressStep::CreateBarOfInner());
+    const QORVUXProgressBar::Running running(bar);
     error = VUXTkCompatCtx::Run([&] {
       status = RunOperator();
       // An algorithm that was told to stop ends early; what it leaves is no result.

@@ -1,8 +1,12 @@
 #include "Base/Progress.h"
 
 #include <algorithm>
+#include <cmath>
 #include <mutex>
+#include <utility>
 #include <vector>
+
+#include "Base/ProgressStep.h"
 
 QORVUXImplementMetaClass(QORVUXProgressBar, QORVUXVirtual);
 
@@ -64,6 +68,36 @@ QORVUXProgressBar::Running::Running(QORVUXProgressBar* iBar) : _former(running) 
   if (iBar) running = iBar;  // without one of its own, an operator ends with the one that called it
 }
 QORVUXProgressBar::Running::~Running() { running = _former; }
+
+// The bar of the innermost step, while no operator runs within it. A crash leaves it behind: then it is not running.
+static thread_local QORVUXProgressBar* opened = nullptr;
+
+static QORVar<QORVUXProgressBar> CreateBarWithin(double iFrom, double iTo) {
+  const QORVar<QORVUXProgressBar> bar(running ? running->CreateChild(iFrom, iTo) : nullptr);
+  if (bar) bar->Release();  // it is kept above
+  return bar;
+}
+
+static QORVar<QORVUXProgressBar> CreateNext(double iShare) {
+  const double done = running ? running->GetProgress() : 0;
+  return CreateBarWithin(done, std::lerp(done, 100., std::clamp(iShare, 0., 1.)));
+}
+
+QORProgressStep::QORProgressStep(double iShare)
+    : _bar(CreateNext(iShare)), _formerStep(std::exchange(opened, _bar)), _running(_bar) {}
+
+QORProgressStep::~QORProgressStep() {
+  if (_bar) _bar->ForceComplete();
+  opened = _formerStep;
+}
+
+void QORProgressStep::Reach(double iDone, double iTotal) {
+  if (running) running->SetProgress(iDone, iTotal);
+}
+
+QORVar<QORVUXProgressBar> QORProgressStep::CreateBarOfInner() {
+  return CreateBarWithin(0, running && running == opened ? 100 : 0);
+}
 
 void QORVUXProgressBar::RethrowCallersException() {
   std::exception_ptr thrown;

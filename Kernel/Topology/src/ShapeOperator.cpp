@@ -15,22 +15,12 @@
 #include "Questions/Places.h"
 #include "Topology/Facets.h"
 
-/// For a run without a bar: it ends with the operator around it, which alone tells how far it is.
-static QORVar<QORVUXProgressBar> BarAround() {
-  QORVUXProgressBar* const running = QORVUXProgressBar::OfRun();
-  if (!running) return {};
-  const QORVar<QORVUXProgressBar> silent(running->CreateChild(0, 0));
-  silent->Release();
-  return silent;
-}
-
 struct QORShapeRun::Work {
   QORTopOperator& caller;
   Inputs inputs;
   QORShapeShelter shelter, made;  // copies for the algorithm, and those that it made itself
-  Handle(QOROcctProgress) progress;
-  Message_ProgressRange whole;
-  const QORVar<QORVUXProgressBar> around = BarAround();
+  const QORVar<QORVUXProgressBar> around = QORVUXProgressBar::OfRun();  // without a bar it ends with that operator
+  std::vector<Handle(QOROcctProgress)> progress = {};                   // as long as an algorithm may look at it
 
   QORVUXProgressBar* Bar() const {
     if (QORVUXProgressBar* const own = caller.RequireExtensible()->GetProgressBar()) return own;
@@ -63,10 +53,7 @@ void HandOnPlaces(const QORListPtrQORBody& iInputs, QORBody* ioBody) {
 
 }  // namespace
 
-QORShapeRun::QORShapeRun(QORTopOperator& iOperator, Inputs iInputs)
-    : _work(new Work{iOperator, iInputs, {}, {}, {}, {}}) {
-  _work->progress = new QOROcctProgress(_work->Bar());
-}
+QORShapeRun::QORShapeRun(QORTopOperator& iOperator, Inputs iInputs) : _work(new Work{iOperator, iInputs, {}, {}}) {}
 
 QORShapeRun::~QORShapeRun() = default;
 
@@ -89,7 +76,12 @@ QORCell* QORShapeRun::GetCell(const TopoDS_Shape& iShape) const {
   return QOROcctBridge::FindCell(_work->shelter.Original(_work->made.Original(iShape)));
 }
 
-Message_ProgressRange QORShapeRun::GetProgress() { return _work->progress->Start(); }
+Message_ProgressRange QORShapeRun::GetProgress() {
+  QORVUXProgressBar* const now = QORVUXProgressBar::OfRun();
+  const bool isStep = now && now != _work->around;
+  _work->progress.push_back(new QOROcctProgress(isStep ? now : _work->Bar()));
+  return _work->progress.back()->Start();
+}
 
 void QORShapeRun::Poll() {
   QORVUXProgressBar* bar = _work->Bar();

@@ -70,10 +70,13 @@ Support SupportOf(const TopoDS_Face& iFace) {
   return {BRep_Tool::Surface(iFace), iFace.Orientation() == TopAbs_REVERSED ? -1.0 : 1.0};
 }
 
+// What is left of a piece of a surface that bends as the ball does, where its centre is.
+static constexpr double kNested = 1e-3;
+
 bool IsNested(const Support& iSupport, const gp_XY& iPlace, double iLift) {
   Lifted surface, lifted;
   if (!Lift(iSupport, iPlace, 0, surface) || !Lift(iSupport, iPlace, iLift, lifted)) return false;
-  return (lifted.u ^ lifted.v).Magnitude() < 1e-3 * (surface.u ^ surface.v).Magnitude();
+  return (lifted.u ^ lifted.v).Magnitude() < kNested * (surface.u ^ surface.v).Magnitude();
 }
 
 bool RollingBall::Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const {
@@ -213,7 +216,9 @@ bool WedgedBall::Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioS
     Lifted side[3];
     for (int i : {0, 1, 2})
       if (!Lift(_supports[i], uv[i], radius, side[i])) return false;
-    const gp_Vec off(iPoint, side[0].point);
+    // In a corner as round as itself the ball turns on the spot: only its foot there tells how far it is.
+    const bool turns = (side[1].u ^ side[1].v).Magnitude() < kNested * (side[1].footU ^ side[1].footV).Magnitude();
+    const gp_Vec off(iPoint, turns ? side[1].foot : side[0].point);
     const gp_Vec gaps[] = {gp_Vec(side[0].point, side[1].point), gp_Vec(side[0].point, side[2].point)};
     if (std::max({gaps[0].Magnitude(), gaps[1].Magnitude(), std::abs(off.Dot(along))}) < 1e-9 * (1 + radius)) {
       for (int i : {0, 1}) ioSection.touch[i] = {uv[i], side[i].foot, side[i].normal};
@@ -232,7 +237,10 @@ bool WedgedBall::Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioS
         row[6] = side[0].normal.Coord(k + 1) - side[gap + 1].normal.Coord(k + 1);
         right[3 * gap + k] = gaps[gap].Coord(k + 1);
       }
-    rows[6] = {side[0].u.Dot(along), side[0].v.Dot(along), 0, 0, 0, 0, side[0].normal.Dot(along)};
+    if (turns)
+      rows[6] = {0, 0, side[1].footU.Dot(along), side[1].footV.Dot(along), 0, 0, 0};
+    else
+      rows[6] = {side[0].u.Dot(along), side[0].v.Dot(along), 0, 0, 0, 0, side[0].normal.Dot(along)};
     right[6] = -off.Dot(along);
     if (!SolveLinear(rows, right)) return false;
     const double share = std::min(1.0, radius / (2 * std::max(std::abs(right[6]), 1e-300)));

@@ -202,6 +202,15 @@ class Builder {
     }
   }
 
+  // Round a corner just as round as the ball, the ground has no border beside the strip but a point.
+  bool TurnsOnTheSpot(size_t i, int ball) const {
+    const Patch& patch = *_patches[i][size_t(ball)];
+    const gp_Pnt from = patch.At(_places[i]).touch[0].point;
+    return std::ranges::all_of(std::array{.5, 1.}, [&](double share) {
+      return from.Distance(patch.At(std::lerp(_places[i], _places[i + 1], share)).touch[0].point) < skins::kResolution;
+    });
+  }
+
   // From one wall to the next.
   void Pass(size_t i) {
     const size_t before = (i + _walls.size() - 1) % _walls.size();
@@ -211,6 +220,13 @@ class Builder {
     const Section high = _patches[i][0]->At(place), low = _patches[i][1]->At(place);
     joint.corners = {skins::VertexAt(high.touch[0].point), skins::VertexAt(high.touch[1].point),
                      skins::VertexAt(low.touch[0].point)};
+    for (const int ball : {0, 1}) {
+      const Joint& next = _joints[(i + 1) % _joints.size()];
+      if (i > 0 && TurnsOnTheSpot(before, ball))
+        joint.corners[size_t(2 * ball)] = _joints[before].At(ball);
+      else if (TurnsOnTheSpot(i, ball) && !next.At(ball).IsNull())
+        joint.corners[size_t(2 * ball)] = next.At(ball);
+    }
     for (const int ball : {0, 1}) {
       const Patch &now = *_patches[i][ball], &last = *_patches[before][ball];
       const TopoDS_Edge across = FittedSmooth({{now.GetSurface(), [&](double v) { return now.PlaceOn(place, v); }},
@@ -246,7 +262,7 @@ class Builder {
     joint.corners.fill(VertexAt(atEnd));
     joint.places.fill(place);
     for (const int ball : {0, 1}) {
-      const TopoDS_Edge point = PointOn(_patches[i][ball]->GetSurface(), place, VertexAt(atEnd));
+      const TopoDS_Edge point = PointOn(_patches[i][ball]->GetSurface(), {place, 0}, {place, 1}, VertexAt(atEnd));
       _uses.push_back({int(2 * i) + ball, point, IsOnRight(i, ball) == atEnd});
     }
   }
@@ -420,15 +436,22 @@ class Builder {
       const Patch& patch = ball ? low : high;
       const int ground = Ground(i, ball);
       const bool forward = IsOnRight(i, ball);
+      _uses.push_back({int(2 * i) + ball, meeting, !forward});
+      _surgery.Remove(ball ? wall.notch : wall.ridge);
+      if (!wall.sides[ball].IsNull()) _surgery.Remove(wall.sides[ball]);
+      if (from.At(ball).IsSame(to.At(ball)) && TurnsOnTheSpot(i, ball)) {
+        const auto railAt = [&](double place) { return patch.PlaceOn(place, 0); };
+        const TopoDS_Edge point =
+            PointOn(patch.GetSurface(), railAt(from.PlaceAt(ball)), railAt(to.PlaceAt(ball)), from.At(ball));
+        _uses.push_back({int(2 * i) + ball, point, forward});
+        continue;
+      }
       const auto onGround = [&](double s) { return gp_Pnt2d(patch.At(s).touch[0].uv); };
       const TopoDS_Edge rail = FittedSmooth(
           {{_around.SurfaceOf(ground), onGround}, {patch.GetSurface(), [&](double s) { return patch.RailOn(s, 0); }}},
           from.PlaceAt(ball), to.PlaceAt(ball), from.At(ball), to.At(ball));
       _uses.push_back({int(2 * i) + ball, rail, forward});
-      _uses.push_back({int(2 * i) + ball, meeting, !forward});
       _surgery.Add({ground, rail, !forward});
-      _surgery.Remove(ball ? wall.notch : wall.ridge);
-      if (!wall.sides[ball].IsNull()) _surgery.Remove(wall.sides[ball]);
     }
   }
 

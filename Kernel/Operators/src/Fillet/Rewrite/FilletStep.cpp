@@ -55,7 +55,8 @@ StepBalls::StepBalls(const std::array<TopoDS_Face, 3>& iFaces, double iLift)
 
 // From the place that the ball would have between straight faces.
 std::array<Section, 2> StepBalls::SettleOne(const gp_Pnt& iMiddle, const gp_Dir& iAlong) const {
-  const skins::Frame middle = skins::FrameAt(_supports[2].surface, gp_Pnt2d(FootOn(_supports[2], iMiddle)));
+  const gp_XY foot = FootOn(_supports[2], iMiddle);  // that of the centre is anywhere in a corner as round as the ball
+  const skins::Frame middle = skins::FrameAt(_supports[2].surface, gp_Pnt2d(foot));
   const gp_Pnt centre = middle.point.Translated(middle.normal * (_supports[2].outward * _radii[0]));
   const auto touchOf = [&](int face) -> Touch {
     const gp_XY place = FootOn(_supports[face], centre);
@@ -63,7 +64,7 @@ std::array<Section, 2> StepBalls::SettleOne(const gp_Pnt& iMiddle, const gp_Dir&
   };
   std::array<Section, 2> sections;
   for (int i : {0, 1}) {
-    sections[i] = {centre, {touchOf(i), touchOf(2)}, touchOf(1 - i).uv};
+    sections[i] = {centre, {touchOf(i), Touch{foot, middle.point, {}}}, touchOf(1 - i).uv};
     if (!_balls[i]->Settle(iMiddle, iAlong, sections[i]))
       throw Refusal("no ball lies between the faces on both sides of a narrow one", {_faces[2]});
   }

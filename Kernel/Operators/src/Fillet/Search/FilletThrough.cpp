@@ -35,21 +35,22 @@ QORShapes FindRunningThrough(const Attempt& iAttempt, const Work& iBefore) {
   return through;
 }
 
-bool LeaveSharp(Work& ioStart, const Work& iMade, const TopoDS_Shape& iStrip) {
+size_t LeaveSharp(Work& ioStart, const Work& iMade, const TopoDS_Shape& iStrip, const char* iReason, size_t iMost) {
   Bnd_Box box;
   QORAddBox(iStrip, box);
-  Target* nearest = nullptr;
-  double least = 1e300;
+  std::vector<std::pair<double, Target*>> near;
   for (size_t i = 0; i < ioStart.Targets().size(); i++) {
     Target& target = ioStart.Targets()[i];
-    if (!ioStart.IsOpen(target.now) || iMade.Targets()[i].radius == 0) continue;
-    if (const double apart = ioStart.GetSkin().GetBox(target.now).Distance(box); apart < least)
-      nearest = &target, least = apart;
+    if (ioStart.IsOpen(target.now) && iMade.Targets()[i].radius > 0)
+      near.emplace_back(ioStart.GetSkin().GetBox(target.now).Distance(box), &target);
   }
-  if (!nearest) return false;
-  nearest->verdict = "its fillet would cross others";
-  ioStart.Forget(nearest->now);
-  return true;
+  std::ranges::stable_sort(near, {}, &std::pair<double, Target*>::first);
+  if (near.size() > iMost) near.resize(iMost);
+  for (const auto& [apart, target] : near) {
+    target->verdict = iReason;
+    ioStart.Forget(target->now);
+  }
+  return near.size();
 }
 
 }  // namespace fillets

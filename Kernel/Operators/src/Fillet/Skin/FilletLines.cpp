@@ -309,14 +309,16 @@ TopoDS_Edge FlatWall::Part(const Surroundings& iAround, int iFace, const gp_XY& 
                 iEnd);
 }
 
-TopoDS_Edge PointOn(const Handle(Geom_Surface) & iStrip, double iPlace, const TopoDS_Vertex& iTip) {
+TopoDS_Edge PointOn(const Handle(Geom_Surface) & iStrip, const gp_Pnt2d& iFrom, const gp_Pnt2d& iTo,
+                    const TopoDS_Vertex& iTip) {
   TopoDS_Edge point;
   BRep_Builder builder;
   builder.MakeEdge(point);
-  builder.UpdateEdge(point, new Geom2d_Line(gp_Pnt2d(iPlace, 0), gp_Dir2d(0, 1)), iStrip, {}, 1e-7);
+  const gp_Vec2d way(iFrom, iTo);
+  builder.UpdateEdge(point, new Geom2d_Line(iFrom, way), iStrip, {}, 1e-7);
   builder.Add(point, iTip.Oriented(TopAbs_FORWARD));
   builder.Add(point, iTip.Oriented(TopAbs_REVERSED));
-  builder.Range(point, 0, 1);
+  builder.Range(point, 0, way.Magnitude());
   builder.Degenerated(point, true);
   return point;
 }

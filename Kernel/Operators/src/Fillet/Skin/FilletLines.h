@@ -151,7 +151,8 @@ class FlatWall {
 /// Widens the tolerance to what the edge's curves really keep to on these surfaces.
 void Measure(const TopoDS_Edge& iEdge, const std::vector<Handle(Geom_Surface)>& iSurfaces);
 
-/// The border of no length in which a strip ends at a place of its way.
-TopoDS_Edge PointOn(const Handle(Geom_Surface) & iStrip, double iPlace, const TopoDS_Vertex& iTip);
+/// A border of no length between two places of a strip: where it ends in a tip, or turns on the spot.
+TopoDS_Edge PointOn(const Handle(Geom_Surface) & iStrip, const gp_Pnt2d& iFrom, const gp_Pnt2d& iTo,
+                    const TopoDS_Vertex& iTip);
 
 }  // namespace fillets

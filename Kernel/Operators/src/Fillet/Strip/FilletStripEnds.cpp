@@ -169,7 +169,7 @@ void StripBuilder::DrawTip(bool atEnd) {
   const TopoDS_Vertex vertex = Joint(atEnd ? _chain.edges.size() : 0);
   crossing.corners = {vertex, vertex};
   crossing.rails = {crossing.place, crossing.place};
-  _stripUses.push_back({strip, PointOn(patch.GetSurface(), crossing.place, vertex), atEnd});
+  _stripUses.push_back({strip, PointOn(patch.GetSurface(), {crossing.place, 0}, {crossing.place, 1}, vertex), atEnd});
 }
 
 // The strip ends with a section of its own; a patch will go on from there.
