@@ -35,12 +35,19 @@ inline const QORMessageKey QORUnfoldAssemblyFailed("TopOpInFrFSUResultAssemblyFa
 inline const QORMessageKey QORUnfoldCrossesItself(
     "TopOpInFrFSUSelfIntersectingResult_ERR_7675",
     "The flat shape overlaps itself: these edges cross. It cannot be cut from one sheet unless the shell is torn.");
+inline const QORMessageKey QORUnfoldMustBeDivided(
+    "TopOpInFrFSUMustBeDivided",
+    "The flat shape overlaps itself, and no edge is left along which a tear would help: these faces are bent too much "
+    "to lie flat in one piece, and must be divided first.");
 inline const QORMessageKey QORUnfoldAmbiguous(
     "TopOpInAmbiguousSituation_ERR_7663",
     "The edge that is to keep its place is torn, and no face tells which of its sides is meant.");
 inline const QORMessageKey QORUnfoldInvalidLocation(
     "TopOpInFrFSUInvalidLocation_ERR_7689",
     "The vertex, edge and face that are to keep their places must belong to the shell and meet each other.");
+inline const QORMessageKey QORUnfoldFacesDiffer(
+    "TopOpInFrFSUFacesDiffer",
+    "These flat faces do not have the borders of the folded ones that they are paired with, laid flat.");
 inline const QORMessageKey QORUnfoldNotOnSkin("TopOpInLayDownNotOnSkin_ERR_6450",
                                               "The wire does not lie on the border of the shell.");
 inline const QORMessageKey QORUnfoldTooSmall("TopOpInShExpansionSmallTopology_ERR_7694",
@@ -48,6 +55,9 @@ inline const QORMessageKey QORUnfoldTooSmall("TopOpInShExpansionSmallTopology_ER
 inline const QORMessageKey QORUnfoldComplexEnds(
     "TopOpInShExpansionComplexEnds_ERR_7695",
     "Planes across the ship meet this plating more than twice: data of this version cannot develop that.");
+inline const QORMessageKey QORExpansionFailed(
+    "TopOpInShExpansionResultFlatteningFailed_ERR_7693",
+    "Planes across the ship do not meet this plating in lines that could be laid out side by side.");
 inline const QORMessageKey QORExpansionAcross("TopOpInShExpansionFaceNormalToRef_ERR_7692",
                                               "These faces lie across the ship, where no girth measures them.");
 inline const QORMessageKey QORExpansionFallsApart(

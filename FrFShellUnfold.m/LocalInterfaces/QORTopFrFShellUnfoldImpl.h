@@ -86,6 +86,9 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   QORCell* GetImageInWorkBody(QORCell* iCell) override;
   bool IsFreeFormUnfold() override { return true; }
 
+  /// For a flat shape that was not made here.
+  void SetMappingFunction(const QORVar<QORPolyMeshMappingFunction>& iMapping) { _MappingFunction = iMapping; }
+
  private:
   enum State { Created, Running, Flattened, Unrolled = 4, Done };
   int _RunState = Created;
@@ -117,6 +120,8 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   QORRawColldouble _CellsToFixAngles;
   bool _FittingWithAddedPoints = false;
   unsigned char _CreateUnfoldedShellTrackingAttribute = 0;
+  bool _crosses = false;  // it was refused for that
+  double _coarser = 1;    // its mesh is, for a trial
   short _ARAPMode = 0;
   QORMeshingFunction _GQMMeshingFunction = nullptr;
   double _GaussianWeightLimits[2] = {1000, GetFlatLimit()}, _GaussianWeightScale = 3;  // curved, flat
@@ -133,6 +138,8 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   void CheckBorders();
   void KeepEdgesToTear(const QORListPtrQOREdge& iEdges);
   QORListPtrQOREdge CompleteTears(const QORListPtrQOREdge& iKnown) const;
+  [[noreturn]] void FailAsItCrosses(const QORListPtrQOREdge& iCrossing);
+  void KeepTearsForStrain();
   void ApplyConstraints();
   void Flatten();
   bool FillHoles();

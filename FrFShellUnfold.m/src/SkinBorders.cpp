@@ -169,6 +169,79 @@ void SkinBorders::GetBentEdges(QORListPtrQOREdge& ioEdges) const {
   }
 }
 
+namespace {
+
+/// Strain times area round each vertex of a shell, within a distance.
+std::map<QORVertex*, double, QORCellLess> LoadsOf(const UnfoldMesh& iMesh, const std::vector<double>& iStrains,
+                                                  QORBody* iBody, double iReach) {
+  std::vector<std::pair<QORMathPoint, double>> loads;
+  for (int t = 0; t < iMesh.GetNbTriangles(); t++) {
+    const auto [a, b, c] = iMesh.GetCorners(t);
+    loads.push_back({a + ((b - a) + (c - a)) / 3, iStrains[size_t(t)] * ((b - a) ^ (c - a)).Norm()});
+  }
+  std::map<QORVertex*, double, QORCellLess> found;
+  QORListPtrQORCell vertices;
+  iBody->GetCells(0, vertices);
+  for (QORCell* cell : vertices) {
+    QORMathPoint place;
+    cell->CastToVertex()->GetMathPoint(place);
+    double& load = found[cell->CastToVertex()];
+    for (const auto& [point, own] : loads)
+      if (place.DistanceTo(point) <= iReach) load += own;
+  }
+  return found;
+}
+
+}  // namespace
+
+/// The first way leads to the vertex with the most strain round it, further ones to others that have half as much, away
+/// from those before. A hole that a way has joined to the border is a part of it.
+void SkinBorders::GetTearsForStrain(const std::vector<double>& iStrains, QORListPtrQOREdge& ioEdges) const {
+  constexpr double kSteps = 5, kHalf = 0.5;
+  const double reach = kSteps * UnfoldMesh::GetStepOf(_body);
+  std::vector<std::pair<double, QORVertex*>> order;
+  for (const auto& [vertex, load] : LoadsOf(_mesh, iStrains, _body, reach)) order.emplace_back(load, vertex);
+  std::stable_sort(order.begin(), order.end(), [](const auto& a, const auto& b) { return a.first > b.first; });
+
+  const Vertices onBorders = GetVerticesOnBorders();
+  std::map<QORVertex*, size_t, QORCellLess> borderOf;  // 0: the outer one, and what is joined to it
+  for (size_t i = 0; i < onBorders.size(); i++)
+    for (QORVertex* vertex : onBorders[i]) borderOf.emplace(vertex, i);
+  const auto isOuter = [&](QORVertex* vertex) {
+    const auto border = borderOf.find(vertex);
+    return border != borderOf.end() && border->second == 0;
+  };
+  const InnerEdges inner(_body);
+  std::vector<QORMathPoint> torn;
+  double most = 0;
+  for (const auto& [load, vertex] : order) {
+    if (load < kHalf * most || !(load > 0)) break;
+    QORMathPoint place;
+    vertex->GetMathPoint(place);
+    if (isOuter(vertex) || std::any_of(torn.begin(), torn.end(),
+                                       [&](const QORMathPoint& other) { return other.DistanceTo(place) <= 2 * reach; }))
+      continue;
+    const auto own = borderOf.find(vertex);
+    double length = HUGE_VAL;
+    const std::vector<QOREdge*> way = inner.FindWay(
+        own == borderOf.end() ? std::vector<QORVertex*>{vertex} : onBorders[own->second], length, isOuter);
+    if (way.empty()) continue;
+    most = std::max(most, load);
+    for (QOREdge* edge : way) {
+      ioEdges.Append(edge);
+      for (QORVertex* end : {edge->GetStartVertex(), edge->GetEndVertex()}) {
+        const auto border = borderOf.find(end);
+        const size_t joined = border == borderOf.end() ? 0 : border->second;
+        borderOf[end] = 0;
+        if (joined)
+          for (QORVertex* other : onBorders[joined]) borderOf[other] = 0;
+        end->GetMathPoint(place);
+        torn.push_back(place);
+      }
+    }
+  }
+}
+
 SkinBorders::Vertices SkinBorders::GetVerticesOnBorders() const {
   Vertices vertices(_loops.size());
   for (size_t i = 0; i < _loops.size(); i++)

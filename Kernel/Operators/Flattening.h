@@ -291,12 +291,13 @@ class QORExport QORTopShellUnfoldTransfer : public QORTopOperator {
                           unsigned char iReverse) = 0;
   virtual int IsInputShellFlattenedInputBody() const = 0;
 };
-/// With the mapping that the flat body carries, also after it was cut. The folded one may be null: it is then found by
-/// what the flat body tells of it.
+/// With the mapping that the flat body carries, also after it was cut, or with the one given. The folded one may be null:
+/// it is then found by what the flat body tells of it.
 QORExport QORTopShellUnfoldTransfer* QORCreateTopShellUnfoldTransfer(QORGeoFactory* iFactory, const QORTopData& iData,
                                                                      QORBody* iFolded, QORBody* iFlat,
                                                                      const QORListPtrQORFace& iFoldedFaces,
-                                                                     const QORListPtrQORFace& iFlatFaces);
+                                                                     const QORListPtrQORFace& iFlatFaces,
+                                                                     QORPolyMeshMappingFunction* iMapping = 0);
 
 class QORExport QORTopShellUnfoldUtilities {
  public:

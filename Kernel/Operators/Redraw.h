@@ -18,6 +18,7 @@ struct QORNewPlaces {
   std::vector<Edge> edges;        // all of the body
   std::vector<Vertex> vertices;   // those without edges
   const QORMathPlane* plane = 0;  // that holds all points; needed when there are faces
+  bool areChains = false;         // edges lead straight from point to point
 };
 
 /// The same cells, joined as they were where their new places still meet. Edges become lines or arcs where the points

@@ -613,11 +613,12 @@ TEST_F(UnfoldTest, TransfersGoOnAfterTheFlatBodyWasCut) {
   ASSERT_TRUE(over);
   EXPECT_LT(Measures::Distance(over, Measures::Middle(wanted)), 1e-6);
 
-  const std::unique_ptr<QORTopShellUnfoldTransfer> strange(
+  // A copy does not know the way, but its face has the same border.
+  const std::unique_ptr<QORTopShellUnfoldTransfer> copied(
       QORCreateTopShellGenericTransfer(&factory, {}, shell, Shapes::Copy(&factory, flat)));
-  const auto error = QORTry([&] { strange->RunTransfer(over, wanted, nullptr, 1); });
-  ASSERT_TRUE(error);
-  EXPECT_EQ(error->GetKey(), std::string(QORUnfoldUnknown));
+  copied->RunTransfer(over, wanted, nullptr, 1);
+  ASSERT_TRUE(wanted);
+  EXPECT_LT(Measures::Distance(wanted, place), 1e-3);
 }
 
 TEST_F(UnfoldTest, WhatLiesOnACurvedBorderLandsOnItsImage) {
@@ -633,6 +634,49 @@ TEST_F(UnfoldTest, WhatLiesOnACurvedBorderLandsOnItsImage) {
     ASSERT_TRUE(back);
     EXPECT_LT(Measures::Distance(back, place), 0.01);
   }
+}
+
+// A wall above a floor, drawn flat in one plane: alone, both rectangles would fit the other way round, too. A quarter
+// of a cylinder, radius 100 and 200 long, was drawn 500 off.
+TEST_F(UnfoldTest, TransfersLeadToFlatShapesThatWereDrawn) {
+  const QORMathVector x(100, 0, 0), y(0, 80, 0), z(0, 0, 80);
+  struct Drawn {
+    QORBody *folded, *flat;
+    std::vector<QORMathPoint> faces, flatFaces;
+    QORMathPoint on, image;
+  };
+  const Drawn cases[] = {{Joined({Shapes::Plate(&factory, {}, x, z), Shapes::Plate(&factory, {}, -y, x)}),
+                          Joined({Shapes::Plate(&factory, {}, -y, x), Shapes::Plate(&factory, {}, x, y)}),
+                          {{50, 0, 40}, {50, -40, 0}},
+                          {{50, 40, 0}, {50, -40, 0}},
+                          {30, 0, 20},
+                          {30, 20, 0}},
+                         {QuarterCylinder(),
+                          Shapes::Plate(&factory, {500, 0, 0}, {50 * QORPI, 0, 0}, {0, 200, 0}),
+                          {{100 * kHalf, 100, 100 * kHalf}},
+                          {{550, 100, 0}},
+                          {100 * kHalf, 100, 100 * kHalf},
+                          {500 + 25 * QORPI, 100, 0}}};
+  for (const Drawn& drawn : cases) {
+    QORListPtrQORFace folded, flat;
+    for (const QORMathPoint& place : drawn.faces) folded.Append(Shapes::FaceAt(drawn.folded, place));
+    for (const QORMathPoint& place : drawn.flatFaces) flat.Append(Shapes::FaceAt(drawn.flat, place));
+    const std::unique_ptr<QORTopShellUnfoldTransfer> transfer(
+        QORCreateTopShellGenericTransfer(&factory, {}, drawn.folded, drawn.flat, folded, flat));
+    QORBody *over = nullptr, *back = nullptr;
+    transfer->RunTransfer(QORCreateVertex(&factory, {}, drawn.on), over, nullptr, 0);
+    ASSERT_TRUE(over);
+    EXPECT_LT(Measures::Distance(over, drawn.image), 1e-3);
+    transfer->RunTransfer(over, back, nullptr, 1);
+    ASSERT_TRUE(back);
+    EXPECT_LT(Measures::Distance(back, drawn.on), 1e-3);
+  }
+  QORListPtrQORFace one, other;
+  one.Append(cases[0].folded->GetFaces()[1]), other.Append(cases[1].flat->GetFaces()[1]);
+  const auto error =
+      QORTry([&] { QORCreateTopShellGenericTransfer(&factory, {}, cases[0].folded, cases[1].flat, one, other); });
+  ASSERT_TRUE(error);
+  EXPECT_STREQ(error->GetKey(), QORUnfoldFacesDiffer);
 }
 
 TEST_F(UnfoldTest, TransfersAreRecordedWithTheirUnfold) {

@@ -68,6 +68,7 @@ class RedrawnBody : public QORShapeOperator {
 
  private:
   QORShapeOutcome Draw(QORShapeRun& ioRun);
+  void DropDust(QORShapeRun& ioRun);
   TopoDS_Vertex VertexAt(const TopoDS_Vertex& iOld, const gp_Pnt& iPlace);
   bool MakeEdge(const TopoDS_Edge& iOld, Points iPoints);
   bool MakeFace(const TopoDS_Face& iOld, TopoDS_Face& oNew, bool iLoopsApart) const;
@@ -80,7 +81,14 @@ class RedrawnBody : public QORShapeOperator {
   double _tolerance;
   std::optional<gp_Ax3> _frame;
 
-  std::map<std::array<double, 3>, std::vector<TopoDS_Vertex>> _vertices;  // images, by the place of the old ones
+  using Place = std::array<double, 3>;
+  static Place PlaceOf(const TopoDS_Vertex& iVertex) {
+    const gp_Pnt point = BRep_Tool::Pnt(iVertex);
+    return {point.X(), point.Y(), point.Z()};
+  }
+  std::map<Place, std::vector<TopoDS_Vertex>> _vertices;  // images, by the place of the old ones
+  TopTools_MapOfShape _dust;                              // old edges that have no image: too short to be drawn
+  std::map<Place, Place> _joined;                         // the places of their ends are one
   std::set<std::pair<const TopoDS_TShape*, const TopoDS_TShape*>> _told;  // old and new ones; only looked up
   TopTools_DataMapOfShapeShape _edges;                                    // new ones, standing forward
   TopTools_MapOfShape _angular;                   // old edges whose smooth images would cross others
@@ -88,10 +96,33 @@ class RedrawnBody : public QORShapeOperator {
   QORShapeTable _table;
 };
 
+/// Edges shorter than what a curve can have, as drawings of others hold them: one vertex stands for both of their ends.
+void RedrawnBody::DropDust(QORShapeRun& ioRun) {
+  const double shortest = 10 * Precision::Confusion();
+  _dust.Clear(), _joined.clear();
+  for (const auto& [edge, places] : _places.edges) {
+    const TopoDS_Shape old = ioRun.GetShape(edge);
+    TopoDS_Vertex first, last;
+    TopExp::Vertices(TopoDS::Edge(old), first, last);
+    if (first.IsNull() || last.IsNull() || first.IsSame(last)) continue;
+    Place from = PlaceOf(first), to = PlaceOf(last);
+    if (BRep_Tool::Pnt(first).Distance(BRep_Tool::Pnt(last)) > shortest) continue;
+    // Ends that are no farther apart than this become one vertex anyway.
+    if (std::ranges::any_of(places, [&](const auto& place) { return place.DistanceTo(places[0]) > _tolerance; }))
+      continue;
+    _dust.Add(old);
+    for (Place* end : {&from, &to})
+      for (auto other = _joined.find(*end); other != _joined.end(); other = _joined.find(*end)) *end = other->second;
+    if (from != to) _joined[from] = to;
+  }
+  if (_dust.Extent() == int(_places.edges.size())) _dust.Clear(), _joined.clear();  // nothing would be left
+}
+
 /// One for all edges that still end at the same place, also where a tear has parted their vertices.
 TopoDS_Vertex RedrawnBody::VertexAt(const TopoDS_Vertex& iOld, const gp_Pnt& iPlace) {
-  const gp_Pnt from = BRep_Tool::Pnt(iOld);
-  std::vector<TopoDS_Vertex>& images = _vertices[{from.X(), from.Y(), from.Z()}];
+  Place from = PlaceOf(iOld);
+  for (auto other = _joined.find(from); other != _joined.end(); other = _joined.find(from)) from = other->second;
+  std::vector<TopoDS_Vertex>& images = _vertices[from];
   auto image = std::find_if(images.begin(), images.end(), [&](const TopoDS_Vertex& vertex) {
     return BRep_Tool::Pnt(vertex).Distance(iPlace) <= _tolerance;
   });
@@ -123,7 +154,8 @@ bool RedrawnBody::MakeEdge(const TopoDS_Edge& iOld, Points iPoints) {
   if (first.IsNull() || last.IsNull()) return false;
   const TopoDS_Vertex from = VertexAt(first, iPoints.front()), to = VertexAt(last, iPoints.back());
   iPoints.front() = BRep_Tool::Pnt(from), iPoints.back() = BRep_Tool::Pnt(to);
-  const QORPointCurve curve = _angular.Contains(iOld) ? ChainThrough(iPoints) : QORCurveThrough(iPoints, _tolerance);
+  const QORPointCurve curve =
+      _places.areChains || _angular.Contains(iOld) ? ChainThrough(iPoints) : QORCurveThrough(iPoints, _tolerance);
   if (curve.curve.IsNull()) return false;
   TopoDS_Edge edge;
   BRep_Builder builder;
@@ -166,6 +198,7 @@ bool RedrawnBody::MakeFace(const TopoDS_Face& iOld, TopoDS_Face& oNew, bool iLoo
     // A border that is stored reversed comes out forward, with its edges turned.
     for (TopoDS_Iterator old(border.Value()); old.More(); old.Next()) {
       if (BRep_Tool::Degenerated(TopoDS::Edge(old.Value()))) continue;  // at a pole: it has no length
+      if (_dust.Contains(old.Value())) continue;
       const TopoDS_Shape* const edge = _edges.Seek(old.Value());
       if (!edge) return false;
       edges.push_back(edge->Oriented(old.Value().Orientation()));
@@ -226,6 +259,7 @@ void RedrawnBody::MakeWires(const TopoDS_Shape& iOld, const TopoDS_Compound& ioA
 /// Smooth curves through few points may swing across a narrow face: its borders then lead straight on.
 QORShapeOutcome RedrawnBody::Compute(QORShapeRun& ioRun) {
   _angular.Clear();
+  DropDust(ioRun);
   QORShapeOutcome outcome = Draw(ioRun);
   const int before = _angular.Extent();
   for (const auto& fault : outcome.faults)
@@ -241,6 +275,7 @@ QORShapeOutcome RedrawnBody::Draw(QORShapeRun& ioRun) {
   double reach = 0;
   for (const auto& [edge, places] : _places.edges) {
     const TopoDS_Edge old = TopoDS::Edge(ioRun.GetShape(edge).Oriented(TopAbs_FORWARD));
+    if (_dust.Contains(old)) continue;
     Points points;
     for (const QORMathPoint& place : places) points.push_back(PointOf(place));
     if (!MakeEdge(old, points)) return {{}, {}, {{{old}, "This edge comes out without length"}}};

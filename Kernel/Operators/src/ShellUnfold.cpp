@@ -156,9 +156,12 @@ namespace {
 class PairedTransfer : public QORTopShellUnfoldTransfer {
  public:
   PairedTransfer(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iFolded, QORShell* iShell, QORBody* iFlat,
-                 const QORListPtrQORFace& iFoldedFaces, const QORListPtrQORFace& iFlatFaces)
+                 const QORListPtrQORFace& iFoldedFaces, const QORListPtrQORFace& iFlatFaces,
+                 QORPolyMeshMappingFunction* iMapping)
       : QORTopShellUnfoldTransfer(iFactory, iData),
-        _unfold(iFactory, iData, iFolded, iShell, iFlat, iFoldedFaces, iFlatFaces) {}
+        _unfold(iFactory, iData, iFolded, iShell, iFlat, iFoldedFaces, iFlatFaces) {
+    _unfold.SetMapping(iMapping);
+  }
   void SetTransfertTolerance(double iTolerance) override { _unfold.SetUnfoldTolerance(iTolerance); }
   void SetClean(unsigned char) override {}
   void SetAssemblyTolerance(double) override {}
@@ -174,7 +177,11 @@ class PairedTransfer : public QORTopShellUnfoldTransfer {
   int IsInputShellFlattenedInputBody() const override { return 0; }
 
  private:
-  QORTopShellUnfoldCommon _unfold;
+  struct Unfold : QORTopShellUnfoldCommon {
+    using QORTopShellUnfoldCommon::QORTopShellUnfoldCommon;
+    void SetMapping(QORPolyMeshMappingFunction* iMapping) { _MappingFunction = iMapping; }
+  };
+  Unfold _unfold;
 };
 
 /// The body from which a flat one says that it was made.
@@ -189,13 +196,14 @@ QORBody* FoldedBodyOf(QORGeoFactory* iFactory, QORBody* iFlat) {
 QORTopShellUnfoldTransfer* QORCreateTopShellUnfoldTransfer(QORGeoFactory* iFactory, const QORTopData& iData,
                                                            QORBody* iFolded, QORBody* iFlat,
                                                            const QORListPtrQORFace& iFoldedFaces,
-                                                           const QORListPtrQORFace& iFlatFaces) {
+                                                           const QORListPtrQORFace& iFlatFaces,
+                                                           QORPolyMeshMappingFunction* iMapping) {
   if (!iFactory || !iFlat) QORError::Throw(new QORTopOpInError(0, "TopOpInNull", "QORTopologicalOperators"));
   if (!iFolded) iFolded = FoldedBodyOf(iFactory, iFlat);
   QORListPtrQORFace folded = iFoldedFaces, flat = iFlatFaces;
   QORShell* shell = nullptr;
   QORTopShellUnfoldUtilities::PrepareInputsForUnfoldTransfer(iFactory, iData, iFolded, iFlat, folded, flat, shell);
-  return new PairedTransfer(iFactory, iData, iFolded, shell, iFlat, folded, flat);
+  return new PairedTransfer(iFactory, iData, iFolded, shell, iFlat, folded, flat, iMapping);
 }
 
 // Utilities.
