@@ -14,6 +14,7 @@
 #include "Support/AsSplines.h"
 #include "Support/Crevices.h"
 #include "Support/JournalChecker.h"
+#include "Support/KinkedSheet.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Parts.h"
@@ -504,6 +505,17 @@ TEST(Offset, ADistanceMustBeANumber) {
     EXPECT_NE(std::string(error->GetMessageText().CastToCharPtr()).find("no number"), std::string::npos);
     EXPECT_FALSE(thick.GetResult());
   }
+}
+
+// OpenCASCADE writes such a surface on its way to a worker, and cannot read it there.
+TEST(Offset, OfAnOffsetThatIsNotSmooth) {
+  QORGeoFactory factory;
+  QORBody* const sheet = Shapes::KinkedSheet(&factory);
+  QORThickPlus offset(QORTopData(), sheet, 0.5);
+  const auto error = QORTry([&] { offset.Run(); });
+  ASSERT_FALSE(error) << error->GetMessageText().CastToCharPtr();
+  EXPECT_NEAR(Measures::Area(offset.GetResult()), 200, 1e-3);
+  EXPECT_NEAR(std::abs(Measures::Middle(offset.GetResult())[2] - 1), 0.5, 1e-4);
 }
 
 TEST(Offset, VanishedFacesFailUnlessTheyMayBeDropped) {

@@ -89,7 +89,12 @@ const QORWorkerMeter workMeter{[](double seconds, void (*end)()) {
                                  usedUp = nullptr;
                                  return 1e-9 * double(done + own);
                                },
-                               [](double seconds) { Count(int64_t(1e9 * seconds)); },
+                               [](double seconds) {
+                                 if (seconds < 0)
+                                   done += int64_t(1e9 * seconds);  // all threads may use it
+                                 else
+                                   Count(int64_t(1e9 * seconds));
+                               },
                                [] { return 1e-9 * double(most - done - own); }};
 
 #ifndef __SANITIZE_ADDRESS__  // it has its own

@@ -87,7 +87,7 @@ struct QORWorkerMeter {
 };
 
 /// For long steps of our own that ask for nothing which the meter sees: how long a usual core takes for one. Counts in
-/// workers alone.
+/// workers alone. What is not to count may be taken off.
 QORExport void QORCountWork(double iSeconds);
 
 /// What a task may still take before its worker ends and all that it has found is lost. No end elsewhere.

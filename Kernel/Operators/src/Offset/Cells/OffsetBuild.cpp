@@ -99,4 +99,21 @@ std::set<int> GetTricky(const Model& iModel, double iLoose, const std::function<
   return tricky;
 }
 
+TopoDS_Shape FindOpenCorner(const Model& iModel, const std::set<int>& iFaces) {
+  std::map<int, std::set<int>> facesAt;
+  for (const int face : iFaces)
+    for (const Loop& loop : iModel.faces[face].loops)
+      for (const Use& use : loop) facesAt[iModel.Start(use)].insert(face);
+  const double tight = kTight * iModel.distance;
+  TopoDS_Shape corner;
+  std::tuple<double, size_t, double> most;
+  for (const auto& [rank, faces] : facesAt) {
+    const Vertex& vertex = iModel.vertices[rank];
+    if (vertex.old.IsNull() || vertex.old.ShapeType() != TopAbs_VERTEX) continue;
+    const std::tuple found(vertex.gap > tight ? vertex.gap : 0, faces.size(), vertex.gap);
+    if (corner.IsNull() || found > most) corner = vertex.old, most = found;
+  }
+  return corner;
+}
+
 }  // namespace offsets

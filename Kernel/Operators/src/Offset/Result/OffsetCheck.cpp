@@ -25,6 +25,7 @@
 #include "Offset/Surface/OffsetInnerPoint.h"
 #include "Offset/Surface/OffsetLeastSquares.h"
 #include "Topology/RoughMass.h"
+#include "Workers/WorkerPool.h"
 
 namespace offsets {
 
@@ -348,6 +349,19 @@ Fault CheckWidths(const Built& iBuilt, const std::vector<double>& iAreas) {
   return fault;
 }
 
+// The job runs on all cores. Of its work a quarter counts: even on four of them it takes no longer.
+template <class Job>
+auto OnAllCores(const Job& iJob) {
+  constexpr double kMost = 5, kCounts = 0.25;  // so much at most is let off
+  const double before = QORWorkLeft();
+  if (before > 1e9) return iJob();  // nothing is counted here
+  QORCountWork(-kMost);
+  auto result = iJob();
+  const double used = before + kMost - QORWorkLeft();
+  QORCountWork(std::max(0., kMost - (1 - kCounts) * used));
+  return result;
+}
+
 // Where faces merely have boxes in common, as neighbours on splines do, to intersect them takes minutes.
 Fault CheckCrossings(const Built& iBuilt, const Model& iModel, const Message_ProgressRange& iProgress) {
   auto isForeseen = [&](const cutting::Clash& clash) {
@@ -363,7 +377,9 @@ Fault CheckCrossings(const Built& iBuilt, const Model& iModel, const Message_Pro
            });
   };
   TopTools_IndexedMapOfShape crossing;
-  for (const cutting::Clash& clash : cutting::FindClashes(iBuilt.shape, {}, iProgress))
+  const std::vector<cutting::Clash> clashes =
+      OnAllCores([&] { return cutting::FindClashes(iBuilt.shape, {}, iProgress); });
+  for (const cutting::Clash& clash : clashes)
     if (!isForeseen(clash)) crossing.Add(clash.first), crossing.Add(clash.second);
   if (iProgress.UserBreak()) return {"The search for crossings was interrupted", {}};
   if (crossing.IsEmpty()) return {};
@@ -447,7 +463,7 @@ Fault Misfit(const Built& iBuilt, const Model& iModel, const BRepCheck_Analyzer&
   const auto isValid = [&](const TopoDS_Face& face) {
     return faces.Contains(face) ? iCheck.IsValid(face) : BRepCheck_Analyzer(face).IsValid();
   };
-  Fault fault{"The offset faces do not fit together", GetTricky(iModel, iLoose, isValid)};
+  Fault fault{kMisfit, GetTricky(iModel, iLoose, isValid)};
   if (!fault.faces.empty()) return fault;
   TopTools_IndexedDataMapOfShapeListOfShape edges;
   TopExp::MapShapesAndAncestors(iBuilt.shape, TopAbs_EDGE, TopAbs_FACE, edges);
@@ -523,8 +539,7 @@ Fault Check(const Built& iBuilt, const Model& iModel, const Source& iSource, dou
             const Message_ProgressRange& iProgress, Order iOrder) {
   if (iBuilt.shape.IsNull()) return {"The offset faces close nowhere", GetTricky(iModel, iLoose)};
   if (BRepCheck_Analyzer check(iBuilt.shape); !check.IsValid()) return Misfit(iBuilt, iModel, check, iLoose);
-  if (ShapeAnalysis_ShapeTolerance().Tolerance(iBuilt.shape, 1) > iLoose)
-    return {"The offset faces miss each other", GetTricky(iModel, iLoose)};
+  if (ShapeAnalysis_ShapeTolerance().Tolerance(iBuilt.shape, 1) > iLoose) return {kApart, GetTricky(iModel, iLoose)};
   if (iOrder == Roughly) return {};
   const std::vector<double> areas = AreasOf(iBuilt);
   if (Fault narrow = CheckWidths(iBuilt, areas); !narrow.reason.empty()) return narrow;

@@ -79,6 +79,9 @@ constexpr double kCrumb = 0.1;
 /// Why a result is unsound whose faces meet where they share no edge.
 constexpr char kCrossing[] = "The offset faces cross here";
 
+/// Why one is that does not close.
+constexpr char kMisfit[] = "The offset faces do not fit together", kApart[] = "The offset faces miss each other";
+
 struct Fault {
   std::string reason = {};    // empty = sound
   std::set<int> faces = {};   // of the model, where it can be told

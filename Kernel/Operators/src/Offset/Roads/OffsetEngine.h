@@ -59,10 +59,10 @@ struct Terms {
   // A new one for each algorithm of OCCT; they end early when it is interrupted.
   std::function<Message_ProgressRange()> progress = [] { return Message_ProgressRange(); };
   std::function<void()> poll = {};  // throws when the caller interrupts
-  // Left for all that fails in a call, of all parts and in all tries: a solid should be refused within ten seconds, a
-  // skin of several parts within twenty. It is counted, not timed, in seconds of a usual core, of the longest of those
-  // that run side by side, which slows them to nearly half their speed. So a busy machine changes no result.
-  mutable double work = 13.5;
+  // Left for all that fails in a call, of all parts and in all tries: with what it takes to name the faces at fault, a
+  // refusal comes after ten seconds. It is counted, not timed, in seconds of a usual core, of the longest of those that
+  // run side by side. So a busy machine changes no result.
+  mutable double work = 9.5;
   // The same for faces that move without being cut, one at a time. Most shapes come through so; once one has failed,
   // less is left.
   mutable double moves = 9;

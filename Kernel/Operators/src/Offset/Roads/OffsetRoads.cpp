@@ -335,6 +335,10 @@ QORShapeOutcome Failure(const Model& iModel, const Fault& iFault) {
   QORShapeFault fault{{}, iFault.reason};
   for (int face : iFault.faces)
     if (!iModel.faces[face].old.IsNull()) fault.cells.push_back(iModel.faces[face].old);
+  const char* const open[] = {kMisfit, kApart, kNotBuilt, kNotClosed};
+  if (std::ranges::find(open, iFault.reason, [](const char* one) { return std::string(one); }) != std::end(open))
+    if (const TopoDS_Shape corner = FindOpenCorner(iModel, iFault.faces); !corner.IsNull())
+      return {{}, {}, {fault, {{corner}, kOpenCorner}}};
   return {{}, {}, {fault}};
 }
 

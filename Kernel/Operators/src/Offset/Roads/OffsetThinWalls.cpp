@@ -75,7 +75,7 @@ void TellThinWalls(const TopoDS_Shape& iSolid, const DistanceOf& iDistance, QORS
           if (around.Contains(edge.Current()))
             for (const TopoDS_Shape& face : around.FindFromKey(edge.Current())) asked.Add(face);
   const Handle(IntTools_Context) context = new IntTools_Context;
-  QORShapeFault thin{{}, "The wall is thinner than twice the distance here, and what it leaves cannot be closed"};
+  QORShapeFault thin{{}, kThinWall};
   for (int i = 1; i <= asked.Extent(); i++) try {
       if (IsThinBelow(TopoDS::Face(asked(i)), iDistance, faces, context)) thin.cells.push_back(asked(i));
     } catch (const Standard_Failure& failure) {  // the others may tell

@@ -36,10 +36,10 @@ Part PartFrom(const QORWorkerMessage& iMessage) {
   return {Part::Kind(iMessage.numbers[0]), iMessage.shapes[0], distance(0), distance(1), iMessage.numbers[1]};
 }
 
-// Shapes: the result, the cells of all items, those of the fault. Numbers: reach, then type, info and counts of each
-// item. Text: the fault.
+// Shapes: the result, the cells of all items, those of the faults. Numbers: reach, how many items, then type, info and
+// counts of each item, and the count of each fault. Texts: the faults.
 QORWorkerMessage Packed(const QORShapeOutcome& iOutcome) {
-  QORWorkerMessage message{{iOutcome.shape}, {iOutcome.history.reach}, {}};
+  QORWorkerMessage message{{iOutcome.shape}, {iOutcome.history.reach, double(iOutcome.history.items.size())}, {}};
   auto add = [&](const QORShapes& shapes) {
     message.shapes.insert(message.shapes.end(), shapes.begin(), shapes.end());
     return double(shapes.size());
@@ -48,7 +48,8 @@ QORWorkerMessage Packed(const QORShapeOutcome& iOutcome) {
     const double first = add(item.first), last = add(item.last);
     for (double number : {double(item.type), double(item.info), first, last}) message.numbers.push_back(number);
   }
-  for (const QORShapeFault& fault : iOutcome.faults) add(fault.cells), message.texts.push_back(fault.reason);
+  for (const QORShapeFault& fault : iOutcome.faults)
+    message.numbers.push_back(add(fault.cells)), message.texts.push_back(fault.reason);
   return message;
 }
 
@@ -61,13 +62,14 @@ QORShapeOutcome OutcomeFrom(const QORWorkerMessage& iMessage) {
     next += int(count);
     return QORShapes(next - int(count), next);
   };
-  for (size_t i = 1; i + 3 < iMessage.numbers.size(); i += 4) {
-    const double* item = &iMessage.numbers[i];
+  const size_t items = size_t(iMessage.numbers[1]);
+  for (size_t i = 0; i < items; i++) {
+    const double* item = &iMessage.numbers[2 + 4 * i];
     const QORShapes first = take(item[2]), last = take(item[3]);
     outcome.history.items.push_back({int(item[0]), first, last, int(item[1])});
   }
-  for (const std::string& reason : iMessage.texts)
-    outcome.faults.push_back({QORShapes(next, iMessage.shapes.end()), reason});
+  for (size_t i = 0; i < iMessage.texts.size(); i++)
+    outcome.faults.push_back({take(iMessage.numbers[2 + 4 * items + i]), iMessage.texts[i]});
   return outcome;
 }
 
