@@ -24,7 +24,8 @@ namespace {
 /// Takes points over one after the other. On a cut a point has several images: the one that continues the way holds.
 class Walk {
  public:
-  explicit Walk(QORPolyMeshMappingFunction& iMapping) : _mapping(iMapping), _step(StepOf(*iMapping.GetMesh0())) {
+  explicit Walk(QORPolyMeshMappingFunction& iMapping)
+      : _mapping(iMapping), _step(StepOf(*iMapping.GetMesh0())), _torn(TornFrom(iMapping)) {
     _mapping.Lock();
   }
   ~Walk() { _mapping.UnLock(); }
@@ -51,6 +52,7 @@ class Walk {
  private:
   QORPolyMeshMappingFunction& _mapping;
   double _step;  // side of a triangle of middle size
+  double _torn;  // a way that gets longer by this much leads over a cut
 
   bool Follow(const std::vector<QORMathPoint>& iPoints, const Choices& iChoices, int iStart, bool iMayCross,
               std::vector<QORMathPoint>& ioImages) const;
@@ -65,6 +67,26 @@ class Walk {
       area += ((p[1] - p[0]) ^ (p[2] - p[0])).Norm();
     }
     return std::sqrt(area / std::max(iMesh.GetNbTriangles(), 1));
+  }
+  /// No sheet is stretched three times, but deep bags are, in places. A few triangles may be next to nothing.
+  static double TornFrom(QORPolyMeshMappingFunction& iMapping) {
+    constexpr double kUsual = 3, kMore = 1.5, kNearlyAll = 0.999;
+    const QORIPolyMesh &from = *iMapping.GetMesh0(), &to = *iMapping.GetMesh1();
+    std::vector<double> stretches;
+    for (int t = 1; t <= from.GetMaxTriangle(); t++) {
+      int corners[3];
+      if (from.GetTriangle(t, corners) != S_OK) continue;
+      for (int k = 0; k < 3; k++) {
+        QORMathPoint a, b, c, d;
+        from.GetPosition(corners[k], a), from.GetPosition(corners[(k + 1) % 3], b);
+        to.GetPosition(corners[k], c), to.GetPosition(corners[(k + 1) % 3], d);
+        if (const double length = a.DistanceTo(b); length > 0) stretches.push_back(c.DistanceTo(d) / length);
+      }
+    }
+    if (stretches.empty()) return kUsual;
+    const auto most = stretches.begin() + std::ptrdiff_t(kNearlyAll * double(stretches.size() - 1));
+    std::nth_element(stretches.begin(), most, stretches.end());
+    return std::max(kUsual, kMore * *most);
   }
   std::vector<QORMathPoint> ImagesOf(const QORMathPoint& iPoint) const {
     int count = 0;
@@ -122,7 +144,6 @@ bool Walk::GetImages(QOREdge* iEdge, bool iMayCross, const Ends& iKnown, const T
 /// To both ends, from the place whose image is there.
 bool Walk::Follow(const std::vector<QORMathPoint>& iPoints, const Choices& iChoices, int iStart, bool iMayCross,
                   std::vector<QORMathPoint>& ioImages) const {
-  constexpr double Torn = 3;    // no sheet is stretched as much as that
   constexpr double Sag = 0.25;  // of a side: no bent edge leaves its triangles so far
   bool whole = true;
   for (const int way : {-1, 1})
@@ -133,7 +154,7 @@ bool Walk::Follow(const std::vector<QORMathPoint>& iPoints, const Choices& iChoi
       image = *std::min_element(choices.begin(), choices.end(), [&](const QORMathPoint& a, const QORMathPoint& b) {
         return a.DistanceTo(last) < b.DistanceTo(last);
       });
-      const double most = Torn * iPoints[size_t(i)].DistanceTo(iPoints[size_t(i - way)]) + 1e-3 * _step;
+      const double most = _torn * iPoints[size_t(i)].DistanceTo(iPoints[size_t(i - way)]) + 1e-3 * _step;
       const auto goesOn = [&](const QORMathPoint& next) { return next.DistanceTo(last) <= most; };
       if (!iMayCross && !goesOn(image)) {
         const std::vector<QORMathPoint> others = _mapping.EvalAround(iPoints[size_t(i)], Sag * _step);
