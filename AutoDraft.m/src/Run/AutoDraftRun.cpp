@@ -512,6 +512,22 @@ void QORTopAutoDraftImpl::ForgetParting(QORVUXJournalList& ioJournal, const Mold
   ioJournal.Tass();
 }
 
+/// What was in the way of the walls that a face of the drafted solid comes from. These are cells of a solid that may
+/// itself be a copy: the journal leads on from them, but not back to them.
+static std::map<QORFace*, const WallLedger::Attempt*, QORCellLess> FindRefusals(const WallLedger& iLedger,
+                                                                                QORBody* iSolid,
+                                                                                QORVUXJournalList& iJournal,
+                                                                                QORBody* iDrafted) {
+  std::map<QORFace*, const WallLedger::Attempt*, QORCellLess> refusals;
+  for (QORFace* wall : iSolid->GetFaces())
+    if (const WallLedger::Attempt* const refusal = iLedger.FindRefusal(wall)) {
+      QORListPtrQORFace one;
+      one.Append(wall);
+      for (QORFace* image : ImagesOf(one, iJournal, iDrafted)) refusals.try_emplace(image, refusal);
+    }
+  return refusals;
+}
+
 /// What lies above the parting may be in several pieces, which are drafted one after the other.
 DraftedSide QORTopAutoDraftImpl::DraftSide(const DraftSettings& iSettings, const MoldHalves& iHalves,
                                            const QORTopData& iData, Bodies& ioBodies, QORVUXProgressBar& ioProgress) {
@@ -607,13 +623,12 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const DraftSettings& iSettings, const
     for (const auto& [why, left] : side.left) steps.Remove(ImagesOf(left, journal, drafted));
     const QORListPtrQORFace staying = FindStaying(steps, solid.faces.GetWalls());
     // What was in the way of a wall is why a piece of it was cut out for good, so that the others could turn.
+    std::map<QORFace*, const WallLedger::Attempt*, QORCellLess> refusals;  // by what became of the walls
     const auto leave = [&](const QORListPtrQORFace& iStaying, Reasons& ioLeft) {
+      if (iStaying.Size() && refusals.empty()) refusals = FindRefusals(ledger, solids[i], journal, drafted);
       for (QORFace* face : iStaying) {
-        QORListPtrQORFace one;
-        one.Append(face);
-        const WallLedger::Attempt* refusal = nullptr;
-        for (QORFace* wall : OriginsIn(solids[i], one, journal))
-          if (!refusal) refusal = ledger.FindRefusal(wall);
+        const auto found = refusals.find(face);
+        const WallLedger::Attempt* const refusal = found == refusals.end() ? nullptr : found->second;
         ioLeft[refusal ? refusal->why : kBeside].Append(face);
         if (refusal && refusal->inTheWay) side.inTheWay[refusal->why].AppendUnique(refusal->inTheWay);
       }

@@ -33,7 +33,8 @@ TopoDS_Shape Exchange::Remade(const TopoDS_Shape& iShape, bool iAnyway) {
   QORShapes parts;
   TopTools_MapOfOrientedShape fresh;
   bool changed = false;
-  for (TopoDS_Iterator part(iShape, false, false); part.More(); part.Next()) {
+  // Parts as they stand in the whole: swept shapes place theirs anew.
+  for (TopoDS_Iterator part(iShape, false, true); part.More(); part.Next()) {
     const TopoDS_Shape image = ImageOf(part.Value());
     const bool isOld = image.IsSame(part.Value());
     changed |= !isOld;

@@ -494,7 +494,7 @@ QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, co
     for (; !waiting.empty(); waiting.pop_front()) tryOut(QORShapes(waiting.front()), isLast);
   }
   ioBudgets.all = plan.GetBudget();
-  if (ioBudgets.forWedges > 0 && !iPull.corners) plan.AddWedgesToLeft(ioBudgets);
+  if (ioBudgets.forWedges > 0) plan.AddWedgesToLeft(ioBudgets);
   return plan.GetOutcome();
 }
 
