@@ -139,7 +139,7 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   void KeepEdgesToTear(const QORListPtrQOREdge& iEdges);
   QORListPtrQOREdge CompleteTears(const QORListPtrQOREdge& iKnown) const;
   [[noreturn]] void FailAsItCrosses(const QORListPtrQOREdge& iCrossing);
-  void KeepTearsForStrain();
+  void KeepTearsForStrain(double iShare);
   void ApplyConstraints();
   void Flatten();
   bool FillHoles();

@@ -23,8 +23,9 @@ class SkinBorders {
   /// lies flat without strain. None when the faces themselves are bent so.
   void GetBentEdges(QORListPtrQOREdge& ioEdges) const;
   /// Ways from the border to where a shell is strained most that overlaps itself when it lies flat, as deep bags do.
-  /// `iStrains`: of the triangles of the mesh. None when no vertex is left to which a tear could lead.
-  void GetTearsForStrain(const std::vector<double>& iStrains, QORListPtrQOREdge& ioEdges) const;
+  /// `iStrains`: of the triangles of the mesh; `iShare`: where there is so much of the most, a way leads, too. None
+  /// when no vertex is left to which a tear could lead.
+  void GetTearsForStrain(const std::vector<double>& iStrains, double iShare, QORListPtrQOREdge& ioEdges) const;
   const std::vector<std::vector<int>>& GetLoops() const { return _loops; }  // vertices of the mesh, the outer one first
   /// One of them in a plane, the shape on its left: with its own lengths and turns, but for what keeps it from closing.
   std::vector<QORMathPoint> LayOut(size_t iLoop) const;

@@ -576,9 +576,9 @@ void QORTopFrFShellUnfoldImpl::ComputeResult() {
   SetResult(_ResultBody);
 }
 
-void QORTopFrFShellUnfoldImpl::KeepTearsForStrain() {
+void QORTopFrFShellUnfoldImpl::KeepTearsForStrain(double iShare) {
   QORListPtrQOREdge edges;
-  _borders->GetTearsForStrain(_flat->GetStrains(), edges);
+  _borders->GetTearsForStrain(_flat->GetStrains(), iShare, edges);
   KeepEdgesToTear(edges);
 }
 
@@ -587,7 +587,7 @@ void QORTopFrFShellUnfoldImpl::FailAsItCrosses(const QORListPtrQOREdge& iCrossin
   constexpr double kHalf = 0.5;
   _crosses = true;
   if (_hull) Fail(QORUnfoldCrossesItself, iCrossing);
-  KeepTearsForStrain();
+  KeepTearsForStrain(kHalf);
   if (_EdgesMustToTear.Size()) Fail(QORUnfoldCrossesItself, iCrossing);
 
   const std::vector<double> strains = _flat->GetStrains();
@@ -692,9 +692,11 @@ QORListPtrQOREdge QORTopFrFShellUnfoldImpl::ComputeEdgesMustToTear(QORListPtrQOR
 /// with those that are set already: a caller who sets just these is done. None when nothing is missing.
 QORListPtrQOREdge QORTopFrFShellUnfoldImpl::CompleteTears(const QORListPtrQOREdge& iKnown) const {
   constexpr double kCoarser = 3;  // where it overlaps itself shows on a rough mesh, in a tenth of the time
+  constexpr double kLeast = 0.05, kMore = 3;
+  double share = 0.5;  // ever more at once, as each turn takes seconds
   QORListPtrQOREdge edges = _EdgesToTear;
   edges.AppendUnique(iKnown);
-  for (int before = -1; edges.Size() > before;) {
+  for (int before = -1; edges.Size() > before && share > kLeast; share /= _crosses ? kMore : 1) {
     before = edges.Size();
     QORTopFrFShellUnfoldImpl trial(GetFactory(), QORTopData(GetSoftwareConfiguration()), _InputBody);
     trial._EdgesToTear = edges, trial._ComputeMappingFunction = _ComputeMappingFunction, trial._hull = _hull;
@@ -703,7 +705,7 @@ QORListPtrQOREdge QORTopFrFShellUnfoldImpl::CompleteTears(const QORListPtrQOREdg
       trial.TearAndCheck();
       if (!_crosses) return;
       trial.Flatten();
-      if (trial.GetCrossingEdges().Size()) trial.KeepTearsForStrain();
+      if (trial.GetCrossingEdges().Size()) trial.KeepTearsForStrain(share);
     });
     edges.AppendUnique(trial._EdgesMustToTear);
   }

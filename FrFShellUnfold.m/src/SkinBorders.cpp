@@ -194,10 +194,11 @@ std::map<QORVertex*, double, QORCellLess> LoadsOf(const UnfoldMesh& iMesh, const
 
 }  // namespace
 
-/// The first way leads to the vertex with the most strain round it, further ones to others that have half as much, away
-/// from those before. A hole that a way has joined to the border is a part of it.
-void SkinBorders::GetTearsForStrain(const std::vector<double>& iStrains, QORListPtrQOREdge& ioEdges) const {
-  constexpr double kSteps = 5, kHalf = 0.5;
+/// The first way leads to the vertex with the most strain round it, further ones to others that have nearly as much,
+/// away from those before. A hole that a way has joined to the border is a part of it.
+void SkinBorders::GetTearsForStrain(const std::vector<double>& iStrains, double iShare,
+                                    QORListPtrQOREdge& ioEdges) const {
+  constexpr double kSteps = 5;
   const double reach = kSteps * UnfoldMesh::GetStepOf(_body);
   std::vector<std::pair<double, QORVertex*>> order;
   for (const auto& [vertex, load] : LoadsOf(_mesh, iStrains, _body, reach)) order.emplace_back(load, vertex);
@@ -215,7 +216,7 @@ void SkinBorders::GetTearsForStrain(const std::vector<double>& iStrains, QORList
   std::vector<QORMathPoint> torn;
   double most = 0;
   for (const auto& [load, vertex] : order) {
-    if (load < kHalf * most || !(load > 0)) break;
+    if (load < iShare * most || !(load > 0)) break;
     QORMathPoint place;
     vertex->GetMathPoint(place);
     if (isOuter(vertex) || std::any_of(torn.begin(), torn.end(),
