@@ -102,7 +102,7 @@ void Operation::ForgetLastRun() {
   _Graph = std::make_unique<QORAutoMidSurfaceGraph>(_Context.get(), GetInputBody());
   _Statistics.reset();
   _MicroJunctions.clear(), _MacroJunctions.clear(), _JunctionSets.RemoveAll();
-  _HasJunctions = _IsExplained = _HasLumps = false, _Covered.clear();
+  _HasJunctions = _IsExplained = false, _Covered.clear();
   _MiddleOfGroup.clear(), _Walls.clear(), _Bare.clear(), _Twice.RemoveAll(), _TrickyEdges.RemoveAll();
   _SkinOfMiddle.reset(), _MeshedMiddle = nullptr;
   for (int chain = 0; chain <= QORkyvAutoMidSurfaceAlgoElt::ManifoldComponentChain; chain++)

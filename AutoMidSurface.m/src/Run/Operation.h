@@ -187,7 +187,6 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORAutoMidSurfaceRun {
   std::map<int, QORListPtrQORAutoMidSurfaceMacroJunction> _MacroJunctions;
   QORListPtrQORAutoMidSurfaceJunctionSet _JunctionSets;
   bool _HasJunctions = false, _IsExplained = false;         // since the last run
-  bool _HasLumps = false;                                   // matter that no wall stands for
   std::map<QORAutoMidSurfaceFacesGroup*, double> _Covered;  // share of each wall that has a middle
   std::unique_ptr<QORkyvAutoMidSurfaceStatistics> _Statistics, _ExpectedStatistics;
   int _ReferenceNbFaces = -1;  // of a recorded result

@@ -210,7 +210,6 @@ void Operation::WarnOfLumps(const QORSkinMesh& iMiddle, double iReach, const QOR
   lumps.AppendUnique(FindFarFaces(skin, iMiddle, rims, iReach, kRim * iReach * iReach));
   FindBareFaces(iMiddle, iNamed, lumps, small);
   lumps.Remove(iNamed);
-  _HasLumps = lumps.Size() > 0;
   QORListPtrListPOfQORFace groups;
   QORGMLumoShapeUtilities::GetGroupsOfConnexFaces(GetInputBody(), lumps, groups);
   for (QORListPtrQORFace* group : groups) {
@@ -285,7 +284,7 @@ void Operation::FindBareFaces(const QORSkinMesh& iMiddle, const QORListPtrQORFac
 // Walls alone tell nothing of a block between them. Of what is walls all over, corners and bosses take the rest.
 double Operation::GetHeldShare() {
   constexpr double kSheet = 0.9;  // share of the volume between walls
-  if (!_HasLumps || _WallsOfPart->GetExplained() >= kSheet) return 1;
+  if (GetStatus() != AutoMidSurface_PARTIAL || _WallsOfPart->GetExplained() >= kSheet) return 1;
   double held = 0, all = 0;
   for (const QORFace* face : GetResult()->GetFaces())
     held +=
