@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "Geometry/Factory.h"
+#include "Operators/Assemble.h"
 #include "Operators/Primitives.h"
 #include "QORAutoMidSurfaceOpe.h"
 
