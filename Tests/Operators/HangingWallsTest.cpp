@@ -405,6 +405,28 @@ TEST(HangingWalls, AWedgeOnAWallWithAFilletAtItsFoot) {
   EXPECT_NEAR(Measures::Volume(hanging.GetResult()) - Measures::Volume(part), 20 * area, 1e-3);
 }
 
+/// What lies beside the wall leans away from it at its foot and at one side. The wedge reaches on over both, and round
+/// the corner between them.
+TEST(HangingWalls, AWedgeReachesOverAllThatLeansAwayBesideIt) {
+  QORGeoFactory factory;
+  const auto with = [&](QORBody* one, QORBody* other) { return Shapes::Combined(&factory, 1, one, other); };
+  QORBody* part = with(Shapes::Box(&factory, 50, 40, 5, {-10, -10, -5}), Shapes::Box(&factory, 30, 20, 10));
+  part = with(part, Shapes::Bar(&factory, {{29, 0, 0}, {33, 0, 0}, {30, 0, 3}, {29, 0, 3}}, {0, 20, 0}));
+  part = with(part, Shapes::Bar(&factory, {{29, 17, 0}, {30, 17, 0}, {33, 20, 0}, {29, 20, 0}}, {0, 0, 10}));
+  QORHangingWalls hanging(&factory, QORTopData(), part, FacesAt(part, {{30, 8, 6}}), {0, 0, 1}, 3, true);
+  hanging.SetBudget(0);  // for ribbons
+  hanging.Run();
+  ASSERT_TRUE(hanging.GetResult());
+  EXPECT_EQ(hanging.GetLeft().size(), 0u);
+  EXPECT_TRUE(Measures::IsValid(hanging.GetResult()));
+  const double slope = std::tan(3 * QORPI / 180);
+  const double volume = Integral(0, 10, [&](double z) {
+    const double out = (10 - z) * slope, foot = std::min(out, std::max(0., 3 - z));
+    return 17 * (out - foot) + (out * out - foot * foot) / 2;
+  });
+  EXPECT_NEAR(Measures::Volume(hanging.GetResult()) - Measures::Volume(part), volume, 1e-3);
+}
+
 /// The end of a lying rod hangs from the upper half of its rim, wherever the edges of that begin.
 TEST(HangingWalls, ASketchOfAWedgeOnARoundEndShowsHalfOfItsRim) {
   for (const QORMathDirection& pulling : {QORMathDirection(1, 0, 0), QORMathDirection(0, 1, 0)}) {
