@@ -1,7 +1,7 @@
 #pragma once
 // A ribbon between two stretches of polylines. Its tracks are, in this order: along side +1, across end +1, along side
 // -1, across end -1.
-#include "AutoBase/CutEngine.h"
+#include "AutoBase/CuttingElement.h"
 #include "AutoBase/HardZone.h"
 #include "Geometry/Laws.h"
 

@@ -1,5 +1,32 @@
 #pragma once
-// One run of an automatic operator over a body. What is particular to fillet or draft comes from its tool.
+// AutoBase.m: the place to begin reading.
+//
+// The engine behind runs by zones. It sees how all fillets of a part, or all walls of a draft, hang together before the
+// first of them is laid: where each of them will end, and what meets at a corner. It knows neither balls nor angles;
+// those come from the tool of the operator.
+//
+// When it runs:
+//   fillets  all of it, in a run by zones: by the first generation or by options of the test harness
+//            (AutoFillet.m/src/Run/ForcedZones.h). Up to the polylines in every run, for previews and for hints on the
+//            part (FilletSketch.h)
+//   drafts   to find out how inclined walls meet, and what closes their corners (AutoDraft.m/src/Zones/DraftByZones.h)
+//   others   use single tools of it: skins, meshes that probe, names of debug switches
+// In all other runs the kernel's operators find their way themselves.
+//
+// What comes of what, with the room of AutoBase.m/src that does it; each room sees those before it:
+//   skin       faces that go on smoothly in each other                                          Ground, Mesh
+//   frontier   the line on a skin where a fillet or a wall will end, as points: a polyline      Mesh, Lines
+//   couple     two stretches of frontiers with one fillet between them                          Couples
+//   skeleton   couples as bones, and joints where they meet                                     Couples
+//   track      a side of a zone: along a frontier, or where two zones meet                      Tracks
+//   zone       of each bone a linear one, of each joint a hard one: a corner                    Zones
+//   ribbon     the surface of a zone. Its constructor says what it waits for, and what else to
+//              try when it fails. Who has the kernel lay it only prepares a request             Ribbons
+//   sewing     which zones go into the part together, and what is tried without some of them    Sewing
+//
+// What the words mean stands in TERMS.md, under Runs by zones.
+//
+// One run over a body:
 //
 //   MyOperation operation(&oracle);
 //   operation.SetTool(&tool);

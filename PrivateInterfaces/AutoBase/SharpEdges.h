@@ -19,12 +19,14 @@ class QORExport QORAutoBaseSharpEdgeTreatment : public QOROracleObject {
   void Keep(const QORMathPoint& iPoint, double iReach) { _kept.emplace_back(iPoint, iReach); }
   void Run();
   QORBody* GetResultBody() const { return _result; }  // the caller's; null when nothing was treated
+  const QORListPtrQORCell& GetLeftEdges() const { return _left; }  // of the body that was given
 
  private:
   bool FindContacts(QOREdge* iEdge, QORFace* const (&iFaces)[2], QORMathPoint (&oPlaces)[2]);
 
   QORBody *_body, *_result = nullptr;
   QORListPtrQORFace _pairs;
+  QORListPtrQORCell _left;
   std::vector<std::pair<QORMathPoint, double>> _kept;
   QORVUXJournalList* _journal;
 };

@@ -4,7 +4,6 @@
 #include <map>
 
 #include "AutoBase/Extract.h"
-#include "AutoBase/LinearZone.h"
 #include "AutoBase/PolyPoint.h"
 #include "AutoBase/Segmentation.h"
 #include "Couples/UnifiedPointCouples.h"
@@ -28,11 +27,6 @@ void Couple::SetExtract(int iRank, QORAutoBasePolyLineExtract* iExtract) {
   if (iRank != 1 && iRank != 2) QORVUXnull("a rank is 1 or 2");
   _extracts[iRank - 1] = QORVUXCheck(iExtract);
   iExtract->SetCouple(this);
-}
-QORAutoBaseLinearZone* Couple::CreateLinearZone() {
-  auto* const zone = new QORAutoBaseLinearZone(GetOracle());
-  zone->SetPolyLineExtractCouple(this);
-  return zone;
 }
 QORAutoBasePolyLineExtract* Couple::GetExtract(int iSide) const {
   CheckSide(iSide);

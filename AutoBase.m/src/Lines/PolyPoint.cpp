@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "AutoBase/AtomicOperation.h"
-#include "AutoBase/Coupling.h"
 #include "AutoBase/Frontiers.h"
 #include "AutoBase/Levels.h"
 #include "AutoBase/PolyLine.h"

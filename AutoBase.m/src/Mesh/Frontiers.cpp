@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <atomic>
 
-#include "AutoBase/PolyPoint.h"
 #include "Mesh/SplitRecord.h"
 
 QORVUXImplementMetaClass(QORAutoBaseCollidable, QOROracleObject);

@@ -3,7 +3,6 @@
 #include "AutoBase/LinearZone.h"
 #include "Persistence/PersistentBody.h"
 
-QORVUXImplementMetaClass(QORAutoBaseCuttingElement, QORAutoBaseBuildableObject);
 QORVUXImplementMetaClass(QORAutoBaseCutEngine, QORAutoBaseBuildableObject);
 QORVUXImplementMetaClass(QORAutoBaseRibbon, QOROracleObject);
 QORVUXImplementMetaClass(QORAutoBaseCutRibbon, QORAutoBaseCutEngine);

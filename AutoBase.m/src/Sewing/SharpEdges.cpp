@@ -31,7 +31,7 @@ static QORListPtrQOREdge FindSharpEdges(QORFace* iFirst, QORFace* iSecond) {
 void Treatment::Run() {
   QORGeoFactory* const factory = QORVUXCheck(_body)->GetFactory();
   QOREdgeLenses lenses(factory, QORTopData(GetOracle()->GetSoftwareConfiguration(), _journal), _body);
-  QORListPtrQORCell untreated;
+  _left.RemoveAll();
   for (int k = 1; k < _pairs.Size(); k += 2) {
     GetOracle()->CheckForInterruption();
     const QORListPtrQOREdge sharp = FindSharpEdges(_pairs[k], _pairs[k + 1]);
@@ -40,14 +40,14 @@ void Treatment::Run() {
     if (sharp.Size() == 1 && FindContacts(sharp[1], faces, places))
       lenses.Append(sharp[1], faces, places);
     else
-      for (QOREdge* edge : sharp) untreated.AppendUnique(edge);
+      for (QOREdge* edge : sharp) _left.AppendUnique(edge);
   }
   for (const auto& [point, reach] : _kept) lenses.Keep(point, reach);
   lenses.Run();
   _result = lenses.GetResult();
-  for (QOREdge* edge : lenses.GetLeftEdges()) untreated.AppendUnique(edge);
-  if (!untreated.Size()) return;
-  QORVUXDiagnosis* const warning = QORCreateDiagnosis(QORAutoSharpEdgeLeft, factory, untreated);
+  for (QOREdge* edge : lenses.GetLeftEdges()) _left.AppendUnique(edge);
+  if (!_left.Size()) return;
+  QORVUXDiagnosis* const warning = QORCreateDiagnosis(QORAutoSharpEdgeLeft, factory, _left);
   GetOracle()->SendWarning(warning, 1);
   warning->Release();
 }

@@ -1,8 +1,6 @@
 #include "AutoBase/ExtractTrack.h"
 
 #include "AutoBase/Extract.h"
-#include "AutoBase/HardZone.h"
-#include "AutoBase/LinearZone.h"
 #include "AutoBase/PolyPoint.h"
 #include "Persistence/PersistentBody.h"
 
@@ -101,36 +99,6 @@ void Track::DeleteInnerPointData() {
   for (Extract* extract : _extracts) extract->DeleteInnerPointData();
 }
 
-// ------------------------------------------------------------------ its zone
-
-void Track::Accept(QORAutoBaseHardZoneConstructor* iVisitor) {
-  if (iVisitor) iVisitor->VisitPolyLineExtractTrack(this);
-}
-void Track::UpdateFromZone(QORAutoBaseZone* iZone, QORAutoBaseTrack*, QORAutoBaseTrack* iNext,
-                           QORListPtrQORAutoBaseBuildableObject&) {
-  // Only one of two that meet may wait for the other.
-  if (iNext && iNext->GetAsPolyLineExtractTrack()) SetEndFlag(GetOrientationInZone(iZone));
-}
-void Track::UpdateFromZone(QORAutoBaseHardZone* iZone, QORAutoBaseTrack* iPrevious, QORAutoBaseTrack* iNext,
-                           QORListPtrQORAutoBaseBuildableObject& ioObjects) {
-  if (QORAutoBaseHardZoneInit* const init = iZone->GetHardZoneInit())
-    for (const QORAutoBaseHardZoneInit::Pair& pair : init->GetInitPairs())
-      if (pair.between == this) {
-        SetEndObject(-1, init), SetEndObject(1, init);
-        return;
-      }
-  UpdateFromZone(static_cast<QORAutoBaseZone*>(iZone), iPrevious, iNext, ioObjects);
-}
-void Track::UpdateFromZone(QORAutoBaseLinearZone* iZone, QORAutoBaseTrack*, QORAutoBaseTrack*,
-                           QORListPtrQORAutoBaseBuildableObject&) {
-  GetOrientationInZone(iZone);
-  const int side = this == iZone->GetSideTrack(1) ? 1 : -1;
-  for (const int end : {-1, 1}) {
-    QORAutoBaseLinearZoneInit* const init = iZone->GetInit(side * end);
-    if (init && init->GetHardZoneInit()) SetEndObject(end, init->GetHardZoneInit());
-    SetEndFlag(end);
-  }
-}
 int Track::GetFillContinuity() {
   if (_extracts.Size() != 1) return 1;
   const int kind = _extracts[1]->GetPolyPoint(1)->GetDraftVertexKind();

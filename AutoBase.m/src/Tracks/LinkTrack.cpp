@@ -1,7 +1,6 @@
 #include "AutoBase/LinkTrack.h"
 
 #include "AutoBase/Levels.h"
-#include "AutoBase/Zone.h"
 #include "Persistence/PersistentBody.h"
 
 QORVUXImplementMetaClass(QORAutoBaseLinkTrack, QORAutoBaseTrack);
@@ -31,12 +30,6 @@ QORAutoBaseZone* Link::GetOtherZone(const QORAutoBaseZone* iZone) const {
 void Link::CreateConstructor() {
   QORAutoBaseTrack::CreateConstructor();
   if (_partner) LetWaitFor(_partner, this);
-}
-
-bool Link::IsToSew(QORAutoBasePolyLineSupport*& oSupport) {
-  oSupport = nullptr;
-  const QORAutoBaseZone* const beyond = _partner ? _partner->GetZone() : nullptr;
-  return (GetZone() && GetZone()->IsSewn()) || (beyond && beyond->IsSewn());
 }
 
 void Link::GetFreeEndVertices(QORListPtrQORPersistentVertex& oVertices) {

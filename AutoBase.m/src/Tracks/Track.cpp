@@ -2,11 +2,8 @@
 
 #include <algorithm>
 
-#include "AutoBase/HardZone.h"
-#include "AutoBase/LinearZone.h"
 #include "AutoBase/LinkTrack.h"
 #include "AutoBase/Utilities.h"
-#include "AutoBase/Zone.h"
 #include "Geometry/Factory.h"
 #include "Maths/Tolerance.h"
 #include "Persistence/PersistentBody.h"
@@ -73,22 +70,6 @@ int Track::GetOrientationInZone(const QORAutoBaseZone* iZone) const {
   if (iZone != _zone) AutoFilletInternalError();
   return _orientation;
 }
-void Track::UpdateFromZone(QORAutoBaseHardZone* iZone, Track* iPrevious, Track* iNext,
-                           QORListPtrQORAutoBaseBuildableObject& ioObjects) {
-  UpdateFromZone(static_cast<QORAutoBaseZone*>(iZone), iPrevious, iNext, ioObjects);
-}
-void Track::UpdateFromZone(QORAutoBaseLinearZone* iZone, Track* iPrevious, Track* iNext,
-                           QORListPtrQORAutoBaseBuildableObject& ioObjects) {
-  UpdateFromZone(static_cast<QORAutoBaseHardZone*>(iZone), iPrevious, iNext, ioObjects);
-}
-
-Track* Track::GetNeighbourTrack(int iSide, int* oRelativeOrientation) const {
-  RankOfSide(iSide);
-  Track* const neighbour = QORVUXCheck(QORVUXCheck(_zone)->GetNeighbourTrack(this, _orientation * iSide));
-  if (oRelativeOrientation) *oRelativeOrientation = neighbour->_orientation * _orientation;
-  return neighbour;
-}
-
 // ------------------------------------------------------------------ its ends
 
 GeoVertex* Track::GetGeoVertex(int iSide) {
@@ -137,9 +118,6 @@ void Track::CreateConstructor() {
   auto* const constructor = new QORAutoBaseFromBuiltZoneTrackConstructor(GetOracle());
   constructor->SetTrack(this);
   SetConstructor(constructor);
-}
-void QORAutoBaseFromBuiltZoneTrackConstructor::DeclareExpectations() {
-  SetExpecting(QORVUXCheck(QORVUXCheck(_track)->GetZone()));
 }
 void QORAutoBaseFromBuiltZoneTrackConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext*,
                                                                         QORPersistentCellsJournal*) {

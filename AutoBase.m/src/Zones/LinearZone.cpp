@@ -12,6 +12,7 @@
 #include "Maths/Constants.h"
 #include "Persistence/PersistentBody.h"
 
+QORVUXImplementMetaClass(QORAutoBaseCuttingElement, QORAutoBaseBuildableObject);
 QORVUXImplementMetaClass(QORAutoBaseLinearZone, QORAutoBaseHardZone);
 QORVUXImplementMetaClass(QORAutoBaseLinearZoneInit, QORAutoBaseCuttingElement);
 QORVUXImplementMetaClass(QORAutoBaseLinearZoneInitConstructor, QORAutoBaseConstructor);
@@ -53,6 +54,12 @@ void LinearZone::SetTracks(QORAutoBaseTrack* iSidePlus, QORAutoBaseTrack* iSideM
 void LinearZone::UpdateTrack(QORAutoBaseTrack* ioTrack, QORAutoBaseTrack* iPrevious, QORAutoBaseTrack* iNext,
                              QORListPtrQORAutoBaseBuildableObject& ioObjects) {
   ioTrack->UpdateFromZone(this, iPrevious, iNext, ioObjects);
+}
+
+QORAutoBaseLinearZone* QORAutoBasePolyLineExtractCouple::CreateLinearZone() {
+  auto* const zone = new QORAutoBaseLinearZone(GetOracle());
+  zone->SetPolyLineExtractCouple(this);
+  return zone;
 }
 
 // ------------------------------------------------------------------ its sides and ends
